@@ -1,0 +1,26 @@
+option(BARE_METAL "Build the Arm images" OFF)
+option(SANITIZE "Address and undefined-behaviour sanitizers" OFF)
+
+# `common`: every target. Contraction is off so that floating point gives the same bits on both processors.
+add_library(common INTERFACE)
+target_include_directories(common INTERFACE ${CMAKE_SOURCE_DIR})
+target_compile_options(common INTERFACE
+  -Wall -Wextra -Werror -Wshadow -O2 -g1 -funsigned-char -ffp-contract=off -fno-strict-aliasing)
+
+# `firmware`: whatever is linked into an image. operator new may return null there.
+add_library(firmware INTERFACE)
+target_link_libraries(firmware INTERFACE common)
+target_compile_options(firmware INTERFACE
+  $<$<COMPILE_LANGUAGE:CXX>:-fno-exceptions -fno-rtti -fno-threadsafe-statics -fcheck-new>)
+
+if(SANITIZE)
+  target_compile_options(common INTERFACE
+    -fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
+  target_link_options(common INTERFACE -fsanitize=address,undefined)
+  target_compile_definitions(common INTERFACE SANITIZED)
+endif()
+
+# Natively the firmware's main is called by a program that has its own.
+if(NOT BARE_METAL)
+  target_compile_definitions(firmware INTERFACE main=firmware_main)
+endif()

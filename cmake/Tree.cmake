@@ -1,0 +1,54 @@
+# add_tree(<root> FIRMWARE|HOST)
+#
+# Makes one static library of each directory below <root> that holds sources, named after its path with dots
+# ("camfirm.filters.IC"), and the interface library <root> (with dots) that links them all, in any order.
+# Port files are chosen by their ending: X_native.cpp only natively; X_arm.cpp and .S only in the Arm images.
+function(add_tree root kind)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR}
+    ${root}/*.cpp ${root}/*.c ${root}/*.S)
+  if(BARE_METAL)
+    list(FILTER sources EXCLUDE REGEX "_native\\.cpp$")
+  else()
+    list(FILTER sources EXCLUDE REGEX "(_arm\\.cpp|\\.S)$")
+  endif()
+
+  set(directories "")
+  foreach(source IN LISTS sources)
+    get_filename_component(directory ${source} DIRECTORY)
+    list(APPEND directories ${directory})
+    string(MAKE_C_IDENTIFIER ${directory} key)
+    list(APPEND sources_${key} ${source})
+  endforeach()
+  list(REMOVE_DUPLICATES directories)
+
+  set(libraries "")
+  foreach(directory IN LISTS directories)
+    string(REPLACE "/" "." name ${directory})
+    string(MAKE_C_IDENTIFIER ${directory} key)
+    set(library ${name}.lib)
+    add_library(${library} STATIC ${sources_${key}})
+    if(kind STREQUAL FIRMWARE)
+      target_link_libraries(${library} PRIVATE firmware)
+    else()
+      target_link_libraries(${library} PRIVATE common)
+    endif()
+    list(APPEND libraries ${library})
+  endforeach()
+
+  string(REPLACE "/" "." tree ${root})
+  add_library(${tree} INTERFACE)
+  set_property(GLOBAL PROPERTY TREE_${tree} "${libraries}")
+endfunction()
+
+# Links a program with whole trees, whose libraries may call each other in circles.
+function(link_trees target)
+  set(all "")
+  foreach(tree IN LISTS ARGN)
+    get_property(libraries GLOBAL PROPERTY TREE_${tree})
+    list(APPEND all ${libraries})
+  endforeach()
+  if(all)
+    list(JOIN all "," group)
+    target_link_libraries(${target} PRIVATE "$<LINK_GROUP:RESCAN,${group}>")
+  endif()
+endfunction()

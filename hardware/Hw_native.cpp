@@ -1,0 +1,33 @@
+#include "hardware/Hw.h"
+
+#include "hardware/HwInterrupt.h"
+#include "standins/machine/Machine.h"
+
+using machine::Machine;
+
+void (*HwInterruptHook)() = nullptr;
+
+void HwCheckInterrupt() {
+  if (HwInterruptHook && Machine::current().interruptLine()) HwInterruptHook();
+}
+
+#define DEFINE_ACCESS(bits)                                                                          \
+  std::uint##bits##_t HwRead##bits(std::uint64_t address) {                                          \
+    const auto value = static_cast<std::uint##bits##_t>(Machine::current().read(address, bits / 8)); \
+    HwCheckInterrupt();                                                                              \
+    return value;                                                                                    \
+  }                                                                                                  \
+  void HwWrite##bits(std::uint64_t address, std::uint##bits##_t value) {                             \
+    Machine::current().write(address, bits / 8, value);                                              \
+    HwCheckInterrupt();                                                                              \
+  }
+
+DEFINE_ACCESS(8)
+DEFINE_ACCESS(16)
+DEFINE_ACCESS(32)
+DEFINE_ACCESS(64)
+
+void HwWaitForInterrupt() {
+  Machine::current().waitForInterrupt();
+  HwCheckInterrupt();
+}

@@ -1,0 +1,13 @@
+#!/usr/bin/env bash
+# Installs the packages that are missing on a Debian machine.
+set -euo pipefail
+packages=(ccache cmake g++ ninja-build libgtest-dev
+  g++-aarch64-linux-gnu picolibc-aarch64-linux-gnu qemu-system-arm)
+missing=()
+for package in "${packages[@]}"; do
+  dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'install ok installed' || missing+=("$package")
+done
+[ ${#missing[@]} -eq 0 ] && exit 0
+sudo=$([ "$(id -u)" -eq 0 ] || echo sudo)
+$sudo apt-get update -qq
+DEBIAN_FRONTEND=noninteractive $sudo apt-get install -y -qq --no-install-recommends "${missing[@]}"

@@ -1,0 +1,11 @@
+#!/usr/bin/env bash
+# Installs what is missing, builds everything for both targets and runs all tests.
+set -euo pipefail
+cd "$(dirname "$0")"
+./setup.sh
+for preset in arm native sanitize; do
+  cmake --preset "$preset" >/dev/null
+  cmake --build --preset "$preset"
+done
+ctest --preset native
+ctest --preset sanitize
