@@ -1,6 +1,11 @@
 #pragma once
 
-// Native builds only: called after every register access and wait while the interrupt line is raised. The kernel's port
-// sets it, and takes the interrupt there and then if interrupts are open.
-extern void (*HwInterruptHook)();
-void HwCheckInterrupt();  // for the port to call when it opens interrupts
+// The processor's interrupt mask. It belongs to the running context: a kernel's port saves and restores it.
+bool HwMaskInterrupts();  // tells whether interrupts were open
+void HwOpenInterrupts();  // a pending interrupt is taken before this returns
+bool HwInterruptsOpen();
+
+// Native builds only: the kernel's port sets this to its interrupt entry. It is called with interrupts masked, as the
+// processor would, when a register access, a wait or HwOpenInterrupts finds them open and the interrupt line raised;
+// interrupts are open again when it returns.
+extern void (*HwInterruptEntry)();

@@ -1,25 +1,19 @@
 #include "hardware/Hw.h"
 
-#include "hardware/HwInterrupt.h"
+#include "hardware/HwLine_native.h"
 #include "standins/machine/Machine.h"
 
 using machine::Machine;
 
-void (*HwInterruptHook)() = nullptr;
-
-void HwCheckInterrupt() {
-  if (HwInterruptHook && Machine::current().interruptLine()) HwInterruptHook();
-}
-
 #define DEFINE_ACCESS(bits)                                                                          \
   std::uint##bits##_t HwRead##bits(std::uint64_t address) {                                          \
     const auto value = static_cast<std::uint##bits##_t>(Machine::current().read(address, bits / 8)); \
-    HwCheckInterrupt();                                                                              \
+    HwTakeInterrupts();                                                                              \
     return value;                                                                                    \
   }                                                                                                  \
   void HwWrite##bits(std::uint64_t address, std::uint##bits##_t value) {                             \
     Machine::current().write(address, bits / 8, value);                                              \
-    HwCheckInterrupt();                                                                              \
+    HwTakeInterrupts();                                                                              \
   }
 
 DEFINE_ACCESS(8)
@@ -29,5 +23,5 @@ DEFINE_ACCESS(64)
 
 void HwWaitForInterrupt() {
   Machine::current().waitForInterrupt();
-  HwCheckInterrupt();
+  HwTakeInterrupts();
 }

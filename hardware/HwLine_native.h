@@ -1,0 +1,3 @@
+#pragma once
+
+void HwTakeInterrupts();  // those that are pending, if interrupts are open
