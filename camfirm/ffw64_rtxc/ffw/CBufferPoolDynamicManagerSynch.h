@@ -1,0 +1,23 @@
+#pragma once
+
+#include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamicManager.h"
+#include "interproc/BufferMessage.h"
+
+// Delivers filled buffers to the host: one message for each delivery, once all its buffers have been released.
+class CBufferPoolDynamicManagerSynch : public CBufferPoolDynamicManager {
+ public:
+  using DeliveryCallback = int (*)(void* context, const ffwInterProcMsgBuff* message);  // non-zero: don't send
+
+  CBufferPoolDynamicManagerSynch(const char* name, CObject* parent, int priority, CChannelManager* h2t,
+                                 std::uint64_t h2tIndex, CChannelManager* t2h, std::uint64_t t2hIndex,
+                                 std::uint64_t pools, bool fillEmptyDescriptors);
+  ~CBufferPoolDynamicManagerSynch() override;
+  using CObject::Info;
+  int Info() const override;
+  void GiveAccessToHost(std::uint32_t pin, std::uint64_t count, CBuffer** buffers, std::uint32_t metadataLength,
+                        const void* metadata) override;
+  bool Return(const CBufferPool* pool, std::uint64_t tag, std::uint64_t planes, const void** addresses,
+              bool empty) override;
+  void ProcessH2T(void* address, std::uint32_t word1, std::uint32_t word2) override;
+  void InstallCallback(DeliveryCallback callback, void* context);
+};

@@ -1,0 +1,9 @@
+#pragma once
+
+#include "camfirm/ffw64_rtxc/ffw/CFifo.h"
+
+class CList : public CFifo {
+ public:
+  using CFifo::CFifo;
+  std::uint64_t RemoveByIndex(std::uint64_t index);  // counted from the oldest; 0 when there is none
+};

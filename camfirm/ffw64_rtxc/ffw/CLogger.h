@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdarg>
+#include <cstdint>
+
+#include "camfirm/ffw64_rtxc/ffw/rtxc/ffwHeap.h"
+#include "hardware/CpuStop.h"
+
+// The one logger. Lines logged from interrupt context are dropped.
+class CLogger : public ffwAllocated {
+ public:
+  using PrintRoutine = int (*)(const char* format, va_list arguments);
+  using SNPrintRoutine = int (*)(char* buffer, std::size_t size, const char* format, va_list arguments);
+  using MessageOut = int (*)(const char* prefix, const char* source, std::uint64_t line, const char* format,
+                             va_list arguments);
+
+  CLogger(PrintRoutine print, SNPrintRoutine snprint);
+  virtual ~CLogger();
+
+  static int Print(const char* format, ...) __attribute__((format(printf, 1, 2)));
+  static int VPrint(const char* format, va_list arguments) __attribute__((format(printf, 1, 0)));
+  static int Log(const char* format, ...) __attribute__((format(printf, 1, 2)));
+  static int Error(const char* prefix, const char* source, std::uint64_t line, const char* format, ...)
+      __attribute__((format(printf, 4, 5)));
+  static int Assert(const char* prefix, const char* source, std::uint64_t line, const char* format, ...)
+      __attribute__((format(printf, 4, 5)));
+
+  static CLogger* instance;
+};
+
+// Each source file that logs defines `kLogSource`, its path as log lines show it, such as "ffw64_rtxc/ffw/CFSM".
+#define FFW_ERROR(format, ...) CLogger::Error("ERR: ", kLogSource, __LINE__, format __VA_OPT__(, ) __VA_ARGS__)
+#define FFW_WARNING(format, ...) CLogger::Error("WRN: ", kLogSource, __LINE__, format __VA_OPT__(, ) __VA_ARGS__)
+
+// For programming errors only: the failing task stops for ever. Input from outside never gets here.
+#define FFW_ASSERT(condition)                                                \
+  do {                                                                       \
+    if (!(condition)) {                                                      \
+      CLogger::Assert("ASSERT: ", kLogSource, __LINE__, "%s\n", #condition); \
+      CpuStop();                                                             \
+    }                                                                        \
+  } while (false)

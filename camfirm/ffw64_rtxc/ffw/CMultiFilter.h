@@ -1,0 +1,34 @@
+#pragma once
+
+#include "camfirm/ffw64_rtxc/ffw/CIOObject.h"
+
+// A filter whose pins are arranged by channel and port. A channel's inputs drop their messages until ChannelStart.
+class CMultiFilter : public CIOObject {
+ public:
+  CMultiFilter(const char* name, CObject* parent, int priority, std::uint64_t inputChannels,
+               std::uint64_t outputChannels, std::uint64_t inputPorts, std::uint64_t outputPorts,
+               std::uint64_t inputsPerPort, std::uint64_t outputsPerPort, std::uint64_t poolsPerPort);
+  using CObject::Info;
+  int Info() const override;
+  virtual std::uint64_t PinIndexGet(std::uint64_t channel, std::uint64_t port, std::uint64_t pin);
+  virtual std::uint64_t PinChannelGet(std::uint64_t index);
+  virtual std::uint64_t PinPortGet(std::uint64_t index);
+
+  int BindInput(std::uint64_t channel, std::uint64_t port, std::uint64_t pin, CPipe* pipe);
+  int BindOutput(std::uint64_t channel, std::uint64_t port, std::uint64_t pin, CPipe* pipe);
+  int BindBufferPool(std::uint64_t channel, std::uint64_t port, std::uint64_t slot, CBufferPool* pool);
+  int ChannelStart(std::uint64_t channel);
+  int ChannelStop(std::uint64_t channel, int timeout);
+
+ protected:
+  std::uint64_t OutputIndexGet(std::uint64_t channel, std::uint64_t port, std::uint64_t pin) const;
+  std::uint64_t PoolIndexGet(std::uint64_t channel, std::uint64_t port, std::uint64_t slot) const;
+
+  std::uint64_t inputChannels_;
+  std::uint64_t outputChannels_;
+  std::uint64_t inputPorts_;
+  std::uint64_t outputPorts_;
+  std::uint64_t inputsPerPort_;
+  std::uint64_t outputsPerPort_;
+  std::uint64_t poolsPerPort_;
+};

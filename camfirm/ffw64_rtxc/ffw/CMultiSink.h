@@ -1,0 +1,20 @@
+#pragma once
+
+#include "camfirm/ffw64_rtxc/ffw/CIOObject.h"
+
+// Inputs by channel and port, no outputs.
+class CMultiSink : public CIOObject {
+ public:
+  CMultiSink(const char* name, CObject* parent, int priority, std::uint64_t channels, std::uint64_t ports,
+             std::uint64_t inputsPerPort);
+  using CObject::Info;
+  int Info() const override;
+  int BindInput(std::uint64_t channel, std::uint64_t port, std::uint64_t pin, CPipe* pipe);
+  int ChannelStart(std::uint64_t channel);
+  int ChannelStop(std::uint64_t channel);
+
+ protected:
+  std::uint64_t channels_;
+  std::uint64_t ports_;
+  std::uint64_t inputsPerPort_;
+};

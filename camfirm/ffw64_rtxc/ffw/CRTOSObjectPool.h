@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+
+#include "camfirm/ffw64_rtxc/ffw/CObject.h"
+
+// Hands out the identifiers of one kind of kernel object, so that no two owners hold the same. 0 names none.
+class CRTOSObjectPool : public CObject {
+ public:
+  using CObject::Info;
+  int Info() const override;
+  long ObjectAcquire();  // 0 when the pool is empty
+  int ObjectReturn(long id);
+  int Return(long id) { return ObjectReturn(id); }
+  std::uint64_t Available() const;
+  std::uint64_t Total() const { return capacity_; }
+
+ protected:
+  CRTOSObjectPool(const char* name, CObject* parent,
+                  long freeList);  // the kernel queue that holds the free identifiers
+  ~CRTOSObjectPool() override;
+  void Start(long first, std::uint64_t count);
+  void Stop();
+
+  std::uint64_t capacity_ = 0;
+  long* storage_ = nullptr;
+  std::uint32_t watermark_ = 0;
+  long freeList_;
+};

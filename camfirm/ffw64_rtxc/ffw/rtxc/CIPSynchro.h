@@ -1,0 +1,18 @@
+#pragma once
+
+#include "camfirm/ffw64_rtxc/ffw/CObject.h"
+
+// The token that one processor holds at a time.
+class CIPSynchro : public CObject {
+ public:
+  CIPSynchro(const char* name, CObject* parent, bool available);
+  ~CIPSynchro() override;
+  using CObject::Info;
+  int Info() const override;
+  virtual void TokenGet() = 0;
+  virtual void TokenGive() = 0;
+  static CIPSynchro* instance;
+
+ protected:
+  long semaphore_;
+};

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// The framework heap. Null means exhausted; nothing is thrown.
+void* _ffwMalloc(std::size_t size);
+void* _ffwCalloc(std::size_t count, std::size_t size);
+void _ffwFree(void* memory);
+int _ffwHeapInit(std::uintptr_t start, std::size_t size);
+int _ffwHeapAddExtra(std::uintptr_t start, std::size_t size);
+
+// Base of every class whose objects live on the framework heap. `new` gives null when the heap is exhausted, and then
+// constructs nothing.
+struct ffwAllocated {
+  static void* operator new(std::size_t size) noexcept { return _ffwMalloc(size); }
+  static void* operator new[](std::size_t size) noexcept { return _ffwMalloc(size); }
+  static void* operator new(std::size_t, void* place) noexcept { return place; }
+  static void operator delete(void* memory) noexcept { _ffwFree(memory); }
+  static void operator delete[](void* memory) noexcept { _ffwFree(memory); }
+};
