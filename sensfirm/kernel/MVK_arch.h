@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+
+#include "sensfirm/kernel/MVK_thread.h"
+
+// The seam between the kernel and the processor: the scheduler decides which thread runs, the port enters it.
+
+struct MVK_context;  // the registers of a thread that is not running
+
+// Provided by the port.
+
+void MVK_arch_start();              // exceptions and interrupts reach the kernel from here on
+bool MVK_arch_in_thread_context();  // false in exception and interrupt handlers
+
+// The new context begins in MVK_thread_start, with interrupts open. Null when memory is short.
+MVK_context* MVK_arch_context_new(void* stack_top, MVK_thread_entry entry, void* argument);
+MVK_context* MVK_arch_context_adopt();  // of the calling boot code
+void MVK_arch_context_free(MVK_context* context);
+
+// Names the context that the next return from an exception or interrupt enters.
+void MVK_arch_set_current_context(MVK_context* context);
+
+// Runs MVK_schedule as an exception does. Interrupts are masked before and after; other threads may run in between.
+void MVK_arch_yield();
+
+void MVK_cpu_wait();  // until an interrupt is pending, masked or not
+[[noreturn]] void MVK_cpu_stop();
+
+// Saves the processor's state into the power record and returns 1; returns 0 when execution comes back after a reset
+// with memory retained. The caller's frame must still exist then: call it as one would setjmp.
+extern "C" int MVK_power_save_context(void* cpu_area, void* float_area) __attribute__((returns_twice));
+int MVK_cpu_retention_wait();  // 1 when the processor lost its state in the wait and got it back
+
+std::uint64_t MVK_arch_virt_to_phys(std::uint64_t address);  // all ones when the address isn't mapped
+void MVK_arch_invalidate_tlb();
+
+// Called by the port, with interrupts masked.
+
+bool MVK_schedule();            // tells whether another thread was chosen
+bool MVK_interrupt_dispatch();  // at an interrupt; true when MVK_schedule must run before returning from it
+[[noreturn]] void MVK_thread_start(MVK_thread_entry entry, void* argument);

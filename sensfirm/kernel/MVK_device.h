@@ -1,0 +1,84 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <type_traits>
+
+#include "sensfirm/kernel/MVK_argument.h"
+#include "sensfirm/kernel/MVK_panic.h"
+#include "sensfirm/kernel/MVK_status.h"
+
+using MVK_method = void (*)();
+
+// A peripheral. Drivers derive from it and add their own fields; records are static.
+struct MVK_device {
+  const MVK_method* methods;  // the driver's; null for a window that is only mapped
+  std::uint64_t window;       // registers: physical base, after mapping the base to give to hardware/Hw.h
+  std::uint64_t window_size;
+  std::uint8_t flags;
+};
+inline constexpr std::uint8_t MVK_DEV_MAPPED = 1;  // rdi_mapped
+
+// The place of a method among its driver's, with its type: MVK_slot<MVK_status(MVK_device*, std::uint32_t pin)>{3}.
+template <typename Function>
+struct MVK_slot {
+  unsigned index;
+};
+
+// For a driver's table, which lists its methods in the order of their slots:
+//   const MVK_method methods[] = {MVK_method_at(MVK_DEV_CONTROL, control), MVK_unimplemented, ...};
+template <typename Function>
+MVK_method MVK_method_at(MVK_slot<Function>, std::type_identity_t<Function>* function) {
+  return reinterpret_cast<MVK_method>(function);
+}
+void MVK_unimplemented();  // panics
+
+// Who calls a method: a device together with the place in the source, which is taken where the device is passed.
+struct MVK_call {
+  MVK_call(MVK_device* called, const char* source_file = __builtin_FILE(), int source_line = __builtin_LINE())
+      : device(called), file(source_file), line(source_line) {}
+  MVK_device* device;
+  const char* file;
+  int line;
+};
+
+template <typename Result, typename... Arguments>
+Result MVK_dev_call(MVK_call call, MVK_slot<Result(MVK_device*, Arguments...)> slot,
+                    std::type_identity_t<Arguments>... arguments) {
+  const MVK_method method = call.device && call.device->methods ? call.device->methods[slot.index] : nullptr;
+  MVK_assert(method, "_fn != 0", call.file, call.line);
+  return reinterpret_cast<Result (*)(MVK_device*, Arguments...)>(method)(call.device, arguments...);
+}
+
+// Every driver has a control method; functions from 10 on are its own.
+inline constexpr MVK_slot<MVK_status(MVK_device*, std::uint32_t function, MVK_argument, MVK_argument)> MVK_DEV_CONTROL{
+    0};
+enum MVK_dev_function : std::uint32_t {
+  MVK_DEV_INIT = 1,  // opens the driver and the hardware; the argument may name a parent device
+  MVK_DEV_STOP = 2,
+  MVK_DEV_RESET = 3,
+  MVK_DEV_SUSPEND = 4,  // the argument is the power state that is entered
+  MVK_DEV_RESUME = 5,   // ... or left
+  MVK_DEV_METHOD = 8,   // the method of a slot, into an MVK_method
+};
+
+inline MVK_status MVK_dev_control(MVK_call call, std::uint32_t function, MVK_argument first = {},
+                                  MVK_argument second = {}) {
+  return MVK_dev_call(call, MVK_DEV_CONTROL, function, first, second);
+}
+
+// `count` is the room or the number of bytes, then the number of bytes moved.
+inline constexpr MVK_slot<MVK_status(MVK_device*, std::uint32_t direction, void* buffer, std::size_t* count)>
+    MVK_DEV_TRANSFER{1};
+enum MVK_dev_direction : std::uint32_t {
+  MVK_XFER_DEV_TO_MEM = 1,
+  MVK_XFER_MEM_TO_DEV = 2,
+  MVK_XFER_FILL = 4,  // sends the first byte `count` times
+};
+
+inline MVK_status MVK_dev_transfer(MVK_call call, std::uint32_t direction, void* buffer, std::size_t* count) {
+  return MVK_dev_call(call, MVK_DEV_TRANSFER, direction, buffer, count);
+}
+
+// Makes the register window reachable, once. A device without a window is marked mapped.
+MVK_status MVK_dev_map(MVK_device* device);

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// The registers at an exception, as the crash record hands them to the host.
+struct __attribute__((packed, aligned(4))) mvk_exception_frame {
+  std::uint64_t x[31];
+  std::uint64_t sp;
+  std::uint64_t elr;
+  std::uint64_t spsr;
+  std::uint64_t cpacr;
+  std::uint64_t fpsr;
+  std::uint64_t fpcr;
+  std::uint64_t q[32][2];
+  std::uint64_t far;
+  std::uint64_t far_physical;  // all ones when unmapped
+  std::uint32_t esr;
+};
+static_assert(offsetof(mvk_exception_frame, elr) == 0x100);
+static_assert(offsetof(mvk_exception_frame, q) == 0x128);
+static_assert(sizeof(mvk_exception_frame) == 828);
+
+// Offered faults of kind 4 (data abort) and 10 (system error). A result r with (r & 0x9fff0000) == 0x10000 handles the
+// fault; 0x10003 and 0x10004 also skip the instruction.
+struct MVK_fault_hook {
+  std::uint32_t (*hook)(mvk_exception_frame* frame, std::uint32_t kind);
+  MVK_fault_hook* next;
+};
+void MVK_fault_hook_add(MVK_fault_hook* hook);
+
+// The return addresses of a frame, or of the caller when it is null. Returns how many words were written.
+std::uint32_t MVK_backtrace(const mvk_exception_frame* frame, std::uint64_t* words, std::uint32_t capacity);
