@@ -1,0 +1,149 @@
+#include "standins/script/CoreCommands.h"
+
+#include <algorithm>
+#include <cstring>
+#include <exception>
+#include <ostream>
+
+namespace script {
+namespace {
+
+using machine::Clock;
+using machine::Machine;
+
+constexpr std::uint64_t kLongestRun = 3'600'000'000;  // microseconds
+
+std::uint64_t ticks(std::uint64_t microseconds) {
+  if (microseconds > kLongestRun) throw Error("the firmware may run for an hour at most");
+  return microseconds * Clock::kTicksPerMicrosecond;
+}
+
+std::uint64_t load(const Machine& machine, std::uint64_t address, unsigned bytes) {
+  std::uint64_t value = 0;
+  std::memcpy(&value, memoryAt(machine, address, bytes), bytes);
+  return value;
+}
+
+std::string textAt(const Machine& machine, std::uint64_t address, std::uint64_t limit) {
+  const auto* begin = reinterpret_cast<const char*>(memoryAt(machine, address, limit));
+  return {begin, strnlen(begin, limit)};
+}
+
+std::string bytesAt(const Machine& machine, std::uint64_t address, std::uint64_t count) {
+  const std::uint8_t* memory = memoryAt(machine, address, count);
+  std::string text;
+  for (std::uint64_t i = 0; i < count; ++i) {
+    constexpr char kDigits[] = "0123456789abcdef";
+    if (i) text += ' ';
+    text += kDigits[memory[i] >> 4];
+    text += kDigits[memory[i] & 15];
+  }
+  return text;
+}
+
+unsigned registerWidth(std::uint64_t address, std::uint64_t bytes) {
+  if (bytes != 1 && bytes != 2 && bytes != 4 && bytes != 8) throw Error("a register has 1, 2, 4 or 8 bytes");
+  if (address % bytes) throw Error(hexadecimal(address) + " is not a multiple of the register's width");
+  return static_cast<unsigned>(bytes);
+}
+
+void wait(Machine& machine, Arguments& arguments) {
+  const std::uint64_t limit = arguments.number();
+  const Condition condition = arguments.condition();
+  if (runUntil(machine, limit, [&] { return condition.holds(); })) return;
+  throw Error("waited " + std::to_string(limit) + " us for " + condition.written + ": " + condition.difference());
+}
+
+void expect(Arguments& arguments) {
+  const Condition condition = arguments.condition();
+  if (!condition.holds()) throw Error("expected " + condition.written + ": " + condition.difference());
+}
+
+void print(Interpreter& interpreter, Arguments& arguments) {
+  for (const char* space = ""; !arguments.empty(); space = " ") {
+    const Value value = arguments.value();
+    interpreter.transcript << space;
+    if (const auto* characters = std::get_if<std::string>(&value))
+      interpreter.transcript << *characters;
+    else
+      interpreter.transcript << number(value);
+  }
+  interpreter.transcript << std::endl;
+}
+
+void addFunctions(Scope& scope, Machine& machine) {
+  using Values = std::vector<Value>;
+  for (const unsigned bytes : {1, 2, 4, 8}) {
+    scope.add({"u" + std::to_string(8 * bytes), "ADDRESS",
+               "The number in memory, in " + std::to_string(bytes) + " bytes.",
+               [&machine, bytes](const Values& values) { return load(machine, number(values[0]), bytes); }});
+  }
+  scope.add({"text", "ADDRESS LIMIT", "The text in memory, up to its NUL or the limit.",
+             [&](const Values& values) { return textAt(machine, number(values[0]), number(values[1])); }});
+  scope.add({"bytes", "ADDRESS COUNT", "The bytes in memory, as \"00 1f\".",
+             [&](const Values& values) { return bytesAt(machine, number(values[0]), number(values[1])); }});
+  scope.add(
+      {"register", "ADDRESS [BYTES]", "What the firmware would read from the register.", [&](const Values& values) {
+         const std::uint64_t address = number(values[0]);
+         return machine.bus.read(address, registerWidth(address, values.size() > 1 ? number(values[1]) : 4));
+       }});
+  scope.add({"hex", "NUMBER", "The number as a text in hexadecimal.",
+             [](const Values& values) { return hexadecimal(number(values[0])); }});
+  scope.add({"now", "", "Microseconds since the start.",
+             [&](const Values&) { return machine.clock.now() / Clock::kTicksPerMicrosecond; }});
+}
+
+}  // namespace
+
+bool runUntil(Machine& machine, std::uint64_t microseconds, const std::function<bool()>& condition) {
+  // The condition is asked on the firmware's stack, which nothing may unwind.
+  std::exception_ptr thrown;
+  const bool holds = machine.run(ticks(microseconds), [&] {
+    try {
+      return condition();
+    } catch (...) {
+      thrown = std::current_exception();
+      return true;
+    }
+  });
+  if (thrown) std::rethrow_exception(thrown);
+  return holds;
+}
+
+std::uint8_t* memoryAt(const Machine& machine, std::uint64_t address, std::uint64_t bytes) {
+  std::uint8_t* memory = machine.memory.at(address, bytes);
+  if (!memory) throw Error("there is no memory for " + std::to_string(bytes) + " bytes at " + hexadecimal(address));
+  return memory;
+}
+
+void addCoreCommands(Interpreter& interpreter, Machine& machine) {
+  interpreter.add(
+      {"run", "TIME", "Lets the firmware run.", [&](Arguments& arguments) { machine.run(ticks(arguments.number())); }});
+  interpreter.add({"wait", "TIME CONDITION",
+                   "Lets the firmware run until the condition holds, and fails after that time.",
+                   [&](Arguments& arguments) { wait(machine, arguments); }});
+  interpreter.add({"expect", "CONDITION", "Fails, with what was found, unless the condition holds.", expect});
+  interpreter.add(
+      {"print", "[VALUE...]", "Prints a line.", [&](Arguments& arguments) { print(interpreter, arguments); }});
+  interpreter.add({"let", "NAME VALUE", "Names a value.", [&](Arguments& arguments) {
+                     const std::string& name = arguments.name();
+                     interpreter.scope.set(name, arguments.value());
+                   }});
+  interpreter.add({"write", "ADDRESS DATA", "Writes into memory.", [&](Arguments& arguments) {
+                     const std::uint64_t address = arguments.number();
+                     const std::vector<std::uint8_t> data = arguments.data();
+                     std::ranges::copy(data, memoryAt(machine, address, data.size()));
+                   }});
+  interpreter.add({"register", "ADDRESS DATA",
+                   "Writes registers, one for each number, in the order of their addresses.",
+                   [&](Arguments& arguments) {
+                     std::uint64_t address = arguments.number();
+                     for (const Item& item : arguments.items()) {
+                       machine.bus.write(address, registerWidth(address, item.bytes), item.value);
+                       address += item.bytes;
+                     }
+                   }});
+  addFunctions(interpreter.scope, machine);
+}
+
+}  // namespace script

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "standins/machine/Machine.h"
+#include "standins/script/Interpreter.h"
+
+namespace script {
+
+// The commands and functions that any firmware's host has: time, memory, registers, printing and expecting.
+void addCoreCommands(Interpreter& interpreter, machine::Machine& machine);
+
+// Lets the firmware run until the condition holds; false when the time has passed first. The condition may throw.
+bool runUntil(machine::Machine& machine, std::uint64_t microseconds, const std::function<bool()>& condition);
+
+// The memory of an address that a script names. Throws unless all of it exists.
+std::uint8_t* memoryAt(const machine::Machine& machine, std::uint64_t address, std::uint64_t bytes);
+
+}  // namespace script

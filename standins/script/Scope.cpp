@@ -1,0 +1,19 @@
+#include "standins/script/Scope.h"
+
+#include <algorithm>
+
+namespace script {
+
+const Value& Scope::value(const std::string& name) const {
+  const auto found = values_.find(name);
+  if (found == values_.end()) throw Error("nothing is named " + name);
+  return found->second;
+}
+
+const Function& Scope::function(const std::string& name) const {
+  const auto found = std::ranges::find(functions_, name, &Function::name);
+  if (found == functions_.end()) throw Error("there is no function " + name + "()");
+  return *found;
+}
+
+}  // namespace script

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "standins/script/Value.h"
+
+namespace script {
+
+struct Function {
+  std::string name;
+  std::string arguments;  // a word for each; those in brackets may be left out
+  std::string help;
+  std::function<Value(const std::vector<Value>&)> call;
+};
+
+// What the expressions of a script may name.
+class Scope {
+ public:
+  void add(Function function) { functions_.push_back(std::move(function)); }
+  void set(const std::string& name, Value value) { values_[name] = std::move(value); }
+
+  const Value& value(const std::string& name) const;  // throws for an unknown name
+  const Function& function(const std::string& name) const;
+
+  const std::vector<Function>& functions() const { return functions_; }
+  const std::map<std::string, Value>& values() const { return values_; }
+
+ private:
+  std::vector<Function> functions_;
+  std::map<std::string, Value> values_;
+};
+
+}  // namespace script

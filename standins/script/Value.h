@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+#include <stdexcept>
+#include <string>
+#include <variant>
+
+namespace script {
+
+using Value = std::variant<std::uint64_t, std::string>;
+
+// What is wrong with a script, or with what it found.
+struct Error : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
+std::uint64_t number(const Value& value);  // throws for a text
+const std::string& text(const Value& value);
+
+std::string show(const Value& value);  // a number in decimal and hexadecimal, a text in quotes and not too long
+std::string hexadecimal(std::uint64_t number);
+
+}  // namespace script
