@@ -17,6 +17,7 @@ function(add_unit_tests root)
     string(MAKE_C_IDENTIFIER ${directory} key)
     add_executable(${name} ${sources_${key}})
     target_link_libraries(${name} PRIVATE common GTest::gtest_main)
+    target_compile_options(${name} PRIVATE -fno-rtti)  # or no test could derive from a firmware's class
     link_trees(${name} ${ARGN})
     add_test(NAME ${name} COMMAND ${name})
   endforeach()

@@ -20,7 +20,7 @@ class CObject : public ffwAllocated {
 
   virtual int DbgLevelSet(int level);  // the previous level
   virtual std::uint64_t SpecialFn(std::uint64_t, std::uint64_t, std::uint64_t, std::uint64_t);
-  virtual int Info() const;  // prints through `outputter`; subclasses print this first
+  virtual int Info() const;  // prints through `outputter_` and answers 0; subclasses print this first
 
   int Info(Outputter to);
   int InfoRecursive(Outputter to);
@@ -51,13 +51,12 @@ class CObject : public ffwAllocated {
   bool LogsErrors() const { return dbgLevel_ >= kDbgErrors; }
   bool LogsWarnings() const { return dbgLevel_ >= kDbgWarnings; }
 
-  Outputter outputter_;
-
  private:
-  friend class CObjectTree;
-
   std::int32_t dbgLevel_ = 0;
-  std::uint32_t signature_;
-  CObjectTree* node_;
+  std::uint32_t signature_ = kSignature;
+  CObjectTree* node_;  // null when the heap was exhausted: the object works, but nobody finds it
   char name_[kNameBytes];
+
+ protected:
+  Outputter outputter_;
 };

@@ -1,0 +1,140 @@
+#include "camfirm/ffw64_rtxc/ffw/CObject.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdarg>
+#include <cstdio>
+#include <string>
+
+#include "camfirm/ffw64_rtxc/ffw/CObjectTree.h"
+#include "camfirm/ffw64_rtxc/ffw/CRoot.h"
+
+namespace {
+
+std::string printed;
+
+int print(const char* format, ...) {
+  char text[256];
+  va_list arguments;
+  va_start(arguments, format);
+  const int length = std::vsnprintf(text, sizeof text, format, arguments);
+  va_end(arguments);
+  printed += text;
+  return length;
+}
+
+// The names of the objects that an Info dump of `printed` speaks of, in order.
+std::string dumpedNames() {
+  std::string names;
+  for (std::size_t at = 0; (at = printed.find("OBJECT: ", at)) != std::string::npos; ++at)
+    names += printed.substr(at + 8, printed.find_first_of(" \n", at + 8) - at - 8) + ' ';
+  return names;
+}
+
+int depth;
+
+struct Probe : CObject {
+  Probe(const char* name, CObject* parent, std::string& deleted) : CObject(name, parent), log(deleted) {}
+  ~Probe() override {
+    EXPECT_EQ(depth, 0) << "deleted under the tree's lock";
+    log += Name();
+  }
+  std::string& log;
+};
+
+TEST(CObjectTest, NamesAreCutAtThirtyOneCharacters) {
+  const std::string longName(40, 'x');
+  CObject object(longName.c_str(), nullptr);
+  EXPECT_EQ(CObject::GetByName(longName.c_str()), nullptr);
+  EXPECT_EQ(CObject::GetByName(longName.substr(0, 31).c_str()), &object);
+  EXPECT_EQ(CObject::GetByName(nullptr), nullptr);
+
+  CObject parent("VARSK", nullptr);
+  char name[CObject::kNameBytes];
+  EXPECT_STREQ(parent.NameAppend(name, "Pool"), "VARSKPool");
+  EXPECT_STREQ(parent.NameAppend(name, "ChMan", 3), "VARSKChMan03");
+  EXPECT_STREQ(parent.NameAppend(name, 12, "In"), "VARSK12In");
+  EXPECT_STREQ(parent.NameAppend(name, longName.c_str()), ("VARSK" + longName.substr(0, 26)).c_str());
+}
+
+TEST(CObjectTest, ChildrenAreFoundNewestFirst) {
+  CObject parent("parent", nullptr);
+  CObject first("first", &parent);
+  CObject second("second", &parent);
+  EXPECT_EQ(parent.ChildTot(), 2);
+  EXPECT_EQ(parent.Child(0), &second);
+  EXPECT_EQ(parent.Child(1), &first);
+  EXPECT_EQ(parent.Child(2), nullptr);
+  EXPECT_EQ(first.Parent(), &parent);
+  EXPECT_EQ(parent.Parent(), nullptr);
+}
+
+TEST(CObjectTest, DeletingAnObjectDeletesItsSubtreeWithoutTheLock) {
+  depth = 0;
+  CObjectTree::Initialize([](long) { ++depth; }, [](long) { --depth; }, 1);
+  std::string deleted;
+  auto* parent = new Probe("a", nullptr, deleted);
+  auto* child = new Probe("b", parent, deleted);
+  new Probe("c", child, deleted);
+  auto* gone = new Probe("d", parent, deleted);
+  new Probe("e", parent, deleted);
+
+  delete gone;
+  EXPECT_EQ(parent->ChildTot(), 2);
+  delete parent;
+  EXPECT_EQ(deleted, "daebc");
+  EXPECT_EQ(CObject::GetByName("c"), nullptr);
+  CObjectTree::Initialize(nullptr, nullptr, 0);
+}
+
+TEST(CObjectTest, DebugLevelsAreSetForASubtree) {
+  CObject parent("parent", nullptr);
+  CObject child("child", &parent);
+  CObject other("other", nullptr);
+  EXPECT_EQ(child.DbgLevel(), 20);
+  parent.DbgLevelSet(7);
+  EXPECT_EQ(parent.DbgRecursiveSet(0), 7);
+  EXPECT_EQ(parent.DbgLevel(), 0);
+  EXPECT_EQ(child.DbgLevel(), 0);
+  EXPECT_EQ(other.DbgLevel(), 20);
+}
+
+TEST(CObjectTest, DumpsEachObjectBeforeItsChildren) {
+  CObject parent("a", nullptr);
+  CObject old("b", &parent);
+  CObject oldChild("c", &old);
+  CObject recent("d", &parent);
+  printed.clear();
+  parent.InfoRecursive(print);
+  EXPECT_EQ(dumpedNames(), "a d b c ");
+
+  char expected[128];
+  std::snprintf(expected, sizeof expected, "OBJECT: c child of b\n  this = %p, children = 0, debug level = 20\n",
+                static_cast<void*>(&oldChild));
+  printed.clear();
+  oldChild.Info(print);
+  EXPECT_EQ(printed, expected);
+}
+
+TEST(CObjectTest, DelimiterFillsEightyColumns) {
+  printed.clear();
+  EXPECT_EQ(CObject::StringDelimiter(print, "ROOT"), 82);
+  EXPECT_EQ(printed, "\n- ROOT " + std::string(72, '-') + "\n\n");
+  printed.clear();
+  CObject::StringDelimiter(print, std::string(100, 'x').c_str());
+  EXPECT_EQ(printed, "\n- " + std::string(77, 'x') + "\n\n");
+  EXPECT_EQ(CObject::StringDelimiter(nullptr, "ROOT"), 0);
+}
+
+TEST(CObjectTest, KnowsAnObjectByItsSignature) {
+  CObject* root = CRoot::Instance();
+  EXPECT_EQ(CRoot::Instance(), root);
+  EXPECT_TRUE(CObject::IsObject(root));
+  EXPECT_FALSE(CObject::IsObject(nullptr));
+  alignas(CObject) const unsigned char zeroes[sizeof(CObject)] = {};
+  EXPECT_FALSE(CObject::IsObject(zeroes));
+  delete root;
+  EXPECT_EQ(CObject::GetByName("ROOT"), nullptr);
+}
+
+}  // namespace
