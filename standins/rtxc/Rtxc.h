@@ -5,7 +5,8 @@
 // The real-time kernel under the camera firmware: one core, pre-emptive, the lower priority number is the more urgent,
 // first come first served among equals. Objects are numbered from 1; 0 names none, or the calling task.
 //
-// Operations come in up to three forms: plain polls, ...t waits up to that many ticks, ...w waits for ever.
+// Operations come in up to three forms: plain polls, ...t waits up to that many ticks, ...w waits for ever. A negative
+// number of ticks waits for ever too. Handlers of interrupts call only what doesn't wait.
 
 using KSRC = int;
 inline constexpr KSRC RC_GOOD = 0;
@@ -20,7 +21,7 @@ void rtxc_semaphore_create(std::uint64_t count);
 void rtxc_signal_create(std::uint64_t count);
 void rtxc_task_create(std::uint64_t count);
 void rtxc_timer_create(std::uint64_t count);
-void rtxcinit();  // the caller becomes task 0, the least urgent of all
+void rtxcinit();  // the caller becomes task 0, the least urgent of all; a new task begins with interrupts open
 
 void rtxc_timer_ticks_per_second_set(std::uint64_t ticks);
 std::uint64_t rtxc_timer_convert_ms_to_ticks(std::uint64_t milliseconds);
@@ -55,7 +56,7 @@ void KS_defqsema(long queue, long semaphore, int condition);
 // answer stands in the sender's record when KS_ack has been called.
 struct RTXCMSG {
   RTXCMSG* next;
-  long semaphore;  // signalled by KS_ack; 0 when nobody waits
+  long semaphore;  // on which the sender waits for KS_ack; 0 when nobody does
   long task;       // the sender
   std::int32_t priority;
   std::uint32_t state;  // the kernel's
@@ -67,6 +68,7 @@ void KS_sendw(long mailbox, RTXCMSG* message, int priority, long semaphore);  //
 // RC_TIMEOUT: the message was not acknowledged in time. If it was still unread it has been withdrawn; if the receiver
 // has it (KS_msgtaken), the receiver must be made to forget it before the record goes.
 KSRC KS_sendt(long mailbox, RTXCMSG* message, int priority, long semaphore, long ticks);
+// The state of a message, which is zeroed before its first use.
 bool KS_msgtaken(const RTXCMSG* message);   // received and not acknowledged
 bool KS_msgqueued(const RTXCMSG* message);  // sent and not received
 RTXCMSG* KS_receive(long mailbox);          // null when none waits

@@ -1,0 +1,8 @@
+# Measurements that are run by hand; no other target builds them.
+function(add_benchmark name)
+  add_executable(benchmarks.${name} EXCLUDE_FROM_ALL benchmarks/${name}.cpp)
+  target_link_libraries(benchmarks.${name} PRIVATE common)
+  link_trees(benchmarks.${name} ${ARGN})
+endfunction()
+
+add_benchmark(rtxc standins.rtxc hardware standins.machine)

@@ -1,0 +1,10 @@
+#include "hardware/CpuStop.h"
+
+#include "hardware/Hw.h"
+#include "standins/rtxc/Kernel.h"
+
+void CpuStop() {
+  if (rtxc::kernel.current && isrcnt == 0) KS_suspend(0);
+  HwOpenInterrupts();
+  for (;;) HwWaitForInterrupt();
+}

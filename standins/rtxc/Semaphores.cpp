@@ -1,0 +1,95 @@
+#include <utility>
+
+#include "standins/rtxc/Kernel.h"
+
+namespace rtxc {
+
+void Kernel::signal(long number) {
+  Semaphore& semaphore = semaphores[number];
+  if (semaphore.first)
+    wake(*semaphore.first, number);
+  else
+    semaphore.signalled = true;
+}
+
+long Kernel::waitAny(const long* list, long time) {
+  for (const long* number = list; *number; ++number)
+    if (std::exchange(semaphores[*number].signalled, false)) return *number;
+  if (time == 0) return kTooLate;
+  park(*current, nullptr, time);
+  waitFor(*current, list);
+  return sleep();
+}
+
+void Kernel::waitFor(Task& task, const long* list) {
+  task.semaphores = list;
+  for (const long* number = list; *number; ++number) {
+    Semaphore& semaphore = semaphores[*number];
+    ++semaphore.waiting;
+    if (!semaphore.first || task.precedes(*semaphore.first)) semaphore.first = &task;
+  }
+}
+
+void Kernel::leaveSemaphores(Task& task) {
+  const long* list = std::exchange(task.semaphores, nullptr);
+  if (!list) return;
+  for (const long* number = list; *number; ++number) {
+    Semaphore& semaphore = semaphores[*number];
+    --semaphore.waiting;
+    if (semaphore.first == &task) semaphore.first = semaphore.waiting ? firstWaiter(*number) : nullptr;
+  }
+}
+
+// Nearly every semaphore has one waiter at most, so that a list for each of them would not pay.
+Task* Kernel::firstWaiter(long semaphore) {
+  Task* first = nullptr;
+  for (Task& task : tasks)
+    for (const long* number = task.semaphores; number && *number; ++number)
+      if (*number == semaphore && (!first || task.precedes(*first))) first = &task;
+  return first;
+}
+
+}  // namespace rtxc
+
+using namespace rtxc;
+
+void KS_signal(long semaphore) {
+  Masked masked;
+  kernel.signal(semaphore);
+  kernel.schedule();
+}
+
+void KS_ISRsignal(long semaphore) { KS_signal(semaphore); }
+
+void KS_pend(long semaphore) {
+  Masked masked;
+  kernel.semaphores[semaphore].signalled = false;
+}
+
+void KS_pendm(const long* semaphores) {
+  for (; *semaphores; ++semaphores) KS_pend(*semaphores);
+}
+
+void KS_wait(long semaphore) { KS_waitt(semaphore, kForEver); }
+
+KSRC KS_waitt(long semaphore, long ticks) {
+  const long list[] = {semaphore, 0};
+  Masked masked;
+  return kernel.waitAny(list, ticks) == kTooLate ? RC_TIMEOUT : RC_GOOD;
+}
+
+long KS_waitm(const long* semaphores) { return KS_waitmt(semaphores, kForEver); }
+
+long KS_waitmt(const long* semaphores, long ticks) {
+  Masked masked;
+  const long fired = kernel.waitAny(semaphores, ticks);
+  return fired == kTooLate ? 0 : fired;
+}
+
+long KS_inqsema(long number) {
+  Masked masked;
+  const Semaphore& semaphore = kernel.semaphores[number];
+  if (semaphore.signalled) return 0;
+  const long waiter = semaphore.first ? kernel.tasks.number(*semaphore.first) : 0;
+  return waiter ? waiter : -1;  // the boot context has no number of its own
+}
