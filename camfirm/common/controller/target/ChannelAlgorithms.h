@@ -1,0 +1,132 @@
+#pragma once
+
+#include <cstdint>
+
+#include "camfirm/common/misc/Rectangles.h"
+
+inline constexpr std::uint32_t kExposureGain1x = 4096;
+inline constexpr std::uint32_t kBrackets = 12;  // at most, in one series
+
+struct sDSCFocusDeltas {
+  std::uint16_t count = 0;
+  std::int16_t delta[2][kBrackets] = {};  // of the first and the second camera
+};
+
+struct sDSCExposureGain {
+  std::uint64_t nanoseconds = 0;
+  std::uint32_t gain = 0;
+};
+
+struct sDSCExposure {
+  static constexpr std::int32_t kNoBracketing = -1;
+
+  bool enabled = false;
+  bool suspendedByHost = false;
+  bool restore = false;         // after a one-shot focus search at a high frame rate
+  bool keepParameters = false;  // the next flash command doesn't save them
+  std::uint16_t minFrameRate = 0;
+  std::uint16_t maxFrameRate = 0;
+  std::uint32_t minFrameSize = 0;  // lines
+  std::uint32_t maxFrameSize = 0;
+  std::uint32_t maxGain = kExposureGain1x;
+  std::uint32_t contextSwitchMaxGain = kExposureGain1x;
+  std::uint16_t gainTableEntries = 0;
+  sDSCExposureGain gainTable[16];  // the host's own
+
+  std::int32_t bracketingMode = kNoBracketing;
+  std::uint32_t oisBracketingMode = 0;
+  std::uint32_t bracketSequence = 0;  // bits 0-3 number, 16 armed, 17 with frame history
+  sDSCFocusDeltas focusDeltas;
+};
+
+// Calibration values are low and high colour temperature, each R/G and B/G.
+struct sDSCWhiteBalance {
+  bool enabled = false;
+  std::uint32_t inverseRatio[2] = {};
+  bool hasIdeal = false;
+  std::uint16_t ideal[4] = {};
+  bool overridden = false;
+  std::uint16_t overrides[4] = {};
+};
+
+struct sDSCFocus {
+  enum eHint : std::uint8_t { HINT_NONE = 0, HINT_ONE_SHOT = 1, HINT_PEAK_TRACKING = 2 };
+
+  bool highFrameRate = false;           // the configuration's
+  bool highFrameRateRequested = false;  // by the host
+  std::uint8_t hintFallback = HINT_ONE_SHOT;
+  std::uint16_t peakTracking[4] = {50, 50, 900, 900};
+  std::uint8_t focusNow[44] = {};  // the last such command
+};
+
+struct sDSCToneMapping {
+  static constexpr std::uint32_t kLuxTables = 5;
+
+  bool curveEnabled = false;
+  bool curveHeld = false;  // by the host
+  bool rgbCurve = false;   // local tone mapping applies the curve
+  bool localStarted = false;
+  std::uint16_t blockParameter = 4;
+  std::uint32_t localWidth = 0;  // what local tone mapping was last set up for, as the next two
+  std::uint32_t localHeight = 0;
+  std::uint16_t localParameter = 0;
+  bool luxTableSet[kLuxTables] = {};
+  bool videoHDR[2] = {};
+  bool distortionCorrected = false;
+};
+
+struct sDSCLensShading {
+  bool configured = false;
+  std::uint32_t mode = 0;
+  std::uint16_t croppedWidth = 0;
+  std::uint16_t croppedHeight = 0;
+  bool fullResTableSet = false;
+  std::uint16_t fullResTable[4] = {};
+};
+
+struct sDSCFaceDetection {
+  enum eState : std::uint32_t { DISABLED = 0, ENABLED = 1, STARTED = 2 };
+  enum eMode : std::uint32_t { ONLINE = 1, VISION_RAW = 2 };  // bits
+
+  std::uint32_t state = DISABLED;
+  std::uint32_t mode = ONLINE;
+  std::uint32_t enableMask = 1;  // bit 0 the face detector, bit 1 the second one
+  std::uint32_t faces = 10;
+  std::uint32_t maxFaces = 10;
+  bool forceNetwork = false;
+  bool autoNetwork = false;
+  std::uint32_t input = 0;  // 1: back-end output SCL1
+  std::uint32_t inputParameter = 0;
+  sCIspRectNormalized window = {0, 0, 1000, 1000};
+  sBTRect crop;
+  std::uint16_t mapping[4] = {};
+};
+
+// Windows are kept as the host gave them, since their pixels change with crop and zoom.
+struct sDSCStatistics {
+  static constexpr std::uint32_t kFocusWindows = 16;
+  static constexpr std::uint32_t kMeteringWindows = 8;
+  static constexpr std::uint32_t kHostExposureWindow = 4;  // the host's window 0
+
+  std::uint32_t width = 0;  // the frame to which focus windows refer
+  std::uint32_t height = 0;
+  std::uint32_t coordinates[12] = {};  // of the windows in statistics pixels
+  std::uint32_t savedCoordinates[12] = {};
+  bool windowsSet = false;
+
+  sCIspRectNormalized focusWindow[kFocusWindows];
+  std::uint8_t focusEnable[kFocusWindows] = {};
+  std::int32_t faceFocusWindow = 0;
+  sCIspRectNormalized exposureWindow[kMeteringWindows];
+  sCIspRectNormalized whiteBalanceWindow[kMeteringWindows];
+  bool fixedPatternEnabled = false;
+  sCIspRectNormalized fixedPatternWindow;
+
+  std::uint8_t decimation[2] = {};  // horizontal and vertical, flags and shifts at once
+  bool secondaryFocus = false;      // focus statistics come from the partner channel's filter too
+  bool secondaryFocusInFlow = false;
+  bool lentToPartner = false;
+  bool component4 = false;
+  bool localHistogram = true;
+  bool localHistogramAlways = false;
+};

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+
+#include "camfirm/common/controller/target/CHostCommand.h"
+
+struct sDSCChannelInfo;
+
+// A channel command, the channel that it is for, and whether it came embedded in a set file.
+struct CmdContext : CHostCommand {
+  CmdContext(sDSCChannelInfo& channelInfo, bool embeddedCommand, uCIspCmd* record, std::uint32_t length,
+             std::uint32_t* replyLength, std::uint32_t* auxiliary)
+      : CHostCommand(record, length, replyLength, auxiliary), info(channelInfo), embedded(embeddedCommand) {}
+
+  sDSCChannelInfo& info;
+  const bool embedded;
+};
+
+// Nothing when a class doesn't know the command: then it is up to the class below.
+using CmdResult = std::optional<int>;
+
+// A command, the length that its record must have, and its handler.
+template <typename Controller>
+struct CmdRow {
+  std::uint16_t code;
+  std::uint16_t length;
+  int (*handler)(Controller& controller, CmdContext& command);
+};
+
+// Runs the command's handler, if there is one. A record that is too short fails before anything is done.
+template <typename Controller, std::size_t rows>
+CmdResult RunCommand(const CmdRow<Controller> (&table)[rows], Controller& controller, CmdContext& command) {
+  for (const CmdRow<Controller>& row : table) {
+    if (row.code != command.Code()) continue;
+    return command.Holds(row.length) ? row.handler(controller, command) : kCommandFailed;
+  }
+  return std::nullopt;
+}

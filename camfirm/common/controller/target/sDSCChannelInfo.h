@@ -1,0 +1,100 @@
+#pragma once
+
+#include <cstdint>
+
+#include "camfirm/common/controller/target/ChannelAlgorithms.h"
+#include "camfirm/common/controller/target/ChannelConfiguration.h"
+#include "camfirm/common/controller/target/ChannelObjects.h"
+#include "camfirm/common/controller/target/ChannelOutputs.h"
+
+// The way of the frames through the image flow.
+struct sDSCFlow {
+  static constexpr std::uint32_t kUndetermined = 255;
+
+  std::uint32_t type = kUndetermined;
+  std::int32_t sessionType = -1;  // wanted by a multi-camera session, unless the host overrides it; -1: none
+  bool forceType3 = false;
+  std::uint32_t connectionMode = 0;
+  bool connectionMode4 = false;
+  bool dual = false;
+  bool fromMemory = false;  // where the sensor has no rule of its own
+  bool streaming = false;
+  bool inStandby = false;
+  bool standbyRequested = false;
+  bool resumed = false;
+  bool highPerformance = false;
+  bool videoStabilisation = false;
+  std::uint32_t processingMode = 0;  // 2: camera processing only
+};
+
+// Raw frames that come back from the host, and still captures.
+struct sDSCReprocess {
+  static constexpr std::uint32_t kReplay = 2;
+
+  std::uint32_t mode = 0;  // 1 raw reprocessing, kReplay
+  std::uint32_t outputFormat = 0;
+  std::uint8_t cropMode = CROP_MAIN;             // the output that raw crops and statistics follow
+  std::uint32_t quadraMode = 0;                  // full-resolution capture, 0-2
+  std::uint16_t captureMode = kNoConfiguration;  // the sensor's configuration for still captures
+  bool capturePrepared = false;
+  std::uint64_t frameHistoryDepth = 1;
+};
+
+struct sDSCBuffers {
+  bool recycling = false;
+  bool recycleEmptyOnly = true;  // else filled buffers stay too
+  bool paired = false;           // they go together with those of the other rear camera
+  std::uint32_t extra = 0;
+  std::uint32_t localRawMode = 0;  // 0: no local raw buffers
+  std::uint32_t inputStride = 0;
+  std::uint32_t rawReadout = 0;  // set by camera control 3
+  bool rawReadoutFull = false;   // set by camera controls 3 and 4
+};
+
+struct sDSCMultiCam {
+  bool member = false;                                // of a session
+  bool independent = false;                           // exposes without regard to its master
+  std::uint16_t fieldOfView[2] = {kZoom1x, kZoom1x};  // ratios to the neighbouring cameras
+  std::int32_t fieldOfViewDelta[2] = {};
+  std::uint16_t zoomed = 0;        // by the session's zoom
+  std::uint16_t lastZoom[4] = {};  // that zoom's entry
+  bool skipsFrames = false;        // as many as its master's frame rate asks for
+  std::uint32_t skipRatio = 0;
+  std::uint32_t minSkipRatio = 0;
+  std::uint16_t maxActiveSlaves = 0;
+  std::uint16_t maxFrameHistories = 0;
+  bool maxFrameHistoriesSet = false;
+  std::uint32_t syncMode = 0;
+  bool outOfBoundDepth = false;
+};
+
+// All that the generation controllers know about one camera channel. Frame rates are 8.8 fixed point, zoom factors in
+// 1/1024.
+struct sDSCChannelInfo : sDSCChannelObjects {
+  sDSCConfiguration configuration;
+  sDSCFlow flow;
+  sDSCReprocess reprocess;
+  sDSCBuffers buffers;
+
+  sDSCFrontEndScaler fes;
+  sDSCRequestFrame requestFrame;
+  sDSCOutput output[kBackEndOutputs];
+  sDSCYCCOutput ycc;
+  eOutputCrop cropInUse = CROP_MAIN;
+  sDSCZoom zoom;
+  sDSCPreview preview;
+  sDSCPyramid pyramid;
+
+  sDSCExposure exposure;
+  sDSCWhiteBalance whiteBalance;
+  sDSCFocus focus;
+  sDSCToneMapping tone;
+  sDSCLensShading lensShading;
+  sDSCFaceDetection faceDetection;
+  sDSCStatistics statistics;
+  sDSCMultiCam multiCam;
+
+  const sBTRect& CurrentCrop() const;
+  bool IsConfigured() const { return configuration.selected != kNoConfiguration; }
+  void Reset();  // all but sDSCChannelObjects
+};

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+
+// Channels that a multi-camera session binds into groups, whose members run in step.
+struct sDSCSession {
+  static constexpr std::uint32_t kChannels = 6;
+  static constexpr std::uint32_t kGroups = 3;
+  static constexpr std::uint8_t kNoGroup = 0xff;
+
+  bool enabled = false;
+  bool frontSyncGroup = false;
+  std::uint32_t channels = 0;
+  std::uint32_t channelMask = 0;
+  std::uint8_t group[kChannels] = {kNoGroup, kNoGroup, kNoGroup, kNoGroup, kNoGroup, kNoGroup};
+  std::uint32_t groupMask[kGroups] = {};
+  std::uint32_t groups = 0;
+
+  // 0 for a channel in no group.
+  std::uint32_t GroupMask(std::uint64_t channel) const {
+    const std::uint8_t index = channel < kChannels ? group[channel] : kNoGroup;
+    return index < kGroups ? groupMask[index] : 0;
+  }
+
+  // The rear cameras, which run in step where no session says otherwise.
+  static constexpr std::uint32_t DefaultMask(std::uint32_t platform) { return platform == 175 ? 0x11 : 0x3; }
+};

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+
+// Crops, windows and regions, in pixels.
+struct sBTRect {
+  std::uint32_t x = 0;
+  std::uint32_t y = 0;
+  std::uint32_t width = 0;
+  std::uint32_t height = 0;
+
+  bool operator==(const sBTRect&) const = default;
+};
+static_assert(sizeof(sBTRect) == 16);
+
+using sCIspRect = sBTRect;
+
+struct sRectSize {
+  std::uint32_t width = 0;
+  std::uint32_t height = 0;
+
+  bool operator==(const sRectSize&) const = default;
+};
+static_assert(sizeof(sRectSize) == 8);
+
+// As the host gives it: in thousandths of a reference frame.
+struct sCIspRectNormalized {
+  std::uint16_t x = 0;
+  std::uint16_t y = 0;
+  std::uint16_t width = 0;
+  std::uint16_t height = 0;
+
+  bool operator==(const sCIspRectNormalized&) const = default;
+};
+static_assert(sizeof(sCIspRectNormalized) == 8);

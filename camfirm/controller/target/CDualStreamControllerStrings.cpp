@@ -1,0 +1,18 @@
+#include "camfirm/controller/target/CDualStreamControllerStrings.h"
+
+#include "camfirm/common/controller/target/HostCommands.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/ffw64_rtxc/ffw/CObject.h"
+
+namespace {
+
+constexpr const char* kLogSource = "controller/target/CDualStreamControllerStrings";
+constexpr int kDbgErrors = 10;
+
+}  // namespace
+
+const char* CommandString(const CObject& owner, std::uint32_t code) {
+  if (const char* name = GetString_eCIspCmdID(code)) return name;
+  if (owner.DbgLevel() >= kDbgErrors) FFW_ERROR("ID 0x%x not supported!", code);
+  return "UNKNOWN ID";
+}

@@ -1,0 +1,179 @@
+#pragma once
+
+#include <cstdint>
+
+#include "camfirm/common/controller/target/CDSControllerBase.h"
+#include "camfirm/controller/target/Tq8/sDSCChannelInfoTq8.h"
+#include "camfirm/ffw64_rtxc/ffw/CFSM.h"
+
+class CAlgoControlBESProc;
+class CAlgoControlBayerProc;
+class CAlgoControlNoiClrProc;
+class CDPCVorte;
+class CFEStat;
+
+// One zoom entry for each of the cameras that run in step.
+struct sSyncGroupZoomFactor {
+  static constexpr std::uint32_t kChannels = 4;
+
+  std::uint16_t count = 0;
+  std::uint16_t channel[kChannels] = {};
+  std::uint16_t factor[kChannels][3] = {};  // main output, SCL1, YCC
+  bool reconfigure[kChannels] = {};
+};
+
+// What a zoom factor comes to, from the sensor to the outputs.
+struct sDSCCrops {
+  sBTRect sensor;
+  sBTRect fesAlign;
+  sBTRect fes;
+  sBTRect bes[2];
+  sBTRect ycc;
+  sRectSize size[2];
+  sBTRect window[2];
+  std::uint16_t residual[2] = {kZoom1x, kZoom1x};  // what is left to zoom, by output
+};
+
+struct sDSCProcessingSession {
+  bool active = false;
+  std::uint32_t type = 0;
+};
+
+// The controller of generation 8, which the later ones refine.
+class CDSControllerTq8 : public CDSControllerBase {
+ public:
+  CDSControllerTq8(const char* name, CObject* parent, int priority, bool sharedCached,
+                   CBufferPoolDynamicManager* poolManager, std::uint64_t channels, bool print, bool fixedClock);
+  ~CDSControllerTq8() override;
+
+  int OutputCropSet(sDSCChannelInfo& info) override;
+  int OutputCropSet(sDSCChannelInfo& info, eBackEndOutput output) override;
+  int OutputConfigSet(sDSCChannelInfo& info) override;
+  int ChannelConfigurationApply(sDSCChannelInfo& info) override;
+  int RawReprocessConfigurationApply(sDSCChannelInfo& info) override;
+  int RawReprocessConfigurationUpdate(sDSCChannelInfo& info, sCIspMetaDataShared* metadata, bool force) override;
+  int OutputColorRangeConfig(sDSCChannelInfo& info, eCIspVOutputColorRangeModes mode, eBackEndOutput output) override;
+  void DetermineFlowType(sDSCChannelInfo& info) override;
+  void Set1xZoomFactor(std::uint64_t channel) override;
+  int RawReprocessEnable(std::uint64_t channel, bool on) override;
+  int CropRegionSet(sDSCChannelInfo& info) override;
+  int StaticDPCSetup(sDSCChannelInfo& info) override;
+  int DefaultConfigurationSetup(sDSCChannelInfo& info) override;
+  int RestoreSettingsFromSetfile(sDSCChannelInfo& info) override;
+  int FlowConfigurationApply(sDSCChannelInfo& info) override;
+  int PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value) override;
+  int PropertyRead(std::uint64_t channel, std::uint32_t id, std::uint32_t* value) override;
+  int ChannelCommand(uCIspCmd* record, std::uint32_t length, std::uint32_t* replyLength, std::uint32_t* auxiliary,
+                     bool embedded) override;
+  int ChannelReset(std::uint64_t channel, std::uint32_t configuration) override;
+  void Reset() override;
+  void Resume() override;
+  int Start() override;
+  int Stop() override;
+  int ChannelSetup(std::uint64_t channel) override;
+  int ChannelTearDown(std::uint64_t channel) override;
+  int ChannelStart(std::uint64_t channel) override;
+  int ChannelStop(std::uint64_t channel, bool standby) override;
+  int ContextSwitchNotificaiton(std::uint64_t channel, const sContextSwitchParams* params) override;
+  void DMAInfo() const override;
+  int EnableMultiCamSession(bool on, CHostCommand* command) override;
+  void ApplyFESAdjustment(std::uint64_t channel) override;
+  int ProcessMulitCamZoomCommand(CHostCommand& command, const bool* reconfigure) override;
+  int ProcessMultiCamSessionStatusCommand(CHostCommand& command) override;
+  void FEStatSWReset(std::uint64_t channel) override;
+  void ImageFlowReset(std::uint64_t channel) override;
+
+  virtual int ProcWindowRegionSet(std::uint64_t channel, std::uint32_t mode);
+  virtual void UpdateLTMParam(std::uint64_t channel, const sBTRect& area);
+  virtual int ProcessingPipeInit(std::uint64_t channel, std::uint32_t mode);
+  virtual int SecondaryStatPipeConfig(sDSCChannelInfo& info);
+  virtual std::uint32_t GetCTFDataBitDepth(std::uint32_t pixelFormat);
+  virtual int SecondaryStatPipeSetup(sDSCChannelInfo& info);
+  virtual int FEStatPipeInit(std::uint64_t channel, std::uint32_t mode, CFEStat* statistics);
+
+ protected:
+  // Slot 0 serves channels 0 and 3, slot 1 channels 1 and 2.
+  static constexpr std::uint32_t kSlots = 2;
+  static constexpr std::uint32_t kProcessingSessions = 10;
+
+  CmdResult Group01(CmdContext& command);
+  CmdResult Group02(CmdContext& command);
+  CmdResult Group06(CmdContext& command);
+  CmdResult Group08(CmdContext& command);
+  CmdResult Group09(CmdContext& command);
+  CmdResult Group0a(CmdContext& command);
+  CmdResult Group0b(CmdContext& command);
+  CmdResult Group10(CmdContext& command);
+  CmdResult Group20(CmdContext& command);
+  CmdResult Group30(CmdContext& command);
+  CmdResult Group47(CmdContext& command);
+  CmdResult Group50(CmdContext& command);
+  CmdResult Group60(CmdContext& command);
+  CmdResult Group69(CmdContext& command);
+  CmdResult Group80(CmdContext& command);
+  CmdResult Group81(CmdContext& command);
+  CmdResult Group82(CmdContext& command);
+  CmdResult Group83(CmdContext& command);
+  CmdResult Group84(CmdContext& command);
+  CmdResult Groupc0(CmdContext& command);
+  CmdResult Groupc1(CmdContext& command);
+  CmdResult Groupc2(CmdContext& command);
+  CmdResult Groupc4(CmdContext& command);
+  CmdResult Groupc5(CmdContext& command);
+  CmdResult Groupc6(CmdContext& command);
+
+  sDSCChannelInfoTq8& Extension(const sDSCChannelInfo& info) const { return extension_[info.channel]; }
+
+  int ContextSwitchNotificaitonProcess(std::uint64_t channel, const sContextSwitchParams* params);
+  int TemporalFilterStart(std::uint64_t channel, std::uint32_t width, std::uint32_t height, bool withMotionHistory);
+  int TemporalFilterStop(std::uint64_t channel, std::uint32_t width, std::uint32_t height);
+  int UpdateSetFileParams(std::uint64_t channel);
+
+  void MapZoomFactor(std::uint64_t channel, std::uint16_t zoom, bool reconfigure, sDSCCrops* crops);
+  void MapPerOutputZoomFactor(std::uint64_t channel, std::uint16_t (&zoom)[3], bool reconfigure, sDSCCrops* crops);
+  void ComputeBESZoomParam(std::uint64_t channel, std::uint16_t (&besX)[2], std::uint16_t (&besY)[2], sDSCCrops* crops);
+  int ApplyZoomFactor(std::uint64_t channel, std::uint16_t (&zoom)[3], bool first, bool reconfigure,
+                      const std::uint16_t (&achieved)[2], bool perOutput);
+  int ProcessZoomCommand(CHostCommand& command, bool reconfigure);
+  int ProcessSyncGroupZoomCommand(sSyncGroupZoomFactor* group);
+  int ApplySynchronziedZoomFactor(sSyncGroupZoomFactor* group, const std::uint16_t (&achieved)[2]);
+  int ProcessFESSizeCommand(std::uint64_t channel, std::uint32_t width, std::uint32_t height);
+  int ProcessFESCropCommand(std::uint64_t channel, const sCIspRect& crop);
+  int ProcessBESCropCommand(std::uint64_t channel, const sCIspRect& crop, eBackEndOutput output);
+  int ProcessYCCCropCommand(std::uint64_t channel, const sCIspRect& crop);
+  void OptimizeFESSize(std::uint64_t channel);
+  void ComputeSinglePipelineMaxFESOutputSize(std::uint64_t channel);
+
+  int StatWindowsSet(std::uint64_t channel, CFEStat* statistics);
+  int LocalHistogramWindowSet(std::uint64_t channel, CFEStat* statistics);
+  void StatWindowMap(const sDSCChannelInfo& info, const sCIspRectNormalized& in, sBTRect* out);
+  void MapNormalizedRawRect2Stat(const sDSCChannelInfo& info, const sCIspRectNormalized& in, sBTRect* out);
+  void StatWindow2User(const sDSCChannelInfo& info, const sBTRect& in, sCIspRectNormalized* out);
+  void MapRefCamNormalizedRect2TargetCam(std::uint64_t channel, const sCIspRectNormalized& in,
+                                         sCIspRectNormalized* out);
+  void DrawAFWindows(sDSCChannelInfo& info, std::uint32_t color, bool fromStatistics);
+  int ProcessAFWindowWeightSet(CmdContext& command);
+  int ProcessFocusNow(CmdContext& command);
+  // `windows` is where the focus windows of the command begin.
+  int BracketingCaptureFocusHelper(CmdContext& command, std::uint16_t count, std::uint32_t windows, bool multiChannel);
+  int QuorlithCapture(CmdContext& command, std::uint32_t request);  // where the request begins
+  int BracketingDualRGBParamSet(CmdContext& command);
+  int BracketingDualRGBIRParamSet(CmdContext& command);
+  void ReleaseGeneralProcessBuffers(sDSCChannelInfo& info);
+
+  const int priority_;  // of the image flow
+  sDSCChannelInfoTq8* extension_ = nullptr;
+  CAlgoControlBayerProc* bayerProc_ = nullptr;
+  CAlgoControlNoiClrProc* noiseColorProc_ = nullptr;
+  CAlgoControlBESProc* besProc_ = nullptr;
+
+  CFSM::Machine* slots_ = nullptr;
+  std::uint64_t slotChannel_[kSlots] = {};
+  bool followStatsMaster_ = false;
+
+  sDSCProcessingSession processingSession_[kProcessingSessions];
+  std::uint32_t processingRequests_ = 0;
+
+ private:
+  static const sCFSMElem fsmDSC[];
+};

@@ -1,0 +1,80 @@
+#pragma once
+
+#include <cstdint>
+
+#include "camfirm/common/misc/Rectangles.h"
+#include "camfirm/drivers/FE/FEStatConfig.h"
+
+class CBuffer;
+class CDPCVorte;
+class CFEStat;
+class CVisionResize;
+
+struct sDSCTemporalFilter {
+  enum eState : std::uint32_t { STOPPED = 0, RUNNING = 2 };
+
+  bool enabled = false;
+  bool configured = false;
+  std::uint16_t parameter[2] = {};
+  void* reference = nullptr;  // the last frame's buffer
+  std::uint32_t state = STOPPED;
+  std::uint32_t stride = 0;
+  void* motionHistory = nullptr;
+  std::uint32_t motionHistoryStride = 0;
+};
+
+struct sDSCSpatialFilter {
+  bool rnfPair[2] = {true, true};  // the second one enables the filter
+  bool radialGain = false;
+  std::uint16_t radiusScale = 0;
+};
+
+// Tiles cover `region`, in thousandths of what the current output shows.
+struct sDSCStatGrid {
+  std::uint16_t columns = 16;
+  std::uint16_t rows = 16;
+  sCIspRectNormalized region = {50, 50, 900, 900};
+};
+
+// Set by the host; what is pending is applied again whenever the channel starts.
+struct sDSCStatConfig {
+  sFEStatCSCConfig csc;
+  sFEStatCSC2Config csc2;
+  sFEStatColorHistConfig colorHist;
+  std::uint16_t gamma[kFEStatGammaEntries] = {};
+  bool cscPending = false;
+  bool colorHistPending = false;
+  bool gammaPending = false;
+};
+
+struct sDSCVisionOutput {
+  sBTRect crop;
+  std::uint16_t width = 0;  // 0: unset
+  std::uint16_t height = 0;
+  std::uint32_t format = 0;
+};
+
+struct sDSCDataFile {
+  std::uint32_t address = 0;
+  std::uint32_t size = 0;
+};
+
+// What the controllers add to a channel from generation 8 on.
+struct sDSCChannelInfoTq8 {
+  static constexpr std::uint32_t kNoPixelOutput = 0xffffffff;
+
+  CFEStat* statistics = nullptr;
+  CDPCVorte* defectPixels = nullptr;
+  CVisionResize* visionResize = nullptr;
+
+  sDSCTemporalFilter temporalFilter;
+  sDSCSpatialFilter spatialFilter;
+  sDSCStatGrid grid;
+  sDSCStatConfig statConfig;
+  std::uint32_t pixelOutput = kNoPixelOutput;  // source of the statistics filter's pixel output
+  bool component6 = false;
+  bool localHistogramInhibited = false;
+  bool rawAverage = false;
+  sDSCVisionOutput vision;
+  sDSCDataFile dataFile;
+};
