@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+
+enum eFEPixelFormat : std::uint32_t { FE_RAW8 = 0, FE_RAW10 = 1, FE_RAW12 = 2, FE_RAW14 = 3, FE_RAW16 = 15 };
+enum eFEPixelPackType : std::uint32_t { FE_PACKED = 0, FE_UNPACKED = 1 };
+enum eFEFirstPixelType : std::uint32_t {};
+enum eCIspOutputFormats : std::uint32_t {};
+
+enum eDMAPixelFormat : std::uint32_t {
+  DMA_RAW8 = 0,
+  DMA_RAW10 = 1,
+  DMA_RAW12 = 2,
+  DMA_RAW14 = 3,
+  DMA_RAW16 = 4,
+  DMA_YCC4228_1PLANE = 16,
+  DMA_YCC42210_1PLANE = 17,
+  DMA_YCC4228_2PLANE = 18,
+  DMA_YCC42210_2PLANE = 19,
+  DMA_YCC4208_2PLANE = 20,
+  DMA_YCC42010_2PLANE = 21,
+};
+
+// Bits of one sample; 0 for formats that have none.
+std::uint32_t RawPixelCountGet(eFEPixelFormat format);
+std::uint32_t PixelBitCountGet(eCIspOutputFormats format);
+std::uint32_t DMAPixelCountGet(eDMAPixelFormat format);
+
+// The hardware's code of a Bayer order.
+std::uint32_t BayerFirstPixelConvert(eFEFirstPixelType type);
+
+// Bytes of a raw image whose lines start at multiples of 64 bytes.
+std::uint64_t RawImageBufferSizeGet(std::uint32_t width, std::uint32_t height, eFEPixelFormat format,
+                                    eFEPixelPackType packing);
