@@ -18,4 +18,4 @@ bool HwMaskInterrupts() {
   return open;
 }
 
-void HwOpenInterrupts() { asm volatile("msr daifclr, #2" : : : "memory"); }
+void HwOpenInterrupts() { asm volatile("msr daifclr, #2\n\tisb" : : : "memory"); }

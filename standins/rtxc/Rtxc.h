@@ -110,5 +110,7 @@ std::uint64_t rtxc_task_stack_watermark(long task);  // bytes used at most
 extern "C" std::uint8_t isrcnt;  // not 0 inside interrupts and kernel calls
 void KS_ISRsignal(long semaphore);
 void KS_ISRtick();
-extern "C" std::uint64_t* KS_ISRexit(std::uint64_t* frame);   // the frame to resume
-extern "C" std::uint64_t* RTXCHandler(std::uint64_t* frame);  // kernel call from the exception vector
+// Both return the frame to resume, perhaps another task's. On the processor the vectors need only branch to
+// Exceptions.S, which builds the frame and calls the firmware's irqc(frame), or RTXCHandler(frame) for a kernel call.
+extern "C" std::uint64_t* KS_ISRexit(std::uint64_t* frame);
+extern "C" std::uint64_t* RTXCHandler(std::uint64_t* frame);

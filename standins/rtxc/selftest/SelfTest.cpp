@@ -433,14 +433,18 @@ double sumUp(double step, void (*between)()) {
   return sum;
 }
 
-constinit double sums[2];
+constinit double sums[3];
 
 const char* floatingPointRegistersBelongToTheTask() {
-  const double expected[] = {sumUp(1, [] {}), sumUp(3, [] {})};
+  a = newSemaphore();
+  const double expected[] = {sumUp(1, [] {}), sumUp(3, [] {}), sumUp(5, [] {})};
   start(kPriority, [] { sums[0] = sumUp(1, KS_yield); });
-  start(kPriority, [] { sums[1] = sumUp(3, [] { interrupt([] { sums[0] = sumUp(7, [] {}); }); }); });
+  start(kPriority, [] { sums[1] = sumUp(3, [] { interrupt([] { KS_ISRsignal(a); }); }); });
+  start(50, [] { sums[2] = sumUp(5, [] { KS_wait(a); }); });
   for (int i = 0; i < 200; ++i) KS_yield();
-  EXPECT(sums[0] == expected[0] && sums[1] == expected[1]);
+  EXPECT(sums[0] == expected[0]);
+  EXPECT(sums[1] == expected[1]);
+  EXPECT(sums[2] == expected[2]);
   return nullptr;
 }
 
