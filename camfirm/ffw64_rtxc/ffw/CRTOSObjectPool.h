@@ -9,15 +9,15 @@ class CRTOSObjectPool : public CObject {
  public:
   using CObject::Info;
   int Info() const override;
-  long ObjectAcquire();  // 0 when the pool is empty
-  int ObjectReturn(long id);
+  long ObjectAcquire();       // 0 when the pool is empty
+  int ObjectReturn(long id);  // only what was acquired, once
   int Return(long id) { return ObjectReturn(id); }
   std::uint64_t Available() const;
   std::uint64_t Total() const { return capacity_; }
 
  protected:
-  CRTOSObjectPool(const char* name, CObject* parent,
-                  long freeList);  // the kernel queue that holds the free identifiers
+  // `freeList` is the kernel queue that holds the free identifiers.
+  CRTOSObjectPool(const char* name, CObject* parent, long freeList);
   ~CRTOSObjectPool() override;
   void Start(long first, std::uint64_t count);
   void Stop();

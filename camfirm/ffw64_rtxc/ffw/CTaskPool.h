@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
@@ -16,7 +17,8 @@ class CTaskPool : public CObject {
   long Spawn(const char* label, int priority, std::uint64_t stackSize, void (*entry)(), void* argument, bool fpu);
   long SpawnPrivate(const char* label, int priority, void* stack, std::uint64_t stackSize, void (*entry)(),
                     void* argument, bool fpu);
-  int Terminate(long task);  // 0: the caller, which never returns; its stack is freed by the terminator task
+  // 0: the caller, which never returns; the terminator task frees its stack. Another task must not hold a lock.
+  int Terminate(long task);
   bool IsAlive(long task) const;
   const char* LabelGet(long task) const;          // 0: the caller
   const char* AbsoluteLabelGet(long task) const;  // 0: the idle context
@@ -24,4 +26,33 @@ class CTaskPool : public CObject {
   void RTOSStats(bool, Outputter to, const char* title, bool delimiters) const;
 
   static CTaskPool* instance;
+
+ private:
+  // Readers take no lock, so that a crash can be printed at any time: an entry is in use only while it is complete.
+  struct Entry : ffwAllocated {
+    std::atomic<bool> inUse = false;
+    bool ended = false;  // it waits for the terminator task
+    bool ownsStack = false;
+    char label[kNameBytes] = "---";
+    int priority = 0;
+    void* stack = nullptr;
+    std::uint64_t stackSize = 0;
+    long task = 0;
+  };
+
+  Entry* Find(long task) const;
+  void Reap(Entry& entry);
+  void EndCaller();
+  static void Terminator();
+  int InUse() const;
+
+  long lock_;
+  Entry* table_;  // the first entry is the terminator's
+  long freeEntries_;
+  long* freeStorage_;
+  long ended_;  // tasks that wait for the terminator
+  long endedStorage_[2];
+  int count_;
+  int reaped_ = 0;
+  int watermark_ = 0;
 };

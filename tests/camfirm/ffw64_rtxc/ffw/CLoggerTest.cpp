@@ -8,19 +8,11 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CLoggerSharedBuffer.h"
 #include "standins/rtxc/Rtxc.h"
+#include "tests/camfirm/Printed.h"
 
 #define kLogSource "ffw64_rtxc/ffw/CFoo"
 
 namespace {
-
-std::string printed;
-
-int print(const char* format, va_list arguments) {
-  char text[256];
-  const int length = std::vsnprintf(text, sizeof text, format, arguments);
-  printed += text;
-  return length;
-}
 
 int build(char* buffer, std::size_t size, const char* prefix, const char* source, const char* format, ...) {
   va_list arguments;
@@ -31,21 +23,18 @@ int build(char* buffer, std::size_t size, const char* prefix, const char* source
 }
 
 TEST(CLoggerTest, PrintsLinesWithTheirOrigin) {
-  CLogger logger(print, std::vsnprintf);
-  printed.clear();
+  CLogger logger(Printed::vprint, std::vsnprintf);
   CLogger::Print("%d ", 1);
   CLogger::Log("%s ", "two");
   const std::string line = std::to_string(__LINE__ + 1);
   FFW_WARNING("queue %d full", 3);
-  EXPECT_EQ(printed, "1 two WRN: ffw64_rtxc/ffw/CFoo, " + line + ": queue 3 full\n");
-  printed.clear();
+  EXPECT_EQ(Printed::take(), "1 two WRN: ffw64_rtxc/ffw/CFoo, " + line + ": queue 3 full\n");
   EXPECT_EQ(CLogger::Error("ERR: ", nullptr, 0, "%s", "lost"), 12);
-  EXPECT_EQ(printed, "ERR: : lost\n");
+  EXPECT_EQ(Printed::take(), "ERR: : lost\n");
 }
 
 TEST(CLoggerTest, IsSilentInInterruptsButRemembersAssertions) {
-  CLogger logger(print, std::vsnprintf);
-  printed.clear();
+  CLogger logger(Printed::vprint, std::vsnprintf);
   isrcnt = 1;
   EXPECT_EQ(CLogger::Print("print"), 0);
   EXPECT_EQ(CLogger::Log("log"), 0);
@@ -54,11 +43,11 @@ TEST(CLoggerTest, IsSilentInInterruptsButRemembersAssertions) {
   EXPECT_EQ(CLogger::Assert("ASSERT: ", kLogSource, 1, "%s\n", "0 == rc"), 0);
   isrcnt = 0;
   EXPECT_TRUE(gCLoggerAsserted);
-  EXPECT_EQ(printed, "");
+  EXPECT_EQ(Printed::take(), "");
 }
 
 TEST(CLoggerTest, CutsMessageLinesToTheirSlot) {
-  CLogger logger(print, std::vsnprintf);
+  CLogger logger(Printed::vprint, std::vsnprintf);
   const struct {
     std::size_t size;
     const char* source;

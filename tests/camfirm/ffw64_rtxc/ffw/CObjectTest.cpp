@@ -2,29 +2,17 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdarg>
 #include <cstdio>
 #include <string>
 
 #include "camfirm/ffw64_rtxc/ffw/CObjectTree.h"
 #include "camfirm/ffw64_rtxc/ffw/CRoot.h"
+#include "tests/camfirm/Printed.h"
 
 namespace {
 
-std::string printed;
-
-int print(const char* format, ...) {
-  char text[256];
-  va_list arguments;
-  va_start(arguments, format);
-  const int length = std::vsnprintf(text, sizeof text, format, arguments);
-  va_end(arguments);
-  printed += text;
-  return length;
-}
-
-// The names of the objects that an Info dump of `printed` speaks of, in order.
-std::string dumpedNames() {
+// The names of the objects that a dump speaks of, in order.
+std::string dumpedNames(const std::string& printed) {
   std::string names;
   for (std::size_t at = 0; (at = printed.find("OBJECT: ", at)) != std::string::npos; ++at)
     names += printed.substr(at + 8, printed.find_first_of(" \n", at + 8) - at - 8) + ' ';
@@ -104,25 +92,21 @@ TEST(CObjectTest, DumpsEachObjectBeforeItsChildren) {
   CObject old("b", &parent);
   CObject oldChild("c", &old);
   CObject recent("d", &parent);
-  printed.clear();
-  parent.InfoRecursive(print);
-  EXPECT_EQ(dumpedNames(), "a d b c ");
+  parent.InfoRecursive(Printed::print);
+  EXPECT_EQ(dumpedNames(Printed::take()), "a d b c ");
 
   char expected[128];
   std::snprintf(expected, sizeof expected, "OBJECT: c child of b\n  this = %p, children = 0, debug level = 20\n",
                 static_cast<void*>(&oldChild));
-  printed.clear();
-  oldChild.Info(print);
-  EXPECT_EQ(printed, expected);
+  oldChild.Info(Printed::print);
+  EXPECT_EQ(Printed::take(), expected);
 }
 
 TEST(CObjectTest, DelimiterFillsEightyColumns) {
-  printed.clear();
-  EXPECT_EQ(CObject::StringDelimiter(print, "ROOT"), 82);
-  EXPECT_EQ(printed, "\n- ROOT " + std::string(72, '-') + "\n\n");
-  printed.clear();
-  CObject::StringDelimiter(print, std::string(100, 'x').c_str());
-  EXPECT_EQ(printed, "\n- " + std::string(77, 'x') + "\n\n");
+  EXPECT_EQ(CObject::StringDelimiter(Printed::print, "ROOT"), 82);
+  EXPECT_EQ(Printed::take(), "\n- ROOT " + std::string(72, '-') + "\n\n");
+  CObject::StringDelimiter(Printed::print, std::string(100, 'x').c_str());
+  EXPECT_EQ(Printed::take(), "\n- " + std::string(77, 'x') + "\n\n");
   EXPECT_EQ(CObject::StringDelimiter(nullptr, "ROOT"), 0);
 }
 

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "standins/rtxc/Rtxc.h"
+
+// Holds a kernel resource while it lives.
+class CResourceLock {
+ public:
+  explicit CResourceLock(long resource) : resource_(resource) { KS_lockw(resource); }
+  ~CResourceLock() { KS_unlock(resource_); }
+  CResourceLock(const CResourceLock&) = delete;
+  CResourceLock& operator=(const CResourceLock&) = delete;
+
+ private:
+  long resource_;
+};
