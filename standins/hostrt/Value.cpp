@@ -162,13 +162,13 @@ Value Value::get(std::string_view key) const {
   return {};
 }
 
-const Value::Array& Value::items() const {
+const Value::Array& Value::items() const& {
   static const Array none;
   const auto* items = std::get_if<std::shared_ptr<const Array>>(&data_);
   return items ? **items : none;
 }
 
-const Value::Dict& Value::entries() const {
+const Value::Dict& Value::entries() const& {
   static const Dict none;
   const auto* entries = std::get_if<std::shared_ptr<const Dict>>(&data_);
   return entries ? **entries : none;

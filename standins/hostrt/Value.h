@@ -64,8 +64,10 @@ class Value {
   std::size_t size() const;  // of an array or a dictionary
   Value at(std::size_t index) const;
   Value get(std::string_view key) const;
-  const Array& items() const;
-  const Dict& entries() const;
+  const Array& items() const&;
+  const Dict& entries() const&;
+  Array items() && { return std::as_const(*this).items(); }  // a temporary's would be gone in a range-for
+  Dict entries() && { return std::as_const(*this).entries(); }
   std::shared_ptr<void> object() const;
 
   // Numbers are equal whatever their kinds, dictionaries whatever their order, objects if they are the same one.
