@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "hardware/Hw.h"
-#include "standins/rtxc/Mailbox.h"
 
 std::uint8_t isrcnt = 0;
 

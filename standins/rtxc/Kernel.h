@@ -97,6 +97,7 @@ struct Kernel {
   void signal(long semaphore);
   long waitAny(const long* list, long time);
   void waitFor(Task& task, const long* list);
+  void withdraw(RTXCMSG& message);  // if nobody has received it
   void settlePriority(Task* task);
   void releaseResource(Resource& resource);
 

@@ -1,5 +1,4 @@
 #include "standins/rtxc/Kernel.h"
-#include "standins/rtxc/Mailbox.h"
 
 using namespace rtxc;
 
@@ -38,7 +37,7 @@ RTXCMSG* receive(long number, long ticks) {
   Masked masked;
   Mailbox& mailbox = kernel.mailboxes[number];
   if (RTXCMSG* message = mailbox.first) {
-    withdraw(*message);
+    kernel.withdraw(*message);
     message->state = kTaken;
     announce(mailbox);
     kernel.schedule();
@@ -51,9 +50,9 @@ RTXCMSG* receive(long number, long ticks) {
 
 }  // namespace
 
-void rtxc::withdraw(RTXCMSG& message) {
+void Kernel::withdraw(RTXCMSG& message) {
   if (!KS_msgqueued(&message)) return;
-  RTXCMSG** place = &kernel.mailboxes[message.state].first;
+  RTXCMSG** place = &mailboxes[message.state].first;
   while (*place != &message) place = &(*place)->next;
   *place = message.next;
   message.state = kIdle;

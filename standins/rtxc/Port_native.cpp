@@ -6,7 +6,8 @@
 #include "standins/rtxc/Kernel.h"
 #include "standins/rtxc/RtxcNative.h"
 
-// The firmware's dispatcher of interrupts, in programs that contain it.
+// The firmware's dispatcher of interrupts. A weak name links nothing by itself: the file that defines it must be needed
+// for something else.
 extern "C" [[gnu::weak]] std::uint64_t* irqc(std::uint64_t* frame);
 
 using machine::Fibre;
@@ -25,6 +26,7 @@ Fibre*& fibre(Task& task) { return reinterpret_cast<Fibre*&>(task.context); }
 
 void takeInterrupt() {
   static std::uint64_t frame[kFrameWords];  // the interrupted context stays on its fibre
+  if (!interruptHandler) portFail("an interrupt came and no irqc is linked");
   ++isrcnt;
   interruptHandler(frame);
   --isrcnt;
