@@ -11,12 +11,7 @@ namespace {
 using machine::Clock;
 using machine::Machine;
 
-constexpr std::uint64_t kLongestRun = 3'600'000'000;  // microseconds
-
-std::uint64_t ticks(std::uint64_t microseconds) {
-  if (microseconds > kLongestRun) throw Error("the firmware may run for an hour at most");
-  return microseconds * Clock::kTicksPerMicrosecond;
-}
+constexpr std::uint64_t kLongest = 3'600'000'000;  // microseconds
 
 std::uint64_t load(const Machine& machine, std::uint64_t address, unsigned bytes) {
   std::uint64_t value = 0;
@@ -94,6 +89,11 @@ void addFunctions(Scope& scope, Machine& machine) {
 }
 
 }  // namespace
+
+std::uint64_t ticks(std::uint64_t microseconds) {
+  if (microseconds > kLongest) throw Error("no time here is longer than an hour");
+  return microseconds * Clock::kTicksPerMicrosecond;
+}
 
 bool runUntil(Machine& machine, std::uint64_t microseconds, const std::function<bool()>& condition) {
   // The condition is asked on the firmware's stack, which nothing may unwind.

@@ -8,6 +8,9 @@ namespace script {
 // The commands and functions that any firmware's host has: time, memory, registers, printing and expecting.
 void addCoreCommands(Interpreter& interpreter, machine::Machine& machine);
 
+// Throws for times that no script means.
+std::uint64_t ticks(std::uint64_t microseconds);
+
 // Lets the firmware run until the condition holds; false when the time has passed first. The condition may throw.
 bool runUntil(machine::Machine& machine, std::uint64_t microseconds, const std::function<bool()>& condition);
 

@@ -73,7 +73,7 @@ void Interpreter::run(std::istream& script, const std::string& name) {
       lineNumber_ = line.number;
       execute(line);
     }
-  } catch (const Error& error) {
+  } catch (const std::exception& error) {
     const std::string reason = failure_.empty() ? error.what() : failure_;
     throw Error(name + ":" + std::to_string(lineNumber_) + ": " + reason);
   }

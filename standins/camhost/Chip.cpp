@@ -1,0 +1,28 @@
+#include "standins/camhost/Chip.h"
+
+namespace camhost {
+namespace {
+
+constexpr struct {
+  std::uint64_t address;
+  std::uint32_t value;
+} kAfterReset[] = {
+    {0x2'2B16'0020, 24},           // system clock, MHz
+    {0x2'2B80'0000, 0x000B'0000},  // chip identification: 11
+};
+
+}  // namespace
+
+Chip::Chip(machine::Machine& machine) : interrupts(machine), port(machine, interrupts) {
+  for (const auto& cell : kAfterReset) machine.bus.write(cell.address, 4, cell.value);
+}
+
+void Chip::interrupt(unsigned number) {
+  const unsigned group = number - HostPort::kFirstDoorbell;
+  const unsigned mailbox = number - HostPort::kFirstMailbox;
+  if (group < HostPort::kGroups) return port.ring(group);
+  if (mailbox < HostPort::kMailboxes) return port.fillMailbox(mailbox);
+  interrupts.raise(number);
+}
+
+}  // namespace camhost

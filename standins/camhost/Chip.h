@@ -1,0 +1,17 @@
+#pragma once
+
+#include "standins/camhost/HostPort.h"
+
+namespace camhost {
+
+// What surrounds the camera processor, as far as it does more than keep a value.
+struct Chip {
+  explicit Chip(machine::Machine& machine);
+
+  void interrupt(unsigned number);  // with the cause that the firmware looks for
+
+  InterruptController interrupts;
+  HostPort port;
+};
+
+}  // namespace camhost

@@ -1,0 +1,14 @@
+#include "standins/camhost/FirmwareLog.h"
+
+#include <ostream>
+
+namespace camhost {
+
+void FirmwareLog::add(std::string_view piece) {
+  text_ += piece;
+  for (std::size_t end; (end = text_.find('\n', shown_)) != std::string::npos; shown_ = end + 1) {
+    if (end > shown_) transcript_ << "log: " << std::string_view(text_).substr(shown_, end - shown_) << std::endl;
+  }
+}
+
+}  // namespace camhost

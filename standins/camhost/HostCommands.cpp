@@ -1,0 +1,106 @@
+#include "standins/camhost/HostCommands.h"
+
+#include <algorithm>
+
+#include "standins/camhost/ChannelCommands.h"
+#include "standins/script/CoreCommands.h"
+
+namespace camhost {
+namespace {
+
+using script::Arguments;
+using script::Error;
+using script::number;
+using script::Value;
+using Values = std::vector<Value>;
+
+constexpr std::uint64_t kBootLimit = 10'000'000;  // microseconds
+
+struct Field {
+  std::string_view name;
+  std::size_t offset;
+};
+constexpr Field kBootFields[] = {
+    {"image", offsetof(sBootInformation, imageBase)},
+    {"channels", offsetof(sBootInformation, channelMemory)},
+    {"window", offsetof(sBootInformation, windowBase)},
+    {"windowsize", offsetof(sBootInformation, windowSize)},
+    {"heap", offsetof(sBootInformation, extraHeapBase)},
+    {"heapsize", offsetof(sBootInformation, extraHeapSize)},
+    {"platform", offsetof(sBootInformation, platform)},
+    {"log", offsetof(sBootInformation, logBuffer)},
+    {"logsize", offsetof(sBootInformation, logBufferSize)},
+    {"logslot", offsetof(sBootInformation, logSlotSize)},
+    {"channelsize", offsetof(sBootInformation, channelMemorySize)},
+    {"arguments", offsetof(sBootInformation, arguments)},
+};
+
+void setBootWord(Handshake& handshake, Arguments& arguments) {
+  const std::string& name = arguments.word();
+  const auto field = std::ranges::find(kBootFields, name, &Field::name);
+  if (field == std::end(kBootFields)) throw Error("the boot information has no " + name);
+  handshake.words[field->offset / 4] = arguments.number();
+}
+
+void boot(machine::Machine& machine, Handshake& handshake, Arguments& arguments) {
+  if (arguments.empty()) {
+    handshake.start();
+    if (script::runUntil(machine, kBootLimit, [&] { return handshake.done(); })) return;
+    throw Error("the firmware has not finished the handshake");
+  }
+  const std::string& step = arguments.word();
+  if (step == "information") return handshake.giveInformation();
+  if (step == "channels") return handshake.openChannels();
+  if (step == "ready") return handshake.finish();
+  throw Error("the handshake has no step " + step);
+}
+
+unsigned below(std::uint64_t limit, std::uint64_t number) {
+  if (number < limit) return number;
+  throw Error(script::show(number) + " is too high: there are " + std::to_string(limit));
+}
+
+void addFunctions(script::Scope& scope, Host& host) {
+  scope.set("ready", std::uint64_t{HostHandshake::kReadyWord});
+  scope.set("token", std::uint64_t{HostHandshake::kTokenWord});
+  scope.add({"gpr", "INDEX", "The shared register.", [&](const Values& values) {
+               return host.chip.port.shared(below(HostPort::kSharedRegisters, number(values[0])));
+             }});
+  scope.add({"log", "", "All that the firmware has logged.", [&](const Values&) { return host.log.text(); }});
+  scope.add({"doorbells", "GROUP", "How often the firmware has rung for a channel group.", [&](const Values& values) {
+               return host.chip.port.doorbellsHeard(below(HostPort::kGroups, number(values[0])));
+             }});
+}
+
+}  // namespace
+
+void addHostCommands(script::Interpreter& interpreter, machine::Machine& machine, Host& host) {
+  host.onComplaint = [&](const std::string& text) { interpreter.fail(text); };
+  interpreter.add(
+      {"boot", "[STEP]",
+       "Plays the host's part in the firmware's start to its end. With a STEP, takes only that one, at once:\n"
+       "information (registers 0 and 7), channels (reads the table at register 0) or ready (register 3).",
+       [&](Arguments& arguments) { boot(machine, host.handshake, arguments); }});
+  interpreter.add(
+      {"bootinfo", "FIELD VALUE",
+       "Changes a word of the boot information before boot: image channels window windowsize heap heapsize\n"
+       "platform log logsize logslot channelsize arguments (their number).",
+       [&](Arguments& arguments) { setBootWord(host.handshake, arguments); }});
+  interpreter.add({"bootargs", "VALUE...", "Sets the boot arguments.", [&](Arguments& arguments) {
+                     host.handshake.arguments.clear();
+                     while (!arguments.empty()) host.handshake.arguments.push_back(arguments.number());
+                   }});
+  interpreter.add({"gpr", "INDEX VALUE", "Writes a shared register.", [&](Arguments& arguments) {
+                     const unsigned index = below(HostPort::kSharedRegisters, arguments.number());
+                     host.chip.port.setShared(index, arguments.number());
+                   }});
+  interpreter.add({"interrupt", "NUMBER", "Raises an interrupt of the firmware.", [&](Arguments& arguments) {
+                     const std::uint64_t number = arguments.number();
+                     if (!InterruptController::exists(number)) throw Error("there is no such interrupt");
+                     host.chip.interrupt(number);
+                   }});
+  addFunctions(interpreter.scope, host);
+  addChannelCommands(interpreter, machine, host);
+}
+
+}  // namespace camhost

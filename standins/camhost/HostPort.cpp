@@ -1,0 +1,63 @@
+#include "standins/camhost/HostPort.h"
+
+namespace camhost {
+namespace {
+
+constexpr std::uint64_t kBase = 0x2'2BAA'4000;
+constexpr std::uint64_t kSize = 0x1000;
+constexpr std::uint64_t kMailboxStatus = 0x14;
+constexpr std::uint64_t kMailboxStride = 0x20;
+constexpr std::uint64_t kMailboxFilled = 2;
+constexpr std::uint64_t kShared = 0x100;
+constexpr std::uint64_t kDoorbellsIn = 0xa04;  // writing clears
+constexpr std::uint64_t kDoorbellsOut = 0xa08;
+
+}  // namespace
+
+HostPort::HostPort(machine::Machine& machine, InterruptController& interrupts) : interrupts_(interrupts) {
+  machine.bus.attach(kBase, kSize, *this);
+}
+
+void HostPort::ring(unsigned group) {
+  doorbells_ |= 1u << group;
+  interrupts_.raise(kFirstDoorbell + group);
+}
+
+void HostPort::fillMailbox(unsigned index) {
+  Cells::write(kMailboxStatus + kMailboxStride * index, 4, kMailboxFilled);
+  interrupts_.raise(kFirstMailbox + index);
+}
+
+std::uint32_t HostPort::shared(unsigned index) { return Cells::read(kShared + 4 * index, 4); }
+
+void HostPort::setShared(unsigned index, std::uint32_t value) { Cells::write(kShared + 4 * index, 4, value); }
+
+std::uint64_t HostPort::read(std::uint64_t offset, unsigned bytes) {
+  if (offset == kDoorbellsIn) return doorbells_;
+  const std::uint64_t value = Cells::read(offset, bytes);
+  const std::uint64_t mailbox = (offset - kMailboxStatus) / kMailboxStride;
+  if (offset == kMailboxStatus + kMailboxStride * mailbox && mailbox < kMailboxes) {
+    Cells::write(offset, bytes, 0);
+    interrupts_.lower(kFirstMailbox + mailbox);
+  }
+  return value;
+}
+
+void HostPort::write(std::uint64_t offset, unsigned bytes, std::uint64_t value) {
+  if (offset == kDoorbellsIn) {
+    doorbells_ &= ~value;
+    for (unsigned group = 0; group < kGroups; ++group)
+      if (value >> group & 1) interrupts_.lower(kFirstDoorbell + group);
+    return;
+  }
+  Cells::write(offset, bytes, value);
+  for (unsigned group = 0; offset == kDoorbellsOut && group < kGroups; ++group) {
+    if (!(value >> group & 1)) continue;
+    ++heard_[group];
+    if (onDoorbell) onDoorbell(group);
+  }
+  const std::uint64_t index = (offset - kShared) / 4;
+  if (offset >= kShared && index < kSharedRegisters && onSharedWrite) onSharedWrite(index, value);
+}
+
+}  // namespace camhost
