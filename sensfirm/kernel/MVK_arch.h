@@ -6,6 +6,7 @@
 
 // The seam between the kernel and the processor: the scheduler decides which thread runs, the port enters it.
 
+struct mvk_exception_frame;
 struct MVK_context;  // the registers of a thread that is not running
 
 // Provided by the port.
@@ -17,6 +18,7 @@ bool MVK_arch_in_thread_context();  // false in exception and interrupt handlers
 MVK_context* MVK_arch_context_new(void* stack_top, MVK_thread_entry entry, void* argument);
 MVK_context* MVK_arch_context_adopt();  // of the calling boot code
 void MVK_arch_context_free(MVK_context* context);
+const mvk_exception_frame* MVK_arch_frame(const MVK_context* context);  // null where frames can't be walked
 
 // Names the context that the next return from an exception or interrupt enters.
 void MVK_arch_set_current_context(MVK_context* context);

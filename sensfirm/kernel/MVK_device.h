@@ -22,16 +22,15 @@ inline constexpr std::uint8_t MVK_DEV_MAPPED = 1;  // rdi_mapped
 // The place of a method among its driver's, with its type: MVK_slot<MVK_status(MVK_device*, std::uint32_t pin)>{3}.
 template <typename Function>
 struct MVK_slot {
+  using function = Function;
   unsigned index;
 };
 
-// For a driver's table, which lists its methods in the order of their slots:
-//   const MVK_method methods[] = {MVK_method_at(MVK_DEV_CONTROL, control), MVK_unimplemented, ...};
-template <typename Function>
-MVK_method MVK_method_at(MVK_slot<Function>, std::type_identity_t<Function>* function) {
-  return reinterpret_cast<MVK_method>(function);
-}
-void MVK_unimplemented();  // panics
+// For a driver's table, which lists its methods in the order of their slots. A macro, since only a plain cast is done
+// at compile time:
+//   const MVK_method methods[] = {MVK_METHOD(MVK_DEV_CONTROL, control), MVK_unimplemented, ...};
+#define MVK_METHOD(slot, method) reinterpret_cast<MVK_method>(static_cast<decltype(slot)::function*>(method))
+void MVK_unimplemented();
 
 // Who calls a method: a device together with the place in the source, which is taken where the device is passed.
 struct MVK_call {
@@ -41,13 +40,13 @@ struct MVK_call {
   const char* file;
   int line;
 };
+MVK_method _mvk_method(const MVK_call& call, unsigned slot);  // panics when there is none
 
 template <typename Result, typename... Arguments>
 Result MVK_dev_call(MVK_call call, MVK_slot<Result(MVK_device*, Arguments...)> slot,
                     std::type_identity_t<Arguments>... arguments) {
-  const MVK_method method = call.device && call.device->methods ? call.device->methods[slot.index] : nullptr;
-  MVK_assert(method, "_fn != 0", call.file, call.line);
-  return reinterpret_cast<Result (*)(MVK_device*, Arguments...)>(method)(call.device, arguments...);
+  return reinterpret_cast<Result (*)(MVK_device*, Arguments...)>(_mvk_method(call, slot.index))(call.device,
+                                                                                                arguments...);
 }
 
 // Every driver has a control method; functions from 10 on are its own.
@@ -82,3 +81,5 @@ inline MVK_status MVK_dev_transfer(MVK_call call, std::uint32_t direction, void*
 
 // Makes the register window reachable, once. A device without a window is marked mapped.
 MVK_status MVK_dev_map(MVK_device* device);
+
+MVK_status MVK_dev_get_method(const MVK_device* device, MVK_argument slot, MVK_argument out);  // for MVK_DEV_METHOD

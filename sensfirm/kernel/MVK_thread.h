@@ -77,4 +77,6 @@ void MVK_preempt_release(bool previous);
 
 void MVK_thread_reschedule();  // lets a more urgent thread run; every blocking operation ends with it
 
+std::uint32_t MVK_thread_runnable_count();
+
 extern MVK_thread* _mvk_current_thread;

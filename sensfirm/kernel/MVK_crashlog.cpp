@@ -1,0 +1,37 @@
+#include "sensfirm/kernel/MVK_crashlog.h"
+
+#include "sensfirm/kernel/MVK_heap.h"
+#include "sensfirm/kernel/MVK_lock.h"
+
+namespace {
+
+struct Section {
+  std::uint32_t tag;
+  std::uint32_t version;
+  MVK_crashlog_section write;
+  void* context;
+  Section* next;
+};
+
+MVK_lock lock;
+Section* first = nullptr;
+Section** last_link = &first;
+
+}  // namespace
+
+MVK_status MVK_crashlog_register(std::uint32_t tag, std::uint32_t version, MVK_crashlog_section section,
+                                 void* context) {
+  if (!section) return MVK_ST_BAD_ARGUMENT;
+  auto* entry = static_cast<Section*>(MVK_malloc(sizeof(Section)));
+  if (!entry) return MVK_ST_NO_MEMORY;
+  *entry = {tag, version, section, context, nullptr};
+  const MVK_lock_guard guard(&lock);
+  *last_link = entry;
+  last_link = &entry->next;
+  return MVK_ST_OK;
+}
+
+// The host can't give a buffer yet.
+MVK_status MVK_crashlog_write(std::uint32_t, const mvk_exception_frame*, const char*, std::va_list) {
+  return MVK_ST_NO_DEVICE;
+}

@@ -1,0 +1,41 @@
+#include "sensfirm/kernel/MVK_interrupt.h"
+
+#include "hardware/HwInterrupt.h"
+#include "sensfirm/kernel/MVK_scheduler.h"
+#include "sensfirm/kernel/MVK_trace.h"
+#include "sensfirm/kernel/drivers/MVK_interrupt_controller.h"
+
+MVK_device* MVK_interrupt_controller = nullptr;
+
+bool MVK_interrupts_disable() {
+  const bool enabled = HwMaskInterrupts();
+  if (enabled) MVK_trace_irq_masked();
+  return enabled;
+}
+
+void MVK_interrupts_restore(bool enabled) {
+  if (!enabled) return;
+  MVK_trace_irq_unmasked();
+  HwOpenInterrupts();
+}
+
+bool MVK_are_interrupts_enabled() { return HwInterruptsOpen(); }
+
+bool MVK_interrupt_enable(MVK_interrupt_id id) {
+  return MVK_dev_call({MVK_interrupt_controller, "enable"}, MVK_ICU_ENABLE, id, 1);
+}
+
+bool MVK_interrupt_disable(MVK_interrupt_id id) {
+  return MVK_dev_call({MVK_interrupt_controller, "enable"}, MVK_ICU_ENABLE, id, 0);
+}
+
+MVK_status MVK_interrupt_set_handler(MVK_interrupt_id id, MVK_interrupt_handler handler, void* context) {
+  return MVK_dev_call(MVK_interrupt_controller, MVK_ICU_SET_HANDLER, id, handler, context);
+}
+
+bool MVK_interrupt_dispatch() {
+  MVK_trace_switch(MVK_TRACE_INTERRUPT, true, true);
+  MVK_dev_call(MVK_interrupt_controller, MVK_ICU_DISPATCH, 0);
+  MVK_trace_switch(MVK_TRACE_THREAD, false, false);
+  return _mvk_reschedule_pending;
+}

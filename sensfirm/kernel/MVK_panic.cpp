@@ -1,0 +1,50 @@
+#include "sensfirm/kernel/MVK_panic.h"
+
+#include <cstdarg>
+#include <cstring>
+
+#include "sensfirm/kernel/MVK_arch.h"
+#include "sensfirm/kernel/MVK_crashlog.h"
+#include "sensfirm/kernel/MVK_interrupt.h"
+#include "sensfirm/kernel/MVK_printf.h"
+
+MVK_halt_record _mvk_halt;
+
+namespace {
+
+constexpr char kPrefix[] = "MVK_";
+
+// "sensfirm/kernel/MVK_thread.cpp" -> "thread"
+void cut_to_name(const char* path, char* name, std::size_t size) {
+  if (const char* slash = std::strrchr(path, '/')) path = slash + 1;
+  if (!std::strncmp(path, kPrefix, sizeof kPrefix - 1)) path += sizeof kPrefix - 1;
+  MVK_snprintf(name, size, "%.*s", static_cast<int>(std::strcspn(path, ".")), path);
+}
+
+}  // namespace
+
+void MVK_panic(const char* format, ...) {
+  MVK_interrupts_disable();
+  std::va_list arguments;
+  if (!_mvk_halt.text[0]) {
+    va_start(arguments, format);
+    MVK_vsnprintf(_mvk_halt.text, sizeof _mvk_halt.text, format, arguments);
+    va_end(arguments);
+  }
+  va_start(arguments, format);
+  MVK_crashlog_write(MVK_CRASH_PANIC, nullptr, format, arguments);
+  va_end(arguments);
+  MVK_halt(MVK_HALT_PANIC);
+}
+
+void MVK_halt(MVK_halt_reason reason) {
+  MVK_interrupts_disable();
+  _mvk_halt.reason = reason;
+  MVK_cpu_stop();
+}
+
+void MVK_assertion_failed(const char* expression, const char* file, int line) {
+  char name[64];
+  cut_to_name(file, name, sizeof name);
+  MVK_panic("ASSERTION FAILED: %s:%d\n\t%s\n", name, line, expression);
+}

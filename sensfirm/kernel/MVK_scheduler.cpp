@@ -1,0 +1,156 @@
+#include "sensfirm/kernel/MVK_scheduler.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "sensfirm/kernel/MVK_interrupt.h"
+#include "sensfirm/kernel/MVK_lock.h"
+#include "sensfirm/kernel/MVK_nub.h"
+#include "sensfirm/kernel/MVK_panic.h"
+
+MVK_thread* _mvk_current_thread = MVK_THREAD_INIT_THREAD;
+_mvk_thread_queue _mvk_lock_waiters;
+bool _mvk_reschedule_pending = false;
+
+namespace {
+
+constexpr unsigned kPriorities = 64;
+
+_mvk_thread_queue run_queues[kPriorities];
+std::uint64_t runnable_bitmap = 0;  // a bit for each queue that isn't empty
+std::uint32_t runnable_count = 0;
+
+bool preemption_held = false;
+bool reschedule_deferred = false;  // asked for while preemption was held
+
+MVK_thread* most_urgent() {
+  return runnable_bitmap ? run_queues[kPriorities - 1 - std::countl_zero(runnable_bitmap)].first : nullptr;
+}
+
+bool is_blocked(const MVK_thread* thread) { return thread->state != MVK_THRSTATE_RUNNABLE; }
+
+// The blocked thread keeps the processor while nobody else can use it.
+void idle(const MVK_thread* self) {
+  while (is_blocked(self)) {
+    MVK_trace_switch(MVK_TRACE_IDLE, true, true);
+    MVK_cpu_wait();
+    MVK_trace_switch(MVK_TRACE_THREAD, false, false);
+    MVK_interrupts_restore(true);
+    MVK_interrupts_disable();
+  }
+}
+
+void check_yield(const MVK_thread* self) {
+  const bool masked = !MVK_are_interrupts_enabled();
+  const bool blocked = is_blocked(self);
+  const bool held = preemption_held;
+  if (held ? !blocked : !masked) return;
+  MVK_panic("ThIntr:%u,%u,%u,%u", static_cast<unsigned>(self->index), masked, held, blocked);
+}
+
+}  // namespace
+
+void _mvk_thread_queue::append(MVK_thread* thread) {
+  thread->next = nullptr;
+  thread->previous = last;
+  (last ? last->next : first) = thread;
+  last = thread;
+}
+
+void _mvk_thread_queue::remove(MVK_thread* thread) {
+  (thread->previous ? thread->previous->next : first) = thread->next;
+  (thread->next ? thread->next->previous : last) = thread->previous;
+}
+
+void _mvk_make_runnable(MVK_thread* thread) {
+  thread->state = MVK_THRSTATE_RUNNABLE;
+  run_queues[thread->effective_priority].append(thread);
+  runnable_bitmap |= std::uint64_t{1} << thread->effective_priority;
+  ++runnable_count;
+}
+
+void _mvk_leave_run_queue(MVK_thread* thread, MVK_thread_state state) {
+  _mvk_thread_queue& queue = run_queues[thread->effective_priority];
+  queue.remove(thread);
+  if (!queue.first) runnable_bitmap &= ~(std::uint64_t{1} << thread->effective_priority);
+  --runnable_count;
+  thread->state = state;
+}
+
+void _mvk_update_priority(MVK_thread* thread) {
+  std::uint8_t priority = thread->base_priority;
+  for (const MVK_thread* waiter = _mvk_lock_waiters.first; waiter; waiter = waiter->next)
+    if (MVK_lock_owner(static_cast<const MVK_lock*>(waiter->wait_object)) == thread)
+      priority = std::max(priority, waiter->effective_priority);
+  if (priority == thread->effective_priority) return;
+
+  const bool runnable = !is_blocked(thread);
+  if (runnable) _mvk_leave_run_queue(thread, MVK_THRSTATE_RUNNABLE);
+  thread->effective_priority = priority;
+  if (runnable) _mvk_make_runnable(thread);
+  if (thread->state == MVK_THRSTATE_SEMAPHORE_BLOCKED) _mvk_nubs_sort(thread);
+}
+
+_mvk_critical_section::_mvk_critical_section() : interrupts_(MVK_interrupts_disable()) {}
+
+_mvk_critical_section::~_mvk_critical_section() {
+  const bool stays = most_urgent() == _mvk_current_thread;
+  MVK_interrupts_restore(interrupts_);
+  if (!stays) MVK_thread_reschedule();
+}
+
+bool _mvk_disarm(const void* wait_object) {
+  bool found = false;
+  for (std::uint64_t queues = runnable_bitmap; queues; queues &= queues - 1)
+    for (MVK_thread* thread = run_queues[std::countr_zero(queues)].first; thread; thread = thread->next) {
+      if (thread->wait_object != wait_object) continue;
+      thread->wait_object = nullptr;
+      found = true;
+    }
+  return found;
+}
+
+bool MVK_schedule() {
+  MVK_trace_switch(MVK_TRACE_SCHEDULER, false, false);
+  const MVK_thread* previous = _mvk_current_thread;
+  if (_mvk_reschedule_pending) {
+    _mvk_reschedule_pending = false;
+    MVK_assert(previous != MVK_THREAD_INIT_THREAD, "_mvk_current_thread != MVK_THREAD_INIT_THREAD", "thread", 1274);
+    MVK_thread* best = most_urgent();
+    MVK_assert(best || is_blocked(previous), "runnable_bitmap", "thread");
+    if (best && best != previous) {
+      _mvk_current_thread = best;
+      MVK_arch_set_current_context(best->context);
+    }
+  }
+  MVK_trace_switch(MVK_TRACE_THREAD, true, false);
+  return _mvk_current_thread != previous;
+}
+
+void MVK_thread_reschedule() {
+  MVK_thread* const self = _mvk_current_thread;
+  if (self == MVK_THREAD_INIT_THREAD) return;
+  const bool in_thread = MVK_arch_in_thread_context();
+  if (in_thread) check_yield(self);
+
+  const MVK_interrupt_guard masked;
+  reschedule_deferred = preemption_held;
+  if (preemption_held) return;
+  _mvk_reschedule_pending = true;
+  if (!in_thread) return;
+  MVK_arch_yield();
+  idle(self);
+}
+
+bool MVK_preempt_hold() {
+  const bool previous = preemption_held;
+  preemption_held = true;
+  return previous;
+}
+
+void MVK_preempt_release(bool previous) {
+  preemption_held = previous;
+  if (!previous && reschedule_deferred) MVK_thread_reschedule();
+}
+
+std::uint32_t MVK_thread_runnable_count() { return runnable_count; }
