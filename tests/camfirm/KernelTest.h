@@ -13,6 +13,7 @@
 #include "standins/machine/Machine.h"
 #include "standins/rtxc/Rtxc.h"
 #include "standins/rtxc/RtxcNative.h"
+#include "tests/camfirm/NativeHeap.h"
 
 // Each test runs on a kernel of its own, with the platform's table sizes, ticks of a millisecond in virtual time and
 // interrupts open. The test's body is a task that is less urgent than any other, so whatever it wakes runs at once.
@@ -32,7 +33,6 @@ class KernelTest : public testing::Test {
   machine::Machine machine;
 
   KernelTest() {
-    machine.memory.map(0x10'0000, 0xef'c000);  // the firmware's heap, at the image's own addresses
     rtxc_mailbox_create(128);
     rtxc_partition_create(0);
     rtxc_queue_create(1152);

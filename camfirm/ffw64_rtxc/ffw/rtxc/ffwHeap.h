@@ -7,8 +7,16 @@
 void* _ffwMalloc(std::size_t size);
 void* _ffwCalloc(std::size_t count, std::size_t size);
 void _ffwFree(void* memory);
+
+// The first region, which makes the heap, and further ones. All ones: it has no room for a block.
 int _ffwHeapInit(std::uintptr_t start, std::size_t size);
 int _ffwHeapAddExtra(std::uintptr_t start, std::size_t size);
+int BSP_heap_init(std::uintptr_t start, std::size_t size);
+int BSP_heap_append(std::uintptr_t start, std::size_t size);
+
+std::uint64_t heap_space_free();
+std::uint64_t heap_space_allocated();
+void heap_stats(int (*outputter)(const char* format, ...));
 
 // Base of every class whose objects live on the framework heap. `new` gives null when the heap is exhausted, and then
 // constructs nothing.
