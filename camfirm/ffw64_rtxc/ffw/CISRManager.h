@@ -30,11 +30,45 @@ class CISRManagerBase : public CObject {
   int Register(int number, NumberCallback callback, void* argument);
   void Unregister(int handle);
   void Stats(Outputter to, const char* title, bool delimit) const;
+
+ protected:
+  void Dispatch(int number);  // in interrupt context
+
+ private:
+  struct Record {
+    int handle = 0;  // 0: free
+    Callback callback = nullptr;
+    NumberCallback numberCallback = nullptr;
+    void* argument = nullptr;
+    std::uint64_t handled = 0;
+    Record* next = nullptr;
+  };
+  struct Interrupt {
+    Record records[5];
+    Record* newest = nullptr;
+    std::uint64_t registered = 0;
+    std::uint64_t count = 0;
+  };
+  static constexpr int kInterrupts = 32;  // of a line
+  struct Line : ffwAllocated {
+    Interrupt interrupts[kInterrupts];
+    std::uint64_t count = 0;
+  };
+
+  Interrupt* Find(int number) const;
+  int Register(int number, const Record& record);
+
+  Line* lines_;
+  int lineTot_;
 };
 
 class CISRManager : public CISRManagerBase {
  public:
-  using CISRManagerBase::CISRManagerBase;
+  CISRManager(const char* name, CObject* parent, std::uint32_t lines);
+  ~CISRManager() override;
   static CISRManager* instance;
   static std::uint32_t irq_flag;  // bit 7: an interrupt was taken
 };
+
+// Called by the interrupt vector: serves everything that is pending and returns the frame to resume.
+extern "C" std::uint64_t* irqc(std::uint64_t* frame);

@@ -26,11 +26,16 @@ class CTimerManager : public CObject {
   // Each answers 0, or all ones when refused. Periods are in nanoseconds.
   int PeriodSet(std::uint32_t period);
   int Start(std::uint32_t period, std::int32_t iterations, Callback callback, void* argument);
-  int Start();
+  int Start();  // the kernel's tick, or goes on after Stop()
   int Stop();
   bool IsStarted() const { return started_; }
 
   static CTimerManager* rtosInstance;
+
+ private:
+  static int ServiceRoutine(void* manager);
+  static int TimerIteration(void* manager);
+  bool InRange(std::uint32_t period) const { return period >= minPeriod_ && period <= maxPeriod_; }
 
  protected:
   std::uint32_t minPeriod_;
