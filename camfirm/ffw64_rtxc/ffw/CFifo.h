@@ -9,6 +9,8 @@ class CFifo : public ffwAllocated {
  public:
   explicit CFifo(std::uint64_t capacity);
   virtual ~CFifo();
+  CFifo(const CFifo&) = delete;
+  CFifo& operator=(const CFifo&) = delete;
   virtual int DbgLevelSet(int level);
   virtual std::uint64_t SpecialFn(std::uint64_t, std::uint64_t, std::uint64_t, std::uint64_t);
 
@@ -19,18 +21,19 @@ class CFifo : public ffwAllocated {
   std::uint64_t Count() const { return count_; }
 
  protected:
-  struct Node {
+  std::uint64_t Remove(std::uint64_t index);  // counted from the oldest; 0 when there is none
+
+  std::int32_t dbgLevel_ = 0;
+
+ private:
+  struct Node : ffwAllocated {
     Node* next;
     std::uint64_t value;
   };
-  void Free(Node* node);
 
-  std::int32_t dbgLevel_ = 0;
+  Node* nodes_;
+  Node* free_ = nullptr;
   Node* head_ = nullptr;  // oldest
   Node* tail_ = nullptr;
   std::uint64_t count_ = 0;
-
- private:
-  Node* nodes_;
-  Node* free_ = nullptr;
 };

@@ -5,5 +5,5 @@
 class CList : public CFifo {
  public:
   using CFifo::CFifo;
-  std::uint64_t RemoveByIndex(std::uint64_t index);  // counted from the oldest; 0 when there is none
+  std::uint64_t RemoveByIndex(std::uint64_t index) { return Remove(index); }
 };

@@ -31,22 +31,26 @@ class CMsgQueue : public CFifo {
       };
     };
   };
+  static_assert(sizeof(sEntry) == 200);
 
-  // `pool` holds blocks of sizeof(sEntry) and may serve several queues.
+  // `pool` holds blocks of sizeof(sEntry) and may serve several queues. `owner` is what callbacks get.
   CMsgQueue(CPool* pool, void* owner, std::uint64_t depth);
 
+  // 0, or all ones when the pool or the queue has no room.
   int Put(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength, const void* context);
   int Put(std::uint64_t code, std::uint64_t length, const void* data, Callback callback);
-  int Put(const sEntry* entry);
+  int Put(const sEntry* entry);  // taken from the pool by the caller; it goes back there when the queue is full
 
-  // The caller gives the entry back to the pool.
-  sEntry* Get(eCListMsgCmdType* type);
+  // The oldest entry, if it is of that kind, else null. The caller gives it back to the pool.
+  sEntry* Get(eCListMsgCmdType* type);  // of any kind
   sEntry* GetCmd();
   sEntry* GetBuffRef();
   sEntry* PeekByIndex(std::uint64_t index) const;
-  void ProcessCmd();
+  void ProcessCmd();  // runs the oldest commands, up to a buffer reference
 
  private:
+  sEntry* GetIf(eCListMsgCmdType type);
+
   CPool* pool_;
   void* owner_;
 };

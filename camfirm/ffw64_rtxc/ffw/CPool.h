@@ -11,6 +11,6 @@ class CPool : public CFifo {
   int Return(void* block);
 
  private:
-  std::uint8_t* area_;
+  void* area_;
   std::int64_t balance_ = 0;  // returns minus gets
 };

@@ -1,0 +1,28 @@
+#include "camfirm/ffw64_rtxc/ffw/CPool.h"
+
+namespace {
+
+std::uint64_t RoundUp(std::uint64_t value, std::uint64_t unit) { return (value + unit - 1) / unit * unit; }
+
+}  // namespace
+
+CPool::CPool(int count, std::uint64_t size, std::uint64_t alignment)
+    : CFifo(count), area_(_ffwCalloc(count, RoundUp(size, alignment) + alignment - 1)) {
+  if (!area_) return;
+  std::uint64_t block = RoundUp(reinterpret_cast<std::uint64_t>(area_), alignment);
+  for (int i = 0; i < count; ++i, block += RoundUp(size, alignment)) Put(block);
+}
+
+CPool::~CPool() { _ffwFree(area_); }
+
+void* CPool::Get() {
+  const std::uint64_t block = CFifo::Get();
+  if (block) --balance_;
+  return reinterpret_cast<void*>(block);
+}
+
+int CPool::Return(void* block) {
+  if (Put(reinterpret_cast<std::uint64_t>(block)) != 0) return ~0;
+  ++balance_;
+  return 0;
+}
