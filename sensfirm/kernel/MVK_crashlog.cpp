@@ -31,7 +31,7 @@ MVK_status MVK_crashlog_register(std::uint32_t tag, std::uint32_t version, MVK_c
   return MVK_ST_OK;
 }
 
-// The host can't give a buffer yet.
+// Sections are kept, but there is no buffer to write them to.
 MVK_status MVK_crashlog_write(std::uint32_t, const mvk_exception_frame*, const char*, std::va_list) {
   return MVK_ST_NO_DEVICE;
 }

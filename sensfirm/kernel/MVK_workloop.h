@@ -11,7 +11,8 @@
 // A thread that serves event sources: any context signals a source, the thread then calls its check.
 
 struct MVK_workloop;
-using MVK_workloop_source_check = bool (*)(void* context);  // true: call again
+// Returns true to be called again. It may remove its own source, but not free it.
+using MVK_workloop_source_check = bool (*)(void* context);
 
 struct MVK_workloop_statistics {  // times in ticks of the kernel timebase
   std::uint64_t total;

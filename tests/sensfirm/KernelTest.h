@@ -49,6 +49,7 @@ class KernelTest : public testing::Test {
       body();
       ADD_FAILURE() << "no panic: " << text;
     });
+    panic_.clear();
   }
 
   void asBootCode(const std::function<void()>& body) {

@@ -5,6 +5,7 @@
 #include "sensfirm/kernel/MVK_interrupt.h"
 #include "sensfirm/kernel/MVK_lock.h"
 #include "sensfirm/kernel/MVK_thread_dump.h"
+#include "sensfirm/kernel/MVK_thread_statistics.h"
 #include "sensfirm/kernel/MVK_timer.h"
 #include "tests/sensfirm/KernelTest.h"
 
@@ -205,6 +206,30 @@ TEST_F(ThreadTest, DumpsThreadsForTheCrashRecord) {
     EXPECT_STREQ(reinterpret_cast<char*>(dump + 44), "main");
     EXPECT_EQ(word(72), 1u);
     EXPECT_EQ(word(72 + 8), 9u);
+  });
+}
+
+TEST_F(ThreadTest, GivesFiguresByChannel) {
+  run([] {
+    MVK_thread_sleep(10);
+    spawn(20, [] { MVK_delay_us(500); });
+    const struct {
+      _mvk_thread_figure figure;
+      std::uint32_t channel;
+      const char* name;
+      std::uint64_t value;
+    } rows[] = {
+        {_MVK_FIGURE_STACK_SIZE, 0, "main", 8192}, {_MVK_FIGURE_STACK_SIZE, 1, "test", 1024},
+        {_MVK_FIGURE_STACK_SIZE, 31, "IRQ", 4096}, {_MVK_FIGURE_STACK_USED, 1, "test", 0},
+        {_MVK_FIGURE_STACK_USED, 30, nullptr, 0},  {_MVK_FIGURE_TIME, 1, "test", 500},
+        {_MVK_FIGURE_TIME, 2, nullptr, 0},
+    };
+    for (const auto& row : rows) {
+      std::uint64_t second;
+      EXPECT_STREQ(_mvk_thread_channel_name(row.figure, row.channel), row.name);
+      EXPECT_NEAR(_mvk_thread_channel_value(row.figure, row.channel, &second), row.value, 20);
+    }
+    EXPECT_STREQ(_mvk_thread_channel_name(_MVK_FIGURE_MASKED_TIME, 30), "SVC");
   });
 }
 
