@@ -2,13 +2,15 @@
 set(CAMFIRM_TREES camfirm standins.rtxc interproc hardware standins.camhost standins.script standins.machine)
 set(SENSFIRM_TREES sensfirm interproc hardware standins.senshost standins.script standins.machine)
 
-# The scenario runners: one program for each firmware, which plays its host from a text file.
-foreach(runner IN ITEMS camrun:CAMFIRM_TREES sensrun:SENSFIRM_TREES)
-  string(REGEX REPLACE ":.*" "" name ${runner})
-  string(REGEX REPLACE ".*:" "" trees ${runner})
-  if(EXISTS ${CMAKE_SOURCE_DIR}/runners/${name}.cpp)
+# A program that plays a firmware's host from a text file. It needs the firmware's main, in a file of that name.
+function(add_runner name firmware)
+  file(GLOB_RECURSE main CONFIGURE_DEPENDS ${firmware}/main.cpp)
+  if(main AND EXISTS ${CMAKE_SOURCE_DIR}/runners/${name}.cpp)
     add_executable(${name} runners/${name}.cpp)
     target_link_libraries(${name} PRIVATE common)
-    link_trees(${name} ${${trees}})
+    link_trees(${name} ${ARGN})
   endif()
-endforeach()
+endfunction()
+
+add_runner(camrun camfirm ${CAMFIRM_TREES})
+add_runner(sensrun sensfirm ${SENSFIRM_TREES})

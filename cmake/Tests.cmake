@@ -30,3 +30,24 @@ add_unit_tests(standins/camhost standins.camhost standins.script standins.machin
 add_unit_tests(standins/machine standins.machine hardware)
 add_unit_tests(standins/rtxc ${CAMFIRM_TREES})
 add_unit_tests(standins/script standins.script standins.machine hardware)
+
+# A text file below tests/scenarios/<firmware> is a script for that firmware's runner. It runs natively, and against the
+# image where there is one.
+function(add_scenarios firmware runner)
+  if(NOT TARGET ${runner})
+    return()
+  endif()
+  set(image ${IMAGES_DIR}/${firmware}.elf)
+  file(GLOB_RECURSE scripts CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} tests/scenarios/${firmware}/*.txt)
+  foreach(script IN LISTS scripts)
+    add_test(NAME ${script} COMMAND ${runner} ${script} WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
+    if(EXISTS ${image})
+      add_test(NAME emulator/${script} COMMAND ${runner} --emulator ${image} ${script}
+        WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
+      set_tests_properties(emulator/${script} PROPERTIES LABELS emulator)
+    endif()
+  endforeach()
+endfunction()
+
+add_scenarios(camfirm camrun)
+add_scenarios(sensfirm sensrun)

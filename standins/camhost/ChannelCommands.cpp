@@ -236,7 +236,7 @@ void addChannelCommands(script::Interpreter& interpreter, machine::Machine& mach
       &ChannelCommands::entry);
   add("ring", "CHANNEL", "Rings the doorbell of the channel's group.", &ChannelCommands::ring);
   add("receive", "CHANNEL [TIME]",
-      "Waits for the firmware's next answer or message. As after command, its words are named address, first, second,\n"
+      "Waits for the firmware's next answer or message. As after command, its words are named address, first, second, "
       "its place in the ring entry, and a copy of what it brought (not of answers) message.",
       &ChannelCommands::receive);
   add("reply", "CHANNEL TIME",
@@ -245,7 +245,7 @@ void addChannelCommands(script::Interpreter& interpreter, machine::Machine& mach
   add("return", "CHANNEL [ADDRESS FIRST SECOND]",
       "Replies to the oldest message that has no reply, as usual or with these words.", &ChannelCommands::giveBack);
   add("lend", "POOL COUNT SIZE...",
-      "Lends new buffers with planes of these sizes to a host pool, and rings. Those of a delivery are lent again by\n"
+      "Lends new buffers with planes of these sizes to a host pool, and rings. Those of a delivery are lent again by "
       "post BUF_H2T message 0 1<<28.",
       &ChannelCommands::lend);
   add("channels", "", "Prints the state of all rings.", &ChannelCommands::list);
@@ -253,7 +253,8 @@ void addChannelCommands(script::Interpreter& interpreter, machine::Machine& mach
   interpreter.scope.set("never", kNever);
   interpreter.scope.add({"alloc", "SIZE", "The address of so much new memory, shared with the firmware and zeroed.",
                          [commands](const Values& values) { return commands->allocate(number(values[0])); }});
-  interpreter.scope.add({"waiting", "CHANNEL", "How many answers or messages have come that were not received yet.",
+  interpreter.scope.add({"waiting", "CHANNEL",
+                         "How many answers or messages came on a channel, such as \"IO\", and were not received yet.",
                          [commands](const Values& values) { return commands->waiting(script::text(values[0])); }});
 }
 

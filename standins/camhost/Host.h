@@ -22,6 +22,7 @@ class Host {
   Handshake handshake;
 
   HostChannels::Complaint onComplaint;  // the firmware broke a rule; without this the process ends
+  std::function<void()> restart;        // gives the processor its power back, where that can be done
 
  private:
   void complain(const std::string& text);

@@ -55,6 +55,14 @@ void boot(machine::Machine& machine, Handshake& handshake, Arguments& arguments)
   throw Error("the handshake has no step " + step);
 }
 
+// The firmware resumes when register 7 isn't 0, and keeps its channels.
+void restart(Host& host) {
+  constexpr unsigned kResume = 7;
+  if (!host.restart) throw Error("only an image in the emulator can be restarted");
+  if (!host.chip.port.shared(kResume)) host.handshake.reset();
+  host.restart();
+}
+
 unsigned below(std::uint64_t limit, std::uint64_t number) {
   if (number < limit) return number;
   throw Error(script::show(number) + " is too high: there are " + std::to_string(limit));
@@ -78,14 +86,13 @@ void addHostCommands(script::Interpreter& interpreter, machine::Machine& machine
   host.onComplaint = [&](const std::string& text) { interpreter.fail(text); };
   interpreter.add(
       {"boot", "[STEP]",
-       "Plays the host's part in the firmware's start to its end. With a STEP, takes only that one, at once:\n"
+       "Plays the host's part in the firmware's start to its end. With a STEP, takes only that one, at once: "
        "information (registers 0 and 7), channels (reads the table at register 0) or ready (register 3).",
        [&](Arguments& arguments) { boot(machine, host.handshake, arguments); }});
-  interpreter.add(
-      {"bootinfo", "FIELD VALUE",
-       "Changes a word of the boot information before boot: image channels window windowsize heap heapsize\n"
-       "platform log logsize logslot channelsize arguments (their number).",
-       [&](Arguments& arguments) { setBootWord(host.handshake, arguments); }});
+  interpreter.add({"bootinfo", "FIELD VALUE",
+                   "Changes a word of the boot information before boot: image channels window windowsize heap heapsize "
+                   "platform log logsize logslot channelsize arguments (their number).",
+                   [&](Arguments& arguments) { setBootWord(host.handshake, arguments); }});
   interpreter.add({"bootargs", "VALUE...", "Sets the boot arguments.", [&](Arguments& arguments) {
                      host.handshake.arguments.clear();
                      while (!arguments.empty()) host.handshake.arguments.push_back(arguments.number());
@@ -99,6 +106,11 @@ void addHostCommands(script::Interpreter& interpreter, machine::Machine& machine
                      if (!InterruptController::exists(number)) throw Error("there is no such interrupt");
                      host.chip.interrupt(number);
                    }});
+  interpreter.add(
+      {"restart", "",
+       "Takes the processor's power and gives it back, with memory and registers kept. With 0 in register 7 "
+       "the firmware starts from the beginning, and boot is due again.",
+       [&](Arguments&) { restart(host); }});
   addFunctions(interpreter.scope, host);
   addChannelCommands(interpreter, machine, host);
 }

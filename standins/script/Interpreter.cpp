@@ -1,9 +1,9 @@
 #include "standins/script/Interpreter.h"
 
 #include <algorithm>
-#include <iomanip>
 #include <istream>
 #include <ostream>
+#include <sstream>
 #include <utility>
 
 namespace script {
@@ -45,14 +45,20 @@ std::vector<std::string> split(const std::string& line) {
   return words;
 }
 
-void printRows(std::ostream& out, const std::string& title,
-               const std::vector<std::pair<std::string, std::string>>& rows) {
-  std::size_t width = 0;
-  for (const auto& [left, right] : rows) width = std::max(width, left.size());
-  out << "\n" << title << "\n";
-  for (const auto& [left, right] : rows) {
-    out << "  " << std::left << std::setw(static_cast<int>(width)) << left << "  ";
-    for (const char c : right) out << c << (c == '\n' ? std::string(width + 4, ' ') : "");
+using Row = std::pair<std::string, std::string>;
+
+void printRows(std::ostream& out, const std::string& title, const std::vector<Row>& rows) {
+  constexpr std::size_t kWidth = 100;
+  if (!rows.empty()) out << "\n" << title << "\n";
+  for (const auto& [name, help] : rows) {
+    out << "  " << name;
+    std::istringstream words(help);
+    std::size_t column = kWidth;
+    for (std::string word; words >> word; column += word.size() + 1) {
+      const bool full = column + word.size() >= kWidth;
+      if (full) column = 0;
+      out << (full ? "\n      " : " ") << word;
+    }
     out << "\n";
   }
 }
@@ -146,12 +152,13 @@ void Interpreter::endTurn() {
 }
 
 void Interpreter::printHelp(std::ostream& out) const {
-  std::vector<std::pair<std::string, std::string>> rows;
+  std::vector<Row> rows;
   out << kLanguage;
-  for (const Command& row : commands_) rows.emplace_back(row.name + " " + row.arguments, row.help);
+  for (const Command& row : commands_)
+    rows.emplace_back(row.name + (row.arguments.empty() ? "" : " " + row.arguments), row.help);
   printRows(out, "Commands", rows);
   rows.clear();
-  for (const Function& row : scope.functions()) rows.emplace_back(row.name + "(" + row.arguments + ")", row.help);
+  for (const Function& row : scope.functions()) rows.emplace_back(row.usage(), row.help);
   printRows(out, "Functions", rows);
   rows.clear();
   for (const auto& [name, value] : scope.values()) rows.emplace_back(name, show(value));

@@ -4,6 +4,12 @@
 
 namespace script {
 
+std::string Function::usage() const {
+  std::string text = name + "(";
+  for (const char c : arguments) text += c == ' ' ? std::string(", ") : std::string(1, c);
+  return text + ")";
+}
+
 const Value& Scope::value(const std::string& name) const {
   const auto found = values_.find(name);
   if (found == values_.end()) throw Error("nothing is named " + name);

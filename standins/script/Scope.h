@@ -14,6 +14,8 @@ struct Function {
   std::string arguments;  // a word for each; those in brackets may be left out
   std::string help;
   std::function<Value(const std::vector<Value>&)> call;
+
+  std::string usage() const;  // "name(FIRST, [SECOND])"
 };
 
 // What the expressions of a script may name.

@@ -10,6 +10,8 @@ constexpr std::size_t kShownCharacters = 300;
 
 }  // namespace
 
+Error::~Error() = default;
+
 std::uint64_t number(const Value& value) {
   if (const auto* found = std::get_if<std::uint64_t>(&value)) return *found;
   throw Error(show(value) + " is a text where a number is needed");

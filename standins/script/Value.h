@@ -12,6 +12,7 @@ using Value = std::variant<std::uint64_t, std::string>;
 // What is wrong with a script, or with what it found.
 struct Error : std::runtime_error {
   using std::runtime_error::runtime_error;
+  ~Error() override;  // keeps the type's information in one place: tests are built without it
 };
 
 std::uint64_t number(const Value& value);  // throws for a text

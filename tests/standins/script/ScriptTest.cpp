@@ -105,7 +105,7 @@ TEST_F(ScriptTest, TellsWhatIsWrongAndWhere) {
       {"run 1 2", "test:1: '2' is more than run takes"},
       {"run 2000000s", "test:1: no time here is longer than an hour"},
       {"print nobody", "test:1: nothing is named nobody"},
-      {"print u8()", "test:1: the arguments of u8() are (ADDRESS)"},
+      {"print u8()", "test:1: the function is u8(ADDRESS)"},
       {"print u8(memory+0x1000)", "test:1: there is no memory for 1 bytes at 0x10001000"},
       {"wait 1ms u8(0) == 1", "test:1: there is no memory for 1 bytes at 0x0"},
       {"write memory+0xfff 1", "test:1: there is no memory for 4 bytes at 0x10000fff"},
