@@ -13,8 +13,9 @@ constexpr struct {
 
 }  // namespace
 
-Chip::Chip(machine::Machine& machine) : interrupts(machine), port(machine, interrupts) {
+Chip::Chip(machine::Machine& machine) : interrupts(machine), port(machine, interrupts), ispTimer(machine) {
   for (const auto& cell : kAfterReset) machine.bus.write(cell.address, 4, cell.value);
+  machine.bus.attach(IspTimerModel::kBase, IspTimerModel::kSize, ispTimer);
 }
 
 void Chip::interrupt(unsigned number) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "standins/camhost/HostPort.h"
+#include "standins/camhost/IspTimerModel.h"
 
 namespace camhost {
 
@@ -12,6 +13,7 @@ struct Chip {
 
   InterruptController interrupts;
   HostPort port;
+  IspTimerModel ispTimer;
 };
 
 }  // namespace camhost
