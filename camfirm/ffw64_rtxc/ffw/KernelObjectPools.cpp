@@ -25,38 +25,33 @@ CQueuePool::CQueuePool(const char* name, CObject* parent, std::uint64_t count)
 
 CQueuePool::~CQueuePool() { instance = nullptr; }
 
-CResourcePool::CResourcePool(const char* name, CObject* parent, std::uint64_t count)
+CQueuedObjectPool::CQueuedObjectPool(const char* name, CObject* parent, std::uint64_t count)
     : CRTOSObjectPool(name, parent, CQueuePool::instance->ObjectAcquire()) {
   Start(1, count);
+}
+
+CQueuedObjectPool::~CQueuedObjectPool() { CQueuePool::instance->Return(freeList_); }
+
+CResourcePool::CResourcePool(const char* name, CObject* parent, std::uint64_t count)
+    : CQueuedObjectPool(name, parent, count) {
   instance = this;
 }
 
-CResourcePool::~CResourcePool() {
-  CQueuePool::instance->Return(freeList_);
-  instance = nullptr;
-}
+CResourcePool::~CResourcePool() { instance = nullptr; }
 
 CMailboxPool::CMailboxPool(const char* name, CObject* parent, std::uint64_t count)
-    : CRTOSObjectPool(name, parent, CQueuePool::instance->ObjectAcquire()) {
-  Start(1, count);
+    : CQueuedObjectPool(name, parent, count) {
   instance = this;
 }
 
-CMailboxPool::~CMailboxPool() {
-  CQueuePool::instance->Return(freeList_);
-  instance = nullptr;
-}
+CMailboxPool::~CMailboxPool() { instance = nullptr; }
 
 CSemaphorePool::CSemaphorePool(const char* name, CObject* parent, std::uint64_t count)
-    : CRTOSObjectPool(name, parent, CQueuePool::instance->ObjectAcquire()) {
-  Start(1, count);
+    : CQueuedObjectPool(name, parent, count) {
   instance = this;
 }
 
-CSemaphorePool::~CSemaphorePool() {
-  CQueuePool::instance->Return(freeList_);
-  instance = nullptr;
-}
+CSemaphorePool::~CSemaphorePool() { instance = nullptr; }
 
 int CSemaphorePool::Info() const {
   CRTOSObjectPool::Info();

@@ -2,7 +2,7 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CRTOSObjectPool.h"
 
-// The queue pool's own free list is kernel queue 1, so it hands out 2 and up. The others take a queue from it.
+// Its own free list is kernel queue 1, so it hands out 2 and up.
 class CQueuePool : public CRTOSObjectPool {
  public:
   CQueuePool(const char* name, CObject* parent, std::uint64_t count);
@@ -10,21 +10,28 @@ class CQueuePool : public CRTOSObjectPool {
   static CQueuePool* instance;
 };
 
-class CResourcePool : public CRTOSObjectPool {
+// The other kinds take the queue for their free list from the queue pool.
+class CQueuedObjectPool : public CRTOSObjectPool {
+ protected:
+  CQueuedObjectPool(const char* name, CObject* parent, std::uint64_t count);
+  ~CQueuedObjectPool() override;
+};
+
+class CResourcePool : public CQueuedObjectPool {
  public:
   CResourcePool(const char* name, CObject* parent, std::uint64_t count);
   ~CResourcePool() override;
   static CResourcePool* instance;
 };
 
-class CMailboxPool : public CRTOSObjectPool {
+class CMailboxPool : public CQueuedObjectPool {
  public:
   CMailboxPool(const char* name, CObject* parent, std::uint64_t count);
   ~CMailboxPool() override;
   static CMailboxPool* instance;
 };
 
-class CSemaphorePool : public CRTOSObjectPool {
+class CSemaphorePool : public CQueuedObjectPool {
  public:
   CSemaphorePool(const char* name, CObject* parent, std::uint64_t count);
   ~CSemaphorePool() override;

@@ -4,6 +4,7 @@
 
 #include <cstdio>
 #include <string>
+#include <vector>
 
 #include "camfirm/ffw64_rtxc/ffw/CObjectTree.h"
 #include "camfirm/ffw64_rtxc/ffw/CRoot.h"
@@ -73,6 +74,22 @@ TEST(CObjectTest, DeletingAnObjectDeletesItsSubtreeWithoutTheLock) {
   EXPECT_EQ(deleted, "daebc");
   EXPECT_EQ(CObject::GetByName("c"), nullptr);
   CObjectTree::Initialize(nullptr, nullptr, 0);
+}
+
+TEST(CObjectTest, WorksUnseenWhenTheHeapIsExhausted) {
+  std::vector<void*> blocks;
+  for (std::size_t size = 1 << 20; size >= 64; size /= 2)
+    while (void* block = _ffwMalloc(size)) blocks.push_back(block);
+  {
+    CObject parent("parent", nullptr);
+    CObject child("child", &parent);
+    EXPECT_EQ(parent.ChildTot(), 0);
+    EXPECT_EQ(parent.Child(0), nullptr);
+    EXPECT_EQ(child.Parent(), nullptr);
+    EXPECT_EQ(CObject::GetByName("child"), nullptr);
+    EXPECT_EQ(parent.DbgRecursiveSet(0), 20);
+  }
+  for (void* block : blocks) _ffwFree(block);
 }
 
 TEST(CObjectTest, DebugLevelsAreSetForASubtree) {

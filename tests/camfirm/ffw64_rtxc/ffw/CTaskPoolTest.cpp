@@ -103,6 +103,7 @@ void work() {
 TEST_F(CTaskPoolTest, AThousandTasksLeaveNothingBehind) {
   std::minstd_rand random;
   const std::uint64_t free[] = {queues.Available(), resources.Available(), semaphores.Available()};
+  const std::uint64_t allocated = heap_space_allocated();
   for (int spawned = 0; spawned < 1000;) {
     if (tasks.Spawn("worker", 1 + random() % 100, 512, work, &random, random() % 2))
       ++spawned;
@@ -110,6 +111,7 @@ TEST_F(CTaskPoolTest, AThousandTasksLeaveNothingBehind) {
       KS_delay(0, 1);
   }
   KS_delay(0, 10);
+  EXPECT_EQ(heap_space_allocated(), allocated);
   EXPECT_EQ(queues.Available(), free[0]);
   EXPECT_EQ(resources.Available(), free[1]);
   EXPECT_EQ(semaphores.Available(), free[2]);
