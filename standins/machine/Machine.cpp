@@ -25,6 +25,7 @@ void Machine::write(std::uint64_t address, unsigned bytes, std::uint64_t value) 
 }
 
 void Machine::waitForInterrupt() {
+  if (interruptLine_) return pass();  // a stopped core, with interrupts masked, waits in a loop
   while (!interruptLine_) {
     const std::uint64_t next = std::min(clock.next(), deadline_);
     if (next == Clock::kNever) {

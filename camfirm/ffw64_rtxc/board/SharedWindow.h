@@ -13,6 +13,8 @@ inline constexpr std::uint64_t kCachedView = 0x1'0000'0000;
 inline constexpr std::uint64_t kCachedView = 0;
 #endif
 
+std::uint64_t BSP_SHARED_CACHED_VIRTUAL_VP(std::uint64_t address);  // the cached view of a shared address
+
 // Whether a record that an outsider names lies in the window, whole.
 constexpr bool InSharedWindow(std::uint64_t address, std::uint64_t length) {
   return address >= kSharedBase && length <= kSharedSize && address - kSharedBase <= kSharedSize - length;

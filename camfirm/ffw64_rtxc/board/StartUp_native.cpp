@@ -9,3 +9,5 @@ void cinitialize() {
   ++bsp_restart_cntr;
   _ffwHeapInit(kNativeHeapBase, CoreDumpBase() - kNativeHeapBase);
 }
+
+bool IsOnStartUpStack(std::uintptr_t) { return false; }

@@ -58,7 +58,7 @@ class CEnvironment : public CObject {
 
   static bool IsDiagsImage() { return bDiagsImage; }
   static CEnvironment* instance;
-  static bool bDiagsImage;
+  static constexpr bool bDiagsImage = false;
 
  protected:
   CEnvironment(const char* name, bool pageWiring, std::uint64_t bootArgs, std::uint64_t gpTimers,
