@@ -81,4 +81,8 @@ class CFSM : public CObject {
   static bool IsFSM(const void* memory);  // memory must be readable: never ask it of an address from outside
 
   static CFSM* instance;
+
+ private:
+  long lock_;                  // for creating and deleting; look-ups take none
+  Machine* newest_ = nullptr;  // of the registered machines
 };
