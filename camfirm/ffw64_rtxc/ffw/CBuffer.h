@@ -15,6 +15,8 @@ class CBuffer : public ffwAllocated {
 
   CBuffer(CBufferPool* pool, bool cached);
   virtual ~CBuffer();
+  CBuffer(const CBuffer&) = delete;
+  CBuffer& operator=(const CBuffer&) = delete;
   virtual int DbgLevelSet(int level);
   virtual std::uint64_t SpecialFn(std::uint64_t, std::uint64_t, std::uint64_t, std::uint64_t);
   virtual void Retain(bool, bool);   // the flags have no meaning for a plain buffer
@@ -22,9 +24,10 @@ class CBuffer : public ffwAllocated {
 
   void Assign(std::uint64_t tag, std::uint64_t planes, const void* const* addresses, const unsigned long* sizes,
               const unsigned long* strides);
+  // As Assign, and an idle buffer becomes used, with one reference.
   void Link(std::uint64_t tag, std::uint64_t planes, const void* const* addresses, const unsigned long* sizes,
             const unsigned long* strides, const unsigned long* payloads);
-  void Activate();
+  void Activate();                       // an idle buffer becomes used, with one reference and no payload
   void PayloadSet(std::uint32_t bytes);  // of every plane
   std::int32_t GetRetain() const { return retain_; }
 
@@ -35,7 +38,8 @@ class CBuffer : public ffwAllocated {
 
   void WriteBack();   // for cached buffers: what the processor wrote reaches memory
   void Invalidate();  // for cached buffers: what the hardware wrote reaches the processor
-  int Info() const;
+  int Info() const;   // to the log
+  int Info(int (*to)(const char* format, ...)) const;
 
   CBufferPool* pool;
   std::uint64_t tag = 0;
@@ -54,4 +58,7 @@ class CBuffer : public ffwAllocated {
  protected:
   std::int32_t dbgLevel_ = 0;
   std::int32_t retain_ = kIdle;
+
+ private:
+  void Take();
 };

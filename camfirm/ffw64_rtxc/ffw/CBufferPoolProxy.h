@@ -2,12 +2,11 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CBufferPool.h"
 
-// Buffers that are windows into the buffers of other pools.
+// Buffers that are windows into the buffers of other pools. They are never free, only spare or in use.
 class CBufferPoolProxy : public CBufferPool {
  public:
   CBufferPoolProxy(const char* name, CObject* parent, std::uint64_t capacity, std::uint64_t blocks,
                    const unsigned long* sizes, const unsigned long* alignments, const unsigned long* strides);
-  ~CBufferPoolProxy() override;
   using CObject::Info;
   int Info() const override;
   void Return(CBuffer* buffer) override;

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstdint>
+
+class CBuffer;
+
+// A kernel queue of buffers.
+class CBufferQueue {
+ public:
+  CBufferQueue(CBuffer** storage, std::uint64_t depth);
+  ~CBufferQueue();
+  CBufferQueue(const CBufferQueue&) = delete;
+  CBufferQueue& operator=(const CBufferQueue&) = delete;
+
+  void Put(const CBuffer* buffer);  // waits for room
+  CBuffer* Get(int timeout);        // the oldest; null when none came
+  std::uint64_t Count() const;
+
+ private:
+  long queue_;
+};
