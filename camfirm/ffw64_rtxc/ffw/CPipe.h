@@ -16,11 +16,37 @@ class CPipe : public CObject {
   using CObject::Info;
   int Info() const override;
 
-  void AttachFilter(CObject* filter);    // the consumer; null detaches
+  void AttachFilter(CObject* filter);    // the consumer; null detaches, and the former one drops what is left
   void AttachSemaphore(long semaphore);  // signalled while a message waits; 0 unties
 
   // 0 done, all ones failed. Timeout: 0 polls, positive ticks, negative for ever. Polling Post may be called from
   // interrupt context.
   int Post(const ffwMsg* message, int timeout);
   int Pend(ffwMsg* message, int timeout);
+
+  // Throws away every message, with the references that it holds.
+  struct Dropped {
+    std::uint64_t messages;
+    std::uint64_t buffers;
+  };
+  Dropped Drop();
+
+ private:
+  struct Traffic {
+    std::uint64_t posted = 0;
+    std::uint64_t exchanged = 0;  // taken by the consumer
+    std::uint64_t watermark = 0;  // in the pipe at most
+  };
+
+  void Reserve(const ffwMsg& message);
+  void Unreserve(const ffwMsg& message);
+
+  ffwMsg* storage_;
+  long queue_;
+  int depth_;
+  CObject* consumer_ = nullptr;
+  long semaphore_ = 0;
+  Traffic messages_;
+  Traffic buffers_;
+  std::uint64_t buffersInPipe_ = 0;
 };

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 class CBuffer;
 
@@ -47,6 +49,12 @@ struct ffwMsg {
   };
 
   void WordSet(std::uint32_t word) { __builtin_memcpy(this, &word, sizeof word); }
+
+  // The buffers that the message refers to. Any may be null.
+  std::span<CBuffer* const> Buffers() const {
+    const bool has = kind == eMsgClass::BufferList;
+    return {list.buffers, has ? std::min(static_cast<std::uint32_t>(list.count), kBuffersMax) : 0};
+  }
 };
 static_assert(sizeof(ffwMsg) == 176);
 static_assert(offsetof(ffwMsg, list.buffers) == 24 && offsetof(ffwMsg, list.context) == 136);
