@@ -1,0 +1,26 @@
+# CMake knows this of systems that it knows.
+set(CMAKE_LINK_GROUP_USING_RESCAN LINKER:--start-group LINKER:--end-group)
+set(CMAKE_LINK_GROUP_USING_RESCAN_SUPPORTED TRUE)
+
+# add_image(<name> SCRIPT <linker script> [SOURCES ...] [TREES ...])
+#
+# Links a bare-metal program. The script is the image's own, and with it its memory map and its start.
+function(add_image name)
+  cmake_parse_arguments(image "" "SCRIPT" "SOURCES;TREES" ${ARGN})
+  set(script ${CMAKE_SOURCE_DIR}/${image_SCRIPT})
+  add_executable(${name} ${image_SOURCES})
+  target_link_libraries(${name} PRIVATE firmware)
+  link_trees(${name} ${image_TREES})
+  target_link_libraries(${name} PRIVATE -L${PICOLIBC_LIBRARIES} -Wl,--start-group -lc -lm -lgcc -Wl,--end-group)
+  target_link_options(${name} PRIVATE -nostdlib -static -no-pie -T ${script}
+    -Wl,--gc-sections,--build-id=none,--no-warn-rwx-segments,-Map=${name}.map)
+  set_target_properties(${name} PROPERTIES LINK_DEPENDS ${script})
+endfunction()
+
+# The emulator's part beneath every image.
+add_image(monitor.elf SCRIPT standins/emulator/monitor.ld
+  SOURCES standins/emulator/Monitor.cpp standins/emulator/Vectors.S)
+target_compile_options(monitor.elf PRIVATE -mgeneral-regs-only)
+
+add_image(sample.elf SCRIPT tests/emulator/image/image.ld TREES hardware
+  SOURCES tests/emulator/image/start.S tests/emulator/image/main.cpp tests/emulator/Sample.cpp)

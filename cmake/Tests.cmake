@@ -1,4 +1,5 @@
 find_package(GTest REQUIRED)
+set(IMAGES_DIR ${CMAKE_SOURCE_DIR}/build/arm CACHE PATH "Where the preset arm has built the images")
 
 # One program for each directory below tests/<root> that holds sources, linked with the named trees.
 function(add_unit_tests root)
@@ -30,6 +31,18 @@ add_unit_tests(standins/camhost standins.camhost standins.script standins.machin
 add_unit_tests(standins/machine standins.machine hardware)
 add_unit_tests(standins/rtxc ${CAMFIRM_TREES})
 add_unit_tests(standins/script standins.script standins.machine hardware)
+
+# The Arm images run in the emulator, against the same machine.
+add_executable(tests.emulator tests/emulator/EmulatedProcessorTest.cpp tests/emulator/Sample.cpp)
+target_compile_definitions(tests.emulator PRIVATE IMAGES_DIR="${IMAGES_DIR}")
+target_link_libraries(tests.emulator PRIVATE common GTest::gmock GTest::gtest_main)
+link_trees(tests.emulator standins.machine hardware)
+if(EXISTS ${IMAGES_DIR}/monitor.elf)
+  add_test(NAME tests.emulator COMMAND tests.emulator)
+  set_tests_properties(tests.emulator PROPERTIES LABELS emulator)
+else()
+  message(STATUS "No images in ${IMAGES_DIR}: the tests in the emulator are left out. Build the preset arm first.")
+endif()
 
 # A text file below tests/scenarios/<firmware> is a script for that firmware's runner. It runs natively, and against the
 # image where there is one.

@@ -1,6 +1,7 @@
 #include "standins/machine/Memory.h"
 
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <cstdio>
@@ -11,6 +12,7 @@ namespace machine {
 
 Memory::~Memory() {
   for (const Range& range : ranges_) munmap(range.memory, range.size);
+  if (file_ >= 0) close(file_);
 }
 
 void Memory::map(std::uint64_t base, std::uint64_t size) {

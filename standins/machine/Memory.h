@@ -12,12 +12,13 @@ namespace machine {
 class Memory {
  public:
   Memory() = default;
-  explicit Memory(int file) : file_(file) {}
+  explicit Memory(int file) : file_(file) {}  // which it closes
   ~Memory();
   Memory(const Memory&) = delete;
   Memory& operator=(const Memory&) = delete;
 
   void map(std::uint64_t base, std::uint64_t size);
+  int file() const { return file_; }
 
   // Null unless the whole range is mapped.
   std::uint8_t* at(std::uint64_t address, std::uint64_t size) const;

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <chrono>
+#include <string>
+
+namespace machine {
+
+// The emulator's process: a bare 64-bit Arm core whose memory is a file of ours. It dies with this object and with this
+// process, however that ends.
+class Emulator {
+ public:
+  Emulator(int memoryFile, const std::string& monitor);
+  ~Emulator();
+  Emulator(const Emulator&) = delete;
+  Emulator& operator=(const Emulator&) = delete;
+
+  void wake();
+  enum class Sleep { kWoken, kTooLong, kDied };
+  Sleep sleep(std::chrono::milliseconds limit);
+
+  std::string registers();  // of the core, as a text; stops it
+
+ private:
+  pid_t process_;
+  int input_;    // a byte written here wakes the emulator
+  int output_;   // a byte arriving here wakes this process
+  int console_;  // the emulator's command line
+};
+
+}  // namespace machine
