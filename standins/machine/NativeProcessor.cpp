@@ -1,5 +1,7 @@
 #include "standins/machine/NativeProcessor.h"
 
+#include <utility>
+
 namespace machine {
 
 void NativeProcessor::resume() {
@@ -10,6 +12,7 @@ void NativeProcessor::resume() {
 void NativeProcessor::pause() {
   firmware_ = &Fibre::current();
   outside_->enter();
+  if (std::exchange(restarted_, false)) reset_();
 }
 
 }  // namespace machine

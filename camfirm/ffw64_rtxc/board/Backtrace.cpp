@@ -30,8 +30,3 @@ std::uint32_t WalkFrames(const sFrameRecord* record, std::uint32_t skipped, std:
   while (count > 0 && addresses[count - 1] == 0) --count;
   return count;
 }
-
-std::uint32_t backtrace(std::uint32_t* addresses, std::uint32_t maximum) {
-  constexpr std::uint32_t kReporters = 3;
-  return WalkFrames(static_cast<const sFrameRecord*>(__builtin_frame_address(0)), kReporters, addresses, maximum);
-}

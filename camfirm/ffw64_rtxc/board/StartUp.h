@@ -7,15 +7,14 @@ extern "C" {
 extern std::uint64_t suspended;         // not 0: the next start goes on where suspend() was called
 extern std::uint32_t bsp_restart_cntr;  // cold starts since the image was loaded
 
-void low_level_init();  // the first C++ code, in either kind of start
-void cstartup();        // a cold start from there: never returns
-void cinitialize();     // clears the zero-filled data and makes the heap
+[[noreturn]] void reset();  // where the processor starts, also after its power was off
+void low_level_init();      // the first C++ code, in either kind of start
+void cstartup();            // a cold start from there: never returns
+void cinitialize();         // clears the zero-filled data and makes the heap
 
 // Keeps the registers and returns 1. When the processor starts again with `suspended` set, which that clears, the same
 // call returns once more, with 0.
 [[gnu::returns_twice]] int suspend();
-
-int main();
 }
 
 void BSP_init();

@@ -10,4 +10,6 @@ void cinitialize() {
   _ffwHeapInit(kNativeHeapBase, CoreDumpBase() - kNativeHeapBase);
 }
 
+void BSP_remap() {}
+
 bool IsOnStartUpStack(std::uintptr_t) { return false; }

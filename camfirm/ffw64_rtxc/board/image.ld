@@ -1,0 +1,43 @@
+/* The image is linked to run at address 0; the host looks for its entry and its build information at fixed places. */
+
+ENTRY(image_start)
+EXTERN(relocated_vectors buildInformation main)
+PHDRS { image PT_LOAD FLAGS(7); tls PT_TLS; }
+
+SECTIONS {
+  . = 0;
+  __text : {
+    KEEP(*(.image_start))
+    . = 0x4000;
+    KEEP(*(.image_entry))
+    . = 0x4010;
+    KEEP(*(.build_information))
+    KEEP(*(.text.reset))
+    *(.text .text.*)
+    text_end = .;
+  } :image
+  __cstring : { *(.rodata.*str* .rodata.cst*) }
+  __const : { *(.rodata .rodata.*) *(.data.rel.ro .data.rel.ro.*) }
+  __vectors : ALIGN(2048) { KEEP(*(__vectors)) }
+  __init_once : ALIGN(8) { *(__init_once) . = ALIGN(8); }
+  __data : ALIGN(64) { *(.data .data.*) *(.got .got.*) }
+
+  /* Thread-local data, which is the C library's errno, takes the first bytes of the zero-filled data. */
+  .tdata : { *(.tdata .tdata.*) } :image :tls
+  . = ALIGN(64);
+  .tbss : { *(.tbss .tbss.*) } :image :tls
+  thread_pointer = ADDR(.tbss) - 16;
+  __bss : ALIGN(64) { bss_start = .; . += SIZEOF(.tbss); *(.bss .bss.*) . = ALIGN(64); bss_end = .; } :image
+
+  __noinit : ALIGN(64) { *(__noinit) }
+  __common : { common_start = .; *(__common) *(COMMON) . = ALIGN(64); common_end = .; }
+
+  .init_array : { KEEP(*(.init_array .init_array.* .ctors .ctors.*)) }
+  /DISCARD/ : { *(.comment) *(.note .note.*) *(.eh_frame .eh_frame.*) *(.fini_array .fini_array.*) }
+
+  ASSERT(buildInformation == 0x4010 && reset == 0x4114, "the start of the image has moved")
+  ASSERT(suspended == common_start && el1_resume_stack_top == common_start, "the start-up's data has moved")
+  ASSERT(SIZEOF(.init_array) == 0, "a static object has a constructor, and nothing runs those")
+  ASSERT(SIZEOF(.tdata) == 0, "thread-local data is zero at the start")
+  ASSERT(common_end < 0x800000, "the image leaves too little of its RAM to the heap")
+}
