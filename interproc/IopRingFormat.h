@@ -35,6 +35,11 @@ constexpr std::uint64_t IopItemSize(std::uint64_t payload) {
   return (payload + sizeof(IopRingItem) + kIopItemAlignment - 1) & ~std::uint64_t{kIopItemAlignment - 1};
 }
 
+// Offsets that a peer can't have written in good faith never fit, and never lead to an item.
+constexpr bool IopOffsetsValid(std::uint32_t length, std::uint32_t read, std::uint32_t write) {
+  return read < length && write < length;
+}
+
 // Where the next item of `payload` bytes goes, for an area of `length` bytes.
 struct IopWriteStep {
   bool fits;
@@ -44,6 +49,7 @@ struct IopWriteStep {
 };
 constexpr IopWriteStep IopNextWrite(std::uint32_t length, std::uint32_t read, std::uint32_t write,
                                     std::uint64_t payload) {
+  if (!IopOffsetsValid(length, read, write) || payload > length) return {};
   const std::uint64_t size = IopItemSize(payload);
   const std::uint64_t end = write + size;
   const auto next = static_cast<std::uint32_t>(end);
@@ -51,4 +57,30 @@ constexpr IopWriteStep IopNextWrite(std::uint32_t length, std::uint32_t read, st
   if (end < length) return {true, write, next, false};
   if (end == length) return {read != 0, write, 0, false};
   return {size < read, 0, static_cast<std::uint32_t>(size), write + sizeof(IopRingItem) <= length};
+}
+
+// The oldest unread item.
+struct IopReadStep {
+  bool found;
+  std::uint32_t at;      // start of the item
+  std::uint32_t next;    // the read offset afterwards
+  std::uint32_t length;  // of the payload
+  IopRingItem item;
+};
+// `itemAt(offset)` reads the header of an item. What is found lies between the offsets, whatever the peer wrote there.
+template <typename ItemAt>
+constexpr IopReadStep IopNextRead(std::uint32_t length, std::uint32_t read, std::uint32_t write, std::uint32_t format,
+                                  ItemAt itemAt) {
+  const auto find = [&](std::uint32_t at, std::uint32_t limit) -> IopReadStep {
+    if (at + std::uint64_t{sizeof(IopRingItem)} > limit) return {};
+    const IopRingItem item = itemAt(at);
+    const std::uint32_t payload = format == IopRingHeader::kOlderFormat ? item.tag : item.length;
+    const std::uint64_t end = at + IopItemSize(payload);
+    if (end > limit) return {};
+    return {true, at, end == length ? 0 : static_cast<std::uint32_t>(end), payload, item};
+  };
+  if (!IopOffsetsValid(length, read, write) || read == write) return {};
+  if (read < write) return find(read, write);
+  const IopReadStep step = find(read, length);
+  return step.found ? step : find(0, write);  // the writer had no room before the end
 }

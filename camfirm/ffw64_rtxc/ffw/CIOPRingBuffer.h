@@ -19,6 +19,7 @@ class CIOPRingBuffer : public CObject {
   static constexpr int kNoInterrupt = -1;
   using Timestamp = std::uint64_t (*)();
 
+  // A reader that doesn't initialise takes the length that the peer wrote, but no more than `size` when that isn't 0.
   CIOPRingBuffer(const char* name, CObject* parent, void* memory, std::uint64_t size, bool reader, int irq,
                  long semaphore, std::uint64_t doorbell, std::uint32_t doorbellValue, bool initialise,
                  Timestamp timestamp);
@@ -31,4 +32,35 @@ class CIOPRingBuffer : public CObject {
                   unsigned* version);
   void DiscardAllMessage();
   void DebugInfo(ringbufferInfo* info) const;
+
+ private:
+  static int NewMessageInterruptHandler(void* ring);
+  void Initialise();
+  void AdoptLength();
+  void ListenTo(int irq);
+  void MeasureInterval();
+  void RingDoorbell() const;
+  void InvalidateHeader() const;
+  void Store(std::uint32_t& offset, std::uint32_t value);
+  bool IsEmpty() const;
+  bool WaitForMessage() const;
+  IopRingItem ItemAt(std::uint32_t offset) const;
+  void WriteItem(std::uint32_t at, const IopRingItem& item, const void* payload);
+
+  IopRingHeader* header_;
+  std::uint8_t* area_;
+  std::uint32_t length_;  // of the area
+  bool reader_;
+  Timestamp timestamp_;
+  long semaphore_;  // 0: none
+  int isrHandle_ = 0;
+  int irq_ = kNoInterrupt;
+  std::uint32_t read_ = 0;
+  std::uint32_t written_ = 0;
+  std::uint32_t interrupts_ = 0;
+  std::uint32_t longestInterval_ = 0;
+  std::uint32_t shortestInterval_ = ~0u;
+  std::uint64_t lastInterrupt_ = 0;
+  std::uint64_t doorbell_;
+  std::uint32_t doorbellValue_;
 };
