@@ -2,6 +2,7 @@
 
 #include "sensfirm/kernel/MVK_heap.h"
 #include "sensfirm/kernel/MVK_lock.h"
+#include "sensfirm/kernel/MVK_panic.h"
 
 namespace {
 
@@ -34,4 +35,17 @@ MVK_status MVK_crashlog_register(std::uint32_t tag, std::uint32_t version, MVK_c
 // Sections are kept, but there is no buffer to write them to.
 MVK_status MVK_crashlog_write(std::uint32_t, const mvk_exception_frame*, const char*, std::va_list) {
   return MVK_ST_NO_DEVICE;
+}
+
+MVK_status MVK_crashlog_write_context(const mvk_exception_frame* frame, std::uint32_t type, const char* format, ...) {
+  std::va_list arguments;
+  va_start(arguments, format);
+  const MVK_status status = MVK_crashlog_write(type, frame, format, arguments);
+  va_end(arguments);
+  return status;
+}
+
+void MVK_crashlog_stop() {
+  MVK_crashlog_write_context(nullptr, MVK_CRASH_STOP, nullptr);
+  MVK_halt(MVK_HALT_CRASHLOG);
 }

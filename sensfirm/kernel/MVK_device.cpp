@@ -1,5 +1,9 @@
 #include "sensfirm/kernel/MVK_device.h"
 
+#include <algorithm>
+
+#include "sensfirm/kernel/MVK_vm.h"
+
 void MVK_unimplemented() { MVK_panic("!Mthd"); }
 
 MVK_method _mvk_method(const MVK_call& call, unsigned slot) {
@@ -14,3 +18,38 @@ MVK_status MVK_dev_get_method(const MVK_device* device, MVK_argument slot, MVK_a
   *out.as<MVK_method*>() = device->methods[slot.as<unsigned>()];
   return MVK_ST_OK;
 }
+
+MVK_status MVK_dev_map(MVK_device* device) {
+  MVK_assert(device, "handle != 0");
+  if (device->flags & MVK_DEV_MAPPED) return MVK_ST_OK;
+  if (device->window) {
+    const std::uint64_t base = MVK_vm_map_io(device->window, std::max<std::uint64_t>(device->window_size, 1));
+    if (!base) return MVK_ST_NO_MEMORY;
+    device->window = base;
+  }
+  device->flags |= MVK_DEV_MAPPED;
+  return MVK_ST_OK;
+}
+
+namespace {
+
+MVK_status control_window(MVK_device* device, std::uint32_t function, MVK_argument argument, MVK_argument out) {
+  switch (function) {
+    case MVK_DEV_INIT:
+      return MVK_dev_map(device);
+    case MVK_DEV_STOP:
+    case MVK_DEV_RESET:
+    case MVK_DEV_SUSPEND:
+    case MVK_DEV_RESUME:
+      return MVK_ST_OK;
+    case MVK_DEV_METHOD:
+      return MVK_dev_get_method(device, argument, out);
+    default:
+      return MVK_ST_BAD_FUNCTION;
+  }
+}
+
+}  // namespace
+
+const MVK_method MVK_window_methods[] = {MVK_METHOD(MVK_DEV_CONTROL, control_window), MVK_unimplemented,
+                                         MVK_unimplemented};

@@ -79,6 +79,9 @@ inline MVK_status MVK_dev_transfer(MVK_call call, std::uint32_t direction, void*
   return MVK_dev_call(call, MVK_DEV_TRANSFER, direction, buffer, count);
 }
 
+// Of devices that are nothing but a register window.
+extern const MVK_method MVK_window_methods[];
+
 // Makes the register window reachable, once. A device without a window is marked mapped.
 MVK_status MVK_dev_map(MVK_device* device);
 

@@ -22,11 +22,11 @@ void MVK_interrupts_restore(bool enabled) {
 bool MVK_are_interrupts_enabled() { return HwInterruptsOpen(); }
 
 bool MVK_interrupt_enable(MVK_interrupt_id id) {
-  return MVK_dev_call({MVK_interrupt_controller, "enable"}, MVK_ICU_ENABLE, id, 1);
+  return MVK_dev_call({MVK_interrupt_controller, "enable"}, MVK_ICU_ENABLE, id, 1) == MVK_ICU_WAS_ENABLED;
 }
 
 bool MVK_interrupt_disable(MVK_interrupt_id id) {
-  return MVK_dev_call({MVK_interrupt_controller, "enable"}, MVK_ICU_ENABLE, id, 0);
+  return MVK_dev_call({MVK_interrupt_controller, "enable"}, MVK_ICU_ENABLE, id, 0) == MVK_ICU_WAS_ENABLED;
 }
 
 MVK_status MVK_interrupt_set_handler(MVK_interrupt_id id, MVK_interrupt_handler handler, void* context) {

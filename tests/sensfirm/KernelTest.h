@@ -15,10 +15,9 @@
 #include "sensfirm/kernel/MVK_decrementer.h"
 #include "sensfirm/kernel/MVK_panic.h"
 #include "sensfirm/kernel/MVK_timebase.h"
-#include "standins/machine/GenericTimerModel.h"
-#include "standins/machine/Machine.h"
+#include "sensfirm/kernel/drivers/MVK_interrupt_controller.h"
 #include "standins/machine/NativeProcessor.h"
-#include "tests/sensfirm/TestInterruptController.h"
+#include "standins/senshost/Host.h"
 
 // Runs test bodies on a freshly started kernel:
 //
@@ -31,6 +30,7 @@
 //
 // The body is the thread "main" of priority 15; asBootCode() comes before that. Each runs in a process of its own, so
 // the firmware's variables are as after a reset, and what the body changes outside is lost: put expectations inside.
+// Devices and the host's side are reached through host(); PlatformTest.h also has the mailbox open.
 class KernelTest : public testing::Test {
  protected:
   static constexpr std::uint32_t kMainPriority = 15;
@@ -91,15 +91,27 @@ class KernelTest : public testing::Test {
     MVK_interrupt_set_handler(
         kLine, [](void*) { kept(); }, nullptr);
     MVK_interrupt_enable(kLine);
-    machine().clock.after(us * machine::Clock::kTicksPerMicrosecond, [] { interrupts().raise(kLine); });
+    after(us, [] { host().chip.interrupts.raise(kLine); });
+  }
+
+  // Something that happens outside the processor.
+  static void after(std::uint64_t us, std::function<void()> event) {
+    machine().clock.after(us * machine::Clock::kTicksPerMicrosecond, std::move(event));
   }
 
   static std::uint64_t microseconds() { return MVK_timebase_get_us(MVK_timebase); }
 
   // For the body.
   static machine::Machine& machine() { return machine::Machine::current(); }
-  static TestInterruptController& interrupts() {
-    return *static_cast<TestInterruptController*>(MVK_interrupt_controller);
+  static senshost::Host& host() { return *host_; }
+
+  // What must be open before threads can run.
+  virtual void openDevices() {
+    MVK_interrupt_controller = &_mvk_icu;
+    MVK_timebase = &_mvk_counter;
+    MVK_decrementer = &_mvk_cpu_timer;
+    for (MVK_device* device : {MVK_interrupt_controller, MVK_timebase, MVK_decrementer})
+      MVK_dev_control(device, MVK_DEV_INIT);
   }
 
  private:
@@ -107,27 +119,25 @@ class KernelTest : public testing::Test {
   static constexpr std::uint64_t kLimit = 3600 * machine::Clock::kHz;
 
   void simulate(const std::function<void()>& body) {
-    static const std::function<void()>* entry;
+    static std::function<void()> entry;
     static bool done;
-    entry = &body;
+    entry = [&] {
+      MVK_arch_start();
+      openDevices();
+      body();
+    };
     done = false;
 
     machine::Machine machine;
-    TestInterruptController controller(machine);
-    machine::GenericTimerModel timer(machine, [&](unsigned) { controller.raise(MVK_PHYSICAL_TIMER_INTERRUPT); });
+    senshost::Host host(machine);
+    host_ = &host;
     machine::NativeProcessor processor([] {
-      (*entry)();
+      entry();
       done = true;
       for (;;) HwRead64(GenericTimer::kCounter);
     });
     machine.attach(processor);
 
-    MVK_arch_start();
-    MVK_interrupt_controller = &controller;
-    MVK_timebase = &_mvk_counter;
-    MVK_decrementer = &_mvk_cpu_timer;
-    MVK_dev_control(MVK_timebase, MVK_DEV_INIT);
-    MVK_dev_control(MVK_decrementer, MVK_DEV_INIT);
     const bool stopped = machine.run(kLimit, [] { return done || _mvk_halt.reason; });
     EXPECT_TRUE(stopped) << "every thread waits for something that never comes";
     const std::string text = _mvk_halt.text;
@@ -135,4 +145,5 @@ class KernelTest : public testing::Test {
   }
 
   std::string panic_;
+  static inline senshost::Host* host_;
 };

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "sensfirm/kernel/MVK_lock.h"
+#include "sensfirm/kernel/MVK_power.h"
+
+// Who is told of the changes of a power state, in the order of registration.
+struct _mvk_power_handlers {
+  struct Entry {
+    MVK_power_handler handler;
+    void* context;
+    std::uint32_t told;  // the last state
+  };
+  Entry* entries;
+  std::uint32_t count;
+  std::uint32_t capacity;
+};
+extern _mvk_power_handlers _mvk_system_handlers;
+extern _mvk_power_handlers _mvk_host_handlers;
+extern MVK_lock _mvk_power_lock;  // held over registrations and changes
+
+void _mvk_power_tell(_mvk_power_handlers* handlers, std::uint32_t from, std::uint32_t to);

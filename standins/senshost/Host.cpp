@@ -1,0 +1,21 @@
+#include "standins/senshost/Host.h"
+
+#include <cstdio>
+#include <cstdlib>
+
+namespace senshost {
+
+Host::Host(machine::Machine& machine) : chip(machine), messages(machine, chip.mailbox) {
+  messages.onUnserved = [this](const Mailbox::Entry& entry) {
+    complain("message " + std::to_string(entry.payload) + " for endpoint " + std::to_string(entry.endpoint) +
+             ", which the host doesn't serve");
+  };
+}
+
+void Host::complain(const std::string& text) {
+  if (onComplaint) return onComplaint(text);
+  std::fprintf(stderr, "%s\n", text.c_str());
+  std::abort();
+}
+
+}  // namespace senshost

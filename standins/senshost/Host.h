@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string>
+
+#include "standins/senshost/Chip.h"
+#include "standins/senshost/HostMessages.h"
+
+namespace senshost {
+
+// The sensor firmware's surroundings and its host's driver. The host answers what it is asked; what it does beyond that
+// is up to a script or a test.
+class Host {
+ public:
+  explicit Host(machine::Machine& machine);
+
+  Chip chip;
+  HostMessages messages;
+
+  std::function<void(const std::string& text)> onComplaint;  // the firmware broke a rule; without this the process ends
+
+ private:
+  void complain(const std::string& text);
+};
+
+}  // namespace senshost
