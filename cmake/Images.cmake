@@ -22,5 +22,5 @@ add_image(monitor.elf SCRIPT standins/emulator/monitor.ld
   SOURCES standins/emulator/Monitor.cpp standins/emulator/Vectors.S)
 target_compile_options(monitor.elf PRIVATE -mgeneral-regs-only)
 
-add_image(sample.elf SCRIPT tests/emulator/image/image.ld TREES hardware
+add_image(sample.elf SCRIPT tests/emulator/image/image.ld TREES standins.rtxc hardware
   SOURCES tests/emulator/image/start.S tests/emulator/image/main.cpp tests/emulator/Sample.cpp)

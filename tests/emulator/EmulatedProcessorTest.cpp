@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <ostream>
+#include <span>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -52,6 +53,7 @@ class Surroundings : public machine::Device {
     accesses.push_back({machine_.clock.now(), offset, bytes, value});
     cells_.write(offset, bytes, value);
     if (offset == sample::kAcknowledge - sample::kDevice) machine_.setInterruptLine(false);
+    if (offset == sample::kRaise - sample::kDevice) machine_.setInterruptLine(true);
     if (offset == sample::kReport - sample::kDevice) reports.push_back(value);
     if (offset == sample::kDone - sample::kDevice) done = true;
   }
@@ -155,6 +157,15 @@ TEST(EmulatedProcessorTest, CopiesMemoryAtEveryAlignment) {
   Emulation emulation(sample::kCheckCopies);
   EXPECT_TRUE(emulation.surroundings.runToEnd());
   EXPECT_EQ(emulation.surroundings.reports.back(), 0u);
+}
+
+TEST(EmulatedProcessorTest, RunsTheKernelsOwnTests) {
+  Emulation emulation(sample::kTestKernel);
+  EXPECT_TRUE(emulation.surroundings.runToEnd());
+  std::vector<std::string> failures;
+  for (std::uint64_t text : std::span(emulation.surroundings.reports).subspan(2))
+    failures.emplace_back(reinterpret_cast<const char*>(emulation.machine.memory.at(text, 1)));
+  EXPECT_THAT(failures, testing::IsEmpty());
 }
 
 TEST(EmulatedProcessorTest, TellsWhyAnImageCannotGoOn) {

@@ -10,9 +10,19 @@ inline constexpr std::uint64_t kPending = kDevice + 0x00;      // the timer that
 inline constexpr std::uint64_t kAcknowledge = kDevice + 0x08;  // lowers the interrupt line
 inline constexpr std::uint64_t kReport = kDevice + 0x10;
 inline constexpr std::uint64_t kDone = kDevice + 0x18;
-inline constexpr std::uint64_t kOrder = kDevice + 0x20;  // for the image only: see image/main.cpp
 
-enum Order : std::uint32_t { kRun, kCheckCopies, kAbort, kComputeForEver, kPairedAccess, kJumpIntoRegisters };
+// For the image only: see image/main.cpp.
+inline constexpr std::uint64_t kOrder = kDevice + 0x20;
+inline constexpr std::uint64_t kRaise = kDevice + 0x28;  // raises the interrupt line
+enum Order : std::uint32_t {
+  kRun,
+  kCheckCopies,
+  kTestKernel,
+  kAbort,
+  kComputeForEver,
+  kPairedAccess,
+  kJumpIntoRegisters
+};
 
 void run();
 void interrupt();

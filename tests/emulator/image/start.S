@@ -16,29 +16,16 @@ _start:
     b       1b
 2:  bl      imageMain
 
-    .balign 2048
-vectors:
-    .rept   5
+    .macro  vector target
     .balign 128
-    b       .
-    .endr
-    .balign 128
-    b       interrupt
-
-    .set    kFrame, 32 * 8 + 32 * 16
-    .macro  each operation
-    .irp    n, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 30
-    \operation x\n, [sp, #(\n * 8)]
-    .endr
-    .irp    n, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31
-    \operation q\n, [sp, #(256 + \n * 16)]
-    .endr
+    stp     x0, x1, [sp, #-16]!
+    b       \target
     .endm
 
-interrupt:
-    sub     sp, sp, #kFrame
-    each    str
-    bl      imageInterrupt
-    each    ldr
-    add     sp, sp, #kFrame
-    eret
+    .balign 2048
+vectors:
+    .rept   4                   // with the other stack pointer, which nothing uses
+    vector  .
+    .endr
+    vector  rtxcCall
+    vector  rtxcInterrupt
