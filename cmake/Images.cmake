@@ -24,3 +24,7 @@ target_compile_options(monitor.elf PRIVATE -mgeneral-regs-only)
 
 add_image(sample.elf SCRIPT tests/emulator/image/image.ld TREES standins.rtxc hardware
   SOURCES tests/emulator/image/start.S tests/emulator/image/main.cpp tests/emulator/Sample.cpp)
+
+# The camera firmware's start-up code with a test in place of the firmware.
+add_image(board.elf SCRIPT camfirm/ffw64_rtxc/board/image.ld TREES camfirm standins.rtxc interproc hardware
+  SOURCES tests/emulator/board/main.cpp)

@@ -33,7 +33,8 @@ add_unit_tests(standins/rtxc ${CAMFIRM_TREES})
 add_unit_tests(standins/script standins.script standins.machine hardware)
 
 # The Arm images run in the emulator, against the same machine.
-add_executable(tests.emulator tests/emulator/EmulatedProcessorTest.cpp tests/emulator/Sample.cpp)
+add_executable(tests.emulator tests/emulator/EmulatedProcessorTest.cpp tests/emulator/Sample.cpp
+  tests/emulator/board/BoardTest.cpp)
 target_compile_definitions(tests.emulator PRIVATE IMAGES_DIR="${IMAGES_DIR}")
 target_link_libraries(tests.emulator PRIVATE common GTest::gmock GTest::gtest_main)
 link_trees(tests.emulator standins.machine hardware)

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+
+// How the board's test image (main.cpp) and its test (BoardTest.cpp) talk: through registers that lie where the image
+// has mapped some.
+namespace board {
+
+inline constexpr std::uint64_t kOrder = 0x2'2A00'0000;      // 32 bits
+inline constexpr std::uint64_t kReport = 0x2'2A00'0008;     // 64 bits, any number of times
+inline constexpr std::uint64_t kInterrupt = 0x2'2A00'0010;  // 32 bits: 1 raises the interrupt line, 0 lowers it
+
+enum Order : std::uint32_t {
+  kBoot,       // reports the restart counter, ffwFirstCheck() and the free heap
+  kMapMemory,  // turns the MMU on; reports what it wrote to shared memory through the other view
+  kFault,      // reads an address that isn't mapped; reports its caller, the exception's type and frame, and the caller
+               // that a backtrace finds
+  kSuspend,    // reports the restart counter and waits for power to go; then what it finds, and so on
+  kRunKernel,  // reports how many of the kernel's own tests fail
+};
+
+}  // namespace board

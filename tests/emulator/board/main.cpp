@@ -1,0 +1,130 @@
+// Runs on the firmware's start-up code in place of the firmware.
+
+#include <algorithm>
+
+#include "camfirm/ffw64_rtxc/board/Backtrace.h"
+#include "camfirm/ffw64_rtxc/board/Cache.h"
+#include "camfirm/ffw64_rtxc/board/Exceptions.h"
+#include "camfirm/ffw64_rtxc/board/MemoryMap.h"
+#include "camfirm/ffw64_rtxc/board/Processor.h"
+#include "camfirm/ffw64_rtxc/board/SharedWindow.h"
+#include "camfirm/ffw64_rtxc/board/StartUp.h"
+#include "camfirm/ffw64_rtxc/ffw/rtxc/ffwHeap.h"
+#include "hardware/Hw.h"
+#include "standins/rtxc/Rtxc.h"
+#include "standins/rtxc/selftest/SelfTest.h"
+#include "tests/emulator/board/Orders.h"
+
+namespace {
+
+void report(std::uint64_t value) { HwWrite64(board::kReport, value); }
+
+void boot() {
+  report(bsp_restart_cntr);
+  report(ffwFirstCheck());
+  report(heap_space_free());
+}
+
+void mapMemory() {
+  BSP_mmu_init(false);
+  auto* shared = reinterpret_cast<volatile std::uint64_t*>(kSharedBase);
+  auto* cached = reinterpret_cast<std::uint64_t*>(BSP_SHARED_CACHED_VIRTUAL_VP(kSharedBase));
+  *shared = 5;
+  InvalidateDataCacheRange(cached, sizeof *cached);
+  report(*cached);
+  *cached = 6;
+  WriteBackDataCacheRange(cached, sizeof *cached);
+  report(*shared);
+}
+
+int reportException(int type, std::uint64_t* frame) {
+  report(type);
+  std::for_each_n(frame, ExceptionFrame::Words, report);
+  std::uint32_t callers[1] = {};
+  backtrace(callers, 1);
+  report(callers[0]);
+  return 0;
+}
+
+void fault() {
+  report(reinterpret_cast<std::uintptr_t>(__builtin_return_address(0)));
+  BSP_mmu_init(false);
+  BSP_exception_register(reportException);
+  asm volatile(
+      "mov x0, #100\n\t"
+      "mov x1, #0\n\t"
+      "mov x2, #102\n\t"
+      "mov x17, #117\n\t"
+      "mov x28, #128\n\t"
+      "mov x30, #130\n\t"
+      "ldr x0, [x1, #8]"
+      :
+      :
+      : "x0", "x1", "x2", "x17", "x28", "x30", "memory");
+}
+
+[[noreturn]] void powerOff() {
+  report(bsp_restart_cntr);
+  for (;;) HwWaitForInterrupt();
+}
+
+// `kept` lies in a floating-point register that functions keep for their callers; the cached view needs the MMU.
+void sleepOnce(double kept, const std::uint64_t* cached) {
+  suspended = 1;
+  arm_do_whole_dcache(CleanInvalidateDataCache);
+  ArmDisableDataCache();
+  if (suspend()) powerOff();
+  ArmEnableDataCache();
+  report(suspended);
+  report(static_cast<std::uint64_t>(kept));
+  report(*cached);
+}
+
+void suspendForEver() {
+  BSP_mmu_init(false);
+  auto* cached = reinterpret_cast<std::uint64_t*>(BSP_SHARED_CACHED_VIRTUAL_VP(kSharedBase));
+  *cached = 11;
+  for (double turn = 1;; ++turn) sleepOnce(turn, cached);
+}
+
+void (*interruptHandler)();
+
+void interrupt(void (*handler)()) {
+  interruptHandler = handler;
+  HwWrite32(board::kInterrupt, 1);
+  if (ArmGetInterruptState()) return;
+  ArmEnableInterrupts();
+  ArmDisableInterrupts();
+}
+
+void runKernel() {
+  rtxc_mailbox_create(128);
+  rtxc_partition_create(0);
+  rtxc_queue_create(1152);
+  rtxc_resource_create(512);
+  rtxc_semaphore_create(2048);
+  rtxc_signal_create(1536);
+  rtxc_task_create(128);
+  rtxc_timer_create(32);
+  rtxcinit();
+  ArmEnableInterrupts();
+  std::uint64_t failed = 0;
+  for (const rtxc::SelfTest& test : rtxc::selfTests()) failed += runSelfTest(test, interrupt) != nullptr;
+  report(failed);
+}
+
+constexpr void (*kOrders[])() = {boot, mapMemory, fault, suspendForEver, runKernel};
+
+}  // namespace
+
+extern "C" std::uint64_t* irqc(std::uint64_t* frame) {
+  HwWrite32(board::kInterrupt, 0);
+  interruptHandler();
+  return KS_ISRexit(frame);
+}
+
+int main() {
+  BSP_init();
+  kOrders[HwRead32(board::kOrder)]();
+  StopCore();
+}
