@@ -7,9 +7,11 @@
 
 class CChannelManager;
 
-// Serves a channel of host commands with a task of its own.
+// Serves a channel of host commands with a task of its own. A record that is not wholly in the shared window goes back
+// untouched.
 class CController : public CObject {
  public:
+  // The second channel is the one that the firmware posts on; its manager may be null.
   CController(const char* name, CObject* parent, int priority, bool startWithInternal, CChannelManager* commandManager,
               std::uint64_t commandIndex, CChannelManager* secondManager, std::uint64_t secondIndex);
   ~CController() override;
@@ -19,10 +21,50 @@ class CController : public CObject {
   virtual void CmdInternalProcessor(std::uint32_t code);
   // Answers now when it returns 0 and a reply length; otherwise the subclass calls Post later.
   virtual int CmdProcessor(void* record, std::uint32_t length, std::uint32_t* replyLength);
+  // Sends a record on the second channel and waits until the host returns it, with the reply's length in `inOut`. For
+  // the controller's own task. 0, or all ones without that channel.
   virtual int PostCmdSynchronous(void* record, std::uint32_t length, std::uint32_t* inOut);
   virtual int SignalProcessor(long semaphore);
 
-  void Spawn(std::uint64_t stackSize, std::uint64_t triggers, const long* semaphores, bool start);
-  void CmdInternal(std::uint32_t code);  // runs it in the controller's task and waits; never from that task
+  // Takes over the trigger semaphores, each with its signal. Returns when the channels are registered.
+  void Spawn(std::uint64_t stackSize, std::uint64_t triggers, const long* semaphores, bool fpu);
+  // Runs it in the controller's task and waits; for one caller at a time, and never from that task.
+  void CmdInternal(std::uint32_t code);
   int Post(void* record, std::uint32_t length);
+
+ private:
+  static constexpr std::uint32_t kExit = 0xdeaddead;
+
+  struct Channel {
+    CChannelManager* manager;
+    std::uint64_t index;
+    IOProcessorChannel* channel = nullptr;
+
+    void Register(long semaphore);
+    void Unregister();
+  };
+
+  static void Signal(void* semaphore);
+  static void TaskWrapper();
+  void Task();
+  bool Serve(long semaphore);  // false: the task is to end
+  bool Internal();
+  void CmdProcess();
+  void Process(void* record, std::uint32_t length, std::uint32_t replyLength);
+  void PrintChannel(const char* label, const Channel& channel) const;
+
+  Channel command_;
+  Channel second_;
+  std::uint64_t triggers_ = 0;
+  long internalRequest_ = 0;
+  long internalDone_ = 0;
+  long commandAvailable_ = 0;
+  long answerAvailable_ = 0;
+  long* awaited_ = nullptr;  // the first three of these, the triggers, 0
+  std::uint32_t code_ = 0;
+  bool startWithInternal_;
+  int priority_;
+  long task_ = 0;
+  std::uint64_t commands_ = 0;
+  std::uint64_t signals_ = 0;
 };

@@ -5,6 +5,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
 
 class CChannelManager;
+struct IOProcessorChannel;
 
 enum eCacheMode : std::uint32_t { CACHE_MODE_LEGACY = 0, CACHE_MODE_PACKED = 1 };
 
@@ -18,8 +19,7 @@ constexpr std::uint32_t SharedMemoryTag(const char* text) {
 // Memory that firmware and host both see, granted by the host on request.
 class CSharedMemory : public CObject {
  public:
-  CSharedMemory(const char* name, CObject* parent, CChannelManager* channels, std::uint64_t index,
-                std::uint64_t simulationBase);
+  CSharedMemory(const char* name, CObject* parent, CChannelManager* channels, std::uint64_t index);
   ~CSharedMemory() override;
   using CObject::Info;
   int Info() const override;
@@ -27,15 +27,42 @@ class CSharedMemory : public CObject {
   // Null when the host refuses. The owner, file and line name the requester in this firmware only.
   static void* Malloc(std::uint64_t size, std::uint32_t tag, CObject* owner, std::uint32_t* answerWord, eCacheMode mode,
                       const char* file, int line);
-  static void Free(void* address, std::uint32_t unused = 0);
+  static void Free(void* address);
   // For the time before interrupts are open: these poll.
   static void* MallocSynchronous(std::uint64_t size, std::uint32_t tag);
   static void FreeSynchronous(void* address);
+  // Memory that the host holds already: `request` names it.
   static void* Remap(std::uint32_t request, unsigned long* size, CObject* owner, const char* file, int line);
-  static void UnRemap(void* address, std::uint32_t unused = 0);
+  static void UnRemap(void* address);
 
-  static int EncodeLegacy(std::uint32_t tag, void* word, eCacheMode mode);
-  static int Encode5bPacking(std::uint32_t tag, void* word, eCacheMode mode);
+  // The word that goes with a request. 0, or all ones when the encoding is not possible.
+  static int EncodeLegacy(std::uint32_t tag, std::uint32_t* word, eCacheMode mode);
+  static int Encode5bPacking(std::uint32_t tag, std::uint32_t* word, eCacheMode mode);
 
   static CSharedMemory* instance;
+
+ private:
+  struct Message {
+    std::uint64_t address;
+    std::uint32_t first;
+    std::uint32_t second;
+  };
+  enum class Wait { Sleeping, Polling };
+  using Encoder = int (*)(std::uint32_t tag, std::uint32_t* word, eCacheMode mode);
+
+  static constexpr Encoder encode_handler[] = {EncodeLegacy, Encode5bPacking};  // by cache mode
+
+  static void Signal(void* semaphore);
+  static std::uint32_t RequestWord(std::uint32_t tag, eCacheMode mode);
+  static void* Allocate(std::uint64_t size, std::uint32_t word, std::uint32_t* answerWord, Wait wait);
+  void* Obtain(const Message& request, Message* answer, Wait wait);
+  void GiveBack(void* address, Wait wait);
+  bool Exchange(const Message& request, Message* answer, Wait wait);
+
+  CChannelManager* channels_;
+  IOProcessorChannel* channel_;
+  long answered_;
+  long lock_;
+  std::uint64_t successful_ = 0;
+  std::uint64_t outstanding_ = 0;
 };

@@ -14,4 +14,4 @@ void* CSharedMemory::Malloc(std::uint64_t size, std::uint32_t tag, CObject*, std
   return address;
 }
 
-void CSharedMemory::Free(void* address, std::uint32_t) { SharedMemory::blocks.erase(address); }
+void CSharedMemory::Free(void* address) { SharedMemory::blocks.erase(address); }

@@ -1,0 +1,186 @@
+#include "camfirm/ffw64_rtxc/ffw/CController.h"
+
+#include <algorithm>
+
+#include "camfirm/ffw64_rtxc/board/Cache.h"
+#include "camfirm/ffw64_rtxc/board/SharedWindow.h"
+#include "camfirm/ffw64_rtxc/ffw/CChannelManager.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/ffw64_rtxc/ffw/CMMU.h"
+#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
+#include "camfirm/ffw64_rtxc/ffw/CTaskPool.h"
+#include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "standins/rtxc/Rtxc.h"
+
+namespace {
+
+constexpr char kLogSource[] = "ffw64_rtxc/ffw/CController";
+constexpr int kOwnAwaited = 3;  // semaphores in the wait list before the triggers
+
+// The host's memory is mapped while this lives, where it isn't always.
+class Wired {
+ public:
+  Wired(void* record, std::uint32_t length)
+      : address_(reinterpret_cast<std::uintptr_t>(record)), length_(length), wires_(CMMU::instance->IsWiringEnabled()) {
+    if (wires_) CMMU::instance->WireShared(address_, length_, 0);
+  }
+  ~Wired() {
+    if (wires_) CMMU::instance->UnwireShared(address_, length_, 0);
+  }
+  Wired(const Wired&) = delete;
+  Wired& operator=(const Wired&) = delete;
+
+ private:
+  std::uint64_t address_;
+  std::uint64_t length_;
+  bool wires_;
+};
+
+}  // namespace
+
+CController::CController(const char* name, CObject* parent, int priority, bool startWithInternal,
+                         CChannelManager* commandManager, std::uint64_t commandIndex, CChannelManager* secondManager,
+                         std::uint64_t secondIndex)
+    : CObject(name, parent),
+      command_{commandManager, commandIndex},
+      second_{secondManager, secondIndex},
+      startWithInternal_(startWithInternal),
+      priority_(priority) {}
+
+CController::~CController() {
+  if (task_) CmdInternal(kExit);
+  while (task_ && CTaskPool::instance->IsAlive(task_)) KS_delay(0, 1);
+  if (!awaited_) return;
+  for (std::uint64_t i = 0; i < triggers_; ++i) CSignalPool::instance->Return();
+  for (const long* semaphore = awaited_; *semaphore; ++semaphore) CSemaphorePool::instance->Return(*semaphore);
+  CSemaphorePool::instance->Return(internalDone_);
+  _ffwFree(awaited_);
+}
+
+const char* CController::CmdStringGet(std::uint32_t) { return nullptr; }
+void CController::CmdInternalProcessor(std::uint32_t) {}
+int CController::CmdProcessor(void*, std::uint32_t, std::uint32_t*) { return 0; }
+int CController::SignalProcessor(long) { return 0; }
+
+void CController::Spawn(std::uint64_t stackSize, std::uint64_t triggers, const long* semaphores, bool fpu) {
+  triggers_ = triggers;
+  awaited_ = static_cast<long*>(_ffwCalloc(kOwnAwaited + triggers + 1, sizeof(long)));
+  for (long* own : {&internalRequest_, &commandAvailable_, &answerAvailable_, &internalDone_})
+    *own = CSemaphorePool::instance->ObjectAcquire();
+  awaited_[0] = internalRequest_;
+  awaited_[1] = commandAvailable_;
+  awaited_[2] = answerAvailable_;
+  std::copy_n(semaphores, triggers, awaited_ + kOwnAwaited);
+  KS_pendm(awaited_);
+  KS_pend(internalDone_);
+  task_ = CTaskPool::instance->Spawn(Name(), priority_, stackSize, TaskWrapper, this, fpu);
+  if (task_) KS_wait(internalDone_);
+}
+
+void CController::Channel::Register(long semaphore) {
+  if (manager) channel = manager->RegisterByIndex(index, Signal, reinterpret_cast<void*>(semaphore));
+}
+
+void CController::Channel::Unregister() {
+  if (manager) manager->Unregister(channel);
+}
+
+void CController::Signal(void* semaphore) { KS_signal(reinterpret_cast<long>(semaphore)); }
+
+void CController::TaskWrapper() {
+  auto* controller = static_cast<CController*>(KS_inqtask_arg(0));
+  controller->command_.Register(controller->commandAvailable_);
+  controller->second_.Register(controller->answerAvailable_);
+  KS_signal(controller->internalDone_);
+  controller->Task();
+  controller->second_.Unregister();
+  controller->command_.Unregister();
+  CTaskPool::instance->Terminate(0);
+}
+
+void CController::Task() {
+  if (startWithInternal_) KS_wait(internalRequest_);
+  for (long semaphore = startWithInternal_ ? internalRequest_ : KS_waitm(awaited_); Serve(semaphore);)
+    semaphore = KS_waitm(awaited_);
+  KS_pendm(awaited_ + kOwnAwaited);
+}
+
+bool CController::Serve(long semaphore) {
+  if (semaphore == internalRequest_) return Internal();
+  if (semaphore == commandAvailable_) {
+    CmdProcess();
+  } else {
+    SignalProcessor(semaphore);
+    ++signals_;
+  }
+  return true;
+}
+
+bool CController::Internal() {
+  const bool exits = code_ == kExit;
+  if (!exits) CmdInternalProcessor(code_);
+  KS_signal(internalDone_);
+  return !exits;
+}
+
+void CController::CmdInternal(std::uint32_t code) {
+  code_ = code;
+  KS_signal(internalRequest_);
+  KS_wait(internalDone_);
+}
+
+void CController::CmdProcess() {
+  std::uint64_t address;
+  std::uint32_t length, replyLength;
+  while (IOProcessorChannelReceive(command_.channel, &address, &length, &replyLength) == 0) {
+    ++commands_;
+    if (InSharedWindow(address, length)) {
+      Process(reinterpret_cast<void*>(address), length, InSharedWindow(address, replyLength) ? replyLength : length);
+      continue;
+    }
+    FFW_ERROR("record %#zx of %u bytes is not in the shared window\n", address, length);
+    IOProcessorChannelSend(command_.channel, address, length, replyLength);
+  }
+}
+
+void CController::Process(void* record, std::uint32_t length, std::uint32_t replyLength) {
+  const Wired wired(record, length);
+  InvalidateDataCacheRange(record, length);
+  if (CmdProcessor(record, length, &replyLength) == 0 && replyLength) Post(record, replyLength);
+}
+
+int CController::Post(void* record, std::uint32_t length) {
+  WriteBackDataCacheRange(record, length);
+  return IOProcessorChannelSend(command_.channel, reinterpret_cast<std::uintptr_t>(record), length, 0);
+}
+
+int CController::PostCmdSynchronous(void* record, std::uint32_t length, std::uint32_t* inOut) {
+  if (!second_.channel) return ~0;
+  WriteBackDataCacheRange(record, length);
+  KS_pend(answerAvailable_);
+  if (IOProcessorChannelSend(second_.channel, reinterpret_cast<std::uintptr_t>(record), length, *inOut) != 0) return ~0;
+  std::uint64_t address;
+  std::uint32_t unused;
+  while (IOProcessorChannelReceive(second_.channel, &address, inOut, &unused) != 0) KS_wait(answerAvailable_);
+  if (!InSharedWindow(address, *inOut)) return ~0;
+  InvalidateDataCacheRange(reinterpret_cast<void*>(address), *inOut);
+  return 0;
+}
+
+int CController::Info() const {
+  CObject::Info();
+  outputter_("  Thread = %#x, priority = %d\n", static_cast<unsigned>(task_), priority_);
+  PrintChannel("chMan", command_);
+  PrintChannel("chManT2H", second_);
+  outputter_("  Semaphores =");
+  for (const long* semaphore = awaited_; semaphore && *semaphore; ++semaphore) outputter_(" %#02lx", *semaphore);
+  outputter_("\n");
+  outputter_("  Processed commands = %zu\n", commands_);
+  outputter_("  Processed signals = %zu\n", signals_);
+  return 0;
+}
+
+void CController::PrintChannel(const char* label, const Channel& channel) const {
+  outputter_("  %s = %p, [%s], index = %zu\n", label, static_cast<const void*>(channel.manager),
+             channel.manager ? channel.manager->Name() : "NULL", channel.index);
+}
