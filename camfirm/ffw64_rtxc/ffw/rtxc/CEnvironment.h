@@ -3,11 +3,10 @@
 #include <cstdint>
 
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
+#include "camfirm/ffw64_rtxc/ffw/rtxc/ClockPairs.h"
+#include "interproc/HostHandshake.h"
 
 class CChannelManager;
-class CGPIOManager;
-class CLogger;
-class CMMU;
 class CTimerManager;
 
 struct sResourceConfiguration {
@@ -29,12 +28,9 @@ class CEnvironment : public CObject {
   using ChannelManagerLookup = CChannelManager* (*)(const char* name);
   using ChannelIndexLookup = std::uint64_t (*)(const char* name);
 
-  using CObject::Info;
-  int Info() const override;
   virtual void Idle();
   virtual void Shutdown();
   virtual void Suspend();
-  virtual void InstallExceptionPrinter();
   virtual void EnvDbgMode(bool enabled);
 
   int BootArg(std::uint64_t index, std::uint32_t* value) const;
@@ -42,15 +38,20 @@ class CEnvironment : public CObject {
   std::uint64_t ChannelIndexGet(const char* name) const;
   void ChannelMatching(ChannelManagerLookup manager, ChannelIndexLookup index);
   void SuspendHookSet(SuspendHook hook, void* argument);
-  std::uint32_t PlatformIdGet() const { return platformId_; }
+  std::uint32_t PlatformIdGet() const { return boot_.platform; }
   std::uint32_t RestartCounter() const;
   std::uint64_t SystemClockGet() const { return systemClock_; }  // Hz
-  CTimerManager* GPTimerGet(std::uint64_t index) const;          // null when there is none
+  void SystemClockSet(std::uint64_t hz) { systemClock_ = hz; }
+  CTimerManager* GPTimerGet(std::uint64_t index) const;  // null when there is none
+  CClockPairs& ClockPairs() { return clockPairs_; }
+
+  // Texts about the build. Each returns its length; one that doesn't fit is left empty.
   std::uint64_t LinkTime(char* buffer, std::uint64_t size) const;
   std::uint64_t ToolChainName(char* buffer, std::uint64_t size) const;
   std::uint64_t ToolChainVersion(char* buffer, std::uint64_t size) const;
   std::uint64_t Release(char* buffer, std::uint64_t size) const;
   std::uint64_t RepositoryInfo(char* buffer, std::uint64_t size) const;
+
   void UnitTestStatusGet(bool* complete, std::uint32_t* passes, std::uint32_t* fails, std::uint32_t* elapsedMs) const;
   void LogToGPR(std::uint32_t value, std::uint32_t index);
   void Configuration(Outputter to, bool delimit) const;
@@ -62,9 +63,29 @@ class CEnvironment : public CObject {
 
  protected:
   CEnvironment(const char* name, bool pageWiring, std::uint64_t bootArgs, std::uint64_t gpTimers,
-               const sResourceConfiguration* configuration, bool mmuLogger);
+               const sResourceConfiguration& kernel, bool mmuLogger);
   ~CEnvironment() override;
 
-  std::uint32_t platformId_ = 0;
-  std::uint64_t systemClock_ = 0;
+  sResourceConfiguration kernel_;
+  long heapLock_ = 0;
+  long treeLock_ = 0;
+  SuspendHook suspendHook_ = nullptr;
+  void* suspendArgument_ = nullptr;
+  CTimerManager** gpTimers_;
+  std::uint64_t gpTimerTot_;
+  sBootInformation boot_ = {};
+  std::uint32_t* bootArgs_;
+  std::uint64_t bootArgRoom_;
+  std::uint64_t systemClock_ = 24'000'000;
+  std::uint32_t hardwareIds_[2] = {};
+
+ private:
+  ChannelManagerLookup managerLookup_ = nullptr;
+  ChannelIndexLookup indexLookup_ = nullptr;
+  CClockPairs clockPairs_;
+  // Set by unit-test builds.
+  bool unitTestComplete_ = false;
+  std::uint32_t unitTestPasses_ = 0;
+  std::uint32_t unitTestFails_ = 0;
+  std::uint32_t unitTestMs_ = 0;
 };

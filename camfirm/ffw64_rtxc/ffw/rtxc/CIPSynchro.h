@@ -16,3 +16,11 @@ class CIPSynchro : public CObject {
  protected:
   long semaphore_;
 };
+
+// The token lies in a register that the host shares.
+class CIPSynchroReal : public CIPSynchro {
+ public:
+  CIPSynchroReal(const char* name, CObject* parent, bool available);
+  void TokenGet() override;
+  void TokenGive() override;
+};
