@@ -1,7 +1,9 @@
 #include <iostream>
+#include <memory>
 
 #include "camfirm/ffw64_rtxc/board/NativeRam.h"
 #include "standins/camhost/HostCommands.h"
+#include "standins/machine/EmulatedProcessor.h"
 #include "standins/machine/NativeProcessor.h"
 #include "standins/script/CoreCommands.h"
 #include "standins/script/Runner.h"
@@ -10,17 +12,31 @@ extern "C" void cstartup();  // the firmware's start
 
 namespace {
 
+using machine::EmulatedProcessor;
+using machine::Machine;
+using machine::NativeProcessor;
+
+std::unique_ptr<machine::Processor> startNatively(Machine& machine) {
+  MapNativeRam(machine.memory);
+  return std::make_unique<NativeProcessor>(cstartup);
+}
+
+std::unique_ptr<machine::Processor> startImage(Machine& machine, camhost::Host& host, const std::string& image) {
+  auto processor = std::make_unique<EmulatedProcessor>(machine, image);
+  host.restart = [&started = *processor] { started.restart(); };
+  return processor;
+}
+
 int run(const script::Options& options) {
-  if (!options.image.empty()) throw script::Error("images cannot be run yet");
-  machine::Machine machine;
+  const bool native = options.image.empty();
+  Machine machine(native ? -1 : EmulatedProcessor::createMemory());
   camhost::Host host(machine, std::cout);
   script::Interpreter interpreter(std::cout);
   addCoreCommands(interpreter, machine);
   addHostCommands(interpreter, machine, host);
 
-  MapNativeRam(machine.memory);
-  machine::NativeProcessor processor(cstartup);
-  machine.attach(processor);
+  const auto processor = native ? startNatively(machine) : startImage(machine, host, options.image);
+  machine.attach(*processor);
   return runOptions(options, interpreter);
 }
 
