@@ -2,13 +2,12 @@
 #include <memory>
 
 #include "camfirm/ffw64_rtxc/board/NativeRam.h"
+#include "camfirm/ffw64_rtxc/board/StartUp.h"
 #include "standins/camhost/HostCommands.h"
 #include "standins/machine/EmulatedProcessor.h"
 #include "standins/machine/NativeProcessor.h"
 #include "standins/script/CoreCommands.h"
 #include "standins/script/Runner.h"
-
-extern "C" void cstartup();  // the firmware's start
 
 namespace {
 
@@ -16,27 +15,27 @@ using machine::EmulatedProcessor;
 using machine::Machine;
 using machine::NativeProcessor;
 
-std::unique_ptr<machine::Processor> startNatively(Machine& machine) {
-  MapNativeRam(machine.memory);
-  return std::make_unique<NativeProcessor>(cstartup);
-}
-
-std::unique_ptr<machine::Processor> startImage(Machine& machine, camhost::Host& host, const std::string& image) {
-  auto processor = std::make_unique<EmulatedProcessor>(machine, image);
-  host.restart = [&started = *processor] { started.restart(); };
+template <typename Kind>
+std::unique_ptr<machine::Processor> connect(std::unique_ptr<Kind> processor, Machine& machine, camhost::Host& host) {
+  machine.attach(*processor);
+  host.restart = [&connected = *processor] { connected.restart(); };
   return processor;
 }
 
+std::unique_ptr<machine::Processor> start(Machine& machine, camhost::Host& host, const std::string& image) {
+  if (!image.empty()) return connect(std::make_unique<EmulatedProcessor>(machine, image), machine, host);
+  MapNativeRam(machine.memory);
+  return connect(std::make_unique<NativeProcessor>(cstartup, reset), machine, host);
+}
+
 int run(const script::Options& options) {
-  const bool native = options.image.empty();
-  Machine machine(native ? -1 : EmulatedProcessor::createMemory());
+  Machine machine(options.image.empty() ? -1 : EmulatedProcessor::createMemory());
   camhost::Host host(machine, std::cout);
   script::Interpreter interpreter(std::cout);
   addCoreCommands(interpreter, machine);
   addHostCommands(interpreter, machine, host);
 
-  const auto processor = native ? startNatively(machine) : startImage(machine, host, options.image);
-  machine.attach(*processor);
+  const auto processor = start(machine, host, options.image);
   return runOptions(options, interpreter);
 }
 

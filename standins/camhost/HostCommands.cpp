@@ -58,7 +58,7 @@ void boot(machine::Machine& machine, Handshake& handshake, Arguments& arguments)
 // The firmware resumes when register 7 isn't 0, and keeps its channels.
 void restart(Host& host) {
   constexpr unsigned kResume = 7;
-  if (!host.restart) throw Error("only an image in the emulator can be restarted");
+  if (!host.restart) throw Error("nothing here can restart the firmware");
   if (!host.chip.port.shared(kResume)) host.handshake.reset();
   host.restart();
 }
