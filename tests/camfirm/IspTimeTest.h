@@ -4,7 +4,6 @@
 #include "standins/camhost/IspTimerModel.h"
 #include "tests/camfirm/KernelTest.h"
 #include "tests/camfirm/LogCapture.h"
-#include "tests/camfirm/TestHeap.h"
 
 // A KernelTest whose ISP counts its time code.
 class IspTimeTest : public KernelTest {

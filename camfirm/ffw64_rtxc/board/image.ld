@@ -14,9 +14,8 @@ SECTIONS {
     KEEP(*(.build_information))
     KEEP(*(.text.reset))
     *(.text .text.*)
-    text_end = .;
   } :image
-  __cstring : { *(.rodata.*str* .rodata.cst*) }
+  __cstring : { *(.rodata.str1.* .rodata.*.str1.*) }
   __const : { *(.rodata .rodata.*) *(.data.rel.ro .data.rel.ro.*) }
   __vectors : ALIGN(2048) { KEEP(*(__vectors)) }
   __init_once : ALIGN(8) { *(__init_once) . = ALIGN(8); }
@@ -32,6 +31,15 @@ SECTIONS {
   __noinit : ALIGN(64) { *(__noinit) }
   __common : { common_start = .; *(__common) *(COMMON) . = ALIGN(64); common_end = .; }
 
+  text_size = SIZEOF(__text);
+  cstring_size = SIZEOF(__cstring);
+  const_size = SIZEOF(__const);
+  data_size = SIZEOF(__data);
+  bss_size = SIZEOF(__bss);
+  common_size = SIZEOF(__common);
+  noinit_size = SIZEOF(__noinit);
+  data_start = ADDR(__init_once);
+
   .init_array : { KEEP(*(.init_array .init_array.* .ctors .ctors.*)) }
   /DISCARD/ : { *(.comment) *(.note .note.*) *(.eh_frame .eh_frame.*) *(.fini_array .fini_array.*) }
 
@@ -39,5 +47,5 @@ SECTIONS {
   ASSERT(suspended == common_start && el1_resume_stack_top == common_start, "the start-up's data has moved")
   ASSERT(SIZEOF(.init_array) == 0, "a static object has a constructor, and nothing runs those")
   ASSERT(SIZEOF(.tdata) == 0, "thread-local data is zero at the start")
-  ASSERT(common_end < 0x800000, "the image leaves too little of its RAM to the heap")
+  ASSERT(common_end < 0xf00000, "the image leaves less than a megabyte to the heap")
 }

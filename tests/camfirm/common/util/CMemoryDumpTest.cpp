@@ -6,7 +6,7 @@
 #include <cstdio>
 #include <string>
 
-#include "tests/camfirm/TestHeap.h"
+#include "tests/camfirm/NativeHeap.h"
 #include "tests/camfirm/common/util/SharedMemory.h"
 
 namespace {

@@ -1,0 +1,3 @@
+#include "camfirm/ffw64_rtxc/board/ImageSections.h"
+
+sImageSections ImageSections() { return {}; }
