@@ -28,3 +28,6 @@ add_image(sample.elf SCRIPT tests/emulator/image/image.ld TREES standins.rtxc ha
 # The camera firmware's start-up code with a test in place of the firmware.
 add_image(board.elf SCRIPT camfirm/ffw64_rtxc/board/image.ld TREES camfirm standins.rtxc interproc hardware
   SOURCES tests/emulator/board/main.cpp)
+
+add_image(camfirm.elf SCRIPT camfirm/ffw64_rtxc/board/image.ld TREES camfirm standins.rtxc interproc hardware
+  SOURCES camfirm/ffw64_rtxc/board/main.cpp)

@@ -21,12 +21,15 @@ SECTIONS {
   __init_once : ALIGN(8) { *(__init_once) . = ALIGN(8); }
   __data : ALIGN(64) { *(.data .data.*) *(.got .got.*) }
 
-  /* Thread-local data, which is the C library's errno, takes the first bytes of the zero-filled data. */
-  .tdata : { *(.tdata .tdata.*) } :image :tls
+  /* Thread-local data belongs to the C library. There is one copy, where it is linked; the second part of it is cleared
+     with the zero-filled data that follows. */
   . = ALIGN(64);
+  .tdata : { *(.tdata .tdata.*) } :image :tls
   .tbss : { *(.tbss .tbss.*) } :image :tls
-  thread_pointer = ADDR(.tbss) - 16;
-  __bss : ALIGN(64) { bss_start = .; . += SIZEOF(.tbss); *(.bss .bss.*) . = ALIGN(64); bss_end = .; } :image
+  thread_pointer = ADDR(.tdata) - 16;
+  bss_start = ADDR(.tbss);
+  . = bss_start + SIZEOF(.tbss);
+  __bss : { *(.bss .bss.*) . = ALIGN(64); bss_end = .; } :image
 
   __noinit : ALIGN(64) { *(__noinit) }
   __common : { common_start = .; *(__common) *(COMMON) . = ALIGN(64); common_end = .; }
@@ -46,6 +49,6 @@ SECTIONS {
   ASSERT(buildInformation == 0x4010 && reset == 0x4114, "the start of the image has moved")
   ASSERT(suspended == common_start && el1_resume_stack_top == common_start, "the start-up's data has moved")
   ASSERT(SIZEOF(.init_array) == 0, "a static object has a constructor, and nothing runs those")
-  ASSERT(SIZEOF(.tdata) == 0, "thread-local data is zero at the start")
+  ASSERT(ALIGNOF(.tdata) <= 16 && ALIGNOF(.tbss) <= 16, "thread-local data is aligned too much")
   ASSERT(common_end < 0xf00000, "the image leaves less than a megabyte to the heap")
 }
