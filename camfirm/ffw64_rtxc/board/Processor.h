@@ -29,6 +29,7 @@ class CInterruptLock {
 void ArmEnableMmu();
 void ArmDisableMmu();
 void ArmInvalidateTlb();
+void ArmInstructionBarrier();
 void ArmSetTranslationTableBaseAddress(std::uint64_t base);
 std::uint64_t ArmGetTranslationTableBaseAddress();
 void ArmSetTranslationControlRegisterEL1(std::uint64_t value);

@@ -49,6 +49,7 @@ void ArmDisableMmu() {
   ArmInvalidateTlb();
 }
 void ArmInvalidateTlb() { asm volatile("dsb sy\n\ttlbi vmalle1\n\tdsb sy\n\tisb" : : : "memory"); }
+void ArmInstructionBarrier() { asm volatile("isb" : : : "memory"); }
 
 void ArmSetTranslationTableBaseAddress(std::uint64_t base) {
   WRITE_SYSTEM(ttbr0_el1, base);

@@ -17,6 +17,7 @@ void ArmProcessorFeature(std::uint64_t* feature) { *feature = 0; }
 void ArmEnableMmu() {}
 void ArmDisableMmu() {}
 void ArmInvalidateTlb() {}
+void ArmInstructionBarrier() {}
 void SetEL1MAIR(std::uint64_t) {}
 void ArmEnableAsynchExceptions() {}
 void ArmDisableAsynchExceptions() {}

@@ -23,4 +23,28 @@ class CTimeProfiler : public CObject {
   void Show() const;
 
   static CTimeProfiler* instance;
+
+ private:
+  struct Event {
+    char name[64];
+    std::uint32_t time;
+  };
+  static_assert(sizeof(Event) == 68);
+
+  std::uint32_t Now() const { return static_cast<std::uint32_t>(time_()); }
+  std::uint32_t Next(std::uint32_t index) const { return index + 1 == capacity_ ? 0 : index + 1; }
+  std::uint32_t Previous(std::uint32_t index) const { return (index ? index : capacity_) - 1; }
+
+  long lock_;
+  std::uint32_t start_ = 0;  // the time of the oldest event, once events were dropped
+  std::uint32_t end_ = 0;
+  std::uint32_t quickStart_ = 0;
+  Event* events_;  // a ring with at least one free place
+  std::uint32_t write_ = 0;
+  std::uint32_t read_ = 0;
+  std::uint32_t capacity_;
+  bool active_ = false;
+  TimeGet time_;
+  FrequencyGet frequency_;
+  Convert convert_;
 };
