@@ -37,6 +37,7 @@ constinit std::uint64_t* tablesEnd = nullptr;  // the page tables follow the mas
 std::uint64_t slotOf(std::uint64_t virtualAddress) { return virtualAddress >> kSlotShift; }
 
 bool isPossible(const sMMURegion& region) {
+  if (region.size == 0) return true;
   const std::uint64_t unaligned = (region.physicalAddress | region.virtualAddress | region.size) % kMMUPageBytes;
   return !unaligned && region.virtualAddress < kAddressLimit && region.size <= kAddressLimit - region.virtualAddress &&
          MMUEntryShortAttributes(region) != kMMUInvalid;

@@ -99,7 +99,7 @@ TEST(PageTablesTest, TheFirstRegionCountsWhereTheyOverlap) {
   const Region regions[] = {
       {0x8000, 0x8000, 0x4000, Region::Data, true, Region::Device},
       {0x0, 0x0, 0x10000, Region::PrivilegedCode, true, Region::Cached},
-      {0x200'0000, 0x200'0000, 0, Region::Data, true, Region::Cached},
+      {0x200'0000, 0x200'0001, 0, Region::Data, true, Region::Cached},
   };
   MMUInit(regions, std::size(regions));
   expectMap({{0x7fff, kCode, 0x7fff},
