@@ -55,7 +55,7 @@ void KS_defqsema(long queue, long semaphore, int condition);
 // Mailboxes link messages by reference: a message must live until it is acknowledged, and is linked once at a time. The
 // answer stands in the sender's record when KS_ack has been called.
 struct RTXCMSG {
-  RTXCMSG* next;
+  RTXCMSG* next;   // the receiver's, from its receipt until KS_ack
   long semaphore;  // on which the sender waits for KS_ack; 0 when nobody does
   long task;       // the sender
   std::int32_t priority;

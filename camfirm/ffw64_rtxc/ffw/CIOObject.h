@@ -1,21 +1,24 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 
+#include "camfirm/ffw64_rtxc/ffw/CCommandMailbox.h"
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
-#include "camfirm/ffw64_rtxc/ffw/sCIOObjectCmd.h"
 
 class CBuffer;
 class CBufferPool;
 class CPipe;
+struct PinLayout;
 
 // An object with a task of its own, which serves commands, trigger semaphores and input pipes, in this order of
-// urgency.
+// urgency. While it is stopped, what comes through its inputs is dropped and triggers are ignored.
 class CIOObject : public CObject {
  public:
   CIOObject(const char* name, CObject* parent, int priority, std::uint64_t inputs, std::uint64_t outputs,
             std::uint64_t pools);
-  ~CIOObject() override;  // from another task
+  // Ends the task, from another one. Stop() the object before: its hooks are gone when this runs.
+  ~CIOObject() override;
   using CObject::Info;
   int Info() const override;
 
@@ -27,10 +30,10 @@ class CIOObject : public CObject {
   virtual int Consumers(std::uint64_t index, CPipe* pipe);
   virtual int BufferPool(std::uint64_t index, CBufferPool* pool);
 
-  // Sends a command. Timeout 0: doesn't wait; positive: ticks until all ones is returned; negative: until it is done.
-  // Waiting senders share the object's one reply semaphore: where several tasks command it, each brings its own.
+  // Sends a command; all ones: it was not done. Timeout 0: doesn't wait, and the record must live on; positive: ticks;
+  // negative: until it is done. An unread command is withdrawn when its time is up, and a late reply is dropped.
   virtual int Cmd(sCIOObjectCmd* command, int timeout);
-  virtual int Cmd(sCIOObjectCmd* command, long semaphore);
+  virtual int Cmd(sCIOObjectCmd* command, long semaphore);  // until it is done, on a semaphore of the sender's own
 
   virtual void Started();
   virtual void Stopped();
@@ -42,7 +45,9 @@ class CIOObject : public CObject {
   virtual void DataProcessor(std::uint64_t pin, std::uint64_t length, void* data);
   // `replyCapacity` bytes of a reply may be written over the data; 0 when nobody waits.
   virtual int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data);
-  virtual void CmdDeferringRequest();  // the current command is acknowledged later, by CmdAcknowledge()
+  // The current command is acknowledged later, by CmdAcknowledge(); its data stays valid until then. Without a deferred
+  // command, CmdAcknowledge() is for the current one.
+  virtual void CmdDeferringRequest();
   virtual void CmdAcknowledge();
   virtual int SignalProcessor(long semaphore);
   virtual int Start();
@@ -50,42 +55,110 @@ class CIOObject : public CObject {
 
   int Setup();
   int TearDown();
+  // Starts the task. It takes over the trigger semaphores, each with its signal from the signal pool.
   int Spawn(std::uint64_t stackSize, std::uint64_t triggers, const long* semaphores, bool fpu);
 
   // Sends a record that may still wait in the mailbox from the last time: then only its code and payload are replaced.
   // `command` is the record, `next` what it is to say.
   void CmdRepost(sCIOObjectCmd* command, const sCIOObjectCmd& next);
 
-  // Several deferred commands at once. CmdDefer sets the current one aside under a token of the subclass's choice (a
-  // channel, a purpose), so that later commands are served and acknowledged as usual. What is still open when the
-  // object ends is acknowledged then.
-  void CmdDefer(std::uint64_t token);
-  void* CmdDeferredReply(std::uint64_t token);  // where its reply goes; null when no sender waits under this token
-  void CmdAcknowledgeDeferred(std::uint64_t token);
+  // Several deferred commands at once, each under a token of the subclass's choice (a channel, a purpose). Those that
+  // share one are acknowledged together. What is still open is acknowledged when the object has stopped or ends.
+  void CmdDefer(std::uint32_t token);
+  void* CmdDeferredReply(std::uint32_t token);  // where its reply goes; null when no sender waits under this token
+  void CmdAcknowledgeDeferred(std::uint32_t token);
   void CmdAcknowledgeAllDeferred();
 
   // Tells whether a data message asks a filter to run its deferred commands.
   static bool IsTrigger(std::uint64_t length, void* data);
-  void ShowCmdSendWarnMsg(bool show);
+  void ShowCmdSendWarnMsg(bool show) { warnsOfSenders_ = show; }
 
  protected:
+  static constexpr int kForEver = -1;
+
+  // Commands that the framework itself carries out. Every other code is CmdProcessor's.
+  enum eFrameworkCmd : std::int32_t {
+    kChannelStop = -11,
+    kChannelStart = -10,
+    kBindOutput = -9,
+    kBindBufferPool = -8,
+    kBindInput = -7,
+    kStop = -6,
+    kStart = -5,
+    kSetup = -3,
+    kTearDown = -2,
+    kExit = -1,
+  };
+  int FrameworkCmd(eFrameworkCmd code, std::initializer_list<std::uint64_t> arguments, int timeout = kForEver);
+  int Bind(eFrameworkCmd code, std::uint64_t index, std::uint64_t count, const void* pipeOrPool);
+
+  void InputsClose();  // for objects that open them by channel
+  int ChannelCmd(eFrameworkCmd code, std::uint64_t channel, const PinLayout& inputs, int timeout = kForEver);
+
   void InputPipeDrop(std::uint64_t pin);
-  int Simple(std::int32_t code, int timeout);  // a framework command without arguments
 
   bool IsStopped() const { return stopped_; }
+  bool IsChannelStarted(std::uint64_t channel) const { return channelsStarted_ >> channel & 1; }
   CPipe* Input(std::uint64_t index) const { return index < inputs_ ? inputPipe_[index] : nullptr; }
   CPipe* Output(std::uint64_t index) const { return index < outputs_ ? outputPipe_[index] : nullptr; }
   CBufferPool* Pool(std::uint64_t index) const { return index < pools_ ? pool_[index] : nullptr; }
 
   std::uint64_t commandsIssued_ = 0;
   std::uint64_t messagesDelivered_ = 0;  // the sequence number of what the subclass posts on its outputs
-  bool stopped_ = true;
   std::uint64_t inputs_;
   std::uint64_t outputs_;
   std::uint64_t pools_;
-  std::uint8_t* accepting_ = nullptr;       // for each input
-  std::uint8_t* channelStarted_ = nullptr;  // for each channel; multi-channel objects only
-  CPipe** inputPipe_ = nullptr;
-  CPipe** outputPipe_ = nullptr;
-  CBufferPool** pool_ = nullptr;
+
+ private:
+  static constexpr long kNobody = -1;
+
+  struct Statistics {
+    std::uint64_t commands = 0;
+    std::int32_t lastCommands[8] = {};
+    std::uint64_t signals = 0;
+    std::uint64_t messages = 0;
+    std::uint64_t buffers = 0;
+    std::uint64_t dataMessages = 0;
+    std::uint64_t inlineCommands = 0;
+    std::uint64_t droppedMessages = 0;
+    std::uint64_t droppedBuffers = 0;
+  };
+
+  bool SemaphoresAcquire(std::uint64_t triggers, const long* semaphores);
+  void SemaphoresReturn();
+  void TriggersReturn();
+  long InputSemaphore(std::uint64_t pin) const { return waitList_ ? waitList_[1 + triggers_ + pin] : 0; }
+  static void Run();
+  void Task();
+  void CmdProcess();
+  void CmdExecute(sCIOObjectCmd& command);
+  void ChannelSwitch(std::uint64_t channel, std::uint64_t first, std::uint64_t count, bool on);
+  void StopExecute();
+  void SignalServe(long semaphore);
+  void InputServe(std::uint64_t pin);
+  bool IsStopPending() const { return commands_.IsDeferred(kStop); }
+  bool DeferredAnswer(std::uint32_t token);
+  void SenderCheck();
+  void CmdInfo() const;
+  void TrafficInfo() const;
+
+  CCommandMailbox commands_;
+  Statistics statistics_;
+  int priority_;
+  long task_ = 0;
+  long replySemaphore_ = 0;  // of all waiting senders: the kernel wakes the one whose command is acknowledged
+  long gateSemaphore_ = 0;   // lets the task begin, and at last go
+  long firstSender_ = kNobody;
+  bool warnsOfSenders_ = true;
+  bool running_ = false;
+  bool processing_ = false;
+  bool stopped_ = true;
+  std::uint64_t triggers_ = 0;
+  long* waitList_ = nullptr;  // the mailbox, the triggers, the inputs, 0
+
+  CPipe** inputPipe_;
+  CPipe** outputPipe_;
+  CBufferPool** pool_;
+  bool* accepting_;                    // for each input
+  std::uint64_t channelsStarted_ = 0;  // a bit each
 };

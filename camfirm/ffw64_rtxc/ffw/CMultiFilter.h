@@ -1,6 +1,7 @@
 #pragma once
 
 #include "camfirm/ffw64_rtxc/ffw/CIOObject.h"
+#include "camfirm/ffw64_rtxc/ffw/PinLayout.h"
 
 // A filter whose pins are arranged by channel and port. A channel's inputs drop their messages until ChannelStart.
 class CMultiFilter : public CIOObject {
@@ -10,6 +11,7 @@ class CMultiFilter : public CIOObject {
                std::uint64_t inputsPerPort, std::uint64_t outputsPerPort, std::uint64_t poolsPerPort);
   using CObject::Info;
   int Info() const override;
+  // Of inputs.
   virtual std::uint64_t PinIndexGet(std::uint64_t channel, std::uint64_t port, std::uint64_t pin);
   virtual std::uint64_t PinChannelGet(std::uint64_t index);
   virtual std::uint64_t PinPortGet(std::uint64_t index);
@@ -21,14 +23,14 @@ class CMultiFilter : public CIOObject {
   int ChannelStop(std::uint64_t channel, int timeout);
 
  protected:
-  std::uint64_t OutputIndexGet(std::uint64_t channel, std::uint64_t port, std::uint64_t pin) const;
-  std::uint64_t PoolIndexGet(std::uint64_t channel, std::uint64_t port, std::uint64_t slot) const;
+  std::uint64_t OutputIndexGet(std::uint64_t channel, std::uint64_t port, std::uint64_t pin) const {
+    return outputPins_.Index(channel, port, pin);
+  }
+  std::uint64_t PoolIndexGet(std::uint64_t channel, std::uint64_t port, std::uint64_t slot) const {
+    return poolSlots_.Index(channel, port, slot);
+  }
 
-  std::uint64_t inputChannels_;
-  std::uint64_t outputChannels_;
-  std::uint64_t inputPorts_;
-  std::uint64_t outputPorts_;
-  std::uint64_t inputsPerPort_;
-  std::uint64_t outputsPerPort_;
-  std::uint64_t poolsPerPort_;
+  PinLayout inputPins_;
+  PinLayout outputPins_;
+  PinLayout poolSlots_;
 };

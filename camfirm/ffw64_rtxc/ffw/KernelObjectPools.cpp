@@ -53,6 +53,11 @@ CSemaphorePool::CSemaphorePool(const char* name, CObject* parent, std::uint64_t 
 
 CSemaphorePool::~CSemaphorePool() { instance = nullptr; }
 
+int CSemaphorePool::Return(long id) {
+  KS_pend(id);
+  return ObjectReturn(id);
+}
+
 int CSemaphorePool::Info() const {
   CRTOSObjectPool::Info();
   Status(outputter_, nullptr, false);

@@ -37,6 +37,7 @@ class CSemaphorePool : public CQueuedObjectPool {
   ~CSemaphorePool() override;
   using CObject::Info;
   int Info() const override;
+  int Return(long id);  // signalled or not: its next owner gets it unsignalled
   static const char* SemaStatus(long semaphore, long* waiter);
   void Status(Outputter to, const char* title, bool delimiters) const;
   static CSemaphorePool* instance;
