@@ -16,14 +16,9 @@ constexpr std::uint8_t kDefaultPriority = 15;
 MVK_tls_key current_key;
 MVK_once current_key_made;
 
-void make_current(MVK_workloop* workloop) {
-  MVK_thread_once(&current_key_made, [] { MVK_tls_key_create(&current_key); });
-  MVK_tls_set(current_key, workloop);
-}
-
 void serve(void* context) {
   auto* workloop = static_cast<MVK_workloop*>(context);
-  make_current(workloop);
+  MVK_workloop_set_current(workloop);
   MVK_workloop_run(workloop, false);
 }
 
@@ -70,7 +65,7 @@ MVK_status MVK_workloop_create(MVK_workloop* workloop, const char* name, void* s
     MVK_semaphore_destroy(&workloop->wake);
     return MVK_ST_NO_DEVICE;
   }
-  if (!stack_size) make_current(workloop);
+  if (!stack_size) MVK_workloop_set_current(workloop);
   return MVK_ST_OK;
 }
 
@@ -89,6 +84,11 @@ void MVK_workloop_run(MVK_workloop* workloop, bool once) {
 
 MVK_workloop* MVK_workloop_current() {
   return current_key_made.called ? static_cast<MVK_workloop*>(MVK_tls_get(current_key)) : nullptr;
+}
+
+void MVK_workloop_set_current(MVK_workloop* workloop) {
+  MVK_thread_once(&current_key_made, [] { MVK_tls_key_create(&current_key); });
+  MVK_tls_set(current_key, workloop);
 }
 
 void MVK_workloop_wait(MVK_workloop* workloop) {

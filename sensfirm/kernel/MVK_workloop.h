@@ -52,6 +52,7 @@ MVK_status MVK_workloop_create(MVK_workloop* workloop, const char* name, void* s
 // Serves until `running` is cleared, or for one pass. From within a check, one pass doesn't wait for a signal.
 void MVK_workloop_run(MVK_workloop* workloop, bool once);
 MVK_workloop* MVK_workloop_current();  // the one that the calling thread was created to serve, or null
+void MVK_workloop_set_current(MVK_workloop* workloop);
 
 // For a check that must wait for another thread: blocks, with the gate open, until a source is signalled or somebody
 // calls MVK_workloop_wake. Test the condition and run one pass in turns.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "sensfirm/kernel/MVK_device.h"
+#include "sensfirm/kernel/MVK_timer.h"
 
 // Control functions of the devices that keep another power domain awake. A second argument asks for the direct form,
 // without reference count and lock, which a crash uses.
@@ -14,3 +15,13 @@ enum MVK_force_wakeup_function : std::uint32_t {
   MVK_FORCE_IS_ASSERTED = 30,
   MVK_FORCE_STATUS = 31,
 };
+
+// Of MVK_FORCE_ASSERT_ASYNC. The callback runs once the domain is awake, maybe at once, maybe in interrupt context.
+struct MVK_force_wakeup_request {
+  void (*callback)(void* context);
+  void* context;
+  MVK_timer timer;  // the driver's, as the device is
+  MVK_device* device;
+};
+
+extern MVK_device* MVK_force_wakeup_dram;

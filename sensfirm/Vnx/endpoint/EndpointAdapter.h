@@ -1,0 +1,18 @@
+#pragma once
+
+#include <cstdint>
+
+#include "sensfirm/Vnx/service/VnxBuffer.h"
+
+struct VnxServiceRow;
+
+// Binds an endpoint to the services behind it: requests become commands, reports get their frame.
+class EndpointAdapter {
+ public:
+  virtual void bind(VnxServiceRow* row, std::uint32_t key) = 0;
+  virtual void subscribeAll() = 0;
+  virtual void parseRequests(std::uint32_t key, const void* buffer, std::uint32_t length, std::uint32_t argument) = 0;
+  // The first buffer starts with the packet's header. False when the report is lost.
+  virtual bool sendReport(VnxServiceRow* row, std::uint32_t index, std::uint32_t flags, VnxBuffers buffers) = 0;
+  virtual void stateChanged(std::uint32_t mode) = 0;
+};

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <cstdint>
+
+// What services answer; the host knows these numbers.
+using VnxStatus = std::uint32_t;
+
+inline constexpr VnxStatus VNX_ST_OK = 0;
+inline constexpr VnxStatus VNX_ST_ERROR = 0xe00002bc;  // a device failed or is busy
+inline constexpr VnxStatus VNX_ST_NO_MEMORY = 0xe00002bd;
+inline constexpr VnxStatus VNX_ST_NO_DEVICE = 0xe00002c0;     // or not permitted
+inline constexpr VnxStatus VNX_ST_BAD_ARGUMENT = 0xe00002c2;  // or a bad length
+inline constexpr VnxStatus VNX_ST_UNSUPPORTED = 0xe00002c7;
+inline constexpr VnxStatus VNX_ST_UNMAPPABLE = 0xe00002c9;  // a host address; also a count that doesn't match
+inline constexpr VnxStatus VNX_ST_BUSY = 0xe00002d5;        // locked, or a request is outstanding
+inline constexpr VnxStatus VNX_ST_TIMED_OUT = 0xe00002d6;
+inline constexpr VnxStatus VNX_ST_NOT_READY = 0xe00002d8;
+inline constexpr VnxStatus VNX_ST_NO_ROOM = 0xe00002db;  // or too large
+inline constexpr VnxStatus VNX_ST_NO_SERVICE = 0xe00002f0;

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstdint>
+
+// How long something takes, in ticks of the kernel timebase.
+struct TimingRecord {
+  void begin();
+  void finish();
+
+  std::uint64_t total;
+  std::uint32_t count;
+  std::uint32_t maximum;
+  std::uint64_t start;
+  std::uint64_t end;
+};
+static_assert(sizeof(TimingRecord) == 32);

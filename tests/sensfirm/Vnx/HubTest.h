@@ -1,0 +1,79 @@
+#pragma once
+
+#include <cstdarg>
+#include <string>
+#include <vector>
+
+#include "sensfirm/Vnx/endpoint/EndpointAdapter.h"
+#include "sensfirm/Vnx/endpoint/HostEndpoint.h"
+#include "sensfirm/Vnx/runloop/RunLoop.h"
+#include "sensfirm/Vnx/service/VnxServiceRow.h"
+#include "sensfirm/kernel/MVK_power.h"
+#include "sensfirm/kernel/MVK_printf.h"
+#include "sensfirm/kernel/MVK_syslog.h"
+#include "tests/sensfirm/KernelTest.h"
+
+// For the hub's classes. What the kernel does for them with the help of the host is recorded here.
+class HubTest : public KernelTest {
+ public:
+  static inline std::vector<std::string> logged;
+  static inline std::uint32_t hostState = MVK_POWER_ON;
+  static inline int awakeHolds = 0;
+
+ protected:
+  // As run, but the body's thread owns the run loop "main".
+  void runWithRunLoop(const std::function<void(RunLoop& main)>& body) {
+    asBootCode([&] {
+      MVK_interrupts_restore(true);
+      RunLoop main("main", nullptr, 0, kMainPriority);
+      body(main);
+    });
+  }
+
+  static void registerServices(std::span<VnxServiceRow* const> rows) { Vnx_registered_services = rows; }
+};
+
+// An endpoint that keeps what services send.
+struct RecordingEndpoint : HostEndpoint, EndpointAdapter {
+  struct Report {
+    VnxServiceRow* row;
+    std::uint32_t index;
+    std::uint32_t flags;
+    std::string bytes;
+  };
+
+  explicit RecordingEndpoint(Kind endpointKind = kHost) : HostEndpoint(endpointKind, "test", 0) { adapter = this; }
+
+  void open() override {}
+  void attach(RunLoop*) override {}
+  void start(RunLoop*) override {}
+  void wake(std::uint32_t) override {}
+  bool enqueueReport(std::uint32_t, VnxBuffers, std::uint32_t, std::uint32_t) override { return true; }
+  void receive() override {}
+  void setNotifyThreshold(std::int16_t) override {}
+  void flushNotify() override {}
+  void setActive(bool) override {}
+  void notify(std::uint32_t) override {}
+
+  void bind(VnxServiceRow*, std::uint32_t) override {}
+  void subscribeAll() override {}
+  void parseRequests(std::uint32_t, const void*, std::uint32_t, std::uint32_t) override {}
+  void stateChanged(std::uint32_t) override {}
+  bool sendReport(VnxServiceRow* row, std::uint32_t index, std::uint32_t reportFlags, VnxBuffers buffers) override {
+    reports.push_back({row, index, reportFlags, {}});
+    for (const VnxBuffer& buffer : buffers)
+      reports.back().bytes.append(static_cast<const char*>(buffer.data), buffer.length);
+    return true;
+  }
+
+  std::vector<Report> reports;
+};
+
+// Weak, since the kernel's own come along with some of its other functions.
+[[gnu::weak]] void MVK_vsyslog(std::uint32_t, const char* file, int line, const char* format, std::va_list arguments) {
+  char text[256];
+  MVK_vsnprintf(text, sizeof text, format, arguments);
+  HubTest::logged.push_back(std::string(file) + ":" + std::to_string(line) + " " + text);
+}
+[[gnu::weak]] std::uint32_t MVK_power_host_target() { return HubTest::hostState; }
+[[gnu::weak]] void MVK_power_keep_awake(bool hold) { HubTest::awakeHolds += hold ? 1 : -1; }
