@@ -277,7 +277,6 @@ void CIOObject::InputServe(std::uint64_t pin) {
 void CIOObject::InputPipeDrop(std::uint64_t pin) {
   if (!inputPipe_[pin]) return;
   const CPipe::Dropped dropped = inputPipe_[pin]->Drop();
-  statistics_.messages += dropped.messages;
   statistics_.droppedMessages += dropped.messages;
   statistics_.droppedBuffers += dropped.buffers;
 }
