@@ -32,9 +32,11 @@ struct sCICConfigurationGet {
   std::uint16_t frameRate = 0;  // 8.8 frames per second, as the next two
   std::uint16_t minFrameRate = 0;
   std::uint16_t maxFrameRate = 0;
-  std::uint32_t frameSize = 0;  // lines, with blanking
-  std::uint32_t lineRate = 0;   // lines per second
-  std::uint32_t lanes = 0;
+  std::uint32_t frameSize = 0;   // lines, with blanking
+  std::uint16_t lineLength = 0;  // ticks of the pixel clock
+  std::uint32_t pixelClock = 0;  // Hz
+  std::uint32_t lanes = 0;       // beyond the first
+  bool interleaved = false;      // two exposures alternate by lines
   std::uint16_t contextSwitchMode = kNoContextSwitch;
   std::uint16_t contextGain[kContexts] = {};  // factor of each context
   bool highFrameRateFocus = false;

@@ -16,5 +16,19 @@ class CSystemConfigurator : public CObject {
   virtual std::uint32_t SensorInputClockGet(std::uint64_t channel);
   virtual void IspClockOff();
 
+  // The largest raw image of a channel.
+  virtual std::uint16_t MaxRawWidthGet(std::uint64_t channel) const;
+  virtual std::uint16_t MaxRawHeightGet(std::uint64_t channel) const;
+
+  // The channel whose frames, or whose exposure, focus and white balance, the channel follows; itself when it follows
+  // none.
+  virtual std::uint32_t MasterChannelGet(std::uint64_t channel) const;
+  virtual void MasterChannelSet(std::uint64_t channel, std::uint32_t master);
+  virtual void Master3AChannelSet(std::uint64_t channel, std::uint32_t master);
+  virtual std::uint32_t StatsMasterModeGet() const;  // 0: no channel's statistics serve others
+  virtual std::uint32_t StatsMasterGet() const;
+  virtual std::uint32_t MasterSlaveMaskGet() const;  // the channels that run in master-slave pairs
+
+  static constexpr std::uint32_t kNoChannel = ~0u;
   static CSystemConfigurator* instance;
 };

@@ -12,6 +12,8 @@ class CConfigDrvTq11 : public CConfigDrv {
   void IspClockOff() override;
   std::uint32_t ClockToMicroSecondConvert(std::uint32_t ticks) override;
   std::uint64_t IspTimerFrequency() override;
+  int BEIFConfig(std::uint64_t channel, std::uint32_t chromaAlignment, std::uint32_t pixelFormat, int option,
+                 std::uint32_t input) override;
 
  private:
   std::uint32_t TimerMode() const;

@@ -11,6 +11,7 @@
 class CAlgoControl;
 class CBufferPoolDynamicDummy;
 class CBufferPoolDynamicManager;
+class CHostBytes;
 class CImageFlowTq11;
 class CLensController;
 class CMotionCaptureBase;
@@ -18,7 +19,9 @@ class COzulClient;
 class CPDAF;
 class CPipe;
 class CQuorlith;
+class CSensorTuningParam;
 class CServices;
+enum class eRecycleMode : std::uint32_t;
 struct ffwInterProcMsgBuff;
 struct sCICHwInfo;
 struct sCIspMetaDataShared;
@@ -227,7 +230,7 @@ class CDSControllerBase : public CObject {
   void OutputBufferInfoGet(sDSCChannelInfo& info, CHostCommand& command);
   void DeterminePreviewScaler(sDSCChannelInfo& info, std::uint64_t channel);
   int SetFileLoad(sDSCChannelInfo& info, std::uint8_t* setFile, std::uint32_t length);
-  int RawReprocessMetadataProcess(sCIspMetaDataShared* metadata);
+  int RawReprocessMetadataProcess(sCIspMetaDataShared* metadata, std::uint32_t length);
   void GetMaxFESOutputSize(std::uint64_t* width, std::uint64_t* height);
   void ComputeMaxZoomFactor(std::uint64_t channel, sMaxZoomFactor* factors);
 
@@ -249,6 +252,7 @@ class CDSControllerBase : public CObject {
   void PipelineDutyCyclControlInit(std::uint64_t channel, const sDSCDutyCycle* table, std::uint32_t rows,
                                    std::uint32_t mode);
   bool UseWideAsStats3AMaster(const sDSCChannelInfo& info) const;
+  CSensorTuningParam& Tuning(const sDSCChannelInfo& info) const;  // of the channel's sensor
 
   bool print_;
   const bool sharedCached_;
@@ -262,6 +266,7 @@ class CDSControllerBase : public CObject {
   CQuorlith* frameHistory_ = nullptr;  // this and the next two exist while the back end does
   CAlgoControl* algoControl_ = nullptr;
   CPDAF* pdaf_ = nullptr;
+  CObject* flows_[2] = {};  // video and still flow
   CServices* services_ = nullptr;
   CBufferPoolDynamicDummy* dummyPool_ = nullptr;
   CMotionCaptureBase* motionCapture_ = nullptr;
@@ -271,4 +276,25 @@ class CDSControllerBase : public CObject {
   sDSCSwitches switches_;
   sDSCSession session_;
   std::uint16_t previewFrameRate_ = kNoFrameRate;
+
+ private:
+  void PoolsCreate(sDSCChannelInfo& info);
+  void PoolCreate(sDSCChannelInfo& info, ePoolKind kind, const char* name, unsigned long size, unsigned long stride);
+  void PipesCreate(sDSCChannelInfo& info);
+  void PoolReturn(sDSCChannelInfo& info, std::uint32_t kind);
+  void RecycleModeSet(const sDSCChannelInfo& info, eRecycleMode mode);
+  std::uint32_t PoolBufferSizeGet(const sDSCChannelInfo& info, std::uint32_t kind, const sCICHwInfo& hardware,
+                                  const sCICConfigurationGet& configuration, std::uint16_t* unit);
+
+  int SensorConfigure(sDSCChannelInfo& info, const sCICHwInfo& hardware, std::uint32_t configuration,
+                      eContextSwitchConfiguration context, bool keepExposure);
+  int ContextSwitchConfigure(sDSCChannelInfo& info, std::uint32_t configuration, const sCICConfigurationGet& answer);
+  void ContextBoundariesSet(sDSCChannelInfo& info, std::uint32_t configuration, const sCICConfigurationGet& normal,
+                            eContextSwitchConfiguration context);
+  bool IsCalibrated(const sDSCChannelInfo& info, std::uint64_t channel) const;
+  bool IsPaired(std::uint64_t channel) const;
+
+  int EmbeddedCommand(const sDSCChannelInfo& info, uCIspCmd* record, std::uint32_t length);
+  void ReplayMotion(const CHostBytes& section, std::uint32_t entries, std::uint32_t first);
+  int VisionRawResize(const sDSCChannelInfo& info, bool on);
 };

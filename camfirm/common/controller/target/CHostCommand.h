@@ -3,9 +3,8 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
-#include <cstring>
-#include <type_traits>
 
+#include "camfirm/common/controller/target/CHostBytes.h"
 #include "camfirm/common/controller/target/uCIspCmd.h"
 
 // Handlers return 0, kCommandFailed or the status of the operation that failed.
@@ -14,43 +13,16 @@ inline constexpr int kCommandFailed = -1;
 // Accepted, but not carried out.
 enum eCommandAuxiliary : std::uint32_t { AUXILIARY_NOT_STREAMING = 1, AUXILIARY_WRONG_STATE = 2 };
 
-// Access to one host command, whose offsets count from the start of its record. Nothing outside the record is touched:
-// reads give zeros there and writes are dropped. A handler that must not act on a short record asks Holds() first.
-// The host can change the record at any time, so what has been checked is not read again.
-class CHostCommand {
+// Access to one host command, whose offsets count from the start of its record. A handler that must not act on a short
+// record asks Holds() first.
+class CHostCommand : public CHostBytes {
  public:
   static constexpr std::uint32_t kPayload = 8;
   static constexpr std::uint32_t kChannelPayload = sizeof(sCIspControllerCmdHdrCh);
   static constexpr std::uint16_t kNoCode = 0xffff;
 
   CHostCommand(uCIspCmd* record, std::uint32_t length, std::uint32_t* replyLength, std::uint32_t* auxiliary)
-      : bytes_(reinterpret_cast<std::uint8_t*>(record)),
-        length_(length),
-        replyLength_(replyLength),
-        auxiliary_(auxiliary) {}
-
-  std::uint32_t Length() const { return length_; }
-  bool Holds(std::uint32_t bytes) const { return bytes <= length_; }
-
-  template <typename T>
-  T Get(std::uint32_t offset) const {
-    static_assert(std::is_trivially_copyable_v<T>);
-    T value{};
-    if (const void* from = At(offset, sizeof(T))) std::memcpy(&value, from, sizeof(T));
-    return value;
-  }
-
-  // The field's type must be named.
-  template <typename T>
-  void Set(std::uint32_t offset, const std::type_identity_t<T>& value) {
-    static_assert(std::is_trivially_copyable_v<T>);
-    if (void* to = At(offset, sizeof(T))) std::memcpy(to, &value, sizeof(T));
-  }
-
-  // For parts that are handed on by address; null unless all of it lies in the record.
-  void* At(std::uint32_t offset, std::size_t bytes) const {
-    return offset <= length_ && bytes <= length_ - offset ? bytes_ + offset : nullptr;
-  }
+      : CHostBytes(record, length), replyLength_(replyLength), auxiliary_(auxiliary) {}
 
   std::uint16_t Code() const { return Holds(kPayload) ? Get<std::uint16_t>(kCode) : kNoCode; }
   void SetStatus(eCIspCmdStatus status) { Set<std::uint16_t>(kStatus, status); }
@@ -62,7 +34,7 @@ class CHostCommand {
   bool IsMultiChannel() const { return ChannelWord() >> 31; }
 
   // How much of the record the host gets back; without a call as much as it asked for.
-  void Reply(std::uint32_t bytes) { *replyLength_ = std::min(bytes, length_); }
+  void Reply(std::uint32_t bytes) { *replyLength_ = std::min(bytes, Length()); }
   void Auxiliary(eCommandAuxiliary value) { *auxiliary_ = value; }
 
  private:
@@ -70,8 +42,6 @@ class CHostCommand {
   static constexpr std::uint32_t kStatus = offsetof(sCIspControllerCmdHdrCh, status);
   static constexpr std::uint32_t kChannelWord = offsetof(sCIspControllerCmdHdrCh, channelWord);
 
-  std::uint8_t* bytes_;
-  std::uint32_t length_;
   std::uint32_t* replyLength_;
   std::uint32_t* auxiliary_;
 };

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "camfirm/bases/ExposureParams.h"
 #include "camfirm/common/misc/Rectangles.h"
 
 inline constexpr std::uint32_t kExposureGain1x = 4096;
@@ -10,11 +11,6 @@ inline constexpr std::uint32_t kBrackets = 12;  // at most, in one series
 struct sDSCFocusDeltas {
   std::uint16_t count = 0;
   std::int16_t delta[2][kBrackets] = {};  // of the first and the second camera
-};
-
-struct sDSCExposureGain {
-  std::uint64_t nanoseconds = 0;
-  std::uint32_t gain = 0;
 };
 
 struct sDSCExposure {
@@ -31,7 +27,7 @@ struct sDSCExposure {
   std::uint32_t maxGain = kExposureGain1x;
   std::uint32_t contextSwitchMaxGain = kExposureGain1x;
   std::uint16_t gainTableEntries = 0;
-  sDSCExposureGain gainTable[16];  // the host's own
+  sCAEExpGainEntry gainTable[16];  // the host's own
 
   std::int32_t bracketingMode = kNoBracketing;
   std::uint32_t oisBracketingMode = 0;

@@ -4,9 +4,9 @@
 
 #include "camfirm/common/controller/target/PoolKind.h"
 
-class CAEBase;
-class CAFBase;
-class CAWBBase;
+class CAEVorte;
+class CAFVorte;
+class CAWBVorte;
 class CBuffer;
 class CBufferPoolDynamic;
 class CBufferPoolStatic;
@@ -64,9 +64,9 @@ struct sDSCOverrides {
 struct sDSCChannelObjects {
   std::uint64_t channel = 0;
   CICBase* capture = nullptr;
-  CAEBase* ae = nullptr;
-  CAFBase* af = nullptr;
-  CAWBBase* awb = nullptr;
+  CAEVorte* ae = nullptr;
+  CAFVorte* af = nullptr;
+  CAWBVorte* awb = nullptr;
   CLSC* lsc = nullptr;
   CLTM* ltm = nullptr;
   CToneCurve* toneCurve = nullptr;

@@ -1,0 +1,278 @@
+#include <algorithm>
+#include <iterator>
+
+#include "camfirm/bases/CICBase.h"
+#include "camfirm/bases/CSensorTuningParam.h"
+#include "camfirm/common/controller/target/CDSControllerBase.h"
+#include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
+#include "camfirm/filters/AlgoControl/CAlgoControl.h"
+#include "camfirm/filters/Algorithm/3A/CAEVorte.h"
+#include "camfirm/filters/Algorithm/3A/CAFVorte.h"
+#include "camfirm/filters/Algorithm/3A/CLSC.h"
+#include "camfirm/filters/Algorithm/3A/CLTM.h"
+#include "camfirm/filters/Algorithm/3A/CToneCurve.h"
+
+namespace {
+
+constexpr int kWait = -1;
+constexpr std::uint32_t kBootArgContextSwitch = 5;
+constexpr std::uint16_t k120FramesPerSecond = 120 << 8;
+constexpr std::uint32_t kPropertyMinHDRRatio = 0xa21;
+constexpr std::uint32_t kPropertyMaxHDRRatio = 0xa22;
+constexpr std::uint32_t kPropertyHighFrameRate = 264;
+constexpr std::uint32_t kMaxContextGain = 16384;
+
+constexpr std::uint32_t kSensorWithContexts = 356;
+constexpr std::uint32_t kSensorWithTransition = 329;
+constexpr std::uint32_t kSensorWithFixedFrames = 4496;
+
+std::uint32_t BinningFactor(const sCICConfigurationGet& answer) {
+  return 256u >> std::min(answer.horizontalBinning + answer.verticalBinning, 2);
+}
+
+sEITParams Boundaries(const sCICConfigurationGet& answer, std::uint32_t maxFrameSize, std::uint32_t maxGain) {
+  sEITParams params;
+  params.lineLength = answer.lineLength;
+  params.minFrameSize = answer.frameSize;
+  params.maxFrameSize = maxFrameSize;
+  params.minExposure = 4;
+  params.frameOffset[0] = 3;
+  params.frameOffset[1] = 0x800;
+  params.maxGain = params.maxHighGain = maxGain;
+  params.clock = answer.pixelClock;
+  params.binning = BinningFactor(answer);
+  return params;
+}
+
+// Lines in a second, 8.8 fixed point as frame rates are.
+std::uint64_t LineRate(const sDSCChannelInfo& info, const sCICConfigurationGet& answer) {
+  const std::uint64_t rate = answer.lineLength ? (std::uint64_t{answer.pixelClock} << 8) / answer.lineLength : 0;
+  const bool readsTwice =
+      (info.module.sensorId == 771 || info.module.sensorId == 787) && info.configuration.selected == 7;
+  return readsTwice ? rate / 2 : rate;
+}
+
+// Lines of a frame at that rate, within what the sensor can do.
+std::uint32_t FrameSize(std::uint64_t lineRate, std::uint32_t frameRate, const sCICConfigurationGet& answer) {
+  std::uint64_t size = lineRate / frameRate;
+  if (answer.minFrameRate) size = std::min(size, lineRate / answer.minFrameRate);
+  if (answer.maxFrameRate) size = std::max(size, lineRate / answer.maxFrameRate);
+  return static_cast<std::uint32_t>(size);
+}
+
+}  // namespace
+
+std::uint32_t CDSControllerBase::GetAEMaxGain(sDSCChannelInfo& info, std::uint32_t configuration) {
+  std::uint32_t gain = kExposureGain1x;
+  Tuning(info).MaxGainCap(configuration, &gain);
+  return gain;
+}
+
+int CDSControllerBase::AEConfigure(sDSCChannelInfo& info, std::uint32_t configuration,
+                                   const sCICConfigurationGet& answer) {
+  const std::uint64_t channel = info.channel;
+  info.exposure.maxGain = GetAEMaxGain(info, configuration);
+  info.exposure.minFrameSize = answer.frameSize;
+  info.exposure.maxFrameSize = 2 * answer.frameSize;
+  info.focus.highFrameRate = answer.highFrameRateFocus;
+  const sEITParams boundaries = Boundaries(answer, info.exposure.maxFrameSize, info.exposure.maxGain);
+  info.ae->EITBoundariesSet(channel, CONTEXT_NORMAL, &boundaries, true);
+  info.ae->EITBoundariesUpdate(channel, CONTEXT_NORMAL, true);
+
+  for (std::uint32_t i = 0; i < AE_TABLES; ++i) {
+    const bool isCustom = i == AE_TABLE_CUSTOM && info.exposure.gainTableEntries;
+    info.ae->ExpGainTableSet(channel, static_cast<eCAETableType>(i), isCustom ? info.exposure.gainTableEntries : 0,
+                             isCustom ? info.exposure.gainTable : nullptr, 0, true);
+  }
+  if (answer.frameRate > k120FramesPerSecond) info.ae->PropertyWrite(channel, kPropertyHighFrameRate, 14, kWait);
+
+  const int result = ContextSwitchConfigure(info, configuration, answer);
+  if (info.module.sensorId == kSensorWithTransition) return result;
+  return info.ae->ContextSwitchConfig(channel, CONTEXT_SWITCH_OFF, true);
+}
+
+int CDSControllerBase::ContextSwitchConfigure(sDSCChannelInfo& info, std::uint32_t configuration,
+                                              const sCICConfigurationGet& answer) {
+  if (answer.contextSwitchMode == sCICConfigurationGet::kNoContextSwitch) {
+    info.configuration.context = CONTEXT_SWITCH_OFF;
+    return info.ae->ContextSwitchConfig(info.channel, CONTEXT_SWITCH_OFF, true);
+  }
+  std::uint32_t bootArg = 0;
+  CEnvironment::instance->BootArg(kBootArgContextSwitch, &bootArg);
+  const bool on = info.module.sensorId == kSensorWithContexts && bootArg == 0 && configuration == 0;
+  for (std::uint32_t i = CONTEXT_LOW_LIGHT; i <= CONTEXT_FULL_RES; ++i)
+    ContextBoundariesSet(info, configuration, answer, static_cast<eContextSwitchConfiguration>(i));
+  info.configuration.context = on ? CONTEXT_SWITCH_ON : CONTEXT_SWITCH_OFF;
+  return info.ae->ContextSwitchConfig(info.channel, on ? CONTEXT_SWITCH_ON : CONTEXT_SWITCH_OFF, true);
+}
+
+void CDSControllerBase::ContextBoundariesSet(sDSCChannelInfo& info, std::uint32_t configuration,
+                                             const sCICConfigurationGet& normal, eContextSwitchConfiguration context) {
+  sCICConfigurationGet answer;
+  info.capture->ConfigurationGet(info.channel, configuration, &answer, context);
+  sDSCExposure& exposure = info.exposure;
+  exposure.contextSwitchMaxGain =
+      std::min(exposure.maxGain * (std::uint32_t{normal.contextGain[context]} >> 6), kMaxContextGain);
+  std::uint32_t gain = std::max(exposure.contextSwitchMaxGain, exposure.maxGain);
+
+  const bool isFast = context == CONTEXT_HIGH_FPS || context == CONTEXT_AE_HIGH_FPS;
+  if (isFast) gain *= 2;
+  if (!isFast) answer.frameSize = normal.frameSize;
+  const std::uint32_t maxFrameSize = context == CONTEXT_AE_HIGH_FPS ? answer.frameSize : 2 * answer.frameSize;
+  const sEITParams boundaries = Boundaries(answer, maxFrameSize, gain);
+  info.ae->EITBoundariesSet(info.channel, context, &boundaries, true);
+  exposure.maxFrameSize = std::max(exposure.maxFrameSize, maxFrameSize);
+}
+
+int CDSControllerBase::AEMinMaxFrameRateSet(sDSCChannelInfo& info, std::uint32_t rate, bool isMax) {
+  sCICConfigurationGet answer;
+  info.capture->ConfigurationGet(info.channel, info.configuration.selected, &answer, CONTEXT_NONE);
+  sAEControlParam control;
+  info.ae->ControlParamGet(info.channel, &control);
+  if (rate == 0) return kCommandFailed;
+
+  const std::uint32_t size = info.module.sensorId == kSensorWithFixedFrames
+                                 ? answer.frameSize
+                                 : FrameSize(LineRate(info, answer), rate, answer);
+  sDSCExposure& exposure = info.exposure;
+  (isMax ? exposure.minFrameSize : exposure.maxFrameSize) = size;
+  const std::uint32_t min = isMax ? size : std::min(size, exposure.minFrameSize);
+  const std::uint32_t max = isMax ? std::max(size, exposure.maxFrameSize) : size;
+  return info.ae->VirtualFrameSizeSet(info.channel, control.lineLength, min, max, answer.pixelClock, true);
+}
+
+std::uint32_t CDSControllerBase::AEMinMaxFrameRateGet(sDSCChannelInfo& info, bool isMax) {
+  sAEControlParam control;
+  info.ae->ControlParamGet(info.channel, &control);
+  const std::uint32_t size = isMax ? control.minFrameSize : control.maxFrameSize;
+  return size ? info.configuration.answer.frameSize * info.configuration.frameRate / size : 0;
+}
+
+int CDSControllerBase::AEEnable(std::uint64_t channel, bool on) {
+  sDSCChannelInfo& info = Channel(channel);
+  info.exposure.enabled = on;
+  on ? info.ae->ChannelStart(channel) : info.ae->ChannelStop(channel, kWait);
+  return 0;
+}
+
+int CDSControllerBase::DefaultSetupAE(std::uint64_t channel) {
+  const sDSCChannelInfo& info = Channel(channel);
+  info.ae->StabilityToUnstableSet(channel, 8, true);
+  info.ae->EVMinusMinMaxSet(channel, 2083, 7692, true);
+  const int result = info.ae->ConvergenceSpeedSet(channel, 128, 128, true);
+  CSensorTuningParam& tuning = Tuning(info);
+  if (const sLuxCalcParams* lux = tuning.LuxCalcParams()) info.ae->LuxCalcParamsSet(channel, lux, true);
+  if (const sAntiFlickerTuningParamters* flicker = tuning.FlickerParameters())
+    info.ae->FlickerDetectionTuningParamsConfigure(channel, flicker);
+  if (info.module.sensorId == kSensorWithTransition) info.ae->ContextSwitchTransitionPointSet(channel, 50);
+  return result;
+}
+
+int CDSControllerBase::ToneCurveEnable(std::uint64_t channel, bool on) {
+  sDSCChannelInfo& info = Channel(channel);
+  info.tone.curveEnabled = on;
+  if (info.tone.rgbCurve) return on ? info.ltm->StartRGBToneCurve() : info.ltm->StopRGBToneCurve();
+  return on ? info.toneCurve->UpdateResume(true) : info.toneCurve->UpdateSuspend(true);
+}
+
+int CDSControllerBase::LTMRGBToneCurveEnable(std::uint64_t channel, bool on) {
+  const sDSCChannelInfo& info = Channel(channel);
+  const bool active = info.tone.curveEnabled && !info.tone.curveHeld;
+  info.ltm->EnableRGBToneCurve(on, on);
+  if (algoControl_) algoControl_->LTMRGBToneCurveEnable(channel, on);
+  if (!on) {
+    if (active) info.toneCurve->UpdateResume(true);
+    return info.ltm->StopRGBToneCurve();
+  }
+  if (!active) return 0;
+  info.toneCurve->UpdateSuspend(true);
+  return info.ltm->StartRGBToneCurve();
+}
+
+int CDSControllerBase::DefaultSetupToneCurve(std::uint64_t channel) {
+  const sDSCChannelInfo& info = Channel(channel);
+  CSensorTuningParam& tuning = Tuning(info);
+  const sLATable* tables = tuning.ToneCurveLuxAdapationTable();
+  const sLATableBias* biases = tuning.ToneCurveLuxAdaptationTableBias();
+  for (std::uint32_t i = 0; tables && biases && i < CToneCurve::kLuxAdaptationTables; ++i)
+    info.toneCurve->LuxAdaptationTableSet(i, &tables[i], &biases[i]);
+
+  std::uint32_t minRatio = 0;
+  std::uint32_t maxRatio = 0;
+  if (tuning.ExposureLimit(&minRatio, &maxRatio) != 0) return 0;
+  info.toneCurve->PropertyWrite(kPropertyMinHDRRatio, minRatio, kWait);
+  info.toneCurve->PropertyWrite(kPropertyMaxHDRRatio, maxRatio, kWait);
+  return 0;
+}
+
+int CDSControllerBase::DefaultSetupLSC(std::uint64_t channel) {
+  const sDSCChannelInfo& info = Channel(channel);
+  if (!info.lsc) return 0;
+  CSensorTuningParam& tuning = Tuning(info);
+  info.lsc->LensShadingEnableSet(true, true);
+  if (const void* table = tuning.LSCModulationTable())
+    info.lsc->LensShadingModulationTableSet(table, tuning.LSCLuxModulationTable(), true);
+  info.lsc->ALSCOperationModeSet(ALSC_MODE_DEFAULT, true);
+  info.lsc->ALSCCTFilterSet(1, true);
+  info.lsc->ALSCCTThresholdSet(50, true);
+  info.lsc->ALSCCTConvSpeedSet(64, 256, true);
+  info.lsc->ALSEnableSet(false, ALS_METHOD_DEFAULT, true);
+  return 0;
+}
+
+int CDSControllerBase::AFOneShot(std::uint64_t channel) {
+  const sDSCChannelInfo& info = Channel(channel);
+  const bool stays = info.exposure.enabled && !info.exposure.restore;
+  info.capture->HighFPSAFRestoreAEEnable(channel, !stays);
+  return info.af->OneShot(channel, true);
+}
+
+int CDSControllerBase::AFEnable(std::uint64_t, bool) { return 0; }
+
+int CDSControllerBase::AFPeakTrackingEnable(std::uint64_t channel, bool on) {
+  return Channel(channel).af->PeakTrackingEnable(channel, on, true);
+}
+
+int CDSControllerBase::AFPeakTrackingStart(std::uint64_t channel, std::uint32_t direction, std::uint32_t speed) {
+  return Channel(channel).af->PeakTrackingStart(channel, direction, speed, true);
+}
+
+int CDSControllerBase::AFFocusModeSet(std::uint64_t channel, std::uint16_t mode) {
+  return Channel(channel).af->FocusModeSet(channel, mode, true);
+}
+
+int CDSControllerBase::AFFocusModeGet(std::uint64_t channel, std::uint16_t* mode) {
+  return Channel(channel).af->FocusModeGet(channel, mode, true);
+}
+
+int CDSControllerBase::AFMatrixModeConfigSet(std::uint64_t channel, CHostCommand& command) {
+  constexpr std::size_t kRecord = 22;
+  auto* record = static_cast<sCIspCmdVorteChAFMatrixModeConfigSet*>(command.At(0, kRecord));
+  return record ? Channel(channel).af->MatrixModeConfigSet(channel, record, true) : kCommandFailed;
+}
+
+int CDSControllerBase::AFMatrixModeConfigGet(std::uint64_t channel, CHostCommand& command) {
+  constexpr std::size_t kRecord = 22;
+  auto* record = static_cast<sCIspCmdVorteChAFMatrixModeConfigGet*>(command.At(0, kRecord));
+  return record ? Channel(channel).af->MatrixModeConfigGet(channel, record, true) : kCommandFailed;
+}
+
+int CDSControllerBase::AFMatrixModeDebugGet(std::uint64_t channel, CHostCommand& command) {
+  constexpr std::size_t kRecord = 2714;
+  auto* record = static_cast<sCIspCmdVorteChAFMatrixModeDebugGet*>(command.At(0, kRecord));
+  return record ? Channel(channel).af->MatrixModeDebugGet(channel, record, true) : kCommandFailed;
+}
+
+int CDSControllerBase::AFOverrideFocusPos(std::uint64_t channel, std::uint16_t position) {
+  return Channel(channel).af->FocusPosOverride(channel, position, true);
+}
+
+int CDSControllerBase::DefaultSetupAF(std::uint64_t channel) {
+  sDSCChannelInfo& info = Channel(channel);
+  if (const sFocusPeakTrackingSpeedTable* table = Tuning(info).PeakTrackingSpeedTable())
+    info.af->FocusPeakTrackingSpeedTableSet(channel, table);
+  constexpr sDSCFocus kDefaults;
+  std::copy(std::begin(kDefaults.peakTracking), std::end(kDefaults.peakTracking), info.focus.peakTracking);
+  info.focus.hintFallback = sDSCFocus::HINT_ONE_SHOT;
+  return 0;
+}

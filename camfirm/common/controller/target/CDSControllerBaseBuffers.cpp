@@ -1,0 +1,264 @@
+#include <algorithm>
+
+#include "camfirm/bases/CICBase.h"
+#include "camfirm/common/controller/target/CDSControllerBase.h"
+#include "camfirm/common/imageflow/CImageFlowTq11.h"
+#include "camfirm/common/misc/CSystemConfigurator.h"
+#include "camfirm/common/misc/PixelFormats.h"
+#include "camfirm/common/misc/Rounding.h"
+#include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamic.h"
+#include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamicManager.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "standins/rtxc/Rtxc.h"
+
+namespace {
+
+constexpr char kLogSource[] = "common/controller/target/CDSControllerBase";
+
+constexpr std::uint32_t kAlignment = 64;
+constexpr std::uint32_t kCompressedAlignment = 128;
+constexpr std::uint8_t kSixteenPixelsIn20Bytes = 1;
+constexpr std::uint32_t kReturnWaits = 5;
+constexpr long kReturnTicks = 3;
+constexpr std::uint16_t k120FramesPerSecond = 120 << 8;
+
+// Offsets in the pool-information record, and in each of its entries.
+constexpr std::uint32_t kInfoEntries = 12;
+constexpr std::uint32_t kInfoFirst = 16;
+struct sPoolInformation {
+  std::uint16_t type;
+  std::uint16_t pool;
+  std::uint16_t alignment;
+  std::uint16_t unit;  // of the size
+  std::uint32_t size;  // 0: the host decides
+  std::uint32_t flags;
+};
+static_assert(sizeof(sPoolInformation) == 16);
+constexpr std::uint32_t kInfoFlags = 0x10'0000;
+
+// The host's own numbers for pools, by kind.
+constexpr std::uint8_t kUnreported = 0xff;
+constexpr std::uint8_t kHostType[kChannelPools] = {
+    0,  1,  2,  3,  kUnreported, 5,  6,  7,  8,  9,  kUnreported, kUnreported, 14,          15, 16,
+    17, 21, 18, 12, 13,          19, 20, 22, 23, 24, 25,          26,          kUnreported, 28};
+
+// Offsets in the pool-configuration record, and in each of its plane entries.
+constexpr std::uint32_t kConfigKind = 12;
+constexpr std::uint32_t kConfigPlanes = 16;
+constexpr std::uint32_t kConfigAlignment = 144;
+constexpr std::uint32_t kConfigPlaneCount = 148;
+constexpr std::uint32_t kConfigCompression = 152;
+struct sPlaneConfiguration {
+  std::uint32_t size;
+  std::uint32_t stride;
+  std::uint32_t header;  // the sizes of a compressed plane's parts
+  std::uint32_t payload;
+  std::uint32_t padding;
+  std::uint32_t compression[3];
+};
+static_assert(sizeof(sPlaneConfiguration) == 32);
+enum eCompressType : std::uint32_t { CISP_COMPRESS_TYPE_NONCOMP = 0, CISP_COMPRESS_TYPE_COMP = 1 };
+
+bool HasOnePlane(std::uint32_t kind) {
+  return kind == POOL_META || kind == POOL_SENSOR_RAW || kind == POOL_FULL_RES_META || kind == POOL_SPLIT_PD;
+}
+
+std::uint32_t ImageBytes(std::uint32_t width, std::uint32_t height, std::uint32_t bytesPerPixel) {
+  return RoundDown<std::uint32_t>(width * bytesPerPixel + 63, kAlignment) * height;
+}
+
+std::uint32_t LocalRawStride(const sDSCConfiguration& configuration, std::uint32_t width) {
+  if (configuration.dmaCompressed) {
+    const std::uint32_t bits = RawPixelCountGet(static_cast<eFEPixelFormat>(configuration.pixelFormat));
+    return RoundUp((width * bits + 7) / 8, kCompressedAlignment);
+  }
+  if (configuration.packType == kSixteenPixelsIn20Bytes) return RoundUp((width + 15) / 16 * 20, kAlignment);
+  return RoundUp(width * 2, kAlignment);
+}
+
+}  // namespace
+
+void CDSControllerBase::RecycleModeSet(const sDSCChannelInfo& info, eRecycleMode mode) {
+  for (std::uint32_t kind = 0; kind < kChannelPools; ++kind)
+    if (info.pool[kind]) poolManager_->Recycle(PoolNumber(info.channel, kind), mode);
+}
+
+void CDSControllerBase::BufferRecycleStart(sDSCChannelInfo& info) {
+  if (!info.buffers.recycleEmptyOnly) flow_->UnbindSink(info.channel);
+  RecycleModeSet(info, info.buffers.recycleEmptyOnly ? eRecycleMode::KeepEmpty : eRecycleMode::KeepAll);
+  info.buffers.recycling = true;
+}
+
+void CDSControllerBase::BufferRecycleStop(sDSCChannelInfo& info) {
+  RecycleModeSet(info, eRecycleMode::GiveBack);
+  if (!info.buffers.recycleEmptyOnly) flow_->BindSink(info.channel);
+  info.buffers.recycling = false;
+}
+
+void CDSControllerBase::BufferReturn(sDSCChannelInfo& info) {
+  const bool recycling = info.buffers.recycling;
+  if (recycling) BufferRecycleStop(info);
+  for (std::uint32_t kind = 0; kind < kChannelPools; ++kind)
+    if (info.pool[kind]) PoolReturn(info, kind);
+  if (recycling) BufferRecycleStart(info);
+}
+
+void CDSControllerBase::PoolReturn(sDSCChannelInfo& info, std::uint32_t kind) {
+  CBufferPoolDynamic& pool = *info.pool[kind];
+  const std::uint32_t number = PoolNumber(info.channel, kind);
+  while (CBuffer* buffer = pool.Get(0)) buffer->Release(false, false);
+
+  std::uint64_t inFlight = poolManager_->InFlight(number);
+  for (std::uint32_t i = 0; i < kReturnWaits && inFlight; ++i) {
+    KS_delay(0, kReturnTicks);
+    inFlight = poolManager_->InFlight(number);
+  }
+  if (!inFlight) return;
+  if (LogsErrors())
+    FFW_ERROR("ch=%ld, %s Buffer pool %zu not empty (%zu,%ld)\n", static_cast<long>(info.channel), pool.Name(),
+              std::size_t{number}, std::size_t{inFlight}, static_cast<long>(pool.BufferInPoolGet()));
+  pool.Info();
+}
+
+std::uint32_t CDSControllerBase::BufferPoolInfoGet(sDSCChannelInfo& info, CHostCommand& command) {
+  sCICHwInfo hardware;
+  sCICConfigurationGet configuration;
+  info.capture->HwInfoGet(info.channel, &hardware, false);
+  info.capture->ConfigurationGet(info.channel, 0, &configuration, CONTEXT_NONE);
+
+  const std::uint32_t wanted = command.Get<std::uint32_t>(kInfoEntries);
+  std::uint32_t entries = 0;
+  for (std::uint32_t kind = 0; kind < kChannelPools; ++kind) {
+    if (kHostType[kind] == kUnreported) continue;
+    const std::uint32_t at = kInfoFirst + entries * sizeof(sPoolInformation);
+    if (entries == wanted || !command.At(at, sizeof(sPoolInformation))) {
+      if (LogsErrors()) FFW_ERROR("Not all the supported pools are reported!\n");
+      break;
+    }
+    std::uint16_t unit = 1;
+    const std::uint32_t size = PoolBufferSizeGet(info, kind, hardware, configuration, &unit);
+    command.Set<sPoolInformation>(at, {kHostType[kind], static_cast<std::uint16_t>(PoolNumber(info.channel, kind)),
+                                       kAlignment, unit, size, kInfoFlags});
+    ++entries;
+  }
+  return entries;
+}
+
+std::uint32_t CDSControllerBase::PoolBufferSizeGet(const sDSCChannelInfo& info, std::uint32_t kind,
+                                                   const sCICHwInfo& hardware,
+                                                   const sCICConfigurationGet& configuration, std::uint16_t* unit) {
+  constexpr std::uint32_t kSegmentationBytes = 512'000;
+  switch (kind) {
+    case POOL_META:
+    case POOL_FULL_RES_META:
+      return static_cast<std::uint32_t>(RoundUp(info.capture->MetaDataSizeGet(info.channel), kAlignment));
+    case POOL_FACE_DETECTION:
+      return flow_->FDBufferOutputSize();
+    case POOL_SENSOR_RAW:
+    case POOL_RAW_PROC:
+      return ImageBytes(configuration.rawWidth, configuration.rawHeight, 2);
+    case POOL_RAW_PROC_FSCL:
+      return ImageBytes(configuration.width, configuration.height, 8);
+    case POOL_CAPTURE_OUTPUT_YCC:
+    case POOL_RENDERED_RAW:
+    case POOL_CAPTURE_PDC_RAW:
+      return ImageBytes(configuration.width, configuration.height, 2);
+    case POOL_CAPTURE_FPC_DATA:
+      return hardware.fixedPatternBytes;
+    case POOL_DIDUV_SEG:
+      return kSegmentationBytes;
+    case POOL_SPLIT_PD:
+      *unit = static_cast<std::uint16_t>(hardware.splitPDUnit);
+      return hardware.splitPDBytes;
+    case POOL_DEPTH_META:
+      return RoundUp(flow_->GetDepthMetaDataBufferSize(info.channel), kAlignment);
+  }
+  *unit = kAlignment;
+  return 0;
+}
+
+int CDSControllerBase::BufferPoolConfig(sDSCChannelInfo& info, CHostCommand& command) {
+  const std::uint32_t kind = command.Get<std::uint16_t>(kConfigKind);
+  if (kind >= kChannelPools) return kCommandFailed;
+  CBufferPoolDynamic* pool = info.pool[kind];
+  if (!pool) return 0;
+
+  const bool isPlain = HasOnePlane(kind);
+  const std::uint32_t planes = isPlain ? 1 : command.Get<std::uint16_t>(kConfigPlaneCount);
+  if (planes > CBuffer::kPlanesMax) return kCommandFailed;
+  std::uint32_t type = isPlain ? CISP_COMPRESS_TYPE_NONCOMP : command.Get<std::uint32_t>(kConfigCompression);
+  if (type > CISP_COMPRESS_TYPE_COMP) {
+    if (LogsErrors())
+      FFW_ERROR(
+          "Driver didn't initialize info->compressionType when non-compressed buffer pool, Forcing "
+          "info->compressionType = CISP_COMPRESS_TYPE_NONCOMP");
+    type = CISP_COMPRESS_TYPE_NONCOMP;
+  }
+
+  unsigned long sizes[CBuffer::kPlanesMax] = {};
+  unsigned long alignments[CBuffer::kPlanesMax] = {};
+  unsigned long strides[CBuffer::kPlanesMax] = {};
+  sCompressBufferConfig compression[CBuffer::kPlanesMax] = {};
+  for (std::uint32_t i = 0; i < planes; ++i) {
+    const auto plane = command.Get<sPlaneConfiguration>(kConfigPlanes + i * sizeof(sPlaneConfiguration));
+    strides[i] = plane.stride;
+    alignments[i] = isPlain ? kAlignment : command.Get<std::uint32_t>(kConfigAlignment);
+    sizes[i] = plane.size;
+    if (type == CISP_COMPRESS_TYPE_NONCOMP) continue;
+    sizes[i] = std::uint64_t{plane.header} + plane.payload + plane.padding;
+    compression[i] = {
+        1,
+        {plane.header, plane.payload, plane.padding, plane.compression[0], plane.compression[1], plane.compression[2]}};
+  }
+  pool->Configure(planes, sizes, alignments, strides, type == CISP_COMPRESS_TYPE_COMP ? compression : nullptr);
+  return 0;
+}
+
+std::uint32_t CDSControllerBase::LocalStreamingBufferCountGet(sDSCChannelInfo& info, bool paired) {
+  constexpr std::uint32_t kWithoutLocalRaw = 6;
+  constexpr std::uint32_t kByMode[] = {kWithoutLocalRaw, 4, 5};
+  constexpr std::uint32_t kForHighFrameRate = 4;
+
+  std::uint32_t count = info.buffers.extra + kByMode[std::min(info.buffers.localRawMode, 2u)];
+  if (info.configuration.frameRate >= k120FramesPerSecond) count += kForHighFrameRate;
+  if (!paired) return count;
+  const std::uint32_t ratio = info.multiCam.skipRatio;
+  return ratio < 2 ? 2 * count : count + (count + ratio - 1) / ratio;
+}
+
+int CDSControllerBase::ImageCaptureInit(std::uint64_t channel) {
+  sDSCChannelInfo& info = Channel(channel);
+  const sCICConfigurationGet& answer = info.configuration.answer;
+  std::uint32_t width = answer.rawWidth;
+  std::uint32_t height = answer.rawHeight;
+  if (info.buffers.localRawMode && !answer.rawSized) {
+    width = std::max({width, info.configuration.sensor.width, std::uint32_t{info.fes.width}});
+    height = std::max({height, info.configuration.sensor.height, std::uint32_t{info.fes.height}});
+  }
+
+  const bool paired = IsPaired(channel);
+  std::uint32_t count = LocalStreamingBufferCountGet(info, paired);
+  if (paired) count *= GetNumberOfChannelsInSync(channel);
+  flow_->LocalRawPoolSelect(channel, paired ? RAW_POOL_OWN : RAW_POOL_SHARED);
+  flow_->ThumbnailBufCountSet(channel, count);
+
+  int result = 0;
+  if (width && height) {
+    const bool compressed = info.configuration.dmaCompressed;
+    const std::uint32_t lines = answer.interleaved ? height / 2 : height;
+    result = flow_->ImageCaptureLocalRawOutEnable(channel, LocalRawStride(info.configuration, width), width, lines,
+                                                  count, compressed, false);
+  }
+  if (info.module.splitPDBytes) flow_->AllocateBufForSplitPD(channel, info.module.splitPDBytes, count);
+  if (info.fes.sideBySide) {
+    flow_->AllocateBufForSifr(channel, info.fes.width, info.fes.height);
+    result = info.capture->InitSifrBufferConfig(channel);
+  }
+  return result;
+}
+
+bool CDSControllerBase::IsPaired(std::uint64_t channel) const {
+  const CSystemConfigurator* board = CSystemConfigurator::instance;
+  const bool isRear = channel == 0 || channel == 1 || channel == 4;
+  return board && isRear && (board->MasterSlaveMaskGet() >> channel & 1) && board->MasterChannelGet(channel) == channel;
+}

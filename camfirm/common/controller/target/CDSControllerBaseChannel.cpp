@@ -1,0 +1,153 @@
+#include "camfirm/bases/CICBase.h"
+#include "camfirm/common/controller/target/CDSControllerBase.h"
+#include "camfirm/common/imageflow/CImageFlowTq11.h"
+#include "camfirm/common/misc/Rounding.h"
+#include "camfirm/drivers/FE/CConfigDrv.h"
+#include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamic.h"
+#include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
+#include "camfirm/ffw64_rtxc/ffw/CPipe.h"
+
+namespace {
+
+constexpr std::uint64_t kPoolBuffers = 16;
+constexpr unsigned long kAlignment = 64;
+constexpr unsigned long kMetadataStride = 1;
+constexpr unsigned long kFullResMetadataStride = 256;
+constexpr unsigned long kControllerMetadataBytes = 10744;
+
+constexpr std::uint16_t kGain1x = 16384;
+constexpr std::uint16_t kMinGain = 13107;  // 0.8
+constexpr std::uint16_t kMaxGain = 19661;  // 1.2
+
+// Pools whose buffers get their size later, when the host configures the channel.
+struct PoolName {
+  ePoolKind kind;
+  const char* name;
+};
+constexpr PoolName kUnsizedPools[] = {
+    {POOL_SENSOR_RAW, "SensorRaw"},
+    {POOL_RAW_PROC, "RawProc"},
+    {POOL_RAW_PROC_FSCL, "RawProc"},
+    {POOL_PREVIEW, "Preview"},
+    {POOL_PREVIEW_SCL1, "PreviewScl1"},
+    {POOL_YCC_PROC_DMA, "YCCProcDMA"},
+    {POOL_CAPTURE_OUTPUT, "CaptureOutput"},
+    {POOL_CAPTURE_OUTPUT_YCC, "CaptureOutputYCC"},
+    {POOL_RENDERED_RAW, "RenderedRaw"},
+    {POOL_VISION_RESIZE_RAW, "VisionResizeRaw"},
+    {POOL_SPLIT_PD, "splitPD"},
+};
+
+struct PipeInput {
+  CPipe* sDSCPipes::*pipe;
+  const char* name;
+  int depth;
+  eCImageFlowInput input;
+};
+constexpr PipeInput kPipes[] = {
+    {&sDSCPipes::reprocess, "PipeReprocess", 16, FLOW_INPUT_REPROCESS},
+    {&sDSCPipes::generalProcess, "GeneralProcessPipe", 8, FLOW_INPUT_GENERAL_PROCESS},
+    {&sDSCPipes::userAgent, "UserAgentGPGP", 8, FLOW_INPUT_USER_AGENT},
+    {&sDSCPipes::offlineFaceDetection, "PipeOfflineFD", 5, FLOW_INPUT_OFFLINE_FD},
+    {&sDSCPipes::offlineFaceDetectionDcn, "PipeOfflineFDDcn", 5, FLOW_INPUT_OFFLINE_FD_DCN},
+};
+
+bool IsPlausible(std::uint16_t gain) { return gain >= kMinGain && gain <= kMaxGain; }
+
+void DescribeModule(sDSCChannelInfo& info, const sCICHwInfo& hardware) {
+  info.module.sensorId = hardware.sensorId;
+  info.module.hardwareId = hardware.hardwareId;
+  info.module.firstPixel = hardware.firstPixel;
+  info.module.hasFocus = hardware.hasFocus;
+  info.module.nativeFocusLower = hardware.nativeFocusLower;
+  info.module.nativeFocusUpper = hardware.nativeFocusUpper;
+  info.module.colorCalibration = hardware.colorCal.kind != 0;
+  info.module.sideBySideStill = hardware.sideBySideStill;
+  info.module.splitPDBytes = hardware.splitPDBytes;
+  info.fes.sideBySide = hardware.sideBySide;
+
+  const bool usable = IsPlausible(hardware.sensorGain[0]) && IsPlausible(hardware.sensorGain[1]);
+  for (int i = 0; i < 2; ++i)
+    info.whiteBalance.inverseRatio[i] = kGain1x * kGain1x / (usable ? hardware.sensorGain[i] : kGain1x);
+  if (hardware.idealColor.kind == 0) return;
+  info.whiteBalance.hasIdeal = true;
+  for (int i = 0; i < 4; ++i) info.whiteBalance.ideal[i] = hardware.idealColor.ratio[i];
+}
+
+}  // namespace
+
+void CDSControllerBase::ChannelCommonInit(std::uint64_t channel) {
+  sDSCChannelInfo& info = Channel(channel);
+  info.Reset();
+  info.fes.maxWidth = static_cast<std::uint16_t>(info.maxRawWidth);
+  info.fes.maxHeight = static_cast<std::uint16_t>(info.maxRawHeight);
+}
+
+int CDSControllerBase::ChannelSetupBase(sDSCChannelInfo& info) {
+  info.zoom = {};
+  info.statistics = {};
+
+  sCICHwInfo hardware;
+  int result = info.capture->HwInfoGet(info.channel, &hardware, false);
+  DescribeModule(info, hardware);
+  if (hardware.hasSensor && hardware.hasFocus)
+    result =
+        info.capture->NativeFocusLimitsSet(info.channel, hardware.nativeFocusLower, hardware.nativeFocusUpper, true);
+
+  PoolsCreate(info);
+  PipesCreate(info);
+  const unsigned long size = kControllerMetadataBytes;
+  info.controllerMeta = new CBufferPoolStatic("ControllerMetaBP", this, 2, 1, &size, &kAlignment, &kMetadataStride);
+  CConfigDrv::Instance()->BEIFConfig(info.channel, 2, 0, 1, 0);
+  return result;
+}
+
+void CDSControllerBase::PoolsCreate(sDSCChannelInfo& info) {
+  const auto metadata = RoundUp<unsigned long>(info.capture->MetaDataSizeGet(info.channel), kAlignment);
+  const auto depth = RoundUp<unsigned long>(flow_->GetDepthMetaDataBufferSize(info.channel), kAlignment);
+  PoolCreate(info, POOL_META, "BPMeta", metadata, kMetadataStride);
+  PoolCreate(info, POOL_FULL_RES_META, "FullResMeta", metadata, kFullResMetadataStride);
+  PoolCreate(info, POOL_FACE_DETECTION, "BPFaceDet", flow_->FDBufferOutputSize(), kMetadataStride);
+  PoolCreate(info, POOL_DEPTH_META, "DepthMeta", depth, kMetadataStride);
+  for (const PoolName& pool : kUnsizedPools) PoolCreate(info, pool.kind, pool.name, 0, 0);
+
+  for (std::uint32_t kind = 0; kind < kChannelPools; ++kind)
+    flow_->BindDynamicBufferPool(info.channel, kind, info.pool[kind]);
+}
+
+void CDSControllerBase::PoolCreate(sDSCChannelInfo& info, ePoolKind kind, const char* name, unsigned long size,
+                                   unsigned long stride) {
+  char full[kNameBytes];
+  info.pool[kind] = new CBufferPoolDynamic(NameAppend(full, name, static_cast<int>(info.channel)), this, poolManager_,
+                                           sharedCached_, PoolNumber(info.channel, kind), kPoolBuffers, size ? 1 : 0,
+                                           &size, &kAlignment, &stride, false, true, false, false);
+}
+
+void CDSControllerBase::PipesCreate(sDSCChannelInfo& info) {
+  char name[kNameBytes];
+  for (const PipeInput& pipe : kPipes)
+    info.pipes.*pipe.pipe = new CPipe(NameAppend(name, pipe.name, static_cast<int>(info.channel)), this, pipe.depth);
+  flow_->Bind(info.channel);
+  for (const PipeInput& pipe : kPipes) flow_->BindInput(info.channel, pipe.input, info.pipes.*pipe.pipe);
+}
+
+int CDSControllerBase::ChannelTearDownBase(sDSCChannelInfo& info) {
+  for (const PipeInput& pipe : kPipes) flow_->BindInput(info.channel, pipe.input, nullptr);
+  int result = flow_->Unbind(info.channel);
+  for (const PipeInput& pipe : kPipes) {
+    CPipe*& owned = info.pipes.*pipe.pipe;
+    delete owned;
+    owned = nullptr;
+  }
+
+  FDStop(info);
+  BufferReturn(info);
+  for (std::uint32_t kind = 0; kind < kChannelPools; ++kind) {
+    result = flow_->BindDynamicBufferPool(info.channel, kind, nullptr);
+    delete info.pool[kind];
+    info.pool[kind] = nullptr;
+  }
+  delete info.controllerMeta;
+  info.controllerMeta = nullptr;
+  return result;
+}

@@ -1,0 +1,216 @@
+#include <algorithm>
+#include <iterator>
+
+#include "camfirm/bases/CICBase.h"
+#include "camfirm/bases/CSensorTuningParam.h"
+#include "camfirm/bases/CStrobeDriver.h"
+#include "camfirm/common/controller/target/CDSControllerBase.h"
+#include "camfirm/common/controller/target/TracePoint.h"
+#include "camfirm/filters/Algorithm/3A/CAEVorte.h"
+#include "camfirm/filters/Algorithm/3A/CAWBVorte.h"
+#include "camfirm/service/CProcWindowService.h"
+
+namespace {
+
+constexpr std::uint32_t kQuadraSensor = 400;
+constexpr std::uint32_t kQuadraConfiguration = 3;
+constexpr std::uint32_t kWidthWithoutSensor = 640;
+constexpr std::uint32_t kHeightWithoutSensor = 480;
+constexpr std::uint32_t kInitialExposure = 8333;  // microseconds
+constexpr std::uint32_t kDigitalGain1x = 256;
+constexpr std::uint32_t kKeepExposureAndWindows = 1;  // bit of `contextSwitch`
+
+// From the raw image to the outputs, as each stage cuts its input.
+sProcWindowRect Crops(const sDSCChannelInfo& info) {
+  sProcWindowRect windows;
+  windows.crop[PROC_CROP_SENSOR] = info.configuration.sensor;
+  windows.crop[PROC_CROP_FES_ALIGN] = info.fes.align;
+  windows.crop[PROC_CROP_FES] = info.fes.crop;
+  for (std::uint32_t i = 0; i < kBackEndOutputs; ++i) windows.crop[PROC_CROP_MAIN + i] = info.output[i].crop;
+  windows.crop[PROC_CROP_YCC] = info.ycc.crop;
+  windows.crop[PROC_CROP_YCC_CAPTURE] = info.ycc.captureCrop;
+  return windows;
+}
+
+sProcWindowSize Sizes(const sDSCChannelInfo& info) {
+  sProcWindowSize sizes;
+  sizes.size[PROC_SIZE_SENSOR] = {info.configuration.sensor.width, info.configuration.sensor.height};
+  sizes.size[PROC_SIZE_FES] = {info.fes.width, info.fes.height};
+  for (std::uint32_t i = 0; i < kBackEndOutputs; ++i)
+    sizes.size[PROC_SIZE_MAIN + i] = {info.output[i].width, info.output[i].height};
+  return sizes;
+}
+
+void Adopt(sDSCConfiguration& configuration, const sCICConfigurationGet& answer) {
+  configuration.answer = answer;
+  configuration.sensor = {0, 0, answer.width, answer.height};
+  configuration.rawWidth = static_cast<std::uint16_t>(answer.width);
+  configuration.rawHeight = static_cast<std::uint16_t>(answer.height);
+  configuration.frameRate = answer.frameRate;
+  configuration.horizontalBinning = answer.horizontalBinning;
+  configuration.verticalBinning = answer.verticalBinning;
+  configuration.pixelFormat = answer.pixelFormat;
+  configuration.packType = answer.packType;
+}
+
+// The whole image goes through the front-end scaler.
+void ScalerReset(sDSCChannelInfo& info, std::uint32_t width, std::uint32_t height) {
+  info.fes.crop = info.fes.crop1x = info.fes.align = info.configuration.sensor;
+  info.fes.width = static_cast<std::uint16_t>(width);
+  info.fes.height = static_cast<std::uint16_t>(height);
+}
+
+void WindowsReset(sDSCStatistics& statistics) {
+  for (std::size_t i = 0; i < std::size(statistics.coordinates); i += 4) {
+    statistics.coordinates[i] = statistics.coordinates[i + 1] = 0;
+    statistics.coordinates[i + 2] = statistics.width;
+    statistics.coordinates[i + 3] = statistics.height;
+  }
+}
+
+void WindowsScale(sDSCStatistics& statistics, std::uint32_t width, std::uint32_t previousWidth) {
+  std::copy(std::begin(statistics.coordinates), std::end(statistics.coordinates), statistics.savedCoordinates);
+  if (previousWidth == 0) return;
+  const std::uint64_t factor = (static_cast<std::uint64_t>(width) << 8) / previousWidth;
+  for (std::uint32_t& coordinate : statistics.coordinates)
+    coordinate = static_cast<std::uint32_t>(coordinate * factor >> 8);
+}
+
+void WindowsRestore(sDSCStatistics& statistics) {
+  std::copy(std::begin(statistics.savedCoordinates), std::end(statistics.savedCoordinates), statistics.coordinates);
+}
+
+sAEMainFlashParams MainFlashParams(const sDSCChannelInfo& info, bool hasStrobe) {
+  const std::uint32_t frameRate = info.configuration.frameRate;
+  const std::uint32_t frameTime = frameRate ? (1'000'000u << 8) / frameRate : 0;  // microseconds
+  return {{4, 200, 0, hasStrobe ? CStrobeDriver::strobe_hi_period_frames : 0, 1, frameTime * 8 / 1000,
+           info.exposure.maxGain, kDigitalGain1x}};
+}
+
+}  // namespace
+
+int CDSControllerBase::ChannelConfigSelect(std::uint64_t channel, std::uint32_t configuration,
+                                           std::uint32_t contextSwitch, eContextSwitchConfiguration context) {
+  TracePoint(KTRACE_EVENT_DSC_CONFIG_SELECT);
+  sDSCChannelInfo& info = Channel(channel);
+  info.configuration.chosen = true;
+  const std::uint32_t previousWidth = info.configuration.sensor.width;
+  const bool keeps = contextSwitch & kKeepExposureAndWindows;
+
+  sCICHwInfo hardware;
+  int result = info.capture->HwInfoGet(channel, &hardware, false);
+  if (hardware.hasSensor) {
+    result = SensorConfigure(info, hardware, configuration, context, keeps);
+  } else {
+    info.configuration.sensor = {0, 0, kWidthWithoutSensor, kHeightWithoutSensor};
+    info.configuration.rawWidth = kWidthWithoutSensor;
+    info.configuration.rawHeight = kHeightWithoutSensor;
+    ScalerReset(info, kWidthWithoutSensor, kHeightWithoutSensor);
+  }
+  info.configuration.selected = static_cast<std::uint16_t>(configuration);
+
+  const sIspConfigurationParam& tuning = Tuning(info).IspConfigurationParamGet(configuration);
+  info.configuration.binningShift = static_cast<std::uint8_t>(tuning.preScaleX);
+  info.statistics.width = info.configuration.sensor.width >> tuning.preScaleX;
+  info.statistics.height = info.configuration.sensor.height >> tuning.preScaleY;
+  if (!keeps) {
+    WindowsReset(info.statistics);
+  } else if (context == CONTEXT_NORMAL) {
+    WindowsRestore(info.statistics);
+  } else {
+    WindowsScale(info.statistics, info.configuration.sensor.width, previousWidth);
+  }
+
+  DetermineFlowType(info);
+  info.ae->ConfigurationInfoSet(channel, info.configuration.selected, false, true);
+  if (CProcWindowService::instance)
+    CProcWindowService::instance->SbsStillEnableSet(static_cast<std::uint8_t>(channel), info.module.sideBySideStill);
+  return result;
+}
+
+int CDSControllerBase::SensorConfigure(sDSCChannelInfo& info, const sCICHwInfo& hardware, std::uint32_t configuration,
+                                       eContextSwitchConfiguration context, bool keepExposure) {
+  const std::uint64_t channel = info.channel;
+  info.capture->ConfigurationSet(channel, configuration, true);
+  sCICConfigurationGet answer;
+  info.capture->ConfigurationGet(channel, configuration, &answer, context);
+  Adopt(info.configuration, answer);
+
+  const bool isQuadra = hardware.sensorId == kQuadraSensor && configuration == kQuadraConfiguration;
+  ScalerReset(info, answer.width >> isQuadra, answer.height >> isQuadra);
+  if (isQuadra) info.capture->QudraFullResCaptureEnable(channel, QUADRA_FULL_CAPTURE);
+  info.capture->CaptureConfig(channel, info.configuration.rawWidth, info.configuration.rawHeight, nullptr,
+                              info.fes.width, info.fes.height, true);
+  info.capture->PDAFInfoGet(channel, static_cast<std::int32_t>(configuration), &info.configuration.pdaf);
+
+  if (!keepExposure) {
+    AEConfigure(info, configuration, answer);
+    info.capture->InitExposureTimeSet(channel, kInitialExposure, true);
+  }
+  const int result =
+      info.capture->HighFPSAFConfig(channel, info.focus.highFrameRateRequested && info.focus.highFrameRate);
+  const sAEMainFlashParams flash = MainFlashParams(info, hardware.hasStrobe);
+  info.ae->MainFlashParamsSet(channel, &flash, true);
+  return result;
+}
+
+int CDSControllerBase::ChannelResetBase(std::uint64_t channel, std::uint32_t configuration) {
+  TracePoint(KTRACE_EVENT_DSC_CHANNEL_RESET);
+  sDSCChannelInfo& info = Channel(channel);
+  ChannelConfigSelect(channel, configuration, 0, CONTEXT_NORMAL);
+  Set1xZoomFactor(channel);
+  InitProcWindowService(channel);
+
+  for (sDSCOutput& output : info.output) output.crop = info.configuration.sensor;
+  info.output[OUTPUT_SCL1].crop.width /= 2;
+  int result = info.capture->StreamingModeSet(channel, STREAMING_RESET, true);
+  if (info.faceDetection.state == sDSCFaceDetection::STARTED) result = FDStop(info);
+  if (info.faceDetection.state == sDSCFaceDetection::ENABLED) result = FDDisable(info);
+
+  info.configuration.selected = info.configuration.requested = static_cast<std::uint16_t>(configuration);
+  info.zoom = {};
+  info.multiCam.zoomed = 0;
+  std::fill(std::begin(info.multiCam.lastZoom), std::end(info.multiCam.lastZoom), 0);
+  BufferInputConfigure(info);
+  TracePoint(KTRACE_EVENT_DSC_CONFIG_SELECT_DONE);
+  return result;
+}
+
+int CDSControllerBase::InitProcWindowService(std::uint64_t channel) {
+  CProcWindowService* service = CProcWindowService::instance;
+  if (!service) return 0;
+  const sDSCChannelInfo& info = Channel(channel);
+  const auto number = static_cast<std::uint8_t>(channel);
+  const sProcWindowRect crops = Crops(info);
+  const sProcWindowSize sizes = Sizes(info);
+  service->FsclEnableSet(number, false, false);
+  service->ProcWindowSet(number, 0, &crops, &sizes, false, CProcWindowService::kAll, CProcWindowService::kAll,
+                         VISION_PIPE_DEFAULT, PDE_PIPELINE_DEFAULT, info.fes.sideBySide,
+                         info.configuration.binningShift != 0, true, true);
+  return 0;
+}
+
+int CDSControllerBase::ControlLoopInit(std::uint64_t channel, std::uint32_t) {
+  sDSCChannelInfo& info = Channel(channel);
+  info.ae->MaxDGSet(channel, kDigitalGain1x);
+  sCICHwInfo hardware;
+  int result = info.capture->HwInfoGet(channel, &hardware, false);
+  if (hardware.hasSensor) {
+    sCICInfo capture;
+    const int status = info.capture->InfoGet(channel, &capture);
+    if (result == 0) result = status;
+    if (info.awb) info.awb->SensorClockFreqSet(channel, capture.sensorClock, true);
+  }
+  const int absolute = ConfigABSColorCal(info);
+  const int dual = ConfigDualColorReCalData(info);
+  GetIdealColorCalData(info);
+  if (result != 0) return result;
+  return absolute != 0 ? absolute : dual;
+}
+
+void CDSControllerBase::DetermineFlowType(sDSCChannelInfo& info) {
+  const bool isDual = info.flow.dual && channels_ >= 2;
+  info.flow.type = isDual ? 1 : 0;
+  info.flow.connectionMode = isDual ? 1 : 3;
+  info.tone.blockParameter = isDual ? 2 : 4;
+}

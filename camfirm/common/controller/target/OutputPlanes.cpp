@@ -1,0 +1,28 @@
+#include "camfirm/common/controller/target/OutputPlanes.h"
+
+#include "camfirm/common/controller/target/ChannelOutputs.h"
+
+// The image stands in the middle of its buffer. Padding rows are below it.
+sOutputPlanes OutputPlanesGet(const sDSCOutput& output) {
+  const std::uint64_t above = output.bufferHeight > output.height ? (output.bufferHeight - output.height) / 2 : 0;
+  const std::uint64_t image = std::uint64_t{output.height} + output.paddingRows;
+  const std::uint64_t rows = above + image;
+  const std::uint32_t(&stride)[3] = output.stride;
+
+  switch (output.pixelFormat) {
+    case 0:
+    case 18:
+    case 19:
+      return {2, {rows * stride[0], (image / 2 + above / 2) * stride[1]}, {stride[0], stride[1]}};
+    case 1:
+    case 25:
+    case 26:
+    case 28:
+      return {1, {rows * stride[0]}, {stride[0]}};
+    case 2:
+      return {3, {rows * stride[0], rows * stride[1], rows * stride[2]}, {stride[0], stride[1], stride[2]}};
+    case 27:
+      return {2, {rows * stride[1], rows * stride[2]}, {stride[1], stride[2]}};
+  }
+  return {};
+}

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstdint>
+
+// How an output image lies in its buffer.
+struct sOutputPlanes {
+  static constexpr std::uint32_t kPlanesMax = 3;
+
+  std::uint64_t count = 0;  // 0: the format has no buffers
+  unsigned long size[kPlanesMax] = {};
+  unsigned long stride[kPlanesMax] = {};
+};
+
+struct sDSCOutput;
+
+sOutputPlanes OutputPlanesGet(const sDSCOutput& output);

@@ -1,0 +1,34 @@
+#include "camfirm/filters/Algorithm/3A/CAWBVorte.h"
+
+int CAWBVorte::SensorCalBiasSet(std::uint64_t, const Calibration&, bool) { return 0; }
+
+int CAWBVorte::SensorCalBiasChannelSet(std::uint64_t, const Calibration&, bool) { return 0; }
+
+int CAWBVorte::SensorCalIdealChannelSet(std::uint64_t, const Calibration&, bool) { return 0; }
+
+int CAWBVorte::MultiSensorColorCalAbsSet(std::uint64_t, const Calibration&, bool) { return 0; }
+
+int CAWBVorte::SensorClockFreqSet(std::uint64_t, std::uint32_t, bool) { return 0; }
+
+int CAWBVorte::CCMDesatThresholdSet(std::uint64_t, const std::uint16_t (&)[3], bool) { return 0; }
+
+int CAWBVorte::PFMixThresholdSet(std::uint64_t, const std::uint16_t (&)[2], bool) { return 0; }
+
+int CAWBVorte::FDAWBEnableSet(std::uint64_t, bool, bool) { return 0; }
+
+int CAWBVorte::SpatialCCMEnableSet(std::uint64_t, bool, bool) { return 0; }
+
+int CAWBVorte::FlickerAWBEnableSet(std::uint64_t, bool, bool) { return 0; }
+
+int CAWBVorte::UnlockWPEnableSet(std::uint64_t, bool, bool) { return 0; }
+
+int CAWBVorte::LowLightWPBlendingSet(std::uint64_t, std::uint32_t, const std::uint32_t*, const std::uint32_t*, bool) {
+  return 0;
+}
+
+int CAWBVorte::CCMStrengthTuningTableSet(std::uint64_t, std::uint32_t, const std::uint32_t*, const std::uint32_t*,
+                                         bool) {
+  return 0;
+}
+
+int CAWBVorte::CCMDesatForSkinEnableSet(std::uint64_t, bool, std::uint16_t, bool) { return 0; }
