@@ -14,8 +14,9 @@ target_compile_options(firmware INTERFACE
   $<$<COMPILE_LANGUAGE:CXX>:-fno-exceptions -fno-rtti -fno-threadsafe-statics -fcheck-new>)
 
 if(SANITIZE)
+  # vptr needs the run-time type information that the firmware's objects don't have.
   target_compile_options(common INTERFACE
-    -fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
+    -fsanitize=address,undefined -fno-sanitize=vptr -fno-sanitize-recover=all -fno-omit-frame-pointer)
   target_link_options(common INTERFACE -fsanitize=address,undefined)
   target_compile_definitions(common INTERFACE SANITIZED)
 endif()
