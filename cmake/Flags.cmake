@@ -13,6 +13,7 @@ target_link_libraries(firmware INTERFACE common)
 target_compile_options(firmware INTERFACE
   $<$<COMPILE_LANGUAGE:CXX>:-fno-exceptions -fno-rtti -fno-threadsafe-statics -fcheck-new>)
 
+# Not all code has the type information that checks of virtual tables need.
 if(SANITIZE)
   # vptr needs the run-time type information that the firmware's objects don't have.
   target_compile_options(common INTERFACE

@@ -37,10 +37,10 @@ bool ReadInformation(std::uint64_t address, sBootInformation* boot, std::uint32_
   const std::uint64_t bytes = sizeof *boot + room * sizeof *bootArgs;
   if (!InSharedWindow(address, bytes)) return false;
   CMMU::instance->WireShared(address, bytes, CMMU::kBaseRegion);
-  const auto* words = reinterpret_cast<const std::uint32_t*>(address);
-  std::memcpy(boot, words, sizeof *boot);
+  const auto* block = reinterpret_cast<const std::uint8_t*>(address);
+  std::memcpy(boot, block, sizeof *boot);
   boot->arguments = static_cast<std::uint32_t>(std::min<std::uint64_t>(boot->arguments, room));
-  std::copy_n(words + HostHandshake::kBootWords, boot->arguments, bootArgs);
+  std::copy_n(block + sizeof *boot, boot->arguments * sizeof *bootArgs, reinterpret_cast<std::uint8_t*>(bootArgs));
   CMMU::instance->UnwireShared(address, bytes, CMMU::kBaseRegion);
   return true;
 }
@@ -67,7 +67,7 @@ void RealChannelCreateTarget(CObject* parent, int priority, std::uint32_t extraH
   Introduce(channels, tableBytes, extraHeapRequest, option);
 
   CGPIOManager& registers = *CGPIOManager::instance;
-  while (!ReadInformation(registers.Read(GPR_CHANNELS), boot, bootArgs, room) ||
+  while (!ReadInformation(registers.Read(GPR_INFORMATION), boot, bootArgs, room) ||
          !InSharedWindow(boot->channelMemory, tableBytes)) {
   }
   DropUnusable(*boot, tableBytes);

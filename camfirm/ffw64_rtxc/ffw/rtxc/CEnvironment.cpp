@@ -45,8 +45,9 @@ CEnvironment::CEnvironment(const char* name, bool pageWiring, std::uint64_t boot
   instance = this;
 }
 
-// The newest child goes first: nothing may outlive what it needs.
+// The newest child goes first, as nothing may outlive what it needs. Only the MMU manager came before its lock's pool.
 CEnvironment::~CEnvironment() {
+  delete CMMU::instance;
   while (CObject* newest = Child(0)) delete newest;
   BSP_heap_multitasking(nullptr, nullptr, 0);
   CObjectTree::Initialize(nullptr, nullptr, 0);

@@ -4,17 +4,19 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
 
-// The shared registers by what they tell the host, and what the host answers there.
+// Uses of the shared registers. Some serve for one thing after another.
 enum eGPR : std::uint32_t {
-  GPR_CHANNELS = 0,  // number of channels; the boot information's address
-  GPR_TABLE = 0,     // the channel table's address
-  GPR_TOKEN = 0,     // once both sides run
+  GPR_CHANNELS = 0,     // how many
+  GPR_INFORMATION = 0,  // address, from the host
+  GPR_TABLE = 0,        // address
+  GPR_TOKEN = 0,
   GPR_TABLE_BYTES = 1,
   GPR_DESCRIPTOR_BYTES = 2,
-  GPR_EXTRA_HEAP = 3,  // bytes wanted; the ready word
+  GPR_EXTRA_HEAP = 3,  // bytes wanted
+  GPR_HOST_READY = 3,
   GPR_OPTION = 4,
   GPR_PROGRESS = 6,
-  GPR_READY = 7,  // the ready word; its complement
+  GPR_READY = 7,  // the host answers here
 };
 
 // The general-purpose registers shared with the host.

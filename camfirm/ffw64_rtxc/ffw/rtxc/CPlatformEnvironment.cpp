@@ -83,12 +83,12 @@ CPlatformEnvironment::CPlatformEnvironment(const char* name, std::uint64_t bootA
 
   RealChannelCreateTarget(this, kChannelPriority, buildInformation.sys_extra_heap_size_min, handshakeOption, &boot_,
                           bootArgs_, bootArgRoom_);
-  while (CGPIOManager::instance->Read(GPR_EXTRA_HEAP) != HostHandshake::kReadyWord) {
+  while (CGPIOManager::instance->Read(GPR_HOST_READY) != HostHandshake::kReadyWord) {
   }
   ExtraHeapAdd();
   ChannelMatching(RealChannelManagerTargetGet, RealChannelIndexTargetGet);
   CreateServices();
-  CGPIOManager::instance->Write(GPR_EXTRA_HEAP, 0);
+  CGPIOManager::instance->Write(GPR_HOST_READY, 0);
   StartLogging();
   new CFSM("FSMMan", this);
   CTimerManager::rtosInstance->Start();
