@@ -1,5 +1,8 @@
 #include "sensfirm/Vnx/service/VnxService.h"
 
+#include <cstring>
+
+#include "sensfirm/Vnx/bus/BusDevice.h"
 #include "sensfirm/Vnx/endpoint/EndpointAdapter.h"
 #include "sensfirm/Vnx/endpoint/HostEndpoint.h"
 #include "sensfirm/Vnx/service/VnxCommand.h"
@@ -8,11 +11,19 @@
 #include "sensfirm/Vnx/service/Vnx_subscribe.h"
 #include "sensfirm/Vnx/util/VnxData.h"
 #include "sensfirm/Vnx/util/Vnx_log.h"
-#include "sensfirm/kernel/MVK_string.h"
 
 namespace {
+
 constexpr std::uint32_t kPropertyTag = 48;
+constexpr std::uint32_t kPropertyDeviceInfo = 69;
 constexpr std::uint32_t kServiceReports = 16;  // routing index of what services send by themselves
+
+struct DeviceInfo {
+  BusStatistics statistics;
+  char service[8];  // the name's first characters, without a terminator
+};
+static_assert(sizeof(DeviceInfo) == 32);
+
 }  // namespace
 
 template <typename Ask>
@@ -43,7 +54,7 @@ void VnxService::ready(RunLoop*) {}
 void VnxService::announce(RunLoop*) {
   if (!endpoint_ || endpoint_->kind != HostEndpoint::kHost) return;
   VnxAnnouncement announcement{.name = {}, .id = record_->id, .flags = record_->flags, .zero = 0};
-  MVK_strlcpy(announcement.name, record_->name, sizeof announcement.name);
+  std::strncpy(announcement.name, record_->name, sizeof announcement.name - 1);
   VnxPacketHeader header;
   Vnx_packet_header_init(&header, VNX_REPORT_ANNOUNCE, sizeof announcement, VNX_KIND_REPORT, 0);
   const VnxBuffer buffers[] = {{&header, sizeof header}, {&announcement, sizeof announcement}};
@@ -56,6 +67,15 @@ VnxStatus VnxService::getProperty(std::uint32_t key, void* out, std::uint32_t* l
     if (status != VNX_ST_OK || !extensions_.first()) return status;
   }
   return askExtensions([&](VnxServiceExtension* e) { return e->getProperty(key, out, length, extra); });
+}
+
+VnxStatus VnxService::getDeviceInfoProperty(BusDevice* device, std::uint32_t key, void* out, std::uint32_t* length,
+                                            void* extra) {
+  if (key != kPropertyDeviceInfo) return VnxService::getProperty(key, out, length, extra);
+  DeviceInfo info{};
+  device->getStatistics(&info.statistics);
+  std::memcpy(info.service, record_->name, strnlen(record_->name, sizeof info.service));
+  return Vnx_answer(out, length, info);
 }
 
 VnxStatus VnxService::setProperty(std::uint32_t key, const void* data, std::uint32_t length, void* extra) {

@@ -10,6 +10,7 @@
 #include "sensfirm/Vnx/util/Chain.h"
 #include "sensfirm/kernel/MVK_argument.h"
 
+class BusDevice;
 class HostEndpoint;
 class RunLoop;
 struct VnxServiceRow;
@@ -79,6 +80,10 @@ class VnxService {
   HostEndpoint* endpoint() const { return endpoint_; }  // null while it has none
   const Chain<VnxClient>& clients() const { return clients_; }
   void addExtension(VnxServiceExtension* extension) { extensions_.append(extension); }
+
+ protected:
+  // For getProperty of a service with a device on a bus: also answers how often that was used.
+  VnxStatus getDeviceInfoProperty(BusDevice* device, std::uint32_t key, void* out, std::uint32_t* length, void* extra);
 
  private:
   template <typename Ask>

@@ -8,6 +8,7 @@
 #include "sensfirm/Vnx/endpoint/HostEndpoint.h"
 #include "sensfirm/Vnx/runloop/RunLoop.h"
 #include "sensfirm/Vnx/service/VnxServiceRow.h"
+#include "sensfirm/kernel/MVK_mc.h"
 #include "sensfirm/kernel/MVK_power.h"
 #include "sensfirm/kernel/MVK_printf.h"
 #include "sensfirm/kernel/MVK_syslog.h"
@@ -19,6 +20,8 @@ class HubTest : public KernelTest {
   static inline std::vector<std::string> logged;
   static inline std::uint32_t hostState = MVK_POWER_ON;
   static inline int awakeHolds = 0;
+  alignas(4096) static inline std::uint8_t hostMemory[0x4000];  // from the physical address 0x100000 on
+  static inline int mappings = 0;
 
  protected:
   // As run, but the body's thread owns the run loop "main".
@@ -77,3 +80,22 @@ struct RecordingEndpoint : HostEndpoint, EndpointAdapter {
 }
 [[gnu::weak]] std::uint32_t MVK_power_host_target() { return HubTest::hostState; }
 [[gnu::weak]] void MVK_power_keep_awake(bool hold) { HubTest::awakeHolds += hold ? 1 : -1; }
+
+[[gnu::weak]] MVK_status MVK_mc_map(std::uint64_t physical, std::size_t size, void** address, MVK_mc_cookie* cookie,
+                                    std::uint32_t) {
+  const std::uint64_t offset = physical - 0x100000;
+  *cookie = MVK_MC_INVALID_COOKIE;
+  if ((physical | size) & 0xfff || offset + size > sizeof HubTest::hostMemory) return MVK_ST_BAD_ALIGNMENT;
+  *address = HubTest::hostMemory + offset;
+  *cookie = reinterpret_cast<MVK_mc_cookie>(*address);
+  ++HubTest::mappings;
+  return MVK_ST_OK;
+}
+[[gnu::weak]] MVK_status MVK_mc_release(MVK_mc_cookie) {
+  --HubTest::mappings;
+  return MVK_ST_OK;
+}
+[[gnu::weak]] MVK_status MVK_mc_begin_access(MVK_mc_cookie) { return MVK_ST_OK; }
+[[gnu::weak]] MVK_status MVK_mc_end_access(MVK_mc_cookie, bool) { return MVK_ST_OK; }
+[[gnu::weak]] MVK_status MVK_mc_invalidate(MVK_mc_cookie, std::size_t, std::size_t) { return MVK_ST_OK; }
+[[gnu::weak]] MVK_status MVK_mc_flush(MVK_mc_cookie, std::size_t, std::size_t) { return MVK_ST_OK; }
