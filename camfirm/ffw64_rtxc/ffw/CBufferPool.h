@@ -56,6 +56,7 @@ class CBufferPool : public CObject {
                          const unsigned long* strides, const sCompressBufferConfig* compression = nullptr);
   void Recall();  // makes every buffer spare, and waits for those in use
   void TakeBack(CBuffer* buffer, CBufferQueue& queue);
+  void Store(const CBuffer* buffer, CBufferQueue& queue);
   void CountUse();
   std::uint64_t InUse() const;
   void UsageInfo() const;  // the last lines of every kind's Info
@@ -82,7 +83,6 @@ class CBufferPool : public CObject {
 
  private:
   void Own(CBuffer* buffer);
-  void Store(const CBuffer* buffer, CBufferQueue& queue);
 
   std::uint64_t owned_ = 0;
   long fullSemaphore_ = 0;

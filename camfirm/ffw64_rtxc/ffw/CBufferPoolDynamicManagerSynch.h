@@ -1,7 +1,6 @@
 #pragma once
 
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamicManager.h"
-#include "interproc/BufferMessage.h"
 
 // Delivers filled buffers to the host: one message for each delivery, once all its buffers have been released.
 class CBufferPoolDynamicManagerSynch : public CBufferPoolDynamicManager {
@@ -20,4 +19,25 @@ class CBufferPoolDynamicManagerSynch : public CBufferPoolDynamicManager {
               bool empty) override;
   void ProcessH2T(void* address, std::uint32_t word1, std::uint32_t word2) override;
   void InstallCallback(DeliveryCallback callback, void* context);
+
+ private:
+  struct Delivery;
+
+  void ProcessList(const void* address);
+  Delivery* Open(std::uint32_t pin);
+  CBuffer** Fill(Delivery* delivery, CBuffer** buffers, CBuffer** end) const;
+  bool IsListed(const Delivery& delivery, const CBuffer* buffer) const;
+  static void BufferRefFill(ffwInterProcBuffDescr* descriptor, CBuffer* buffer);
+  static Delivery* FindFirstSyncEntry(std::uint64_t count, CBuffer** buffers);
+  void Await(Delivery* delivery);
+  bool Match(const void* address);
+  void SendComplete();
+  void Send(const Delivery& delivery);
+  void PrintDelivery(std::uint32_t number, const Delivery& delivery) const;
+
+  Delivery* deliveries_;         // one for each message
+  Delivery* pending_ = nullptr;  // newest first
+  long lock_;                    // of the pending deliveries
+  DeliveryCallback callback_ = nullptr;
+  void* callbackContext_ = nullptr;
 };
