@@ -13,11 +13,10 @@ target_link_libraries(firmware INTERFACE common)
 target_compile_options(firmware INTERFACE
   $<$<COMPILE_LANGUAGE:CXX>:-fno-exceptions -fno-rtti -fno-threadsafe-statics -fcheck-new>)
 
-# Not all code has the type information that checks of virtual tables need.
 if(SANITIZE)
-  # vptr needs the run-time type information that the firmware's objects don't have.
+  # vptr needs the run-time type information that the firmware's objects don't have. -O1 halves the time to build.
   target_compile_options(common INTERFACE
-    -fsanitize=address,undefined -fno-sanitize=vptr -fno-sanitize-recover=all -fno-omit-frame-pointer)
+    -O1 -fsanitize=address,undefined -fno-sanitize=vptr -fno-sanitize-recover=all -fno-omit-frame-pointer)
   target_link_options(common INTERFACE -fsanitize=address,undefined)
   target_compile_definitions(common INTERFACE SANITIZED)
 endif()
