@@ -1,5 +1,34 @@
 #include "camfirm/common/imageflow/CImageFlow.h"
 
+#include "camfirm/bases/CICBase.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/filters/Algorithm/3A/CAEVorte.h"
+#include "camfirm/filters/Algorithm/3A/CAFVorte.h"
+#include "camfirm/filters/Algorithm/3A/CAWBVorte.h"
+#include "camfirm/filters/Algorithm/3A/CLSC.h"
+#include "camfirm/filters/Algorithm/3A/CLTM.h"
+#include "camfirm/filters/Algorithm/3A/CToneCurve.h"
+
+namespace {
+
+constexpr char kLogSource[] = "common/imageflow/CImageFlow";
+
+}  // namespace
+
+CImageFlow::CImageFlow(const char* name, CObject* parent, std::uint64_t channels)
+    : CObject(name, parent),
+      filters_(static_cast<Filters*>(_ffwCalloc(channels, sizeof(Filters)))),
+      ae_(new CAEVorte("AE", this)),
+      af_(new CAFVorte("AF", this)),
+      awb_(new CAWBVorte("AWB", this)) {
+  FFW_ASSERT(filters_);
+  for (std::uint64_t channel = 0; channel < channels; ++channel)
+    filters_[channel] = {new CICBase("IC", this), new CLSC("LSC", this), new CLTM("LTM", this),
+                         new CToneCurve("ToneCurve", this)};
+}
+
+CImageFlow::~CImageFlow() { _ffwFree(filters_); }
+
 int CImageFlow::Setup() { return 0; }
 
 int CImageFlow::SetupAE() { return 0; }

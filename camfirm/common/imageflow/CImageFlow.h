@@ -4,9 +4,16 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
 
+class CAEVorte;
+class CAFVorte;
+class CAWBVorte;
 class CBufferPool;
 class CBufferPoolDynamic;
+class CICBase;
+class CLSC;
+class CLTM;
 class CPipe;
+class CToneCurve;
 
 enum eCImageFlowInput : std::uint32_t {
   FLOW_INPUT_REPROCESS = 0,
@@ -22,7 +29,17 @@ enum eLocalRawPool : std::uint32_t { RAW_POOL_SHARED = 0, RAW_POOL_OWN = 1 };
 // behind it yet: requests succeed without effect.
 class CImageFlow : public CObject {
  public:
-  using CObject::CObject;
+  CImageFlow(const char* name, CObject* parent, std::uint64_t channels);
+  ~CImageFlow() override;
+
+  // What serves a channel. Exposure, focus and white balance serve several.
+  CICBase* ICGet(std::uint64_t channel) const { return filters_[channel].capture; }
+  CAEVorte* AEGet(std::uint64_t) const { return ae_; }
+  CAFVorte* AFGet(std::uint64_t) const { return af_; }
+  CAWBVorte* AWBGet(std::uint64_t) const { return awb_; }
+  CLSC* LSCGet(std::uint64_t channel) const { return filters_[channel].lsc; }
+  CLTM* LTMGet(std::uint64_t channel) const { return filters_[channel].ltm; }
+  CToneCurve* ToneCurveGet(std::uint64_t channel) const { return filters_[channel].toneCurve; }
 
   virtual int Setup();
   virtual int SetupAE();
@@ -58,4 +75,16 @@ class CImageFlow : public CObject {
                                       std::uint32_t offset, std::uint32_t format);
   virtual void MotionCaputreInputInfoGet(CBufferPool** pool, CPipe** pipe);
   virtual bool PDAFAvailableGet(std::uint64_t channel);
+
+ private:
+  struct Filters {
+    CICBase* capture;
+    CLSC* lsc;
+    CLTM* ltm;
+    CToneCurve* toneCurve;
+  };
+  Filters* filters_;  // by channel
+  CAEVorte* ae_;
+  CAFVorte* af_;
+  CAWBVorte* awb_;
 };

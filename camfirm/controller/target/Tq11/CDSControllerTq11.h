@@ -24,27 +24,9 @@ class CDSControllerTq11 : public CDSControllerTq8 {
                                              CBufferPoolDynamicManager* poolManager, std::uint64_t channels, bool print,
                                              bool fixedClock);
 
-  int ProcessDataFile(sDSCChannelInfo& info, CHostCommand& command) override;
-  int RawReprocessConfigurationUpdate(sDSCChannelInfo& info, sCIspMetaDataShared* metadata, bool force) override;
-  void DetermineFlowType(sDSCChannelInfo& info) override;
-  void PipelineFrequencyRequest(sDSCChannelInfo& info) override;
-  void SensorInterfacesConfig(sDSCChannelInfo& info) override;
-  void PostCameraStopConfig(sDSCChannelInfo& info) override;
   void ProcessBackEndInit() override;
   void ProcessBackEndDeInit() override;
-  int PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value) override;
-  int PropertyRead(std::uint64_t channel, std::uint32_t id, std::uint32_t* value) override;
-  int ChannelCommand(uCIspCmd* record, std::uint32_t length, std::uint32_t* replyLength, std::uint32_t* auxiliary,
-                     bool embedded) override;
-  int ChannelConfigSelect(std::uint64_t channel, std::uint32_t configuration, std::uint32_t contextSwitch,
-                          eContextSwitchConfiguration context) override;
-  int ChannelSetup(std::uint64_t channel) override;
   int ChannelTearDown(std::uint64_t channel) override;
-  int PerformDiagnosis(sDSCChannelInfo& info, std::uint32_t mode, std::uint32_t argument) override;
-  void SetMultiCamBit(std::uint32_t channel, std::uint32_t channelMask, bool set) override;
-  int ProcWindowRegionSet(std::uint64_t channel, std::uint32_t mode) override;
-  void UpdateLTMParam(std::uint64_t channel, const sBTRect& area) override;
-  int FEStatPipeInit(std::uint64_t channel, std::uint32_t mode, CFEStat* statistics) override;
 
  protected:
   CmdResult Group01(CmdContext& command);

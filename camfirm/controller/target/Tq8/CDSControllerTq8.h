@@ -46,25 +46,15 @@ class CDSControllerTq8 : public CDSControllerBase {
                    CBufferPoolDynamicManager* poolManager, std::uint64_t channels, bool print, bool fixedClock);
   ~CDSControllerTq8() override;
 
-  int OutputCropSet(sDSCChannelInfo& info) override;
-  int OutputCropSet(sDSCChannelInfo& info, eBackEndOutput output) override;
   int OutputConfigSet(sDSCChannelInfo& info) override;
-  int ChannelConfigurationApply(sDSCChannelInfo& info) override;
-  int RawReprocessConfigurationApply(sDSCChannelInfo& info) override;
   int RawReprocessConfigurationUpdate(sDSCChannelInfo& info, sCIspMetaDataShared* metadata, bool force) override;
   int OutputColorRangeConfig(sDSCChannelInfo& info, eCIspVOutputColorRangeModes mode, eBackEndOutput output) override;
-  void DetermineFlowType(sDSCChannelInfo& info) override;
-  void Set1xZoomFactor(std::uint64_t channel) override;
   int RawReprocessEnable(std::uint64_t channel, bool on) override;
   int CropRegionSet(sDSCChannelInfo& info) override;
   int StaticDPCSetup(sDSCChannelInfo& info) override;
   int DefaultConfigurationSetup(sDSCChannelInfo& info) override;
   int RestoreSettingsFromSetfile(sDSCChannelInfo& info) override;
   int FlowConfigurationApply(sDSCChannelInfo& info) override;
-  int PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value) override;
-  int PropertyRead(std::uint64_t channel, std::uint32_t id, std::uint32_t* value) override;
-  int ChannelCommand(uCIspCmd* record, std::uint32_t length, std::uint32_t* replyLength, std::uint32_t* auxiliary,
-                     bool embedded) override;
   int ChannelReset(std::uint64_t channel, std::uint32_t configuration) override;
   void Reset() override;
   void Resume() override;
@@ -74,14 +64,7 @@ class CDSControllerTq8 : public CDSControllerBase {
   int ChannelTearDown(std::uint64_t channel) override;
   int ChannelStart(std::uint64_t channel) override;
   int ChannelStop(std::uint64_t channel, bool standby) override;
-  int ContextSwitchNotificaiton(std::uint64_t channel, const sContextSwitchParams* params) override;
   void DMAInfo() const override;
-  int EnableMultiCamSession(bool on, CHostCommand* command) override;
-  void ApplyFESAdjustment(std::uint64_t channel) override;
-  int ProcessMulitCamZoomCommand(CHostCommand& command, const bool* reconfigure) override;
-  int ProcessMultiCamSessionStatusCommand(CHostCommand& command) override;
-  void FEStatSWReset(std::uint64_t channel) override;
-  void ImageFlowReset(std::uint64_t channel) override;
 
   virtual int ProcWindowRegionSet(std::uint64_t channel, std::uint32_t mode);
   virtual void UpdateLTMParam(std::uint64_t channel, const sBTRect& area);
