@@ -263,7 +263,7 @@ class CDSControllerBase : public CObject {
   sDSCChannelInfo* info_ = nullptr;
 
   CImageFlowTq11* flow_ = nullptr;
-  CQuorlith* frameHistory_ = nullptr;  // this and the next two exist while the back end does
+  CQuorlith* frameHistory_ = nullptr;  // this and the next three exist while the back end does
   CAlgoControl* algoControl_ = nullptr;
   CPDAF* pdaf_ = nullptr;
   CObject* flows_[2] = {};  // video and still flow

@@ -60,6 +60,12 @@ void ScalerReset(sDSCChannelInfo& info, std::uint32_t width, std::uint32_t heigh
   info.fes.height = static_cast<std::uint16_t>(height);
 }
 
+void StatisticsScale(sDSCChannelInfo& info, const sIspConfigurationParam& tuning) {
+  info.configuration.binningShift = static_cast<std::uint8_t>(tuning.preScaleX);
+  info.statistics.width = info.configuration.sensor.width >> tuning.preScaleX;
+  info.statistics.height = info.configuration.sensor.height >> tuning.preScaleY;
+}
+
 void WindowsReset(sDSCStatistics& statistics) {
   for (std::size_t i = 0; i < std::size(statistics.coordinates); i += 4) {
     statistics.coordinates[i] = statistics.coordinates[i + 1] = 0;
@@ -102,17 +108,15 @@ int CDSControllerBase::ChannelConfigSelect(std::uint64_t channel, std::uint32_t 
   if (hardware.hasSensor) {
     result = SensorConfigure(info, hardware, configuration, context, keeps);
   } else {
-    info.configuration.sensor = {0, 0, kWidthWithoutSensor, kHeightWithoutSensor};
-    info.configuration.rawWidth = kWidthWithoutSensor;
-    info.configuration.rawHeight = kHeightWithoutSensor;
-    ScalerReset(info, kWidthWithoutSensor, kHeightWithoutSensor);
+    sCICConfigurationGet answer;
+    answer.width = kWidthWithoutSensor;
+    answer.height = kHeightWithoutSensor;
+    Adopt(info.configuration, answer);
+    ScalerReset(info, answer.width, answer.height);
   }
   info.configuration.selected = static_cast<std::uint16_t>(configuration);
 
-  const sIspConfigurationParam& tuning = Tuning(info).IspConfigurationParamGet(configuration);
-  info.configuration.binningShift = static_cast<std::uint8_t>(tuning.preScaleX);
-  info.statistics.width = info.configuration.sensor.width >> tuning.preScaleX;
-  info.statistics.height = info.configuration.sensor.height >> tuning.preScaleY;
+  StatisticsScale(info, Tuning(info).IspConfigurationParamGet(configuration));
   if (!keeps) {
     WindowsReset(info.statistics);
   } else if (context == CONTEXT_NORMAL) {
