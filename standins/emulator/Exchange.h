@@ -12,15 +12,18 @@ inline constexpr std::uint64_t kRamBytes = 0xC000'0000;  // the image's memory, 
 inline constexpr std::uint64_t kExchange = kRamBytes;    // the monitor follows, see monitor.ld
 inline constexpr std::uint64_t kHiddenBytes = 0x10'0000;
 
-// A full barrier. The emulator leaves a lone core's barriers out, but takes a lock to read its clock.
-inline void fence() {
+// How long a side stays awake: some 20 us, which is what it costs to wake a sleeper. And a full barrier.
 #ifdef __aarch64__
+inline constexpr unsigned kTurnsAwake = 10'000;
+inline void fence() {
+  // The emulator leaves a lone core's barriers out, but takes a lock to read its clock.
   std::uint64_t time;
   asm volatile("mrs %0, cntpct_el0" : "=r"(time) : : "memory");
-#else
-  std::atomic_thread_fence(std::memory_order_seq_cst);
-#endif
 }
+#else
+inline constexpr unsigned kTurnsAwake = 70'000;
+inline void fence() { std::atomic_thread_fence(std::memory_order_seq_cst); }
+#endif
 
 // One side counts up and the other waits for it: awake at first, since most answers take less than a microsecond, then
 // asleep. Each word is written by one side only: the emulator's read-modify-write is not atomic to a peer.
@@ -47,8 +50,6 @@ struct Signal {
   }
 
  private:
-  static constexpr unsigned kTurnsAwake = 10'000;  // some 10 us
-
   bool reached(std::uint32_t wanted) const {
     for (unsigned turn = 0; turn < kTurnsAwake; ++turn)
       if (count.load(std::memory_order_acquire) == wanted) return true;

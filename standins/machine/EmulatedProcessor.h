@@ -25,7 +25,7 @@ class EmulatedProcessor : public Processor {
   // The image is loaded, all its memory mapped, and it starts with the first resume(). monitor.elf lies beside it.
   // `patience` is the real time that it may compute without touching a register.
   EmulatedProcessor(Machine& machine, const std::string& image,
-                    std::chrono::milliseconds patience = std::chrono::seconds(60));
+                    std::chrono::milliseconds patience = std::chrono::seconds(30));
 
   // Throws std::runtime_error, with the place in the image, when the image can't go on.
   void resume() override;

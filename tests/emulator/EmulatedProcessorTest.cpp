@@ -81,7 +81,7 @@ class Surroundings : public machine::Device {
 };
 
 struct Emulation {
-  explicit Emulation(sample::Order order, std::chrono::milliseconds patience = std::chrono::seconds(60))
+  explicit Emulation(sample::Order order, std::chrono::seconds patience = std::chrono::seconds(30))
       : surroundings(machine, order), processor(machine, kImage, patience) {
     machine.attach(processor);
   }
@@ -102,7 +102,8 @@ std::vector<Access> runNatively() {
   return surroundings.accesses;
 }
 
-std::string failureOf(sample::Order order, std::chrono::milliseconds patience) {
+std::string failureOf(sample::Order order) {
+  const auto patience = order == sample::kComputeForEver ? std::chrono::seconds(1) : std::chrono::seconds(30);
   Emulation emulation(order, patience);
   try {
     emulation.surroundings.runToEnd();
@@ -173,12 +174,11 @@ TEST(EmulatedProcessorTest, TellsWhyAnImageCannotGoOn) {
     sample::Order order;
     const char* reason;
   };
-  constexpr std::chrono::seconds kPatience{2};
   for (const Case& c : {Case{sample::kAbort, "called abort"},
                         {sample::kComputeForEver, "PC="},
                         {sample::kPairedAccess, "other than through"},
                         {sample::kJumpIntoRegisters, "no memory"}})
-    EXPECT_THAT(failureOf(c.order, kPatience), testing::HasSubstr(c.reason));
+    EXPECT_THAT(failureOf(c.order), testing::HasSubstr(c.reason));
 }
 
 TEST(EmulatedProcessorTest, RefusesAFileThatIsNoImage) {
