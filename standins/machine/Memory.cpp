@@ -18,9 +18,9 @@ Memory::~Memory() {
 void Memory::map(std::uint64_t base, std::uint64_t size) {
   const bool native = file_ < 0;
   void* wanted = native ? reinterpret_cast<void*>(base) : nullptr;
-  const int flags = native ? MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED_NOREPLACE : MAP_SHARED;
-  void* memory =
-      mmap(wanted, size, PROT_READ | PROT_WRITE, flags | MAP_NORESERVE, file_, native ? 0 : static_cast<off_t>(base));
+  const int flags = native ? MAP_ANONYMOUS | MAP_FIXED_NOREPLACE : 0;
+  void* memory = mmap(wanted, size, PROT_READ | PROT_WRITE, flags | MAP_SHARED | MAP_NORESERVE, file_,
+                      native ? 0 : static_cast<off_t>(base));
   if (memory == MAP_FAILED || (native && memory != wanted)) {
     std::fprintf(stderr, "cannot map %#llx bytes at %#llx: %s\n", static_cast<unsigned long long>(size),
                  static_cast<unsigned long long>(base), std::strerror(errno));

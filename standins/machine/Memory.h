@@ -8,7 +8,8 @@ namespace machine {
 // Physical memory as the host and the device models see it. Pages take room when they are touched.
 //
 // For a native firmware, each range lies at its own physical address in this process, so that an address found in a
-// message is a pointer. For an emulated one, the ranges are windows into the file that backs the emulator's memory.
+// message is a pointer; a firmware with translation tables may show it elsewhere too. For an emulated one, the ranges
+// are windows into the file that backs the emulator's memory.
 class Memory {
  public:
   Memory() = default;

@@ -5,7 +5,13 @@
 
 namespace senshost {
 
-Host::Host(machine::Machine& machine) : chip(machine), messages(machine, chip.mailbox) {
+namespace {
+constexpr std::uint32_t kMemoryBase = 0x4000'0000;
+constexpr std::uint32_t kMemorySize = 0x1000'0000;
+}  // namespace
+
+Host::Host(machine::Machine& machine)
+    : chip(machine), messages(machine, chip.mailbox), memory(machine, kMemoryBase, kMemorySize) {
   messages.onUnserved = [this](const Mailbox::Entry& entry) {
     complain("message " + std::to_string(entry.payload) + " for endpoint " + std::to_string(entry.endpoint) +
              ", which the host doesn't serve");

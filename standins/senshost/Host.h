@@ -1,7 +1,9 @@
 #pragma once
 
+#include <functional>
 #include <string>
 
+#include "standins/machine/SharedMemory.h"
 #include "standins/senshost/Chip.h"
 #include "standins/senshost/HostMessages.h"
 
@@ -15,6 +17,9 @@ class Host {
 
   Chip chip;
   HostMessages messages;
+  machine::SharedMemory memory;  // for buffers that the firmware maps; align them to kBufferAlignment
+
+  static constexpr std::uint32_t kBufferAlignment = 0x4000;
 
   std::function<void(const std::string& text)> onComplaint;  // the firmware broke a rule; without this the process ends
 

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+
+#include "standins/machine/Machine.h"
+
+namespace machine {
+
+// Host memory that the firmware may touch, and the allocations in it. It lies below 2 GiB: elsewhere a sanitized native
+// build has no room for it.
+class SharedMemory {
+ public:
+  SharedMemory(Machine& machine, std::uint32_t base, std::uint32_t size);
+
+  // Zeroed memory, or 0 when there is no room.
+  std::uint32_t allocate(std::uint64_t size, std::uint64_t alignment = 64);
+  void free(std::uint32_t address) { used_.erase(address); }
+
+  // Null unless all of it lies in memory.
+  std::uint8_t* at(std::uint64_t address, std::uint64_t size) const { return memory_.at(address, size); }
+  template <typename Record>
+  Record* at(std::uint64_t address) const {
+    return address % alignof(Record) ? nullptr : reinterpret_cast<Record*>(at(address, sizeof(Record)));
+  }
+
+ private:
+  Memory& memory_;
+  const std::uint64_t base_;
+  const std::uint64_t size_;
+  std::map<std::uint64_t, std::uint64_t> used_;  // size by address
+  std::uint64_t fresh_ = base_;                  // nothing was allocated from here on: still zero
+};
+
+}  // namespace machine
