@@ -36,6 +36,7 @@ int MVK_cpu_retention_wait();  // 1 when the processor lost its state in the wai
 
 std::uint64_t MVK_arch_virt_to_phys(std::uint64_t address);  // all ones when the address isn't mapped
 void MVK_arch_invalidate_tlb();
+void MVK_arch_invalidate_tlb_entry(std::uint64_t address);  // a changed page or block
 
 // Called by the port, with interrupts masked.
 

@@ -16,7 +16,26 @@ inline constexpr std::uint32_t MVK_PAGE_UNCACHED_READ_ONLY = 0x409;
 inline constexpr std::uint32_t MVK_PAGE_TRANSIENT = 0x401b;
 inline constexpr std::uint32_t MVK_PAGE_TRANSIENT_READ_ONLY = 0x4009;
 
-// Pages are numbered by address >> 12.
+// Pages are numbered by address >> 12. Mapping needs interrupts masked or the callers' own lock.
 MVK_status MVK_mmu_map_pages(std::uint64_t physical_page, std::uint64_t virtual_page, std::size_t count,
                              std::uint32_t attributes);
+
+// 0 outside the translated ranges. Otherwise the attribute code, with the shareability of normal memory filled in, and
+// the size of the entry as a power of two from bit 16 on. A page that can't be reached has an address, but no code.
 std::uint32_t MVK_mmu_query(std::uint64_t virtual_page, std::uint64_t* physical_address);
+
+// Two ranges of addresses are translated: one from 0 up, and one down from the top.
+enum MVK_mmu_half : unsigned { MVK_MMU_LOWER, MVK_MMU_UPPER };
+struct MVK_page_range {
+  std::uint64_t first;
+  std::uint64_t count;  // 0: not translated
+};
+MVK_page_range MVK_mmu_range(MVK_mmu_half half);
+
+// For start-up. Tables are taken one by one and never given back; all lie so far from their physical addresses.
+inline constexpr std::size_t MVK_MMU_ENTRIES = 512;
+using MVK_mmu_table = std::uint64_t[MVK_MMU_ENTRIES];
+void MVK_mmu_set_pool(MVK_mmu_table* tables, std::size_t count, std::uint64_t virtual_to_physical);
+
+// A half of 2^size_log2 bytes, at most 2^40, with a root table of its own or a given one. Returns the root.
+std::uint64_t* MVK_mmu_open(MVK_mmu_half half, unsigned size_log2, std::uint64_t* root = nullptr);
