@@ -52,9 +52,8 @@ constexpr std::uint64_t kBlock = 1 << 10 | 3 << 8 | 3 << 6 | 0xf << 2 | 1;  // a
 constexpr std::uint64_t kTranslation = 1u << 31 | 2 << 16 | 3 << 12 | 1 << 10 | 1 << 8 | 1 << 6 | 25;  // 39 bits, 4 KiB
 alignas(4096) std::uint64_t memoryMap[512];
 
-// HCR_EL2
-constexpr std::uint64_t kHypervisor =
-    1u << 31 | 1 << 13 | 1 << 4 | 1;  // 64-bit image, trap WFI, own interrupts, stage 2
+// HCR_EL2: a 64-bit image with memory of its own, whose interrupts and waits are the monitor's.
+constexpr std::uint64_t kHypervisor = 1u << 31 | 1 << 13 | 1 << 4 | 1;
 constexpr std::uint64_t kInterrupt = 1 << 7;
 bool interruptRaised;
 

@@ -73,7 +73,8 @@ Emulator::Emulator(int memoryFile, const std::string& monitor) {
   const pid_t parent = getpid();
   process_ = checked(fork());
   if (process_ == 0) become(command, parent, input[0], output[1], {memoryFile, console[1]});
-  for (int file : {input[0], output[1], console[1]}) close(file);
+  for (int file : {output[1], console[1]}) close(file);
+  held_ = input[0];
   input_ = input[1];
   output_ = output[0];
   console_ = console[0];
@@ -82,7 +83,7 @@ Emulator::Emulator(int memoryFile, const std::string& monitor) {
 Emulator::~Emulator() {
   kill(process_, SIGKILL);
   waitpid(process_, nullptr, 0);
-  for (int file : {input_, output_, console_}) close(file);
+  for (int file : {held_, input_, output_, console_}) close(file);
 }
 
 // A dead emulator is noticed by the next sleep.
@@ -99,7 +100,7 @@ Emulator::Sleep Emulator::sleep(std::chrono::milliseconds limit) {
 
 std::string Emulator::registers() {
   constexpr std::string_view kCommand = "stop\ninfo registers\n";
-  if (write(console_, kCommand.data(), kCommand.size()) < 0) return {};
+  if (send(console_, kCommand.data(), kCommand.size(), MSG_NOSIGNAL) < 0) return {};
   std::string text;
   char part[4096];
   while (text.find("PSTATE=") == text.npos && readable(console_, std::chrono::seconds(5))) {

@@ -27,6 +27,7 @@ class Emulator {
   int input_;    // a byte written here wakes the emulator
   int output_;   // a byte arriving here wakes this process
   int console_;  // the emulator's command line
+  int held_;     // the other end of `input_`, or a byte for a dead emulator would end this process too
 };
 
 }  // namespace machine

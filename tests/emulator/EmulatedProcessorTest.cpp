@@ -177,7 +177,8 @@ TEST(EmulatedProcessorTest, TellsWhyAnImageCannotGoOn) {
   for (const Case& c : {Case{sample::kAbort, "called abort"},
                         {sample::kComputeForEver, "PC="},
                         {sample::kPairedAccess, "other than through"},
-                        {sample::kJumpIntoRegisters, "no memory"}})
+                        {sample::kJumpIntoRegisters, "no memory"},
+                        {sample::kEndEmulator, "emulator ended"}})
     EXPECT_THAT(failureOf(c.order), testing::HasSubstr(c.reason));
 }
 

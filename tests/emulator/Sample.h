@@ -21,7 +21,8 @@ enum Order : std::uint32_t {
   kAbort,
   kComputeForEver,
   kPairedAccess,
-  kJumpIntoRegisters
+  kJumpIntoRegisters,
+  kEndEmulator
 };
 
 void run();

@@ -94,7 +94,9 @@ void obey(std::uint32_t order) {
       asm volatile("stp xzr, xzr, [%0]" : : "r"(sample::kReport) : "memory");
       break;
     case sample::kJumpIntoRegisters:
-      reinterpret_cast<void (*)()>(sample::kDevice)();
+      return reinterpret_cast<void (*)()>(sample::kDevice)();
+    case sample::kEndEmulator:
+      asm volatile("mov x0, #0x18\n\thlt #0xf000" : : : "x0", "memory");
   }
 }
 
