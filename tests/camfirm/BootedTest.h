@@ -6,6 +6,7 @@
 #include <sstream>
 #include <string>
 
+#include "camfirm/ffw64_rtxc/board/StartUp.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CPlatformEnvironment.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/ffwHeap.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/ffwMMU.h"
@@ -32,6 +33,7 @@ class BootedTest : public testing::Test {
     machine.attach(processor_);
     addCoreCommands(interpreter_, machine);
     addHostCommands(interpreter_, machine, host);
+    host.restart = [this] { processor_.restart(); };
     script("bootinfo heapsize 0\n");  // the heap outlives the host's memory
   }
 
@@ -93,7 +95,7 @@ class BootedTest : public testing::Test {
 
   inline static BootedTest* current_ = nullptr;
   std::ostringstream transcript_;
-  machine::NativeProcessor processor_{run};
+  machine::NativeProcessor processor_{run, reset};
   script::Interpreter interpreter_{transcript_};
   std::function<void()> work_;
   std::uint64_t heapBefore_ = 0;

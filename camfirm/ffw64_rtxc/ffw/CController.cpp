@@ -6,9 +6,9 @@
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/CChannelManager.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
-#include "camfirm/ffw64_rtxc/ffw/CMMU.h"
 #include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CTaskPool.h"
+#include "camfirm/ffw64_rtxc/ffw/CWired.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
 #include "standins/rtxc/Rtxc.h"
 
@@ -16,25 +16,6 @@ namespace {
 
 constexpr char kLogSource[] = "ffw64_rtxc/ffw/CController";
 constexpr int kOwnAwaited = 3;  // semaphores in the wait list before the triggers
-
-// The host's memory is mapped while this lives, where it isn't always.
-class Wired {
- public:
-  Wired(void* record, std::uint32_t length)
-      : address_(reinterpret_cast<std::uintptr_t>(record)), length_(length), wires_(CMMU::instance->IsWiringEnabled()) {
-    if (wires_) CMMU::instance->WireShared(address_, length_, 0);
-  }
-  ~Wired() {
-    if (wires_) CMMU::instance->UnwireShared(address_, length_, 0);
-  }
-  Wired(const Wired&) = delete;
-  Wired& operator=(const Wired&) = delete;
-
- private:
-  std::uint64_t address_;
-  std::uint64_t length_;
-  bool wires_;
-};
 
 }  // namespace
 
@@ -144,7 +125,7 @@ void CController::CmdProcess() {
 }
 
 void CController::Process(void* record, std::uint32_t length, std::uint32_t replyLength) {
-  const Wired wired(record, length);
+  const CWired wired(record, length);
   InvalidateDataCacheRange(record, length);
   if (CmdProcessor(record, length, &replyLength) == 0 && replyLength) Post(record, replyLength);
 }

@@ -28,9 +28,12 @@ class CEnvironment : public CObject {
   using ChannelManagerLookup = CChannelManager* (*)(const char* name);
   using ChannelIndexLookup = std::uint64_t (*)(const char* name);
 
+  using CObject::Info;
+  int Info() const override;  // the same as Configuration prints
   virtual void Idle();
   virtual void Shutdown();
   virtual void Suspend();
+  virtual void InstallExceptionPrinter();
   virtual void EnvDbgMode(bool enabled);
 
   int BootArg(std::uint64_t index, std::uint32_t* value) const;
@@ -55,6 +58,7 @@ class CEnvironment : public CObject {
   void UnitTestStatusGet(bool* complete, std::uint32_t* passes, std::uint32_t* fails, std::uint32_t* elapsedMs) const;
   void LogToGPR(std::uint32_t value, std::uint32_t index);
   void Configuration(Outputter to, bool delimit) const;
+  // Leaves the registers of an exception's frame, which may be null, to the host at the end of the RAM. Answers 1.
   int Prepare4Coredump(bool verbose, const std::uint64_t* frame, bool ringDebug);
 
   static bool IsDiagsImage() { return bDiagsImage; }
@@ -65,6 +69,11 @@ class CEnvironment : public CObject {
   CEnvironment(const char* name, bool pageWiring, std::uint64_t bootArgs, std::uint64_t gpTimers,
                const sResourceConfiguration& kernel, bool mmuLogger);
   ~CEnvironment() override;
+
+  // Parts of an exception's report.
+  static void PrintExceptionType(int type);
+  static void PrintExceptionFrame(const std::uint64_t* frame);
+  static const char* CurrentTaskLabel();
 
   sResourceConfiguration kernel_;
   long heapLock_ = 0;
@@ -80,6 +89,15 @@ class CEnvironment : public CObject {
   std::uint32_t hardwareIds_[2] = {};
 
  private:
+  static int ExceptionPrinter(int type, std::uint64_t* frame);
+  std::uintptr_t ExtraHeap() const;  // where the firmware sees it; 0: there is none
+
+  void LocalInfo(Outputter to) const;
+  void PrintProcessor(Outputter to) const;
+  void PrintBootArguments(Outputter to) const;
+  void PrintMemory(Outputter to) const;
+  void PrintSharedWindow(Outputter to) const;
+
   ChannelManagerLookup managerLookup_ = nullptr;
   ChannelIndexLookup indexLookup_ = nullptr;
   CClockPairs clockPairs_;

@@ -10,13 +10,15 @@ enum eGPR : std::uint32_t {
   GPR_INFORMATION = 0,  // address, from the host
   GPR_TABLE = 0,        // address
   GPR_TOKEN = 0,
+  GPR_POWER_DOWN = 0,  // the ready word: power may go
   GPR_TABLE_BYTES = 1,
   GPR_DESCRIPTOR_BYTES = 2,
   GPR_EXTRA_HEAP = 3,  // bytes wanted
   GPR_HOST_READY = 3,
   GPR_OPTION = 4,
   GPR_PROGRESS = 6,
-  GPR_READY = 7,  // the host answers here
+  GPR_CORE_DUMP = 6,  // the ready word: the registers are recorded
+  GPR_READY = 7,      // the host answers here
 };
 
 // The general-purpose registers shared with the host.

@@ -5,6 +5,7 @@
 #include "camfirm/ffw64_rtxc/board/BuildInformation.h"
 #include "camfirm/ffw64_rtxc/board/Processor.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
+#include "camfirm/ffw64_rtxc/ffw/CDebugAgent.h"
 #include "camfirm/ffw64_rtxc/ffw/CFSM.h"
 #include "camfirm/ffw64_rtxc/ffw/CLoggerInterProcessor.h"
 #include "camfirm/ffw64_rtxc/ffw/CLoggerSharedBuffer.h"
@@ -42,6 +43,7 @@ constexpr std::uint32_t kTickPeriod = 1'000'000;
 constexpr std::uint32_t kLongestPeriod = 1'000'000'000;
 
 constexpr int kChannelPriority = 30;
+constexpr int kDebugPriority = 35;
 
 constexpr sResourceConfiguration kUsualKernel = {.partitions = 0,
                                                  .semaphores = 2048,
@@ -135,6 +137,7 @@ void CPlatformEnvironment::ExtraHeapAdd() {
 
 void CPlatformEnvironment::CreateServices() {
   new CSharedMemory("SharedMemoryManager", this, ChannelManagerGet("SHAREDMALLOC"), ChannelIndexGet("SHAREDMALLOC"));
+  new CDebugAgent("DEBUG AGENT", this, kDebugPriority, ChannelManagerGet("DEBUG"), ChannelIndexGet("DEBUG"));
   new CIPSynchroReal("IPSynchro", this, true);
 }
 
@@ -148,6 +151,8 @@ void CPlatformEnvironment::StartLogging() {
 }
 
 void CPlatformEnvironment::PrintStart(bool pageWiring, bool mmuLogger) {
+  Configuration(CLogger::Print, true);
+  InstallExceptionPrinter();
   CLogger::Print("ExtraHeapAdd():%ld\n", static_cast<long>(boot_.extraHeapSize >> 20));
   CLogger::Print("page wiring: %s\n", Enabled(pageWiring));
   CLogger::Print("mmu logger : %s\n", Enabled(mmuLogger));

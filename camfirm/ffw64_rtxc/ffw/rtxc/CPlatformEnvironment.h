@@ -10,6 +10,13 @@ class CPlatformEnvironment : public CEnvironment {
   static CPlatformEnvironment* Create(std::uint64_t bootArgs, const sResourceConfiguration* configuration,
                                       bool pageWiring, bool handshakeOption, bool mmuLogger);
 
+  // Gets the processor ready to lose its power for good, and waits for that. If power stays on all the same, the caller
+  // goes on without interrupts.
+  void Shutdown() override;
+  // Returns when the host has started the processor again, with all memory kept.
+  void Suspend() override;
+  void InstallExceptionPrinter() override;
+
  private:
   CPlatformEnvironment(const char* name, std::uint64_t bootArgs, const sResourceConfiguration& kernel, bool pageWiring,
                        bool handshakeOption, bool mmuLogger);
@@ -21,4 +28,9 @@ class CPlatformEnvironment : public CEnvironment {
   void CreateServices();
   void StartLogging();
   void PrintStart(bool pageWiring, bool mmuLogger);
+
+  static int PlatformExceptionPrinter(int type, std::uint64_t* frame);
+  std::uint64_t StopTimers();  // a bit for each general-purpose timer that ran
+  void StartTimers(std::uint64_t running);
+  void CallSuspendHook(eSuspendHookMode mode);
 };
