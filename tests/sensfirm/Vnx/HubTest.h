@@ -12,6 +12,7 @@
 #include "sensfirm/kernel/MVK_power.h"
 #include "sensfirm/kernel/MVK_printf.h"
 #include "sensfirm/kernel/MVK_syslog.h"
+#include "sensfirm/kernel/drivers/MVK_prng.h"
 #include "tests/sensfirm/KernelTest.h"
 
 // For the hub's classes. What the kernel does for them with the help of the host is recorded here.
@@ -24,6 +25,15 @@ class HubTest : public KernelTest {
   static inline int mappings = 0;
 
  protected:
+  void openDevices() override {
+    static constexpr std::uint8_t kEntropy[32] = {};
+    static constexpr MVK_prng_seed kSeed{kEntropy, sizeof kEntropy, 0, 1};
+    KernelTest::openDevices();
+    _mvk_prng.digest = &MVK_sha256;
+    _mvk_prng.seed = &kSeed;
+    MVK_dev_control(&_mvk_prng, MVK_DEV_INIT);
+  }
+
   // As run, but the body's thread owns the run loop "main".
   void runWithRunLoop(const std::function<void(RunLoop& main)>& body) {
     asBootCode([&] {
