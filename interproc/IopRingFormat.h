@@ -24,15 +24,16 @@ struct IopRingItem {
   std::uint32_t tag;  // format 6: the payload's length
   std::uint32_t length;
   std::uint32_t argument;
-  std::uint32_t unused;
+  std::uint32_t extra;  // a second argument, of the sensor firmware only
 };
 static_assert(sizeof(IopRingItem) == 16);
 
+// Of items, and of the header's offsets. Rings of the sensor firmware may have a smaller one.
 inline constexpr std::uint32_t kIopItemAlignment = 64;
 
 // What an item takes of the area; 64 bits, because lengths may come from the peer.
-constexpr std::uint64_t IopItemSize(std::uint64_t payload) {
-  return (payload + sizeof(IopRingItem) + kIopItemAlignment - 1) & ~std::uint64_t{kIopItemAlignment - 1};
+constexpr std::uint64_t IopItemSize(std::uint64_t payload, std::uint32_t alignment = kIopItemAlignment) {
+  return (payload + sizeof(IopRingItem) + alignment - 1) & ~std::uint64_t{alignment - 1};
 }
 
 // Offsets that a peer can't have written in good faith never fit, and never lead to an item.
@@ -48,9 +49,9 @@ struct IopWriteStep {
   bool leavesHeader;   // a copy of the item's header is left at the old write offset: the item moved to the start
 };
 constexpr IopWriteStep IopNextWrite(std::uint32_t length, std::uint32_t read, std::uint32_t write,
-                                    std::uint64_t payload) {
+                                    std::uint64_t payload, std::uint32_t alignment = kIopItemAlignment) {
   if (!IopOffsetsValid(length, read, write) || payload > length) return {};
-  const std::uint64_t size = IopItemSize(payload);
+  const std::uint64_t size = IopItemSize(payload, alignment);
   const std::uint64_t end = write + size;
   const auto next = static_cast<std::uint32_t>(end);
   if (read > write) return {end < read, write, next, false};
@@ -70,12 +71,12 @@ struct IopReadStep {
 // `itemAt(offset)` reads the header of an item. What is found lies between the offsets, whatever the peer wrote there.
 template <typename ItemAt>
 constexpr IopReadStep IopNextRead(std::uint32_t length, std::uint32_t read, std::uint32_t write, std::uint32_t format,
-                                  ItemAt itemAt) {
+                                  ItemAt itemAt, std::uint32_t alignment = kIopItemAlignment) {
   const auto find = [&](std::uint32_t at, std::uint32_t limit) -> IopReadStep {
     if (at + std::uint64_t{sizeof(IopRingItem)} > limit) return {};
     const IopRingItem item = itemAt(at);
     const std::uint32_t payload = format == IopRingHeader::kOlderFormat ? item.tag : item.length;
-    const std::uint64_t end = at + IopItemSize(payload);
+    const std::uint64_t end = at + IopItemSize(payload, alignment);
     if (end > limit) return {};
     return {true, at, end == length ? 0 : static_cast<std::uint32_t>(end), payload, item};
   };

@@ -102,6 +102,11 @@ MVK_status MVK_mbi_endpoint_ready(MVK_mbi_endpoint_id id) { return set_ready(id,
 
 MVK_status MVK_mbi_endpoint_closed(MVK_mbi_endpoint_id id) { return set_ready(id, false); }
 
+bool MVK_mbi_is_ready(MVK_mbi_endpoint_id id) {
+  Address address;
+  return find(id, &address) == MVK_ST_OK && address.endpoint->ready;
+}
+
 MVK_status MVK_mbi_send(MVK_mbi_endpoint_id id, std::uint64_t payload, std::uint32_t timeout) {
   Address address;
   MVK_status status = find_started(id, &address);

@@ -39,6 +39,7 @@ MVK_status MVK_mbi_receive(MVK_mbi_endpoint_id endpoint, std::uint64_t* payload,
 
 MVK_status MVK_mbi_endpoint_ready(MVK_mbi_endpoint_id endpoint);   // the host has opened it
 MVK_status MVK_mbi_endpoint_closed(MVK_mbi_endpoint_id endpoint);  // ... or closed it
+bool MVK_mbi_is_ready(MVK_mbi_endpoint_id endpoint);
 
 // A mailbox. Opening it makes its endpoints; messages flow while it is started.
 MVK_status MVK_mbi_open(unsigned mailbox, MVK_device* inbox, MVK_device* outbox, const MVK_mbi_endpoint_row* endpoints);

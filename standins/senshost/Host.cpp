@@ -11,7 +11,10 @@ constexpr std::uint32_t kMemorySize = 0x1000'0000;
 }  // namespace
 
 Host::Host(machine::Machine& machine)
-    : chip(machine), messages(machine, chip.mailbox), memory(machine, kMemoryBase, kMemorySize) {
+    : chip(machine),
+      messages(machine, chip.mailbox),
+      memory(machine, kMemoryBase, kMemorySize),
+      endpoints(messages, memory, [this](const std::string& text) { complain(text); }) {
   messages.onUnserved = [this](const Mailbox::Entry& entry) {
     complain("message " + std::to_string(entry.payload) + " for endpoint " + std::to_string(entry.endpoint) +
              ", which the host doesn't serve");

@@ -116,7 +116,7 @@ int CIOPRingBuffer::WriteMessage(const void* data, unsigned long length, unsigne
 
 void CIOPRingBuffer::WriteItem(std::uint32_t at, const IopRingItem& item, const void* payload) {
   const std::size_t length = payload ? item.length : 0;
-  std::memcpy(area_ + at, &item, offsetof(IopRingItem, unused));
+  std::memcpy(area_ + at, &item, offsetof(IopRingItem, extra));
   if (length) std::memcpy(area_ + at + sizeof item, payload, length);
   WriteBackDataCacheRange(area_ + at, sizeof item + length);
 }

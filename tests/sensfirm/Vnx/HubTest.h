@@ -6,8 +6,10 @@
 
 #include "sensfirm/Vnx/endpoint/EndpointAdapter.h"
 #include "sensfirm/Vnx/endpoint/HostEndpoint.h"
+#include "sensfirm/Vnx/profile/Vnx_profile_host_wake.h"
 #include "sensfirm/Vnx/runloop/RunLoop.h"
 #include "sensfirm/Vnx/service/VnxServiceRow.h"
+#include "sensfirm/kernel/MVK_cache.h"
 #include "sensfirm/kernel/MVK_mc.h"
 #include "sensfirm/kernel/MVK_power.h"
 #include "sensfirm/kernel/MVK_printf.h"
@@ -23,6 +25,7 @@ class HubTest : public KernelTest {
   static inline int awakeHolds = 0;
   alignas(4096) static inline std::uint8_t hostMemory[0x4000];  // from the physical address 0x100000 on
   static inline int mappings = 0;
+  static inline std::vector<std::uint32_t> hostWakes;  // indices that the profiler was told
 
  protected:
   void openDevices() override {
@@ -94,9 +97,10 @@ struct RecordingEndpoint : HostEndpoint, EndpointAdapter {
 [[gnu::weak]] MVK_status MVK_mc_map(std::uint64_t physical, std::size_t size, void** address, MVK_mc_cookie* cookie,
                                     std::uint32_t) {
   const std::uint64_t offset = physical - 0x100000;
+  const bool isHere = offset + size <= sizeof HubTest::hostMemory;
   *cookie = MVK_MC_INVALID_COOKIE;
-  if ((physical | size) & 0xfff || offset + size > sizeof HubTest::hostMemory) return MVK_ST_BAD_ALIGNMENT;
-  *address = HubTest::hostMemory + offset;
+  *address = isHere ? HubTest::hostMemory + offset : machine::Machine::current().memory.at(physical, size);
+  if ((physical | size) & 0xfff || !*address) return MVK_ST_BAD_ALIGNMENT;
   *cookie = reinterpret_cast<MVK_mc_cookie>(*address);
   ++HubTest::mappings;
   return MVK_ST_OK;
@@ -109,3 +113,9 @@ struct RecordingEndpoint : HostEndpoint, EndpointAdapter {
 [[gnu::weak]] MVK_status MVK_mc_end_access(MVK_mc_cookie, bool) { return MVK_ST_OK; }
 [[gnu::weak]] MVK_status MVK_mc_invalidate(MVK_mc_cookie, std::size_t, std::size_t) { return MVK_ST_OK; }
 [[gnu::weak]] MVK_status MVK_mc_flush(MVK_mc_cookie, std::size_t, std::size_t) { return MVK_ST_OK; }
+
+[[gnu::weak]] void MVK_cache_clean(const void*, std::size_t) {}
+[[gnu::weak]] void MVK_cache_invalidate(const void*, std::size_t) {}
+[[gnu::weak]] void Vnx_profile_host_wake(std::uint32_t index, const HostEndpoint*) {
+  HubTest::hostWakes.push_back(index);
+}

@@ -1,0 +1,21 @@
+#include "sensfirm/Vnx/endpoint/EndpointRunLoopEventSource.h"
+
+#include "sensfirm/Vnx/runloop/RunLoop.h"
+#include "sensfirm/Vnx/util/Vnx_log.h"
+#include "sensfirm/Vnx/util/Vnx_time.h"
+
+void EndpointRunLoopEventSource::listen(RunLoop* runLoop, MVK_mbi_endpoint_id newRoute) {
+  route = newRoute;
+  runLoop->addEventSource(this);
+  enable();
+  while (!MVK_mbi_is_ready(route)) {
+    Vnx_log(1, "EndpointRunLoopEventSource", 41, "waiting for endpoint enable, _routing=%x", route);
+    Vnx_sleep_ms(1000);
+  }
+  const auto arrived = [](void* source, std::uint64_t) {
+    static_cast<EndpointRunLoopEventSource*>(source)->signal();
+    return false;  // it waits in the queue
+  };
+  MVK_mbi_set_handler(route, arrived, this);
+  signal();  // for what came before
+}
