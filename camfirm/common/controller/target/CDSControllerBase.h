@@ -156,7 +156,7 @@ class CDSControllerBase : public CObject {
   virtual int ChannelStop(std::uint64_t channel, bool standby) = 0;
   virtual int ContextSwitchNotificaiton(std::uint64_t channel, const sContextSwitchParams* params);
 
-  // The channels that a command is for, in order; returns their number.
+  // The channels that a command is for, in order; returns their number. All of them exist.
   virtual std::uint32_t MultiChannelCommandCheck(const CHostCommand& command,
                                                  std::uint16_t (&channels)[kChannelsPerCommand]);
   virtual int PerformDiagnosis(sDSCChannelInfo& info, std::uint32_t mode, std::uint32_t argument);
@@ -293,6 +293,15 @@ class CDSControllerBase : public CObject {
                             eContextSwitchConfiguration context);
   bool IsCalibrated(const sDSCChannelInfo& info, std::uint64_t channel) const;
   bool IsPaired(std::uint64_t channel) const;
+
+  // The channel that takes a command first, which may not exist, and the mask of the others.
+  struct CommandTargets {
+    std::uint32_t first;
+    std::uint32_t others;
+  };
+  CommandTargets TargetsOf(const CHostCommand& command, std::uint16_t code, std::uint32_t addressed) const;
+  std::uint32_t GroupOf(const CHostCommand& command, std::uint32_t channel) const;  // a mask of channels, as the next
+  std::uint32_t TakersOf(std::uint16_t code) const;
 
   int EmbeddedCommand(const sDSCChannelInfo& info, uCIspCmd* record, std::uint32_t length);
   void ReplayMotion(const CHostBytes& section, std::uint32_t entries, std::uint32_t first);

@@ -125,11 +125,3 @@ void CDSControllerBase::MasterChannelReset(std::uint64_t channel) {
   }
   Channel(channel).multiCam.skipRatio = 0;
 }
-
-std::uint32_t CDSControllerBase::MultiChannelCommandCheck(const CHostCommand& command,
-                                                          std::uint16_t (&channels)[kChannelsPerCommand]) {
-  channels[0] = command.Channel();
-  return 1;
-}
-
-int CDSControllerBase::ChannelCommandPreprocess(CmdContext&, bool) { return 0; }

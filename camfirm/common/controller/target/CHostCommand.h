@@ -25,7 +25,11 @@ class CHostCommand : public CHostBytes {
       : CHostBytes(record, length), replyLength_(replyLength), auxiliary_(auxiliary) {}
 
   std::uint16_t Code() const { return Holds(kPayload) ? Get<std::uint16_t>(kCode) : kNoCode; }
+  void SetCode(std::uint16_t code) { Set<std::uint16_t>(kCode, code); }
   void SetStatus(eCIspCmdStatus status) { Set<std::uint16_t>(kStatus, status); }
+
+  std::uint32_t Word(std::uint32_t index) const { return Get<std::uint32_t>(kPayload + 4 * index); }
+  void SetWord(std::uint32_t index, std::uint32_t value) { Set<std::uint32_t>(kPayload + 4 * index, value); }
 
   std::uint32_t ChannelWord() const { return Get<std::uint32_t>(kChannelWord); }
   std::uint16_t Channel() const { return static_cast<std::uint16_t>(ChannelWord()); }
