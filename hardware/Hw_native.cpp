@@ -1,19 +1,26 @@
 #include "hardware/Hw.h"
 
 #include "hardware/HwLine_native.h"
+#include "hardware/HwTranslate_native.h"
 #include "standins/machine/Machine.h"
 
 using machine::Machine;
 
-#define DEFINE_ACCESS(bits)                                                                          \
-  std::uint##bits##_t HwRead##bits(std::uint64_t address) {                                          \
-    const auto value = static_cast<std::uint##bits##_t>(Machine::current().read(address, bits / 8)); \
-    HwTakeInterrupts();                                                                              \
-    return value;                                                                                    \
-  }                                                                                                  \
-  void HwWrite##bits(std::uint64_t address, std::uint##bits##_t value) {                             \
-    Machine::current().write(address, bits / 8, value);                                              \
-    HwTakeInterrupts();                                                                              \
+std::uint64_t (*HwTranslate)(std::uint64_t address) = nullptr;
+
+namespace {
+std::uint64_t physical(std::uint64_t address) { return HwTranslate ? HwTranslate(address) : address; }
+}  // namespace
+
+#define DEFINE_ACCESS(bits)                                                                                    \
+  std::uint##bits##_t HwRead##bits(std::uint64_t address) {                                                    \
+    const auto value = static_cast<std::uint##bits##_t>(Machine::current().read(physical(address), bits / 8)); \
+    HwTakeInterrupts();                                                                                        \
+    return value;                                                                                              \
+  }                                                                                                            \
+  void HwWrite##bits(std::uint64_t address, std::uint##bits##_t value) {                                       \
+    Machine::current().write(physical(address), bits / 8, value);                                              \
+    HwTakeInterrupts();                                                                                        \
   }
 
 DEFINE_ACCESS(8)

@@ -75,10 +75,6 @@ void MVK_arch_yield() {
   current->fibre->enter();
 }
 
-// Natively translation tables are only kept.
-void MVK_arch_invalidate_tlb() {}
-void MVK_arch_invalidate_tlb_entry(std::uint64_t) {}
-
 void MVK_cpu_wait() { HwWaitForInterrupt(); }
 
 void MVK_cpu_stop() {

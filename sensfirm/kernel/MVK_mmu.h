@@ -16,6 +16,11 @@ inline constexpr std::uint32_t MVK_PAGE_UNCACHED_READ_ONLY = 0x409;
 inline constexpr std::uint32_t MVK_PAGE_TRANSIENT = 0x401b;
 inline constexpr std::uint32_t MVK_PAGE_TRANSIENT_READ_ONLY = 0x4009;
 
+// Parts of an attribute code.
+inline constexpr std::uint32_t MVK_PAGE_EXECUTABLE = 4;  // by the kernel
+inline constexpr std::uint32_t MVK_PAGE_SHAREABILITY = 0xc0;
+inline constexpr std::uint32_t MVK_PAGE_TYPE = 0xff00;
+
 // Pages are numbered by address >> 12. Mapping needs interrupts masked or the callers' own lock.
 MVK_status MVK_mmu_map_pages(std::uint64_t physical_page, std::uint64_t virtual_page, std::size_t count,
                              std::uint32_t attributes);
@@ -23,6 +28,9 @@ MVK_status MVK_mmu_map_pages(std::uint64_t physical_page, std::uint64_t virtual_
 // 0 outside the translated ranges. Otherwise the attribute code, with the shareability of normal memory filled in, and
 // the size of the entry as a power of two from bit 16 on. A page that can't be reached has an address, but no code.
 std::uint32_t MVK_mmu_query(std::uint64_t virtual_page, std::uint64_t* physical_address);
+
+// Makes every page of the transient type ordinary or device memory, without mapping it anew.
+void MVK_mmu_set_transient(bool ordinary);
 
 // Two ranges of addresses are translated: one from 0 up, and one down from the top.
 enum MVK_mmu_half : unsigned { MVK_MMU_LOWER, MVK_MMU_UPPER };

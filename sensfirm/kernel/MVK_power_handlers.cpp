@@ -8,6 +8,7 @@
 _mvk_power_handlers _mvk_system_handlers;
 _mvk_power_handlers _mvk_host_handlers;
 MVK_lock _mvk_power_lock;
+MVK_power_handler _mvk_host_transition_hook = nullptr;
 
 namespace {
 

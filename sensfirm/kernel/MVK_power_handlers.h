@@ -19,3 +19,7 @@ extern _mvk_power_handlers _mvk_host_handlers;
 extern MVK_lock _mvk_power_lock;  // held over registrations and changes
 
 void _mvk_power_tell(_mvk_power_handlers* handlers, std::uint32_t from, std::uint32_t to);
+
+// Called by the power thread around every transition of the host: before the handlers with (from, to), after them with
+// (to, to). Null until someone needs it.
+extern MVK_power_handler _mvk_host_transition_hook;

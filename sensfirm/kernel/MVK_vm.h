@@ -5,10 +5,30 @@
 
 #include "sensfirm/kernel/MVK_status.h"
 
+class MVK_vm_region;
+
 // Device registers: the base to give to hardware/Hw.h, with the offset of `physical` in its page; 0 when it fails.
+// Windows that others have mapped are shared.
 std::uint64_t MVK_vm_map_io(std::uint64_t physical, std::size_t size);
 MVK_status MVK_vm_unmap(std::uint64_t address, std::size_t size);  // MVK_ST_STILL_USED when others mapped it too
+MVK_status MVK_vm_unmap_pages(std::uint64_t first, std::size_t pages);
 
 MVK_status MVK_vm_virt_to_phys(const void* address, std::uint64_t* physical);
 bool MVK_vm_is_executable(std::uint64_t address);
 bool MVK_vm_is_normal_memory(std::uint64_t address);
+
+// The map of the kernel's virtual memory. Pages are numbered by address >> 12.
+enum MVK_vm_region_index : std::uint32_t {
+  MVK_VM_SMALL_DEVICES = 0,  // register windows where there are no MVK_VM_DEVICES
+  MVK_VM_DEVICES = 1,
+  MVK_VM_HOST_BUFFERS = 3,
+  MVK_VM_FIXED_5 = 5,  // mapped and unmapped as a whole, never allocated from
+  MVK_VM_FIXED_6 = 6,
+};
+inline constexpr std::uint32_t MVK_VM_FREE = 0x80000000;  // flag of a range that can be allocated from
+
+void MVK_vm_init();  // comes by itself with the first call that needs it
+MVK_status MVK_vm_region_add(std::uint32_t index, std::uint64_t first, std::size_t pages, std::uint32_t flags);
+MVK_status MVK_vm_reserve(std::uint64_t first, std::size_t pages);
+MVK_vm_region* MVK_vm_find_region(std::uint64_t first, std::size_t pages);
+std::uint64_t MVK_vm_alloc_pages(std::uint32_t index, std::size_t pages);  // the first page; 0 when there is no room
