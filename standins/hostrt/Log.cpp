@@ -12,6 +12,7 @@ namespace {
 struct Store {
   std::mutex mutex;
   std::vector<LogLine> lines;
+  bool showsDebugging = false;
 };
 
 // Never destroyed: threads may still log while the process ends.
@@ -38,6 +39,11 @@ void Log::standard(const char* text, std::initializer_list<Value> values) const 
 
 void Log::error(const char* text, std::initializer_list<Value> values) const { write(LogLevel::error, text, values); }
 
+void Log::showDebugging() {
+  const std::lock_guard lock(store().mutex);
+  store().showsDebugging = true;
+}
+
 std::vector<LogLine> Log::lines() {
   const std::lock_guard lock(store().mutex);
   return store().lines;
@@ -51,7 +57,9 @@ void Log::clear() {
 void Log::write(LogLevel level, const char* text, std::initializer_list<Value> values) const {
   std::string line = format(text, values);
   const std::lock_guard lock(store().mutex);
-  std::fprintf(stderr, "%s: [%s:%s] %s\n", nameOf(level), subsystem_.c_str(), category_.c_str(), line.c_str());
+  if (level != LogLevel::debug || store().showsDebugging) {
+    std::fprintf(stderr, "%s: [%s:%s] %s\n", nameOf(level), subsystem_.c_str(), category_.c_str(), line.c_str());
+  }
   store().lines.push_back({level, category_, std::move(line)});
 }
 

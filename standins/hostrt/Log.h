@@ -17,7 +17,8 @@ struct LogLine {
   std::string text;
 };
 
-// A category of the process's one log. Lines go to stderr and stay readable. Any thread may write.
+// A category of the process's one log. Lines stay readable, and those that aren't for debugging go to stderr. Any
+// thread may write.
 class Log {
  public:
   Log(std::string subsystem, std::string category);
@@ -25,6 +26,8 @@ class Log {
   void debug(const char* text, std::initializer_list<Value> values = {}) const;
   void standard(const char* text, std::initializer_list<Value> values = {}) const;
   void error(const char* text, std::initializer_list<Value> values = {}) const;
+
+  static void showDebugging();  // on stderr, too
 
   static std::vector<LogLine> lines();
   static void clear();

@@ -187,19 +187,26 @@ bool operator==(const Value& a, const Value& b) {
   return a.data_ == b.data_;
 }
 
+std::optional<char32_t> takeCodePoint(std::string_view& text) {
+  const auto first = static_cast<std::uint8_t>(text[0]);
+  text.remove_prefix(1);
+  if (first < 0x80) return first;
+  const Sequence sequence = sequenceOf(first);
+  if (sequence.more == 0) return {};
+  char32_t point = first & (0x3F >> sequence.more);
+  for (int n = 0; n < sequence.more; ++n) {
+    const auto next = text.empty() ? std::uint8_t{0} : static_cast<std::uint8_t>(text[0]);
+    if ((next & 0xC0) != 0x80) return {};
+    point = point << 6 | (next & 0x3F);
+    text.remove_prefix(1);
+  }
+  if (point < sequence.least || point > 0x10FFFF || (point >= 0xD800 && point < 0xE000)) return {};
+  return point;
+}
+
 bool isUtf8(std::string_view text) {
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    const auto first = static_cast<std::uint8_t>(text[i]);
-    if (first < 0x80) continue;
-    const Sequence sequence = sequenceOf(first);
-    if (sequence.more == 0) return false;
-    std::uint32_t point = first & (0x3F >> sequence.more);
-    for (int n = 0; n < sequence.more; ++n) {
-      const auto next = ++i < text.size() ? static_cast<std::uint8_t>(text[i]) : std::uint8_t{0};
-      if ((next & 0xC0) != 0x80) return false;
-      point = point << 6 | (next & 0x3F);
-    }
-    if (point < sequence.least || point > 0x10FFFF || (point >= 0xD800 && point < 0xE000)) return false;
+  while (!text.empty()) {
+    if (!takeCodePoint(text)) return false;
   }
   return true;
 }

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -87,7 +88,9 @@ class Value {
       data_;
 };
 
-// Strict: no overlong forms, surrogates or code points above U+10FFFF.
+// Takes the first character off a text that isn't empty; none if it isn't UTF-8. Strict: no overlong forms, surrogates
+// or code points above U+10FFFF.
+std::optional<char32_t> takeCodePoint(std::string_view& text);
 bool isUtf8(std::string_view text);
 
 }  // namespace hostrt

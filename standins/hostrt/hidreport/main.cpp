@@ -3,6 +3,7 @@
 
 #include "standins/hostrt/Json.h"
 #include "standins/hostrt/Module.h"
+#include "standins/hostrt/Parse.h"
 #include "standins/hostrt/ReportPlugin.h"
 #include "standins/hostrt/hidreport/Options.h"
 #include "standins/hostrt/hidreport/Report.h"
@@ -64,7 +65,7 @@ int printNames(const ReportPlugin& plugin) {
 std::optional<std::uint32_t> findReportID(const ReportPlugin& plugin, const Options& options) {
   const Value named = plugin.reportIdNames().get(options.report);
   if (options.type == "feature" && !named.isNone()) return static_cast<std::uint32_t>(named.asUInt());
-  return readHexNumber(options.report);
+  return hostrt::readHexNumber(options.report);
 }
 
 int decodeOne(ReportPlugin& plugin, const Options& options) {
@@ -73,10 +74,10 @@ int decodeOne(ReportPlugin& plugin, const Options& options) {
 
   std::optional<std::vector<std::uint8_t>> bytes;
   if (options.file.empty()) {
-    bytes = readHexBytes(options.hex);
+    bytes = hostrt::readHexBytes(options.hex);
     if (!bytes) return fail("-x needs pairs of hexadecimal digits");
   } else {
-    const auto content = readFile(options.file);
+    const auto content = hostrt::readFile(options.file);
     if (!content) return fail("can't read " + options.file);
     bytes.emplace(content->begin(), content->end());
   }
@@ -84,7 +85,7 @@ int decodeOne(ReportPlugin& plugin, const Options& options) {
 }
 
 int replay(ReportPlugin& plugin, const Options& options) {
-  const auto content = readFile(options.file);
+  const auto content = hostrt::readFile(options.file);
   if (!content) return fail("can't read " + options.file);
 
   std::vector<Report> reports;
