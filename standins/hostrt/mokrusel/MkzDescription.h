@@ -1,0 +1,15 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+struct MkzNumberParameter {
+  std::string name;
+  std::string summary;
+  bool required = false;
+};
+
+struct MkzDescription {
+  std::string summary;
+  std::vector<MkzNumberParameter> parameters;
+};
