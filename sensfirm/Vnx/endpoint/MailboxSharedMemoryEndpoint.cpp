@@ -189,6 +189,7 @@ void MailboxSharedMemoryEndpoint::resume() {
   if (store) store->replay(nullptr, 0);
   send(kResumed, 0);
   setState(kOpen);
+  if (store) store->replay(nullptr, 0);  // what other threads have reported since
   holdPower(false);
 }
 

@@ -69,7 +69,8 @@ bool SharedMemoryEndpoint::enqueueReport(std::uint32_t key, VnxBuffers buffers, 
   if (replayed) return keep(EndpointStore::kHistory);
   if (flags & kStoresAndWakes && (state == kWaking || flags & kAlwaysWakes || reportFlags & VNX_FLAG_WAKE)) {
     keep(EndpointStore::kDeliver);
-    if (state != kWaking) wake(wakeValue);
+    if (state == kOpen && store) store->replay(this, 0);  // the host came back just now and has got the others
+    if (state != kOpen && state != kWaking) wake(wakeValue);
     return true;
   }
   if (storable && hasHistory) return keep(EndpointStore::kHistoryLater);

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "sensfirm/Vnx/endpoint/EndpointStore.h"
+#include "sensfirm/Vnx/endpoint/ReportStore.h"
 #include "sensfirm/Vnx/service/VnxPacket.h"
 #include "standins/senshost/SharedRing.h"
 #include "tests/sensfirm/Vnx/HubTest.h"
@@ -84,6 +84,26 @@ TEST_F(SharedMemoryEndpointTest, WhatBecomesOfAReport) {
       EXPECT_EQ(queued ? "queued" : taken ? happened : "lost", std::string(c.happened));
       EXPECT_EQ(taken, c.happened != std::string("lost"));
     }
+  });
+}
+
+TEST_F(SharedMemoryEndpointTest, NothingStaysBehindWhenTheHostComesBack) {
+  struct Returning : EndpointStore {
+    using EndpointStore::EndpointStore;
+    bool keep(const Report& report, VnxBuffers buffers) override {
+      report.endpoint->state = HostEndpoint::kOpen;  // another thread was quicker
+      return EndpointStore::keep(report, buffers);
+    }
+  };
+  run([] {
+    Endpoint endpoint(HostEndpoint::kStoresAndWakes);
+    ReportStore reports;
+    Returning returning(&reports);
+    endpoint.store = &returning;
+    endpoint.state = HostEndpoint::kWaking;
+    EXPECT_TRUE(endpoint.report(VNX_FLAG_WAKE));
+    EXPECT_TRUE(senshost::SharedRing(endpoint.reportMemory).read());
+    EXPECT_EQ(happened, "");
   });
 }
 
