@@ -29,5 +29,9 @@ add_image(sample.elf SCRIPT tests/emulator/image/image.ld TREES standins.rtxc ha
 add_image(board.elf SCRIPT camfirm/ffw64_rtxc/board/image.ld TREES camfirm standins.rtxc interproc hardware
   SOURCES tests/emulator/board/main.cpp)
 
+# The camera firmware's framework without its controller, for scenarios of its own.
+add_image(power.elf SCRIPT camfirm/ffw64_rtxc/board/image.ld TREES camfirm standins.rtxc interproc hardware
+  SOURCES tests/scenarios/power/main.cpp)
+
 add_image(camfirm.elf SCRIPT camfirm/ffw64_rtxc/board/image.ld TREES camfirm standins.rtxc interproc hardware
   SOURCES camfirm/ffw64_rtxc/board/main.cpp)

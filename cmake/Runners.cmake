@@ -14,3 +14,9 @@ endfunction()
 
 add_runner(camrun camfirm ${CAMFIRM_TREES})
 add_runner(sensrun sensfirm ${SENSFIRM_TREES})
+
+# The camera firmware's framework without its controller, for scenarios of its own.
+add_executable(powerrun runners/camrun.cpp tests/scenarios/power/main.cpp)
+set_source_files_properties(tests/scenarios/power/main.cpp PROPERTIES COMPILE_DEFINITIONS main=firmware_main)
+target_link_libraries(powerrun PRIVATE common)
+link_trees(powerrun ${CAMFIRM_TREES})

@@ -65,3 +65,4 @@ endfunction()
 
 add_scenarios(camfirm camrun)
 add_scenarios(sensfirm sensrun)
+add_scenarios(power powerrun)

@@ -94,10 +94,19 @@ RingMessage HostChannels::usualReply(const HostChannel& channel, const RingMessa
   return {message.address, message.second, 0};  // the second word is the reply's length
 }
 
+// A region is named by its first page.
 RingMessage HostChannels::grantMemory(const RingMessage& request) {
-  if (!request.address) return {window_.allocate(request.first, SharedWindow::kPageBytes), request.first, 0};
-  window_.free(request.address);
-  return {request.address, 0, 0};
+  if (request.address) {
+    window_.free(request.address);
+    return {request.address, 0, 0};
+  }
+  if (request.first == 0) {
+    const std::uint32_t address = request.second * SharedWindow::kPageBytes;
+    const auto size = static_cast<std::uint32_t>(window_.sizeOf(address));
+    return {size ? address : 0, size, request.second};
+  }
+  const std::uint32_t address = window_.allocate(request.first, SharedWindow::kPageBytes);
+  return {address, request.first, address / SharedWindow::kPageBytes};
 }
 
 }  // namespace camhost

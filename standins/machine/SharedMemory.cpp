@@ -26,4 +26,9 @@ std::uint32_t SharedMemory::allocate(std::uint64_t size, std::uint64_t alignment
   return static_cast<std::uint32_t>(address);
 }
 
+std::uint64_t SharedMemory::sizeOf(std::uint32_t address) const {
+  const auto found = used_.find(address);
+  return found == used_.end() ? 0 : found->second;
+}
+
 }  // namespace machine

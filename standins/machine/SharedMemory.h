@@ -15,6 +15,7 @@ class SharedMemory {
 
   // Zeroed memory, or 0 when there is no room.
   std::uint32_t allocate(std::uint64_t size, std::uint64_t alignment = 64);
+  std::uint64_t sizeOf(std::uint32_t address) const;  // 0: nothing was allocated there
   void free(std::uint32_t address) { used_.erase(address); }
 
   // Null unless all of it lies in memory.

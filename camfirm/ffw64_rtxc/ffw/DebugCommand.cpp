@@ -29,7 +29,7 @@ constexpr sBuiltIn Dumps(eDebugStatus (*run)(CDebugCommand&), std::uint32_t text
 constexpr sBuiltIn kBuiltIn[] = {
     Dumps(Configuration, 12),
     Dumps(TaskStatistics, 12),
-    Dumps(TaskStatisticsReset, 12),
+    Dumps(TaskStatistics, 12),
     Dumps(TaskList, 12),
     {RootGet, 56},
     {ObjectByName, 56},

@@ -7,7 +7,6 @@ namespace DebugCommands {
 
 eDebugStatus Configuration(CDebugCommand& command);
 eDebugStatus TaskStatistics(CDebugCommand& command);
-eDebugStatus TaskStatisticsReset(CDebugCommand& command);
 eDebugStatus TaskList(CDebugCommand& command);
 eDebugStatus HeapStatistics(CDebugCommand& command);
 eDebugStatus InterruptStatistics(CDebugCommand& command);

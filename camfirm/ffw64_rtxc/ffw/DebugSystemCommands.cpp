@@ -34,12 +34,7 @@ eDebugStatus Configuration(CDebugCommand& command) {
 }
 
 eDebugStatus TaskStatistics(CDebugCommand& command) {
-  CTaskPool::instance->RTOSStats(false, command.Dump(), Title(), true);
-  return DEBUG_DONE;
-}
-
-eDebugStatus TaskStatisticsReset(CDebugCommand& command) {
-  CTaskPool::instance->RTOSStats(true, command.Dump(), Title(), true);
+  CTaskPool::instance->RTOSStats(command.Code() == 2, command.Dump(), Title(), true);
   return DEBUG_DONE;
 }
 

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstring>
+#include <deque>
+#include <vector>
+
+#include "interproc/IopRingFormat.h"
+#include "interproc/MediaBusMessage.h"
+#include "standins/camhost/InterruptController.h"
+#include "standins/camhost/SharedWindow.h"
+
+namespace camhost {
+
+// The neural-engine coprocessor's end of a media-bus endpoint. It lays out both rings, takes what the firmware writes
+// when its doorbell is rung, and answers requests by itself.
+class Coprocessor : public machine::Device {
+ public:
+  using Message = std::vector<std::uint8_t>;
+
+  static constexpr std::uint32_t kRingBytes = sizeof(IopRingHeader) + 8192;
+  static constexpr std::uint32_t kDoorbell = 0xF200'0000;
+  static constexpr std::uint32_t kDoorbellValue = 1;
+  static constexpr unsigned kInterrupt = 0x66;  // of the firmware, when there is a message for it
+  static constexpr std::uint64_t kAcknowledge = 0x2'2B40'098C;
+  static constexpr std::uint32_t kAcknowledgeValue = 0x40;
+
+  Coprocessor(machine::Machine& machine, InterruptController& interrupts, SharedWindow& window);
+
+  std::uint32_t toFirmware() const { return toFirmware_; }  // the rings' addresses
+  std::uint32_t fromFirmware() const { return fromFirmware_; }
+
+  bool send(const void* message, std::uint32_t length);  // false: the ring is full
+  template <typename Record>
+  bool send(const Record& record) {
+    return send(&record, sizeof record);
+  }
+
+  bool answers = true;
+  std::deque<Message> received;  // requests and responses
+
+  std::uint64_t read(std::uint64_t, unsigned) override { return 0; }
+  void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) override;
+
+ private:
+  std::uint32_t layOutRing();
+  IopRingHeader& header(std::uint32_t ring) const { return *window_.at<IopRingHeader>(ring); }
+  std::uint8_t* area(std::uint32_t ring) const { return window_.at(ring, kRingBytes) + sizeof(IopRingHeader); }
+  void receive();
+  void answer(Message message);
+
+  machine::Machine& machine_;
+  InterruptController& interrupts_;
+  SharedWindow& window_;
+  std::uint32_t toFirmware_;
+  std::uint32_t fromFirmware_;
+};
+
+}  // namespace camhost
