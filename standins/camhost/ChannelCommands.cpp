@@ -151,7 +151,10 @@ void ChannelCommands::take(HostChannel& channel, std::deque<HostChannel::Arrival
 std::string ChannelCommands::describe(const HostChannel& channel, const HostChannel::Arrival& arrival) {
   const RingMessage& message = arrival.message;
   if (channel.name == "IO" || channel.name == "DEBUG" || channel.name == "IO_T2H") {
-    const auto* header = host_.window.at<RecordHeader>(message.address);
+    // The firmware has its next message in the same place.
+    const auto* header = arrival.content.size() >= sizeof(RecordHeader)
+                             ? reinterpret_cast<const RecordHeader*>(arrival.content.data())
+                             : host_.window.at<RecordHeader>(message.address);
     return header ? hexadecimal(header->code) + " status " + std::to_string(header->status) : "no record";
   }
   if (channel.name == "BUF_T2H" && arrival.content.size() == sizeof(ffwInterProcMsg)) {

@@ -11,7 +11,10 @@ Host::Host(machine::Machine& machine, std::ostream& transcript)
       log(transcript),
       logBuffer(machine, window, log),
       channels(machine, chip.port, window, log, [this](const std::string& text) { complain(text); }),
-      handshake(machine, chip.port, window, channels, logBuffer) {}
+      debugFiles(window),
+      handshake(machine, chip.port, window, channels, logBuffer) {
+  channels.serve = [this](std::uint32_t record) { debugFiles.serve(record); };
+}
 
 void Host::complain(const std::string& text) {
   if (onComplaint) return onComplaint(text);

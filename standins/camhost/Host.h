@@ -1,6 +1,7 @@
 #pragma once
 
 #include "standins/camhost/Chip.h"
+#include "standins/camhost/DebugFiles.h"
 #include "standins/camhost/Handshake.h"
 
 namespace camhost {
@@ -19,6 +20,7 @@ class Host {
   FirmwareLog log;
   LogBufferReader logBuffer;
   HostChannels channels;
+  DebugFiles debugFiles;
   Handshake handshake;
 
   HostChannels::Complaint onComplaint;  // the firmware broke a rule; without this the process ends

@@ -91,6 +91,7 @@ bool HostChannels::reply(HostChannel& channel, const std::optional<RingMessage>&
 RingMessage HostChannels::usualReply(const HostChannel& channel, const RingMessage& message) {
   if (channel.type == sChannelDescriptor::OneWay) return {};
   if (channel.name == "SHAREDMALLOC") return grantMemory(message);
+  if (channel.name == "IO_T2H" && serve) serve(message.address);
   return {message.address, message.second, 0};  // the second word is the reply's length
 }
 

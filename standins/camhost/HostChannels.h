@@ -38,6 +38,8 @@ class HostChannels {
 
   const Complaint complain;  // about the firmware
 
+  std::function<void(std::uint32_t record)> serve;  // does what the firmware asks on IO_T2H, before the usual reply
+
   void open(std::uint32_t table);
   void close() { channels_.clear(); }
 

@@ -68,6 +68,27 @@ unsigned below(std::uint64_t limit, std::uint64_t number) {
   throw Error(script::show(number) + " is too high: there are " + std::to_string(limit));
 }
 
+void addFiles(script::Interpreter& interpreter, Host& host) {
+  interpreter.add(
+      {"file", "NAME DATA", "Gives the host a debug file, which the firmware may ask for.", [&](Arguments& arguments) {
+         const std::string name = arguments.text();
+         host.debugFiles.files[name] = arguments.data();
+       }});
+  const auto content = [&](const Values& values) -> const std::vector<std::uint8_t>& {
+    const auto file = host.debugFiles.files.find(script::text(values[0]));
+    if (file == host.debugFiles.files.end()) throw Error("the host has no such file");
+    return file->second;
+  };
+  interpreter.scope.add({"filesize", "NAME", "The bytes in a debug file of the host.",
+                         [content](const Values& values) { return std::uint64_t{content(values).size()}; }});
+  interpreter.scope.add({"file", "NAME", "The address of a copy of a debug file.", [&, content](const Values& values) {
+                           const auto& bytes = content(values);
+                           const std::uint32_t copy = host.window.allocate(bytes.size() + 1);
+                           std::ranges::copy(bytes, host.window.at(copy, bytes.size()));
+                           return std::uint64_t{copy};
+                         }});
+}
+
 void addFunctions(script::Scope& scope, Host& host) {
   scope.set("ready", std::uint64_t{HostHandshake::kReadyWord});
   scope.set("token", std::uint64_t{HostHandshake::kTokenWord});
@@ -112,6 +133,7 @@ void addHostCommands(script::Interpreter& interpreter, machine::Machine& machine
        "the firmware starts from the beginning, and boot is due again.",
        [&](Arguments&) { restart(host); }});
   addFunctions(interpreter.scope, host);
+  addFiles(interpreter, host);
   addChannelCommands(interpreter, machine, host);
 }
 

@@ -1,6 +1,7 @@
 #include "camfirm/common/misc/CSystemConfigurator.h"
 
 #include "camfirm/drivers/FE/CConfigDrv.h"
+#include "camfirm/ffw64_rtxc/board/Processor.h"
 
 namespace {
 
@@ -40,3 +41,13 @@ std::uint32_t CSystemConfigurator::StatsMasterModeGet() const { return 0; }
 std::uint32_t CSystemConfigurator::StatsMasterGet() const { return kNoChannel; }
 
 std::uint32_t CSystemConfigurator::MasterSlaveMaskGet() const { return 0; }
+
+sMCacheClient CSystemConfigurator::MCacheClientGet(std::uint32_t client) const {
+  CInterruptLock lock;
+  return mcacheClients_[client];
+}
+
+void CSystemConfigurator::MCacheClientSet(std::uint32_t client, const sMCacheClient& granted) {
+  CInterruptLock lock;
+  mcacheClients_[client] = granted;
+}

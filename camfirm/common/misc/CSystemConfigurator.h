@@ -4,6 +4,14 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
 
+// What the host has granted one user of its memory cache.
+struct sMCacheClient {
+  std::uint32_t size;  // bytes
+  std::uint8_t identifierTot;
+  std::uint8_t identifier[3];
+  bool valid;
+};
+
 // The one object that knows the board. It exists while the ISP is powered.
 class CSystemConfigurator : public CObject {
  public:
@@ -29,6 +37,14 @@ class CSystemConfigurator : public CObject {
   virtual std::uint32_t StatsMasterGet() const;
   virtual std::uint32_t MasterSlaveMaskGet() const;  // the channels that run in master-slave pairs
 
+  // Numbers are below kMCacheClients.
+  sMCacheClient MCacheClientGet(std::uint32_t client) const;
+  void MCacheClientSet(std::uint32_t client, const sMCacheClient& granted);
+
+  static constexpr std::uint32_t kMCacheClients = 5;
   static constexpr std::uint32_t kNoChannel = ~0u;
   static CSystemConfigurator* instance;
+
+ private:
+  sMCacheClient mcacheClients_[kMCacheClients] = {};
 };

@@ -3,6 +3,7 @@
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/drivers/FE/CConfigDrv.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "hardware/GenericTimer.h"
 #include "hardware/Hw.h"
 #include "standins/rtxc/Rtxc.h"
 
@@ -33,6 +34,8 @@ std::uint64_t IspTimeCodeGet() {
 std::uint64_t IspTimeStampGet(std::uint64_t) { return IspTimeCodeGet(); }
 
 std::uint64_t IspTimestampFrequency() { return CConfigDrv::Instance()->IspTimestampFrequency(); }
+
+std::uint64_t IspMicrosecondsGet() { return HwRead64(GenericTimer::kCounter) / (GenericTimer::kHz / 1'000'000); }
 
 std::uint32_t ClockToMicroSecondConvert(std::uint32_t ticks) {
   return CConfigDrv::Instance()->ClockToMicroSecondConvert(ticks);

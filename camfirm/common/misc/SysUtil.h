@@ -7,6 +7,7 @@
 std::uint64_t IspTimeCodeGet();
 std::uint64_t IspTimeStampGet(std::uint64_t channel);          // the same for every channel
 std::uint64_t IspTimestampFrequency();                         // in Hz
+std::uint64_t IspMicrosecondsGet();                            // of the processor's own counter
 std::uint32_t ClockToMicroSecondConvert(std::uint32_t ticks);  // all ones when it doesn't fit
 float ClockToSecondConvert(std::uint32_t ticks);
 

@@ -171,4 +171,12 @@ TEST_F(HostTest, RefusesWhatAHostCannotDo) {
   for (const auto& [script, error] : cases) EXPECT_EQ(run(script), error);
 }
 
+TEST_F(HostTest, KeepsFiles) {
+  EXPECT_EQ(run("file \"a\" \"text\" u16 1\n"
+                "print filesize(\"a\") bytes(file(\"a\"), 6)\n"
+                "print filesize(\"b\")\n"),
+            "test:3: the host has no such file");
+  EXPECT_EQ(run("print filesize(\"a\") bytes(file(\"a\"), 6)\n"), "6 74 65 78 74 01 00\n");
+}
+
 }  // namespace

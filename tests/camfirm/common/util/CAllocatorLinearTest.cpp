@@ -1,9 +1,7 @@
 #include "camfirm/common/util/CAllocatorLinear.h"
 
-#include <gtest/gtest.h>
-
 #include "camfirm/filters/ozul/COzulClient.h"
-#include "tests/camfirm/common/util/SharedMemory.h"
+#include "tests/camfirm/BootedTest.h"
 
 namespace {
 
@@ -28,34 +26,39 @@ struct Client : COzulClient {
   char memory[256];
 };
 
-TEST(CAllocatorLinearTest, ServesAllRequestsFromOneBlock) {
-  {
+class CSharedAllocatorTest : public BootedTest {
+ protected:
+  CSharedAllocatorTest() { boot(); }
+  const camhost::RingMessage& lastRequest() { return host.channels.find("SHAREDMALLOC")->arrivals.back().message; }
+};
+
+TEST_F(CSharedAllocatorTest, ServesAllRequestsFromOneBlock) {
+  std::uint64_t a, b, c;
+  firmware([&] {
     CAllocatorLinear allocator(0, ALLOCATOR_SHARED_MEMORY);
-    std::uint64_t a, b, c;
     allocator.request(&a, 10, 64);
     allocator.request(&b, 100, 64);
     allocator.request(&c, 1, 64);
     EXPECT_EQ(allocator.size(), 256u);
     EXPECT_EQ(allocator.allocate(), 1);
-    ASSERT_EQ(SharedMemory::blocks.size(), 1u);
-    const auto& [address, block] = *SharedMemory::blocks.begin();
-    EXPECT_EQ(block.bytes.size(), 256u);
-    EXPECT_EQ(block.tag, 0x414C4F43u);
-    EXPECT_EQ(a, reinterpret_cast<std::uint64_t>(address));
+    EXPECT_EQ(lastRequest().second, 0x414C4F43u);
     EXPECT_EQ(b, a + 64);
     EXPECT_EQ(c, a + 192);
-  }
-  EXPECT_TRUE(SharedMemory::blocks.empty());
+  });
+  EXPECT_EQ(lastRequest().address, a) << "it is given back";
 }
 
-TEST(CAllocatorLinearTest, WritesNoAddressWithoutABlock) {
-  CAllocatorLinear allocator(0, ALLOCATOR_SHARED_MEMORY);
-  std::uint64_t address = kUntouched;
-  allocator.request(&address, 10, 1);
-  SharedMemory::refuses = true;
-  EXPECT_EQ(allocator.allocate(), 0);
-  SharedMemory::refuses = false;
-  EXPECT_EQ(address, kUntouched);
+TEST_F(CSharedAllocatorTest, WritesNoAddressWithoutABlock) {
+  script("reply SHAREDMALLOC never\n");
+  begin([] {
+    CAllocatorLinear allocator(0, ALLOCATOR_SHARED_MEMORY);
+    std::uint64_t address = kUntouched;
+    allocator.request(&address, 10, 1);
+    EXPECT_EQ(allocator.allocate(), 0);
+    EXPECT_EQ(address, kUntouched);
+  });
+  script("run 3ms\nreply SHAREDMALLOC 0\nreturn SHAREDMALLOC 0 0 0\n");
+  end();
 }
 
 TEST(CAllocatorLinearTest, TakesMemoryOfTheCoprocessorOnceItsClientIsReady) {
@@ -76,7 +79,7 @@ TEST(CAllocatorLinearTest, TakesMemoryOfTheCoprocessorOnceItsClientIsReady) {
 }
 
 TEST(CAllocatorLinearTest, RefusesMoreThanAThousandRequests) {
-  CAllocatorLinear allocator(0, ALLOCATOR_SHARED_MEMORY);
+  CAllocatorLinear allocator(0, ALLOCATOR_NEURAL_ENGINE);
   std::uint64_t address;
   for (int i = 0; i < 1000; ++i) ASSERT_EQ(allocator.request(&address, 1, 1), 1);
   EXPECT_EQ(allocator.request(&address, 1, 1), 0);

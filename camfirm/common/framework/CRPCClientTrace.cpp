@@ -1,0 +1,65 @@
+#include "camfirm/common/controller/target/HostCommands.h"
+#include "camfirm/common/framework/CRPCClient.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+
+namespace {
+
+constexpr char kLogSource[] = "common/framework/CRPCClient";
+
+// Of these kinds, one bit of the mask enables every record.
+constexpr struct {
+  unsigned long kind;
+  int bit;
+} kWholeKinds[] = {{6, 6}, {9, 28}};
+
+}  // namespace
+
+bool CRPCClient::IsTraced(unsigned long kind, int subkind) const {
+  const auto enabled = [this](int bit) { return (traceMask_ >> bit & 1) != 0; };
+  for (const auto& whole : kWholeKinds)
+    if (whole.kind == kind && enabled(whole.bit)) return true;
+  return enabled(subkind & 31);
+}
+
+// The flush semaphore can't be refused, as a command can: it makes up for those, and for a host that was too slow.
+void CRPCClient::TracePost2Host(unsigned long kind, int subkind, std::uint32_t a, std::uint32_t b, std::uint32_t c,
+                                std::uint32_t d) {
+  if (!enabled_ || !traceBlock_ || !IsTraced(kind, subkind)) return;
+  KS_stop_timer(flushTimer_);
+  const auto added = traces_.Add(static_cast<std::uint32_t>(kind << 8 | subkind), {a, b, c, d});
+  if (added == CTraceBuffers::eAdded::Dropped) {
+    if (LogsErrors()) FFW_ERROR("\033[31mBoth ping and pong trace buffer is full!\033[39m");
+    return KS_signal(flush_);
+  }
+  KS_start_timer(flushTimer_, static_cast<long>(rtxc_timer_convert_ms_to_ticks(flushInterval_)), 0, flush_);
+  if (added == CTraceBuffers::eAdded::Kept || Post(kTracePost, {1, traces_.Other()}) == 0) return;
+  if (LogsWarnings()) FFW_WARNING("%s: KTrace lost", Name());
+  KS_signal(flush_);
+}
+
+int CRPCClient::SignalProcessor(long semaphore) {
+  if (semaphore != flush_) return 0;
+  for (const std::uint32_t buffer : {traces_.Other(), traces_.Filling()}) TraceSend(buffer);
+  return 0;
+}
+
+// The client's task sends them: an answer that another task waits for would go to either of the two.
+void CRPCClient::Suspend() {
+  if (!enabled_) return;
+  for (const std::uint32_t buffer : {traces_.Other(), traces_.Filling()}) {
+    sCIOObjectCmd command;
+    command.code = kTracePost;
+    command.Set<std::uint32_t>(0, 1);
+    command.Set<std::uint32_t>(4, buffer);
+    command.word = MsgWord(sizeof command.code + 2 * sizeof buffer, sequence_++, eMsgClass::Command);
+    Cmd(&command, kForEver);
+  }
+}
+
+int CRPCClient::TraceSend(std::uint32_t buffer) {
+  const std::uint32_t count = traces_.Take(buffer, traceBlock_->records);
+  if (!count) return 0;
+  traceBlock_->header = {0, CISP_CMD_CH_SIGNPOST_NOTIFICATION_GROUP, 0};
+  traceBlock_->count = count;
+  return PostCmdSynchronous(traceBlock_, sizeof *traceBlock_, sizeof *traceBlock_);
+}
