@@ -1,7 +1,9 @@
 #pragma once
 
 #include "sensfirm/kernel/MVK_device.h"
+#include "sensfirm/kernel/MVK_interrupt.h"
 #include "sensfirm/kernel/MVK_semaphore.h"
+#include "sensfirm/kernel/MVK_timer.h"
 
 extern MVK_device* MVK_gpio;
 
@@ -19,3 +21,46 @@ inline constexpr MVK_slot<MVK_status(MVK_device*, std::uint32_t pin, std::uint32
 inline constexpr MVK_slot<MVK_status(MVK_device*, std::uint32_t pin, std::uint32_t level)> MVK_GPIO_SET_LEVEL{4};
 inline constexpr MVK_slot<MVK_status(MVK_device*, std::uint32_t pin, std::uint8_t* level)> MVK_GPIO_GET_LEVEL{5};
 inline constexpr MVK_slot<MVK_status(MVK_device*, std::uint32_t pin, std::uint32_t off)> MVK_GPIO_INTERRUPT_OFF{6};
+
+// A configuration word's bits 0-7. Those with interrupts need an MVK_gpio_interrupt; the level kinds report once, until
+// MVK_GPIO_INTERRUPT_OFF switches the interrupt on again.
+enum MVK_gpio_kind : std::uint32_t {
+  MVK_GPIO_HIGH_LEVEL = 2,
+  MVK_GPIO_LOW_LEVEL = 3,
+  MVK_GPIO_RISING_EDGE = 4,
+  MVK_GPIO_FALLING_EDGE = 5,
+  MVK_GPIO_BOTH_EDGES = 6,
+};
+
+struct MVK_gpio_device;
+
+// Pins have their interrupts in banks of 32, and each bank belongs to one group, which has a line.
+struct MVK_gpio_group {
+  MVK_gpio_device* device;
+  std::uint32_t banks;  // a bit for each
+};
+
+struct MVK_gpio_registration {
+  bool in_use;
+  bool debouncing;
+  std::uint16_t pin;
+  std::uint8_t kind;
+  std::uint8_t start_level;  // of the debouncing
+  std::uint8_t last_level;
+  MVK_gpio_interrupt interrupt;
+  MVK_timer timer;  // ends the debouncing
+};
+
+struct MVK_gpio_device : MVK_device {
+  static constexpr std::uint32_t kGroups = 7;
+  static constexpr std::uint32_t kRegistrations = 10;
+
+  std::uint32_t reserved_count;  // leading groups that are another processor's
+  MVK_interrupt_id group_irq[kGroups];
+
+  // The rest belongs to the driver.
+  std::uint32_t reserved_groups;
+  MVK_gpio_group groups[kGroups];
+  MVK_gpio_registration registrations[kRegistrations];
+};
+extern MVK_gpio_device _mvk_gpio;

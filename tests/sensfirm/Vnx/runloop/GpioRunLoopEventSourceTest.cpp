@@ -2,8 +2,6 @@
 
 #include "tests/sensfirm/Vnx/HubTest.h"
 
-[[gnu::weak]] MVK_device* MVK_gpio;
-
 namespace {
 
 // A controller of one pin, which keeps what it is told.
