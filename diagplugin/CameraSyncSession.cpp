@@ -17,10 +17,6 @@ Value objects(const TvkVexpaCaptureStreams& streams) {
   return Value::array(std::move(items));
 }
 
-Error captureError(std::int64_t code, const char* format, std::initializer_list<Value> values = {}) {
-  return MkzErrorWithFormat(MkzCapturePlugInErrorDomain, code, format, values);
-}
-
 const Value& slaveConfiguration() {
   static const Value configuration = Value::dict({
       {kVexpaCaptureStreamSynchronizedStreamsSlaveConfigurationKey_StreamingOutputsEnabled, true},

@@ -12,11 +12,10 @@ MkzCameraSyncAnalysis::MkzCameraSyncAnalysis(const Value& ports) {
 MkzDescription MkzCameraSyncAnalysis::analysisDescription() const {
   return {
       "Analyze the measurements of a multicam sesison status.\n"
-      "    Each port produces an offset and frame count. The offset represents how many frames after the previous "
-      "camera "
-      "was started.\n"
-      "    The primary port will always have an offset of 0. The sum of the offset and frame count of all synchronized "
-      "cameras should be equal.",
+      "    Each port produces an offset and frame count. "
+      "The offset represents how many frames after the previous camera was started.\n"
+      "    The primary port will always have an offset of 0. "
+      "The sum of the offset and frame count of all synchronized cameras should be equal.",
       {}};
 }
 

@@ -13,10 +13,6 @@ namespace {
 
 constexpr int kFrameRate = 30;
 
-Error captureError(std::int64_t code, const char* format, std::initializer_list<Value> values = {}) {
-  return MkzErrorWithFormat(MkzCapturePlugInErrorDomain, code, format, values);
-}
-
 Value forPrimaryScaler(const Value& value) {
   return Value::dict({{kVexpaCaptureStreamVideoOutputID_PrimaryScaler, value}});
 }
@@ -245,6 +241,7 @@ MkzExperimentResult MkzTolvinFaultExperiment::buildResult(const TvkQuarnReportSn
     result.measurements[name] = {errorCounters_.get(key).asDouble(), MkzDimensionlessUnit::errors};
   }
   for (const TvkQuarnSample& sample : counters.samples) {
+    if (sample.count.isNone()) continue;  // unknown is not 0, which would pass the analysis
     result.measurements[sample.channelDescription.name] = {sample.count.asDouble(), MkzDimensionlessUnit::events};
   }
   return result;

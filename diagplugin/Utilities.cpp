@@ -34,6 +34,10 @@ Error MkzErrorWithFormat(const char* domain, std::int64_t code, const char* form
   return {domain, code, hostrt::format(format, values), nullptr};
 }
 
+Error captureError(std::int64_t code, const char* format, std::initializer_list<Value> values) {
+  return MkzErrorWithFormat(MkzCapturePlugInErrorDomain, code, format, values);
+}
+
 bool failWith(Error* error, Error failure, const Error& cause) {
   if (!error) return false;
   if (!cause.domain.empty()) failure.underlying = std::make_shared<const Error>(cause);

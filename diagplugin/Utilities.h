@@ -21,6 +21,8 @@ hostrt::Value MkzCameraNameForPortType(const hostrt::Value& portType);
 hostrt::Error MkzErrorWithFormat(const char* domain, std::int64_t code, const char* format,
                                  std::initializer_list<hostrt::Value> values = {});
 
+hostrt::Error captureError(std::int64_t code, const char* format, std::initializer_list<hostrt::Value> values = {});
+
 // Hands the failure to a caller that wants it, and answers false. The cause is the error of a platform call, which may
 // have given none.
 bool failWith(hostrt::Error* error, hostrt::Error failure, const hostrt::Error& cause = {});

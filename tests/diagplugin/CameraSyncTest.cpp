@@ -52,6 +52,11 @@ TEST_F(CameraSyncTest, ConfiguresSlavesOneByOneWhereTheGroupCannot) {
   EXPECT_TRUE(property(kWide, kKey).isNone());
 }
 
+TEST_F(CameraSyncTest, NeedsADuration) {
+  EXPECT_FALSE(run(experiment, {}));
+  EXPECT_EQ(error.text, "duration must be at least 2s!");
+}
+
 TEST_F(CameraSyncTest, PassesOverGroupsThatAreTooSmall) {
   ASSERT_TRUE(run(experiment, {{"duration", 2}}));
   EXPECT_FALSE(called("FrontFacingCamera get PortType"));

@@ -74,6 +74,7 @@ std::string outcomeText(const Outcome& outcome) {
     }
   }
   if (outcome.error) lines += "error " + outcome.error->description() + "\n";
+  for (const std::string& call : outcome.calls) lines += "call " + call + "\n";
   return lines;
 }
 
@@ -93,6 +94,9 @@ Value toValue(const Outcome& outcome, const ErrorToValue& errorToValue) {
     entries.emplace_back("results", Value::array(std::move(results)));
   }
   if (outcome.error) entries.emplace_back("error", errorToValue(*outcome.error));
+  if (!outcome.calls.empty()) {
+    entries.emplace_back("calls", Value::array({outcome.calls.begin(), outcome.calls.end()}));
+  }
   return Value::dict(std::move(entries));
 }
 

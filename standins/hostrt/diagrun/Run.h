@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "standins/hostrt/mokrusel/MkzLab.h"
 
@@ -21,6 +22,7 @@ struct Outcome {
   std::optional<MkzExperimentResult> measured;
   std::optional<MkzAnalysisResult> judged;
   std::optional<hostrt::Error> error;
+  std::vector<std::string> calls;  // of the hardware, for a user who wants to see them
 
   bool passed() const;
 };

@@ -35,8 +35,8 @@ bool prepareWorld(const std::string& file, Error& error) {
   return false;
 }
 
-// Finds a misspelt parameter, which the plug-in would take for a missing one.
-bool knowsParameters(const Plan& plan, const Value& parameters, Error& error) {
+// The plug-in takes a parameter that is missing, or misspelt, for 0, and a limit of 0 frames is always met.
+bool checkParameters(const Plan& plan, const Value& parameters, Error& error) {
   std::vector<MkzNumberParameter> known = plan.experiment->experimentDescription().parameters;
   if (plan.analysis) {
     const auto more = plan.analysis->analysisDescription().parameters;
@@ -46,6 +46,11 @@ bool knowsParameters(const Plan& plan, const Value& parameters, Error& error) {
     const auto isIt = [&name = name](const MkzNumberParameter& parameter) { return parameter.name == name; };
     if (std::any_of(known.begin(), known.end(), isIt)) continue;
     error.text = "no parameter " + name;
+    return false;
+  }
+  for (const MkzNumberParameter& parameter : known) {
+    if (!parameter.required || !parameters.get(parameter.name).isNone()) continue;
+    error.text = "parameter " + parameter.name + " is missing";
     return false;
   }
   return true;
@@ -59,14 +64,12 @@ Value errorValue(void* module, const Error& error) {
 
 int runPlan(void* module, const Plan& plan, const Options& options) {
   hostrt::RunLoop::setCurrent(std::make_shared<hostrt::RunLoop>());
-  const Outcome outcome = run(plan, options.parameters);
+  Outcome outcome = run(plan, options.parameters);
+  if (options.calls) outcome.calls = World::current().calls();
   if (options.json) {
     std::puts(hostrt::toJson(toValue(outcome, [&](const Error& error) { return errorValue(module, error); })).c_str());
   } else {
     std::fputs(outcomeText(outcome).c_str(), stdout);
-  }
-  if (options.calls) {
-    for (const std::string& call : World::current().calls()) std::printf("call %s\n", call.c_str());
   }
   if (outcome.error) return kError;
   return outcome.passed() ? kPassed : kLimitFailed;
@@ -87,7 +90,7 @@ int execute(void* module, const Options& options) {
   }
   if (!plan.experiment) return fail(options.name + " needs the result of an experiment; run a diagnostic");
   Error error;
-  if (!knowsParameters(plan, options.parameters, error)) return fail(error.text);
+  if (!checkParameters(plan, options.parameters, error)) return fail(error.text);
   if (!prepareWorld(options.world, error)) return fail(error.text);
   return runPlan(module, plan, options);
 }
