@@ -36,11 +36,42 @@ void CSystemConfigurator::MasterChannelSet(std::uint64_t, std::uint32_t) {}
 
 void CSystemConfigurator::Master3AChannelSet(std::uint64_t, std::uint32_t) {}
 
-std::uint32_t CSystemConfigurator::StatsMasterModeGet() const { return 0; }
+std::uint32_t CSystemConfigurator::StatsMasterModeGet() const { return statsMasterMode_; }
 
-std::uint32_t CSystemConfigurator::StatsMasterGet() const { return kNoChannel; }
+void CSystemConfigurator::StatsMasterModeSet(std::uint32_t mode) { statsMasterMode_ = mode; }
+
+std::uint32_t CSystemConfigurator::StatsMasterGet() const { return statsMaster_; }
+
+void CSystemConfigurator::StatsMasterSet(std::uint32_t channel) { statsMaster_ = channel; }
 
 std::uint32_t CSystemConfigurator::MasterSlaveMaskGet() const { return 0; }
+
+CSMBusController* CSystemConfigurator::SMBInstanceGet(std::uint64_t) { return nullptr; }
+
+CSpmiController* CSystemConfigurator::SpmiInstanceGet(std::uint64_t) { return nullptr; }
+
+CLPDPTq11* CSystemConfigurator::LPDPInstanceGet() { return nullptr; }
+
+void CSystemConfigurator::PMPControlSetup(const sCIspPMPControlDescriptor&, const sCIspPMPControlDescriptor&) {}
+
+void CSystemConfigurator::DefaultISPClkControlSet(std::uint32_t, std::uint32_t) {}
+
+void CSystemConfigurator::IrRgbStereoDepthSet(std::uint32_t) {}
+
+void CSystemConfigurator::DsidClearRegistersSet(const std::uint32_t (&)[4]) {}
+
+void CSystemConfigurator::GpioSuspend() {}
+
+void CSystemConfigurator::GpioReset() {}
+
+void CSystemConfigurator::SaveHWRegConfigs() {}
+
+void CSystemConfigurator::LoadHWRegConfigs() {}
+
+void CSystemConfigurator::ResetParams() {
+  statsMasterMode_ = 0;
+  statsMaster_ = kNoChannel;
+}
 
 sMCacheClient CSystemConfigurator::MCacheClientGet(std::uint32_t client) const {
   CInterruptLock lock;

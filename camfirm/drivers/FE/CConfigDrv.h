@@ -13,6 +13,7 @@ class CConfigDrv : public CObject {
   CConfigDrv(const char* name, CObject* parent) : CObject(name, parent) {}
   ~CConfigDrv() override;
 
+  virtual int Reset() = 0;
   virtual void TimerConfig(bool enable, std::uint8_t mode) = 0;
   virtual void TimeCodeGet(std::uint32_t* low, std::uint32_t* high) = 0;
   virtual std::uint64_t IspTimestampFrequency() = 0;  // of the time code, in Hz

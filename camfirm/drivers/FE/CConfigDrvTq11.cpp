@@ -54,4 +54,6 @@ std::uint32_t CConfigDrvTq11::ClockToMicroSecondConvert(std::uint32_t ticks) {
 
 std::uint64_t CConfigDrvTq11::IspTimerFrequency() { return kTimerFrequency; }
 
+int CConfigDrvTq11::Reset() { return 0; }
+
 int CConfigDrvTq11::BEIFConfig(std::uint64_t, std::uint32_t, std::uint32_t, int, std::uint32_t) { return 0; }

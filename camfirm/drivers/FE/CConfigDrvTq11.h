@@ -6,6 +6,7 @@ class CConfigDrvTq11 : public CConfigDrv {
  public:
   CConfigDrvTq11(const char* name, CObject* parent, std::uint64_t registers);
 
+  int Reset() override;
   void TimerConfig(bool enable, std::uint8_t mode) override;
   void TimeCodeGet(std::uint32_t* low, std::uint32_t* high) override;
   std::uint64_t IspTimestampFrequency() override;

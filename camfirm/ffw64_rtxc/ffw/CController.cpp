@@ -29,13 +29,18 @@ CController::CController(const char* name, CObject* parent, int priority, bool s
       priority_(priority) {}
 
 CController::~CController() {
-  if (task_) CmdInternal(kExit);
-  while (task_ && CTaskPool::instance->IsAlive(task_)) KS_delay(0, 1);
+  End();
   if (!awaited_) return;
   for (std::uint64_t i = 0; i < triggers_; ++i) CSignalPool::instance->Return();
   for (const long* semaphore = awaited_; *semaphore; ++semaphore) CSemaphorePool::instance->Return(*semaphore);
   CSemaphorePool::instance->Return(internalDone_);
   _ffwFree(awaited_);
+}
+
+void CController::End() {
+  if (task_) CmdInternal(kExit);
+  while (task_ && CTaskPool::instance->IsAlive(task_)) KS_delay(0, 1);
+  task_ = 0;
 }
 
 const char* CController::CmdStringGet(std::uint32_t) { return nullptr; }

@@ -32,6 +32,12 @@ class CController : public CObject {
   void CmdInternal(std::uint32_t code);
   int Post(void* record, std::uint32_t length);
 
+ protected:
+  // Ends the task, after which no virtual operation is called. A subclass whose task needs its members begins its
+  // destructor with this.
+  void End();
+  int Priority() const { return priority_; }
+
  private:
   static constexpr std::uint32_t kExit = 0xdeaddead;
 

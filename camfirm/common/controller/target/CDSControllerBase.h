@@ -173,6 +173,7 @@ class CDSControllerBase : public CObject {
 
   std::uint64_t ChannelCount() const { return channels_; }
   void PrintSet(bool on) { print_ = on; }
+  CLensController* LensController() const { return lensController_; }
   void CurrentChannelSet(std::uint64_t channel) { currentChannel_ = channel; }
   void Print(const char* format, ...) const __attribute__((format(printf, 2, 3)));
 

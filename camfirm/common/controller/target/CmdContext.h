@@ -22,17 +22,17 @@ struct CmdContext : CHostCommand {
 using CmdResult = std::optional<int>;
 
 // A command, the length that its record must have, and its handler.
-template <typename Controller>
+template <typename Controller, typename Command = CmdContext>
 struct CmdRow {
   std::uint16_t code;
   std::uint16_t length;
-  int (*handler)(Controller& controller, CmdContext& command);
+  int (*handler)(Controller& controller, Command& command);
 };
 
 // Runs the command's handler, if there is one. A record that is too short fails before anything is done.
-template <typename Controller, std::size_t rows>
-CmdResult RunCommand(const CmdRow<Controller> (&table)[rows], Controller& controller, CmdContext& command) {
-  for (const CmdRow<Controller>& row : table) {
+template <typename Controller, typename Command, std::size_t rows>
+CmdResult RunCommand(const CmdRow<Controller, Command> (&table)[rows], Controller& controller, Command& command) {
+  for (const CmdRow<Controller, Command>& row : table) {
     if (row.code != command.Code()) continue;
     return command.Holds(row.length) ? row.handler(controller, command) : kCommandFailed;
   }

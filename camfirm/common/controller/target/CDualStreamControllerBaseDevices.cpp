@@ -1,0 +1,314 @@
+#include <algorithm>
+
+#include "camfirm/common/controller/target/CDSControllerBase.h"
+#include "camfirm/common/controller/target/CDualStreamControllerBase.h"
+#include "camfirm/common/controller/target/ControllerEvents.h"
+#include "camfirm/common/controller/target/HostCommands.h"
+#include "camfirm/common/misc/CSystemConfigurator.h"
+#include "camfirm/drivers/SPMI/CSpmiController.h"
+#include "camfirm/ffw64_rtxc/board/SharedWindow.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/ffw64_rtxc/ffw/CMMU.h"
+#include "camfirm/filters/MotionCapture/CMotionCaptureBase.h"
+#include "camfirm/filters/ozul/COzulClient.h"
+
+namespace {
+
+constexpr char kLogSource[] = "common/controller/target/CDualStreamControllerBase";
+
+// The rings to another processor, and the register and value that tell it of new items.
+struct sEndpointRings {
+  struct Ring {
+    std::uint32_t address;
+    std::uint32_t length;
+
+    // No length, no ring. Both processors write there, so it must be where the host shares its memory.
+    bool IsSound() const { return length == 0 || InSharedWindow(address, length); }
+  };
+  Ring read;
+  Ring write;
+  std::uint32_t notifier;
+  std::uint32_t value;
+
+  bool AreSound() const { return read.IsSound() && write.IsSound(); }
+  void Wire() const {
+    for (const Ring& ring : {read, write}) CMMU::instance->WireShared(ring.address, ring.length, 0);
+  }
+  void Unwire() const {
+    for (const Ring& ring : {read, write}) CMMU::instance->UnwireShared(ring.address, ring.length, 0);
+  }
+};
+static_assert(sizeof(sEndpointRings) == 24);
+
+struct sSpmiTransfer {
+  static constexpr std::uint32_t kOffset = 8;
+  static constexpr std::uint32_t kBuses = 3;
+  static constexpr std::uint32_t kAddressMax = 2;
+  static constexpr std::uint32_t kDataMax = 4;
+  static constexpr std::uint32_t kMilliseconds = 10;
+
+  std::uint16_t bus;
+  std::uint8_t slave;
+  std::uint8_t unused;
+  std::uint16_t address;
+  std::uint8_t addressLength;
+  std::uint8_t unused2;
+  std::uint32_t data;
+  std::uint8_t dataLength;
+  std::uint8_t unused3[3];
+  std::uint32_t result;
+
+  bool IsSound() const { return addressLength <= kAddressMax && dataLength <= kDataMax; }
+};
+static_assert(sizeof(sSpmiTransfer) == 20);
+
+// The bus takes the high byte first.
+void ToBytes(std::uint32_t value, std::uint8_t* bytes, std::uint32_t length) {
+  for (std::uint32_t i = length; i-- > 0; value >>= 8) bytes[i] = static_cast<std::uint8_t>(value);
+}
+
+std::uint32_t FromBytes(const std::uint8_t* bytes, std::uint32_t length) {
+  std::uint32_t value = 0;
+  for (std::uint32_t i = 0; i < length; ++i) value = value << 8 | bytes[i];
+  return value;
+}
+
+struct sMultiCamZoomEntry {
+  static constexpr std::uint32_t kEntries = 6;
+  static constexpr std::uint32_t kOffset = 10;
+  static constexpr double kOne = 1024;
+
+  std::uint16_t channel;
+  std::uint16_t backEndScaler;
+  std::uint16_t auxiliary;
+  std::uint16_t ycc;
+};
+
+}  // namespace
+
+struct CDualStreamControllerBase::DeviceCommands {
+  using Controller = CDualStreamControllerBase;
+
+  static void Echo(Controller& c) { c.Print("[%s]  CMD = %#04x [%s]\n", c.Name(), c.Code(), c.CodeName()); }
+
+  static void Echo(Controller& c, const sEndpointRings& rings) {
+    c.Print("[%s] CMD = %#04x readRingBuffer Addr 0x%x len 0x%x\n", c.Name(), c.Code(), rings.read.address,
+            rings.read.length);
+    c.Print("[%s] CMD = %#04x writeRingBuffer Addr 0x%x len 0x%x\n", c.Name(), c.Code(), rings.write.address,
+            rings.write.length);
+    c.Print("[%s] CMD = %#04x mappedWriteNogtifierRegiterAddr 0x%x value %x\n", c.Name(), c.Code(), rings.notifier,
+            rings.value);
+  }
+
+  static int IpcEndpointSet(Controller& c, CHostCommand& command) {
+    constexpr std::uint32_t kInterrupt = 0x66;
+    constexpr std::uint64_t kAcknowledgeRegister = 0x2'2b40'098c;
+    constexpr std::uint32_t kAcknowledge = 0x40;
+    const auto rings = command.Get<sEndpointRings>(12);
+    CLogger::Log("IPC: Endpoint Config Set\n");
+    if (!rings.AreSound()) return kCommandFailed;
+    rings.Wire();
+    Echo(c, rings);
+    if (COzulClient::instance)
+      COzulClient::instance->IpcEndpointSet(0, rings.read.address, rings.read.length, rings.write.address,
+                                            rings.write.length, rings.notifier, rings.value, kInterrupt,
+                                            kAcknowledgeRegister, kAcknowledge);
+    return 0;
+  }
+
+  static int IpcEndpointUnset(Controller& c, CHostCommand& command) {
+    const auto rings = command.Get<sEndpointRings>(12);
+    CLogger::Log("IPC: Endpoint Config Unset **********\n");
+    Echo(c, rings);
+    if (COzulClient::instance) COzulClient::instance->IpcEndpointUnset(command.Word(0));
+    rings.Unwire();
+    return 0;
+  }
+
+  static int MotionEndpointSet(Controller& c, CHostCommand& command) {
+    const std::uint32_t endpoint = command.Word(0);
+    const auto rings = command.Get<sEndpointRings>(20);
+    CLogger::Log("XWQ: Endpoint Config\n");
+    if (!rings.AreSound()) return kCommandFailed;
+    rings.Wire();
+    c.Print("[%s] CMD = %#04x endPointId %d\n", c.Name(), c.Code(), static_cast<int>(endpoint));
+    Echo(c, rings);
+    if (CMotionCaptureBase::instance)
+      CMotionCaptureBase::instance->XWQRingBufferSet(rings.read.address, rings.read.length, rings.write.address,
+                                                     rings.write.length, rings.notifier, rings.value, endpoint);
+    return 0;
+  }
+
+  static CSpmiController* Bus(const Controller& c, std::uint32_t bus) {
+    CSystemConfigurator* board = c.Board();
+    if (!board) return nullptr;
+    CSpmiController* controller = bus < sSpmiTransfer::kBuses ? board->SpmiInstanceGet(bus) : nullptr;
+    if (!controller && c.LogsErrors()) FFW_ERROR("SPMI controller %u does not exisit!", bus);
+    return controller;
+  }
+
+  static int SpmiRead(Controller& c, CHostCommand& command) {
+    auto transfer = command.Get<sSpmiTransfer>(sSpmiTransfer::kOffset);
+    c.Print("[%s]  CMD = %#04x [%s] : BUS = 0x%x\n", c.Name(), c.Code(), c.CodeName(), transfer.bus);
+    c.Print("SPMI read slave 0x%x, addr 0x%04x, addrLen %u, dataLen %u\n", transfer.slave, transfer.address,
+            transfer.addressLength, transfer.dataLength);
+    if (!transfer.IsSound()) return kCommandFailed;
+
+    std::uint8_t address[sSpmiTransfer::kAddressMax];
+    std::uint8_t data[sSpmiTransfer::kDataMax] = {};
+    ToBytes(transfer.address, address, transfer.addressLength);
+    CSpmiController* bus = Bus(c, transfer.bus);
+    transfer.result = bus ? bus->Read(transfer.slave, address, transfer.addressLength, data, transfer.dataLength,
+                                      sSpmiTransfer::kMilliseconds)
+                          : 1;
+    transfer.data = transfer.result == 0 ? FromBytes(data, transfer.dataLength) : 0;
+    command.Set<sSpmiTransfer>(sSpmiTransfer::kOffset, transfer);
+    return 0;
+  }
+
+  static int SpmiWrite(Controller& c, CHostCommand& command) {
+    auto transfer = command.Get<sSpmiTransfer>(sSpmiTransfer::kOffset);
+    c.Print("[%s]  CMD = %#04x [%s] : BUS = 0x%x\n", c.Name(), c.Code(), c.CodeName(), transfer.bus);
+    c.Print("SPMI write slave 0x%x, addr 0x%04x, addrLen %u, data 0x%08x dataLen %u\n", transfer.slave,
+            transfer.address, transfer.addressLength, transfer.data, transfer.dataLength);
+    if (!transfer.IsSound()) return kCommandFailed;
+
+    std::uint8_t address[sSpmiTransfer::kAddressMax];
+    std::uint8_t data[sSpmiTransfer::kDataMax];
+    ToBytes(transfer.address, address, transfer.addressLength);
+    ToBytes(transfer.data, data, transfer.dataLength);
+    CSpmiController* bus = Bus(c, transfer.bus);
+    transfer.result = bus ? bus->Write(transfer.slave, address, transfer.addressLength, data, transfer.dataLength,
+                                       sSpmiTransfer::kMilliseconds)
+                          : 1;
+    command.Set<sSpmiTransfer>(sSpmiTransfer::kOffset, transfer);
+    return 0;
+  }
+
+  static int SpmiBaseShow(Controller& c, CHostCommand& command) {
+    const auto base = [&command](std::uint32_t offset) {
+      return reinterpret_cast<void*>(command.Get<std::uint64_t>(offset));
+    };
+    c.Print("SPMI conf base %p\n", base(8));
+    const std::uint32_t buses = std::min(command.Get<std::uint32_t>(20), sSpmiTransfer::kBuses);
+    for (std::uint32_t bus = 0; bus < buses; ++bus) c.Print("SPMI bus %u base %p\n", bus, base(24 + 8 * bus));
+    return 0;
+  }
+
+  static int DsidRegistersSet(Controller&, CHostCommand& command) {
+    constexpr std::uint32_t kLength = 40;
+    const std::uint32_t registers[] = {command.Word(0), command.Word(1), command.Word(2), command.Word(3)};
+    if (command.Length() == kLength && CSystemConfigurator::instance)
+      CSystemConfigurator::instance->DsidClearRegistersSet(registers);
+    return 0;
+  }
+
+  static int SessionCreate(Controller& c, CHostCommand& command) {
+    Echo(c);
+    c.MultiSessionCreate(command);
+    return 0;
+  }
+
+  static int SessionDestroy(Controller& c, CHostCommand&) {
+    c.MultiSessionDestroy();
+    return 0;
+  }
+
+  static int SessionZoom(Controller& c, CHostCommand& command) {
+    using Entry = sMultiCamZoomEntry;
+    const std::uint32_t entries = std::min<std::uint32_t>(command.Get<std::uint16_t>(8), Entry::kEntries);
+    bool reconfigure[Entry::kEntries] = {};
+    for (std::uint32_t i = 0; i < entries; ++i) {
+      const auto entry = command.Get<Entry>(Entry::kOffset + i * sizeof(Entry));
+      if (entry.channel >= c.channels_) return kCommandFailed;
+      c.Print("ch %d BES = %fx [%d] AUX = %fx [%d] YCC = %fx [%d]\n", entry.channel, entry.backEndScaler / Entry::kOne,
+              entry.backEndScaler, entry.auxiliary / Entry::kOne, entry.auxiliary, entry.ycc / Entry::kOne, entry.ycc);
+      reconfigure[i] = CFSM::instance->Get(c.channel_[entry.channel].fsm) != CHANNEL_STREAMING;
+    }
+    c.generation_->ProcessMulitCamZoomCommand(command, reconfigure);
+    return 0;
+  }
+
+  static int SessionStatusGet(Controller& c, CHostCommand& command) {
+    c.generation_->ProcessMultiCamSessionStatusCommand(command);
+    return 0;
+  }
+
+  static int AccelerationSet(Controller&, CHostCommand& command) {
+    const auto axis = [&command](std::uint32_t word) { return static_cast<std::int32_t>(command.Word(word)); };
+    if (CMotionCaptureBase::instance)
+      CMotionCaptureBase::instance->AccelerateSet(command.Get<std::uint64_t>(8), axis(2), axis(3), axis(4));
+    return 0;
+  }
+
+  // The host no longer sends it, and expects no answer.
+  static int MotionInfoSet(Controller& c, CHostCommand&) {
+    if (c.LogsErrors()) FFW_ERROR("Obsolete CMD that should not occur: CISP_CMD_CH_MC_XWQ_ISP_INFO_SET");
+    c.current_.record = nullptr;
+    return 0;
+  }
+
+  static int MotionRateSet(Controller&, CHostCommand& command) {
+    std::uint32_t rate = command.Word(0);
+    if (CMotionCaptureBase::instance) CMotionCaptureBase::instance->motionDataRateSet(&rate);
+    return 0;
+  }
+
+  static int MotionRateGet(Controller&, CHostCommand& command) {
+    std::uint32_t rate = command.Word(0);
+    if (CMotionCaptureBase::instance) CMotionCaptureBase::instance->motionDataRateGet(&rate);
+    command.SetWord(0, rate);
+    return 0;
+  }
+};
+
+CmdResult CDualStreamControllerBase::DeviceCommand(CHostCommand& command) {
+  using D = DeviceCommands;
+  static constexpr CmdRow<CDualStreamControllerBase, CHostCommand> kCommands[] = {
+      {CISP_CMD_IPC_ENDPOINT_SET, 36, D::IpcEndpointSet},
+      {CISP_CMD_IPC_ENDPOINT_UNSET, 36, D::IpcEndpointUnset},
+      {CISP_CMD_SPMI_READ, 28, D::SpmiRead},
+      {CISP_CMD_SPMI_WRITE, 28, D::SpmiWrite},
+      {CISP_CMD_SET_ISP_SPMI_BASE, 24, D::SpmiBaseShow},
+      {CISP_CMD_SET_DSID_CLR_REG_BASE, 8, D::DsidRegistersSet},
+      {CISP_CMD_MULTICAM_SESSION_CREATE, 40, D::SessionCreate},
+      {CISP_CMD_MULTICAM_SESSION_DESTROY, 8, D::SessionDestroy},
+      {CISP_CMD_MULTICAM_ZOOM, 10, D::SessionZoom},
+      {CISP_CMD_MULTICAM_SESSION_STATUS, 8, D::SessionStatusGet},
+      {CISP_CMD_CH_MC_ACCELERATE_SET, 28, D::AccelerationSet},
+      {CISP_CMD_CH_MC_XWQ_ISP_INFO_SET, 0, D::MotionInfoSet},
+      {CISP_CMD_CH_MC_XWQ_ISP_ENDPOINT_INFO_SET, 44, D::MotionEndpointSet},
+      {CISP_CMD_CH_MC_DATARATE_SET, 12, D::MotionRateSet},
+      {CISP_CMD_CH_MC_DATARATE_GET, 12, D::MotionRateGet},
+  };
+  return RunCommand(kCommands, *this, command);
+}
+
+void CDualStreamControllerBase::MultiSessionCreate(CHostCommand& command) {
+  struct Group {
+    std::uint16_t channels;
+    std::uint16_t channelMask;
+    std::uint32_t syncType;
+  };
+  const auto channels = command.Get<std::uint16_t>(8);
+  const auto channelMask = command.Get<std::uint16_t>(10);
+  const auto groups = command.Get<std::uint16_t>(36);
+  Print("[%s] Create Session numCh %d, chMask %x numGrps %d\n", Name(), channels, channelMask, groups);
+  for (std::uint32_t i = 0; i < std::min<std::uint32_t>(groups, sDSCSession::kGroups); ++i) {
+    const auto group = command.Get<Group>(40 + i * sizeof(Group));
+    Print("[%s] numChInGrp %u, chMaskInGrp %x, syncType %u\n", Name(), group.channels, group.channelMask,
+          group.syncType);
+  }
+
+  std::uint64_t rates[kChannelsMax];
+  generation_->MaxDataRateGet(channelMask, channels, rates);
+  generation_->EnableMultiCamSession(true, &command);
+  for (std::uint32_t channel = 0; channel < channels_; ++channel)
+    if (channelMask >> channel & 1) generation_->SetMultiCamBit(channel, channelMask, true);
+}
+
+void CDualStreamControllerBase::MultiSessionDestroy() {
+  CLogger::Log("[%s] Destroy Session\n", Name());
+  for (std::uint32_t channel = 0; channel < channels_; ++channel) generation_->SetMultiCamBit(channel, 0, false);
+  generation_->EnableMultiCamSession(false, nullptr);
+}

@@ -1,0 +1,152 @@
+#include <initializer_list>
+
+#include "camfirm/IspEngine/CIspHWRegConfig.h"
+#include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
+#include "camfirm/IspEngine/driver/CPIODMA.h"
+#include "camfirm/common/controller/target/CDSControllerBase.h"
+#include "camfirm/common/controller/target/CDualStreamControllerBase.h"
+#include "camfirm/common/misc/CSystemConfigurator.h"
+#include "camfirm/common/misc/TunableManager.h"
+#include "camfirm/drivers/FE/CConfigDrv.h"
+#include "camfirm/drivers/FE/CFEStatsDrv.h"
+#include "camfirm/drivers/I2C/CSMBusController.h"
+#include "camfirm/drivers/LPDP/CLPDPTq11.h"
+#include "camfirm/drivers/POWER/CPowerSupply.h"
+#include "camfirm/drivers/SPMI/CSpmiController.h"
+#include "camfirm/ffw64_rtxc/ffw/CTimeProfiler.h"
+#include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
+#include "camfirm/ffw64_rtxc/ffw/rtxc/CGPIOManager.h"
+#include "camfirm/filters/LensController/CLensController.h"
+#include "camfirm/filters/MotionCapture/CMotionCaptureBase.h"
+#include "camfirm/service/PowerControlService/CPowerControlService.h"
+
+namespace {
+
+constexpr std::uint64_t kI2CBuses = 4;
+constexpr std::uint64_t kSpmiBuses = 3;
+
+// The host reads how far the firmware got.
+void Mark(std::uint32_t progress) { CEnvironment::instance->LogToGPR(progress, GPR_PROGRESS); }
+
+void CallIfSet(void (*function)()) {
+  if (function) function();
+}
+
+void SuspendBoard() {
+  CSystemConfigurator* board = CSystemConfigurator::instance;
+  if (!board) return;
+  board->GpioSuspend();
+  board->SaveHWRegConfigs();
+  for (std::uint64_t bus = 0; bus < kSpmiBuses; ++bus)
+    if (CSpmiController* controller = board->SpmiInstanceGet(bus)) controller->Suspend();
+}
+
+void ResumeI2C() {
+  CSystemConfigurator* board = CSystemConfigurator::instance;
+  for (std::uint64_t bus = 0; board && bus < kI2CBuses; ++bus) {
+    CSMBusController* controller = board->SMBInstanceGet(bus);
+    if (!controller) continue;
+    controller->Reset();
+    controller->SetSMBRegisters(bus, false);
+    controller->ErrorCountReset();
+  }
+}
+
+void ResumeBoard() {
+  constexpr std::uint32_t kGpioDone = 0x5a06'02ff;
+  CSystemConfigurator* board = CSystemConfigurator::instance;
+  if (!board) return;
+  board->GpioReset();
+  Mark(kGpioDone);
+  board->LoadHWRegConfigs();
+  board->ResetParams();
+}
+
+// Puts the tunables' bits into the image that all others start from.
+void ResumeTunables() {
+  TunableManager* tunables = TunableManager::GetInstance();
+  if (!tunables) return;
+  tunables->ReLoadAllTunables();
+  CIspHWRegConfig* image = CIspHWRegConfig::pDefaultHWRegValue;
+  std::uint32_t words = 0;
+  const std::uint32_t* table = tunables->GetTunableTable(&words, 0);
+  if (!table || !image) return;
+  for (const std::uint32_t* row = table; row + 3 <= table + words; row += 3) {
+    const std::uint32_t offset = row[0], mask = row[1], value = row[2];
+    std::uint32_t old = 0;
+    image->ReadRegValue(offset, old);
+    image->WriteRegValue(offset, (value & mask) | (old & ~mask));
+  }
+}
+
+void ResumeSensorLink() {
+  CLPDPTq11* link = CSystemConfigurator::instance ? CSystemConfigurator::instance->LPDPInstanceGet() : nullptr;
+  if (!link) return;
+  link->Reset();
+  link->ErrorCountReset();
+}
+
+// Steps of the capture filters' start after a suspension.
+void ResumeCapture(CDSControllerBase& generation, std::uint64_t channel, std::initializer_list<std::uint32_t> steps) {
+  constexpr std::uint32_t kResume = 0x541;
+  for (const std::uint32_t step : steps) generation.PropertyWrite(channel, kResume, step);
+}
+
+}  // namespace
+
+void CDualStreamControllerBase::suspendWrapper(void* controller, int mode) {
+  static_cast<CDualStreamControllerBase*>(controller)->SuspendHook(mode);
+}
+
+void CDualStreamControllerBase::SuspendHook(int mode) { mode == CEnvironment::BeforeSuspend ? Suspend() : Resume(); }
+
+void CDualStreamControllerBase::Suspend() {
+  generation_->Reset();
+  Mark(0x5a04'0100);
+  if (CPowerSupply::instance) CPowerSupply::instance->TurnOffAllRail();
+  Mark(0x5a04'0200);
+  SuspendBoard();
+  Mark(0x5a04'0300);
+  if (CMotionCaptureBase::instance) CMotionCaptureBase::instance->XWQRingBufferReset();
+  if (CLensController* lenses = generation_->LensController())
+    for (std::uint64_t channel = 0; channel < channels_; ++channel) lenses->Suspend(channel);
+  Mark(0x5a04'0400);
+  CallIfSet(CISPBESProcDrv::suspendFunc);
+  Mark(0x5a04'0500);
+  MultiSessionDestroy();
+  profiler_->Profiling("CISP_CMD_SUSPEND_Done");
+}
+
+void CDualStreamControllerBase::Resume() {
+  const auto done = [this](std::uint32_t progress, const char* label) {
+    Mark(progress);
+    profiler_->Profiling(label);
+  };
+  CConfigDrv::Instance()->TimerConfig(true, 2);
+  profiler_->ProfilingBegin();
+  profiler_->Profiling("RESUME_BEGIN");
+  CConfigDrv::Instance()->Reset();
+  done(0x5a06'0000, "ConfigDrv_Reset_Done");
+  for (CPIODMA* engine : {CPIODMA::pInstance, CPIODMA::pInstance2})
+    if (engine) engine->Init(true);
+  done(0x5a06'0100, "Piodma_Reset_Done");
+  ResumeI2C();
+  done(0x5a06'0500, "SMB_Reset_Done");
+  ResumeBoard();
+  done(0x5a06'03ff, "HWRegConfig_Reload_Done");
+  ResumeTunables();
+  done(0x5a06'0400, "Tunables_Reload_Done");
+  for (std::uint64_t channel = 0; channel < channels_; ++channel) ResumeCapture(*generation_, channel, {1});
+  ResumeSensorLink();
+  done(0x5a06'0600, "Sensor_Reset_Done");
+  if (CPowerSupply::instance) CPowerSupply::instance->Reset();
+  done(0x5a06'0700, "PowerSupply_Reset_Done");
+  for (std::uint64_t channel = 0; channel < channels_; ++channel) ResumeCapture(*generation_, channel, {5, 7});
+  CallIfSet(CFEStatsDrv::resumeFunc);
+  CallIfSet(CISPBESProcDrv::resumeFunc);
+  if (CPowerControlService::instance) CPowerControlService::instance->Resume();
+  generation_->Resume();
+  done(0x5a06'0800, "CISP_CMD_RESUME_Done");
+  profiler_->Show();
+  profiler_->ProfilingEnd();
+}

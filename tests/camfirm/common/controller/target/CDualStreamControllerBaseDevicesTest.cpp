@@ -1,0 +1,94 @@
+#include <iterator>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "camfirm/IspEngine/CIspHWRegConfig.h"
+#include "camfirm/common/misc/CSystemConfigurator.h"
+#include "camfirm/common/misc/TunableManager.h"
+#include "camfirm/drivers/SPMI/CSpmiController.h"
+#include "tests/camfirm/common/controller/target/ControllerTest.h"
+
+namespace {
+
+struct TestBus : CSpmiController {
+  TestBus() : CSpmiController("Bus", nullptr) {}
+  int Reset() override { return 0; }
+  void ErrorCountReset() override {}
+  int Suspend() override { return 0; }
+  int Read(std::uint16_t slave, const std::uint8_t* address, std::uint64_t addressLength, std::uint8_t* buffer,
+           std::uint64_t length, std::uint32_t) override {
+    note(slave, address, addressLength);
+    for (std::uint64_t i = 0; i < length; ++i) buffer[i] = static_cast<std::uint8_t>(0x11 * (i + 1));
+    return 0;
+  }
+  int Write(std::uint16_t slave, const std::uint8_t* address, std::uint64_t addressLength, const std::uint8_t* data,
+            std::uint64_t length, std::uint32_t) override {
+    note(slave, address, addressLength);
+    sent.insert(sent.end(), data, data + length);
+    return 7;
+  }
+  void note(std::uint16_t slave, const std::uint8_t* address, std::uint64_t addressLength) {
+    sent = {static_cast<std::uint8_t>(slave)};
+    sent.insert(sent.end(), address, address + addressLength);
+  }
+  std::vector<std::uint8_t> sent;
+};
+
+struct TestBoard : CSystemConfigurator {
+  TestBoard() : CSystemConfigurator("Board", nullptr) {}
+  CSpmiController* SpmiInstanceGet(std::uint64_t number) override { return number == 2 ? &bus : nullptr; }
+  TestBus bus;
+};
+
+TEST_F(ControllerTest, SpmiTransfers) {
+  constexpr char kResult[] = "print u32(address+16) u32(address+24)\n";
+  TestBoard* board;
+  firmware([&] { board = new TestBoard; });
+
+  EXPECT_EQ(status("0x3200 28 u16 2 5 0x1234 2 u32 0xffff_ffff 3 1"), kDone);
+  EXPECT_EQ(script(kResult), std::to_string(0x112233) + " 0\n");
+  EXPECT_EQ(board->bus.sent, (std::vector<std::uint8_t>{5, 0x12, 0x34}));
+  EXPECT_EQ(status("0x3201 28 u16 2 5 0x1234 1 u32 0xaabb_ccdd 2 0"), kDone);
+  EXPECT_EQ(script(kResult), std::to_string(0xaabbccdd) + " 7\n");
+  EXPECT_EQ(board->bus.sent, (std::vector<std::uint8_t>{5, 0x34, 0xcc, 0xdd}));
+
+  EXPECT_EQ(status("0x3200 28 u16 1 5 0x1234 2 u32 9 3 0"), kDone);  // there is no such bus
+  EXPECT_EQ(script(kResult), "0 1\n");
+  EXPECT_EQ(status("0x3200 28 u16 2 5 0x1234 3 u32 0 1 0"), kFailed);
+  EXPECT_EQ(status("0x3201 28 u16 2 5 0x1234 2 u32 0 5 0"), kFailed);
+  firmware([&] { delete board; });
+}
+
+struct TestTunables : TunableManager {
+  TestTunables() : TunableManager("Tunables", nullptr) { instance = this; }
+  ~TestTunables() override { instance = nullptr; }
+  void ReLoadAllTunables() override {}
+  const std::uint32_t* GetTunableTable(std::uint32_t* words, std::uint32_t) override {
+    static constexpr std::uint32_t kTable[] = {0x10, 0xff, 0x1234, 0x14, 0xffff'0000, 0x5678'9abc};
+    *words = std::size(kTable);
+    return kTable;
+  }
+};
+
+struct TestImage : CIspHWRegConfig {
+  TestImage() { pDefaultHWRegValue = this; }
+  ~TestImage() { pDefaultHWRegValue = nullptr; }
+  void WriteRegValue(std::uint32_t offset, std::uint32_t value) override { registers[offset] = value; }
+  void ReadRegValue(std::uint32_t offset, std::uint32_t& value) override { value = registers[offset]; }
+  std::map<std::uint32_t, std::uint32_t> registers{{0x10, 0xaaaa'aaaa}, {0x14, 0xbbbb'bbbb}};
+};
+
+TEST_F(ControllerTest, ResumesWithTheTunablesInPlace) {
+  TestImage image;
+  TestTunables* tunables;
+  firmware([&] { tunables = new TestTunables; });
+  EXPECT_EQ(status("0x0021 12"), kDone);
+  script("wait 5ms gpr(0) == ready\ngpr 7 1\nrestart\nwait 5ms gpr(7) == ready\n");
+  EXPECT_EQ(image.registers[0x10], 0xaaaa'aa34u);
+  EXPECT_EQ(image.registers[0x14], 0x5678'bbbbu);
+  EXPECT_EQ(status("0x0003 28"), kDone);
+  firmware([&] { delete tunables; });
+}
+
+}  // namespace
