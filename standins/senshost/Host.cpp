@@ -5,11 +5,6 @@
 
 namespace senshost {
 
-namespace {
-constexpr std::uint32_t kMemoryBase = 0x4000'0000;
-constexpr std::uint32_t kMemorySize = 0x1000'0000;
-}  // namespace
-
 Host::Host(machine::Machine& machine)
     : chip(machine),
       messages(machine, chip.mailbox),

@@ -21,6 +21,8 @@ class Host {
   machine::SharedMemory memory;  // for buffers that the firmware maps; align them to kBufferAlignment
   ServiceEndpoints endpoints;
 
+  static constexpr std::uint32_t kMemoryBase = 0x4000'0000;
+  static constexpr std::uint32_t kMemorySize = 0x1000'0000;
   static constexpr std::uint32_t kBufferAlignment = 0x4000;
 
   std::function<void(const std::string& text)> onComplaint;  // the firmware broke a rule; without this the process ends

@@ -9,11 +9,11 @@
 #include "sensfirm/Vnx/profile/Vnx_profile_host_wake.h"
 #include "sensfirm/Vnx/runloop/RunLoop.h"
 #include "sensfirm/Vnx/service/VnxServiceRow.h"
-#include "sensfirm/kernel/MVK_cache.h"
-#include "sensfirm/kernel/MVK_mc.h"
 #include "sensfirm/kernel/MVK_power.h"
 #include "sensfirm/kernel/MVK_printf.h"
 #include "sensfirm/kernel/MVK_syslog.h"
+#include "sensfirm/kernel/MVK_vm.h"
+#include "sensfirm/kernel/MVK_vm_region.h"
 #include "sensfirm/kernel/drivers/MVK_prng.h"
 #include "tests/sensfirm/KernelTest.h"
 
@@ -23,8 +23,6 @@ class HubTest : public KernelTest {
   static inline std::vector<std::string> logged;
   static inline std::uint32_t hostState = MVK_POWER_ON;
   static inline int awakeHolds = 0;
-  alignas(4096) static inline std::uint8_t hostMemory[0x4000];  // from the physical address 0x100000 on
-  static inline int mappings = 0;
   static inline std::vector<std::uint32_t> hostWakes;  // indices that the profiler was told
 
  protected:
@@ -44,6 +42,16 @@ class HubTest : public KernelTest {
       RunLoop main("main", nullptr, 0, kMainPriority);
       body(main);
     });
+  }
+
+  // How many of the host's buffers are mapped.
+  static int countHostBuffers() {
+    const std::uint64_t page = MVK_vm_alloc_pages(MVK_VM_HOST_BUFFERS, 1);
+    int used = -1;
+    for (const MVK_vm_block* block = MVK_vm_find_region(page, 1)->blocks(); block; block = block->next)
+      used += !block->free;
+    MVK_vm_unmap_pages(page, 1);
+    return used;
   }
 
   static void registerServices(std::span<VnxServiceRow* const> rows) { Vnx_registered_services = rows; }
@@ -94,28 +102,6 @@ struct RecordingEndpoint : HostEndpoint, EndpointAdapter {
 [[gnu::weak]] std::uint32_t MVK_power_host_target() { return HubTest::hostState; }
 [[gnu::weak]] void MVK_power_keep_awake(bool hold) { HubTest::awakeHolds += hold ? 1 : -1; }
 
-[[gnu::weak]] MVK_status MVK_mc_map(std::uint64_t physical, std::size_t size, void** address, MVK_mc_cookie* cookie,
-                                    std::uint32_t) {
-  const std::uint64_t offset = physical - 0x100000;
-  const bool isHere = offset + size <= sizeof HubTest::hostMemory;
-  *cookie = MVK_MC_INVALID_COOKIE;
-  *address = isHere ? HubTest::hostMemory + offset : machine::Machine::current().memory.at(physical, size);
-  if ((physical | size) & 0xfff || !*address) return MVK_ST_BAD_ALIGNMENT;
-  *cookie = reinterpret_cast<MVK_mc_cookie>(*address);
-  ++HubTest::mappings;
-  return MVK_ST_OK;
-}
-[[gnu::weak]] MVK_status MVK_mc_release(MVK_mc_cookie) {
-  --HubTest::mappings;
-  return MVK_ST_OK;
-}
-[[gnu::weak]] MVK_status MVK_mc_begin_access(MVK_mc_cookie) { return MVK_ST_OK; }
-[[gnu::weak]] MVK_status MVK_mc_end_access(MVK_mc_cookie, bool) { return MVK_ST_OK; }
-[[gnu::weak]] MVK_status MVK_mc_invalidate(MVK_mc_cookie, std::size_t, std::size_t) { return MVK_ST_OK; }
-[[gnu::weak]] MVK_status MVK_mc_flush(MVK_mc_cookie, std::size_t, std::size_t) { return MVK_ST_OK; }
-
-[[gnu::weak]] void MVK_cache_clean(const void*, std::size_t) {}
-[[gnu::weak]] void MVK_cache_invalidate(const void*, std::size_t) {}
 [[gnu::weak]] void Vnx_profile_host_wake(std::uint32_t index, const HostEndpoint*) {
   HubTest::hostWakes.push_back(index);
 }

@@ -130,7 +130,7 @@ TEST_F(MailboxSharedMemoryEndpointTest, AHostThatAnswersOutOfTurnIsNotHeard) {
                                         {0xa0, 0},
                                         {0xa1, 0},
                                         {0xa1, memory + 64},
-                                        {0xa1, 0x5000'0000 - 0x1000}}) {
+                                        {0xa1, 0xffff'ffff'f000}}) {
       send(type, payload);
       settle(main);
       EXPECT_FALSE(gyro.ready);

@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::uint32_t kKey = 70;
 constexpr std::uint32_t kEchoCommand = 39;
-constexpr std::uint64_t kHostPage = 0x100000;  // the first of HubTest's memory
+constexpr std::uint64_t kHostPage = senshost::Host::kMemoryBase;
 
 struct Service : VnxService {
   VnxStatus processCommand(std::uint32_t, const void* input, std::uint32_t inputLength, void* out,
@@ -164,20 +164,20 @@ TEST_F(ServiceAdapterTest, InputAndOutputMayBeBuffersOfTheHost) {
       {bufferCommand(0, 0, kHostPage, 5), "0:" + nothing},
       {bufferCommand(kOutput, 4, kHostPage, 5), "e00002db:" + nothing},
       {bufferCommand(kOutput + 1, 100, kHostPage, 5), "e00002c9:" + nothing},
-      {bufferCommand(kOutput, 100, kHostPage + 0x4000, 5), "e00002c9:" + nothing},
+      {bufferCommand(kOutput, 100, kHostPage + 0x4001, 5), "e00002c9:" + nothing},
       {bufferCommand(kOutput, ~0u, kHostPage, 5), "e00002c9:" + nothing},
       {bufferCommand(kOutput, 100, kHostPage, 5, VNX_COMMAND_INIT), "e00002c7:" + nothing},
       {packet(VNX_KIND_BUFFER_REQUEST, 39, std::string(27, 'x')), "e00002c2:" + nothing},
   };
   run([&] {
-    std::memcpy(hostMemory, "input", 5);
+    std::memcpy(host().memory.at(kHostPage, 5), "input", 5);
     for (const auto& c : cases) {
       send(c.packet);
       const std::string text = responses();
       EXPECT_EQ(text.substr(text.find(':') + 1), c.response + " ");
-      EXPECT_EQ(mappings, 0);
+      EXPECT_EQ(countHostBuffers(), 0);
     }
-    EXPECT_EQ(std::memcmp(hostMemory + 0x1000, "input\0", 6), 0);
+    EXPECT_EQ(std::memcmp(host().memory.at(kOutput, 6), "input\0", 6), 0);
   });
 }
 

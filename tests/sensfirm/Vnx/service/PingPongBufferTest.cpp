@@ -15,10 +15,13 @@ struct OpenService : VnxService {
   std::uint64_t closed = 0;
 };
 
+constexpr std::uint32_t kPage = 4096;
+constexpr std::uint64_t kBuffer = senshost::Host::kMemoryBase;
+
 struct [[gnu::packed]] OpenInput {
   std::uint64_t key = 1;
   std::uint32_t kind = VnxClient::kBuffered;
-  std::uint64_t address = 0x101000;
+  std::uint64_t address = kBuffer;
   std::uint32_t size = 192;
   std::uint32_t itemSize = 34;
 };
@@ -32,7 +35,7 @@ class PingPongBufferTest : public HubTest {
     return Vnx_service_command(row, VNX_COMMAND_CLOSE_CLIENT, &key, sizeof key);
   }
   static std::string read(std::uint32_t offset, std::uint32_t length) {
-    return {reinterpret_cast<const char*>(hostMemory) + 0x1000 + offset, length};
+    return {reinterpret_cast<const char*>(host().memory.at(kBuffer + offset, length)), length};
   }
 };
 
@@ -48,12 +51,12 @@ TEST_F(PingPongBufferTest, ClientsComeAndGo) {
         {{.key = 2, .kind = 1, .address = 0, .size = 0, .itemSize = 0}, VNX_ST_OK},
         {{.key = 3, .size = 191}, VNX_ST_BAD_ARGUMENT},
         {{.key = 4, .itemSize = ~0u}, VNX_ST_BAD_ARGUMENT},
-        {{.key = 5, .address = 0x100800}, VNX_ST_UNMAPPABLE},
+        {{.key = 5, .address = kBuffer + 0x800}, VNX_ST_UNMAPPABLE},
         {{.key = 13}, VNX_ST_BUSY},
-        {{.key = 6, .address = 0x102000}, VNX_ST_OK},
+        {{.key = 6, .address = kBuffer + kPage}, VNX_ST_OK},
     };
     for (const auto& c : cases) EXPECT_EQ(open(&row, c.input), c.status) << c.input.key;
-    EXPECT_EQ(mappings, 2);
+    EXPECT_EQ(countHostBuffers(), 2);
     std::string keys;
     for (const VnxClient* client = service.clients().first(); client; client = client->next)
       keys += std::to_string(client->key);
@@ -61,7 +64,7 @@ TEST_F(PingPongBufferTest, ClientsComeAndGo) {
 
     for (const std::uint64_t key : {6, 3, 1}) EXPECT_EQ(close(&row, key), VNX_ST_OK);
     EXPECT_EQ(service.closed, 7u);
-    EXPECT_EQ(mappings, 0);
+    EXPECT_EQ(countHostBuffers(), 0);
     EXPECT_EQ(open(&row, {.key = 7}), VNX_ST_OK);
     EXPECT_EQ(service.clients().first()->next->key, 7u);
   });
@@ -79,9 +82,9 @@ TEST_F(PingPongBufferTest, TheHostFindsTheLastItem) {
       PingPongBuffer::publish(client, ++stamp, {item.data(), static_cast<std::uint32_t>(item.size())});
       std::uint32_t offset = 0;
       PingPongBuffer::ItemHeader header;
-      ASSERT_TRUE(Vnx_read(hostMemory, sizeof hostMemory, &offset, 0x1000));
+      ASSERT_TRUE(Vnx_read(host().memory.at(kBuffer, kPage), kPage, &offset, 0));
       EXPECT_EQ(offset, stamp == 2 ? 128u : 64u);
-      ASSERT_TRUE(Vnx_read(hostMemory, sizeof hostMemory, &header, 0x1000 + offset));
+      ASSERT_TRUE(Vnx_read(host().memory.at(kBuffer, kPage), kPage, &header, offset));
       EXPECT_EQ(std::uint64_t{header.stamp}, stamp);
       EXPECT_EQ(read(offset + sizeof header, header.length), item.substr(0, 52));
     }
