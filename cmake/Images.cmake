@@ -35,3 +35,17 @@ add_image(power.elf SCRIPT camfirm/ffw64_rtxc/board/image.ld TREES camfirm stand
 
 add_image(camfirm.elf SCRIPT camfirm/ffw64_rtxc/board/image.ld TREES camfirm standins.rtxc interproc hardware
   SOURCES camfirm/ffw64_rtxc/board/main.cpp)
+
+# The sensor firmware guards its stacks, with a value from its loader.
+function(guard_stacks)
+  foreach(target IN LISTS ARGN)
+    target_compile_options(${target} PRIVATE -fstack-protector)
+  endforeach()
+endfunction()
+get_property(libraries GLOBAL PROPERTY TREE_sensfirm)
+guard_stacks(${libraries})
+
+# The sensor firmware's kernel with a test in place of the firmware.
+add_image(kernel.elf SCRIPT sensfirm/kernel/image.ld TREES sensfirm interproc hardware
+  SOURCES tests/emulator/kernel/main.cpp)
+guard_stacks(kernel.elf)

@@ -34,10 +34,10 @@ add_unit_tests(standins/script standins.script standins.machine hardware)
 
 # The Arm images run in the emulator, against the same machine.
 add_executable(tests.emulator tests/emulator/EmulatedProcessorTest.cpp tests/emulator/Sample.cpp
-  tests/emulator/board/BoardTest.cpp)
+  tests/emulator/board/BoardTest.cpp tests/emulator/kernel/KernelImageTest.cpp)
 target_compile_definitions(tests.emulator PRIVATE IMAGES_DIR="${IMAGES_DIR}")
 target_link_libraries(tests.emulator PRIVATE common GTest::gmock GTest::gtest_main)
-link_trees(tests.emulator standins.machine hardware)
+link_trees(tests.emulator standins.senshost standins.machine hardware)
 if(EXISTS ${IMAGES_DIR}/monitor.elf)
   add_test(NAME tests.emulator COMMAND tests.emulator)
   set_tests_properties(tests.emulator PROPERTIES LABELS emulator)

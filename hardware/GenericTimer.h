@@ -6,6 +6,7 @@
 namespace GenericTimer {
 
 inline constexpr std::uint64_t kFrame = 0x2'0FF0'0000;
+inline constexpr std::uint64_t kFrameBytes = 0x1000;
 inline constexpr std::uint64_t kCounter = kFrame + 0x00;  // 64 bits, counts at kHz
 inline constexpr std::uint64_t kHz = 24'000'000;
 

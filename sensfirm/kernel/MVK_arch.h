@@ -23,6 +23,8 @@ const mvk_exception_frame* MVK_arch_frame(const MVK_context* context);  // null 
 // Names the context that the next return from an exception or interrupt enters.
 void MVK_arch_set_current_context(MVK_context* context);
 
+void MVK_arch_open_system_errors();
+
 // Runs MVK_schedule as an exception does. Interrupts are masked before and after; other threads may run in between.
 void MVK_arch_yield();
 
@@ -32,7 +34,7 @@ void MVK_cpu_wait();  // until an interrupt is pending, masked or not
 // Saves the processor's state into the power record and returns 1; returns 0 when execution comes back after a reset
 // with memory retained. The caller's frame must still exist then: call it as one would setjmp.
 extern "C" int MVK_power_save_context(void* cpu_area, void* float_area) __attribute__((returns_twice));
-int MVK_cpu_retention_wait();  // 1 when the processor lost its state in the wait and got it back
+extern "C" int MVK_cpu_retention_wait();  // 1 when the processor lost its state in the wait and got it back
 
 std::uint64_t MVK_arch_virt_to_phys(std::uint64_t address);  // all ones when the address isn't mapped
 void MVK_arch_invalidate_tlb();
@@ -42,4 +44,5 @@ void MVK_arch_invalidate_tlb_entry(std::uint64_t address);  // a changed page or
 
 bool MVK_schedule();            // tells whether another thread was chosen
 bool MVK_interrupt_dispatch();  // at an interrupt; true when MVK_schedule must run before returning from it
+void MVK_fast_interrupt_dispatch();
 [[noreturn]] void MVK_thread_start(MVK_thread_entry entry, void* argument);

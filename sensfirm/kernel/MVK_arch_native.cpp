@@ -6,6 +6,7 @@
 #include "hardware/Hw.h"
 #include "hardware/HwInterrupt.h"
 #include "sensfirm/kernel/MVK_exception.h"
+#include "sensfirm/kernel/MVK_panic.h"
 #include "sensfirm/kernel/MVK_stack.h"
 #include "standins/machine/Fibre.h"
 
@@ -66,6 +67,8 @@ const mvk_exception_frame* MVK_arch_frame(const MVK_context*) { return nullptr; 
 
 std::uint32_t MVK_backtrace(const mvk_exception_frame*, std::uint64_t*, std::uint32_t) { return 0; }
 
+void MVK_arch_open_system_errors() {}
+
 void MVK_arch_set_current_context(MVK_context* context) { current = context; }
 
 void MVK_arch_yield() {
@@ -79,6 +82,7 @@ void MVK_cpu_wait() { HwWaitForInterrupt(); }
 
 void MVK_cpu_stop() {
   HwMaskInterrupts();
+  _mvk_halt_handshake();
   for (;;) {
     HwWaitForInterrupt();
     HwRead64(GenericTimer::kCounter);  // time must pass although an interrupt may be pending for ever

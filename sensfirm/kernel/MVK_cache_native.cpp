@@ -1,5 +1,6 @@
 #include "sensfirm/kernel/MVK_cache.h"
 
+void MVK_cache_init() {}
 void MVK_cache_clean(const void*, std::size_t) {}
 void MVK_cache_clean_invalidate(const void*, std::size_t) {}
 void MVK_cache_invalidate(const void*, std::size_t) {}

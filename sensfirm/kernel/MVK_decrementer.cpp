@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "hardware/GenericTimer.h"
-#include "hardware/Hw.h"
+#include "sensfirm/kernel/MVK_register.h"
 #include "sensfirm/kernel/MVK_timebase.h"
 #include "sensfirm/kernel/drivers/MVK_interrupt_controller.h"
 
@@ -12,7 +12,8 @@ MVK_device* MVK_decrementer = nullptr;
 namespace {
 
 constexpr char kFile[] = "armv8_decrementer";
-constexpr unsigned kTimer = 0;
+constexpr std::uint64_t kValue = GenericTimer::Value(0) - GenericTimer::kFrame;
+constexpr std::uint64_t kControl = GenericTimer::Control(0) - GenericTimer::kFrame;
 constexpr std::uint64_t kMaxTicks = 0x7fffffff;
 constexpr std::uint32_t kMicrosecondsPerSecond = 1'000'000;
 
@@ -20,12 +21,12 @@ MVK_cpu_timer_device* timer(void* device) {
   return static_cast<MVK_cpu_timer_device*>(static_cast<MVK_device*>(device));
 }
 
-void stop() { HwWrite32(GenericTimer::Control(kTimer), 0); }
+void stop(const MVK_device* self) { MVK_write32(self, kControl, 0); }
 
-void program(std::uint32_t ticks) {
-  HwWrite32(GenericTimer::Value(kTimer), kMaxTicks);  // or an old value would expire at once
-  HwWrite32(GenericTimer::Control(kTimer), GenericTimer::kEnable);
-  HwWrite32(GenericTimer::Value(kTimer), ticks);
+void program(const MVK_device* self, std::uint32_t ticks) {
+  MVK_write32(self, kValue, kMaxTicks);  // or an old value would expire at once
+  MVK_write32(self, kControl, GenericTimer::kEnable);
+  MVK_write32(self, kValue, ticks);
 }
 
 MVK_status set(MVK_device* device, std::uint64_t ticks) {
@@ -34,13 +35,13 @@ MVK_status set(MVK_device* device, std::uint64_t ticks) {
   ticks = std::max<std::uint64_t>(ticks, 1);
   const std::uint64_t first = std::min(ticks, kMaxTicks);
   self->remaining = ticks - first;
-  program(first);
+  program(self, first);
   return MVK_ST_OK;
 }
 
 void expire(void* device) {
   MVK_cpu_timer_device* self = timer(device);
-  stop();
+  stop(self);
   if (self->remaining)
     set(self, self->remaining);
   else if (self->handler)
@@ -48,8 +49,9 @@ void expire(void* device) {
 }
 
 void raise_expiry_line(void* device) {
-  stop();
-  MVK_dev_call(MVK_interrupt_controller, MVK_ICU_TRIGGER, timer(device)->expiry_line);
+  const MVK_cpu_timer_device* self = timer(device);
+  stop(self);
+  MVK_dev_call(MVK_interrupt_controller, MVK_ICU_TRIGGER, self->expiry_line);
 }
 
 MVK_status set_handler(MVK_device* device, MVK_interrupt_handler handler, void* context) {
@@ -60,8 +62,8 @@ MVK_status set_handler(MVK_device* device, MVK_interrupt_handler handler, void* 
 
 MVK_status remaining(MVK_device* device, std::uint64_t* ticks) {
   const MVK_interrupt_guard masked;
-  if (!(HwRead32(GenericTimer::Control(kTimer)) & GenericTimer::kEnable)) return MVK_ST_NOT_READY;
-  const auto counting = static_cast<std::int32_t>(HwRead32(GenericTimer::Value(kTimer)));
+  if (!(MVK_read32(device, kControl) & GenericTimer::kEnable)) return MVK_ST_NOT_READY;
+  const auto counting = static_cast<std::int32_t>(MVK_read32(device, kValue));
   *ticks = timer(device)->remaining + std::max(counting, 0);
   return MVK_ST_OK;
 }
@@ -87,9 +89,10 @@ void set_frequency(MVK_cpu_timer_device* self, std::uint32_t hz) {
   self->ticks_per_us = hz % kMicrosecondsPerSecond ? 0 : hz / kMicrosecondsPerSecond;
 }
 
-void open(MVK_cpu_timer_device* self) {
+MVK_status open(MVK_cpu_timer_device* self) {
+  if (const MVK_status status = MVK_dev_map(self); status != MVK_ST_OK) return status;
   set_frequency(self, _mvk_counter_hz);
-  stop();
+  stop(self);
   MVK_interrupt_set_handler(self->line, self->expiry_line ? raise_expiry_line : expire, self);
   if (self->expiry_line) {
     MVK_interrupt_set_handler(self->expiry_line, expire, self);
@@ -97,19 +100,19 @@ void open(MVK_cpu_timer_device* self) {
     MVK_interrupt_enable(self->expiry_line);
   }
   MVK_interrupt_enable(self->line);
+  return MVK_ST_OK;
 }
 
 void enable(MVK_cpu_timer_device* self, bool on) {
   self->remaining = 0;
-  on ? program(kMaxTicks) : stop();
+  on ? program(self, kMaxTicks) : stop(self);
 }
 
 MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argument, MVK_argument out) {
   MVK_cpu_timer_device* self = timer(device);
   switch (function) {
     case MVK_DEV_INIT:
-      open(self);
-      return MVK_ST_OK;
+      return open(self);
     case MVK_DEV_METHOD:
       return MVK_dev_get_method(device, argument, out);
     case MVK_DECREMENTER_FREQUENCY:
@@ -137,7 +140,14 @@ const MVK_method methods[] = {
 
 }  // namespace
 
-MVK_cpu_timer_device _mvk_cpu_timer{{methods, 0, 0, 0}, MVK_PHYSICAL_TIMER_INTERRUPT, 0, 0, 0, 0, nullptr, nullptr};
+MVK_cpu_timer_device _mvk_cpu_timer{{methods, GenericTimer::kFrame, GenericTimer::kFrameBytes, 0},
+                                    MVK_PHYSICAL_TIMER_INTERRUPT,
+                                    0,
+                                    0,
+                                    0,
+                                    0,
+                                    nullptr,
+                                    nullptr};
 
 void MVK_decrementer_set_us(MVK_device* decrementer, std::int64_t microseconds) {
   const std::uint64_t us = std::max<std::int64_t>(microseconds, 0);

@@ -29,5 +29,17 @@ struct MVK_fault_hook {
 };
 void MVK_fault_hook_add(MVK_fault_hook* hook);
 
+// Called by the port, with ESR and FAR in the frame. Returns when a hook has handled the fault.
+void MVK_fault(mvk_exception_frame* frame);
+
 // The return addresses of a frame, or of the caller when it is null. Returns how many words were written.
 std::uint32_t MVK_backtrace(const mvk_exception_frame* frame, std::uint64_t* words, std::uint32_t capacity);
+
+// How backtraces look at stacks, which may be broken.
+struct _mvk_stack_view {
+  bool (*read)(std::uint64_t address, std::uint64_t words[2]);  // false when they can't be read
+  bool (*is_executable)(std::uint64_t address);
+};
+std::uint32_t _mvk_walk_stack(const _mvk_stack_view& view, const mvk_exception_frame* frame,
+                              std::uint64_t frame_pointer, std::uint64_t* words, std::uint32_t capacity);
+inline constexpr std::uint64_t _MVK_END_OF_FRAMES = 0x7777777777777700;  // the first frame pointer of every stack

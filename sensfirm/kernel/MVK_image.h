@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 
@@ -33,5 +34,8 @@ MVK_image_part MVK_image_text();  // with the constants
 MVK_image_part MVK_image_data();  // with what starts as zeros
 MVK_image_part MVK_image_init();  // code that only start-up needs, in the host's memory
 
-// Puts a function there.
+// What is left of a range on either side of something in it. Start-up clears and copies memory, but not its own stack.
+std::array<MVK_image_part, 2> _mvk_without(MVK_image_part range, MVK_image_part kept);
+
+// Puts a function into the start-up code.
 #define MVK_INIT_CODE [[gnu::section(".text.startup")]]

@@ -39,3 +39,5 @@ bool MVK_interrupt_dispatch() {
   MVK_trace_switch(MVK_TRACE_THREAD, false, false);
   return _mvk_reschedule_pending;
 }
+
+void MVK_fast_interrupt_dispatch() { MVK_dev_call(MVK_interrupt_controller, MVK_ICU_DISPATCH, 1); }

@@ -7,8 +7,10 @@
 #include "sensfirm/kernel/MVK_crashlog.h"
 #include "sensfirm/kernel/MVK_interrupt.h"
 #include "sensfirm/kernel/MVK_printf.h"
+#include "sensfirm/kernel/MVK_timebase.h"
 
 MVK_halt_record _mvk_halt;
+MVK_shared_halt* _mvk_shared_halt = nullptr;
 
 namespace {
 
@@ -41,6 +43,15 @@ void MVK_halt(MVK_halt_reason reason) {
   MVK_interrupts_disable();
   _mvk_halt.reason = reason;
   MVK_cpu_stop();
+}
+
+void _mvk_halt_handshake() {
+  MVK_shared_halt* shared = _mvk_shared_halt;
+  if (!shared) return;
+  shared->stopping = 1;
+  while (shared->other_stopping && !shared->turn) MVK_now();  // which lets time pass
+  shared->halted = 1;
+  shared->turn = 0;
 }
 
 void MVK_assertion_failed(const char* expression, const char* file, int line) {

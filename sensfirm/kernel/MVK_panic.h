@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 enum MVK_halt_reason : std::uint32_t {
@@ -19,6 +20,16 @@ struct MVK_halt_record {
   char text[256];        // of the first panic
 };
 extern MVK_halt_record _mvk_halt;
+
+// Where another processor may stop at the same time, one waits for the other. Null: there is none.
+struct MVK_shared_halt {
+  std::atomic<std::uint32_t> stopping;  // this processor
+  std::atomic<std::uint32_t> other_stopping;
+  std::atomic<std::uint32_t> turn;  // not 0: this processor goes first
+  std::atomic<std::uint32_t> halted;
+};
+extern MVK_shared_halt* _mvk_shared_halt;
+void _mvk_halt_handshake();  // for the port, before it stops the processor
 
 // The host's tools know the expression, the file and, for some checks, the line, so these are not always this source's.
 // A path is cut to the name without directory, "MVK_" and ending.

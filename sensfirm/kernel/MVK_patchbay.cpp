@@ -54,7 +54,7 @@ constexpr std::array<std::uint8_t, MVK_PATCHBAY_BYTES> defaults() {
 
 constinit std::array<std::uint8_t, MVK_PATCHBAY_BYTES> _mvk_patchbay = defaults();
 
-void MVK_patchbay_read(std::uint32_t tag, void* value, std::size_t size) {
+void MVK_patchbay_read(MVK_patchbay_tag tag, void* value, std::size_t size) {
   const std::uint8_t* next = _mvk_patchbay.data();
   const std::uint8_t* const end = next + _mvk_patchbay.size();
   while (end - next >= static_cast<std::ptrdiff_t>(sizeof(Head))) {
@@ -62,7 +62,7 @@ void MVK_patchbay_read(std::uint32_t tag, void* value, std::size_t size) {
     std::memcpy(&head, next, sizeof head);
     next += sizeof head;
     const std::size_t length = std::min<std::size_t>(head.length, end - next);
-    if (head.tag == tag) {
+    if (head.tag == tag.value) {
       std::memcpy(value, next, std::min(length, size));
       return;
     }

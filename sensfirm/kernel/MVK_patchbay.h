@@ -11,13 +11,18 @@
 inline constexpr std::size_t MVK_PATCHBAY_BYTES = 0x255;
 extern std::array<std::uint8_t, MVK_PATCHBAY_BYTES> _mvk_patchbay;
 
+struct MVK_patchbay_tag {
+  consteval MVK_patchbay_tag(const char* name) : value(MVK_tag(name)) {}
+  std::uint32_t value;
+};
+
 // Leaves what the record doesn't fill.
-void MVK_patchbay_read(std::uint32_t tag, void* value, std::size_t size);
+void MVK_patchbay_read(MVK_patchbay_tag tag, void* value, std::size_t size);
 
 // MVK_patchbay_get<std::uint32_t>("XWQt")
 template <typename Value>
-Value MVK_patchbay_get(const char* tag) {
+Value MVK_patchbay_get(MVK_patchbay_tag tag) {
   Value value{};
-  MVK_patchbay_read(MVK_tag(tag), &value, sizeof value);
+  MVK_patchbay_read(tag, &value, sizeof value);
   return value;
 }

@@ -1,8 +1,8 @@
 #include "sensfirm/kernel/MVK_timebase.h"
 
 #include "hardware/GenericTimer.h"
-#include "hardware/Hw.h"
 #include "sensfirm/kernel/MVK_interrupt.h"
+#include "sensfirm/kernel/MVK_register.h"
 
 MVK_device* MVK_timebase = nullptr;
 std::uint32_t _mvk_counter_hz = GenericTimer::kHz;
@@ -13,16 +13,20 @@ constexpr std::uint32_t kMicrosecondsPerSecond = 1'000'000;
 
 MVK_counter_device* counter(MVK_device* device) { return static_cast<MVK_counter_device*>(device); }
 
+std::uint64_t read_counter(const MVK_counter_device* self) {
+  return MVK_read64(self, GenericTimer::kCounter - GenericTimer::kFrame);
+}
+
 std::uint64_t read(MVK_device* device) {
   const MVK_counter_device* self = counter(device);
-  const std::uint64_t ticks = HwRead64(GenericTimer::kCounter);
+  const std::uint64_t ticks = read_counter(self);
   return self->offset_negative ? ticks - self->offset : ticks + self->offset;
 }
 
 std::uint64_t set(MVK_device* device, std::uint64_t ticks) {
   MVK_counter_device* self = counter(device);
   const MVK_interrupt_guard masked;
-  const std::uint64_t raw = HwRead64(GenericTimer::kCounter);
+  const std::uint64_t raw = read_counter(self);
   self->offset_negative = ticks < raw;
   self->offset = self->offset_negative ? raw - ticks : ticks - raw;
   return 1;
@@ -55,7 +59,7 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argu
   MVK_counter_device* self = counter(device);
   switch (function) {
     case MVK_DEV_INIT:
-      self->flags |= MVK_DEV_MAPPED;
+      if (const MVK_status status = MVK_dev_map(self); status != MVK_ST_OK) return status;
       set_frequency(self, _mvk_counter_hz);
       clear_offset(self);
       return MVK_ST_OK;
@@ -92,9 +96,12 @@ const MVK_method methods[] = {
 
 }  // namespace
 
-MVK_counter_device _mvk_counter{{methods, 0, 0, 0}, 0, 0, 0, false, 0};
+MVK_counter_device _mvk_counter{{methods, GenericTimer::kFrame, GenericTimer::kFrameBytes, 0}, 0, 0, 0, false, 0};
 
-std::uint64_t MVK_now() { return MVK_timebase ? MVK_dev_call(MVK_timebase, MVK_TIMEBASE_READ) : 0; }
+std::uint64_t MVK_now() {
+  const bool open = MVK_timebase && MVK_timebase->flags & MVK_DEV_MAPPED;
+  return open ? MVK_dev_call(MVK_timebase, MVK_TIMEBASE_READ) : 0;
+}
 
 std::uint64_t MVK_timebase_get_us(MVK_device* timebase) {
   return MVK_dev_call(timebase, MVK_TIMEBASE_TO_US, MVK_dev_call(timebase, MVK_TIMEBASE_READ));

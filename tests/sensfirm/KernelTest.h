@@ -14,6 +14,7 @@
 #include "sensfirm/kernel/MVK_arch.h"
 #include "sensfirm/kernel/MVK_decrementer.h"
 #include "sensfirm/kernel/MVK_panic.h"
+#include "sensfirm/kernel/MVK_start.h"
 #include "sensfirm/kernel/MVK_timebase.h"
 #include "sensfirm/kernel/drivers/MVK_interrupt_controller.h"
 #include "standins/machine/NativeProcessor.h"
@@ -45,11 +46,16 @@ class KernelTest : public testing::Test {
   // The body must stop the kernel with a text that contains this one.
   void runToPanic(const std::string& text, const std::function<void()>& body) {
     panic_ = text;
+    runToHalt(MVK_HALT_PANIC, body);
+    panic_.clear();
+  }
+  void runToHalt(MVK_halt_reason reason, const std::function<void()>& body) {
+    halt_ = reason;
     run([&] {
       body();
-      ADD_FAILURE() << "no panic: " << text;
+      ADD_FAILURE() << "the kernel goes on";
     });
-    panic_.clear();
+    halt_ = 0;
   }
 
   void asBootCode(const std::function<void()>& body) {
@@ -99,6 +105,11 @@ class KernelTest : public testing::Test {
     machine().clock.after(us * machine::Clock::kTicksPerMicrosecond, std::move(event));
   }
 
+  // The processor's power goes and comes back, with its memory kept.
+  static void powerCycleAfter(std::uint64_t us) {
+    after(us, [] { powerCycled_ = true; });
+  }
+
   static std::uint64_t microseconds() { return MVK_timebase_get_us(MVK_timebase); }
 
   // For the body.
@@ -131,19 +142,29 @@ class KernelTest : public testing::Test {
     machine::Machine machine;
     senshost::Host host(machine);
     host_ = &host;
-    machine::NativeProcessor processor([] {
-      entry();
-      done = true;
-      for (;;) HwRead64(GenericTimer::kCounter);
-    });
+    machine::NativeProcessor processor(
+        [] {
+          entry();
+          done = true;
+          for (;;) HwRead64(GenericTimer::kCounter);
+        },
+        MVK_restart);
     machine.attach(processor);
 
-    const bool stopped = machine.run(kLimit, [] { return done || _mvk_halt.reason; });
+    const auto run = [&] { return machine.run(kLimit, [] { return done || _mvk_halt.reason || powerCycled_; }); };
+    bool stopped = run();
+    while (std::exchange(powerCycled_, false)) {
+      processor.restart();
+      stopped = run();
+    }
     EXPECT_TRUE(stopped) << "every thread waits for something that never comes";
+    EXPECT_EQ(_mvk_halt.reason, halt_);
     const std::string text = _mvk_halt.text;
     EXPECT_TRUE(panic_.empty() ? text.empty() : text.find(panic_) != text.npos) << "panic: " << text;
   }
 
   std::string panic_;
+  std::uint32_t halt_ = 0;
   static inline senshost::Host* host_;
+  static inline bool powerCycled_ = false;
 };

@@ -95,10 +95,7 @@ TEST_F(InterruptControllerTest, MasksEverythingInDeepSleepOnly) {
 }
 
 TEST_F(InterruptControllerTest, AFastInterruptStopsTheProcessor) {
-  run([] {
-    MVK_dev_call(&_mvk_icu, MVK_ICU_DISPATCH, 1);
-    ADD_FAILURE() << "it returned";
-  });
+  runToHalt(MVK_HALT_CRASHLOG, [] { MVK_dev_call(&_mvk_icu, MVK_ICU_DISPATCH, 1); });
 }
 
 }  // namespace

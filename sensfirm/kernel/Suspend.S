@@ -1,0 +1,171 @@
+// Keeps the processor's state in memory and brings it back. An area's words: the return address and state, X8 to X30 of
+// the caller, both stack pointers, the thread's frame, then the system registers. The other area has the floating-point
+// control and status, and Q0 to Q31.
+
+    .set    powerAreas, 0x128                   // offsets in mvk_power_record
+    .set    powerFloatArea, 0x338
+    .set    powerSavedFloat, 0x348
+
+    .macro  moveGeneral op
+    \op     x8, x9, [x0, #16]
+    \op     x10, x11, [x0, #32]
+    \op     x12, x13, [x0, #48]
+    \op     x14, x15, [x0, #64]
+    \op     x16, x17, [x0, #80]
+    \op     x18, x19, [x0, #96]
+    \op     x20, x21, [x0, #112]
+    \op     x22, x23, [x0, #128]
+    \op     x24, x25, [x0, #144]
+    \op     x26, x27, [x0, #160]
+    .endm
+
+    .macro  moveFloat op
+    \op     q0, q1, [x1, #0]
+    \op     q2, q3, [x1, #32]
+    \op     q4, q5, [x1, #64]
+    \op     q6, q7, [x1, #96]
+    \op     q8, q9, [x1, #128]
+    \op     q10, q11, [x1, #160]
+    \op     q12, q13, [x1, #192]
+    \op     q14, q15, [x1, #224]
+    \op     q16, q17, [x1, #256]
+    \op     q18, q19, [x1, #288]
+    \op     q20, q21, [x1, #320]
+    \op     q22, q23, [x1, #352]
+    \op     q24, q25, [x1, #384]
+    \op     q26, q27, [x1, #416]
+    \op     q28, q29, [x1, #448]
+    \op     q30, q31, [x1, #480]
+    .endm
+
+    .text
+    .global MVK_power_suspend, MVK_power_save_context, MVK_power_resume
+MVK_power_suspend:
+    ldr     x2, =_mvk_power
+    ldr     x0, [x2, #powerAreas]
+    ldr     x1, [x2, #powerFloatArea]
+
+MVK_power_save_context:                         // for threads
+    mrs     x2, daif
+    orr     x2, x2, #4                          // exception level 1, on the thread's stack
+    stp     x30, x2, [x0]
+    moveGeneral stp
+    stp     x28, x29, [x0, #176]
+    mov     x2, sp
+    msr     spsel, #1
+    mov     x3, sp
+    msr     spsel, #0
+    stp     x30, x2, [x0, #192]
+    mrs     x2, tpidrro_el0
+    stp     x3, x2, [x0, #208]
+    mrs     x2, sctlr_el1
+    mrs     x3, actlr_el1
+    stp     w2, w3, [x0, #224]
+    mrs     x2, cpacr_el1
+    mrs     x3, tcr_el1
+    stp     x2, x3, [x0, #232]
+    mrs     x2, mair_el1
+    mrs     x3, ttbr0_el1
+    stp     x2, x3, [x0, #248]
+    mrs     x2, ttbr1_el1
+    mrs     x3, vbar_el1
+    stp     x2, x3, [x0, #264]
+    cbz     x1, 1f
+    mrs     x2, fpcr
+    mrs     x3, fpsr
+    stp     w2, w3, [x1], #8
+    moveFloat stp
+    sub     x1, x1, #8
+1:  b       _mvk_power_saved
+
+// Comes from the code at reset, with the tables that it uses.
+MVK_power_resume:
+    ldr     x0, =_mvk_irq_stack_top             // as it was
+    mov     sp, x0
+    bl      _mvk_power_resumed
+    ldp     x2, x3, [x0, #264]
+    msr     ttbr1_el1, x2
+    msr     vbar_el1, x3
+    ldp     x2, x3, [x0, #248]
+    msr     mair_el1, x2
+    msr     ttbr0_el1, x3
+    ldp     x2, x3, [x0, #232]
+    msr     cpacr_el1, x2
+    msr     tcr_el1, x3
+    ldp     w2, w3, [x0, #224]
+    msr     actlr_el1, x3
+    isb
+    tlbi    vmalle1
+    dsb     sy
+    isb
+    msr     sctlr_el1, x2
+    isb
+
+    ldr     x1, =_mvk_power
+    ldr     x1, [x1, #powerSavedFloat]
+    cbz     x1, 1f
+    ldp     w2, w3, [x1], #8
+    msr     fpcr, x2
+    msr     fpsr, x3
+    moveFloat ldp
+1:  ldr     x2, =thread_pointer                 // of the C library's errno
+    msr     tpidr_el0, x2
+    ldp     x3, x2, [x0, #208]
+    msr     tpidrro_el0, x2
+    mov     sp, x3
+    ldp     x30, x2, [x0, #192]
+    msr     sp_el0, x2
+    ldp     x2, x3, [x0]
+    msr     elr_el1, x2
+    msr     spsr_el1, x3
+    moveGeneral ldp
+    ldp     x28, x29, [x0, #176]
+    mov     x0, xzr
+    eret
+
+// Waits for an interrupt while the processor may lose its registers, but not its memory. Returns 1 when it did: it then
+// goes on behind the wait, with zeros.
+    .set    retainedBytes, 176
+    .global MVK_cpu_retention_wait
+MVK_cpu_retention_wait:
+    sub     x1, sp, #retainedBytes
+    stp     x19, x20, [x1]
+    stp     x21, x22, [x1, #16]
+    stp     x23, x24, [x1, #32]
+    stp     x25, x26, [x1, #48]
+    stp     x27, x28, [x1, #64]
+    stp     x29, x30, [x1, #80]
+    mov     x2, sp
+    mrs     x3, fpcr
+    stp     x2, x3, [x1, #96]
+    stp     d8, d9, [x1, #112]
+    stp     d10, d11, [x1, #128]
+    stp     d12, d13, [x1, #144]
+    stp     d14, d15, [x1, #160]
+    msr     s3_1_c15_c0_1, x1
+    mov     x0, #1
+    dsb     sy
+    wfi
+    cbz     x0, 1f
+    mov     x0, xzr
+    ret
+
+1:  mrs     x1, s3_1_c15_c0_1
+    ldp     x19, x20, [x1]
+    ldp     x21, x22, [x1, #16]
+    ldp     x23, x24, [x1, #32]
+    ldp     x25, x26, [x1, #48]
+    ldp     x27, x28, [x1, #64]
+    ldp     x29, x30, [x1, #80]
+    ldp     x2, x3, [x1, #96]
+    mov     sp, x2
+    msr     fpcr, x3
+    ldp     d8, d9, [x1, #112]
+    ldp     d10, d11, [x1, #128]
+    ldp     d12, d13, [x1, #144]
+    ldp     d14, d15, [x1, #160]
+    mrs     x2, s3_0_c15_c6_0
+    msr     s3_0_c15_c6_0, x2
+    isb
+    mov     x0, #1
+    ret
