@@ -98,7 +98,7 @@ bool CBufferPoolDynamic::LiesInHostMemory(const void* const* addresses) const {
 void CBufferPoolDynamic::CallBack() {
   const CResourceLock lock(callbacks_->lock);
   if (callbacks_->count == 0) {
-    FFW_ERROR("callbackList is empty!!!\n");
+    if (LogsErrors()) FFW_ERROR("callbackList is empty!!!\n");
     return;
   }
   CBuffer* buffer = Get(kForEver);

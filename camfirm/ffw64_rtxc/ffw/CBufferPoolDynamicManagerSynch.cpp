@@ -141,7 +141,8 @@ CBuffer** CBufferPoolDynamicManagerSynch::Fill(Delivery* delivery, CBuffer** buf
     if (!pool) continue;  // an empty descriptor keeps its place
     BufferRefFill(&delivery->message->buffers.descriptor[index], buffer);
     delivery->awaited[index] = static_cast<std::uint32_t>(buffer->address[0]);
-    if (pool->IsSynced()) buffer->ipcSyncEntry = delivery;
+    // A delivery that doesn't wait for the buffer may be gone before it.
+    if (pool->IsSynced() && delivery->awaited[index]) buffer->ipcSyncEntry = delivery;
   }
   return buffers;
 }

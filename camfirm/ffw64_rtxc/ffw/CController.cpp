@@ -4,7 +4,6 @@
 
 #include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
-#include "camfirm/ffw64_rtxc/ffw/CChannelManager.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CTaskPool.h"
@@ -63,16 +62,6 @@ void CController::Spawn(std::uint64_t stackSize, std::uint64_t triggers, const l
   if (task_) KS_wait(internalDone_);
 }
 
-void CController::Channel::Register(long semaphore) {
-  if (manager) channel = manager->RegisterByIndex(index, Signal, reinterpret_cast<void*>(semaphore));
-}
-
-void CController::Channel::Unregister() {
-  if (manager) manager->Unregister(channel);
-}
-
-void CController::Signal(void* semaphore) { KS_signal(reinterpret_cast<long>(semaphore)); }
-
 void CController::TaskWrapper() {
   auto* controller = static_cast<CController*>(KS_inqtask_arg(0));
   controller->command_.Register(controller->commandAvailable_);
@@ -116,20 +105,22 @@ void CController::CmdInternal(std::uint32_t code) {
 }
 
 void CController::CmdProcess() {
-  std::uint64_t address;
-  std::uint32_t length, replyLength;
-  while (IOProcessorChannelReceive(command_.channel, &address, &length, &replyLength) == 0) {
+  CHostChannel::Message entry;
+  while (command_.Receive(&entry)) {
     ++commands_;
-    if (InSharedWindow(address, length)) {
-      Process(reinterpret_cast<void*>(address), length, InSharedWindow(address, replyLength) ? replyLength : length);
+    if (InSharedWindow(entry.address, entry.first)) {
+      Process(entry);
       continue;
     }
-    FFW_ERROR("record %#zx of %u bytes is not in the shared window\n", address, length);
-    IOProcessorChannelSend(command_.channel, address, length, replyLength);
+    if (LogsErrors()) FFW_ERROR("record %#zx of %u bytes is not in the shared window\n", entry.address, entry.first);
+    command_.Send(entry);
   }
 }
 
-void CController::Process(void* record, std::uint32_t length, std::uint32_t replyLength) {
+void CController::Process(const CHostChannel::Message& entry) {
+  auto* record = reinterpret_cast<void*>(entry.address);
+  const std::uint32_t length = entry.first;
+  std::uint32_t replyLength = InSharedWindow(entry.address, entry.second) ? entry.second : length;
   const CWired wired(record, length);
   InvalidateDataCacheRange(record, length);
   if (CmdProcessor(record, length, &replyLength) == 0 && replyLength) Post(record, replyLength);
@@ -137,36 +128,31 @@ void CController::Process(void* record, std::uint32_t length, std::uint32_t repl
 
 int CController::Post(void* record, std::uint32_t length) {
   WriteBackDataCacheRange(record, length);
-  return IOProcessorChannelSend(command_.channel, reinterpret_cast<std::uintptr_t>(record), length, 0);
+  return command_.Send({reinterpret_cast<std::uintptr_t>(record), length, 0}) ? 0 : ~0;
 }
 
 int CController::PostCmdSynchronous(void* record, std::uint32_t length, std::uint32_t* inOut) {
-  if (!second_.channel) return ~0;
   WriteBackDataCacheRange(record, length);
   KS_pend(answerAvailable_);
-  if (IOProcessorChannelSend(second_.channel, reinterpret_cast<std::uintptr_t>(record), length, *inOut) != 0) return ~0;
-  std::uint64_t address;
-  std::uint32_t unused;
-  while (IOProcessorChannelReceive(second_.channel, &address, inOut, &unused) != 0) KS_wait(answerAvailable_);
-  if (!InSharedWindow(address, *inOut)) return ~0;
-  InvalidateDataCacheRange(reinterpret_cast<void*>(address), *inOut);
+  if (!second_.Send({reinterpret_cast<std::uintptr_t>(record), length, *inOut})) return ~0;
+  CHostChannel::Message answer;
+  while (!second_.Receive(&answer)) KS_wait(answerAvailable_);
+  *inOut = answer.first;
+  if (!*inOut) return 0;
+  if (!InSharedWindow(answer.address, *inOut)) return ~0;
+  InvalidateDataCacheRange(reinterpret_cast<void*>(answer.address), *inOut);
   return 0;
 }
 
 int CController::Info() const {
   CObject::Info();
   outputter_("  Thread = %#x, priority = %d\n", static_cast<unsigned>(task_), priority_);
-  PrintChannel("chMan", command_);
-  PrintChannel("chManT2H", second_);
+  command_.Info(outputter_, "chMan");
+  second_.Info(outputter_, "chManT2H");
   outputter_("  Semaphores =");
   for (const long* semaphore = awaited_; semaphore && *semaphore; ++semaphore) outputter_(" %#02lx", *semaphore);
   outputter_("\n");
   outputter_("  Processed commands = %zu\n", commands_);
   outputter_("  Processed signals = %zu\n", signals_);
   return 0;
-}
-
-void CController::PrintChannel(const char* label, const Channel& channel) const {
-  outputter_("  %s = %p, [%s], index = %zu\n", label, static_cast<const void*>(channel.manager),
-             channel.manager ? channel.manager->Name() : "NULL", channel.index);
 }

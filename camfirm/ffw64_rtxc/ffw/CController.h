@@ -2,10 +2,7 @@
 
 #include <cstdint>
 
-#include "camfirm/ffw64_rtxc/ffw/CObject.h"
-#include "camfirm/ffw64_rtxc/ffw/IOProcessor.h"
-
-class CChannelManager;
+#include "camfirm/ffw64_rtxc/ffw/CHostChannel.h"
 
 // Serves a channel of host commands with a task of its own. A record that is not wholly in the shared window goes back
 // untouched.
@@ -41,26 +38,15 @@ class CController : public CObject {
  private:
   static constexpr std::uint32_t kExit = 0xdeaddead;
 
-  struct Channel {
-    CChannelManager* manager;
-    std::uint64_t index;
-    IOProcessorChannel* channel = nullptr;
-
-    void Register(long semaphore);
-    void Unregister();
-  };
-
-  static void Signal(void* semaphore);
   static void TaskWrapper();
   void Task();
   bool Serve(long semaphore);  // false: the task is to end
   bool Internal();
   void CmdProcess();
-  void Process(void* record, std::uint32_t length, std::uint32_t replyLength);
-  void PrintChannel(const char* label, const Channel& channel) const;
+  void Process(const CHostChannel::Message& entry);
 
-  Channel command_;
-  Channel second_;
+  CHostChannel command_;
+  CHostChannel second_;
   std::uint64_t triggers_ = 0;
   long internalRequest_ = 0;
   long internalDone_ = 0;

@@ -6,22 +6,24 @@
 void CHostChannel::Signal(void* semaphore) { KS_signal(reinterpret_cast<long>(semaphore)); }
 
 void CHostChannel::Register(long semaphore) {
-  channel_ = manager_->RegisterByIndex(index_, Signal, reinterpret_cast<void*>(semaphore));
+  if (manager_) channel_ = manager_->RegisterByIndex(index_, Signal, reinterpret_cast<void*>(semaphore));
 }
 
-void CHostChannel::Unregister() { manager_->Unregister(channel_); }
+void CHostChannel::Unregister() {
+  if (manager_) manager_->Unregister(channel_);
+}
 
 bool CHostChannel::Receive(Message* message) {
-  return IOProcessorChannelReceive(channel_, &message->address, &message->first, &message->second) == 0;
+  return channel_ && IOProcessorChannelReceive(channel_, &message->address, &message->first, &message->second) == 0;
 }
 
 bool CHostChannel::Send(const Message& message) {
-  return IOProcessorChannelSend(channel_, message.address, message.first, message.second) == 0;
+  return channel_ && IOProcessorChannelSend(channel_, message.address, message.first, message.second) == 0;
 }
 
 std::uint64_t CHostChannel::Entries() const { return manager_->Size(index_); }
 
 void CHostChannel::Info(CObject::Outputter to, const char* label) const {
-  to("  %s = %p, [%s], index = %d\n", label, static_cast<const void*>(manager_), manager_->Name(),
+  to("  %s = %p, [%s], index = %d\n", label, static_cast<const void*>(manager_), manager_ ? manager_->Name() : "NULL",
      static_cast<int>(index_));
 }

@@ -7,7 +7,7 @@
 class CChannelManager;
 struct IOProcessorChannel;
 
-// A host channel with a single user.
+// A host channel with a single user. Without a manager, nothing comes and nothing can be sent.
 class CHostChannel {
  public:
   struct Message {

@@ -4,7 +4,6 @@
 #include <iterator>
 
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
-#include "camfirm/ffw64_rtxc/ffw/CChannelManager.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CMMU.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
@@ -35,22 +34,20 @@ std::uint64_t WholePages(std::uint64_t size) { return (size + CMMU::wiringPageMa
 
 CSharedMemory::CSharedMemory(const char* name, CObject* parent, CChannelManager* channels, std::uint64_t index)
     : CObject(name, parent),
-      channels_(channels),
+      channel_(channels, index),
       answered_(CSemaphorePool::instance->ObjectAcquire()),
       lock_(CResourcePool::instance->ObjectAcquire()) {
   KS_defres(lock_, 1);
-  channel_ = channels->RegisterByIndex(index, Signal, reinterpret_cast<void*>(answered_));
+  channel_.Register(answered_);
   instance = this;
 }
 
 CSharedMemory::~CSharedMemory() {
   instance = nullptr;
-  channels_->Unregister(channel_);
+  channel_.Unregister();
   CSemaphorePool::instance->Return(answered_);
   CResourcePool::instance->Return(lock_);
 }
-
-void CSharedMemory::Signal(void* semaphore) { KS_signal(reinterpret_cast<long>(semaphore)); }
 
 void* CSharedMemory::Malloc(std::uint64_t size, std::uint32_t tag, CObject*, std::uint32_t* answerWord, eCacheMode mode,
                             const char*, int) {
@@ -86,7 +83,8 @@ void* CSharedMemory::Obtain(const Message& request, Message* answer, Wait wait) 
   if (!Exchange(request, answer, wait) || !answer->address) return nullptr;
   const std::uint64_t length = WholePages(request.first ? request.first : answer->first);
   if (!InSharedWindow(answer->address, length)) {
-    FFW_ERROR("the host grants %#zx, %zu bytes, outside the shared window\n", answer->address, length);
+    if (LogsErrors())
+      FFW_ERROR("the host grants %#zx, %zu bytes, outside the shared window\n", answer->address, length);
     return nullptr;
   }
   if (CMMU::instance->WireShared(answer->address, length, CMMU::kBaseRegion) != 0) {
@@ -112,8 +110,8 @@ void CSharedMemory::GiveBack(void* memory, Wait wait) {
 // Time passes for a polling task only while it looks at a register.
 bool CSharedMemory::Exchange(const Message& request, Message* answer, Wait wait) {
   KS_pend(answered_);
-  if (IOProcessorChannelSend(channel_, request.address, request.first, request.second) != 0) return false;
-  while (IOProcessorChannelReceive(channel_, &answer->address, &answer->first, &answer->second) != 0) {
+  if (!channel_.Send(request)) return false;
+  while (!channel_.Receive(answer)) {
     if (wait == Wait::Sleeping)
       KS_wait(answered_);
     else

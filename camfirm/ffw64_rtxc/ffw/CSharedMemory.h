@@ -2,10 +2,7 @@
 
 #include <cstdint>
 
-#include "camfirm/ffw64_rtxc/ffw/CObject.h"
-
-class CChannelManager;
-struct IOProcessorChannel;
+#include "camfirm/ffw64_rtxc/ffw/CHostChannel.h"
 
 enum eCacheMode : std::uint32_t { CACHE_MODE_LEGACY = 0, CACHE_MODE_PACKED = 1 };
 
@@ -42,25 +39,19 @@ class CSharedMemory : public CObject {
   static CSharedMemory* instance;
 
  private:
-  struct Message {
-    std::uint64_t address;
-    std::uint32_t first;
-    std::uint32_t second;
-  };
+  using Message = CHostChannel::Message;
   enum class Wait { Sleeping, Polling };
   using Encoder = int (*)(std::uint32_t tag, std::uint32_t* word, eCacheMode mode);
 
   static constexpr Encoder encode_handler[] = {EncodeLegacy, Encode5bPacking};  // by cache mode
 
-  static void Signal(void* semaphore);
   static std::uint32_t RequestWord(std::uint32_t tag, eCacheMode mode);
   static void* Allocate(std::uint64_t size, std::uint32_t word, std::uint32_t* answerWord, Wait wait);
   void* Obtain(const Message& request, Message* answer, Wait wait);
   void GiveBack(void* address, Wait wait);
   bool Exchange(const Message& request, Message* answer, Wait wait);
 
-  CChannelManager* channels_;
-  IOProcessorChannel* channel_;
+  CHostChannel channel_;
   long answered_;
   long lock_;
   std::uint64_t successful_ = 0;

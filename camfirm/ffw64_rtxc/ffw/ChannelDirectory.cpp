@@ -1,7 +1,6 @@
 #include "camfirm/ffw64_rtxc/ffw/ChannelDirectory.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 
 #include "camfirm/ffw64_rtxc/ffw/CRealChannel.h"
@@ -10,25 +9,22 @@
 
 namespace {
 
-// Names are copied: the host may write to the table later.
 struct Entry {
-  char name[CObject::kNameBytes];
-  CChannelManager* manager;  // null until its group has one
+  sChannelDescriptor descriptor;  // a copy: the host may write to the table
+  CChannelManager* manager;       // null until its group has one
   std::uint64_t index;
 };
 constinit Entry directory[HostHandshake::kChannels] = {};
 constinit std::uint64_t directoryTot = 0;
 
-void AddGroup(CObject* parent, const sChannelDescriptor* descriptors, std::uint32_t group, bool peerView,
-              int priority) {
+void AddGroup(CObject* parent, std::uint32_t group, bool peerView, int priority) {
   chDescriptor members[HostHandshake::kChannels];
   std::uint64_t count = 0;
   for (std::uint64_t i = 0; i < directoryTot; ++i) {
-    const sChannelDescriptor& descriptor = descriptors[i];
+    const sChannelDescriptor& descriptor = directory[i].descriptor;
     if (descriptor.group != group) continue;
-    std::snprintf(directory[i].name, sizeof directory[i].name, "%s", descriptor.name);
     directory[i].index = count;
-    members[count++] = {directory[i].name, TypeAdjust(peerView, descriptor.type),
+    members[count++] = {descriptor.name, TypeAdjust(peerView, descriptor.type),
                         reinterpret_cast<void*>(std::uintptr_t{descriptor.ring}), descriptor.entries};
   }
 
@@ -36,22 +32,25 @@ void AddGroup(CObject* parent, const sChannelDescriptor* descriptors, std::uint3
   parent->NameAppend(name, "ChMan", static_cast<int>(group));
   auto* manager = new CRealChannel(name, parent, priority, static_cast<int>(group), members, count);
   for (std::uint64_t i = 0; i < directoryTot; ++i)
-    if (descriptors[i].group == group) directory[i].manager = manager;
+    if (directory[i].descriptor.group == group) directory[i].manager = manager;
 }
 
 }  // namespace
 
 void RealChannelCreate(CObject* parent, std::uint64_t channels, const void* table, bool peerView, int priority) {
   const auto* descriptors = static_cast<const sChannelDescriptor*>(table);
-  std::fill_n(directory, channels, Entry{});
+  std::transform(descriptors, descriptors + channels, directory, [](const sChannelDescriptor& descriptor) {
+    return Entry{descriptor, nullptr, 0};
+  });
   directoryTot = channels;
   for (std::uint64_t i = 0; i < channels; ++i)
-    if (!directory[i].manager) AddGroup(parent, descriptors, descriptors[i].group, peerView, priority);
+    if (!directory[i].manager) AddGroup(parent, directory[i].descriptor.group, peerView, priority);
 }
 
 int RealChannelGet(const char* name, CChannelManager** manager, std::uint64_t* index) {
   Entry* const end = directory + directoryTot;
-  const Entry* entry = std::find_if(directory, end, [name](const Entry& e) { return std::strcmp(e.name, name) == 0; });
+  const Entry* entry =
+      std::find_if(directory, end, [name](const Entry& e) { return std::strcmp(e.descriptor.name, name) == 0; });
   if (entry == end) return ~0;
   *manager = entry->manager;
   *index = entry->index;

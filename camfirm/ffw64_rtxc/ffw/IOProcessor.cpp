@@ -70,11 +70,14 @@ void Write(const IOProcessorChannel& channel, int index, std::uint64_t address, 
   HandOver(channel, index, static_cast<std::uint32_t>(address));
 }
 
-void Read(const IOProcessorChannel& channel, int index, std::uint32_t word, std::uint64_t* address,
-          std::uint32_t* first, std::uint32_t* second) {
-  *address = word & sRingEntry::kAddressMask;
-  *first = channel.ring[index].first;
-  *second = channel.ring[index].second;
+// The pending message; false when none waits.
+bool Read(const IOProcessorChannel& channel, std::uint64_t* address, std::uint32_t* first, std::uint32_t* second) {
+  const auto word = Owned(channel, channel.pending);
+  if (!word) return false;
+  *address = *word & sRingEntry::kAddressMask;
+  *first = channel.ring[channel.pending].first;
+  *second = channel.ring[channel.pending].second;
+  return true;
 }
 
 int Ring(const IOProcessorChannel& channel) {
@@ -124,12 +127,9 @@ int IOProcessorChannelSend(IOProcessorChannel* channel, std::uint64_t address, s
 int IOProcessorChannelReceive(IOProcessorChannel* channel, std::uint64_t* address, std::uint32_t* first,
                               std::uint32_t* second) {
   RingLock lock;
-  const int index = channel->pending;
-  const auto word = Owned(*channel, index);
-  if (!word) return ~0;
-  Read(*channel, index, *word, address, first, second);
-  if (channel->free == kNone) channel->free = index;
-  const int next = After(*channel, index);
+  if (!Read(*channel, address, first, second)) return ~0;
+  if (channel->free == kNone) channel->free = channel->pending;
+  const int next = After(*channel, channel->pending);
   channel->pending = next == channel->free ? kNone : next;
   ++channel->received;
   return 0;
@@ -150,12 +150,9 @@ int IOProcessorChannelUnidirectionalSend(IOProcessorChannel* channel, std::uint6
 int IOProcessorChannelUnidirectionalReceive(IOProcessorChannel* channel, std::uint64_t* address, std::uint32_t* first,
                                             std::uint32_t* second) {
   RingLock lock;
-  const int index = channel->pending;
-  const auto word = Owned(*channel, index);
-  if (!word) return ~0;
-  Read(*channel, index, *word, address, first, second);
-  HandOver(*channel, index, 0);
-  channel->pending = After(*channel, index);
+  if (!Read(*channel, address, first, second)) return ~0;
+  HandOver(*channel, channel->pending, 0);
+  channel->pending = After(*channel, channel->pending);
   ++channel->received;
   return 0;
 }

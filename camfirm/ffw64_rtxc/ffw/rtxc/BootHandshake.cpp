@@ -45,10 +45,13 @@ bool ReadInformation(std::uint64_t address, sBootInformation* boot, std::uint32_
   return true;
 }
 
+void DropUnusable(std::uint32_t& address, std::uint32_t& size) {
+  if (!size || !InSharedWindow(address, size)) address = size = 0;
+}
+
 void DropUnusable(sBootInformation& boot, std::uint32_t tableBytes) {
-  if (!boot.extraHeapSize || !InSharedWindow(boot.extraHeapBase, boot.extraHeapSize))
-    boot.extraHeapBase = boot.extraHeapSize = 0;
-  if (!InSharedWindow(boot.logBuffer, boot.logBufferSize)) boot.logBuffer = boot.logBufferSize = 0;
+  DropUnusable(boot.extraHeapBase, boot.extraHeapSize);
+  DropUnusable(boot.logBuffer, boot.logBufferSize);
   if (!InSharedWindow(boot.channelMemory, boot.channelMemorySize)) boot.channelMemorySize = 0;
   boot.channelMemorySize = std::max(boot.channelMemorySize, tableBytes);
 }

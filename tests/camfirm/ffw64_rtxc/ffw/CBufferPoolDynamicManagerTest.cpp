@@ -351,6 +351,23 @@ TEST_F(CBufferPoolDynamicManagerTest, LinkedMemoryGoesToTheHostLikeItsOwn) {
   EXPECT_EQ(all[0].buffers.descriptor[0].planeAddress[1], 0x200'0040u);
 }
 
+// The host gets its delivery at once, so later buffers can't join it.
+TEST_F(CBufferPoolDynamicManagerTest, NoDeliveryWaitsForABufferWithoutMemory) {
+  create();
+  const auto buffers = lent({1});
+  firmware([&] {
+    CBufferPoolDynamicDummy dummy("BPDummy", nullptr, manager, true, 29, 1, false);
+    const unsigned long sizes[] = {64};
+    const void* const nowhere[] = {nullptr};
+    CBuffer* both[] = {dummy.BufferLink(77, 1, nowhere, sizes, sizes, sizes), buffers[0]};
+    manager->GiveAccessToHost(0, 1, both, 0, nullptr);
+    manager->GiveAccessToHost(0, 2, both, 0, nullptr);
+    both[1]->Release(false, false);
+    both[0]->Release(false, false);
+  });
+  EXPECT_EQ(told(), "D 77\nD 77 1\nU 77\n");
+}
+
 // The manager's own task releases the buffers, while the host has all messages.
 TEST_F(CBufferPoolDynamicManagerTest, CallbacksGetTheBuffersOfAPool) {
   create({.callbackMode = true});

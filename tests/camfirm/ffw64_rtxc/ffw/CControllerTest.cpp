@@ -113,6 +113,10 @@ TEST_F(CControllerTest, AsksTheHost) {
   EXPECT_EQ(script("reply IO_T2H 5ms\ncommand 3 8\n"), "IO: 0x3 status 1\n");
   EXPECT_EQ(controller->result, 0);
   EXPECT_EQ(controller->reply, 8u);
+
+  script("reply IO_T2H never\nrecord 3 8\npost IO record 8 8\nring IO\nrun 1ms\nreturn IO_T2H 0 0 0\nreceive IO 1ms\n");
+  EXPECT_EQ(controller->result, 0) << "an answer may be empty";
+  EXPECT_EQ(controller->reply, 0u);
 }
 
 TEST_F(CControllerTest, CannotAskTheHostWithoutAChannel) {

@@ -82,9 +82,11 @@ class Ends {
   std::uint32_t sent_ = 0, taken_ = 0, given_ = 0, received_ = 0;
 };
 
+void init() { IOProcessorInit(std::calloc, std::free, lock, unlock, nullptr, nullptr, nullptr); }
+
 class IOProcessorTest : public testing::TestWithParam<std::uint32_t> {
  protected:
-  IOProcessorTest() { IOProcessorInit(std::calloc, std::free, lock, unlock, nullptr, nullptr, nullptr); }
+  IOProcessorTest() { init(); }
 };
 
 TEST_P(IOProcessorTest, BothEndsAgreeOnEveryEntry) {
@@ -104,5 +106,24 @@ TEST_P(IOProcessorTest, BothEndsAgreeOnEveryEntry) {
 INSTANTIATE_TEST_SUITE_P(Types, IOProcessorTest,
                          testing::Values(sChannelDescriptor::HostToFirmware, sChannelDescriptor::FirmwareToHost,
                                          sChannelDescriptor::OneWay));
+
+TEST(IOProcessorOneWayTest, AReceivedEntryIsFreeAtOnce) {
+  init();
+  alignas(64) sRingEntry ring[2] = {};
+  camhost::HostRing host(ring, 2, sChannelDescriptor::HostToFirmware);
+  host.initialise();
+  IOProcessorChannel* channel =
+      IOProcessorChannelCreate(sRingEntry::Flags(sChannelDescriptor::HostToFirmware), ring, 2, nullptr, nullptr);
+  std::uint64_t address;
+  std::uint32_t first, second;
+  for (std::uint32_t number = 0; number < 5; ++number) {
+    ASSERT_TRUE(host.give(numbered(number)));
+    ASSERT_EQ(IOProcessorChannelUnidirectionalReceive(channel, &address, &first, &second), 0);
+    expectNumber({static_cast<std::uint32_t>(address), first, second}, number);
+    EXPECT_EQ(IOProcessorChannelUnidirectionalReceive(channel, &address, &first, &second), ~0);
+    ASSERT_TRUE(host.take());
+  }
+  IOProcessorChannelDelete(channel);
+}
 
 }  // namespace

@@ -46,6 +46,13 @@ TEST_F(CPlatformEnvironmentTest, WaitsForUsableChannelMemory) {
   boot();
 }
 
+TEST_F(CPlatformEnvironmentTest, LogsToTheChannelUnlessTheHostLendsABuffer) {
+  script("bootinfo log alloc(4096)\nbootinfo logsize 0\nbootinfo logslot 128\n");
+  boot();
+  firmware([] {});
+  EXPECT_NE(host.log.text().find("page wiring: disabled\n"), std::string::npos) << host.log.text();
+}
+
 TEST_F(CPlatformEnvironmentTest, SharesATokenWithTheHost) {
   boot();
   firmware([] { CIPSynchro::instance->TokenGive(); });
