@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cstring>
 #include <string>
 #include <utility>
@@ -97,6 +98,13 @@ TEST_F(KernelImageTest, BacktracesCrossInterrupts) {
     instructions += !calls_function;
   }
   EXPECT_LE(instructions, 1u) << "only what was interrupted needn't be a call";
+}
+
+TEST_F(KernelImageTest, SharesABufferWithTheHost) {
+  put(kernel::kHostBuffer, std::array{'a', 'b', 'c'});
+  EXPECT_THAT(run(kernel::kBuffer), ElementsAre(0, 1, 0, 0));
+  EXPECT_THAT((get<std::array<std::uint8_t, 4>>(kernel::kHostBuffer + 3)), ElementsAre(0xba, 0x78, 0x16, 0xbf));
+  EXPECT_EQ(get<std::uint8_t>(kernel::kHostBuffer + 34), 0xad);
 }
 
 TEST_F(KernelImageTest, StopsWithTheReason) { EXPECT_EQ(runToHalt(kernel::kFault), std::pair(3u, std::string())); }

@@ -13,6 +13,7 @@ enum Register : std::uint64_t {
   kInterrupt = 16,  // 32 bits: raises kLine
 };
 inline constexpr std::uint32_t kLine = 0x10000 | 100;
+inline constexpr std::uint64_t kHostBuffer = 0x4000'4000;  // a page
 
 enum Order : std::uint32_t {
   kBoot,     // reports what data, zero-filled data, a static object and the counter's frequency start with
@@ -20,6 +21,7 @@ enum Order : std::uint32_t {
   kHook,     // reads an address that isn't mapped; a hook reports the fault and skips the instruction
   kSuspend,  // suspends the processor; when it is back, reports how often and what it kept
   kTrace,    // an interrupt handler reports its backtrace
+  kBuffer,   // writes the SHA-256 of the first 3 bytes of the host's buffer behind them; reports when it is in reach
   // These stop the kernel. They report where its halt record lies.
   kFault,
   kNestedFault,

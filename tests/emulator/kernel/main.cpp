@@ -7,8 +7,10 @@
 #include "sensfirm/kernel/MVK_arch.h"
 #include "sensfirm/kernel/MVK_cache.h"
 #include "sensfirm/kernel/MVK_decrementer.h"
+#include "sensfirm/kernel/MVK_digest.h"
 #include "sensfirm/kernel/MVK_exception.h"
 #include "sensfirm/kernel/MVK_interrupt.h"
+#include "sensfirm/kernel/MVK_mc.h"
 #include "sensfirm/kernel/MVK_panic.h"
 #include "sensfirm/kernel/MVK_power_record.h"
 #include "sensfirm/kernel/MVK_semaphore.h"
@@ -141,6 +143,25 @@ void run_trace() {
   HwWrite32(registers + kernel::kInterrupt, 1);
 }
 
+// While the host sleeps, as far as its memory is concerned.
+void use_buffer() {
+  void* address;
+  MVK_mc_cookie cookie;
+  MVK_mc_map(kernel::kHostBuffer, 4096, &address, &cookie, MVK_MC_CACHED | MVK_MC_TRANSIENT);
+  const auto is_in_reach = [&] { return ~MVK_arch_virt_to_phys(reinterpret_cast<std::uintptr_t>(address)) != 0; };
+  MVK_mc_transient_end();
+  report(is_in_reach());
+  MVK_mc_begin_access(cookie);
+  report(is_in_reach());
+  auto* bytes = static_cast<std::uint8_t*>(address);
+  MVK_hasher hasher(MVK_sha256);
+  hasher.add({bytes, 3});
+  std::ranges::copy(hasher.finish(), bytes + 3);
+  MVK_mc_end_access(cookie, true);
+  report(is_in_reach());
+  report(MVK_mc_release(cookie));
+}
+
 void report_halt_record() { report(reinterpret_cast<std::uintptr_t>(&_mvk_halt)); }
 
 void run_fault() {
@@ -165,8 +186,8 @@ void smash_stack() {
   asm volatile("stp xzr, xzr, [%0, #8]" : : "r"(text) : "memory");
 }
 
-constexpr void (*kOrders[])() = {boot,      run_threads, run_hook,         run_suspend,
-                                 run_trace, run_fault,   run_nested_fault, smash_stack};
+constexpr void (*kOrders[])() = {boot,       run_threads, run_hook,         run_suspend, run_trace,
+                                 use_buffer, run_fault,   run_nested_fault, smash_stack};
 
 }  // namespace
 
