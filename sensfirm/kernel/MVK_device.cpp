@@ -31,9 +31,7 @@ MVK_status MVK_dev_map(MVK_device* device) {
   return MVK_ST_OK;
 }
 
-namespace {
-
-MVK_status control_window(MVK_device* device, std::uint32_t function, MVK_argument argument, MVK_argument out) {
+MVK_status MVK_window_control(MVK_device* device, std::uint32_t function, MVK_argument argument, MVK_argument out) {
   switch (function) {
     case MVK_DEV_INIT:
       return MVK_dev_map(device);
@@ -49,7 +47,5 @@ MVK_status control_window(MVK_device* device, std::uint32_t function, MVK_argume
   }
 }
 
-}  // namespace
-
-const MVK_method MVK_window_methods[] = {MVK_METHOD(MVK_DEV_CONTROL, control_window), MVK_unimplemented,
+const MVK_method MVK_window_methods[] = {MVK_METHOD(MVK_DEV_CONTROL, MVK_window_control), MVK_unimplemented,
                                          MVK_unimplemented};

@@ -1,6 +1,7 @@
 #include <initializer_list>
 
 #include "sensfirm/kernel/MVK_mbi.h"
+#include "sensfirm/kernel/MVK_mgmt.h"
 #include "sensfirm/kernel/MVK_panic.h"
 #include "sensfirm/kernel/MVK_workloop.h"
 
@@ -16,7 +17,9 @@ struct KernelEndpoint {
   MVK_kernel_endpoint number;
   MVK_status (*open)(MVK_mbi_endpoint_id endpoint);
 };
-constexpr std::initializer_list<KernelEndpoint> kKernelEndpoints = {};
+constexpr std::initializer_list<KernelEndpoint> kKernelEndpoints = {
+    {MVK_ENDPOINT_MANAGEMENT, MVK_mgmt_open},
+};
 
 // All but the management may be unsupported.
 void check(MVK_kernel_endpoint number, MVK_status status) {

@@ -16,6 +16,11 @@ enum MVK_power_state : std::uint32_t {
   MVK_POWER_ON = 16,
 };
 
+// Whether a change of the system's state brings it up after one in which the host's buffers were given up.
+constexpr bool MVK_power_starts_anew(std::uint32_t from, std::uint32_t to) {
+  return to == MVK_POWER_ON && (from < MVK_POWER_RETENTION_7 || from == MVK_POWER_REDUCED);
+}
+
 // While holds remain, the processor doesn't sleep by itself. From any context.
 void MVK_power_keep_awake(bool hold);
 
@@ -28,9 +33,13 @@ MVK_status MVK_power_register_host_handler(MVK_power_handler handler, void* cont
 std::uint32_t MVK_power_system_state();
 std::uint32_t MVK_power_host_target();  // the state the host says it is in
 
-// What the host asks for and reports.
+// The thread "power", which makes the changes. Handlers can be registered before it starts.
+void MVK_power_start();
+
+// What the host asks for and reports. From any context.
 void MVK_power_request_system_state(std::uint32_t state);
 void MVK_power_set_host_target(std::uint32_t state);
 
+// Of sleeps, and of those from which the processor had to be restored.
 std::uint32_t MVK_power_suspend_count();
 std::uint32_t MVK_power_resume_count();

@@ -32,6 +32,13 @@ MVK_status add(_mvk_power_handlers* handlers, MVK_power_handler handler, void* c
   return MVK_ST_OK;
 }
 
+// The handler may register another one, which moves the entries.
+void tell(_mvk_power_handlers* handlers, std::uint32_t index, std::uint32_t from, std::uint32_t to) {
+  handlers->entries[index].told = to;
+  const _mvk_power_handlers::Entry entry = handlers->entries[index];
+  entry.handler(entry.context, from, to);
+}
+
 }  // namespace
 
 MVK_status MVK_power_register_handler(MVK_power_handler handler, void* context) {
@@ -42,10 +49,16 @@ MVK_status MVK_power_register_host_handler(MVK_power_handler handler, void* cont
   return add(&_mvk_host_handlers, handler, context);
 }
 
-void _mvk_power_tell(_mvk_power_handlers* handlers, std::uint32_t from, std::uint32_t to) {
-  for (std::uint32_t i = 0; i < handlers->count; ++i) {  // a handler may register another one
-    handlers->entries[i].told = to;
-    const _mvk_power_handlers::Entry entry = handlers->entries[i];
-    entry.handler(entry.context, from, to);
+void _mvk_power_tell(_mvk_power_handlers* handlers, std::uint32_t from, std::uint32_t to, std::uint32_t first) {
+  for (std::uint32_t i = first; i < handlers->count; ++i) tell(handlers, i, from, to);
+}
+
+bool _mvk_power_tell_down(_mvk_power_handlers* handlers, std::uint32_t from, std::uint32_t to, bool (*abandoned)()) {
+  for (std::uint32_t i = handlers->count; i--;) {
+    tell(handlers, i, from, to);
+    if (!abandoned()) continue;
+    _mvk_power_tell(handlers, to, from, i);
+    return false;
   }
+  return true;
 }

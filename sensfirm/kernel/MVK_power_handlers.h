@@ -18,7 +18,10 @@ extern _mvk_power_handlers _mvk_system_handlers;
 extern _mvk_power_handlers _mvk_host_handlers;
 extern MVK_lock _mvk_power_lock;  // held over registrations and changes
 
-void _mvk_power_tell(_mvk_power_handlers* handlers, std::uint32_t from, std::uint32_t to);
+// All from `first` on.
+void _mvk_power_tell(_mvk_power_handlers* handlers, std::uint32_t from, std::uint32_t to, std::uint32_t first = 0);
+// In reverse order. When `abandoned` says so after one of them, those that know are told the way back: false.
+bool _mvk_power_tell_down(_mvk_power_handlers* handlers, std::uint32_t from, std::uint32_t to, bool (*abandoned)());
 
 // Called by the power thread around every transition of the host: before the handlers with (from, to), after them with
 // (to, to). Null until someone needs it.

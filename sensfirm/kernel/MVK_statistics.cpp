@@ -98,9 +98,8 @@ void publish() {
   }
 }
 
-// The host's buffer is lost in the deeper states.
 void on_power_change(void*, std::uint32_t from, std::uint32_t to) {
-  if (to == MVK_POWER_ON && (from < MVK_POWER_RETENTION_7 || from == MVK_POWER_REDUCED)) publish();
+  if (MVK_power_starts_anew(from, to)) publish();
 }
 
 constexpr std::uint32_t kStatusVersion = 0x100;

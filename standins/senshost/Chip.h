@@ -2,17 +2,21 @@
 
 #include "standins/senshost/Gpio.h"
 #include "standins/senshost/Mailbox.h"
+#include "standins/senshost/MemoryPower.h"
+#include "standins/senshost/PowerManager.h"
 
 namespace senshost {
 
 // What surrounds the sensor processor, as far as it does more than keep a value.
 struct Chip {
-  explicit Chip(machine::Machine& machine)
-      : interrupts(machine), mailbox(machine, interrupts), pins(machine, interrupts) {}
+  explicit Chip(machine::Machine& machine) : owner(machine) {}
 
-  InterruptController interrupts;
-  Mailbox mailbox;
-  Gpio pins;
+  machine::Machine& owner;
+  InterruptController interrupts{owner};
+  Mailbox mailbox{owner, interrupts};
+  Gpio pins{owner, interrupts};
+  PowerManager power{owner};
+  MemoryPower memoryPower{owner};
 };
 
 }  // namespace senshost

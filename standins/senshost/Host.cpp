@@ -8,6 +8,7 @@ namespace senshost {
 Host::Host(machine::Machine& machine)
     : chip(machine),
       messages(machine, chip.mailbox),
+      management(messages),
       memory(machine, kMemoryBase, kMemorySize),
       endpoints(messages, memory, [this](const std::string& text) { complain(text); }) {
   messages.onUnserved = [this](const Mailbox::Entry& entry) {

@@ -6,6 +6,7 @@
 #include "standins/machine/SharedMemory.h"
 #include "standins/senshost/Chip.h"
 #include "standins/senshost/HostMessages.h"
+#include "standins/senshost/Management.h"
 #include "standins/senshost/ServiceEndpoints.h"
 
 namespace senshost {
@@ -18,6 +19,7 @@ class Host {
 
   Chip chip;
   HostMessages messages;
+  Management management;
   machine::SharedMemory memory;  // for buffers that the firmware maps; align them to kBufferAlignment
   ServiceEndpoints endpoints;
 

@@ -19,7 +19,7 @@ inline constexpr MVK_pmgr_getter MVK_PMGR_GET_BIT_13{10};
 inline constexpr MVK_pmgr_flag_getter MVK_PMGR_STICKY_8{11};
 inline constexpr MVK_pmgr_flag_getter MVK_PMGR_STICKY_9{12};
 inline constexpr MVK_pmgr_setter MVK_PMGR_SET_RESET{13};
-inline constexpr MVK_slot<MVK_status(MVK_device*, std::uint32_t domain, std::uint32_t us, std::uint32_t flag)>
+inline constexpr MVK_slot<MVK_status(MVK_device*, std::uint32_t domain, std::uint32_t us, std::uint32_t switch_on)>
     MVK_PMGR_PULSE_RESET{14};
 inline constexpr MVK_pmgr_setter MVK_PMGR_SET_CLOCK_BIT_31{15};
 inline constexpr MVK_pmgr_getter MVK_PMGR_GET_CLOCK_BIT_31{16};
@@ -33,3 +33,8 @@ inline constexpr MVK_pmgr_setter MVK_PMGR_SET_AUXILIARY_31{23};
 inline constexpr MVK_pmgr_getter MVK_PMGR_GET_AUXILIARY_31{24};
 inline constexpr MVK_pmgr_setter MVK_PMGR_SET_AUXILIARY_28{25};  // bits 28-29
 inline constexpr MVK_pmgr_getter MVK_PMGR_GET_AUXILIARY_28{26};
+
+// Several fields of a domain's clock register at once. Returns when the change is applied.
+MVK_status MVK_pmgr_set_clock_field(MVK_device* device, std::uint32_t domain, std::uint32_t value, std::uint32_t mask);
+
+extern MVK_device _mvk_pmgr;

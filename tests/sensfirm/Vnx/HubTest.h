@@ -9,7 +9,7 @@
 #include "sensfirm/Vnx/profile/Vnx_profile_host_wake.h"
 #include "sensfirm/Vnx/runloop/RunLoop.h"
 #include "sensfirm/Vnx/service/VnxServiceRow.h"
-#include "sensfirm/kernel/MVK_power.h"
+#include "sensfirm/kernel/MVK_power_state.h"
 #include "sensfirm/kernel/MVK_printf.h"
 #include "sensfirm/kernel/MVK_syslog.h"
 #include "sensfirm/kernel/MVK_vm.h"
@@ -21,8 +21,6 @@
 class HubTest : public KernelTest {
  public:
   static inline std::vector<std::string> logged;
-  static inline std::uint32_t hostState = MVK_POWER_ON;
-  static inline int awakeHolds = 0;
   static inline std::vector<std::uint32_t> hostWakes;  // indices that the profiler was told
 
  protected:
@@ -30,6 +28,7 @@ class HubTest : public KernelTest {
     static constexpr std::uint8_t kEntropy[32] = {};
     static constexpr MVK_prng_seed kSeed{kEntropy, sizeof kEntropy, 0, 1};
     KernelTest::openDevices();
+    MVK_power_set_host_target(MVK_POWER_ON);
     _mvk_prng.digest = &MVK_sha256;
     _mvk_prng.seed = &kSeed;
     MVK_dev_control(&_mvk_prng, MVK_DEV_INIT);
@@ -43,6 +42,8 @@ class HubTest : public KernelTest {
       body(main);
     });
   }
+
+  static std::uint32_t countAwakeHolds() { return _mvk_power_states.holds - 1; }  // without the start's own
 
   // How many of the host's buffers are mapped.
   static int countHostBuffers() {
@@ -99,8 +100,6 @@ struct RecordingEndpoint : HostEndpoint, EndpointAdapter {
   MVK_vsnprintf(text, sizeof text, format, arguments);
   HubTest::logged.push_back(std::string(file) + ":" + std::to_string(line) + " " + text);
 }
-[[gnu::weak]] std::uint32_t MVK_power_host_target() { return HubTest::hostState; }
-[[gnu::weak]] void MVK_power_keep_awake(bool hold) { HubTest::awakeHolds += hold ? 1 : -1; }
 
 [[gnu::weak]] void Vnx_profile_host_wake(std::uint32_t index, const HostEndpoint*) {
   HubTest::hostWakes.push_back(index);

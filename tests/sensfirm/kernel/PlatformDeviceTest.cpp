@@ -26,4 +26,17 @@ TEST_F(PlatformDeviceTest, ATimerSurvivesASleepThatResetsTheDecrementer) {
   });
 }
 
+TEST_F(PlatformDeviceTest, CountsTheTimeAwake) {
+  run([] {
+    EXPECT_EQ(MVK_platform_awake_percent(), 100u);
+    MVK_thread_sleep(30'050);
+    const bool enabled = MVK_interrupts_disable();
+    MVK_platform_suspend(9);
+    MVK_delay_us(10'000);
+    MVK_platform_resume(9);
+    MVK_interrupts_restore(enabled);
+    EXPECT_EQ(MVK_platform_awake_percent(), 75u);
+  });
+}
+
 }  // namespace

@@ -15,6 +15,7 @@ class MailboxSharedMemoryEndpointTest : public HubTest {
   void openDevices() override {
     EXPECT_EQ(MVK_dev_control(&_mvk_platform, MVK_DEV_INIT), MVK_ST_OK);
     EXPECT_EQ(MVK_mbi_start(0, true), MVK_ST_OK);
+    MVK_power_set_host_target(MVK_POWER_ON);
   }
 
   static HostEndpoint& find(const char* name) { return *EndpointStore::findEndpoint(HostEndpoint::kHost, name); }

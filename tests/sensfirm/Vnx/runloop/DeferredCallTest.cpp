@@ -4,31 +4,18 @@
 #include "sensfirm/kernel/MVK_thread.h"
 #include "tests/sensfirm/Vnx/HubTest.h"
 
-[[gnu::weak]] MVK_device* MVK_force_wakeup_dram;
-
 namespace {
 
 constexpr std::uint64_t kWakeUs = 1'000;
 
-int asserted = 0;
 int retained = 0;
 
-// The host's memory is awake a while after it was asked for.
-MVK_status control(MVK_device*, std::uint32_t function, MVK_argument argument, MVK_argument) {
-  if (function == MVK_FORCE_RELEASE) return --asserted, MVK_ST_OK;
-  EXPECT_EQ(function, MVK_FORCE_ASSERT_ASYNC);
-  ++asserted;
-  auto* request = argument.as<MVK_force_wakeup_request*>();
-  request->timer.callback = request->callback;
-  request->timer.context = request->context;
-  MVK_timer_start(&request->timer, kWakeUs);
-  return MVK_ST_OK;
-}
+bool isMemoryHeld() { return MVK_dev_control(MVK_force_wakeup_dram, MVK_FORCE_IS_ASSERTED) == MVK_ST_OK; }
 
 std::string called;
 
 void note(void* name) {
-  EXPECT_EQ(asserted, 1);
+  EXPECT_EQ(MVK_dev_control(MVK_force_wakeup_dram, MVK_FORCE_IS_AWAKE), MVK_ST_OK);
   EXPECT_EQ(retained, 1);
   called += static_cast<const char*>(name);
 }
@@ -40,15 +27,14 @@ void call(const char* name, bool releaseAfter = true) {
 class DeferredCallTest : public HubTest {
  protected:
   static void prepare() {
-    static const MVK_method methods[] = {MVK_METHOD(MVK_DEV_CONTROL, control)};
-    static MVK_device device{.methods = methods, .window = 0, .window_size = 0, .flags = 0};
-    MVK_force_wakeup_dram = &device;
+    host().chip.memoryPower.wakeTicks = kWakeUs * machine::Clock::kTicksPerMicrosecond;
+    MVK_dev_control(MVK_force_wakeup_dram, MVK_DEV_INIT);
     Vnx_deferred_init(RunLoop::create("main", nullptr, 1024, 20));
   }
   static void expectReleased() {
-    EXPECT_EQ(asserted, 0);
+    EXPECT_FALSE(isMemoryHeld());
     EXPECT_EQ(retained, 0);
-    EXPECT_EQ(awakeHolds, 0);
+    EXPECT_EQ(countAwakeHolds(), 0);
   }
 };
 
@@ -57,7 +43,7 @@ TEST_F(DeferredCallTest, RunsOnceMemoryIsAwake) {
     prepare();
     call("a");
     call("dropped");
-    EXPECT_EQ(awakeHolds, 1);
+    EXPECT_EQ(countAwakeHolds(), 1);
     EXPECT_EQ(called, "");
     MVK_thread_sleep(2 * kWakeUs);
     EXPECT_EQ(called, "a");

@@ -79,7 +79,7 @@ TEST_F(VnxCommandTest, RefusesWhatCannotBeSent) {
     EXPECT_EQ(logged,
               (std::vector<std::string>{"vnx:339 AssertMacros:   error: 0", "vnx:632 AssertMacros:   error: 0",
                                         "vnx:654 AssertMacros:   error: 0", "vnx:735 AssertMacros:   error: 0"}));
-    hostState = MVK_POWER_IDLE;
+    MVK_power_set_host_target(MVK_POWER_IDLE);
     logged.clear();
     EXPECT_EQ(Vnx_service_command(nullptr, 39), VNX_ST_NO_SERVICE);
     EXPECT_TRUE(logged.empty());
