@@ -37,4 +37,9 @@ std::uint8_t* Memory::at(std::uint64_t address, std::uint64_t size) const {
   return nullptr;
 }
 
+std::uint8_t* Memory::ofFirmware(std::uint64_t address, std::uint64_t size) const {
+  const bool native = file_ < 0;
+  return native ? reinterpret_cast<std::uint8_t*>(address) : at(address, size);
+}
+
 }  // namespace machine

@@ -23,6 +23,8 @@ class Memory {
 
   // Null unless the whole range is mapped.
   std::uint8_t* at(std::uint64_t address, std::uint64_t size) const;
+  // For a device that reaches into the firmware's own memory: natively that lies anywhere in this process.
+  std::uint8_t* ofFirmware(std::uint64_t address, std::uint64_t size) const;
 
  private:
   struct Range {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "standins/senshost/Buses.h"
 #include "standins/senshost/Gpio.h"
 #include "standins/senshost/Mailbox.h"
 #include "standins/senshost/MemoryPower.h"
@@ -15,6 +16,7 @@ struct Chip {
   InterruptController interrupts{owner};
   Mailbox mailbox{owner, interrupts};
   Gpio pins{owner, interrupts};
+  Buses buses{owner, interrupts};
   PowerManager power{owner};
   MemoryPower memoryPower{owner};
 };

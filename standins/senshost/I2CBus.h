@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <map>
+
+namespace senshost {
+
+// A chip on an I2C bus, as it sees its transfers.
+class I2CSlave {
+ public:
+  virtual ~I2CSlave() = default;
+  virtual void start(bool /*read*/) {}
+  virtual void write(std::uint8_t byte) = 0;
+  virtual std::uint8_t read() = 0;
+};
+
+// The most common kind: the first byte written names a register, and whatever follows goes on from there.
+class I2CRegisters : public I2CSlave {
+ public:
+  virtual std::uint8_t readRegister(std::uint8_t number) { return registers_[number]; }
+  virtual void writeRegister(std::uint8_t number, std::uint8_t value) { registers_[number] = value; }
+
+  void start(bool read) override { numbered_ = read; }
+  void write(std::uint8_t byte) override;
+  std::uint8_t read() override { return readRegister(number_++); }
+
+ protected:
+  std::uint8_t registers_[256] = {};
+
+ private:
+  std::uint8_t number_ = 0;
+  bool numbered_ = false;
+};
+
+// The wires, and the command words that the controller and its sequencer know.
+class I2CBus {
+ public:
+  void attach(std::uint8_t address, I2CSlave& slave) { slaves_[address] = &slave; }  // of 7 bits
+
+  // Appends what was read. False when no chip answered to its address.
+  bool run(std::uint32_t command, std::deque<std::uint8_t>& received);
+
+  static constexpr std::uint32_t kStart = 0x100;
+  static constexpr std::uint32_t kStop = 0x200;
+  static constexpr std::uint32_t kRead = 0x400;
+
+ private:
+  std::map<std::uint8_t, I2CSlave*> slaves_;
+  I2CSlave* selected_ = nullptr;
+};
+
+}  // namespace senshost
