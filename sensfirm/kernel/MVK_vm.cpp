@@ -73,15 +73,11 @@ void check_regions() {
         MVK_panic("bd vm");
 }
 
-// It lies in the host's memory, where the loader says.
-void map_init_code() {
+void add_init_code() {
   const MVK_image_part code = MVK_image_init();
   if (code.start == code.end) return;
   add_range({MVK_VM_FIXED_6, code.start, code.end});
-  const auto loaded = MVK_patchbay_get<std::uint64_t>("EC0p");
-  const std::uint64_t physical = loaded ? loaded : code.start;
-  const std::uint64_t pages = pages_around(physical, code.end - code.start);
-  const MVK_status status = map(page_of(physical), page_of(code.start), pages, MVK_PAGE_CODE);
+  const MVK_status status = MVK_vm_map_init_code(MVK_PAGE_CODE);
   MVK_assert(status == MVK_ST_OK, "MVK_ST_OK == status", "vm_vmsa", 432);
 }
 
@@ -108,8 +104,16 @@ void MVK_vm_init() {
   if (is_built) return;
   is_built = true;  // the ranges are added through calls that come back here
   add_ranges();
-  map_init_code();
+  add_init_code();
   check_regions();
+}
+
+// It lies where the loader says.
+MVK_status MVK_vm_map_init_code(std::uint32_t attributes) {
+  const MVK_image_part code = MVK_image_init();
+  const auto loaded = MVK_patchbay_get<std::uint64_t>("EC0p");
+  const std::uint64_t physical = loaded ? loaded : code.start;
+  return map(page_of(physical), page_of(code.start), pages_around(physical, code.end - code.start), attributes);
 }
 
 MVK_status MVK_vm_region_add(std::uint32_t index, std::uint64_t first, std::size_t pages, std::uint32_t flags) {

@@ -13,6 +13,8 @@ std::uint64_t MVK_vm_map_io(std::uint64_t physical, std::size_t size);
 MVK_status MVK_vm_unmap(std::uint64_t address, std::size_t size);  // MVK_ST_STILL_USED when others mapped it too
 MVK_status MVK_vm_unmap_pages(std::uint64_t first, std::size_t pages);
 
+MVK_status MVK_vm_map_init_code(std::uint32_t attributes);  // start-up's code in the host's memory; see MVK_mmu.h
+
 MVK_status MVK_vm_virt_to_phys(const void* address, std::uint64_t* physical);
 bool MVK_vm_is_executable(std::uint64_t address);
 bool MVK_vm_is_normal_memory(std::uint64_t address);

@@ -5,5 +5,8 @@ class DRAMAccess {
  public:
   static void retain();
   static void release();
-  static void setReleased(bool released);  // whether the long-term hold, which no watchdog limits, is given back
+
+  // The long-term hold, which no watchdog limits.
+  static void setReleased(bool released);
+  static bool isHeld();
 };

@@ -19,6 +19,8 @@ class PowerStateManager {
   static std::uint8_t newClient();
   static void netRefCount(std::uint8_t client, bool take);
 
+  std::span<const std::int8_t> counts() const { return counts_; }  // of each client
+
  private:
   void count(std::uint8_t client, bool take);
   void countClient(std::uint8_t client, bool take);

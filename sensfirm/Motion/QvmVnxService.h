@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+
+#include "sensfirm/Vnx/service/VnxService.h"
+#include "sensfirm/Vnx/util/Chain.h"
+#include "sensfirm/kernel/MVK_lock.h"
+
+// The service "qvma": what other services tell the motion library, handed on to whom it concerns there.
+class QvmVnxService : public VnxService {
+ public:
+  enum Property : std::uint32_t { kStabilisationClient = 212, kStabilisationInterval = 213, kCharger = 214 };
+
+  // What stabilisation is asked for.
+  struct Stabilisation {
+    bool hasClient = false;
+    std::uint32_t interval = 5000;  // microseconds
+  };
+
+  // Both are called with the service's lock held.
+  struct StabilisationFusion {
+    void (*configure)(void* context, const Stabilisation& wanted);
+    void* context;
+    StabilisationFusion* next;
+  };
+  struct ChargerListener {
+    void (*notify)(void* context, const void* data, std::uint32_t length);
+    void* context;
+    ChargerListener* next;
+  };
+  void add(StabilisationFusion* fusion);
+  void add(ChargerListener* listener);
+
+  void ready(RunLoop* runLoop) override;
+  VnxStatus getProperty(std::uint32_t key, void* out, std::uint32_t* length, void* extra) override;
+  VnxStatus setProperty(std::uint32_t key, const void* data, std::uint32_t length, void* extra) override;
+  VnxStatus sendData(std::uint32_t key, const void* data, std::uint32_t length, void* extra,
+                     const VnxSendCompletion* completion) override;
+
+ private:
+  VnxStatus setStabilisation(std::uint32_t key, const void* data, std::uint32_t length);
+
+  MVK_lock lock_;
+  Chain<StabilisationFusion> fusions_;
+  Chain<ChargerListener> chargerListeners_;
+  Stabilisation stabilisation_;
+  bool isReady_ = false;
+};

@@ -1,0 +1,62 @@
+#include "sensfirm/Vnx/app/ServiceTable.h"
+
+#include "sensfirm/Vnx/app/Services.h"
+#include "sensfirm/Vnx/endpoint/HostEndpoints.h"
+#include "sensfirm/kernel/MVK_tag.h"
+
+namespace {
+constexpr std::uint32_t kHub = VNX_SERVICE_INFRASTRUCTURE;
+}
+
+// Services are built, started and numbered in this order. A row without one is dropped at start.
+[[gnu::section(".data._vnx_service"), gnu::used]] VnxServiceRow _vnx_service[VNX_SERVICES] = {
+    {.name = "VnxApp", .flags = kHub, .service = Services::application()},
+
+    {.name = "wakehint", .service = nullptr},
+
+    {.name = "accel", .service = nullptr},
+    {.name = "gyro", .service = nullptr},
+
+    {.name = "profile", .flags = kHub, .service = nullptr},
+    {.name = "systick", .flags = kHub, .service = nullptr},
+
+    {.name = "xwq-smart-cover", .service = nullptr},
+
+    {.name = "wexolcontrol", .flags = kHub, .service = nullptr},
+    {.name = "wexol", .flags = kHub, .service = nullptr},
+    {.name = "isptolvin", .flags = kHub, .service = nullptr},
+    {.name = "ispcontrol", .flags = kHub, .service = nullptr},
+    {.name = "zemra", .flags = kHub, .service = nullptr},
+    {.name = "smc-control", .flags = kHub, .service = nullptr},
+    {.name = "smc", .flags = kHub, .service = nullptr},
+
+    {.name = "i2c", .flags = kHub, .service = nullptr},
+
+    {.name = "baseband", .flags = kHub, .service = nullptr},
+
+    {.name = "bmi262", .flags = VNX_SERVICE_LOCAL, .service = nullptr},
+
+    {.name = "compass", .service = nullptr},
+    {.name = "compass", .service = nullptr},
+    {.name = "pressure", .service = nullptr},
+    {.name = "pressure", .service = nullptr, .tag = MVK_tag("Prs0")},
+    {.name = "pressure", .service = nullptr},
+
+    {.name = "devmotion6", .service = Services::deviceMotion6()},
+    {.name = "qvma", .service = Services::qvma()},
+    {.name = "gesture", .service = Services::gesture()},
+    {.name = "orientation", .service = Services::orientation()},
+    {.name = "devmotion", .service = Services::deviceMotion()},
+    {.name = "devmotion10", .service = Services::deviceMotion10()},
+
+    {.name = "xwq-voicetrigger", .flags = kHub, .service = Services::voiceTrigger()},
+    {.name = "xwq-audio", .flags = kHub, .service = Services::audio()},
+
+    {.name = "prox", .service = nullptr},
+
+    {.name = "als", .service = nullptr},
+
+    {.name = "ttw", .service = nullptr},
+};
+
+static HostEndpoints endpoints;
