@@ -49,3 +49,13 @@ guard_stacks(${libraries})
 add_image(kernel.elf SCRIPT sensfirm/kernel/image.ld TREES sensfirm interproc hardware
   SOURCES tests/emulator/kernel/main.cpp)
 guard_stacks(kernel.elf)
+
+# The header of the sensor firmware's image tells it from others by what it is linked from.
+set(uuid ${CMAKE_BINARY_DIR}/sensfirm.uuid.ld)
+list(TRANSFORM libraries REPLACE "(.+)" "$<TARGET_FILE:\\1>" OUTPUT_VARIABLE archives)
+add_custom_command(OUTPUT ${uuid} DEPENDS ${libraries} VERBATIM
+  COMMAND cat ${archives} | md5sum
+    | sed -E "s/(.{16})(.{16}).*/_mvk_uuid_low = 0x\\1; _mvk_uuid_high = 0x\\2;/" > ${uuid})
+add_image(sensfirm.elf SCRIPT sensfirm/kernel/image.ld TREES sensfirm interproc hardware
+  SOURCES sensfirm/Vnx/main.cpp ${uuid})
+target_link_libraries(sensfirm.elf PRIVATE ${uuid})

@@ -1,0 +1,16 @@
+#include "sensfirm/Vnx/runloop/RunLoop.h"
+#include "sensfirm/kernel/MVK_interrupt.h"
+#include "sensfirm/kernel/MVK_mgmt.h"
+#include "sensfirm/kernel/MVK_start.h"
+#include "sensfirm/kernel/MVK_system_init.h"
+
+void Vnx_main() {
+  constexpr std::uint32_t kPriority = 15;
+  MVK_system_init();
+  MVK_interrupts_restore(true);
+  static RunLoop main("main", nullptr, 0, kPriority);
+  main.setCurrent();
+  MVK_mgmt_wait_started();
+  main.addPulseMonitor();
+  MVK_workloop_run(&main, false);
+}
