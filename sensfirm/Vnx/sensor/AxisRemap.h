@@ -3,15 +3,18 @@
 #include <array>
 #include <cstdint>
 
+// Numbers wrap around.
 struct AxisVector {
   bool operator==(const AxisVector&) const = default;
+  AxisVector operator+(const AxisVector& other) const;
+  AxisVector operator-(const AxisVector& other) const;
 
   std::int32_t x = 0;
   std::int32_t y = 0;
   std::int32_t z = 0;
 };
 
-// Turns a chip's axes into the device's. Numbers wrap around.
+// Turns a chip's axes into the device's.
 struct AxisRemap {
   static constexpr std::uint32_t kApply = 2;  // mode; others leave the values alone
 
@@ -20,5 +23,5 @@ struct AxisRemap {
 
   std::array<std::int32_t, 9> matrix = {};  // row by row
   AxisVector offsets;                       // subtracted first
-  std::uint32_t mode = 0;
+  std::uint32_t mode = kApply;
 };

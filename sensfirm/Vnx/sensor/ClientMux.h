@@ -27,7 +27,7 @@ struct SensorClient {
   std::uint32_t motionTime = 0;
 
   std::uint32_t alignment = 0;  // the sensor's sample interval that `nextDue` allows for
-  std::uint64_t nextDue = 0;    // microseconds
+  std::int64_t nextDue = 0;     // microseconds; may lie before the system's start
 };
 
 // The requests of a sensor's clients.

@@ -30,7 +30,8 @@ class ComponentCheck {
   constexpr explicit ComponentCheck(const char* name) : name_(name) {}
 
   void report(Event event, std::uint64_t time);
-  void dump(Event event, TypedRecordWriter& writer) const { snapshots_[event].dump(writer); }
+  // Kinds 0 to 2 are pairs of events that belong together, kind 3 is how things stand now.
+  void dump(std::uint32_t kind, TypedRecordWriter& writer);
   void noteSample(std::uint64_t time);
   void checkGap(std::uint64_t time);
 

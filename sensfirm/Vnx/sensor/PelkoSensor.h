@@ -1,7 +1,7 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "sensfirm/Vnx/sensor/SensorController.h"
@@ -103,16 +103,20 @@ class PelkoSensor : public VnxService {
   void turnOff();
   void powerDown(std::uint8_t mask);
   void updateClientMode(bool reconfigure);
-  void setTestLock(bool on);
+  void setControl(SensorController::Control bit, bool on);
   void setBatchInterval(std::uint32_t interval, const void* client);
 
-  VnxStatus setTestMode(const void* data, std::uint32_t length);
+  VnxStatus setTestLock(bool on);
+  VnxStatus setTestMode(const void* record, std::uint32_t length);
   void leaveTestMode(SensorController::TestMode mode);
-  void enterTestMode(SensorController::TestMode mode, const void* data, std::uint32_t length);
+  void enterTestMode(SensorController::TestMode mode, const void* record, std::uint32_t length);
   void setOwnInterval(std::uint32_t interval, void* client);
 
+  std::optional<std::uint32_t> getNumber(std::uint32_t key) const;
+  VnxStatus getIntervals(bool asRates, void* out, std::uint32_t* length) const;
+  VnxStatus getBatching(void* out, std::uint32_t* length) const;
+  VnxStatus getTestData(void* out, std::uint32_t* length);
   VnxStatus dumpRegisters(void* out, std::uint32_t* length);
-  VnxStatus dumpText(std::uint32_t kind, void* out, std::uint32_t* length);
   VnxStatus listClients(const void* input, std::uint32_t inputLength, void* out, std::uint32_t* length);
   VnxStatus readRegisters(const void* input, std::uint32_t inputLength, void* out, std::uint32_t* length);
   VnxStatus writeRegisters(const void* input, std::uint32_t inputLength);

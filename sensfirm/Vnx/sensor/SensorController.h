@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
+#include <span>
 
 #include "sensfirm/Vnx/sensor/ClientMux.h"
 #include "sensfirm/Vnx/service/VnxBuffer.h"
@@ -66,13 +68,13 @@ class SensorController {
   std::uint8_t control_;
 
  private:
-  static constexpr std::uint64_t kUnknown = ~std::uint64_t{0};
+  static constexpr std::int64_t kUnknown = std::numeric_limits<std::int64_t>::max();
 
-  bool isAnyoneDue(std::uint64_t time);
-  bool isDue(const SensorClient& client, std::uint64_t time, std::uint32_t flags) const;
+  bool isAnyoneDue(std::int64_t time);
+  bool isDue(const SensorClient& client, std::int64_t time, std::uint32_t flags) const;
   void addNoise(std::span<Packet> packets) const;
 
   PelkoSensor* sensor_;
-  std::uint64_t nextDue_ = kUnknown;  // of all clients
+  std::int64_t nextDue_ = kUnknown;  // of all clients
   ClientMux clients_;
 };

@@ -38,7 +38,7 @@ class VorteAxisSensor : public PelkoSensor {
   };
   static_assert(sizeof(Statistics) == 48);
 
-  VnxStatus calibrate(std::uint32_t type, const void* data, std::uint32_t length);
+  VnxStatus calibrate(std::int32_t type, const void* data, std::uint32_t length, std::uint32_t matrixOffset);
   VnxStatus getCalibration(void* out, std::uint32_t* length);
   void injectSignals(std::uint64_t& time, AxisVector& values) const;
   void count(std::uint64_t time, const AxisVector& values, Stream stream);

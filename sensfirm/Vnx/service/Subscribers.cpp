@@ -92,6 +92,15 @@ TimingRecord* timing(std::uint16_t entry) {
   return timings ? &timings[entry] : nullptr;
 }
 
+void call(std::uint16_t entry, VnxServiceRow* row, const VnxPacketHeader* header, const void* data,
+          std::uint32_t length, std::uint32_t flags) {
+  const Subscribers::Subscription& to = entries[entry].subscription;
+  TimingRecord* record = timing(entry);
+  if (record) record->begin();
+  to.callback(to.context, row, header, sizeof *header, data, length, flags);
+  if (record) record->finish();
+}
+
 }  // namespace
 
 void Subscribers::add(VnxServiceRow* row, const Subscription& subscription) {
@@ -115,11 +124,13 @@ void Subscribers::remove(VnxServiceRow* row, const Subscription& subscription) {
 void Subscribers::deliver(VnxServiceRow* row, const VnxPacketHeader* header, const void* data, std::uint32_t length,
                           std::uint32_t flags) {
   const Delivery delivery;
-  for (std::uint16_t i = row->subscribers; i; i = entries[i].next) {
-    const Subscription& to = entries[i].subscription;
-    TimingRecord* record = timing(i);
-    if (record) record->begin();
-    to.callback(to.context, row, header, sizeof *header, data, length, flags);
-    if (record) record->finish();
-  }
+  for (std::uint16_t i = row->subscribers; i; i = entries[i].next) call(i, row, header, data, length, flags);
+}
+
+void Subscribers::deliverTo(const void* identity, VnxServiceRow* row, const VnxPacketHeader* header, const void* data,
+                            std::uint32_t length, std::uint32_t flags) {
+  const Delivery delivery;
+  std::uint16_t i = row->subscribers;
+  while (i && entries[i].subscription.identity != identity) i = entries[i].next;
+  if (i) call(i, row, header, data, length, flags);
 }

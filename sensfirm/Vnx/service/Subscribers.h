@@ -20,5 +20,8 @@ void add(VnxServiceRow* row, const Subscription& subscription);  // the same one
 void remove(VnxServiceRow* row, const Subscription& subscription);
 void deliver(VnxServiceRow* row, const VnxPacketHeader* header, const void* data, std::uint32_t length,
              std::uint32_t flags);
+// Only to the first subscription with that identity.
+void deliverTo(const void* identity, VnxServiceRow* row, const VnxPacketHeader* header, const void* data,
+               std::uint32_t length, std::uint32_t flags);
 
 }  // namespace Subscribers

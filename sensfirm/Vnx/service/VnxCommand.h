@@ -34,5 +34,7 @@ enum VnxCommand : std::uint32_t {
   VNX_COMMAND_SEND_DATA_ASYNC = 0x121,     // key, data, length, VnxSendCompletion*
 };
 
-// Events of VNX_COMMAND_BROADCAST.
-inline constexpr std::uint32_t VNX_EVENT_PROPERTY_CHANGED = 1;
+// Events of VNX_COMMAND_BROADCAST. `extra` is the sender's row.
+inline constexpr std::uint32_t VNX_EVENT_PROPERTY_CHANGED = 1;  // key, the value's address, its size
+inline constexpr std::uint32_t VNX_EVENT_SAMPLED = 2;           // address of the last sample's time, to "systick" only
+inline constexpr std::uint32_t VNX_EVENT_SNAPSHOT = 8;          // something is wrong: keep what helps to find it

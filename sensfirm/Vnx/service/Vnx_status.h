@@ -11,6 +11,7 @@ inline constexpr VnxStatus VNX_ST_NO_MEMORY = 0xe00002bd;
 inline constexpr VnxStatus VNX_ST_NO_DEVICE = 0xe00002c0;     // or not permitted
 inline constexpr VnxStatus VNX_ST_NOT_ALLOWED = 0xe00002c1;   // of this service
 inline constexpr VnxStatus VNX_ST_BAD_ARGUMENT = 0xe00002c2;  // or a bad length
+inline constexpr VnxStatus VNX_ST_CONFLICT = 0xe00002c5;      // with what was asked for before
 inline constexpr VnxStatus VNX_ST_UNSUPPORTED = 0xe00002c7;
 inline constexpr VnxStatus VNX_ST_UNMAPPABLE = 0xe00002c9;  // a host address; also a count that doesn't match
 inline constexpr VnxStatus VNX_ST_BUSY = 0xe00002d5;        // locked, or a request is outstanding

@@ -16,7 +16,7 @@ class PowerStateLog {
   // Levels are one for each state, in descending order: enterStateForLevel enters the first that isn't above its own.
   constexpr explicit PowerStateLog(std::span<State> states, std::span<const std::uint32_t> levels = {},
                                    std::uint32_t defaultState = 0)
-      : states_(states), levels_(levels), defaultState_(defaultState) {}
+      : states_(states), levels_(levels), defaultState_(defaultState), current_(defaultState) {}
 
   void reset();
   void enterState(std::uint32_t state);
