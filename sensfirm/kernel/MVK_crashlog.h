@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "sensfirm/kernel/MVK_status.h"
+#include "sensfirm/kernel/MVK_mbi.h"
 
 struct mvk_exception_frame;
 
@@ -14,8 +14,11 @@ inline constexpr std::uint32_t MVK_CRASH_STOP = 0x21;
 inline constexpr std::uint32_t MVK_CRASH_HOST_STOP = 0x22;
 inline constexpr std::uint32_t MVK_CRASH_SNAPSHOT = 0x40;
 
-// Writes one section of a crash record and returns its length, at most `room`. Interrupts are masked.
+// Writes one section of a crash record, up to `room` bytes, and returns its length; `room` or more means that it was
+// cut. Interrupts are masked.
 using MVK_crashlog_section = std::size_t (*)(void* context, void* destination, std::size_t room);
+inline constexpr std::size_t MVK_CRASHLOG_NO_ROOM =
+    ~std::size_t{0};  // returned when nothing was written for that reason
 MVK_status MVK_crashlog_register(std::uint32_t tag, std::uint32_t version, MVK_crashlog_section section, void* context);
 
 // MVK_ST_NO_DEVICE while the host hasn't given a buffer. Frame and format may be null.
@@ -25,4 +28,9 @@ MVK_status MVK_crashlog_write_context(const mvk_exception_frame* frame, std::uin
     __attribute__((format(printf, 3, 4)));
 void MVK_crashlog_message(std::uint32_t type);
 [[noreturn]] void MVK_crashlog_stop();
+
+// Aligned to 16 bytes. Null and 0: there is none.
 MVK_status MVK_crashlog_set_buffer(void* address, std::size_t size);
+void MVK_crashlog_clear();  // the record is no longer needed
+
+MVK_status MVK_crashlog_open(MVK_mbi_endpoint_id endpoint);

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "sensfirm/kernel/MVK_crashlog.h"
 #include "sensfirm/kernel/MVK_mbi_vector.h"
 #include "sensfirm/kernel/MVK_timebase.h"
 #include "sensfirm/kernel/drivers/MVK_mailbox.h"
@@ -53,7 +54,7 @@ void _mvk_mbi_record(const _mvk_mbi_vector* vector, std::uint32_t endpoint, std:
 // The oldest messages come first.
 std::size_t _mvk_mbi_write_crash_section(void* context, void* destination, std::size_t room) {
   const auto* vector = static_cast<const _mvk_mbi_vector*>(context);
-  if (room < sizeof(Header)) return 0;
+  if (room < sizeof(Header)) return MVK_CRASHLOG_NO_ROOM;
   const Header header = header_of(vector);
   auto* out = static_cast<std::uint8_t*>(destination);
   std::memcpy(out, &header, sizeof header);

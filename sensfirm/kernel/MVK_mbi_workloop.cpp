@@ -1,8 +1,11 @@
 #include <initializer_list>
 
+#include "sensfirm/kernel/MVK_crashlog.h"
 #include "sensfirm/kernel/MVK_mbi.h"
 #include "sensfirm/kernel/MVK_mgmt.h"
 #include "sensfirm/kernel/MVK_panic.h"
+#include "sensfirm/kernel/MVK_quarnreport.h"
+#include "sensfirm/kernel/MVK_syslog.h"
 #include "sensfirm/kernel/MVK_workloop.h"
 
 namespace {
@@ -19,6 +22,9 @@ struct KernelEndpoint {
 };
 constexpr std::initializer_list<KernelEndpoint> kKernelEndpoints = {
     {MVK_ENDPOINT_MANAGEMENT, MVK_mgmt_open},
+    {MVK_ENDPOINT_CRASHLOG, MVK_crashlog_open},
+    {MVK_ENDPOINT_SYSLOG, MVK_syslog_open},
+    {MVK_ENDPOINT_QUARNREPORTING, MVK_quarnreport_open},
 };
 
 // All but the management may be unsupported.

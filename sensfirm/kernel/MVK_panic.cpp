@@ -26,16 +26,20 @@ void cut_to_name(const char* path, char* name, std::size_t size) {
 }  // namespace
 
 void MVK_panic(const char* format, ...) {
-  MVK_interrupts_disable();
   std::va_list arguments;
-  if (!_mvk_halt.text[0]) {
-    va_start(arguments, format);
-    MVK_vsnprintf(_mvk_halt.text, sizeof _mvk_halt.text, format, arguments);
-    va_end(arguments);
-  }
   va_start(arguments, format);
+  MVK_vpanic(format, arguments);
+}
+
+void MVK_vpanic(const char* format, std::va_list arguments) {
+  MVK_interrupts_disable();
+  if (!_mvk_halt.text[0]) {
+    std::va_list again;
+    va_copy(again, arguments);
+    MVK_vsnprintf(_mvk_halt.text, sizeof _mvk_halt.text, format, again);
+    va_end(again);
+  }
   MVK_crashlog_write(MVK_CRASH_PANIC, nullptr, format, arguments);
-  va_end(arguments);
   MVK_halt(MVK_HALT_PANIC);
 }
 

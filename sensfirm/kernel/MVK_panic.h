@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstdarg>
 #include <cstdint>
 
 enum MVK_halt_reason : std::uint32_t {
@@ -12,6 +13,7 @@ enum MVK_halt_reason : std::uint32_t {
 
 // The text goes to the host in a crash record, then the processor stops.
 [[noreturn]] void MVK_panic(const char* format, ...) __attribute__((format(printf, 1, 2)));
+[[noreturn]] void MVK_vpanic(const char* format, std::va_list arguments) __attribute__((format(printf, 1, 0)));
 [[noreturn]] void MVK_halt(MVK_halt_reason reason);
 
 // What stopped the kernel, for a debugger and for tests.

@@ -16,9 +16,14 @@ enum MVK_power_state : std::uint32_t {
   MVK_POWER_ON = 16,
 };
 
+// Whether the buffers that the host has given outlast a state.
+constexpr bool MVK_power_keeps_buffers(std::uint32_t state) {
+  return state >= MVK_POWER_RETENTION_7 && state != MVK_POWER_REDUCED;
+}
+
 // Whether a change of the system's state brings it up after one in which the host's buffers were given up.
 constexpr bool MVK_power_starts_anew(std::uint32_t from, std::uint32_t to) {
-  return to == MVK_POWER_ON && (from < MVK_POWER_RETENTION_7 || from == MVK_POWER_REDUCED);
+  return to == MVK_POWER_ON && !MVK_power_keeps_buffers(from);
 }
 
 // While holds remain, the processor doesn't sleep by itself. From any context.

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "sensfirm/kernel/MVK_status.h"
+#include "sensfirm/kernel/MVK_mbi.h"
 #include "sensfirm/kernel/MVK_tag.h"
 
 // A group of counters for the host. Its buffer is new after every deep sleep: register again when the system comes up.
@@ -30,3 +30,5 @@ MVK_status MVK_quarnreport_set_channel_name(std::uint64_t id, std::uint32_t chan
 MVK_status MVK_quarnreport_set_channel_names(std::uint64_t id, std::uint32_t count, const char* const* names);
 MVK_status MVK_quarnreport_set_channel_names_from(std::uint64_t id, std::uint32_t first, std::uint32_t count,
                                                   const char* const* names);
+
+MVK_status MVK_quarnreport_open(MVK_mbi_endpoint_id endpoint);

@@ -111,7 +111,7 @@ struct __attribute__((packed)) Status {
 static_assert(sizeof(Status) == 17);
 
 std::size_t write_status(void*, void* destination, std::size_t room) {
-  if (room < sizeof(Status)) return 0;
+  if (room < sizeof(Status)) return MVK_CRASHLOG_NO_ROOM;
   const Status status{MVK_power_suspend_count(), MVK_power_resume_count(),
                       static_cast<std::uint8_t>(MVK_platform_awake_percent())};
   std::memcpy(destination, &status, sizeof status);

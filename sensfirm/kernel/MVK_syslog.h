@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "sensfirm/kernel/MVK_argument.h"
+#include "sensfirm/kernel/MVK_mbi.h"
 #include "sensfirm/kernel/MVK_status.h"
 
 inline constexpr std::uint32_t MVK_SYSLOG_SEVERITY = 7;        // bits of the level; severity 0 stops the processor
@@ -17,3 +18,5 @@ void MVK_vsyslog(std::uint32_t level, const char* file, int line, const char* fo
 
 inline constexpr std::uint32_t MVK_SYSLOG_DRAIN = 22;  // waits until the host has read what was written so far
 MVK_status MVK_syslog_control(std::uint32_t function, MVK_argument argument);
+
+MVK_status MVK_syslog_open(MVK_mbi_endpoint_id endpoint);

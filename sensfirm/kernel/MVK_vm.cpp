@@ -212,3 +212,9 @@ bool MVK_vm_is_normal_memory(std::uint64_t address) {
       return true;
   }
 }
+
+void _mvk_vm_visit(std::uint32_t region, void (*visit)(void* context, const MVK_vm_block& block), void* context) {
+  if (MVK_lock_try(&lock) != MVK_ST_OK) return;
+  for (const MVK_vm_block* block = regions[region].blocks(); block; block = block->next) visit(context, *block);
+  MVK_lock_release(&lock);
+}

@@ -6,6 +6,7 @@
 #include "sensfirm/kernel/MVK_status.h"
 
 class MVK_vm_region;
+struct MVK_vm_block;
 
 // Device registers: the base to give to hardware/Hw.h, with the offset of `physical` in its page; 0 when it fails.
 // Windows that others have mapped are shared.
@@ -34,3 +35,6 @@ MVK_status MVK_vm_region_add(std::uint32_t index, std::uint64_t first, std::size
 MVK_status MVK_vm_reserve(std::uint64_t first, std::size_t pages);
 MVK_vm_region* MVK_vm_find_region(std::uint64_t first, std::size_t pages);
 std::uint64_t MVK_vm_alloc_pages(std::uint32_t index, std::size_t pages);  // the first page; 0 when there is no room
+
+// For a crash record: never waits, and visits nothing while a thread is changing the regions.
+void _mvk_vm_visit(std::uint32_t region, void (*visit)(void* context, const MVK_vm_block& block), void* context);

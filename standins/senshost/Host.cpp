@@ -10,7 +10,11 @@ Host::Host(machine::Machine& machine)
       messages(machine, chip.mailbox),
       management(messages),
       memory(machine, kMemoryBase, kMemorySize),
+      crashLog(messages, memory),
+      log(messages, memory),
+      counters(messages, memory),
       endpoints(messages, memory, [this](const std::string& text) { complain(text); }) {
+  crashLog.onComplaint = [this](const std::string& text) { complain(text); };
   messages.onUnserved = [this](const Mailbox::Entry& entry) {
     complain("message " + std::to_string(entry.payload) + " for endpoint " + std::to_string(entry.endpoint) +
              ", which the host doesn't serve");

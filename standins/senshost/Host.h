@@ -5,9 +5,12 @@
 
 #include "standins/machine/SharedMemory.h"
 #include "standins/senshost/Chip.h"
+#include "standins/senshost/Counters.h"
+#include "standins/senshost/CrashLog.h"
 #include "standins/senshost/HostMessages.h"
 #include "standins/senshost/Management.h"
 #include "standins/senshost/ServiceEndpoints.h"
+#include "standins/senshost/SystemLog.h"
 
 namespace senshost {
 
@@ -21,6 +24,9 @@ class Host {
   HostMessages messages;
   Management management;
   machine::SharedMemory memory;  // for buffers that the firmware maps; align them to kBufferAlignment
+  CrashLog crashLog;
+  SystemLog log;
+  Counters counters;
   ServiceEndpoints endpoints;
 
   static constexpr std::uint32_t kMemoryBase = 0x4000'0000;

@@ -31,7 +31,8 @@
 //
 // The body is the thread "main" of priority 15; asBootCode() comes before that. Each runs in a process of its own, so
 // the firmware's variables are as after a reset, and what the body changes outside is lost: put expectations inside.
-// Devices and the host's side are reached through host(); PlatformTest.h also has the mailbox open.
+// Devices and the host's side are reached through host(); PlatformTest.h also has the mailbox open, ConnectedTest.h
+// a host that is awake.
 class KernelTest : public testing::Test {
  protected:
   static constexpr std::uint32_t kMainPriority = 15;

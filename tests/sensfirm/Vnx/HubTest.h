@@ -11,7 +11,7 @@
 #include "sensfirm/Vnx/service/VnxServiceRow.h"
 #include "sensfirm/kernel/MVK_power_state.h"
 #include "sensfirm/kernel/MVK_printf.h"
-#include "sensfirm/kernel/MVK_syslog.h"
+#include "sensfirm/kernel/MVK_syslog_device.h"
 #include "sensfirm/kernel/MVK_vm.h"
 #include "sensfirm/kernel/MVK_vm_region.h"
 #include "sensfirm/kernel/drivers/MVK_prng.h"
@@ -24,6 +24,12 @@ class HubTest : public KernelTest {
   static inline std::vector<std::uint32_t> hostWakes;  // indices that the profiler was told
 
  protected:
+  HubTest() {
+    static const MVK_method methods[] = {_mvk_syslog.methods[MVK_DEV_CONTROL.index], MVK_unimplemented,
+                                         MVK_unimplemented, MVK_METHOD(MVK_SYSLOG_WRITE, keepEntry)};
+    _mvk_syslog.methods = methods;
+  }
+
   void openDevices() override {
     static constexpr std::uint8_t kEntropy[32] = {};
     static constexpr MVK_prng_seed kSeed{kEntropy, sizeof kEntropy, 0, 1};
@@ -56,6 +62,14 @@ class HubTest : public KernelTest {
   }
 
   static void registerServices(std::span<VnxServiceRow* const> rows) { Vnx_registered_services = rows; }
+
+ private:
+  static void keepEntry(MVK_device*, std::uint32_t, const char* file, int line, const char* format,
+                        std::va_list arguments) {
+    char text[256];
+    MVK_vsnprintf(text, sizeof text, format, arguments);
+    logged.push_back(std::string(file) + ":" + std::to_string(line) + " " + text);
+  }
 };
 
 // An endpoint that keeps what services send.
@@ -95,12 +109,6 @@ struct RecordingEndpoint : HostEndpoint, EndpointAdapter {
 };
 
 // Weak, since the kernel's own come along with some of its other functions.
-[[gnu::weak]] void MVK_vsyslog(std::uint32_t, const char* file, int line, const char* format, std::va_list arguments) {
-  char text[256];
-  MVK_vsnprintf(text, sizeof text, format, arguments);
-  HubTest::logged.push_back(std::string(file) + ":" + std::to_string(line) + " " + text);
-}
-
 [[gnu::weak]] void Vnx_profile_host_wake(std::uint32_t index, const HostEndpoint*) {
   HubTest::hostWakes.push_back(index);
 }

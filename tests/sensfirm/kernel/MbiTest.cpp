@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "sensfirm/kernel/MVK_crashlog.h"
 #include "sensfirm/kernel/MVK_mbi_vector.h"
 #include "sensfirm/kernel/MVK_thread.h"
 #include "sensfirm/kernel/drivers/MVK_mailbox.h"
@@ -134,7 +135,7 @@ TEST_F(MbiTest, ACrashRecordHasTheLastMessages) {
       std::uint32_t registers[4], status, traced, mailbox;
       std::uint8_t messages[3][sizeof(MVK_mbi_trace_entry)];
     } record;
-    EXPECT_EQ(_mvk_mbi_write_crash_section(_mvk_mbi_vectors[0], &record, 27), 0u);
+    EXPECT_EQ(_mvk_mbi_write_crash_section(_mvk_mbi_vectors[0], &record, 27), MVK_CRASHLOG_NO_ROOM);
     EXPECT_EQ(_mvk_mbi_write_crash_section(_mvk_mbi_vectors[0], &record, sizeof record + 23), sizeof record);
     EXPECT_EQ(record.traced, 0xffffffff);
     for (std::uint64_t i = 0; i < 3; ++i) {

@@ -2,23 +2,16 @@
 
 #include "sensfirm/kernel/MVK_power.h"
 #include "sensfirm/kernel/MVK_thread.h"
-#include "tests/sensfirm/PlatformTest.h"
+#include "tests/sensfirm/ConnectedTest.h"
 
 namespace {
 
-using senshost::Management;
-
 // The power thread brings the link up as soon as it can run.
-class MgmtTest : public PlatformTest {
+class MgmtTest : public ConnectedTest {
  protected:
   static constexpr MVK_mbi_endpoint_id kManagement = MVK_mbi_endpoint(0, MVK_ENDPOINT_MANAGEMENT);
   static constexpr std::uint64_t message(std::uint64_t type, std::uint64_t payload) { return type << 52 | payload; }
 
-  static void start() {
-    MVK_power_request_system_state(MVK_POWER_ON);
-    MVK_power_start();
-    MVK_mgmt_wait_started();
-  }
   static bool is_open(std::uint32_t endpoint) {
     return MVK_mbi_send(MVK_mbi_endpoint(0, endpoint), 0, 0) != MVK_ST_NOT_READY;
   }
@@ -26,9 +19,10 @@ class MgmtTest : public PlatformTest {
 
 TEST_F(MgmtTest, TheLinkComesUpBeforeAnythingElse) {
   run([] {
-    host().management.served = 1 << 7 | std::uint64_t{1} << 3 | std::uint64_t{1} << 50;  // 3 and 50 don't exist
+    constexpr std::uint64_t kKernels = 1 << 1 | 1 << 2 | 1 << 4;
+    host().management.served = kKernels | 1 << 7 | 1 << 3 | std::uint64_t{1} << 50;  // 3 and 50 don't exist
     host().messages.serve(7, [](std::uint64_t) {});
-    start();
+    connect();
     EXPECT_EQ(host().management.reported, Management::kAwake);
     EXPECT_EQ(MVK_power_system_state(), MVK_POWER_ON);
     EXPECT_EQ(MVK_power_host_target(), MVK_POWER_ON);
@@ -67,7 +61,7 @@ TEST_F(MgmtTest, WhatTheProtocolDoesNotKnowStopsTheKernel) {
   };
   for (const auto& row : cases)
     runToPanic(row.panic, [&row] {
-      start();
+      connect();
       host().messages.send(MVK_ENDPOINT_MANAGEMENT, row.message);
       MVK_thread_sleep(1000);
     });

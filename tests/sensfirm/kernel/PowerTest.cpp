@@ -6,11 +6,9 @@
 #include "sensfirm/kernel/MVK_power_state.h"
 #include "sensfirm/kernel/MVK_thread.h"
 #include "sensfirm/kernel/MVK_timer.h"
-#include "tests/sensfirm/PlatformTest.h"
+#include "tests/sensfirm/ConnectedTest.h"
 
 namespace {
-
-using senshost::Management;
 
 std::string told;  // "1:16>9 " for each change that the first handler was told of
 
@@ -19,14 +17,8 @@ void record(void*, std::uint32_t from, std::uint32_t to) {
   told += std::to_string(kNumber) + ':' + std::to_string(from) + '>' + std::to_string(to) + ' ';
 }
 
-class PowerTest : public PlatformTest {
+class PowerTest : public ConnectedTest {
  protected:
-  static void start() {
-    MVK_power_request_system_state(MVK_POWER_ON);
-    MVK_power_start();
-    MVK_mgmt_wait_started();
-  }
-
   // From here on the processor sleeps whenever it can.
   static void letSleep() { MVK_power_keep_awake(false); }
 };
@@ -36,7 +28,7 @@ TEST_F(PowerTest, HandlersAreToldUpwardsInOrderAndDownwardsInReverse) {
     MVK_power_register_handler(record<1>, nullptr);
     MVK_power_register_handler(record<2>, nullptr);
     MVK_power_register_handler(record<3>, nullptr);
-    start();
+    connect();
     EXPECT_EQ(told, "1:1>16 2:1>16 3:1>16 ");
     told.clear();
     host().management.requestState(0x10);
@@ -49,7 +41,7 @@ TEST_F(PowerTest, HandlersAreToldUpwardsInOrderAndDownwardsInReverse) {
 TEST_F(PowerTest, TheProcessorSleepsWhileNobodyNeedsIt) {
   run([] {
     MVK_power_register_handler(record<1>, nullptr);
-    start();
+    connect();
     told.clear();
     MVK_thread_sleep(10'000);
     EXPECT_EQ(told, "");
@@ -83,7 +75,7 @@ TEST_F(PowerTest, AHoldEndsTheWayIntoTheIdleSleep) {
         },
         nullptr);
     MVK_power_register_handler(record<3>, nullptr);
-    start();
+    connect();
     told.clear();
     letSleep();
     MVK_thread_sleep(10'000);
@@ -95,10 +87,10 @@ TEST_F(PowerTest, AHoldEndsTheWayIntoTheIdleSleep) {
 TEST_F(PowerTest, TheHostWakesTheProcessorForItsOwnChanges) {
   run([] {
     MVK_power_register_host_handler(record<1>, nullptr);
-    _mvk_host_transition_hook = record<0>;
-    start();
-    EXPECT_EQ(told, "0:1>16 1:1>16 0:16>16 ");
+    connect();
+    EXPECT_EQ(told, "1:1>16 ");
     told.clear();
+    _mvk_host_transition_hook = record<0>;
     letSleep();
     after(5'000, [] { host().management.setState(0x201); });
     after(6'000, [] { EXPECT_EQ(host().management.acknowledged, 0x201u); });
@@ -118,7 +110,7 @@ TEST_F(PowerTest, ADeepSleepIsReportedAndEndsInTheStateBefore) {
           told += MVK_mbi_send(kAccel, 0, 0) == MVK_ST_OK ? "open " : "closed ";
         },
         nullptr);
-    start();
+    connect();
     for (const std::uint32_t code : {Management::kRetention, 1u}) {
       told.clear();
       host().management.requestState(code);
@@ -137,7 +129,7 @@ TEST_F(PowerTest, ADeepSleepIsReportedAndEndsInTheStateBefore) {
 TEST_F(PowerTest, AContextThatWasSavedForNothingIsForgotten) {
   run([] {
     _mvk_power_states.retains_context = false;
-    start();
+    connect();
     letSleep();
     MVK_thread_sleep(10'000);
     EXPECT_EQ(MVK_power_suspend_count(), 1u);
@@ -147,7 +139,7 @@ TEST_F(PowerTest, AContextThatWasSavedForNothingIsForgotten) {
 
 TEST_F(PowerTest, AnUnknownStateStopsTheKernel) {
   runToPanic("Invalid power state: 0", [] {
-    start();
+    connect();
     host().management.requestState(0x77);
     MVK_thread_sleep(1000);
   });
