@@ -13,6 +13,8 @@
 #include "sensfirm/kernel/drivers/MVK_gpio.h"
 #include "sensfirm/kernel/drivers/MVK_pmgr.h"
 #include "sensfirm/kernel/drivers/MVK_prng.h"
+#include "sensfirm/kernel/drivers/MVK_scm.h"
+#include "sensfirm/kernel/drivers/MVK_smb.h"
 #include "sensfirm/kernel/drivers/MVK_spi.h"
 #include "sensfirm/kernel/drivers/MVK_wrapper_configuration.h"
 
@@ -56,8 +58,14 @@ void open_wakeup_and_pins() {
 
 void open_buses() {
   turn(kOn, {11, 12});
+  open(&_mvk_smb_0);
+  open(&_mvk_smb_1);
   turn(kOn, {49, 74});
+  open(&_mvk_scm_i2cm0);
+  open(&_mvk_scm_i2cm1);
   open(&_mvk_spi);
+  open(&_mvk_scm_spi0);
+  for (MVK_device* sequencer : {&_mvk_scm_spi0, &_mvk_scm_i2cm0, &_mvk_scm_i2cm1}) MVK_scm_register_crashlog(sequencer);
 }
 
 void open_serial_links() {
