@@ -7,6 +7,7 @@ namespace senshost {
 
 Host::Host(machine::Machine& machine)
     : chip(machine),
+      sensors(machine, chip),
       messages(machine, chip.mailbox),
       management(messages),
       memory(machine, kMemoryBase, kMemorySize),

@@ -9,6 +9,7 @@
 #include "standins/senshost/CrashLog.h"
 #include "standins/senshost/HostMessages.h"
 #include "standins/senshost/Management.h"
+#include "standins/senshost/Sensors.h"
 #include "standins/senshost/ServiceEndpoints.h"
 #include "standins/senshost/SystemLog.h"
 
@@ -21,6 +22,7 @@ class Host {
   explicit Host(machine::Machine& machine);
 
   Chip chip;
+  Sensors sensors;
   HostMessages messages;
   Management management;
   machine::SharedMemory memory;  // for buffers that the firmware maps; align them to kBufferAlignment

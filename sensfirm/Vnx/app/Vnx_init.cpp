@@ -6,6 +6,7 @@
 #include "sensfirm/Vnx/endpoint/RingSizes.h"
 #include "sensfirm/Vnx/runloop/RunLoop.h"
 #include "sensfirm/Vnx/runloop/Vnx_deferred.h"
+#include "sensfirm/Vnx/sensor/PelkoSensor.h"
 #include "sensfirm/Vnx/util/Vnx_log.h"
 #include "sensfirm/kernel/MVK_patchbay.h"
 #include "sensfirm/kernel/MVK_power.h"
@@ -26,6 +27,7 @@ void Vnx_init() {
   RunLoop* const main = RunLoop::current();
   Vnx_deferred_init(main);
   sizeAccelerometerHistory();
+  PelkoSensor::reportsSamples = MVK_patchbay_get<std::uint8_t>("nCal");
 
   ServicePhases phases(main);
   phases.start(_vnx_service);

@@ -25,6 +25,13 @@ AxisVector AxisVector::operator-(const AxisVector& other) const {
   return {subtract(x, other.x), subtract(y, other.y), subtract(z, other.z)};
 }
 
+AxisVector AxisVector::scaled(std::uint32_t numerator, std::uint32_t denominator) const {
+  const auto scale = [=](std::int64_t value) {
+    return static_cast<std::int32_t>(value * numerator / std::int64_t{denominator});
+  };
+  return {scale(x), scale(y), scale(z)};
+}
+
 void AxisRemap::init(std::int32_t scale) {
   matrix = {scale, 0, 0, 0, scale, 0, 0, 0, scale};
   offsets = {};

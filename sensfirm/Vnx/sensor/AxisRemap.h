@@ -8,6 +8,7 @@ struct AxisVector {
   bool operator==(const AxisVector&) const = default;
   AxisVector operator+(const AxisVector& other) const;
   AxisVector operator-(const AxisVector& other) const;
+  AxisVector scaled(std::uint32_t numerator, std::uint32_t denominator) const;
 
   std::int32_t x = 0;
   std::int32_t y = 0;

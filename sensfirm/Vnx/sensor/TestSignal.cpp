@@ -2,12 +2,12 @@
 
 #include <cstdlib>
 
+#include "sensfirm/Vnx/util/FixedPoint.h"
+
 namespace {
 
 enum Kind : std::uint32_t { kTurnOff = 2, kTurnOn = 3 };
 enum Operation : std::uint32_t { kReplace = 0, kAdd = 1, kMultiply = 2 };
-
-constexpr float kOne = 65536;
 
 std::uint32_t noise;
 
@@ -27,7 +27,7 @@ void TestSignal::configure(const Settings& settings) {
   if (settings.kind == kTurnOn) {
     on_ = true;
     operation_ = settings.operation;
-    level_ = static_cast<float>(settings.level) / kOne;
+    level_ = Vnx_fixed_to_float(settings.level);
     amplitude_ = settings.amplitude;
   } else if (settings.kind == kTurnOff) {
     on_ = false;
@@ -39,7 +39,7 @@ void TestSignal::configure(const Settings& settings) {
 float TestSignal::next() const {
   if (!on_ || !amplitude_) return 0;
   const std::int64_t random = std::llabs(nextNoise());
-  return level_ + static_cast<float>(random % amplitude_ - amplitude_ / 2) / kOne;
+  return level_ + Vnx_fixed_to_float(static_cast<std::int32_t>(random % amplitude_ - amplitude_ / 2));
 }
 
 float TestSignal::apply(float value) const {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "sensfirm/Vnx/sensor/AxisSample.h"
+#include "sensfirm/Vnx/util/FixedPoint.h"
 #include "sensfirm/Vnx/util/VnxData.h"
 #include "sensfirm/Vnx/util/Vnx_log.h"
 #include "sensfirm/Vnx/util/Vnx_time.h"
@@ -10,7 +11,6 @@
 namespace {
 
 constexpr char kSource[] = "VorteAxisSensor";
-constexpr float kOne = 65536;
 
 struct [[gnu::packed]] SignalRecord {
   std::uint32_t mode;
@@ -21,10 +21,7 @@ struct [[gnu::packed]] SignalRecord {
 static_assert(sizeof(SignalRecord) == 73);
 
 std::int32_t disturb(const TestSignal& signal, std::int32_t value) {
-  constexpr float kLowest = -2147483648.0f;
-  constexpr float kHighest = 2147483520.0f;  // the largest below 2^31
-  return static_cast<std::int32_t>(
-      std::clamp(signal.apply(static_cast<float>(value) / kOne) * kOne, kLowest, kHighest));
+  return Vnx_float_to_fixed(signal.apply(Vnx_fixed_to_float(value)));
 }
 
 template <typename T>
@@ -35,7 +32,17 @@ void extend(T value, T& low, T& high) {
 
 }  // namespace
 
-VorteAxisSensor::VorteAxisSensor() { remap.init(0x10000); }
+VorteAxisSensor::VorteAxisSensor(std::uint8_t usage) : usage_(usage) { remap.init(VNX_FIXED_ONE); }
+
+// To the host it is a device with reports of 22 bytes.
+VnxStatus VorteAxisSensor::getDescriptor(void* out, std::uint32_t capacity, std::uint32_t* length) {
+  const std::uint8_t descriptor[] = {0x06, 0x00, 0xff, 0x0a, usage_, 0x00, 0xa1, 0x01, 0x15, 0x00,
+                                     0x26, 0xff, 0x00, 0x75, 0x08,   0x95, 0x16, 0x81, 0x02, 0xc0};
+  *length = capacity;
+  return Vnx_answer(out, length, descriptor);
+}
+
+bool VorteAxisSensor::matchUsage(std::uint32_t page, std::uint32_t usage) { return page == 0xff00 && usage == usage_; }
 
 void VorteAxisSensor::publish(VnxReportCode code, std::uint64_t time, std::uint32_t auxiliary, AxisVector values,
                               Stream stream, const VnxBuffer& extra) {

@@ -9,7 +9,7 @@
 // A sensor with three axes. Its driver applies `remap` to what it decodes; the host may calibrate that.
 class VorteAxisSensor : public PelkoSensor {
  public:
-  VorteAxisSensor();
+  explicit VorteAxisSensor(std::uint8_t usage);  // by which clients find it, on usage page 0xff00
 
   virtual VnxStatus setRange(std::uint32_t range) = 0;  // the one that the calibration was made for
   virtual VnxStatus getRange(std::uint32_t* range) = 0;
@@ -18,6 +18,8 @@ class VorteAxisSensor : public PelkoSensor {
   void publish(VnxReportCode code, std::uint64_t time, std::uint32_t auxiliary, AxisVector values,
                Stream stream = kSamples, const VnxBuffer& extra = {});
 
+  VnxStatus getDescriptor(void* out, std::uint32_t capacity, std::uint32_t* length) override;
+  bool matchUsage(std::uint32_t page, std::uint32_t usage) override;
   VnxStatus getProperty(std::uint32_t key, void* out, std::uint32_t* length, void* extra) override;
   VnxStatus setProperty(std::uint32_t key, const void* data, std::uint32_t length, void* extra) override;
   VnxStatus testSupport(std::uint32_t oldMode, std::uint32_t newMode, const void* record,
@@ -43,6 +45,7 @@ class VorteAxisSensor : public PelkoSensor {
   void injectSignals(std::uint64_t& time, AxisVector& values) const;
   void count(std::uint64_t time, const AxisVector& values, Stream stream);
 
+  const std::uint8_t usage_;
   bool withStatistics_ = false;
   Statistics statistics_ = {};
   std::uint64_t previousSample_ = 0;

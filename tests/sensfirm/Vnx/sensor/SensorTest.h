@@ -18,7 +18,7 @@
 // A sensor whose chip does whatever it is told, and writes it down.
 class FakeSensor : public VorteAxisSensor {
  public:
-  explicit FakeSensor(const char* name = "accel") : row{.name = name, .service = this} {
+  explicit FakeSensor(const char* name = "accel") : VorteAxisSensor(3), row{.name = name, .service = this} {
     Vnx_service_internal_command(&row, VNX_COMMAND_INIT, nullptr, &row);
     setNames(0x2a, "Maker", "Part", "7");
     setSupportedIntervals(kIntervals);
@@ -118,6 +118,14 @@ struct FakeClient {
   std::vector<Sample> samples;
 };
 
+// The counters that were registered, by name.
+inline std::map<std::string, std::function<std::uint64_t()>> counters;
+
+[[gnu::weak]] MVK_status MVK_quarnreport_add_simple(MVK_quarnreporter* reporter, MVK_quarnreport_simple read,
+                                                    void* context) {
+  counters[reporter->subgroup] = [=] { return read(context); };
+  return MVK_ST_OK;
+}
 [[gnu::weak]] MVK_status MVK_quarnreport_add_state(MVK_quarnreporter*, MVK_quarnreport_state, void*) {
   return MVK_ST_OK;
 }

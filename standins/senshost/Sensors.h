@@ -1,0 +1,15 @@
+#pragma once
+
+#include "standins/senshost/Chip.h"
+#include "standins/senshost/Imu.h"
+
+namespace senshost {
+
+// The sensors on the processor's buses.
+struct Sensors {
+  Sensors(machine::Machine& machine, Chip& chip);
+
+  Imu imu;
+};
+
+}  // namespace senshost
