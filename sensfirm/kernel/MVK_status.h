@@ -24,6 +24,7 @@ inline constexpr MVK_status MVK_ST_ALREADY_ATTACHED = 0x8000000d;
 inline constexpr MVK_status MVK_ST_FULL = 0x8000000e;
 inline constexpr MVK_status MVK_ST_TIMED_OUT = 0x8000000f;
 inline constexpr MVK_status MVK_ST_EMPTY = 0x80000010;
+inline constexpr MVK_status MVK_ST_BUS_ERROR = 0x80000011;  // that stopped a sequencer
 inline constexpr MVK_status MVK_ST_NO_KEY = 0x80000012;
 inline constexpr MVK_status MVK_ST_BAD_CHECKSUM = 0x80000014;
 inline constexpr MVK_status MVK_ST_ABORTED = 0x80020011;

@@ -12,6 +12,10 @@ constexpr std::uint64_t kEnable = 0x18;
 constexpr std::uint64_t kControl = 0x1c;
 constexpr std::uint64_t kFlush = 0x600;
 
+constexpr std::uint64_t kThresholds = 0x2c;  // bits 8-15 of received bytes
+
+constexpr std::uint32_t kAllSent = 1u << 16;
+constexpr std::uint32_t kThresholdReached = 1u << 20;
 constexpr std::uint32_t kByteReceived = 1u << 19;
 constexpr std::uint32_t kNotAcknowledged = 1u << 21;
 constexpr std::uint32_t kComplete = 1u << 27;
@@ -24,9 +28,14 @@ I2CController::I2CController(machine::Machine& machine, InterruptController& int
   machine.bus.attach(base, kSize, *this);
 }
 
-void I2CController::report(std::uint32_t status) {
-  status_ |= status;
-  interrupts_.setLevel(line_, status_ & Cells::read(kEnable, 4));
+void I2CController::report(std::uint32_t added) {
+  status_ |= added;
+  interrupts_.setLevel(line_, status() & Cells::read(kEnable, 4));
+}
+
+std::uint32_t I2CController::status() {
+  const bool isFull = received_.size() >= (Cells::read(kThresholds, 4) >> 8 & 0xff);
+  return status_ | (stuck ? 0 : kAllSent) | (isFull ? kThresholdReached : 0);
 }
 
 bool I2CController::run(std::uint32_t command, std::deque<std::uint8_t>& received) {
@@ -45,7 +54,7 @@ void I2CController::execute(std::uint32_t command) {
 
 std::uint64_t I2CController::read(std::uint64_t offset, unsigned bytes) {
   if (offset == kTransfer) return received_.size() << 8;
-  if (offset == kStatus) return status_;
+  if (offset == kStatus) return status();
   if (offset != kReceived) return Cells::read(offset, bytes);
   if (received_.empty()) return 0;
   const std::uint8_t byte = received_.front();

@@ -21,7 +21,8 @@ class I2CController : public machine::Cells {
 
  private:
   void execute(std::uint32_t command);
-  void report(std::uint32_t status);
+  void report(std::uint32_t added);
+  std::uint32_t status();
 
   InterruptController& interrupts_;
   const std::uint32_t line_;

@@ -16,6 +16,7 @@ class TargetConfig {
   static constexpr std::uint32_t kSettings = 15;
   static constexpr std::uint32_t kBuses = 3;
 
+  enum BusNumber : std::uint32_t { kFirstSensorBus = 0, kSecondSensorBus = 1 };
   enum BusKind : std::uint32_t { kSequencerBus = 0, kControllerBus = 1, kRecordBus = 2 };
   struct Bus {
     BusKind kind = kControllerBus;
@@ -57,6 +58,6 @@ class TargetConfig {
  private:
   Settings settings_;
   Buses buses_;
-  I2CSCMController first_;
-  I2CSCMController second_;
+  I2CSCMController first_{&_mvk_scm_i2cm0};
+  I2CSCMController second_{&_mvk_scm_i2cm1};
 };

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "sensfirm/Vnx/bus/SequenceErrors.h"
 #include "sensfirm/kernel/drivers/MVK_scm.h"
@@ -15,6 +16,8 @@ struct QuarnSMBSequence {
 
   void init(std::uint16_t slaveAddress, std::uint16_t sequenceNumber, MVK_device* pins, std::uint16_t pin,
             QuarnSMBDevice* device, std::uint32_t pinMode = kTriggerMode);
+
+  std::span<const std::uint32_t> programWords() const { return {program, programBytes / sizeof *program}; }
 
   QuarnSMBDevice* owner = nullptr;
   std::uint16_t busAddress = 0;         // 7 bits; the chip select on an SPI bus

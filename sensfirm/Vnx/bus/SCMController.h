@@ -21,11 +21,11 @@ struct SCMCallback {
 // returned.
 class SCMController {
  public:
-  constexpr explicit SCMController(MVK_device* sequencer) : sequencer_(sequencer) {}
+  constexpr explicit SCMController(MVK_scm_device* sequencer) : sequencer_(sequencer) {}
   SCMController(const SCMController&) = delete;
   SCMController& operator=(const SCMController&) = delete;
 
-  MVK_device* sequencer() const { return sequencer_; }
+  MVK_scm_device* sequencer() const { return sequencer_; }
   virtual BusDevice::Kind busKind() const = 0;
 
   virtual void configure(QuarnSMBSequence* sequence, const MVK_scm_channel* configuration) = 0;
@@ -72,6 +72,39 @@ class SCMController {
                       std::span<const std::uint32_t> sample, std::span<std::uint8_t> out) const = 0;
   virtual void setErrorCallback(QuarnSMBSequence* sequence, SCMCallback error) = 0;
 
+ protected:
+  static constexpr std::size_t kStampWords = 2;  // of the time, before each sample
+
+  // What the sequencer refuses was asked wrongly. An overrun is no refusal: only samples were lost.
+  static void require(MVK_status status, int line, const char* file = "SCMController");
+
+  void configureChannel(const QuarnSMBSequence& sequence, const MVK_scm_channel& channel, int line, const char* file);
+
  private:
-  MVK_device* sequencer_;
+  struct ErrorRecord {
+    std::uint64_t time;  // microseconds
+    std::uint32_t kind;
+    std::uint32_t sequence;
+    std::uint64_t detail;
+  };
+
+  static std::uint32_t recordError(MVK_device* sequencer, std::uint32_t sequence, void* controller, std::uint32_t kind,
+                                   MVK_status status, std::uint64_t detail);
+  static void completeWithError(MVK_device* sequencer, std::uint32_t number, void* sequence);
+
+  void build(QuarnSMBSequence* sequence, SCMCallback completion, QuarnSMBOperationList operations,
+             std::uint32_t threshold, std::uint32_t samples);
+  void loadProgram(QuarnSMBSequence* sequence, QuarnSMBOperationList operations);
+  void loadRing(QuarnSMBSequence* sequence, QuarnSMBOperationList operations, std::uint32_t samples);
+  void reportErrors(QuarnSMBSequence* sequence, SCMCallback completion);
+  void startTimer(QuarnSMBSequence* sequence, std::uint64_t microseconds, bool periodMode, int failureLine);
+  static void freeBuffers(QuarnSMBSequence* sequence);
+
+  MVK_scm_device* sequencer_;
+
+  // Of the whole sequencer, for a debugger.
+  bool recordsErrors_ = false;
+  std::uint8_t nextError_ = 0;
+  std::uint32_t errorCount_ = 0;
+  ErrorRecord errors_[10] = {};
 };
