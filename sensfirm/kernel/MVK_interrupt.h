@@ -24,6 +24,7 @@ class MVK_interrupt_guard {
 
 // Identifiers of interrupt sources.
 using MVK_interrupt_id = std::uint32_t;
+inline constexpr std::uint32_t MVK_PERIPHERAL_INTERRUPTS = 128;
 constexpr MVK_interrupt_id MVK_peripheral_interrupt(std::uint32_t line) { return 0x10000 | line; }
 constexpr MVK_interrupt_id MVK_local_interrupt(std::uint32_t line) { return 0x40000 | line; }
 inline constexpr MVK_interrupt_id MVK_PHYSICAL_TIMER_INTERRUPT = 0x70000;

@@ -22,10 +22,10 @@ constexpr std::uint32_t kHub = VNX_SERVICE_INFRASTRUCTURE;
 
     {.name = "xwq-smart-cover", .service = nullptr},
 
-    {.name = "wexolcontrol", .flags = kHub, .service = nullptr},
-    {.name = "wexol", .flags = kHub, .service = nullptr},
-    {.name = "isptolvin", .flags = kHub, .service = nullptr},
-    {.name = "ispcontrol", .flags = kHub, .service = nullptr},
+    {.name = "wexolcontrol", .flags = kHub, .service = Services::motionLinkControl()},
+    {.name = "wexol", .flags = kHub, .service = Services::motionLink()},
+    {.name = "isptolvin", .flags = kHub, .service = Services::faceModuleLink()},
+    {.name = "ispcontrol", .flags = kHub, .service = Services::cameraControlLink()},
     {.name = "zemra", .flags = kHub, .service = nullptr},
     {.name = "smc-control", .flags = kHub, .service = nullptr},
     {.name = "smc", .flags = kHub, .service = nullptr},

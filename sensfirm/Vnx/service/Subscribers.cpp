@@ -97,7 +97,7 @@ void call(std::uint16_t entry, VnxServiceRow* row, const VnxPacketHeader* header
   const Subscribers::Subscription& to = entries[entry].subscription;
   TimingRecord* record = timing(entry);
   if (record) record->begin();
-  to.callback(to.context, row, header, sizeof *header, data, length, flags);
+  to.callback(to.context, row, header, header ? sizeof *header : 0, data, length, flags);
   if (record) record->finish();
 }
 

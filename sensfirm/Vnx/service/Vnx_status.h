@@ -16,6 +16,7 @@ inline constexpr VnxStatus VNX_ST_UNSUPPORTED = 0xe00002c7;
 inline constexpr VnxStatus VNX_ST_UNMAPPABLE = 0xe00002c9;  // a host address; also a count that doesn't match
 inline constexpr VnxStatus VNX_ST_BUSY = 0xe00002d5;        // locked, or a request is outstanding
 inline constexpr VnxStatus VNX_ST_TIMED_OUT = 0xe00002d6;
+inline constexpr VnxStatus VNX_ST_NOT_OPEN = 0xe00002d7;
 inline constexpr VnxStatus VNX_ST_NOT_READY = 0xe00002d8;
 inline constexpr VnxStatus VNX_ST_NO_ROOM = 0xe00002db;  // or too large
 inline constexpr VnxStatus VNX_ST_NO_SERVICE = 0xe00002f0;

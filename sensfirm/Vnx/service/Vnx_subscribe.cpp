@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr std::uint32_t kCopiedBytes = 232;
 constexpr std::uint32_t kReportCodes = 0xc0;  // bits of the codes from 192 on
 
 constexpr bool isPassedByReference(std::uint32_t code) {
@@ -47,7 +46,7 @@ void Vnx_service_post_data(VnxServiceRow* row, std::uint32_t code, std::uint32_t
   if (!row) return;
   struct [[gnu::packed]] {
     VnxPacketHeader header;
-    std::uint8_t payload[kCopiedBytes];
+    std::uint8_t payload[VNX_POSTED_BYTES];
   } packet;
   Vnx_packet_header_init(&packet.header, static_cast<std::uint16_t>(code), length, VNX_KIND_REPORT, 0);
   packet.header.time = time;

@@ -12,7 +12,8 @@ struct VnxServiceRow;
 // or unsubscribe anybody.
 //
 // `data` starts with the packet's header, which `length` counts, except for codes 224, 238, 244 and 247: their data is
-// the publisher's own. `flags` is a routing index and VnxReportFlag.
+// the publisher's own. `flags` is a routing index and VnxReportFlag. Links to other processors deliver what they get
+// without any header, which then is null.
 using VnxDataCallback = void (*)(void* context, VnxServiceRow* row, const VnxPacketHeader* header,
                                  std::uint32_t headerLength, const void* data, std::uint32_t length,
                                  std::uint32_t flags);
@@ -21,7 +22,8 @@ using VnxDataCallback = void (*)(void* context, VnxServiceRow* row, const VnxPac
 VnxStatus Vnx_service_register_data_callback(VnxServiceRow* row, VnxDataCallback callback, void* context,
                                              void* identity);
 
-// Up to 232 bytes, or any number for the codes above.
+// Up to VNX_POSTED_BYTES, or any number for the codes above.
+inline constexpr std::uint32_t VNX_POSTED_BYTES = 232;
 void Vnx_service_post_data(VnxServiceRow* row, std::uint32_t code, std::uint32_t flags, std::uint64_t time,
                            const void* data, std::uint32_t length);
 void Vnx_service_post_wake_hint(VnxServiceRow* row, std::uint32_t flags, std::uint64_t time, const void* data,

@@ -40,7 +40,7 @@ MVK_interrupt_id source_of(MVK_interrupt_id id) {
   const std::uint32_t source = kind_of(id) << 16 | number;
   switch (kind_of(id)) {
     case kPeripheral:
-      return number < 128 ? source : 0;
+      return number < MVK_PERIPHERAL_INTERRUPTS ? source : 0;
     case kLocal:
       return number < 12 ? source : 0;
     case kTimer:

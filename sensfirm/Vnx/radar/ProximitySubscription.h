@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+
+struct VnxServiceRow;
+
+// With this command a service asks "prox" for its events, which then come as VNX_COMMAND_SEND_DATA. The answer is the
+// latest event.
+struct [[gnu::packed]] ProximitySubscription {
+  static constexpr std::uint32_t kCommand = 32;
+  enum Event : std::uint8_t { kState = 0, kMode = 1 };
+
+  Event event;
+  VnxServiceRow* client;
+  std::uint8_t isWanted;  // 0 ends it
+};
+static_assert(sizeof(ProximitySubscription) == 10);
