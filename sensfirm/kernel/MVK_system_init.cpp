@@ -14,8 +14,10 @@
 #include "sensfirm/kernel/drivers/MVK_pmgr.h"
 #include "sensfirm/kernel/drivers/MVK_prng.h"
 #include "sensfirm/kernel/drivers/MVK_scm.h"
+#include "sensfirm/kernel/drivers/MVK_shim.h"
 #include "sensfirm/kernel/drivers/MVK_smb.h"
 #include "sensfirm/kernel/drivers/MVK_spi.h"
+#include "sensfirm/kernel/drivers/MVK_uart.h"
 #include "sensfirm/kernel/drivers/MVK_wrapper_configuration.h"
 
 // The linker's names for the bounds of the section. Absent when nothing is in it.
@@ -70,7 +72,9 @@ void open_buses() {
 
 void open_serial_links() {
   turn(kOn, {77, 1, 2, 3});
+  for (MVK_device* port : {&_mvk_uart_0, &_mvk_uart_1, &_mvk_uart_2}) open(port);
   turn(kOff, {1, 2, 3});
+  open(&_mvk_shim);
   turn(kOff, {21, 22});
 }
 

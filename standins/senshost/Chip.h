@@ -1,10 +1,12 @@
 #pragma once
 
 #include "standins/senshost/Buses.h"
+#include "standins/senshost/DmaShim.h"
 #include "standins/senshost/Gpio.h"
 #include "standins/senshost/Mailbox.h"
 #include "standins/senshost/MemoryPower.h"
 #include "standins/senshost/PowerManager.h"
+#include "standins/senshost/Uart.h"
 
 namespace senshost {
 
@@ -17,6 +19,10 @@ struct Chip {
   Mailbox mailbox{owner, interrupts};
   Gpio pins{owner, interrupts};
   Buses buses{owner, interrupts};
+  DmaShim dma{owner, interrupts};
+  Uart basebandPort{owner, interrupts, 0x2'4AA0'0000, 0x1000f, &dma.serial};
+  Uart freePort{owner, interrupts, 0x2'4AA0'4000, 0x10010};
+  Uart touchPort{owner, interrupts, 0x2'4AA0'8000, 0x10011};
   PowerManager power{owner};
   MemoryPower memoryPower{owner};
 };
