@@ -1,3 +1,5 @@
+#include "sensfirm/Vnx/app/Vnx_init.h"
+#include "sensfirm/Vnx/board/Vnx_platform.h"
 #include "sensfirm/Vnx/runloop/RunLoop.h"
 #include "sensfirm/kernel/MVK_interrupt.h"
 #include "sensfirm/kernel/MVK_mgmt.h"
@@ -11,6 +13,8 @@ void Vnx_main() {
   static RunLoop main("main", nullptr, 0, kPriority);
   main.setCurrent();
   MVK_mgmt_wait_started();
+  Vnx_platform_setup();
+  Vnx_init();
   main.addPulseMonitor();
   MVK_workloop_run(&main, false);
 }

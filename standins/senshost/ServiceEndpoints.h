@@ -14,6 +14,8 @@ class ServiceEndpoints {
                    std::function<void(const std::string& text)> onComplaint);
 
   ServiceEndpoint& operator[](const std::string& name) { return endpoints_.at(name); }
+  auto begin() { return endpoints_.begin(); }
+  auto end() { return endpoints_.end(); }
 
  private:
   std::map<std::string, ServiceEndpoint> endpoints_;

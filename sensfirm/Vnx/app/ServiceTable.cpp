@@ -30,7 +30,7 @@ constexpr std::uint32_t kHub = VNX_SERVICE_INFRASTRUCTURE;
     {.name = "smc-control", .flags = kHub, .service = nullptr},
     {.name = "smc", .flags = kHub, .service = nullptr},
 
-    {.name = "i2c", .flags = kHub, .service = nullptr},
+    {.name = "i2c", .flags = kHub, .service = Services::i2c()},
 
     {.name = "baseband", .flags = kHub, .service = nullptr},
 

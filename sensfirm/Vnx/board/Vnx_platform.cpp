@@ -3,11 +3,14 @@
 #include <span>
 
 #include "hardware/Hw.h"
+#include "sensfirm/Vnx/board/TargetConfig.h"
 #include "sensfirm/kernel/MVK_panic.h"
 #include "sensfirm/kernel/MVK_patchbay.h"
+#include "sensfirm/kernel/MVK_register.h"
 #include "sensfirm/kernel/MVK_vm.h"
 #include "sensfirm/kernel/drivers/MVK_force_wakeup.h"
 #include "sensfirm/kernel/drivers/MVK_gpio.h"
+#include "sensfirm/kernel/drivers/MVK_smb.h"
 
 namespace {
 
@@ -61,12 +64,21 @@ void configurePads() {
   }
 }
 
+void startBuses() {
+  constexpr std::uint64_t kControl = 0x1c;
+  constexpr std::uint32_t kSequenced = 0x800;
+  TargetConfig::shared()->startBuses(0);
+  for (const MVK_device* controller : {&_mvk_smb_0, &_mvk_smb_1})
+    MVK_write32(controller, kControl, MVK_read32(controller, kControl) | kSequenced);
+}
+
 }  // namespace
 
 void Vnx_platform_setup() {
   setPlatformOptions();
   configurePins(MVK_patchbay_get<std::uint32_t>("XWQt"));
   configurePads();
+  startBuses();
 }
 
 void Vnx_ap_power_hook(std::uint32_t hostState) {

@@ -1,0 +1,77 @@
+#include "standins/senshost/HostCommands.h"
+
+#include <algorithm>
+
+#include "standins/script/CoreCommands.h"
+#include "standins/senshost/ServiceCommands.h"
+
+namespace senshost {
+namespace {
+
+using script::Arguments;
+using script::Error;
+using script::number;
+using script::Value;
+using Values = std::vector<Value>;
+
+constexpr std::uint64_t kBootLimit = 10'000'000;  // microseconds
+
+std::string logged(const Host& host) {
+  std::string text;
+  for (const SystemLog::Entry& entry : host.log.entries) text += entry.source + " " + entry.text + "\n";
+  return text;
+}
+
+std::string crashed(const Host& host) {
+  return host.crashLog.records.empty() ? std::string() : host.crashLog.records.back().message();
+}
+
+void boot(machine::Machine& machine, const Host& host) {
+  const auto isReady = [&] {
+    return std::ranges::any_of(host.log.entries,
+                               [](const auto& entry) { return entry.text == "===( XWQ IS READY )==="; });
+  };
+  const auto isOver = [&] { return isReady() || !host.crashLog.records.empty(); };
+  if (script::runUntil(machine, kBootLimit, isOver) && isReady()) return;
+  throw Error("the firmware has not come up: " + crashed(host));
+}
+
+void addHostState(script::Interpreter& interpreter, Host& host) {
+  interpreter.add(
+      {"hoststate", "CODE",
+       "Tells the firmware of the host's power state: 0x20 awake, 0x201 asleep with its memory kept.",
+       [&](Arguments& arguments) { host.management.setState(static_cast<std::uint32_t>(arguments.number())); }});
+  interpreter.add({"suspend", "ENDPOINT", "The host no longer listens to an endpoint of services.",
+                   [&](Arguments& arguments) { endpoint(host, arguments.word()).suspend(); }});
+  interpreter.add({"resume", "ENDPOINT", "The host listens again.",
+                   [&](Arguments& arguments) { endpoint(host, arguments.word()).resume(); }});
+  interpreter.scope.add({"wakes", "ENDPOINT", "How often the endpoint has woken the host.", [&](const Values& values) {
+                           return std::uint64_t{endpoint(host, script::text(values[0])).wakes.size()};
+                         }});
+}
+
+void addPins(script::Interpreter& interpreter, Host& host) {
+  interpreter.add({"pin", "NUMBER LEVEL", "Drives a pin of the processor from outside.", [&](Arguments& arguments) {
+                     const auto pin = static_cast<unsigned>(arguments.number());
+                     host.chip.pins.drive(pin, arguments.number());
+                   }});
+  interpreter.scope.add({"pin", "NUMBER", "The pin's level.", [&](const Values& values) {
+                           return std::uint64_t{host.chip.pins.level(static_cast<unsigned>(number(values[0])))};
+                         }});
+}
+
+}  // namespace
+
+void addHostCommands(script::Interpreter& interpreter, machine::Machine& machine, Host& host) {
+  host.onComplaint = [&](const std::string& text) { interpreter.fail(text); };
+  interpreter.add({"boot", "", "Lets the firmware run until all its services are there.",
+                   [&](Arguments&) { boot(machine, host); }});
+  interpreter.scope.add({"log", "", "All that the firmware has logged.", [&](const Values&) { return logged(host); }});
+  interpreter.scope.add(
+      {"crash", "", "With what text the firmware has crashed.", [&](const Values&) { return crashed(host); }});
+  addHostState(interpreter, host);
+  addPins(interpreter, host);
+  addServiceCommands(interpreter, machine, host);
+}
+
+}  // namespace senshost

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "standins/senshost/ServiceEndpoints.h"
+
+namespace senshost {
+
+// The host's programs as the firmware's services see them: they know a service by the name that it has announced, send
+// it requests and read what it reports.
+class ServiceClient {
+ public:
+  struct Service {
+    std::string endpoint;
+    std::uint32_t key;  // at the endpoint
+    std::uint32_t id;
+  };
+  struct Packet {
+    bool isFrom(const Service& service) const { return service.endpoint == endpoint && service.key == key; }
+
+    std::string endpoint;
+    std::uint32_t key;
+    std::uint16_t code;
+    std::uint16_t index;
+    std::uint64_t time;  // microseconds
+    std::string payload;
+  };
+
+  explicit ServiceClient(ServiceEndpoints& endpoints) : endpoints_(endpoints) {}
+
+  const std::vector<Packet>& packets();  // all that came so far
+  const Service* find(const std::string& name);
+
+  // The answer has the code with its highest bit set, and the same index. False when there is no room for the request.
+  bool request(const Service& service, std::uint16_t code, const std::string& input, std::uint16_t* index);
+
+ private:
+  void take(const std::string& endpoint, const SharedRing::Record& record);
+
+  ServiceEndpoints& endpoints_;
+  std::vector<Packet> packets_;
+  std::map<std::string, Service> services_;
+  std::uint16_t requests_ = 0;
+};
+
+}  // namespace senshost

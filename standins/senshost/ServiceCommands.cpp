@@ -1,0 +1,168 @@
+#include "standins/senshost/ServiceCommands.h"
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+
+#include "standins/script/CoreCommands.h"
+#include "standins/senshost/ServiceClient.h"
+
+namespace senshost {
+namespace {
+
+using script::Arguments;
+using script::Error;
+using script::number;
+using script::Value;
+using Values = std::vector<Value>;
+
+constexpr std::uint64_t kAnswerLimit = 10'000'000;  // microseconds
+constexpr std::uint16_t kAnswerBit = 0x80;
+
+enum Code : std::uint16_t { kSetProperty = 4, kGetProperty = 10 };
+
+class ServiceCommands {
+ public:
+  ServiceCommands(script::Interpreter& interpreter, machine::Machine& machine, Host& host)
+      : interpreter_(interpreter), machine_(machine), host_(host), client_(host.endpoints) {}
+
+  void command(Arguments& arguments);
+  void get(Arguments& arguments);
+  void set(Arguments& arguments);
+
+  const ServiceClient::Service& service(const std::string& name);
+  std::uint64_t count(const Values& values);
+  std::uint64_t find(const Values& values);
+  std::uint64_t timeOf(const Values& values) { return report(values).time; }
+
+ private:
+  using Packet = ServiceClient::Packet;
+
+  std::vector<const Packet*> reports(const Values& values);
+  const Packet& report(const Values& values);
+  void ask(const std::string& name, std::uint16_t code, const std::string& input);
+  std::uint64_t copy(const std::string& bytes);
+
+  script::Interpreter& interpreter_;
+  machine::Machine& machine_;
+  Host& host_;
+  ServiceClient client_;
+};
+
+std::string asText(const std::vector<std::uint8_t>& bytes) { return {bytes.begin(), bytes.end()}; }
+
+std::string keyOf(Arguments& arguments) {
+  const auto key = static_cast<std::uint32_t>(arguments.number());
+  return {reinterpret_cast<const char*>(&key), sizeof key};
+}
+
+const ServiceClient::Service& ServiceCommands::service(const std::string& name) {
+  if (const ServiceClient::Service* found = client_.find(name)) return *found;
+  throw Error("the firmware has announced no service " + name);
+}
+
+void ServiceCommands::command(Arguments& arguments) {
+  const std::string name = arguments.word();
+  const auto code = static_cast<std::uint16_t>(arguments.number());
+  ask(name, code, asText(arguments.data()));
+}
+
+void ServiceCommands::get(Arguments& arguments) {
+  const std::string name = arguments.word();
+  ask(name, kGetProperty, keyOf(arguments));
+}
+
+void ServiceCommands::set(Arguments& arguments) {
+  const std::string name = arguments.word();
+  const std::string key = keyOf(arguments);
+  ask(name, kSetProperty, key + asText(arguments.data()));
+}
+
+void ServiceCommands::ask(const std::string& name, std::uint16_t code, const std::string& input) {
+  const ServiceClient::Service& to = service(name);
+  std::uint16_t index;
+  if (!client_.request(to, code, input, &index)) throw Error("the service can't take a request now");
+  const Packet* answer = nullptr;
+  const auto hasAnswered = [&] {
+    const auto isAnswer = [&](const Packet& packet) {
+      return packet.isFrom(to) && packet.code == (code | kAnswerBit) && packet.index == index;
+    };
+    const std::vector<Packet>& packets = client_.packets();
+    const auto found = std::ranges::find_if(packets, isAnswer);
+    answer = found == packets.end() ? nullptr : &*found;
+    return answer != nullptr;
+  };
+  if (!script::runUntil(machine_, kAnswerLimit, hasAnswered)) throw Error("the request was not answered");
+
+  std::uint32_t status;
+  if (answer->payload.size() < sizeof status) throw Error("the answer has no status");
+  std::memcpy(&status, answer->payload.data(), sizeof status);
+  const std::string data = answer->payload.substr(sizeof status);
+  interpreter_.scope.set("status", std::uint64_t{status});
+  interpreter_.scope.set("length", std::uint64_t{data.size()});
+  interpreter_.scope.set("answer", copy(data));
+}
+
+std::uint64_t ServiceCommands::copy(const std::string& bytes) {
+  const std::uint32_t address = host_.memory.allocate(bytes.size() + 1);
+  if (!address) throw Error("no memory is left");
+  std::ranges::copy(bytes, host_.memory.at(address, bytes.size() + 1));
+  return address;
+}
+
+std::vector<const ServiceClient::Packet*> ServiceCommands::reports(const Values& values) {
+  const ServiceClient::Service& from = service(script::text(values[0]));
+  std::vector<const Packet*> found;
+  for (const Packet& packet : client_.packets())
+    if (packet.isFrom(from) && packet.code == number(values[1])) found.push_back(&packet);
+  return found;
+}
+
+std::uint64_t ServiceCommands::count(const Values& values) { return reports(values).size(); }
+
+const ServiceClient::Packet& ServiceCommands::report(const Values& values) {
+  const std::vector<const Packet*> all = reports(values);
+  const std::uint64_t index = values.size() > 2 ? number(values[2]) : all.size() - 1;
+  if (index < all.size()) return *all[index];
+  throw Error("there are " + std::to_string(all.size()) + " such reports");
+}
+
+std::uint64_t ServiceCommands::find(const Values& values) { return copy(report(values).payload); }
+
+}  // namespace
+
+ServiceEndpoint& endpoint(Host& host, const std::string& name) {
+  for (auto& [known, found] : host.endpoints)
+    if (known == name) return found;
+  throw Error("the host has no endpoint " + name);
+}
+
+void addServiceCommands(script::Interpreter& interpreter, machine::Machine& machine, Host& host) {
+  auto commands = std::make_shared<ServiceCommands>(interpreter, machine, host);
+  interpreter.add({"command", "SERVICE CODE [DATA...]",
+                   "Sends a service a command and waits for the answer: its status, and the address and length of its "
+                   "data, are then named status, answer and length.",
+                   [=](Arguments& arguments) { commands->command(arguments); }});
+  interpreter.add({"request", "ENDPOINT KEY DATA...", "Writes whatever data into the request ring and doesn't wait.",
+                   [&](Arguments& arguments) {
+                     ServiceEndpoint& to = endpoint(host, arguments.word());
+                     const auto key = static_cast<std::uint32_t>(arguments.number());
+                     if (!to.request(key, asText(arguments.data()))) throw Error("the ring has no room");
+                   }});
+  interpreter.add(
+      {"get", "SERVICE KEY", "As command, reads a property.", [=](Arguments& arguments) { commands->get(arguments); }});
+  interpreter.add({"set", "SERVICE KEY DATA...", "As command, writes a property.",
+                   [=](Arguments& arguments) { commands->set(arguments); }});
+
+  script::Scope& scope = interpreter.scope;
+  scope.add({"id", "SERVICE", "The service's number, by which others refer to it.",
+             [=](const Values& values) { return std::uint64_t{commands->service(script::text(values[0])).id}; }});
+  scope.add({"reports", "SERVICE CODE", "How many reports of this code the service has sent.",
+             [=](const Values& values) { return commands->count(values); }});
+  scope.add({"report", "SERVICE CODE [INDEX]", "The address of a report's data; the last one's without an index.",
+             [=](const Values& values) { return commands->find(values); }});
+  scope.add({"reporttime", "SERVICE CODE [INDEX]", "The report's own time, in microseconds.",
+             [=](const Values& values) { return commands->timeOf(values); }});
+}
+
+}  // namespace senshost
