@@ -3,6 +3,7 @@
 #include <initializer_list>
 
 #include "sensfirm/kernel/MVK_digest.h"
+#include "sensfirm/kernel/MVK_image.h"
 #include "sensfirm/kernel/MVK_mbi.h"
 #include "sensfirm/kernel/MVK_panic.h"
 #include "sensfirm/kernel/MVK_platform.h"
@@ -101,7 +102,7 @@ void create_threads() {
 
 }  // namespace
 
-void MVK_system_init() {
+MVK_INIT_CODE void MVK_system_init() {
   open_platform();
   open_wakeup_and_pins();
   open_buses();
