@@ -14,8 +14,8 @@ constexpr std::uint32_t kHub = VNX_SERVICE_INFRASTRUCTURE;
 
     {.name = "wakehint", .service = nullptr},
 
-    {.name = "accel", .service = nullptr},
-    {.name = "gyro", .service = nullptr},
+    {.name = "accel", .service = Services::accelerometer()},
+    {.name = "gyro", .service = Services::gyroscope()},
 
     {.name = "profile", .flags = kHub, .service = nullptr},
     {.name = "systick", .flags = kHub, .service = nullptr},
@@ -34,7 +34,7 @@ constexpr std::uint32_t kHub = VNX_SERVICE_INFRASTRUCTURE;
 
     {.name = "baseband", .flags = kHub, .service = nullptr},
 
-    {.name = "bmi262", .flags = VNX_SERVICE_LOCAL, .service = nullptr},
+    {.name = "bmi262", .flags = VNX_SERVICE_LOCAL, .service = Services::imu()},
 
     {.name = "compass", .service = nullptr},
     {.name = "compass", .service = nullptr},

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <cstdint>
+
+// Of the second order, for values that come 800 times a second.
+class LowPassFilter {
+ public:
+  static constexpr std::uint32_t kSettlingSamples = 8;  // their results mean nothing
+
+  void reset() { *this = {}; }
+  float apply(float value);
+  bool hasSettled() const { return samples_ > kSettlingSamples; }
+
+ private:
+  std::uint32_t samples_ = 0;
+  float inputs_[2] = {};  // the last one first
+  float outputs_[2] = {};
+};
