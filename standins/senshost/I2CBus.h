@@ -23,9 +23,11 @@ class I2CRegisters : public I2CSlave {
 
   void start(bool read) override { numbered_ = read; }
   void write(std::uint8_t byte) override;
-  std::uint8_t read() override { return readRegister(number_++); }
+  std::uint8_t read() override { return readRegister(isFifo(number_) ? number_ : number_++); }
 
  protected:
+  virtual bool isFifo(std::uint8_t /*number*/) const { return false; }  // a register that all further bytes come from
+
   std::uint8_t registers_[256] = {};
 
  private:

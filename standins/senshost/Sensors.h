@@ -1,6 +1,7 @@
 #pragma once
 
 #include "standins/senshost/Chip.h"
+#include "standins/senshost/FifoCompass.h"
 #include "standins/senshost/Imu.h"
 
 namespace senshost {
@@ -10,6 +11,7 @@ struct Sensors {
   Sensors(machine::Machine& machine, Chip& chip);
 
   Imu imu;
+  FifoCompass compass;
 };
 
 }  // namespace senshost

@@ -36,8 +36,8 @@ constexpr std::uint32_t kHub = VNX_SERVICE_INFRASTRUCTURE;
 
     {.name = "bmi262", .flags = VNX_SERVICE_LOCAL, .service = Services::imu()},
 
-    {.name = "compass", .service = nullptr},
-    {.name = "compass", .service = nullptr},
+    {.name = "compass", .service = Services::firstCompass()},
+    {.name = "compass", .service = Services::secondCompass()},
     {.name = "pressure", .service = nullptr},
     {.name = "pressure", .service = nullptr, .tag = MVK_tag("Prs0")},
     {.name = "pressure", .service = nullptr},

@@ -132,3 +132,6 @@ inline std::map<std::string, std::function<std::uint64_t()>> counters;
 [[gnu::weak]] MVK_status MVK_quarnreport_set_channel_names(std::uint64_t, std::uint32_t, const char* const*) {
   return MVK_ST_OK;
 }
+[[gnu::weak]] MVK_status MVK_quarnreport_add_array(MVK_quarnreporter*, MVK_quarnreport_array, void*) {
+  return MVK_ST_OK;
+}

@@ -1,0 +1,57 @@
+#include "sensfirm/Vnx/compass/PolarCompensation.h"
+
+#include "sensfirm/Vnx/compass/CompassProperty.h"
+
+namespace {
+
+constexpr char kSource[] = "PolarCompensation";
+
+enum Property : std::uint32_t { kVectors = 217, kValue = 218 };
+
+struct Vectors {
+  std::uint8_t mode;
+  std::uint8_t unused[3];
+  AxisVector negative;
+};
+static_assert(sizeof(Vectors) == 16);
+
+struct TwoVectors {
+  Vectors first;
+  AxisVector positive;
+};
+static_assert(sizeof(TwoVectors) == 28);
+
+}  // namespace
+
+void PolarCompensation::apply(FieldVector& field) const {
+  if (mode_ < kOff) field.add(value_, value_ < 0 ? negative_ : positive_);
+}
+
+VnxStatus PolarCompensation::getProperty(std::uint32_t key, void* out, std::uint32_t* length, void*) {
+  if (key == kVectors)
+    return answerCompass(out, length, std::array{negative_.toFixed(), positive_.toFixed()}, kSource, __LINE__);
+  if (key != kValue || mode_ >= kOff) return VNX_ST_UNSUPPORTED;
+  return answerCompass(out, length, std::int64_t{Vnx_float_to_fixed(value_)}, kSource, __LINE__);
+}
+
+VnxStatus PolarCompensation::setProperty(std::uint32_t key, const void* data, std::uint32_t length, void*) {
+  if (key == kVectors) return setVectors(data, length);
+  if (key != kValue || mode_ >= kOff) return VNX_ST_UNSUPPORTED;
+  std::int64_t value;
+  if (!readCompass(data, length, &value, 0, kSource, __LINE__)) return VNX_ST_BAD_ARGUMENT;
+  value_ = static_cast<float>(value) * kFixedUnit;
+  return VNX_ST_OK;
+}
+
+VnxStatus PolarCompensation::setVectors(const void* data, std::uint32_t length) {
+  TwoVectors given;
+  if (!readCompass(data, length, &given.first, 0, kSource, __LINE__)) return VNX_ST_BAD_ARGUMENT;
+  given.positive = given.first.negative;
+  if (given.first.mode == kTwoVectors &&
+      !readCompass(data, length == sizeof given ? length : 0, &given, 0, kSource, __LINE__))
+    return VNX_ST_BAD_ARGUMENT;
+  mode_ = given.first.mode;
+  negative_ = FieldVector::from(given.first.negative, kFixedUnit);
+  positive_ = FieldVector::from(given.positive, kFixedUnit);
+  return VNX_ST_OK;
+}

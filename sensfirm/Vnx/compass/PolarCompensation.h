@@ -1,0 +1,27 @@
+#pragma once
+
+#include "sensfirm/Vnx/compass/FieldVector.h"
+#include "sensfirm/Vnx/service/VnxServiceExtension.h"
+
+// Adds a field in proportion to a value that the host tells, with another direction when the value is negative.
+class PolarCompensation final : public VnxServiceExtension {
+ public:
+  enum Mode : std::uint8_t { kOneVector = 0, kTwoVectors = 1, kOff = 2 };
+
+  void apply(FieldVector& field) const;
+  std::uint8_t mode() const { return mode_; }
+  float value() const { return value_; }
+  const FieldVector& negative() const { return negative_; }
+  const FieldVector& positive() const { return positive_; }
+
+  VnxStatus getProperty(std::uint32_t key, void* out, std::uint32_t* length, void* extra) override;
+  VnxStatus setProperty(std::uint32_t key, const void* data, std::uint32_t length, void* extra) override;
+
+ private:
+  VnxStatus setVectors(const void* data, std::uint32_t length);
+
+  std::uint8_t mode_ = kOff;
+  float value_ = 0;
+  FieldVector negative_ = {};
+  FieldVector positive_ = {};
+};

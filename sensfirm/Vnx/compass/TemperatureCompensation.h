@@ -1,0 +1,24 @@
+#pragma once
+
+#include "sensfirm/Vnx/compass/FieldVector.h"
+#include "sensfirm/Vnx/service/VnxServiceExtension.h"
+
+// Takes out what temperatures do to the field: the device's, which the host tells, and the chip's own.
+class TemperatureCompensation final : public VnxServiceExtension {
+ public:
+  void apply(FieldVector& field, float chipTemperature) const;  // °C
+
+  VnxStatus getProperty(std::uint32_t key, void* out, std::uint32_t* length, void* extra) override;
+  VnxStatus setProperty(std::uint32_t key, const void* data, std::uint32_t length, void* extra) override;
+
+ private:
+  struct Part {
+    std::uint32_t enabled = 0;
+    FieldVector coefficients = {};  // per °C
+  };
+
+  Part device_;
+  Part chip_;
+  float deviceTemperature_ = 0;
+  bool knowsDevice_ = false;
+};
