@@ -3,13 +3,21 @@
 #include "sensfirm/Vnx/board/SensorWiring.h"
 
 namespace senshost {
+namespace {
+
+constexpr unsigned kLightAddress = 0x29;
+constexpr unsigned kLightSequence = 6;
+
+}  // namespace
 
 Sensors::Sensors(machine::Machine& machine, Chip& chip)
     : imu(machine.clock, [&chip] { chip.buses.spiSequencer.trigger(SensorWiring::kInertialUnit.streamingSequence); }),
       compass(machine.clock,
-              [&chip] { chip.buses.i2cSequencers[1].trigger(SensorWiring::kCompass.streamingSequence); }) {
+              [&chip] { chip.buses.i2cSequencers[1].trigger(SensorWiring::kCompass.streamingSequence); }),
+      light(machine.clock, [&chip] { chip.buses.i2cSequencers[0].trigger(kLightSequence); }) {
   chip.buses.spi.attach(SensorWiring::kInertialUnit.chipSelect, imu);
   chip.buses.i2c[1].bus.attach(SensorWiring::kCompass.address, compass);
+  chip.buses.i2c[0].bus.attach(kLightAddress, light);
 }
 
 }  // namespace senshost

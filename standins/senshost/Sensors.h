@@ -3,6 +3,7 @@
 #include "standins/senshost/Chip.h"
 #include "standins/senshost/FifoCompass.h"
 #include "standins/senshost/Imu.h"
+#include "standins/senshost/LightSensor.h"
 
 namespace senshost {
 
@@ -12,6 +13,7 @@ struct Sensors {
 
   Imu imu;
   FifoCompass compass;
+  LightSensor light;
 };
 
 }  // namespace senshost

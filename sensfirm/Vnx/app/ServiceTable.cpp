@@ -54,7 +54,7 @@ constexpr std::uint32_t kHub = VNX_SERVICE_INFRASTRUCTURE;
 
     {.name = "prox", .service = nullptr},
 
-    {.name = "als", .service = nullptr},
+    {.name = "als", .service = Services::ambientLight()},
 
     {.name = "ttw", .service = nullptr},
 };

@@ -1,7 +1,6 @@
 #include "sensfirm/Vnx/compass/HSCDTD602A.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "sensfirm/Vnx/compass/CompassProperty.h"
 #include "sensfirm/Vnx/util/Vnx_time.h"

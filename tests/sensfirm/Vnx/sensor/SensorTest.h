@@ -12,8 +12,8 @@
 #include "sensfirm/Vnx/service/Vnx_command.h"
 #include "sensfirm/Vnx/service/Vnx_subscribe.h"
 #include "sensfirm/Vnx/util/Vnx_time.h"
-#include "sensfirm/kernel/MVK_quarnreport.h"
 #include "tests/sensfirm/Vnx/HubTest.h"
+#include "tests/sensfirm/Vnx/RecordedCounters.h"
 
 // A sensor whose chip does whatever it is told, and writes it down.
 class FakeSensor : public VorteAxisSensor {
@@ -117,21 +117,3 @@ struct FakeClient {
 
   std::vector<Sample> samples;
 };
-
-// The counters that were registered, by name.
-inline std::map<std::string, std::function<std::uint64_t()>> counters;
-
-[[gnu::weak]] MVK_status MVK_quarnreport_add_simple(MVK_quarnreporter* reporter, MVK_quarnreport_simple read,
-                                                    void* context) {
-  counters[reporter->subgroup] = [=] { return read(context); };
-  return MVK_ST_OK;
-}
-[[gnu::weak]] MVK_status MVK_quarnreport_add_state(MVK_quarnreporter*, MVK_quarnreport_state, void*) {
-  return MVK_ST_OK;
-}
-[[gnu::weak]] MVK_status MVK_quarnreport_set_channel_names(std::uint64_t, std::uint32_t, const char* const*) {
-  return MVK_ST_OK;
-}
-[[gnu::weak]] MVK_status MVK_quarnreport_add_array(MVK_quarnreporter*, MVK_quarnreport_array, void*) {
-  return MVK_ST_OK;
-}
