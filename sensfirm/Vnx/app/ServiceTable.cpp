@@ -20,7 +20,7 @@ constexpr std::uint32_t kHub = VNX_SERVICE_INFRASTRUCTURE;
     {.name = "profile", .flags = kHub, .service = nullptr},
     {.name = "systick", .flags = kHub, .service = nullptr},
 
-    {.name = "xwq-smart-cover", .service = nullptr},
+    {.name = "xwq-smart-cover", .service = Services::smartCover()},
 
     {.name = "wexolcontrol", .flags = kHub, .service = Services::motionLinkControl()},
     {.name = "wexol", .flags = kHub, .service = Services::motionLink()},
