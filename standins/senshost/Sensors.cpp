@@ -14,9 +14,12 @@ Sensors::Sensors(machine::Machine& machine, Chip& chip)
     : imu(machine.clock, [&chip] { chip.buses.spiSequencer.trigger(SensorWiring::kInertialUnit.streamingSequence); }),
       compass(machine.clock,
               [&chip] { chip.buses.i2cSequencers[1].trigger(SensorWiring::kCompass.streamingSequence); }),
-      light(machine.clock, [&chip] { chip.buses.i2cSequencers[0].trigger(kLightSequence); }) {
+      light(machine.clock, [&chip] { chip.buses.i2cSequencers[0].trigger(kLightSequence); }),
+      barometer(machine.clock,
+                [&chip] { chip.buses.i2cSequencers[1].trigger(SensorWiring::kSecondBarometer.streamingSequence); }) {
   chip.buses.spi.attach(SensorWiring::kInertialUnit.chipSelect, imu);
   chip.buses.i2c[1].bus.attach(SensorWiring::kCompass.address, compass);
+  chip.buses.i2c[1].bus.attach(SensorWiring::kSecondBarometer.address, barometer);
   chip.buses.i2c[0].bus.attach(kLightAddress, light);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "standins/senshost/Barometer.h"
 #include "standins/senshost/Chip.h"
 #include "standins/senshost/FifoCompass.h"
 #include "standins/senshost/Imu.h"
@@ -14,6 +15,7 @@ struct Sensors {
   Imu imu;
   FifoCompass compass;
   LightSensor light;
+  Barometer barometer;
 };
 
 }  // namespace senshost

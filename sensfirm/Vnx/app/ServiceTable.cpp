@@ -38,9 +38,9 @@ constexpr std::uint32_t kHub = VNX_SERVICE_INFRASTRUCTURE;
 
     {.name = "compass", .service = Services::firstCompass()},
     {.name = "compass", .service = Services::secondCompass()},
-    {.name = "pressure", .service = nullptr},
-    {.name = "pressure", .service = nullptr, .tag = MVK_tag("Prs0")},
-    {.name = "pressure", .service = nullptr},
+    {.name = "pressure", .service = Services::firstPressure()},
+    {.name = "pressure", .service = Services::secondPressure(), .tag = MVK_tag("Prs0")},
+    {.name = "pressure", .service = Services::thirdPressure()},
 
     {.name = "devmotion6", .service = Services::deviceMotion6()},
     {.name = "qvma", .service = Services::qvma()},

@@ -12,7 +12,7 @@ struct SpiSensor {
   std::uint16_t dataPin;  // rises when the sensor has data, and starts the streaming sequence
 };
 
-inline constexpr SpiSensor kInertialUnit{.chipSelect = 0, .commandSequence = 0, .streamingSequence = 1, .dataPin = 34};
+inline constexpr SpiSensor kInertialUnit{.chipSelect = 0, .commandSequence = 0, .streamingSequence = 1, .dataPin = 35};
 
 struct I2CSensor {
   std::uint8_t address;  // of 7 bits
@@ -21,8 +21,16 @@ struct I2CSensor {
   std::uint8_t dataPin;
 };
 
-// On the second sensor bus. Boards have one of the two.
+// On the second sensor bus. Boards have one of the two compasses, and one of the three barometers.
 inline constexpr I2CSensor kCompass{.address = 0x0e, .commandSequence = 2, .streamingSequence = 5, .dataPin = 33};
 inline constexpr I2CSensor kSecondCompass{.address = 0x0f, .commandSequence = 2, .streamingSequence = 5, .dataPin = 33};
+
+inline constexpr I2CSensor kSecondBarometer{
+    .address = 0x76, .commandSequence = 0, .streamingSequence = 1, .dataPin = 36};
+inline constexpr I2CSensor kThirdBarometer{
+    .address = 0x5c, .commandSequence = 3, .streamingSequence = 4, .dataPin = 36};
+
+// On the first one.
+inline constexpr I2CSensor kBarometer{.address = 0x77, .commandSequence = 1, .streamingSequence = 4, .dataPin = 36};
 
 }  // namespace SensorWiring
