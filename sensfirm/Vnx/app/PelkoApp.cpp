@@ -3,6 +3,7 @@
 #include "sensfirm/Vnx/app/Services.h"
 #include "sensfirm/Vnx/endpoint/EndpointAdapter.h"
 #include "sensfirm/Vnx/endpoint/HostEndpoint.h"
+#include "sensfirm/Vnx/runloop/MethodAction.h"
 #include "sensfirm/Vnx/runloop/RunLoop.h"
 #include "sensfirm/Vnx/runloop/Vnx_deferred.h"
 #include "sensfirm/Vnx/service/VnxCommand.h"
@@ -17,22 +18,12 @@ VnxService* Services::application() {
   return &service;
 }
 
-namespace {
-
-template <void (PelkoApp::*kAction)()>
-bool call(void* self) {
-  (static_cast<PelkoApp*>(self)->*kAction)();
-  return false;
-}
-
-}  // namespace
-
 VnxStatus PelkoApp::start(RunLoop* runLoop) {
-  wake_.init(call<&PelkoApp::wakeHost>, this);
-  panic_.init(call<&PelkoApp::stop>, this);
-  load_.init(call<&PelkoApp::burden>, this);
-  memoryHold_.init(call<&PelkoApp::beginMemoryHold>, this);
-  memoryRelease_.init(call<&PelkoApp::endMemoryHold>, this);
+  wake_.init(methodAction<&PelkoApp::wakeHost>, this);
+  panic_.init(methodAction<&PelkoApp::stop>, this);
+  load_.init(methodAction<&PelkoApp::burden>, this);
+  memoryHold_.init(methodAction<&PelkoApp::beginMemoryHold>, this);
+  memoryRelease_.init(methodAction<&PelkoApp::endMemoryHold>, this);
   for (TimerRunLoopEventSource* source : {&wake_, &panic_, &memoryHold_, &memoryRelease_})
     runLoop->addEventSource(source);
   runLoop_ = runLoop;
