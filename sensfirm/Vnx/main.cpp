@@ -1,4 +1,5 @@
 #include "sensfirm/Vnx/app/Vnx_init.h"
+#include "sensfirm/Vnx/board/HostMemoryObserver.h"
 #include "sensfirm/Vnx/board/Vnx_platform.h"
 #include "sensfirm/Vnx/runloop/RunLoop.h"
 #include "sensfirm/kernel/MVK_interrupt.h"
@@ -9,6 +10,7 @@
 void Vnx_main() {
   constexpr std::uint32_t kPriority = 15;
   MVK_system_init();
+  HostMemoryObserver::start();
   MVK_interrupts_restore(true);
   static RunLoop main("main", nullptr, 0, kPriority);
   main.setCurrent();

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "standins/script/CoreCommands.h"
+#include "standins/senshost/LinkCommands.h"
 #include "standins/senshost/ServiceCommands.h"
 
 namespace senshost {
@@ -72,6 +73,7 @@ void addHostCommands(script::Interpreter& interpreter, machine::Machine& machine
   addHostState(interpreter, host);
   addPins(interpreter, host);
   addServiceCommands(interpreter, machine, host);
+  addLinkCommands(interpreter, host);
 }
 
 }  // namespace senshost

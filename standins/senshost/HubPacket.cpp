@@ -37,12 +37,18 @@ std::string HubPacket::encode() const {
   return message.append(reinterpret_cast<const char*>(&header), sizeof header).append(payload);
 }
 
-HubPacket HubPacket::decode(const std::string& message) {
-  Header header{};
-  if (message.size() < kPrefixBytes + sizeof header) return {};
-  std::memcpy(&header, &message[kPrefixBytes], sizeof header);
-  return {static_cast<Kind>(header.kind >> 4), header.code, header.index,
-          message.substr(kPrefixBytes + sizeof header, header.length), header.time};
+std::vector<HubPacket> HubPacket::decode(const std::string& message) {
+  std::vector<HubPacket> packets;
+  std::size_t next = kPrefixBytes;
+  while (message.size() >= next + sizeof(Header)) {
+    Header header;
+    std::memcpy(&header, &message[next], sizeof header);
+    next += sizeof header;
+    packets.push_back({static_cast<Kind>(header.kind >> 4), header.code, header.index,
+                       message.substr(next, header.length), header.time});
+    next += header.length;
+  }
+  return packets;
 }
 
 }  // namespace senshost

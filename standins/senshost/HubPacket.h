@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 namespace senshost {
 
@@ -15,9 +16,8 @@ struct HubPacket {
   std::string payload;
   std::uint64_t time = 0;  // microseconds
 
-  // A message with this packet only.
-  std::string encode() const;
-  static HubPacket decode(const std::string& message);
+  std::string encode() const;  // a message with this packet only
+  static std::vector<HubPacket> decode(const std::string& message);
 };
 
 }  // namespace senshost

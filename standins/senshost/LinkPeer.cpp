@@ -34,7 +34,7 @@ bool LinkPeer::send(const HubPacket& packet) {
 std::optional<HubPacket> LinkPeer::receive() {
   const auto record = reports_.read();
   if (!record) return std::nullopt;
-  return HubPacket::decode(record->bytes);
+  return HubPacket::decode(record->bytes).at(0);  // services send one to a message
 }
 
 bool LinkPeer::wasRung() {

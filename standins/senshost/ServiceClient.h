@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "standins/senshost/HubPacket.h"
 #include "standins/senshost/ServiceEndpoints.h"
 
 namespace senshost {
@@ -17,15 +18,11 @@ class ServiceClient {
     std::uint32_t key;  // at the endpoint
     std::uint32_t id;
   };
-  struct Packet {
+  struct Packet : HubPacket {
     bool isFrom(const Service& service) const { return service.endpoint == endpoint && service.key == key; }
 
     std::string endpoint;
     std::uint32_t key;
-    std::uint16_t code;
-    std::uint16_t index;
-    std::uint64_t time;  // microseconds
-    std::string payload;
   };
 
   explicit ServiceClient(ServiceEndpoints& endpoints) : endpoints_(endpoints) {}

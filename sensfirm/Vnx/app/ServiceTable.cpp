@@ -26,9 +26,9 @@ constexpr std::uint32_t kHub = VNX_SERVICE_INFRASTRUCTURE;
     {.name = "wexol", .flags = kHub, .service = Services::motionLink()},
     {.name = "isptolvin", .flags = kHub, .service = Services::faceModuleLink()},
     {.name = "ispcontrol", .flags = kHub, .service = Services::cameraControlLink()},
-    {.name = "zemra", .flags = kHub, .service = nullptr},
-    {.name = "smc-control", .flags = kHub, .service = nullptr},
-    {.name = "smc", .flags = kHub, .service = nullptr},
+    {.name = "zemra", .flags = kHub, .service = Services::floodModule()},
+    {.name = "smc-control", .flags = kHub, .service = Services::systemManagementControl()},
+    {.name = "smc", .flags = kHub, .service = Services::systemManagementLink()},
 
     {.name = "i2c", .flags = kHub, .service = Services::i2c()},
 

@@ -1,7 +1,9 @@
 #include "sensfirm/Vnx/board/DRAMAccess.h"
 
+#include "sensfirm/Vnx/board/HostMemoryObserver.h"
 #include "sensfirm/kernel/MVK_image.h"
 #include "sensfirm/kernel/MVK_mmu.h"
+#include "sensfirm/kernel/MVK_power_handlers.h"
 #include "sensfirm/kernel/drivers/MVK_force_wakeup.h"
 #include "tests/sensfirm/Vnx/HubTest.h"
 
@@ -54,6 +56,21 @@ TEST_F(DRAMAccessTest, TheLongTermHoldHasNoWatchdog) {
       EXPECT_EQ(DRAMAccess::isHeld(), !released);
     }
     DRAMAccess::setReleased(true);
+  });
+}
+
+TEST_F(DRAMAccessTest, TheWindowIsOpenWhileTheHostIsAwake) {
+  run([] {
+    MVK_dev_control(&_mvk_force_dram, MVK_DEV_INIT);
+    HostMemoryObserver::start();
+    EXPECT_EQ(mappedPages(), 3);
+    std::uint32_t before = MVK_POWER_ON;
+    for (const std::uint32_t state : {MVK_POWER_IDLE, MVK_POWER_OFF, MVK_POWER_ON, MVK_POWER_ON, MVK_POWER_OFF}) {
+      _mvk_power_tell(&_mvk_host_handlers, before, state);
+      EXPECT_EQ(mappedPages(), state == MVK_POWER_ON ? 3 : 0);
+      EXPECT_EQ(DRAMAccess::isHeld(), state == MVK_POWER_ON);
+      before = state;
+    }
   });
 }
 
