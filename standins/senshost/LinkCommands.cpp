@@ -22,7 +22,7 @@ struct Link {
 
 class Links {
  public:
-  void add(const std::string& name, LinkPeer peer) { links_.insert_or_assign(name, Link{std::move(peer), {}}); }
+  void add(const std::string& name, LinkPeer peer) { links_.insert({name, {std::move(peer), {}}}); }
 
   Link& find(const std::string& name) {
     const auto found = links_.find(name);
