@@ -22,22 +22,27 @@ void start() {
   MVK_start();
 }
 
-std::unique_ptr<machine::Processor> load(Machine& machine, const std::string& image) {
-  if (image.empty()) return std::make_unique<NativeProcessor>(start, MVK_restart);
-  return std::make_unique<EmulatedProcessor>(machine, image);
+template <typename Kind>
+std::unique_ptr<machine::Processor> connect(std::unique_ptr<Kind> processor, Machine& machine,
+                                            script::Interpreter& interpreter) {
+  machine.attach(*processor);
+  interpreter.add({"restart", "", "Takes the processor's power and gives it back, with its memory kept.",
+                   [&connected = *processor](script::Arguments&) { connected.restart(); }});
+  return processor;
 }
 
 int run(const script::Options& options) {
   const bool isNative = options.image.empty();
   Machine machine(isNative ? -1 : EmulatedProcessor::createMemory());
   senshost::Host host(machine);
-  const auto processor = load(machine, options.image);
-  machine.attach(*processor);
-  senshost::Loader loader = isNative ? senshost::Loader(_mvk_patchbay) : senshost::Loader(machine.memory);
-
   script::Interpreter interpreter(std::cout);
   addCoreCommands(interpreter, machine);
   addHostCommands(interpreter, machine, host);
+
+  const auto processor =
+      isNative ? connect(std::make_unique<NativeProcessor>(start, MVK_restart), machine, interpreter)
+               : connect(std::make_unique<EmulatedProcessor>(machine, options.image), machine, interpreter);
+  senshost::Loader loader = isNative ? senshost::Loader(_mvk_patchbay) : senshost::Loader(machine.memory);
   interpreter.add({"parameter", "TAG VALUE", "Has the loader set a parameter of the firmware, before it runs.",
                    [&](script::Arguments& arguments) {
                      const std::string tag = arguments.word();

@@ -42,10 +42,15 @@ void addHostState(script::Interpreter& interpreter, Host& host) {
       {"hoststate", "CODE",
        "Tells the firmware of the host's power state: 0x20 awake, 0x201 asleep with its memory kept.",
        [&](Arguments& arguments) { host.management.setState(static_cast<std::uint32_t>(arguments.number())); }});
+  interpreter.add(
+      {"systemstate", "CODE", "Asks the firmware to change its own power state; the codes are the same.",
+       [&](Arguments& arguments) { host.management.requestState(static_cast<std::uint32_t>(arguments.number())); }});
   interpreter.add({"suspend", "ENDPOINT", "The host no longer listens to an endpoint of services.",
                    [&](Arguments& arguments) { endpoint(host, arguments.word()).suspend(); }});
   interpreter.add({"resume", "ENDPOINT", "The host listens again.",
                    [&](Arguments& arguments) { endpoint(host, arguments.word()).resume(); }});
+  interpreter.scope.add({"systemstate", "", "The power state that the firmware has reported last.",
+                         [&](const Values&) { return std::uint64_t{host.management.reported}; }});
   interpreter.scope.add({"wakes", "ENDPOINT", "How often the endpoint has woken the host.", [&](const Values& values) {
                            return std::uint64_t{endpoint(host, script::text(values[0])).wakes.size()};
                          }});
