@@ -81,6 +81,11 @@ void Vnx_platform_setup() {
   startBuses();
 }
 
+VnxStatus Vnx_ap_force_wake(bool wake) {
+  const MVK_status status = MVK_dev_control(MVK_force_wakeup_ap, wake ? MVK_FORCE_ASSERT : MVK_FORCE_RELEASE);
+  return MVK_ST_IS_ERROR(status) ? VNX_ST_ERROR : VNX_ST_OK;
+}
+
 void Vnx_ap_power_hook(std::uint32_t hostState) {
   enum : std::uint32_t { kAsleep = 0, kAwake = 2 };
   if (hostState != kAsleep && hostState != kAwake) MVK_panic("unsupported %#x", hostState);

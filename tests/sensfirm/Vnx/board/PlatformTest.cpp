@@ -46,11 +46,16 @@ TEST_F(BoardTest, ADomainHasPowerWhileItIsHeld) {
   });
 }
 
-TEST_F(BoardTest, TheHostIsAwakeOrAsleep) {
+TEST_F(BoardTest, KeepsTheHostsProcessorAwake) {
   runToPanic("unsupported 0x1", [] {
     MVK_dev_control(MVK_force_wakeup_ap, MVK_DEV_INIT);
+    const auto isAsserted = [] { return MVK_dev_control(MVK_force_wakeup_ap, MVK_FORCE_IS_ASSERTED) == MVK_ST_OK; };
+    for (const bool wake : {true, false}) {
+      EXPECT_EQ(Vnx_ap_force_wake(wake), VNX_ST_OK);
+      EXPECT_EQ(isAsserted(), wake);
+    }
     Vnx_ap_power_hook(0);
-    EXPECT_EQ(MVK_dev_control(MVK_force_wakeup_ap, MVK_FORCE_IS_ASSERTED), MVK_ST_OK);
+    EXPECT_TRUE(isAsserted());
     Vnx_ap_power_hook(1);
   });
 }
