@@ -22,24 +22,22 @@ constexpr std::uint32_t kWithoutMotion = 4;  // of the answer's key
 
 }  // namespace
 
-void QvmVnxService::add(StabilisationFusion* fusion) {
-  const MVK_lock_guard guard(&lock_);
-  fusions_.append(fusion);
-}
-
 void QvmVnxService::add(ChargerListener* listener) {
   const MVK_lock_guard guard(&lock_);
   chargerListeners_.append(listener);
 }
 
-void QvmVnxService::ready(RunLoop*) { isReady_ = true; }
+void QvmVnxService::ready(RunLoop*) {
+  fusion_.setUp();
+  isReady_ = true;
+}
 
 VnxStatus QvmVnxService::getProperty(std::uint32_t key, void* out, std::uint32_t* length, void* extra) {
   switch (key) {
     case kStabilisationClient:
-      return Vnx_answer(out, length, std::uint8_t{stabilisation_.hasClient});
+      return Vnx_answer(out, length, std::uint8_t{hasStabilisationClient_});
     case kStabilisationInterval:
-      return Vnx_answer(out, length, stabilisation_.interval);
+      return Vnx_answer(out, length, stabilisationInterval_);
     default:
       return VnxService::getProperty(key, out, length, extra);
   }
@@ -57,13 +55,11 @@ VnxStatus QvmVnxService::setProperty(std::uint32_t key, const void* data, std::u
 VnxStatus QvmVnxService::setStabilisation(std::uint32_t key, const void* data, std::uint32_t length) {
   std::uint32_t value;
   if (length != sizeof value || !Vnx_read(data, length, &value)) return VNX_ST_BAD_ARGUMENT;
-  const MVK_lock_guard guard(&lock_);
   if (key == kStabilisationClient)
-    stabilisation_.hasClient = value;
+    hasStabilisationClient_ = value;
   else
-    stabilisation_.interval = value;
-  for (const StabilisationFusion* fusion = fusions_.first(); fusion; fusion = fusion->next)
-    fusion->configure(fusion->context, stabilisation_);
+    stabilisationInterval_ = value;
+  fusion_.configure(hasStabilisationClient_, stabilisationInterval_);
   return VNX_ST_OK;
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "sensfirm/Motion/QvmVnxSensorFusionOIS.h"
 #include "sensfirm/Vnx/service/VnxService.h"
 #include "sensfirm/Vnx/util/Chain.h"
 #include "sensfirm/kernel/MVK_lock.h"
@@ -11,24 +12,11 @@ class QvmVnxService : public VnxService {
  public:
   enum Property : std::uint32_t { kStabilisationClient = 212, kStabilisationInterval = 213, kCharger = 214 };
 
-  // What stabilisation is asked for.
-  struct Stabilisation {
-    bool hasClient = false;
-    std::uint32_t interval = 5000;  // microseconds
-  };
-
-  // Both are called with the service's lock held.
-  struct StabilisationFusion {
-    void (*configure)(void* context, const Stabilisation& wanted);
-    void* context;
-    StabilisationFusion* next;
-  };
   struct ChargerListener {
-    void (*notify)(void* context, const void* data, std::uint32_t length);
+    void (*notify)(void* context, const void* data, std::uint32_t length);  // with the service's lock held
     void* context;
     ChargerListener* next;
   };
-  void add(StabilisationFusion* fusion);
   void add(ChargerListener* listener);
 
   void ready(RunLoop* runLoop) override;
@@ -41,8 +29,9 @@ class QvmVnxService : public VnxService {
   VnxStatus setStabilisation(std::uint32_t key, const void* data, std::uint32_t length);
 
   MVK_lock lock_;
-  Chain<StabilisationFusion> fusions_;
   Chain<ChargerListener> chargerListeners_;
-  Stabilisation stabilisation_;
+  QvmVnxSensorFusionOIS fusion_;
+  bool hasStabilisationClient_ = false;
+  std::uint32_t stabilisationInterval_ = 5000;  // microseconds
   bool isReady_ = false;
 };
