@@ -5,6 +5,7 @@
 #include "sensfirm/kernel/MVK_interrupt.h"
 #include "sensfirm/kernel/MVK_mgmt.h"
 #include "sensfirm/kernel/MVK_start.h"
+#include "sensfirm/kernel/MVK_syslog.h"
 #include "sensfirm/kernel/MVK_system_init.h"
 
 void Vnx_main() {
@@ -17,6 +18,7 @@ void Vnx_main() {
   MVK_mgmt_wait_started();
   Vnx_platform_setup();
   Vnx_init();
+  MVK_syslog_control(MVK_SYSLOG_DRAIN, {});
   main.addPulseMonitor();
   MVK_workloop_run(&main, false);
 }

@@ -63,8 +63,11 @@ std::optional<CrashRecord> CrashRecord::parse(const std::uint8_t* bytes, std::si
     if (end - at < sizeof(SectionHeader)) return {};
     const auto section = load<SectionHeader>(bytes + at);
     if (section.length < sizeof section || section.length > end - at) return {};
-    const auto* data = reinterpret_cast<const char*>(bytes + at + sizeof section);
-    record.sections.push_back({nameOf(section.tag), section.version, {data, section.length - sizeof section}});
+    const std::size_t offset = at + sizeof section;
+    record.sections.push_back({nameOf(section.tag),
+                               section.version,
+                               offset,
+                               {reinterpret_cast<const char*>(bytes + offset), section.length - sizeof section}});
     at += section.length;
   }
   return record;

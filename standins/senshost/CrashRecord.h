@@ -12,7 +12,8 @@ struct CrashRecord {
   struct Section {
     std::string tag;
     std::uint32_t version;
-    std::string data;  // padded to 16 bytes
+    std::size_t offset;  // of the data in the record
+    std::string data;    // padded to 16 bytes
   };
 
   std::uint8_t type;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "standins/script/CoreCommands.h"
+#include "standins/senshost/DiagnosticsCommands.h"
 #include "standins/senshost/LinkCommands.h"
 #include "standins/senshost/ServiceCommands.h"
 
@@ -77,6 +78,7 @@ void addHostCommands(script::Interpreter& interpreter, machine::Machine& machine
       {"crash", "", "With what text the firmware has crashed.", [&](const Values&) { return crashed(host); }});
   addHostState(interpreter, host);
   addPins(interpreter, host);
+  addDiagnosticsCommands(interpreter, machine, host);
   addServiceCommands(interpreter, machine, host);
   addLinkCommands(interpreter, host);
 }
