@@ -127,6 +127,7 @@ class CDualStreamControllerBase : public CController {
   int ResetEvent();
   int StartEvent();
   int StopEvent();
+  int StopAll();
 
   bool IsSelected(std::uint64_t channel) const { return startMask_ >> channel & 1; }
   std::uint32_t SelectedChannels() const { return startMask_ & ((1u << channels_) - 1); }
@@ -145,7 +146,7 @@ class CDualStreamControllerBase : public CController {
   static int ChannelStop(void* channel);
   static int ChannelStandby(void* channel);
 
-  void MultiSessionCreate(CHostCommand& command);
+  int MultiSessionCreate(CHostCommand& command);
   void MultiSessionDestroy();
 
   static void suspendWrapper(void* controller, int mode);

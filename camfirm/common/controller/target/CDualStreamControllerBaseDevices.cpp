@@ -205,8 +205,7 @@ struct CDualStreamControllerBase::DeviceCommands {
 
   static int SessionCreate(Controller& c, CHostCommand& command) {
     Echo(c);
-    c.MultiSessionCreate(command);
-    return 0;
+    return c.MultiSessionCreate(command);
   }
 
   static int SessionDestroy(Controller& c, CHostCommand&) {
@@ -217,6 +216,7 @@ struct CDualStreamControllerBase::DeviceCommands {
   static int SessionZoom(Controller& c, CHostCommand& command) {
     using Entry = sMultiCamZoomEntry;
     const std::uint32_t entries = std::min<std::uint32_t>(command.Get<std::uint16_t>(8), Entry::kEntries);
+    if (!command.Holds(Entry::kOffset + entries * sizeof(Entry))) return kCommandFailed;
     bool reconfigure[Entry::kEntries] = {};
     for (std::uint32_t i = 0; i < entries; ++i) {
       const auto entry = command.Get<Entry>(Entry::kOffset + i * sizeof(Entry));
@@ -284,7 +284,8 @@ CmdResult CDualStreamControllerBase::DeviceCommand(CHostCommand& command) {
   return RunCommand(kCommands, *this, command);
 }
 
-void CDualStreamControllerBase::MultiSessionCreate(CHostCommand& command) {
+int CDualStreamControllerBase::MultiSessionCreate(CHostCommand& command) {
+  constexpr std::uint32_t kGroupsOffset = 40;
   struct Group {
     std::uint16_t channels;
     std::uint16_t channelMask;
@@ -293,9 +294,11 @@ void CDualStreamControllerBase::MultiSessionCreate(CHostCommand& command) {
   const auto channels = command.Get<std::uint16_t>(8);
   const auto channelMask = command.Get<std::uint16_t>(10);
   const auto groups = command.Get<std::uint16_t>(36);
+  const std::uint32_t described = std::min<std::uint32_t>(groups, sDSCSession::kGroups);
+  if (!command.Holds(kGroupsOffset + described * sizeof(Group))) return kCommandFailed;
   Print("[%s] Create Session numCh %d, chMask %x numGrps %d\n", Name(), channels, channelMask, groups);
-  for (std::uint32_t i = 0; i < std::min<std::uint32_t>(groups, sDSCSession::kGroups); ++i) {
-    const auto group = command.Get<Group>(40 + i * sizeof(Group));
+  for (std::uint32_t i = 0; i < described; ++i) {
+    const auto group = command.Get<Group>(kGroupsOffset + i * sizeof(Group));
     Print("[%s] numChInGrp %u, chMaskInGrp %x, syncType %u\n", Name(), group.channels, group.channelMask,
           group.syncType);
   }
@@ -305,6 +308,7 @@ void CDualStreamControllerBase::MultiSessionCreate(CHostCommand& command) {
   generation_->EnableMultiCamSession(true, &command);
   for (std::uint32_t channel = 0; channel < channels_; ++channel)
     if (channelMask >> channel & 1) generation_->SetMultiCamBit(channel, channelMask, true);
+  return 0;
 }
 
 void CDualStreamControllerBase::MultiSessionDestroy() {

@@ -1,3 +1,5 @@
+#include <utility>
+
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/CDualStreamControllerBase.h"
 #include "camfirm/common/controller/target/ControllerEvents.h"
@@ -96,8 +98,7 @@ int CDualStreamControllerBase::PowerOffEvent() {
 }
 
 int CDualStreamControllerBase::ForcePowerOffEvent() {
-  startMask_ = kEveryChannel;
-  const int result = StopEvent();
+  const int result = StopAll();
   PowerOffEvent();
   return result;
 }
@@ -122,7 +123,9 @@ int CDualStreamControllerBase::StartEvent() {
   else
     SetUpSelected();
   const int started = isFirst ? generation_->Start() : 0;
-  return prepared ? prepared : started;
+  const int result = prepared ? prepared : started;
+  if (result != 0) StopAll();  // or the next start would pass for a later one, and leave out what has failed
+  return result;
 }
 
 void CDualStreamControllerBase::SetUpSelected() {
@@ -171,4 +174,11 @@ int CDualStreamControllerBase::StopEvent() {
   for (Channel& channel : Channels())
     if (IsSelected(channel.number)) result = CFSM::instance->PostCallback(channel.fsm, CHANNEL_TEAR_DOWN, nullptr);
   return wasLast ? generation_->TearDown(SelectedChannels()) : result;
+}
+
+int CDualStreamControllerBase::StopAll() {
+  const std::uint32_t selected = std::exchange(startMask_, kEveryChannel);
+  const int result = StopEvent();
+  startMask_ = selected;
+  return result;
 }

@@ -28,6 +28,15 @@ TEST_F(ControllerTest, StartAndStop) {
   EXPECT_EQ(generation->take(), (Strings{"Setup 1", "ChannelSetup 0", "Start"}));
 }
 
+TEST_F(ControllerTest, StartsAnewAfterAFailure) {
+  generation->setupResult = -1;
+  EXPECT_EQ(status("0x0000 12 0x31"), kFailed);
+  generation->setupResult = 0;
+  generation->take();
+  EXPECT_EQ(status("0x0000 12 0x11"), kDone);
+  EXPECT_EQ(generation->take(), (Strings{"Setup 1", "ChannelSetup 0", "Start"}));
+}
+
 TEST_F(ControllerTest, StopEndsStandby) {
   EXPECT_EQ(status("0x0000 12 0x11"), kDone);
   EXPECT_EQ(status("0x0100 12 0"), kDone);

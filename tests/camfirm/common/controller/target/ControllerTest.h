@@ -15,7 +15,10 @@ using Strings = std::vector<std::string>;
 struct Recorder : TestGeneration {
   using TestGeneration::TestGeneration;
 
-  int Setup(std::uint32_t mask) override { return add("Setup", mask); }
+  int Setup(std::uint32_t mask) override {
+    add("Setup", mask);
+    return setupResult;
+  }
   int Start() override { return add("Start"); }
   int Stop() override { return add("Stop"); }
   int TearDown(std::uint32_t mask) override { return add("TearDown", mask); }
@@ -50,6 +53,7 @@ struct Recorder : TestGeneration {
 
   Strings calls;
   std::uint64_t missing = 3;  // a channel without a sensor
+  int setupResult = 0;
   int result = 0;
   std::optional<std::vector<std::uint16_t>> targets;
 };
