@@ -50,6 +50,7 @@ CRPCClient::CRPCClient(const char* name, CObject* parent, int priority, CChannel
 
   const long triggers[] = {answered_, flush_};
   Spawn(kStack, std::size(triggers), triggers, true);
+  ShowCmdSendWarnMsg(false);  // any task may ask
   Setup();
   Start();
   for (std::size_t pin = 0; pin < std::size(pipes_); ++pin) {
