@@ -4,6 +4,7 @@
 #include <string>
 
 #include "standins/machine/SharedMemory.h"
+#include "standins/senshost/Baseband.h"
 #include "standins/senshost/Chip.h"
 #include "standins/senshost/Counters.h"
 #include "standins/senshost/CrashLog.h"
@@ -12,6 +13,8 @@
 #include "standins/senshost/Sensors.h"
 #include "standins/senshost/ServiceEndpoints.h"
 #include "standins/senshost/SystemLog.h"
+#include "standins/senshost/TouchController.h"
+#include "standins/senshost/TouchController.h"
 
 namespace senshost {
 
@@ -23,6 +26,8 @@ class Host {
 
   Chip chip;
   Sensors sensors;
+  TouchController touch{chip.owner, chip.touchPort, chip.pins};
+  Baseband baseband{chip.owner, chip.basebandPort, chip.pins};
   HostMessages messages;
   Management management;
   machine::SharedMemory memory;  // for buffers that the firmware maps; align them to kBufferAlignment

@@ -12,6 +12,7 @@
 #include "sensfirm/kernel/MVK_power_state.h"
 #include "sensfirm/kernel/MVK_printf.h"
 #include "sensfirm/kernel/MVK_syslog_device.h"
+#include "sensfirm/kernel/MVK_timer.h"
 #include "sensfirm/kernel/MVK_vm.h"
 #include "sensfirm/kernel/MVK_vm_region.h"
 #include "sensfirm/kernel/drivers/MVK_prng.h"
@@ -71,6 +72,23 @@ class HubTest : public KernelTest {
     logged.push_back(std::string(file) + ":" + std::to_string(line) + " " + text);
   }
 };
+
+// Lets the calling thread serve its run loop for a while.
+inline void serve(RunLoop& runLoop, std::uint64_t microseconds) {
+  struct Pause {
+    RunLoop* runLoop;
+    std::atomic<bool> over = false;
+  } pause{&runLoop};
+  MVK_timer timer;
+  timer.context = &pause;
+  timer.callback = [](void* context) {
+    auto* ending = static_cast<Pause*>(context);
+    ending->over = true;
+    ending->runLoop->wake();
+  };
+  MVK_timer_start(&timer, microseconds);
+  runLoop.runUntil(pause.over);
+}
 
 // An endpoint that keeps what services send.
 struct RecordingEndpoint : HostEndpoint, EndpointAdapter {

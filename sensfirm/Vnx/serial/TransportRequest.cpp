@@ -1,0 +1,6 @@
+#include "sensfirm/Vnx/serial/TransportRequest.h"
+
+void TransportRequest::complete(VnxStatus status) {
+  busy = false;
+  if (completion) completion(context, status, this);
+}

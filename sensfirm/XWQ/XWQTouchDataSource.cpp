@@ -1,0 +1,27 @@
+#include "sensfirm/XWQ/XWQTouchDataSource.h"
+
+void XWQTouchDataSource::init(RunLoop* runLoop, Send sendState, void* context) {
+  send_ = sendState;
+  context_ = context;
+  const auto due = [](void* self) {
+    static_cast<XWQTouchDataSource*>(self)->send();
+    return false;
+  };
+  source_.init(due, this);
+  runLoop->addEventSource(&source_);
+}
+
+void XWQTouchDataSource::flush() {
+  if (pending_) source_.signal();
+}
+
+void XWQTouchDataSource::update(std::uint8_t state) {
+  const bool changed = state_.exchange(state) != state;
+  const bool waits = pending_.exchange(true);
+  if (changed || !waits) source_.signal();
+}
+
+void XWQTouchDataSource::send() {
+  pending_ = false;
+  send_(context_, state_);
+}
