@@ -2,13 +2,10 @@
 
 #include "sensfirm/Vnx/service/Vnx_find.h"
 #include "sensfirm/Vnx/util/VnxData.h"
-#include "sensfirm/Vnx/util/Vnx_log.h"
 
 void XWQProximitySource::attach() {
   VnxServiceRow* proximity = nullptr;
-  Vnx_service_find_by_name("prox", &proximity);
-  const VnxStatus status = Vnx_service_register_data_callback(proximity, onReport, this, this);
-  if (status) Vnx_panic_assert("XWQTouchDataSource", 0, status);
+  if (Vnx_service_find_by_name("prox", &proximity)) Vnx_service_register_data_callback(proximity, onReport, this, this);
 }
 
 void XWQProximitySource::onReport(void* source, VnxServiceRow*, const VnxPacketHeader*, std::uint32_t headerLength,

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "standins/senshost/LinkPeer.h"
+#include "standins/senshost/SerialCommands.h"
 
 namespace senshost {
 namespace {
@@ -78,6 +79,7 @@ void addLinkCommands(script::Interpreter& interpreter, Host& host) {
              [=](const Values& values) { return links->packet(values).payload; }});
   scope.add({"packetcode", "LINK [INDEX]", "Its code.",
              [=](const Values& values) { return std::uint64_t{links->packet(values).code}; }});
+  addSerialCommands(interpreter, host);
 }
 
 }  // namespace senshost

@@ -32,7 +32,7 @@ constexpr std::uint32_t kHub = VNX_SERVICE_INFRASTRUCTURE;
 
     {.name = "i2c", .flags = kHub, .service = Services::i2c()},
 
-    {.name = "baseband", .flags = kHub, .service = nullptr},
+    {.name = "baseband", .flags = kHub, .service = Services::baseband()},
 
     {.name = "bmi262", .flags = VNX_SERVICE_LOCAL, .service = Services::imu()},
 
@@ -56,7 +56,7 @@ constexpr std::uint32_t kHub = VNX_SERVICE_INFRASTRUCTURE;
 
     {.name = "als", .service = Services::ambientLight()},
 
-    {.name = "ttw", .service = nullptr},
+    {.name = "ttw", .service = Services::touch()},
 };
 
 static HostEndpoints endpoints;

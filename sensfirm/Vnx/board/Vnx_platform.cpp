@@ -4,6 +4,8 @@
 
 #include "hardware/Hw.h"
 #include "sensfirm/Vnx/board/TargetConfig.h"
+#include "sensfirm/Vnx/runloop/RunLoop.h"
+#include "sensfirm/Vnx/serial/UartBasebandService.h"
 #include "sensfirm/kernel/MVK_panic.h"
 #include "sensfirm/kernel/MVK_patchbay.h"
 #include "sensfirm/kernel/MVK_register.h"
@@ -79,6 +81,7 @@ void Vnx_platform_setup() {
   configurePins(MVK_patchbay_get<std::uint32_t>("XWQt"));
   configurePads();
   startBuses();
+  Vnx_baseband_link()->start(RunLoop::current());
 }
 
 VnxStatus Vnx_ap_force_wake(bool wake) {
