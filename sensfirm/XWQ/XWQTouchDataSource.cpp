@@ -1,13 +1,11 @@
 #include "sensfirm/XWQ/XWQTouchDataSource.h"
 
+#include "sensfirm/Vnx/runloop/MethodAction.h"
+
 void XWQTouchDataSource::init(RunLoop* runLoop, Send sendState, void* context) {
   send_ = sendState;
   context_ = context;
-  const auto due = [](void* self) {
-    static_cast<XWQTouchDataSource*>(self)->send();
-    return false;
-  };
-  source_.init(due, this);
+  source_.init(methodAction<&XWQTouchDataSource::send>, this);
   runLoop->addEventSource(&source_);
 }
 

@@ -1,6 +1,7 @@
 #include "sensfirm/Vnx/serial/TransportPort.h"
 
 #include "sensfirm/Vnx/profile/Profiler.h"
+#include "sensfirm/Vnx/runloop/MethodAction.h"
 #include "sensfirm/kernel/MVK_arch.h"
 #include "sensfirm/kernel/MVK_power.h"
 
@@ -18,16 +19,8 @@ void TransportPort::signalSource(void* source) { static_cast<RunLoopEventSource*
 
 void TransportPort::attach(RunLoop* runLoop, Listener* listener) {
   listener_ = listener;
-  const auto transmit = [](void* port) {
-    static_cast<TransportPort*>(port)->transmitStep();
-    return false;
-  };
-  const auto receive = [](void* port) {
-    static_cast<TransportPort*>(port)->receiveStep();
-    return false;
-  };
-  transmitSource_.init(transmit, this);
-  receiveSource_.init(receive, this);
+  transmitSource_.init(methodAction<&TransportPort::transmitStep>, this);
+  receiveSource_.init(methodAction<&TransportPort::receiveStep>, this);
   runLoop->addEventSource(&transmitSource_);
   runLoop->addEventSource(&receiveSource_);
   transport_->registerCallback(LinkTransport::kWritable, signalSource, &transmitSource_);

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "sensfirm/Vnx/app/Services.h"
+#include "sensfirm/Vnx/runloop/MethodAction.h"
 #include "sensfirm/Vnx/serial/BasebandLinkTransport.h"
 #include "sensfirm/Vnx/service/Vnx_command.h"
 #include "sensfirm/Vnx/service/Vnx_find.h"
@@ -50,11 +51,7 @@ VnxStatus UartBasebandService::init(RunLoop* runLoop) {
     return status;
   }
   if (attentionPin_ == kNoPin) return VNX_ST_OK;
-  const auto changed = [](void* self) {
-    static_cast<UartBasebandService*>(self)->followPin();
-    return false;
-  };
-  pinSource_.init(changed, this);
+  pinSource_.init(methodAction<&UartBasebandService::followPin>, this);
   pinSource_.setPin(attentionPin_);
   pinSource_.triggerMode = kBothEdges;
   runLoop->addEventSource(&pinSource_);

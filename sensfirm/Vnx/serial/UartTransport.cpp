@@ -3,6 +3,8 @@
 #include <iterator>
 #include <utility>
 
+#include "sensfirm/Vnx/runloop/MethodAction.h"
+
 UartTransport::UartTransport(TransportController* device, SyncFramedPacket* receivePacket,
                              SyncFramedPacket* controlPacket, std::span<Node> nodes)
     : device_(device), receivePacket_(receivePacket), controlPacket_(controlPacket) {
@@ -10,14 +12,6 @@ UartTransport::UartTransport(TransportController* device, SyncFramedPacket* rece
 }
 
 void UartTransport::start(RunLoop* runLoop) {
-  const auto transmitReady = [](void* self) {
-    static_cast<UartTransport*>(self)->transmitNext();
-    return false;
-  };
-  const auto missing = [](void* self) {
-    static_cast<UartTransport*>(self)->acknowledgementMissing();
-    return false;
-  };
   receivePacket_->context = this;
   receivePacket_->completion = [](void* self, VnxStatus status, TransportRequest* packet) {
     if (!status) static_cast<UartTransport*>(self)->received(*static_cast<SyncFramedPacket*>(packet));
@@ -25,8 +19,8 @@ void UartTransport::start(RunLoop* runLoop) {
   device_->receivePacket = receivePacket_;
   device_->controlPacket = controlPacket_;
   device_->start(runLoop);
-  acknowledgementTimer_.init(missing, this);
-  transmitSource_.init(transmitReady, this);
+  acknowledgementTimer_.init(methodAction<&UartTransport::acknowledgementMissing>, this);
+  transmitSource_.init(methodAction<&UartTransport::transmitNext>, this);
   runLoop->addEventSource(&acknowledgementTimer_);
   runLoop->addEventSource(&transmitSource_);
 }
