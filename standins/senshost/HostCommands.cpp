@@ -5,6 +5,7 @@
 #include "standins/script/CoreCommands.h"
 #include "standins/senshost/DiagnosticsCommands.h"
 #include "standins/senshost/LinkCommands.h"
+#include "standins/senshost/SensorCommands.h"
 #include "standins/senshost/ServiceCommands.h"
 
 namespace senshost {
@@ -79,6 +80,7 @@ void addHostCommands(script::Interpreter& interpreter, machine::Machine& machine
   addHostState(interpreter, host);
   addPins(interpreter, host);
   addDiagnosticsCommands(interpreter, machine, host);
+  addSensorCommands(interpreter, host.sensors);
   addServiceCommands(interpreter, machine, host);
   addLinkCommands(interpreter, host);
 }
