@@ -5,6 +5,7 @@
 #include "standins/senshost/FifoCompass.h"
 #include "standins/senshost/Imu.h"
 #include "standins/senshost/LightSensor.h"
+#include "standins/senshost/Radar.h"
 
 namespace senshost {
 
@@ -16,6 +17,7 @@ struct Sensors {
   FifoCompass compass;
   LightSensor light;
   Barometer barometer;
+  Radar radar;
 };
 
 }  // namespace senshost

@@ -52,7 +52,7 @@ constexpr std::uint32_t kHub = VNX_SERVICE_INFRASTRUCTURE;
     {.name = "xwq-voicetrigger", .flags = kHub, .service = Services::voiceTrigger()},
     {.name = "xwq-audio", .flags = kHub, .service = Services::audio()},
 
-    {.name = "prox", .service = nullptr},
+    {.name = "prox", .service = Services::proximity()},
 
     {.name = "als", .service = Services::ambientLight()},
 

@@ -1,0 +1,216 @@
+#include "sensfirm/TarvekFirmwareLIB/TarvekService.h"
+
+#include "sensfirm/Vnx/app/Services.h"
+#include "sensfirm/Vnx/radar/ProximitySubscription.h"
+#include "tests/sensfirm/Vnx/DriverTest.h"
+#include "tests/sensfirm/Vnx/RecordedCounters.h"
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+constexpr VnxStatus kWrongMode = 0xe00002c4;
+constexpr VnxStatus kProtected = 0xe00002cf;
+constexpr VnxStatus kReplyTooSmall = 0xe00002e8;
+
+enum Key : std::uint8_t { kRate = 0x42, kChannel = 0x44, kMode = 0x50, kRawAccess = 0xb1, kRawData = 0xb2 };
+
+struct Subscriber : VnxService {
+  VnxStatus sendData(std::uint32_t, const void* data, std::uint32_t length, void*, const VnxSendCompletion*) override {
+    const auto* bytes = static_cast<const std::uint8_t*>(data);
+    events.emplace_back(bytes, bytes + length);
+    return VNX_ST_OK;
+  }
+  std::vector<Bytes> events;
+};
+
+class TarvekServiceTest : public DriverTest {
+ protected:
+  static constexpr std::uint32_t kSubscribers = 5;
+
+  void runService(const std::function<void(RunLoop& main, Driver& prox)>& body) {
+    runWithRunLoop([&](RunLoop& main) {
+      Driver prox("prox", Services::proximity());
+      VnxServiceRow* rows[kSubscribers];
+      for (std::uint32_t i = 0; i < kSubscribers; ++i) {
+        clients[i].service = &subscribers[i];
+        rows[i] = &clients[i];
+      }
+      registerServices(rows);
+      prox.start(main);
+      Vnx_service_internal_command(&prox.row, VNX_COMMAND_READY, &main);
+      body(main, prox);
+    });
+  }
+
+  static VnxStatus write(Driver& prox, const Bytes& bytes) {
+    return Vnx_service_command(&prox.row, VNX_COMMAND_WRITE_DATA, bytes.data(),
+                               static_cast<std::uint32_t>(bytes.size()));
+  }
+  static Bytes read(Driver& prox, std::uint8_t key, std::uint32_t capacity = 150) {
+    Bytes answer(capacity);
+    status = Vnx_service_command(&prox.row, VNX_COMMAND_READ_DATA, &key, 1, answer.data(), &capacity);
+    answer.resize(capacity);
+    return answer;
+  }
+  static VnxStatus subscribe(Driver& prox, ProximitySubscription::Event event, VnxServiceRow* client, bool on = true) {
+    const ProximitySubscription request{event, client, on};
+    return Vnx_service_command(&prox.row, ProximitySubscription::kCommand, &request, sizeof request);
+  }
+  static unsigned scansWithin(RunLoop& main, std::uint64_t us) {
+    const unsigned before = radar().measurements;
+    serve(main, us);
+    return radar().measurements - before;
+  }
+  static senshost::Radar& radar() { return host().sensors.radar; }
+
+  static inline Subscriber subscribers[kSubscribers];
+  static inline VnxServiceRow clients[kSubscribers];
+  static inline VnxStatus status;
+};
+
+TEST_F(TarvekServiceTest, ScansAsOftenAsItsModeAsks) {
+  runService([](RunLoop& main, Driver& prox) {
+    EXPECT_EQ(scansWithin(main, 100'000), 0u);
+    const struct {
+      std::uint8_t mode;
+      unsigned scans;  // in a second
+    } kCases[] = {{2, 20}, {3, 60}, {6, 3}, {7, 60}, {15, 60}, {1, 0}};
+    for (const auto& each : kCases) {
+      EXPECT_EQ(write(prox, {kMode, each.mode}), VNX_ST_OK);
+      serve(main, 20'000);
+      EXPECT_NEAR(scansWithin(main, 1'000'000), each.scans, 1) << int{each.mode};
+    }
+    for (const std::uint8_t mode : {4, 5, 8, 16}) EXPECT_EQ(write(prox, {kMode, mode}), VNX_ST_BAD_ARGUMENT);
+  });
+}
+
+TEST_F(TarvekServiceTest, ScansForOtherServices) {
+  runService([](RunLoop& main, Driver& prox) {
+    EXPECT_EQ(subscribe(prox, ProximitySubscription::kState, &clients[0]), VNX_ST_OK);
+    EXPECT_NEAR(scansWithin(main, 1'000'000), 60, 1);
+    EXPECT_EQ(subscribe(prox, ProximitySubscription::kState, &clients[0]), VNX_ST_ERROR);
+    for (int i = 1; i < 4; ++i) EXPECT_EQ(subscribe(prox, ProximitySubscription::kMode, &clients[i]), VNX_ST_OK);
+    EXPECT_EQ(subscribe(prox, ProximitySubscription::kMode, &clients[4]), VNX_ST_NO_ROOM);
+    VnxServiceRow stranger;
+    EXPECT_EQ(subscribe(prox, ProximitySubscription::kState, &stranger), VNX_ST_BAD_ARGUMENT);
+
+    write(prox, {kMode, 3});
+    EXPECT_EQ(subscribers[1].events, (std::vector<Bytes>{{1, 3}}));
+    write(prox, {kMode, 1});
+    EXPECT_EQ(subscribe(prox, ProximitySubscription::kState, &clients[0], false), VNX_ST_OK);
+    serve(main, 20'000);
+    EXPECT_EQ(scansWithin(main, 1'000'000), 0u);
+  });
+}
+
+TEST_F(TarvekServiceTest, AModeThatIsTakenBackAtOnceDoesNotStay) {
+  runService([](RunLoop& main, Driver& prox) {
+    write(prox, {kMode, 3});
+    write(prox, {kMode, 1});
+    serve(main, 50'000);
+    EXPECT_EQ(scansWithin(main, 1'000'000), 0u);
+  });
+}
+
+TEST_F(TarvekServiceTest, ThePowerGoesAndComesBack) {
+  runService([](RunLoop& main, Driver& prox) {
+    constexpr std::uint8_t kGain = 102;
+    write(prox, {kMode, 0});
+    serve(main, 20'000);
+    EXPECT_EQ(radar().readRegister(0), 0);
+    radar().writeRegister(kGain, 0);
+    write(prox, {kMode, 3});
+    EXPECT_NEAR(scansWithin(main, 1'000'000), 59, 3);
+    EXPECT_EQ(radar().peek(kGain), 17);  // the lowest that gives the wanted level
+
+    write(prox, {kMode, 0});
+    serve(main, 20'000);
+    radar().isPresent = false;
+    write(prox, {kMode, 3});
+    serve(main, 200'000);
+    EXPECT_EQ(read(prox, 0xf1)[1] & TarvekStatus::kNotFound, TarvekStatus::kNotFound);
+  });
+}
+
+TEST_F(TarvekServiceTest, GoesOnAfterFailedScans) {
+  runService([](RunLoop& main, Driver& prox) {
+    radar().fails = true;
+    write(prox, {kMode, 3});
+    EXPECT_NEAR(scansWithin(main, 100'000), 6, 1);
+    EXPECT_NEAR(read(prox, 0xf2)[1], 6, 1);
+  });
+}
+
+TEST_F(TarvekServiceTest, TrimsTheOscillator) {
+  runService([](RunLoop& main, Driver& prox) {
+    constexpr std::uint8_t kTrim = 52;
+    radar().oscillatorHz = 13'350'000;  // 2 % too fast
+    write(prox, {kMode, 3});
+    serve(main, 11'000'000);
+    EXPECT_EQ(radar().peek(kTrim), 50 + 3);
+
+    radar().oscillatorHz = 0;
+    serve(main, 11'000'000);
+    EXPECT_EQ(read(prox, 0xf1)[1] & TarvekStatus::kTrimFailed, TarvekStatus::kTrimFailed);
+    EXPECT_GT(scansWithin(main, 100'000), 4u);
+  });
+}
+
+TEST_F(TarvekServiceTest, RefusesBadKeys) {
+  runService([](RunLoop&, Driver& prox) {
+    const struct {
+      Bytes bytes;
+      VnxStatus status;
+    } kCases[] = {
+        {{}, VNX_ST_BAD_ARGUMENT},
+        {{0x99, 1}, VNX_ST_UNSUPPORTED},
+        {{0x49, 1}, VNX_ST_UNSUPPORTED},
+        {{0x40}, VNX_ST_BAD_ARGUMENT},
+        {{0x40, 1, 1}, VNX_ST_BAD_ARGUMENT},
+        {{0x53, 2}, VNX_ST_BAD_ARGUMENT},
+        {{kChannel, 4}, VNX_ST_BAD_ARGUMENT},
+        {{kRate, 2, 151}, VNX_ST_OK},
+        {{kRate, 2, 152}, VNX_ST_BAD_ARGUMENT},
+        {{kRate, 200, 1}, VNX_ST_BAD_ARGUMENT},
+        {{kRate, 255, 255}, VNX_ST_OK},
+        {{kRawAccess, 50, 17}, VNX_ST_BAD_ARGUMENT},
+    };
+    for (const auto& each : kCases)
+      EXPECT_EQ(write(prox, each.bytes), each.status) << testing::PrintToString(each.bytes);
+    EXPECT_EQ(read(prox, kRate), (Bytes{kRate, 255, 255}));
+    read(prox, kRate, 2);
+    EXPECT_EQ(status, kReplyTooSmall);
+    read(prox, 0x99);
+    EXPECT_EQ(status, VNX_ST_UNSUPPORTED);
+  });
+}
+
+TEST_F(TarvekServiceTest, TheHostReachesTheChipWhileItIsIdle) {
+  runService([](RunLoop& main, Driver& prox) {
+    write(prox, {kRawAccess, 200, 2});
+    EXPECT_EQ(write(prox, {kRawData, 7, 8}), VNX_ST_OK);
+    EXPECT_EQ(read(prox, kRawData), (Bytes{kRawData, 7, 8}));
+    EXPECT_EQ(write(prox, {kRawData, 7}), VNX_ST_BAD_ARGUMENT);
+    write(prox, {kRawAccess, 51, 2});
+    EXPECT_EQ(write(prox, {kRawData, 7, 8}), kProtected);
+    EXPECT_EQ(read(prox, 0xe1),
+              (Bytes{0xe1, '0', '0', '0', '0', '0', '0', '0', '0', '0', '0', '0', '0', '0', '0', '0', '0', '0'}));
+    write(prox, {kMode, 2});
+    serve(main, 10'000);
+    EXPECT_EQ(write(prox, {kRawData, 7, 8}), kWrongMode);
+    read(prox, 0xe1);
+    EXPECT_EQ(status, VNX_ST_BUSY);
+  });
+}
+
+TEST_F(TarvekServiceTest, WithoutAChipThereIsNoService) {
+  runWithRunLoop([](RunLoop& main) {
+    radar().isPresent = false;
+    VnxServiceRow row{.name = "prox", .service = Services::proximity()};
+    EXPECT_EQ(Vnx_service_internal_command(&row, VNX_COMMAND_INIT, &main, &row), VNX_ST_NO_DEVICE);
+    EXPECT_EQ(Vnx_service_command(&row, ProximitySubscription::kCommand), VNX_ST_NOT_READY);
+  });
+}
+
+}  // namespace
