@@ -240,9 +240,10 @@ void CIOObject::InputsClose() { std::fill_n(accepting_, inputs_, false); }
 
 // Nothing of what deferred commands wait for comes to a stopped object.
 void CIOObject::StopExecute() {
-  if (stopped_) return;
-  stopped_ = true;
-  Stopped();
+  if (!stopped_) {
+    stopped_ = true;
+    Stopped();
+  }
   if (!IsStopPending()) commands_.AnswerAllDeferred();
 }
 

@@ -213,6 +213,15 @@ TEST_F(CIOObjectTest, DefersSeveralAnswers) {
   EXPECT_EQ(answers, "2late 4question 3question 1question ");
 }
 
+TEST_F(CIOObjectTest, AStopAnswersWhatWasDeferredWhileStopped) {
+  bool answered = false;
+  object->onCommand = [this](char*) { object->CmdDefer(1); };
+  sendFrom(40, 1, -1, [&](int, const char*) { answered = true; });
+  EXPECT_FALSE(answered);
+  object->Stop();
+  EXPECT_TRUE(answered);
+}
+
 // Some have been deferred, and one comes when the object is as good as gone.
 TEST_F(CIOObjectTest, AnswersEverybodyWhenItEnds) {
   int answers = 0;
