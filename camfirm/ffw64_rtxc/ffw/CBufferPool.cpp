@@ -3,14 +3,13 @@
 #include <algorithm>
 #include <iterator>
 
+#include "camfirm/common/misc/Rounding.h"
 #include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/board/Processor.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "standins/rtxc/Rtxc.h"
 
 namespace {
-
-std::uint64_t RoundUp(std::uint64_t value, std::uint64_t unit) { return (value + unit - 1) / unit * unit; }
 
 void PrintRule(CObject::Outputter to, char mark) {
   constexpr int kPairs = 39;

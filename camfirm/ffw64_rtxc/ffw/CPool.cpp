@@ -1,10 +1,6 @@
 #include "camfirm/ffw64_rtxc/ffw/CPool.h"
 
-namespace {
-
-std::uint64_t RoundUp(std::uint64_t value, std::uint64_t unit) { return (value + unit - 1) / unit * unit; }
-
-}  // namespace
+#include "camfirm/common/misc/Rounding.h"
 
 CPool::CPool(int count, std::uint64_t size, std::uint64_t alignment)
     : CFifo(count), area_(_ffwCalloc(count, RoundUp(size, alignment) + alignment - 1)) {
