@@ -33,10 +33,10 @@ CObjectTree* CObjectTree::Base() {
 
 CObjectTree::CObjectTree(CObject* object, CObjectTree* parent) : parent_(parent), object_(object) {
   if (!object) return;
+  Lock lock;  // from here on, or the base node may go in between
   if (!parent_) parent_ = Base();
   Link* link = parent_ ? new Link(this) : nullptr;
   if (!link) return;
-  Lock lock;
   link->next = parent_->children_;
   parent_->children_ = link;
   ++parent_->childTot_;

@@ -31,7 +31,7 @@ long CRTOSObjectPool::ObjectAcquire() {
 }
 
 int CRTOSObjectPool::ObjectReturn(long id) {
-  KS_enqueuew(freeList_, &id);
+  if (id) KS_enqueuew(freeList_, &id);
   return 0;
 }
 

@@ -10,7 +10,7 @@ class CRTOSObjectPool : public CObject {
   using CObject::Info;
   int Info() const override;
   long ObjectAcquire();       // 0 when the pool is empty
-  int ObjectReturn(long id);  // only what was acquired, once
+  int ObjectReturn(long id);  // only what was acquired, once; 0 is ignored
   int Return(long id) { return ObjectReturn(id); }
   std::uint64_t Available() const;
   std::uint64_t Total() const { return capacity_; }

@@ -75,10 +75,10 @@ long CTaskPool::SpawnPrivate(const char* label, int priority, void* stack, std::
   entry.stack = stack;
   entry.stackSize = stackSize;
   entry.task = task;
-  entry.inUse = true;
   KS_deftask(task, priority, stack, stackSize, start);
   KS_deftask_arg(task, argument);
   if (fpu) KS_deffpu(task);
+  entry.inUse = true;
   KS_execute(task);
   return task;
 }

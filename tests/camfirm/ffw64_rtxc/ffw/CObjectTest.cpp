@@ -4,6 +4,7 @@
 
 #include <cstdio>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "camfirm/ffw64_rtxc/ffw/CObjectTree.h"
@@ -73,6 +74,23 @@ TEST(CObjectTest, DeletingAnObjectDeletesItsSubtreeWithoutTheLock) {
   delete parent;
   EXPECT_EQ(deleted, "daebc");
   EXPECT_EQ(CObject::GetByName("c"), nullptr);
+  CObjectTree::Initialize(nullptr, nullptr, 0);
+}
+
+// Another task deletes the last top-level object, and the base node with it, as soon as it gets the lock.
+TEST(CObjectTest, ANewObjectKeepsTheTreeThatItJoins) {
+  static CObject* last;
+  depth = 0;
+  last = new CObject("last", nullptr);
+  const auto give = [](long) {
+    if (--depth == 0) delete std::exchange(last, nullptr);
+  };
+  CObjectTree::Initialize([](long) { ++depth; }, give, 1);
+  {
+    CObject object("new", nullptr);
+    EXPECT_EQ(last, nullptr);
+    EXPECT_EQ(CObject::GetByName("new"), &object);
+  }
   CObjectTree::Initialize(nullptr, nullptr, 0);
 }
 

@@ -74,6 +74,11 @@ TEST_F(CTaskPoolTest, RefusesWhenFullAndTheIdleTasksName) {
 
 TEST_F(CTaskPoolTest, ListsTasksWithTheirStacks) {
   char stack[1024];
+  const auto isMarked = [&] {
+    tasks.List(Printed::print, nullptr, false);
+    const std::string list = Printed::take();
+    return list.substr(list.rfind('\n', list.find("| mine\n")) + 2, 2) == "!!";
+  };
   const long task = tasks.SpawnPrivate("mine", 50, stack, sizeof stack, waitAndEnd, nullptr, false);
   tasks.List(Printed::print, nullptr, false);
   const std::string list = Printed::take();
@@ -82,6 +87,10 @@ TEST_F(CTaskPoolTest, ListsTasksWithTheirStacks) {
                 rtxc_task_state(task), stack);
   EXPECT_NE(list.find(line), std::string::npos) << list;
   EXPECT_NE(list.find("| TASKTERMINATOR\n"), std::string::npos) << list;
+  stack[513] = 0;
+  EXPECT_FALSE(isMarked());
+  stack[512] = 0;
+  EXPECT_TRUE(isMarked());
   tasks.Terminate(task);
 }
 

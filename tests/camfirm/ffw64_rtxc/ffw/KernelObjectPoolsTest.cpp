@@ -27,6 +27,7 @@ std::array<long, count> acquire(CRTOSObjectPool& pool) {
 
 TEST_F(KernelObjectPoolsTest, HandOutEachIdentifierOnceAndReuseTheLongestFree) {
   EXPECT_EQ(acquire<5>(semaphores), (std::array<long, 5>{1, 2, 3, 4, 0}));
+  semaphores.Return(0);
   semaphores.Return(3);
   semaphores.Return(1);
   EXPECT_EQ(acquire<3>(semaphores), (std::array<long, 3>{3, 1, 0}));
