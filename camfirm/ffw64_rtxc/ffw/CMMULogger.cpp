@@ -59,23 +59,25 @@ std::uint32_t CMMULogger::TrackWiring(const Entry& request, std::uint32_t flags)
 std::uint32_t CMMULogger::TrackUnwiring(const Entry& request, std::uint32_t flags) {
   std::uint64_t index, parent;
   const std::uint32_t found = LogSearchUnwired(request.start, request.length, flags, &index, &parent);
-  if (index == kCapacity || Release(index)) return found;
-  return found & ~kSameRange;
+  if (index == kCapacity) return found;
+  Release(index);
+  return IsInUse(request.start, request.length) ? found & ~kSameRange : found;
 }
 
-// Whether nobody else needs the pages: the region was wired once, lies in no other, and no other in it.
-bool CMMULogger::Release(std::uint64_t index) {
+void CMMULogger::Release(std::uint64_t index) {
   Entry& entry = entries_[index];
   if (entry.references > 1) {
     --entry.references;
-    return false;
+    return;
   }
-  const bool nested = entry.parent != index && entry.parent != kCapacity;
-  if (nested) --entries_[entry.parent].children;
-  const bool enclosing = entry.children > 0;
-  if (enclosing) Orphan(index);
+  if (entry.parent != index && entry.parent != kCapacity) --entries_[entry.parent].children;
+  Orphan(index);
   entry = {};
-  return !nested && !enclosing;
+}
+
+bool CMMULogger::IsInUse(std::uint64_t address, std::uint64_t length) const {
+  return std::any_of(entries_, entries_ + count_,
+                     [=](const Entry& entry) { return entry.start && entry.Overlaps(address, length); });
 }
 
 void CMMULogger::Orphan(std::uint64_t parent) {
@@ -103,8 +105,7 @@ std::uint32_t CMMULogger::LogSearchWired(std::uint64_t address, std::uint64_t le
     if (!entry.start) continue;
     const std::uint32_t relation = Compare(entry, address, length);
     found |= relation;
-    if (!relation && address < entry.start + entry.length && entry.start < address + length)
-      ReportOverlap(entry, address, length, flags);
+    if (!relation && entry.Overlaps(address, length)) ReportOverlap(entry, address, length, flags);
     if (!nests) continue;
     if (relation == kInside) *parent = i;
     if (relation != kSameRange) continue;

@@ -45,13 +45,18 @@ class CMMULogger : public ffwAllocated {
     std::uint64_t children;
     std::uint64_t tag;
     bool hidden;
+
+    bool Overlaps(std::uint64_t address, std::uint64_t bytes) const {
+      return address < start + length && start < address + bytes;
+    }
   };
   static_assert(sizeof(Entry) == 72);
 
   std::uint32_t Compare(const Entry& entry, std::uint64_t address, std::uint64_t length) const;
   std::uint32_t TrackWiring(const Entry& request, std::uint32_t flags);
   std::uint32_t TrackUnwiring(const Entry& request, std::uint32_t flags);
-  bool Release(std::uint64_t index);
+  void Release(std::uint64_t index);
+  bool IsInUse(std::uint64_t address, std::uint64_t length) const;
   void Orphan(std::uint64_t parent);
   std::uint64_t FreeIndex() const;
   void ReportOverlap(const Entry& entry, std::uint64_t address, std::uint64_t length, std::uint32_t flags) const;

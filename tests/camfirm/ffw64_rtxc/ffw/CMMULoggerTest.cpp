@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <utility>
+#include <vector>
+
 #include "camfirm/ffw64_rtxc/ffw/CMMU.h"
 #include "tests/camfirm/LogCapture.h"
 #include "tests/camfirm/NativeHeap.h"
@@ -86,6 +89,21 @@ TEST_F(CMMULoggerTest, AnOuterRegionLeavesItsPagesToTheInnerOnes) {
   wire(0x1'0000, 0x1'4000);  // takes the place of the outer one
   EXPECT_EQ(unwire(0x4000, 0x8000), kSame);
   EXPECT_EQ(unwire(0x1'0000, 0x1'4000), kSame);
+}
+
+TEST_F(CMMULoggerTest, PagesAreNeededAsLongAsAnyRegionLiesThere) {
+  using Range = std::pair<std::uint64_t, std::uint64_t>;
+  const std::vector<Range> kCases[] = {
+      {{0x4000, 0x8000}, {0, 0x1'0000}},               // the inner one came first
+      {{0x4000, 0x8000}, {0x5000, 0x9000}},            // across each other
+      {{0, 0xc000}, {0, 0x1'0000}, {0x4000, 0x8000}},  // the innermost one stays the longest
+  };
+  LogCapture printed;
+  for (const std::vector<Range>& ranges : kCases) {
+    for (const auto& [from, to] : ranges) wire(from, to);
+    for (const Range& range : ranges)
+      EXPECT_EQ(unwire(range.first, range.second) & kSame, range == ranges.back() ? kSame : 0) << range.first;
+  }
 }
 
 TEST_F(CMMULoggerTest, OverlapsAreReported) {
