@@ -73,6 +73,10 @@ TEST_F(BoardTest, ColdStartsClearTheDataAndAreCounted) {
   for (std::uint64_t count : {2, 3}) EXPECT_THAT(start(board::kBoot), ElementsAre(count, 1, first[2]));
 }
 
+TEST_F(BoardTest, EveryWayToAllocateUsesTheFrameworkHeap) {
+  EXPECT_THAT(start(board::kAllocate), ElementsAre(3 * 64, 0));
+}
+
 TEST_F(BoardTest, SharedMemoryHasACachedAndAnUncachedView) { EXPECT_THAT(start(board::kMapMemory), ElementsAre(5, 6)); }
 
 TEST_F(BoardTest, AnUnexpectedExceptionIsReportedWithItsFrame) {

@@ -12,6 +12,7 @@ inline constexpr std::uint64_t kInterrupt = 0x2'2A00'0010;  // 32 bits: 1 raises
 
 enum Order : std::uint32_t {
   kBoot,       // reports the restart counter, ffwFirstCheck() and the free heap
+  kAllocate,   // reports how much of the heap is taken after three small allocations, and after they are freed
   kMapMemory,  // turns the MMU on; reports what it wrote to shared memory through the other view
   kFault,      // reads an address that isn't mapped; reports its caller, the exception's type and frame, and the caller
                // that a backtrace finds

@@ -1,6 +1,8 @@
 // Runs on the firmware's start-up code in place of the firmware.
 
 #include <algorithm>
+#include <cstdlib>
+#include <new>
 
 #include "camfirm/ffw64_rtxc/board/Backtrace.h"
 #include "camfirm/ffw64_rtxc/board/Cache.h"
@@ -23,6 +25,15 @@ void boot() {
   report(bsp_restart_cntr);
   report(ffwFirstCheck());
   report(heap_space_free());
+}
+
+void allocate() {
+  void* volatile memory[] = {std::malloc(1), ::operator new(1), ::operator new[](1)};
+  report(heap_space_allocated());
+  std::free(memory[0]);
+  ::operator delete(memory[1]);
+  ::operator delete[](memory[2]);
+  report(heap_space_allocated());
 }
 
 void mapMemory() {
@@ -113,7 +124,7 @@ void runKernel() {
   report(failed);
 }
 
-constexpr void (*kOrders[])() = {boot, mapMemory, fault, suspendForEver, runKernel};
+constexpr void (*kOrders[])() = {boot, allocate, mapMemory, fault, suspendForEver, runKernel};
 
 }  // namespace
 
