@@ -36,7 +36,7 @@ CIOPRingBuffer::CIOPRingBuffer(const char* name, CObject* parent, void* memory, 
   if (initialise)
     Initialise();
   else if (reader)
-    AdoptLength();
+    AdoptLength(size);
   if (reader && irq != kNoInterrupt) ListenTo(irq);
 }
 
@@ -54,9 +54,9 @@ void CIOPRingBuffer::Initialise() {
   WriteBackDataCacheRange(header_, sizeof *header_);
 }
 
-void CIOPRingBuffer::AdoptLength() {
+void CIOPRingBuffer::AdoptLength(std::uint64_t size) {
   InvalidateHeader();
-  length_ = length_ ? std::min(length_, header_->length) : header_->length;
+  length_ = size ? std::min(length_, header_->length) : header_->length;
 }
 
 void CIOPRingBuffer::ListenTo(int irq) {

@@ -36,7 +36,7 @@ class CIOPRingBuffer : public CObject {
  private:
   static int NewMessageInterruptHandler(void* ring);
   void Initialise();
-  void AdoptLength();
+  void AdoptLength(std::uint64_t size);
   void ListenTo(int irq);
   void MeasureInterval();
   void RingDoorbell() const;

@@ -95,10 +95,12 @@ TEST_F(CIOPRingBufferTest, AnItemThatCannotBeReadStays) {
 
 TEST_F(CIOPRingBufferTest, ThePeersLengthIsBoundedByTheSize) {
   memory.header.length = ~0u;
-  CIOPRingBuffer reader("reader", nullptr, &memory, kSize, true, -1, 0, 0, 0, false, nullptr);
-  CObject& object = reader;
-  object.Info(Printed::print);
-  EXPECT_NE(Printed::take().find("bufLen is 1216\n"), std::string::npos);
+  for (const auto& [size, shown] : {std::pair{kSize, "bufLen is 1216\n"}, {sizeof(IopRingHeader), "bufLen is 192\n"}}) {
+    CIOPRingBuffer reader("reader", nullptr, &memory, size, true, -1, 0, 0, 0, false, nullptr);
+    CObject& object = reader;
+    object.Info(Printed::print);
+    EXPECT_NE(Printed::take().find(shown), std::string::npos);
+  }
 }
 
 TEST_F(CIOPRingBufferTest, TheInterruptWakesTheReader) {
