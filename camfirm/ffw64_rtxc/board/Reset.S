@@ -74,7 +74,8 @@ reset:
     msr     elr_el3, x3
     eret
 
-1:  msr     daifset, #3                         // IRQ and FIQ
+1:  msr     spsel, #1
+    msr     daifset, #3                         // IRQ and FIQ
     mrs     x3, sctlr_el1
     bic     x3, x3, #(1 << 2)                   // data cache
     msr     sctlr_el1, x3
