@@ -74,7 +74,6 @@ int CDSControllerBase::AEConfigure(sDSCChannelInfo& info, std::uint32_t configur
   info.exposure.maxGain = GetAEMaxGain(info, configuration);
   info.exposure.minFrameSize = answer.frameSize;
   info.exposure.maxFrameSize = 2 * answer.frameSize;
-  info.focus.highFrameRate = answer.highFrameRateFocus;
   const sEITParams boundaries = Boundaries(answer, info.exposure.maxFrameSize, info.exposure.maxGain);
   info.ae->EITBoundariesSet(channel, CONTEXT_NORMAL, &boundaries, true);
   info.ae->EITBoundariesUpdate(channel, CONTEXT_NORMAL, true);

@@ -84,19 +84,19 @@ void CDSControllerBase::RecycleModeSet(const sDSCChannelInfo& info, eRecycleMode
 }
 
 void CDSControllerBase::BufferRecycleStart(sDSCChannelInfo& info) {
-  if (!info.buffers.recycleEmptyOnly) flow_->UnbindSink(info.channel);
-  RecycleModeSet(info, info.buffers.recycleEmptyOnly ? eRecycleMode::KeepEmpty : eRecycleMode::KeepAll);
-  info.buffers.recycling = true;
+  if (!info.recycling.emptyOnly) flow_->UnbindSink(info.channel);
+  RecycleModeSet(info, info.recycling.emptyOnly ? eRecycleMode::KeepEmpty : eRecycleMode::KeepAll);
+  info.recycling.active = true;
 }
 
 void CDSControllerBase::BufferRecycleStop(sDSCChannelInfo& info) {
   RecycleModeSet(info, eRecycleMode::GiveBack);
-  if (!info.buffers.recycleEmptyOnly) flow_->BindSink(info.channel);
-  info.buffers.recycling = false;
+  if (!info.recycling.emptyOnly) flow_->BindSink(info.channel);
+  info.recycling.active = false;
 }
 
 void CDSControllerBase::BufferReturn(sDSCChannelInfo& info) {
-  const bool recycling = info.buffers.recycling;
+  const bool recycling = info.recycling.active;
   if (recycling) BufferRecycleStop(info);
   for (std::uint32_t kind = 0; kind < kChannelPools; ++kind)
     if (info.pool[kind]) PoolReturn(info, kind);

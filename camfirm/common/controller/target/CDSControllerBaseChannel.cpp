@@ -74,6 +74,16 @@ void DescribeModule(sDSCChannelInfo& info, const sCICHwInfo& hardware) {
   for (int i = 0; i < 4; ++i) info.whiteBalance.ideal[i] = hardware.idealColor.ratio[i];
 }
 
+// The host's crops were of the last session's outputs.
+void CropRequestsForget(sDSCChannelInfo& info) {
+  for (sDSCOutput& output : info.output) {
+    output.cropSet = false;
+    output.request = {};
+  }
+  info.ycc.cropSet = info.ycc.captureCropSet = false;
+  info.ycc.request = {};
+}
+
 }  // namespace
 
 void CDSControllerBase::ChannelCommonInit(std::uint64_t channel) {
@@ -86,6 +96,7 @@ void CDSControllerBase::ChannelCommonInit(std::uint64_t channel) {
 int CDSControllerBase::ChannelSetupBase(sDSCChannelInfo& info) {
   info.zoom = {};
   info.statistics = {};
+  CropRequestsForget(info);
 
   sCICHwInfo hardware;
   int result = info.capture->HwInfoGet(info.channel, &hardware, false);

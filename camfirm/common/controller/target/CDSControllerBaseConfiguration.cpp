@@ -139,6 +139,7 @@ int CDSControllerBase::SensorConfigure(sDSCChannelInfo& info, const sCICHwInfo& 
   sCICConfigurationGet answer;
   info.capture->ConfigurationGet(channel, configuration, &answer, context);
   Adopt(info.configuration, answer);
+  info.focus.highFrameRate = answer.highFrameRateFocus;
 
   const bool isQuadra = hardware.sensorId == kQuadraSensor && configuration == kQuadraConfiguration;
   ScalerReset(info, answer.width >> isQuadra, answer.height >> isQuadra);
@@ -172,7 +173,7 @@ int CDSControllerBase::ChannelResetBase(std::uint64_t channel, std::uint32_t con
   if (info.faceDetection.state == sDSCFaceDetection::ENABLED) result = FDDisable(info);
 
   info.configuration.selected = info.configuration.requested = static_cast<std::uint16_t>(configuration);
-  info.zoom = {};
+  static_cast<sDSCZoomProgress&>(info.zoom) = {};
   info.multiCam.zoomed = 0;
   std::fill(std::begin(info.multiCam.lastZoom), std::end(info.multiCam.lastZoom), 0);
   BufferInputConfigure(info);

@@ -33,6 +33,13 @@ struct sDSCGeneralProcess {
   CBuffer* output[5] = {};
 };
 
+// The pool manager keeps the host's buffers in their pools instead of giving them back. It goes on doing so when the
+// controller is reset.
+struct sDSCRecycling {
+  bool active = false;
+  bool emptyOnly = true;  // else filled buffers stay too
+};
+
 // The camera module, as it describes itself when the channel is set up.
 struct sDSCModule {
   std::uint32_t sensorId = 0;
@@ -73,6 +80,7 @@ struct sDSCChannelObjects {
   CDepthHistProc* depthHistogram = nullptr;
 
   CBufferPoolDynamic* pool[kPoolStride] = {};  // by ePoolKind; some are null
+  sDSCRecycling recycling;
   CBufferPoolStatic* controllerMeta = nullptr;
   sDSCPipes pipes;
   sDSCGeneralProcess generalProcess;

@@ -107,16 +107,19 @@ struct sDSCYCCOutput {
   bool captureCropSet = false;
 };
 
-// By output: main, SCL1, YCC.
-struct sDSCZoom {
+// Lasts until another configuration is selected. By output: main, SCL1, YCC.
+struct sDSCZoomProgress {
   std::uint16_t pending[3] = {kZoom1x, kZoom1x, kZoom1x};  // applied at the next start
   bool isPending = false;
   bool perOutput = false;  // the pending factors differ by output
   std::uint16_t achieved[2] = {kZoom1x, kZoom1x};
-  std::uint32_t sequence = 0;  // counts applied zooms
   std::uint8_t command[16] = {};
   bool settled = false;
-  bool cascade = false;  // SCL1 scales the main output's result
+};
+
+struct sDSCZoom : sDSCZoomProgress {
+  std::uint32_t sequence = 0;  // counts applied zooms
+  bool cascade = false;        // SCL1 scales the main output's result
   bool cascadeSub = false;
   bool upScale = false;
   bool residualOutput = false;  // outputs shrink by the zoom that the crops can't reach

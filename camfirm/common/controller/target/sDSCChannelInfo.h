@@ -41,9 +41,7 @@ struct sDSCReprocess {
 };
 
 struct sDSCBuffers {
-  bool recycling = false;
-  bool recycleEmptyOnly = true;  // else filled buffers stay too
-  bool paired = false;           // they go together with those of the other rear camera
+  bool paired = false;  // they go together with those of the other rear camera
   std::uint32_t extra = 0;
   std::uint32_t localRawMode = 0;  // 0: no local raw buffers
   std::uint32_t inputStride = 0;

@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamic.h"
+#include "standins/rtxc/Rtxc.h"
 #include "tests/camfirm/common/controller/target/GenerationTest.h"
 
 namespace {
@@ -112,6 +113,28 @@ TEST_F(BuffersTest, OutputConfigurationShapesItsPool) {
   firmware([&] { generation->BufferOutputConfigure(channel(1), record.command(), OUTPUT_CAPTURE); });
   EXPECT_EQ(channel(1).output[OUTPUT_CAPTURE].bufferWidth, 1920u);
   EXPECT_EQ(pool(POOL_RENDERED_RAW).BlockSize(0), 3840u * 1080);
+}
+
+// The pool manager still recycles after a reset, and would put every buffer back where it was taken from.
+TEST_F(BuffersTest, RecycledBuffersComeBackAfterAReset) {
+  constexpr std::uint32_t kBytes = 4096;
+  const unsigned long size = kBytes;
+  const unsigned long alignment = 64;
+  firmware([&] {
+    pool(POOL_PREVIEW).Configure(1, &size, &alignment, &alignment);
+    generation->BufferRecycleStart(channel(1));
+    generation->ChannelCommonInit(1);
+  });
+  camhost::HostChannel& lending = *host.channels.find("BUF_H2T");
+  const camhost::RingMessage message = {host.window.allocate(kBytes), 7, PoolNumber(1, POOL_PREVIEW)};
+  ASSERT_TRUE(lending.ring.give(message));
+  host.chip.port.ring(lending.group);
+  firmware([&] {
+    KS_delay(0, 1);
+    EXPECT_EQ(pool(POOL_PREVIEW).BufferInPoolGet(), 1u);
+    generation->BufferReturn(channel(1));
+    EXPECT_EQ(pool(POOL_PREVIEW).BufferInPoolGet(), 0u);
+  });
 }
 
 TEST_F(BuffersTest, AbsentPoolIsSkipped) {

@@ -13,7 +13,9 @@ TEST_F(ChannelSetupTest, TearDownGivesEverythingBack) {
     CConfigDrv::Instance();  // stays
     const std::uint64_t before = heap_space_allocated();
     for (int i = 0; i < 2; ++i) {
+      info.output[OUTPUT_SCL1].cropSet = true;
       EXPECT_EQ(generation->ChannelSetupBase(info), 0);
+      EXPECT_FALSE(info.output[OUTPUT_SCL1].cropSet);
       ASSERT_TRUE(info.pool[POOL_DEPTH_META]);
       EXPECT_EQ(info.pool[POOL_DEPTH_META]->Id(), 2 * kPoolStride + POOL_DEPTH_META);
       EXPECT_EQ(info.pool[POOL_DEPTH_META]->BlockSize(0), 1536u);
@@ -75,9 +77,11 @@ TEST_F(ChannelConfigurationTest, ContextSwitchScalesTheWindowsAndBack) {
     window[0] = 100;
 
     generation->capture[0]->configuration.width = 2000;
+    generation->capture[0]->configuration.highFrameRateFocus = true;
     generation->ChannelConfigSelect(0, 0, kSwitch, CONTEXT_HIGH_FPS);
     EXPECT_EQ(window[0], 50u);
     EXPECT_EQ(window[2], 2000u);
+    EXPECT_TRUE(channel(0).focus.highFrameRate);
     generation->capture[0]->configuration.width = 4000;
     generation->ChannelConfigSelect(0, 0, kSwitch, CONTEXT_NORMAL);
     EXPECT_EQ(window[0], 100u);
@@ -91,12 +95,14 @@ TEST_F(ChannelConfigurationTest, ResetStopsFaceDetectionAndShowsTheWholeSensor) 
     generation->FDEnable(info);
     generation->FDStart(info);
     info.zoom.isPending = true;
+    info.zoom.cascade = true;
     EXPECT_EQ(generation->ChannelResetBase(0, 4), 0);
     EXPECT_EQ(info.faceDetection.state, sDSCFaceDetection::DISABLED);
     EXPECT_EQ(info.output[OUTPUT_MAIN].crop, (sBTRect{0, 0, 4000, 3000}));
     EXPECT_EQ(info.output[OUTPUT_SCL1].crop, (sBTRect{0, 0, 2000, 3000}));
     EXPECT_EQ(info.configuration.requested, 4);
     EXPECT_FALSE(info.zoom.isPending);
+    EXPECT_TRUE(info.zoom.cascade);  // the host's choice
   });
 }
 

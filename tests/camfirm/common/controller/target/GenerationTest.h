@@ -99,7 +99,10 @@ struct TestGeneration : CDSControllerBase {
 
   using CDSControllerBase::AEMinMaxFrameRateSet;
   using CDSControllerBase::BufferOutputConfigure;
+  using CDSControllerBase::BufferRecycleStart;
+  using CDSControllerBase::BufferReturn;
   using CDSControllerBase::Channel;
+  using CDSControllerBase::ChannelCommonInit;
   using CDSControllerBase::ChannelResetBase;
   using CDSControllerBase::ChannelSetupBase;
   using CDSControllerBase::ChannelTearDownBase;
