@@ -66,21 +66,21 @@ void configurePads() {
   }
 }
 
-void startBuses() {
-  constexpr std::uint64_t kControl = 0x1c;
-  constexpr std::uint32_t kSequenced = 0x800;
-  TargetConfig::shared()->startBuses(0);
-  for (const MVK_device* controller : {&_mvk_smb_0, &_mvk_smb_1})
-    MVK_write32(controller, kControl, MVK_read32(controller, kControl) | kSequenced);
-}
-
 }  // namespace
 
 void Vnx_platform_setup() {
   setPlatformOptions();
   configurePins(MVK_patchbay_get<std::uint32_t>("XWQt"));
   configurePads();
-  startBuses();
+  Vnx_platform_start_services();
+}
+
+void Vnx_platform_start_services() {
+  constexpr std::uint64_t kControl = 0x1c;
+  constexpr std::uint32_t kSequenced = 0x800;
+  TargetConfig::shared()->startBuses(0);
+  for (const MVK_device* controller : {&_mvk_smb_0, &_mvk_smb_1})
+    MVK_write32(controller, kControl, MVK_read32(controller, kControl) | kSequenced);
   Vnx_baseband_link()->start(RunLoop::current());
 }
 

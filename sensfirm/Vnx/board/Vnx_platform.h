@@ -4,8 +4,9 @@
 
 #include "sensfirm/Vnx/service/Vnx_status.h"
 
-// Pads, pins and buses of the board, and what of the services has to do with them. Comes before the services start.
+// Before the services start: pads and pins of the board, then what services need to have running.
 void Vnx_platform_setup();
+void Vnx_platform_start_services();
 
 // The host's processor, for boards that wake it by themselves. This one doesn't.
 VnxStatus Vnx_ap_force_wake(bool wake);
