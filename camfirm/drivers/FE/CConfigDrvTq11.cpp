@@ -47,9 +47,9 @@ void CConfigDrvTq11::IspClockOff() {
 }
 
 std::uint32_t CConfigDrvTq11::ClockToMicroSecondConvert(std::uint32_t ticks) {
-  const auto nanoseconds = static_cast<float>(1e9 / static_cast<double>(IspTimestampFrequency()));
-  const double microseconds = static_cast<float>(ticks) * nanoseconds / 1000.0;
-  return microseconds < UINT32_MAX ? static_cast<std::uint32_t>(microseconds) : UINT32_MAX;
+  const float nanoseconds = 1e9f / static_cast<float>(IspTimestampFrequency());
+  const float microseconds = static_cast<float>(ticks) * nanoseconds / 1000;
+  return microseconds < 0x1p32f ? static_cast<std::uint32_t>(microseconds) : UINT32_MAX;
 }
 
 std::uint64_t CConfigDrvTq11::IspTimerFrequency() { return kTimerFrequency; }

@@ -14,6 +14,7 @@ TEST_F(SysUtilTest, ReadsTheTimeInMicroseconds) {
   KS_delay(0, 800'000 / 1000);
   EXPECT_NEAR(ClockToMicroSecondConvert(IspTimeCodeGet() - before), 800'000, 1100);
   EXPECT_FLOAT_EQ(ClockToSecondConvert(3'000'000), 0.5f);
+  EXPECT_EQ(ClockToMicroSecondConvert(1'791'095'845), 298'516'000u);  // to single precision: a multiple of 32
   CConfigDrv::Instance()->TimerConfig(true, 15);
   EXPECT_EQ(ClockToMicroSecondConvert(UINT32_MAX), UINT32_MAX);
 }
