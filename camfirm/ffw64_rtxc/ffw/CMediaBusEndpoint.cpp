@@ -68,6 +68,7 @@ int CMediaBusEndpoint::Close(sMediaBusState&) {
       FFW_WARNING("EndPointUnset remap not by local %llu\n", static_cast<unsigned long long>(region.handle));
     Release(region);
   }
+  in_->DiscardAllMessage();  // the other ring's messages stay: they tell the coprocessor what it may use no longer
   DeleteRings();
   identifiers_.Reset();
   state_ = HoldsRemote() ? ECDMEDIABUSMANGER_ENDPOINT_CB_STATE_CLOSING : ECDMEDIABUSMANGER_ENDPOINT_CB_STATE_IDLE;

@@ -251,6 +251,17 @@ TEST_F(CDMediaBusManagerTest, ClosesWhenTheLastBufferIsBack) {
   EXPECT_TRUE(request(Header::Hello, Hello{}));
 }
 
+TEST_F(CDMediaBusManagerTest, LeavesNothingUnreadBehind) {
+  const std::vector<std::uint8_t> tooLong(1025);
+  ASSERT_TRUE(coprocessor.send(tooLong.data(), static_cast<std::uint32_t>(tooLong.size())));
+  EXPECT_FALSE(request(Header::Hello, Hello{})) << "it waits behind the other message";
+  EXPECT_EQ(call([this] { return manager->IpcEndpointUnset(0); }), 0);
+  const auto& ring = *host.window.at<IopRingHeader>(coprocessor.toFirmware());
+  EXPECT_EQ(ring.readOffset, ring.writeOffset);
+  EXPECT_EQ(open(0), 0);
+  EXPECT_TRUE(request(Header::Hello, Hello{}));
+}
+
 TEST_F(CDMediaBusManagerTest, WaitsForResponsesWhenAllIdentifiersAreOut) {
   coprocessor.answers = false;
   const auto send = [this] {
