@@ -1,5 +1,7 @@
 #include "camfirm/common/misc/PixelFormats.h"
 
+#include "camfirm/common/misc/Rounding.h"
+
 namespace {
 
 constexpr std::uint64_t kLineAlignment = 64;
@@ -74,5 +76,5 @@ std::uint64_t RawImageBufferSizeGet(std::uint32_t width, std::uint32_t height, e
                                     eFEPixelPackType packing) {
   const std::uint64_t bits = RawPixelCountGet(format);
   const std::uint64_t line = packing == FE_PACKED ? (bits * width + 7) / 8 : (bits + 7) / 8 * width;
-  return (line + kLineAlignment - 1) / kLineAlignment * kLineAlignment * height;
+  return RoundUp(line, kLineAlignment) * height;
 }

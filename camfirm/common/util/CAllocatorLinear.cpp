@@ -1,5 +1,6 @@
 #include "camfirm/common/util/CAllocatorLinear.h"
 
+#include "camfirm/common/misc/Rounding.h"
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
 #include "camfirm/filters/ozul/COzulClient.h"
 
@@ -16,7 +17,7 @@ int CAllocatorLinear::request(std::uint64_t* destination, std::uint64_t size, st
   destinations_[count_] = destination;
   offsets_[count_] = total_;
   ++count_;
-  total_ += (size + alignment - 1) & ~(alignment - 1);
+  total_ += RoundUp(size, alignment);
   return 1;
 }
 

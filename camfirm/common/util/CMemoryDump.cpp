@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "camfirm/common/misc/Rounding.h"
 #include "camfirm/ffw64_rtxc/ffw/CMMU.h"
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
 
@@ -10,17 +11,13 @@ namespace {
 constexpr char kSource[] = "common/util/CMemoryDump";
 constexpr std::uint64_t kWordsPerLine = 4;
 
-std::uint64_t RoundedToCacheLines(std::uint64_t size) {
-  return (size + CMMU::cacheLineSize - 1) / CMMU::cacheLineSize * CMMU::cacheLineSize;
-}
-
 }  // namespace
 
 constinit CMemoryDump* CMemoryDump::instance = nullptr;
 
 CMemoryDump::CMemoryDump(const char* name, CObject* parent, std::uint64_t size)
     : CObject(name, parent),
-      size_(RoundedToCacheLines(size)),
+      size_(RoundUp(size, CMMU::cacheLineSize)),
       words_(static_cast<std::uint32_t*>(
           CSharedMemory::Malloc(size_, SharedMemoryTag("MEMD"), this, nullptr, CACHE_MODE_LEGACY, kSource, __LINE__))) {
   if (words_) std::memset(words_, 0, size_);
