@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "sensfirm/TarvekFirmwareLIB/DummyTolvinDriver.h"
 #include "sensfirm/TarvekFirmwareLIB/TarvekService.h"
 #include "sensfirm/TarvekFirmwareLIB/tarvek_log.h"
 #include "sensfirm/Vnx/runloop/RunLoop.h"
@@ -20,11 +21,20 @@ enum Key : std::uint8_t {
   kChipBytes = 0x4e,
   kOverride = 0x4f,
   kMode = 0x50,
+  kFaceModule = 0x60,
+  kFaceModuleState = 0x61,
+  kRestart = 0xa1,
+  kAccumulators = 0xa2,
+  kHistory = 0xa3,
   kRawAccess = 0xb1,
   kRawData = 0xb2,
+  kFlush = 0xb4,
   kVerbose = 0xb5,
   kStateOverride = 0xb6,
+  kCalibration = 0xc0,
+  kDetection = 0xc1,
   kUnnamed = 0xc2,
+  kOutput = 0xe0,
   kSerialNumber = 0xe1,
   kVersion = 0xf0,
   kFlags = 0xf1,
@@ -60,8 +70,20 @@ constexpr struct {
   std::uint8_t key;
   std::uint8_t length;
 } kWritten[] = {
-    {kPathChoice, 2}, {kFullRate, 2}, {kEcoRate, 2},   {kChannel, 1}, {kHostBlock, sizeof(VL62L0ChipInfo::Cells)},
-    {kOverride, 2},   {kMode, 1},     {kRawAccess, 2}, {kVerbose, 1}, {kStateOverride, 2},
+    {kPathChoice, 2},
+    {kFullRate, 2},
+    {kEcoRate, 2},
+    {kChannel, 1},
+    {kHostBlock, sizeof(VL62L0ChipInfo::Cells)},
+    {kOverride, 2},
+    {kMode, 1},
+    {kRawAccess, 2},
+    {kVerbose, 1},
+    {kStateOverride, 2},
+    {kFaceModule, sizeof(DummyTolvinDriver::Request)},
+    {kRestart, 1},
+    {kFlush, 0},
+    {kCalibration, sizeof(TarvekCalibration)},
 };
 
 const Setting* findSetting(std::uint8_t key) {
@@ -172,6 +194,14 @@ VnxStatus TarvekService::readValue(std::uint8_t key, std::uint32_t capacity, Val
       return readRegisters(value);
     case kStateOverride:
       return value.set(settings_.stateOverride);
+    case kFaceModuleState:
+      return value.set(coex_.snapshot());
+    case kAccumulators:
+    case kHistory:
+    case kCalibration:
+    case kDetection:
+    case kOutput:
+      return readDetector(key, value);
     case kUnnamed:
       return capacity < 3 ? kReplyTooSmall : VNX_ST_UNSUPPORTED;
     case kSerialNumber:
@@ -186,6 +216,22 @@ VnxStatus TarvekService::readValue(std::uint8_t key, std::uint32_t capacity, Val
       return value.set(status_.errors());
     default:
       return VNX_ST_UNSUPPORTED;
+  }
+}
+
+VnxStatus TarvekService::readDetector(std::uint8_t key, Value& value) {
+  const GateGuard guard(runLoop_);
+  switch (key) {
+    case kAccumulators:
+      return value.set(detector_.record().accumulators);
+    case kHistory:
+      return value.set(detector_.history());
+    case kCalibration:
+      return value.set(calibration_);
+    case kDetection:
+      return value.set(calibration_.detection);
+    default:
+      return value.set(latestOutput());
   }
 }
 
@@ -223,9 +269,45 @@ VnxStatus TarvekService::writeValue(std::uint8_t key, const std::uint8_t* data, 
   const auto* written = std::ranges::find(kWritten, key, [](const auto& each) { return each.key; });
   if (written == std::end(kWritten)) return VNX_ST_UNSUPPORTED;
   if (length != written->length) return VNX_ST_BAD_ARGUMENT;
-  if (key == kMode) return requestMode(data[0]);
+  switch (key) {
+    case kMode:
+      return requestMode(data[0]);
+    case kFaceModule:
+      return simulateFaceModule(data);
+    case kFlush:
+      statistics_.flush();
+      return VNX_ST_OK;
+    case kRestart:
+    case kCalibration:
+      return controlDetector(key, data);
+  }
   const ScopedLock guard(&stateLock_);
   return tune(key, data);
+}
+
+VnxStatus TarvekService::simulateFaceModule(const std::uint8_t* data) {
+  static DummyTolvinDriver driver(coex_);
+  DummyTolvinDriver::Request request;
+  std::memcpy(&request, data, sizeof request);
+  return driver.control(request);
+}
+
+VnxStatus TarvekService::controlDetector(std::uint8_t key, const std::uint8_t* data) {
+  const GateGuard guard(runLoop_);
+  if (key == kCalibration) return loadCalibration(data);
+  restartDetector(data[0]);
+  return VNX_ST_OK;
+}
+
+void TarvekService::restartDetector(std::uint8_t what) {
+  enum What : std::uint8_t { kBaseline = 1, kClientBaseline = 2 };
+  constexpr std::uint32_t kRestarted = 20;
+  if (what & kClientBaseline) detector_.restartClients();
+  if (!(what & kBaseline)) return;
+  detector_.restart();
+  statistics_.count(kRestarted);
+  pendingExcess_ = detector_.record().excess;
+  hasPendingExcess_ = true;
 }
 
 VnxStatus TarvekService::tune(std::uint8_t key, const std::uint8_t* data) {

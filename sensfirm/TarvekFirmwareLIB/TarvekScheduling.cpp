@@ -1,3 +1,5 @@
+#include <utility>
+
 #include "sensfirm/TarvekFirmwareLIB/TarvekService.h"
 #include "sensfirm/TarvekFirmwareLIB/tarvek_log.h"
 #include "sensfirm/Vnx/util/Vnx_time.h"
@@ -23,6 +25,27 @@ std::uint32_t residencyOf(TarvekMode mode, bool isEco) {
       return 10;
     default:
       return 0;
+  }
+}
+
+bool needsNewBaseline(TarvekMode from, TarvekMode to) {
+  const bool isRare = from == TarvekMode::kLow || from == TarvekMode::kClient;
+  const bool isActive = from == TarvekMode::kActive || from == TarvekMode::kTriggered;
+  if (!isScanning(to)) return false;
+  if (!isScanning(from)) return true;
+  switch (to) {
+    case TarvekMode::kMonitor:
+      return isActive || isRare;
+    case TarvekMode::kActive:
+    case TarvekMode::kContinuous:
+      return isRare;
+    case TarvekMode::kTriggered:
+    case TarvekMode::kHighFrequency:
+      return from == TarvekMode::kClient;
+    case TarvekMode::kLow:
+      return isActive || from == TarvekMode::kMonitor || from == TarvekMode::kClient;
+    default:
+      return false;
   }
 }
 
@@ -52,17 +75,13 @@ void TarvekService::startScan() {
   scanTimer_.start(scanPeriod(currentMode_, hasClients_), 0);
 }
 
-void TarvekService::onScanComplete(bool, std::uint64_t time) {
-  scanState_ = kProcessing;
-  tarvek_log(TARVEK_LOG_DETAIL, kSource, __LINE__, "Tarvek scan %lu finish = %llu", static_cast<unsigned long>(scans_),
-             static_cast<unsigned long long>(time));
-  scheduleNextScan();
-}
-
 void TarvekService::scheduleNextScan() {
+  constexpr std::uint32_t kExcess = 26;
   scanState_ = kScheduling;
+  if (std::exchange(hasPendingExcess_, false)) statistics_.push(kExcess, pendingExcess_);
   const TarvekMode mode = takeMode();
   if (mode != currentMode_) changeMode(mode);
+  if (mode == TarvekMode::kTriggered) limitScans();
   if (mode != TarvekMode::kOff) applyUpdates();
   accountMode();
   planScan();
@@ -70,18 +89,64 @@ void TarvekService::scheduleNextScan() {
 
 TarvekMode TarvekService::takeMode() {
   const ScopedLock guard(&stateLock_);
-  if (hasPendingMode_) configuredMode_ = pendingMode_;
+  if (hasPendingMode_ && pendingMode_ == TarvekMode::kClient) owesReport_ = true;
+  configuredMode_ = hasPendingMode_ ? pendingMode_ : chooseMode();
   hasPendingMode_ = false;
   haveClientsChanged_ = false;
   hasClients_ = clients_.stateSubscribers();
   return hasClients_ && !isScanning(configuredMode_) ? TarvekMode::kClient : configuredMode_;
 }
 
+// What the detector makes of the host's choice.
+TarvekMode TarvekService::chooseMode() const {
+  const TarvekMode mode = currentMode_;
+  if (mode < TarvekMode::kActive || mode > TarvekMode::kLow) return configuredMode_;
+  if (detector_.isFast()) return TarvekMode::kHighFrequency;
+  const bool isDetected = detector_.isDetected();
+  if (mode == TarvekMode::kHighFrequency) return isDetected ? TarvekMode::kTriggered : previousMode_;
+  if (mode == TarvekMode::kTriggered && !isDetected) return previousMode_;
+  if (mode == TarvekMode::kActive && isDetected) return TarvekMode::kTriggered;
+  return configuredMode_;
+}
+
 void TarvekService::changeMode(TarvekMode mode) {
-  if (currentMode_ == TarvekMode::kOff) wakeChip();
+  const TarvekMode from = currentMode_;
+  if (from == TarvekMode::kOff) wakeChip();
   if (mode == TarvekMode::kOff) powerChipDown();
-  if (!isScanning(mode)) scanStart_ = 0;
+  if (from == TarvekMode::kTriggered) fastLimiter_ = kUnlimited;
+  if (mode == TarvekMode::kTriggered) limiterTime_ = 0;
+  if (from != TarvekMode::kTriggered && from != TarvekMode::kHighFrequency) previousMode_ = from;
+  if (mode == TarvekMode::kClient) detector_.clearClient();
+  if (needsNewBaseline(from, mode)) detector_.restart();
+  timeTrigger(from, mode);
   currentMode_ = mode;
+  if (isScanning(mode)) return;
+  detector_.clearModes();
+  if (mode == TarvekMode::kOff) reportEnd();
+  scanStart_ = processedStart_ = 0;
+}
+
+// How long it takes until something comes near.
+void TarvekService::timeTrigger(TarvekMode from, TarvekMode to) {
+  constexpr std::uint32_t kTimeToTrigger = 25;
+  const std::uint64_t now = Vnx_get_current_timestamp();
+  if (to == TarvekMode::kActive) {
+    if (!isScanning(from) || from == TarvekMode::kLow || from == TarvekMode::kClient) activeStart_ = now;
+  } else if (to != TarvekMode::kHighFrequency) {
+    const std::uint64_t start = std::exchange(activeStart_, 0);
+    if (start && to == TarvekMode::kTriggered) statistics_.push(kTimeToTrigger, static_cast<float>(now - start) / 1000);
+  }
+}
+
+// While something is near, only some scans are processed in full.
+void TarvekService::limitScans() {
+  constexpr std::uint64_t kInterval = 100'000;
+  if (scanStart_ - limiterTime_ <= kInterval) {
+    if (fastLimiter_ == kFullScan) fastLimiter_ = kFastScan;
+    return;
+  }
+  limiterTime_ = scanStart_;
+  fastLimiter_ = kFullScan;
 }
 
 void TarvekService::wakeChip() {
@@ -102,8 +167,26 @@ void TarvekService::powerChipDown() {
   if (chip_.setPower(true) != VNX_ST_OK) status_.set(TarvekStatus::kPowerDownFailed);
 }
 
+// The detector asks for single chirps, which only a calibrated chip can do.
+void TarvekService::switchChirps() {
+  const bool isWanted = settings_.calibrationEnabled && detector_.wantsSingleChirp();
+  if (isWanted == usesSingleChirp_) return;
+  if (usesSingleChirp_) paths_.restart();
+  usesSingleChirp_ = isWanted;
+  updates_ |= VL62L0::kChirps | VL62L0::kOverride;
+}
+
+std::uint16_t TarvekService::chooseOverride() const {
+  constexpr std::uint16_t kOn = 0x100;
+  const bool isCalibrated = settings_.calibrationEnabled && calibration_.hasOverride();
+  const bool isOn = isCalibrated ? usesSingleChirp_ : settings_.overrideEnable;
+  return static_cast<std::uint16_t>((isOn ? kOn : 0) |
+                                    (isCalibrated ? calibration_.overrideByte : settings_.overrideByte));
+}
+
 void TarvekService::applyUpdates() {
   const ScopedLock guard(&stateLock_);
+  switchChirps();
   const std::uint16_t updates = updates_;
   updates_ = 0;
   const bool isActive = isScanning(currentMode_);
@@ -111,9 +194,8 @@ void TarvekService::applyUpdates() {
   if (updates & VL62L0::kBlock)
     chip_.update(VL62L0::kBlock,
                  settings_.channelMode == TarvekSettings::kHostBlock ? VL62L0::kHostBlock : VL62L0::kChipBlock);
-  if (updates & VL62L0::kChirps) chip_.update(VL62L0::kChirps, settings_.chirpMode == 1 ? 1 : 8);
-  if (updates & VL62L0::kOverride)
-    chip_.update(VL62L0::kOverride, (settings_.overrideEnable ? 0x100u : 0u) | settings_.overrideByte);
+  if (updates & VL62L0::kChirps) chip_.update(VL62L0::kChirps, usesSingleChirp_ || settings_.chirpMode == 1 ? 1 : 8);
+  if (updates & VL62L0::kOverride) chip_.update(VL62L0::kOverride, chooseOverride());
   if (!isActive) {
     updates_ = updates & VL62L0::kChannel;
     return;
@@ -129,7 +211,7 @@ std::uint8_t TarvekService::choosePaths() {
     case TarvekSettings::kBudget:
       return paths_.withinBudget(settings_.channelParameter);
     case TarvekSettings::kAdaptive:
-      return paths_.adaptiveMask();
+      return paths_.adapt(3 * measurement_.signals[2] + measurement_.signals[3]);
     case TarvekSettings::kFixed:
       return settings_.channelParameter;
     case TarvekSettings::kFirstPaths:
@@ -143,17 +225,22 @@ std::uint8_t TarvekService::choosePaths() {
 void TarvekService::adjustChip(bool channelChanged) {
   constexpr std::uint64_t kGainInterval = 5'000'000;
   constexpr std::uint64_t kTrimInterval = 10'000'000;
+  enum Activity : std::uint8_t { kGainSearched = 1, kTrimmed = 2 };
   const std::uint64_t now = Vnx_get_current_timestamp();
-  if (settings_.gainSearchEnabled && now - lastGainSearch_ >= kGainInterval && chip_.searchGain() == VNX_ST_OK)
-    lastGainSearch_ = Vnx_get_current_timestamp();
+  if (settings_.gainSearchEnabled && !detector_.isFast() && now - lastGainSearch_ >= kGainInterval) {
+    if (chip_.searchGain() == VNX_ST_OK) lastGainSearch_ = Vnx_get_current_timestamp();
+    activity_ |= kGainSearched;
+  }
   if (!settings_.trimEnabled || (!channelChanged && now - lastTrim_ < kTrimInterval)) return;
   chip_.trimOscillator();
   lastTrim_ = Vnx_get_current_timestamp();
+  activity_ |= kTrimmed;
 }
 
 void TarvekService::chooseRate() {
   const bool isForClients = hasClients_ && currentMode_ != TarvekMode::kContinuous;
-  isEco_ = settings_.ecoAllowed && !isForClients && currentMode_ != TarvekMode::kClient;
+  const bool needsAll = (detector_.isHolding() || detector_.isRestartPending()) && fastLimiter_ != kFastScan;
+  isEco_ = settings_.ecoAllowed && !isForClients && !needsAll && currentMode_ != TarvekMode::kClient;
   chip_.update(VL62L0::kRate, isEco_ ? settings_.rateEco : settings_.rateFull);
 }
 
@@ -167,7 +254,13 @@ void TarvekService::planScan() {
     scanState_ = kIdle;
     return;
   }
-  const std::uint64_t next = scanStart_ + scanPeriod(currentMode_, hasClients_);
+  const std::uint64_t period = scanPeriod(currentMode_, hasClients_);
+  if (coex_.isSessionOn()) {
+    scanTimer_.disarm();
+    scanState_ = kWaiting;
+    return coex_.schedule(period, chip_.duration());
+  }
+  const std::uint64_t next = scanStart_ + period;
   const std::uint64_t now = Vnx_get_current_timestamp();
   if (now >= next) return startScan();
   scanState_ = kWaiting;

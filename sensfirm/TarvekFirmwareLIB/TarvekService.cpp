@@ -9,7 +9,10 @@
 #include "sensfirm/Vnx/runloop/MethodAction.h"
 #include "sensfirm/Vnx/runloop/RunLoop.h"
 #include "sensfirm/Vnx/service/VnxServiceRow.h"
+#include "sensfirm/Vnx/service/Vnx_find.h"
+#include "sensfirm/Vnx/service/Vnx_subscribe.h"
 #include "sensfirm/Vnx/util/VnxData.h"
+#include "sensfirm/Vnx/util/Vnx_log.h"
 #include "sensfirm/Vnx/util/Vnx_time.h"
 #include "sensfirm/kernel/MVK_quarnreport.h"
 
@@ -34,12 +37,15 @@ VnxStatus TarvekService::init(RunLoop* runLoop) {
   tarvek_log(3, kSource, __LINE__, "Initializing Tarvek!\n");
   if (const VnxStatus status = VnxService::init(runLoop)) return status;
   runLoop_ = createRunLoop();
-  scanTimer_.init(methodAction<&TarvekService::onScanTimer>, this);
+  for (TimerRunLoopEventSource* timer : {&scanTimer_, &coexTrigger_})
+    timer->init(methodAction<&TarvekService::onScanTimer>, this);
+  statistics_.setTarget(record());
   clients_.dispatchMode(static_cast<std::uint8_t>(requestedMode_));
   residency_.reset();
   if (const VnxStatus status = chip_.probe()) return status;
   status_.set(TarvekStatus::kUncalibrated);
   paths_.setCosts(chip_.pathCosts());
+  detector_.setUp(calibration_.detection);
   lastTrim_ = Vnx_get_current_timestamp();
   prepareChip();
   return VNX_ST_OK;
@@ -48,6 +54,7 @@ VnxStatus TarvekService::init(RunLoop* runLoop) {
 VnxStatus TarvekService::start(RunLoop*) {
   tarvek_log(3, kSource, __LINE__, "%s:", "start");
   runLoop_->addEventSource(&scanTimer_);
+  runLoop_->addEventSource(&coexTrigger_);
   return VNX_ST_OK;
 }
 
@@ -59,6 +66,13 @@ void TarvekService::ready(RunLoop*) {
         static_cast<TarvekService*>(self)->onScanComplete(isValid, time);
       },
       this);
+  tarvek_log(3, kSource, __LINE__, "Setting up Tolvin coex manager");
+  VnxServiceRow* faceModule = nullptr;
+  if (Vnx_service_find_by_name("isptolvin", &faceModule)) {
+    const VnxStatus status =
+        Vnx_service_register_data_callback(faceModule, TarvekTolvinCoexManager::onPacket, &coex_, &coex_);
+    if (status != VNX_ST_OK) Vnx_panic_assert(kSource, __LINE__, status);
+  }
   isReady_ = true;
 }
 

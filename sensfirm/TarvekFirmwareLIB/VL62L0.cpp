@@ -50,6 +50,12 @@ float VL62L0::channelScale(std::uint32_t channel) const {
   return channelFactors_[channel] / info_.frequencies[channel] / 64;
 }
 
+std::uint64_t VL62L0::duration() const {
+  const std::uint32_t times = (repetitions(rate_) + 1) & 0xffff;
+  return static_cast<std::uint64_t>(channelScale(channel_) * 6 *
+                                    static_cast<float>((samples() + referenceSamples()) * times));
+}
+
 VnxStatus VL62L0::run(std::span<const Step> steps) {
   VnxStatus failure = VNX_ST_OK;
   for (const Step& step : steps) {

@@ -68,6 +68,9 @@ class VL62L0 {
   std::uint8_t scanParameter() const { return scanParameter_; }
   const std::array<float, 8>& pathCosts() const { return pathCosts_; }
   const std::array<float, VL62L0ChipInfo::kChannels>& channelFactors() const { return channelFactors_; }
+  std::uint32_t samples() const { return chirps_ == 1 ? 1024 : 2048; }  // of a repetition
+  std::uint32_t referenceSamples() const { return chirps_ == 1 ? 1 << 10 : 1 << 8; }
+  std::uint64_t duration() const;                   // microseconds of a measurement
   float channelScale(std::uint32_t channel) const;  // microseconds of a cycle
 
   VL62L0ChipInfo::Cells hostBlock = {};
@@ -78,7 +81,8 @@ class VL62L0 {
     std::uint8_t value;
     std::uint16_t wait = 0;  // microseconds
   };
-  static const Step kReset[5], kAnalogue[3], kOscillatorOn[5], kOscillatorOff[4], kClock[8], kFusesOpen[3], kFusesClose[3];
+  static const Step kReset[5], kAnalogue[3], kOscillatorOn[5], kOscillatorOff[4], kClock[8], kFusesOpen[3],
+      kFusesClose[3];
 
   static std::uint32_t bigEndian(const std::uint8_t* bytes, std::uint32_t count);
   static float temperatureValue(const std::uint8_t (&bytes)[2]);

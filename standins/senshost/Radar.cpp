@@ -79,7 +79,7 @@ std::uint32_t Radar::repetitions() const { return registers_[kRate + 1] << std::
 void Radar::measure() {
   std::uint8_t number = kResult;
   for (const std::uint32_t sum : echo) {
-    put(number, sum, 4);
+    put(number, sum * (repetitions() + 1), 4);
     number += 4;
   }
   put(number, repetitions(), 3);

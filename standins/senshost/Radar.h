@@ -12,7 +12,7 @@ class Radar final : public MeasuringChip {
   Radar(machine::Clock& clock, std::function<void()> raise);
 
   std::array<std::uint8_t, 128> fuses;                // what is known of this chip since it was made
-  std::array<std::uint32_t, 6> echo = {};             // the sums that a measurement gives
+  std::array<std::uint32_t, 6> echo = {};             // the sums that each repetition of a measurement gives
   std::array<std::uint8_t, 2> temperature = {60, 2};  // fine and coarse
   std::uint32_t oscillatorHz = 13'090'000;
   bool isPresent = true;

@@ -1,7 +1,11 @@
 #include "sensfirm/TarvekFirmwareLIB/TarvekService.h"
 
+#include <cstring>
+#include <map>
+
 #include "sensfirm/Vnx/app/Services.h"
 #include "sensfirm/Vnx/radar/ProximitySubscription.h"
+#include "sensfirm/Vnx/service/Vnx_subscribe.h"
 #include "tests/sensfirm/Vnx/DriverTest.h"
 #include "tests/sensfirm/Vnx/RecordedCounters.h"
 
@@ -33,6 +37,7 @@ class TarvekServiceTest : public DriverTest {
       Driver prox("prox", Services::proximity());
       VnxServiceRow* rows[kSubscribers];
       for (std::uint32_t i = 0; i < kSubscribers; ++i) {
+        clients[i].name = "client";
         clients[i].service = &subscribers[i];
         rows[i] = &clients[i];
       }
@@ -62,11 +67,27 @@ class TarvekServiceTest : public DriverTest {
     serve(main, us);
     return radar().measurements - before;
   }
+  static void keep(void*, VnxServiceRow*, const VnxPacketHeader*, std::uint32_t headerLength, const void* data,
+                   std::uint32_t length, std::uint32_t) {
+    const auto* bytes = static_cast<const std::uint8_t*>(data);
+    reports.emplace_back(bytes + headerLength, bytes + length);
+  }
+
+  // What the chip sums up in each repetition of a scan.
+  static void echo(float signal, float distance) {
+    constexpr float kSamples = 2048;
+    constexpr float kCycle = 1 / 13.09f / 64;
+    const float temperature = radar().temperature[0] * 0.1333f + radar().temperature[1];
+    const auto phase = static_cast<std::uint32_t>(distance / (kCycle * 299704.66f * 0.5f) * kSamples);
+    const auto sum = static_cast<std::uint32_t>(signal * temperature / 1000 * kCycle * 6 * kSamples);
+    radar().echo = {phase, sum, 0, 0, 0, 0};
+  }
   static senshost::Radar& radar() { return host().sensors.radar; }
 
   static inline Subscriber subscribers[kSubscribers];
   static inline VnxServiceRow clients[kSubscribers];
   static inline VnxStatus status;
+  static inline std::vector<Bytes> reports;
 };
 
 TEST_F(TarvekServiceTest, ScansAsOftenAsItsModeAsks) {
@@ -201,6 +222,85 @@ TEST_F(TarvekServiceTest, TheHostReachesTheChipWhileItIsIdle) {
     EXPECT_EQ(write(prox, {kRawData, 7, 8}), kWrongMode);
     read(prox, 0xe1);
     EXPECT_EQ(status, VNX_ST_BUSY);
+  });
+}
+
+TEST_F(TarvekServiceTest, ReportsWhatComesNear) {
+  runService([](RunLoop& main, Driver& prox) {
+    constexpr std::uint32_t kStateOffset = 16;
+    Vnx_service_register_data_callback(&prox.row, keep, &reports, &reports);
+    subscribe(prox, ProximitySubscription::kState, &clients[0]);
+    echo(100, 200);
+    write(prox, {kMode, 3});
+    serve(main, 1'000'000);
+    EXPECT_EQ(reports.size(), 0u);
+
+    echo(4'000, 20);
+    serve(main, 200'000);
+    ASSERT_EQ(reports.size(), 1u);
+    EXPECT_EQ(reports[0].size(), 48u);
+    EXPECT_EQ(reports[0][0], 0xa0);
+    EXPECT_EQ(reports[0][kStateOffset], 1);
+    ASSERT_EQ(subscribers[0].events.size(), 2u);  // the first one at once
+    EXPECT_EQ(subscribers[0].events[1].size(), 49u);
+    EXPECT_EQ(subscribers[0].events[1][kStateOffset + 1], 16);
+
+    subscribe(prox, ProximitySubscription::kState, &clients[0], false);
+    write(prox, {kMode, 0});
+    serve(main, 50'000);
+    ASSERT_EQ(reports.size(), 2u);
+    EXPECT_EQ(reports[1][kStateOffset], 0);
+
+    write(prox, {0x51, 0x1f});
+    write(prox, {kMode, 3});
+    serve(main, 50'000);
+    std::map<int, std::size_t> lengths;
+    for (const Bytes& report : reports) lengths[report[0]] = report.size();
+    EXPECT_EQ(lengths, (std::map<int, std::size_t>{{0xa0, 48}, {0xa1, 132}, {0xa2, 140}, {0xa3, 49}, {0xa4, 37}}));
+  });
+}
+
+TEST_F(TarvekServiceTest, TakesOnlyGoodCalibrations) {
+  runService([](RunLoop&, Driver& prox) {
+    constexpr int kFlags = TarvekStatus::kBadCalibration | TarvekStatus::kUncalibrated | TarvekStatus::kBadChecksum;
+    TarvekCalibration calibration;
+    calibration.magic = TarvekCalibration::kMagic;
+    const struct {
+      std::uint16_t version;
+      std::uint8_t sumError;
+      VnxStatus status;
+      int flags;
+    } kCases[] = {{0x501, 0, VNX_ST_ERROR, TarvekStatus::kBadCalibration | TarvekStatus::kUncalibrated},
+                  {0x300, 1, VNX_ST_ERROR, kFlags},
+                  {0x300, 0, VNX_ST_OK, 0}};
+    for (const auto& each : kCases) {
+      calibration.version = each.version;
+      calibration.checksum = 0;
+      Bytes bytes(sizeof calibration + 1);
+      std::memcpy(&bytes[1], &calibration, sizeof calibration);
+      for (std::size_t i = 1; i < sizeof calibration; ++i) bytes.back() -= bytes[i];
+      bytes.back() += each.sumError;
+      bytes[0] = 0xc0;
+      EXPECT_EQ(write(prox, bytes), each.status);
+      EXPECT_EQ(read(prox, 0xf1)[1] & kFlags, each.flags);
+      EXPECT_EQ(read(prox, 0xc0) == bytes, each.status == VNX_ST_OK);
+    }
+  });
+}
+
+TEST_F(TarvekServiceTest, KeepsToTheFaceModulesWindows) {
+  runService([](RunLoop& main, Driver& prox) {
+    write(prox, {kMode, 3});
+    serve(main, 1'000'000);
+    EXPECT_EQ(write(prox, {0x60, 1, 0, 10, 100}), VNX_ST_ERROR);
+    EXPECT_EQ(write(prox, {0x60, 1, 0, 10, 30}), VNX_ST_OK);  // 30 ms of every 100
+    EXPECT_EQ(read(prox, 0x61)[1], 1);
+    serve(main, 100'000);
+    EXPECT_NEAR(scansWithin(main, 1'000'000), 20, 10);
+    write(prox, {0x60, 0, 0, 10, 30});
+    serve(main, 200'000);
+    EXPECT_EQ(read(prox, 0x61)[1], 0);
+    EXPECT_NEAR(scansWithin(main, 1'000'000), 60, 2);
   });
 }
 
