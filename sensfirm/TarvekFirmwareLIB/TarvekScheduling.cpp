@@ -7,6 +7,7 @@
 namespace {
 
 constexpr char kSource[] = "TarvekService";
+constexpr std::uint64_t kLongestScan = 2'000'000;  // microseconds, at any rate
 
 // Of the states whose time is counted.
 std::uint32_t residencyOf(TarvekMode mode, bool isEco) {
@@ -52,7 +53,7 @@ bool needsNewBaseline(TarvekMode from, TarvekMode to) {
 }  // namespace
 
 void TarvekService::onScanTimer() {
-  if (scanState_ == kMeasuring) return;
+  if (scanState_ == kMeasuring) return checkMeasurement();
   bool isAsked;
   {
     const ScopedLock guard(&stateLock_);
@@ -60,6 +61,14 @@ void TarvekService::onScanTimer() {
   }
   if (isAsked) return scheduleNextScan();
   if (scanState_ == kWaiting) startScan();
+}
+
+// A chip that lost its power never finishes, and a new mode would wait for it.
+void TarvekService::checkMeasurement() {
+  const std::uint64_t now = Vnx_get_current_timestamp();
+  if (now - scanStart_ < kLongestScan) return;
+  chip_.abandonMeasurement();
+  onScanComplete(false, now);
 }
 
 void TarvekService::startScan() {
@@ -70,7 +79,7 @@ void TarvekService::startScan() {
   tarvek_log(TARVEK_LOG_DETAIL, kSource, __LINE__, "Tarvek scan %u start = %llu", scans_,
              static_cast<unsigned long long>(scanStart_));
   scanState_ = kMeasuring;
-  if (chip_.startMeasurement(chip_.scanParameter()) == VNX_ST_OK) return;
+  if (chip_.startMeasurement(chip_.scanParameter()) == VNX_ST_OK) return scanTimer_.start(kLongestScan, 0);
   scanState_ = kWaiting;  // for another attempt
   scanTimer_.start(scanPeriod(currentMode_, hasClients_), 0);
 }

@@ -64,6 +64,7 @@ class TarvekService final : public VnxService {
   void setPathChoice(std::uint8_t mode, std::uint8_t parameter);
 
   void onScanTimer();
+  void checkMeasurement();
   void startScan();
   void onScanComplete(bool isValid, std::uint64_t time);
   void processScan();

@@ -167,6 +167,11 @@ VnxStatus VL62L0::startMeasurement(std::uint8_t parameter) {
   return status;
 }
 
+void VL62L0::abandonMeasurement() {
+  setStreaming(false);
+  status_.countReadFailure();
+}
+
 void VL62L0::dataReady() {
   std::uint64_t time = 0;
   bool isValid = takeResult(&time);

@@ -52,6 +52,7 @@ class VL62L0 {
   VnxStatus trimOscillator();
   void update(Change what, std::uint32_t value);
   VnxStatus startMeasurement(std::uint8_t parameter);
+  void abandonMeasurement();  // it doesn't complete any more
   VnxStatus readSerialNumber(std::array<char, VL62L0ChipInfo::kSerialNumberLength>* out);
 
   enum Direction : std::uint32_t { kRead = 1, kWrite = 2 };

@@ -59,7 +59,7 @@ void Radar::writeRegister(std::uint8_t number, std::uint8_t value) {
   if (number == kFuseRead && value) readFuses();
   if (number == kCountCycles && value) put(kCycles, oscillatorHz / 1000, 2);
   if (number == kMeasureLevel && value == kStart) measureLevel();
-  if (number != kMeasure || value != kStart || isAsleep_) return;
+  if (number != kMeasure || value != kStart || isAsleep_ || !isPresent) return;
   registers_[kStatus] = kReady;
   measureOnce(static_cast<std::uint64_t>((repetitions() + 1) * kCycle));
 }

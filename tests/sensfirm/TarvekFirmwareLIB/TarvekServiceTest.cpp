@@ -163,6 +163,18 @@ TEST_F(TarvekServiceTest, GoesOnAfterFailedScans) {
   });
 }
 
+TEST_F(TarvekServiceTest, GivesUpScansThatNeverEnd) {
+  runService([](RunLoop& main, Driver& prox) {
+    write(prox, {kMode, 3});
+    serve(main, 100'000);
+    radar().isPresent = false;
+    EXPECT_LE(scansWithin(main, 1'000'000), 1u);
+    radar().isPresent = true;
+    serve(main, 1'100'000);
+    EXPECT_NEAR(scansWithin(main, 1'000'000), 60, 2);
+  });
+}
+
 TEST_F(TarvekServiceTest, TrimsTheOscillator) {
   runService([](RunLoop& main, Driver& prox) {
     constexpr std::uint8_t kTrim = 52;
