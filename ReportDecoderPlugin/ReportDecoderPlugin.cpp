@@ -11,8 +11,6 @@ namespace {
 using hostrt::Kind;
 using hostrt::Value;
 
-constexpr std::int32_t kInputReport = 0;
-constexpr std::int32_t kFeatureReport = 2;
 constexpr std::int32_t kInvalidOption = static_cast<std::int32_t>(0xE00002C2);
 
 struct Decoder {
@@ -50,8 +48,8 @@ constexpr Decoder kFeatureReports[] = {
 #undef DECODER
 
 std::span<const Decoder> decodersOf(std::int32_t type) {
-  if (type == kInputReport) return kInputReports;
-  if (type == kFeatureReport) return kFeatureReports;
+  if (type == hostrt::kInputReport) return kInputReports;
+  if (type == hostrt::kFeatureReport) return kFeatureReports;
   return {};
 }
 

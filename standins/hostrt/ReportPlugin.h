@@ -9,8 +9,12 @@
 
 namespace hostrt {
 
+// Types of reports, as HID numbers them.
+inline constexpr std::int32_t kInputReport = 0;
+inline constexpr std::int32_t kFeatureReport = 2;
+
 // What the report tool asks of a plug-in. `report` holds `length` bytes, the report's identifier first, and is borrowed
-// for the call. Types are those of HID: 0 input, 1 output, 2 feature.
+// for the call.
 class ReportPlugin {
  public:
   virtual bool parseArgs(std::int32_t argc, const char* const* argv) = 0;

@@ -67,8 +67,13 @@ std::string isoText(Value::Date date) {
 
 std::string listText(const Value& value) {
   std::string text;
-  for (const Value& item : value.items()) text += (text.empty() ? "" : ", ") + item.text();
-  for (const auto& [key, item] : value.entries()) text += (text.empty() ? "" : ", ") + key + " = " + item.text();
+  const char* separator = "";
+  const auto add = [&](const std::string& item) {
+    text += separator + item;
+    separator = ", ";
+  };
+  for (const Value& item : value.items()) add(item.text());
+  for (const auto& [key, item] : value.entries()) add(key + " = " + item.text());
   return value.kind() == Kind::array ? "(" + text + ")" : "{" + text + "}";
 }
 

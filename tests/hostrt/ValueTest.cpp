@@ -65,6 +65,7 @@ TEST(Value, ShowsItselfAsText) {
       {25.5f, "25.5"},
       {0.1f, "0.1"},
       {Value::array({1, "x"}), "(1, x)"},
+      {Value::array({"", "x"}), "(, x)"},
       {Value::dict({{"a", 1}, {"b", Value::array({})}}), "{a = 1, b = ()}"},
       {Value::date(Value::Date(milliseconds(951782400250))), "2000-02-29T00:00:00.250Z"},
       {Value::date(Value::Date(milliseconds(-1))), "1969-12-31T23:59:59.999Z"}};

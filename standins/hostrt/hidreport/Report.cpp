@@ -14,7 +14,7 @@ std::optional<Report> readReport(const std::string& line) {
   const auto number = hostrt::readHexNumber(reportID);
   const auto bytes = hostrt::readHexBytes(hex);
   if ((type != "in" && type != "feature") || !number || !bytes) return {};
-  return Report{type == "in" ? Report::kInput : Report::kFeature, *number, *bytes};
+  return Report{type == "in" ? hostrt::kInputReport : hostrt::kFeatureReport, *number, *bytes};
 }
 
 }  // namespace hidreport

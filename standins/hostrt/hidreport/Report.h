@@ -5,13 +5,12 @@
 #include <string>
 #include <vector>
 
+#include "standins/hostrt/ReportPlugin.h"
+
 namespace hidreport {
 
 struct Report {
-  static constexpr std::int32_t kInput = 0;
-  static constexpr std::int32_t kFeature = 2;
-
-  std::int32_t type = kInput;
+  std::int32_t type = hostrt::kInputReport;
   std::uint32_t reportID = 0;
   std::vector<std::uint8_t> bytes;  // the identifier first
 };

@@ -49,7 +49,7 @@ int decodeAll(ReportPlugin& plugin, const std::vector<Report>& reports, const Op
   for (const Report& report : reports) {
     if (decode(plugin, report, options)) continue;
     std::fprintf(stderr, "hidreport: %s report 0x%02X of %zu bytes not decoded\n",
-                 report.type == Report::kInput ? "input" : "feature", report.reportID, report.bytes.size());
+                 report.type == hostrt::kInputReport ? "input" : "feature", report.reportID, report.bytes.size());
     result = kNotDecoded;
   }
   return result;
@@ -81,7 +81,8 @@ int decodeOne(ReportPlugin& plugin, const Options& options) {
     if (!content) return fail("can't read " + options.file);
     bytes.emplace(content->begin(), content->end());
   }
-  return decodeAll(plugin, {{options.type == "input" ? Report::kInput : Report::kFeature, *reportID, *bytes}}, options);
+  return decodeAll(
+      plugin, {{options.type == "input" ? hostrt::kInputReport : hostrt::kFeatureReport, *reportID, *bytes}}, options);
 }
 
 int replay(ReportPlugin& plugin, const Options& options) {
