@@ -6,3 +6,4 @@ function(add_benchmark name)
 endfunction()
 
 add_benchmark(rtxc standins.rtxc hardware standins.machine)
+add_benchmark(mvk ${SENSFIRM_TREES})

@@ -14,7 +14,6 @@
 #include "standins/senshost/ServiceEndpoints.h"
 #include "standins/senshost/SystemLog.h"
 #include "standins/senshost/TouchController.h"
-#include "standins/senshost/TouchController.h"
 
 namespace senshost {
 
