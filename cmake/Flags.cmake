@@ -5,7 +5,11 @@ option(SANITIZE "Address and undefined-behaviour sanitizers" OFF)
 add_library(common INTERFACE)
 target_include_directories(common INTERFACE ${CMAKE_SOURCE_DIR})
 target_compile_options(common INTERFACE
-  -Wall -Wextra -Werror -Wshadow -O2 -g1 -funsigned-char -ffp-contract=off -fno-strict-aliasing)
+  -Wall -Wextra -Werror -Wshadow -g1 -funsigned-char -ffp-contract=off -fno-strict-aliasing)
+
+# Half the time to build everything goes into tests, which needn't be fast.
+set(optimisation $<IF:$<BOOL:$<TARGET_PROPERTY:BUILT_QUICKLY>>,-O0,$<IF:$<BOOL:${SANITIZE}>,-O1,-O2>>)
+target_compile_options(common INTERFACE ${optimisation})
 
 # `firmware`: whatever is linked into an image. operator new may return null there.
 add_library(firmware INTERFACE)
@@ -14,9 +18,9 @@ target_compile_options(firmware INTERFACE
   $<$<COMPILE_LANGUAGE:CXX>:-fno-exceptions -fno-rtti -fno-threadsafe-statics -fcheck-new>)
 
 if(SANITIZE)
-  # vptr needs the run-time type information that the firmware's objects don't have. -O1 halves the time to build.
+  # vptr needs the run-time type information that the firmware's objects don't have.
   target_compile_options(common INTERFACE
-    -O1 -fsanitize=address,undefined -fno-sanitize=vptr -fno-sanitize-recover=all -fno-omit-frame-pointer)
+    -fsanitize=address,undefined -fno-sanitize=vptr -fno-sanitize-recover=all -fno-omit-frame-pointer)
   target_link_options(common INTERFACE -fsanitize=address,undefined)
   target_compile_definitions(common INTERFACE SANITIZED)
 endif()
