@@ -7,6 +7,7 @@
 #include "standins/camhost/HostCommands.h"
 #include "standins/machine/NativeProcessor.h"
 #include "standins/script/CoreCommands.h"
+#include "tests/standins/RunScript.h"
 #include "tests/standins/camhost/StandInFirmware.h"
 
 namespace {
@@ -19,17 +20,7 @@ class HostTest : public testing::Test {
     addHostCommands(interpreter_, machine_, host_);
   }
 
-  // The transcript, or the error that ended the script.
-  std::string run(const std::string& script) {
-    transcript_.str("");
-    std::istringstream lines(script);
-    try {
-      interpreter_.run(lines, "test");
-    } catch (const script::Error& error) {
-      return error.what();
-    }
-    return transcript_.str();
-  }
+  std::string run(const std::string& script) { return runScript(interpreter_, transcript_, script); }
 
   machine::Machine machine_;
   std::ostringstream transcript_;

@@ -5,6 +5,7 @@
 #include "hardware/Hw.h"
 #include "standins/machine/NativeProcessor.h"
 #include "standins/script/CoreCommands.h"
+#include "tests/standins/RunScript.h"
 
 namespace {
 
@@ -25,17 +26,7 @@ class ScriptTest : public testing::Test {
     interpreter_.scope.set("counter", kCounter);
   }
 
-  // The transcript, or the error that ended the script.
-  std::string run(const std::string& script) {
-    transcript_.str("");
-    std::istringstream lines(script);
-    try {
-      interpreter_.run(lines, "test");
-    } catch (const script::Error& error) {
-      return error.what();
-    }
-    return transcript_.str();
-  }
+  std::string run(const std::string& script) { return runScript(interpreter_, transcript_, script); }
 
   machine::Machine machine_;
   machine::NativeProcessor processor_{countForEver};
