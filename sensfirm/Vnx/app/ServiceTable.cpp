@@ -12,7 +12,7 @@ constexpr std::uint32_t kHub = VNX_SERVICE_INFRASTRUCTURE;
 [[gnu::section(".data._vnx_service"), gnu::used]] VnxServiceRow _vnx_service[VNX_SERVICES] = {
     {.name = "VnxApp", .flags = kHub, .service = Services::application()},
 
-    {.name = "wakehint", .service = nullptr},
+    {.name = "wakehint", .service = Services::wakeHint()},
 
     {.name = "accel", .service = Services::accelerometer()},
     {.name = "gyro", .service = Services::gyroscope()},

@@ -3,9 +3,11 @@
 #include <span>
 
 #include "hardware/Hw.h"
+#include "sensfirm/Vnx/app/Services.h"
 #include "sensfirm/Vnx/board/TargetConfig.h"
 #include "sensfirm/Vnx/runloop/RunLoop.h"
 #include "sensfirm/Vnx/serial/UartBasebandService.h"
+#include "sensfirm/Vnx/service/VnxPelgarExt.h"
 #include "sensfirm/kernel/MVK_panic.h"
 #include "sensfirm/kernel/MVK_patchbay.h"
 #include "sensfirm/kernel/MVK_register.h"
@@ -82,6 +84,8 @@ void Vnx_platform_start_services() {
   for (const MVK_device* controller : {&_mvk_smb_0, &_mvk_smb_1})
     MVK_write32(controller, kControl, MVK_read32(controller, kControl) | kSequenced);
   Vnx_baseband_link()->start(RunLoop::current());
+  static VnxPelgarExt proximityStatistics(Services::proximity());
+  static VnxPelgarExt touchStatistics(Services::touch());
 }
 
 VnxStatus Vnx_ap_force_wake(bool wake) {

@@ -6,7 +6,7 @@
 #include "sensfirm/Vnx/bus/QuarnSMBDevice.h"
 #include "sensfirm/Vnx/imu/VorteAccelGyroCombo.h"
 #include "sensfirm/Vnx/runloop/FunctionRunLoopEventSource.h"
-#include "sensfirm/Vnx/util/TimingRecord.h"
+#include "sensfirm/Vnx/util/TimingStats.h"
 
 // Drives the inertial unit, a BMI262 or BMI282. The bus sequencer reads its FIFO whenever a batch of frames is there;
 // the time of each frame follows from when that was.
@@ -99,7 +99,7 @@ class BMI262 final : public VorteAccelGyroCombo {
 
   std::uint64_t mismatchedFrames_ = 0;  // of another rate
   std::uint64_t invalidFrames_ = 0;
-  TimingRecord decoding_ = {};
+  TimingStats decoding_ = {};
 
   alignas(kCacheLine) std::array<std::uint32_t, 3904 / 4> program_;
   alignas(kCacheLine) std::array<std::uint32_t, 7744 / 4> results_;

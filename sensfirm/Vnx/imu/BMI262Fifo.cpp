@@ -64,7 +64,7 @@ void BMI262::takeBatch(std::uint64_t completion) {
     time += period;
     decoding_.begin();
     takeFrame(frame, Vnx_ticks_to_us(time));
-    decoding_.finish();
+    decoding_.stop();
   }
 }
 

@@ -3,7 +3,7 @@
 #include <atomic>
 
 #include "sensfirm/Vnx/service/VnxServiceRow.h"
-#include "sensfirm/Vnx/util/TimingRecord.h"
+#include "sensfirm/Vnx/util/TimingStats.h"
 #include "sensfirm/Vnx/util/Vnx_log.h"
 #include "sensfirm/kernel/MVK_heap.h"
 #include "sensfirm/kernel/MVK_lock.h"
@@ -25,7 +25,7 @@ std::atomic<std::uint32_t> deliveries = 0;
 _mvk_semaphore delivered;
 
 bool withTimings = true;
-TimingRecord* timings = nullptr;  // one for each entry
+TimingStats* timings = nullptr;  // one for each entry
 MVK_once timingsMade;
 
 MVK_once depthMade;
@@ -85,20 +85,19 @@ std::uint16_t findFree() {
   Vnx_panic_assert("vnx", 782);
 }
 
-TimingRecord* timing(std::uint16_t entry) {
+TimingStats* timing(std::uint16_t entry) {
   if (!withTimings) return nullptr;
-  MVK_thread_once(&timingsMade,
-                  [] { timings = static_cast<TimingRecord*>(MVK_calloc(kEntries, sizeof(TimingRecord))); });
+  MVK_thread_once(&timingsMade, [] { timings = static_cast<TimingStats*>(MVK_calloc(kEntries, sizeof(TimingStats))); });
   return timings ? &timings[entry] : nullptr;
 }
 
 void call(std::uint16_t entry, VnxServiceRow* row, const VnxPacketHeader* header, const void* data,
           std::uint32_t length, std::uint32_t flags) {
   const Subscribers::Subscription& to = entries[entry].subscription;
-  TimingRecord* record = timing(entry);
+  TimingStats* record = timing(entry);
   if (record) record->begin();
   to.callback(to.context, row, header, header ? sizeof *header : 0, data, length, flags);
-  if (record) record->finish();
+  if (record) record->stop();
 }
 
 }  // namespace

@@ -1,12 +1,12 @@
-#include "sensfirm/Vnx/util/TimingRecord.h"
+#include "sensfirm/Vnx/util/TimingStats.h"
 
 #include <algorithm>
 
 #include "sensfirm/kernel/MVK_timebase.h"
 
-void TimingRecord::begin() { start = MVK_now(); }
+void TimingStats::begin() { start = MVK_now(); }
 
-void TimingRecord::finish() {
+void TimingStats::stop() {
   end = MVK_now();
   total += end - start;
   ++count;

@@ -3,9 +3,9 @@
 #include <cstdint>
 
 // How long something takes, in ticks of the kernel timebase.
-struct TimingRecord {
+struct TimingStats {
   void begin();
-  void finish();
+  void stop();
 
   std::uint64_t total;
   std::uint32_t count;
@@ -13,4 +13,4 @@ struct TimingRecord {
   std::uint64_t start;
   std::uint64_t end;
 };
-static_assert(sizeof(TimingRecord) == 32);
+static_assert(sizeof(TimingStats) == 32);
