@@ -98,11 +98,11 @@ bool isRate(std::uint16_t rate) {
   return rate == kUnlimited || VL62L0::repetitions(rate) <= VL62L0::kMostRepetitions;
 }
 
-// Registers that only the driver may write.
+// Registers that only the driver may write. Behind the last one the chip goes on with register 0.
 bool coversProtected(std::uint8_t first, std::uint32_t count) {
   static constexpr std::uint8_t kProtected[] = {9, 21, 22, 23, 29, 52, 53, 93, 94, 95, 100, 109, 110, 168, 169};
   return std::ranges::any_of(kProtected,
-                             [=](std::uint8_t number) { return number >= first && number < first + count; });
+                             [=](std::uint8_t number) { return static_cast<std::uint8_t>(number - first) < count; });
 }
 
 class GateGuard {
@@ -375,11 +375,9 @@ VnxStatus TarvekService::requestMode(std::uint8_t mode) {
   const auto wanted = static_cast<TarvekMode>(mode);
   if (wanted == requestedMode_) return VNX_ST_OK;
   clients_.dispatchMode(mode);
-  {
-    const ScopedLock guard(&stateLock_);
-    requestedMode_ = pendingMode_ = wanted;
-    hasPendingMode_ = true;
-  }
+  const ScopedLock guard(&stateLock_);
+  requestedMode_ = pendingMode_ = wanted;
+  hasPendingMode_ = true;
   fireScanTimer();
   return VNX_ST_OK;
 }

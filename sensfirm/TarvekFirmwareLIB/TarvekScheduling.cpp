@@ -50,9 +50,15 @@ bool needsNewBaseline(TarvekMode from, TarvekMode to) {
   }
 }
 
+TarvekStatus::Flag powerFailure(VnxStatus status, TarvekStatus::Flag other) {
+  if (status == VNX_ST_NO_DEVICE) return TarvekStatus::kNotFound;
+  return status == VL62L0::kChipNotReady ? TarvekStatus::kNotReady : other;
+}
+
 }  // namespace
 
 void TarvekService::onScanTimer() {
+  if (!isReady_) return;
   if (scanState_ == kMeasuring) return checkMeasurement();
   bool isAsked;
   {
@@ -102,6 +108,7 @@ TarvekMode TarvekService::takeMode() {
   configuredMode_ = hasPendingMode_ ? pendingMode_ : chooseMode();
   hasPendingMode_ = false;
   haveClientsChanged_ = false;
+  scanTimer_.clearPending();  // or a scan would start too early
   hasClients_ = clients_.stateSubscribers();
   return hasClients_ && !isScanning(configuredMode_) ? TarvekMode::kClient : configuredMode_;
 }
@@ -128,10 +135,13 @@ void TarvekService::changeMode(TarvekMode mode) {
   if (mode == TarvekMode::kClient) detector_.clearClient();
   if (needsNewBaseline(from, mode)) detector_.restart();
   timeTrigger(from, mode);
+  if (!isScanning(mode)) endScans(mode);
   currentMode_ = mode;
-  if (isScanning(mode)) return;
+}
+
+void TarvekService::endScans(TarvekMode next) {
   detector_.clearModes();
-  if (mode == TarvekMode::kOff) reportEnd();
+  if (next == TarvekMode::kOff) reportEnd();
   scanStart_ = processedStart_ = 0;
 }
 
@@ -159,9 +169,7 @@ void TarvekService::limitScans() {
 }
 
 void TarvekService::wakeChip() {
-  const VnxStatus status = chip_.setPower(false);
-  if (status != VNX_ST_OK)
-    return status_.set(status == VNX_ST_NO_DEVICE ? TarvekStatus::kNotFound : TarvekStatus::kNotReady);
+  if (const VnxStatus status = chip_.setPower(false)) return status_.set(powerFailure(status, TarvekStatus::kNotReady));
   prepareChip();
   const ScopedLock guard(&stateLock_);
   updates_ |= VL62L0::kBlock | VL62L0::kChirps | VL62L0::kOverride;  // the chip has forgotten them
@@ -173,7 +181,7 @@ void TarvekService::prepareChip() {
 }
 
 void TarvekService::powerChipDown() {
-  if (chip_.setPower(true) != VNX_ST_OK) status_.set(TarvekStatus::kPowerDownFailed);
+  if (const VnxStatus status = chip_.setPower(true)) status_.set(powerFailure(status, TarvekStatus::kPowerDownFailed));
 }
 
 // The detector asks for single chirps, which only a calibrated chip can do.
@@ -265,7 +273,7 @@ void TarvekService::planScan() {
   }
   const std::uint64_t period = scanPeriod(currentMode_, hasClients_);
   if (coex_.isSessionOn()) {
-    scanTimer_.disarm();
+    MVK_timer_cancel(&scanTimer_.timer);  // the source stays enabled for new modes
     scanState_ = kWaiting;
     return coex_.schedule(period, chip_.duration());
   }

@@ -74,6 +74,7 @@ void TarvekService::ready(RunLoop*) {
     if (status != VNX_ST_OK) Vnx_panic_assert(kSource, __LINE__, status);
   }
   isReady_ = true;
+  scanTimer_.signal();  // the host may have asked for a mode already
 }
 
 void TarvekService::registerResidency() {
@@ -160,17 +161,13 @@ VnxStatus TarvekService::addClient(VnxServiceRow* client, TarvekXWQClientManager
   const bool hadNone = !clients_.stateSubscribers();
   if (const VnxStatus status = clients_.add(client, event)) return status;
   if (!hadNone || !clients_.stateSubscribers()) return VNX_ST_OK;
-  {
-    const ScopedLock guard(&stateLock_);
-    haveClientsChanged_ = true;
-  }
+  const ScopedLock guard(&stateLock_);
+  haveClientsChanged_ = true;
   fireScanTimer();
   return VNX_ST_OK;
 }
 
 // A measurement is followed by the next schedule anyway.
 void TarvekService::fireScanTimer() {
-  if (scanState_ == kMeasuring) return;
-  scanTimer_.enable();
-  scanTimer_.signal();
+  if (scanState_ != kMeasuring) scanTimer_.signal();
 }

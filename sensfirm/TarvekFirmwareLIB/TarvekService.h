@@ -47,7 +47,7 @@ class TarvekService final : public VnxService {
 
   VnxStatus subscribe(const void* input, std::uint32_t inputLength, void* out, std::uint32_t* length);
   VnxStatus addClient(VnxServiceRow* client, TarvekXWQClientManager::Event event);
-  void fireScanTimer();
+  void fireScanTimer();  // with the lock, under which the reason was noted
 
   VnxStatus readValue(std::uint8_t key, std::uint32_t capacity, Value& value);
   VnxStatus writeValue(std::uint8_t key, const std::uint8_t* data, std::uint32_t length);
@@ -90,6 +90,7 @@ class TarvekService final : public VnxService {
   TarvekMode takeMode();
   TarvekMode chooseMode() const;
   void changeMode(TarvekMode mode);
+  void endScans(TarvekMode next);
   void timeTrigger(TarvekMode from, TarvekMode to);
   void limitScans();
   void wakeChip();

@@ -4,37 +4,9 @@
 
 #include "sensfirm/TarvekFirmwareLIB/VL62L0Registers.h"
 #include "sensfirm/TarvekFirmwareLIB/tarvek_log.h"
-#include "sensfirm/Vnx/board/TargetConfig.h"
-#include "sensfirm/Vnx/runloop/MethodAction.h"
 #include "sensfirm/kernel/MVK_thread.h"
 
-namespace {
-
 using namespace VL62L0Registers;
-
-SensorWiring::I2CSensor wiring() {
-  constexpr std::uint8_t kAddress = 0x58;
-  constexpr std::uint32_t kPinSetting = 1;
-  return {.address = kAddress,
-          .commandSequence = TargetConfig::routeValueB(),
-          .streamingSequence = TargetConfig::routeValueA(),
-          .dataPin = TargetConfig::shared()->getSetting(kPinSetting)};
-}
-
-}  // namespace
-
-VL62L0::VL62L0(TarvekStatus& status)
-    : status_(status), wiring_(wiring()), device_(TargetConfig::shared()->itemDevice(TargetConfig::kRadar), wiring_) {}
-
-// The sequencer reads each result by itself: the status, then the sums.
-void VL62L0::listen(RunLoop* runLoop, ScanComplete complete, void* context) {
-  complete_ = complete;
-  context_ = context;
-  device_.listen(runLoop, methodAction<&VL62L0::dataReady>, this);
-  device_.appendStreamRead(kStatus, 1);
-  device_.stream({.address = kSums, .length = kSumsLength, .depth = 1});
-  setStreaming(false);
-}
 
 std::uint32_t VL62L0::bigEndian(const std::uint8_t* bytes, std::uint32_t count) {
   std::uint32_t value = 0;
@@ -59,8 +31,8 @@ std::uint64_t VL62L0::duration() const {
 VnxStatus VL62L0::run(std::span<const Step> steps) {
   VnxStatus failure = VNX_ST_OK;
   for (const Step& step : steps) {
-    const VnxStatus status = device_.write(step.number, &step.value, 1);
-    if (failure == VNX_ST_OK) failure = status;
+    const VnxStatus status = device_->write(step.number, &step.value, 1);
+    if (status != VNX_ST_OK) failure = status;
     if (step.wait) MVK_thread_sleep(step.wait);
   }
   return failure;
@@ -68,7 +40,7 @@ VnxStatus VL62L0::run(std::span<const Step> steps) {
 
 VnxStatus VL62L0::writeWord(std::uint8_t number, std::uint16_t value) {
   const std::uint8_t bytes[] = {static_cast<std::uint8_t>(value >> 8), static_cast<std::uint8_t>(value)};
-  return device_.write(number, bytes, sizeof bytes);
+  return device_->write(number, bytes, sizeof bytes);
 }
 
 VnxStatus VL62L0::writeTwice(std::uint8_t number, std::uint8_t value) {
@@ -78,7 +50,7 @@ VnxStatus VL62L0::writeTwice(std::uint8_t number, std::uint8_t value) {
 VnxStatus VL62L0::access(std::uint8_t number, void* buffer, std::uint32_t length, std::uint32_t direction) {
   if (direction != kRead && direction != kWrite) return VNX_ST_UNSUPPORTED;
   const VnxStatus status =
-      direction == kRead ? device_.read(number, buffer, length) : device_.write(number, buffer, length);
+      direction == kRead ? device_->read(number, buffer, length) : device_->write(number, buffer, length);
   if (status != VNX_ST_OK)
     tarvek_log(3, kSource, __LINE__, "i2c %s to register %u returned error 0x%X", direction == kRead ? "read" : "write",
                number, status);
@@ -152,54 +124,16 @@ void VL62L0::overrideRegisters(std::uint16_t value) {
   writeTwice(34, on ? byte : 0);
 }
 
-void VL62L0::setStreaming(bool on) {
-  if (!on) return device_.disableStream();
-  device_.enableStream();
-  device_.rearmStream();
-}
-
 VnxStatus VL62L0::startMeasurement(std::uint8_t parameter) {
-  setStreaming(true);
+  enableDataReady(true);
   const VnxStatus status = writeWord(kPaths, static_cast<std::uint16_t>(parameter << 8 | kStart));
   if (status == VNX_ST_OK) return status;
   status_.countError();
-  setStreaming(false);
+  enableDataReady(false);
   return status;
 }
 
 void VL62L0::abandonMeasurement() {
-  setStreaming(false);
+  enableDataReady(false);
   status_.countReadFailure();
-}
-
-void VL62L0::dataReady() {
-  std::uint64_t time = 0;
-  bool isValid = takeResult(&time);
-  setStreaming(false);
-  if (device_.read(kTemperature, result_.temperature, sizeof result_.temperature) != VNX_ST_OK) {
-    status_.countError();
-    isValid = false;
-  }
-  complete_(context_, isValid, time);
-}
-
-bool VL62L0::takeResult(std::uint64_t* time) {
-  constexpr std::uint8_t kDone = 0x0a;
-  std::uint8_t bytes[1 + kSumsLength];
-  if (!device_.readSample(bytes, time)) {
-    tarvek_log(3, kSource, __LINE__, "ReadOne failure");
-    status_.countReadFailure();
-    return false;
-  }
-  result_.status = bytes[0];
-  if (!(result_.status & kDone)) {
-    tarvek_log(3, kSource, __LINE__, "Bad condition");
-    status_.countBadStatus();
-    return false;
-  }
-  const std::uint8_t* const sums = &bytes[1];
-  for (std::uint32_t i = 0; i < result_.sums.size(); ++i)
-    result_.sums[i] = {bigEndian(sums + 4 * i, 4), bigEndian(sums + 12 + 4 * i, 4)};
-  for (std::uint32_t i = 0; i < std::size(result_.counts); ++i) result_.counts[i] = bigEndian(sums + 24 + 3 * i, 3) + 1;
-  return true;
 }

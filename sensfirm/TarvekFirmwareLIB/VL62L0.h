@@ -6,12 +6,17 @@
 
 #include "sensfirm/TarvekFirmwareLIB/TarvekStatus.h"
 #include "sensfirm/TarvekFirmwareLIB/VL62L0ChipInfo.h"
+#include "sensfirm/TarvekFirmwareLIB/VL62L0I2CDevice.h"
+#include "sensfirm/Vnx/board/TargetConfig.h"
 #include "sensfirm/Vnx/bus/SampleStream.h"
+#include "sensfirm/Vnx/runloop/GpioRunLoopEventSource.h"
 
 // The radar chip. It measures once at a time, and has to be idle for everything else. All calls come from the run loop
 // that `listen` was given, or hold its gate.
 class VL62L0 {
  public:
+  static constexpr VnxStatus kChipNotReady = 0xe00002e9;
+
   enum Change : std::uint16_t {
     kScanParameter = 1 << 0,
     kRate = 1 << 1,
@@ -41,7 +46,7 @@ class VL62L0 {
   };
   using ScanComplete = void (*)(void* context, bool isValid, std::uint64_t time);
 
-  explicit VL62L0(TarvekStatus& status);
+  explicit VL62L0(TarvekStatus& status, const TargetConfig& board = *TargetConfig::shared());
 
   void listen(RunLoop* runLoop, ScanComplete complete, void* context);
 
@@ -87,7 +92,7 @@ class VL62L0 {
 
   static std::uint32_t bigEndian(const std::uint8_t* bytes, std::uint32_t count);
   static float temperatureValue(const std::uint8_t (&bytes)[2]);
-  VnxStatus run(std::span<const Step> steps);  // all of them; the first failure
+  VnxStatus run(std::span<const Step> steps);  // all of them; the last failure
   VnxStatus write(std::uint8_t number, std::uint8_t value) { return run({{Step{number, value}}}); }
   VnxStatus writeWord(std::uint8_t number, std::uint16_t value);  // the most significant byte first
   VnxStatus writeTwice(std::uint8_t number, std::uint8_t value);
@@ -111,13 +116,19 @@ class VL62L0 {
   void resetTrim();
   void overrideRegisters(std::uint16_t value);
 
-  void setStreaming(bool on);
+  using ResultBytes = std::array<std::uint8_t, 32>;  // the status, then the sums
+  void enableDataReady(bool on);
   void dataReady();
   bool takeResult(std::uint64_t* time);
+  bool readResult(ResultBytes& bytes, std::uint64_t* time);
 
   TarvekStatus& status_;
   const SensorWiring::I2CSensor wiring_;
-  SampleStream device_;
+  const bool isSequenced_;  // the bus sequencer reads the results, else the processor when the chip's pin falls
+  SampleStream stream_;
+  VL62L0I2CDevice i2c_;
+  GpioRunLoopEventSource dataPin_;
+  BusDevice* device_ = nullptr;  // one of the two; null when the board has no bus for it
   ScanComplete complete_ = nullptr;
   void* context_ = nullptr;
 

@@ -16,10 +16,10 @@ constexpr std::uint32_t kWantedLevel = 384;
 VnxStatus VL62L0::searchGain() {
   constexpr std::uint16_t kShortRate = 0x0015;
   constexpr std::uint8_t kHighest = 42;
-  writeWord(kRateWord, kShortRate);
+  VnxStatus status = writeWord(kRateWord, kShortRate);
   gainCode_ = std::min(gainCode_, kHighest);
   if (gainCode_ <= info_.minimumGain) gainCode_ = static_cast<std::uint8_t>(info_.minimumGain + 1);
-  const VnxStatus status = findGain();
+  if (status == VNX_ST_OK) status = findGain();
   if (status != VNX_ST_OK) status_.countError();
 
   std::uint8_t ignored;
@@ -56,7 +56,7 @@ VnxStatus VL62L0::measureLevel(std::uint32_t* level) {
   if (const VnxStatus status = writeWord(kGain, static_cast<std::uint16_t>(gain << 8 | kStart))) return status;
   MVK_thread_sleep(kDuration);
   std::uint8_t bytes[4];
-  const VnxStatus status = device_.read(kLevel, bytes, sizeof bytes);
+  const VnxStatus status = device_->read(kLevel, bytes, sizeof bytes);
   if (status == VNX_ST_OK) *level = bigEndian(bytes, sizeof bytes);
   return status;
 }
@@ -64,7 +64,8 @@ VnxStatus VL62L0::measureLevel(std::uint32_t* level) {
 // The chip counts its own cycles while its data line, which is an output of ours meanwhile, is high.
 VnxStatus VL62L0::trimOscillator() {
   constexpr std::uint32_t kOutput = 0x801;
-  constexpr std::uint32_t kTrigger = 0x807;
+  constexpr std::uint32_t kTrigger = 0x807;  // of the sequencer
+  constexpr std::uint32_t kInput = 0x800;
   static constexpr Step kAfter[] = {{kCountCycles, 0}, {3, 6}};
   static constexpr Step kLast[] = {{10, 0}, {11, 0}};
   if (const MVK_status status = MVK_dev_call(MVK_gpio, MVK_GPIO_CONFIGURE, wiring_.dataPin, kOutput, nullptr);
@@ -78,7 +79,7 @@ VnxStatus VL62L0::trimOscillator() {
   if (status == VNX_ST_OK) status = correctTrim(frequency);
 
   run(kAfter);
-  MVK_dev_call(MVK_gpio, MVK_GPIO_CONFIGURE, wiring_.dataPin, kTrigger, nullptr);
+  MVK_dev_call(MVK_gpio, MVK_GPIO_CONFIGURE, wiring_.dataPin, isSequenced_ ? kTrigger : kInput, nullptr);
   run(kLast);
   run(kOscillatorOff);
   run(kClock);
@@ -98,7 +99,7 @@ VnxStatus VL62L0::measureOscillator(double* frequency) {
   MVK_thread_sleep(kPulseAndMore);
   const std::uint64_t length = meter.elapsed() * kMicroseconds / meter.ticksPerSecond();
   std::uint8_t bytes[2] = {};
-  device_.read(kCycles, bytes, sizeof bytes);
+  device_->read(kCycles, bytes, sizeof bytes);
   const std::uint64_t cycles = bigEndian(bytes, sizeof bytes);
   if (!cycles || !length) {
     tarvek_log(3, kSource, __LINE__, "Tarvek oscillator trim attempted and failed! Invalid number of clock cycles");

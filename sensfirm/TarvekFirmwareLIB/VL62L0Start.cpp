@@ -3,7 +3,6 @@
 #include "sensfirm/TarvekFirmwareLIB/VL62L0.h"
 #include "sensfirm/TarvekFirmwareLIB/VL62L0Registers.h"
 #include "sensfirm/TarvekFirmwareLIB/tarvek_log.h"
-#include "sensfirm/Vnx/board/TargetConfig.h"
 #include "sensfirm/kernel/MVK_thread.h"
 
 using namespace VL62L0Registers;
@@ -18,16 +17,15 @@ const VL62L0::Step VL62L0::kFusesClose[3] = {{38, 0}, {39, 0}, {5, 9}};
 
 namespace {
 constexpr std::uint8_t kThisChip = 0xd0;
-constexpr VnxStatus kChipNotReady = 0xe00002e9;
 }  // namespace
 
 VnxStatus VL62L0::probe() {
-  if (!TargetConfig::shared()->itemDevice(TargetConfig::kRadar)) {
+  if (!device_) {
     tarvek_log(3, kSource, __LINE__, "Failed to get I2C handle");
     return VNX_ST_ERROR;
   }
-  device_.start();
-  tarvek_log(3, kSource, __LINE__, "Tarvek using %s", "SCM");
+  device_->start();
+  tarvek_log(3, kSource, __LINE__, "Tarvek using %s", isSequenced_ ? "SCM" : "I2C");
   constexpr std::uint8_t kLastUnknown = 16;
   std::uint8_t revision = 0;
   const bool isFound = identify(&revision) && revision > kLastUnknown;
@@ -55,8 +53,8 @@ VnxStatus VL62L0::probe() {
 bool VL62L0::identify(std::uint8_t* revision) {
   std::uint8_t identity = 0;
   write(4, 24);
-  return device_.read(kIdentity, &identity, 1) == VNX_ST_OK && identity == kThisChip &&
-         device_.read(kRevision, revision, 1) == VNX_ST_OK;
+  return device_->read(kIdentity, &identity, 1) == VNX_ST_OK && identity == kThisChip &&
+         device_->read(kRevision, revision, 1) == VNX_ST_OK;
 }
 
 VnxStatus VL62L0::readChipInfo() {
@@ -78,7 +76,7 @@ VnxStatus VL62L0::readFuse(std::uint32_t address, std::uint8_t* buffer, std::uin
     const Step select[] = {
         {kFuseWord, static_cast<std::uint8_t>(address / kWordBytes)}, {kFuseRead, 0}, {kFuseRead, 1}};
     if (const VnxStatus status = run(select)) return status;
-    if (const VnxStatus status = device_.read(kFuseData, word, sizeof word)) return status;
+    if (const VnxStatus status = device_->read(kFuseData, word, sizeof word)) return status;
     const std::uint32_t skipped = address % kWordBytes;
     const std::uint32_t count = std::min(length, kWordBytes - skipped);
     buffer = std::copy_n(word + skipped, count, buffer);
@@ -119,7 +117,7 @@ bool VL62L0::isReady() {
   constexpr std::uint8_t kReady = 0x20;
   std::uint8_t status[2] = {};
   run(kAsk);
-  return device_.read(kStatus, status, sizeof status) == VNX_ST_OK && (status[0] & status[1] & kReady);
+  return device_->read(kStatus, status, sizeof status) == VNX_ST_OK && (status[0] & status[1] & kReady);
 }
 
 void VL62L0::measurePaths() {
@@ -128,7 +126,7 @@ void VL62L0::measurePaths() {
         {kPaths, static_cast<std::uint8_t>(1 << i)}, {kPathSetup, 0}, {kPathMeasure, 1, 5}, {kPathMeasure, 0}};
     std::uint8_t temperature[2] = {};
     run(kMeasurePath);
-    device_.read(kTemperature, temperature, sizeof temperature);
+    device_->read(kTemperature, temperature, sizeof temperature);
     pathCosts_[i] = temperatureValue(temperature);
   }
 }
@@ -177,7 +175,7 @@ VnxStatus VL62L0::wakeUp() {
     writeWord(kPowerUp, 0);
     MVK_thread_sleep(kSettling);
     write(4, 24);
-    if (device_.read(kIdentity, &identity, 1) != VNX_ST_OK) identity = 0;
+    if (device_->read(kIdentity, &identity, 1) != VNX_ST_OK) identity = 0;
     MVK_thread_sleep(kPause);
   }
   if (identity != kThisChip) return VNX_ST_NO_DEVICE;

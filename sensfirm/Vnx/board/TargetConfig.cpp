@@ -4,14 +4,14 @@
 
 TargetConfig::TargetConfig(const Settings& settings, const Buses& buses) : settings_(settings), buses_(buses) {}
 
-std::uint8_t TargetConfig::routeValueA() {
+std::uint8_t TargetConfig::routeValueA() const {
   Route route;
-  return shared()->routing(kRadar, &route) == VNX_ST_OK ? route.streaming : kUnset;
+  return routing(kRadar, &route) == VNX_ST_OK ? route.streaming : kUnset;
 }
 
-std::uint8_t TargetConfig::routeValueB() {
+std::uint8_t TargetConfig::routeValueB() const {
   Route route;
-  return shared()->routing(kRadar, &route) == VNX_ST_OK ? route.command : kUnset;
+  return routing(kRadar, &route) == VNX_ST_OK ? route.command : kUnset;
 }
 
 void TargetConfig::startBuses(std::uint32_t flags) {

@@ -32,9 +32,7 @@ class TargetConfig {
     std::uint8_t command = kUnset;
   };
 
-  static TargetConfig* shared();      // of the board that this firmware is for
-  static std::uint8_t routeValueA();  // the radar's sequences
-  static std::uint8_t routeValueB();
+  static TargetConfig* shared();  // of the board that this firmware is for
 
   TargetConfig(const Settings& settings, const Buses& buses);
   TargetConfig(const TargetConfig&) = delete;
@@ -49,8 +47,11 @@ class TargetConfig {
   MVK_device* device(std::uint32_t bus) const { return bus < kBuses ? buses_[bus].device : nullptr; }
   SCMController* sequencerController(const MVK_device* sequencer);  // null when it has no I2C bus of the board
 
+  std::uint8_t routeValueA() const;  // the radar's sequences
+  std::uint8_t routeValueB() const;
+
   virtual VnxStatus routing(std::uint32_t /*item*/, Route* /*route*/) const { return VNX_ST_UNSUPPORTED; }
-  virtual bool itemValid(std::uint32_t /*item*/) const { return false; }
+  virtual bool itemValid(std::uint32_t /*item*/) const { return false; }  // it sits on a bus with a sequencer
   virtual I2CController* itemController(std::uint32_t /*item*/) const { return nullptr; }
   virtual MVK_device* itemDevice(std::uint32_t /*item*/) const { return nullptr; }
   virtual QuarnSMBDevice* itemSequencerDevice(std::uint32_t /*item*/) { return nullptr; }

@@ -33,6 +33,13 @@ class TarvekServiceTest : public DriverTest {
   static constexpr std::uint32_t kSubscribers = 5;
 
   void runService(const std::function<void(RunLoop& main, Driver& prox)>& body) {
+    runStarted([&](RunLoop& main, Driver& prox) {
+      Vnx_service_internal_command(&prox.row, VNX_COMMAND_READY, &main);
+      body(main, prox);
+    });
+  }
+  // The host reaches services before all of them are ready.
+  void runStarted(const std::function<void(RunLoop& main, Driver& prox)>& body) {
     runWithRunLoop([&](RunLoop& main) {
       Driver prox("prox", Services::proximity());
       VnxServiceRow* rows[kSubscribers];
@@ -43,7 +50,6 @@ class TarvekServiceTest : public DriverTest {
       }
       registerServices(rows);
       prox.start(main);
-      Vnx_service_internal_command(&prox.row, VNX_COMMAND_READY, &main);
       body(main, prox);
     });
   }
@@ -131,6 +137,16 @@ TEST_F(TarvekServiceTest, AModeThatIsTakenBackAtOnceDoesNotStay) {
     write(prox, {kMode, 1});
     serve(main, 50'000);
     EXPECT_EQ(scansWithin(main, 1'000'000), 0u);
+  });
+}
+
+TEST_F(TarvekServiceTest, AModeThatIsAskedForEarlyBeginsWhenTheServiceIsReady) {
+  runStarted([](RunLoop& main, Driver& prox) {
+    EXPECT_EQ(write(prox, {kMode, 3}), VNX_ST_OK);
+    EXPECT_EQ(scansWithin(main, 100'000), 0u);
+    Vnx_service_internal_command(&prox.row, VNX_COMMAND_READY, &main);
+    EXPECT_NEAR(scansWithin(main, 100'000), 6, 1);
+    EXPECT_EQ(read(prox, 0xf2)[1], 0);  // no failed one
   });
 }
 
@@ -225,6 +241,8 @@ TEST_F(TarvekServiceTest, TheHostReachesTheChipWhileItIsIdle) {
     EXPECT_EQ(write(prox, {kRawData, 7, 8}), VNX_ST_OK);
     EXPECT_EQ(read(prox, kRawData), (Bytes{kRawData, 7, 8}));
     EXPECT_EQ(write(prox, {kRawData, 7}), VNX_ST_BAD_ARGUMENT);
+    write(prox, {kRawAccess, 250, 16});  // goes on with register 0
+    EXPECT_EQ(write(prox, Bytes(17, kRawData)), kProtected);
     write(prox, {kRawAccess, 51, 2});
     EXPECT_EQ(write(prox, {kRawData, 7, 8}), kProtected);
     EXPECT_EQ(read(prox, 0xe1),
@@ -240,6 +258,7 @@ TEST_F(TarvekServiceTest, TheHostReachesTheChipWhileItIsIdle) {
 TEST_F(TarvekServiceTest, ReportsWhatComesNear) {
   runService([](RunLoop& main, Driver& prox) {
     constexpr std::uint32_t kStateOffset = 16;
+    constexpr std::uint32_t kModeOffset = 44;
     Vnx_service_register_data_callback(&prox.row, keep, &reports, &reports);
     subscribe(prox, ProximitySubscription::kState, &clients[0]);
     echo(100, 200);
@@ -262,6 +281,7 @@ TEST_F(TarvekServiceTest, ReportsWhatComesNear) {
     serve(main, 50'000);
     ASSERT_EQ(reports.size(), 2u);
     EXPECT_EQ(reports[1][kStateOffset], 0);
+    EXPECT_EQ(reports[1][kModeOffset], 4);  // in which the detection ended
 
     write(prox, {0x51, 0x1f});
     write(prox, {kMode, 3});
