@@ -91,9 +91,9 @@ VnxStatus I2CAccess::execute(const i2cdevice& device, const I2CProgram& program,
   const bool isForThis = slot == i2cdevice::kAnySlot;
   if (isForThis)
     if (const VnxStatus status = controller->allocateSlot(slot, &slot)) Vnx_panic_assert("i2cdevice", 364, status);
-  std::uint8_t received[kLongest];
-  const VnxStatus status = controller->execute(slot, program.all(), received);
+  std::uint8_t unwanted[kLongest];
+  const VnxStatus status =
+      controller->execute(slot, program.all(), result ? static_cast<std::uint8_t*>(result) : unwanted);
   if (isForThis) controller->freeSlot(slot);
-  if (status == VNX_ST_OK && result) std::memcpy(result, received, length);
   return status;
 }

@@ -92,14 +92,14 @@ VnxStatus I2CController::execute(std::uint32_t slot, std::span<const std::uint32
   {
     const MVK_lock_guard guard(&lock_);
     if (transactions_[slot].state != State::kAllocated) return VNX_ST_ERROR;
-    load(slot, program, received);
+    loadProgram(slot, program, received);
     schedule();
   }
   MVK_semaphore_wait(&finished_[slot]);
   return transactions_[slot].result;
 }
 
-void I2CController::load(std::uint32_t slot, std::span<const std::uint32_t> program, std::uint8_t* received) {
+void I2CController::loadProgram(std::uint32_t slot, std::span<const std::uint32_t> program, std::uint8_t* received) {
   Transaction& transaction = transactions_[slot];
   transaction = {};
   transaction.state = State::kReady;

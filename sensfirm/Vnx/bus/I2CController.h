@@ -31,7 +31,7 @@ class I2CController {
   VnxStatus allocateSlot(std::uint32_t wanted, std::uint32_t* slot);
   void freeSlot(std::uint32_t slot);
 
-  // Waits for the end. The program is valid, `received` has room for all it reads.
+  // Waits for the end. The program is valid, `received` has room for all it reads and changes only on success.
   VnxStatus execute(std::uint32_t slot, std::span<const std::uint32_t> program, std::uint8_t* received);
 
  private:
@@ -70,7 +70,7 @@ class I2CController {
   void registerReporters();
   static std::uint64_t reportCounter(void* controller, std::uint32_t channel);
 
-  void load(std::uint32_t slot, std::span<const std::uint32_t> program, std::uint8_t* received);
+  void loadProgram(std::uint32_t slot, std::span<const std::uint32_t> program, std::uint8_t* received);
   void schedule();
   void send(Transaction* transaction);
   void enableInterrupts(const Transaction& transaction);

@@ -50,6 +50,7 @@ void SCMController::require(MVK_status status, int line, const char* file) {
 
 void SCMController::configureChannel(const QuarnSMBSequence& sequence, const MVK_scm_channel& channel, int line,
                                      const char* file) {
+  const MVK_lock_guard guard(lockOf(sequence));
   require(MVK_scm_configure_channel(sequencer_, sequence.number, channel), line, file);
   if (recordsErrors_) return;
   MVK_scm_set_error_callback(sequencer_, recordError, this);
@@ -71,9 +72,14 @@ std::uint32_t SCMController::recordError(MVK_device*, std::uint32_t sequence, vo
 MVK_status SCMController::transfer(QuarnSMBSequence* sequence, QuarnSMBOperationList operations, void* result,
                                    std::uint32_t length) {
   if (!sequence || !sequence->owner) return MVK_ST_BAD_ARGUMENT;
+  const MVK_lock_guard guard(lockOf(*sequence));
   Outcome outcome;
   startOnce(sequence, outcome.success(), outcome.failure(), operations);
-  MVK_status status = run(sequence);
+  MVK_status status;
+  {
+    const MVK_interrupt_guard masked;
+    status = run(sequence);
+  }
   if (!MVK_ST_IS_ERROR(status)) status = outcome.wait();
   if (MVK_ST_IS_ERROR(status)) {
     sequence->errors.record(status, sequence->programWords());
@@ -86,7 +92,6 @@ MVK_status SCMController::transfer(QuarnSMBSequence* sequence, QuarnSMBOperation
 }
 
 MVK_status SCMController::run(QuarnSMBSequence* sequence) {
-  const MVK_interrupt_guard masked;
   const MVK_status status = MVK_dev_call(sequencer_, MVK_SCM_RUN, sequence->number);
   require(status, 146);
   return status;
@@ -160,5 +165,6 @@ void SCMController::stop(QuarnSMBSequence* sequence) {
   MVK_scm_free_results(sequencer_, number);
   for (const std::uint32_t kind : {MVK_SCM_ON_THRESHOLD, MVK_SCM_ON_FLUSH})
     require(MVK_dev_call(sequencer_, MVK_SCM_SET_CALLBACK, number, kind, 0, nullptr, nullptr), 628);
+  sequence->errorPending = false;
   freeBuffers(sequence);
 }

@@ -2,11 +2,13 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <iterator>
 #include <span>
 
 #include "sensfirm/Vnx/bus/BusDevice.h"
 #include "sensfirm/Vnx/bus/QuarnSMBOperation.h"
 #include "sensfirm/Vnx/bus/QuarnSMBSequence.h"
+#include "sensfirm/kernel/MVK_lock.h"
 #include "sensfirm/kernel/MVK_status.h"
 #include "sensfirm/kernel/drivers/MVK_scm.h"
 
@@ -33,7 +35,8 @@ class SCMController {
   // Otherwise the controller allocates buffers with each start and frees them when the sequence stops.
   void attachBuffers(QuarnSMBSequence* sequence, std::span<std::uint32_t> program, std::span<std::uint32_t> results);
 
-  // Runs the list and waits for it, for up to 50 ms. The result is zeroed on failure.
+  // Runs the list and waits for it, for up to 50 ms. The result is zeroed on failure. Devices may share a sequence for
+  // this, on threads of their own: they take turns.
   MVK_status transfer(QuarnSMBSequence* sequence, QuarnSMBOperationList operations, void* result, std::uint32_t length);
 
   // The sequence then waits for run(), its trigger or its timer. The completion comes with every `threshold` samples;
@@ -49,7 +52,7 @@ class SCMController {
                      std::uint32_t samples, std::uint32_t threshold, std::uint64_t microseconds);
   void stop(QuarnSMBSequence* sequence);
 
-  MVK_status run(QuarnSMBSequence* sequence);
+  MVK_status run(QuarnSMBSequence* sequence);             // once the run before is over, whose failure is an interrupt
   void enable(QuarnSMBSequence* sequence, bool enabled);  // takes effect with the next re-arm while an error is pending
   void armTrigger(QuarnSMBSequence* sequence, bool arm, std::uint32_t option);
   void armTriggerPin(QuarnSMBSequence* sequence, std::uint32_t option);  // the trigger and the pin that raises it
@@ -99,8 +102,10 @@ class SCMController {
   void reportErrors(QuarnSMBSequence* sequence, SCMCallback completion);
   void startTimer(QuarnSMBSequence* sequence, std::uint64_t microseconds, bool periodMode, int failureLine);
   static void freeBuffers(QuarnSMBSequence* sequence);
+  MVK_lock* lockOf(const QuarnSMBSequence& sequence) { return &locks_[sequence.number % std::size(locks_)]; }
 
   MVK_scm_device* sequencer_;
+  MVK_lock locks_[16];  // of the sequences
 
   // Of the whole sequencer, for a debugger.
   bool recordsErrors_ = false;

@@ -134,11 +134,11 @@ TEST_F(I2CControllerTest, SeveralTransfersMakeAProgram) {
     std::uint32_t words[] = {0x152, 0x201, 0x152, 0x002, 0x153, 0x602};
     I2CProgram program(words);
     program.count = std::size(words);
-    Bytes result(2);
+    Bytes result(4, 0xee);
     const std::uint64_t before = microseconds();
-    EXPECT_EQ(device.transferCommands(program, result.data(), 2), VNX_ST_OK);
+    EXPECT_EQ(device.transferCommands(program, result.data(), 4), VNX_ST_OK);
     EXPECT_EQ(slave.written, (Bytes{1, 2}));
-    EXPECT_EQ(result, (Bytes{1, 2}));
+    EXPECT_EQ(result, (Bytes{1, 2, 0xee, 0xee}));
     EXPECT_LT(microseconds() - before, 1'000u);
   });
 }

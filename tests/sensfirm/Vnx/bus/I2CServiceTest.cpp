@@ -100,6 +100,21 @@ TEST_F(I2CServiceTest, TheLoaderCanOpenThem) {
   });
 }
 
+TEST_F(I2CServiceTest, ThreadsTakeTurns) {
+  run([] {
+    openSensors();
+    I2CService& i2c = service();
+    MVK_dev_control(&_mvk_scm_i2cm0, MVK_SCM_HOLD_OFF, false);
+    Answer answers[2];
+    spawn(kMainPriority + 1, [&] { answers[0] = ask(i2c, I2CService::kRead, 0, kPukko, 2); });
+    spawn(kMainPriority + 2, [&] { answers[1] = ask(i2c, I2CService::kRead, 0, kChip, 2); });
+    MVK_dev_control(&_mvk_scm_i2cm0, MVK_SCM_HOLD_OFF, true);
+    MVK_thread_sleep(1'000);
+    EXPECT_EQ(answers[0], (Answer{VNX_ST_OK, "\x0e\x74"}));
+    EXPECT_EQ(answers[1], (Answer{VNX_ST_OK, "ab"}));
+  });
+}
+
 TEST_F(I2CServiceTest, RefusesWrongLengths) {
   run([] {
     I2CService& i2c = service();

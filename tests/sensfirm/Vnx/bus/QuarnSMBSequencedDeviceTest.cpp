@@ -106,6 +106,12 @@ TEST_F(QuarnSMBSequencedDeviceTest, ABusErrorIsOverWithTheNextRearm) {
     device.rearmStream();
     trigger();
     EXPECT_EQ(device.next(), 2u);
+
+    EXPECT_NE(nobody.write(0, nullptr, 0), VNX_ST_OK);
+    device.stopSequence(QuarnSMBDevice::kStreaming);
+    device.rearmStream();  // by a completion that came before
+    trigger();
+    EXPECT_EQ(device.next(), 0u);
   });
 }
 
