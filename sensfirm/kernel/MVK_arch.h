@@ -28,7 +28,7 @@ void MVK_arch_open_system_errors();
 // Runs MVK_schedule as an exception does. Interrupts are masked before and after; other threads may run in between.
 void MVK_arch_yield();
 
-void MVK_cpu_wait();  // until an interrupt is pending, masked or not
+extern "C" void MVK_cpu_wait();  // until an interrupt is pending, masked or not
 [[noreturn]] void MVK_cpu_stop();
 
 // Saves the processor's state into the power record and returns 1; returns 0 when execution comes back after a reset

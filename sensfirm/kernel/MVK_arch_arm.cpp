@@ -2,7 +2,6 @@
 
 #include "hardware/Hw.h"
 #include "hardware/HwInterrupt.h"
-#include "sensfirm/kernel/MVK_core.h"
 #include "sensfirm/kernel/MVK_exception.h"
 #include "sensfirm/kernel/MVK_heap.h"
 #include "sensfirm/kernel/MVK_panic.h"
@@ -33,10 +32,8 @@ constexpr unsigned kSupervisorCall = 0x15;
 constexpr std::uint64_t kPageOffset = 0xfff;
 
 bool read_record(std::uint64_t address, std::uint64_t words[2]) {
-  constexpr std::uint64_t kUnmapped = ~std::uint64_t{0};
   const std::uint64_t last = address + 2 * sizeof *words - 1;
-  if (address % sizeof *words) return false;
-  if (MVK_arch_virt_to_phys(address) == kUnmapped || MVK_arch_virt_to_phys(last) == kUnmapped) return false;
+  if (address % sizeof *words || !MVK_vm_is_normal_memory(address) || !MVK_vm_is_normal_memory(last)) return false;
   const auto* record = reinterpret_cast<const std::uint64_t*>(address);
   words[0] = record[0];
   words[1] = record[1];
@@ -105,15 +102,8 @@ void _mvk_fault(mvk_exception_frame* frame) {
 }
 
 std::uint32_t MVK_backtrace(const mvk_exception_frame* frame, std::uint64_t* words, std::uint32_t capacity) {
-  const auto own = reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
-  return _mvk_walk_stack(kStacks, frame, own, words, capacity);
-}
-
-void MVK_cpu_wait() {
-  if (MVK_core_sleeps_deeply())
-    MVK_cpu_deep_wait();
-  else
-    HwWaitForInterrupt();
+  const auto* own = static_cast<const std::uintptr_t*>(__builtin_frame_address(0));
+  return _mvk_walk_stack(kStacks, frame, *own, words, capacity);  // the caller's: this frame may be gone by then
 }
 
 void MVK_cpu_stop() {

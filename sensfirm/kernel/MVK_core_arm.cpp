@@ -1,6 +1,5 @@
 #include "sensfirm/kernel/MVK_core.h"
 
-#include "hardware/Hw.h"
 #include "sensfirm/kernel/MVK_panic.h"
 #include "sensfirm/kernel/MVK_patchbay.h"
 #include "sensfirm/kernel/MVK_system_register_arm.h"
@@ -10,7 +9,6 @@
 namespace {
 
 constexpr std::uint64_t kVariantAndRevision = 0xf0000f;
-constexpr std::uint64_t kDeepSleeper = 0x610f00e0;
 
 struct Core {
   std::uint32_t identification;
@@ -57,15 +55,4 @@ void MVK_core_configure() {
   }
   constexpr std::uint64_t kGranule = 3 << 14;
   if (!(MVK_READ_SYSTEM(tcr_el1) & kGranule)) SET_BITS(s3_0_c15_c1_2, bit(34));
-}
-
-bool MVK_core_sleeps_deeply() { return MVK_READ_SYSTEM(midr_el1) == kDeepSleeper; }
-
-// A pulse of the core's power bit.
-void MVK_cpu_deep_wait() {
-  MVK_WRITE_SYSTEM(ttbr0_el1, MVK_READ_SYSTEM(ttbr0_el1));
-  const std::uint64_t before = MVK_READ_SYSTEM(s3_0_c15_c10_0);
-  MVK_WRITE_SYSTEM(s3_0_c15_c10_0, before | bit(37));
-  MVK_WRITE_SYSTEM(s3_0_c15_c10_0, before);
-  HwWaitForInterrupt();
 }

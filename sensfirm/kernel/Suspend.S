@@ -5,6 +5,7 @@
     .set    powerAreas, 0x128                   // offsets in mvk_power_record
     .set    powerFloatArea, 0x338
     .set    powerSavedFloat, 0x348
+    .set    deepSleeper, 0x610f00e0             // MIDR
 
     .macro  moveGeneral op
     \op     x8, x9, [x0, #16]
@@ -123,47 +124,70 @@ MVK_power_resume:
     mov     x0, xzr
     eret
 
+// One core sleeps deeply when its power bit is pulsed before the wait. These use X1 and X2.
+    .macro  unlessDeepSleeper target
+    mrs     x1, midr_el1
+    ldr     x2, =deepSleeper
+    cmp     x1, x2
+    b.ne    \target
+    .endm
+
+    .macro  pulsePowerBit
+    mrs     x1, ttbr0_el1
+    msr     ttbr0_el1, x1
+    isb
+    mrs     x1, s3_0_c15_c10_0
+    orr     x2, x1, #(1 << 37)
+    msr     s3_0_c15_c10_0, x2
+    msr     s3_0_c15_c10_0, x1
+    isb
+    .endm
+
+    .global MVK_cpu_wait, MVK_cpu_deep_wait, MVK_cpu_retention_wait
+MVK_cpu_wait:
+    unlessDeepSleeper 1f
+MVK_cpu_deep_wait:
+    pulsePowerBit
+1:  dsb     sy
+    wfi
+    ret
+
+    .macro  moveRetained op
+    \op     x19, x20, [x1]
+    \op     x21, x22, [x1, #16]
+    \op     x23, x24, [x1, #32]
+    \op     x25, x26, [x1, #48]
+    \op     x27, x28, [x1, #64]
+    \op     x29, x30, [x1, #80]
+    \op     x2, x3, [x1, #96]                   // the stack pointer and FPCR
+    \op     d8, d9, [x1, #112]
+    \op     d10, d11, [x1, #128]
+    \op     d12, d13, [x1, #144]
+    \op     d14, d15, [x1, #160]
+    .endm
+
 // Waits for an interrupt while the processor may lose its registers, but not its memory. Returns 1 when it did: it then
 // goes on behind the wait, with zeros.
     .set    retainedBytes, 176
-    .global MVK_cpu_retention_wait
 MVK_cpu_retention_wait:
     sub     x1, sp, #retainedBytes
-    stp     x19, x20, [x1]
-    stp     x21, x22, [x1, #16]
-    stp     x23, x24, [x1, #32]
-    stp     x25, x26, [x1, #48]
-    stp     x27, x28, [x1, #64]
-    stp     x29, x30, [x1, #80]
     mov     x2, sp
     mrs     x3, fpcr
-    stp     x2, x3, [x1, #96]
-    stp     d8, d9, [x1, #112]
-    stp     d10, d11, [x1, #128]
-    stp     d12, d13, [x1, #144]
-    stp     d14, d15, [x1, #160]
+    moveRetained stp
     msr     s3_1_c15_c0_1, x1
-    mov     x0, #1
+    unlessDeepSleeper 1f
+    pulsePowerBit
+1:  mov     x0, #1
     dsb     sy
     wfi
-    cbz     x0, 1f
+    cbz     x0, 2f
     mov     x0, xzr
     ret
 
-1:  mrs     x1, s3_1_c15_c0_1
-    ldp     x19, x20, [x1]
-    ldp     x21, x22, [x1, #16]
-    ldp     x23, x24, [x1, #32]
-    ldp     x25, x26, [x1, #48]
-    ldp     x27, x28, [x1, #64]
-    ldp     x29, x30, [x1, #80]
-    ldp     x2, x3, [x1, #96]
+2:  mrs     x1, s3_1_c15_c0_1
+    moveRetained ldp
     mov     sp, x2
     msr     fpcr, x3
-    ldp     d8, d9, [x1, #112]
-    ldp     d10, d11, [x1, #128]
-    ldp     d12, d13, [x1, #144]
-    ldp     d14, d15, [x1, #160]
     mrs     x2, s3_0_c15_c6_0
     msr     s3_0_c15_c6_0, x2
     isb

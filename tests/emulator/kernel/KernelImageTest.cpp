@@ -100,6 +100,10 @@ TEST_F(KernelImageTest, BacktracesCrossInterrupts) {
   EXPECT_LE(instructions, 1u) << "only what was interrupted needn't be a call";
 }
 
+TEST_F(KernelImageTest, BacktracesKeepToMemory) {
+  EXPECT_THAT(run(kernel::kLost), ElementsAre(0x1f0'0008, 0xffffff03));
+}
+
 TEST_F(KernelImageTest, SharesABufferWithTheHost) {
   put(kernel::kHostBuffer, std::array{'a', 'b', 'c'});
   EXPECT_THAT(run(kernel::kBuffer), ElementsAre(0, 1, 0, 0));

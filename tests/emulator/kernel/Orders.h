@@ -21,6 +21,7 @@ enum Order : std::uint32_t {
   kHook,     // reads an address that isn't mapped; a hook reports the fault and skips the instruction
   kSuspend,  // suspends the processor; when it is back, reports how often and what it kept
   kTrace,    // an interrupt handler reports its backtrace
+  kLost,     // reports the backtrace of a frame whose pointer leads to registers
   kBuffer,   // writes the SHA-256 of the first 3 bytes of the host's buffer behind them; reports when it is in reach
   // These stop the kernel. They report where its halt record lies.
   kFault,

@@ -130,15 +130,22 @@ void run_suspend() {
   for (double turn = 1;; ++turn) suspend_once(turn);
 }
 
+void report_backtrace(const mvk_exception_frame* frame) {
+  std::uint64_t words[16];
+  const std::uint32_t count = MVK_backtrace(frame, words, std::size(words));
+  std::for_each_n(words, count, report);
+}
+
+void run_lost() {
+  mvk_exception_frame frame{};
+  frame.elr = kNowhere;
+  frame.x[29] = registers;
+  report_backtrace(&frame);
+}
+
 void run_trace() {
   MVK_interrupt_set_handler(
-      kernel::kLine,
-      [](void*) {
-        std::uint64_t words[16];
-        const std::uint32_t count = MVK_backtrace(nullptr, words, std::size(words));
-        std::for_each_n(words, count, report);
-      },
-      nullptr);
+      kernel::kLine, [](void*) { report_backtrace(nullptr); }, nullptr);
   MVK_interrupt_enable(kernel::kLine);
   HwWrite32(registers + kernel::kInterrupt, 1);
 }
@@ -186,8 +193,8 @@ void smash_stack() {
   asm volatile("stp xzr, xzr, [%0, #8]" : : "r"(text) : "memory");
 }
 
-constexpr void (*kOrders[])() = {boot,       run_threads, run_hook,         run_suspend, run_trace,
-                                 use_buffer, run_fault,   run_nested_fault, smash_stack};
+constexpr void (*kOrders[])() = {boot,     run_threads, run_hook,  run_suspend,      run_trace,
+                                 run_lost, use_buffer,  run_fault, run_nested_fault, smash_stack};
 
 }  // namespace
 
