@@ -52,7 +52,7 @@ constexpr std::array<std::uint8_t, MVK_PATCHBAY_BYTES> defaults() {
 
 }  // namespace
 
-constinit std::array<std::uint8_t, MVK_PATCHBAY_BYTES> _mvk_patchbay = defaults();
+[[gnu::section(".mvk.patchbay")]] constinit std::array<std::uint8_t, MVK_PATCHBAY_BYTES> _mvk_patchbay = defaults();
 
 void MVK_patchbay_read(MVK_patchbay_tag tag, void* value, std::size_t size) {
   const std::uint8_t* next = _mvk_patchbay.data();

@@ -5,7 +5,7 @@ constexpr std::uint64_t kNothingSaved = 0xfeed1b00;
 constexpr std::uint64_t kWindowAndTop = 3;  // a small window from address 0 on, and the top of the address space
 }  // namespace
 
-constinit mvk_power_record _mvk_power{
+[[gnu::section(".mvk.power")]] constinit mvk_power_record _mvk_power{
     .address_space_size_log2 = 30,
     .translation_scheme = kWindowAndTop,
     .cpu_area{},

@@ -100,7 +100,9 @@ void open_translation(std::uint64_t data_slide) {
   MVK_arch_invalidate_tlb();
 }
 
-void run_constructors() {
+void MVK_crt_set_stack_guard() { __stack_chk_guard = MVK_patchbay_get<std::uint64_t>("STKG"); }
+
+void MVK_crt_run_constructors() {
   for (auto* next = _mvk_constructors; next != _mvk_constructors_end; ++next) (*next)();
 }
 
@@ -110,11 +112,11 @@ void MVK_crt_start(std::uint64_t data_slide, std::uint64_t text) {
   MVK_arch_start();
   MVK_core_configure();
   clear_data();
-  if (MVK_patchbay_get<bool>("DSRL")) reload_data(text);
+  if (MVK_patchbay_get<std::uint8_t>("DSRL")) reload_data(text);
   open_translation(data_slide);
   MVK_vm_init();
   MVK_cache_init();
-  __stack_chk_guard = MVK_patchbay_get<std::uint64_t>("STKG");
-  run_constructors();
+  MVK_crt_set_stack_guard();
+  MVK_crt_run_constructors();
   MVK_start();
 }

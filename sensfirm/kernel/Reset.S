@@ -223,9 +223,12 @@ _mvk_cache_all:
     cmp     x4, #2
     b.lo    6f                                  // no cache for data
     lsl     x4, x3, #1
+    mrs     x12, daif
+    msr     daifset, #3                         // whoever interrupts this may select another level
     msr     csselr_el1, x4
     isb
     mrs     x5, ccsidr_el1
+    msr     daif, x12
     and     x6, x5, #7
     add     x6, x6, #4                          // log2 of the line's bytes
     ubfx    x7, x5, #3, #10                     // the last way

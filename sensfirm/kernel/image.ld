@@ -31,11 +31,11 @@ SECTIONS {
   _mvk_heap : { *(.bss._mvk_heap) }
   _mvk_init_stack : { *(.data._mvk_init_stack) }
   _mvk_irq_stack : { *(.data._mvk_irq_stack) }
-  _mvk_patchbay : { KEEP(*(.data._mvk_patchbay)) }
-  _mvk_power : { KEEP(*(.data._mvk_power)) }
-  _vnx_service : { KEEP(*(.data._vnx_service)) }
-  _vnx_endpoint : { KEEP(*(_vnx_endpoint)) }
   __data : ALIGN(64) { *(.data.mvk_build) *(.data .data.*) *(.got .got.*) }
+  _mvk_patchbay : { KEEP(*(.mvk.patchbay)) }
+  _mvk_power : { KEEP(*(.mvk.power)) }
+  _vnx_service : { KEEP(*(.vnx.service)) }
+  _vnx_endpoint : { KEEP(*(_vnx_endpoint)) }
   _mvk_threads : ALIGN(8) { KEEP(*(_mvk_threads)) }
   __mod_init_func : ALIGN(8) {
     _mvk_constructors = .;

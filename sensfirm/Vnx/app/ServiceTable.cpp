@@ -9,7 +9,7 @@ constexpr std::uint32_t kHub = VNX_SERVICE_INFRASTRUCTURE;
 }
 
 // Services are built, started and numbered in this order. A row without one is dropped at start.
-[[gnu::section(".data._vnx_service"), gnu::used]] VnxServiceRow _vnx_service[VNX_SERVICES] = {
+[[gnu::section(".vnx.service"), gnu::used]] VnxServiceRow _vnx_service[VNX_SERVICES] = {
     {.name = "VnxApp", .flags = kHub, .service = Services::application()},
 
     {.name = "wakehint", .service = Services::wakeHint()},
