@@ -20,10 +20,14 @@ bool MessageTurns::begin(EndpointRunLoopEventSource* source) {
 }
 
 void MessageTurns::end() {
-  const MVK_interrupt_guard masked;
-  busy = false;
-  while (waiting) {
-    EndpointRunLoopEventSource* source = std::exchange(waiting, waiting->nextTurn);
+  EndpointRunLoopEventSource* next;
+  {
+    const MVK_interrupt_guard masked;
+    busy = false;
+    next = std::exchange(waiting, nullptr);
+  }
+  while (next) {  // with interrupts enabled, since a more urgent run loop takes over at once
+    EndpointRunLoopEventSource* source = std::exchange(next, next->nextTurn);
     source->waitsForTurn = false;
     source->signal();
   }

@@ -190,4 +190,27 @@ TEST_F(MailboxSharedMemoryEndpointTest, SomeTakeTurns) {
   });
 }
 
+TEST_F(MailboxSharedMemoryEndpointTest, AMoreUrgentRunLoopTakesItsTurnAtOnce) {
+  run([] {
+    static EndpointRunLoopEventSource less, more;
+    static int turns = 0;
+    less.init([](void*) { return false; }, nullptr);
+    more.init(
+        [](void*) {
+          if (!MessageTurns::begin(&more)) return false;
+          ++turns;
+          MessageTurns::end();
+          return false;
+        },
+        nullptr);
+    RunLoop::create("urgent", nullptr, 1024, kMainPriority + 1)->addEventSource(&more);
+
+    EXPECT_TRUE(MessageTurns::begin(&less));
+    more.signal();
+    EXPECT_EQ(turns, 0);
+    MessageTurns::end();
+    EXPECT_EQ(turns, 1);
+  });
+}
+
 }  // namespace
