@@ -1,6 +1,7 @@
 #include "sensfirm/kernel/MVK_statistics.h"
 
 #include <cstring>
+#include <iterator>
 
 #include "sensfirm/kernel/MVK_crashlog.h"
 #include "sensfirm/kernel/MVK_heap.h"
@@ -38,7 +39,9 @@ SimpleGroup simple_groups[] = {
 
 std::uint64_t read_simple(void* group) { return static_cast<SimpleGroup*>(group)->read(); }
 
-MVK_quarnreporter power_states{MVK_long_tag("MVOnOfft"), "Power state", "Power", kPower, kMicroseconds, 2, 0};
+constexpr const char* kPowerStates[] = {"OFF", "ON"};
+MVK_quarnreporter power_states{
+    MVK_long_tag("MVOnOfft"), "Power state", "Power", kPower, kMicroseconds, std::size(kPowerStates), 0};
 
 std::uint64_t read_power_state(void*, std::uint32_t on, std::uint64_t* count) {
   *count = on ? MVK_power_resume_count() : MVK_power_suspend_count();
@@ -88,6 +91,7 @@ std::uint64_t read_stack(void* context, std::uint32_t channel) {
 void publish() {
   for (SimpleGroup& group : simple_groups) MVK_quarnreport_add_simple(&group.reporter, read_simple, &group);
   MVK_quarnreport_add_state(&power_states, read_power_state, nullptr);
+  MVK_quarnreport_set_channel_names(power_states.id, power_states.channels, kPowerStates);
   for (ThreadGroup& group : stack_groups) {
     MVK_quarnreport_add_array(&group.reporter, read_stack, &group);
     name_channels(group);
