@@ -40,4 +40,9 @@ bool MVK_interrupt_dispatch() {
   return _mvk_reschedule_pending;
 }
 
-void MVK_fast_interrupt_dispatch() { MVK_dev_call(MVK_interrupt_controller, MVK_ICU_DISPATCH, 1); }
+// Comes in any context, also while interrupts are masked, and never switches threads.
+void MVK_fast_interrupt_dispatch() {
+  MVK_trace_switch(MVK_TRACE_NESTED, true, true);
+  MVK_dev_call(MVK_interrupt_controller, MVK_ICU_DISPATCH, 1);
+  MVK_trace_switch(MVK_TRACE_THREAD, false, false);  // only ends the nested event
+}

@@ -20,9 +20,11 @@ bool _mvk_pointer_table::add(void* pointer, std::uint32_t* index) {
     auto** larger = static_cast<void**>(MVK_calloc(capacity + kGrowth, sizeof(void*)));
     if (!larger) return false;
     std::copy_n(entries, capacity, larger);
-    const MVK_interrupt_guard masked;
-    std::swap(entries, larger);
-    capacity += kGrowth;
+    {
+      const MVK_interrupt_guard masked;
+      std::swap(entries, larger);
+      capacity += kGrowth;
+    }
     MVK_free(larger);
   }
   entries[*index] = pointer;

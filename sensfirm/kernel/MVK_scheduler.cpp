@@ -112,6 +112,7 @@ bool _mvk_disarm(const void* wait_object) {
 
 bool MVK_schedule() {
   MVK_trace_switch(MVK_TRACE_SCHEDULER, false, false);
+  MVK_arch_open_system_errors();
   const MVK_thread* previous = _mvk_current_thread;
   if (_mvk_reschedule_pending) {
     _mvk_reschedule_pending = false;

@@ -24,10 +24,12 @@ _mvk_semaphore* consume_any(_mvk_semaphore* const* semaphores) {
 
 void wake(MVK_thread* thread, _mvk_semaphore* signalled) {
   auto* wait = static_cast<_mvk_semaphore_wait*>(const_cast<void*>(thread->wait_object));
-  if (wait->nubs)
+  if (wait->nubs) {
+    MVK_assert(thread == wait->nubs->thread, "thread == wait_obj->nub_list->thread");
     _mvk_nubs_remove(wait);
-  else
+  } else {
     signalled->word = _MVK_SEMAPHORE_EMPTY;
+  }
   wait->signalled = signalled;
   thread->wait_object = nullptr;
   _mvk_make_runnable(thread);

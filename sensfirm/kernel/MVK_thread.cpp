@@ -82,21 +82,18 @@ void adopt(MVK_thread* thread) {
 }
 
 void suspend(MVK_thread* thread) {
-  const _mvk_critical_section section;
   MVK_assert(thread->state == MVK_THRSTATE_RUNNABLE, "MVK_THRSTATE_RUNNABLE == thread->rt_state");
   _mvk_leave_run_queue(thread, MVK_THRSTATE_SUSPENDED);
 }
 
 void wait(MVK_thread* thread) {
   MVK_assert(thread == _mvk_current_thread, "thread == _mvk_current_thread");
-  const _mvk_critical_section section;
   if (!thread->wait_object) return;
   _mvk_leave_run_queue(thread, MVK_THRSTATE_WAITING);
   wait_list.append(thread);
 }
 
 MVK_status resume(MVK_thread* thread) {
-  const _mvk_critical_section section;
   if (thread->state == MVK_THRSTATE_WAITING)
     wait_list.remove(thread);
   else if (thread->state != MVK_THRSTATE_SUSPENDED)
@@ -106,6 +103,7 @@ MVK_status resume(MVK_thread* thread) {
 }
 
 MVK_status set_state(MVK_thread* thread, std::uint64_t state) {
+  const _mvk_critical_section section;
   if (state == thread->state) return MVK_ST_OK;
   switch (state) {
     case MVK_THRSTATE_RUNNABLE:

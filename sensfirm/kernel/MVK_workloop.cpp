@@ -22,6 +22,11 @@ void serve(void* context) {
   MVK_workloop_run(workloop, false);
 }
 
+void wake_owner(const MVK_workloop_source* source) {
+  MVK_workloop* workloop = source->workloop;  // read once: another thread may remove the source meanwhile
+  if (workloop) MVK_workloop_wake(workloop);
+}
+
 bool consume_wake(MVK_workloop* workloop) { return MVK_semaphore_wait_timeout(&workloop->wake, 0) == MVK_ST_OK; }
 
 void call(MVK_workloop* workloop, MVK_workloop_source* source) {
@@ -158,12 +163,12 @@ void MVK_workloop_remove_source(MVK_workloop* workloop, MVK_workloop_source* sou
 void MVK_workloop_source_signal(MVK_workloop_source* source) {
   if (!source->enabled) return;
   source->pending = true;
-  if (source->workloop) MVK_workloop_wake(source->workloop);
+  wake_owner(source);
 }
 
 void MVK_workloop_source_set_enabled(MVK_workloop_source* source, bool enabled) {
   source->enabled = enabled;
-  if (enabled && source->pending && source->workloop) MVK_workloop_wake(source->workloop);
+  if (enabled && source->pending) wake_owner(source);
 }
 
 void MVK_workloop_source_enable_stats(MVK_workloop_source* source) {

@@ -26,16 +26,20 @@ class TimerTest : public KernelTest {
 TEST_F(TimerTest, RunsInOrderOfDeadlineThenOfArming) {
   run([] {
     MVK_timer a = timer("a"), b = timer("b"), c = timer("c"), d = timer("d");
+    const auto arm = [](MVK_timer* timer, std::uint64_t us) {
+      MVK_dev_call(MVK_timebase, MVK_TIMEBASE_SET, 0);  // all at the same moment
+      MVK_timer_start(timer, us);
+    };
     const bool enabled = MVK_interrupts_disable();
-    MVK_timer_start(&a, 300);
-    MVK_timer_start(&b, 100);
-    MVK_timer_start(&c, 200);
-    MVK_timer_start(&d, 50);
-    MVK_timer_start(&b, 400);  // again, later
-    c.deadline = a.deadline;   // equal to one armed before it
+    arm(&a, 300);
+    arm(&b, 100);
+    arm(&c, 300);
+    arm(&d, 50);
+    arm(&b, 400);  // again, later
+    EXPECT_EQ(a.deadline, c.deadline);
     MVK_interrupts_restore(enabled);
     MVK_thread_sleep(500);
-    EXPECT_EQ(order, "dcab");
+    EXPECT_EQ(order, "dacb");
     EXPECT_FALSE(decrementerRuns());
   });
 }
