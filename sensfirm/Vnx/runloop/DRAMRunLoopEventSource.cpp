@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "sensfirm/Vnx/board/DRAMAccess.h"
+#include "sensfirm/Vnx/runloop/MethodAction.h"
 #include "sensfirm/Vnx/util/Vnx_log.h"
-#include "sensfirm/kernel/MVK_interrupt.h"
 #include "sensfirm/kernel/MVK_power.h"
 
 namespace {
@@ -17,20 +17,14 @@ void DRAMRunLoopEventSource::init(MemoryAction memoryAction, void* memoryContext
   readiness_.callback = awake;
   readiness_.context = this;
   timeout_.callback = [](void*) { ++timeouts; };
-  const auto call = [](void* self) {
-    static_cast<DRAMRunLoopEventSource*>(self)->run();
-    return false;
-  };
-  RunLoopEventSource::init(call, this);
+  RunLoopEventSource::init(methodAction<&DRAMRunLoopEventSource::run>, this);
 }
 
 void DRAMRunLoopEventSource::request() {
-  {
-    const MVK_interrupt_guard masked;
-    again_ = state_ == State::kRunning;
-    if (state_ != State::kIdle) return;
-    state_ = State::kRequested;
-  }
+  const ScopedLock guard(&lock_);
+  again_ = state_ == State::kRunning;
+  if (state_ != State::kIdle) return;
+  state_ = State::kRequested;
   MVK_power_keep_awake(true);
   MVK_timer_start(&timeout_, kTimeoutUs);
   MVK_dev_control(MVK_force_wakeup_dram, MVK_FORCE_ASSERT_ASYNC, &readiness_);
@@ -42,21 +36,30 @@ void DRAMRunLoopEventSource::awake(void* source) {
   self->signal();
 }
 
-void DRAMRunLoopEventSource::run() {
-  if (state_ == State::kIdle) return;  // released meanwhile
+// False when it was released meanwhile.
+bool DRAMRunLoopEventSource::begin() {
+  const ScopedLock guard(&lock_);
+  if (state_ == State::kIdle) return false;
   if (state_ == State::kRunning) Vnx_panic_assert("DRAMRunLoopEventSource", 87);
   state_ = State::kRunning;
-  const bool hold = !releaseAfterRun;  // the next request may change it as soon as the action ends
   ++users;
   DRAMAccess::retain();
+  return true;
+}
+
+void DRAMRunLoopEventSource::run() {
+  if (!begin()) return;
+  const bool hold = !releaseAfterRun;  // the next request may change it as soon as the action ends
   const VnxStatus status = action_(actionContext_);
   if (status != VNX_ST_OK) Vnx_panic_assert("DRAMRunLoopEventSource", 102, status);
   if (!hold) release();
 }
 
-void DRAMRunLoopEventSource::release() {
-  if (state_ == State::kIdle) return;
-  if (state_ == State::kRunning) {
+bool DRAMRunLoopEventSource::release() {
+  const ScopedLock guard(&lock_);
+  if (state_ == State::kIdle) return false;
+  const bool waited = state_ == State::kRequested;
+  if (!waited) {
     --users;
     DRAMAccess::release();
   }
@@ -67,4 +70,5 @@ void DRAMRunLoopEventSource::release() {
   clearPending();
   state_ = State::kIdle;
   if (std::exchange(again_, false)) request();
+  return waited;
 }

@@ -5,6 +5,7 @@
 
 #include "sensfirm/Vnx/runloop/RunLoopEventSource.h"
 #include "sensfirm/Vnx/service/Vnx_status.h"
+#include "sensfirm/Vnx/util/ScopedLock.h"
 #include "sensfirm/kernel/MVK_timer.h"
 #include "sensfirm/kernel/drivers/MVK_force_wakeup.h"
 
@@ -14,8 +15,7 @@ struct DRAMRunLoopEventSource : RunLoopEventSource {
 
   void init(MemoryAction memoryAction, void* memoryContext);
   void request();  // from any thread; while the action runs or memory is held, it runs again after the release
-  void release();
-  bool waitsForMemory() const { return state_ == State::kRequested; }
+  bool release();  // true: the action still waited for memory, and won't run
 
   // For a debugger.
   static inline std::atomic<std::uint32_t> users = 0;
@@ -27,8 +27,10 @@ struct DRAMRunLoopEventSource : RunLoopEventSource {
   enum class State : std::uint32_t { kIdle, kRequested, kRunning };
 
   static void awake(void* source);
+  bool begin();
   void run();
 
+  MVK_lock lock_;  // of the state and what is held in it
   MVK_force_wakeup_request readiness_{};
   MVK_timer timeout_;
   MemoryAction action_ = nullptr;

@@ -35,6 +35,5 @@ void Vnx_deferred_call(void (*function)(void* context), void* context, bool rele
 }
 
 void Vnx_deferred_cancel() {
-  if (source.waitsForMemory()) pendingFunction = nullptr;
-  source.release();
+  if (source.release()) pendingFunction = nullptr;
 }

@@ -1,5 +1,6 @@
 #include "sensfirm/Vnx/board/DRAMAccess.h"
 #include "sensfirm/Vnx/runloop/DRAMRunLoopEventSource.h"
+#include "sensfirm/Vnx/runloop/TimerRunLoopEventSource.h"
 #include "sensfirm/Vnx/runloop/Vnx_deferred.h"
 #include "sensfirm/kernel/MVK_thread.h"
 #include "tests/sensfirm/Vnx/HubTest.h"
@@ -26,10 +27,12 @@ void call(const char* name, bool releaseAfter = true) {
 
 class DeferredCallTest : public HubTest {
  protected:
-  static void prepare() {
+  static RunLoop* prepare() {
     host().chip.memoryPower.wakeTicks = kWakeUs * machine::Clock::kTicksPerMicrosecond;
     MVK_dev_control(MVK_force_wakeup_dram, MVK_DEV_INIT);
-    Vnx_deferred_init(RunLoop::create("main", nullptr, 1024, 20));
+    RunLoop* main = RunLoop::create("main", nullptr, 1024, 20);
+    Vnx_deferred_init(main);
+    return main;
   }
   static void expectReleased() {
     EXPECT_FALSE(isMemoryHeld());
@@ -84,6 +87,30 @@ TEST_F(DeferredCallTest, ACancelledCallDoesNotBlockTheNext) {
     MVK_thread_sleep(2 * kWakeUs);
     expectReleased();
   });
+}
+
+// The run loop that cancels may interrupt the thread that calls.
+TEST_F(DeferredCallTest, ACallCanBeCancelledAtAnyMoment) {
+  for (std::uint64_t moment = 1; moment < 20; ++moment) {
+    run([&] {
+      TimerRunLoopEventSource cancellation;
+      cancellation.init(
+          [](void*) {
+            Vnx_deferred_cancel();
+            return false;
+          },
+          nullptr);
+      prepare()->addEventSource(&cancellation);
+      cancellation.start(moment, 0);
+      call("a");
+      MVK_thread_sleep(2 * kWakeUs);
+      expectReleased();
+      call("b");
+      MVK_thread_sleep(2 * kWakeUs);
+      EXPECT_TRUE(called.ends_with("b")) << moment;
+      expectReleased();
+    });
+  }
 }
 
 }  // namespace
