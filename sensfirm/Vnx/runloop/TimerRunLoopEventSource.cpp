@@ -24,6 +24,7 @@ void TimerRunLoopEventSource::signalSource(void* source) { static_cast<TimerRunL
 
 void DelayedRunLoopEventSource::arm() {
   if (interval) return TimerRunLoopEventSource::arm();
+  MVK_timer_cancel(&timer);
   enable();
   signal();
 }

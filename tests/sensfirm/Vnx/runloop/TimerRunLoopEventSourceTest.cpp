@@ -74,6 +74,12 @@ TEST_F(TimerRunLoopEventSourceTest, ADelayedSourceMayRunAtOnce) {
     EXPECT_EQ(calls.size(), 1u);
     MVK_thread_sleep(2'000);
     EXPECT_EQ(calls.size(), 2u);
+
+    source.arm();
+    source.interval = 0;
+    source.arm();  // replaces the delay
+    MVK_thread_sleep(2'000);
+    EXPECT_EQ(calls.size(), 3u);
   });
 }
 
