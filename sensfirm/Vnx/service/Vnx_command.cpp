@@ -14,25 +14,36 @@ constexpr std::uint32_t kPropertyBytes = 252;
 struct Result {
   RunLoop* const caller = RunLoop::current();
   VnxStatus status = VNX_ST_OK;
-  std::uint32_t length = 0;
   std::atomic<bool> done = false;
 };
 
-void finish(void* context, VnxRequest* request, VnxStatus status, VnxBuffers) {
+void finish(void* context, VnxRequest*, VnxStatus status, VnxBuffers) {
   auto* result = static_cast<Result*>(context);
   RunLoop* const caller = result->caller;
   result->status = status;
-  result->length = request->replyLength;
   result->done = true;  // from here on the result may be gone
   if (caller && caller != RunLoop::current()) caller->wake();
 }
 
-// Tells whether the service answered later, from another thread or from the caller's run loop.
-bool wait(Result& result) {
-  if (result.done) return false;
+void wait(const Result& result) {
+  if (result.done) return;
   if (!result.caller) Vnx_panic_assert("vnx", 0, "no run loop to wait in");
   result.caller->runUntil(result.done);
-  return true;
+}
+
+// The request has its code, and room when an answer may come later. Afterwards it tells the answer's length.
+VnxStatus send(VnxServiceRow* row, VnxRequest& request, MVK_argument input, MVK_argument inputLength, MVK_argument out,
+               MVK_argument outLength, void* extra) {
+  if (!row) {
+    Vnx_log_failure("vnx", 339);
+    return VNX_ST_NO_SERVICE;
+  }
+  Result result;
+  request.completion = finish;
+  request.context = &result;
+  row->entry(row->service, input, inputLength, out, outLength, &request, extra);
+  wait(result);
+  return result.status;
 }
 
 // Whatever could be wrong with the arguments of the simple calls.
@@ -46,33 +57,21 @@ VnxStatus check(bool good, int line) {
 
 VnxStatus Vnx_service_command(VnxServiceRow* row, std::uint32_t code, const void* input, std::uint32_t inputLength,
                               void* out, std::uint32_t* outLength, void* extra) {
-  if (!row) {
-    Vnx_log_failure("vnx", 339);
-    return VNX_ST_NO_SERVICE;
-  }
-  Result result;
-  VnxRequest request{.completion = finish, .context = &result, .code = code};
-  if (out && outLength) {  // for services that answer later
+  VnxRequest request{.code = code};
+  if (out && outLength) {
     request.reply = out;
     request.replyLength = *outLength;
   }
-  row->entry(row->service, input, inputLength, out, outLength, &request, extra);
-  if (wait(result) && outLength) *outLength = result.length;
-  return result.status;
+  const VnxStatus status = send(row, request, input, inputLength, out, outLength, extra);
+  if (outLength) *outLength = request.replyLength;
+  return status;
 }
 
 VnxStatus Vnx_service_internal_command(VnxServiceRow* row, VnxCommand code, MVK_argument input,
                                        MVK_argument inputLength, MVK_argument out, MVK_argument outLength,
                                        void* extra) {
-  if (!row) {
-    Vnx_log_failure("vnx", 339);
-    return VNX_ST_NO_SERVICE;
-  }
-  Result result;
-  VnxRequest request{.completion = finish, .context = &result, .code = code};
-  row->entry(row->service, input, inputLength, out, outLength, &request, extra);
-  wait(result);
-  return result.status;
+  VnxRequest request{.code = code};
+  return send(row, request, input, inputLength, out, outLength, extra);
 }
 
 VnxStatus Vnx_service_broadcast(std::uint32_t event, MVK_argument first, MVK_argument second, MVK_argument third,

@@ -64,6 +64,18 @@ TEST_F(VnxCommandTest, WaitsForServicesThatAnswerLater) {
   }
 }
 
+TEST_F(VnxCommandTest, TellsTheLengthWhoeverCompletes) {
+  struct : VnxService {
+    void dispatchCommand(MVK_argument, MVK_argument, MVK_argument, MVK_argument, VnxRequest* request, void*) override {
+      Vnx_request_complete(request, VNX_ST_OK, "at once", 7);
+    }
+  } service;
+  run([&] {
+    VnxServiceRow row{.name = "quick", .service = &service};
+    EXPECT_EQ(ask(&row), "at once");
+  });
+}
+
 TEST_F(VnxCommandTest, RefusesWhatCannotBeSent) {
   run([] {
     VnxService service;
