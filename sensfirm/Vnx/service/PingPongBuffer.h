@@ -5,7 +5,7 @@
 #include "sensfirm/Vnx/service/VnxBuffer.h"
 #include "sensfirm/Vnx/service/VnxClient.h"
 #include "sensfirm/Vnx/service/Vnx_status.h"
-#include "sensfirm/kernel/MVK_mc.h"
+#include "sensfirm/Vnx/util/HostBuffer.h"
 
 // Host memory that holds a client's last two items: a control area with the offset of the half written last, then the
 // halves. The host reads the control word, then the half it names.
@@ -27,9 +27,7 @@ class PingPongBuffer {
   VnxStatus map(std::uint64_t hostAddress, std::uint32_t size);
   void write(std::uint64_t stamp, const VnxBuffer& data);
 
-  MVK_mc_cookie cookie_ = MVK_MC_INVALID_COOKIE;
-  std::uint8_t* memory_ = nullptr;
-  std::uint64_t itemSize_ = 0;
+  HostBuffer memory_;
   std::uint64_t halfSize_ = 0;
   std::uint64_t published_ = 0;
 };

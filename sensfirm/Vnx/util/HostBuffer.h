@@ -13,6 +13,7 @@ class HostBuffer {
   void release(bool wrote);  // what was written is lost unless `wrote`. Nothing happens when nothing is mapped
 
   std::uint8_t* data() const { return data_; }  // null while nothing is mapped
+  MVK_mc_cookie cookie() const { return cookie_; }
 
  private:
   std::uint8_t* data_ = nullptr;
