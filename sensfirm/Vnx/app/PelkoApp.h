@@ -8,7 +8,6 @@
 class PelkoApp final : public VnxService {
  public:
   static inline void (*hook)(const void* request, std::uint32_t length) = nullptr;  // gets command 42
-  static inline void (*suspendTicks)(bool suspend) = nullptr;  // set by the service "systick", for its watchdogs
 
   VnxStatus start(RunLoop* runLoop) override;
   void ready(RunLoop* runLoop) override;

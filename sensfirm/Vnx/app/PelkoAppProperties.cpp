@@ -11,9 +11,9 @@
 #include "sensfirm/Vnx/service/VnxServiceRow.h"
 #include "sensfirm/Vnx/service/Vnx_command.h"
 #include "sensfirm/Vnx/service/Vnx_find.h"
+#include "sensfirm/Vnx/systick/Systick.h"
 #include "sensfirm/Vnx/util/VnxData.h"
 #include "sensfirm/Vnx/util/Vnx_log.h"
-#include "sensfirm/kernel/MVK_panic.h"
 #include "sensfirm/kernel/MVK_power.h"
 
 namespace {
@@ -78,8 +78,7 @@ VnxStatus setSpeakers(const void* data, std::uint32_t length) {
 
 // Also the run loops', which would stop the system when a debugger halts one of them.
 VnxStatus suspendWatchdogs(bool suspend) {
-  if (!PelkoApp::suspendTicks) MVK_panic("systick service is not available");
-  PelkoApp::suspendTicks(suspend);
+  Systick::instance()->setSuspended(!suspend, Systick::kHost);
   if (suspend)
     RunLoop::pausePulseMonitor();
   else

@@ -18,7 +18,7 @@ constexpr std::uint32_t kHub = VNX_SERVICE_INFRASTRUCTURE;
     {.name = "gyro", .service = Services::gyroscope()},
 
     {.name = "profile", .flags = kHub, .service = nullptr},
-    {.name = "systick", .flags = kHub, .service = nullptr},
+    {.name = "systick", .flags = kHub, .service = Services::systick()},
 
     {.name = "xwq-smart-cover", .service = Services::smartCover()},
 

@@ -1,6 +1,9 @@
+#include <atomic>
+
 #include "sensfirm/Vnx/sensor/ComponentCheck.h"
 #include "sensfirm/Vnx/sensor/PelkoSensor.h"
 #include "sensfirm/Vnx/sensor/SensorProperty.h"
+#include "sensfirm/Vnx/systick/Systick.h"
 #include "sensfirm/Vnx/util/TypedRecordWriter.h"
 #include "sensfirm/Vnx/util/VnxData.h"
 #include "sensfirm/Vnx/util/Vnx_log.h"
@@ -11,6 +14,8 @@ namespace {
 constexpr char kSource[] = "PelkoSensor";
 constexpr std::uint32_t kCurrentState = 3;             // kind of dump
 constexpr std::uint32_t kTestStreamInterval = 10'000;  // unless the record has another
+
+std::atomic<std::uint32_t> lockedSensors = 0;
 
 std::uint32_t wordOr(const void* record, std::uint32_t length, std::uint32_t index, std::uint32_t value) {
   Vnx_read(record, length, &value, index * sizeof value);
@@ -85,8 +90,10 @@ VnxStatus PelkoSensor::setTestLock(bool on) {
   if (on == testLocked_) return VNX_ST_OK;
   testLocked_ = on;
   if (on) {
+    if (!lockedSensors++) Systick::instance()->setSuspended(false, Systick::kSensorTest);
     powerDown(kPowered | kDriverPower);
   } else {
+    if (!--lockedSensors) Systick::instance()->setSuspended(true, Systick::kSensorTest);
     sampleInterval_ = 0;
     setOwnInterval(0, nullptr);
   }

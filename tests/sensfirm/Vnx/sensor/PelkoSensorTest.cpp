@@ -1,5 +1,6 @@
 #include "sensfirm/Vnx/sensor/PelkoSensor.h"
 
+#include "sensfirm/Vnx/systick/Systick.h"
 #include "tests/sensfirm/Vnx/sensor/SensorTest.h"
 
 namespace {
@@ -99,6 +100,7 @@ TEST_F(PelkoSensorTest, TellsTheHostAfterHowManySamplesABatchIsFull) {
 
 TEST_F(PelkoSensorTest, ALockedSensorOnlyListensToItsTest) {
   run([] {
+    Systick systick;
     FakeSensor sensor;
     SensorController controller(&sensor);
     int client = 0;
