@@ -5,6 +5,7 @@
 #include "standins/script/CoreCommands.h"
 #include "standins/senshost/DiagnosticsCommands.h"
 #include "standins/senshost/LinkCommands.h"
+#include "standins/senshost/ProfileCommands.h"
 #include "standins/senshost/SensorCommands.h"
 #include "standins/senshost/ServiceCommands.h"
 
@@ -83,6 +84,7 @@ void addHostCommands(script::Interpreter& interpreter, machine::Machine& machine
   addSensorCommands(interpreter, host.sensors);
   addServiceCommands(interpreter, machine, host);
   addLinkCommands(interpreter, host);
+  addProfileCommands(interpreter, host);
 }
 
 }  // namespace senshost

@@ -17,7 +17,7 @@ constexpr std::uint32_t kHub = VNX_SERVICE_INFRASTRUCTURE;
     {.name = "accel", .service = Services::accelerometer()},
     {.name = "gyro", .service = Services::gyroscope()},
 
-    {.name = "profile", .flags = kHub, .service = nullptr},
+    {.name = "profile", .flags = kHub, .service = Services::profile()},
     {.name = "systick", .flags = kHub, .service = Services::systick()},
 
     {.name = "xwq-smart-cover", .service = Services::smartCover()},

@@ -1,6 +1,7 @@
 #include "sensfirm/Vnx/cover/SmartCover.h"
 
 #include "sensfirm/Vnx/app/Services.h"
+#include "sensfirm/Vnx/profile/SmartCoverProfiler.h"
 #include "sensfirm/Vnx/runloop/MethodAction.h"
 #include "sensfirm/Vnx/runloop/RunLoop.h"
 #include "sensfirm/Vnx/service/Vnx_find.h"
@@ -68,6 +69,11 @@ void SmartCover::ready(RunLoop*) {
   Vnx_log(1, kSource, __LINE__, "SmartCover service ready!");
 }
 
+void SmartCover::profile(Step step, std::uint32_t first, std::uint32_t second, std::uint32_t third) {
+  constexpr std::uint32_t kGroup = 0;
+  SmartCoverProfiler::logSnapshotEvent(kGroup, step, first, second, third);
+}
+
 bool SmartCover::readPin(const GpioRunLoopEventSource& sensor) const {
   std::uint8_t level = 0;
   MVK_dev_call(MVK_gpio, MVK_GPIO_GET_LEVEL, sensor.pin, &level);
@@ -78,6 +84,7 @@ void SmartCover::attachSensorChanged() {
   const Time time = timeOf(attachSensor_);
   isAttached_ = readPin(attachSensor_);
   if (isVerbose_) Vnx_log(1, kSource, __LINE__, "Attach HES:0x%x ts:%llu", isAttached_, time);
+  profile(kAttachSensed, isAttached_, attachOnly_);
   note(kAttachMoment, isAttached_, time);
   if (attachOnly_) return reportAttach(time, isAttached_);
   attachChanged(time);
@@ -103,6 +110,7 @@ void SmartCover::coverSensorChanged() {
   const Time time = timeOf(coverSensor_);
   isCoverNear_ = readPin(coverSensor_);
   if (isVerbose_) Vnx_log(1, kSource, __LINE__, "Cover HES:0x%x ts:%llu", isCoverNear_, time);
+  profile(kCoverSensed, isCoverNear_, attachOnly_);
   coverChanged(time);
 }
 
@@ -117,6 +125,7 @@ void SmartCover::caseSensorChanged() {
   const Time time = timeOf(caseSensor_);
   isCaseNear_ = readPin(caseSensor_);
   if (isVerbose_) Vnx_log(1, kSource, __LINE__, "Case HES:0x%x ts:%llu", isCaseNear_, time);
+  profile(kCaseSensed, isCaseNear_, true);
   note(kCaseMoment, isCaseNear_, time);
   reportAttach(time, isCaseNear_);
 }
@@ -129,6 +138,7 @@ void SmartCover::radarUpdated() {
     event = radarEvent_;
   }
   isRadarNear_ = (event.flags & kNear) != 0;
+  profile(kRadarSensed, event.flags);
   note(kRadarMoment, isRadarNear_, event.time);
   onEvent(event.time, kRadarUpdated);
 }
@@ -136,6 +146,7 @@ void SmartCover::radarUpdated() {
 void SmartCover::radarTimedOut() {
   const Time now = Vnx_get_current_timestamp();
   if (isVerbose_) Vnx_log(1, kSource, __LINE__, "Tarvek timeout ts:%llu", now);
+  profile(kRadarTimedOut);
   times_[kTimeoutMoment] = now;
   onEvent(now, kTimedOut);
 }
@@ -143,6 +154,7 @@ void SmartCover::radarTimedOut() {
 void SmartCover::reportCover(Time time, bool closed, bool unknown) {
   coverReport_ =
       static_cast<std::uint16_t>((coverReport_ & 0xff) | (closed ? kClosedBit : 0) | (unknown ? kUnknownBit : 0));
+  profile(kCoverReported, closed, unknown);
   if (!closed) Vnx_post_wake_hint();
   times_[closed ? kClosedReportMoment : kOpenReportMoment] = Vnx_get_current_timestamp();
   if (isVerbose_)
@@ -152,6 +164,7 @@ void SmartCover::reportCover(Time time, bool closed, bool unknown) {
 }
 
 void SmartCover::reportAttach(Time time, bool attached) {
+  profile(kAttachReported, attached);
   attachReport_ = static_cast<std::uint16_t>((attachReport_ & 0xff) | attached << 8);
   if (isVerbose_)
     Vnx_log(1, kSource, __LINE__, "Attach report state:0x%x options:0x%x ts:%llu", attached, kReportFlags, time);

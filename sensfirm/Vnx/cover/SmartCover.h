@@ -56,6 +56,19 @@ class SmartCover final : public VnxService {
     kClosedQueryMoment,
     kMoments,
   };
+  enum Step : std::uint32_t {  // what the profiler records, with its values
+    kIsClosedAsked = 400,      // not closed
+    kAttachSensed,             // level, whether only that is reported
+    kCoverSensed,              // likewise
+    kCaseSensed,               // level, 1
+    kRadarTimedOut,
+    kStateMachine,     // old and new state, event
+    kCoverReported,    // closed, unknown
+    kAttachReported,   // attached
+    kRadarSubscribed,  // on, status
+    kRadarSensed,      // flags
+    kSimulated,        // kind, level
+  };
   struct SimulatedEvent {
     Time delay;  // microseconds
     std::uint32_t kind;
@@ -69,6 +82,7 @@ class SmartCover final : public VnxService {
     std::uint16_t flags;
   };
 
+  static void profile(Step step, std::uint32_t first = 0, std::uint32_t second = 0, std::uint32_t third = 0);
   bool readPin(const GpioRunLoopEventSource& sensor) const;
   void note(Moment moment, bool level, Time time) { times_[moment + !level] = time; }
   void attachSensorChanged();

@@ -72,6 +72,7 @@ VnxStatus SmartCover::getProperty(std::uint32_t key, void* out, std::uint32_t* l
     case kRadarTimeout:
       return answer(out, length, radarTimeout_);
     case kIsClosed:
+      profile(kIsClosedAsked, state_ != kClosed);
       times_[state_ == kClosed ? kClosedQueryMoment : kOpenQueryMoment] = Vnx_get_current_timestamp();
       return answer(out, length, std::uint8_t{state_ == kClosed});
     case kTimes:
@@ -174,6 +175,7 @@ void SmartCover::simulateNext() {
   if (isVerbose_)
     Vnx_log(1, kSource, __LINE__, "Simulated event:%s state:0x%x ts:%llu", kNames[event.kind], event.level,
             Time{Vnx_get_current_timestamp()});
+  profile(kSimulated, event.kind, event.level);
   play(event);
 }
 

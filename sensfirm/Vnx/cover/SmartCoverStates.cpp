@@ -36,6 +36,7 @@ constexpr const char* kNames[] = {
 }  // namespace
 
 void SmartCover::onEvent(Time time, Event event) {
+  const State before = state_;
   const Condition level = (event == kCoverChanged ? isCoverNear_ : isRadarNear_) ? kNear : kFar;
   for (const auto& each : kTransitions) {
     if (each.state != state_ || each.event != event) continue;
@@ -44,6 +45,7 @@ void SmartCover::onEvent(Time time, Event event) {
     if (each.action != kSilent) reportCover(coverChange_, each.action != kReportOpen, each.action == kReportUnknown);
     break;
   }
+  profile(kStateMachine, before, state_, event);
   if (isVerbose_)
     Vnx_log(1, kSource, __LINE__, "New state:%s ts:%llu cover:0x%x tarvek:0x%x, event:%u", kNames[state_], time,
             isCoverNear_, isRadarNear_, event);
@@ -72,6 +74,7 @@ void SmartCover::subscribeRadar(bool on) {
   const VnxStatus status =
       radar_ ? Vnx_service_command(radar_, kRadarSubscription, &request, sizeof request) : VNX_ST_NOT_READY;
   if (status != VNX_ST_OK) Vnx_log_failure(kSource, __LINE__, status);
+  profile(kRadarSubscribed, on, status);
   if (isVerbose_)
     Vnx_log(1, kSource, __LINE__, "%s tarvek success:%s", on ? "Subscribe to" : "Unsubscribe from",
             status == VNX_ST_OK ? "YES" : "NO");

@@ -1,10 +1,13 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <span>
 
+#include "sensfirm/Vnx/profile/ProfileRecord.h"
 #include "sensfirm/Vnx/service/Vnx_status.h"
 
+class ProfileService;
 class RunLoop;
 struct ProfileHeap;
 
@@ -14,8 +17,8 @@ class Profiler {
  public:
   enum Index : std::uint32_t { kLinks = 6, kSmartCover = 7, kHostWakes = 10, kMotion = 12 };
 
-  // How an item is configured, and described.
-  struct Entry {
+  // How an item is configured, and described. The host's may lie at any address.
+  struct [[gnu::packed]] Entry {
     enum Operation : std::uint32_t { kSet = 0, kClear = 1, kClearAll = 2 };
     std::uint32_t profiler;
     std::uint32_t item;
@@ -32,9 +35,15 @@ class Profiler {
   static void logData(Index profiler, std::uint32_t group, std::uint32_t code, std::uint32_t tag, const void* data,
                       std::size_t length);
 
-  Profiler(Index index, std::span<std::uint32_t> items);  // also enters it in the profile service
+  static constexpr std::size_t kMostItems = 10;
+  Profiler(ProfileService* service, Index index, std::size_t items);  // enters itself in the service
   Profiler(const Profiler&) = delete;
   Profiler& operator=(const Profiler&) = delete;
+
+  bool isEnabled() const { return enabled_; }
+  bool isEnabled(std::uint32_t group, std::uint32_t code) const;
+  void logValues(std::uint32_t event, std::uint32_t sequence, std::uint64_t time,
+                 std::span<const std::uint32_t> values);  // up to six
 
   virtual void reset();
   virtual void flush() {}  // what it holds back
@@ -51,7 +60,12 @@ class Profiler {
   virtual VnxStatus apply(const Entry&) { return VNX_ST_OK; }  // before the item changes for good
   virtual void fillDescription(Entry*) {}
 
-  bool enabled_ = false;
+  void append(const ProfileRecord& record);
+  void checkFlush();
+
+  ProfileService* const service_;
   const Index index_;
+  bool enabled_ = false;
+  std::array<std::uint32_t, kMostItems> storage_ = {};
   const std::span<std::uint32_t> items_;
 };
