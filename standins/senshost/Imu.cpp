@@ -41,11 +41,20 @@ std::uint32_t Imu::exchange(std::uint32_t word) {
   return 0;
 }
 
+void Imu::select() {
+  addressed_ = false;
+  frameBytesRead_ = 0;
+}
+
+// A frame that is read only in part stays, so a look at all registers does no harm.
 std::uint8_t Imu::read(std::uint8_t address) {
   if (address != kFifo) return registers[address];
   if (fifo_.empty()) return 0;
-  const std::uint8_t byte = fifo_.front();
-  fifo_.pop_front();
+  const std::uint8_t byte = fifo_[frameBytesRead_++];
+  if (frameBytesRead_ == sizeof(Frame)) {
+    fifo_.erase(fifo_.begin(), fifo_.begin() + sizeof(Frame));
+    frameBytesRead_ = 0;
+  }
   return byte;
 }
 

@@ -25,7 +25,7 @@ class Imu : public SpiSlave {
   std::uint8_t marker = 0;  // of the frames to come
   std::uint8_t registers[128] = {0xe4, 12, 1};
 
-  void select() override { addressed_ = false; }
+  void select() override;
   std::uint32_t exchange(std::uint32_t word) override;
 
  private:
@@ -37,8 +37,9 @@ class Imu : public SpiSlave {
   machine::Clock& clock_;
   const std::function<void()> raiseLine_;
   machine::Clock::Key timer_{};
-  std::deque<std::uint8_t> fifo_;
-  std::uint32_t measured_ = 0;  // frames
+  std::deque<std::uint8_t> fifo_;   // whole frames
+  std::size_t frameBytesRead_ = 0;  // of the first, since the chip was selected
+  std::uint32_t measured_ = 0;      // frames
   std::uint8_t address_ = 0;
   bool addressed_ = false;
   bool reads_ = false;

@@ -18,7 +18,7 @@ class ChipCompass : public Compass {
   virtual void restartStreaming() {}
 
   AxisVector adjustSample(const AxisVector& field) override;
-  std::int32_t ditherAmplitude(std::int32_t level) override;
+  std::int32_t ditherAmplitude(std::uint32_t level) override;
   VnxStatus readTestData(std::uint32_t* interval) override;
   VnxStatus getProperty(std::uint32_t key, void* out, std::uint32_t* length, void* extra) override;
 

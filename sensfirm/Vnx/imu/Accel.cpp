@@ -11,10 +11,8 @@ namespace {
 
 enum Property : std::uint32_t { kMotionOn = 9, kClientRecordBytes = 81, kMotion = 85 };
 
-constexpr std::uint32_t kRange = 8;                    // g
-constexpr std::uint32_t kSettleDelay = 10'000;         // microseconds
-constexpr std::int32_t kThousandthsPerCount = 16'000;  // of the 16.16 value, at the default range
-constexpr std::uint32_t kCurrentState = 3;             // kind of dump
+constexpr std::uint8_t kUsage = 3;
+constexpr std::uint32_t kCurrentState = 3;  // kind of dump
 
 struct [[gnu::packed]] ClientRecord {
   std::uint32_t code = VNX_REPORT_UNFILTERED_ACCEL;
@@ -30,26 +28,13 @@ static_assert(sizeof(ClientRecord) == 34);
 
 }  // namespace
 
-void Accel::applyDefaults() {
-  setSettleDelay(kSettleDelay);
-  setSettleDeadline(0);
-  remap.init(kThousandthsPerCount);
-  setRange(kRange);
-}
-
-VnxStatus Accel::setRange(std::uint32_t range) {
-  const VnxStatus status = applyRange(&range);
-  if (status == VNX_ST_OK) calibrationRange_ = range;
-  return status;
-}
+// The remap's results are thousandths of the 16.16 value.
+Accel::Accel() : InertialSensor(kUsage, {.range = 8, .settleDelay = 10'000, .perCount = 16'000}) {}
 
 void Accel::processSample(std::uint64_t time, std::int32_t temperature, const AxisVector& counts) {
   if (!shouldReport(time)) return;
   AxisVector values = remap.apply(counts);
-  if (formatMode() == kCalibrated) {
-    values = {values.x / 1000, values.y / 1000, values.z / 1000};
-    if (range_ != calibrationRange_) values = values.scaled(range_, calibrationRange_);
-  }
+  if (formatMode() == kCalibrated) values = adjustToRange({values.x / 1000, values.y / 1000, values.z / 1000});
   publish(VNX_REPORT_ACCEL, time, temperature, values);
   sendToClients(time, temperature, values);
   if (motion_.on && isMotion(time, values)) publish(VNX_REPORT_ACCEL, time, temperature, values, kSecondary);
@@ -109,13 +94,13 @@ VnxStatus Accel::closeClient(VnxClient* client) {
 }
 
 VnxStatus Accel::getProperty(std::uint32_t key, void* out, std::uint32_t* length, void* extra) {
-  if (key == kClientRecordBytes) return Vnx_answer(out, length, std::uint32_t{sizeof(ClientRecord)});
-  if (key == kMotion) return Vnx_answer(out, length, motion_);
-  return VorteAxisSensor::getProperty(key, out, length, extra);
+  if (key == kClientRecordBytes) return answer(out, length, std::uint32_t{sizeof(ClientRecord)});
+  if (key == kMotion) return answer(out, length, motion_);
+  return InertialSensor::getProperty(key, out, length, extra);
 }
 
 VnxStatus Accel::setProperty(std::uint32_t key, const void* data, std::uint32_t length, void* extra) {
-  if (key != kMotionOn && key != kMotion) return VorteAxisSensor::setProperty(key, data, length, extra);
+  if (key != kMotionOn && key != kMotion) return InertialSensor::setProperty(key, data, length, extra);
   if (const VnxStatus status = checkLocked(key)) return status;
   struct {
     std::uint32_t threshold;
@@ -134,7 +119,7 @@ VnxStatus Accel::setPropertyByName(const char*, const void*, std::uint32_t, void
 }
 
 void Accel::dumpState(std::uint32_t kind, TypedRecordWriter& writer) {
-  VorteAxisSensor::dumpState(kind, writer);
+  InertialSensor::dumpState(kind, writer);
   if (kind != kCurrentState) return;
   writer.addString("motion=[").addInteger(motion_.on).addString(" threshold=").addInteger(motion_.threshold);
   writer.addString(" time=").addInteger(motion_.time).addString("]").addEnd();

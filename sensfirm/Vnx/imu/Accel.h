@@ -3,19 +3,15 @@
 #include <array>
 #include <cstdint>
 
-#include "sensfirm/Vnx/sensor/VorteAxisSensor.h"
+#include "sensfirm/Vnx/imu/InertialSensor.h"
 
 // The accelerometer, in g. Its packets go to subscribers; programs on the host may open buffers of their own, which get
 // every sample.
-class Accel : public VorteAxisSensor {
+class Accel : public InertialSensor {
  public:
-  Accel() : VorteAxisSensor(kUsage) {}
+  Accel();
 
-  void applyDefaults();
   void processSample(std::uint64_t time, std::int32_t temperature, const AxisVector& counts);
-
-  std::uint32_t calibrationRange() const { return calibrationRange_; }
-  VnxStatus setRange(std::uint32_t range) override;
 
   VnxStatus openClient(VnxClient* client) override;
   VnxStatus closeClient(VnxClient* client) override;
@@ -24,14 +20,7 @@ class Accel : public VorteAxisSensor {
   VnxStatus setPropertyByName(const char* name, const void* data, std::uint32_t length, void* extra) override;
   void dumpState(std::uint32_t kind, TypedRecordWriter& writer) override;
 
- protected:
-  virtual VnxStatus applyRange(std::uint32_t* range) = 0;  // g; the chip may take a larger one
-
-  std::uint32_t range_ = 0;  // the chip's
-
  private:
-  static constexpr std::uint8_t kUsage = 3;
-
   struct Motion {
     std::uint32_t on = 0;
     std::uint32_t threshold = 0;  // g, 16.16
@@ -45,7 +34,6 @@ class Accel : public VorteAxisSensor {
   VnxStatus setMotion(const Motion& wanted, const void* client);
   bool isMotion(std::uint64_t time, const AxisVector& values);
 
-  std::uint32_t calibrationRange_ = 8;
   Motion motion_;
   std::uint64_t motionStart_ = 0;
   std::array<VnxClient*, 16> clients_ = {};

@@ -24,7 +24,7 @@ class BMI262 final : public VorteAccelGyroCombo {
   PairTable supported(Setting setting) const override;
   VnxStatus set(Setting setting, std::uint32_t* value) override;
   VnxStatus get(Setting setting, std::uint32_t* value) override;
-  std::int32_t ditherAmplitude(Component component, std::int32_t level) const override;
+  std::int32_t ditherAmplitude(Component component, std::uint32_t level) const override;
   VnxStatus readPowerModes(void* out, std::uint32_t* length) override;
   void dumpState(TypedRecordWriter& writer) override;
 

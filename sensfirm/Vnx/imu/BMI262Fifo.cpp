@@ -50,7 +50,7 @@ void BMI262::readFifo() {
     takeBatch(completion);
   }
   if (first) forEachEnabled([=](PelkoSensor* sensor, Component) { sensor->notifySystick(Vnx_ticks_to_us(first)); });
-  device_.rearmSequence(QuarnSMBDevice::kStreaming);
+  if (streaming_) device_.rearmSequence(QuarnSMBDevice::kStreaming);
 }
 
 // The last frame was taken when the batch was complete.

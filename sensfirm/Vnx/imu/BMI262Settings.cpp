@@ -64,13 +64,13 @@ VnxStatus BMI262::get(Setting setting, std::uint32_t* value) {
   return VNX_ST_OK;
 }
 
-std::int32_t BMI262::ditherAmplitude(Component component, std::int32_t level) const {
+std::int32_t BMI262::ditherAmplitude(Component component, std::uint32_t level) const {
   const Setting setting = component == kAccel ? kAccelRange : kGyroRange;
   const Field& field = fields_[setting];
   TablePair range;
   if (!table_lookup_by_value(supported(setting), field.value & field.mask, &range)) return 0;
   // In 1/65536 of the unit, as samples are; about the weight of a count.
-  const std::int64_t full = component == kAccel ? range.key * 2'000 / 1'000 : range.key * 3'997 / 2'000;
+  const std::uint64_t full = component == kAccel ? range.key * 2'000 / 1'000 : range.key * 3'997 / 2'000;
   return static_cast<std::int32_t>(full * level >> 16);
 }
 

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstring>
-
 #include "sensfirm/Vnx/imu/VorteAccelGyroCombo.h"
 #include "sensfirm/Vnx/util/TypedRecordWriter.h"
 #include "sensfirm/Vnx/util/VnxData.h"
@@ -31,7 +29,7 @@ class ComboSensor : public Sensor {
     return chip_->writeRegister(address, data, length);
   }
   std::span<const std::uint8_t> registerList() const override { return chip_->registerList(); }
-  std::int32_t ditherAmplitude(std::int32_t level) override { return chip_->ditherAmplitude(kComponent, level); }
+  std::int32_t ditherAmplitude(std::uint32_t level) override { return chip_->ditherAmplitude(kComponent, level); }
   VnxStatus readTestResult(void* out, std::uint32_t* length) override { return chip_->readPowerModes(out, length); }
   void dumpState(std::uint32_t kind, TypedRecordWriter& writer) override {
     if (kind == 0) chip_->dumpState(writer);
@@ -51,32 +49,24 @@ class ComboSensor : public Sensor {
       return chip_->setProperty(key, data, length, extra);
     if (key != kRange) return Sensor::setProperty(key, data, length, extra);
     std::uint32_t range = 0;
-    return Vnx_read(data, length, &range) ? applyRange(&range) : VNX_ST_BAD_ARGUMENT;
+    return Vnx_read(data, length, &range) ? applyRange(range) : VNX_ST_BAD_ARGUMENT;
   }
 
  protected:
-  VnxStatus applyRange(std::uint32_t* range) override {
-    const VnxStatus status = chip_->set(kRangeSetting, range);
-    if (status == VNX_ST_OK) this->range_ = *range;
+  VnxStatus applyRange(std::uint32_t range) override {
+    const VnxStatus status = chip_->set(kRangeSetting, &range);
+    if (status == VNX_ST_OK) this->range_ = range;
     return status;
   }
 
   VnxStatus getSetting(VorteAccelGyroCombo::Setting setting, void* out, std::uint32_t* length) {
     std::uint32_t value = 0;
     if (const VnxStatus status = chip_->get(setting, &value)) return status;
-    return Vnx_answer(out, length, value);
+    return this->answer(out, length, value);
   }
 
   VnxStatus getSupported(VorteAccelGyroCombo::Setting setting, void* out, std::uint32_t* length) {
-    const PairTable pairs = chip_->supported(setting);
-    if (*length < pairs.size() * sizeof(std::uint32_t)) return VNX_ST_BAD_ARGUMENT;
-    auto* next = static_cast<std::uint8_t*>(out);
-    for (const TablePair& pair : pairs) {
-      std::memcpy(next, &pair.key, sizeof pair.key);
-      next += sizeof pair.key;
-    }
-    *length = pairs.size() * sizeof(std::uint32_t);
-    return VNX_ST_OK;
+    return this->answerKeys(out, length, chip_->supported(setting));
   }
 
   VorteAccelGyroCombo* chip() const { return chip_; }

@@ -1,27 +1,16 @@
 #include "sensfirm/Vnx/imu/Gyro.h"
 
+#include "sensfirm/Vnx/util/Vnx_log.h"
+
 namespace {
 
 enum Property : std::uint32_t { kBandwidth = 4, kAuxiliaryMask = 208 };
 
-constexpr std::uint32_t kRange = 2'000;         // degrees per second
-constexpr std::uint32_t kSettleDelay = 40'000;  // microseconds
-constexpr std::int32_t kPerCount = 3'997;       // of the 16.16 value, at the default range
+constexpr std::uint8_t kUsage = 9;
 
 }  // namespace
 
-void Gyro::applyDefaults() {
-  setSettleDelay(kSettleDelay);
-  setSettleDeadline(0);
-  remap.init(kPerCount);
-  setRange(kRange);
-}
-
-VnxStatus Gyro::setRange(std::uint32_t range) {
-  const VnxStatus status = applyRange(&range);
-  if (status == VNX_ST_OK) calibrationRange_ = range;
-  return status;
-}
+Gyro::Gyro() : InertialSensor(kUsage, {.range = 2'000, .settleDelay = 40'000, .perCount = 3'997}) {}
 
 VnxStatus Gyro::getRange(std::uint32_t* range) {
   *range = 0;
@@ -30,13 +19,18 @@ VnxStatus Gyro::getRange(std::uint32_t* range) {
 
 void Gyro::processSample(std::uint64_t time, std::int32_t temperature, const AxisVector& counts) {
   if (!shouldReport(time)) return;
-  AxisVector values = remap.apply(counts);
-  if (formatMode() == kCalibrated && range_ != calibrationRange_) values = values.scaled(range_, calibrationRange_);
-  publish(VNX_REPORT_GYRO, time, temperature, values);
+  const AxisVector values = remap.apply(counts);
+  publish(VNX_REPORT_GYRO, time, temperature, formatMode() == kCalibrated ? adjustToRange(values) : values);
+}
+
+VnxStatus Gyro::checkLocked(std::uint32_t key) const {
+  const VnxStatus status = InertialSensor::checkLocked(key);
+  if (status != VNX_ST_OK) Vnx_log_failure("Gyro", 91, status);
+  return status;
 }
 
 // The filter is the accelerometer's; clients set both.
 VnxStatus Gyro::setProperty(std::uint32_t key, const void* data, std::uint32_t length, void* extra) {
-  if (key != kBandwidth && key != kAuxiliaryMask) return VorteAxisSensor::setProperty(key, data, length, extra);
+  if (key != kBandwidth && key != kAuxiliaryMask) return InertialSensor::setProperty(key, data, length, extra);
   return checkLocked(key);
 }

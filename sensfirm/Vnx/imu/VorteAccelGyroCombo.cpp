@@ -47,14 +47,15 @@ void VorteAccelGyroCombo::announceInterval() const {
 VnxStatus VorteAccelGyroCombo::setEnabled(Component component, bool on) {
   const std::uint32_t components = on ? enabled_ | component : enabled_ & ~component;
   if (components == enabled_) return VNX_ST_OK;
-  if (const VnxStatus status = enable(components)) return status;
-  enabled_ = components;
+  const VnxStatus status = enable(components);
+  if (on && status != VNX_ST_OK) return status;
+  enabled_ = components;  // also when the chip didn't hear that it is off: it is set up anew when it is needed
   if (!components) fifoInterval_ = 0;
   if (on)
     announceInterval();
   else  // the other one may now have its own rate
     forEachEnabled([](PelkoSensor* sensor, Component) { sensor->setPower(0, nullptr); });
-  return VNX_ST_OK;
+  return status;
 }
 
 VnxStatus VorteAccelGyroCombo::configure(Component component, std::uint32_t interval, std::uint32_t batch) {
@@ -83,7 +84,7 @@ VnxStatus VorteAccelGyroCombo::getProperty(std::uint32_t key, void* out, std::ui
   const auto scaled = [this](std::uint32_t value) { return value * calibration_.multiplier / 100; };
   const std::uint32_t values[] = {scaled(calibrationInUse()), scaled(calibration_.withGyro),
                                   scaled(calibration_.accelOnly)};
-  return Vnx_answer(out, length, values);
+  return Vnx_answer(out, length, values) == VNX_ST_OK ? VNX_ST_OK : refuse(__LINE__);
 }
 
 VnxStatus VorteAccelGyroCombo::setProperty(std::uint32_t key, const void* data, std::uint32_t length, void* extra) {

@@ -31,7 +31,7 @@ class VorteAccelGyroCombo : public VnxService {
   virtual PairTable supported(Setting setting) const = 0;
   virtual VnxStatus set(Setting setting, std::uint32_t* value) = 0;  // to the next larger one, if need be
   virtual VnxStatus get(Setting setting, std::uint32_t* value) = 0;
-  virtual std::int32_t ditherAmplitude(Component component, std::int32_t level) const = 0;
+  virtual std::int32_t ditherAmplitude(Component component, std::uint32_t level) const = 0;
   virtual VnxStatus readPowerModes(void* out, std::uint32_t* length) = 0;
   virtual void dumpState(TypedRecordWriter& writer);
 

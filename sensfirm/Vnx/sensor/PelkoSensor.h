@@ -36,7 +36,7 @@ class PelkoSensor : public VnxService {
   virtual VnxStatus writeRegister(std::uint32_t address, const void* data, std::uint32_t length) = 0;
   virtual std::span<const std::uint8_t> registerList() const { return {}; }
   // Level in 1/65536, amplitude in units of the samples. Needed by sensors that publish motion samples.
-  virtual std::int32_t ditherAmplitude(std::int32_t /*level*/) { return kNoDither; }
+  virtual std::int32_t ditherAmplitude(std::uint32_t /*level*/) { return kNoDither; }
   // Whether the test mode may change. The record is what the host sent, the new mode in its first word.
   virtual VnxStatus testSupport(std::uint32_t oldMode, std::uint32_t newMode, const void* record, std::uint32_t length);
   virtual void dumpState(std::uint32_t kind, TypedRecordWriter& writer);
@@ -86,7 +86,17 @@ class PelkoSensor : public VnxService {
  protected:
   void setFormatMode(FormatMode mode) { formatMode_ = mode; }
   // Refuses every property but the lock's own while the sensor is locked for a test.
-  VnxStatus checkLocked(std::uint32_t key) const;
+  virtual VnxStatus checkLocked(std::uint32_t key) const;
+
+  // Of properties. `length` is the room, then the length of the answer; too little room is a bad argument.
+  static VnxStatus answerBytes(void* out, std::uint32_t* length, const void* data, std::uint32_t size);
+  template <typename T>
+  static VnxStatus answer(void* out, std::uint32_t* length, const T& value) {
+    return answerBytes(out, length, &value, sizeof value);
+  }
+  static VnxStatus answerText(void* out, std::uint32_t* length, const char* text);  // null: unsupported
+  // The table's keys, or the rates in Hz if they are intervals. Rates below 1 Hz are left out.
+  static VnxStatus answerKeys(void* out, std::uint32_t* length, PairTable pairs, bool asRates = false);
 
  private:
   enum StateBit : std::uint8_t { kPowered = 1, kDriverPower = 2 };
@@ -113,7 +123,6 @@ class PelkoSensor : public VnxService {
   void setOwnInterval(std::uint32_t interval, void* client);
 
   std::optional<std::uint32_t> getNumber(std::uint32_t key) const;
-  VnxStatus getIntervals(bool asRates, void* out, std::uint32_t* length) const;
   VnxStatus getBatching(void* out, std::uint32_t* length) const;
   VnxStatus getTestData(void* out, std::uint32_t* length);
   VnxStatus dumpRegisters(void* out, std::uint32_t* length);

@@ -7,6 +7,7 @@
 #include "sensfirm/Vnx/service/Vnx_find.h"
 #include "sensfirm/Vnx/util/TypedRecordWriter.h"
 #include "sensfirm/Vnx/util/VnxData.h"
+#include "sensfirm/Vnx/util/Vnx_log.h"
 
 namespace {
 
@@ -17,20 +18,9 @@ constexpr std::uint32_t kTestModeBytes = 73;  // of the record, of which only th
 constexpr std::uint16_t kVendorId = 0x0001;
 constexpr std::uint16_t kProductId = 0x0001;
 
-VnxStatus answerBytes(void* out, std::uint32_t* length, const void* data, std::uint32_t size) {
-  if (*length < size) return VNX_ST_BAD_ARGUMENT;
-  if (size) std::memcpy(out, data, size);
-  *length = size;
-  return VNX_ST_OK;
-}
-
-template <typename T>
-VnxStatus answer(void* out, std::uint32_t* length, const T& value) {
-  return answerBytes(out, length, &value, sizeof value);
-}
-
-VnxStatus answerText(void* out, std::uint32_t* length, const char* text) {
-  return text ? answerBytes(out, length, text, std::strlen(text) + 1) : VNX_ST_UNSUPPORTED;
+VnxStatus refuse(int line) {
+  Vnx_log_failure("PelkoSensor", line, VNX_ST_BAD_ARGUMENT);
+  return VNX_ST_BAD_ARGUMENT;
 }
 
 // Clients may write small numbers as single bytes.
@@ -47,6 +37,30 @@ VnxStatus askTester(void* out, std::uint32_t* length, void* extra) {
 }
 
 }  // namespace
+
+VnxStatus PelkoSensor::answerBytes(void* out, std::uint32_t* length, const void* data, std::uint32_t size) {
+  if (*length < size) return refuse(__LINE__);
+  if (size) std::memcpy(out, data, size);
+  *length = size;
+  return VNX_ST_OK;
+}
+
+VnxStatus PelkoSensor::answerText(void* out, std::uint32_t* length, const char* text) {
+  return text ? answerBytes(out, length, text, std::strlen(text) + 1) : VNX_ST_UNSUPPORTED;
+}
+
+VnxStatus PelkoSensor::answerKeys(void* out, std::uint32_t* length, PairTable pairs, bool asRates) {
+  std::uint32_t size = 0;
+  for (const TablePair& pair : pairs) {
+    if (asRates && pair.key > kSecond) continue;
+    const std::uint32_t value = !asRates ? pair.key : pair.key ? kSecond / pair.key : 0;
+    if (*length - size < sizeof value) return refuse(__LINE__);
+    std::memcpy(static_cast<std::uint8_t*>(out) + size, &value, sizeof value);
+    size += sizeof value;
+  }
+  *length = size;
+  return VNX_ST_OK;
+}
 
 VnxStatus PelkoSensor::getProperty(std::uint32_t key, void* out, std::uint32_t* length, void* extra) {
   if (!out || !length) return VNX_ST_BAD_ARGUMENT;
@@ -67,15 +81,15 @@ VnxStatus PelkoSensor::getProperty(std::uint32_t key, void* out, std::uint32_t* 
       return askTester(out, length, extra);
     case SensorProperty::kRates:
     case SensorProperty::kIntervals:
-      return getIntervals(key == SensorProperty::kRates, out, length);
+      return answerKeys(out, length, intervals_, key == SensorProperty::kRates);
     case SensorProperty::kBatching:
       return getBatching(out, length);
     case SensorProperty::kTestData:
       return getTestData(out, length);
     case SensorProperty::kTestResult:
-      return readTestResult(out, length);
+      return *length < sizeof(std::uint32_t) ? refuse(__LINE__) : readTestResult(out, length);
     case SensorProperty::kTestMode:
-      if (*length < kTestModeBytes) return VNX_ST_BAD_ARGUMENT;
+      if (*length < kTestModeBytes) return refuse(__LINE__);
       std::memcpy(out, &controller_->testMode, sizeof controller_->testMode);
       *length = kTestModeBytes;
       return VNX_ST_OK;
@@ -121,20 +135,6 @@ std::optional<std::uint32_t> PelkoSensor::getNumber(std::uint32_t key) const {
   return found == std::end(numbers) ? std::nullopt : std::optional(found->code);
 }
 
-// Rates below 1 Hz have no number.
-VnxStatus PelkoSensor::getIntervals(bool asRates, void* out, std::uint32_t* length) const {
-  std::uint32_t size = 0;
-  for (const TablePair& pair : intervals_) {
-    if (asRates && pair.key > kSecond) continue;
-    const std::uint32_t value = !asRates ? pair.key : pair.key ? kSecond / pair.key : 0;
-    if (*length - size < sizeof value) return VNX_ST_BAD_ARGUMENT;
-    std::memcpy(static_cast<std::uint8_t*>(out) + size, &value, sizeof value);
-    size += sizeof value;
-  }
-  *length = size;
-  return VNX_ST_OK;
-}
-
 VnxStatus PelkoSensor::getBatching(void* out, std::uint32_t* length) const {
   const SensorClient* host = endpoint() ? controller_->clients().find(endpoint()) : nullptr;
   const std::uint32_t numbers[] = {hardwareBatch_, batchInterval_, host ? host->batchInterval : 0,
@@ -143,7 +143,7 @@ VnxStatus PelkoSensor::getBatching(void* out, std::uint32_t* length) const {
 }
 
 VnxStatus PelkoSensor::getTestData(void* out, std::uint32_t* length) {
-  if (*length < sizeof(std::uint32_t)) return VNX_ST_BAD_ARGUMENT;
+  if (*length < sizeof(std::uint32_t)) return refuse(__LINE__);
   std::uint32_t interval = 0;
   const VnxStatus status = readTestData(&interval);
   if (status == VNX_ST_OK) return answer(out, length, interval);
@@ -158,7 +158,7 @@ VnxStatus PelkoSensor::dumpRegisters(void* out, std::uint32_t* length) {
   };
   const auto registers = registerList();
   const auto count = static_cast<std::uint32_t>(registers.size());
-  if (*length < sizeof count + count * sizeof(Entry)) return VNX_ST_BAD_ARGUMENT;
+  if (*length < sizeof count + count * sizeof(Entry)) return refuse(__LINE__);
   auto* next = static_cast<std::uint8_t*>(out);
   std::memcpy(next, &count, sizeof count);
   next += sizeof count;
@@ -212,7 +212,7 @@ VnxStatus PelkoSensor::setProperty(std::uint32_t key, const void* data, std::uin
       setControl(SensorController::kFastSampling, value);
       break;
     case SensorProperty::kDecimation:
-      setControl(SensorController::kDecimation, value);
+      controller_->setControl(SensorController::kDecimation, value);
       break;
     case SensorProperty::kReportEnable:
       reportEnable_ = value;

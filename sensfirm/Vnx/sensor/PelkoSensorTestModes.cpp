@@ -76,8 +76,7 @@ void PelkoSensor::enterTestMode(SensorController::TestMode mode, const void* rec
     controller_->noiseMode = wordOr(record, length, 1, 0);
     controller_->noiseLevel = wordOr(record, length, 2, 0x8000);
     Vnx_log(1, kSource, __LINE__, "%s %s: activating Plomtic test mode [mode=%d level=%d amplitude: %d]", names_.vendor,
-            names_.part, controller_->noiseMode, controller_->noiseLevel,
-            ditherAmplitude(static_cast<std::int32_t>(controller_->noiseLevel)));
+            names_.part, controller_->noiseMode, controller_->noiseLevel, ditherAmplitude(controller_->noiseLevel));
   }
 }
 

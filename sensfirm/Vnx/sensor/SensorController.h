@@ -54,6 +54,8 @@ class SensorController {
   std::uint32_t noiseMode = 0;
   std::uint32_t noiseLevel = 0x8000;  // 1/65536
 
+  std::uint32_t hostDeliveries = 0;  // for a debugger
+
  protected:
   static constexpr std::uint32_t kMaximumPayload = 232;
   struct [[gnu::packed]] Packet {

@@ -55,6 +55,7 @@ void SensorController::deliver(std::span<Packet> packets, bool forced, std::uint
       client.nextDue = time + client.sampleInterval - client.alignment / 2;
       nextDue_ = kUnknown;
     }
+    if (client.client == sensor_->endpoint()) ++hostDeliveries;
     for (const Packet& packet : packets)
       Subscribers::deliverTo(client.client, sensor_->record(), &packet.header, &packet,
                              sizeof packet.header + packet.header.length, flags);
@@ -77,7 +78,7 @@ bool SensorController::isDue(const SensorClient& client, std::int64_t time, std:
 
 void SensorController::addNoise(std::span<Packet> packets) const {
   if (!isMotion(packets[0].header.code)) return;
-  const std::int32_t amplitude = sensor_->ditherAmplitude(static_cast<std::int32_t>(noiseLevel));
+  const std::int32_t amplitude = sensor_->ditherAmplitude(noiseLevel);
   if (amplitude == PelkoSensor::kNoDither) Vnx_panic_assert(kSource, 0, "no dither");
   if (amplitude <= 0) return;
 

@@ -31,11 +31,6 @@ VnxStatus refuse(int line) {
   return VNX_ST_BAD_ARGUMENT;
 }
 
-template <typename T>
-VnxStatus answer(void* out, std::uint32_t* length, const T& value) {
-  return Vnx_answer(out, length, value) == VNX_ST_OK ? VNX_ST_OK : refuse(__LINE__);
-}
-
 }  // namespace
 
 VnxStatus VorteAxisSensor::getProperty(std::uint32_t key, void* out, std::uint32_t* length, void* extra) {

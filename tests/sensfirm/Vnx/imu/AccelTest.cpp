@@ -19,13 +19,13 @@ class AccelTest : public HubTest {
     VnxStatus setEnabled(bool) override { return VNX_ST_OK; }
     VnxStatus readRegister(std::uint32_t, void*, std::uint32_t) override { return VNX_ST_UNSUPPORTED; }
     VnxStatus writeRegister(std::uint32_t, const void*, std::uint32_t) override { return VNX_ST_UNSUPPORTED; }
-    std::int32_t ditherAmplitude(std::int32_t) override { return 0; }
+    std::int32_t ditherAmplitude(std::uint32_t) override { return 0; }
     VnxStatus getRange(std::uint32_t* range) override {
       *range = range_;
       return VNX_ST_OK;
     }
-    VnxStatus applyRange(std::uint32_t* range) override {
-      range_ = *range;
+    VnxStatus applyRange(std::uint32_t range) override {
+      range_ = range;
       return VNX_ST_OK;
     }
   };

@@ -1,5 +1,6 @@
 #include "sensfirm/Vnx/imu/BMI262.h"
 
+#include "sensfirm/Vnx/systick/Systick.h"
 #include "tests/sensfirm/Vnx/imu/ImuTest.h"
 
 namespace {
@@ -151,6 +152,85 @@ TEST_F(BMI262Test, ASilentBusMakesThePropertiesFail) {
     FakeClient client(&services.accelRow);
     const std::uint32_t range = 16;
     EXPECT_EQ(Vnx_service_set_property(&services.accelRow, 6, &range, sizeof range), VNX_ST_TIMED_OUT);
+  });
+}
+
+TEST_F(BMI262Test, EveryRevisionMeasuresInTheSameUnit) {
+  struct {
+    std::uint8_t chip, revision;
+    std::uint32_t range;  // g, in place of the 8 that the calibration is for
+    std::int16_t gravity;
+  } const cases[] = {{kBMI262, 1, 8, 4096}, {kBMI262, 16, 13, 2521}, {kBMI262, 33, 8, 4096}, {kBMI282, 16, 8, 4096}};
+  for (const auto& c : cases) {
+    const auto measure = [&](InertialServices& services, RunLoop& runLoop) {
+      constexpr std::uint32_t kRange = 6;
+      FakeClient client(&services.accelRow);
+      EXPECT_EQ(get(services.accelRow, kRange)[0], c.range);
+      imu().feels = {.temperature = 0, .accel = {0, 0, c.gravity}, .gyro = {}};
+      set(services.accelRow, SensorProperty::kSampleInterval, {10'000}, &client);
+      serve(runLoop, 100'000);
+      ASSERT_FALSE(client.samples.empty());
+      EXPECT_NEAR(client.samples.back().axes.z, kOne, 100) << int{c.revision};
+    };
+    runWithServices(c.chip, measure, c.revision);
+  }
+}
+
+TEST_F(BMI262Test, StartsAnewAfterItsBusFailed) {
+  runWithServices(kBMI262, [](InertialServices& services, RunLoop& runLoop) {
+    FakeClient client(&services.gyroRow);
+    set(services.gyroRow, SensorProperty::kSampleInterval, {10'000}, &client);
+    host().chip.buses.spiSequencer.stuck = true;
+    set(services.gyroRow, SensorProperty::kSampleInterval, {0}, &client);
+    host().chip.buses.spiSequencer.stuck = false;
+    set(services.gyroRow, SensorProperty::kSampleInterval, {10'000}, &client);
+    serve(runLoop, 200'000);
+    EXPECT_GT(client.samples.size(), 10u);
+  });
+}
+
+TEST_F(BMI262Test, AClientMayLeaveWhileItGetsABatch) {
+  struct Client {
+    static void leave(void* self, VnxServiceRow* gyro, const VnxPacketHeader*, std::uint32_t, const void*,
+                      std::uint32_t, std::uint32_t) {
+      ++static_cast<Client*>(self)->samples;
+      set(*gyro, SensorProperty::kSampleInterval, {0}, self);
+    }
+    int samples = 0;
+  };
+  runWithServices(kBMI262, [](InertialServices& services, RunLoop& runLoop) {
+    Client client;
+    Vnx_service_register_data_callback(&services.gyroRow, Client::leave, &client, &client);
+    set(services.gyroRow, SensorProperty::kBatchInterval, {40'000}, &client);
+    for (const int expected : {1, 2}) {
+      set(services.gyroRow, SensorProperty::kSampleInterval, {10'000}, &client);
+      serve(runLoop, 200'000);
+      EXPECT_EQ(client.samples, expected);
+    }
+  });
+}
+
+TEST_F(BMI262Test, AHostMayAskForAnyLevelOfNoise) {
+  runWithServices(kBMI262, [](InertialServices& services, RunLoop& runLoop) {
+    constexpr std::uint32_t kConstant = 0;
+    FakeClient client(&services.accelRow);
+    set(services.accelRow, SensorProperty::kSampleInterval, {10'000}, &client);
+    EXPECT_EQ(set(services.accelRow, SensorProperty::kTestMode, {SensorController::kNoise, kConstant, 0xffffffff}),
+              VNX_ST_OK);
+    serve(runLoop, 100'000);
+    ASSERT_FALSE(client.samples.empty());
+    EXPECT_EQ(client.samples[0].axes.x, 16 * kOne - 1);
+  });
+}
+
+TEST_F(BMI262Test, ALockedGyroscopeSaysSo) {
+  runWithServices(kBMI262, [](InertialServices& services, RunLoop&) {
+    Systick systick;
+    EXPECT_EQ(set(services.gyroRow, SensorProperty::kTestLock, {1}), VNX_ST_OK);
+    logged.clear();
+    EXPECT_EQ(set(services.gyroRow, SensorProperty::kSampleInterval, {10'000}), VNX_ST_NOT_READY);
+    ASSERT_EQ(logged.size(), 1u);
+    EXPECT_EQ(logged[0].substr(0, 21), "Gyro:91 AssertMacros:");
   });
 }
 

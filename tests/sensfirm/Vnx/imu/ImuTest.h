@@ -42,9 +42,11 @@ class ImuTest : public BusTest {
   static constexpr std::uint8_t kBMI282 = 12;
 
   // The body runs with the services started. Their samples arrive while it serves the run loop.
-  void runWithServices(std::uint8_t chip, const std::function<void(InertialServices&, RunLoop&)>& body) {
+  void runWithServices(std::uint8_t chip, const std::function<void(InertialServices&, RunLoop&)>& body,
+                       std::uint8_t revision = 1) {
     runWithRunLoop([&](RunLoop& runLoop) {
       imu().registers[1] = chip;
+      imu().registers[2] = revision;
       static InertialServices services;
       ASSERT_EQ(services.start(&runLoop), VNX_ST_OK);
       body(services, runLoop);

@@ -42,7 +42,7 @@ class FakeSensor : public VorteAxisSensor {
     return VNX_ST_OK;
   }
   std::span<const std::uint8_t> registerList() const override { return registers; }
-  std::int32_t ditherAmplitude(std::int32_t) override { return noise; }
+  std::int32_t ditherAmplitude(std::uint32_t) override { return noise; }
   VnxStatus setRange(std::uint32_t value) override {
     if (value > 100) return VNX_ST_BAD_ARGUMENT;
     range = value;
