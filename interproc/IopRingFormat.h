@@ -62,7 +62,7 @@ constexpr IopWriteStep IopNextWrite(std::uint32_t length, std::uint32_t read, st
 
 // The oldest unread item.
 struct IopReadStep {
-  bool found;
+  bool found;            // the rest may help to tell why not
   std::uint32_t at;      // start of the item
   std::uint32_t next;    // the read offset afterwards
   std::uint32_t length;  // of the payload
@@ -77,8 +77,7 @@ constexpr IopReadStep IopNextRead(std::uint32_t length, std::uint32_t read, std:
     const IopRingItem item = itemAt(at);
     const std::uint32_t payload = format == IopRingHeader::kOlderFormat ? item.tag : item.length;
     const std::uint64_t end = at + IopItemSize(payload, alignment);
-    if (end > limit) return {};
-    return {true, at, end == length ? 0 : static_cast<std::uint32_t>(end), payload, item};
+    return {end <= limit, at, end == length ? 0 : static_cast<std::uint32_t>(end), payload, item};
   };
   if (!IopOffsetsValid(length, read, write) || read == write) return {};
   if (read < write) return find(read, write);

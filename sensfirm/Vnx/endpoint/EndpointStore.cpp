@@ -15,6 +15,10 @@ std::uint32_t EndpointStore::replay(const HostEndpoint* endpoint, std::uint32_t 
   return reports_->replay(endpoint, maximum);
 }
 
+std::optional<std::uint32_t> EndpointStore::wakeValueFor(const HostEndpoint* endpoint) {
+  return reports_->wakeValueFor(endpoint);
+}
+
 bool EndpointStore::sendToHistory(std::uint32_t, VnxBuffers) { MVK_panic("not supported"); }
 
 HostEndpoint* EndpointStore::findEndpoint(HostEndpoint::Kind kind, const char* name) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "sensfirm/Vnx/endpoint/HostEndpoint.h"
 
 class ReportStore;
@@ -26,6 +28,8 @@ class EndpointStore {
   virtual bool keep(const Report& report, VnxBuffers buffers);
   // Sends what is kept, of one endpoint or of all, up to `maximum` reports unless that is 0. Returns their number.
   std::uint32_t replay(const HostEndpoint* endpoint, std::uint32_t maximum);
+  // Of the endpoint's oldest report that is to be delivered; nothing when none is kept.
+  std::optional<std::uint32_t> wakeValueFor(const HostEndpoint* endpoint);
   virtual bool sendToHistory(std::uint32_t key, VnxBuffers buffers);
 
   static HostEndpoint* findEndpoint(HostEndpoint::Kind kind, const char* name);  // or null

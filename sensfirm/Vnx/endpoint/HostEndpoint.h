@@ -50,7 +50,7 @@ class HostEndpoint {
 
   static inline HostEndpoint* newest = nullptr;  // of all endpoints, linked by `next`
 
-  State state = kClosed;
+  std::atomic<State> state = kClosed;
   std::uint32_t flags;
   Kind kind;
   const char* name;

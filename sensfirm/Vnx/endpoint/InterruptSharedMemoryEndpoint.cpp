@@ -75,8 +75,8 @@ void InterruptSharedMemoryEndpoint::setActive(bool active) {
   const MVK_lock_guard guard(&lock);
   setState(active ? kWaking : kSuspending);
   if (active) {
+    requestsWait_.enable();  // first: what the peer has signalled meanwhile comes as soon as the line is open
     MVK_interrupt_enable(line_);
-    requestsWait_.enable();
   } else {
     MVK_interrupt_disable(line_);
     requestsWait_.disable();

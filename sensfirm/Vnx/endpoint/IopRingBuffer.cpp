@@ -16,6 +16,14 @@ IopRingItem makeItem(std::uint32_t format, std::uint32_t length, std::uint32_t t
   return {kMark, length, tag, argument};
 }
 
+// The check that an item fails which isn't where the peer says, or is empty.
+int failedCheck(const IopReadStep& step, std::uint32_t capacity, std::uint32_t alignment) {
+  const std::uint64_t size = IopItemSize(step.length, alignment);
+  if (!step.length) return 765;
+  if (size > capacity) return 766;
+  return step.at + size > capacity ? 773 : 777;
+}
+
 [[noreturn]] void abortAt(int line) { MVK_panic("ringbuffer abort at %s:%d", "iop_ringbuffer", line); }
 
 }  // namespace
@@ -110,8 +118,7 @@ bool IopRingBuffer::peek(Record* record) {
   const IopReadStep step = IopNextRead(
       header.capacity, header.read, header.write, header.format,
       [this](std::uint32_t offset) { return itemAt(offset); }, layout_.alignment);
-  if (!step.found) abortAt(777);
-  if (!step.length) abortAt(765);
+  if (!step.found || !step.length) abortAt(failedCheck(step, header.capacity, layout_.alignment));
 
   const bool older = header.format == IopRingHeader::kOlderFormat;
   const std::uint8_t* payload = area() + step.at + sizeof(IopRingItem);

@@ -58,7 +58,7 @@ MVK_mbi_endpoint_id routeTo(const char* name) {
 }  // namespace
 
 void MailboxSharedMemoryEndpoint::open() {
-  sizes_ = RingSizes::of(*this);
+  sizes_ = lookupConfig(*this);
   if (!sizes_.history) flags &= ~kHasHistory;
   if (!(flags & kHasHistory)) sizes_.history = 0;
   if (allocator_) allocator_->requested += sizes_.total();
@@ -182,6 +182,8 @@ void MailboxSharedMemoryEndpoint::suspend() {
   setState(kSuspending);
   send(kSuspended, 0);
   setState(kClosed);
+  // A report that another thread has stored since couldn't wake the host yet.
+  if (const auto value = store ? store->wakeValueFor(this) : std::nullopt) wake(*value);
 }
 
 void MailboxSharedMemoryEndpoint::resume() {
@@ -194,10 +196,9 @@ void MailboxSharedMemoryEndpoint::resume() {
 }
 
 void MailboxSharedMemoryEndpoint::wake(std::uint32_t value) {
-  if (state != kClosed) return;
-  setState(kWaking);  // first, so that no other thread wakes the host too
+  if (!changeState(kClosed, kWaking)) return;
+  holdPower(true);  // first: the host releases it when it is back, which may be at once
   notify(value < 0x10000 ? value : value >> 16);
-  holdPower(true);
 }
 
 void MailboxSharedMemoryEndpoint::holdPower(bool hold) {

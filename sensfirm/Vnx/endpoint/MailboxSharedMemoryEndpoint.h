@@ -2,7 +2,6 @@
 
 #include "sensfirm/Vnx/board/PowerStateManager.h"
 #include "sensfirm/Vnx/endpoint/EndpointRunLoopEventSource.h"
-#include "sensfirm/Vnx/endpoint/RingSizes.h"
 #include "sensfirm/Vnx/endpoint/SharedMemoryEndpoint.h"
 #include "sensfirm/Vnx/util/HostBuffer.h"
 

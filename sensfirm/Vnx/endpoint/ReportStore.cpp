@@ -21,6 +21,15 @@ bool ReportStore::isFillingUp() {
   return oldest_ != kNone && (end() - oldest_) * 100 >= kCapacity * kFillingUpPercent;
 }
 
+std::optional<std::uint32_t> ReportStore::wakeValueFor(const HostEndpoint* endpoint) {
+  const MVK_lock_guard guard(&lock_);
+  for (std::uint16_t offset = oldest_; offset != kNone; offset = at(offset).next) {
+    const EndpointStore::Report report = at(offset).report;
+    if (report.endpoint == endpoint && report.mode == EndpointStore::kDeliver) return report.wakeValue;
+  }
+  return std::nullopt;
+}
+
 bool ReportStore::keep(const EndpointStore::Report& report, VnxBuffers buffers) {
   const MVK_lock_guard guard(&lock_);
   std::uint64_t length = 0;

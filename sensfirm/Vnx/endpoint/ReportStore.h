@@ -9,6 +9,7 @@ class ReportStore {
  public:
   bool keep(const EndpointStore::Report& report, VnxBuffers buffers);  // false when there is no room
   std::uint32_t replay(const HostEndpoint* endpoint, std::uint32_t maximum);
+  std::optional<std::uint32_t> wakeValueFor(const HostEndpoint* endpoint);
   bool isFillingUp();
 
  private:

@@ -2,8 +2,6 @@
 
 #include <cstdint>
 
-class HostEndpoint;
-
 // A row of the image's table of ring sizes, for endpoints with other than the usual ones. Zero is the default.
 struct VnxEndpointRow {
   const char* name;
@@ -19,7 +17,6 @@ static_assert(sizeof(VnxEndpointRow) == 24);
 VnxEndpointRow* Vnx_endpoint_row(std::uint8_t kind, const char* name);  // null when there is none
 
 struct RingSizes {
-  static RingSizes of(const HostEndpoint& endpoint);
   std::uint32_t total() const { return history + requests + reports; }
 
   std::uint32_t reports;

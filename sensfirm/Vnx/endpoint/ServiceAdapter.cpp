@@ -14,7 +14,6 @@
 
 namespace {
 
-constexpr std::size_t kOwnBuffers = 2;  // at most, in front of the caller's
 using Message = std::array<VnxBuffer, IopRingBuffer::kMaxBuffers>;
 
 }  // namespace
@@ -43,8 +42,7 @@ bool ServiceAdapter::sendReport(VnxServiceRow* row, std::uint32_t index, std::ui
     VnxMessagePrefix prefix;
     VnxPacketHeader header;
   } start;
-  if (buffers.empty() || buffers[0].length < sizeof start.header || buffers.size() > Message().size() - kOwnBuffers)
-    return false;
+  if (buffers.empty() || buffers[0].length < sizeof start.header || buffers.size() >= Message().size()) return false;
   Vnx_request_prefix_init(&start.prefix, counter_++, Vnx_get_current_timestamp());
   std::memcpy(&start.header, buffers[0].data, sizeof start.header);
   if (flags & VNX_FLAG_WAKE && endpoint_->state != HostEndpoint::kOpen &&
@@ -65,8 +63,9 @@ bool ServiceAdapter::sendReport(VnxServiceRow* row, std::uint32_t index, std::ui
   return endpoint_->enqueueReport(key, {message.begin(), end}, flags, index);
 }
 
-void ServiceAdapter::respond(std::uint32_t key, std::uint32_t code, std::uint16_t index, VnxStatus status,
-                             VnxBuffers reply) {
+void ServiceAdapter::_sendResponse(std::uint32_t key, std::uint32_t code, std::uint16_t index, VnxStatus status,
+                                   VnxBuffers reply) {
+  constexpr std::size_t kOwnBuffers = 2;  // in front of the reply
   std::uint32_t length = 0;
   for (const VnxBuffer& buffer : reply) length += buffer.length;
   VnxMessagePrefix prefix;

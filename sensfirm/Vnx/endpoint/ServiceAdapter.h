@@ -41,7 +41,8 @@ class ServiceAdapter : public EndpointAdapter {
 
   static void completed(void* adapter, VnxRequest* request, VnxStatus status, VnxBuffers reply);
   static void completedWithBuffers(void* adapter, VnxRequest* request, VnxStatus status, VnxBuffers reply);
-  void respond(std::uint32_t key, std::uint32_t code, std::uint16_t index, VnxStatus status, VnxBuffers reply);
+  void finish(HostRequest* request, VnxStatus status, VnxBuffers reply);
+  void _sendResponse(std::uint32_t key, std::uint32_t code, std::uint16_t index, VnxStatus status, VnxBuffers reply);
 
   HostEndpoint* endpoint_;
   std::atomic<std::uint32_t> counter_ = 0;  // of messages to the host

@@ -89,8 +89,8 @@ void ServiceAdapter::refuse(const ServiceBinding& binding, const Packet& packet,
   if (kind != VNX_KIND_REQUEST && kind != VNX_KIND_BUFFER_REQUEST) return;
   const BufferReply nothing{};
   const VnxBuffer reply{&nothing, sizeof nothing};
-  respond(binding.key, packet.header.code, packet.header.index, status,
-          {&reply, kind == VNX_KIND_BUFFER_REQUEST ? 1u : 0u});
+  _sendResponse(binding.key, packet.header.code, packet.header.index, status,
+                {&reply, kind == VNX_KIND_BUFFER_REQUEST ? 1u : 0u});
 }
 
 // Until it is completed the request is the service's.
@@ -113,9 +113,16 @@ void ServiceAdapter::execute(ServiceBinding& binding, const Packet& packet) {
 }
 
 void ServiceAdapter::completed(void* adapter, VnxRequest* request, VnxStatus status, VnxBuffers reply) {
-  auto* host = static_cast<HostRequest*>(request);
-  static_cast<ServiceAdapter*>(adapter)->respond(host->key, host->code, host->index, status, reply);
-  host->busy = false;
+  static_cast<ServiceAdapter*>(adapter)->finish(static_cast<HostRequest*>(request), status, reply);
+}
+
+// The host may send the next request as soon as it has the response, so the old one is over before.
+void ServiceAdapter::finish(HostRequest* request, VnxStatus status, VnxBuffers reply) {
+  const std::uint32_t key = request->key;
+  const std::uint32_t code = request->code;
+  const std::uint16_t index = request->index;
+  request->busy = false;
+  _sendResponse(key, code, index, status, reply);
 }
 
 void ServiceAdapter::executeWithBuffers(ServiceBinding& binding, const Packet& packet) {
@@ -143,6 +150,5 @@ void ServiceAdapter::completedWithBuffers(void* adapter, VnxRequest* request, Vn
   host->inputBuffer.release(false);
   host->outputBuffer.release(true);
   const VnxBuffer reply{&block, sizeof block};
-  static_cast<ServiceAdapter*>(adapter)->respond(host->key, host->code, host->index, status, {&reply, 1});
-  host->busy = false;
+  static_cast<ServiceAdapter*>(adapter)->finish(host, status, {&reply, 1});
 }

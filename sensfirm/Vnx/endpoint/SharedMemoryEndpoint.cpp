@@ -14,6 +14,10 @@ namespace {
 
 constexpr std::uint32_t kReportsHighWaterMark = 50;  // percent
 
+// Of endpoints that the table of ring sizes says nothing about.
+constexpr std::uint32_t kRingBytes = 0x4000;
+constexpr std::uint32_t kHistoryDepth = 50;  // percent
+
 // What the services are told.
 constexpr std::uint32_t modeOf(HostEndpoint::State state) {
   switch (state) {
@@ -31,15 +35,28 @@ constexpr std::uint32_t modeOf(HostEndpoint::State state) {
 
 }  // namespace
 
+RingSizes SharedMemoryEndpoint::lookupConfig(const HostEndpoint& endpoint) {
+  constexpr std::uint32_t kUnit = 64;  // in which the host is told of sizes
+  const auto valueOr = [](std::uint32_t value, std::uint32_t fallback) { return value ? value : fallback; };
+  const VnxEndpointRow* row = Vnx_endpoint_row(endpoint.kind, endpoint.name);
+  if (!row) return {kRingBytes, kRingBytes, 0, kHistoryDepth};
+  return {valueOr(row->reports, kRingBytes), valueOr(row->requests, kRingBytes),
+          (row->history + kUnit - 1) & ~(kUnit - 1), valueOr(row->depth, kHistoryDepth)};
+}
+
 void SharedMemoryEndpoint::attach(RunLoop* runLoop) {
   start(runLoop);
   runLoop->runUntil(ready);
 }
 
 void SharedMemoryEndpoint::setState(State newState) {
-  if (state == newState) return;
-  state = newState;
-  adapter->stateChanged(modeOf(newState));
+  if (state.exchange(newState) != newState) adapter->stateChanged(modeOf(newState));
+}
+
+bool SharedMemoryEndpoint::changeState(State from, State to) {
+  if (!state.compare_exchange_strong(from, to)) return false;
+  adapter->stateChanged(modeOf(to));
+  return true;
 }
 
 IopRingLayout SharedMemoryEndpoint::layout() const {

@@ -2,12 +2,15 @@
 
 #include "sensfirm/Vnx/endpoint/HostEndpoint.h"
 #include "sensfirm/Vnx/endpoint/ReportRing.h"
+#include "sensfirm/Vnx/endpoint/RingSizes.h"
 
 // An endpoint with a ring for reports and one for requests. How the peer gets to know of them, and of what is in them,
 // is up to the derived classes.
 class SharedMemoryEndpoint : public HostEndpoint {
  public:
   using HostEndpoint::HostEndpoint;
+
+  static RingSizes lookupConfig(const HostEndpoint& endpoint);
 
   void open() override { setState(kOpen); }
   void attach(RunLoop* runLoop) override;
@@ -19,7 +22,8 @@ class SharedMemoryEndpoint : public HostEndpoint {
   void setActive(bool) override {}
 
  protected:
-  void setState(State newState);  // and tells the services
+  void setState(State newState);           // and tells the services
+  bool changeState(State from, State to);  // the same, but false when the state is another one
   void attachReports(void* memory, std::uint32_t size);
   void attachRequests(void* memory, std::uint32_t size) { requests_.init(memory, size, true, layout()); }
   std::uint32_t mappingFlags() const;  // of the shared memory

@@ -73,6 +73,25 @@ TEST_F(InterruptSharedMemoryEndpointTest, TalksThroughRingsAndLines) {
   });
 }
 
+TEST_F(InterruptSharedMemoryEndpointTest, HearsWhatCameWhileItWasClosed) {
+  run([] {
+    alignas(64) static std::uint8_t memory[kSize];
+    static Endpoint endpoint;
+    endpoint.initInterrupt([](void*, std::uint32_t) {}, nullptr, kDoorbellLine);
+    endpoint.initOwnMemory(nullptr, 0, memory, kSize);
+    endpoint.start(RunLoop::create("link", nullptr, 1024, 20));
+    endpoint.setActive(true);
+    endpoint.setActive(false);
+    senshost::SharedRing(memory).write({0, 0, "request"});
+    host().chip.interrupts.raise(kDoorbellLine);
+    MVK_thread_sleep(100);
+    EXPECT_EQ(endpoint.handled, "");
+    endpoint.setActive(true);
+    MVK_thread_sleep(100);
+    EXPECT_EQ(endpoint.handled, "request");
+  });
+}
+
 TEST_F(InterruptSharedMemoryEndpointTest, IsSetUpOnceAndBeforeItStarts) {
   static std::uint8_t memory[kSize];
   runToPanic("interrupt endpoint failed", [] {

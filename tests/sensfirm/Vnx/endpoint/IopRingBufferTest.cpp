@@ -136,17 +136,19 @@ TEST_F(IopRingBufferTest, StopsWhenThePeerWritesNonsense) {
     bool reads;
     int line;
   } cases[] = {
-      {0, 0, false, 553},     {0, 1001, false, 553}, {64, 1000, false, 554},
-      {128, ~0u, false, 555}, {0, 1001, true, 734},  {128, 1000, true, 736},
-      {196, 0, true, 765},    {196, 49, true, 777},  {196, ~0u, true, 777},
+      {0, 0, false, 553},    {0, 1001, false, 553},  {64, 1000, false, 554}, {128, ~0u, false, 555},
+      {0, 1001, true, 734},  {128, 1000, true, 736}, {260, 0, true, 765},    {260, ~0u, true, 766},
+      {260, 900, true, 773}, {260, 49, true, 777},
   };
   for (const auto& c : cases)
     runToPanic("ringbuffer abort at iop_ringbuffer:" + std::to_string(c.line), [&] {
       Ring ring;
       ring.init(cached, kBytes, true);
+      std::uint32_t tag;
+      write(ring, 0, "text");
+      read(ring, &tag);
       write(ring, 0, "text");
       word(c.offset) = c.value;
-      std::uint32_t tag;
       if (c.reads)
         read(ring, &tag);
       else

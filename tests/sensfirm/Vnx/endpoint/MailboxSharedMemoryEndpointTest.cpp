@@ -61,7 +61,7 @@ TEST_F(MailboxSharedMemoryEndpointTest, SetsUpWithTheHost) {
     EXPECT_EQ(host().endpoints["xwq-audio"].heard, (Types{0x80, 0x89, 0x8c, 0x8a, 0x8b, 0x85}));
     for (const char* name : {"misc", "accel", "ttw", "devmotion10", "xwq-audio"})
       EXPECT_EQ(taken(host().endpoints[name]), std::string(name) + " ");
-    EXPECT_EQ(RingSizes::of(find("xwq-audio")).reports, 0x40000u);
+    EXPECT_EQ(SharedMemoryEndpoint::lookupConfig(find("xwq-audio")).reports, 0x40000u);
   });
 }
 
@@ -108,6 +108,52 @@ TEST_F(MailboxSharedMemoryEndpointTest, KeepsReportsWhileTheHostSleeps) {
       lightHost.resume();
       settle(main);
     }
+  });
+}
+
+TEST_F(MailboxSharedMemoryEndpointTest, AReportWhileTheHostFallsAsleepWakesIt) {
+  struct Service : VnxService {
+    void endpointEvent(HostEndpoint* endpoint, std::uint32_t type, MVK_argument) override {
+      if (type == kEnable && endpoint->state == HostEndpoint::kSuspending) report(*endpoint, VNX_FLAG_WAKE, "urgent");
+    }
+  };
+  runWithRunLoop([](RunLoop& main) {
+    static HostEndpoints endpoints;
+    static Service service;
+    static VnxServiceRow row{.name = "service", .service = &service};
+    allowAll();
+    HostEndpoint& misc = find("misc");
+    misc.adapter->bind(&row, 1);
+    misc.open();
+    misc.attach(&main);
+    auto& miscHost = host().endpoints["misc"];
+    miscHost.suspend();
+    settle(main);
+    EXPECT_EQ(miscHost.wakes, std::vector<std::uint32_t>{16});
+    miscHost.resume();
+    settle(main);
+    EXPECT_EQ(taken(miscHost), "urgent ");
+  });
+}
+
+TEST_F(MailboxSharedMemoryEndpointTest, HoldsTheHostsPowerUntilItIsBack) {
+  runWithRunLoop([](RunLoop& main) {
+    static HostEndpoints endpoints;
+    static std::string switched;
+    std::int8_t counts[1] = {};
+    PowerStateManager manager([](bool on) { switched += on ? "on " : "off "; }, counts);
+    PowerStateManager::shared = &manager;
+    allowAll();
+    HostEndpoint& misc = find("misc");
+    misc.open();
+    misc.attach(&main);
+    host().endpoints["misc"].suspend();
+    settle(main);
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(report(misc, VNX_FLAG_WAKE, "text"));
+    EXPECT_EQ(switched, "on ");
+    host().endpoints["misc"].resume();
+    settle(main);
+    EXPECT_EQ(switched, "on off ");
   });
 }
 

@@ -44,8 +44,10 @@ struct Endpoint : RecordingEndpoint {
     reports.push_back({nullptr, key, reportFlags, {}});
     for (const VnxBuffer& buffer : buffers)
       reports.back().bytes.append(static_cast<const char*>(buffer.data), buffer.length);
+    if (const auto answer = std::exchange(onReport, nullptr)) answer();
     return true;
   }
+  std::function<void()> onReport;  // once
 };
 
 template <typename Value>
@@ -153,6 +155,16 @@ TEST_F(ServiceAdapterTest, ALateAnswerIsNotMixedUp) {
   });
 }
 
+TEST_F(ServiceAdapterTest, TheNextRequestMayFollowTheResponseAtOnce) {
+  run([&] {
+    for (const std::string& first : {command("x"), bufferCommand(0, 0, kHostPage, 5)}) {
+      endpoint.onReport = [&] { send(command("next")); };
+      send(first);
+      EXPECT_TRUE(responses().ends_with(" 167:0:next "));
+    }
+  });
+}
+
 TEST_F(ServiceAdapterTest, InputAndOutputMayBeBuffersOfTheHost) {
   constexpr std::uint64_t kOutput = kHostPage + 0x1000;
   const std::string nothing(24, '\0');
@@ -202,6 +214,12 @@ TEST_F(ServiceAdapterTest, ReportsGetTheirFrame) {
       EXPECT_EQ(report.bytes.substr(sizeof prefix), expected);
     }
     EXPECT_EQ(hostWakes, std::vector<std::uint32_t>{16});
+
+    std::array<VnxBuffer, 16> many;
+    many.fill(buffers[1]);
+    many[0] = buffers[0];
+    EXPECT_TRUE(adapter.sendReport(&other, 16, 0, {many.data(), 15}));  // one less than a record may have
+    EXPECT_FALSE(adapter.sendReport(&other, 16, 0, many));
   });
 }
 
