@@ -18,6 +18,11 @@ VnxService* Services::application() {
   return &service;
 }
 
+VnxStatus PelkoApp::fail(int line, VnxStatus status) {
+  Vnx_log_failure(kSource, line, status);
+  return status;
+}
+
 VnxStatus PelkoApp::start(RunLoop* runLoop) {
   wake_.init(methodAction<&PelkoApp::wakeHost>, this);
   panic_.init(methodAction<&PelkoApp::stop>, this);
@@ -36,7 +41,7 @@ void PelkoApp::ready(RunLoop*) {
   constexpr std::uint32_t kConsumerControl = 1;
   if (Vnx_service_find(kConsumerPage, kConsumerControl, &haptics_)) return;
   if (Vnx_service_find_by_name("xwq-haptics-audio", &haptics_))
-    Vnx_log(1, "PelkoApp", 123, "PelkoApp Haptics Audio Service Found");
+    Vnx_log(1, kSource, 123, "PelkoApp Haptics Audio Service Found");
 }
 
 void PelkoApp::dispatchCommand(MVK_argument input, MVK_argument inputLength, MVK_argument out, MVK_argument outLength,
@@ -71,7 +76,10 @@ void PelkoApp::burden() {
 
 void PelkoApp::beginMemoryHold() { Vnx_deferred_call(limitMemoryHold, this, false); }
 
-void PelkoApp::endMemoryHold() { Vnx_deferred_cancel(); }
+void PelkoApp::endMemoryHold() {
+  memoryRelease_.cancel();  // or it would end what somebody else holds by then
+  Vnx_deferred_cancel();
+}
 
 // Runs while the host's memory is held awake, and says for how long.
 void PelkoApp::limitMemoryHold(void* context) {

@@ -19,6 +19,9 @@ class PelkoApp final : public VnxService {
                        VnxRequest* request, void* extra) override;
 
  private:
+  static constexpr char kSource[] = "PelkoApp";
+  static VnxStatus fail(int line, VnxStatus status);
+
   VnxStatus getServiceRecords(void* out, std::uint32_t* length) const;
   VnxStatus setServiceRecords(const void* data, std::uint32_t length) const;
   VnxStatus setOfService(const void* data, std::uint32_t length) const;

@@ -10,7 +10,6 @@
 #include "sensfirm/Vnx/service/Vnx_command.h"
 #include "sensfirm/Vnx/service/Vnx_find.h"
 #include "sensfirm/Vnx/util/VnxData.h"
-#include "sensfirm/Vnx/util/Vnx_log.h"
 #include "sensfirm/Vnx/util/Vnx_time.h"
 #include "sensfirm/kernel/MVK_cycles.h"
 #include "sensfirm/kernel/MVK_interrupt.h"
@@ -19,8 +18,6 @@
 #include "sensfirm/kernel/drivers/MVK_gpio.h"
 
 namespace {
-
-constexpr char kSource[] = "PelkoApp";
 
 enum Command : std::uint32_t {
   kEcho = 0,
@@ -39,11 +36,6 @@ enum Command : std::uint32_t {
 };
 
 constexpr std::uint64_t kSecond = 1'000'000;  // microseconds
-
-VnxStatus fail(int line, VnxStatus status) {
-  Vnx_log_failure(kSource, line, status);
-  return status;
-}
 
 VnxStatus arm(TimerRunLoopEventSource& timer, const void* input, std::uint32_t length) {
   std::uint32_t seconds;
@@ -211,12 +203,14 @@ VnxStatus PelkoApp::setFlags(const void* input, std::uint32_t length) {
 
 // Keeps a service's run loop busy from time to time.
 VnxStatus PelkoApp::loadService(const void* input, std::uint32_t length) {
+  constexpr std::uint32_t kShortestPeriod = 100;  // the timer's interrupt must end before the next one is due
   struct {
     std::uint32_t period;  // microseconds, as the time
     std::uint32_t time;
     std::uint32_t masksInterrupts;
   } request;
   if (!Vnx_read(input, length, &request)) return VNX_ST_BAD_ARGUMENT;
+  if (request.period && request.period < kShortestPeriod) return VNX_ST_BAD_ARGUMENT;
   if (loaded_) {
     load_.cancel();
     const VnxStatus status = Vnx_service_internal_command(loaded_, VNX_COMMAND_REMOVE_SOURCE, &load_);

@@ -18,8 +18,6 @@
 
 namespace {
 
-constexpr char kSource[] = "PelkoApp";
-
 enum Property : std::uint32_t {
   kVersion = 20,
   kStayAwake = 44,
@@ -54,11 +52,6 @@ VnxServiceRow* find(std::uint32_t id) {
   VnxServiceRow* row = nullptr;
   Vnx_service_find_by_id(id, &row);
   return row;
-}
-
-VnxStatus fail(int line, VnxStatus status) {
-  Vnx_log_failure(kSource, line, status);
-  return status;
 }
 
 VnxStatus getSpeakers(void* out, std::uint32_t* length) {

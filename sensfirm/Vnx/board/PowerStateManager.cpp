@@ -19,8 +19,8 @@ void PowerStateManager::count(std::uint8_t client, bool take) {
   const MVK_lock_guard guard(&lock_);
   total_ += take ? 1 : -1;
   if (total_ < 0) MVK_panic("PSM: Imbalance in netRefCount");
-  if (total_ == (take ? 1 : 0)) switchPower(take);
   countClient(client, take);
+  if (total_ == (take ? 1 : 0)) switchPower(take);
 }
 
 void PowerStateManager::countClient(std::uint8_t client, bool take) {

@@ -1,6 +1,7 @@
 #include "sensfirm/Vnx/camera/Zemra.h"
 
 #include "sensfirm/Vnx/app/Services.h"
+#include "sensfirm/Vnx/runloop/MethodAction.h"
 #include "sensfirm/Vnx/runloop/RunLoop.h"
 #include "sensfirm/Vnx/service/VnxServiceRow.h"
 #include "sensfirm/Vnx/service/Vnx_subscribe.h"
@@ -17,12 +18,6 @@ constexpr std::uint32_t kStopWatching = 0x80a;
 constexpr std::uint64_t kSecond = 1'000'000;         // microseconds
 constexpr std::uint64_t kRepeatAfter = 5 * kSecond;  // the host may not have listened before
 
-template <void (Zemra::*kAction)()>
-bool call(void* service) {
-  (static_cast<Zemra*>(service)->*kAction)();
-  return false;
-}
-
 }  // namespace
 
 VnxService* Services::floodModule() {
@@ -35,9 +30,9 @@ VnxStatus Zemra::start(RunLoop* runLoop) {
     source.init(action, this);
     runLoop->addEventSource(&source);
   };
-  add(pin_, call<&Zemra::check>);
-  add(repeat_, call<&Zemra::repeat>);
-  add(simulation_, call<&Zemra::simulateOff>);
+  add(pin_, methodAction<&Zemra::check>);
+  add(repeat_, methodAction<&Zemra::repeat>);
+  add(simulation_, methodAction<&Zemra::simulateOff>);
   pin_.setPin(kPin);
   pin_.triggerMode = kWatchPin;
   pin_.oneShot = true;

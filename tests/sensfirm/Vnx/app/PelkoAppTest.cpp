@@ -211,6 +211,10 @@ TEST_F(PelkoAppTest, HoldsTheHostsMemoryForAWhile) {
     EXPECT_TRUE(_mvk_force_dram.watchdog_on);
     EXPECT_EQ(neighbour.heard, "53=1/4 53=0/4 ");
     EXPECT_EQ(countAwakeHolds(), 0u);
+
+    Vnx_deferred_call([](void*) {}, nullptr, false);  // somebody else's hold outlasts the time of the last one
+    MVK_thread_sleep(3'100'000);
+    EXPECT_TRUE(isMemoryHeld());
   });
 }
 
@@ -222,6 +226,7 @@ TEST_F(PelkoAppTest, LoadsAnotherRunLoop) {
     const std::uint64_t begin = microseconds();
     MVK_thread_sleep(1'200);
     EXPECT_GE(microseconds(), begin + 1'500);
+    EXPECT_EQ(command(41, packed({1, 500, 1}, "neighbour")), VNX_ST_BAD_ARGUMENT);  // interrupts without end
     EXPECT_EQ(command(41, packed({0, 0, 0})), VNX_ST_OK);
     EXPECT_FALSE(neighbour.source);
     EXPECT_EQ(command(41, packed({1'000, 500, 1}, "nobody")), VNX_ST_NO_SERVICE);
