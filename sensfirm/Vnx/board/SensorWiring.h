@@ -19,6 +19,7 @@ struct I2CSensor {
   std::uint8_t commandSequence;
   std::uint8_t streamingSequence;
   std::uint8_t dataPin;
+  std::uint8_t periodicSequence = 255;  // for writes at a steady pace; the boards so far have none
 };
 
 // On the second sensor bus. Boards have one of the two compasses, and one of the three barometers.

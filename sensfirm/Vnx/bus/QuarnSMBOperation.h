@@ -31,6 +31,8 @@ struct QuarnSMBOperation {
     return {reinterpret_cast<std::uintptr_t>(data), length, kWrite, 0};
   }
 
+  static constexpr QuarnSMBOperation writeByte(std::uint8_t value) { return {value, 1, kWrite, 0xff}; }
+
   const std::uint8_t* data() const {
     return flags & kInline ? reinterpret_cast<const std::uint8_t*>(&value)
                            : reinterpret_cast<const std::uint8_t*>(static_cast<std::uintptr_t>(value));

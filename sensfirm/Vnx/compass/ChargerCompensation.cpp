@@ -25,7 +25,7 @@ constexpr Bin kBins[] = {
 }  // namespace
 
 void ChargerCompensation::apply(FieldVector& field) const {
-  if (version_ == kLinear) return field.add(-current_, coefficients_);
+  if (version_ == kLinear) return field.add(-current(), coefficients_);
   if (version_ != kTable || !hasTable_) return;
   for (const Bin& bin : kBins)
     if (tableCurrent_ <= bin.highestCurrent) return field.add(-1, bin.field);
@@ -34,8 +34,7 @@ void ChargerCompensation::apply(FieldVector& field) const {
 VnxStatus ChargerCompensation::getProperty(std::uint32_t key, void* out, std::uint32_t* length, void*) {
   if (key == kCoefficients) return answerCompass(out, length, coefficients_.toFixed(), kSource, __LINE__);
   if (key != kCurrent) return VNX_ST_UNSUPPORTED;
-  if (version_ == kLinear)
-    return answerCompass(out, length, std::int64_t{Vnx_float_to_fixed(current_)}, kSource, __LINE__);
+  if (version_ == kLinear) return answerCompass(out, length, current_, kSource, __LINE__);
   if (version_ == kTable && hasTable_) return answerCompass(out, length, tableCurrent_, kSource, __LINE__);
   return VNX_ST_UNSUPPORTED;
 }
@@ -60,11 +59,9 @@ VnxStatus ChargerCompensation::setProperty(std::uint32_t key, const void* data, 
 }
 
 VnxStatus ChargerCompensation::setCurrent(const void* data, std::uint32_t length) {
-  if (version_ == kTable && hasTable_)
-    return readCompass(data, length, &tableCurrent_, 0, kSource, __LINE__) ? VNX_ST_OK : VNX_ST_BAD_ARGUMENT;
-  if (version_ != kLinear) return VNX_ST_UNSUPPORTED;
-  std::uint64_t current;
-  if (!readCompass(data, length, &current, 0, kSource, __LINE__)) return VNX_ST_BAD_ARGUMENT;
-  current_ = static_cast<float>(current) * kFixedUnit;
-  return VNX_ST_OK;
+  const auto set = [&](auto* value) {
+    return readCompass(data, length, value, 0, kSource, __LINE__) ? VNX_ST_OK : VNX_ST_BAD_ARGUMENT;
+  };
+  if (version_ == kLinear) return set(&current_);
+  return version_ == kTable && hasTable_ ? set(&tableCurrent_) : VNX_ST_UNSUPPORTED;
 }

@@ -12,7 +12,7 @@ class ChargerCompensation final : public VnxServiceExtension {
 
   void apply(FieldVector& field) const;
   std::uint8_t version() const { return version_; }
-  float current() const { return current_; }
+  float current() const { return static_cast<float>(current_) / VNX_FIXED_ONE; }
   const FieldVector& coefficients() const { return coefficients_; }
 
   VnxStatus getProperty(std::uint32_t key, void* out, std::uint32_t* length, void* extra) override;
@@ -23,7 +23,7 @@ class ChargerCompensation final : public VnxServiceExtension {
 
   const bool hasTable_;
   std::uint8_t version_ = kOff;
-  float current_ = 0;
+  std::uint64_t current_ = 0;      // 16.16
   FieldVector coefficients_ = {};  // per unit of the current
   std::uint32_t tableCurrent_ = 0;
 };

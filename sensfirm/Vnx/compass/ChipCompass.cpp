@@ -74,6 +74,12 @@ void ChipCompass::nameChip(std::uint8_t identity) {
   setNames(identity, "ALPS", chip_.part, "0");
 }
 
+VnxStatus ChipCompass::read(std::uint8_t address, std::uint8_t* value, int line) {
+  const VnxStatus status = readRegister8(address, value);
+  if (status != VNX_ST_OK) Vnx_log_failure(chip_.source, line, status);
+  return status;
+}
+
 VnxStatus ChipCompass::write(std::uint8_t address, std::uint8_t value, int line) {
   const VnxStatus status = writeRegister8(address, value);
   if (status != VNX_ST_OK) Vnx_log_failure(chip_.source, line, status);
@@ -130,7 +136,7 @@ std::int32_t ChipCompass::ditherAmplitude(std::uint32_t level) {
 
 VnxStatus ChipCompass::readTestData(std::uint32_t* interval) {
   std::uint8_t control;
-  if (const VnxStatus status = readRegister8(chip_.controlRegister, &control)) return status;
+  if (const VnxStatus status = read(chip_.controlRegister, &control, __LINE__)) return status;
   TablePair rate{};
   const std::uint32_t code = control & chip_.rateBits;
   if (code && !table_lookup_by_value(chip_.rates, code, &rate)) return VNX_ST_ERROR;

@@ -40,8 +40,9 @@ class ChipCompass : public Compass {
   VnxStatus finishProbe(VnxStatus status, bool isKnown, std::uint8_t identity);  // logs the outcome
   VnxStatus readCrossAxis();
   void nameChip(std::uint8_t identity);
-  VnxStatus write(std::uint8_t address, std::uint8_t value, int line);  // logs failures
-  VnxStatus writeControl(std::uint8_t value, int line);                 // keeps the value when it arrived
+  VnxStatus read(std::uint8_t address, std::uint8_t* value, int line);  // logs failures, as write does
+  VnxStatus write(std::uint8_t address, std::uint8_t value, int line);
+  VnxStatus writeControl(std::uint8_t value, int line);  // keeps the value when it arrived
 
   void compensate(FieldVector& field) const;
   // `measured` is the field before anything was done to it.

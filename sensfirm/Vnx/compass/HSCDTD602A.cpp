@@ -80,7 +80,7 @@ VnxStatus HSCDTD602A::setEnabled(bool on) {
   const std::uint8_t kept = control_ & ~(kRateBits | kModeBits);
   if (on) {
     armFifo(__LINE__);
-    return writeControl(kept | (control_ & kRateBits) | kLowNoise, __LINE__);
+    return writeControl(kept | rateCode_ | kLowNoise, __LINE__);
   }
   const VnxStatus status = writeControl(kept, __LINE__);
   flushFifo();
@@ -92,19 +92,23 @@ VnxStatus HSCDTD602A::configure(std::uint32_t interval, std::uint32_t batch) {
   TablePair rate;
   nearestInterval(interval, &rate);
   if (const VnxStatus status = setMeasurementMode(rate.key)) return status;
-  if (rate.key == sampleInterval()) return setRate(rate.key, batch);
-  setDriverInterval(rate.key);
+  if (rate.key != sampleInterval()) setDriverInterval(rate.key);
   if (const VnxStatus status = setRate(rate.key, batch)) return status;
-  return writeControl((control_ & ~kRateBits) | rate.code, __LINE__);
+  rateCode_ = rate.code;
+  return changeControl(kRateBits, rateCode_, __LINE__);
+}
+
+VnxStatus HSCDTD602A::changeControl(std::uint8_t mask, std::uint8_t bits, int line) {
+  const std::uint8_t control = (control_ & ~mask) | bits;
+  return control == control_ ? VNX_ST_OK : writeControl(control, line);
 }
 
 // After a change to low power the first samples aren't good.
 VnxStatus HSCDTD602A::setMeasurementMode(std::uint32_t interval) {
   const std::uint8_t mode = clientMode() == 0 || clientMode() == 2 ? kLowNoise : kLowPower;
-  const std::uint8_t oldMode = control_ & kModeBits;
-  if (mode == oldMode) return VNX_ST_OK;
-  if (oldMode == kLowNoise) setSettleDeadline(Vnx_get_current_timestamp() + interval * 7 / 2);
-  return writeControl((control_ & ~kModeBits) | mode, __LINE__);
+  if (mode == kLowPower && (control_ & kModeBits) == kLowNoise)
+    setSettleDeadline(Vnx_get_current_timestamp() + interval * 7 / 2);
+  return changeControl(kModeBits, mode, __LINE__);
 }
 
 VnxStatus HSCDTD602A::setRate(std::uint32_t interval, std::uint32_t batch) {
@@ -144,9 +148,10 @@ std::span<const std::uint8_t> HSCDTD602A::registerList() const {
 
 VnxStatus HSCDTD602A::readTestResult(void* out, std::uint32_t* length) {
   std::uint8_t control;
-  if (const VnxStatus status = readRegister8(kControl, &control)) return status;
+  if (const VnxStatus status = read(kControl, &control, __LINE__)) return status;
   const std::uint8_t mode = control & kModeBits;
-  return Vnx_answer(out, length, std::uint32_t{mode == kLowNoise ? 2u : mode == kLowPower ? 1u : 0u});
+  const std::uint32_t result = mode == kLowNoise ? 2 : mode == kLowPower ? 1 : 0;
+  return answerCompass(out, length, result, kSource, __LINE__);
 }
 
 VnxStatus HSCDTD602A::getProperty(std::uint32_t key, void* out, std::uint32_t* length, void* extra) {

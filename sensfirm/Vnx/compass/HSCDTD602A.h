@@ -49,6 +49,7 @@ class HSCDTD602A : public ChipCompass {
   VnxStatus flushFifo();
   VnxStatus setWatermark(std::uint8_t watermark);
   VnxStatus setMeasurementMode(std::uint32_t interval);
+  VnxStatus changeControl(std::uint8_t mask, std::uint8_t bits, int line);
 
   bool isSpike(const FieldVector& field);
   void publishRecord(std::uint64_t time, const Record& record);
@@ -56,6 +57,7 @@ class HSCDTD602A : public ChipCompass {
 
   std::uint8_t identity_ = 0;
   std::uint8_t revision_ = 0;
+  std::uint8_t rateCode_ = 0;
   bool restarts_ = true;  // the next sample has none to be compared with
   FieldVector previous_ = {};
   Counters counters_ = {};

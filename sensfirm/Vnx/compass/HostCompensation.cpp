@@ -46,12 +46,8 @@ VnxStatus HostCompensation::setProperty(std::uint32_t key, const void* data, std
 
   if (key == kMatrix) return set(&matrix_, kHeader);
   if (key == kCharger) return set(&charger_, kHeader);
-  if (key == kUseMatrix) {
-    const VnxStatus status = set(&usesMatrix_);
-    if (!usesMatrix_) matrix_ = kIdentityMatrix;
-    return status;
-  }
-  const VnxStatus status = set(&usesCharger_);
-  if (!usesCharger_) charger_ = {};
-  return status;
+  if (const VnxStatus status = set(key == kUseMatrix ? &usesMatrix_ : &usesCharger_)) return status;
+  if (!usesMatrix_ && key == kUseMatrix) matrix_ = kIdentityMatrix;
+  if (!usesCharger_ && key == kUseCharger) charger_ = {};
+  return VNX_ST_OK;
 }

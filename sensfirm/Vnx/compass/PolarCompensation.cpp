@@ -24,23 +24,20 @@ static_assert(sizeof(TwoVectors) == 28);
 }  // namespace
 
 void PolarCompensation::apply(FieldVector& field) const {
-  if (mode_ < kOff) field.add(value_, value_ < 0 ? negative_ : positive_);
+  if (mode_ < kOff) field.add(value(), value_ < 0 ? negative_ : positive_);
 }
 
 VnxStatus PolarCompensation::getProperty(std::uint32_t key, void* out, std::uint32_t* length, void*) {
   if (key == kVectors)
     return answerCompass(out, length, std::array{negative_.toFixed(), positive_.toFixed()}, kSource, __LINE__);
   if (key != kValue || mode_ >= kOff) return VNX_ST_UNSUPPORTED;
-  return answerCompass(out, length, std::int64_t{Vnx_float_to_fixed(value_)}, kSource, __LINE__);
+  return answerCompass(out, length, value_, kSource, __LINE__);
 }
 
 VnxStatus PolarCompensation::setProperty(std::uint32_t key, const void* data, std::uint32_t length, void*) {
   if (key == kVectors) return setVectors(data, length);
   if (key != kValue || mode_ >= kOff) return VNX_ST_UNSUPPORTED;
-  std::int64_t value;
-  if (!readCompass(data, length, &value, 0, kSource, __LINE__)) return VNX_ST_BAD_ARGUMENT;
-  value_ = static_cast<float>(value) * kFixedUnit;
-  return VNX_ST_OK;
+  return readCompass(data, length, &value_, 0, kSource, __LINE__) ? VNX_ST_OK : VNX_ST_BAD_ARGUMENT;
 }
 
 VnxStatus PolarCompensation::setVectors(const void* data, std::uint32_t length) {

@@ -10,7 +10,7 @@ class PolarCompensation final : public VnxServiceExtension {
 
   void apply(FieldVector& field) const;
   std::uint8_t mode() const { return mode_; }
-  float value() const { return value_; }
+  float value() const { return static_cast<float>(value_) / VNX_FIXED_ONE; }
   const FieldVector& negative() const { return negative_; }
   const FieldVector& positive() const { return positive_; }
 
@@ -21,7 +21,7 @@ class PolarCompensation final : public VnxServiceExtension {
   VnxStatus setVectors(const void* data, std::uint32_t length);
 
   std::uint8_t mode_ = kOff;
-  float value_ = 0;
+  std::int64_t value_ = 0;  // 16.16
   FieldVector negative_ = {};
   FieldVector positive_ = {};
 };

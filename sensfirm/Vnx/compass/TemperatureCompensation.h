@@ -12,13 +12,16 @@ class TemperatureCompensation final : public VnxServiceExtension {
   VnxStatus setProperty(std::uint32_t key, const void* data, std::uint32_t length, void* extra) override;
 
  private:
-  struct Part {
-    std::uint32_t enabled = 0;
-    FieldVector coefficients = {};  // per °C
-  };
+  struct Setting {
+    void apply(FieldVector& field, float temperature) const;  // °C
 
-  Part device_;
-  Part chip_;
+    std::uint32_t enabled = 0;
+    AxisVector coefficients;  // 1/256 microtesla per °C
+  };
+  static_assert(sizeof(Setting) == 16);
+
+  Setting device_;
+  Setting chip_;
   float deviceTemperature_ = 0;
   bool knowsDevice_ = false;
 };

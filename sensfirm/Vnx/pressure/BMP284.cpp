@@ -17,11 +17,10 @@ constexpr char kSource[] = "BMP284";
 // The register values for oversampling and, in the low byte, for the pause between measurements.
 constexpr TablePair kTimedIntervals[] = {{4'000'000, 0x54e0}, {2'000'000, 0x54c0}, {1'000'000, 0x54a0},
                                          {500'000, 0x5480},   {200'000, 0x5440},   {100'000, 0x5420},
-                                         {40'000, 0x5400}};
-// The last two only on boards that ask for them.
+                                         {40'000, 0x5400},    {8'000, 0x2800}};
 constexpr TablePair kTriggeredIntervals[] = {{4'000'000, 0}, {2'000'000, 0}, {1'000'000, 0}, {500'000, 0}, {200'000, 0},
                                              {100'000, 0},   {40'000, 0},    {10'000, 0},    {8'333, 0}};
-constexpr std::size_t kFastIntervals = 2;
+constexpr std::size_t kCommonIntervals = 7;  // of both; the rest is for boards that ask for it
 
 constexpr std::uint8_t kPauseBits = 0xe0;  // of the configuration
 
@@ -29,10 +28,14 @@ bool isFast() { return MVK_patchbay_get<std::uint32_t>("bFST"); }
 
 }  // namespace
 
-BMP284::BMP284(bool isSuccessor)
-    : isSuccessor_(isSuccessor),
-      name_(isSuccessor ? "Bosch-K2" : "BMP284"),
-      variant_(isSuccessor ? kTriggered : kTimed) {}
+BMP284::BMP284(bool isSuccessor, Variant variant)
+    : isSuccessor_(isSuccessor), name_(isSuccessor ? "Bosch-K2" : "BMP284"), variant_(variant) {}
+
+VnxStatus BMP284::read(std::uint8_t address, std::uint8_t* value, int line) {
+  const VnxStatus status = readRegister(address, value, 1);
+  if (status != VNX_ST_OK) Vnx_log_failure(kSource, line, status);
+  return status;
+}
 
 VnxStatus BMP284::write(std::uint8_t address, std::uint8_t value, int line) {
   const VnxStatus status = writeRegister(address, &value, 1);
@@ -59,13 +62,9 @@ VnxStatus BMP284::identify(std::uint32_t* score) {
   constexpr std::uint32_t kPreference = 10;
   std::uint8_t first = 0;
   std::uint8_t revision = 0;
-  VnxStatus status = read(kFirstIdentity, &first);
-  if (status == VNX_ST_OK) status = read(kSecondIdentity, &identity_);
-  if (status == VNX_ST_OK) status = read(kRevision, &revision);
-  if (status != VNX_ST_OK) {
-    Vnx_log_failure(kSource, __LINE__, status);
-    return status;
-  }
+  if (const VnxStatus status = read(kFirstIdentity, &first, __LINE__)) return status;
+  if (const VnxStatus status = read(kSecondIdentity, &identity_, __LINE__)) return status;
+  if (const VnxStatus status = read(kRevision, &revision, __LINE__)) return status;
   if (isSuccessor_) {
     if (MVK_patchbay_get<std::uint32_t>("k2PI") && revision < kFirstRelease) return VNX_ST_NO_DEVICE;
     *score += MVK_patchbay_get<std::uint32_t>("k2LP") ? -kPreference : kPreference;
@@ -97,8 +96,8 @@ VnxStatus BMP284::loadCoefficients() {
   if (isSuccessor_) {
     std::uint8_t revision = 0;
     std::uint8_t other = 0;
-    if (const VnxStatus status = read(kRevision, &revision)) return status;
-    if (const VnxStatus status = read(kCoefficientFormat, &other)) return status;
+    if (const VnxStatus status = read(kRevision, &revision, __LINE__)) return status;
+    if (const VnxStatus status = read(kCoefficientFormat, &other, __LINE__)) return status;
     revision &= kFormatBits;
     other &= kFormatBits;
     const bool isInteger = !other && revision == 3;
@@ -123,12 +122,10 @@ VnxStatus BMP284::setUp() {
   const struct {
     Register address;
     std::uint8_t value;
-  } kValues[] = {{kConfiguration, 0},
-                 {kWatermark, 1},
-                 {kFifoMode, 1},
-                 {kInterrupt, 0},
-                 {kOptions, static_cast<std::uint8_t>(hasOtherOptions ? 1 : 7)}};
+  } kValues[] = {
+      {kWatermark, 1}, {kFifoMode, 1}, {kInterrupt, 0}, {kOptions, static_cast<std::uint8_t>(hasOtherOptions ? 1 : 7)}};
   const std::uint8_t triggered = isFast() ? kFastOversampling : kOversampling;
+  if (const VnxStatus status = write(kConfiguration, 0, __LINE__)) return status;
   if (const VnxStatus status = writeMeasurement(variant_ == kTimed ? kTimedOversampling : triggered, __LINE__))
     return status;
   for (const auto& each : kValues)
@@ -137,19 +134,16 @@ VnxStatus BMP284::setUp() {
 }
 
 PairTable BMP284::intervals() const {
-  if (variant_ == kTimed) return kTimedIntervals;
-  const PairTable all = kTriggeredIntervals;
-  return isFast() ? all : all.first(all.size() - kFastIntervals);
+  const PairTable all = variant_ == kTimed ? PairTable(kTimedIntervals) : kTriggeredIntervals;
+  const bool canBeFast = isSuccessor_ || variant_ != kTimed;
+  return canBeFast && isFast() ? all : all.first(kCommonIntervals);
 }
 
 VnxStatus BMP284::configure(std::uint32_t interval, std::uint32_t) {
   TablePair rate;
   nearestInterval(interval, &rate);
   if (rate.key != sampleInterval()) {
-    if (variant_ == kTimed)
-      changeRate(rate.code);
-    else
-      changeTriggerInterval(rate.key);
+    if (const VnxStatus status = changeRate(rate)) return status;
     setDriverInterval(rate.key);
   }
   broadcastInterval(rate.key);
@@ -165,7 +159,7 @@ std::span<const std::uint8_t> BMP284::registerList() const {
 
 VnxStatus BMP284::readTestData(std::uint32_t* interval) {
   std::uint8_t pause;
-  if (const VnxStatus status = read(kConfiguration, &pause)) return status;
+  if (const VnxStatus status = read(kConfiguration, &pause, __LINE__)) return status;
   pause &= kPauseBits;
   *interval = 0;
   if (!pause) return VNX_ST_OK;
@@ -201,7 +195,7 @@ VnxStatus BMP284::calibrate(std::uint16_t type, const void* record, std::uint32_
 VnxStatus BMP284::getProperty(std::uint32_t key, void* out, std::uint32_t* length, void* extra) {
   constexpr std::uint32_t kVariant = 87;
   if (key != kVariant || !out || !length) return Pressure::getProperty(key, out, length, extra);
-  return Vnx_answer(out, length, std::uint32_t{variant_});
+  return Vnx_answer(out, length, std::uint32_t{variant_}) == VNX_ST_OK ? VNX_ST_OK : VNX_ST_BAD_ARGUMENT;
 }
 
 void BMP284::takeSample(std::uint64_t time, const Sample& sample) {
@@ -215,7 +209,8 @@ void BMP284::takeSample(std::uint64_t time, const Sample& sample) {
     ++spurious_;
     return;
   }
-  if (variant_ == kTriggered && !outstanding_) return;
+  const bool isExpected = outstanding_ && time > triggered_;
+  if (variant_ == kTriggered && !isExpected) return;
 
   if (formatMode() == kChipValues) {
     publish(time, temperature, pressure);
@@ -225,5 +220,10 @@ void BMP284::takeSample(std::uint64_t time, const Sample& sample) {
     const float pascals = std::trunc(static_cast<float>(air.pressure)) - offset_;
     publish(time, Vnx_float_to_fixed(static_cast<float>(air.temperature)), Vnx_float_to_fixed(pascals / kPascals));
   }
-  if (variant_ == kTriggered) finishTrigger(time);
+  if (variant_ == kTriggered) finishTrigger();
+}
+
+// The next measurement waits for the end of the last one, which will never come now.
+void BMP284::loseSample() {
+  if (outstanding_) finishTrigger();
 }

@@ -4,13 +4,20 @@
 #include "sensfirm/Vnx/pressure/Pressure.h"
 #include "sensfirm/Vnx/runloop/TimerRunLoopEventSource.h"
 
-// A barometer and its successor. The first measures by itself at the chosen rate; the second waits for a trigger for
-// each sample.
+// A barometer and its successor. The chip measures by itself at the chosen rate, or waits for a trigger for each
+// sample, which comes from this driver or from the bus sequencer.
 class BMP284 : public Pressure {
  public:
-  enum Variant : std::uint32_t { kTimed = 0, kTriggered = 1 };
+  enum Variant : std::uint32_t { kTimed = 0, kTriggered = 1, kSequenced = 3 };
 
-  explicit BMP284(bool isSuccessor);
+  BMP284(bool isSuccessor, Variant variant);
+
+  // Has the sequencer write the register at each interval.
+  virtual VnxStatus startSequencedTriggers(std::uint8_t /*address*/, std::uint8_t /*value*/,
+                                           std::uint32_t /*interval*/) {
+    return VNX_ST_UNSUPPORTED;
+  }
+  virtual void stopSequencedTriggers() {}
 
   VnxStatus probe(RunLoop* runLoop, std::uint32_t* score) override;
   VnxStatus start(RunLoop* runLoop) override;
@@ -27,6 +34,7 @@ class BMP284 : public Pressure {
   using Sample = std::array<std::uint8_t, 6>;  // pressure, temperature
 
   void takeSample(std::uint64_t time, const Sample& sample);
+  void loseSample();  // the bus failed
 
  private:
   enum Register : std::uint8_t {
@@ -42,7 +50,7 @@ class BMP284 : public Pressure {
     kConfiguration = 245,
   };
 
-  VnxStatus read(std::uint8_t address, std::uint8_t* value) { return readRegister(address, value, 1); }
+  VnxStatus read(std::uint8_t address, std::uint8_t* value, int line);  // logs failures, as write does
   VnxStatus write(std::uint8_t address, std::uint8_t value, int line);
   VnxStatus writeMeasurement(std::uint8_t value, int line);  // keeps the value when it arrived
   VnxStatus identify(std::uint32_t* score);
@@ -50,7 +58,8 @@ class BMP284 : public Pressure {
   VnxStatus setUp();
   PairTable intervals() const;
 
-  void changeRate(std::uint32_t code);
+  VnxStatus changeRate(const TablePair& rate);
+  void changeTimedRate(std::uint32_t code);
   void scheduleSleep();
   void schedule(void (BMP284::*state)(), std::uint64_t delay);
   void runState() { (this->*state_)(); }
@@ -59,7 +68,7 @@ class BMP284 : public Pressure {
 
   void changeTriggerInterval(std::uint32_t interval);
   void trigger();
-  void finishTrigger(std::uint64_t time);
+  void finishTrigger();
 
   const bool isSuccessor_;
   const char* const name_;

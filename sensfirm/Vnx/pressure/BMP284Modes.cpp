@@ -18,6 +18,10 @@ constexpr std::uint64_t kRest = 50'000;  // microseconds that the chip needs bet
 VnxStatus BMP284::setEnabled(bool on) {
   constexpr std::uint8_t kDataReady = 6;
   if (on) return write(kInterrupt, kDataReady, __LINE__);
+  if (variant_ == kSequenced) {
+    stopSequencedTriggers();
+    return VNX_ST_OK;
+  }
   if (variant_ == kTimed) {
     changesRate_ = false;
     scheduleSleep();
@@ -28,8 +32,17 @@ VnxStatus BMP284::setEnabled(bool on) {
   return outstanding_ ? VNX_ST_OK : write(kInterrupt, 0, __LINE__);
 }
 
+VnxStatus BMP284::changeRate(const TablePair& rate) {
+  if (variant_ == kTimed) changeTimedRate(rate.code);
+  if (variant_ == kTriggered) changeTriggerInterval(rate.key);
+  if (variant_ != kSequenced) return VNX_ST_OK;
+  stopSequencedTriggers();
+  measurement_ = (measurement_ & ~kModeBits) | kForced;
+  return startSequencedTriggers(kMeasurement, measurement_, rate.key);
+}
+
 // The chip only takes a new rate while it sleeps.
-void BMP284::changeRate(std::uint32_t code) {
+void BMP284::changeTimedRate(std::uint32_t code) {
   rateCode_ = code;
   changesRate_ = true;
   scheduleSleep();
@@ -86,8 +99,7 @@ void BMP284::trigger() {
   triggerTimer_.arm();
 }
 
-void BMP284::finishTrigger(std::uint64_t time) {
-  if (time <= triggered_) Vnx_panic_assert(kSource, __LINE__, time);
+void BMP284::finishTrigger() {
   if (--outstanding_)
     Vnx_log(3, kSource, __LINE__, "Additional/Missed callback _trigger_ref_count = %d, _fm_currTriggerTs = %llu",
             outstanding_, static_cast<unsigned long long>(triggered_));

@@ -4,13 +4,13 @@
 #include "sensfirm/Vnx/runloop/MethodAction.h"
 
 VnxService* Services::firstPressure() {
-  static BMP284_scm service(false, &_mvk_scm_i2cm0, SensorWiring::kBarometer);
+  static BMP284_scm service(false, BMP284::kTimed, &_mvk_scm_i2cm0, SensorWiring::kBarometer);
   static SensorController controller(&service);
   return &service;
 }
 
 VnxService* Services::secondPressure() {
-  static BMP284_scm service(true, &_mvk_scm_i2cm1, SensorWiring::kSecondBarometer);
+  static BMP284_scm service(true, BMP284::kTriggered, &_mvk_scm_i2cm1, SensorWiring::kSecondBarometer);
   static SensorController controller(&service);
   return &service;
 }
@@ -23,6 +23,7 @@ VnxStatus BMP284_scm::probe(RunLoop* runLoop, std::uint32_t* score) {
 VnxStatus BMP284_scm::start(RunLoop* runLoop) {
   if (const VnxStatus status = BMP284::start(runLoop)) return status;
   samples_.listen(runLoop, methodAction<&BMP284_scm::readSamples>, this);
+  triggers_.attach(runLoop);
   samples_.stream({.address = kData, .length = sizeof(Sample)});
   return VNX_ST_OK;
 }
@@ -30,6 +31,8 @@ VnxStatus BMP284_scm::start(RunLoop* runLoop) {
 void BMP284_scm::readSamples() {
   Sample sample;
   std::uint64_t time;
-  while (samples_.readSample(&sample, &time)) takeSample(time, sample);
+  bool isEmpty = true;
+  for (; samples_.readSample(&sample, &time); isEmpty = false) takeSample(time, sample);
+  if (isEmpty) loseSample();
   samples_.rearmStream();
 }

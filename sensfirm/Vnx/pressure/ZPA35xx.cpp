@@ -23,7 +23,7 @@ constexpr std::uint32_t kShortestSleep = 500'000;  // interval from which on the
 
 ZPA35xx::ZPA35xx() {
   transitionTimer_.init(methodAction<&ZPA35xx::finishTransition>, this);
-  measurementTimer_.init(methodAction<&ZPA35xx::measureAgain>, this);
+  measurementTimer_.init(methodAction<&ZPA35xx::measure>, this);
 }
 
 VnxStatus ZPA35xx::probe(RunLoop*, std::uint32_t* score) {
@@ -81,11 +81,16 @@ VnxStatus ZPA35xx::configure(std::uint32_t interval, std::uint32_t) {
   nearestInterval(interval, &rate);
   if (rate.key == sampleInterval()) return VNX_ST_OK;
   setDriverInterval(rate.key);
-  measurementTimer_.cancel();
-  requestMode(kMeasuring);
+  measure();
   broadcastInterval(rate.key);
   applyBatchPeriod(rate.key);
   return VNX_ST_OK;
+}
+
+// The timer tries again if the bus fails: samples cancel it.
+void ZPA35xx::measure() {
+  requestMode(kMeasuring);
+  measurementTimer_.start(sampleInterval(), 0);
 }
 
 void ZPA35xx::takeSample(std::uint64_t time, const Sample& sample) {
@@ -110,7 +115,8 @@ void ZPA35xx::takeSample(std::uint64_t time, const Sample& sample) {
 
 void ZPA35xx::finishBatch() {
   constexpr std::uint32_t kWakeTime = 35'700;  // from idling to the next sample
-  if (sampleInterval() < kShortestSleep) return rearmStreaming();
+  measurementTimer_.cancel();
+  if (!isPowered() || sampleInterval() < kShortestSleep) return rearmStreaming();
   requestMode(kIdle);
   measurementTimer_.start(sampleInterval() - kWakeTime, 0);
 }

@@ -38,7 +38,7 @@ class ZPA35xx : public Pressure {
   virtual void rearmStreaming() = 0;
 
   void takeSample(std::uint64_t time, const Sample& sample);
-  void finishBatch();  // all samples were taken
+  void finishBatch();  // all samples were taken, at least one
 
  private:
   enum Mode : std::int32_t { kIdle = 0, kStandby = 1, kMeasuring = 2 };
@@ -48,8 +48,9 @@ class ZPA35xx : public Pressure {
   void proceed();
   VnxStatus step();  // towards the target
   VnxStatus enter(Mode mode, std::uint8_t control, std::uint32_t settleTime);
+  std::uint64_t restOfChange() const;  // microseconds
   void finishTransition();
-  void measureAgain() { requestMode(kMeasuring); }
+  void measure();
   VnxStatus setUp();
   bool isReachable() const { return mode_ != kIdle && !isChanging_; }
 

@@ -23,7 +23,12 @@ void ZPA35xx::requestMode(Mode mode) {
 
 void ZPA35xx::proceed() {
   step();
-  if (isChanging_) transitionTimer_.start(settled_ - Vnx_get_current_timestamp(), 0);
+  if (isChanging_) transitionTimer_.start(restOfChange(), 0);
+}
+
+std::uint64_t ZPA35xx::restOfChange() const {
+  const std::uint64_t now = Vnx_get_current_timestamp();
+  return now < settled_ ? settled_ - now : 0;
 }
 
 VnxStatus ZPA35xx::step() {
@@ -39,6 +44,7 @@ VnxStatus ZPA35xx::step() {
 VnxStatus ZPA35xx::enter(Mode mode, std::uint8_t control, std::uint32_t settleTime) {
   if (const VnxStatus status = writeChip(kControl, control)) {
     Vnx_log_failure("ZPA35xx", __LINE__, status);
+    target_ = mode_;
     return status;
   }
   control_ = control;
@@ -49,8 +55,7 @@ VnxStatus ZPA35xx::enter(Mode mode, std::uint8_t control, std::uint32_t settleTi
 }
 
 void ZPA35xx::finishTransition() {
-  const std::uint64_t now = Vnx_get_current_timestamp();
-  if (now < settled_) return transitionTimer_.start(settled_ - now, 0);
+  if (const std::uint64_t rest = restOfChange()) return transitionTimer_.start(rest, 0);
   isChanging_ = false;
   proceed();
 }
@@ -59,8 +64,7 @@ VnxStatus ZPA35xx::changeMode(Mode mode) {
   target_ = mode;
   while (isChanging_ || mode_ != mode) {
     if (isChanging_) {
-      const std::uint64_t now = Vnx_get_current_timestamp();
-      if (now < settled_) Vnx_sleep_us(static_cast<std::int64_t>(settled_ - now));
+      if (const std::uint64_t rest = restOfChange()) Vnx_sleep_us(static_cast<std::int64_t>(rest));
       transitionTimer_.cancel();
       isChanging_ = false;
     }

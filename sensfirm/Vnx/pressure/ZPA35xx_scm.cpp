@@ -24,6 +24,8 @@ VnxStatus ZPA35xx_scm::start(RunLoop* runLoop) {
 void ZPA35xx_scm::readSamples() {
   Sample sample;
   std::uint64_t time;
-  while (samples_.readSample(&sample, &time)) takeSample(time, sample);
+  bool isEmpty = true;  // after a bus error
+  for (; samples_.readSample(&sample, &time); isEmpty = false) takeSample(time, sample);
+  if (isEmpty) return samples_.rearmStream();
   finishBatch();
 }

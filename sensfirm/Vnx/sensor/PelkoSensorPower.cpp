@@ -54,6 +54,7 @@ void PelkoSensor::turnOn(std::uint32_t interval) {
 bool PelkoSensor::powerUp() {
   if (!workedOrUnsupported(setPowerMode(true), __LINE__) || !worked(setEnabled(true), __LINE__)) return false;
   powerLogs_.setOn(true);
+  sampleInterval_ = 0;  // after kPowerDown the driver has to set it again
   counts_[kSamples] = counts_[kSecondary] = 0;
   settleDeadline_ = Vnx_get_current_timestamp() + settleDelay_;
   return true;

@@ -75,6 +75,12 @@ TEST_F(CompassDriversTest, SamplesReachTheClientWithTheirTimes) {
     ASSERT_EQ(client.samples.size(), 5u);
     EXPECT_NEAR(client.samples[4].time - client.samples[0].time, 40'000, 20);
 
+    compass.set(SensorProperty::kPowerDown, 1);
+    EXPECT_EQ(next(main, client), Field{});
+    compass.set(SensorProperty::kSampleInterval, 10'000, &client);
+    serve(main, 51'000);
+    EXPECT_EQ(client.samples.size(), 5u);
+
     compass.set(SensorProperty::kSampleInterval, 0, &client);
     EXPECT_EQ(next(main, client), Field{});
   });
@@ -171,6 +177,7 @@ TEST_F(CompassDriversTest, KnownDisturbancesAreTakenOut) {
     compass.set(224, std::array<std::int32_t, 4>{1, 256, 0, 0});
     EXPECT_EQ(next(main, client), (Field{30, 60, 90}));
     compass.set(225, std::int64_t{35 * kMicrotesla});
+    EXPECT_EQ((compass.get<std::array<std::int32_t, 4>>(224)), (std::array<std::int32_t, 4>{1, 256, 0, 0}));
     EXPECT_EQ(next(main, client), (Field{20, 60, 90}));
   });
 }
@@ -180,6 +187,7 @@ TEST_F(CompassDriversTest, TheHostsOwnMatrixCanBeLocked) {
     feel(400, 800, 1'200);
     const std::array<std::int32_t, 10> halves{0, 0x8000, 0, 0, 0, 0x8000, 0, 0, 0, 0x8000};
     EXPECT_EQ(compass.set(221, halves), VNX_ST_OK);
+    EXPECT_EQ(Vnx_service_set_property(&compass.row, 219, nullptr, 0), VNX_ST_BAD_ARGUMENT);
     compass.set(219, std::uint8_t{1});
     EXPECT_EQ(next(main, client), (Field{15, 30, 45}));
     compass.set(223, std::uint8_t{1});

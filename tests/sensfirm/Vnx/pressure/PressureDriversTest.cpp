@@ -1,4 +1,5 @@
 #include "sensfirm/Vnx/app/Services.h"
+#include "sensfirm/Vnx/pressure/BMP284_scm.h"
 #include "sensfirm/Vnx/sensor/SensorProperty.h"
 #include "sensfirm/Vnx/service/Vnx_subscribe.h"
 #include "standins/senshost/SleepyBarometer.h"
@@ -42,12 +43,13 @@ class PressureDriversTest : public DriverTest {
   }
 
   void runDriver(VnxService* (*service)(), const std::function<void(RunLoop& main, Driver& pressure)>& body) {
-    runWithRunLoop([&](RunLoop& main) {
-      Driver pressure("pressure", service());
-      pressure.start(main);
-      Vnx_service_register_data_callback(&pressure.row, keep, &samples, &samples);
-      body(main, pressure);
-    });
+    runWithRunLoop([&](RunLoop& main) { runDriver(service, main, [&](Driver& pressure) { body(main, pressure); }); });
+  }
+  static void runDriver(VnxService* (*service)(), RunLoop& main, const std::function<void(Driver& pressure)>& body) {
+    Driver pressure("pressure", service());
+    pressure.start(main);
+    Vnx_service_register_data_callback(&pressure.row, keep, &samples, &samples);
+    body(pressure);
   }
 
   static inline senshost::Barometer* timed_;
@@ -112,6 +114,92 @@ TEST_F(PressureDriversTest, ATriggeredChipMeasuresOnceForEachInterval) {
     serve(main, 1'000'000);
     EXPECT_EQ(samples.size(), 6u);
   });
+}
+
+// Triggered by the sequencer, on a board that has a sequence for it.
+VnxService* sequencedPressure() {
+  static constexpr SensorWiring::I2CSensor kWiring{
+      .address = 0x76, .commandSequence = 0, .streamingSequence = 1, .dataPin = 36, .periodicSequence = 6};
+  static BMP284_scm service(true, BMP284::kSequenced, &_mvk_scm_i2cm1, kWiring);
+  static SensorController controller(&service);
+  return &service;
+}
+
+TEST_F(PressureDriversTest, TheSequencerCanTriggerEachMeasurement) {
+  runDriver(sequencedPressure, [](RunLoop& main, Driver& pressure) {
+    EXPECT_EQ(pressure.get<std::uint32_t>(87), 3u);
+    pressure.set(kSampleInterval, 100'000, &samples);
+    serve(main, 1'050'000);
+    ASSERT_EQ(samples.size(), 10u);
+    EXPECT_NEAR(samples[9].time - samples[0].time, 900'000, 20);
+
+    samples.clear();
+    pressure.set(kSampleInterval, 40'000, &samples);
+    serve(main, 1'010'000);
+    EXPECT_EQ(samples.size(), 24u);
+    pressure.set(kSampleInterval, 0, &samples);
+    const std::uint8_t mode = host().sensors.barometer.readRegister(244);
+    host().sensors.barometer.writeRegister(244, 0);
+    serve(main, 500'000);
+    EXPECT_EQ(samples.size(), 24u);
+    EXPECT_EQ(mode & 3, 1);
+    EXPECT_EQ(host().sensors.barometer.readRegister(244), 0);
+  });
+}
+
+TEST_F(PressureDriversTest, ABusErrorCostsOneSample) {
+  for (const auto service : {Services::secondPressure, Services::thirdPressure, sequencedPressure}) {
+    for (const std::uint32_t moment : {460'000, 470'000, 505'000, 525'000}) {
+      runDriver(service, [&](RunLoop& main, Driver& pressure) {
+        pressure.set(kSampleInterval, 500'000, &samples);
+        serve(main, moment);
+        auto& bus = host().chip.buses.i2c[1].bus;
+        const senshost::I2CBus connected = std::exchange(bus, {});
+        serve(main, 50'000);
+        bus = connected;
+        samples.clear();
+        serve(main, 2'100'000);
+        EXPECT_GE(samples.size(), 3u) << moment;
+      });
+    }
+  }
+}
+
+TEST_F(PressureDriversTest, TheSuccessorHasCoefficientsOfItsOwn) {
+  constexpr std::uint8_t kCoefficients[] = {124, 108, 37, 74,  249, 75,  1,  80, 251, 12, 253,
+                                            112, 98,  84, 111, 5,   247, 40, 35, 30,  206};
+  runWithRunLoop([&](RunLoop& main) {
+    auto& chip = host().sensors.barometer;
+    for (std::size_t i = 0; i < std::size(kCoefficients); ++i) chip.writeRegister(140 + i, kCoefficients[i]);
+    chip.writeRegister(163, 1);
+    chip.temperature = 531'250;
+    chip.pressure = 430'000;
+    runDriver(Services::secondPressure, main, [&](Driver& pressure) {
+      pressure.set(kSampleInterval, 500'000, &samples);
+      serve(main, 100'000);
+      ASSERT_EQ(samples.size(), 1u);
+      EXPECT_NEAR(samples[0].temperature, 24.530, 0.001);
+      EXPECT_NEAR(samples[0].pressure, 102.880, 0.002);
+    });
+  });
+}
+
+TEST_F(PressureDriversTest, SamplesComeAgainAfterAPowerDown) {
+  for (const auto service : {Services::firstPressure, Services::secondPressure, Services::thirdPressure}) {
+    runDriver(service, [](RunLoop& main, Driver& pressure) {
+      pressure.set(kSampleInterval, 500'000, &samples);
+      serve(main, 1'000'000);
+      EXPECT_FALSE(samples.empty());
+      pressure.set(SensorProperty::kPowerDown, 1);
+      serve(main, 100'000);
+      samples.clear();
+      serve(main, 1'500'000);
+      EXPECT_TRUE(samples.empty());
+      pressure.set(kSampleInterval, 500'000, &samples);
+      serve(main, 1'500'000);
+      EXPECT_GE(samples.size(), 2u);
+    });
+  }
 }
 
 TEST_F(PressureDriversTest, ThirdFailureToTriggerStopsTheSystem) {
