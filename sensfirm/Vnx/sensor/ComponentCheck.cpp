@@ -1,48 +1,63 @@
 #include "sensfirm/Vnx/sensor/ComponentCheck.h"
 
-#include <algorithm>
+#include <atomic>
 #include <cstring>
 
 #include "sensfirm/Vnx/sensor/PelkoSensor.h"
-#include "sensfirm/Vnx/util/TypedRecordWriter.h"
+#include "sensfirm/Vnx/util/Vnx_log.h"
 #include "sensfirm/Vnx/util/Vnx_time.h"
-#include "sensfirm/kernel/MVK_printf.h"
 
 namespace {
 
 constexpr std::uint32_t kStallGap = 250'000;  // microseconds beyond two sample intervals
 
-constinit ComponentCheck checks[] = {ComponentCheck("accel"), ComponentCheck("gyro"), ComponentCheck("compass"),
-                                     ComponentCheck("pressure")};
+constinit std::atomic<ComponentCheck*> published = nullptr;  // the newest, linked to the others
+
+struct SensorCheck : ComponentCheck {
+  explicit SensorCheck(const char* name, bool writesRegisters = false) : ComponentCheck(name) {
+    publish(std::span(components).first(kEvents + writesRegisters));
+  }
+
+  StreamSnapshot snapshots[kEvents] = {StreamSnapshot("start"),  StreamSnapshot("stop"),  StreamSnapshot("hoston"),
+                                       StreamSnapshot("hostof"), StreamSnapshot("stall"), StreamSnapshot("resume"),
+                                       StreamSnapshot("now")};
+  RegisterSnapshot registerSnapshot{"regs", registers};
+  CheckComponent* const components[kEvents + 1] = {&snapshots[0], &snapshots[1], &snapshots[2], &snapshots[3],
+                                                   &snapshots[4], &snapshots[5], &snapshots[6], &registerSnapshot};
+};
+
+SensorCheck accelerometer("accel");
+SensorCheck gyroscope("gyro", true);  // on a chip with the accelerometer
+SensorCheck compass("compass");
+SensorCheck pressure("pressure");
 
 }  // namespace
 
-void StreamSnapshot::take(const PelkoSensor& sensor, std::uint64_t when) {
-  time = when;
-  lastSample = sensor.lastSampleTime();
-  samples = sensor.sampleCount();
-}
-
-void StreamSnapshot::dump(TypedRecordWriter& writer) const {
-  char text[96];
-  MVK_snprintf(text, sizeof text, "%-6s: ts=%llu samples=%u/%u last=%llu", name, static_cast<unsigned long long>(time),
-               samples, expected, static_cast<unsigned long long>(lastSample));
-  writer.addString(text);
+void ComponentCheck::publish(std::span<CheckComponent* const> components) {
+  components_ = components;
+  next_ = published;
+  while (!published.compare_exchange_weak(next_, this)) {
+  }
 }
 
 ComponentCheck* ComponentCheck::attach(const char* name, PelkoSensor* sensor) {
-  const auto found = std::ranges::find_if(checks, [=](const ComponentCheck& c) { return !std::strcmp(c.name_, name); });
-  if (found == std::end(checks)) return nullptr;
-  found->sensor_ = sensor;
-  return found;
+  ComponentCheck* check = published;
+  while (check && std::strcmp(check->name_, name)) check = check->next_;
+  if (check) check->sensor_ = sensor;
+  return check;
 }
 
-void ComponentCheck::report(Event event, std::uint64_t time) { snapshots_[event].take(*sensor_, time); }
+void ComponentCheck::report(Event event, std::uint64_t time) {
+  if (event >= components_.size()) Vnx_panic_assert("ComponentCheck", 116, event);
+  components_[event]->event(*sensor_, time);
+}
 
 void ComponentCheck::dump(std::uint32_t kind, TypedRecordWriter& writer) {
   const std::uint32_t first = 2 * kind;
+  if (first > kNow) return;
   if (first == kNow) report(kNow, Vnx_get_current_timestamp());
-  for (std::uint32_t event = first; event < first + 2 && event < kEvents; ++event) snapshots_[event].dump(writer);
+  const auto rest = components_.subspan(first);
+  for (const CheckComponent* component : first == kNow ? rest : rest.first(2)) component->dump(writer);
 }
 
 void ComponentCheck::noteSample(std::uint64_t time) {

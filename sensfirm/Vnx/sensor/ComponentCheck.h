@@ -1,33 +1,24 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
+#include <span>
 
-class PelkoSensor;
-class TypedRecordWriter;
+#include "sensfirm/Vnx/sensor/CheckComponent.h"
 
-// A sensor's stream at the moment when something last happened to it.
-struct StreamSnapshot {
-  void take(const PelkoSensor& sensor, std::uint64_t when);
-  void dump(TypedRecordWriter& writer) const;
-
-  const char* name;
-  std::uint64_t time = 0;        // microseconds
-  std::uint64_t lastSample = 0;  // likewise
-  std::uint32_t samples = 0;
-  std::uint32_t expected = 0;
-};
-
-// Watches a sensor's stream: notices when it stalls, and keeps snapshots for the host's diagnosis.
+// Watches a sensor's stream: notices when it stalls, and keeps what helps the host to find out why.
 class ComponentCheck {
  public:
+  // Each has the component of its number, which keeps its circumstances. Further components are only written.
   enum Event : std::uint32_t { kStarted, kStopped, kHostOn, kHostOff, kStalled, kResumed, kNow, kEvents };
-  static constexpr std::uint32_t kRegisters = 16;
 
   // The check for the service of that name; null when there is none.
   static ComponentCheck* attach(const char* name, PelkoSensor* sensor);
 
-  constexpr explicit ComponentCheck(const char* name) : name_(name) {}
+  explicit ComponentCheck(const char* name) : name_(name) {}
+  ComponentCheck(const ComponentCheck&) = delete;
+  ComponentCheck& operator=(const ComponentCheck&) = delete;
+
+  void publish(std::span<CheckComponent* const> components);  // from then on sensors find it, for ever
 
   void report(Event event, std::uint64_t time);
   // Kinds 0 to 2 are pairs of events that belong together, kind 3 is how things stand now.
@@ -35,13 +26,13 @@ class ComponentCheck {
   void noteSample(std::uint64_t time);
   void checkGap(std::uint64_t time);
 
-  std::array<std::uint8_t, kRegisters> registers = {};  // of the chip, for a debugger
+  RegisterSnapshot::Registers registers = {};
 
  private:
-  const char* name_;
+  const char* const name_;
+  ComponentCheck* next_ = nullptr;  // among those published
+  std::span<CheckComponent* const> components_;
   PelkoSensor* sensor_ = nullptr;
   std::uint64_t lastSample_ = 0;
   bool stalled_ = false;
-  std::array<StreamSnapshot, kEvents> snapshots_ = {
-      {{"start"}, {"stop"}, {"hoston"}, {"hostof"}, {"stall"}, {"resume"}, {"now"}}};
 };

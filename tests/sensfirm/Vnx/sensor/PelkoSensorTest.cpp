@@ -249,6 +249,26 @@ TEST_F(PelkoSensorTest, NoticesThatItsStreamStalls) {
 
     constexpr std::uint32_t kNow = 3;
     EXPECT_NE(dump(kNow).find("power=["), std::string::npos);
+    EXPECT_EQ(dump(kNow).find("regs"), std::string::npos);
+  });
+}
+
+TEST_F(PelkoSensorTest, OneOfTheInertialSensorsShowsTheRegistersOfTheChip) {
+  run([] {
+    FakeSensor sensor("gyro"), unknown("unwatched");
+    SensorController controller(&sensor), other(&unknown);
+    VnxServiceRow* const rows[] = {&sensor.row, &unknown.row};
+    registerServices(rows);
+    for (FakeSensor* each : {&sensor, &unknown}) each->ready(nullptr);
+    Vnx_service_broadcast(VNX_EVENT_SNAPSHOT);
+    const auto dump = [](FakeSensor& from) {
+      char text[200] = {};
+      std::uint32_t length = sizeof text;
+      EXPECT_EQ(Vnx_service_get_property(&from.row, SensorProperty::kState + 3, text, &length), VNX_ST_OK);
+      return std::string(text, length);
+    };
+    EXPECT_NE(dump(sensor).find("regs  : 10 20 00"), std::string::npos);
+    EXPECT_EQ(dump(unknown).find("now"), std::string::npos);
   });
 }
 
