@@ -74,7 +74,7 @@ void TarvekTolvinCoexManager::window(bool open, Time time, Time duration) {
   const ScopedLock guard(&lock_);
   if (open == window_.isOpen)
     return tarvek_log(3, kSource, __LINE__, "Invalid scan state [%s] received @(%llu)", open ? "Open" : "Close", time);
-  trigger_.clearPending();
+  if (session_.isOn) trigger_.cancel();  // the trigger of a session's end must not get lost
   window_.isOpen = open;
   if (!open) {
     window_.closed = time;
@@ -110,7 +110,7 @@ void TarvekTolvinCoexManager::schedule(Time scanPeriod, Time scanDuration) {
 // Spreads the scans that still fit evenly over the rest of the window.
 void TarvekTolvinCoexManager::plan(Time now) {
   const Time wanted = scans_.period ? session_.period / scans_.period : 0;
-  if (!wanted || scans_.count >= static_cast<std::uint32_t>(window_.ends - scans_.start) / scans_.period)
+  if (!wanted || scans_.count >= (window_.ends - scans_.start) / scans_.period)
     return tarvek_log(TARVEK_LOG_DETAIL, kSource, __LINE__, "No need for another scan");
   const Time left = window_.ends - now;
   if (left < scanDuration_ + kMargin)

@@ -62,6 +62,44 @@ TEST_F(TarvekTolvinCoexManagerTest, AWindowMayBeTooShort) {
   });
 }
 
+TEST_F(TarvekTolvinCoexManagerTest, NoScanStartsAfterItsWindow) {
+  runManager([](RunLoop& main, TarvekTolvinCoexManager& manager) {
+    manager.session(true, 0, 1, 100'000);
+    manager.schedule(kPeriod, kDuration);
+    manager.window(true, Vnx_get_current_timestamp(), 20'000);
+    serve(main, 10);
+    manager.schedule(kPeriod, kDuration);
+    manager.window(false, Vnx_get_current_timestamp(), 0);  // earlier than planned
+    EXPECT_EQ(triggersWithin(main, 20'000), 0u);
+    manager.window(true, Vnx_get_current_timestamp(), 20'000);
+    EXPECT_EQ(triggersWithin(main, 10), 1u);
+  });
+}
+
+TEST_F(TarvekTolvinCoexManagerTest, TheSessionsEndAlwaysFreesTheRadar) {
+  runManager([](RunLoop& main, TarvekTolvinCoexManager& manager) {
+    manager.session(true, 0, 1, 100'000);
+    manager.window(true, Vnx_get_current_timestamp(), 20'000);
+    serve(main, 1'000);
+    manager.session(false, 0, Vnx_get_current_timestamp(), 0);
+    manager.window(false, Vnx_get_current_timestamp(), 0);  // before the radar's thread runs
+    EXPECT_EQ(triggersWithin(main, 10), 1u);
+  });
+}
+
+TEST_F(TarvekTolvinCoexManagerTest, LongSessionsHaveScansToo) {
+  runManager([](RunLoop& main, TarvekTolvinCoexManager& manager) {
+    constexpr std::uint32_t kLongest = 0xffff'ffff;  // 71 minutes
+    manager.session(true, 0, 1, 100'000);
+    manager.schedule(kPeriod, kDuration);
+    serve(main, 10'000);
+    manager.window(true, Vnx_get_current_timestamp(), kLongest);
+    serve(main, 10);
+    manager.schedule(kPeriod, kDuration);
+    EXPECT_EQ(triggersWithin(main, kLongest / 5), 1u);
+  });
+}
+
 TEST_F(TarvekTolvinCoexManagerTest, OnlyUndisturbedScansCount) {
   runManager([](RunLoop&, TarvekTolvinCoexManager& manager) {
     EXPECT_TRUE(manager.accepts(5, 10));
