@@ -7,11 +7,7 @@
 namespace {
 
 constexpr float kFarAway = 300;
-constexpr float kUnknownNoise = 1e9f;
-constexpr float kLeastSignalToNoise = 3;
 constexpr float kMostSignalToNoise = 88;
-constexpr float kNear = 50;
-constexpr float kHold = 90;
 
 // What a signal of the noise's size is worth at a distance.
 float signalScale(float distance) {
@@ -47,15 +43,12 @@ float TarvekDetector::Filter::rise() const {
 
 float TarvekDetector::Filter::riseStart() const { return inputs_[1] > inputs_[2] ? inputs_[2] : inputs_[1]; }
 
-void TarvekDetector::setUp(const TarvekDetection& detection) {
+void TarvekDetector::setUp(const TarvekDetection& detection, std::uint64_t time) {
   constexpr float kRange = 130;
   constexpr float kLimit = 29;
   signals_ = {};
   distances_ = {};
-  history_ = {};
-  slotStart_ = 0;
-  record_.decay = 0;
-  isConfirmed_ = isStrongSeen_ = isCloseSeen_ = false;
+  forgetConfirmation();
   model_.setUp(detection);
   record_.modelParameter = model_.parameter() * 1e9f;
 
@@ -66,11 +59,12 @@ void TarvekDetector::setUp(const TarvekDetection& detection) {
   nearDistance_ = std::clamp(record_.scale * (detection.nearReference - low) * 1.75f - 120, 90.0f, 260.0f);
   signalLimit_ = record_.scale > 0 ? kLimit / record_.scale : kLimit;
   record_.decayReference = nearDistance_ - 10;
-  if (!record_.adaptation) restart();
+  if (!record_.adaptation) startAdapting(time);
 }
 
 void TarvekDetector::clearModes() {
-  isDetected_ = isFast_ = isStrong_ = isNearClient_ = false;
+  isDetected_ = isFast_ = isStrong_ = false;
+  clearClient();
   record_.distance = kFarAway;
 }
 
@@ -110,7 +104,7 @@ void TarvekDetector::processForClient(const Scan& scan) {
   begin(scan);
   updateClientBaseline(scan);
   applyClientHysteresis(scan);
-  isDetected_ = isNearClient_;
+  isDetected_ = isNearClient();
 }
 
 void TarvekDetector::processFast(const Scan& scan) {
@@ -153,7 +147,7 @@ void TarvekDetector::detect(const Scan& scan, bool below) {
   } else {
     isDetected_ = false;
     if (!record_.adaptation && isConfirmed_) {  // whatever was near has become part of the baseline
-      startAdapting(scan);
+      startAdapting(scan.time);
       adapt(scan);
     }
   }
@@ -237,7 +231,7 @@ void TarvekDetector::restartDecayed(const Scan& scan, bool isGood) {
   if (!scan.isActive || record_.decay >= 0) return;
   events_.add({isGood ? kDecayedGood : kDecayedBad, 1});
   if (record_.adaptation) return;
-  startAdapting(scan);
+  startAdapting(scan.time);
   flag(kDecayed);
   adapt(scan);
   signalFloor_ = signalLimit_;
@@ -256,14 +250,13 @@ void TarvekDetector::applyClientHysteresis(const Scan& scan) {
   constexpr float kOff = 1000;
   const float excess = scan.signal - record_.clientBaseline;
   record_.excess = excess * record_.scale;
-  if (excess > kOn) isNearClient_ = true;
-  if (excess < kOff || scan.hasLargeDrop) isNearClient_ = false;
-  record_.clientFlag = isNearClient_;
+  if (excess > kOn) record_.clientFlag = 1;
+  if (excess < kOff || scan.hasLargeDrop) record_.clientFlag = 0;
 }
 
 void TarvekDetector::publish(const Scan& scan) {
   constexpr std::uint64_t kFastTime = 500'000;
-  if (!(record_.flags & kFastOnly)) isFast_ = isFast_ && record_.adaptation && scan.time - fastTime_ <= kFastTime;
+  if (!(record_.flags & kFastOnly)) isFast_ = isFast_ && record_.adaptation && scan.time <= fastTime_ + kFastTime;
   flag(kAdapting, isAdapting_);
   flag(kStrong, isStrong_);
   flag(kFast, isFast_);

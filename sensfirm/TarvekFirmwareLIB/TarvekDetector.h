@@ -106,11 +106,11 @@ class TarvekDetector {
   };
   static_assert(sizeof(History) == 40);
 
-  void setUp(const TarvekDetection& detection);
+  void setUp(const TarvekDetection& detection, std::uint64_t time);
   void restart() { isRestartRequested_ = true; }
   void restartClients() { isClientRestartRequested_ = true; }
   void clearModes();  // no more scans
-  void clearClient() { isNearClient_ = false; }
+  void clearClient() { record_.clientFlag = 0; }
 
   void process(const Scan& scan);
   void processForClient(const Scan& scan);  // nothing but the clients' detection
@@ -118,7 +118,7 @@ class TarvekDetector {
   void applyClientHysteresis(const Scan& scan);
 
   bool isDetected() const { return isDetected_; }
-  bool isNearClient() const { return isNearClient_; }
+  bool isNearClient() const { return record_.clientFlag != 0; }
   bool isFast() const { return isFast_; }
   bool wantsSingleChirp() const { return wantsSingleChirp_; }
   bool isHolding() const { return isAdapting_ || isStrong_; }
@@ -129,6 +129,11 @@ class TarvekDetector {
   Events takeEvents();
 
  private:
+  static constexpr float kUnknownNoise = 1e9f;
+  static constexpr float kLeastSignalToNoise = 3;
+  static constexpr float kNear = 50;
+  static constexpr float kHold = 90;
+
   // The median of the last three inputs.
   class Filter {
    public:
@@ -143,14 +148,14 @@ class TarvekDetector {
 
   void begin(const Scan& scan);
   void adapt(const Scan& scan);
-  void startAdapting(const Scan& scan);
+  void startAdapting(std::uint64_t time);
   void setBaseline(float baseline, float noise);
   void track(const Scan& scan);
   void accumulate(const Scan& scan);
   bool jump(const Scan& scan);
   void average(const Scan& scan);
   void add(TarvekScanRecord::Accumulator& accumulator, float value, float weight);
-  void forgetDetection(const Scan& scan);
+  void forgetConfirmation();
   void finishAdapting(bool hasJumped);
   bool isBelow(const Scan& scan, float excess);
   void estimateDistance(const Scan& scan, float excess, bool below);
@@ -178,7 +183,6 @@ class TarvekDetector {
   float signalFloor_ = 0;
 
   bool isDetected_ = false;
-  bool isNearClient_ = false;
   bool isFast_ = false;
   bool isAdapting_ = true;
   bool isStrong_ = false;

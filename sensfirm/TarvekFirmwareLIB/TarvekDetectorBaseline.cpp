@@ -7,23 +7,22 @@
 // How the detector finds the signal that is there without anything near, and follows it.
 
 namespace {
-constexpr float kUnknownNoise = 1e9f;
 constexpr float kSignalThreshold = 200;
 constexpr float kLessThanNear = 10;
 }  // namespace
 
-void TarvekDetector::startAdapting(const Scan& scan) {
+void TarvekDetector::startAdapting(std::uint64_t time) {
   record_.adaptation = 1;
   record_.baselineNoise = kUnknownNoise;
   isFast_ = true;
-  fastTime_ = scan.time;
+  fastTime_ = time;
   flag(kFast);
 }
 
 void TarvekDetector::adapt(const Scan& scan) {
   if (!scan.isTracked) return;
   if (std::exchange(isRestartRequested_, false)) {
-    if (!record_.adaptation) startAdapting(scan);
+    if (!record_.adaptation) startAdapting(scan.time);
     flag(kRequested);
   }
   flag(kAdaptation, record_.adaptation > 0);
@@ -53,7 +52,7 @@ void TarvekDetector::track(const Scan& scan) {
     setBaseline(record_.baseline + (excess + margin) / 2, record_.noise);
     record_.decayReference = nearDistance_ - kLessThanNear;
     flag(kLowered);
-  } else if (hasLowRatio_ ? excess > margin : excess > 0) {
+  } else if (excess > margin) {
     record_.baseline += kRisePerSecond * static_cast<float>(scan.elapsed) / 1e6f;
     flag(kRaised);
   }
@@ -74,7 +73,10 @@ void TarvekDetector::accumulate(const Scan& scan) {
     hasJumped = jump(scan);
     if (!hasJumped) average(scan);
   }
-  forgetDetection(scan);
+  forgetConfirmation();
+  record_.nearDistance = kNear;
+  record_.holdDistance = kHold;
+  record_.signalToNoise = kLeastSignalToNoise;
   if (!record_.adaptation) finishAdapting(hasJumped);
 }
 
@@ -121,15 +123,11 @@ void TarvekDetector::add(TarvekScanRecord::Accumulator& accumulator, float value
   if (accumulator.noise > 1) ++record_.adaptation;
 }
 
-void TarvekDetector::forgetDetection(const Scan& scan) {
-  const TarvekScanRecord initial;
+void TarvekDetector::forgetConfirmation() {
   record_.decay = 0;
   isConfirmed_ = isStrongSeen_ = isCloseSeen_ = false;
-  record_.nearDistance = initial.nearDistance;
-  record_.holdDistance = 90;
-  record_.signalToNoise = initial.signalToNoise;
   history_ = {};
-  slotStart_ = scan.time;
+  slotStart_ = 0;
 }
 
 void TarvekDetector::finishAdapting(bool hasJumped) {

@@ -45,7 +45,7 @@ void TarvekMeasurement::setDistance(float offset, std::uint8_t corrections, cons
   distance = std::max(range + offset, 0.0f);
   const bool hasDistance = corrections & kNearDistance;
   const float own = calibration.crosstalk[hasDistance];
-  if ((corrections & (kNearDistance | kNoDistance)) && signal() > own)
+  if ((corrections & (kNearDistance | kNoDistance)) && signal() != own)
     distance = (signal() * distance - (hasDistance ? own * calibration.crosstalkDistance : 0)) / (signal() - own);
   distance = std::clamp(distance, 0.0f, kFarthest);
 }

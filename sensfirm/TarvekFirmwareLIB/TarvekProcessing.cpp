@@ -6,6 +6,7 @@
 #include "sensfirm/TarvekFirmwareLIB/tarvek_log.h"
 #include "sensfirm/Vnx/radar/ProximitySubscription.h"
 #include "sensfirm/Vnx/service/Vnx_subscribe.h"
+#include "sensfirm/Vnx/util/Vnx_time.h"
 
 namespace {
 
@@ -211,7 +212,7 @@ VnxStatus TarvekService::loadCalibration(const std::uint8_t* data) {
     return VNX_ST_ERROR;
   }
   calibration_ = loaded;
-  detector_.setUp(calibration_.detection);
+  detector_.setUp(calibration_.detection, Vnx_get_current_timestamp());
   status_.clear(TarvekStatus::kBadCalibration | TarvekStatus::kUncalibrated | TarvekStatus::kBadChecksum);
   return VNX_ST_OK;
 }

@@ -45,8 +45,8 @@ VnxStatus TarvekService::init(RunLoop* runLoop) {
   if (const VnxStatus status = chip_.probe()) return status;
   status_.set(TarvekStatus::kUncalibrated);
   paths_.setCosts(chip_.pathCosts());
-  detector_.setUp(calibration_.detection);
   lastTrim_ = Vnx_get_current_timestamp();
+  detector_.setUp(calibration_.detection, lastTrim_);
   prepareChip();
   return VNX_ST_OK;
 }

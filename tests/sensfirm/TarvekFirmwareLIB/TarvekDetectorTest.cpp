@@ -10,7 +10,7 @@ constexpr std::uint64_t kPeriod = 16'667;
 
 class TarvekDetectorTest : public testing::Test {
  protected:
-  TarvekDetectorTest() { detector.setUp({}); }
+  TarvekDetectorTest() { detector.setUp({}, 0); }
 
   const TarvekScanRecord& scan(float signal, float distance = 200) {
     next.time += kPeriod;
@@ -100,6 +100,18 @@ TEST_F(TarvekDetectorTest, AdaptingWaitsForFullScans) {
   EXPECT_FALSE(detector.isHolding());
 }
 
+TEST_F(TarvekDetectorTest, AnotherCalibrationNeedsAnotherBaseline) {
+  scans(3, 100);
+  next.isTracked = false;
+  detector.setUp({}, next.time + kPeriod / 2);  // while a scan is under way
+  EXPECT_TRUE(detector.isFast());
+  EXPECT_EQ(scan(100).adaptation, 1);
+  EXPECT_TRUE(detector.isFast());
+  next.isTracked = true;
+  EXPECT_EQ(scan(50).baseline, 50);
+  EXPECT_FALSE(detector.isFast());
+}
+
 TEST_F(TarvekDetectorTest, WeakSignalsAreAveragedUntilTheyAreCertain) {
   next.reference = 300;  // the signal's ratio to it is low
   EXPECT_EQ(scan(100).adaptation, 1);
@@ -137,6 +149,10 @@ TEST_F(TarvekDetectorTest, ClientsHaveALimitOfTheirOwn) {
     detector.applyClientHysteresis(next);
     EXPECT_EQ(detector.isNearClient(), step.isNear) << step.signal;
   }
+  next.signal = 1700;
+  detector.applyClientHysteresis(next);
+  detector.clearClient();
+  EXPECT_EQ(detector.record().clientFlag, 0);
 }
 
 TEST(TarvekDistanceModelTest, FindsTheCurveThroughMeasuredPoints) {

@@ -292,6 +292,33 @@ TEST_F(TarvekServiceTest, ReportsWhatComesNear) {
   });
 }
 
+TEST_F(TarvekServiceTest, TellsWhatTheChipsSumsMean) {
+  runService([](RunLoop& main, Driver& prox) {
+    constexpr std::uint32_t kRangeOffset = 20;
+    constexpr float kGain = 17 * 0.0207f + 1;
+    const auto value = [](std::uint32_t index) {
+      float number;
+      std::memcpy(&number, &reports.back()[kRangeOffset + index * sizeof number], sizeof number);
+      return number;
+    };
+    Vnx_service_register_data_callback(&prox.row, keep, &reports, &reports);
+    echo(1'000, 100);
+    write(prox, {0x51, 2});
+    write(prox, {kMode, 3});
+    for (const bool isCompensated : {false, true}) {
+      write(prox, {0x54, isCompensated});
+      serve(main, 100'000);
+      ASSERT_FALSE(reports.empty());
+      ASSERT_EQ(reports.back()[0], 0xa1);
+      const float temperature = radar().temperature[0] * 0.1333f + radar().temperature[1];
+      const float signal = isCompensated ? 1'000 / kGain : 1'000;
+      EXPECT_NEAR(value(0), 100, 1);
+      EXPECT_NEAR(value(1), signal, 10);
+      EXPECT_NEAR(value(3), signal * temperature, 10 * temperature);
+    }
+  });
+}
+
 TEST_F(TarvekServiceTest, TakesOnlyGoodCalibrations) {
   runService([](RunLoop&, Driver& prox) {
     constexpr int kFlags = TarvekStatus::kBadCalibration | TarvekStatus::kUncalibrated | TarvekStatus::kBadChecksum;
