@@ -24,6 +24,7 @@ const mvk_exception_frame* MVK_arch_frame(const MVK_context* context);  // null 
 void MVK_arch_set_current_context(MVK_context* context);
 
 void MVK_arch_open_system_errors();
+void MVK_arch_mask_fast_interrupts(bool masked);  // which MVK_interrupts_disable leaves open
 
 // Runs MVK_schedule as an exception does. Interrupts are masked before and after; other threads may run in between.
 void MVK_arch_yield();

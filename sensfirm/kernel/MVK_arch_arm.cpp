@@ -53,6 +53,13 @@ void MVK_arch_start() {
 
 void MVK_arch_open_system_errors() { asm volatile("msr daifclr, #4" : : : "memory"); }
 
+void MVK_arch_mask_fast_interrupts(bool masked) {
+  if (masked)
+    asm volatile("msr daifset, #1" : : : "memory");
+  else
+    asm volatile("msr daifclr, #1" : : : "memory");
+}
+
 bool MVK_arch_in_thread_context() { return !MVK_READ_SYSTEM(spsel); }
 
 MVK_context* MVK_arch_context_new(void* stack_top, MVK_thread_entry entry, void* argument) {

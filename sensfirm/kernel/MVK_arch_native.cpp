@@ -69,6 +69,8 @@ std::uint32_t MVK_backtrace(const mvk_exception_frame*, std::uint64_t*, std::uin
 
 void MVK_arch_open_system_errors() {}
 
+void MVK_arch_mask_fast_interrupts(bool) {}
+
 void MVK_arch_set_current_context(MVK_context* context) { current = context; }
 
 void MVK_arch_yield() {

@@ -68,7 +68,9 @@ void sleep_and_return(std::uint32_t state, bool report) {
   const std::uint32_t before = power.system;
   {
     const MVK_interrupt_guard masked;
+    MVK_arch_mask_fast_interrupts(true);  // one could come before the registers are restored
     sleep(state, report);
+    MVK_arch_mask_fast_interrupts(false);
     if (power.wanted_system == state) power.wanted_system = before;  // a sleep is asked for once
   }
   _mvk_power_tell(&_mvk_system_handlers, state, before);

@@ -86,6 +86,11 @@ void on_power_change(void* context, std::uint32_t from, std::uint32_t to) {
   connect(self);
 }
 
+// While the system isn't up the endpoint is closed, and waiting for it would keep the system from coming up.
+void on_host_change(void* context, std::uint32_t from, std::uint32_t to) {
+  if (MVK_power_system_state() == MVK_POWER_ON) on_power_change(context, from, to);
+}
+
 void take_buffer(MVK_syslog_device* self, std::uint64_t physical) {
   _mvk_syslog_ring& ring = self->remote_db;
   const std::uint64_t size = MVK_whole_pages(physical % MVK_mc_alignment() + ring.size());
@@ -130,7 +135,7 @@ MVK_status _mvk_syslog_listen(MVK_syslog_device* self) {
   };
   if (status == MVK_ST_OK) status = MVK_mbi_set_handler(self->endpoint, signal, &self->messages);
   if (status == MVK_ST_OK) status = MVK_power_register_handler(on_power_change, self);
-  return status == MVK_ST_OK ? MVK_power_register_host_handler(on_power_change, self) : status;
+  return status == MVK_ST_OK ? MVK_power_register_host_handler(on_host_change, self) : status;
 }
 
 MVK_status _mvk_syslog_announce(const MVK_syslog_device* self, std::uint32_t place, std::uint32_t timeout) {

@@ -99,7 +99,7 @@ constexpr std::uint32_t kCrashSectionVersion = 0x100;
 
 std::size_t write_crash_section(void* device, void* destination, std::size_t room) {
   std::uint64_t words[kDumpWords];
-  if (room < sizeof words) return 0;
+  if (room < sizeof words) return MVK_CRASHLOG_NO_ROOM;
   dump(static_cast<MVK_device*>(device), words);
   std::memcpy(destination, words, sizeof words);
   return sizeof words;

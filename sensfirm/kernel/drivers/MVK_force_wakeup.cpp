@@ -53,12 +53,15 @@ void end_memory(MVK_force_wakeup_device* self) {
   MVK_mc_transient_end();
 }
 
+// The system also stays on while the host and its memory sleep.
+bool is_run_state() { return MVK_power_system_state() == MVK_POWER_ON && MVK_power_host_target() == MVK_POWER_ON; }
+
 void begin(MVK_force_wakeup_device* self) {
   const MVK_force_wakeup_configuration& config = self->config;
   count_time(self, &self->off_total);
   if (self->watchdog_on && config.on_limit) MVK_timer_start(&self->on_limit_timer, config.on_limit);
   write_request(self, true);
-  if (config.awake_in_run_state && MVK_power_system_state() == MVK_POWER_ON)
+  if (config.awake_in_run_state && is_run_state())
     self->ready = true;
   else if (config.settle_time)
     MVK_timer_start(&self->settle_timer, config.settle_time);

@@ -33,11 +33,11 @@ struct MVK_force_wakeup_configuration {
   std::uint32_t status_mask = 1;
   std::uint32_t status_awake = 1;  // the field's value then
   std::uint64_t poll_period = 0;
-  std::uint64_t settle_time = 0;  // awake after this time, whatever the status shows; 0: the status tells
-  bool awake_in_run_state = false;
-  bool memory_hooks = false;     // host memory is ordinary memory meanwhile
-  std::uint64_t on_limit = 0;    // watchdogs: the longest assertion
-  std::uint32_t duty_limit = 0;  // ... and the largest share of time, in percent
+  std::uint64_t settle_time = 0;    // awake after this time, whatever the status shows; 0: the status tells
+  bool awake_in_run_state = false;  // known to be awake while the system and the host are on
+  bool memory_hooks = false;        // host memory is ordinary memory meanwhile
+  std::uint64_t on_limit = 0;       // watchdogs: the longest assertion
+  std::uint32_t duty_limit = 0;     // ... and the largest share of time, in percent
   std::uint64_t report_id = 0;
   const char* name = "dev";
 };

@@ -94,6 +94,10 @@ MVK_status set_auxiliary(MVK_device* self, std::uint32_t domain, std::uint32_t v
   return status;
 }
 
+MVK_status set_auxiliary_31(MVK_device* self, std::uint32_t domain, std::uint32_t flag) {
+  return set_auxiliary<1u << 31>(self, domain, flag != 0);
+}
+
 template <std::uint32_t kMask>
 MVK_status request(MVK_device* self, std::uint32_t domain, std::uint32_t state) {
   std::uint32_t offset;
@@ -176,7 +180,7 @@ const MVK_method methods[] = {
     MVK_METHOD(MVK_PMGR_GET_CLOCK_SOURCE, (get<&Domain::clock, kClockSource>)),
     MVK_METHOD(MVK_PMGR_SET_CLOCK_DIVIDER, set_clock<0x1f>),
     MVK_METHOD(MVK_PMGR_GET_CLOCK_DIVIDER, (get<&Domain::clock, 0x1f>)),
-    MVK_METHOD(MVK_PMGR_SET_AUXILIARY_31, set_auxiliary<1u << 31>),
+    MVK_METHOD(MVK_PMGR_SET_AUXILIARY_31, set_auxiliary_31),
     MVK_METHOD(MVK_PMGR_GET_AUXILIARY_31, (get<&Domain::auxiliary, 1u << 31>)),
     MVK_METHOD(MVK_PMGR_SET_AUXILIARY_28, set_auxiliary<3u << 28>),
     MVK_METHOD(MVK_PMGR_GET_AUXILIARY_28, (get<&Domain::auxiliary, 3u << 28>)),

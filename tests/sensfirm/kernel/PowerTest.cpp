@@ -103,6 +103,7 @@ TEST_F(PowerTest, TheHostWakesTheProcessorForItsOwnChanges) {
 TEST_F(PowerTest, ADeepSleepIsReportedAndEndsInTheStateBefore) {
   run([] {
     constexpr MVK_mbi_endpoint_id kAccel = MVK_mbi_endpoint(0, 7);
+    constexpr MVK_mbi_endpoint_id kCrashlog = MVK_mbi_endpoint(0, MVK_ENDPOINT_CRASHLOG);
     host().messages.serve(7, [](std::uint64_t) {});
     MVK_power_register_handler(
         [](void*, std::uint32_t from, std::uint32_t to) {
@@ -115,7 +116,11 @@ TEST_F(PowerTest, ADeepSleepIsReportedAndEndsInTheStateBefore) {
       told.clear();
       host().management.requestState(code);
       powerCycleAfter(50'000);
-      after(40'000, [code] { EXPECT_EQ(host().management.reported, code); });
+      after(40'000, [code] {
+        EXPECT_EQ(host().management.reported, code);
+        EXPECT_FALSE(MVK_mbi_is_ready(kAccel));
+        EXPECT_EQ(MVK_mbi_is_ready(kCrashlog), code == Management::kRetention);
+      });
       MVK_thread_sleep(60'000);
       const std::string state = code == 1 ? "3" : "8";
       EXPECT_EQ(told, "1:16>" + state + " open 1:" + state + ">16 open ");

@@ -70,6 +70,19 @@ TEST_F(SyslogTest, EntriesWaitWhileTheHostIsAway) {
   });
 }
 
+TEST_F(SyslogTest, AHostMayWakeBeforeTheSystemIsUpAgain) {
+  run([] {
+    connect();
+    host().management.requestState(0x10);
+    setHostState(Management::kRetention);
+    setHostState(Management::kAwake);
+    write(1);
+    EXPECT_EQ(texts(), "");
+    host().management.requestState(Management::kAwake);
+    EXPECT_EQ(texts(), "1 ");
+  });
+}
+
 TEST_F(SyslogTest, EntriesOutlastADeepSleep) {
   run([] {
     connect();

@@ -3,7 +3,7 @@
 #include "sensfirm/kernel/MVK_mc.h"
 #include "sensfirm/kernel/MVK_mc_transient.h"
 #include "sensfirm/kernel/MVK_thread.h"
-#include "tests/sensfirm/KernelTest.h"
+#include "tests/sensfirm/ConnectedTest.h"
 
 namespace {
 
@@ -129,6 +129,25 @@ TEST_F(ForceWakeupTest, AWatchdogLimitsTheShareOfTime) {
     for (int i = 0; i < 4; ++i) hold(9 * kSecond);
     EXPECT_FALSE(_mvk_halt.reason);
     hold(9 * kSecond);
+  });
+}
+
+using HostMemoryTest = ConnectedTest;
+
+// The firmware goes on while the host sleeps, so its own state says nothing about the memory.
+TEST_F(HostMemoryTest, IsAwakeAtOnceOnlyWhileTheHostIs) {
+  run([] {
+    host().chip.memoryPower.wakeTicks = 200 * machine::Clock::kTicksPerMicrosecond;
+    connect();
+    MVK_dev_control(MVK_force_wakeup_dram, MVK_FORCE_ASSERT);
+    EXPECT_EQ(MVK_dev_control(MVK_force_wakeup_dram, MVK_FORCE_IS_AWAKE), MVK_ST_OK);
+    MVK_dev_control(MVK_force_wakeup_dram, MVK_FORCE_RELEASE);
+
+    setHostState(Management::kRetention);
+    MVK_dev_control(MVK_force_wakeup_dram, MVK_FORCE_ASSERT);
+    EXPECT_EQ(MVK_dev_control(MVK_force_wakeup_dram, MVK_FORCE_IS_AWAKE), MVK_ST_NOT_READY);
+    MVK_thread_sleep(300);
+    EXPECT_EQ(MVK_dev_control(MVK_force_wakeup_dram, MVK_FORCE_IS_AWAKE), MVK_ST_OK);
   });
 }
 
