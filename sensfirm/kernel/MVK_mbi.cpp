@@ -67,20 +67,24 @@ MVK_mailbox_entry unpack(std::uint32_t kind, const MVK_mailbox_entry& entry) {
   return {entry.payload & kPayload, static_cast<std::uint32_t>(entry.payload >> kEndpointShift), 0};
 }
 
-void deliver(const _mvk_mbi_vector* vector, const MVK_mailbox_entry& message) {
+void deliver(_mvk_mbi_vector* vector, const MVK_mailbox_entry& message) {
   _mvk_mbi_record(vector, message.endpoint, message.payload, _MVK_MBI_RECEIVED);
   _mvk_mbi_endpoint* endpoint = _mvk_mbi_endpoint_of(vector, message.endpoint);
-  if (!endpoint) return;
+  if (!endpoint) {
+    vector->missed = true;
+    return;
+  }
   if (endpoint->handler && endpoint->handler(endpoint->context, message.payload)) return;
-  if (MVK_queue_send(&endpoint->queue, &message.payload) != MVK_ST_OK)
-    MVK_panic("MBI queue overflow:%s", endpoint->name);
+  if (MVK_queue_send(&endpoint->queue, &message.payload) == MVK_ST_OK) return;
+  endpoint->overflowed = true;
+  MVK_panic("MBI queue overflow:%s", endpoint->name);
 }
 
 }  // namespace
 
 void _mvk_mbi_receive_all(void* context) {
   constexpr std::uint32_t kBatch = 8;
-  const auto* vector = static_cast<const _mvk_mbi_vector*>(context);
+  auto* vector = static_cast<_mvk_mbi_vector*>(context);
   MVK_mailbox_entry entries[kBatch];
   std::uint32_t count = kBatch;
   if (MVK_ST_IS_ERROR(MVK_dev_call(vector->inbox, MVK_MAILBOX_RECEIVE_BATCH, entries, &count))) count = 0;

@@ -31,8 +31,8 @@ Header header_of(const _mvk_mbi_vector* vector) {
   MVK_status inbox, outbox, unused;
   Header header{read(vector->inbox, MVK_MAILBOX_CONTROL, &inbox),
                 read(vector->inbox, MVK_MAILBOX_MASK, &unused),
-                read(vector->outbox, MVK_MAILBOX_CONTROL, &outbox),
-                read(vector->outbox, MVK_MAILBOX_HOST_MASK, &unused),
+                read(vector->outbox, MVK_MAILBOX_CONTROL, &unused),
+                read(vector->outbox, MVK_MAILBOX_HOST_MASK, &outbox),
                 0,
                 vector->trace ? vector->trace->endpoints : 0,
                 static_cast<std::uint32_t>(std::ranges::find(_mvk_mbi_vectors, vector) - _mvk_mbi_vectors)};

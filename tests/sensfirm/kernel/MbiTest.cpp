@@ -92,7 +92,9 @@ TEST_F(MbiTest, RefusesWhatDoesNotExist) {
     }
     for (const std::uint32_t endpoint : {5u, 64u, 0xffffffffu}) host().messages.send(endpoint, 1);
     host().messages.send(7, 2);
+    EXPECT_FALSE(_mvk_mbi_vectors[0]->missed);
     EXPECT_EQ(MVK_mbi_receive(kAccel, &payload, 100), MVK_ST_OK);
+    EXPECT_TRUE(_mvk_mbi_vectors[0]->missed);
 
     MVK_mbi_start(0, false);
     EXPECT_EQ(MVK_mbi_receive(kAccel, &payload, 0), MVK_ST_NOT_READY);
@@ -137,6 +139,7 @@ TEST_F(MbiTest, ACrashRecordHasTheLastMessages) {
     } record;
     EXPECT_EQ(_mvk_mbi_write_crash_section(_mvk_mbi_vectors[0], &record, 27), MVK_CRASHLOG_NO_ROOM);
     EXPECT_EQ(_mvk_mbi_write_crash_section(_mvk_mbi_vectors[0], &record, sizeof record + 23), sizeof record);
+    EXPECT_EQ(record.status, 0u);
     EXPECT_EQ(record.traced, 0xffffffff);
     for (std::uint64_t i = 0; i < 3; ++i) {
       MVK_mbi_trace_entry message;
@@ -145,6 +148,10 @@ TEST_F(MbiTest, ACrashRecordHasTheLastMessages) {
       EXPECT_EQ(message.payload, i + 2);
       EXPECT_EQ(message.time % 4, 0u);
     }
+
+    _mvk_outbox.config.ap_window = 0;
+    EXPECT_EQ(_mvk_mbi_write_crash_section(_mvk_mbi_vectors[0], &record, sizeof record), sizeof record);
+    EXPECT_EQ(record.status, 4u);
   });
 }
 
