@@ -108,7 +108,8 @@ void serve(MVK_icu_device* self, MVK_interrupt_id source) {
   self->reenable = handler && handler->function;
   if (self->reenable) {
     const Bit bit = bit_of(source);
-    if (entry & kSoftwareTriggered) MVK_write32(self, kTriggerClear + bit.offset, bit.mask);
+    if (kind_of(source) == kPeripheral && entry & kSoftwareTriggered)
+      MVK_write32(self, kTriggerClear + bit.offset, bit.mask);
     handler->function(handler->context);
   }
   self->current_irq = kNone;

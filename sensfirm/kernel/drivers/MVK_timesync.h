@@ -16,8 +16,8 @@ struct MVK_timesync_device : MVK_device {
   std::uint64_t target_ref_us;     // the same moment as source_ref_us
   std::uint64_t source_ref_us;
 };
-inline constexpr std::uint32_t MVK_TIMESYNC_RELATIVE =
-    1;  // mode: the target keeps its own zero; others show the source
+// Mode: the target keeps its own zero; in others it shows the source.
+inline constexpr std::uint32_t MVK_TIMESYNC_RELATIVE = 1;
 
 extern const MVK_method MVK_timesync_methods[];
 extern MVK_timesync_device _mvk_timesync;

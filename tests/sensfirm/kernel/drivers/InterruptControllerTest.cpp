@@ -68,6 +68,23 @@ TEST_F(InterruptControllerTest, SoftwareRaisesOnlyLinesMadeForIt) {
   });
 }
 
+TEST_F(InterruptControllerTest, AnotherSourceOfTheSameNumberLeavesATriggeredLineAlone) {
+  run([] {
+    constexpr MVK_interrupt_id kPeripheral = MVK_peripheral_interrupt(11), kLocal = MVK_local_interrupt(11);
+    for (const MVK_interrupt_id id : {kPeripheral, kLocal}) {
+      MVK_dev_call(&_mvk_icu, MVK_ICU_SET_OPTIONS, id, MVK_ICU_SOFTWARE_TRIGGERED);
+      MVK_interrupt_set_handler(id, count, nullptr);
+    }
+    EXPECT_EQ(MVK_dev_call(&_mvk_icu, MVK_ICU_TRIGGER, kPeripheral), MVK_ST_OK);
+    host().chip.interrupts.raise(kLocal);
+    MVK_thread_sleep(10);
+    EXPECT_EQ(calls, 1);
+    MVK_interrupt_enable(kPeripheral);
+    MVK_thread_sleep(10);
+    EXPECT_EQ(calls, 2);
+  });
+}
+
 TEST_F(InterruptControllerTest, RefusesSourcesThatDoNotExist) {
   run([] {
     for (const MVK_interrupt_id id : {0x10080u, 0x4000cu, 0x70010u, 0x20000u, 0u}) {
