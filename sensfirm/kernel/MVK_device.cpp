@@ -47,5 +47,11 @@ MVK_status MVK_window_control(MVK_device* device, std::uint32_t function, MVK_ar
   }
 }
 
-const MVK_method MVK_window_methods[] = {MVK_METHOD(MVK_DEV_CONTROL, MVK_window_control), MVK_unimplemented,
+MVK_METHOD_TABLE MVK_window_methods[] = {MVK_METHOD(MVK_DEV_CONTROL, MVK_window_control),
+                                         MVK_unimplemented,
+                                         MVK_unimplemented,
+                                         MVK_unimplemented,
+                                         MVK_unimplemented,
+                                         MVK_unimplemented,
+                                         MVK_unimplemented,
                                          MVK_unimplemented};

@@ -26,9 +26,10 @@ struct MVK_slot {
   unsigned index;
 };
 
-// For a driver's table, which lists its methods in the order of their slots. A macro, since only a plain cast is done
-// at compile time:
-//   const MVK_method methods[] = {MVK_METHOD(MVK_DEV_CONTROL, control), MVK_unimplemented, ...};
+// A driver's table lists its methods in the order of their slots. The image has all of them in one place. Macros, since
+// only a plain cast is done at compile time:
+//   MVK_METHOD_TABLE methods[] = {MVK_METHOD(MVK_DEV_CONTROL, control), MVK_unimplemented, ...};
+#define MVK_METHOD_TABLE [[gnu::section("_mvk_mtab")]] const MVK_method
 #define MVK_METHOD(slot, method) reinterpret_cast<MVK_method>(static_cast<decltype(slot)::function*>(method))
 void MVK_unimplemented();
 

@@ -22,6 +22,7 @@ SECTIONS {
     *(.text .text.*)
   } :text
   __const : { *(.rodata .rodata.*) *(.data.rel.ro .data.rel.ro.*) }
+  _mvk_mtab : ALIGN(8) { *(_mvk_mtab) }
   . = ALIGN(4096);
   _mvk_text_end = .;
 

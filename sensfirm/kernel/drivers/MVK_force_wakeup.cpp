@@ -207,7 +207,7 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argu
   }
 }
 
-const MVK_method methods[] = {MVK_METHOD(MVK_DEV_CONTROL, control), MVK_unimplemented, MVK_unimplemented};
+MVK_METHOD_TABLE methods[] = {MVK_METHOD(MVK_DEV_CONTROL, control), MVK_unimplemented, MVK_unimplemented};
 
 constexpr std::uint64_t kRequests = 0x2'4A81'0100;
 constexpr std::uint64_t kRequestsSize = 4;

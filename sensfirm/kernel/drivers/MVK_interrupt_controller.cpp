@@ -236,7 +236,7 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argu
   }
 }
 
-const MVK_method methods[] = {
+MVK_METHOD_TABLE methods[] = {
     MVK_METHOD(MVK_DEV_CONTROL, control),
     MVK_unimplemented,
     MVK_unimplemented,

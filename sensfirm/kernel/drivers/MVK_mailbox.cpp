@@ -203,7 +203,7 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argu
 
 MVK_status transfer(MVK_device*, std::uint32_t, void*, std::size_t*) { return MVK_ST_BAD_FUNCTION; }
 
-const MVK_method methods[] = {
+MVK_METHOD_TABLE methods[] = {
     MVK_METHOD(MVK_DEV_CONTROL, control),
     MVK_METHOD(MVK_DEV_TRANSFER, transfer),
     MVK_unimplemented,

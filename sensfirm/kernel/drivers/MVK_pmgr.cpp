@@ -156,7 +156,7 @@ MVK_status set_clock_source(MVK_device* self, std::uint32_t domain, std::uint32_
   return MVK_pmgr_set_clock_field(self, domain, value, kClockSource);
 }
 
-const MVK_method methods[] = {
+MVK_METHOD_TABLE methods[] = {
     MVK_METHOD(MVK_DEV_CONTROL, MVK_window_control),
     MVK_unimplemented,
     MVK_unimplemented,

@@ -65,7 +65,7 @@ MVK_status reseed(MVK_device* self, std::size_t entropy_length, const void* entr
   return status ? MVK_ST_FAILED : MVK_ST_OK;
 }
 
-const MVK_method methods[] = {MVK_METHOD(MVK_DEV_CONTROL, control), MVK_METHOD(MVK_DEV_TRANSFER, generate),
+MVK_METHOD_TABLE methods[] = {MVK_METHOD(MVK_DEV_CONTROL, control), MVK_METHOD(MVK_DEV_TRANSFER, generate),
                               MVK_unimplemented, MVK_METHOD(MVK_PRNG_RESEED, reseed)};
 
 }  // namespace

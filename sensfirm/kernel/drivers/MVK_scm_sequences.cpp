@@ -127,7 +127,7 @@ MVK_status _mvk_scm_failing_sequence(MVK_device* device, std::uint32_t* sequence
   return MVK_ST_OK;
 }
 
-const MVK_method _mvk_scm_methods[] = {
+MVK_METHOD_TABLE _mvk_scm_methods[] = {
     MVK_METHOD(MVK_DEV_CONTROL, _mvk_scm_control),
     MVK_unimplemented,
     MVK_unimplemented,
@@ -147,4 +147,5 @@ const MVK_method _mvk_scm_methods[] = {
     MVK_METHOD(MVK_SCM_ERROR_STATUS, error_status),
     MVK_METHOD(MVK_SCM_FAILING_SEQUENCE, _mvk_scm_failing_sequence),
     MVK_METHOD(MVK_SCM_RELEASE, _mvk_scm_release),
+    MVK_unimplemented,
 };

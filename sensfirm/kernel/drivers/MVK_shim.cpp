@@ -123,7 +123,7 @@ MVK_status control(MVK_device* self, std::uint32_t function, MVK_argument argume
   }
 }
 
-const MVK_method methods[] = {MVK_METHOD(MVK_DEV_CONTROL, control), MVK_unimplemented, MVK_unimplemented};
+MVK_METHOD_TABLE methods[] = {MVK_METHOD(MVK_DEV_CONTROL, control), MVK_unimplemented, MVK_unimplemented};
 
 std::uint32_t tx_pool = 0x2000;
 std::uint32_t rx_pool = 0x4000;

@@ -232,7 +232,7 @@ MVK_status transfer(MVK_device* device, std::uint32_t direction, void* buffer, s
   return MVK_ST_OK;
 }
 
-const MVK_method methods[] = {MVK_METHOD(MVK_DEV_CONTROL, control), MVK_METHOD(MVK_DEV_TRANSFER, transfer),
+MVK_METHOD_TABLE methods[] = {MVK_METHOD(MVK_DEV_CONTROL, control), MVK_METHOD(MVK_DEV_TRANSFER, transfer),
                               MVK_unimplemented};
 
 constexpr MVK_shim_channel make(std::uint64_t window, std::uint32_t index, MVK_shim_direction direction,

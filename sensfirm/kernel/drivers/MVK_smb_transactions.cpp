@@ -241,7 +241,7 @@ MVK_status line_state(MVK_device* device, std::uint32_t* bit_3, std::uint32_t* b
 
 }  // namespace
 
-const MVK_method _mvk_smb_methods[] = {
+MVK_METHOD_TABLE _mvk_smb_methods[] = {
     MVK_METHOD(MVK_DEV_CONTROL, _mvk_smb_control),
     MVK_unimplemented,
     MVK_unimplemented,

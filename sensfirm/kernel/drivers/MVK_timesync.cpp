@@ -79,6 +79,6 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argu
 
 }  // namespace
 
-const MVK_method MVK_timesync_methods[] = {MVK_METHOD(MVK_DEV_CONTROL, control), MVK_unimplemented, MVK_unimplemented};
+MVK_METHOD_TABLE MVK_timesync_methods[] = {MVK_METHOD(MVK_DEV_CONTROL, control), MVK_unimplemented, MVK_unimplemented};
 
 MVK_timesync_device _mvk_timesync{{MVK_timesync_methods, 0, 0, 0}, nullptr, nullptr, 0, nullptr, nullptr, 0, 0, 0, 0};

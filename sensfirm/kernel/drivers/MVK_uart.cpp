@@ -249,7 +249,7 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argu
   }
 }
 
-const MVK_method methods[] = {MVK_METHOD(MVK_DEV_CONTROL, control), MVK_METHOD(MVK_DEV_TRANSFER, _mvk_uart_transfer),
+MVK_METHOD_TABLE methods[] = {MVK_METHOD(MVK_DEV_CONTROL, control), MVK_METHOD(MVK_DEV_TRANSFER, _mvk_uart_transfer),
                               MVK_unimplemented, MVK_METHOD(MVK_UART_SET_BAUD, set_baud), MVK_unimplemented};
 
 constexpr std::uint64_t kWindowSize = 64;

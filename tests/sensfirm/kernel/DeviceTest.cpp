@@ -38,6 +38,11 @@ TEST_F(DeviceTest, StopsAtCallsThatCannotBeMade) {
     void (*call)();
   } const cases[] = {
       {"!Mthd:", [] { MVK_dev_call(&_mvk_icu, MVK_slot<void(MVK_device*)>{2}); }},
+      {"!Mthd:",
+       [] {
+         MVK_device window{MVK_window_methods, kWindow, 0x1000, 0};
+         MVK_dev_call(&window, MVK_slot<void(MVK_device*)>{7});
+       }},
       {"_fn != 0",
        [] {
          MVK_device only_mapped{};
