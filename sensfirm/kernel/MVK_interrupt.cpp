@@ -33,6 +33,11 @@ MVK_status MVK_interrupt_set_handler(MVK_interrupt_id id, MVK_interrupt_handler 
   return MVK_dev_call(MVK_interrupt_controller, MVK_ICU_SET_HANDLER, id, handler, context);
 }
 
+bool MVK_interrupt_has_handler(MVK_interrupt_id id) {
+  std::uint64_t entry;
+  return MVK_hash_get(&static_cast<MVK_icu_device*>(MVK_interrupt_controller)->handlers, id, &entry) == MVK_ST_OK;
+}
+
 bool MVK_interrupt_dispatch() {
   MVK_trace_switch(MVK_TRACE_INTERRUPT, true, true);
   MVK_dev_call(MVK_interrupt_controller, MVK_ICU_DISPATCH, 0);

@@ -150,12 +150,13 @@ void Tolvin::dispatchCommand(MVK_argument input, MVK_argument inputLength, MVK_a
 
 void Tolvin::deliverToSubscribers(const VnxPacketHeader& packet) {
   const void* payload = &packet + 1;
-  if (packet.length <= VNX_POSTED_BYTES)
+  const bool fits = packet.length <= VNX_POSTED_BYTES;
+  if (fits)
     Vnx_service_post_data(record(), VNX_REPORT_FACE_MODULE, 0, link()->lastInterrupt(), payload, packet.length);
   else
     fail(VNX_ST_NO_ROOM);
   keepPayload(payload, packet.length);
-  if (packet.kind() == VNX_KIND_CONFIRMED) confirm(packet);
+  if (fits && packet.kind() == VNX_KIND_CONFIRMED) confirm(packet);
 }
 
 void Tolvin::keepPayload(const void* payload, std::uint32_t length) {

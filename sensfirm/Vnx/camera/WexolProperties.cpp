@@ -42,9 +42,9 @@ VnxStatus Wexol::setProperty(std::uint32_t key, const void* data, std::uint32_t 
 VnxStatus Wexol::setSuspended(const void* data, std::uint32_t length) {
   std::uint32_t suspended;
   if (!Vnx_read(data, length, &suspended)) return fail(VNX_ST_BAD_ARGUMENT);
+  const ScopedLock guard(&link_->lock);
   isSuspended_ = suspended;
   if (!suspended) return VNX_ST_OK;  // and stays closed
-  const ScopedLock guard(&link_->lock);
   if (link_->isStarted()) link_->setActive(false);
   isOpen_ = false;
   return VNX_ST_OK;
@@ -56,7 +56,7 @@ VnxStatus Wexol::setUp(const void* data, std::uint32_t length) {
   if (link_->isReady() || link_->isStarted()) return fail(VNX_ST_NOT_READY);
   if (!doorbell_.set(place.doorbell, place.doorbellValue)) return fail(VNX_ST_BAD_ARGUMENT);
   if (!place.hasRings()) return VNX_ST_OK;
-  if (!place.hasLine()) return fail(VNX_ST_BAD_ARGUMENT);
+  if (!place.hasFreeLine()) return fail(VNX_ST_BAD_ARGUMENT);
 
   // The interrupt comes last: it can't be taken back when the memory is refused.
   const VnxStatus status =
@@ -74,6 +74,7 @@ VnxStatus Wexol::setOpen(const void* data, std::uint32_t length) {
   if (!link_->isStarted()) link_->start(runLoop_);
   {
     const ScopedLock guard(&link_->lock);
+    if (isSuspended_) return VNX_ST_NOT_READY;  // by the peer, meanwhile
     if (open) link_->resetRings();
     link_->setActive(open);
     isOpen_ = open;

@@ -22,6 +22,10 @@ struct LinkRecord {
 
   bool hasRings() const { return reportsSize || requestsSize; }
   std::uint32_t lineNumber() const { return line & 0x3ff; }
-  bool hasLine() const { return lineNumber() < MVK_PERIPHERAL_INTERRUPTS; }
+  // A line that has a handler belongs to a device, which nobody would serve any more.
+  bool hasFreeLine() const {
+    return lineNumber() < MVK_PERIPHERAL_INTERRUPTS &&
+           !MVK_interrupt_has_handler(MVK_peripheral_interrupt(lineNumber()));
+  }
 };
 static_assert(sizeof(LinkRecord) == 72 && offsetof(LinkRecord, reports) == 24 && offsetof(LinkRecord, line) == 52);

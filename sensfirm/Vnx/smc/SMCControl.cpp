@@ -54,7 +54,7 @@ VnxStatus SMCControl::getProperty(std::uint32_t key, void* out, std::uint32_t* l
 }
 
 VnxStatus SMCControl::giveRings(void* out, std::uint32_t* length) {
-  if (!link_) return fail(147, VNX_ST_ERROR);
+  if (!link_ || link_->hasSharedMemory()) return fail(147, VNX_ST_ERROR);
   if (*length < sizeof(LinkRecord)) return VNX_ST_NO_ROOM;
   MVK_mc_cookie cookies[2];
   if (MVK_mc_create(transmitRing, kRingBytes, &cookies[0], 0) != MVK_ST_OK) return fail(155, VNX_ST_NO_MEMORY);
@@ -96,7 +96,7 @@ VnxStatus SMCControl::connect(const void* data, std::uint32_t length) {
   LinkRecord place;
   if (length != sizeof place || !Vnx_read(data, length, &place)) return fail(83, VNX_ST_BAD_ARGUMENT);
   if (!link_ || link_->isReady() || (place.hasRings() && link_->hasSharedMemory())) return fail(84, VNX_ST_ERROR);
-  if (!place.hasLine()) return fail(84, VNX_ST_BAD_ARGUMENT);
+  if (!link_->hasInterrupt() && !place.hasFreeLine()) return fail(84, VNX_ST_BAD_ARGUMENT);
 
   // The interrupt comes last: it can't be taken back when the memory is refused.
   if (place.hasRings()) {

@@ -42,20 +42,6 @@ struct Answer {
 };
 static_assert(sizeof(Answer) == 8);
 
-// Completions run with it held: whoever comes back from there would spoil the queue.
-class Lock {
- public:
-  Lock(MVK_lock* lock, int line) : lock_(lock) {
-    if (MVK_lock_acquire(lock) != MVK_ST_OK) Vnx_panic_assert(kSource, line);
-  }
-  ~Lock() { MVK_lock_release(lock_); }
-  Lock(const Lock&) = delete;
-  Lock& operator=(const Lock&) = delete;
-
- private:
-  MVK_lock* lock_;
-};
-
 // The value that sets a pin, or 0.
 constexpr std::uint32_t pinValue(std::uint32_t level) {
   constexpr std::uint32_t kWithBit8 = 0x100;
@@ -66,6 +52,10 @@ constexpr std::uint32_t pinValue(std::uint32_t level) {
 }
 
 }  // namespace
+
+SMCLink::Lock::Lock(MVK_lock* lock, int line) : lock_(lock) {
+  if (MVK_lock_acquire(lock) != MVK_ST_OK) Vnx_panic_assert(kSource, line);
+}
 
 VnxService* Services::systemManagementLink() {
   static SMCLink service;

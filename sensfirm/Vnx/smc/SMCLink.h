@@ -44,6 +44,17 @@ class SMCLink : public VnxService {
                        VnxRequest* request, void* extra) override;
 
  private:
+  // Completions run with it held: whoever comes back from there would spoil the queue.
+  class Lock {
+   public:
+    Lock(MVK_lock* lock, int line);
+    ~Lock() { MVK_lock_release(lock_); }
+    Lock(const Lock&) = delete;
+    Lock& operator=(const Lock&) = delete;
+
+   private:
+    MVK_lock* lock_;
+  };
   static constexpr std::uint32_t kQueue = 4;
 
   void queue(const SMCRequest& request);

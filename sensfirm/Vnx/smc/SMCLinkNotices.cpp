@@ -50,7 +50,7 @@ void SMCLink::takeNotice(const VnxPacketHeader& packet) {
 void SMCLink::peerReady() {
   Vnx_log(1, kSource, 308, "SMC endpoint ready");
   Vnx_service_broadcast(VNX_EVENT_SMC_READY, {}, {}, {}, record());
-  const ScopedLock guard(&lock_);
+  const Lock guard(&lock_, 330);
   isPeerReady_ = true;
   isWaitingForPeer_ = false;
   if (!isInFlight_) timeout_.cancel();  // after a restart of the peer, a request may still wait

@@ -72,7 +72,7 @@ TEST_F(TolvinTest, MessagesOfTheFaceModuleReachTheRadar) {
     };
     camera.send({Packet::kReport, 1, 0, "session"});
     camera.send({Packet::kConfirmed, 196, 7, std::string(40, 'w')});
-    camera.send({Packet::kReport, 1, 0, std::string(233, 'x')});  // more than a report can carry
+    camera.send({Packet::kConfirmed, 197, 8, std::string(233, 'x')});  // more than the radar can get
     MVK_thread_sleep(100);
     EXPECT_EQ(posted, (std::vector{"session"s, std::string(40, 'w')}));
     EXPECT_EQ(last(), std::string(32, 'x'));

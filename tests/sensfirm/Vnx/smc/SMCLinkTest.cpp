@@ -245,6 +245,8 @@ TEST_F(SMCLinkTest, TheRingsMayBeTheFirmwares) {
     ASSERT_EQ(Vnx_service_get_property(&rows[kControl], SMCControl::kPlace, place.data(), &length), VNX_ST_OK);
     EXPECT_EQ(place.substr(32, 4), u32(2048));
     EXPECT_EQ(place.substr(64, 4), u32(2048));
+    std::string again(72, 0);
+    EXPECT_EQ(Vnx_service_get_property(&rows[kControl], SMCControl::kPlace, again.data(), &length), VNX_ST_ERROR);
     EXPECT_EQ(set(SMCControl::kPlace, controller->place(0)), VNX_ST_ERROR);
     const std::string onlyLines = controller->place(0).replace(32, 4, u32(0)).replace(64, 4, u32(0));
     EXPECT_EQ(set(SMCControl::kPlace, onlyLines), VNX_ST_OK);
