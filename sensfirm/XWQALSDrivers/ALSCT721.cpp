@@ -106,6 +106,7 @@ VnxStatus ALSCT721::setSensorEnabled(bool on) {
   }
   if (const VnxStatus status = device_.runQueued(nullptr)) {
     Vnx_log_failure(kSource, __LINE__, status);
+    enableTimer_.arm();  // tries again
     return status;
   }
   log_.note(__LINE__, "%s: enable sensor: _enableReg=0x%x _integTimeReg=0x%x, _analogGainReg=0x%x", "setSensorEnabled",
@@ -130,6 +131,19 @@ VnxStatus ALSCT721::disableSensor() {
 VnxStatus ALSCT721::restartSensor() {
   disableSensor();
   return setSensorEnabled(true);
+}
+
+VnxStatus ALSCT721::switchOn(std::uint32_t interval) {
+  const VnxStatus status = setALSReportInterval(interval);
+  updatePowerResidency(isPowered_);
+  return status;
+}
+
+VnxStatus ALSCT721::switchOff() {
+  followsWakeHint_ = false;
+  const VnxStatus status = setSensorEnabled(false);
+  updatePowerResidency(isPowered_);
+  return status;
 }
 
 VnxStatus ALSCT721::setALSReportInterval(std::uint32_t interval) {
@@ -185,11 +199,13 @@ void ALSCT721::alsWakeUpCallback() {
             followsWakeHint_);
   if (!calibration_.isLoaded() || followsWakeHint_ || isPowered_) return;
   followsWakeHint_ = true;
-  setALSReportInterval(toMicroseconds(calibration_.wakeHintTime()));
-  updatePowerResidency(isPowered_);
+  switchOn(toMicroseconds(calibration_.wakeHintTime()));
 }
 
-void ALSCT721::enableSensorTimerCallback() { setSensorEnabled(true); }
+void ALSCT721::enableSensorTimerCallback() {
+  setSensorEnabled(true);
+  updatePowerResidency(isPowered_);
+}
 
 // Two bytes for each channel: sign and magnitude, from the most significant bit of the second one down.
 void ALSCT721::readAZOffsetsCallback() {

@@ -51,6 +51,8 @@ class ALSCT721 final : public ALSXWQDriver {
 
   bool adaptsItself() const { return hasAutomaticGain_ && !detectsOcclusion_; }
   bool isSecondRevision() const { return (revision_ & 3) == 3; }
+  VnxStatus switchOn(std::uint32_t interval);  // until it is switched off
+  VnxStatus switchOff();
   VnxStatus disableSensor();
   VnxStatus restartSensor();
   void selectMode(std::uint32_t interval);
@@ -58,11 +60,11 @@ class ALSCT721 final : public ALSXWQDriver {
   void enableSensorTimerCallback();
   void readAZOffsetsCallback();
 
-  void setReportInterval(std::uint32_t interval);
-  void setTestGain(std::uint32_t mask);
-  void setTestMode(bool on);
-  void setOcclusionDetection(bool on);
-  void setSynchronised(bool on);
+  VnxStatus setReportInterval(std::uint32_t interval);
+  VnxStatus setTestGain(std::uint32_t mask);
+  VnxStatus setTestMode(bool on);
+  VnxStatus setOcclusionDetection(bool on);
+  VnxStatus setSynchronised(bool on);
 
   ALSCalibration calibration_;
   ALSExposure exposure_{calibration_, log_};

@@ -58,17 +58,14 @@ VnxStatus ALSCT721::setProperty(std::uint32_t key, const void* data, std::uint32
   const bool on = value & 0xff;
   switch (key) {
     case kInterval:
-      setReportInterval(value);
-      break;
+      return setReportInterval(value);
     case kTestGain:
-      setTestGain(value);
-      break;
+      return setTestGain(value);
     case kCounts:
       reportsCounts_ = on;
       break;
     case kTest:
-      setTestMode(on);
-      break;
+      return setTestMode(on);
     case kMode:
       log_.note(__LINE__, "%s: AP requested mode %d, current = %d", kSet, value & 0xff, exposure_.mode);
       exposure_.mode = value & 0xff;
@@ -81,11 +78,9 @@ VnxStatus ALSCT721::setProperty(std::uint32_t key, const void* data, std::uint32
       log_.note(__LINE__, "%s: channel override turned %s \n", kSet, onOrOff(on));
       break;
     case kOcclusion:
-      setOcclusionDetection(on);
-      break;
+      return setOcclusionDetection(on);
     case kSynchronised:
-      setSynchronised(on);
-      break;
+      return setSynchronised(on);
     case kAutoZero:
       reportsAutoZero_ = on;
       log_.note(__LINE__, "%s: AZ offsets reporting turned %s \n", kSet, onOrOff(on));
@@ -99,49 +94,42 @@ VnxStatus ALSCT721::setProperty(std::uint32_t key, const void* data, std::uint32
   return VNX_ST_OK;
 }
 
-void ALSCT721::setReportInterval(std::uint32_t interval) {
+VnxStatus ALSCT721::setReportInterval(std::uint32_t interval) {
   log_.note(__LINE__, "%s: set report interval %d, _wakeHintMode = %d", kSet, interval, followsWakeHint_);
-  if (interval && (followsWakeHint_ || (isPowered_ && integrationCode(interval) == integrationCode_))) return;
-  if (interval) {
-    setALSReportInterval(interval);
-  } else {
-    setSensorEnabled(false);
-    reports_ = 0;
-    followsWakeHint_ = false;
-  }
-  updatePowerResidency(isPowered_);
+  const bool isKept = followsWakeHint_ || (isPowered_ && integrationCode(interval) == integrationCode_);
+  if (interval && isKept) return VNX_ST_OK;
+  if (interval) return switchOn(interval);
+  reports_ = 0;
+  return switchOff();
 }
 
 // Bit n stands for a factor of 2^n.
-void ALSCT721::setTestGain(std::uint32_t mask) {
+VnxStatus ALSCT721::setTestGain(std::uint32_t mask) {
   constexpr std::uint32_t kFactors = 0x3fe;
-  if (!isTesting_) return;
+  if (!isTesting_) return VNX_ST_OK;
   exposure_.gain = static_cast<std::uint8_t>(std::bit_width((mask & kFactors) | 1) - 1);
   log_.note(__LINE__, "%s - newGain = 2^%d\n", kSet, exposure_.gain);
-  updateGain();
+  return updateGain();
 }
 
-void ALSCT721::setTestMode(bool on) {
+VnxStatus ALSCT721::setTestMode(bool on) {
   isTesting_ = on;
   exposure_.gain = exposure_.referenceGain;
   log_.note(__LINE__, "%s: test mode turned %s \n", kSet, onOrOff(on));
+  return updateGain();
 }
 
-void ALSCT721::setOcclusionDetection(bool on) {
+VnxStatus ALSCT721::setOcclusionDetection(bool on) {
   const std::uint32_t time = calibration_.occlusionTime() * 1000;
   log_.note(__LINE__, "%s: %s occlusion detection.", kSet, on ? "enable" : "disable");
   detectsOcclusion_ = on;
-  if (on) {
-    log_.note(__LINE__, "%s: occlusion detection: gain = %d, int time = %d", kSet, calibration_.occlusionGain(), time);
-    setALSReportInterval(time);
-  } else {
-    setSensorEnabled(false);
-  }
-  updatePowerResidency(isPowered_);
+  if (!on) return switchOff();
+  log_.note(__LINE__, "%s: occlusion detection: gain = %d, int time = %d", kSet, calibration_.occlusionGain(), time);
+  return switchOn(time);
 }
 
-void ALSCT721::setSynchronised(bool on) {
+VnxStatus ALSCT721::setSynchronised(bool on) {
   isSynchronised_ = on;
-  if (isPowered_) restartSensor();
   log_.note(__LINE__, "%s: SYNC mode turned %s \n", kSet, onOrOff(on));
+  return isPowered_ ? restartSensor() : VNX_ST_OK;
 }

@@ -1,5 +1,7 @@
 #include "sensfirm/Vnx/cover/SmartCover.h"
 
+#include <utility>
+
 #include "sensfirm/Vnx/app/Services.h"
 #include "sensfirm/Vnx/profile/SmartCoverProfiler.h"
 #include "sensfirm/Vnx/runloop/MethodAction.h"
@@ -82,11 +84,12 @@ bool SmartCover::readPin(const GpioRunLoopEventSource& sensor) const {
 
 void SmartCover::attachSensorChanged() {
   const Time time = timeOf(attachSensor_);
-  isAttached_ = readPin(attachSensor_);
+  const bool wasAttached = std::exchange(isAttached_, readPin(attachSensor_));
   if (isVerbose_) Vnx_log(1, kSource, __LINE__, "Attach HES:0x%x ts:%llu", isAttached_, time);
   profile(kAttachSensed, isAttached_, attachOnly_);
   note(kAttachMoment, isAttached_, time);
-  if (attachOnly_) return reportAttach(time, isAttached_);
+  const bool hasBounced = wasAttached && isAttached_;  // the flap is where it was
+  if (attachOnly_ || hasBounced) return reportAttach(time, isAttached_);
   attachChanged(time);
 }
 
@@ -111,10 +114,6 @@ void SmartCover::coverSensorChanged() {
   isCoverNear_ = readPin(coverSensor_);
   if (isVerbose_) Vnx_log(1, kSource, __LINE__, "Cover HES:0x%x ts:%llu", isCoverNear_, time);
   profile(kCoverSensed, isCoverNear_, attachOnly_);
-  coverChanged(time);
-}
-
-void SmartCover::coverChanged(Time time) {
   note(kCoverMoment, isCoverNear_, time);
   coverChange_ = time;
   if (attachOnly_) return reportCover(time, isCoverNear_, false);

@@ -93,7 +93,6 @@ class SmartCover final : public VnxService {
   void simulateNext();
 
   void attachChanged(Time time);
-  void coverChanged(Time time);
   void setState(State state);
 
   VnxStatus simulate(const void* input, std::uint32_t length);

@@ -1,5 +1,5 @@
 #include "sensfirm/Vnx/cover/SmartCover.h"
-#include "sensfirm/Vnx/service/VnxServiceRow.h"
+#include "sensfirm/Vnx/radar/ProximitySubscription.h"
 #include "sensfirm/Vnx/service/Vnx_command.h"
 #include "sensfirm/Vnx/util/Vnx_log.h"
 
@@ -57,22 +57,14 @@ void SmartCover::setState(State state) {
 }
 
 void SmartCover::subscribeRadar(bool on) {
-  constexpr std::uint32_t kRadarSubscription = 32;
-  constexpr std::uint8_t kStateEvents = 0;
   if (hold_) return;
-  if (!on)
-    radarTimeoutTimer_.cancel();
-  else if (radarTimeout_)
-    radarTimeoutTimer_.start(radarTimeout_, 0);
+  radarTimeoutTimer_.cancel();  // an earlier wait may have ended unserved
+  if (on && radarTimeout_) radarTimeoutTimer_.start(radarTimeout_, 0);
 
-  const struct [[gnu::packed]] {
-    std::uint8_t type;
-    std::uint64_t client;
-    std::uint8_t on;
-  } request{kStateEvents, reinterpret_cast<std::uintptr_t>(record()), on};
-  static_assert(sizeof request == 10);
-  const VnxStatus status =
-      radar_ ? Vnx_service_command(radar_, kRadarSubscription, &request, sizeof request) : VNX_ST_NOT_READY;
+  const ProximitySubscription request{ProximitySubscription::kState, record(), on};
+  const VnxStatus status = radar_
+                               ? Vnx_service_command(radar_, ProximitySubscription::kCommand, &request, sizeof request)
+                               : VNX_ST_NOT_READY;
   if (status != VNX_ST_OK) Vnx_log_failure(kSource, __LINE__, status);
   profile(kRadarSubscribed, on, status);
   if (isVerbose_)

@@ -8,7 +8,7 @@
 class PowerStateLog {
  public:
   struct State {
-    std::uint32_t time;  // microseconds
+    std::uint64_t time;  // microseconds
     std::uint32_t entries;
   };
 

@@ -181,6 +181,11 @@ TEST_F(ALSCT721Test, TestsSeeCountsWithoutCalibration) {
     EXPECT_EQ(reports[1].lux, 0);
     EXPECT_EQ(reports[0].autoZero[0], 0);
     EXPECT_EQ(reports[1].autoZero[0], -10);
+
+    als.set(kTest, std::uint8_t{1});
+    serve(main, 30'000);
+    EXPECT_EQ(reports.back().gain, 256);
+    EXPECT_EQ(reports.back().channels[3], 2'560u);
   });
 }
 
@@ -202,6 +207,38 @@ TEST_F(ALSCT721Test, AWakeHintBringsOneQuickReport) {
     EXPECT_EQ(reports.size(), 1u);
     als.set(kInterval, 1'000'000);
     EXPECT_EQ(reg(0x88), 1);
+
+    als.set(kInterval, 0);
+    Vnx_service_post_data(&hintRow, VNX_REPORT_SERVICE_DATA, 0, 0, "", 1);
+    serve(main, 10'000);
+    als.set(kOcclusion, std::uint8_t{0});
+    EXPECT_EQ(reg(0x89), 0);
+    als.set(kInterval, 1'000'000);
+    EXPECT_EQ(reg(0x89), 0x23);
+  });
+}
+
+TEST_F(ALSCT721Test, ABusErrorIsMadeGood) {
+  runService([](RunLoop& main, Driver& als) {
+    auto& bus = host().chip.buses.i2c[0].bus;
+    const senshost::I2CBus connected = bus;
+    als.set(kCalibration, Block{});
+    bus = {};
+    EXPECT_NE(als.set(kInterval, 100'000), VNX_ST_OK);
+    bus = connected;
+    serve(main, 300'000);
+    EXPECT_FALSE(reports.empty());
+
+    bus = {};
+    serve(main, 300'000);
+    EXPECT_NE(als.set(kOcclusion, std::uint8_t{1}), VNX_ST_OK);
+    bus = connected;
+    serve(main, 300'000);
+    EXPECT_EQ(reg(0x87), 3);
+    EXPECT_EQ(reg(0x89), 0x2b);
+
+    bus = {};
+    EXPECT_NE(als.set(kInterval, 0), VNX_ST_OK);
   });
 }
 

@@ -15,6 +15,7 @@ struct Radar : VnxService {
     EXPECT_EQ(code, 32u);
     EXPECT_EQ(length, 10u);
     const auto* bytes = static_cast<const std::uint8_t*>(input);
+    EXPECT_EQ(bytes[0], 0);
     seen += bytes[9] ? "watch;" : "leave;";
     return VNX_ST_OK;
   }
@@ -102,6 +103,38 @@ TEST_F(SmartCoverTest, WithoutConfirmationAMagnetIsNoFlap) {
     EXPECT_EQ(cover.pass(3'100'000), "leave;closed;");
     EXPECT_EQ(cover.drive(kAttach, false), "leave;open;detached;");
     EXPECT_EQ(cover.drive(kFlap, false), "");
+  });
+}
+
+TEST_F(SmartCoverTest, ABouncingAttachmentLeavesTheFlapAsItIs) {
+  runCover([](Cover& cover) {
+    const auto bounce = [&] {
+      host().chip.pins.drive(kAttach, false);
+      MVK_thread_sleep(1'000);
+      return cover.drive(kAttach, true);
+    };
+    cover.drive(kFlap, true);
+    cover.drive(kAttach, true);
+    cover.radarSees(true);
+    EXPECT_EQ(bounce(), "attached;");
+    EXPECT_EQ(cover.drive(kFlap, false), "watch;closed?;");
+    EXPECT_EQ(bounce(), "attached;");
+    EXPECT_EQ(cover.radarSees(false), "leave;open;");
+  });
+}
+
+TEST_F(SmartCoverTest, EachWaitHasItsFullTime) {
+  runCover([](Cover& cover) {
+    cover.drive(kFlap, true);
+    cover.drive(kAttach, true);
+    cover.radarSees(true);
+    cover.drive(kFlap, false);
+    cover.pass(3'100'000);
+    EXPECT_EQ(cover.drive(kFlap, true), "watch;");
+    MVK_thread_sleep(3'100'000);  // the time is over, but the flap moves before that is served
+    EXPECT_EQ(cover.drive(kFlap, false), "watch;");
+    EXPECT_EQ(cover.pass(2'900'000), "");
+    EXPECT_EQ(cover.radarSees(false), "leave;open;");
   });
 }
 

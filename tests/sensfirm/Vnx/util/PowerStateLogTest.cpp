@@ -33,6 +33,19 @@ TEST_F(PowerStateLogTest, EnteringTheCurrentStateOnlyAddsTime) {
   });
 }
 
+TEST_F(PowerStateLogTest, ADaysTimeIsCounted) {
+  run([] {
+    constexpr std::uint64_t kDay = 86'400'000'000;
+    PowerStateLog::State states[2];
+    PowerStateLog log(states);
+    log.reset();
+    states[0].time = kDay;
+    MVK_thread_sleep(1'000);
+    std::uint64_t count = 0;
+    EXPECT_GE(PowerStateLog::report(&log, 0, &count), kDay + 1'000);
+  });
+}
+
 TEST_F(PowerStateLogTest, FindsTheStateOfALevel) {
   run([] {
     struct Case {
