@@ -6,6 +6,7 @@
 #include "sensfirm/Vnx/runloop/RunLoop.h"
 #include "sensfirm/Vnx/service/Vnx_command.h"
 #include "sensfirm/Vnx/service/Vnx_find.h"
+#include "sensfirm/Vnx/service/Vnx_subscribe.h"
 #include "sensfirm/Vnx/systick/SystickClient.h"
 #include "sensfirm/Vnx/util/ScopedLock.h"
 #include "sensfirm/kernel/MVK_panic.h"
@@ -38,10 +39,12 @@ Systick* Systick::instance() {
 }
 
 void Systick::ready(RunLoop* runLoop) {
+  if (endpoint()) Vnx_service_remove_endpoint_callback(record(), endpoint());
   const auto watchdogExpired = [](void* context) -> bool {
+    const auto* slot = static_cast<SystickSlot*>(context);
+    if (!slot->isWatched()) return false;  // another thread has stopped the client while it was ticked
     Vnx_service_broadcast(VNX_EVENT_SNAPSHOT);
-    MVK_panic("Systick Watchog%d not pet !",
-              static_cast<int>(static_cast<SystickSlot*>(context) - service->slots_.data()));
+    MVK_panic("Systick Watchog%d not pet !", static_cast<int>(slot - service->slots_.data()));
   };
   for (SystickSlot& slot : slots_) {
     slot.timer.init(timerTicked, &slot);
@@ -95,5 +98,5 @@ void Systick::propertyChanged(MVK_argument key, MVK_argument value, MVK_argument
 }
 
 void SystickSlot::pet() {
-  if (watched && watchdogEnabled && active) watchdog.arm();
+  if (isWatched()) watchdog.arm();
 }

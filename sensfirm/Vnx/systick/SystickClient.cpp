@@ -44,22 +44,22 @@ void SystickClient::start(bool watched) {
   ensureRegistered();
   if (!slot_->period) Vnx_panic_assert("Systick", 91);
   if (!onTick_) Vnx_panic_assert("Systick", 92);
-  slot_->active = true;
-  slot_->watched = watched;
   if (slot_->interval == SystickSlot::kUnknownInterval) slot_->interval = readInterval(slot_->source);
-  setInterval(slot_->interval);
   updateDeadline(Vnx_get_current_timestamp());
   enable();
+  slot_->watched = watched;
+  slot_->active = true;  // from now on samples may tick, on another thread
+  setInterval(slot_->interval);
   slot_->pet();
 }
 
 void SystickClient::stop() {
   ensureRegistered();
+  slot_->active = false;
   disable();
   clearPending();
   slot_->timer.cancel();
   slot_->watchdog.cancel();
-  slot_->active = false;
 }
 
 void SystickClient::setInterval(std::uint32_t interval) {
@@ -90,12 +90,12 @@ void SystickClient::setEarlyDeadline() {
 
 void SystickClient::tick(std::uint64_t time) {
   if (!slot_->active) return;
-  slot_->active = slot_->repeat;
   updateDeadline(time);
   lastTick_ = time;
-  if (slot_->active) {
+  if (slot_->repeat) {
     slot_->pet();
   } else {
+    slot_->active = false;
     slot_->timer.disarm();
     slot_->watchdog.cancel();
   }

@@ -13,6 +13,7 @@ struct SystickSlot {
   static constexpr std::uint32_t kUnknownInterval = 0xffffffff;
 
   void pet();  // the watchdog, if there is one
+  bool isWatched() const { return watched && watchdogEnabled && active; }
 
   SystickClient* client = nullptr;            // null: free
   VnxServiceRow* source = nullptr;            // whose samples may tick; null when there is no accelerometer

@@ -115,6 +115,27 @@ TEST_F(SystickTest, SamplesTickWhenTheyComeOftenEnough) {
   }));
 }
 
+TEST_F(SystickTest, ASampleDuringTheStartIsNoTick) {
+  runWithRunLoop(withHub([](Hub& hub) {
+    struct Counter {
+      Accelerometer* accelerometer;
+      int ticks;
+    } counter{&hub.accelerometer, 0};
+    const auto count = [](void* context, SystickClient*) { ++static_cast<Counter*>(context)->ticks; };
+    const auto sample = [](void* context, SystickClient*) {
+      static_cast<Counter*>(context)->accelerometer->sample(Vnx_get_current_timestamp());
+    };
+    SystickClient client(count, &counter, sample);
+    client.direct = true;
+    hub.accelerometer.interval = 10'000;
+    client.setParameter(20'000);
+    client.start();
+    EXPECT_EQ(counter.ticks, 0);
+    hub.accelerometer.sample(Vnx_get_current_timestamp() + 20'000);
+    EXPECT_EQ(counter.ticks, 1);
+  }));
+}
+
 // No sample ever comes.
 void startWatched(SystickClient& client) {
   client.fallback = SystickClient::kSamples;
