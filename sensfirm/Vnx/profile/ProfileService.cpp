@@ -8,6 +8,7 @@
 #include "sensfirm/Vnx/util/Vnx_log.h"
 #include "sensfirm/Vnx/util/Vnx_time.h"
 #include "sensfirm/kernel/MVK_interrupt.h"
+#include "sensfirm/kernel/MVK_panic.h"
 
 namespace {
 
@@ -44,7 +45,8 @@ VnxStatus ProfileService::init(RunLoop* runLoop) {
     return false;
   };
   flushTimer_.init(flushInTime, this);
-  for (RunLoopEventSource* source : std::initializer_list<RunLoopEventSource*>{&kick_, &drain_, &flushTimer_})
+  panic.init([](void*) -> bool { MVK_panic("profiler panic"); }, this);
+  for (RunLoopEventSource* source : std::initializer_list<RunLoopEventSource*>{&kick_, &drain_, &flushTimer_, &panic})
     runLoop->addEventSource(source);
 
   heap_.allocate();
@@ -107,6 +109,7 @@ void ProfileService::requestDrain() {
 void ProfileService::drain() {
   if (!hostRing_.isAttached()) return;
   if (queue_.count()) flushProfilers();
+  kick_.clearPending();  // by what they held back: with a full ring this would never end
   while (moveToHost()) {
   }
   reportToHost();

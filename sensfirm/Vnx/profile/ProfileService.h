@@ -40,6 +40,8 @@ class ProfileService final : public VnxService {
   VnxStatus processCommand(std::uint32_t code, const void* input, std::uint32_t inputLength, void* out,
                            std::uint32_t* length) override;
 
+  RunLoopEventSource panic;  // for a debugger: stops the system, which then writes its crash record
+
  private:
   enum Phase { kInit, kReady };  // of entries of the configuration text, see there
   static constexpr std::uint64_t kNoDeadline = ~std::uint64_t{0};

@@ -55,7 +55,7 @@ VnxStatus Profiler::configure(const Entry& entry) {
       break;
     case Entry::kClearAll:
       if (const VnxStatus status = apply(entry)) return refuse(status, 92);
-      std::ranges::fill(items_, 0);
+      reset();
       break;
   }
   enabled_ = std::ranges::any_of(items_, [](std::uint32_t value) { return value != 0; });

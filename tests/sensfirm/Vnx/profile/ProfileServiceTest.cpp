@@ -82,6 +82,33 @@ TEST_F(ProfileServiceTest, WhatFindsNoRoomWaitsForTheHost) {
   });
 }
 
+// What profilers hold back is queued again with each drain.
+TEST_F(ProfileServiceTest, AFullRingIsLeftInPeace) {
+  struct Holding : Profiler {
+    using Profiler::Profiler;
+    void flush() override { append(ProfileService::newRecord(1)); }
+  };
+  runProfile([](Profile& profile) {
+    Holding links(&profile.service, Profiler::kLinks, 3);
+    profile.start();
+    const senshost::ProfileRing ring(host().memory, 5);
+    ASSERT_EQ(giveRing(profile, ring), VNX_ST_OK);
+    record(10);
+    serve(profile.main, 10'000);
+    EXPECT_EQ(profile.endpoint.reports.size(), 1u);
+  });
+}
+
+TEST_F(ProfileServiceTest, ADebuggerCanStopTheSystem) {
+  runToPanic("profiler panic", [] {
+    RunLoop* loop = RunLoop::create("test", nullptr, 4096, 20);
+    Profile profile(*loop);
+    profile.start();
+    profile.service.panic.signal();
+    MVK_thread_sleep(1'000);
+  });
+}
+
 TEST_F(ProfileServiceTest, ARingThatLiesAboutItselfIsLeftAlone) {
   runProfile([](Profile& profile) {
     Profiler links(&profile.service, Profiler::kLinks, 3);
