@@ -35,6 +35,8 @@ VnxStatus XWQMotionSource::deliver(const void* data, std::uint32_t length, const
 
 VnxStatus XWQMotionSource::setState(std::uint64_t kind, std::uint64_t state) {
   if (kind) return VNX_ST_UNSUPPORTED;
-  if (state <= kUndecided) update(static_cast<std::uint8_t>(state));
+  if (state > kUndecided) return VNX_ST_OK;
+  update(static_cast<std::uint8_t>(state));
+  flush();  // even if it's the same
   return VNX_ST_OK;
 }

@@ -10,16 +10,13 @@ void XWQTouchDataSource::init(RunLoop* runLoop, Send sendState, void* context) {
 }
 
 void XWQTouchDataSource::flush() {
-  if (pending_) source_.signal();
+  if (isKnown_) source_.signal();
 }
 
 void XWQTouchDataSource::update(std::uint8_t state) {
   const bool changed = state_.exchange(state) != state;
-  const bool waits = pending_.exchange(true);
-  if (changed || !waits) source_.signal();
+  const bool wasKnown = isKnown_.exchange(true);
+  if (changed || !wasKnown) source_.signal();
 }
 
-void XWQTouchDataSource::send() {
-  pending_ = false;
-  send_(context_, state_);
-}
+void XWQTouchDataSource::send() { send_(context_, state_); }

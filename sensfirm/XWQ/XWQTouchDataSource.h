@@ -5,7 +5,7 @@
 #include "sensfirm/Vnx/runloop/RunLoop.h"
 #include "sensfirm/Vnx/service/Vnx_status.h"
 
-// A state of the device that the touch controller must know.
+// A state of the device that the touch controller must know. It is sent when it changes.
 class XWQTouchDataSource {
  public:
   using Send = void (*)(void* context, std::uint8_t state);
@@ -16,11 +16,10 @@ class XWQTouchDataSource {
     return VNX_ST_UNSUPPORTED;
   }
   virtual VnxStatus setState(std::uint64_t /*kind*/, std::uint64_t /*state*/) { return VNX_ST_UNSUPPORTED; }
-  void flush();  // sends a state that isn't sent yet
+  void flush();  // sends the state again, if it is known
 
  protected:
-  // From any thread. A state that is still to be sent isn't sent twice.
-  void update(std::uint8_t state);
+  void update(std::uint8_t state);  // from any thread
 
  private:
   void send();
@@ -29,5 +28,5 @@ class XWQTouchDataSource {
   Send send_ = nullptr;
   void* context_ = nullptr;
   std::atomic<std::uint8_t> state_ = 0;
-  std::atomic<bool> pending_ = false;
+  std::atomic<bool> isKnown_ = false;
 };

@@ -112,10 +112,17 @@ TEST_F(XWQTouchServiceTest, TheTouchControllerLearnsWhatIsNear) {
     reportProximity(true);
     reportProximity(true);
     serve(loop, 50'000);
-    EXPECT_EQ(touch.received, (Messages{{0, "\2\1"}, {1, "\2\1"}}));
+    const Messages near{{0, "\2\1"}, {1, "\2\1"}};
+    EXPECT_EQ(std::exchange(touch.received, {}), near);
+    reportProximity(true);
+    serve(loop, 50'000);
+    EXPECT_EQ(touch.received, Messages{});
+    touch.send({15, "\0"s});  // it asks for what is known
+    serve(loop, 50'000);
+    EXPECT_EQ(std::exchange(touch.received, {}), near);
     reportProximity(false);
     serve(loop, 50'000);
-    EXPECT_EQ(touch.received.back(), (senshost::TouchController::Message{1, "\2\0"s}));
+    EXPECT_EQ(touch.received, (Messages{{0, "\2\0"s}, {1, "\2\0"s}}));
   });
 }
 
@@ -133,9 +140,12 @@ TEST_F(XWQTouchServiceTest, TheTouchControllerLearnsHowTheDeviceLies) {
     }
     EXPECT_EQ(Vnx_service_send_data(&row, "\0\0\2", 3, &proximity), VNX_ST_UNSUPPORTED);
 
-    EXPECT_EQ(set(kState, "\0\0\0\0\0\0\0\0\1\0\0\0\0\0\0\0"), VNX_ST_OK);
-    serve(loop, 50'000);
-    EXPECT_EQ(touch.received.back().payload, "\3\1\0"s);
+    touch.received.clear();
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_EQ(set(kState, "\0\0\0\0\0\0\0\0\1\0\0\0\0\0\0\0"), VNX_ST_OK);
+      serve(loop, 50'000);
+    }
+    EXPECT_EQ(touch.received, (Messages{{0, "\3\1\0"s}, {0, "\3\1\0"s}}));
     EXPECT_EQ(set(kState, "\1\0\0\0\0\0\0\0\1\0\0\0\0\0\0\0"), VNX_ST_UNSUPPORTED);
     EXPECT_EQ(set(kState, "\0\0\0\0\0\0\0\0\1\0\0\0\0\0\0"), VNX_ST_BAD_ARGUMENT);
   });
