@@ -95,6 +95,7 @@ void UartBasebandService::followPin() {
 void UartBasebandService::hold(bool on) {
   if (on) count(statistics_.resets);
   link_->holdInReset(on);
+  if (on && isReplyDue_) completeRequest({}, 0);  // no answer will come
 }
 
 // Several threads send.
@@ -126,19 +127,38 @@ VnxStatus UartBasebandService::send(MessageType type, std::uint8_t flags, VnxBuf
 
 VnxStatus UartBasebandService::sendData(std::uint32_t key, const void* data, std::uint32_t length, void*,
                                         const VnxSendCompletion* completion) {
-  if (reply_.function) return VNX_ST_BUSY;
   const VnxBuffer buffer{data, length};
   const auto sent = [](void* self, VnxStatus status, TransportRequest*) {
-    if (status) static_cast<UartBasebandService*>(self)->completeRequest({}, 0);
+    static_cast<UartBasebandService*>(self)->requestSent(status);
   };
-  if (completion) reply_ = *completion;
+  if (!expectReply(completion)) return VNX_ST_BUSY;
   const VnxStatus status = send(kRequest, flagOf(key), VnxBuffers(&buffer, 1), sent);
-  if (status) reply_ = {};
+  if (status) takeReply();
   return status;
 }
 
+// Answers come on the link's run loop, whichever thread has asked.
+bool UartBasebandService::expectReply(const VnxSendCompletion* completion) {
+  const MVK_interrupt_guard masked;
+  if (reply_.function) return false;
+  if (completion) reply_ = *completion;
+  isReplyDue_ = false;
+  return true;
+}
+
+VnxSendCompletion UartBasebandService::takeReply() {
+  const MVK_interrupt_guard masked;
+  isReplyDue_ = false;
+  return std::exchange(reply_, {});
+}
+
+void UartBasebandService::requestSent(VnxStatus status) {
+  if (status) return completeRequest({}, 0);
+  isReplyDue_ = true;
+}
+
 void UartBasebandService::completeRequest(std::span<const std::uint8_t> payload, std::uint32_t key) {
-  const VnxSendCompletion reply = std::exchange(reply_, {});
+  const VnxSendCompletion reply = takeReply();
   if (reply.function)
     reply.function(reply.object, reply.word, payload.data(), static_cast<std::uint32_t>(payload.size()), key);
 }

@@ -23,7 +23,7 @@ class UartBasebandService : public VnxService {
   VnxStatus setProperty(std::uint32_t key, const void* data, std::uint32_t length, void* extra) override;
   VnxStatus processCommand(std::uint32_t code, const void* input, std::uint32_t inputLength, void* out,
                            std::uint32_t* length) override;
-  // One request at a time. Its completion gets the answer, or nothing when the link fails.
+  // One request at a time. Its completion gets the answer, or nothing when the link fails or is reset.
   VnxStatus sendData(std::uint32_t key, const void* data, std::uint32_t length, void* extra,
                      const VnxSendCompletion* completion) override;
 
@@ -45,6 +45,9 @@ class UartBasebandService : public VnxService {
   void answerPing(std::span<const std::uint8_t> payload);
   void forwardRequest(const BasebandPacket& packet);
   void keepMessage(std::span<const std::uint8_t> payload);
+  bool expectReply(const VnxSendCompletion* completion);  // false while another request is under way
+  VnxSendCompletion takeReply();
+  void requestSent(VnxStatus status);
   void completeRequest(std::span<const std::uint8_t> payload, std::uint32_t key);
   static void onMotionData(void* service, VnxServiceRow* row, const VnxPacketHeader* header, std::uint32_t headerLength,
                            const void* data, std::uint32_t length, std::uint32_t flags);
@@ -70,6 +73,7 @@ class UartBasebandService : public VnxService {
   std::atomic<std::uint8_t> sequence_ = 0;
 
   VnxSendCompletion reply_ = {};  // of the request under way
+  bool isReplyDue_ = false;       // the baseband has the request
   std::uint8_t message_[16];
   std::size_t messageLength_ = 0;
   BasebandStatistics statistics_ = {};

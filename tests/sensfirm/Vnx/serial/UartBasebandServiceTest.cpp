@@ -134,10 +134,17 @@ TEST_F(UartBasebandServiceTest, ARequestHasOneAnswer) {
     serve(loop, 100'000);
     EXPECT_EQ(answers, "answer4 ");
 
+    // A baseband that is reset forgets what it was asked.
+    EXPECT_EQ(ask(), VNX_ST_OK);
+    serve(loop, 20'000);
+    set(kHeld, 1);
+    EXPECT_EQ(std::exchange(answers, {}), "answer4 0 ");
+    set(kHeld, 0);
+
     baseband.answers = false;
     EXPECT_EQ(ask(), VNX_ST_OK);
     serve(loop, 100'000);
-    EXPECT_EQ(answers, "answer4 0 ");
+    EXPECT_EQ(answers, "0 ");
   });
 }
 
