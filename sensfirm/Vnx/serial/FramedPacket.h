@@ -16,7 +16,7 @@ class FramedPacket : public TransportRequest {
   enum Parsed : std::uint32_t { kBad = 0, kComplete = 1, kIncomplete = 2 };
   enum Flag : std::uint8_t { kLast = 1, kNoAcknowledgement = 2 };
 
-  void init(std::uint8_t packetType, std::uint8_t packetClassValue, std::uint8_t packetFlags);
+  virtual void init(std::uint8_t packetType, std::uint8_t packetClassValue, std::uint8_t packetFlags);
   VnxStatus append(const void* data, std::size_t length);  // all of it, or nothing
   virtual void finish() = 0;                               // `sequence` is set
   VnxStatus build(Kind kind, std::uint8_t packetType, const void* data, std::size_t length, Completion done,
@@ -28,7 +28,7 @@ class FramedPacket : public TransportRequest {
   virtual Kind classify() const = 0;  // of a complete packet
   void consume();
   void fail() { parsed_ = kBad; }
-  virtual void reset();  // forgets everything
+  void reset();  // forgets everything
 
   const std::uint8_t* data() const { return buffer_.data(); }
   std::size_t totalLength() const { return totalLength_; }

@@ -22,9 +22,15 @@ constexpr std::uint8_t headerBytes(std::uint8_t header) { return 8 * header; }
 SyncFramedPacket::SyncFramedPacket(std::span<std::uint8_t> buffer, Header header)
     : FramedPacket(buffer, {headerBytes(header), 0, 1}, header == kShort ? 0xff : 0xffff), header_(header) {}
 
+void SyncFramedPacket::init(std::uint8_t packetType, std::uint8_t packetClassValue, std::uint8_t packetFlags) {
+  FramedPacket::init(packetType, packetClassValue, packetFlags);
+  headerFlags = 0;
+  code = 0;
+}
+
 void SyncFramedPacket::beginControl(Kind kind, std::uint8_t packetType) {
   init(packetType, kClasses[kind], kNoAcknowledgement);
-  headerFlags |= kRequest;
+  headerFlags = kRequest;
 }
 
 std::uint16_t SyncFramedPacket::computeCrc() const {
@@ -52,7 +58,6 @@ void SyncFramedPacket::finish() {
     header[10] = type;
   }
   put(kCrc, computeCrc());
-  headerFlags = 0;
   busy = true;
 }
 
@@ -61,12 +66,6 @@ FramedPacket::Kind SyncFramedPacket::classify() const {
   return static_cast<Kind>(std::ranges::find(kClasses, packetClass) - kClasses);
 }
 static_assert(std::size(kClasses) == FramedPacket::kData);
-
-void SyncFramedPacket::reset() {
-  headerFlags = 0;
-  code = 0;
-  FramedPacket::reset();
-}
 
 std::size_t SyncFramedPacket::findStart() const { return std::ranges::find(held(), kSync) - held().begin(); }
 

@@ -18,11 +18,12 @@ class SyncFramedPacket : public FramedPacket {
 
   explicit SyncFramedPacket(std::span<std::uint8_t> buffer, Header header = kShort);
 
+  void init(std::uint8_t packetType, std::uint8_t packetClassValue, std::uint8_t packetFlags) override;
   void finish() override;
   Kind classify() const override;
-  void reset() override;
 
-  std::uint8_t headerFlags = 0;  // of the packet that was received, or of the next one to be sent
+  // Of the packet that was received, or, set after init, of the one to be sent.
+  std::uint8_t headerFlags = 0;
   std::uint8_t code = 0;
 
  private:

@@ -103,6 +103,17 @@ TEST(SyncFramedPacketTest, ControlPacketsHaveKinds) {
   }
 }
 
+TEST(SyncFramedPacketTest, ADataPacketMayFollowAControlPacketThatFailed) {
+  std::uint8_t buffer[9], received[9];
+  SyncFramedPacket packet(buffer), other(received);
+  EXPECT_EQ(packet.build(FramedPacket::kAcknowledgement, 0, "12", 2, nullptr, nullptr), VNX_ST_BAD_ARGUMENT);
+  packet.init(0, 0, 0);
+  const std::string bytes = make(packet, "1");
+  other.hold(reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size());
+  ASSERT_EQ(other.parse(), FramedPacket::kComplete);
+  EXPECT_EQ(other.classify(), FramedPacket::kData);
+}
+
 TEST(SyncFramedPacketTest, APayloadMustFit) {
   std::uint8_t buffer[600];
   SyncFramedPacket small(std::span(buffer, 16));
