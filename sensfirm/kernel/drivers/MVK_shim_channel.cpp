@@ -80,6 +80,7 @@ MVK_status take_memory(MVK_shim_channel* self) {
 }
 
 MVK_status open(MVK_shim_channel* self, MVK_shim_controller* parent) {
+  MVK_assert(parent->flags & MVK_DEV_MAPPED, "((instance->parent))->rdi_mapped", "dev_shim_v2");
   MVK_assert(self->index < parent->n_channels, "instance->index < shim->n_channels", "dev_shim_v2");
   if (self->threshold > self->fifo_bytes || !encode_timeout(self)) return MVK_ST_BAD_ARGUMENT;
   self->parent = parent;
@@ -98,6 +99,7 @@ void tell(const MVK_shim_callback& event) {
 MVK_status reset(MVK_shim_channel* self) {
   write(self, kRun, 0);
   tell(self->event);
+  write(self, kRun, 0);  // the event may have started it
   write(self, kRun, 1);
   ignore_ready(self);
   return self->event.function ? MVK_ST_OK : MVK_ST_NOT_SUPPORTED;

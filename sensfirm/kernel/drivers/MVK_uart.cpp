@@ -102,9 +102,10 @@ MVK_status stop(MVK_uart_device* self) {
 void quiesce(const MVK_device* self) {
   _mvk_uart_change(self, _MVK_UART_FIFO_CONTROL, 0, kResetReceived);
   _mvk_uart_change(self, _MVK_UART_CONTROL, kReceiveMode, 0);
-  while (_mvk_uart_has_fifo(self) && _mvk_uart_queued(self)) {
+  const bool sends = MVK_read32(self, _MVK_UART_CONTROL) & kTransmitMode;  // or what is queued stays
+  while (sends && _mvk_uart_has_fifo(self) && _mvk_uart_queued(self)) {
   }
-  while (!(MVK_read32(self, _MVK_UART_STATUS) & _MVK_UART_TRANSMITTER_EMPTY)) {
+  while (sends && !(MVK_read32(self, _MVK_UART_STATUS) & _MVK_UART_TRANSMITTER_EMPTY)) {
   }
   _mvk_uart_change(self, _MVK_UART_CONTROL, kTransmitMode | kInterrupts, 0);
 }

@@ -124,10 +124,24 @@ TEST_F(ShimTest, AChannelReportsOnceForEachTransfer) {
   });
 }
 
+TEST_F(ShimTest, AResetTellsTheChannelsOwnerWhileItIsStopped) {
+  run([] {
+    static int events;
+    _mvk_shim_serial_rx.event.function = [](void*) {
+      ++events;
+      EXPECT_FALSE(host().chip.dma.serial.give('x'));
+    };
+    EXPECT_EQ(MVK_dev_control(&_mvk_shim_serial_rx, MVK_DEV_RESET), MVK_ST_OK);
+    EXPECT_EQ(events, 1);
+    EXPECT_TRUE(host().chip.dma.serial.give('x'));
+  });
+}
+
 TEST_F(ShimTest, ATimeoutIsReportedOnce) {
   run([] {
     static int timeouts;
-    MVK_dev_control(&_mvk_shim_serial_rx, MVK_SHIM_SET_TIMEOUT_CALLBACK, +[](void*) { ++timeouts; });
+    MVK_dev_control(
+        &_mvk_shim_serial_rx, MVK_SHIM_SET_TIMEOUT_CALLBACK, +[](void*) { ++timeouts; });
     host().chip.dma.expire(senshost::ShimChannel::kReceive, 0);
     MVK_delay_us(1);
     EXPECT_EQ(timeouts, 1);
@@ -140,6 +154,14 @@ TEST_F(ShimTest, ASuspendStopsTheChannels) {
     EXPECT_FALSE(host().chip.dma.serial.give('x'));
     MVK_dev_control(&_mvk_shim, MVK_DEV_RESUME);
     EXPECT_TRUE(host().chip.dma.serial.give('x'));
+  });
+}
+
+TEST_F(ShimTest, AChannelNeedsAnOpenController) {
+  runToPanic("((instance->parent))->rdi_mapped", [] {
+    MVK_shim_controller closed = _mvk_shim;
+    closed.flags = 0;
+    MVK_dev_control(&_mvk_shim_audio_rx, MVK_DEV_INIT, &closed);
   });
 }
 

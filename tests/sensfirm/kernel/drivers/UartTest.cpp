@@ -175,6 +175,10 @@ TEST_F(UartTest, APortComesBackAsItWasSuspended) {
     EXPECT_EQ(registerAt(0x04), before);
     EXPECT_EQ(registerAt(0x28), 0xc0005u);
     EXPECT_EQ(control(99), MVK_ST_BAD_FUNCTION);
+
+    control(MVK_UART_TRANSMIT_MODE, 0);
+    send("never sent");
+    EXPECT_EQ(control(MVK_DEV_SUSPEND), MVK_ST_OK);
   });
 }
 
