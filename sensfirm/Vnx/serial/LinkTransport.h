@@ -24,7 +24,7 @@ class LinkTransport {
     kLineLow = 1,
     kLineHigh = 0x101,
   };
-  enum Pull : std::uint32_t { kNoPull = 0, kPullBoth = 0x200, kPullOne = 0x400, kKeepPull = 0x800 };
+  enum Pull : std::uint32_t { kNoPull = 0, kPull1 = 0x200, kPull2 = 0x400, kKeepPull = 0x800 };
 
   struct Wiring {
     std::uint16_t secondPin;

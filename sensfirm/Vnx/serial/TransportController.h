@@ -115,6 +115,7 @@ class TransportController : TransportPort::Listener {
   bool hasAll(Event event);
   void countWakeTimeout();
   void sendOrRest();
+  void endActivity(Event event);  // when either side wants to sleep
 
   void queueControl(FramedPacket::Kind kind);
   void startHead();

@@ -137,13 +137,8 @@ void TransportController::active(Event event) {
     case kQueued:
     case kFinished:
       return sendOrRest();
-    case kTimer:
-      return enter(kGoingToSleep);
-    case kRemoteSleep:
-      timer_.cancel();
-      return enter(kAcknowledgingSleep);
     default:
-      return;
+      return endActivity(event);
   }
 }
 
@@ -165,14 +160,16 @@ void TransportController::activeWoken(Event event) {
     case kQueued:
     case kFinished:
       return startHead();
-    case kTimer:
-      return enter(kGoingToSleep);
-    case kRemoteSleep:
-      timer_.cancel();
-      return enter(kAcknowledgingSleep);
     default:
-      return;
+      return endActivity(event);
   }
+}
+
+void TransportController::endActivity(Event event) {
+  if (event == kTimer) return enter(kGoingToSleep);
+  if (event != kRemoteSleep) return;
+  timer_.cancel();
+  enter(kAcknowledgingSleep);
 }
 
 void TransportController::goingToSleep(Event event) {
@@ -216,6 +213,6 @@ void TransportController::held(Event event) {
     transport->configureLine(LinkTransport::kSecondLine, LinkTransport::kLineLow, LinkTransport::kNoPull);
   }
   if (event != kRelease) return;
-  transport->configureLine(LinkTransport::kSecondLine, LinkTransport::kLineFunction, LinkTransport::kPullBoth);
+  transport->configureLine(LinkTransport::kSecondLine, LinkTransport::kLineFunction, LinkTransport::kPull1);
   enter(kIdle);
 }

@@ -52,6 +52,17 @@ TEST_F(TouchLinkTransportTest, BytesAreReadInPiecesOfTheRing) {
   });
 }
 
+TEST_F(TouchLinkTransportTest, TheEndOfTheRingLeavesNothingInThePort) {
+  run([this] {
+    link.startReceive();
+    arrive("0123456789abcdefghijklmnopqrstu");
+    read(32);
+    arrive("xyz");  // too few for another interrupt
+    EXPECT_EQ(read(32), "x");
+    EXPECT_EQ(read(32), "yz");
+  });
+}
+
 TEST_F(TouchLinkTransportTest, AFullRingKeepsWhatItHas) {
   run([this] {
     const std::string bytes = "0123456789abcdefghijklmnopqrstu";

@@ -1,5 +1,8 @@
 #include "sensfirm/Vnx/serial/TransportController.h"
 
+#include <deque>
+#include <random>
+
 #include "tests/sensfirm/Vnx/serial/SerialLinkTest.h"
 
 namespace {
@@ -77,6 +80,18 @@ TEST_F(TransportControllerTest, TheLastPacketEndsTheWake) {
     serve(loop, 4000);
     EXPECT_EQ(packet.ends, Ends{VNX_ST_OK});
     EXPECT_FALSE(touch.isAwake());
+  });
+}
+
+TEST_F(TransportControllerTest, TrafficDoesntKeepTheLinkAwakeForEver) {
+  runStarted([this](RunLoop& loop, senshost::TouchController& touch) {
+    for (int i = 0; i < 20; ++i) {
+      Packet packet("traffic");
+      controller.submit(&packet);
+      serve(loop, 3000);
+      EXPECT_EQ(packet.ends, Ends{VNX_ST_OK});
+    }
+    EXPECT_EQ(touch.wakes, 2u);
   });
 }
 
@@ -184,6 +199,59 @@ TEST_F(TransportControllerTest, BadBytesDontStopThePacketsBehindThem) {
     EXPECT_TRUE(received.starts_with("onebad")) << received;
     EXPECT_TRUE(received.ends_with("badtwo")) << received;
   });
+}
+
+TEST_F(TransportControllerTest, APacketThatBreaksOffDoesntSpoilTheNextWake) {
+  runStarted([this](RunLoop& loop, senshost::TouchController& touch) {
+    touch.send({0, "one"});
+    serve(loop, 10'000);
+    host().chip.touchPort.send({"\x55\x01\0\x0f", 4});
+    serve(loop, 3 * kHandshake);
+    Packet packet("packet");
+    controller.submit(&packet);
+    serve(loop, 4000);
+    EXPECT_EQ(packet.ends, Ends{VNX_ST_OK});
+  });
+}
+
+// Whatever both sides do, every packet has one end, and the link works afterwards.
+TEST_F(TransportControllerTest, SurvivesEveryMixtureOfEvents) {
+  for (unsigned seed = 0; seed < 20; ++seed) {
+    SCOPED_TRACE(seed);
+    runStarted([this, seed](RunLoop& loop, senshost::TouchController& touch) {
+      std::mt19937 random(seed);
+      const std::uint32_t holds = countAwakeHolds();
+      std::deque<Packet> packets;
+      const std::function<void()> events[] = {
+          [&] {
+            for (int count = 0; count < 5; ++count) controller.submit(&packets.emplace_back("packet"));
+          },
+          [&] {
+            touch.send({3, "message"});
+          },
+          [&] { touch.sleep(); },
+          [&] { touch.answers = random() % 4; },
+          [&] { host().chip.touchPort.send(std::string(random() % 40, '\x55')); },
+          [&] { controller.holdInReset(random() % 2); },
+          [&] { controller.reset(); },
+          [&] { controller.setParameter(TransportPort::kBaud, 1'000'000); },
+      };
+      for (int i = 0; i < 150; ++i) {
+        events[random() % std::size(events)]();
+        const unsigned longest = random() % 3 ? 700 : 60'000;
+        serve(loop, random() % longest);
+      }
+      controller.holdInReset(false);
+      touch.answers = true;
+      packets.emplace_back("last");
+      controller.setParameter(TransportController::kWakeRetries, 5);
+      controller.submit(&packets.back());
+      serve(loop, 20 * kHandshake);
+      for (const Packet& packet : packets) EXPECT_EQ(packet.ends.size(), 1u);
+      EXPECT_EQ(packets.back().ends, Ends{VNX_ST_OK});
+      EXPECT_EQ(countAwakeHolds(), holds);
+    });
+  }
 }
 
 }  // namespace
