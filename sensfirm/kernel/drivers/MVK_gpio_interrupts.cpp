@@ -36,8 +36,6 @@ void serve(MVK_gpio_device* self, MVK_gpio_registration* registration) {
     if (level == registration->last_level) return;
   }
   registration->last_level = level;
-  if (is_one_shot(registration->kind))
-    _mvk_gpio_change(self, registration->pin, _MVK_GPIO_MODE, _MVK_GPIO_INTERRUPT_OFF_MODE << 1);
   if (registration->debouncing) return;
   if (registration->interrupt.debounce_us) {
     registration->debouncing = true;
@@ -45,6 +43,21 @@ void serve(MVK_gpio_device* self, MVK_gpio_registration* registration) {
     MVK_timer_start(&registration->timer, registration->interrupt.debounce_us);
   }
   notify(*registration);
+}
+
+// What is pending is cleared before pins are read and reported, so that a change meanwhile counts anew. A lasting level
+// would set it again: its interrupt is switched off first.
+void serve_bank(MVK_gpio_device* self, std::uint32_t group, std::uint32_t bank) {
+  const std::uint32_t pending = MVK_read32(self, _mvk_gpio_pending(group, bank));
+  const auto is_pending = [=](const MVK_gpio_registration& registration) {
+    return registration.in_use && _mvk_gpio_bank(registration.pin) == bank && pending >> registration.pin % 32 & 1;
+  };
+  for (const MVK_gpio_registration& registration : self->registrations)
+    if (is_pending(registration) && is_one_shot(registration.kind))
+      _mvk_gpio_change(self, registration.pin, _MVK_GPIO_MODE, _MVK_GPIO_INTERRUPT_OFF_MODE << 1);
+  MVK_write32(self, _mvk_gpio_pending(group, bank), pending);
+  for (MVK_gpio_registration& registration : self->registrations)
+    if (is_pending(registration)) serve(self, &registration);
 }
 
 }  // namespace
@@ -91,16 +104,7 @@ void _mvk_gpio_forget_all(MVK_gpio_device* self) {
 
 void _mvk_gpio_on_interrupt(void* context) {
   const auto* group = static_cast<const MVK_gpio_group*>(context);
-  MVK_gpio_device* self = group->device;
-  const std::uint32_t number = group - self->groups;
-  std::uint32_t pending[kBanks] = {};
+  const std::uint32_t number = group - group->device->groups;
   for (std::uint32_t bank = 0; bank < kBanks; ++bank)
-    if (group->banks >> bank & 1) pending[bank] = MVK_read32(self, _mvk_gpio_pending(number, bank));
-
-  for (MVK_gpio_registration& registration : self->registrations) {
-    const std::uint32_t pin = registration.pin;
-    if (registration.in_use && pending[_mvk_gpio_bank(pin)] >> pin % 32 & 1) serve(self, &registration);
-  }
-  for (std::uint32_t bank = 0; bank < kBanks; ++bank)
-    if (pending[bank]) MVK_write32(self, _mvk_gpio_pending(number, bank), pending[bank]);
+    if (group->banks >> bank & 1) serve_bank(group->device, number, bank);
 }

@@ -77,6 +77,20 @@ TEST_F(GpioTest, ALevelReportsOnceUntilItsInterruptIsOnAgain) {
   });
 }
 
+TEST_F(GpioTest, AnEdgeDuringAReportIsReportedToo) {
+  run([] {
+    const auto fallsAtOnce = [](void*) {
+      if (!reports++) host().chip.pins.drive(21, false);
+    };
+    MVK_gpio_interrupt interrupt{0, nullptr, fallsAtOnce, nullptr, 0};
+    MVK_dev_call(MVK_gpio, MVK_GPIO_CONFIGURE, 21, MVK_GPIO_BOTH_EDGES, &interrupt);
+    drive(21, true);
+    EXPECT_EQ(reports, 2);
+    drive(21, true);
+    EXPECT_EQ(reports, 3);
+  });
+}
+
 TEST_F(GpioTest, DebouncingReportsTheFirstEdgeAndALevelThatChanged) {
   run([] {
     listen(30, MVK_GPIO_BOTH_EDGES, 10000);
