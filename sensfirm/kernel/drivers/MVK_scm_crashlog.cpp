@@ -36,7 +36,8 @@ MVK_status MVK_scm_register_crashlog(MVK_device* scm) {
 std::size_t MVK_scm_crashlog_dump(void* context, void* destination, std::size_t room) {
   auto* scm = static_cast<MVK_device*>(context);
   const MVK_scm_device* self = _mvk_scm(scm);
-  if (self->suspended || room < sizeof(Header)) return 0;
+  if (self->suspended) return 0;
+  if (room < sizeof(Header)) return MVK_CRASHLOG_NO_ROOM;
 
   auto* const start = static_cast<std::uint8_t*>(destination);
   std::uint8_t* out = start + sizeof(Header);

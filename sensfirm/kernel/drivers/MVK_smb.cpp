@@ -82,7 +82,8 @@ std::size_t write_crash_section(void* device, void* destination, std::size_t roo
     std::uint32_t status, transfer, bus_state, enable;
   };
   const MVK_smb_device* self = _mvk_smb(device);
-  if (!self->power_refs || room < sizeof(Section)) return 0;
+  if (!self->power_refs) return 0;
+  if (room < sizeof(Section)) return MVK_CRASHLOG_NO_ROOM;
   Section section{{},
                   MVK_read32(self, _MVK_SMB_STATUS),
                   MVK_read32(self, _MVK_SMB_TRANSFER),
