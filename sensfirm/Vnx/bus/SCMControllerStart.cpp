@@ -150,8 +150,9 @@ void SCMController::startPeriodic(QuarnSMBSequence* sequence, SCMCallback comple
 void SCMController::startTimer(QuarnSMBSequence* sequence, std::uint64_t microseconds, bool periodMode,
                                int failureLine) {
   constexpr std::uint64_t kLongest = 0xffffffff;  // which the sequencer refuses
-  std::uint8_t* flags = &sequencer_->channel_state[sequence->number]->flags;
-  *flags = periodMode ? *flags | MVK_SCM_PERIOD_MODE : *flags & ~MVK_SCM_PERIOD_MODE;
+  auto& flags = sequencer_->channel_state[sequence->number]->flags;
+  flags &= ~MVK_SCM_PERIOD_MODE;
+  if (periodMode) flags |= MVK_SCM_PERIOD_MODE;
   const std::uint64_t ticks = microseconds * sequencer_->config.period_hz / 1'000'000 - 1;
   require(MVK_scm_set_period(sequencer_, sequence->number, true, std::min(ticks, kLongest)), failureLine);
   enable(sequence, true);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 
 #include "sensfirm/kernel/MVK_device.h"
@@ -131,8 +132,8 @@ struct MVK_scm_sequence {  // the driver's `channel_state`
   std::uint32_t sample_words;  // with the time stamp
   std::uint32_t data_words;
   std::uint32_t error_count;
-  MVK_scm_listener listeners[3];  // by MVK_scm_callback_kind
-  std::uint8_t flags;
+  MVK_scm_listener listeners[3];    // by MVK_scm_callback_kind
+  std::atomic<std::uint8_t> flags;  // a bus error changes them in interrupt context
   MVK_scm_spi_descriptor descriptor;
 };
 

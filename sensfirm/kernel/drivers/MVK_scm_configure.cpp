@@ -129,15 +129,16 @@ MVK_status _mvk_scm_configure(MVK_scm_device* self, const MVK_scm_channel* chann
   MVK_status status = hold_power(self, state);
   if (status != MVK_ST_OK) return status;
 
+  _mvk_scm_registers(self, channel->sequence).write(_MVK_SCM_CONFIG0, _MVK_SCM_OVERRUN);
   state->listeners[MVK_SCM_ON_THRESHOLD] = {};
   state->listeners[MVK_SCM_ON_KIND_1] = {};
-  _mvk_scm_registers(self, channel->sequence).write(_MVK_SCM_CONFIG0, _MVK_SCM_OVERRUN);
   const bool is_spi = self->config.bus_kind == MVK_SCM_SPI;
   status = is_spi ? configure_spi(self, *channel, state) : configure_i2c(self, *channel, state);
   if (status != MVK_ST_OK) return status;
   state->timestamped = channel->timestamped;
   set_options(self, *channel);
-  state->flags = (state->flags & ~MVK_SCM_STOPPED) | MVK_SCM_CONFIGURED;
+  state->flags &= ~MVK_SCM_STOPPED;
+  state->flags |= MVK_SCM_CONFIGURED;
   return MVK_ST_OK;
 }
 

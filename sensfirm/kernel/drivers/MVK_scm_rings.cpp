@@ -1,6 +1,8 @@
 #include "sensfirm/kernel/MVK_vm.h"
 #include "sensfirm/kernel/drivers/MVK_scm_parts.h"
 
+// A bus error moves a ring's pointers out of the registers, in interrupt context: whoever uses them masks interrupts.
+
 namespace {
 
 std::uint64_t physical(const void* address) {
@@ -25,6 +27,7 @@ MVK_status write_read_pointer(const _mvk_scm_registers& registers, MVK_scm_seque
 
 // Also ends what a bus error has left behind.
 MVK_status empty(const _mvk_scm_registers& registers, MVK_scm_sequence* state) {
+  const MVK_interrupt_guard masked;
   state->saved_write = 0;
   state->saved_read = 0;
   state->flags &= ~MVK_SCM_STOPPED;
@@ -66,6 +69,7 @@ MVK_status _mvk_scm_available(MVK_device* device, std::uint32_t sequence, std::u
   const _mvk_scm_registers registers(device, sequence);
   *count = 0;
   if (!state->results_words || !state->sample_words) return MVK_ST_OK;
+  const MVK_interrupt_guard masked;
   const bool is_saved = state->saved_write;
   const std::uint64_t write = is_saved ? state->saved_write : registers.readLong(_MVK_SCM_WRITE);
   const std::uint64_t read = is_saved ? state->saved_read : registers.readLong(_MVK_SCM_READ);
@@ -81,6 +85,7 @@ MVK_status _mvk_scm_consume(MVK_device* device, std::uint32_t sequence, std::uin
   MVK_scm_sequence* state = _mvk_scm_state(_mvk_scm(device), sequence);
   if (!state->results_words) return MVK_ST_NOT_READY;
   const std::uint64_t words = std::uint64_t{samples} * state->sample_words;
+  const MVK_interrupt_guard masked;
   state->read_index = (state->read_index + words) % state->results_words;
   return write_read_pointer(_mvk_scm_registers(device, sequence), state);
 }

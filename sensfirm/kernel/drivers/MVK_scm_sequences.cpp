@@ -110,8 +110,9 @@ MVK_status _mvk_scm_enable(MVK_device* device, std::uint32_t sequence, std::uint
   registers.set(_MVK_SCM_TRIGGER_ENABLE, enable);
   if (enable) return MVK_ST_OK;
   const std::uint64_t deadline = MVK_now() + _mvk_scm(device)->stop_timeout;
-  while (!registers.has(_MVK_SCM_IS_STOPPED))
-    if (MVK_now() > deadline) MVK_panic("SCMto:%u", sequence);
+  // The time is taken before the state, since other threads may run in between.
+  for (std::uint64_t now = 0; !registers.has(_MVK_SCM_IS_STOPPED); now = MVK_now())
+    if (now > deadline) MVK_panic("SCMto:%u", sequence);
   return MVK_ST_OK;
 }
 

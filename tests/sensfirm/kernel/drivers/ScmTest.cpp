@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <vector>
 
+#include "sensfirm/kernel/MVK_crashlog.h"
+#include "sensfirm/kernel/MVK_heap.h"
 #include "sensfirm/kernel/MVK_timer.h"
 #include "sensfirm/kernel/drivers/MVK_pmgr.h"
 #include "sensfirm/kernel/drivers/MVK_smb.h"
@@ -144,6 +146,19 @@ TEST_F(ScmTest, AFullRingKeepsItsSamplesAndTellsOfTheLostOnes) {
   });
 }
 
+TEST_F(ScmTest, ARingOfTheDriversOwnKeepsOnlyTimes) {
+  run([] {
+    prepare(0, 4);
+    const std::size_t before = MVK_heap_free_bytes();
+    EXPECT_EQ(MVK_scm_alloc_results(scm, 0, 2), MVK_ST_OK);
+    for (int i = 0; i < 2; ++i) MVK_dev_call(scm, MVK_SCM_RUN, 0);
+    EXPECT_EQ(available(0), 2u);
+    MVK_scm_set_enabled(scm, 0, 0);
+    EXPECT_EQ(MVK_scm_alloc_results(scm, 0, 0), MVK_ST_OK);
+    EXPECT_EQ(MVK_heap_free_bytes(), before);
+  });
+}
+
 TEST_F(ScmTest, RefusesWhatTheRegistersCannotHold) {
   run([] {
     std::uint32_t ring[12];
@@ -208,6 +223,23 @@ TEST_F(ScmTest, ABusErrorCostsNoSamplesAndEndsWhenTheRingIsReset) {
   });
 }
 
+TEST_F(ScmTest, ABusErrorChangesNothingForWhoCountsSamplesMeanwhile) {
+  run([] {
+    constexpr std::uint32_t kNobody = 0x1d << 1;
+    std::uint32_t* program = prepare(3, 4);
+    for (std::uint32_t errors = 1; errors <= 20; ++errors) {
+      program[0] = kAddress | kStart;
+      MVK_dev_call(scm, MVK_SCM_RUN, 3);
+      program[0] = kNobody | kStart;
+      MVK_scm_set_period(scm, 3, 1, 100 + errors);
+      while (_mvk_scm_i2cm0.channel_state[3]->error_count < errors) ASSERT_EQ(available(3), 1u);
+      MVK_scm_set_period(scm, 3, 0, 0);
+      MVK_dev_call(scm, MVK_SCM_RESET_RING, 3, nullptr);
+      MVK_scm_set_enabled(scm, 3, 1);
+    }
+  });
+}
+
 TEST_F(ScmTest, PanicsWhenASequenceDoesNotStop) {
   runToPanic("SCMto:2", [] {
     static machine::Cells registers;  // which never say that it stopped
@@ -233,7 +265,7 @@ TEST_F(ScmTest, WritesWhatFitsIntoACrashRecord) {
       std::uint32_t sequences, globalBytes, sequenceBytes, failing, status;
       std::uint8_t registers[1000];
     } record;
-    EXPECT_EQ(MVK_scm_crashlog_dump(scm, &record, 35), 0u);
+    EXPECT_EQ(MVK_scm_crashlog_dump(scm, &record, 35), MVK_CRASHLOG_NO_ROOM);
     EXPECT_EQ(MVK_scm_crashlog_dump(scm, &record, sizeof record), 36u + 48 + 8 * 112);
     EXPECT_STREQ(record.name, "i2cm0");
     EXPECT_EQ(record.sequences, 8u);
