@@ -23,6 +23,9 @@ MVK_status create_local() {
 // What can't be mapped leaves the crash log without a buffer.
 void request() {
   std::uint64_t answer;
+  // Whatever the host sent before is no answer.
+  while (MVK_mbi_receive(endpoint, &answer, 0) == MVK_ST_OK) {
+  }
   MVK_status status = MVK_mbi_send(endpoint, MVK_buffer_word(0, _mvk_crashlog_configuration.size), MVK_MBI_FOREVER);
   if (status == MVK_ST_OK) status = MVK_mbi_receive(endpoint, &answer, MVK_MBI_FOREVER);
   if (status != MVK_ST_OK) return;

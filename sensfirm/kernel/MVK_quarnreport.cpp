@@ -17,17 +17,18 @@ class Gate {
 
 MVK_status write(const MVK_quarnreporter& reporter, MVK_method read, void* context) {
   const MVK_quarnreport_use buffer;
-  if (!buffer->exists()) return MVK_ST_NOT_READY;
   const MVK_status status = buffer->add(reporter, read, context);
-  buffer->stamp();
+  if (status == MVK_ST_OK) buffer->stamp();
   return status;
 }
 
 template <typename Read>
 MVK_status MVK_quarnreport_add(MVK_quarnreporter* reporter, std::uint32_t format, Read read, void* context) {
   reporter->format = format;
+  _mvk_quarnreport_wait_for_wake();
   const Gate gate;  // no refresh comes between the record and the host's answer
   const MVK_lock_guard guard(&_mvk_quarnreport_lock);
+  if (!_mvk_quarnreport_is_open()) return MVK_ST_NOT_READY;
   const MVK_status status = write(*reporter, reinterpret_cast<MVK_method>(read), context);
   return status == MVK_ST_OK ? _mvk_quarnreport_announce() : status;
 }

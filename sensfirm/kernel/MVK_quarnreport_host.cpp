@@ -25,7 +25,8 @@ struct {
   MVK_shared_buffer memory;
   MVK_quarnreport_buffer buffer;
   std::uint32_t uses;
-  bool is_seen;      // the added record, by the host; threads wait for this object
+  bool is_open;      // there is a buffer, and the host hears of changes; threads wait for this object
+  bool is_seen;      // the added record, by the host
   bool is_answered;  // the request for a buffer
   std::uint64_t answer;
 } state;
@@ -43,6 +44,12 @@ void request_buffer() {
   // What can't be mapped leaves the reporters without a buffer.
   MVK_shared_buffer_map(&state.memory, MVK_buffer_word_address(state.answer), MVK_buffer_word_size(state.answer),
                         MVK_MC_CACHED_MAPPED | MVK_MC_TRANSIENT);
+}
+
+// Whoever waits for the host has the lock, so closing comes after the host's answer and before the endpoint closes.
+void set_open(bool open) {
+  const MVK_lock_guard guard(&_mvk_quarnreport_lock);
+  state.is_open = open;
 }
 
 void forget_buffer() {
@@ -65,14 +72,19 @@ void start_anew() {
 }
 
 void on_power_change(void*, std::uint32_t from, std::uint32_t to) {
+  if (from == MVK_POWER_IDLE || to == MVK_POWER_IDLE) return;
+  set_open(false);
   if (!MVK_power_keeps_buffers(to) && !_mvk_quarnreport_memory.is_local) forget_buffer();
   if (MVK_power_starts_anew(from, to)) start_anew();
+  if (to == MVK_POWER_ON) set_open(state.buffer.exists());
+  MVK_thread_wake(&state);
 }
 
 void refresh() {
+  const MVK_lock_guard guard(&_mvk_quarnreport_lock);
+  if (!state.is_open) return;
   {
     const MVK_quarnreport_use buffer;
-    if (!buffer->exists()) return;
     buffer->refresh();
     buffer->stamp();
   }
@@ -114,6 +126,12 @@ MVK_quarnreport_use::~MVK_quarnreport_use() {
 }
 
 MVK_quarnreport_buffer* MVK_quarnreport_use::operator->() const { return &state.buffer; }
+
+void _mvk_quarnreport_wait_for_wake() {
+  MVK_thread_wait(&state, [] { return state.is_open || !state.buffer.exists(); });
+}
+
+bool _mvk_quarnreport_is_open() { return state.is_open; }
 
 MVK_status _mvk_quarnreport_announce() {
   state.is_seen = false;

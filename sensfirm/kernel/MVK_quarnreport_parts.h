@@ -16,6 +16,11 @@ class MVK_quarnreport_use {
   MVK_lock_guard guard_;
 };
 
+// A sleep may keep the buffer and close the endpoint. Whoever then waited for the host with the work loop's gate would
+// keep it from coming back.
+void _mvk_quarnreport_wait_for_wake();
+bool _mvk_quarnreport_is_open();  // stays so while the caller has the lock
+
 // Tells the host of an added record and waits until it has seen it.
 MVK_status _mvk_quarnreport_announce();
 

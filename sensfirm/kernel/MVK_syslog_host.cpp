@@ -41,6 +41,7 @@ void connect(MVK_syslog_device* self) {
   const MVK_lock_guard guard(&self->lock);
   const _mvk_syslog_ring* ring = self->active;
   if (self->is_remote_awake || MVK_power_host_target() != MVK_POWER_ON || !ring->buffer.address) return;
+  if (!MVK_mbi_is_ready(self->endpoint)) return;  // the work loop, which also opens it, must not wait for that
   if (ring == &self->remote_db) move_local_entries(self);
   for (std::uint64_t i = ring->read; i != ring->written; ++i) send(self, kNewEntry | ring->place(i), 547);
   self->is_remote_awake = true;

@@ -147,6 +147,17 @@ TEST_F(CrashlogTest, AHostThatGivesUselessMemoryGetsNoRecord) {
     });
 }
 
+TEST_F(CrashlogTest, OnlyWhatComesAfterARequestAnswersIt) {
+  run([] {
+    connect();
+    host().crashLog.give({host().memory.allocate(kBufferBytes, 0x4000), kBufferBytes});
+    restartSystem();
+    host().crashLog.snapshot();
+    settle();
+    EXPECT_TRUE(current());
+  });
+}
+
 TEST_F(CrashlogTest, TheHostCanStopTheFirmware) {
   runToHalt(MVK_HALT_CRASHLOG, [] {
     connect();

@@ -97,8 +97,11 @@ TEST_F(QuarnreportTest, RegistersOnlyWhatFits) {
     EXPECT_EQ(MVK_quarnreport_add_array(&none, readArray, nullptr), MVK_ST_BAD_ARGUMENT);
 
     const std::size_t before = host().counters.groups().size();
+    const auto& buffer = host().counters.buffer;
+    const std::uint8_t* memory = host().memory.at(buffer.address, buffer.size);
+    const std::vector<std::uint8_t> content(memory, memory + buffer.size);
     EXPECT_EQ(MVK_quarnreport_add_array(&many, readArray, nullptr), MVK_ST_NO_MEMORY);
-    EXPECT_EQ(host().counters.groups().size(), before);
+    EXPECT_TRUE(std::equal(content.begin(), content.end(), memory));
     MVK_status status;
     while ((status = MVK_quarnreport_add_array(&some, readArray, nullptr)) == MVK_ST_OK) {
     }
@@ -108,6 +111,24 @@ TEST_F(QuarnreportTest, RegistersOnlyWhatFits) {
     restartSystem();
     EXPECT_EQ(channels(), "");
     EXPECT_EQ(host().counters.groups().size(), before);
+  });
+}
+
+TEST_F(QuarnreportTest, SleepsWithRetentionKeepGroupsAndHoldUpNewOnes) {
+  run([] {
+    connect();
+    MVK_quarnreporter before = reporter(1, "before"), after = reporter(1, "after");
+    ASSERT_EQ(MVK_quarnreport_add_array(&before, readArray, nullptr), MVK_ST_OK);
+    host().management.requestState(Management::kRetention);
+    KernelTest::after(20'000, [] { host().counters.refresh(); });  // too early: the endpoint is closed
+    powerCycleAfter(50'000);
+    MVK_thread_sleep(10'000);  // ends with the sleep, before the host is back
+    EXPECT_EQ(MVK_quarnreport_add_array(&after, readArray, nullptr), MVK_ST_OK);
+    EXPECT_EQ(MVK_power_resume_count(), 1u);
+    EXPECT_EQ(channels("before") + channels("after"), ":10,0 :10,0 ");
+    const std::uint32_t refreshed = host().counters.refreshed;
+    refresh();
+    EXPECT_EQ(host().counters.refreshed, refreshed + 1);
   });
 }
 

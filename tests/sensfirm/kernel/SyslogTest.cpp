@@ -189,6 +189,20 @@ TEST_F(SyslogTest, AHostThatGivesUselessMemoryGetsTheLogWithTheNextBuffer) {
   });
 }
 
+TEST_F(SyslogTest, ABufferMayComeBeforeTheHostIsBack) {
+  run([] {
+    host().log.onRequest = [](std::uint64_t size) { host().log.give({0x4000'0010, size}); };
+    connect();
+    write(1);
+    host().management.requestState(Management::kRetention);
+    after(20'000, [] { host().log.give({host().memory.allocate(4096, 4096), 4096}); });
+    powerCycleAfter(50'000);
+    MVK_thread_sleep(60'000);
+    EXPECT_EQ(MVK_power_resume_count(), 1u);
+    EXPECT_EQ(texts(), "1 ");
+  });
+}
+
 TEST_F(SyslogTest, SeverityZeroStopsTheKernel) {
   runToPanic("fatal 7", [] { MVK_syslog(8, "file", 1, "fatal %d", 7); });
 }
