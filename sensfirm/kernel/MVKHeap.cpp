@@ -19,6 +19,8 @@ void check(bool holds, const char* expression, int line = __builtin_LINE()) {
   MVK_assert(holds, expression, "heap", line);
 }
 
+bool isAligned(const void* memory) { return reinterpret_cast<std::uintptr_t>(memory) % kAlignment == 0; }
+
 std::size_t blockSize(std::size_t request) {
   return std::max((request + kHeaderBytes + kAlignment - 1) & ~(kAlignment - 1), MVKHeap::kMinBlockSize);
 }
@@ -76,7 +78,10 @@ void* MVKHeap::allocate(std::size_t size) {
   if (size > kMaxRequest) return nullptr;
   const std::size_t needed = blockSize(size);
   Block* block = free_;
-  while (block && block->size() < needed) block = block->next;
+  for (; block; block = block->next) {
+    check(isAligned(block), "isAligned(result)");  // fails when somebody has written to memory after giving it back
+    if (block->size() >= needed) break;
+  }
   if (!block) return nullptr;
   unlink(block);
   block->tag &= ~kFree;
@@ -94,8 +99,8 @@ void* MVKHeap::allocate(std::size_t size) {
 void* MVKHeap::reallocate(void* memory, std::size_t size) {
   if (size > kMaxRequest) return nullptr;
   const std::size_t needed = blockSize(size);
+  Block* block = held(memory);
   const std::size_t old = usableSize(memory);
-  Block* block = Block::of(memory);
   Block* next = block->getNext();
   if (block->size() < needed && next->isFree() && block->size() + next->size() >= needed) {
     unlink(next);
@@ -121,12 +126,15 @@ void MVKHeap::trim(Block* block, std::size_t size) {
   makeFree(block->getNext());
 }
 
-void MVKHeap::release(void* memory) {
-  check(reinterpret_cast<std::uintptr_t>(memory) % kAlignment == 0, "isAligned(block)");
+void MVKHeap::release(void* memory) { makeFree(held(memory)); }
+
+// The block of memory that isn't free.
+MVKHeap::Block* MVKHeap::held(void* memory) {
+  check(isAligned(memory), "isAligned(block)");
   Block* header = Block::of(memory);
   check(!header->isFree(), "not header->isFree()");
   check(!header->getNext()->isPreviousFree(), "not header->getNext()->isPreviousFree()");
-  makeFree(header);
+  return header;
 }
 
 // Joins the block with free neighbours. Two free blocks never stand side by side.

@@ -29,6 +29,7 @@ class MVKHeap {
   };
   static constexpr std::size_t kMaxPools = 8;
 
+  static Block* held(void* memory);
   void insert(Block* block);
   void unlink(Block* block);
   void makeFree(Block* block);

@@ -30,6 +30,7 @@ struct Buffer {
   std::uint32_t attributes;  // of the pages while access is open
 
   std::uint32_t type() const { return flags & kTypes; }
+  bool is_in_reach() const { return type() == MVK_MC_CACHED_MAPPED || flags & kOpen; }
   void* at(std::size_t offset) const { return reinterpret_cast<void*>(address + offset); }
 };
 constexpr std::uint64_t kTaken = 1;  // address of a record that isn't filled yet
@@ -83,6 +84,8 @@ MVK_status set_page_attributes(const Buffer& buffer, std::uint32_t attributes) {
 
 // Drops what the cache holds of the buffer. Lines that it shares with other data are written back before.
 void invalidate(const Buffer& buffer, std::size_t offset, std::size_t size) {
+  // The processor invalidates only what it may write. Here it has nothing to write back.
+  if (buffer.flags & MVK_MC_READ_ONLY) return MVK_cache_clean_invalidate(buffer.at(offset), size);
   const std::size_t line = MVK_cache_line();
   for (const std::size_t edge : {offset, offset + size})
     if ((buffer.address + edge) % line) MVK_cache_clean(buffer.at(edge), 1);
@@ -121,7 +124,7 @@ MVK_status MVK_mc_map(std::uint64_t physical, std::size_t size, void** address, 
   Buffer* buffer = take_record();
   if (!buffer) return MVK_ST_NO_MEMORY;
   const std::uint64_t pages = size / kPageBytes;
-  const std::uint64_t first = MVK_vm_alloc_pages(MVK_VM_HOST_BUFFERS, pages);
+  const std::uint64_t first = MVK_vm_alloc_pages(MVK_VM_HOST_BUFFERS, pages, physical / kPageBytes);
   if (!first) {
     buffer->address = 0;
     return MVK_ST_NO_MEMORY;
@@ -160,6 +163,7 @@ MVK_status MVK_mc_release(MVK_mc_cookie cookie) {
   Buffer* buffer = find(cookie);
   if (!buffer) return MVK_ST_BAD_ARGUMENT;
   if (buffer->flags & kMapped) {
+    if (buffer->is_in_reach()) write_back(*buffer);  // or the cache does it later, over the host's new data
     MVK_vm_unmap(buffer->address, buffer->pages * kPageBytes);
   } else {
     if (buffer->type() != MVK_MC_CACHED_MAPPED) set_page_attributes(*buffer, MVK_PAGE_DATA);
@@ -182,7 +186,7 @@ MVK_status MVK_mc_begin_access(MVK_mc_cookie cookie) {
 
 MVK_status MVK_mc_end_access(MVK_mc_cookie cookie, bool wrote) {
   Buffer* buffer = checked(cookie, 134);
-  if (!(buffer->flags & kOpen)) return MVK_ST_OK;  // out of reach, also for the cache's instructions
+  if (!buffer->is_in_reach()) return MVK_ST_OK;  // out of reach, also for the cache's instructions
   const bool is_cached = buffer->type() == MVK_MC_CACHED || buffer->type() == MVK_MC_CACHED_MAPPED;
   if (is_cached && (!wrote || buffer->flags & MVK_MC_READ_ONLY))
     invalidate(*buffer, 0, buffer->size);

@@ -160,6 +160,19 @@ void descend(Leaf& leaf, std::uint64_t page) {
   leaf.entry = &table_of(*leaf.entry)[(page >> (leaf.shift - kPageShift)) % MVK_MMU_ENTRIES];
 }
 
+Leaf leaf_of(const Tree& tree, std::uint64_t page) {
+  Leaf leaf = root_entry(tree, page);
+  while (is_table(*leaf.entry, leaf.shift)) descend(leaf, page);
+  return leaf;
+}
+
+constexpr std::uint64_t pages_of(unsigned shift) { return std::uint64_t{1} << (shift - kPageShift); }
+
+// Whether one entry can map the beginning of the range.
+bool fits(unsigned shift, std::uint64_t physical_page, std::uint64_t virtual_page, std::uint64_t count) {
+  return count >= pages_of(shift) && (virtual_page | physical_page) % pages_of(shift) == 0;
+}
+
 }  // namespace
 
 MVK_status MVK_mmu_map_pages(std::uint64_t physical_page, std::uint64_t virtual_page, std::size_t count,
@@ -171,11 +184,7 @@ MVK_status MVK_mmu_map_pages(std::uint64_t physical_page, std::uint64_t virtual_
 
   while (count) {
     Leaf leaf = root_entry(*tree, virtual_page);
-    const auto fits = [&] {
-      const std::uint64_t pages = std::uint64_t{1} << (leaf.shift - kPageShift);
-      return count >= pages && (virtual_page | physical_page) % pages == 0;
-    };
-    while (is_table(*leaf.entry, leaf.shift) || !fits()) {
+    while (is_table(*leaf.entry, leaf.shift) || !fits(leaf.shift, physical_page, virtual_page, count)) {
       if (!is_table(*leaf.entry, leaf.shift)) {
         if (!pool.count) return MVK_ST_NO_MEMORY;
         split(leaf.entry, leaf.shift);
@@ -184,7 +193,7 @@ MVK_status MVK_mmu_map_pages(std::uint64_t physical_page, std::uint64_t virtual_
     }
     *leaf.entry = physical_page << kPageShift | (attributes ? with_kind(bits | kBlock, leaf.shift) : 0);
     MVK_arch_invalidate_tlb_entry(virtual_page << kPageShift);
-    const std::uint64_t pages = std::uint64_t{1} << (leaf.shift - kPageShift);
+    const std::uint64_t pages = pages_of(leaf.shift);
     virtual_page += pages;
     physical_page += pages;
     count -= pages;
@@ -192,11 +201,25 @@ MVK_status MVK_mmu_map_pages(std::uint64_t physical_page, std::uint64_t virtual_
   return MVK_ST_OK;
 }
 
+// Counts more than it takes where a gigabyte still is one entry.
+bool MVK_mmu_has_tables(std::uint64_t physical_page, std::uint64_t virtual_page, std::size_t count) {
+  const Tree* tree = tree_of(virtual_page, count);
+  std::size_t needed = 0;
+  while (tree && count) {
+    const unsigned shift = leaf_of(*tree, virtual_page).shift;
+    if (!fits(shift, physical_page, virtual_page, count)) needed += (shift - kPageShift) / kLevelShift;
+    const std::size_t pages = std::min(count, MVK_MMU_ENTRIES - virtual_page % MVK_MMU_ENTRIES);
+    virtual_page += pages;
+    physical_page += pages;
+    count -= pages;
+  }
+  return needed <= pool.count - pool.used;
+}
+
 std::uint32_t MVK_mmu_query(std::uint64_t virtual_page, std::uint64_t* physical_address) {
   const Tree* tree = tree_of(virtual_page, 1);
   if (!tree) return 0;
-  Leaf leaf = root_entry(*tree, virtual_page);
-  while (is_table(*leaf.entry, leaf.shift)) descend(leaf, virtual_page);
+  const Leaf leaf = leaf_of(*tree, virtual_page);
   const std::uint64_t entry = *leaf.entry;
   const std::uint64_t offset = (virtual_page << kPageShift) % (std::uint64_t{1} << leaf.shift);
   *physical_address = (entry & kAddress) + offset;

@@ -25,6 +25,9 @@ inline constexpr std::uint32_t MVK_PAGE_TYPE = 0xff00;
 MVK_status MVK_mmu_map_pages(std::uint64_t physical_page, std::uint64_t virtual_page, std::size_t count,
                              std::uint32_t attributes);
 
+// Whether there are tables enough to map that. When they run out, mapping is a panic.
+bool MVK_mmu_has_tables(std::uint64_t physical_page, std::uint64_t virtual_page, std::size_t count);
+
 // 0 outside the translated ranges. Otherwise the attribute code, with the shareability of normal memory filled in, and
 // the size of the entry as a power of two from bit 16 on. A page that can't be reached has an address, but no code.
 std::uint32_t MVK_mmu_query(std::uint64_t virtual_page, std::uint64_t* physical_address);

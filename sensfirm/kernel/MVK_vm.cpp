@@ -139,13 +139,16 @@ MVK_vm_region* MVK_vm_find_region(std::uint64_t first, std::size_t pages) {
   return nullptr;
 }
 
-std::uint64_t MVK_vm_alloc_pages(std::uint32_t index, std::size_t pages) {
+std::uint64_t MVK_vm_alloc_pages(std::uint32_t index, std::size_t pages, std::uint64_t physical_page) {
   MVK_vm_init();
   MVK_vm_region* region = &regions[index];
   if (is_fixed(region)) return 0;
   const MVK_lock_guard guard(&lock);
-  const MVK_vm_block* block = region->allocate(pages);
-  return block ? block->first : 0;
+  MVK_vm_block* block = region->allocate(pages);
+  if (!block) return 0;
+  if (MVK_mmu_has_tables(physical_page, block->first, pages)) return block->first;
+  region->free(block, block->first, pages);
+  return 0;
 }
 
 std::uint64_t MVK_vm_map_io(std::uint64_t physical, std::size_t size) {

@@ -34,7 +34,9 @@ void MVK_vm_init();  // comes by itself with the first call that needs it
 MVK_status MVK_vm_region_add(std::uint32_t index, std::uint64_t first, std::size_t pages, std::uint32_t flags);
 MVK_status MVK_vm_reserve(std::uint64_t first, std::size_t pages);
 MVK_vm_region* MVK_vm_find_region(std::uint64_t first, std::size_t pages);
-std::uint64_t MVK_vm_alloc_pages(std::uint32_t index, std::size_t pages);  // the first page; 0 when there is no room
+
+// Room for what lies from a physical page on: its first page, or 0 when pages or translation tables are short.
+std::uint64_t MVK_vm_alloc_pages(std::uint32_t index, std::size_t pages, std::uint64_t physical_page);
 
 // For a crash record: never waits, and visits nothing while a thread is changing the regions.
 void _mvk_vm_visit(std::uint32_t region, void (*visit)(void* context, const MVK_vm_block& block), void* context);

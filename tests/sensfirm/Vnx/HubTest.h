@@ -54,7 +54,7 @@ class HubTest : public KernelTest {
 
   // How many of the host's buffers are mapped.
   static int countHostBuffers() {
-    const std::uint64_t page = MVK_vm_alloc_pages(MVK_VM_HOST_BUFFERS, 1);
+    const std::uint64_t page = MVK_vm_alloc_pages(MVK_VM_HOST_BUFFERS, 1, 0);
     int used = -1;
     for (const MVK_vm_block* block = MVK_vm_find_region(page, 1)->blocks(); block; block = block->next)
       used += !block->free;

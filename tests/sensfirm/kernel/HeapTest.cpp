@@ -118,6 +118,18 @@ TEST_F(HeapTest, StopsAtWhatWouldDestroyIt) {
     MVK_free(memory);
   });
   runToPanic("isAligned(block)", [] { MVK_free(static_cast<char*>(MVK_malloc(8)) + 4); });
+  runToPanic("heap:", [] {
+    void* memory = MVK_malloc(8);
+    MVK_free(memory);
+    MVK_realloc(memory, 100);
+  });
+  runToPanic("isAligned(result)", [] {
+    void* memory = MVK_malloc(8);
+    MVK_malloc(8);
+    MVK_free(memory);
+    std::memset(memory, 'y', 8);
+    MVK_malloc(100);
+  });
 }
 
 TEST_F(HeapTest, AlignedMemoryIsFreedAndMovedLikeOther) {

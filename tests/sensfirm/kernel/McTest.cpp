@@ -96,7 +96,21 @@ TEST_F(McTest, RefusesWhatItCannotMap) {
     EXPECT_EQ(buffers.back().status, MVK_ST_NO_MEMORY);
     buffers.pop_back();
     for (const Buffer& buffer : buffers) MVK_mc_release(buffer.cookie);
-    EXPECT_TRUE(MVK_vm_alloc_pages(MVK_VM_HOST_BUFFERS, 0x0900'0000 / kPage)) << "all room is free again";
+    EXPECT_TRUE(MVK_vm_alloc_pages(MVK_VM_HOST_BUFFERS, 0x0900'0000 / kPage, 0)) << "all room is free again";
+  });
+}
+
+TEST_F(McTest, RefusesABufferThatTakesTooManyTranslationTables) {
+  run([] {
+    const Buffer first(MVK_MC_CACHED);
+    alignas(kPage) static MVK_mmu_table tables[2];
+    MVK_mmu_set_pool(tables, std::size(tables), 0);
+    void* address;
+    MVK_mc_cookie cookie;
+    EXPECT_EQ(MVK_mc_map(0x4000'8000, 0x60'0000, &address, &cookie, 0), MVK_ST_NO_MEMORY);
+    const Buffer second(MVK_MC_CACHED);
+    EXPECT_EQ(second.text(), first.text() + kPage) << "no room is lost";
+    EXPECT_EQ(MVK_mc_map(0x4000'8000, 0x40'0000, &address, &cookie, 0), MVK_ST_OK);
   });
 }
 

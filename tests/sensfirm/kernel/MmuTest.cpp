@@ -86,6 +86,26 @@ TEST_F(MmuTest, ALargeLowerHalfStartsWithGigabytes) {
   EXPECT_EQ(MVK_mmu_range(MVK_MMU_LOWER).count, 1u << 24);
 }
 
+TEST_F(MmuTest, TellsWhetherTheTablesSuffice) {
+  constexpr std::size_t kLeft = kTables - 1;  // without the root
+  struct {
+    std::uint64_t physical_page, virtual_page;
+    std::size_t count;
+    bool suffice;
+  } const cases[] = {
+      {1, kUpper, kLeft * kBlockPages, true},
+      {1, kUpper, kLeft * kBlockPages + 1, false},
+      {0, kUpper, (kLeft + 1) * kBlockPages, true},  // in blocks, which take no tables
+      {2, kUpper + 1, kLeft * kBlockPages, false},
+  };
+  for (const auto& row : cases)
+    EXPECT_EQ(MVK_mmu_has_tables(row.physical_page, row.virtual_page, row.count), row.suffice) << row.count;
+
+  ASSERT_EQ(MVK_mmu_map_pages(1, kUpper, kLeft * kBlockPages, MVK_PAGE_DATA), MVK_ST_OK);
+  EXPECT_TRUE(MVK_mmu_has_tables(7, kUpper + 5, kBlockPages));
+  EXPECT_FALSE(MVK_mmu_has_tables(1, kUpper + kLeft * kBlockPages, 1));
+}
+
 TEST_F(MmuTest, TablesRunOutInAPanic) {
   runToPanic("MMU out of tables: 16,16,0", [] {
     for (std::uint64_t i = 0; i < kTables; ++i) MVK_mmu_map_pages(0, kUpper + i * kBlockPages, 1, MVK_PAGE_DATA);
