@@ -10,8 +10,8 @@ struct VnxServiceRow;
 // records hold the measured rates and say that the attitude is uncertain.
 class QvmVnxSensorFusionOIS {
  public:
-  void setUp();  // when all services are there
-  void configure(bool hasClient, std::uint32_t interval);
+  void setUp();                                            // when all services are there
+  void configure(bool hasClient, std::uint32_t interval);  // microseconds from one record to the next
 
  private:
   static void receive(void* self, VnxServiceRow* gyro, const VnxPacketHeader* header, std::uint32_t headerLength,

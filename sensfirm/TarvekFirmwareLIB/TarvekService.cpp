@@ -81,9 +81,8 @@ void TarvekService::registerResidency() {
   static constexpr const char* kStates[] = {"OFF",      "ACT_ECE", "ACT_FULL", "LOW_ECE", "LOW_FULL", "PKT_ECE",
                                             "PKT_FULL", "MON_ECE", "MON_FULL", "TRIGGRD", "HIFREQ"};
   constexpr std::uint32_t kPower = 2;
-  constexpr std::uint64_t kMicroseconds = 0x0100007900000000;
-  MVK_quarnreporter reporter{
-      MVK_long_tag("ProxMode"), "XWQ Sensors", "prox", kPower, kMicroseconds, std::size(kStates), 0};
+  const std::uint64_t id = MVK_long_tag("ProxMode");
+  MVK_quarnreporter reporter{id, "XWQ Sensors", "prox", kPower, MVK_QUARNREPORT_MICROSECONDS, std::size(kStates), 0};
   MVK_status status = MVK_quarnreport_add_state(&reporter, reportResidency, this);
   if (!MVK_ST_IS_ERROR(status)) status = MVK_quarnreport_set_channel_names(reporter.id, std::size(kStates), kStates);
   if (MVK_ST_IS_ERROR(status)) tarvek_log(3, kSource, __LINE__, "Couldn't register quarnreporters");

@@ -68,8 +68,8 @@ void ALSXWQDriver::wake(void* source, VnxServiceRow*, const VnxPacketHeader*, st
 void ALSXWQDriver::registerResidency() {
   static constexpr const char* kStates[] = {"OFF", "ON"};
   constexpr std::uint32_t kPower = 2;
-  constexpr std::uint64_t kMicroseconds = 0x0100007900000000;
-  MVK_quarnreporter reporter{MVK_long_tag("ALSPower"), "XWQ Sensors", "als", kPower, kMicroseconds, 2, 0};
+  MVK_quarnreporter reporter{
+      MVK_long_tag("ALSPower"), "XWQ Sensors", "als", kPower, MVK_QUARNREPORT_MICROSECONDS, 2, 0};
   MVK_status status = MVK_quarnreport_add_state(&reporter, reportResidency, this);
   if (!MVK_ST_IS_ERROR(status)) status = MVK_quarnreport_set_channel_names(reporter.id, std::size(kStates), kStates);
   if (MVK_ST_IS_ERROR(status)) Vnx_log(3, kSource, __LINE__, "Couldn't register quarnreporters");

@@ -5,6 +5,9 @@
 #include "sensfirm/kernel/MVK_mbi.h"
 #include "sensfirm/kernel/MVK_tag.h"
 
+// A unit, as the host reads it.
+inline constexpr std::uint64_t MVK_QUARNREPORT_MICROSECONDS = 0x0100007900000000;
+
 // A group of counters for the host. Its buffer is new after every deep sleep: register again when the system comes up.
 struct MVK_quarnreporter {
   std::uint64_t id;  // MVK_long_tag("MVSlpCnt")

@@ -16,7 +16,7 @@ namespace {
 constexpr std::uint32_t kPower = 2;
 constexpr std::uint32_t kMemory = 8;
 constexpr std::uint64_t kCount = 0x6400000000000000;
-constexpr std::uint64_t kMicroseconds = 0x0100007900000000;
+constexpr std::uint64_t kMicroseconds = MVK_QUARNREPORT_MICROSECONDS;
 constexpr std::uint64_t kBytes = 0x0900820000000000;
 
 struct SimpleGroup {

@@ -6,6 +6,7 @@
 #include "sensfirm/Vnx/app/PelkoApp.h"
 #include "sensfirm/Vnx/runloop/RunLoop.h"
 #include "sensfirm/Vnx/runloop/Vnx_deferred.h"
+#include "sensfirm/Vnx/sensor/SensorProperty.h"
 #include "sensfirm/Vnx/service/VnxServiceRow.h"
 #include "sensfirm/Vnx/service/Vnx_command.h"
 #include "sensfirm/Vnx/service/Vnx_find.h"
@@ -87,7 +88,7 @@ std::uint64_t waitUntil(std::uint64_t time) {
 }
 
 std::uint64_t measureClock() {
-  constexpr std::uint64_t kDuration = 1'000;
+  constexpr std::uint64_t kDuration = 1'000;  // microseconds
   const MVK_interrupt_guard masked;
   const MVK_cycles cycles;
   const std::uint64_t begin = waitUntil(Vnx_get_current_timestamp() + 1);
@@ -105,9 +106,10 @@ void setWatchdogOfMemory(bool on) { MVK_dev_control(MVK_force_wakeup_dram, MVK_F
 
 // Locks sensors for tests, and unlocks them in the reverse order.
 void lockSensors(bool lock) {
-  constexpr std::uint32_t kTestLock = 53;
   const std::uint32_t value = lock;
-  const auto set = [&](VnxServiceRow* row) { Vnx_service_set_property(row, kTestLock, &value, sizeof value); };
+  const auto set = [&](VnxServiceRow* row) {
+    Vnx_service_set_property(row, SensorProperty::kTestLock, &value, sizeof value);
+  };
   if (lock)
     std::ranges::for_each(std::views::reverse(Vnx_registered_services), set);
   else
@@ -185,7 +187,11 @@ VnxStatus PelkoApp::holdMemory(const void* input, std::uint32_t length) {
 }
 
 VnxStatus PelkoApp::setFlags(const void* input, std::uint32_t length) {
-  enum : std::uint32_t { kLockSensors = 1, kHoldMemoryAwake = 2, kStayAwake = 4 };
+  enum : std::uint32_t {
+    kLockSensors = 1,
+    kHoldMemoryAwake = 2,  // for as long as the last kHoldMemory told
+    kStayAwake = 4,
+  };
   std::uint32_t flags;
   if (!Vnx_read(input, length, &flags)) return VNX_ST_BAD_ARGUMENT;
   const std::uint32_t changed = std::exchange(flags_, flags) ^ flags;

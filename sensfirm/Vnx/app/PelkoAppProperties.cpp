@@ -22,8 +22,8 @@ enum Property : std::uint32_t {
   kVersion = 20,
   kStayAwake = 44,
   kDeviceInfo = 69,
-  kOfService = 70,   // and of the service that the data name
-  kOfServices = 71,  // a record of each
+  kOfService = 70,   // for the service whose id the data begins with
+  kOfServices = 71,  // a ServiceRecord for each
   kFirstHaptics = 208,
   kHapticsState = 210,
   kLastHaptics = 211,

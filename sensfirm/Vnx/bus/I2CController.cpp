@@ -52,7 +52,7 @@ void I2CController::registerReporters() {
                                               "eAbort",   "eNoDev",  "eJammed",  "eTimeout", "eOther"};
   static constexpr const char* kStates[] = {"OFF", "ON"};
   constexpr std::uint32_t kKind = 2;
-  constexpr std::uint64_t kUnit = 0x0100007900000000;
+  constexpr std::uint64_t kUnit = MVK_QUARNREPORT_MICROSECONDS;  // also of the counts
   static_assert(sizeof(Counters) == std::size(kCounters) * sizeof(std::uint32_t));
 
   const std::uint32_t number = master_->config.power_domain;  // tells the controllers apart

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "sensfirm/Vnx/endpoint/Doorbell.h"
+#include "sensfirm/Vnx/sensor/SensorProperty.h"
 #include "sensfirm/Vnx/service/VnxPacket.h"
 #include "sensfirm/Vnx/service/VnxService.h"
 
@@ -34,12 +35,12 @@ class Wexol : public VnxService {
  public:
   enum Type : std::uint32_t { kMotion = 0, kCameraControl = 1, kFaceModule = 2 };
   enum Property : std::uint32_t {
-    kSuspended = 53,
+    kSuspended = SensorProperty::kTestLock,  // no link while the sensors are tested
     kStatistics = 83,
-    kOpen = 208,  // the type, then the value, as for kMotionClient
-    kSetUp = 211,
-    kMotionClient = 212,
-    kMotionInterval = 213,
+    kOpen = 208,   // the type, then the value, as for kStabilisationClient
+    kSetUp = 211,  // a LinkRecord
+    kStabilisationClient = 212,
+    kStabilisationInterval = 213,
   };
   enum Command : std::uint32_t { kPing = 0, kReadPing = 27, kEcho = 128 };
 

@@ -55,7 +55,7 @@ VnxStatus WexolControl::setProperty(std::uint32_t key, const void* data, std::ui
       return setForAll(key, data, length);
     case Wexol::kOpen:
     case Wexol::kSetUp:
-    case Wexol::kMotionClient:
+    case Wexol::kStabilisationClient:
       return setForOne(key, data, length);
     case Tolvin::kHexdump: {
       VnxServiceRow* link = Wexol::findIspService(Wexol::kFaceModule);

@@ -12,7 +12,6 @@ namespace {
 enum Property : std::uint32_t { kMotionOn = 9, kClientRecordBytes = 81, kMotion = 85 };
 
 constexpr std::uint8_t kUsage = 3;
-constexpr std::uint32_t kCurrentState = 3;  // kind of dump
 
 struct [[gnu::packed]] ClientRecord {
   std::uint32_t code = VNX_REPORT_UNFILTERED_ACCEL;

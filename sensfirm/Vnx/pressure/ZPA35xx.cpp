@@ -147,7 +147,6 @@ VnxStatus ZPA35xx::getProperty(std::uint32_t key, void* out, std::uint32_t* leng
 }
 
 void ZPA35xx::dumpState(std::uint32_t kind, TypedRecordWriter& writer) {
-  constexpr std::uint32_t kCurrentState = 3;
   Pressure::dumpState(kind, writer);
   if (kind != kCurrentState) return;
   const auto millionths = [](float value) {

@@ -5,6 +5,7 @@
 
 #include "sensfirm/Vnx/endpoint/HostEndpoint.h"
 #include "sensfirm/Vnx/sensor/ComponentCheck.h"
+#include "sensfirm/Vnx/sensor/SensorProperty.h"
 #include "sensfirm/Vnx/service/VnxCommand.h"
 #include "sensfirm/Vnx/service/VnxServiceRow.h"
 #include "sensfirm/Vnx/service/Vnx_command.h"
@@ -15,8 +16,6 @@
 namespace {
 
 constexpr std::uint32_t kSecond = 1'000'000;
-constexpr std::uint32_t kPropertyRate = 0;
-constexpr std::uint32_t kPropertyBatchPeriod = 64;
 
 VnxServiceRow* systick = nullptr;  // null while there is none
 
@@ -45,8 +44,8 @@ void PelkoSensor::setDriverInterval(std::uint32_t interval, std::uint32_t multip
   if (interval == sampleInterval_) return;
   sampleInterval_ = interval;
   controller_->realignClients();
-  const std::uint32_t rate = interval ? kSecond / interval : 0;
-  Vnx_service_broadcast(VNX_EVENT_PROPERTY_CHANGED, kPropertyRate, &rate, sizeof rate, record());
+  const std::uint32_t rate = interval ? kSecond / interval : 0;  // Hz, although the property is the interval
+  Vnx_service_broadcast(VNX_EVENT_PROPERTY_CHANGED, SensorProperty::kSampleInterval, &rate, sizeof rate, record());
 }
 
 void PelkoSensor::applyBatchPeriod(std::uint32_t period) {
@@ -62,7 +61,7 @@ void PelkoSensor::applyBatchPeriod(std::uint32_t period) {
 
 void PelkoSensor::broadcastInterval(std::uint32_t period) {
   publishedBatch_ = period;
-  Vnx_service_broadcast(VNX_EVENT_PROPERTY_CHANGED, kPropertyBatchPeriod, &period, sizeof period, record());
+  Vnx_service_broadcast(VNX_EVENT_PROPERTY_CHANGED, SensorProperty::kBatchPeriod, &period, sizeof period, record());
 }
 
 bool PelkoSensor::shouldReport(std::uint64_t time) {

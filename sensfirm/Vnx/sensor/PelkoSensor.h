@@ -24,6 +24,7 @@ class PelkoSensor : public VnxService {
   enum FormatMode : std::uint32_t { kChipValues = 0, kUncalibrated = 1, kCalibrated = 2 };
   enum Stream : std::uint32_t { kSamples = 0, kSecondary = 1 };  // secondary samples go to every client
   static constexpr std::int32_t kNoDither = -1;
+  static constexpr std::uint32_t kCurrentState = 3;  // kind of dump
 
   static inline bool reportsSamples = true;  // false: only sensors with their report-enable property set do
 
@@ -39,7 +40,7 @@ class PelkoSensor : public VnxService {
   virtual std::int32_t ditherAmplitude(std::uint32_t /*level*/) { return kNoDither; }
   // Whether the test mode may change. The record is what the host sent, the new mode in its first word.
   virtual VnxStatus testSupport(std::uint32_t oldMode, std::uint32_t newMode, const void* record, std::uint32_t length);
-  virtual void dumpState(std::uint32_t kind, TypedRecordWriter& writer);
+  virtual void dumpState(std::uint32_t kind, TypedRecordWriter& writer);  // kinds: see ComponentCheck::dump
   virtual VnxStatus readTestData(std::uint32_t* /*interval*/) { return VNX_ST_UNSUPPORTED; }  // as the chip has it
   // The driver's power modes. `length` is the room, then the length of the answer.
   virtual VnxStatus readTestResult(void* /*out*/, std::uint32_t* /*length*/) { return VNX_ST_UNSUPPORTED; }
@@ -66,12 +67,11 @@ class PelkoSensor : public VnxService {
   SensorController& controller() const { return *controller_; }
 
   bool isPowered() const { return state_ & kPowered; }
-  bool isTestLocked() const { return testLocked_; }
   std::uint32_t sampleInterval() const { return sampleInterval_; }
   std::uint32_t batchInterval() const { return batchInterval_; }
-  std::uint32_t clientMode() const { return clientMode_; }
+  std::uint32_t clientMode() const { return clientMode_; }  // the smallest that clients ask for, as the driver reads it
   FormatMode formatMode() const { return formatMode_; }
-  std::uint8_t auxiliary() const { return auxiliary_; }
+  std::uint8_t auxiliary() const { return auxiliary_; }  // set by the host, for the driver
   std::uint64_t lastSampleTime() const { return lastSampleTime_; }
   std::uint32_t sampleCount(Stream stream = kSamples) const { return counts_[stream]; }
 

@@ -117,7 +117,7 @@ std::optional<std::uint32_t> PelkoSensor::getNumber(std::uint32_t key) const {
       {SensorProperty::kSampleInterval, sampleInterval_},
       {SensorProperty::kUncalibrated, formatMode_ == kUncalibrated},
       {SensorProperty::kChip, names_.chip},
-      {25, 0},
+      {25, 0},  // without a meaning for sensors, as the next two
       {SensorProperty::kIgnored, 0},
       {49, 0},
       {SensorProperty::kFilterEnabled, control(SensorController::kFilterEnabled)},

@@ -12,7 +12,6 @@
 namespace {
 
 constexpr char kSource[] = "PelkoSensor";
-constexpr std::uint32_t kCurrentState = 3;             // kind of dump
 constexpr std::uint32_t kTestStreamInterval = 10'000;  // unless the record has another
 
 std::atomic<std::uint32_t> lockedSensors = 0;

@@ -6,7 +6,7 @@
 
 #include "sensfirm/Vnx/sensor/ClientMux.h"
 #include "sensfirm/Vnx/service/VnxBuffer.h"
-#include "sensfirm/Vnx/service/VnxPacket.h"
+#include "sensfirm/Vnx/service/Vnx_subscribe.h"
 
 class PelkoSensor;
 
@@ -43,7 +43,7 @@ class SensorController {
   void setClientSampleInterval(std::uint32_t interval, const void* client);
   void realignClients();  // to the sensor's new sample interval
 
-  // A packet whose header is complete; up to 232 bytes of payload. `forced`: to every client, whatever its rate.
+  // A packet whose header is complete; up to VNX_POSTED_BYTES of payload. `forced`: to every client, whatever its rate.
   virtual void send(const VnxPacketHeader& header, VnxBuffers payload, bool forced, std::uint32_t flags);
 
   ClientMux& clients() { return clients_; }
@@ -57,10 +57,9 @@ class SensorController {
   std::uint32_t hostDeliveries = 0;  // for a debugger
 
  protected:
-  static constexpr std::uint32_t kMaximumPayload = 232;
   struct [[gnu::packed]] Packet {
     VnxPacketHeader header;
-    std::uint8_t payload[kMaximumPayload];
+    std::uint8_t payload[VNX_POSTED_BYTES];
   };
 
   static void gather(const VnxPacketHeader& header, VnxBuffers payload, Packet* packet);

@@ -29,7 +29,7 @@ void SensorController::gather(const VnxPacketHeader& header, VnxBuffers payload,
   packet->header = header;
   std::uint32_t length = 0;
   for (const VnxBuffer& buffer : payload) {
-    if (buffer.length > kMaximumPayload - length) Vnx_panic_assert(kSource, 0, "packet too long");
+    if (buffer.length > sizeof packet->payload - length) Vnx_panic_assert(kSource, 0, "packet too long");
     if (buffer.length) std::memcpy(packet->payload + length, buffer.data, buffer.length);
     length += buffer.length;
   }

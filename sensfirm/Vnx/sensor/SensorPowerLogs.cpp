@@ -10,7 +10,6 @@
 namespace {
 
 constexpr std::uint32_t kPower = 2;  // kind
-constexpr std::uint64_t kMicroseconds = 0x0100007900000000;
 
 constexpr const char* kPowerNames[] = {"off", "on"};
 constexpr const char* kModeNames[] = {"off", "single", "multiple"};
@@ -21,7 +20,7 @@ void registerLog(PowerStateLog& log, std::uint64_t id, const char* group, const 
                  std::span<const char* const> states) {
   log.reset();
   const auto count = static_cast<std::uint32_t>(states.size());
-  MVK_quarnreporter reporter{id, group, subgroup, kPower, kMicroseconds, count, 0};
+  MVK_quarnreporter reporter{id, group, subgroup, kPower, MVK_QUARNREPORT_MICROSECONDS, count, 0};
   MVK_quarnreport_add_state(&reporter, PowerStateLog::report, &log);
   MVK_quarnreport_set_channel_names(id, count, states.data());
 }

@@ -4,6 +4,7 @@
 
 #include "sensfirm/Vnx/app/Services.h"
 #include "sensfirm/Vnx/runloop/RunLoop.h"
+#include "sensfirm/Vnx/sensor/SensorProperty.h"
 #include "sensfirm/Vnx/service/Vnx_command.h"
 #include "sensfirm/Vnx/service/Vnx_find.h"
 #include "sensfirm/Vnx/service/Vnx_subscribe.h"
@@ -19,7 +20,6 @@ VnxService* Services::systick() {
 namespace {
 
 constexpr std::uint64_t kWatchdogTime = 2'000'000;  // microseconds
-constexpr std::uint32_t kPropertyBatchPeriod = 64;
 
 Systick* service = nullptr;
 
@@ -92,11 +92,7 @@ void Systick::sampled(std::uint64_t time, const void* source) {
 }
 
 void Systick::propertyChanged(MVK_argument key, MVK_argument value, MVK_argument, void* extra) {
-  if (key.as<std::uint32_t>() != kPropertyBatchPeriod) return;
+  if (key.as<std::uint32_t>() != SensorProperty::kBatchPeriod) return;
   for (const SystickSlot& slot : slots_)
     if (slot.client && slot.source == extra) slot.client->setInterval(*value.as<const std::uint32_t*>());
-}
-
-void SystickSlot::pet() {
-  if (isWatched()) watchdog.arm();
 }

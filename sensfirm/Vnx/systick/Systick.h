@@ -16,7 +16,7 @@ class Systick final : public VnxService {
   static Systick* instance();  // stops the system when there is none
 
   SystickSlot* bind(SystickClient* client);
-  // Whether the clients' watchdogs run; only while no reason is left to suspend them.
+  // `run` false gives a reason to suspend the clients' watchdogs, true takes it back. They run while there is none.
   void setSuspended(bool run, Reason reason);
 
   void ready(RunLoop* runLoop) override;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "sensfirm/Vnx/runloop/MethodAction.h"
+#include "sensfirm/Vnx/sensor/SensorProperty.h"
 #include "sensfirm/Vnx/service/Vnx_command.h"
 #include "sensfirm/Vnx/systick/Systick.h"
 #include "sensfirm/Vnx/util/Vnx_log.h"
@@ -11,10 +12,9 @@
 namespace {
 
 std::uint32_t readInterval(VnxServiceRow* source) {
-  constexpr std::uint32_t kPropertyBatchPeriod = 64;
   std::uint32_t interval = 0;
   std::uint32_t length = sizeof interval;
-  if (!source || Vnx_service_get_property(source, kPropertyBatchPeriod, &interval, &length) != VNX_ST_OK) return 0;
+  if (source) Vnx_service_get_property(source, SensorProperty::kBatchPeriod, &interval, &length);
   return interval;
 }
 

@@ -12,8 +12,10 @@ struct VnxServiceRow;
 struct SystickSlot {
   static constexpr std::uint32_t kUnknownInterval = 0xffffffff;
 
-  void pet();  // the watchdog, if there is one
   bool isWatched() const { return watched && watchdogEnabled && active; }
+  void pet() {
+    if (isWatched()) watchdog.arm();
+  }
 
   SystickClient* client = nullptr;            // null: free
   VnxServiceRow* source = nullptr;            // whose samples may tick; null when there is no accelerometer

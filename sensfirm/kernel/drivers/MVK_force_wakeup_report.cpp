@@ -8,7 +8,7 @@
 namespace {
 
 constexpr std::uint32_t kPower = 2;
-constexpr std::uint64_t kMicroseconds = 0x0100007900000000;
+constexpr std::uint64_t kMicroseconds = MVK_QUARNREPORT_MICROSECONDS;
 constexpr const char* kChannels[] = {"OFF", "ON"};
 
 std::uint64_t read_time(void* device, std::uint32_t on, std::uint64_t* second) {

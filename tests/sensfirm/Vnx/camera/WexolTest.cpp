@@ -103,7 +103,7 @@ TEST_F(WexolTest, ASuspendedLinkStaysClosed) {
     EXPECT_EQ(set(Wexol::kSuspended, u32(1), kMotion), VNX_ST_OK);
     EXPECT_EQ(sendRecord(), VNX_ST_NOT_OPEN);
     EXPECT_EQ(open(Wexol::kMotion), VNX_ST_NOT_READY);
-    EXPECT_EQ(set(Wexol::kMotionInterval, u32(7), kMotion), VNX_ST_NOT_READY);
+    EXPECT_EQ(set(Wexol::kStabilisationInterval, u32(7), kMotion), VNX_ST_NOT_READY);
     EXPECT_EQ(set(Wexol::kSuspended, u32(0), kMotion), VNX_ST_OK);
     EXPECT_EQ(sendRecord(), VNX_ST_NOT_OPEN);
     EXPECT_EQ(open(Wexol::kMotion), VNX_ST_OK);
@@ -165,7 +165,8 @@ TEST_F(WexolTest, ResponsesCantNameInternalCommands) {
 TEST_F(WexolTest, TheCameraFirmwareAsksForMotion) {
   runWithLinks([](RunLoop& main) {
     senshost::LinkPeer camera = connect(Wexol::kMotion);
-    camera.send({Packet::kRequest, VNX_COMMAND_SET_PROPERTY, 7, u32(0) + u32(Wexol::kMotionInterval) + u32(2500)});
+    camera.send(
+        {Packet::kRequest, VNX_COMMAND_SET_PROPERTY, 7, u32(0) + u32(Wexol::kStabilisationInterval) + u32(2500)});
     MVK_workloop_run(&main, true);
     const auto answer = camera.receive();
     ASSERT_TRUE(answer);
@@ -175,9 +176,9 @@ TEST_F(WexolTest, TheCameraFirmwareAsksForMotion) {
 
     std::uint32_t interval = 0;
     std::uint32_t length = sizeof interval;
-    Vnx_service_get_property(&rows[kMotion], Wexol::kMotionInterval, &interval, &length);
+    Vnx_service_get_property(&rows[kMotion], Wexol::kStabilisationInterval, &interval, &length);
     EXPECT_EQ(interval, 2500u);
-    EXPECT_EQ(set(Wexol::kMotionClient, u32(Wexol::kMotion) + u32(1)), VNX_ST_OK);
+    EXPECT_EQ(set(Wexol::kStabilisationClient, u32(Wexol::kMotion) + u32(1)), VNX_ST_OK);
     std::uint8_t hasClient = 0;
     length = sizeof hasClient;
     Vnx_service_get_property(&rows[kMotionLibrary], QvmVnxService::kStabilisationClient, &hasClient, &length);
