@@ -21,7 +21,7 @@ bool CHostChannel::Send(const Message& message) {
   return channel_ && IOProcessorChannelSend(channel_, message.address, message.first, message.second) == 0;
 }
 
-std::uint64_t CHostChannel::Entries() const { return manager_->Size(index_); }
+std::uint64_t CHostChannel::Entries() const { return manager_ ? manager_->Size(index_) : 0; }
 
 void CHostChannel::Info(CObject::Outputter to, const char* label) const {
   to("  %s = %p, [%s], index = %d\n", label, static_cast<const void*>(manager_), manager_ ? manager_->Name() : "NULL",
