@@ -37,6 +37,8 @@ class CSystemConfigurator : public CObject {
   virtual std::uint32_t SensorInputClockGet(std::uint64_t channel);
   virtual void IspClockOff();
 
+  static constexpr bool IsRear(std::uint64_t channel) { return channel == 0 || channel == 1 || channel == 4; }
+
   // The largest raw image of a channel.
   virtual std::uint16_t MaxRawWidthGet(std::uint64_t channel) const;
   virtual std::uint16_t MaxRawHeightGet(std::uint64_t channel) const;

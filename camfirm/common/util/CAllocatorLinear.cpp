@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr char kSource[] = "common/util/CAllocatorLinear";
+constexpr char kLogSource[] = "common/util/CAllocatorLinear";
 
 COzulClient* ReadyClient() { return COzulClient::inited ? COzulClient::instance : nullptr; }
 
@@ -23,7 +23,7 @@ int CAllocatorLinear::request(std::uint64_t* destination, std::uint64_t size, st
 
 void* CAllocatorLinear::takeBlock() {
   if (type_ == ALLOCATOR_SHARED_MEMORY) {
-    return CSharedMemory::Malloc(total_, SharedMemoryTag("ALOC"), nullptr, nullptr, CACHE_MODE_LEGACY, kSource,
+    return CSharedMemory::Malloc(total_, SharedMemoryTag("ALOC"), nullptr, nullptr, CACHE_MODE_LEGACY, kLogSource,
                                  __LINE__);
   }
   COzulClient* client = ReadyClient();

@@ -13,7 +13,7 @@ class CAllocatorLinear {
   static constexpr std::uint32_t kMaxRequests = 1000;
   static constexpr std::uint32_t kNoHandle = 0xFFFFFFFF;
 
-  CAllocatorLinear(std::uint64_t value, eAllocatorType type) : type_(type), value_(value) {}
+  CAllocatorLinear(std::uint64_t, eAllocatorType type) : type_(type) {}
   ~CAllocatorLinear() { deallocate(); }
   CAllocatorLinear(const CAllocatorLinear&) = delete;
   CAllocatorLinear& operator=(const CAllocatorLinear&) = delete;
@@ -33,7 +33,6 @@ class CAllocatorLinear {
 
   eAllocatorType type_;
   std::uint32_t handle_ = kNoHandle;  // the coprocessor's name for the block
-  [[maybe_unused]] std::uint64_t value_;
   std::uint64_t total_ = 0;
   std::uint32_t count_ = 0;
   std::uint64_t block_ = 0;

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr char kSource[] = "common/util/CMemoryDump";
+constexpr char kLogSource[] = "common/util/CMemoryDump";
 constexpr std::uint64_t kWordsPerLine = 4;
 
 }  // namespace
@@ -18,8 +18,8 @@ constinit CMemoryDump* CMemoryDump::instance = nullptr;
 CMemoryDump::CMemoryDump(const char* name, CObject* parent, std::uint64_t size)
     : CObject(name, parent),
       size_(RoundUp(size, CMMU::cacheLineSize)),
-      words_(static_cast<std::uint32_t*>(
-          CSharedMemory::Malloc(size_, SharedMemoryTag("MEMD"), this, nullptr, CACHE_MODE_LEGACY, kSource, __LINE__))) {
+      words_(static_cast<std::uint32_t*>(CSharedMemory::Malloc(size_, SharedMemoryTag("MEMD"), this, nullptr,
+                                                               CACHE_MODE_LEGACY, kLogSource, __LINE__))) {
   if (words_) std::memset(words_, 0, size_);
   instance = words_ ? this : nullptr;
 }

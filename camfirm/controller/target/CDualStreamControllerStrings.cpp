@@ -6,13 +6,12 @@
 
 namespace {
 
-constexpr const char* kLogSource = "controller/target/CDualStreamControllerStrings";
-constexpr int kDbgErrors = 10;
+constexpr char kLogSource[] = "controller/target/CDualStreamControllerStrings";
 
 }  // namespace
 
 const char* CommandString(const CObject& owner, std::uint32_t code) {
   if (const char* name = GetString_eCIspCmdID(code)) return name;
-  if (owner.DbgLevel() >= kDbgErrors) FFW_ERROR("ID 0x%x not supported!", code);
+  if (owner.LogsErrors()) FFW_ERROR("ID 0x%x not supported!", code);
   return "UNKNOWN ID";
 }

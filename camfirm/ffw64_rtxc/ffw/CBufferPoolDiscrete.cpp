@@ -9,7 +9,6 @@ CBufferPoolDiscrete::CBufferPoolDiscrete(const char* name, CObject* parent, std:
 }
 
 void CBufferPoolDiscrete::Add(void* memory, std::uint64_t tag) {
-  constexpr int kForEver = -1;
   CBuffer* buffer = spare_.Get(kForEver);
   std::uint64_t starts[CBuffer::kPlanesMax];
   LayOut(memory, 1, starts);

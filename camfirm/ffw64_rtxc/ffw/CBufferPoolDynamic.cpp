@@ -13,7 +13,6 @@
 namespace {
 
 constexpr char kLogSource[] = "ffw64_rtxc/ffw/CBufferPoolDynamic";
-constexpr int kForEver = -1;
 
 std::uint64_t Number(const void* address) { return reinterpret_cast<std::uintptr_t>(address); }
 

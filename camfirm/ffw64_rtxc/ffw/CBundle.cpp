@@ -4,18 +4,17 @@
 #include <cstring>
 #include <iterator>
 
+#include "camfirm/common/misc/Rounding.h"
 #include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
 
 namespace {
 
-constexpr char kSource[] = "ffw64_rtxc/ffw/CBundle";
+constexpr char kLogSource[] = "ffw64_rtxc/ffw/CBundle";
 
 std::uint64_t DataOffset(std::uint64_t directories, std::uint64_t files) {
   return sizeof(sBundleHeader) + directories * sizeof(sBundleDirectory) + files * sizeof(sBundleFile);
 }
-
-std::uint64_t WholeCacheLines(std::uint64_t size) { return (size + kCacheLineBytes - 1) & ~(kCacheLineBytes - 1); }
 
 // For the header and for entries, which all start with a name.
 template <typename Entry>
@@ -30,9 +29,9 @@ CBundle::CBundle(std::uint32_t directories, std::uint32_t files, std::uint32_t d
                  std::uint32_t nameLength)
     : CObject("Bundle", nullptr) {
   const std::uint64_t dataOffset = DataOffset(directories, files);
-  const std::uint64_t size = WholeCacheLines(dataOffset + dataSize);
+  const std::uint64_t size = RoundUp(dataOffset + dataSize, kCacheLineBytes);
   header_ = static_cast<sBundleHeader*>(
-      CSharedMemory::Malloc(size, SharedMemoryTag("DUMP"), this, nullptr, CACHE_MODE_LEGACY, kSource, __LINE__));
+      CSharedMemory::Malloc(size, SharedMemoryTag("DUMP"), this, nullptr, CACHE_MODE_LEGACY, kLogSource, __LINE__));
   if (!header_) return;
   size_ = static_cast<std::uint32_t>(size);
   maxDirectories_ = directories;

@@ -74,8 +74,6 @@ class CIOObject : public CObject {
   void ShowCmdSendWarnMsg(bool show) { warnsOfSenders_ = show; }
 
  protected:
-  static constexpr int kForEver = -1;
-
   // Commands that the framework itself carries out. Every other code is CmdProcessor's.
   enum eFrameworkCmd : std::int32_t {
     kChannelStop = -11,

@@ -14,8 +14,11 @@ namespace {
 constexpr std::uint32_t kIrqTaken = 1 << 7;
 
 // A handle holds the line, the interrupt's index in it and the record's number from 1.
-constexpr int HandleOf(int number, int record) { return number / 32 << 16 | number % 32 << 8 | (record + 1); }
-constexpr int NumberOf(int handle) { return (handle >> 16) * 32 + (handle >> 8 & 0xff); }
+constexpr int kInterrupts = CISRManagerBase::kInterrupts;
+constexpr int HandleOf(int number, int record) {
+  return number / kInterrupts << 16 | number % kInterrupts << 8 | (record + 1);
+}
+constexpr int NumberOf(int handle) { return (handle >> 16) * kInterrupts + (handle >> 8 & 0xff); }
 
 }  // namespace
 

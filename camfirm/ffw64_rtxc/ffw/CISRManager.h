@@ -10,6 +10,7 @@ enum eExternalInterruptTriggerMode : int;
 // what happened and signal a task.
 class CISRManagerBase : public CObject {
  public:
+  static constexpr int kInterrupts = 32;     // of a line
   using Callback = int (*)(void* argument);  // non-zero: handled
   using NumberCallback = int (*)(void* argument, int number);
 
@@ -49,7 +50,6 @@ class CISRManagerBase : public CObject {
     std::uint64_t registered = 0;
     std::uint64_t count = 0;
   };
-  static constexpr int kInterrupts = 32;  // of a line
   struct Line : ffwAllocated {
     Interrupt interrupts[kInterrupts];
     std::uint64_t count = 0;

@@ -11,6 +11,5 @@ class CIndexPool : public CFifo {
   void Reset();
 
  private:
-  std::uint64_t inUse_ = 0;
   std::uint64_t n_;
 };

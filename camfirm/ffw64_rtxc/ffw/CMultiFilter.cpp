@@ -2,7 +2,9 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 
-#define kLogSource "CMultiFilter"
+namespace {
+constexpr char kLogSource[] = "CMultiFilter";
+}
 
 CMultiFilter::CMultiFilter(const char* name, CObject* parent, int priority, std::uint64_t inputChannels,
                            std::uint64_t outputChannels, std::uint64_t inputPorts, std::uint64_t outputPorts,

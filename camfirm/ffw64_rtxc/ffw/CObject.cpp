@@ -11,8 +11,6 @@ constinit CObject::Outputter CObject::infoOutputterDefault = nullptr;
 
 namespace {
 
-constexpr int kFirstDbgLevel = 20;
-
 CObject::Outputter DefaultOutputter() {
   return CObject::infoOutputterDefault ? CObject::infoOutputterDefault : CObject::InfoOutputterNull;
 }
@@ -40,7 +38,7 @@ int SetLevel(CObject* object, void* level) {
 CObject::CObject(const char* name, CObject* parent) : outputter_(DefaultOutputter()) {
   FormatName(name_, "%s", name);
   node_ = new CObjectTree(this, parent ? parent->node_ : nullptr);
-  DbgLevelSet(kFirstDbgLevel);
+  DbgLevelSet(kDbgWarnings);
 }
 
 CObject::~CObject() { delete node_; }

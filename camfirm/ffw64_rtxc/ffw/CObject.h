@@ -44,12 +44,14 @@ class CObject : public ffwAllocated {
 
   static Outputter infoOutputterDefault;
 
- protected:
-  // Errors are logged from level 10 up, warnings from 20. Every object starts at 20.
+  // Errors are logged from this level up, warnings from the next, at which every object starts.
   static constexpr int kDbgErrors = 10;
   static constexpr int kDbgWarnings = 20;
   bool LogsErrors() const { return dbgLevel_ >= kDbgErrors; }
   bool LogsWarnings() const { return dbgLevel_ >= kDbgWarnings; }
+
+ protected:
+  static constexpr int kForEver = -1;  // as a timeout; 0 polls, and others are kernel ticks of 1 ms
 
  private:
   std::int32_t dbgLevel_ = 0;

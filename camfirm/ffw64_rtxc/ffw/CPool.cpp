@@ -11,14 +11,6 @@ CPool::CPool(int count, std::uint64_t size, std::uint64_t alignment)
 
 CPool::~CPool() { _ffwFree(area_); }
 
-void* CPool::Get() {
-  const std::uint64_t block = CFifo::Get();
-  if (block) --balance_;
-  return reinterpret_cast<void*>(block);
-}
+void* CPool::Get() { return reinterpret_cast<void*>(CFifo::Get()); }
 
-int CPool::Return(void* block) {
-  if (Put(reinterpret_cast<std::uint64_t>(block)) != 0) return ~0;
-  ++balance_;
-  return 0;
-}
+int CPool::Return(void* block) { return Put(reinterpret_cast<std::uint64_t>(block)); }

@@ -12,5 +12,4 @@ class CPool : public CFifo {
 
  private:
   void* area_;
-  std::int64_t balance_ = 0;  // returns minus gets
 };

@@ -5,6 +5,7 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
 
+// Every task of the framework, with its stack and a name for it.
 class CTaskPool : public CObject {
  public:
   CTaskPool(const char* name, CObject* parent, int count);

@@ -24,10 +24,9 @@ CTimerPool::~CTimerPool() {
 
 _clkblk* CTimerPool::Acquire() {
   CResourceLock lock(lock_);
-  if (free_ == 0 || !Seek(nullptr, 1)) return nullptr;
-  _clkblk* timer = KS_alloc_timer();
+  _clkblk* timer = free_ ? KS_alloc_timer() : nullptr;
   if (!timer) return nullptr;
-  table_[cursor_] = timer;
+  *std::find(table_, table_ + capacity_, nullptr) = timer;
   --free_;
   ++exchanged_;
   watermark_ = std::max(watermark_, static_cast<std::uint32_t>(capacity_ - free_));
@@ -36,18 +35,11 @@ _clkblk* CTimerPool::Acquire() {
 
 void CTimerPool::Return(_clkblk* timer) {
   CResourceLock lock(lock_);
-  if (!timer || free_ == capacity_ || !Seek(timer, capacity_ - 1)) return;
+  _clkblk** slot = timer ? std::find(table_, table_ + capacity_, timer) : table_ + capacity_;
+  if (slot == table_ + capacity_) return;
   KS_free_timer(timer);
-  table_[cursor_] = nullptr;
+  *slot = nullptr;
   ++free_;
-}
-
-bool CTimerPool::Seek(const _clkblk* timer, std::uint64_t step) {
-  for (std::uint64_t i = 0; i < capacity_; ++i) {
-    if (table_[cursor_] == timer) return true;
-    cursor_ = (cursor_ + step) % capacity_;
-  }
-  return false;
 }
 
 int CTimerPool::Info() const {

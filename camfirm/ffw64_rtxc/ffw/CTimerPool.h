@@ -6,6 +6,7 @@
 
 struct _clkblk;
 
+// Hands out the kernel's timers, at most so many at a time.
 class CTimerPool : public CObject {
  public:
   CTimerPool(const char* name, CObject* parent, std::uint64_t count);
@@ -17,13 +18,10 @@ class CTimerPool : public CObject {
   static CTimerPool* instance;
 
  private:
-  bool Seek(const _clkblk* timer, std::uint64_t step);  // moves the cursor to the timer's slot; null: to an empty one
-
   long lock_;
-  _clkblk** table_;
+  _clkblk** table_;  // those in use; null in free slots
   std::uint64_t capacity_ = 0;
   std::uint32_t free_ = 0;
   std::uint32_t exchanged_ = 0;
   std::uint32_t watermark_ = 0;
-  std::uint64_t cursor_ = 0;
 };

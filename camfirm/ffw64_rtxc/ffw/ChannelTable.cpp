@@ -3,6 +3,7 @@
 #include <cstring>
 #include <iterator>
 
+#include "camfirm/common/misc/Rounding.h"
 #include "interproc/HostHandshake.h"
 
 namespace {
@@ -38,7 +39,7 @@ std::uint64_t ChannelTableSizeGet(std::uint64_t* channels) {
 }
 
 void* ChannelTableCreate(void* memory) {
-  const std::uintptr_t table = (reinterpret_cast<std::uintptr_t>(memory) + kAlignment - 1) & ~(kAlignment - 1);
+  const std::uintptr_t table = RoundUp(reinterpret_cast<std::uintptr_t>(memory), kAlignment);
   auto* descriptor = reinterpret_cast<sChannelDescriptor*>(table);
   std::uint64_t ring = table + sizeof(sChannelDescriptor) * std::size(kChannels);
   for (const Channel& channel : kChannels) {

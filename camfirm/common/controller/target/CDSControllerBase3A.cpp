@@ -14,9 +14,7 @@
 
 namespace {
 
-constexpr int kWait = -1;
 constexpr std::uint32_t kBootArgContextSwitch = 5;
-constexpr std::uint16_t k120FramesPerSecond = 120 << 8;
 constexpr std::uint32_t kPropertyMinHDRRatio = 0xa21;
 constexpr std::uint32_t kPropertyMaxHDRRatio = 0xa22;
 constexpr std::uint32_t kPropertyHighFrameRate = 264;
@@ -83,7 +81,7 @@ int CDSControllerBase::AEConfigure(sDSCChannelInfo& info, std::uint32_t configur
     info.ae->ExpGainTableSet(channel, static_cast<eCAETableType>(i), isCustom ? info.exposure.gainTableEntries : 0,
                              isCustom ? info.exposure.gainTable : nullptr, 0, true);
   }
-  if (answer.frameRate > k120FramesPerSecond) info.ae->PropertyWrite(channel, kPropertyHighFrameRate, 14, kWait);
+  if (answer.frameRate > k120FramesPerSecond) info.ae->PropertyWrite(channel, kPropertyHighFrameRate, 14, kForEver);
 
   const int result = ContextSwitchConfigure(info, configuration, answer);
   if (info.module.sensorId == kSensorWithTransition) return result;
@@ -150,7 +148,7 @@ std::uint32_t CDSControllerBase::AEMinMaxFrameRateGet(sDSCChannelInfo& info, boo
 int CDSControllerBase::AEEnable(std::uint64_t channel, bool on) {
   sDSCChannelInfo& info = Channel(channel);
   info.exposure.enabled = on;
-  on ? info.ae->ChannelStart(channel) : info.ae->ChannelStop(channel, kWait);
+  on ? info.ae->ChannelStart(channel) : info.ae->ChannelStop(channel, kForEver);
   return 0;
 }
 
@@ -199,8 +197,8 @@ int CDSControllerBase::DefaultSetupToneCurve(std::uint64_t channel) {
   std::uint32_t minRatio = 0;
   std::uint32_t maxRatio = 0;
   if (tuning.ExposureLimit(&minRatio, &maxRatio) != 0) return 0;
-  info.toneCurve->PropertyWrite(kPropertyMinHDRRatio, minRatio, kWait);
-  info.toneCurve->PropertyWrite(kPropertyMaxHDRRatio, maxRatio, kWait);
+  info.toneCurve->PropertyWrite(kPropertyMinHDRRatio, minRatio, kForEver);
+  info.toneCurve->PropertyWrite(kPropertyMaxHDRRatio, maxRatio, kForEver);
   return 0;
 }
 

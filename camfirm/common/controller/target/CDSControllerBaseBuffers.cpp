@@ -20,7 +20,6 @@ constexpr std::uint32_t kCompressedAlignment = 128;
 constexpr std::uint8_t kSixteenPixelsIn20Bytes = 1;
 constexpr std::uint32_t kReturnWaits = 5;
 constexpr long kReturnTicks = 3;
-constexpr std::uint16_t k120FramesPerSecond = 120 << 8;
 
 // Offsets in the pool-information record, and in each of its entries.
 constexpr std::uint32_t kInfoEntries = 12;
@@ -64,7 +63,7 @@ bool HasOnePlane(std::uint32_t kind) {
 }
 
 std::uint32_t ImageBytes(std::uint32_t width, std::uint32_t height, std::uint32_t bytesPerPixel) {
-  return RoundDown<std::uint32_t>(width * bytesPerPixel + 63, kAlignment) * height;
+  return RoundUp(width * bytesPerPixel, kAlignment) * height;
 }
 
 std::uint32_t LocalRawStride(const sDSCConfiguration& configuration, std::uint32_t width) {
@@ -259,6 +258,6 @@ int CDSControllerBase::ImageCaptureInit(std::uint64_t channel) {
 
 bool CDSControllerBase::IsPaired(std::uint64_t channel) const {
   const CSystemConfigurator* board = CSystemConfigurator::instance;
-  const bool isRear = channel == 0 || channel == 1 || channel == 4;
-  return board && isRear && (board->MasterSlaveMaskGet() >> channel & 1) && board->MasterChannelGet(channel) == channel;
+  return board && CSystemConfigurator::IsRear(channel) && (board->MasterSlaveMaskGet() >> channel & 1) &&
+         board->MasterChannelGet(channel) == channel;
 }

@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr int kWait = -1;
 constexpr std::uint32_t kBias1x = 16384;
 constexpr std::uint32_t kMaxBias = UINT16_MAX;
 constexpr std::uint16_t kBothTemperatures = 2;  // kind of a second calibration: else it is of the high one only
@@ -62,7 +61,7 @@ void TuningSet(CAWBVorte& awb, std::uint64_t channel, const sAWBTuningParams& pa
 int CDSControllerBase::AWBEnable(std::uint64_t channel, bool on) {
   sDSCChannelInfo& info = Channel(channel);
   info.whiteBalance.enabled = on;
-  if (info.awb) on ? info.awb->ChannelStart(channel) : info.awb->ChannelStop(channel, kWait);
+  if (info.awb) on ? info.awb->ChannelStart(channel) : info.awb->ChannelStop(channel, kForEver);
   return 0;
 }
 

@@ -116,8 +116,6 @@ constexpr std::uint32_t kWide = 0;
 constexpr std::uint32_t kFrontRGB = 2;
 constexpr std::uint32_t kFrontIR = 3;
 
-constexpr bool IsRear(std::uint32_t channel) { return channel == 0 || channel == 1 || channel == 4; }
-
 std::uint32_t MasterOf(std::uint32_t channel) {
   return CSystemConfigurator::instance ? CSystemConfigurator::instance->MasterChannelGet(channel) : channel;
 }
@@ -153,11 +151,12 @@ CDSControllerBase::CommandTargets CDSControllerBase::TargetsOf(const CHostComman
                                                                std::uint32_t addressed) const {
   const bool isForStatsMaster = UseWideAsStats3AMaster(Channel(addressed)) && IsForStatsMaster(command, code);
   if (!switches_.masterSlaveSync || !command.IsMultiChannel())
-    return {isForStatsMaster && IsRear(addressed) ? kWide : addressed, 0};
+    return {isForStatsMaster && CSystemConfigurator::IsRear(addressed) ? kWide : addressed, 0};
 
   const bool isForGroup = Contains(kForGroup, code);
   const std::uint32_t master = MasterOf(addressed);
-  if (!IsRear(master)) return {master, isForGroup ? 1u << (master == kFrontRGB ? kFrontIR : kFrontRGB) : 0};
+  if (!CSystemConfigurator::IsRear(master))
+    return {master, isForGroup ? 1u << (master == kFrontRGB ? kFrontIR : kFrontRGB) : 0};
 
   const std::uint32_t first = isForStatsMaster || Contains(kForWide, code) ? kWide : master;
   const std::uint32_t takers = TakersOf(code);

@@ -43,7 +43,7 @@ constexpr std::uint32_t kInfoAlignment = 28;
 constexpr std::uint32_t kNoSource = ~0u;
 constexpr std::uint32_t kSources = 9;
 
-unsigned long SixteenBitStride(std::uint32_t width) { return RoundDown<unsigned long>(width * 2ul + 63, kAlignment); }
+unsigned long SixteenBitStride(std::uint32_t width) { return RoundUp(width * 2ul, kAlignment); }
 
 void PoolConfigure(CBufferPoolDynamic* pool, unsigned long stride, unsigned long height) {
   if (!pool) return;
@@ -135,7 +135,7 @@ void CDSControllerBase::StatPixelOutputBufferConfigure(sDSCChannelInfo& pool, co
   sDSCPixelOutput output;
   StatPixelOutputWidthRatioGet(sensor, source, &output);
   const unsigned long bytes = output.bytesPerSample * static_cast<unsigned long>(output.width);
-  PoolConfigure(pool.pool[POOL_STAT_PIXEL], RoundDown<unsigned long>(bytes + 63, kAlignment), output.height);
+  PoolConfigure(pool.pool[POOL_STAT_PIXEL], RoundUp(bytes, kAlignment), output.height);
 }
 
 void CDSControllerBase::OutputBufferInfoGet(sDSCChannelInfo& info, CHostCommand& command) {

@@ -341,8 +341,7 @@ struct CDualStreamControllerBase::GlobalCommands {
     if (!board) return 0;
     board->StatsMasterModeSet(mode);
     board->StatsMasterSet(channel);
-    if ((channel == 0 || channel == 1 || channel == 4) && channel < c.channels_)
-      c.generation_->SetStatsMaster(channel, mode);
+    if (CSystemConfigurator::IsRear(channel) && channel < c.channels_) c.generation_->SetStatsMaster(channel, mode);
     return 0;
   }
 

@@ -8,6 +8,7 @@
 #include "camfirm/service/sSensorNoiseModel.h"
 
 inline constexpr std::uint16_t kNoConfiguration = 0xffff;
+inline constexpr std::uint16_t k120FramesPerSecond = 120 << 8;
 
 struct sContextSwitchParams {
   std::uint32_t words[2] = {};
@@ -23,7 +24,7 @@ struct sDSCConfiguration {
   sBTRect sensor;              // the sensor's output
   std::uint16_t rawWidth = 0;  // the same as the front-end scaler sees it
   std::uint16_t rawHeight = 0;
-  std::uint16_t frameRate = 0;
+  std::uint16_t frameRate = 0;  // 8.8 frames per second
   std::uint16_t blackLevel = 0;
   std::uint32_t whiteLevel = 0;
   std::uint16_t horizontalBinning = 0;

@@ -25,6 +25,7 @@
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CPlatformISRManager.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CPlatformTimerManager.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/GeneralHeap.h"
+#include "camfirm/ffw64_rtxc/ffw/rtxc/InterruptRegisters.h"
 #include "hardware/Hw.h"
 #include "standins/rtxc/Rtxc.h"
 
@@ -36,8 +37,6 @@ constexpr std::uint64_t kSystemClock = 0x2'2B16'0020;  // MHz
 constexpr std::uint64_t kHzPerMHz = 1'000'000;
 
 constexpr std::uint64_t kGPTimers = 1;
-constexpr int kTickInterrupt = 105;
-constexpr int kGPTimerInterrupt = 106;
 constexpr std::uint32_t kShortestPeriod = 100;  // these in nanoseconds
 constexpr std::uint32_t kTickPeriod = 1'000'000;
 constexpr std::uint32_t kLongestPeriod = 1'000'000'000;
@@ -125,9 +124,11 @@ void CPlatformEnvironment::OSInit() {
 }
 
 void CPlatformEnvironment::CreateTimers() {
-  new CPlatformTimerManager("RTOSTimer", this, kShortestPeriod, kLongestPeriod, kTickInterrupt, true);
+  new CPlatformTimerManager("RTOSTimer", this, kShortestPeriod, kLongestPeriod,
+                            InterruptRegisters::kPhysicalTimerNumber, true);
   CTimerManager::rtosInstance->PeriodSet(kTickPeriod);
-  gpTimers_[0] = new CPlatformTimerManager("GPTimer0", this, kShortestPeriod, kLongestPeriod, kGPTimerInterrupt, false);
+  gpTimers_[0] = new CPlatformTimerManager("GPTimer0", this, kShortestPeriod, kLongestPeriod,
+                                           InterruptRegisters::kVirtualTimerNumber, false);
 }
 
 void CPlatformEnvironment::ExtraHeapAdd() {

@@ -20,7 +20,6 @@ constexpr int kDoorbells = 4;  // the first of four
 constexpr int kMailboxSources = 8;
 constexpr int kGroup = 4;
 constexpr std::uint32_t kGroupMask = (1 << kGroup) - 1;
-constexpr int kTimers = 105;
 constexpr int kMailboxes = 107;
 constexpr std::uint32_t kMailboxBits[] = {0x10, 0x1, 0x1000, 0x100};
 constexpr std::uint32_t kAllMailboxes = 0x5555'1111;
@@ -47,8 +46,8 @@ struct MaskRegisters {
 MaskRegisters RegistersOf(int number) {
   if (number < 0) return {};
   if (number < kLines) return {kMaskSet + number / 32 * 4, kMaskClear + number / 32 * 4, 1u << number % 32};
-  if (number < kTimers) return {};
-  const std::uint64_t timer = (number - kTimers) * 4;
+  if (number < kPhysicalTimerNumber) return {};
+  const std::uint64_t timer = (number - kPhysicalTimerNumber) * 4;
   if (number < kMailboxes) return {kTimerMask + timer, kTimerAcknowledge + timer, kTimerBit};
   if (number < kMailboxes + kGroup) return {kMailboxMaskSet, kMailboxMaskClear, kMailboxBits[number - kMailboxes]};
   return {};
@@ -70,7 +69,7 @@ void CPlatformISRManager::MaskAll() {
 void CPlatformISRManager::Init(bool restore) {
   MaskAll();
   doorbellMask_ = kGroupMask;
-  mailboxMask_ = 0xff;
+  mailboxMask_ = 0xff;  // never the group's mask alone, so that masking these leaves the hardware open
   HwWrite32(kConfiguration, HwRead32(kConfiguration) & ~kConfigurationOff);
   HwWrite32(kEnables, HwRead32(kEnables) | kEnablesOn);
   SetExtIntSource(kExtIntSource);
@@ -112,8 +111,8 @@ void CPlatformISRManager::ServiceRoutine() {
     if (KindOf(event) == kMailbox) HandleInterruptMailbox(event);
     if (KindOf(event) != kTimer) continue;
     // The timer's own acknowledgement opens it again.
-    if (SourceOf(event) == kPhysicalTimer) Dispatch(kTimers);
-    if (SourceOf(event) == kVirtualTimer) Dispatch(kTimers + 1);
+    if (SourceOf(event) == kPhysicalTimer) Dispatch(kPhysicalTimerNumber);
+    if (SourceOf(event) == kVirtualTimer) Dispatch(kVirtualTimerNumber);
   }
 }
 

@@ -11,7 +11,6 @@ using namespace InterruptRegisters;
 
 namespace {
 
-constexpr int kPhysical = 105;  // interrupt
 constexpr std::uint32_t kControlField = 0x3e;
 constexpr std::uint32_t kControlOn = 0xe;
 constexpr std::uint64_t kNanosecondsPerSecond = 1'000'000'000;
@@ -21,7 +20,7 @@ constexpr std::uint64_t kCountsPerUnit = 256;
 
 CPlatformTimerManager::CPlatformTimerManager(const char* name, CObject* parent, std::uint32_t minPeriod,
                                              std::uint32_t maxPeriod, int number, bool kernelTick)
-    : CTimerManager(name, parent, minPeriod, maxPeriod, number, kernelTick), timer_(number != kPhysical) {
+    : CTimerManager(name, parent, minPeriod, maxPeriod, number, kernelTick), timer_(number != kPhysicalTimerNumber) {
   HWReset();
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "camfirm/common/misc/Rounding.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/HeapShadow.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/ffwHeap.h"
 
@@ -36,8 +37,6 @@ class Locked {
   Locked(const Locked&) = delete;
   Locked& operator=(const Locked&) = delete;
 };
-
-std::uint64_t roundUp(std::uint64_t size, std::uint64_t unit) { return (size + unit - 1) & ~(unit - 1); }
 
 std::uintptr_t payload(const sHeap& heap, const sHeapBlock* block) {
   return reinterpret_cast<std::uintptr_t>(block) + heap.unit;
@@ -101,7 +100,7 @@ void BSP_heap_multitasking(HeapLockFunction lock, HeapLockFunction unlock, long 
 
 TOUCHES_HEADERS int general_heap_append(sHeap& heap, std::uintptr_t start, std::uint64_t size) {
   Locked locked;
-  const std::uintptr_t begin = roundUp(start, heap.unit);
+  const std::uintptr_t begin = RoundUp(start, heap.unit);
   const std::uint64_t skipped = begin - start;
   if (size < skipped || size - skipped < 2 * heap.unit) return -1;
 
@@ -132,7 +131,7 @@ sHeap* general_heap_init(sHeap::HeaderHook hook, std::uint64_t unit, std::uintpt
 
 TOUCHES_HEADERS void* general_malloc(sHeap& heap, std::uint64_t size) {
   if (size > std::numeric_limits<std::uint64_t>::max() - heap.unit) return nullptr;
-  const std::uint64_t wanted = roundUp(size, heap.unit);
+  const std::uint64_t wanted = RoundUp(size, heap.unit);
   Locked locked;
   sHeapBlock* block = findFree(heap, wanted);
   if (!block) return nullptr;

@@ -13,6 +13,8 @@ inline constexpr std::uint64_t kTimerControl = kController + 0xc00;  // a word f
 inline constexpr std::uint64_t kTimerMask = kController + 0xc10;
 inline constexpr std::uint64_t kTimerAcknowledge = kController + 0xc18;  // unmasks as well
 inline constexpr std::uint32_t kTimerBit = 2;                            // of the last two
+inline constexpr int kPhysicalTimerNumber = 105;                         // the interrupts' numbers
+inline constexpr int kVirtualTimerNumber = 106;
 inline constexpr std::uint64_t kMailboxMaskSet = kController + 0x4100;
 inline constexpr std::uint64_t kMailboxMaskClear = kController + 0x4104;
 
