@@ -84,6 +84,17 @@ const char* semaphoreWakesItsWaitersInOrder() {
   return nullptr;
 }
 
+const char* semaphoreWakesItsWaitersByTheirPresentPriorities() {
+  a = newSemaphore();
+  const long first = start(50, [] { KS_wait(a), note('1'); });
+  start(60, [] { KS_wait(a), note('2'); });
+  KS_defpriority(first, 70);
+  KS_signal(a);
+  KS_signal(a);
+  EXPECT(noted("21"));
+  return nullptr;
+}
+
 const char* semaphoreTellsItsState() {
   a = newSemaphore();
   EXPECT(KS_inqsema(a) == -1);
@@ -453,6 +464,7 @@ constexpr SelfTest kTests[] = {
     {"a list wait takes the first in the list", listWaitTakesTheFirstInTheList},
     {"long lists are watched", longListsAreWatched},
     {"a semaphore wakes its waiters in order", semaphoreWakesItsWaitersInOrder},
+    {"a semaphore wakes its waiters by their present priorities", semaphoreWakesItsWaitersByTheirPresentPriorities},
     {"a semaphore tells its state", semaphoreTellsItsState},
     {"a queue keeps order and count", queueKeepsOrderAndCount},
     {"a queue makes writers and readers wait", queueMakesWritersAndReadersWait},
