@@ -3,7 +3,7 @@
 namespace senshost {
 namespace {
 
-constexpr std::uint32_t line(std::uint32_t number) { return 0x10000 | number; }
+constexpr auto line = InterruptController::line;
 
 Sequencer::Bus sequenced(I2CController& controller) {
   return [&controller](std::span<const std::uint32_t> program, std::uint32_t, Sequencer::Words& results) {

@@ -20,9 +20,9 @@ struct Chip {
   Gpio pins{owner, interrupts};
   Buses buses{owner, interrupts};
   DmaShim dma{owner, interrupts};
-  Uart basebandPort{owner, interrupts, 0x2'4AA0'0000, 0x1000f, &dma.serial};
-  Uart freePort{owner, interrupts, 0x2'4AA0'4000, 0x10010};
-  Uart touchPort{owner, interrupts, 0x2'4AA0'8000, 0x10011};
+  Uart basebandPort{owner, interrupts, 0x2'4AA0'0000, InterruptController::line(15), &dma.serial};
+  Uart freePort{owner, interrupts, 0x2'4AA0'4000, InterruptController::line(16)};
+  Uart touchPort{owner, interrupts, 0x2'4AA0'8000, InterruptController::line(17)};
   PowerManager power{owner};
   MemoryPower memoryPower{owner};
 };

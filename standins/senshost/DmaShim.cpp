@@ -5,9 +5,9 @@ namespace {
 
 constexpr std::uint64_t kBase = 0x2'4AAF'C000;
 constexpr std::uint64_t kSize = 0x3000;
-constexpr std::uint32_t kReadyLine = 0x10019;
-constexpr std::uint32_t kTimeoutLine = 0x1001a;
-constexpr std::uint32_t kLostLine = 0x1001b;
+constexpr std::uint32_t kReadyLine = InterruptController::line(25);
+constexpr std::uint32_t kTimeoutLine = InterruptController::line(26);
+constexpr std::uint32_t kLostLine = InterruptController::line(27);
 
 // A pair of registers each, for the directions.
 constexpr std::uint64_t kReadyOff = 0x1108;

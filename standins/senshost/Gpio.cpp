@@ -9,7 +9,7 @@ constexpr std::uint64_t kSize = 0x1000;
 constexpr std::uint64_t kPending = 0x800;  // cleared by writing 1
 constexpr std::uint64_t kPendingSize = 0x200;
 constexpr std::uint64_t kGroupBytes = 64;
-constexpr std::uint32_t kFirstLine = 0x10008;
+constexpr std::uint32_t kFirstLine = InterruptController::line(8);
 
 // A pin's register.
 constexpr std::uint64_t pinRegister(unsigned pin) { return 4 * pin; }

@@ -20,8 +20,6 @@ constexpr std::uint64_t kTimerMaskClear = 0xc18;
 constexpr std::uint64_t kTimerBytes = 8;  // a word for each
 constexpr std::uint64_t kTimerBit = 2;
 
-constexpr std::uint32_t kPeripheral = 0x10000;
-constexpr std::uint32_t kLocal = 0x40000;
 constexpr std::uint32_t kTimers[] = {0x70001, 0x70009};
 
 }  // namespace
@@ -33,8 +31,8 @@ InterruptController::InterruptController(machine::Machine& machine)
 
 unsigned InterruptController::index(std::uint32_t identifier) {
   const unsigned number = identifier & 0xffff;
-  if ((identifier & ~0xffffu) == kPeripheral && number < kFirstLocal) return number;
-  if ((identifier & ~0xffffu) == kLocal && number < kFirstTimer - kFirstLocal) return kFirstLocal + number;
+  if (identifier == line(number) && number < kFirstLocal) return number;
+  if (identifier == localLine(number) && number < kFirstTimer - kFirstLocal) return kFirstLocal + number;
   std::fprintf(stderr, "no interrupt source has the identifier %#x\n", identifier);
   std::abort();
 }
@@ -70,10 +68,10 @@ std::uint64_t InterruptController::takeHighest() {
   }
   if (source < kFirstLocal) {
     masked_.set(source);
-    return kPeripheral | source;
+    return line(source);
   }
   if (onLocalTaken) onLocalTaken(source - kFirstLocal);
-  return kLocal | (source - kFirstLocal);
+  return localLine(source - kFirstLocal);
 }
 
 std::uint64_t InterruptController::read(std::uint64_t offset, unsigned bytes) {

@@ -7,12 +7,15 @@
 
 namespace senshost {
 
-// The interrupt controller of the sensor processor. Sources have the firmware's identifiers: the kind in bits 16 to 18
-// (1 a peripheral's line, 4 one of the wrapper's own) and the number below. It also has the processor's timers.
+// The interrupt controller of the sensor processor, which also has the processor's timers.
 class InterruptController : public machine::Cells {
  public:
   static constexpr std::uint64_t kBase = 0x2'4A40'0000;
   static constexpr std::uint64_t kSize = 0x4000;
+
+  // Identifiers of sources, as the firmware reads them: the kind in bits 16 to 18 and the number below.
+  static constexpr std::uint32_t line(std::uint32_t number) { return 0x10000 | number; }       // of a peripheral
+  static constexpr std::uint32_t localLine(std::uint32_t number) { return 0x40000 | number; }  // of the wrapper itself
 
   explicit InterruptController(machine::Machine& machine);
 

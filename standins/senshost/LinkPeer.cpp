@@ -27,7 +27,7 @@ std::string LinkPeer::place(std::uint32_t type) const {
 
 bool LinkPeer::send(const HubPacket& packet) {
   const bool fits = requests_.write({0, 0, packet.encode()});
-  if (fits) host_.chip.interrupts.raise(line_ | 0x10000);
+  if (fits) host_.chip.interrupts.raise(InterruptController::line(line_));
   return fits;
 }
 

@@ -26,9 +26,8 @@ constexpr std::uint32_t dataSource(unsigned direction) { return 0x10u << 8 * dir
 // Interrupts of the firmware.
 constexpr std::uint32_t dataLine(unsigned direction) { return 2 * direction; }
 constexpr std::uint32_t spaceLine(unsigned direction) { return 2 * direction + 1; }
-constexpr std::uint32_t local(std::uint32_t line) { return 0x40000 | line; }
 constexpr std::uint32_t errorLine(unsigned direction, std::uint32_t error) {
-  return 0x10000 | (101 + 2 * direction + (error == kUnderflow));
+  return InterruptController::line(101 + 2 * direction + (error == kUnderflow));
 }
 
 }  // namespace
@@ -93,8 +92,8 @@ void Mailbox::fail(Direction direction, std::uint32_t error) {
 
 void Mailbox::update() {
   for (const Direction direction : {kToFirmware, kToHost}) {
-    interrupts_.setLevel(local(dataLine(direction)), firmware_.hasData(direction));
-    interrupts_.setLevel(local(spaceLine(direction)), firmware_.hasSpace(direction));
+    interrupts_.setLevel(InterruptController::localLine(dataLine(direction)), firmware_.hasData(direction));
+    interrupts_.setLevel(InterruptController::localLine(spaceLine(direction)), firmware_.hasSpace(direction));
   }
   if (host_.hasData(kToHost) && onEntry) onEntry();
 }

@@ -41,12 +41,12 @@ const ServiceClient::Service* ServiceClient::find(const std::string& name) {
   return found == services_.end() ? nullptr : &found->second;
 }
 
-bool ServiceClient::request(const Service& service, std::uint16_t code, const std::string& input,
-                            std::uint16_t* index) {
-  *index = ++requests_;
+std::optional<std::uint16_t> ServiceClient::request(const Service& service, std::uint16_t code,
+                                                    const std::string& input) {
   constexpr std::uint32_t kReserved = 4;  // bytes in front of the input
-  const HubPacket packet{HubPacket::kRequest, code, *index, std::string(kReserved, 0) + input};
-  return endpoints_[service.endpoint].request(service.key, packet.encode());
+  const HubPacket packet{HubPacket::kRequest, code, ++requests_, std::string(kReserved, 0) + input};
+  if (!endpoints_[service.endpoint].request(service.key, packet.encode())) return std::nullopt;
+  return packet.index;
 }
 
 }  // namespace senshost

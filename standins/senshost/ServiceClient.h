@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -30,8 +31,9 @@ class ServiceClient {
   const std::vector<Packet>& packets();  // all that came so far
   const Service* find(const std::string& name);
 
-  // The answer has the code with its highest bit set, and the same index. False when there is no room for the request.
-  bool request(const Service& service, std::uint16_t code, const std::string& input, std::uint16_t* index);
+  // Gives the request's index, or nothing when there is no room for it. The answer has the same index, and the code
+  // with its highest bit set.
+  std::optional<std::uint16_t> request(const Service& service, std::uint16_t code, const std::string& input);
 
  private:
   void take(const std::string& endpoint, const SharedRing::Record& record);

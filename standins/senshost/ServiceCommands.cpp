@@ -80,8 +80,8 @@ void ServiceCommands::set(Arguments& arguments) {
 
 void ServiceCommands::ask(const std::string& name, std::uint16_t code, const std::string& input) {
   const ServiceClient::Service& to = service(name);
-  std::uint16_t index;
-  if (!client_.request(to, code, input, &index)) throw Error("the service can't take a request now");
+  const std::optional<std::uint16_t> index = client_.request(to, code, input);
+  if (!index) throw Error("the service can't take a request now");
   const Packet* answer = nullptr;
   const auto hasAnswered = [&] {
     const auto isAnswer = [&](const Packet& packet) {

@@ -7,9 +7,27 @@ namespace {
 
 constexpr unsigned kTypeShift = 48;
 constexpr std::uint64_t kPayload = (std::uint64_t{1} << kTypeShift) - 1;
-constexpr std::uint64_t kUnit = 64;
+constexpr std::uint64_t kUnit = 64;  // bytes, of sizes and offsets
 
-constexpr std::uint64_t field(std::uint64_t message, unsigned shift) { return (message >> shift & 0xffff) * kUnit; }
+enum FromFirmware : std::uint8_t {
+  kHello = 0x80,
+  kNotify = 0x85,
+  kResumed = 0x86,
+  kSuspended = 0x87,
+  kEnable = 0x88,
+  kNeedMemory = 0x89,
+  kRequestRing = 0x8a,
+  kReportRing = 0x8b,
+  kHistoryRing = 0x8c,
+};
+enum FromHost : std::uint8_t {
+  kHelloAnswer = 0xa0,
+  kMemory = 0xa1,
+  kRequests = 0xa2,
+  kResume = 0xa3,
+  kSuspend = 0xa4,
+  kEnabled = 0xa5,
+};
 
 void readAll(SharedRing& ring, std::deque<SharedRing::Record>& records) {
   if (!ring) return;
@@ -29,13 +47,15 @@ void ServiceEndpoint::send(std::uint8_t type, std::uint64_t payload) {
 
 bool ServiceEndpoint::request(std::uint32_t key, std::string bytes) {
   if (!requestRing_ || !requestRing_.write({key, 0, std::move(bytes)})) return false;
-  send(0xa2);
+  send(kRequests);
   return true;
 }
 
+void ServiceEndpoint::suspend() { send(kSuspend); }
+
 void ServiceEndpoint::resume() {
   asleep = false;
-  send(0xa3);
+  send(kResume);
 }
 
 void ServiceEndpoint::readReports() {
@@ -47,29 +67,29 @@ void ServiceEndpoint::handle(std::uint64_t message) {
   const auto type = static_cast<std::uint8_t>(message >> kTypeShift);
   heard.push_back(type);
   switch (type) {
-    case 0x80:
-      return send(0xa0);
-    case 0x85:
+    case kHello:
+      return send(kHelloAnswer);
+    case kNotify:
       if (asleep) wakes.push_back(static_cast<std::uint32_t>(message & kPayload));
       return readReports();
-    case 0x86:
+    case kResumed:
       return readReports();
-    case 0x87:
+    case kSuspended:
       asleep = true;
       return;
-    case 0x88:
-      return send(0xa5);
-    case 0x89:
+    case kEnable:
+      return send(kEnabled);
+    case kNeedMemory:
       sharedSize_ = (message >> 16 & 0xffff'ffff) * kUnit;
       shared_ = memory_.allocate(sharedSize_, Host::kBufferAlignment);
-      return send(0xa1, shared_);
-    case 0x8a:
+      return send(kMemory, shared_);
+    case kRequestRing:
       requestRing_ = place(message);
       return;
-    case 0x8b:
+    case kReportRing:
       reportRing_ = place(message);
       return;
-    case 0x8c:
+    case kHistoryRing:
       historyRing_ = place(message);
       return;
     default:
@@ -78,8 +98,8 @@ void ServiceEndpoint::handle(std::uint64_t message) {
 }
 
 SharedRing ServiceEndpoint::place(std::uint64_t message) const {
-  const std::uint64_t offset = field(message, 32);
-  const std::uint64_t size = field(message, 16);
+  const std::uint64_t offset = (message >> 32 & 0xffff) * kUnit;
+  const std::uint64_t size = (message >> 16 & 0xffff) * kUnit;
   if (size && offset + size <= sharedSize_) return SharedRing(memory_.at(shared_ + offset, size));
   onComplaint("endpoint " + std::to_string(number_) + " has a ring outside of its memory");
   return {};

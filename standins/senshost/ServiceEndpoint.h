@@ -18,14 +18,13 @@ class ServiceEndpoint {
   ServiceEndpoint(const ServiceEndpoint&) = delete;
   ServiceEndpoint& operator=(const ServiceEndpoint&) = delete;
 
-  void send(std::uint8_t type, std::uint64_t payload = 0);
   bool request(std::uint32_t key, std::string bytes);  // false when the ring is full, or not there yet
-  void suspend() { send(0xa4); }
+  void suspend();                                      // the host no longer listens
   void resume();
 
   void readReports();
 
-  bool asleep = false;
+  bool asleep = false;                     // the firmware has taken note of suspend()
   std::deque<SharedRing::Record> reports;  // take them from here
   std::deque<SharedRing::Record> history;  // filled by readReports
   std::vector<std::uint32_t> wakes;        // what woke the host
@@ -33,8 +32,9 @@ class ServiceEndpoint {
   std::function<void(const std::string& text)> onComplaint;
 
  private:
+  void send(std::uint8_t type, std::uint64_t payload = 0);
   void handle(std::uint64_t message);
-  SharedRing place(std::uint64_t payload) const;
+  SharedRing place(std::uint64_t message) const;
 
   HostMessages& messages_;
   machine::SharedMemory& memory_;
