@@ -230,7 +230,8 @@ void addChannelCommands(script::Interpreter& interpreter, machine::Machine& mach
     interpreter.add({name, arguments, help, [commands, method](Arguments& words) { ((*commands).*method)(words); }});
   };
   add("command", "CODE LENGTH [DATA]",
-      "Posts a command record of that length on IO, with DATA from its byte 8 on, rings, and waits for the answer.",
+      "Posts a command record of that length on IO, with DATA from its byte 8 on, rings, and waits for the answer. The "
+      "codes are listed in camfirm/common/controller/target/HostCommands.inc.",
       &ChannelCommands::command);
   add("record", "CODE LENGTH [DATA]", "Only writes such a record, and names its address and length: record, length.",
       &ChannelCommands::record);

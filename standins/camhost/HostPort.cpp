@@ -32,6 +32,14 @@ std::uint32_t HostPort::shared(unsigned index) { return Cells::read(kShared + 4 
 
 void HostPort::setShared(unsigned index, std::uint32_t value) { Cells::write(kShared + 4 * index, 4, value); }
 
+void HostPort::hear(std::uint64_t groups) {
+  for (unsigned group = 0; group < kGroups; ++group) {
+    if (!(groups >> group & 1)) continue;
+    ++heard_[group];
+    if (onDoorbell) onDoorbell(group);
+  }
+}
+
 std::uint64_t HostPort::read(std::uint64_t offset, unsigned bytes) {
   if (offset == kDoorbellsIn) return doorbells_;
   const std::uint64_t value = Cells::read(offset, bytes);
@@ -51,11 +59,7 @@ void HostPort::write(std::uint64_t offset, unsigned bytes, std::uint64_t value) 
     return;
   }
   Cells::write(offset, bytes, value);
-  for (unsigned group = 0; offset == kDoorbellsOut && group < kGroups; ++group) {
-    if (!(value >> group & 1)) continue;
-    ++heard_[group];
-    if (onDoorbell) onDoorbell(group);
-  }
+  if (offset == kDoorbellsOut) hear(value);
   const std::uint64_t index = (offset - kShared) / 4;
   if (offset >= kShared && index < kSharedRegisters && onSharedWrite) onSharedWrite(index, value);
 }

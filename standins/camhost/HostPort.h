@@ -31,6 +31,8 @@ class HostPort : public machine::Cells {
   void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) override;
 
  private:
+  void hear(std::uint64_t groups);
+
   InterruptController& interrupts_;
   std::uint32_t doorbells_ = 0;  // rung by the host and not yet cleared
   std::array<std::uint32_t, kGroups> heard_{};
