@@ -84,6 +84,22 @@ TEST_F(PowerTest, AHoldEndsTheWayIntoTheIdleSleep) {
   });
 }
 
+TEST_F(PowerTest, TheHostCanHoldTheProcessorAwake) {
+  run([] {
+    MVK_power_register_handler(record<1>, nullptr);
+    connect();
+    host().management.keepAwake(true);
+    settle();
+    letSleep();
+    told.clear();
+    MVK_thread_sleep(10'000);
+    EXPECT_EQ(told, "");
+    host().management.keepAwake(false);
+    MVK_thread_sleep(10'000);
+    EXPECT_EQ(told, "1:16>9 1:9>16 ");
+  });
+}
+
 TEST_F(PowerTest, TheHostWakesTheProcessorForItsOwnChanges) {
   run([] {
     MVK_power_register_host_handler(record<1>, nullptr);
