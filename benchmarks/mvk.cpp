@@ -1,4 +1,4 @@
-// What the sensor firmware's kernel costs natively. Build the target benchmarks.mvk and run it.
+// What the sensor firmware's kernel costs natively. Run build/native/benchmarks.mvk.
 
 #include <chrono>
 #include <cstdio>

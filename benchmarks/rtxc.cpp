@@ -1,4 +1,4 @@
-// What the camera firmware's kernel costs natively. Build the target benchmarks.rtxc and run it.
+// What the camera firmware's kernel costs natively. Run build/native/benchmarks.rtxc.
 
 #include <chrono>
 #include <cstdio>

@@ -1,6 +1,6 @@
-# Measurements that are run by hand; no other target builds them.
+# Measurements, which are run by hand.
 function(add_benchmark name)
-  add_executable(benchmarks.${name} EXCLUDE_FROM_ALL benchmarks/${name}.cpp)
+  add_executable(benchmarks.${name} benchmarks/${name}.cpp)
   target_link_libraries(benchmarks.${name} PRIVATE common)
   link_trees(benchmarks.${name} ${ARGN})
 endfunction()
