@@ -73,9 +73,9 @@ VnxStatus ALSCT721::start(RunLoop* runLoop) {
   return writeRegister(kSetup, &kSetupValue, 1);
 }
 
-// The register counts cycles, downwards from 256.
+// The register counts cycles, downwards from 256. With less than one cycle it gets 0, which is the longest time.
 std::uint8_t ALSCT721::integrationCode(std::uint32_t microseconds) {
-  constexpr std::uint32_t kLongest = 695 * 1024;
+  constexpr std::uint32_t kLongest = 256 * kCycleTime;
   return microseconds >= kLongest ? 1 : static_cast<std::uint8_t>(256 - microseconds / kCycleTime);
 }
 

@@ -42,7 +42,6 @@ class ALSCT721 final : public ALSXWQDriver {
 
   static std::uint8_t integrationCode(std::uint32_t microseconds);
   void takeResult(const Result& result, std::uint64_t time);
-  void replaceOverridden(ALSCounts& counts) const;
   bool adapt(const ALSCounts& counts, bool isSaturated);  // true: the sensor has started anew
   Light measure(const ALSCounts& counts) const;
   Light brightest(const ALSCounts& counts) const;

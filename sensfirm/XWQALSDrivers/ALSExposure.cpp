@@ -5,6 +5,7 @@
 namespace {
 
 constexpr char kAdapt[] = "updateDynamicIntegrationParameters";
+constexpr std::uint16_t kHighThreshold = 58982;  // 90 % of the highest count
 
 }  // namespace
 
@@ -31,9 +32,8 @@ void ALSExposure::updateThresholds() {
   constexpr std::uint32_t kLowest = 40;
   constexpr std::uint32_t kHighest = 1280;
   const std::uint32_t low = gain < referenceGain ? (referenceGain - gain) * kStep & kMask : kLowest;
-  highThreshold_ = 58982;
   lowThreshold_ = static_cast<std::uint16_t>(std::min(low, kHighest));
-  log_.note(__LINE__, "%s: high threshold=%d, low threshold=%d \n", "updateDynamicGainThresholds", highThreshold_,
+  log_.note(__LINE__, "%s: high threshold=%d, low threshold=%d \n", "updateDynamicGainThresholds", kHighThreshold,
             lowThreshold_);
 }
 
@@ -68,14 +68,14 @@ ALSExposure::Change ALSExposure::leaveSaturation() {
 
 ALSExposure::Change ALSExposure::adaptBoost(const Range& range) {
   constexpr float kMargin = 20;
-  if (factors_[boost_] * lowThreshold_ + kMargin < range.low || range.high > highThreshold_) {
+  if (factors_[boost_] * lowThreshold_ + kMargin < range.low || range.high > kHighThreshold) {
     log_.note(__LINE__, "%s: decrease integration time (%u -> %u) \n", kAdapt, integrationTime(),
               integrationTime(boost_ - 1));
     return setBoost(boost_ - 1);
   }
   if (range.low >= lowThreshold_ || boost_ >= boostSteps) return Change::kNone;
   const float predicted = range.high * factors_[boost_ + 1] / factors_[boost_];
-  if (predicted >= highThreshold_) {
+  if (predicted >= kHighThreshold) {
     log_.note(__LINE__, "%s: increase of integration time refused - could backfire (%d->%d) \n", kAdapt,
               integrationTime(), integrationTime(boost_ + 1));
     return Change::kNone;
@@ -87,7 +87,7 @@ ALSExposure::Change ALSExposure::adaptBoost(const Range& range) {
 
 ALSExposure::Change ALSExposure::adaptGain(const ALSCounts& counts, const Range& range) {
   constexpr std::uint32_t kMargin = 80;
-  if (range.high > highThreshold_ && gain) {
+  if (range.high > kHighThreshold && gain) {
     log_.note(__LINE__, "%s: crossed high threshold - gain switched %d->%d \n", kAdapt, gain, gain - 1);
     return lowerGain();
   }
@@ -106,7 +106,7 @@ ALSExposure::Change ALSExposure::adaptGain(const ALSCounts& counts, const Range&
 
 ALSExposure::Change ALSExposure::raiseGain(const ALSCounts& counts, const Range& range) {
   const std::uint32_t predicted = std::uint32_t{range.high} * calibration_.gainStep(range.brightest, gain) >> 14;
-  if (predicted > highThreshold_) {
+  if (predicted > kHighThreshold) {
     log_.note(__LINE__, "%s: gain change refused - [%d] could cross threshold (%d->%d) \n", kAdapt, range.brightest,
               range.high, predicted);
     return Change::kNone;
@@ -142,7 +142,7 @@ bool ALSExposure::isGuarded(const ALSCounts& counts, const Range& range) {
 ALSExposure::Change ALSExposure::startBoost(const Range& range) {
   if (boost_ >= boostSteps) return Change::kNone;
   const float predicted = range.high * factors_[boost_ + 1];
-  if (predicted > highThreshold_) {
+  if (predicted > kHighThreshold) {
     log_.note(__LINE__, "%s: integration time change refused - [%d] could cross threshold (%d->%d) \n", kAdapt,
               range.brightest, range.high, static_cast<std::int32_t>(std::min(predicted, 1e9f)));
     return Change::kNone;

@@ -50,7 +50,6 @@ class ALSExposure {
   std::uint32_t baseTime_ = 0;
   std::uint32_t boost_ = 0;  // position in the factors
   std::array<float, kBoosts> factors_ = {1, 1, 1};
-  std::uint16_t highThreshold_ = 58981;
   std::uint16_t lowThreshold_ = 40;
 
   bool guards_ = true;

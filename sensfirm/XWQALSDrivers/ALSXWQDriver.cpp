@@ -22,14 +22,13 @@ enum Command : std::uint32_t { kReadRegisters = 2, kWriteRegisters = 3 };
 
 SensorWiring::I2CSensor wiring() {
   constexpr std::uint8_t kAddress = 0x29;
-  constexpr std::uint32_t kPinSetting = 0;
   const TargetConfig& board = *TargetConfig::shared();
   TargetConfig::Route route;
   board.routing(TargetConfig::kAmbientLight, &route);
   return {.address = kAddress,
           .commandSequence = route.command,
           .streamingSequence = route.streaming,
-          .dataPin = board.getSetting(kPinSetting)};
+          .dataPin = board.getSetting(TargetConfig::kAmbientLightPin)};
 }
 
 }  // namespace

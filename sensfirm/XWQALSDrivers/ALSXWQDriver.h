@@ -49,7 +49,7 @@ class ALSXWQDriver : public VnxService {
 
   std::uint32_t chip_ = 0;
   const char* module_ = "";
-  const char* part_ = "";
+  const char* part_ = "";  // this and the next one are for a debugger
   const char* revision_ = "";
 
   RunLoopEventSource wake_;

@@ -23,7 +23,8 @@ class TargetConfig {
     MVK_device* device = nullptr;  // the sequencer, or the I2C master of a kRecordBus
     I2CController* controller = nullptr;
   };
-  using Settings = std::array<std::uint8_t, kSettings>;  // mostly pins
+  enum Setting : std::uint32_t { kAmbientLightPin = 0, kRadarPin = 1 };  // that tells of data
+  using Settings = std::array<std::uint8_t, kSettings>;                  // mostly pins
   using Buses = std::array<Bus, kBuses>;
 
   enum Item : std::uint32_t { kAmbientLight = 0, kRadar = 1, kI2CService = 2, kAmplifier = 7, kSecondAmplifier = 8 };
@@ -47,8 +48,8 @@ class TargetConfig {
   MVK_device* device(std::uint32_t bus) const { return bus < kBuses ? buses_[bus].device : nullptr; }
   SCMController* sequencerController(const MVK_device* sequencer);  // null when it has no I2C bus of the board
 
-  std::uint8_t routeValueA() const;  // the radar's sequences
-  std::uint8_t routeValueB() const;
+  std::uint8_t routeValueA() const;  // the radar's streaming sequence
+  std::uint8_t routeValueB() const;  // its command sequence
 
   virtual VnxStatus routing(std::uint32_t /*item*/, Route* /*route*/) const { return VNX_ST_UNSUPPORTED; }
   virtual bool itemValid(std::uint32_t /*item*/) const { return false; }  // it sits on a bus with a sequencer

@@ -11,7 +11,6 @@ constexpr char kFile[] = "I2CController";
 
 constexpr VnxStatus kWrongCount = 0xe00002c9;
 constexpr VnxStatus kBusJammed = 0xe00002ca;
-constexpr VnxStatus kBusError = 0xe00002e9;
 
 enum Register : std::uint32_t {
   kCommands = 0x00,
@@ -162,7 +161,7 @@ VnxStatus I2CController::judge(const Transaction& transaction) {
   }
   if (transaction.status & kErrors) {
     ++counters_.others;
-    return kBusError;
+    return VNX_ST_IO_ERROR;
   }
   if (unsentCommands(transaction.levels) || receivedBytes(transaction.levels) != transaction.readBytes)
     return kWrongCount;

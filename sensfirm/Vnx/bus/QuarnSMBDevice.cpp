@@ -18,15 +18,15 @@ VnxStatus toVnxStatus(MVK_status status) {
     VnxStatus service;
   } kStatuses[] = {
       {MVK_ST_BAD_ARGUMENT, VNX_ST_BAD_ARGUMENT},
-      {MVK_ST_BAD_ALIGNMENT, 0xe00002d0},
+      {MVK_ST_BAD_ALIGNMENT, VNX_ST_UNALIGNED},
       {MVK_ST_NOT_OWNER, VNX_ST_BUSY},
       {MVK_ST_NOT_READY, VNX_ST_NOT_READY},
-      {MVK_ST_FAILED, 0xe00002e9},
+      {MVK_ST_FAILED, VNX_ST_IO_ERROR},
       {MVK_ST_NOT_SUPPORTED, VNX_ST_UNSUPPORTED},
       {MVK_ST_NOT_FOUND, VNX_ST_NO_SERVICE},
-      {MVK_ST_FULL, 0xe00002e8},
+      {MVK_ST_FULL, VNX_ST_UNDERRUN},
       {MVK_ST_TIMED_OUT, VNX_ST_TIMED_OUT},
-      {MVK_ST_BUS_ERROR, 0xe00002eb},
+      {MVK_ST_BUS_ERROR, VNX_ST_ABORTED},
   };
   if (!MVK_ST_IS_ERROR(status)) return VNX_ST_OK;
   for (const auto& each : kStatuses)
