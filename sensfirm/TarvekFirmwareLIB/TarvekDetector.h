@@ -5,7 +5,7 @@
 
 #include "sensfirm/TarvekFirmwareLIB/TarvekDistanceModel.h"
 
-// What the detector has made of a scan, as the host gets it.
+// What the detector has made of a scan, as the host gets it. Distances are in millimetres.
 struct TarvekScanRecord {
   struct Accumulator {
     float mean = 0;

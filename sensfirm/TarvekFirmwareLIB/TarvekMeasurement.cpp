@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "sensfirm/TarvekFirmwareLIB/TarvekSettings.h"
+
 std::uint32_t toUnsigned(float value, std::uint32_t highest) {
   if (!(value > 0)) return 0;
   return value < static_cast<float>(highest) ? static_cast<std::uint32_t>(value) : highest;
@@ -39,13 +41,11 @@ void TarvekMeasurement::compensateGain(std::uint8_t gainCode, const TarvekCalibr
   sum /= factor;
 }
 
-void TarvekMeasurement::setDistance(float offset, std::uint8_t corrections, const TarvekCalibration& calibration) {
-  constexpr std::uint8_t kNearDistance = 1 << 1;
-  constexpr std::uint8_t kNoDistance = 1 << 0;
+void TarvekMeasurement::setDistance(float offset, std::uint8_t options, const TarvekCalibration& calibration) {
   distance = std::max(range + offset, 0.0f);
-  const bool hasDistance = corrections & kNearDistance;
+  const bool hasDistance = options & TarvekSettings::kTakeOutDistantCrosstalk;
   const float own = calibration.crosstalk[hasDistance];
-  if ((corrections & (kNearDistance | kNoDistance)) && signal() != own)
+  if ((options & (TarvekSettings::kTakeOutCrosstalk | TarvekSettings::kTakeOutDistantCrosstalk)) && signal() != own)
     distance = (signal() * distance - (hasDistance ? own * calibration.crosstalkDistance : 0)) / (signal() - own);
   distance = std::clamp(distance, 0.0f, kFarthest);
 }

@@ -135,8 +135,7 @@ void TarvekService::reportState(std::uint32_t word) {
 }
 
 void TarvekService::dispatchState(std::uint32_t word) {
-  constexpr std::uint16_t kNear = 16;
-  const std::uint16_t state = overridden(detector_.isNearClient() ? kNear : 0);
+  const std::uint16_t state = overridden(detector_.isNearClient() ? ProximityState::kNear : 0);
   const TarvekReports::Event event{ProximitySubscription::kState, describeState(word, state)};
   clients_.dispatchState(state, {reinterpret_cast<const std::uint8_t*>(&event), sizeof event});
 }
@@ -158,12 +157,12 @@ void TarvekService::sendDetails(std::uint32_t word) {
 }
 
 void TarvekService::postValues(const TarvekReports::Header& header) {
-  constexpr std::uint8_t kFilteredDistance = 1 << 4;
   constexpr std::uint32_t kSampleRate = 130 << 9;
   const TarvekMeasurement& m = measurement_;
   const VL62L0::Result& result = chip_.result();
   const TarvekDistanceModel::Values model = detector_.model().evaluate(m.level(), m.signal());
-  const float distance = settings_.option80 & kFilteredDistance ? detector_.record().distance : m.distance;
+  const float distance =
+      settings_.option80 & TarvekSettings::kFilteredDistance ? detector_.record().distance : m.distance;
   post(TarvekReports::Values{
       .header = header,
       .distance = toUnsigned(distance),

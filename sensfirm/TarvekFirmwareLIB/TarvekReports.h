@@ -1,11 +1,13 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 #include "sensfirm/TarvekFirmwareLIB/TarvekDetector.h"
 #include "sensfirm/TarvekFirmwareLIB/TarvekMode.h"
 #include "sensfirm/TarvekFirmwareLIB/TarvekTolvinCoexManager.h"
 #include "sensfirm/TarvekFirmwareLIB/VL62L0.h"
+#include "sensfirm/Vnx/radar/ProximitySubscription.h"
 
 // The radar's reports to the host.
 namespace TarvekReports {
@@ -81,12 +83,14 @@ struct [[gnu::packed]] Paths {
 };
 static_assert(sizeof(Paths) == 37);
 
-// The event that other services get.
+// What the clients get, and read as a ProximityState.
 struct [[gnu::packed]] Event {
   std::uint8_t type;
   State state;
 };
-static_assert(sizeof(Event) == 49);
+static_assert(sizeof(Event) == sizeof(ProximityState));
+static_assert(offsetof(Event, state.header.scanStart) == offsetof(ProximityState, time));
+static_assert(offsetof(Event, state.state) == offsetof(ProximityState, state));
 
 // The latest result, when the host asks for it.
 struct [[gnu::packed]] Output {

@@ -15,7 +15,7 @@
 // that `listen` was given, or hold its gate.
 class VL62L0 {
  public:
-  static constexpr VnxStatus kChipNotReady = 0xe00002e9;
+  static constexpr VnxStatus kChipNotReady = VNX_ST_IO_ERROR;
 
   enum Change : std::uint16_t {
     kScanParameter = 1 << 0,

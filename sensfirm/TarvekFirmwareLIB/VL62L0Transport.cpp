@@ -12,11 +12,10 @@ constexpr std::uint8_t kDone = 0x0a;  // in the status
 
 SensorWiring::I2CSensor wiringOf(const TargetConfig& board) {
   constexpr std::uint8_t kAddress = 0x58;
-  constexpr std::uint32_t kPinSetting = 1;
   return {.address = kAddress,
           .commandSequence = board.routeValueB(),
           .streamingSequence = board.routeValueA(),
-          .dataPin = board.getSetting(kPinSetting)};
+          .dataPin = board.getSetting(TargetConfig::kRadarPin)};
 }
 
 }  // namespace

@@ -67,18 +67,14 @@ VnxStatus Tolvin::setProperty(std::uint32_t key, const void* data, std::uint32_t
 }
 
 VnxStatus Tolvin::parseStatus(const void* message, std::uint32_t length, TolvinStatus* status) {
-  constexpr std::uint32_t kStateBytes = 49;  // at least
   *status = {};
   std::uint8_t event;
   if (!Vnx_read(message, length, &event)) return fail(VNX_ST_ERROR);
   if (event == ProximitySubscription::kState) {
-    struct [[gnu::packed]] {
-      std::uint64_t value;
-      std::uint16_t detail;
-    } state;
-    if (length < kStateBytes || !Vnx_read(message, length, &state, 9)) return fail(VNX_ST_ERROR);
-    status->value = state.value;
-    status->detail = state.detail;
+    ProximityState state;
+    if (!Vnx_read(message, length, &state)) return fail(VNX_ST_ERROR);
+    status->value = state.time;
+    status->detail = state.state;
   } else if (event == ProximitySubscription::kMode) {
     if (!Vnx_read(message, length, &status->state, sizeof event)) return fail(VNX_ST_ERROR);
     status->value = Vnx_get_current_timestamp();

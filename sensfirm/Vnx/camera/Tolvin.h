@@ -5,11 +5,11 @@
 
 // An event of the service "prox", as the camera firmware gets it.
 struct [[gnu::packed]] TolvinStatus {
-  std::uint64_t value;
-  std::uint16_t detail;
+  std::uint64_t value;   // when it happened, in microseconds
+  std::uint16_t detail;  // the bits of ProximityState
   std::uint32_t zero;
   ProximitySubscription::Event event;
-  std::uint8_t state;
+  std::uint8_t state;  // the radar's new mode
   std::uint64_t zero2;
 };
 static_assert(sizeof(TolvinStatus) == 24);

@@ -4,6 +4,7 @@
 
 #include "sensfirm/Vnx/app/Services.h"
 #include "sensfirm/Vnx/profile/SmartCoverProfiler.h"
+#include "sensfirm/Vnx/radar/ProximitySubscription.h"
 #include "sensfirm/Vnx/runloop/MethodAction.h"
 #include "sensfirm/Vnx/runloop/RunLoop.h"
 #include "sensfirm/Vnx/service/Vnx_find.h"
@@ -130,13 +131,12 @@ void SmartCover::caseSensorChanged() {
 }
 
 void SmartCover::radarUpdated() {
-  constexpr std::uint16_t kNear = 0x10;
   RadarEvent event;
   {
     const ScopedLock guard(&lock_);
     event = radarEvent_;
   }
-  isRadarNear_ = (event.flags & kNear) != 0;
+  isRadarNear_ = (event.flags & ProximityState::kNear) != 0;
   profile(kRadarSensed, event.flags);
   note(kRadarMoment, isRadarNear_, event.time);
   onEvent(event.time, kRadarUpdated);

@@ -1,6 +1,7 @@
 #include <utility>
 
 #include "sensfirm/Vnx/cover/SmartCover.h"
+#include "sensfirm/Vnx/radar/ProximitySubscription.h"
 #include "sensfirm/Vnx/util/ScopedLock.h"
 #include "sensfirm/Vnx/util/VnxData.h"
 #include "sensfirm/Vnx/util/Vnx_log.h"
@@ -123,13 +124,9 @@ VnxStatus SmartCover::readData(const void* input, std::uint32_t inputLength, voi
 }
 
 VnxStatus SmartCover::sendData(std::uint32_t, const void* data, std::uint32_t length, void*, const VnxSendCompletion*) {
-  constexpr std::uint32_t kLength = 49;
-  constexpr std::uint32_t kTime = 9;
-  constexpr std::uint32_t kFlags = 17;
-  if (!data || length != kLength) return refuse(VNX_ST_BAD_ARGUMENT, __LINE__);
-  RadarEvent event;
-  Vnx_read(data, length, &event.time, kTime);
-  Vnx_read(data, length, &event.flags, kFlags);
+  ProximityState state;
+  if (length != sizeof state || !Vnx_read(data, length, &state)) return refuse(VNX_ST_BAD_ARGUMENT, __LINE__);
+  const RadarEvent event{state.time, state.state};
   {
     const ScopedLock guard(&lock_);
     radarEvent_ = event;
