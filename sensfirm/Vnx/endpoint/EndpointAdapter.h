@@ -14,5 +14,5 @@ class EndpointAdapter {
   virtual void parseRequests(std::uint32_t key, const void* buffer, std::uint32_t length, std::uint32_t argument) = 0;
   // The first buffer starts with the packet's header. False when the report is lost.
   virtual bool sendReport(VnxServiceRow* row, std::uint32_t index, std::uint32_t flags, VnxBuffers buffers) = 0;
-  virtual void stateChanged(std::uint32_t mode) = 0;
+  virtual void stateChanged(std::uint32_t mode) = 0;  // 0 closed, 1 open, 2 suspending, 3 waking
 };

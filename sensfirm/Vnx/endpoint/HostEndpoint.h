@@ -36,16 +36,16 @@ class HostEndpoint {
   HostEndpoint(const HostEndpoint&) = delete;
   HostEndpoint& operator=(const HostEndpoint&) = delete;
 
-  virtual void open() = 0;
+  virtual void open() = 0;                    // of all endpoints, before the first is attached
   virtual void attach(RunLoop* runLoop) = 0;  // starts and serves the run loop until the endpoint is ready
   virtual void start(RunLoop* runLoop) = 0;
-  virtual void wake(std::uint32_t value) = 0;
+  virtual void wake(std::uint32_t value) = 0;  // the peer, which learns the value
   // False when the report is lost. `key` tells the host which service it comes from.
   virtual bool enqueueReport(std::uint32_t key, VnxBuffers buffers, std::uint32_t flags, std::uint32_t wakeValue) = 0;
-  virtual void receive() = 0;
-  virtual void setNotifyThreshold(std::int16_t records) = 0;
+  virtual void receive() = 0;                                 // hands on the requests that are there
+  virtual void setNotifyThreshold(std::int16_t records) = 0;  // see ReportRing
   virtual void flushNotify() = 0;
-  virtual void setActive(bool active) = 0;
+  virtual void setActive(bool active) = 0;  // for endpoints that are started by their service
   virtual void notify(std::uint32_t value) = 0;
 
   static inline HostEndpoint* newest = nullptr;  // of all endpoints, linked by `next`

@@ -10,7 +10,7 @@ namespace {
 constexpr char kSource[] = "InterruptSharedMemoryEndpoint";
 }
 
-void InterruptSharedMemoryEndpoint::initInterrupt(Doorbell doorbell, void* context, MVK_interrupt_id line) {
+void InterruptSharedMemoryEndpoint::initInterrupt(DoorbellAction doorbell, void* context, MVK_interrupt_id line) {
   if (hasInterrupt()) Vnx_panic_assert(kSource, 112, "Interrupt already initialized!");
   doorbell_ = doorbell;
   doorbellContext_ = context;

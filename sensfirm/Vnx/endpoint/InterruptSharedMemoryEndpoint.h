@@ -10,14 +10,14 @@
 class InterruptSharedMemoryEndpoint : public SharedMemoryEndpoint {
  public:
   using SharedMemoryEndpoint::SharedMemoryEndpoint;
-  using Doorbell = void (*)(void* context, std::uint32_t value);
+  using DoorbellAction = void (*)(void* context, std::uint32_t value);
   struct Range {
     std::uint64_t address;
     std::uint32_t size;  // 0: no such ring
   };
 
   // The line is closed until the endpoint is active.
-  void initInterrupt(Doorbell doorbell, void* context, MVK_interrupt_id line);
+  void initInterrupt(DoorbellAction doorbell, void* context, MVK_interrupt_id line);
   VnxStatus initSharedMemory(const Range& reports, const Range& requests);  // physical addresses
   void initOwnMemory(void* reports, std::uint32_t reportsSize, void* requests, std::uint32_t requestsSize);
   void resetRings();
@@ -40,7 +40,7 @@ class InterruptSharedMemoryEndpoint : public SharedMemoryEndpoint {
 
  private:
   RunLoopEventSource requestsWait_;
-  Doorbell doorbell_ = nullptr;
+  DoorbellAction doorbell_ = nullptr;
   void* doorbellContext_ = nullptr;
   MVK_interrupt_id line_ = 0;
   std::uint64_t lastInterrupt_ = 0;

@@ -101,6 +101,7 @@ class BMI262 final : public VorteAccelGyroCombo {
   std::uint64_t invalidFrames_ = 0;
   TimingStats decoding_ = {};
 
+  // The sequencer's, with a word for each byte of a batch: room for one, and for two results with their times.
   alignas(kCacheLine) std::array<std::uint32_t, 3904 / 4> program_;
   alignas(kCacheLine) std::array<std::uint32_t, 7744 / 4> results_;
 };

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-// Of the second order, for values that come 800 times a second.
+// A Butterworth filter of the second order: 50 Hz, for values that come 800 times a second.
 class LowPassFilter {
  public:
   static constexpr std::uint32_t kSettlingSamples = 8;  // their results mean nothing

@@ -68,7 +68,7 @@ class VorteAccelGyroCombo : public VnxService {
   std::uint32_t fifoInterval_ = 0;  // nominal
 
  private:
-  // How long a sample interval of 5 ms really is, in units of 1/multiplier microseconds.
+  // How long a second of the chip really is: a value times the multiplier is that in microseconds.
   struct Calibration {
     std::uint32_t type = 0;  // only rises
     std::uint32_t withGyro = 5'000;

@@ -21,7 +21,7 @@ void check(void*);
 
 Chain<Heartbeat> heartbeats;
 MVK_timer timer{.callback = check};
-MVK_lock lock;  // keeps the timer's callback out too: the list only changes while the monitor is stopped
+MVK_lock lock;  // the timer's callback doesn't take it, so the list only changes while the monitor is stopped
 bool stopped = false;
 
 void arm() {

@@ -2,6 +2,7 @@
 
 #include "sensfirm/kernel/MVK_workloop.h"
 
+// Something that a run loop waits for. Signalled, its action runs on the loop's thread.
 struct RunLoopEventSource : MVK_workloop_source {
   using Action = MVK_workloop_source_check;  // true: call it again
 

@@ -17,7 +17,7 @@ struct AxisVector {
 
 // Turns a chip's axes into the device's.
 struct AxisRemap {
-  static constexpr std::uint32_t kApply = 2;  // mode; others leave the values alone
+  static constexpr std::uint32_t kApply = 2;  // a mode, PelkoSensor::kCalibrated; others leave the values alone
 
   void init(std::int32_t scale);
   AxisVector apply(const AxisVector& values) const;

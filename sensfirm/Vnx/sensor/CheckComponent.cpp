@@ -11,9 +11,10 @@ void StreamSnapshot::event(const PelkoSensor& owner, std::uint64_t time) {
 }
 
 void StreamSnapshot::dump(TypedRecordWriter& writer) const {
+  constexpr unsigned kExpected = 0;  // nothing says how many samples there should be
   char text[96];
   MVK_snprintf(text, sizeof text, "%-6s: ts=%llu samples=%u/%u last=%llu", name_,
-               static_cast<unsigned long long>(time_), samples_, expected_,
+               static_cast<unsigned long long>(time_), samples_, kExpected,
                static_cast<unsigned long long>(lastSample_));
   writer.addString(text);
 }

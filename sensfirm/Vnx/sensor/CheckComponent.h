@@ -30,7 +30,6 @@ class StreamSnapshot final : public CheckComponent {
   std::uint64_t time_ = 0;        // microseconds
   std::uint64_t lastSample_ = 0;  // likewise
   std::uint32_t samples_ = 0;
-  std::uint32_t expected_ = 0;
 };
 
 // The chip's registers when something was last wrong.

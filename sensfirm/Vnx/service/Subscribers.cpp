@@ -24,7 +24,7 @@ MVK_lock lock;
 std::atomic<std::uint32_t> deliveries = 0;
 _mvk_semaphore delivered;
 
-bool withTimings = true;
+bool withTimings = true;         // for a debugger to change
 TimingStats* timings = nullptr;  // one for each entry
 MVK_once timingsMade;
 

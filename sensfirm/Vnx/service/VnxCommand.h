@@ -23,7 +23,7 @@ enum VnxCommand : std::uint32_t {
   VNX_COMMAND_READY = 0x104,               // run loop
   VNX_COMMAND_BROADCAST = 0x105,           // event and three arguments
   VNX_COMMAND_ANNOUNCE = 0x106,            // run loop
-  VNX_COMMAND_ENABLE_ENDPOINT = 0x108,     // endpoint, 0 or 1
+  VNX_COMMAND_ENABLE_ENDPOINT = 0x108,     // endpoint, 0 (closed), 1 (open) or more (on the way)
   VNX_COMMAND_SUBSCRIBE_ENDPOINT = 0x109,  // endpoint
   VNX_COMMAND_SEND_REPORT = 0x10a,         // VnxBuffer array, its length
   VNX_COMMAND_HOST_PACKET = 0x112,         // packet with its header, the ring record's argument

@@ -44,7 +44,7 @@ class SMCLink : public VnxService {
                        VnxRequest* request, void* extra) override;
 
  private:
-  // Completions run with it held: whoever comes back from there would spoil the queue.
+  // Doesn't nest: completions run with it held, and one that asked for something would spoil the queue.
   class Lock {
    public:
     Lock(MVK_lock* lock, int line);

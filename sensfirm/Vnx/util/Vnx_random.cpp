@@ -41,7 +41,6 @@ std::uint32_t Vnx_random_below(std::uint32_t bound) {
   std::size_t bytes = 1;
   while (bytes < 4 && bound >> 8 * bytes) ++bytes;
   const std::uint64_t limit = (std::uint64_t{1} << 8 * bytes) / bound * bound;  // above it some values would win
-  const std::lock_guard guard(mutex);
   for (;;) {
     const std::uint32_t value = Vnx_random_bytes(bytes);
     if (value < limit) return value % bound;
