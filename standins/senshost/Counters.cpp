@@ -2,14 +2,16 @@
 
 #include <cstring>
 
-#include "standins/senshost/Host.h"
+#include "standins/senshost/HostMemory.h"
 
 namespace senshost {
 namespace {
 
 constexpr std::uint32_t kEndpoint = 4;
-constexpr std::uint64_t kRefresh = std::uint64_t{1} << 54;
-constexpr std::uint64_t kSeen = std::uint64_t{2} << 54;
+constexpr unsigned kKindShift = 54;  // two bits of each message
+enum FromFirmware : std::uint64_t { kBuffer = 0, kRefreshed = 1, kAdded = 2, kReady = 3 };
+constexpr std::uint64_t kRefresh = std::uint64_t{1} << kKindShift;
+constexpr std::uint64_t kSeen = std::uint64_t{2} << kKindShift;
 
 struct Header {
   char magic[4];
@@ -55,23 +57,23 @@ Counters::Counters(HostMessages& messages, machine::SharedMemory& memory) : mess
 }
 
 void Counters::take(std::uint64_t message) {
-  switch (message >> 54 & 3) {
-    case 0: {
+  switch (message >> kKindShift & 3) {
+    case kBuffer: {
       const SharedBuffer named = SharedBuffer::named(message);
       if (named.address) {
         buffer = named;
         return;
       }
       if (onRequest) return onRequest(named.size);
-      return give({memory_.allocate(named.size, Host::kBufferAlignment), named.size});
+      return give({memory_.allocate(named.size, HostMemory::kPageBytes), named.size});
     }
-    case 1:
+    case kRefreshed:
       ++refreshed;
       return;
-    case 2:
+    case kAdded:
       ++added;
       return messages_.send(kEndpoint, kSeen);
-    case 3:
+    case kReady:
       ++ready;
       return;
   }

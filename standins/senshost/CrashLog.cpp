@@ -1,6 +1,6 @@
 #include "standins/senshost/CrashLog.h"
 
-#include "standins/senshost/Host.h"
+#include "standins/senshost/HostMemory.h"
 
 namespace senshost {
 namespace {
@@ -18,7 +18,7 @@ void CrashLog::take(std::uint64_t message) {
   const SharedBuffer named = SharedBuffer::named(message);
   if (!named.address) {
     if (onRequest) return onRequest(named.size);
-    return give({memory_.allocate(named.size, Host::kBufferAlignment), named.size});
+    return give({memory_.allocate(named.size, HostMemory::kPageBytes), named.size});
   }
   if (!buffer.address) {  // the firmware's own memory, which holds nothing yet
     buffer = named;

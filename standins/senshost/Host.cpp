@@ -10,7 +10,7 @@ Host::Host(machine::Machine& machine)
       sensors(machine, chip),
       messages(machine, chip.mailbox),
       management(messages),
-      memory(machine, kMemoryBase, kMemorySize),
+      memory(machine),
       crashLog(messages, memory),
       log(messages, memory),
       counters(messages, memory),

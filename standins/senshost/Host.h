@@ -3,11 +3,11 @@
 #include <functional>
 #include <string>
 
-#include "standins/machine/SharedMemory.h"
 #include "standins/senshost/Baseband.h"
 #include "standins/senshost/Chip.h"
 #include "standins/senshost/Counters.h"
 #include "standins/senshost/CrashLog.h"
+#include "standins/senshost/HostMemory.h"
 #include "standins/senshost/HostMessages.h"
 #include "standins/senshost/Management.h"
 #include "standins/senshost/Sensors.h"
@@ -29,15 +29,11 @@ class Host {
   Baseband baseband{chip.owner, chip.basebandPort, chip.pins};
   HostMessages messages;
   Management management;
-  machine::SharedMemory memory;  // for buffers that the firmware maps; align them to kBufferAlignment
+  HostMemory memory;
   CrashLog crashLog;
   SystemLog log;
   Counters counters;
   ServiceEndpoints endpoints;
-
-  static constexpr std::uint32_t kMemoryBase = 0x4000'0000;
-  static constexpr std::uint32_t kMemorySize = 0x1000'0000;
-  static constexpr std::uint32_t kBufferAlignment = 0x4000;
 
   std::function<void(const std::string& text)> onComplaint;  // the firmware broke a rule; without this the process ends
 

@@ -6,7 +6,7 @@ LinkPeer::LinkPeer(Host& host, std::uint64_t doorbell, unsigned line)
     : host_(host),
       doorbell_(doorbell),
       line_(line),
-      memory_(host.memory.allocate(2 * kRingBytes, Host::kBufferAlignment)),
+      memory_(host.memory.allocate(2 * kRingBytes, HostMemory::kPageBytes)),
       reports_(host.memory.at(memory_, kRingBytes)),
       requests_(host.memory.at(memory_ + kRingBytes, kRingBytes)) {}
 

@@ -1,6 +1,6 @@
 #include "standins/senshost/ProfileRing.h"
 
-#include "standins/senshost/Host.h"
+#include "standins/senshost/HostMemory.h"
 
 namespace senshost {
 namespace {
@@ -11,7 +11,7 @@ constexpr std::uint32_t kWriteOffset = 64;
 }  // namespace
 
 ProfileRing::ProfileRing(machine::SharedMemory& memory, std::uint32_t records)
-    : memory_(memory), areaBytes_(records * sizeof(Record)), address_(memory.allocate(size(), Host::kBufferAlignment)) {
+    : memory_(memory), areaBytes_(records * sizeof(Record)), address_(memory.allocate(size(), HostMemory::kPageBytes)) {
   setAreaBytes(areaBytes_);
 }
 

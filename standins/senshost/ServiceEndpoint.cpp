@@ -1,6 +1,6 @@
 #include "standins/senshost/ServiceEndpoint.h"
 
-#include "standins/senshost/Host.h"
+#include "standins/senshost/HostMemory.h"
 
 namespace senshost {
 namespace {
@@ -81,7 +81,7 @@ void ServiceEndpoint::handle(std::uint64_t message) {
       return send(kEnabled);
     case kNeedMemory:
       sharedSize_ = (message >> 16 & 0xffff'ffff) * kUnit;
-      shared_ = memory_.allocate(sharedSize_, Host::kBufferAlignment);
+      shared_ = memory_.allocate(sharedSize_, HostMemory::kPageBytes);
       return send(kMemory, shared_);
     case kRequestRing:
       requestRing_ = place(message);

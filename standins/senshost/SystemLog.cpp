@@ -2,13 +2,15 @@
 
 #include <cstring>
 
-#include "standins/senshost/Host.h"
+#include "standins/senshost/HostMemory.h"
 
 namespace senshost {
 namespace {
 
 constexpr std::uint32_t kEndpoint = 2;
-constexpr std::uint64_t kConsumed = std::uint64_t{1} << 54;
+constexpr unsigned kKindShift = 54;  // two bits of each message
+enum FromFirmware : std::uint64_t { kBuffer = 0, kNewEntry = 1, kLayout = 2 };
+constexpr std::uint64_t kConsumed = std::uint64_t{1} << kKindShift;
 constexpr std::size_t kTextOffset = 32;
 constexpr std::size_t kSourceOffset = 8;
 constexpr std::size_t kSourceSize = kTextOffset - kSourceOffset;
@@ -26,19 +28,19 @@ SystemLog::SystemLog(HostMessages& messages, machine::SharedMemory& memory) : me
 
 void SystemLog::take(std::uint64_t message) {
   const auto low = static_cast<std::uint32_t>(message);
-  switch (message >> 54 & 3) {
-    case 0: {
+  switch (message >> kKindShift & 3) {
+    case kBuffer: {
       const SharedBuffer named = SharedBuffer::named(message);
       if (named.address) {
         buffer = named;
         return;
       }
       if (onRequest) return onRequest(named.size);
-      return give({memory_.allocate(named.size, Host::kBufferAlignment), named.size});
+      return give({memory_.allocate(named.size, HostMemory::kPageBytes), named.size});
     }
-    case 1:
+    case kNewEntry:
       return onEntry ? onEntry(low) : read(low);
-    case 2:
+    case kLayout:
       textSize = message >> 24 & 0xffffff;
       count = message & 0xffffff;
       return;

@@ -19,7 +19,7 @@ class McTest : public KernelTest {
  protected:
   struct Buffer {
     explicit Buffer(std::uint32_t flags, std::size_t bytes = kPage)
-        : size(bytes), physical(host().memory.allocate(size, senshost::Host::kBufferAlignment)) {
+        : size(bytes), physical(host().memory.allocate(size, senshost::HostMemory::kPageBytes)) {
       status = MVK_mc_map(physical, size, &address, &cookie, flags);
     }
     char* text() const { return static_cast<char*>(address); }

@@ -38,7 +38,7 @@ TEST_F(InterruptSharedMemoryEndpointTest, TalksThroughRingsAndLines) {
   run([] {
     static Endpoint endpoint;
     endpoint.initInterrupt([](void* count, std::uint32_t) { ++*static_cast<int*>(count); }, &doorbells, kDoorbellLine);
-    const std::uint64_t memory = host().memory.allocate(2 * kSize, senshost::Host::kBufferAlignment);
+    const std::uint64_t memory = host().memory.allocate(2 * kSize, senshost::HostMemory::kPageBytes);
     endpoint.ringsBy(memory, memory + 64, VNX_ST_UNMAPPABLE);
     EXPECT_EQ(countHostBuffers(), 0);
     EXPECT_EQ(endpoint.initSharedMemory({memory, 192}, {}), VNX_ST_BAD_ARGUMENT);

@@ -168,7 +168,7 @@ TEST_F(MailboxSharedMemoryEndpointTest, AHostThatAnswersOutOfTurnIsNotHeard) {
     HostEndpoint& gyro = find("gyro");
     gyro.open();
     gyro.start(&main);
-    const std::uint64_t memory = host().memory.allocate(0x8000, senshost::Host::kBufferAlignment);
+    const std::uint64_t memory = host().memory.allocate(0x8000, senshost::HostMemory::kPageBytes);
     for (const auto& [type, payload] : {std::pair<std::uint64_t, std::uint64_t>{0xa1, memory},
                                         {0xa2, 0},
                                         {0xa5, 0},

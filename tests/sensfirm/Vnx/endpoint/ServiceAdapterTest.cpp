@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::uint32_t kKey = 70;
 constexpr std::uint32_t kEchoCommand = 39;
-constexpr std::uint64_t kHostPage = senshost::Host::kMemoryBase;
+constexpr std::uint64_t kHostPage = senshost::HostMemory::kBase;
 
 struct Service : VnxService {
   VnxStatus processCommand(std::uint32_t, const void* input, std::uint32_t inputLength, void* out,

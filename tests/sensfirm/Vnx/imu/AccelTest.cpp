@@ -73,7 +73,7 @@ TEST_F(AccelTest, ProgramsOnTheHostGetEverySampleInTheirBuffers) {
   struct [[gnu::packed]] OpenInput {
     std::uint64_t key = 0;
     std::uint32_t kind = VnxClient::kBuffered;
-    std::uint64_t address = senshost::Host::kMemoryBase;
+    std::uint64_t address = senshost::HostMemory::kBase;
     std::uint32_t size = 4096;
     std::uint32_t itemSize = 34;
   };
@@ -89,7 +89,7 @@ TEST_F(AccelTest, ProgramsOnTheHostGetEverySampleInTheirBuffers) {
     const std::uint64_t time = microseconds() + 20'000;
     service.feel(time, 4'096);
 
-    const auto* memory = host().memory.at(senshost::Host::kMemoryBase, 4096);
+    const auto* memory = host().memory.at(senshost::HostMemory::kBase, 4096);
     std::uint32_t offset = 0;
     std::uint64_t stamp = 0;
     std::int32_t y = 0;

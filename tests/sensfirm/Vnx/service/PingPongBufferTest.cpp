@@ -16,7 +16,7 @@ struct OpenService : VnxService {
 };
 
 constexpr std::uint32_t kPage = 4096;
-constexpr std::uint64_t kBuffer = senshost::Host::kMemoryBase;
+constexpr std::uint64_t kBuffer = senshost::HostMemory::kBase;
 
 struct [[gnu::packed]] OpenInput {
   std::uint64_t key = 1;
