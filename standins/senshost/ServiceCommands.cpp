@@ -21,6 +21,13 @@ constexpr std::uint16_t kAnswerBit = 0x80;
 
 enum Code : std::uint16_t { kSetProperty = 4, kGetProperty = 10 };
 
+// What services answer when they refuse a request; 0 is success.
+constexpr std::pair<const char*, std::uint64_t> kStatuses[] = {
+    {"ERROR", 0xe00002bc},        {"NO_DEVICE", 0xe00002c0},   {"NOT_ALLOWED", 0xe00002c1},
+    {"BAD_ARGUMENT", 0xe00002c2}, {"UNSUPPORTED", 0xe00002c7}, {"UNMAPPABLE", 0xe00002c9},
+    {"NOT_OPEN", 0xe00002d7},     {"NOT_READY", 0xe00002d8},   {"ABORTED", 0xe00002eb},
+};
+
 class ServiceCommands {
  public:
   ServiceCommands(script::Interpreter& interpreter, machine::Machine& machine, Host& host)
@@ -155,6 +162,7 @@ void addServiceCommands(script::Interpreter& interpreter, machine::Machine& mach
                    [=](Arguments& arguments) { commands->set(arguments); }});
 
   script::Scope& scope = interpreter.scope;
+  for (const auto& [name, status] : kStatuses) scope.set(name, status);
   scope.add({"id", "SERVICE", "The service's number, by which others refer to it.",
              [=](const Values& values) { return std::uint64_t{commands->service(script::text(values[0])).id}; }});
   scope.add({"reports", "SERVICE CODE", "How many reports of this code the service has sent.",
