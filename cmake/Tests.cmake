@@ -50,9 +50,6 @@ endif()
 # A text file below tests/scenarios/<firmware> is a script for that firmware's runner. It runs natively, and against the
 # image where there is one.
 function(add_scenarios firmware runner)
-  if(NOT TARGET ${runner})
-    return()
-  endif()
   set(image ${IMAGES_DIR}/${firmware}.elf)
   file(GLOB_RECURSE scripts CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} tests/scenarios/${firmware}/*.txt)
   foreach(script IN LISTS scripts)
