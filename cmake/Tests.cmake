@@ -4,25 +4,19 @@ set(IMAGES_DIR ${CMAKE_SOURCE_DIR}/build/arm CACHE PATH "Where the preset arm ha
 # One program for each directory below tests/<root> that holds sources, linked with the named trees.
 function(add_unit_tests root)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} tests/${root}/*.cpp)
-  set(directories "")
   foreach(source IN LISTS sources)
-    get_filename_component(directory ${source} DIRECTORY)
-    list(APPEND directories ${directory})
-    string(MAKE_C_IDENTIFIER ${directory} key)
-    list(APPEND sources_${key} ${source})
-  endforeach()
-  list(REMOVE_DUPLICATES directories)
-
-  foreach(directory IN LISTS directories)
-    string(REPLACE "/" "." name ${directory})
-    string(MAKE_C_IDENTIFIER ${directory} key)
-    add_executable(${name} ${sources_${key}})
-    target_link_libraries(${name} PRIVATE common GTest::gtest_main)
-    # Without type information, or no test could derive from a firmware's class. The warning errs without optimisation.
-    target_compile_options(${name} PRIVATE -fno-rtti -Wno-maybe-uninitialized)
-    set_target_properties(${name} PROPERTIES BUILT_QUICKLY ON)
-    link_trees(${name} ${ARGN})
-    add_test(NAME ${name} COMMAND ${name})
+    name_of_directory(name ${source})
+    if(NOT TARGET ${name})
+      add_executable(${name})
+      target_link_libraries(${name} PRIVATE common GTest::gtest_main)
+      # Without type information, or no test could derive from a firmware's class. The warning errs without
+      # optimisation.
+      target_compile_options(${name} PRIVATE -fno-rtti -Wno-maybe-uninitialized)
+      set_target_properties(${name} PROPERTIES BUILT_QUICKLY ON)
+      link_trees(${name} ${ARGN})
+      add_test(NAME ${name} COMMAND ${name})
+    endif()
+    target_sources(${name} PRIVATE ${source})
   endforeach()
 endfunction()
 
