@@ -1,3 +1,5 @@
+#include "hardware/Registers.inc"
+
 // Exceptions of threads save into the thread's frame, which TPIDRRO_EL0 names, and return into the frame that it names
 // then: that is how threads are switched. Boot code without a frame, and exceptions within handlers, save on the stack.
 
@@ -8,47 +10,18 @@
     .set    frameFloatControl, 0x120
     .set    frameFloat, 0x128
 
-    .macro  moveGeneral op                      // all but X0 to X3 and X30
+    .macro  moveRegisters op                    // all but X0 to X3 and X30
     \op     x4, x5, [x0, #32]
     \op     x6, x7, [x0, #48]
-    \op     x8, x9, [x0, #64]
-    \op     x10, x11, [x0, #80]
-    \op     x12, x13, [x0, #96]
-    \op     x14, x15, [x0, #112]
-    \op     x16, x17, [x0, #128]
-    \op     x18, x19, [x0, #144]
-    \op     x20, x21, [x0, #160]
-    \op     x22, x23, [x0, #176]
-    \op     x24, x25, [x0, #192]
-    \op     x26, x27, [x0, #208]
-    \op     x28, x29, [x0, #224]
-    .endm
-
-    .macro  moveFloat op
+    moveGeneral \op, x0, 64
     add     x2, x0, #frameFloat
-    \op     q0, q1, [x2, #0]
-    \op     q2, q3, [x2, #32]
-    \op     q4, q5, [x2, #64]
-    \op     q6, q7, [x2, #96]
-    \op     q8, q9, [x2, #128]
-    \op     q10, q11, [x2, #160]
-    \op     q12, q13, [x2, #192]
-    \op     q14, q15, [x2, #224]
-    \op     q16, q17, [x2, #256]
-    \op     q18, q19, [x2, #288]
-    \op     q20, q21, [x2, #320]
-    \op     q22, q23, [x2, #352]
-    \op     q24, q25, [x2, #384]
-    \op     q26, q27, [x2, #416]
-    \op     q28, q29, [x2, #448]
-    \op     q30, q31, [x2, #480]
+    moveFloat \op, x2, 0
     .endm
 
 // Into the frame at X0, where X0 to X3 and the stack pointer are saved already. Then calls the function at X1 with it.
     .macro  saveAndCall
-    moveGeneral stp
+    moveRegisters stp
     str     x30, [x0, #240]
-    moveFloat stp
     mrs     x2, cpacr_el1
     mrs     x3, fpsr
     stp     x2, x3, [x0, #frameAccess]
@@ -65,7 +38,7 @@
 
 // All but X0, X1 and the stack pointer, from the frame at X0.
     .macro  restore
-    moveFloat ldp
+    moveRegisters ldp
     ldr     x2, [x0, #frameFloatControl]
     msr     fpcr, x2
     ldp     x2, x3, [x0, #frameAccess]
@@ -75,7 +48,6 @@
     msr     elr_el1, x2
     msr     spsr_el1, x3
     ldr     x30, [x0, #240]
-    moveGeneral ldp
     ldp     x2, x3, [x0, #16]
     .endm
 

@@ -1,12 +1,11 @@
+#include "hardware/Reset.inc"
+
 // Where the processor starts, and where it comes back after its power was off. Until the address translation is on, this
 // runs wherever the loader has put the image.
 
     .set    pageBytes, 4096
     .set    stackBytes, 8192
-    .set    systemControlAtReset, 0x30d00800    // SCTLR: translation and caches off
     .set    translationOn, 0x881005             // with both caches; what can be written never runs
-    .set    exceptionLevel3, 3 << 2
-    .set    level1Masked, 0x3c5                 // exception level 1 on its own stack, everything masked
     .set    memoryTypes, 0x0000ff004ff400ff     // MAIR, see MVK_mmu.cpp
     .set    contextSaved, 0xcafe4b0b
     .set    endOfFrames, 0x7777777777777700     // where backtraces stop
@@ -62,21 +61,8 @@ lost:
 
 reset:
     mrs     x0, CurrentEL
-    cmp     x0, #exceptionLevel3
-    b.ne    1f
-    mrs     x0, scr_el3
-    orr     x0, x0, #(1 << 10)                  // level 1 runs 64-bit code
-    msr     scr_el3, x0
-    msr     cptr_el3, xzr
-    ldr     x0, =systemControlAtReset
-    msr     sctlr_el1, x0
-    mov     x0, #level1Masked
-    msr     spsr_el3, x0
-    adr     x0, 1f
-    msr     elr_el3, x0
-    eret
-
-1:  msr     daifset, #3                         // IRQ and FIQ
+    leaveLevel3 x0, x0
+    msr     daifset, #3                         // IRQ and FIQ
     adr     x20, _mvk_image
     msr     vbar_el1, x20
     mov     x0, #(3 << 20)                      // floating point on

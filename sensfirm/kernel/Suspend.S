@@ -1,3 +1,5 @@
+#include "hardware/Registers.inc"
+
 // Keeps the processor's state in memory and brings it back. An area's words: the return address and state, X8 to X30 of
 // the caller, both stack pointers, the thread's frame, then the system registers. The other area has the floating-point
 // control and status, and Q0 to Q31.
@@ -6,38 +8,6 @@
     .set    powerFloatArea, 0x338
     .set    powerSavedFloat, 0x348
     .set    deepSleeper, 0x610f00e0             // MIDR
-
-    .macro  moveGeneral op
-    \op     x8, x9, [x0, #16]
-    \op     x10, x11, [x0, #32]
-    \op     x12, x13, [x0, #48]
-    \op     x14, x15, [x0, #64]
-    \op     x16, x17, [x0, #80]
-    \op     x18, x19, [x0, #96]
-    \op     x20, x21, [x0, #112]
-    \op     x22, x23, [x0, #128]
-    \op     x24, x25, [x0, #144]
-    \op     x26, x27, [x0, #160]
-    .endm
-
-    .macro  moveFloat op
-    \op     q0, q1, [x1, #0]
-    \op     q2, q3, [x1, #32]
-    \op     q4, q5, [x1, #64]
-    \op     q6, q7, [x1, #96]
-    \op     q8, q9, [x1, #128]
-    \op     q10, q11, [x1, #160]
-    \op     q12, q13, [x1, #192]
-    \op     q14, q15, [x1, #224]
-    \op     q16, q17, [x1, #256]
-    \op     q18, q19, [x1, #288]
-    \op     q20, q21, [x1, #320]
-    \op     q22, q23, [x1, #352]
-    \op     q24, q25, [x1, #384]
-    \op     q26, q27, [x1, #416]
-    \op     q28, q29, [x1, #448]
-    \op     q30, q31, [x1, #480]
-    .endm
 
     .text
     .global MVK_power_suspend, MVK_power_save_context, MVK_power_resume
@@ -50,8 +20,7 @@ MVK_power_save_context:                         // for threads
     mrs     x2, daif
     orr     x2, x2, #4                          // exception level 1, on the thread's stack
     stp     x30, x2, [x0]
-    moveGeneral stp
-    stp     x28, x29, [x0, #176]
+    moveGeneral stp, x0, 16
     mov     x2, sp
     msr     spsel, #1
     mov     x3, sp
@@ -75,7 +44,7 @@ MVK_power_save_context:                         // for threads
     mrs     x2, fpcr
     mrs     x3, fpsr
     stp     w2, w3, [x1], #8
-    moveFloat stp
+    moveFloat stp, x1, 0
     sub     x1, x1, #8
 1:  b       _mvk_power_saved
 
@@ -108,7 +77,7 @@ MVK_power_resume:
     ldp     w2, w3, [x1], #8
     msr     fpcr, x2
     msr     fpsr, x3
-    moveFloat ldp
+    moveFloat ldp, x1, 0
 1:  ldr     x2, =thread_pointer                 // of the C library's errno
     msr     tpidr_el0, x2
     ldp     x3, x2, [x0, #208]
@@ -119,8 +88,7 @@ MVK_power_resume:
     ldp     x2, x3, [x0]
     msr     elr_el1, x2
     msr     spsr_el1, x3
-    moveGeneral ldp
-    ldp     x28, x29, [x0, #176]
+    moveGeneral ldp, x0, 16
     mov     x0, xzr
     eret
 
@@ -160,10 +128,7 @@ MVK_cpu_deep_wait:
     \op     x27, x28, [x1, #64]
     \op     x29, x30, [x1, #80]
     \op     x2, x3, [x1, #96]                   // the stack pointer and FPCR
-    \op     d8, d9, [x1, #112]
-    \op     d10, d11, [x1, #128]
-    \op     d12, d13, [x1, #144]
-    \op     d14, d15, [x1, #160]
+    moveKeptFloat \op, x1, 112
     .endm
 
 // Waits for an interrupt while the processor may lose its registers, but not its memory. Returns 1 when it did: it then

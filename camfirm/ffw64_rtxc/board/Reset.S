@@ -1,9 +1,9 @@
+#include "hardware/Registers.inc"
+#include "hardware/Reset.inc"
+
 // Where the processor starts, and where it comes back after its power was off.
 
     .set    hostRegister7, 0x22baa411c
-    .set    systemControlAtReset, 0x30d00800    // MMU and caches off
-    .set    exceptionLevel3, 3 << 2
-    .set    level1Masked, 0x3c5                 // exception level 1 on its own stack, everything masked
 
     .set    stackBytes, 8192
     .set    noinitBytes, 32768
@@ -18,6 +18,13 @@
     .macro  address register, symbol
     adrp    \register, \symbol
     add     \register, \register, :lo12:\symbol
+    .endm
+
+    .macro  moveRegisters op                    // X2 to X29
+    \op     x2, x3, [x0]
+    \op     x4, x5, [x0, #16]
+    \op     x6, x7, [x0, #32]
+    moveGeneral \op, x0, 48
     .endm
 
     .section __noinit, "aw", %nobits
@@ -60,21 +67,8 @@ image_entry:
     .section .text.reset, "ax"
     .global reset
 reset:
-    cmp     x1, #exceptionLevel3
-    b.ne    1f
-    mrs     x3, scr_el3
-    orr     x3, x3, #(1 << 10)                  // level 1 runs 64-bit code
-    msr     scr_el3, x3
-    msr     cptr_el3, xzr
-    constant x3, systemControlAtReset
-    msr     sctlr_el1, x3
-    mov     x3, #level1Masked
-    msr     spsr_el3, x3
-    adr     x3, 1f
-    msr     elr_el3, x3
-    eret
-
-1:  msr     spsel, #1
+    leaveLevel3 x1, x3
+    msr     spsel, #1
     msr     daifset, #3                         // IRQ and FIQ
     mrs     x3, sctlr_el1
     bic     x3, x3, #(1 << 2)                   // data cache
@@ -138,26 +132,10 @@ resume:
     address x0, floatingPointRegisters
     ldr     x1, [x0]
     msr     fpcr, x1
-    ldp     d8, d9, [x0, #8]
-    ldp     d10, d11, [x0, #24]
-    ldp     d12, d13, [x0, #40]
-    ldp     d14, d15, [x0, #56]
+    moveKeptFloat ldp, x0, 8
 
     address x0, generalRegisters
-    ldp     x2, x3, [x0]
-    ldp     x4, x5, [x0, #16]
-    ldp     x6, x7, [x0, #32]
-    ldp     x8, x9, [x0, #48]
-    ldp     x10, x11, [x0, #64]
-    ldp     x12, x13, [x0, #80]
-    ldp     x14, x15, [x0, #96]
-    ldp     x16, x17, [x0, #112]
-    ldp     x18, x19, [x0, #128]
-    ldp     x20, x21, [x0, #144]
-    ldp     x22, x23, [x0, #160]
-    ldp     x24, x25, [x0, #176]
-    ldp     x26, x27, [x0, #192]
-    ldp     x28, x29, [x0, #208]
+    moveRegisters ldp
     ldp     x30, x1, [x0, #224]
     cbz     x30, .                              // nothing was kept
     mov     sp, x1
@@ -168,30 +146,14 @@ resume:
     .global suspend
 suspend:
     address x0, generalRegisters
-    stp     x2, x3, [x0]
-    stp     x4, x5, [x0, #16]
-    stp     x6, x7, [x0, #32]
-    stp     x8, x9, [x0, #48]
-    stp     x10, x11, [x0, #64]
-    stp     x12, x13, [x0, #80]
-    stp     x14, x15, [x0, #96]
-    stp     x16, x17, [x0, #112]
-    stp     x18, x19, [x0, #128]
-    stp     x20, x21, [x0, #144]
-    stp     x22, x23, [x0, #160]
-    stp     x24, x25, [x0, #176]
-    stp     x26, x27, [x0, #192]
-    stp     x28, x29, [x0, #208]
+    moveRegisters stp
     mov     x1, sp
     stp     x30, x1, [x0, #224]
 
     address x0, floatingPointRegisters
     mrs     x1, fpcr
     str     x1, [x0]
-    stp     d8, d9, [x0, #8]
-    stp     d10, d11, [x0, #24]
-    stp     d12, d13, [x0, #40]
-    stp     d14, d15, [x0, #56]
+    moveKeptFloat stp, x0, 8
 
     address x0, systemRegisters
     mrs     x1, sctlr_el1
