@@ -15,17 +15,10 @@ using machine::EmulatedProcessor;
 using machine::Machine;
 using machine::NativeProcessor;
 
-template <typename Kind>
-std::unique_ptr<machine::Processor> connect(std::unique_ptr<Kind> processor, Machine& machine, camhost::Host& host) {
-  machine.attach(*processor);
-  host.restart = [&connected = *processor] { connected.restart(); };
-  return processor;
-}
-
-std::unique_ptr<machine::Processor> start(Machine& machine, camhost::Host& host, const std::string& image) {
-  if (!image.empty()) return connect(std::make_unique<EmulatedProcessor>(machine, image), machine, host);
+std::unique_ptr<machine::Processor> makeProcessor(Machine& machine, const std::string& image) {
+  if (!image.empty()) return std::make_unique<EmulatedProcessor>(machine, image);
   MapNativeRam(machine.memory);
-  return connect(std::make_unique<NativeProcessor>(cstartup, reset), machine, host);
+  return std::make_unique<NativeProcessor>(cstartup, reset);
 }
 
 int run(const script::Options& options) {
@@ -35,17 +28,12 @@ int run(const script::Options& options) {
   addCoreCommands(interpreter, machine);
   addHostCommands(interpreter, machine, host);
 
-  const auto processor = start(machine, host, options.image);
+  const auto processor = makeProcessor(machine, options.image);
+  machine.attach(*processor);
+  host.restart = [&] { processor->restart(); };
   return runOptions(options, interpreter);
 }
 
 }  // namespace
 
-int main(int argc, char** argv) {
-  try {
-    return run(script::Options(argc, argv));
-  } catch (const std::exception& error) {
-    std::cerr << error.what() << "\n";
-    return 1;
-  }
-}
+int main(int argc, char** argv) { return script::runMain(argc, argv, run); }

@@ -22,13 +22,9 @@ void start() {
   MVK_start();
 }
 
-template <typename Kind>
-std::unique_ptr<machine::Processor> connect(std::unique_ptr<Kind> processor, Machine& machine,
-                                            script::Interpreter& interpreter) {
-  machine.attach(*processor);
-  interpreter.add({"restart", "", "Takes the processor's power and gives it back, with its memory kept.",
-                   [&connected = *processor](script::Arguments&) { connected.restart(); }});
-  return processor;
+std::unique_ptr<machine::Processor> makeProcessor(Machine& machine, const std::string& image) {
+  if (!image.empty()) return std::make_unique<EmulatedProcessor>(machine, image);
+  return std::make_unique<NativeProcessor>(start, MVK_restart);
 }
 
 int run(const script::Options& options) {
@@ -39,9 +35,10 @@ int run(const script::Options& options) {
   addCoreCommands(interpreter, machine);
   addHostCommands(interpreter, machine, host);
 
-  const auto processor =
-      isNative ? connect(std::make_unique<NativeProcessor>(start, MVK_restart), machine, interpreter)
-               : connect(std::make_unique<EmulatedProcessor>(machine, options.image), machine, interpreter);
+  const auto processor = makeProcessor(machine, options.image);
+  machine.attach(*processor);
+  interpreter.add({"restart", "", "Takes the processor's power and gives it back, with its memory kept.",
+                   [&](script::Arguments&) { processor->restart(); }});
   senshost::Loader loader = isNative ? senshost::Loader(_mvk_patchbay) : senshost::Loader(machine.memory);
   interpreter.add({"parameter", "TAG VALUE", "Has the loader set a parameter of the firmware, before it runs.",
                    [&](script::Arguments& arguments) {
@@ -53,11 +50,4 @@ int run(const script::Options& options) {
 
 }  // namespace
 
-int main(int argc, char** argv) {
-  try {
-    return run(script::Options(argc, argv));
-  } catch (const std::exception& error) {
-    std::cerr << error.what() << "\n";
-    return 1;
-  }
-}
+int main(int argc, char** argv) { return script::runMain(argc, argv, run); }

@@ -55,7 +55,7 @@ EmulatedProcessor::EmulatedProcessor(Machine& machine, const std::string& image,
   machine.memory.map(emulator::kExchange, sizeof(Exchange));
   exchange_ = reinterpret_cast<Exchange*>(machine.memory.at(emulator::kExchange, sizeof(Exchange)));
   entry_ = loadImage(image, machine.memory);
-  restart();
+  restart(0);
 }
 
 void EmulatedProcessor::resume() {

@@ -31,9 +31,9 @@ class EmulatedProcessor : public Processor {
   void resume() override;
   void pause() override;
 
-  // Power comes back: the image starts at its entry, with its memory kept, as soon as the processor runs on. Call it
-  // from outside or from a device.
-  void restart(std::uint64_t argument = 0);
+  // The image starts at its entry. Call it from outside or from a device.
+  void restart() override { restart(0); }
+  void restart(std::uint64_t argument);
 
  private:
   [[noreturn]] void serve();

@@ -16,6 +16,8 @@ class Processor {
   // Runs the firmware until the machine calls pause() from within one of the processor's calls.
   virtual void resume() = 0;
   virtual void pause() = 0;
+  // Power comes back after it was off, with the memory kept: the firmware starts again when the processor runs on.
+  virtual void restart() = 0;
 };
 
 // Everything outside the processor: time, registers, memory and the interrupt line. The processor calls in, and only

@@ -14,7 +14,7 @@ class NativeProcessor : public Processor {
 
   void resume() override;
   void pause() override;
-  void restart() { restarted_ = true; }  // with the next resume()
+  void restart() override { restarted_ = true; }
 
  private:
   static void start(void* self) { static_cast<NativeProcessor*>(self)->entry_(); }

@@ -21,6 +21,15 @@ Options::Options(int argc, char** argv) : program(argv[0]) {
   if (valid && argv[next] != std::string("--help")) script = argv[next];
 }
 
+int runMain(int argc, char** argv, int (*run)(const Options& options)) {
+  try {
+    return run(Options(argc, argv));
+  } catch (const std::exception& error) {
+    std::cerr << error.what() << "\n";
+    return kFailed;
+  }
+}
+
 int runOptions(const Options& options, Interpreter& interpreter) {
   const std::string usage = "Usage: " + options.program + " [--emulator IMAGE] SCRIPT\n";
   if (!options.valid) {

@@ -16,6 +16,9 @@ struct Options {
   bool valid;
 };
 
+// What the runner's main does: runs it with the options; what it throws is shown and makes the exit status 1.
+int runMain(int argc, char** argv, int (*run)(const Options& options));
+
 // Runs the script or prints the help text; returns the program's exit status: 0 passed, 1 failed, 2 misused.
 int runOptions(const Options& options, Interpreter& interpreter);
 
