@@ -15,6 +15,7 @@ using script::Arguments;
 using script::Error;
 using script::hexadecimal;
 using script::number;
+using script::Values;
 
 constexpr std::uint64_t kAnswerLimit = 10'000'000;  // microseconds
 constexpr std::uint32_t kList = 1u << 28;           // in the second word on BUF_H2T: the address is a message's
@@ -253,7 +254,6 @@ void addChannelCommands(script::Interpreter& interpreter, machine::Machine& mach
       "post BUF_H2T message 0 1<<28.",
       &ChannelCommands::lend);
   add("channels", "", "Prints the state of all rings.", &ChannelCommands::list);
-  using Values = std::vector<script::Value>;
   interpreter.scope.set("never", kNever);
   interpreter.scope.add({"alloc", "SIZE", "The address of so much new memory, shared with the firmware and zeroed.",
                          [commands](const Values& values) { return commands->allocate(number(values[0])); }});

@@ -67,7 +67,6 @@ void print(Interpreter& interpreter, Arguments& arguments) {
 }
 
 void addFunctions(Scope& scope, Machine& machine) {
-  using Values = std::vector<Value>;
   for (const unsigned bytes : {1, 2, 4, 8}) {
     scope.add({"u" + std::to_string(8 * bytes), "ADDRESS",
                "The number in memory, in " + std::to_string(bytes) + " bytes.",

@@ -129,7 +129,7 @@ class Parser {
     const std::size_t least = most - std::ranges::count(function.arguments, '[');
     if (arguments.size() < least || arguments.size() > most) throw Error("the function is " + function.usage());
     return [run = function.call, arguments] {
-      std::vector<Value> values;
+      Values values;
       for (const Expression& argument : arguments) values.push_back(argument());
       return run(values);
     };

@@ -13,7 +13,7 @@ struct Function {
   std::string name;
   std::string arguments;  // a word for each; those in brackets may be left out
   std::string help;
-  std::function<Value(const std::vector<Value>&)> call;
+  std::function<Value(const Values&)> call;
 
   std::string usage() const;  // "name(FIRST, [SECOND])"
 };

@@ -4,10 +4,12 @@
 #include <stdexcept>
 #include <string>
 #include <variant>
+#include <vector>
 
 namespace script {
 
 using Value = std::variant<std::uint64_t, std::string>;
+using Values = std::vector<Value>;
 
 // What is wrong with a script, or with what it found.
 struct Error : std::runtime_error {

@@ -6,8 +6,7 @@ namespace senshost {
 namespace {
 
 using script::Error;
-using script::Value;
-using Values = std::vector<Value>;
+using script::Values;
 
 constexpr std::uint64_t kAnswerLimit = 1'000'000;  // microseconds
 

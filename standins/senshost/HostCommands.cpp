@@ -15,8 +15,7 @@ namespace {
 using script::Arguments;
 using script::Error;
 using script::number;
-using script::Value;
-using Values = std::vector<Value>;
+using script::Values;
 
 constexpr std::uint64_t kBootLimit = 10'000'000;  // microseconds
 

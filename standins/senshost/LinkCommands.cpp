@@ -13,8 +13,7 @@ namespace {
 using script::Arguments;
 using script::Error;
 using script::number;
-using script::Value;
-using Values = std::vector<Value>;
+using script::Values;
 
 struct Link {
   LinkPeer peer;

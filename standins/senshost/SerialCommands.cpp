@@ -8,8 +8,7 @@ namespace {
 
 using script::Arguments;
 using script::number;
-using script::Value;
-using Values = std::vector<Value>;
+using script::Values;
 
 void touch(TouchController& controller, Arguments& arguments) {
   const auto gesture = static_cast<std::uint8_t>(arguments.number());

@@ -13,8 +13,7 @@ namespace {
 using script::Arguments;
 using script::Error;
 using script::number;
-using script::Value;
-using Values = std::vector<Value>;
+using script::Values;
 
 constexpr std::uint64_t kAnswerLimit = 10'000'000;  // microseconds
 constexpr std::uint16_t kAnswerBit = 0x80;
