@@ -31,7 +31,8 @@ MVK_status MVK_dev_map(MVK_device* device) {
   return MVK_ST_OK;
 }
 
-MVK_status MVK_window_control(MVK_device* device, std::uint32_t function, MVK_argument argument, MVK_argument out) {
+MVK_status MVK_dev_default_control(MVK_device* device, std::uint32_t function, MVK_argument argument,
+                                   MVK_argument out) {
   switch (function) {
     case MVK_DEV_INIT:
       return MVK_dev_map(device);
@@ -47,7 +48,7 @@ MVK_status MVK_window_control(MVK_device* device, std::uint32_t function, MVK_ar
   }
 }
 
-MVK_METHOD_TABLE MVK_window_methods[] = {MVK_METHOD(MVK_DEV_CONTROL, MVK_window_control),
+MVK_METHOD_TABLE MVK_window_methods[] = {MVK_METHOD(MVK_DEV_CONTROL, MVK_dev_default_control),
                                          MVK_unimplemented,
                                          MVK_unimplemented,
                                          MVK_unimplemented,

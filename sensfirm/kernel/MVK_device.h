@@ -82,7 +82,10 @@ inline MVK_status MVK_dev_transfer(MVK_call call, std::uint32_t direction, void*
 
 // Of devices that are nothing but a register window.
 extern const MVK_method MVK_window_methods[];
-MVK_status MVK_window_control(MVK_device* device, std::uint32_t function, MVK_argument argument, MVK_argument out);
+
+// What drivers leave to it: MVK_DEV_INIT maps the register window, the other functions of every driver have nothing to
+// do, and those of its own are refused.
+MVK_status MVK_dev_default_control(MVK_device* device, std::uint32_t function, MVK_argument argument, MVK_argument out);
 
 // Makes the register window reachable, once. A device without a window is marked mapped.
 MVK_status MVK_dev_map(MVK_device* device);

@@ -66,8 +66,6 @@ MVK_status control(MVK_device* self, std::uint32_t function, MVK_argument argume
     case MVK_DEV_INIT:
     case MVK_DEV_RESET:
       return open(self);
-    case MVK_DEV_STOP:
-      return MVK_ST_OK;
     case MVK_DEV_SUSPEND:
       for (const Sleeper& sleeper : kSleepers) tell(sleeper, function, argument.as<std::uint32_t>());
       return MVK_ST_OK;
@@ -75,10 +73,8 @@ MVK_status control(MVK_device* self, std::uint32_t function, MVK_argument argume
       for (const Sleeper& sleeper : std::views::reverse(kSleepers))
         tell(sleeper, function, argument.as<std::uint32_t>());
       return MVK_ST_OK;
-    case MVK_DEV_METHOD:
-      return MVK_dev_get_method(self, argument, out);
     default:
-      return MVK_ST_BAD_FUNCTION;
+      return MVK_dev_default_control(self, function, argument, out);
   }
 }
 

@@ -100,17 +100,10 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argu
   switch (function) {
     case MVK_DEV_INIT:
       return open(syslog(device), argument.as<unsigned>());
-    case MVK_DEV_STOP:
-    case MVK_DEV_RESET:
-    case MVK_DEV_SUSPEND:
-    case MVK_DEV_RESUME:
-      return MVK_ST_OK;
-    case MVK_DEV_METHOD:
-      return MVK_dev_get_method(device, argument, out);
     case MVK_SYSLOG_DRAIN:
       return drain(syslog(device));
     default:
-      return MVK_ST_BAD_FUNCTION;
+      return MVK_dev_default_control(device, function, argument, out);
   }
 }
 

@@ -63,8 +63,6 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argu
       set_frequency(self, _mvk_counter_hz);
       clear_offset(self);
       return MVK_ST_OK;
-    case MVK_DEV_STOP:
-      return MVK_ST_OK;
     case MVK_DEV_RESET:
       clear_offset(self);
       return MVK_ST_OK;
@@ -74,13 +72,11 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argu
     case MVK_DEV_RESUME:
       set(self, self->saved_ticks);
       return MVK_ST_OK;
-    case MVK_DEV_METHOD:
-      return MVK_dev_get_method(device, argument, out);
     case MVK_TIMEBASE_FREQUENCY:
       set_frequency(self, argument.as<std::uint32_t>());
       return MVK_ST_OK;
     default:
-      return MVK_ST_BAD_FUNCTION;
+      return MVK_dev_default_control(device, function, argument, out);
   }
 }
 

@@ -147,13 +147,8 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argu
     case MVK_DEV_RESUME:
       if (loses_settings) resume(cpu_control(device));
       return MVK_ST_OK;
-    case MVK_DEV_STOP:
-    case MVK_DEV_RESET:
-      return MVK_ST_OK;
-    case MVK_DEV_METHOD:
-      return MVK_dev_get_method(device, argument, out);
     default:
-      return MVK_ST_BAD_FUNCTION;
+      return MVK_dev_default_control(device, function, argument, out);
   }
 }
 

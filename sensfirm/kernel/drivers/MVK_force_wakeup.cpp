@@ -170,13 +170,6 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argu
   switch (function) {
     case MVK_DEV_INIT:
       return open(self, argument.as<MVK_device*>());
-    case MVK_DEV_STOP:
-    case MVK_DEV_RESET:
-    case MVK_DEV_SUSPEND:
-    case MVK_DEV_RESUME:
-      return MVK_ST_OK;
-    case MVK_DEV_METHOD:
-      return MVK_dev_get_method(device, argument, out);
     case MVK_FORCE_ASSERT:
       assert_domain(self, direct);
       return MVK_ST_OK;
@@ -203,7 +196,7 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argu
       *out.as<std::uint32_t*>() = has_status(self) ? read_status(self) : 0;
       return has_status(self) ? MVK_ST_OK : MVK_ST_FAILED;
     default:
-      return MVK_ST_BAD_FUNCTION;
+      return MVK_dev_default_control(device, function, argument, out);
   }
 }
 

@@ -157,14 +157,8 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argu
     case MVK_DEV_INIT:
     case MVK_DEV_RESET:
       return open(gpio(device));
-    case MVK_DEV_STOP:
-    case MVK_DEV_SUSPEND:
-    case MVK_DEV_RESUME:
-      return MVK_ST_OK;
-    case MVK_DEV_METHOD:
-      return MVK_dev_get_method(device, argument, out);
     default:
-      return MVK_ST_BAD_FUNCTION;
+      return MVK_dev_default_control(device, function, argument, out);
   }
 }
 

@@ -218,8 +218,6 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argu
   switch (function) {
     case MVK_DEV_INIT:
       return open(icu(device));
-    case MVK_DEV_STOP:
-      return MVK_ST_OK;
     case MVK_DEV_RESET:
       reset(icu(device));
       return MVK_ST_OK;
@@ -229,10 +227,8 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argu
     case MVK_DEV_RESUME:
       restore_masks(icu(device));
       return MVK_ST_OK;
-    case MVK_DEV_METHOD:
-      return MVK_dev_get_method(device, argument, out);
     default:
-      return MVK_ST_BAD_FUNCTION;
+      return MVK_dev_default_control(device, function, argument, out);
   }
 }
 

@@ -174,11 +174,6 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argu
       return stop(self);
     case MVK_DEV_RESET:
       return reset(self);
-    case MVK_DEV_SUSPEND:
-    case MVK_DEV_RESUME:
-      return MVK_ST_OK;
-    case MVK_DEV_METHOD:
-      return MVK_dev_get_method(device, argument, out);
     case MVK_MAILBOX_READ_REGISTER:
       return read_register(self, argument.as<std::uint32_t>(), out.as<std::uint32_t*>());
     case MVK_MAILBOX_ENABLE:
@@ -197,7 +192,7 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argu
     case MVK_MAILBOX_NOTIFY_HOST:
       return notify_host(self, argument.as<bool>());
     default:
-      return MVK_ST_BAD_FUNCTION;
+      return MVK_dev_default_control(device, function, argument, out);
   }
 }
 

@@ -157,7 +157,7 @@ MVK_status set_clock_source(MVK_device* self, std::uint32_t domain, std::uint32_
 }
 
 MVK_METHOD_TABLE methods[] = {
-    MVK_METHOD(MVK_DEV_CONTROL, MVK_window_control),
+    MVK_METHOD(MVK_DEV_CONTROL, MVK_dev_default_control),
     MVK_unimplemented,
     MVK_unimplemented,
     MVK_METHOD(MVK_PMGR_SET_STATE, set_state),

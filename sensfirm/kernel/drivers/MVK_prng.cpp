@@ -36,18 +36,12 @@ MVK_status control(MVK_device* self, std::uint32_t function, MVK_argument argume
     case MVK_DEV_INIT:
     case MVK_DEV_RESET:
       return instantiate(prng(self));
-    case MVK_DEV_STOP:
-    case MVK_DEV_SUSPEND:
-    case MVK_DEV_RESUME:
-      return MVK_ST_OK;
-    case MVK_DEV_METHOD:
-      return MVK_dev_get_method(self, argument, out);
     case MVK_PRNG_LOCK:
       return MVK_lock_acquire(&prng(self)->lock);
     case MVK_PRNG_UNLOCK:
       return MVK_lock_release(&prng(self)->lock);
     default:
-      return MVK_ST_BAD_FUNCTION;
+      return MVK_dev_default_control(self, function, argument, out);
   }
 }
 

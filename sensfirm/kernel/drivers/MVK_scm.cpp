@@ -124,8 +124,6 @@ MVK_status _mvk_scm_control(MVK_device* device, std::uint32_t function, MVK_argu
   switch (function) {
     case MVK_DEV_INIT:
       return open(self);
-    case MVK_DEV_STOP:
-      return MVK_ST_OK;
     case MVK_DEV_RESET:
       _mvk_scm_reset(self, argument.as<bool>());
       return MVK_ST_OK;
@@ -133,8 +131,6 @@ MVK_status _mvk_scm_control(MVK_device* device, std::uint32_t function, MVK_argu
       return suspend(self);
     case MVK_DEV_RESUME:
       return resume(self);
-    case MVK_DEV_METHOD:
-      return MVK_dev_get_method(device, argument, out);
     case MVK_SCM_CONFIGURE:
       return _mvk_scm_configure(self, argument.as<const MVK_scm_channel*>());
     case MVK_SCM_RUN_ENABLE:
@@ -148,7 +144,7 @@ MVK_status _mvk_scm_control(MVK_device* device, std::uint32_t function, MVK_argu
     case MVK_SCM_SEQUENCE_DUMP_SIZE:
       return tell(out, kSequenceDumpBytes);
     default:
-      return MVK_ST_BAD_FUNCTION;
+      return MVK_dev_default_control(device, function, argument, out);
   }
 }
 

@@ -109,17 +109,12 @@ MVK_status control(MVK_device* self, std::uint32_t function, MVK_argument argume
   switch (function) {
     case MVK_DEV_INIT:
       return open(shim(self));
-    case MVK_DEV_STOP:
-    case MVK_DEV_RESET:
-      return MVK_ST_OK;
     case MVK_DEV_SUSPEND:
       return suspend(shim(self));
     case MVK_DEV_RESUME:
       return resume(shim(self));
-    case MVK_DEV_METHOD:
-      return MVK_dev_get_method(self, argument, out);
     default:
-      return MVK_ST_BAD_FUNCTION;
+      return MVK_dev_default_control(self, function, argument, out);
   }
 }
 

@@ -138,8 +138,6 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument firs
   switch (function) {
     case MVK_DEV_INIT:
       return open(self, first.as<MVK_shim_controller*>());
-    case MVK_DEV_STOP:
-      return MVK_ST_OK;
     case MVK_DEV_RESET:
       return reset(self);
     case MVK_DEV_SUSPEND:
@@ -147,8 +145,6 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument firs
       return MVK_ST_OK;
     case MVK_DEV_RESUME:
       return configure(self);
-    case MVK_DEV_METHOD:
-      return MVK_dev_get_method(self, first, second);
     case MVK_SHIM_SET_READY_CALLBACK:
       return set_ready(self, callback);
     case MVK_SHIM_CLEAR_READY_CALLBACK:
@@ -166,7 +162,7 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument firs
       *first.as<std::uint32_t*>() = level(self);
       return MVK_ST_OK;
     default:
-      return MVK_ST_BAD_FUNCTION;
+      return MVK_dev_default_control(device, function, first, second);
   }
 }
 

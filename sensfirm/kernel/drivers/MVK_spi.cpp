@@ -33,15 +33,10 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argu
       return open(spi(device), argument.as<const MVK_spi_clocks*>());
     case MVK_DEV_RESET:
       return reset(spi(device));
-    case MVK_DEV_STOP:
-    case MVK_DEV_SUSPEND:
-      return MVK_ST_OK;
     case MVK_DEV_RESUME:
       return resume(spi(device));
-    case MVK_DEV_METHOD:
-      return MVK_dev_get_method(device, argument, out);
     default:
-      return MVK_ST_BAD_FUNCTION;
+      return MVK_dev_default_control(device, function, argument, out);
   }
 }
 

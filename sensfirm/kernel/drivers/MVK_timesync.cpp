@@ -61,19 +61,14 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argu
     case MVK_DEV_INIT:
       open(timesync(device));
       return MVK_ST_OK;
-    case MVK_DEV_STOP:
-    case MVK_DEV_RESET:
-      return MVK_ST_OK;
     case MVK_DEV_SUSPEND:
       suspend(timesync(device));
       return MVK_ST_OK;
     case MVK_DEV_RESUME:
       resume(timesync(device), argument.as<std::uint32_t>());
       return MVK_ST_OK;
-    case MVK_DEV_METHOD:
-      return MVK_dev_get_method(device, argument, out);
     default:
-      return MVK_ST_BAD_FUNCTION;
+      return MVK_dev_default_control(device, function, argument, out);
   }
 }
 

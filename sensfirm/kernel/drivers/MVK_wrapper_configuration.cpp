@@ -55,12 +55,8 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argu
     case MVK_DEV_SUSPEND:
       read_values(self);
       return MVK_ST_OK;
-    case MVK_DEV_STOP:
-    case MVK_DEV_RESET:
     case kUnused:
       return MVK_ST_OK;
-    case MVK_DEV_METHOD:
-      return MVK_dev_get_method(device, argument, out);
     case MVK_WRAPPER_SET_A:
       return set(self, &Configuration::value_a, argument.as<std::uint64_t>() != 0);
     case MVK_WRAPPER_SET_B:
@@ -68,7 +64,7 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argu
     case MVK_WRAPPER_SET_C:
       return set(self, &Configuration::value_c, argument.as<std::uint8_t>() & 0xf);
     default:
-      return MVK_ST_BAD_FUNCTION;
+      return MVK_dev_default_control(device, function, argument, out);
   }
 }
 
