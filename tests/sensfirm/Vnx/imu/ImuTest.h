@@ -55,16 +55,6 @@ class ImuTest : public BusTest {
 
   static senshost::Imu& imu() { return host().sensors.imu; }
 
-  static void serve(RunLoop& runLoop, std::uint64_t us) {
-    static std::atomic<bool> done;
-    done = false;
-    interruptAfter(us, [&runLoop] {
-      done = true;
-      runLoop.wake();
-    });
-    runLoop.runUntil(done);
-  }
-
   static VnxStatus set(VnxServiceRow& row, std::uint32_t key, std::vector<std::uint32_t> words,
                        void* client = nullptr) {
     return Vnx_service_set_property(&row, key, words.data(), words.size() * sizeof words[0], client);

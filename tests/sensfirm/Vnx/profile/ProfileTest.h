@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "sensfirm/Vnx/profile/ProfileService.h"
-#include "sensfirm/Vnx/service/Vnx_command.h"
 #include "sensfirm/kernel/drivers/MVK_force_wakeup.h"
 #include "tests/sensfirm/Vnx/HubTest.h"
+#include "tests/sensfirm/Vnx/ServiceProperties.h"
 
 // For the profile service and its profilers.
 class ProfileTest : public HubTest {
@@ -19,8 +19,8 @@ class ProfileTest : public HubTest {
     MVK_dev_control(MVK_force_wakeup_dram, MVK_DEV_INIT);
   }
 
-  struct Profile {
-    explicit Profile(RunLoop& runLoop) : main(runLoop) {
+  struct Profile : ServiceProperties {
+    explicit Profile(RunLoop& runLoop) : ServiceProperties{{.name = "profile", .service = &service}}, main(runLoop) {
       Vnx_service_internal_command(&row, VNX_COMMAND_ATTACH_ENDPOINT, static_cast<HostEndpoint*>(&endpoint));
     }
 
@@ -36,15 +36,6 @@ class ProfileTest : public HubTest {
     VnxStatus configure(const std::vector<Entry>& entries) {
       return Vnx_service_set_property(&row, 208, entries.data(),
                                       static_cast<std::uint32_t>(entries.size() * sizeof(Entry)));
-    }
-    VnxStatus set(std::uint32_t key, std::uint32_t value) {
-      return Vnx_service_set_property(&row, key, &value, sizeof value);
-    }
-    std::uint32_t get(std::uint32_t key) {
-      std::uint32_t value = 0;
-      std::uint32_t length = sizeof value;
-      EXPECT_EQ(Vnx_service_get_property(&row, key, &value, &length), VNX_ST_OK) << key;
-      return value;
     }
     std::vector<ProfileRecord> take(std::uint32_t bytes = 10 * sizeof(ProfileRecord)) {
       std::vector<ProfileRecord> records(bytes / sizeof(ProfileRecord) + 1);
@@ -63,7 +54,6 @@ class ProfileTest : public HubTest {
 
     RunLoop& main;
     ProfileService service;
-    VnxServiceRow row{.name = "profile", .service = &service};
     RecordingEndpoint endpoint;
   };
 

@@ -8,17 +8,17 @@
 #include "sensfirm/Vnx/sensor/AxisSample.h"
 #include "sensfirm/Vnx/sensor/SensorProperty.h"
 #include "sensfirm/Vnx/sensor/VorteAxisSensor.h"
-#include "sensfirm/Vnx/service/VnxServiceRow.h"
-#include "sensfirm/Vnx/service/Vnx_command.h"
 #include "sensfirm/Vnx/service/Vnx_subscribe.h"
 #include "sensfirm/Vnx/util/Vnx_time.h"
 #include "tests/sensfirm/Vnx/HubTest.h"
 #include "tests/sensfirm/Vnx/RecordedCounters.h"
+#include "tests/sensfirm/Vnx/ServiceProperties.h"
 
 // A sensor whose chip does whatever it is told, and writes it down.
-class FakeSensor : public VorteAxisSensor {
+class FakeSensor : public VorteAxisSensor, public ServiceProperties {
  public:
-  explicit FakeSensor(const char* name = "accel") : VorteAxisSensor(3), row{.name = name, .service = this} {
+  explicit FakeSensor(const char* name = "accel")
+      : VorteAxisSensor(3), ServiceProperties{{.name = name, .service = this}} {
     Vnx_service_internal_command(&row, VNX_COMMAND_INIT, nullptr, &row);
     setNames(0x2a, "Maker", "Part", "7");
     setSupportedIntervals(kIntervals);
@@ -53,25 +53,12 @@ class FakeSensor : public VorteAxisSensor {
     return VNX_ST_OK;
   }
 
-  VnxStatus set(std::uint32_t key, std::uint32_t value, void* client = nullptr) {
-    return Vnx_service_set_property(&row, key, &value, sizeof value, client);
-  }
-  template <typename T = std::uint32_t>
-  T get(std::uint32_t key) {
-    T value{};
-    std::uint32_t length = sizeof value;
-    EXPECT_EQ(Vnx_service_get_property(&row, key, &value, &length), VNX_ST_OK) << key;
-    EXPECT_EQ(length, sizeof value) << key;
-    return value;
-  }
-
   // What the chip was asked to do since the last call.
   std::string takeCalls() { return std::exchange(calls, {}); }
 
   static constexpr std::uint32_t kBrokenRegister = 0x66;
   static constexpr TablePair kIntervals[] = {{2'000'000, 0}, {20'000, 1}, {10'000, 2}, {5'000, 3}};
 
-  VnxServiceRow row;
   std::string failing;  // the call that fails
   std::string calls;
   std::map<std::uint32_t, std::string> written;
