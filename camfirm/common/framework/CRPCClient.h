@@ -56,7 +56,8 @@ class CRPCClient : public CFilter {
 
   void TracePost2Host(unsigned long kind, int subkind, std::uint32_t a, std::uint32_t b, std::uint32_t c,
                       std::uint32_t d);
-  void Suspend();  // returns when the host has every trace record
+  void TraceMaskSet(std::uint32_t mask, long done);  // returns when the client has it; `done` is the caller's semaphore
+  void Suspend();                                    // returns when the host has every trace record
 
   // 1: dropped.
   int ErrorNotification(std::uint32_t first, std::uint32_t second, std::uint32_t third);

@@ -24,6 +24,7 @@ int CRPCClient::CmdProcessor(std::int32_t code, std::uint64_t, std::uint64_t, vo
   };
   if (static_cast<std::uint32_t>(code) >= std::size(kHandlers)) return ~0;
   auto* data = static_cast<std::uint32_t*>(memory);
+  // The first byte of all others says whether there is anything to do.
   const bool always = code == kPropertyWrite || code == kPropertyRead;
   return always || (data[0] & 0xff) ? (this->*kHandlers[code])(data) : 0;
 }
@@ -82,6 +83,15 @@ int CRPCClient::CmdPropertyRead(std::uint32_t* data) {
       break;
   }
   return 0;
+}
+
+void CRPCClient::TraceMaskSet(std::uint32_t mask, long done) {
+  sCIOObjectCmd command;
+  command.code = kPropertyWrite;
+  command.Set<std::uint32_t>(kProperty * sizeof mask, kTraceMask);
+  command.Set<std::uint32_t>(kValue * sizeof mask, mask);
+  command.word = MsgWord(sizeof command.code + (kValue + 1) * sizeof mask, 0, eMsgClass::Command);
+  Cmd(&command, done);
 }
 
 void CRPCClient::FlushIntervalSet(std::uint32_t milliseconds) {

@@ -17,7 +17,7 @@ class CProfileUtility {
     bool named : 1 = false;
   };
 
-  // A node keeps the first name it is given.
+  // A node keeps the first name it is given. Indices are below kNodes.
   void startNode(int index, const char* name);
   void stopNode(int index);
   void updateNode(int index, const char* name, std::uint64_t ticks);

@@ -25,7 +25,7 @@ void cinitialize() {
 void BSP_remap() { ArmSetVectorBase(reinterpret_cast<std::uintptr_t>(relocated_vectors)); }
 
 bool IsOnStartUpStack(std::uintptr_t address) {
-  constexpr std::uintptr_t kLast = 0xfff0;
+  constexpr std::uintptr_t kLast = 0xfff0;  // beyond the stacks, but still memory: it can be read
   return address >= reinterpret_cast<std::uintptr_t>(stack_el1) &&
          address <= reinterpret_cast<std::uintptr_t>(stack_el0) + kLast;
 }

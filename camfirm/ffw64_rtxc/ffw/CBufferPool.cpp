@@ -144,8 +144,8 @@ std::uint64_t CBufferPool::AreaSizeGet(std::uint64_t count, std::uint64_t blocks
   std::uint64_t total = 0;
   for (std::uint64_t i = 0; i < blocks; ++i)
     if (sizes[i])
-      total +=
-          AlignmentGet(alignments[i]) + ArmDataCacheLineLength() + ContainerGet(sizes[i], alignments[i]) * count - 2;
+      total += (AlignmentGet(alignments[i]) - 1) + (ArmDataCacheLineLength() - 1) +
+               ContainerGet(sizes[i], alignments[i]) * count;
   return total;
 }
 

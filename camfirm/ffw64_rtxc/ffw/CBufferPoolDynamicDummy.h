@@ -2,6 +2,7 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamic.h"
 
+// Puts buffers over memory that isn't the pool's, for as long as they are in use.
 class CBufferPoolDynamicDummy : public CBufferPoolDynamic {
  public:
   CBufferPoolDynamicDummy(const char* name, CObject* parent, CBufferPoolDynamicManager* manager, bool cached,

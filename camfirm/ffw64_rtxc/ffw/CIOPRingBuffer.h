@@ -20,6 +20,7 @@ class CIOPRingBuffer : public CObject {
   using Timestamp = std::uint64_t (*)();
 
   // A reader that doesn't initialise takes the length that the peer wrote, but no more than `size` when that isn't 0.
+  // The doorbell tells the other end of a message; a reader acknowledges its interrupt there. 0: none.
   CIOPRingBuffer(const char* name, CObject* parent, void* memory, std::uint64_t size, bool reader, int irq,
                  long semaphore, std::uint64_t doorbell, std::uint32_t doorbellValue, bool initialise,
                  Timestamp timestamp);

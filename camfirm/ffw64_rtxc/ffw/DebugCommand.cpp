@@ -26,6 +26,7 @@ constexpr sBuiltIn Dumps(eDebugStatus (*run)(CDebugCommand&), std::uint32_t text
   return {run, text + kTextSizeBytes, text, onRequest};
 }
 
+// By code.
 constexpr sBuiltIn kBuiltIn[] = {
     Dumps(Configuration, 12),
     Dumps(TaskStatistics, 12),

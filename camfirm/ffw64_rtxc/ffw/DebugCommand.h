@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "camfirm/common/controller/target/CHostBytes.h"
+#include "camfirm/ffw64_rtxc/ffw/CHostBytes.h"
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
 
 // Begins every command of the host's debug tools. Parameters and answers follow, at fixed offsets for each code.

@@ -1,5 +1,3 @@
-#include <cstring>
-
 #include "camfirm/ffw64_rtxc/ffw/CDebugAgent.h"
 #include "camfirm/ffw64_rtxc/ffw/CObjectTree.h"
 #include "camfirm/ffw64_rtxc/ffw/CRoot.h"
@@ -8,17 +6,6 @@
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 
 namespace DebugCommands {
-
-void NameSet(CDebugCommand& command, std::uint32_t offset, const char* name) {
-  Name field{};
-  std::copy_n(name, strnlen(name, field.size()), field.begin());
-  command.Set<Name>(offset, field);
-}
-
-eDebugStatus RejectHandle(const CDebugCommand& command, std::uint32_t handle) {
-  command.Log("%s: CMD = %x - Wrong component handle : %p\n", command.Agent(), command.Code(), AsPointer(handle));
-  return DEBUG_REJECTED;
-}
 
 namespace {
 

@@ -185,8 +185,8 @@ class CDSControllerBase : public CObject {
   static int WindowParamsValidate(const sCIspRectNormalized& window);  // 0: it lies in its frame
 
  protected:
-  // Channel commands by group, which is the high byte of the code. Each group has a source file and a CmdRow table of
-  // its own.
+  // Channel commands by group, which is the high byte of the code. They are still to be written: each group gets a
+  // source file and a CmdRow table of its own, as CDualStreamControllerBase's commands have.
   CmdResult Group01(CmdContext& command);
   CmdResult Group02(CmdContext& command);
   CmdResult Group03(CmdContext& command);

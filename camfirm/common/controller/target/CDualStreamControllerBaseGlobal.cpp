@@ -47,16 +47,6 @@ class ClockCheck {
   const std::uint64_t microseconds_ = IspMicrosecondsGet();
 };
 
-void TraceMaskSet(CRPCClient& client, std::uint32_t mask, long done) {
-  constexpr std::uint32_t kTraceMask = 0x1602;
-  sCIOObjectCmd command;
-  command.code = CRPCClient::kPropertyWrite;
-  command.Set(16, kTraceMask);
-  command.Set(20, mask);
-  command.word = MsgWord(sizeof command.code + 24, 0, eMsgClass::Command);
-  client.Cmd(&command, done);
-}
-
 // Has the host's daemon take part in a request without work, and waits for it.
 void BackChannelCheck(CRPCClient& client, CObject* owner, long done, std::uint32_t identifier) {
   constexpr std::uint32_t kBytes = 1024;
@@ -327,7 +317,7 @@ struct CDualStreamControllerBase::GlobalCommands {
   static int TraceEnable(Controller& c, CHostCommand& command) {
     const std::uint32_t mask = command.Word(0);
     c.Print("[%s] CMD = %#04x [%s] flags 0x%x \n", c.Name(), c.Code(), c.CodeName(), mask);
-    TraceMaskSet(*c.backChannel_, mask, c.requestDone_);
+    c.backChannel_->TraceMaskSet(mask, c.requestDone_);
     command.Reply(12);
     return 0;
   }

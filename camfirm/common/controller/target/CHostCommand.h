@@ -4,8 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "camfirm/common/controller/target/CHostBytes.h"
 #include "camfirm/common/controller/target/uCIspCmd.h"
+#include "camfirm/ffw64_rtxc/ffw/CHostBytes.h"
 
 // Handlers return 0, kCommandFailed or the status of the operation that failed.
 inline constexpr int kCommandFailed = -1;

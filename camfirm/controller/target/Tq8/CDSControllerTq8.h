@@ -39,7 +39,7 @@ struct sDSCProcessingSession {
   std::uint32_t type = 0;
 };
 
-// The controller of generation 8, which the later ones refine.
+// The controller of generation 8, which the later ones refine. What only channel commands use is still to be written.
 class CDSControllerTq8 : public CDSControllerBase {
  public:
   CDSControllerTq8(const char* name, CObject* parent, int priority, bool sharedCached,
