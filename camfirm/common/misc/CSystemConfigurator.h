@@ -75,6 +75,8 @@ class CSystemConfigurator : public CObject {
   sMCacheClient MCacheClientGet(std::uint32_t client) const;
   void MCacheClientSet(std::uint32_t client, const sMCacheClient& granted);
 
+  static constexpr std::uint32_t kSMBuses = 4;
+  static constexpr std::uint32_t kSpmiBuses = 3;
   static constexpr std::uint32_t kMCacheClients = 5;
   static constexpr std::uint32_t kNoChannel = ~0u;
   static CSystemConfigurator* instance;

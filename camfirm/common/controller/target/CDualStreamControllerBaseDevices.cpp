@@ -42,7 +42,6 @@ static_assert(sizeof(sEndpointRings) == 24);
 
 struct sSpmiTransfer {
   static constexpr std::uint32_t kOffset = 8;
-  static constexpr std::uint32_t kBuses = 3;
   static constexpr std::uint32_t kAddressMax = 2;
   static constexpr std::uint32_t kDataMax = 4;
   static constexpr std::uint32_t kMilliseconds = 10;
@@ -142,7 +141,7 @@ struct CDualStreamControllerBase::DeviceCommands {
   static CSpmiController* Bus(const Controller& c, std::uint32_t bus) {
     CSystemConfigurator* board = c.Board();
     if (!board) return nullptr;
-    CSpmiController* controller = bus < sSpmiTransfer::kBuses ? board->SpmiInstanceGet(bus) : nullptr;
+    CSpmiController* controller = bus < CSystemConfigurator::kSpmiBuses ? board->SpmiInstanceGet(bus) : nullptr;
     if (!controller && c.LogsErrors()) FFW_ERROR("SPMI controller %u does not exisit!", bus);
     return controller;
   }
@@ -190,7 +189,7 @@ struct CDualStreamControllerBase::DeviceCommands {
       return reinterpret_cast<void*>(command.Get<std::uint64_t>(offset));
     };
     c.Print("SPMI conf base %p\n", base(8));
-    const std::uint32_t buses = std::min(command.Get<std::uint32_t>(20), sSpmiTransfer::kBuses);
+    const std::uint32_t buses = std::min(command.Get<std::uint32_t>(20), CSystemConfigurator::kSpmiBuses);
     for (std::uint32_t bus = 0; bus < buses; ++bus) c.Print("SPMI bus %u base %p\n", bus, base(24 + 8 * bus));
     return 0;
   }

@@ -22,9 +22,6 @@
 
 namespace {
 
-constexpr std::uint64_t kI2CBuses = 4;
-constexpr std::uint64_t kSpmiBuses = 3;
-
 // The host reads how far the firmware got.
 void Mark(std::uint32_t progress) { CEnvironment::instance->LogToGPR(progress, GPR_PROGRESS); }
 
@@ -37,13 +34,13 @@ void SuspendBoard() {
   if (!board) return;
   board->GpioSuspend();
   board->SaveHWRegConfigs();
-  for (std::uint64_t bus = 0; bus < kSpmiBuses; ++bus)
+  for (std::uint64_t bus = 0; bus < CSystemConfigurator::kSpmiBuses; ++bus)
     if (CSpmiController* controller = board->SpmiInstanceGet(bus)) controller->Suspend();
 }
 
 void ResumeI2C() {
   CSystemConfigurator* board = CSystemConfigurator::instance;
-  for (std::uint64_t bus = 0; board && bus < kI2CBuses; ++bus) {
+  for (std::uint64_t bus = 0; board && bus < CSystemConfigurator::kSMBuses; ++bus) {
     CSMBusController* controller = board->SMBInstanceGet(bus);
     if (!controller) continue;
     controller->Reset();
