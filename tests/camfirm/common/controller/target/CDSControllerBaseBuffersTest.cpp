@@ -60,10 +60,13 @@ TEST_F(BuffersTest, PoolInformationFitsTheRecord) {
 
   Record record(kHeader + 25 * kEntry);
   record.set(12, 25u);
+  generation->capture[1]->configuration.rawWidth = 1000;
+  generation->capture[1]->configuration.rawHeight = 10;
   firmware([&] {
     CHostCommand command = record.command();
     generation->BufferPoolInfoGet(channel(1), command);
   });
+  EXPECT_EQ(record.get<std::uint32_t>(kHeader + POOL_SENSOR_RAW * kEntry + 8), 2048u * 10);
   const std::uint32_t last = kHeader + 24 * kEntry;
   EXPECT_EQ(record.get<std::uint16_t>(last), 28);
   EXPECT_EQ(record.get<std::uint16_t>(last + 2), 1 * kPoolStride + POOL_DEPTH_META);

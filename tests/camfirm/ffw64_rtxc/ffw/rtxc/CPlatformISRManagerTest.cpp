@@ -33,6 +33,7 @@ class CPlatformISRManagerTest : public InterruptTest {
     return callNumber(nullptr, number);
   }
   std::uint32_t maskedDoorbells() { return HwRead32(InterruptRegisters::kMaskSet) >> 4 & 0xf; }
+  std::uint32_t maskedMailboxes() { return HwRead32(InterruptRegisters::kMaskSet) >> 8 & 0xf; }
 };
 
 TEST_F(CPlatformISRManagerTest, CallsTheNewestOfFiveFirst) {
@@ -100,6 +101,12 @@ TEST_F(CPlatformISRManagerTest, MasksDoorbellLinesOnlyWithTheLastOfThem) {
   EXPECT_EQ(maskedDoorbells(), 0b1000u);
   manager.Unmask(7);
   EXPECT_EQ(maskedDoorbells(), 0u);
+}
+
+TEST_F(CPlatformISRManagerTest, LeavesMailboxLinesOpen) {
+  for (int number = 8; number < 12; ++number) manager.Unmask(number);
+  for (int number = 8; number < 12; ++number) manager.Mask(number);
+  EXPECT_EQ(maskedMailboxes(), 0u);
 }
 
 TEST_F(CPlatformISRManagerTest, ADoorbellWithoutListenerHoldsNobodyUp) {
