@@ -72,6 +72,7 @@ TEST_F(MmuTest, ARangeMayCrossTables) {
   ASSERT_EQ(MVK_mmu_map_pages(0x9001, kUpper + 511, 2 + kBlockPages, MVK_PAGE_DEVICE), MVK_ST_OK);
   EXPECT_EQ(query(kUpper + 510).code & 0xffff, 0u);
   EXPECT_EQ(query(kUpper + 511), (Page{0xc021b, 0x9001000}));
+  EXPECT_EQ(query(kUpper + 512), (Page{0xc021b, 0x9002000})) << "a block's physical address must be aligned, too";
   EXPECT_EQ(query(kUpper + 1024), (Page{0xc021b, 0x9202000}));
   EXPECT_EQ(query(kUpper + 1025).code & 0xffff, 0u);
 }

@@ -100,6 +100,28 @@ TEST_F(PowerTest, TheHostCanHoldTheProcessorAwake) {
   });
 }
 
+TEST_F(PowerTest, AThreadThatBecomesReadyOnTheWayIntoTheIdleSleepRunsFirst) {
+  run([] {
+    static std::uint64_t woken = 0;
+    std::uint64_t ran = 0;
+    spawn(10, [&] {
+      MVK_thread_wait(&woken, [] { return woken; });
+      ran = microseconds();
+    });
+    MVK_power_register_handler(
+        [](void*, std::uint32_t, std::uint32_t to) {
+          if (to != MVK_POWER_IDLE || woken) return;
+          woken = microseconds();
+          MVK_thread_wake(&woken);
+        },
+        nullptr);
+    connect();
+    letSleep();
+    MVK_thread_sleep(10'000);
+    EXPECT_NEAR(ran, woken, 100);
+  });
+}
+
 TEST_F(PowerTest, TheHostWakesTheProcessorForItsOwnChanges) {
   run([] {
     MVK_power_register_host_handler(record<1>, nullptr);

@@ -1,6 +1,7 @@
 #include "sensfirm/kernel/MVK_syslog.h"
 
 #include "sensfirm/kernel/MVK_syslog_device.h"
+#include "sensfirm/kernel/MVK_timer.h"
 #include "tests/sensfirm/ConnectedTest.h"
 
 namespace {
@@ -95,6 +96,28 @@ TEST_F(SyslogTest, EntriesOutlastADeepSleep) {
     write(2);
     setHostState(Management::kAwake);
     EXPECT_EQ(texts(), "1 2 ");
+  });
+}
+
+TEST_F(SyslogTest, WhoeverWaitsForTheHostToReadIsNotForgottenWhenTheRingStartsAnew) {
+  run([] {
+    connect();
+    holdEntries();
+    write(1);
+    bool drained = false;
+    spawn(10, [&] {
+      MVK_syslog_control(MVK_SYSLOG_DRAIN, 0);
+      drained = true;
+    });
+    settle();
+    EXPECT_FALSE(drained);
+    host().log.read(0);
+    for (const std::uint32_t state : {kSleeps, Management::kAwake}) {
+      host().management.setState(state);
+      MVK_delay_us(1000);  // the waiting thread doesn't get to run
+    }
+    settle();
+    EXPECT_TRUE(drained);
   });
 }
 

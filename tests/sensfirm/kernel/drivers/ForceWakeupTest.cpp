@@ -83,6 +83,8 @@ TEST_F(ForceWakeupTest, CallsBackOnceMemoryIsAwake) {
     MVK_thread_sleep(1000);
     EXPECT_EQ(calls, 1);
     EXPECT_FALSE(_mvk_mc_is_transient_open());
+    std::uint64_t deadline;
+    EXPECT_EQ(MVK_timer_next_deadline(&deadline), MVK_ST_EMPTY) << "it still looks for the memory";
   });
 }
 
