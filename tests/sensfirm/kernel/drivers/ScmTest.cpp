@@ -133,6 +133,7 @@ TEST_F(ScmTest, AFullRingKeepsItsSamplesAndTellsOfTheLostOnes) {
     for (int i = 0; i < 3; ++i) MVK_dev_call(scm, MVK_SCM_RUN, 0);
     EXPECT_EQ(available(0), 2u);
     EXPECT_EQ(_mvk_scm_i2cm0.channel_state[0]->results[2], 1u);
+    MVK_dev_call(scm, MVK_SCM_SET_THRESHOLD, 0, 1);  // which is in the register that has the overrun
     EXPECT_EQ(MVK_dev_call(scm, MVK_SCM_CONSUME, 0, 1), MVK_ST_OVERRUN);
     EXPECT_EQ(MVK_dev_call(scm, MVK_SCM_CONSUME, 0, 1), MVK_ST_OK);
     EXPECT_EQ(available(0), 0u);
