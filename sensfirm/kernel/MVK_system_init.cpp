@@ -29,8 +29,7 @@ namespace {
 
 void open(MVK_device* device, MVK_device* parent = nullptr) { MVK_dev_control(device, MVK_DEV_INIT, parent); }
 
-enum PowerState : std::uint32_t { kOff = 0, kOn = 2 };
-void turn(PowerState state, std::initializer_list<std::uint32_t> domains) {
+void turn(MVK_pmgr_state state, std::initializer_list<std::uint32_t> domains) {
   for (const std::uint32_t domain : domains) MVK_dev_call(&_mvk_pmgr, MVK_PMGR_SET_STATE, domain, state);
 }
 
@@ -60,10 +59,10 @@ void open_wakeup_and_pins() {
 }
 
 void open_buses() {
-  turn(kOn, {11, 12});
+  turn(MVK_PMGR_ON, {11, 12});
   open(&_mvk_smb_0);
   open(&_mvk_smb_1);
-  turn(kOn, {49, 74});
+  turn(MVK_PMGR_ON, {49, 74});
   open(&_mvk_scm_i2cm0);
   open(&_mvk_scm_i2cm1);
   open(&_mvk_spi);
@@ -72,11 +71,11 @@ void open_buses() {
 }
 
 void open_serial_links() {
-  turn(kOn, {77, 1, 2, 3});
+  turn(MVK_PMGR_ON, {77, 1, 2, 3});
   for (MVK_device* port : {&_mvk_uart_0, &_mvk_uart_1, &_mvk_uart_2}) open(port);
-  turn(kOff, {1, 2, 3});
+  turn(MVK_PMGR_OFF, {1, 2, 3});
   open(&_mvk_shim);
-  turn(kOff, {21, 22});
+  turn(MVK_PMGR_OFF, {21, 22});
 }
 
 void open_random_generator() {

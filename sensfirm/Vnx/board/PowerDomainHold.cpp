@@ -2,14 +2,10 @@
 
 #include "sensfirm/kernel/drivers/MVK_pmgr.h"
 
-namespace {
-enum State : std::uint32_t { kOff = 0, kOn = 2 };
-}
-
 void PowerDomainHold::hold() {
-  if (!users_++) MVK_dev_call(&_mvk_pmgr, MVK_PMGR_SET_STATE, domain_, kOn);
+  if (!users_++) MVK_dev_call(&_mvk_pmgr, MVK_PMGR_SET_STATE, domain_, MVK_PMGR_ON);
 }
 
 void PowerDomainHold::release() {
-  if (users_ && !--users_) MVK_dev_call(&_mvk_pmgr, MVK_PMGR_SET_STATE, domain_, kOff);
+  if (users_ && !--users_) MVK_dev_call(&_mvk_pmgr, MVK_PMGR_SET_STATE, domain_, MVK_PMGR_OFF);
 }

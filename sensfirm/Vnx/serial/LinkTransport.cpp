@@ -45,10 +45,9 @@ void LinkTransport::setClock(std::uint32_t baud, std::uint32_t stopBits) {
 }
 
 void LinkTransport::power(bool on) {
-  enum : std::uint32_t { kOff = 0, kOn = 2 };
   const MVK_interrupt_id line = port()->irq;
   if (!on) MVK_interrupt_disable(line);
-  MVK_dev_call(&_mvk_pmgr, MVK_PMGR_SET_STATE, wiring_.powerDomain, on ? kOn : kOff);
+  MVK_dev_call(&_mvk_pmgr, MVK_PMGR_SET_STATE, wiring_.powerDomain, on ? MVK_PMGR_ON : MVK_PMGR_OFF);
   if (on) MVK_interrupt_enable(line);
 }
 

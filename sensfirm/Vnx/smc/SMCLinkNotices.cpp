@@ -26,9 +26,8 @@ void prepareForPowerDown() {
   constexpr std::uint32_t kPins[] = {0, 5, 6, 32, 33};
   constexpr std::uint32_t kConfiguration = 0x10040a;
   constexpr std::uint32_t kDomain = 49;
-  constexpr std::uint32_t kOff = 0;
   for (const std::uint32_t pin : kPins) MVK_dev_call(MVK_gpio, MVK_GPIO_CONFIGURE, pin, kConfiguration, nullptr);
-  MVK_dev_call(&_mvk_pmgr, MVK_PMGR_SET_STATE, kDomain, kOff);
+  MVK_dev_call(&_mvk_pmgr, MVK_PMGR_SET_STATE, kDomain, MVK_PMGR_OFF);
 }
 
 }  // namespace

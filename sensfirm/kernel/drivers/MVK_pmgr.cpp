@@ -143,7 +143,7 @@ MVK_status pulse_reset(MVK_device* self, std::uint32_t domain, std::uint32_t mic
   if (status != MVK_ST_OK) return status;
   std::uint32_t reached;
   get<&Domain::state, kReset>(self, domain, &reached);  // the time counts from the register's change on
-  if (switch_on) set_state(self, domain, 2);
+  if (switch_on) set_state(self, domain, MVK_PMGR_ON);
   MVK_delay_us(microseconds);
   return set_state_flag<kReset>(self, domain, 0);
 }

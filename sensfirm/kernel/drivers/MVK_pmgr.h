@@ -2,13 +2,14 @@
 
 #include "sensfirm/kernel/MVK_device.h"
 
-// The power manager's methods name a power domain first.
+// The power manager's methods name a power domain first: 1 to 3 have the serial ports, 11 and 12 the I2C controllers.
 using MVK_pmgr_setter = MVK_slot<MVK_status(MVK_device*, std::uint32_t domain, std::uint32_t value)>;
 using MVK_pmgr_getter = MVK_slot<MVK_status(MVK_device*, std::uint32_t domain, std::uint32_t* value)>;
 using MVK_pmgr_flag_getter =
     MVK_slot<MVK_status(MVK_device*, std::uint32_t domain, std::uint32_t* value, std::uint32_t clear)>;
 
-inline constexpr MVK_pmgr_setter MVK_PMGR_SET_STATE{3};  // 0 off, 2 on
+enum MVK_pmgr_state : std::uint32_t { MVK_PMGR_OFF = 0, MVK_PMGR_ON = 2 };
+inline constexpr MVK_pmgr_setter MVK_PMGR_SET_STATE{3};  // returns when the domain is in that state
 inline constexpr MVK_pmgr_getter MVK_PMGR_GET_STATE{4};
 inline constexpr MVK_pmgr_setter MVK_PMGR_SET_SECOND_STATE{5};
 inline constexpr MVK_pmgr_getter MVK_PMGR_GET_SECOND_STATE{6};

@@ -33,7 +33,7 @@ void set_running(const MVK_scm_device* self, bool on) {
   }
 }
 
-void switch_domain(const MVK_scm_device* self, std::uint32_t state) {
+void switch_domain(const MVK_scm_device* self, MVK_pmgr_state state) {
   const MVK_scm_configuration& config = self->config;
   if (config.power_device) MVK_dev_call(config.power_device, MVK_PMGR_SET_STATE, config.power_domain, state);
 }
@@ -104,7 +104,7 @@ void _mvk_scm_reset(const MVK_scm_device* self, bool keep_bus) {
 
 void _mvk_scm_power_on(MVK_scm_device* self) {
   MVK_device* bus = self->config.bus_device;
-  switch_domain(self, 2);
+  switch_domain(self, MVK_PMGR_ON);
   MVK_dev_control(bus, MVK_DEV_RESUME);
   MVK_write32(self, _MVK_SCM_GLOBAL_CONFIG, self->config.global_config);
   _mvk_scm_reset(self, false);
@@ -116,7 +116,7 @@ void _mvk_scm_power_on(MVK_scm_device* self) {
 void _mvk_scm_power_off(const MVK_scm_device* self) {
   set_running(self, false);
   MVK_dev_control(self->config.bus_device, MVK_DEV_SUSPEND);
-  switch_domain(self, 0);
+  switch_domain(self, MVK_PMGR_OFF);
 }
 
 MVK_status _mvk_scm_control(MVK_device* device, std::uint32_t function, MVK_argument argument, MVK_argument out) {

@@ -21,8 +21,6 @@ constexpr std::uint32_t kSetUpValue = 0x80000000;
 constexpr std::uint32_t kControlOn = 0xf00;
 constexpr std::uint32_t kFlush = 0x600;
 
-constexpr std::uint32_t kPowerOn = 2;  // of the power manager
-constexpr std::uint32_t kPowerOff = 0;
 constexpr std::uint32_t kDefaultLength = 128;
 
 void program(const MVK_smb_device* self) {
@@ -41,7 +39,7 @@ MVK_status reset(const MVK_smb_device* self) {
 
 void flush(const MVK_smb_device* self) { MVK_write32(self, kControl, MVK_read32(self, kControl) | kFlush); }
 
-void switch_power(const MVK_smb_device* self, std::uint32_t state) {
+void switch_power(const MVK_smb_device* self, MVK_pmgr_state state) {
   MVK_dev_call(&_mvk_pmgr, MVK_PMGR_SET_STATE, self->config.power_domain, state);
 }
 
@@ -96,9 +94,9 @@ std::size_t write_crash_section(void* device, void* destination, std::size_t roo
 
 // Whoever started the processor may have left the controller on.
 void adopt_power(MVK_smb_device* self) {
-  std::uint32_t state = kPowerOff;
+  std::uint32_t state = MVK_PMGR_OFF;
   MVK_dev_call(&_mvk_pmgr, MVK_PMGR_GET_STATE, self->config.power_domain, &state);
-  if (state != kPowerOn) return;
+  if (state != MVK_PMGR_ON) return;
   self->power_refs = 1;
   program(self);
 }
@@ -153,13 +151,13 @@ MVK_status change(MVK_smb_device* self, std::uint32_t function, MVK_argument fir
 
 void _mvk_smb_add_power(MVK_smb_device* self) {
   if (self->power_refs++) return;
-  switch_power(self, kPowerOn);
+  switch_power(self, MVK_PMGR_ON);
   program(self);
 }
 
 MVK_status _mvk_smb_drop_power(MVK_smb_device* self) {
   if (!self->power_refs) return MVK_ST_NOT_READY;
-  if (!--self->power_refs) switch_power(self, kPowerOff);
+  if (!--self->power_refs) switch_power(self, MVK_PMGR_OFF);
   return MVK_ST_OK;
 }
 
