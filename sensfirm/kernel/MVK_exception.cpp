@@ -7,51 +7,40 @@
 
 namespace {
 
-enum Kind : std::uint32_t {
-  kUndefined = 1,
-  kSupervisorCall = 2,
-  kInstructionAbort = 3,
-  kDataAbort = 4,
-  kOther = 9,
-  kSystemError = 10,
-};
-
-Kind kind_of(std::uint32_t syndrome) {
+MVK_fault_kind kind_of(std::uint32_t syndrome) {
   switch (syndrome >> 26) {
     case 0x00:
     case 0x2c:
-      return kUndefined;
+      return MVK_FAULT_UNDEFINED;
     case 0x15:
-      return kSupervisorCall;
+      return MVK_FAULT_SUPERVISOR_CALL;
     case 0x20:
     case 0x21:
     case 0x22:
-      return kInstructionAbort;
+      return MVK_FAULT_INSTRUCTION_ABORT;
     case 0x24:
     case 0x25:
     case 0x26:
-      return kDataAbort;
+      return MVK_FAULT_DATA_ABORT;
     case 0x2f:
-      return kSystemError;
+      return MVK_FAULT_SYSTEM_ERROR;
     default:
-      return kOther;
+      return MVK_FAULT_OTHER;
   }
 }
 
-// Results of hooks.
-constexpr std::uint32_t kVerdict = 0x9fff0000;
-constexpr std::uint32_t kHandled = 0x10000;
-constexpr std::uint32_t kSkip[] = {0x10003, 0x10004};
+constexpr std::uint32_t kVerdict = 0x9fff0000;  // of a hook's result; the rest tells more
+constexpr std::uint32_t kAlsoSkips = 0x10004;
 constexpr std::uint64_t kInstructionBytes = 4;
 
 MVK_fault_hook* hooks = nullptr;
 std::uint32_t nesting = 0;  // faults that are being handled
 
-bool handle(mvk_exception_frame* frame, Kind kind) {
+bool handle(mvk_exception_frame* frame, MVK_fault_kind kind) {
   for (const MVK_fault_hook* entry = hooks; entry; entry = entry->next) {
     const std::uint32_t result = entry->hook(frame, kind);
-    if ((result & kVerdict) != kHandled) continue;
-    if (result == kSkip[0] || result == kSkip[1]) frame->elr += kInstructionBytes;
+    if ((result & kVerdict) != (MVK_FAULT_HANDLED & kVerdict)) continue;
+    if (result == MVK_FAULT_SKIPPED || result == kAlsoSkips) frame->elr += kInstructionBytes;
     return true;
   }
   return false;
@@ -69,9 +58,9 @@ void MVK_fault_hook_add(MVK_fault_hook* hook) {
 
 void MVK_fault(mvk_exception_frame* frame) {
   const bool nested = nesting++;
-  const Kind kind = kind_of(frame->esr);
+  const MVK_fault_kind kind = kind_of(frame->esr);
   frame->far_physical = MVK_arch_virt_to_phys(frame->far);
-  if (!nested && (kind == kDataAbort || kind == kSystemError) && handle(frame, kind)) {
+  if (!nested && (kind == MVK_FAULT_DATA_ABORT || kind == MVK_FAULT_SYSTEM_ERROR) && handle(frame, kind)) {
     --nesting;
     return;
   }

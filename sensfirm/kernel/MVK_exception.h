@@ -21,12 +21,24 @@ static_assert(offsetof(mvk_exception_frame, elr) == 0x100);
 static_assert(offsetof(mvk_exception_frame, q) == 0x128);
 static_assert(sizeof(mvk_exception_frame) == 828);
 
-// Offered faults of kind 4 (data abort) and 10 (system error). A result r with (r & 0x9fff0000) == 0x10000 handles the
-// fault; 0x10003 and 0x10004 also skip the instruction.
+// Also the type of the crash record.
+enum MVK_fault_kind : std::uint32_t {
+  MVK_FAULT_UNDEFINED = 1,
+  MVK_FAULT_SUPERVISOR_CALL = 2,
+  MVK_FAULT_INSTRUCTION_ABORT = 3,
+  MVK_FAULT_DATA_ABORT = 4,
+  MVK_FAULT_OTHER = 9,
+  MVK_FAULT_SYSTEM_ERROR = 10,
+};
+
+// Data aborts and system errors are offered to the hooks, in the order in which they were added, until one handles it.
 struct MVK_fault_hook {
   std::uint32_t (*hook)(mvk_exception_frame* frame, std::uint32_t kind);
   MVK_fault_hook* next;
 };
+inline constexpr std::uint32_t MVK_FAULT_HANDLED = 0x10001;  // results of hooks
+inline constexpr std::uint32_t MVK_FAULT_SKIPPED = 0x10003;  // handled, and execution goes on behind the instruction
+inline constexpr std::uint32_t MVK_FAULT_NOT_HANDLED = 0x80010001;
 void MVK_fault_hook_add(MVK_fault_hook* hook);
 
 // Called by the port, with ESR and FAR in the frame. Returns when a hook has handled the fault.

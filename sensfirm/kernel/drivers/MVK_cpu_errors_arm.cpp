@@ -6,18 +6,15 @@
 
 namespace {
 
-constexpr std::uint32_t kSystemError = 0x2f;
 constexpr std::uint64_t kRaised = 1 << 2;
 constexpr std::uint64_t kFatal = 1 << 4;
-constexpr std::uint32_t kHandled = 0x10001;
-constexpr std::uint32_t kNotHandled = 0x80010001;
 
-std::uint32_t on_fault(mvk_exception_frame* frame, std::uint32_t) {
-  if (frame->esr >> 26 != kSystemError || !MVK_core_kind()) return kNotHandled;
+std::uint32_t on_fault(mvk_exception_frame*, std::uint32_t kind) {
+  if (kind != MVK_FAULT_SYSTEM_ERROR || !MVK_core_kind()) return MVK_FAULT_NOT_HANDLED;
   const std::uint64_t errors = MVK_READ_SYSTEM(s3_3_c15_c8_0);
-  if ((errors & (kRaised | kFatal)) != kRaised || MVK_mgmt_is_up()) return kNotHandled;
+  if ((errors & (kRaised | kFatal)) != kRaised || MVK_mgmt_is_up()) return MVK_FAULT_NOT_HANDLED;
   MVK_WRITE_SYSTEM(s3_3_c15_c8_0, errors & ~kRaised);
-  return kHandled;
+  return MVK_FAULT_HANDLED;
 }
 
 MVK_fault_hook hook{on_fault, nullptr};

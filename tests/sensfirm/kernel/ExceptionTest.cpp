@@ -36,18 +36,19 @@ class ExceptionTest : public KernelTest {
 
 TEST_F(ExceptionTest, TheFirstHookThatHandlesAFaultEndsIt) {
   run([] {
-    hook<0x80010001>();
-    hook<0x10001>();
+    hook<MVK_FAULT_NOT_HANDLED>();
+    hook<MVK_FAULT_HANDLED>();
     hook<0x10004>();
     EXPECT_EQ(fault(kSystemError).elr, 0x1000u);
     EXPECT_EQ(fault(kDataAbort).elr, 0x1000u);
-    EXPECT_EQ(asked, (std::vector<std::uint32_t>{10, 10, 4, 4}));
+    EXPECT_EQ(asked, (std::vector<std::uint32_t>{MVK_FAULT_SYSTEM_ERROR, MVK_FAULT_SYSTEM_ERROR, MVK_FAULT_DATA_ABORT,
+                                                 MVK_FAULT_DATA_ABORT}));
   });
 }
 
 TEST_F(ExceptionTest, AHookMaySkipTheInstruction) {
   run([] {
-    hook<0x10003>();
+    hook<MVK_FAULT_SKIPPED>();
     EXPECT_EQ(fault(kDataAbort).elr, 0x1004u);
   });
 }
@@ -55,11 +56,11 @@ TEST_F(ExceptionTest, AHookMaySkipTheInstruction) {
 TEST_F(ExceptionTest, OtherFaultsStopTheKernel) {
   for (const std::uint32_t syndrome : {kInstructionAbort, 0u})
     runToHalt(MVK_HALT_EXCEPTION, [&] {
-      hook<0x10001>();
+      hook<MVK_FAULT_HANDLED>();
       fault(syndrome);
     });
   runToHalt(MVK_HALT_EXCEPTION, [] {
-    hook<0x80010001>();
+    hook<MVK_FAULT_NOT_HANDLED>();
     fault(kDataAbort);
   });
 }
@@ -70,7 +71,7 @@ TEST_F(ExceptionTest, AFaultInAHookStopsTheKernel) {
                                    EXPECT_TRUE(asked.empty());
                                    asked.push_back(0);
                                    fault(kDataAbort);
-                                   return 0x10001u;
+                                   return MVK_FAULT_HANDLED;
                                  },
                                  nullptr};
     MVK_fault_hook_add(&nested);
