@@ -26,8 +26,8 @@ std::uint32_t crashes = 0;  // that are being recorded
 
 // It sleeps unless somebody needs it.
 void use_host_memory(bool on) {
-  MVK_dev_control({MVK_force_wakeup_dram, "crashlog_internal", 231}, on ? MVK_FORCE_ASSERT_SYNC : MVK_FORCE_RELEASE, 0,
-                  1);
+  MVK_dev_control({MVK_force_wakeup_dram, "crashlog_internal", 231}, on ? MVK_FORCE_ASSERT_SYNC : MVK_FORCE_RELEASE, {},
+                  MVK_FORCE_DIRECT);
   on ? MVK_mc_transient_begin() : MVK_mc_transient_end();
 }
 

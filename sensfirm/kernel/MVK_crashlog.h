@@ -14,11 +14,10 @@ inline constexpr std::uint32_t MVK_CRASH_STOP = 0x21;
 inline constexpr std::uint32_t MVK_CRASH_HOST_STOP = 0x22;
 inline constexpr std::uint32_t MVK_CRASH_SNAPSHOT = 0x40;
 
-// Writes one section of a crash record, up to `room` bytes, and returns its length; `room` or more means that it was
-// cut. Interrupts are masked.
+// Writes one section of a crash record, up to `room` bytes, and returns its length. `room` or more means that it was
+// cut, MVK_CRASHLOG_NO_ROOM that it was left out. Interrupts are masked.
 using MVK_crashlog_section = std::size_t (*)(void* context, void* destination, std::size_t room);
-inline constexpr std::size_t MVK_CRASHLOG_NO_ROOM =
-    ~std::size_t{0};  // returned when nothing was written for that reason
+inline constexpr std::size_t MVK_CRASHLOG_NO_ROOM = ~std::size_t{0};
 MVK_status MVK_crashlog_register(std::uint32_t tag, std::uint32_t version, MVK_crashlog_section section, void* context);
 
 // MVK_ST_NO_DEVICE while the host hasn't given a buffer. Frame and format may be null.

@@ -36,6 +36,6 @@ using MVK_interrupt_handler = void (*)(void* context);  // runs with interrupts 
 bool MVK_interrupt_enable(MVK_interrupt_id id);
 bool MVK_interrupt_disable(MVK_interrupt_id id);
 MVK_status MVK_interrupt_set_handler(MVK_interrupt_id id, MVK_interrupt_handler handler, void* context);
-bool MVK_interrupt_has_handler(MVK_interrupt_id id);
+bool MVK_interrupt_has_handler(MVK_interrupt_id id);  // or had one: the source is the firmware's own
 
 extern MVK_device* MVK_interrupt_controller;  // set when it is opened

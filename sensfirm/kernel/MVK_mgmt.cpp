@@ -10,7 +10,6 @@ _mvk_mgmt_link _mvk_mgmt;
 namespace {
 
 constexpr unsigned kMailbox = 0;
-constexpr unsigned kTypeShift = 52;
 constexpr std::uint64_t kHello = _MVK_MGMT_VERSION << 16 | 3;
 
 void check(MVK_status status, int line) { MVK_assert(status == MVK_ST_OK, "MVK_ST_OK == status", "management", line); }
@@ -105,5 +104,5 @@ void MVK_mgmt_wait_started() {
 bool MVK_mgmt_is_up() { return _mvk_mgmt.state > _MVK_MGMT_HELLO_SENT && _mvk_mgmt.awake_reported; }
 
 MVK_status _mvk_mgmt_send(_mvk_mgmt_type type, std::uint64_t payload, std::uint32_t timeout) {
-  return MVK_mbi_send(_mvk_mgmt.endpoint, std::uint64_t{type} << kTypeShift | payload, timeout);
+  return MVK_mbi_send(_mvk_mgmt.endpoint, std::uint64_t{type} << _MVK_MGMT_TYPE_SHIFT | payload, timeout);
 }

@@ -20,7 +20,8 @@ struct _mvk_mgmt_link {
 };
 extern _mvk_mgmt_link _mvk_mgmt;
 
-// The message word has the type in bits 52 to 55.
+// The message word has the type in bits 52 to 55, above the payload.
+inline constexpr unsigned _MVK_MGMT_TYPE_SHIFT = 52;
 enum _mvk_mgmt_type : std::uint32_t {
   _MVK_MGMT_HELLO = 1,
   _MVK_MGMT_HOST_HELLO = 2,

@@ -16,7 +16,7 @@ void check(MVK_status status, int line) {
   MVK_panic("MGMT msg=0x%llx st=%x\n", static_cast<unsigned long long>(message), status);
 }
 
-std::uint32_t type_of(std::uint64_t message) { return message >> 52 & 0xf; }
+std::uint32_t type_of(std::uint64_t message) { return message >> _MVK_MGMT_TYPE_SHIFT & 0xf; }
 std::uint32_t low_word(std::uint64_t message) { return static_cast<std::uint32_t>(message); }
 
 std::uint32_t power_state_of(std::uint64_t message) {
@@ -90,7 +90,7 @@ void set_state(_mvk_mgmt_state state) {
 std::uint64_t existing_endpoints() { return MVK_mbi_endpoint_map(_mvk_mgmt.endpoint >> 8); }
 
 void take_hello(std::uint64_t message) {
-  constexpr std::uint64_t kPayload = (std::uint64_t{1} << 52) - 1;
+  constexpr std::uint64_t kPayload = (std::uint64_t{1} << _MVK_MGMT_TYPE_SHIFT) - 1;
   if ((message >> 16 & 0xffff) != _MVK_MGMT_VERSION) {
     set_state(_MVK_MGMT_BAD_VERSION);
     refuse(message, MVK_ST_NOT_SUPPORTED);

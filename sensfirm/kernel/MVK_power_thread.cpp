@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::size_t kStackBytes = 0x800;
 constexpr std::uint32_t kThreadClass = 2;
-constexpr std::uint64_t kMinimumIdleUs = 0;
+constexpr std::uint64_t kMinimumIdleUs = 0;  // a sleep that the next timer would end earlier isn't worth it
 
 alignas(16) std::uint8_t stack[kStackBytes];
 _mvk_power_state& power = _mvk_power_states;

@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr std::uint8_t kDefaultPriority = 15;
-
 MVK_tls_key current_key;
 MVK_once current_key_made;
 
@@ -123,7 +121,7 @@ void MVK_workloop_source_init(MVK_workloop_source* source, MVK_workloop_source_c
   MVK_assert(check, "check != NULL");
   source->enabled = true;
   source->pending = false;
-  source->priority = kDefaultPriority;
+  source->priority = MVK_WORKLOOP_USUAL_PRIORITY;
   source->context = context;
   source->check = check;
   source->workloop = nullptr;
@@ -135,7 +133,7 @@ MVK_status MVK_workloop_add_source(MVK_workloop* workloop, MVK_workloop_source* 
   const bool attached = source->workloop;
   if (!attached) {
     source->workloop = workloop;
-    if (source->priority != kDefaultPriority) workloop->ordered = true;
+    if (source->priority != MVK_WORKLOOP_USUAL_PRIORITY) workloop->ordered = true;
     MVK_workloop_source** link = workloop->last_link;
     if (workloop->ordered)
       for (link = &workloop->first; *link && (*link)->priority >= source->priority;) link = &(*link)->next;

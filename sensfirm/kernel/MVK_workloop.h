@@ -21,10 +21,12 @@ struct MVK_workloop_statistics {  // times in ticks of the kernel timebase
   std::uint64_t last_end;
 };
 
+inline constexpr std::uint8_t MVK_WORKLOOP_USUAL_PRIORITY = 15;
+
 struct MVK_workloop_source {
   std::atomic<bool> enabled{true};
   std::atomic<bool> pending{false};
-  std::uint8_t priority = 15;  // the higher is served first
+  std::uint8_t priority = MVK_WORKLOOP_USUAL_PRIORITY;  // the highest is served first
   void* context = nullptr;
   MVK_workloop_source_check check = nullptr;
   MVK_workloop* workloop = nullptr;  // null while detached

@@ -4,8 +4,7 @@
 #include "sensfirm/kernel/MVK_lock.h"
 #include "sensfirm/kernel/MVK_timer.h"
 
-// Control functions of the devices that keep another power domain awake. A second argument asks for the direct form,
-// without reference count and lock, which a crash uses; it never ends what others have asserted.
+// Control functions of the devices that keep another power domain awake.
 enum MVK_force_wakeup_function : std::uint32_t {
   MVK_FORCE_ASSERT = 20,
   MVK_FORCE_RELEASE = 21,
@@ -16,6 +15,10 @@ enum MVK_force_wakeup_function : std::uint32_t {
   MVK_FORCE_IS_ASSERTED = 30,
   MVK_FORCE_STATUS = 31,
 };
+
+// The second argument for a crash, which can't wait for a lock: what it asserts isn't counted, and what it releases
+// never ends what others have asserted.
+inline constexpr std::uint32_t MVK_FORCE_DIRECT = 1;
 
 // Of MVK_FORCE_ASSERT_ASYNC. The callback runs once the domain is awake, maybe at once, maybe in interrupt context.
 // Whoever releases the domain before that cancels the timer first.

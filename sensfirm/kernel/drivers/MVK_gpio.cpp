@@ -59,7 +59,7 @@ std::uint32_t register_value(std::uint32_t word, std::uint32_t before) {
 
 // A pad is switched on before anything else of its pin changes, and off after it.
 void write_pin(const MVK_gpio_device* self, std::uint32_t pin, std::uint32_t before, std::uint32_t value) {
-  const std::uint64_t offset = _mvk_gpio_register(pin);
+  const std::uint64_t offset = _mvk_gpio_offset(pin);
   if (~before & value & kPad) MVK_write32(self, offset, before | kPad);
   MVK_write32(self, offset, value | (before & kPad));
   if (before & ~value & kPad) MVK_write32(self, offset, value);
@@ -91,7 +91,7 @@ void drop_interrupt(MVK_gpio_device* self, std::uint32_t pin, std::uint32_t grou
 MVK_gpio_group* program(MVK_gpio_device* self, std::uint32_t pin, std::uint32_t word) {
   const MVK_interrupt_guard masked;
   const std::uint32_t bank = _mvk_gpio_bank(pin);
-  const std::uint32_t before = MVK_read32(self, _mvk_gpio_register(pin));
+  const std::uint32_t before = MVK_read32(self, _mvk_gpio_offset(pin));
   MVK_gpio_group* group = choose_group(self, bank);
   const std::uint32_t number = group - self->groups;
   write_pin(self, pin, before, register_value(word, before) | number << kGroupShift);
@@ -128,7 +128,7 @@ MVK_status set_level(MVK_device* device, std::uint32_t pin, std::uint32_t level)
 }
 
 MVK_status get_level(MVK_device* device, std::uint32_t pin, std::uint8_t* level) {
-  *level = MVK_read32(device, _mvk_gpio_register(pin)) & _MVK_GPIO_LEVEL;
+  *level = MVK_read32(device, _mvk_gpio_offset(pin)) & _MVK_GPIO_LEVEL;
   return MVK_ST_OK;
 }
 
@@ -176,7 +176,7 @@ MVK_METHOD_TABLE methods[] = {
 
 void _mvk_gpio_change(const MVK_gpio_device* self, std::uint32_t pin, std::uint32_t mask, std::uint32_t value) {
   const MVK_interrupt_guard masked;
-  const std::uint64_t offset = _mvk_gpio_register(pin);
+  const std::uint64_t offset = _mvk_gpio_offset(pin);
   MVK_write32(self, offset, (MVK_read32(self, offset) & ~mask) | value);
 }
 

@@ -32,7 +32,7 @@ void end_debouncing(void* context) {
 void serve(MVK_gpio_device* self, MVK_gpio_registration* registration) {
   std::uint8_t level = kUnknownLevel;
   if (registration->kind == MVK_GPIO_BOTH_EDGES) {
-    level = MVK_read32(self, _mvk_gpio_register(registration->pin)) & _MVK_GPIO_LEVEL;
+    level = MVK_read32(self, _mvk_gpio_offset(registration->pin)) & _MVK_GPIO_LEVEL;
     if (level == registration->last_level) return;
   }
   registration->last_level = level;

@@ -11,7 +11,7 @@ inline constexpr std::uint32_t _MVK_GPIO_LEVEL = 1;  // in a pin's register
 inline constexpr std::uint32_t _MVK_GPIO_MODE = 7u << 1;
 inline constexpr std::uint32_t _MVK_GPIO_INTERRUPT_OFF_MODE = 7;
 
-constexpr std::uint64_t _mvk_gpio_register(std::uint32_t pin) { return 4 * pin; }
+constexpr std::uint64_t _mvk_gpio_offset(std::uint32_t pin) { return 4 * pin; }  // of its register
 constexpr std::uint32_t _mvk_gpio_bank(std::uint32_t pin) { return pin >> 5; }
 constexpr std::uint64_t _mvk_gpio_pending(std::uint32_t group, std::uint32_t bank) {  // cleared by writing 1
   return 0x800 + 64 * group + 4 * bank;

@@ -56,7 +56,7 @@ std::size_t MVK_scm_crashlog_dump(void* context, void* destination, std::size_t 
   out += header.global_bytes;
   for (; header.sequences < self->config.sequence_count; ++header.sequences) {
     bytes = left();
-    const std::uint64_t offset = 0x100 + 0x80 * header.sequences;
+    const std::uint64_t offset = _mvk_scm_registers::offsetOf(header.sequences);
     if (MVK_scm_read_registers(scm, offset, header.sequence_bytes, out, &bytes) != MVK_ST_OK) {
       header.status |= kCut;
       break;

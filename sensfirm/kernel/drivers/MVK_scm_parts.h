@@ -55,8 +55,9 @@ inline MVK_scm_device* _mvk_scm(void* device) { return static_cast<MVK_scm_devic
 // One sequence's registers.
 class _mvk_scm_registers {
  public:
-  _mvk_scm_registers(const MVK_device* device, std::uint32_t sequence)
-      : device_(device), base_(0x100 + 0x80 * sequence) {}
+  static constexpr std::uint64_t offsetOf(std::uint32_t sequence) { return 0x100 + 0x80 * sequence; }
+
+  _mvk_scm_registers(const MVK_device* device, std::uint32_t sequence) : device_(device), base_(offsetOf(sequence)) {}
 
   std::uint32_t read(std::uint32_t offset) const { return MVK_read32(device_, base_ + offset); }
   void write(std::uint32_t offset, std::uint32_t value) const { MVK_write32(device_, base_ + offset, value); }

@@ -92,12 +92,12 @@ TEST_F(ForceWakeupTest, CallsBackOnceMemoryIsAwake) {
 TEST_F(ForceWakeupTest, TheDirectFormLeavesWhatOthersHold) {
   run([] {
     MVK_dev_control(dram, MVK_FORCE_ASSERT_SYNC);
-    MVK_dev_control(dram, MVK_FORCE_ASSERT_SYNC, 0, 1);
-    MVK_dev_control(dram, MVK_FORCE_RELEASE, 0, 1);
+    MVK_dev_control(dram, MVK_FORCE_ASSERT_SYNC, {}, MVK_FORCE_DIRECT);
+    MVK_dev_control(dram, MVK_FORCE_RELEASE, {}, MVK_FORCE_DIRECT);
     EXPECT_EQ(MVK_dev_control(dram, MVK_FORCE_IS_ASSERTED), MVK_ST_OK);
     MVK_dev_control(dram, MVK_FORCE_RELEASE);
-    MVK_dev_control(dram, MVK_FORCE_ASSERT_SYNC, 0, 1);
-    MVK_dev_control(dram, MVK_FORCE_RELEASE, 0, 1);
+    MVK_dev_control(dram, MVK_FORCE_ASSERT_SYNC, {}, MVK_FORCE_DIRECT);
+    MVK_dev_control(dram, MVK_FORCE_RELEASE, {}, MVK_FORCE_DIRECT);
     EXPECT_EQ(MVK_dev_control(dram, MVK_FORCE_IS_ASSERTED), MVK_ST_NOT_READY);
     EXPECT_FALSE(_mvk_mc_is_transient_open());
   });
