@@ -25,8 +25,8 @@ MVK_status MVK_crashlog_write(std::uint32_t type, const mvk_exception_frame* fra
                               std::va_list arguments) __attribute__((format(printf, 3, 0)));
 MVK_status MVK_crashlog_write_context(const mvk_exception_frame* frame, std::uint32_t type, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
-void MVK_crashlog_message(std::uint32_t type);
-[[noreturn]] void MVK_crashlog_stop();
+void MVK_crashlog_message(std::uint32_t type);  // as the host asks; MVK_CRASH_HOST_STOP also stops the processor
+[[noreturn]] void MVK_crashlog_stop();          // for a fast interrupt
 
 // Aligned to 16 bytes. Null and 0: there is none.
 MVK_status MVK_crashlog_set_buffer(void* address, std::size_t size);

@@ -15,7 +15,6 @@
 
 namespace {
 
-constexpr std::uint64_t kPageBytes = 4096;
 constexpr std::uint64_t kPhysicalEnd = std::uint64_t{1} << 48;  // of what a translation table can name
 constexpr std::uint32_t kTypes = 0xff;
 constexpr std::uint32_t kOpen = 1u << 30;
@@ -75,11 +74,11 @@ std::uint32_t attributes_for(std::uint32_t flags) {
 
 std::uint32_t with_type(std::uint32_t flags, std::uint32_t usual) { return flags & kTypes ? flags : flags | usual; }
 
-bool is_page_aligned(std::uint64_t address, std::uint64_t size) { return (address | size) % kPageBytes == 0; }
+bool is_page_aligned(std::uint64_t address, std::uint64_t size) { return (address | size) % MVK_PAGE_BYTES == 0; }
 
 MVK_status set_page_attributes(const Buffer& buffer, std::uint32_t attributes) {
   const MVK_interrupt_guard masked;
-  return MVK_mmu_map_pages(buffer.physical / kPageBytes, buffer.address / kPageBytes, buffer.pages, attributes);
+  return MVK_mmu_map_pages(buffer.physical / MVK_PAGE_BYTES, buffer.address / MVK_PAGE_BYTES, buffer.pages, attributes);
 }
 
 // Drops what the cache holds of the buffer. Lines that it shares with other data are written back before.
@@ -123,14 +122,14 @@ MVK_status MVK_mc_map(std::uint64_t physical, std::size_t size, void** address, 
 
   Buffer* buffer = take_record();
   if (!buffer) return MVK_ST_NO_MEMORY;
-  const std::uint64_t pages = size / kPageBytes;
-  const std::uint64_t first = MVK_vm_alloc_pages(MVK_VM_HOST_BUFFERS, pages, physical / kPageBytes);
+  const std::uint64_t pages = size / MVK_PAGE_BYTES;
+  const std::uint64_t first = MVK_vm_alloc_pages(MVK_VM_HOST_BUFFERS, pages, physical / MVK_PAGE_BYTES);
   if (!first) {
     buffer->address = 0;
     return MVK_ST_NO_MEMORY;
   }
   flags = with_type(flags, MVK_MC_CACHED) | kMapped;
-  *buffer = {first * kPageBytes, pages, physical, size, flags, attributes_for(flags)};
+  *buffer = {first * MVK_PAGE_BYTES, pages, physical, size, flags, attributes_for(flags)};
   const bool stays_open = buffer->type() == MVK_MC_CACHED_MAPPED;
   const MVK_status status = set_page_attributes(*buffer, stays_open ? buffer->attributes : MVK_PAGE_NONE);
   MVK_assert(status == MVK_ST_OK, "MVK_ST_OK == status", "mc_vmsa", 348);
@@ -152,7 +151,7 @@ MVK_status MVK_mc_create(void* address, std::size_t size, MVK_mc_cookie* cookie,
 
   Buffer* buffer = take_record();
   if (!buffer) return MVK_ST_NO_MEMORY;
-  const std::uint64_t pages = (physical % kPageBytes + size + kPageBytes - 1) / kPageBytes;
+  const std::uint64_t pages = (physical % MVK_PAGE_BYTES + size + MVK_PAGE_BYTES - 1) / MVK_PAGE_BYTES;
   *buffer = {start, pages, physical, size, flags, attributes_for(flags)};
   if (type == MVK_MC_UNCACHED || type == MVK_MC_CODE) MVK_cache_clean_invalidate(address, size);
   *cookie = reinterpret_cast<MVK_mc_cookie>(buffer);
@@ -164,7 +163,7 @@ MVK_status MVK_mc_release(MVK_mc_cookie cookie) {
   if (!buffer) return MVK_ST_BAD_ARGUMENT;
   if (buffer->flags & kMapped) {
     if (buffer->is_in_reach()) write_back(*buffer);  // or the cache does it later, over the host's new data
-    MVK_vm_unmap(buffer->address, buffer->pages * kPageBytes);
+    MVK_vm_unmap(buffer->address, buffer->pages * MVK_PAGE_BYTES);
   } else {
     if (buffer->type() != MVK_MC_CACHED_MAPPED) set_page_attributes(*buffer, MVK_PAGE_DATA);
     MVK_cache_clean_invalidate(buffer->at(0), buffer->size);
@@ -218,4 +217,6 @@ MVK_status MVK_mc_flush(MVK_mc_cookie cookie, std::size_t offset, std::size_t si
   return MVK_ST_OK;
 }
 
-std::size_t MVK_mc_alignment() { return std::max<std::size_t>(MVK_patchbay_get<std::uint32_t>("McRA"), kPageBytes); }
+std::size_t MVK_mc_alignment() {
+  return std::max<std::size_t>(MVK_patchbay_get<std::uint32_t>("McRA"), MVK_PAGE_BYTES);
+}

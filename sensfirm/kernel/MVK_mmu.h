@@ -21,7 +21,9 @@ inline constexpr std::uint32_t MVK_PAGE_EXECUTABLE = 4;  // by the kernel
 inline constexpr std::uint32_t MVK_PAGE_SHAREABILITY = 0xc0;
 inline constexpr std::uint32_t MVK_PAGE_TYPE = 0xff00;
 
-// Pages are numbered by address >> 12. Mapping needs interrupts masked or the callers' own lock.
+inline constexpr std::uint64_t MVK_PAGE_BYTES = 4096;
+
+// Pages are numbered by address / MVK_PAGE_BYTES. Mapping needs interrupts masked or the callers' own lock.
 MVK_status MVK_mmu_map_pages(std::uint64_t physical_page, std::uint64_t virtual_page, std::size_t count,
                              std::uint32_t attributes);
 

@@ -15,7 +15,6 @@
 
 namespace {
 
-constexpr std::uint64_t kPageBytes = 4096;
 constexpr std::uint64_t kMemoryStart = 0x4000'0000;
 constexpr std::uint64_t kMemoryEnd = 0x8000'0000;
 constexpr std::uint32_t kAttributes = 0xffff;
@@ -26,7 +25,7 @@ constexpr std::uint32_t kAttributes = 0xffff;
 }
 
 std::uint64_t translate_register(std::uint64_t address) {
-  if (address < MVK_mmu_range(MVK_MMU_UPPER).first * kPageBytes) return address;  // physical
+  if (address < MVK_mmu_range(MVK_MMU_UPPER).first * MVK_PAGE_BYTES) return address;  // physical
   const std::uint64_t physical = MVK_arch_virt_to_phys(address);
   if (physical == ~std::uint64_t{0}) fail("access to an unmapped register at", address);
   return physical;
@@ -51,7 +50,7 @@ void show(void* address, std::uint64_t physical, std::size_t size) {
 // Before any code of the firmware runs, as the code at reset does it in the image.
 [[maybe_unused]] const bool is_open = [] {
   constexpr std::size_t kTables = 128;
-  alignas(kPageBytes) static MVK_mmu_table tables[kTables];
+  alignas(MVK_PAGE_BYTES) static MVK_mmu_table tables[kTables];
   MVK_mmu_set_pool(tables, kTables, 0);
   MVK_mmu_open(MVK_MMU_LOWER, 31);
   MVK_mmu_open(MVK_MMU_UPPER, 30);
@@ -66,7 +65,7 @@ void MVK_arch_invalidate_tlb() {}
 void MVK_arch_invalidate_tlb_entry(std::uint64_t address) {
   if (address < kMemoryStart || address >= kMemoryEnd) return;
   std::uint64_t physical;
-  const std::uint32_t entry = MVK_mmu_query(address / kPageBytes, &physical);
+  const std::uint32_t entry = MVK_mmu_query(address / MVK_PAGE_BYTES, &physical);
   const std::size_t size = std::size_t{1} << (entry >> 16 & 0xff);
   auto* shown = reinterpret_cast<void*>(address);
   show(shown, physical, size);
@@ -75,9 +74,9 @@ void MVK_arch_invalidate_tlb_entry(std::uint64_t address) {
 
 std::uint64_t MVK_arch_virt_to_phys(std::uint64_t address) {
   std::uint64_t physical;
-  const std::uint32_t entry = MVK_mmu_query(address / kPageBytes, &physical);
+  const std::uint32_t entry = MVK_mmu_query(address / MVK_PAGE_BYTES, &physical);
   if (!entry) return address;
-  return entry & kAttributes ? physical + address % kPageBytes : ~std::uint64_t{0};
+  return entry & kAttributes ? physical + address % MVK_PAGE_BYTES : ~std::uint64_t{0};
 }
 
 void MVK_mmu_set_transient(bool) {}

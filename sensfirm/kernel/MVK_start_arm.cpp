@@ -32,8 +32,6 @@ std::uint64_t __stack_chk_guard;
 
 namespace {
 
-constexpr std::uint64_t kPageBytes = 4096;
-
 // The tables of the code at reset: the pages of the image, and at the end the entries that lead there.
 constexpr unsigned kWindowLog2 = 25;
 constexpr std::size_t kWindowEntries = 1 << (kWindowLog2 - 21);
@@ -57,7 +55,7 @@ void clear_data() {
 // Physical memory, one page at a time.
 const char* look_at(std::uint64_t physical_page_address) {
   constexpr std::uint64_t kReadOnlyPage = 0x0060'0000'0000'0483;
-  const std::uint64_t address = MVK_image_text().start + kSpareEntry * kPageBytes;
+  const std::uint64_t address = MVK_image_text().start + kSpareEntry * MVK_PAGE_BYTES;
   _mvk_boot[kSpareEntry] = physical_page_address ? physical_page_address | kReadOnlyPage : 0;
   MVK_arch_invalidate_tlb_entry(address);
   return reinterpret_cast<const char*>(address);
@@ -72,10 +70,10 @@ void reload_data(std::uint64_t text) {
     source = given;
     end = std::min(end, data.start + MVK_patchbay_get<std::uint64_t>("DSCL"));
   }
-  for (std::uint64_t page = data.start + kPageBytes; page < end; page += kPageBytes) {
+  for (std::uint64_t page = data.start + MVK_PAGE_BYTES; page < end; page += MVK_PAGE_BYTES) {
     const char* contents = look_at(source + page - data.start);
-    for (const MVK_image_part& part : _mvk_without({page, std::min(page + kPageBytes, end)}, own_stack()))
-      std::memcpy(reinterpret_cast<void*>(part.start), contents + part.start % kPageBytes, part.end - part.start);
+    for (const MVK_image_part& part : _mvk_without({page, std::min(page + MVK_PAGE_BYTES, end)}, own_stack()))
+      std::memcpy(reinterpret_cast<void*>(part.start), contents + part.start % MVK_PAGE_BYTES, part.end - part.start);
   }
   look_at(0);
 }

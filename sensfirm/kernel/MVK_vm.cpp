@@ -15,15 +15,13 @@
 
 namespace {
 
-constexpr std::uint64_t kPageBytes = 4096;
-
 MVK_vm_region regions[MVK_VM_REGIONS];
 MVK_lock lock;
 bool is_built = false;
 
-constexpr std::uint64_t page_of(std::uint64_t address) { return address / kPageBytes; }
+constexpr std::uint64_t page_of(std::uint64_t address) { return address / MVK_PAGE_BYTES; }
 constexpr std::uint64_t pages_around(std::uint64_t address, std::uint64_t size) {
-  return (address % kPageBytes + size + kPageBytes - 1) / kPageBytes;
+  return (address % MVK_PAGE_BYTES + size + MVK_PAGE_BYTES - 1) / MVK_PAGE_BYTES;
 }
 
 bool is_fixed(const MVK_vm_region* region) {
@@ -51,7 +49,7 @@ void add_range(const MVK_vm_range& range) {
 
 MVK_image_part reach_of(MVK_mmu_half half) {
   const MVK_page_range range = MVK_mmu_range(half);
-  return {range.first * kPageBytes, (range.first + range.count) * kPageBytes};
+  return {range.first * MVK_PAGE_BYTES, (range.first + range.count) * MVK_PAGE_BYTES};
 }
 
 void add_ranges() {
@@ -90,9 +88,9 @@ MVK_vm_block* find_window(const MVK_vm_region& region, std::uint64_t physical, s
     const std::uint32_t mapped = MVK_mmu_query(block->first, &base);
     if ((mapped & 0xffff & ~MVK_PAGE_SHAREABILITY) != MVK_PAGE_DEVICE) continue;
     const std::uint64_t offset = physical - base;
-    const std::uint64_t length = block->pages * kPageBytes;
+    const std::uint64_t length = block->pages * MVK_PAGE_BYTES;
     if (offset >= length || size > length - offset) continue;
-    *address = block->first * kPageBytes + offset;
+    *address = block->first * MVK_PAGE_BYTES + offset;
     return block;
   }
   return nullptr;
@@ -167,7 +165,7 @@ std::uint64_t MVK_vm_map_io(std::uint64_t physical, std::size_t size) {
     region->free(block, block->first, block->pages);
     return 0;
   }
-  return block->first * kPageBytes + physical % kPageBytes;
+  return block->first * MVK_PAGE_BYTES + physical % MVK_PAGE_BYTES;
 }
 
 MVK_status MVK_vm_unmap(std::uint64_t address, std::size_t size) {
@@ -206,10 +204,10 @@ bool MVK_vm_is_normal_memory(std::uint64_t address) {
   std::uint64_t physical;
   switch (MVK_mmu_query(page_of(address), &physical) & MVK_PAGE_TYPE) {
     case MVK_PAGE_NONE:
-    case MVK_PAGE_DEVICE& MVK_PAGE_TYPE:
+    case (MVK_PAGE_DEVICE & MVK_PAGE_TYPE):
     case 0x800:  // device memory too
       return false;
-    case MVK_PAGE_TRANSIENT& MVK_PAGE_TYPE:
+    case (MVK_PAGE_TRANSIENT & MVK_PAGE_TYPE):
       return _mvk_mc_is_transient_open();
     default:
       return true;

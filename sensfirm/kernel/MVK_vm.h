@@ -20,13 +20,15 @@ MVK_status MVK_vm_virt_to_phys(const void* address, std::uint64_t* physical);
 bool MVK_vm_is_executable(std::uint64_t address);
 bool MVK_vm_is_normal_memory(std::uint64_t address);
 
-// The map of the kernel's virtual memory. Pages are numbered by address >> 12.
+// The map of the kernel's virtual memory. Pages are numbered as in MVK_mmu.h. Regions 2 and 4 are free for others.
 enum MVK_vm_region_index : std::uint32_t {
   MVK_VM_SMALL_DEVICES = 0,  // register windows where there are no MVK_VM_DEVICES
   MVK_VM_DEVICES = 1,
   MVK_VM_HOST_BUFFERS = 3,
   MVK_VM_FIXED_5 = 5,  // mapped and unmapped as a whole, never allocated from
   MVK_VM_FIXED_6 = 6,
+  MVK_VM_IMAGE_TEXT = 7,
+  MVK_VM_IMAGE_DATA = 8,
 };
 inline constexpr std::uint32_t MVK_VM_FREE = 0x80000000;  // flag of a range that can be allocated from
 

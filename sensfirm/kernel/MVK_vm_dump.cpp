@@ -4,13 +4,13 @@
 
 #include "sensfirm/kernel/MVK_crashlog.h"
 #include "sensfirm/kernel/MVK_image.h"
+#include "sensfirm/kernel/MVK_mmu.h"
 #include "sensfirm/kernel/MVK_vm.h"
 #include "sensfirm/kernel/MVK_vm_region.h"
 
 namespace {
 
-constexpr std::uint64_t kPageBytes = 4096;
-constexpr std::uint32_t kRegions[] = {0, 2, 3, 4, 5, 6};
+constexpr std::uint32_t kRegions[] = {0, 2, 3, 4, 5, 6};  // without MVK_VM_DEVICES; the image stands first
 
 struct __attribute__((packed)) Row {
   std::uint64_t address;
@@ -45,7 +45,7 @@ std::size_t _mvk_vm_dump(void*, void* destination, std::size_t room) {
     _mvk_vm_visit(
         region,
         [](void* context, const MVK_vm_block& block) {
-          static_cast<Rows*>(context)->add(block.first * kPageBytes, block.pages * kPageBytes);
+          static_cast<Rows*>(context)->add(block.first * MVK_PAGE_BYTES, block.pages * MVK_PAGE_BYTES);
         },
         &rows);
   return rows.length;

@@ -1,10 +1,14 @@
+#include "sensfirm/kernel/MVK_vm.h"
 #include "sensfirm/kernel/MVK_vm_layout.h"
 
 namespace {
 const MVK_vm_range ranges[] = {
-    {1, 0xffff'ffff'c100'0000, 0xffff'ffff'e100'0000}, {2, 0xffff'ffff'e200'0000, 0xffff'ffff'e400'0000},
-    {3, 0xffff'ffff'e500'0000, 0xffff'ffff'ee00'0000}, {4, 0xffff'ffff'ef00'0000, 0xffff'ffff'f000'0000},
-    {0, 0xffff'ffff'f100'0000, 0xffff'ffff'f200'0000}, {},
+    {MVK_VM_DEVICES, 0xffff'ffff'c100'0000, 0xffff'ffff'e100'0000},
+    {2, 0xffff'ffff'e200'0000, 0xffff'ffff'e400'0000},
+    {MVK_VM_HOST_BUFFERS, 0xffff'ffff'e500'0000, 0xffff'ffff'ee00'0000},
+    {4, 0xffff'ffff'ef00'0000, 0xffff'ffff'f000'0000},
+    {MVK_VM_SMALL_DEVICES, 0xffff'ffff'f100'0000, 0xffff'ffff'f200'0000},
+    {},
 };
 }
 

@@ -1,10 +1,11 @@
+#include "sensfirm/kernel/MVK_vm.h"
 #include "sensfirm/kernel/MVK_vm_layout.h"
 
 // As in the image, but buffers lie where a process has room for them.
 namespace {
 const MVK_vm_range ranges[] = {
-    {1, 0xffff'ffff'c100'0000, 0xffff'ffff'e100'0000},
-    {3, 0x6000'0000, 0x6900'0000},
+    {MVK_VM_DEVICES, 0xffff'ffff'c100'0000, 0xffff'ffff'e100'0000},
+    {MVK_VM_HOST_BUFFERS, 0x6000'0000, 0x6900'0000},
     {},
 };
 }
