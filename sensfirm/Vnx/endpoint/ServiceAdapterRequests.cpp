@@ -6,6 +6,7 @@
 #include "sensfirm/Vnx/service/Vnx_command.h"
 #include "sensfirm/Vnx/util/VnxData.h"
 #include "sensfirm/Vnx/util/Vnx_log.h"
+#include "sensfirm/kernel/MVK_heap.h"
 
 namespace {
 
@@ -34,6 +35,17 @@ VnxStatus mapBuffers(HostRequest& request, const BufferRequest& buffers) {
   if (status != VNX_ST_OK || !buffers.outputSize) return status;
   request.outputAddress = buffers.output;
   return request.outputBuffer.map(buffers.output, buffers.outputSize);
+}
+
+// The host may change its memory between two looks at it, so services get a copy. Bulk data stay where they are, for
+// services that copy them as a whole.
+VnxStatus copyInput(const HostBuffer& buffer, std::uint32_t size, void** copy) {
+  constexpr std::uint32_t kMostCopied = 0x1000;
+  if (!size || size > kMostCopied) return VNX_ST_OK;
+  *copy = MVK_malloc(size);
+  if (!*copy) return VNX_ST_NO_MEMORY;
+  std::memcpy(*copy, buffer.data(), size);
+  return VNX_ST_OK;
 }
 
 }  // namespace
@@ -133,11 +145,15 @@ void ServiceAdapter::executeWithBuffers(ServiceBinding& binding, const Packet& p
 
   HostRequest& request = binding.request;
   status = mapBuffers(request, buffers);
+  void* copy = nullptr;
+  if (status == VNX_ST_OK) status = copyInput(request.inputBuffer, buffers.inputSize, &copy);
   if (status != VNX_ST_OK) return Vnx_request_complete(&request, status);
   request.reply = request.outputBuffer.data();
   request.replyLength = buffers.outputSize;
-  binding.row->entry(binding.row->service, request.inputBuffer.data(), buffers.inputSize, request.reply,
-                     &request.replyLength, &request, endpoint_);
+  const void* input = copy ? copy : request.inputBuffer.data();
+  binding.row->entry(binding.row->service, input, buffers.inputSize, request.reply, &request.replyLength, &request,
+                     endpoint_);
+  MVK_free(copy);
 }
 
 void ServiceAdapter::completedWithBuffers(void* adapter, VnxRequest* request, VnxStatus status, VnxBuffers) {

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <new>
 #include <utility>
 
@@ -5,7 +6,9 @@
 #include "sensfirm/Vnx/util/Chain.h"
 #include "sensfirm/kernel/MVK_heap.h"
 #include "sensfirm/kernel/MVK_lock.h"
+#include "sensfirm/kernel/MVK_once.h"
 #include "sensfirm/kernel/MVK_panic.h"
+#include "sensfirm/kernel/MVK_power.h"
 #include "sensfirm/kernel/MVK_timer.h"
 
 namespace {
@@ -23,6 +26,7 @@ Chain<Heartbeat> heartbeats;
 MVK_timer timer{.callback = check};
 MVK_lock lock;  // the timer's callback doesn't take it, so the list only changes while the monitor is stopped
 bool stopped = false;
+MVK_once followsPower;
 
 void arm() {
   for (Heartbeat* heartbeat = heartbeats.first(); heartbeat; heartbeat = heartbeat->next) {
@@ -51,6 +55,17 @@ void resume() {
   arm();
 }
 
+// Without power the processor serves no run loop, and the timer would be due as soon as it is back.
+void followPower(void*, std::uint32_t from, std::uint32_t to) {
+  if (std::min(from, to) >= MVK_POWER_IDLE) return;
+  const MVK_lock_guard guard(&lock);
+  if (stopped) return;
+  if (to < from)
+    MVK_timer_cancel(&timer);
+  else
+    arm();
+}
+
 bool beat(void* context) {
   static_cast<Heartbeat*>(context)->pulse = true;
   return false;
@@ -65,6 +80,7 @@ void RunLoop::addPulseMonitor() {
   heartbeat->init(beat, heartbeat);
   addEventSource(heartbeat);
 
+  MVK_thread_once(&followsPower, [] { MVK_power_register_handler(followPower, nullptr); });
   const MVK_lock_guard guard(&lock);
   const bool paused = stop();
   heartbeats.append(heartbeat);

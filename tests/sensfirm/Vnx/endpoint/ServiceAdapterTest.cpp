@@ -16,6 +16,7 @@ struct Service : VnxService {
   VnxStatus processCommand(std::uint32_t, const void* input, std::uint32_t inputLength, void* out,
                            std::uint32_t* length) override {
     heard += "command ";
+    if (onCommand) onCommand();
     if (*length < inputLength) return VNX_ST_NO_ROOM;
     std::memcpy(out, input, inputLength);
     *length = inputLength;
@@ -34,6 +35,7 @@ struct Service : VnxService {
              std::to_string(inputLength.as<std::uint32_t>()) + " ";
     Vnx_request_complete(request, VNX_ST_OK);
   }
+  std::function<void()> onCommand;
   std::string heard;
   VnxRequest* late = nullptr;
 };
@@ -190,6 +192,16 @@ TEST_F(ServiceAdapterTest, InputAndOutputMayBeBuffersOfTheHost) {
       EXPECT_EQ(countHostBuffers(), 0);
     }
     EXPECT_EQ(std::memcmp(host().memory.at(kOutput, 6), "input\0", 6), 0);
+  });
+}
+
+TEST_F(ServiceAdapterTest, TheHostCannotChangeInputThatAServiceHasChecked) {
+  constexpr std::uint64_t kOutput = kHostPage + 0x1000;
+  run([&] {
+    std::memcpy(host().memory.at(kHostPage, 5), "input", 5);
+    service.onCommand = [&] { std::memcpy(host().memory.at(kHostPage, 5), "other", 5); };
+    send(bufferCommand(kOutput, 100, kHostPage, 5));
+    EXPECT_EQ(std::memcmp(host().memory.at(kOutput, 5), "input", 5), 0);
   });
 }
 

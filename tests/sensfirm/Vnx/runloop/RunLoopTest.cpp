@@ -1,6 +1,7 @@
 #include "sensfirm/Vnx/runloop/RunLoop.h"
 
 #include "sensfirm/Vnx/runloop/FunctionRunLoopEventSource.h"
+#include "sensfirm/kernel/MVK_power_handlers.h"
 #include "sensfirm/kernel/MVK_thread.h"
 #include "sensfirm/kernel/MVK_timer.h"
 #include "tests/sensfirm/Vnx/HubTest.h"
@@ -56,6 +57,25 @@ TEST_F(RunLoopTest, ThePulseMonitorCanBePaused) {
     RunLoop::pausePulseMonitor();
     RunLoop::resumePulseMonitor();
     block(110'000);
+  });
+}
+
+TEST_F(RunLoopTest, ThePulseMonitorWaitsForAProcessorWithoutPower) {
+  const auto sleep = [] {
+    _mvk_power_tell(&_mvk_system_handlers, MVK_POWER_ON, MVK_POWER_RETENTION_8);
+    MVK_delay_us(500'000);
+    _mvk_power_tell(&_mvk_system_handlers, MVK_POWER_RETENTION_8, MVK_POWER_ON);
+  };
+  run([=] {
+    block(90'000);
+    sleep();
+    MVK_delay_us(90'000);
+    MVK_thread_sleep(1'000'000);
+  });
+  runToPanic("No pulse on ", [=] {
+    block(90'000);
+    sleep();
+    MVK_delay_us(110'000);
   });
 }
 
