@@ -39,7 +39,6 @@ TEST(VL62L0ChipInfoTest, TakesTheBestCellsThatWork) {
   fuses[67] = 2 << 6;  // the bank with cells 48 to 95
   fuses[69] = 3;
   std::fill_n(&fuses[54], 6, 0xff);
-  fuses[58] = 0xef;                                                    // of the working cells 84 and 86 ...
   fuses[58] = static_cast<std::uint8_t>(~(1 << 4 | 1 << 6 | 1 << 0));  // 80, 84, 86
   fuses[59] = static_cast<std::uint8_t>(~(1 << 0));                    // 88
   VL62L0ChipInfo info = VL62L0ChipInfo::from(fuses);
