@@ -30,7 +30,6 @@ void TarvekXWQClientManager::remove(VnxServiceRow* client, Event event) {
   const auto found = std::ranges::find(clients_, client, &Client::row);
   if (found == clients_.end()) return;
   found->events &= static_cast<std::uint8_t>(~event);
-  found->pending &= found->events;
   if (!found->events) *found = {};
 }
 

@@ -126,6 +126,18 @@ TEST_F(TarvekDetectorTest, WeakSignalsAreAveragedUntilTheyAreCertain) {
   EXPECT_EQ(events.list[0].value, static_cast<std::uint32_t>(count + 1));
 }
 
+TEST_F(TarvekDetectorTest, NoiseOfWeakSignalsLeavesTheBaseline) {
+  next.reference = 300;
+  while (scan(100).adaptation) continue;
+  const float baseline = detector.record().baseline;
+  EXPECT_EQ(scan(90).baseline, baseline);
+  EXPECT_EQ(scan(110).baseline, baseline);
+  EXPECT_LT(scan(70).baseline, baseline - 5);
+  const float lower = detector.record().baseline;
+  next.hasLargeDrop = true;
+  EXPECT_EQ(scan(50).baseline, lower);
+}
+
 TEST_F(TarvekDetectorTest, AConfirmedDetectionThatFadesStartsAnew) {
   scan(100);
   scans(5, 2000, 12);

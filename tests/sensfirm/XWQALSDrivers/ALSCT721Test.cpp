@@ -2,34 +2,9 @@
 #include "sensfirm/Vnx/service/Vnx_subscribe.h"
 #include "tests/sensfirm/Vnx/DriverTest.h"
 #include "tests/sensfirm/Vnx/RecordedCounters.h"
+#include "tests/sensfirm/XWQALSDrivers/CalibrationBlock.h"
 
 namespace {
-
-// The host's knowledge of a sensor whose channels all have the same weight.
-struct [[gnu::packed]] Block {
-  struct [[gnu::packed]] Channel {
-    std::uint8_t zeroOffset = 0;
-    std::int16_t darkOffset = 0;
-    std::uint8_t unused[3] = {};
-    std::array<std::uint16_t, 9> steps = {0x8000, 0x8000, 0x8000, 0x8000, 0x8000, 0x8000, 0x8000, 0x8000, 0x8000};
-  };
-
-  std::uint8_t unused[5] = {};
-  std::uint32_t combination = 2;
-  std::uint8_t unused1[3] = {};
-  std::uint16_t fudge = 1 << 14;
-  std::uint16_t thirdModeTime = 400;
-  std::uint16_t secondModeTime = 200;
-  std::uint16_t wakeHintTime = 100;
-  std::uint16_t occlusionTime = 50;
-  std::uint8_t gains[4] = {8, 6, 5, 3};
-  std::uint8_t channels = 6;
-  std::uint8_t unused2 = 0;
-  float lux[6] = {0.5f, 0.25f, 0, 0, 1, 0};
-  float color[6] = {1'000, 2'000, 3'000, 4'000, 5'000, 0};
-  Channel channel[6];
-};
-static_assert(sizeof(Block) == 220);
 
 struct [[gnu::packed]] Report {
   std::uint8_t kind;
@@ -91,10 +66,10 @@ TEST_F(ALSCT721Test, ReportsLightAsTheCalibrationSays) {
     EXPECT_TRUE(reports.empty());
 
     EXPECT_EQ(als.set(kCalibration, std::array<char, 219>{}), VNX_ST_ERROR);
-    Block bad;
+    CalibrationBlock bad;
     bad.gains[2] = 10;
     EXPECT_EQ(als.set(kCalibration, bad), VNX_ST_ERROR);
-    EXPECT_EQ(als.set(kCalibration, Block{}), VNX_ST_OK);
+    EXPECT_EQ(als.set(kCalibration, CalibrationBlock{}), VNX_ST_OK);
     als.set(kInterval, 400'000);
     als.set(kAutomaticGain, std::uint8_t{0});
     serve(main, 410'000);
@@ -123,7 +98,7 @@ TEST_F(ALSCT721Test, ReportsLightAsTheCalibrationSays) {
 
 TEST_F(ALSCT721Test, TheIntervalDecidesOnModeAndIntegration) {
   runService([](RunLoop&, Driver& als) {
-    als.set(kCalibration, Block{});
+    als.set(kCalibration, CalibrationBlock{});
     constexpr struct {
       std::uint32_t interval;
       std::uint8_t mode, code, gain;
@@ -144,7 +119,7 @@ TEST_F(ALSCT721Test, TheIntervalDecidesOnModeAndIntegration) {
 
 TEST_F(ALSCT721Test, TheGainFollowsTheLight) {
   runService([](RunLoop& main, Driver& als) {
-    als.set(kCalibration, Block{});
+    als.set(kCalibration, CalibrationBlock{});
     als.set(kInterval, 100'000);
     shine(100);
     serve(main, 600'000);
@@ -196,7 +171,7 @@ TEST_F(ALSCT721Test, AWakeHintBringsOneQuickReport) {
     static VnxServiceRow* const rows[] = {&hintRow, &als.row};
     registerServices(rows);
     Vnx_service_internal_command(&als.row, VNX_COMMAND_READY, &main);
-    als.set(kCalibration, Block{});
+    als.set(kCalibration, CalibrationBlock{});
 
     Vnx_service_post_data(&hintRow, VNX_REPORT_SERVICE_DATA, 0, 0, "", 1);
     serve(main, 10'000);
@@ -222,7 +197,7 @@ TEST_F(ALSCT721Test, ABusErrorIsMadeGood) {
   runService([](RunLoop& main, Driver& als) {
     auto& bus = host().chip.buses.i2c[0].bus;
     const senshost::I2CBus connected = bus;
-    als.set(kCalibration, Block{});
+    als.set(kCalibration, CalibrationBlock{});
     bus = {};
     EXPECT_NE(als.set(kInterval, 100'000), VNX_ST_OK);
     bus = connected;

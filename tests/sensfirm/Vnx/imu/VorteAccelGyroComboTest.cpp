@@ -29,6 +29,9 @@ TEST_F(VorteAccelGyroComboTest, AcceptsPlausibleCalibrationsOfItsClock) {
       EXPECT_EQ(set(services.gyroRow, kRateCalibration, step.record), step.status) << step.record[0];
       EXPECT_EQ(get(services.accelRow, kRateCalibration, 3), step.after) << step.record[0];
     }
+    int client = 0;
+    set(services.accelRow, SensorProperty::kSampleInterval, {10'000}, &client);
+    EXPECT_EQ(get(services.accelRow, kRateCalibration, 3), (Words{9'500, 9'000, 9'500}));
   });
 }
 

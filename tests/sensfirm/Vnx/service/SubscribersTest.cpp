@@ -88,9 +88,12 @@ TEST_F(SubscribersTest, EndpointsForwardToTheHost) {
     EXPECT_EQ(endpoint.reports[0].bytes.substr(24), "copied");
     EXPECT_EQ(endpoint.reports[1].bytes.substr(24), "referred to");
 
+    std::vector<Packet> packets;
+    subscribe(&row, &packets);
     Vnx_service_remove_endpoint_callback(&row, &endpoint);
-    Vnx_service_post_data(&row, VNX_REPORT_ACCEL, 0, 0, "lost", 4);
+    Vnx_service_post_data(&row, VNX_REPORT_ACCEL, 0, 0, "for others", 10);
     EXPECT_EQ(endpoint.reports.size(), 2u);
+    EXPECT_EQ(packets.size(), 1u);
   });
 }
 

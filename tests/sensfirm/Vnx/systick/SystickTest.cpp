@@ -102,6 +102,10 @@ TEST_F(SystickTest, SamplesTickWhenTheyComeOftenEnough) {
     EXPECT_EQ(client.ticks, Times{});
     for (const std::uint64_t time : {14'000, 16'000, 30'000, 31'000}) hub.accelerometer.sample(start + time);
     EXPECT_EQ(client.ticks, (Times{start + 16'000, start + 31'000}));
+    Accelerometer another;
+    another.sampleEvery(0);
+    another.sample(start + 60'000);
+    EXPECT_EQ(client.ticks.size(), 2u);
 
     hub.accelerometer.sampleEvery(0);
     serve(hub.main, 25'000);
