@@ -99,6 +99,7 @@ class SmartCover final : public VnxService {
   bool takeSimulated(SimulatedEvent* event);
   void play(const SimulatedEvent& event);
 
+  // Flags are bytes, as the host reads them.
   std::uint8_t isVerbose_ = false;
   std::uint8_t attachOnly_ = false;  // the cover's pin is reported as it is
   std::uint8_t hold_ = false;        // the radar is left alone

@@ -56,7 +56,7 @@ VnxStatus SMCControl::getProperty(std::uint32_t key, void* out, std::uint32_t* l
 VnxStatus SMCControl::giveRings(void* out, std::uint32_t* length) {
   if (!link_ || link_->hasSharedMemory()) return fail(147, VNX_ST_ERROR);
   if (*length < sizeof(LinkRecord)) return VNX_ST_NO_ROOM;
-  MVK_mc_cookie cookies[2];
+  MVK_mc_cookie cookies[2];  // forgotten: the rings stay shared for good
   if (MVK_mc_create(transmitRing, kRingBytes, &cookies[0], 0) != MVK_ST_OK) return fail(155, VNX_ST_NO_MEMORY);
   if (MVK_mc_create(receiveRing, kRingBytes, &cookies[1], 0) != MVK_ST_OK) {
     MVK_mc_release(cookies[0]);
