@@ -5,5 +5,5 @@ set -euo pipefail
 cd "$(dirname "$0")"
 ./setup.sh
 cmake --preset native >/dev/null
-cmake --build --preset native --target camrun >/dev/null
+cmake --build --preset native --target camrun >&2
 build/native/camrun "${@:-tests/scenarios/camfirm/start-stop.txt}"
