@@ -5,7 +5,6 @@
 namespace machine {
 namespace {
 
-constexpr std::uint64_t kFrameBytes = 0x1000;
 constexpr std::uint64_t kTimers = GenericTimer::Value(0) - GenericTimer::kFrame;
 constexpr std::uint64_t kTimerBytes = GenericTimer::Value(1) - GenericTimer::Value(0);
 constexpr std::uint64_t kControl = GenericTimer::Control(0) - GenericTimer::Value(0);
@@ -14,7 +13,7 @@ constexpr std::uint64_t kControl = GenericTimer::Control(0) - GenericTimer::Valu
 
 GenericTimerModel::GenericTimerModel(Machine& machine, std::function<void(unsigned)> expired)
     : machine_(machine), expired_(std::move(expired)) {
-  machine.bus.attach(GenericTimer::kFrame, kFrameBytes, *this);
+  machine.bus.attach(GenericTimer::kFrame, GenericTimer::kFrameBytes, *this);
 }
 
 std::uint64_t GenericTimerModel::read(std::uint64_t offset, unsigned) {

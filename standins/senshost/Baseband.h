@@ -9,7 +9,7 @@ namespace senshost {
 // The baseband processor.
 class Baseband : public SerialPeer {
  public:
-  Baseband(machine::Machine& machine, Uart& port, Gpio& pins) : SerialPeer(machine, port, pins, 4) {}
+  Baseband(machine::Machine& machine, Uart& port, Gpio& pins) : SerialPeer(machine, port, pins, kWakePin) {}
 
   struct Message {
     std::uint8_t type;
@@ -24,6 +24,8 @@ class Baseband : public SerialPeer {
   static std::string frame(const Message& message);
 
  private:
+  static constexpr unsigned kWakePin = 4;
+
   std::string handshake(Kind kind) override;
   bool take(std::string& bytes, Kind& kind) override;
 };

@@ -9,7 +9,7 @@ namespace senshost {
 // The touch controller. Its messages have channels, in each of which they are counted and acknowledged.
 class TouchController : public SerialPeer {
  public:
-  TouchController(machine::Machine& machine, Uart& port, Gpio& pins) : SerialPeer(machine, port, pins, 8) {}
+  TouchController(machine::Machine& machine, Uart& port, Gpio& pins) : SerialPeer(machine, port, pins, kWakePin) {}
 
   struct Message {
     std::uint8_t channel;
@@ -25,6 +25,8 @@ class TouchController : public SerialPeer {
   bool acknowledges = true;
 
  private:
+  static constexpr unsigned kWakePin = 8;
+
   struct Header {
     std::uint8_t options;
     std::uint8_t channel;
