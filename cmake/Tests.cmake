@@ -26,6 +26,7 @@ add_unit_tests(interproc interproc hardware standins.machine)
 add_unit_tests(standins/camhost standins.camhost standins.script standins.machine hardware)
 add_unit_tests(standins/machine standins.machine hardware)
 add_unit_tests(standins/rtxc ${CAMFIRM_TREES})
+add_unit_tests(standins/senshost standins.senshost standins.script standins.machine interproc hardware)
 add_unit_tests(standins/script standins.script standins.machine hardware)
 
 # The Arm images run in the emulator, against the same machine.

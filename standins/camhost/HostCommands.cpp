@@ -9,6 +9,7 @@ namespace camhost {
 namespace {
 
 using script::Arguments;
+using script::below;
 using script::Error;
 using script::number;
 using script::Values;
@@ -60,11 +61,6 @@ void restart(Host& host) {
   if (!host.restart) throw Error("nothing here can restart the firmware");
   if (!host.chip.port.shared(kResume)) host.handshake.reset();
   host.restart();
-}
-
-unsigned below(std::uint64_t limit, std::uint64_t number) {
-  if (number < limit) return number;
-  throw Error(script::show(number) + " is too high: there are " + std::to_string(limit));
 }
 
 void addFiles(script::Interpreter& interpreter, Host& host) {

@@ -94,6 +94,11 @@ std::uint64_t ticks(std::uint64_t microseconds) {
   return microseconds * Clock::kTicksPerMicrosecond;
 }
 
+std::uint64_t below(std::uint64_t limit, std::uint64_t number) {
+  if (number < limit) return number;
+  throw Error(show(number) + " is too high: there are " + std::to_string(limit));
+}
+
 bool runUntil(Machine& machine, std::uint64_t microseconds, const std::function<bool()>& condition) {
   // The condition is asked on the firmware's stack, which nothing may unwind.
   std::exception_ptr thrown;

@@ -11,6 +11,9 @@ void addCoreCommands(Interpreter& interpreter, machine::Machine& machine);
 // Throws for times that no script means.
 std::uint64_t ticks(std::uint64_t microseconds);
 
+// The number; throws when there are only so many of what it counts, from 0.
+std::uint64_t below(std::uint64_t limit, std::uint64_t number);
+
 // Lets the firmware run until the condition holds; false when the time has passed first. The condition may throw.
 bool runUntil(machine::Machine& machine, std::uint64_t microseconds, const std::function<bool()>& condition);
 

@@ -9,6 +9,8 @@ namespace senshost {
 // The general-purpose pins of the sensor processor.
 class Gpio : public machine::Cells {
  public:
+  static constexpr unsigned kPins = 256;
+
   Gpio(machine::Machine& machine, InterruptController& interrupts);
 
   void drive(unsigned pin, bool level);  // an input, from outside
@@ -18,8 +20,6 @@ class Gpio : public machine::Cells {
   void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) override;
 
  private:
-  static constexpr unsigned kPins = 256;
-
   void raise(unsigned pin);
   void update(unsigned group);
 

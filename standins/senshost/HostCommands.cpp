@@ -58,13 +58,15 @@ void addHostState(script::Interpreter& interpreter, Host& host) {
                          }});
 }
 
+unsigned pinOf(std::uint64_t number) { return static_cast<unsigned>(script::below(Gpio::kPins, number)); }
+
 void addPins(script::Interpreter& interpreter, Host& host) {
   interpreter.add({"pin", "NUMBER LEVEL", "Drives a pin of the processor from outside.", [&](Arguments& arguments) {
-                     const auto pin = static_cast<unsigned>(arguments.number());
+                     const unsigned pin = pinOf(arguments.number());
                      host.chip.pins.drive(pin, arguments.number());
                    }});
   interpreter.scope.add({"pin", "NUMBER", "The pin's level.", [&](const Values& values) {
-                           return std::uint64_t{host.chip.pins.level(static_cast<unsigned>(number(values[0])))};
+                           return std::uint64_t{host.chip.pins.level(pinOf(number(values[0])))};
                          }});
 }
 

@@ -13,6 +13,8 @@ class InterruptController : public machine::Cells {
   static constexpr std::uint64_t kBase = 0x2'4A40'0000;
   static constexpr std::uint64_t kSize = 0x4000;
 
+  static constexpr unsigned kLines = 128;  // of peripherals
+
   // Identifiers of sources, as the firmware reads them: the kind in bits 16 to 18 and the number below.
   static constexpr std::uint32_t line(std::uint32_t number) { return 0x10000 | number; }       // of a peripheral
   static constexpr std::uint32_t localLine(std::uint32_t number) { return 0x40000 | number; }  // of the wrapper itself
@@ -28,8 +30,8 @@ class InterruptController : public machine::Cells {
   void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) override;
 
  private:
-  // In the order of identifiers: 128 peripherals' lines, 12 local ones, 2 timers.
-  static constexpr unsigned kFirstLocal = 128;
+  // In the order of identifiers: peripherals' lines, 12 local ones, 2 timers.
+  static constexpr unsigned kFirstLocal = kLines;
   static constexpr unsigned kFirstTimer = kFirstLocal + 12;
   static constexpr unsigned kSources = kFirstTimer + 2;
   using Sources = std::bitset<kSources>;

@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "standins/script/CoreCommands.h"
 #include "standins/senshost/LinkPeer.h"
 #include "standins/senshost/SerialCommands.h"
 
@@ -53,7 +54,8 @@ void addLinkCommands(script::Interpreter& interpreter, Host& host) {
                    [=, &host](Arguments& arguments) {
                      const std::string name = arguments.word();
                      const std::uint64_t doorbell = arguments.number();
-                     links->add(name, LinkPeer(host, doorbell, static_cast<unsigned>(arguments.number())));
+                     const std::uint64_t line = script::below(InterruptController::kLines, arguments.number());
+                     links->add(name, LinkPeer(host, doorbell, static_cast<unsigned>(line)));
                    }});
   interpreter.add({"send", "LINK KIND CODE INDEX [DATA...]", "That processor sends the firmware a packet.",
                    [=](Arguments& arguments) {

@@ -1,10 +1,9 @@
 #include "standins/senshost/Loader.h"
 
 #include <algorithm>
-#include <cstdio>
-#include <cstdlib>
 #include <cstring>
 #include <numeric>
+#include <stdexcept>
 #include <string>
 
 namespace senshost {
@@ -12,12 +11,15 @@ namespace {
 
 constexpr std::uint64_t kImage = 0x100'0000;
 constexpr std::uint64_t kParameters = kImage + 0x224;  // offset in the image and size of the block
+constexpr std::size_t kTagBytes = 4;
+constexpr std::size_t kHeaderBytes = kTagBytes + sizeof(std::uint32_t);
 
 std::span<std::uint8_t> find(const machine::Memory& memory) {
   std::uint32_t offsetAndSize[2];
   std::memcpy(offsetAndSize, memory.at(kParameters, sizeof offsetAndSize), sizeof offsetAndSize);
   const auto [offset, size] = offsetAndSize;
-  return {memory.at(kImage + offset, size), size};
+  std::uint8_t* parameters = memory.at(kImage + offset, size);
+  return {parameters, parameters ? size : 0};
 }
 
 }  // namespace
@@ -39,14 +41,17 @@ void Loader::set(std::string_view tag, std::uint64_t value) {
 // Records are a tag, whose characters stand in reverse, a length and the value.
 std::span<std::uint8_t> Loader::valueOf(std::string_view tag) {
   const std::string reversed(tag.rbegin(), tag.rend());
-  for (std::size_t next = 0; next < parameters_.size();) {
+  std::span<std::uint8_t> rest = parameters_;
+  while (rest.size() >= kHeaderBytes) {
+    const std::string_view found(reinterpret_cast<const char*>(rest.data()), kTagBytes);
     std::uint32_t length;
-    std::memcpy(&length, &parameters_[next + 4], sizeof length);
-    if (!std::memcmp(&parameters_[next], reversed.data(), 4)) return parameters_.subspan(next + 8, length);
-    next += 8 + length;
+    std::memcpy(&length, &rest[kTagBytes], sizeof length);
+    rest = rest.subspan(kHeaderBytes);
+    if (length > rest.size()) break;
+    if (found == reversed) return rest.first(length);
+    rest = rest.subspan(length);
   }
-  std::fprintf(stderr, "the firmware has no parameter %s\n", std::string(tag).c_str());
-  std::abort();
+  throw std::runtime_error("the firmware has no parameter " + std::string(tag));
 }
 
 }  // namespace senshost

@@ -14,7 +14,7 @@ class Loader {
   explicit Loader(std::span<std::uint8_t> parameters);  // fills in what no start does without
   explicit Loader(const machine::Memory& memory);       // finds the block of an image
 
-  void set(std::string_view tag, std::uint64_t value);  // "XWQt"; ends the process when there is no such parameter
+  void set(std::string_view tag, std::uint64_t value);  // "XWQt"; throws std::runtime_error for an unknown one
 
  private:
   std::span<std::uint8_t> valueOf(std::string_view tag);
