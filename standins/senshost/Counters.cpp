@@ -2,8 +2,6 @@
 
 #include <cstring>
 
-#include "standins/senshost/HostMemory.h"
-
 namespace senshost {
 namespace {
 
@@ -52,39 +50,26 @@ Counters::Channel channelOf(const std::uint64_t* words, std::uint32_t format) {
 
 }  // namespace
 
-Counters::Counters(HostMessages& messages, machine::SharedMemory& memory) : messages_(messages), memory_(memory) {
-  messages.serve(kEndpoint, [this](std::uint64_t message) { take(message); });
-}
+Counters::Counters(HostMessages& messages, machine::SharedMemory& memory)
+    : SharingEndpoint(messages, memory, kEndpoint) {}
 
 void Counters::take(std::uint64_t message) {
   switch (message >> kKindShift & 3) {
-    case kBuffer: {
-      const SharedBuffer named = SharedBuffer::named(message);
-      if (named.address) {
-        buffer = named;
-        return;
-      }
-      if (onRequest) return onRequest(named.size);
-      return give({memory_.allocate(named.size, HostMemory::kPageBytes), named.size});
-    }
+    case kBuffer:
+      return takeBuffer(message);
     case kRefreshed:
       ++refreshed;
       return;
     case kAdded:
       ++added;
-      return messages_.send(kEndpoint, kSeen);
+      return send(kSeen);
     case kReady:
       ++ready;
       return;
   }
 }
 
-void Counters::give(SharedBuffer memory) {
-  buffer = memory;
-  messages_.send(kEndpoint, memory.message());
-}
-
-void Counters::refresh() { messages_.send(kEndpoint, kRefresh); }
+void Counters::refresh() { send(kRefresh); }
 
 std::vector<Counters::Group> Counters::groups() const {
   std::vector<Group> groups;

@@ -3,13 +3,12 @@
 #include <string>
 #include <vector>
 
-#include "standins/senshost/HostMessages.h"
-#include "standins/senshost/SharedBuffer.h"
+#include "standins/senshost/SharingEndpoint.h"
 
 namespace senshost {
 
-// The host's side of the counters that the firmware publishes. It gives the memory that it is asked for.
-class Counters {
+// The host's side of the counters that the firmware publishes.
+class Counters : public SharingEndpoint {
  public:
   struct Channel {
     std::uint64_t value;
@@ -35,15 +34,9 @@ class Counters {
   std::uint32_t added = 0;  // what the host has heard
   std::uint32_t refreshed = 0;
   std::uint32_t ready = 0;
-  SharedBuffer buffer;
-  std::function<void(std::uint64_t size)> onRequest;  // instead of giving memory
-  void give(SharedBuffer memory);
 
  private:
-  void take(std::uint64_t message);
-
-  HostMessages& messages_;
-  machine::SharedMemory& memory_;
+  void take(std::uint64_t message) override;
 };
 
 }  // namespace senshost

@@ -2,8 +2,6 @@
 
 #include <cstring>
 
-#include "standins/senshost/HostMemory.h"
-
 namespace senshost {
 namespace {
 
@@ -22,22 +20,14 @@ std::string textAt(const std::uint8_t* bytes, std::size_t size) {
 
 }  // namespace
 
-SystemLog::SystemLog(HostMessages& messages, machine::SharedMemory& memory) : messages_(messages), memory_(memory) {
-  messages.serve(kEndpoint, [this](std::uint64_t message) { take(message); });
-}
+SystemLog::SystemLog(HostMessages& messages, machine::SharedMemory& memory)
+    : SharingEndpoint(messages, memory, kEndpoint) {}
 
 void SystemLog::take(std::uint64_t message) {
   const auto low = static_cast<std::uint32_t>(message);
   switch (message >> kKindShift & 3) {
-    case kBuffer: {
-      const SharedBuffer named = SharedBuffer::named(message);
-      if (named.address) {
-        buffer = named;
-        return;
-      }
-      if (onRequest) return onRequest(named.size);
-      return give({memory_.allocate(named.size, HostMemory::kPageBytes), named.size});
-    }
+    case kBuffer:
+      return takeBuffer(message);
     case kNewEntry:
       return onEntry ? onEntry(low) : read(low);
     case kLayout:
@@ -47,11 +37,6 @@ void SystemLog::take(std::uint64_t message) {
   }
 }
 
-void SystemLog::give(SharedBuffer memory) {
-  buffer = memory;
-  messages_.send(kEndpoint, memory.address & 0xfff'ffff'ffff);
-}
-
 void SystemLog::read(std::uint32_t place) {
   const std::size_t size = kTextOffset + textSize;
   const std::uint8_t* entry = place < count ? memory_.at(buffer.address + place * size, size) : nullptr;
@@ -59,7 +44,7 @@ void SystemLog::read(std::uint32_t place) {
   std::uint32_t level;
   std::memcpy(&level, entry, sizeof level);
   entries.push_back({level, textAt(entry + kSourceOffset, kSourceSize), textAt(entry + kTextOffset, textSize)});
-  messages_.send(kEndpoint, kConsumed | place);
+  send(kConsumed | place);
 }
 
 }  // namespace senshost
