@@ -144,7 +144,10 @@ std::uint64_t MVK_vm_alloc_pages(std::uint32_t index, std::size_t pages, std::ui
   const MVK_lock_guard guard(&lock);
   MVK_vm_block* block = region->allocate(pages);
   if (!block) return 0;
-  if (MVK_mmu_has_tables(physical_page, block->first, pages)) return block->first;
+  // The tables are made at once, or two threads would count on the same ones.
+  if (MVK_mmu_has_tables(physical_page, block->first, pages) &&
+      map(physical_page, block->first, pages, MVK_PAGE_NONE) == MVK_ST_OK)
+    return block->first;
   region->free(block, block->first, pages);
   return 0;
 }

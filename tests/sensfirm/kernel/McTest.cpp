@@ -111,6 +111,7 @@ TEST_F(McTest, RefusesABufferThatTakesTooManyTranslationTables) {
     const Buffer second(MVK_MC_CACHED);
     EXPECT_EQ(second.text(), first.text() + kPage) << "no room is lost";
     EXPECT_EQ(MVK_mc_map(0x4000'8000, 0x40'0000, &address, &cookie, 0), MVK_ST_OK);
+    EXPECT_EQ(MVK_mc_map(0x4000'8000, 0x40'0000, &address, &cookie, 0), MVK_ST_NO_MEMORY) << "the one before has them";
   });
 }
 
