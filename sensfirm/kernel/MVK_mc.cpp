@@ -5,6 +5,7 @@
 
 #include "sensfirm/kernel/MVK_arch.h"
 #include "sensfirm/kernel/MVK_cache.h"
+#include "sensfirm/kernel/MVK_image.h"
 #include "sensfirm/kernel/MVK_interrupt.h"
 #include "sensfirm/kernel/MVK_mc_transient.h"
 #include "sensfirm/kernel/MVK_mmu.h"
@@ -74,6 +75,18 @@ std::uint32_t attributes_for(std::uint32_t flags) {
 
 std::uint32_t with_type(std::uint32_t flags, std::uint32_t usual) { return flags & kTypes ? flags : flags | usual; }
 
+bool overlaps(const MVK_image_part& part, std::uint64_t physical, std::uint64_t size) {
+  const std::uint64_t length = part.end - part.start;
+  std::uint64_t start;
+  if (!length || MVK_vm_virt_to_phys(reinterpret_cast<const void*>(part.start), &start) != MVK_ST_OK) return false;
+  return physical < start + length && start < physical + size;
+}
+
+// Of the firmware, which other processors must not have it write over.
+bool is_own_memory(std::uint64_t physical, std::uint64_t size) {
+  return overlaps(MVK_image_text(), physical, size) || overlaps(MVK_image_data(), physical, size);
+}
+
 bool is_page_aligned(std::uint64_t address, std::uint64_t size) { return (address | size) % MVK_PAGE_BYTES == 0; }
 
 MVK_status set_page_attributes(const Buffer& buffer, std::uint32_t attributes) {
@@ -119,6 +132,7 @@ MVK_status MVK_mc_map(std::uint64_t physical, std::size_t size, void** address, 
   *cookie = MVK_MC_INVALID_COOKIE;
   const bool is_nameable = physical < kPhysicalEnd && size <= kPhysicalEnd - physical;
   if (!physical || !is_nameable || !is_page_aligned(physical, size)) return MVK_ST_BAD_ALIGNMENT;
+  if (is_own_memory(physical, size)) return MVK_ST_BAD_ARGUMENT;
 
   Buffer* buffer = take_record();
   if (!buffer) return MVK_ST_NO_MEMORY;
