@@ -77,8 +77,9 @@ class TarvekDetector {
     std::uint8_t chirps;
     bool isEco;
     bool isSingleChirp;
-    bool isTracked;  // the baseline is
-    bool isActive;   // somebody waits for a detection
+    bool allowsSingleChirp;  // the next ones may be such
+    bool isTracked;          // the baseline is
+    bool isActive;           // somebody waits for a detection
     bool hasLargeDrop;
     float signal;
     float reference;

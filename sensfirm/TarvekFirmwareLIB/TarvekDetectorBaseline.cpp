@@ -64,6 +64,7 @@ void TarvekDetector::accumulate(const Scan& scan) {
   isAdapting_ = true;
   const bool isNoisy = record_.noise / (scan.isEco ? 6.0f : 1.0f) >= kNoisy;
   if (hasLowRatio_ && (scan.hasLargeDrop || isNoisy)) wantsSingleChirp_ = true;
+  if (!scan.allowsSingleChirp) wantsSingleChirp_ = false;  // it would wait for ever
   const bool waitsForChirp = wantsSingleChirp_ && !scan.isSingleChirp;
   if (waitsForChirp) events_.add({kSingleChirpWanted, 1});
   const bool isStalled = scan.isEco || waitsForChirp;

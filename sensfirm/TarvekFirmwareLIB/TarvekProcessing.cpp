@@ -70,6 +70,7 @@ TarvekDetector::Scan TarvekService::describeScan() {
           .chirps = chip_.chirps(),
           .isEco = isEco_,
           .isSingleChirp = usesSingleChirp_,
+          .allowsSingleChirp = settings_.calibrationEnabled != 0,
           .isTracked = settings_.detectorOption != 0,
           .isActive = awaitsDetection(currentMode_),
           .hasLargeDrop = measurement_.sum - measurement_.signals[2] > kLargeDrop,

@@ -35,6 +35,7 @@ class TarvekDetectorTest : public testing::Test {
                                .chirps = 8,
                                .isEco = false,
                                .isSingleChirp = false,
+                               .allowsSingleChirp = true,
                                .isTracked = true,
                                .isActive = true,
                                .hasLargeDrop = false,
@@ -124,6 +125,18 @@ TEST_F(TarvekDetectorTest, WeakSignalsAreAveragedUntilTheyAreCertain) {
   ASSERT_EQ(events.count, 1u);
   EXPECT_EQ(events.list[0].id, 28);
   EXPECT_EQ(events.list[0].value, static_cast<std::uint32_t>(count + 1));
+}
+
+TEST_F(TarvekDetectorTest, WaitsForSingleChirpsOnlyWhenTheyMayCome) {
+  next.reference = 1000;  // too much noise for eight
+  scans(100, 100);
+  EXPECT_TRUE(detector.wantsSingleChirp());
+  EXPECT_EQ(detector.record().adaptation, 1);
+  next.allowsSingleChirp = false;
+  scans(100, 100);
+  EXPECT_FALSE(detector.wantsSingleChirp());
+  EXPECT_EQ(detector.record().adaptation, 0);
+  EXPECT_NEAR(detector.record().baseline, 100, 0.01);
 }
 
 TEST_F(TarvekDetectorTest, NoiseOfWeakSignalsLeavesTheBaseline) {

@@ -292,6 +292,23 @@ TEST_F(TarvekServiceTest, ReportsWhatComesNear) {
   });
 }
 
+TEST_F(TarvekServiceTest, ServicesLearnWhatIsNearWhileTheHostWantsNothing) {
+  runService([](RunLoop& main, Driver& prox) {
+    constexpr std::uint32_t kStateOffset = 17;
+    write(prox, {kMode, 0});
+    serve(main, 50'000);
+    subscribe(prox, ProximitySubscription::kState, &clients[0]);
+    std::vector<int> states;
+    for (const float distance : {200, 20, 200}) {
+      echo(distance < 100 ? 4'000 : 100, distance);
+      serve(main, 500'000);
+      ASSERT_EQ(subscribers[0].events.size(), states.size() + 1);
+      states.push_back(subscribers[0].events.back()[kStateOffset]);
+    }
+    EXPECT_EQ(states, (std::vector{0, 16, 0}));
+  });
+}
+
 TEST_F(TarvekServiceTest, TellsWhatTheChipsSumsMean) {
   runService([](RunLoop& main, Driver& prox) {
     constexpr std::uint32_t kRangeOffset = 20;
