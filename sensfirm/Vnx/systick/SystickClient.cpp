@@ -45,6 +45,7 @@ void SystickClient::start(bool watched) {
   if (!slot_->period) Vnx_panic_assert("Systick", 91);
   if (!onTick_) Vnx_panic_assert("Systick", 92);
   if (slot_->interval == SystickSlot::kUnknownInterval) slot_->interval = readInterval(slot_->source);
+  slot_->timer.cancel();
   updateDeadline(Vnx_get_current_timestamp());
   enable();
   slot_->watched = watched;
@@ -66,15 +67,22 @@ void SystickClient::setInterval(std::uint32_t interval) {
   slot_->interval = interval;
   if (!slot_->active) return;
   mode_ = interval && interval <= slot_->period ? kSamples : fallback;
-  if (mode_ == kTimer) {
-    slot_->timer.interval = slot_->period;
-    slot_->timer.periodic = slot_->repeat;
-    slot_->timer.arm();
-  } else {
-    slot_->timer.disarm();
-  }
+  if (mode_ == kTimer)
+    startTimer();
+  else
+    slot_->timer.cancel();
   if (onModeChange_) onModeChange_(callbackContext_, this);
   setEarlyDeadline();
+}
+
+// One that runs goes on: each new start would move its ticks away from their deadlines.
+void SystickClient::startTimer() {
+  const bool isRunning = slot_->timer.timer.link;
+  if (isRunning) return;
+  slot_->timer.interval = slot_->period;
+  slot_->timer.periodic = slot_->repeat;
+  slot_->timer.arm();
+  slot_->deadline = Vnx_get_current_timestamp() + slot_->period;
 }
 
 void SystickClient::updateDeadline(std::uint64_t from) {

@@ -43,6 +43,7 @@ class SystickClient : public RunLoopEventSource {
 
  private:
   void ensureRegistered();
+  void startTimer();
   void updateDeadline(std::uint64_t from);
   void setEarlyDeadline();
   void deliver() { onTick_(callbackContext_, this); }

@@ -91,6 +91,25 @@ TEST_F(SystickTest, ATimerTicksWithoutSamples) {
   }));
 }
 
+TEST_F(SystickTest, SlowSamplesLeaveTheTimerInTime) {
+  runWithRunLoop(withHub([](Hub& hub) {
+    Client client(hub.main);
+    hub.accelerometer.interval = 10'000;
+    client.start(20'000, true);
+    serve(hub.main, 15'000);
+    hub.accelerometer.sampleEvery(30'000);  // from now on the timer ticks
+    const std::uint64_t start = Vnx_get_current_timestamp();
+    for (const std::uint32_t interval : {40'000, 50'000, 60'000}) {
+      serve(hub.main, 15'000);
+      hub.accelerometer.sampleEvery(interval);
+    }
+    serve(hub.main, 5'000);
+    ASSERT_EQ(client.ticks.size(), 2u);
+    EXPECT_NEAR(client.ticks[0], start + 20'000, 100);
+    EXPECT_EQ(client.ticks[1], client.ticks[0] + 20'000);
+  }));
+}
+
 TEST_F(SystickTest, SamplesTickWhenTheyComeOftenEnough) {
   runWithRunLoop(withHub([](Hub& hub) {
     Client client(hub.main);
