@@ -59,11 +59,15 @@ VnxStatus Tolvin::getProperty(std::uint32_t key, void* out, std::uint32_t* lengt
 }
 
 VnxStatus Tolvin::setProperty(std::uint32_t key, const void* data, std::uint32_t length, void* extra) {
-  if (key != kHexdump) return Wexol::setProperty(key, data, length, extra);
-  std::uint32_t enabled;
-  if (!Vnx_read(data, length, &enabled)) return VNX_ST_BAD_ARGUMENT;
-  hexdump_ = enabled;
-  return VNX_ST_OK;
+  if (key == kHexdump) {
+    std::uint32_t enabled;
+    if (!Vnx_read(data, length, &enabled)) return VNX_ST_BAD_ARGUMENT;
+    hexdump_ = enabled;
+    return VNX_ST_OK;
+  }
+  const VnxStatus status = Wexol::setProperty(key, data, length, extra);
+  if (key == kSuspended && status == VNX_ST_OK && isSuspended()) endSession();
+  return status;
 }
 
 VnxStatus Tolvin::parseStatus(const void* message, std::uint32_t length, TolvinStatus* status) {
@@ -121,12 +125,17 @@ void Tolvin::broadcast(std::uint32_t event, MVK_argument first, MVK_argument sec
   Wexol::broadcast(event, first, second, third, extra);
 }
 
-// Nobody is left there to unsubscribe, or to tell that the face module is off.
+// Nobody is left there to unsubscribe.
 void Tolvin::closed() {
   if (!proximity_) return;
   Vnx_service_internal_command(proximity_, VNX_COMMAND_BROADCAST, VNX_EVENT_LINK_CLOSED, 0, {}, {}, record());
   subscribe(ProximitySubscription::kState, false);
   subscribe(ProximitySubscription::kMode, false);
+  endSession();
+}
+
+// Nor to tell that the face module is off, for whose windows the radar would wait.
+void Tolvin::endSession() {
   const std::uint64_t now = Vnx_get_current_timestamp();
   const std::uint64_t off[] = {now, 0};
   Vnx_service_post_data(record(), VNX_REPORT_FACE_MODULE, 0, now, off, sizeof off);

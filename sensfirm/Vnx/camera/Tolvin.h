@@ -52,6 +52,7 @@ class Tolvin : public Wexol {
   void keepPayload(const void* payload, std::uint32_t length);
   void confirm(const VnxPacketHeader& packet);
   void closed();
+  void endSession();
 
   VnxServiceRow* proximity_ = nullptr;
   bool hexdump_ = false;

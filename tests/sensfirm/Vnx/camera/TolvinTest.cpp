@@ -129,6 +129,18 @@ TEST_F(TolvinTest, TheCameraFirmwareSubscribesToTheRadar) {
   });
 }
 
+TEST_F(TolvinTest, ASuspendedLinkFreesTheRadarToo) {
+  runWithLinks([](RunLoop&) {
+    listen();
+    connect(Wexol::kFaceModule);
+    for (const std::uint32_t suspended : {1, 0})
+      EXPECT_EQ(set(Wexol::kSuspended, u32(suspended), kFaceModule), VNX_ST_OK);
+    ASSERT_EQ(posted.size(), 1u);
+    EXPECT_EQ(posted[0].substr(8), std::string(8, 0));
+    EXPECT_TRUE(proximity.heard.empty());  // the subscriptions stay
+  });
+}
+
 TEST_F(TolvinTest, AClosedLinkLeavesTheRadarAlone) {
   runWithLinks([](RunLoop&) {
     listen();
