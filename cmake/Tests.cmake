@@ -43,12 +43,14 @@ else()
 endif()
 
 # A text file below tests/scenarios/<firmware> is a script for that firmware's runner. It runs natively, and against the
-# image where there is one.
+# image where there is one. Those in a directory named image need it: natively a firmware starts only once.
 function(add_scenarios firmware runner)
   set(image ${IMAGES_DIR}/${firmware}.elf)
   file(GLOB_RECURSE scripts CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} tests/scenarios/${firmware}/*.txt)
   foreach(script IN LISTS scripts)
-    add_test(NAME ${script} COMMAND ${runner} ${script} WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
+    if(NOT script MATCHES "/image/")
+      add_test(NAME ${script} COMMAND ${runner} ${script} WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
+    endif()
     if(EXISTS ${image})
       add_test(NAME emulator/${script} COMMAND ${runner} --emulator ${image} ${script}
         WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})

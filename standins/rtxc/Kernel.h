@@ -64,7 +64,8 @@ class Masked {
 inline constexpr long kTooLate = -1;  // result of a wait that its time-out ended
 inline constexpr long kForEver = -1;  // ticks
 
-// The state of the kernel and what its operations are made of. Everything here is called with interrupts masked.
+// The state of the kernel and what its operations are made of. Everything here is called with interrupts masked. All of
+// it begins as 0: when an image starts again, only such data is as new.
 struct Kernel {
   Table<Task> tasks;
   Table<Semaphore> semaphores;
@@ -80,7 +81,7 @@ struct Kernel {
 
   OrderedList<Alarm> alarms;
   std::uint64_t ticks = 0;
-  std::uint64_t ticksPerSecond = 1000;
+  std::uint64_t ticksPerSecond = 0;
 
   Task& task(long number) { return number ? tasks[number] : *current; }
 

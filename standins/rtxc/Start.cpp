@@ -6,6 +6,7 @@ using namespace rtxc;
 
 namespace {
 
+constexpr std::uint64_t kUsualTicksPerSecond = 1000;
 constexpr std::size_t kMemoryBytes = 384 * 1024;  // nearly twice what the platform's table sizes take
 alignas(std::max_align_t) constinit std::byte memory[kMemoryBytes];
 constinit std::size_t memoryTaken = 0;
@@ -41,6 +42,7 @@ void rtxc_task_create(std::uint64_t count) { kernel.tasks.create(count); }
 
 void rtxcinit() {
   Masked masked;
+  kernel.ticksPerSecond = kUsualTicksPerSecond;
   for (Task& task : kernel.tasks) {
     task.alarm.ring = timeOut;
     task.alarm.owner = &task;
