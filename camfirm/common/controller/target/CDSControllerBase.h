@@ -215,7 +215,7 @@ class CDSControllerBase : public CObject {
 
   sDSCChannelInfo& Channel(std::uint64_t channel) const { return info_[channel]; }
   void ChannelCommonInit(std::uint64_t channel);
-  int ChannelSetupBase(sDSCChannelInfo& info);
+  int ChannelSetupBase(sDSCChannelInfo& info);  // after a failure the channel must be torn down, too
   int ChannelTearDownBase(sDSCChannelInfo& info);
   int ChannelResetBase(std::uint64_t channel, std::uint32_t configuration);
   int ControlLoopInit(std::uint64_t channel, std::uint32_t mode);

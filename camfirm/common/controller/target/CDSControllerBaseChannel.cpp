@@ -14,6 +14,7 @@ constexpr unsigned long kAlignment = 64;
 constexpr unsigned long kMetadataStride = 1;
 constexpr unsigned long kFullResMetadataStride = 256;
 constexpr unsigned long kControllerMetadataBytes = 10744;
+constexpr std::uint64_t kControllerMetadataBuffers = 2;
 
 constexpr std::uint16_t kGain1x = 16384;
 constexpr std::uint16_t kMinGain = 13107;  // 0.8
@@ -108,9 +109,12 @@ int CDSControllerBase::ChannelSetupBase(sDSCChannelInfo& info) {
   PoolsCreate(info);
   PipesCreate(info);
   const unsigned long size = kControllerMetadataBytes;
-  info.controllerMeta = new CBufferPoolStatic("ControllerMetaBP", this, 2, 1, &size, &kAlignment, &kMetadataStride);
+  info.controllerMeta = new CBufferPoolStatic("ControllerMetaBP", this, kControllerMetadataBuffers, 1, &size,
+                                              &kAlignment, &kMetadataStride);
   CConfigDrv::Instance()->BEIFConfig(info.channel, 2, 0, 1, 0);
-  return result;
+  // The last pool is the largest: where memory was short for another, there is none for this one.
+  const bool hadMemory = info.controllerMeta && info.controllerMeta->BufferInPoolGet() == kControllerMetadataBuffers;
+  return hadMemory ? result : kCommandFailed;
 }
 
 void CDSControllerBase::PoolsCreate(sDSCChannelInfo& info) {

@@ -76,7 +76,7 @@ CDualStreamControllerBase::~CDualStreamControllerBase() {
 
 int CDualStreamControllerBase::CmdProcessor(void* record, std::uint32_t length, std::uint32_t* replyLength) {
   current_ = {static_cast<uCIspCmd*>(record), length, std::exchange(*replyLength, 0), 0, CHostCommand::kNoCode};
-  CHostCommand command(current_.record, length, &current_.replyLength, &current_.auxiliary);
+  CHostCommand command = Command();
   current_.code = command.Code();
   command.SetStatus(CISP_STATUS_DONE);
   history_.Add(current_.code);
@@ -105,13 +105,9 @@ int CDualStreamControllerBase::Execute(CHostCommand& command) {
 
 // A record must go back exactly once: each answer takes the place of the oldest record that the host waits for.
 void CDualStreamControllerBase::Answer(int result) {
-  uCIspCmd* record = std::exchange(current_.record, nullptr);
-  if (!record) return;
-  if (result != 0) {
-    CHostCommand command(record, current_.length, &current_.replyLength, &current_.auxiliary);
-    command.SetStatus(result == FSM_NO_TRANSITION ? CISP_STATUS_NOT_ALLOWED_NOW : CISP_STATUS_FAILED);
-  }
-  Post(record, current_.replyLength);
+  if (!current_.record) return;
+  if (result != 0) Command().SetStatus(result == FSM_NO_TRANSITION ? CISP_STATUS_NOT_ALLOWED_NOW : CISP_STATUS_FAILED);
+  Post(std::exchange(current_.record, nullptr), current_.replyLength);
 }
 
 int CDualStreamControllerBase::SignalProcessor(long semaphore) {

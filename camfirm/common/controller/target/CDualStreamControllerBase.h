@@ -107,6 +107,7 @@ class CDualStreamControllerBase : public CController {
   int ChannelCommand(const CHostCommand& command, const Channel& channel);
   int GenerationCommand();
   void Answer(int result);
+  CHostCommand Command() { return {current_.record, current_.length, &current_.replyLength, &current_.auxiliary}; }
   std::uint16_t Code() const { return current_.code; }
   const char* CodeName() { return CmdStringGet(current_.code); }
   CSystemConfigurator* Board() const;  // null, and the log says so, when there is none

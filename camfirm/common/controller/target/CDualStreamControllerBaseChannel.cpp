@@ -140,25 +140,28 @@ void CDualStreamControllerBase::ChCmdQuickCallback(void* context, int result) {
 
 int CDualStreamControllerBase::ChannelCmd(void* context) {
   CDualStreamControllerBase& owner = *static_cast<Channel*>(context)->owner;
-  const CurrentCommand& current = owner.current_;
   if (owner.print_)
     CLogger::Print("[%s: %.6f] CH = %zx CMD = %#04x [%s]\n", owner.Name(), SecondsSinceBoot(),
-                   static_cast<Channel*>(context)->number, current.code, owner.CmdStringGet(current.code));
+                   std::size_t{owner.Command().ChannelWord()}, owner.Code(), owner.CodeName());
   return owner.GenerationCommand();
 }
 
 int CDualStreamControllerBase::ChannelCmdInvalid(void* context) {
-  const Channel& channel = *static_cast<Channel*>(context);
-  const std::uint16_t code = channel.owner->current_.code;
-  if (channel.owner->print_)
-    CLogger::Print("CH = %zx NOT READY, CMD = %#04x [%s]\n", channel.number, code, channel.owner->CmdStringGet(code));
+  CDualStreamControllerBase& owner = *static_cast<Channel*>(context)->owner;
+  if (owner.print_)
+    CLogger::Print("CH = %zx NOT READY, CMD = %#04x [%s]\n", std::size_t{owner.Command().ChannelWord()}, owner.Code(),
+                   owner.CodeName());
   return kCommandFailed;
 }
 
+// After a failure the machine stays idle, where nobody tears the channel down.
 int CDualStreamControllerBase::ChannelSetup(void* context) {
   const Channel& channel = *static_cast<Channel*>(context);
   const int result = channel.Generation().ChannelSetup(channel.number);
-  channel.Generation().NotificationPipeInstall(channel.number, channel.notifications);
+  if (result == 0)
+    channel.Generation().NotificationPipeInstall(channel.number, channel.notifications);
+  else
+    channel.Generation().ChannelTearDown(channel.number);
   return result;
 }
 

@@ -31,6 +31,20 @@ TEST_F(ChannelSetupTest, TearDownGivesEverythingBack) {
   });
 }
 
+TEST_F(ChannelSetupTest, FailsWithoutMemory) {
+  firmware([this] {
+    CConfigDrv::Instance();  // stays
+    const std::uint64_t before = heap_space_allocated();
+    std::vector<void*> taken;
+    for (std::size_t size = 1 << 24; size >= 1 << 12; size /= 2)
+      while (void* memory = _ffwMalloc(size)) taken.push_back(memory);
+    EXPECT_NE(generation->ChannelSetupBase(channel(2)), 0);
+    generation->ChannelTearDownBase(channel(2));
+    for (void* memory : taken) _ffwFree(memory);
+    EXPECT_EQ(heap_space_allocated(), before);
+  });
+}
+
 class ChannelConfigurationTest : public GenerationTest {
  protected:
   ChannelConfigurationTest() {

@@ -37,6 +37,14 @@ TEST_F(ControllerTest, StartsAnewAfterAFailure) {
   EXPECT_EQ(generation->take(), (Strings{"Setup 1", "ChannelSetup 0", "Start"}));
 }
 
+TEST_F(ControllerTest, ChannelThatCannotBeSetUpLeavesNothingBehind) {
+  generation->broken = 1;
+  EXPECT_EQ(status("0x0000 12 0x31"), kDone);
+  EXPECT_EQ(generation->take(), (Strings{"Setup 3", "ChannelSetup 0", "ChannelSetup 1", "ChannelTearDown 1", "Start"}));
+  EXPECT_EQ(status("0x0100 12 1"), kNotAllowedNow);
+  EXPECT_EQ(status("0x0100 12 0"), kDone);
+}
+
 TEST_F(ControllerTest, StopEndsStandby) {
   EXPECT_EQ(status("0x0000 12 0x11"), kDone);
   EXPECT_EQ(status("0x0100 12 0"), kDone);

@@ -23,7 +23,10 @@ struct Recorder : TestGeneration {
   int Stop() override { return add("Stop"); }
   int TearDown(std::uint32_t mask) override { return add("TearDown", mask); }
   bool ChannelSensorAvailableGet(std::uint64_t channel) override { return channel != missing; }
-  int ChannelSetup(std::uint64_t channel) override { return add("ChannelSetup", channel); }
+  int ChannelSetup(std::uint64_t channel) override {
+    add("ChannelSetup", channel);
+    return channel == broken ? -1 : 0;
+  }
   int ChannelTearDown(std::uint64_t channel) override { return add("ChannelTearDown", channel); }
   int ChannelStart(std::uint64_t channel) override { return add("ChannelStart", channel); }
   int ChannelStop(std::uint64_t channel, bool standby) override {
@@ -53,6 +56,7 @@ struct Recorder : TestGeneration {
 
   Strings calls;
   std::uint64_t missing = 3;  // a channel without a sensor
+  std::uint64_t broken = 4;   // one that can't be set up
   int setupResult = 0;
   int result = 0;
   std::optional<std::vector<std::uint16_t>> targets;
