@@ -14,13 +14,16 @@ constexpr char kLogSource[] = "ffw64_rtxc/ffw/CBufferMessages";
 
 // One more than the channel takes, so that one can be filled while the host has the others.
 CBufferMessages::CBufferMessages(CObject* owner, CChannelManager* channels, std::uint64_t index)
-    : channel(channels, index), count_(channel.Entries() + 1), free_(CQueuePool::instance->ObjectAcquire()) {
-  messages_ =
-      static_cast<ffwInterProcMsg*>(CSharedMemory::Malloc(count_ * sizeof(ffwInterProcMsg), SharedMemoryTag("MISC"),
-                                                          owner, nullptr, CACHE_MODE_LEGACY, kLogSource, __LINE__));
+    : channel(channels, index),
+      count_(channel.Entries() + 1),
+      out_(static_cast<std::atomic<bool>*>(_ffwCalloc(count_, sizeof(std::atomic<bool>)))),
+      free_(CQueuePool::instance->ObjectAcquire()),
+      freeStorage_(static_cast<ffwInterProcMsg**>(_ffwCalloc(count_, sizeof(ffwInterProcMsg*)))) {
+  if (out_ && freeStorage_)
+    messages_ =
+        static_cast<ffwInterProcMsg*>(CSharedMemory::Malloc(count_ * sizeof(ffwInterProcMsg), SharedMemoryTag("MISC"),
+                                                            owner, nullptr, CACHE_MODE_LEGACY, kLogSource, __LINE__));
   if (!messages_) count_ = 0;
-  out_ = static_cast<std::atomic<bool>*>(_ffwCalloc(count_, sizeof(std::atomic<bool>)));
-  freeStorage_ = static_cast<ffwInterProcMsg**>(_ffwCalloc(count_, sizeof(ffwInterProcMsg*)));
   KS_defqueue(free_, sizeof(ffwInterProcMsg*), count_, freeStorage_);
   for (std::uint64_t i = 0; i < count_; ++i) PutBack(messages_ + i);
 }

@@ -30,7 +30,7 @@ class CBufferMessages {
   bool TakeBack(std::uint64_t address);  // false: the host doesn't have it
   void WaitForHost();
 
-  ffwInterProcMsg* messages_;
+  ffwInterProcMsg* messages_ = nullptr;
   std::uint64_t count_;
   std::atomic<bool>* out_;  // by index: the host has it
   long free_;               // queue of messages

@@ -63,14 +63,14 @@ CBufferPoolDynamic::~CBufferPoolDynamic() {
 
 void CBufferPoolDynamic::Configure(std::uint64_t blocks, const unsigned long* sizes, const unsigned long* alignments,
                                    const unsigned long* strides, const sCompressBufferConfig* compression) {
-  manager_->Detach(Id());
+  CInterruptLock lock;  // a detached pool would lose the buffers that the host is lending it
   ConfigureInternal(blocks, sizes, alignments, strides, compression);
-  manager_->Attach(Id(), this);
 }
 
 CBufferPoolDynamic::eAdded CBufferPoolDynamic::Add(std::uint64_t tag, const void* const* addresses) {
   if (!LiesInHostMemory(addresses)) {
-    if (LogsErrors()) FFW_ERROR("buffer %#zx of %s is not in the shared window\n", tag, Name());
+    if (LogsErrors())
+      FFW_ERROR("buffer %#zx of %s: the pool has no layout, or a plane is outside the shared window\n", tag, Name());
     return eAdded::Refused;
   }
   CBuffer* buffer = spare_.Get(0);

@@ -24,7 +24,7 @@ class CBufferPoolDynamic : public CBufferPool {
   void Return(CBuffer* buffer) override;
   // Refused: the planes don't lie in the host's memory, whole, or can't be mapped.
   eAdded Add(std::uint64_t tag, const void* const* addresses);
-  // The host's buffers don't reach the pool meanwhile.
+  // Holds for the buffers that the host lends from now on.
   void Configure(std::uint64_t blocks, const unsigned long* sizes, const unsigned long* alignments,
                  const unsigned long* strides, const sCompressBufferConfig* compression = nullptr);
   int InstallCallback(Callback callback, void* context);  // all ones: not in callback mode, or there are too many

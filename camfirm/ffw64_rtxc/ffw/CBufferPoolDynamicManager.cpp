@@ -35,7 +35,7 @@ CBufferPoolDynamicManager::CBufferPoolDynamicManager(const char* name, CObject* 
       fillEmptyDescriptors_(fillEmptyDescriptors),
       lending_(h2t, h2tIndex),
       pools_(new Pool[pools]),
-      poolTot_(pools),
+      poolTot_(pools_ ? pools : 0),
       priority_(priority),
       mailbox_(CMailboxPool::instance->ObjectAcquire()) {
   for (long* semaphore : {&done_, &commanded_, &lent_, &returned_}) {
@@ -104,6 +104,7 @@ void CBufferPoolDynamicManager::ProcessLent() {
 
 std::uint64_t CBufferPoolDynamicManager::Run(eCommand code, std::uint64_t index, std::uint64_t argument) {
   Command command{{}, code, index, argument};
+  if (!task_) return Execute(command);
   const CResourceLock lock(commandLock_);
   KS_sendw(mailbox_, &command, 1, done_);
   return command.value;

@@ -119,9 +119,9 @@ void CBufferPoolDynamicManagerSynch::GiveAccessToHost(std::uint32_t pin, std::ui
   } while (buffers != end);
 }
 
-// Null when the host has granted no memory for messages.
+// Null when there is no memory for messages.
 CBufferPoolDynamicManagerSynch::Delivery* CBufferPoolDynamicManagerSynch::Open(std::uint32_t pin) {
-  ffwInterProcMsg* message = messages_.Take(ffwInterProcMsg::kDelivery);
+  ffwInterProcMsg* message = deliveries_ ? messages_.Take(ffwInterProcMsg::kDelivery) : nullptr;
   if (!message) return nullptr;
   Delivery& delivery = deliveries_[messages_.IndexOf(message)];
   delivery = {};

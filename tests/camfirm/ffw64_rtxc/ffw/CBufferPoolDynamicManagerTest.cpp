@@ -34,14 +34,16 @@ class CBufferPoolDynamicManagerTest : public BootedTest {
   void create(const Options& options) {
     if (!environment) boot();
     firmware([=, this] {
-      const auto channels = [this](const char* name) { return environment->ChannelManagerGet(name); };
-      const auto index = [this](const char* name) { return environment->ChannelIndexGet(name); };
-      manager =
-          new CBufferPoolDynamicManagerSynch("PoolMan", nullptr, 40, channels("BUF_H2T"), index("BUF_H2T"),
-                                             channels("BUF_T2H"), index("BUF_T2H"), 124, options.fillEmptyDescriptors);
+      manager = newManager(options.fillEmptyDescriptors);
       pool = new CBufferPoolDynamic("frames", nullptr, manager, true, kPool, options.capacity, 1, kSizes, kAlignments,
                                     kStrides, false, true, false, options.callbackMode);
     });
+  }
+  CBufferPoolDynamicManagerSynch* newManager(bool fillEmptyDescriptors) const {
+    const auto channels = [this](const char* name) { return environment->ChannelManagerGet(name); };
+    const auto index = [this](const char* name) { return environment->ChannelIndexGet(name); };
+    return new CBufferPoolDynamicManagerSynch("PoolMan", nullptr, 40, channels("BUF_H2T"), index("BUF_H2T"),
+                                              channels("BUF_T2H"), index("BUF_T2H"), 124, fillEmptyDescriptors);
   }
   ~CBufferPoolDynamicManagerTest() override {
     firmware([this] {
@@ -293,6 +295,15 @@ TEST_F(CBufferPoolDynamicManagerTest, AFullPoolHoldsUpOnlyLending) {
   EXPECT_EQ(told(), "U 3\nU 2\n");
 }
 
+TEST_F(CBufferPoolDynamicManagerTest, ABufferThatWaitsForRoomOutlastsANewLayout) {
+  create({.capacity = 1});
+  const auto buffers = lent({1});
+  lend(2);
+  firmware([this] { pool->Configure(1, kSizes, kAlignments, kStrides); });
+  release(buffers);
+  firmware([this] { EXPECT_EQ(pool->BufferInPoolGet(), 1u); });
+}
+
 TEST_F(CBufferPoolDynamicManagerTest, WaitsForTheHostToReturnMessages) {
   create();
   script("reply BUF_T2H never\n");
@@ -398,6 +409,24 @@ TEST_F(CBufferPoolDynamicManagerTest, TheHostMayLendBeforeTheManagerIsThere) {
   EXPECT_EQ(script("receive BUF_H2T\n"), "BUF_H2T: 0x0 0x80000000\n");
   release(lent({2}));
   EXPECT_EQ(told(), "U 2\n");
+}
+
+// It lends and delivers nothing then, but holds nobody up.
+TEST_F(CBufferPoolDynamicManagerTest, MakesDoWithWhatTheHeapHas) {
+  boot();
+  firmware([this] {
+    for (std::size_t left = 0; left < 16'384; left += 512) {
+      void* const spare = _ffwMalloc(left);
+      std::vector<void*> taken;
+      for (std::size_t size = 1 << 26; size; size /= 2)
+        while (void* memory = _ffwMalloc(size)) taken.push_back(memory);
+      _ffwFree(spare);
+      CBufferPoolDynamicManagerSynch* poor = newManager(false);
+      EXPECT_EQ(poor ? poor->InFlight(kPool) : 0, 0u);
+      delete poor;
+      for (void* memory : taken) _ffwFree(memory);
+    }
+  });
 }
 
 TEST_F(CBufferPoolDynamicManagerTest, PrintsWhatWaits) {
