@@ -1,4 +1,4 @@
-#include "hardware/CpuStop.h"
+#include "standins/rtxc/CpuStop.h"
 
 #include "hardware/Hw.h"
 #include "standins/rtxc/Kernel.h"

@@ -2,8 +2,8 @@
 
 #include <string>
 
-#include "hardware/CpuStop.h"
 #include "hardware/Hw.h"
+#include "standins/rtxc/CpuStop.h"
 
 namespace {
 
