@@ -63,9 +63,9 @@ VnxStatus VL62L0::measureLevel(std::uint32_t* level) {
 
 // The chip counts its own cycles while its data line, which is an output of ours meanwhile, is high.
 VnxStatus VL62L0::trimOscillator() {
-  constexpr std::uint32_t kOutput = 0x801;
-  constexpr std::uint32_t kTrigger = 0x807;  // of the sequencer
-  constexpr std::uint32_t kInput = 0x800;
+  constexpr std::uint32_t kOutput = MVK_GPIO_KEEP_PULL | MVK_GPIO_OUTPUT;
+  constexpr std::uint32_t kTrigger = MVK_GPIO_KEEP_PULL | MVK_GPIO_FUNCTION;  // of the sequencer
+  constexpr std::uint32_t kInput = MVK_GPIO_KEEP_PULL | MVK_GPIO_INPUT;
   static constexpr Step kAfter[] = {{kCountCycles, 0}, {3, 6}};
   static constexpr Step kLast[] = {{10, 0}, {11, 0}};
   if (const MVK_status status = MVK_dev_call(MVK_gpio, MVK_GPIO_CONFIGURE, wiring_.dataPin, kOutput, nullptr);

@@ -53,7 +53,7 @@ VnxStatus echo(const void* input, std::uint32_t inputLength, void* out, std::uin
 
 // Answers with the times before and after.
 VnxStatus writePin(const void* input, std::uint32_t inputLength, void* out, std::uint32_t* length) {
-  constexpr std::uint32_t kOutput = 0x80b;
+  constexpr std::uint32_t kOutput = MVK_GPIO_KEEP_PULL | MVK_GPIO_OUTPUT_WITH_PAD;
   struct {
     std::uint8_t pin;
     std::uint8_t level;

@@ -108,9 +108,8 @@ void SCMController::armTrigger(QuarnSMBSequence* sequence, bool arm, std::uint32
 }
 
 void SCMController::armTriggerPin(QuarnSMBSequence* sequence, std::uint32_t option) {
-  constexpr std::uint32_t kKeepPull = 0x800;
   require(MVK_dev_call(sequencer_, MVK_SCM_ARM, sequence->number, true, option), 108);
-  const std::uint32_t pinMode = sequence->triggerMode | kKeepPull;
+  const std::uint32_t pinMode = sequence->triggerMode | MVK_GPIO_KEEP_PULL;
   require(MVK_dev_call(sequence->triggerDevice, MVK_GPIO_CONFIGURE, sequence->triggerPin, pinMode, nullptr), 112);
 }
 

@@ -12,9 +12,9 @@
 namespace {
 
 constexpr std::uint16_t kFloodConnector = 25;
-constexpr std::uint16_t kPin = 18;          // high when the connector is off
-constexpr std::uint32_t kWatchPin = 0x802;  // configuration words
-constexpr std::uint32_t kStopWatching = 0x80a;
+constexpr std::uint16_t kPin = 18;  // high when the connector is off
+constexpr std::uint32_t kWatchPin = MVK_GPIO_KEEP_PULL | MVK_GPIO_HIGH_LEVEL;
+constexpr std::uint32_t kStopWatching = MVK_GPIO_KEEP_PULL | MVK_GPIO_OFF;
 constexpr std::uint64_t kSecond = 1'000'000;         // microseconds
 constexpr std::uint64_t kRepeatAfter = 5 * kSecond;  // the host may not have listened before
 

@@ -36,7 +36,7 @@ SmartCover::Time timeOf(const GpioRunLoopEventSource& sensor) {
 }  // namespace
 
 VnxStatus SmartCover::start(RunLoop* runLoop) {
-  constexpr std::uint32_t kBothEdges = 0x800 | MVK_GPIO_BOTH_EDGES;
+  constexpr std::uint32_t kBothEdges = MVK_GPIO_KEEP_PULL | MVK_GPIO_BOTH_EDGES;
   const struct {
     GpioRunLoopEventSource* source;
     Pin pin;

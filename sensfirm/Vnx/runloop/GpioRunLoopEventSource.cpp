@@ -5,9 +5,8 @@
 
 namespace {
 
-// Configuration words: interrupt kinds 4 and 5, everything else of the pin stays.
-constexpr std::uint32_t kTriggerHigh = 0x804;
-constexpr std::uint32_t kTriggerLow = 0x805;
+constexpr std::uint32_t kTriggerHigh = MVK_GPIO_KEEP_PULL | MVK_GPIO_RISING_EDGE;
+constexpr std::uint32_t kTriggerLow = MVK_GPIO_KEEP_PULL | MVK_GPIO_FALLING_EDGE;
 
 }  // namespace
 

@@ -68,7 +68,7 @@ void write_pin(const MVK_gpio_device* self, std::uint32_t pin, std::uint32_t bef
 // The group that has the bank already, or else the one with the fewest banks.
 MVK_gpio_group* choose_group(MVK_gpio_device* self, std::uint32_t bank) {
   MVK_gpio_group* least = nullptr;
-  int least_banks = 7;
+  int least_banks = 7;  // no group gets more, unless its own banks come again
   for (std::uint32_t i = 0; i < self->kGroups; ++i) {
     if (self->reserved_groups >> i & 1) continue;
     MVK_gpio_group& group = self->groups[i];
