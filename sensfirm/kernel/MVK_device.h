@@ -17,7 +17,7 @@ struct MVK_device {
   std::uint64_t window_size;
   std::uint8_t flags;
 };
-inline constexpr std::uint8_t MVK_DEV_MAPPED = 1;  // rdi_mapped
+inline constexpr std::uint8_t MVK_DEV_MAPPED = 1;  // "rdi_mapped" in panics
 
 // The place of a method among its driver's, with its type: MVK_slot<MVK_status(MVK_device*, std::uint32_t pin)>{3}.
 template <typename Function>

@@ -4,7 +4,7 @@
 
 #include "sensfirm/kernel/MVK_status.h"
 
-// A table from numbers to numbers. Entries are never removed.
+// A table from numbers to numbers. Threads enter them, interrupt handlers may read; entries are never removed.
 struct MVK_hash_node {
   std::uint64_t key;
   std::uint64_t value;

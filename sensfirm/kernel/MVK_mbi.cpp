@@ -129,16 +129,9 @@ MVK_status MVK_mbi_send(MVK_mbi_endpoint_id id, std::uint64_t payload, std::uint
 
 MVK_status MVK_mbi_receive(MVK_mbi_endpoint_id id, std::uint64_t* payload, std::uint32_t timeout) {
   Address address;
-  MVK_status status = find_started(id, &address);
+  const MVK_status status = find_started(id, &address);
   if (status != MVK_ST_OK) return status;
   MVK_queue* queue = &address.endpoint->queue;
   if (!timeout || !MVK_arch_in_thread_context()) return MVK_queue_try_receive(queue, payload);
-  if (timeout == MVK_MBI_FOREVER) return MVK_queue_receive(queue, payload);
-
-  const MVK_timeout limit(timeout);
-  while (MVK_queue_try_receive(queue, payload) != MVK_ST_OK) {
-    status = MVK_semaphore_wait_timeout(&queue->not_empty, limit.left());
-    if (status != MVK_ST_OK) return status;
-  }
-  return MVK_ST_OK;
+  return MVK_queue_receive(queue, payload, MVK_timeout(timeout));
 }

@@ -5,8 +5,8 @@
 #include "sensfirm/kernel/MVK_queue.h"
 
 struct _mvk_mbi_endpoint {
-  bool ready = false;  // the host has opened it; senders wait for this object
-  bool overflowed = false;
+  bool ready = false;       // the host has opened it; senders wait for this object
+  bool overflowed = false;  // for a debugger
   const char* name = nullptr;
   MVK_queue queue;
   MVK_mbi_handler handler = nullptr;
@@ -16,7 +16,7 @@ struct _mvk_mbi_endpoint {
 // What belongs to one mailbox.
 struct _mvk_mbi_vector {
   bool started;
-  bool missed;  // a message came for an endpoint that doesn't exist
+  bool missed;  // a message came for an endpoint that doesn't exist; for a debugger
   MVK_device* inbox;
   MVK_device* outbox;
   std::uint32_t kind;

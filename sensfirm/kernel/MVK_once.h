@@ -7,4 +7,5 @@ struct MVK_once {
   MVK_mutex mutex;
 };
 
+// The first call runs the function; others that come meanwhile wait for its end.
 void MVK_thread_once(MVK_once* once, void (*function)());

@@ -8,7 +8,7 @@ struct _mvk_power_handlers {
   struct Entry {
     MVK_power_handler handler;
     void* context;
-    std::uint32_t told;  // the last state
+    std::uint32_t told;  // the last state, for a debugger
   };
   Entry* entries;
   std::uint32_t count;

@@ -83,9 +83,9 @@ MVK_status MVK_queue_try_receive(MVK_queue* queue, void* element) {
   return MVK_ST_OK;
 }
 
-MVK_status MVK_queue_receive(MVK_queue* queue, void* element) {
+MVK_status MVK_queue_receive(MVK_queue* queue, void* element, const MVK_timeout& limit) {
   while (MVK_queue_try_receive(queue, element) != MVK_ST_OK) {
-    const MVK_status status = MVK_semaphore_wait(&queue->not_empty);
+    const MVK_status status = limit.wait_for(&queue->not_empty);
     if (status != MVK_ST_OK) return status;
   }
   if (queue->read != queue->write) MVK_semaphore_signal(&queue->not_empty);  // it holds one signal only

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "sensfirm/kernel/MVK_semaphore.h"
 #include "sensfirm/kernel/MVK_timebase.h"
 
 // What is left of a time-out when several waits share it. In microseconds; 0 never waits, all ones waits for ever.
@@ -16,6 +17,9 @@ class MVK_timeout {
     if (!limited()) return us_;
     const std::uint64_t elapsed = MVK_timebase_get_us(MVK_timebase) - start_;
     return elapsed < us_ ? us_ - elapsed : 0;
+  }
+  MVK_status wait_for(_mvk_semaphore* semaphore) const {
+    return us_ == kForever ? MVK_semaphore_wait(semaphore) : MVK_semaphore_wait_timeout(semaphore, left());
   }
 
  private:

@@ -24,6 +24,7 @@ constexpr std::uint32_t kTimerOn = 10;
 constexpr std::uint32_t kTimerMask = 2;
 constexpr unsigned kTimers = 2;
 constexpr unsigned kTimerSourcesEach = 8;
+constexpr unsigned kLocalSources = 12;
 
 constexpr std::uint32_t kBuckets = 19;
 constexpr MVK_interrupt_id kNone = 0xffffffff;
@@ -42,9 +43,9 @@ MVK_interrupt_id source_of(MVK_interrupt_id id) {
     case kPeripheral:
       return number < MVK_PERIPHERAL_INTERRUPTS ? source : 0;
     case kLocal:
-      return number < 12 ? source : 0;
+      return number < kLocalSources ? source : 0;
     case kTimer:
-      return number < 16 ? source & ~(kTimerSourcesEach - 1) : 0;
+      return number < kTimers * kTimerSourcesEach ? source & ~(kTimerSourcesEach - 1) : 0;
     default:
       return 0;
   }

@@ -12,12 +12,11 @@ bool try_send(MVK_mailbox_device* self, const MVK_mailbox_entry& entry) {
   return true;
 }
 
-MVK_status wait_for_space(MVK_mailbox_device* self, std::uint32_t timeout) {
+MVK_status wait_for_space(MVK_mailbox_device* self, const MVK_timeout& limit) {
   if (!(_mvk_mailbox_status_of(self) & _MVK_MAILBOX_FULL)) return MVK_ST_OK;
   MVK_write32(self, _MVK_MAILBOX_MASK_CLEAR, self->space_bit);
   MVK_interrupt_enable(_mvk_mailbox_space_line(self));
-  const MVK_status status = timeout == MVK_timeout::kForever ? MVK_semaphore_wait(&self->space_sema)
-                                                             : MVK_semaphore_wait_timeout(&self->space_sema, timeout);
+  const MVK_status status = limit.wait_for(&self->space_sema);
   MVK_assert(status == MVK_ST_OK || status == MVK_ST_TIMED_OUT, "MVK_ST_OK == status", _MVK_MAILBOX_FILE);
   return status;
 }
@@ -46,8 +45,7 @@ MVK_status _mvk_mailbox_send(MVK_device* device, const MVK_mailbox_entry* entry,
   const MVK_timeout limit(timeout);
   while (!try_send(self, *entry)) {
     if (!timeout) return MVK_ST_FULL;
-    const std::uint32_t left = limit.left();
-    if (!left || wait_for_space(self, left) == MVK_ST_TIMED_OUT) return MVK_ST_TIMED_OUT;
+    if (!limit.left() || wait_for_space(self, limit) == MVK_ST_TIMED_OUT) return MVK_ST_TIMED_OUT;
   }
   MVK_semaphore_signal(&self->space_sema);  // another sender may wait
   return MVK_ST_OK;
