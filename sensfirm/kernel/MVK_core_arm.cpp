@@ -53,6 +53,6 @@ void MVK_core_configure() {
     SET_BITS(s3_0_c15_c10_1, bit(17) | bit(19));
     set_c8_0_field();
   }
-  constexpr std::uint64_t kGranule = 3 << 14;
+  constexpr std::uint64_t kGranule = 3 << 14;  // 0: pages of 4 KB, with which the bit below goes
   if (!(MVK_READ_SYSTEM(tcr_el1) & kGranule)) SET_BITS(s3_0_c15_c1_2, bit(34));
 }

@@ -6,7 +6,8 @@
 
 namespace {
 
-constexpr int kUnused = 0xef;
+constexpr std::uint32_t kVersion = 0x301;
+constexpr int kUnused = 0xef;  // what fills memory without a record
 
 // Flags beside the type.
 constexpr std::uint32_t kBeingWritten = 0x100;
@@ -31,7 +32,7 @@ void MVK_crash_record::place(void* memory, std::size_t size) {
 }
 
 void MVK_crash_record::begin(std::uint32_t type) {
-  header_ = {{'E', 'H', 'L', 'C'}, 0x301, sizeof header_, type | kBeingWritten, 0, 0, ~0u};
+  header_ = {{'E', 'H', 'L', 'C'}, kVersion, sizeof header_, type | kBeingWritten, 0, 0, ~0u};
   std::memcpy(memory_, &header_, sizeof header_);
 }
 

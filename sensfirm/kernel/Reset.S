@@ -108,7 +108,7 @@ reset:
     bfi     x0, x1, #32, #3                     // physical addresses as wide as the processor's
     msr     tcr_el1, x0
     mrs     x0, midr_el1
-    ldr     x1, =0x610f00e0
+    ldr     x1, =0x610f00e0                     // for 4 KB pages; other cores: MVK_core_configure
     cmp     x0, x1
     b.ne    5f
     mrs     x0, s3_0_c15_c1_2

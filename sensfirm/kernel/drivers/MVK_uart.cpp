@@ -130,14 +130,15 @@ MVK_status resume(const MVK_uart_device* self) {
 }
 
 MVK_status set_baud(MVK_device* device, std::uint32_t baud) {
-  constexpr std::uint32_t kFastest = 1'250'000;  // with its own oversampling, which needs an adjustment
+  constexpr std::uint32_t kFast = 1'000'000;          // from here on a bit is sampled less often
+  constexpr std::uint32_t kAdjustedBaud = 1'250'000;  // with its own oversampling, which needs an adjustment
   constexpr std::uint32_t kAdjustment = 209100;
   constexpr std::int64_t kMostDivisor = 0x10000;
   const MVK_uart_device* self = _mvk_uart(device);
   if (!baud) return MVK_ST_BAD_ARGUMENT;
 
-  const bool adjusted = self->oversampling == kDefaultOversampling && baud == kFastest;
-  const std::int64_t samples = adjusted ? 10 : baud > 999'999 ? 4 : self->oversampling;
+  const bool adjusted = self->oversampling == kDefaultOversampling && baud == kAdjustedBaud;
+  const std::int64_t samples = adjusted ? 10 : baud >= kFast ? 4 : self->oversampling;
   const std::int64_t clock = self->clock_hz;
   std::int64_t divisor = samples * baud > clock ? 1 : clock / (samples * baud);
   if (baud - clock / (samples * (divisor + 1)) < clock / (samples * divisor) - baud) ++divisor;
