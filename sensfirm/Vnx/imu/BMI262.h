@@ -66,7 +66,7 @@ class BMI262 final : public VorteAccelGyroCombo {
 
   bool setDecimation(Component component, std::uint32_t wanted);
   VnxStatus writeMode();
-  VnxStatus setBatch(std::uint32_t batch);
+  VnxStatus setBatch(std::uint32_t batch, bool rateChanges);
   VnxStatus flush();
 
   void startStreaming();

@@ -17,7 +17,7 @@ VnxStatus BMI262::enable(std::uint32_t components) {
   }
   components_ = components == kAccel ? reg::kAccelOnly : reg::kAccelAndGyro;
   const VnxStatus status = writeMode();
-  startStreaming();
+  if (!streaming_) startStreaming();
   return status;
 }
 
@@ -48,14 +48,15 @@ VnxStatus BMI262::setRate(const Rate& rate) {
   const bool gyroChanges = setDecimation(kGyro, wanted(rate.gyroInterval, *gyro_));
   VnxStatus status = accelChanges || gyroChanges ? write(reg::kDecimation, decimationCodes_) : VNX_ST_OK;
 
-  if (accelChanges || gyroChanges || fifo.key != fifoInterval_) {
+  const bool rateChanges = fifo.key != fifoInterval_;
+  if (accelChanges || gyroChanges || rateChanges) {
     fifoInterval_ = fifo.key;
     rateCode_ = fifo.code;
     announceInterval();
     const VnxStatus modeStatus = writeMode();
     if (status == VNX_ST_OK) status = modeStatus;
   }
-  const VnxStatus batchStatus = setBatch(rate.batch);
+  const VnxStatus batchStatus = setBatch(rate.batch, rateChanges);
   return status == VNX_ST_OK ? batchStatus : status;
 }
 
@@ -75,13 +76,15 @@ bool BMI262::setDecimation(Component component, std::uint32_t wanted) {
   return true;
 }
 
-VnxStatus BMI262::setBatch(std::uint32_t batch) {
+// The FIFO must be empty once the sequencer listens: what it missed would stay in there and delay all that follows, and
+// frames of two rates in one batch would get wrong times.
+VnxStatus BMI262::setBatch(std::uint32_t batch, bool rateChanges) {
   const std::uint32_t frames = batch ? std::clamp(batch / fifoInterval_, 1u, kMostFrames) : kMostFrames;
   VnxStatus status = VNX_ST_OK;
-  if (frames != watermark_) {
+  if (frames != watermark_ || rateChanges) {
     watermark_ = frames;
-    status = flush();
     startStreaming();
+    status = flush();
   }
   const std::uint32_t period = watermark_ * fifoInterval_;
   forEachEnabled([=](PelkoSensor* sensor, Component) {

@@ -10,7 +10,7 @@ std::uint32_t FilteringAccelController::currentSampleInterval() {
   std::uint32_t interval = SensorController::currentSampleInterval();
   if (!interval) return 0;
   if (control_ & kFastSampling) interval = std::min(interval, kFastInterval);
-  if (!(control_ & kFilterActive))
+  if (!(control_ & kFilterActive) || !sensor()->isPowered())
     for (LowPassFilter& each : filters_) each.reset();
   setControl(kFilterActive, interval <= kFastInterval && control_ & kFilterEnabled);
   return interval;

@@ -67,15 +67,18 @@ void BMP284::sleep() {
   if (changesRate_) schedule(&BMP284::measure, kRest);
 }
 
+// After a failure it tries again when the next sample would be due.
 void BMP284::measure() {
   constexpr std::uint8_t kKeptBits = 0x1f;
   stateChanged_ = Vnx_get_current_timestamp();
   changesRate_ = false;
   const auto configuration = static_cast<std::uint8_t>((configuration_ & kKeptBits) | (rateCode_ & 0xff));
-  if (write(kConfiguration, configuration, __LINE__) == VNX_ST_OK) configuration_ = configuration;
+  const bool isConfigured = write(kConfiguration, configuration, __LINE__) == VNX_ST_OK;
+  if (isConfigured) configuration_ = configuration;
   const auto oversampling = static_cast<std::uint8_t>(rateCode_ >> 8);
   if (measurement_ != oversampling) writeMeasurement(oversampling, __LINE__);
-  writeMeasurement(oversampling | kNormal, __LINE__);
+  const VnxStatus status = writeMeasurement(oversampling | kNormal, __LINE__);
+  if (status != VNX_ST_OK || !isConfigured) schedule(&BMP284::measure, sampleInterval());
 }
 
 void BMP284::changeTriggerInterval(std::uint32_t interval) {

@@ -113,6 +113,7 @@ class PelkoSensor : public VnxService {
   void turnOff();
   void powerDown(std::uint8_t mask);
   void updateClientMode(bool reconfigure);
+  void configureAgain();
   void setControl(SensorController::Control bit, bool on);
   void setBatchInterval(std::uint32_t interval, const void* client);
 

@@ -52,9 +52,9 @@ void PelkoSensor::turnOn(std::uint32_t interval) {
 }
 
 bool PelkoSensor::powerUp() {
+  sampleInterval_ = 0;  // after kPowerDown the driver has to set it again, which it may do when it is enabled
   if (!workedOrUnsupported(setPowerMode(true), __LINE__) || !worked(setEnabled(true), __LINE__)) return false;
   powerLogs_.setOn(true);
-  sampleInterval_ = 0;  // after kPowerDown the driver has to set it again
   counts_[kSamples] = counts_[kSecondary] = 0;
   settleDeadline_ = Vnx_get_current_timestamp() + settleDelay_;
   return true;
@@ -80,7 +80,13 @@ void PelkoSensor::updateClientMode(bool reconfigure) {
   const std::uint32_t mode = forcedClientMode_ ? forcedClientMode_ : controller_->minClientMode();
   if (mode == clientMode_) return;
   clientMode_ = mode;
-  if (reconfigure && sampleInterval_) configure(sampleInterval_, batchInterval_);
+  if (reconfigure) configureAgain();
+}
+
+// For the interval that the clients want: the chip's may be shorter for the sake of another sensor.
+void PelkoSensor::configureAgain() {
+  const std::uint32_t wanted = isPowered() ? controller_->currentSampleInterval() : 0;
+  if (wanted) configure(wanted, batchInterval_);
 }
 
 void PelkoSensor::setBatchInterval(std::uint32_t interval, const void* client) {
@@ -88,7 +94,7 @@ void PelkoSensor::setBatchInterval(std::uint32_t interval, const void* client) {
   const std::uint32_t batch = controller_->effectiveBatchInterval();
   if (batch != batchInterval_) {
     batchInterval_ = batch;
-    if (sampleInterval_) configure(sampleInterval_, batch);
+    configureAgain();
   }
   if (!client || client != endpoint()) return;
   applyBatchPeriod(hardwareBatch_);

@@ -234,4 +234,92 @@ TEST_F(BMI262Test, ALockedGyroscopeSaysSo) {
   });
 }
 
+TEST_F(BMI262Test, ASensorMayJoinAtTheRateThatTheChipHas) {
+  runWithServices(kBMI262, [](InertialServices& services, RunLoop& runLoop) {
+    FakeClient accel(&services.accelRow), gyro(&services.gyroRow);
+    set(services.accelRow, SensorProperty::kSampleInterval, {20'000}, &accel);
+    set(services.gyroRow, SensorProperty::kSampleInterval, {20'000}, &gyro);
+    serve(runLoop, 200'000);
+    expectEvenlySpaced(gyro.times(VNX_REPORT_GYRO), 20'000);
+  });
+}
+
+TEST_F(BMI262Test, NoFrameStaysBehindWhenABatchChanges) {
+  runWithServices(kBMI262, [](InertialServices& services, RunLoop& runLoop) {
+    constexpr std::uint32_t kInterval = 1'250;
+    constexpr std::int16_t kTurn = 1'000;
+    FakeClient client(&services.gyroRow);
+    set(services.gyroRow, SensorProperty::kSampleInterval, {kInterval}, &client);
+    for (std::uint32_t moment = 0; moment < kInterval; moment += 5) {
+      set(services.gyroRow, SensorProperty::kBatchInterval, {10'000}, &client);
+      serve(runLoop, 50'000 + moment);
+      set(services.gyroRow, SensorProperty::kBatchInterval, {0}, &client);
+      imu().feels.gyro[0] = 0;
+      serve(runLoop, 50'000);
+      client.samples.clear();
+      imu().feels.gyro[0] = kTurn;
+      serve(runLoop, 2 * kInterval);
+      ASSERT_FALSE(client.samples.empty());
+      EXPECT_NEAR(client.samples[0].axes.x, kTurn * 3'997, 2'000) << moment;
+    }
+  });
+}
+
+TEST_F(BMI262Test, SamplesKeepTheirTimesWhenTheRateChanges) {
+  runWithServices(kBMI262, [](InertialServices& services, RunLoop& runLoop) {
+    constexpr std::int16_t kTurn = 1'000;
+    FakeClient slow(&services.gyroRow), fast(&services.gyroRow);
+    for (FakeClient* client : {&slow, &fast})
+      set(services.gyroRow, SensorProperty::kBatchInterval, {1'000'000}, client);
+    set(services.gyroRow, SensorProperty::kSampleInterval, {20'000}, &slow);
+    serve(runLoop, 500'000);
+    imu().feels.gyro[0] = kTurn;
+    const std::uint64_t turned = microseconds();
+    serve(runLoop, 200'000);
+    set(services.gyroRow, SensorProperty::kSampleInterval, {2'500}, &fast);
+    serve(runLoop, 500'000);
+    ASSERT_FALSE(slow.samples.empty());
+    for (const FakeClient::Sample& sample : slow.samples)
+      EXPECT_EQ(sample.time > turned, sample.axes.x > kTurn * 2'000);
+  });
+}
+
+TEST_F(BMI262Test, ASensorSleepsBetweenItsSamplesWhateverItsBatch) {
+  runWithServices(kBMI282, [](InertialServices& services, RunLoop&) {
+    int client = 0;
+    set(services.accelRow, SensorProperty::kSampleInterval, {20'000}, &client);
+    set(services.gyroRow, SensorProperty::kSampleInterval, {20'000}, &client);
+    EXPECT_EQ(imu().registers[kMode], 0x80 | 0x20);
+    set(services.gyroRow, SensorProperty::kBatchInterval, {40'000}, &client);
+    EXPECT_EQ(imu().registers[kMode], 0x80 | 0x20);
+  });
+}
+
+TEST_F(BMI262Test, TheFilterForgetsWhatWasBeforeAPause) {
+  runWithServices(kBMI262, [](InertialServices& services, RunLoop& runLoop) {
+    FakeClient client(&services.accelRow);
+    imu().feels = {.temperature = 0, .accel = {0, 0, kGravity}, .gyro = {}};
+    set(services.accelRow, SensorProperty::kSampleInterval, {20'000}, &client);
+    serve(runLoop, 200'000);
+    set(services.accelRow, SensorProperty::kSampleInterval, {0}, &client);
+    client.samples.clear();
+    imu().feels.accel[2] = -kGravity;
+    set(services.accelRow, SensorProperty::kSampleInterval, {20'000}, &client);
+    serve(runLoop, 200'000);
+    for (const FakeClient::Sample& sample : client.samples) EXPECT_NEAR(sample.axes.z, -kOne, kOne / 20);
+  });
+}
+
+TEST_F(BMI262Test, TheChipsOwnValuesHaveNoNoise) {
+  runWithServices(kBMI262, [](InertialServices& services, RunLoop& runLoop) {
+    FakeClient client(&services.gyroRow);
+    imu().feels.gyro[0] = 800;
+    set(services.gyroRow, SensorProperty::kUncalibrated, {1});
+    set(services.gyroRow, SensorProperty::kSampleInterval, {10'000}, &client);
+    serve(runLoop, 200'000);
+    ASSERT_FALSE(client.samples.empty());
+    for (const FakeClient::Sample& sample : client.samples) EXPECT_EQ(sample.axes.x, 800);
+  });
+}
+
 }  // namespace

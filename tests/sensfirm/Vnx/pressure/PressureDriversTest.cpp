@@ -165,6 +165,19 @@ TEST_F(PressureDriversTest, ABusErrorCostsOneSample) {
   }
 }
 
+TEST_F(PressureDriversTest, ATimedChipGetsItsRateOnceTheBusWorksAgain) {
+  runDriver(Services::firstPressure, [](RunLoop& main, Driver& pressure) {
+    pressure.set(kSampleInterval, 200'000, &samples);
+    serve(main, 10'000);
+    auto& bus = host().chip.buses.i2c[0].bus;
+    const senshost::I2CBus connected = std::exchange(bus, {});
+    serve(main, 150'000);
+    bus = connected;
+    serve(main, 1'000'000);
+    EXPECT_GE(samples.size(), 3u);
+  });
+}
+
 TEST_F(PressureDriversTest, TheSuccessorHasCoefficientsOfItsOwn) {
   constexpr std::uint8_t kCoefficients[] = {124, 108, 37, 74,  249, 75,  1,  80, 251, 12, 253,
                                             112, 98,  84, 111, 5,   247, 40, 35, 30,  206};
