@@ -89,7 +89,7 @@ void SmartCover::attachSensorChanged() {
   if (isVerbose_) Vnx_log(1, kSource, __LINE__, "Attach HES:0x%x ts:%llu", isAttached_, time);
   profile(kAttachSensed, isAttached_, attachOnly_);
   note(kAttachMoment, isAttached_, time);
-  const bool hasBounced = wasAttached && isAttached_;  // the flap is where it was
+  const bool hasBounced = wasAttached && isAttached_ && state_ != kDetached;  // the flap is where it was
   if (attachOnly_ || hasBounced) return reportAttach(time, isAttached_);
   attachChanged(time);
 }

@@ -14,7 +14,7 @@ constexpr char kSource[] = "SmartCover";
 enum Property : std::uint32_t {
   kVerbose = 40,
   kReport = 208,
-  kAttached = 209,
+  kIsAttached = 209,
   kCoverNear = 210,
   kCaseNear = 211,
   kRadarNear = 212,
@@ -62,7 +62,7 @@ VnxStatus SmartCover::getProperty(std::uint32_t key, void* out, std::uint32_t* l
       return answer(out, length, isVerbose_);
     case kReport:
       return answer(out, length, static_cast<std::uint8_t>(isClosed << 1 | isUnknown));
-    case kAttached:
+    case kIsAttached:
       return answer(out, length, isAttached_);
     case kCoverNear:
       return answer(out, length, isCoverNear_);
@@ -103,6 +103,7 @@ VnxStatus SmartCover::setProperty(std::uint32_t key, const void* data, std::uint
         coverSensor_.enable();
       else if (!isAttached_)
         coverSensor_.disable();
+      if (!value && isAttached_ == (state_ == kDetached)) attachSensor_.signal();  // the state has missed a change
       return VNX_ST_OK;
     case kHold:
       if (value) subscribeRadar(false);

@@ -153,6 +153,25 @@ TEST_F(SmartCoverTest, TheHostCanDoWithoutTheRadar) {
   });
 }
 
+TEST_F(SmartCoverTest, TheStateCatchesUpWithWhatWasOnlyReported) {
+  runCover([](Cover& cover) {
+    const auto reportOnly = [&](std::uint8_t on) {
+      EXPECT_EQ(cover.set(216, on), VNX_ST_OK);
+      return cover.pass();
+    };
+    reportOnly(true);
+    EXPECT_EQ(cover.drive(kFlap, true), "closed;");
+    EXPECT_EQ(cover.drive(kAttach, true), "attached;");
+    EXPECT_EQ(reportOnly(false), "watch;attached;");
+    EXPECT_EQ(cover.radarSees(true), "leave;closed;");
+    EXPECT_EQ(reportOnly(false), "");
+
+    reportOnly(true);
+    EXPECT_EQ(cover.drive(kAttach, false), "detached;");
+    EXPECT_EQ(reportOnly(false), "leave;open;detached;");
+  });
+}
+
 TEST_F(SmartCoverTest, EventsCanBeSimulated) {
   struct Event {
     std::uint64_t delay;
@@ -184,6 +203,10 @@ TEST_F(SmartCoverTest, AnswersReportsAndRefusesBadRequests) {
     cover.drive(kAttach, true);
     EXPECT_EQ(read(1), 1);
     EXPECT_EQ(read(0x80), 0);
+    cover.drive(kFlap, true);
+    cover.drive(kCase, true);
+    cover.radarSees(true);
+    for (const std::uint32_t level : {209, 210, 211, 212}) EXPECT_EQ(cover.get<std::uint8_t>(level), 1) << level;
 
     const std::array<std::uint8_t, 48> shortEvent{};
     EXPECT_EQ(Vnx_service_send_data(&cover.row, shortEvent.data(), shortEvent.size()), VNX_ST_BAD_ARGUMENT);
