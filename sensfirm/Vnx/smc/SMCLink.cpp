@@ -165,10 +165,13 @@ void SMCLink::send(std::uint16_t code, std::uint32_t key, bool isWrite, VnxBuffe
   if (endpoint()) endpoint()->adapter->sendReport(record(), 0, 0, buffers);
 }
 
+// After a sleep, what the controller has sent meanwhile is served later than the time-out.
 void SMCLink::timedOut() {
+  const std::uint16_t late = sentIndex_;
+  if (endpoint()) endpoint()->receive();
   const Lock guard(&lock_, 715);
   if (isWaitingForPeer_) MVK_panic("SMC-XWQ Link failed to be ready in time");
-  if (isInFlight_) finish(VNX_ST_TIMED_OUT);
+  if (isInFlight_ && sentIndex_ == late) finish(VNX_ST_TIMED_OUT);
 }
 
 // An answer that came too late, or to a command that isn't in the queue, has another index.

@@ -142,6 +142,25 @@ TEST_F(SMCLinkTest, ALateAnswerIsNotTheNextRequests) {
   });
 }
 
+TEST_F(SMCLinkTest, WhatCameWhileTheProcessorSleptIsInTime) {
+  run([] {
+    connect();
+    ask('a');
+    ask('b');
+    const auto sleepAndGet = [](const Packet& packet, std::uint64_t us) {
+      const MVK_interrupt_guard masked;
+      controller->send(packet);
+      machine().clock.advance(us * machine::Clock::kTicksPerMicrosecond);
+    };
+    sleepAndGet({Packet::kReport, 233, 0, ""}, 21'000'000);
+    const auto request = controller->receive();
+    ASSERT_TRUE(request);
+    sleepAndGet({Packet::kResponse, 160, request->index, "\0\0\4\0\0\0\0\0data"s}, 600'000);
+    EXPECT_EQ(results, std::vector{"a 0 data"s});
+    EXPECT_TRUE(controller->receive());
+  });
+}
+
 TEST_F(SMCLinkTest, AControllerThatNeverComesUpStopsTheSystem) {
   runToPanic("SMC-XWQ Link failed to be ready in time", [] {
     connect();
