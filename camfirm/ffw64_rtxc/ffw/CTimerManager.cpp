@@ -69,8 +69,9 @@ int CTimerManager::TimerIteration(void* manager) {
   auto& timer = *static_cast<CTimerManager*>(manager);
   timer.HWClearIRQ();
   if (!timer.started_) return 1;
-  timer.callback_(++timer.iterations_, timer.argument_);
-  if (timer.remaining_ < 1 || --timer.remaining_ > 0) return 1;
+  if (timer.remaining_ > 0) --timer.remaining_;
+  timer.callback_(++timer.iterations_, timer.argument_);  // which may stop the timer and start it anew
+  if (timer.remaining_ != 0) return 1;
   timer.Stop();
   timer.callback_ = nullptr;
   return 1;

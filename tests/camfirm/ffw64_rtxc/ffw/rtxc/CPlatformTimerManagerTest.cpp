@@ -22,6 +22,11 @@ class CPlatformTimerManagerTest : public InterruptTest {
     EXPECT_EQ(iteration, ++self.iterations);
     self.calls.push_back(self.machine.clock.now() / kMillisecond);
   }
+  static void startAnew(std::uint64_t, void* test) {
+    auto& self = *static_cast<CPlatformTimerManagerTest*>(test);
+    self.timer.Stop();
+    EXPECT_EQ(self.timer.Start(20 * kMs, 1, call, test), 0);
+  }
 };
 
 TEST_F(CPlatformTimerManagerTest, CallsAsOftenAsAskedAndStops) {
@@ -53,6 +58,13 @@ TEST_F(CPlatformTimerManagerTest, GoesOnAfterAStop) {
   EXPECT_EQ(timer.Start(), 0);
   KS_delay(0, 50);
   EXPECT_EQ(iterations, 3u);
+}
+
+TEST_F(CPlatformTimerManagerTest, ACallbackMayStartItAnew) {
+  timer.Start(10 * kMs, 1, startAnew, this);
+  KS_delay(0, 100);
+  EXPECT_EQ(calls, std::vector<std::uint64_t>{30});
+  EXPECT_FALSE(timer.IsStarted());
 }
 
 TEST_F(CPlatformTimerManagerTest, RefusesWhatItCannotDo) {
