@@ -56,7 +56,7 @@ class CObject : public ffwAllocated {
  private:
   std::int32_t dbgLevel_ = 0;
   std::uint32_t signature_ = kSignature;
-  CObjectTree* node_;  // null when the heap was exhausted: the object works, but nobody finds it
+  CObjectTree* node_ = nullptr;  // stays null when the heap is exhausted: the object works, but nobody finds it
   char name_[kNameBytes];
 
  protected:

@@ -19,9 +19,9 @@ std::uint64_t heap_space_allocated();
 void heap_stats(int (*outputter)(const char* format, ...));
 
 // Base of every class whose objects live on the framework heap. `new` gives null when the heap is exhausted, and then
-// constructs nothing.
+// constructs nothing. The memory is zeroed: the host may ask for a dump of an object whose constructor still waits.
 struct ffwAllocated {
-  static void* operator new(std::size_t size) noexcept { return _ffwMalloc(size); }
+  static void* operator new(std::size_t size) noexcept { return _ffwCalloc(1, size); }
   static void* operator new[](std::size_t size) noexcept { return _ffwMalloc(size); }
   static void* operator new(std::size_t, void* place) noexcept { return place; }
   static void operator delete(void* memory) noexcept { _ffwFree(memory); }

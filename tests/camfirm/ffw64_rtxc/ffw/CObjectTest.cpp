@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdio>
+#include <cstring>
 #include <string>
 #include <utility>
 #include <vector>
@@ -30,6 +31,18 @@ struct Probe : CObject {
     log += Name();
   }
   std::string& log;
+};
+
+// The host asks for a dump while its constructor waits.
+struct Slow : CObject {
+  explicit Slow(CObject* parent)
+      : CObject("slow", parent), dumped(parent->InfoRecursive(Printed::print)), partner(parent) {}
+  int Info() const override {
+    outputter_("partner %s", partner ? partner->Name() : "none");
+    return 0;
+  }
+  const int dumped;
+  const CObject* const partner;
 };
 
 TEST(CObjectTest, NamesAreCutAtThirtyOneCharacters) {
@@ -92,6 +105,33 @@ TEST(CObjectTest, ANewObjectKeepsTheTreeThatItJoins) {
     EXPECT_EQ(CObject::GetByName("new"), &object);
   }
   CObjectTree::Initialize(nullptr, nullptr, 0);
+}
+
+// The host's debug tools find it while its constructor is at work.
+TEST(CObjectTest, ANewObjectCanBeDumpedOnceItIsInTheTree) {
+  static bool dumped;
+  depth = 0;
+  dumped = false;
+  const auto give = [](long) {
+    if (--depth == 0 && !std::exchange(dumped, true)) CObject::GetByName("new")->Info(Printed::print);
+  };
+  CObjectTree::Initialize([](long) { ++depth; }, give, 1);
+  alignas(CObject) unsigned char memory[sizeof(CObject)];
+  std::memset(memory, 0x55, sizeof memory);
+  auto* object = new (memory) CObject("new", nullptr);
+  CObjectTree::Initialize(nullptr, nullptr, 0);
+  EXPECT_EQ(dumpedNames(Printed::take()), "new ");
+  object->~CObject();
+}
+
+TEST(CObjectTest, AHalfMadeObjectHasNoPointersFromEarlierUsesOfItsMemory) {
+  CObject parent("parent", nullptr);
+  constexpr std::size_t kUsed = 4096;
+  void* used = _ffwMalloc(kUsed);
+  std::memset(used, 0x55, kUsed);
+  _ffwFree(used);
+  new Slow(&parent);
+  EXPECT_NE(Printed::take().find("partner none"), std::string::npos);
 }
 
 TEST(CObjectTest, WorksUnseenWhenTheHeapIsExhausted) {
