@@ -1,5 +1,6 @@
 #include "sensfirm/Vnx/endpoint/SharedMemoryEndpoint.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "sensfirm/Vnx/endpoint/EndpointAdapter.h"
@@ -36,12 +37,15 @@ constexpr std::uint32_t modeOf(HostEndpoint::State state) {
 }  // namespace
 
 RingSizes SharedMemoryEndpoint::lookupConfig(const HostEndpoint& endpoint) {
-  constexpr std::uint32_t kUnit = 64;  // in which the host is told of sizes
+  constexpr std::uint32_t kUnit = 64;                  // in which the host is told of sizes and offsets
+  constexpr std::uint32_t kFarthest = 0xffff * kUnit;  // that a message can tell
   const auto valueOr = [](std::uint32_t value, std::uint32_t fallback) { return value ? value : fallback; };
   const VnxEndpointRow* row = Vnx_endpoint_row(endpoint.kind, endpoint.name);
   if (!row) return {kRingBytes, kRingBytes, 0, kHistoryDepth};
-  return {valueOr(row->reports, kRingBytes), valueOr(row->requests, kRingBytes),
-          (row->history + kUnit - 1) & ~(kUnit - 1), valueOr(row->depth, kHistoryDepth)};
+  const std::uint32_t requests = valueOr(row->requests, kRingBytes);
+  const std::uint32_t history = std::min(row->history, kFarthest - requests);  // the reports lie behind both
+  return {valueOr(row->reports, kRingBytes), requests, (history + kUnit - 1) & ~(kUnit - 1),
+          valueOr(row->depth, kHistoryDepth)};
 }
 
 void SharedMemoryEndpoint::attach(RunLoop* runLoop) {

@@ -49,6 +49,7 @@ class MailboxSharedMemoryEndpointTest : public HubTest {
 TEST_F(MailboxSharedMemoryEndpointTest, SetsUpWithTheHost) {
   runWithRunLoop([](RunLoop& main) {
     static HostEndpoints endpoints;
+    Vnx_endpoint_row(HostEndpoint::kHost, "accel")->history = 0x400040;  // more than messages can tell
     allowAll();
     for (HostEndpoint* endpoint = HostEndpoint::newest; endpoint; endpoint = endpoint->next) {
       endpoint->open();
