@@ -32,16 +32,21 @@ std::uint64_t set(MVK_device* device, std::uint64_t ticks) {
   return 1;
 }
 
+// Whole seconds by themselves: the product of some days would overflow.
+std::uint64_t convert(std::uint64_t time, std::uint64_t from_hz, std::uint64_t to_hz) {
+  return time / from_hz * to_hz + time % from_hz * to_hz / from_hz;
+}
+
 std::uint64_t to_us(MVK_device* device, std::uint64_t ticks) {
   const MVK_counter_device* self = counter(device);
   if (self->ticks_per_us) return ticks / self->ticks_per_us;
-  return self->freq_hz ? ticks * kMicrosecondsPerSecond / self->freq_hz : 0;
+  return self->freq_hz ? convert(ticks, self->freq_hz, kMicrosecondsPerSecond) : 0;
 }
 
 std::uint64_t from_us(MVK_device* device, std::uint64_t microseconds) {
   const MVK_counter_device* self = counter(device);
   if (self->ticks_per_us) return microseconds * self->ticks_per_us;
-  return microseconds * self->freq_hz / kMicrosecondsPerSecond;
+  return convert(microseconds, kMicrosecondsPerSecond, self->freq_hz);
 }
 
 void set_frequency(MVK_counter_device* self, std::uint32_t hz) {

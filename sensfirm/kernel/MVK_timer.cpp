@@ -1,5 +1,7 @@
 #include "sensfirm/kernel/MVK_timer.h"
 
+#include <algorithm>
+
 #include "sensfirm/kernel/MVK_decrementer.h"
 #include "sensfirm/kernel/MVK_interrupt.h"
 #include "sensfirm/kernel/MVK_timebase.h"
@@ -68,7 +70,8 @@ void expire(void*) {
 }
 
 void start(MVK_timer* timer, std::uint64_t microseconds, bool periodic) {
-  const std::uint64_t ticks = MVK_dev_call(MVK_timebase, MVK_TIMEBASE_FROM_US, microseconds);
+  constexpr std::uint64_t kForever = std::uint64_t{1} << 53;  // 285 years; the ticks of longer times would overflow
+  const std::uint64_t ticks = MVK_dev_call(MVK_timebase, MVK_TIMEBASE_FROM_US, std::min(microseconds, kForever));
   const MVK_interrupt_guard masked;
   if (timer->link) remove(timer);
   timer->period = periodic ? ticks : 0;

@@ -74,13 +74,12 @@ MVK_status MVK_workloop_create(MVK_workloop* workloop, const char* name, void* s
 
 void MVK_workloop_run(MVK_workloop* workloop, bool once) {
   do {
-    const bool nested = workloop->busy;
-    if (!nested) MVK_workloop_wait(workloop);
+    if (!workloop->busy) MVK_workloop_wait(workloop);
     MVK_workloop_lock(workloop);
-    workloop->busy = true;
+    const bool outer = std::exchange(workloop->busy, true);  // another thread's pass may have ended by now
     while (pass(workloop)) {
     }
-    workloop->busy = nested;
+    workloop->busy = outer;
     MVK_workloop_unlock(workloop);
   } while (workloop->running && !once);
 }

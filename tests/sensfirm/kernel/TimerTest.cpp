@@ -67,7 +67,8 @@ TEST_F(TimerTest, APeriodicTimerKeepsItsPhase) {
 TEST_F(TimerTest, WaitsLongerThanTheHardwareCanCount) {
   run([] {
     constexpr std::uint64_t kMinutes = 60'000'000;
-    MVK_timer far = timer("f");
+    MVK_timer far = timer("f"), never = timer("n");
+    MVK_timer_start(&never, INT64_MAX);
     MVK_timer_start(&far, 5 * kMinutes);
     MVK_thread_sleep(5 * kMinutes - 1000);
     EXPECT_EQ(order, "");
@@ -104,6 +105,11 @@ TEST_F(TimerTest, ConvertsAtAnyFrequency) {
     }
     EXPECT_EQ(MVK_dev_call(MVK_timebase, MVK_TIMEBASE_TO_US, 1), 30u);
     EXPECT_EQ(MVK_dev_call(MVK_decrementer, MVK_DECREMENTER_TO_US, 1), 31u);
+
+    constexpr std::uint64_t kMonth = 30 * 24 * 3600;  // in seconds
+    MVK_dev_control(MVK_timebase, MVK_TIMEBASE_FREQUENCY, 19'200'000);
+    EXPECT_EQ(MVK_dev_call(MVK_timebase, MVK_TIMEBASE_TO_US, kMonth * 19'200'000), kMonth * 1'000'000);
+    EXPECT_EQ(MVK_dev_call(MVK_timebase, MVK_TIMEBASE_FROM_US, kMonth * 1'000'000), kMonth * 19'200'000);
   });
 }
 

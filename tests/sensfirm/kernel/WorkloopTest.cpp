@@ -129,6 +129,24 @@ TEST_F(WorkloopTest, ACheckMayServeOthersWhileItWaitsForAThread) {
   });
 }
 
+TEST_F(WorkloopTest, AnotherThreadMayServeAPassMeanwhile) {
+  run([] {
+    MVK_workloop loop;
+    create(&loop, 20);
+    Source slow('s'), other('o');
+    slow.action = [] { MVK_thread_sleep(100); };
+    MVK_workloop_add_source(&loop, &slow);
+    MVK_workloop_add_source(&loop, &other);
+    MVK_workloop_source_signal(&slow);
+    MVK_workloop_source_signal(&other);
+    MVK_workloop_run(&loop, true);
+    EXPECT_EQ(order, "so");
+    order += 'm';  // which the loop's more urgent thread allows only while it waits
+    MVK_workloop_source_signal(&other);
+    EXPECT_EQ(order, "somo");
+  });
+}
+
 TEST_F(WorkloopTest, TheBootCodeCanServeOne) {
   asBootCode([] {
     MVK_interrupts_restore(true);
