@@ -29,6 +29,8 @@ struct Sleeper {
 };
 const Sleeper kSleepers[] = {
     {&_mvk_timesync, MVK_POWER_ON},
+    {&_mvk_inbox, MVK_POWER_RETENTION_8},
+    {&_mvk_outbox, MVK_POWER_RETENTION_8},
     {&_mvk_icu, MVK_POWER_RETENTION_8},
     {&_mvk_wrapper_configuration, MVK_POWER_RETENTION_8},
     {&_mvk_cpu_control, MVK_POWER_ON},

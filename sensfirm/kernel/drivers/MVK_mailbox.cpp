@@ -135,6 +135,17 @@ MVK_status reset(MVK_mailbox_device* self) {
   return open(self);
 }
 
+// Interrupts that come while the processor goes to sleep are taken and reach nobody, which leaves their sources masked.
+MVK_status suspend(MVK_mailbox_device* self) {
+  if (!self->config.separate_windows) self->listened_bits = all_bits(self) & ~MVK_read32(self, _MVK_MAILBOX_MASK_SET);
+  return MVK_ST_OK;
+}
+
+MVK_status resume(const MVK_mailbox_device* self) {
+  if (!self->config.separate_windows) MVK_write32(self, _MVK_MAILBOX_MASK_CLEAR, self->listened_bits);
+  return MVK_ST_OK;
+}
+
 MVK_status read_register(const MVK_mailbox_device* self, std::uint32_t which, std::uint32_t* value) {
   *value = 0;
   if (self->config.separate_windows && !self->active) return MVK_ST_NOT_READY;
@@ -174,6 +185,10 @@ MVK_status control(MVK_device* device, std::uint32_t function, MVK_argument argu
       return stop(self);
     case MVK_DEV_RESET:
       return reset(self);
+    case MVK_DEV_SUSPEND:
+      return suspend(self);
+    case MVK_DEV_RESUME:
+      return resume(self);
     case MVK_MAILBOX_READ_REGISTER:
       return read_register(self, argument.as<std::uint32_t>(), out.as<std::uint32_t*>());
     case MVK_MAILBOX_ENABLE:

@@ -69,7 +69,8 @@ struct MVK_mailbox_device : MVK_device {
   std::uint32_t space_bit = 0;  // interrupt sources
   std::uint32_t data_bit = 0;
   _mvk_semaphore space_sema{};
-  bool active = false;  // something was sent or received
+  bool active = false;              // something was sent or received
+  std::uint32_t listened_bits = 0;  // when the processor went to sleep
   std::uint32_t saved_ap_control = 0;
   std::uint32_t saved_ap_mask = 0;
 };

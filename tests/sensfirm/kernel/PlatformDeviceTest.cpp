@@ -1,6 +1,8 @@
 #include "hardware/GenericTimer.h"
+#include "sensfirm/kernel/MVK_mbi.h"
 #include "sensfirm/kernel/MVK_thread.h"
 #include "sensfirm/kernel/MVK_timer.h"
+#include "sensfirm/kernel/drivers/MVK_mailbox.h"
 #include "tests/sensfirm/PlatformTest.h"
 
 namespace {
@@ -23,6 +25,31 @@ TEST_F(PlatformDeviceTest, ATimerSurvivesASleepThatResetsTheDecrementer) {
 
     MVK_delay_us(6000);
     EXPECT_NEAR(expired - start, 5000, 20);
+  });
+}
+
+TEST_F(PlatformDeviceTest, TheMailboxIsHeardAfterASleepThatItInterrupted) {
+  run([] {
+    MVK_mbi_start(0, true);
+    host().chip.mailbox.onEntry = nullptr;  // the host doesn't read by itself
+    const MVK_mailbox_entry entry{1, 7, 0};
+    while (MVK_dev_call(&_mvk_outbox, MVK_MAILBOX_SEND, &entry, 0) == MVK_ST_OK) {
+    }
+    static bool sent = false;
+    spawn(kMainPriority + 1,
+          [&] { sent = MVK_dev_call(&_mvk_outbox, MVK_MAILBOX_SEND, &entry, MVK_MBI_FOREVER) == MVK_ST_OK; });
+
+    const bool enabled = MVK_interrupts_disable();
+    host().messages.send(7, 42);
+    host().chip.mailbox.receive();
+    MVK_dev_control(&_mvk_platform, MVK_DEV_SUSPEND, 8);
+    MVK_dev_control(&_mvk_platform, MVK_DEV_RESUME, 8);
+    MVK_interrupts_restore(enabled);
+
+    std::uint64_t payload = 0;
+    EXPECT_EQ(MVK_mbi_receive(MVK_mbi_endpoint(0, 7), &payload, 100), MVK_ST_OK);
+    EXPECT_EQ(payload, 42u);
+    EXPECT_TRUE(sent);
   });
 }
 
