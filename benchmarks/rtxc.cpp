@@ -3,9 +3,9 @@
 #include <chrono>
 #include <cstdio>
 
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "hardware/HwInterrupt.h"
 #include "standins/machine/Machine.h"
-#include "standins/rtxc/Rtxc.h"
 #include "standins/rtxc/RtxcNative.h"
 
 namespace {

@@ -34,7 +34,7 @@ add_image(power.elf SCRIPT camfirm/ffw64_rtxc/board/image.ld TREES camfirm stand
   SOURCES tests/scenarios/power/main.cpp)
 
 add_image(camfirm.elf SCRIPT camfirm/ffw64_rtxc/board/image.ld TREES camfirm standins.rtxc interproc hardware
-  SOURCES camfirm/ffw64_rtxc/board/main.cpp)
+  SOURCES camfirm/main.cpp)
 
 # The sensor firmware guards its stacks, with a value from its loader.
 function(guard_stacks)

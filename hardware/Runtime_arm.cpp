@@ -10,7 +10,7 @@ extern "C" {
 
 void* __dso_handle = nullptr;
 int __cxa_atexit(void (*)(void*), void*, void*) { return 0; }  // nothing ever exits
-[[gnu::weak]] void __cxa_pure_virtual() { std::abort(); }  // a firmware may report it its own way
+[[gnu::weak]] void __cxa_pure_virtual() { std::abort(); }      // a firmware may report it its own way
 
 // Ends a run in the emulator; elsewhere it is an undefined instruction and goes to the exception handler.
 void abort() {

@@ -232,7 +232,7 @@ void addChannelCommands(script::Interpreter& interpreter, machine::Machine& mach
   };
   add("command", "CODE LENGTH [DATA]",
       "Posts a command record of that length on IO, with DATA from its byte 8 on, rings, and waits for the answer. The "
-      "codes are listed in camfirm/common/controller/target/HostCommands.inc.",
+      "codes are listed in camfirm/protocol/HostCommands.inc.",
       &ChannelCommands::command);
   add("record", "CODE LENGTH [DATA]", "Only writes such a record, and names its address and length: record, length.",
       &ChannelCommands::record);

@@ -1,4 +1,4 @@
-#include "standins/rtxc/CpuStop.h"
+#include "camfirm/ffw64_rtxc/kernel/CpuStop.h"
 
 #include "hardware/Hw.h"
 #include "standins/rtxc/Kernel.h"

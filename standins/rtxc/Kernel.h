@@ -1,8 +1,8 @@
 #pragma once
 
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "hardware/HwInterrupt.h"
 #include "standins/rtxc/Port.h"
-#include "standins/rtxc/Rtxc.h"
 #include "standins/rtxc/Table.h"
 #include "standins/rtxc/Task.h"
 

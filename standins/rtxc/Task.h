@@ -4,9 +4,9 @@
 #include <cstdint>
 #include <limits>
 
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "standins/rtxc/Alarm.h"
 #include "standins/rtxc/OrderedList.h"
-#include "standins/rtxc/Rtxc.h"
 
 namespace rtxc {
 

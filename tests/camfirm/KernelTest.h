@@ -9,9 +9,9 @@
 #include <utility>
 #include <vector>
 
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "hardware/HwInterrupt.h"
 #include "standins/machine/Machine.h"
-#include "standins/rtxc/Rtxc.h"
 #include "standins/rtxc/RtxcNative.h"
 #include "tests/camfirm/NativeHeap.h"
 

@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <iterator>
 
-#include "camfirm/common/controller/target/HostCommands.h"
 #include "camfirm/common/framework/CRPCClient.h"
+#include "camfirm/protocol/HostCommands.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 #include <algorithm>
 #include <iterator>
 
-#include "camfirm/common/controller/target/HostCommands.h"
 #include "camfirm/common/framework/CRPCClient.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/protocol/HostCommands.h"
 
 namespace {
 

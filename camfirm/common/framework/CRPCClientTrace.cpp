@@ -1,6 +1,6 @@
-#include "camfirm/common/controller/target/HostCommands.h"
 #include "camfirm/common/framework/CRPCClient.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/protocol/HostCommands.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "camfirm/service/sSensorNoiseModel.h"
+#include "camfirm/common/misc/sSensorNoiseModel.h"
 
 // The noise of a sensor at `count` signal levels, scaled by 2^shift. A gain of 256 is 1.
 void computeNoiseModelCurve(const sSensorNoiseModel* model, std::uint16_t gain, std::uint8_t shift,

@@ -1,6 +1,6 @@
 #include "camfirm/common/misc/PixelFormats.h"
 
-#include "camfirm/common/misc/Rounding.h"
+#include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 
 namespace {
 

@@ -3,9 +3,9 @@
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/drivers/FE/CConfigDrv.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "hardware/GenericTimer.h"
 #include "hardware/Hw.h"
-#include "standins/rtxc/Rtxc.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "camfirm/common/util/CAllocatorLinear.h"
 
-#include "camfirm/common/misc/Rounding.h"
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
+#include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 #include "camfirm/filters/ozul/COzulClient.h"
 
 namespace {

@@ -2,9 +2,9 @@
 
 #include <cstring>
 
-#include "camfirm/common/misc/Rounding.h"
 #include "camfirm/ffw64_rtxc/ffw/CMMU.h"
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
+#include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "camfirm/controller/target/CDualStreamControllerStrings.h"
 
-#include "camfirm/common/controller/target/HostCommands.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
+#include "camfirm/protocol/HostCommands.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
-#include "standins/rtxc/Rtxc.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 namespace {
 

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <iterator>
 
-#include "camfirm/common/misc/Rounding.h"
 #include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/board/Processor.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
-#include "standins/rtxc/Rtxc.h"
+#include "camfirm/ffw64_rtxc/ffw/Rounding.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CBufferQueue.h"
 
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
-#include "standins/rtxc/Rtxc.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 CBufferQueue::CBufferQueue(CBuffer** storage, std::uint64_t depth) : queue_(CQueuePool::instance->ObjectAcquire()) {
   KS_defqueue(queue_, sizeof(CBuffer*), depth, storage);

@@ -4,9 +4,9 @@
 #include <cstring>
 #include <iterator>
 
-#include "camfirm/common/misc/Rounding.h"
 #include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
+#include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 
 namespace {
 

@@ -10,8 +10,8 @@
 #include "camfirm/ffw64_rtxc/ffw/CTimerManager.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "interproc/HostHandshake.h"
-#include "standins/rtxc/Rtxc.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CTaskPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CWired.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
-#include "standins/rtxc/Rtxc.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 namespace {
 

@@ -11,7 +11,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CWired.h"
 #include "camfirm/ffw64_rtxc/ffw/DebugCommand.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
-#include "standins/rtxc/Rtxc.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 constinit char* CDebugAgent::debugBuffer = nullptr;
 constinit int CDebugAgent::debugBufferAvailable = 0;

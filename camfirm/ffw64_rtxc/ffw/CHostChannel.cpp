@@ -1,7 +1,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CHostChannel.h"
 
 #include "camfirm/ffw64_rtxc/ffw/CChannelManager.h"
-#include "standins/rtxc/Rtxc.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 void CHostChannel::Signal(void* semaphore) { KS_signal(reinterpret_cast<long>(semaphore)); }
 

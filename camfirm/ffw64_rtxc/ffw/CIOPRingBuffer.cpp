@@ -6,8 +6,8 @@
 #include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/ffw/CISRManager.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "hardware/Hw.h"
-#include "standins/rtxc/Rtxc.h"
 
 namespace {
 

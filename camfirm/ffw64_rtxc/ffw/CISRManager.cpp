@@ -4,7 +4,7 @@
 #include <iterator>
 
 #include "camfirm/ffw64_rtxc/board/Processor.h"
-#include "standins/rtxc/Rtxc.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 constinit CISRManager* CISRManager::instance = nullptr;
 constinit std::uint32_t CISRManager::irq_flag = 0;

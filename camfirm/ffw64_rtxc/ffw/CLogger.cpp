@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "standins/rtxc/Rtxc.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 constinit CLogger* CLogger::instance = nullptr;
 constinit CLogger::Outputs CLogger::outputs = {};

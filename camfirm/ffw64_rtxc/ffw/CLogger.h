@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "camfirm/ffw64_rtxc/ffw/rtxc/ffwHeap.h"
-#include "standins/rtxc/CpuStop.h"
+#include "camfirm/ffw64_rtxc/kernel/CpuStop.h"
 
 // The one logger. Lines logged from interrupt context are dropped.
 class CLogger : public ffwAllocated {

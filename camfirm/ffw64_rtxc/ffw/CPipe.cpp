@@ -5,7 +5,7 @@
 #include "camfirm/ffw64_rtxc/board/Processor.h"
 #include "camfirm/ffw64_rtxc/ffw/CBuffer.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
-#include "standins/rtxc/Rtxc.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "camfirm/ffw64_rtxc/ffw/CPool.h"
 
-#include "camfirm/common/misc/Rounding.h"
+#include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 
 CPool::CPool(int count, std::uint64_t size, std::uint64_t alignment)
     : CFifo(count), area_(_ffwCalloc(count, RoundUp(size, alignment) + alignment - 1)) {

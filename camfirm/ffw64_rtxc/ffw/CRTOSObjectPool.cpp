@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "standins/rtxc/Rtxc.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 CRTOSObjectPool::CRTOSObjectPool(const char* name, CObject* parent, long freeList)
     : CObject(name, parent), freeList_(freeList) {}

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "standins/rtxc/Rtxc.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 // Holds a kernel resource while it lives.
 class CResourceLock {

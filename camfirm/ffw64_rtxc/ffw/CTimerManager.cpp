@@ -1,7 +1,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CTimerManager.h"
 
 #include "camfirm/ffw64_rtxc/ffw/CISRManager.h"
-#include "standins/rtxc/Rtxc.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 constinit CTimerManager* CTimerManager::rtosInstance = nullptr;
 

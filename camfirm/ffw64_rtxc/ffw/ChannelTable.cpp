@@ -3,7 +3,7 @@
 #include <cstring>
 #include <iterator>
 
-#include "camfirm/common/misc/Rounding.h"
+#include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 #include "interproc/HostHandshake.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
 
 #include "camfirm/ffw64_rtxc/ffw/CTaskPool.h"
-#include "standins/rtxc/Rtxc.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 constinit CQueuePool* CQueuePool::instance = nullptr;
 constinit CResourcePool* CResourcePool::instance = nullptr;

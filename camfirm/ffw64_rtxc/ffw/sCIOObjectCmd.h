@@ -5,7 +5,7 @@
 
 #include "camfirm/ffw64_rtxc/ffw/ffwMsg.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/ffwHeap.h"
-#include "standins/rtxc/Rtxc.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 // A command to an active object. The mailbox links it by reference: a record sent without waiting must live until it is
 // taken, in the object that sends it. A sender that waits finds the reply in the payload.

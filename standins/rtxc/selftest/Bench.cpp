@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstring>
 
-#include "standins/rtxc/Rtxc.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "standins/rtxc/selftest/SelfTest.h"
 
 namespace rtxc {

@@ -2,8 +2,8 @@
 
 #include <iterator>
 
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "hardware/HwInterrupt.h"
-#include "standins/rtxc/Rtxc.h"
 #include "standins/rtxc/selftest/Bench.h"
 
 namespace rtxc {

@@ -12,8 +12,8 @@
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/board/StartUp.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/ffwHeap.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "hardware/Hw.h"
-#include "standins/rtxc/Rtxc.h"
 #include "standins/rtxc/selftest/SelfTest.h"
 #include "tests/emulator/board/Orders.h"
 

@@ -2,9 +2,9 @@
 #include <cstring>
 #include <utility>
 
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "hardware/Hw.h"
 #include "hardware/HwInterrupt.h"
-#include "standins/rtxc/Rtxc.h"
 #include "standins/rtxc/selftest/SelfTest.h"
 #include "tests/emulator/Sample.h"
 

@@ -5,7 +5,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CTaskPool.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CGPIOManager.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CPlatformEnvironment.h"
-#include "standins/rtxc/Rtxc.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 namespace {
 

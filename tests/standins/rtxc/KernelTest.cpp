@@ -2,8 +2,8 @@
 
 #include <string>
 
+#include "camfirm/ffw64_rtxc/kernel/CpuStop.h"
 #include "hardware/Hw.h"
-#include "standins/rtxc/CpuStop.h"
 
 namespace {
 

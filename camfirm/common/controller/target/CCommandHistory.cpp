@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "camfirm/common/controller/target/HostCommands.h"
+#include "camfirm/protocol/HostCommands.h"
 
 void CCommandHistory::Add(std::uint16_t code) { entries_[commands_++ % kSize] = {code, false, 0}; }
 

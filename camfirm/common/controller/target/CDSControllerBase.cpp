@@ -5,17 +5,17 @@
 
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/bases/CSensorTuningParam.h"
-#include "camfirm/common/controller/target/TracePoint.h"
+#include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamicDummy.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamicManager.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/service/CServices.h"
 #include "camfirm/service/CTuningParamService.h"
-#include "standins/rtxc/Rtxc.h"
 
 namespace {
 

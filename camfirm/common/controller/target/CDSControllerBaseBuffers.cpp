@@ -5,11 +5,11 @@
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/PixelFormats.h"
-#include "camfirm/common/misc/Rounding.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamic.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamicManager.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
-#include "standins/rtxc/Rtxc.h"
+#include "camfirm/ffw64_rtxc/ffw/Rounding.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 namespace {
 

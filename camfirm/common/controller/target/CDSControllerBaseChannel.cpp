@@ -1,11 +1,11 @@
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
-#include "camfirm/common/misc/Rounding.h"
 #include "camfirm/drivers/FE/CConfigDrv.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamic.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
+#include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 
 namespace {
 

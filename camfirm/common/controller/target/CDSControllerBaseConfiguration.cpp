@@ -5,7 +5,7 @@
 #include "camfirm/bases/CSensorTuningParam.h"
 #include "camfirm/bases/CStrobeDriver.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
-#include "camfirm/common/controller/target/TracePoint.h"
+#include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 #include "camfirm/filters/Algorithm/3A/CAWBVorte.h"
 #include "camfirm/service/CProcWindowService.h"

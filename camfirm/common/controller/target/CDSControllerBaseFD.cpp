@@ -4,10 +4,10 @@
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/FaceDetectionImage.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
-#include "camfirm/common/misc/Rounding.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/FE/CConfigDrv.h"
 #include "camfirm/ffw64_rtxc/board/Cache.h"
+#include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 
 namespace {
 

@@ -3,13 +3,13 @@
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/OutputPlanes.h"
-#include "camfirm/common/controller/target/TracePoint.h"
+#include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
-#include "camfirm/common/misc/Rounding.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 #include "camfirm/filters/PDAF/CPDAF.h"
 
 namespace {

@@ -7,9 +7,8 @@
 
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/ControllerEvents.h"
-#include "camfirm/common/controller/target/HostCommands.h"
-#include "camfirm/common/controller/target/TracePoint.h"
 #include "camfirm/common/framework/CRPCClient.h"
+#include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/ISPCTimeProfiler.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -18,6 +17,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
+#include "camfirm/protocol/HostCommands.h"
 
 namespace {
 

@@ -1,14 +1,14 @@
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/CDualStreamControllerBase.h"
 #include "camfirm/common/controller/target/ControllerEvents.h"
-#include "camfirm/common/controller/target/HostCommands.h"
-#include "camfirm/common/controller/target/TracePoint.h"
+#include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/common/util/CParallelTaskProc.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/protocol/HostCommands.h"
 
 namespace {
 

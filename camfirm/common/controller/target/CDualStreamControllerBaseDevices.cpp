@@ -3,7 +3,6 @@
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/CDualStreamControllerBase.h"
 #include "camfirm/common/controller/target/ControllerEvents.h"
-#include "camfirm/common/controller/target/HostCommands.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/drivers/SPMI/CSpmiController.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
@@ -11,6 +10,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CMMU.h"
 #include "camfirm/filters/MotionCapture/CMotionCaptureBase.h"
 #include "camfirm/filters/ozul/COzulClient.h"
+#include "camfirm/protocol/HostCommands.h"
 
 namespace {
 

@@ -4,10 +4,9 @@
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/CDualStreamControllerBase.h"
 #include "camfirm/common/controller/target/ControllerEvents.h"
-#include "camfirm/common/controller/target/HostCommands.h"
 #include "camfirm/common/controller/target/StartMask.h"
-#include "camfirm/common/controller/target/TracePoint.h"
 #include "camfirm/common/framework/CRPCClient.h"
+#include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/POWER/CPowerSupply.h"
@@ -17,6 +16,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CTimeProfiler.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/filters/MotionCapture/CMotionCaptureBase.h"
+#include "camfirm/protocol/HostCommands.h"
 #include "camfirm/service/PowerControlService/CPowerControlService.h"
 
 namespace {

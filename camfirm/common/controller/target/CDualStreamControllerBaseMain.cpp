@@ -3,7 +3,7 @@
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/CDualStreamControllerBase.h"
 #include "camfirm/common/controller/target/ControllerEvents.h"
-#include "camfirm/common/controller/target/TracePoint.h"
+#include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/util/CParallelTaskProc.h"
 #include "camfirm/drivers/POWER/CPowerSupply.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamicManagerSynch.h"

@@ -4,8 +4,8 @@
 
 #include "camfirm/bases/sCICConfigurationGet.h"
 #include "camfirm/common/misc/Rectangles.h"
+#include "camfirm/common/misc/sSensorNoiseModel.h"
 #include "camfirm/filters/PDAF/Sensor.h"
-#include "camfirm/service/sSensorNoiseModel.h"
 
 inline constexpr std::uint16_t kNoConfiguration = 0xffff;
 inline constexpr std::uint16_t k120FramesPerSecond = 120 << 8;

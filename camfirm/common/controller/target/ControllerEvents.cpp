@@ -1,7 +1,7 @@
 #include "camfirm/common/controller/target/ControllerEvents.h"
 
 #include "camfirm/common/controller/target/CodeRange.h"
-#include "camfirm/common/controller/target/HostCommands.h"
+#include "camfirm/protocol/HostCommands.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "camfirm/controller/target/Tq11/CDSControllerTq11.h"
 
-#include "camfirm/common/controller/target/TracePoint.h"
+#include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 

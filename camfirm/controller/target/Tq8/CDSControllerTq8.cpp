@@ -1,6 +1,6 @@
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
 
-#include "camfirm/common/controller/target/TracePoint.h"
+#include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 
 CDSControllerTq8::CDSControllerTq8(const char* name, CObject* parent, int priority, bool sharedCached,

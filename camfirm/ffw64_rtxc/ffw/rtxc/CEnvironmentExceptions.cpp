@@ -13,7 +13,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CTaskPool.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CGPIOManager.h"
-#include "standins/rtxc/Rtxc.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 namespace {
 

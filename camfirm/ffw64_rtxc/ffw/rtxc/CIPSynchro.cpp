@@ -2,8 +2,8 @@
 
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CGPIOManager.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "interproc/HostHandshake.h"
-#include "standins/rtxc/Rtxc.h"
 
 constinit CIPSynchro* CIPSynchro::instance = nullptr;
 

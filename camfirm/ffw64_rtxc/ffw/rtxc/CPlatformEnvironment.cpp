@@ -26,8 +26,8 @@
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CPlatformTimerManager.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/GeneralHeap.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/InterruptRegisters.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "hardware/Hw.h"
-#include "standins/rtxc/Rtxc.h"
 
 namespace {
 

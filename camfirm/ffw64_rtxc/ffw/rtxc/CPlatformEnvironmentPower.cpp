@@ -6,8 +6,8 @@
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CPlatformEnvironment.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CPlatformISRManager.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CPlatformTimerManager.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "hardware/Hw.h"
-#include "standins/rtxc/Rtxc.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "camfirm/common/misc/Rounding.h"
+#include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/HeapShadow.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/ffwHeap.h"
 

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "camfirm/common/controller/target/TracePoint.h"
+#include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/ffw64_rtxc/ffw/CRoot.h"
 #include "tests/camfirm/BootedTest.h"

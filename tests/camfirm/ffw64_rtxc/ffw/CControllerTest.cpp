@@ -4,7 +4,7 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
-#include "standins/rtxc/Rtxc.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "tests/camfirm/BootedTest.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "camfirm/ffw64_rtxc/ffw/CLoggerSharedBuffer.h"
-#include "standins/rtxc/Rtxc.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "tests/camfirm/Printed.h"
 
 #define kLogSource "ffw64_rtxc/ffw/CFoo"

@@ -1,7 +1,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
 
 #include "camfirm/ffw64_rtxc/ffw/CTaskPool.h"
-#include "standins/rtxc/Rtxc.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "tests/camfirm/BootedTest.h"
 
 namespace {

@@ -2,7 +2,7 @@
 #include <vector>
 
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamic.h"
-#include "standins/rtxc/Rtxc.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "tests/camfirm/common/controller/target/GenerationTest.h"
 
 namespace {

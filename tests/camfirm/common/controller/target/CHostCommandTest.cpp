@@ -7,8 +7,8 @@
 #include <limits>
 
 #include "camfirm/common/controller/target/CmdContext.h"
-#include "camfirm/common/controller/target/HostCommands.h"
 #include "camfirm/common/controller/target/sDSCChannelInfo.h"
+#include "camfirm/protocol/HostCommands.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <set>
 #include <string>
 
-#include "camfirm/common/controller/target/HostCommands.h"
-#include "camfirm/common/controller/target/TraceEvents.h"
+#include "camfirm/protocol/HostCommands.h"
+#include "camfirm/protocol/TraceEvents.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 enum eKTraceEventLog : std::uint16_t {
 #define TRACE_EVENT(number, name) name = number,
-#include "camfirm/common/controller/target/TraceEvents.inc"
+#include "camfirm/protocol/TraceEvents.inc"
 #undef TRACE_EVENT
 };
 

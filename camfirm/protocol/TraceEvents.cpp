@@ -1,8 +1,8 @@
-#include "camfirm/common/controller/target/TraceEvents.h"
+#include "camfirm/protocol/TraceEvents.h"
 
 #include <string_view>
 
-#include "camfirm/common/controller/target/CodeName.h"
+#include "camfirm/protocol/CodeName.h"
 
 namespace {
 
@@ -10,7 +10,7 @@ constexpr std::string_view kPrefix = "KTRACE_EVENT_";
 
 constexpr CodeName kEvents[] = {
 #define TRACE_EVENT(number, name) {number, #name},
-#include "camfirm/common/controller/target/TraceEvents.inc"
+#include "camfirm/protocol/TraceEvents.inc"
 #undef TRACE_EVENT
 };
 static_assert(Ascending(kEvents));

@@ -5,7 +5,7 @@
 // Bits 8-15 are the command's group.
 enum eCIspCmdID : std::uint16_t {
 #define HOST_COMMAND(code, name) name = code,
-#include "camfirm/common/controller/target/HostCommands.inc"
+#include "camfirm/protocol/HostCommands.inc"
 #undef HOST_COMMAND
 };
 

@@ -1,12 +1,12 @@
-#include "camfirm/common/controller/target/HostCommands.h"
+#include "camfirm/protocol/HostCommands.h"
 
-#include "camfirm/common/controller/target/CodeName.h"
+#include "camfirm/protocol/CodeName.h"
 
 namespace {
 
 constexpr CodeName kCommands[] = {
 #define HOST_COMMAND(code, name) {code, #name},
-#include "camfirm/common/controller/target/HostCommands.inc"
+#include "camfirm/protocol/HostCommands.inc"
 #undef HOST_COMMAND
 };
 static_assert(Ascending(kCommands));

@@ -1,4 +1,4 @@
-#include "camfirm/common/controller/target/TracePoint.h"
+#include "camfirm/common/framework/TracePoint.h"
 
 #include "camfirm/common/framework/CRPCClient.h"
 #include "camfirm/ffw64_rtxc/ffw/CTimeProfiler.h"
