@@ -3,6 +3,8 @@
 set -euo pipefail
 cd "$(dirname "$0")"
 ./setup.sh
+tools/check-format
+tools/check-layers
 for preset in arm native sanitize; do
   cmake --preset "$preset" >/dev/null
   cmake --build --preset "$preset"

@@ -1,5 +1,6 @@
 option(BARE_METAL "Build the Arm images" OFF)
 option(SANITIZE "Address and undefined-behaviour sanitizers" OFF)
+option(DEBUGGABLE "No optimisation and full debug information" OFF)
 
 # `common`: every target. Contraction is off so that floating point gives the same bits on both processors.
 add_library(common INTERFACE)
@@ -9,6 +10,9 @@ target_compile_options(common INTERFACE
 
 # Half the time to build everything goes into tests, which needn't be fast.
 set(optimisation $<IF:$<BOOL:$<TARGET_PROPERTY:BUILT_QUICKLY>>,-O0,$<IF:$<BOOL:${SANITIZE}>,-O1,-O2>>)
+if(DEBUGGABLE)
+  set(optimisation -O0 -g3)
+endif()
 target_compile_options(common INTERFACE ${optimisation})
 
 # `firmware`: whatever is linked into an image. operator new may return null there.

@@ -36,6 +36,13 @@ add_image(power.elf SCRIPT camfirm/ffw64_rtxc/board/image.ld TREES camfirm stand
 add_image(camfirm.elf SCRIPT camfirm/ffw64_rtxc/board/image.ld TREES camfirm standins.rtxc interproc hardware
   SOURCES camfirm/main.cpp)
 
+# The camera firmware's tasks have stacks of a few kilobytes, and natively an overflow never shows. A function that needs a
+# larger frame is named with LARGE_STACK_FRAME_BEGIN (camfirm/ffw64_rtxc/ffw/StackFrame.h).
+get_property(libraries GLOBAL PROPERTY TREE_camfirm)
+foreach(library IN LISTS libraries)
+  target_compile_options(${library} PRIVATE $<$<COMPILE_LANGUAGE:CXX>:-Wstack-usage=2048>)
+endforeach()
+
 # The sensor firmware guards its stacks, with a value from its loader.
 function(guard_stacks)
   foreach(target IN LISTS ARGN)

@@ -1,18 +1,30 @@
 find_package(GTest REQUIRED)
 set(IMAGES_DIR ${CMAKE_SOURCE_DIR}/build/arm CACHE PATH "Where the preset arm has built the images")
 
-# One program for each directory below tests/<root> that holds sources, linked with the named trees.
+# Compiles a target as a test. Without type information, or no test could derive from a firmware's class. The warning errs
+# without optimisation.
+function(compile_as_test target)
+  target_link_libraries(${target} PRIVATE common GTest::gtest_main)
+  target_compile_options(${target} PRIVATE -fno-rtti -Wno-maybe-uninitialized)
+  set_target_properties(${target} PROPERTIES BUILT_QUICKLY ON)
+endfunction()
+
+# GoogleTest and the standard headers are compiled once for all tests.
+file(CONFIGURE OUTPUT precompiled.cpp CONTENT "")
+add_library(tests.precompiled OBJECT ${CMAKE_BINARY_DIR}/precompiled.cpp)
+compile_as_test(tests.precompiled)
+target_precompile_headers(tests.precompiled PRIVATE
+  <gtest/gtest.h> <algorithm> <array> <cmath> <cstring> <functional> <map> <optional> <span> <string> <vector>)
+
+# One program for each library's directory below tests/<root>, linked with the named trees.
 function(add_unit_tests root)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} tests/${root}/*.cpp)
   foreach(source IN LISTS sources)
     name_of_directory(name ${source})
     if(NOT TARGET ${name})
       add_executable(${name})
-      target_link_libraries(${name} PRIVATE common GTest::gtest_main)
-      # Without type information, or no test could derive from a firmware's class. The warning errs without
-      # optimisation.
-      target_compile_options(${name} PRIVATE -fno-rtti -Wno-maybe-uninitialized)
-      set_target_properties(${name} PROPERTIES BUILT_QUICKLY ON)
+      compile_as_test(${name})
+      target_precompile_headers(${name} REUSE_FROM tests.precompiled)
       link_trees(${name} ${ARGN})
       add_test(NAME ${name} COMMAND ${name})
     endif()
@@ -44,6 +56,7 @@ endif()
 
 # A text file below tests/scenarios/<firmware> is a script for that firmware's runner. It runs natively, and against the
 # image where there is one. Those in a directory named image need it: natively a firmware starts only once.
+# Those in a directory named native are too long for the emulator. Scripts named *.inc are only included by others.
 function(add_scenarios firmware runner)
   set(image ${IMAGES_DIR}/${firmware}.elf)
   file(GLOB_RECURSE scripts CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} tests/scenarios/${firmware}/*.txt)
@@ -51,7 +64,7 @@ function(add_scenarios firmware runner)
     if(NOT script MATCHES "/image/")
       add_test(NAME ${script} COMMAND ${runner} ${script} WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
     endif()
-    if(EXISTS ${image})
+    if(EXISTS ${image} AND NOT script MATCHES "/native/")
       add_test(NAME emulator/${script} COMMAND ${runner} --emulator ${image} ${script}
         WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
       set_tests_properties(emulator/${script} PROPERTIES LABELS emulator PROCESSORS 2)

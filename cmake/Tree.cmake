@@ -1,6 +1,10 @@
-# The path of the directory that holds the source, with dots.
+# The library or test program of a source: the path of its directory, with dots. A subsystem of the camera firmware
+# ("camfirm.drivers.SENSOR") takes in all its subdirectories.
 function(name_of_directory variable source)
   get_filename_component(directory ${source} DIRECTORY)
+  if(directory MATCHES "^(.*camfirm/((common|drivers|filters)/[^/]+|IspEngine|bases|controller|service))")
+    set(directory ${CMAKE_MATCH_1})
+  endif()
   string(REPLACE "/" "." name ${directory})
   set(${variable} ${name} PARENT_SCOPE)
 endfunction()
@@ -51,4 +55,19 @@ function(link_trees target)
     list(JOIN all "," group)
     target_link_libraries(${target} PRIVATE "$<LINK_GROUP:RESCAN,${group}>")
   endif()
+endfunction()
+
+# Compiles the common standard headers once for all libraries of the named firmware trees.
+function(precompile_for_trees)
+  file(CONFIGURE OUTPUT precompiled.cpp CONTENT "")
+  add_library(firmware.precompiled OBJECT ${CMAKE_BINARY_DIR}/precompiled.cpp)
+  target_link_libraries(firmware.precompiled PRIVATE firmware)
+  target_precompile_headers(firmware.precompiled PRIVATE
+    <algorithm> <array> <bit> <cmath> <cstring> <iterator> <limits> <numeric> <optional> <span> <utility>)
+  foreach(tree IN LISTS ARGN)
+    get_property(libraries GLOBAL PROPERTY TREE_${tree})
+    foreach(library IN LISTS libraries)
+      target_precompile_headers(${library} REUSE_FROM firmware.precompiled)
+    endforeach()
+  endforeach()
 endfunction()

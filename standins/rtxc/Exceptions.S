@@ -1,4 +1,4 @@
-#include "standins/rtxc/Frame.inc"
+#include "camfirm/ffw64_rtxc/kernel/Frame.inc"
 
 // The vectors branch here with X0 and X1 pushed: to rtxcInterrupt for IRQ, to rtxcCall for `svc #0x10`.
 

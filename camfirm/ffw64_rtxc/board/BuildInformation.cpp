@@ -1,3 +1,4 @@
+// ccache:disable, or the cache would hand out an old build date.
 #include "camfirm/ffw64_rtxc/board/BuildInformation.h"
 
 #include <cstring>

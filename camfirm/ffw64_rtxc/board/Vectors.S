@@ -1,4 +1,4 @@
-#include "standins/rtxc/Frame.inc"
+#include "camfirm/ffw64_rtxc/kernel/Frame.inc"
 
     .set    kernelCall, 0x15 << 26 | 0x10       // exception class and immediate of `svc #0x10`
 
