@@ -8,8 +8,8 @@
 
 struct _clkblk {
   rtxc::Alarm alarm;
-  long period = 0;
-  long semaphore = 0;
+  Ticks period = 0;
+  SemaphoreId semaphore = 0;
   bool taken = false;
 };
 
@@ -35,7 +35,7 @@ struct Queue {
 
 struct Mailbox {
   RTXCMSG* first = nullptr;
-  long semaphore = 0;
+  SemaphoreId semaphore = 0;
   TaskList receivers;
 };
 
@@ -95,7 +95,7 @@ struct Kernel {
   void schedule();
 
   void setAlarm(Alarm& alarm, std::uint64_t due);
-  void signal(long semaphore);
+  void signal(SemaphoreId semaphore);
   long waitAny(const long* list, long time);
   void waitFor(Task& task, const long* list);
   void withdraw(RTXCMSG& message);  // if nobody has received it
@@ -104,7 +104,7 @@ struct Kernel {
 
  private:
   void leaveSemaphores(Task& task);
-  Task* firstWaiter(long semaphore);
+  Task* firstWaiter(SemaphoreId semaphore);
 };
 
 extern constinit Kernel kernel;

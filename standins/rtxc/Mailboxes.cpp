@@ -20,7 +20,7 @@ void announce(const Mailbox& mailbox) {
   if (mailbox.semaphore && mailbox.first) kernel.signal(mailbox.semaphore);
 }
 
-void deliver(Mailbox& mailbox, RTXCMSG& message, int priority, long semaphore) {
+void deliver(Mailbox& mailbox, RTXCMSG& message, int priority, SemaphoreId semaphore) {
   message.semaphore = semaphore;
   message.task = kernel.tasks.number(*kernel.current);
   message.priority = priority;
@@ -33,7 +33,7 @@ void deliver(Mailbox& mailbox, RTXCMSG& message, int priority, long semaphore) {
   announce(mailbox);
 }
 
-RTXCMSG* receive(long number, long ticks) {
+RTXCMSG* receive(long number, Ticks ticks) {
   Masked masked;
   Mailbox& mailbox = kernel.mailboxes[number];
   if (RTXCMSG* message = mailbox.first) {
@@ -58,7 +58,7 @@ void Kernel::withdraw(RTXCMSG& message) {
   message.state = kIdle;
 }
 
-void KS_defmboxsema(long number, long semaphore) {
+void KS_defmboxsema(long number, SemaphoreId semaphore) {
   Masked masked;
   Mailbox& mailbox = kernel.mailboxes[number];
   mailbox.semaphore = semaphore;
@@ -66,17 +66,17 @@ void KS_defmboxsema(long number, long semaphore) {
   kernel.schedule();
 }
 
-void KS_send(long mailbox, RTXCMSG* message, int priority) {
+void KS_send(MailboxId mailbox, RTXCMSG* message, int priority) {
   Masked masked;
   deliver(kernel.mailboxes[mailbox], *message, priority, 0);
   kernel.schedule();
 }
 
-void KS_sendw(long mailbox, RTXCMSG* message, int priority, long semaphore) {
+void KS_sendw(MailboxId mailbox, RTXCMSG* message, int priority, SemaphoreId semaphore) {
   KS_sendt(mailbox, message, priority, semaphore, kForEver);
 }
 
-KSRC KS_sendt(long mailbox, RTXCMSG* message, int priority, long semaphore, long ticks) {
+KSRC KS_sendt(MailboxId mailbox, RTXCMSG* message, int priority, SemaphoreId semaphore, Ticks ticks) {
   const long list[] = {semaphore, 0};
   Masked masked;
   deliver(kernel.mailboxes[mailbox], *message, priority, semaphore);
@@ -89,8 +89,8 @@ KSRC KS_sendt(long mailbox, RTXCMSG* message, int priority, long semaphore, long
 bool KS_msgtaken(const RTXCMSG* message) { return message->state == kTaken; }
 bool KS_msgqueued(const RTXCMSG* message) { return message->state != kIdle && message->state != kTaken; }
 
-RTXCMSG* KS_receive(long mailbox) { return receive(mailbox, 0); }
-RTXCMSG* KS_receivew(long mailbox) { return receive(mailbox, kForEver); }
+RTXCMSG* KS_receive(MailboxId mailbox) { return receive(mailbox, 0); }
+RTXCMSG* KS_receivew(MailboxId mailbox) { return receive(mailbox, kForEver); }
 
 // Wakes the sender itself, not whoever else waits on its semaphore; one that has given up gets no belated signal.
 void KS_ack(RTXCMSG* message) {

@@ -26,7 +26,7 @@ void announce(const Queue& queue) {
   if (queue.full && queue.count == queue.depth) kernel.signal(queue.full);
 }
 
-KSRC waitIn(TaskList& list, void* entry, long ticks) {
+KSRC waitIn(TaskList& list, void* entry, Ticks ticks) {
   if (ticks == 0) return kRefused;
   kernel.current->queueEntry = entry;
   kernel.park(*kernel.current, &list, ticks);
@@ -45,7 +45,7 @@ void KS_defqueue(long number, std::uint64_t width, std::uint64_t depth, void* st
   queue.notEmpty = queue.full = 0;
 }
 
-void KS_defqsema(long number, long semaphore, int condition) {
+void KS_defqsema(long number, SemaphoreId semaphore, int condition) {
   Masked masked;
   Queue& queue = kernel.queues[number];
   (condition == QF ? queue.full : queue.notEmpty) = semaphore;
@@ -53,7 +53,7 @@ void KS_defqsema(long number, long semaphore, int condition) {
   kernel.schedule();
 }
 
-KSRC KS_enqueuet(long number, const void* entry, long ticks) {
+KSRC KS_enqueuet(long number, const void* entry, Ticks ticks) {
   Masked masked;
   Queue& queue = kernel.queues[number];
   if (Task* reader = queue.readers.first()) {
@@ -69,7 +69,7 @@ KSRC KS_enqueuet(long number, const void* entry, long ticks) {
   return RC_GOOD;
 }
 
-KSRC KS_dequeuet(long number, void* entry, long ticks) {
+KSRC KS_dequeuet(long number, void* entry, Ticks ticks) {
   Masked masked;
   Queue& queue = kernel.queues[number];
   if (queue.count == 0) return waitIn(queue.readers, entry, ticks);
@@ -83,12 +83,12 @@ KSRC KS_dequeuet(long number, void* entry, long ticks) {
   return RC_GOOD;
 }
 
-KSRC KS_enqueue(long queue, const void* entry) { return KS_enqueuet(queue, entry, 0); }
-KSRC KS_enqueuew(long queue, const void* entry) { return KS_enqueuet(queue, entry, kForEver); }
-KSRC KS_dequeue(long queue, void* entry) { return KS_dequeuet(queue, entry, 0); }
-KSRC KS_dequeuew(long queue, void* entry) { return KS_dequeuet(queue, entry, kForEver); }
+KSRC KS_enqueue(QueueId queue, const void* entry) { return KS_enqueuet(queue, entry, 0); }
+KSRC KS_enqueuew(QueueId queue, const void* entry) { return KS_enqueuet(queue, entry, kForEver); }
+KSRC KS_dequeue(QueueId queue, void* entry) { return KS_dequeuet(queue, entry, 0); }
+KSRC KS_dequeuew(QueueId queue, void* entry) { return KS_dequeuet(queue, entry, kForEver); }
 
-std::uint64_t KS_inqqueue(long queue) {
+std::uint64_t KS_inqqueue(QueueId queue) {
   Masked masked;
   return kernel.queues[queue].count;
 }

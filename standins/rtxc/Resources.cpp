@@ -34,7 +34,7 @@ void Kernel::settlePriority(Task* task) {
     const int priority = inheritedPriority(*task);
     if (priority == task->priority) return;
     TaskList* list = task->list;
-    const long* awaited = task->semaphores;
+    const SemaphoreId* awaited = task->semaphores;
     TaskList::remove(*task);
     leaveSemaphores(*task);
     task->priority = priority;
@@ -60,7 +60,7 @@ using namespace rtxc;
 
 namespace {
 
-KSRC lock(long number, long ticks) {
+KSRC lock(long number, Ticks ticks) {
   Masked masked;
   Resource& resource = kernel.resources[number];
   Task& task = *kernel.current;
@@ -81,13 +81,13 @@ KSRC lock(long number, long ticks) {
 
 }  // namespace
 
-void KS_defres(long resource, int priorityInversion) {
+void KS_defres(ResourceId resource, int priorityInversion) {
   Masked masked;
   kernel.resources[resource].inherits = priorityInversion != 0;
 }
 
-KSRC KS_lock(long resource) { return lock(resource, 0); }
-void KS_lockw(long resource) { lock(resource, kForEver); }
+KSRC KS_lock(ResourceId resource) { return lock(resource, 0); }
+void KS_lockw(ResourceId resource) { lock(resource, kForEver); }
 
 void KS_unlock(long number) {
   Masked masked;

@@ -41,7 +41,7 @@ void Kernel::leaveSemaphores(Task& task) {
 }
 
 // Nearly every semaphore has one waiter at most, so that a list for each of them would not pay.
-Task* Kernel::firstWaiter(long semaphore) {
+Task* Kernel::firstWaiter(SemaphoreId semaphore) {
   Task* first = nullptr;
   for (Task& task : tasks)
     for (const long* number = task.semaphores; number && *number; ++number)
@@ -53,36 +53,36 @@ Task* Kernel::firstWaiter(long semaphore) {
 
 using namespace rtxc;
 
-void KS_signal(long semaphore) {
+void KS_signal(SemaphoreId semaphore) {
   Masked masked;
   kernel.signal(semaphore);
   kernel.schedule();
 }
 
-void KS_ISRsignal(long semaphore) { KS_signal(semaphore); }
+void KS_ISRsignal(SemaphoreId semaphore) { KS_signal(semaphore); }
 
-void KS_pend(long semaphore) {
+void KS_pend(SemaphoreId semaphore) {
   Masked masked;
   kernel.semaphores[semaphore].signalled = false;
 }
 
-void KS_pendm(const long* semaphores) {
+void KS_pendm(const SemaphoreId* semaphores) {
   for (; *semaphores; ++semaphores) KS_pend(*semaphores);
 }
 
-void KS_wait(long semaphore) { KS_waitt(semaphore, kForEver); }
+void KS_wait(SemaphoreId semaphore) { KS_waitt(semaphore, kForEver); }
 
-KSRC KS_waitt(long semaphore, long ticks) {
+KSRC KS_waitt(SemaphoreId semaphore, Ticks ticks) {
   const long list[] = {semaphore, 0};
   Masked masked;
   return kernel.waitAny(list, ticks) == kTooLate ? RC_TIMEOUT : RC_GOOD;
 }
 
-long KS_waitm(const long* semaphores) { return KS_waitmt(semaphores, kForEver); }
+SemaphoreId KS_waitm(const SemaphoreId* semaphores) { return KS_waitmt(semaphores, kForEver); }
 
-long KS_waitmt(const long* semaphores, long ticks) {
+SemaphoreId KS_waitmt(const SemaphoreId* semaphores, Ticks ticks) {
   Masked masked;
-  const long fired = kernel.waitAny(semaphores, ticks);
+  const SemaphoreId fired = kernel.waitAny(semaphores, ticks);
   return fired == kTooLate ? 0 : fired;
 }
 
@@ -90,6 +90,6 @@ long KS_inqsema(long number) {
   Masked masked;
   const Semaphore& semaphore = kernel.semaphores[number];
   if (semaphore.signalled) return 0;
-  const long waiter = semaphore.first ? kernel.tasks.number(*semaphore.first) : 0;
+  const TaskId waiter = semaphore.first ? kernel.tasks.number(*semaphore.first) : 0;
   return waiter ? waiter : -1;  // the boot context has no number of its own
 }

@@ -34,7 +34,7 @@ struct Task : Link<Task> {
 
   // What it waits for, if it does.
   Alarm alarm;
-  const long* semaphores = nullptr;
+  const SemaphoreId* semaphores = nullptr;
   RTXCMSG* message = nullptr;  // to be acknowledged
   Resource* wanted = nullptr;
   void* queueEntry = nullptr;  // to be filled, or to be taken

@@ -10,7 +10,7 @@ constexpr std::byte kUntouched{0xa5};  // what a stack is filled with
 }
 
 // Numbers go round, so that one who asks after an ended task doesn't soon meet another in its place.
-long KS_alloc_task() {
+TaskId KS_alloc_task() {
   Masked masked;
   const long count = static_cast<long>(kernel.tasks.count());
   for (long i = 0; i < count; ++i) {
@@ -33,7 +33,7 @@ void KS_deftask(long number, int priority, void* stack, std::uint64_t size, void
   std::fill_n(task.stack, size, kUntouched);
 }
 
-void KS_deftask_arg(long task, void* argument) { kernel.tasks[task].argument = argument; }
+void KS_deftask_arg(TaskId task, void* argument) { kernel.tasks[task].argument = argument; }
 
 // Every context keeps the floating-point registers: compilers use them to copy memory, in handlers as well.
 void KS_deffpu(long) {}
@@ -66,9 +66,9 @@ void KS_terminate(long number) {
   kernel.schedule();
 }
 
-long KS_inqtask() { return kernel.tasks.number(*kernel.current); }
-void* KS_inqtask_arg(long task) { return kernel.task(task).argument; }
-int KS_inqpriority(long task) { return kernel.task(task).ownPriority; }
+TaskId KS_inqtask() { return kernel.tasks.number(*kernel.current); }
+void* KS_inqtask_arg(TaskId task) { return kernel.task(task).argument; }
+int KS_inqpriority(TaskId task) { return kernel.task(task).ownPriority; }
 
 void KS_defpriority(long number, int priority) {
   Masked masked;
@@ -78,7 +78,7 @@ void KS_defpriority(long number, int priority) {
   kernel.schedule();
 }
 
-void KS_delay(long number, long ticks) {
+void KS_delay(long number, Ticks ticks) {
   Masked masked;
   Task& task = kernel.task(number);
   if (ticks <= 0 || task.list != &kernel.ready) return;
@@ -92,7 +92,7 @@ void KS_yield() {
   kernel.schedule();
 }
 
-void* rtxc_task_tcb(long task) { return &kernel.task(task); }
+void* rtxc_task_tcb(TaskId task) { return &kernel.task(task); }
 
 std::uint32_t rtxc_task_state(long number) {
   Masked masked;

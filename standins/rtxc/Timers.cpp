@@ -47,13 +47,13 @@ void KS_free_timer(_clkblk* timer) {
   timer->taken = false;
 }
 
-void KS_start_timer(_clkblk* timer, long ticks, long period, long semaphore) {
+void KS_start_timer(_clkblk* timer, Ticks ticks, Ticks period, SemaphoreId semaphore) {
   Masked masked;
   timer->semaphore = semaphore;
   KS_restart_timer(timer, ticks, period);
 }
 
-void KS_restart_timer(_clkblk* timer, long ticks, long period) {
+void KS_restart_timer(_clkblk* timer, Ticks ticks, Ticks period) {
   Masked masked;
   timer->period = period;
   kernel.setAlarm(timer->alarm, kernel.ticks + (ticks > 0 ? ticks : 0));

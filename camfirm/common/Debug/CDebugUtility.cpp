@@ -8,6 +8,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 
 constinit CDebugUtility* CDebugUtility::instance = nullptr;
 
@@ -61,7 +62,7 @@ bool CDebugUtility::getFileSize(const char* path, std::uint64_t pathLength, std:
 }
 
 int CDebugUtility::saveDebugFile(const void* buffer, std::uint64_t size, const char* format, ...) {
-  if (!instance) return ~0;
+  if (!instance) return kFailed;
   Path path;
   va_list arguments;
   va_start(arguments, format);
@@ -74,27 +75,27 @@ int CDebugUtility::saveDebugFile(const void* buffer, std::uint64_t size, const c
 int CDebugUtility::fileWrite(const void* buffer, std::uint64_t size, const char* format, ...) {
   if (!buffer || !size) {
     if (LogsErrors()) FFW_ERROR("FileWrite invalid file %s", format);
-    return ~0;
+    return kFailed;
   }
   CResourceLock lock(lock_);
   va_list arguments;
   va_start(arguments, format);
   PathSet(format, arguments);
   va_end(arguments);
-  return Write(path_, std::strlen(path_), buffer, size) ? 0 : ~0;
+  return Write(path_, std::strlen(path_), buffer, size) ? 0 : kFailed;
 }
 
 int CDebugUtility::fileRead(void* buffer, std::uint64_t size, const char* format, ...) {
   if (!buffer || !size) {
     if (LogsErrors()) FFW_ERROR("FileRead invalid file %s", format);
-    return ~0;
+    return kFailed;
   }
   CResourceLock lock(lock_);
   va_list arguments;
   va_start(arguments, format);
   PathSet(format, arguments);
   va_end(arguments);
-  return Read(path_, std::strlen(path_), buffer, size) || NotUp() ? 0 : ~0;
+  return Read(path_, std::strlen(path_), buffer, size) || NotUp() ? 0 : kFailed;
 }
 
 int CDebugUtility::fileInfo(std::uint64_t* size, const char* format, ...) {
@@ -103,7 +104,7 @@ int CDebugUtility::fileInfo(std::uint64_t* size, const char* format, ...) {
   va_start(arguments, format);
   PathSet(format, arguments);
   va_end(arguments);
-  return SizeGet(path_, sizeof path_, size) ? 0 : ~0;
+  return SizeGet(path_, sizeof path_, size) ? 0 : kFailed;
 }
 
 void CDebugUtility::PathSet(const char* format, va_list arguments) {

@@ -3,6 +3,7 @@
 #include <cstdarg>
 
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 // Debug files on the host, over the back channel. A formatted path is cut to 127 characters.
 class CDebugUtility : public CObject {
@@ -32,6 +33,6 @@ class CDebugUtility : public CObject {
   void PathSet(const char* format, va_list arguments) __attribute__((format(printf, 2, 0)));
   bool NotUp() const;  // false, and the log says why
 
-  long lock_;
+  ResourceId lock_;
   Path path_;  // of the request that holds the lock
 };

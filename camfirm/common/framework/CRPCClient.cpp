@@ -12,6 +12,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CTimerPool.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 
 constinit CRPCClient* CRPCClient::instance = nullptr;
 
@@ -20,9 +21,9 @@ namespace {
 constexpr char kLogSource[] = "common/framework/CRPCClient";
 constexpr std::uint64_t kStack = 4096;
 constexpr int kPipeDepths[] = {64, 10};
-constexpr long kAnswerTicks = 500'000;
+constexpr Ticks kAnswerTicks = 500'000;
 
-long SignalledSemaphore() {
+SemaphoreId SignalledSemaphore() {
   CSignalPool::instance->Acquire();
   return CSemaphorePool::instance->ObjectAcquire();
 }
@@ -48,7 +49,7 @@ CRPCClient::CRPCClient(const char* name, CObject* parent, int priority, CChannel
   traceBlock_ = static_cast<sTraceBlock*>(allocate(sizeof(sTraceBlock), "MISC"));
   if (channels) channel_ = channels->RegisterByIndex(channel, Signal, this);
 
-  const long triggers[] = {answered_, flush_};
+  const SemaphoreId triggers[] = {answered_, flush_};
   Spawn(kStack, std::size(triggers), triggers, true);
   ShowCmdSendWarnMsg(false);  // any task may ask
   Setup();
@@ -101,14 +102,15 @@ int CRPCClient::ControllerNotification(std::uint32_t code, std::uint32_t channel
 
 // The host may answer after its time was up, so earlier answers are taken out of the ring first.
 int CRPCClient::PostCmdSynchronous(void* record, std::uint32_t length, std::uint32_t replyLength) {
-  if (!channel_) return ~0;
+  if (!channel_) return kFailed;
   WriteBackDataCacheRange(record, length);
   AnswersTake();
   KS_pend(answered_);
-  if (IOProcessorChannelSend(channel_, reinterpret_cast<std::uintptr_t>(record), length, replyLength) != 0) return ~0;
+  if (IOProcessorChannelSend(channel_, reinterpret_cast<std::uintptr_t>(record), length, replyLength) != 0)
+    return kFailed;
   ++unanswered_;
   while (!AnswersTake())
-    if (KS_waitt(answered_, kAnswerTicks) != RC_GOOD) return ~0;
+    if (KS_waitt(answered_, kAnswerTicks) != RC_GOOD) return kFailed;
   InvalidateDataCacheRange(record, replyLength);
   return 0;
 }

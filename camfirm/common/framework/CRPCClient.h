@@ -5,6 +5,7 @@
 
 #include "camfirm/common/framework/CTraceBuffers.h"
 #include "camfirm/ffw64_rtxc/ffw/CFilter.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 class CChannelManager;
 struct IOProcessorChannel;
@@ -56,8 +57,9 @@ class CRPCClient : public CFilter {
 
   void TracePost2Host(unsigned long kind, int subkind, std::uint32_t a, std::uint32_t b, std::uint32_t c,
                       std::uint32_t d);
-  void TraceMaskSet(std::uint32_t mask, long done);  // returns when the client has it; `done` is the caller's semaphore
-  void Suspend();                                    // returns when the host has every trace record
+  void TraceMaskSet(std::uint32_t mask,
+                    SemaphoreId done);  // returns when the client has it; `done` is the caller's semaphore
+  void Suspend();                       // returns when the host has every trace record
 
   // 1: dropped.
   int ErrorNotification(std::uint32_t first, std::uint32_t second, std::uint32_t third);
@@ -74,7 +76,7 @@ class CRPCClient : public CFilter {
 
   int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
   void DataProcessor(std::uint64_t pin, std::uint64_t length, void* data) override;
-  int SignalProcessor(long semaphore) override;
+  int SignalProcessor(SemaphoreId semaphore) override;
 
   static CRPCClient* instance;
 
@@ -124,15 +126,15 @@ class CRPCClient : public CFilter {
   CChannelManager* channels_;
   IOProcessorChannel* channel_ = nullptr;
   std::uint32_t unanswered_ = 0;
-  long answered_;  // the host has returned a record
+  SemaphoreId answered_;  // the host has returned a record
 
   RequestArea* area_;
   sTraceBlock* traceBlock_;
   CTraceBuffers traces_;
   _clkblk* flushTimer_;
-  long flush_;
+  SemaphoreId flush_;
 
-  long fileLock_;
-  long fileDone_;
+  ResourceId fileLock_;
+  SemaphoreId fileDone_;
   CPipe* pipes_[2];
 };

@@ -2,6 +2,7 @@
 #include <iterator>
 
 #include "camfirm/common/framework/CRPCClient.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/protocol/HostCommands.h"
 
 namespace {
@@ -22,7 +23,7 @@ int CRPCClient::CmdProcessor(std::int32_t code, std::uint64_t, std::uint64_t, vo
       &CRPCClient::CmdPropertyRead, &CRPCClient::CmdTracePost,         &CRPCClient::CmdMCacheRequest,
       &CRPCClient::CmdMCacheUpdate, &CRPCClient::CmdMCacheRelease,     &CRPCClient::CmdControllerNotification,
   };
-  if (static_cast<std::uint32_t>(code) >= std::size(kHandlers)) return ~0;
+  if (static_cast<std::uint32_t>(code) >= std::size(kHandlers)) return kFailed;
   auto* data = static_cast<std::uint32_t*>(memory);
   // The first byte of all others says whether there is anything to do.
   const bool always = code == kPropertyWrite || code == kPropertyRead;
@@ -39,7 +40,7 @@ int CRPCClient::Send(std::uint16_t code, std::initializer_list<std::uint32_t> wo
 }
 
 int CRPCClient::PowerControl(std::uint32_t state) {
-  if (Send(CISP_CMD_CH_POWER_CONTROL, {0, state}) != 0 || area_->record.header.status) return ~0;
+  if (Send(CISP_CMD_CH_POWER_CONTROL, {0, state}) != 0 || area_->record.header.status) return kFailed;
   powerState_ = state;
   return 0;
 }
@@ -85,7 +86,7 @@ int CRPCClient::CmdPropertyRead(std::uint32_t* data) {
   return 0;
 }
 
-void CRPCClient::TraceMaskSet(std::uint32_t mask, long done) {
+void CRPCClient::TraceMaskSet(std::uint32_t mask, SemaphoreId done) {
   sCIOObjectCmd command;
   command.code = kPropertyWrite;
   command.Set<std::uint32_t>(kProperty * sizeof mask, kTraceMask);
@@ -98,4 +99,4 @@ void CRPCClient::FlushIntervalSet(std::uint32_t milliseconds) {
   if (milliseconds < kFlushIntervalLimit) flushInterval_ = milliseconds;
 }
 
-int CRPCClient::CmdTracePost(std::uint32_t* data) { return data[1] < 2 ? TraceSend(data[1]) : ~0; }
+int CRPCClient::CmdTracePost(std::uint32_t* data) { return data[1] < 2 ? TraceSend(data[1]) : kFailed; }

@@ -2,6 +2,7 @@
 
 #include "camfirm/common/framework/CRPCClient.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 
 namespace {
 
@@ -46,7 +47,7 @@ int CRPCClient::FileInfo(File* asked) {
 
 int CRPCClient::FileTransfer(std::uint32_t identifier, File& file, const void* buffer, std::uint32_t length) {
   if (!enabled_) return 0;
-  if (file.nameLength > sizeof file.name) return ~0;
+  if (file.nameLength > sizeof file.name) return kFailed;
   _sRPCUserRequestCmd request = {};
   request.semaphore = fileDone_;
   request.identifier = identifier;

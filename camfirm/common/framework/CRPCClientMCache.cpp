@@ -4,6 +4,7 @@
 #include "camfirm/common/framework/CRPCClient.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/protocol/HostCommands.h"
 
 namespace {
@@ -26,7 +27,7 @@ void Store(std::uint32_t client, const sMCacheClient& granted) {
 
 int Refuse(std::uint32_t client) {
   Store(client, {0, kReleased[client].identifierTot, {}, false});
-  return ~0;
+  return kFailed;
 }
 
 }  // namespace
@@ -46,7 +47,7 @@ std::uint32_t CRPCClient::MCacheAsk(std::uint16_t code, std::initializer_list<st
 
 int CRPCClient::CmdMCacheRequest(std::uint32_t* data) {
   const std::uint32_t client = data[1];
-  if (client >= std::size(kReleased)) return ~0;
+  if (client >= std::size(kReleased)) return kFailed;
   const std::uint32_t size =
       MCacheAsk(CISP_CMD_MCACHE_REQUEST, {client, data[2], 0, 0, 0, 0, 0}, "MCacheRequest", "requested");
   if (!size) return Refuse(client);
@@ -61,7 +62,7 @@ int CRPCClient::CmdMCacheRequest(std::uint32_t* data) {
 
 int CRPCClient::CmdMCacheUpdate(std::uint32_t* data) {
   const std::uint32_t client = data[1];
-  if (client >= std::size(kReleased)) return ~0;
+  if (client >= std::size(kReleased)) return kFailed;
   const std::uint32_t size = MCacheAsk(CISP_CMD_MCACHE_UPDATE, {client, data[2], 0}, "MCacheUpdate", "updated");
   if (!size) return Refuse(client);
   if (!CSystemConfigurator::instance) return 0;
@@ -76,7 +77,7 @@ int CRPCClient::CmdMCacheUpdate(std::uint32_t* data) {
 
 int CRPCClient::CmdMCacheRelease(std::uint32_t* data) {
   const std::uint32_t client = data[1];
-  if (client >= std::size(kReleased)) return ~0;
+  if (client >= std::size(kReleased)) return kFailed;
   const int result = Send(CISP_CMD_MCACHE_RELEASE, {client});
   Store(client, kReleased[client]);
   return result;

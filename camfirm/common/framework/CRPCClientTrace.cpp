@@ -37,7 +37,7 @@ void CRPCClient::TracePost2Host(unsigned long kind, int subkind, std::uint32_t a
   KS_signal(flush_);
 }
 
-int CRPCClient::SignalProcessor(long semaphore) {
+int CRPCClient::SignalProcessor(SemaphoreId semaphore) {
   if (semaphore != flush_) return 0;
   for (const std::uint32_t buffer : {traces_.Other(), traces_.Filling()}) TraceSend(buffer);
   return 0;

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <initializer_list>
 
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 #include "interproc/BackChannelRecord.h"
 
 // Two buffers of trace records: one is filled while the other one, full or empty, is to be sent. For any task.
@@ -24,5 +25,5 @@ class CTraceBuffers {
   sTraceRecord records_[2][sTraceBlock::kRecords];
   std::uint32_t count_[2] = {};
   std::uint32_t filling_ = 0;
-  long lock_;
+  ResourceId lock_;
 };

@@ -5,6 +5,7 @@
 #include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 
 namespace {
 
@@ -32,7 +33,7 @@ CParallelTaskProc::~CParallelTaskProc() {
 
 int CParallelTaskProc::Submit(Function function, std::uint64_t first, std::uint64_t second) {
   CResourceLock lock(lock_);
-  if (pending_) return ~0;
+  if (pending_) return kFailed;
   job_.word = MsgWord(sizeof job_.code + sizeof(Job), commandsIssued_++, eMsgClass::Command);
   job_.code = kJob;
   job_.Set(0, Job{1, function, first, second});

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "camfirm/ffw64_rtxc/ffw/CFilter.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 // Runs a function in a task of its own while the caller does something else. Whoever submits a job waits for it before
 // the next one, and a job does neither on its own runner.
@@ -19,7 +20,7 @@ class CParallelTaskProc : public CFilter {
  private:
   enum eCmd : std::int32_t { kJob, kWait };
 
-  long lock_;
+  ResourceId lock_;
   sCIOObjectCmd job_;
   bool pending_ = false;  // the record is in use
 };

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr long kPrintPause = 2;  // ms, so that the host can take the lines
+constexpr Ticks kPrintPause = 2;  // ms, so that the host can take the lines
 
 std::uint32_t Microseconds(std::uint32_t from, std::uint32_t to) { return ClockToMicroSecondConvert(to - from); }
 

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "camfirm/ffw64_rtxc/ffw/CHostChannel.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 #include "interproc/BufferMessage.h"
 
 // The messages that tell the host of buffers. From Send until it returns them they are the host's. It can write there
@@ -33,6 +34,6 @@ class CBufferMessages {
   ffwInterProcMsg* messages_ = nullptr;
   std::uint64_t count_;
   std::atomic<bool>* out_;  // by index: the host has it
-  long free_;               // queue of messages
+  QueueId free_;            // queue of messages
   ffwInterProcMsg** freeStorage_;
 };

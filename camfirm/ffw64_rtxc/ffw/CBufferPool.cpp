@@ -67,7 +67,7 @@ void CBufferPool::Return(CBuffer* buffer) { TakeBack(buffer, free_); }
 // With its last buffer back the pool may be deleted, so nothing of it is read after the signals.
 void CBufferPool::TakeBack(CBuffer* buffer, CBufferQueue& queue) {
   CInterruptLock lock;
-  const long semaphore = returnSemaphore_;
+  const SemaphoreId semaphore = returnSemaphore_;
   ++exchanged_;
   Store(buffer, queue);
   if (semaphore) KS_signal(semaphore);
@@ -84,7 +84,7 @@ std::uint64_t CBufferPool::InUse() const {
   return owned_ - free_.Count() - spare_.Count();
 }
 
-bool CBufferPool::WaitUntilFull(long semaphore, int timeout) {
+bool CBufferPool::WaitUntilFull(SemaphoreId semaphore, int timeout) {
   if (timeout == 0) return InUse() == 0;
   KS_pend(semaphore);
   fullSemaphore_ = semaphore;

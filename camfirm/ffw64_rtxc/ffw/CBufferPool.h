@@ -5,6 +5,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CBuffer.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferQueue.h"
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 // Kept for the users of a pool's buffers; the pool doesn't interpret it.
 struct sCompressBufferConfig {
@@ -30,12 +31,14 @@ class CBufferPool : public CObject {
   void BufferAssign(CBuffer* buffer, std::uint64_t tag, const void* const* addresses);
   void Link(CBuffer* buffer, std::uint64_t tag, std::uint64_t planes, const void* const* addresses,
             const unsigned long* sizes, const unsigned long* strides, const unsigned long* payloads);
-  bool WaitUntilFull(long semaphore, int timeout);  // until no buffer is in use
+  bool WaitUntilFull(SemaphoreId semaphore, int timeout);  // until no buffer is in use
   std::uint64_t BufferInPoolGet() const { return free_.Count(); }
   std::uint64_t TagGet(const CBuffer* buffer) const { return buffer->tag; }
   void* IPCSyncEntry(const CBuffer* buffer) const { return buffer->ipcSyncEntry; }
   void IPCSyncEntrySet(CBuffer* buffer, void* entry) { buffer->ipcSyncEntry = entry; }
-  void ReturnSemaphoreSet(long semaphore) { returnSemaphore_ = semaphore; }  // signalled for every buffer that returns
+  void ReturnSemaphoreSet(SemaphoreId semaphore) {
+    returnSemaphore_ = semaphore;
+  }  // signalled for every buffer that returns
 
   std::uint32_t Id() const { return id_; }
   std::uint64_t Blocks() const { return blocks_; }
@@ -75,7 +78,7 @@ class CBufferPool : public CObject {
   unsigned long size_[CBuffer::kPlanesMax] = {};
   unsigned long stride_[CBuffer::kPlanesMax] = {};
   std::uint64_t blocks_ = 0;
-  long returnSemaphore_ = 0;
+  SemaphoreId returnSemaphore_ = 0;
   std::uint32_t id_;
   bool cached_;
   std::uint64_t exchanged_ = 0;
@@ -85,7 +88,7 @@ class CBufferPool : public CObject {
   void Own(CBuffer* buffer);
 
   std::uint64_t owned_ = 0;
-  long fullSemaphore_ = 0;
+  SemaphoreId fullSemaphore_ = 0;
   bool compressed_ = false;
   sCompressBufferConfig compression_[CBuffer::kPlanesMax];
 };

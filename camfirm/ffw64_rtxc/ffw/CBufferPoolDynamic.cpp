@@ -9,6 +9,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CMMU.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 
 namespace {
 
@@ -25,7 +26,7 @@ struct CBufferPoolDynamic::Callbacks : ffwAllocated {
     void* context;
   } entry[kMax];
   std::uint64_t count = 0;
-  long lock = CResourcePool::instance->ObjectAcquire();
+  ResourceId lock = CResourcePool::instance->ObjectAcquire();
 
   Callbacks() { KS_defres(lock, 1); }
   ~Callbacks() { CResourcePool::instance->Return(lock); }
@@ -107,9 +108,9 @@ void CBufferPoolDynamic::CallBack() {
 }
 
 int CBufferPoolDynamic::InstallCallback(Callback callback, void* context) {
-  if (!callbacks_) return ~0;
+  if (!callbacks_) return kFailed;
   const CResourceLock lock(callbacks_->lock);
-  if (callbacks_->count == Callbacks::kMax) return ~0;
+  if (callbacks_->count == Callbacks::kMax) return kFailed;
   callbacks_->entry[callbacks_->count++] = {callback, context};
   return 0;
 }
@@ -138,7 +139,7 @@ void CBufferPoolDynamic::Return(CBuffer* buffer) {
 
   // The pool may be deleted from here on.
   CInterruptLock lock;
-  const long semaphore = returnSemaphore_;
+  const SemaphoreId semaphore = returnSemaphore_;
   if (!kept) ++returned_;
   --returning_;
   if (semaphore) KS_signal(semaphore);

@@ -38,7 +38,7 @@ CBufferPoolDynamicManager::CBufferPoolDynamicManager(const char* name, CObject* 
       poolTot_(pools_ ? pools : 0),
       priority_(priority),
       mailbox_(CMailboxPool::instance->ObjectAcquire()) {
-  for (long* semaphore : {&done_, &commanded_, &lent_, &returned_}) {
+  for (SemaphoreId* semaphore : {&done_, &commanded_, &lent_, &returned_}) {
     *semaphore = CSemaphorePool::instance->ObjectAcquire();
     KS_pend(*semaphore);
   }
@@ -48,7 +48,7 @@ CBufferPoolDynamicManager::CBufferPoolDynamicManager(const char* name, CObject* 
 
 CBufferPoolDynamicManager::~CBufferPoolDynamicManager() {
   KS_defmboxsema(mailbox_, 0);
-  for (const long semaphore : {done_, commanded_, lent_, returned_}) CSemaphorePool::instance->Return(semaphore);
+  for (const SemaphoreId semaphore : {done_, commanded_, lent_, returned_}) CSemaphorePool::instance->Return(semaphore);
   CResourcePool::instance->Return(commandLock_);
   CMailboxPool::instance->Return(mailbox_);
   delete[] pools_;
@@ -76,13 +76,13 @@ void CBufferPoolDynamicManager::Task() {
   messages_.channel.Register(returned_);
   running_ = true;
   KS_signal(done_);
-  const long awaited[] = {lent_, returned_, commanded_, 0};
+  const SemaphoreId awaited[] = {lent_, returned_, commanded_, 0};
   while (running_) Serve(KS_waitm(awaited));
   messages_.channel.Unregister();
   lending_.Unregister();
 }
 
-void CBufferPoolDynamicManager::Serve(long semaphore) {
+void CBufferPoolDynamicManager::Serve(SemaphoreId semaphore) {
   if (semaphore == lent_) ProcessLent();
   if (semaphore == returned_) messages_.Collect();
   if (semaphore != commanded_) return;
@@ -165,7 +165,7 @@ const CBufferPoolDynamic* CBufferPoolDynamicManager::PoolGet(std::uint64_t index
 
 // The pool may go while this waits.
 void CBufferPoolDynamicManager::AddBuffer(std::uint64_t index, std::uint64_t tag, const void* const* addresses) {
-  const long others[] = {returned_, commanded_, 0};
+  const SemaphoreId others[] = {returned_, commanded_, 0};
   while (running_ && PoolGet(index)) {
     const auto result = pools_[index].pool->Add(tag, addresses);
     if (result == CBufferPoolDynamic::eAdded::Yes) ++pools_[index].received;

@@ -4,6 +4,7 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CBufferMessages.h"
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 class CBuffer;
 class CBufferPool;
@@ -55,7 +56,7 @@ class CBufferPoolDynamicManager : public CObject {
   const CBufferPoolDynamic* PoolGet(std::uint64_t index) const;  // null when there is none
 
   CBufferMessages messages_;
-  long commandLock_;  // one command at a time: they share `done_`. While it is held no pool is detached
+  ResourceId commandLock_;  // one command at a time: they share `done_`. While it is held no pool is detached
   const bool fillEmptyDescriptors_;
 
  private:
@@ -70,7 +71,7 @@ class CBufferPoolDynamicManager : public CObject {
 
   static void TaskEntry();
   void Task();
-  void Serve(long semaphore);
+  void Serve(SemaphoreId semaphore);
   void ProcessLent();
   std::uint64_t Run(eCommand code, std::uint64_t index, std::uint64_t argument);
   std::uint64_t Execute(const Command& command);
@@ -84,13 +85,13 @@ class CBufferPoolDynamicManager : public CObject {
   Pool* pools_;
   std::uint64_t poolTot_;
   int priority_;
-  long task_ = 0;
+  TaskId task_ = 0;
   bool running_ = false;
-  long mailbox_;
-  long done_;
-  long commanded_;
-  long lent_;
-  long returned_;
+  MailboxId mailbox_;
+  SemaphoreId done_;
+  SemaphoreId commanded_;
+  SemaphoreId lent_;
+  SemaphoreId returned_;
   std::uint64_t commands_ = 0;
   std::uint64_t entries_ = 0;  // received on BUF_H2T
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamicManager.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 // Delivers filled buffers to the host: one message for each delivery, once all its buffers have been released.
 class CBufferPoolDynamicManagerSynch : public CBufferPoolDynamicManager {
@@ -37,7 +38,7 @@ class CBufferPoolDynamicManagerSynch : public CBufferPoolDynamicManager {
 
   Delivery* deliveries_;         // one for each message
   Delivery* pending_ = nullptr;  // newest first
-  long lock_;                    // of the pending deliveries
+  ResourceId lock_;              // of the pending deliveries
   DeliveryCallback callback_ = nullptr;
   void* callbackContext_ = nullptr;
 };

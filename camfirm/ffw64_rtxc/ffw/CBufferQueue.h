@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
+
 class CBuffer;
 
 // A kernel queue of buffers.
@@ -17,5 +19,5 @@ class CBufferQueue {
   std::uint64_t Count() const;
 
  private:
-  long queue_;
+  QueueId queue_;
 };

@@ -6,6 +6,7 @@
 
 #include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 
 namespace {
@@ -77,12 +78,12 @@ std::uint32_t CBundle::CreateFile(const char* name, std::uint32_t nameLength, st
 }
 
 int CBundle::WriteFile(std::uint32_t index, std::uint32_t length, const void* data, std::uint32_t offset, bool flush) {
-  if (!IsFile(index)) return ~0;
+  if (!IsFile(index)) return kFailed;
   sBundleFile& file = files_[index];
   if (offset >= file.capacity) return 0;
   const std::uint32_t copied = std::min(length, file.capacity - offset);
   // The host may have changed the entry.
-  if (std::uint64_t{file.data} + offset + copied > size_) return ~0;
+  if (std::uint64_t{file.data} + offset + copied > size_) return kFailed;
   std::uint8_t* const to = reinterpret_cast<std::uint8_t*>(header_) + file.data + offset;
   std::memcpy(to, data, copied);
   file.length = offset + copied;

@@ -9,6 +9,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CTaskPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CTimerManager.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "interproc/HostHandshake.h"
@@ -30,7 +31,7 @@ CChannelManager::CChannelManager(const char* name, CObject* parent, std::uint64_
 
 CChannelManager::~CChannelManager() {
   End();
-  for (const long semaphore : {startStop_, signal_, coalescing_}) CSemaphorePool::instance->Return(semaphore);
+  for (const SemaphoreId semaphore : {startStop_, signal_, coalescing_}) CSemaphorePool::instance->Return(semaphore);
   for (Slot* slot = slots_; slot < slots_ + channels_; ++slot)
     if (slot->channel) IOProcessorChannelDelete(slot->channel);
   delete[] slots_;
@@ -79,8 +80,8 @@ void CChannelManager::Task() {
   KS_signal(startStop_);
   KS_wait(running_);
 
-  const long awaited[] = {signal_, startStop_, coalescing_, 0};
-  for (long semaphore; (semaphore = KS_waitm(awaited)) != startStop_;) {
+  const SemaphoreId awaited[] = {signal_, startStop_, coalescing_, 0};
+  for (SemaphoreId semaphore; (semaphore = KS_waitm(awaited)) != startStop_;) {
     if (semaphore == coalescing_ && doorbell_) DoorBellCoalesce();
     if (semaphore == signal_) std::for_each_n(slots_, channels_, [this](const Slot& slot) { Serve(slot); });
   }
@@ -155,7 +156,7 @@ int CChannelManager::DoorBellCadenceSet(std::uint32_t microseconds) {
   coalescingTimer_ = started ? timer : nullptr;
   cadence_ = started ? microseconds : 0;
   if (!started) DoorBellCoalesce();  // no tick will come for what was held back
-  return started || !microseconds ? 0 : ~0;
+  return started || !microseconds ? 0 : kFailed;
 }
 
 int CChannelManager::Info() const {

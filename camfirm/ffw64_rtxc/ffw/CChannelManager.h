@@ -4,6 +4,7 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
 #include "camfirm/ffw64_rtxc/ffw/IOProcessor.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 class CTimerManager;
 
@@ -62,11 +63,11 @@ class CChannelManager : public CObject {
 
   Slot* slots_;
   std::uint64_t channels_;
-  long task_ = 0;
-  long startStop_;
-  long running_ = 0;
-  long signal_;
-  long coalescing_;
+  TaskId task_ = 0;
+  SemaphoreId startStop_;
+  SemaphoreId running_ = 0;
+  SemaphoreId signal_;
+  SemaphoreId coalescing_;
   int irq_ = -1;
   IOProcessorDoorbell doorbell_ = nullptr;
   void* doorbellArgument_ = nullptr;

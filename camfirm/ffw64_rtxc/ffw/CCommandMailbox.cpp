@@ -4,6 +4,7 @@
 
 #include "camfirm/ffw64_rtxc/board/Processor.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 
 namespace {
 
@@ -53,16 +54,16 @@ void CCommandMailbox::Repost(sCIOObjectCmd& command, const sCIOObjectCmd& next) 
   Post(command);
 }
 
-int CCommandMailbox::Send(sCIOObjectCmd& command, long semaphore) {
+int CCommandMailbox::Send(sCIOObjectCmd& command, SemaphoreId semaphore) {
   command.sender = KS_inqtask();
   KS_sendw(mailbox_, &command.header, kPriority, semaphore);
   return 0;
 }
 
 // The object works on a copy, which it inherits when the sender's time is up while it has it.
-int CCommandMailbox::Send(sCIOObjectCmd& command, long semaphore, int timeout) {
+int CCommandMailbox::Send(sCIOObjectCmd& command, SemaphoreId semaphore, int timeout) {
   auto* copy = new sCIOObjectCmd(command);
-  if (!copy) return ~0;
+  if (!copy) return kFailed;
   copy->header = {};
   copy->sender = KS_inqtask();
   const bool answered = KS_sendt(mailbox_, &copy->header, kPriority, semaphore, timeout) == RC_GOOD;
@@ -70,12 +71,12 @@ int CCommandMailbox::Send(sCIOObjectCmd& command, long semaphore, int timeout) {
     CInterruptLock lock;
     if (KS_msgtaken(&copy->header)) {
       copy->header.semaphore = 0;
-      return ~0;
+      return kFailed;
     }
   }
   if (answered) std::memcpy(command.payload, copy->payload, sizeof command.payload);
   delete copy;
-  return answered ? 0 : ~0;
+  return answered ? 0 : kFailed;
 }
 
 sCIOObjectCmd* CCommandMailbox::Receive() {

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "camfirm/ffw64_rtxc/ffw/sCIOObjectCmd.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 // The commands to one active object. Every sender that waits is answered exactly once, at once or later; one whose time
 // is up leaves nothing behind that the object could still write to.
@@ -12,14 +13,14 @@ class CCommandMailbox {
 
   static bool IsAvailable();  // the kernel objects for one more
   void Open();
-  void Close();                                  // answers whoever still waits
-  long Semaphore() const { return semaphore_; }  // signalled while a command waits
+  void Close();                                         // answers whoever still waits
+  SemaphoreId Semaphore() const { return semaphore_; }  // signalled while a command waits
 
   // For any task. A posted record is copied when it is taken, and may be posted again at any time.
   void Post(sCIOObjectCmd& command);
   void Repost(sCIOObjectCmd& command, const sCIOObjectCmd& next);
-  int Send(sCIOObjectCmd& command, long semaphore);
-  int Send(sCIOObjectCmd& command, long semaphore, int timeout);
+  int Send(sCIOObjectCmd& command, SemaphoreId semaphore);
+  int Send(sCIOObjectCmd& command, SemaphoreId semaphore, int timeout);
 
   // For the object's task.
   sCIOObjectCmd* Receive();                    // the oldest; null when none waits
@@ -34,8 +35,8 @@ class CCommandMailbox {
  private:
   RTXCMSG** Find(std::uint32_t token);
 
-  long mailbox_ = 0;
-  long semaphore_ = 0;
+  MailboxId mailbox_ = 0;
+  SemaphoreId semaphore_ = 0;
   sCIOObjectCmd posted_;
   sCIOObjectCmd* awaited_ = nullptr;
   RTXCMSG* deferred_ = nullptr;  // newest first

@@ -9,6 +9,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CTaskPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CWired.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 namespace {
@@ -31,7 +32,7 @@ CController::~CController() {
   End();
   if (!awaited_) return;
   for (std::uint64_t i = 0; i < triggers_; ++i) CSignalPool::instance->Return();
-  for (const long* semaphore = awaited_; *semaphore; ++semaphore) CSemaphorePool::instance->Return(*semaphore);
+  for (const SemaphoreId* semaphore = awaited_; *semaphore; ++semaphore) CSemaphorePool::instance->Return(*semaphore);
   CSemaphorePool::instance->Return(internalDone_);
   _ffwFree(awaited_);
 }
@@ -45,12 +46,12 @@ void CController::End() {
 const char* CController::CmdStringGet(std::uint32_t) { return nullptr; }
 void CController::CmdInternalProcessor(std::uint32_t) {}
 int CController::CmdProcessor(void*, std::uint32_t, std::uint32_t*) { return 0; }
-int CController::SignalProcessor(long) { return 0; }
+int CController::SignalProcessor(SemaphoreId) { return 0; }
 
-void CController::Spawn(std::uint64_t stackSize, std::uint64_t triggers, const long* semaphores, bool fpu) {
+void CController::Spawn(std::uint64_t stackSize, std::uint64_t triggers, const SemaphoreId* semaphores, bool fpu) {
   triggers_ = triggers;
-  awaited_ = static_cast<long*>(_ffwCalloc(kOwnAwaited + triggers + 1, sizeof(long)));
-  for (long* own : {&internalRequest_, &commandAvailable_, &answerAvailable_, &internalDone_})
+  awaited_ = static_cast<SemaphoreId*>(_ffwCalloc(kOwnAwaited + triggers + 1, sizeof(SemaphoreId)));
+  for (SemaphoreId* own : {&internalRequest_, &commandAvailable_, &answerAvailable_, &internalDone_})
     *own = CSemaphorePool::instance->ObjectAcquire();
   awaited_[0] = internalRequest_;
   awaited_[1] = commandAvailable_;
@@ -75,12 +76,12 @@ void CController::TaskWrapper() {
 
 void CController::Task() {
   if (startWithInternal_) KS_wait(internalRequest_);
-  for (long semaphore = startWithInternal_ ? internalRequest_ : KS_waitm(awaited_); Serve(semaphore);)
+  for (SemaphoreId semaphore = startWithInternal_ ? internalRequest_ : KS_waitm(awaited_); Serve(semaphore);)
     semaphore = KS_waitm(awaited_);
   KS_pendm(awaited_ + kOwnAwaited);
 }
 
-bool CController::Serve(long semaphore) {
+bool CController::Serve(SemaphoreId semaphore) {
   if (semaphore == internalRequest_) return Internal();
   if (semaphore == commandAvailable_) {
     CmdProcess();
@@ -128,18 +129,18 @@ void CController::Process(const CHostChannel::Message& entry) {
 
 int CController::Post(void* record, std::uint32_t length) {
   WriteBackDataCacheRange(record, length);
-  return command_.Send({reinterpret_cast<std::uintptr_t>(record), length, 0}) ? 0 : ~0;
+  return command_.Send({reinterpret_cast<std::uintptr_t>(record), length, 0}) ? 0 : kFailed;
 }
 
 int CController::PostCmdSynchronous(void* record, std::uint32_t length, std::uint32_t* inOut) {
   WriteBackDataCacheRange(record, length);
   KS_pend(answerAvailable_);
-  if (!second_.Send({reinterpret_cast<std::uintptr_t>(record), length, *inOut})) return ~0;
+  if (!second_.Send({reinterpret_cast<std::uintptr_t>(record), length, *inOut})) return kFailed;
   CHostChannel::Message answer;
   while (!second_.Receive(&answer)) KS_wait(answerAvailable_);
   *inOut = answer.first;
   if (!*inOut) return 0;
-  if (!InSharedWindow(answer.address, *inOut)) return ~0;
+  if (!InSharedWindow(answer.address, *inOut)) return kFailed;
   InvalidateDataCacheRange(reinterpret_cast<void*>(answer.address), *inOut);
   return 0;
 }
@@ -150,7 +151,7 @@ int CController::Info() const {
   command_.Info(outputter_, "chMan");
   second_.Info(outputter_, "chManT2H");
   outputter_("  Semaphores =");
-  for (const long* semaphore = awaited_; semaphore && *semaphore; ++semaphore) outputter_(" %#02lx", *semaphore);
+  for (const SemaphoreId* semaphore = awaited_; semaphore && *semaphore; ++semaphore) outputter_(" %#02lx", *semaphore);
   outputter_("\n");
   outputter_("  Processed commands = %zu\n", commands_);
   outputter_("  Processed signals = %zu\n", signals_);

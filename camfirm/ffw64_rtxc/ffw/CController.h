@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "camfirm/ffw64_rtxc/ffw/CHostChannel.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 // Serves a channel of host commands with a task of its own. A record that is not wholly in the shared window goes back
 // untouched.
@@ -21,10 +22,10 @@ class CController : public CObject {
   // Sends a record on the second channel and waits until the host returns it, with the reply's length in `inOut`. For
   // the controller's own task. 0, or all ones without that channel.
   virtual int PostCmdSynchronous(void* record, std::uint32_t length, std::uint32_t* inOut);
-  virtual int SignalProcessor(long semaphore);
+  virtual int SignalProcessor(SemaphoreId semaphore);
 
   // Takes over the trigger semaphores, each with its signal. Returns when the channels are registered.
-  void Spawn(std::uint64_t stackSize, std::uint64_t triggers, const long* semaphores, bool fpu);
+  void Spawn(std::uint64_t stackSize, std::uint64_t triggers, const SemaphoreId* semaphores, bool fpu);
   // Runs it in the controller's task and waits; for one caller at a time, and never from that task.
   void CmdInternal(std::uint32_t code);
   int Post(void* record, std::uint32_t length);
@@ -40,7 +41,7 @@ class CController : public CObject {
 
   static void TaskWrapper();
   void Task();
-  bool Serve(long semaphore);  // false: the task is to end
+  bool Serve(SemaphoreId semaphore);  // false: the task is to end
   bool Internal();
   void CmdProcess();
   void Process(const CHostChannel::Message& entry);
@@ -48,15 +49,15 @@ class CController : public CObject {
   CHostChannel command_;
   CHostChannel second_;
   std::uint64_t triggers_ = 0;
-  long internalRequest_ = 0;
-  long internalDone_ = 0;
-  long commandAvailable_ = 0;
-  long answerAvailable_ = 0;
-  long* awaited_ = nullptr;  // the first three of these, the triggers, 0
+  SemaphoreId internalRequest_ = 0;
+  SemaphoreId internalDone_ = 0;
+  SemaphoreId commandAvailable_ = 0;
+  SemaphoreId answerAvailable_ = 0;
+  SemaphoreId* awaited_ = nullptr;  // the first three of these, the triggers, 0
   std::uint32_t code_ = 0;
   bool startWithInternal_;
   int priority_;
-  long task_ = 0;
+  TaskId task_ = 0;
   std::uint64_t commands_ = 0;
   std::uint64_t signals_ = 0;
 };

@@ -5,6 +5,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 
 constinit CDMediaBusManager* CDMediaBusManager::instance = nullptr;
 
@@ -47,7 +48,7 @@ CDMediaBusManager::CDMediaBusManager(const char* name, CObject* parent, int prio
       lock_(CResourcePool::instance->ObjectAcquire()),
       endpoints_{{*this, commandDepth}, {*this, commandDepth}, {*this, commandDepth}, {*this, commandDepth}} {
   KS_defres(lock_, 1);
-  long semaphores[kEndpoints];
+  SemaphoreId semaphores[kEndpoints];
   for (unsigned i = 0; i < kEndpoints; ++i) semaphores[i] = endpoints_[i].Semaphore();
   Spawn(kStack, kEndpoints, semaphores, true);
   Setup();
@@ -68,7 +69,7 @@ int CDMediaBusManager::TearDownExecute() {
   return 0;
 }
 
-int CDMediaBusManager::SignalProcessor(long semaphore) {
+int CDMediaBusManager::SignalProcessor(SemaphoreId semaphore) {
   for (CMediaBusEndpoint& endpoint : endpoints_)
     if (endpoint.Semaphore() == semaphore) endpoint.Serve();
   return 0;
@@ -82,7 +83,7 @@ int CDMediaBusManager::Execute(eCode code, Arguments& arguments) {
   command.code = code;
   command.word = MsgWord(sizeof command.code + kArguments + sizeof(Arguments), commandsIssued_++, eMsgClass::Command);
   command.Set(kArguments, arguments);
-  if (Cmd(&command, kForEver) != 0) return ~0;
+  if (Cmd(&command, kForEver) != 0) return kFailed;
   arguments = command.Get<Arguments>(kArguments);
   return command.Get<int>(kResult);
 }
@@ -119,7 +120,7 @@ int CDMediaBusManager::Dispatch(std::int32_t code, void* arguments) {
       return OnEndpoint(arguments, &CMediaBusEndpoint::StateGet);
     default:
       if (LogsErrors()) FFW_ERROR("CDM: Got an unknown Command %zu\n", std::size_t(code));
-      return ~0;
+      return kFailed;
   }
 }
 
@@ -136,7 +137,7 @@ int CDMediaBusManager::OnEndpoint(void* memory, int (CMediaBusEndpoint::*operati
 
 int CDMediaBusManager::Refuse(const char* reason, int line) const {
   if (LogsErrors()) CLogger::Error("ASSERT: ", kLogSource, line, "%s\n", reason);
-  return ~0;
+  return kFailed;
 }
 
 int CDMediaBusManager::PropertyWrite(const void* arguments) {
@@ -181,7 +182,7 @@ int CDMediaBusManager::IpcEndpointState(unsigned endpoint, unsigned& state) {
 int CDMediaBusManager::IpcSharedMemoryMalloc(unsigned endpoint, std::uint64_t size, unsigned& slot, unsigned& handle,
                                              void*& address) {
   sMediaBusMemory memory{endpoint, 0, 0, size, nullptr};
-  if (Execute(kMemoryMalloc, memory) != 0) return ~0;
+  if (Execute(kMemoryMalloc, memory) != 0) return kFailed;
   slot = memory.slot;
   handle = memory.handle;
   address = memory.address;

@@ -4,6 +4,7 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CFilter.h"
 #include "camfirm/ffw64_rtxc/ffw/CMediaBusEndpoint.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 // Exchanges buffers and messages with the neural-engine coprocessor, over up to four endpoints. Each operation waits
 // for the manager's task and answers 0 or all ones, so none may be called by a receiver's callback, which runs there.
@@ -39,7 +40,7 @@ class CDMediaBusManager : public CFilter {
 
  protected:
   int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
-  int SignalProcessor(long semaphore) override;
+  int SignalProcessor(SemaphoreId semaphore) override;
   int TearDownExecute() override;
 
  private:
@@ -62,6 +63,6 @@ class CDMediaBusManager : public CFilter {
   std::uint32_t acked_ = 0;     // of those
   std::uint32_t processed_ = 0;
   std::uint32_t failed_ = 0;
-  long lock_;
+  ResourceId lock_;
   CMediaBusEndpoint endpoints_[kEndpoints];
 };

@@ -46,7 +46,7 @@ void CDebugAgent::Task() {
 }
 
 void CDebugAgent::Run() {
-  const long awaited[] = {data_, stop_, 0};
+  const SemaphoreId awaited[] = {data_, stop_, 0};
   channel_.Register(data_);
   while (KS_waitm(awaited) != stop_) {
     CHostChannel::Message message;

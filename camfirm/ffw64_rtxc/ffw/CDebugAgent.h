@@ -4,6 +4,7 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CHostChannel.h"
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 // Lets the host look into the running firmware and tune it, with a task of its own. DebugCommand.h tells how a command
 // lies in shared memory. A record that doesn't goes back untouched.
@@ -31,7 +32,7 @@ class CDebugAgent : public CObject {
   void Serve(CHostChannel::Message message);
 
   CHostChannel channel_;
-  long data_;  // semaphores
-  long stop_;
-  long task_;
+  SemaphoreId data_;  // semaphores
+  SemaphoreId stop_;
+  TaskId task_;
 };

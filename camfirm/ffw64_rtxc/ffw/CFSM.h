@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 enum class eFSMKind : std::int32_t { Header = 0, State = 1, Transition = 2, End = 3 };
 
@@ -83,6 +84,6 @@ class CFSM : public CObject {
   static CFSM* instance;
 
  private:
-  long lock_;                  // for creating and deleting; look-ups take none
+  ResourceId lock_;            // for creating and deleting; look-ups take none
   Machine* newest_ = nullptr;  // of the registered machines
 };

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
+
 CFifo::CFifo(std::uint64_t capacity) : nodes_(new Node[capacity]) {
   for (Node* node = nodes_; nodes_ && node < nodes_ + capacity; ++node) node->next = std::exchange(free_, node);
 }
@@ -14,7 +16,7 @@ std::uint64_t CFifo::SpecialFn(std::uint64_t, std::uint64_t, std::uint64_t, std:
 
 int CFifo::Put(std::uint64_t value) {
   Node* node = free_;
-  if (!node) return ~0;
+  if (!node) return kFailed;
   free_ = node->next;
   node->next = nullptr;
   node->value = value;

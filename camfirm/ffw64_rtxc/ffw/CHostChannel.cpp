@@ -5,7 +5,7 @@
 
 void CHostChannel::Signal(void* semaphore) { KS_signal(reinterpret_cast<long>(semaphore)); }
 
-void CHostChannel::Register(long semaphore) {
+void CHostChannel::Register(SemaphoreId semaphore) {
   if (manager_) channel_ = manager_->RegisterByIndex(index_, Signal, reinterpret_cast<void*>(semaphore));
 }
 

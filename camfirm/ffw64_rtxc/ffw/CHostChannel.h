@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 class CChannelManager;
 struct IOProcessorChannel;
@@ -17,7 +18,7 @@ class CHostChannel {
   };
 
   CHostChannel(CChannelManager* manager, std::uint64_t index) : manager_(manager), index_(index) {}
-  void Register(long semaphore);  // which is signalled while messages wait
+  void Register(SemaphoreId semaphore);  // which is signalled while messages wait
   void Unregister();
   bool Receive(Message* message);     // false: none waits
   bool Send(const Message& message);  // false: the ring is full

@@ -11,6 +11,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CTaskPool.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
 #include "camfirm/ffw64_rtxc/ffw/PinLayout.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 
 CIOObject::CIOObject(const char* name, CObject* parent, int priority, std::uint64_t inputs, std::uint64_t outputs,
                      std::uint64_t pools)
@@ -42,7 +43,7 @@ void CIOObject::ChannelStarted(std::uint64_t) {}
 void CIOObject::ChannelStopped(std::uint64_t) {}
 void CIOObject::DataProcessor(std::uint64_t, std::uint64_t, void*) {}
 int CIOObject::CmdProcessor(std::int32_t, std::uint64_t, std::uint64_t, void*) { return 0; }
-int CIOObject::SignalProcessor(long) { return 0; }
+int CIOObject::SignalProcessor(SemaphoreId) { return 0; }
 
 void CIOObject::BufferProcessor(std::uint64_t, std::uint64_t count, CBuffer** buffers, std::uint64_t, void*) {
   for (std::uint64_t i = 0; i < count; ++i)
@@ -55,7 +56,7 @@ int CIOObject::Setup() { return FrameworkCmd(kSetup, {}); }
 int CIOObject::TearDown() { return FrameworkCmd(kTearDown, {}); }
 
 int CIOObject::Cmd(sCIOObjectCmd* command, int timeout) {
-  if (!task_) return ~0;
+  if (!task_) return kFailed;
   SenderCheck();
   if (timeout > 0) return commands_.Send(*command, replySemaphore_, timeout);
   if (timeout < 0) return commands_.Send(*command, replySemaphore_);
@@ -63,7 +64,9 @@ int CIOObject::Cmd(sCIOObjectCmd* command, int timeout) {
   return 0;
 }
 
-int CIOObject::Cmd(sCIOObjectCmd* command, long semaphore) { return task_ ? commands_.Send(*command, semaphore) : ~0; }
+int CIOObject::Cmd(sCIOObjectCmd* command, SemaphoreId semaphore) {
+  return task_ ? commands_.Send(*command, semaphore) : kFailed;
+}
 
 void CIOObject::CmdRepost(sCIOObjectCmd* command, const sCIOObjectCmd& next) {
   if (task_) commands_.Repost(*command, next);
@@ -83,21 +86,21 @@ int CIOObject::FrameworkCmd(eFrameworkCmd code, std::initializer_list<std::uint6
 }
 
 int CIOObject::Bind(eFrameworkCmd code, std::uint64_t index, std::uint64_t count, const void* pipeOrPool) {
-  if (index >= count) return ~0;
+  if (index >= count) return kFailed;
   return FrameworkCmd(code, {index, reinterpret_cast<std::uint64_t>(pipeOrPool)});
 }
 
 int CIOObject::ChannelCmd(eFrameworkCmd code, std::uint64_t channel, const PinLayout& inputs, int timeout) {
-  if (channel >= inputs.channels) return ~0;
+  if (channel >= inputs.channels) return kFailed;
   return FrameworkCmd(code, {channel, inputs.Index(channel, 0, 0), inputs.PerChannel()}, timeout);
 }
 
 void CIOObject::SenderCheck() {
-  const long task = KS_inqtask();
+  const TaskId task = KS_inqtask();
   if (firstSender_ == kNobody) firstSender_ = task;
   if (task == firstSender_ || !warnsOfSenders_) return;
   warnsOfSenders_ = false;
-  const auto label = [](long sender) {
+  const auto label = [](TaskId sender) {
     const char* text = CTaskPool::instance->AbsoluteLabelGet(sender);
     return text ? text : "";
   };
@@ -105,30 +108,30 @@ void CIOObject::SenderCheck() {
                  label(firstSender_), label(task));
 }
 
-int CIOObject::Spawn(std::uint64_t stackSize, std::uint64_t triggers, const long* semaphores, bool fpu) {
-  if (!SemaphoresAcquire(triggers, semaphores)) return ~0;
+int CIOObject::Spawn(std::uint64_t stackSize, std::uint64_t triggers, const SemaphoreId* semaphores, bool fpu) {
+  if (!SemaphoresAcquire(triggers, semaphores)) return kFailed;
   task_ = CTaskPool::instance->Spawn(Name(), priority_, stackSize, Run, this, fpu);
   if (!task_) {
     SemaphoresReturn();
-    return ~0;
+    return kFailed;
   }
   KS_wait(replySemaphore_);
   KS_signal(gateSemaphore_);
   return 0;
 }
 
-bool CIOObject::SemaphoresAcquire(std::uint64_t triggers, const long* semaphores) {
+bool CIOObject::SemaphoresAcquire(std::uint64_t triggers, const SemaphoreId* semaphores) {
   CSemaphorePool& pool = *CSemaphorePool::instance;
   constexpr std::uint64_t kOwn = 3;
   if (pool.Available() < kOwn + inputs_ || !CCommandMailbox::IsAvailable()) return false;
-  waitList_ = static_cast<long*>(_ffwCalloc(1 + triggers + inputs_ + 1, sizeof(long)));
+  waitList_ = static_cast<SemaphoreId*>(_ffwCalloc(1 + triggers + inputs_ + 1, sizeof(SemaphoreId)));
   if (!waitList_) return false;
   replySemaphore_ = pool.ObjectAcquire();
   gateSemaphore_ = pool.ObjectAcquire();
   commands_.Open();
   triggers_ = triggers;
   waitList_[0] = commands_.Semaphore();
-  long* next = std::copy_n(semaphores, triggers, waitList_ + 1);
+  SemaphoreId* next = std::copy_n(semaphores, triggers, waitList_ + 1);
   std::generate_n(next, inputs_, [&] { return pool.ObjectAcquire(); });
   return true;
 }
@@ -163,7 +166,7 @@ void CIOObject::Run() {
 void CIOObject::Task() {
   running_ = true;
   while (running_) {
-    const long fired = KS_waitm(waitList_);
+    const SemaphoreId fired = KS_waitm(waitList_);
     std::uint64_t index = 0;
     while (waitList_[index] != fired) ++index;
     if (index == 0)
@@ -247,7 +250,7 @@ void CIOObject::StopExecute() {
   if (!IsStopPending()) commands_.AnswerAllDeferred();
 }
 
-void CIOObject::SignalServe(long semaphore) {
+void CIOObject::SignalServe(SemaphoreId semaphore) {
   if (stopped_ && !IsStopPending()) return;
   SignalProcessor(semaphore);
   ++statistics_.signals;
@@ -283,7 +286,7 @@ void CIOObject::InputPipeDrop(std::uint64_t pin) {
 }
 
 int CIOObject::Sources(std::uint64_t index, CPipe* pipe) {
-  if (index >= inputs_) return ~0;
+  if (index >= inputs_) return kFailed;
   if (CPipe* bound = inputPipe_[index]) {
     bound->AttachFilter(nullptr);
     bound->AttachSemaphore(0);
@@ -298,13 +301,13 @@ int CIOObject::Sources(std::uint64_t index, CPipe* pipe) {
 }
 
 int CIOObject::Consumers(std::uint64_t index, CPipe* pipe) {
-  if (index >= outputs_) return ~0;
+  if (index >= outputs_) return kFailed;
   outputPipe_[index] = pipe;
   return 0;
 }
 
 int CIOObject::BufferPool(std::uint64_t index, CBufferPool* pool) {
-  if (index >= pools_) return ~0;
+  if (index >= pools_) return kFailed;
   pool_[index] = pool;
   return 0;
 }

@@ -5,6 +5,7 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CCommandMailbox.h"
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 class CBuffer;
 class CBufferPool;
@@ -33,7 +34,8 @@ class CIOObject : public CObject {
   // Sends a command; all ones: it was not done. Timeout 0: doesn't wait, and the record must live on; positive: ticks;
   // negative: until it is done. An unread command is withdrawn when its time is up, and a late reply is dropped.
   virtual int Cmd(sCIOObjectCmd* command, int timeout);
-  virtual int Cmd(sCIOObjectCmd* command, long semaphore);  // until it is done, on a semaphore of the sender's own
+  virtual int Cmd(sCIOObjectCmd* command,
+                  SemaphoreId semaphore);  // until it is done, on a semaphore of the sender's own
 
   virtual void Started();
   virtual void Stopped();
@@ -49,14 +51,14 @@ class CIOObject : public CObject {
   // command, CmdAcknowledge() is for the current one.
   virtual void CmdDeferringRequest();
   virtual void CmdAcknowledge();
-  virtual int SignalProcessor(long semaphore);
+  virtual int SignalProcessor(SemaphoreId semaphore);
   virtual int Start();
   virtual int Stop();
 
   int Setup();
   int TearDown();
   // Starts the task. It takes over the trigger semaphores, each with its signal from the signal pool.
-  int Spawn(std::uint64_t stackSize, std::uint64_t triggers, const long* semaphores, bool fpu);
+  int Spawn(std::uint64_t stackSize, std::uint64_t triggers, const SemaphoreId* semaphores, bool fpu);
 
   // Sends a record that may still wait in the mailbox from the last time: then only its code and payload are replaced.
   // `command` is the record, `next` what it is to say.
@@ -108,7 +110,7 @@ class CIOObject : public CObject {
   std::uint64_t pools_;
 
  private:
-  static constexpr long kNobody = -1;
+  static constexpr TaskId kNobody = -1;
 
   struct Statistics {
     std::uint64_t commands = 0;
@@ -122,17 +124,17 @@ class CIOObject : public CObject {
     std::uint64_t droppedBuffers = 0;
   };
 
-  bool SemaphoresAcquire(std::uint64_t triggers, const long* semaphores);
+  bool SemaphoresAcquire(std::uint64_t triggers, const SemaphoreId* semaphores);
   void SemaphoresReturn();
   void TriggersReturn();
-  long InputSemaphore(std::uint64_t pin) const { return waitList_ ? waitList_[1 + triggers_ + pin] : 0; }
+  SemaphoreId InputSemaphore(std::uint64_t pin) const { return waitList_ ? waitList_[1 + triggers_ + pin] : 0; }
   static void Run();
   void Task();
   void CmdProcess();
   void CmdExecute(sCIOObjectCmd& command);
   void ChannelSwitch(std::uint64_t channel, std::uint64_t first, std::uint64_t count, bool on);
   void StopExecute();
-  void SignalServe(long semaphore);
+  void SignalServe(SemaphoreId semaphore);
   void InputServe(std::uint64_t pin);
   bool IsStopPending() const { return commands_.IsDeferred(kStop); }
   bool DeferredAnswer(std::uint32_t token);
@@ -143,16 +145,16 @@ class CIOObject : public CObject {
   CCommandMailbox commands_;
   Statistics statistics_;
   int priority_;
-  long task_ = 0;
-  long replySemaphore_ = 0;  // of all waiting senders: the kernel wakes the one whose command is acknowledged
-  long gateSemaphore_ = 0;   // lets the task begin, and at last go
-  long firstSender_ = kNobody;
+  TaskId task_ = 0;
+  SemaphoreId replySemaphore_ = 0;  // of all waiting senders: the kernel wakes the one whose command is acknowledged
+  SemaphoreId gateSemaphore_ = 0;   // lets the task begin, and at last go
+  TaskId firstSender_ = kNobody;
   bool warnsOfSenders_ = true;
   bool running_ = false;
   bool processing_ = false;
   bool stopped_ = true;
   std::uint64_t triggers_ = 0;
-  long* waitList_ = nullptr;  // the mailbox, the triggers, the inputs, 0
+  SemaphoreId* waitList_ = nullptr;  // the mailbox, the triggers, the inputs, 0
 
   CPipe** inputPipe_;
   CPipe** outputPipe_;

@@ -8,7 +8,7 @@
 
 namespace {
 
-void SemaphoreInfo(CObject::Outputter to, const char* format, long semaphore) {
+void SemaphoreInfo(CObject::Outputter to, const char* format, SemaphoreId semaphore) {
   to(format, static_cast<unsigned>(semaphore), CSemaphorePool::SemaStatus(semaphore, nullptr));
 }
 
@@ -28,7 +28,7 @@ int CIOObject::Info() const {
   SemaphoreInfo(outputter_, "  Command Mailbox semaphore = %#04x [%s]\n", commands_.Semaphore());
   SemaphoreInfo(outputter_, "  Command reply semaphore = %#04x [%s]\n", replySemaphore_);
   outputter_("  Semaphores\n");
-  for (const long* semaphore = waitList_ ? waitList_ + 1 : nullptr; semaphore && *semaphore; ++semaphore)
+  for (const SemaphoreId* semaphore = waitList_ ? waitList_ + 1 : nullptr; semaphore && *semaphore; ++semaphore)
     SemaphoreInfo(outputter_, "    %#04x [%s]\n", *semaphore);
   outputter_("  Started = %s\n", stopped_ ? "NO" : "YES");
   CmdInfo();

@@ -6,6 +6,7 @@
 #include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/ffw/CISRManager.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "hardware/Hw.h"
 
@@ -22,7 +23,7 @@ std::uint32_t AreaLength(std::uint64_t size) {
 }  // namespace
 
 CIOPRingBuffer::CIOPRingBuffer(const char* name, CObject* parent, void* memory, std::uint64_t size, bool reader,
-                               int irq, long semaphore, std::uint64_t doorbell, std::uint32_t doorbellValue,
+                               int irq, SemaphoreId semaphore, std::uint64_t doorbell, std::uint32_t doorbellValue,
                                bool initialise, Timestamp timestamp)
     : CObject(name, parent),
       header_(static_cast<IopRingHeader*>(memory)),
@@ -102,7 +103,7 @@ int CIOPRingBuffer::WriteMessage(const void* data, unsigned long length, unsigne
   InvalidateHeader();
   const std::uint32_t write = header_->writeOffset;
   const IopWriteStep step = IopNextWrite(length_, header_->readOffset, write, length);
-  if (!step.fits) return ~0;
+  if (!step.fits) return kFailed;
 
   const IopRingItem item{static_cast<std::uint32_t>(tag), static_cast<std::uint32_t>(length),
                          static_cast<std::uint32_t>(argument), 0};
@@ -143,17 +144,17 @@ IopRingItem CIOPRingBuffer::ItemAt(std::uint32_t offset) const {
 
 int CIOPRingBuffer::ReadMessage(void* buffer, unsigned long& length, bool wait, unsigned long* tag,
                                 unsigned long* argument, unsigned* version) {
-  if (IsEmpty() && !(wait && WaitForMessage())) return ~0;
+  if (IsEmpty() && !(wait && WaitForMessage())) return kFailed;
   const std::uint32_t format = header_->version >> 16;
   const IopReadStep step = IopNextRead(length_, header_->readOffset, header_->writeOffset, format,
                                        [this](std::uint32_t offset) { return ItemAt(offset); });
   if (!step.found) {
     if (LogsWarnings()) FFW_WARNING("IOP Ring buffer holds no valid item");
-    return ~0;
+    return kFailed;
   }
   if (step.length > length) {
     if (LogsWarnings()) FFW_WARNING("IOP Ring buffer skip item with larger size");
-    return ~0;
+    return kFailed;
   }
 
   const std::uint8_t* payload = area_ + step.at + sizeof(IopRingItem);

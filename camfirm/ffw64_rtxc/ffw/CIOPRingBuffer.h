@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 #include "interproc/IopRingFormat.h"
 
 struct ringbufferInfo {
@@ -22,7 +23,7 @@ class CIOPRingBuffer : public CObject {
   // A reader that doesn't initialise takes the length that the peer wrote, but no more than `size` when that isn't 0.
   // The doorbell tells the other end of a message; a reader acknowledges its interrupt there. 0: none.
   CIOPRingBuffer(const char* name, CObject* parent, void* memory, std::uint64_t size, bool reader, int irq,
-                 long semaphore, std::uint64_t doorbell, std::uint32_t doorbellValue, bool initialise,
+                 SemaphoreId semaphore, std::uint64_t doorbell, std::uint32_t doorbellValue, bool initialise,
                  Timestamp timestamp);
   ~CIOPRingBuffer() override;
   using CObject::Info;
@@ -53,7 +54,7 @@ class CIOPRingBuffer : public CObject {
   std::uint32_t length_;  // of the area
   bool reader_;
   Timestamp timestamp_;
-  long semaphore_;  // 0: none
+  SemaphoreId semaphore_;  // 0: none
   int isrHandle_ = 0;
   int irq_ = kNoInterrupt;
   std::uint32_t read_ = 0;

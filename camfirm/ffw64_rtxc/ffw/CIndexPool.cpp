@@ -2,6 +2,7 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 
 namespace {
 constexpr char kLogSource[] = "ffw64_rtxc/ffw/CIndexPool";
@@ -20,11 +21,11 @@ int CIndexPool::Return(std::uint64_t index) {
   const bool logs = dbgLevel_ >= CObject::kDbgErrors;
   if (index == ~0ul) {
     if (logs) FFW_ERROR("Invalid Index");
-    return ~0;
+    return kFailed;
   }
   if (index >= n_) {
     if (logs) FFW_ERROR("index exceed the entries range : %zu %zu", index, n_);
-    return ~0;
+    return kFailed;
   }
   return Put(index + 1);
 }

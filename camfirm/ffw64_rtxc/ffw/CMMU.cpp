@@ -78,7 +78,7 @@ std::uint32_t CMMU::Change(eLogOperation operation, std::uint64_t address, std::
   return status;
 }
 
-long CMMU::Lock() {
+ResourceId CMMU::Lock() {
   if (lock_) return lock_;
   lock_ = CResourcePool::instance->ObjectAcquire();
   KS_defres(lock_, 1);

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 class CMMULogger;
 enum eLogOperation : std::uint32_t;
@@ -43,11 +44,11 @@ class CMMU : public CObject {
   static std::uint32_t Unwire(const Pages& pages);
   std::uint32_t Change(eLogOperation operation, std::uint64_t address, std::uint64_t length, std::uint32_t flags,
                        std::uint64_t tag, bool force);
-  long Lock();
+  ResourceId Lock();
 
   CMMULogger* logger_ = nullptr;
   bool wiring_;
   bool tracking_;
-  long lock_ = 0;  // taken on first use: this object is older than the resource pool
+  ResourceId lock_ = 0;  // taken on first use: this object is older than the resource pool
   bool dmaSanityCheck_ = false;
 };

@@ -9,6 +9,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
 #include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 
 namespace {
 
@@ -49,7 +50,7 @@ int CMediaBusEndpoint::Open(sMediaBusRings& rings) {
                             manager_.initialisesRings_, nullptr);
   if (!in_ || !out_) {
     DeleteRings();
-    return ~0;
+    return kFailed;
   }
   in_->DiscardAllMessage();
   state_ = ECDMEDIABUSMANGER_ENDPOINT_CB_STATE_RUNNING;
@@ -105,18 +106,18 @@ int CMediaBusEndpoint::Allocate(sMediaBusMemory& memory) {
   const auto slot = std::find_if(local_.begin(), local_.end(), [](const Region& region) { return !region.address; });
   if (slot == local_.end()) {
     if (manager_.LogsErrors()) FFW_ERROR("Run out of Shared Mem Info !!!\n");
-    return ~0;
+    return kFailed;
   }
   memory.address = CSharedMemory::Malloc(memory.size, SharedMemoryTag("EPSM"), &manager_, &memory.handle,
                                          CACHE_MODE_LEGACY, kLogSource, __LINE__);
   if (!memory.address) {
     if (manager_.LogsErrors()) FFW_ERROR("Run out of CSharedMemory !!!\n");
-    return ~0;
+    return kFailed;
   }
   sCDMediaBusManagerEndPointRemapCmd request{{}, memory.handle, memory.size};
   if (Request(&request, sMediaBusHeader::Map, sizeof request) != 0) {
     CSharedMemory::Free(memory.address);
-    return ~0;
+    return kFailed;
   }
   memory.slot = static_cast<unsigned>(slot - local_.begin());
   *slot = {.handle = memory.handle, .size = memory.size, .address = static_cast<std::uint8_t*>(memory.address)};
@@ -126,9 +127,9 @@ int CMediaBusEndpoint::Allocate(sMediaBusMemory& memory) {
 // The memory stays while the coprocessor doesn't know that it is to go.
 int CMediaBusEndpoint::Free(sMediaBusMemory& memory) {
   Region* region = memory.slot < local_.size() ? &local_[memory.slot] : nullptr;
-  if (!IsRunning() || !region || !region->address || region->address != memory.address) return ~0;
+  if (!IsRunning() || !region || !region->address || region->address != memory.address) return kFailed;
   sCDMediaBusManagerEndPointRemapCmd request{{}, region->handle, region->size};
-  if (Request(&request, sMediaBusHeader::Unmap, sizeof request, !manager_.tearsDown_) != 0) return ~0;
+  if (Request(&request, sMediaBusHeader::Unmap, sizeof request, !manager_.tearsDown_) != 0) return kFailed;
   CSharedMemory::Free(region->address);
   *region = {};
   return 0;
@@ -141,7 +142,7 @@ int CMediaBusEndpoint::Register(sMediaBusSAP& sap) {
     return 0;
   }
   if (manager_.LogsErrors()) FFW_ERROR("Couldn't find spare SapInfo !!!\n");
-  return ~0;
+  return kFailed;
 }
 
 sMediaBusSAP* CMediaBusEndpoint::FindSAP(unsigned number) {
@@ -157,5 +158,5 @@ int CMediaBusEndpoint::Unregister(sMediaBusSAP& sap) {
     return 0;
   }
   if (manager_.LogsErrors()) FFW_ERROR("Couldn't find SapId %d registered !!!\n", sap.number);
-  return ~0;
+  return kFailed;
 }

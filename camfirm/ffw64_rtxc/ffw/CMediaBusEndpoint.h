@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "camfirm/ffw64_rtxc/ffw/CIndexPool.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 #include "interproc/MediaBusMessage.h"
 
 class CDMediaBusManager;
@@ -86,7 +87,7 @@ class CMediaBusEndpoint {
   CMediaBusEndpoint(const CMediaBusEndpoint&) = delete;
   CMediaBusEndpoint& operator=(const CMediaBusEndpoint&) = delete;
 
-  long Semaphore() const { return messages_; }  // signalled when the coprocessor has written
+  SemaphoreId Semaphore() const { return messages_; }  // signalled when the coprocessor has written
   bool IsRunning() const { return state_ == ECDMEDIABUSMANGER_ENDPOINT_CB_STATE_RUNNING; }
   void Serve();
   int SayHello();
@@ -132,7 +133,7 @@ class CMediaBusEndpoint {
   bool Name(const sMediaBusBuffers& buffers, unsigned index, BufferMessage& message);
 
   CDMediaBusManager& manager_;
-  long messages_;
+  SemaphoreId messages_;
   eMediaBusEndpointState state_ = ECDMEDIABUSMANGER_ENDPOINT_CB_STATE_IDLE;
   CIOPRingBuffer* in_ = nullptr;
   CIOPRingBuffer* out_ = nullptr;

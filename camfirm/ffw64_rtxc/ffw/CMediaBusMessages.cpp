@@ -5,6 +5,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CIOPRingBuffer.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 
 namespace {
 
@@ -19,7 +20,7 @@ int CMediaBusEndpoint::Request(void* message, sMediaBusHeader::eCommand command,
   const std::int64_t identifier = awaitsResponse ? identifiers_.Get() : sMediaBusHeader::kNoResponse;
   if (identifier < 0) {
     if (manager_.LogsErrors()) FFW_ERROR("Run out of cmdDepth !!!\n");
-    return ~0;
+    return kFailed;
   }
   *static_cast<sMediaBusHeader*>(message) = {.command = command,
                                              .length = length,
@@ -28,7 +29,7 @@ int CMediaBusEndpoint::Request(void* message, sMediaBusHeader::eCommand command,
                                              .identifier = static_cast<std::uint16_t>(identifier)};
   if (out_->WriteMessage(message, length, 0, 0) != 0) {
     if (awaitsResponse) identifiers_.Return(identifier);
-    return ~0;
+    return kFailed;
   }
   ++manager_.requests_;
   return 0;
@@ -64,7 +65,7 @@ void CMediaBusEndpoint::Receive(std::uint32_t length) {
     return;
   }
   ++manager_.processed_;
-  const int result = length < sizeof header ? ~0 : Execute(length);
+  const int result = length < sizeof header ? kFailed : Execute(length);
   if (result == 0) return;
   ++manager_.failed_;
   if (manager_.LogsErrors()) FFW_ERROR("IPC Endpoint cmd failed %d", result);
@@ -77,14 +78,14 @@ int CMediaBusEndpoint::Execute(std::uint32_t length) {
     case sMediaBusHeader::Hello:
       return AnswerHello();
     case sMediaBusHeader::Map:
-      return isRemap ? Map() : ~0;
+      return isRemap ? Map() : kFailed;
     case sMediaBusHeader::Unmap:
-      return isRemap ? Unmap() : ~0;
+      return isRemap ? Unmap() : kFailed;
     case sMediaBusHeader::Buffers:
       return ReceiveBuffers(length);
     default:
       if (manager_.LogsErrors()) FFW_ERROR("Got an unknown EndPoint command %d\n", header.command);
-      return ~0;
+      return kFailed;
   }
 }
 
@@ -100,7 +101,7 @@ int CMediaBusEndpoint::Map() {
   if (slot == remote_.end()) {
     if (manager_.LogsErrors())
       FFW_ERROR("ERROR: Remap out of space : handle 0x%x size 0x%lx\n", request.handle, request.size);
-    return Answer(&request, sizeof request) | ~0;
+    return Answer(&request, sizeof request) | kFailed;
   }
   unsigned long size = 0;
   void* address = CSharedMemory::Remap(request.handle, &size, &manager_, kLogSource, __LINE__);
@@ -120,7 +121,7 @@ int CMediaBusEndpoint::Unmap() {
   if (!region) {
     if (manager_.LogsErrors())
       FFW_ERROR("ERROR: UnRemap out of space : handle 0x%x size 0x%lx\n", request.handle, request.size);
-    return Answer(&request, sizeof request) | ~0;
+    return Answer(&request, sizeof request) | kFailed;
   }
   region->leaving = true;
   Release(*region);
@@ -133,19 +134,19 @@ int CMediaBusEndpoint::ReceiveBuffers(std::uint32_t length) {
   BufferMessage response{.header = message.header};
   const int answered = Answer(&response, sizeof response);
   const std::uint32_t whole = message.header.length;
-  if (whole < sizeof message || whole > length || message.count > BufferMessage::kBuffersMax) return ~0;
+  if (whole < sizeof message || whole > length || message.count > BufferMessage::kBuffersMax) return kFailed;
 
   const sMediaBusSAP* sap = FindSAP(message.sap);
   if (!sap) {
     if (manager_.LogsErrors()) FFW_ERROR("ERROR: couldn't find SAP callback registered\n");
-    return ~0;
+    return kFailed;
   }
   sCDMediaBusManagerRecvBufMsg received{.sap = message.sap, .count = message.count};
   std::memcpy(received.header, message_, sizeof received.header);
   for (std::uint32_t i = 0; i < message.count; ++i) {
     if (Locate(message, i, received)) continue;
     if (manager_.LogsErrors()) FFW_ERROR("ERROR: couldn't find shared buffer item\n");
-    return ~0;
+    return kFailed;
   }
   for (std::uint32_t i = 0; i < message.count; ++i)
     if (IsRemote(received.region[i])) ++Referenced(received.region[i])->held;
@@ -175,17 +176,18 @@ CMediaBusEndpoint::Region* CMediaBusEndpoint::Referenced(unsigned reference) {
 int CMediaBusEndpoint::Send(sMediaBusBuffers& buffers) {
   if (state_ == ECDMEDIABUSMANGER_ENDPOINT_CB_STATE_IDLE) {
     if (manager_.LogsErrors()) FFW_ERROR("Recieved a SendBufMsg command during idle state %d\n", state_);
-    return ~0;
+    return kFailed;
   }
   auto& message = *reinterpret_cast<BufferMessage*>(message_);
-  if (buffers.count > BufferMessage::kBuffersMax || buffers.payloadLength > sizeof message_ - sizeof message) return ~0;
+  if (buffers.count > BufferMessage::kBuffersMax || buffers.payloadLength > sizeof message_ - sizeof message)
+    return kFailed;
 
   message = {.sap = buffers.sap, .count = buffers.count};
   bool mapped = true;
   for (unsigned i = 0; i < buffers.count; ++i) mapped &= Name(buffers, i, message);
   if (state_ == ECDMEDIABUSMANGER_ENDPOINT_CB_STATE_CLOSING && !HoldsRemote())
     state_ = ECDMEDIABUSMANGER_ENDPOINT_CB_STATE_IDLE;
-  if (!IsRunning() || !mapped) return ~0;
+  if (!IsRunning() || !mapped) return kFailed;
   std::copy_n(static_cast<const std::uint8_t*>(buffers.payload), buffers.payloadLength, message_ + sizeof message);
   return Request(message_, sMediaBusHeader::Buffers, sizeof message + buffers.payloadLength);
 }

@@ -3,14 +3,15 @@
 #include <cstring>
 
 #include "camfirm/ffw64_rtxc/ffw/CPool.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 
 CMsgQueue::CMsgQueue(CPool* pool, void* owner, std::uint64_t depth) : CFifo(depth), pool_(pool), owner_(owner) {}
 
 int CMsgQueue::Put(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
                    const void* context) {
-  if (count > kBuffersMax || contextLength > kContextMax) return ~0;
+  if (count > kBuffersMax || contextLength > kContextMax) return kFailed;
   auto* entry = static_cast<sEntry*>(pool_->Get());
-  if (!entry) return ~0;
+  if (!entry) return kFailed;
   entry->type = eCListMsgCmdType::BufferRef;
   entry->first = pin;
   entry->second = count;
@@ -21,9 +22,9 @@ int CMsgQueue::Put(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, st
 }
 
 int CMsgQueue::Put(std::uint64_t code, std::uint64_t length, const void* data, Callback callback) {
-  if (length > kDataMax) return ~0;
+  if (length > kDataMax) return kFailed;
   auto* entry = static_cast<sEntry*>(pool_->Get());
-  if (!entry) return ~0;
+  if (!entry) return kFailed;
   entry->type = eCListMsgCmdType::Command;
   entry->first = code;
   entry->second = length;
@@ -35,7 +36,7 @@ int CMsgQueue::Put(std::uint64_t code, std::uint64_t length, const void* data, C
 int CMsgQueue::Put(const sEntry* entry) {
   if (CFifo::Put(reinterpret_cast<std::uint64_t>(entry)) == 0) return 0;
   pool_->Return(const_cast<sEntry*>(entry));
-  return ~0;
+  return kFailed;
 }
 
 CMsgQueue::sEntry* CMsgQueue::Get(eCListMsgCmdType* type) {

@@ -7,7 +7,7 @@
 constinit CObjectTree* CObjectTree::base = nullptr;
 constinit CObjectTree::LockFunction CObjectTree::MutexGet = nullptr;
 constinit CObjectTree::LockFunction CObjectTree::MutexGive = nullptr;
-constinit long CObjectTree::mutexHandle = 0;
+constinit ResourceId CObjectTree::mutexHandle = 0;
 
 // The owner may take it again: objects are dumped under it, and look at their children then.
 struct CObjectTree::Lock {

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "camfirm/ffw64_rtxc/ffw/rtxc/ffwHeap.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 class CObject;
 
@@ -44,7 +45,7 @@ class CObjectTree : public ffwAllocated {
   static CObjectTree* base;
   static LockFunction MutexGet;
   static LockFunction MutexGive;
-  static long mutexHandle;
+  static ResourceId mutexHandle;
 
   CObjectTree* parent_;
   CObject* object_;

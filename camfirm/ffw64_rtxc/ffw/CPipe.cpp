@@ -5,6 +5,7 @@
 #include "camfirm/ffw64_rtxc/board/Processor.h"
 #include "camfirm/ffw64_rtxc/ffw/CBuffer.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 namespace {
@@ -36,7 +37,7 @@ CPipe::~CPipe() {
 
 void CPipe::AttachFilter(CObject* filter) { consumer_ = filter; }
 
-void CPipe::AttachSemaphore(long semaphore) {
+void CPipe::AttachSemaphore(SemaphoreId semaphore) {
   semaphore_ = semaphore;
   KS_defqsema(queue_, semaphore, QNE);
 }
@@ -44,14 +45,14 @@ void CPipe::AttachSemaphore(long semaphore) {
 // Interrupts are masked from the look at the consumer until the message is queued, or its sender waits for room: a
 // consumer that leaves finds them all. No lock would do, since interrupts post too and senders may wait long.
 int CPipe::Post(const ffwMsg* message, int timeout) {
-  if (!IsKnown(message->kind)) return ~0;
+  if (!IsKnown(message->kind)) return kFailed;
   const std::uint64_t buffers = BufferCount(*message);
   CInterruptLock lock;
   if (consumer_) {
     Reserve(*message);
     if (KS_enqueuet(queue_, message, timeout) != RC_GOOD) {
       Unreserve(*message);
-      return ~0;
+      return kFailed;
     }
   }
   buffers_.posted += buffers;
@@ -74,7 +75,7 @@ void CPipe::Unreserve(const ffwMsg& message) {
 }
 
 int CPipe::Pend(ffwMsg* message, int timeout) {
-  if (KS_dequeuet(queue_, message, timeout) != RC_GOOD) return ~0;
+  if (KS_dequeuet(queue_, message, timeout) != RC_GOOD) return kFailed;
   for (CBuffer* buffer : message->Buffers())
     if (buffer) buffer->Claim(false);
   CInterruptLock lock;

@@ -4,6 +4,7 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
 #include "camfirm/ffw64_rtxc/ffw/ffwMsg.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 // A bounded queue of messages between active objects, with one consumer.
 //
@@ -16,8 +17,8 @@ class CPipe : public CObject {
   using CObject::Info;
   int Info() const override;
 
-  void AttachFilter(CObject* filter);    // the consumer; null detaches, and the former one drops what is left
-  void AttachSemaphore(long semaphore);  // signalled while a message waits; 0 unties
+  void AttachFilter(CObject* filter);           // the consumer; null detaches, and the former one drops what is left
+  void AttachSemaphore(SemaphoreId semaphore);  // signalled while a message waits; 0 unties
 
   // 0 done, all ones failed. Timeout: 0 polls, positive ticks, negative for ever. Polling Post may be called from
   // interrupt context.
@@ -42,10 +43,10 @@ class CPipe : public CObject {
   void Unreserve(const ffwMsg& message);
 
   ffwMsg* storage_;
-  long queue_;
+  QueueId queue_;
   int depth_;
   CObject* consumer_ = nullptr;
-  long semaphore_ = 0;
+  SemaphoreId semaphore_ = 0;
   Traffic messages_;
   Traffic buffers_;
   std::uint64_t buffersInPipe_ = 0;

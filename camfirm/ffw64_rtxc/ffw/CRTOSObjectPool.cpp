@@ -4,7 +4,7 @@
 
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
-CRTOSObjectPool::CRTOSObjectPool(const char* name, CObject* parent, long freeList)
+CRTOSObjectPool::CRTOSObjectPool(const char* name, CObject* parent, QueueId freeList)
     : CObject(name, parent), freeList_(freeList) {}
 
 CRTOSObjectPool::~CRTOSObjectPool() { Stop(); }

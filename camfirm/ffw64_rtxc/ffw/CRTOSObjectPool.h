@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 // Hands out the identifiers of one kind of kernel object, so that no two owners hold the same. 0 names none.
 class CRTOSObjectPool : public CObject {
@@ -17,7 +18,7 @@ class CRTOSObjectPool : public CObject {
 
  protected:
   // `freeList` is the kernel queue that holds the free identifiers.
-  CRTOSObjectPool(const char* name, CObject* parent, long freeList);
+  CRTOSObjectPool(const char* name, CObject* parent, QueueId freeList);
   ~CRTOSObjectPool() override;
   void Start(long first, std::uint64_t count);
   void Stop();
@@ -25,5 +26,5 @@ class CRTOSObjectPool : public CObject {
   std::uint64_t capacity_ = 0;
   long* storage_ = nullptr;
   std::uint32_t watermark_ = 0;
-  long freeList_;
+  QueueId freeList_;
 };

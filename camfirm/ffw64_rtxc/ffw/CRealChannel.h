@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "camfirm/ffw64_rtxc/ffw/CChannelManager.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 struct chDescriptor {
   const char* name;
@@ -26,6 +27,6 @@ class CRealChannel : public CChannelManager {
 
  private:
   std::uint32_t deferred_ = 0;  // doorbells since the last that was rung
-  long lock_;
+  ResourceId lock_;
   int ipi_;
 };

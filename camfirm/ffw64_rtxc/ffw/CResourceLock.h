@@ -5,11 +5,11 @@
 // Holds a kernel resource while it lives.
 class CResourceLock {
  public:
-  explicit CResourceLock(long resource) : resource_(resource) { KS_lockw(resource); }
+  explicit CResourceLock(ResourceId resource) : resource_(resource) { KS_lockw(resource); }
   ~CResourceLock() { KS_unlock(resource_); }
   CResourceLock(const CResourceLock&) = delete;
   CResourceLock& operator=(const CResourceLock&) = delete;
 
  private:
-  long resource_;
+  ResourceId resource_;
 };

@@ -8,6 +8,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CMMU.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CGPIOManager.h"
 
 constinit CSharedMemory* CSharedMemory::instance = nullptr;
@@ -127,19 +128,19 @@ std::uint32_t CSharedMemory::RequestWord(std::uint32_t tag, eCacheMode mode) {
 }
 
 int CSharedMemory::EncodeLegacy(std::uint32_t tag, std::uint32_t* word, eCacheMode mode) {
-  if (!word || mode != CACHE_MODE_LEGACY) return ~0;
+  if (!word || mode != CACHE_MODE_LEGACY) return kFailed;
   *word = tag & ~kPacked;
   return 0;
 }
 
 int CSharedMemory::Encode5bPacking(std::uint32_t tag, std::uint32_t* word, eCacheMode mode) {
-  if (!word) return ~0;
+  if (!word) return kFailed;
   *word = tag;
-  if (mode > kHighestMode) return ~0;
+  if (mode > kHighestMode) return kFailed;
   std::uint32_t characters = 0;
   for (int shift = 0; tag; tag >>= 8, shift += kCharacterBits) {
     const int code = CharacterCode(tag & 0xff);
-    if (code == kUnpackable) return ~0;
+    if (code == kUnpackable) return kFailed;
     characters |= code << shift;
   }
   *word = kPacked | mode << kModeShift | characters;

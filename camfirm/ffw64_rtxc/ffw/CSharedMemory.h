@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "camfirm/ffw64_rtxc/ffw/CHostChannel.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 enum eCacheMode : std::uint32_t { CACHE_MODE_LEGACY = 0, CACHE_MODE_PACKED = 1 };
 
@@ -52,8 +53,8 @@ class CSharedMemory : public CObject {
   bool Exchange(const Message& request, Message* answer, Wait wait);
 
   CHostChannel channel_;
-  long answered_;
-  long lock_;
+  SemaphoreId answered_;
+  ResourceId lock_;
   std::uint64_t successful_ = 0;
   std::uint64_t outstanding_ = 0;
 };

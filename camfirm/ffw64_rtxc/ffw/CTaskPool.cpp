@@ -7,6 +7,7 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 
 constinit CTaskPool* CTaskPool::instance = nullptr;
 
@@ -48,19 +49,19 @@ CTaskPool::~CTaskPool() {
   delete[] table_;
 }
 
-long CTaskPool::Spawn(const char* label, int priority, std::uint64_t stackSize, void (*entry)(), void* argument,
-                      bool fpu) {
+TaskId CTaskPool::Spawn(const char* label, int priority, std::uint64_t stackSize, void (*entry)(), void* argument,
+                        bool fpu) {
   return SpawnPrivate(label, priority, nullptr, stackSize, entry, argument, fpu);
 }
 
-long CTaskPool::SpawnPrivate(const char* label, int priority, void* stack, std::uint64_t stackSize, void (*start)(),
-                             void* argument, bool fpu) {
+TaskId CTaskPool::SpawnPrivate(const char* label, int priority, void* stack, std::uint64_t stackSize, void (*start)(),
+                               void* argument, bool fpu) {
   long index;
   if (std::strcmp(label, kIdleLabel) == 0 || KS_dequeue(freeEntries_, &index) != RC_GOOD) return 0;
   const bool ownsStack = !stack;
   if (ownsStack) stackSize *= kStackFactor;
   if (ownsStack) stack = _ffwMalloc(stackSize);
-  const long task = stack ? KS_alloc_task() : 0;
+  const TaskId task = stack ? KS_alloc_task() : 0;
   if (!task) {
     if (ownsStack) _ffwFree(stack);
     KS_enqueue(freeEntries_, &index);
@@ -83,17 +84,17 @@ long CTaskPool::SpawnPrivate(const char* label, int priority, void* stack, std::
   return task;
 }
 
-int CTaskPool::Terminate(long task) {
+int CTaskPool::Terminate(TaskId task) {
   if (task == 0 || task == KS_inqtask()) EndCaller();
   CResourceLock lock(lock_);
   Entry* entry = Find(task);
-  if (!entry || entry == table_) return ~0;
+  if (!entry || entry == table_) return kFailed;
   Reap(*entry);
   return 0;
 }
 
 void CTaskPool::EndCaller() {
-  long task = KS_inqtask();
+  TaskId task = KS_inqtask();
   if (Entry* entry = Find(task)) entry->ended = true;
   KS_enqueuew(ended_, &task);
   for (;;) KS_suspend(0);
@@ -102,7 +103,7 @@ void CTaskPool::EndCaller() {
 void CTaskPool::Terminator() {
   auto* pool = static_cast<CTaskPool*>(KS_inqtask_arg(0));
   for (;;) {
-    long task;
+    TaskId task;
     KS_dequeuew(pool->ended_, &task);
     CResourceLock lock(pool->lock_);
     Entry* entry = pool->Find(task);  // by now somebody else may have ended it, and its number may be another's
@@ -121,20 +122,20 @@ void CTaskPool::Reap(Entry& entry) {
   ++reaped_;
 }
 
-CTaskPool::Entry* CTaskPool::Find(long task) const {
+CTaskPool::Entry* CTaskPool::Find(TaskId task) const {
   Entry* const end = table_ + count_;
   Entry* entry = std::find_if(table_, end, [task](const Entry& e) { return e.inUse && e.task == task; });
   return entry == end ? nullptr : entry;
 }
 
-bool CTaskPool::IsAlive(long task) const { return Find(task ? task : KS_inqtask()); }
+bool CTaskPool::IsAlive(TaskId task) const { return Find(task ? task : KS_inqtask()); }
 
-const char* CTaskPool::LabelGet(long task) const {
+const char* CTaskPool::LabelGet(TaskId task) const {
   const Entry* entry = Find(task ? task : KS_inqtask());
   return entry ? entry->label : nullptr;
 }
 
-const char* CTaskPool::AbsoluteLabelGet(long task) const { return task ? LabelGet(task) : kIdleLabel; }
+const char* CTaskPool::AbsoluteLabelGet(TaskId task) const { return task ? LabelGet(task) : kIdleLabel; }
 
 int CTaskPool::InUse() const { return count_ - static_cast<int>(KS_inqqueue(freeEntries_)); }
 

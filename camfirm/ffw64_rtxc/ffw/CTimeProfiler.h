@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 // A ring of labelled time stamps. Callers test `instance` before use.
 class CTimeProfiler : public CObject {
@@ -35,7 +36,7 @@ class CTimeProfiler : public CObject {
   std::uint32_t Next(std::uint32_t index) const { return index + 1 == capacity_ ? 0 : index + 1; }
   std::uint32_t Previous(std::uint32_t index) const { return (index ? index : capacity_) - 1; }
 
-  long lock_;
+  ResourceId lock_;
   std::uint32_t start_ = 0;  // the time of the oldest event, once events were dropped
   std::uint32_t end_ = 0;
   std::uint32_t quickStart_ = 0;

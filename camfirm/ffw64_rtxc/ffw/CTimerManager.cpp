@@ -1,6 +1,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CTimerManager.h"
 
 #include "camfirm/ffw64_rtxc/ffw/CISRManager.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 constinit CTimerManager* CTimerManager::rtosInstance = nullptr;
@@ -23,7 +24,7 @@ CTimerManager::~CTimerManager() {
 }
 
 int CTimerManager::PeriodSet(std::uint32_t period) {
-  if (started_ || !InRange(period)) return ~0;
+  if (started_ || !InRange(period)) return kFailed;
   period_ = period;
   HWReset();
   if (kernelTick_) rtxc_timer_ticks_per_second_set(kNanosecondsPerSecond / period);
@@ -31,7 +32,7 @@ int CTimerManager::PeriodSet(std::uint32_t period) {
 }
 
 int CTimerManager::Start(std::uint32_t period, std::int32_t iterations, Callback callback, void* argument) {
-  if (kernelTick_ || started_ || iterations == 0 || !callback || !InRange(period)) return ~0;
+  if (kernelTick_ || started_ || iterations == 0 || !callback || !InRange(period)) return kFailed;
   period_ = period;
   HWReset();
   remaining_ = iterations;
@@ -42,7 +43,7 @@ int CTimerManager::Start(std::uint32_t period, std::int32_t iterations, Callback
 }
 
 int CTimerManager::Start() {
-  if (started_ || period_ == 0 || (!kernelTick_ && !callback_)) return ~0;
+  if (started_ || period_ == 0 || (!kernelTick_ && !callback_)) return kFailed;
   started_ = true;  // a short period may end before HWStart() returns
   CISRManager::instance->Unmask(number_);
   HWStart();

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 struct _clkblk;
 
@@ -18,7 +19,7 @@ class CTimerPool : public CObject {
   static CTimerPool* instance;
 
  private:
-  long lock_;
+  ResourceId lock_;
   _clkblk** table_;  // those in use; null in free slots
   std::uint64_t capacity_ = 0;
   std::uint32_t free_ = 0;

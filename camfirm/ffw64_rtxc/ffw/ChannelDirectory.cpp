@@ -5,6 +5,7 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CRealChannel.h"
 #include "camfirm/ffw64_rtxc/ffw/ChannelTable.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "interproc/HostHandshake.h"
 
 namespace {
@@ -51,7 +52,7 @@ int RealChannelGet(const char* name, CChannelManager** manager, std::uint64_t* i
   Entry* const end = directory + directoryTot;
   const Entry* entry =
       std::find_if(directory, end, [name](const Entry& e) { return std::strcmp(e.descriptor.name, name) == 0; });
-  if (entry == end) return ~0;
+  if (entry == end) return kFailed;
   *manager = entry->manager;
   *index = entry->index;
   return 0;

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <optional>
 
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "interproc/HostHandshake.h"
 
 struct IOProcessorChannel {
@@ -114,7 +115,7 @@ int IOProcessorChannelSend(IOProcessorChannel* channel, std::uint64_t address, s
   {
     RingLock lock;
     const int index = channel->free;
-    if (index == kNone) return ~0;
+    if (index == kNone) return kFailed;
     Write(*channel, index, address, first, second);
     if (channel->pending == kNone) channel->pending = index;
     const int next = After(*channel, index);
@@ -127,7 +128,7 @@ int IOProcessorChannelSend(IOProcessorChannel* channel, std::uint64_t address, s
 int IOProcessorChannelReceive(IOProcessorChannel* channel, std::uint64_t* address, std::uint32_t* first,
                               std::uint32_t* second) {
   RingLock lock;
-  if (!Read(*channel, address, first, second)) return ~0;
+  if (!Read(*channel, address, first, second)) return kFailed;
   if (channel->free == kNone) channel->free = channel->pending;
   const int next = After(*channel, channel->pending);
   channel->pending = next == channel->free ? kNone : next;
@@ -139,7 +140,7 @@ int IOProcessorChannelUnidirectionalSend(IOProcessorChannel* channel, std::uint6
                                          std::uint32_t second) {
   {
     RingLock lock;
-    if (!Owned(*channel, channel->free)) return ~0;
+    if (!Owned(*channel, channel->free)) return kFailed;
     Write(*channel, channel->free, address, first, second);
     channel->free = After(*channel, channel->free);
     ++channel->sent;
@@ -150,7 +151,7 @@ int IOProcessorChannelUnidirectionalSend(IOProcessorChannel* channel, std::uint6
 int IOProcessorChannelUnidirectionalReceive(IOProcessorChannel* channel, std::uint64_t* address, std::uint32_t* first,
                                             std::uint32_t* second) {
   RingLock lock;
-  if (!Read(*channel, address, first, second)) return ~0;
+  if (!Read(*channel, address, first, second)) return kFailed;
   HandOver(*channel, channel->pending, 0);
   channel->pending = After(*channel, channel->pending);
   ++channel->received;

@@ -10,7 +10,7 @@ constinit CSemaphorePool* CSemaphorePool::instance = nullptr;
 
 namespace {
 
-constexpr long kQueuePoolsOwnQueue = 1;
+constexpr QueueId kQueuePoolsOwnQueue = 1;
 
 constexpr long kSignalled = 0;  // answers of KS_inqsema
 constexpr long kNobodyWaits = -1;
@@ -64,7 +64,7 @@ int CSemaphorePool::Info() const {
   return 0;
 }
 
-const char* CSemaphorePool::SemaStatus(long semaphore, long* waiter) {
+const char* CSemaphorePool::SemaStatus(SemaphoreId semaphore, TaskId* waiter) {
   const long state = KS_inqsema(semaphore);
   const bool waited = state != kSignalled && state != kNobodyWaits;
   if (waiter) *waiter = waited ? state : 0;
@@ -75,7 +75,7 @@ const char* CSemaphorePool::SemaStatus(long semaphore, long* waiter) {
 void CSemaphorePool::Status(Outputter to, const char* title, bool delimiters) const {
   if (delimiters) StringDelimiter(to, title);
   to("  Occurred semaphore list status:\n");
-  for (long semaphore = 1; semaphore <= static_cast<long>(capacity_); ++semaphore) {
+  for (SemaphoreId semaphore = 1; semaphore <= static_cast<long>(capacity_); ++semaphore) {
     const long state = KS_inqsema(semaphore);
     if (state == kSignalled) to("    [%04u] no task waiting\n", static_cast<unsigned>(semaphore));
     if (state == kSignalled || state == kNobodyWaits) continue;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "camfirm/ffw64_rtxc/ffw/CRTOSObjectPool.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 // Its own free list is kernel queue 1, so it hands out 2 and up.
 class CQueuePool : public CRTOSObjectPool {
@@ -38,7 +39,7 @@ class CSemaphorePool : public CQueuedObjectPool {
   using CObject::Info;
   int Info() const override;
   int Return(long id);  // signalled or not: its next owner gets it unsignalled
-  static const char* SemaStatus(long semaphore, long* waiter);
+  static const char* SemaStatus(SemaphoreId semaphore, TaskId* waiter);
   void Status(Outputter to, const char* title, bool delimiters) const;
   static CSemaphorePool* instance;
 };

@@ -12,9 +12,3 @@ template <std::unsigned_integral T>
 constexpr T RoundUp(T value, std::type_identity_t<T> unit) {
   return RoundDown<T>(value + unit - 1, unit);
 }
-
-// 0 for a divisor of 0: sizes and rates are 0 until something is configured.
-template <std::unsigned_integral T>
-constexpr T Quotient(T dividend, std::type_identity_t<T> divisor) {
-  return divisor == 0 ? 0 : dividend / divisor;
-}

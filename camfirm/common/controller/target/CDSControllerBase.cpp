@@ -22,8 +22,8 @@ namespace {
 constexpr char kLogSource[] = "common/controller/target/CDSControllerBase";
 
 constexpr std::uint64_t kDummyBuffers = 64;
-constexpr long kInfoPause = 10;  // ticks, in which the host reads what has been printed
-constexpr long kShortPause = 5;
+constexpr Ticks kInfoPause = 10;  // ticks, in which the host reads what has been printed
+constexpr Ticks kShortPause = 5;
 
 }  // namespace
 

@@ -19,7 +19,7 @@ constexpr std::uint32_t kAlignment = 64;
 constexpr std::uint32_t kCompressedAlignment = 128;
 constexpr std::uint8_t kSixteenPixelsIn20Bytes = 1;
 constexpr std::uint32_t kReturnWaits = 5;
-constexpr long kReturnTicks = 3;
+constexpr Ticks kReturnTicks = 3;
 
 // Offsets in the pool-information record, and in each of its entries.
 constexpr std::uint32_t kInfoEntries = 12;

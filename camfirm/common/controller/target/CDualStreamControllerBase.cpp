@@ -16,6 +16,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
 #include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/protocol/HostCommands.h"
 
@@ -52,7 +53,7 @@ CDualStreamControllerBase::CDualStreamControllerBase(const char* name, CObject* 
 
   char label[kNameBytes];
   fsm_ = CFSM::instance->Create(fsmMain, NameAppend(label, "FSM"), this, MAIN_OFF, kEventRing, 0, kDbgErrors);
-  long notified[kChannelsMax];
+  SemaphoreId notified[kChannelsMax];
   for (std::uint64_t channel = 0; channel < channels; ++channel) {
     ChannelCreate(channel);
     notified[channel] = channel_[channel].notified;
@@ -110,10 +111,10 @@ void CDualStreamControllerBase::Answer(int result) {
   Post(std::exchange(current_.record, nullptr), current_.replyLength);
 }
 
-int CDualStreamControllerBase::SignalProcessor(long semaphore) {
+int CDualStreamControllerBase::SignalProcessor(SemaphoreId semaphore) {
   const Channel* channel = std::ranges::find(channel_, semaphore, &Channel::notified);
   ffwMsg message;
-  if (channel == std::end(channel_) || !generation_ || channel->notifications->Pend(&message, 0) != 0) return ~0;
+  if (channel == std::end(channel_) || !generation_ || channel->notifications->Pend(&message, 0) != 0) return kFailed;
   return NotificationProcessor(channel->number, message);
 }
 

@@ -10,6 +10,7 @@
 #include "camfirm/common/controller/target/sDSCSession.h"
 #include "camfirm/ffw64_rtxc/ffw/CController.h"
 #include "camfirm/ffw64_rtxc/ffw/CFSM.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 class CBufferPoolDynamicManager;
 class CBufferPoolDynamicManagerSynch;
@@ -50,7 +51,7 @@ class CDualStreamControllerBase : public CController {
   const char* CmdStringGet(std::uint32_t code) override = 0;
   void CmdInternalProcessor(std::uint32_t code) override;
   int CmdProcessor(void* record, std::uint32_t length, std::uint32_t* replyLength) override;
-  int SignalProcessor(long semaphore) override;
+  int SignalProcessor(SemaphoreId semaphore) override;
   virtual int NotificationProcessor(std::uint64_t channel, const ffwMsg& message);
   virtual CDSControllerBase* ControllerCreate(const char* name, int priority, CBufferPoolDynamicManager* poolManager,
                                               bool sharedCached, std::uint64_t channels) = 0;
@@ -79,7 +80,7 @@ class CDualStreamControllerBase : public CController {
     std::uint64_t number;
     CFSM::Machine* fsm;
     CPipe* notifications;
-    long notified;
+    SemaphoreId notified;
     CParallelTaskProc* runner;
   };
 
@@ -166,7 +167,7 @@ class CDualStreamControllerBase : public CController {
 
   CTimeProfiler* profiler_;
   CRPCClient* backChannel_;
-  long requestDone_;
+  SemaphoreId requestDone_;
   void* commandBlock_;  // the host's
   CFSM::Machine* fsm_;
   Channel channel_[kChannelsMax] = {};

@@ -48,7 +48,7 @@ class ClockCheck {
 };
 
 // Has the host's daemon take part in a request without work, and waits for it.
-void BackChannelCheck(CRPCClient& client, CObject* owner, long done, std::uint32_t identifier) {
+void BackChannelCheck(CRPCClient& client, CObject* owner, SemaphoreId done, std::uint32_t identifier) {
   constexpr std::uint32_t kBytes = 1024;
   const auto allocate = [owner](std::uint64_t size, const char* tag) {
     return CSharedMemory::Malloc(size, SharedMemoryTag(tag), owner, nullptr, CACHE_MODE_LEGACY, kLogSource, __LINE__);

@@ -4,6 +4,7 @@
 
 #include "camfirm/common/controller/target/ChannelConfiguration.h"
 #include "camfirm/common/controller/target/ChannelOutputs.h"
+#include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 
 namespace {

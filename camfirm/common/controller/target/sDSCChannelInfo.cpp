@@ -1,5 +1,7 @@
 #include "camfirm/common/controller/target/sDSCChannelInfo.h"
 
+#include <new>
+
 const sBTRect& sDSCChannelInfo::CurrentCrop() const {
   if (cropInUse == CROP_YCC) return ycc.crop;
   return output[cropInUse == CROP_SCL1 ? OUTPUT_SCL1 : OUTPUT_MAIN].crop;
@@ -7,6 +9,6 @@ const sBTRect& sDSCChannelInfo::CurrentCrop() const {
 
 void sDSCChannelInfo::Reset() {
   const sDSCChannelObjects objects = *this;
-  *this = sDSCChannelInfo{};
+  new (this) sDSCChannelInfo{};  // in place, since a temporary would not fit the stack
   static_cast<sDSCChannelObjects&>(*this) = objects;
 }

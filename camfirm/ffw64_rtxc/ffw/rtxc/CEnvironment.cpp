@@ -9,6 +9,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLoggerInterProcessor.h"
 #include "camfirm/ffw64_rtxc/ffw/CMMU.h"
 #include "camfirm/ffw64_rtxc/ffw/CObjectTree.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CGPIOManager.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/GeneralHeap.h"
 
@@ -59,7 +60,7 @@ CEnvironment::~CEnvironment() {
 void CEnvironment::EnvDbgMode(bool) {}
 
 int CEnvironment::BootArg(std::uint64_t index, std::uint32_t* value) const {
-  if (index >= boot_.arguments) return ~0;
+  if (index >= boot_.arguments) return kFailed;
   *value = bootArgs_[index];
   return 0;
 }

@@ -4,6 +4,7 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/ClockPairs.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 #include "interproc/HostHandshake.h"
 
 class CChannelManager;
@@ -76,8 +77,8 @@ class CEnvironment : public CObject {
   static const char* CurrentTaskLabel();
 
   sResourceConfiguration kernel_;
-  long heapLock_ = 0;
-  long treeLock_ = 0;
+  ResourceId heapLock_ = 0;
+  ResourceId treeLock_ = 0;
   SuspendHook suspendHook_ = nullptr;
   void* suspendArgument_ = nullptr;
   CTimerManager** gpTimers_;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 // The token that one processor holds at a time.
 class CIPSynchro : public CObject {
@@ -14,7 +15,7 @@ class CIPSynchro : public CObject {
   static CIPSynchro* instance;
 
  protected:
-  long semaphore_;
+  SemaphoreId semaphore_;
 };
 
 // The token lies in a register that the host shares.

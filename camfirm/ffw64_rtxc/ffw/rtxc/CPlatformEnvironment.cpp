@@ -53,8 +53,8 @@ constexpr sResourceConfiguration kUsualKernel = {.partitions = 0,
                                                  .mailboxes = 128,
                                                  .queues = 1152};
 
-long CreateLock() {
-  const long lock = CResourcePool::instance->ObjectAcquire();
+ResourceId CreateLock() {
+  const ResourceId lock = CResourcePool::instance->ObjectAcquire();
   KS_defres(lock, 1);
   return lock;
 }
