@@ -33,3 +33,20 @@ struct sCIspRectNormalized {
   bool operator==(const sCIspRectNormalized&) const = default;
 };
 static_assert(sizeof(sCIspRectNormalized) == 8);
+
+// A rectangle in pixels with 16-bit members, as the metadata records store it.
+struct sRect16 {
+  std::uint16_t x = 0;
+  std::uint16_t y = 0;
+  std::uint16_t width = 0;
+  std::uint16_t height = 0;
+
+  // Keeps the low 16 bits of each member.
+  static constexpr sRect16 From(const sBTRect& rect) {
+    return {static_cast<std::uint16_t>(rect.x), static_cast<std::uint16_t>(rect.y),
+            static_cast<std::uint16_t>(rect.width), static_cast<std::uint16_t>(rect.height)};
+  }
+  constexpr sBTRect Wide() const { return {x, y, width, height}; }
+  bool operator==(const sRect16&) const = default;
+};
+static_assert(sizeof(sRect16) == 8);

@@ -1,0 +1,258 @@
+#pragma once
+
+#include <cstdint>
+
+#include "camfirm/bases/ProjectorMode.h"
+#include "camfirm/common/misc/Rectangles.h"
+
+// The results of auto-exposure, which reach capture on the pipe "AE2IC". Exposures are in ticks of the sensor's pixel
+// clock, frame sizes in lines, and gains in 8.8 fixed point. An EIT (effective integration time) is an exposure
+// multiplied by all of its gains.
+
+// The bits of `updateFlags`.
+enum eAEUpdateFlag : std::uint16_t {
+  kAEUpdateFlashParams = 0x0001,
+  kAEUpdateExposure = 0x0002,
+  kAEUpdateAnalogGain = 0x0004,
+  kAEUpdateIspGain = 0x0008,
+  kAEUpdateFrameSize = 0x0010,
+  kAEUpdateSensorDigitalGain = 0x0020,
+  kAEUpdateBinningFactor = 0x0040,
+  kAEUpdateForceGains = 0x0080,  // The gains are written even if they have not changed.
+  kAEUpdateFocusPosition = 0x0100,
+  kAEUpdateProjectorMode = 0x0200,
+  kAEUpdateStrobe = 0x0400,
+  kAEUpdateBracketMarker = 0x1000,     // The sequence's first frame is the one that is already being exposed.
+  kAEUpdateBracketDropped = 0x2000,    // The bracket frame is only reported, not exposed.
+  kAEUpdateMetaDataOnly = 0x4000,      // Nothing is written to the sensor.
+  kAEUpdateIntermediateGain = 0x8000,  // `intermediateGain` smooths the frame before the new exposure.
+};
+// What an ordinary result changes (0x5e).
+constexpr std::uint16_t kAEUpdateRegular =
+    kAEUpdateExposure | kAEUpdateAnalogGain | kAEUpdateIspGain | kAEUpdateFrameSize | kAEUpdateBinningFactor;
+
+// The values of `aeSequenceMode`.
+enum eAESequenceMode : std::uint32_t {
+  kAESequenceRegular = 0,
+  kAESequenceRepeatIR = 1,           // Starts a repeating IR pattern.
+  kAESequenceRepeatIRExposure = 2,   // Changes an exposure within the running pattern.
+  kAESequenceReadoutFrameSize = 3,   // Takes effect at the read-out sync and leaves the exposure as it is.
+  kAESequenceBracketInRepeatIR = 4,  // A bracket that interrupts the running pattern.
+  kAESequenceIRFrameSize = 5,        // Changes the frame size unless a pattern runs.
+  kAESequenceRepeatIRCancel = 6,
+  kAESequenceList = 0x100,         // The bracket entries are consecutive ordinary frames.
+  kAESequenceReadoutSync = 0x101,  // A regular result that is written at the read-out sync.
+  kAESequenceManual = 0x102,       // A regular result whose gain does not compensate for a clamped exposure.
+};
+
+constexpr std::uint16_t kUnityGain = 0x100;
+constexpr std::uint32_t kAEBracketsMax = 12;
+constexpr std::uint32_t kAEBracketChannelsMax = 3;
+constexpr std::uint8_t kAEBracketModeNone = 0xff;
+constexpr std::uint32_t kAENoContextTransition = 0xffffffff;
+
+// One exposure: the update that auto-exposure is building, or one entry of a bracket sequence.
+struct EITUpdateParams {
+  std::uint16_t updateFlags;
+  std::uint32_t vFrameSize;
+  std::uint32_t exposure;
+  std::uint16_t analogGain;
+  std::uint16_t ispGain;
+  std::uint64_t eit;
+  std::uint64_t prevEit;
+
+  std::uint8_t bktMode;  // An eAEBracketingMode.
+  std::uint8_t bktKind;  // The low byte of the host's EV step or bracket kind.
+  std::uint8_t bktIndex;
+  std::uint8_t bktFirst;
+  std::uint8_t bktLast;
+  std::uint32_t bktRatio;  // The base EIT over this bracket's EIT, 8.8.
+  std::uint32_t bktNextRatio;
+  std::int16_t bktEV;        // Stops from the base EIT, 8.8.
+  std::int16_t bktFocusPos;  // An offset from the current lens position.
+  std::uint8_t bktFocusMove;
+
+  std::uint32_t sifrExposure;
+  float sifrBlend;
+  std::uint16_t sifrAnalogGain;
+  std::uint16_t sifrIspGain;
+  std::uint32_t sifrBlankLines;
+  std::uint8_t bktTag;
+  std::int32_t sifrOn;
+  std::uint8_t sifrHeld;
+
+  std::uint8_t splitPd;
+  std::uint8_t bktExtendFrame;
+  std::uint32_t gainRatio;  // 8.8
+  std::uint32_t bktUser0;   // Capture reads these bits as a float: the ceiling of the analog gain, if above 1.
+  std::uint32_t bktUser1;
+};
+
+// What the exposure algorithm found for the main flash. It is valid with kAEUpdateFlashParams.
+struct sAEFlashParams {
+  std::uint32_t result[2];
+  std::uint32_t preflashFactor[2];
+  std::uint32_t mainFlashValue;
+  std::uint8_t timedPulse;
+  std::uint32_t flashOnTime;
+  std::uint32_t exposure;
+  std::uint32_t flashFrameLines;
+  std::uint32_t margin;
+};
+
+// The illuminator of one frame. Types are eStrobeType: 0 none, 3 flood, 4-7 the projector's patterns.
+struct sAEStrobe {
+  std::uint32_t type;
+  std::uint32_t type2;
+  std::uint32_t value;   // The projector's parameter.
+  std::uint32_t value2;  // The index in a repeating sequence, or 0xffffffff.
+};
+
+// One result. The copy in sMetaData holds the settings that were in effect for that frame, and the measurements of the
+// latest result.
+struct sAEMetaData {
+  static constexpr std::uint32_t kTileRowsMax = 16;
+  static constexpr std::uint32_t kTileColumnsMax = 16;
+  static constexpr std::uint32_t kFlashMapTiles = 512;
+
+  std::uint16_t updateFlags;
+  std::uint16_t status;
+  std::uint16_t sequenceNumber;  // Capture echoes it in the frame on which the update takes effect.
+
+  // Settings of the main exposure.
+  std::uint32_t exposure;
+  std::uint32_t exposureTime;  // The exposure in microseconds; written by capture.
+  std::uint16_t analogGain;
+  std::uint16_t sensorDigitalGain;
+  std::uint16_t ispGain;
+  std::uint16_t rangeGain;  // Expands the range above the black level; written by capture.
+  std::uint16_t intermediateGain;
+  std::uint64_t intermediateEIT;
+  std::uint32_t vFrameSize;
+  std::uint32_t requestedFrameSize;  // 0 if there is no request.
+  std::uint16_t binningFactor;       // 256, 128 or 64.
+  std::uint64_t currentEIT;
+  std::uint16_t hdrExposureRatio;
+  std::uint16_t evMinusGain;
+  std::uint16_t exposureBias;
+  std::uint32_t gainRatio;
+
+  // Settings of the second exposure, which is read out within the same frame (SIFR).
+  std::uint8_t sifrEnabled;  // The sensor's configuration has one.
+  float sifrBlend;
+  std::uint32_t sifrBlankLines;
+  std::uint32_t sifrExposure;
+  std::uint32_t sifrExposureTime;  // In microseconds; written by capture.
+  std::uint16_t sifrAnalogGain;
+  std::uint16_t sifrSensorDigitalGain;
+  std::uint16_t sifrIspGain;
+  std::int32_t sifrOn;  // The sensor's skip ratio; 0 is off.
+  std::uint8_t sifrHeld;
+  std::uint8_t splitPd;
+
+  // Requests to capture.
+  std::uint32_t aeSequenceMode;
+  std::uint32_t csTransition;  // The sensor context to go to; in a frame, the context in effect.
+  std::uint8_t preflashDone;   // 0 running, 1 done, 2 the main flash or a full-resolution still follows.
+  std::uint16_t focusPosition;
+  float analogGainCeiling;  // It applies if it is above 1.
+  std::uint32_t requestId;  // Identifies the host's request; 0xdeadbeef if there is none.
+  std::uint32_t hostTag;    // Given with a manual exposure and reported with its frame.
+  sAEFlashParams flashParams;
+
+  // Bracketing; see EITUpdateParams.
+  std::uint8_t bktMode;
+  std::uint8_t bktKind;
+  std::uint8_t bktValid;
+  std::uint8_t bktIndex;
+  std::uint8_t bktFirst;
+  std::uint8_t bktLast;
+  std::uint32_t bktRatio;
+  std::uint32_t bktNextRatio;
+  std::int16_t bktEV;
+  std::uint8_t bktFocusMove;
+  std::uint8_t bktDuplicate;   // The frame only waits for the lens; written by capture.
+  std::uint8_t bktStartsNext;  // The next frame is a sequence's first; written by capture.
+  std::uint8_t bktHdr;         // That sequence is an HDR bracket; written by capture.
+  std::uint8_t bktHostByte;
+  std::uint8_t bktTag;
+  std::uint8_t bktExtendFrame;
+  std::uint32_t bktUser1;
+
+  // The IR camera's illuminator.
+  sAEStrobe strobe;          // Valid with kAEUpdateStrobe.
+  ProjectorMode projector;   // Valid with kAEUpdateProjectorMode.
+  std::uint32_t strobeMode;  // 1 keeps the illuminator for the frame that follows a bracket sequence.
+  std::uint32_t irParameter;
+
+  // Measurements.
+  std::uint32_t flickerFreq;  // Hz, 16.16
+  std::int32_t avgBrightness;
+  std::uint16_t luxMean;
+  std::uint16_t luxP25;
+  std::uint16_t luxP75;
+  std::uint16_t flashLux[3];
+  std::uint16_t maxHighAGC;
+  std::uint32_t curSceneBrightnessEstimate;
+  std::uint32_t targetSceneBrightness;
+  std::uint32_t mainFlashTarget;
+  std::uint8_t isStable;
+  std::uint8_t gainAtCap;
+  std::uint8_t csFlag;
+  std::uint8_t evMinusSettled;
+  std::uint16_t numTilesX;
+  std::uint16_t numTilesY;
+  std::uint32_t tileBrightness[kTileRowsMax][kTileColumnsMax];
+  std::uint32_t maxTileChange;
+  std::uint32_t minTileBrightness;
+  std::uint32_t maxTileBrightness;
+  std::uint32_t expBiasState;
+  std::uint32_t faceDebug[12];
+  std::uint16_t meteringMode;
+  std::uint32_t flickerStatus;
+  std::uint16_t flickerCount;
+  std::uint32_t flickerFreqs[2];
+  std::uint16_t flickerWordA[2];
+  std::uint16_t flickerWordB[2];
+  std::uint32_t luxCalcScale;
+  std::uint32_t luxCalcShift;
+  std::uint16_t pseudoYWeights[3];
+  std::uint16_t lockedEITRatio;
+  std::uint8_t flashRatioEnabled;
+  float flashLTMRatio;
+  float fdExposureRatio;
+  std::uint32_t flashWords[2];
+  std::uint16_t flashFractionMap[kFlashMapTiles];
+  std::uint32_t flashValue;
+  sBTRect meteringRegion;  // Valid if its width is not 0.
+  std::uint32_t meteringRegionWeight;
+};
+
+// The brackets of one camera in a sequence for several cameras.
+struct sAEBracketChannel {
+  std::uint32_t channelId;
+  EITUpdateParams records[kAEBracketsMax];
+};
+
+// The whole payload of a buffer on "AE2IC".
+struct sAEMetaDataExt : sAEMetaData {
+  std::uint8_t bktCount;
+  std::uint8_t bktFocusMoveCount;
+  union {
+    struct {
+      EITUpdateParams bktPrimary[kAEBracketsMax];    // For the channel's own camera.
+      EITUpdateParams bktSecondary[kAEBracketsMax];  // For the other camera of the pair.
+    };
+    struct {  // Used by the multi-channel bracketing mode (17).
+      std::uint32_t bktChannelCount;
+      sAEBracketChannel bktChannel[kAEBracketChannelsMax];
+    };
+  };
+  std::uint32_t irFixedExposure;
+  sAEStrobe bktStrobe[kAEBracketsMax];  // For the entries with kAEUpdateStrobe.
+};
+
+// The payload that the IR camera's exposure filter sends.
+struct sAEMetaDataIR : sAEMetaDataExt {
+  ProjectorMode bktProjector[kAEBracketsMax];  // For the entries with kAEUpdateProjectorMode.
+};

@@ -1,0 +1,328 @@
+#pragma once
+
+#include <cstdint>
+
+#include "camfirm/bases/sAEMetaData.h"
+#include "camfirm/bases/sAFMetaData.h"
+#include "camfirm/bases/sAWBMetaData.h"
+#include "camfirm/common/misc/Rectangles.h"
+#include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
+
+class CBuffer;
+namespace PDAF::ISP {
+struct PDP;
+}
+
+// How a frame's raw pixels are stored, and where they came from.
+struct sRawPixelInfo {
+  static constexpr std::uint8_t kOriginMemory = 1;
+  static constexpr std::uint8_t kOriginReprocess = 5;
+  static constexpr std::uint8_t kOriginHostSingle = 6;
+
+  std::uint8_t firstPixel;   // The Bayer order as the hardware encodes it.
+  std::uint8_t frameOrigin;  // An eStreamingMode.
+  std::uint8_t pixelFormat;  // An eFEPixelFormat.
+  std::uint8_t sensorFirstPixel;
+  std::uint8_t packing;  // An eFEPixelPackType.
+  std::uint8_t compandType;
+  std::uint8_t startMemoryInput;
+  std::uint8_t compressed;
+
+  // Returns true for a raw frame that the host handed back.
+  bool FromHost() const { return frameOrigin == kOriginReprocess || frameOrigin == kOriginHostSingle; }
+};
+
+// The progress of a flash sequence. In the phase words 1 is normal, 2-5 are the steps of the two preflashes and 6 is
+// the main flash.
+struct sFlashMetaData {
+  std::uint32_t preflashStrength;  // 8.8
+  std::uint16_t flashGain;         // 8.8
+  std::uint16_t frameCount;
+  std::uint8_t mainFlashFrame;
+  std::uint32_t aeResult[2];
+  std::uint32_t aePhase;
+  std::uint32_t awbPhase;
+  std::uint32_t strobePhase;
+  std::uint8_t preflashActive;
+  std::uint8_t option;
+  float whitePointX;
+  float whitePointY;
+  std::uint32_t ledType;
+  std::uint32_t ledCalibration;
+  std::uint32_t commandValue;
+};
+
+// Black levels of the four colour channels as the sensor measured them, on a 16-bit scale.
+struct sBlackLevels {
+  std::int32_t average[4];
+  std::int32_t averageSecond[4];
+  std::int32_t current[4];
+  std::int32_t currentSecond[4];
+};
+
+// A curve that linearises an HDR sensor's output.
+struct sLinearisationCurve {
+  static constexpr std::uint32_t kPoints = 257;
+
+  std::uint32_t lut[kPoints];
+  std::uint16_t level;  // The black level of the first curve, or the first white level of the second.
+  std::uint16_t unityGain;
+  std::int16_t gain;  // 8.8
+};
+
+// The region that the sensor reads out for split phase detection.
+struct sSplitPdFrameInfo {
+  std::uint8_t enabled;
+  sBTRect roi;
+  std::int32_t offsetX;
+  std::int32_t offsetY;
+  std::uint16_t pixelFormat;  // 2 is 12 bits, any other value 10.
+  std::uint16_t stride;
+  std::uint32_t flags;
+  std::uint8_t dataType;
+  std::uint8_t virtualChannel;
+};
+
+// What the lens controller reports about the stabiliser during the frame.
+struct sOisReport {
+  std::uint32_t mode;  // 0 if there is no report.
+  std::uint32_t statusA;
+  std::uint32_t statusB;
+  std::uint32_t boost;
+  std::uint16_t meanCoilCurrent;
+  std::uint32_t meanJitter[2];
+  std::uint32_t gravityOffset[2];
+  std::uint32_t meanPosition[2];  // 24.8
+};
+
+// The record that travels with every frame (pool "ICMeta"). Capture builds it from defaults for the first frame and
+// copies it from frame to frame afterwards, so a field keeps its value until it is written. The host never sees it.
+// Gains are 8.8 fixed point unless noted.
+struct sMetaData {
+  static constexpr std::uint32_t kUnityShadingGain = 0x2000;
+  static constexpr std::uint32_t kSyncTagMask = 0x00ffffff;
+  static constexpr std::uint32_t kSyncTagValid = 0x80000000;
+  static constexpr std::uint32_t kEventOisCommand = 8;  // A bit of `eventFlags`.
+  static constexpr std::uint32_t kScalers = 3;
+
+  std::uint32_t SyncTag() const { return syncTag & kSyncTagMask; }
+  std::uint32_t ChannelsInSync() const { return syncTag >> 24 & 0xf; }
+
+  // Identity and timing.
+  std::uint32_t marker;
+  std::uint32_t frameNumber;
+  std::uint64_t timestamp;    // The start of the frame plus one period, in ticks of the ISP's time code.
+  std::uint32_t readoutTime;  // Microseconds.
+  std::uint32_t arrivalTime;  // Microseconds.
+  std::uint16_t frameRate;    // Frames per second, 8.8.
+  std::uint8_t chIndex;
+  std::uint8_t frameValid;
+  std::uint8_t startingUp;
+  std::uint32_t sensorId;  // It also selects the tuning parameters.
+  std::uint32_t configIndex;
+  std::uint32_t sensorConfigMode;
+  std::uint32_t sensorCharacterization[6];
+  std::int16_t sensorTemperature;  // Degrees Celsius.
+  std::uint32_t engineSourceMode;  // The data source from which the ISP engine reads the frame.
+  std::uint32_t statsDataSource;
+  sRawPixelInfo rawPixelInfo;
+  std::uint8_t binningH;
+  std::uint8_t binningV;
+  std::uint16_t binningMode;
+  std::uint32_t eventFlags;
+  std::uint32_t noGelThreshold;  // Micrometres.
+
+  // The results of the three control loops.
+  sAEMetaData ae;    // The settings in effect for this frame.
+  sAFMetaData af;    // The move in effect for this frame.
+  sAWBMetaData awb;  // The latest result.
+
+  // Camera pairs. A camera on its own has `statMS` and `prevMS` set.
+  std::uint8_t statMS;    // This camera's statistics drive the control loops.
+  std::uint8_t prevMS;    // This camera delivers the preview.
+  std::uint32_t syncTag;  // Bits 0-23 count frames, bits 24-27 are the channels in sync, bit 31 marks it valid.
+  std::uint8_t syncTagOverride;
+  std::uint8_t syncSolo;
+  std::uint8_t masterChannel;
+  std::uint8_t roleChangeMark;
+  std::uint8_t noOrdering;
+  float fovRatios[4];  // Ratios between the fields of view of the two cameras.
+
+  // Passes and steps of processing.
+  std::uint32_t passStepModes;  // Bits 0-3 passes, 4-7 pass index, 8-11 input kind, 12-15 mode, 16-18 flags.
+  std::uint16_t stepWord;
+  std::uint8_t decimationReady[3];
+  std::uint8_t needSlot25;
+  float rateValue;
+  float decimationStep;
+  std::uint8_t stillUseCase2;
+  std::uint8_t altUseCase;
+  std::uint8_t deferredFrame;
+  std::uint32_t enableFrame;
+  std::uint32_t pyramidWord;
+  std::uint8_t pyramidFromMaster;
+  std::uint8_t pyramidBitDepth;
+  std::uint32_t outputMode;  // 0 scalers, 1 none, 2 colour processing, 3 both, 4 auxiliary output decimated.
+  std::uint8_t rawOutputOnFirstPass;
+  std::uint32_t yccMode;
+  std::uint32_t genHue;
+  std::uint32_t hueMapDivH;
+  std::uint32_t hueMapDivV;
+  std::uint32_t hostMetaDataValid;
+
+  // Kinds of frame.
+  std::uint8_t captureType;
+  std::uint8_t captureSequenceActive;
+  std::uint8_t captureRequested;  // The frame is wanted as a still.
+  std::uint8_t quadraFullRes;
+  std::uint8_t pbActive;
+  std::uint8_t bracketNotFirst;
+  std::uint8_t framePropertyKind;  // The host's pair of properties for this bracket frame.
+  std::uint16_t framePropertyValue;
+  std::uint8_t hrActive;  // Highlight recovery uses the second exposure.
+  std::uint8_t hrStepRequest;
+  std::uint8_t hrMarker;
+  std::uint8_t vhdrEnabled;
+  std::uint8_t sideData;  // The frame has a second stream of data.
+  std::uint8_t secondRaw;
+  std::uint32_t sifrFrameType;
+  sSplitPdFrameInfo splitPd;
+  std::uint8_t reprocessed;
+  std::uint8_t replayStatus;
+  std::uint32_t replayIndex;
+
+  // Flash and projector.
+  sFlashMetaData flash;
+  std::uint8_t flashActive;  // The strobe fired during the exposure.
+  std::uint16_t flashValue;
+  std::uint32_t flashFrameIndex;
+  std::uint8_t projectorActive;
+  std::uint8_t projectorFault;
+  std::uint32_t projectorMode;  // 0 or 0x1000 for a frame without dots.
+  std::uint32_t projectorSubMode;
+  std::uint32_t projectorProbeMode;
+  float projectorTemperature;  // Degrees Celsius.
+  std::uint8_t irTrace;
+
+  // Levels and gains beside those of `ae`.
+  std::uint16_t blackLevel;  // The pedestal, on a 16-bit scale.
+  sBlackLevels blackLevelPerChannel;
+  std::uint32_t rawPedestal;
+  std::uint16_t postGain;      // The inverse black-level gain as the statistics set-up rewrites it.
+  std::uint16_t blcRangeGain;  // Expands the range above the measured black level.
+  std::uint32_t gainWord4;
+  std::uint16_t exposureGainA;
+  std::uint16_t exposureGainB;
+  std::uint16_t gainCapMode;
+  std::uint16_t gainCapMin;
+  std::uint16_t hrGain;  // 4.12
+  std::uint16_t hdrRatio;
+  std::uint8_t slinEnable;
+  std::uint8_t slinCompanded;
+  std::uint8_t statsUseSlin;
+  sLinearisationCurve slin;
+  sLinearisationCurve slinSecond;
+  std::uint32_t slinWhiteLevel;
+
+  // Colour and shading.
+  std::uint16_t wbGains[4];  // Red, green, green, blue; 4.12.
+  std::uint8_t useAltAwbGains;
+  std::uint8_t awbReflowRequest;
+  std::uint8_t awbReflowMerge;
+  std::uint32_t shadingGain;  // The scale of the statistics' sums; 3.13 like the next two, and never 0.
+  std::uint32_t wbGainScale;
+  std::uint32_t lscGainSaved;
+  std::uint32_t lscOutput;  // 1 sends the shading record on to the statistics.
+  std::uint32_t sceneCoordinates[2];
+  CBuffer* lscBuffer;
+
+  // Geometry, from the sensor to the outputs.
+  std::uint32_t frameWidth;
+  std::uint32_t frameHeight;
+  sBTRect imageDataRegion;
+  std::int32_t rawOriginX;  // Where the read-out starts on the sensor's array.
+  std::int32_t rawOriginY;
+  std::uint16_t rawCropExtraX;
+  std::uint16_t rawCropExtraY;
+  sRect16 zoomCrop;    // What the sensor interface keeps of the read-out window.
+  sBTRect inputRect;   // The read-out window.
+  sBTRect activeRect;  // The part of it that the back end processes.
+  sBTRect captureCrop;
+  sBTRect fsclCrop;
+  sRectSize fsclOutSize;
+  sRectSize fsclScaledSize;
+  sBTRect scalerCrop[kScalers];
+  sBTRect outRect[kScalers];
+  sRectSize outSize[kScalers];
+  sBTRect outOffsetRect[kScalers];
+  std::uint8_t out0SizeOverride;
+  std::uint8_t previewScaler;  // The window that is displayed: scaler 0, scaler 1, or else the video crop.
+  sBTRect yccCropVideo;
+  sBTRect yccCropStill;
+  sBTRect fdRect;
+  sRectSize fdRequestSize;
+  std::uint8_t fdRequestValid;
+  sBTRect cameraControlRoi;  // Thousandths of the frame.
+  std::uint16_t zoomScale[2];
+  std::uint32_t zoomRatio;
+  std::uint8_t zoomStatus;
+  std::uint8_t unscaledInput;
+  std::uint32_t compressedHeight;
+  std::uint8_t validRegion;
+  std::uint8_t gdcBypassScale;
+  float opticalCenter[2];
+
+  // Lens, phase detection and defects.
+  std::uint8_t lensPositionSource;
+  std::uint8_t lensControlState;
+  std::int32_t lensPosX256;
+  std::int32_t lensPosY256;
+  sOisReport ois;
+  std::uint8_t oisModeSwitchDone;
+  float objectDistance;
+  SemaphoreId afMetaDataDone;  // Signalled when the host's focus metadata is complete; 0 if nobody waits.
+  const PDAF::ISP::PDP* pdpParams;
+  sBTRect pdpWindow[2];
+  sBTRect pdcWindowA[2];
+  sBTRect pdcWindowB[2];
+  std::uint32_t pdcWindowFlag;
+  std::uint8_t pdRateMode;
+  std::uint32_t fpcParams[4];
+  std::uint16_t fpcParam5;
+  CBuffer* recordedDpcBuffer;
+  std::uint8_t recordedDpcValid;
+
+  // Statistics.
+  std::uint8_t statsSuppress;
+  std::uint8_t afStatsHold;
+  std::uint8_t afStatsHoldAux;
+  std::uint8_t afUseSensorConfig;
+  std::uint8_t afFaceCheckEnable;
+  std::uint8_t afFloatingFromMeta[2];
+  sBTRect afFloatingRect;  // Thousandths of the frame.
+  std::uint32_t afKernelMode;
+  std::uint32_t afFaceMode;
+  std::uint8_t denseGridFaceRoi;
+
+  // Tone mapping.
+  std::uint32_t ltmModeWord;
+  std::uint32_t ltmProcModeOut;
+  std::uint8_t ltmDisable;
+  std::uint8_t ltmReset;
+  std::uint16_t ltmReportValue;
+  CBuffer* ltmBuffer;
+
+  // Face detection and depth; written by algorithm control.
+  std::uint32_t fdMapInfo[7];
+  std::uint32_t fdPreMapSize;
+  std::uint16_t fdInputSize[2];
+  std::uint16_t fdOutputSize[2];
+  std::uint16_t fdMapDims[2];
+  std::uint16_t fdConfigId;
+  sRect16 pdeCrop;
+  sRect16 pdeSourceRect;
+  std::uint8_t pdeGdcTables[2][1024];
+  float pdeMaxGdcStrength;
+  std::uint32_t pdeGdcMode;
+  std::uint8_t depthValid;
+};
