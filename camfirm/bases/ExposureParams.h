@@ -4,17 +4,29 @@
 
 // Records that go to the exposure filter. Frames are measured in lines, lines in ticks of the sensor's clock.
 
+// The limits of exposure in one context of the sensor. Gains are 8.8 fixed point.
 struct sEITParams {
   std::uint32_t lineLength = 0;
   std::uint32_t minFrameSize = 0;
   std::uint32_t maxFrameSize = 0;
   std::uint32_t minExposure = 0;
   std::uint32_t frameOffset[2] = {};
-  std::uint32_t maxGain = 0;
-  std::uint32_t maxHighGain = 0;
-  std::uint32_t clock = 0;  // Hz
-  std::uint32_t binning = 0;
-  std::uint32_t sensorTiming[9] = {};
+  std::uint32_t maxGain = 0;      // At the nominal frame rate.
+  std::uint32_t maxHighGain = 0;  // At any frame rate.
+  std::uint32_t clock = 0;        // Hz
+  std::uint32_t binning = 0;      // 256, 128 or 64.
+
+  // The sensor's timing, from which the cameras of a pair are matched.
+  std::uint32_t gainLimit = 0;
+  std::uint8_t binningH = 0;
+  std::uint8_t binningV = 0;
+  std::uint32_t frameSizeAlignment = 0;  // Lines.
+  std::uint32_t fineIntegration = 0;
+  std::uint32_t sifrOffset[2] = {};
+  bool sifrEnabled = false;
+  bool hasSecondLineLength = false;
+  std::uint32_t secondLineLength = 0;
+  std::uint32_t reserved = 0;
 };
 static_assert(sizeof(sEITParams) == 76);
 

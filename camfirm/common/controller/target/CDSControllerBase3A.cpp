@@ -33,10 +33,13 @@ sEITParams Boundaries(const sCICConfigurationGet& answer, std::uint32_t maxFrame
   params.lineLength = answer.lineLength;
   params.minFrameSize = answer.frameSize;
   params.maxFrameSize = maxFrameSize;
-  params.minExposure = 4;
-  params.frameOffset[0] = 3;
-  params.frameOffset[1] = 0x800;
-  params.maxGain = params.maxHighGain = maxGain;
+  params.frameOffset[0] = 4;
+  params.frameOffset[1] = 3;
+  params.maxGain = 0x800;
+  params.maxHighGain = params.gainLimit = maxGain;
+  params.binningH = answer.horizontalBinning;
+  params.binningV = answer.verticalBinning;
+  // UNBUILT: the sensor's least exposure, frame alignment and SIFR timing, once ConfigurationGet reports them.
   params.clock = answer.pixelClock;
   params.binning = BinningFactor(answer);
   return params;

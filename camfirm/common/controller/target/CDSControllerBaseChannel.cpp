@@ -1,4 +1,5 @@
 #include "camfirm/bases/CICBase.h"
+#include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/drivers/FE/CConfigDrv.h"
@@ -13,7 +14,6 @@ constexpr std::uint64_t kPoolBuffers = 16;
 constexpr unsigned long kAlignment = 64;
 constexpr unsigned long kMetadataStride = 1;
 constexpr unsigned long kFullResMetadataStride = 256;
-constexpr unsigned long kControllerMetadataBytes = 10744;
 constexpr std::uint64_t kControllerMetadataBuffers = 2;
 
 constexpr std::uint16_t kGain1x = 16384;
@@ -108,7 +108,7 @@ int CDSControllerBase::ChannelSetupBase(sDSCChannelInfo& info) {
 
   PoolsCreate(info);
   PipesCreate(info);
-  const unsigned long size = kControllerMetadataBytes;
+  const unsigned long size = sizeof(sMetaData);
   info.controllerMeta = new CBufferPoolStatic("ControllerMetaBP", this, kControllerMetadataBuffers, 1, &size,
                                               &kAlignment, &kMetadataStride);
   CConfigDrv::Instance()->BEIFConfig(info.channel, 2, 0, 1, 0);
