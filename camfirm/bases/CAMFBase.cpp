@@ -1,9 +1,15 @@
 #include "camfirm/bases/CAMFBase.h"
 
-int CAMFBase::ChannelStart(std::uint64_t) { return 0; }
+#include <algorithm>
 
-int CAMFBase::ChannelStop(std::uint64_t, int) { return 0; }
+int CAMFBase::ProcessFreqSet(std::uint64_t channel, std::uint16_t frequency, bool now) {
+  return CChannelCmd::Send(*this, channel, AlgorithmCmd::ProcessFreqSet{frequency}, now);
+}
 
-int CAMFBase::PropertyWrite(std::uint64_t, std::uint32_t, std::uint32_t, int) { return 0; }
-
-bool CAMFBase::ChannelInMF(std::uint64_t) const { return false; }
+std::uint64_t CAMFBase::CommandChannelClamp(void* data) const {
+  constexpr std::uint64_t kChannelBits = 0x7fffffff;
+  const CChannelCmd command(data);
+  const std::uint64_t channel = std::min(command.Channel() & kChannelBits, inputPins_.channels - 1);
+  command.ChannelSet(channel);
+  return channel;
+}

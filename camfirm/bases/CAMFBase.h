@@ -1,17 +1,18 @@
 #pragma once
 
-#include <cstdint>
+#include "camfirm/bases/CAlgorithmFrontEnd.h"
 
-#include "camfirm/ffw64_rtxc/ffw/CObject.h"
-
-// An algorithm filter that serves several channels. Its operations wait until its task has taken them. `now` false
-// leaves them for its next frame. Nothing is behind it yet: every request succeeds.
-class CAMFBase : public CObject {
+// The base of the algorithm filters that serve a group of channels: exposure and white balance.
+class CAMFBase : public CAlgorithmFrontEnd {
  public:
-  using CObject::CObject;
+  using CAlgorithmFrontEnd::CAlgorithmFrontEnd;
 
-  virtual int ChannelStart(std::uint64_t channel);
-  virtual int ChannelStop(std::uint64_t channel, int timeout);
-  virtual int PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value, int timeout);
-  virtual bool ChannelInMF(std::uint64_t channel) const;  // whether it serves the channel
+  virtual int ProcessFreqSet(std::uint64_t channel, std::uint16_t frequency, bool now);
+  virtual bool ChannelInMF(std::uint64_t channel) const = 0;  // whether the channel belongs to this filter
+
+ protected:
+  // Drops the flags from a command's channel word, limits it to the last channel and writes it back for the handler.
+  std::uint64_t CommandChannelClamp(void* data) const;
+
+  std::uint16_t processFrequency_ = 1;  // every n-th frame is processed
 };

@@ -15,30 +15,60 @@ enum eContextSwitchConfiguration : std::uint32_t {
 };
 inline constexpr std::uint32_t kContexts = 5;
 
-// What a capture filter tells about one of its sensor's configurations.
+// What a capture filter tells about one of its sensor's configurations. "Reply" names the byte at which the answer to
+// CISP_CMD_CH_CAMERA_CONFIG_GET reports a field.
 struct sCICConfigurationGet {
   static constexpr std::uint16_t kNoContextSwitch = 0xffff;
 
-  std::uint32_t width = 0;  // of the sensor's output
-  std::uint32_t height = 0;
+  // Geometry.
+  std::uint32_t width = 0;   // of the sensor's output; reply 16
+  std::uint32_t height = 0;  // reply 20
   sBTRect crop;
+  sBTRect imageData;           // the part of the output that is image; reply 140-152
   std::uint32_t rawWidth = 0;  // of the raw buffer
   std::uint32_t rawHeight = 0;
-  bool rawSized = false;  // the raw buffer's size counts, not the output's
-  std::uint8_t pixelFormat = 0;
+  bool rawSized = false;         // the raw buffer's size counts, not the output's
+  std::uint8_t pixelFormat = 0;  // reply 28
   std::uint8_t packType = 0;
-  std::uint16_t horizontalBinning = 0;  // shifts
-  std::uint16_t verticalBinning = 0;
-  std::uint16_t frameRate = 0;  // 8.8 frames per second, as the next two
-  std::uint16_t minFrameRate = 0;
-  std::uint16_t maxFrameRate = 0;
-  std::uint32_t frameSize = 0;   // lines, with blanking
-  std::uint16_t lineLength = 0;  // ticks of the pixel clock
-  std::uint32_t pixelClock = 0;  // Hz
-  std::uint32_t lanes = 0;       // beyond the first
-  bool interleaved = false;      // two exposures alternate by lines
+  std::uint32_t pixelMaxValue = 0;
+  std::uint16_t horizontalBinning = 0;  // a shift; reply 24
+  std::uint16_t verticalBinning = 0;    // reply 26
+  bool hdr = false;                     // reply 104
+  bool nonQuadra = false;               // reply 106
+
+  // Timing.
+  std::uint16_t frameRate = 0;     // 8.8 frames per second, as are the next two; reply 76
+  std::uint16_t minFrameRate = 0;  // reply 80
+  std::uint16_t maxFrameRate = 0;  // reply 84
+  std::uint32_t frameSize = 0;     // lines, with blanking
+  std::uint16_t lineLength = 0;    // ticks of the pixel clock
+  std::uint32_t pixelClock = 0;    // Hz; reply 92
+  std::uint32_t fineIntegration = 0;
+  std::uint32_t minExposure = 0;    // ticks of the pixel clock; reply 116 in microseconds
+  std::uint32_t maxExposure = 0;    // reply 112
+  std::uint32_t lanes = 0;          // beyond the first
+  std::uint32_t interfaceType = 0;  // reply 168
+
+  // The second exposure (SIFR) and its thumbnail.
+  bool interleaved = false;             // two exposures alternate by lines; reply 105
+  std::uint8_t sifrBinning[2] = {};     // horizontal, vertical; reply 156 and 158
+  std::uint32_t sifrReadoutOffset = 0;  // lines
+  std::uint32_t sifrHeightOffset = 0;   // lines
+  bool thumbnail = false;               // reply 160
+  std::uint32_t thumbnailWidth = 0;     // reply 162
+  std::uint32_t thumbnailHeight = 0;    // reply 164
+  std::uint32_t thumbnailFormat = 0;    // reply 166
+
+  // Contexts.
   std::uint16_t contextSwitchMode = kNoContextSwitch;
   std::uint16_t contextGain[kContexts] = {};  // factor of each context
   bool highFrameRateFocus = false;
+
+  // Buffers that come with a frame.
+  std::uint32_t nonImageBytes = 0;
   std::uint32_t fixedPatternBytes = 0;
+  std::uint32_t fpcBytes = 0;             // of the focus pixels' correction data
+  std::uint32_t afeBytes = 0;             // of the extracted focus pixels
+  std::uint32_t alternativeFpcBytes = 0;  // in the other focus-pixel mode
+  std::uint32_t alternativeAfeBytes = 0;
 };

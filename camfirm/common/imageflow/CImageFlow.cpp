@@ -5,26 +5,36 @@
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
 #include "camfirm/filters/Algorithm/3A/CAWBVorte.h"
-#include "camfirm/filters/Algorithm/3A/CLSC.h"
-#include "camfirm/filters/Algorithm/3A/CLTM.h"
+#include "camfirm/filters/Algorithm/3A/CLSC2.h"
+#include "camfirm/filters/Algorithm/3A/CLTMTq11.h"
 #include "camfirm/filters/Algorithm/3A/CToneCurve.h"
 
 namespace {
 
 constexpr char kLogSource[] = "common/imageflow/CImageFlow";
+constexpr int kPriority = 48;
+
+// UNBUILT: the capture filters. This one has no sensor and acknowledges every command.
+class CIdleCapture : public CICBase {
+ public:
+  CIdleCapture(CObject* parent, std::uint64_t channel) : CICBase("IC", parent, kPriority, channel, 1, kCICPools) {
+    Run();
+  }
+  int Run() final { return Spawn(2048, 0, nullptr, false); }
+};
 
 }  // namespace
 
 CImageFlow::CImageFlow(const char* name, CObject* parent, std::uint64_t channels)
     : CObject(name, parent),
       filters_(static_cast<Filters*>(_ffwCalloc(channels, sizeof(Filters)))),
-      ae_(new CAEVorte("AE", this)),
-      af_(new CAFVorte("AF", this)),
-      awb_(new CAWBVorte("AWB", this)) {
+      ae_(new CAEVorte("AE", this, kPriority, AE_USECASE_FRONT_IR)),
+      af_(new CAFVorte("AF", this, kPriority, 0, channels)),
+      awb_(new CAWBVorte("AWB", this, kPriority, AWB_USECASE_REAR_PAIR)) {
   FFW_ASSERT(filters_);
   for (std::uint64_t channel = 0; channel < channels; ++channel)
-    filters_[channel] = {new CICBase("IC", this), new CLSC("LSC", this), new CLTM("LTM", this),
-                         new CToneCurve("ToneCurve", this)};
+    filters_[channel] = {new CIdleCapture(this, channel), new CLSC2("LSC", this, kPriority),
+                         new CLTMTq11("LTM", this, kPriority), new CToneCurve("ToneCurve", this, kPriority)};
 }
 
 CImageFlow::~CImageFlow() { _ffwFree(filters_); }

@@ -81,7 +81,7 @@ int CIOObject::FrameworkCmd(eFrameworkCmd code, std::initializer_list<std::uint6
     command.Set(length, argument);
     length += sizeof argument;
   }
-  command.word = MsgWord(sizeof command.code + length, commandsIssued_++, eMsgClass::Command);
+  command.word = CmdWordNext(sizeof command.code + length);
   return Cmd(&command, timeout ? timeout : 1);
 }
 

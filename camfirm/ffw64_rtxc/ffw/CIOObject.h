@@ -37,6 +37,9 @@ class CIOObject : public CObject {
   virtual int Cmd(sCIOObjectCmd* command,
                   SemaphoreId semaphore);  // until it is done, on a semaphore of the sender's own
 
+  // The header word of a new command whose code and payload take `length` bytes.
+  std::uint32_t CmdWordNext(std::uint32_t length) { return MsgWord(length, commandsIssued_++, eMsgClass::Command); }
+
   virtual void Started();
   virtual void Stopped();
   virtual void ChannelStarted(std::uint64_t channel);

@@ -16,11 +16,11 @@ class CMultiFilter : public CIOObject {
   virtual std::uint64_t PinChannelGet(std::uint64_t index);
   virtual std::uint64_t PinPortGet(std::uint64_t index);
 
-  int BindInput(std::uint64_t channel, std::uint64_t port, std::uint64_t pin, CPipe* pipe);
-  int BindOutput(std::uint64_t channel, std::uint64_t port, std::uint64_t pin, CPipe* pipe);
-  int BindBufferPool(std::uint64_t channel, std::uint64_t port, std::uint64_t slot, CBufferPool* pool);
-  int ChannelStart(std::uint64_t channel);
-  int ChannelStop(std::uint64_t channel, int timeout);
+  virtual int BindInput(std::uint64_t channel, std::uint64_t port, std::uint64_t pin, CPipe* pipe);
+  virtual int BindOutput(std::uint64_t channel, std::uint64_t port, std::uint64_t pin, CPipe* pipe);
+  virtual int BindBufferPool(std::uint64_t channel, std::uint64_t port, std::uint64_t slot, CBufferPool* pool);
+  virtual int ChannelStart(std::uint64_t channel);
+  virtual int ChannelStop(std::uint64_t channel, int timeout);
 
  protected:
   std::uint64_t OutputIndexGet(std::uint64_t channel, std::uint64_t port, std::uint64_t pin) const {

@@ -168,7 +168,7 @@ int CDSControllerBase::ChannelResetBase(std::uint64_t channel, std::uint32_t con
 
   for (sDSCOutput& output : info.output) output.crop = info.configuration.sensor;
   info.output[OUTPUT_SCL1].crop.width /= 2;
-  int result = info.capture->StreamingModeSet(channel, STREAMING_RESET, true);
+  int result = info.capture->StreamingModeSet(channel, STREAMING_OTF, true);
   if (info.faceDetection.state == sDSCFaceDetection::STARTED) result = FDStop(info);
   if (info.faceDetection.state == sDSCFaceDetection::ENABLED) result = FDDisable(info);
 

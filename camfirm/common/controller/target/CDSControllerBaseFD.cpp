@@ -61,7 +61,7 @@ int CDSControllerBase::FDDisable(sDSCChannelInfo& info) {
 int CDSControllerBase::VisionRawResize(const sDSCChannelInfo& info, bool on) {
   sCICHwInfo hardware;
   const int result = info.capture->HwInfoGet(info.channel, &hardware, false);
-  if (!(info.faceDetection.mode & FD::VISION_RAW) || hardware.visionRaw != 1) return result;
+  if (!(info.faceDetection.mode & FD::VISION_RAW) || hardware.sensorType != kSensorTypeIR) return result;
   info.capture->VisionRawResizeEnable(info.channel, on);
   switches_.visionRawResize = on;
   return result;

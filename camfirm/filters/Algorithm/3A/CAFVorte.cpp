@@ -1,5 +1,18 @@
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
 
+namespace {
+
+constexpr std::uint64_t kStackBytes = 8192;
+
+}  // namespace
+
+CAFVorte::CAFVorte(const char* name, CObject* parent, int priority, std::uint64_t, std::uint64_t channels)
+    : CAFBase(name, parent, priority, channels) {
+  Spawn(kStackBytes, 0, nullptr, true);
+}
+
+// UNBUILT: the operations below send no command yet, and the filter serves none.
+
 int CAFVorte::PeakTrackingEnable(std::uint64_t, bool, bool) { return 0; }
 
 int CAFVorte::PeakTrackingStart(std::uint64_t, std::uint32_t, std::uint32_t, bool) { return 0; }

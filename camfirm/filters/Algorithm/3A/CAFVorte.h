@@ -10,10 +10,12 @@ struct sFocusPeakTrackingSpeedTable {
   std::uint32_t step[11][2] = {};  // by speed: while probing, while climbing
 };
 
+// Auto-focus. UNBUILT: the filter releases its inputs and produces nothing.
+//
 // Matrix-mode operations read and write the host's record.
 class CAFVorte : public CAFBase {
  public:
-  using CAFBase::CAFBase;
+  CAFVorte(const char* name, CObject* parent, int priority, std::uint64_t firstChannel, std::uint64_t channels);
 
   virtual int PeakTrackingEnable(std::uint64_t channel, bool on, bool now);
   virtual int PeakTrackingStart(std::uint64_t channel, std::uint32_t direction, std::uint32_t speed, bool now);

@@ -1,5 +1,19 @@
 #include "camfirm/filters/Algorithm/3A/CAWBVorte.h"
 
+namespace {
+
+constexpr std::uint64_t kStackBytes = 8192;
+constexpr std::uint64_t kChannelCount[] = {1, 3, 1, 2, 5};  // by use case
+
+}  // namespace
+
+CAWBVorte::CAWBVorte(const char* name, CObject* parent, int priority, eAWBMultiChUseCase useCase)
+    : CAWBBase(name, parent, priority, kChannelCount[useCase]) {
+  Spawn(kStackBytes, 0, nullptr, true);
+}
+
+// UNBUILT: the operations below send no command yet, and the filter serves none.
+
 int CAWBVorte::SensorCalBiasSet(std::uint64_t, const Calibration&, bool) { return 0; }
 
 int CAWBVorte::SensorCalBiasChannelSet(std::uint64_t, const Calibration&, bool) { return 0; }

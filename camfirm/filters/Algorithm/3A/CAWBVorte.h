@@ -2,12 +2,24 @@
 
 #include "camfirm/bases/CAWBBase.h"
 
+// The channels that one white-balance filter serves.
+enum eAWBMultiChUseCase : std::uint32_t {
+  AWB_USECASE_SINGLE = 0,
+  AWB_USECASE_FRONT_RGB = 1,
+  AWB_USECASE_REAR = 2,
+  AWB_USECASE_REAR_PAIR = 3,
+  AWB_USECASE_REAR_THREE = 4,
+};
+
+// Auto-white-balance. UNBUILT: the filter releases its inputs and produces nothing.
+//
 // Calibration values come in fours: low and high colour temperature, each R/G and B/G.
 class CAWBVorte : public CAWBBase {
  public:
   static constexpr std::uint32_t kCurvePoints = 8;  // at most
   using Calibration = std::uint16_t[4];
-  using CAWBBase::CAWBBase;
+
+  CAWBVorte(const char* name, CObject* parent, int priority, eAWBMultiChUseCase useCase);
 
   virtual int SensorCalBiasSet(std::uint64_t channel, const Calibration& bias, bool now);
   virtual int SensorCalBiasChannelSet(std::uint64_t channel, const Calibration& bias, bool now);

@@ -1,5 +1,7 @@
 #include "camfirm/filters/Algorithm/3A/CLSC.h"
 
+// UNBUILT: the operations below send no command yet, and the filter serves none.
+
 int CLSC::LensShadingEnableSet(bool, bool) { return 0; }
 
 int CLSC::LensShadingModulationTableSet(const void*, const void*, bool) { return 0; }

@@ -1,7 +1,11 @@
 #include "camfirm/filters/Algorithm/3A/CLTM.h"
 
+// UNBUILT: the operations below send no command yet, and the filter serves none.
+
 int CLTM::EnableRGBToneCurve(bool, bool) { return 0; }
 
 int CLTM::StartRGBToneCurve() { return 0; }
 
 int CLTM::StopRGBToneCurve() { return 0; }
+
+int CLTM::DeInit() { return 0; }

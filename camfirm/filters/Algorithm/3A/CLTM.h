@@ -7,6 +7,7 @@ class CLTM : public CAFilterBase {
  public:
   using CAFilterBase::CAFilterBase;
 
+  virtual int DeInit();  // forgets the stream that has ended
   virtual int EnableRGBToneCurve(bool on, bool now);
   virtual int StartRGBToneCurve();
   virtual int StopRGBToneCurve();

@@ -3,7 +3,8 @@
 #include <utility>
 #include <vector>
 
-#include "camfirm/bases/CICBase.h"
+#include "camfirm/bases/CaptureCommands.h"
+#include "camfirm/bases/ExposureCommands.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/CHostCommand.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
@@ -13,23 +14,19 @@
 
 // A capture filter whose module and configurations the test makes up.
 struct TestCapture : CICBase {
-  using CICBase::CICBase;
+  TestCapture(CObject* parent, std::uint64_t channel) : CICBase("IC", parent, 29, channel, 1, kCICPools) { Run(); }
+  int Run() final { return Spawn(4096, 0, nullptr, false); }
 
-  int HwInfoGet(std::uint64_t, sCICHwInfo* answer, bool) override {
-    *answer = hardware;
-    return 0;
-  }
-  int ConfigurationGet(std::uint64_t, std::uint32_t, sCICConfigurationGet* answer,
-                       eContextSwitchConfiguration) override {
-    *answer = configuration;
-    return 0;
-  }
-  int QudraFullResCaptureEnable(std::uint64_t, eCICQudraFullCaptureMode mode) override {
-    quadraMode = mode;
-    return 0;
-  }
-  int PropertyWrite(std::uint64_t, std::uint32_t id, std::uint32_t value) override {
-    properties.emplace_back(id, value);
+  int CmdProcessor(std::int32_t code, std::uint64_t, std::uint64_t, void* data) override {
+    const CChannelCmd command(data);
+    if (code == ICCmd::HwInfoGet::kCode) *command.Get<ICCmd::HwInfoGet>().answer = hardware;
+    if (code == ICCmd::ConfigurationGet::kCode) *command.Get<ICCmd::ConfigurationGet>().answer = configuration;
+    if (code == ICCmd::QudraFullResCaptureEnable::kCode)
+      quadraMode = command.Get<ICCmd::QudraFullResCaptureEnable>().value;
+    if (code == ICCmd::PropertyWrite::kCode) {
+      const auto property = command.Get<ICCmd::PropertyWrite>();
+      properties.emplace_back(property.id, property.value);
+    }
     return 0;
   }
 
@@ -43,10 +40,11 @@ struct TestCapture : CICBase {
 struct TestExposure : CAEVorte {
   using CAEVorte::CAEVorte;
 
-  int VirtualFrameSizeSet(std::uint64_t, std::uint32_t, std::uint32_t min, std::uint32_t max, std::uint32_t,
-                          bool) override {
-    minFrameSize = min;
-    maxFrameSize = max;
+  int CmdProcessor(std::int32_t code, std::uint64_t, std::uint64_t, void* data) override {
+    if (code != AECmd::VirtualFrameSizeSet::kCode) return 0;
+    const auto frames = CChannelCmd(data).Get<AECmd::VirtualFrameSizeSet>();
+    minFrameSize = frames.minFrameSize;
+    maxFrameSize = frames.maxFrameSize;
     return 0;
   }
 
@@ -60,10 +58,10 @@ struct TestGeneration : CDSControllerBase {
       : CDSControllerBase("MSC", parent, true, pools, 4, false, false) {
     CommonInitialization();
     flow_ = new CImageFlowTq11("Flow", this, channels_);
-    exposure = new TestExposure("AE", this);
+    exposure = new TestExposure("AE", this, 48, AE_USECASE_FRONT_IR);
     for (std::uint64_t channel = 0; channel < channels_; ++channel) {
       sDSCChannelInfo& info = Channel(channel);
-      info.capture = capture[channel] = new TestCapture("IC", this);
+      info.capture = capture[channel] = new TestCapture(this, channel);
       info.ae = exposure;
       info.af = flow_->AFGet(channel);
       info.awb = flow_->AWBGet(channel);

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <cstdint>
+
+// Modes and manual settings of the exposure filter.
+
+enum eContextSwitchMode : std::uint32_t { CONTEXT_SWITCH_OFF = 0, CONTEXT_SWITCH_ON = 1 };
+enum eCAETableType : std::uint32_t { AE_TABLE_CUSTOM = 4, AE_TABLES = 15 };
+enum eAEManualMode : std::uint32_t { AE_AUTOMATIC = 0, AE_MANUAL = 1 };
+enum eAEMode : std::uint32_t { AE_MODE_NORMAL = 0 };
+
+struct sAEFlashManualExposure {
+  std::uint32_t strobeManualOverride = 0;  // non-zero: the main flash is exposed as given here
+  std::uint32_t reserved = 0;
+  std::uint32_t manualITime = 0;       // microseconds
+  std::uint16_t manualAnalogGain = 0;  // 8.8, as is the next
+  std::uint16_t manualDigitalGain = 0;
+};
+static_assert(sizeof(sAEFlashManualExposure) == 16);

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "camfirm/bases/FilterCommand.h"
+#include "camfirm/bases/FocusParams.h"
+
+// The commands of the focus filter beyond 0-4 of AlgorithmCmd. Numbers from 26 on belong to CAFVorte.
+namespace AFCmd {
+
+// Windows and search positions. The weights are those of kFocusWindows windows.
+struct WindowWeightSet {
+  static constexpr std::int32_t kCode = 5;
+  std::uint8_t weights[kFocusWindows]{};
+};
+struct WindowWeightGet {
+  static constexpr std::int32_t kCode = 6;
+  std::uint8_t weights[kFocusWindows]{};  // reply
+};
+using SearchPositionSet = ValueCmd<7, sAFSearchPos>;
+using SearchPositionGet = ValueCmd<8, sAFSearchPos*>;
+
+// Moves.
+using OneShot = PlainCmd<11>;
+struct ManualPositionSet {
+  static constexpr std::int32_t kCode = 13;
+  std::uint32_t mode{};
+  std::uint16_t position{};
+};
+
+// Options of the search.
+using EarlyOutParamSet = ValueCmd<9, sAFEarlyOutParams>;
+using EarlyOutParamGet = ValueCmd<10, sAFEarlyOutParams>;  // also the reply
+using PeakPredictEnable = ValueCmd<12, bool>;
+using FocusNowHintFWParamsSet = ValueCmd<14, sAFFocusNowHintFWParams>;
+using FocusNowHintFWParamsGet = ValueCmd<15, sAFFocusNowHintFWParams>;  // also the reply
+using NewCBAFStatsParamsSet = ValueCmd<16, sAFNewCBAFStatsParams>;
+using NewCBAFStatsParamsGet = ValueCmd<17, sAFNewCBAFStatsParams>;  // also the reply
+using NewCBAFSearchParamsSet = ValueCmd<18, sAFNewCBAFSearchParams>;
+using NewCBAFSearchParamsGet = ValueCmd<19, sAFNewCBAFSearchParams>;  // also the reply
+using BrovixParamsSet = ValueCmd<20, sAFBrovixParams>;
+using BrovixParamsGet = ValueCmd<21, sAFBrovixParams>;  // also the reply
+using FocusRangeRestrictionModeSet = ValueCmd<22, sAFFocusRangeRestrictionModeParams>;
+using FocusRangeRestrictionModeGet = ValueCmd<23, sAFFocusRangeRestrictionModeParams>;  // also the reply
+using FocusNowHintPreFlashFWGet = ValueCmd<24, sAFFocusNowHintPreFlashFWParams>;        // also the reply
+using AllocateAFHistoryBuffers = ValueCmd<25, std::uint32_t>;                           // count
+
+}  // namespace AFCmd
