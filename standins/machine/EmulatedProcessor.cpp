@@ -49,7 +49,7 @@ int EmulatedProcessor::createMemory() {
 
 EmulatedProcessor::EmulatedProcessor(Machine& machine, const std::string& image, std::chrono::milliseconds patience)
     : machine_(machine),
-      patience_(patience),
+      patience_(Emulator::debuggerPort() ? std::chrono::hours(24) : patience),
       emulator_(machine.memory.file(), std::filesystem::path(image).replace_filename("monitor.elf")) {
   machine.memory.map(0, emulator::kRamBytes);
   machine.memory.map(emulator::kExchange, sizeof(Exchange));

@@ -36,7 +36,7 @@ std::vector<std::string> commandLine(int memoryFile, int console, const std::str
   const std::string bytes = std::to_string(emulator::kRamBytes + emulator::kHiddenBytes);
   const std::string file = "/proc/self/fd/" + std::to_string(memoryFile);
   // clang-format off
-  return {"qemu-system-aarch64", "-nodefaults", "-display", "none",
+  std::vector<std::string> command{"qemu-system-aarch64", "-nodefaults", "-display", "none",
           "-machine", "none,memory-backend=ram", "-accel", "tcg", "-cpu", "cortex-a76,has_el3=off",
           "-m", bytes + "B",
           "-object", "memory-backend-file,id=ram,share=on,size=" + bytes + ",mem-path=" + file,
@@ -44,6 +44,8 @@ std::vector<std::string> commandLine(int memoryFile, int console, const std::str
           "-semihosting-config", "enable=on,target=native",
           "-chardev", "socket,id=console,fd=" + std::to_string(console), "-mon", "chardev=console"};
   // clang-format on
+  if (const char* port = Emulator::debuggerPort()) command.insert(command.end(), {"-S", "-gdb", std::string("tcp:localhost:") + port});
+  return command;
 }
 
 // In the child, between fork and exec.

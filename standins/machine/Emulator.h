@@ -3,6 +3,7 @@
 #include <sys/types.h>
 
 #include <chrono>
+#include <cstdlib>
 #include <string>
 
 namespace machine {
@@ -18,6 +19,9 @@ class Emulator {
 
   void wake();
   enum class Sleep { kWoken, kTooLong, kDied };
+  // The environment's EMULATOR_GDB_PORT, or null. With it the emulator waits for a debugger before the first instruction.
+  static const char* debuggerPort() { return std::getenv("EMULATOR_GDB_PORT"); }
+
   Sleep sleep(std::chrono::milliseconds limit);
 
   std::string registers();  // of the core, as a text; stops it
