@@ -6,6 +6,7 @@
 #include <ostream>
 
 #include "interproc/BufferMessage.h"
+#include "standins/machine/RecentBlocks.h"
 #include "standins/script/CoreCommands.h"
 
 namespace camhost {
@@ -27,6 +28,13 @@ struct RecordHeader {
   std::uint16_t status;
 };
 constexpr std::uint16_t kNoStatus = 0xffff;  // until the firmware writes one
+
+constexpr std::string_view kCodePrefix = "CISP_CMD_";
+constexpr std::pair<std::string_view, std::uint64_t> kCommandCodes[] = {
+#define HOST_COMMAND(code, name) {#name, code},
+#include "camfirm/protocol/HostCommands.inc"
+#undef HOST_COMMAND
+};
 
 class ChannelCommands {
  public:
@@ -59,6 +67,7 @@ class ChannelCommands {
   script::Interpreter& interpreter_;
   machine::Machine& machine_;
   Host& host_;
+  machine::RecentBlocks recent_{host_.window};
   std::uint32_t tag_ = 0;  // of the buffer lent last
 };
 
@@ -125,6 +134,8 @@ void ChannelCommands::command(Arguments& arguments) {
   if (!script::runUntil(machine_, kAnswerLimit, [&] { return answer() != io.arrivals.end(); }))
     throw Error("the command was not answered");
   take(io, answer());
+  set("status", host_.window.at<RecordHeader>(address)->status);
+  recent_.adopt(address);
 }
 
 void ChannelCommands::receive(Arguments& arguments) {
@@ -139,6 +150,7 @@ void ChannelCommands::take(HostChannel& channel, std::deque<HostChannel::Arrival
   const std::vector<std::uint8_t>& content = arrival->content;
   const std::uint64_t copy = content.empty() ? 0 : allocate(content.size());
   if (copy) std::ranges::copy(content, host_.window.at(copy, content.size()));
+  if (copy) recent_.adopt(copy);
   set("address", arrival->message.address);
   set("first", arrival->message.first);
   set("second", arrival->message.second);
@@ -231,8 +243,9 @@ void addChannelCommands(script::Interpreter& interpreter, machine::Machine& mach
     interpreter.add({name, arguments, help, [commands, method](Arguments& words) { ((*commands).*method)(words); }});
   };
   add("command", "CODE LENGTH [DATA]",
-      "Posts a command record of that length on IO, with DATA from its byte 8 on, rings, and waits for the answer. The "
-      "codes are listed in camfirm/protocol/HostCommands.inc.",
+      "Posts a command record of that length on IO, with DATA from its byte 8 on, rings, and waits for the answer, whose "
+      "status is then named status. The codes have the names in camfirm/protocol/HostCommands.inc, without CISP_CMD_. "
+      "The last 64 records and messages stay in memory.",
       &ChannelCommands::command);
   add("record", "CODE LENGTH [DATA]", "Only writes such a record, and names its address and length: record, length.",
       &ChannelCommands::record);
@@ -255,6 +268,7 @@ void addChannelCommands(script::Interpreter& interpreter, machine::Machine& mach
       &ChannelCommands::lend);
   add("channels", "", "Prints the state of all rings.", &ChannelCommands::list);
   interpreter.scope.set("never", kNever);
+  for (const auto& [name, code] : kCommandCodes) interpreter.scope.define(name.substr(name.starts_with(kCodePrefix) ? kCodePrefix.size() : 0), code);
   interpreter.scope.add({"alloc", "SIZE", "The address of so much new memory, shared with the firmware and zeroed.",
                          [commands](const Values& values) { return commands->allocate(number(values[0])); }});
   interpreter.scope.add({"waiting", "CHANNEL",

@@ -90,7 +90,6 @@ void addFunctions(script::Scope& scope, Host& host) {
   scope.add({"gpr", "INDEX", "The shared register.", [&](const Values& values) {
                return host.chip.port.shared(below(HostPort::kSharedRegisters, number(values[0])));
              }});
-  scope.add({"log", "", "All that the firmware has logged.", [&](const Values&) { return host.log.text(); }});
   scope.add({"doorbells", "GROUP", "How often the firmware has rung for a channel group.", [&](const Values& values) {
                return host.chip.port.doorbellsHeard(below(HostPort::kGroups, number(values[0])));
              }});
@@ -128,6 +127,7 @@ void addHostCommands(script::Interpreter& interpreter, machine::Machine& machine
        "the firmware starts from the beginning, and boot is due again.",
        [&](Arguments&) { restart(host); }});
   addFunctions(interpreter.scope, host);
+  addLog(interpreter, [&]() -> const std::string& { return host.log.text(); });
   addFiles(interpreter, host);
   addChannelCommands(interpreter, machine, host);
 }

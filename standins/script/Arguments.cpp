@@ -1,42 +1,21 @@
 #include "standins/script/Arguments.h"
 
 #include <algorithm>
+#include <bit>
 #include <cctype>
 #include <charconv>
 
 namespace script {
-namespace {
 
-struct Comparison {
-  std::string_view sign;
-  bool (*compare)(const Value&, const Value&);
-};
-
-// Numbers and texts have no order between each other.
-template <typename Order>
-bool ordered(const Value& left, const Value& right, Order order) {
-  if (left.index() != right.index()) throw Error("cannot compare " + show(left) + " with " + show(right));
-  return order(left, right);
-}
-
-bool contains(const Value& left, const Value& right) { return text(left).find(text(right)) != std::string::npos; }
-
-const Comparison kComparisons[] = {
-    {"==", [](const Value& a, const Value& b) { return ordered(a, b, std::equal_to<>()); }},
-    {"!=", [](const Value& a, const Value& b) { return ordered(a, b, std::not_equal_to<>()); }},
-    {"<", [](const Value& a, const Value& b) { return ordered(a, b, std::less<>()); }},
-    {"<=", [](const Value& a, const Value& b) { return ordered(a, b, std::less_equal<>()); }},
-    {">", [](const Value& a, const Value& b) { return ordered(a, b, std::greater<>()); }},
-    {">=", [](const Value& a, const Value& b) { return ordered(a, b, std::greater_equal<>()); }},
-    {"contains", contains},
-    {"lacks", [](const Value& a, const Value& b) { return !contains(a, b); }},
-};
-
-struct Width {
+// How numbers are stored.
+struct Arguments::Format {
   std::string_view name;
   unsigned bytes;
+  bool floating = false;
 };
-constexpr Width kWidths[] = {{"u8", 1}, {"u16", 2}, {"u32", 4}, {"u64", 8}};
+
+namespace {
+
 constexpr std::uint64_t kMostZeros = 1 << 20;
 
 // Negative numbers fit when their sign does.
@@ -59,8 +38,6 @@ void addHexadecimal(std::vector<Item>& items, std::string digits) {
 
 }  // namespace
 
-std::string Condition::difference() const { return "found " + show(left()) + " to compare with " + show(right()); }
-
 std::vector<std::uint8_t> pack(const std::vector<Item>& items) {
   std::vector<std::uint8_t> bytes;
   for (const Item& item : items)
@@ -80,27 +57,18 @@ const std::string& Arguments::name() {
   return name;
 }
 
-Condition Arguments::condition() {
-  const std::string left = word();
-  const std::string sign = word();
-  const std::string right = word();
-  const auto found = std::ranges::find(kComparisons, sign, &Comparison::sign);
-  if (found == std::end(kComparisons)) throw Error("'" + sign + "' is not a comparison");
-  return {left + " " + sign + " " + right, parseExpression(left, scope_), parseExpression(right, scope_),
-          found->compare};
-}
-
 std::vector<Item> Arguments::items() {
   std::vector<Item> items;
-  unsigned width = 4;
-  while (!empty()) addItems(items, width);
+  Format format{"u32", 4};
+  while (!empty()) addItems(items, format);
   return items;
 }
 
-void Arguments::addItems(std::vector<Item>& items, unsigned& width) {
+void Arguments::addItems(std::vector<Item>& items, Format& format) {
+  static constexpr Format kFormats[] = {{"u8", 1}, {"u16", 2}, {"u32", 4}, {"u64", 8}, {"f32", 4, true}, {"f64", 8, true}};
   const std::string& first = word();
-  if (const auto found = std::ranges::find(kWidths, first, &Width::name); found != std::end(kWidths)) {
-    width = found->bytes;
+  if (const auto found = std::ranges::find(kFormats, first, &Format::name); found != std::end(kFormats)) {
+    format = *found;
     return;
   }
   if (first == "hex") return addHexadecimal(items, text());
@@ -113,6 +81,12 @@ void Arguments::addItems(std::vector<Item>& items, unsigned& width) {
   const Value value = parseExpression(first, scope_)();
   if (const auto* characters = std::get_if<std::string>(&value)) {
     for (const char c : *characters) items.push_back({static_cast<std::uint8_t>(c), 1});
+    return;
+  }
+  const unsigned width = format.bytes;
+  if (format.floating) {
+    const double real = script::real(value);
+    items.push_back({width == 4 ? std::bit_cast<std::uint32_t>(static_cast<float>(real)) : std::bit_cast<std::uint64_t>(real), width});
     return;
   }
   if (!fits(script::number(value), width))

@@ -4,20 +4,9 @@
 #include <string>
 #include <vector>
 
-#include "standins/script/Expression.h"
+#include "standins/script/Condition.h"
 
 namespace script {
-
-// LEFT OPERATOR RIGHT, as after `wait` and `expect`.
-struct Condition {
-  std::string written;
-  Expression left;
-  Expression right;
-  bool (*compare)(const Value&, const Value&);
-
-  bool holds() const { return compare(left(), right()); }
-  std::string difference() const;  // what was found in place of it
-};
 
 // A number that goes into memory or a register, with its width, or a byte of a text.
 struct Item {
@@ -32,18 +21,21 @@ class Arguments {
   Arguments(const std::vector<std::string>& words, const Scope& scope) : words_(words), scope_(scope) {}
 
   bool empty() const { return next_ == words_.size(); }
+  bool nextIs(std::string_view word) const { return !empty() && words_[next_] == word; }
   const std::string& word();  // as it is written
   const std::string& name();  // one that expressions can use
   Value value() { return parseExpression(word(), scope_)(); }
   std::uint64_t number() { return script::number(value()); }
   std::uint64_t number(std::uint64_t otherwise) { return empty() ? otherwise : number(); }
   std::string text() { return script::text(value()); }
-  Condition condition();
+  double real() { return script::real(value()); }
+  Condition condition() { return {*this, scope_}; }
   std::vector<Item> items();                                  // all that are left
   std::vector<std::uint8_t> data() { return pack(items()); }  // the same, as bytes
 
  private:
-  void addItems(std::vector<Item>& items, unsigned& width);
+  struct Format;
+  void addItems(std::vector<Item>& items, Format& format);
 
   const std::vector<std::string>& words_;
   const Scope& scope_;

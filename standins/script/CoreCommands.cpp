@@ -1,8 +1,12 @@
 #include "standins/script/CoreCommands.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <exception>
+#include <fstream>
+#include <iterator>
+#include <memory>
 #include <ostream>
 
 namespace script {
@@ -46,12 +50,12 @@ void wait(Machine& machine, Arguments& arguments) {
   const std::uint64_t limit = arguments.number();
   const Condition condition = arguments.condition();
   if (runUntil(machine, limit, [&] { return condition.holds(); })) return;
-  throw Error("waited " + std::to_string(limit) + " us for " + condition.written + ": " + condition.difference());
+  throw Error("waited " + std::to_string(limit) + " us for " + condition.written() + ": " + condition.difference());
 }
 
 void expect(Arguments& arguments) {
   const Condition condition = arguments.condition();
-  if (!condition.holds()) throw Error("expected " + condition.written + ": " + condition.difference());
+  if (!condition.holds()) throw Error("expected " + condition.written() + ": " + condition.difference());
 }
 
 void print(Interpreter& interpreter, Arguments& arguments) {
@@ -60,10 +64,39 @@ void print(Interpreter& interpreter, Arguments& arguments) {
     interpreter.transcript << space;
     if (const auto* characters = std::get_if<std::string>(&value))
       interpreter.transcript << *characters;
+    else if (std::holds_alternative<double>(value))
+      interpreter.transcript << show(value);
     else
       interpreter.transcript << number(value);
   }
   interpreter.transcript << std::endl;
+}
+
+void loadFile(Interpreter& interpreter, const Machine& machine, Arguments& arguments) {
+  const std::uint64_t address = arguments.number();
+  const std::string name = arguments.text();
+  std::ifstream file(name, std::ios::binary);
+  if (!file) throw Error(name + " cannot be read");
+  const std::string bytes(std::istreambuf_iterator<char>(file), {});
+  std::ranges::copy(bytes, memoryAt(machine, address, bytes.size()));
+  interpreter.scope.set("length", std::uint64_t{bytes.size()});
+}
+
+void saveFile(const Machine& machine, Arguments& arguments) {
+  const std::string name = arguments.text();
+  const std::uint64_t address = arguments.number();
+  const std::uint64_t size = arguments.number();
+  const auto* bytes = reinterpret_cast<const char*>(memoryAt(machine, address, size));
+  if (!std::ofstream(name, std::ios::binary).write(bytes, size).flush()) throw Error(name + " cannot be written");
+}
+
+template <typename Stored>
+void addRealReader(Scope& scope, const Machine& machine, const char* name, const char* help) {
+  scope.add({name, "ADDRESS", help, [&machine](const Values& values) {
+               Stored stored;
+               std::memcpy(&stored, memoryAt(machine, number(values[0]), sizeof stored), sizeof stored);
+               return static_cast<double>(stored);
+             }});
 }
 
 void addFunctions(Scope& scope, Machine& machine) {
@@ -72,6 +105,13 @@ void addFunctions(Scope& scope, Machine& machine) {
                "The number in memory, in " + std::to_string(bytes) + " bytes.",
                [&machine, bytes](const Values& values) { return load(machine, number(values[0]), bytes); }});
   }
+  addRealReader<std::int8_t>(scope, machine, "s8", "The signed byte in memory, as a real number.");
+  addRealReader<std::int16_t>(scope, machine, "s16", "The same for 2 bytes.");
+  addRealReader<std::int32_t>(scope, machine, "s32", "The same for 4 bytes.");
+  addRealReader<float>(scope, machine, "f32", "The single-precision number in memory.");
+  addRealReader<double>(scope, machine, "f64", "The double-precision number in memory.");
+  scope.add({"abs", "NUMBER", "The magnitude, as a real number.", [](const Values& values) { return std::abs(real(values[0])); }});
+  scope.add({"round", "NUMBER", "The nearest whole number.", [](const Values& values) { return number(std::round(real(values[0]))); }});
   scope.add({"text", "ADDRESS LIMIT", "The text in memory, up to its NUL or the limit.",
              [&](const Values& values) { return textAt(machine, number(values[0]), number(values[1])); }});
   scope.add({"bytes", "ADDRESS COUNT", "The bytes in memory, as \"00 1f\".",
@@ -120,6 +160,13 @@ std::uint8_t* memoryAt(const Machine& machine, std::uint64_t address, std::uint6
   return memory;
 }
 
+void addLog(Interpreter& interpreter, std::function<const std::string&()> log) {
+  const auto mark = std::make_shared<std::size_t>(0);
+  interpreter.add({"mark", "", "Makes log() begin here.", [=](Arguments&) { *mark = log().size(); }});
+  interpreter.scope.add({"log", "", "What the firmware has logged since the start or the last mark.",
+                         [=](const Values&) { return log().substr(*mark); }, [=] { return log().size(); }});
+}
+
 void addCoreCommands(Interpreter& interpreter, Machine& machine) {
   interpreter.add(
       {"run", "TIME", "Lets the firmware run.", [&](Arguments& arguments) { machine.run(ticks(arguments.number())); }});
@@ -138,6 +185,8 @@ void addCoreCommands(Interpreter& interpreter, Machine& machine) {
                      const std::vector<std::uint8_t> data = arguments.data();
                      std::ranges::copy(data, memoryAt(machine, address, data.size()));
                    }});
+  interpreter.add({"load", "ADDRESS FILE", "Copies a file into memory, and names its size: length.", [&](Arguments& arguments) { loadFile(interpreter, machine, arguments); }});
+  interpreter.add({"save", "FILE ADDRESS SIZE", "Copies memory into a file.", [&](Arguments& arguments) { saveFile(machine, arguments); }});
   interpreter.add({"register", "ADDRESS DATA",
                    "Writes registers, one for each number, in the order of their addresses.",
                    [&](Arguments& arguments) {

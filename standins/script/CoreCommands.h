@@ -8,6 +8,9 @@ namespace script {
 // The commands and functions that any firmware's host has: time, memory, registers, printing and expecting.
 void addCoreCommands(Interpreter& interpreter, machine::Machine& machine);
 
+// The function log() and the command mark, for a log whose text only ever grows.
+void addLog(Interpreter& interpreter, std::function<const std::string&()> log);
+
 // Throws for times that no script means.
 std::uint64_t ticks(std::uint64_t microseconds);
 

@@ -14,6 +14,7 @@ struct Operator {
   std::string_view sign;
   int rank;  // a higher one binds more tightly
   Number (*apply)(Number, Number);
+  double (*applyReal)(double, double) = nullptr;  // used when either operand is real
 };
 
 Number divisor(Number value) { return value ? value : throw Error("division by zero"); }
@@ -25,10 +26,10 @@ const Operator kOperators[] = {
     {"&", 3, [](Number a, Number b) { return a & b; }},
     {"<<", 4, [](Number a, Number b) { return b < 64 ? a << b : 0; }},
     {">>", 4, [](Number a, Number b) { return b < 64 ? a >> b : 0; }},
-    {"+", 5, [](Number a, Number b) { return a + b; }},
-    {"-", 5, [](Number a, Number b) { return a - b; }},
-    {"*", 6, [](Number a, Number b) { return a * b; }},
-    {"/", 6, [](Number a, Number b) { return a / divisor(b); }},
+    {"+", 5, [](Number a, Number b) { return a + b; }, [](double a, double b) { return a + b; }},
+    {"-", 5, [](Number a, Number b) { return a - b; }, [](double a, double b) { return a - b; }},
+    {"*", 6, [](Number a, Number b) { return a * b; }, [](double a, double b) { return a * b; }},
+    {"/", 6, [](Number a, Number b) { return a / divisor(b); }, [](double a, double b) { return a / b; }},
     {"%", 6, [](Number a, Number b) { return a % divisor(b); }},
 };
 
@@ -57,9 +58,20 @@ Number parseNumber(std::string token) {
   return value * unit->microseconds;
 }
 
+double parseReal(const std::string& token) {
+  double value = 0;
+  const auto [rest, error] = std::from_chars(token.data(), token.data() + token.size(), value);
+  if (error != std::errc() || rest != token.data() + token.size()) throw Error(token + " is not a number");
+  return value;
+}
+
+bool isReal(const Value& value) { return std::holds_alternative<double>(value); }
+
+Value negated(const Value& value) { return isReal(value) ? Value(-real(value)) : Value(-number(value)); }
+
 class Parser {
  public:
-  Parser(std::string_view text, const Scope& scope) : whole_(text), rest_(text), scope_(scope) {}
+  Parser(std::string_view text, const Scope& scope, std::vector<Function>* called) : whole_(text), rest_(text), scope_(scope), called_(called) {}
 
   Expression all() {
     Expression result = binary(kLowestRank);
@@ -88,16 +100,17 @@ class Parser {
       const auto found = std::ranges::find_if(
           kOperators, [&](const Operator& candidate) { return candidate.rank >= rank && take(candidate.sign); });
       if (found == std::end(kOperators)) return left;
-      left = [apply = found->apply, left, right = binary(found->rank + 1)] {
-        const Number first = number(left());
-        return Value(apply(first, number(right())));
+      left = [found, left, right = binary(found->rank + 1)] {
+        const Value first = left(), second = right();
+        if (found->applyReal && (isReal(first) || isReal(second))) return Value(found->applyReal(real(first), real(second)));
+        return Value(found->apply(number(first), number(second)));
       };
     }
   }
 
   Expression operand() {
     if (++operands_ > kMostOperands) throw Error("the expression is too long");
-    if (take("-")) return [value = operand()] { return Value(-number(value())); };
+    if (take("-")) return [value = operand()] { return negated(value()); };
     if (take("~")) return [value = operand()] { return Value(~number(value())); };
     if (take("(")) {
       Expression inner = binary(kLowestRank);
@@ -110,10 +123,11 @@ class Parser {
   }
 
   Expression name() {
-    const auto end = std::ranges::find_if_not(rest_, [](char c) { return std::isalnum(c) || c == '_'; });
+    const auto end = std::ranges::find_if_not(rest_, [](char c) { return std::isalnum(c) || c == '_' || c == '.'; });
     const std::string token(rest_.begin(), end);
     if (token.empty()) fail();
     rest_.remove_prefix(token.size());
+    if (token.find('.') != std::string::npos) return [value = Value(parseReal(token))] { return value; };
     if (std::isdigit(token.front())) return [value = Value(parseNumber(token))] { return value; };
     if (take("(")) return call(scope_.function(token));
     return [token, &scope = scope_] { return scope.value(token); };
@@ -128,6 +142,7 @@ class Parser {
     const std::size_t most = std::ranges::count(function.arguments, ' ') + !function.arguments.empty();
     const std::size_t least = most - std::ranges::count(function.arguments, '[');
     if (arguments.size() < least || arguments.size() > most) throw Error("the function is " + function.usage());
+    if (called_) called_->push_back(function);
     return [run = function.call, arguments] {
       Values values;
       for (const Expression& argument : arguments) values.push_back(argument());
@@ -174,11 +189,12 @@ class Parser {
   std::string_view whole_;
   std::string_view rest_;
   const Scope& scope_;
+  std::vector<Function>* called_;
   int operands_ = 0;
 };
 
 }  // namespace
 
-Expression parseExpression(std::string_view text, const Scope& scope) { return Parser(text, scope).all(); }
+Expression parseExpression(std::string_view text, const Scope& scope, std::vector<Function>* called) { return Parser(text, scope, called).all(); }
 
 }  // namespace script

@@ -38,9 +38,10 @@ class Interpreter {
 
  private:
   struct Line {
-    std::size_t number;
+    std::string place;  // "file:number"
     std::vector<std::string> words;
-    std::size_t partner;  // of a `repeat` its `end`, and the other way round
+    // Links the lines of a block: `repeat`, `if` and `else` name the next one, and `end` the one before it.
+    std::size_t partner;
   };
   struct Loop {
     std::uint64_t turns;
@@ -48,16 +49,18 @@ class Interpreter {
     std::string counter;
   };
 
-  void load(std::istream& script);
+  void load(std::istream& script, const std::string& name, unsigned depth);
+  void include(const std::vector<std::string>& words, const std::string& from, unsigned depth);
   void execute(const Line& line);
   const Command& command(const std::string& name) const;
   void repeat(Arguments& arguments);
-  void endTurn();
+  void endBlock();
+  void skipBlock() { next_ = lines_[next_ - 1].partner + 1; }
 
   std::vector<Command> commands_;
   std::vector<Line> lines_;
   std::size_t next_ = 0;
-  std::size_t lineNumber_ = 0;
+  std::string place_;  // of the line that is being loaded or run
   std::vector<Loop> loops_;
   std::string failure_;
 };

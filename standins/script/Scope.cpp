@@ -11,9 +11,9 @@ std::string Function::usage() const {
 }
 
 const Value& Scope::value(const std::string& name) const {
-  const auto found = values_.find(name);
-  if (found == values_.end()) throw Error("nothing is named " + name);
-  return found->second;
+  for (const auto* names : {&values_, &constants_})
+    if (const auto found = names->find(name); found != names->end()) return found->second;
+  throw Error("nothing is named " + name);
 }
 
 const Function& Scope::function(const std::string& name) const {

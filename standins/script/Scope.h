@@ -14,6 +14,8 @@ struct Function {
   std::string arguments;  // a word for each; those in brackets may be left out
   std::string help;
   std::function<Value(const Values&)> call;
+  // Optional, for a function that is expensive: a number that grows whenever its result may have changed.
+  std::function<std::uint64_t()> revision = nullptr;
 
   std::string usage() const;  // "name(FIRST, [SECOND])"
 };
@@ -23,6 +25,8 @@ class Scope {
  public:
   void add(Function function) { functions_.push_back(std::move(function)); }
   void set(const std::string& name, Value value) { values_[name] = std::move(value); }
+  // A name of which there are too many for the help text. `set` may hide it.
+  void define(std::string_view name, Value value) { constants_.emplace(name, std::move(value)); }
 
   const Value& value(const std::string& name) const;  // throws for an unknown name
   const Function& function(const std::string& name) const;
@@ -33,6 +37,7 @@ class Scope {
  private:
   std::vector<Function> functions_;
   std::map<std::string, Value> values_;
+  std::map<std::string, Value> constants_;
 };
 
 }  // namespace script

@@ -1,6 +1,7 @@
 #include "standins/script/Value.h"
 
 #include <cinttypes>
+#include <cmath>
 #include <cstdio>
 
 namespace script {
@@ -14,7 +15,15 @@ Error::~Error() = default;
 
 std::uint64_t number(const Value& value) {
   if (const auto* found = std::get_if<std::uint64_t>(&value)) return *found;
-  throw Error(show(value) + " is a text where a number is needed");
+  const auto* fraction = std::get_if<double>(&value);
+  if (!fraction) throw Error(show(value) + " is a text where a number is needed");
+  if (!(std::abs(*fraction) < 0x1p63)) throw Error(show(value) + " is no whole number of 64 bits");
+  return static_cast<std::int64_t>(*fraction);
+}
+
+double real(const Value& value) {
+  if (const auto* found = std::get_if<double>(&value)) return *found;
+  return static_cast<double>(static_cast<std::int64_t>(number(value)));
 }
 
 const std::string& text(const Value& value) {
@@ -33,9 +42,16 @@ std::string show(const Value& value) {
     const std::string decimal = std::to_string(*found);
     return *found < 10 ? decimal : decimal + " (" + hexadecimal(*found) + ")";
   }
+  if (const auto* found = std::get_if<double>(&value)) {
+    char digits[32];
+    std::snprintf(digits, sizeof digits, "%.10g", *found);
+    return digits;
+  }
   const std::string& characters = std::get<std::string>(value);
   if (characters.size() <= kShownCharacters) return '"' + characters + '"';
-  return "\"..." + characters.substr(characters.size() - kShownCharacters) + '"';
+  std::size_t first = characters.size() - kShownCharacters;
+  if (const std::size_t line = characters.find('\n', first); line < characters.size() - 1) first = line;
+  return "\"..." + characters.substr(first) + '"';
 }
 
 }  // namespace script

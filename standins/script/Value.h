@@ -8,7 +8,8 @@
 
 namespace script {
 
-using Value = std::variant<std::uint64_t, std::string>;
+// A whole number without sign, a text, or a real number.
+using Value = std::variant<std::uint64_t, std::string, double>;
 using Values = std::vector<Value>;
 
 // What is wrong with a script, or with what it found.
@@ -17,7 +18,9 @@ struct Error : std::runtime_error {
   ~Error() override;  // keeps the type's information in one place: tests are built without it
 };
 
-std::uint64_t number(const Value& value);  // throws for a text
+// Both throw for a text. A real number is truncated, and a whole number is read as two's complement.
+std::uint64_t number(const Value& value);
+double real(const Value& value);
 const std::string& text(const Value& value);
 
 std::string show(const Value& value);  // a number in decimal and hexadecimal, a text in quotes and not too long

@@ -19,11 +19,21 @@ using script::Values;
 
 constexpr std::uint64_t kBootLimit = 10'000'000;  // microseconds
 
-std::string logged(const Host& host) {
-  std::string text;
-  for (const SystemLog::Entry& entry : host.log.entries) text += entry.source + " " + entry.text + "\n";
-  return text;
-}
+// The system log as one text, which grows by the entries that have come since the last call.
+class LogText {
+ public:
+  explicit LogText(const SystemLog& log) : log_(log) {}
+
+  const std::string& operator()() {
+    for (; taken_ < log_.entries.size(); ++taken_) text_ += log_.entries[taken_].source + " " + log_.entries[taken_].text + "\n";
+    return text_;
+  }
+
+ private:
+  const SystemLog& log_;
+  std::string text_;
+  std::size_t taken_ = 0;
+};
 
 std::string crashed(const Host& host) {
   return host.crashLog.records.empty() ? std::string() : host.crashLog.records.back().message();
@@ -76,7 +86,7 @@ void addHostCommands(script::Interpreter& interpreter, machine::Machine& machine
   host.onComplaint = [&](const std::string& text) { interpreter.fail(text); };
   interpreter.add({"boot", "", "Lets the firmware run until all its services are there.",
                    [&](Arguments&) { boot(machine, host); }});
-  interpreter.scope.add({"log", "", "All that the firmware has logged.", [&](const Values&) { return logged(host); }});
+  addLog(interpreter, LogText(host.log));
   interpreter.scope.add(
       {"crash", "", "With what text the firmware has crashed.", [&](const Values&) { return crashed(host); }});
   addHostState(interpreter, host);

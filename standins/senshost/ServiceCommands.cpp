@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cstring>
+#include <map>
 #include <memory>
 
+#include "standins/machine/RecentBlocks.h"
 #include "standins/script/CoreCommands.h"
 #include "standins/senshost/ServiceClient.h"
 
@@ -44,7 +46,7 @@ class ServiceCommands {
  private:
   using Packet = ServiceClient::Packet;
 
-  std::vector<const Packet*> reports(const Values& values);
+  const std::vector<std::size_t>& reports(const Values& values);
   const Packet& report(const Values& values);
   void ask(const std::string& name, std::uint16_t code, const std::string& input);
   std::uint64_t copy(const std::string& bytes);
@@ -53,6 +55,14 @@ class ServiceCommands {
   machine::Machine& machine_;
   Host& host_;
   ServiceClient client_;
+  machine::RecentBlocks recent_{host_.memory};
+
+  // For each service and code that a script has asked for: where its reports stand among the packets seen so far.
+  struct Reports {
+    std::vector<std::size_t> positions;
+    std::size_t seen = 0;
+  };
+  std::map<std::pair<std::string, std::uint64_t>, Reports> reports_;
 };
 
 std::string asText(const std::vector<std::uint8_t>& bytes) { return {bytes.begin(), bytes.end()}; }
@@ -86,6 +96,7 @@ void ServiceCommands::set(Arguments& arguments) {
 
 void ServiceCommands::ask(const std::string& name, std::uint16_t code, const std::string& input) {
   const ServiceClient::Service& to = service(name);
+  const std::size_t earlier = client_.packets().size();
   const std::optional<std::uint16_t> index = client_.request(to, code, input);
   if (!index) throw Error("the service can't take a request now");
   const Packet* answer = nullptr;
@@ -94,7 +105,7 @@ void ServiceCommands::ask(const std::string& name, std::uint16_t code, const std
       return packet.isFrom(to) && packet.code == (code | kAnswerBit) && packet.index == index;
     };
     const std::vector<Packet>& packets = client_.packets();
-    const auto found = std::ranges::find_if(packets, isAnswer);
+    const auto found = std::find_if(packets.begin() + earlier, packets.end(), isAnswer);
     answer = found == packets.end() ? nullptr : &*found;
     return answer != nullptr;
   };
@@ -113,23 +124,25 @@ std::uint64_t ServiceCommands::copy(const std::string& bytes) {
   const std::uint32_t address = host_.memory.allocate(bytes.size() + 1);
   if (!address) throw Error("no memory is left");
   std::ranges::copy(bytes, host_.memory.at(address, bytes.size() + 1));
+  recent_.adopt(address);
   return address;
 }
 
-std::vector<const ServiceClient::Packet*> ServiceCommands::reports(const Values& values) {
+const std::vector<std::size_t>& ServiceCommands::reports(const Values& values) {
   const ServiceClient::Service& from = service(script::text(values[0]));
-  std::vector<const Packet*> found;
-  for (const Packet& packet : client_.packets())
-    if (packet.isFrom(from) && packet.code == number(values[1])) found.push_back(&packet);
-  return found;
+  const std::uint64_t code = number(values[1]);
+  Reports& found = reports_[{script::text(values[0]), code}];
+  for (const std::vector<Packet>& packets = client_.packets(); found.seen < packets.size(); ++found.seen)
+    if (packets[found.seen].isFrom(from) && packets[found.seen].code == code) found.positions.push_back(found.seen);
+  return found.positions;
 }
 
 std::uint64_t ServiceCommands::count(const Values& values) { return reports(values).size(); }
 
 const ServiceClient::Packet& ServiceCommands::report(const Values& values) {
-  const std::vector<const Packet*> all = reports(values);
+  const std::vector<std::size_t>& all = reports(values);
   const std::uint64_t index = values.size() > 2 ? number(values[2]) : all.size() - 1;
-  if (index < all.size()) return *all[index];
+  if (index < all.size()) return client_.packets()[all[index]];
   throw Error("there are " + std::to_string(all.size()) + " such reports");
 }
 

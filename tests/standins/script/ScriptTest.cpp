@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <sstream>
 
@@ -53,6 +54,8 @@ TEST_F(ScriptTest, ComputesValues) {
       {"-1", "18446744073709551615"},
       {"\"a # b\\x21\"", "a # b!"},
       {"hex(255)", "0xff"},
+      {"-1.5*3+1/2.0", "-4"},
+      {"round(abs(2-4.6))", "3"},
   };
   for (const auto& [expression, value] : cases) EXPECT_EQ(run("print " + expression), value + "\n") << expression;
 }
@@ -78,6 +81,40 @@ TEST_F(ScriptTest, LetsTheFirmwareRunUntilAConditionHolds) {
 
 TEST_F(ScriptTest, RepeatsLines) {
   EXPECT_EQ(run("repeat 2 i\nrepeat 2 k\nprint i k\nend\nrepeat 0\nprint 9\nend\nend\n"), "0 0\n0 1\n1 0\n1 1\n");
+}
+
+TEST_F(ScriptTest, ChoosesLinesByConditions) {
+  const struct {
+    std::string condition;
+    bool holds;
+  } cases[] = {
+      {"s16(memory) < -2", true},
+      {"u16(memory) < 3", false},
+      {"f32(memory+2) == 0.3 within 0.06", true},
+      {"f32(memory+2) == 0.3 within 0.04", false},
+      {"98 == 100 within 2", true},
+      {"1 == 1 or 1 == 2 and 1 == 3", true},
+      {"1 == 2 and u8(0) == 0 or 2 == 3", false},
+  };
+  run("write memory u16 -3 f32 0.25");
+  for (const auto& [condition, holds] : cases) {
+    EXPECT_EQ(run("repeat 2\nif " + condition + "\nprint 1\nelse\nprint 0\nend\nend"), holds ? "1\n1\n" : "0\n0\n") << condition;
+  }
+}
+
+TEST_F(ScriptTest, IncludesScriptsAndMovesMemoryThroughFiles) {
+  const std::string file = testing::TempDir() + "script-" + std::to_string(getpid());
+  EXPECT_EQ(run("write memory \"print 5\\nprint 1/0\"\nsave \"" + file + "\" memory 17"), "");
+  EXPECT_EQ(run("load memory+100 \"" + file + "\"\nprint length text(memory+100, 7)"), "17 print 5\n");
+  EXPECT_EQ(run("print 4\ninclude \"" + file + "\""), file + ":2: division by zero");
+  std::remove(file.c_str());
+}
+
+TEST_F(ScriptTest, WaitsForNewLinesOfTheLogOnly) {
+  std::string log = "ready\n";
+  script::addLog(interpreter_, [&]() -> const std::string& { return log; });
+  machine_.clock.after(script::ticks(300), [&] { log += "ready again\n"; });
+  EXPECT_EQ(run("mark\nwait 1ms log() contains \"ready\"\nprint now()"), "300\n");
 }
 
 TEST_F(ScriptTest, TellsWhatIsWrongAndWhere) {
@@ -113,6 +150,7 @@ TEST_F(ScriptTest, TellsWhatIsWrongAndWhere) {
       {"print " + deep + std::string(deep.size(), ')'), "test:1: the expression is too long"},
       {"let 1a 2", "test:1: '1a' cannot be a name"},
       {"repeat 2", "test:1: this repeat has no end"},
+      {"repeat 2\nelse", "test:2: this else has no if"},
       {"end", "test:1: this end has no repeat"},
   };
   for (const auto& [script, error] : cases)
