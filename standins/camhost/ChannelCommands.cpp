@@ -243,7 +243,8 @@ void addChannelCommands(script::Interpreter& interpreter, machine::Machine& mach
     interpreter.add({name, arguments, help, [commands, method](Arguments& words) { ((*commands).*method)(words); }});
   };
   add("command", "CODE LENGTH [DATA]",
-      "Posts a command record of that length on IO, with DATA from its byte 8 on, rings, and waits for the answer, whose "
+      "Posts a command record of that length on IO, with DATA from its byte 8 on, rings, and waits for the answer, "
+      "whose "
       "status is then named status. The codes have the names in camfirm/protocol/HostCommands.inc, without CISP_CMD_. "
       "The last 64 records and messages stay in memory.",
       &ChannelCommands::command);
@@ -268,7 +269,8 @@ void addChannelCommands(script::Interpreter& interpreter, machine::Machine& mach
       &ChannelCommands::lend);
   add("channels", "", "Prints the state of all rings.", &ChannelCommands::list);
   interpreter.scope.set("never", kNever);
-  for (const auto& [name, code] : kCommandCodes) interpreter.scope.define(name.substr(name.starts_with(kCodePrefix) ? kCodePrefix.size() : 0), code);
+  for (const auto& [name, code] : kCommandCodes)
+    interpreter.scope.define(name.substr(name.starts_with(kCodePrefix) ? kCodePrefix.size() : 0), code);
   interpreter.scope.add({"alloc", "SIZE", "The address of so much new memory, shared with the firmware and zeroed.",
                          [commands](const Values& values) { return commands->allocate(number(values[0])); }});
   interpreter.scope.add({"waiting", "CHANNEL",

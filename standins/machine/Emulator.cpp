@@ -44,7 +44,8 @@ std::vector<std::string> commandLine(int memoryFile, int console, const std::str
           "-semihosting-config", "enable=on,target=native",
           "-chardev", "socket,id=console,fd=" + std::to_string(console), "-mon", "chardev=console"};
   // clang-format on
-  if (const char* port = Emulator::debuggerPort()) command.insert(command.end(), {"-S", "-gdb", std::string("tcp:localhost:") + port});
+  if (const char* port = Emulator::debuggerPort())
+    command.insert(command.end(), {"-S", "-gdb", std::string("tcp:localhost:") + port});
   return command;
 }
 

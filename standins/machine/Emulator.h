@@ -19,7 +19,8 @@ class Emulator {
 
   void wake();
   enum class Sleep { kWoken, kTooLong, kDied };
-  // The environment's EMULATOR_GDB_PORT, or null. With it the emulator waits for a debugger before the first instruction.
+  // The environment's EMULATOR_GDB_PORT, or null. With it the emulator waits for a debugger before the first
+  // instruction.
   static const char* debuggerPort() { return std::getenv("EMULATOR_GDB_PORT"); }
 
   Sleep sleep(std::chrono::milliseconds limit);

@@ -65,7 +65,8 @@ std::vector<Item> Arguments::items() {
 }
 
 void Arguments::addItems(std::vector<Item>& items, Format& format) {
-  static constexpr Format kFormats[] = {{"u8", 1}, {"u16", 2}, {"u32", 4}, {"u64", 8}, {"f32", 4, true}, {"f64", 8, true}};
+  static constexpr Format kFormats[] = {{"u8", 1},  {"u16", 2},       {"u32", 4},
+                                        {"u64", 8}, {"f32", 4, true}, {"f64", 8, true}};
   const std::string& first = word();
   if (const auto found = std::ranges::find(kFormats, first, &Format::name); found != std::end(kFormats)) {
     format = *found;
@@ -86,7 +87,9 @@ void Arguments::addItems(std::vector<Item>& items, Format& format) {
   const unsigned width = format.bytes;
   if (format.floating) {
     const double real = script::real(value);
-    items.push_back({width == 4 ? std::bit_cast<std::uint32_t>(static_cast<float>(real)) : std::bit_cast<std::uint64_t>(real), width});
+    items.push_back(
+        {width == 4 ? std::bit_cast<std::uint32_t>(static_cast<float>(real)) : std::bit_cast<std::uint64_t>(real),
+         width});
     return;
   }
   if (!fits(script::number(value), width))

@@ -23,14 +23,10 @@ const struct Sign {
   std::string_view name;
   bool (*compare)(const Value&, const Value&);
 } kSigns[] = {
-    {"==", ordered<std::equal_to<>>},
-    {"!=", ordered<std::not_equal_to<>>},
-    {"<", ordered<std::less<>>},
-    {"<=", ordered<std::less_equal<>>},
-    {">", ordered<std::greater<>>},
-    {">=", ordered<std::greater_equal<>>},
-    {"contains", contains},
-    {"lacks", [](const Value& a, const Value& b) { return !contains(a, b); }},
+    {"==", ordered<std::equal_to<>>}, {"!=", ordered<std::not_equal_to<>>},
+    {"<", ordered<std::less<>>},      {"<=", ordered<std::less_equal<>>},
+    {">", ordered<std::greater<>>},   {">=", ordered<std::greater_equal<>>},
+    {"contains", contains},           {"lacks", [](const Value& a, const Value& b) { return !contains(a, b); }},
 };
 
 }  // namespace
@@ -55,11 +51,14 @@ Condition::Comparison Condition::parseComparison(Arguments& arguments, const Sco
   const std::string& right = take(arguments);
   const auto found = std::ranges::find(kSigns, sign, &Sign::name);
   if (found == std::end(kSigns)) throw Error("'" + sign + "' is not a comparison");
-  Comparison comparison{parseExpression(left, scope, &called_), parseExpression(right, scope, &called_), found->compare};
+  Comparison comparison{parseExpression(left, scope, &called_), parseExpression(right, scope, &called_),
+                        found->compare};
   if (sign == "==" && arguments.nextIs("within")) {
     take(arguments);
     const double tolerance = real(parseExpression(take(arguments), scope)());
-    comparison.compare = [tolerance](const Value& a, const Value& b) { return std::abs(real(a) - real(b)) <= tolerance; };
+    comparison.compare = [tolerance](const Value& a, const Value& b) {
+      return std::abs(real(a) - real(b)) <= tolerance;
+    };
   }
   return comparison;
 }
@@ -89,7 +88,8 @@ std::string Condition::difference() const {
   for (const auto& all : alternatives_) {
     const auto failed = std::ranges::find_if_not(all, &Comparison::holds);
     if (failed == all.end()) continue;
-    result += (result.empty() ? "found " : ", and ") + show(failed->left()) + " to compare with " + show(failed->right());
+    result +=
+        (result.empty() ? "found " : ", and ") + show(failed->left()) + " to compare with " + show(failed->right());
   }
   return result;
 }

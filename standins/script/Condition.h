@@ -10,8 +10,8 @@ namespace script {
 
 class Arguments;
 
-// Comparisons joined by `and` and `or`, as after `wait`, `expect` and `if`. `and` binds more tightly, and evaluation stops
-// as soon as the result is known.
+// Comparisons joined by `and` and `or`, as after `wait`, `expect` and `if`. `and` binds more tightly, and evaluation
+// stops as soon as the result is known.
 class Condition {
  public:
   // Takes its words from the arguments. Throws if they don't make a condition.

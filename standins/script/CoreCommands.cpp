@@ -110,8 +110,10 @@ void addFunctions(Scope& scope, Machine& machine) {
   addRealReader<std::int32_t>(scope, machine, "s32", "The same for 4 bytes.");
   addRealReader<float>(scope, machine, "f32", "The single-precision number in memory.");
   addRealReader<double>(scope, machine, "f64", "The double-precision number in memory.");
-  scope.add({"abs", "NUMBER", "The magnitude, as a real number.", [](const Values& values) { return std::abs(real(values[0])); }});
-  scope.add({"round", "NUMBER", "The nearest whole number.", [](const Values& values) { return number(std::round(real(values[0]))); }});
+  scope.add({"abs", "NUMBER", "The magnitude, as a real number.",
+             [](const Values& values) { return std::abs(real(values[0])); }});
+  scope.add({"round", "NUMBER", "The nearest whole number.",
+             [](const Values& values) { return number(std::round(real(values[0]))); }});
   scope.add({"text", "ADDRESS LIMIT", "The text in memory, up to its NUL or the limit.",
              [&](const Values& values) { return textAt(machine, number(values[0]), number(values[1])); }});
   scope.add({"bytes", "ADDRESS COUNT", "The bytes in memory, as \"00 1f\".",
@@ -185,8 +187,10 @@ void addCoreCommands(Interpreter& interpreter, Machine& machine) {
                      const std::vector<std::uint8_t> data = arguments.data();
                      std::ranges::copy(data, memoryAt(machine, address, data.size()));
                    }});
-  interpreter.add({"load", "ADDRESS FILE", "Copies a file into memory, and names its size: length.", [&](Arguments& arguments) { loadFile(interpreter, machine, arguments); }});
-  interpreter.add({"save", "FILE ADDRESS SIZE", "Copies memory into a file.", [&](Arguments& arguments) { saveFile(machine, arguments); }});
+  interpreter.add({"load", "ADDRESS FILE", "Copies a file into memory, and names its size: length.",
+                   [&](Arguments& arguments) { loadFile(interpreter, machine, arguments); }});
+  interpreter.add({"save", "FILE ADDRESS SIZE", "Copies memory into a file.",
+                   [&](Arguments& arguments) { saveFile(machine, arguments); }});
   interpreter.add({"register", "ADDRESS DATA",
                    "Writes registers, one for each number, in the order of their addresses.",
                    [&](Arguments& arguments) {

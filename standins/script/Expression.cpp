@@ -71,7 +71,8 @@ Value negated(const Value& value) { return isReal(value) ? Value(-real(value)) :
 
 class Parser {
  public:
-  Parser(std::string_view text, const Scope& scope, std::vector<Function>* called) : whole_(text), rest_(text), scope_(scope), called_(called) {}
+  Parser(std::string_view text, const Scope& scope, std::vector<Function>* called)
+      : whole_(text), rest_(text), scope_(scope), called_(called) {}
 
   Expression all() {
     Expression result = binary(kLowestRank);
@@ -102,7 +103,8 @@ class Parser {
       if (found == std::end(kOperators)) return left;
       left = [found, left, right = binary(found->rank + 1)] {
         const Value first = left(), second = right();
-        if (found->applyReal && (isReal(first) || isReal(second))) return Value(found->applyReal(real(first), real(second)));
+        if (found->applyReal && (isReal(first) || isReal(second)))
+          return Value(found->applyReal(real(first), real(second)));
         return Value(found->apply(number(first), number(second)));
       };
     }
@@ -195,6 +197,8 @@ class Parser {
 
 }  // namespace
 
-Expression parseExpression(std::string_view text, const Scope& scope, std::vector<Function>* called) { return Parser(text, scope, called).all(); }
+Expression parseExpression(std::string_view text, const Scope& scope, std::vector<Function>* called) {
+  return Parser(text, scope, called).all();
+}
 
 }  // namespace script

@@ -110,7 +110,8 @@ void Interpreter::load(std::istream& script, const std::string& name, unsigned d
       include(line.words, name, depth);
       continue;
     }
-    if (word == "else" && (open.empty() || lines_[open.back()].words.front() != "if")) throw Error("this else has no if");
+    if (word == "else" && (open.empty() || lines_[open.back()].words.front() != "if"))
+      throw Error("this else has no if");
     if (word == "end" || word == "else") {
       if (open.empty()) throw Error("this end has no repeat or if");
       line.partner = open.back();

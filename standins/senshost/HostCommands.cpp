@@ -25,7 +25,8 @@ class LogText {
   explicit LogText(const SystemLog& log) : log_(log) {}
 
   const std::string& operator()() {
-    for (; taken_ < log_.entries.size(); ++taken_) text_ += log_.entries[taken_].source + " " + log_.entries[taken_].text + "\n";
+    for (; taken_ < log_.entries.size(); ++taken_)
+      text_ += log_.entries[taken_].source + " " + log_.entries[taken_].text + "\n";
     return text_;
   }
 

@@ -98,7 +98,8 @@ TEST_F(ScriptTest, ChoosesLinesByConditions) {
   };
   run("write memory u16 -3 f32 0.25");
   for (const auto& [condition, holds] : cases) {
-    EXPECT_EQ(run("repeat 2\nif " + condition + "\nprint 1\nelse\nprint 0\nend\nend"), holds ? "1\n1\n" : "0\n0\n") << condition;
+    EXPECT_EQ(run("repeat 2\nif " + condition + "\nprint 1\nelse\nprint 0\nend\nend"), holds ? "1\n1\n" : "0\n0\n")
+        << condition;
   }
 }
 
