@@ -52,4 +52,5 @@ class CSensorTuningParam : public CObject {
   virtual const sFocusPeakTrackingSpeedTable* PeakTrackingSpeedTable();
   virtual const sIspConfigurationParam& IspConfigurationParamGet(std::uint32_t configuration);
   virtual std::uint32_t IDGet();
+  virtual bool NoiseModelNonMonotonicGet() { return false; }
 };

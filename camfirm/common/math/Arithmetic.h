@@ -21,7 +21,13 @@ constexpr T Quotient(T dividend, std::type_identity_t<T> divisor) {
   return dividend / divisor;
 }
 
-// What Quotient leaves over: the dividend itself for a divisor of 0.
+// Floating-point division that gives 0 for a divisor of 0.
+template <std::floating_point T>
+constexpr T Quotient(T dividend, std::type_identity_t<T> divisor) {
+  return divisor == 0 ? 0 : dividend / divisor;
+}
+
+// What an integer Quotient leaves over: the dividend itself for a divisor of 0.
 template <std::integral T>
 constexpr T Remainder(T dividend, std::type_identity_t<T> divisor) {
   if constexpr (std::is_signed_v<T>) {

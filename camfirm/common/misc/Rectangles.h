@@ -50,3 +50,13 @@ struct sRect16 {
   bool operator==(const sRect16&) const = default;
 };
 static_assert(sizeof(sRect16) == 8);
+
+// In fractions of a reference frame, from 0 to 1.
+struct sFloatRect {
+  float x = 0;
+  float y = 0;
+  float width = 0;
+  float height = 0;
+
+  bool operator==(const sFloatRect&) const = default;
+};

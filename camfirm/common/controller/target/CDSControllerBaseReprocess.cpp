@@ -55,9 +55,16 @@ CHostBytes Section(const CHostBytes& metadata, std::uint32_t field) {
   return isPresent ? CHostBytes(metadata.At(offset, 1), metadata.Length() - offset) : CHostBytes(nullptr, 0);
 }
 
-template <typename T, std::size_t size>
-void Scale(const CHostBytes& entry, std::uint32_t offset, T unit, T (&values)[size]) {
-  for (std::uint32_t i = 0; i < size; ++i) values[i] = static_cast<T>(entry.Get<std::int32_t>(offset + 4 * i)) * unit;
+_sQuaternion QuaternionAt(const CHostBytes& entry, std::uint32_t offset) {
+  const auto part = [&](std::uint32_t i) { return entry.Get<std::int32_t>(offset + 4 * i) * kUnit30; };
+  return {part(0), part(1), part(2), part(3)};
+}
+
+_sVector3d VectorAt(const CHostBytes& entry, std::uint32_t offset) {
+  const auto part = [&](std::uint32_t i) {
+    return static_cast<float>(entry.Get<std::int32_t>(offset + 4 * i)) * kUnit16;
+  };
+  return {part(0), part(1), part(2)};
 }
 
 sMotionDataMeta MotionSample(const CHostBytes& entry) {
@@ -67,10 +74,10 @@ sMotionDataMeta MotionSample(const CHostBytes& entry) {
   sample.kind = sMotionDataMeta::kParsed;
   sample.status[0] = entry.Get<std::uint16_t>(20);
   sample.status[1] = entry.Get<std::uint16_t>(22);
-  Scale(entry, 24, kUnit30, sample.attitude);
-  Scale(entry, 40, kUnit16, sample.gravity);
-  Scale(entry, 52, kUnit30, sample.predictedAttitude);
-  Scale(entry, 88, kUnit16, sample.rotation);
+  sample.attitude = QuaternionAt(entry, 24);
+  sample.gravity = VectorAt(entry, 40);
+  sample.predictedAttitude = QuaternionAt(entry, 52);
+  sample.rotation = VectorAt(entry, 88);
   return sample;
 }
 
@@ -80,9 +87,9 @@ void ReplayLens(const CHostBytes& lens, std::uint64_t channel) {
     const std::uint32_t at = kLensFirstSample + i * kLensSampleBytes;
     if (!lens.At(at, kLensSampleBytes)) return;
     _sLenPositionXY position;
-    position.time = lens.Get<std::uint64_t>(at);
-    position.x = static_cast<float>(lens.Get<std::int32_t>(at + 24)) * kUnit8;
-    position.y = static_cast<float>(lens.Get<std::int32_t>(at + 28)) * kUnit8;
+    position.timeCode = lens.Get<std::uint64_t>(at);
+    position.x = position.measuredX = static_cast<float>(lens.Get<std::int32_t>(at + 24)) * kUnit8;
+    position.y = position.measuredY = static_cast<float>(lens.Get<std::int32_t>(at + 28)) * kUnit8;
     CLensService::instance->AddLenXYPos(channel, &position);
   }
 }

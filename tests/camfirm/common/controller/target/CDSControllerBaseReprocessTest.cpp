@@ -93,17 +93,6 @@ TEST_F(SetFileTest, HoldsNoOther) {
   EXPECT_EQ(ran(), 0u);
 }
 
-struct TestLens : CLensService {
-  using CLensService::CLensService;
-  int AddLenXYPos(std::uint64_t number, const _sLenPositionXY* position) override {
-    channel = number;
-    positions.push_back(*position);
-    return 0;
-  }
-  std::uint64_t channel = 0;
-  std::vector<_sLenPositionXY> positions;
-};
-
 struct TestFlow : CImageFlowTq11 {
   using CImageFlowTq11::CImageFlowTq11;
   void MotionCaputreInputInfoGet(CBufferPool** pool, CPipe** pipe) override {
@@ -122,8 +111,6 @@ class MetadataReplayTest : public GenerationTest {
 
   MetadataReplayTest() {
     firmware([this] {
-      delete CLensService::instance;
-      lens = new TestLens("lens", nullptr);
       delete generation->flow_;
       flow = new TestFlow("Flow", generation, 4);
       generation->flow_ = flow;
@@ -136,10 +123,7 @@ class MetadataReplayTest : public GenerationTest {
     metadata.put<std::uint16_t>(0, 294);
   }
   ~MetadataReplayTest() override {
-    firmware([this] {
-      pipe->AttachFilter(nullptr);
-      delete lens;
-    });
+    firmware([this] { pipe->AttachFilter(nullptr); });
   }
 
   void replay() {
@@ -150,7 +134,6 @@ class MetadataReplayTest : public GenerationTest {
   }
 
   Bytes metadata;
-  TestLens* lens = nullptr;
   TestFlow* flow = nullptr;
   CBufferPoolStatic* pool = nullptr;
   CPipe* pipe = nullptr;
@@ -162,15 +145,17 @@ TEST_F(MetadataReplayTest, LensPositionsOfTheFramesChannel) {
   metadata.put(kLens + 8, std::uint64_t{1000}).put(kLens + 8 + 24, 384).put(kLens + 8 + 28, -256);
   metadata.put(kLens + 88, std::uint64_t{2000}).resize(kLens + 8 + 160);
   replay();
-  ASSERT_EQ(lens->positions.size(), 2u);
-  EXPECT_EQ(lens->channel, 3u);
-  EXPECT_EQ(lens->positions[0].time, 1000u);
-  EXPECT_EQ(lens->positions[0].x, 1.5f);
-  EXPECT_EQ(lens->positions[0].y, -1.0f);
-
-  metadata.put<std::uint16_t>(kLens, 5);  // another layout
+  metadata.put<std::uint16_t>(kLens, 5).put(kLens + 88, std::uint64_t{3000});  // another layout
   replay();
-  EXPECT_EQ(lens->positions.size(), 2u);
+  firmware([] {
+    _sLenPositionXY position;
+    ASSERT_EQ(CLensService::instance->GetLenXYByIndex(3, 0, &position), 0);
+    EXPECT_EQ(position.timeCode, 1000u);
+    EXPECT_EQ(position.x, 1.5f);
+    EXPECT_EQ(position.measuredY, -1.0f);
+    ASSERT_EQ(CLensService::instance->GetLatestLenXY(3, &position), 0);
+    EXPECT_EQ(position.timeCode, 2000u);
+  });
 }
 
 TEST_F(MetadataReplayTest, MotionSamplesGoToTheMotionInput) {
@@ -186,8 +171,8 @@ TEST_F(MetadataReplayTest, MotionSamplesGoToTheMotionInput) {
     CBuffer* buffer = message.Buffers()[0];
     const auto& sample = *reinterpret_cast<const sMotionDataMeta*>(buffer->address[0]);
     EXPECT_EQ(sample.timeCode, 6u);
-    EXPECT_EQ(sample.attitude[0], 0.5);
-    EXPECT_EQ(sample.rotation[0], -0.5f);
+    EXPECT_EQ(sample.attitude.w, 0.5);
+    EXPECT_EQ(sample.rotation.x, -0.5f);
     buffer->Release(false, false);
     EXPECT_NE(pipe->Pend(&message, 0), 0);
     EXPECT_EQ(pool->BufferInPoolGet(), 4u);
@@ -210,12 +195,15 @@ TEST_F(MetadataReplayTest, HostileSections) {
       replay();
     }
   }
-  EXPECT_TRUE(lens->positions.empty());
 
   metadata.assign(120, 0);
   metadata.put(72, 116u).put<std::uint16_t>(116, 4).put<std::uint16_t>(118, 0xffff);
   replay();
-  EXPECT_TRUE(lens->positions.empty());
+  firmware([] {
+    _sLenPositionXY position;
+    for (std::uint32_t channel = 0; channel < kServiceChannels; ++channel)
+      EXPECT_EQ(CLensService::instance->GetLatestLenXY(channel, &position), kFailed);
+  });
 }
 
 }  // namespace

@@ -1,0 +1,94 @@
+#include "camfirm/service/CNoiseModel.h"
+
+#include <algorithm>
+
+#include "camfirm/bases/CSensorTuningParam.h"
+#include "camfirm/ffw64_rtxc/board/Processor.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/service/CTuningParamService.h"
+
+namespace {
+
+constexpr char kLogSource[] = "service/CNoiseModel";
+
+bool IsNonMonotonic(std::uint8_t channel) {
+  const CTuningParamService* service = CTuningParamService::instance;
+  CSensorTuningParam* tuning = service ? service->TuningParamsByChannel(channel) : nullptr;
+  return tuning && tuning->NoiseModelNonMonotonicGet();
+}
+
+}  // namespace
+
+constinit CNoiseModel* CNoiseModel::instance = nullptr;
+
+CNoiseModel::CNoiseModel(const char* name, CObject* parent, std::uint8_t channels)
+    : CObject(name, parent), channelCount_(channels), channels_(new Channel[channels]) {
+  instance = this;
+}
+
+CNoiseModel::~CNoiseModel() {
+  instance = nullptr;
+  delete[] channels_;
+}
+
+CNoiseModel::Channel& CNoiseModel::ChannelGet(std::uint8_t channel) const {
+  FFW_ASSERT(channel < channelCount_);
+  return channels_[channel];
+}
+
+void CNoiseModel::SensorNoiseModelSet(std::uint8_t channel, std::uint32_t sensorId, const sSensorNoiseModel* model,
+                                      eCIspCameraConfigModeEnum mode, bool second) {
+  Channel& state = ChannelGet(channel);
+  state.sensorId = sensorId;
+  state.nonMonotonic = IsNonMonotonic(channel);
+  state.models[second] = *model;
+  noise::Precompute(*model, second ? state.tablesB : state.stagedA);
+  if (!second && mode == SENSOR_MODE_FULL) state.currentA = state.stagedA;
+  state.cacheValid = false;
+}
+
+const sSensorNoiseModel* CNoiseModel::SensorNoiseModelGet(std::uint8_t channel) const {
+  return ChannelGet(channel).models;
+}
+
+noise::Deviations CNoiseModel::Compute(const Channel& channel, const sNoiseTableRequest& request) {
+  const bool direct = request.levelScale != noise::kUnitGain || !request.allowPrecomputed;
+  noise::Table table = direct ? noise::FromModel(channel.models[request.useModelB], request)
+                              : noise::FromTables(request.useModelB ? channel.tablesB : channel.currentA, request);
+  if (!request.combineGains && request.levelScale > noise::kUnitGain)
+    noise::ScaleLevels(table, request.levelScale, channel.nonMonotonic);
+  return noise::Narrowed(table);
+}
+
+void CNoiseModel::GetStdTable(std::uint8_t channel, const sNoiseTableRequest& request, const std::uint16_t* levels,
+                              std::uint8_t count, std::uint32_t* deviations) {
+  Channel& state = ChannelGet(channel);
+  // Capture, defect correction and algorithm control ask from their own tasks, so key and result change together.
+  noise::Deviations table;
+  bool cached = false;
+  {
+    const CInterruptLock lock;
+    cached = state.cacheValid && state.cacheKey == request;
+    table = state.cache;
+  }
+  if (!cached) {
+    table = Compute(state, request);
+    const CInterruptLock lock;
+    state.cacheKey = request;
+    state.cache = table;
+    state.cacheValid = true;
+  }
+  std::transform(levels, levels + count, deviations, [&](std::uint16_t level) { return noise::At(table, level); });
+}
+
+void CNoiseModel::GetStdTableByID(std::uint32_t sensorId, const sNoiseTableRequest& request,
+                                  const std::uint16_t* levels, std::uint8_t count, std::uint32_t* deviations) {
+  std::uint8_t channel = 0;
+  while (channel < channelCount_ && channels_[channel].sensorId != sensorId) ++channel;
+  if (channel == channelCount_) {
+    channel = 0;
+    if (LogsErrors())
+      FFW_ERROR("No matched sensor found for ID=%#x! Choose the default sensorID=%#x", sensorId, channels_[0].sensorId);
+  }
+  GetStdTable(channel, request, levels, count, deviations);
+}
