@@ -3,12 +3,11 @@
 #include <algorithm>
 
 #include "camfirm/bases/FocusCommands.h"
+#include "camfirm/bases/sAFMetaData.h"
 #include "camfirm/ffw64_rtxc/ffw/CBuffer.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPool.h"
 
 namespace {
-
-constexpr std::uint64_t kResultBytes = 1144;
 
 template <typename Command>
 int Exchange(CIOObject& filter, std::uint64_t channel, decltype(Command::value)* params) {
@@ -31,7 +30,7 @@ void CAFBase::Stopped() {
 bool CAFBase::RequestOutputBuffer() {
   if (CBufferPool* pool = Pool(POOL_RESULT)) outputBuffer_ = pool->Get(0);
   if (!outputBuffer_) return false;
-  outputBuffer_->PayloadSet(kResultBytes);
+  outputBuffer_->PayloadSet(sizeof(sAFMetaData));
   outputPayload_ = reinterpret_cast<void*>(outputBuffer_->address[0]);
   return true;
 }

@@ -28,7 +28,7 @@ class CIdleCapture : public CICBase {
 CImageFlow::CImageFlow(const char* name, CObject* parent, std::uint64_t channels)
     : CObject(name, parent),
       filters_(static_cast<Filters*>(_ffwCalloc(channels, sizeof(Filters)))),
-      ae_(new CAEVorte("AE", this, kPriority, AE_USECASE_FRONT_IR)),
+      ae_(new CAEVorte("AE", this, kPriority, AE_USECASE_REAR_FOUR)),
       af_(new CAFVorte("AF", this, kPriority, 0, channels)),
       awb_(new CAWBVorte("AWB", this, kPriority, AWB_USECASE_REAR_PAIR)) {
   FFW_ASSERT(filters_);

@@ -9,7 +9,7 @@ constexpr std::uint64_t kChannelCount[] = {1, 4, 3, 1, 2, 6};  // by use case
 
 CAEVorte::CAEVorte(const char* name, CObject* parent, int priority, eAEMultiChUseCase useCase)
     : CAEBase(name, parent, priority, kChannelCount[useCase]) {
-  Spawn(kStackBytes, 0, nullptr, true);
+  if (useCase != AE_USECASE_FRONT_IR) Spawn(kStackBytes, 0, nullptr, true);  // the IR filter spawns its own task
 }
 
 // UNBUILT: the operations below send no command yet, and the filter serves none.

@@ -58,7 +58,7 @@ struct TestGeneration : CDSControllerBase {
       : CDSControllerBase("MSC", parent, true, pools, 4, false, false) {
     CommonInitialization();
     flow_ = new CImageFlowTq11("Flow", this, channels_);
-    exposure = new TestExposure("AE", this, 48, AE_USECASE_FRONT_IR);
+    exposure = new TestExposure("AE", this, 48, AE_USECASE_REAR_FOUR);
     for (std::uint64_t channel = 0; channel < channels_; ++channel) {
       sDSCChannelInfo& info = Channel(channel);
       info.capture = capture[channel] = new TestCapture(this, channel);

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+
+#include "camfirm/ffw64_rtxc/ffw/CMultiFilter.h"
+
+enum ePDEProcInput : std::uint32_t {
+  CPDEPROC_INPUT_VIDEO,
+  CPDEPROC_INPUT_SYNC,
+  CPDEPROC_INPUT_VUK,
+  CPDEPROC_INPUT_STILL,
+  kPDEProcInputs = 6
+};
+enum ePDEProcOutput : std::uint32_t {
+  CPDEPROC_OUTPUT_FRAME,
+  CPDEPROC_OUTPUT_IC,
+  CPDEPROC_OUTPUT_DEPTH,
+  CPDEPROC_OUTPUT_DEPTH_NORMALIZED,
+  CPDEPROC_OUTPUT_AEIR,
+  kPDEProcOutputs = 7
+};
+enum ePDEProcPool : std::uint32_t {
+  CPDEPROC_POOL_VUK = 5,
+  CPDEPROC_POOL_META = 9,
+  CPDEPROC_POOL_INTERNAL = 11,
+  kPDEProcPools
+};
+
+// Computes depth for the IR camera and for the rear pair.
+// UNBUILT: the filter releases its inputs and produces nothing.
+class CPDEProc : public CMultiFilter {
+ public:
+  CPDEProc(const char* name, CObject* parent, int priority, std::uint32_t option);
+
+  static constexpr std::uint64_t kChannels = 4;
+};
