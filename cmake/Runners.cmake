@@ -1,5 +1,6 @@
 # What each firmware is linked with to run in a process of this machine.
-set(CAMFIRM_TREES camfirm standins.rtxc interproc hardware standins.camhost standins.script standins.machine)
+set(CAMFIRM_TREES camfirm standins.rtxc interproc hardware standins.camhost standins.camhw
+  standins.script standins.machine)
 set(SENSFIRM_TREES sensfirm interproc hardware standins.senshost standins.script standins.machine)
 
 # add_runner(<name> <source> <trees>...): a program that plays a firmware's host from a text file.

@@ -19,7 +19,7 @@ using script::number;
 using script::Values;
 
 constexpr std::uint64_t kAnswerLimit = 10'000'000;  // microseconds
-constexpr std::uint32_t kList = 1u << 28;           // in the second word on BUF_H2T: the address is a message's
+constexpr std::uint32_t kList = HostChannels::kBufferList;
 constexpr std::uint64_t kNever = ~std::uint64_t{0};
 
 struct RecordHeader {

@@ -2,6 +2,7 @@
 
 #include "standins/camhost/HostPort.h"
 #include "standins/camhost/IspTimerModel.h"
+#include "standins/camhw/scene/Scene.h"
 
 namespace camhost {
 
@@ -11,6 +12,7 @@ struct Chip {
 
   void interrupt(unsigned number);  // with the cause that the firmware looks for
 
+  camhw::Scene scene;
   InterruptController interrupts;
   HostPort port;
   IspTimerModel ispTimer;

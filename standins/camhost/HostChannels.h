@@ -34,6 +34,8 @@ class HostChannels {
  public:
   using Complaint = std::function<void(const std::string&)>;
 
+  static constexpr std::uint32_t kBufferList = 1u << 28;  // in the second word on BUF_H2T: the address is a message's
+
   HostChannels(machine::Machine& machine, HostPort& port, SharedWindow& window, FirmwareLog& log, Complaint complaint);
 
   const Complaint complain;  // about the firmware

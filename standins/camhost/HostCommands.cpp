@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "standins/camhost/ChannelCommands.h"
+#include "standins/camhost/FrameCommands.h"
 #include "standins/script/CoreCommands.h"
 
 namespace camhost {
@@ -130,6 +131,7 @@ void addHostCommands(script::Interpreter& interpreter, machine::Machine& machine
   addLog(interpreter, [&]() -> const std::string& { return host.log.text(); });
   addFiles(interpreter, host);
   addChannelCommands(interpreter, machine, host);
+  addFrameCommands(interpreter, machine, host);
 }
 
 }  // namespace camhost

@@ -1,0 +1,211 @@
+#include "standins/camhost/FrameCommands.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <memory>
+#include <span>
+
+#include "interproc/BufferMessage.h"
+#include "interproc/HostMetaData.h"
+#include "standins/camhost/DeliveredImage.h"
+#include "standins/machine/RecentBlocks.h"
+#include "standins/script/CoreCommands.h"
+
+namespace camhost {
+namespace {
+
+using script::Arguments;
+using script::Error;
+using script::number;
+using script::Values;
+
+constexpr std::uint64_t kFrameLimit = 2'000'000;  // microseconds
+constexpr std::uint32_t kPoolsPerChannel = 31;
+constexpr std::uint32_t kMetadataPool = 0;
+constexpr std::uint32_t kPreviewPool = 1;
+
+// A host that keeps a stream going: it takes every delivery, looks at it, and lends its buffers again.
+class Stream {
+ public:
+  Stream(script::Interpreter& interpreter, machine::Machine& machine, Host& host)
+      : interpreter_(interpreter), machine_(machine), host_(host) {}
+
+  void frames(Arguments& arguments);
+  void setImageSize(Arguments& arguments);
+  void savePicture(Arguments& arguments) { camhw::writePng(arguments.text(), image().toRgb()); }
+  double mean(const Values& values) const;
+  std::uint64_t section(const Values& values) const;
+  std::uint64_t delivered(std::uint32_t pool) { return delivered_[pool]; }
+
+ private:
+  ffwInterProcMsg nextMessage();
+  void keep(const ffwInterProcMsgBuff& delivery, std::uint32_t pool);
+  void keepMetadata(std::uint32_t address);
+  void lendAgain(const ffwInterProcMsg& message);
+  const DeliveredImage& image() const;
+
+  script::Interpreter& interpreter_;
+  machine::Machine& machine_;
+  Host& host_;
+  machine::RecentBlocks lendings_{host_.window};
+  std::map<std::uint32_t, std::uint64_t> delivered_;  // buffers by pool
+  DeliveredImage image_;
+  std::uint32_t metadata_ = 0;  // the address of the copy
+};
+
+void Stream::frames(Arguments& arguments) {
+  const std::uint64_t count = arguments.number();
+  const std::uint32_t pool = arguments.number(kPreviewPool);
+  for (const std::uint64_t last = delivered_[pool] + count; delivered_[pool] < last;) {
+    const ffwInterProcMsg message = nextMessage();
+    if (message.kind == ffwInterProcMsg::kDelivery) {
+      for (std::uint32_t i = 0; i < message.buffers.count; ++i) ++delivered_[message.buffers.descriptor[i].pool];
+      if (delivered_[pool] >= last) keep(message.buffers, pool);
+    }
+    lendAgain(message);
+  }
+}
+
+ffwInterProcMsg Stream::nextMessage() {
+  HostChannel* from = host_.channels.find("BUF_T2H");
+  if (!from) throw Error("the channels are not open yet");
+  if (!script::runUntil(machine_, kFrameLimit, [&] { return !from->arrivals.empty(); })) throw Error("no frame came");
+  const std::vector<std::uint8_t> content = std::move(from->arrivals.front().content);
+  from->arrivals.pop_front();
+
+  ffwInterProcMsg message;
+  if (content.size() != sizeof message) throw Error("a message on BUF_T2H has the wrong size");
+  std::memcpy(&message, content.data(), sizeof message);
+  if (message.buffers.count > ffwInterProcMsgBuff::kDescriptorsMax) throw Error("a message lists too many buffers");
+  return message;
+}
+
+// Keeps the buffer of that pool if it is an image, and the metadata that came with it.
+void Stream::keep(const ffwInterProcMsgBuff& delivery, std::uint32_t pool) {
+  const auto copy = [&](std::uint32_t address, std::size_t size) {
+    const std::uint8_t* bytes = script::memoryAt(machine_, address, size);
+    return std::vector(bytes, bytes + size);
+  };
+  for (const ffwInterProcBuffDescr& buffer : std::span(delivery.descriptor, delivery.count)) {
+    if (buffer.pool % kPoolsPerChannel == kMetadataPool) keepMetadata(buffer.planeAddress[0]);
+    if (buffer.pool != pool || buffer.planes != 2) continue;
+    image_.luma = copy(buffer.planeAddress[0], image_.width * image_.height);
+    image_.chroma = copy(buffer.planeAddress[1], image_.width * image_.height / 2);
+  }
+}
+
+void Stream::keepMetadata(std::uint32_t address) {
+  const std::uint64_t size = host_.window.sizeOf(address);
+  host_.window.free(metadata_);
+  metadata_ = host_.window.allocate(size);
+  if (!metadata_) throw Error("the metadata is not in a buffer that the host has lent");
+  std::memcpy(host_.window.at(metadata_, size), host_.window.at(address, size), size);
+  interpreter_.scope.set("metadata", std::uint64_t{metadata_});
+}
+
+void Stream::lendAgain(const ffwInterProcMsg& message) {
+  HostChannel& to = *host_.channels.find("BUF_H2T");
+  to.arrivals.clear();
+  const std::uint32_t address = host_.window.allocate(sizeof message);
+  if (!address) throw Error("no shared memory is left");
+  lendings_.adopt(address);
+  std::memcpy(host_.window.at(address, sizeof message), &message, sizeof message);
+  if (!to.ring.give(RingMessage{address, 0, HostChannels::kBufferList})) throw Error("BUF_H2T is full");
+  host_.chip.port.ring(to.group % HostPort::kGroups);
+}
+
+void Stream::setImageSize(Arguments& arguments) {
+  constexpr std::uint64_t kLimit = 1 << 14;
+  const unsigned width = script::below(kLimit, arguments.number());
+  const unsigned height = script::below(kLimit, arguments.number());
+  if (width % 2 || height % 2) throw Error("an image's width and height are even");
+  image_ = {width, height, {}, {}};
+}
+
+const DeliveredImage& Stream::image() const {
+  if (image_.luma.empty()) throw Error("no image has come");
+  return image_;
+}
+
+double Stream::mean(const Values& values) const {
+  const auto component = static_cast<DeliveredImage::Component>(script::below(3, number(values[0])));
+  const unsigned left = script::below(image().width, number(values[1]));
+  const unsigned top = script::below(image().height, number(values[2]));
+  const unsigned width = script::below(image().width - left + 1, number(values[3]));
+  const unsigned height = script::below(image().height - top + 1, number(values[4]));
+  double sum = 0;
+  for (unsigned y = top; y < top + height; ++y)
+    for (unsigned x = left; x < left + width; ++x) sum += image_.sample(component, x, y);
+  return sum / (width * height);
+}
+
+std::uint64_t Stream::section(const Values& values) const {
+  const auto index = static_cast<eCISPMetaDataField>(script::below(kHostMetaSectionCount, number(values[0])));
+  const std::uint32_t address = values.size() > 1 ? number(values[1]) : metadata_;
+  const std::uint64_t size = host_.window.sizeOf(address);
+  if (!size) throw Error("there is no metadata");
+  std::uint8_t* record = host_.window.at(address, size);
+  const std::uint8_t* found = HostMetaData(record, size).Bytes(index);
+  return found ? address + (found - record) : 0;
+}
+
+void setScene(camhw::Scene& scene, Arguments& arguments) {
+  const auto atLeast = [&](double least) {
+    const double value = arguments.real();
+    if (!(value >= least)) throw Error("the value is below " + script::show(least));
+    return value;
+  };
+  const std::string& name = arguments.word();
+  if (name == "lux") {
+    scene.lux = atLeast(0);
+  } else if (name == "kelvin") {
+    scene.kelvin = atLeast(1);
+  } else if (name == "distance") {
+    scene.metres = atLeast(1) / 1000;
+  } else if (name == "flicker") {
+    scene.flickerHz = atLeast(0);
+  } else if (name == "shake") {
+    scene.shakeDegrees = atLeast(0);
+  } else if (name == "picture") {
+    scene.subject = camhw::reflectancesOf(camhw::readPng(arguments.text()));
+  } else if (name == "face") {
+    scene.face.reset();
+    if (!arguments.empty()) scene.face = {atLeast(0) / 1000, atLeast(0) / 1000, atLeast(1) / 1000, atLeast(1) / 1000};
+  } else {
+    throw Error("the scene has no " + name);
+  }
+}
+
+}  // namespace
+
+void addFrameCommands(script::Interpreter& interpreter, machine::Machine& machine, Host& host) {
+  const auto stream = std::make_shared<Stream>(interpreter, machine, host);
+  interpreter.add(
+      {"scene", "NAME VALUE...",
+       "Changes what the cameras see: lux, kelvin, distance (mm), flicker (mains Hz), shake (degrees), picture "
+       "(a PNG file in place of the chart), or face (X Y WIDTH HEIGHT in thousandths; none removes it).",
+       [&](Arguments& arguments) { setScene(host.chip.scene, arguments); }});
+  interpreter.add(
+      {"frames", "COUNT [POOL]",
+       "Receives deliveries and lends their buffers again, until so many have come from the pool (1, the first "
+       "channel's preview). Keeps the last image, and a copy of its metadata named metadata.",
+       [=](Arguments& arguments) { stream->frames(arguments); }});
+  interpreter.add({"imagesize", "WIDTH HEIGHT", "Says how frames reads an image; 640 by 480 at first.",
+                   [=](Arguments& arguments) { stream->setImageSize(arguments); }});
+  interpreter.add({"picture", "FILE", "Saves the last image as a PNG.",
+                   [=](Arguments& arguments) { stream->savePicture(arguments); }});
+
+  script::Scope& scope = interpreter.scope;
+  scope.set("Y", std::uint64_t{DeliveredImage::kLuma});
+  scope.set("Cb", std::uint64_t{DeliveredImage::kBlueChroma});
+  scope.set("Cr", std::uint64_t{DeliveredImage::kRedChroma});
+  scope.add({"mean", "PLANE X Y WIDTH HEIGHT", "The mean Y, Cb or Cr of a part of the last image.",
+             [=](const Values& values) { return stream->mean(values); }});
+  scope.add({"section", "INDEX [METADATA]", "The address of a section of the last frame's metadata; 0 if it is absent.",
+             [=](const Values& values) { return stream->section(values); }});
+  scope.add({"delivered", "POOL", "How many buffers of the pool frames has received.",
+             [=](const Values& values) { return stream->delivered(number(values[0])); }});
+}
+
+}  // namespace camhost

@@ -1,0 +1,136 @@
+#include "standins/camhw/scene/Optics.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace camhw {
+namespace {
+
+using Cell = Reflectances::Cell;
+constexpr int kColumns = RawGrid::kColumns;
+constexpr int kRows = RawGrid::kRows;
+
+constexpr double kLuxSecondsPerCode = 0.604;  // what raises mid grey's 8-bit linear luma by one, at unit gain
+constexpr double kCodesPerBlurCell = 40;
+constexpr double kHalfContrastCodes = 60;
+constexpr double kDegreesPerCell = 0.4;
+constexpr double kFlashLuxPerMilliamp = 0.5;  // at one metre
+constexpr double kFlashKelvin = 5500;
+constexpr double kFlickerDepth = 0.6;
+constexpr Cell kSkin = {0.42f, 0.24f, 0.17f};
+
+// From sRGB to the sensor's primaries: the inverse of the firmware's default colour matrix at 5000 K.
+constexpr float kCrosstalk[3][3] = {
+    {0.6435f, 0.2610f, 0.0956f}, {0.0960f, 0.7144f, 0.1896f}, {0.0187f, 0.2226f, 0.7587f}};
+
+// The sensor's response to a grey surface, relative to green.
+constexpr struct WhitePoint {
+  double kelvin, red, blue;
+} kWhitePoints[] = {
+    {2500, 0.827, 0.290}, {2800, 0.737, 0.325}, {4000, 0.538, 0.446}, {5000, 0.460, 0.521}, {6500, 0.398, 0.602}};
+
+// The response to grey in that light, interpolated in mired and scaled to a luma of 1.
+std::array<double, 3> illuminant(double kelvin) {
+  const WhitePoint* warm = kWhitePoints;
+  while (warm + 2 != std::end(kWhitePoints) && kelvin > warm[1].kelvin) ++warm;
+  const WhitePoint* cold = warm + 1;
+  const double fraction = std::clamp((1 / kelvin - 1 / warm->kelvin) / (1 / cold->kelvin - 1 / warm->kelvin), 0.0, 1.0);
+  const double red = std::lerp(warm->red, cold->red, fraction), blue = std::lerp(warm->blue, cold->blue, fraction);
+  const double luma = 0.25 * red + 0.625 + 0.125 * blue;
+  return {red / luma, 1 / luma, blue / luma};
+}
+
+// The mean of the light over an exposure that ends at `end`, relative to its long-term mean.
+double flicker(double mainsHz, double end, double seconds) {
+  if (mainsHz <= 0 || seconds <= 0) return 1;
+  const double omega = 2 * std::numbers::pi * 2 * mainsHz;
+  return 1 + kFlickerDepth * (std::sin(omega * end) - std::sin(omega * (end - seconds))) / (omega * seconds);
+}
+
+int cellOf(double fraction, int cells) { return static_cast<int>(std::lround(std::clamp(fraction, 0.0, 1.0) * cells)); }
+
+void paintFace(Reflectances& grid, const Region& face) {
+  for (int row = cellOf(face.y, kRows); row < cellOf(face.y + face.height, kRows); ++row)
+    for (int column = cellOf(face.x, kColumns); column < cellOf(face.x + face.width, kColumns); ++column)
+      grid.at(column, row) = kSkin;
+}
+
+// A box filter along one line of cells. The radius may be fractional, and the line's ends repeat.
+void blurLine(Cell* first, int count, int stride, double radius) {
+  std::array<Cell, kColumns> line;
+  for (int i = 0; i < count; ++i) line[i] = first[i * stride];
+  const int whole = static_cast<int>(radius);
+  const float edge = radius - whole, weight = 1 / (2 * radius + 1);
+  const auto at = [&](int i) -> const Cell& { return line[std::clamp(i, 0, count - 1)]; };
+  for (int color = 0; color < 3; ++color) {
+    float sum = 0;
+    for (int i = -whole; i <= whole; ++i) sum += at(i)[color];
+    for (int i = 0; i < count; ++i) {
+      first[i * stride][color] = (sum + edge * (at(i - whole - 1)[color] + at(i + whole + 1)[color])) * weight;
+      sum += at(i + whole + 1)[color] - at(i - whole)[color];
+    }
+  }
+}
+
+}  // namespace
+
+double Frame::contrast(const Region& region) const {
+  const int left = std::min(cellOf(region.x, kColumns), kColumns - 2),
+            top = std::min(cellOf(region.y, kRows), kRows - 1);
+  const int right = std::clamp(cellOf(region.x + region.width, kColumns), left + 1, kColumns - 1);
+  const int bottom = std::max(cellOf(region.y + region.height, kRows), top + 1);
+  double steps = 0;
+  for (int row = top; row < bottom; ++row)
+    for (int column = left; column < right; ++column)
+      steps += std::abs(unblurred->at(column + 1, row)[kGreen] - unblurred->at(column, row)[kGreen]);
+  return steps / ((right - left) * (bottom - top)) * greenLevel / (1 + std::pow(focusError / kHalfContrastCodes, 2));
+}
+
+void Optics::updateSubject(double blurCells) {
+  if (subject_ == scene_.subject && face_ == scene_.face && blurCells_ == blurCells) return;
+  subject_ = scene_.subject;
+  face_ = scene_.face;
+  blurCells_ = blurCells;
+
+  auto unblurred = std::make_shared<Reflectances>(*subject_);
+  if (face_) paintFace(*unblurred, *face_);
+  for (Cell& cell : unblurred->cells) {
+    const Cell from = cell;
+    for (int color = 0; color < 3; ++color)
+      cell[color] = kCrosstalk[color][0] * from[0] + kCrosstalk[color][1] * from[1] + kCrosstalk[color][2] * from[2];
+  }
+  blurred_ = *unblurred;
+  frame_.unblurred = std::move(unblurred);
+  if (blurCells == 0) return;
+  for (int row = 0; row < kRows; ++row) blurLine(&blurred_.at(0, row), kColumns, 1, blurCells);
+  for (int column = 0; column < kColumns; ++column) blurLine(&blurred_.at(column, 0), kRows, kColumns, blurCells);
+}
+
+// Each row integrates the ambient light and the flash over its own exposure, as with a rolling shutter.
+const Frame& Optics::expose(const Shot& shot) {
+  frame_.focusError = shot.lensCode ? *shot.lensCode - sharpLensCode(scene_.metres) : 0;
+  updateSubject(std::min<double>(std::abs(frame_.focusError) / kCodesPerBlurCell, kRows));
+
+  const double levelPerLux = shot.exposureSeconds * shot.gain / kLuxSecondsPerCode * 256 / kMidGrey;
+  const double flashLux = shot.flashMilliamps * kFlashLuxPerMilliamp / (scene_.metres * scene_.metres);
+  const std::array<double, 3> ambient = illuminant(scene_.kelvin), flash = illuminant(kFlashKelvin);
+  frame_.greenLevel = levelPerLux * (scene_.lux * ambient[kGreen] + flashLux * flash[kGreen]);
+  const int shift = std::lround((scene_.yawDegrees(shot.readoutStart) - shot.stabiliserDegrees) / kDegreesPerCell);
+
+  for (int row = 0; row < kRows; ++row) {
+    const double end = shot.readoutStart + shot.readoutSeconds * row / kRows;
+    const double lux = scene_.lux * flicker(scene_.flickerHz, end, shot.exposureSeconds);
+    Cell level;
+    for (int color = 0; color < 3; ++color)
+      level[color] = levelPerLux * (lux * ambient[color] + flashLux * flash[color]);
+    for (int column = 0; column < kColumns; ++column) {
+      const Cell& reflectance = blurred_.at(std::clamp(column + shift, 0, kColumns - 1), row);
+      for (int color = 0; color < 3; ++color)
+        frame_.grid.at(column, row)[color] = std::clamp(reflectance[color] * level[color], 0.0f, 65535.0f);
+    }
+  }
+  return frame_;
+}
+
+}  // namespace camhw

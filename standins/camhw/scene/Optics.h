@@ -1,0 +1,57 @@
+#pragma once
+
+#include <optional>
+
+#include "standins/camhw/scene/Scene.h"
+
+namespace camhw {
+
+// The state of sensor, lens and flash during one frame.
+struct Shot {
+  double readoutStart = 0;    // seconds since the run began; the first row's exposure ends here
+  double readoutSeconds = 0;  // from the first row to the last
+  double exposureSeconds = 0;
+  double gain = 1;                 // analogue times digital
+  std::optional<double> lensCode;  // nothing for a fixed-focus camera, which is always sharp
+  double flashMilliamps = 0;
+  double stabiliserDegrees = 0;  // the yaw that the lens's shift takes back
+};
+
+// One frame of one camera.
+struct Frame {
+  RawGrid grid;
+  double focusError = 0;  // lens codes beyond the sharp position
+
+  // The grid is too coarse to show a focus peak, so contrast is computed apart from it: the mean horizontal step
+  // between neighbouring cells of the unblurred picture, in the grid's units, falling to half at a focus error of 60
+  // codes.
+  double contrast(const Region& region) const;
+
+  std::shared_ptr<const Reflectances> unblurred;
+  double greenLevel = 0;  // what a reflectance of 1 gives in the grid
+};
+
+// Turns the scene into frames. It keeps the blurred subject from frame to frame, so each camera has its own.
+class Optics {
+ public:
+  static double sharpLensCode(double metres) { return 300 + 40 / metres; }
+
+  explicit Optics(const Scene& scene) : scene_(scene) {}
+
+  // The frame stays valid until the next call.
+  const Frame& expose(const Shot& shot);
+
+ private:
+  void updateSubject(double blurCells);
+
+  const Scene& scene_;
+  Frame frame_;
+  Reflectances blurred_;  // in the sensor's primaries
+
+  // What `blurred_` was made from.
+  std::shared_ptr<const Reflectances> subject_;
+  std::optional<Region> face_;
+  double blurCells_ = 0;
+};
+
+}  // namespace camhw

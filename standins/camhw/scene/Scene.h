@@ -1,0 +1,37 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "standins/camhw/scene/Png.h"
+#include "standins/camhw/scene/RawGrid.h"
+
+namespace camhw {
+
+// Reflectances in linear sRGB, from 0 to 1.
+using Reflectances = Grid<float>;
+inline constexpr float kMidGrey = 0.18f;
+
+// A mid-grey ground with six colour patches along the top, stripes in the centre and grey steps along the bottom. It
+// averages to neutral, and the left and right tenths are plain ground.
+std::shared_ptr<const Reflectances> testChart();
+
+// A picture stretched over the whole field of view.
+std::shared_ptr<const Reflectances> reflectancesOf(const RgbPicture& picture);
+
+// What all cameras look at: one flat subject in one light.
+struct Scene {
+  static constexpr double kShakeHz = 5;
+
+  std::shared_ptr<const Reflectances> subject = testChart();
+  double lux = 1000;
+  double kelvin = 5000;
+  double metres = 1;
+  double flickerHz = 0;  // of the mains; the light pulses twice as fast. 0 is steady light.
+  std::optional<Region> face;
+  double shakeDegrees = 0;  // amplitude of the device's yaw
+
+  double yawDegrees(double seconds) const;
+};
+
+}  // namespace camhw
