@@ -164,15 +164,21 @@ const CBufferPoolDynamic* CBufferPoolDynamicManager::PoolGet(std::uint64_t index
 }
 
 // The pool may go while this waits.
-void CBufferPoolDynamicManager::AddBuffer(std::uint64_t index, std::uint64_t tag, const void* const* addresses) {
+void CBufferPoolDynamicManager::AddBuffer(std::uint64_t index, std::uint64_t tag, std::uint64_t planes, const void* const* addresses) {
   const SemaphoreId others[] = {returned_, commanded_, 0};
   while (running_ && PoolGet(index)) {
     const auto result = pools_[index].pool->Add(tag, addresses);
-    if (result == CBufferPoolDynamic::eAdded::Yes) ++pools_[index].received;
-    if (result != CBufferPoolDynamic::eAdded::PoolFull) return;
+    if (result == CBufferPoolDynamic::eAdded::Refused) break;
+    if (result == CBufferPoolDynamic::eAdded::Yes) {
+      ++pools_[index].received;
+      return;
+    }
     Serve(KS_waitmt(others, 1));
   }
   if (!PoolGet(index) && LogsWarnings()) FFW_WARNING("buffer %#zx for pool %zu, which does not exist\n", tag, index);
+  if (!running_) return;
+  if (index < poolTot_) ++pools_[index].received;
+  DeliveryReturn(index, tag, planes, addresses);
 }
 
 bool CBufferPoolDynamicManager::Return(const CBufferPool* pool, std::uint64_t tag, std::uint64_t planes,

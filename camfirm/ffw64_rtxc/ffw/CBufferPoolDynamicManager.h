@@ -44,7 +44,8 @@ class CBufferPoolDynamicManager : public CObject {
   void Start();
   void End();
   // For the manager's task. While the pool is full, the task serves only commands and messages that the host returns.
-  void AddBuffer(std::uint64_t index, std::uint64_t tag, const void* const* addresses);
+  // A buffer that no pool takes goes back to the host, with the `planes` addresses that it came with.
+  void AddBuffer(std::uint64_t index, std::uint64_t tag, std::uint64_t planes, const void* const* addresses);
   void DeliveryReturn(std::uint64_t index, std::uint64_t tag, std::uint64_t planes, const void* const* addresses);
   void CountReturned(std::uint64_t index);
   static void Describe(ffwInterProcBuffDescr* descriptor, std::uint64_t index, std::uint64_t tag, std::uint64_t planes,

@@ -82,7 +82,7 @@ void CBufferPoolDynamicManagerSynch::InstallCallback(DeliveryCallback callback, 
 void CBufferPoolDynamicManagerSynch::ProcessH2T(void* address, std::uint32_t word1, std::uint32_t word2) {
   if (word2 & kList) return ProcessList(address);
   const void* planes[CBuffer::kPlanesMax] = {address};
-  AddBuffer(word2 & kPoolMask, word1, planes);
+  AddBuffer(word2 & kPoolMask, word1, 1, planes);
 }
 
 void CBufferPoolDynamicManagerSynch::ProcessList(const void* address) {
@@ -96,7 +96,7 @@ void CBufferPoolDynamicManagerSynch::ProcessList(const void* address) {
     const void* planes[CBuffer::kPlanesMax];
     std::ranges::transform(descriptor.planeAddress, planes,
                            [](std::uint32_t word) { return reinterpret_cast<void*>(std::uintptr_t{word}); });
-    AddBuffer(descriptor.pool, std::uint64_t{descriptor.tag[1]} << 32 | descriptor.tag[0], planes);
+    AddBuffer(descriptor.pool, std::uint64_t{descriptor.tag[1]} << 32 | descriptor.tag[0], descriptor.planes, planes);
   });
 }
 

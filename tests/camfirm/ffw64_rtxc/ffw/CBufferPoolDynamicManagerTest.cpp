@@ -254,6 +254,7 @@ TEST_F(CBufferPoolDynamicManagerTest, RefusesWhatTheHostMustNotSend) {
   EXPECT_EQ(inFlight(), 0u);
   EXPECT_EQ(pool->BufferInPoolGet(), 0u);
   EXPECT_EQ(host.channels.find("BUF_H2T")->arrivals.size(), std::size(kCases)) << "each entry has its answer";
+  EXPECT_EQ(told(), "U 1\nU 1\nU 1\nU 1\nU 1\nU 0\nU 0\n") << "every buffer of a valid message comes back";
   release(lent({1}));
   EXPECT_EQ(told(), "U 1\n");
 }
@@ -408,7 +409,7 @@ TEST_F(CBufferPoolDynamicManagerTest, TheHostMayLendBeforeTheManagerIsThere) {
   create();
   EXPECT_EQ(script("receive BUF_H2T\n"), "BUF_H2T: 0x0 0x80000000\n");
   release(lent({2}));
-  EXPECT_EQ(told(), "U 2\n");
+  EXPECT_EQ(told(), "U 1\nU 2\n");
 }
 
 // It lends and delivers nothing then, but holds nobody up.
