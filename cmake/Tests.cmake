@@ -75,3 +75,7 @@ endfunction()
 add_scenarios(camfirm camrun)
 add_scenarios(sensfirm sensrun)
 add_scenarios(power powerrun)
+if(SANITIZE)
+  # The address sanitizer keeps the top of the shared window for itself.
+  set_tests_properties(tests/scenarios/camfirm/window-end.txt PROPERTIES DISABLED ON)
+endif()

@@ -7,8 +7,8 @@
 
 namespace machine {
 
-// Host memory that the firmware may touch, and the allocations in it. It lies below 2 GiB: elsewhere a sanitized native
-// build has no room for it.
+// Host memory that the firmware may touch, and the allocations in it. A sanitized native build has room for it only
+// below 2 GiB.
 class SharedMemory {
  public:
   SharedMemory(Machine& machine, std::uint32_t base, std::uint32_t size);
@@ -18,8 +18,10 @@ class SharedMemory {
   std::uint64_t sizeOf(std::uint32_t address) const;  // 0: nothing was allocated there
   void free(std::uint32_t address) { used_.erase(address); }
 
-  // Null unless all of it lies in memory.
-  std::uint8_t* at(std::uint64_t address, std::uint64_t size) const { return memory_.at(address, size); }
+  // Null unless all of it lies in this memory.
+  std::uint8_t* at(std::uint64_t address, std::uint64_t size) const {
+ const std::uint64_t offset = address - base_;
+ return offset < size_ && size <= size_ - offset ? memory_.at(address, size) : nullptr; }
   template <typename Record>
   Record* at(std::uint64_t address) const {
     return address % alignof(Record) ? nullptr : reinterpret_cast<Record*>(at(address, sizeof(Record)));

@@ -71,7 +71,7 @@ TEST_F(HostTest, GrantsMemory) {
                 "command 3 12 100\n"
                 "expect u32(address+8)%0x4000 == 0\n"
                 "expect u32(u32(address+8)) == 0\n"
-                "command 3 12 0x7fffffff\n"
+                "command 3 12 0xafffffff\n"
                 "expect u32(address+8) == 0\n"),
             "log: 7 channels\nIO: 0x3 status 0\nIO: 0x3 status 0\n");
 }
@@ -153,7 +153,7 @@ TEST_F(HostTest, RefusesWhatAHostCannotDo) {
       {"post IO_T2H 0 0 0", "test:1: the host holds no entry of IO_T2H"},
       {"record 0x10000 12", "test:1: a command code has 16 bits"},
       {"record 1 12 1 2", "test:1: the record needs more than its length"},
-      {"print alloc(0x40000000)", "test:1: no shared memory is left for 1073741824 bytes"},
+      {"print alloc(0xa0000000)", "test:1: no shared memory is left for 2684354560 bytes"},
       {"gpr 8 0", "test:1: 8 is too high: there are 8"},
       {"interrupt 104", "test:1: there is no such interrupt"},
       {"bootinfo colour 1", "test:1: the boot information has no colour"},
