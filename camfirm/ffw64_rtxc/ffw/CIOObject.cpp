@@ -287,7 +287,8 @@ void CIOObject::InputPipeDrop(std::uint64_t pin) {
 
 int CIOObject::Sources(std::uint64_t index, CPipe* pipe) {
   if (index >= inputs_) return kFailed;
-  if (CPipe* bound = inputPipe_[index]) {
+  // The pipe may have been bound to another object since, which then keeps it and its messages.
+  if (CPipe* bound = inputPipe_[index]; bound && bound->Consumer() == this) {
     bound->AttachFilter(nullptr);
     bound->AttachSemaphore(0);
     KS_pend(InputSemaphore(index));

@@ -18,6 +18,7 @@ class CPipe : public CObject {
   int Info() const override;
 
   void AttachFilter(CObject* filter);           // the consumer; null detaches, and the former one drops what is left
+  const CObject* Consumer() const { return consumer_; }
   void AttachSemaphore(SemaphoreId semaphore);  // signalled while a message waits; 0 unties
 
   // 0 done, all ones failed. Timeout: 0 polls, positive ticks, negative for ever. Polling Post may be called from

@@ -112,6 +112,18 @@ TEST_F(CIOObjectTest, RunsCommands) {
   EXPECT_EQ(asleep.Start(), ~0) << "it has no task";
 }
 
+TEST_F(CIOObjectTest, LeavesAPipeToTheObjectThatBoundItLater) {
+  Recorder successor;
+  successor.Spawn(1024, 0, nullptr, false);
+  successor.Start();
+  object->BindInput(0, &pipe);
+  successor.BindInput(1, &pipe);
+  object->BindInput(0, nullptr);
+  const ffwMsg data = dataMessage("xy");
+  pipe.Post(&data, 0);
+  EXPECT_EQ(successor.take(), "started data1xy ");
+}
+
 TEST_F(CIOObjectTest, ServesItsInputsWhileStarted) {
   EXPECT_EQ(object->BindInput(2, &pipe), ~0);
   EXPECT_EQ(object->BindInput(1, &pipe), 0);
