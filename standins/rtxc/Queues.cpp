@@ -36,6 +36,7 @@ KSRC waitIn(TaskList& list, void* entry, Ticks ticks) {
 }  // namespace
 
 void KS_defqueue(long number, std::uint64_t width, std::uint64_t depth, void* storage) {
+  if (number == 0) return;
   Masked masked;
   Queue& queue = kernel.queues[number];
   queue.storage = static_cast<std::byte*>(storage);
@@ -46,6 +47,7 @@ void KS_defqueue(long number, std::uint64_t width, std::uint64_t depth, void* st
 }
 
 void KS_defqsema(long number, SemaphoreId semaphore, int condition) {
+  if (number == 0) return;
   Masked masked;
   Queue& queue = kernel.queues[number];
   (condition == QF ? queue.full : queue.notEmpty) = semaphore;
@@ -54,6 +56,7 @@ void KS_defqsema(long number, SemaphoreId semaphore, int condition) {
 }
 
 KSRC KS_enqueuet(long number, const void* entry, Ticks ticks) {
+  if (number == 0) return kRefused;
   Masked masked;
   Queue& queue = kernel.queues[number];
   if (Task* reader = queue.readers.first()) {
@@ -70,6 +73,7 @@ KSRC KS_enqueuet(long number, const void* entry, Ticks ticks) {
 }
 
 KSRC KS_dequeuet(long number, void* entry, Ticks ticks) {
+  if (number == 0) return kRefused;
   Masked masked;
   Queue& queue = kernel.queues[number];
   if (queue.count == 0) return waitIn(queue.readers, entry, ticks);

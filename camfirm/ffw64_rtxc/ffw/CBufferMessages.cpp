@@ -19,7 +19,7 @@ CBufferMessages::CBufferMessages(CObject* owner, CChannelManager* channels, std:
       out_(static_cast<std::atomic<bool>*>(_ffwCalloc(count_, sizeof(std::atomic<bool>)))),
       free_(CQueuePool::instance->ObjectAcquire()),
       freeStorage_(static_cast<ffwInterProcMsg**>(_ffwCalloc(count_, sizeof(ffwInterProcMsg*)))) {
-  if (out_ && freeStorage_)
+  if (out_ && free_ && freeStorage_)
     messages_ =
         static_cast<ffwInterProcMsg*>(CSharedMemory::Malloc(count_ * sizeof(ffwInterProcMsg), SharedMemoryTag("MISC"),
                                                             owner, nullptr, CACHE_MODE_LEGACY, kLogSource, __LINE__));

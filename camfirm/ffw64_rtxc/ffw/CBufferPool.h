@@ -53,6 +53,7 @@ class CBufferPool : public CObject {
   // Makes the pool's buffers, all spare. For the constructors of the kinds.
   template <typename Buffer>
   void Fill() {
+    if (!free_.Exists() || !spare_.Exists()) return;
     for (std::uint64_t i = 0; i < capacity_; ++i) Own(new Buffer(this, cached_));
   }
   void ConfigureInternal(std::uint64_t blocks, const unsigned long* sizes, const unsigned long* alignments,

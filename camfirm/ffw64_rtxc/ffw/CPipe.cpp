@@ -25,7 +25,7 @@ CPipe::CPipe(const char* name, CObject* parent, int depth)
     : CObject(name, parent),
       storage_(static_cast<ffwMsg*>(_ffwMalloc(depth * sizeof(ffwMsg)))),
       queue_(CQueuePool::instance->ObjectAcquire()),
-      depth_(storage_ ? depth : 0) {
+      depth_(storage_ && queue_ ? depth : 0) {
   KS_defqueue(queue_, sizeof(ffwMsg), depth_, storage_);
 }
 

@@ -40,7 +40,8 @@ SemaphoreId KS_waitm(const SemaphoreId* semaphores);
 SemaphoreId KS_waitmt(const SemaphoreId* semaphores, Ticks ticks);  // 0 when none came in time
 long KS_inqsema(SemaphoreId semaphore);  // 0 signalled; -1 not signalled, nobody waits; else the waiting task
 
-// Queues copy entries of a fixed size. 0: done; all ones: full, empty or too late.
+// Queues copy entries of a fixed size. They return 0, or ~0 if the queue is full or empty or the time is up.
+// Queue 0 cannot be defined and refuses at once.
 void KS_defqueue(QueueId queue, std::uint64_t width, std::uint64_t depth, void* storage);
 KSRC KS_enqueue(QueueId queue, const void* entry);
 KSRC KS_enqueuet(QueueId queue, const void* entry, Ticks ticks);

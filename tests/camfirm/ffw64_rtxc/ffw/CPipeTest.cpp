@@ -5,6 +5,7 @@
 #include <string>
 
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "tests/camfirm/FrameworkTest.h"
 #include "tests/camfirm/Printed.h"
 
@@ -42,6 +43,21 @@ class CPipeTest : public FrameworkTest {
     return info.substr(info.find("  messages:"));
   }
 };
+
+TEST_F(CPipeTest, APipeOrPoolWithoutAKernelQueueRefuses) {
+  std::vector<QueueId> taken;
+  while (const QueueId queue = CQueuePool::instance->ObjectAcquire()) taken.push_back(queue);
+  {
+    CPipe first{"first", nullptr, 2}, second{"second", nullptr, 2};
+    CBufferPoolStatic empty{"empty", nullptr, 2, 1, &kSize, &kSize, nullptr};
+    first.AttachFilter(&consumer);
+    EXPECT_EQ(first.Post(&message, kWaitForever), kFailed);
+    EXPECT_EQ(second.Pend(&message, 0), kFailed);
+    EXPECT_EQ(empty.Get(kWaitForever), nullptr);
+    EXPECT_EQ(a->GetRetain(), 1);
+  }
+  for (const QueueId queue : taken) CQueuePool::instance->Return(queue);
+}
 
 TEST_F(CPipeTest, HandsReferencesOverToTheConsumer) {
   pipe.AttachFilter(&consumer);
