@@ -142,12 +142,16 @@ IopRingItem CIOPRingBuffer::ItemAt(std::uint32_t offset) const {
   return item;
 }
 
+IopReadStep CIOPRingBuffer::NextRead() const {
+  return IopNextRead(length_, header_->readOffset, header_->writeOffset, header_->version >> 16,
+                     [this](std::uint32_t offset) { return ItemAt(offset); });
+}
+
 int CIOPRingBuffer::ReadMessage(void* buffer, unsigned long& length, bool wait, unsigned long* tag,
                                 unsigned long* argument, unsigned* version) {
   if (IsEmpty() && !(wait && WaitForMessage())) return kFailed;
   const std::uint32_t format = header_->version >> 16;
-  const IopReadStep step = IopNextRead(length_, header_->readOffset, header_->writeOffset, format,
-                                       [this](std::uint32_t offset) { return ItemAt(offset); });
+  const IopReadStep step = NextRead();
   if (!step.found) {
     if (LogsWarnings()) FFW_WARNING("IOP Ring buffer holds no valid item");
     return kFailed;
@@ -169,6 +173,14 @@ int CIOPRingBuffer::ReadMessage(void* buffer, unsigned long& length, bool wait, 
   if (tag) *tag = step.item.tag;
   if (argument) *argument = step.item.argument;
   return 0;
+}
+
+bool CIOPRingBuffer::DiscardLongerThan(unsigned long limit) {
+  if (IsEmpty()) return false;
+  const IopReadStep step = NextRead();
+  if (!step.found || step.length <= limit) return false;
+  Store(header_->readOffset, step.next);
+  return true;
 }
 
 void CIOPRingBuffer::DiscardAllMessage() {

@@ -32,6 +32,8 @@ class CIOPRingBuffer : public CObject {
   // `length`: the buffer's capacity on entry, the payload's length on return.
   int ReadMessage(void* buffer, unsigned long& length, bool wait, unsigned long* tag, unsigned long* argument,
                   unsigned* version);
+  // Drops the next message if it is longer than `limit`, which ReadMessage would refuse for ever. Returns whether it did.
+  bool DiscardLongerThan(unsigned long limit);
   void DiscardAllMessage();
   void DebugInfo(ringbufferInfo* info) const;
 
@@ -46,6 +48,7 @@ class CIOPRingBuffer : public CObject {
   void Store(std::uint32_t& offset, std::uint32_t value);
   bool IsEmpty() const;
   bool WaitForMessage() const;
+  IopReadStep NextRead() const;
   IopRingItem ItemAt(std::uint32_t offset) const;
   void WriteItem(std::uint32_t at, const IopRingItem& item, const void* payload);
 

@@ -50,10 +50,14 @@ int CMediaBusEndpoint::SayHello() {
 }
 
 void CMediaBusEndpoint::Serve() {
-  unsigned long length = sizeof message_;
-  while (IsRunning() && in_->ReadMessage(message_, length, false, nullptr, nullptr, nullptr) == 0) {
-    Receive(static_cast<std::uint32_t>(length));
-    length = sizeof message_;
+  while (IsRunning()) {
+    unsigned long length = sizeof message_;
+    if (in_->ReadMessage(message_, length, false, nullptr, nullptr, nullptr) == 0)
+      Receive(static_cast<std::uint32_t>(length));
+    else if (in_->DiscardLongerThan(sizeof message_))
+      ++manager_.failed_;
+    else
+      return;
   }
 }
 

@@ -161,6 +161,11 @@ TEST_F(CDMediaBusManagerTest, RefusesEndpointsThatCannotBe) {
   EXPECT_TRUE(request(Header::Hello, Hello{}));
 }
 
+TEST_F(CDMediaBusManagerTest, AMessageThatIsTooLongDoesNotBlockTheNext) {
+  EXPECT_FALSE(request(Header::Hello, Hello{}, 5, std::string(1024, 'x')));
+  EXPECT_TRUE(request(Header::Hello, Hello{}));
+}
+
 TEST_F(CDMediaBusManagerTest, SharesItsMemory) {
   unsigned slot = 99, handle = 0;
   void* memory = nullptr;
@@ -252,11 +257,9 @@ TEST_F(CDMediaBusManagerTest, ClosesWhenTheLastBufferIsBack) {
 }
 
 TEST_F(CDMediaBusManagerTest, LeavesNothingUnreadBehind) {
-  const std::vector<std::uint8_t> tooLong(1025);
-  ASSERT_TRUE(coprocessor.send(tooLong.data(), static_cast<std::uint32_t>(tooLong.size())));
-  EXPECT_FALSE(request(Header::Hello, Hello{})) << "it waits behind the other message";
+  auto& ring = *host.window.at<IopRingHeader>(coprocessor.toFirmware());
+  ring.writeOffset += 64;  // The coprocessor has written, and not rung yet.
   EXPECT_EQ(call([this] { return manager->IpcEndpointUnset(0); }), 0);
-  const auto& ring = *host.window.at<IopRingHeader>(coprocessor.toFirmware());
   EXPECT_EQ(ring.readOffset, ring.writeOffset);
   EXPECT_EQ(open(0), 0);
   EXPECT_TRUE(request(Header::Hello, Hello{}));
