@@ -68,7 +68,7 @@ class CEnvironment : public CObject {
 
  protected:
   CEnvironment(const char* name, bool pageWiring, std::uint64_t bootArgs, std::uint64_t gpTimers,
-               const sResourceConfiguration& kernel, bool mmuLogger);
+               const sResourceConfiguration* kernel, bool mmuLogger);
   ~CEnvironment() override;
 
   // Parts of an exception's report.
@@ -87,6 +87,8 @@ class CEnvironment : public CObject {
   std::uint32_t* bootArgs_;
   std::uint64_t bootArgRoom_;
   std::uint64_t systemClock_ = 24'000'000;
+  std::uint64_t uartClock_ = 24'000'000;  // Hz
+  std::uint32_t uartBaudRate_ = 115'200;
   std::uint32_t hardwareIds_[2] = {};
 
  private:

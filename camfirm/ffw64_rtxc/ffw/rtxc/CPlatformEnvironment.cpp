@@ -72,7 +72,7 @@ CPlatformEnvironment* CPlatformEnvironment::Create(std::uint64_t bootArgs, const
 CPlatformEnvironment::CPlatformEnvironment(const char* name, std::uint64_t bootArgs,
                                            const sResourceConfiguration& kernel, bool pageWiring, bool handshakeOption,
                                            bool mmuLogger)
-    : CEnvironment(name, pageWiring, bootArgs, kGPTimers, kernel, mmuLogger) {
+    : CEnvironment(name, pageWiring, bootArgs, kGPTimers, &kernel, mmuLogger) {
   HwWrite32(kIspControl, HwRead32(kIspControl) | kIspControlOn);
   CMMU::instance->InitLogger();
   new CPlatformGPIOManager("GPIO", this);
