@@ -20,8 +20,9 @@ class SharedMemory {
 
   // Null unless all of it lies in this memory.
   std::uint8_t* at(std::uint64_t address, std::uint64_t size) const {
- const std::uint64_t offset = address - base_;
- return offset < size_ && size <= size_ - offset ? memory_.at(address, size) : nullptr; }
+    const std::uint64_t offset = address - base_;
+    return offset < size_ && size <= size_ - offset ? memory_.at(address, size) : nullptr;
+  }
   template <typename Record>
   Record* at(std::uint64_t address) const {
     return address % alignof(Record) ? nullptr : reinterpret_cast<Record*>(at(address, sizeof(Record)));

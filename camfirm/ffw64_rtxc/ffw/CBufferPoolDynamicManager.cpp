@@ -164,7 +164,8 @@ const CBufferPoolDynamic* CBufferPoolDynamicManager::PoolGet(std::uint64_t index
 }
 
 // The pool may go while this waits.
-void CBufferPoolDynamicManager::AddBuffer(std::uint64_t index, std::uint64_t tag, std::uint64_t planes, const void* const* addresses) {
+void CBufferPoolDynamicManager::AddBuffer(std::uint64_t index, std::uint64_t tag, std::uint64_t planes,
+                                          const void* const* addresses) {
   const SemaphoreId others[] = {returned_, commanded_, 0};
   while (running_ && PoolGet(index)) {
     const auto result = pools_[index].pool->Add(tag, addresses);

@@ -15,8 +15,8 @@ class CBufferQueue {
   CBufferQueue& operator=(const CBufferQueue&) = delete;
 
   bool Exists() const { return queue_ != 0; }  // False if the kernel had no queue left.
-  void Put(const CBuffer* buffer);  // waits for room
-  CBuffer* Get(int timeout);        // the oldest; null when none came
+  void Put(const CBuffer* buffer);             // waits for room
+  CBuffer* Get(int timeout);                   // the oldest; null when none came
   std::uint64_t Count() const;
 
  private:

@@ -32,7 +32,8 @@ class CIOPRingBuffer : public CObject {
   // `length`: the buffer's capacity on entry, the payload's length on return.
   int ReadMessage(void* buffer, unsigned long& length, bool wait, unsigned long* tag, unsigned long* argument,
                   unsigned* version);
-  // Drops the next message if it is longer than `limit`, which ReadMessage would refuse for ever. Returns whether it did.
+  // Drops the next message if it is longer than `limit`, which ReadMessage would refuse for ever. Returns whether it
+  // did.
   bool DiscardLongerThan(unsigned long limit);
   void DiscardAllMessage();
   void DebugInfo(ringbufferInfo* info) const;

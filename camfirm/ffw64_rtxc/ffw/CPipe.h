@@ -17,7 +17,7 @@ class CPipe : public CObject {
   using CObject::Info;
   int Info() const override;
 
-  void AttachFilter(CObject* filter);           // the consumer; null detaches, and the former one drops what is left
+  void AttachFilter(CObject* filter);  // the consumer; null detaches, and the former one drops what is left
   const CObject* Consumer() const { return consumer_; }
   void AttachSemaphore(SemaphoreId semaphore);  // signalled while a message waits; 0 unties
 

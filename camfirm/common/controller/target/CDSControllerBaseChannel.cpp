@@ -134,8 +134,8 @@ void CDSControllerBase::PoolCreate(sDSCChannelInfo& info, ePoolKind kind, const 
                                    unsigned long stride) {
   char full[kNameBytes];
   info.pool[kind] = new CBufferPoolDynamic(NameAppend(full, name, static_cast<int>(info.channel)), this, poolManager_,
-                                           sharedCached_, PoolNumber(info.channel, kind), kPoolBuffers, 1,
-                                           &size, &kAlignment, &stride, false, true, false, false);
+                                           sharedCached_, PoolNumber(info.channel, kind), kPoolBuffers, 1, &size,
+                                           &kAlignment, &stride, false, true, false, false);
 }
 
 void CDSControllerBase::PipesCreate(sDSCChannelInfo& info) {

@@ -31,13 +31,23 @@ __attribute__((format(printf, 3, 4))) std::uint64_t WriteText(char* buffer, std:
   return 0;
 }
 
-constexpr sResourceConfiguration kDefaultKernel = {.partitions = 0, .semaphores = 255, .signals = 127, .tasks = 63, .resources = 255, .timers = 16, .mailboxes = 39, .queues = 319};
+constexpr sResourceConfiguration kDefaultKernel = {.partitions = 0,
+                                                   .semaphores = 255,
+                                                   .signals = 127,
+                                                   .tasks = 63,
+                                                   .resources = 255,
+                                                   .timers = 16,
+                                                   .mailboxes = 39,
+                                                   .queues = 319};
 
 }  // namespace
 
 CEnvironment::CEnvironment(const char* name, bool pageWiring, std::uint64_t bootArgs, std::uint64_t gpTimers,
                            const sResourceConfiguration* kernel, bool mmuLogger)
-    : CObject(name, nullptr), kernel_(kernel ? *kernel : kDefaultKernel), gpTimerTot_(gpTimers), bootArgRoom_(bootArgs) {
+    : CObject(name, nullptr),
+      kernel_(kernel ? *kernel : kDefaultKernel),
+      gpTimerTot_(gpTimers),
+      bootArgRoom_(bootArgs) {
   BSP_init();
   new CMMU("MMUManager", this, pageWiring, mmuLogger);
   std::srand(1);
