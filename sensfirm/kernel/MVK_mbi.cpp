@@ -36,6 +36,7 @@ MVK_status set_ready(MVK_mbi_endpoint_id id, bool ready) {
   if (status != MVK_ST_OK) return status;
   address.endpoint->ready = ready;
   MVK_thread_wake(address.endpoint);
+  if (ready && address.endpoint->open_handler) address.endpoint->open_handler(address.endpoint->open_context);
   return MVK_ST_OK;
 }
 
@@ -80,6 +81,25 @@ void deliver(_mvk_mbi_vector* vector, const MVK_mailbox_entry& message) {
   MVK_panic("MBI queue overflow:%s", endpoint->name);
 }
 
+enum class IfClosed { kWait, kRefuse };
+
+MVK_status send(MVK_mbi_endpoint_id id, std::uint64_t payload, std::uint32_t timeout, IfClosed if_closed) {
+  Address address;
+  MVK_status status = find_started(id, &address);
+  if (status != MVK_ST_OK) return status;
+  if (timeout && !MVK_arch_in_thread_context()) return MVK_ST_BAD_ARGUMENT;
+  const std::uint32_t kind = address.vector->kind;
+  if (!is_small(kind) && kind != MVK_MAILBOX_128) return MVK_ST_FAILED;
+  const MVK_timeout limit(timeout);
+  const bool open = if_closed == IfClosed::kWait ? wait_until_ready(address.endpoint, limit) : address.endpoint->ready;
+  if (!open) return MVK_ST_NOT_READY;
+
+  const MVK_mailbox_entry entry = pack(kind, number_of(id), payload);
+  status = MVK_dev_call(address.vector->outbox, MVK_MAILBOX_SEND, &entry, limit.left());
+  if (status == MVK_ST_OK) _mvk_mbi_record(address.vector, number_of(id), payload, _MVK_MBI_SENT);
+  return status;
+}
+
 }  // namespace
 
 void _mvk_mbi_receive_all(void* context) {
@@ -111,20 +131,21 @@ bool MVK_mbi_is_ready(MVK_mbi_endpoint_id id) {
   return find(id, &address) == MVK_ST_OK && address.endpoint->ready;
 }
 
-MVK_status MVK_mbi_send(MVK_mbi_endpoint_id id, std::uint64_t payload, std::uint32_t timeout) {
+MVK_status MVK_mbi_set_open_handler(MVK_mbi_endpoint_id id, void (*handler)(void* context), void* context) {
   Address address;
-  MVK_status status = find_started(id, &address);
+  const MVK_status status = find(id, &address);
   if (status != MVK_ST_OK) return status;
-  if (timeout && !MVK_arch_in_thread_context()) return MVK_ST_BAD_ARGUMENT;
-  const std::uint32_t kind = address.vector->kind;
-  if (!is_small(kind) && kind != MVK_MAILBOX_128) return MVK_ST_FAILED;
-  const MVK_timeout limit(timeout);
-  if (!wait_until_ready(address.endpoint, limit)) return MVK_ST_NOT_READY;
+  address.endpoint->open_context = context;
+  address.endpoint->open_handler = handler;
+  return MVK_ST_OK;
+}
 
-  const MVK_mailbox_entry entry = pack(kind, number_of(id), payload);
-  status = MVK_dev_call(address.vector->outbox, MVK_MAILBOX_SEND, &entry, limit.left());
-  if (status == MVK_ST_OK) _mvk_mbi_record(address.vector, number_of(id), payload, _MVK_MBI_SENT);
-  return status;
+MVK_status MVK_mbi_send(MVK_mbi_endpoint_id id, std::uint64_t payload, std::uint32_t timeout) {
+  return send(id, payload, timeout, IfClosed::kWait);
+}
+
+MVK_status MVK_mbi_send_if_open(MVK_mbi_endpoint_id id, std::uint64_t payload, std::uint32_t timeout) {
+  return send(id, payload, timeout, IfClosed::kRefuse);
 }
 
 MVK_status MVK_mbi_receive(MVK_mbi_endpoint_id id, std::uint64_t* payload, std::uint32_t timeout) {

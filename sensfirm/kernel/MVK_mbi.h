@@ -33,8 +33,13 @@ enum MVK_kernel_endpoint : std::uint32_t {
 using MVK_mbi_handler = bool (*)(void* context, std::uint64_t payload);
 MVK_status MVK_mbi_set_handler(MVK_mbi_endpoint_id endpoint, MVK_mbi_handler handler, void* context);
 
+// Runs whenever the host opens the endpoint, in the thread that learns of it.
+MVK_status MVK_mbi_set_open_handler(MVK_mbi_endpoint_id endpoint, void (*handler)(void* context), void* context);
+
 // Time-outs are microseconds; 0 never waits. Sending waits for the host to open the endpoint and for room.
 MVK_status MVK_mbi_send(MVK_mbi_endpoint_id endpoint, std::uint64_t payload, std::uint32_t timeout);
+// Waits only for room. Returns MVK_ST_NOT_READY if the endpoint is closed.
+MVK_status MVK_mbi_send_if_open(MVK_mbi_endpoint_id endpoint, std::uint64_t payload, std::uint32_t timeout);
 MVK_status MVK_mbi_receive(MVK_mbi_endpoint_id endpoint, std::uint64_t* payload, std::uint32_t timeout);
 
 MVK_status MVK_mbi_endpoint_ready(MVK_mbi_endpoint_id endpoint);   // the host has opened it

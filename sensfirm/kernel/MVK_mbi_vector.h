@@ -11,6 +11,8 @@ struct _mvk_mbi_endpoint {
   MVK_queue queue;
   MVK_mbi_handler handler = nullptr;
   void* context = nullptr;
+  void (*open_handler)(void* context) = nullptr;
+  void* open_context = nullptr;
 };
 
 // What belongs to one mailbox.

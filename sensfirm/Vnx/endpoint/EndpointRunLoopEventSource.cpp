@@ -17,5 +17,7 @@ void EndpointRunLoopEventSource::listen(RunLoop* runLoop, MVK_mbi_endpoint_id ne
     return false;  // it waits in the queue
   };
   MVK_mbi_set_handler(route, arrived, this);
+  MVK_mbi_set_open_handler(
+      route, [](void* source) { static_cast<EndpointRunLoopEventSource*>(source)->signal(); }, this);
   signal();  // for what came before
 }

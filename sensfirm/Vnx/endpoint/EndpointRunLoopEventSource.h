@@ -5,7 +5,7 @@
 
 class RunLoop;
 
-// Signalled by messages of the host for one of the mailbox's endpoints.
+// Signalled by messages of the host for one of the mailbox's endpoints, and when the host opens it again.
 struct EndpointRunLoopEventSource : RunLoopEventSource {
   void listen(RunLoop* runLoop, MVK_mbi_endpoint_id newRoute);  // waits until the host has opened the endpoint
 

@@ -42,6 +42,9 @@ constexpr std::uint64_t kHelloPayload = 8;
 constexpr std::uint64_t kMarker = 0x0001;  // in the lowest bits of messages that tell sizes
 constexpr std::uint32_t kUnit = 64;        // of sizes and offsets
 
+constexpr std::uint64_t messageOf(std::uint8_t type, std::uint64_t payload) {
+  return std::uint64_t{type} << kTypeShift | (payload & kPayload);
+}
 constexpr std::uint8_t typeOf(std::uint64_t message) { return static_cast<std::uint8_t>(message >> kTypeShift); }
 
 constexpr std::uint64_t placement(std::uint64_t offset, std::uint64_t size) {
@@ -77,14 +80,27 @@ void MailboxSharedMemoryEndpoint::start(RunLoop* runLoop) {
 }
 
 void MailboxSharedMemoryEndpoint::send(std::uint8_t type, std::uint64_t payload) {
-  const std::uint64_t message = std::uint64_t{type} << kTypeShift | (payload & kPayload);
-  const MVK_status status = MVK_mbi_send(messages_.route, message, MVK_MBI_FOREVER);
+  const MVK_status status = MVK_mbi_send(messages_.route, messageOf(type, payload), MVK_MBI_FOREVER);
   if (MVK_ST_IS_ERROR(status)) Vnx_panic_assert(kSource, 324, status);
 }
 
-void MailboxSharedMemoryEndpoint::notify(std::uint32_t value) { send(kNotify, value); }
+void MailboxSharedMemoryEndpoint::notify(std::uint32_t value) { sendNotification(messageOf(kNotify, value)); }
+
+// A run loop must not wait for a stopped endpoint, so the notification is sent when the host starts it again.
+void MailboxSharedMemoryEndpoint::sendNotification(std::uint64_t message) {
+  const bool wasOpen = MVK_mbi_is_ready(messages_.route);
+  const MVK_status status = MVK_mbi_send_if_open(messages_.route, message, MVK_MBI_FOREVER);
+  if (status != MVK_ST_NOT_READY) {
+    if (MVK_ST_IS_ERROR(status)) Vnx_panic_assert(kSource, 324, status);
+    return;
+  }
+  std::uint64_t none = 0;
+  owedNotification_.compare_exchange_strong(none, message);
+  if (!wasOpen && MVK_mbi_is_ready(messages_.route)) messages_.signal();  // The host opened it just now.
+}
 
 bool MailboxSharedMemoryEndpoint::handleMessages() {
+  if (const std::uint64_t owed = owedNotification_.exchange(0)) sendNotification(owed);
   if (!(flags & kTakesTurns)) {
     readMessages();
   } else if (MessageTurns::begin(&messages_)) {

@@ -34,6 +34,7 @@ class MailboxSharedMemoryEndpoint : public SharedMemoryEndpoint {
   void suspend();
   void resume();
   void send(std::uint8_t type, std::uint64_t payload);
+  void sendNotification(std::uint64_t message);
   void holdPower(bool hold);
 
   EndpointRunLoopEventSource messages_;
@@ -41,6 +42,7 @@ class MailboxSharedMemoryEndpoint : public SharedMemoryEndpoint {
   Step step_ = Step::kGreet;
   RingSizes sizes_{};
   HostBuffer memory_;
+  std::atomic<std::uint64_t> owedNotification_ = 0;  // The first message that found the endpoint stopped, or 0.
 
   MVK_lock powerLock_;
   std::uint8_t powerClient_ = PowerStateManager::kNoClient;
