@@ -19,6 +19,7 @@ class ServiceAdapter : public EndpointAdapter {
   void subscribeAll() override;
   // The buffer is the caller's: a service that answers later copies what it needs.
   void parseRequests(std::uint32_t key, const void* buffer, std::uint32_t length, std::uint32_t argument) override;
+  void refuseRequests(std::uint32_t key, const void* buffer, std::uint32_t length) override;
   bool sendReport(VnxServiceRow* row, std::uint32_t index, std::uint32_t flags, VnxBuffers buffers) override;
   void stateChanged(std::uint32_t mode) override;
 
@@ -42,6 +43,8 @@ class ServiceAdapter : public EndpointAdapter {
   static void completed(void* adapter, VnxRequest* request, VnxStatus status, VnxBuffers reply);
   static void completedWithBuffers(void* adapter, VnxRequest* request, VnxStatus status, VnxBuffers reply);
   void finish(HostRequest* request, VnxStatus status, VnxBuffers reply);
+  template <typename Action>
+  void forEachPacket(std::uint32_t key, const void* buffer, std::uint32_t length, Action action);
   void _sendResponse(std::uint32_t key, std::uint32_t code, std::uint16_t index, VnxStatus status, VnxBuffers reply);
 
   HostEndpoint* endpoint_;

@@ -57,8 +57,8 @@ ServiceBinding* ServiceAdapter::find(std::uint32_t key) const {
   return binding == bound().end() ? nullptr : &*binding;
 }
 
-void ServiceAdapter::parseRequests(std::uint32_t key, const void* buffer, std::uint32_t length,
-                                   std::uint32_t argument) {
+template <typename Action>
+void ServiceAdapter::forEachPacket(std::uint32_t key, const void* buffer, std::uint32_t length, Action action) {
   const auto* bytes = static_cast<const std::uint8_t*>(buffer);
   ServiceBinding* binding = find(key);
   if (!binding) return Vnx_log_failure("EndpointAdapter", 99, key);
@@ -72,9 +72,20 @@ void ServiceAdapter::parseRequests(std::uint32_t key, const void* buffer, std::u
     packet.start = bytes + offset;
     offset += sizeof packet.header;
     if (packet.header.length > length - offset) return refuse(*binding, packet, VNX_ST_BAD_ARGUMENT);
-    handle(*binding, packet, argument);
+    action(*binding, packet);
     offset += packet.header.length;
   }
+}
+
+void ServiceAdapter::parseRequests(std::uint32_t key, const void* buffer, std::uint32_t length,
+                                   std::uint32_t argument) {
+  forEachPacket(key, buffer, length,
+                [&](ServiceBinding& binding, const Packet& packet) { handle(binding, packet, argument); });
+}
+
+void ServiceAdapter::refuseRequests(std::uint32_t key, const void* buffer, std::uint32_t length) {
+  forEachPacket(key, buffer, length,
+                [&](ServiceBinding& binding, const Packet& packet) { refuse(binding, packet, VNX_ST_NO_MEMORY); });
 }
 
 void ServiceAdapter::handle(ServiceBinding& binding, const Packet& packet, std::uint32_t argument) {

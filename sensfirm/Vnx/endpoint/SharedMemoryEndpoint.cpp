@@ -112,12 +112,14 @@ void SharedMemoryEndpoint::receive() {
   IopRingBuffer::Record record;
   while (requests_.peek(&record)) {
     void* copy = MVK_malloc(record.length);
-    if (copy) std::memcpy(copy, record.payload, record.length);
-    requests_.pop(record);
     if (!copy) {
       Vnx_log_failure("SharedMemoryEndpoint", 0, VNX_ST_NO_MEMORY);
+      adapter->refuseRequests(record.tag, record.payload, record.length);
+      requests_.pop(record);
       continue;
     }
+    std::memcpy(copy, record.payload, record.length);
+    requests_.pop(record);
     adapter->parseRequests(record.tag, copy, record.length, record.argument);
     MVK_free(copy);
   }

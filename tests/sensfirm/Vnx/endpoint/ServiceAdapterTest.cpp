@@ -144,6 +144,17 @@ TEST_F(ServiceAdapterTest, RequestsReachTheServiceInOrder) {
   });
 }
 
+TEST_F(ServiceAdapterTest, RequestsThatCannotBeCopiedAreAnswered) {
+  run([&] {
+    std::string message(sizeof(VnxMessagePrefix), '\0');
+    message[0] = VNX_PACKET_VERSION;
+    message += command("x") + packet(VNX_KIND_REPORT, 5, "") + command("y", 9);
+    adapter.refuseRequests(kKey, message.data(), message.size());
+    EXPECT_EQ(responses(), "167:e00002bd: 137:e00002bd: ");
+    EXPECT_EQ(service.heard, "");
+  });
+}
+
 TEST_F(ServiceAdapterTest, ALateAnswerIsNotMixedUp) {
   run([&] {
     send(command("x", VNX_COMMAND_READ_DATA));
