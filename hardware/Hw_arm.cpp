@@ -1,6 +1,8 @@
 #include "hardware/Hw.h"
 
-// Written in assembly so that the compiler can't choose a paired or post-indexed access, which can't be trapped.
+#include "hardware/HwPair.h"
+
+// Written in assembly so that the compiler can't choose a form of access that the emulator's monitor doesn't decode.
 #define DEFINE_ACCESS(bits, load, store, width)                                                    \
   std::uint##bits##_t HwRead##bits(std::uint64_t address) {                                        \
     std::uint##bits##_t value;                                                                     \
@@ -15,5 +17,15 @@ DEFINE_ACCESS(8, "ldrb", "strb", "w")
 DEFINE_ACCESS(16, "ldrh", "strh", "w")
 DEFINE_ACCESS(32, "ldr", "str", "w")
 DEFINE_ACCESS(64, "ldr", "str", "x")
+
+HwPair HwReadPair(std::uint64_t address) {
+  HwPair pair;
+  asm volatile("ldp %0, %1, [%2]" : "=&r"(pair.first), "=&r"(pair.second) : "r"(address) : "memory");
+  return pair;
+}
+
+void HwWritePair(std::uint64_t address, HwPair pair) {
+  asm volatile("dsb sy\n\tstp %0, %1, [%2]" : : "r"(pair.first), "r"(pair.second), "r"(address) : "memory");
+}
 
 void HwWaitForInterrupt() { asm volatile("dsb sy\n\twfi" : : : "memory"); }

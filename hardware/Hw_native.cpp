@@ -1,6 +1,7 @@
 #include "hardware/Hw.h"
 
 #include "hardware/HwLine_native.h"
+#include "hardware/HwPair.h"
 #include "hardware/HwTranslate_native.h"
 #include "standins/machine/Machine.h"
 
@@ -27,6 +28,18 @@ DEFINE_ACCESS(8)
 DEFINE_ACCESS(16)
 DEFINE_ACCESS(32)
 DEFINE_ACCESS(64)
+
+HwPair HwReadPair(std::uint64_t address) {
+  const HwPair pair{Machine::current().read(physical(address), 8), Machine::current().read(physical(address + 8), 8)};
+  HwTakeInterrupts();
+  return pair;
+}
+
+void HwWritePair(std::uint64_t address, HwPair pair) {
+  Machine::current().write(physical(address), 8, pair.first);
+  Machine::current().write(physical(address + 8), 8, pair.second);
+  HwTakeInterrupts();
+}
 
 void HwWaitForInterrupt() {
   Machine::current().waitForInterrupt();

@@ -97,15 +97,40 @@ struct Syndrome {
 
 constexpr unsigned kZeroRegister = 31;
 
-void access(Syndrome syndrome, std::uint64_t* registers) {
-  const unsigned transferred = syndrome.transferred();
-  exchange.bytes = syndrome.bytes();
-  if (syndrome.write()) {
+void access(bool write, std::uint32_t bytes, unsigned transferred, std::uint64_t* registers) {
+  exchange.bytes = bytes;
+  if (write) {
     exchange.value = transferred == kZeroRegister ? 0 : registers[transferred];
     return ask(Request::kWrite, registers);
   }
   ask(Request::kRead, registers);
   if (!exchange.start && transferred != kZeroRegister) registers[transferred] = exchange.result;
+}
+
+// The instruction that trapped, found through the image's own address translation. 0 if it cannot be read.
+std::uint32_t trappedInstruction() {
+  constexpr std::uint64_t kPageAddress = 0xffff'ffff'f000, kFailed = 1;
+  const std::uint64_t imageResult = READ_SYSTEM(par_el1);
+  asm volatile("at s1e1r, %0\n\tisb" : : "r"(exchange.location) : "memory");
+  const std::uint64_t result = READ_SYSTEM(par_el1);
+  WRITE_SYSTEM(par_el1, imageResult);
+  if (result & kFailed) return 0;
+  return *reinterpret_cast<const std::uint32_t*>((result & kPageAddress) | (exchange.location & 0xfff));
+}
+
+// The syndrome doesn't describe a paired access, so the instruction is decoded: LDP or STP of two 64-bit registers
+// without an offset, as in hardware/HwPair.h. Returns false for any other.
+bool accessPair(std::uint64_t* registers) {
+  constexpr std::uint32_t kMask = 0xffbf'8000, kPair = 0xa900'0000, kLoad = 1 << 22;
+  const std::uint32_t instruction = trappedInstruction();
+  if ((instruction & kMask) != kPair) return false;
+  const bool write = !(instruction & kLoad);
+  exchange.address &= ~std::uint64_t{15};
+  access(write, 8, instruction & 31, registers);
+  if (exchange.start) return true;
+  exchange.address += 8;
+  access(write, 8, instruction >> 10 & 31, registers);
+  return true;
 }
 
 }  // namespace
@@ -134,7 +159,9 @@ extern "C" void monitorTrap(std::uint64_t* registers) {
   WRITE_SYSTEM(elr_el2, exchange.location + 4);
 
   if (syndrome.kind() == Syndrome::kWait) return ask(Request::kWait, registers);
-  if (syndrome.kind() == Syndrome::kDataAbort && syndrome.plainAccess()) return access(syndrome, registers);
+  if (syndrome.kind() == Syndrome::kDataAbort && syndrome.plainAccess())
+    return access(syndrome.write(), syndrome.bytes(), syndrome.transferred(), registers);
+  if (syndrome.kind() == Syndrome::kDataAbort && accessPair(registers)) return;
   exchange.value = syndrome.value;
   ask(Request::kFault, registers);
 }

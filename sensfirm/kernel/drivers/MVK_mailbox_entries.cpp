@@ -1,3 +1,4 @@
+#include "hardware/HwPair.h"
 #include "sensfirm/kernel/MVK_timeout.h"
 #include "sensfirm/kernel/drivers/MVK_mailbox_parts.h"
 
@@ -7,8 +8,7 @@ bool try_send(MVK_mailbox_device* self, const MVK_mailbox_entry& entry) {
   const MVK_interrupt_guard masked;
   self->active = true;
   if (_mvk_mailbox_status_of(self) & _MVK_MAILBOX_FULL) return false;
-  MVK_write64(self, self->send_reg, entry.payload);
-  MVK_write64(self, self->send_reg + 8, entry.endpoint);  // completes the entry
+  HwWritePair(MVK_register_address(self, self->send_reg), {entry.payload, entry.endpoint});
   return true;
 }
 
@@ -24,8 +24,8 @@ MVK_status wait_for_space(MVK_mailbox_device* self, const MVK_timeout& limit) {
 // Tells whether more entries follow.
 bool read_entry(const MVK_mailbox_device* self, MVK_mailbox_entry* entry) {
   constexpr std::uint64_t kFollowing = std::uint64_t{7} << 53;
-  entry->payload = MVK_read64(self, self->receive_reg);
-  const std::uint64_t second = MVK_read64(self, self->receive_reg + 8);  // removes the entry
+  const auto [payload, second] = HwReadPair(MVK_register_address(self, self->receive_reg));
+  entry->payload = payload;
   entry->endpoint = static_cast<std::uint32_t>(second);
   entry->reserved = 0;
   return second & kFollowing;
