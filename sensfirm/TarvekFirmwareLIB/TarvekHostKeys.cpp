@@ -353,6 +353,7 @@ void TarvekService::setPathChoice(std::uint8_t mode, std::uint8_t parameter) {
   const bool usedHostBlock = settings_.channelMode == TarvekSettings::kHostBlock;
   const bool usesHostBlock = mode == TarvekSettings::kHostBlock;
   if (usedHostBlock != usesHostBlock) updates_ |= VL62L0::kBlock;
+  if (usesHostBlock) updates_ |= VL62L0::kChirps;
   if (mode == TarvekSettings::kAdaptive) paths_.restart();
   settings_.channelMode = mode;
   settings_.channelParameter = parameter;
@@ -377,6 +378,7 @@ VnxStatus TarvekService::requestMode(std::uint8_t mode) {
   clients_.dispatchMode(mode);
   const ScopedLock guard(&stateLock_);
   requestedMode_ = pendingMode_ = wanted;
+  if (wanted == currentMode_) return VNX_ST_OK;  // A mode that is still pending has been replaced by this one.
   hasPendingMode_ = true;
   fireScanTimer();
   return VNX_ST_OK;

@@ -41,11 +41,14 @@ void TarvekMeasurement::compensateGain(std::uint8_t gainCode, const TarvekCalibr
   sum /= factor;
 }
 
-void TarvekMeasurement::setDistance(float offset, std::uint8_t options, const TarvekCalibration& calibration) {
+// Crosstalk pulls the distance towards its own, in proportion to its share of the signal.
+void TarvekMeasurement::setDistance(float offset, float gainFactor, std::uint8_t options,
+                                    const TarvekCalibration& calibration) {
   distance = std::max(range + offset, 0.0f);
   const bool hasDistance = options & TarvekSettings::kTakeOutDistantCrosstalk;
-  const float own = calibration.crosstalk[hasDistance];
-  if ((options & (TarvekSettings::kTakeOutCrosstalk | TarvekSettings::kTakeOutDistantCrosstalk)) && signal() != own)
-    distance = (signal() * distance - (hasDistance ? own * calibration.crosstalkDistance : 0)) / (signal() - own);
+  const float all = signal() * gainFactor;
+  const float own = calibration.crosstalk[hasDistance] * gainFactor;
+  if ((options & (TarvekSettings::kTakeOutCrosstalk | TarvekSettings::kTakeOutDistantCrosstalk)) && all != own)
+    distance = (all * distance - (hasDistance ? own * calibration.crosstalkDistance : 0)) / (all - own);
   distance = std::clamp(distance, 0.0f, kFarthest);
 }

@@ -15,7 +15,7 @@ struct TarvekMeasurement {
   // Signals grow with the chip's gain.
   void compensateGain(std::uint8_t gainCode, const TarvekCalibration& calibration);
   // Takes out what the device itself reflects, as TarvekSettings::option80 asks for.
-  void setDistance(float offset, std::uint8_t options, const TarvekCalibration& calibration);
+  void setDistance(float offset, float gainFactor, std::uint8_t options, const TarvekCalibration& calibration);
 
   float signal() const { return signals[0]; }
   float reference() const { return signals[1]; }

@@ -56,8 +56,8 @@ void TarvekService::measure() {
   const bool isCalibrated = !(status_.flags() & TarvekStatus::kUncalibrated);
   measurement_ = TarvekMeasurement::from(chip_);
   if (settings_.gainCompensation) measurement_.compensateGain(chip_.gainCode(), calibration_);
-  measurement_.setDistance(isCalibrated ? calibration_.distanceOffset : chip_.info().scale, settings_.option80,
-                           calibration_);
+  measurement_.setDistance(isCalibrated ? calibration_.distanceOffset : chip_.info().scale, gainFactor_,
+                           settings_.option80, calibration_);
 }
 
 TarvekDetector::Scan TarvekService::describeScan() {

@@ -217,7 +217,10 @@ void TarvekService::applyUpdates() {
     updates_ = updates & VL62L0::kChannel;
     return;
   }
-  if (updates & VL62L0::kChannel) chip_.update(VL62L0::kChannel, settings_.channel);
+  if (updates & VL62L0::kChannel) {
+    chip_.update(VL62L0::kChannel, settings_.channel);
+    gainFactor_ = calibration_.detection.factors[settings_.channel];
+  }
   adjustChip(updates & VL62L0::kChannel);
   chooseRate();
 }

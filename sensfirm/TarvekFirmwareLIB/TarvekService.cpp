@@ -68,11 +68,11 @@ void TarvekService::ready(RunLoop*) {
       this);
   tarvek_log(3, kSource, __LINE__, "Setting up Tolvin coex manager");
   VnxServiceRow* faceModule = nullptr;
-  if (Vnx_service_find_by_name("isptolvin", &faceModule)) {
-    const VnxStatus status =
-        Vnx_service_register_data_callback(faceModule, TarvekTolvinCoexManager::onPacket, &coex_, &coex_);
-    if (status != VNX_ST_OK) Vnx_panic_assert(kSource, __LINE__, status);
-  }
+  const VnxStatus registered =
+      Vnx_service_find_by_name("isptolvin", &faceModule)
+          ? Vnx_service_register_data_callback(faceModule, TarvekTolvinCoexManager::onPacket, &coex_, &coex_)
+          : VNX_ST_NO_DEVICE;
+  if (registered != VNX_ST_OK) Vnx_panic_assert(kSource, __LINE__, registered);
   isReady_ = true;
   scanTimer_.signal();  // the host may have asked for a mode already
 }
@@ -133,8 +133,9 @@ VnxStatus TarvekService::subscribe(const void* input, std::uint32_t inputLength,
   const std::uint32_t capacity = *length;
   *length = 0;
   ProximitySubscription wanted;
+  if (!input || inputLength < sizeof wanted - sizeof wanted.isWanted) return VNX_ST_BAD_ARGUMENT;
+  if (*static_cast<const std::uint8_t*>(input) > ProximitySubscription::kMode) return VNX_ST_OK;
   if (!Vnx_read(input, inputLength, &wanted)) return VNX_ST_BAD_ARGUMENT;
-  if (wanted.event > ProximitySubscription::kMode) return VNX_ST_OK;
   VnxServiceRow* const client = wanted.client;
   // The host can send this command too, with any address.
   if (std::ranges::find(Vnx_registered_services, client) == Vnx_registered_services.end()) return VNX_ST_BAD_ARGUMENT;

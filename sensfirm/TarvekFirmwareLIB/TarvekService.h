@@ -143,6 +143,7 @@ class TarvekService final : public VnxService {
   TarvekDetector detector_;
   FastLimiter fastLimiter_ = kUnlimited;
   bool usesSingleChirp_ = false;
+  float gainFactor_ = 1;  // The calibration's factor for the channel in use.
   bool owesReport_ = false;
   bool hasPendingExcess_ = false;
   float pendingExcess_ = 0;  // for the statistics

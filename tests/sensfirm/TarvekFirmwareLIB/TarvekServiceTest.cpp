@@ -42,7 +42,13 @@ class TarvekServiceTest : public DriverTest {
   void runStarted(const std::function<void(RunLoop& main, Driver& prox)>& body) {
     runWithRunLoop([&](RunLoop& main) {
       Driver prox("prox", Services::proximity());
-      VnxServiceRow* rows[kSubscribers];
+      Subscriber link;
+      VnxServiceRow faceModule{};
+      faceModule.name = "isptolvin";
+      faceModule.service = &link;
+      faceModule.entry = prox.row.entry;
+      VnxServiceRow* rows[kSubscribers + 1];
+      rows[kSubscribers] = &faceModule;
       for (std::uint32_t i = 0; i < kSubscribers; ++i) {
         clients[i].name = "client";
         clients[i].service = &subscribers[i];
@@ -95,6 +101,18 @@ class TarvekServiceTest : public DriverTest {
   static inline VnxStatus status;
   static inline std::vector<Bytes> reports;
 };
+
+TEST_F(TarvekServiceTest, ASubscriptionOfAnotherTypeNeedsOnlyNineBytes) {
+  runService([](RunLoop&, Driver& prox) {
+    const auto send = [&](std::uint8_t type, std::uint32_t length) {
+      const std::uint8_t request[10] = {type};
+      return Vnx_service_command(&prox.row, ProximitySubscription::kCommand, request, length);
+    };
+    EXPECT_EQ(send(2, 9), VNX_ST_OK);
+    EXPECT_EQ(send(2, 8), VNX_ST_BAD_ARGUMENT);
+    EXPECT_EQ(send(ProximitySubscription::kMode, 9), VNX_ST_BAD_ARGUMENT);
+  });
+}
 
 TEST_F(TarvekServiceTest, ScansAsOftenAsItsModeAsks) {
   runService([](RunLoop& main, Driver& prox) {
