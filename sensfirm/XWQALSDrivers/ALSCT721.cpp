@@ -106,7 +106,6 @@ VnxStatus ALSCT721::setSensorEnabled(bool on) {
   }
   if (const VnxStatus status = device_.runQueued(nullptr)) {
     Vnx_log_failure(kSource, __LINE__, status);
-    enableTimer_.arm();  // tries again
     return status;
   }
   log_.note(__LINE__, "%s: enable sensor: _enableReg=0x%x _integTimeReg=0x%x, _analogGainReg=0x%x", "setSensorEnabled",

@@ -128,7 +128,7 @@ void ChipCompass::publishField(std::uint64_t time, std::uint32_t temperature, co
   processSample(time, temperature, values, {&diagnostics, sizeof diagnostics});
 }
 
-AxisVector ChipCompass::adjustSample(const AxisVector& field) const { return host_.apply(field, charger_.current()); }
+AxisVector ChipCompass::adjustSample(const AxisVector& field) { return host_.apply(field, charger_.current()); }
 
 std::int32_t ChipCompass::ditherAmplitude(std::uint32_t level) {
   return static_cast<std::int32_t>(static_cast<float>(level) * resolution_);

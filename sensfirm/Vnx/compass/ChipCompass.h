@@ -17,7 +17,7 @@ class ChipCompass : public Compass {
   virtual void readStream() {}  // takes the samples that have come
   virtual void restartStreaming() {}
 
-  AxisVector adjustSample(const AxisVector& field) const override;
+  AxisVector adjustSample(const AxisVector& field) override;
   std::int32_t ditherAmplitude(std::uint32_t level) override;
   VnxStatus readTestData(std::uint32_t* interval) override;
   VnxStatus getProperty(std::uint32_t key, void* out, std::uint32_t* length, void* extra) override;

@@ -21,13 +21,9 @@ Compass::Compass() : VorteAxisSensor(kUsage), softIron_{0, kIdentityMatrix} {}
 void Compass::processSample(std::uint64_t time, std::uint32_t temperature, const AxisVector& field,
                             const VnxBuffer& diagnostics) {
   if (!shouldReport(time)) return;
-  const AxisVector values = formatMode() == kCalibrated ? calibrate(field) : field;
-  publish(VNX_REPORT_COMPASS, time, temperature, values, kSamples, diagnostics);
-}
-
-AxisVector Compass::calibrate(const AxisVector& field) const {
-  const AxisVector centered = remap.apply(field - hardIron_);
-  return adjustSample(hasSoftIron() ? applySoftIron(centered) : centered);
+  AxisVector calibrated = remap.apply(field - hardIron_);
+  if (formatMode() == kCalibrated && hasSoftIron()) calibrated = applySoftIron(calibrated);
+  publish(VNX_REPORT_COMPASS, time, temperature, adjustSample(calibrated), kSamples, diagnostics);
 }
 
 AxisVector Compass::applySoftIron(const AxisVector& field) const {

@@ -6,14 +6,14 @@
 #include "sensfirm/Vnx/sensor/VorteAxisSensor.h"
 
 // The magnetic field in microtesla, as reports of 16.16 numbers. A driver hands over what it decodes; the calibration
-// is the host's. Uncalibrated samples are the chip's counts, to which nothing is done.
+// is the host's.
 class Compass : public VorteAxisSensor {
  public:
   Compass();
 
   void processSample(std::uint64_t time, std::uint32_t temperature, const AxisVector& field,
                      const VnxBuffer& diagnostics = {});
-  virtual AxisVector adjustSample(const AxisVector& field) const { return field; }  // the calibration's last step
+  virtual AxisVector adjustSample(const AxisVector& field) { return field; }  // the last step
 
   VnxStatus setRange(std::uint32_t) override { return VNX_ST_UNSUPPORTED; }
   VnxStatus getRange(std::uint32_t*) override { return VNX_ST_UNSUPPORTED; }
@@ -34,7 +34,6 @@ class Compass : public VorteAxisSensor {
     FixedMatrix matrix;
   };
 
-  AxisVector calibrate(const AxisVector& field) const;
   AxisVector applySoftIron(const AxisVector& field) const;
   VnxStatus setRemap(const void* data, std::uint32_t length);
 

@@ -64,12 +64,6 @@ std::span<const std::uint8_t> HSCDT600A::registerList() const {
   return kRegisters;
 }
 
-// Uncalibrated samples are whole counts, not 16.16 numbers.
-std::int32_t HSCDT600A::ditherAmplitude(std::uint32_t level) {
-  return formatMode() == kCalibrated ? ChipCompass::ditherAmplitude(level)
-                                     : static_cast<std::int32_t>(level / VNX_FIXED_ONE);
-}
-
 void HSCDT600A::takeSample(std::uint64_t time, const Sample& sample) {
   constexpr std::int32_t kTemperatureUnit = VNX_FIXED_ONE / 16;
   const AxisVector counts{sample.field[0], sample.field[1], sample.field[2]};

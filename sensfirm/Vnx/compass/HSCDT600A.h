@@ -14,7 +14,6 @@ class HSCDT600A : public ChipCompass {
   VnxStatus setEnabled(bool on) override;
   VnxStatus configure(std::uint32_t interval, std::uint32_t batch) override;
   std::span<const std::uint8_t> registerList() const override;
-  std::int32_t ditherAmplitude(std::uint32_t level) override;
 
  protected:
   struct Sample {

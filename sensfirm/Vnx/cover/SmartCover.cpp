@@ -85,12 +85,11 @@ bool SmartCover::readPin(const GpioRunLoopEventSource& sensor) const {
 
 void SmartCover::attachSensorChanged() {
   const Time time = timeOf(attachSensor_);
-  const bool wasAttached = std::exchange(isAttached_, readPin(attachSensor_));
+  isAttached_ = readPin(attachSensor_);
   if (isVerbose_) Vnx_log(1, kSource, __LINE__, "Attach HES:0x%x ts:%llu", isAttached_, time);
   profile(kAttachSensed, isAttached_, attachOnly_);
   note(kAttachMoment, isAttached_, time);
-  const bool hasBounced = wasAttached && isAttached_ && state_ != kDetached;  // the flap is where it was
-  if (attachOnly_ || hasBounced) return reportAttach(time, isAttached_);
+  if (attachOnly_) return reportAttach(time, isAttached_);
   attachChanged(time);
 }
 

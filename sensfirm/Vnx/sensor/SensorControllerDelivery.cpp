@@ -78,8 +78,6 @@ bool SensorController::isDue(const SensorClient& client, std::int64_t time, std:
 
 void SensorController::addNoise(std::span<Packet> packets) const {
   if (!isMotion(packets[0].header.code)) return;
-  // Its amplitude is that of calibrated samples. The chip's own values would drown in it.
-  if (sensor_->formatMode() != PelkoSensor::kCalibrated && testMode != kNoise) return;
   const std::int32_t amplitude = sensor_->ditherAmplitude(noiseLevel);
   if (amplitude == PelkoSensor::kNoDither) Vnx_panic_assert(kSource, 0, "no dither");
   if (amplitude <= 0) return;

@@ -193,7 +193,7 @@ TEST_F(ALSCT721Test, AWakeHintBringsOneQuickReport) {
   });
 }
 
-TEST_F(ALSCT721Test, ABusErrorIsMadeGood) {
+TEST_F(ALSCT721Test, ABusErrorIsReportedAndTheHostMayTryAgain) {
   runService([](RunLoop& main, Driver& als) {
     auto& bus = host().chip.buses.i2c[0].bus;
     const senshost::I2CBus connected = bus;
@@ -202,12 +202,16 @@ TEST_F(ALSCT721Test, ABusErrorIsMadeGood) {
     EXPECT_NE(als.set(kInterval, 100'000), VNX_ST_OK);
     bus = connected;
     serve(main, 300'000);
+    EXPECT_TRUE(reports.empty());
+    EXPECT_EQ(als.set(kInterval, 100'000), VNX_ST_OK);
+    serve(main, 300'000);
     EXPECT_FALSE(reports.empty());
 
     bus = {};
     serve(main, 300'000);
     EXPECT_NE(als.set(kOcclusion, std::uint8_t{1}), VNX_ST_OK);
     bus = connected;
+    EXPECT_EQ(als.set(kOcclusion, std::uint8_t{1}), VNX_ST_OK);
     serve(main, 300'000);
     EXPECT_EQ(reg(0x87), 3);
     EXPECT_EQ(reg(0x89), 0x2b);

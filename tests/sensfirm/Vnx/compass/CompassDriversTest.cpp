@@ -153,6 +153,7 @@ TEST_F(CompassDriversTest, TheHostCalibratesTheField) {
 
     compass.set(SensorProperty::kUncalibrated, 1);
     compass.set(kSoftIron, SoftIron{2, matrix});
+    compass.set(kHardIron, std::array<std::int32_t, 3>{});
     EXPECT_EQ(next(main, client), (Field{400, 800, 1'200}));
   });
 }
@@ -234,11 +235,6 @@ TEST_F(CompassDriversTest, TheOtherChipSharesTheSequences) {
     second.set(213, std::uint32_t{520});
     serve(main, 60'000);
     EXPECT_EQ(latest(client), (Field{73.7f, -0.4f, -2.1f}));
-
-    second.set(kHardIron, std::array<std::int32_t, 3>{kMicrotesla});
-    second.set(SensorProperty::kUncalibrated, 1);
-    serve(main, 60'000);
-    EXPECT_EQ(client.samples.back().axes.values().x, 1'000);
   });
 }
 

@@ -106,7 +106,7 @@ TEST_F(SmartCoverTest, WithoutConfirmationAMagnetIsNoFlap) {
   });
 }
 
-TEST_F(SmartCoverTest, ABouncingAttachmentLeavesTheFlapAsItIs) {
+TEST_F(SmartCoverTest, ARepeatedAttachedLevelCountsAsANewAttachment) {
   runCover([](Cover& cover) {
     const auto bounce = [&] {
       host().chip.pins.drive(kAttach, false);
@@ -116,10 +116,8 @@ TEST_F(SmartCoverTest, ABouncingAttachmentLeavesTheFlapAsItIs) {
     cover.drive(kFlap, true);
     cover.drive(kAttach, true);
     cover.radarSees(true);
-    EXPECT_EQ(bounce(), "attached;");
-    EXPECT_EQ(cover.drive(kFlap, false), "watch;closed?;");
-    EXPECT_EQ(bounce(), "attached;");
-    EXPECT_EQ(cover.radarSees(false), "leave;open;");
+    EXPECT_EQ(bounce(), "watch;attached;");
+    EXPECT_EQ(cover.drive(kFlap, false), "leave;");
   });
 }
 

@@ -310,7 +310,7 @@ TEST_F(BMI262Test, TheFilterForgetsWhatWasBeforeAPause) {
   });
 }
 
-TEST_F(BMI262Test, TheChipsOwnValuesHaveNoNoise) {
+TEST_F(BMI262Test, TheChipsOwnValuesAreDitheredToo) {
   runWithServices(kBMI262, [](InertialServices& services, RunLoop& runLoop) {
     FakeClient client(&services.gyroRow);
     imu().feels.gyro[0] = 800;
@@ -318,7 +318,8 @@ TEST_F(BMI262Test, TheChipsOwnValuesHaveNoNoise) {
     set(services.gyroRow, SensorProperty::kSampleInterval, {10'000}, &client);
     serve(runLoop, 200'000);
     ASSERT_FALSE(client.samples.empty());
-    for (const FakeClient::Sample& sample : client.samples) EXPECT_EQ(sample.axes.x, 800);
+    const auto exact = [](const FakeClient::Sample& sample) { return sample.axes.x == 800; };
+    EXPECT_FALSE(std::ranges::all_of(client.samples, exact));
   });
 }
 
