@@ -91,7 +91,7 @@ void obey(std::uint32_t order) {
     case sample::kComputeForEver:
       for (;;) asm volatile("");
     case sample::kPairedAccess:
-      asm volatile("stp xzr, xzr, [%0]" : : "r"(sample::kReport) : "memory");
+      asm volatile("stp wzr, wzr, [%0]" : : "r"(sample::kReport) : "memory");
       break;
     case sample::kJumpIntoRegisters:
       return reinterpret_cast<void (*)()>(sample::kDevice)();
