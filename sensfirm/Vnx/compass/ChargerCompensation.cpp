@@ -5,8 +5,6 @@
 
 namespace {
 
-constexpr char kSource[] = "ChargerCompensation";
-
 enum Property : std::uint32_t { kVersion = 212, kCurrent = 213, kCoefficients = 214 };
 constexpr std::uint32_t kCoefficientsOffset = 4;
 
@@ -32,10 +30,10 @@ void ChargerCompensation::apply(FieldVector& field) const {
 }
 
 VnxStatus ChargerCompensation::getProperty(std::uint32_t key, void* out, std::uint32_t* length, void*) {
-  if (key == kCoefficients) return answerCompass(out, length, coefficients_.toFixed(), kSource, __LINE__);
+  if (key == kCoefficients) return answerCompass(out, length, coefficients_.toFixed(), source_, __LINE__);
   if (key != kCurrent) return VNX_ST_UNSUPPORTED;
-  if (version_ == kLinear) return answerCompass(out, length, current_, kSource, __LINE__);
-  if (version_ == kTable && hasTable_) return answerCompass(out, length, tableCurrent_, kSource, __LINE__);
+  if (version_ == kLinear) return answerCompass(out, length, current_, source_, __LINE__);
+  if (version_ == kTable && hasTable_) return answerCompass(out, length, tableCurrent_, source_, __LINE__);
   return VNX_ST_UNSUPPORTED;
 }
 
@@ -43,13 +41,13 @@ VnxStatus ChargerCompensation::setProperty(std::uint32_t key, const void* data, 
   switch (key) {
     case kVersion:
       if (!Vnx_read(data, length, &version_)) return VNX_ST_BAD_ARGUMENT;
-      Vnx_log(1, kSource, __LINE__, "Enable Charger Compensation - Version %u", version_);
+      Vnx_log(1, source_, __LINE__, "Enable Charger Compensation - Version %u", version_);
       return VNX_ST_OK;
     case kCurrent:
       return setCurrent(data, length);
     case kCoefficients: {
       AxisVector fixed;
-      if (!readCompass(data, length, &fixed, kCoefficientsOffset, kSource, __LINE__)) return VNX_ST_BAD_ARGUMENT;
+      if (!readCompass(data, length, &fixed, kCoefficientsOffset, source_, __LINE__)) return VNX_ST_BAD_ARGUMENT;
       coefficients_ = FieldVector::from(fixed, kFixedUnit);
       return VNX_ST_OK;
     }
@@ -60,7 +58,7 @@ VnxStatus ChargerCompensation::setProperty(std::uint32_t key, const void* data, 
 
 VnxStatus ChargerCompensation::setCurrent(const void* data, std::uint32_t length) {
   const auto set = [&](auto* value) {
-    return readCompass(data, length, value, 0, kSource, __LINE__) ? VNX_ST_OK : VNX_ST_BAD_ARGUMENT;
+    return readCompass(data, length, value, 0, source_, __LINE__) ? VNX_ST_OK : VNX_ST_BAD_ARGUMENT;
   };
   if (version_ == kLinear) return set(&current_);
   return version_ == kTable && hasTable_ ? set(&tableCurrent_) : VNX_ST_UNSUPPORTED;

@@ -1,10 +1,10 @@
 #pragma once
 
+#include "sensfirm/Vnx/compass/Compensation.h"
 #include "sensfirm/Vnx/compass/FieldVector.h"
-#include "sensfirm/Vnx/service/VnxServiceExtension.h"
 
 // Takes out the field of the charger's current, which the host tells.
-class ChargerCompensation final : public VnxServiceExtension {
+class ChargerCompensation final : public Compensation {
  public:
   enum Version : std::uint8_t { kOff = 0, kTable = 1, kLinear = 2 };
 

@@ -41,8 +41,23 @@ std::array<FieldVector, 3> invertCrossAxis(const std::array<float, 6>& k) {
 }  // namespace
 
 ChipCompass::ChipCompass(const Chip& chip) : chip_(chip), charger_(chip.hasChargerTable) {
-  for (VnxServiceExtension* extension : std::initializer_list<VnxServiceExtension*>{&charger_, &polar_, &host_})
-    addExtension(extension);
+  for (Compensation* compensation : std::initializer_list<Compensation*>{&charger_, &polar_, &host_})
+    addCompensation(compensation);
+}
+
+void ChipCompass::addCompensation(Compensation* compensation) {
+  compensation->logAs(chip_.source);
+  addExtension(compensation);
+}
+
+// The compensations' keys are served even while a test locks the sensor's other properties.
+VnxStatus ChipCompass::setProperty(std::uint32_t key, const void* data, std::uint32_t length, void* extra) {
+  constexpr std::uint32_t kFirstCompensationKey = 212, kLastCompensationKey = 226;
+  if (key >= kFirstCompensationKey && key <= kLastCompensationKey) {
+    const VnxStatus status = VnxService::setProperty(key, data, length, extra);
+    if (status != VNX_ST_UNSUPPORTED) return status;
+  }
+  return Compass::setProperty(key, data, length, extra);
 }
 
 VnxStatus ChipCompass::finishProbe(VnxStatus status, bool isKnown, std::uint8_t identity) {

@@ -21,6 +21,7 @@ class ChipCompass : public Compass {
   std::int32_t ditherAmplitude(std::uint32_t level) override;
   VnxStatus readTestData(std::uint32_t* interval) override;
   VnxStatus getProperty(std::uint32_t key, void* out, std::uint32_t* length, void* extra) override;
+  VnxStatus setProperty(std::uint32_t key, const void* data, std::uint32_t length, void* extra) override;
 
  protected:
   struct Chip {
@@ -38,6 +39,7 @@ class ChipCompass : public Compass {
   explicit ChipCompass(const Chip& chip);
 
   VnxStatus finishProbe(VnxStatus status, bool isKnown, std::uint8_t identity);  // logs the outcome
+  void addCompensation(Compensation* compensation);
   VnxStatus readCrossAxis();
   void nameChip(std::uint8_t identity);
   VnxStatus read(std::uint8_t address, std::uint8_t* value, int line);  // logs failures, as write does

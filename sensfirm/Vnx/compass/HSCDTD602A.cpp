@@ -40,7 +40,7 @@ HSCDTD602A::HSCDTD602A()
                    .crossAxisRegister = kCrossAxis,
                    .hasChargerTable = false,
                    .rates = kRates}) {
-  addExtension(&temperature_);
+  addCompensation(&temperature_);
 }
 
 VnxStatus HSCDTD602A::probe(RunLoop*, std::uint32_t*) {

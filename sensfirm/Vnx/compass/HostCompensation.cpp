@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr char kSource[] = "HostCompensation";
-
 enum Property : std::uint32_t { kUseMatrix = 219, kUseCharger = 220, kMatrix = 221, kCharger = 222, kLock = 223 };
 constexpr std::uint32_t kHeader = 4;  // of the blocks that are set
 
@@ -22,15 +20,15 @@ AxisVector HostCompensation::apply(AxisVector field, float chargerCurrent) const
 VnxStatus HostCompensation::getProperty(std::uint32_t key, void* out, std::uint32_t* length, void*) {
   switch (key) {
     case kUseMatrix:
-      return answerCompass(out, length, usesMatrix_, kSource, __LINE__);
+      return answerCompass(out, length, usesMatrix_, source_, __LINE__);
     case kUseCharger:
-      return answerCompass(out, length, usesCharger_, kSource, __LINE__);
+      return answerCompass(out, length, usesCharger_, source_, __LINE__);
     case kMatrix:
-      return answerCompass(out, length, matrix_, kSource, __LINE__);
+      return answerCompass(out, length, matrix_, source_, __LINE__);
     case kCharger:
-      return answerCompass(out, length, charger_, kSource, __LINE__);
+      return answerCompass(out, length, charger_, source_, __LINE__);
     case kLock:
-      return answerCompass(out, length, isLocked_, kSource, __LINE__);
+      return answerCompass(out, length, isLocked_, source_, __LINE__);
     default:
       return VNX_ST_UNSUPPORTED;
   }
@@ -38,7 +36,7 @@ VnxStatus HostCompensation::getProperty(std::uint32_t key, void* out, std::uint3
 
 VnxStatus HostCompensation::setProperty(std::uint32_t key, const void* data, std::uint32_t length, void*) {
   const auto set = [&](auto* value, std::uint32_t offset = 0) {
-    return readCompass(data, length, value, offset, kSource, __LINE__) ? VNX_ST_OK : VNX_ST_BAD_ARGUMENT;
+    return readCompass(data, length, value, offset, source_, __LINE__) ? VNX_ST_OK : VNX_ST_BAD_ARGUMENT;
   };
   if (key == kLock) return set(&isLocked_);
   if (key < kUseMatrix || key > kCharger) return VNX_ST_UNSUPPORTED;

@@ -1,10 +1,10 @@
 #pragma once
 
+#include "sensfirm/Vnx/compass/Compensation.h"
 #include "sensfirm/Vnx/compass/FieldVector.h"
-#include "sensfirm/Vnx/service/VnxServiceExtension.h"
 
 // What the host has worked out for itself, applied to samples that are calibrated already.
-class HostCompensation final : public VnxServiceExtension {
+class HostCompensation final : public Compensation {
  public:
   AxisVector apply(AxisVector field, float chargerCurrent) const;
 

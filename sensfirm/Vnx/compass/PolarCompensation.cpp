@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr char kSource[] = "PolarCompensation";
-
 enum Property : std::uint32_t { kVectors = 217, kValue = 218 };
 
 struct Vectors {
@@ -29,23 +27,23 @@ void PolarCompensation::apply(FieldVector& field) const {
 
 VnxStatus PolarCompensation::getProperty(std::uint32_t key, void* out, std::uint32_t* length, void*) {
   if (key == kVectors)
-    return answerCompass(out, length, std::array{negative_.toFixed(), positive_.toFixed()}, kSource, __LINE__);
+    return answerCompass(out, length, std::array{negative_.toFixed(), positive_.toFixed()}, source_, __LINE__);
   if (key != kValue || mode_ >= kOff) return VNX_ST_UNSUPPORTED;
-  return answerCompass(out, length, value_, kSource, __LINE__);
+  return answerCompass(out, length, value_, source_, __LINE__);
 }
 
 VnxStatus PolarCompensation::setProperty(std::uint32_t key, const void* data, std::uint32_t length, void*) {
   if (key == kVectors) return setVectors(data, length);
   if (key != kValue || mode_ >= kOff) return VNX_ST_UNSUPPORTED;
-  return readCompass(data, length, &value_, 0, kSource, __LINE__) ? VNX_ST_OK : VNX_ST_BAD_ARGUMENT;
+  return readCompass(data, length, &value_, 0, source_, __LINE__) ? VNX_ST_OK : VNX_ST_BAD_ARGUMENT;
 }
 
 VnxStatus PolarCompensation::setVectors(const void* data, std::uint32_t length) {
   TwoVectors given;
-  if (!readCompass(data, length, &given.first, 0, kSource, __LINE__)) return VNX_ST_BAD_ARGUMENT;
+  if (!readCompass(data, length, &given.first, 0, source_, __LINE__)) return VNX_ST_BAD_ARGUMENT;
   given.positive = given.first.negative;
   if (given.first.mode == kTwoVectors &&
-      !readCompass(data, length == sizeof given ? length : 0, &given, 0, kSource, __LINE__))
+      !readCompass(data, length == sizeof given ? length : 0, &given, 0, source_, __LINE__))
     return VNX_ST_BAD_ARGUMENT;
   mode_ = given.first.mode;
   negative_ = FieldVector::from(given.first.negative, kFixedUnit);

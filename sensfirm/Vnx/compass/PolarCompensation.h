@@ -1,10 +1,10 @@
 #pragma once
 
+#include "sensfirm/Vnx/compass/Compensation.h"
 #include "sensfirm/Vnx/compass/FieldVector.h"
-#include "sensfirm/Vnx/service/VnxServiceExtension.h"
 
 // Adds a field in proportion to a value that the host tells, with another direction when the value is negative.
-class PolarCompensation final : public VnxServiceExtension {
+class PolarCompensation final : public Compensation {
  public:
   enum Mode : std::uint8_t { kOneVector = 0, kTwoVectors = 1, kOff = 2 };
 

@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr char kSource[] = "TemperatureCompensation";
-
 enum Property : std::uint32_t { kDevice = 224, kDeviceTemperature = 225, kChip = 226 };
 
 }  // namespace
@@ -22,18 +20,18 @@ void TemperatureCompensation::apply(FieldVector& field, float chipTemperature) c
 
 VnxStatus TemperatureCompensation::getProperty(std::uint32_t key, void* out, std::uint32_t* length, void*) {
   if (key != kDevice && key != kChip) return VNX_ST_UNSUPPORTED;
-  return answerCompass(out, length, key == kDevice ? device_ : chip_, kSource, __LINE__);
+  return answerCompass(out, length, key == kDevice ? device_ : chip_, source_, __LINE__);
 }
 
 VnxStatus TemperatureCompensation::setProperty(std::uint32_t key, const void* data, std::uint32_t length, void*) {
   if (key == kDeviceTemperature) {
     std::int64_t temperature;
-    if (!readCompass(data, length, &temperature, 0, kSource, __LINE__)) return VNX_ST_BAD_ARGUMENT;
+    if (!readCompass(data, length, &temperature, 0, source_, __LINE__)) return VNX_ST_BAD_ARGUMENT;
     deviceTemperature_ = static_cast<float>(temperature) * kFixedUnit;
     knowsDevice_ = true;
     return VNX_ST_OK;
   }
   if (key != kDevice && key != kChip) return VNX_ST_UNSUPPORTED;
   Setting* setting = key == kDevice ? &device_ : &chip_;
-  return readCompass(data, length, setting, 0, kSource, __LINE__) ? VNX_ST_OK : VNX_ST_BAD_ARGUMENT;
+  return readCompass(data, length, setting, 0, source_, __LINE__) ? VNX_ST_OK : VNX_ST_BAD_ARGUMENT;
 }

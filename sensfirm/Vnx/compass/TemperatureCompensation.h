@@ -1,10 +1,10 @@
 #pragma once
 
+#include "sensfirm/Vnx/compass/Compensation.h"
 #include "sensfirm/Vnx/compass/FieldVector.h"
-#include "sensfirm/Vnx/service/VnxServiceExtension.h"
 
 // Takes out what temperatures do to the field: the device's, which the host tells, and the chip's own.
-class TemperatureCompensation final : public VnxServiceExtension {
+class TemperatureCompensation final : public Compensation {
  public:
   void apply(FieldVector& field, float chipTemperature) const;  // °C
 
