@@ -182,7 +182,6 @@ void ALSCT721::selectMode(std::uint32_t interval) {
 
 VnxStatus ALSCT721::updateGain() {
   exposure_.updateThresholds();
-  if (!isPowered_) return VNX_ST_OK;
   log_.note(__LINE__, "%s: setting gain %d register 0x%x", "updateGain", 1 << exposure_.gain, exposure_.gain);
   return restartSensor();
 }

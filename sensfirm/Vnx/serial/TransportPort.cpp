@@ -151,8 +151,9 @@ void TransportPort::receiveStep() {
   while (receive_.users) {
     std::uint8_t bytes[kBytes];
     std::size_t count = sizeof bytes;
-    if (transport_->read(bytes, &count) || !count) return;
+    if (transport_->read(bytes, &count)) return;
     Profiler::logData(Profiler::kLinks, index_, kCode, kReceivedTag, bytes, count);
+    if (!count) return;
     listener_->received(bytes, count);
   }
 }

@@ -12,6 +12,7 @@ UartTransport::UartTransport(TransportController* device, SyncFramedPacket* rece
 }
 
 void UartTransport::start(RunLoop* runLoop) {
+  for (Channel& channel : channels_) channel = {};
   receivePacket_->context = this;
   receivePacket_->completion = [](void* self, VnxStatus status, TransportRequest* packet) {
     if (!status) static_cast<UartTransport*>(self)->received(*static_cast<SyncFramedPacket*>(packet));
