@@ -42,6 +42,8 @@ struct MVKHeap::Block {
   bool isPreviousFree() const { return tag & kPreviousFree; }
   Block* getNext() const { return at(address() + size()); }
   Block* getPrevious() const { return at(address() - reinterpret_cast<const std::uint64_t*>(this)[-1]); }
+  bool isUnlinked() const { return !next && !previous; }
+
   void resize(std::size_t size) { tag = size | (tag & kFlags); }
 };
 
@@ -121,6 +123,8 @@ void* MVKHeap::reallocate(void* memory, std::size_t size) {
 void MVKHeap::trim(Block* block, std::size_t size) {
   const std::size_t rest = block->size() - size;
   if (rest < kMinBlockSize) return;
+  check(kMinBlockSize <= size && size <= block->size() - kMinBlockSize,
+        "(kMinBlockSize <= newAllocSize) and (newAllocSize <= header->size() - kMinBlockSize)");
   block->resize(size);
   block->getNext()->tag = rest;
   makeFree(block->getNext());
@@ -139,19 +143,19 @@ MVKHeap::Block* MVKHeap::held(void* memory) {
 
 // Joins the block with free neighbours. Two free blocks never stand side by side.
 void MVKHeap::makeFree(Block* block) {
+  block->next = block->previous = nullptr;
   Block* next = block->getNext();
   if (next->isFree()) {
     check(next->getNext()->isPreviousFree(), "nextFree->getNext()->isPreviousFree()");
     check(!next->getNext()->isFree(), "not nextFree->getNext()->isFree()");
     unlink(next);
-    block->resize(block->size() + next->size());
+    join(block, next);
   }
   if (block->isPreviousFree()) {
     Block* previous = block->getPrevious();
     check(!previous->isPreviousFree(), "not previousFree->isPreviousFree()");
     unlink(previous);
-    previous->resize(previous->size() + block->size());
-    block = previous;
+    block = join(previous, block);
   }
   block->tag |= kFree;
   next = block->getNext();
@@ -173,6 +177,14 @@ void MVKHeap::insert(Block* block) {
 void MVKHeap::unlink(Block* block) {
   if (block->next) block->next->previous = block->previous;
   (block->previous ? block->previous->next : free_) = block->next;
+  block->next = block->previous = nullptr;
+}
+
+// Makes the right block part of the left one, and returns that.
+MVKHeap::Block* MVKHeap::join(Block* left, Block* right) {
+  check(left->isUnlinked() && right->isUnlinked(), "left->isUnlinked() and right->isUnlinked()");
+  left->resize(left->size() + right->size());
+  return left;
 }
 
 std::size_t MVKHeap::usableSize(const void* memory) { return Block::of(memory)->size() - kHeaderBytes; }

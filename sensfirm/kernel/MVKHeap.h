@@ -32,6 +32,7 @@ class MVKHeap {
   static Block* held(void* memory);
   void insert(Block* block);
   void unlink(Block* block);
+  static Block* join(Block* left, Block* right);
   void makeFree(Block* block);
   void trim(Block* block, std::size_t size);
 

@@ -20,7 +20,11 @@ class Access {
  public:
   Access() : lock_status_(MVK_lock_acquire(&lock)) {
     MVK_assert(!MVK_ST_IS_ERROR(lock_status_), "!MVK_ST_IS_ERROR(lock_status)", "malloc");
-    if (!heap.poolBytes()) heap.addPool(_mvk_heap, sizeof _mvk_heap);
+    if (heap.poolBytes()) return;
+    heap.addPool(_mvk_heap, sizeof _mvk_heap);
+    MVK_assert(heap.poolBytes(), "gMemoryAllocator != 0", "malloc");
+    MVK_assert(heap.poolBytes() >= MVKHeap::kMinPoolBlockSize, "MVK_heap_size() >= MVKHeap::kMinPoolBlockSize",
+               "malloc");
   }
   ~Access() {
     if (lock_status_ == MVK_ST_OK) MVK_lock_release(&lock);

@@ -4,6 +4,7 @@
 
 #include "sensfirm/kernel/MVK_heap.h"
 #include "sensfirm/kernel/MVK_interrupt.h"
+#include "sensfirm/kernel/MVK_panic.h"
 #include "sensfirm/kernel/MVK_scheduler.h"
 
 namespace {
@@ -78,6 +79,7 @@ MVK_thread* _mvk_first_waiter(const _mvk_semaphore* semaphore) {
   const std::uint64_t word = semaphore->word;
   if (word <= _MVK_SEMAPHORE_SIGNALLED) return nullptr;
   const _mvk_nub* nub = first_nub(semaphore);
+  MVK_assert(!nub || !nub->previous, "NULL == top_waiter_nub->prev_waiter", "semaphore");
   return nub ? nub->thread : reinterpret_cast<MVK_thread*>(word);
 }
 

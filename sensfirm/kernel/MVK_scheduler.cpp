@@ -119,6 +119,7 @@ bool MVK_schedule() {
     MVK_assert(previous != MVK_THREAD_INIT_THREAD, "_mvk_current_thread != MVK_THREAD_INIT_THREAD", "thread", 1274);
     MVK_thread* best = most_urgent();
     MVK_assert(best || is_blocked(previous), "runnable_bitmap", "thread");
+    MVK_assert(!best || !is_blocked(best), "MVK_THRSTATE_RUNNABLE == best->rt_state", "thread");
     if (best && best != previous) {
       _mvk_current_thread = best;
       MVK_arch_set_current_context(best->context);
