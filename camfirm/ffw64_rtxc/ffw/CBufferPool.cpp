@@ -126,7 +126,7 @@ void CBufferPool::ConfigureInternal(std::uint64_t blocks, const unsigned long* s
     size_[i] = described ? sizes[i] : 0;
     stride_[i] = described && strides ? strides[i] : 0;
   }
-  compressed_ = compression && compression->enable;
+  compressed_ = compression && compression->type != 0;
   if (compressed_) std::copy_n(compression, std::size(compression_), compression_);
 }
 

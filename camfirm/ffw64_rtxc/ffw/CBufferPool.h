@@ -7,10 +7,20 @@
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
 #include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
-// Kept for the users of a pool's buffers; the pool doesn't interpret it.
+// The layout of a compressed plane, in bytes: a header with one line for each row of tiles, and the tiles' data. The
+// pool keeps it for the users of its buffers.
 struct sCompressBufferConfig {
-  std::uint32_t enable;
-  std::uint32_t words[17];
+  static constexpr std::uint32_t kCompressed = 1;
+
+  std::uint64_t tileMode = 0;
+  std::uint64_t headerMode = 0;
+  std::uint64_t secondHeaderMode = 0;
+  std::uint64_t headerStride = 0;
+  std::uint64_t headerSize = 0;
+  std::uint64_t dataOffset = 0;
+  std::uint64_t dataSize = 0;
+  std::uint64_t headerOffset = 0;
+  std::uint32_t type = 0;
 };
 static_assert(sizeof(sCompressBufferConfig) == 72);
 

@@ -285,6 +285,19 @@ void CIOObject::InputPipeDrop(std::uint64_t pin) {
   statistics_.droppedBuffers += dropped.buffers;
 }
 
+int CIOObject::BuffersPost(std::uint64_t output, std::initializer_list<CBuffer*> buffers, const void* context,
+                           std::uint64_t contextLength, int timeout) {
+  if (buffers.size() > ffwMsg::kBuffersMaxWithContext || contextLength > ffwMsg::kContextMax) return kFailed;
+  CPipe* pipe = Output(output);
+  if (!pipe) return 0;
+  ffwMsg message{};
+  message.WordSet(MsgWord(ffwMsg::kBufferListLength + contextLength, messagesDelivered_++, eMsgClass::BufferList));
+  message.list.count = buffers.size();
+  std::ranges::copy(buffers, message.list.buffers);
+  if (contextLength) std::memcpy(message.list.context, context, contextLength);
+  return pipe->Post(&message, timeout);
+}
+
 int CIOObject::Sources(std::uint64_t index, CPipe* pipe) {
   if (index >= inputs_) return kFailed;
   // The pipe may have been bound to another object since, which then keeps it and its messages.

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <type_traits>
 
 #include "camfirm/ffw64_rtxc/ffw/CCommandMailbox.h"
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
@@ -99,6 +100,18 @@ class CIOObject : public CObject {
   int ChannelCmd(eFrameworkCmd code, std::uint64_t channel, const PinLayout& inputs, int timeout = kForEver);
 
   void InputPipeDrop(std::uint64_t pin);
+
+  // Posts buffers, any of which may be null, on an output. The receiver gets references of its own. Returns kFailed if
+  // the pipe stays full for the time-out; an output that is not bound takes everything and keeps nothing.
+  int BuffersPost(std::uint64_t output, std::initializer_list<CBuffer*> buffers, const void* context = nullptr,
+                  std::uint64_t contextLength = 0, int timeout = 0);
+  template <typename Context>
+    requires std::is_class_v<Context>
+  int BuffersPost(std::uint64_t output, std::initializer_list<CBuffer*> buffers, const Context& context,
+                  int timeout = 0) {
+    static_assert(std::is_trivially_copyable_v<Context> && sizeof(Context) <= ffwMsg::kContextMax);
+    return BuffersPost(output, buffers, &context, sizeof context, timeout);
+  }
 
   bool IsStopped() const { return stopped_; }
   bool IsChannelStarted(std::uint64_t channel) const { return channelsStarted_ >> channel & 1; }
