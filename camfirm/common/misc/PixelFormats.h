@@ -5,6 +5,7 @@
 enum eFEPixelFormat : std::uint32_t { FE_RAW8 = 0, FE_RAW10 = 1, FE_RAW12 = 2, FE_RAW14 = 3, FE_RAW16 = 15 };
 enum eFEPixelPackType : std::uint32_t { FE_PACKED = 0, FE_UNPACKED = 1 };
 enum eFEFirstPixelType : std::uint32_t {};
+enum eColorChannel : std::uint32_t { COLOR_GR = 0, COLOR_R = 1, COLOR_B = 2, COLOR_GB = 3 };
 enum eCIspOutputFormats : std::uint32_t {};
 
 enum eDMAPixelFormat : std::uint32_t {

@@ -5,6 +5,17 @@
 
 // Configurations of the front-end statistics block.
 
+// Selections that go to the hardware as they are.
+enum eFEStatsChannel : std::uint32_t { FE_STATS_ALL_CHANNELS = 4 };  // 0 to 3 are the Bayer channels
+enum eFEStatsColor : std::uint32_t {};
+enum eFEStatsPFCondSel : std::uint32_t {};
+enum eFEStatsThumbnailGenSel : std::uint32_t {};
+enum eFEStatsThumbnailInputSel : std::uint32_t {};
+enum eFEStatsLocalHistInputSel : std::uint32_t {};
+enum eFEStatsPixelOutputDest : std::uint32_t {};
+enum eFEStatsPixelOutputSrc : std::uint32_t {};
+enum eFEAF2DFitlerColorSpace : std::uint32_t { FE_AF_CAMERA_LUMA = 0, FE_AF_BAYER_LUMA = 1 };
+
 struct sFEStatCSCConfig {
   std::int16_t coefficients[3][9] = {};
   std::uint16_t range[2] = {};
@@ -30,5 +41,21 @@ struct sFEStatColorHistConfig {
 };
 static_assert(sizeof(sFEStatColorHistConfig) == 60 && offsetof(sFEStatColorHistConfig, horizontalZoom) == 46 &&
               offsetof(sFEStatColorHistConfig, verticalPan) == 56);
+
+// The fixed-pattern-noise statistics: sums of rows and columns.
+struct sCFEStatFPNSConfig {
+  std::uint32_t reserved[4] = {};
+  std::uint32_t x[4] = {};  // pixels
+  std::uint32_t y[4] = {};
+  std::uint32_t mode = 0;
+  std::uint8_t channelEnable[4] = {};
+  std::uint8_t flag = 0;
+};
+static_assert(sizeof(sCFEStatFPNSConfig) == 60);
+
+struct sCFEStatFPNSSize {
+  std::uint16_t columns[4] = {};
+  std::uint16_t rows[2] = {};
+};
 
 inline constexpr std::uint32_t kFEStatGammaEntries = 257;
