@@ -95,6 +95,17 @@ class CChannelCmd {
   static void Post(CIOObject& filter, sCIOObjectCmd* record, std::uint64_t channel, Command command) {
     Repost(filter, record, Command::kCode, channel, Bytes(command));
   }
+  // Makes a message that carries the command through an input pipe. It may be called in interrupt context.
+  template <typename Command>
+  static ffwMsg Message(std::uint64_t channel, Command command) {
+    ffwMsg message{};
+    message.WordSet(MsgWord(sizeof Command::kCode + kArgumentsOffset + sizeof command, 0, eMsgClass::Command));
+    message.command.code = Command::kCode;
+    const CChannelCmd block(message.command.data);
+    block.ChannelSet(channel);
+    block.Reply(command);
+    return message;
+  }
 
   // For handlers. `data` is the block that CmdProcessor received, or a copy of it.
   explicit CChannelCmd(void* data) : block_(static_cast<std::uint8_t*>(data)) {}

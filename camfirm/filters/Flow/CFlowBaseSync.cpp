@@ -1,0 +1,107 @@
+// The synchronised output: the frames of a camera pair leave for depth processing two at a time, in the order in which
+// they were received. Records count 0, 1, 0, 1, and the loss of a pair's first frame takes the second with it. Pairs of
+// stills are slipped in between two pairs.
+
+#include "camfirm/filters/Flow/CFlowBase.h"
+#include "camfirm/filters/Flow/FlowChannel.h"
+
+namespace {
+
+constexpr char kLogSource[] = "filters/Flow/CFlowBase";
+
+void Cancel(sFlowSyncRecord& record) {
+  for (CBufferRef& buffer : record.buffers) buffer.Reset();
+  record.state = sFlowSyncRecord::kCancelled;
+  if (record.job) std::exchange(record.job, nullptr)->syncRec = nullptr;
+}
+
+void Cancel(sFlowStillSync& still) {
+  for (CBufferRef& buffer : still.buffers) buffer.Reset();
+  still.cancelled = true;
+}
+
+}  // namespace
+
+void CFlowBase::GetSyncBuffer(sFlowFrameJob& job, const sFrameExtraInfo& info) {
+  sFlowSyncRecord* record = syncRecPool_.Get();
+  if (!record) {
+    if (LogsErrors()) FLOW_ERROR("sync buffer is full already");
+    return;
+  }
+  record->job = &job;
+  record->channel = job.channel;
+  record->pairIndex = syncPairIndex_;
+  record->info = info;
+  syncPairIndex_ ^= 1;
+  syncRecQ_.Put(record);
+  job.syncRec = record;
+}
+
+void CFlowBase::SyncRecordFinish(sFlowFrameJob& job, bool complete) {
+  sFlowSyncRecord* record = std::exchange(job.syncRec, nullptr);
+  if (!record) return;
+  record->job = nullptr;
+  record->state = complete ? sFlowSyncRecord::kComplete : sFlowSyncRecord::kDropped;
+  CheckSyncBufferQ();
+}
+
+void CFlowBase::StillSyncReceive(std::uint64_t channel, std::span<CBuffer*> buffers, const sFrameExtraInfo& info) {
+  if (sFlowStillSync* still = stillSyncPool_.Get()) {
+    still->channel = channel;
+    still->info = info;
+    BuffersAdopt(still->buffers, buffers);
+    stillSyncQ_.Put(still);
+  }
+  CheckSyncBufferQ();
+}
+
+void CFlowBase::CheckSyncBufferQ() {
+  if (!syncOutEnabled_) return;
+  while (const sFlowSyncRecord* head = syncRecQ_.Peek()) {
+    if (head->state == sFlowSyncRecord::kNew || head->state == sFlowSyncRecord::kFilling) break;
+    const bool lost = head->state != sFlowSyncRecord::kComplete || syncSkipNext_;
+    syncSkipNext_ = lost && head->pairIndex == 0;
+    if (!lost) SyncRecordDeliver(*head);
+    syncRecPool_.Return(syncRecQ_.Get());
+  }
+  const bool withinPair = !syncRecQ_.IsEmpty() && syncRecQ_.Peek()->pairIndex == 1;
+  if (!withinPair && stillSyncQ_.Count() >= 2) StillPairDeliver();
+}
+
+void CFlowBase::SyncRecordDeliver(const sFlowSyncRecord& record) {
+  const auto& buffers = record.buffers;
+  if (BuffersPost(OutputIndexGet(record.channel, 0, FLOWBASE_OUTPUT_SYNC_BUF),
+                  {buffers[0], buffers[1], buffers[2], buffers[3]}, record.info) != 0 &&
+      LogsErrors())
+    FLOW_ERROR("flow=%d, PDE can't catch up; drop frame=%d,%d ch=%d", flowIndex_, record.info.frameNumber,
+               record.pairIndex, record.channel);
+}
+
+void CFlowBase::StillPairDeliver() {
+  for (int i = 0; i < 2; ++i) {
+    sFlowStillSync* still = stillSyncQ_.Get();
+    const auto& buffers = still->buffers;
+    if (!still->cancelled &&
+        BuffersPost(OutputIndexGet(still->channel, 0, FLOWBASE_OUTPUT_SYNC_BUF),
+                    {buffers[0], buffers[1], buffers[2], buffers[3]}, still->info) != 0 &&
+        LogsErrors())
+      FLOW_ERROR("flow=%d, still PDE can't catch up; drop frame=%d, ch=%ld", flowIndex_, still->info.frameNumber,
+                 long{still->channel});
+    stillSyncPool_.Return(still);
+  }
+}
+
+// Cancelled entries keep their places, so that the other channels' frames stay paired.
+void CFlowBase::StopOutputSync(std::uint64_t channel) {
+  syncOutEnabled_ = runningMask_ != 0;
+  const auto cancel = [&](auto& queue, auto& pool) {
+    for (std::uint64_t i = 0; i < queue.Count(); ++i)
+      if (!syncOutEnabled_ || queue.Peek(i)->channel == channel) Cancel(*queue.Peek(i));
+    while (!syncOutEnabled_ && !queue.IsEmpty()) pool.Return(queue.Get());
+  };
+  cancel(syncRecQ_, syncRecPool_);
+  cancel(stillSyncQ_, stillSyncPool_);
+  if (syncOutEnabled_) return;
+  syncPairIndex_ = 0;
+  syncSkipNext_ = false;
+}

@@ -1,0 +1,80 @@
+#pragma once
+
+#include <cstdint>
+
+#include "camfirm/bases/MultiPass.h"
+
+class CBuffer;
+
+// The messages that a flow sends. All but the first two carry an sFrameExtraInfo with the frame's number and the size
+// of the first image.
+
+// "VFlowAlgDataOut" and "SFlowAlgDataOut": one buffer with this record, for every job. The receiver of the message must
+// release the buffers of the record as well as the record's own.
+struct sFlowAlgDataBundle {
+  enum eSlot : std::uint32_t {
+    kHith,
+    kFpc0,
+    kDefects0,
+    kAfe0,
+    kFpc1,
+    kDefects1,
+    kAfe1,
+    kStats0,
+    kStats1,
+    kFaceDetection,
+    kRawResize,
+    kResponseMap,
+    kUnused,
+    kKeyPoints,
+    kHueMap,
+    kSlots
+  };
+
+  CBuffer* buffers[kSlots];  // any may be null
+};
+
+// The context of that message.
+struct sFlowAlgDataInfo {
+  std::uint32_t channel = 0;
+  std::uint32_t frameNumber = 0;
+  std::uint32_t engineCtx = 0;  // the index of the job's engine request
+  bool dropped = false;         // the job did not run, and the bundle is empty
+  eMultiPassMode mpMode{};
+  eMultiStepMode msMode{};
+  std::uint8_t pass = 0;
+  std::uint8_t step = 0;
+  std::uint32_t hithThumbnailOffset = 0;
+  std::uint32_t hithLocalHistOffset = 0;
+};
+
+// "VFlowVIOOut", to odometry.
+namespace FlowOdometrySlot {
+enum : std::uint32_t { kImage, kHostMetaData, kCount };
+}
+struct sFlowOdometryInfo {
+  std::uint32_t frameNumber = 0;
+  std::uint16_t width = 0;
+  std::uint16_t height = 0;
+  std::uint8_t level = 0;  // of the pyramid
+};
+
+// "VFlowFrameOut" and "SFlowFrameOut", to the sink.
+namespace FlowFrameSlot {
+enum : std::uint32_t { kFrame, kHostMetaData, kPreview, kClrProc, kSource, kBayerSide, kRescaled, kExtra, kCount };
+}
+
+// The pyramid, to object detection.
+namespace FlowPyramidSlot {
+enum : std::uint32_t { kMetaData, kLuma = 2, kChroma, kCount };
+}
+
+// The pyramid, to the blur measure.
+namespace FlowBlurSlot {
+enum : std::uint32_t { kLuma, kMetaData, kCount };
+}
+
+// "VFlowTMRscl" and "SFlowTMRscl".
+namespace FlowRescaleSlot {
+enum : std::uint32_t { kRaw, kMetaData, kHostMetaData, kReprocessOutput, kFrame, kCount };
+}
