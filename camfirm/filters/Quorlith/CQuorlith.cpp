@@ -1,0 +1,89 @@
+#include "camfirm/filters/Quorlith/CQuorlith.h"
+
+#include <memory>
+
+#include "camfirm/filters/Quorlith/QuorlithChannel.h"
+
+namespace {
+
+constexpr std::uint64_t kStackBytes = 2048;
+constexpr std::uint32_t kDefaultDropGrace = 30;
+constexpr std::uint64_t kIRChannel = 3;
+
+}  // namespace
+
+CQuorlith::CQuorlith(const char* name, CObject* parent, int priority, std::uint64_t framePoolSize)
+    : CMultiFilter(name, parent, priority, kChannels, kChannels, 1, 1, CQUORLITH_INPUTS, CQUORLITH_OUTPUTS,
+                   CQUORLITH_POOLS),
+      framePoolSize_(framePoolSize),
+      framePool_(framePoolSize) {
+  for (std::uint64_t channel = 0; channel < kChannels; ++channel) {
+    channels_[channel] = new ChQuorlithDescr(this, channel, framePoolSize);
+    // UNBUILT: create the channel's multi-pass state machine; delete it, log it and abort it below.
+    CQuorlith::ParamReset(channel);
+  }
+  Spawn(kStackBytes, 0, nullptr, true);
+  Setup();
+}
+
+CQuorlith::~CQuorlith() {
+  for (ChQuorlithDescr* channel : channels_) {
+    FlushQuorlith(*channel);
+    delete channel;
+  }
+}
+
+void CQuorlith::ParamReset(std::uint64_t channel) {
+  // In place, because the record is too large for a temporary on this task's stack.
+  quorlith::ChannelParams* params = channels_[channel];
+  std::destroy_at(params);
+  std::construct_at(params);
+  params->flashMultiPass = channel != kIRChannel;
+}
+
+void CQuorlith::ChannelStarted(std::uint64_t index) {
+  ChQuorlithDescr& channel = *channels_[index];
+  channel.dropsInWindow = channel.failedPosts = 0;
+  channel.dropGrace = kDefaultDropGrace;
+}
+
+void CQuorlith::ChannelStopped(std::uint64_t index) {
+  ChQuorlithDescr& channel = *channels_[index];
+  ResetCaptureParams(channel);
+  channel.hueMap.Reset();
+  FlushQuorlith(channel);
+  channel.depth = 0;
+  channel.ltmLock = false;
+  channel.slaveProcMode = QUORLITH_SLAVE_PROC_FULL;
+}
+
+void CQuorlith::Stopped() {}
+
+void CQuorlith::ReleaseOneFrame(sFrameDescriptor* frame) { framePool_.Return(frame); }
+
+void CQuorlith::FlushQuorlith(ChQuorlithDescr& channel) {
+  while (sFrameDescriptor* frame = channel.history.Get()) ReleaseOneFrame(frame);
+}
+
+void CQuorlith::ReleaseInternalBuffers(ChQuorlithDescr& channel) {
+  channel.referenceLtm.Reset();
+  channel.referenceMetaData.Reset();
+  channel.hueMap.Reset();
+}
+
+int CQuorlith::Info() const {
+  CMultiFilter::Info();
+  for (const ChQuorlithDescr* channel : channels_) {
+    if (!channel) continue;
+    outputter_("  CH %d\n", static_cast<int>(channel->channel));
+    outputter_("  frameDropped=%d\n", channel->failedPosts);
+  }
+  return 0;
+}
+
+// UNBUILT: intake, relays and sessions.
+void CQuorlith::BufferProcessor(std::uint64_t, std::uint64_t count, CBuffer** buffers, std::uint64_t, void*) {
+  BuffersRelease({buffers, count});
+}
+void CQuorlith::CmdSessionStart(const CChannelCmd&) {}
+void CQuorlith::CmdSessionStop(const CChannelCmd&) {}
