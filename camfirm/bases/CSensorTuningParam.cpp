@@ -24,9 +24,9 @@ const void* CSensorTuningParam::LSCModulationTable() { return nullptr; }
 
 const void* CSensorTuningParam::LSCLuxModulationTable() { return nullptr; }
 
-const sLATable* CSensorTuningParam::ToneCurveLuxAdapationTable() { return nullptr; }
+const sToneCurveLuxAdapationTable* CSensorTuningParam::ToneCurveLuxAdapationTable() { return nullptr; }
 
-const sLATableBias* CSensorTuningParam::ToneCurveLuxAdaptationTableBias() { return nullptr; }
+const sToneCurveLuxAdapationTableBias* CSensorTuningParam::ToneCurveLuxAdaptationTableBias() { return nullptr; }
 
 int CSensorTuningParam::ExposureLimit(std::uint32_t*, std::uint32_t*) { return -1; }
 

@@ -6,8 +6,8 @@
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
 
 struct sFocusPeakTrackingSpeedTable;
-struct sLATable;
-struct sLATableBias;
+struct sToneCurveLuxAdapationTable;
+struct sToneCurveLuxAdapationTableBias;
 
 struct sAWBTuningCurve {
   std::uint32_t points = 0;
@@ -45,8 +45,8 @@ class CSensorTuningParam : public CObject {
   virtual const sAntiFlickerTuningParamters* FlickerParameters();
   virtual const void* LSCModulationTable();
   virtual const void* LSCLuxModulationTable();
-  virtual const sLATable* ToneCurveLuxAdapationTable();  // one for each of the tone curve's five
-  virtual const sLATableBias* ToneCurveLuxAdaptationTableBias();
+  virtual const sToneCurveLuxAdapationTable* ToneCurveLuxAdapationTable();  // one for each of the tone curve's five
+  virtual const sToneCurveLuxAdapationTableBias* ToneCurveLuxAdaptationTableBias();
   virtual int ExposureLimit(std::uint32_t* minRatio, std::uint32_t* maxRatio);  // of the HDR exposures; not 0: no limit
   virtual const sAWBTuningParams* AWBParameters();
   virtual const sFocusPeakTrackingSpeedTable* PeakTrackingSpeedTable();

@@ -49,3 +49,18 @@ struct sAEHDRExposureOutputMeta {
   std::uint16_t target;
 };
 static_assert(sizeof(sAEHDRExposureOutputMeta) == 16);
+
+// How one parameter of the tone curve follows the light level.
+struct sToneCurveLuxAdapationTable {
+  static constexpr std::uint32_t kPointsMax = 8;
+
+  std::uint16_t count = 0;
+  std::uint16_t lux[kPointsMax] = {};  // ascending
+  std::int16_t value[kPointsMax] = {};
+};
+static_assert(sizeof(sToneCurveLuxAdapationTable) == 34);
+
+struct sToneCurveLuxAdapationTableBias {
+  std::uint32_t mode = 0;
+  std::int16_t value = 0;
+};

@@ -192,8 +192,8 @@ int CDSControllerBase::LTMRGBToneCurveEnable(std::uint64_t channel, bool on) {
 int CDSControllerBase::DefaultSetupToneCurve(std::uint64_t channel) {
   const sDSCChannelInfo& info = Channel(channel);
   CSensorTuningParam& tuning = Tuning(info);
-  const sLATable* tables = tuning.ToneCurveLuxAdapationTable();
-  const sLATableBias* biases = tuning.ToneCurveLuxAdaptationTableBias();
+  const sToneCurveLuxAdapationTable* tables = tuning.ToneCurveLuxAdapationTable();
+  const sToneCurveLuxAdapationTableBias* biases = tuning.ToneCurveLuxAdaptationTableBias();
   for (std::uint32_t i = 0; tables && biases && i < CToneCurve::kLuxAdaptationTables; ++i)
     info.toneCurve->LuxAdaptationTableSet(i, &tables[i], &biases[i]);
 

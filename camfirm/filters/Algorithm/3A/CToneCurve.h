@@ -1,15 +1,7 @@
 #pragma once
 
 #include "camfirm/bases/CAFilterBase.h"
-
-struct sLATable {
-  std::uint16_t words[17] = {};
-};
-static_assert(sizeof(sLATable) == 34);
-
-struct sLATableBias {
-  std::uint16_t words[4] = {};
-};
+#include "camfirm/bases/ToneCurveRecords.h"
 
 // The global tone curve and the HDR exposure ratio. UNBUILT: the filter releases its inputs and produces nothing.
 class CToneCurve : public CAFilterBase {
@@ -21,5 +13,5 @@ class CToneCurve : public CAFilterBase {
 
   CToneCurve(const char* name, CObject* parent, int priority);
 
-  virtual int LuxAdaptationTableSet(std::uint32_t index, const sLATable* table, const sLATableBias* bias);
+  virtual int LuxAdaptationTableSet(std::uint32_t index, const sToneCurveLuxAdapationTable* table, const sToneCurveLuxAdapationTableBias* bias);
 };
