@@ -113,7 +113,7 @@ struct sFrameExtraInfo {
   static constexpr std::uint8_t kRetain = 0x01;  // The frame history keeps the image too.
   static constexpr std::uint8_t kReplaceLtm = 0x02;
   static constexpr std::uint8_t kHueMapPresent = 0x04;
-  static constexpr std::uint8_t kMultiScale = 0x08;  // The frame gets multi-scale noise reduction.
+  static constexpr std::uint8_t kMultiScale = 0x08;         // The frame gets multi-scale noise reduction.
   static constexpr std::uint8_t kNoHueMap = 0x10;           // On the way to algorithm control.
   static constexpr std::uint8_t kWaitForEmptyQueue = 0x10;  // On the way from algorithm control to a flow.
 

@@ -106,7 +106,7 @@ class CIOObject : public CObject {
   int BuffersPost(std::uint64_t output, std::initializer_list<CBuffer*> buffers, const void* context = nullptr,
                   std::uint64_t contextLength = 0, int timeout = 0);
   template <typename Context>
-    requires std::is_class_v<Context>
+  requires std::is_class_v<Context>
   int BuffersPost(std::uint64_t output, std::initializer_list<CBuffer*> buffers, const Context& context,
                   int timeout = 0) {
     static_assert(std::is_trivially_copyable_v<Context> && sizeof(Context) <= ffwMsg::kContextMax);

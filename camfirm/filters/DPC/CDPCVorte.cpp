@@ -184,8 +184,8 @@ void CDPCVorte::SetConfiguration(sRawProcDPCSettings* settings) {
   constexpr std::uint32_t kDynamicCorrection = 0xc38;
   constexpr std::uint32_t kStaticCorrection = 0x6;
   constexpr std::uint32_t kModeBit = 0x200;
-  settings->control = kDynamicCorrection | (settings->staticDefectCount ? kStaticCorrection : 0) |
-                      (correctionMode_ & 1 ? kModeBit : 0);
+  settings->control =
+      kDynamicCorrection | (settings->staticDefectCount ? kStaticCorrection : 0) | (correctionMode_ & 1 ? kModeBit : 0);
   settings->maxDynamicCount = 0;
   std::ranges::fill(settings->edgeLimit, 5);
   std::ranges::fill(settings->cornerLimit, 7);

@@ -51,7 +51,16 @@ struct ChannelOverride {
   std::uint8_t mask = 0;
 };
 // In the order of their command codes.
-enum eChannelOverride : int { kDynamic0, kDynamic1, kDespeckle0, kDespeckle1, kCorner, kEdge, kCenter, kChannelOverrides };
+enum eChannelOverride : int {
+  kDynamic0,
+  kDynamic1,
+  kDespeckle0,
+  kDespeckle1,
+  kCorner,
+  kEdge,
+  kCenter,
+  kChannelOverrides
+};
 
 }  // namespace dpc
 
@@ -87,7 +96,8 @@ class CDPCVorte : public CFilter {
   int PropertyWrite(std::uint32_t id, std::uint32_t value);
   int PropertyRead(std::uint32_t id, std::uint32_t* value);
 
-  // The overrides act only on the earlier generation's settings. Bit n of `mask` makes value n apply to Bayer channel n.
+  // The overrides act only on the earlier generation's settings. Bit n of `mask` makes value n apply to Bayer channel
+  // n.
   int CtrlValueOverride(int value, bool enable);
   int MaxDynCountOverride(std::uint32_t value, bool enable);
   int DynThreshold0Override(std::uint16_t v0, std::uint16_t v1, std::uint16_t v2, std::uint16_t v3, std::uint8_t mask);
@@ -158,7 +168,7 @@ class CDPCVorte : public CFilter {
   Coefficients activeCoeffs_;
   Coefficients coeffSetLow_[2];
   Coefficients coeffSetHigh_[2];
-  Coefficients coeffSet2_;                  // only stored
+  Coefficients coeffSet2_;                              // only stored
   std::array<std::uint16_t, 2> gainCap_ = {2048, 512};  // the gains at which the high sets apply alone, 8.8
-  bool lowLightEnable_ = false;             // only stored
+  bool lowLightEnable_ = false;                         // only stored
 };

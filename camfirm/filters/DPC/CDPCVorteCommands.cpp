@@ -61,8 +61,12 @@ int CDPCVorte::Knob2SettingsTableSet(const sDPCKnob2SettingsTable& table) {
   return CFilterCmd::Send(*this, Knob2Settings{table});
 }
 
-int CDPCVorte::PerFrameParamsGet(sDPCPerFrameParams* params) { return CFilterCmd::Fetch<PerFrameParams>(*this, params); }
-int CDPCVorte::SensorNoiseModelSet(const sSensorNoiseModel& model) { return CFilterCmd::Send(*this, NoiseModel{model}); }
+int CDPCVorte::PerFrameParamsGet(sDPCPerFrameParams* params) {
+  return CFilterCmd::Fetch<PerFrameParams>(*this, params);
+}
+int CDPCVorte::SensorNoiseModelSet(const sSensorNoiseModel& model) {
+  return CFilterCmd::Send(*this, NoiseModel{model});
+}
 int CDPCVorte::CorrectionModeSet(std::uint8_t mode) { return CFilterCmd::Send(*this, CorrectionMode{mode}); }
 
 int CDPCVorte::CoefficientsSet(eCoefficientTable table, std::uint32_t index, const Coefficients& coefficients) {
@@ -74,9 +78,7 @@ int CDPCVorte::GainCapSet(std::uint16_t totalGain, std::uint16_t digitalGain) {
   return CFilterCmd::Send(*this, GainCap{{totalGain, digitalGain}});
 }
 
-int CDPCVorte::LowLightLuxSet(std::uint16_t lux, bool enable) {
-  return CFilterCmd::Send(*this, LowLight{lux, enable});
-}
+int CDPCVorte::LowLightLuxSet(std::uint16_t lux, bool enable) { return CFilterCmd::Send(*this, LowLight{lux, enable}); }
 
 int CDPCVorte::PropertyWrite(std::uint32_t id, std::uint32_t value) {
   return CFilterCmd::Send(*this, PropertySet{id, value});
@@ -97,23 +99,28 @@ int CDPCVorte::MaxDynCountOverride(std::uint32_t value, bool enable) {
   return CFilterCmd::Send(*this, MaxDynCount{{value, enable}});
 }
 
-int CDPCVorte::DynThreshold0Override(std::uint16_t v0, std::uint16_t v1, std::uint16_t v2, std::uint16_t v3, std::uint8_t mask) {
+int CDPCVorte::DynThreshold0Override(std::uint16_t v0, std::uint16_t v1, std::uint16_t v2, std::uint16_t v3,
+                                     std::uint8_t mask) {
   return CFilterCmd::Send(*this, ByChannel<dpc::kDynamic0>{{{v0, v1, v2, v3}, mask}});
 }
 
-int CDPCVorte::DynThreshold1Override(std::uint16_t v0, std::uint16_t v1, std::uint16_t v2, std::uint16_t v3, std::uint8_t mask) {
+int CDPCVorte::DynThreshold1Override(std::uint16_t v0, std::uint16_t v1, std::uint16_t v2, std::uint16_t v3,
+                                     std::uint8_t mask) {
   return CFilterCmd::Send(*this, ByChannel<dpc::kDynamic1>{{{v0, v1, v2, v3}, mask}});
 }
 
-int CDPCVorte::DespThreshold0Override(std::uint16_t v0, std::uint16_t v1, std::uint16_t v2, std::uint16_t v3, std::uint8_t mask) {
+int CDPCVorte::DespThreshold0Override(std::uint16_t v0, std::uint16_t v1, std::uint16_t v2, std::uint16_t v3,
+                                      std::uint8_t mask) {
   return CFilterCmd::Send(*this, ByChannel<dpc::kDespeckle0>{{{v0, v1, v2, v3}, mask}});
 }
 
-int CDPCVorte::DespThreshold1Override(std::uint16_t v0, std::uint16_t v1, std::uint16_t v2, std::uint16_t v3, std::uint8_t mask) {
+int CDPCVorte::DespThreshold1Override(std::uint16_t v0, std::uint16_t v1, std::uint16_t v2, std::uint16_t v3,
+                                      std::uint8_t mask) {
   return CFilterCmd::Send(*this, ByChannel<dpc::kDespeckle1>{{{v0, v1, v2, v3}, mask}});
 }
 
-int CDPCVorte::MaxCornerOverride(std::uint8_t v0, std::uint8_t v1, std::uint8_t v2, std::uint8_t v3, std::uint8_t mask) {
+int CDPCVorte::MaxCornerOverride(std::uint8_t v0, std::uint8_t v1, std::uint8_t v2, std::uint8_t v3,
+                                 std::uint8_t mask) {
   return CFilterCmd::Send(*this, ByChannel<dpc::kCorner>{{{v0, v1, v2, v3}, mask}});
 }
 
@@ -121,7 +128,8 @@ int CDPCVorte::MaxEdgeOverride(std::uint8_t v0, std::uint8_t v1, std::uint8_t v2
   return CFilterCmd::Send(*this, ByChannel<dpc::kEdge>{{{v0, v1, v2, v3}, mask}});
 }
 
-int CDPCVorte::MaxCenterOverride(std::uint8_t v0, std::uint8_t v1, std::uint8_t v2, std::uint8_t v3, std::uint8_t mask) {
+int CDPCVorte::MaxCenterOverride(std::uint8_t v0, std::uint8_t v1, std::uint8_t v2, std::uint8_t v3,
+                                 std::uint8_t mask) {
   return CFilterCmd::Send(*this, ByChannel<dpc::kCenter>{{{v0, v1, v2, v3}, mask}});
 }
 

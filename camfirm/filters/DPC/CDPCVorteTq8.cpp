@@ -70,14 +70,14 @@ void CDPCVorteTq8::Gain2ThresholdsTq8(std::uint32_t sensorId, bool live, std::ui
 
   std::uint32_t sigmas[std::size(kNoiseLevels)] = {};  // 16.16
   const sNoiseTableRequest conditions = {.useModelB = slinEnable,
- .quarterDigitalGain = binned,
- .allowPrecomputed = live,
- .flag = noiseModelFlag,
- .word = gainCapMode,
- .analogGain = analogGain,
- .digitalGain = digitalGain,
- .otherGain = rangeGain,
- .levelScale = exposureGainA};
+                                         .quarterDigitalGain = binned,
+                                         .allowPrecomputed = live,
+                                         .flag = noiseModelFlag,
+                                         .word = gainCapMode,
+                                         .analogGain = analogGain,
+                                         .digitalGain = digitalGain,
+                                         .otherGain = rangeGain,
+                                         .levelScale = exposureGainA};
   if (CNoiseModel::instance)
     CNoiseModel::instance->GetStdTableByID(sensorId, conditions, kNoiseLevels, std::size(kNoiseLevels), sigmas);
   const std::uint8_t mode = TunedMode(sensorId, analogGain, digitalGain, ispGain, lux, exposureTime);

@@ -108,8 +108,13 @@ std::uint32_t TotalGain(std::uint32_t analog, std::uint32_t digital, std::uint32
 
 std::array<std::uint32_t, 7> WhiteBalanceRatios(const sBTRGGB16& gains) {
   const auto ratio = [](std::uint32_t over, std::uint32_t under) { return Quotient(over << 8, under); };
-  return {ratio(gains.r, gains.gr), ratio(gains.b, gains.gr), ratio(gains.gr, gains.r), ratio(gains.gr, gains.b),
-          ratio(gains.b, gains.r),  ratio(gains.r, gains.b),  kFixedOne<8>};
+  return {ratio(gains.r, gains.gr),
+          ratio(gains.b, gains.gr),
+          ratio(gains.gr, gains.r),
+          ratio(gains.gr, gains.b),
+          ratio(gains.b, gains.r),
+          ratio(gains.r, gains.b),
+          kFixedOne<8>};
 }
 
 // Up to an analog gain of 8 the kernels go from sharp to soft. Digital gain, a total gain above 32, or darkness take

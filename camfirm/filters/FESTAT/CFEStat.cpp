@@ -29,14 +29,22 @@ int CFEStat::AWBAEPixelFilterSel(std::uint32_t, const sCFEStatPixelFilterSelect*
 int CFEStat::TilePixelFilterSel(const sCFEStatPixelFilterSelect*, bool) { return 0; }
 int CFEStat::TileIntervalSet(std::uint16_t, std::uint16_t, bool) { return 0; }
 int CFEStat::ConfigGet(sCFEStatConfig* config) {
- config->size = kFEStatsTileOffset;
- config->alignment = kFEStatsAlignment;
- return 0; }
+  config->size = kFEStatsTileOffset;
+  config->alignment = kFEStatsAlignment;
+  return 0;
+}
 int CFEStat::LSCConfig(const sCLSCConfig*, bool) { return 0; }
 int CFEStat::PixelFilterConfig(const sCFEStatPixelFilterConfig*) { return 0; }
-int CFEStat::BLCConfig(eColorChannel, std::uint16_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t) { return 0; }
-int CFEStat::IBLCConfig(eColorChannel, std::uint16_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t) { return 0; }
-int CFEStat::AFIBLCConfig(eColorChannel, std::uint16_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t) { return 0; }
+int CFEStat::BLCConfig(eColorChannel, std::uint16_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
+                       std::uint32_t, std::uint32_t) {
+  return 0;
+}
+int CFEStat::IBLCConfig(eColorChannel, std::uint16_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t) {
+  return 0;
+}
+int CFEStat::AFIBLCConfig(eColorChannel, std::uint16_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t) {
+  return 0;
+}
 int CFEStat::CSCConfigSet(const sFEStatCSCConfig*) { return 0; }
 int CFEStat::CSCConfigGet(sFEStatCSCConfig*) { return 0; }
 int CFEStat::CSC2ConfigSet(const sFEStatCSC2Config*) { return 0; }
@@ -81,9 +89,15 @@ int CFEStat::AFSum2EnableSet(bool) { return 0; }
 int CFEStat::AFCountValidPixEnableSet(bool) { return 0; }
 int CFEStat::AFCamYSumModeSet(std::uint16_t, std::uint8_t, std::uint8_t) { return 0; }
 int CFEStat::AFCamYOutputFunctionSet(std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t) { return 0; }
-int CFEStat::AFBayerYOutputFunctionSet(std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t) { return 0; }
+int CFEStat::AFBayerYOutputFunctionSet(std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t,
+                                       std::uint8_t) {
+  return 0;
+}
 int CFEStat::PDPInfoSet(const PDAF::Sensor&) { return 0; }
-int CFEStat::StatZoomUpdate(std::uint16_t, std::uint16_t, const sBTRect*, std::uint16_t, std::uint16_t, const sBTRect*, const sBTRect*, const sBTRect*, const sBTRect*, std::uint16_t, std::uint16_t) { return 0; }
+int CFEStat::StatZoomUpdate(std::uint16_t, std::uint16_t, const sBTRect*, std::uint16_t, std::uint16_t, const sBTRect*,
+                            const sBTRect*, const sBTRect*, const sBTRect*, std::uint16_t, std::uint16_t) {
+  return 0;
+}
 int CFEStat::RawAvgModeEnable(bool) { return 0; }
 int CFEStat::AF4FDSourceSet(bool, std::uint64_t, bool) { return 0; }
 int CFEStat::AF4FDSourceGet(std::uint64_t*, bool) { return 0; }

@@ -57,9 +57,12 @@ class CFEStat : public CFilter {
   virtual int LSCConfig(const sCLSCConfig* config, bool now);
   virtual int PixelFilterConfig(const sCFEStatPixelFilterConfig* config);
 
-  virtual int BLCConfig(eColorChannel channel, std::uint16_t gain, std::uint32_t black, std::uint32_t secondBlack, std::uint32_t lowClip, std::uint32_t highClip, std::uint32_t white, std::uint32_t bitDepth);
-  virtual int IBLCConfig(eColorChannel channel, std::uint16_t gain, std::uint32_t offset, std::uint32_t secondOffset, std::uint32_t lowClip, std::uint32_t highClip);
-  virtual int AFIBLCConfig(eColorChannel channel, std::uint16_t gain, std::uint32_t offset, std::uint32_t secondOffset, std::uint32_t lowClip, std::uint32_t highClip);
+  virtual int BLCConfig(eColorChannel channel, std::uint16_t gain, std::uint32_t black, std::uint32_t secondBlack,
+                        std::uint32_t lowClip, std::uint32_t highClip, std::uint32_t white, std::uint32_t bitDepth);
+  virtual int IBLCConfig(eColorChannel channel, std::uint16_t gain, std::uint32_t offset, std::uint32_t secondOffset,
+                         std::uint32_t lowClip, std::uint32_t highClip);
+  virtual int AFIBLCConfig(eColorChannel channel, std::uint16_t gain, std::uint32_t offset, std::uint32_t secondOffset,
+                           std::uint32_t lowClip, std::uint32_t highClip);
   virtual int CSCConfigSet(const sFEStatCSCConfig* config);
   virtual int CSCConfigGet(sFEStatCSCConfig* config);
   virtual int CSC2ConfigSet(const sFEStatCSC2Config* config);
@@ -87,7 +90,8 @@ class CFEStat : public CFilter {
   virtual int AFHorzFiltCoefSet(const std::int16_t* coefficients);
   virtual int AFHorzFiltEnableSet(bool filter0, bool filter1, bool filter2, bool filter3);
   virtual int AFHorzFiltSumModeSet(std::uint16_t window, bool filter0, bool filter1, bool filter2, bool filter3);
-  virtual int AFHorzFiltThdSet(std::uint16_t filter0, std::uint16_t filter1, std::uint16_t filter2, std::uint16_t filter3);
+  virtual int AFHorzFiltThdSet(std::uint16_t filter0, std::uint16_t filter1, std::uint16_t filter2,
+                               std::uint16_t filter3);
 
   virtual int ThumbnailConfigSet(const sCFEStatThumbnailConfig* config, bool now);
   virtual int ThumbnailDownsampleSet(std::uint16_t stepX, std::uint16_t stepY, bool now);
@@ -108,11 +112,16 @@ class CFEStat : public CFilter {
   virtual int AFSum2EnableSet(bool enable);
   virtual int AFCountValidPixEnableSet(bool enable);
   virtual int AFCamYSumModeSet(std::uint16_t windowMask, std::uint8_t mode, std::uint8_t value);
-  virtual int AFCamYOutputFunctionSet(std::uint8_t function0, std::uint8_t function1, std::uint8_t function2, std::uint8_t function3);
-  virtual int AFBayerYOutputFunctionSet(std::uint8_t function0, std::uint8_t function1, std::uint8_t function2, std::uint8_t function3, std::uint8_t function4, std::uint8_t function5);
+  virtual int AFCamYOutputFunctionSet(std::uint8_t function0, std::uint8_t function1, std::uint8_t function2,
+                                      std::uint8_t function3);
+  virtual int AFBayerYOutputFunctionSet(std::uint8_t function0, std::uint8_t function1, std::uint8_t function2,
+                                        std::uint8_t function3, std::uint8_t function4, std::uint8_t function5);
   virtual int PDPInfoSet(const PDAF::Sensor& sensor);
   // Changes everything that depends on the zoom in one command.
-  virtual int StatZoomUpdate(std::uint16_t width, std::uint16_t height, const sBTRect* cropScale, std::uint16_t tileWidth, std::uint16_t tileHeight, const sBTRect* tiles, const sBTRect* afTiles, const sBTRect* histogram, const sBTRect* thumbnail, std::uint16_t thumbnailStepX, std::uint16_t thumbnailStepY);
+  virtual int StatZoomUpdate(std::uint16_t width, std::uint16_t height, const sBTRect* cropScale,
+                             std::uint16_t tileWidth, std::uint16_t tileHeight, const sBTRect* tiles,
+                             const sBTRect* afTiles, const sBTRect* histogram, const sBTRect* thumbnail,
+                             std::uint16_t thumbnailStepX, std::uint16_t thumbnailStepY);
   virtual int RawAvgModeEnable(bool enable);
   virtual int AF4FDSourceSet(bool enable, std::uint64_t sourceChannel, bool now);
   virtual int AF4FDSourceGet(std::uint64_t* sourceChannel, bool now);

@@ -65,7 +65,9 @@ int CQuorlith::GeneralProcessSessionStop(std::uint16_t session, std::uint16_t* a
   return stop.status;
 }
 
-int CQuorlith::FlushCapturedFrames(std::uint64_t channel) { return CChannelCmd::Send(*this, channel, QuorlithCmd::Flush{}); }
+int CQuorlith::FlushCapturedFrames(std::uint64_t channel) {
+  return CChannelCmd::Send(*this, channel, QuorlithCmd::Flush{});
+}
 
 int CQuorlith::CaptureConfig(std::uint64_t channel, eQuorlithCaptureMode mode) {
   return CChannelCmd::Send(*this, channel, QuorlithCmd::CaptureMode{mode});
@@ -91,7 +93,9 @@ int CQuorlith::PTSRangeGet(std::uint64_t channel, std::uint64_t* first, std::uin
   return 0;
 }
 
-int CQuorlith::LockLTM(std::uint64_t channel, bool lock) { return CChannelCmd::Send(*this, channel, QuorlithCmd::LockLTM{lock}); }
+int CQuorlith::LockLTM(std::uint64_t channel, bool lock) {
+  return CChannelCmd::Send(*this, channel, QuorlithCmd::LockLTM{lock});
+}
 
 int CQuorlith::CmdReleaseInternalBuffers(std::uint64_t channel) {
   return CChannelCmd::Send(*this, channel, QuorlithCmd::ReleaseInternalBuffers{});
@@ -176,7 +180,7 @@ void CQuorlith::ChannelCmdProcess(ChQuorlithDescr& channel, std::int32_t code, c
       return;
     case QuorlithCmd::PTSRange::kCode:
       return command.Reply(QuorlithCmd::PTSRange{TimestampOf(channel.history.Peek()),
-                                         TimestampOf(channel.history.Peek(channel.history.Count() - 1))});
+                                                 TimestampOf(channel.history.Peek(channel.history.Count() - 1))});
     case QuorlithCmd::LockLTM::kCode:
       channel.ltmLock = command.Get<QuorlithCmd::LockLTM>().value;
       return;
@@ -184,7 +188,8 @@ void CQuorlith::ChannelCmdProcess(ChQuorlithDescr& channel, std::int32_t code, c
       channel.slaveProcMode = command.Get<QuorlithCmd::SlaveProcMode>().value;
       return;
     case QuorlithCmd::BracketingTuning::kCode:
-      std::memcpy(&channel.bracketingTuning, command.Get<QuorlithCmd::BracketingTuning>().value, sizeof channel.bracketingTuning);
+      std::memcpy(&channel.bracketingTuning, command.Get<QuorlithCmd::BracketingTuning>().value,
+                  sizeof channel.bracketingTuning);
       return;
     case QuorlithCmd::PDEEnable::kCode:
       channel.pdeEnable = command.Get<QuorlithCmd::PDEEnable>().value;

@@ -28,8 +28,8 @@ enum eCIspCaptureFrameType : std::uint32_t {
 
 // Where the frames of a general-process session go.
 enum eGeneralProcessingType : std::uint32_t {
-  GENERAL_PROCESSING_FULL = 0,         // to algorithm control
-  GENERAL_PROCESSING_STRIP = 1,        // to strip processing, with one further input
+  GENERAL_PROCESSING_FULL = 0,        // to algorithm control
+  GENERAL_PROCESSING_STRIP = 1,       // to strip processing, with one further input
   GENERAL_PROCESSING_STRIP_DUAL = 2,  // the same with two
 };
 
@@ -47,7 +47,7 @@ struct sQuorlithSnapShot {
   std::uint64_t timestamp = 0;                   // for QUORLITH_SELECT_BY_PTS
   std::uint32_t bracketingMode = kNoBracketing;  // an eAEBracketingMode
   std::uint32_t captureTag = 0;
-  std::uint32_t requestForm = 0;              // not 0: the two lists name the frames, in place of `selection`
-  std::int8_t frameIndex[kFramesMax] = {};    // 0 is the oldest
+  std::uint32_t requestForm = 0;            // not 0: the two lists name the frames, in place of `selection`
+  std::int8_t frameIndex[kFramesMax] = {};  // 0 is the oldest
   eCIspCaptureFrameType frameType[kFramesMax] = {};
 };

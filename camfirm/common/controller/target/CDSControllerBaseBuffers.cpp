@@ -206,13 +206,13 @@ int CDSControllerBase::BufferPoolConfig(sDSCChannelInfo& info, CHostCommand& com
     if (type == CISP_COMPRESS_TYPE_NONCOMP) continue;
     sizes[i] = std::uint64_t{plane.header} + plane.payload + plane.padding;
     compression[i] = {.tileMode = plane.compression[0],
- .headerMode = plane.compression[1],
- .secondHeaderMode = plane.compression[2],
- .headerStride = plane.stride,
- .headerSize = plane.header,
- .dataOffset = plane.header,
- .dataSize = plane.payload,
- .type = sCompressBufferConfig::kCompressed};
+                      .headerMode = plane.compression[1],
+                      .secondHeaderMode = plane.compression[2],
+                      .headerStride = plane.stride,
+                      .headerSize = plane.header,
+                      .dataOffset = plane.header,
+                      .dataSize = plane.payload,
+                      .type = sCompressBufferConfig::kCompressed};
   }
   pool->Configure(planes, sizes, alignments, strides, type == CISP_COMPRESS_TYPE_COMP ? compression : nullptr);
   return 0;

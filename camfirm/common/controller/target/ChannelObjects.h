@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "camfirm/common/controller/target/PoolKind.h"
+#include "camfirm/protocol/PoolKind.h"
 
 class CAEVorte;
 class CAFVorte;

@@ -13,4 +13,7 @@ CToneCurve::CToneCurve(const char* name, CObject* parent, int priority)
 
 // UNBUILT: the operations below send no command yet, and the filter serves none.
 
-int CToneCurve::LuxAdaptationTableSet(std::uint32_t, const sToneCurveLuxAdapationTable*, const sToneCurveLuxAdapationTableBias*) { return 0; }
+int CToneCurve::LuxAdaptationTableSet(std::uint32_t, const sToneCurveLuxAdapationTable*,
+                                      const sToneCurveLuxAdapationTableBias*) {
+  return 0;
+}

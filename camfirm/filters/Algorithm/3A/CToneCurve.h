@@ -13,5 +13,6 @@ class CToneCurve : public CAFilterBase {
 
   CToneCurve(const char* name, CObject* parent, int priority);
 
-  virtual int LuxAdaptationTableSet(std::uint32_t index, const sToneCurveLuxAdapationTable* table, const sToneCurveLuxAdapationTableBias* bias);
+  virtual int LuxAdaptationTableSet(std::uint32_t index, const sToneCurveLuxAdapationTable* table,
+                                    const sToneCurveLuxAdapationTableBias* bias);
 };

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "camfirm/common/controller/target/PoolKind.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamicManagerSynch.h"
 #include "camfirm/ffw64_rtxc/ffw/CRoot.h"
+#include "camfirm/protocol/PoolKind.h"
 #include "tests/camfirm/BootedTest.h"
 
 // The booted framework with a manager for the pools of four camera channels.
