@@ -8,7 +8,6 @@
 #include "sensfirm/Vnx/service/Vnx_find.h"
 #include "sensfirm/Vnx/service/Vnx_subscribe.h"
 #include "sensfirm/Vnx/util/VnxData.h"
-#include "sensfirm/Vnx/util/Vnx_time.h"
 
 namespace {
 
@@ -19,7 +18,7 @@ constexpr std::uint64_t kNoSample = ~std::uint64_t{0};
 struct [[gnu::packed]] Record {
   std::uint8_t status = kUncertain;
   std::uint8_t size = sizeof(Record);
-  std::uint64_t time;  // ticks of the kernel timebase
+  std::uint64_t time;  // microseconds
   float attitude[4] = {0, 0, 0, 1};
   float predictedAttitude[4] = {0, 0, 0, 1};
   float gravity[3] = {};
@@ -55,7 +54,7 @@ void QvmVnxSensorFusionOIS::receive(void* self, VnxServiceRow*, const VnxPacketH
   if (!link || header->code != VNX_REPORT_GYRO ||
       !Vnx_read(data, length, &sample, sizeof *header + AxisSample::kOffset))
     return;
-  const Record record{.time = Vnx_us_to_ticks(header->time),
+  const Record record{.time = header->time,
                       .rate = {toRadians(sample.x), toRadians(sample.y), toRadians(sample.z)}};
   Vnx_service_send_data(link, &record, sizeof record);
 }

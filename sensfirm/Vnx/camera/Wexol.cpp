@@ -11,11 +11,12 @@
 #include "sensfirm/Vnx/service/Vnx_find.h"
 #include "sensfirm/Vnx/util/ScopedLock.h"
 #include "sensfirm/Vnx/util/VnxData.h"
+#include "sensfirm/Vnx/util/Vnx_time.h"
 #include "sensfirm/kernel/MVK_timebase.h"
 
 namespace {
 
-// The low half of the time that a motion record carries. Whatever else is sent has some bytes there too.
+// The low half of the microseconds that a motion record carries. Whatever else is sent has some bytes there too.
 std::uint32_t timeIn(VnxBuffers data) {
   constexpr std::uint32_t kOffset = 2;
   std::uint8_t start[kOffset + sizeof(std::uint32_t)] = {};
@@ -78,7 +79,7 @@ VnxStatus Wexol::sendReport(const Message& message, const VnxSendCompletion* com
 }
 
 void Wexol::countSent(VnxBuffers data) {
-  const std::uint32_t latency = static_cast<std::uint32_t>(MVK_now()) - timeIn(data);
+  const std::uint32_t latency = static_cast<std::uint32_t>(MVK_now() - Vnx_us_to_ticks(timeIn(data)));
   const bool isFirst = !statistics_.sendCount++;
   statistics_.minLatency = isFirst ? latency : std::min(statistics_.minLatency, latency);
   statistics_.maxLatency = isFirst ? latency : std::max(statistics_.maxLatency, latency);

@@ -86,12 +86,12 @@ TEST_F(QvmVnxServiceTest, TellsTheCameraHowTheDeviceTurns) {
     float rate[3];
     std::memcpy(&time, &link.sent[2], sizeof time);
     std::memcpy(rate, &link.sent[82], sizeof rate);
-    EXPECT_EQ(time, 24'000u);
+    EXPECT_EQ(time, 1000u);
     EXPECT_FLOAT_EQ(rate[0], 3.14159265f);
     EXPECT_FLOAT_EQ(rate[2], -1.57079633f);
     Vnx_service_post_data(&gyroRow, VNX_REPORT_GYRO, 0, 2000, &sample, 4);  // too short
     std::memcpy(&time, &link.sent[2], sizeof time);
-    EXPECT_EQ(time, 24'000u);
+    EXPECT_EQ(time, 1000u);
   });
 }
 

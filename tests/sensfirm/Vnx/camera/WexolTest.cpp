@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "sensfirm/Vnx/service/Vnx_subscribe.h"
+#include "sensfirm/Vnx/util/Vnx_time.h"
 #include "sensfirm/kernel/MVK_timebase.h"
 #include "tests/sensfirm/Vnx/camera/CameraLinkTest.h"
 
@@ -15,7 +16,7 @@ class WexolTest : public CameraLinkTest {
   // The link tells how old the record was.
   static VnxStatus sendRecord(std::uint64_t age = 0) {
     std::string record(94, 'm');
-    const std::uint64_t time = MVK_now() - age;
+    const std::uint64_t time = Vnx_ticks_to_us(MVK_now()) - Vnx_ticks_to_us(age);
     std::memcpy(&record[2], &time, sizeof time);
     const auto sent = [](void* count, std::uintptr_t, const void*, std::uint32_t, std::uint32_t) {
       ++*static_cast<int*>(count);
