@@ -23,9 +23,9 @@ struct sROIInfo {
   static constexpr std::uint8_t kFace = 2;
 
   std::uint32_t id = 0;  // the overlay's label shows it
-  sFloatRect rect;       // in the detector's output window
-  sFloatRect rawRect;    // in the full sensor frame; this is the one that the algorithms use
-  sFloatRect labelRect;  // the overlay's label starts at its origin
+  sFloatRect rect = {};       // in the detector's output window
+  sFloatRect rawRect = {};    // in the full sensor frame; this is the one that the algorithms use
+  sFloatRect labelRect = {};  // the overlay's label starts at its origin
   std::uint8_t kind = kEmpty;
   bool valid = false;
   bool drawSecondRect = false;
@@ -46,8 +46,8 @@ struct sROIBody {
 
   bool valid = false;
   eOrientation orientation = kBelowHead;
-  sFloatRect body;
-  sFloatRect head;
+  sFloatRect body = {};
+  sFloatRect head = {};
 };
 
 // The objects that one detector found in one frame. At 1.7 KB it is too large for most stacks.
@@ -64,8 +64,8 @@ struct _sROIInfoNode {
   std::uint32_t domain = 0;   // the eProcWindowDomain of the regions' `rect`
   std::uint32_t channel = 0;  // whose list receives the node
   float scale[4] = {};
-  sROIInfo regions[kRegionsMax];
-  sROIBody body;  // of the list ROI_BODIES
+  sROIInfo regions[kRegionsMax] = {};
+  sROIBody body = {};  // of the list ROI_BODIES
 };
 using sROIInfoNode = _sROIInfoNode;
 
@@ -90,7 +90,7 @@ struct sROISaliencyNode {
 
   std::uint64_t timeCode = 0;
   std::uint32_t boxCount = 0;
-  sFloatRect boxes[kBoxesMax];
+  sFloatRect boxes[kBoxesMax] = {};
   std::uint16_t width = 0;
   std::uint16_t height = 0;
   std::uint16_t stride = 0;  // in samples

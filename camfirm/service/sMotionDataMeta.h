@@ -25,14 +25,14 @@ struct sMotionDataMeta {
   std::uint32_t unused[3] = {};
   std::uint16_t status[2] = {};
   std::uint32_t padding0 = 0;
-  _sQuaternion attitude;
-  _sVector3d gravity;  // in g
+  _sQuaternion attitude = {};
+  _sVector3d gravity = {};  // in g
   std::uint32_t padding1 = 0;
-  _sQuaternion predictedAttitude;
-  _sVector3d acceleration;
+  _sQuaternion predictedAttitude = {};
+  _sVector3d acceleration = {};
   std::uint32_t accelerationFlag = 0;
   float bias = 0;
-  _sVector3d rotation;
+  _sVector3d rotation = {};
   std::uint8_t flag = 0;
   std::uint8_t reserved[7] = {};
   std::uint32_t errors = 0;  // the link's error count when the sample was posted
