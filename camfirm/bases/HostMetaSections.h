@@ -702,6 +702,46 @@ struct sCIspMetaDataSharedDmaConfig {
 static_assert(sizeof(sCIspMetaDataSharedDmaConfig) == 644);
 static_assert(offsetof(sCIspMetaDataSharedDmaConfig, entries) == 4);
 
+struct sHostKeyPoint {
+  std::uint16_t x;
+  std::uint16_t y;
+  std::int32_t magnitude;
+};
+
+// Algorithm control describes the detector's set-up, and the key-point filter adds what it found.
+struct sCIspMetaDataSharedKeyPoints {
+  static constexpr eCISPMetaDataField kIndex = kHostMetaKeyPoints;
+
+  std::uint32_t version;
+  std::uint8_t active;
+  std::uint8_t reserved5[3];
+  sBTRect region;  // The key-point image, within the sensor's crop.
+  std::uint8_t reserved24[80];
+  std::uint8_t responseShift;
+  std::uint8_t keyOutShift;
+  std::uint16_t thresholds[25];
+  std::uint8_t reserved156[2];
+  std::uint16_t startX;
+  std::uint16_t startY;
+  std::uint16_t blockWidth;
+  std::uint16_t blockHeight;
+  std::uint16_t width;
+  std::uint16_t height;
+  std::uint16_t marginX;
+  std::uint16_t marginY;
+  std::uint16_t stepsX;
+  std::uint16_t stepsY;
+  std::uint16_t stepX;
+  std::uint16_t stepY;
+  std::uint16_t blockCounts[25];
+  std::uint8_t reserved232[4];
+  std::uint32_t clipCount;
+  std::uint32_t keyCount;
+  sHostKeyPoint keys[4096];  // Those from `keyCount` on are zero.
+};
+static_assert(sizeof(sCIspMetaDataSharedKeyPoints) == 33012);
+static_assert(offsetof(sCIspMetaDataSharedKeyPoints, blockCounts) == 182);
+
 // The camera's calibration. Values are in millionths unless noted.
 struct sCIspMetaDataSharedLensCalibration {
   static constexpr eCISPMetaDataField kIndex = kHostMetaLensCalibration;
