@@ -49,7 +49,8 @@ struct sVisionKeypointOutput {
 };
 static_assert(sizeof(sVisionKeypointOutput) == 132 && offsetof(sVisionKeypointOutput, startX) == 112);
 
-// The settings for the coming frames, on the pipe "Key2Algo". The filter ignores frames until one carries this sequence.
+// The settings for the coming frames, on the pipe "Key2Algo". The filter ignores frames until one carries this
+// sequence.
 struct sKeypointThresholds {
   std::uint32_t sequence;
   std::uint16_t thresholds[kKeypointBlocks];

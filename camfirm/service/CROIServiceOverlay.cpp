@@ -37,9 +37,12 @@ bool IsRecent(std::uint64_t timeCode) {
 void DrawLabel(const Canvas& canvas, const sROIInfo& region, int width, int height, int rowOffset) {
   char text[16];
   std::snprintf(text, sizeof text, "F %u", region.id);
-  const auto pixels = [](float fraction, int full) -> std::int64_t { return Saturate<int>(std::floor(fraction * static_cast<float>(full))); };
+  const auto pixels = [](float fraction, int full) -> std::int64_t {
+    return Saturate<int>(std::floor(fraction * static_cast<float>(full)));
+  };
   const int scale = std::max((height + kRowsPerTextScale / 2) / kRowsPerTextScale, 1);
-  canvas.Text(text, pixels(region.labelRect.x, width), pixels(region.labelRect.y, height) + rowOffset, scale, PaletteColour(region.colour));
+  canvas.Text(text, pixels(region.labelRect.x, width), pixels(region.labelRect.y, height) + rowOffset, scale,
+              PaletteColour(region.colour));
 }
 
 bool FitsAspect(int limit, int width, int height) {
@@ -57,7 +60,8 @@ bool HoldsMap(const sROISaliencyNode& node) {
 void CROIService::DrawLatestRect(_eROIIndex list, CBuffer* buffer, int width, int height, std::uint32_t channel,
                                  std::uint32_t filter, int columnOffset, int rowOffset, std::int32_t displayKey) const {
   CheckRange(channel, list);
-  if (!(displayControl.enable >> list & 1) || !PassesFilter(filter) || !buffer || displayKey != displayControl.key) return;
+  if (!(displayControl.enable >> list & 1) || !PassesFilter(filter) || !buffer || displayKey != displayControl.key)
+    return;
   const auto copy = std::make_unique<HeapCopy<_sROIInfoNode>>();
   if (!copy || GetLatest(list, &copy->node, channel) != 0) return;
   const _sROIInfoNode& node = copy->node;
@@ -69,7 +73,8 @@ void CROIService::DrawLatestRect(_eROIIndex list, CBuffer* buffer, int width, in
     DrawLabel(canvas, region, width, height, rowOffset);
     canvas.Rectangle(region.rect, PaletteColour(region.colour), columnOffset, rowOffset);
     if (displayControl.secondRect && region.drawSecondRect)
-      canvas.Rectangle(node.valid ? region.labelRect : region.rawRect, PaletteColour(region.secondColour), columnOffset, rowOffset);
+      canvas.Rectangle(node.valid ? region.labelRect : region.rawRect, PaletteColour(region.secondColour), columnOffset,
+                       rowOffset);
   }
   buffer->WriteBack();
 }
@@ -94,7 +99,8 @@ void CROIService::Display(eDisplayID display, std::uint32_t channel, CBuffer* bu
 void CROIService::DisplayAll(std::uint32_t channel, CBuffer* buffer, int width, int height, std::uint32_t filter,
                              int columnOffset, int rowOffset, std::int32_t displayKey) const {
   for (std::uint32_t display = 0; display < DISPLAY_IDS; ++display)
-    Display(static_cast<eDisplayID>(display), channel, buffer, width, height, filter, columnOffset, rowOffset, displayKey);
+    Display(static_cast<eDisplayID>(display), channel, buffer, width, height, filter, columnOffset, rowOffset,
+            displayKey);
   SaliencyDisplay(channel, buffer, width, height, filter, columnOffset, rowOffset);
 }
 
@@ -103,7 +109,8 @@ void CROIService::SaliencyDisplay(std::uint32_t channel, CBuffer* buffer, int wi
                                   int columnOffset, int rowOffset) const {
   CheckRange(channel);
   const sROIDisplayControl control = displayControl;
-  if (!buffer || !control.saliency || !FitsAspect(control.saliencyAspect, width, height) || !PassesFilter(filter)) return;
+  if (!buffer || !control.saliency || !FitsAspect(control.saliencyAspect, width, height) || !PassesFilter(filter))
+    return;
   const auto copy = std::make_unique<HeapCopy<sROISaliencyNode>>();
   if (!copy) return;
   SaliencyGetNode(channel, &copy->node);
@@ -124,7 +131,8 @@ void CROIService::SaliencyDisplay(std::uint32_t channel, CBuffer* buffer, int wi
   const int top = (atBottom ? height - control.saliencyMargin - mapHeight : control.saliencyMargin) + rowOffset;
   for (int row = 0; row < node.height; ++row)
     for (int column = 0; column < node.width; ++column)
-      canvas.Fill(left + column * scale, top + row * scale, scale, scale, overlay::HeatColour(node.samples[row * node.stride + column]));
+      canvas.Fill(left + column * scale, top + row * scale, scale, scale,
+                  overlay::HeatColour(node.samples[row * node.stride + column]));
 
   for (const sFloatRect& box : boxes) {
     const sFloatRect inMap{(box.x * mapWidth + left) / width, (box.y * mapHeight + top) / height,

@@ -14,7 +14,14 @@ constexpr int kBorder = 3;
 constexpr int kEdgeMargin = 4;  // a rectangle must start further than this from the right and the bottom
 constexpr int kUnknownGlyphWidth = 5;
 
-constexpr Colour kPalette[] = {{0, 0, 0}, {240, 240, 240}, {240, 0, 0}, {240, 0, 240}, {240, 240, 0}, {240, 128, 128}, {67, 111, 178}, {92, 103, 201}, {104, 99, 213}, {110, 98, 219}, {88, 96, 162}, {123, 81, 178}, {140, 73, 187}, {149, 69, 191}, {107, 86, 149}, {150, 66, 159}, {171, 56, 164}, {182, 51, 166}, {65, 140, 180}, {88, 145, 204}, {100, 148, 216}, {106, 149, 222}, {82, 159, 80}, {114, 173, 57}, {129, 181, 46}, {137, 185, 40}, {75, 142, 172}, {103, 149, 193}, {118, 152, 203}, {125, 154, 208}, {65, 169, 146}, {87, 189, 154}, {99, 198, 159}, {105, 203, 160}, {93, 118, 72}, {129, 113, 45}, {148, 111, 32}, {157, 110, 25}, {72, 165, 112}, {99, 182, 104}, {112, 191, 100}, {119, 195, 98}, {25, 128, 128}, {76, 128, 128}, {153, 128, 128}, {203, 128, 128}};
+constexpr Colour kPalette[] = {
+    {0, 0, 0},       {240, 240, 240}, {240, 0, 0},     {240, 0, 240},  {240, 240, 0},  {240, 128, 128}, {67, 111, 178},
+    {92, 103, 201},  {104, 99, 213},  {110, 98, 219},  {88, 96, 162},  {123, 81, 178}, {140, 73, 187},  {149, 69, 191},
+    {107, 86, 149},  {150, 66, 159},  {171, 56, 164},  {182, 51, 166}, {65, 140, 180}, {88, 145, 204},  {100, 148, 216},
+    {106, 149, 222}, {82, 159, 80},   {114, 173, 57},  {129, 181, 46}, {137, 185, 40}, {75, 142, 172},  {103, 149, 193},
+    {118, 152, 203}, {125, 154, 208}, {65, 169, 146},  {87, 189, 154}, {99, 198, 159}, {105, 203, 160}, {93, 118, 72},
+    {129, 113, 45},  {148, 111, 32},  {157, 110, 25},  {72, 165, 112}, {99, 182, 104}, {112, 191, 100}, {119, 195, 98},
+    {25, 128, 128},  {76, 128, 128},  {153, 128, 128}, {203, 128, 128}};
 
 struct Glyph {
   char character;
@@ -115,7 +122,8 @@ Canvas::Canvas(const CBuffer& buffer, int width, int height)
     : width_(width),
       height_(height),
       luma_{reinterpret_cast<std::uint8_t*>(buffer.address[0]), buffer.size[0], buffer.stride[0]},
-      chroma_{reinterpret_cast<std::uint8_t*>(buffer.address[1]), buffer.planes > 1 && buffer.address[1] ? buffer.size[1] : 0,
+      chroma_{reinterpret_cast<std::uint8_t*>(buffer.address[1]),
+              buffer.planes > 1 && buffer.address[1] ? buffer.size[1] : 0,
               buffer.stride[1] ? buffer.stride[1] : buffer.stride[0]},
       packed_(!HasChromaPlane() && luma_.stride >= 2 * std::int64_t{width}) {}
 
@@ -166,7 +174,8 @@ void Canvas::Text(const char* text, std::int64_t column, std::int64_t baseline, 
     const std::int64_t top = baseline + 1 - glyph.height * scale;
     for (int dot = 0; dot < glyph.width * glyph.height; ++dot)
       if (glyph.dots[dot] == '#')
-        Paint(column + dot % glyph.width * scale, top + dot / glyph.width * scale, scale, scale, colour, HasChromaPlane());
+        Paint(column + dot % glyph.width * scale, top + dot / glyph.width * scale, scale, scale, colour,
+              HasChromaPlane());
     column += (glyph.width + 1) * scale;
   }
 }

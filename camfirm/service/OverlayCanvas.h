@@ -28,8 +28,8 @@ class Canvas {
   void Fill(std::int64_t left, std::int64_t top, std::int64_t width, std::int64_t height, Colour colour) const {
     Paint(left, top, width, height, colour, true);
   }
-  // Draws a border three pixels wide. The offsets are pixels. A rectangle that is empty, as large as the image or starts
-  // outside it is not drawn.
+  // Draws a border three pixels wide. The offsets are pixels. A rectangle that is empty, as large as the image or
+  // starts outside it is not drawn.
   void Rectangle(const sFloatRect& rect, Colour colour, int columnOffset, int rowOffset) const;
   // Writes in capitals, with each dot of the font as a square of `scale` pixels, until the right edge.
   void Text(const char* text, std::int64_t column, std::int64_t baseline, int scale, Colour colour) const;
@@ -43,7 +43,8 @@ class Canvas {
     std::uint32_t stride;
   };
 
-  void Paint(std::int64_t left, std::int64_t top, std::int64_t width, std::int64_t height, Colour colour, bool withChroma) const;
+  void Paint(std::int64_t left, std::int64_t top, std::int64_t width, std::int64_t height, Colour colour,
+             bool withChroma) const;
 
   const int width_;
   const int height_;

@@ -22,7 +22,7 @@ struct sROIInfo {
   static constexpr std::uint8_t kEmpty = 0;
   static constexpr std::uint8_t kFace = 2;
 
-  std::uint32_t id = 0;  // the overlay's label shows it
+  std::uint32_t id = 0;       // the overlay's label shows it
   sFloatRect rect = {};       // in the detector's output window
   sFloatRect rawRect = {};    // in the full sensor frame; this is the one that the algorithms use
   sFloatRect labelRect = {};  // the overlay's label starts at its origin

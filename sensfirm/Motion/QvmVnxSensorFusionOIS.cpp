@@ -54,7 +54,6 @@ void QvmVnxSensorFusionOIS::receive(void* self, VnxServiceRow*, const VnxPacketH
   if (!link || header->code != VNX_REPORT_GYRO ||
       !Vnx_read(data, length, &sample, sizeof *header + AxisSample::kOffset))
     return;
-  const Record record{.time = header->time,
-                      .rate = {toRadians(sample.x), toRadians(sample.y), toRadians(sample.z)}};
+  const Record record{.time = header->time, .rate = {toRadians(sample.x), toRadians(sample.y), toRadians(sample.z)}};
   Vnx_service_send_data(link, &record, sizeof record);
 }

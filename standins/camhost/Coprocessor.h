@@ -2,12 +2,10 @@
 
 #include <cstring>
 #include <deque>
-#include <vector>
 
-#include "interproc/IopRingFormat.h"
 #include "interproc/MediaBusMessage.h"
 #include "standins/camhost/InterruptController.h"
-#include "standins/camhost/SharedWindow.h"
+#include "standins/camhost/PeerRing.h"
 
 namespace camhost {
 
@@ -15,9 +13,9 @@ namespace camhost {
 // when its doorbell is rung, and answers requests by itself.
 class Coprocessor : public machine::Device {
  public:
-  using Message = std::vector<std::uint8_t>;
+  using Message = PeerRing::Message;
 
-  static constexpr std::uint32_t kRingBytes = sizeof(IopRingHeader) + 8192;
+  static constexpr std::uint32_t kRingBytes = PeerRing::kBytes;
   static constexpr std::uint32_t kDoorbell = 0xF200'0000;
   static constexpr std::uint32_t kDoorbellValue = 1;
   static constexpr unsigned kInterrupt = 0x66;  // of the firmware, when there is a message for it
@@ -26,8 +24,8 @@ class Coprocessor : public machine::Device {
 
   Coprocessor(machine::Machine& machine, InterruptController& interrupts, SharedWindow& window);
 
-  std::uint32_t toFirmware() const { return toFirmware_; }  // the rings' addresses
-  std::uint32_t fromFirmware() const { return fromFirmware_; }
+  std::uint32_t toFirmware() const { return toFirmware_.address(); }  // the rings' addresses
+  std::uint32_t fromFirmware() const { return fromFirmware_.address(); }
 
   bool send(const void* message, std::uint32_t length);  // false: the ring is full
   template <typename Record>
@@ -42,17 +40,13 @@ class Coprocessor : public machine::Device {
   void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) override;
 
  private:
-  std::uint32_t layOutRing();
-  IopRingHeader& header(std::uint32_t ring) const { return *window_.at<IopRingHeader>(ring); }
-  std::uint8_t* area(std::uint32_t ring) const { return window_.at(ring, kRingBytes) + sizeof(IopRingHeader); }
   void receive();
   void answer(Message message);
 
   machine::Machine& machine_;
   InterruptController& interrupts_;
-  SharedWindow& window_;
-  std::uint32_t toFirmware_;
-  std::uint32_t fromFirmware_;
+  PeerRing toFirmware_;
+  PeerRing fromFirmware_;
 };
 
 }  // namespace camhost

@@ -34,7 +34,8 @@ void PrintWindows(const sMetaData& frame, std::initializer_list<WindowLine> line
   for (const WindowLine& line : lines) {
     const sBTRect crop = *windows->ProcWindowAbsoluteCropGet(frame.chIndex, line.crop, frame.frameNumber);
     const sRectSize size = *windows->ProcWindowOutputSizeGet(frame.chIndex, line.size, frame.frameNumber);
-    CLogger::Print("%s %4d %4d %4d %4d  %4d %4d\n", line.label, crop.x, crop.y, crop.width, crop.height, size.width, size.height);
+    CLogger::Print("%s %4d %4d %4d %4d  %4d %4d\n", line.label, crop.x, crop.y, crop.width, crop.height, size.width,
+                   size.height);
   }
 }
 
@@ -46,17 +47,22 @@ sFloatRect Marker(const sMetaData& frame, sKeypointWord key, std::uint8_t level,
     return Saturate<std::uint32_t>(static_cast<float>(centre) - static_cast<float>(side) / 2);
   };
   sBTRect rect{edge(key.X()), edge(key.Y()), side, side};
-  windows.MapAbsoluteRect(frame.chIndex, PROC_DOMAIN_KEYPOINT, onCapture ? PROC_DOMAIN_CAPTURE : PROC_DOMAIN_MAIN, &rect,
-                          &rect, frame.frameNumber, false);
+  windows.MapAbsoluteRect(frame.chIndex, PROC_DOMAIN_KEYPOINT, onCapture ? PROC_DOMAIN_CAPTURE : PROC_DOMAIN_MAIN,
+                          &rect, &rect, frame.frameNumber, false);
   if (rect.width == 0 || rect.height == 0) return {};
-  const sRectSize size = *windows.ProcWindowOutputSizeGet(frame.chIndex, onCapture ? PROC_SIZE_CAPTURE : PROC_SIZE_MAIN, frame.frameNumber);
-  const auto fraction = [](std::uint32_t part, std::uint32_t whole) { return Quotient(static_cast<float>(part), static_cast<float>(whole)); };
-  return {fraction(rect.x, size.width), fraction(rect.y, size.height), fraction(rect.width, size.width), fraction(rect.height, size.height)};
+  const sRectSize size = *windows.ProcWindowOutputSizeGet(frame.chIndex, onCapture ? PROC_SIZE_CAPTURE : PROC_SIZE_MAIN,
+                                                          frame.frameNumber);
+  const auto fraction = [](std::uint32_t part, std::uint32_t whole) {
+    return Quotient(static_cast<float>(part), static_cast<float>(whole));
+  };
+  return {fraction(rect.x, size.width), fraction(rect.y, size.height), fraction(rect.width, size.width),
+          fraction(rect.height, size.height)};
 }
 
 }  // namespace
 
-CKeypointTq11::CKeypointTq11(const char* name, CObject* parent, int priority, std::uint32_t poolDepth, std::uint64_t channels)
+CKeypointTq11::CKeypointTq11(const char* name, CObject* parent, int priority, std::uint32_t poolDepth,
+                             std::uint64_t channels)
     : CKeypoint(name, parent, priority, poolDepth, channels, 1, 1, 1), channels_(new Channel[channels]) {
   Spawn(kStackBytes, 0, nullptr, true);
 }
@@ -97,13 +103,19 @@ int CKeypointTq11::CmdProcessor(std::int32_t code, std::uint64_t, std::uint64_t,
 void CKeypointTq11::CmdPropertyWrite(Channel& state, std::uint32_t id, std::uint32_t value) {
   keypoint::Settings& settings = state.settings;
   switch (id) {
-    case ISP_PROPERTY_KEYPOINT_DUMP: state.dumpRequest = value; break;
+    case ISP_PROPERTY_KEYPOINT_DUMP:
+      state.dumpRequest = value;
+      break;
     case ISP_PROPERTY_KEYPOINT_RESET_THRESH:
       CLogger::Print("ISP_PROPERTY_KEYPOINT_RESET_THRESH\n");
       state.resetRequest = true;
       break;
-    case ISP_PROPERTY_KEYPOINT_RESPONSE_SHIFT: settings.responseShift = value; break;
-    case ISP_PROPERTY_KEYPOINT_KEY_OUT_SHIFT: settings.keyOutShift = value; break;
+    case ISP_PROPERTY_KEYPOINT_RESPONSE_SHIFT:
+      settings.responseShift = value;
+      break;
+    case ISP_PROPERTY_KEYPOINT_KEY_OUT_SHIFT:
+      settings.keyOutShift = value;
+      break;
     case ISP_PROPERTY_KEYPOINT_FIXED_THRESHOLD:
       settings.fixedThreshold = value;
       settings.useFixedThreshold = true;
@@ -112,10 +124,18 @@ void CKeypointTq11::CmdPropertyWrite(Channel& state, std::uint32_t id, std::uint
       state.display = value != 0;
       if (CROIService::instance) CROIService::instance->DisplayEnable(DISPLAY_KEYPOINTS, state.display);
       break;
-    case ISP_PROPERTY_KEYPOINT_LOWER_MAGNITUDE: settings.lowerMagnitude = value; break;
-    case ISP_PROPERTY_KEYPOINT_UPPER_MAGNITUDE: settings.upperMagnitude = value; break;
-    case ISP_PROPERTY_KEYPOINT_ADAPTIVE: settings.adaptiveThresholds = value != 0; break;
-    case ISP_PROPERTY_KEYPOINT_ADAPT_KEY_OUT_SHIFT: settings.adaptKeyOutShift = value != 0; break;
+    case ISP_PROPERTY_KEYPOINT_LOWER_MAGNITUDE:
+      settings.lowerMagnitude = value;
+      break;
+    case ISP_PROPERTY_KEYPOINT_UPPER_MAGNITUDE:
+      settings.upperMagnitude = value;
+      break;
+    case ISP_PROPERTY_KEYPOINT_ADAPTIVE:
+      settings.adaptiveThresholds = value != 0;
+      break;
+    case ISP_PROPERTY_KEYPOINT_ADAPT_KEY_OUT_SHIFT:
+      settings.adaptKeyOutShift = value != 0;
+      break;
   }
 }
 
@@ -143,13 +163,14 @@ CKeypointTq11::Detection CKeypointTq11::DetectionIn(const CBuffer* buffer) {
   const std::uint32_t offset = output->keyOutOffset;
   const std::uint32_t count = output->keyCount;
   if (offset > sVisionKeypointOutput::kOffsetMax || offset % alignof(sKeypointWord) != 0 ||
-      count > sVisionKeypointOutput::kKeysMax || sizeof *output + offset + count * sizeof(sKeypointWord) > buffer->size[0])
+      count > sVisionKeypointOutput::kKeysMax ||
+      sizeof *output + offset + count * sizeof(sKeypointWord) > buffer->size[0])
     return {};
   return {output, {reinterpret_cast<const sKeypointWord*>(buffer->address[0] + sizeof *output + offset), count}};
 }
 
-void CKeypointTq11::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
-                                    void* context) {
+void CKeypointTq11::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers,
+                                    std::uint64_t contextLength, void* context) {
   const std::uint64_t channel = PinChannelGet(pin);
   if (count >= KeypointSlot::kCount && Output(OutputIndexGet(channel, 0, CKEYPOINT_OUTPUT)) &&
       RequestOutputBuffer(channel)) {
@@ -197,21 +218,27 @@ void CKeypointTq11::Dump(const Detection& detection, const sMetaData* frame, std
   const sVisionKeypointOutput& output = *detection.output;
   const auto keys = detection.keys;
   if (frame) PrintWindows(*frame, {kKeypointWindow, kVisionWindow, kSensorWindow});
-  CLogger::Print("CKeypointTq11::%s keyCount = %d clipCount = %d keyOut %p keyOutOffset %d maxMag %d\n", "BufferProcessor",
-                 output.keyCount, output.clipCount, static_cast<const void*>(keys.data()), output.keyOutOffset, maxMagnitude);
+  CLogger::Print("CKeypointTq11::%s keyCount = %d clipCount = %d keyOut %p keyOutOffset %d maxMag %d\n",
+                 "BufferProcessor", output.keyCount, output.clipCount, static_cast<const void*>(keys.data()),
+                 output.keyOutOffset, maxMagnitude);
   CLogger::Print("responseShift %d keyOutShift %d startX %d startY %d blkX %d blkY %d\n", output.responseShift,
                  output.keyOutShift, output.startX, output.startY, output.blkX, output.blkY);
   CLogger::Print("keyCountTotal = %d dmaCount = %d\n", 0, output.keyCount);
   for (std::uint32_t i = 0; i < kKeypointBlocks; ++i)
     CLogger::Print("thresh[%2d %2d] = %d\n", i / kKeypointGrid, i % kKeypointGrid, outputPayload_->thresholds[i]);
   for (std::uint32_t i = 0; i < std::min(keys.size(), kDumpedKeys); ++i)
-    CLogger::Print("%5d %08x (%5d, %5d) = %8d sign = %1d\n", i, keys[i].bits, keys[i].X(), keys[i].Y(), keys[i].Magnitude(), keys[i].IsNegative());
-  const auto countOf = [keys](std::uint32_t magnitude) { return static_cast<int>(std::ranges::count_if(keys, [=](sKeypointWord key) { return key.Magnitude() == magnitude; })); };
+    CLogger::Print("%5d %08x (%5d, %5d) = %8d sign = %1d\n", i, keys[i].bits, keys[i].X(), keys[i].Y(),
+                   keys[i].Magnitude(), keys[i].IsNegative());
+  const auto countOf = [keys](std::uint32_t magnitude) {
+    return static_cast<int>(
+        std::ranges::count_if(keys, [=](sKeypointWord key) { return key.Magnitude() == magnitude; }));
+  };
   CLogger::Print("mag zero count %d out of %d\n", countOf(0), output.keyCount);
   CLogger::Print("mag max  count %d out of %d\n", countOf(sKeypointWord::kMagnitudeMax), output.keyCount);
 }
 
-void CKeypointTq11::UpdateKeyROI(std::uint64_t channel, const sMetaData& frame, const Detection& detection, bool isStill) {
+void CKeypointTq11::UpdateKeyROI(std::uint64_t channel, const sMetaData& frame, const Detection& detection,
+                                 bool isStill) {
   if (!CROIService::instance) return;
   overlay_.timeCode = frame.timestamp;
   overlay_.frameNumber = frame.frameNumber;
@@ -220,7 +247,8 @@ void CKeypointTq11::UpdateKeyROI(std::uint64_t channel, const sMetaData& frame, 
 
   if (channels_[channel].display && CProcWindowService::instance) {
     sKeypointWord strongest[sROIDisplayNode::kEntriesMax];
-    std::ranges::partial_sort_copy(detection.keys, strongest, [](sKeypointWord a, sKeypointWord b) { return a.Magnitude() > b.Magnitude(); });
+    std::ranges::partial_sort_copy(detection.keys, strongest,
+                                   [](sKeypointWord a, sKeypointWord b) { return a.Magnitude() > b.Magnitude(); });
     if (channels_[channel].dumpRequest) PrintWindows(frame, {kPreviewWindow, kKeypointWindow, kVisionWindow});
     const bool onCapture = isStill || frame.captureRequested;
     for (std::uint64_t i = 0; i < overlay_.count; ++i)

@@ -41,7 +41,8 @@ class CKeypointTq11 : public CKeypoint {
   static void CmdPropertyRead(const Channel& state, std::uint32_t id, std::uint32_t& value);
   static Detection DetectionIn(const CBuffer* buffer);
   static void HostMetaDataUpdate(const HostMetaData& host, const Detection& detection);
-  void ThresholdsSend(std::uint64_t channel, const Detection& detection, const sMetaData* frame, const HostMetaData& host);
+  void ThresholdsSend(std::uint64_t channel, const Detection& detection, const sMetaData* frame,
+                      const HostMetaData& host);
   void Dump(const Detection& detection, const sMetaData* frame, std::uint32_t maxMagnitude) const;
   void UpdateKeyROI(std::uint64_t channel, const sMetaData& frame, const Detection& detection, bool isStill);
 

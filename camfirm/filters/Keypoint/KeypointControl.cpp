@@ -68,7 +68,8 @@ sKeypointThresholds NextThresholds(const Settings& settings, const sVisionKeypoi
     else
       next.thresholds[block] = kDefaultThreshold;
   }
-  next.responseShift = Overridden(reset ? kInitialResponseShift : frame.responseShift + responseStep, settings.responseShift);
+  next.responseShift =
+      Overridden(reset ? kInitialResponseShift : frame.responseShift + responseStep, settings.responseShift);
   next.keyOutShift = Overridden(reset ? kInitialKeyOutShift : frame.keyOutShift + keyOutStep, settings.keyOutShift);
   next.previousResponseShift = frame.responseShift;
   next.previousKeyOutShift = frame.keyOutShift;

@@ -2,23 +2,117 @@
 
 #include <cstdint>
 
-#include "camfirm/ffw64_rtxc/ffw/CObject.h"
+#include "camfirm/bases/FilterCommand.h"
+#include "camfirm/ffw64_rtxc/ffw/CFilter.h"
 
-// Receives motion samples from the always-on processor. There is none yet.
-class CMotionCaptureBase : public CObject {
+enum : std::uint32_t { CMOTIONCAPTURE_INPUT_MOTION = 0 };
+enum : std::uint32_t { CMOTIONCAPTURE_POOL_FRAME = 0 };
+
+// The channels of the link to the always-on processor.
+enum eXWQEndpoint : std::uint32_t {
+  CISP_CMD_XWQISP_ENDPOINT_TYPE_MOTIONDATA = 0,
+  CISP_CMD_XWQISP_ENDPOINT_TYPE_CONTROL = 1,  // I2C transfers on the always-on processor's buses
+  CISP_CMD_XWQISP_ENDPOINT_TYPE_TOLVIN = 2,   // the face module and the proximity radar
+  CISP_CMD_XWQISP_ENDPOINT_TYPES = 3,
+};
+
+enum eMotionCaptureProperty : std::uint32_t {
+  MC_PROPERTY_LOG_FLAGS = 2305,
+  MC_PROPERTY_OUTPUT_KIND = 2306,  // 0: raw samples; otherwise parsed ones
+  MC_PROPERTY_LOOP_BACK = 2307,    // every packet of the motion endpoint is echoed
+  // Writing one of these tests a request.
+  MC_PROPERTY_TOLVIN_MESSAGE = 2308,
+  MC_PROPERTY_I2C_READ = 2309,
+  MC_PROPERTY_I2C_WRITE = 2310,
+  MC_PROPERTY_TARVEK_REPORT = 2311,
+  MC_PROPERTY_TARVEK_DETECTION_MODE = 2312,
+  MC_PROPERTY_I2C_READ_WRITE = 2313,
+  MC_PROPERTY_RATE_SET = 2314,
+  MC_PROPERTY_RATE_GET = 2315,
+};
+
+// The two rings of an endpoint, and the register and value that tell the other processor of new items.
+struct sXWQRings {
+  std::uint64_t readAddress;
+  std::uint32_t readLength;
+  std::uint64_t writeAddress;  // without it or its length, nothing is sent on this endpoint
+  std::uint32_t writeLength;
+  std::uint64_t notifierAddress;
+  std::uint32_t notifierValue;
+};
+
+namespace MotionCmd {
+
+using StartCapture = PlainCmd<0>;
+using StopCapture = PlainCmd<1>;
+struct PropertyWrite {
+  static constexpr std::int32_t kCode = 2;
+  std::uint32_t id{};
+  std::uint32_t value{};
+};
+struct PropertyRead {
+  static constexpr std::int32_t kCode = 3;
+  std::uint32_t id{};
+  std::uint32_t value{};  // also the reply
+};
+struct AccelerateSet {
+  static constexpr std::int32_t kCode = 4;
+  std::uint64_t time{};
+  std::int32_t x{}, y{}, z{};  // 16.16
+};
+struct XWQRingBufferSet {
+  static constexpr std::int32_t kCode = 5;
+  sXWQRings rings{};
+  std::uint32_t endpoint{};
+};
+using XWQRingBufferReset = PlainCmd<6>;
+using Pause = ValueCmd<9, bool>;
+
+}  // namespace MotionCmd
+
+// The front end of the filter that receives motion samples. Every operation waits for the filter's task, or for a reply
+// that this task reads, so none may be called from it.
+class CMotionCaptureBase : public CFilter {
  public:
-  using CObject::CObject;
+  CMotionCaptureBase(const char* name, CObject* parent, int priority, std::uint64_t outputs);
+  ~CMotionCaptureBase() override;
 
-  static constexpr std::uint32_t GetXwqIspInt() { return 103; }  // the interrupt of its rings
+  static constexpr std::uint32_t GetXwqIspInt() { return 103; }  // the interrupt of the rings
 
-  virtual int AccelerateSet(std::uint64_t time, std::int32_t x, std::int32_t y, std::int32_t z) = 0;
-  // The rings of an endpoint, and the register and value that tell the other processor of new items.
-  virtual int XWQRingBufferSet(std::uint64_t readAddress, std::uint32_t readLength, std::uint64_t writeAddress,
-                               std::uint32_t writeLength, std::uint64_t notifierAddress, std::uint32_t notifierValue,
-                               std::uint32_t endpoint) = 0;
-  virtual int XWQRingBufferReset() = 0;
-  virtual int motionDataRateSet(std::uint32_t* rate) = 0;
-  virtual int motionDataRateGet(std::uint32_t* rate) = 0;
+  // Samples reach the outputs while there have been more starts than stops, and there is no pause.
+  int StartCapture();
+  int StopCapture();
+  int MotionDataPostPause();
+  int MotionDataPostUnpause();
 
-  inline static constinit CMotionCaptureBase* instance = nullptr;
+  int PropertyWrite(std::uint32_t id, std::uint32_t value);
+  int PropertyRead(std::uint32_t id, std::uint32_t* value);
+  int AccelerateSet(std::uint64_t time, std::int32_t x, std::int32_t y, std::int32_t z);
+  // Replaces the endpoint's rings. The filter logs and ignores an unknown endpoint, and a ring too short for its
+  // header.
+  int XWQRingBufferSet(std::uint64_t readAddress, std::uint32_t readLength, std::uint64_t writeAddress,
+                       std::uint32_t writeLength, std::uint64_t notifierAddress, std::uint32_t notifierValue,
+                       std::uint32_t endpoint);
+  int XWQRingBufferReset();
+  int motionDataRateSet(std::uint32_t* rate);
+  int motionDataRateGet(std::uint32_t* rate);
+
+  // Requests to the always-on processor. They return its status, which is 0 for success, or kFailed if the endpoint is
+  // not set up or no reply comes in time. Bits 0-1 and 8-9 of `channel` select the bus.
+  virtual int SendI2CReadMsgToXWQ(std::uint32_t channel, std::uint8_t flags, std::uint8_t device, std::uint16_t reg,
+                                  std::uint8_t count, std::uint8_t* data);
+  virtual int SendI2CWriteMsgToXWQ(std::uint32_t channel, std::uint8_t flags, std::uint8_t device, std::uint16_t reg,
+                                   std::uint8_t count, const std::uint8_t* data);
+  virtual int TarvekReportSubscribe() { return 0; }
+  virtual int TarvekReportUnsubscribe() { return 0; }
+  virtual int TarvekDetectionModeSubscribe() { return 0; }
+  virtual int TarvekDetectionModeUnsubscribe() { return 0; }
+  virtual int SetMotionDataRate(std::uint32_t*) { return 0; }
+  virtual int GetMotionDataRate(std::uint32_t*) { return 0; }
+
+  static CMotionCaptureBase* instance;
+
+ private:
+  void TestI2CRead(std::uint32_t reg);
+  void TestI2CWrite(std::uint32_t value);
 };

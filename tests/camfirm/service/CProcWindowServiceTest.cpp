@@ -23,13 +23,16 @@ class CProcWindowServiceTest : public ServiceTest {
   }
 
   void set(std::uint32_t frame, bool byFrame, std::uint32_t cropMask = ~0u, std::uint32_t sizeMask = ~0u) {
-    service().ProcWindowSet(1, frame, &crops, &sizes, byFrame, cropMask, sizeMask, vision, depth, sbs, doubleWidth, true, true);
+    service().ProcWindowSet(1, frame, &crops, &sizes, byFrame, cropMask, sizeMask, vision, depth, sbs, doubleWidth,
+                            true, true);
   }
   static sBTRect map(std::uint32_t from, std::uint32_t to, sBTRect rect, bool still = false) {
     service().MapAbsoluteRect(1, eProcWindowDomain{from}, eProcWindowDomain{to}, &rect, &rect, 0, still);
     return rect;
   }
-  static sBTRect crop(eProcWindowCrop which, std::uint32_t frame) { return *service().ProcWindowAbsoluteCropGet(1, which, frame); }
+  static sBTRect crop(eProcWindowCrop which, std::uint32_t frame) {
+    return *service().ProcWindowAbsoluteCropGet(1, which, frame);
+  }
 
   sProcWindowRect crops;
   sProcWindowSize sizes;
@@ -66,11 +69,25 @@ TEST_F(CProcWindowServiceTest, EveryDomainMapsToTheSensorAndBack) {
   firmware([this] {
     set(0, false);
     const sBTRect rect{10, 20, 30, 40};
-    const sBTRect inSensor[] = {
-        {10, 20, 30, 40},     {26, 28, 30, 40},     {30, 30, 30, 40},     {30, 30, 30, 40},     {140, 100, 60, 80},
-        {140, 100, 60, 80},   {166, 152, 120, 160}, {168, 156, 120, 160}, {170, 160, 120, 160}, {152, 124, 60, 80},
-        {154, 128, 60, 80},   {176, 172, 120, 160}, {178, 176, 120, 160}, {180, 180, 120, 160}, {250, 320, 240, 320},
-        {},                   {254, 328, 240, 320}, {438, 696, 480, 640}, {}};
+    const sBTRect inSensor[] = {{10, 20, 30, 40},
+                                {26, 28, 30, 40},
+                                {30, 30, 30, 40},
+                                {30, 30, 30, 40},
+                                {140, 100, 60, 80},
+                                {140, 100, 60, 80},
+                                {166, 152, 120, 160},
+                                {168, 156, 120, 160},
+                                {170, 160, 120, 160},
+                                {152, 124, 60, 80},
+                                {154, 128, 60, 80},
+                                {176, 172, 120, 160},
+                                {178, 176, 120, 160},
+                                {180, 180, 120, 160},
+                                {250, 320, 240, 320},
+                                {},
+                                {254, 328, 240, 320},
+                                {438, 696, 480, 640},
+                                {}};
     for (std::uint32_t domain = 0; domain < std::size(inSensor); ++domain) {
       EXPECT_EQ(map(domain, 0, rect), inSensor[domain]) << domain;
       EXPECT_EQ(map(0, domain, inSensor[domain]), inSensor[domain].width ? rect : sBTRect{}) << domain;
@@ -115,7 +132,8 @@ TEST_F(CProcWindowServiceTest, FieldsOfView) {
     service().ProcWindowSet(0, 0, &crops, &sizes, false, ~0u, ~0u, vision, depth, false, false, true, true);
     float corners[4][2];
     service().GetRelativeFOV(0, 1, PROC_CROP_MAIN, 0, 0, 1, corners);
-    EXPECT_EQ(std::tuple(corners[1][0], corners[1][1], corners[2][0], corners[2][1]), std::tuple(0.75f, 0.25f, 0.25f, 0.75f));
+    EXPECT_EQ(std::tuple(corners[1][0], corners[1][1], corners[2][0], corners[2][1]),
+              std::tuple(0.75f, 0.25f, 0.25f, 0.75f));
     service().GetRelativeFOV(1, 1, PROC_CROP_MAIN, 0, 0, 0.5f, corners);
     EXPECT_FLOAT_EQ(corners[0][0], (1024 + 126 / 2 - 126) / 3200.0f);
 

@@ -14,7 +14,8 @@ class OlderPlatformTest : public ServiceTest {
 
 std::string orientations() {
   std::string text;
-  for (int channel = 0; channel < 6; ++channel) text += std::to_string(CServices::GetCameraOrientationByChannelId(channel));
+  for (int channel = 0; channel < 6; ++channel)
+    text += std::to_string(CServices::GetCameraOrientationByChannelId(channel));
   return text;
 }
 
@@ -48,7 +49,8 @@ TEST_F(OlderPlatformTest, BuiltInLensListMatchesByVendor) {
 TEST_F(ServiceTest, HostLensEntriesWaitForTheirModule) {
   firmware([] {
     CLensService& lens = *CLensService::instance;
-    sCIspCmdChSensorLensCalibrationDataSet set{{}, {0x10, 0, 0, 0x20, {48 << 16, 1 << 16, -32768, 2 << 16, 3 << 16}, 5 << 15}};
+    sCIspCmdChSensorLensCalibrationDataSet set{
+        {}, {0x10, 0, 0, 0x20, {48 << 16, 1 << 16, -32768, 2 << 16, 3 << 16}, 5 << 15}};
     const auto read = [&](std::uint32_t channel) {
       sCIspCmdChSensorLensCalibrationDataGet get{};
       lens.GetLensCalibrationInfo(channel, &get);
@@ -84,7 +86,9 @@ TEST_F(ServiceTest, DmaEntriesRunOut) {
       sCIspMetaDataSharedDmaConfig section;
     } record{};
     record.header.sectionCount = kHostMetaSectionCount;
-    const auto next = [&] { return CHostMetaDataService::instance->DMAConfigOneSectionGet(3, {&record, sizeof record}); };
+    const auto next = [&] {
+      return CHostMetaDataService::instance->DMAConfigOneSectionGet(3, {&record, sizeof record});
+    };
     EXPECT_EQ(next(), nullptr);
     record.header.offsets[kHostMetaDmaConfig] = sizeof record.header;
     for (auto& entry : record.section.entries) EXPECT_EQ(next(), &entry);
@@ -122,7 +126,8 @@ class DecimationTest : public ServiceTest {
     int index = -1, group = -1;
     float ratio = 0;
     for (std::uint32_t frame = first; frame <= last; ++frame)
-      pattern += CPipelineDecimationService::instance->IsSlotReadyToRun(slot, 0, frame, ratio, index, step, group) ? 'R' : '-';
+      pattern +=
+          CPipelineDecimationService::instance->IsSlotReadyToRun(slot, 0, frame, ratio, index, step, group) ? 'R' : '-';
     return pattern;
   }
 };
@@ -133,7 +138,7 @@ TEST_F(DecimationTest, FollowsThePatternAndRepeatsItsAnswers) {
       std::uint32_t mask, length;
       float step;
       const char* pattern;
-    } cases[] = {{1, 1, 1, "RRRRRRRR"}, {1, 2, 1, "RR-R-R-R"},    {0b101, 3, 1, "RRR-RR-R"}, {1, 2, 2, "RRRRRRRR"},
+    } cases[] = {{1, 1, 1, "RRRRRRRR"}, {1, 2, 1, "RR-R-R-R"}, {0b101, 3, 1, "RRR-RR-R"}, {1, 2, 2, "RRRRRRRR"},
                  {1, 8, 2, "R--R---R"}, {0, 4, 1, "--------"}, {1, 64, 16, "R--R---R"}};
     std::uint32_t slot = 11;
     for (const auto& c : cases) {

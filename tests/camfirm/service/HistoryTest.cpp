@@ -41,7 +41,8 @@ TEST_F(HistoryTest, MotionIsInterpolatedAndExtrapolatedOnlyOnRequest) {
     _sVector3d gravity;
     _sQuaternion attitude;
     EXPECT_EQ(motion.GetGravityByTs(0, &gravity, true), kFailed);
-    sMotionDataMeta sample{.timeCode = 1000, .kind = sMotionDataMeta::kParsed, .attitude = {1, 0, 0, 0}, .gravity = {1, 2, 3}};
+    sMotionDataMeta sample{
+        .timeCode = 1000, .kind = sMotionDataMeta::kParsed, .attitude = {1, 0, 0, 0}, .gravity = {1, 2, 3}};
     motion.AddMotionData(&sample);
     EXPECT_EQ(motion.GetGravityByTs(1001, &gravity, true), kFailed);  // one sample is not enough
 
@@ -98,9 +99,15 @@ TEST_F(HistoryTest, MeanFocusPositionIsTheAreaUnderTheMoves) {
       std::uint64_t start, end;
       int result;
       float mean;
-    } cases[] = {{20, 30, 0, 150},     {22, 24, 0, 130},     {15, 35, 0, 150},
-                 {25, 45, 0, 153.75f}, {50, 60, 0, 40},      {5, 15, kFailed, 0},
-                 {15, 20, kFailed, 0}, {15, 0, kFailed, 0},  {25, 25, CLensService::kEmptyWindow, 0},
+    } cases[] = {{20, 30, 0, 150},
+                 {22, 24, 0, 130},
+                 {15, 35, 0, 150},
+                 {25, 45, 0, 153.75f},
+                 {50, 60, 0, 40},
+                 {5, 15, kFailed, 0},
+                 {15, 20, kFailed, 0},
+                 {15, 0, kFailed, 0},
+                 {25, 25, CLensService::kEmptyWindow, 0},
                  {45, 25, CLensService::kEmptyWindow, 0}};
     for (const auto& c : cases) {
       float mean = 0;
@@ -114,7 +121,8 @@ TEST_F(HistoryTest, MeanLensShiftWeighsSamplesByTheirIntervals) {
   firmware([] {
     CLensService& lens = *CLensService::instance;
     constexpr std::uint64_t ms = kTicksPerMillisecond;
-    for (const _sLenPositionXY& sample : {_sLenPositionXY{7, 8, 0, 0, 100 * ms}, {1000, -20, 0, 0, 400 * ms}, {-600, -60, 1, 2, 500 * ms}})
+    for (const _sLenPositionXY& sample :
+         {_sLenPositionXY{7, 8, 0, 0, 100 * ms}, {1000, -20, 0, 0, 400 * ms}, {-600, -60, 1, 2, 500 * ms}})
       ASSERT_EQ(lens.AddLenXYPos(1, &sample), 0);
     float x = 0, y = 0;
     ASSERT_EQ(lens.GetAvgXYPos(1, 150 * ms, 900 * ms, x, y), 0);

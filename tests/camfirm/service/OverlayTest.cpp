@@ -32,7 +32,9 @@ TEST_F(OverlayTest, RecentRegionsGetABorderAndALabel) {
     node.regions[0] = {.id = 7, .rect = {0.25f, 0.25f, 0.5f, 0.25f}, .labelRect = {0.125f, 0.125f}, .colour = 6};
     node.regions[1] = {.rect = {0.75f, 0.75f, 0.125f, 0.125f}, .score = -201, .colour = 6};
     roi.AddROI(ROI_FACES, &node);
-    const auto draw = [&](std::uint32_t filter = 0) { roi.DrawLatestRect(ROI_FACES, &image, kWidth, kHeight, 1, filter, 3, 0, 0); };
+    const auto draw = [&](std::uint32_t filter = 0) {
+      roi.DrawLatestRect(ROI_FACES, &image, kWidth, kHeight, 1, filter, 3, 0, 0);
+    };
     draw();
     roi.displayControl.enable = 1 << ROI_FACES;
     draw(5);
@@ -60,12 +62,16 @@ TEST_F(OverlayTest, SaliencyMapLiesInItsCorner) {
     sROISaliencyNode node{.timeCode = IspTimeCodeGet(), .width = 32, .height = 18, .stride = 40, .valid = true};
     node.samples[17 * 40 + 31] = 128;
     roi.SaliencySetNode(0, node);
-    roi.displayControl = {.saliency = true, .saliencyMargin = 8, .saliencyCorner = sROIDisplayControl::kBottomRight, .saliencyAspect = -16};
+    roi.displayControl = {.saliency = true,
+                          .saliencyMargin = 8,
+                          .saliencyCorner = sROIDisplayControl::kBottomRight,
+                          .saliencyAspect = -16};
     roi.DisplayAll(0, &image, kWidth, kHeight, 0, 0, 0, 0);
     EXPECT_TRUE(isBlank());  // the image is narrower than 16:9
     roi.displayControl.saliencyAspect = 16;
     roi.DisplayAll(0, &image, kWidth, kHeight, 0, 0, 0, 0);
-    EXPECT_EQ(std::tuple(y(439, 364), y(440, 363), y(440, 364), y(631, 471), y(632, 471)), std::tuple(0, 0, 29, 190, 0));
+    EXPECT_EQ(std::tuple(y(439, 364), y(440, 363), y(440, 364), y(631, 471), y(632, 471)),
+              std::tuple(0, 0, 29, 190, 0));
   });
 }
 

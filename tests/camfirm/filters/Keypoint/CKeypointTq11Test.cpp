@@ -31,7 +31,8 @@ TEST(KeypointControlTest, ThresholdsAndShiftsFollowTheCounts) {
     frame.keyOutShift = c.keyOut;
     frame.blockCounts[24] = c.count;
     frame.thresholds[24] = c.threshold;
-    const auto next = keypoint::NextThresholds({.adaptiveThresholds = true, .adaptKeyOutShift = true}, frame, c.magnitude, false);
+    const auto next =
+        keypoint::NextThresholds({.adaptiveThresholds = true, .adaptKeyOutShift = true}, frame, c.magnitude, false);
     EXPECT_EQ(std::tuple(next.thresholds[24], next.responseShift, next.keyOutShift), c.next) << &c - cases;
     EXPECT_EQ(next.previousThresholds[24], c.threshold);
   }
@@ -69,7 +70,8 @@ class CKeypointTq11Test : public ServiceTest {
 
   // Sends `output` and `keys` as one frame, and keeps its host metadata.
   void send() {
-    const CBufferRef buffers[] = {CBufferRef::Adopt(inputs->Get(0)), CBufferRef::Adopt(inputs->Get(0)), CBufferRef::Adopt(inputs->Get(0))};
+    const CBufferRef buffers[] = {CBufferRef::Adopt(inputs->Get(0)), CBufferRef::Adopt(inputs->Get(0)),
+                                  CBufferRef::Adopt(inputs->Get(0))};
     auto& frame = *BufferRecord<sMetaData>(buffers[0]) = {};
     frame.chIndex = kChannel;
     frame.timestamp = IspTimeCodeGet();
@@ -128,7 +130,8 @@ TEST_F(CKeypointTq11Test, AnswersOnlyFramesThatUsedItsLatestSettings) {
     filter->PropertyWrite(kChannel, ISP_PROPERTY_KEYPOINT_DUMP, 1);
     send();
     ASSERT_TRUE(next = receive());
-    EXPECT_EQ(std::tuple(next->sequence, next->thresholds[0], next->responseShift, next->keyOutShift), std::tuple(2u, 77, 9, 2));
+    EXPECT_EQ(std::tuple(next->sequence, next->thresholds[0], next->responseShift, next->keyOutShift),
+              std::tuple(2u, 77, 9, 2));
 
     filter->Stop();
     filter->Start();

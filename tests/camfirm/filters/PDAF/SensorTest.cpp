@@ -8,5 +8,6 @@ TEST(PDAFSensorTest, NormalizedRectanglesAreClippedToTheReadOut) {
                                                      {{333, 900, 100, 500}, {1439, 2798, 403, 302}},
                                                      {{-100, 0, 200, 10}, {96, 76, 404, 30}},
                                                      {{1100, 0, 100, 100}, {4531, 76, 0, 0}}};
-  for (const auto& [in, expected] : cases) EXPECT_EQ(sensor.normalizedConfigToAbsoluteSensor(in, 1000), expected) << in.x;
+  for (const auto& [in, expected] : cases)
+    EXPECT_EQ(sensor.normalizedConfigToAbsoluteSensor(in, 1000), expected) << in.x;
 }
