@@ -43,7 +43,7 @@ CServices::CServices(const char* name, CObject* parent) : CObject(name, parent) 
   classifier_ = new CClassifierService(NameAppend(child, "Classifier"), this);
   roi_ = new CROIService(NameAppend(child, "ROI"), this, kRegionHistory, kRegionGuard);
   procWindow_ = new CProcWindowService(NameAppend(child, "ProcWin"), this, kServiceChannels, kWindowHistory);
-  // UNBUILT: power_ = new CPowerControlServiceTq11(NameAppend(child, "ProcPower"), this);
+  power_ = new CPowerControlServiceTq11(NameAppend(child, "ProcPower"), this);
 }
 
 CServices::~CServices() {

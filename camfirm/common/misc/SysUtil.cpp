@@ -43,6 +43,8 @@ std::uint32_t ClockToMicroSecondConvert(std::uint32_t ticks) {
 
 float ClockToSecondConvert(std::uint32_t ticks) { return static_cast<float>(ClockToMicroSecondConvert(ticks)) / 1e6f; }
 
+double IspSecondsGet() { return static_cast<double>(IspTimeCodeGet()) / (1000.0 * kTimeCodesPerMillisecond); }
+
 void ISP_delay(std::uint64_t, std::uint32_t milliseconds) {
   const std::uint32_t start = TimeCodeLow();
   const auto wanted = static_cast<std::int32_t>(milliseconds * kTimeCodesPerMillisecond - kDelayTolerance);

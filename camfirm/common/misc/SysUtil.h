@@ -10,6 +10,7 @@ std::uint64_t IspTimestampFrequency();                         // in Hz
 std::uint64_t IspMicrosecondsGet();                            // of the processor's own counter
 std::uint32_t ClockToMicroSecondConvert(std::uint32_t ticks);  // all ones when it doesn't fit
 float ClockToSecondConvert(std::uint32_t ticks);
+double IspSecondsGet();  // the time code, for messages
 
 // Blocks the calling task for at least that long by the ISP's clock, give or take a tenth of a millisecond.
 void ISP_delay(std::uint64_t unused, std::uint32_t milliseconds);

@@ -20,6 +20,8 @@ class CConfigDrv : public CObject {
   virtual void IspClockOff() = 0;
   virtual std::uint32_t ClockToMicroSecondConvert(std::uint32_t ticks) = 0;  // all ones when it doesn't fit
   virtual std::uint64_t IspTimerFrequency() = 0;
+  virtual std::uint64_t IspSMBFrequency() { return 24'000'000; }
+  virtual void SensorClockEnable(std::uint64_t, bool, std::uint32_t) {}  // UNBUILT: the sensor clocks
   // What the face detector of a channel reads, and how.
   virtual int BEIFConfig(std::uint64_t channel, std::uint32_t chromaAlignment, std::uint32_t pixelFormat, int option,
                          std::uint32_t input) = 0;

@@ -65,14 +65,11 @@ void ResumeTunables() {
   if (!tunables) return;
   tunables->ReLoadAllTunables();
   CIspHWRegConfig* image = CIspHWRegConfig::pDefaultHWRegValue;
-  std::uint32_t words = 0;
-  const std::uint32_t* table = tunables->GetTunableTable(&words, 0);
-  if (!table || !image) return;
-  for (const std::uint32_t* row = table; row + 3 <= table + words; row += 3) {
-    const std::uint32_t offset = row[0], mask = row[1], value = row[2];
+  if (!image) return;
+  for (const sTunable& tunable : tunables->GetTunableTable(TUNABLE_DEFAULT)) {
     std::uint32_t old = 0;
-    image->ReadRegValue(offset, old);
-    image->WriteRegValue(offset, (value & mask) | (old & ~mask));
+    image->ReadRegValue(tunable.offset, old);
+    image->WriteRegValue(tunable.offset, tunable.AppliedTo(old));
   }
 }
 

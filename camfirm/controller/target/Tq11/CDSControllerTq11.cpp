@@ -2,13 +2,13 @@
 
 #include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
-#include "camfirm/common/misc/CSystemConfigurator.h"
+#include "camfirm/common/misc/CSystemConfiguratorTq11.h"
 
 CDSControllerTq11::CDSControllerTq11(const char* name, CObject* parent, int priority, bool sharedCached,
                                      CBufferPoolDynamicManager* poolManager, std::uint64_t channels, bool print,
                                      bool fixedClock)
     : CDSControllerTq8(name, parent, priority, sharedCached, poolManager, channels, print, fixedClock) {
-  new CSystemConfigurator("SysConfigurator", this);
+  new CSystemConfiguratorTq11("SysConfigurator", this);
   TracePoint(KTRACE_EVENT_MSC_SYSCONFIG_CREATED);
   CommonInitialization();
   flow_ = new CImageFlowTq11("Flow", this, channels);

@@ -1,4 +1,3 @@
-#include <iterator>
 #include <map>
 #include <string>
 #include <vector>
@@ -14,7 +13,7 @@ namespace {
 struct TestBus : CSpmiController {
   TestBus() : CSpmiController("Bus", nullptr) {}
   int Reset() override { return 0; }
-  void ErrorCountReset() override {}
+  int Standby(bool) override { return 0; }
   int Suspend() override { return 0; }
   int Read(std::uint16_t slave, const std::uint8_t* address, std::uint64_t addressLength, std::uint8_t* buffer,
            std::uint64_t length, std::uint32_t) override {
@@ -60,33 +59,22 @@ TEST_F(ControllerTest, SpmiTransfers) {
   firmware([&] { delete board; });
 }
 
-struct TestTunables : TunableManager {
-  TestTunables() : TunableManager("Tunables", nullptr) { instance = this; }
-  ~TestTunables() override { instance = nullptr; }
-  void ReLoadAllTunables() override {}
-  const std::uint32_t* GetTunableTable(std::uint32_t* words, std::uint32_t) override {
-    static constexpr std::uint32_t kTable[] = {0x10, 0xff, 0x1234, 0x14, 0xffff'0000, 0x5678'9abc};
-    *words = std::size(kTable);
-    return kTable;
-  }
-};
-
 struct TestImage : CIspHWRegConfig {
   TestImage() { pDefaultHWRegValue = this; }
   ~TestImage() { pDefaultHWRegValue = nullptr; }
   void WriteRegValue(std::uint32_t offset, std::uint32_t value) override { registers[offset] = value; }
   void ReadRegValue(std::uint32_t offset, std::uint32_t& value) override { value = registers[offset]; }
-  std::map<std::uint32_t, std::uint32_t> registers{{0x10, 0xaaaa'aaaa}, {0x14, 0xbbbb'bbbb}};
+  std::map<std::uint32_t, std::uint32_t> registers{{0x78004, 0xaaaa'aaaa}, {0x7908c, 0xbbbb'bbbb}};
 };
 
 TEST_F(ControllerTest, ResumesWithTheTunablesInPlace) {
   TestImage image;
-  TestTunables* tunables;
-  firmware([&] { tunables = new TestTunables; });
+  TunableManager* tunables;
+  firmware([&] { tunables = TunableManager::Create(12, 2, nullptr); });
   EXPECT_EQ(status("0x0021 12"), kDone);
   script("wait 5ms gpr(0) == ready\ngpr 7 1\nrestart\nwait 5ms gpr(7) == ready\n");
-  EXPECT_EQ(image.registers[0x10], 0xaaaa'aa34u);
-  EXPECT_EQ(image.registers[0x14], 0x5678'bbbbu);
+  EXPECT_EQ(image.registers[0x78004], 0xa800'a817u);
+  EXPECT_EQ(image.registers[0x7908c], 0xbbbb'bbb9u);
   EXPECT_EQ(status("0x0003 28"), kDone);
   firmware([&] { delete tunables; });
 }

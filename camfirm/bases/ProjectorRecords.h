@@ -1,0 +1,112 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "camfirm/bases/ProjectorMode.h"
+
+// Records of the flash, projector and laser drivers.
+
+enum eFlashLEDType : std::uint32_t {
+  LED_TYPE_NONE = 0,
+  LED_TYPE_FLASH = 1,
+  LED_TYPE_PROJECTOR = 4,
+  LED_TYPE_PROJECTOR_SPARSE = 5,
+  LED_TYPE_GPIO = 6,
+  LED_TYPE_TWO_COLOR = 10,
+  LED_TYPE_DISPLAY = 11,
+  LED_TYPE_TOF_LASER = 12,
+};
+
+enum eStrobeType : std::uint32_t { STROBE_FLOOD = 3, STROBE_DENSE = 4, STROBE_SPARSE = 5, STROBE_NONE = 8 };
+enum eProjectorComponent : std::uint32_t {};
+enum eProjectorOutputParam : std::uint32_t { PROJECTOR_SUPPLY_MILLIVOLTS = 0 };
+
+// The white points of a module's two LEDs.
+struct sPerModuleLEDCalibData {
+  struct Ratios {
+    float rg = 0;
+    float bg = 0;
+  };
+  std::uint8_t version = 0;
+  std::uint8_t valid = 0;
+  Ratios led[2];
+};
+static_assert(sizeof(sPerModuleLEDCalibData) == 20);
+
+// What a projector module may emit. Arrays are in the order IOUT0 to IOUT4.
+struct ProjectorSpec {
+  std::uint16_t configuration = 0;
+  std::uint16_t hardwareVersion = 0;
+  std::uint32_t maxCurrent[5] = {};         // mA
+  std::uint32_t calibratedCurrent[5] = {};  // mA
+  std::uint32_t defaultFloodCurrent = 0;    // mA
+  std::uint32_t reserved = 0;
+  std::uint32_t calibratedFloodWidth = 0;  // µs
+  std::uint32_t limits[6] = {};            // of the emission in a window of time
+  std::uint16_t build = 0;
+};
+
+// Temperatures in °C at the three sampling points of a pulse.
+struct sProjectorTemperature {
+  static constexpr std::uint8_t kNtcFault = 2;
+  static constexpr std::uint8_t kPukkoFault = 4;
+
+  struct Samples {
+    float standby = 0;
+    float idle = 0;
+    float active = 0;
+  };
+  std::uint8_t useLastReading = 0;  // in
+  Samples ntc;
+  Samples die;
+  float pukko = 0;
+  std::uint16_t overTemperature = 0;  // while shut down
+  std::uint8_t faults = 0;
+  std::uint8_t readPukko = 0;  // in
+};
+static_assert(sizeof(sProjectorTemperature) == 36);
+
+struct ProjectorError {
+  std::uint8_t interrupts[5] = {};
+  std::uint8_t reserved0[3] = {};
+  std::uint8_t ccState = 0;
+  std::uint8_t ccStatus = 0;
+  std::uint8_t deviceState = 0;
+  std::uint8_t reserved1[5] = {};
+  std::uint16_t gulVashStatus = 0;
+  std::uint16_t reserved2 = 0;
+  std::uint32_t gulVashCapacitance = 0;
+  std::uint8_t pukkoStatus = 0;
+  std::uint8_t reserved3[7] = {};
+  std::uint16_t throttle[2] = {};
+};
+static_assert(sizeof(ProjectorError) == 36 && offsetof(ProjectorError, throttle) == 32);
+
+// Measurements that show the time-of-flight laser to be safe. Voltages in V, temperatures in °C.
+struct sCIspTofProjectorCompliance {
+  static constexpr std::uint8_t kNoHeadroomSampler = 4;
+
+  std::uint8_t headroomSampler = 0;  // in
+  std::uint8_t intensity = 0;
+  std::uint8_t sensorState[10] = {};  // the depth histogram filter fills the `sensor` fields
+  float traceVoltage = 0;
+  float traceResistance = 0;  // Ω
+  float headroomVoltage = 0;
+  float supplySense = 0;
+  float supplyVoltage = 0;
+  float currentSense = 0;
+  float current = 0;
+  float ntcVoltage = 0;
+  float ntcTemperature = 0;
+  float dieVoltage = 0;
+  float dieTemperature = 0;
+  std::uint32_t sensorWord = 0;
+  std::uint8_t armingStatus = 0;
+  std::uint8_t faults[3] = {};
+  std::uint8_t safetyState = 0;
+  std::uint8_t safetyType = 0;
+  std::uint8_t sensorFaults[6] = {};
+  float laserSupplyVoltage = 0;
+};
+static_assert(sizeof(sCIspTofProjectorCompliance) == 76 && offsetof(sCIspTofProjectorCompliance, armingStatus) == 60);

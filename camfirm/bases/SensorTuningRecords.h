@@ -1,0 +1,149 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// Records that a sensor's tuning hands to the algorithms.
+
+struct sAWBTuningCurve {
+  std::uint32_t points = 0;
+  std::uint32_t x[8] = {};
+  std::uint32_t y[8] = {};
+};
+
+struct sAWBTuningParams {
+  std::uint16_t desaturationThreshold[3] = {};
+  std::uint16_t mixThreshold[2] = {};
+  bool faces = false;
+  bool spatialMatrix = false;
+  bool flicker = false;
+  bool unlockWhitePoint = false;
+  sAWBTuningCurve lowLightBlending;
+  sAWBTuningCurve matrixStrength;
+  bool desaturateSkin = false;
+  std::uint16_t skinStrength = 0;
+};
+
+struct sIspConfigurationParam {
+  std::uint32_t preScaleX = 0;  // shifts of the statistics
+  std::uint32_t preScaleY = 0;
+  std::uint32_t flowType = 1;
+};
+
+// Offsets of the black level over the gain, which ascends.
+struct sBLCTuningCurvePoint {
+  std::uint16_t count;
+  std::uint16_t x[3];
+  std::int16_t y[3];
+};
+
+// The noise filter of the colour pipe. Strengths and gains have 10 fractional bits.
+struct sCLRProcNFConfig {
+  static constexpr std::size_t kCurveEntries = 65;
+
+  std::uint8_t mode = 0;
+  std::uint32_t strength[4] = {716, 716, 614, 512};
+  std::uint8_t enable = 1;
+  std::uint16_t lumaGain = 716;
+  std::uint32_t chromaGain = 1024;
+  std::uint8_t level = 0;  // 0 to 2
+  std::uint8_t bypass = 0;
+};
+
+struct sCLRProcNFConfigTq10 {
+  std::int32_t lumaScale = 0;
+  std::int32_t chromaGain = 0;
+  std::uint32_t strength[4] = {};
+  std::uint16_t lumaGain = 0;
+};
+
+// Overrides of the noise and sharpening knobs for one frame.
+struct sIspNrSharpeningTuning {
+  struct Knob {
+    std::uint8_t value = 0;
+    std::uint8_t valid = 0;
+  };
+  Knob knobs[17];
+};
+
+// The filters of the focus statistics. A band applies to the frames whose gain lies in its range.
+struct sAfStatsConfig {
+  static constexpr std::size_t kBands = 8;
+  static constexpr std::size_t kLutEntries = 257;
+
+  struct GainRange {
+    std::uint32_t low;
+    std::uint32_t high;
+  };
+  struct HorizontalBand {
+    GainRange gain;
+    std::int16_t coefficients[4];
+    std::uint32_t threshold;
+    std::uint32_t unused[5];
+  };
+  struct Filter2DBand {
+    GainRange gain;
+    std::int16_t coefficients[2][9];
+    std::uint32_t bayerYThreshold;
+    std::uint32_t cameraYThreshold;
+    std::uint32_t unused[5];
+  };
+  struct BandPassBand {
+    GainRange gain;
+    std::int16_t horizontal[8];
+    std::int16_t vertical[3];
+    std::uint32_t threshold;
+    std::uint32_t unused[5];
+  };
+  struct IirBand {
+    GainRange gain;
+    std::int16_t coefficients[6];
+    std::uint32_t threshold;
+    std::uint32_t unused[5];
+  };
+
+  std::uint32_t sumFlags;
+  std::uint32_t thresholdModes;
+  std::uint32_t filterEnables;
+  std::uint32_t iirBoundaryMode;
+  std::uint32_t bandPassConfig;
+  std::int16_t bayerToLuma[3];  // 16384 is 1.0
+  std::uint32_t horizontalClip;
+  std::uint32_t cameraYClip;
+  std::uint32_t bayerYClip;
+  std::uint32_t cameraYOutputFunctions;
+  std::uint32_t bayerYOutputFunctions;
+  std::uint32_t lut[kLutEntries];
+  std::uint32_t unused[2];
+  HorizontalBand horizontal;
+  Filter2DBand filter2D;
+  BandPassBand bandPass[2][kBands];  // the ranges of the first filter hold for both
+  IirBand iir[2][kBands];            // horizontal and vertical, likewise
+};
+static_assert(sizeof(sAfStatsConfig) == 699 * 4 && offsetof(sAfStatsConfig, bandPass) == 299 * 4);
+
+// Gentle band-pass filters for every gain, a linear look-up table and the luma weights of ITU-R BT.709.
+constexpr sAfStatsConfig AfStatsConfigDefault() {
+  constexpr std::uint32_t kClip = 0xFF9C;
+  constexpr sAfStatsConfig::GainRange kAnyGain = {0, 0xFFFF'FFFF};
+  sAfStatsConfig config = {};
+  config.sumFlags = 0x8000'070F;
+  config.thresholdModes = 0x3F;
+  config.filterEnables = 0xFFF0;
+  config.iirBoundaryMode = 1;
+  config.bandPassConfig = 0x1'0001;
+  config.bayerToLuma[0] = 3483;
+  config.bayerToLuma[1] = 11718;
+  config.bayerToLuma[2] = 1183;
+  config.horizontalClip = config.cameraYClip = config.bayerYClip = kClip;
+  for (std::uint32_t i = 0; i < sAfStatsConfig::kLutEntries; ++i) config.lut[i] = i < 256 ? i << 8 : 0xFFFF;
+  config.horizontal = {kAnyGain, {0, -16, 0, 32}, 0, {}};
+  config.filter2D = {kAnyGain, {{-16, 0, 16, -32, 0, 32, -16, 0, 16}, {-16, -32, -16, 0, 0, 0, 16, 32, 16}}, 0, 0, {}};
+  for (std::size_t filter = 0; filter < 2; ++filter) {
+    for (std::size_t band = 0; band < sAfStatsConfig::kBands; ++band) {
+      config.bandPass[filter][band] = {kAnyGain, {0, 0, 0, -8, -16, 0, 16, 16}, {16, 32, 16}, 0, {}};
+      config.iir[filter][band] = {kAnyGain, {64, 0, -64, 0, 0, 0}, 0, {}};
+    }
+  }
+  return config;
+}

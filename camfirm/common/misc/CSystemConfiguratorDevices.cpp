@@ -1,0 +1,112 @@
+// The devices that the configurator creates or lends: buses, the power supply, strobes and timers.
+#include <algorithm>
+#include <utility>
+
+#include "camfirm/common/misc/CSystemConfigurator.h"
+#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/SysUtil.h"
+#include "camfirm/drivers/I2C/CSMBusControllerDummy.h"
+#include "camfirm/drivers/POWER/CPowerSupplyAlt.h"
+#include "camfirm/drivers/POWER/Dorvik/CPowerSupplyDorvik.h"
+#include "camfirm/drivers/STROBE/CStrobeVemmo.h"
+#include "camfirm/ffw64_rtxc/board/Processor.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+
+namespace {
+
+constexpr char kLogSource[] = "common/misc/CSystemConfigurator";
+
+constexpr std::uint64_t kFirstSmbBlock = 0x2'2BAB'0000;
+constexpr std::uint64_t kSmbBlockBytes = 0x1000;
+constexpr std::uint32_t kPlatformWithoutBus1 = 160;
+
+using PowerProbe = CPowerSupply* (*)(CSMBusController* bus, const char* name, CObject* parent);
+constexpr PowerProbe powerSupplyArray[] = {CPowerSupplyDorvik::IsAttached, CPowerSupplyAlt::IsAttached};
+
+// The sensor models, by the light that their modules have.
+constexpr std::uint16_t kWithFlash[] = {0x403, 0x405, 0x505, 0x337, 0x343, 0x353, 0x356, 0x372};
+constexpr std::uint16_t kWithScreenLight[] = {0x190, 0x314, 0x414, 0x354};
+constexpr std::uint16_t kWithProjector = 0xd56;
+constexpr std::uint16_t kWithLaser = 0x590;
+constexpr std::uint16_t kWithoutLight = 0x229;
+
+CStrobeDriver* OfType(CStrobeDriver* strobe, eFlashLEDType type) {
+  if (strobe) strobe->SetLEDType(type, 0);
+  return strobe;
+}
+
+}  // namespace
+
+void CSystemConfigurator::DummyBusCreate() {
+  char child[kNameBytes];
+  dummyBus_ = new CSMBusControllerDummy(NameAppend(child, "DummySmb", 0), this);
+}
+
+void CSystemConfigurator::SmbChannelInit() {
+  SmbDeviceAppend();
+  for (std::uint32_t channel = 0; channel < totVCs; ++channel) {
+    const sConnectivity& wiring = *ConnectivitiesGet(channel);
+    for (const std::int32_t bus : {wiring.sensor, wiring.focus, wiring.strobeA, wiring.strobeB})
+      if (bus != sConnectivity::kNone) usedBuses_ |= 1u << (bus & 31);
+  }
+  char child[kNameBytes];
+  for (std::uint32_t bus = 0; bus < kSMBuses; ++bus) {
+    if (usedBuses_ >> bus & 1)
+      buses_[bus] = new CSMBusController(NameAppend(child, "Smb", static_cast<int>(bus)), this,
+                                         kFirstSmbBlock + bus * kSmbBlockBytes, bus, kBusPriority);
+    else
+      buses_[bus] = new CSMBusControllerDummy(NameAppend(child, "DummySmb1", 0), this);
+    FFW_ASSERT(buses_[bus]);
+    buses_[bus]->SetSMBRegisters(bus, false);
+  }
+}
+
+CSMBusController* CSystemConfigurator::SMBInstanceGet(std::uint64_t bus) {
+  return bus < kAllSMBuses && buses_[bus] ? buses_[bus] : dummyBus_;
+}
+
+CPowerSupply* CSystemConfigurator::PowerDiscoverSMB(const char* name, CObject* parent) {
+  CPowerSupply* supply = nullptr;
+  for (std::uint64_t bus = 0; bus < kSMBuses; ++bus) {
+    if (bus == 1 && PlatformId() == kPlatformWithoutBus1) continue;
+    for (const PowerProbe probe : powerSupplyArray)
+      if (!supply) supply = probe(SMBInstanceGet(bus), name, parent);
+  }
+  CLogger::Print("%s: %p, TS: %f \n", __func__, static_cast<void*>(supply), IspSecondsGet());
+  if (!supply) CLogger::Print("ERROR: Power Supply Driver not found!\n");
+  return supply;
+}
+
+CStrobeDriver* CSystemConfigurator::StrobeConfiguratorGet(CSMBusController* bus, const char* name,
+                                                          std::uint16_t sensorId, std::uint64_t channel) {
+  if (std::ranges::count(kWithFlash, sensorId))
+    return OfType(nullptr, LED_TYPE_TWO_COLOR);  // UNBUILT: CStrobeLM3566::IsAttached(bus, name, this, channel)
+  if (sensorId == kWithProjector)
+    return OfType(nullptr, LED_TYPE_PROJECTOR);  // UNBUILT: CStrobeDrelt::IsAttached(bus, name, this, channel)
+  if (sensorId == kWithLaser) return nullptr;    // UNBUILT: CStrobeGarvex::IsAttached(bus, name, this, channel)
+
+  if (std::ranges::count(kWithScreenLight, sensorId)) {
+    if (PlatformIsOneOf({44, 45, 80, 81, 82, 83, 162, 164, 167, 168, 169, 170, 180, 181, 182, 183, 194, 195}))
+      return OfType(CStrobeDisplay::IsAttached(bus, name, this, channel), LED_TYPE_DISPLAY);
+    if (PlatformIsOneOf({160, 161, 196}))
+      return OfType(CStrobeVemmo::IsAttached(bus, name, this, channel), LED_TYPE_DISPLAY);
+    if (LogsErrors()) FFW_ERROR("Unknown Sensor: 0x%x\n", sensorId);
+  } else if (sensorId != kWithoutLight) {
+    CLogger::Print("Unknown Strobe combination, 0x%x\n", sensorId);
+  }
+  return nullptr;
+}
+
+CISPTimer* CSystemConfigurator::ISPTimerGet() {
+  for (TimerSlot& slot : timers_) {
+    CInterruptLock lock;  // several tasks borrow timers
+    if (std::exchange(slot.available, false)) return slot.timer;
+  }
+  if (LogsErrors()) FFW_ERROR("ISPTimerGet: NULL\n");
+  return nullptr;
+}
+
+void CSystemConfigurator::ISPTimerReturn(CISPTimer* timer) {
+  for (TimerSlot& slot : timers_)
+    if (timer && slot.timer == timer) slot.available = true;
+}

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+
+// The identifier of the board, as the host gave it at boot; 0 while there is no environment.
+std::uint32_t PlatformId();
+bool PlatformIsOneOf(std::initializer_list<std::uint32_t> identifiers);
+
+// A boot argument from the host; 0 when there is none of that index.
+std::uint32_t BootArgOrZero(std::uint64_t index);
