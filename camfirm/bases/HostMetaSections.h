@@ -32,8 +32,15 @@ struct sHostCrcNode {
 };
 
 struct sHostDmaConfig {
-  std::uint32_t words[10];
+  char name[32];  // Of the DMA's driver.
+  std::uint8_t enabled;
+  std::uint8_t pack;         // An eFEPixelPackType.
+  std::uint8_t pixelFormat;  // An eDMAPixelFormat.
+  std::uint8_t bitsPerPixel;
+  std::uint16_t width;
+  std::uint16_t height;
 };
+static_assert(sizeof(sHostDmaConfig) == 40);
 
 struct sHostMotionSample {
   std::uint32_t words[25];

@@ -7,13 +7,16 @@ constexpr struct {
   std::uint64_t address;
   std::uint32_t value;
 } kAfterReset[] = {
-    {0x2'2B16'0020, 24},           // system clock, MHz
-    {0x2'2B80'0000, 0x000B'0000},  // chip identification: 11
+    {0x2'2B16'0020, 24},  // system clock, MHz
 };
 
 }  // namespace
 
-Chip::Chip(machine::Machine& machine) : interrupts(machine), port(machine, interrupts), ispTimer(machine) {
+Chip::Chip(machine::Machine& machine)
+    : interrupts(machine),
+      port(machine, interrupts),
+      isp(machine, [this](unsigned line, bool raised) { raised ? interrupts.raise(line) : interrupts.lower(line); }),
+      ispTimer(machine) {
   for (const auto& cell : kAfterReset) machine.bus.write(cell.address, 4, cell.value);
   machine.bus.attach(IspTimerModel::kBase, IspTimerModel::kSize, ispTimer);
 }

@@ -2,6 +2,7 @@
 
 #include "standins/camhost/HostPort.h"
 #include "standins/camhost/IspTimerModel.h"
+#include "standins/camhw/isp/Isp.h"
 #include "standins/camhw/scene/Scene.h"
 
 namespace camhost {
@@ -15,6 +16,7 @@ struct Chip {
   camhw::Scene scene;
   InterruptController interrupts;
   HostPort port;
+  camhw::Isp isp;
   IspTimerModel ispTimer;
 };
 

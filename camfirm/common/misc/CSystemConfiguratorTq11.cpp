@@ -9,6 +9,7 @@
 #include "camfirm/common/misc/Platform.h"
 #include "camfirm/drivers/GPIO/CGPIODriverISP.h"
 #include "camfirm/drivers/I2C/CSMBusController.h"
+#include "camfirm/drivers/LPDP/CLPDPTq11.h"
 #include "camfirm/drivers/POWER/CPowerSupply.h"
 #include "camfirm/drivers/SPMI/CSpmiController.h"
 #include "camfirm/drivers/TIMER/CISPTimer.h"
@@ -56,7 +57,8 @@ void PMPSend(const sCIspPMPControlDescriptor& registers, std::uint32_t value) {
 
 CSystemConfiguratorTq11::CSystemConfiguratorTq11(const char* name, CObject* parent, bool restoreTunables)
     : CSystemConfigurator(name, parent, restoreTunables) {
-  // UNBUILT: linkReceiver_ = new CLPDPTq11(NameAppend(child, "LPDP", 0), this, 0x2'2BC1'0000, 0).
+  char child[kNameBytes];
+  linkReceiver_ = new CLPDPTq11(NameAppend(child, "LPDP", 0), this, LPDPRegisters::kReceiver, 0);
   TimersCreate();
   debugUtility_ = new CDebugUtility("DebugUtil", this);
   hasFaceDetection_ = BootArgOrZero(kBootArgNoFaceDetection) == 0;
@@ -208,12 +210,3 @@ void CSystemConfiguratorTq11::PMPBandWidthRequest(std::uint32_t read, std::uint3
   pmp_.wBWR = write;
   PMPSend(pmp_.bandwidthRegisters, read | write << 16);
 }
-
-// UNBUILT: the register images, the engine server and the clients' shared state, in this and the next three.
-void CSystemConfiguratorTq11::CreateISPEngine(std::uint32_t images) { CSystemConfigurator::CreateISPEngine(images); }
-
-void CSystemConfiguratorTq11::DeleteISPEngine() {}
-
-void CSystemConfiguratorTq11::SaveHWRegConfigs() {}
-
-void CSystemConfiguratorTq11::LoadHWRegConfigs() {}

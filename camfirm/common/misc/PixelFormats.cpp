@@ -56,8 +56,9 @@ std::uint32_t DMAPixelCountGet(eDMAPixelFormat format) {
       return 14;
     case DMA_RAW16:
       return 16;
+    default:
+      return 0;
   }
-  return 0;
 }
 
 std::uint32_t BayerFirstPixelConvert(eFEFirstPixelType type) {

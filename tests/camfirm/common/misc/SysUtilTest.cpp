@@ -26,6 +26,7 @@ TEST_F(SysUtilTest, JoinsBothWordsOfTheTimeCode) {
   machine.bus.attach(camhost::IspTimerModel::kBase, camhost::IspTimerModel::kSize, registers);
   EXPECT_EQ(IspTimeCodeGet(), 0x12'8765'4321u);
   EXPECT_EQ(IspTimeStampGet(3), 0x12'8765'4321u);
+  delete CConfigDrv::instance;  // while its registers exist
 }
 
 TEST_F(SysUtilTest, DelaysAreMeasuredByTheIspClock) {

@@ -2,7 +2,7 @@
 #include <string>
 #include <vector>
 
-#include "camfirm/IspEngine/CIspHWRegConfig.h"
+#include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/TunableManager.h"
 #include "camfirm/drivers/SPMI/CSpmiController.h"
@@ -59,24 +59,24 @@ TEST_F(ControllerTest, SpmiTransfers) {
   firmware([&] { delete board; });
 }
 
-struct TestImage : CIspHWRegConfig {
-  TestImage() { pDefaultHWRegValue = this; }
-  ~TestImage() { pDefaultHWRegValue = nullptr; }
-  void WriteRegValue(std::uint32_t offset, std::uint32_t value) override { registers[offset] = value; }
-  void ReadRegValue(std::uint32_t offset, std::uint32_t& value) override { value = registers[offset]; }
-  std::map<std::uint32_t, std::uint32_t> registers{{0x78004, 0xaaaa'aaaa}, {0x7908c, 0xbbbb'bbbb}};
-};
-
 TEST_F(ControllerTest, ResumesWithTheTunablesInPlace) {
-  TestImage image;
+  const auto defaults = [] { return static_cast<CIspHWRegConfigTq11*>(CIspHWRegConfig::pDefaultHWRegValue); };
   TunableManager* tunables;
-  firmware([&] { tunables = TunableManager::Create(12, 2, nullptr); });
+  firmware([&] {
+    CIspHWRegConfigTq11::Init(1, 1);
+    defaults()->RegisterStore(0x78004, 0xaaaa'aaaa);
+    defaults()->RegisterStore(0x7908c, 0xbbbb'bbbb);
+    tunables = TunableManager::Create(12, 2, nullptr);
+  });
   EXPECT_EQ(status("0x0021 12"), kDone);
   script("wait 5ms gpr(0) == ready\ngpr 7 1\nrestart\nwait 5ms gpr(7) == ready\n");
-  EXPECT_EQ(image.registers[0x78004], 0xa800'a817u);
-  EXPECT_EQ(image.registers[0x7908c], 0xbbbb'bbb9u);
+  EXPECT_EQ(defaults()->Register(0x78004), 0xa800'a817u);
+  EXPECT_EQ(defaults()->Register(0x7908c), 0xbbbb'bbb9u);
   EXPECT_EQ(status("0x0003 28"), kDone);
-  firmware([&] { delete tunables; });
+  firmware([&] {
+    delete tunables;
+    CIspHWRegConfigTq11::Destroy();
+  });
 }
 
 }  // namespace

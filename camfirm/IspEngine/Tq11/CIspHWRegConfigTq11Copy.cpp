@@ -1,0 +1,250 @@
+// Copies between shadow images, into a bank, and back from it.
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+#include "camfirm/IspEngine/CIspFDRegConfig.h"
+#include "camfirm/IspEngine/IspDmaMap.h"
+#include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
+#include "camfirm/IspEngine/driver/CPIODMA.h"
+#include "camfirm/drivers/FE/DmaRegisters.h"
+#include "camfirm/drivers/FE/RegisterBlock.h"
+#include "camfirm/ffw64_rtxc/board/Cache.h"
+#include "camfirm/ffw64_rtxc/ffw/CBuffer.h"
+
+// The memory through which an image talks to the PIO-DMA. Each slot has a cache line of its own.
+struct CIspHWRegConfigTq11::PacketSlots {
+  alignas(kCacheLineBytes) PIODMA_Generic_PacketHeader_u packet;
+  alignas(kCacheLineBytes) std::uint32_t readback[4];
+
+  static PacketSlots& In(const CBuffer* buffer) { return *reinterpret_cast<PacketSlots*>(buffer->address[0]); }
+};
+
+namespace {
+
+// How far these DMAs have written their compressed payload is a result of the job too.
+constexpr _eISPHWTq11DMAId kCompressingOutputs[] = {kDmaClrLumaCompressed, kDmaClrChromaCompressed,
+                                                    kDmaBesLumaCompressed, kDmaBesChromaCompressed,
+                                                    kDmaAuxLumaCompressed, kDmaAuxChromaCompressed};
+
+// Classic packets in a buffer of limited size. After the first packet that does not fit, none is added.
+class PacketWriter {
+ public:
+  PacketWriter(void* out, std::uint32_t bytes, std::uint32_t& packetCount)
+      : out_(static_cast<std::uint32_t*>(out)), room_(bytes / 4), packetCount_(packetCount) {}
+
+  void Add(std::uint32_t offset, const std::uint32_t* data, std::uint32_t words, bool increment) {
+    const std::uint32_t written =
+        CPIODMA::ClassicPacketsWrite(out_ + used_, room_ - used_, data, words, offset, increment);
+    if (written == 0) {
+      room_ = used_;
+      return;
+    }
+    used_ += written;
+    packetCount_ += written - words;
+  }
+
+  std::uint32_t BytesUsed() const { return 4 * used_; }
+  std::uint32_t BytesLeft() const { return 4 * (room_ - used_); }
+
+ private:
+  std::uint32_t* const out_;
+  std::uint32_t room_;
+  std::uint32_t used_ = 0;
+  std::uint32_t& packetCount_;
+};
+
+}  // namespace
+
+void CIspHWRegConfigTq11::CopySectionFrom(CIspHWRegConfig* from, std::uint32_t section, bool last,
+                                          bool withResultTables, bool force) {
+  const sIspSectionDesc& description = IspRegMap::Section(section);
+  CIspHWRegConfigTq11& source = Image(from);
+  if (section == IspSection::FaceDetection && !CIspFDRegConfig::IsSupported()) return;
+  if (isBank_) {
+    if (!source.isBank_) SectionCommit(source, section);
+    return;
+  }
+
+  GroupsCopy(source, section, force);
+  for (const std::uint8_t table : description.tables) {
+    if (source.isBank_)
+      CopyTableFrom(from, table, force, last);
+    else if (tables_[table].buffer != source.tables_[table].buffer && (withResultTables || !TableDesc(table).result))
+      TableShare(source, table);
+  }
+  for (const std::uint8_t index : description.pipeSels) pipeSels_[index] = source.pipeSels_[index];
+}
+
+void CIspHWRegConfigTq11::CopyTableFrom(CIspHWRegConfig* from, std::uint32_t table, bool force, bool) {
+  TableDesc(table);
+  CIspHWRegConfigTq11& source = Image(from);
+  if (source.isBank_) {
+    if (!isBank_) TableReadBack(source, table);
+  } else if (force || tables_[table].version != source.tables_[table].version) {
+    isBank_ ? TableCommit(source, table) : TableShare(source, table);
+  }
+  SyncTableValueToRegSpace(table);
+}
+
+// Into a shadow image
+
+void CIspHWRegConfigTq11::RangeCopy(const CIspHWRegConfigTq11& source, sIspRegRange range) {
+  if (!source.isBank_) {
+    std::memmove(RegisterWindow(range.first), source.RegisterWindow(range.first), range.bytes);
+    return;
+  }
+  for (std::uint32_t offset = range.first; offset < range.End(); offset += 4) Store(offset, source.Load(offset));
+}
+
+void CIspHWRegConfigTq11::GroupsCopy(const CIspHWRegConfigTq11& source, std::uint32_t section, bool force) {
+  UpdatePartVer(section);  // what was written here meanwhile must not pass for the source's content
+  for (const std::uint8_t group : IspRegMap::Section(section).groups) {
+    if (!force && groupVersions_[group] == source.groupVersions_[group]) continue;
+    for (const sIspRegRange& segment : IspRegMap::Group(group).segments) RangeCopy(source, segment);
+    groupVersions_[group] = source.groupVersions_[group];
+  }
+}
+
+void CIspHWRegConfigTq11::ResetSection(std::uint32_t section) {
+  const sIspSectionDesc& description = IspRegMap::Section(section);
+  if (isBank_ || !pDefaultHWRegValue || pDefaultHWRegValue->IsBank()) return;
+  const CIspHWRegConfigTq11& defaults = Image(pDefaultHWRegValue);
+  for (const sIspRegBlockDesc& block : IspRegMap::Blocks())
+    if (block.section == section && !block.keep) RangeCopy(defaults, block.range);
+  for (const std::uint8_t group : description.groups) groupVersions_[group] = VersionTake();
+  for (const std::uint8_t table : description.tables) TableShare(defaults, table);
+}
+
+void CIspHWRegConfigTq11::TableReadBack(CIspHWRegConfigTq11& bank, std::uint32_t table) {
+  const sIspTableDesc& description = TableDesc(table);
+  const std::uint32_t bytes = 4u * description.entries;
+  PacketSlots& slots = PacketSlots::In(slotBuffer_);
+  TableWritePrepare(table);
+  for (std::uint32_t component = 0; component < description.components; ++component) {
+    std::uint32_t* data = ComponentData(table, component);
+    bank.Store(description.window, ControlWord(description, component));
+    CPIODMA::GeneratebackGenericPIO(&slots.packet, true, false, false, true, DmaAddress(data),
+                                    bank.PIOOffset(description.DataPort()), bytes);
+    WriteBackInvalidateDataCacheRange(data, bytes);
+    while (CPIODMA::pInstance->ReadbackPIO(&slots.packet, CPIODMA::kGenericPacketWords, slots.readback,
+                                           std::size(slots.readback), this, PIOCompleteNotify2, true, true) != 0)
+      KS_delay(0, 1);
+    KS_wait(readbackDone_);
+    InvalidateDataCacheRange(data, bytes);
+  }
+}
+
+void CIspHWRegConfigTq11::ReadResultFromHW(std::uint32_t section, std::uint32_t bankId) {
+  const sIspSectionDesc& description = IspRegMap::Section(section);
+  CIspHWRegConfigTq11& bank = Bank(bankId);
+  if (!spaceBuffer_) return;
+
+  // Reading a data port would only move its window on.
+  const auto isWindow = [&](std::uint32_t offset) {
+    return std::ranges::any_of(description.tables,
+                               [&](std::uint8_t table) { return offset - kIspTableMap[table].window < 8; });
+  };
+  for (const sIspResultGroupDesc& group : IspRegMap::ResultGroups()) {
+    if (group.section != section) continue;
+    for (std::uint32_t offset = group.range.first; offset < group.range.End(); offset += 4)
+      if (!isWindow(offset)) Store(offset, bank.Load(offset));
+  }
+  for (const std::uint8_t table : description.tables)
+    if (TableDesc(table).result) CopyTableFrom(&bank, table, true, true);
+  for (const _eISPHWTq11DMAId dma : kCompressingOutputs)
+    if (kIspDmaMap[dma].section == section) RangeCopy(bank, {DmaBlockOffset(dma) + DmaRegisters::kTileOffset, 4});
+}
+
+// Into a bank
+
+void CIspHWRegConfigTq11::SectionCommit(CIspHWRegConfigTq11& source, std::uint32_t section) {
+  const sIspSectionDesc& description = IspRegMap::Section(section);
+  source.SyncWholeSectionTableValueToRegSpace(section);
+  for (const sIspRegRange& segment : description.pioSegments)
+    MemoryToBank(source.RegisterWindow(segment.first), segment.first, segment.bytes, true);
+  for (const std::uint8_t table : description.tables)
+    if (!TableDesc(table).result) CopyTableFrom(&source, table, false, true);
+}
+
+void CIspHWRegConfigTq11::TableCommit(const CIspHWRegConfigTq11& source, std::uint32_t table) {
+  const sIspTableDesc& description = TableDesc(table);
+  for (std::uint32_t component = 0; component < description.components; ++component) {
+    Store(description.window, ControlWord(description, component));
+    MemoryToBank(source.ComponentData(table, component), description.DataPort(), 4u * description.entries, false);
+  }
+  tables_[table].version = source.tables_[table].version;
+}
+
+void CIspHWRegConfigTq11::MemoryToBank(const void* memory, std::uint32_t offset, std::uint32_t bytes, bool increment) {
+  PIODMA_Generic_PacketHeader_u& packet = PacketSlots::In(slotBuffer_).packet;
+  WriteBackDataCacheRange(memory, bytes);
+  CPIODMA::GeneratebackGenericPIO(&packet, true, increment, false, true, DmaAddress(memory), PIOOffset(offset), bytes);
+  PIOWrite(&packet, CPIODMA::kGenericPacketWords);
+}
+
+std::uint32_t CIspHWRegConfigTq11::PIOOffset(std::uint32_t offset) const {
+  return static_cast<std::uint32_t>(space_ + offset - kIspRegisterBase);
+}
+
+void CIspHWRegConfigTq11::HWCriticalPathCopy(CIspHWRegConfig* source, std::uint32_t section) {
+  constexpr sIspRegRange kRange = kCriticalPathRegisters;
+  for (const sIspRegRange& segment : IspRegMap::Section(section).segments) {
+    if (segment.first > kRange.first || segment.End() < kRange.End() || source->IsOperation()) continue;
+    for (std::uint32_t offset = kRange.first; offset < kRange.End(); offset += 4)
+      Store(offset, Image(source).Load(offset));
+  }
+}
+
+void CIspHWRegConfigTq11::WritePipeSelToHW(std::uint32_t section, std::uint32_t bank) {
+  for (const std::uint8_t index : IspRegMap::Section(section).pipeSels)
+    Bank(bank).WriteRegValue(kPipeSelOffsets[index], pipeSels_[index]);
+}
+
+// PIO packets
+
+void CIspHWRegConfigTq11::WriteRegisterFromPIOPackets(const std::uint32_t* packets, std::uint32_t words) {
+  if (isBank_ && words != 0) PIOWrite(packets, words);
+}
+
+void CIspHWRegConfigTq11::PIOWrite(const void* packets, std::uint32_t words) {
+  while (CPIODMA::pInstance->UpdatePIO(packets, words, this, PIOCompleteNotify, true) != 0) KS_delay(0, 1);
+  KS_wait(writeDone_);
+}
+
+void CIspHWRegConfigTq11::PIOCompleteNotify(void* image) {
+  KS_ISRsignal(static_cast<CIspHWRegConfigTq11*>(image)->writeDone_);
+}
+
+void CIspHWRegConfigTq11::PIOCompleteNotify2(void* image) {
+  KS_ISRsignal(static_cast<CIspHWRegConfigTq11*>(image)->readbackDone_);
+}
+
+std::uint32_t CIspHWRegConfigTq11::GenTablePIOCfg(std::uint32_t table, std::uint32_t& packetCount, void* out,
+                                                  std::uint32_t room) {
+  const sIspTableDesc& description = TableDesc(table);
+  if (!tables_[table].buffer) return 0;
+  PacketWriter packets(out, room, packetCount);
+  for (std::uint32_t component = 0; component < description.components; ++component) {
+    const std::uint32_t control = ControlWord(description, component);
+    packets.Add(description.window, &control, 1, false);
+    packets.Add(description.DataPort(), ComponentData(table, component), description.entries, false);
+  }
+  return packets.BytesUsed();
+}
+
+std::uint32_t CIspHWRegConfigTq11::GenSectionPIOCfg(std::uint32_t section, std::uint32_t& packetCount, void* out,
+                                                    std::uint32_t room) {
+  const sIspSectionDesc& description = IspRegMap::Section(section);
+  packetCount = 0;
+  if (!spaceBuffer_) return 0;
+  PacketWriter packets(out, room, packetCount);
+  for (const std::uint8_t group : description.groups)
+    for (const sIspRegRange& segment : IspRegMap::Group(group).segments)
+      packets.Add(segment.first, RegisterWindow(segment.first), segment.bytes / 4, true);
+  std::uint32_t used = packets.BytesUsed();
+  const std::uint32_t end = used + packets.BytesLeft();
+  for (const std::uint8_t table : description.tables)
+    used += GenTablePIOCfg(table, packetCount, static_cast<std::uint8_t*>(out) + used, end - used);
+  return used;
+}

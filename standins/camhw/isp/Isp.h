@@ -1,0 +1,26 @@
+#pragma once
+
+#include "standins/camhw/isp/LinkReceiver.h"
+#include "standins/camhw/isp/RegisterDma.h"
+#include "standins/camhw/isp/TableMemory.h"
+#include "standins/camhw/isp/TopLevel.h"
+
+namespace camhw {
+
+// The ISP's registers and what moves them. Each model attaches itself to the bus, the top-level block over bank 0.
+struct Isp {
+  Isp(machine::Machine& machine, const InterruptLines& lines)
+      : banks{{machine, 0}, {machine, 1}},
+        top(machine, lines),
+        registerDma{{machine, 0, banks, lines}, {machine, 1, banks, lines}},
+        link(machine),
+        csi{{machine, 0, lines}, {machine, 1, lines}} {}
+
+  TableMemory banks[kIspBanks];
+  TopLevel top;
+  RegisterDma registerDma[2];
+  LinkReceiver link;
+  CsiReceiver csi[2];
+};
+
+}  // namespace camhw
