@@ -1,7 +1,9 @@
 #include "camfirm/common/misc/CSystemConfigurator.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "camfirm/common/AlgoMisc/AlgoMisc.h"
 #include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/SysUtil.h"
@@ -68,7 +70,7 @@ CSystemConfigurator::CSystemConfigurator(const char* name, CObject* parent, bool
     powerSupply_->TurnOnAllRail();
   }
   if (restoreTunables) TunablesRestore();
-  // UNBUILT: AlgoMisc::CreateInstance().
+  AlgoMisc::CreateInstance();
 }
 
 CSystemConfigurator::~CSystemConfigurator() {
@@ -83,7 +85,7 @@ CSystemConfigurator::~CSystemConfigurator() {
   delete tunables_;
   delete configDriver_;
   delete memoryDump_;
-  // UNBUILT: the end of AlgoMisc.
+  delete std::exchange(AlgoMisc::mpInstance, nullptr);
   if (instance == this) instance = nullptr;
 }
 

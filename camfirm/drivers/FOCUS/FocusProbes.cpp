@@ -7,25 +7,25 @@
 #include "camfirm/drivers/FOCUS/VoiceCoilDrivers.h"
 
 FocusProbes FocusProbesGet() {
-static constexpr FocusProbe kProbes[] = {
-// UNBUILT: CAutoFocusROHM64305 and CAutoFocusROHM64303.
-CAutoFocusROHM64241::IsAttached,
-CAutoFocusROHM64742::IsAttached,
-CAutoFocusROHM64290IMX149::IsAttached,
-CAutoFocusROHM64290OV5690::IsAttached,
-// UNBUILT: CAutoFocusROHM64293.
-CAutoFocusDW9712::IsAttached,
-CAutoFocusAD5823::IsAttached,
-CAutoFocusAD5816::IsAttached,
-CAutoFocusAD5816IMX149::IsAttached,
-CAutoFocusAD5816OV5690::IsAttached,
-CAutoFocusAD5820::IsAttached,
-CAutoFocusDW9717A::IsAttached,
-CAutoFocusDW9718::IsAttached,
-CAutoFocusSTAMFI::IsAttached,
-CAutoFocusSX8750::IsAttached,
-};
-return kProbes;
+  static constexpr FocusProbe kProbes[] = {
+      // UNBUILT: CAutoFocusROHM64305 and CAutoFocusROHM64303.
+      CAutoFocusROHM64241::IsAttached,
+      CAutoFocusROHM64742::IsAttached,
+      CAutoFocusROHM64290IMX149::IsAttached,
+      CAutoFocusROHM64290OV5690::IsAttached,
+      // UNBUILT: CAutoFocusROHM64293.
+      CAutoFocusDW9712::IsAttached,
+      CAutoFocusAD5823::IsAttached,
+      CAutoFocusAD5816::IsAttached,
+      CAutoFocusAD5816IMX149::IsAttached,
+      CAutoFocusAD5816OV5690::IsAttached,
+      CAutoFocusAD5820::IsAttached,
+      CAutoFocusDW9717A::IsAttached,
+      CAutoFocusDW9718::IsAttached,
+      CAutoFocusSTAMFI::IsAttached,
+      CAutoFocusSX8750::IsAttached,
+  };
+  return kProbes;
 }
 
 FocusProbes OisProbesGet() {

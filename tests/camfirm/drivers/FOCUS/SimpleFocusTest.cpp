@@ -1,9 +1,9 @@
 #include <memory>
 
 #include "camfirm/bases/CImageSensor.h"
-#include "camfirm/ffw64_rtxc/ffw/CRoot.h"
 #include "camfirm/drivers/FOCUS/CAutoFocusAD5816.h"
 #include "camfirm/drivers/FOCUS/FocusProbes.h"
+#include "camfirm/ffw64_rtxc/ffw/CRoot.h"
 #include "tests/camfirm/BootedTest.h"
 #include "tests/camfirm/drivers/RecordingBus.h"
 
@@ -53,8 +53,13 @@ TEST_F(SimpleFocusTest, EachChipIsFoundMovedAndParkedWithItsOwnWords) {
       {6, {}, 0x64742, "", "0c:cc0408 0c:c928 ", "0c:4000 "},
       {39, {}, 0x64290, "0c:cc3a 0c:d401 0c:dc02 0c:f401 0c:e421 ", "0c:c528 ", "0c:c400 "},
       {99, {0x01, 0x40}, 0x8750, "", "0c:0001d6 ", "0c:000140 "},
-      {99, {0x08, 0x00}, 0x57AF1, "",
-       "70:1131 70:1227 70:1300 70:0a00 70:08?1 70:07?1 70:06?1 70:1197 70:120e 70:1300 70:0a00 70:08?1 70:07?1 70:06?1 ", ""},
+      {99,
+       {0x08, 0x00},
+       0x57AF1,
+       "",
+       "70:1131 70:1227 70:1300 70:0a00 70:08?1 70:07?1 70:06?1 70:1197 70:120e 70:1300 70:0a00 70:08?1 70:07?1 "
+       "70:06?1 ",
+       ""},
   };
   withBus([](RecordingBus& bus) {
     for (const auto& c : cases) {
@@ -88,7 +93,8 @@ TEST_F(SimpleFocusTest, MovesIntoTheEndZonesAreSlowed) {
     const Driver driver = discover(bus, 0, {0x24, 6});
     const auto way = [&](std::uint16_t from, std::uint16_t to) {
       std::vector<int> positions;
-      for (driver->PositionSet(from); driver->PositionGet() != to; positions.push_back(driver->PositionGet())) driver->MoveToPosition(to);
+      for (driver->PositionSet(from); driver->PositionGet() != to; positions.push_back(driver->PositionGet()))
+        driver->MoveToPosition(to);
       return positions;
     };
     EXPECT_EQ(way(60, 0), (std::vector{51, 31, 11, 1, 0}));
