@@ -144,8 +144,8 @@ void CAutoFocusDevice::APSGetZLogicalFocusPosFromObjectDist(int distance, eLCAbs
   constexpr float kInverseUnit = 16777216.0f;
   const int z = APSGetPositionFromObjectDistance(Saturate<int>(kInverseUnit / (static_cast<float>(distance) / 256.0f)));
   *position = 0;
-  if (mode != APS_MODE_CLOSED_LOOP && mode != APS_MODE_GCOL) return;
-  const ZRange& range = mode == APS_MODE_GCOL ? gcolLinearEnds_ : closedLoopLimits_;
+  if (mode != LC_APS_MODE_CLOSED_LOOP && mode != LC_APS_MODE_GCOL) return;
+  const ZRange& range = mode == LC_APS_MODE_GCOL ? gcolLinearEnds_ : closedLoopLimits_;
   *position = Saturate<int>(Difference(z, range.low) * kMacroPosition / Difference(range.high, range.low));
 }
 
@@ -154,7 +154,7 @@ void CAutoFocusDevice::GetAFSensitivityUmPerFwDac(eLCAbsolutePositionSystemMode 
     *micrometres = sensitivity_ * dacCurrent_ * Difference(maxDac_, minDac_) / kLogicalPositions;
     return;
   }
-  const ZRange& range = mode == APS_MODE_GCOL ? gcolLinearEnds_ : closedLoopLimits_;
+  const ZRange& range = mode == LC_APS_MODE_GCOL ? gcolLinearEnds_ : closedLoopLimits_;
   *micrometres = Difference(range.high, range.low) / (256.0f * kLogicalPositions);
 }
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "camfirm/bases/CDeviceDriverPeripheral.h"
+#include "camfirm/bases/LensApsMode.h"
 #include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
 struct CAutoFocusApsMetaDataSample;
@@ -10,9 +11,6 @@ struct sAFTSDDetectionVar;
 struct sApsCalData;
 struct sApsWexolCalData;
 struct sInnerLoopParams;
-
-// How the lens position is controlled.
-enum eLCAbsolutePositionSystemMode : std::uint32_t { APS_MODE_OFF = 0, APS_MODE_CLOSED_LOOP = 1, APS_MODE_GCOL = 6 };
 
 // How software steps a move in one direction. Positions are logical, delays in µs.
 struct CAutoFocusSoftwareSlewRateConfigGet {

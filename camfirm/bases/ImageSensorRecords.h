@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "camfirm/bases/sCICConfigurationGet.h"
 #include "camfirm/common/misc/PixelFormats.h"
 
 // Records of the image-sensor interface. Gains and frame rates are 8.8 fixed point, exposures count pixel clocks.
@@ -198,5 +199,4 @@ enum eImageSensorInterface : std::uint32_t { SENSOR_INTERFACE_MIPI = 0, SENSOR_I
 enum eImageSensorBinningType : std::uint32_t {};
 enum eImageSensorDataType : std::uint32_t {};
 enum eImageSensorEmbeddedDataType : std::uint32_t { SENSOR_EMBEDDED_NONCE = 0 };
-enum eContextSwitchConfiguration : std::uint32_t { CONTEXT_NONE = 0xFFFF'FFFF };
 enum eLensApsCalibrationSource : std::uint32_t {};
