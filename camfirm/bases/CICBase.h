@@ -53,6 +53,8 @@ enum eCICInput : std::uint32_t {
   CIC_INPUT_AWB = 2,
   CIC_INPUT_REPROCESS = 3,
   CIC_INPUT_LSC = 4,
+  CIC_INPUT_LTM = 5,
+  CIC_INPUT_SIDE_BUFFER = 6,
   CIC_INPUT_MOTION = 7,
   CIC_INPUT_PDE = 9,
   CIC_INPUT_DEPTH_HIST = 11,
@@ -71,6 +73,7 @@ enum eCICOutput : std::uint32_t {
   CIC_OUTPUT_VISIONRES = 8,
   CIC_OUTPUT_LC = 9,
   CIC_OUTPUT_DEPTH_HIST = 10,
+  CIC_OUTPUT_AFE = 12,
   CIC_OUTPUT_SINK = 13,
   kCICOutputs,
 };
@@ -78,12 +81,14 @@ enum eCICOutput : std::uint32_t {
 enum eCICPool : std::uint32_t {
   CIC_POOL_RAW = 0,  // fed by the host
   CIC_POOL_LOCAL_RAW = 1,
+  CIC_POOL_NON_IMAGE = 2,
   CIC_POOL_STILL_LOCAL_RAW = 3,
   CIC_POOL_META = 4,
   CIC_POOL_HOST_META = 5,
   CIC_POOL_STAT0 = 6,
   CIC_POOL_STAT1 = 7,
   CIC_POOL_THUMBNAIL = 8,
+  CIC_POOL_SIDE_DATA = 9,
   CIC_POOL_FULL_RES_META = 10,
   kCICPools,
 };

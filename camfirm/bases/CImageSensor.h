@@ -13,10 +13,12 @@ class CNVStorageColorCal;
 class CNVStorageDpc;
 class CNVStorageLscCal;
 class CNVStorageSerialNumber;
+class CStrobeDriver;
 struct sApsCalData;
 struct sDistortionCalData;
 struct sExtBaseCalData;
 struct sOisCalData;
+struct sSplitPdFrameInfo;
 namespace PDAF {
 struct Sensor;
 }
@@ -69,6 +71,8 @@ class CImageSensor : public CDeviceDriverPeripheral {
   virtual std::uint32_t GetProjectVer() const { return 0; }
   std::uint16_t ModuleInfoWordGet() const { return moduleInfo_.sensorVersion; }
   virtual bool IsTofSensor() const { return false; }
+  virtual CStrobeDriver* LEDDeviceGet() { return nullptr; }  // the module's indicator
+  bool IsSimulated() const { return simulate_; }
   virtual bool IsBootRequired() const { return false; }
   virtual int Boot() { return 1; }
   virtual int SecureBootSeqSet(const void* sequence, std::uint32_t size) { return 1; }
@@ -98,7 +102,8 @@ class CImageSensor : public CDeviceDriverPeripheral {
 
   // Configurations.
   virtual int ConfigSet(std::uint64_t config) = 0;
-  virtual void ConfigUpdate(std::uint64_t config) {}  // makes it current without touching the sensor
+  virtual void ConfigUpdate(std::uint64_t config) {}         // makes it current without touching the sensor
+  virtual bool KeepsConfiguration() const { return false; }  // from one stream to the next
   virtual const sCImageSensorConfig* ConfigGet(std::uint64_t config) const = 0;
   std::int32_t ConfigIndexGet() const { return configIndex_; }  // -1: none yet
   std::uint32_t ConfigCountGet() const { return configCount_; }
@@ -239,6 +244,7 @@ class CImageSensor : public CDeviceDriverPeripheral {
   virtual void HDRConfigGet(std::uint32_t config, std::uint32_t ratio, sSensorHDRInfo* info) const;
   virtual void HDRConfigUpdate() {}
   virtual bool IsSifrOnGet(std::uint64_t config) const { return false; }
+  virtual bool OmitsIdleSifr() const { return false; }  // a frame has no second image while that is switched off
   virtual std::uint16_t SIFRRatioGet() const { return kUnity; }
   virtual void SifrSkipRatioSet(std::uint32_t ratio) {}
   virtual std::uint32_t SifrSkipRatioGet() const { return 0; }
@@ -260,6 +266,10 @@ class CImageSensor : public CDeviceDriverPeripheral {
                             std::uint64_t* width, std::uint64_t* height) const {}
   virtual void ThumbnailEnable(eImageSensorDataType kind, bool on) {}
   virtual void SidebandDisable(bool disable) {}
+  virtual void SideDataSetup(std::uint32_t config) {}  // before the streams are asked for
+  virtual void SideDataOutputEnable(bool on) {}        // for the next frame
+  virtual int SplitPdEnable(bool on) { return 1; }
+  virtual void SplitPdFrameInfoGet(sSplitPdFrameInfo* info) const {}
   virtual std::uint32_t GetEmbDataHdrSize() const { return 0; }
   virtual std::uint64_t FocusPixelMaxCountGet(bool alternative) const { return 0; }
   virtual int PDAFInfoGet(std::uint32_t config, PDAF::Sensor* description) const;

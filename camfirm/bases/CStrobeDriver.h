@@ -40,6 +40,7 @@ class CStrobeDriver : public CDeviceDriverPeripheral {
   virtual int LEDTorchControl(std::uint32_t level) { return 0; }
   virtual void LEDIndividualFlashlightControl(std::uint32_t levels) {}
   virtual int LEDIndicatorContrl(std::uint16_t level, std::uint8_t first, std::uint8_t second) { return level; }
+  virtual void CorrectionFactorSet(std::uint16_t factor) {}  // of an indicator, from the module's colour calibration
   virtual bool TorchOnGet() const { return false; }
   virtual void LEDTorchCurrentsGet(std::uint16_t* cool, std::uint16_t* warm) const { *cool = *warm = 0; }
   virtual void LEDConvertStrobeRegisterToCurrents(std::uint32_t codePair, std::uint32_t* total,

@@ -95,6 +95,33 @@ struct sOisReport {
   std::uint32_t meanPosition[2];  // 24.8
 };
 
+// How the second, short exposure restores clipped highlights, and the thumbnail from which that is judged.
+struct sHighlightRecovery {
+  float gains[3];  // Red, green, blue.
+  float exposureRatio;
+  float aeFactor;
+  float blend;
+  std::uint16_t sourceWidth;
+  std::uint16_t sourceHeight;
+  std::uint16_t thumbnailWidth;
+  std::uint16_t thumbnailHeight;
+  std::uint32_t downScaleX;
+  std::uint32_t downScaleY;
+  std::uint16_t clipLevel;
+  std::uint16_t clipGain;
+  std::uint16_t pedestal;
+  std::uint16_t pedestalGain;
+  std::uint16_t gainLimit;
+};
+
+// The sensor's timing when the stream was prepared. Sizes are in lines.
+struct sSensorTiming {
+  std::uint32_t pixelClock;  // Hz
+  std::uint32_t modeFrameSize;
+  std::uint32_t minBracketFrameSize;
+  std::uint32_t sifrHeightOffset;
+};
+
 // The record that travels with every frame (pool "ICMeta"). Capture builds it from defaults for the first frame and
 // copies it from frame to frame afterwards, so a field keeps its value until it is written. The host never sees it.
 // Gains are 8.8 fixed point unless noted.
@@ -123,7 +150,9 @@ struct sMetaData {
   std::uint32_t sensorConfigMode;
   std::uint32_t sensorCharacterization[6];
   std::int16_t sensorTemperature;  // Degrees Celsius.
+  sSensorTiming sensorTiming;
   std::uint32_t engineSourceMode;  // The data source from which the ISP engine reads the frame.
+  std::uint32_t frameType;         // An eImageCaptureType.
   std::uint32_t statsDataSource;
   sRawPixelInfo rawPixelInfo;
   std::uint8_t binningH;
@@ -182,6 +211,7 @@ struct sMetaData {
   std::uint8_t hrActive;  // Highlight recovery uses the second exposure.
   std::uint8_t hrStepRequest;
   std::uint8_t hrMarker;
+  sHighlightRecovery highlight;
   std::uint8_t vhdrEnabled;
   std::uint8_t sideData;  // The frame has a second stream of data.
   std::uint8_t secondRaw;
@@ -203,6 +233,8 @@ struct sMetaData {
   std::uint32_t projectorProbeMode;
   float projectorTemperature;  // Degrees Celsius.
   std::uint8_t irTrace;
+  std::uint32_t tarvekSignal;
+  std::uint32_t tarvekState;
 
   // Levels and gains beside those of `ae`.
   std::uint16_t blackLevel;  // The pedestal, on a 16-bit scale.
@@ -270,6 +302,7 @@ struct sMetaData {
   std::uint32_t compressedHeight;
   std::uint8_t validRegion;
   std::uint8_t gdcBypassScale;
+  std::uint8_t visionResizeRequest;
   float opticalCenter[2];
 
   // Lens, phase detection and defects.
@@ -294,6 +327,7 @@ struct sMetaData {
 
   // Statistics.
   std::uint8_t statsSuppress;
+  std::uint8_t frontEndStatistics;  // They are gathered while the frame is read, and not later from memory.
   std::uint8_t afStatsHold;
   std::uint8_t afStatsHoldAux;
   std::uint8_t afUseSensorConfig;

@@ -28,6 +28,9 @@ class CSensorInterface : public CDeviceDriver {
   int Standby(bool) override { return 1; }
 
   virtual void Enable(bool /*on*/, bool /*flag*/) {}
+  virtual void ChannelBind(std::uint64_t /*channel*/) {}  // for the length of a capture
+  virtual void ChannelRelease(std::uint64_t /*channel*/) {}
+  virtual void SifrEnable(bool /*on*/) {}  // the frame has a second read-out under the image
   virtual void Config(std::uint16_t /*width*/, std::uint16_t /*height*/, eFEPixelFormat) {}
   virtual void ConfigFEPSrcSize(std::uint16_t /*width*/, std::uint16_t /*height*/) {}
   virtual void Crop(std::uint16_t /*x0*/, std::uint16_t /*y0*/, std::uint16_t /*x1*/, std::uint16_t /*y1*/) {}

@@ -285,7 +285,7 @@ void CIOObject::InputPipeDrop(std::uint64_t pin) {
   statistics_.droppedBuffers += dropped.buffers;
 }
 
-int CIOObject::BuffersPost(std::uint64_t output, std::initializer_list<CBuffer*> buffers, const void* context,
+int CIOObject::BuffersPost(std::uint64_t output, std::span<CBuffer* const> buffers, const void* context,
                            std::uint64_t contextLength, int timeout) {
   if (buffers.size() > ffwMsg::kBuffersMaxWithContext || contextLength > ffwMsg::kContextMax) return kFailed;
   CPipe* pipe = Output(output);

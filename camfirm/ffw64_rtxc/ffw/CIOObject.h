@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <span>
 #include <type_traits>
 
 #include "camfirm/ffw64_rtxc/ffw/CCommandMailbox.h"
@@ -66,7 +67,7 @@ class CIOObject : public CObject {
 
   // Sends a record that may still wait in the mailbox from the last time: then only its code and payload are replaced.
   // `command` is the record, `next` what it is to say.
-  void CmdRepost(sCIOObjectCmd* command, const sCIOObjectCmd& next);
+  virtual void CmdRepost(sCIOObjectCmd* command, const sCIOObjectCmd& next);
 
   // Several deferred commands at once, each under a token of the subclass's choice (a channel, a purpose). Those that
   // share one are acknowledged together. What is still open is acknowledged when the object has stopped or ends.
@@ -103,8 +104,12 @@ class CIOObject : public CObject {
 
   // Posts buffers, any of which may be null, on an output. The receiver gets references of its own. Returns kFailed if
   // the pipe stays full for the time-out; an output that is not bound takes everything and keeps nothing.
+  int BuffersPost(std::uint64_t output, std::span<CBuffer* const> buffers, const void* context,
+                  std::uint64_t contextLength, int timeout);
   int BuffersPost(std::uint64_t output, std::initializer_list<CBuffer*> buffers, const void* context = nullptr,
-                  std::uint64_t contextLength = 0, int timeout = 0);
+                  std::uint64_t contextLength = 0, int timeout = 0) {
+    return BuffersPost(output, std::span(buffers), context, contextLength, timeout);
+  }
   template <typename Context>
   requires std::is_class_v<Context>
   int BuffersPost(std::uint64_t output, std::initializer_list<CBuffer*> buffers, const Context& context,
