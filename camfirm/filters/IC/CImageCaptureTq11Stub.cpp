@@ -1,0 +1,116 @@
+#include "camfirm/filters/IC/CImageCaptureTq11Stub.h"
+
+#include "camfirm/filters/IC/CImageCaptureWrapper.h"
+
+CImageCaptureTq11Stub::CImageCaptureTq11Stub(const char* name, CObject* parent, int priority, std::uint64_t channel,
+                                             std::uint64_t sensorInterface, CImageCaptureWrapper* wrapper)
+    : CImageCaptureTq11(name, parent, priority, channel, sensorInterface, false),
+      wrapper_(wrapper),
+      index_(wrapper->IndexOf(channel)) {
+  commandHost_ = wrapper;
+  stream_.flags = 0;  // A camera of a pair does not restart on its own after a receiver error.
+}
+
+int CImageCaptureTq11Stub::Cmd(sCIOObjectCmd* command, int timeout) {
+  CImageCaptureWrapper::CmdAddress(*command, index_);
+  return wrapper_->Cmd(command, timeout);
+}
+
+int CImageCaptureTq11Stub::Cmd(sCIOObjectCmd* command, SemaphoreId semaphore) {
+  CImageCaptureWrapper::CmdAddress(*command, index_);
+  return wrapper_->Cmd(command, semaphore);
+}
+
+void CImageCaptureTq11Stub::CmdRepost(sCIOObjectCmd* command, const sCIOObjectCmd& next) {
+  sCIOObjectCmd addressed = next;
+  CImageCaptureWrapper::CmdAddress(addressed, index_);
+  wrapper_->CmdRepost(command, addressed);
+}
+
+void CImageCaptureTq11Stub::CmdDeferringRequest() { wrapper_->CmdDeferringRequest(); }
+
+void CImageCaptureTq11Stub::CmdAcknowledge() { wrapper_->CmdAcknowledge(); }
+
+int CImageCaptureTq11Stub::BindInput(std::uint64_t, std::uint64_t port, std::uint64_t pin, CPipe* pipe) {
+  return wrapper_->BindInput(index_, port, pin, pipe);
+}
+
+int CImageCaptureTq11Stub::BindOutput(std::uint64_t, std::uint64_t port, std::uint64_t pin, CPipe* pipe) {
+  return wrapper_->BindOutput(index_, port, pin, pipe);
+}
+
+int CImageCaptureTq11Stub::BindBufferPool(std::uint64_t, std::uint64_t port, std::uint64_t pin, CBufferPool* pool) {
+  return wrapper_->BindBufferPool(index_, port, pin, pool);
+}
+
+int CImageCaptureTq11Stub::ChannelStart(std::uint64_t) { return wrapper_->ChannelStart(index_); }
+
+int CImageCaptureTq11Stub::ChannelStop(std::uint64_t, int timeout) { return wrapper_->ChannelStop(index_, timeout); }
+
+// The pair has attached everything else.
+void CImageCaptureTq11Stub::InstallDevices() { DmaInputInstall(); }
+
+void CImageCaptureTq11Stub::AEUpdateSplitAndEnque(sAEMetaData* ae, bool force, sUpdateUnit* leadMeta,
+                                                  std::uint32_t* flashExposure, sUpdateUnit* strobeMeta) {
+  if (force || !wrapper_->IsSynchronised())
+    CImageCaptureTq11::AEUpdateSplitAndEnque(ae, force, leadMeta, flashExposure, strobeMeta);
+  else if (ae->updateFlags)
+    pendingExposure_ = *ae;
+}
+
+void CImageCaptureTq11Stub::UpdaetAEParameters(sAEMetaData* destination, const sAEMetaData* source) {
+  destination->exposure = source->exposure;
+  destination->exposureTime = source->exposureTime;
+  destination->vFrameSize = source->vFrameSize;
+  destination->analogGain = source->analogGain;
+  destination->sensorDigitalGain = source->sensorDigitalGain;
+  destination->ispGain = source->ispGain;
+  destination->rangeGain = source->rangeGain;
+  destination->binningFactor = source->binningFactor;
+  destination->hdrExposureRatio = source->hdrExposureRatio;
+  destination->evMinusGain = source->evMinusGain;
+}
+
+void CImageCaptureTq11Stub::CaptureDataStartExecute(std::uint32_t linkOffset, bool restart) {
+  CImageCaptureTq11::CaptureDataStartExecute(linkOffset, restart);
+  UpdaetAEParameters(&pendingExposure_, &record_->ae);
+  pendingExposure_.updateFlags = 0;
+}
+
+void CImageCaptureTq11Stub::StartStreamingSlave(std::uint32_t frameLength, std::uint32_t exposure, std::uint16_t gain) {
+  SlaveSettingsRecord(frameLength, exposure, gain);
+  UpdaetAEParameters(&pendingExposure_, &record_->ae);
+  StartDeviceStreaming(frameLength, exposure, gain);
+  StreamingBegin();
+}
+
+// A camera that does not lead its pair delivers one frame in `skipInterval`, and any frame that the pair asks for.
+void CImageCaptureTq11Stub::NewFrameProcessing(eStreamingMode mode) {
+  pair_.frameDue = wrapper_->CaptureFrameDueGet(index_);
+  const bool delivers = pair_.frameDue || (pair_.skipPhase == 0 && pair_.skipInterval != 0);
+  CImageCaptureTq11::NewFrameProcessing(delivers ? mode : STREAMING_STANDBY);
+  if (pair_.frameDue) pair_.skipPhase = 0;
+
+  if (wrapper_->IsSynchronised()) ReadOutWindowProgram();
+  devices_.sensor->UpdateQuietTime();
+  pair_.previousSkipPhase = pair_.skipPhase;
+  if (++pair_.skipPhase >= pair_.skipInterval) pair_.skipPhase = 0;
+}
+
+// A synchronised sensor cannot leave a frame out, so it reads only a few lines of one that is not delivered.
+void CImageCaptureTq11Stub::ReadOutWindowProgram() {
+  constexpr std::uint16_t kSkippedFrameLines = 8;
+  CImageSensor& sensor = *devices_.sensor;
+  std::uint16_t offsetX, offsetY, cropX, cropY;
+  sensor.ReadOutOffsetGet(&offsetX, &offsetY, CImageSensor::kCurrentConfig);
+  sensor.SensorDigitalCropGet(&cropX, &cropY);
+  if (pair_.skipPhase != 0) {
+    devices_.sensorInterface->Enable(false, true);
+    sensor.ReadOutSizeSet(true, 0, stream_.outputSize.width - 1, offsetY, offsetY + kSkippedFrameLines - 1, false);
+    return;
+  }
+  const sBTRect& window = geometry_.sifrWindow;
+  const std::uint32_t x = window.x + offsetX;
+  const std::uint32_t y = window.y + offsetY;
+  sensor.ReadOutSizeSet(true, x - cropX, x + window.width - 1, y - cropY, y + window.height - 1, false);
+}

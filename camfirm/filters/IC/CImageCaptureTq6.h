@@ -1,0 +1,530 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "camfirm/bases/CICBase.h"
+#include "camfirm/common/misc/sSensorNoiseModel.h"
+#include "camfirm/drivers/FE/CDMADrv.h"
+#include "camfirm/filters/IC/CIcMachine.h"
+#include "camfirm/filters/IC/IcBlackLevelState.h"
+#include "camfirm/filters/IC/IcCommandState.h"
+#include "camfirm/filters/IC/IcContextState.h"
+#include "camfirm/filters/IC/IcDevices.h"
+#include "camfirm/filters/IC/IcExposureState.h"
+#include "camfirm/filters/IC/IcFlashState.h"
+#include "camfirm/filters/IC/IcFocusState.h"
+#include "camfirm/filters/IC/IcFrameState.h"
+#include "camfirm/filters/IC/IcFsm.h"
+#include "camfirm/filters/IC/IcGeometryState.h"
+#include "camfirm/filters/IC/IcHostMetaState.h"
+#include "camfirm/filters/IC/IcOisState.h"
+#include "camfirm/filters/IC/IcProjectorState.h"
+#include "camfirm/filters/IC/IcReplayState.h"
+#include "camfirm/filters/IC/IcStreamState.h"
+#include "camfirm/filters/IC/IcTofState.h"
+#include "camfirm/filters/IC/ProbeTables.h"
+
+struct sTimeSensitiveUpdate;
+struct sUpdateUnit;
+
+// The capture filter of one camera channel. It owns the camera module's devices, arms the sensor interface frame by
+// frame, fills each frame's record and hands the frame to the pipeline.
+//
+// Everything runs in one task: the filter's own, or that of the wrapper of its pair. Interrupt handlers only signal the
+// trigger semaphores. A state machine orders the work; an event that an action posts runs after the action's own
+// transition, so an action must not expect its effect. The task must never call an operation of CICBase on its own
+// filter, since it would wait for itself.
+//
+// The class is divided by topic. Each topic has a section below, a source file, and a state record among the members.
+class CImageCaptureTq6 : public CICBase {
+ public:
+  static constexpr std::uint64_t kChannels = 4;
+
+  // `channel` (0 to 3) is also the index of the sensor interface. The derived class calls CommonInitialization.
+  CImageCaptureTq6(CObject* parent, const char* name, int priority, std::uint64_t channel);
+  ~CImageCaptureTq6() override;
+
+  // The object and its life cycle: CImageCaptureTq6.cpp.
+  using CObject::Info;
+  int Info() const override;
+  int SetupExecute() override;
+  int TearDownExecute() override;
+  int BufferPool(std::uint64_t index, CBufferPool* pool) override;
+  void Started() override;
+  void Stopped() override;
+  int Run() override;
+  void DMAInfo(std::uint64_t channel) override;
+  void ChannelReset() override;  // From another task.
+  CImageSensor* ImageSensorGet() override { return devices_.sensor; }
+  virtual const SemaphoreId* TriggerSemaphoresGet(std::uint64_t* count) const;
+  const IcDevices& Devices() const { return devices_; }
+  const sSensorModuleDeviceData* ModuleDataGet() const { return module_.deviceData; }
+  void LensControllerSet(CLensController* controller) { devices_.lensController = controller; }
+  // Tells the filter that its owner has switched the module's power.
+  void SensorPoweredSet(bool powered) { module_.powered = powered; }
+  static std::uint32_t ProjectorModeConvert(std::uint32_t strobeType);
+
+  // Discovery: CImageCaptureTq6Devices.cpp. Each operation starts probing at a row of its table, and returns the row
+  // that answered or, if none did, the row at which it started.
+  virtual void AttachDevice(eDeviceType kind, CDeviceDriver* driver);
+  virtual std::uint64_t SensorDiscover();
+
+  // What the task delivers.
+  int SignalProcessor(SemaphoreId semaphore) override;  // Returns kFailed for a semaphore that is not this filter's.
+  void BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
+                       void* context) override;
+  void DataProcessor(std::uint64_t pin, std::uint64_t length, void* data) override;
+  int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
+
+ protected:
+  friend class CImageCaptureWrapper;
+  friend class CImageCapturePair;
+  friend class CImageCaptureTq11DualPrime;
+  friend class CImageCaptureTq11DualFront;
+
+  static constexpr int kSharedInterrupts = -1;  // In place of a port: the sources that all channels share.
+  static constexpr int kStrobeInterrupt = 12;
+  static constexpr std::uint32_t kFrameTypeNone = 1;  // A frame for which no statistics are gathered.
+
+  // Turn a member function into an action, or into an entry function, of a state machine's table.
+  template <auto Member>
+  static int Action(void* filter) {
+    (static_cast<CImageCaptureTq6*>(filter)->*Member)();
+    return 0;
+  }
+  template <auto Member>
+  static int Entry(void* filter, int) {
+    return Action<Member>(filter);
+  }
+
+  eStreamingMode Mode() const { return static_cast<eStreamingMode>(stream_.format.frameOrigin); }
+  bool IsMemoryInput() const { return stream_.format.FromHost(); }
+  bool IsReplaying() const { return replay_.control.frameCount != 0; }
+  bool HasProjector() const;
+  bool HasTofEmitter() const;
+  bool IsSifrRead() const { return devices_.sensor && devices_.sensor->IsSifrOnGet(stream_.config); }
+  const sCImageSensorConfig& SensorMode() const { return *devices_.sensor->ConfigGet(stream_.config); }
+  eImageSensorInterface SensorInterfaceType() const {
+    return static_cast<eImageSensorInterface>(devices_.sensor->InterfaceType());
+  }
+  bool UsesMipi() const { return devices_.mipi && devices_.sensor && SensorInterfaceType() == SENSOR_INTERFACE_MIPI; }
+  bool UsesLpdp() const { return devices_.lpdp && devices_.sensor && SensorInterfaceType() == SENSOR_INTERFACE_LPDP; }
+  SemaphoreId Trigger(eIcTrigger trigger) const { return triggers_[trigger]; }
+  eIcTrigger TriggerOf(SemaphoreId semaphore) const;
+
+  // Holds back the reply to the current command, and releases the senders that wait for one thing. Commands that come
+  // in between, for this camera or for the other one of the pair, are answered as usual.
+  void ReplyDefer(eIcReply reply);
+  void ReplyRelease(eIcReply reply);
+
+  // The object and its life cycle: CImageCaptureTq6.cpp.
+  virtual void CommonInitialization();
+  virtual void Initialization();
+  virtual void DeInitialization();
+  void TaskTearDown();  // For the destructor of the derived class, whose operations the task may still call.
+  void TransientTasksWait() const;
+  void FSMPowerUp();
+  void FSMReset();
+  void FSMTearDown();
+  void ModuleDiscover();
+  void SensorAdopt();
+  void DevicesInfo() const;
+  void StreamStateReset();
+  void ErrorCountersReport();
+  void SensorPowerOn();
+  void SensorPowerOff();
+  void SensorBootStart();
+  static void SensorBootTask();
+  void SensorBoot();
+  static void IspTimerRelease(CISPTimer*& timer);
+  void* MetaDataOffsetGet(void* payload, eCISPMetaDataField section) const;
+  int CmdSensorSecureBootSeqSet(std::uint32_t address, std::uint32_t length);
+  int CmdAFTestScriptSet() { return 0; }
+
+  // Discovery: CImageCaptureTq6Devices.cpp.
+  virtual std::uint64_t FakeSensorDiscover(std::uint64_t start, const char* name, SensorProbes table,
+                                           std::uint32_t sensorId);
+  virtual std::uint64_t AutoFocusDiscover(std::uint64_t start, const char* name, FocusProbes table,
+                                          std::uint64_t channel);
+  virtual std::uint64_t StrobeDiscover(std::uint64_t start, const char* name);
+  virtual std::uint64_t NVStorageDiscover(std::uint64_t start, const char* name);
+  virtual std::uint64_t LEDDiscover(std::uint64_t start, const char* name);
+  virtual void ProcessNVStorage();
+  void InstallFakeSensor(std::uint32_t sensorId);
+  void InstallPlaceholderSensor();
+  void TuningReplace(CSensorTuningParam* tuning);
+  void SensorInfoRefresh();
+  void SensorModuleRegister();
+  void SensorTriggersAttach();
+  void SensorDelete(CImageSensor* sensor);
+  std::uint8_t ModuleConfigGet() const;
+  std::uint64_t SensorAttach(std::uint64_t start, const char* name, SensorProbes table,
+                             const sSensorModuleDeviceData* deviceData, std::uint64_t channel);
+
+  // The main state machine: CImageCaptureTq6FSM.cpp.
+  static const sCFSMElem icFSMDefinition[];
+  static void CmdRejected(void* filter, int result);
+  void CmdDropped(std::uint64_t code);
+  void FSMCmdMore();
+  void FSMCmdProcessor();
+  void FSMEventExeCmd();
+  void FSMEventQueueCmd();
+  void FSMEventQueueAndExeCmd();
+  void FSMStart();
+  void FSMEventFVInIdle();
+  void FSMProcessOneFrame();
+  void FSMOneFrameDone();
+  void FSMRisingVsync();
+  void FSMDMAModeGo() { DMAModeGo(); }
+  void FSMDMAOTFModeGo() { DMAOTFModeGo(); }
+  void FSMOTFModeGo() { OTFModeGo(); }
+  void FSMStandbyModeGo() { StandbyModeGo(); }
+  void FSMSIFDMAModeGo() { SifDMAModeGo(); }
+  void FSMSkipFrame() { SkipOneFrameGo(); }
+  void FSMEventAckReady() { ReadyToArm(false); }
+  void FSMEventAckReadyDMA() { ReadyToArm(true); }
+  void FSMSifDMAInGO();
+  void FSMReProcesingDone() { RawProcessingDone(); }
+  void FSMStopping();
+  void FSMStoppedOTF();
+  void FSMStopStreaming();
+  void FSMEventStopInIdle();
+  void FSMEventStoppingAckReady();
+  void FSMEventStoppingFocusSettled();
+  void FSMStopped();
+  void FSMAbort();
+  void LensPark();
+  bool IsStopping() const;
+  void FSMEventAckReadyMIPIError();
+  void FSMEventMipiError();
+  void FSMEventMipiRecovery();
+  void FSMEventFrameDoneTimeout();
+  void MipiErrorRecovery();
+  void OutOfSyncErrorRecoverStart();
+  void CaptureRestart();
+  static void FakeMipiErrCallBack(std::uint64_t timer, void* filter);
+
+  // Triggers: CImageCaptureTq6Signals.cpp.
+  void OnRisingVsync();
+  void OnFallingVsync();
+  void OnDmaDone();
+  void OnNotArmed();
+  void OnMipiError();
+  void OnSifError();
+  void OnAxiError();
+  void OnFrameTimeout();
+  void SensorFrameCountPrint();
+  void OnFlashTimer();
+  void OnOisLoopRate();
+  void OnStartDone();
+  void OnSensorBootDone();
+  std::uint32_t FrameTimeoutMs(std::uint32_t frames) const;
+  void FrameTimerStart(std::uint32_t milliseconds);
+  void FrameTimerStop();
+
+  // Pauses of the stream: CImageCaptureTq6Pause.cpp.
+  void StreamPauseAdvance();
+  void StreamPauseEnter();
+  void StreamPauseCommand(bool resume);
+  void StreamPauseEndForStop();
+  bool IsPauseTooShort(std::uint64_t now) const;
+  void StreamPauseWaitOut(std::uint64_t now);
+  void UpdateCoolDownState();
+
+  // Start and stop of the stream, and the arming of each frame: CImageCaptureTq6Streaming.cpp.
+  virtual void CaptureDataStart(std::uint32_t linkOffset, bool restart);
+  virtual void CaptureDataStartExecute(std::uint32_t linkOffset, bool restart);
+  virtual void StartStreaming();
+  virtual void StartStreamingSlaveVUpdate(std::uint32_t frameRate);
+  virtual void StartStreamingSlave(std::uint32_t frameLength, std::uint32_t exposure, std::uint16_t gain);
+  virtual void CaptureDataConfig();
+  virtual void CaptureDataStop(bool quick);
+  static void CaptureStartTask();
+  void CaptureDataReset();
+  void CaptureWindowsPrepare(const sCImageSensorConfig& mode);
+  void SensorPrepare();
+  void ReceiverPrepare(const sCImageSensorConfig& mode);
+  void MipiLinkStart(const sCImageSensorConfig& mode, std::uint32_t linkOffset);
+  void InitialFrameRateApply(const sCImageSensorConfig& mode);
+  void InitialExposureApply();
+  void InitialGainsApply();
+  void BlackLevelPrepare(const sCImageSensorConfig& mode);
+  std::uint32_t ExposureTicks(std::uint32_t microseconds) const;
+  std::uint32_t FrameRateOf(std::uint32_t frameLength) const;
+  std::uint32_t ExposureMicroseconds(std::uint32_t ticks) const;
+  std::uint32_t InitialExposureUs() const;
+  static eDMAPixelFormat DmaFormatOf(std::uint32_t pixelFormat);  // All ones if the DMA cannot write it.
+  void SensorTimingRecord(const sCImageSensorConfig& mode);
+  void SensorInterfaceBinningConfig();
+  int StartDeviceStreaming(std::uint32_t frameLength, std::uint32_t exposure, std::uint16_t gain);
+  void SideBandSwitch(const sSensorStream& stream, std::uint32_t type, bool on);
+  void SideDataStart();
+  void SideDataStop();
+  void SlaveSettingsRecord(std::uint32_t frameLength, std::uint32_t exposure, std::uint16_t gain);
+  void StreamingResultPost(int result);
+  void StreamingBegin();
+  void StreamSave();
+  void DmaOutDisable();
+  // A stacked second read-out is written from the second register bank, which must be programmed like the first.
+  template <typename Program>
+  void DmaOutEachBank(Program program) {
+    CDMADrv& dma = *devices_.dmaOut;
+    program(dma);
+    if (!sifr_.stacked) return;
+    dma.RegisterBankSelect(REGISTER_BANK_1);
+    program(dma);
+    dma.RegisterBankSelect(REGISTER_BANK_0);
+  }
+  void DMAModeGo();
+  void SifDMAModeGo();
+  void DMAOTFModeGo();
+  void OTFModeGo();
+  void StandbyModeGo();
+  void SkipOneFrameGo();
+  void ReadyToArm(bool dma);
+  void MemoryFrameGo(bool withStatistics);
+  void FrameKindSet(eStreamingMode kind);
+  void VisionResizeRequest();
+
+  // The work for each frame: CImageCaptureTq6Frame.cpp.
+  virtual void NewFrameProcessing(eStreamingMode mode);
+  virtual void OneFrameDone();
+  virtual std::uint32_t RawBufferRequest(bool alternate);  // Returns 0 if a raw buffer is armed, else 1.
+  void ProcessAtSOF();
+  void FrameBinningApply();
+  void FrameLensPositionRecord();
+  void FrameRecordFill();
+  eIcEvent FrameEventChoose(eStreamingMode mode);
+  void SplitPdSwitch();
+  void SplitPdInfoRecord();
+  void MemoryFrameSend();
+  void SifDmaFrameSend();
+  void FrameStamp(sMetaData& record) const;
+  bool IsCaptureRequested() const;
+  void FrameDropCount();
+  void FrameStatusReport();
+  void NextFrameEventPost();
+
+  // Frame records and buffers: CImageCaptureTq6Buffers.cpp.
+  void MetaBufferGet();
+  void MetaBufferRelease();
+  void MiscBufferRequest();
+  void BuffersRelease();
+  void RecordDetach();
+  void RecordDefaultsFill(sMetaData& record);
+  void RecordSensorDefaultsFill(sMetaData& record);
+  void RecordFocusDefaultsFill(sMetaData& record);
+  void RecordFrameFieldsFill(sMetaData& record);
+  void RecordShadingGainsFill(sMetaData& record) const;
+  std::uint64_t RawImageBytes(std::uint32_t lines) const;
+  CBufferRef BufferTake(eCICPool pool, int timeout = 0);  // Empty if the pool is unbound or has none.
+
+  // Outputs: CImageCaptureTq6Outputs.cpp.
+  virtual void CaptureDataSend(CBuffer* metadata);
+  virtual void CaptureDataSend2Stat(CBuffer* metadata, CBuffer* extra);
+  virtual void CaptureDataSend2AFEProc(CBuffer* metadata);
+  void ShadingSend(CBuffer* metadata, const sMetaData& record);
+  void StatisticsSend(eCICOutput output, CBuffer* metadata, CBuffer* image, CBuffer* memory);
+  void FrameSend(CBuffer* metadata, const sMetaData& record);
+  int FramePost(eCICOutput output, std::span<CBuffer* const> buffers);  // With the frame's descriptor; it never waits.
+  // Returns true once the receiver has answered on one of the descriptor's semaphores.
+  bool FramePostAndWait(eCICOutput output, std::span<CBuffer* const> buffers, Ticks timeout, const char* caller);
+
+  // Inputs: CImageCaptureTq6Inputs.cpp.
+  void AwbResultTake(CBuffer* result, CBuffer* hrLtmSetting);
+  void LscResultTake(CBuffer* result);
+  void MotionSampleTake(CBuffer* sample);
+  void AeWordsTake(const std::array<std::uint32_t, 4>& words);
+  void PDESafetyUpdate(std::uint32_t word, std::uint32_t number, std::uint64_t time);
+  void SignalFlashAFDone(std::uint8_t done);
+  void PendingControlFlush();
+
+  // What depends on the generation of the hardware.
+  virtual void InstallDevices() = 0;
+  virtual void InterruptsRegister() = 0;
+  virtual void InterruptsControl(bool mask, int port) = 0;
+  virtual void InterruptsUnregister() = 0;
+  virtual bool SensorInterfaceGo(int port) = 0;  // Returns true if the next frame will be captured.
+  virtual int SensorInterfaceUnArm() = 0;
+  virtual bool CheckDestinations(std::uint32_t tries) = 0;  // Returns true if they are still busy.
+  virtual bool CheckBusySource() = 0;
+  virtual bool IsSifrFrameDisableInDMA() { return false; }
+  virtual std::uint32_t RawHeightGet(std::uint32_t height) { return height; }
+  virtual void GetThumbOutputDMA() {}
+  virtual void InitSifrBuffer() {}
+  virtual void VisionResizeSetup() {}
+  virtual void SifCompressedSizeProcess(CBuffer*) {}
+  virtual void FrameArming(sMetaData*) {}
+
+  // Commands: CImageCaptureTq6Cmd.cpp.
+  virtual int CmdProcessorCommon(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data);
+  void ProcessZoomUpdate(const sZoomParam* zoom);
+
+  // Properties: CImageCaptureTq6Properties.cpp.
+  virtual std::uint32_t PropertyAccess(std::uint32_t id, std::uint32_t value, bool write);
+
+  // Geometry: CImageCaptureTq6Geometry.cpp.
+  virtual void SetOutputSize(const sCImageSensorConfig* mode, std::uint16_t width, std::uint16_t height);
+  virtual void SifBinParamGet(std::uint32_t* xShift, std::uint32_t* yShift);
+  void InitProcWindow(std::uint32_t width, std::uint32_t height);
+  void StagedWindowsApply();
+  void UpdateZoomParam();
+
+  // Black level: CImageCaptureTq6BlackLevel.cpp.
+  void BlackLevelStateClear();
+  void BlackLevelsRecord(sMetaData& record) const;  // Writes the levels of the four colour channels.
+  void ComputeBLC();
+  void HDRSlinCurveUpdate(const sSensorHDRInfo* info);
+
+  // Host metadata: CImageCaptureTq6HostMeta.cpp.
+  virtual void HostMetadataSectionInit();
+  void HostMetadataPrepare(CBuffer* hostMetadata);  // Writes the directory of a fresh buffer and resets its sections.
+  void UpdateHostMetaData(CBuffer* hostMetadata);   // The buffer may be null.
+
+  // Exposure: CImageCaptureTq6AE.cpp.
+  virtual void AEUpdateSplitAndEnque(sAEMetaData* ae, bool force, sUpdateUnit* leadMeta, std::uint32_t* flashExposure,
+                                     sUpdateUnit* strobeMeta);
+  void AeControl(std::uint64_t frame, void* aeRecord, bool force);
+  void AEUpdateTrigger(bool atReadoutSync);
+  void AdjustAEGains(sAEMetaData* ae);
+  void CaptureRequestProcess();
+  void AEUpdatesFlush(bool ir);  // Of the main queue or the IR queue.
+  std::uint32_t AEUpdatesPending(bool ir) const;
+  void VBlankMarginRegister();  // Gives GetVBlankMargin to the sensor's bus controller.
+
+  // Focus: CImageCaptureTq6Focus.cpp.
+  static const sCFSMElem focusFSMDefinition[];
+  void AfControl(std::uint64_t frame, void* afResult);
+  std::uint32_t StartMoveToPosition(std::uint16_t target, bool standby);
+  void AFMultistepVCMReset();
+  void FocusInit();
+  void FocusStart();
+  void FocusDeinit();
+  void FocusAbort();  // Brings the focus machine to rest when the stream stops in the middle of a move.
+  void UpdateAFDelayedList();
+  void UpdateMetaData(const sTimeSensitiveUpdate* update);
+  void AFDelayedListFlush();
+  std::uint32_t AFDelayedUpdatesPending() const;
+
+  // The stabiliser and the actuator's position sensor: CImageCaptureTq6OIS.cpp.
+  static const sCFSMElem oisFSMDefinition[];
+  static const sCFSMElem apsFSMDefinition[];
+  void OisStop();
+  std::uint32_t OisLoopRateAdjust(std::uint32_t rate);
+  int OisSignalProcess(COisDevice* device);
+  int ApsSignalProcess(CAutoFocusDevice* device);
+  void WexolBoostModeProcess();
+  void NoGelDetection();
+
+  // Flash: CImageCaptureTq6Flash.cpp.
+  static const sCFSMElem flashFSMDefinition[];
+
+  // Switches of the sensor's context: CImageCaptureTq6Context.cpp.
+  static const sCFSMElem contextSwitchFSMDefinition[];
+  static const sCFSMElem contextsFSMDefinition[];
+
+  // The projector: CImageCaptureTq6Projector.cpp.
+  void ProjectorInit();
+  void ProjectorReset();
+  void ProjectorRelease();
+  void ProjectorStart();
+  void ProjectorStop(bool final);
+  void ProjectorControl();
+  void ProjectorDeviceControl(bool on, std::uint32_t argument);
+  void ProjectorMetaUpdate(bool modeRecord);
+  void ProjectorFrameStatusUpdate();
+  void TestMiscUpdate(bool start);
+
+  // The projector's supervision: CImageCaptureTq6ProjectorSafety.cpp.
+  void ProjectorErrorFilter(std::uint32_t code);
+  void ProjectorConfigCheck(int phase);
+  void ProjectorTarvekSignal(std::uint32_t signal, std::uint32_t state, std::uint32_t lead);
+  void ProjectorUpdateTarvekWindow();
+  void OnProjectorTimer();
+  static void ProjectorTimerISRCallBack(std::uint64_t timer, void* filter);
+
+  // Replay and reprocessing: CImageCaptureTq6Reprocess.cpp.
+  static const sCFSMElem replayFSMDefinition[];
+  virtual void RawImageProcessIOSetup(CBuffer* raw, sMetaData* frame, const HostMetaData& hostMetadata);
+  virtual void RawImageProcessSizeSetup(const sCImageSensorConfig* mode, const HostMetaData& hostMetadata);
+  virtual void RawInputTrigger();
+  virtual void RawProcessingDone();
+  virtual void ReplayFrameMetaInputSetup(sReplayControl* replay, sMetaData* frame);
+  virtual void ReplayFrameRawInputSetup(sReplayControl* replay, sMetaData* frame);
+  virtual int ReplayFrameTrigger(sReplayControl* replay);  // Returns 0 if the frame's source has started.
+  virtual void ReplayTriggerSIFRFrame();
+  virtual void ReplayStart(sReplayControl* replay);
+  virtual void ReplayStop(sReplayControl* replay);
+  virtual std::uint32_t ReplayGetDMAInputIndex();
+  virtual std::uint32_t InputSourceGet(int kind);
+  void RawImageProcess(CBuffer* raw, CBuffer* frameRecord, CBuffer* hostRecord, CBuffer* output);
+
+  // Time of flight: CImageCaptureTq6Tof.cpp.
+  void TofFrameSeqInit();
+  std::uint32_t TofFrameSeqConfigureHW();
+  std::uint32_t TofFrameSeqOnFrameDone();
+  void TofStartInternalFSyncTimer();
+  void TofOnFakeFSyncTimer();
+  void applyNextFrameConfig();
+
+  std::uint64_t channel_;          // In the system, 0 to 3.
+  std::uint64_t port_;             // The index of the sensor interface.
+  CIOObject* commandHost_ = this;  // The object whose task serves this filter's commands.
+  bool hasTask_ = false;
+  bool ownsTriggers_ = true;  // Until a task takes them over.
+  bool initialised_ = false;
+  ResourceId lock_ = 0;
+  SemaphoreId triggers_[IC_TRIGGER_COUNT] = {};
+
+  // The record of the frame that is being prepared; null while the stream is stopped. It lies in the output metadata
+  // buffer or, while the pool has no buffer, in `detachedRecord_`. It is copied from frame to frame.
+  sMetaData* record_ = nullptr;
+  sMetaData detachedRecord_;
+
+  // For each way in which the sensor reads out, by GetSensorConfigMode.
+  struct NoiseCharacterisation {
+    sSensorNoiseModel model;
+    std::uint32_t isoBase;
+    std::uint32_t isoSecond;
+  };
+  NoiseCharacterisation noiseTable_[13] = {};
+
+  CIcMachine<eIcState, eIcEvent> fsm_;
+  CIcMachine<eFlashState, eFlashEvent> flashFsm_;
+  CIcMachine<eFocusState, eFocusEvent> focusFsm_;
+  CIcMachine<eCsState, eCsEvent> contextSwitchFsm_;
+  CIcMachine<eCtxState, eCtxEvent> contextsFsm_;
+  CIcMachine<eOisState, eOisEvent> oisFsm_;
+  CIcMachine<eApsState, eApsEvent> apsFsm_;
+  CIcMachine<eReplayState, eReplayEvent> replayFsm_;
+
+  IcDevices devices_;
+  IcModuleState module_;
+  IcTimers timers_;
+  IcCommandState commands_{this};
+  IcStreamState stream_;
+  IcInitialSettings initial_;
+  IcSavedStream saved_;
+  IcSifrState sifr_;
+  IcSideDataState sideData_;
+  IcPauseState pause_;
+  IcPairState pair_;
+  IcFrameState frame_;
+  IcBuffers buffers_;
+  IcTimes times_;
+  IcErrorCounters errors_;
+  IcDebugState debug_;
+  IcGeometryState geometry_;
+  IcBlackLevelState blackLevel_;
+  IcHostMetaState hostMeta_;
+  IcExposureState exposure_;
+  IcFocusState focus_;
+  IcOisState ois_;
+  IcFlashState flash_;
+  IcContextState context_;
+  IcProjectorState projector_;
+  IcReplayState replay_;
+  IcTofState tof_;
+};

@@ -1,0 +1,24 @@
+// The projector.
+// UNBUILT: everything in this file.
+
+#include "camfirm/filters/IC/CImageCaptureTq6.h"
+
+void CImageCaptureTq6::ProjectorInit() {}
+
+void CImageCaptureTq6::ProjectorReset() {}
+
+void CImageCaptureTq6::ProjectorRelease() {}
+
+void CImageCaptureTq6::ProjectorStart() {}
+
+void CImageCaptureTq6::ProjectorStop(bool) {}
+
+void CImageCaptureTq6::ProjectorControl() {}
+
+void CImageCaptureTq6::ProjectorDeviceControl(bool, std::uint32_t) {}
+
+void CImageCaptureTq6::ProjectorMetaUpdate(bool) {}
+
+void CImageCaptureTq6::ProjectorFrameStatusUpdate() {}
+
+void CImageCaptureTq6::TestMiscUpdate(bool) {}

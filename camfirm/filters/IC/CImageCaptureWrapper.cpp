@@ -1,0 +1,233 @@
+#include "camfirm/filters/IC/CImageCaptureWrapper.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+#include <utility>
+
+#include "camfirm/bases/CaptureCommands.h"
+#include "camfirm/common/framework/TracePoint.h"
+#include "camfirm/drivers/FE/CDMADrv.h"
+#include "camfirm/drivers/FE/CSensorInterface.h"
+#include "camfirm/drivers/I2C/CSMBusController.h"
+#include "camfirm/drivers/LPDP/CLPDPTq11.h"
+#include "camfirm/drivers/MIPI/CMipiCsi2.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
+#include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/filters/IC/CImageCaptureTq6.h"
+
+namespace {
+
+constexpr char kLogSource[] = "filters/IC/CImageCaptureWrapper";
+
+constexpr std::uint64_t kStackBytes = 16384;
+
+// A camera's index replaces the channel at the start of a command. The few commands that have no channel carry it in
+// the last word of their record, which they do not use.
+std::uint32_t IndexOffset(std::int32_t code) {
+  const bool hasChannel = code < ICCmd::StatusLEDBrightnessManSet::kCode || code > ICCmd::NVStorageInfoGet::kCode;
+  return hasChannel ? 0 : sCIOObjectCmd::kPayloadMax - sizeof(std::uint64_t);
+}
+
+template <typename T>
+T Unaligned(const void* data, std::uint32_t offset = 0) {
+  T value;
+  std::memcpy(static_cast<void*>(&value), static_cast<const std::uint8_t*>(data) + offset, sizeof value);
+  return value;
+}
+
+}  // namespace
+
+CImageCaptureWrapper::CImageCaptureWrapper(const char* name, CObject* parent, int priority, std::uint64_t baseChannel,
+                                           std::uint64_t cameras)
+    : CMultiFilter(name, parent, priority, cameras, 0, 1, 0, kCICInputs, 0, 0),
+      baseChannel_(baseChannel),
+      cameraCount_(cameras) {
+  FFW_ASSERT(cameras <= kCamerasMax);
+  for (std::uint64_t i = 0; i < cameraCount_; ++i) {
+    CSignalPool::instance->Acquire();
+    startDone_[i] = CSemaphorePool::instance->ObjectAcquire();
+  }
+}
+
+CImageCaptureWrapper::~CImageCaptureWrapper() {
+  for (std::uint64_t i = 0; i < cameraCount_; ++i)
+    if (IsChannelStarted(i)) ChannelStop(i, kForEver);
+  Stop();
+  TearDown();
+  for (std::uint64_t i = 0; i < cameraCount_; ++i) {
+    CSemaphorePool::instance->Return(startDone_[i]);
+    CSignalPool::instance->Return();
+    delete std::exchange(cameras_[i], nullptr);
+  }
+}
+
+int CImageCaptureWrapper::Run(bool) {
+  InstallDevices();
+  SemaphoreId triggers[kCamerasMax * IC_TRIGGER_COUNT];
+  SemaphoreId* end = triggers;
+  for (std::uint64_t i = 0; i < cameraCount_; ++i) {
+    std::uint64_t count = 0;
+    const SemaphoreId* own = CameraAt(i).TriggerSemaphoresGet(&count);
+    end = std::copy_n(own, count, end);
+  }
+  if (Spawn(kStackBytes, end - triggers, triggers, true) != 0) return kFailed;
+  for (CImageCaptureTq6* camera : Cameras()) camera->ownsTriggers_ = false;
+  Setup();
+  Start();
+  TracePoint(KTRACE_EVENT_IC_SETUP);
+  return 0;
+}
+
+CImageCaptureTq6& CImageCaptureWrapper::CameraAt(std::uint64_t index) const {
+  FFW_ASSERT(Camera(index) != nullptr);
+  return *cameras_[index];
+}
+
+void CImageCaptureWrapper::CameraInterfaceSelect(CImageCaptureTq6& camera, const cameraInterface& drivers) {
+  camera.AttachDevice(DEVICE_BUS, drivers.bus);
+  camera.AttachDevice(DEVICE_SENSOR_INTERFACE, drivers.sensorInterface);
+  camera.AttachDevice(DEVICE_LPDP, drivers.lpdp);
+  camera.AttachDevice(DEVICE_MIPI, drivers.mipi);
+  camera.AttachDevice(DEVICE_DMA_IN, drivers.dmaIn);
+  camera.AttachDevice(DEVICE_DMA_OUT, drivers.dmaOut);
+  camera.AttachDevice(DEVICE_THUMBNAIL_DMA, drivers.thumbnailDma);
+}
+
+// For other tasks
+
+void CImageCaptureWrapper::CmdAddress(sCIOObjectCmd& command, std::uint64_t index) {
+  command.Set(IndexOffset(command.code), index);
+}
+
+int CImageCaptureWrapper::WrapperCmd(eWrapperCmd code, const Arguments& arguments) {
+  sCIOObjectCmd command;
+  command.code = code;
+  command.word = CmdWordNext(sizeof command.code + sizeof arguments);
+  command.Set(0, arguments);
+  return Cmd(&command, kForEver);
+}
+
+int CImageCaptureWrapper::BindInput(std::uint64_t index, std::uint64_t port, std::uint64_t pin, CPipe* pipe) {
+  return pin < kCICInputs ? WrapperCmd(kCameraBindInput, {index, pin, port, pipe}) : kFailed;
+}
+
+int CImageCaptureWrapper::BindOutput(std::uint64_t index, std::uint64_t port, std::uint64_t pin, CPipe* pipe) {
+  return WrapperCmd(kCameraBindOutput, {index, pin, port, pipe});
+}
+
+int CImageCaptureWrapper::BindBufferPool(std::uint64_t index, std::uint64_t port, std::uint64_t pin,
+                                         CBufferPool* pool) {
+  return WrapperCmd(kCameraBindBufferPool, {index, pin, port, pool});
+}
+
+int CImageCaptureWrapper::ChannelStartAsync(std::uint64_t index) {
+  if (!Camera(index)) return kFailed;
+  const std::array<std::uint64_t, 3> arguments = {index, PinIndexGet(index, 0, 0), kCICInputs};
+  sCIOObjectCmd command;
+  command.code = kChannelStart;
+  command.word = CmdWordNext(sizeof command.code + sizeof arguments);
+  command.Set(0, arguments);
+  CmdRepost(&startCommands_[index], command);
+  return 0;
+}
+
+int CImageCaptureWrapper::WaitForAsyncStartDone(std::uint64_t index) { return WrapperCmd(kWaitForStart, {index}); }
+
+int CImageCaptureWrapper::CmdSessionStatusGet(sCIspCmdMultiCamSessionStatus* status) {
+  return WrapperCmd(kSessionStatus, {.object = status});
+}
+
+// In the wrapper's task
+
+int CImageCaptureWrapper::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity,
+                                       void* data) {
+  CImageCaptureTq6& camera = CameraAt(Unaligned<std::uint64_t>(data, IndexOffset(code)));
+  const auto arguments = Unaligned<Arguments>(data);
+  switch (code) {
+    case kCameraBindInput:
+      return Sources(PinIndexGet(arguments.index, arguments.port, arguments.pin),
+                     static_cast<CPipe*>(arguments.object));
+    case kCameraBindBufferPool:
+      return camera.BufferPool(arguments.pin, static_cast<CBufferPool*>(arguments.object));
+    case kCameraBindOutput:
+      return camera.Consumers(arguments.pin, static_cast<CPipe*>(arguments.object));
+    case kWaitForStart:
+      StartWait(arguments.index);
+      return 0;
+    case kSessionStatus:
+      SessionStatusAppend(*static_cast<sCIspCmdMultiCamSessionStatus*>(arguments.object));
+      return 0;
+    case ICCmd::MultiCamZoomUpdate::kCode:
+      ZoomUpdate(data);
+      return 0;
+    default:
+      return camera.CmdProcessor(code, length, replyCapacity, data);
+  }
+}
+
+// The start was ahead of this command in the same mailbox, so its signal is there already or will never come.
+void CImageCaptureWrapper::StartWait(std::uint64_t index) {
+  KS_waitt(startDone_[index], 0);
+  CImageCaptureTq6& camera = CameraAt(index);
+  if (camera.module_.boot == eIcTaskState::Running) camera.ReplyDefer(eIcReply::SensorBoot);
+}
+
+void CImageCaptureWrapper::SessionStatusAppend(sCIspCmdMultiCamSessionStatus& status) const {
+  for (const CImageCaptureTq6* camera : Cameras()) {
+    if (camera->pair_.sessionActive && status.count < std::size(status.sessions))
+      status.sessions[status.count++] = camera->pair_.session;
+  }
+}
+
+// Synchronised cameras must change their zoom on the same frame, so their records wait for a frame start.
+void CImageCaptureWrapper::ZoomUpdate(void* data) {
+  const auto command = CChannelCmd(data).Get<ICCmd::MultiCamZoomUpdate>();
+  for (const sMultiCamZoomCmdParam& entry : std::span(command.entries, command.count)) {
+    const std::uint64_t index = entry.channel - baseChannel_;
+    if (!Camera(index)) continue;
+    if (!IsSynchronised() || entry.zoom.fullUpdate)
+      cameras_[index]->ProcessZoomUpdate(&entry.zoom);
+    else
+      pendingZoom_[index] = {true, entry.zoom};
+  }
+}
+
+void CImageCaptureWrapper::ApplySynchronizedZoom() {
+  for (std::uint64_t i = 0; i < cameraCount_; ++i)
+    if (std::exchange(pendingZoom_[i].pending, false)) cameras_[i]->ProcessZoomUpdate(&pendingZoom_[i].zoom);
+}
+
+void CImageCaptureWrapper::ChannelStarted(std::uint64_t index) {
+  TracePoint(KTRACE_EVENT_ICWRAPPER_CH_STARTED);
+  CameraAt(index).SetupExecute();
+  CameraAt(index).Started();
+  KS_signal(startDone_[index]);
+  for (std::uint64_t i = 0; i < cameraCount_; ++i)
+    if (!IsChannelStarted(i)) return;
+  AllChannelsReady();
+}
+
+void CImageCaptureWrapper::ChannelStopped(std::uint64_t index) {
+  CameraAt(index).Stopped();
+  CameraAt(index).TearDownExecute();
+}
+
+void CImageCaptureWrapper::BufferProcessor(std::uint64_t input, std::uint64_t count, CBuffer** buffers,
+                                           std::uint64_t contextLength, void* context) {
+  CameraAt(PinChannelGet(input)).BufferProcessor(input % kCICInputs, count, buffers, contextLength, context);
+}
+
+void CImageCaptureWrapper::DataProcessor(std::uint64_t input, std::uint64_t length, void* data) {
+  CameraAt(PinChannelGet(input)).DataProcessor(input % kCICInputs, length, data);
+}
+
+int CImageCaptureWrapper::SignalProcessor(SemaphoreId semaphore) {
+  int result = 0;
+  for (CImageCaptureTq6* camera : Cameras()) {
+    result = camera->SignalProcessor(semaphore);
+    if (result == 0) break;
+  }
+  return result;
+}

@@ -1,0 +1,160 @@
+#pragma once
+
+#include <cstdint>
+
+#include "camfirm/bases/CICBase.h"
+#include "camfirm/bases/MultiCamSession.h"
+#include "camfirm/bases/sMetaData.h"
+#include "camfirm/common/misc/Rectangles.h"
+#include "camfirm/filters/IC/IcDevices.h"
+
+// Frame rates and gains are 8.8 fixed point.
+
+struct IcSize {
+  std::uint16_t width = 0;
+  std::uint16_t height = 0;
+};
+
+// The configuration of a stream, and where its start stands.
+struct IcStreamState {
+  static constexpr std::uint32_t kReceiverErrorHandling = 0x0f;  // Bits of `flags`.
+  static constexpr std::uint32_t kForcedStandby = 0xf0;
+  static constexpr std::int32_t kNoTestPattern = -1;
+
+  bool HandlesReceiverErrors() const { return (flags & kReceiverErrorHandling) != 0; }
+
+  std::uint32_t config = 0;         // The index of the sensor's configuration.
+  std::uint32_t startedConfig = 0;  // The one with which the stream was started.
+  std::int32_t previousConfig = -1;
+  IcSize sensorSize;
+  eFEPixelFormat sensorPixelFormat = FE_RAW8;
+  IcSize outputSize;  // Of the raw image in memory.
+  sRawPixelInfo format = {};
+  std::uint8_t processingBitDepth = 0;
+
+  // From the CaptureConfig command.
+  IcSize requestedSize;
+  sBTRect crop;
+  IcSize windowSize;
+  bool captureConfigured = false;
+
+  std::uint32_t frameRate = 0;        // In effect.
+  std::uint32_t targetFrameRate = 0;  // The running rate, which a restart keeps.
+  std::uint32_t initFrameRate = 0;    // For the next start only.
+  std::uint32_t initExposureTimeUs = 0;
+  std::uint32_t timeoutFrames = 4;  // Frame periods without a frame start before the sensor counts as lost.
+
+  std::uint32_t flags = 1;
+  std::int32_t testPattern = kNoTestPattern;
+  bool fastRestart = false;  // Warm start: a sensor that keeps its configuration is not programmed again.
+  eBankOpMode bankOpMode = BANK_OP_SINGLE;
+  std::uint32_t previewStream = 1;       // An ePreviewStreamSel; it selects the frames' type.
+  std::uint32_t statisticsInterval = 1;  // Statistics are gathered for every n-th frame; never 0.
+  std::int32_t imageOrientation = 0;
+  std::uint32_t quadraFullResMode = 0;
+  bool visionRawResize = false;
+  sBTRect controlRoi;  // Thousandths of the frame.
+
+  bool binningRequested = false;  // 2x2 binning in the sensor interface.
+  bool binningActive = false;
+  std::uint32_t binningCode = 0;
+
+  // The sensor's module memory is read once, at the first start after it was asked for.
+  bool nvmLoadRequested = false;
+  bool nvmLoaded = false;
+  std::uint16_t nvmLoadBytes = 0;
+
+  bool asyncStart = true;  // The start is prepared in a task of its own.
+  eIcTaskState startTask = eIcTaskState::Idle;
+  TaskId startTaskId = 0;
+  std::uint32_t startLinkOffset = 0;  // The start task's arguments.
+  bool startIsRestart = false;
+  bool streamingStartRequested = false;  // StreamingStart came while the start task ran.
+  bool streaming = false;
+  bool stalled = false;         // The frame time-out has expired, and no frame has started since.
+  std::uint64_t startTime = 0;  // The time code of the StreamingStart command.
+};
+
+// Exposure settings for the next start, from auto-exposure or from a manual command.
+struct IcInitialSettings {
+  static constexpr std::uint32_t kUnset = ~0u;
+  static constexpr std::int32_t kNoPattern = -1;
+
+  std::uint32_t exposureUs = kUnset;
+  std::uint16_t analogGain = kUnityGain;  // 0: none.
+  std::uint16_t sensorDigitalGain = kUnityGain;
+  std::uint16_t ispGain = kUnityGain;
+  std::uint32_t frameRate = 0;  // 0: none.
+  std::uint32_t strobeType = 0;
+  std::int32_t projectorPattern = kNoPattern;
+  std::uint32_t projectorParameter = 0;
+  std::uint32_t projectorModeCode = 0;
+};
+
+// The last stream's exposure and white balance, with which the next one can start.
+struct IcSavedStream {
+  bool enabled = false;
+  bool valid = false;
+  std::uint32_t exposure = 0;  // Ticks of the pixel clock.
+  std::uint32_t exposureUs = 0;
+  std::uint16_t analogGain = 0;
+  std::uint16_t sensorDigitalGain = 0;
+  std::uint16_t ispGain = 0;
+  std::uint16_t binningGain = 0;
+  sAWBMetaData awb = {};
+};
+
+// SIFR is a second, short read-out of each frame that the sensor stacks under the image.
+struct IcSifrState {
+  bool enabled = false;         // The channel takes the second read-out apart from the image.
+  bool stacked = false;         // It does so for the current frame: the image is half as high as the sensor's output.
+  bool active = false;          // Property 0x572.
+  std::uint32_t rawOutput = 0;  // Property 0x571; 1 writes the second read-out to memory only on request.
+  std::uint32_t poolSelector = 0;  // Property 0x574.
+};
+
+// The streams that the sensor sends beside its image, over the serial link.
+struct IcSideDataState {
+  // Bits of `path`.
+  static constexpr std::uint32_t kStream1 = 1u << 0;
+  static constexpr std::uint32_t kStream2 = 1u << 1;
+  static constexpr std::uint32_t kStream3 = 1u << 2;
+  static constexpr std::uint32_t kPacketSeen = 1u << 13;     // The current frame carried a packet.
+  static constexpr std::uint32_t kSplitPdJustOn = 1u << 14;  // The next side-band error is expected.
+  static constexpr std::uint32_t kImageStream = 1u << 15;
+
+  // The values of property 0x580.
+  enum eSplitPd : std::uint32_t { kSplitPdOff = 0, kSplitPdTurnOff = 1, kSplitPdOn = 2, kSplitPdTurnOn = 3 };
+
+  bool HasImage() const { return (path & kImageStream) != 0; }
+  bool HasSideData() const { return (path & (kImageStream - 1)) != 0; }
+
+  std::uint32_t path = kImageStream;
+  eSplitPd splitPd = kSplitPdOff;
+  bool splitPdActive = false;  // The sensor sends split phase-detection data, for which a buffer is armed.
+};
+
+// Auto-exposure may pause the sensor between frames, so that the projector can cool down.
+struct IcPauseState {
+  enum eState : int { kRunning = 0, kRequested = 1, kLastFrame = 2, kDue = 3, kPaused = 4 };
+
+  eState state = kRunning;
+  std::uint64_t start = 0;          // Time code.
+  std::uint16_t minimum = 0;        // The shortest pause that lets the running frame end, in units of 100 µs.
+  std::uint16_t histogram[4] = {};  // Pauses of up to 100, 250 and 400 ms, and longer ones.
+};
+
+// The camera's part in its pair, which the wrapper decides.
+struct IcPairState {
+  std::uint16_t skipInterval = 1;  // One frame in so many is delivered.
+  std::uint16_t configuredSkipInterval = 0;
+  std::uint16_t skipPhase = 0;
+  std::uint16_t previousSkipPhase = 0;
+  bool frameDue = false;      // The pair wants this frame regardless of the interval.
+  std::uint8_t statMS = 1;    // The camera's statistics lead the pair. Both flags are 1 for a lone camera.
+  std::uint8_t prevMS = 1;    // The camera's frames are the preview.
+  std::uint32_t syncTag = 0;  // Pairs the two cameras' frames.
+  std::uint32_t alternateSyncTag = 0;
+  bool sessionActive = false;
+  sCIspMultiCamSession session = {};  // As the host's session status reports it.
+};

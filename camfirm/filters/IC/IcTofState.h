@@ -1,0 +1,10 @@
+#pragma once
+
+// The frame sequences of a time-of-flight sensor.
+struct IcTofState {
+  static constexpr int kComplianceOff = -1;
+
+  bool sequencing = false;
+  bool dnlActive = false;
+  int complianceMode = kComplianceOff;
+};
