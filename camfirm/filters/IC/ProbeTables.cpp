@@ -19,14 +19,6 @@ SensorProbes FakeSensorProbesGet() {
   return {};  // UNBUILT: fakeSensorDetection, the two sensor drivers that have IsFakeAttached
 }
 
-FocusProbes FocusProbesGet() {
-  return {};  // UNBUILT: the focus actuators' drivers
-}
-
-FocusProbes OisProbesGet() {
-  return {};  // UNBUILT: the five drivers of actuators with stabilisation
-}
-
 StorageProbes StorageProbesGet() { return nvStorageArray; }
 
 DiscoveredRows& DiscoveredRowsOf(std::uint64_t channel) { return discoveredRows[channel]; }

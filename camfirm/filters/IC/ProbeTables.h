@@ -4,14 +4,13 @@
 #include <span>
 
 #include "camfirm/common/misc/sConnectivity.h"
+#include "camfirm/drivers/FOCUS/FocusProbes.h"
 
-class CAutoFocusDevice;
 class CImageSensor;
 class CNVStorage;
 class CObject;
 class CSMBusController;
 class CSensorTuningParam;
-struct sCImageSensorInfo;
 struct sSensorModuleDeviceData;
 
 // The drivers that discovery tries, in order. A probe returns a new driver, or null if its chip does not answer.
@@ -22,18 +21,13 @@ struct SensorProbe {
                               std::uint64_t channel);
   CSensorTuningParam* (*CreateTuning)(const char* name, CObject* parent);
 };
-using FocusProbe = CAutoFocusDevice* (*)(CSMBusController* bus, const char* name, CObject* parent,
-                                         const sCImageSensorInfo* info, std::uint64_t channel);
 using StorageProbe = CNVStorage* (*)(CSMBusController* bus, const char* name, CObject* parent);
 
 using SensorProbes = std::span<const SensorProbe>;
-using FocusProbes = std::span<const FocusProbe>;
 using StorageProbes = std::span<const StorageProbe>;
 
 SensorProbes SensorProbesGet(eSensorList list);  // The list that a channel's connectivity record names.
 SensorProbes FakeSensorProbesGet();              // Drivers that can simulate their sensor.
-FocusProbes FocusProbesGet();
-FocusProbes OisProbesGet();  // Actuators that also stabilise; tried when no other answers.
 StorageProbes StorageProbesGet();
 
 // Tries every row once, beginning with `start` and wrapping round, until `attach` returns true. Returns that row, or
