@@ -10,22 +10,29 @@ constexpr struct {
     {0x2'2B16'0020, 24},  // system clock, MHz
 };
 
+camhw::InterruptLines linesOf(InterruptController& interrupts) {
+  return [&interrupts](unsigned line, bool raised) { raised ? interrupts.raise(line) : interrupts.lower(line); };
+}
+
 }  // namespace
 
 Chip::Chip(machine::Machine& machine)
     : interrupts(machine),
       port(machine, interrupts),
-      isp(machine, [this](unsigned line, bool raised) { raised ? interrupts.raise(line) : interrupts.lower(line); }),
-      ispTimer(machine) {
+      isp(machine, linesOf(interrupts)),
+      ispTimer(machine),
+      timers(machine, linesOf(interrupts)),
+      powerDomains(machine),
+      board(machine, linesOf(interrupts)) {
   for (const auto& cell : kAfterReset) machine.bus.write(cell.address, 4, cell.value);
   machine.bus.attach(IspTimerModel::kBase, IspTimerModel::kSize, ispTimer);
 }
 
 void Chip::interrupt(unsigned number) {
   const unsigned group = number - HostPort::kFirstDoorbell;
-  const unsigned mailbox = number - HostPort::kFirstMailbox;
+  const unsigned timer = number - camhw::IspTimers::kFirstInterrupt;
   if (group < HostPort::kGroups) return port.ring(group);
-  if (mailbox < HostPort::kMailboxes) return port.fillMailbox(mailbox);
+  if (timer < camhw::IspTimers::kCount) return timers.raise(timer);
   interrupts.raise(number);
 }
 

@@ -3,6 +3,9 @@
 #include "standins/camhost/HostPort.h"
 #include "standins/camhost/IspTimerModel.h"
 #include "standins/camhw/isp/Isp.h"
+#include "standins/camhw/board/Board.h"
+#include "standins/camhw/isp/IspTimers.h"
+#include "standins/camhw/isp/PowerDomains.h"
 #include "standins/camhw/scene/Scene.h"
 
 namespace camhost {
@@ -18,6 +21,9 @@ struct Chip {
   HostPort port;
   camhw::Isp isp;
   IspTimerModel ispTimer;
+  camhw::IspTimers timers;  // lies over the start of the host port
+  camhw::PowerDomains powerDomains;
+  camhw::Board board;
 };
 
 }  // namespace camhost

@@ -85,6 +85,17 @@ void addFiles(script::Interpreter& interpreter, Host& host) {
                          }});
 }
 
+void addBoard(script::Interpreter& interpreter, camhw::Board& board) {
+  interpreter.add({"unplug", "BUS ADDRESS", "The chip at this I2C address stops answering.", [&](Arguments& arguments) {
+                     machine::I2CBus& bus = board.bus(below(camhw::I2CController::kCount, arguments.number()));
+                     bus.detach(below(0x80, arguments.number()));
+                   }});
+  interpreter.scope.add({"powerchip", "REGISTER", "A register of the cameras' power chip.", [&](const Values& values) {
+                           return std::uint64_t{board.power.registers[below(0x1'0000, number(values[0]))]};
+                         }});
+  interpreter.scope.set("pmu", camhw::PowerDomains::kBase);
+}
+
 void addFunctions(script::Scope& scope, Host& host) {
   scope.set("ready", std::uint64_t{HostHandshake::kReadyWord});
   scope.set("token", std::uint64_t{HostHandshake::kTokenWord});
@@ -130,6 +141,7 @@ void addHostCommands(script::Interpreter& interpreter, machine::Machine& machine
   addFunctions(interpreter.scope, host);
   addLog(interpreter, [&]() -> const std::string& { return host.log.text(); });
   addFiles(interpreter, host);
+  addBoard(interpreter, host.chip.board);
   addChannelCommands(interpreter, machine, host);
   addFrameCommands(interpreter, machine, host);
 }

@@ -5,9 +5,6 @@ namespace {
 
 constexpr std::uint64_t kBase = 0x2'2BAA'4000;
 constexpr std::uint64_t kSize = 0x1000;
-constexpr std::uint64_t kMailboxStatus = 0x14;
-constexpr std::uint64_t kMailboxStride = 0x20;
-constexpr std::uint64_t kMailboxFilled = 2;
 constexpr std::uint64_t kShared = 0x100;
 constexpr std::uint64_t kDoorbellsIn = 0xa04;  // writing clears
 constexpr std::uint64_t kDoorbellsOut = 0xa08;
@@ -21,11 +18,6 @@ HostPort::HostPort(machine::Machine& machine, InterruptController& interrupts) :
 void HostPort::ring(unsigned group) {
   doorbells_ |= 1u << group;
   interrupts_.raise(kFirstDoorbell + group);
-}
-
-void HostPort::fillMailbox(unsigned index) {
-  Cells::write(kMailboxStatus + kMailboxStride * index, 4, kMailboxFilled);
-  interrupts_.raise(kFirstMailbox + index);
 }
 
 std::uint32_t HostPort::shared(unsigned index) { return Cells::read(kShared + 4 * index, 4); }
@@ -42,13 +34,7 @@ void HostPort::hear(std::uint64_t groups) {
 
 std::uint64_t HostPort::read(std::uint64_t offset, unsigned bytes) {
   if (offset == kDoorbellsIn) return doorbells_;
-  const std::uint64_t value = Cells::read(offset, bytes);
-  const std::uint64_t mailbox = (offset - kMailboxStatus) / kMailboxStride;
-  if (offset == kMailboxStatus + kMailboxStride * mailbox && mailbox < kMailboxes) {
-    Cells::write(offset, bytes, 0);
-    interrupts_.lower(kFirstMailbox + mailbox);
-  }
-  return value;
+  return Cells::read(offset, bytes);
 }
 
 void HostPort::write(std::uint64_t offset, unsigned bytes, std::uint64_t value) {

@@ -6,14 +6,11 @@
 
 namespace camhost {
 
-// The registers between the camera processor and its host: doorbells both ways, mailbox status words and eight shared
-// registers.
+// The registers between the camera processor and its host: doorbells both ways and eight shared registers.
 class HostPort : public machine::Cells {
  public:
   static constexpr unsigned kGroups = 4;
-  static constexpr unsigned kMailboxes = 4;
   static constexpr unsigned kFirstDoorbell = 4;  // interrupts
-  static constexpr unsigned kFirstMailbox = 8;
   static constexpr unsigned kSharedRegisters = 8;
 
   HostPort(machine::Machine& machine, InterruptController& interrupts);
@@ -21,8 +18,7 @@ class HostPort : public machine::Cells {
   std::function<void(unsigned group)> onDoorbell;                          // the firmware rang
   std::function<void(unsigned index, std::uint32_t value)> onSharedWrite;  // the firmware wrote
 
-  void ring(unsigned group);         // towards the firmware
-  void fillMailbox(unsigned index);  // until the firmware has read its status
+  void ring(unsigned group);  // towards the firmware
   std::uint32_t doorbellsHeard(unsigned group) const { return heard_[group]; }
   std::uint32_t shared(unsigned index);
   void setShared(unsigned index, std::uint32_t value);

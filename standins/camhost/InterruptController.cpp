@@ -29,7 +29,7 @@ constexpr std::uint64_t kMailbox = 4;
 constexpr std::uint64_t kTimer = 7;
 constexpr std::uint64_t kTimerSources[] = {1, 9};
 
-// Doorbells and mailbox status words keep these lines raised.
+// Doorbells and the ISP timers' status words keep these lines raised.
 constexpr bool staysRaised(unsigned interrupt) { return interrupt >= 4 && interrupt < 12; }
 
 }  // namespace

@@ -48,8 +48,8 @@ void I2CController::execute(std::uint32_t command) {
   if (failed_ || stuck) return;
   failed_ = !run(command, received_);
   if (failed_) return report(kComplete);
-  if (command & I2CBus::kRead) report(kByteReceived);
-  if (command & (I2CBus::kRead | I2CBus::kStop)) report(kComplete);
+  if (command & machine::I2CBus::kRead) report(kByteReceived);
+  if (command & (machine::I2CBus::kRead | machine::I2CBus::kStop)) report(kComplete);
 }
 
 std::uint64_t I2CController::read(std::uint64_t offset, unsigned bytes) {

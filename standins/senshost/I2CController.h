@@ -1,6 +1,6 @@
 #pragma once
 
-#include "standins/senshost/I2CBus.h"
+#include "standins/machine/I2CBus.h"
 #include "standins/senshost/InterruptController.h"
 
 namespace senshost {
@@ -10,7 +10,7 @@ class I2CController : public machine::Cells {
  public:
   I2CController(machine::Machine& machine, InterruptController& interrupts, std::uint64_t base, std::uint32_t line);
 
-  I2CBus bus;
+  machine::I2CBus bus;
   bool stuck = false;  // no transaction ends any more
 
   // For the sequencer. False when the bus fails, of which the firmware is told.

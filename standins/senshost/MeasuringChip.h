@@ -3,12 +3,12 @@
 #include <functional>
 
 #include "standins/machine/Clock.h"
-#include "standins/senshost/I2CBus.h"
+#include "standins/machine/I2CBus.h"
 
 namespace senshost {
 
 // A sensor that measures by itself, and raises its line when there is something to read.
-class MeasuringChip : public I2CRegisters {
+class MeasuringChip : public machine::I2CRegisters {
  protected:
   MeasuringChip(machine::Clock& clock, std::function<void()> raise) : raiseLine(std::move(raise)), clock_(clock) {}
 

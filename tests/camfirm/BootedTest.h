@@ -7,9 +7,11 @@
 #include <string>
 
 #include "camfirm/ffw64_rtxc/board/StartUp.h"
+#include "camfirm/ffw64_rtxc/ffw/CTaskPool.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CPlatformEnvironment.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/ffwHeap.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/ffwMMU.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "hardware/Hw.h"
 #include "standins/camhost/HostCommands.h"
 #include "standins/machine/NativeProcessor.h"
@@ -54,6 +56,20 @@ class BootedTest : public testing::Test {
   void firmware(std::function<void()> work) {
     begin(std::move(work));
     end();
+  }
+
+  // For work that sleeps or waits for other tasks, which the idle context must not. It gets a task of its own.
+  void inTask(std::function<void()> work) {
+    constexpr int kPriority = 60;
+    bool done = false;
+    std::function<void()> body = [&] {
+      work();
+      done = true;
+      CTaskPool::instance->Terminate(0);
+    };
+    const auto entry = [] { (*static_cast<std::function<void()>*>(KS_inqtask_arg(0)))(); };
+    begin([&] { CTaskPool::instance->Spawn("Test", kPriority, 4096, entry, &body, true); });
+    EXPECT_TRUE(machine.run(kLimit, [&] { return done && !work_; }));
   }
 
   // For work that waits for what the host does in between.

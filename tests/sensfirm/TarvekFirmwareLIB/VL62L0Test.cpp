@@ -90,7 +90,7 @@ TEST_F(VL62L0Test, NeedsABus) {
 }
 
 TEST_F(VL62L0Test, TransfersInPiecesGoOnWithTheNextRegister) {
-  struct Slave : senshost::I2CSlave {
+  struct Slave : machine::I2CSlave {
     std::vector<std::uint8_t> written;
     void write(std::uint8_t byte) override { written.push_back(byte); }
     std::uint8_t read() override { return written.back(); }

@@ -196,7 +196,7 @@ TEST_F(ALSCT721Test, AWakeHintBringsOneQuickReport) {
 TEST_F(ALSCT721Test, ABusErrorIsReportedAndTheHostMayTryAgain) {
   runService([](RunLoop& main, Driver& als) {
     auto& bus = host().chip.buses.i2c[0].bus;
-    const senshost::I2CBus connected = bus;
+    const machine::I2CBus connected = bus;
     als.set(kCalibration, CalibrationBlock{});
     bus = {};
     EXPECT_NE(als.set(kInterval, 100'000), VNX_ST_OK);

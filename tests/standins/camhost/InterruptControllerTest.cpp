@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::uint64_t kBase = 0x2'2B40'0000;
 constexpr std::uint64_t kDoorbells = 0x2'2BAA'4A04;
-constexpr std::uint64_t kFirstMailboxStatus = 0x2'2BAA'4014;
+constexpr std::uint64_t kFirstTimerStatus = 0x2'2BAA'4014;
 
 class InterruptControllerTest : public testing::Test {
  protected:
@@ -74,13 +74,15 @@ TEST_F(InterruptControllerTest, KeepsDoorbellsRaisedUntilTheyAreCleared) {
   EXPECT_EQ(event(), 0u);
 }
 
-TEST_F(InterruptControllerTest, EmptiesAMailboxWhenItsStatusIsRead) {
+TEST_F(InterruptControllerTest, KeepsAnIspTimersLineRaisedUntilItsStatusIsCleared) {
   unmaskAll();
   chip_.interrupt(10);
   EXPECT_EQ(event(), 0x1000au);
   write(0xa80, 1 << 10);
-  EXPECT_EQ(machine_.bus.read(kFirstMailboxStatus + 2 * 0x20, 4), 2u);
-  EXPECT_EQ(machine_.bus.read(kFirstMailboxStatus + 2 * 0x20, 4), 0u);
+  EXPECT_EQ(machine_.bus.read(kFirstTimerStatus + 2 * 0x20, 4), 0x10u);
+  EXPECT_TRUE(machine_.interruptLine());
+  machine_.bus.write(kFirstTimerStatus + 2 * 0x20, 4, 0x1111);
+  EXPECT_EQ(machine_.bus.read(kFirstTimerStatus + 2 * 0x20, 4), 0u);
   EXPECT_EQ(event(), 0u);
 }
 

@@ -8,7 +8,7 @@ CDSControllerTq11::CDSControllerTq11(const char* name, CObject* parent, int prio
                                      CBufferPoolDynamicManager* poolManager, std::uint64_t channels, bool print,
                                      bool fixedClock)
     : CDSControllerTq8(name, parent, priority, sharedCached, poolManager, channels, print, fixedClock) {
-  new CSystemConfiguratorTq11("SysConfigurator", this);
+  new CSystemConfiguratorTq11("SysConfigurator", this, true);
   TracePoint(KTRACE_EVENT_MSC_SYSCONFIG_CREATED);
   CommonInitialization();
   flow_ = new CImageFlowTq11("Flow", this, channels);

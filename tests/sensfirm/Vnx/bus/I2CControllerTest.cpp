@@ -12,7 +12,7 @@ namespace {
 using Bytes = std::vector<std::uint8_t>;
 
 // Keeps what it gets and counts what it sends.
-struct Slave : senshost::I2CSlave {
+struct Slave : machine::I2CSlave {
   Bytes written;
   std::uint8_t sent = 0;
   void write(std::uint8_t byte) override { written.push_back(byte); }

@@ -24,7 +24,7 @@ class I2CServiceTest : public HubTest {
   static constexpr std::uint8_t kPukko = 0x33;
   static constexpr std::uint8_t kChip = 0x29;
 
-  struct Slave : senshost::I2CRegisters {
+  struct Slave : machine::I2CRegisters {
     Slave(std::uint8_t first, std::uint8_t second) {
       registers_[0] = first;
       registers_[1] = second;

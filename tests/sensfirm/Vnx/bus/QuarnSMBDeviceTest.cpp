@@ -69,7 +69,7 @@ class QuarnSMBDeviceTest : public BusTest {
  protected:
   static constexpr std::uint8_t kAddress = 0x29;
 
-  struct Sensor : senshost::I2CRegisters {
+  struct Sensor : machine::I2CRegisters {
     Sensor() {
       for (int i = 0; i < 256; ++i) registers_[i] = static_cast<std::uint8_t>(i + 1);
     }

@@ -15,7 +15,7 @@ class QuarnSMBSequencedDeviceTest : public BusTest {
   static constexpr std::uint8_t kPin = 31;
 
   // Register 0x20 counts its readings.
-  struct Sensor : senshost::I2CRegisters {
+  struct Sensor : machine::I2CRegisters {
     std::uint8_t readRegister(std::uint8_t number) override {
       return number == 0x20 ? ++registers_[number] : registers_[number];
     }

@@ -33,7 +33,7 @@ class SCMControllerTest : public BusTest {
     QuarnSMBDevice device;
   };
 
-  senshost::I2CRegisters sensor;
+  machine::I2CRegisters sensor;
 };
 
 TEST_F(SCMControllerTest, PeriodsRunASequenceUntilItIsStopped) {

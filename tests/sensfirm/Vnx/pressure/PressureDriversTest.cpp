@@ -154,7 +154,7 @@ TEST_F(PressureDriversTest, ABusErrorCostsOneSample) {
         pressure.set(kSampleInterval, 500'000, &samples);
         serve(main, moment);
         auto& bus = host().chip.buses.i2c[1].bus;
-        const senshost::I2CBus connected = std::exchange(bus, {});
+        const machine::I2CBus connected = std::exchange(bus, {});
         serve(main, 50'000);
         bus = connected;
         samples.clear();
@@ -170,7 +170,7 @@ TEST_F(PressureDriversTest, ATimedChipGetsItsRateOnceTheBusWorksAgain) {
     pressure.set(kSampleInterval, 200'000, &samples);
     serve(main, 10'000);
     auto& bus = host().chip.buses.i2c[0].bus;
-    const senshost::I2CBus connected = std::exchange(bus, {});
+    const machine::I2CBus connected = std::exchange(bus, {});
     serve(main, 150'000);
     bus = connected;
     serve(main, 1'000'000);

@@ -14,7 +14,7 @@
 namespace {
 
 // Counts its readings in register 0x0f and adds a constant.
-struct Sensor : senshost::I2CRegisters {
+struct Sensor : machine::I2CRegisters {
   std::uint8_t readings = 0;
   std::uint8_t readRegister(std::uint8_t number) override { return number == 0x0f ? ++readings : 0xab; }
 } sensor;

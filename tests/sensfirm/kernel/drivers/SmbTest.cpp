@@ -11,7 +11,7 @@ namespace {
 using Bytes = std::vector<std::uint8_t>;
 
 // Keeps what it gets and sends what it is told.
-struct Chip : senshost::I2CSlave {
+struct Chip : machine::I2CSlave {
   Bytes written;
   Bytes answer;
   void write(std::uint8_t byte) override { written.push_back(byte); }

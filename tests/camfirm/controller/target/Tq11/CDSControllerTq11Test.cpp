@@ -8,7 +8,7 @@ class CDSControllerTq11Test : public PoolManagerTest {};
 
 // From power-on to power-off, twice, and nothing is left.
 TEST_F(CDSControllerTq11Test, Lifecycle) {
-  firmware([this] {
+  inTask([this] {
     constexpr std::uint32_t kAll = 0xf;
     for (int i = 0; i < 2; ++i) {
       CDSControllerBase* controller =

@@ -32,6 +32,11 @@ class CPlatformISRManagerTest : public InterruptTest {
     static_cast<CPlatformIPIManager*>(ipi)->Clear(number - 4);
     return callNumber(nullptr, number);
   }
+  // As the driver of an ISP timer does it.
+  static int serveTimer(void*, int number) {
+    HwWrite32(0x2'2BAA'4014 + 0x20 * (number - 8), ~0u);
+    return callNumber(nullptr, number);
+  }
   std::uint32_t maskedDoorbells() { return HwRead32(InterruptRegisters::kMaskSet) >> 4 & 0xf; }
   std::uint32_t maskedMailboxes() { return HwRead32(InterruptRegisters::kMaskSet) >> 8 & 0xf; }
 };
@@ -121,7 +126,7 @@ TEST_F(CPlatformISRManagerTest, ADoorbellWithoutListenerHoldsNobodyUp) {
 
 TEST_F(CPlatformISRManagerTest, CountsTheEventsOfMailboxes) {
   for (int number = 8; number < 12; ++number) {
-    manager.Register(number, callNumber, nullptr);
+    manager.Register(number, serveTimer, nullptr);
     manager.Unmask(number);
   }
   HwMaskInterrupts();

@@ -1,6 +1,6 @@
-#include "standins/senshost/I2CBus.h"
+#include "standins/machine/I2CBus.h"
 
-namespace senshost {
+namespace machine {
 
 void I2CRegisters::write(std::uint8_t byte) {
   if (numbered_) return writeRegister(number_++, byte);
@@ -24,4 +24,4 @@ bool I2CBus::run(std::uint32_t command, std::deque<std::uint8_t>& received) {
   return true;
 }
 
-}  // namespace senshost
+}  // namespace machine

@@ -4,7 +4,7 @@
 #include <deque>
 #include <map>
 
-namespace senshost {
+namespace machine {
 
 // A chip on an I2C bus, as it sees its transfers.
 class I2CSlave {
@@ -35,10 +35,11 @@ class I2CRegisters : public I2CSlave {
   bool numbered_ = false;
 };
 
-// The wires, and the command words that the controller and its sequencer know.
+// The wires, and the command words that the controllers of both processors know.
 class I2CBus {
  public:
   void attach(std::uint8_t address, I2CSlave& slave) { slaves_[address] = &slave; }  // of 7 bits
+  void detach(std::uint8_t address) { slaves_.erase(address); }
 
   // Appends what was read. False when no chip answered to its address.
   bool run(std::uint32_t command, std::deque<std::uint8_t>& received);
@@ -52,4 +53,4 @@ class I2CBus {
   I2CSlave* selected_ = nullptr;
 };
 
-}  // namespace senshost
+}  // namespace machine

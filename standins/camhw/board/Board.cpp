@@ -1,0 +1,17 @@
+#include "standins/camhw/board/Board.h"
+
+namespace camhw {
+
+Board::Board(machine::Machine& machine, const InterruptLines& lines)
+    : i2c{{machine, 0, lines}, {machine, 1, lines}, {machine, 2, lines}, {machine, 3, lines}} {
+  const struct {
+    unsigned bus;
+    std::uint8_t address;
+    machine::I2CSlave& chip;
+  } chips[] = {
+      {0, PowerChip::kAddress, power},
+  };
+  for (const auto& row : chips) bus(row.bus).attach(row.address, row.chip);
+}
+
+}  // namespace camhw

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "standins/camhw/board/PowerChip.h"
+#include "standins/camhw/isp/I2CController.h"
+
+namespace camhw {
+
+// The board of platform 194: the ISP's four I2C buses and the chips on them. Chips answer whatever the rails do.
+//
+// A new chip derives from WideRegisters or machine::I2CRegisters, becomes a member here, and gets a row in Board.cpp.
+struct Board {
+  Board(machine::Machine& machine, const InterruptLines& lines);
+
+  machine::I2CBus& bus(unsigned index) { return i2c[index].bus; }
+
+  I2CController i2c[I2CController::kCount];
+  PowerChip power;
+};
+
+}  // namespace camhw
