@@ -2,8 +2,8 @@
 
 #include "standins/camhost/HostPort.h"
 #include "standins/camhost/IspTimerModel.h"
-#include "standins/camhw/isp/Isp.h"
 #include "standins/camhw/board/Board.h"
+#include "standins/camhw/isp/Isp.h"
 #include "standins/camhw/isp/IspTimers.h"
 #include "standins/camhw/isp/PowerDomains.h"
 #include "standins/camhw/scene/Scene.h"
