@@ -83,6 +83,7 @@ CSystemConfigurator::~CSystemConfigurator() {
   for (CSMBusController* bus : buses_) delete bus;
   delete dummyBus_;
   delete tunables_;
+  if (configDriver_) ::IspClockOff();  // not earlier: the supply times its last steps by the time code
   delete configDriver_;
   delete memoryDump_;
   delete std::exchange(AlgoMisc::mpInstance, nullptr);

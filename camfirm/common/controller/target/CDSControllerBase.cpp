@@ -40,7 +40,6 @@ CDSControllerBase::CDSControllerBase(const char* name, CObject* parent, bool sha
 CDSControllerBase::~CDSControllerBase() {
   _ffwFree(info_);
   delete services_;
-  ::IspClockOff();
   delete CSystemConfigurator::instance;
   delete dummyPool_;
 }
