@@ -144,7 +144,7 @@ struct sCIspMetaDataSharedInput {
   std::uint8_t reserved544[4];
   sHostU64 preflashStartTime;
   sHostU64 preflashEndTime;
-  std::uint8_t reserved564[16];
+  std::int16_t relativeFieldOfView[4][2];  // The corners of the tele camera's, in thousandths of this one's.
   std::uint32_t decimationWords[2];
   std::uint16_t pixelSize;
   std::uint8_t reserved590[2];

@@ -122,6 +122,18 @@ struct sSensorTiming {
   std::uint32_t sifrHeightOffset;
 };
 
+// How much of its pipe each slave of a camera group is to run. The master's frames carry it.
+struct sSlaveModes {
+  struct Entry {
+    std::uint16_t channel;
+    std::uint32_t mode;
+  };
+
+  std::uint8_t present;
+  std::uint16_t count;
+  Entry entries[4];
+};
+
 // The record that travels with every frame (pool "ICMeta"). Capture builds it from defaults for the first frame and
 // copies it from frame to frame afterwards, so a field keeps its value until it is written. The host never sees it.
 // Gains are 8.8 fixed point unless noted.
@@ -175,11 +187,19 @@ struct sMetaData {
   std::uint8_t masterChannel;
   std::uint8_t roleChangeMark;
   std::uint8_t noOrdering;
+  std::uint8_t skipDepth;  // The depth engine leaves this frame out.
+  std::uint8_t syncWait;   // Algorithm control holds the frame back until `syncWaitDone` is set.
+  std::uint8_t syncWaitDone;
+  sSlaveModes slaveModes;
+  sBTRect visionRect;  // What the group's master shows, in the sensor's pixels.
   float fovRatios[4];  // Ratios between the fields of view of the two cameras.
 
   // Passes and steps of processing.
   std::uint32_t passStepModes;  // Bits 0-3 passes, 4-7 pass index, 8-11 input kind, 12-15 mode, 16-18 flags.
   std::uint16_t stepWord;
+  std::uint32_t
+      processingScope;  // The eDataSource at which a frame from the host enters the pipe; 0 for the whole pipe.
+  std::uint64_t algoArrivalTime;  // When algorithm control received the frame, in ticks of the ISP's time code.
   std::uint8_t decimationReady[3];
   std::uint8_t needSlot25;
   float rateValue;
@@ -344,6 +364,7 @@ struct sMetaData {
   std::uint8_t ltmDisable;
   std::uint8_t ltmReset;
   std::uint16_t ltmReportValue;
+  float luxRatio;  // The HDR factor of the newest result.
   CBuffer* ltmBuffer;
 
   // Face detection and depth; written by algorithm control.

@@ -233,13 +233,17 @@ void CIOObject::CmdExecute(sCIOObjectCmd& command) {
 }
 
 void CIOObject::ChannelSwitch(std::uint64_t channel, std::uint64_t first, std::uint64_t count, bool on) {
-  std::fill_n(accepting_ + first, count, on);
+  InputsAccept(first, count, on);
   const std::uint64_t bit = std::uint64_t{1} << channel;
   channelsStarted_ = on ? channelsStarted_ | bit : channelsStarted_ & ~bit;
   on ? ChannelStarted(channel) : ChannelStopped(channel);
 }
 
-void CIOObject::InputsClose() { std::fill_n(accepting_, inputs_, false); }
+void CIOObject::InputsAccept(std::uint64_t first, std::uint64_t count, bool on) {
+  std::fill_n(accepting_ + first, count, on);
+}
+
+void CIOObject::InputsClose() { InputsAccept(0, inputs_, false); }
 
 // Nothing of what deferred commands wait for comes to a stopped object.
 void CIOObject::StopExecute() {

@@ -97,6 +97,7 @@ class CIOObject : public CObject {
   int FrameworkCmd(eFrameworkCmd code, std::initializer_list<std::uint64_t> arguments, int timeout = kForEver);
   int Bind(eFrameworkCmd code, std::uint64_t index, std::uint64_t count, const void* pipeOrPool);
 
+  void InputsAccept(std::uint64_t first, std::uint64_t count, bool on);
   void InputsClose();  // for objects that open them by channel
   int ChannelCmd(eFrameworkCmd code, std::uint64_t channel, const PinLayout& inputs, int timeout = kForEver);
 

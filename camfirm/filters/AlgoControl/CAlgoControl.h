@@ -1,15 +1,426 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
+#include <type_traits>
 
-#include "camfirm/ffw64_rtxc/ffw/CObject.h"
+#include "camfirm/bases/MultiPass.h"
+#include "camfirm/common/misc/Rectangles.h"
+#include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
+#include "camfirm/ffw64_rtxc/ffw/CFSM.h"
+#include "camfirm/ffw64_rtxc/ffw/CMsgQueue.h"
+#include "camfirm/ffw64_rtxc/ffw/CMultiFilter.h"
+#include "camfirm/filters/AlgoControl/AlgoControlCmd.h"
+#include "camfirm/filters/AlgoControl/AlgoControlTypes.h"
+#include "camfirm/filters/AlgoControl/PassesAndSteps.h"
 
-// Algorithm control, which configures the processing blocks for every frame. Nothing is behind it yet: every request
-// succeeds.
-class CAlgoControl : public CObject {
+class AlgoMisc;
+class CBufferPoolStatic;
+class CDistDrv;
+class CFlowBase;
+class CIspEngineClientTq11;
+struct sAlgoControlChDescr;
+struct sAlgoControlProcessedFrame;
+struct sAWBMetaData;
+struct sCFEStatConfig;
+struct sCLRProcColorRangeSetting;
+struct sFlowAlgDataInfo;
+struct sFrameExtraInfo;
+struct sMetaData;
+struct sMsMbnrM$ConfigInfo;
+
+namespace algoctl {
+struct Corners;
+struct Frame;
+struct LtmGrid;
+}  // namespace algoctl
+
+// The line buffers that accompany a frame through the engine.
+struct sFrameCompanionM$ConfigInfo {
+  std::uint16_t lines = 0;
+  std::uint16_t chromaLines = 0;
+};
+enum eFlowBaseFrameCompanionGroupID : std::uint32_t { FRAME_COMPANION_IMAGE = 0, FRAME_COMPANION_STATISTICS = 1 };
+
+// Algorithm control: one filter with one task for all camera channels. For every frame it writes the configuration of
+// every processing block into the channel's shadow register image, fills the host metadata, and hands the job to the
+// video or the still flow. It passes the statistics that come back on to the algorithms.
+//
+// A frame travels: ProcInputFrame, a queue, StartOfFrameInit, the channel's state machine, ChannelProcess,
+// SendReqToFlow, OutputBufferToFlow. Its job ends in ProcInputStat. AlgoControlChDescr.h tells who owns what on the
+// way.
+//
+// Any other task may call the public operations. The settings and queries among them wait until the filter's task has
+// executed them, so that task must never call one. They return kFailed for a channel that does not exist.
+class CAlgoControl : public CMultiFilter {
  public:
-  using CObject::CObject;
+  // `queueDepth` is the capacity of each of a channel's queues.
+  CAlgoControl(const char* name, CObject* parent, int priority, std::uint64_t queueDepth, std::uint64_t channelCount);
+  // Stop the channels and the filter first.
+  ~CAlgoControl() override;
+  using CObject::Info;
+  int Info() const override;
 
-  virtual int PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value);
-  virtual int LTMRGBToneCurveEnable(std::uint64_t channel, bool on);
+  // Inputs are numbered group first.
+  std::uint64_t PinIndexGet(std::uint64_t channel, std::uint64_t group, std::uint64_t pin) override;
+  std::uint64_t PinChannelGet(std::uint64_t index) override;
+  std::uint64_t PinPortGet(std::uint64_t index) override;
+
+  // Connects a channel and creates its block drivers. The still flow may be null. Frames are refused before it.
+  int DownstreamInit(std::uint64_t channel, CFlowBase* videoFlow, CFlowBase* stillFlow, CIspEngineClientTq11* client);
+  int ChannelStart(std::uint64_t channel) override;
+  // Stops the channel's flows and gives back every buffer and engine request that the channel holds.
+  int ChannelStop(std::uint64_t channel, int timeout) override;
+  bool IsChannelStarted(std::uint64_t channel) const;
+
+  // The filter itself: commands/FilterCommands.cpp.
+  int PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value);
+  // Lets the next frame from the host go to the flow, and returns when its last job is done or the channel stops.
+  int ReProcessingGo(std::uint64_t channel);
+
+  // Blocks: commands/BlockCommands.cpp.
+  int LTMRGBToneCurveEnable(std::uint64_t channel, bool on);
+  int MsMBNRM$ConfigGet(std::uint64_t channel, std::uint32_t width, std::uint32_t height, std::uint32_t levels,
+                        sMsMbnrM$ConfigInfo* info);
+  int HITHBufferSizeGet(std::uint64_t channel, std::uint32_t* size);
+
+  // Outputs: commands/OutputCommands.cpp.
+  int FDEnable(std::uint64_t channel, bool enable);
+
+  // The camera as a whole: commands/CameraCommands.cpp.
+  int FDSuspend(bool suspend);
+  int Reset(std::uint64_t channel);
+
+  // Statistics: commands/StatCommands.cpp.
+  int StatEnable(std::uint64_t channel, std::uint8_t instance, bool enable);
+  int StatConfigGet(std::uint64_t channel, std::uint8_t instance, sCFEStatConfig* config);
+
+  // The distortion driver in use. The image flow sets it when it sets a channel up.
+  CDistDrv* distDrv = nullptr;
+
+ protected:
+  using Channel = sAlgoControlChDescr;
+  using Frame = algoctl::Frame;
+  using sEntry = CMsgQueue::sEntry;
+  using Buffers = std::span<CBuffer*>;
+  using Bytes = std::span<const std::uint8_t>;
+
+  // ---- Commands: CAlgoControlCmd.cpp.
+
+  // Has the filter's task run `handler(Channel&)`, and waits for it. The handler returns nothing or the status. Since
+  // the caller waits, the handler may use the caller's arguments and write its results in place.
+  template <typename Handler>
+  int Execute(eAlgoControlCmd code, std::uint64_t channel, Handler handler) {
+    return Submit(code, channel, &handler, [](void* context, Channel& ch) -> int {
+      Handler& run = *static_cast<Handler*>(context);
+      if constexpr (std::is_void_v<decltype(run(ch))>)
+        return run(ch), 0;
+      else
+        return run(ch);
+    });
+  }
+  // Likewise with `handler()`, for commands that concern the whole filter.
+  template <typename Handler>
+  int Execute(eAlgoControlCmd code, Handler handler) {
+    return Execute(code, 0, [&](Channel&) { return handler(); });
+  }
+  // A handler calls ReplyDefer to keep its caller waiting until ReplyRelease, or until the channel stops.
+  void ReplyDefer(eAlgoControlCmd code, const Channel& ch);
+  void ReplyRelease(eAlgoControlCmd code, const Channel& ch);
+  int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
+  void CmdDownstreamInit(Channel& ch, CFlowBase* videoFlow, CFlowBase* stillFlow, CIspEngineClientTq11* client);
+
+  // ---- The filter and its channels: CAlgoControl.cpp.
+  void ChannelStarted(std::uint64_t channel) override;
+  void ChannelStopped(std::uint64_t channel) override;
+  std::span<Channel> Channels() const;
+  Channel* ChannelAt(std::uint64_t channel) const;  // null if there is no such channel
+  CPipe* OutputOf(const Channel& ch, eCAlgoControlOutputPin pin) const;
+  CBufferPool* PoolOf(const Channel& ch, eCAlgoControlPool slot) const;
+
+  // ---- Resets: ParamReset.cpp.
+  virtual void ParamReset(Channel& ch);
+  // Keeps what the host has configured, and clears what belongs to one run of the stream.
+  virtual void StreamStopParamReset(Channel& ch);
+  virtual void ResetDMAEnableState(Channel& ch, eAlgoControlFlowType type);
+  static void StatsParamReset(Channel& ch);
+  static void ResetDecimationSetting(Channel& ch, std::uint8_t instance);
+
+  // ---- The channel's set-up: ChannelSetup.cpp.
+  virtual void CreateHWDriver(Channel& ch) = 0;
+  virtual void ProcessingPipeInit(Channel& ch) = 0;
+  virtual void ChannelInit(Channel& ch) = 0;
+
+  // ---- Intake: Intake.cpp and FrameIntake.cpp.
+  void BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
+                       void* context) override;
+  void DataProcessor(std::uint64_t pin, std::uint64_t length, void* data) override;
+  int SignalProcessor(SemaphoreId semaphore) override;
+  virtual bool OkToGeneratePyramid(const Channel& ch, const sMetaData& meta) const;
+  // Starts the oldest waiting frame of that kind if the channel is ready and the frame is admitted.
+  bool FrameStart(Channel& ch, bool still);
+
+  // ---- Start of frame: StartOfFrame.cpp, TuningParamsUpdate.cpp and FrameHelpers.cpp.
+  // Returns true if the frame is to be processed now. It is asked again for the same frame until then.
+  bool StartOfFrameInit(Channel& ch, sMetaData& meta, bool still);
+  void TuningParamsUpdate(Channel& ch, sMetaData& meta);
+  static void GenerateLuxAdaptiveParams(Channel& ch, const sMetaData& meta);
+  static void MapColorRange(eCIspVOutputColorRangeModes mode, sCLRProcColorRangeSetting* setting);
+  static std::uint32_t GetOuputScaler(eBackEndOutput output) { return output == OUTPUT_SCL1; }
+  // Returns by how many halvings (0 to 3) the rectangle comes closest to the target size of the key-point image.
+  virtual std::uint32_t GetKeySubsampleFactor(const sBTRect& rect, const Channel& ch) const;
+  virtual void ISPPowerControl();
+  virtual void FODDataProcess(Channel& ch, Bytes data);
+  // Lays out the line buffers of multi-scale noise reduction. Returns the bytes in a line of the full-size plane.
+  virtual std::uint32_t ComputeMsMbnrM$Config(std::uint32_t width, std::uint32_t height, bool extraFilter,
+                                              bool firstMargin, bool secondMargin, sMsMbnrM$ConfigInfo* info,
+                                              std::uint32_t levels) const;
+  virtual void ComputerFrameCmpnM$Config(std::uint32_t size, sFrameCompanionM$ConfigInfo& info,
+                                         eFlowBaseFrameCompanionGroupID group, std::uint32_t shift) const;
+  // Orders two packed defect entries by row, then by column.
+  static int CompareAddr2(const void* a, const void* b);
+
+  // ---- The state machine and the engine's requests: ChannelFSM.cpp.
+  // Sets the request in mpInfo, which stays null if none is free.
+  virtual void GetResource(Channel& ch) = 0;
+  // A request that the channel does not have is ignored.
+  virtual void ReturnIspClientReq(Channel& ch, std::uint32_t index) = 0;
+
+  // ---- Passes and steps: MultiPass.cpp and MultiStep.cpp.
+  virtual void SetMultiPassDataDependency();
+  void MultiPassInfoInit(Channel& ch, eMultiPassMode mode, std::uint32_t frame, bool startAtPassZero,
+                         bool awbReflowRequest, std::uint32_t altFrame);
+  static void MultiStepInfoInit(Channel& ch, eMultiStepMode mode, std::uint32_t frame, bool keepFirstStep);
+  void MultiPassUpdateData(Channel& ch, eCAlgoControlInputPin pin, CBuffer* data);
+  virtual void ChannelMultiPassProcessInit(const Frame& frame);
+  virtual void ChannelMultiPassProcess(const Frame& frame);
+  virtual void ChannelMultiStepProcess(const Frame&) {}
+
+  // ---- The order of a frame's work: ChannelProcess.cpp, MiscSetup.cpp, ImageSizeSetup.cpp, Destinations.cpp.
+  virtual void ChannelProcessInit(const Frame& frame);
+  virtual void ChannelProcess(const Frame& frame) = 0;
+  virtual void MiscSetup(const Frame& frame);
+  virtual void ImageSizeSetup(const Frame& frame);
+  virtual void MainProcessingDestSetup(const Frame& frame) = 0;
+  virtual void UpdateProcWindow(const Frame&) {}
+
+  // ---- The block setups, in the order of the pipe: setup/. Each writes its block through the channel's drivers.
+  virtual void FEStatSetup(const Frame& frame) = 0;
+  virtual void FPNRSetup(const Frame& frame) = 0;
+  virtual void RsclCropMergeSetup(const Frame& frame) = 0;
+  virtual void BLCSetup(const Frame& frame) = 0;
+  virtual void PDPSetup(const Frame& frame) = 0;
+  virtual void PDCSetup(const Frame& frame) = 0;
+  virtual void FHSSetup(const Frame& frame) = 0;
+  virtual void RNFSetup(const Frame& frame) = 0;
+  virtual void RVFSetup(const Frame& frame) = 0;
+  virtual void HRDSetup(const Frame& frame) = 0;
+  virtual void LSCSetup(const Frame& frame) = 0;
+  virtual void WBGSetup(const Frame& frame) = 0;
+  virtual void HRSetup(const Frame& frame) = 0;
+  virtual void HueMapSetup(const Frame&) {}
+  virtual void DemosaicSetup(const Frame& frame) = 0;
+  virtual void CCFSetup(const Frame& frame) = 0;
+  virtual void FSCLSetup(const Frame& frame) = 0;
+  virtual void MBNRSetup(const Frame&) {}
+  virtual void CTFSetup(const Frame& frame) = 0;
+  virtual void NFSetup(const Frame& frame) = 0;
+  virtual void CCMSetup(const Frame& frame) = 0;
+  virtual void LTMSetup(const Frame& frame) = 0;
+  virtual void GOCSetup(const Frame& frame) = 0;
+  virtual void LCESetup(const Frame&) {}
+  virtual void ToneCurveSetup(const Frame& frame) = 0;
+  virtual void YSHSetup(const Frame& frame) = 0;
+  virtual void ColorRangeSetup(const Frame& frame) = 0;
+  virtual void SBMSetup(const Frame& frame) = 0;
+  virtual void VisionSetup(const Frame& frame) = 0;
+  virtual void BESSetup(const Frame& frame) = 0;
+  virtual void FDSetup(const Frame& frame) = 0;
+
+  // Raw blocks: setup/RawNoiseSetup.cpp.
+  virtual void ComputeRNFRadialGain(Channel& ch) = 0;
+  virtual void AdjustAWBForHR(Channel&, sMetaData&) {}
+
+  // The back-end scaler: setup/BESSetup.cpp.
+  virtual bool AuxPyramidSizeCheck(const Channel&, const sMetaData&) { return false; }
+
+  // The grid of a camera pair: setup/LTMGridAlignment.cpp.
+  virtual void ComputeSlavePreviewLTMSizeGridInfo(const Channel& master, Channel& slave, const sMetaData& meta);
+  virtual void ComputeSlaveStillLTMSizeGridInfo(const Channel& master, Channel& slave, const sMetaData& meta,
+                                                sBTRect& rect, algoctl::LtmGrid& grid) = 0;
+  virtual void AdjustMasterStillLTMSizeAndGrid(Channel&, const sMetaData&, sBTRect&) {}
+  virtual void AdjustSlavePreviewLTMSizeAndGrid(Channel&, const sMetaData&) {}
+
+  // ---- Host metadata: hostmeta/.
+  virtual void UpdateHostMetaData(const Frame& frame);
+  virtual void FillSlaveMetaData(CBuffer* masterHostMeta, const Frame& slave);
+
+  // ---- Statistics: stats/.
+  // `buffers` is the flow's message, whose first buffer holds the references of the job's statistics.
+  virtual void ChannelStatProcess(Channel& ch, Buffers buffers, sEntry& record, const sFlowAlgDataInfo& job) = 0;
+  virtual void ChannelStatStillProcess(Channel& ch, Buffers buffers, sEntry& record, const sFlowAlgDataInfo& job) = 0;
+  virtual void StatsBuffFree(Buffers buffers) = 0;  // releases those references, but not the message's own
+  virtual void CompressedSizeProcess(Channel&, sEntry&) {}
+  virtual void FillHITHInfo(const Channel& ch, sAlgoControlProcessedFrame& processed);
+  virtual void StatHdrBufferFill(Channel& ch, std::uint8_t instance);
+  static void StatHdrTileOffsetUpdate(Channel& ch, std::uint8_t instance);
+  static void GetHITHStatSize(Channel& ch, std::uint32_t* thumbnail, std::uint32_t* localHist,
+                              std::uint32_t* globalHist);
+  void ConfigAWBWindow(Channel& ch, std::uint8_t instance, std::uint16_t window, const sBTRect& rect);
+  void ConfigAFWindow(Channel& ch, std::uint8_t instance, std::uint16_t window, const sBTRect& rect);
+  virtual void ConfigDenseAFTile(Channel&, std::uint8_t, algoctl::Corners&) {}
+  virtual void MapAFRoi2DenseAFTileGrid(Channel&, std::uint8_t, std::uint32_t, const algoctl::Corners&, std::uint32_t,
+                                        std::uint32_t) {}
+
+  // ---- Face results: FaceResults.cpp. The caller releases the result.
+  void FDResultProcess(Channel& ch, CBuffer* result, Bytes side);
+
+  // ---- To the flows: FlowOutput.cpp and request/.
+  virtual void SendReqToFlow(const Frame& frame) = 0;
+  virtual void SendReqToStillFlow(const Frame& frame) = 0;
+  // Sends the job's buffers and keeps its record, which may be null, in the sent queue.
+  void OutputBufferToFlow(Channel& ch, sEntry* record);
+  virtual void SendFrameBufferToFlow(Channel& ch, sEntry& record);
+  virtual void SendFrameBufferToStillFlow(Channel& ch, sEntry& record);
+  // Releases the buffers of an entry or record, which may be null, and returns it to its pool.
+  void BuffRefFree(sEntry* entry);
+  // Gives up the jobs that went to the video flow, which must have stopped.
+  void FlushSentQueue(Channel& ch);
+
+  // The state that the channels of a camera group share.
+  struct Group {
+    static constexpr std::uint8_t kNoChannel = 0xFF;
+
+    bool msControlEnabled = false;
+    bool syncMasterSeen = false;
+    std::uint32_t msChannelMask = 0;
+    std::uint32_t stillPairMask = 0;      // the channels that take part in the current still
+    std::uint32_t stillDoneMask = 0;      // those of them that are done
+    std::uint32_t syncMasterChannel = 0;  // delivers the preview
+    std::uint32_t syncStatChannel = 0;    // drives the control loops
+    std::uint8_t slaveCount = 0;
+    algoctl::PerFlow<std::uint8_t> lastChannel = {kNoChannel, kNoChannel};  // whose frame was last admitted
+    algoctl::PerFlow<bool> pdeActive = {};
+  };
+  // The master's host metadata, while the slaves add their records to it.
+  struct HandOver {
+    CBufferRef msHeldBuffer;
+    std::uint32_t servedMask = 0;
+    std::uint32_t served = 0;
+  };
+  struct FingerOcclusion {
+    std::uint16_t fodScore = 0;
+    float fodProbability = 0;
+    std::uint8_t fodFlag = 0;
+  };
+  // The bits of traceMask_, and the indices of topicLogLevel_.
+  enum Topic { kStillCap, kMultiPass, kCmd, kIo, kGdc, kDepth, kAwbReflow, kNegStats, kTopics, kHdrScore = kTopics };
+
+  const std::uint64_t queueDepth_;
+  CPool* msgPool_ = nullptr;  // the entries and records of all queues
+  CBufferPoolStatic* ltmAuxPool_ = nullptr;
+  CBufferPoolStatic* statHeaderPool_ = nullptr;
+  CBufferPoolStatic* warperM3Pool_ = nullptr;
+  AlgoMisc* algoMisc_ = nullptr;
+  SemaphoreId lock_ = 0;
+  SemaphoreId flowAckSemaphore_ = 0;  // if there is one, the filter waits on it until the flow has taken each frame
+  std::array<std::uint32_t, 257> gammaScratch_ = {};
+  std::array<std::uint16_t, 257> baseGamma_ = {};
+
+  Group group_;
+  HandOver handOver_;
+  FingerOcclusion fod_;
+  algoctl::PerFlow<bool> syncOutputRequest_ = {};
+  algoctl::PerFlow<bool> syncOutputApplied_ = {};
+  bool fdSuspended_ = false;
+  std::array<std::uint8_t, 8> fdSettings_ = {9, 7, 5, 3, 5, 4, 3, 2};
+  std::uint32_t flowMode_ = 3;
+  std::uint32_t stillFramesInFlight_ = 0;
+  bool stillForReprocessType_ = false;  // frames that the host hands back count as stills
+  std::uint32_t traceMask_ = 0;
+  std::array<std::uint8_t, kTopics> topicLogLevel_ = {};
+
+ private:
+  using Thunk = int (*)(void* handler, Channel& ch);
+  int Submit(eAlgoControlCmd code, std::uint64_t channel, void* handler, Thunk thunk);
+
+  // CAlgoControl.cpp and CAlgoControlInfo.cpp.
+  void ChannelCreate(Channel& ch, std::uint64_t channel);
+  void ChannelDelete(Channel& ch);
+  CBufferPoolStatic* PoolCreate(const char* suffix, std::uint64_t count, unsigned long size, unsigned long alignment);
+  void ChannelInfo(const Channel& ch) const;
+  void Wake() const;  // has SignalProcessor look for work
+
+  // Intake.cpp and FrameIntake.cpp.
+  void FrameGroupReceive(Channel& ch, std::uint64_t input, Buffers buffers, Bytes side);
+  int ProcInputFrame(Buffers buffers, Bytes side);
+  void ProcInputStat(Channel& ch, eAlgoControlFlowType from, Buffers buffers, Bytes side);
+  void JobFinish(Channel& ch, eAlgoControlFlowType from, Buffers buffers, sEntry& record, const sFlowAlgDataInfo& job);
+  void LtmDataReceive(Channel& ch, CBuffer* data);
+  void AwbRecordReceive(Channel& ch, CBuffer* data);
+  void ToneCurveReceive(Channel& ch, CBuffer* curve, Bytes side);
+  void HighlightRecoveryDecide(Channel& ch, sMetaData& meta, Buffers buffers, bool still);
+  void SequencePlan(Channel& ch, sMetaData& meta, bool still);
+  eMultiStepMode StepModeChoose(Channel& ch, sMetaData& meta, bool still);
+  Channel& NextFrameStart(Channel& ch);
+  bool WorkStart(Channel& ch);
+  bool PassResume(Channel& ch);
+
+  // StartOfFrame.cpp.
+  bool IsAdmitted(const Channel& ch, const sMetaData& meta, bool still);
+  bool HasTurnInGroup(const Channel& ch, const sMetaData& meta, bool still) const;
+  void SlaveModesTake(const sMetaData& meta);
+  void StaleStillFlush();
+  void FrameFlagsSet(Channel& ch, const sMetaData& meta, bool still);
+  void SavedWhiteBalanceApply(Channel& ch, sMetaData& meta);
+  void MasterWhiteBalanceApply(Channel& ch, sMetaData& meta);
+  void GroupWindowExchange(Channel& ch, sMetaData& meta);
+  bool SequenceOpen(Channel& ch, const sMetaData& meta);
+  void BracketTuningApply(Channel& ch, sMetaData& meta);  // TuningParamsUpdate.cpp
+  void TopicLevelsSet(bool stillInWork, bool sequenceInWork);
+
+  // MultiPass.cpp.
+  void ReflowMerge(Channel& ch, const sAWBMetaData& record);
+
+  // ChannelFSM.cpp.
+  static const sCFSMElem channelFSMDefinition[];
+  static int FSMChStart(void* descriptor);
+  static int FSMChGetResource(void* descriptor);
+  static int FSMChStartOfPass(void* descriptor);
+  static int FSMChStartOfStep(void* descriptor);
+  static int FSMChProcess(void* descriptor, int reentries);
+  static int FSMChOutput(void* descriptor);
+  static int FSMChStop(void* descriptor);
+  void FrameFinish(const Frame& frame);
+  void NextJobStart(Channel& ch, bool frameDone);
+  void FramesDiscard(Channel& ch);
+
+  // ChannelProcess.cpp, MiscSetup.cpp and ImageSizeSetup.cpp.
+  void RoleUpdate(const Frame& frame);
+  void DepthActivityUpdate(const Frame& frame);
+  void GroupHostMetaDataWrite(const Frame& frame);
+  void HostMetaDataHandOver(const Frame& frame);
+  void SlaveModeDecide(const Frame& frame);
+  void IdleSlavesStop(const Frame& frame);
+  void PreviewLtmSetup(const Frame& frame);
+  void StillLtmSetup(const Frame& frame);
+  Channel* MasterOf(const Channel& ch) const;  // null if no master has been seen, or the channel is the master
+
+  // FlowOutput.cpp.
+  sEntry* RecordBuild(const Frame& frame, bool frameDone);
+  void OutputInOrder(const Frame& frame, sEntry* record);
+  void HeldOutputSend(eAlgoControlFlowType path);
+  void FramePost(Channel& ch, eAlgoControlFlowType type, sEntry& record, Buffers buffers, const sFrameExtraInfo& extra);
+  void StillCountOut(sAlgoControlProcessedFrame& processed);
+  void StillCountOut();
+  void RecordFree(sEntry* record);
+  void JobAbandon(sEntry* record);
+  void StatisticsDrain(Channel& ch, eCAlgoControlInputPin pin);
+
+  Channel* channels_ = nullptr;
+  std::uint64_t channelCount_ = 0;
+  SemaphoreId triggerSem_ = 0;
+  algoctl::PerFlow<CFifo*> orderFifo_ = {};       // the order in which the frames of a pair are to leave
+  algoctl::PerFlow<CMsgQueue*> heldOutput_ = {};  // records that wait for their turn
+  std::array<std::array<std::uint32_t, algoctl::kPassesMax>, kMultiPassModes> dataDependency_ = {};  // by mode and pass
 };

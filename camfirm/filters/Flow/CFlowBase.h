@@ -98,6 +98,9 @@ class CFlowBase : public CMultiFilter {
   int EnableSyncOutput(bool enable, std::uint64_t channel);
   virtual int PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value);
 
+  // Has the flow look again for frame jobs that can start. It does not wait.
+  void Trigger() const { KS_signal(trigger_); }
+
   // The engine's job-done handler, in interrupt context. Returns 1 for a job of another flow.
   static int IspEngineCallback(void* flow, std::uint32_t, eAispInterruptSource source, std::uint32_t tag, void*);
 

@@ -106,7 +106,7 @@ struct sFlowBaseInputConfig {
   std::uint32_t rawInfoWord = 0;              // not read by the flow
   bool compressed = false;
   bool dualRscl = false;  // both rescalers read the image, each its own window
-  sFlowWindow dualRsclRect[2];
+  sFlowWindow dualRsclRect[2] = {};
   std::uint16_t clrWidth = 0;  // the frame size of the ClrProc output
   std::uint16_t clrHeight = 0;
 };

@@ -2,14 +2,10 @@
 
 #include <cstdint>
 
+#include "camfirm/bases/BackEndOutputs.h"
 #include "camfirm/common/misc/Rectangles.h"
 
 inline constexpr std::uint16_t kZoom1x = 1024;
-
-enum eBackEndOutput : std::uint32_t { OUTPUT_MAIN = 0, OUTPUT_SCL1 = 1, OUTPUT_CAPTURE = 2 };
-inline constexpr std::uint32_t kBackEndOutputs = 3;
-
-enum eCIspVOutputColorRangeModes : std::uint32_t { BT601_FULL_RANGE = 0, BT601_VIDEO_RANGE = 1, BT709_VIDEO_RANGE = 2 };
 
 // Whose crop stands for what the user sees.
 enum eOutputCrop : std::uint8_t { CROP_MAIN = 0, CROP_SCL1 = 1, CROP_YCC = 2 };

@@ -46,3 +46,7 @@ int CAWBVorte::CCMStrengthTuningTableSet(std::uint64_t, std::uint32_t, const std
 }
 
 int CAWBVorte::CCMDesatForSkinEnableSet(std::uint64_t, bool, std::uint16_t, bool) { return 0; }
+
+bool CAWBVorte::SetStatsSlaveCameraAWBSetting(sMetaData*, const sAWBMetaData*) {
+  return false;  // UNBUILT: the matched white balance of a slave camera
+}

@@ -2,6 +2,9 @@
 
 #include "camfirm/bases/CAWBBase.h"
 
+struct sAWBMetaData;
+struct sMetaData;
+
 // The channels that one white-balance filter serves.
 enum eAWBMultiChUseCase : std::uint32_t {
   AWB_USECASE_SINGLE = 0,
@@ -20,6 +23,9 @@ class CAWBVorte : public CAWBBase {
   using Calibration = std::uint16_t[4];
 
   CAWBVorte(const char* name, CObject* parent, int priority, eAWBMultiChUseCase useCase);
+
+  // Gives a slave camera's frame the setting that the master's result holds for it. Returns false if it holds none.
+  static bool SetStatsSlaveCameraAWBSetting(sMetaData* frame, const sAWBMetaData* masterResult);
 
   virtual int SensorCalBiasSet(std::uint64_t channel, const Calibration& bias, bool now);
   virtual int SensorCalBiasChannelSet(std::uint64_t channel, const Calibration& bias, bool now);

@@ -1,0 +1,51 @@
+#include <cstring>
+
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
+#include "camfirm/filters/AlgoControl/AlgoControlChDescr.h"
+#include "camfirm/filters/AlgoControl/AlgoControlLog.h"
+#include "camfirm/filters/AlgoControl/CAlgoControl.h"
+
+namespace {
+
+constexpr char kLogSource[] = "filters/AlgoControl/CAlgoControlCmd";
+
+// The payload of every command. The handler and the status live on the stack of the waiting caller.
+struct Call {
+  sAlgoControlChDescr* channel;
+  void* handler;
+  int (*thunk)(void* handler, sAlgoControlChDescr& ch);
+  int* status;
+};
+
+std::uint32_t TokenOf(eAlgoControlCmd code, const sAlgoControlChDescr& ch) {
+  return static_cast<std::uint32_t>(code) << 16 | ch.channel;
+}
+
+}  // namespace
+
+int CAlgoControl::Submit(eAlgoControlCmd code, std::uint64_t channel, void* handler, Thunk thunk) {
+  constexpr std::uint64_t kChannelMask = 0xFFFF;  // some host commands pass their whole channel word
+  Channel* ch = ChannelAt(channel & kChannelMask);
+  if (!ch) return kFailed;
+  int status = kFailed;
+  sCIOObjectCmd command;
+  command.code = static_cast<std::int32_t>(code);
+  command.word = MsgWord(sizeof command.code + sizeof(Call), commandsIssued_++, eMsgClass::Command);
+  command.Set(0, Call{ch, handler, thunk, &status});
+  return Cmd(&command, kForEver) == 0 ? status : kFailed;
+}
+
+int CAlgoControl::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t, void* data) {
+  if (code < 0 || code > static_cast<std::int32_t>(eAlgoControlCmd::Last) || length != sizeof(Call)) {
+    ALGO_ERROR("unexpted command=%ld", static_cast<long>(code));
+    return 0;
+  }
+  Call call;
+  std::memcpy(&call, data, sizeof call);
+  *call.status = call.thunk(call.handler, *call.channel);
+  return 0;
+}
+
+void CAlgoControl::ReplyDefer(eAlgoControlCmd code, const Channel& ch) { CmdDefer(TokenOf(code, ch)); }
+
+void CAlgoControl::ReplyRelease(eAlgoControlCmd code, const Channel& ch) { CmdAcknowledgeDeferred(TokenOf(code, ch)); }

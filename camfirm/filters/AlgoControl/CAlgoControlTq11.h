@@ -1,0 +1,137 @@
+#pragma once
+
+#include "camfirm/filters/AlgoControl/CAlgoControl.h"
+
+class CIspFDRegConfigTq11;
+class CIspHWRegConfigTq11;
+
+// Algorithm control for generation 11: its drivers, the order and the setups of its blocks, and its flow requests.
+class CAlgoControlTq11 : public CAlgoControl {
+ public:
+  CAlgoControlTq11(const char* name, CObject* parent, int priority, std::uint64_t queueDepth,
+                   std::uint64_t channelCount);
+  ~CAlgoControlTq11() override;
+  using CObject::Info;
+  int Info() const override { return CAlgoControl::Info(); }
+
+ protected:
+  // A channel's shadow register images. They belong to its engine client.
+  struct RegConfigs {
+    CIspHWRegConfigTq11* main;
+    CIspFDRegConfigTq11* faceDetection;
+  };
+  RegConfigs& RegConfigsOf(const Channel& ch) const;
+
+  // ---- CAlgoControlTq11.cpp.
+  void ParamReset(Channel& ch) override;
+  void GetResource(Channel& ch) override;
+  void ReturnIspClientReq(Channel& ch, std::uint32_t index) override;
+
+  // ---- ChannelSetup.cpp.
+  void CreateHWDriver(Channel& ch) override;
+  void ProcessingPipeInit(Channel& ch) override;
+  void ChannelInit(Channel& ch) override;
+
+  // ---- ChannelProcess.cpp, MultiStep.cpp and Destinations.cpp.
+  void ChannelProcess(const Frame& frame) override;
+  void ChannelMultiStepProcess(const Frame& frame) override;
+  void MainProcessingDestSetup(const Frame& frame) override;
+  void UpdateProcWindow(const Frame& frame) override;
+
+  // ---- setup/FEStatSetup.cpp.
+  void FEStatSetup(const Frame& frame) override;
+
+  // ---- setup/BlackLevelSetup.cpp.
+  void FPNRSetup(const Frame& frame) override;
+  void RsclCropMergeSetup(const Frame& frame) override;
+  void BLCSetup(const Frame& frame) override;
+  void FHSSetup(const Frame& frame) override;
+
+  // ---- setup/DefectSetup.cpp.
+  void PDPSetup(const Frame& frame) override;
+  void PDCSetup(const Frame& frame) override;
+
+  // ---- setup/RawNoiseSetup.cpp.
+  void RNFSetup(const Frame& frame) override;
+  void RVFSetup(const Frame& frame) override;
+  void HRDSetup(const Frame& frame) override;
+  void LSCSetup(const Frame& frame) override;
+  void WBGSetup(const Frame& frame) override;
+  void ComputeRNFRadialGain(Channel& ch) override;
+  void AdjustAWBForHR(Channel& ch, sMetaData& meta) override;
+
+  // ---- setup/DemosaicSetup.cpp.
+  void HRSetup(const Frame& frame) override;
+  void HueMapSetup(const Frame& frame) override;
+  void DemosaicSetup(const Frame& frame) override;
+  void CCFSetup(const Frame& frame) override;
+  void FSCLSetup(const Frame& frame) override;
+
+  // ---- setup/NoiseSetup.cpp.
+  void MBNRSetup(const Frame& frame) override;
+  void CTFSetup(const Frame& frame) override;
+  void NFSetup(const Frame& frame) override;
+
+  // ---- setup/ColourSetup.cpp.
+  void CCMSetup(const Frame& frame) override;
+  void GOCSetup(const Frame& frame) override;
+  void LCESetup(const Frame& frame) override;
+  void ToneCurveSetup(const Frame& frame) override;
+  void YSHSetup(const Frame& frame) override;
+  void ColorRangeSetup(const Frame& frame) override;
+  void SBMSetup(const Frame& frame) override;
+
+  // ---- setup/LTMSetup.cpp and setup/LTMGridAlignment.cpp.
+  void LTMSetup(const Frame& frame) override;
+  void ComputeSlaveStillLTMSizeGridInfo(const Channel& master, Channel& slave, const sMetaData& meta, sBTRect& rect,
+                                        algoctl::LtmGrid& grid) override;
+  void AdjustMasterStillLTMSizeAndGrid(Channel& ch, const sMetaData& meta, sBTRect& rect) override;
+  void AdjustSlavePreviewLTMSizeAndGrid(Channel& ch, const sMetaData& meta) override;
+
+  // ---- setup/VisionSetup.cpp.
+  void VisionSetup(const Frame& frame) override;
+  void FDSetup(const Frame& frame) override;
+
+  // ---- setup/BESSetup.cpp.
+  void BESSetup(const Frame& frame) override;
+  bool AuxPyramidSizeCheck(const Channel& ch, const sMetaData& meta) override;
+
+  // ---- stats/StatIntake.cpp.
+  void ChannelStatProcess(Channel& ch, Buffers buffers, sEntry& record, const sFlowAlgDataInfo& job) override;
+  void ChannelStatStillProcess(Channel& ch, Buffers buffers, sEntry& record, const sFlowAlgDataInfo& job) override;
+  void StatsBuffFree(Buffers buffers) override;
+  void CompressedSizeProcess(Channel& ch, sEntry& record) override;
+
+  // ---- stats/StatLayout.cpp and stats/AFTileGrid.cpp.
+  void StatHdrBufferFill(Channel& ch, std::uint8_t instance) override;
+  void ConfigDenseAFTile(Channel& ch, std::uint8_t instance, algoctl::Corners& region) override;
+  void MapAFRoi2DenseAFTileGrid(Channel& ch, std::uint8_t instance, std::uint32_t roi, const algoctl::Corners& region,
+                                std::uint32_t columns, std::uint32_t rows) override;
+
+  // ---- stats/StatDecimation.cpp. The instance must be 0 or 1.
+  // Runs DecimationAndCropUpdate if the frame changes the decimation or the input window of the instance.
+  virtual void StatDecimationProcess(Channel& ch, std::uint8_t instance, const sMetaData& meta);
+  // Programs every window and region of the instance anew, in decimated coordinates.
+  virtual void DecimationAndCropUpdate(Channel& ch, std::uint8_t instance);
+
+  // ---- request/.
+  void SendReqToFlow(const Frame& frame) override;
+  void SendReqToStillFlow(const Frame& frame) override;
+  virtual void UpdateMultiPassConfig(const Frame& frame, eAlgoControlFlowType type);
+
+ private:
+  static void GenerationDefaultsSet(Channel& ch);
+  void DistortionInit(Channel& ch);
+  static void DriversDelete(Channel& ch);
+  void FrontRawSetup(const Frame& frame);
+  void NoiseRawSetup(const Frame& frame);
+  void RgbSetup(const Frame& frame);
+  void YccSetup(const Frame& frame);
+  void HueMapStep(const Frame& frame);
+  void MainStep(const Frame& frame);
+  void PyramidStep(const Frame& frame);
+  void DenseGridUpdate(Channel& ch, std::uint8_t instance, algoctl::Corners region);
+  void VideoFlowTearDownIfNeeded(Channel& ch);
+
+  RegConfigs* regConfigs_;  // by channel
+};

@@ -1,0 +1,114 @@
+// Equips a channel with its block drivers, and gives it its fixed tables and parameters.
+
+#include "camfirm/IspEngine/Tq11/CIspEngineClientTq11.h"
+#include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
+#include "camfirm/filters/AlgoControl/AlgoControlFrame.h"
+#include "camfirm/filters/AlgoControl/AlgoControlLog.h"
+#include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
+#include "camfirm/filters/AlgoControl/FixedTables.h"
+#include "camfirm/service/CPipelineDecimationService.h"
+
+using namespace algoctl;
+
+namespace {
+
+constexpr char kLogSource[] = "CAlgoControlTq11";
+
+enum Table : std::uint32_t { kRescaler0 = 39, kRescaler1 = 55, kEncoding = 69, kDecoding = 77, kColours = 103 };
+constexpr std::uint32_t kAllComponents = 0;
+
+template <typename Entry, std::size_t size>
+void TableLoad(CIspHWRegConfigTq11& image, Table table, const std::array<Entry, size>& entries,
+               std::uint32_t component = kAllComponents) {
+  image.AccessTable(table, const_cast<Entry*>(entries.data()), size, 0, component, true);
+}
+
+void TablesLoad(CIspHWRegConfigTq11& image) {
+  TableLoad(image, kEncoding, kEncodingCurve);
+  TableLoad(image, kDecoding, kDecodingCurve);
+  for (std::uint32_t component = 0; component < kColourTable.size(); ++component)
+    TableLoad(image, kColours, kColourTable[component], component + 1);
+  TableLoad(image, kRescaler0, kRescaleTable);
+  TableLoad(image, kRescaler1, kRescaleTable);
+}
+
+// With depth for the preview, the depth engine takes every second frame.
+void DepthDecimationSet(const sAlgoControlChDescr& ch) {
+  CPipelineDecimationService* decimation = CPipelineDecimationService::instance;
+  int index = -1, group = 0;
+  if (decimation)
+    decimation->AddOrModifyOneConfig(CPipelineDecimationService::kDepth, ch.channel, 1, ch.vision.pdeEnPreview ? 2 : 1,
+                                     index, group);
+}
+
+void GainGridInit(Topic<ColourFields>& colour) {
+  AlgoMisc::sCalcHPPGridLutConfig& config = colour.hppGridConfig;
+  config.cellRows = 8;
+  config.cellGroups = 6;
+  config.curves = nullptr;
+  std::ranges::copy(kDecodingCurve, config.outputCurve);
+  config.secondHalf = true;
+  colour.hppLutOverride = {false, true, false};
+}
+
+// The score looks at the two brightest bins of each colour.
+void HdrScoreInit(sAlgoControlChDescr& ch) {
+  using Weights = decltype(HdrScoreParams::weight);
+  constexpr Weights kWideWeights = {-0.36525f, 1.3629f, 0.91765f, -1.2352f, -0.31802f, 0.97048f};
+  constexpr Weights kOtherWeights = {-0.11724f, 0.86547f, 0.40305f, -0.10341f, 0.17414f, 0.32938f};
+  if (ch.channel > kFrontChannel) return;
+  ch.hdrScoreParams = {.bias = -0.002257f,
+                       .count = 6,
+                       .kind = {1, 1, 2, 2, 3, 3},
+                       .bin = {254, 255, 254, 255, 254, 255},
+                       .weight = ch.channel == kWideChannel ? kWideWeights : kOtherWeights,
+                       .exponent = 0.25f};
+}
+
+}  // namespace
+
+void CAlgoControlTq11::CreateHWDriver(Channel& ch) {
+  if (!ch.ispEngineClient) return;
+  RegConfigsOf(ch) = {ch.ispEngineClient->RegConfigGet(), ch.ispEngineClient->FDRegConfigGet()};
+  // UNBUILT: create those of ch.drv that are null, as children named NameAppend(name, suffix, ch.channel) on the
+  // channel's image, and take their sub-blocks: "RawProcDrv", "MsProcDrv", "NoiProcDrv", "ClrProcDrv", "BESProcDrv",
+  // "BEIFProcDrv", lensShading, adaptiveLS, "FEStatsProcDrv" at 0x1C000 and 0x28000, "FDDrv", "VisStatsDrv"
+}
+
+void CAlgoControlTq11::DriversDelete(Channel& ch) {
+  // UNBUILT: delete the drivers and calculators that CreateHWDriver has created
+  ch.drv = {};
+}
+
+void CAlgoControlTq11::ProcessingPipeInit(Channel& ch) {
+  // UNBUILT: the defaults of the temporal filter
+  for (std::size_t instance = 0; instance < kStatInstances; ++instance) {
+    StatInstance& stat = ch.stat[instance];
+    // UNBUILT: read cscConfig and csc2Config from the driver
+    stat.afBayerYBase = StatFields::kDefaultAfBayerYBase;
+    stat.afHorzFiltCoef = StatFields::kDefaultAfHorzFiltCoef;
+  }
+}
+
+void CAlgoControlTq11::ChannelInit(Channel& ch) {
+  TablesLoad(*RegConfigsOf(ch).main);
+  // UNBUILT: enable the scalers, and HRBlockInit
+  ch.noise.ctfUnpacked = true;
+  ComputeRNFRadialGain(ch);
+  DepthDecimationSet(ch);
+  GainGridInit(ch.colour);
+  for (FlowLink& link : ch.link) {
+    link.applied.passModeApplied = MULTI_PASS_NONE;
+    link.applied.stepModeApplied = MULTI_STEP_NONE;
+  }
+  ch.gdc.gdcMeshDirty = ch.gdc.tileGdc[GdcFields::kVideo] || ch.gdc.tileGdc[GdcFields::kStill];
+  HdrScoreInit(ch);
+  DistortionInit(ch);
+}
+
+void CAlgoControlTq11::DistortionInit(Channel& ch) {
+  // UNBUILT: with a CDistMultiDrv, channels 0 and 4 take gdcCfg, gdcStrength and pdeDistortionScale from
+  // GetDistortionStaticByCam, and the other channels keep their gdcStrength
+  if (ch.channel == kSuperWideChannel) ALGO_ERROR("%s: %s: No CDistMultiDrv found!", Name(), "ChannelInit");
+  ch.gdc.gdcStrength = {1.0f, 1.0f};
+}

@@ -1,0 +1,167 @@
+// A still can go through the engine in several passes, and a pass may wait for what other filters make of the one
+// before it. Any frame, or one of a still's passes, can also be split into steps that run back to back.
+
+#include "camfirm/filters/AlgoControl/AlgoControlFrame.h"
+#include "camfirm/filters/AlgoControl/AlgoControlLog.h"
+#include "camfirm/filters/AlgoControl/CAlgoControl.h"
+#include "camfirm/filters/AlgoControl/WhiteBalanceReflow.h"
+#include "camfirm/filters/AlgoControl/hostmeta/LtmReport.h"
+
+#include "camfirm/service/CPipelineDecimationService.h"
+
+using namespace algoctl;
+
+namespace {
+
+constexpr char kLogSource[] = "filters/AlgoControl/CAlgoControl";
+
+// The passes of MULTI_PASS_FLASH, and of MULTI_PASS_BRACKET, whose waits depend on the frame.
+constexpr std::size_t kFlashPicturePass = 3;
+constexpr std::size_t kBracketToneMappingPass = 1;
+
+// The pass that makes the picture, by pass mode. It is the only one with a warp, and the one that carries the steps.
+constexpr std::uint16_t kPicturePass[kMultiPassModes] = {0, 1, kFlashPicturePass, 1, 2};
+
+// A bracket makes its hue map one pass earlier.
+bool StepsStartInThisPass(const MultiPassInfo& passes, eMultiStepMode steps) {
+  if (passes.mode == MULTI_PASS_BRACKET && steps == MULTI_STEP_HUE_MAP && passes.passId == kBracketToneMappingPass)
+    return true;
+  return passes.passId == kPicturePass[passes.mode];
+}
+
+// A still stays in its queue until its first pass starts.
+sMetaData& StillInPasses(const sAlgoControlChDescr& ch) {
+  return MetaDataOf(ch.passStillEntry ? *ch.passStillEntry : *ch.stillQueue->PeekByIndex(0));
+}
+
+// UpdateHostMetaData leaves local tone mapping out for these stills, since they report before its result is there.
+void LateLtmReport(const sAlgoControlChDescr& ch, const sLTMMetaData& ltm) {
+  if (!ch.passStillEntry) return;
+  const HostMetaData host = HostMetaDataOf(ch.passStillEntry->buffers[QuorlithOutSlot::kHostMetaData]);
+  if (auto* section = host.Get<sCIspMetaDataSharedLtm>())
+    LtmGridReport(*section, LtmGridView::Of(ltm), ltm, ch.ltm.ltmMetaDataEnable);
+  if (auto* colour = host.Get<sCIspMetaDataSharedColorProc>()) {
+    colour->ltmReportF = 0;
+    if (ltm.gridEnable) LtmCurveReport(*colour, ltm);
+    if (ltm.gridEnable && ch.ltm.ltmRgbToneCurveEnable)
+      std::copy_n(ltm.rgbToneCurve, sLTMMetaData::kTableEntries, colour->toneCurve);
+  }
+  if (auto* awb = host.Get<sCIspMetaDataSharedAWB>()) awb->ltmReport = ltm.gamutBoundaryRatio;
+}
+
+}  // namespace
+
+void CAlgoControl::SetMultiPassDataDependency() {
+  dataDependency_ = {};
+  dataDependency_[MULTI_PASS_FLASH] = {0, kDataAwb, kDataLtm, kDataToneCurve};
+  dataDependency_[MULTI_PASS_HELD_OUTPUT] = dataDependency_[MULTI_PASS_BRACKET] = {0, 0, kDataLtm, 0};
+}
+
+void CAlgoControl::MultiPassInfoInit(Channel& ch, eMultiPassMode mode, std::uint32_t frame, bool startAtPassZero,
+                                     bool awbReflowRequest, std::uint32_t altFrame) {
+  MultiPassInfo& passes = ch.mpInfo;
+  passes.mode = mode;
+  passes.going = mode != MULTI_PASS_NONE;
+  passes.frame = frame;
+  passes.altFrame = altFrame;
+  passes.passId = mode > MULTI_PASS_RAW_FIRST && !startAtPassZero;
+  passes.dataDependency = dataDependency_[mode];
+  passes.dataAct = 0;
+  passes.awbCopied = false;
+  passes.ltmBufMultiPass.Reset();
+
+  const sAWBMetaData& record = ch.reflow.awbReflowRecord;
+  if (mode == MULTI_PASS_FLASH) {
+    passes.awbCopied =
+        ch.reflow.valid && (record.frameNumber == frame || (altFrame != kNoFrame && record.frameTag == altFrame));
+    if (passes.awbCopied) WhiteBalanceReplace(StillInPasses(ch), record);
+    if (passes.awbCopied && !startAtPassZero) passes.dataAct = kDataAwb;
+    if (ch.ltm.ltmRgbToneCurveEnable) passes.dataDependency[kFlashPicturePass] = kDataLtm;
+  } else if (mode == MULTI_PASS_BRACKET && awbReflowRequest && !ch.frame.awbSuspended) {
+    if (!ch.reflow.valid || record.frameNumber < frame) {
+      passes.dataDependency[kBracketToneMappingPass] = kDataAwb;
+    } else {
+      if (record.frameNumber > frame)
+        FFW_WARNING("Reflow: ch %zu is using awb from frame %u instead this frame %u awb\n", ch.channel,
+                    record.frameNumber, frame);
+      ReflowMerge(ch, record);
+    }
+  }
+  passes.dataExp = passes.dataDependency[passes.passId];
+}
+
+// The modes with three steps skip the hue map, unless it is asked for.
+void CAlgoControl::MultiStepInfoInit(Channel& ch, eMultiStepMode mode, std::uint32_t frame, bool keepFirstStep) {
+  const bool skipsFirst = (mode == MULTI_STEP_HUE_MAP_PYRAMID || mode == kStepsTwoPassWarp) && !keepFirstStep;
+  ch.msInfo = {.mode = mode, .step = skipsFirst, .frame = frame, .going = mode != MULTI_STEP_NONE};
+}
+
+void CAlgoControl::ReflowMerge(Channel& ch, const sAWBMetaData& record) {
+  sMetaData& meta = StillInPasses(ch);
+  if (!meta.awbReflowMerge) return;
+  WhiteBalanceMerge(meta, record);
+  AdjustAWBForHR(ch, meta);
+}
+
+void CAlgoControl::MultiPassUpdateData(Channel& ch, eCAlgoControlInputPin pin, CBuffer* data) {
+  const eMultiPassMode mode = ch.mpInfo.mode;
+  const bool reportsLate = mode == MULTI_PASS_HELD_OUTPUT || mode == MULTI_PASS_BRACKET;
+  if (pin == CALGOCONTROL_INPUT_AWB) {
+    const sAWBMetaData& record = *BufferRecord<sAWBMetaData>(data);
+    if (mode == MULTI_PASS_FLASH) WhiteBalanceReplace(StillInPasses(ch), record);
+    if (reportsLate) ReflowMerge(ch, record);
+  } else if (pin == CALGOCONTROL_INPUT_LTM) {
+    if (mode == MULTI_PASS_FLASH) ch.ltm.ltmBufStill = ch.mpInfo.ltmBufMultiPass = CBufferRef::Share(data);
+    if (reportsLate) LateLtmReport(ch, BufferRecord<sLTMMetaDataBuffer>(data)->meta);
+  }
+}
+
+void CAlgoControl::ChannelMultiPassProcessInit(const Frame& frame) {
+  Channel& ch = frame.ch;
+  const sMetaData& meta = frame.meta;
+  ch.vision.pdeFromScaler = ch.vision.pdeGdcTableValid = ch.vision.visUseBeifSource = false;
+  ch.vision.visEnables = {};
+  RoleUpdate(frame);
+
+  ch.frame.statsRunSlot18 = ch.frame.statsAny = true;
+  ch.frame.statsRun = {};
+  if (CPipelineDecimationService::instance && !ch.frame.cropReportHold && meta.frameNumber != 0 &&
+      !ch.frame.stillInProgress && ch.pair.msSyncMaster)
+    ch.frame.statsRun.statsRunSlot11Copy = IsSlotDue(kSlotToneCurve, meta.frameNumber, meta.rateValue);
+  ch.frame.dmaEnableCurrent = {};
+  if (!ch.frame.multiPassActive) return;
+
+  MultiPassInfo& passes = ch.mpInfo;
+  const eMultiStepMode steps = StepModeOf(meta);
+  if (steps != MULTI_STEP_NONE && !ch.msInfo.going && StepsStartInThisPass(passes, steps)) {
+    ch.frame.multiStepActive = true;
+    MultiStepInfoInit(ch, steps, meta.frameNumber, false);
+  }
+
+  // What the next pass waits for can arrive as soon as this one's last job has left.
+  if (!IsLastPass(passes.mode, passes.passId) && IsLastStep(ch.msInfo.mode, ch.msInfo.step)) {
+    passes.dataExp = passes.dataDependency[passes.passId + 1];
+    passes.dataAct = 0;
+  }
+  if (passes.mode == MULTI_PASS_FLASH && passes.passId == 0 && passes.awbCopied) passes.dataExp = 0;
+}
+
+void CAlgoControl::ChannelMultiPassProcess(const Frame& frame) {
+  Channel& ch = frame.ch;
+  sMetaData& meta = frame.meta;
+  const MultiPassInfo& passes = ch.mpInfo;
+  ch.frame.gdcOn = ch.gdc.tileGdc[ch.frame.stillInProgress ? GdcFields::kStill : GdcFields::kVideo];
+  FieldSet(meta.passStepModes, kPassIndex, ch.frame.multiPassActive ? passes.passId : 0);
+
+  if (ch.frame.multiStepActive) {
+    FieldSet(meta.passStepModes, kPassInputKind, 0);
+    FieldSet(meta.stepWord, kStepIndex, ch.msInfo.step);
+    ChannelMultiStepProcess(frame);
+    return;
+  }
+  FieldSet(meta.passStepModes, kPassInputKind, passes.passId == 0);
+  if (passes.passId != kPicturePass[passes.mode]) ch.frame.gdcOn = false;
+  if (passes.mode == MULTI_PASS_HELD_OUTPUT && IsLastPass(passes.mode, passes.passId))
+    frame.extra.flags &= ~kFlagNoiseReduction;
+  ChannelProcess(frame);
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstdint>
+
+#include "camfirm/bases/sMetaData.h"
+
+// The entries of the FIFOs that order the output of a camera pair. A tag names the channel whose frame is to leave
+// next.
+namespace algoctl {
+
+// The frame history sends the master of the rear pair first, while the pair must leave as channel 0, then channel 1.
+// So the master's frame stands for channel 0 and the slave's for channel 1, whichever camera has which role.
+inline std::uint64_t OrderTagOf(const sMetaData& meta) {
+  constexpr std::uint64_t kMarker = std::uint64_t{1} << 32;  // a FIFO cannot hold 0
+  const std::uint64_t channel = meta.chIndex <= 1 ? !meta.prevMS : meta.chIndex;
+  return kMarker | channel << 24 | meta.SyncTag();
+}
+
+constexpr std::uint64_t OrderTagChannel(std::uint64_t tag) { return tag >> 24 & 0xFF; }
+
+}  // namespace algoctl

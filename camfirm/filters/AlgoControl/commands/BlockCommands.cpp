@@ -1,0 +1,25 @@
+#include "camfirm/filters/AlgoControl/AlgoControlChDescr.h"
+#include "camfirm/filters/AlgoControl/CAlgoControl.h"
+
+int CAlgoControl::LTMRGBToneCurveEnable(std::uint64_t channel, bool on) {
+  return Execute(eAlgoControlCmd::LTMRGBToneCurveEnable, channel,
+                 [&](Channel& ch) { ch.ltm.ltmRgbToneCurveEnable = on; });
+}
+
+int CAlgoControl::MsMBNRM$ConfigGet(std::uint64_t channel, std::uint32_t width, std::uint32_t height,
+                                    std::uint32_t levels, sMsMbnrM$ConfigInfo* info) {
+  return Execute(eAlgoControlCmd::MsMBNRM$ConfigGet, channel, [&](Channel& ch) {
+    ComputeMsMbnrM$Config(width, height, ch.noise.msMbnrFlagA, ch.noise.msMbnrFlagB, ch.noise.msLceEnable, info,
+                          levels);
+  });
+}
+
+int CAlgoControl::HITHBufferSizeGet(std::uint64_t channel, std::uint32_t* size) {
+  return Execute(eAlgoControlCmd::HITHBufferSizeGet, channel, [&](Channel& ch) {
+    std::uint32_t thumbnail, localHist, globalHist;
+    GetHITHStatSize(ch, &thumbnail, &localHist, &globalHist);
+    *size = ch.hith.hithAreaOffset[algoctl::HithFields::kGlobalHistogram] + globalHist;
+  });
+}
+
+// UNBUILT: the other settings of the blocks

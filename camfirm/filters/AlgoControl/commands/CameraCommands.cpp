@@ -1,0 +1,12 @@
+#include "camfirm/filters/AlgoControl/AlgoControlChDescr.h"
+#include "camfirm/filters/AlgoControl/CAlgoControl.h"
+
+int CAlgoControl::FDSuspend(bool suspend) {
+  return Execute(eAlgoControlCmd::FDSuspend, [&] { fdSuspended_ = suspend; });
+}
+
+int CAlgoControl::Reset(std::uint64_t channel) {
+  return Execute(eAlgoControlCmd::Reset, channel, [&](Channel& ch) { ParamReset(ch); });
+}
+
+// UNBUILT: the other controls of the camera as a whole

@@ -1,0 +1,41 @@
+#include "camfirm/common/framework/TracePoint.h"
+#include "camfirm/filters/AlgoControl/AlgoControlChDescr.h"
+#include "camfirm/filters/AlgoControl/CAlgoControl.h"
+
+using namespace algoctl;
+
+int CAlgoControl::DownstreamInit(std::uint64_t channel, CFlowBase* videoFlow, CFlowBase* stillFlow,
+                                 CIspEngineClientTq11* client) {
+  return Execute(eAlgoControlCmd::DownstreamInit, channel,
+                 [&](Channel& ch) { CmdDownstreamInit(ch, videoFlow, stillFlow, client); });
+}
+
+void CAlgoControl::CmdDownstreamInit(Channel& ch, CFlowBase* videoFlow, CFlowBase* stillFlow,
+                                     CIspEngineClientTq11* client) {
+  ch.ispEngineClient = client;
+  ch.link[kVideo].flow = videoFlow;
+  ch.link[kStill].flow = stillFlow;
+  CreateHWDriver(ch);
+  TracePoint(KTRACE_EVENT_HWDriverCreated);
+  ProcessingPipeInit(ch);
+}
+
+// The go may overtake its frame, which can still be in its pipe or wait for an engine request.
+int CAlgoControl::ReProcessingGo(std::uint64_t channel) {
+  return Execute(eAlgoControlCmd::ReProcessingGo, channel, [&](Channel& ch) {
+    if (ch.State() == kStopped) return;
+    ReplyDefer(eAlgoControlCmd::ReProcessingGo, ch);
+    if (ch.State() == kWaitingForGo)
+      ch.Post(kGoReceived);
+    else
+      ch.goPending = true;
+  });
+}
+
+int CAlgoControl::PropertyWrite(std::uint64_t channel, std::uint32_t, std::uint32_t) {
+  return Execute(eAlgoControlCmd::PropertyWrite, channel, [](Channel&) {
+    // UNBUILT: the properties
+  });
+}
+
+// UNBUILT: PropertyRead, ComponentEnable, ComponentRegionSet, MSControlEnable and the temporal-filter stop

@@ -1,0 +1,12 @@
+#include "camfirm/common/misc/CSystemConfigurator.h"
+#include "camfirm/filters/AlgoControl/AlgoControlChDescr.h"
+#include "camfirm/filters/AlgoControl/CAlgoControl.h"
+
+int CAlgoControl::FDEnable(std::uint64_t channel, bool enable) {
+  return Execute(eAlgoControlCmd::FDEnable, channel, [&](Channel& ch) {
+    const CSystemConfigurator* system = CSystemConfigurator::instance;
+    ch.faces.fdEnable = enable && system && system->IsHWBlockSupported(ISP_HW_BLOCK_FACE_DETECTION);
+  });
+}
+
+// UNBUILT: the other settings and queries of the outputs

@@ -1,0 +1,66 @@
+#include "camfirm/filters/AlgoControl/hostmeta/LtmReport.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "camfirm/common/math/FixedPoint.h"
+
+namespace algoctl {
+namespace {
+
+constexpr std::uint16_t kCcmEntries = 27;
+constexpr std::uint16_t kPaddingBefore = 1, kPaddingAfter = 2;  // cells, in each direction
+
+// Returns false if the grid does not fit.
+bool CellsCopy(sCIspMetaDataSharedLtm& section, const LtmGridView& grid, std::size_t cellEntries, bool padded) {
+  const std::size_t paddedBytes = std::size_t{grid.pitch} * (grid.rows + kPaddingBefore + kPaddingAfter);
+  const std::size_t pitch = grid.pitch / sizeof *grid.cells;
+  const std::size_t rowEntries = grid.columns * cellEntries;
+  if (!grid.cells || paddedBytes > sizeof section.grid || rowEntries + kPaddingBefore * cellEntries > pitch)
+    return false;
+  if (padded) {
+    std::memcpy(section.grid, grid.cells, paddedBytes);
+    return true;
+  }
+  const std::uint16_t* first = grid.cells + kPaddingBefore * (pitch + cellEntries);
+  for (std::size_t row = 0; row < grid.rows; ++row)
+    std::copy_n(first + row * pitch, rowEntries, section.grid + row * rowEntries);
+  return true;
+}
+
+}  // namespace
+
+void LtmGridReport(sCIspMetaDataSharedLtm& section, const LtmGridView& grid, const sLTMMetaData& ltm, bool padded) {
+  constexpr std::uint16_t kPadding[] = {kPaddingBefore, kPaddingAfter, kPaddingBefore, kPaddingAfter};
+  const std::uint16_t ccmEntries = grid.withCcm ? kCcmEntries : 0;
+  const std::uint16_t cellEntries = sLTMMetaData::kCurveKnots + ccmEntries;
+  section.gridCols = grid.columns;
+  section.gridRows = grid.rows;
+  section.paddedGrid = padded;
+  section.paddedCols = grid.columns + kPaddingBefore + kPaddingAfter;
+  section.paddedRows = grid.rows + kPaddingBefore + kPaddingAfter;
+  std::ranges::copy(kPadding, section.padding);
+  section.pitch = grid.pitch;
+  section.cellEntries = cellEntries;
+  section.curveEntries = sLTMMetaData::kCurveKnots;
+  section.ccmEntries = ccmEntries;
+  section.digitalGainRef = FloatToFixed<8>(ltm.digitalGainRef);
+  section.exposureRatioRef = FloatToFixed<8>(ltm.exposureRatioRef);
+  section.exposureRef = ltm.exposureRef;
+  section.reportD = ltm.sceneLevel;
+  section.reportE = ltm.hdr;
+
+  const bool copied = grid.enabled && CellsCopy(section, grid, cellEntries, padded);
+  section.gridEnable = copied;
+  if (!copied) return;
+  section.sequence = ltm.sequence;
+  std::copy_n(grid.globalCurve, sLTMMetaData::kTableEntries, section.globalCurve);
+}
+
+void LtmCurveReport(sCIspMetaDataSharedColorProc& section, const sLTMMetaData& ltm) {
+  section.ltmCurveReport = ltm.frameFlags;
+  section.ltmReportF = ltm.rgbToneCurveValid;
+  std::memcpy(section.ltmCurveParams, ltm.curveParams, sizeof section.ltmCurveParams);
+}
+
+}  // namespace algoctl

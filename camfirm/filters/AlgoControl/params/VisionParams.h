@@ -1,0 +1,103 @@
+#pragma once
+
+#include "camfirm/bases/KeypointRecords.h"
+#include "camfirm/common/misc/Rectangles.h"
+#include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
+#include "camfirm/filters/AlgoControl/params/Topic.h"
+
+namespace algoctl {
+
+constexpr std::size_t kFaceMaps = 7;
+
+// The input of face detection.
+struct FaceFields {
+  struct Kept {
+    std::array<std::uint32_t, kFaceMaps> fdPreMapInfoA = {};
+    std::array<std::uint32_t, kFaceMaps> fdPreMapInfoB = {};
+    std::array<std::uint16_t, kFaceMaps> fdPreMapInfoC = {};
+  };
+  struct Settings {
+    bool fdEnable = false;
+    std::array<std::uint16_t, 4> fdMapSize = {};
+    Size16 fdInSize;
+    sBTRect fdCrop;
+    std::uint16_t fdCropParam = 0;
+    bool fdCropSet = false;  // the input is taken at half width
+    std::uint32_t fdPreMapSize = 0;
+    // The last configuration. These defaults match no request.
+    std::uint16_t fdConfigId = 0xFFFF;
+    Size16 fdConfiguredSize = {0xFFFF, 0xFFFF};
+    std::array<std::uint32_t, 2> beifPixelFormat = {0, 1};
+    std::array<float, 4> faceZoomRatio = {1.0f, 1.0f, 1.0f, 1.0f};  // field-of-view ratios between the cameras
+  };
+  struct Run {
+    bool fdPreInitPending = false;
+    bool fdRanThisFrame = false;
+    std::uint32_t fdFaceCount = 0;
+  };
+};
+
+constexpr sKeypointThresholds DefaultKeyPointThresholds() {
+  sKeypointThresholds set = {0, {}, {}, 9, 5, 9, 5};
+  for (std::size_t block = 0; block < kKeypointBlocks; ++block)
+    set.thresholds[block] = set.previousThresholds[block] = 400;
+  return set;
+}
+
+// The vision pipe, key points and the input of the depth engine.
+struct VisionFields {
+  static constexpr std::size_t kVisionOutputs = 4;
+
+  struct Kept {
+    std::array<std::uint8_t, 544> pin8Record = {};
+    bool pin8Valid = false;
+    float pdeDistortionScale = 0;  // from the camera's static distortion
+  };
+  struct Settings {
+    std::array<sBTRect, kVisionOutputs + 1> visionResCrop = {};
+    std::array<std::uint32_t, kVisionOutputs> visOutWidth = {};
+    std::array<std::uint32_t, kVisionOutputs> visOutHeight = {};
+    bool visionResSizeSet = false;
+    bool visionFlag = true;  // a property writes it
+    bool visUseBeifSource = false;
+
+    // The pixel formats in which the three possible sources leave the vision pipe.
+    std::uint32_t visDstAddress = 1;
+    std::uint32_t pdeScalerDstAddress = 1;
+    std::uint32_t rawResizeDstAddress = 3;
+
+    // ParamReset sets these by channel and platform.
+    sRectSize visionSize;
+    std::uint32_t pdeOutWidth = 0;
+    std::uint32_t pdeOutHeight = 0;
+    std::uint32_t pdeOutHeightWide = 0;  // for inputs whose aspect ratio is above 1.4
+    bool visMasterChannel = false;
+    bool pdeGdcTableValid = false;
+    bool pdeGdcDynamic = false;
+
+    bool dpmEnable = false;
+    std::uint32_t dpmFormat = 0;
+    sRectSize dpmSize = {512, 384};
+
+    bool rawResize = false;
+    bool rawResizeForce = true;
+    std::uint8_t rawResizeSensorMode = 0;
+    sRectSize rawResizeSize = {216, 256};
+    std::array<std::uint8_t, 3> rawResizeLumaCoeff = {4, 8, 4};
+
+    bool keyPointEnable = false;
+    bool keyPointActive = false;
+    std::array<std::uint16_t, 2> keyPointMargin = {5, 5};
+    std::array<std::uint16_t, 4> keyPointConfig = {1056, 756, 20, 20};  // target width and height, step x and y
+    sKeypointThresholds faceRegionData = DefaultKeyPointThresholds();   // from the key-point filter
+  };
+  struct Run {
+    std::array<bool, kVisionOutputs> visEnables = {};
+    bool pdeEnPreview = false;
+    bool pdeEnStill = false;
+    bool pdeFromScaler = false;
+    CBufferRef heldPin9Buffer;
+  };
+};
+
+}  // namespace algoctl
