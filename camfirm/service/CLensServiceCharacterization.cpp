@@ -6,7 +6,7 @@
 #include "camfirm/common/math/FixedPoint.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
-#include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
+#include "camfirm/common/misc/Platform.h"
 #include "camfirm/service/CLensService.h"
 
 namespace {
@@ -52,7 +52,7 @@ constexpr sLensSetFileEntry kSetFileC[] = {
 
 // Returns nothing for the platforms whose host supplies the list.
 std::span<const sLensSetFileEntry> BuiltInSetFile() {
-  switch (CEnvironment::instance->PlatformIdGet()) {
+  switch (PlatformId()) {
     case 37:
     case 56:
     case 57:

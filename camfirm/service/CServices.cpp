@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
+#include "camfirm/common/misc/Platform.h"
 #include "camfirm/service/CClassifierService.h"
 #include "camfirm/service/CHostMetaDataService.h"
 #include "camfirm/service/CLensService.h"
@@ -60,6 +60,6 @@ CServices::~CServices() {
 }
 
 std::uint32_t CServices::GetCameraOrientationByChannelId(std::uint64_t channel) {
-  if (std::ranges::count(kPlatformsWithRearPair, CEnvironment::instance->PlatformIdGet()) == 0) return channel != 0;
+  if (std::ranges::count(kPlatformsWithRearPair, PlatformId()) == 0) return channel != 0;
   return channel < std::size(kOrientationWithRearPair) ? kOrientationWithRearPair[channel] : 1;
 }

@@ -1,0 +1,260 @@
+// The tuning of every supported sensor. No module has been measured yet, so all models use the default tables of
+// bases/CSensorTuningParamTables.cpp. To give a model a table of its own, define it here and name it in the model's
+// `tables`, or in its `platformTables` if it depends on the platform.
+
+#include "camfirm/service/SensorTuning/CSensorTuningParamModel.h"
+
+namespace tuning {
+namespace {
+
+constexpr UseCases kAll = UseCases::AllBut({});
+constexpr std::uint32_t kGain1x = 256;
+constexpr std::uint32_t kUsualEVMinus = 1 << 1 | 1 << 3 | 1 << 4;
+
+constexpr std::uint8_t kPlatform162[] = {162};
+constexpr std::uint8_t kPlatforms162And164[] = {162, 164};
+constexpr std::uint8_t kPlatforms172And173[] = {172, 173};
+constexpr std::uint8_t kPlatform174[] = {174};
+constexpr std::uint8_t kPlatforms194And195[] = {194, 195};
+constexpr std::uint8_t kTeleStaticClut[] = {144, 145};
+constexpr std::uint8_t kStaticClut[] = {144, 145, 149, 150, 156, 157};
+
+constexpr CropOption kCropBoth{.sensorCrop = true, .ispCrop = true, .sensorAlignY = 16, .ispAlignY = 8};
+constexpr CropOption kCropIspRows{.ispCrop = true, .ispAlignY = 8};
+constexpr CropOption kCropIspBy8{.ispCrop = true, .ispAlignX = 8, .ispAlignY = 8};
+
+constexpr CropRule kCropsIMX303[] = {{{1}, kCropBoth}, {{2, 3}, kCropIspRows}};
+constexpr CropRule kCropsIMX313[] = {{{1, 2}, kCropIspRows}, {{3}, {.ispCrop = true, .ispAlignX = 16, .ispAlignY = 8}}};
+constexpr CropRule kCropsIMX343[] = {{{0, 1}, kCropBoth}, {{6}, kCropBoth, kPlatform174}, {{2}, kCropIspRows}, {{3}, kCropIspBy8}};
+constexpr CropRule kCropsIMX353[] = {{{1, 2}, kCropBoth}, {{3}, kCropIspBy8},
+    {{7, 9}, {.sensorCrop = true, .ispCrop = true, .sensorAlignY = 16, .ispAlignX = 16}}};
+constexpr CropRule kCropsIMX405[] = {{{0, 1, 2, 3, 4, 5}, kCropBoth}, {{6}, kCropIspBy8}};
+constexpr CropRule kCropsIMX505[] = {{{0, 1, 2, 4, 5, 7}, kCropBoth}, {{3}, kCropIspBy8}};
+constexpr CropRule kCropsIMX514[] = {{{4, 5, 6}, {.sensorCrop = true, .ispCrop = true, .sensorAlignY = 8, .ispAlignX = 16}},
+    {{3, 7}, kCropIspBy8},
+    {kAll, {.sensorCrop = true, .ispCrop = true, .sensorAlignY = 8, .ispAlignX = 8, .ispAlignY = 8}}};
+
+constexpr sBLCTuningCurvePoint kBlackLevelIMX229{3, {5, 10, 20}, {0, 0, 0}};
+
+// These are writable: the host sets their luma weights.
+constinit sAfStatsConfig af_stats_config_IMX229 = AfStatsConfigDefault();
+constinit sAfStatsConfig af_stats_config_IMX343 = AfStatsConfigDefault();
+constinit sAfStatsConfig af_stats_config_IMX353_KZX_XQT = AfStatsConfigDefault();
+constinit sAfStatsConfig af_stats_config_IMX353_ZVJ = AfStatsConfigDefault();
+constinit sAfStatsConfig af_stats_config_IMX353_ZVJ_QVR = AfStatsConfigDefault();
+constinit sAfStatsConfig af_stats_config_IMX356A_JQX = AfStatsConfigDefault();
+constinit sAfStatsConfig af_stats_config_IMX403 = AfStatsConfigDefault();
+constinit sAfStatsConfig af_stats_config_IMX405 = AfStatsConfigDefault();
+constinit sAfStatsConfig af_stats_config_IMX505 = AfStatsConfigDefault();
+
+constexpr PlatformTables kPlatformTablesIMX353[] = {
+    {kPlatforms162And164, {.afStats = &af_stats_config_IMX353_ZVJ}},
+    {kPlatforms172And173, {.afStats = &af_stats_config_IMX356A_JQX}},
+    {kPlatforms194And195, {.afStats = &af_stats_config_IMX353_ZVJ_QVR}},
+};
+
+}  // namespace
+
+constexpr Model kIMX229 = {
+    .id = 0x229,
+    .tables = {.afStats = &af_stats_config_IMX229},
+    .highGainUseCases = kAll,
+    .highGainCap = 32 * kGain1x,
+    .evMinusConnections = 1 << 3,
+    .blackLevelCurve = &kBlackLevelIMX229,
+    .noiseKnobs = {112, {72, 92, 104}, 96, 176, 192},
+    .sbs = kAll,
+};
+
+constexpr Model kOV9762 = {.id = 0x9762, .highGainUseCases = kAll, .highGainCap = 32 * kGain1x, .doubleZeroBias = true};
+
+constexpr Model kIMX303 = {
+    .id = 0x303,
+    .evMinusConnections = kUsualEVMinus,
+    .dynamicBlackLevel = {0, 1, 2, 4, 5, 6},
+    .unscaledNoiseModel = true,
+    .preScaledStatistics = {0, 1, 2, 7},
+    .statisticsInEngine = {2, 3, 6},
+    .decimatedAcross = UseCases::AllBut({0, 1, 2, 7}),
+    .decimatedDown = UseCases::AllBut({0, 1, 2, 7}),
+    .decimationCanBeForced = true,
+    .sbs = {2, 3, 6},
+    .cropRules = kCropsIMX303,
+    .cropFollowsZoom = {1},
+    .estimator = {.hasConfiguration = true},
+};
+
+constexpr Model kIMX313 = {
+    .id = 0x313,
+    .highGainUseCases = {0, 1, 7},
+    .highGainCap = 64 * kGain1x,
+    .evMinusConnections = kUsualEVMinus,
+    .dynamicBlackLevel = kIMX303.dynamicBlackLevel,
+    .unscaledNoiseModel = true,
+    .spatialNoiseKnob = SpatialNoiseKnob::kFollowsGain,
+    .staticClut = kTeleStaticClut,
+    .cropRules = kCropsIMX313,
+    .afFrameSkipping = kIMX303.afFrameSkipping,
+};
+
+constexpr Model kIMX314 = {
+    .id = 0x314,
+    .highGainUseCases = kAll,
+    .highGainCap = 96 * kGain1x,
+    .evMinusConnections = kUsualEVMinus,
+    .unscaledNoiseModel = true,
+    .noiseKnobs = {112, {72, 76, 86}, 60, 176, 170},
+    .staticClut = kStaticClut,
+    .preScaledStatistics = {0, 1, 2, 3},
+    .statisticsInEngine = UseCases::Above(4),
+    .decimatedAcross = {4},
+    .sbs = kAll,
+};
+
+constexpr Model kIMX343 = {
+    .id = 0x343,
+    .tables = {.afStats = &af_stats_config_IMX343},
+    .highGainUseCases = {0, 1, 7},
+    .highGainCap = 80 * kGain1x,
+    .limitsHdrRatio = true,
+    .evMinusConnections = kUsualEVMinus,
+    .dynamicBlackLevel = {0, 1, 2, 6, 7, 8},
+    .moreDynamicBlackLevel = {4, 5},
+    .withMoreDynamicBlackLevel = kPlatform174,
+    .unscaledNoiseModel = true,
+    .staticClut = kStaticClut,
+    .preScaledStatistics = {0, 1, 2, 4, 5},
+    .statisticsInEngine = UseCases::AllBut({0, 1, 2, 4, 5, 8}),
+    .decimatedAcross = UseCases::AllBut({0, 1, 2, 4, 5}),
+    .decimatedDown = UseCases::AllBut({0, 1, 2, 4, 5}),
+    .decimationCanBeForced = true,
+    .sbs = kAll,
+    .fhs = {4, 5},
+    .algoControlDecimation = {3},
+    .cropRules = kCropsIMX343,
+    .cropFollowsZoom = {0, 1},
+    .withWiderPadding = kPlatform162,
+    .afFrameSkipping = {1},
+    .estimator = {.hasSlope = true, .hasConfiguration = true, .withShorterSlave = kPlatform162},
+};
+
+constexpr Model kIMX353 = {
+    .id = 0x353,
+    .tables = {.afStats = &af_stats_config_IMX353_KZX_XQT},
+    .platformTables = kPlatformTablesIMX353,
+    .highGainUseCases = {0, 1},
+    .highGainCap = 64 * kGain1x,
+    .evMinusConnections = kUsualEVMinus,
+    .dynamicBlackLevel = {0, 1, 2, 6, 7, 8, 9},
+    .unscaledNoiseModel = true,
+    .noiseKnobs = {.baseLuma = 112, .lumaLevels = {86, 96}, .sharpeningFollowsGain = true},
+    .spatialNoiseKnob = SpatialNoiseKnob::kFollowsGainOutsideBursts,
+    .staticClut = kTeleStaticClut,
+    .preScaledStatistics = UseCases::AllBut({3, 8}),
+    .statisticsInEngine = {3, 8},
+    .decimatedAcross = {3, 8},
+    .decimatedDown = {3, 8},
+    .decimationCanBeForced = true,
+    .sbs = kAll,
+    .fhs = {4, 5},
+    .cropRules = kCropsIMX353,
+};
+
+constexpr Model kIMX354 = {
+    .id = 0x354,
+    .highGainUseCases = kAll,
+    .highGainCap = 96 * kGain1x,
+    .evMinusConnections = kUsualEVMinus,
+    .unscaledNoiseModel = true,
+    .staticClut = kStaticClut,
+    .preScaledStatistics = kIMX314.preScaledStatistics,
+    .statisticsInEngine = kIMX314.statisticsInEngine,
+    .decimatedAcross = kIMX314.decimatedAcross,
+    .sbs = kAll,
+};
+
+constexpr Model kIMX356 = {.id = 0x356, .dynamicBlackLevel = {0, 1, 2, 5, 6, 7, 8, 9}};
+
+constexpr Model kIMX403 = {
+    .id = 0x403,
+    .tables = {.afStats = &af_stats_config_IMX403},
+    .evMinusConnections = kUsualEVMinus,
+    .dynamicBlackLevel = {0, 1, 2, 5, 6, 7},
+    .unscaledNoiseModel = true,
+    .noiseKnobs = {112, {72, 96}},
+    .preScaledStatistics = {0, 1, 2, 3, 5, 7, 8},
+    .statisticsInEngine = UseCases::AllBut({0, 1, 2, 3, 5, 7, 8}),
+    .decimatedAcross = UseCases::AllBut({0, 1, 2, 3, 5, 7, 8}),
+    .decimatedDown = UseCases::AllBut({0, 1, 2, 3, 5, 7, 8}),
+    .decimationCanBeForced = true,
+    .fhs = {5},
+    .algoControlDecimation = {3},
+    .afFrameSkipping = {1, 7},
+    .estimator = {.hasConfiguration = true, .withShorterSlave = kPlatforms162And164},
+};
+
+constexpr Model kIMX405 = {
+    .id = 0x405,
+    .tables = {.afStats = &af_stats_config_IMX405},
+    .highGainUseCases = {0, 1, 2, 3, 8},
+    .highGainCap = 80 * kGain1x,
+    .evMinusConnections = kUsualEVMinus,
+    .dynamicBlackLevel = {0, 1, 2, 3, 4, 8},
+    .unscaledNoiseModel = true,
+    .noiseKnobs = {112, {96, 96}, 84, 176, 192},
+    .preScaledStatistics = UseCases::AllBut({6, 7}),
+    .statisticsInEngine = {6, 7},
+    .decimatedAcross = {6, 7},
+    .decimatedDown = {6, 7},
+    .decimationCanBeForced = true,
+    .algoControlDecimation = {3},
+    .cropRules = kCropsIMX405,
+};
+
+constexpr Model kVD56G0 = {.id = 0xD56, .highGainUseCases = kAll, .highGainCap = kGain1x};
+
+constexpr Model kIMX414 = {
+    .id = 0x414,
+    .highGainUseCases = kAll,
+    .highGainCap = 96 * kGain1x,
+    .evMinusConnections = kUsualEVMinus,
+    .unscaledNoiseModel = true,
+    .noiseKnobs = {112, {76, 96, 112}, 92, 176, 224},
+    .staticClut = kStaticClut,
+    .preScaledStatistics = UseCases::AllBut({2, 6, 7}),
+    .sbs = UseCases::AllBut({2}),
+};
+
+constexpr Model kIMX514 = {
+    .id = 0x514,
+    .highGainUseCases = kAll,
+    .highGainCap = 96 * kGain1x,
+    .evMinusConnections = kUsualEVMinus,
+    .dynamicBlackLevel = kAll,
+    .unscaledNoiseModel = true,
+    .preScaledStatistics = UseCases::AllBut({3, 7}),
+    .sbs = UseCases::AllBut({3, 7}),
+    .cropRules = kCropsIMX514,
+    .keepsSensorCrop = true,
+};
+
+constexpr Model kIMX590 = {.id = 0x590, .statisticsInEngine = kAll};
+
+constexpr Model kIMX505 = {
+    .id = 0x505,
+    .tables = {.afStats = &af_stats_config_IMX505},
+    .highGainUseCases = {0, 1, 2, 4, 5, 7},
+    .highGainCap = 80 * kGain1x,
+    .evMinusConnections = kUsualEVMinus,
+    .dynamicBlackLevel = {0, 1, 2, 4, 5, 6, 7},
+    .unscaledNoiseModel = true,
+    .noiseKnobs = {112, {96, 96}, 96, 176, 192},
+    .preScaledStatistics = UseCases::AllBut({3, 6}),
+    .statisticsInEngine = {3, 6},
+    .decimatedAcross = {3, 6},
+    .decimatedDown = {3, 6},
+    .decimationCanBeForced = true,
+    .cropRules = kCropsIMX505,
+};
+
+}  // namespace tuning
