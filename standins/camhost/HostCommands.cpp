@@ -4,6 +4,7 @@
 
 #include "standins/camhost/ChannelCommands.h"
 #include "standins/camhost/FrameCommands.h"
+#include "standins/camhost/MotionCommands.h"
 #include "standins/script/CoreCommands.h"
 
 namespace camhost {
@@ -144,6 +145,7 @@ void addHostCommands(script::Interpreter& interpreter, machine::Machine& machine
   addBoard(interpreter, host.chip.board);
   addChannelCommands(interpreter, machine, host);
   addFrameCommands(interpreter, machine, host);
+  addMotionCommands(interpreter, machine, host);
 }
 
 }  // namespace camhost
