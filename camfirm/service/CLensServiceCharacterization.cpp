@@ -4,9 +4,9 @@
 #include <span>
 
 #include "camfirm/common/math/FixedPoint.h"
+#include "camfirm/common/misc/Platform.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
-#include "camfirm/common/misc/Platform.h"
 #include "camfirm/service/CLensService.h"
 
 namespace {

@@ -12,7 +12,8 @@ using script::Arguments;
 using script::Values;
 
 void addMotionCommands(script::Interpreter& interpreter, machine::Machine& machine, Host& host) {
-  const auto peer = [&machine, &host, slot = std::make_shared<std::optional<AlwaysOnProcessor>>()]() -> AlwaysOnProcessor& {
+  const auto peer = [&machine, &host,
+                     slot = std::make_shared<std::optional<AlwaysOnProcessor>>()]() -> AlwaysOnProcessor& {
     if (!*slot) slot->emplace(machine, host.chip.interrupts, host.window);
     return **slot;
   };
@@ -20,7 +21,8 @@ void addMotionCommands(script::Interpreter& interpreter, machine::Machine& machi
     return static_cast<AlwaysOnProcessor::Endpoint>(script::below(AlwaysOnProcessor::kEndpoints, number));
   };
 
-  interpreter.add({"motion", "MICROSECONDS", "The always-on processor sends a motion sample at this interval; 0 stops it.",
+  interpreter.add({"motion", "MICROSECONDS",
+                   "The always-on processor sends a motion sample at this interval; 0 stops it.",
                    [=](Arguments& arguments) { peer().streamMotion(static_cast<std::uint32_t>(arguments.number())); }});
   interpreter.add({"motionsend", "ENDPOINT DATA", "The always-on processor sends these bytes as one message.",
                    [=](Arguments& arguments) {
@@ -30,9 +32,14 @@ void addMotionCommands(script::Interpreter& interpreter, machine::Machine& machi
   interpreter.scope.set("motionringsize", std::uint64_t{PeerRing::kBytes});
   interpreter.scope.set("motiondoorbell", std::uint64_t{AlwaysOnProcessor::kDoorbell});
   interpreter.scope.add({"motionin", "ENDPOINT", "The address of the ring that the always-on processor writes.",
-                         [=](const Values& values) { return std::uint64_t{peer().links[endpoint(script::number(values[0]))].toFirmware.address()}; }});
+                         [=](const Values& values) {
+                           return std::uint64_t{peer().links[endpoint(script::number(values[0]))].toFirmware.address()};
+                         }});
   interpreter.scope.add({"motionout", "ENDPOINT", "The address of the ring that the always-on processor reads.",
-                         [=](const Values& values) { return std::uint64_t{peer().links[endpoint(script::number(values[0]))].fromFirmware.address()}; }});
+                         [=](const Values& values) {
+                           return std::uint64_t{
+                               peer().links[endpoint(script::number(values[0]))].fromFirmware.address()};
+                         }});
 }
 
 }  // namespace camhost

@@ -84,7 +84,8 @@ const sAWBTuningParams* CSensorTuningParamModel::AWBParameters() {
 }
 
 const sToneCurveLuxAdapationTable* CSensorTuningParamModel::ToneCurveLuxAdapationTable() {
-  return Own([](const Tables& own) { return own.toneCurveLuxAdaptation; }, CSensorTuningParam::ToneCurveLuxAdapationTable());
+  return Own([](const Tables& own) { return own.toneCurveLuxAdaptation; },
+             CSensorTuningParam::ToneCurveLuxAdapationTable());
 }
 
 const void* CSensorTuningParamModel::LSCModulationTable() {
@@ -120,7 +121,8 @@ const void* CSensorTuningParamModel::CNRParam() {
 }
 
 const void* CSensorTuningParamModel::TNRCoreParam(std::uint32_t configuration, bool still) {
-  return Own([=](const Tables& own) { return own.temporalNoise[still]; }, CSensorTuningParam::TNRCoreParam(configuration, still));
+  return Own([=](const Tables& own) { return own.temporalNoise[still]; },
+             CSensorTuningParam::TNRCoreParam(configuration, still));
 }
 
 const void* CSensorTuningParamModel::DemosaicParam() {
@@ -136,7 +138,8 @@ const sFSCLSetting* CSensorTuningParamModel::FSCLSetting(std::uint32_t configura
 }
 
 const sLATable* CSensorTuningParamModel::LuxAdaptationTable(std::uint32_t luxScale) {
-  return Own([=](const Tables& own) { return own.luxAdaptation[luxScale != 0]; }, CSensorTuningParam::LuxAdaptationTable(luxScale));
+  return Own([=](const Tables& own) { return own.luxAdaptation[luxScale != 0]; },
+             CSensorTuningParam::LuxAdaptationTable(luxScale));
 }
 
 const sFocusPeakTrackingSpeedTable* CSensorTuningParamModel::PeakTrackingSpeedTable() {
@@ -188,7 +191,8 @@ void CSensorTuningParamModel::DynamicBLCSettingGet(std::uint16_t configuration, 
 }
 
 std::uint32_t CSensorTuningParamModel::NoiseModelScaleFactorGet(bool first, bool second, std::uint16_t configuration) {
-  return model_.unscaledNoiseModel ? kUnitGain : CSensorTuningParam::NoiseModelScaleFactorGet(first, second, configuration);
+  return model_.unscaledNoiseModel ? kUnitGain
+                                   : CSensorTuningParam::NoiseModelScaleFactorGet(first, second, configuration);
 }
 
 void CSensorTuningParamModel::IspNrSharpeningGet(sIspNrSharpeningTuning* knobs, bool still, bool temporalFilter,
@@ -199,7 +203,8 @@ void CSensorTuningParamModel::IspNrSharpeningGet(sIspNrSharpeningTuning* knobs, 
     if (value != 0) knobs->knobs[knob] = {.value = value, .valid = 1};
   };
   set(kBaseLumaKnob, own.baseLuma);
-  for (int level = 0; level < std::ssize(own.lumaLevels); ++level) set(kFirstLumaLevelKnob + level, own.lumaLevels[level]);
+  for (int level = 0; level < std::ssize(own.lumaLevels); ++level)
+    set(kFirstLumaLevelKnob + level, own.lumaLevels[level]);
   set(kSharpeningKnob, own.sharpeningFollowsGain ? SharpeningAt(gain) : own.sharpening);
   if (binningV == 0 || binningH == 0) return;
   set(kMultiScaleKnob, own.binnedMultiScale);

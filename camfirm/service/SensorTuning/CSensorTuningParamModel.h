@@ -46,7 +46,9 @@ class CSensorTuningParamModel : public CSensorTuningParam {
                          std::uint8_t* vertical, bool force) override;
   bool EnableSBS(std::uint16_t configuration) override { return model_.sbs.Has(configuration); }
   bool EnableFHS(std::uint16_t configuration) override { return model_.fhs.Has(configuration); }
-  bool UseAlgoCtrlDecimation(std::uint16_t configuration) override { return model_.algoControlDecimation.Has(configuration); }
+  bool UseAlgoCtrlDecimation(std::uint16_t configuration) override {
+    return model_.algoControlDecimation.Has(configuration);
+  }
 
   void CropOptionGet(std::uint16_t configuration, bool* sensorCrop, bool* ispCrop, std::uint16_t* sensorAlignX,
                      std::uint16_t* sensorAlignY, std::uint16_t* ispAlignX, std::uint16_t* ispAlignY) override;
@@ -58,7 +60,9 @@ class CSensorTuningParamModel : public CSensorTuningParam {
                                    std::uint16_t zoom, std::uint16_t* paddingX, std::uint16_t* paddingY) override;
   void SensorCropUseCaseGet(bool* cropped) override { *cropped = model_.keepsSensorCrop; }
 
-  bool AFFrameSkippingOverrideSupported(std::uint16_t configuration) override { return model_.afFrameSkipping.Has(configuration); }
+  bool AFFrameSkippingOverrideSupported(std::uint16_t configuration) override {
+    return model_.afFrameSkipping.Has(configuration);
+  }
   bool MSEstimatorDefaultSlopeGet(float* slope) override;
   bool MSEstimatorDefaultOffsetGet(float* offset) override;
   bool MSEstimatorConfigGet(MasterSlaveAFEstimatorConfigParams* parameters) override;
@@ -73,7 +77,8 @@ class CSensorTuningParamModel : public CSensorTuningParam {
 
 namespace tuning {
 
-extern const Model kIMX229, kOV9762, kIMX303, kIMX313, kIMX314, kIMX343, kIMX353, kIMX354, kIMX356, kIMX403, kIMX405, kVD56G0, kIMX414, kIMX514, kIMX590, kIMX505;
+extern const Model kIMX229, kOV9762, kIMX303, kIMX313, kIMX314, kIMX343, kIMX353, kIMX354, kIMX356, kIMX403, kIMX405,
+    kVD56G0, kIMX414, kIMX514, kIMX590, kIMX505;
 
 }  // namespace tuning
 
@@ -82,7 +87,9 @@ template <const tuning::Model& model>
 class CSensorTuningParamOf : public CSensorTuningParamModel {
  public:
   CSensorTuningParamOf(const char* name, CObject* parent) : CSensorTuningParamModel(name, parent, model) {}
-  static CSensorTuningParam* Create(const char* name, CObject* parent) { return new CSensorTuningParamModel(name, parent, model); }
+  static CSensorTuningParam* Create(const char* name, CObject* parent) {
+    return new CSensorTuningParamModel(name, parent, model);
+  }
 };
 
 using CSensorTuningParamIMX229 = CSensorTuningParamOf<tuning::kIMX229>;

@@ -25,12 +25,16 @@ constexpr CropOption kCropIspBy8{.ispCrop = true, .ispAlignX = 8, .ispAlignY = 8
 
 constexpr CropRule kCropsIMX303[] = {{{1}, kCropBoth}, {{2, 3}, kCropIspRows}};
 constexpr CropRule kCropsIMX313[] = {{{1, 2}, kCropIspRows}, {{3}, {.ispCrop = true, .ispAlignX = 16, .ispAlignY = 8}}};
-constexpr CropRule kCropsIMX343[] = {{{0, 1}, kCropBoth}, {{6}, kCropBoth, kPlatform174}, {{2}, kCropIspRows}, {{3}, kCropIspBy8}};
-constexpr CropRule kCropsIMX353[] = {{{1, 2}, kCropBoth}, {{3}, kCropIspBy8},
+constexpr CropRule kCropsIMX343[] = {
+    {{0, 1}, kCropBoth}, {{6}, kCropBoth, kPlatform174}, {{2}, kCropIspRows}, {{3}, kCropIspBy8}};
+constexpr CropRule kCropsIMX353[] = {
+    {{1, 2}, kCropBoth},
+    {{3}, kCropIspBy8},
     {{7, 9}, {.sensorCrop = true, .ispCrop = true, .sensorAlignY = 16, .ispAlignX = 16}}};
 constexpr CropRule kCropsIMX405[] = {{{0, 1, 2, 3, 4, 5}, kCropBoth}, {{6}, kCropIspBy8}};
 constexpr CropRule kCropsIMX505[] = {{{0, 1, 2, 4, 5, 7}, kCropBoth}, {{3}, kCropIspBy8}};
-constexpr CropRule kCropsIMX514[] = {{{4, 5, 6}, {.sensorCrop = true, .ispCrop = true, .sensorAlignY = 8, .ispAlignX = 16}},
+constexpr CropRule kCropsIMX514[] = {
+    {{4, 5, 6}, {.sensorCrop = true, .ispCrop = true, .sensorAlignY = 8, .ispAlignX = 16}},
     {{3, 7}, kCropIspBy8},
     {kAll, {.sensorCrop = true, .ispCrop = true, .sensorAlignY = 8, .ispAlignX = 8, .ispAlignY = 8}}};
 

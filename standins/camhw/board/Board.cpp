@@ -10,6 +10,7 @@ Board::Board(machine::Machine& machine, const InterruptLines& lines)
     machine::I2CSlave& chip;
   } chips[] = {
       {0, PowerChip::kAddress, power},
+      {3, CapacitanceChip::kAddress, capacitance},
   };
   for (const auto& row : chips) bus(row.bus).attach(row.address, row.chip);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "standins/camhw/board/CapacitanceChip.h"
 #include "standins/camhw/board/PowerChip.h"
 #include "standins/camhw/isp/I2CController.h"
 
@@ -15,6 +16,7 @@ struct Board {
 
   I2CController i2c[I2CController::kCount];
   PowerChip power;
+  CapacitanceChip capacitance;
 };
 
 }  // namespace camhw

@@ -62,14 +62,17 @@ TEST_F(SensorTuningTest, RulesByUseCase) {
                   std::uint32_t cap = 0;
                   sensor.MaxGainCap(useCase, &cap);
                   return cap / 4096;
-                }), c.gainCapIn16s);
-      EXPECT_EQ(byUseCase([&](auto useCase) { return sensor.IspConfigurationParamGet(useCase).preScaleY; }), c.preScale);
+                }),
+                c.gainCapIn16s);
+      EXPECT_EQ(byUseCase([&](auto useCase) { return sensor.IspConfigurationParamGet(useCase).preScaleY; }),
+                c.preScale);
       EXPECT_EQ(byUseCase([&](auto useCase) { return sensor.IspConfigurationParamGet(useCase).flowType; }), c.flowType);
       EXPECT_EQ(byUseCase([&](auto useCase) {
                   std::uint8_t across = 9, down = 9;
                   sensor.StatDecimationGet(useCase, 0, &across, &down, false);
                   return across + 2 * down;
-                }), c.decimation);
+                }),
+                c.decimation);
     }
   });
 }
@@ -80,7 +83,7 @@ TEST_F(SensorTuningTest, CropLimitAndPaddingFollowTheZoom) {
     const struct {
       float zoom;
       std::pair<int, int> limit, padding;
-    } cases[] = {{0, {0, 0}, {760, 570}},           {1, {0, 0}, {4032, 3024}},          {1.25f, {0, 0}, {3985, 2989}},
+    } cases[] = {{0, {0, 0}, {760, 570}},          {1, {0, 0}, {4032, 3024}},         {1.25f, {0, 0}, {3985, 2989}},
                  {1.5f, {672, 462}, {2688, 2100}}, {1.75f, {773, 471}, {2486, 2082}}, {3, {1142, 756}, {1747, 1512}}};
     for (const auto& c : cases) {
       EXPECT_EQ(ask(sensor, &CSensorTuningParam::SensorCropLimitGet, c.zoom), c.limit) << c.zoom;
