@@ -128,14 +128,6 @@ int CDSControllerBase::NotificationAckProcess(std::uint64_t channel, std::uint32
 
 int CDSControllerBase::BuffersToHost(void*, const ffwInterProcMsgBuff*) { return 0; }
 
-int CDSControllerBase::ChannelCommand(uCIspCmd* record, std::uint32_t length, std::uint32_t* replyLength,
-                                      std::uint32_t* auxiliary, bool) {
-  *auxiliary = 0;
-  const CHostCommand command(record, length, replyLength, auxiliary);
-  if (LogsErrors()) FFW_ERROR("[%s] CMD = %#04x: UNKNOWN COMMAND\n", Name(), command.Code());
-  return kCommandFailed;
-}
-
 void CDSControllerBase::ProcessBackEndInit() {
   if (LogsErrors()) FFW_ERROR("%s: %s not implemented!", Name(), __func__);
 }

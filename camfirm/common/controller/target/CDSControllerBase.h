@@ -134,6 +134,7 @@ class CDSControllerBase : public CObject {
   virtual void ProcessBackEndDeInit();
   virtual int PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value);
   virtual int PropertyRead(std::uint64_t channel, std::uint32_t id, std::uint32_t* value);
+  // Fails for a channel that does not exist, except for the I2C commands, whose channel word names a bus.
   virtual int ChannelCommand(uCIspCmd* record, std::uint32_t length, std::uint32_t* replyLength,
                              std::uint32_t* auxiliary, bool embedded);
   virtual int ChannelConfigSelect(std::uint64_t channel, std::uint32_t configuration, std::uint32_t contextSwitch,
@@ -185,33 +186,12 @@ class CDSControllerBase : public CObject {
   static int WindowParamsValidate(const sCIspRectNormalized& window);  // 0: it lies in its frame
 
  protected:
-  // Channel commands by group, which is the high byte of the code. They are still to be written: each group gets a
-  // source file and a CmdRow table of its own, as CDualStreamControllerBase's commands have.
-  CmdResult Group01(CmdContext& command);
-  CmdResult Group02(CmdContext& command);
-  CmdResult Group03(CmdContext& command);
-  CmdResult Group04(CmdContext& command);
-  CmdResult Group05(CmdContext& command);
-  CmdResult Group06(CmdContext& command);
-  CmdResult Group07(CmdContext& command);
-  CmdResult Group08(CmdContext& command);
-  CmdResult Group0a(CmdContext& command);
-  CmdResult Group0b(CmdContext& command);
-  CmdResult Group0d(CmdContext& command);
-  CmdResult Group0f(CmdContext& command);
-  CmdResult Group20(CmdContext& command);
-  CmdResult Group31(CmdContext& command);
-  CmdResult Group33(CmdContext& command);
-  CmdResult Group34(CmdContext& command);
-  CmdResult Group68(CmdContext& command);
-  CmdResult Group70(CmdContext& command);
-  CmdResult Group80(CmdContext& command);
-  CmdResult Group81(CmdContext& command);
-  CmdResult Group82(CmdContext& command);
-  CmdResult Group83(CmdContext& command);
-  CmdResult Group84(CmdContext& command);
-  CmdResult Groupc0(CmdContext& command);
-  CmdResult Groupc3(CmdContext& command);
+  // Offers a channel command to this class's topics, and then to the class below. The base ends the chain.
+  virtual int CommandRun(CmdContext& command);
+  int CommandUnknown(const CHostCommand& command) const;  // logs the error, and returns kCommandFailed
+#define COMMAND_TOPIC(topic) COMMAND_TOPIC_DECLARE(topic)
+#include "camfirm/common/controller/target/commands/Topics.inc"
+#undef COMMAND_TOPIC
 
   sDSCChannelInfo& Channel(std::uint64_t channel) const { return info_[channel]; }
   void ChannelCommonInit(std::uint64_t channel);
@@ -303,6 +283,7 @@ class CDSControllerBase : public CObject {
   CommandTargets TargetsOf(const CHostCommand& command, std::uint16_t code, std::uint32_t addressed) const;
   std::uint32_t GroupOf(const CHostCommand& command, std::uint32_t channel) const;  // a mask of channels, as the next
   std::uint32_t TakersOf(std::uint16_t code) const;
+  static bool IsValidFor(const sDSCChannelInfo& info, std::uint16_t code);  // the channel has the filter that it needs
 
   int EmbeddedCommand(const sDSCChannelInfo& info, uCIspCmd* record, std::uint32_t length);
   void ReplayMotion(const CHostBytes& section, std::uint32_t entries, std::uint32_t first);

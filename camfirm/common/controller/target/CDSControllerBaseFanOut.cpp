@@ -172,13 +172,15 @@ std::uint32_t CDSControllerBase::GroupOf(const CHostCommand& command, std::uint3
 
 std::uint32_t CDSControllerBase::TakersOf(std::uint16_t code) const {
   std::uint32_t takers = 0;
-  for (std::uint64_t channel = 0; channel < channels_; ++channel) {
-    const sDSCChannelInfo& info = Channel(channel);
-    const bool lacksWhiteBalance = !info.awb && Contains(kWhiteBalance, code);
-    const bool lacksFocus = !info.module.hasFocus && Contains(kFocus, code);
-    if (!lacksWhiteBalance && !lacksFocus) takers |= 1u << channel;
-  }
+  for (std::uint64_t channel = 0; channel < channels_; ++channel)
+    if (IsValidFor(Channel(channel), code)) takers |= 1u << channel;
   return takers;
+}
+
+bool CDSControllerBase::IsValidFor(const sDSCChannelInfo& info, std::uint16_t code) {
+  const bool lacksWhiteBalance = !info.awb && Contains(kWhiteBalance, code);
+  const bool lacksFocus = !info.module.hasFocus && Contains(kFocus, code);
+  return !lacksWhiteBalance && !lacksFocus;
 }
 
 int CDSControllerBase::ChannelCommandPreprocess(CmdContext& command, bool force) {

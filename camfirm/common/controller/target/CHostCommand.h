@@ -10,6 +10,9 @@
 // Handlers return 0, kCommandFailed or the status of the operation that failed.
 inline constexpr int kCommandFailed = -1;
 
+// The end of a command's trace line.
+constexpr const char* ResultText(int result) { return result == 0 ? "" : "--- FAILED!!!"; }
+
 // Accepted, but not carried out.
 enum eCommandAuxiliary : std::uint32_t { AUXILIARY_NOT_STREAMING = 1, AUXILIARY_WRONG_STATE = 2 };
 
@@ -36,6 +39,35 @@ class CHostCommand : public CHostBytes {
   void SetChannel(std::uint16_t channel) { Set<std::uint16_t>(kChannelWord, channel); }
   std::uint32_t ChannelMask() const { return ChannelWord() >> 16 & 0x7fff; }  // 0: that of the channel's group
   bool IsMultiChannel() const { return ChannelWord() >> 31; }
+
+  // The payload of a channel command that consists of one value.
+  template <typename T>
+  T Value() const {
+    return Get<T>(kChannelPayload);
+  }
+  template <typename T>
+  void SetValue(const std::type_identity_t<T>& value) {
+    Set<T>(kChannelPayload, value);
+  }
+
+  // Copies the record into a structure that begins with the header. Fields beyond the record's end are zero.
+  template <typename Record>
+  Record Read() const {
+    static_assert(std::is_trivially_copyable_v<Record>);
+    Record record;
+    std::memset(static_cast<void*>(&record), 0, sizeof record);
+    const std::size_t bytes = std::min<std::size_t>(sizeof record, Length());
+    if (bytes) std::memcpy(static_cast<void*>(&record), At(0, bytes), bytes);
+    return record;
+  }
+  // Copies the payload of such a structure back, as far as the record has room.
+  template <typename Record>
+  void Write(const Record& record) {
+    const std::size_t end = std::min<std::size_t>(sizeof record, Length());
+    if (end > kPayload)
+      std::memcpy(At(kPayload, end - kPayload), reinterpret_cast<const std::uint8_t*>(&record) + kPayload,
+                  end - kPayload);
+  }
 
   // How much of the record the host gets back; without a call as much as it asked for.
   void Reply(std::uint32_t bytes) { *replyLength_ = std::min(bytes, Length()); }

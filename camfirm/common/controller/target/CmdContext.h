@@ -38,3 +38,19 @@ CmdResult RunCommand(const CmdRow<Controller, Command> (&table)[rows], Controlle
   }
   return std::nullopt;
 }
+
+// The lengths of a channel command without a payload, and of one whose payload is a single value.
+inline constexpr std::uint16_t kNoPayload = CHostCommand::kChannelPayload;
+template <typename T>
+inline constexpr std::uint16_t kPayloadOf = kNoPayload + sizeof(T);
+
+// Handlers for the codes that are accepted, or refused, without anything being done.
+constexpr auto kAccept = [](auto&, auto&) { return 0; };
+constexpr auto kRefuse = [](auto&, auto&) { return kCommandFailed; };
+
+// Each generation controller lists its topics in commands/Topics.inc. For a topic Foo, commands/FooCommands.cpp defines
+// the nested struct FooHandlers, whose static functions may use all of the controller, and the member FooCommands(),
+// which passes its table of them to RunCommand().
+#define COMMAND_TOPIC_DECLARE(topic) \
+  struct topic##Handlers;            \
+  CmdResult topic##Commands(CmdContext& command);

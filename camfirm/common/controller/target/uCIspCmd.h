@@ -3,6 +3,14 @@
 #include <cstddef>
 #include <cstdint>
 
+// Begins every command that concerns no channel.
+struct sCIspControllerCmdHdr {
+  std::uint32_t hostWord;  // the host's own
+  std::uint16_t code;      // eCIspCmdID
+  std::uint16_t status;    // eCIspCmdStatus
+};
+static_assert(sizeof(sCIspControllerCmdHdr) == 8);
+
 // Begins every channel command.
 struct sCIspControllerCmdHdrCh {
   std::uint32_t hostWord;  // the host's own

@@ -29,15 +29,10 @@ class CDSControllerTq11 : public CDSControllerTq8 {
   int ChannelTearDown(std::uint64_t channel) override;
 
  protected:
-  CmdResult Group01(CmdContext& command);
-  CmdResult Group02(CmdContext& command);
-  CmdResult Group0d(CmdContext& command);
-  CmdResult Group10(CmdContext& command);
-  CmdResult Group20(CmdContext& command);
-  CmdResult Group30(CmdContext& command);
-  CmdResult Group31(CmdContext& command);
-  CmdResult Group50(CmdContext& command);
-  CmdResult Group60(CmdContext& command);
+  int CommandRun(CmdContext& command) override;
+#define COMMAND_TOPIC(topic) COMMAND_TOPIC_DECLARE(topic)
+#include "camfirm/controller/target/Tq11/commands/Topics.inc"
+#undef COMMAND_TOPIC
 
   bool backEndExists_ = false;  // the rest exists only while it does
   CBufferPoolStatic* processDescriptors_ = nullptr;

@@ -79,31 +79,10 @@ class CDSControllerTq8 : public CDSControllerBase {
   static constexpr std::uint32_t kSlots = 2;
   static constexpr std::uint32_t kProcessingSessions = 10;
 
-  CmdResult Group01(CmdContext& command);
-  CmdResult Group02(CmdContext& command);
-  CmdResult Group06(CmdContext& command);
-  CmdResult Group08(CmdContext& command);
-  CmdResult Group09(CmdContext& command);
-  CmdResult Group0a(CmdContext& command);
-  CmdResult Group0b(CmdContext& command);
-  CmdResult Group10(CmdContext& command);
-  CmdResult Group20(CmdContext& command);
-  CmdResult Group30(CmdContext& command);
-  CmdResult Group47(CmdContext& command);
-  CmdResult Group50(CmdContext& command);
-  CmdResult Group60(CmdContext& command);
-  CmdResult Group69(CmdContext& command);
-  CmdResult Group80(CmdContext& command);
-  CmdResult Group81(CmdContext& command);
-  CmdResult Group82(CmdContext& command);
-  CmdResult Group83(CmdContext& command);
-  CmdResult Group84(CmdContext& command);
-  CmdResult Groupc0(CmdContext& command);
-  CmdResult Groupc1(CmdContext& command);
-  CmdResult Groupc2(CmdContext& command);
-  CmdResult Groupc4(CmdContext& command);
-  CmdResult Groupc5(CmdContext& command);
-  CmdResult Groupc6(CmdContext& command);
+  int CommandRun(CmdContext& command) override;
+#define COMMAND_TOPIC(topic) COMMAND_TOPIC_DECLARE(topic)
+#include "camfirm/controller/target/Tq8/commands/Topics.inc"
+#undef COMMAND_TOPIC
 
   sDSCChannelInfoTq8& Extension(const sDSCChannelInfo& info) const { return extension_[info.channel]; }
 

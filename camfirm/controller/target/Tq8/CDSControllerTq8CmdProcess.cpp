@@ -1,0 +1,9 @@
+#include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
+
+int CDSControllerTq8::CommandRun(CmdContext& command) {
+#define COMMAND_TOPIC(topic) \
+  if (const CmdResult result = topic##Commands(command)) return *result;
+#include "camfirm/controller/target/Tq8/commands/Topics.inc"
+#undef COMMAND_TOPIC
+  return CDSControllerBase::CommandRun(command);
+}
