@@ -18,13 +18,7 @@
 //   }
 class BoardTest : public BootedTest {
  protected:
-  ~BoardTest() override {
-    if (!environment) return;
-    inTask([this] {
-      delete configurator;
-      delete CRoot::Instance();
-    });
-  }
+  ~BoardTest() override { powerOff(); }
 
   void powerOn(std::uint32_t platform = 194) {
     script("bootinfo platform " + std::to_string(platform) + "\n");
@@ -34,8 +28,18 @@ class BoardTest : public BootedTest {
     startLog = takeLog();
   }
 
+  // A fixture whose own models are still needed for this calls it from its destructor.
+  void powerOff() {
+    if (!configurator) return;
+    inTask([this] {
+      delete std::exchange(configurator, nullptr);
+      delete CRoot::Instance();
+    });
+  }
+
   // What the firmware has logged since the last call.
   std::string takeLog() {
+    machine.run(kMillisecond);
     const std::string& all = host.log.text();
     return all.substr(std::exchange(logged_, all.size()));
   }
