@@ -45,6 +45,7 @@ add_unit_tests(standins/script standins.script standins.machine hardware)
 add_executable(tests.emulator tests/emulator/EmulatedProcessorTest.cpp tests/emulator/Sample.cpp
   tests/emulator/board/BoardTest.cpp tests/emulator/kernel/KernelImageTest.cpp)
 target_compile_definitions(tests.emulator PRIVATE IMAGES_DIR="${IMAGES_DIR}")
+target_compile_definitions(tests.camfirm.common.imageflow PRIVATE SOURCE_DIR="${CMAKE_SOURCE_DIR}")
 target_link_libraries(tests.emulator PRIVATE common GTest::gmock GTest::gtest_main)
 link_trees(tests.emulator standins.senshost standins.machine hardware)
 if(EXISTS ${IMAGES_DIR}/monitor.elf)

@@ -51,6 +51,7 @@ class CBufferPool : public CObject {
   }  // signalled for every buffer that returns
 
   std::uint32_t Id() const { return id_; }
+  std::uint64_t Capacity() const { return capacity_; }
   std::uint64_t Blocks() const { return blocks_; }
   std::uint64_t BlockSize(std::uint64_t block) const { return size_[block]; }
   std::uint64_t BlockStride(std::uint64_t block) const { return stride_[block]; }

@@ -37,6 +37,8 @@ class CSharedMemory : public CObject {
   static int EncodeLegacy(std::uint32_t tag, std::uint32_t* word, eCacheMode mode);
   static int Encode5bPacking(std::uint32_t tag, std::uint32_t* word, eCacheMode mode);
 
+  std::uint64_t Outstanding() const { return outstanding_; }  // allocations that have not been freed
+
   static CSharedMemory* instance;
 
  private:

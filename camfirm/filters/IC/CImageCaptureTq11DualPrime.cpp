@@ -11,6 +11,6 @@ void CImageCaptureTq11DualPrime::GetSensorHandles(CImageSensor** first, CImageSe
 }
 
 const char* CImageCaptureTq11DualPrime::CameraName(std::uint64_t index, const sConnectivity& connectivity) const {
-  if (strnlen(connectivity.name, kNameBytes) < kNameBytes) return connectivity.name;
+  if (connectivity.name[0] && strnlen(connectivity.name, kNameBytes) < kNameBytes) return connectivity.name;
   return index == 0 ? "BackWide" : "BackTele";
 }

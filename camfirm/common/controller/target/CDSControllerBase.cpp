@@ -76,8 +76,8 @@ int CDSControllerBase::Setup(std::uint32_t) {
   return result;
 }
 
-int CDSControllerBase::TearDown(std::uint32_t channelMask) {
-  flow_->TearDown(channelMask);
+int CDSControllerBase::TearDown(std::uint32_t) {
+  flow_->TearDown();
   ProcessBackEndDeInit();
   return 0;
 }

@@ -178,7 +178,7 @@ int CDSControllerBase::ChannelConfigurationApply(sDSCChannelInfo& info) {
   if (info.pyramid.colorTiles) {
     const sBTRect& sensor = info.configuration.sensor;
     PropertyWrite(channel, kPropertyColorTiles, 1);
-    flow_->RequestClrBeTileBuffers(channel, sensor.width / 4, sensor.height / 4, 0, 0);
+    flow_->RequestClrBeTileBuffers(channel, sensor.width / 4, sensor.height / 4, 0, eCIspOutputFormats{});
   }
   if (CSystemConfigurator::instance) {
     const std::uint64_t master = UseWideAsStats3AMaster(info) ? 0 : channel;

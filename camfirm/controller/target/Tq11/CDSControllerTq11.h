@@ -26,6 +26,7 @@ class CDSControllerTq11 : public CDSControllerTq8 {
 
   void ProcessBackEndInit() override;
   void ProcessBackEndDeInit() override;
+  int ChannelSetup(std::uint64_t channel) override;
   int ChannelTearDown(std::uint64_t channel) override;
 
  protected:

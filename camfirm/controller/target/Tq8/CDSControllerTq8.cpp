@@ -28,16 +28,18 @@ void CDSControllerTq8::Resume() {
 
 int CDSControllerTq8::Start() {
   TracePoint(KTRACE_EVENT_CDSControllerTq8_Start);
-  return 0;
+  return flow_->Start();
 }
 
 int CDSControllerTq8::Stop() {
   for (std::uint64_t channel = 0; channel < channels_; ++channel) Channel(channel).flow.inStandby = false;
-  return 0;
+  return flow_->Stop();
 }
 
 int CDSControllerTq8::ChannelSetup(std::uint64_t channel) {
   TracePoint(KTRACE_EVENT_DSC_FLOW_CHANNELSETUP);
+  constexpr std::uint32_t kPipeDepth = 3;
+  const int built = flow_->ChannelSetup(channel, kPipeDepth);
   sDSCChannelInfo& info = Channel(channel);
   info.capture = flow_->ICGet(channel);
   info.ae = flow_->AEGet(channel);
@@ -51,13 +53,13 @@ int CDSControllerTq8::ChannelSetup(std::uint64_t channel) {
   TracePoint(KTRACE_EVENT_DSC_DEFAULT_CONFIG);
   DefaultConfigurationSetup(info);
   TracePoint(KTRACE_EVENT_DSC_CH_SETUP_DONE);
-  return result;
+  return built | result;
 }
 
 int CDSControllerTq8::ChannelTearDown(std::uint64_t channel) {
   ChannelTearDownBase(Channel(channel));
   Channel(channel).multiCam.member = false;
-  return 0;
+  return flow_->ChannelTearDown(channel);
 }
 
 int CDSControllerTq8::ChannelReset(std::uint64_t channel, std::uint32_t configuration) {

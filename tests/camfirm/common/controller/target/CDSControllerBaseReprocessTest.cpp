@@ -112,7 +112,7 @@ class MetadataReplayTest : public GenerationTest {
   MetadataReplayTest() {
     firmware([this] {
       delete generation->flow_;
-      flow = new TestFlow("Flow", generation, 4);
+      flow = new TestFlow("Flow", generation, 45, pools, 4);
       generation->flow_ = flow;
       const unsigned long size = sizeof(sMotionDataMeta);
       const unsigned long alignment = 8;

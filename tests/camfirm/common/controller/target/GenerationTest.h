@@ -8,8 +8,11 @@
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/CHostCommand.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
+#include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
+#include "camfirm/filters/Algorithm/3A/CAFVorte.h"
 #include "camfirm/filters/Algorithm/3A/CAWBVorte.h"
+#include "camfirm/filters/Algorithm/3A/CToneCurve.h"
 #include "tests/camfirm/common/controller/target/PoolManagerTest.h"
 
 // A capture filter whose module and configurations the test makes up.
@@ -57,17 +60,24 @@ struct TestGeneration : CDSControllerBase {
   TestGeneration(CObject* parent, CBufferPoolDynamicManager* pools)
       : CDSControllerBase("MSC", parent, true, pools, 4, false, false) {
     CommonInitialization();
-    flow_ = new CImageFlowTq11("Flow", this, channels_);
+    new CSystemConfigurator("SysConfigurator", this);
+    flow_ = new CImageFlowTq11("Flow", this, 45, pools, channels_);
+    flow_->CreateProcessBackEnd();
+    flow_->Setup();
+    flow_->SetupAWB();
+    auto* focus = new CAFVorte("AF", this, 48, 0, channels_);
+    auto* toneCurve = new CToneCurve("ToneCurve", this, 56);
     exposure = new TestExposure("AE", this, 48, AE_USECASE_REAR_FOUR);
     for (std::uint64_t channel = 0; channel < channels_; ++channel) {
       sDSCChannelInfo& info = Channel(channel);
       info.capture = capture[channel] = new TestCapture(this, channel);
       info.ae = exposure;
-      info.af = flow_->AFGet(channel);
+      info.af = focus;
       info.awb = flow_->AWBGet(channel);
-      info.toneCurve = flow_->ToneCurveGet(channel);
+      info.toneCurve = toneCurve;
     }
   }
+  ~TestGeneration() override { delete flow_; }
 
   int OutputConfigSet(sDSCChannelInfo&) override { return 0; }
   int RawReprocessConfigurationUpdate(sDSCChannelInfo&, sCIspMetaDataShared*, bool) override { return 0; }

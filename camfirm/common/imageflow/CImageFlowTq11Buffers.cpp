@@ -1,0 +1,217 @@
+// The memory that pools get when the host or a command asks for it.
+
+#include <algorithm>
+
+#include "camfirm/common/imageflow/BufferShapes.h"
+#include "camfirm/common/imageflow/CImageFlowTq11.h"
+#include "camfirm/common/imageflow/DepthPlatform.h"
+#include "camfirm/common/imageflow/FlowAssert.h"
+#include "camfirm/common/imageflow/FlowPins.h"
+#include "camfirm/common/misc/Platform.h"
+#include "camfirm/ffw64_rtxc/board/Cache.h"
+#include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/ffw64_rtxc/ffw/Rounding.h"
+
+namespace {
+
+constexpr char kLogSource[] = "common/imageflow/CImageFlowTq11";
+
+constexpr std::uint64_t kAlignment = 64;
+constexpr std::uint32_t kMinHueMaps = 8;
+constexpr std::uint32_t kFDMapBytes = 1054624;
+constexpr sRectSize kLargestImage = {4224, 3176};
+
+std::uint32_t Capacity(const CBufferPool* pool) { return static_cast<std::uint32_t>(pool->Capacity()); }
+
+}  // namespace
+
+void CImageFlowTq11::LocalRawPoolSelect(std::uint64_t channel, eLocalRawPool pool) {
+  chDescrTq11[channel].rawPool = pool;
+}
+
+bool CImageFlowTq11::OtherChannelStreamsCommonRaw(std::uint64_t channel) const {
+  for (std::uint64_t other = 0; other < channels_; ++other)
+    if (other != channel && chDescr[other].streaming && chDescrTq11[other].rawPool == RAW_POOL_SHARED) return true;
+  return false;
+}
+
+// A common pool keeps the shape that its first channel gave it, as long as the frame fits.
+int CImageFlowTq11::ImageCaptureLocalRawOutEnable(std::uint64_t channel, std::uint32_t stride, std::uint32_t width,
+                                                  std::uint32_t lines, std::uint32_t count, bool compressed,
+                                                  bool still) {
+  sChannelTq11& entry = chDescrTq11[channel];
+  entry.compressedRaw = compressed;
+  const bool common = entry.rawPool == RAW_POOL_SHARED;
+  const eCICPool pin = still ? CIC_POOL_STILL_LOCAL_RAW : CIC_POOL_LOCAL_RAW;
+  const eRawPool index = still ? RAW_POOL_COMMON_DUAL_PRIME_STILL : RAW_POOL_COMMON_DUAL_PRIME;
+  CBufferPool* pool = common ? commonRawPool[index] : PoolGet(channel, {FILTER_IC, pin});
+  if (!pool) return kFailed;
+  CPoolBuffers& buffers = common ? commonRawBuffer[index] : still ? entry.icStillRawBufferOut : entry.icRawBufferOut;
+
+  const sBufferShape shape = RawShape(stride, width, lines, compressed);
+  if (!common || buffers.Count() == 0 || shape.sizes[0] > pool->BlockSize(0)) {
+    const bool spokenFor = common && buffers.Count() != 0 && OtherChannelStreamsCommonRaw(channel);
+    if (spokenFor || !buffers.IsIdle()) {
+      if (LogsErrors()) FFW_ERROR("%s: %s is in use and cannot be resized", Name(), pool->Name());
+      return kFailed;
+    }
+    const std::uint32_t wanted = std::min(count, Capacity(pool));
+    buffers.Reshape(wanted, shape);
+    FlowAssert(buffers.Fill(pool, wanted, shape, {SharedMemoryTag(common ? "LRAW" : "SRAW"), CACHE_MODE_PACKED}),
+               "rawBuf[i] != 0");
+  }
+  return ICGet(channel)->BindBufferPool(channel, 0, pin, pool);
+}
+
+int CImageFlowTq11::ImageCaptureLocalRawOutDisable(std::uint64_t channel) {
+  sChannelTq11& entry = chDescrTq11[channel];
+  if (entry.rawPool != RAW_POOL_SHARED) {
+    entry.icRawBufferOut.ReleaseIfIdle();
+    entry.icStillRawBufferOut.ReleaseIfIdle();
+  } else if (!OtherChannelStreamsCommonRaw(channel)) {
+    for (CPoolBuffers& buffers : commonRawBuffer) buffers.ReleaseIfIdle();
+  }
+  return 0;
+}
+
+void CImageFlowTq11::ThumbnailBufCountSet(std::uint64_t, std::uint32_t count) { descrCommon->thumbnailCount = count; }
+
+int CImageFlowTq11::AllocateBufForSifr(std::uint64_t channel, std::uint32_t width, std::uint32_t height) {
+  constexpr sMemorySource kThumbnails = {SharedMemoryTag("HRTN")}, kHueMaps = {SharedMemoryTag("HRHM")};
+  const std::uint32_t thumbnails = descrCommon->thumbnailCount;
+  const std::uint32_t hueMaps = std::max(thumbnails, kMinHueMaps);
+  const bool common = chDescr[channel].commonHRBuffer;
+  CBufferPool* thumbnailPool =
+      common ? buffPools[BUFFPOOL_THUMBNAIL] : PoolGet(channel, {FILTER_IC, CIC_POOL_THUMBNAIL});
+  CBufferPool* hueMapPool =
+      common ? buffPools[BUFFPOOL_HUEMAP] : PoolGet(channel, {FILTER_QUORLITH, CQUORLITH_POOL_HUE_MAP});
+  CPoolArea& thumbnailMemory = common ? descrCommon->thumbnailBuffer : chDescrTq11[channel].thumbnailBuffer;
+  CPoolArea& hueMapMemory = common ? descrCommon->hueMapBuffer : chDescrTq11[channel].hueMapBuffer;
+  if (!common && !(thumbnailMemory.ReleaseIfIdle() && hueMapMemory.ReleaseIfIdle())) return kFailed;
+
+  if (!thumbnailMemory.Exists())
+    thumbnailMemory.Allocate(thumbnailPool, thumbnails, ThumbnailShape(width, height), kThumbnails,
+                             common ? "descrCommon->thumbnailBuffer != 0" : "chEntryTq11->thumbnailBuffer != 0");
+  ICGet(channel)->BindBufferPool(channel, 0, CIC_POOL_THUMBNAIL, thumbnailPool);
+  if (!hueMapMemory.Exists())
+    hueMapMemory.Allocate(hueMapPool, hueMaps, HueMapShape(width, height), kHueMaps,
+                          common ? "descrCommon->hueMapBuffer" : "chEntryTq11->hueMapBuffer != 0");
+  return hQuorlith->BindBufferPool(channel, 0, CQUORLITH_POOL_HUE_MAP, hueMapPool);
+}
+
+int CImageFlowTq11::ReleaseBufForSifr(std::uint64_t channel) {
+  chDescrTq11[channel].thumbnailBuffer.ReleaseIfIdle();
+  chDescrTq11[channel].hueMapBuffer.ReleaseIfIdle();
+  if (startedCnt != 0) return 0;
+  descrCommon->thumbnailBuffer.ReleaseIfIdle();
+  descrCommon->hueMapBuffer.ReleaseIfIdle();
+  return 0;
+}
+
+// Fills a flow-wide pool to its capacity. `failure` takes the size and the index of the buffer that the host refused.
+int CImageFlowTq11::FamilyFill(CPoolBuffers& buffers, eCommonPool pool, const sBufferShape& shape, const char* tag,
+                               const char* failure) {
+  if (buffers.Fill(buffPools[pool], Capacity(buffPools[pool]), shape, {SharedMemoryTag(tag)})) return 0;
+  if (LogsErrors()) FFW_ERROR(failure, static_cast<long>(buffers.BufferBytes()), static_cast<int>(buffers.Count()));
+  return kFailed;
+}
+
+void CImageFlowTq11::FamiliesLeave(std::uint64_t channelMask) {
+  if (!descrCommon) return;
+  if ((descrCommon->mbnrUsers &= ~channelMask) == 0) ReleaseMBNRBuffers();
+  if ((descrCommon->pyramidUsers &= ~channelMask) == 0) ReleaseAuxsclPYRBuffers();
+  if ((descrCommon->tileUsers &= ~channelMask) == 0) descrCommon->tiles.ReleaseIfIdle();
+}
+
+// The buffers that carry the multi-band noise reduction from one half of a side-by-side frame to the other. They are
+// sized for the largest image.
+int CImageFlowTq11::RequestMBNRBuffers(std::uint64_t channel, std::uint32_t, std::uint32_t) {
+  constexpr std::uint32_t kAllLevels = 5, kFewLevels = 2;
+  sCommon& common = *descrCommon;
+  common.mbnrUsers |= std::uint64_t{1} << channel;
+  if (common.mbnrLow.IsComplete() && common.mbnrHigh.IsComplete()) return 0;
+
+  sMsMbnrM$ConfigInfo all{}, few{};
+  mpAlgoControl->MsMBNRM$ConfigGet(channel, kLargestImage.width, kLargestImage.height, kAllLevels, &all);
+  mpAlgoControl->MsMBNRM$ConfigGet(channel, kLargestImage.width, kLargestImage.height, kFewLevels, &few);
+  sBufferShape low, high;
+  low.AppendPlane(few.strides[sMsMbnrM$ConfigInfo::kTop], few.lines[sMsMbnrM$ConfigInfo::kTop]);
+  low.AppendPlane(all.strides[0], all.lines[0]);
+  for (std::uint32_t plane = 1; plane < kAllLevels; ++plane) high.AppendPlane(all.strides[plane], all.lines[plane]);
+
+  if (FamilyFill(common.mbnrLow, Tq11BUFFPOOL_SBS_LOW, low, "LOWB",
+                 "Shared Malloc failed for SBSLow buf: mallocSize=%ld, %dth buffer") != 0)
+    return kFailed;
+  return FamilyFill(common.mbnrHigh, Tq11BUFFPOOL_SBS_HIGH, high, "HIGB",
+                    "Shared Malloc failed for SBSHigh buf: mallocSize=%ld, %dth buffer");
+}
+
+int CImageFlowTq11::ReleaseMBNRBuffers() {
+  descrCommon->mbnrLow.ReleaseIfIdle();
+  descrCommon->mbnrHigh.ReleaseIfIdle();
+  return 0;
+}
+
+int CImageFlowTq11::RequestAuxsclPYRBuffers(std::uint64_t channel, std::uint32_t width, std::uint32_t height,
+                                            bool wantUV, std::uint32_t levels, eCIspOutputFormats format,
+                                            std::uint32_t) {
+  descrCommon->pyramidUsers |= std::uint64_t{1} << channel;
+  const int result =
+      FamilyFill(descrCommon->pyramidY, Tq11BUFFPOOL_AUXSCL_PYR_Y, PyramidShape(width, height, levels, format, false),
+                 "PYRY", "Shared Malloc failed for AuxsclPyrY buf: mallocSize=%ld, %dth buffer");
+  if (result != 0 || !wantUV) return result;
+  return FamilyFill(descrCommon->pyramidUV, Tq11BUFFPOOL_AUXSCL_PYR_UV,
+                    PyramidShape(width, height, levels, format, true), "PYRU",
+                    "Shared Malloc failed for AuxsclPyrUV buf: mallocSize=%ld, %dth buffer");
+}
+
+int CImageFlowTq11::ReleaseAuxsclPYRBuffers() {
+  descrCommon->pyramidY.ReleaseIfIdle();
+  descrCommon->pyramidUV.ReleaseIfIdle();
+  return 0;
+}
+
+int CImageFlowTq11::RequestClrBeTileBuffers(std::uint64_t channel, std::uint32_t width, std::uint32_t height,
+                                            std::uint32_t, eCIspOutputFormats format) {
+  descrCommon->tileUsers |= std::uint64_t{1} << channel;
+  return FamilyFill(descrCommon->tiles, Tq11BUFFPOOL_CLRBE_TILE, TileShape(width, height, format), "TILE",
+                    "Shared Malloc failed for ClrBe Tile buf: mallocSize=%ld, %dth buffer");
+}
+
+// The reference frames of the temporal filter.
+void* CImageFlowTq11::CTFBufferMalloc(std::uint64_t channel, std::uint32_t size, std::uint32_t stride) {
+  CPoolBuffers& buffers = chDescrTq11[channel].ctfBuffers;
+  CBufferPool* pool = PoolGet(channel, {FILTER_VIDEOFLOW, VFLOWTq11_BUFFER_POOL_CTF});
+  buffers.Release();
+  if (!pool || size == 0) return nullptr;
+  sBufferShape shape = sBufferShape::Single(size, kAlignment, stride);
+  shape.Append(size, kAlignment, stride);
+  FlowAssert(buffers.Fill(pool, Capacity(pool), shape, {SharedMemoryTag("TFRE")}), "pRefBuf");
+  return buffers.Buffer(1);
+}
+
+int CImageFlowTq11::CTFBufferFree(std::uint64_t channel) {
+  chDescrTq11[channel].ctfBuffers.Release();
+  return 0;
+}
+
+void CImageFlowTq11::AllocatePDEBuffers() {
+  if (descrCommon->pdeBuffer.Exists()) return;
+  const sRectSize frame = DepthPlatformOf(PlatformId()).depthFrame;
+  CBufferPool* pool = buffPools[Tq11BUFFPOOL_PDE];
+  descrCommon->pdeBuffer.Allocate(pool, Capacity(pool),
+                                  sBufferShape::Single(frame.width * frame.height, kAlignment, frame.width),
+                                  {SharedMemoryTag("PDE")}, "descrCommon->pdeBuffer");
+}
+
+void CImageFlowTq11::AllocateFDMapPool() {
+  if (pFDMapMem.Exists() || !fdMapPool) return;
+  const unsigned long reserved = ahfdSize, alignment = fdAlignment;
+  const std::uint64_t bytes =
+      RoundUp(CBufferPoolStatic::PoolSizeGet(kFDMaps, 1, &reserved, &alignment), ArmDataCacheLineLength());
+  pFDMapMem.AllocateCached(fdMapPool, bytes, kFDMaps, sBufferShape::Single(kFDMapBytes, fdAlignment),
+                           {SharedMemoryTag("FD--")}, "pFDMapMem != 0");
+}
+
+void CImageFlowTq11::FreeFDMapPool() { pFDMapMem.ReleaseIfIdle(); }
