@@ -15,6 +15,14 @@ static_assert(sizeof(sBTRect) == 16);
 
 using sCIspRect = sBTRect;
 
+// The same by its corners: (x0, y0) is inside, (x1, y1) just outside.
+struct sBTRegion {
+  std::uint32_t x0 = 0;
+  std::uint32_t y0 = 0;
+  std::uint32_t x1 = 0;
+  std::uint32_t y1 = 0;
+};
+
 struct sRectSize {
   std::uint32_t width = 0;
   std::uint32_t height = 0;
