@@ -102,7 +102,8 @@ void CIspHWRegConfigTq11::GroupsCopy(const CIspHWRegConfigTq11& source, std::uin
   for (const std::uint8_t group : IspRegMap::Section(section).groups) {
     if (!force && groupVersions_[group] == source.groupVersions_[group]) continue;
     for (const sIspRegRange& segment : IspRegMap::Group(group).segments) RangeCopy(source, segment);
-    groupVersions_[group] = source.groupVersions_[group];
+    // A bank changes without its versions, so what is read from it equals no other image.
+    groupVersions_[group] = source.isBank_ ? VersionTake() : source.groupVersions_[group];
   }
 }
 
