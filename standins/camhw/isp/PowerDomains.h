@@ -10,7 +10,7 @@ namespace camhw {
 // asked for in bits 0-3, and the one that it is in above them. Nothing loses its power.
 class PowerDomains : public machine::Cells {
  public:
-  static constexpr std::uint64_t kBase = 0x3B70'0000;
+  static constexpr std::uint64_t kBase = 0xFB70'0000;  // in the window that the firmware maps for the host's registers
   static constexpr unsigned kCount = 7;
   static constexpr std::uint64_t kDomainBytes = 8;
 
