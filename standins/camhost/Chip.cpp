@@ -23,7 +23,8 @@ Chip::Chip(machine::Machine& machine)
       ispTimer(machine),
       timers(machine, linesOf(interrupts)),
       powerDomains(machine),
-      board(machine, linesOf(interrupts)) {
+      board(machine, linesOf(interrupts), scene),
+      wideInterface(machine, isp.top, 0, board.wide) {
   for (const auto& cell : kAfterReset) machine.bus.write(cell.address, 4, cell.value);
   machine.bus.attach(IspTimerModel::kBase, IspTimerModel::kSize, ispTimer);
 }

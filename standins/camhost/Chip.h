@@ -6,6 +6,7 @@
 #include "standins/camhw/isp/Isp.h"
 #include "standins/camhw/isp/IspTimers.h"
 #include "standins/camhw/isp/PowerDomains.h"
+#include "standins/camhw/isp/SensorInterface.h"
 #include "standins/camhw/scene/Scene.h"
 
 namespace camhost {
@@ -24,6 +25,7 @@ struct Chip {
   camhw::IspTimers timers;  // lies over the start of the host port
   camhw::PowerDomains powerDomains;
   camhw::Board board;
+  camhw::SensorInterface wideInterface;
 };
 
 }  // namespace camhost

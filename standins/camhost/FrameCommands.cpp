@@ -177,6 +177,41 @@ void setScene(camhw::Scene& scene, Arguments& arguments) {
   }
 }
 
+camhw::Camera& cameraOf(camhw::Board& board, const script::Value& channel) {
+  if (camhw::Camera* camera = board.camera(script::below(4, number(channel)))) return *camera;
+  throw Error("the board has no camera on that channel");
+}
+
+script::Value sensorState(const camhw::SensorChip& sensor, const std::string& name) {
+  if (name == "exposure") return sensor.exposureSeconds() * 1e6;
+  if (name == "gain") return sensor.gain();
+  if (name == "frames") return sensor.frames;
+  throw Error("a sensor has no " + name);
+}
+
+double lensCode(const camhw::Camera& camera) {
+  camhw::Shot shot;
+  if (camera.completeShot) camera.completeShot(shot);
+  if (!shot.lensCode) throw Error("that camera's focus is fixed");
+  return *shot.lensCode;
+}
+
+void addBoardCommands(script::Interpreter& interpreter, camhw::Board& board) {
+  const auto addPlug = [&](const char* name, const char* help, bool present) {
+    interpreter.add({name, "BUS ADDRESS", help, [&board, present](Arguments& arguments) {
+                       machine::I2CBus& bus = board.bus(script::below(std::size(board.i2c), arguments.number()));
+                       bus.setAnswering(static_cast<std::uint8_t>(script::below(128, arguments.number())), present);
+                     }});
+  };
+  addPlug("unplug", "Makes a chip on an I2C bus stop answering.", false);
+  addPlug("plug", "Makes it answer again.", true);
+  interpreter.scope.add(
+      {"sensor", "CHANNEL NAME", "What a sensor holds: \"exposure\" (us), \"gain\" or \"frames\".",
+       [&](const Values& values) { return sensorState(cameraOf(board, values[0]).sensor, script::text(values[1])); }});
+  interpreter.scope.add({"lens", "CHANNEL", "The code that a focus actuator holds.",
+                         [&](const Values& values) { return lensCode(cameraOf(board, values[0])); }});
+}
+
 }  // namespace
 
 void addFrameCommands(script::Interpreter& interpreter, machine::Machine& machine, Host& host) {
@@ -195,6 +230,8 @@ void addFrameCommands(script::Interpreter& interpreter, machine::Machine& machin
                    [=](Arguments& arguments) { stream->setImageSize(arguments); }});
   interpreter.add({"picture", "FILE", "Saves the last image as a PNG.",
                    [=](Arguments& arguments) { stream->savePicture(arguments); }});
+
+  addBoardCommands(interpreter, host.chip.board);
 
   script::Scope& scope = interpreter.scope;
   scope.set("Y", std::uint64_t{DeliveredImage::kLuma});

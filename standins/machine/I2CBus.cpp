@@ -12,7 +12,7 @@ bool I2CBus::run(std::uint32_t command, std::deque<std::uint8_t>& received) {
   const std::uint8_t byte = command;
   if (command & kStart) {
     const auto found = slaves_.find(byte >> 1);
-    selected_ = found == slaves_.end() ? nullptr : found->second;
+    selected_ = found == slaves_.end() || silent_[byte >> 1] ? nullptr : found->second;
     if (selected_) selected_->start(byte & 1);
   }
   if (!selected_) return false;

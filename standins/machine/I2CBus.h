@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bitset>
 #include <cstdint>
 #include <deque>
 #include <map>
@@ -40,6 +41,8 @@ class I2CBus {
  public:
   void attach(std::uint8_t address, I2CSlave& slave) { slaves_[address] = &slave; }  // of 7 bits
   void detach(std::uint8_t address) { slaves_.erase(address); }
+  // A chip that does not answer stays attached, with its state.
+  void setAnswering(std::uint8_t address, bool answers) { silent_[address] = !answers; }
 
   // Appends what was read. False when no chip answered to its address.
   bool run(std::uint32_t command, std::deque<std::uint8_t>& received);
@@ -50,6 +53,7 @@ class I2CBus {
 
  private:
   std::map<std::uint8_t, I2CSlave*> slaves_;
+  std::bitset<128> silent_;
   I2CSlave* selected_ = nullptr;
 };
 

@@ -1,6 +1,9 @@
 #include "camfirm/filters/IC/ProbeTables.h"
 
 #include "camfirm/drivers/NVMParser/CNVStorageON24LS128_256.h"
+#include "camfirm/drivers/SENSOR/IMX405/CImageSensorIMX405.h"
+#include "camfirm/drivers/SENSOR/IMX505/CImageSensorIMX505.h"
+#include "camfirm/service/SensorTuning/CSensorTuningParamModel.h"
 
 namespace {
 
@@ -11,8 +14,13 @@ constexpr StorageProbe nvStorageArray[] = {CNVStorageON24LS128_256::IsAttached};
 
 }  // namespace
 
-SensorProbes SensorProbesGet(eSensorList) {
-  return {};  // UNBUILT: the sensor drivers, each with its tuning, as a table for each list
+// UNBUILT: the other sensor drivers, and the other lists.
+SensorProbes SensorProbesGet(eSensorList list) {
+  static constexpr SensorProbe sensorArray[] = {
+      {CImageSensorIMX405::IsAttached, CSensorTuningParamIMX405::Create},
+      {CImageSensorIMX505::IsAttached, CSensorTuningParamIMX505::Create},
+  };
+  return list == eSensorList::sensorArray ? sensorArray : SensorProbes{};
 }
 
 SensorProbes FakeSensorProbesGet() {

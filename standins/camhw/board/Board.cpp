@@ -2,8 +2,9 @@
 
 namespace camhw {
 
-Board::Board(machine::Machine& machine, const InterruptLines& lines)
-    : i2c{{machine, 0, lines}, {machine, 1, lines}, {machine, 2, lines}, {machine, 3, lines}} {
+Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene& scene)
+    : i2c{{machine, 0, lines}, {machine, 1, lines}, {machine, 2, lines}, {machine, 3, lines}},
+      wide(machine, scene, imx405()) {
   const struct {
     unsigned bus;
     std::uint8_t address;
@@ -11,8 +12,11 @@ Board::Board(machine::Machine& machine, const InterruptLines& lines)
   } chips[] = {
       {0, PowerChip::kAddress, power},
       {3, CapacitanceChip::kAddress, capacitance},
+      {0, wide.sensor.model.address, wide.sensor},
+      {0, FocusChip::kAddress, wideFocus},
   };
   for (const auto& row : chips) bus(row.bus).attach(row.address, row.chip);
+  wide.completeShot = [this](Shot& shot) { shot.lensCode = wideFocus.code(); };
 }
 
 }  // namespace camhw

@@ -1,6 +1,8 @@
 #pragma once
 
+#include "standins/camhw/board/Camera.h"
 #include "standins/camhw/board/CapacitanceChip.h"
+#include "standins/camhw/board/FocusChip.h"
 #include "standins/camhw/board/PowerChip.h"
 #include "standins/camhw/isp/I2CController.h"
 
@@ -10,13 +12,16 @@ namespace camhw {
 //
 // A new chip derives from WideRegisters or machine::I2CRegisters, becomes a member here, and gets a row in Board.cpp.
 struct Board {
-  Board(machine::Machine& machine, const InterruptLines& lines);
+  Board(machine::Machine& machine, const InterruptLines& lines, const Scene& scene);
 
+  Camera* camera(unsigned channel) { return channel == 0 ? &wide : nullptr; }
   machine::I2CBus& bus(unsigned index) { return i2c[index].bus; }
 
   I2CController i2c[I2CController::kCount];
   PowerChip power;
   CapacitanceChip capacitance;
+  Camera wide;  // on channel 0
+  FocusChip wideFocus;
 };
 
 }  // namespace camhw

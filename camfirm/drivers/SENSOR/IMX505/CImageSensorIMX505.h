@@ -1,0 +1,28 @@
+#pragma once
+
+#include "camfirm/drivers/SENSOR/IMXx05/CImageSensorIMXx05.h"
+
+// The IMX505, which uses the middle of its array and leaves its module's memory to the section parser.
+class CImageSensorIMX505 : public CImageSensorIMXx05 {
+ public:
+  // Returns a new driver, or null if the sensor or its memory does not answer.
+  static CImageSensor* IsAttached(CSMBusController* bus, const char* name, CObject* parent,
+                                  const sSensorModuleDeviceData* deviceData, std::uint8_t moduleConfig,
+                                  std::uint64_t channel);
+  static CImageSensorIMX505* instance;  // the one created last
+
+  CImageSensorIMX505(const char* name, CObject* parent, CSMBusController* bus,
+                     const sSensorModuleDeviceData* deviceData, bool fake);
+  ~CImageSensorIMX505() override;
+
+  int InitSettingsSet(std::uint32_t regListIndex) override;
+  int StreamingStart() override;
+  int StreamingStart(std::uint32_t totalV, std::uint32_t exposure, std::uint32_t gain) override;
+  int StreamingStart(std::uint32_t totalV, std::uint32_t exposure, std::uint32_t gain,
+                     std::uint32_t secondExposure) override;
+  int ModuleInfoGet() override;
+  void GetBasicModuleInfo(bool* hasFocus, bool* hasStrobe, eSensorType* type, bool* hasOis) const override;
+
+ private:
+  NvmCorrection NvmHeaderExamine(const NvmHeader& header) const override;
+};

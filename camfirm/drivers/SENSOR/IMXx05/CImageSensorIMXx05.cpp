@@ -1,0 +1,94 @@
+#include "camfirm/drivers/SENSOR/IMXx05/CImageSensorIMXx05.h"
+
+#include <algorithm>
+
+#include "camfirm/drivers/I2C/CSMBusController.h"
+#include "camfirm/drivers/SENSOR/IMXx05/Registers.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
+
+using namespace SensorFamily;
+using namespace IMXx05;
+
+CImageSensorIMXx05::CImageSensorIMXx05(const char* name, CObject* parent, CSMBusController* bus,
+                                       const sSensorModuleDeviceData* deviceData, bool fake, const Chip& chip)
+    : CImageSensorFamily(name, parent, bus, chip.address, deviceData, fake, chip.modes, kNvmBytes), chip_(chip) {
+  logsWrites_ = false;
+  totalH_ = kArrayWidth;
+  totalV_ = kArrayHeight;
+  integrationMargin_ = 32;
+  hdrRatioRequested_ = hdrRatioApplied_ = 8 * kUnity;
+  syncParameter_ = 40;
+  streamInfo_ = {
+      {{}, {.kind = 11}, {.kind = 15}, {}}};  // the image, and the thumbnails of the first and the second image
+}
+
+bool CImageSensorIMXx05::Answers(const Chip& chip, CSMBusController* bus, std::uint64_t channel,
+                                 sPowerRailInfo* rails) {
+  if (RailsAsk(channel, rails)) PowerSequenceRun(chip.powerOn, *rails, true);
+  std::uint8_t identity[2];
+  if (bus->ReadRegisters(chip.address, kIdentity, identity, sizeof identity) != BUS_OK) {
+    bus->ErrorCountAdd(-1);
+    return false;
+  }
+  CLogger::Print("IMX%x:%s ID: 0x%02X%02X ch %zu\n", chip.id, "IsAttached", identity[0], identity[1], channel);
+  if ((identity[0] << 8 | identity[1]) != chip.id) return false;
+  if (NvmPageLoad(bus, chip.address, 0)) return true;
+  const char* const kLogSource = chip.logSource;
+  FFW_ERROR("Sensor NVM Data not accessible\n");
+  return false;
+}
+
+int CImageSensorIMXx05::Reset() {
+  RegistersUpdate({{kLinkStart, 0}, {kLinkEnable, 0}, {kSoftwareReset, 1}});
+  KS_delay(0, 2);
+  RegOneByteUpdate(kSoftwareReset, 0);
+  KS_delay(0, 2);
+  RegistersUpdate({{0x30EB, 0x05}, {0x30EB, 0x0C}, {0x300A, 0xFF}, {0x300B, 0xFF}});  // opens the maker's registers
+  return 0;
+}
+
+int CImageSensorIMXx05::Standby(bool) {
+  LinkStop();
+  return 0;
+}
+
+void CImageSensorIMXx05::LinkStop() { RegistersUpdate({{kLinkPhyStop, 1}, {kLinkStart, 0}, {kLinkEnable, 0}}); }
+
+// A slave's frames are released by its master's start.
+int CImageSensorIMXx05::StreamingStart() {
+  constexpr std::uint16_t kFollows = 0x0300, kLeads = 0x0201;
+  std::ranges::fill(gainCodes_, kNoGainCode);
+  const bool follows = syncMode_ == SENSOR_SYNC_SLAVE || syncMode_ == SENSOR_SYNC_EXTERNAL;
+  OneWordUpdateQueue(kSyncWord, follows ? kFollows : syncMode_ == SENSOR_SYNC_MASTER ? kLeads : 0);
+  bus_->TriggerNow();
+  if (syncMode_ == SENSOR_SYNC_SLAVE) return 0;
+  RegOneByteUpdate(kModeSelect, 1);
+  streaming_ = true;
+  return 0;
+}
+
+int CImageSensorIMXx05::StreamingStart(std::uint32_t totalV, std::uint32_t exposure, std::uint32_t gain) {
+  ExposureWithTotalVUpdate(totalV, exposure);
+  return StreamingStartWith(gain);
+}
+
+int CImageSensorIMXx05::StreamingStartWith(std::uint32_t gain) {
+  std::ranges::fill(gainCodes_, kNoGainCode);
+  const int result = AnalogGainUpdate(static_cast<std::uint16_t>(gain));
+  RegOneByteUpdate(kModeSelect, 1);
+  streaming_ = true;
+  return result;
+}
+
+int CImageSensorIMXx05::StreamingStop() {
+  RegOneByteUpdate(kModeSelect, 0);
+  LinkStop();
+  streaming_ = false;
+  return 0;
+}
+
+void CImageSensorIMXx05::FrameSkipIntervalSet(std::uint32_t interval) {
+  OneByteUpdateQueue(kFrameSkip, static_cast<std::uint8_t>(interval));
+  TriggerInBlanking();
+}

@@ -1,0 +1,176 @@
+// Modes, register lists and read-out windows of the IMX405 and IMX505.
+
+#include <algorithm>
+#include <array>
+
+#include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/drivers/I2C/CSMBusController.h"
+#include "camfirm/drivers/SENSOR/IMXx05/CImageSensorIMXx05.h"
+#include "camfirm/drivers/SENSOR/IMXx05/Registers.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+
+using namespace IMXx05;
+
+namespace {
+
+constexpr std::uint32_t kRowAlignment = 16;
+
+}  // namespace
+
+void CImageSensorIMXx05::ConfigUpdate(std::uint64_t config) {
+  if (!ModeTake(config, chip_.logSource)) return;
+  programmedRows_.reset();
+  sifrSkipRatio_ = sifrOn_ = IsSifrOnGet(config);
+}
+
+int CImageSensorIMXx05::ConfigSet(std::uint64_t config) {
+  ConfigUpdate(config);
+  if (config >= modes_.size()) return 1;
+  const sCImageSensorConfig& mode = Mode();
+  InitSettingsSet(mode.regListIndex);
+  ReadOutSizeSet(false, 0, 0, 0, 0, false);
+  OutputSizeSet(mode.outputWidth, mode.outputHeight);
+  sSensorStream& image = streamInfo_.streams[0];
+  image.width = mode.outputWidth;
+  image.height = mode.outputHeight;
+  image.enabled = true;
+  sifrOn_ = IsSifrOnGet(config);
+  SifrSkipRatioSet(sifrSkipRatio_);
+  ThumbnailSet(thumbnailDecimation_[0], thumbnailDecimation_[1]);
+  OneByteUpdateQueue(kThumbnail, 0);
+  OneByteUpdateQueue(kSecondThumbnail, 0);
+  RegOneByteUpdate(kTimerTicksPerLine,
+                   static_cast<std::uint8_t>(QuotientUp(std::uint64_t{totalH_} * timerClock_, mainClock_)));
+  return 0;
+}
+
+// The sensor maker's initialisation lists are not public. These stand in for them with as many writes that change
+// nothing.
+void CImageSensorIMXx05::MakerListSend(std::size_t pairs) {
+  static constexpr auto kStandIn = [] {
+    std::array<sSensorRegister, 248> list{};
+    list.fill({SensorFamily::kModeSelect, 0});
+    return list;
+  }();
+  sendSensorConfig(std::min(pairs, kStandIn.size()), kStandIn.data());
+}
+
+// A list that comes out shorter than the maker's repeats its last pair.
+void CImageSensorIMXx05::ModeListSend(std::uint32_t mode, std::size_t pairs,
+                                      std::initializer_list<std::span<const sSensorRegister>> extras) {
+  static constexpr sSensorRegister kEveryMode[] = {{kAnalogGain, 0x00},       {kIntegration + 1, 0x00}, {0x01F0, 0x82},
+                                                   {kLinkRateStepDown, 0x02}, {kLinkRateChange, 0x01},  {0x0133, 0x01}};
+  if (mode >= modes_.size()) return;
+  sSensorRegister list[64];
+  sSensorRegister* end = std::ranges::copy(kEveryMode, list).out;
+  for (const ModeRegister& group : chip_.modeRegisters) {
+    for (int i = 0; i < group.bytes; ++i)
+      *end++ = {static_cast<std::uint16_t>(group.address + i),
+                static_cast<std::uint8_t>(group.values[mode] >> 8 * (group.bytes - 1 - i))};
+  }
+  for (const auto& extra : extras) end = std::ranges::copy(extra, end).out;
+  for (; end < list + pairs; ++end) *end = end[-1];
+  sendSensorConfig(end - list, list);
+}
+
+void CImageSensorIMXx05::TimingReadBack() {
+  secondTotalV_ = RegisterRead(kSecondFrameLength, 3);
+  const std::uint32_t end = RegisterRead(kReadOutEndRow, 2);
+  readOutHeight_ = end - RegisterRead(kReadOutStartRow, 2) + 1;
+  RegOneByteUpdate(0x5204, 0);
+}
+
+// The sensor reads whole groups of 16 rows, and its digital crop drops those before the first that is wanted.
+CImageSensorIMXx05::Rows CImageSensorIMXx05::OwnWindowPrepare(std::uint32_t* height) {
+  const sCImageSensorConfig& mode = Mode();
+  *height = mode.outputHeight >> IsSifrOnGet(configIndex_);
+  std::uint16_t firstColumn, firstRow;
+  ReadOutOffsetGet(&firstColumn, &firstRow, kCurrentConfig);
+  const Rows rows{RoundDown<std::uint32_t>(firstRow, kRowAlignment),
+                  RoundDown((*height << mode.binV) + firstRow + 7, kRowAlignment) | 7};
+  const auto crop = static_cast<std::uint16_t>((firstRow - rows.start) >> mode.binV);
+  OneWordUpdateQueue(kDigitalCropY, crop);
+  readOutHeight_ = rows.end - rows.start + 1;
+  if (chip_.centred) {
+    const ReadOutWindow& expected = chip_.windows[mode.regListIndex];
+    CLogger::Print("%s: yAddSta: expected %u, actual %u\n", Name(), expected.yStart, rows.start);
+    CLogger::Print("%s: yAddEnd: expected %u, actual %u\n", Name(), expected.yEnd, rows.end);
+    CLogger::Print("%s: digScopeYSta: expected %u, actual %u\n", Name(), expected.digitalCropY, crop);
+  }
+  return rows;
+}
+
+// The line of the frame at which the read-out of a window is over. A window lies in the middle of the rows read.
+std::uint32_t CImageSensorIMXx05::QuietLine(const Rows& rows, bool exact) const {
+  const bool fastest = Mode().regListIndex == chip_.fastestMode;
+  if (exact) return fastest ? 4 : 2;
+  const std::uint32_t lead = fastest ? 120 : IsSifrOnGet(configIndex_) ? 113 + secondTotalV_ : 97;
+  return lead + ((readOutHeight_ - ((readOutHeight_ - (rows.end - rows.start + 1)) >> 1)) >> fastest);
+}
+
+void CImageSensorIMXx05::ReadOutSizeSet(bool window, std::uint16_t, std::uint16_t, std::uint16_t yStart,
+                                        std::uint16_t yEnd, bool exact) {
+  const sCImageSensorConfig& mode = Mode();
+  if (window && (mode.binH || mode.binV)) return;
+  Rows rows{RoundDown<std::uint32_t>(yStart, kRowAlignment), RoundDown(yEnd + 8u, kRowAlignment) | 7};
+  std::uint32_t height =
+      exact ? yEnd - yStart + 1 : rows.end - rows.start - 2 * chip_.windows[mode.regListIndex].digitalCropY + 1;
+  if (!window) rows = OwnWindowPrepare(&height);
+  if (rows == programmedRows_) return;
+
+  // The mode's own window sets the rows read and then the same as the rows sent; a caller's sets only the latter.
+  const std::uint16_t first = window ? kWindowStartRow : kReadOutStartRow;
+  const std::uint8_t subAddress[] = {static_cast<std::uint8_t>(first >> 8), static_cast<std::uint8_t>(first)};
+  std::uint8_t bytes[8];
+  for (int i = 0; i < 8; ++i) bytes[i] = static_cast<std::uint8_t>((i & 2 ? rows.end : rows.start) >> (i & 1 ? 0 : 8));
+  OneWordUpdateQueue(kOutputHeight, static_cast<std::uint16_t>(height));
+  bus_->EnqueueWrite(deviceAddress_, subAddress, sizeof subAddress, bytes, window ? 4 : 8, kBusDefaultTimeout);
+  const bool accepted = TriggerInBlanking() == BUS_OK;
+
+  if (!IsSifrOnGet(configIndex_)) TripleBytesUpdateQueue(kQuietLine, QuietLine(rows, exact));
+  if (TriggerInBlanking() == BUS_OK && accepted) programmedRows_ = rows;
+}
+
+void CImageSensorIMXx05::ReadOutOffsetGet(std::uint16_t* x, std::uint16_t* y, std::uint64_t config) const {
+  const sCImageSensorConfig& mode = config == kCurrentConfig ? Mode() : *ConfigGet(config);
+  *x = mode.cropX + (chip_.centred ? (kArrayWidth - modes_[0].outputWidth) / 2 : 0);
+  *y = mode.cropY + (chip_.centred ? (kArrayHeight - modes_[0].outputHeight) / 2 : 0);
+}
+
+int CImageSensorIMXx05::OutputSizeSet(std::uint16_t width, std::uint16_t height) {
+  RegOneWordUpdate(kOutputWidth, width);
+  return RegOneWordUpdate(kOutputHeight, height >> IsSifrOnGet(configIndex_));
+}
+
+int CImageSensorIMXx05::StartPositionSet(std::uint16_t x, std::uint16_t y) {
+  RegOneWordUpdate(kStartColumn, x);
+  return RegOneWordUpdate(kWindowStartRow, y);
+}
+
+void CImageSensorIMXx05::HDRConfigGet(std::uint32_t config, std::uint32_t, sSensorHDRInfo* info) const {
+  const std::uint32_t saturation = PixelMaxValueGet(config);
+  *info = {.ratio = kUnity, .blackLevel = ConfigGet(config)->blackLevel, .saturation = saturation, .range = saturation};
+}
+
+void CImageSensorIMXx05::BinningModeSupportGet(std::uint32_t config, std::uint32_t* modes) const {
+  constexpr std::uint32_t kSummingAndAveraging = 3;
+  *modes = ConfigGet(config)->binV ? kSummingAndAveraging : 0;
+}
+
+void CImageSensorIMXx05::ImageDataRegionGet(std::uint64_t config, sBTRect* region) const {
+  *region = {};
+  region->width = ConfigGet(config)->outputWidth;
+  region->height = ConfigGet(config)->outputHeight >> IsSifrOnGet(config);
+}
+
+void CImageSensorIMXx05::SensorDigitalCropGet(std::uint16_t* x, std::uint16_t* y) const {
+  const char* const kLogSource = chip_.logSource;
+  const bool known = static_cast<std::size_t>(configIndex_) < chip_.windows.size();
+  if (!known && LogsErrors()) FFW_ERROR("Sensor readout info not available (confg = %d)!", configIndex_);
+  *x = known ? chip_.windows[configIndex_].digitalCropX : 0;
+  *y = known ? chip_.windows[configIndex_].digitalCropY : 0;
+}
+
+std::uint32_t CImageSensorIMXx05::FrameSizeQuery(std::uint32_t lines, bool roundUp) const {
+  return roundUp ? RoundUp(lines, 2) : lines & kLinesMask;
+}

@@ -1,0 +1,73 @@
+#include "standins/camhw/board/SensorChip.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace camhw {
+namespace {
+
+using machine::Clock;
+
+enum Register : std::uint16_t {
+  kFrameCounter = 0x0018,
+  kModeSelect = 0x0100,
+  kSoftwareReset = 0x0103,
+  kPageLoad = 0x3200,
+  kPageStatus = 0x3201,
+  kPageNumber = 0x3202,
+  kPageData = 0x3204,
+};
+
+constexpr std::size_t kPageBytes = 64;
+constexpr double kMinBlankingSeconds = 100e-6;
+
+std::uint64_t ticksOf(double seconds) { return static_cast<std::uint64_t>(seconds * Clock::kHz); }
+
+}  // namespace
+
+SensorChip::SensorChip(machine::Machine& machine, Model sensorModel)
+    : model(std::move(sensorModel)), clock_(machine.clock) {
+  for (const Preset& preset : model.presets) setValue(preset.field.number, preset.field.bytes, preset.value);
+  setValue(model.digitalGain.number, model.digitalGain.bytes, static_cast<std::uint32_t>(model.digitalUnity));
+}
+
+double SensorChip::gain() const {
+  return 256.0 / (256 - get(model.analogGain)) * get(model.digitalGain) / model.digitalUnity;
+}
+
+void SensorChip::writeRegister(std::uint16_t number, std::uint8_t byte) {
+  WideRegisters::writeRegister(number, byte);
+  if (number == kPageLoad || (number == kPageNumber && registers[kPageLoad])) loadPage();
+  if (number == kModeSelect) setStreaming(byte & 1);
+  if (number == kSoftwareReset && byte) setStreaming(false);
+}
+
+void SensorChip::loadPage() {
+  const std::size_t offset = registers[kPageNumber] * kPageBytes;
+  registers[kPageStatus] = offset + kPageBytes <= model.moduleMemory.size();
+  if (registers[kPageStatus]) std::copy_n(&model.moduleMemory[offset], kPageBytes, &registers[kPageData]);
+}
+
+// A frame whose read-out has begun is finished.
+void SensorChip::setStreaming(bool on) {
+  if (on == nextFrame_.has_value()) return;
+  if (!on) return clock_.cancel(*std::exchange(nextFrame_, std::nullopt));
+  runningExposure_ = exposureSeconds();
+  nextFrame_ = clock_.after(ticksOf(runningExposure_ + 1e-3), [this] { startFrame(); });
+}
+
+void SensorChip::startFrame() {
+  Shot shot;
+  shot.readoutStart = static_cast<double>(clock_.now()) / Clock::kHz;
+  shot.readoutSeconds = seconds(get(model.outputHeight));
+  shot.exposureSeconds = std::exchange(runningExposure_, exposureSeconds());
+  shot.gain = gain();
+  registers[kFrameCounter] = static_cast<std::uint8_t>(++frames);
+
+  const double period = std::max(seconds(get(model.frameLength)), shot.readoutSeconds + kMinBlankingSeconds);
+  nextFrame_ = clock_.after(ticksOf(period), [this] { startFrame(); });
+  if (onFrameStart) onFrameStart(shot);
+  if (onFrameEnd) clock_.after(ticksOf(shot.readoutSeconds), onFrameEnd);
+}
+
+}  // namespace camhw

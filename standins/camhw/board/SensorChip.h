@@ -1,0 +1,63 @@
+#pragma once
+
+#include <optional>
+
+#include "standins/camhw/board/WideRegisters.h"
+#include "standins/camhw/scene/Optics.h"
+#include "standins/machine/Machine.h"
+
+namespace camhw {
+
+// An image sensor: its identity, its module's memory, a link that trains at once, and frames at the programmed rate.
+// A gain that is written between two frames acts on the next one, and an exposure on the one after that.
+class SensorChip : public WideRegisters {
+ public:
+  // A value in the registers from `number` on, high byte first.
+  struct Field {
+    std::uint16_t number;
+    unsigned bytes;
+  };
+  struct Preset {
+    Field field;
+    std::uint32_t value;
+  };
+
+  struct Model {
+    std::uint8_t address;
+    double pixelClockHz;
+    Field lineLength, frameLength, outputHeight, exposureLines;
+    Field analogGain;   // 256 / (256 - code)
+    Field digitalGain;  // code / digitalUnity
+    double digitalUnity;
+    std::vector<Preset> presets;
+    std::vector<std::uint8_t> moduleMemory;
+  };
+
+  SensorChip(machine::Machine& machine, Model sensorModel);
+
+  void writeRegister(std::uint16_t number, std::uint8_t byte) override;
+
+  // What the registers hold now.
+  double exposureSeconds() const { return seconds(get(model.exposureLines)); }
+  double gain() const;
+
+  Model model;
+  std::uint64_t frames = 0;
+  std::function<void(const Shot&)> onFrameStart;  // The shot lacks lens and flash.
+  std::function<void()> onFrameEnd;               // of the read-out
+
+ private:
+  std::uint32_t get(Field field) const { return value(field.number, field.bytes); }
+  double seconds(double lines) const { return lines * get(model.lineLength) / model.pixelClockHz; }
+  void loadPage();
+  void setStreaming(bool on);
+  void startFrame();
+
+  machine::Clock& clock_;
+  std::optional<machine::Clock::Key> nextFrame_;
+  double runningExposure_ = 0;  // of the next frame, seconds
+};
+
+SensorChip::Model imx405();
+
+}  // namespace camhw

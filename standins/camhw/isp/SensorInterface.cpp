@@ -1,0 +1,53 @@
+#include "standins/camhw/isp/SensorInterface.h"
+
+#include <cstring>
+#include <utility>
+
+#include "standins/camhw/isp/DmaPort.h"
+
+namespace camhw {
+namespace {
+
+constexpr struct {
+  std::uint32_t status;
+  std::uint32_t outputDma;
+} kPorts[] = {{0x354, 0x7862C}, {0x3B4, 0x78708}, {0x410, 0x787E4}, {0x428, 0x788C0}};
+
+enum Status : std::uint32_t { kFrameStart = 1 << 2, kFrameEnd = 1 << 3, kWritten = 1 << 4 };
+
+eDataSource sourceOf(unsigned port) { return static_cast<eDataSource>(Number(eDataSource::SensorInterface0) + port); }
+
+}  // namespace
+
+SensorInterface::SensorInterface(machine::Machine& machine, TopLevel& top, unsigned port, Camera& camera)
+    : machine_(machine), top_(top), port_(port), camera_(camera) {
+  top.onGo(sourceOf(port),
+           [this](const TopLevel::Go& go) { armed_ = go.destinations ? std::optional(go) : std::nullopt; });
+  camera.onFrameStart = [this] { start(); };
+  camera.sensor.onFrameEnd = [this] { end(); };
+}
+
+void SensorInterface::start() {
+  receiving_ = std::exchange(armed_, std::nullopt);
+  top_.stampFrame(port_);
+  top_.raise(kPorts[port_].status, kFrameStart);
+}
+
+void SensorInterface::end() {
+  top_.raise(kPorts[port_].status, kFrameEnd);
+  const std::optional<TopLevel::Go> go = std::exchange(receiving_, std::nullopt);
+  if (!go) return;
+  const Frame& frame = camera_.expose();
+  if (store(*go, frame)) top_.raise(kPorts[port_].status, kWritten);
+  if (onFrame) onFrame(*go, frame);
+  top_.finish(go->source);
+}
+
+bool SensorInterface::store(const TopLevel::Go& go, const Frame& frame) {
+  const ImagePort output(Bank(machine_, go.bank), kPorts[port_].outputDma, ImagePort::kWrite);
+  if (std::uint8_t* memory = output.memory(machine_, sizeof frame.grid))
+    std::memcpy(memory, &frame.grid, sizeof frame.grid);
+  return output.enabled;
+}
+
+}  // namespace camhw

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <optional>
+
+#include "standins/camhw/board/Camera.h"
+#include "standins/camhw/isp/TopLevel.h"
+
+namespace camhw {
+
+// Receives one camera's frames. Every frame raises its start and end; one for which the interface was armed before it
+// began is also written to the raw buffer and handed to the other destinations of the go word.
+class SensorInterface {
+ public:
+  SensorInterface(machine::Machine& machine, TopLevel& top, unsigned port, Camera& camera);
+
+  std::function<void(const TopLevel::Go&, const Frame&)> onFrame;  // before the source is done
+
+ private:
+  void start();
+  void end();
+  bool store(const TopLevel::Go& go, const Frame& frame);
+
+  machine::Machine& machine_;
+  TopLevel& top_;
+  const unsigned port_;
+  Camera& camera_;
+  std::optional<TopLevel::Go> armed_;
+  std::optional<TopLevel::Go> receiving_;
+};
+
+}  // namespace camhw
