@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
+#include "camfirm/bases/CSensorTuningParam.h"
 #include "camfirm/common/math/FixedPoint.h"
 #include "camfirm/common/math/Lookup.h"
 #include "camfirm/filters/DPC/DefectKernels.h"
 #include "camfirm/service/CNoiseModel.h"
+#include "camfirm/service/CTuningParamService.h"
 
 namespace {
 
@@ -22,8 +24,12 @@ constexpr std::uint32_t kAllCorrections = 0x3e;
 constexpr std::uint8_t kModeBright = 1;
 constexpr std::uint8_t kModeDark = 2;
 
-std::uint8_t TunedMode(std::uint32_t, std::uint16_t, std::uint16_t, std::uint32_t, std::uint16_t, std::uint32_t) {
-  return kModeBright;  // UNBUILT: ask the sensor's tuning.
+std::uint8_t TunedMode(std::uint32_t sensorId, std::uint16_t analogGain, std::uint16_t digitalGain, std::uint32_t ispGain, std::uint16_t lux, std::uint32_t exposureTime) {
+  std::uint8_t mode = kModeBright;
+  const CTuningParamService* tunings = CTuningParamService::instance;
+  if (CSensorTuningParam* tuning = tunings ? tunings->TuningParamsByID(sensorId) : nullptr)
+    tuning->DPCSettings(analogGain, digitalGain, Saturate<std::uint16_t>(ispGain), lux, exposureTime, &mode);
+  return mode;
 }
 
 // In the dark, the slope of dynamic detection rises over the second quarter of the intensities.
