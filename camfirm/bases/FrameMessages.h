@@ -64,6 +64,16 @@ namespace FlowSyncSlot {
 enum : std::uint32_t { kVisionImage, kMetaData, kHostMetaData, kImage, kCount };
 }
 
+// "ICVisionRes", from capture to the vision resize.
+namespace ICVisionSlot {
+enum : std::uint32_t { kMetaData, kHostMetaData, kRaw, kCount };
+}
+
+// "VISRES" and "Quorlith2FDDcn". In "VISRES1" and "QuorlithPDE" the full-size image stands in place of the raw one.
+namespace VisionResizeSlot {
+enum : std::uint32_t { kRaw, kMetaData, kHostMetaData, kImage, kCount };
+}
+
 // "ICStatOut0" and "ICStatOut1", from capture to the statistics filters.
 namespace ICStatSlot {
 enum : std::uint32_t {
@@ -106,6 +116,7 @@ enum : std::uint32_t { kMetaData = 1, kHostMetaData, kCount = 7 };
 // The context that accompanies a frame's buffer list.
 struct sFrameExtraInfo {
   // Values of `kind`.
+  static constexpr std::uint8_t kKindRetained = 1;  // A preview whose image the frame history keeps.
   static constexpr std::uint8_t kKindStill = 2;
   static constexpr std::uint8_t kKindHostSettings = 3;
 

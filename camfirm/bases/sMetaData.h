@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "camfirm/bases/GeneralProcess.h"
 #include "camfirm/bases/sAEMetaData.h"
 #include "camfirm/bases/sAFMetaData.h"
 #include "camfirm/bases/sAWBMetaData.h"
@@ -143,9 +144,17 @@ struct sMetaData {
   static constexpr std::uint32_t kSyncTagValid = 0x80000000;
   static constexpr std::uint32_t kEventOisCommand = 8;  // A bit of `eventFlags`.
   static constexpr std::uint32_t kScalers = 3;
+  static constexpr std::uint8_t kIRChannel = 3;
+  static constexpr std::uint32_t kFrameTypeNone = 1;  // A `frameType`: no statistics and no preview.
+  static constexpr std::uint32_t kOutputBoth = 3;     // Values of `outputMode`.
+  static constexpr std::uint32_t kOutputAuxDecimated = 4;
+  static constexpr std::uint32_t kSifrFrame = 1;  // A `sifrFrameType`: the still shows the second exposure.
 
   std::uint32_t SyncTag() const { return syncTag & kSyncTagMask; }
   std::uint32_t ChannelsInSync() const { return syncTag >> 24 & 0xf; }
+  std::uint32_t SyncWordWith(std::uint32_t channels) const { return (syncTag & ~(0xfu << 24)) | (channels & 0xf) << 24; }
+  bool IsFromIRCamera() const { return chIndex == kIRChannel; }
+  bool HasDots() const { return ae.strobe.type >= 4; }  // The projector's patterns follow the flood illuminator.
 
   // Identity and timing.
   std::uint32_t marker;
@@ -195,6 +204,7 @@ struct sMetaData {
   float fovRatios[4];  // Ratios between the fields of view of the two cameras.
 
   // Passes and steps of processing.
+  std::uint32_t processingScope;  // The eDataSource at which a frame from the host enters the pipe, or 0.
   std::uint32_t passStepModes;  // Bits 0-3 passes, 4-7 pass index, 8-11 input kind, 12-15 mode, 16-18 flags.
   std::uint16_t stepWord;
   std::uint32_t
@@ -217,7 +227,6 @@ struct sMetaData {
   std::uint32_t genHue;
   std::uint32_t hueMapDivH;
   std::uint32_t hueMapDivV;
-  std::uint32_t hostMetaDataValid;
 
   // Kinds of frame.
   std::uint8_t captureType;
@@ -236,16 +245,22 @@ struct sMetaData {
   std::uint8_t sideData;  // The frame has a second stream of data.
   std::uint8_t secondRaw;
   std::uint32_t sifrFrameType;
+  std::uint8_t captureFrameType;  // Which exposures a still is to show, as an eCIspCaptureFrameType.
   sSplitPdFrameInfo splitPd;
   std::uint8_t reprocessed;
   std::uint8_t replayStatus;
   std::uint32_t replayIndex;
+
+  // A frame of a general-process session.
+  sGeneralProcessBuffers generalProcess;
+  sRecordedSettings recorded;
 
   // Flash and projector.
   sFlashMetaData flash;
   std::uint8_t flashActive;  // The strobe fired during the exposure.
   std::uint16_t flashValue;
   std::uint32_t flashFrameIndex;
+  std::uint8_t flashSecondOutput;  // The frame history sends the flash frame for the second time.
   std::uint8_t projectorActive;
   std::uint8_t projectorFault;
   std::uint32_t projectorMode;  // 0 or 0x1000 for a frame without dots.

@@ -69,6 +69,7 @@ CSystemConfigurator::CSystemConfigurator(const char* name, CObject* parent, bool
     powerSupply_->WaitTaskReady();
     powerSupply_->TurnOnAllRail();
   }
+  restoresTunables_ = restoreTunables;
   if (restoreTunables) TunablesRestore();
   AlgoMisc::CreateInstance();
 }

@@ -93,6 +93,7 @@ class CSystemConfigurator : public CObject {
   virtual void StatsMasterSet(std::uint32_t channel) { statsMaster_ = channel; }
   std::uint32_t IrRgbStereoDepthGet() const { return irRgbMode_; }  // all ones until the host sets it
   virtual void IrRgbStereoDepthSet(std::uint32_t mode) { irRgbMode_ = mode; }
+  bool RestoresTunables() const { return restoresTunables_; }  // the constructor's flag
   bool FrontPairSyncGet() const { return frontPairSync_; }
   void FrontPairSyncSet(bool inSync) { frontPairSync_ = inSync; }
   sSystemConfig* SysConfigGet() { return &config_; }
@@ -277,6 +278,7 @@ class CSystemConfigurator : public CObject {
   std::uint32_t statsMaster_ = kNoChannel;
   std::uint32_t irRgbMode_ = ~0u;
   bool frontPairSync_ = false;
+  bool restoresTunables_ = false;
   sMCacheClient mcacheClients_[kMCacheClients] = {
       {0, 1, {4}, false}, {0, 3, {10, 11, 12}, false}, {0, 1, {4}, false}, {0, 1, {4}, false}, {0, 1, {13}, false}};
   std::uint32_t dsidClearRegisters_[4] = {};

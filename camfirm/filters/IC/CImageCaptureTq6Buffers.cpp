@@ -84,7 +84,6 @@ void CImageCaptureTq6::RecordDefaultsFill(sMetaData& record) {
   record.chIndex = static_cast<std::uint8_t>(channel_);
   record.frameValid = true;
   record.lscOutput = 1;
-  record.hostMetaDataValid = 1;
   record.hdrRatio = kHdrRatioWithoutSensor;
   record.hrGain = 0x1000;
   record.highlight.gainLimit = kHighlightGainLimit;

@@ -2,13 +2,14 @@
 
 #include <memory>
 
+#include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/filters/Quorlith/QuorlithChannel.h"
 
 namespace {
 
 constexpr std::uint64_t kStackBytes = 2048;
 constexpr std::uint32_t kDefaultDropGrace = 30;
-constexpr std::uint64_t kIRChannel = 3;
+constexpr std::uint64_t kFirstFrontChannel = 2;
 
 }  // namespace
 
@@ -38,18 +39,21 @@ void CQuorlith::ParamReset(std::uint64_t channel) {
   quorlith::ChannelParams* params = channels_[channel];
   std::destroy_at(params);
   std::construct_at(params);
-  params->flashMultiPass = channel != kIRChannel;
+  params->flashMultiPass = channel != sMetaData::kIRChannel;
 }
 
 void CQuorlith::ChannelStarted(std::uint64_t index) {
   ChQuorlithDescr& channel = *channels_[index];
   channel.dropsInWindow = channel.failedPosts = 0;
   channel.dropGrace = kDefaultDropGrace;
+  const CSystemConfigurator* system = CSystemConfigurator::instance;
+  if (index >= kFirstFrontChannel) channel.frontPair = system && system->FrontPairSyncGet();
 }
 
 void CQuorlith::ChannelStopped(std::uint64_t index) {
   ChQuorlithDescr& channel = *channels_[index];
   ResetCaptureParams(channel);
+  ClearCachedSetting(channel);  // Its buffers' pools go with the channel.
   channel.hueMap.Reset();
   FlushQuorlith(channel);
   channel.depth = 0;
@@ -57,7 +61,17 @@ void CQuorlith::ChannelStopped(std::uint64_t index) {
   channel.slaveProcMode = QUORLITH_SLAVE_PROC_FULL;
 }
 
-void CQuorlith::Stopped() {}
+void CQuorlith::Stopped() {
+  for (ChQuorlithDescr* channel : channels_) ClearCachedSetting(*channel);
+}
+
+std::uint64_t CQuorlith::OutputOf(const ChQuorlithDescr& channel, eCQuorlithOutput output) const {
+  return OutputIndexGet(channel.channel, 0, output);
+}
+
+CBufferPool* CQuorlith::PoolOf(const ChQuorlithDescr& channel, eCQuorlithPool pool) const {
+  return Pool(PoolIndexGet(channel.channel, 0, pool));
+}
 
 void CQuorlith::ReleaseOneFrame(sFrameDescriptor* frame) { framePool_.Return(frame); }
 
@@ -80,10 +94,3 @@ int CQuorlith::Info() const {
   }
   return 0;
 }
-
-// UNBUILT: intake, relays and sessions.
-void CQuorlith::BufferProcessor(std::uint64_t, std::uint64_t count, CBuffer** buffers, std::uint64_t, void*) {
-  BuffersRelease({buffers, count});
-}
-void CQuorlith::CmdSessionStart(const CChannelCmd&) {}
-void CQuorlith::CmdSessionStop(const CChannelCmd&) {}

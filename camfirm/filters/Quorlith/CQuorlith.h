@@ -13,6 +13,7 @@ struct ChQuorlithDescr;
 struct sCIspBracketingTuningInfo;
 struct sFrameDescriptor;
 struct sFrameExtraInfo;
+struct sGeneralProcessDescr;
 struct sMetaData;
 struct sQuorlithOldFrame;
 
@@ -166,10 +167,14 @@ class CQuorlith : public CMultiFilter {
   void FrameRetire(sFrameDescriptor* frame, sQuorlithOldFrame& old);
   void PreviewDropsCount(ChQuorlithDescr& channel, const sMetaData& meta, bool posted);
   void VisionResizeRelay(const ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info);
+  void DepthRelay(const ChQuorlithDescr& channel, Buffers buffers);
 
+  Session* SessionOf(std::uint16_t number);
   void CmdSessionStart(const CChannelCmd& command);
   void CmdSessionStop(const CChannelCmd& command);
   void GeneralProcessing(ChQuorlithDescr& channel, Buffers buffers);
+  void HostFrameSend(ChQuorlithDescr& channel, eGeneralProcessingType type, sGeneralProcessDescr& request, Buffers buffers);
+  bool HostFramePost(const ChQuorlithDescr& channel, eGeneralProcessingType type, Buffers buffers, CBuffer* metaData, const sFrameExtraInfo& info);
   void CacheSetting(ChQuorlithDescr& channel, std::uint32_t frameNumber);
   void ClearCachedSetting(ChQuorlithDescr& channel);
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 
 #include "camfirm/bases/CaptureParams.h"
 #include "camfirm/bases/FrameMessages.h"
@@ -44,6 +45,19 @@ struct sQuorlithSetting {
 };
 
 namespace quorlith {
+
+// Returns null for a slot beyond the end of the message.
+inline CBuffer* At(std::span<CBuffer* const> buffers, std::size_t slot) {
+  return slot < buffers.size() ? buffers[slot] : nullptr;
+}
+
+// The frame is a still itself, and needs no request.
+inline bool IsCaptureTrigger(const sMetaData& meta) {
+  return meta.flashActive || meta.ae.bktValid || meta.pbActive || meta.quadraFullRes;
+}
+
+// No preview takes the frame's host metadata to the host, so a still can have it.
+inline bool HasOwnHostMetaData(const sMetaData& meta) { return meta.frameType == sMetaData::kFrameTypeNone; }
 
 // The host's tuning of a bracket sequence.
 struct BracketingTuning {
