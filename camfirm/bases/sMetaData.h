@@ -152,7 +152,9 @@ struct sMetaData {
 
   std::uint32_t SyncTag() const { return syncTag & kSyncTagMask; }
   std::uint32_t ChannelsInSync() const { return syncTag >> 24 & 0xf; }
-  std::uint32_t SyncWordWith(std::uint32_t channels) const { return (syncTag & ~(0xfu << 24)) | (channels & 0xf) << 24; }
+  std::uint32_t SyncWordWith(std::uint32_t channels) const {
+    return (syncTag & ~(0xfu << 24)) | (channels & 0xf) << 24;
+  }
   bool IsFromIRCamera() const { return chIndex == kIRChannel; }
   bool HasDots() const { return ae.strobe.type >= 4; }  // The projector's patterns follow the flood illuminator.
 
@@ -205,7 +207,7 @@ struct sMetaData {
 
   // Passes and steps of processing.
   std::uint32_t processingScope;  // The eDataSource at which a frame from the host enters the pipe, or 0.
-  std::uint32_t passStepModes;  // Bits 0-3 passes, 4-7 pass index, 8-11 input kind, 12-15 mode, 16-18 flags.
+  std::uint32_t passStepModes;    // Bits 0-3 passes, 4-7 pass index, 8-11 input kind, 12-15 mode, 16-18 flags.
   std::uint16_t stepWord;
   std::uint32_t
       processingScope;  // The eDataSource at which a frame from the host enters the pipe; 0 for the whole pipe.

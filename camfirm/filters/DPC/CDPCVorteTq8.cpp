@@ -24,7 +24,8 @@ constexpr std::uint32_t kAllCorrections = 0x3e;
 constexpr std::uint8_t kModeBright = 1;
 constexpr std::uint8_t kModeDark = 2;
 
-std::uint8_t TunedMode(std::uint32_t sensorId, std::uint16_t analogGain, std::uint16_t digitalGain, std::uint32_t ispGain, std::uint16_t lux, std::uint32_t exposureTime) {
+std::uint8_t TunedMode(std::uint32_t sensorId, std::uint16_t analogGain, std::uint16_t digitalGain,
+                       std::uint32_t ispGain, std::uint16_t lux, std::uint32_t exposureTime) {
   std::uint8_t mode = kModeBright;
   const CTuningParamService* tunings = CTuningParamService::instance;
   if (CSensorTuningParam* tuning = tunings ? tunings->TuningParamsByID(sensorId) : nullptr)

@@ -198,14 +198,14 @@ void CFlowBase::ExtraSignalProcessor(SemaphoreId semaphore) {
   if (LogsErrors()) FLOW_ERROR("unsupported signal=%d\n", static_cast<int>(semaphore));
 }
 
-int CFlowBase::IspEngineCallback(void* context, std::uint32_t, eAispInterruptSource, std::uint32_t tag, void*) {
+int CFlowBase::IspEngineCallback(void* context, std::uint32_t, eAispInterruptSource, std::uint32_t, std::uint32_t tag) {
   auto* self = static_cast<CFlowBase*>(context);
   if (flow::FlowOfTag(tag) != self->flowIndex_) return 1;
   self->SendIspEngJobDoneAck(tag);
   return 0;
 }
 
-// It may run in interrupt context, so it reads no channel record.
+// It may run outside the flow's task, so it reads no channel record.
 void CFlowBase::SendIspEngJobDoneAck(std::uint32_t tag) {
   const std::uint32_t channel = flow::ChannelOfTag(tag);
   const ffwMsg message = CChannelCmd::Message(channel, FlowCmd::JobDone{tag});

@@ -58,7 +58,7 @@ class CFlowBase : public CMultiFilter {
   using CIOObject::Cmd;
   int Cmd(sCIOObjectCmd* command, int timeout) override;
 
-  // Returns kFailed, and leaves the channel as it was, if the record is invalid or the engine lacks DMA managers.
+  // Returns kFailed, and the channel cannot be started, if the record is invalid or the engine lacks DMA managers.
   virtual int SetupFlow(const sFlowBaseSetupInfo* info, std::uint64_t channel);
   virtual int StartFlow(const sFlowBaseStartInfo* info, std::uint64_t channel);
   // Waits up to three seconds for the jobs in the engine, and drops the frames that have not started.
@@ -101,8 +101,9 @@ class CFlowBase : public CMultiFilter {
   // Has the flow look again for frame jobs that can start. It does not wait.
   void Trigger() const { KS_signal(trigger_); }
 
-  // The engine's job-done handler, in interrupt context. Returns 1 for a job of another flow.
-  static int IspEngineCallback(void* flow, std::uint32_t, eAispInterruptSource source, std::uint32_t tag, void*);
+  // The engine's job-done handler. It does not block, and returns 1 for a job of another flow.
+  static int IspEngineCallback(void* flow, std::uint32_t bits, eAispInterruptSource source, std::uint32_t job,
+                               std::uint32_t tag);
 
   void Started() override;
   void Stopped() override;

@@ -1,9 +1,13 @@
 #pragma once
 
+#include <optional>
+
+#include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 #include "camfirm/filters/Flow/CFlowBase.h"
 
 struct sChannelInfoTq11;
 struct sIspPipelineInfoTq11;
+struct sMetaData;
 
 // The outputs that follow those of eFlowBaseOutput.
 enum eVFlowTq11Output : std::uint64_t {
@@ -51,29 +55,76 @@ class CVideoFlowTq11 : public CFlowBase {
  public:
   CVideoFlowTq11(const char* name, CObject* parent, int priority, std::uint64_t channels, std::uint64_t outChannels);
   ~CVideoFlowTq11() override;
+  using CObject::Info;
+  int Info() const override;
 
-  // UNBUILT: everything below. A frame job is released at once.
-  void BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t infoLength,
-                       void* info) override {
-    CIOObject::BufferProcessor(pin, count, buffers, infoLength, info);
-  }
+  int FDProcBufferConfig(const sFlowBaseFDProcBufferInfo* info, std::uint64_t channel) override;
+  int SetVisProcDmaDstConfig(const sFlowBaseVisProcDmaDstConfigInfo* info, std::uint64_t channel) override;
+  int SetHueMapDmaDstConfig(const sFlowBaseHueMapDmaDstConfigInfo* info, std::uint64_t channel) override;
+  void ChannelStopped(std::uint64_t channel) override;
+
+  // For the flow's own task. It does not wait, and returns no buffer from a pool that is empty.
+  CBufferRef BufferTake(std::uint64_t channel, eVFlowTq11Pool slot) const;
 
  protected:
-  sFlowFrameJob* GetPplInfo(const sFrameExtraInfo&, std::uint64_t) override { return nullptr; }
-  ePrepared PrepareIspEngJob(std::uint64_t) override { return ePrepared::Idle; }
-  void ProcessIspEngJobDone(std::uint32_t) override {}
-  void DropFrame(sFlowFrameJob&) override {}
-  void DumpHWRegisters(std::uint64_t, std::uint32_t, std::uint32_t, std::uint16_t, bool) override {}
+  sFlowFrameJob* GetPplInfo(const sFrameExtraInfo& info, std::uint64_t channel) override;
+  ePrepared PrepareIspEngJob(std::uint64_t channel) override;
+  void ProcessIspEngJobDone(std::uint32_t tag) override;
+  void DropFrame(sFlowFrameJob& frame) override;
+  void DumpHWRegisters(std::uint64_t channel, std::uint32_t offset, std::uint32_t count, std::uint16_t context,
+                       bool direct) override;
   void DumpHWLutTables(std::uint64_t, std::uint32_t, std::uint32_t, std::uint32_t) override {}
-  int CmdSetupFlow(std::uint64_t, const sFlowBaseSetupInfo&) override { return 0; }
-  void CmdExitFlow(std::uint64_t) override {}
-  void CmdStartFlow(std::uint64_t, const sFlowBaseStartInfo&) override {}
-  void CmdStopFlow(std::uint64_t) override {}
-  void CmdUpdateAlgData(std::uint64_t, const sFlowBaseAlgDataInfo&) override {}
-  void CmdEnableDma(std::uint64_t, const FlowCmd::DmaEnable&) override {}
-  void CmdStatsBufferConfig(std::uint64_t, const FlowCmd::StatsBuffer&) override {}
-  void CmdConfigOutStrm(std::uint64_t, const FlowCmd::OutStreams&) override {}
-  void CmdConfigOutStreamSelect(std::uint64_t, const FlowCmd::OutStreamSelect&) override {}
-  void CmdStartCTF(std::uint64_t, const FlowCmd::CTFStart&) override {}
-  void CmdStopCTF(std::uint64_t) override {}
+  void ExtraCmdProcessor(std::int32_t code, const CChannelCmd& command) override;
+
+  int CmdSetupFlow(std::uint64_t channel, const sFlowBaseSetupInfo& info) override;
+  void CmdExitFlow(std::uint64_t channel) override;
+  void CmdStartFlow(std::uint64_t channel, const sFlowBaseStartInfo& info) override;
+  void CmdStopFlow(std::uint64_t channel) override;
+  void CmdUpdateAlgData(std::uint64_t channel, const sFlowBaseAlgDataInfo& info) override;
+  void CmdEnableDma(std::uint64_t channel, const FlowCmd::DmaEnable& dma) override;
+  void CmdStatsBufferConfig(std::uint64_t channel, const FlowCmd::StatsBuffer& stats) override;
+  void CmdConfigOutStrm(std::uint64_t channel, const FlowCmd::OutStreams& streams) override;
+  void CmdConfigOutStreamSelect(std::uint64_t channel, const FlowCmd::OutStreamSelect& output) override;
+  void CmdStartCTF(std::uint64_t channel, const FlowCmd::CTFStart& start) override;
+  void CmdStopCTF(std::uint64_t channel) override;
+  void CmdEnableOptionalPipeDst(std::uint64_t channel, std::uint32_t dstEn) override;
+  void CmdEnableBEIF(std::uint64_t channel, bool enable) override;
+  void CmdSetVIODownScaleFactor(std::uint64_t channel, std::uint16_t scale) override;
+
+ private:
+  using Job = sIspPipelineInfoTq11;
+
+  sChannelInfoTq11& Channel(std::uint64_t index) const;
+  CBufferPool* ChannelPool(std::uint64_t channel, eVFlowTq11Pool slot) const;
+
+  // Preparing and starting.
+  bool HasWorkingBuffers(const Job& job) const;
+  std::optional<ePrepared> OutputBuffersTake(const sChannelInfoTq11& channel, Job& job) const;
+  bool ImageBuffersTake(Job& job) const;
+  void JobSubmit(sChannelInfoTq11& channel, Job& job);
+  void SubJobStart(sChannelInfoTq11& channel, const sFlowJobDescriptor& subJob, bool linked);
+  void ChainStart(sChannelInfoTq11& channel, bool endsWithFrame);
+  void WaitingJobStart(sChannelInfoTq11& channel);
+
+  // Completion.
+  void SubJobDone(sChannelInfoTq11& channel, Job& job);
+  void JobFinish(sChannelInfoTq11& channel, Job& job);
+  Job* HeldJobOf(const sChannelInfoTq11& channel, const Job& job) const;
+  void JobRetire(sChannelInfoTq11& channel, Job& job);
+  void OutputFrame(sChannelInfoTq11& channel, const Job& job);
+  void PyramidOutput(const sChannelInfoTq11& channel, const Job& job, const sMetaData& meta);
+  void RescaleOutput(const sChannelInfoTq11& channel, const Job& job, const sMetaData& meta);
+  void OutputAlgData(Job& job);
+  void AlgDataPost(const Job& job, bool dropped);
+
+  // Freeing and stopping.
+  void FreePplResource(Job* job, sChannelInfoTq11& channel);
+  void HeldJobsFree(sChannelInfoTq11& channel, std::uint32_t frameNum);
+  void WaitingFramesDrop(sChannelInfoTq11& channel);
+  void WaitingJobsCancel(sChannelInfoTq11& channel);
+  void EngineDrain(sChannelInfoTq11& channel);
+  void EngineJobsFree(sChannelInfoTq11& channel);
+  void EngineLeave(sChannelInfoTq11& channel);
+
+  CTypedPool<Job> jobPool_;
 };

@@ -9,8 +9,8 @@ class CBuffer;
 // The messages that a flow sends. All but the first two carry an sFrameExtraInfo with the frame's number and the size
 // of the first image.
 
-// "VFlowAlgDataOut" and "SFlowAlgDataOut": one buffer with this record, for every job. The receiver of the message must
-// release the buffers of the record as well as the record's own.
+// "VFlowAlgDataOut" and "SFlowAlgDataOut": one buffer with this record, for every job. Each slot holds a reference;
+// a receiver that releases one or takes it over must clear the slot. What is left is released with the record's buffer.
 struct sFlowAlgDataBundle {
   enum eSlot : std::uint32_t {
     kHith,

@@ -23,7 +23,8 @@ std::int64_t Sharpness(const sMetaData& meta) {
 }
 
 float Weight(const Candidate& candidate) {
-  const std::uint32_t step = Quotient<std::uint32_t>(candidate.age * kAgeStepsPerSecond << 8, candidate.meta->frameRate);
+  const std::uint32_t step =
+      Quotient<std::uint32_t>(candidate.age * kAgeStepsPerSecond << 8, candidate.meta->frameRate);
   return step < std::size(kWeightByAge) ? kWeightByAge[step] : 0;
 }
 

@@ -173,8 +173,10 @@ class CQuorlith : public CMultiFilter {
   void CmdSessionStart(const CChannelCmd& command);
   void CmdSessionStop(const CChannelCmd& command);
   void GeneralProcessing(ChQuorlithDescr& channel, Buffers buffers);
-  void HostFrameSend(ChQuorlithDescr& channel, eGeneralProcessingType type, sGeneralProcessDescr& request, Buffers buffers);
-  bool HostFramePost(const ChQuorlithDescr& channel, eGeneralProcessingType type, Buffers buffers, CBuffer* metaData, const sFrameExtraInfo& info);
+  void HostFrameSend(ChQuorlithDescr& channel, eGeneralProcessingType type, sGeneralProcessDescr& request,
+                     Buffers buffers);
+  bool HostFramePost(const ChQuorlithDescr& channel, eGeneralProcessingType type, Buffers buffers, CBuffer* metaData,
+                     const sFrameExtraInfo& info);
   void CacheSetting(ChQuorlithDescr& channel, std::uint32_t frameNumber);
   void ClearCachedSetting(ChQuorlithDescr& channel);
 

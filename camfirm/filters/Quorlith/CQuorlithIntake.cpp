@@ -147,7 +147,8 @@ void CQuorlith::StoredHostMetaDataMake(ChQuorlithDescr& channel, Buffers buffers
   }
   if (!own || !pool) return;
   if (spare)
-    frame.hostMetaData = CBufferRef::Share(meta.pbActive && channel.bracketingTuning.PreBracketIsPreview() ? own : spare);
+    frame.hostMetaData =
+        CBufferRef::Share(meta.pbActive && channel.bracketingTuning.PreBracketIsPreview() ? own : spare);
   else
     frame.hostMetaData = CBufferRef::Adopt(pool->Get(0));
   quorlith::GenerateHostMetaData(meta, frame.hostMetaData, own, channel.channelsInSync,
@@ -189,11 +190,11 @@ void CQuorlith::OutputPreviewFrame(ChQuorlithDescr& channel, Buffers buffers, sF
     oldHostMetaData = old.hostMetaData;
   }
 
-  const int result = BuffersPost(
-      OutputOf(output, CQUORLITH_OUTPUT_FRAME),
-      {image, slot(ICOutSlot::kMetaData), slot(ICOutSlot::kHostMetaData), channel.hueMap, slot(ICOutSlot::kShading),
-       oldImage, oldHostMetaData, slot(ICOutSlot::kSecondRaw), slot(ICOutSlot::kSideData), slot(ICOutSlot::kSifDmaShading)},
-      info);
+  const int result = BuffersPost(OutputOf(output, CQUORLITH_OUTPUT_FRAME),
+                                 {image, slot(ICOutSlot::kMetaData), slot(ICOutSlot::kHostMetaData), channel.hueMap,
+                                  slot(ICOutSlot::kShading), oldImage, oldHostMetaData, slot(ICOutSlot::kSecondRaw),
+                                  slot(ICOutSlot::kSideData), slot(ICOutSlot::kSifDmaShading)},
+                                 info);
   PreviewDropsCount(channel, meta, result == 0);
 
   // This opens the frame's group in the sink, and so fixes its place in the order of delivery.

@@ -19,7 +19,9 @@ sGeneralProcessOutput* PlaceFor(sGeneralProcessBuffers& buffers, std::uint16_t f
   using enum sGeneralProcessBuffers::eOutput;
   constexpr std::uint16_t kImageFormats[] = {0, 1, 18, 25};
   constexpr std::uint16_t kRawFormat = 3, kStatisticsFormat = 13, kAuxiliaryFormat = 16;
-  const auto free = [&](std::uint32_t index) { return buffers.outputs[index].buffer ? nullptr : &buffers.outputs[index]; };
+  const auto free = [&](std::uint32_t index) {
+    return buffers.outputs[index].buffer ? nullptr : &buffers.outputs[index];
+  };
   if (anyIsImage || std::ranges::count(kImageFormats, format)) return free(kImage0) ? free(kImage0) : free(kImage1);
   if (format == kRawFormat) return free(kRaw);
   if (format == kStatisticsFormat) return free(kStatistics);

@@ -107,16 +107,19 @@ struct SampleLog {
 };
 constexpr std::uint32_t kLogHeadBytes = 8;
 constexpr SampleLog kSampleLogs[] = {
-    {kHostMetaApsSamples, 1, 8, 120}, {kHostMetaApsSamplesReduced, 1, 4, 12}, {kHostMetaOisSamples, 1, 8, 80},
-    {kHostMetaOisSamples, 2, 40808, 100}, {kHostMetaMotion, 1, 8, sizeof(sHostMotionSample)},
+    {kHostMetaApsSamples, 1, 8, 120},
+    {kHostMetaApsSamplesReduced, 1, 4, 12},
+    {kHostMetaOisSamples, 1, 8, 80},
+    {kHostMetaOisSamples, 2, 40808, 100},
+    {kHostMetaMotion, 1, 8, sizeof(sHostMotionSample)},
 };
 constexpr eCISPMetaDataField kLogStatistics[] = {kHostMetaApsStatistics, kHostMetaOisStatistics,
                                                  kHostMetaMotionStatistics};
 
 constexpr eCISPMetaDataField kWholeSections[] = {
-    kHostMetaInput,     kHostMetaAE,          kHostMetaSifr,       kHostMetaAF,    kHostMetaAWB,
-    kHostMetaToneCurve, kHostMetaPdaf,        kHostMetaFocusMap,   kHostMetaEventRing, kHostMetaCbafDebug,
-    kHostMetaBlurAFDebug, kHostMetaPdafPixels, kHostMetaTimes, kHostMetaProjector, kHostMetaAEAFData,
+    kHostMetaInput,       kHostMetaAE,         kHostMetaSifr,     kHostMetaAF,        kHostMetaAWB,
+    kHostMetaToneCurve,   kHostMetaPdaf,       kHostMetaFocusMap, kHostMetaEventRing, kHostMetaCbafDebug,
+    kHostMetaBlurAFDebug, kHostMetaPdafPixels, kHostMetaTimes,    kHostMetaProjector, kHostMetaAEAFData,
 };
 
 // The stabiliser's log includes the motion samples, and replaces their own.
@@ -148,7 +151,8 @@ void BlackLevelsCopy(const sMetaData& meta, const HostMetaData& destination, con
   to->blcOffset = kBlackLevelOffset;
   to->softwareBlc = from->softwareBlc;
   const SectionCopier copier(destination, source);
-  copier.Copy(RawProc::kIndex, offsetof(RawProc, measuredBlack), sizeof to->measuredBlack + sizeof to->measuredBlackThird);
+  copier.Copy(RawProc::kIndex, offsetof(RawProc, measuredBlack),
+              sizeof to->measuredBlack + sizeof to->measuredBlackThird);
   copier.Copy(RawProc::kIndex, offsetof(RawProc, focusReport), sizeof(RawProc) - offsetof(RawProc, focusReport));
 }
 

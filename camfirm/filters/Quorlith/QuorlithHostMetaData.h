@@ -5,7 +5,8 @@
 class CBuffer;
 struct sMetaData;
 
-// The host metadata of stored frames and stills. Sections that are absent, or that do not fit their buffer, are skipped.
+// The host metadata of stored frames and stills. Sections that are absent, or that do not fit their buffer, are
+// skipped.
 namespace quorlith {
 
 // Writes the exposure and white-balance sections from the frame's record. It is for frames whose statistics the

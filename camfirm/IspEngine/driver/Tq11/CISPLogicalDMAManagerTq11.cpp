@@ -1,6 +1,7 @@
 #include "camfirm/IspEngine/driver/Tq11/CISPLogicalDMAManagerTq11.h"
 
 #include <cstddef>
+#include <utility>
 
 #include "camfirm/IspEngine/driver/CPIODMA.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPRegActionTq11.h"
@@ -44,6 +45,11 @@ CISPLogicalFDDMATq11* CISPLogicalDMAManagerTq11::GetFDDma(_eLogicalFDDMATq11 id)
   FFW_ASSERT(id < kFDDmas);
   if (!fdDmas_[id]) fdDmas_[id] = new CISPLogicalFDDMATq11(Name(), this, id);
   return fdDmas_[id];
+}
+
+void CISPLogicalDMAManagerTq11::DmasDelete() {
+  for (CISPLogicalDMATq11*& dma : dmas_) delete std::exchange(dma, nullptr);
+  for (CISPLogicalFDDMATq11*& dma : fdDmas_) delete std::exchange(dma, nullptr);
 }
 
 template <typename Visitor>

@@ -19,6 +19,9 @@ class CISPLogicalDMAManagerTq11 : public CObject {
   CISPLogicalDMATq11* GetDma(_eISPHWTq11DMAId id, bool compress = false);
   CISPLogicalFDDMATq11* GetFDDma(_eLogicalFDDMATq11 id);
 
+  // Frees the DMAs, so that the next user finds their defaults.
+  void DmasDelete();
+
   void DisableAllDMA();  // those that exist
   void DisableAllDMABySection(std::uint32_t section);
   void DisableAllDMAByDestination(eDataDestination destination);
