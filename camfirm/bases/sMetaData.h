@@ -209,8 +209,6 @@ struct sMetaData {
   std::uint32_t processingScope;  // The eDataSource at which a frame from the host enters the pipe, or 0.
   std::uint32_t passStepModes;    // Bits 0-3 passes, 4-7 pass index, 8-11 input kind, 12-15 mode, 16-18 flags.
   std::uint16_t stepWord;
-  std::uint32_t
-      processingScope;  // The eDataSource at which a frame from the host enters the pipe; 0 for the whole pipe.
   std::uint64_t algoArrivalTime;  // When algorithm control received the frame, in ticks of the ISP's time code.
   std::uint8_t decimationReady[3];
   std::uint8_t needSlot25;

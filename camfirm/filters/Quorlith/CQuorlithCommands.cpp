@@ -188,7 +188,7 @@ void CQuorlith::ChannelCmdProcess(ChQuorlithDescr& channel, std::int32_t code, c
       channel.slaveProcMode = command.Get<QuorlithCmd::SlaveProcMode>().value;
       return;
     case QuorlithCmd::BracketingTuning::kCode:
-      std::memcpy(&channel.bracketingTuning, command.Get<QuorlithCmd::BracketingTuning>().value,
+      std::memcpy(static_cast<void*>(&channel.bracketingTuning), command.Get<QuorlithCmd::BracketingTuning>().value,
                   sizeof channel.bracketingTuning);
       return;
     case QuorlithCmd::PDEEnable::kCode:

@@ -4,6 +4,7 @@
 #include <optional>
 #include <span>
 
+#include "camfirm/filters/AlgoControl/params/ToneParams.h"
 #include "camfirm/bases/CaptureParams.h"
 #include "camfirm/bases/FrameMessages.h"
 #include "camfirm/bases/sMetaData.h"
@@ -59,24 +60,8 @@ inline bool IsCaptureTrigger(const sMetaData& meta) {
 // No preview takes the frame's host metadata to the host, so a still can have it.
 inline bool HasOwnHostMetaData(const sMetaData& meta) { return meta.frameType == sMetaData::kFrameTypeNone; }
 
-// The host's tuning of a bracket sequence.
-struct BracketingTuning {
-  struct Entry {
-    std::uint32_t negativeMultiPass;
-    std::uint8_t unread4[36];
-    std::uint8_t bracketMode;
-    std::uint8_t multiPass;
-    std::uint8_t unread42[10];
-  };
-
-  // Frames before a bracket come from the preview's pools, and are stored with their own host metadata.
-  bool PreBracketIsPreview() const { return poolType == 1; }
-
-  std::uint8_t count;
-  Entry entries[21];
-  std::uint32_t poolType;
-};
-static_assert(sizeof(BracketingTuning) == 1100);
+// Frames before a bracket come from the preview's pools, and are stored with their own host metadata.
+inline bool PreBracketIsPreview(const sCIspBracketingTuningInfo& tuning) { return tuning.poolType == 1; }
 
 // The part of a channel's record that ParamReset restores.
 struct ChannelParams {
@@ -120,7 +105,7 @@ struct ChannelParams {
   CBufferRef referenceMetaData;
   std::uint8_t outputCount = 0;
   std::uint8_t requestedIndex = kNoRequestedIndex;
-  BracketingTuning bracketingTuning{};
+  sCIspBracketingTuningInfo bracketingTuning{};
 
   // Groups of cameras.
   bool frontPair = false;
