@@ -3,15 +3,7 @@
 #include <cstdint>
 
 #include "camfirm/IspEngine/driver/CISPDriver.h"
-
-enum eVisionDrvPreInputPixType : std::uint32_t {};  // two bits each
-enum eVisionDrvPreDownSize : std::uint32_t {};
-
-struct sVisionDrvIOConfig {
-  std::uint16_t width;
-  std::uint16_t height;
-  std::uint32_t inputSelect;
-};
+#include "camfirm/drivers/FE/VisionTypes.h"
 
 // The defaults keep their parameters' names, which document the interface.
 #pragma GCC diagnostic push

@@ -1,5 +1,7 @@
 #include "camfirm/common/misc/PixelFormats.h"
 
+#include <iterator>
+
 #include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 
 namespace {
@@ -59,6 +61,11 @@ std::uint32_t DMAPixelCountGet(eDMAPixelFormat format) {
     default:
       return 0;
   }
+}
+
+eDMAPixelFormat DmaFormatOf(std::uint32_t pixelFormat) {
+  constexpr int kFormats[] = {0, 1, 2, 3, 9, -1, -1, 18, -1, -1, -1, 16, -1, -1, 10, 4};
+  return static_cast<eDMAPixelFormat>(pixelFormat < std::size(kFormats) ? kFormats[pixelFormat] : -1);
 }
 
 std::uint32_t BayerFirstPixelConvert(eFEFirstPixelType type) {

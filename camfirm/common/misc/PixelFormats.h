@@ -39,6 +39,9 @@ std::uint32_t RawPixelCountGet(eFEPixelFormat format);
 std::uint32_t PixelBitCountGet(eCIspOutputFormats format);
 std::uint32_t DMAPixelCountGet(eDMAPixelFormat format);
 
+// The DMA's format for an eFEPixelFormat; all ones if it has none.
+eDMAPixelFormat DmaFormatOf(std::uint32_t pixelFormat);
+
 // The hardware's code of a Bayer order.
 std::uint32_t BayerFirstPixelConvert(eFEFirstPixelType type);
 

@@ -255,7 +255,6 @@ class CImageCaptureTq6 : public CICBase {
   std::uint32_t FrameRateOf(std::uint32_t frameLength) const;
   std::uint32_t ExposureMicroseconds(std::uint32_t ticks) const;
   std::uint32_t InitialExposureUs() const;
-  static eDMAPixelFormat DmaFormatOf(std::uint32_t pixelFormat);  // All ones if the DMA cannot write it.
   void SensorTimingRecord(const sCImageSensorConfig& mode);
   void SensorInterfaceBinningConfig();
   int StartDeviceStreaming(std::uint32_t frameLength, std::uint32_t exposure, std::uint16_t gain);

@@ -35,11 +35,6 @@ std::uint32_t AtMost(std::uint32_t rate, const sCImageSensorConfig& mode) {
 
 }  // namespace
 
-eDMAPixelFormat CImageCaptureTq6::DmaFormatOf(std::uint32_t pixelFormat) {
-  constexpr int kFormats[] = {0, 1, 2, 3, 9, -1, -1, 18, -1, -1, -1, 16, -1, -1, 10, 4};
-  return static_cast<eDMAPixelFormat>(pixelFormat < std::size(kFormats) ? kFormats[pixelFormat] : -1);
-}
-
 std::uint32_t CImageCaptureTq6::ExposureTicks(std::uint32_t microseconds) const {
   return Saturate<std::uint32_t>(std::uint64_t{devices_.sensor->MainClockGet()} * microseconds / 1'000'000);
 }

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+
+#include "camfirm/drivers/FE/CPDPDrv.h"
+#include "camfirm/filters/PDAF/PDP.h"
+
+// The block that corrects the gain of phase pixels. Each statistics unit and each vision unit has one.
+class CPDPDrvTq11 : public CPDPDrv {
+ public:
+  using CPDPDrv::CPDPDrv;
+
+  int Reset() override { return 1; }
+  int Standby(bool) override { return 1; }
+
+  void PDPBypass(bool bypass);
+  // Generates the parameters for a read-out of the sensor, and loads them.
+  void PDPSet(const PDAF::Sensor& sensor, const PDAF::ISP::PDP::Input& input);
+  // Loads the parameters with the grids of phase pixels moved by (dx, dy). The control word includes the bypass.
+  void PDPSetParams(const PDAF::ISP::PDP& params, int dx, int dy);
+  void PDPSetBlackLevel(std::int16_t level);
+
+ private:
+  PDAF::ISP::PDP generated_{};
+};
