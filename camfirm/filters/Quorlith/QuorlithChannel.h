@@ -4,12 +4,12 @@
 #include <optional>
 #include <span>
 
-#include "camfirm/filters/AlgoControl/params/ToneParams.h"
 #include "camfirm/bases/CaptureParams.h"
 #include "camfirm/bases/FrameMessages.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 #include "camfirm/ffw64_rtxc/ffw/CTypedFifo.h"
+#include "camfirm/filters/AlgoControl/params/ToneParams.h"
 #include "camfirm/filters/Quorlith/QuorlithRecords.h"
 
 class CQuorlith;
