@@ -24,6 +24,14 @@ constexpr sRectSize kLargestImage = {4224, 3176};
 
 std::uint32_t Capacity(const CBufferPool* pool) { return static_cast<std::uint32_t>(pool->Capacity()); }
 
+// Enters a channel among the users of a family. Buffers that outlived the family's last user have that user's shape, so
+// they must go first; the channel is refused while they are still in use.
+bool FamilyJoin(std::uint64_t& users, std::uint64_t channel, std::initializer_list<CPoolBuffers*> family) {
+  if (users == 0 && !std::ranges::all_of(family, &CPoolBuffers::ReleaseIfIdle)) return false;
+  users |= std::uint64_t{1} << channel;
+  return true;
+}
+
 }  // namespace
 
 void CImageFlowTq11::LocalRawPoolSelect(std::uint64_t channel, eLocalRawPool pool) {
@@ -129,7 +137,7 @@ void CImageFlowTq11::FamiliesLeave(std::uint64_t channelMask) {
 int CImageFlowTq11::RequestMBNRBuffers(std::uint64_t channel, std::uint32_t, std::uint32_t) {
   constexpr std::uint32_t kAllLevels = 5, kFewLevels = 2;
   sCommon& common = *descrCommon;
-  common.mbnrUsers |= std::uint64_t{1} << channel;
+  if (!FamilyJoin(common.mbnrUsers, channel, {&common.mbnrLow, &common.mbnrHigh})) return kFailed;
   if (common.mbnrLow.IsComplete() && common.mbnrHigh.IsComplete()) return 0;
 
   sMsMbnrM$ConfigInfo all{}, few{};
@@ -156,7 +164,7 @@ int CImageFlowTq11::ReleaseMBNRBuffers() {
 int CImageFlowTq11::RequestAuxsclPYRBuffers(std::uint64_t channel, std::uint32_t width, std::uint32_t height,
                                             bool wantUV, std::uint32_t levels, eCIspOutputFormats format,
                                             std::uint32_t) {
-  descrCommon->pyramidUsers |= std::uint64_t{1} << channel;
+  if (!FamilyJoin(descrCommon->pyramidUsers, channel, {&descrCommon->pyramidY, &descrCommon->pyramidUV})) return kFailed;
   const int result =
       FamilyFill(descrCommon->pyramidY, Tq11BUFFPOOL_AUXSCL_PYR_Y, PyramidShape(width, height, levels, format, false),
                  "PYRY", "Shared Malloc failed for AuxsclPyrY buf: mallocSize=%ld, %dth buffer");
@@ -174,7 +182,7 @@ int CImageFlowTq11::ReleaseAuxsclPYRBuffers() {
 
 int CImageFlowTq11::RequestClrBeTileBuffers(std::uint64_t channel, std::uint32_t width, std::uint32_t height,
                                             std::uint32_t, eCIspOutputFormats format) {
-  descrCommon->tileUsers |= std::uint64_t{1} << channel;
+  if (!FamilyJoin(descrCommon->tileUsers, channel, {&descrCommon->tiles})) return kFailed;
   return FamilyFill(descrCommon->tiles, Tq11BUFFPOOL_CLRBE_TILE, TileShape(width, height, format), "TILE",
                     "Shared Malloc failed for ClrBe Tile buf: mallocSize=%ld, %dth buffer");
 }

@@ -84,7 +84,10 @@ TEST_F(FlowBuffersTest, AFamilyStaysUntilItsLastChannelStopsAndItsBuffersAreBack
     CBuffer* held = flow->CommonPoolGet(Tq11BUFFPOOL_CLRBE_TILE)->Get(0);
     run(1);
     EXPECT_EQ(taken(), 3u);
+    EXPECT_EQ(flow->RequestClrBeTileBuffers(0, 320, 120, 0, {}), kFailed);
     held->Release(false, false);
+    EXPECT_EQ(flow->RequestClrBeTileBuffers(0, 320, 120, 0, {}), 0);
+    EXPECT_EQ(flow->CommonPoolGet(Tq11BUFFPOOL_CLRBE_TILE)->BlockStride(0), 384u);
     flow->Stop();
     EXPECT_EQ(taken(), 0u);
   });
