@@ -74,9 +74,9 @@ struct sCICSensorInfo {
   bool present = false;
   std::uint32_t sensorId = 0;
   bool hasFocus = false;
-  bool hasPhaseDetection = false;
+  bool hasStrobe = false;
   std::uint32_t sensorType = 0;
-  bool moduleOption = false;
+  bool hasOis = false;
 };
 
 struct sCICFocusSoftLandingConfig {

@@ -125,7 +125,7 @@ class CImageFlow : public CObject {
   // A channel's sensor. GetSensorInfo() asks the capture filter; the two queries answer from what it last learnt.
   int GetSensorInfo(std::uint64_t channel);
   bool SensorAvailableGet(std::uint64_t channel) const { return chDescr[channel].sensor.present; }
-  bool PDAFAvailableGet(std::uint64_t channel) const { return chDescr[channel].sensor.hasPhaseDetection; }
+  bool PDAFAvailableGet(std::uint64_t channel) const { return chDescr[channel].sensor.hasFocus; }
   virtual int SetupHardware(std::uint64_t channel) = 0;  // brings the sensor up in the background
   virtual int WaitHardware(std::uint64_t channel) = 0;
   virtual int TeardownHardware(std::uint64_t channel) = 0;

@@ -164,7 +164,8 @@ int CImageFlowTq11::ReleaseMBNRBuffers() {
 int CImageFlowTq11::RequestAuxsclPYRBuffers(std::uint64_t channel, std::uint32_t width, std::uint32_t height,
                                             bool wantUV, std::uint32_t levels, eCIspOutputFormats format,
                                             std::uint32_t) {
-  if (!FamilyJoin(descrCommon->pyramidUsers, channel, {&descrCommon->pyramidY, &descrCommon->pyramidUV})) return kFailed;
+  if (!FamilyJoin(descrCommon->pyramidUsers, channel, {&descrCommon->pyramidY, &descrCommon->pyramidUV}))
+    return kFailed;
   const int result =
       FamilyFill(descrCommon->pyramidY, Tq11BUFFPOOL_AUXSCL_PYR_Y, PyramidShape(width, height, levels, format, false),
                  "PYRY", "Shared Malloc failed for AuxsclPyrY buf: mallocSize=%ld, %dth buffer");

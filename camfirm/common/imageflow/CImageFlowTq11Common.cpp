@@ -282,6 +282,7 @@ void CImageFlowTq11::AddressesPublish(std::uint64_t channel) const {
 int CImageFlowTq11::DeInit(std::uint64_t channel) {
   sChannel& entry = chDescr[channel];
   if (!entry.initialised) return 0;
+  mpAlgoControl->DownstreamInit(channel, nullptr, nullptr, nullptr);  // its drivers write into the client's image
   Delete(chDescrTq11[channel].pIspEngClient);
   Delete(chDescrTq11[channel].hVisionRes);
   Delete(chDescrTq11[channel].hAlgoCtrlFEStat);

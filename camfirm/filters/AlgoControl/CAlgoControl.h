@@ -67,6 +67,7 @@ class CAlgoControl : public CMultiFilter {
   std::uint64_t PinPortGet(std::uint64_t index) override;
 
   // Connects a channel and creates its block drivers. The still flow may be null. Frames are refused before it.
+  // Without a client it disconnects a stopped channel, and deletes the drivers.
   int DownstreamInit(std::uint64_t channel, CFlowBase* videoFlow, CFlowBase* stillFlow, CIspEngineClientTq11* client);
   int ChannelStart(std::uint64_t channel) override;
   // Stops the channel's flows and gives back every buffer and engine request that the channel holds.

@@ -68,7 +68,7 @@ void HdrScoreInit(sAlgoControlChDescr& ch) {
 }  // namespace
 
 void CAlgoControlTq11::CreateHWDriver(Channel& ch) {
-  if (!ch.ispEngineClient) return;
+  if (!ch.ispEngineClient) return DriversDelete(ch);
   RegConfigsOf(ch) = {ch.ispEngineClient->RegConfigGet(), ch.ispEngineClient->FDRegConfigGet()};
   // UNBUILT: create those of ch.drv that are null, as children named NameAppend(name, suffix, ch.channel) on the
   // channel's image, and take their sub-blocks: "RawProcDrv", "MsProcDrv", "NoiProcDrv", "ClrProcDrv", "BESProcDrv",

@@ -16,6 +16,7 @@ void CAlgoControl::CmdDownstreamInit(Channel& ch, CFlowBase* videoFlow, CFlowBas
   ch.link[kVideo].flow = videoFlow;
   ch.link[kStill].flow = stillFlow;
   CreateHWDriver(ch);
+  if (!client) return;
   TracePoint(KTRACE_EVENT_HWDriverCreated);
   ProcessingPipeInit(ch);
 }

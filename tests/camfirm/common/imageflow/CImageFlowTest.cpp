@@ -148,6 +148,12 @@ TEST_F(ImageFlowTest, GeneralProcessingOutlastsAStream) {
     for (const CIOObject* filter : kept) EXPECT_TRUE(Pins::started(filter, 0)) << filter->Name();
     flow->Reset(0);
     for (const CIOObject* filter : kept) EXPECT_FALSE(Pins::started(filter, 0)) << filter->Name();
+
+    flow->GeneralProcessStart(0);
+    flow->GeneralProcessStop(0);
+    EXPECT_TRUE(flow->AlgoControlGet()->IsChannelStarted(0));
+    tearDownChannel(0);
+    EXPECT_FALSE(flow->AlgoControlGet()->IsChannelStarted(0));
   });
 }
 
