@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::uint32_t kNeighbours = sRawProcDPCTq8Settings::kNeighbours;
 constexpr std::int32_t kFullWeight = 256;
-using Kernel = std::array<std::int32_t, kNeighbours>;  // 1.15
+using Kernel = std::array<std::int32_t, kNeighbours>;  // 16.16; the weights add up to 1
 
 // For the first and last Bayer position, and for the two between them.
 struct KernelPair {

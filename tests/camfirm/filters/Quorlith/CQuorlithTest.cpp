@@ -1,0 +1,212 @@
+#include "camfirm/bases/HostMetaSections.h"
+#include "camfirm/bases/sMetaData.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
+#include "camfirm/filters/Quorlith/BestFrame.h"
+#include "camfirm/filters/Quorlith/CQuorlithTq9.h"
+#include "camfirm/filters/Quorlith/HostFrame.h"
+#include "tests/camfirm/IspTest.h"
+#include "tests/camfirm/filters/FilterRig.h"
+
+namespace {
+
+using Range = std::pair<std::uint64_t, std::uint64_t>;
+
+class CQuorlithTest : public IspTest {
+ protected:
+  struct Graph {
+    rig::Pool images{8, 64}, records{8, sizeof(sMetaData)}, hostMetaData{8, 2048}, copies{5, 2048}, others{4, 2048};
+    rig::Feed frames, requests, resized;
+    rig::Tap previews, sink, faces;
+    CQuorlithTq9 history{"History", nullptr, 45, 4, 2};
+  };
+
+  void run(const std::function<void(CQuorlith&)>& test) {
+    inTask([&] {
+      g = std::make_unique<Graph>();
+      CQuorlith& history = g->history;
+      history.BindInput(0, 0, CQUORLITH_INPUT_FRAME, &g->frames);
+      history.BindInput(0, 0, CQUORLITH_INPUT_GENERAL_PROCESS, &g->requests);
+      history.BindInput(0, 0, CQUORLITH_INPUT_VISION_RESIZE, &g->resized);
+      history.BindOutput(0, 0, CQUORLITH_OUTPUT_FRAME, &g->previews);
+      history.BindOutput(0, 0, CQUORLITH_OUTPUT_SINK, &g->sink);
+      history.BindOutput(0, 0, CQUORLITH_OUTPUT_VISION_RESIZE, &g->faces);
+      history.BindBufferPool(0, 0, CQUORLITH_POOL_HOST_META, &g->copies);
+      history.BindBufferPool(0, 0, CQUORLITH_POOL_META, &g->records);
+      history.Start();
+      history.ChannelStart(0);
+      test(history);
+      history.ChannelStop(0, -1);
+      history.Stop();
+      g.reset();
+    });
+  }
+
+  // Sends a frame whose time stamp is its number, and returns its preview.
+  std::optional<rig::Message> frame(std::uint32_t number, const std::function<void(sMetaData&)>& adjust = {}) {
+    const CBufferRef image = g->images.take(), record = g->records.take(), hostMeta = g->hostMetaData.take();
+    sMetaData& meta = *BufferRecord<sMetaData>(record);
+    meta.frameNumber = number;
+    meta.prevMS = true;
+    if (adjust) adjust(meta);
+    sCIspMetaDataShared& header = *HostMetaDataOf(hostMeta).Header();
+    header.timestamp = header.frameNumber = number;
+    header.sectionCount = 1;
+    header.offsets[kHostMetaInput] = sizeof header;
+    HostMetaDataOf(hostMeta).Get<sCIspMetaDataSharedInput>()->frameRate = number;
+    g->frames.send({image, record, hostMeta, nullptr, nullptr, image}, {.frameNumber = number});
+    g->sink.Drop();
+    return g->previews.next();
+  }
+
+  Range stored() {
+    Range range;
+    g->history.PTSRangeGet(0, &range.first, &range.second);
+    return range;
+  }
+
+  // Hands in a raw frame of 10 bits with one output, and returns what algorithm control gets.
+  std::optional<rig::Message> hostFrame(std::uint16_t session, std::uint32_t captureOffset = 64) {
+    const CBufferRef image = g->images.take(), parameters = g->others.take(), descriptor = g->others.take();
+    *BufferRecord<quorlith::HostFrameHeader>(parameters) = {{}, captureOffset, 128};
+    auto& capture = *reinterpret_cast<quorlith::HostFrameCapture*>(parameters->address[0] + 64);
+    capture.bitDepth = 10;
+    capture.blackLevel = 64;
+    auto& processing = *reinterpret_cast<quorlith::HostFrameProcessing*>(parameters->address[0] + 128);
+    processing.exposure = quorlith::HostFrameProcessing::kManual;
+    processing.ispGain = 300;
+    sGeneralProcessDescr& request = *BufferRecord<sGeneralProcessDescr>(descriptor);
+    request.session = session;
+    request.width = 640;
+    request.outputCount = 1;
+    request.outputs[0].buffer = g->others.Get(0);
+    g->requests.send({image, parameters, nullptr, descriptor});
+    return g->previews.next();
+  }
+
+  std::unique_ptr<Graph> g;
+};
+
+TEST_F(CQuorlithTest, WithoutDepthAFrameIsOnlyPreviewed) {
+  run([&](CQuorlith&) {
+    EXPECT_EQ(frame(7).value().context().frameNumber, 7u);
+    EXPECT_EQ(stored(), Range(0, 0));
+    EXPECT_EQ(g->images.inUse() + g->records.inUse() + g->hostMetaData.inUse(), 0u);
+  });
+}
+
+TEST_F(CQuorlithTest, TheOldestFrameLeavesWithThePreviewAndItsOwnCopyOfTheHostMetadata) {
+  run([&](CQuorlith& history) {
+    history.DepthSet(0, 3, 1);
+    history.PropertyWrite(0, CQuorlith::kPropertyAttachOldFrame, 1);
+    const CBuffer* first = frame(1).value()[QuorlithOutSlot::kImage];
+    frame(2);
+    EXPECT_EQ(frame(3).value()[QuorlithOutSlot::kOldImage], nullptr);
+    const rig::Message preview = frame(4).value();
+    EXPECT_EQ(stored(), Range(2, 4));
+    EXPECT_EQ(preview.context().kind, sFrameExtraInfo::kKindRetained);
+    EXPECT_EQ(preview[QuorlithOutSlot::kOldImage], first);
+    const CBuffer* copy = preview[QuorlithOutSlot::kOldHostMetaData];
+    EXPECT_EQ(copy->pool, &g->copies);
+    EXPECT_EQ(HostMetaDataOf(copy).Header()->frameNumber, 1u);
+    EXPECT_EQ(HostMetaDataOf(copy).Get<sCIspMetaDataSharedInput>()->frameRate, 1u);
+  });
+}
+
+TEST_F(CQuorlithTest, ADepthBeyondThePoolKeepsTheLatestFrames) {
+  run([&](CQuorlith& history) {
+    history.DepthSet(0, 100, 1);
+    for (std::uint32_t number = 1; number <= 9; ++number) EXPECT_TRUE(frame(number));
+    EXPECT_EQ(stored(), Range(6, 9));
+  });
+}
+
+TEST_F(CQuorlithTest, ACaptureEmptiesTheHistoryAndEndsOnlyThePropertysSuspension) {
+  run([&](CQuorlith& history) {
+    const auto flash = [](sMetaData& meta) { meta.flashActive = true; };
+    history.DepthSet(0, 3, 1);
+    frame(1);
+    history.PropertyWrite(0, CQuorlith::kPropertySuspend, 1);
+    frame(2);
+    EXPECT_EQ(stored(), Range(1, 1));
+    frame(3, flash);
+    frame(4);
+    EXPECT_EQ(stored(), Range(4, 4));
+
+    history.SuspendQueue(0, 1);
+    frame(5, flash);
+    frame(6);
+    EXPECT_EQ(stored(), Range(0, 0));
+    history.SuspendQueue(0, 0);
+    frame(7);
+    EXPECT_EQ(stored(), Range(7, 7));
+  });
+}
+
+TEST(BestFrameTest, WeighsSharpnessByAge) {
+  const struct {
+    std::uint32_t exposure, age, newScore;
+    std::size_t best;
+  } cases[] = {
+      {9'000, 1, 4, 1}, {20'000, 1, 3'900, 0}, {20'000, 2, 3'900, 1}, {20'000, 7, 2'900, 0}, {20'000, 8, 4, 1}};
+  const auto stored = std::make_unique<sMetaData>(), incoming = std::make_unique<sMetaData>();
+  stored->frameRate = incoming->frameRate = 30 * 256;
+  stored->af.usedWindowScores[0] = 4'000;
+  for (const auto& each : cases) {
+    incoming->ae.exposureTime = each.exposure;
+    incoming->af.usedWindowScores[1] = each.newScore;
+    const quorlith::Candidate candidates[] = {{stored.get(), each.age}, {incoming.get(), 0}};
+    EXPECT_EQ(quorlith::PickBestQuorlithFrame(candidates), each.best) << "age " << each.age;
+  }
+}
+
+TEST_F(CQuorlithTest, OnlyFloodFramesOfTheIRCameraGoToFaceDetection) {
+  run([&](CQuorlith&) {
+    for (const auto& [channel, strobe, relayed] : {std::tuple{3, 1, true}, {3, 4, false}, {0, 1, false}}) {
+      const CBufferRef record = g->records.take(), image = g->images.take();
+      sMetaData& meta = *BufferRecord<sMetaData>(record);
+      meta.chIndex = channel;
+      meta.ae.strobe.type = strobe;
+      g->resized.send({nullptr, record, nullptr, image});
+      EXPECT_EQ(g->faces.next().has_value(), relayed);
+      EXPECT_EQ(g->sink.next().value()[1], image.Get());
+    }
+  });
+}
+
+TEST_F(CQuorlithTest, SessionsAreLimitedAndTheirNumbersReused) {
+  run([&](CQuorlith& history) {
+    std::uint16_t session, active;
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(history.GeneralProcessSessionStart(GENERAL_PROCESSING_FULL, &session), 0);
+    EXPECT_EQ(history.GeneralProcessSessionStart(GENERAL_PROCESSING_FULL, &session), kFailed);
+    EXPECT_EQ(history.GeneralProcessSessionStop(3, &active), 0);
+    EXPECT_EQ(history.GeneralProcessSessionStop(12, &active), kFailed);
+    EXPECT_EQ(active, 9);
+    history.GeneralProcessSessionStart(GENERAL_PROCESSING_FULL, &session);
+    EXPECT_EQ(session, 3);
+  });
+  EXPECT_TRUE(logged("Maximum general process sessions reached!"));
+}
+
+TEST_F(CQuorlithTest, AFrameOfTheHostIsDescribedAsCaptureWouldOrRefusedWithItsBuffers) {
+  run([&](CQuorlith& history) {
+    std::uint16_t session = 0;
+    EXPECT_FALSE(hostFrame(session));
+    history.GeneralProcessSessionStart(GENERAL_PROCESSING_FULL, &session);
+    EXPECT_FALSE(hostFrame(session, 2040));  // a section that runs past its buffer
+    EXPECT_EQ(g->others.inUse(), 0u);
+
+    const rig::Message sent = hostFrame(session).value();
+    sMetaData& meta = *BufferRecord<sMetaData>(sent[QuorlithOutSlot::kMetaData]);
+    EXPECT_EQ(sent.context().kind, sFrameExtraInfo::kKindHostSettings);
+    EXPECT_EQ(meta.frameWidth, 640u);
+    EXPECT_EQ(meta.ae.ispGain, 300u);
+    EXPECT_EQ(meta.ae.rangeGain, 273u);
+    EXPECT_EQ(meta.blackLevel, 4096u);
+    EXPECT_EQ(meta.wbGains[0], 4096u);
+    EXPECT_TRUE(meta.generalProcess.outputs[sGeneralProcessBuffers::kImage0].buffer);
+    meta.generalProcess.Release();
+  });
+  EXPECT_TRUE(logged("Session not started!"));
+}
+
+}  // namespace
