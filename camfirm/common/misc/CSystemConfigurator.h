@@ -155,6 +155,9 @@ class CSystemConfigurator : public CObject {
   void LoadRawReprocessingTunables(std::uint64_t channel);
   void UnloadRawReprocessingTunables(std::uint64_t) {}
   void LoadUnitTestTunables() {}
+  virtual void StreamsStopped() {}  // The last camera has stopped.
+  // The factor for the latency that a channel's sensor interface tolerates; 0 asks for no limit.
+  virtual std::uint32_t SIFLatencyToleranceGet(std::uint64_t /*channel*/) const { return 0; }
   void StaticTunablesCheck();
 
   // The budget of real-time DMA in MB/s, of one channel or of all. Both return the sum.

@@ -62,6 +62,26 @@ enum eCAlgoControlPool : std::uint32_t {
 
 enum eAlgoControlFlowType : std::uint32_t { ALGOCONTROL_FLOW_VIDEO = 0, ALGOCONTROL_FLOW_STILL = 1 };
 
+enum eImageCaptureType : std::uint32_t { IMAGE_CAPTURE_PREVIEW = 0, IMAGE_CAPTURE_STILL = 3 };
+enum eCIspCamProcMode : std::uint32_t {};
+enum eCIspMBNRMode : std::uint32_t {};
+enum eCIspMetaDataUseCase : std::uint32_t {};
+enum eCIspNoiseReductionUseCase : std::uint32_t {};
+
+// What goes with the matrix of a colour conversion, by component.
+struct sCLRProcCSCSettings {
+  std::uint32_t inputOffset[3];
+  std::uint32_t outputOffset[3];
+  std::uint32_t clipMin[3];
+  std::uint32_t clipMax[3];
+};
+
+// The host's description of an output with distortion correction. The last two words are its width and height.
+struct sAlgoCtrlBESOutputValidRectGetConfig {
+  std::uint64_t tag;
+  std::uint32_t words[11];
+};
+
 namespace algoctl {
 
 constexpr eAlgoControlFlowType kVideo = ALGOCONTROL_FLOW_VIDEO;

@@ -13,6 +13,7 @@
 #include "camfirm/filters/AlgoControl/AlgoControlCmd.h"
 #include "camfirm/filters/AlgoControl/AlgoControlTypes.h"
 #include "camfirm/filters/AlgoControl/PassesAndSteps.h"
+#include "camfirm/common/misc/PixelFormats.h"
 
 class AlgoMisc;
 class CBufferPoolStatic;
@@ -84,13 +85,26 @@ class CAlgoControl : public CMultiFilter {
   int MsMBNRM$ConfigGet(std::uint64_t channel, std::uint32_t width, std::uint32_t height, std::uint32_t levels,
                         sMsMbnrM$ConfigInfo* info);
   int HITHBufferSizeGet(std::uint64_t channel, std::uint32_t* size);
+  int RNFStrengthSet(std::uint64_t channel, std::uint8_t strength, eCIspNoiseReductionUseCase useCase);
+  int SBSEnable(std::uint64_t channel, bool enable);
+  int DualRsclEnable(std::uint64_t channel, bool first, bool second);
+  int MBNREnable(std::uint64_t channel, eCIspMBNRMode mode, bool enable, eCIspNoiseReductionUseCase useCase);
+  int MBNRConfig(std::uint64_t channel, std::uint8_t luma, std::uint8_t chroma, std::uint8_t level, eCIspNoiseReductionUseCase useCase);
+  int ClrProcOutputFormatSet(std::uint64_t channel, eCIspOutputFormats format, bool compressed);
+  int ClrProcOutputEnable(std::uint64_t channel, bool enable, std::uint32_t frame);
 
   // Outputs: commands/OutputCommands.cpp.
   int FDEnable(std::uint64_t channel, bool enable);
+  int OutputStreamEnable(std::uint64_t channel, eBackEndOutput output, bool enable, std::uint32_t frame);
+  int AuxSclPyrConfig(std::uint64_t channel, bool enable, bool halfStep, std::uint32_t levels);
+  int BESOutputValidRectGet(std::uint64_t channel, const sAlgoCtrlBESOutputValidRectGetConfig& config, sCIspRect& rect);
 
   // The camera as a whole: commands/CameraCommands.cpp.
   int FDSuspend(bool suspend);
   int Reset(std::uint64_t channel);
+  int CameraProcessingConfig(std::uint64_t channel, eCIspCamProcMode mode);
+  int SetMetaDataRequired(std::uint64_t channel, std::uint32_t section, bool required, eCIspMetaDataUseCase useCase);
+  int WaitOutputStreamChangeReady(std::uint64_t channel);
 
   // Statistics: commands/StatCommands.cpp.
   int StatEnable(std::uint64_t channel, std::uint8_t instance, bool enable);

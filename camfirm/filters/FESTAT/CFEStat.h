@@ -30,6 +30,7 @@ class CFEStat : public CFilter {
           std::uint64_t inputs, std::uint64_t outputs, std::uint64_t pools);
 
   int Reset(bool keepHardware);
+  virtual void DMAInfo() const {}
   virtual int ModeSet(eStreamingMode mode, bool now);
   virtual int ModeGet(eStreamingMode* mode);
   // The two pixel thresholds have no effect.

@@ -7,6 +7,7 @@
 class CAutoFocusDevice;
 class CImageSensor;
 class COisDevice;
+enum eCISPMetaDataField : std::uint32_t;
 struct sSensorModuleDeviceData;
 
 // Runs the control loops of the focus actuators and stabilisers, and serves the host's lens commands.
@@ -23,6 +24,14 @@ class CLensController : public CMultiFilter {
                                const sSensorModuleDeviceData*) {
     return 0;
   }
+  bool IsChannelRunning(std::uint64_t channel) const { return IsChannelStarted(channel); }
+  int ChannelPrepareToStop(std::uint64_t /*channel*/) { return 0; }
+  int ApsMotionProcessStart(std::uint64_t /*channel*/, bool /*on*/) { return 0; }
+  int OisMotionProcessStart(std::uint64_t /*channel*/, bool /*on*/) { return 0; }
+  int Recover(std::uint64_t /*channel*/) { return 0; }
+  void HostMetaDataEnable(std::uint64_t /*channel*/, eCISPMetaDataField, bool /*enable*/) {}
+  // Hands the script to CmdAFTestScriptSet of the channel's driver. Returns 0 if the channel has none.
+  int AFTestScriptSet(std::uint64_t /*channel*/, std::uint32_t /*address*/, std::uint32_t /*size*/, bool /*append*/) { return 0; }
   virtual int NVMDataExchange() { return 0; }
   virtual int TearDown() { return 0; }
   virtual int Suspend(std::uint64_t /*channel*/) { return 0; }

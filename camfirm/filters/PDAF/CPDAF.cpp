@@ -14,3 +14,6 @@ CPDAF::CPDAF(const char* name, CObject* parent, int priority, std::uint64_t chan
 int CPDAF::configure(std::uint64_t, const PDAF::Sensor&) { return 0; }  // UNBUILT: the command
 
 void CPDAF::rpcSetupChanged() {}  // UNBUILT: the host's pixel engine
+
+// UNBUILT: the command
+int CPDAF::setDebug(std::uint64_t, std::uint32_t, bool) { return 0; }

@@ -16,5 +16,6 @@ class CPDAF : public CMultiFilter {
   enum ePool : std::uint32_t { POOL_RESULT, kPools };
 
   virtual int configure(std::uint64_t channel, const PDAF::Sensor& sensor);
+  int setDebug(std::uint64_t channel, std::uint32_t mask, bool set);
   void rpcSetupChanged();
 };

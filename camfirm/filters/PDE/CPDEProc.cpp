@@ -10,3 +10,8 @@ CPDEProc::CPDEProc(const char* name, CObject* parent, int priority, std::uint32_
     : CMultiFilter(name, parent, priority, kChannels, kChannels, 1, 1, kPDEProcInputs, kPDEProcOutputs, kPDEProcPools) {
   Spawn(kStackBytes, 0, nullptr, true);
 }
+
+// UNBUILT: the data files
+int CPDEProc::TolvinSetRef(const sCIspCmdChDataFileLoad*) { return 0; }
+int CPDEProc::TolvinSetCalib(const sCIspCmdChDataFileLoad*) { return 0; }
+int CPDEProc::TolvinSetSpotDB(const sCIspCmdChDataFileLoad*) { return 0; }

@@ -4,6 +4,8 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CMultiFilter.h"
 
+struct sCIspCmdChDataFileLoad;
+
 enum ePDEProcInput : std::uint32_t {
   CPDEPROC_INPUT_VIDEO,
   CPDEPROC_INPUT_SYNC,
@@ -33,4 +35,7 @@ class CPDEProc : public CMultiFilter {
   CPDEProc(const char* name, CObject* parent, int priority, std::uint32_t option);
 
   static constexpr std::uint64_t kChannels = 4;
+  int TolvinSetRef(const sCIspCmdChDataFileLoad* load);
+  int TolvinSetCalib(const sCIspCmdChDataFileLoad* load);
+  int TolvinSetSpotDB(const sCIspCmdChDataFileLoad* load);
 };

@@ -16,6 +16,7 @@
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/service/CServices.h"
 #include "camfirm/service/CTuningParamService.h"
+#include "camfirm/common/misc/Platform.h"
 
 namespace {
 
@@ -56,10 +57,10 @@ void CDSControllerBase::CommonInitialization() {
   for (std::uint64_t channel = 0; channel < channels_; ++channel) {
     sDSCChannelInfo& info = *::new (static_cast<void*>(&info_[channel])) sDSCChannelInfo;
     info.channel = channel;
-    if (const CSystemConfigurator* board = CSystemConfigurator::instance) {
-      info.maxRawWidth = board->MaxRawWidthGet(channel);
-      info.maxRawHeight = board->MaxRawHeightGet(channel);
-    }
+    info.reserved.platformOption = PlatformIsOneOf({44, 45, 180, 181, 182, 183});
+    SizeLimitsRead(info);
+    info.fes.width = info.fes.maxWidth;
+    info.fes.height = info.fes.maxHeight;
     ChannelCommonInit(channel);
   }
   session_ = {};
@@ -147,7 +148,7 @@ bool CDSControllerBase::ChannelSensorAvailableGet(std::uint64_t channel) { retur
 void CDSControllerBase::HardwareSetup(std::uint64_t channel) { flow_->SetupHardware(channel); }
 
 // What only some generations do.
-int CDSControllerBase::ProcessDataFile(sDSCChannelInfo&, CHostCommand&) { return 0; }
+int CDSControllerBase::ProcessDataFile(sDSCChannelInfo&, const sCIspCmdChDataFileLoad&) { return 0; }
 int CDSControllerBase::OutputCropSet(sDSCChannelInfo&) { return 0; }
 int CDSControllerBase::OutputCropSet(sDSCChannelInfo&, eBackEndOutput) { return 0; }
 void CDSControllerBase::Set1xZoomFactor(std::uint64_t) {}

@@ -21,9 +21,11 @@ class CPipe;
 class CQuorlith;
 class CSensorTuningParam;
 class CServices;
+class HostMetaData;
 enum class eRecycleMode : std::uint32_t;
 struct ffwInterProcMsgBuff;
 struct sCICHwInfo;
+struct sCIspCmdChDataFileLoad;
 struct sCIspMetaDataShared;
 
 // Switches that the host sets for all channels at once.
@@ -38,7 +40,7 @@ struct sDSCSwitches {
   bool visionRawResize = false;
 };
 
-// Runs a processing block on `on` frames of every `period`.
+// Runs a processing block on those frames of every `period` whose bits are set in `on`.
 struct sDSCDutyCycle {
   std::uint32_t block;
   std::uint32_t on;
@@ -69,13 +71,13 @@ class CDSControllerBase : public CObject {
   using CObject::Info;
   int Info() const override;
 
-  virtual int ProcessDataFile(sDSCChannelInfo& info, CHostCommand& command);
+  virtual int ProcessDataFile(sDSCChannelInfo& info, const sCIspCmdChDataFileLoad& load);
   virtual int OutputCropSet(sDSCChannelInfo& info);
   virtual int OutputCropSet(sDSCChannelInfo& info, eBackEndOutput output);
   virtual int OutputConfigSet(sDSCChannelInfo& info) = 0;
   virtual int ChannelConfigurationApply(sDSCChannelInfo& info);
   virtual int RawReprocessConfigurationApply(sDSCChannelInfo& info);
-  virtual int RawReprocessConfigurationUpdate(sDSCChannelInfo& info, sCIspMetaDataShared* metadata, bool force) = 0;
+  virtual int RawReprocessConfigurationUpdate(sDSCChannelInfo& info, const HostMetaData& metadata, bool force) = 0;
   virtual int OutputColorRangeConfig(sDSCChannelInfo& info, eCIspVOutputColorRangeModes mode,
                                      eBackEndOutput output) = 0;
   virtual void DetermineFlowType(sDSCChannelInfo& info);
@@ -194,7 +196,16 @@ class CDSControllerBase : public CObject {
 #undef COMMAND_TOPIC
 
   sDSCChannelInfo& Channel(std::uint64_t channel) const { return info_[channel]; }
+  sDSCChannelInfo& Partner(const sDSCChannelInfo& info) const { return Channel(info.channel == 0 ? 1 : 0); }
   void ChannelCommonInit(std::uint64_t channel);
+  static void SizeLimitsRead(sDSCChannelInfo& info);
+  // The name gets the number appended. A size of 0 is configured later.
+  void PoolCreate(sDSCChannelInfo& info, ePoolKind kind, const char* name, int number, unsigned long size = 0, unsigned long stride = 0);
+  // Fails for a configuration that the sensor does not have.
+  static int ConfigurationRead(const sDSCChannelInfo& info, std::uint32_t configuration, sCICConfigurationGet* answer);
+  bool ConfigurationExists(const sDSCChannelInfo& info, std::uint32_t configuration);  // Without a sensor any does.
+  // Passes the record's crops and sizes whose bits are set to the processing-window service.
+  static void ProcWindowUpdate(const sDSCChannelInfo& info, std::uint32_t cropMask, std::uint32_t sizeMask);
   int ChannelSetupBase(sDSCChannelInfo& info);  // after a failure the channel must be torn down, too
   int ChannelTearDownBase(sDSCChannelInfo& info);
   int ChannelResetBase(std::uint64_t channel, std::uint32_t configuration);
@@ -260,7 +271,6 @@ class CDSControllerBase : public CObject {
 
  private:
   void PoolsCreate(sDSCChannelInfo& info);
-  void PoolCreate(sDSCChannelInfo& info, ePoolKind kind, const char* name, unsigned long size, unsigned long stride);
   void PipesCreate(sDSCChannelInfo& info);
   void PoolReturn(sDSCChannelInfo& info, std::uint32_t kind);
   void RecycleModeSet(const sDSCChannelInfo& info, eRecycleMode mode);

@@ -17,7 +17,6 @@ constexpr char kLogSource[] = "common/controller/target/CDSControllerBase";
 
 constexpr std::uint32_t kAlignment = 64;
 constexpr std::uint32_t kCompressedAlignment = 128;
-constexpr std::uint8_t kSixteenPixelsIn20Bytes = 1;
 constexpr std::uint32_t kReturnWaits = 5;
 constexpr Ticks kReturnTicks = 3;
 
@@ -71,7 +70,7 @@ std::uint32_t LocalRawStride(const sDSCConfiguration& configuration, std::uint32
     const std::uint32_t bits = RawPixelCountGet(static_cast<eFEPixelFormat>(configuration.pixelFormat));
     return RoundUp((width * bits + 7) / 8, kCompressedAlignment);
   }
-  if (configuration.packType == kSixteenPixelsIn20Bytes) return RoundUp((width + 15) / 16 * 20, kAlignment);
+  if (configuration.pixelFormat == FE_RAW10 && configuration.packType == FE_PACKED) return RoundUp((width + 15) / 16 * 20, kAlignment);
   return RoundUp(width * 2, kAlignment);
 }
 
@@ -233,12 +232,9 @@ std::uint32_t CDSControllerBase::LocalStreamingBufferCountGet(sDSCChannelInfo& i
 int CDSControllerBase::ImageCaptureInit(std::uint64_t channel) {
   sDSCChannelInfo& info = Channel(channel);
   const sCICConfigurationGet& answer = info.configuration.answer;
-  std::uint32_t width = answer.rawWidth;
-  std::uint32_t height = answer.rawHeight;
-  if (info.buffers.localRawMode && !answer.rawSized) {
-    width = std::max({width, info.configuration.sensor.width, std::uint32_t{info.fes.width}});
-    height = std::max({height, info.configuration.sensor.height, std::uint32_t{info.fes.height}});
-  }
+  // Capture refuses a buffer that is smaller than the sensor's output.
+  const std::uint32_t width = std::max(answer.rawWidth, answer.width);
+  const std::uint32_t height = std::max(answer.rawHeight, answer.height);
 
   const bool paired = IsPaired(channel);
   std::uint32_t count = LocalStreamingBufferCountGet(info, paired);
@@ -249,7 +245,7 @@ int CDSControllerBase::ImageCaptureInit(std::uint64_t channel) {
   int result = 0;
   if (width && height) {
     const bool compressed = info.configuration.dmaCompressed;
-    const std::uint32_t lines = answer.interleaved ? height / 2 : height;
+    const std::uint32_t lines = height >> info.WritesOneReadout();
     result = flow_->ImageCaptureLocalRawOutEnable(channel, LocalRawStride(info.configuration, width), width, lines,
                                                   count, compressed, false);
   }
@@ -264,5 +260,5 @@ int CDSControllerBase::ImageCaptureInit(std::uint64_t channel) {
 bool CDSControllerBase::IsPaired(std::uint64_t channel) const {
   const CSystemConfigurator* board = CSystemConfigurator::instance;
   return board && CSystemConfigurator::IsRear(channel) && (board->MasterSlaveMaskGet() >> channel & 1) &&
-         board->MasterChannelGet(channel) == channel;
+         board->StatsMasterGet() == channel;
 }

@@ -7,6 +7,9 @@
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/ffw64_rtxc/ffw/Rounding.h"
+#include "camfirm/common/misc/CSystemConfigurator.h"
+#include "camfirm/common/misc/Platform.h"
+#include <algorithm>
 
 namespace {
 
@@ -68,43 +71,62 @@ void DescribeModule(sDSCChannelInfo& info, const sCICHwInfo& hardware) {
   info.fes.sideBySide = hardware.sideBySide;
 
   const bool usable = IsPlausible(hardware.sensorGain[0]) && IsPlausible(hardware.sensorGain[1]);
-  for (int i = 0; i < 2; ++i)
-    info.whiteBalance.inverseRatio[i] = kGain1x * kGain1x / (usable ? hardware.sensorGain[i] : kGain1x);
+  for (int i = 0; i < 2; ++i) {
+    info.whiteBalance.sensorGain[i] = usable ? hardware.sensorGain[i] : kGain1x;
+    info.whiteBalance.inverseRatio[i] = kGain1x * kGain1x / info.whiteBalance.sensorGain[i];
+  }
   if (hardware.idealColor.kind == 0) return;
   info.whiteBalance.hasIdeal = true;
   for (int i = 0; i < 4; ++i) info.whiteBalance.ideal[i] = hardware.idealColor.ratio[i];
 }
 
-// The host's crops were of the last session's outputs.
-void CropRequestsForget(sDSCChannelInfo& info) {
-  for (sDSCOutput& output : info.output) {
-    output.cropSet = false;
-    output.request = {};
-  }
-  info.ycc.cropSet = info.ycc.captureCropSet = false;
-  info.ycc.request = {};
+// The filters and the pools are new, and know nothing of the last session's configuration and outputs.
+void SetupDefaults(sDSCChannelInfo& info) {
+  constexpr std::uint32_t kWholeFrame[] = {0, 0, 1024, 1024};
+  info.configuration.selected = kNoConfiguration;
+  info.configuration.chosen = false;
+  info.flow.streaming = info.flow.inStandby = info.flow.standbyRequested = false;
+  info.reprocess.mode = 0;
+  info.fes.cropActive = false;
+  info.zoom = {};
+  for (sDSCOutput& output : info.output) output = {};
+  info.ycc = {};
+  info.lensShading.configured = false;
+  info.tone.localWidth = info.tone.localHeight = 0;
+
+  sDSCStatistics& statistics = info.statistics = {};
+  for (std::size_t i = 0; i < std::size(statistics.coordinates); ++i) statistics.coordinates[i] = kWholeFrame[i % 4];
+  std::ranges::fill(statistics.weights, kGain1x);
+}
+
+std::uint16_t RawLineLimit(std::uint64_t channel) {
+  if (channel <= 1 && PlatformIsOneOf({145, 161, 172, 173, 194, 195})) return 2048;
+  return PlatformIsOneOf({162, 164}) ? 1843 : 1024;
 }
 
 }  // namespace
 
 void CDSControllerBase::ChannelCommonInit(std::uint64_t channel) {
-  sDSCChannelInfo& info = Channel(channel);
-  info.Reset();
-  info.fes.maxWidth = static_cast<std::uint16_t>(info.maxRawWidth);
-  info.fes.maxHeight = static_cast<std::uint16_t>(info.maxRawHeight);
+  Channel(channel).channel = channel;
+  Channel(channel).Reset();
+}
+
+void CDSControllerBase::SizeLimitsRead(sDSCChannelInfo& info) {
+  const CSystemConfigurator* board = CSystemConfigurator::instance;
+  if (!board) return;
+  info.maxRawWidth = info.fes.maxWidth = board->MaxRawWidthGet(info.channel);
+  info.maxRawHeight = info.fes.maxHeight = board->MaxRawHeightGet(info.channel);
 }
 
 int CDSControllerBase::ChannelSetupBase(sDSCChannelInfo& info) {
-  info.zoom = {};
-  info.statistics = {};
-  CropRequestsForget(info);
+  SetupDefaults(info);
 
   sCICHwInfo hardware;
   int result = info.capture->HwInfoGet(info.channel, &hardware, false);
   DescribeModule(info, hardware);
   if (hardware.hasSensor && hardware.hasFocus)
     result =
-        info.capture->NativeFocusLimitsSet(info.channel, hardware.nativeFocusLower, hardware.nativeFocusUpper, true);
+        info.capture->NativeFocusLimitsSet(info.channel, hardware.nativeFocusLower, hardware.nativeFocusUpper, kApplyNow);
 
   PoolsCreate(info);
   PipesCreate(info);
@@ -112,28 +134,31 @@ int CDSControllerBase::ChannelSetupBase(sDSCChannelInfo& info) {
   info.controllerMeta = new CBufferPoolStatic("ControllerMetaBP", this, kControllerMetadataBuffers, 1, &size,
                                               &kAlignment, &kMetadataStride);
   CConfigDrv::Instance()->BEIFConfig(info.channel, 2, 0, 1, 0);
+  info.module.rawLineLimit[0] = RawLineLimit(info.channel);
+  info.module.rawLineLimit[1] = 2048;
   // The last pool is the largest: where memory was short for another, there is none for this one.
   const bool hadMemory = info.controllerMeta && info.controllerMeta->BufferInPoolGet() == kControllerMetadataBuffers;
   return hadMemory ? result : kCommandFailed;
 }
 
 void CDSControllerBase::PoolsCreate(sDSCChannelInfo& info) {
-  const auto metadata = RoundUp<unsigned long>(info.capture->MetaDataSizeGet(info.channel), kAlignment);
+  const int number = static_cast<int>(info.channel);
+  const unsigned long metadata = info.MetaDataBytes();
   const auto depth = RoundUp<unsigned long>(flow_->GetDepthMetaDataBufferSize(info.channel), kAlignment);
-  PoolCreate(info, POOL_META, "BPMeta", metadata, kMetadataStride);
-  PoolCreate(info, POOL_FULL_RES_META, "FullResMeta", metadata, kFullResMetadataStride);
-  PoolCreate(info, POOL_FACE_DETECTION, "BPFaceDet", flow_->FDBufferOutputSize(), kMetadataStride);
-  PoolCreate(info, POOL_DEPTH_META, "DepthMeta", depth, kMetadataStride);
-  for (const PoolName& pool : kUnsizedPools) PoolCreate(info, pool.kind, pool.name, 0, 0);
+  PoolCreate(info, POOL_META, "BPMeta", number, metadata, kMetadataStride);
+  PoolCreate(info, POOL_FULL_RES_META, "FullResMeta", number, metadata, kFullResMetadataStride);
+  PoolCreate(info, POOL_FACE_DETECTION, "BPFaceDet", number, flow_->FDBufferOutputSize(), kMetadataStride);
+  PoolCreate(info, POOL_DEPTH_META, "DepthMeta", number, depth, kMetadataStride);
+  for (const PoolName& pool : kUnsizedPools) PoolCreate(info, pool.kind, pool.name, number);
 
   for (std::uint32_t kind = 0; kind < kChannelPools; ++kind)
     flow_->BindDynamicBufferPool(info.channel, kind, info.pool[kind]);
 }
 
-void CDSControllerBase::PoolCreate(sDSCChannelInfo& info, ePoolKind kind, const char* name, unsigned long size,
+void CDSControllerBase::PoolCreate(sDSCChannelInfo& info, ePoolKind kind, const char* name, int number, unsigned long size,
                                    unsigned long stride) {
   char full[kNameBytes];
-  info.pool[kind] = new CBufferPoolDynamic(NameAppend(full, name, static_cast<int>(info.channel)), this, poolManager_,
+  info.pool[kind] = new CBufferPoolDynamic(NameAppend(full, name, number), this, poolManager_,
                                            sharedCached_, PoolNumber(info.channel, kind), kPoolBuffers, 1, &size,
                                            &kAlignment, &stride, false, true, false, false);
 }

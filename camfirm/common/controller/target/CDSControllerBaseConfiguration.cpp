@@ -9,11 +9,11 @@
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 #include "camfirm/filters/Algorithm/3A/CAWBVorte.h"
 #include "camfirm/service/CProcWindowService.h"
+#include "camfirm/common/controller/target/SensorQuirks.h"
 
 namespace {
 
-constexpr std::uint32_t kQuadraSensor = 400;
-constexpr std::uint32_t kQuadraConfiguration = 3;
+constexpr std::uint16_t kWindowWeight = 1000;
 constexpr std::uint32_t kWidthWithoutSensor = 640;
 constexpr std::uint32_t kHeightWithoutSensor = 480;
 constexpr std::uint32_t kInitialExposure = 8333;  // microseconds
@@ -51,22 +51,26 @@ void Adopt(sDSCConfiguration& configuration, const sCICConfigurationGet& answer)
   configuration.verticalBinning = answer.verticalBinning;
   configuration.pixelFormat = answer.pixelFormat;
   configuration.packType = answer.packType;
+  configuration.whiteLevel = answer.pixelMaxValue;
+  configuration.binningFlag[0] = answer.hdr;
+  configuration.binningFlag[1] = answer.nonQuadra;
 }
 
-// The whole image goes through the front-end scaler.
-void ScalerReset(sDSCChannelInfo& info, std::uint32_t width, std::uint32_t height) {
-  info.fes.crop = info.fes.crop1x = info.fes.align = info.configuration.sensor;
-  info.fes.width = static_cast<std::uint16_t>(width);
-  info.fes.height = static_cast<std::uint16_t>(height);
-}
-
-void StatisticsScale(sDSCChannelInfo& info, const sIspConfigurationParam& tuning) {
-  info.configuration.binningShift = static_cast<std::uint8_t>(tuning.preScaleX);
-  info.statistics.width = info.configuration.sensor.width >> tuning.preScaleX;
-  info.statistics.height = info.configuration.sensor.height >> tuning.preScaleY;
+// The whole image goes through the front-end scaler to every output. `shift` halves the scaler's output.
+void ScalerReset(sDSCChannelInfo& info, std::uint32_t shift) {
+  const sBTRect& sensor = info.configuration.sensor;
+  sDSCFrontEndScaler& fes = info.fes;
+  fes.align = info.zoom.sensorCrop = sensor;
+  fes.crop = fes.crop1x = {0, 0, sensor.width >> fes.sideBySideShift, sensor.height};
+  fes.width = static_cast<std::uint16_t>(std::min(sensor.width >> shift, fes.crop.width));
+  fes.height = static_cast<std::uint16_t>(sensor.height >> shift);
+  const sBTRect whole = {0, 0, fes.width, fes.height};
+  for (sDSCOutput& output : info.output) output.crop = whole;
+  info.ycc.crop = info.ycc.captureCrop = whole;
 }
 
 void WindowsReset(sDSCStatistics& statistics) {
+  std::ranges::fill(statistics.weights, kWindowWeight);
   for (std::size_t i = 0; i < std::size(statistics.coordinates); i += 4) {
     statistics.coordinates[i] = statistics.coordinates[i + 1] = 0;
     statistics.coordinates[i + 2] = statistics.width;
@@ -103,6 +107,8 @@ int CDSControllerBase::ChannelConfigSelect(std::uint64_t channel, std::uint32_t 
   const std::uint32_t previousWidth = info.configuration.sensor.width;
   const bool keeps = contextSwitch & kKeepExposureAndWindows;
 
+  info.fes.sideBySideShift = static_cast<std::uint8_t>(Tuning(info).IspConfigurationParamGet(configuration).preScaleX);
+
   sCICHwInfo hardware;
   int result = info.capture->HwInfoGet(channel, &hardware, false);
   if (hardware.hasSensor) {
@@ -112,11 +118,12 @@ int CDSControllerBase::ChannelConfigSelect(std::uint64_t channel, std::uint32_t 
     answer.width = kWidthWithoutSensor;
     answer.height = kHeightWithoutSensor;
     Adopt(info.configuration, answer);
-    ScalerReset(info, answer.width, answer.height);
+    ScalerReset(info, 0);
   }
   info.configuration.selected = static_cast<std::uint16_t>(configuration);
 
-  StatisticsScale(info, Tuning(info).IspConfigurationParamGet(configuration));
+  info.statistics.width = info.configuration.sensor.width >> info.fes.sideBySideShift;
+  info.statistics.height = info.configuration.sensor.height;
   if (!keeps) {
     WindowsReset(info.statistics);
   } else if (context == CONTEXT_NORMAL) {
@@ -126,7 +133,7 @@ int CDSControllerBase::ChannelConfigSelect(std::uint64_t channel, std::uint32_t 
   }
 
   DetermineFlowType(info);
-  info.ae->ConfigurationInfoSet(channel, info.configuration.selected, false, true);
+  info.ae->ConfigurationInfoSet(channel, info.configuration.selected, false, kApplyNow);
   if (CProcWindowService::instance)
     CProcWindowService::instance->SbsStillEnableSet(static_cast<std::uint8_t>(channel), info.module.sideBySideStill);
   return result;
@@ -135,27 +142,27 @@ int CDSControllerBase::ChannelConfigSelect(std::uint64_t channel, std::uint32_t 
 int CDSControllerBase::SensorConfigure(sDSCChannelInfo& info, const sCICHwInfo& hardware, std::uint32_t configuration,
                                        eContextSwitchConfiguration context, bool keepExposure) {
   const std::uint64_t channel = info.channel;
-  info.capture->ConfigurationSet(channel, configuration, true);
+  info.capture->ConfigurationSet(channel, configuration, kApplyNow);
   sCICConfigurationGet answer;
   info.capture->ConfigurationGet(channel, configuration, &answer, context);
   Adopt(info.configuration, answer);
   info.focus.highFrameRate = answer.highFrameRateFocus;
 
-  const bool isQuadra = hardware.sensorId == kQuadraSensor && configuration == kQuadraConfiguration;
-  ScalerReset(info, answer.width >> isQuadra, answer.height >> isQuadra);
+  const bool isQuadra = QuirksOf(hardware.sensorId).quadra.Has(configuration);
+  ScalerReset(info, isQuadra);
   if (isQuadra) info.capture->QudraFullResCaptureEnable(channel, QUADRA_FULL_CAPTURE);
   info.capture->CaptureConfig(channel, info.configuration.rawWidth, info.configuration.rawHeight, nullptr,
-                              info.fes.width, info.fes.height, true);
+                              info.configuration.rawWidth >> isQuadra, info.configuration.rawHeight >> isQuadra, kApplyNow);
   info.capture->PDAFInfoGet(channel, static_cast<std::int32_t>(configuration), &info.configuration.pdaf);
 
   if (!keepExposure) {
     AEConfigure(info, configuration, answer);
-    info.capture->InitExposureTimeSet(channel, kInitialExposure, true);
+    info.capture->InitExposureTimeSet(channel, kInitialExposure, kApplyNow);
   }
   const int result =
       info.capture->HighFPSAFConfig(channel, info.focus.highFrameRateRequested && info.focus.highFrameRate);
   const sAEMainFlashParams flash = MainFlashParams(info, hardware.hasStrobe);
-  info.ae->MainFlashParamsSet(channel, &flash, true);
+  info.ae->MainFlashParamsSet(channel, &flash, kApplyNow);
   return result;
 }
 
@@ -166,9 +173,10 @@ int CDSControllerBase::ChannelResetBase(std::uint64_t channel, std::uint32_t con
   Set1xZoomFactor(channel);
   InitProcWindowService(channel);
 
-  for (sDSCOutput& output : info.output) output.crop = info.configuration.sensor;
-  info.output[OUTPUT_SCL1].crop.width /= 2;
-  int result = info.capture->StreamingModeSet(channel, STREAMING_OTF, true);
+  // The crops refer to the scaler's output, and cannot be larger than it.
+  for (sDSCOutput& output : info.output) output.crop = {0, 0, info.fes.width, info.fes.height};
+  info.output[OUTPUT_SCL1].crop.width = info.configuration.sensor.width / 2;
+  int result = info.capture->StreamingModeSet(channel, STREAMING_OTF, kApplyNow);
   if (info.faceDetection.state == sDSCFaceDetection::STARTED) result = FDStop(info);
   if (info.faceDetection.state == sDSCFaceDetection::ENABLED) result = FDDisable(info);
 
@@ -182,17 +190,31 @@ int CDSControllerBase::ChannelResetBase(std::uint64_t channel, std::uint32_t con
 }
 
 int CDSControllerBase::InitProcWindowService(std::uint64_t channel) {
-  CProcWindowService* service = CProcWindowService::instance;
-  if (!service) return 0;
-  const sDSCChannelInfo& info = Channel(channel);
-  const auto number = static_cast<std::uint8_t>(channel);
+  if (CProcWindowService::instance) CProcWindowService::instance->FsclEnableSet(static_cast<std::uint8_t>(channel), false, false);
+  ProcWindowUpdate(Channel(channel), CProcWindowService::kAll, CProcWindowService::kAll);
+  return 0;
+}
+
+void CDSControllerBase::ProcWindowUpdate(const sDSCChannelInfo& info, std::uint32_t cropMask, std::uint32_t sizeMask) {
+  if (!CProcWindowService::instance) return;
   const sProcWindowRect crops = Crops(info);
   const sProcWindowSize sizes = Sizes(info);
-  service->FsclEnableSet(number, false, false);
-  service->ProcWindowSet(number, 0, &crops, &sizes, false, CProcWindowService::kAll, CProcWindowService::kAll,
-                         VISION_PIPE_DEFAULT, PDE_PIPELINE_DEFAULT, info.fes.sideBySide,
-                         info.configuration.binningShift != 0, true, true);
-  return 0;
+  const bool whole = cropMask == CProcWindowService::kAll;
+  CProcWindowService::instance->ProcWindowSet(static_cast<std::uint8_t>(info.channel), 0, &crops, &sizes, false, cropMask, sizeMask,
+      VISION_PIPE_DEFAULT, PDE_PIPELINE_DEFAULT, info.fes.sideBySide, info.fes.sideBySideShift != 0, whole, whole);
+}
+
+// Capture describes a configuration that it does not know as one without pixels.
+int CDSControllerBase::ConfigurationRead(const sDSCChannelInfo& info, std::uint32_t configuration, sCICConfigurationGet* answer) {
+  const int result = info.capture->ConfigurationGet(info.channel, configuration, answer, CONTEXT_NONE);
+  return result == 0 && answer->width == 0 ? kCommandFailed : result;
+}
+
+bool CDSControllerBase::ConfigurationExists(const sDSCChannelInfo& info, std::uint32_t configuration) {
+  sCICHwInfo hardware;
+  info.capture->HwInfoGet(info.channel, &hardware, false);
+  sCICConfigurationGet answer;
+  return hardware.hasSensor ? ConfigurationRead(info, configuration, &answer) == 0 : configuration < kNoConfiguration;
 }
 
 int CDSControllerBase::ControlLoopInit(std::uint64_t channel, std::uint32_t) {
@@ -204,7 +226,7 @@ int CDSControllerBase::ControlLoopInit(std::uint64_t channel, std::uint32_t) {
     sCICInfo capture;
     const int status = info.capture->InfoGet(channel, &capture);
     if (result == 0) result = status;
-    if (info.awb) info.awb->SensorClockFreqSet(channel, capture.sensorClock, true);
+    if (info.awb) info.awb->SensorClockFreqSet(channel, capture.sensorClock, kApplyNow);
   }
   const int absolute = ConfigABSColorCal(info);
   const int dual = ConfigDualColorReCalData(info);

@@ -133,6 +133,7 @@ class CDualStreamControllerBase : public CController {
 
   bool IsSelected(std::uint64_t channel) const { return startMask_ >> channel & 1; }
   std::uint32_t SelectedChannels() const { return startMask_ & ((1u << channels_) - 1); }
+  bool AreSelectedSetUp() const;
   void SetUpSelected();
   void SetUpInParallel();
   static void ChannelSetup01(std::uint64_t controller, std::uint64_t);
@@ -177,6 +178,7 @@ class CDualStreamControllerBase : public CController {
   CDSControllerBase* generation_ = nullptr;
 
   std::uint32_t startMask_ = 0;           // the channels that START and STOP are for
+  bool prepared_ = false;  // the generation has set up what the channels share
   std::atomic<std::uint32_t> setUp_ = 0;  // a bit for each channel; two runners set them at once
 
   CurrentCommand current_ = {};

@@ -109,23 +109,35 @@ int CDualStreamControllerBase::ResetEvent() {
 }
 
 int CDualStreamControllerBase::StartEvent() {
-  const bool isFirst = setUp_ == 0 && startMask_ != 0;
+  const bool isFirst = !prepared_ && startMask_ != 0;
+  const bool takesAll = startMask_ >= kFourChannels && channels_ >= 4;
   for (std::uint64_t channel = 0; channel < channels_; ++channel) {
     generation_->ChannelSensorInfoUpdate(channel);
-    if (!IsSelected(channel)) continue;
+    // A channel's set-up waits for its hardware, so every channel that will be set up needs this step.
+    if (!IsSelected(channel) && !takesAll) continue;
     generation_->HardwareSetup(channel);
     TracePoint(KTRACE_EVENT_IMAGEFLOW_HW_STARTED);
   }
 
-  const int prepared = isFirst ? generation_->Setup(SelectedChannels()) : 0;
-  if (startMask_ >= kFourChannels && channels_ >= 4)
+  int result = isFirst ? generation_->Setup(SelectedChannels()) : 0;
+  prepared_ |= isFirst;
+  if (takesAll)
     SetUpInParallel();
   else
     SetUpSelected();
   const int started = isFirst ? generation_->Start() : 0;
-  const int result = prepared ? prepared : started;
-  if (result != 0) StopAll();  // or the next start would pass for a later one, and leave out what has failed
+  if (result == 0) result = started;
+  if (result == 0 && !AreSelectedSetUp()) result = kCommandFailed;
+  // After a failed first start the machine does not count as started, and no stop would undo the rest.
+  if (result != 0 && isFirst) StopAll();
   return result;
+}
+
+// A channel without a sensor is not expected to be.
+bool CDualStreamControllerBase::AreSelectedSetUp() const {
+  for (std::uint64_t channel = 0; channel < channels_; ++channel)
+    if (IsSelected(channel) && !(setUp_ >> channel & 1) && generation_->ChannelSensorAvailableGet(channel)) return false;
+  return true;
 }
 
 void CDualStreamControllerBase::SetUpSelected() {
@@ -154,12 +166,11 @@ void CDualStreamControllerBase::ChannelSetup23(std::uint64_t controller, std::ui
 
 void CDualStreamControllerBase::SetUp(std::uint64_t channel) {
   CFSM::instance->PostCallback(channel_[channel].fsm, CHANNEL_SETUP, nullptr);
-  setUp_ |= 1u << channel;
+  if (CFSM::instance->Get(channel_[channel].fsm) != CHANNEL_IDLE) setUp_ |= 1u << channel;
 }
 
 // Channels in standby end too: the filters that they were set up with go with the last channel.
 int CDualStreamControllerBase::StopEvent() {
-  const bool wasSetUp = setUp_ != 0;
   int result = 0;
   for (Channel& channel : Channels()) {
     if (setUp_ == 0 || !IsSelected(channel.number)) continue;
@@ -169,7 +180,7 @@ int CDualStreamControllerBase::StopEvent() {
     setUp_ &= ~(1u << channel.number);
   }
 
-  const bool wasLast = wasSetUp && setUp_ == 0;
+  const bool wasLast = setUp_ == 0 && std::exchange(prepared_, false);
   if (wasLast) generation_->Stop();
   for (Channel& channel : Channels())
     if (IsSelected(channel.number)) result = CFSM::instance->PostCallback(channel.fsm, CHANNEL_TEAR_DOWN, nullptr);

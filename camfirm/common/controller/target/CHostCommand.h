@@ -40,6 +40,16 @@ class CHostCommand : public CHostBytes {
   std::uint32_t ChannelMask() const { return ChannelWord() >> 16 & 0x7fff; }  // 0: that of the channel's group
   bool IsMultiChannel() const { return ChannelWord() >> 31; }
 
+  // The payload of a global command that consists of one value.
+  template <typename T>
+  T Payload() const {
+    return Get<T>(kPayload);
+  }
+  template <typename T>
+  void SetPayload(const std::type_identity_t<T>& value) {
+    Set<T>(kPayload, value);
+  }
+
   // The payload of a channel command that consists of one value.
   template <typename T>
   T Value() const {

@@ -38,7 +38,8 @@ struct sDSCExposure {
 // Calibration values are low and high colour temperature, each R/G and B/G.
 struct sDSCWhiteBalance {
   bool enabled = false;
-  std::uint32_t inverseRatio[2] = {};
+  std::uint16_t sensorGain[2] = {};    // 16384 is 1.0
+  std::uint32_t inverseRatio[2] = {};  // their reciprocals
   bool hasIdeal = false;
   std::uint16_t ideal[4] = {};
   bool overridden = false;
@@ -74,8 +75,6 @@ struct sDSCToneMapping {
 struct sDSCLensShading {
   bool configured = false;
   std::uint32_t mode = 0;
-  std::uint16_t croppedWidth = 0;
-  std::uint16_t croppedHeight = 0;
   bool fullResTableSet = false;
   std::uint16_t fullResTable[4] = {};
 };
@@ -108,6 +107,7 @@ struct sDSCStatistics {
   std::uint32_t height = 0;
   std::uint32_t coordinates[12] = {};  // of the windows in statistics pixels
   std::uint32_t savedCoordinates[12] = {};
+  std::uint16_t weights[3] = {};  // of those three windows
   bool windowsSet = false;
 
   sCIspRectNormalized focusWindow[kFocusWindows];

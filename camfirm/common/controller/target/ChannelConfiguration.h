@@ -29,7 +29,6 @@ struct sDSCConfiguration {
   std::uint32_t whiteLevel = 0;
   std::uint16_t horizontalBinning = 0;
   std::uint16_t verticalBinning = 0;
-  std::uint8_t binningShift = 0;  // of the statistics, from the sensor's tuning
   std::uint8_t binningPattern = 0;
   bool binningFlag[2] = {};
   bool sensorVariant = false;

@@ -54,6 +54,7 @@ struct sDSCModule {
   bool colorCalibration = false;
   bool sideBySideStill = false;
   std::uint32_t splitPDBytes = 0;
+  std::uint16_t rawLineLimit[2] = {};  // pixels
 };
 
 // What the host wants whatever the sensor's tuning says.

@@ -49,7 +49,7 @@ struct sDSCFrontEndScaler {
   bool zooms = false;  // it takes its share of the digital zoom
 
   bool sideBySide = false;
-  std::uint8_t sideBySideShift = 0;  // halves widths
+  std::uint8_t sideBySideShift = 0;  // from the sensor's tuning; 1 halves the width before the scaler
   bool dualRescale = false;
 };
 
@@ -91,7 +91,7 @@ struct sDSCYCCOutput {
   bool configured = false;
   bool compressed = false;
   bool aligned = false;  // crops start at multiples of 32 x 8
-  bool cropSupported = false;
+  bool cropSupported = true;
   std::uint32_t stride = 0;
   std::uint32_t captureStride = 0;
   std::uint32_t pixelFormat = 0;

@@ -25,7 +25,7 @@ std::uint32_t PixelPitch(const sDSCConfiguration& configuration, const sDSCFront
   std::uint32_t pitch = kQuarters << std::min<std::uint32_t>(configuration.binningPattern, 2);
   if (configuration.binningFlag[0]) pitch /= 2;  // averaged, which keeps detail
   if (configuration.binningFlag[1]) pitch /= 4;
-  if (configuration.binningShift) pitch *= 2;
+  if (fes.sideBySideShift) pitch *= 2;
   if (fes.cropActive && fes.width) pitch = Scaled(pitch, fes.crop.width, fes.width);
   return std::max(pitch, 1u);
 }

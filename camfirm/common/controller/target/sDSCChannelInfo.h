@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "camfirm/common/controller/target/ChannelAlgorithms.h"
 #include "camfirm/common/controller/target/ChannelConfiguration.h"
@@ -10,9 +11,15 @@
 // The way of the frames through the image flow.
 struct sDSCFlow {
   static constexpr std::uint32_t kUndetermined = 255;
+  static constexpr std::int32_t kNotForced = -1;
+  static constexpr std::uint32_t kWithVision = 1;  // Values of `processingMode`.
+  static constexpr std::uint32_t kProcessingOnly = 2;
+
+  bool BypassesFrontEnd() const { return type == 3; }
+  bool ReadsMemory() const { return type == 1 || BypassesFrontEnd(); }  // The back end does not take the frames live.
 
   std::uint32_t type = kUndetermined;
-  std::int32_t sessionType = -1;  // wanted by a multi-camera session, unless the host overrides it; -1: none
+  std::int32_t sessionType = kNotForced;  // wanted by a multi-camera session, unless the host overrides it
   bool forceType3 = false;
   std::uint32_t connectionMode = 0;
   bool connectionMode4 = false;
@@ -24,14 +31,15 @@ struct sDSCFlow {
   bool resumed = false;
   bool highPerformance = false;
   bool videoStabilisation = false;
-  std::uint32_t processingMode = 0;  // 2: camera processing only
+  std::uint32_t processingMode = 0;
 };
 
 // Raw frames that come back from the host, and still captures.
 struct sDSCReprocess {
+  static constexpr std::uint32_t kRaw = 1;  // Values of `mode`.
   static constexpr std::uint32_t kReplay = 2;
 
-  std::uint32_t mode = 0;  // 1 raw reprocessing, kReplay
+  std::uint32_t mode = 0;
   std::uint32_t outputFormat = 0;
   std::uint8_t cropMode = CROP_MAIN;             // the output that raw crops and statistics follow
   std::uint32_t quadraMode = 0;                  // full-resolution capture, 0-2
@@ -66,6 +74,13 @@ struct sDSCMultiCam {
   bool outOfBoundDepth = false;
 };
 
+// Values that the controller sets, and that nothing reads yet.
+struct sDSCReserved {
+  std::uint32_t createdWith[2] = {5000, 2};
+  bool platformOption = false;
+  std::uint32_t resetTo[3] = {1, 0, 3};
+};
+
 // All that the generation controllers know about one camera channel. Frame rates are 8.8 fixed point, zoom factors in
 // 1/1024.
 struct sDSCChannelInfo : sDSCChannelObjects {
@@ -91,8 +106,17 @@ struct sDSCChannelInfo : sDSCChannelObjects {
   sDSCFaceDetection faceDetection;
   sDSCStatistics statistics;
   sDSCMultiCam multiCam;
+  sDSCReserved reserved;
 
   const sBTRect& CurrentCrop() const;
   bool IsConfigured() const { return configuration.selected != kNoConfiguration; }
-  void Reset();  // all but sDSCChannelObjects
+  bool AdjustsScaler() const { return ycc.cropSupported && fes.cropActive; }  // to the outputs' crops
+  std::optional<std::uint32_t> ForcedFlowType() const;  // by the host, or else by a session
+  bool WritesOneReadout() const;  // Of an interleaved frame, only half of the lines go to memory.
+  sRectSize RawBufferSize() const;                      // of the frames that capture writes to memory
+  std::uint32_t MetaDataBytes() const;                  // of the host's buffers; asks the capture filter
+  // Gives a pool's buffers one plane. A pool that the channel lacks is skipped.
+  void PoolConfigure(ePoolKind kind, unsigned long stride, unsigned long lines) const;
+  // Forgets what the host has chosen for its last session. Calibrations and overrides stay.
+  void Reset();
 };

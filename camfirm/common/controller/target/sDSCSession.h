@@ -22,6 +22,18 @@ struct sDSCSession {
     return index < kGroups ? groupMask[index] : 0;
   }
 
+  // Counts a channel out. Returns true if it was the last.
+  bool Leave(std::uint64_t channel) {
+    if (channels == 0) return false;
+    channelMask &= ~(1u << channel);
+    return --channels == 0;
+  }
+
+  void GroupsClear() {
+    for (std::uint8_t& index : group) index = kNoGroup;
+    for (std::uint32_t& mask : groupMask) mask = 0;
+  }
+
   // The rear cameras, which run in step where no session says otherwise.
   static constexpr std::uint32_t DefaultMask(std::uint32_t platform) { return platform == 175 ? 0x11 : 0x3; }
 };

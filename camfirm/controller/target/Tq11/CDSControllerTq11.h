@@ -4,15 +4,18 @@
 
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
 
-class CAICamProc;
+class CAICamProcKelbo1;
 class CBufferPoolStatic;
 class CDcnAttnTq11;
-class CFDDcnProc;
-class CIspEngineAgent;
+class CFDDcnProcTq11;
+class CFlowBase;
+class CIspEngineAgentTq11;
+class CKeypointTq11;
 class CPDEProc;
 class CVideoBufferPoolDynamicDummy;
-class CVideoFlowTq11;
 class CVioProcTq11;
+class FOD;
+struct sHostMbnr;
 
 // The controller of generation 11, "MSC". It also creates and deletes the processing back end.
 class CDSControllerTq11 : public CDSControllerTq8 {
@@ -28,6 +31,18 @@ class CDSControllerTq11 : public CDSControllerTq8 {
   void ProcessBackEndDeInit() override;
   int ChannelSetup(std::uint64_t channel) override;
   int ChannelTearDown(std::uint64_t channel) override;
+  int ChannelConfigSelect(std::uint64_t channel, std::uint32_t configuration, std::uint32_t contextSwitch, eContextSwitchConfiguration context) override;
+  int PerformDiagnosis(sDSCChannelInfo& info, std::uint32_t mode, std::uint32_t argument) override;
+  // Fails for an unknown type, a file that is too short or not in shared memory, and a depth file before START.
+  int ProcessDataFile(sDSCChannelInfo& info, const sCIspCmdChDataFileLoad& load) override;
+
+  void DetermineFlowType(sDSCChannelInfo& info) override;
+  int ProcWindowRegionSet(std::uint64_t channel, std::uint32_t mode) override;
+  int RawReprocessConfigurationUpdate(sDSCChannelInfo& info, const HostMetaData& metadata, bool force) override;
+
+  void PipelineFrequencyRequest(sDSCChannelInfo& info) override;
+  void SensorInterfacesConfig(sDSCChannelInfo& info) override;
+  void PostCameraStopConfig(sDSCChannelInfo& info) override;
 
  protected:
   int CommandRun(CmdContext& command) override;
@@ -39,12 +54,19 @@ class CDSControllerTq11 : public CDSControllerTq8 {
   CBufferPoolStatic* processDescriptors_ = nullptr;
   CBufferPoolStatic* processInfo_ = nullptr;
   CVideoBufferPoolDynamicDummy* videoDummyPool_ = nullptr;
-  CVideoFlowTq11* videoFlow_ = nullptr;
-  CVideoFlowTq11* stillFlow_ = nullptr;
-  CIspEngineAgent* userAgent_ = nullptr;
-  CFDDcnProc* faceNetwork_ = nullptr;
+  CFlowBase* videoFlow_ = nullptr;
+  CFlowBase* stillFlow_ = nullptr;
+  CIspEngineAgentTq11* userAgent_ = nullptr;
+  CKeypointTq11* keypoint_ = nullptr;
+  CFDDcnProcTq11* faceNetwork_ = nullptr;
   CDcnAttnTq11* attentionNetwork_ = nullptr;
-  CAICamProc* diduv_ = nullptr;
+  CAICamProcKelbo1* diduv_ = nullptr;
   CVioProcTq11* odometry_ = nullptr;
   CPDEProc* depth_ = nullptr;
+  FOD* fingerOcclusion_ = nullptr;
+
+ private:
+  void BackEndFiltersTake();
+  void DutyCycleSelect(std::uint16_t frameRate);
+  int MBNRRestore(const sDSCChannelInfo& info, sHostMbnr recorded, std::uint32_t useCase);
 };

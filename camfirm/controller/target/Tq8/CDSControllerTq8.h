@@ -39,7 +39,7 @@ struct sDSCProcessingSession {
   std::uint32_t type = 0;
 };
 
-// The controller of generation 8, which the later ones refine. What only channel commands use is still to be written.
+// The controller of generation 8, which the later ones refine.
 class CDSControllerTq8 : public CDSControllerBase {
  public:
   CDSControllerTq8(const char* name, CObject* parent, int priority, bool sharedCached,
@@ -47,7 +47,12 @@ class CDSControllerTq8 : public CDSControllerBase {
   ~CDSControllerTq8() override;
 
   int OutputConfigSet(sDSCChannelInfo& info) override;
-  int RawReprocessConfigurationUpdate(sDSCChannelInfo& info, sCIspMetaDataShared* metadata, bool force) override;
+  int RawReprocessConfigurationUpdate(sDSCChannelInfo& info, const HostMetaData& metadata, bool force) override;
+  int OutputCropSet(sDSCChannelInfo& info) override;
+  int OutputCropSet(sDSCChannelInfo& info, eBackEndOutput output) override;
+  int ChannelConfigurationApply(sDSCChannelInfo& info) override;
+  int RawReprocessConfigurationApply(sDSCChannelInfo& info) override;
+  void DetermineFlowType(sDSCChannelInfo& info) override;
   int OutputColorRangeConfig(sDSCChannelInfo& info, eCIspVOutputColorRangeModes mode, eBackEndOutput output) override;
   int RawReprocessEnable(std::uint64_t channel, bool on) override;
   int CropRegionSet(sDSCChannelInfo& info) override;
@@ -55,6 +60,7 @@ class CDSControllerTq8 : public CDSControllerBase {
   int DefaultConfigurationSetup(sDSCChannelInfo& info) override;
   int RestoreSettingsFromSetfile(sDSCChannelInfo& info) override;
   int FlowConfigurationApply(sDSCChannelInfo& info) override;
+  // Fails, and changes nothing, for a configuration that the sensor does not have.
   int ChannelReset(std::uint64_t channel, std::uint32_t configuration) override;
   void Reset() override;
   void Resume() override;
@@ -62,8 +68,12 @@ class CDSControllerTq8 : public CDSControllerBase {
   int Stop() override;
   int ChannelSetup(std::uint64_t channel) override;
   int ChannelTearDown(std::uint64_t channel) override;
+  // Selects a configuration if the host has not. After a failure the channel is stopped.
   int ChannelStart(std::uint64_t channel) override;
   int ChannelStop(std::uint64_t channel, bool standby) override;
+  int ContextSwitchNotificaiton(std::uint64_t channel, const sContextSwitchParams* params) override;
+  void FEStatSWReset(std::uint64_t channel) override;
+  void ImageFlowReset(std::uint64_t channel) override;
   void DMAInfo() const override;
 
   virtual int ProcWindowRegionSet(std::uint64_t channel, std::uint32_t mode);
@@ -78,6 +88,11 @@ class CDSControllerTq8 : public CDSControllerBase {
   // Slot 0 serves channels 0 and 3, slot 1 channels 1 and 2.
   static constexpr std::uint32_t kSlots = 2;
   static constexpr std::uint32_t kProcessingSessions = 10;
+  static constexpr std::uint32_t kPropertyWaitSensorReady = 0x6080;
+  static constexpr std::uint32_t SlotOf(std::uint64_t channel) { return channel == 0 || channel == 3 ? 0 : 1; }
+
+  // The groups of the decimation service.
+  enum eDutyCycleGroup : std::uint32_t { DUTY_EVERY_FRAME = 0, DUTY_240_FPS = 1, DUTY_60_FPS = 2, DUTY_120_FPS = 3 };
 
   int CommandRun(CmdContext& command) override;
 #define COMMAND_TOPIC(topic) COMMAND_TOPIC_DECLARE(topic)
@@ -89,7 +104,19 @@ class CDSControllerTq8 : public CDSControllerBase {
   int ContextSwitchNotificaitonProcess(std::uint64_t channel, const sContextSwitchParams* params);
   int TemporalFilterStart(std::uint64_t channel, std::uint32_t width, std::uint32_t height, bool withMotionHistory);
   int TemporalFilterStop(std::uint64_t channel, std::uint32_t width, std::uint32_t height);
+  // This generation keeps no motion history.
+  int TemporalFilterMotionHistoryStart(std::uint64_t, std::uint32_t, std::uint32_t) { return 0; }
+  int TemporalFilterMotionHistoryStop(std::uint64_t, std::uint32_t, std::uint32_t) { return 0; }
   int UpdateSetFileParams(std::uint64_t channel);
+  bool AnyChannelStreams() const;
+  void SlotsCreate();
+
+  // The steps of DetermineFlowType and ProcWindowRegionSet that the later generations share.
+  void SecondaryFocusDecide(sDSCChannelInfo& info);
+  void ConnectionDecide(sDSCChannelInfo& info);
+  void FlowTypeSet(sDSCChannelInfo& info, std::uint32_t type);
+  void RawRegionsSet(const sDSCChannelInfo& info);
+  int ToneRegionsSet(std::uint64_t channel, const sBTRect& area);
 
   void MapZoomFactor(std::uint64_t channel, std::uint16_t zoom, bool reconfigure, sDSCCrops* crops);
   void MapPerOutputZoomFactor(std::uint64_t channel, std::uint16_t (&zoom)[3], bool reconfigure, sDSCCrops* crops);
@@ -131,11 +158,22 @@ class CDSControllerTq8 : public CDSControllerBase {
 
   CFSM::Machine* slots_ = nullptr;
   std::uint64_t slotChannel_[kSlots] = {};
-  bool followStatsMaster_ = false;
 
   sDSCProcessingSession processingSession_[kProcessingSessions];
   std::uint32_t processingRequests_ = 0;
 
  private:
+  struct Slots;  // the actions of fsmDSC
+
+  void FiltersTake(sDSCChannelInfo& info);
+  void FiltersForget(sDSCChannelInfo& info);
+  void BackEndBuffersRequest(const sDSCChannelInfo& info);
+  void PerformanceBlockInit(const sDSCChannelInfo& info);
+  void MasterExposureHold(std::uint64_t channel);
+  int ControlLoopsStart(sDSCChannelInfo& info);
+  int SlotStart(const sDSCChannelInfo& info);
+  int SlotStop(const sDSCChannelInfo& info);
+  void SlotsReset();
+
   static const sCFSMElem fsmDSC[];
 };

@@ -4,6 +4,7 @@
 
 #include "camfirm/common/misc/Rectangles.h"
 #include "camfirm/drivers/FE/FEStatConfig.h"
+#include "camfirm/ffw64_rtxc/ffw/CObject.h"
 
 class CBuffer;
 class CDPCVorte;
@@ -60,8 +61,17 @@ struct sDSCDataFile {
 };
 
 // What the controllers add to a channel from generation 8 on.
-struct sDSCChannelInfoTq8 {
+struct sDSCChannelInfoTq8 : ffwAllocated {
   static constexpr std::uint32_t kNoPixelOutput = 0xffffffff;
+
+  // For a channel whose filters are new.
+  void SetupDefaults() {
+    spatialFilter = {};
+    statConfig.cscPending = statConfig.colorHistPending = statConfig.gammaPending = false;
+    pixelOutput = kNoPixelOutput;
+    component6 = localHistogramInhibited = rawAverage = false;
+    vision = {};
+  }
 
   CFEStat* statistics = nullptr;
   CDPCVorte* defectPixels = nullptr;

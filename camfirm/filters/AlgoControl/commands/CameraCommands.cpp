@@ -10,3 +10,6 @@ int CAlgoControl::Reset(std::uint64_t channel) {
 }
 
 // UNBUILT: the other controls of the camera as a whole
+int CAlgoControl::CameraProcessingConfig(std::uint64_t, eCIspCamProcMode) { return 0; }
+int CAlgoControl::SetMetaDataRequired(std::uint64_t, std::uint32_t, bool, eCIspMetaDataUseCase) { return 0; }
+int CAlgoControl::WaitOutputStreamChangeReady(std::uint64_t) { return 0; }

@@ -50,3 +50,7 @@ int CAWBVorte::CCMDesatForSkinEnableSet(std::uint64_t, bool, std::uint16_t, bool
 bool CAWBVorte::SetStatsSlaveCameraAWBSetting(sMetaData*, const sAWBMetaData*) {
   return false;  // UNBUILT: the matched white balance of a slave camera
 }
+
+int CAWBVorte::CSCConfigUpdate(std::uint64_t, const sFEStatCSCConfig*, bool) { return 0; }
+int CAWBVorte::ColorHistConfigUpdate(std::uint64_t, const sFEStatColorHistConfig*, bool) { return 0; }
+int CAWBVorte::SetFileVersionUpdate(std::uint64_t, std::uint32_t, std::uint32_t, bool) { return 0; }

@@ -5,6 +5,9 @@
 struct sAWBMetaData;
 struct sMetaData;
 
+struct sFEStatCSCConfig;
+struct sFEStatColorHistConfig;
+
 // The channels that one white-balance filter serves.
 enum eAWBMultiChUseCase : std::uint32_t {
   AWB_USECASE_SINGLE = 0,
@@ -43,4 +46,7 @@ class CAWBVorte : public CAWBBase {
   virtual int CCMStrengthTuningTableSet(std::uint64_t channel, std::uint32_t points, const std::uint32_t* x,
                                         const std::uint32_t* y, bool now);
   virtual int CCMDesatForSkinEnableSet(std::uint64_t channel, bool on, std::uint16_t strength, bool now);
+  virtual int CSCConfigUpdate(std::uint64_t channel, const sFEStatCSCConfig* config, bool now);
+  virtual int ColorHistConfigUpdate(std::uint64_t channel, const sFEStatColorHistConfig* config, bool now);
+  virtual int SetFileVersionUpdate(std::uint64_t channel, std::uint32_t identifier, std::uint32_t version, bool now);
 };

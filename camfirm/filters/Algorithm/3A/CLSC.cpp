@@ -15,3 +15,6 @@ int CLSC::ALSCCTThresholdSet(std::uint32_t, bool) { return 0; }
 int CLSC::ALSCCTConvSpeedSet(std::uint32_t, std::uint32_t, bool) { return 0; }
 
 int CLSC::ALSEnableSet(bool, eCIspALSMethod, bool) { return 0; }
+
+int CLSC::LSParamsCroppedImageSet(const sLSParamsCropped*, bool) { return 0; }
+int CLSC::LensShadingModeSet(eLSMode, bool) { return 0; }

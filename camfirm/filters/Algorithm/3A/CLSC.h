@@ -1,9 +1,8 @@
 #pragma once
 
 #include "camfirm/bases/CAFilterBase.h"
+#include "camfirm/bases/LensShadingParams.h"
 
-enum eALSCOpMode : std::uint32_t { ALSC_MODE_DEFAULT = 0 };
-enum eCIspALSMethod : std::uint32_t { ALS_METHOD_DEFAULT = 1 };
 
 // Lens shading. ALSC is its adaptation to the light.
 class CLSC : public CAFilterBase {
@@ -17,4 +16,6 @@ class CLSC : public CAFilterBase {
   virtual int ALSCCTThresholdSet(std::uint32_t threshold, bool now);
   virtual int ALSCCTConvSpeedSet(std::uint32_t speed, std::uint32_t scale, bool now);
   virtual int ALSEnableSet(bool on, eCIspALSMethod method, bool now);
+  virtual int LSParamsCroppedImageSet(const sLSParamsCropped* crop, bool now);
+  virtual int LensShadingModeSet(eLSMode mode, bool now);
 };

@@ -9,3 +9,6 @@ int CLTM::StartRGBToneCurve() { return 0; }
 int CLTM::StopRGBToneCurve() { return 0; }
 
 int CLTM::DeInit() { return 0; }
+
+int CLTM::InitParamsSet(std::uint16_t, std::uint16_t, eLTMMode) { return 0; }
+int CLTM::ParamsReset(std::uint16_t, std::uint16_t) { return 0; }

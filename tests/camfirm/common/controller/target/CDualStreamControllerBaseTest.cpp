@@ -37,12 +37,29 @@ TEST_F(ControllerTest, StartsAnewAfterAFailure) {
   EXPECT_EQ(generation->take(), (Strings{"Setup 1", "ChannelSetup 0", "Start"}));
 }
 
-TEST_F(ControllerTest, ChannelThatCannotBeSetUpLeavesNothingBehind) {
+TEST_F(ControllerTest, ChannelThatCannotBeSetUpFailsTheStart) {
   generation->broken = 1;
-  EXPECT_EQ(status("0x0000 12 0x31"), kDone);
-  EXPECT_EQ(generation->take(), (Strings{"Setup 3", "ChannelSetup 0", "ChannelSetup 1", "ChannelTearDown 1", "Start"}));
-  EXPECT_EQ(status("0x0100 12 1"), kNotAllowedNow);
+  EXPECT_EQ(status("0x0000 12 0x31"), kFailed);
+  EXPECT_EQ(generation->take(), (Strings{"Setup 3", "ChannelSetup 0", "ChannelSetup 1", "ChannelTearDown 1", "Start", "Stop", "ChannelTearDown 0", "TearDown 15"}));
+
+  // A later start that fails leaves the running cameras alone, and the failed one does not count as set up.
+  EXPECT_EQ(status("0x0000 12 0x11"), kDone);
   EXPECT_EQ(status("0x0100 12 0"), kDone);
+  generation->take();
+  EXPECT_EQ(status("0x0000 12 0x21"), kFailed);
+  EXPECT_EQ(generation->take(), (Strings{"ChannelSetup 1", "ChannelTearDown 1"}));
+  EXPECT_EQ(status("0x0100 12 1"), kNotAllowedNow);
+  EXPECT_EQ(status("0x0001 12 0x11"), kDone);
+  EXPECT_EQ(generation->take(), (Strings{"ChannelStop 0", "Stop", "ChannelTearDown 0", "TearDown 1"}));
+
+  EXPECT_EQ(status("0x0000 12 0x1d1"), kDone);  // The mask only pulls the broken channel in.
+}
+
+TEST_F(ControllerTest, StartWithoutASensorIsUndoneByStop) {
+  EXPECT_EQ(status("0x0000 12 0x81"), kDone);
+  EXPECT_EQ(status("0x0000 12 0x81"), kDone);
+  EXPECT_EQ(status("0x0001 12 0"), kDone);
+  EXPECT_EQ(generation->take(), (Strings{"Setup 8", "Start", "Stop", "TearDown 15"}));
 }
 
 TEST_F(ControllerTest, StopEndsStandby) {

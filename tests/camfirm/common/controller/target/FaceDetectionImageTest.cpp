@@ -45,7 +45,7 @@ TEST(FaceDetectionImageTest, PitchFollowsBinningAndScaling) {
   configuration.binningPattern = 2;
   EXPECT_EQ(PixelPitch(configuration, fes), 4 * kPitch1);
   configuration.binningFlag[0] = true;
-  configuration.binningShift = 1;
+  fes.sideBySideShift = 1;
   EXPECT_EQ(PixelPitch(configuration, fes), 4 * kPitch1);
   fes.cropActive = true;
   fes.crop.width = 3000;

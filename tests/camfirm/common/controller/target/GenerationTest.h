@@ -80,7 +80,7 @@ struct TestGeneration : CDSControllerBase {
   ~TestGeneration() override { delete flow_; }
 
   int OutputConfigSet(sDSCChannelInfo&) override { return 0; }
-  int RawReprocessConfigurationUpdate(sDSCChannelInfo&, sCIspMetaDataShared*, bool) override { return 0; }
+  int RawReprocessConfigurationUpdate(sDSCChannelInfo&, const HostMetaData&, bool) override { return 0; }
   int OutputColorRangeConfig(sDSCChannelInfo&, eCIspVOutputColorRangeModes, eBackEndOutput) override { return 0; }
   int RawReprocessEnable(std::uint64_t, bool) override { return 0; }
   int CropRegionSet(sDSCChannelInfo&) override { return 0; }

@@ -15,11 +15,13 @@ TEST(ChannelInfoTest, ResetKeepsWhatTheChannelHas) {
   info.configuration.selected = 5;
   info.exposure.maxGain = 1;
   info.flow.type = 1;
+  info.whiteBalance.ideal[2] = 9000;
 
   info.Reset();
   EXPECT_EQ(info.channel, 2u);
   EXPECT_TRUE(info.module.hasFocus);
   EXPECT_EQ(info.overrides.flowType, 3);
+  EXPECT_EQ(info.whiteBalance.ideal[2], 9000);
   EXPECT_FALSE(info.IsConfigured());
   EXPECT_EQ(info.exposure.maxGain, kExposureGain1x);
   EXPECT_EQ(info.flow.type, sDSCFlow::kUndetermined);

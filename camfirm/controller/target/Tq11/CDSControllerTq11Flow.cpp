@@ -1,0 +1,131 @@
+// Where generation 11 configures a channel's flow differently from generation 8.
+
+#include <algorithm>
+#include <utility>
+
+#include "camfirm/bases/CICBase.h"
+#include "camfirm/bases/CSensorTuningParam.h"
+#include "camfirm/bases/HostMetaSections.h"
+#include "camfirm/common/controller/target/SensorQuirks.h"
+#include "camfirm/common/imageflow/CImageFlowTq11.h"
+#include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/controller/target/Tq11/CDSControllerTq11.h"
+#include "camfirm/controller/target/Tq8/ProxyComponents.h"
+#include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
+#include "camfirm/filters/AlgoControl/CAlgoControl.h"
+#include "camfirm/filters/VisionProc/CVisionResize.h"
+#include "camfirm/service/CPipelineDecimationService.h"
+
+namespace {
+
+constexpr std::uint16_t kDualRescaleAlignment = 16;
+constexpr std::uint16_t kVersionWithMBNR = 0x71a;
+constexpr std::uint32_t kMBNRModeWithBuffers = 1;
+constexpr std::uint8_t kMBNRLevels = 5;
+
+// The largest centred part of the sensor that has the output's aspect ratio.
+sBTRect CentredCrop(const sBTRect& sensor, std::uint16_t outputWidth, std::uint16_t outputHeight) {
+  const float scale = std::min(static_cast<float>(sensor.width) / outputWidth, static_cast<float>(sensor.height) / outputHeight);
+  const std::uint32_t width = std::min(Saturate<std::uint32_t>(scale * outputWidth), sensor.width) & ~1u;
+  const std::uint32_t height = std::min(Saturate<std::uint32_t>(scale * outputHeight), sensor.height) & ~1u;
+  return {(sensor.width - width) / 2 & ~1u, (sensor.height - height) / 2 & ~1u, width, height};
+}
+
+// Fills in what the host has left unset.
+void VisionDefaultsSet(sDSCChannelInfoTq8& extension, const sBTRect& sensor) {
+  sDSCVisionOutput& vision = extension.vision;
+  if (vision.width == 0 || vision.height == 0) {
+    vision.width = 216;
+    vision.height = 256;
+    extension.visionResize->OutputSizeSet(vision.width, vision.height);
+  }
+  if (vision.crop.width == 0 || vision.crop.height == 0) {
+    vision.crop = CentredCrop(sensor, vision.width, vision.height);
+    extension.visionResize->InputCropSet(&vision.crop);
+  }
+}
+
+}  // namespace
+
+void CDSControllerTq11::DetermineFlowType(sDSCChannelInfo& info) {
+  const std::uint16_t configuration = info.configuration.selected;
+  CSensorTuningParam& tuning = Tuning(info);
+  SecondaryFocusDecide(info);
+  const std::uint8_t request = info.overrides.sideBySide;
+  info.fes.sideBySide = request != sDSCOverrides::kUnset ? request != 0 : tuning.EnableSBS(configuration);
+  info.capture->SBSEnable(info.channel, info.fes.sideBySide);
+  info.fes.dualRescale = info.fes.sideBySideShift != 0;
+  algoControl_->DualRsclEnable(info.channel, info.fes.dualRescale, info.fes.dualRescale);
+
+  ConnectionDecide(info);
+  if (info.fes.dualRescale) info.zoom.option.fesAlignX = kDualRescaleAlignment;
+  const std::uint32_t usual = QuirksOf(info.module.sensorId).simulated ? FLOW_STREAMING_BACK_END : tuning.IspConfigurationParamGet(configuration).flowType;
+  FlowTypeSet(info, info.ForcedFlowType().value_or(usual));
+  DutyCycleSelect(info.configuration.frameRate);
+}
+
+// All channels share the duty cycles, and the slowest stream decides.
+void CDSControllerTq11::DutyCycleSelect(std::uint16_t frameRate) {
+  struct Band {
+    std::uint32_t maxFramesPerSecond;
+    eDutyCycleGroup group;
+    std::uint32_t rate;
+  };
+  constexpr Band kBands[] = {{30, DUTY_EVERY_FRAME, 30}, {60, DUTY_60_FPS, 60}, {120, DUTY_120_FPS, 120}, {~0u, DUTY_240_FPS, 240}};
+
+  CPipelineDecimationService* decimation = CPipelineDecimationService::instance;
+  if (!decimation) return;
+  for (std::uint64_t channel = 0; channel < channels_; ++channel)
+    if (Channel(channel).flow.streaming) frameRate = std::min(frameRate, Channel(channel).configuration.frameRate);
+  const Band& band = *std::ranges::find_if(kBands, [=](const Band& row) { return frameRate / 256u <= row.maxFramesPerSecond; });
+  if (!decimation->GroupSelect(band.group, static_cast<float>(band.rate))) return;
+  if (band.group == DUTY_EVERY_FRAME || previewFrameRate_ == kNoFrameRate) return;
+
+  const std::uint32_t ratio = frameRate <= previewFrameRate_ ? 1 : Quotient(band.rate, previewFrameRate_ / 256u);
+  int index = -1, group = -1;
+  decimation->AddOrModifyOneConfig(CPipelineDecimationService::kPreview, 0, 1, ratio, index, group);
+}
+
+int CDSControllerTq11::ProcWindowRegionSet(std::uint64_t channel, std::uint32_t) {
+  const sDSCChannelInfo& info = Channel(channel);
+  const sBTRect sensor = {0, 0, info.configuration.sensor.width, info.configuration.sensor.height};
+  const sBTRect scaled = {0, 0, info.fes.width, info.fes.height};
+  const bool sideBySide = info.fes.sideBySide;
+  RawRegionsSet(info);
+  noiseColorProc_->ComponentRegionSet(channel, dsc::kColorBHistogram, sideBySide ? &sensor : &scaled, kApplyNow);
+  const int result = ToneRegionsSet(channel, {0, 0, scaled.width >> sideBySide, scaled.height >> sideBySide});
+  if (info.flow.processingMode == sDSCFlow::kWithVision && Extension(info).visionResize) VisionDefaultsSet(Extension(info), sensor);
+  return result;
+}
+
+int CDSControllerTq11::RawReprocessConfigurationUpdate(sDSCChannelInfo& info, const HostMetaData& metadata, bool force) {
+  const std::uint64_t channel = info.channel;
+  if (const auto* input = metadata.Get<sCIspMetaDataSharedInput>()) {
+    const bool sideBySide = input->sbsActive != 0;
+    force |= std::exchange(info.fes.sideBySide, sideBySide) != sideBySide;
+  }
+
+  int result = 0;
+  if (const auto* noise = metadata.Get<sCIspMetaDataSharedRawProc>()) {
+    if (metadata.Header()->version >= kVersionWithMBNR) {
+      for (std::uint32_t useCase = 0; useCase < std::size(noise->mbnr); ++useCase) result |= MBNRRestore(info, noise->mbnr[useCase], useCase);
+    }
+    const auto* output = metadata.Get<sCIspMetaDataSharedOutput>();
+    const bool still = !output || output->stillInProgress;
+    result |= algoControl_->RNFStrengthSet(channel, noise->rnfKnob, static_cast<eCIspNoiseReductionUseCase>(still));
+  }
+  result |= info.capture->SBSEnable(channel, info.fes.sideBySide);
+  result |= algoControl_->SBSEnable(channel, info.fes.sideBySide);
+  result |= algoControl_->OutputStreamEnable(channel, OUTPUT_MAIN, true, 0);
+  return result | CDSControllerTq8::RawReprocessConfigurationUpdate(info, metadata, force);
+}
+
+// `recorded` is a copy, since the host can change the metadata at any time.
+int CDSControllerTq11::MBNRRestore(const sDSCChannelInfo& info, const sHostMbnr recorded, std::uint32_t index) {
+  const auto useCase = static_cast<eCIspNoiseReductionUseCase>(index);
+  int result = recorded.mode == kMBNRModeWithBuffers ? flow_->RequestMBNRBuffers(info.channel, info.fes.width, info.fes.height) : 0;
+  if (result == 0) result = algoControl_->MBNREnable(info.channel, static_cast<eCIspMBNRMode>(recorded.mode), recorded.channelEnable != 0, useCase);
+  for (std::uint8_t level = 0; level < kMBNRLevels; ++level)
+    result |= algoControl_->MBNRConfig(info.channel, recorded.strength[2 * level], recorded.strength[2 * level + 1], level, useCase);
+  return result;
+}
