@@ -40,12 +40,21 @@ int CAlgoControlNoiClrProc::HITHBufferSizeGet(std::uint64_t channel, std::uint32
 int CAlgoControlBayerProc::ComponentEnable(std::uint64_t, int, bool, bool) { return 0; }
 int CAlgoControlBayerProc::ComponentRegionSet(std::uint64_t, int, const sBTRect*, bool) { return 0; }
 int CAlgoControlBayerProc::DPCEnable(std::uint64_t, bool, bool) { return 0; }
-int CAlgoControlBayerProc::DefectivePixelTableConfig(std::uint64_t, const void*, std::uint32_t, eImageCaptureType, std::uint32_t) { return 0; }
-int CAlgoControlBayerProc::BLCConfig(std::uint64_t, eColorChannel, std::uint16_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t) { return 0; }
+int CAlgoControlBayerProc::DefectivePixelTableConfig(std::uint64_t, const void*, std::uint32_t, eImageCaptureType,
+                                                     std::uint32_t) {
+  return 0;
+}
+int CAlgoControlBayerProc::BLCConfig(std::uint64_t, eColorChannel, std::uint16_t, std::uint32_t, std::uint32_t,
+                                     std::uint32_t, std::uint32_t, std::uint32_t) {
+  return 0;
+}
 int CAlgoControlBayerProc::RNFEnable(std::uint64_t, bool, bool) { return 0; }
 int CAlgoControlBayerProc::RNFOptCenterSet(std::uint64_t, std::uint16_t, std::uint16_t) { return 0; }
 int CAlgoControlBayerProc::RNFBinningModeSet(std::uint64_t, std::uint8_t, std::uint8_t) { return 0; }
-int CAlgoControlBayerProc::RNFKnobGainAdaptationTableSet(std::uint64_t, std::uint16_t, const std::uint16_t*, const std::uint8_t*) { return 0; }
+int CAlgoControlBayerProc::RNFKnobGainAdaptationTableSet(std::uint64_t, std::uint16_t, const std::uint16_t*,
+                                                         const std::uint8_t*) {
+  return 0;
+}
 int CAlgoControlBayerProc::RNFKnobSet(std::uint64_t, std::uint8_t) { return 0; }
 int CAlgoControlBayerProc::FSCLCropSet(std::uint64_t, const sBTRect*) { return 0; }
 int CAlgoControlBayerProc::FSCLOutputSizeSet(std::uint64_t, std::uint16_t, std::uint16_t) { return 0; }
@@ -58,15 +67,31 @@ int CAlgoControlBayerProc::SBSEnable(std::uint64_t, bool, bool) { return 0; }
 int CAlgoControlNoiClrProc::ComponentEnable(std::uint64_t, int, bool, bool) { return 0; }
 int CAlgoControlNoiClrProc::ComponentRegionSet(std::uint64_t, int, const sBTRect*, bool) { return 0; }
 int CAlgoControlNoiClrProc::TFConfig(std::uint64_t, std::uint16_t, std::uint16_t, bool, bool) { return 0; }
-int CAlgoControlNoiClrProc::BufConfig(std::uint64_t, void*, std::uint32_t, void*, std::uint32_t, std::uint16_t, std::uint16_t, eFEPixelFormat, bool) { return 0; }
+int CAlgoControlNoiClrProc::BufConfig(std::uint64_t, void*, std::uint32_t, void*, std::uint32_t, std::uint16_t,
+                                      std::uint16_t, eFEPixelFormat, bool) {
+  return 0;
+}
 int CAlgoControlNoiClrProc::TFEnable(std::uint64_t, bool, bool) { return 0; }
-int CAlgoControlNoiClrProc::GammaMemAccess(std::uint64_t, std::uint16_t*, std::uint16_t, std::uint16_t, std::uint16_t, bool, bool) { return 0; }
-int CAlgoControlNoiClrProc::CSCCoefficientsSet(std::uint64_t, const std::int16_t*, eAlgoControlFlowType, bool) { return 0; }
-int CAlgoControlNoiClrProc::CSCConfigSet(std::uint64_t, const sCLRProcCSCSettings*, eAlgoControlFlowType, bool) { return 0; }
+int CAlgoControlNoiClrProc::GammaMemAccess(std::uint64_t, std::uint16_t*, std::uint16_t, std::uint16_t, std::uint16_t,
+                                           bool, bool) {
+  return 0;
+}
+int CAlgoControlNoiClrProc::CSCCoefficientsSet(std::uint64_t, const std::int16_t*, eAlgoControlFlowType, bool) {
+  return 0;
+}
+int CAlgoControlNoiClrProc::CSCConfigSet(std::uint64_t, const sCLRProcCSCSettings*, eAlgoControlFlowType, bool) {
+  return 0;
+}
 int CAlgoControlNoiClrProc::LTMGridConfig(std::uint64_t, int, int, std::uint16_t, std::uint16_t, bool) { return 0; }
 int CAlgoControlNoiClrProc::LTMCompGainConfig(std::uint64_t, std::uint16_t, std::uint16_t, bool) { return 0; }
-int CAlgoControlBESProc::OutputSizeSet(std::uint64_t, std::uint16_t, std::uint16_t, std::uint16_t, std::uint16_t, std::uint16_t, eBackEndOutput) { return 0; }
-int CAlgoControlBESProc::OutputFormatSet(std::uint64_t, eBESProcOutputFormat, eBESProcOutputPackType, eBackEndOutput, bool) { return 0; }
+int CAlgoControlBESProc::OutputSizeSet(std::uint64_t, std::uint16_t, std::uint16_t, std::uint16_t, std::uint16_t,
+                                       std::uint16_t, eBackEndOutput) {
+  return 0;
+}
+int CAlgoControlBESProc::OutputFormatSet(std::uint64_t, eBESProcOutputFormat, eBESProcOutputPackType, eBackEndOutput,
+                                         bool) {
+  return 0;
+}
 int CAlgoControlBESProc::ScalerCropSet(std::uint64_t, const sBTRect*, eBackEndOutput) { return 0; }
 int CAlgoControlBESProc::ChromaSampleOffsetSet(std::uint64_t, std::uint8_t, std::uint8_t, eBackEndOutput) { return 0; }
 int CAlgoControlBESProc::OutputStreamEnable(std::uint64_t, eBackEndOutput, bool, std::uint32_t) { return 0; }

@@ -2,9 +2,9 @@
 
 #include <cstdint>
 
-#include "camfirm/ffw64_rtxc/ffw/CObject.h"
 #include "camfirm/bases/LensShadingParams.h"
 #include "camfirm/common/misc/PixelFormats.h"
+#include "camfirm/ffw64_rtxc/ffw/CObject.h"
 #include "camfirm/filters/AlgoControl/AlgoControlTypes.h"
 
 namespace PDAF {
@@ -63,12 +63,15 @@ class CAlgoControlBayerProc : public CAlgoControlProcBase {
   int ComponentEnable(std::uint64_t channel, int component, bool enable, bool now);
   int ComponentRegionSet(std::uint64_t channel, int component, const sBTRect* region, bool now);
   int DPCEnable(std::uint64_t channel, bool enable, bool now);
-  int DefectivePixelTableConfig(std::uint64_t channel, const void* table, std::uint32_t size, eImageCaptureType type, std::uint32_t configuration);
-  int BLCConfig(std::uint64_t channel, eColorChannel color, std::uint16_t gain, std::uint32_t black, std::uint32_t secondBlack, std::uint32_t clip, std::uint32_t white, std::uint32_t bits);
+  int DefectivePixelTableConfig(std::uint64_t channel, const void* table, std::uint32_t size, eImageCaptureType type,
+                                std::uint32_t configuration);
+  int BLCConfig(std::uint64_t channel, eColorChannel color, std::uint16_t gain, std::uint32_t black,
+                std::uint32_t secondBlack, std::uint32_t clip, std::uint32_t white, std::uint32_t bits);
   int RNFEnable(std::uint64_t channel, bool enable, bool now);
   int RNFOptCenterSet(std::uint64_t channel, std::uint16_t x, std::uint16_t y);
   int RNFBinningModeSet(std::uint64_t channel, std::uint8_t horizontal, std::uint8_t vertical);
-  int RNFKnobGainAdaptationTableSet(std::uint64_t channel, std::uint16_t count, const std::uint16_t* gains, const std::uint8_t* knobs);
+  int RNFKnobGainAdaptationTableSet(std::uint64_t channel, std::uint16_t count, const std::uint16_t* gains,
+                                    const std::uint8_t* knobs);
   int RNFKnobSet(std::uint64_t channel, std::uint8_t knob);
   int FSCLCropSet(std::uint64_t channel, const sBTRect* crop);
   int FSCLOutputSizeSet(std::uint64_t channel, std::uint16_t width, std::uint16_t height);
@@ -89,12 +92,16 @@ class CAlgoControlNoiClrProc : public CAlgoControlProcBase {
   int ComponentEnable(std::uint64_t channel, int component, bool enable, bool now);
   int ComponentRegionSet(std::uint64_t channel, int component, const sBTRect* region, bool now);
   int TFConfig(std::uint64_t channel, std::uint16_t first, std::uint16_t second, bool flag, bool now);
-  int BufConfig(std::uint64_t channel, void* reference, std::uint32_t stride, void* history, std::uint32_t historyStride, std::uint16_t width, std::uint16_t height, eFEPixelFormat format, bool now);
+  int BufConfig(std::uint64_t channel, void* reference, std::uint32_t stride, void* history,
+                std::uint32_t historyStride, std::uint16_t width, std::uint16_t height, eFEPixelFormat format,
+                bool now);
   int TFEnable(std::uint64_t channel, bool enable, bool now);
-  int GammaMemAccess(std::uint64_t channel, std::uint16_t* table, std::uint16_t start, std::uint16_t read, std::uint16_t count, bool flag, bool now);
+  int GammaMemAccess(std::uint64_t channel, std::uint16_t* table, std::uint16_t start, std::uint16_t read,
+                     std::uint16_t count, bool flag, bool now);
   int CSCCoefficientsSet(std::uint64_t channel, const std::int16_t* coefficients, eAlgoControlFlowType flow, bool now);
   int CSCConfigSet(std::uint64_t channel, const sCLRProcCSCSettings* settings, eAlgoControlFlowType flow, bool now);
-  int LTMGridConfig(std::uint64_t channel, int phaseX, int phaseY, std::uint16_t blockWidth, std::uint16_t blockHeight, bool now);
+  int LTMGridConfig(std::uint64_t channel, int phaseX, int phaseY, std::uint16_t blockWidth, std::uint16_t blockHeight,
+                    bool now);
   int LTMCompGainConfig(std::uint64_t channel, std::uint16_t width, std::uint16_t height, bool now);
   // UNBUILT: the settings of the noise and colour blocks
 };
@@ -103,8 +110,10 @@ class CAlgoControlNoiClrProc : public CAlgoControlProcBase {
 class CAlgoControlBESProc : public CAlgoControlProcBase {
  public:
   using CAlgoControlProcBase::CAlgoControlProcBase;
-  int OutputSizeSet(std::uint64_t channel, std::uint16_t width, std::uint16_t height, std::uint16_t extraLines, std::uint16_t fullWidth, std::uint16_t fullHeight, eBackEndOutput output);
-  int OutputFormatSet(std::uint64_t channel, eBESProcOutputFormat format, eBESProcOutputPackType packing, eBackEndOutput output, bool tiled);
+  int OutputSizeSet(std::uint64_t channel, std::uint16_t width, std::uint16_t height, std::uint16_t extraLines,
+                    std::uint16_t fullWidth, std::uint16_t fullHeight, eBackEndOutput output);
+  int OutputFormatSet(std::uint64_t channel, eBESProcOutputFormat format, eBESProcOutputPackType packing,
+                      eBackEndOutput output, bool tiled);
   int ScalerCropSet(std::uint64_t channel, const sBTRect* crop, eBackEndOutput output);
   int ChromaSampleOffsetSet(std::uint64_t channel, std::uint8_t first, std::uint8_t second, eBackEndOutput output);
   int OutputStreamEnable(std::uint64_t channel, eBackEndOutput output, bool enable, std::uint32_t frame);

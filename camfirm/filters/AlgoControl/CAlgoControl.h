@@ -5,6 +5,7 @@
 #include <type_traits>
 
 #include "camfirm/bases/MultiPass.h"
+#include "camfirm/common/misc/PixelFormats.h"
 #include "camfirm/common/misc/Rectangles.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 #include "camfirm/ffw64_rtxc/ffw/CFSM.h"
@@ -13,7 +14,6 @@
 #include "camfirm/filters/AlgoControl/AlgoControlCmd.h"
 #include "camfirm/filters/AlgoControl/AlgoControlTypes.h"
 #include "camfirm/filters/AlgoControl/PassesAndSteps.h"
-#include "camfirm/common/misc/PixelFormats.h"
 
 class AlgoMisc;
 class CBufferPoolStatic;
@@ -89,7 +89,8 @@ class CAlgoControl : public CMultiFilter {
   int SBSEnable(std::uint64_t channel, bool enable);
   int DualRsclEnable(std::uint64_t channel, bool first, bool second);
   int MBNREnable(std::uint64_t channel, eCIspMBNRMode mode, bool enable, eCIspNoiseReductionUseCase useCase);
-  int MBNRConfig(std::uint64_t channel, std::uint8_t luma, std::uint8_t chroma, std::uint8_t level, eCIspNoiseReductionUseCase useCase);
+  int MBNRConfig(std::uint64_t channel, std::uint8_t luma, std::uint8_t chroma, std::uint8_t level,
+                 eCIspNoiseReductionUseCase useCase);
   int ClrProcOutputFormatSet(std::uint64_t channel, eCIspOutputFormats format, bool compressed);
   int ClrProcOutputEnable(std::uint64_t channel, bool enable, std::uint32_t frame);
 

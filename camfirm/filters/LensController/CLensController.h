@@ -31,7 +31,9 @@ class CLensController : public CMultiFilter {
   int Recover(std::uint64_t /*channel*/) { return 0; }
   void HostMetaDataEnable(std::uint64_t /*channel*/, eCISPMetaDataField, bool /*enable*/) {}
   // Hands the script to CmdAFTestScriptSet of the channel's driver. Returns 0 if the channel has none.
-  int AFTestScriptSet(std::uint64_t /*channel*/, std::uint32_t /*address*/, std::uint32_t /*size*/, bool /*append*/) { return 0; }
+  int AFTestScriptSet(std::uint64_t /*channel*/, std::uint32_t /*address*/, std::uint32_t /*size*/, bool /*append*/) {
+    return 0;
+  }
   virtual int NVMDataExchange() { return 0; }
   virtual int TearDown() { return 0; }
   virtual int Suspend(std::uint64_t /*channel*/) { return 0; }

@@ -8,6 +8,7 @@
 #include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
+#include "camfirm/common/misc/Platform.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamicDummy.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamicManager.h"
@@ -16,7 +17,6 @@
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/service/CServices.h"
 #include "camfirm/service/CTuningParamService.h"
-#include "camfirm/common/misc/Platform.h"
 
 namespace {
 

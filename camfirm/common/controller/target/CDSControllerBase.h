@@ -200,7 +200,8 @@ class CDSControllerBase : public CObject {
   void ChannelCommonInit(std::uint64_t channel);
   static void SizeLimitsRead(sDSCChannelInfo& info);
   // The name gets the number appended. A size of 0 is configured later.
-  void PoolCreate(sDSCChannelInfo& info, ePoolKind kind, const char* name, int number, unsigned long size = 0, unsigned long stride = 0);
+  void PoolCreate(sDSCChannelInfo& info, ePoolKind kind, const char* name, int number, unsigned long size = 0,
+                  unsigned long stride = 0);
   // Fails for a configuration that the sensor does not have.
   static int ConfigurationRead(const sDSCChannelInfo& info, std::uint32_t configuration, sCICConfigurationGet* answer);
   bool ConfigurationExists(const sDSCChannelInfo& info, std::uint32_t configuration);  // Without a sensor any does.

@@ -70,7 +70,8 @@ std::uint32_t LocalRawStride(const sDSCConfiguration& configuration, std::uint32
     const std::uint32_t bits = RawPixelCountGet(static_cast<eFEPixelFormat>(configuration.pixelFormat));
     return RoundUp((width * bits + 7) / 8, kCompressedAlignment);
   }
-  if (configuration.pixelFormat == FE_RAW10 && configuration.packType == FE_PACKED) return RoundUp((width + 15) / 16 * 20, kAlignment);
+  if (configuration.pixelFormat == FE_RAW10 && configuration.packType == FE_PACKED)
+    return RoundUp((width + 15) / 16 * 20, kAlignment);
   return RoundUp(width * 2, kAlignment);
 }
 

@@ -1,15 +1,15 @@
+#include <algorithm>
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
+#include "camfirm/common/misc/CSystemConfigurator.h"
+#include "camfirm/common/misc/Platform.h"
 #include "camfirm/drivers/FE/CConfigDrv.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamic.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/ffw64_rtxc/ffw/Rounding.h"
-#include "camfirm/common/misc/CSystemConfigurator.h"
-#include "camfirm/common/misc/Platform.h"
-#include <algorithm>
 
 namespace {
 
@@ -125,8 +125,8 @@ int CDSControllerBase::ChannelSetupBase(sDSCChannelInfo& info) {
   int result = info.capture->HwInfoGet(info.channel, &hardware, false);
   DescribeModule(info, hardware);
   if (hardware.hasSensor && hardware.hasFocus)
-    result =
-        info.capture->NativeFocusLimitsSet(info.channel, hardware.nativeFocusLower, hardware.nativeFocusUpper, kApplyNow);
+    result = info.capture->NativeFocusLimitsSet(info.channel, hardware.nativeFocusLower, hardware.nativeFocusUpper,
+                                                kApplyNow);
 
   PoolsCreate(info);
   PipesCreate(info);
@@ -155,12 +155,12 @@ void CDSControllerBase::PoolsCreate(sDSCChannelInfo& info) {
     flow_->BindDynamicBufferPool(info.channel, kind, info.pool[kind]);
 }
 
-void CDSControllerBase::PoolCreate(sDSCChannelInfo& info, ePoolKind kind, const char* name, int number, unsigned long size,
-                                   unsigned long stride) {
+void CDSControllerBase::PoolCreate(sDSCChannelInfo& info, ePoolKind kind, const char* name, int number,
+                                   unsigned long size, unsigned long stride) {
   char full[kNameBytes];
-  info.pool[kind] = new CBufferPoolDynamic(NameAppend(full, name, number), this, poolManager_,
-                                           sharedCached_, PoolNumber(info.channel, kind), kPoolBuffers, 1, &size,
-                                           &kAlignment, &stride, false, true, false, false);
+  info.pool[kind] = new CBufferPoolDynamic(NameAppend(full, name, number), this, poolManager_, sharedCached_,
+                                           PoolNumber(info.channel, kind), kPoolBuffers, 1, &size, &kAlignment, &stride,
+                                           false, true, false, false);
 }
 
 void CDSControllerBase::PipesCreate(sDSCChannelInfo& info) {

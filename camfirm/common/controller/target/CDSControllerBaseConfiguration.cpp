@@ -5,11 +5,11 @@
 #include "camfirm/bases/CSensorTuningParam.h"
 #include "camfirm/bases/CStrobeDriver.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
+#include "camfirm/common/controller/target/SensorQuirks.h"
 #include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 #include "camfirm/filters/Algorithm/3A/CAWBVorte.h"
 #include "camfirm/service/CProcWindowService.h"
-#include "camfirm/common/controller/target/SensorQuirks.h"
 
 namespace {
 
@@ -152,7 +152,8 @@ int CDSControllerBase::SensorConfigure(sDSCChannelInfo& info, const sCICHwInfo& 
   ScalerReset(info, isQuadra);
   if (isQuadra) info.capture->QudraFullResCaptureEnable(channel, QUADRA_FULL_CAPTURE);
   info.capture->CaptureConfig(channel, info.configuration.rawWidth, info.configuration.rawHeight, nullptr,
-                              info.configuration.rawWidth >> isQuadra, info.configuration.rawHeight >> isQuadra, kApplyNow);
+                              info.configuration.rawWidth >> isQuadra, info.configuration.rawHeight >> isQuadra,
+                              kApplyNow);
   info.capture->PDAFInfoGet(channel, static_cast<std::int32_t>(configuration), &info.configuration.pdaf);
 
   if (!keepExposure) {
@@ -190,7 +191,8 @@ int CDSControllerBase::ChannelResetBase(std::uint64_t channel, std::uint32_t con
 }
 
 int CDSControllerBase::InitProcWindowService(std::uint64_t channel) {
-  if (CProcWindowService::instance) CProcWindowService::instance->FsclEnableSet(static_cast<std::uint8_t>(channel), false, false);
+  if (CProcWindowService::instance)
+    CProcWindowService::instance->FsclEnableSet(static_cast<std::uint8_t>(channel), false, false);
   ProcWindowUpdate(Channel(channel), CProcWindowService::kAll, CProcWindowService::kAll);
   return 0;
 }
@@ -200,12 +202,14 @@ void CDSControllerBase::ProcWindowUpdate(const sDSCChannelInfo& info, std::uint3
   const sProcWindowRect crops = Crops(info);
   const sProcWindowSize sizes = Sizes(info);
   const bool whole = cropMask == CProcWindowService::kAll;
-  CProcWindowService::instance->ProcWindowSet(static_cast<std::uint8_t>(info.channel), 0, &crops, &sizes, false, cropMask, sizeMask,
-      VISION_PIPE_DEFAULT, PDE_PIPELINE_DEFAULT, info.fes.sideBySide, info.fes.sideBySideShift != 0, whole, whole);
+  CProcWindowService::instance->ProcWindowSet(static_cast<std::uint8_t>(info.channel), 0, &crops, &sizes, false,
+                                              cropMask, sizeMask, VISION_PIPE_DEFAULT, PDE_PIPELINE_DEFAULT,
+                                              info.fes.sideBySide, info.fes.sideBySideShift != 0, whole, whole);
 }
 
 // Capture describes a configuration that it does not know as one without pixels.
-int CDSControllerBase::ConfigurationRead(const sDSCChannelInfo& info, std::uint32_t configuration, sCICConfigurationGet* answer) {
+int CDSControllerBase::ConfigurationRead(const sDSCChannelInfo& info, std::uint32_t configuration,
+                                         sCICConfigurationGet* answer) {
   const int result = info.capture->ConfigurationGet(info.channel, configuration, answer, CONTEXT_NONE);
   return result == 0 && answer->width == 0 ? kCommandFailed : result;
 }

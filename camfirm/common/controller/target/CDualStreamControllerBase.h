@@ -178,7 +178,7 @@ class CDualStreamControllerBase : public CController {
   CDSControllerBase* generation_ = nullptr;
 
   std::uint32_t startMask_ = 0;           // the channels that START and STOP are for
-  bool prepared_ = false;  // the generation has set up what the channels share
+  bool prepared_ = false;                 // the generation has set up what the channels share
   std::atomic<std::uint32_t> setUp_ = 0;  // a bit for each channel; two runners set them at once
 
   CurrentCommand current_ = {};

@@ -3,6 +3,7 @@
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/CDualStreamControllerBase.h"
 #include "camfirm/common/controller/target/ControllerEvents.h"
+#include "camfirm/common/controller/target/commands/SessionRecords.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/drivers/SPMI/CSpmiController.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
@@ -41,7 +42,6 @@ struct sEndpointRings {
 static_assert(sizeof(sEndpointRings) == 24);
 
 struct sSpmiTransfer {
-  static constexpr std::uint32_t kOffset = 8;
   static constexpr std::uint32_t kAddressMax = 2;
   static constexpr std::uint32_t kDataMax = 4;
   static constexpr std::uint32_t kMilliseconds = 10;
@@ -72,16 +72,43 @@ std::uint32_t FromBytes(const std::uint8_t* bytes, std::uint32_t length) {
   return value;
 }
 
-struct sMultiCamZoomEntry {
-  static constexpr std::uint32_t kEntries = 6;
-  static constexpr std::uint32_t kOffset = 10;
-  static constexpr double kOne = 1024;
-
-  std::uint16_t channel;
-  std::uint16_t backEndScaler;
-  std::uint16_t auxiliary;
-  std::uint16_t ycc;
+struct sCIspCmdIpcEndpointSet {
+  sCIspControllerCmdHdr header;
+  std::uint32_t endpoint;
+  sEndpointRings rings;
 };
+static_assert(sizeof(sCIspCmdIpcEndpointSet) == 36);
+
+struct sCIspCmdMotionEndpointSet {
+  sCIspControllerCmdHdr header;
+  std::uint32_t endpoint;
+  std::uint32_t reserved12[2];
+  sEndpointRings rings;
+};
+static_assert(offsetof(sCIspCmdMotionEndpointSet, rings) == 20 && sizeof(sCIspCmdMotionEndpointSet) == 44);
+
+struct sCIspCmdSpmiBaseSet {
+  sCIspControllerCmdHdr header;
+  std::uint64_t configurationBase;
+  std::uint32_t reserved16;
+  std::uint32_t buses;
+  std::uint64_t busBase[CSystemConfigurator::kSpmiBuses];
+};
+static_assert(offsetof(sCIspCmdSpmiBaseSet, busBase) == 24);
+
+struct sCIspCmdDsidClearRegistersSet {
+  sCIspControllerCmdHdr header;
+  std::uint32_t registers[4];
+  std::uint32_t reserved24[4];
+};
+static_assert(sizeof(sCIspCmdDsidClearRegistersSet) == 40);
+
+struct sCIspCmdAccelerateSet {
+  sCIspControllerCmdHdr header;
+  std::uint64_t time;
+  std::int32_t axis[3];
+};
+static_assert(offsetof(sCIspCmdAccelerateSet, axis) == 16);
 
 }  // namespace
 
@@ -103,7 +130,7 @@ struct CDualStreamControllerBase::DeviceCommands {
     constexpr std::uint32_t kInterrupt = 0x66;
     constexpr std::uint64_t kAcknowledgeRegister = 0x2'2b40'098c;
     constexpr std::uint32_t kAcknowledge = 0x40;
-    const auto rings = command.Get<sEndpointRings>(12);
+    const sEndpointRings rings = command.Read<sCIspCmdIpcEndpointSet>().rings;
     CLogger::Log("IPC: Endpoint Config Set\n");
     if (!rings.AreSound()) return kCommandFailed;
     rings.Wire();
@@ -116,17 +143,16 @@ struct CDualStreamControllerBase::DeviceCommands {
   }
 
   static int IpcEndpointUnset(Controller& c, CHostCommand& command) {
-    const auto rings = command.Get<sEndpointRings>(12);
+    const auto [header, endpoint, rings] = command.Read<sCIspCmdIpcEndpointSet>();
     CLogger::Log("IPC: Endpoint Config Unset **********\n");
     Echo(c, rings);
-    if (COzulClient::instance) COzulClient::instance->IpcEndpointUnset(command.Word(0));
+    if (COzulClient::instance) COzulClient::instance->IpcEndpointUnset(endpoint);
     rings.Unwire();
     return 0;
   }
 
   static int MotionEndpointSet(Controller& c, CHostCommand& command) {
-    const std::uint32_t endpoint = command.Word(0);
-    const auto rings = command.Get<sEndpointRings>(20);
+    const auto [header, endpoint, reserved, rings] = command.Read<sCIspCmdMotionEndpointSet>();
     CLogger::Log("XWQ: Endpoint Config\n");
     if (!rings.AreSound()) return kCommandFailed;
     rings.Wire();
@@ -147,7 +173,7 @@ struct CDualStreamControllerBase::DeviceCommands {
   }
 
   static int SpmiRead(Controller& c, CHostCommand& command) {
-    auto transfer = command.Get<sSpmiTransfer>(sSpmiTransfer::kOffset);
+    auto transfer = command.Payload<sSpmiTransfer>();
     c.Print("[%s]  CMD = %#04x [%s] : BUS = 0x%x\n", c.Name(), c.Code(), c.CodeName(), transfer.bus);
     c.Print("SPMI read slave 0x%x, addr 0x%04x, addrLen %u, dataLen %u\n", transfer.slave, transfer.address,
             transfer.addressLength, transfer.dataLength);
@@ -161,12 +187,12 @@ struct CDualStreamControllerBase::DeviceCommands {
                                       sSpmiTransfer::kMilliseconds)
                           : 1;
     transfer.data = transfer.result == 0 ? FromBytes(data, transfer.dataLength) : 0;
-    command.Set<sSpmiTransfer>(sSpmiTransfer::kOffset, transfer);
+    command.SetPayload<sSpmiTransfer>(transfer);
     return 0;
   }
 
   static int SpmiWrite(Controller& c, CHostCommand& command) {
-    auto transfer = command.Get<sSpmiTransfer>(sSpmiTransfer::kOffset);
+    auto transfer = command.Payload<sSpmiTransfer>();
     c.Print("[%s]  CMD = %#04x [%s] : BUS = 0x%x\n", c.Name(), c.Code(), c.CodeName(), transfer.bus);
     c.Print("SPMI write slave 0x%x, addr 0x%04x, addrLen %u, data 0x%08x dataLen %u\n", transfer.slave,
             transfer.address, transfer.addressLength, transfer.data, transfer.dataLength);
@@ -180,25 +206,22 @@ struct CDualStreamControllerBase::DeviceCommands {
     transfer.result = bus ? bus->Write(transfer.slave, address, transfer.addressLength, data, transfer.dataLength,
                                        sSpmiTransfer::kMilliseconds)
                           : 1;
-    command.Set<sSpmiTransfer>(sSpmiTransfer::kOffset, transfer);
+    command.SetPayload<sSpmiTransfer>(transfer);
     return 0;
   }
 
   static int SpmiBaseShow(Controller& c, CHostCommand& command) {
-    const auto base = [&command](std::uint32_t offset) {
-      return reinterpret_cast<void*>(command.Get<std::uint64_t>(offset));
-    };
-    c.Print("SPMI conf base %p\n", base(8));
-    const std::uint32_t buses = std::min(command.Get<std::uint32_t>(20), CSystemConfigurator::kSpmiBuses);
-    for (std::uint32_t bus = 0; bus < buses; ++bus) c.Print("SPMI bus %u base %p\n", bus, base(24 + 8 * bus));
+    const auto request = command.Read<sCIspCmdSpmiBaseSet>();
+    c.Print("SPMI conf base %p\n", reinterpret_cast<void*>(request.configurationBase));
+    for (std::uint32_t bus = 0; bus < std::min(request.buses, CSystemConfigurator::kSpmiBuses); ++bus)
+      c.Print("SPMI bus %u base %p\n", bus, reinterpret_cast<void*>(request.busBase[bus]));
     return 0;
   }
 
   static int DsidRegistersSet(Controller&, CHostCommand& command) {
-    constexpr std::uint32_t kLength = 40;
-    const std::uint32_t registers[] = {command.Word(0), command.Word(1), command.Word(2), command.Word(3)};
-    if (command.Length() == kLength && CSystemConfigurator::instance)
-      CSystemConfigurator::instance->DsidClearRegistersSet(registers);
+    const auto request = command.Read<sCIspCmdDsidClearRegistersSet>();
+    if (command.Length() == sizeof request && CSystemConfigurator::instance)
+      CSystemConfigurator::instance->DsidClearRegistersSet(request.registers);
     return 0;
   }
 
@@ -213,15 +236,17 @@ struct CDualStreamControllerBase::DeviceCommands {
   }
 
   static int SessionZoom(Controller& c, CHostCommand& command) {
-    using Entry = sMultiCamZoomEntry;
-    const std::uint32_t entries = std::min<std::uint32_t>(command.Get<std::uint16_t>(8), Entry::kEntries);
-    if (!command.Holds(Entry::kOffset + entries * sizeof(Entry))) return kCommandFailed;
-    bool reconfigure[Entry::kEntries] = {};
+    using Record = sCIspCmdMultiCamZoom;
+    constexpr double kOne = 1024;
+    const auto request = command.Read<Record>();
+    const std::uint32_t entries = std::min<std::uint32_t>(request.count, Record::kEntries);
+    if (!command.Holds(offsetof(Record, entry) + entries * sizeof(Record::Entry))) return kCommandFailed;
+    bool reconfigure[Record::kEntries] = {};
     for (std::uint32_t i = 0; i < entries; ++i) {
-      const auto entry = command.Get<Entry>(Entry::kOffset + i * sizeof(Entry));
+      const Record::Entry& entry = request.entry[i];
       if (entry.channel >= c.channels_) return kCommandFailed;
-      c.Print("ch %d BES = %fx [%d] AUX = %fx [%d] YCC = %fx [%d]\n", entry.channel, entry.backEndScaler / Entry::kOne,
-              entry.backEndScaler, entry.auxiliary / Entry::kOne, entry.auxiliary, entry.ycc / Entry::kOne, entry.ycc);
+      c.Print("ch %d BES = %fx [%d] AUX = %fx [%d] YCC = %fx [%d]\n", entry.channel, entry.backEndScaler / kOne,
+              entry.backEndScaler, entry.auxiliary / kOne, entry.auxiliary, entry.ycc / kOne, entry.ycc);
       reconfigure[i] = CFSM::instance->Get(c.channel_[entry.channel].fsm) != CHANNEL_STREAMING;
     }
     c.generation_->ProcessMulitCamZoomCommand(command, reconfigure);
@@ -234,9 +259,8 @@ struct CDualStreamControllerBase::DeviceCommands {
   }
 
   static int AccelerationSet(Controller&, CHostCommand& command) {
-    const auto axis = [&command](std::uint32_t word) { return static_cast<std::int32_t>(command.Word(word)); };
-    if (CMotionCaptureBase::instance)
-      CMotionCaptureBase::instance->AccelerateSet(command.Get<std::uint64_t>(8), axis(2), axis(3), axis(4));
+    const auto [header, time, axis] = command.Read<sCIspCmdAccelerateSet>();
+    if (CMotionCaptureBase::instance) CMotionCaptureBase::instance->AccelerateSet(time, axis[0], axis[1], axis[2]);
     return 0;
   }
 
@@ -264,8 +288,8 @@ struct CDualStreamControllerBase::DeviceCommands {
 CmdResult CDualStreamControllerBase::DeviceCommand(CHostCommand& command) {
   using D = DeviceCommands;
   static constexpr CmdRow<CDualStreamControllerBase, CHostCommand> kCommands[] = {
-      {CISP_CMD_IPC_ENDPOINT_SET, 36, D::IpcEndpointSet},
-      {CISP_CMD_IPC_ENDPOINT_UNSET, 36, D::IpcEndpointUnset},
+      {CISP_CMD_IPC_ENDPOINT_SET, sizeof(sCIspCmdIpcEndpointSet), D::IpcEndpointSet},
+      {CISP_CMD_IPC_ENDPOINT_UNSET, sizeof(sCIspCmdIpcEndpointSet), D::IpcEndpointUnset},
       {CISP_CMD_SPMI_READ, 28, D::SpmiRead},
       {CISP_CMD_SPMI_WRITE, 28, D::SpmiWrite},
       {CISP_CMD_SET_ISP_SPMI_BASE, 24, D::SpmiBaseShow},
@@ -276,7 +300,7 @@ CmdResult CDualStreamControllerBase::DeviceCommand(CHostCommand& command) {
       {CISP_CMD_MULTICAM_SESSION_STATUS, 8, D::SessionStatusGet},
       {CISP_CMD_CH_MC_ACCELERATE_SET, 28, D::AccelerationSet},
       {CISP_CMD_CH_MC_XWQ_ISP_INFO_SET, 0, D::MotionInfoSet},
-      {CISP_CMD_CH_MC_XWQ_ISP_ENDPOINT_INFO_SET, 44, D::MotionEndpointSet},
+      {CISP_CMD_CH_MC_XWQ_ISP_ENDPOINT_INFO_SET, sizeof(sCIspCmdMotionEndpointSet), D::MotionEndpointSet},
       {CISP_CMD_CH_MC_DATARATE_SET, 12, D::MotionRateSet},
       {CISP_CMD_CH_MC_DATARATE_GET, 12, D::MotionRateGet},
   };
@@ -284,26 +308,19 @@ CmdResult CDualStreamControllerBase::DeviceCommand(CHostCommand& command) {
 }
 
 int CDualStreamControllerBase::MultiSessionCreate(CHostCommand& command) {
-  constexpr std::uint32_t kGroupsOffset = 40;
-  struct Group {
-    std::uint16_t channels;
-    std::uint16_t channelMask;
-    std::uint32_t syncType;
-  };
-  const auto channels = command.Get<std::uint16_t>(8);
-  const auto channelMask = command.Get<std::uint16_t>(10);
-  const auto groups = command.Get<std::uint16_t>(36);
-  const std::uint32_t described = std::min<std::uint32_t>(groups, sDSCSession::kGroups);
-  if (!command.Holds(kGroupsOffset + described * sizeof(Group))) return kCommandFailed;
-  Print("[%s] Create Session numCh %d, chMask %x numGrps %d\n", Name(), channels, channelMask, groups);
-  for (std::uint32_t i = 0; i < described; ++i) {
-    const auto group = command.Get<Group>(kGroupsOffset + i * sizeof(Group));
+  using Record = sCIspCmdMultiCamSessionCreate;
+  const auto request = command.Read<Record>();
+  const std::uint16_t channelMask = request.channelMask;
+  const std::uint32_t described = std::min<std::uint32_t>(request.groups, sDSCSession::kGroups);
+  if (!command.Holds(offsetof(Record, group) + described * sizeof(Record::Group))) return kCommandFailed;
+  Print("[%s] Create Session numCh %d, chMask %x numGrps %d\n", Name(), request.channels, channelMask, request.groups);
+  for (const Record::Group& group : std::span(request.group, described)) {
     Print("[%s] numChInGrp %u, chMaskInGrp %x, syncType %u\n", Name(), group.channels, group.channelMask,
           group.syncType);
   }
 
   std::uint64_t rates[kChannelsMax];
-  generation_->MaxDataRateGet(channelMask, channels, rates);
+  generation_->MaxDataRateGet(channelMask, request.channels, rates);
   generation_->EnableMultiCamSession(true, &command);
   for (std::uint32_t channel = 0; channel < channels_; ++channel)
     if (channelMask >> channel & 1) generation_->SetMultiCamBit(channel, channelMask, true);

@@ -23,6 +23,67 @@ namespace {
 
 constexpr char kLogSource[] = "common/controller/target/CDualStreamControllerBase";
 
+struct sCIspCmdConfigGet {
+  sCIspControllerCmdHdr header;
+  std::uint32_t timestampFrequency;  // Hz
+  std::uint32_t channels;
+  std::uint32_t fixed[3];
+};
+static_assert(sizeof(sCIspCmdConfigGet) == 28);
+
+struct sCIspCmdConfigGetExt {
+  static constexpr std::uint32_t kReplyLength = 1056;
+
+  sCIspCmdConfigGet config;
+  std::uint32_t motionInterrupt;
+};
+static_assert(sizeof(sCIspCmdConfigGetExt) == 32);
+
+struct sCIspCmdBuildInfo {
+  sCIspControllerCmdHdr header;
+  char name[32];
+  char linkTime[32];
+  char release[32];
+  char toolChainName[32];
+  char toolChainVersion[32];
+};
+static_assert(sizeof(sCIspCmdBuildInfo) == 168);
+
+struct sCIspCmdBESParamGet {
+  sCIspControllerCmdHdr header;
+  std::uint16_t count;  // 0: the other fields are not set
+  std::uint16_t parameter[3];
+};
+static_assert(sizeof(sCIspCmdBESParamGet) == 16);
+
+struct sCIspCmdPreviewFrameRateSet {
+  sCIspControllerCmdHdr header;
+  std::uint16_t rate;  // 8.8 frames per second
+  std::uint16_t pool;  // Earlier hosts leave it out.
+};
+static_assert(offsetof(sCIspCmdPreviewFrameRateSet, pool) == 10);
+
+struct sCIspCmdPlatformInfo {
+  sCIspControllerCmdHdr header;
+  std::uint32_t platform;
+  std::uint32_t revision;
+};
+static_assert(sizeof(sCIspCmdPlatformInfo) == 16);
+
+struct sCIspCmdPMPControlSet {
+  sCIspControllerCmdHdr header;
+  sCIspPMPControlDescriptor clock;
+  sCIspPMPControlDescriptor bandwidth;
+};
+static_assert(offsetof(sCIspCmdPMPControlSet, bandwidth) == 28 && sizeof(sCIspCmdPMPControlSet) == 48);
+
+struct sCIspCmdStatsMasterSet {
+  sCIspControllerCmdHdr header;
+  std::uint32_t channel;
+  std::uint32_t mode;
+};
+static_assert(sizeof(sCIspCmdStatsMasterSet) == 16);
+
 // START and STOP name channels in bits 4-15 of their word when its mode isn't 0.
 constexpr std::uint32_t ModeOf(std::uint32_t word) { return word & 0xf; }
 constexpr std::uint32_t MaskOf(std::uint32_t word) { return word >> 4 & 0xfff; }
@@ -117,19 +178,18 @@ struct CDualStreamControllerBase::GlobalCommands {
 
   static int ConfigGet(Controller& c, CHostCommand& command) {
     Echo(c);
-    command.SetWord(0, static_cast<std::uint32_t>(IspTimestampFrequency()));
-    command.SetWord(1, static_cast<std::uint32_t>(c.channels_));
-    command.SetWord(2, 8);
-    command.SetWord(3, 0);
-    command.SetWord(4, 1);
-    command.Reply(28);
+    command.Write(sCIspCmdConfigGet{
+        {}, static_cast<std::uint32_t>(IspTimestampFrequency()), static_cast<std::uint32_t>(c.channels_), {8, 0, 1}});
+    command.Reply(sizeof(sCIspCmdConfigGet));
     return 0;
   }
 
   static int ConfigGetExt(Controller& c, CHostCommand& command) {
     ConfigGet(c, command);
-    command.SetWord(5, CMotionCaptureBase::GetXwqIspInt());
-    command.Reply(1056);
+    auto reply = command.Read<sCIspCmdConfigGetExt>();
+    reply.motionInterrupt = CMotionCaptureBase::GetXwqIspInt();
+    command.Write(reply);
+    command.Reply(reply.kReplyLength);
     return 0;
   }
 
@@ -144,18 +204,16 @@ struct CDualStreamControllerBase::GlobalCommands {
   }
 
   static int BuildInfo(Controller& c, CHostCommand& command) {
-    constexpr std::uint32_t kText = 32;
     Echo(c);
     const CEnvironment& environment = *CEnvironment::instance;
-    const auto text = [&command](std::uint32_t index) {
-      return static_cast<char*>(command.At(CHostCommand::kPayload + index * kText, kText));
-    };
-    std::snprintf(text(0), kText, "%s", environment.Name());
-    environment.LinkTime(text(1), kText);
-    environment.Release(text(2), kText);
-    environment.ToolChainName(text(3), kText);
-    environment.ToolChainVersion(text(4), kText);
-    command.Reply(168);
+    auto reply = command.Read<sCIspCmdBuildInfo>();
+    std::snprintf(reply.name, sizeof reply.name, "%s", environment.Name());
+    environment.LinkTime(reply.linkTime, sizeof reply.linkTime);
+    environment.Release(reply.release, sizeof reply.release);
+    environment.ToolChainName(reply.toolChainName, sizeof reply.toolChainName);
+    environment.ToolChainVersion(reply.toolChainVersion, sizeof reply.toolChainVersion);
+    command.Write(reply);
+    command.Reply(sizeof reply);
     return 0;
   }
 
@@ -185,14 +243,14 @@ struct CDualStreamControllerBase::GlobalCommands {
 
   static int ClockSet(Controller& c, CHostCommand& command) {
     Echo(c);
-    CEnvironment::instance->SystemClockSet(command.Get<std::uint64_t>(8));
+    CEnvironment::instance->SystemClockSet(command.Payload<std::uint64_t>());
     return 0;
   }
 
   static int ClockPairSet(Controller& c, CHostCommand& command) {
     Echo(c);
     CClockPairs& pairs = CEnvironment::instance->ClockPairs();
-    if (!pairs.locked) pairs.Add(command.Get<sClockPair>(8));
+    if (!pairs.locked) pairs.Add(command.Payload<sClockPair>());
     return 0;
   }
 
@@ -205,7 +263,7 @@ struct CDualStreamControllerBase::GlobalCommands {
   }
 
   static int RunMode(Controller& c, CHostCommand& command) {
-    const auto mode = command.Get<std::uint16_t>(8);
+    const auto mode = command.Payload<std::uint16_t>();
     c.Print("[%s]  CMD = %#04x [%s] : MODE = 0x%x\n", c.Name(), c.Code(), c.CodeName(), mode);
     if (mode == 1 && CMotionCaptureBase::instance) CMotionCaptureBase::instance->Info(infoOutputterDefault);
     return 0;
@@ -214,14 +272,11 @@ struct CDualStreamControllerBase::GlobalCommands {
   static int BackEndScalerGet(Controller& c, CHostCommand& command) {
     Echo(c);
     const std::uint32_t chip = ChipIDGet();
-    if (chip == 4 || chip == 5) {
-      command.SetWord(0, 0x0009'0001);
-      command.Set<std::uint16_t>(12, 0x152a);
-      command.Set<std::uint16_t>(14, 9);
-    } else {
-      command.Set<std::uint16_t>(8, 0);
-    }
-    command.Reply(16);
+    auto reply = command.Read<sCIspCmdBESParamGet>();
+    reply.count = 0;
+    if (chip == 4 || chip == 5) reply = {reply.header, 1, {9, 0x152a, 9}};
+    command.Write(reply);
+    command.Reply(sizeof reply);
     return 0;
   }
 
@@ -234,7 +289,7 @@ struct CDualStreamControllerBase::GlobalCommands {
   }
 
   static int PmuBaseSet(Controller& c, CHostCommand& command) {
-    const auto address = command.Get<std::uint64_t>(8);
+    const auto address = command.Payload<std::uint64_t>();
     c.Print("PMU base is 0x%zx\n", address);
     if (CPowerControlService::instance) CPowerControlService::instance->SetPMUBaseAddress(address);
     return 0;
@@ -269,20 +324,18 @@ struct CDualStreamControllerBase::GlobalCommands {
   }
 
   static int PreviewFrameRateSet(Controller& c, CHostCommand& command) {
-    const auto rate = command.Get<std::uint16_t>(8);
-    c.Print("[%s]  CMD = %#04x [%s] : previewFrameRate=%#x, buffPoolId=%d\n", c.Name(), c.Code(), c.CodeName(), rate,
-            command.Get<std::uint16_t>(10));
-    c.generation_->SetPreviewFrameRate(rate);
+    const auto request = command.Read<sCIspCmdPreviewFrameRateSet>();
+    c.Print("[%s]  CMD = %#04x [%s] : previewFrameRate=%#x, buffPoolId=%d\n", c.Name(), c.Code(), c.CodeName(),
+            request.rate, request.pool);
+    c.generation_->SetPreviewFrameRate(request.rate);
     return 0;
   }
 
   static int PlatformInfo(Controller& c, CHostCommand& command) {
-    std::uint32_t platform = command.Word(0);
-    std::uint32_t revision = command.Word(1);
-    if (CPowerSupply::instance) CPowerSupply::instance->GetBoardInfo(&platform, &revision);
-    c.Print(" PlatForm ID = %#08x, rev %04x\n", platform, revision);
-    command.SetWord(0, platform);
-    command.SetWord(1, revision);
+    auto record = command.Read<sCIspCmdPlatformInfo>();
+    if (CPowerSupply::instance) CPowerSupply::instance->GetBoardInfo(&record.platform, &record.revision);
+    c.Print(" PlatForm ID = %#08x, rev %04x\n", record.platform, record.revision);
+    command.Write(record);
     command.Reply(48);
     return 0;
   }
@@ -305,8 +358,7 @@ struct CDualStreamControllerBase::GlobalCommands {
   }
 
   static int PerformanceControlSet(Controller& c, CHostCommand& command) {
-    const auto clock = command.Get<sCIspPMPControlDescriptor>(8);
-    const auto bandwidth = command.Get<sCIspPMPControlDescriptor>(28);
+    const auto [header, clock, bandwidth] = command.Read<sCIspCmdPMPControlSet>();
     c.Print("PMP clock [scratch 0x%zx, Int 0x%zx (bit %d)], bandwidth [scratch 0x%zx, Int 0x%zx (bit %d)]\n",
             std::size_t{clock.scratch}, std::size_t{clock.interrupt}, static_cast<int>(clock.bit),
             std::size_t{bandwidth.scratch}, std::size_t{bandwidth.interrupt}, static_cast<int>(bandwidth.bit));
@@ -323,8 +375,7 @@ struct CDualStreamControllerBase::GlobalCommands {
   }
 
   static int StatsMasterSet(Controller& c, CHostCommand& command) {
-    const std::uint32_t channel = command.Word(0);
-    const std::uint32_t mode = command.Word(1);
+    const auto [header, channel, mode] = command.Read<sCIspCmdStatsMasterSet>();
     c.Print("[%s]  CMD = %#04x [%s] : statsMasterMode=%d statsMasterCh %d\n", c.Name(), c.Code(), c.CodeName(),
             static_cast<int>(mode), static_cast<int>(channel));
     CSystemConfigurator* board = c.Board();
@@ -344,7 +395,7 @@ struct CDualStreamControllerBase::GlobalCommands {
   static int IspClockSet(Controller& c, CHostCommand& command) {
     Echo(c);
     if (CSystemConfigurator::instance)
-      CSystemConfigurator::instance->DefaultISPClkControlSet(command.Get<std::uint8_t>(8), 0);
+      CSystemConfigurator::instance->DefaultISPClkControlSet(command.Payload<std::uint8_t>(), 0);
     return 0;
   }
 
@@ -363,9 +414,9 @@ CmdResult CDualStreamControllerBase::GlobalCommand(CHostCommand& command) {
       {CISP_CMD_START, 8, G::Start},  // without a word they are for the platform's channels, and for all
       {CISP_CMD_STOP, 8, G::Stop},
       {CISP_CMD_RESET, 8, G::Reset},
-      {CISP_CMD_CONFIG_GET, 28, G::ConfigGet},
+      {CISP_CMD_CONFIG_GET, sizeof(sCIspCmdConfigGet), G::ConfigGet},
       {CISP_CMD_PRINT_ENABLE, 12, G::PrintEnable},
-      {CISP_CMD_BUILDINFO, 168, G::BuildInfo},
+      {CISP_CMD_BUILDINFO, sizeof(sCIspCmdBuildInfo), G::BuildInfo},
       {CISP_CMD_TIMEPROFILE_START, 8, G::TimeProfileStart},
       {CISP_CMD_TIMEPROFILE_STOP, 8, G::TimeProfileStop},
       {CISP_CMD_TIMEPROFILE_SHOW, 8, G::TimeProfileShow},
@@ -374,20 +425,20 @@ CmdResult CDualStreamControllerBase::GlobalCommand(CHostCommand& command) {
       {CISP_CMD_PELKO2_CLOCK_SET, 24, G::ClockPairSet},
       {CISP_CMD_FRAME_COALESCE_FREQ_SET, 12, G::FrameCoalesceSet},
       {CISP_CMD_FW_RUN_MODE, 10, G::RunMode},
-      {CISP_CMD_GET_BES_PARA, 16, G::BackEndScalerGet},
+      {CISP_CMD_GET_BES_PARA, sizeof(sCIspCmdBESParamGet), G::BackEndScalerGet},
       {CISP_CMD_POWER_DOWN, 8, G::PowerDown},
       {CISP_CMD_SET_ISP_PMU_BASE, 16, G::PmuBaseSet},
       {CISP_CMD_SET_ISP_RPC_CHECK_CMD, 12, G::BackChannelTest},
       {CISP_CMD_RPC_ENABLE, 12, G::BackChannelEnable},
       {CISP_CMD_FLICKER_FREQ_SET, 12, G::FlickerFrequencySet},
       {CISP_CMD_PREVIEW_FRAME_RATE_SET, 10, G::PreviewFrameRateSet},
-      {CISP_CMD_PLATFORM_INFO, 16, G::PlatformInfo},
-      {CISP_CMD_CONFIG_GET_EXT, 32, G::ConfigGetExt},
+      {CISP_CMD_PLATFORM_INFO, sizeof(sCIspCmdPlatformInfo), G::PlatformInfo},
+      {CISP_CMD_CONFIG_GET_EXT, sizeof(sCIspCmdConfigGetExt), G::ConfigGetExt},
       {CISP_CMD_POWER_DEVICE_ON, 12, G::DevicePowerOn},
       {CISP_CMD_POWER_DEVICE_OFF, 12, G::DevicePowerOff},
-      {CISP_CMD_PMP_CTRL_SET, 48, G::PerformanceControlSet},
+      {CISP_CMD_PMP_CTRL_SET, sizeof(sCIspCmdPMPControlSet), G::PerformanceControlSet},
       {CISP_CMD_TRACE_ENABLE, 12, G::TraceEnable},
-      {CISP_CMD_STATS_MASTER_SET, 16, G::StatsMasterSet},
+      {CISP_CMD_STATS_MASTER_SET, sizeof(sCIspCmdStatsMasterSet), G::StatsMasterSet},
       {CISP_CMD_IR_RGB_STEREO_DEPTH_ENABLE, 12, G::StereoDepthEnable},
       {CISP_CMD_ISP_CLOCK_SET, 9, G::IspClockSet},
       {CISP_CMD_SUSPEND, 8, G::Suspend},

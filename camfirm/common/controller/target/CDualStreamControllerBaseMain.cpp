@@ -136,7 +136,8 @@ int CDualStreamControllerBase::StartEvent() {
 // A channel without a sensor is not expected to be.
 bool CDualStreamControllerBase::AreSelectedSetUp() const {
   for (std::uint64_t channel = 0; channel < channels_; ++channel)
-    if (IsSelected(channel) && !(setUp_ >> channel & 1) && generation_->ChannelSensorAvailableGet(channel)) return false;
+    if (IsSelected(channel) && !(setUp_ >> channel & 1) && generation_->ChannelSensorAvailableGet(channel))
+      return false;
   return true;
 }
 

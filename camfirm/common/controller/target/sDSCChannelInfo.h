@@ -111,10 +111,10 @@ struct sDSCChannelInfo : sDSCChannelObjects {
   const sBTRect& CurrentCrop() const;
   bool IsConfigured() const { return configuration.selected != kNoConfiguration; }
   bool AdjustsScaler() const { return ycc.cropSupported && fes.cropActive; }  // to the outputs' crops
-  std::optional<std::uint32_t> ForcedFlowType() const;  // by the host, or else by a session
-  bool WritesOneReadout() const;  // Of an interleaved frame, only half of the lines go to memory.
-  sRectSize RawBufferSize() const;                      // of the frames that capture writes to memory
-  std::uint32_t MetaDataBytes() const;                  // of the host's buffers; asks the capture filter
+  std::optional<std::uint32_t> ForcedFlowType() const;                        // by the host, or else by a session
+  bool WritesOneReadout() const;        // Of an interleaved frame, only half of the lines go to memory.
+  sRectSize RawBufferSize() const;      // of the frames that capture writes to memory
+  std::uint32_t MetaDataBytes() const;  // of the host's buffers; asks the capture filter
   // Gives a pool's buffers one plane. A pool that the channel lacks is skipped.
   void PoolConfigure(ePoolKind kind, unsigned long stride, unsigned long lines) const;
   // Forgets what the host has chosen for its last session. Calibrations and overrides stay.

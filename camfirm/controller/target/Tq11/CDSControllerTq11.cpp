@@ -83,7 +83,8 @@ void CDSControllerTq11::ProcessBackEndInit() {
   processDescriptors_ = NewProcessPool("ControllerGenProIODescrBP", this, kProcessDescriptorBytes);
   BackEndFiltersTake();
   TracePoint(KTRACE_EVENT_COMPONENTS_CREATED);
-  videoDummyPool_ = new CVideoBufferPoolDynamicDummy("BPVideoDummy", this, poolManager_, sharedCached_, POOL_VIDEO_DUMMY, kVideoDummyBuffers, false);
+  videoDummyPool_ = new CVideoBufferPoolDynamicDummy("BPVideoDummy", this, poolManager_, sharedCached_,
+                                                     POOL_VIDEO_DUMMY, kVideoDummyBuffers, false);
   processInfo_ = NewProcessPool("ControllerGenProcInfo", this, kProcessInfoBytes);
   backEndExists_ = true;
 }
@@ -145,7 +146,8 @@ int CDSControllerTq11::ChannelTearDown(std::uint64_t channel) {
   return 0;
 }
 
-int CDSControllerTq11::ChannelConfigSelect(std::uint64_t channel, std::uint32_t configuration, std::uint32_t contextSwitch, eContextSwitchConfiguration context) {
+int CDSControllerTq11::ChannelConfigSelect(std::uint64_t channel, std::uint32_t configuration,
+                                           std::uint32_t contextSwitch, eContextSwitchConfiguration context) {
   const sDSCChannelInfo& info = Channel(channel);
   sCICConfigurationGet answer;
   info.capture->ConfigurationGet(channel, configuration, &answer, CONTEXT_NONE);

@@ -31,7 +31,8 @@ class CDSControllerTq11 : public CDSControllerTq8 {
   void ProcessBackEndDeInit() override;
   int ChannelSetup(std::uint64_t channel) override;
   int ChannelTearDown(std::uint64_t channel) override;
-  int ChannelConfigSelect(std::uint64_t channel, std::uint32_t configuration, std::uint32_t contextSwitch, eContextSwitchConfiguration context) override;
+  int ChannelConfigSelect(std::uint64_t channel, std::uint32_t configuration, std::uint32_t contextSwitch,
+                          eContextSwitchConfiguration context) override;
   int PerformDiagnosis(sDSCChannelInfo& info, std::uint32_t mode, std::uint32_t argument) override;
   // Fails for an unknown type, a file that is too short or not in shared memory, and a depth file before START.
   int ProcessDataFile(sDSCChannelInfo& info, const sCIspCmdChDataFileLoad& load) override;

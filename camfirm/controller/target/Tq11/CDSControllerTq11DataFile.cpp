@@ -40,7 +40,8 @@ int ProjectorModuleLoad(const CDSControllerBase& c, const sDSCChannelInfo& info,
   const auto module = file.Get<sProjectorModuleFile>(0);
   const auto channel = static_cast<unsigned>(info.channel);
   int result = info.capture->ProjectorSerialNumSet(channel, 0, module.serialNumber, sizeof module.serialNumber);
-  c.Print("[%s] CH = 0x%x DataFile Vastrel SN %u %s\n", c.Name(), channel, unsigned{sizeof module.serialNumber}, ResultText(result));
+  c.Print("[%s] CH = 0x%x DataFile Vastrel SN %u %s\n", c.Name(), channel, unsigned{sizeof module.serialNumber},
+          ResultText(result));
   if (result != 0) return result;
   const std::uint32_t currents[5] = {0, 0, module.calibratedCurrent};
   result = info.capture->ProjectorCalCurrentSet(channel, currents);
@@ -52,14 +53,21 @@ int FloodIlluminatorLoad(const CDSControllerBase& c, const sDSCChannelInfo& info
   const std::uint32_t bytes = file.Get<sFloodIlluminatorHeader>(0).parameterBytes;
   const auto* parameters = static_cast<const std::uint8_t*>(file.At(sizeof(sFloodIlluminatorHeader), bytes));
   const int result = parameters ? info.capture->ZemraParamsSet(info.channel, parameters, bytes) : kCommandFailed;
-  c.Print("[%s] CH = 0x%x DataFile Calibrated Params %s\n", c.Name(), static_cast<unsigned>(info.channel), ResultText(result));
+  c.Print("[%s] CH = 0x%x DataFile Calibrated Params %s\n", c.Name(), static_cast<unsigned>(info.channel),
+          ResultText(result));
   return result;
 }
 
 int CameraCalibrationLoad(const sDSCChannelInfo& camera, const CHostBytes& file) {
   if (!file.At(sDepthCalibrationCamera::kPixelSizeOffset, sizeof(float))) return kCommandFailed;
   const auto model = file.Get<sDepthCalibrationCamera>(sDepthCalibrationCamera::kOffset);
-  const sCameraCalibrationData calibration = {model.focalLength, model.principalPointX, model.principalPointY, model.width, model.height, file.Get<float>(sDepthCalibrationCamera::kPixelSizeOffset), 1};
+  const sCameraCalibrationData calibration = {model.focalLength,
+                                              model.principalPointX,
+                                              model.principalPointY,
+                                              model.width,
+                                              model.height,
+                                              file.Get<float>(sDepthCalibrationCamera::kPixelSizeOffset),
+                                              1};
   return camera.capture->CameraCalibrationDataSet(camera.channel, &calibration);
 }
 
@@ -67,13 +75,15 @@ int CameraCalibrationLoad(const sDSCChannelInfo& camera, const CHostBytes& file)
 
 int CDSControllerTq11::ProcessDataFile(sDSCChannelInfo& info, const sCIspCmdChDataFileLoad& load) {
   const std::uint64_t channel = info.channel;
-  Print("[%s] CH = 0x%x  Data File Load [%d %d] %x\n", Name(), static_cast<unsigned>(channel), static_cast<int>(load.type), static_cast<int>(load.size), load.address);
+  Print("[%s] CH = 0x%x  Data File Load [%d %d] %x\n", Name(), static_cast<unsigned>(channel),
+        static_cast<int>(load.type), static_cast<int>(load.size), load.address);
   if (!InSharedWindow(load.address, load.size)) return kCommandFailed;
   const CHostBytes file(reinterpret_cast<void*>(BSP_SHARED_CACHED_VIRTUAL_VP(load.address)), load.size);
 
   if (load.type >= DATA_FILE_DEPTH_REFERENCE_FIRST && load.type <= DATA_FILE_DEPTH_REFERENCE_LAST)
     return depth_ ? depth_->TolvinSetRef(&load) : kCommandFailed;
-  const bool extendsScript = load.type >= DATA_FILE_LENS_SCRIPT_PART_FIRST && load.type <= DATA_FILE_LENS_SCRIPT_PART_LAST;
+  const bool extendsScript =
+      load.type >= DATA_FILE_LENS_SCRIPT_PART_FIRST && load.type <= DATA_FILE_LENS_SCRIPT_PART_LAST;
   if (extendsScript || load.type == DATA_FILE_LENS_SCRIPT)
     return lensController_ ? lensController_->AFTestScriptSet(channel, load.address, load.size, extendsScript) : 0;
   if (load.type >= DATA_FILE_OBSOLETE_FIRST && load.type <= DATA_FILE_OBSOLETE_LAST) return 0;
@@ -94,7 +104,8 @@ int CDSControllerTq11::ProcessDataFile(sDSCChannelInfo& info, const sCIspCmdChDa
       return depth_ ? depth_->TolvinSetSpotDB(&load) : kCommandFailed;
     case DATA_FILE_DEPTH_CALIBRATION: {
       const int result = depth_ ? depth_->TolvinSetCalib(&load) : kCommandFailed;
-      return channels_ > CIMAGEFLOW_FCAM_RGB ? result | CameraCalibrationLoad(Channel(CIMAGEFLOW_FCAM_RGB), file) : result;
+      return channels_ > CIMAGEFLOW_FCAM_RGB ? result | CameraCalibrationLoad(Channel(CIMAGEFLOW_FCAM_RGB), file)
+                                             : result;
     }
   }
   return kCommandFailed;

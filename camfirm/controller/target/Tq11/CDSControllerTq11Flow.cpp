@@ -25,7 +25,8 @@ constexpr std::uint8_t kMBNRLevels = 5;
 
 // The largest centred part of the sensor that has the output's aspect ratio.
 sBTRect CentredCrop(const sBTRect& sensor, std::uint16_t outputWidth, std::uint16_t outputHeight) {
-  const float scale = std::min(static_cast<float>(sensor.width) / outputWidth, static_cast<float>(sensor.height) / outputHeight);
+  const float scale =
+      std::min(static_cast<float>(sensor.width) / outputWidth, static_cast<float>(sensor.height) / outputHeight);
   const std::uint32_t width = std::min(Saturate<std::uint32_t>(scale * outputWidth), sensor.width) & ~1u;
   const std::uint32_t height = std::min(Saturate<std::uint32_t>(scale * outputHeight), sensor.height) & ~1u;
   return {(sensor.width - width) / 2 & ~1u, (sensor.height - height) / 2 & ~1u, width, height};
@@ -59,7 +60,9 @@ void CDSControllerTq11::DetermineFlowType(sDSCChannelInfo& info) {
 
   ConnectionDecide(info);
   if (info.fes.dualRescale) info.zoom.option.fesAlignX = kDualRescaleAlignment;
-  const std::uint32_t usual = QuirksOf(info.module.sensorId).simulated ? FLOW_STREAMING_BACK_END : tuning.IspConfigurationParamGet(configuration).flowType;
+  const std::uint32_t usual = QuirksOf(info.module.sensorId).simulated
+                                  ? FLOW_STREAMING_BACK_END
+                                  : tuning.IspConfigurationParamGet(configuration).flowType;
   FlowTypeSet(info, info.ForcedFlowType().value_or(usual));
   DutyCycleSelect(info.configuration.frameRate);
 }
@@ -71,13 +74,15 @@ void CDSControllerTq11::DutyCycleSelect(std::uint16_t frameRate) {
     eDutyCycleGroup group;
     std::uint32_t rate;
   };
-  constexpr Band kBands[] = {{30, DUTY_EVERY_FRAME, 30}, {60, DUTY_60_FPS, 60}, {120, DUTY_120_FPS, 120}, {~0u, DUTY_240_FPS, 240}};
+  constexpr Band kBands[] = {
+      {30, DUTY_EVERY_FRAME, 30}, {60, DUTY_60_FPS, 60}, {120, DUTY_120_FPS, 120}, {~0u, DUTY_240_FPS, 240}};
 
   CPipelineDecimationService* decimation = CPipelineDecimationService::instance;
   if (!decimation) return;
   for (std::uint64_t channel = 0; channel < channels_; ++channel)
     if (Channel(channel).flow.streaming) frameRate = std::min(frameRate, Channel(channel).configuration.frameRate);
-  const Band& band = *std::ranges::find_if(kBands, [=](const Band& row) { return frameRate / 256u <= row.maxFramesPerSecond; });
+  const Band& band =
+      *std::ranges::find_if(kBands, [=](const Band& row) { return frameRate / 256u <= row.maxFramesPerSecond; });
   if (!decimation->GroupSelect(band.group, static_cast<float>(band.rate))) return;
   if (band.group == DUTY_EVERY_FRAME || previewFrameRate_ == kNoFrameRate) return;
 
@@ -94,11 +99,13 @@ int CDSControllerTq11::ProcWindowRegionSet(std::uint64_t channel, std::uint32_t)
   RawRegionsSet(info);
   noiseColorProc_->ComponentRegionSet(channel, dsc::kColorBHistogram, sideBySide ? &sensor : &scaled, kApplyNow);
   const int result = ToneRegionsSet(channel, {0, 0, scaled.width >> sideBySide, scaled.height >> sideBySide});
-  if (info.flow.processingMode == sDSCFlow::kWithVision && Extension(info).visionResize) VisionDefaultsSet(Extension(info), sensor);
+  if (info.flow.processingMode == sDSCFlow::kWithVision && Extension(info).visionResize)
+    VisionDefaultsSet(Extension(info), sensor);
   return result;
 }
 
-int CDSControllerTq11::RawReprocessConfigurationUpdate(sDSCChannelInfo& info, const HostMetaData& metadata, bool force) {
+int CDSControllerTq11::RawReprocessConfigurationUpdate(sDSCChannelInfo& info, const HostMetaData& metadata,
+                                                       bool force) {
   const std::uint64_t channel = info.channel;
   if (const auto* input = metadata.Get<sCIspMetaDataSharedInput>()) {
     const bool sideBySide = input->sbsActive != 0;
@@ -108,7 +115,8 @@ int CDSControllerTq11::RawReprocessConfigurationUpdate(sDSCChannelInfo& info, co
   int result = 0;
   if (const auto* noise = metadata.Get<sCIspMetaDataSharedRawProc>()) {
     if (metadata.Header()->version >= kVersionWithMBNR) {
-      for (std::uint32_t useCase = 0; useCase < std::size(noise->mbnr); ++useCase) result |= MBNRRestore(info, noise->mbnr[useCase], useCase);
+      for (std::uint32_t useCase = 0; useCase < std::size(noise->mbnr); ++useCase)
+        result |= MBNRRestore(info, noise->mbnr[useCase], useCase);
     }
     const auto* output = metadata.Get<sCIspMetaDataSharedOutput>();
     const bool still = !output || output->stillInProgress;
@@ -123,9 +131,14 @@ int CDSControllerTq11::RawReprocessConfigurationUpdate(sDSCChannelInfo& info, co
 // `recorded` is a copy, since the host can change the metadata at any time.
 int CDSControllerTq11::MBNRRestore(const sDSCChannelInfo& info, const sHostMbnr recorded, std::uint32_t index) {
   const auto useCase = static_cast<eCIspNoiseReductionUseCase>(index);
-  int result = recorded.mode == kMBNRModeWithBuffers ? flow_->RequestMBNRBuffers(info.channel, info.fes.width, info.fes.height) : 0;
-  if (result == 0) result = algoControl_->MBNREnable(info.channel, static_cast<eCIspMBNRMode>(recorded.mode), recorded.channelEnable != 0, useCase);
+  int result = recorded.mode == kMBNRModeWithBuffers
+                   ? flow_->RequestMBNRBuffers(info.channel, info.fes.width, info.fes.height)
+                   : 0;
+  if (result == 0)
+    result = algoControl_->MBNREnable(info.channel, static_cast<eCIspMBNRMode>(recorded.mode),
+                                      recorded.channelEnable != 0, useCase);
   for (std::uint8_t level = 0; level < kMBNRLevels; ++level)
-    result |= algoControl_->MBNRConfig(info.channel, recorded.strength[2 * level], recorded.strength[2 * level + 1], level, useCase);
+    result |= algoControl_->MBNRConfig(info.channel, recorded.strength[2 * level], recorded.strength[2 * level + 1],
+                                       level, useCase);
   return result;
 }

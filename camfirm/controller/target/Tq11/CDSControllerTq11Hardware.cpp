@@ -58,7 +58,8 @@ std::uint32_t QueuesAssign(std::uint64_t channel, std::uint32_t first) {
     CLogger::Print("Not valid config, num of queues size %d\n", static_cast<int>(lanes));
   }
   const auto [mask, queues] = chain.value_or(dsc::QueueChain{});
-  CConfigDrv::Instance()->SensorInterfaceQChainSet(static_cast<std::uint64_t>(wiring->SIF), ShiftLeft<std::uint64_t>(mask, first));
+  CConfigDrv::Instance()->SensorInterfaceQChainSet(static_cast<std::uint64_t>(wiring->SIF),
+                                                   ShiftLeft<std::uint64_t>(mask, first));
   return first + queues;
 }
 
@@ -73,14 +74,16 @@ void CDSControllerTq11::PipelineFrequencyRequest(sDSCChannelInfo& info) {
     if (!stream.flow.streaming) continue;
     const std::uint32_t skipRatio = SkipRatio(stream);
     pixelRate += PixelRate(stream, skipRatio);
-    lineClock = std::max(lineClock, LineClock(stream, skipRatio, Tuning(stream).IspConfigurationParamGet(stream.configuration.selected)));
+    lineClock = std::max(lineClock, LineClock(stream, skipRatio,
+                                              Tuning(stream).IspConfigurationParamGet(stream.configuration.selected)));
   }
   const std::uint64_t required = std::max(pixelRate, lineClock);
   if (required == 0) return;
 
   const std::optional<dsc::PipelineClock> fitting = dsc::PipelineClockFor(required);
   if (!fitting && LogsWarnings())
-    FFW_WARNING("Required freq = %d is more than ISP_PIPELINE_CLOCK = %d", Saturate<int>(required), int{dsc::kMaxPipelineClock});
+    FFW_WARNING("Required freq = %d is more than ISP_PIPELINE_CLOCK = %d", Saturate<int>(required),
+                int{dsc::kMaxPipelineClock});
   const dsc::PipelineClock clock = fitting.value_or(dsc::PipelineClock{ISP_CLOCK_HIGH, 0, dsc::kMaxPipelineClock});
   const bool mayDither = info.configuration.frameRate < kDitherBelowFrameRate && PlatformIsOneOf({0xc2, 0xc3, 0xc4});
   const std::uint16_t dither = mayDither ? clock.dither : 0;
@@ -93,14 +96,16 @@ void CDSControllerTq11::SensorInterfacesConfig(sDSCChannelInfo& info) {
   CConfigDrv& driver = *CConfigDrv::Instance();
   const sConnectivity* wiring = CSystemConfigurator::ConnectivitiesGet(info.channel);
   if (wiring && wiring->SIF != sConnectivity::kNone)
-    driver.SIFLatencyToleranceFactorSet(static_cast<std::uint64_t>(wiring->SIF), CSystemConfigurator::instance->SIFLatencyToleranceGet(info.channel));
+    driver.SIFLatencyToleranceFactorSet(static_cast<std::uint64_t>(wiring->SIF),
+                                        CSystemConfigurator::instance->SIFLatencyToleranceGet(info.channel));
   if (AnyChannelStreams()) return;
 
   std::uint32_t cameras = session_.channelMask;
   if (!session_.enabled) {
     for (std::uint32_t sif = 0; sif < kSensorInterfaces; ++sif) driver.SensorInterfaceQChainSet(sif, 0);
     cameras = 1u << info.channel;
-    for (std::uint64_t channel = 0; channel < channels_; ++channel) cameras |= std::uint32_t{Channel(channel).multiCam.member} << channel;
+    for (std::uint64_t channel = 0; channel < channels_; ++channel)
+      cameras |= std::uint32_t{Channel(channel).multiCam.member} << channel;
     if (std::has_single_bit(cameras)) {
       QueuesAssign(info.channel < std::size(kPartners) ? kPartners[info.channel] : 0, QueuesAssign(info.channel, 0));
       return;

@@ -24,7 +24,8 @@ std::optional<QueueChain> QueueChainFor(const sConnectivity& wiring) {
   constexpr QueueChain kMipi = {0x3, 2};
   constexpr QueueChain kByLanes[] = {{0xf, 4}, {0xff, 8}, {0x3ff, 11}, {0x3fff, 15}};
   if (wiring.AUX == sConnectivity::kAuxMipi) return kMipi;
-  const auto lanes = std::ranges::count_if(wiring.lpdpLanes, [](std::int32_t lane) { return lane != sConnectivity::kNone; });
+  const auto lanes =
+      std::ranges::count_if(wiring.lpdpLanes, [](std::int32_t lane) { return lane != sConnectivity::kNone; });
   if (lanes < 1 || lanes > std::ssize(kByLanes)) return std::nullopt;
   return kByLanes[lanes - 1];
 }

@@ -111,7 +111,8 @@ int CDSControllerTq8::ChannelSetup(std::uint64_t channel) {
   TracePoint(KTRACE_EVENT_DSC_CHBASE_SETUP);
   if (const int result = built | ChannelSetupBase(info)) return result;
   const auto& [deltaX, deltaY] = info.multiCam.fieldOfViewDelta;
-  const int result = info.capture->MultiCamFOVDeltaSet(channel, static_cast<std::uint16_t>(deltaX), static_cast<std::uint16_t>(deltaY));
+  const int result = info.capture->MultiCamFOVDeltaSet(channel, static_cast<std::uint16_t>(deltaX),
+                                                       static_cast<std::uint16_t>(deltaY));
   TracePoint(KTRACE_EVENT_DSC_DEFAULT_CONFIG);
   DefaultConfigurationSetup(info);
   TracePoint(KTRACE_EVENT_DSC_CH_SETUP_DONE);

@@ -28,7 +28,8 @@ std::uint32_t RateIn(std::uint32_t frameRate, std::uint32_t unit) { return (fram
 std::uint32_t FlowTypeBySensor(const sDSCChannelInfo& info) {
   const sSensorQuirks& quirks = QuirksOf(info.module.sensorId);
   if (quirks.wantsRateClass)
-    info.capture->PropertyWrite(info.channel, kCapturePropertyRateClass, RateIn(info.configuration.frameRate, k120FramesPerSecond));
+    info.capture->PropertyWrite(info.channel, kCapturePropertyRateClass,
+                                RateIn(info.configuration.frameRate, k120FramesPerSecond));
   const bool listed = quirks.flow.configurations.Has(info.configuration.selected);
   const std::int8_t type = listed ? quirks.flow.listedType : quirks.flow.otherType;
   return type != sSensorQuirks::FlowRule::kNone ? static_cast<std::uint32_t>(type) : info.flow.fromMemory;
@@ -36,7 +37,8 @@ std::uint32_t FlowTypeBySensor(const sDSCChannelInfo& info) {
 
 void CropOptionRead(CSensorTuningParam& tuning, std::uint16_t configuration, sCropOption& option) {
   bool enable = false, fesAlign = false, keep = false;
-  tuning.CropOptionGet(configuration, &enable, &fesAlign, &option.sensorAlignX, &option.sensorAlignY, &option.fesAlignX, &option.fesAlignY);
+  tuning.CropOptionGet(configuration, &enable, &fesAlign, &option.sensorAlignX, &option.sensorAlignY, &option.fesAlignX,
+                       &option.fesAlignY);
   tuning.SensorCropUseCaseGet(&keep);
   option.enable = enable || (option.sensorCrop && (option.sensorAlignX || option.sensorAlignY));
   option.fesAlign = fesAlign;
@@ -126,14 +128,16 @@ void CDSControllerTq8::ConnectionDecide(sDSCChannelInfo& info) {
 // The decimation of the statistics depends on the flow type, and is chosen with it.
 void CDSControllerTq8::FlowTypeSet(sDSCChannelInfo& info, std::uint32_t type) {
   info.flow.type = type;
-  flow_->StreamingModeSet(info.channel, static_cast<eImageFlowStreamingMode>(type), info.statistics.secondaryFocusInFlow, false);
+  flow_->StreamingModeSet(info.channel, static_cast<eImageFlowStreamingMode>(type),
+                          info.statistics.secondaryFocusInFlow, false);
 
   auto& [horizontal, vertical] = info.statistics.decimation;
   if (const std::int32_t forced = info.overrides.statDecimation; forced != sDSCFlow::kNotForced) {
     horizontal = forced & 1;
     vertical = forced >> 1 & 1;
   } else {
-    Tuning(info).StatDecimationGet(info.configuration.selected, info.configuration.frameRate, &horizontal, &vertical, info.flow.BypassesFrontEnd());
+    Tuning(info).StatDecimationGet(info.configuration.selected, info.configuration.frameRate, &horizontal, &vertical,
+                                   info.flow.BypassesFrontEnd());
   }
 }
 
@@ -143,9 +147,11 @@ int CDSControllerTq8::FlowConfigurationApply(sDSCChannelInfo& info) {
   info.ae->PropertyWrite(channel, kExposurePropertyEVMinusEnable, 0, kForEver);
   const bool isSlow = QuirksOf(info.module.sensorId).slowExposure.Has(info.configuration.selected);
   info.ae->ProcessFreqSet(channel, isSlow ? 4 : 1, kApplyNow);
-  info.toneCurve->ProcessFreqSet(static_cast<std::uint16_t>(RateIn(info.configuration.frameRate, k60FramesPerSecond)), kApplyNow);
+  info.toneCurve->ProcessFreqSet(static_cast<std::uint16_t>(RateIn(info.configuration.frameRate, k60FramesPerSecond)),
+                                 kApplyNow);
 
-  flow_->MakeFlowConnection(channel, static_cast<eImageFlowConnectionType>(connection), info.flow.BypassesFrontEnd(), info.reprocess.mode == sDSCReprocess::kRaw);
+  flow_->MakeFlowConnection(channel, static_cast<eImageFlowConnectionType>(connection), info.flow.BypassesFrontEnd(),
+                            info.reprocess.mode == sDSCReprocess::kRaw);
   int result = info.capture->StatsUseSlinForBLC(channel, false);
 
   const std::uint16_t evMinus = Tuning(info).EVMinusGet(connection);
@@ -168,7 +174,8 @@ int CDSControllerTq8::SecondaryStatPipeSetup(sDSCChannelInfo& info) {
   if (!info.statistics.secondaryFocus) return result;
 
   secondary->ComponentEnable(CFESTAT_COMPONENT_SLIN, true, kApplyNow);
-  for (const eCFEStatComponent component : {CFESTAT_COMPONENT_BLC, CFESTAT_COMPONENT_DPR, CFESTAT_COMPONENT_LSC, CFESTAT_COMPONENT_IBLC})
+  for (const eCFEStatComponent component :
+       {CFESTAT_COMPONENT_BLC, CFESTAT_COMPONENT_DPR, CFESTAT_COMPONENT_LSC, CFESTAT_COMPONENT_IBLC})
     secondary->ComponentEnable(component, false, kApplyNow);
   secondary->DecimationClipPreserveSet(false);
   secondary->AFBayerYSumModeSet(kAllWindows, 0, 0);

@@ -28,12 +28,16 @@ constexpr sRectSize kMinLTMGridSize = {544, 416};
 
 std::uint16_t Low16(std::uint32_t value) { return static_cast<std::uint16_t>(value); }
 
-eProcWindow WindowOf(eBackEndOutput output) { return static_cast<eProcWindow>(PROC_WINDOW_MAIN + std::uint32_t{output}); }
+eProcWindow WindowOf(eBackEndOutput output) {
+  return static_cast<eProcWindow>(PROC_WINDOW_MAIN + std::uint32_t{output});
+}
 
 // The modes that the host has not characterised share the full mode's noise.
 void NoiseModelsInstall(sDSCChannelInfo& info) {
   sDSCConfiguration& configuration = info.configuration;
-  const auto mode = static_cast<eCIspCameraConfigModeEnum>(GetSensorConfigMode(configuration.horizontalBinning, configuration.verticalBinning, configuration.binningPattern, configuration.binningFlag[0], configuration.binningFlag[1], configuration.sensorVariant));
+  const auto mode = static_cast<eCIspCameraConfigModeEnum>(
+      GetSensorConfigMode(configuration.horizontalBinning, configuration.verticalBinning, configuration.binningPattern,
+                          configuration.binningFlag[0], configuration.binningFlag[1], configuration.sensorVariant));
   const sSensorNoiseModel& full = configuration.noiseModel[SENSOR_MODE_FULL];
   for (const eCIspCameraConfigModeEnum other : {SENSOR_MODE_NON_QUADRA, SENSOR_MODE_HDR})
     if (full.set && !configuration.noiseModel[other].set) configuration.noiseModel[other] = full;
@@ -81,9 +85,11 @@ int CDSControllerTq8::ProcessingPipeInit(std::uint64_t channel, std::uint32_t) {
   bayerProc_->ComponentEnable(channel, dsc::kRawHighlightRecovery, false, kApplyNow);
   const std::uint32_t bits = RawPixelCountGet(static_cast<eFEPixelFormat>(configuration.pixelFormat));
   for (const eColorChannel color : {COLOR_GR, COLOR_GB, COLOR_R, COLOR_B})
-    bayerProc_->BLCConfig(channel, color, kUnitGain, configuration.blackLevel, 0, kBlackLevelClip, configuration.whiteLevel, bits);
+    bayerProc_->BLCConfig(channel, color, kUnitGain, configuration.blackLevel, 0, kBlackLevelClip,
+                          configuration.whiteLevel, bits);
   bayerProc_->RNFEnable(channel, Extension(info).spatialFilter.rnfPair[1], kApplyNow);
-  bayerProc_->RNFBinningModeSet(channel, static_cast<std::uint8_t>(configuration.horizontalBinning), static_cast<std::uint8_t>(configuration.verticalBinning));
+  bayerProc_->RNFBinningModeSet(channel, static_cast<std::uint8_t>(configuration.horizontalBinning),
+                                static_cast<std::uint8_t>(configuration.verticalBinning));
   Extension(info).defectPixels->LowLightLuxSet(kLowLightLux, QuirksOf(hardware.sensorId).correctsLowLight);
   bayerProc_->SBSEnable(channel, info.fes.sideBySide, kApplyNow);
 
@@ -102,18 +108,21 @@ int CDSControllerTq8::StaticDPCSetup(sDSCChannelInfo& info) {
   const std::uint64_t channel = info.channel;
   const sDSCReprocess& stills = info.reprocess;
   const std::uint16_t preview = info.configuration.selected;
-  const bool stillsAsPreview = stills.quadraMode == QUADRA_FULL_CAPTURE || (stills.quadraMode != QUADRA_ON_DEMAND && stills.captureMode == kNoConfiguration);
+  const bool stillsAsPreview = stills.quadraMode == QUADRA_FULL_CAPTURE ||
+                               (stills.quadraMode != QUADRA_ON_DEMAND && stills.captureMode == kNoConfiguration);
   const std::uint16_t still = stillsAsPreview ? preview : stills.captureMode;
 
   sCImageSensorStaticDefecTableInfo defects;
   std::uint32_t count = 0;
   info.capture->SensorDefectTableGet(channel, still, &defects, &count, nullptr, false);
-  bayerProc_->DefectivePixelTableConfig(channel, defects.table, static_cast<std::uint32_t>(defects.size), IMAGE_CAPTURE_STILL, still);
+  bayerProc_->DefectivePixelTableConfig(channel, defects.table, static_cast<std::uint32_t>(defects.size),
+                                        IMAGE_CAPTURE_STILL, still);
 
   defects = {};
   info.capture->SensorDefectTableGet(channel, preview, &defects, &count, nullptr, info.configuration.sensorVariant);
   Extension(info).defectPixels->StaticDefectsTableSet(defects.table, defects.count);
-  return bayerProc_->DefectivePixelTableConfig(channel, defects.table, static_cast<std::uint32_t>(defects.size), IMAGE_CAPTURE_PREVIEW, preview);
+  return bayerProc_->DefectivePixelTableConfig(channel, defects.table, static_cast<std::uint32_t>(defects.size),
+                                               IMAGE_CAPTURE_PREVIEW, preview);
 }
 
 int CDSControllerTq8::CropRegionSet(sDSCChannelInfo& info) {
@@ -146,8 +155,10 @@ int CDSControllerTq8::OutputConfigSet(sDSCChannelInfo& info) {
   for (const eBackEndOutput index : {OUTPUT_MAIN, OUTPUT_SCL1, OUTPUT_CAPTURE}) {
     const sDSCOutput& output = info.output[index];
     const dsc::ScalerFormat format = dsc::ScalerFormatOf(output.pixelFormat);
-    besProc_->OutputFormatSet(info.channel, static_cast<eBESProcOutputFormat>(format.format), static_cast<eBESProcOutputPackType>(format.packType), index, output.compressed);
-    besProc_->OutputSizeSet(info.channel, Low16(output.width), Low16(output.height), Low16(output.paddingRows), Low16(output.bufferWidth), Low16(output.bufferHeight), index);
+    besProc_->OutputFormatSet(info.channel, static_cast<eBESProcOutputFormat>(format.format),
+                              static_cast<eBESProcOutputPackType>(format.packType), index, output.compressed);
+    besProc_->OutputSizeSet(info.channel, Low16(output.width), Low16(output.height), Low16(output.paddingRows),
+                            Low16(output.bufferWidth), Low16(output.bufferHeight), index);
     OutputColorRangeConfig(info, static_cast<eCIspVOutputColorRangeModes>(output.colorRange), index);
     const sRectSize size = {output.width, output.height};
     result = info.capture->ProcWindowSizeSet(info.channel, WindowOf(index), nullptr, &size);
@@ -156,7 +167,8 @@ int CDSControllerTq8::OutputConfigSet(sDSCChannelInfo& info) {
   return result;
 }
 
-int CDSControllerTq8::OutputColorRangeConfig(sDSCChannelInfo& info, eCIspVOutputColorRangeModes mode, eBackEndOutput output) {
+int CDSControllerTq8::OutputColorRangeConfig(sDSCChannelInfo& info, eCIspVOutputColorRangeModes mode,
+                                             eBackEndOutput output) {
   const dsc::ColorConversion* conversion = dsc::ColorConversionOf(mode);
   if (!conversion) {
     if (LogsErrors()) FFW_ERROR("Unknown color range %u, the conversion stays as it is", unsigned{mode});
@@ -194,12 +206,14 @@ int CDSControllerTq8::ProcWindowRegionSet(std::uint64_t channel, std::uint32_t) 
   const sDSCChannelInfo& info = Channel(channel);
   RawRegionsSet(info);
   const sBTRect& sensor = info.configuration.sensor;
-  return ToneRegionsSet(channel, info.fes.sideBySide ? sBTRect{0, 0, sensor.width / 2, sensor.height / 2} : sBTRect{0, 0, info.fes.width, info.fes.height});
+  return ToneRegionsSet(channel, info.fes.sideBySide ? sBTRect{0, 0, sensor.width / 2, sensor.height / 2}
+                                                     : sBTRect{0, 0, info.fes.width, info.fes.height});
 }
 
 void CDSControllerTq8::RawRegionsSet(const sDSCChannelInfo& info) {
   const sBTRect whole = {0, 0, info.configuration.sensor.width, info.configuration.sensor.height};
-  for (const auto component : {dsc::kRawBlackLevel, dsc::kRawWhiteBalance, dsc::kRawLensShading, dsc::kRawDefects, dsc::kRawNoiseFilter})
+  for (const auto component :
+       {dsc::kRawBlackLevel, dsc::kRawWhiteBalance, dsc::kRawLensShading, dsc::kRawDefects, dsc::kRawNoiseFilter})
     bayerProc_->ComponentRegionSet(info.channel, component, &whole, kApplyNow);
   bayerProc_->RNFOptCenterSet(info.channel, Low16(whole.width / 2), Low16(whole.height / 2));
 }
@@ -215,13 +229,15 @@ int CDSControllerTq8::ToneRegionsSet(std::uint64_t channel, const sBTRect& area)
 void CDSControllerTq8::UpdateLTMParam(std::uint64_t channel, const sBTRect& area) {
   if (area.width >= kMinLTMGridSize.width && area.height >= kMinLTMGridSize.height) {
     const sLTMBlockGeometry grid = CLTMCoreLTM51::GetLTMBlockSize(area.width, area.height);
-    noiseColorProc_->LTMGridConfig(channel, grid.x.phase, grid.y.phase, Low16(grid.x.blockSize), Low16(grid.y.blockSize), kApplyNow);
+    noiseColorProc_->LTMGridConfig(channel, grid.x.phase, grid.y.phase, Low16(grid.x.blockSize),
+                                   Low16(grid.y.blockSize), kApplyNow);
   }
   noiseColorProc_->LTMCompGainConfig(channel, Low16(area.width / 8), Low16(area.height / 8), kApplyNow);
 
   sDSCChannelInfo& info = Channel(channel);
   sDSCToneMapping& tone = info.tone;
-  if (tone.localWidth == area.width && tone.localHeight == area.height && tone.localParameter == tone.blockParameter) return;
+  if (tone.localWidth == area.width && tone.localHeight == area.height && tone.localParameter == tone.blockParameter)
+    return;
   info.ltm->InitParamsSet(Low16(area.width), Low16(area.height), static_cast<eLTMMode>(tone.blockParameter));
   info.ltm->ParamsReset(Low16(area.width), Low16(area.height));
   tone.localWidth = area.width;

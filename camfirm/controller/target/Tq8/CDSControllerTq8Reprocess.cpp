@@ -14,7 +14,9 @@ constexpr std::uint16_t kLastUncroppedInputKind = 3;
 // The last two builds with the old crops already carried the new version number.
 bool HasLegacyCrops(std::uint16_t version, const sCIspMetaDataSharedInput& input) {
   if (version != kVersionWithRelativeCrops) return version < kVersionWithRelativeCrops;
-  const auto builtAs = [&](const char* build) { return std::strncmp(input.fwVersion, build, sizeof input.fwVersion) == 0; };
+  const auto builtAs = [&](const char* build) {
+    return std::strncmp(input.fwVersion, build, sizeof input.fwVersion) == 0;
+  };
   return builtAs("Tq9ISP-14.64.00") || builtAs("Tq9ISP-14.63.03");
 }
 
@@ -40,7 +42,8 @@ void GeometryAdopt(sDSCChannelInfo& info, const sCIspMetaDataSharedInput& input)
   info.output[OUTPUT_MAIN].crop = input.outputCrop.Wide();
   info.output[OUTPUT_SCL1].crop = input.fieldOfView.Wide();
   info.zoom.sensorCrop = info.output[info.reprocess.cropMode == CROP_MAIN ? OUTPUT_MAIN : OUTPUT_SCL1].crop;
-  info.fes.crop = {input.sensorCrop.x - align.x, input.sensorCrop.y - align.y, input.sensorCrop.width, input.sensorCrop.height};
+  info.fes.crop = {input.sensorCrop.x - align.x, input.sensorCrop.y - align.y, input.sensorCrop.width,
+                   input.sensorCrop.height};
   info.fes.width = input.sensorOutputWidth;
   info.fes.height = input.sensorOutputHeight;
   info.fes.crop1x = {0, 0, capture.width, capture.height};
@@ -55,8 +58,9 @@ int CDSControllerTq8::RawReprocessConfigurationUpdate(sDSCChannelInfo& info, con
   const std::uint16_t version = metadata.Header()->version;
   if (HasLegacyCrops(version, *input)) LegacyCropsConvert(*input);
 
-  const bool changed = force || input->rawWidth != info.configuration.rawWidth || input->rawHeight != info.configuration.rawHeight ||
-                       input->sensorOutputWidth != info.fes.width || input->sensorOutputHeight != info.fes.height;
+  const bool changed = force || input->rawWidth != info.configuration.rawWidth ||
+                       input->rawHeight != info.configuration.rawHeight || input->sensorOutputWidth != info.fes.width ||
+                       input->sensorOutputHeight != info.fes.height;
   // The section's byte for video HDR also selects the output that the raw crop follows.
   info.reprocess.cropMode = version < kVersionWithCropMode ? std::uint8_t{CROP_MAIN} : input->vhdrEnabled;
   if (!changed) return 0;

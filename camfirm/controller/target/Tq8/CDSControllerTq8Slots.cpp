@@ -62,7 +62,9 @@ struct CDSControllerTq8::Slots {
 
   static Controller& Of(void* context) { return *static_cast<Controller*>(context); }
   static sDSCChannelInfo& Current(void* context) { return Of(context).Channel(Of(context).currentChannel_); }
-  static sDSCChannelInfo& InSlot(void* context, std::uint32_t slot) { return Of(context).Channel(Of(context).slotChannel_[slot]); }
+  static sDSCChannelInfo& InSlot(void* context, std::uint32_t slot) {
+    return Of(context).Channel(Of(context).slotChannel_[slot]);
+  }
 
   static int ModeSet(const sDSCChannelInfo& info, eStreamingMode mode) {
     return info.capture->StreamingModeSet(info.channel, mode, kApplyNow);
@@ -335,7 +337,8 @@ int CDSControllerTq8::SlotStop(const sDSCChannelInfo& info) {
   if (!HasTwoSlots()) return Slots::Ch0StopEvent(this);
   constexpr eSlotEvent kStop[kSlots] = {STOP0, STOP1};
   constexpr eSlotEvent kStandby[kSlots] = {STANDBY0, STANDBY1};
-  return CFSM::instance->PostCallback(slots_, (info.flow.standbyRequested ? kStandby : kStop)[SlotOf(info.channel)], nullptr);
+  return CFSM::instance->PostCallback(slots_, (info.flow.standbyRequested ? kStandby : kStop)[SlotOf(info.channel)],
+                                      nullptr);
 }
 
 int CDSControllerTq8::RawReprocessEnable(std::uint64_t channel, bool on) {

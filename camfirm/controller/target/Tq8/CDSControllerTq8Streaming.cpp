@@ -26,7 +26,8 @@ constexpr std::uint32_t kExposurePropertyRestart = 0x111;
 eCIspOutputFormats PyramidSourceFormat(const sDSCChannelInfo& info) {
   const bool showsSCL1 = info.preview.stream == 1 || info.preview.stream == 3;
   const sDSCOutput& scl1 = info.output[OUTPUT_SCL1];
-  if (showsSCL1 && (scl1.configured || info.output[OUTPUT_MAIN].configured)) return static_cast<eCIspOutputFormats>(scl1.pixelFormat);
+  if (showsSCL1 && (scl1.configured || info.output[OUTPUT_MAIN].configured))
+    return static_cast<eCIspOutputFormats>(scl1.pixelFormat);
   return static_cast<eCIspOutputFormats>(!showsSCL1 && info.ycc.configured ? info.ycc.pixelFormat : 0);
 }
 
@@ -52,7 +53,8 @@ void ProjectorAnnounce(const sDSCChannelInfo& info) {
   constexpr std::uint32_t kFlood = 2;
   std::uint16_t id = 0, version = 0, flags = 0;
   std::uint32_t calibratedCurrents[kEmitters] = {}, maxCurrents[kEmitters] = {}, periods[kEmitters] = {};
-  if (info.capture->ProjectorSpecGet(info.channel, &id, &version, calibratedCurrents, maxCurrents, periods, &flags) == 0)
+  if (info.capture->ProjectorSpecGet(info.channel, &id, &version, calibratedCurrents, maxCurrents, periods, &flags) ==
+      0)
     info.ae->CaptureStartInit(info.channel, periods[kFlood]);
 }
 
@@ -104,14 +106,16 @@ void CDSControllerTq8::BackEndBuffersRequest(const sDSCChannelInfo& info) {
   if (pyramid.enable && !(info.channel == CIMAGEFLOW_FCAM_IR && session_.frontSyncGroup)) {
     std::uint64_t width = 0, height = 0;
     GetMaxFESOutputSize(&width, &height);
-    flow_->RequestAuxsclPYRBuffers(info.channel, static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height), pyramid.option, pyramid.level, PyramidSourceFormat(info), 0);
+    flow_->RequestAuxsclPYRBuffers(info.channel, static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height),
+                                   pyramid.option, pyramid.level, PyramidSourceFormat(info), 0);
     algoControl_->AuxSclPyrConfig(info.channel, pyramid.enable, pyramid.option, pyramid.level);
   }
   if (!pyramid.colorTiles) return;
   const std::uint8_t mode = info.reprocess.cropMode;
   const std::uint32_t height = mode <= CROP_SCL1 ? info.output[mode].height : info.maxRawHeight;
   const std::uint32_t offset = height < info.maxRawHeight ? (info.maxRawHeight - height) / 2 : 0;
-  flow_->RequestClrBeTileBuffers(info.channel, info.maxRawWidth, info.maxRawHeight, offset, static_cast<eCIspOutputFormats>(info.ycc.pixelFormat));
+  flow_->RequestClrBeTileBuffers(info.channel, info.maxRawWidth, info.maxRawHeight, offset,
+                                 static_cast<eCIspOutputFormats>(info.ycc.pixelFormat));
 }
 
 // The register tunables depend on which slots use the front end. The first stream chooses them for its whole session.
@@ -119,7 +123,8 @@ void CDSControllerTq8::PerformanceBlockInit(const sDSCChannelInfo& info) {
   if (AnyChannelStreams() && !session_.frontSyncGroup) return;
   if (session_.channels < 2) session_.frontSyncGroup = false;
   if (session_.frontSyncGroup && LogsWarnings())
-    FFW_WARNING("activeChCnt %d activeChMask %x activeSyncGroupChMask %x", static_cast<int>(session_.channels), session_.channelMask, session_.GroupMask(info.channel));
+    FFW_WARNING("activeChCnt %d activeChMask %x activeSyncGroupChMask %x", static_cast<int>(session_.channels),
+                session_.channelMask, session_.GroupMask(info.channel));
 
   bool live[kSlots] = {true, true};
   const std::uint32_t mask = session_.channelMask ? session_.channelMask : 1u << info.channel;
@@ -128,7 +133,8 @@ void CDSControllerTq8::PerformanceBlockInit(const sDSCChannelInfo& info) {
     const std::uint32_t type = Channel(channel).ForcedFlowType().value_or(flow_->StreamingModeGet(channel));
     live[SlotOf(channel)] = type != FLOW_STREAMING_BACK_END;
   }
-  CSystemConfigurator::instance->IspHPerfBlockInit(info.channel, live[0], live[1], info.flow.highPerformance || session_.frontSyncGroup);
+  CSystemConfigurator::instance->IspHPerfBlockInit(info.channel, live[0], live[1],
+                                                   info.flow.highPerformance || session_.frontSyncGroup);
 }
 
 // A rear camera that joins a running master suspends the master's exposure control until its own has caught up.

@@ -17,8 +17,8 @@ constexpr std::uint32_t kMinBitDepth = 14;
 constexpr std::uint32_t kLineSlack = 32;  // bytes
 constexpr std::uint32_t kLineAlignment = 64;
 
-int BuffersAnnounce(CAlgoControlNoiClrProc& proxy, std::uint64_t channel, const sDSCTemporalFilter& filter, void* reference,
-                    std::uint32_t width, std::uint32_t height, eFEPixelFormat format) {
+int BuffersAnnounce(CAlgoControlNoiClrProc& proxy, std::uint64_t channel, const sDSCTemporalFilter& filter,
+                    void* reference, std::uint32_t width, std::uint32_t height, eFEPixelFormat format) {
   return proxy.BufConfig(channel, reference, filter.stride, filter.motionHistory, filter.motionHistoryStride,
                          static_cast<std::uint16_t>(width), static_cast<std::uint16_t>(height), format, kApplyNow);
 }
@@ -29,19 +29,22 @@ std::uint32_t CDSControllerTq8::GetCTFDataBitDepth(std::uint32_t pixelFormat) {
   return RawPixelCountGet(static_cast<eFEPixelFormat>(pixelFormat)) + 2;
 }
 
-int CDSControllerTq8::TemporalFilterStart(std::uint64_t channel, std::uint32_t width, std::uint32_t height, bool withMotionHistory) {
+int CDSControllerTq8::TemporalFilterStart(std::uint64_t channel, std::uint32_t width, std::uint32_t height,
+                                          bool withMotionHistory) {
   sDSCTemporalFilter& filter = extension_[channel].temporalFilter;
   const std::uint32_t depth = std::max(GetCTFDataBitDepth(Channel(channel).configuration.pixelFormat), kMinBitDepth);
   filter.stride = RoundUp((depth * width + 7) / 8 + kLineSlack, kLineAlignment);
   // The image flow has no memory for a motion history.
-  filter.reference = withMotionHistory ? nullptr : flow_->CTFBufferMalloc(channel, filter.stride * height, filter.stride);
+  filter.reference =
+      withMotionHistory ? nullptr : flow_->CTFBufferMalloc(channel, filter.stride * height, filter.stride);
   if (!filter.reference) {
     if (LogsErrors()) FFW_ERROR("TF reference frame memory unavailable!");
     return kCommandFailed;
   }
   const int result = BuffersAnnounce(*noiseColorProc_, channel, filter, filter.reference, width, height, FE_RAW12);
   filter.state = sDSCTemporalFilter::RUNNING;
-  return result | noiseColorProc_->TFConfig(channel, filter.parameter[0], filter.parameter[1], filter.configured, kApplyNow);
+  return result |
+         noiseColorProc_->TFConfig(channel, filter.parameter[0], filter.parameter[1], filter.configured, kApplyNow);
 }
 
 int CDSControllerTq8::TemporalFilterStop(std::uint64_t channel, std::uint32_t width, std::uint32_t height) {

@@ -27,6 +27,8 @@ int CAlgoControl::RNFStrengthSet(std::uint64_t, std::uint8_t, eCIspNoiseReductio
 int CAlgoControl::SBSEnable(std::uint64_t, bool) { return 0; }
 int CAlgoControl::DualRsclEnable(std::uint64_t, bool, bool) { return 0; }
 int CAlgoControl::MBNREnable(std::uint64_t, eCIspMBNRMode, bool, eCIspNoiseReductionUseCase) { return 0; }
-int CAlgoControl::MBNRConfig(std::uint64_t, std::uint8_t, std::uint8_t, std::uint8_t, eCIspNoiseReductionUseCase) { return 0; }
+int CAlgoControl::MBNRConfig(std::uint64_t, std::uint8_t, std::uint8_t, std::uint8_t, eCIspNoiseReductionUseCase) {
+  return 0;
+}
 int CAlgoControl::ClrProcOutputFormatSet(std::uint64_t, eCIspOutputFormats, bool) { return 0; }
 int CAlgoControl::ClrProcOutputEnable(std::uint64_t, bool, std::uint32_t) { return 0; }

@@ -12,4 +12,6 @@ int CAlgoControl::FDEnable(std::uint64_t channel, bool enable) {
 // UNBUILT: the other settings and queries of the outputs
 int CAlgoControl::OutputStreamEnable(std::uint64_t, eBackEndOutput, bool, std::uint32_t) { return 0; }
 int CAlgoControl::AuxSclPyrConfig(std::uint64_t, bool, bool, std::uint32_t) { return 0; }
-int CAlgoControl::BESOutputValidRectGet(std::uint64_t, const sAlgoCtrlBESOutputValidRectGetConfig&, sCIspRect&) { return 0; }
+int CAlgoControl::BESOutputValidRectGet(std::uint64_t, const sAlgoCtrlBESOutputValidRectGetConfig&, sCIspRect&) {
+  return 0;
+}

@@ -3,7 +3,6 @@
 #include "camfirm/bases/CAFilterBase.h"
 #include "camfirm/bases/LensShadingParams.h"
 
-
 // Lens shading. ALSC is its adaptation to the light.
 class CLSC : public CAFilterBase {
  public:

@@ -21,7 +21,9 @@ constexpr std::uint32_t kPDAFDebugRecord = 1;
 constexpr std::uint8_t kLensRecovers = 1;  // bit of sCICHwInfo::lensBits
 
 // The lens controller fills these, and must know which are on.
-constexpr eCISPMetaDataField kLensSections[] = {kHostMetaOisSamples, kHostMetaApsSamples, kHostMetaApsSamplesReduced, kHostMetaOisStatistics, kHostMetaMotionStatistics, kHostMetaApsStatistics};
+constexpr eCISPMetaDataField kLensSections[] = {kHostMetaOisSamples,        kHostMetaApsSamples,
+                                                kHostMetaApsSamplesReduced, kHostMetaOisStatistics,
+                                                kHostMetaMotionStatistics,  kHostMetaApsStatistics};
 
 struct sCIspCmdChMetaDataDebugInfoEnable {
   sCIspControllerCmdHdrCh header;
@@ -67,7 +69,8 @@ struct CDSControllerBase::BufferHandlers {
   static int RecycleModeSet(Controller& c, CmdContext& command) {
     sDSCRecycling& recycling = command.info.recycling;
     if (!recycling.active) recycling.emptyOnly = command.Value<std::uint32_t>() != 0;
-    c.Print("[%s] CH = 0x%x   Dynamic Buffers Recycling Mode Set [%s] %s\n", c.Name(), command.Channel(), recycling.emptyOnly ? "EMPTY ONLY" : "ALL", ResultText(0));
+    c.Print("[%s] CH = 0x%x   Dynamic Buffers Recycling Mode Set [%s] %s\n", c.Name(), command.Channel(),
+            recycling.emptyOnly ? "EMPTY ONLY" : "ALL", ResultText(0));
     return 0;
   }
 
@@ -104,7 +107,8 @@ struct CDSControllerBase::BufferHandlers {
     if (!c.lensController_) return 0;
     sCICHwInfo hardware;
     info.capture->HwInfoGet(info.channel, &hardware, true);
-    const bool hasOutput = info.output[OUTPUT_MAIN].configured || info.output[OUTPUT_SCL1].configured || info.ycc.configured;
+    const bool hasOutput =
+        info.output[OUTPUT_MAIN].configured || info.output[OUTPUT_SCL1].configured || info.ycc.configured;
     if (!hasOutput && (hardware.lensBits & kLensRecovers)) c.lensController_->Recover(info.channel);
     return 0;
   }
@@ -119,13 +123,15 @@ struct CDSControllerBase::BufferHandlers {
     reply.count = static_cast<std::uint8_t>(c.LocalStreamingBufferCountGet(command.info, false));
     reply.size = command.info.RawBufferSize();
     command.Write(reply);
-    c.Print("[%s] CH = 0x%x rawWidth %d, rawHeight %d\n", c.Name(), command.Channel(), reply.size.width, reply.size.height);
+    c.Print("[%s] CH = 0x%x rawWidth %d, rawHeight %d\n", c.Name(), command.Channel(), reply.size.width,
+            reply.size.height);
     return 0;
   }
 
   static int MetaDataDebugInfoEnable(Controller&, CmdContext& command) {
     const auto request = command.Read<sCIspCmdChMetaDataDebugInfoEnable>();
-    return request.selector != 0 ? 0 : command.info.capture->MetaDataNVMEnable(command.info.channel, request.enable != 0);
+    return request.selector != 0 ? 0
+                                 : command.info.capture->MetaDataNVMEnable(command.info.channel, request.enable != 0);
   }
 
   static int MetaDataEnable(Controller& c, CmdContext& command) {
@@ -139,20 +145,24 @@ struct CDSControllerBase::BufferHandlers {
     info.capture->PropertyRead(info.channel, kCapturePropertySection, &state);
     if ((state != 0) != on) {
       info.capture->PropertyWrite(info.channel, kCapturePropertySection, section);
-      if (c.lensController_ && std::ranges::count(kLensSections, section)) c.lensController_->HostMetaDataEnable(info.channel, section, on);
+      if (c.lensController_ && std::ranges::count(kLensSections, section))
+        c.lensController_->HostMetaDataEnable(info.channel, section, on);
     }
     record.metadataBytes = info.MetaDataBytes();
     command.Write(record);
     if (section == kHostMetaPdaf && c.pdaf_) c.pdaf_->setDebug(info.channel, kPDAFDebugRecord, on);
-    c.Print("[%s] CH = %zu Meta Data [%d] On [%d], size %d\n", c.Name(), info.channel, record.section, record.on, record.metadataBytes);
+    c.Print("[%s] CH = %zu Meta Data [%d] On [%d], size %d\n", c.Name(), info.channel, record.section, record.on,
+            record.metadataBytes);
     return 0;
   }
 
   static int MetaDataRequiredSet(Controller& c, CmdContext& command) {
     const auto request = command.Read<sCIspCmdChSetMetaDataRequired>();
     const std::uint64_t channel = command.info.channel;
-    c.algoControl_->SetMetaDataRequired(channel, request.section, request.enable != 0, static_cast<eCIspMetaDataUseCase>(request.useCase));
-    c.Print("[%s] CH = %zu Set Meta Data Required %#x, en=%d, %d\n", c.Name(), channel, request.section, request.enable, request.useCase);
+    c.algoControl_->SetMetaDataRequired(channel, request.section, request.enable != 0,
+                                        static_cast<eCIspMetaDataUseCase>(request.useCase));
+    c.Print("[%s] CH = %zu Set Meta Data Required %#x, en=%d, %d\n", c.Name(), channel, request.section, request.enable,
+            request.useCase);
     return 0;
   }
 
@@ -160,7 +170,8 @@ struct CDSControllerBase::BufferHandlers {
     const sDSCChannelInfo& info = command.info;
     info.capture->PropertyWrite(info.channel, kCapturePropertySectionsReset, 0);
     if (!c.lensController_) return 0;
-    for (const eCISPMetaDataField section : kLensSections) c.lensController_->HostMetaDataEnable(info.channel, section, false);
+    for (const eCISPMetaDataField section : kLensSections)
+      c.lensController_->HostMetaDataEnable(info.channel, section, false);
     return 0;
   }
 };

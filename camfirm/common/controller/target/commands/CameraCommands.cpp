@@ -116,7 +116,8 @@ struct CDSControllerBase::CameraHandlers {
 
   static int ConfigReply(Controller& c, CmdContext& command, const sCIspCmdChCameraConfigGet& reply, int result) {
     command.Write(reply);
-    c.Print("[%s] CH = 0x%x   Camera current config Get [%u] %s\n", c.Name(), command.Channel(), reply.configuration, ResultText(result));
+    c.Print("[%s] CH = 0x%x   Camera current config Get [%u] %s\n", c.Name(), command.Channel(), reply.configuration,
+            ResultText(result));
     return result;
   }
 
@@ -160,7 +161,8 @@ struct CDSControllerBase::CameraHandlers {
     const auto configuration = command.Value<std::uint32_t>();
     const int result = c.ChannelReset(command.info.channel, configuration);
     c.SlaveCameraFrameSkippingControl(command.info);
-    c.Print("[%s] CH = 0x%x   Camera set to config -> %u %s\n", c.Name(), command.Channel(), configuration, ResultText(result));
+    c.Print("[%s] CH = 0x%x   Camera set to config -> %u %s\n", c.Name(), command.Channel(), configuration,
+            ResultText(result));
     return result;
   }
 
@@ -197,7 +199,8 @@ struct CDSControllerBase::CameraHandlers {
   }
 
   static int DeviceNVMGet(Controller& c, CmdContext& command) {
-    constexpr eCICDevice kReadable[] = {CIC_DEVICE_SENSOR, CIC_DEVICE_STORAGE, CIC_DEVICE_STROBE_NVM_1, CIC_DEVICE_STROBE_NVM_0};
+    constexpr eCICDevice kReadable[] = {CIC_DEVICE_SENSOR, CIC_DEVICE_STORAGE, CIC_DEVICE_STROBE_NVM_1,
+                                        CIC_DEVICE_STROBE_NVM_0};
     auto record = command.Read<sCIspCmdChDeviceNVMGet>();
     const auto device = static_cast<eCICDevice>(record.device);
     if (!std::ranges::count(kReadable, device)) return c.CommandUnknown(command);

@@ -49,9 +49,12 @@ struct sCIspCmdChCameraConfigGet {
   std::uint16_t thumbnailFormat;
   std::uint32_t interfaceType;
 };
-static_assert(offsetof(sCIspCmdChCameraConfigGet, sensorRawPool) == 60 && offsetof(sCIspCmdChCameraConfigGet, hdr) == 104 &&
-              offsetof(sCIspCmdChCameraConfigGet, renderedRawPool) == 128 && offsetof(sCIspCmdChCameraConfigGet, imageData) == 140 &&
-              offsetof(sCIspCmdChCameraConfigGet, thumbnail) == sCIspCmdChCameraConfigGet::kCurrentLength && sizeof(sCIspCmdChCameraConfigGet) == 172);
+static_assert(offsetof(sCIspCmdChCameraConfigGet, sensorRawPool) == 60 &&
+              offsetof(sCIspCmdChCameraConfigGet, hdr) == 104 &&
+              offsetof(sCIspCmdChCameraConfigGet, renderedRawPool) == 128 &&
+              offsetof(sCIspCmdChCameraConfigGet, imageData) == 140 &&
+              offsetof(sCIspCmdChCameraConfigGet, thumbnail) == sCIspCmdChCameraConfigGet::kCurrentLength &&
+              sizeof(sCIspCmdChCameraConfigGet) == 172);
 
 struct sCIspCmdChInfoGet {
   struct Pool {
@@ -122,7 +125,8 @@ struct sCIspCmdChLSCPolynomialCoeffGet {
   std::uint16_t configuration;
   std::int64_t coefficients[7];  // with 56 fractional bits
 };
-static_assert(offsetof(sCIspCmdChLSCPolynomialCoeffGet, coefficients) == 16 && sizeof(sCIspCmdChLSCPolynomialCoeffGet) == 72);
+static_assert(offsetof(sCIspCmdChLSCPolynomialCoeffGet, coefficients) == 16 &&
+              sizeof(sCIspCmdChLSCPolynomialCoeffGet) == 72);
 
 // The data follows.
 struct sCIspCmdChDeviceNVMGet {

@@ -52,14 +52,16 @@ struct CDSControllerBase::OutputHandlers {
     if (command.Length() == sizeof reply) reply.bufferWidth = output.bufferWidth;
     std::copy_n(output.stride, ReportedPlanes(output.pixelFormat), reply.stride);
     command.Write(reply);
-    c.Print("[%s] CH = 0x%x   Current output config -> format = %d, size = %dx%d\n", c.Name(), command.Channel(), output.pixelFormat, output.width, output.height);
+    c.Print("[%s] CH = 0x%x   Current output config -> format = %d, size = %dx%d\n", c.Name(), command.Channel(),
+            output.pixelFormat, output.width, output.height);
     return 0;
   }
 
   static void PyramidStepsCheck(const Controller& c, const sDSCOutput& output) {
     const float x = Quotient(static_cast<float>(output.crop.width), static_cast<float>(output.width));
     const float y = Quotient(static_cast<float>(output.crop.height), static_cast<float>(output.height));
-    if ((x < 2 || y < 2) && c.LogsWarnings()) FFW_WARNING("AuxScl x=%4.2f y=%4.2f, PYR gen will take 2 steps", double{x}, double{y});
+    if ((x < 2 || y < 2) && c.LogsWarnings())
+      FFW_WARNING("AuxScl x=%4.2f y=%4.2f, PYR gen will take 2 steps", double{x}, double{y});
   }
 
   template <eBackEndOutput index>
@@ -72,7 +74,9 @@ struct CDSControllerBase::OutputHandlers {
     c.OutputConfigSet(info);
     if (wasConfigured && info.multiCam.member) c.algoControl_->WaitOutputStreamChangeReady(info.channel);
     if (index == OUTPUT_SCL1 && ChipIDGet() == kChipWithTwoStepPyramid) PyramidStepsCheck(c, output);
-    c.Print("[%s] CH = 0x%x Scl=%d Output Config: format=%d,range=%d,size=%dx%d,paddingRows=%d,cmpEn=%d\n", c.Name(), command.Channel(), int{index}, output.pixelFormat, output.colorRange, output.width, output.height, output.paddingRows, output.compressed);
+    c.Print("[%s] CH = 0x%x Scl=%d Output Config: format=%d,range=%d,size=%dx%d,paddingRows=%d,cmpEn=%d\n", c.Name(),
+            command.Channel(), int{index}, output.pixelFormat, output.colorRange, output.width, output.height,
+            output.paddingRows, output.compressed);
     return 0;
   }
 
@@ -82,7 +86,10 @@ struct CDSControllerBase::OutputHandlers {
     if (!info.multiCam.member) c.ProcWindowUpdate(info, 0, 1u << PROC_SIZE_CAPTURE);
     c.OutputConfigSet(info);
     const sDSCOutput& output = info.output[OUTPUT_CAPTURE];
-    c.Print("[%s] CH = 0x%x   Capture Output config -> format = %d, range %d, size = %dx%d, bufferWidth=%d, bufHeight=%d\n", c.Name(), command.Channel(), output.pixelFormat, output.colorRange, output.width, output.height, output.bufferWidth, output.bufferHeight);
+    c.Print(
+        "[%s] CH = 0x%x   Capture Output config -> format = %d, range %d, size = %dx%d, bufferWidth=%d, bufHeight=%d\n",
+        c.Name(), command.Channel(), output.pixelFormat, output.colorRange, output.width, output.height,
+        output.bufferWidth, output.bufferHeight);
     return 0;
   }
 
@@ -94,7 +101,8 @@ struct CDSControllerBase::OutputHandlers {
     if (std::exchange(output.crop, crop) != crop) c.OutputCropSet(info, OUTPUT_CAPTURE);
     if (!info.multiCam.member) c.ProcWindowUpdate(info, 1u << PROC_CROP_CAPTURE, 0);
     if (info.AdjustsScaler()) c.ApplyFESAdjustment(info.channel);
-    c.Print("[%s] CH = 0x%x  CAPTURE CROP -> [%d, %d][%d, %d]\n", c.Name(), command.Channel(), crop.x, crop.y, crop.width, crop.height);
+    c.Print("[%s] CH = 0x%x  CAPTURE CROP -> [%d, %d][%d, %d]\n", c.Name(), command.Channel(), crop.x, crop.y,
+            crop.width, crop.height);
     return 0;
   }
 

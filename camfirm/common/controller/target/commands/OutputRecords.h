@@ -20,5 +20,6 @@ struct sCIspCmdChOutputConfigSet {
   std::uint8_t compressed;
   std::uint32_t bufferWidth;
 };
-static_assert(offsetof(sCIspCmdChOutputConfigSet, stride) == 28 && offsetof(sCIspCmdChOutputConfigSet, compressed) == 48 &&
+static_assert(offsetof(sCIspCmdChOutputConfigSet, stride) == 28 &&
+              offsetof(sCIspCmdChOutputConfigSet, compressed) == 48 &&
               offsetof(sCIspCmdChOutputConfigSet, bufferWidth) == sCIspCmdChOutputConfigSet::kShortLength);

@@ -22,7 +22,8 @@ struct sCIspCmdMultiCamSessionCreate {
   std::uint16_t groups;
   Group group[sDSCSession::kGroups];
 };
-static_assert(offsetof(sCIspCmdMultiCamSessionCreate, groups) == 36 && offsetof(sCIspCmdMultiCamSessionCreate, group) == 40);
+static_assert(offsetof(sCIspCmdMultiCamSessionCreate, groups) == 36 &&
+              offsetof(sCIspCmdMultiCamSessionCreate, group) == 40);
 
 struct sCIspCmdMultiCamZoom {
   static constexpr std::uint32_t kEntries = 6;

@@ -1,11 +1,12 @@
 // The outputs of the back end: what generation 8 adds to the base's commands, and the outputs of colour processing.
 
+#include <bit>
 #include <cstddef>
 #include <utility>
-#include <bit>
 
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/common/controller/target/commands/OutputRecords.h"
+#include "camfirm/common/controller/target/commands/SessionRecords.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -14,7 +15,6 @@
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/protocol/HostCommands.h"
 #include "camfirm/service/CProcWindowService.h"
-#include "camfirm/common/controller/target/commands/SessionRecords.h"
 
 namespace {
 
@@ -58,10 +58,14 @@ struct sCIspCmdChBESOutputValidRectGet {
 };
 static_assert(offsetof(sCIspCmdChBESOutputValidRectGet, rect) == 68 && sizeof(sCIspCmdChBESOutputValidRectGet) == 84);
 
-bool StartsOnTile(const sBTRect& crop) { return crop.x % kCompressionTile.width == 0 && crop.y % kCompressionTile.height == 0; }
+bool StartsOnTile(const sBTRect& crop) {
+  return crop.x % kCompressionTile.width == 0 && crop.y % kCompressionTile.height == 0;
+}
 
 // Within a session an output starts with the frame that the host has named, and otherwise at once.
-std::uint32_t StartFrame(const sDSCChannelInfo& info) { return info.multiCam.member ? info.preview.streamParameter : 0; }
+std::uint32_t StartFrame(const sDSCChannelInfo& info) {
+  return info.multiCam.member ? info.preview.streamParameter : 0;
+}
 
 }  // namespace
 
@@ -96,7 +100,8 @@ struct CDSControllerTq8::OutputHandlers {
       c.ProcessYCCCropCommand(info.channel, sBTRect{crop});
     }
     if (!StartsOnTile(crop) && c.LogsErrors())
-      FFW_ERROR("YCC compression constraint not met! crop = [%d %d %d %d] ch = %d", crop.x, crop.y, crop.width, crop.height, static_cast<int>(info.channel));
+      FFW_ERROR("YCC compression constraint not met! crop = [%d %d %d %d] ch = %d", crop.x, crop.y, crop.width,
+                crop.height, static_cast<int>(info.channel));
   }
 
   static int YCCConfigSet(Controller& c, CmdContext& command) {
@@ -115,11 +120,13 @@ struct CDSControllerTq8::OutputHandlers {
     c.DeterminePreviewScaler(info, info.channel);
     SessionZoomRepeat(c, info);
 
-    const int result = c.OutputColorRangeConfig(info, static_cast<eCIspVOutputColorRangeModes>(request.colorRange), OUTPUT_MAIN);
+    const int result =
+        c.OutputColorRangeConfig(info, static_cast<eCIspVOutputColorRangeModes>(request.colorRange), OUTPUT_MAIN);
     info.ycc.pixelFormat = request.pixelFormat;
     info.output[OUTPUT_MAIN].colorRange = info.output[OUTPUT_SCL1].colorRange = request.colorRange;
     if (command.Length() != sizeof request) return result;
-    c.algoControl_->ClrProcOutputFormatSet(info.channel, static_cast<eCIspOutputFormats>(request.pixelFormat), info.ycc.compressed);
+    c.algoControl_->ClrProcOutputFormatSet(info.channel, static_cast<eCIspOutputFormats>(request.pixelFormat),
+                                           info.ycc.compressed);
     return c.algoControl_->ClrProcOutputEnable(info.channel, true, StartFrame(info));
   }
 
@@ -144,9 +151,11 @@ struct CDSControllerTq8::OutputHandlers {
     sDSCChannelInfo& info = command.info;
     const sBTRect crop = info.ycc.crop = command.Value<sCIspRect>();
     info.ycc.cropSet = true;
-    const bool fits = std::uint64_t{crop.x} + crop.width <= info.fes.width && std::uint64_t{crop.y} + crop.height <= info.fes.height;
+    const bool fits =
+        std::uint64_t{crop.x} + crop.width <= info.fes.width && std::uint64_t{crop.y} + crop.height <= info.fes.height;
     if (info.ycc.cropSupported && !fits && c.LogsErrors())
-      FFW_ERROR("Invalid YCC crop [%d %d %d %d]  FES output [%d %d] ch = %d!", crop.x, crop.y, crop.width, crop.height, info.fes.width, info.fes.height, static_cast<int>(info.channel));
+      FFW_ERROR("Invalid YCC crop [%d %d %d %d]  FES output [%d %d] ch = %d!", crop.x, crop.y, crop.width, crop.height,
+                info.fes.width, info.fes.height, static_cast<int>(info.channel));
     if (fits && info.AdjustsScaler())
       c.ApplyFESAdjustment(info.channel);
     else
@@ -175,10 +184,12 @@ struct CDSControllerTq8::OutputHandlers {
     const auto request = command.Read<sCIspCmdChOutputEnable>();
     sDSCChannelInfo& info = command.info;
     const bool on = request.enable != 0;
-    c.Print("[%s] CH = 0x%x   OutputIndex %d: En=%d\n", c.Name(), command.Channel(), static_cast<int>(request.output), request.enable);
+    c.Print("[%s] CH = 0x%x   OutputIndex %d: En=%d\n", c.Name(), command.Channel(), static_cast<int>(request.output),
+            request.enable);
     bool wasOn = false;
     if (request.output == OUTPUT_MAIN || request.output == OUTPUT_SCL1) {
-      c.besProc_->OutputStreamEnable(info.channel, static_cast<eBackEndOutput>(request.output), on, info.preview.streamParameter);
+      c.besProc_->OutputStreamEnable(info.channel, static_cast<eBackEndOutput>(request.output), on,
+                                     info.preview.streamParameter);
       wasOn = Switch(info.output[request.output], on);
     } else if (request.output == sCIspCmdChOutputEnable::kYCC) {
       c.algoControl_->ClrProcOutputEnable(info.channel, on, info.preview.streamParameter);
@@ -207,7 +218,8 @@ CmdResult CDSControllerTq8::OutputCommands(CmdContext& command) {
       {CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET, kYCCConfigWithoutFormat, H::YCCConfigSet},
       {CISP_CMD_CH_CAPTURE_OUTPUT_CONFIG_SET, kConfig, H::ConfigSet<OUTPUT_CAPTURE>},
       {CISP_CMD_CH_OUTPUT_CONFIG_SCL1_SET, kConfig, H::ConfigSet<OUTPUT_SCL1>},
-      {CISP_CMD_CH_SCALER_CHROMA_SAMPLE_OFFSET_SET, sizeof(sCIspCmdChScalerChromaSampleOffsetSet), H::ChromaSampleOffsetSet},
+      {CISP_CMD_CH_SCALER_CHROMA_SAMPLE_OFFSET_SET, sizeof(sCIspCmdChScalerChromaSampleOffsetSet),
+       H::ChromaSampleOffsetSet},
       {CISP_CMD_CH_YCC_CAPTURE_DMAOUT_CONFIG_SET, kYCCConfigWithoutFormat, H::YCCCaptureConfigSet},
       {CISP_CMD_CH_YCC_DMAOUT_CROP_SET, kPayloadOf<sCIspRect>, H::YCCCropSet},
       {CISP_CMD_CH_YCC_CAPTURE_DMAOUT_CROP_SET, kPayloadOf<sCIspRect>, H::YCCCaptureCropSet},

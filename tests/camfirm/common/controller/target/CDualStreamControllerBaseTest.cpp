@@ -40,7 +40,8 @@ TEST_F(ControllerTest, StartsAnewAfterAFailure) {
 TEST_F(ControllerTest, ChannelThatCannotBeSetUpFailsTheStart) {
   generation->broken = 1;
   EXPECT_EQ(status("0x0000 12 0x31"), kFailed);
-  EXPECT_EQ(generation->take(), (Strings{"Setup 3", "ChannelSetup 0", "ChannelSetup 1", "ChannelTearDown 1", "Start", "Stop", "ChannelTearDown 0", "TearDown 15"}));
+  EXPECT_EQ(generation->take(), (Strings{"Setup 3", "ChannelSetup 0", "ChannelSetup 1", "ChannelTearDown 1", "Start",
+                                         "Stop", "ChannelTearDown 0", "TearDown 15"}));
 
   // A later start that fails leaves the running cameras alone, and the failed one does not count as set up.
   EXPECT_EQ(status("0x0000 12 0x11"), kDone);
