@@ -47,7 +47,8 @@ CDSControllerTq11::CDSControllerTq11(const char* name, CObject* parent, int prio
                                      bool fixedClock)
     : CDSControllerTq8(name, parent, priority, sharedCached, poolManager, channels, print, fixedClock) {
   char child[kNameBytes];
-  auto* board = new CSystemConfiguratorTq11(NameAppend(child, "SysConfigurator"), this, true);
+  // Each channel loads its own tunables. With the flag set, the frame history would not announce frames to the sink.
+  auto* board = new CSystemConfiguratorTq11(NameAppend(child, "SysConfigurator"), this, false);
   TracePoint(KTRACE_EVENT_MSC_SYSCONFIG_CREATED);
   board->CreateISPEngine(EngineSize());
   CommonInitialization();
