@@ -13,6 +13,7 @@
 #include "camfirm/service/CServices.h"
 #include "camfirm/service/CTuningParamService.h"
 #include "tests/camfirm/BoardTest.h"
+#include "tests/camfirm/ExtraHeap.h"
 
 // The flow with its back end, on the real engine and services. Every camera has the placeholder sensor. The flow's
 // operations wait for other tasks, so tests call them through inTask().
