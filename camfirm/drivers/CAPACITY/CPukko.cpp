@@ -10,7 +10,7 @@ namespace {
 
 constexpr char kLogSource[] = "drivers/CAPACITY/CPukko";
 
-constexpr std::uint32_t kBus = 0;
+constexpr std::uint8_t kBus = 0;
 constexpr std::uint8_t kAddress = 0x33;
 
 constexpr std::uint8_t kIdentity = 0x00;  // two bytes, the low one first
@@ -28,12 +28,12 @@ constexpr int kConversionPolls = 20;
 
 int LinkRead(std::uint8_t reg, std::uint8_t* bytes, std::uint8_t count) {
   CMotionCaptureBase* link = CMotionCaptureBase::instance;
-  return link ? link->SendI2CReadMsgToXWQ(kBus, 0, kAddress, reg, count, bytes) : kFailed;
+  return link ? link->SendI2CReadMsgToXWQ(0, kBus, kAddress, reg, count, bytes) : kFailed;
 }
 
 int LinkWrite(std::uint8_t reg, std::uint8_t value) {
   CMotionCaptureBase* link = CMotionCaptureBase::instance;
-  return link ? link->SendI2CWriteMsgToXWQ(kBus, 0, kAddress, reg, sizeof value, &value) : kFailed;
+  return link ? link->SendI2CWriteMsgToXWQ(0, kBus, kAddress, reg, sizeof value, &value) : kFailed;
 }
 
 // `result` receives the transfer's.

@@ -98,10 +98,10 @@ class CMotionCaptureBase : public CFilter {
   int motionDataRateGet(std::uint32_t* rate);
 
   // Requests to the always-on processor. They return its status, which is 0 for success, or kFailed if the endpoint is
-  // not set up or no reply comes in time. Bits 0-1 and 8-9 of `channel` select the bus.
-  virtual int SendI2CReadMsgToXWQ(std::uint32_t channel, std::uint8_t flags, std::uint8_t device, std::uint16_t reg,
+  // not set up or no reply comes in time. Only bits 0-1 and 8-9 of `options` are sent.
+  virtual int SendI2CReadMsgToXWQ(std::uint32_t options, std::uint8_t bus, std::uint8_t device, std::uint16_t reg,
                                   std::uint8_t count, std::uint8_t* data);
-  virtual int SendI2CWriteMsgToXWQ(std::uint32_t channel, std::uint8_t flags, std::uint8_t device, std::uint16_t reg,
+  virtual int SendI2CWriteMsgToXWQ(std::uint32_t options, std::uint8_t bus, std::uint8_t device, std::uint16_t reg,
                                    std::uint8_t count, const std::uint8_t* data);
   virtual int TarvekReportSubscribe() { return 0; }
   virtual int TarvekReportUnsubscribe() { return 0; }

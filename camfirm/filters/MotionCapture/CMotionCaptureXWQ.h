@@ -27,10 +27,10 @@ class CMotionCaptureXWQ : public CMotionCaptureBase {
   using CObject::Info;
   int Info() const override;
 
-  int SendI2CReadMsgToXWQ(std::uint32_t channel, std::uint8_t flags, std::uint8_t device, std::uint16_t reg,
+  int SendI2CReadMsgToXWQ(std::uint32_t options, std::uint8_t bus, std::uint8_t device, std::uint16_t reg,
                           std::uint8_t count, std::uint8_t* data) override;
   // Refuses more than 128 bytes.
-  int SendI2CWriteMsgToXWQ(std::uint32_t channel, std::uint8_t flags, std::uint8_t device, std::uint16_t reg,
+  int SendI2CWriteMsgToXWQ(std::uint32_t options, std::uint8_t bus, std::uint8_t device, std::uint16_t reg,
                            std::uint8_t count, const std::uint8_t* data) override;
   int TarvekReportSubscribe() override { return SendTolvinCmdToXWQ(TOLVIN_CMD_REPORT_SUBSCRIBE); }
   int TarvekReportUnsubscribe() override { return SendTolvinCmdToXWQ(TOLVIN_CMD_REPORT_UNSUBSCRIBE); }

@@ -31,11 +31,10 @@ std::uint32_t MicrosecondsSince(std::uint64_t timeCode) {
   return ClockToMicroSecondConvert(static_cast<std::uint32_t>(IspTimeCodeGet() - timeCode));
 }
 
-xwq::I2CRequest I2CTransfer(std::uint32_t channel, std::uint8_t flags, std::uint8_t device, std::uint16_t reg,
+xwq::I2CRequest I2CTransfer(std::uint32_t options, std::uint8_t bus, std::uint8_t device, std::uint16_t reg,
                             std::uint8_t count) {
-  constexpr std::uint32_t kBusMask = 3;
-  return {.bus = {static_cast<std::uint8_t>(channel & kBusMask), static_cast<std::uint8_t>(channel >> 8 & kBusMask)},
-          .flags = flags,
+  constexpr std::uint32_t kKnownOptions = 0x0303;
+  return {.options = options & kKnownOptions, .bus = bus,
           .device = device,
           .reg = reg,
           .count = count};
@@ -105,15 +104,15 @@ int CMotionCaptureXWQ::I2CExchange(xwq::Code code, const xwq::I2CRequest& transf
   return status.value_or(kFailed);
 }
 
-int CMotionCaptureXWQ::SendI2CReadMsgToXWQ(std::uint32_t channel, std::uint8_t flags, std::uint8_t device,
+int CMotionCaptureXWQ::SendI2CReadMsgToXWQ(std::uint32_t options, std::uint8_t bus, std::uint8_t device,
                                            std::uint16_t reg, std::uint8_t count, std::uint8_t* data) {
-  return I2CExchange(xwq::kI2CRead, I2CTransfer(channel, flags, device, reg, count), {data, count});
+  return I2CExchange(xwq::kI2CRead, I2CTransfer(options, bus, device, reg, count), {data, count});
 }
 
-int CMotionCaptureXWQ::SendI2CWriteMsgToXWQ(std::uint32_t channel, std::uint8_t flags, std::uint8_t device,
+int CMotionCaptureXWQ::SendI2CWriteMsgToXWQ(std::uint32_t options, std::uint8_t bus, std::uint8_t device,
                                             std::uint16_t reg, std::uint8_t count, const std::uint8_t* data) {
   if (count > xwq::I2CRequest::kDataMax) return kFailed;
-  xwq::I2CRequest transfer = I2CTransfer(channel, flags, device, reg, count);
+  xwq::I2CRequest transfer = I2CTransfer(options, bus, device, reg, count);
   std::copy_n(data, count, transfer.data);
   return I2CExchange(xwq::kI2CWrite, transfer, {});
 }

@@ -90,9 +90,8 @@ struct [[gnu::packed]] I2CRequest {
   static constexpr std::size_t kDataMax = 128;
 
   std::uint32_t reserved0 = 0;
-  std::uint8_t bus[2] = {};
-  std::uint16_t reserved6 = 0;
-  std::uint8_t flags = 0;
+  std::uint32_t options = 0;  // of the transfer
+  std::uint8_t bus = 0;
   std::uint8_t device = 0;
   std::uint16_t reg = 0;
   std::uint8_t count = 0;
