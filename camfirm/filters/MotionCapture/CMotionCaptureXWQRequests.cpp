@@ -34,10 +34,7 @@ std::uint32_t MicrosecondsSince(std::uint64_t timeCode) {
 xwq::I2CRequest I2CTransfer(std::uint32_t options, std::uint8_t bus, std::uint8_t device, std::uint16_t reg,
                             std::uint8_t count) {
   constexpr std::uint32_t kKnownOptions = 0x0303;
-  return {.options = options & kKnownOptions, .bus = bus,
-          .device = device,
-          .reg = reg,
-          .count = count};
+  return {.options = options & kKnownOptions, .bus = bus, .device = device, .reg = reg, .count = count};
 }
 
 void TimeoutDump(const xwq::Endpoint& endpoint) {
