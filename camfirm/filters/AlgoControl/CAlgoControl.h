@@ -55,7 +55,8 @@ enum eFlowBaseFrameCompanionGroupID : std::uint32_t { FRAME_COMPANION_IMAGE = 0,
 // executed them, so that task must never call one. They return kFailed for a channel that does not exist.
 class CAlgoControl : public CMultiFilter {
  public:
-  // `queueDepth` is the capacity of each of a channel's queues.
+  // `queueDepth` is the capacity of each of a channel's queues. The flows' tasks must be more urgent than this one: a
+  // flow has to take each job from its pipe before the commands for the next one arrive.
   CAlgoControl(const char* name, CObject* parent, int priority, std::uint64_t queueDepth, std::uint64_t channelCount);
   // Stop the channels and the filter first.
   ~CAlgoControl() override;
@@ -426,6 +427,7 @@ class CAlgoControl : public CMultiFilter {
   sEntry* RecordBuild(const Frame& frame, bool frameDone);
   void OutputInOrder(const Frame& frame, sEntry* record);
   void HeldOutputSend(eAlgoControlFlowType path);
+  void OwnHeldOutputSend(const Channel& ch);
   void FramePost(Channel& ch, eAlgoControlFlowType type, sEntry& record, Buffers buffers, const sFrameExtraInfo& extra);
   void StillCountOut(sAlgoControlProcessedFrame& processed);
   void StillCountOut();

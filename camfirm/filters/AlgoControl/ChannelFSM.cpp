@@ -124,6 +124,7 @@ int CAlgoControl::FSMChProcess(void* descriptor, int) {
   ch.currentEntry = inSequence && held ? held : ch.Queue(ch.frame.stillInProgress).GetBuffRef();
   if (inSequence) held = ch.currentEntry;
 
+  self.OwnHeldOutputSend(ch);
   const Frame frame(ch, *ch.currentEntry);
   ch.frame.cropReportHold = frame.meta.rawPixelInfo.FromHost();
   ch.frame.processingScope = frame.meta.processingScope;

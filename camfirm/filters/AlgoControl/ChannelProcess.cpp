@@ -138,9 +138,6 @@ void CAlgoControl::ChannelProcessInit(const Frame& frame) {
   ch.frame.dmaEnableCurrent[kDmaBayerOutput] = false;
   ch.vision.pdeFromScaler = ch.vision.visEnables[0] = ch.vision.visUseBeifSource = ch.vision.pdeGdcTableValid = false;
 
-  // The channel's last frame cannot wait any longer for its partner.
-  const eAlgoControlFlowType path = PathOf(ch.frame.stillInProgress);
-  if (const sEntry* held = heldOutput_[path]->PeekByIndex(0); held && held->first == ch.channel) HeldOutputSend(path);
   RoleUpdate(frame);
 
   StatsRun& run = ch.frame.statsRun;

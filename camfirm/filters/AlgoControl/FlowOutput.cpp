@@ -142,6 +142,17 @@ void CAlgoControl::HeldOutputSend(eAlgoControlFlowType path) {
   OutputBufferToFlow(channels_[record->first], record);
 }
 
+// A flow runs a job with the request that it was told last. So the channel's held record cannot wait any longer for
+// its partner once the next job for the same flow begins.
+void CAlgoControl::OwnHeldOutputSend(const Channel& ch) {
+  for (eAlgoControlFlowType path : {kVideo, kStill}) {
+    if (ch.FlowTypeFor(path == kStill) != ch.FlowTypeFor(ch.frame.stillInProgress)) continue;
+    std::uint64_t due = heldOutput_[path]->Count();
+    while (due > 0 && heldOutput_[path]->PeekByIndex(due - 1)->first != ch.channel) --due;
+    while (due-- > 0) HeldOutputSend(path);
+  }
+}
+
 void CAlgoControl::OutputBufferToFlow(Channel& ch, sEntry* record) {
   if (!record) return;
   const eAlgoControlFlowType type = ch.FlowTypeFor(ProcessedFrameOf(*record).IsStill());
