@@ -139,6 +139,7 @@ class CISPRawProcDrv : public CISPDriver {
   // The raw vertical filter, highlight recovery (HR) and its noise filter (HRD).
   virtual void RVFBypass(bool bypass) = 0;
   virtual void RVFConfig(const sRVFConfig* config) = 0;
+  virtual void HRBlockInit() {}  // loads the default settings and tables
   virtual void HRBypass(bool bypass) = 0;
   virtual bool IsHRBypass() = 0;
   virtual void HRLutAccess(std::uint16_t* data, std::uint32_t table, bool write) {}

@@ -62,7 +62,11 @@ enum Event : int {
   kHoldForGo = 11,
 };
 
-// The block drivers and calculators of a channel. All are null until CreateHWDriver has run.
+constexpr std::uint8_t kMainScaler = 0;
+constexpr std::uint8_t kAuxScaler = 1;
+
+// The block drivers and calculators of a channel. All are null until CreateHWDriver has run, and a
+// driver comes with all its sub-blocks.
 struct Drivers {
   // These belong to the channel.
   CISPRawProcDrv* rawProcDrv = nullptr;

@@ -1,5 +1,9 @@
 // Equips a channel with its block drivers, and gives it its fixed tables and parameters.
 
+#include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
+#include "camfirm/IspEngine/driver/CISPFEStatsDrv.h"
+#include "camfirm/IspEngine/driver/CISPNOIProcDrv.h"
+#include "camfirm/IspEngine/driver/CISPRawProcDrv.h"
 #include "camfirm/IspEngine/Tq11/CIspEngineClientTq11.h"
 #include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
 #include "camfirm/filters/AlgoControl/AlgoControlFrame.h"
@@ -81,10 +85,18 @@ void CAlgoControlTq11::DriversDelete(Channel& ch) {
 }
 
 void CAlgoControlTq11::ProcessingPipeInit(Channel& ch) {
-  // UNBUILT: the defaults of the temporal filter
+  constexpr std::int8_t kChromaIn[] = {18, -2, 0}, kChromaOut[] = {16, 9, 0, -1, 0};
+  if (CISPNOIProcDrv* drv = ch.drv.noiProcDrv) {
+    drv->CTFConfig(ch.noise.tfConfig[0], ch.noise.tfConfig[1], ch.noise.tfFlags.configFlag, false, {});
+    drv->CTFBypass(ch.noise.tfFlags.bypass);
+    drv->CTFChromaCoeffInOutSet(kChromaIn, kChromaOut);
+  }
   for (std::size_t instance = 0; instance < kStatInstances; ++instance) {
     StatInstance& stat = ch.stat[instance];
-    // UNBUILT: read cscConfig and csc2Config from the driver
+    if (CISPFEStatsDrv* drv = ch.drv.feStatsDrv[instance]) {
+      drv->csc2CoefficientsGet(stat.csc2Config.data());
+      drv->CCMCoefficientsGet(stat.cscConfig.data());
+    }
     stat.afBayerYBase = StatFields::kDefaultAfBayerYBase;
     stat.afHorzFiltCoef = StatFields::kDefaultAfHorzFiltCoef;
   }
@@ -92,7 +104,13 @@ void CAlgoControlTq11::ProcessingPipeInit(Channel& ch) {
 
 void CAlgoControlTq11::ChannelInit(Channel& ch) {
   TablesLoad(*RegConfigsOf(ch).main);
-  // UNBUILT: enable the scalers, and HRBlockInit
+  if (CISPBESProcDrv* drv = ch.drv.besProcDrv) {
+    for (std::uint8_t scaler : {kMainScaler, kAuxScaler}) {
+      drv->EnableScaler(true, scaler);
+      drv->EnableScalerOutput(true, scaler);
+    }
+  }
+  if (ch.drv.rawProcDrv) ch.drv.rawProcDrv->HRBlockInit();
   ch.noise.ctfUnpacked = true;
   ComputeRNFRadialGain(ch);
   DepthDecimationSet(ch);

@@ -1,5 +1,6 @@
 // Copies the facts of a frame into the channel's record, and keeps the books of the camera group.
 
+#include "camfirm/IspEngine/driver/CISPRawProcDrv.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/filters/AlgoControl/AlgoControlFrame.h"
@@ -90,7 +91,7 @@ bool WantsDepth(const sAlgoControlChDescr& ch, eAlgoControlFlowType path) {
 void CAlgoControl::MiscSetup(const Frame& frame) {
   Channel& ch = frame.ch;
   sMetaData& meta = frame.meta;
-  // UNBUILT: SetFirstPixel of the raw driver
+  if (ch.drv.rawProcDrv) ch.drv.rawProcDrv->SetFirstPixel(eFEFirstPixelType{meta.rawPixelInfo.firstPixel});
   FactsCopy(ch, meta);
   DepthActivityUpdate(frame);
   if (frame.FollowsMaster() && !frame.IsStill()) SlaveRefreshDecide(ch.pair);

@@ -101,7 +101,20 @@ void CAlgoControlTq11::PyramidStep(const Frame& frame) {
   out.pyrPack = out.besOutPack[kOutAux];
 
   const int furtherLevels = out.auxPyrLevels - 1;
-  // UNBUILT: program the auxiliary scaler
+  if (CISPBESProcDrv* scaler = ch.drv.besProcDrv) {
+    scaler->SetSrcSize(width, height, kAuxScaler);
+    scaler->SetScalerCropStart(0, 0, kAuxScaler);
+    scaler->SetOutputPictureSizeFormat(
+        {.sourceWidth = width,
+         .sourceHeight = height,
+         .width = static_cast<std::uint16_t>(width / 2),
+         .height = static_cast<std::uint16_t>(height / 2),
+         .format = eBESProcOutputFormat{out.besOutFormat[kOutAux]},
+         .chromaOffset = {out.chromaSampleOffset[0][kOutAux], out.chromaSampleOffset[1][kOutAux]},
+         .pixelFormat = format},
+        kAuxScaler);
+    scaler->SetAuxSclPyrConfig(out.auxPyrEnable, out.auxPyrHalfStep, furtherLevels);
+  }
   for (int level = 0; level < kPyramidDmaLevels; ++level)
     ch.frame.dmaEnableCurrent[kDmaPyramidLuma + level] = ch.frame.dmaEnableCurrent[kDmaPyramidChroma + level] =
         level < furtherLevels;

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
+#include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
 #include "camfirm/bases/CSensorTuningParam.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/filters/AlgoControl/AlgoControlChDescr.h"
@@ -108,7 +109,7 @@ void CAlgoControl::StreamStopParamReset(Channel& ch) {
   }
   group_.lastChannel = Group{}.lastChannel;
   syncOutputRequest_ = syncOutputApplied_ = {};
-  // UNBUILT: Reset of the back-end scaler driver
+  if (ch.drv.besProcDrv) ch.drv.besProcDrv->Reset();
 
   if (!ch.orderSync) return;
   for (CFifo* order : orderFifo_) order->Flush();
