@@ -1,11 +1,11 @@
 // Equips a channel with its block drivers, and gives it its fixed tables and parameters.
 
+#include "camfirm/IspEngine/Tq11/CIspEngineClientTq11.h"
+#include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
 #include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
 #include "camfirm/IspEngine/driver/CISPFEStatsDrv.h"
 #include "camfirm/IspEngine/driver/CISPNOIProcDrv.h"
 #include "camfirm/IspEngine/driver/CISPRawProcDrv.h"
-#include "camfirm/IspEngine/Tq11/CIspEngineClientTq11.h"
-#include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
 #include "camfirm/filters/AlgoControl/AlgoControlFrame.h"
 #include "camfirm/filters/AlgoControl/AlgoControlLog.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"

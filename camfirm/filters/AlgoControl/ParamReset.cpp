@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
-#include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
 #include "camfirm/bases/CSensorTuningParam.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/filters/AlgoControl/AlgoControlChDescr.h"
