@@ -130,6 +130,11 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
   void ApsAvailableSet(bool available) { apsAvailable_ = available; }
   bool GcolAvailableGet() const { return gcolAvailable_; }
   void GcolAvailableSet(bool available) { gcolAvailable_ = available; }
+  std::uint8_t ApsFlagGet() const { return apsFlag_; }
+  void ApsFlagSet(std::uint8_t flag) { apsFlag_ = gcolAvailable_ ? flag : apsFlag_; }
+  void GainFactorSet(float factor) { gainFactor_ = factor; }
+  void VelocityWeightSet(float weight) { velocityWeight_ = weight; }
+  void DriveScaleSet(float scale) { driveScale_[0] = scale; }
   virtual std::uint32_t ApsClosedLoopControllerGet() const { return kNoApsController; }
   virtual std::uint32_t ApsInnerLoopControllerGet() const { return kNoApsController; }
   virtual std::uint32_t ApsGcolControllerGet() const { return kNoApsController; }
@@ -270,6 +275,7 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
 
   bool apsAvailable_ = false;
   bool gcolAvailable_ = false;
+  std::uint8_t apsFlag_ = 0;
   std::int16_t gcolValid_ = 0;
   std::uint32_t neutralPosition_ = kDefaultNeutralPosition;
   std::uint32_t neutralMargin_ = 12800;

@@ -200,6 +200,7 @@ class CImageSensor : public CDeviceDriverPeripheral {
   virtual int DigitalGainUpdate(std::uint16_t gain, std::uint16_t secondGain) { return DigitalGainUpdate(gain); }
   virtual int ExposureUpdate(std::uint32_t exposure) = 0;
   virtual int ExposureUpdate(std::uint32_t exposure, std::uint32_t secondExposure) { return ExposureUpdate(exposure); }
+  virtual void ExposureUpdatePrepare() {}  // comes before ExposureWithTotalVUpdate
   virtual int ExposureTimeUpdate(std::uint32_t microseconds);
   virtual int ExposureWithTotalVUpdate(std::uint32_t totalV, std::uint32_t exposure) = 0;
   virtual int ExposureWithTotalVUpdate(std::uint32_t totalV, std::uint32_t secondTotalV, std::uint32_t exposure,
@@ -269,6 +270,9 @@ class CImageSensor : public CDeviceDriverPeripheral {
   virtual void SideDataSetup(std::uint32_t config) {}  // before the streams are asked for
   virtual void SideDataOutputEnable(bool on) {}        // for the next frame
   virtual int SplitPdEnable(bool on) { return 1; }
+  virtual bool SplitPdEnabledGet() const { return false; }
+  virtual std::uint32_t SplitPdLineLengthGet() const { return 0; }
+  virtual void SplitPdWindowSet(const sBTRect& window) {}
   virtual void SplitPdFrameInfoGet(sSplitPdFrameInfo* info) const {}
   virtual std::uint32_t GetEmbDataHdrSize() const { return 0; }
   virtual std::uint64_t FocusPixelMaxCountGet(bool alternative) const { return 0; }

@@ -142,6 +142,8 @@ class CStrobeDriver : public CDeviceDriverPeripheral {
   virtual void ReloadStrobeSN() {}
   virtual int ChangeOTPPage(std::uint32_t page) { return 0; }
   virtual int EnableTestMode(bool on) { return 0; }
+  static constexpr std::uint32_t kDebugGuard = 0x1c5e600d;  // SpecialFn asks for it, against mistaken calls
+  std::uint32_t DebugEntryGet() const { return debugEntry_; }
   virtual void SetDebugEntry(std::uint32_t entry) {}
 
   // The time-of-flight laser.

@@ -156,3 +156,9 @@ struct sFrameExtraInfo {
   }
 };
 static_assert(sizeof(sFrameExtraInfo) <= ffwMsg::kContextMax);
+
+// The data message on "IC2LC" that switches the stabiliser's mode for a main flash, and back.
+struct sOisModeSwitch {
+  std::uint32_t mode;  // An eLCOpticalImageStabilizationMode.
+  std::uint8_t enter;
+};

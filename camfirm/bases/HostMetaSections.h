@@ -146,7 +146,7 @@ struct sCIspMetaDataSharedInput {
   sHostU64 preflashEndTime;
   std::int16_t relativeFieldOfView[4][2];  // The corners of the tele camera's, in thousandths of this one's.
   std::uint32_t decimationWords[2];
-  std::uint16_t pixelSize;
+  std::uint16_t sensorVersion;
   std::uint8_t reserved590[2];
   std::uint32_t pairWord;
   std::uint32_t fodScore;
@@ -437,8 +437,8 @@ struct sCIspMetaDataSharedAWB {
   std::int16_t faceSkinPoint[2];
   std::int16_t faceWhitePoint[2];
   std::int32_t rawWhitePoint[2];
-  std::uint8_t alsIndexHistory[32];
-  std::uint8_t alsIndexAge[32];
+  std::int16_t alsIndexHistory[16];
+  std::int16_t alsIndexAge[16];
   std::uint32_t alsMethod;
   std::uint16_t slaveCalGains[2];
   std::uint32_t slaveCct;
@@ -635,20 +635,27 @@ struct sCIspMetaDataSharedNoiseProc {
 static_assert(sizeof(sCIspMetaDataSharedNoiseProc) == 188);
 static_assert(offsetof(sCIspMetaDataSharedNoiseProc, lceKnob) == 184);
 
-// The stabiliser's calibration, and a pair of simultaneous readings of the ISP's and the host's clocks.
+// The stabiliser's calibration, and a pair of simultaneous readings of the sensor processor's and the ISP's clocks.
 struct sCIspMetaDataSharedOisCalibration {
   static constexpr eCISPMetaDataField kIndex = kHostMetaOisCalibration;
 
-  sHostU64 clockPair[2];
-  std::int16_t hallValues[4];
-  std::int16_t limits[6];
-  std::int32_t coefficients[5];  // 8.24
-  std::uint16_t temperature;
-  std::uint8_t flags[3];
+  sHostU64 remoteMicroseconds;
+  sHostU64 timeCode;
+  std::int16_t hardStops[4];
+  std::int16_t neutralHallPosition[2];
+  std::int16_t micronsToB[2];
+  std::uint16_t hallOffsetTrim[2];
+  std::int32_t radiansFromXtoH[2];  // 8.24, like the next two.
+  std::int32_t radiansFromXtoB[2];
+  std::int32_t calFudgeFactor;
+  std::uint16_t controllerVersion;
+  std::uint8_t autofocusDampingGel;
+  std::uint8_t wexolDampingGel;
+  std::uint8_t calFlags;
   std::uint8_t reserved61[3];
 };
 static_assert(sizeof(sCIspMetaDataSharedOisCalibration) == 64);
-static_assert(offsetof(sCIspMetaDataSharedOisCalibration, flags) == 58);
+static_assert(offsetof(sCIspMetaDataSharedOisCalibration, calFlags) == 60);
 
 // The local tone-mapping grid and its global curve.
 struct sCIspMetaDataSharedLtm {

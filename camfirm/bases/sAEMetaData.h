@@ -30,6 +30,7 @@ enum eAEUpdateFlag : std::uint16_t {
 // What an ordinary result changes (0x5e).
 constexpr std::uint16_t kAEUpdateRegular =
     kAEUpdateExposure | kAEUpdateAnalogGain | kAEUpdateIspGain | kAEUpdateFrameSize | kAEUpdateBinningFactor;
+constexpr std::uint16_t kAEUpdateGains = kAEUpdateAnalogGain | kAEUpdateIspGain | kAEUpdateSensorDigitalGain;
 
 // The values of `aeSequenceMode`.
 enum eAESequenceMode : std::uint32_t {
@@ -48,6 +49,10 @@ enum eAESequenceMode : std::uint32_t {
 constexpr std::uint16_t kUnityGain = 0x100;
 constexpr std::uint32_t kAEBracketsMax = 12;
 constexpr std::uint32_t kAEBracketChannelsMax = 3;
+constexpr std::uint8_t kAEBracketModeProbe = 12;
+constexpr std::uint8_t kAEBracketModeProjector = 13;  // One projector frame, which is not reported as a bracket.
+constexpr std::uint8_t kAEBracketModeMultiChannel = 17;
+constexpr std::uint8_t kAEBracketModeSilent = 101;  // Its frames are reported as ordinary ones.
 constexpr std::uint8_t kAEBracketModeNone = 0xff;
 constexpr std::uint32_t kAENoContextTransition = 0xffffffff;
 
@@ -108,15 +113,57 @@ struct sAEStrobe {
   std::uint32_t value2;  // The index in a repeating sequence, or 0xffffffff.
 };
 
-// One result. The copy in sMetaData holds the settings that were in effect for that frame, and the measurements of the
-// latest result.
-struct sAEMetaData {
+// What auto-exposure has measured in a frame.
+struct sAEMeasurements {
   static constexpr std::uint32_t kTileRowsMax = 16;
   static constexpr std::uint32_t kTileColumnsMax = 16;
   static constexpr std::uint32_t kFlashMapTiles = 512;
 
-  std::uint16_t updateFlags;
-  std::uint16_t status;
+  std::uint32_t flickerFreq;  // Hz, 16.16
+  std::int32_t avgBrightness;
+  std::uint16_t luxMean;
+  std::uint16_t luxP25;
+  std::uint16_t luxP75;
+  std::uint16_t flashLux[3];
+  std::uint16_t maxHighAGC;
+  std::uint32_t curSceneBrightnessEstimate;
+  std::uint32_t targetSceneBrightness;
+  std::uint32_t mainFlashTarget;
+  std::uint8_t isStable;
+  std::uint8_t gainAtCap;
+  std::uint8_t csFlag;
+  std::uint8_t evMinusSettled;
+  std::uint16_t numTilesX;
+  std::uint16_t numTilesY;
+  std::uint32_t tileBrightness[kTileRowsMax][kTileColumnsMax];
+  std::uint32_t maxTileChange;
+  std::uint32_t minTileBrightness;
+  std::uint32_t maxTileBrightness;
+  std::uint32_t expBiasState;
+  std::uint32_t faceDebug[12];
+  std::uint16_t meteringMode;
+  std::uint32_t flickerStatus;
+  std::uint16_t flickerCount;
+  std::uint32_t flickerFreqs[2];
+  std::uint16_t flickerWordA[2];
+  std::uint16_t flickerWordB[2];
+  std::uint32_t luxCalcScale;
+  std::uint32_t luxCalcShift;
+  std::uint16_t pseudoYWeights[3];
+  std::uint16_t lockedEITRatio;
+  std::uint8_t flashRatioEnabled;
+  float flashLTMRatio;
+  float fdExposureRatio;
+  std::uint32_t flashWords[2];
+  std::uint16_t flashFractionMap[kFlashMapTiles];
+  std::uint32_t flashValue;
+};
+
+// One result. The copy in sMetaData holds the settings that were in effect for that frame, and the measurements of the
+// latest result.
+struct sAEMetaData : sAEMeasurements {
+  std::uint16_t updateFlags;  // In a frame: the updates that have been asked for so far.
+  std::uint16_t status;       // In a frame: those that are still on their way.
   std::uint16_t sequenceNumber;  // Capture echoes it in the frame on which the update takes effect.
 
   // Settings of the main exposure.
@@ -185,45 +232,6 @@ struct sAEMetaData {
   std::uint32_t strobeMode;  // 1 keeps the illuminator for the frame that follows a bracket sequence.
   std::uint32_t irParameter;
 
-  // Measurements.
-  std::uint32_t flickerFreq;  // Hz, 16.16
-  std::int32_t avgBrightness;
-  std::uint16_t luxMean;
-  std::uint16_t luxP25;
-  std::uint16_t luxP75;
-  std::uint16_t flashLux[3];
-  std::uint16_t maxHighAGC;
-  std::uint32_t curSceneBrightnessEstimate;
-  std::uint32_t targetSceneBrightness;
-  std::uint32_t mainFlashTarget;
-  std::uint8_t isStable;
-  std::uint8_t gainAtCap;
-  std::uint8_t csFlag;
-  std::uint8_t evMinusSettled;
-  std::uint16_t numTilesX;
-  std::uint16_t numTilesY;
-  std::uint32_t tileBrightness[kTileRowsMax][kTileColumnsMax];
-  std::uint32_t maxTileChange;
-  std::uint32_t minTileBrightness;
-  std::uint32_t maxTileBrightness;
-  std::uint32_t expBiasState;
-  std::uint32_t faceDebug[12];
-  std::uint16_t meteringMode;
-  std::uint32_t flickerStatus;
-  std::uint16_t flickerCount;
-  std::uint32_t flickerFreqs[2];
-  std::uint16_t flickerWordA[2];
-  std::uint16_t flickerWordB[2];
-  std::uint32_t luxCalcScale;
-  std::uint32_t luxCalcShift;
-  std::uint16_t pseudoYWeights[3];
-  std::uint16_t lockedEITRatio;
-  std::uint8_t flashRatioEnabled;
-  float flashLTMRatio;
-  float fdExposureRatio;
-  std::uint32_t flashWords[2];
-  std::uint16_t flashFractionMap[kFlashMapTiles];
-  std::uint32_t flashValue;
   sBTRect meteringRegion;  // Valid if its width is not 0.
   std::uint32_t meteringRegionWeight;
 };

@@ -4,36 +4,9 @@
 
 #include "camfirm/common/misc/Rectangles.h"
 
-// The result of auto-focus, which reaches capture on the pipe "AF2IC". The copy in sMetaData tells which move was in
-// effect for that frame: auto-focus takes its next step once the copy shows its `moveSeq` and no pending move.
-// Lens positions run from 0 (infinity) to 255.
-struct sAFMetaData {
+// What auto-focus reports about its work.
+struct sAFReport {
   static constexpr std::uint32_t kWindows = 16;
-  static constexpr std::uint16_t kMoveLens = 3;     // A `moveKind`.
-  static constexpr std::uint16_t kMoveBits = 7;     // The bits of `moveKind` that mark a lens move.
-  static constexpr std::uint32_t kFinalSearch = 4;  // The `oneShotState` whose moves take longer to settle.
-  static constexpr std::uint32_t kNoRequest = 0xdeadbeef;
-
-  // The move.
-  std::uint16_t requestMask;  // In a frame: the kinds of move requested so far.
-  std::uint16_t moveKind;     // 0 leaves the lens where it is. In a frame: the kinds that are still pending.
-  std::uint16_t moveSeq;
-  std::uint16_t targetPosition;  // In a frame: the lens position.
-  std::uint8_t multiStep;        // The move may be made in several steps, which costs one more frame.
-  std::uint8_t oneShotDone;
-  std::uint8_t flashFocusDone;
-  std::uint8_t moveInProgress;  // In a frame: the lens moved during the exposure.
-  std::uint8_t moveDelayed;     // In a frame: the move's completion will be reported in a later frame.
-  std::uint8_t oneShotFinalStep;
-  std::uint8_t afValid;
-  std::uint32_t oneShotState;
-  std::uint32_t peakTrackingState;
-  std::uint16_t previousTarget;
-  std::uint16_t firstSearchPosition;
-  std::uint32_t largeMoveThreshold;
-  std::uint32_t manualState;
-  std::uint16_t manualActive;
-  std::uint32_t manualRequestId;
 
   // Phase detection.
   std::uint32_t pdafStatus;
@@ -59,6 +32,16 @@ struct sAFMetaData {
   std::int32_t usedWindowId;
 
   // The state of the focus activities.
+  std::uint8_t oneShotDone;
+  std::uint8_t flashFocusDone;
+  std::uint8_t oneShotFinalStep;
+  std::uint32_t oneShotState;
+  std::uint32_t peakTrackingState;
+  std::uint16_t previousTarget;
+  std::uint16_t firstSearchPosition;
+  std::uint32_t largeMoveThreshold;
+  std::uint32_t manualState;
+  std::uint16_t manualActive;
   std::uint16_t oneShotScanning;
   std::uint16_t peakTrackingActive;
   std::uint16_t pdafContinuousActive;
@@ -96,6 +79,27 @@ struct sAFMetaData {
   std::uint32_t topWindowY;
   std::int32_t roiType;
   sCIspRectNormalized focusRoiThousandths;
+};
+
+// The result of auto-focus, which reaches capture on the pipe "AF2IC". The copy in sMetaData tells which move was in
+// effect for that frame: auto-focus takes its next step once the copy shows its `moveSeq` and no pending move.
+// Lens positions run from 0 (infinity) to 255.
+struct sAFMetaData : sAFReport {
+  static constexpr std::uint16_t kMoveLens = 3;     // A `moveKind`.
+  static constexpr std::uint16_t kMoveBits = 7;     // The bits of `moveKind` that mark a lens move.
+  static constexpr std::uint32_t kFinalSearch = 4;  // The `oneShotState` whose moves take longer to settle.
+  static constexpr std::uint32_t kNoRequest = 0xdeadbeef;
+
+  // The move.
+  std::uint16_t requestMask;  // In a frame: the kinds of move requested so far.
+  std::uint16_t moveKind;     // 0 leaves the lens where it is. In a frame: the kinds that are still pending.
+  std::uint16_t moveSeq;
+  std::uint16_t targetPosition;  // In a frame: the lens position.
+  std::uint8_t multiStep;        // The move may be made in several steps, which costs one more frame.
+  std::uint8_t moveInProgress;  // In a frame: the lens moved during the exposure.
+  std::uint8_t moveDelayed;     // In a frame: the move's completion will be reported in a later frame.
+  std::uint8_t afValid;
+  std::uint32_t manualRequestId;
 
   // Properties of the actuator; written by capture and by the lens controller.
   std::uint16_t stopPosition;

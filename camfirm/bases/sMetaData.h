@@ -331,8 +331,8 @@ struct sMetaData {
   std::uint8_t fdRequestValid;
   sBTRect cameraControlRoi;  // Thousandths of the frame.
   std::uint16_t zoomScale[2];
-  std::uint32_t zoomRatio;
-  std::uint8_t zoomStatus;
+  std::uint32_t zoomSequence;
+  std::uint8_t cascadeSub;
   std::uint8_t unscaledInput;
   std::uint32_t compressedHeight;
   std::uint8_t validRegion;

@@ -41,6 +41,8 @@ struct sPowerSupplyMeasurements {
   static constexpr std::uint32_t kPrintAll = 0xFFFF'FFFF;
 
   std::uint32_t request;
+  float temperatures[4] = {};  // °C
+  float levels[4] = {};        // voltages and currents
 };
 
 // A step of a power sequence.
