@@ -162,8 +162,8 @@ struct sAEMeasurements {
 // One result. The copy in sMetaData holds the settings that were in effect for that frame, and the measurements of the
 // latest result.
 struct sAEMetaData : sAEMeasurements {
-  std::uint16_t updateFlags;  // In a frame: the updates that have been asked for so far.
-  std::uint16_t status;       // In a frame: those that are still on their way.
+  std::uint16_t updateFlags;     // In a frame: the updates that have been asked for so far.
+  std::uint16_t status;          // In a frame: those that are still on their way.
   std::uint16_t sequenceNumber;  // Capture echoes it in the frame on which the update takes effect.
 
   // Settings of the main exposure.

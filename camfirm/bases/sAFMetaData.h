@@ -96,8 +96,8 @@ struct sAFMetaData : sAFReport {
   std::uint16_t moveSeq;
   std::uint16_t targetPosition;  // In a frame: the lens position.
   std::uint8_t multiStep;        // The move may be made in several steps, which costs one more frame.
-  std::uint8_t moveInProgress;  // In a frame: the lens moved during the exposure.
-  std::uint8_t moveDelayed;     // In a frame: the move's completion will be reported in a later frame.
+  std::uint8_t moveInProgress;   // In a frame: the lens moved during the exposure.
+  std::uint8_t moveDelayed;      // In a frame: the move's completion will be reported in a later frame.
   std::uint8_t afValid;
   std::uint32_t manualRequestId;
 

@@ -5,6 +5,8 @@
 #include <span>
 
 #include "camfirm/bases/CICBase.h"
+#include "camfirm/bases/CaptureCommands.h"
+#include "camfirm/bases/CaptureReplies.h"
 #include "camfirm/common/misc/sSensorNoiseModel.h"
 #include "camfirm/drivers/FE/CDMADrv.h"
 #include "camfirm/filters/IC/CIcMachine.h"
@@ -26,8 +28,12 @@
 #include "camfirm/filters/IC/IcTofState.h"
 #include "camfirm/filters/IC/ProbeTables.h"
 
-struct sTimeSensitiveUpdate;
-struct sUpdateUnit;
+struct IcCommand;
+struct sIspConfigurationParam;
+namespace ic {
+class UpdatePlan;
+struct UpdateLatencies;
+}  // namespace ic
 
 // The capture filter of one camera channel. It owns the camera module's devices, arms the sensor interface frame by
 // frame, fills each frame's record and hands the frame to the pipeline.
@@ -55,6 +61,7 @@ class CImageCaptureTq6 : public CICBase {
   void Started() override;
   void Stopped() override;
   int Run() override;
+  std::uint64_t SpecialFn(std::uint64_t function, std::uint64_t a, std::uint64_t b, std::uint64_t c) override;
   void DMAInfo(std::uint64_t channel) override;
   void ChannelReset() override;  // From another task.
   CImageSensor* ImageSensorGet() override { return devices_.sensor; }
@@ -357,63 +364,258 @@ class CImageCaptureTq6 : public CICBase {
   virtual void SifCompressedSizeProcess(CBuffer*) {}
   virtual void FrameArming(sMetaData*) {}
 
-  // Commands: CImageCaptureTq6Cmd.cpp.
+  // Commands: CImageCaptureTq6Cmd.cpp routes them to the tables in commands/.
   virtual int CmdProcessorCommon(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data);
-  void ProcessZoomUpdate(const sZoomParam* zoom);
+  static const IcCommand* CommandFind(std::int64_t code);  // Returns null for a code that this class does not serve.
+  bool HeldCommandsRelease();
 
-  // Properties: CImageCaptureTq6Properties.cpp.
+  static std::span<const IcCommand> LifeCycleCommands();
+  void CmdCaptureStart();
+  void CmdStreamingStart();
+  void CmdCaptureStop();
+  void CmdStreamingModeSet(eStreamingMode mode);
+  void CmdCaptureNow(const sCICCaptureNowOptions& options);
+  void CmdCapturePrepare(eCICStillCapturePrepareType type);
+
+  static std::span<const IcCommand> ConfigurationCommands();
+  const sCImageSensorConfig* SensorModeGet(std::uint32_t config) const;  // Returns null if the sensor has no such one.
+  void CmdConfigurationSet(std::uint32_t config);
+  void CmdConfigurationGet(std::uint32_t config, eContextSwitchConfiguration context,
+                           sCICConfigurationGet& answer) const;
+  void CmdSifConfig(const ICCmd::SensorInterfaceConfig& config);
+  void CmdHwInfoGet(sCICHwInfo& info, bool withSerialNumber);
+  void CmdInfoGet(sCICInfo& info) const;
+  void CmdCameraCalibrationDataSet(const sCameraCalibrationData& calibration);
+
+  static std::span<const IcCommand> ExposureCommands();
+  bool AcceptsManualExposure() const { return devices_.sensor && !flash_.inProgress; }
+  const sCImageSensorConfig* ManualModeGet() const;
+  sAEMetaData& ManualRecordBegin(std::uint16_t updateFlags);
+  sAEMetaData& FrameSettingsRepeat();
+  void ManualRecordEnque();
+  void CmdExposureTimeSet(std::uint32_t microseconds);
+  void CmdAGCSet(std::uint16_t gain);
+  void CmdSDGCSet(std::uint16_t gain);
+  void CmdDGCSet(std::uint16_t gain);
+  void CmdExposureGainSet(const ICCmd::ManualExposureGainSet& command);
+  void CmdExposureGainProjectorSet(const ICCmd::ManualExposureGainProjectorSet& command);
+  void CmdFrameRateSet(std::uint16_t frameRate, eCICManualFrameRateMode rateMode);
+  void CmdHdrRatioSet(std::uint16_t ratio);
+
+  static std::span<const IcCommand> SensorCommands();
+  CImageSensor* SensorOrLog() const;
+  void CmdSensorInstall(std::uint32_t sensorId);
+  void CmdSensorPublicKey(const ICCmd::SensorPublicKey& command);
+  void CmdSensorDefectTableGet(ICCmd::SensorDefectTableGet& command);
+  void CmdPowerSupplyInfoGet(sCICPowerSupplyInfo& info) const;
+  std::uint32_t ErrorCount(eCICErrorSource source) const;
+
+  static std::span<const IcCommand> StorageCommands();
+  bool SensorNVMOffsetCheck(std::uint64_t offset) const;
+  std::uint64_t DeviceNVMRead(const ICCmd::DeviceNVMGet& request);  // Returns the number of bytes read.
+  void CmdDeviceNVMReload(const ICCmd::DeviceNVMReload& request);
+
+  static std::span<const IcCommand> FocusCommands();
+  void CmdFocusPositionSet(std::uint32_t requestId, std::uint16_t position);
+
+  static std::span<const IcCommand> FlashCommands();
+  CStrobeDriver* Led() const { return HasProjector() ? nullptr : devices_.strobe; }
+  int CmdDoFlash(const sCICFlashParam& params);  // Returns kFailed while a flash sequence runs.
+  void CmdTorchSet(std::uint32_t level);
+  void CmdTorchOff();
+  void CmdTorchManualSet(std::uint16_t level);
+
+  static std::span<const IcCommand> ProjectorCommands();
+  CStrobeDriver* StrobeOrLog() const;
+  void CmdProjectorAllowOn();
+  void CmdProjectorSequenceSet(const std::uint16_t* indices, const std::uint16_t* parameters);
+  void CmdProjectorTemperatureGet(sCICProjectorTemp& temperatures);
+  void CmdProjectorSpecGet(const ICCmd::ProjectorSpecGet& answer);
+  void CmdProjectorRequest(const ICCmd::ProjectorRequest& request);
+  void ProjectorRequestServe(const ICCmd::ProjectorRequest& request);
+
+  // Properties and the debug entry: CImageCaptureTq6Properties.cpp.
+  struct Property;
   virtual std::uint32_t PropertyAccess(std::uint32_t id, std::uint32_t value, bool write);
+  std::uint32_t StreamProperty(const Property& property);
+  std::uint32_t ReplayProperty(const Property& property);
+  std::uint32_t SensorProperty(const Property& property);
+  std::uint32_t LensProperty(const Property& property);
+  static void ActuatorProperty(const Property& property, CAutoFocusDevice& focus);
+  std::uint32_t EmitterProperty(const Property& property);
+  std::uint32_t TofProperty(const Property& property);
+  void ReceiverErrorInject(std::uint32_t count);
+  void DeviceResetByKind(std::uint32_t kind);
+  void SensorBusSelect(std::uint32_t bus);
+  void OisCalibrationRenew();
+  void ProjectorPatternSelect(std::uint32_t value);
+  std::uint64_t StreamDebug(std::uint64_t selector, std::uint64_t guard, std::uint64_t microseconds);
+  void ProjectorDebug(std::uint64_t action, std::uint64_t resume);
+  void AgileFrequencyDebug(std::uint16_t value, std::uint32_t first, std::uint32_t second);
 
   // Geometry: CImageCaptureTq6Geometry.cpp.
+  static constexpr std::uint32_t kChipWithoutFrontScaler = 9;  // While it processes side by side.
   virtual void SetOutputSize(const sCImageSensorConfig* mode, std::uint16_t width, std::uint16_t height);
   virtual void SifBinParamGet(std::uint32_t* xShift, std::uint32_t* yShift);
+  sIspConfigurationParam PipelineSettings() const;
   void InitProcWindow(std::uint32_t width, std::uint32_t height);
+  void ProcessZoomUpdate(const sZoomParam* zoom);
+  void CmdProcWindowSizeSet(eProcWindow window, const sBTRect* crop, const sRectSize* size);  // Either may be null.
   void StagedWindowsApply();
   void UpdateZoomParam();
+  void ReadOutWindowApply(sMetaData& frame);
+  void RawPathProgram();
+  void ScalerWindowsRecord(sMetaData& frame, const sZoomParam::Updates& changed);
+  void SplitPdWindowFollow(sMetaData& frame);
+  void UpdateProcWindow();
+  void UpdateDPCForSIFBinning(sCImageSensorStaticDefecTableInfo* info);
+  void ComputeCameraCalData();
 
   // Black level: CImageCaptureTq6BlackLevel.cpp.
   void BlackLevelStateClear();
   void BlackLevelsRecord(sMetaData& record) const;  // Writes the levels of the four colour channels.
   void ComputeBLC();
+  void BlackLevelMeasure(std::uint16_t analogGain);
   void HDRSlinCurveUpdate(const sSensorHDRInfo* info);
 
   // Host metadata: CImageCaptureTq6HostMeta.cpp.
   virtual void HostMetadataSectionInit();
   void HostMetadataPrepare(CBuffer* hostMetadata);  // Writes the directory of a fresh buffer and resets its sections.
   void UpdateHostMetaData(CBuffer* hostMetadata);   // The buffer may be null.
+  void InputIdentityReport(sCIspMetaDataSharedInput& input);
+  void InputModeReport(sCIspMetaDataSharedInput& input);
+  void InputGeometryReport(sCIspMetaDataSharedInput& input) const;
+  void InputStrobeReport(sCIspMetaDataSharedInput& input);
+  void ResultSectionsReport(const HostMetaData& host) const;
+  void OptionalSectionsReport(const HostMetaData& host);
+  void SplitPdReport(sCIspMetaDataSharedSplitPd& out) const;
+  std::uint32_t SensorConfigModeOf(std::uint32_t config) const;
+  std::uint16_t RangeGain() const;
 
-  // Exposure: CImageCaptureTq6AE.cpp.
-  virtual void AEUpdateSplitAndEnque(sAEMetaData* ae, bool force, sUpdateUnit* leadMeta, std::uint32_t* flashExposure,
-                                     sUpdateUnit* strobeMeta);
-  void AeControl(std::uint64_t frame, void* aeRecord, bool force);
-  void AEUpdateTrigger(bool atReadoutSync);
+  // Exposure results: CImageCaptureTq6AE.cpp. With `force` the camera queues a result even while its pair would hold
+  // it.
+  bool IsIrCamera() const { return module_.sensorType == SENSOR_TYPE_IR; }
+  bool HasStillContext() const { return stream_.quadraFullResMode == QUADRA_ON_DEMAND; }
+  void AeControl(std::uint64_t frame, void* aeRecord, bool force);  // Takes an sAEMetaDataExt, and changes its head.
+  void AeControlRegular(sAEMetaDataExt& ae, bool force);
+  void AeControlSequence(sAEMetaDataExt& ae, bool force);
+  bool AeContextRequestPost(const sAEMetaDataExt& ae);
+  void AeEntriesEnque(sAEMetaDataExt& ae, bool force);
+  void BracketEntryTake(sAEMetaDataExt& ae, const EITUpdateParams& entry, std::uint32_t index);
+  void FocusMoveFrameEnque(sAEMetaData& ae, bool force);
+  void UpdateRequestNote(std::uint16_t updateFlags);
+  void InputExposureReport(const sAEMetaData& ae);
+  std::uint32_t LineLength(bool splitPd) const;
+  std::uint32_t GetMinExposure(std::uint32_t config) const;  // Ticks of the pixel clock.
+  std::uint32_t GetMaxExposure(std::uint32_t config) const;  // Microseconds.
+  std::uint32_t ExposureLimit(std::uint32_t exposure, std::uint32_t frameLength, std::uint32_t lineLength) const;
+  std::uint32_t ExposureRealise(std::uint32_t exposure) const;
+  std::uint32_t AdjustExposure(std::uint32_t exposure, std::uint32_t frameLength) const;
+  void AdjustExposure(sAEMetaData* ae, bool compensateGain) const;
+  void AdjustExposureHelper(std::uint32_t* exposure, std::uint16_t* gain, std::uint32_t frameLength,
+                            bool compensateGain, std::uint16_t updateFlags, bool splitPd) const;
   void AdjustAEGains(sAEMetaData* ae);
+  void AdjustAEGainsHelper(std::uint16_t* analog, std::uint16_t* isp, std::uint16_t* sensorDigital,
+                           std::uint16_t minIsp, float analogCeiling) const;
   void CaptureRequestProcess();
   void AEUpdatesFlush(bool ir);  // Of the main queue or the IR queue.
   std::uint32_t AEUpdatesPending(bool ir) const;
+
+  // Their timing: CImageCaptureTq6AESplit.cpp. The last three arguments may be null. They carry what a bracket needs
+  // to know of the repeating IR pattern that it interrupts.
+  virtual void AEUpdateSplitAndEnque(sAEMetaData* ae, bool force, sUpdateUnit* leadMeta, std::uint32_t* flashExposure,
+                                     sUpdateUnit* strobeMeta);
+  void AEUpdateSplitAndEnqueDropBKT(const sAEMetaData& ae);
+  ic::UpdateLatencies UpdateLatenciesGet(const sAEMetaData& ae) const;
+  bool NeedsReadoutSlot(const sAEMetaData& ae) const;
+  void SensorUnitsPlace(ic::UpdatePlan& plan, const ic::UpdateLatencies& latency, const sAEMetaData& ae);
+  void BracketUnitsPlace(ic::UpdatePlan& plan, const ic::UpdateLatencies& latency, const sAEMetaData& ae,
+                         const sUpdateUnit* leadMeta);
+  void AEUpdateRefusalLog(const sAEMetaData& ae) const;
+
+  // Their way into the sensor: CImageCaptureTq6AETrigger.cpp. The writes return false if their entry must be retried.
+  void AEUpdateTrigger(bool atReadoutSync);
+  bool SensorWriteCheck(const sUpdateEntry& entry, std::uint32_t step, int result) const;
+  bool SensorTimingWrite(const sUpdateEntry& entry);
+  bool AnalogGainWrite(const sUpdateEntry& entry);
+  bool DigitalGainsWrite(const sUpdateEntry& entry, const sFrameMetaUnit& meta);
+  void SplitPdFollow(bool wanted);
+  void StrobeProgram(const sStrobeUnit& strobe);
+  void FrameSettingsRecord(const sFrameMetaUnit& meta);
+  void IrTriggerLog(const sUpdateEntry& entry, bool atReadoutSync) const;
   void VBlankMarginRegister();  // Gives GetVBlankMargin to the sensor's bus controller.
+  // Returns the microseconds that are left for a write before the sensor latches its registers; 0xffffffff is no limit.
+  static std::uint32_t GetVBlankMargin(void* filter, eDeviceI2CUpdateType kind);
+
+  // The IR camera's repeating pattern: CImageCaptureTq6AERepeatIR.cpp.
+  void AeControlRepeatIREnque(const sAEMetaDataExt& ae);
+  void AEUpdateSplitAndEnqueRepeatingIR(const sAEMetaDataExt& ae);
+  void AEUpdateCancelRepeatingIR(const sAEMetaDataExt& ae);
+  void AERepeatingIRLeadingEntries(const sAEMetaDataExt& ae, bool cancel);
+  void AEUpdateRepeatingIRexp(const sAEMetaData& ae);
+  void AEUpdateRepeatingIRVsize(sAEMetaData* ae);
+  // Takes from the pattern what AEUpdateSplitAndEnque needs to interrupt it. Each argument may be null.
+  void SplitAEIRLeadingBKT(sUpdateUnit* leadMeta, std::uint32_t* exposure, sUpdateUnit* meta);
 
   // Focus: CImageCaptureTq6Focus.cpp.
   static const sCFSMElem focusFSMDefinition[];
   void AfControl(std::uint64_t frame, void* afResult);
+  // Both start a move, and return true if its report is held back. They drop it while eight reports are waiting.
+  bool FocusPositionUpdate(std::uint16_t target);
+  bool ProcessAFSensitiveUpdate(sTimeSensitiveUpdate update);
+  std::uint16_t BlurredFrames(const sTimeSensitiveUpdate& update, std::uint32_t moveUs, std::uint32_t periodUs) const;
+  void UpdateAFDelayedList();
+  void UpdateMetaData(const sTimeSensitiveUpdate* update);
+  void AFDelayedListFlush();
+  std::uint32_t AFDelayedUpdatesPending() const;
+  // Returns the time of the move in microseconds, or 0 if it is refused because the lens is being parked.
   std::uint32_t StartMoveToPosition(std::uint16_t target, bool standby);
+  std::uint32_t PrepareToMove(bool parks);
+  bool CanLandSoftly() const;
+  void GetNextMove();
+  void LensMove(std::uint16_t position, std::uint16_t fraction);
+  void FocusTimerStart(std::uint32_t nanoseconds);
+  static void TimerISRCallBack(std::uint64_t periods, void* filter);
+  void FocusStepRequest();
+  void FocusSettle(std::uint16_t position, std::uint32_t durationUs);
+  void FSMFocusMovement2Next();
+  void FSMFocusMovementDone();
+  void FSMFocusMovement2ParkDone();
+  void FSMFocusStandby2Inf();
   void AFMultistepVCMReset();
   void FocusInit();
   void FocusStart();
   void FocusDeinit();
   void FocusAbort();  // Brings the focus machine to rest when the stream stops in the middle of a move.
-  void UpdateAFDelayedList();
-  void UpdateMetaData(const sTimeSensitiveUpdate* update);
-  void AFDelayedListFlush();
-  std::uint32_t AFDelayedUpdatesPending() const;
+  void FocusDriverInitCheck();
+  void FocusDriverReset();
+  // Posts a data message of `length` bytes that starts with `data`. Returns kFailed without a pipe or without room.
+  int DataPost(eCICOutput output, const void* data, std::size_t bytes, std::uint8_t length);
 
   // The stabiliser and the actuator's position sensor: CImageCaptureTq6OIS.cpp.
   static const sCFSMElem oisFSMDefinition[];
   static const sCFSMElem apsFSMDefinition[];
-  void OisStop();
-  std::uint32_t OisLoopRateAdjust(std::uint32_t rate);
+  void FSMSOisEventProcessNext();
+  void FSMSOisEventNextDropped() { ++ois_.droppedSamples; }
+  void FSMSOisEventHallReady() {}
+  void FSMSApsEventProcessNext();
+  void FSMSApsEventNextDropped() { ++ois_.droppedApsSamples; }
+  void FSMSApsEventSensorReady() {}
   int OisSignalProcess(COisDevice* device);
   int ApsSignalProcess(CAutoFocusDevice* device);
+  static void OisTimerISRCallBack(std::uint64_t periods, void* filter);
+  std::uint32_t OisLoopRateAdjust(std::uint32_t rate);  // Returns 0 if the timer runs.
+  void CmdOisActuatorSet(std::int16_t x, std::int16_t y);
+  void CmdOisParamSet() {}
+  void CmdApsActuatorSet() {}
+  void FieldEndstopCalibration(sCICApsFieldCalibration*) {}
+  void FieldEndstopCalibrationSet(const sCICApsFieldCalibration*) {}
+  void OisStop();
+  void OisModeSwitchPost(const sOisModeSwitch& request);
+  void TriggerOisModeSwitchEnter(std::uint32_t mode) { OisModeSwitchPost({mode, 1}); }
+  void TriggerOisModeSwitchExit() { OisModeSwitchPost({0, 0}); }
+  void CameraAlignmentCalibrationDataSet(const sCameraAlignmentCalInfo& info);
+  void CameraOisExtendedStrokeSet(bool on) { ois_.extendedStroke = on; }
   void WexolBoostModeProcess();
   void NoGelDetection();
 
@@ -435,12 +637,22 @@ class CImageCaptureTq6 : public CICBase {
   void ProjectorMetaUpdate(bool modeRecord);
   void ProjectorFrameStatusUpdate();
   void TestMiscUpdate(bool start);
+  void ProjectorPowerOn();
+  void ProjectorPowerOff();
+  void ProjectorLUTUpdate(const ProjectorMode* mode, std::uint32_t index, std::uint32_t parameter);
+  void ProjectorSequenceEnd(std::uint32_t slot);  // Writes {64, 0} into the sequence's first unused slot.
+  void ProjectorSeqCreate(bool activate);
+  void ProjectorCtrlTblRebuild();  // Runs ProjectorBuildCtrlTbl under the lock, if there is a control table.
+  void ProjectorScriptEnable();
+  int CmdProjectorScriptSet(std::uint32_t address, std::uint32_t length);
 
   // The projector's supervision: CImageCaptureTq6ProjectorSafety.cpp.
   void ProjectorErrorFilter(std::uint32_t code);
   void ProjectorConfigCheck(int phase);
   void ProjectorTarvekSignal(std::uint32_t signal, std::uint32_t state, std::uint32_t lead);
   void ProjectorUpdateTarvekWindow();
+  void ProjectorSafetyQuery(std::uint32_t* state, std::uint32_t* offCount, std::uint32_t* record, std::uint64_t bytes);
+  void ProjectorTarvekDump() {}
   void OnProjectorTimer();
   static void ProjectorTimerISRCallBack(std::uint64_t timer, void* filter);
 
@@ -458,6 +670,7 @@ class CImageCaptureTq6 : public CICBase {
   virtual void ReplayStop(sReplayControl* replay);
   virtual std::uint32_t ReplayGetDMAInputIndex();
   virtual std::uint32_t InputSourceGet(int kind);
+  void CmdReplay(const ICCmd::Replay& request);
   void RawImageProcess(CBuffer* raw, CBuffer* frameRecord, CBuffer* hostRecord, CBuffer* output);
 
   // Time of flight: CImageCaptureTq6Tof.cpp.
@@ -467,6 +680,21 @@ class CImageCaptureTq6 : public CICBase {
   void TofStartInternalFSyncTimer();
   void TofOnFakeFSyncTimer();
   void applyNextFrameConfig();
+  int TofPreloadFrame(const sCIspTofBankCommandParams* bank, const sCIspTofFrameConfig* frame, bool fromHost);
+  int TofFrameSeqAddFrame(const sCIspTofBankCommandParams* bank, const sCIspTofFrameConfig* frame, std::uint32_t id,
+                          bool fromHost);
+  int TofFrameSeqAddOffsetFrame(const sCIspTofBankCommandParams* bank, const sCIspTofBankXyShiftParams* shift,
+                                const std::uint8_t* spots, const sCIspTofGlobalConfig* global, std::uint32_t id,
+                                std::uint32_t flags);
+  int TofFrameSeqCreateSequence(const sCIspTofFrameSequences* sequences);
+  void TofStartComplianceMode(std::uint32_t mode, bool oneShot);
+  int TofConfigureBuiltinSequence(std::uint32_t id, std::uint32_t intensity, std::uint32_t a, std::uint32_t b,
+                                  std::uint32_t bank);
+  int TofCurrAgileFreqArraySet(std::uint32_t index, const std::uint32_t* values, std::uint32_t count);
+  void TofEnableInternalFSync(bool on);
+  void TofSetInternalFSyncFPS(std::uint32_t rate);
+  std::uint32_t TofGetInternalFSyncFPS() const;
+  void TofUseFrameConfigLaserIntensity(bool use);
 
   std::uint64_t channel_;          // In the system, 0 to 3.
   std::uint64_t port_;             // The index of the sensor interface.

@@ -1,29 +1,444 @@
-// Focus.
-// UNBUILT: everything in this file.
+// Moves the lens, parks and wakes it, and holds back the report of a move while the lens blurs the frames.
 
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+#include "camfirm/bases/CAutoFocusDevice.h"
+#include "camfirm/common/framework/TracePoint.h"
+#include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/SysUtil.h"
+#include "camfirm/drivers/TIMER/CISPTimer.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/ffw64_rtxc/ffw/CPipe.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "camfirm/filters/IC/CImageCaptureTq6.h"
+#include "camfirm/service/CLensService.h"
 
-constinit const sCFSMElem CImageCaptureTq6::focusFSMDefinition[] = {sCFSMElem::Header("focusFSMDefinition"),
-                                                                    sCFSMElem::State(0), sCFSMElem::End()};
+namespace {
 
-void CImageCaptureTq6::AfControl(std::uint64_t, void*) {}
+constexpr char kLogSource[] = "filters/IC/CImageCaptureTq6Focus";
 
-std::uint32_t CImageCaptureTq6::StartMoveToPosition(std::uint16_t, bool) { return 0; }
+constexpr std::uint32_t kNanosecondsPerUs = 1000;
+constexpr std::uint32_t kSoftLandingDistanceMax = 2;  // Longer moves are made in one step.
+constexpr float kSoftLandingShare = 0.25f;            // Of the distance, for each step.
+constexpr float kWholeRange = 255;
+constexpr std::uint32_t kIdleStepDelayUs = 16667;
+constexpr int kStandbyTriesMax = 100;
+constexpr std::uint32_t kActivityPhaseDetection = 4;  // An `activityCode`; its moves are timed by their settling alone.
+constexpr std::uint32_t kLensControllerReinit = 2;
 
-void CImageCaptureTq6::AFMultistepVCMReset() {}
+// The modes of the position system in which the lens can move straight out of standby.
+constexpr std::uint32_t kApsModesWithoutWaking[] = {1, 6, 7};
+constexpr std::uint32_t kApsModesWithSoftLanding[] = {0, 2, 4, 6};
 
-void CImageCaptureTq6::FocusInit() {}
+std::uint32_t ApsRunMode(std::uint64_t channel) {
+  return CLensService::instance ? CLensService::instance->GetApsRunMode(channel) : LC_APS_MODE_OFF;
+}
 
-void CImageCaptureTq6::FocusStart() {}
+bool IsInStandby(const CAutoFocusDevice& focus) { return focus.StateGet() == DEVICE_STANDBY; }
 
-void CImageCaptureTq6::FocusDeinit() {}
+void PositionReport(std::uint64_t channel, std::uint16_t from, std::uint16_t to, _sLenPositionZ::eKind kind,
+                    std::uint32_t durationUs) {
+  const _sLenPositionZ report = {
+      .startPosition = from, .endPosition = to, .kind = kind, .timeCode = IspTimeCodeGet(), .duration = durationUs};
+  if (CLensService::instance) CLensService::instance->AddLenZPos(&report, channel);
+}
 
-void CImageCaptureTq6::FocusAbort() {}
+void DirectionLoad(sSoftLandingDirection& direction, const CAutoFocusDevice& focus, bool towardsInfinity) {
+  CAutoFocusSoftwareSlewRateConfigGet config;
+  focus.SoftwareSlewRateControlConfigGet(&config, towardsInfinity);
+  direction = {.vcmSoftLandingStepSize = config.stepSize,
+               .vcmSoftLandingLimit = config.limit,
+               .vcmSoftLandingDelay = focus.SettlingTimeGet(),
+               .vcmSoftLandingStepDelay = config.stepDelay,
+               .slewLimit = config.slewLimit,
+               .slewStepSize = config.slewStepSize,
+               .rate = config.rate,
+               .slewStepDelay = config.slewStepDelay,
+               .stepEnable = config.stepControl,
+               .maxStep = static_cast<std::uint8_t>(config.maxStep),
+               .buffer = static_cast<std::uint8_t>(config.buffer)};
+}
 
-void CImageCaptureTq6::UpdateAFDelayedList() {}
+constexpr sCFSMElem On(eFocusEvent event, eFocusState next, sCFSMElem::Action action = nullptr) {
+  return sCFSMElem::Transition(static_cast<int>(event), next, action);
+}
 
-void CImageCaptureTq6::UpdateMetaData(const sTimeSensitiveUpdate*) {}
+}  // namespace
 
-void CImageCaptureTq6::AFDelayedListFlush() {}
+constinit const sCFSMElem CImageCaptureTq6::focusFSMDefinition[] = {
+    sCFSMElem::Header(),
 
-std::uint32_t CImageCaptureTq6::AFDelayedUpdatesPending() const { return 0; }
+    sCFSMElem::State(kFocusIdle),
+    On(eFocusEvent::Move, kFocusMoving, Action<&CImageCaptureTq6::FSMFocusMovement2Next>),
+    On(eFocusEvent::Wake, kFocusWaking),
+    On(eFocusEvent::ParkNow, kFocusParking, Action<&CImageCaptureTq6::FSMFocusMovement2ParkDone>),
+    On(eFocusEvent::Park, kFocusParking, Action<&CImageCaptureTq6::FSMFocusMovement2Next>),
+
+    sCFSMElem::State(kFocusMoving),
+    On(eFocusEvent::Move, kFocusMoving),
+    On(eFocusEvent::Timer, kFocusMoving, Action<&CImageCaptureTq6::FSMFocusMovementDone>),
+    On(eFocusEvent::NextStep, kFocusMoving, Action<&CImageCaptureTq6::FSMFocusMovement2Next>),
+    On(eFocusEvent::Park, kFocusParking),
+    On(eFocusEvent::ParkNow, kFocusParking),
+    On(eFocusEvent::Finished, kFocusIdle),
+
+    sCFSMElem::State(kFocusParking),
+    On(eFocusEvent::NextStep, kFocusParking, Action<&CImageCaptureTq6::FSMFocusMovement2Next>),
+    On(eFocusEvent::Timer, kFocusParking, Action<&CImageCaptureTq6::FSMFocusMovement2ParkDone>),
+    On(eFocusEvent::Park, kFocusParking),
+    On(eFocusEvent::Finished, kFocusIdle),
+
+    sCFSMElem::State(kFocusWaking, Entry<&CImageCaptureTq6::FSMFocusStandby2Inf>),
+    On(eFocusEvent::Timer, kFocusWaking),
+    On(eFocusEvent::ParkNow, kFocusParking),
+    On(eFocusEvent::Move, kFocusWaking),
+    On(eFocusEvent::Awake, kFocusMoving, Action<&CImageCaptureTq6::FSMFocusMovement2Next>),
+    On(eFocusEvent::Finished, kFocusIdle),
+
+    sCFSMElem::End(),
+};
+
+// Requests
+
+void CImageCaptureTq6::AfControl(std::uint64_t, void* afResult) {
+  if (IsMemoryInput() || !record_ || !afResult) return;
+  TracePoint(KTRACE_EVENT_GETAFIRQ);
+  const auto& result = *static_cast<const sAFMetaData*>(afResult);
+  sAFMetaData& frame = record_->af;
+
+  static_cast<sAFReport&>(frame) = result;
+  frame.requestMask |= result.requestMask | result.moveKind;
+  frame.moveKind |= result.moveKind;
+  const bool atTarget = frame.targetPosition == result.targetPosition;
+  if (result.manualRequestId != frame.manualRequestId) {
+    focus_.latestRequestId = frame.manualRequestId = result.manualRequestId;
+    if (atTarget) focus_.settledRequestId = result.manualRequestId;
+  }
+  flash_.afDone |= result.flashFocusDone;
+  if ((result.requestMask | result.moveKind) == 0) return;
+
+  context_.highFpsFocus = 0;
+  focus_.moved = std::exchange(focus_.movedByExposure, false) || result.bracketHoldReport;
+  if (atTarget || focus_.moved) {
+    frame.moveSeq = result.moveSeq;
+    frame.moveKind &= ~sAFMetaData::kMoveBits;
+    return;
+  }
+  ProcessAFSensitiveUpdate({.moveSeq = result.moveSeq,
+                            .target = result.targetPosition,
+                            .multiStep = result.multiStep != 0,
+                            .finalSearchStep = result.oneShotState == sAFMetaData::kFinalSearch});
+}
+
+bool CImageCaptureTq6::FocusPositionUpdate(std::uint16_t target) {
+  if (!devices_.focus || (devices_.focus->PositionGet() == target && !IsInStandby(*devices_.focus))) return false;
+  // The move is not one of auto-focus, so it leaves the sequence number that auto-focus is waiting for.
+  const std::uint16_t moveSeq = focus_.delayedCount != 0 ? focus_.delayed[focus_.delayedCount - 1].moveSeq
+                                : record_                ? record_->af.moveSeq
+                                                         : 0;
+  return ProcessAFSensitiveUpdate({.moveSeq = moveSeq, .target = target, .multiStep = focus_.move.multiStepEnable});
+}
+
+bool CImageCaptureTq6::ProcessAFSensitiveUpdate(sTimeSensitiveUpdate update) {
+  if (IsMemoryInput() || focus_.delayedCount == IcFocusState::kDelayedMax) return false;
+  const std::uint32_t moveUs =
+      devices_.focus ? StartMoveToPosition(update.target, update.multiStep && focus_.move.multiStepEnable) : 0;
+  if (!record_) return false;
+
+  sAFMetaData& frame = record_->af;
+  focus_.framesUntilValid = 0;
+  if (devices_.focus) {
+    const std::uint32_t periodUs = Quotient(256'000'000u, stream_.frameRate);
+    const bool slow = frame.activityCode == kActivityPhaseDetection &&
+                      AbsoluteDifference<std::uint32_t>(frame.previousTarget, update.target) > frame.largeMoveThreshold;
+    update.framesToWait = slow ? std::max(QuotientUp(moveUs, periodUs), 1u) : BlurredFrames(update, moveUs, periodUs);
+    focus_.framesUntilValid = update.framesToWait + slow;
+  }
+  frame.moveInProgress = focus_.framesUntilValid != 0;
+  frame.moveDelayed = update.framesToWait != 0;
+  frame.targetPosition = update.target;
+
+  if (frame.moveDelayed) {
+    focus_.delayed[focus_.delayedCount++] = update;
+    return true;
+  }
+  focus_.delayedCount = 0;
+  UpdateMetaData(&update);
+  return false;
+}
+
+// Returns how many frames a move spoils: those that it fills, and one more if the exposure of the topmost focus window
+// begins before the move has ended. Fractions are in 1/4096 of a frame.
+std::uint16_t CImageCaptureTq6::BlurredFrames(const sTimeSensitiveUpdate& update, std::uint32_t moveUs,
+                                              std::uint32_t periodUs) const {
+  constexpr std::int64_t kFrame = 4096;
+  const std::int64_t move = Quotient(moveUs * kFrame, periodUs);
+  const std::int64_t window = record_->af.topWindowY * kFrame / 1000;
+  const std::int64_t exposure = Quotient(record_->ae.exposureTime * kFrame, periodUs);
+  const bool late = focus_.move.lateMoveCheck && kFrame - (window + move) < exposure;
+
+  std::uint32_t frames = Quotient(moveUs, periodUs) + late + update.multiStep;
+  if (moveUs > 0) frames = std::max(frames, 1u);
+  frames += update.finalSearchStep;
+  if (frames != 0 && frame_.newFrameCount == 0) ++frames;
+  return Saturate<std::uint16_t>(frames);
+}
+
+// The reports
+
+// Once a move has been reported, older ones that still wait are out of date.
+void CImageCaptureTq6::UpdateAFDelayedList() {
+  std::uint32_t kept = 0;
+  for (sTimeSensitiveUpdate update : std::span(focus_.delayed, focus_.delayedCount)) {
+    if (update.framesToWait > 1) {
+      --update.framesToWait;
+      focus_.delayed[kept++] = update;
+      continue;
+    }
+    kept = 0;
+    if (!record_) continue;
+    if (std::exchange(record_->af.moveDelayed, 0)) focus_.settledRequestId = focus_.latestRequestId;
+    UpdateMetaData(&update);
+  }
+  focus_.delayedCount = kept;
+}
+
+void CImageCaptureTq6::UpdateMetaData(const sTimeSensitiveUpdate* update) {
+  if (!record_) return;
+  record_->af.targetPosition = update->target;
+  record_->af.moveSeq = update->moveSeq;
+  record_->af.moveKind &= ~sAFMetaData::kMoveBits;
+  flashFsm_.PostIfActive(eFlashEvent::SettingsApplied);
+}
+
+void CImageCaptureTq6::AFDelayedListFlush() { focus_.delayedCount = focus_.framesUntilValid = 0; }
+
+std::uint32_t CImageCaptureTq6::AFDelayedUpdatesPending() const { return focus_.delayedCount; }
+
+// The move
+
+std::uint32_t CImageCaptureTq6::StartMoveToPosition(std::uint16_t target, bool standby) {
+  if (!devices_.focus || focusFsm_.Get() == kFocusParking) return 0;
+  CAutoFocusDevice& focus = *devices_.focus;
+  sSoftLanding& move = focus_.move;
+  move.startPosition = focus.PositionGet();
+  move.targetPosition = target;
+  move.nextFraction = 0;
+  move.delta = move.startPosition - target;
+  const bool parks = target == 0 && standby;
+
+  std::uint32_t moveUs;
+  if (timers_.focus) {
+    moveUs = PrepareToMove(parks);
+    PositionReport(channel_, move.startPosition, move.nextPosition, _sLenPositionZ::kMoveStarted, move.stepDelayUs);
+    if (IsInStandby(focus)) {
+      focus.Standby(false);
+      const bool ready = std::ranges::count(kApsModesWithoutWaking, ApsRunMode(channel_)) != 0;
+      focusFsm_.Post(ready ? eFocusEvent::Move : eFocusEvent::Wake);
+    } else if (parks) {
+      focusFsm_.Post(move.startPosition == 0 ? eFocusEvent::ParkNow : eFocusEvent::Park);
+    } else {
+      focusFsm_.Post(eFocusEvent::Move);
+    }
+  } else {
+    if (IsInStandby(focus) && !parks) focus.Standby(false);
+    LensMove(target, 0);
+    moveUs = focus.SettlingTimeGet();
+    PositionReport(channel_, move.startPosition, target, _sLenPositionZ::kMoveStarted, moveUs);
+    if (parks) fsm_.Post(IC_EVENT_LENS_PARKED);
+  }
+
+  if (move.logEnable)
+    CLogger::Print("%s: (%s) targetPos = %d, settlingTime=%d, finalMove %d %p\n", Name(), "StartMoveToPosition", target,
+                   moveUs, move.finalMove, timers_.focus);
+  return moveUs;
+}
+
+// Plans the first step, and returns the time of the move in microseconds.
+std::uint32_t CImageCaptureTq6::PrepareToMove(bool parks) {
+  const CAutoFocusDevice& focus = *devices_.focus;
+  sSoftLanding& move = focus_.move;
+  move.finalMove = true;
+  move.nextPosition = move.targetPosition;
+
+  std::uint32_t moveUs = move.stepDelayUs = 0;
+  if (const std::uint16_t position = focus.PositionGet(); position != move.targetPosition) {
+    move.moveActive = true;
+    moveUs = (move.targetPosition < position ? move.infinity : move.macro).vcmSoftLandingStepDelay;
+    GetNextMove();
+  } else if (move.delta != 0) {
+    moveUs = move.stepDelayUs = focus.SettlingTimeGet();
+  }
+  if (parks) {
+    moveUs = move.stepDelayUs = focus.InfinityToStandbyDelayGet() / kNanosecondsPerUs;
+  } else if (IsInStandby(focus)) {
+    moveUs = move.stepDelayUs = focus.StandbyToInfinityDelayGet() / kNanosecondsPerUs;
+  }
+
+  if (move.logEnable)
+    CLogger::Print("AFSoftLandingVCM:tgt %d  delay %d  nextPos %d\n", move.targetPosition, move.stepDelayUs,
+                   move.nextPosition);
+  return moveUs;
+}
+
+bool CImageCaptureTq6::CanLandSoftly() const {
+  if (!focus_.move.infinity.stepEnable || !focus_.move.macro.stepEnable || !focus_.multiStepAllowed) return false;
+  std::uint8_t ringingControl = 0;
+  devices_.focus->EnableAFRingingControlGet(&ringingControl);
+  return ringingControl && std::ranges::count(kApsModesWithSoftLanding, ApsRunMode(channel_)) != 0;
+}
+
+// Plans the next step. A move of one or two positions is made in four fractional steps if the actuator can land softly;
+// any other move is a single step. Positions are 16.16 fixed point here.
+void CImageCaptureTq6::GetNextMove() {
+  sSoftLanding& move = focus_.move;
+  const std::int64_t current = std::int64_t{devices_.focus->PositionGet()} << 16 | move.nextFraction;
+  const std::int64_t target = std::int64_t{move.targetPosition} << 16;
+  const std::uint32_t distance = std::abs(move.delta);
+  const bool isShort = distance <= kSoftLandingDistanceMax;
+  const sSoftLandingDirection& direction = current > target ? move.infinity : move.macro;
+
+  float step = direction.maxStep;
+  move.stepDelayUs = direction.vcmSoftLandingStepDelay;
+  if (focus_.moved) {
+    step = kWholeRange;
+    move.stepDelayUs = std::max(move.infinity.vcmSoftLandingStepDelay, move.macro.vcmSoftLandingStepDelay);
+  } else if (current == target) {
+    step = kWholeRange;
+    move.stepDelayUs = kIdleStepDelayUs;
+  } else if (isShort) {
+    step = distance * kSoftLandingShare;
+    move.stepDelayUs = Saturate<std::uint32_t>(move.infinity.vcmSoftLandingStepDelay * 0.95 * kSoftLandingShare);
+  }
+
+  std::int64_t next = target;
+  if (isShort && distance != 0 && CanLandSoftly()) {
+    const auto limit = static_cast<std::int64_t>(step * 0x10000);
+    next = std::clamp(target, current - limit, current + limit);
+  }
+  move.nextPosition = static_cast<std::uint16_t>(next >> 16);
+  move.nextFraction = static_cast<std::uint16_t>(next);
+
+  if (!move.logEnable) return;
+  const auto positions = [](std::int64_t value) { return static_cast<double>(value) / 0x10000; };
+  CLogger::Print("delta %d  maxStep %f  stepDelay %d currentDiffPos %d \n", move.delta, step, move.stepDelayUs,
+                 static_cast<int>(positions(target - current)));
+  CLogger::Print("cur %d  curFrac %f diffFrac %f tgt %d  nextfrc %f delay %d  stepSize %d, nextPos %d  finished %d%s\n",
+                 static_cast<int>(current >> 16), positions(current), positions(next - current), move.targetPosition,
+                 positions(next), move.stepDelayUs, direction.vcmSoftLandingStepSize, move.nextPosition, next == target,
+                 "");
+}
+
+void CImageCaptureTq6::LensMove(std::uint16_t position, std::uint16_t fraction) {
+  // UNBUILT: a channel with a lens controller moves the lens through CLensController::MoveToPosition.
+  if (fraction != 0) {
+    devices_.focus->MoveToPosition(position, fraction);
+  } else {
+    devices_.focus->MoveToPosition(position);
+  }
+}
+
+void CImageCaptureTq6::FocusTimerStart(std::uint32_t nanoseconds) {
+  if (!timers_.focus) return;
+  timers_.focus->Stop();
+  timers_.focus->Start(nanoseconds, 1, TimerISRCallBack, this);
+}
+
+void CImageCaptureTq6::TimerISRCallBack(std::uint64_t, void* filter) {
+  KS_ISRsignal(static_cast<CImageCaptureTq6*>(filter)->Trigger(IC_TRIGGER_FOCUS_FSM));
+}
+
+void CImageCaptureTq6::FSMFocusMovement2Next() {
+  const sSoftLanding& move = focus_.move;
+  devices_.focus->SlewRateControlEnable(move.finalMove);
+  LensMove(move.nextPosition, move.nextFraction);
+  FocusTimerStart(Saturate<std::uint32_t>(std::uint64_t{move.stepDelayUs} * kNanosecondsPerUs));
+}
+
+void CImageCaptureTq6::FocusStepRequest() {
+  sSoftLanding& move = focus_.move;
+  move.finalMove = false;
+  GetNextMove();
+  PositionReport(channel_, devices_.focus->PositionGet(), move.nextPosition, _sLenPositionZ::kStep, move.stepDelayUs);
+  focusFsm_.Post(eFocusEvent::NextStep);
+}
+
+void CImageCaptureTq6::FocusSettle(std::uint16_t position, std::uint32_t durationUs) {
+  PositionReport(channel_, focus_.move.targetPosition, position, _sLenPositionZ::kArrived, durationUs);
+  focusFsm_.Post(eFocusEvent::Finished);
+  fsm_.Post(IC_EVENT_LENS_PARKED);
+}
+
+void CImageCaptureTq6::FSMFocusMovementDone() {
+  const sSoftLanding& move = focus_.move;
+  if (devices_.focus->PositionGet() != move.targetPosition || move.nextFraction != 0) return FocusStepRequest();
+  FocusSettle(move.targetPosition, 0);
+}
+
+void CImageCaptureTq6::FSMFocusMovement2ParkDone() {
+  CAutoFocusDevice& focus = *devices_.focus;
+  const sSoftLanding& move = focus_.move;
+  if (focus.PositionGet() != move.targetPosition && move.nextFraction == 0) return FocusStepRequest();
+  if (IsInStandby(focus)) return FocusSettle(move.targetPosition, 0);
+
+  std::uint32_t delayNs = 0;
+  bool done = focus.InfinityToStandby(&delayNs);
+  if (delayNs != 0) return FocusTimerStart(delayNs);
+  for (int tries = 1; !done && tries < kStandbyTriesMax; ++tries) done = focus.InfinityToStandby(&delayNs);
+  if (!done && LogsErrors()) FFW_ERROR("%s: focus actuator does not enter standby\n", Name());
+  FocusSettle(move.nextPosition, move.stepDelayUs);
+}
+
+void CImageCaptureTq6::FSMFocusStandby2Inf() {
+  std::uint32_t delayNs = 0;
+  if (!devices_.focus->StandbyToInfinity(&delayNs) && delayNs != 0) return FocusTimerStart(delayNs);
+  focusFsm_.Post(eFocusEvent::Awake);
+}
+
+// The life cycle
+
+void CImageCaptureTq6::AFMultistepVCMReset() {
+  focus_.move = {};
+  focus_.resumePosition = 0;
+}
+
+void CImageCaptureTq6::FocusInit() {
+  DirectionLoad(focus_.move.infinity, *devices_.focus, true);
+  DirectionLoad(focus_.move.macro, *devices_.focus, false);
+}
+
+void CImageCaptureTq6::FocusStart() {
+  const std::uint16_t position = focus_.resumePosition;
+  if (position != 0 || IsInStandby(*devices_.focus)) FocusPositionUpdate(position);
+  if (record_) record_->af.startTarget = position;
+}
+
+void CImageCaptureTq6::FocusDeinit() { devices_.focus->Standby(true); }
+
+void CImageCaptureTq6::FocusAbort() {
+  if (timers_.focus) timers_.focus->Stop();
+  focusFsm_.PostIfActive(eFocusEvent::Finished);
+}
+
+void CImageCaptureTq6::FocusDriverInitCheck() {
+  if (devices_.focus && devices_.focus->InitFailureGet() != 0)
+    DataPost(CIC_OUTPUT_NOTIFICATION, &kLensControllerReinit, sizeof kLensControllerReinit, ffwMsg::kDataMax);
+}
+
+void CImageCaptureTq6::FocusDriverReset() {
+  devices_.focus->Reset();
+  devices_.focus->ControlRegSet();
+  FocusDriverInitCheck();
+}
+
+int CImageCaptureTq6::DataPost(eCICOutput output, const void* data, std::size_t bytes, std::uint8_t length) {
+  CPipe* pipe = Output(output);
+  if (!pipe) return kFailed;
+  ffwMsg message = {};
+  message.WordSet(static_cast<std::uint16_t>(messagesDelivered_++) << 8 | length);
+  message.kind = eMsgClass::Data;
+  std::memcpy(message.data, data, bytes);
+  return pipe->Post(&message, 0);
+}

@@ -22,3 +22,19 @@ void CImageCaptureTq6::ProjectorMetaUpdate(bool) {}
 void CImageCaptureTq6::ProjectorFrameStatusUpdate() {}
 
 void CImageCaptureTq6::TestMiscUpdate(bool) {}
+
+void CImageCaptureTq6::ProjectorPowerOn() {}
+
+void CImageCaptureTq6::ProjectorPowerOff() {}
+
+void CImageCaptureTq6::ProjectorLUTUpdate(const ProjectorMode*, std::uint32_t, std::uint32_t) {}
+
+void CImageCaptureTq6::ProjectorSequenceEnd(std::uint32_t) {}
+
+void CImageCaptureTq6::ProjectorSeqCreate(bool) {}
+
+void CImageCaptureTq6::ProjectorCtrlTblRebuild() {}
+
+void CImageCaptureTq6::ProjectorScriptEnable() {}
+
+int CImageCaptureTq6::CmdProjectorScriptSet(std::uint32_t, std::uint32_t) { return kFailed; }

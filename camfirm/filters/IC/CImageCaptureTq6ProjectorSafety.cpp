@@ -14,3 +14,6 @@ void CImageCaptureTq6::ProjectorUpdateTarvekWindow() {}
 void CImageCaptureTq6::OnProjectorTimer() {}
 
 void CImageCaptureTq6::ProjectorTimerISRCallBack(std::uint64_t, void*) {}
+
+// UNBUILT: the answer to the host's query.
+void CImageCaptureTq6::ProjectorSafetyQuery(std::uint32_t*, std::uint32_t*, std::uint32_t*, std::uint64_t) {}

@@ -34,3 +34,6 @@ std::uint32_t CImageCaptureTq6::ReplayGetDMAInputIndex() {
 std::uint32_t CImageCaptureTq6::InputSourceGet(int) { return 255; }
 
 void CImageCaptureTq6::RawImageProcess(CBuffer*, CBuffer*, CBuffer*, CBuffer*) {}
+
+// UNBUILT: this also defers its reply (eIcReply::Replay) while the channel streams and the replay does not loop.
+void CImageCaptureTq6::CmdReplay(const ICCmd::Replay&) {}

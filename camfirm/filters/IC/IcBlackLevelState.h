@@ -1,10 +1,20 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
+
+#include "camfirm/bases/sMetaData.h"
+#include "camfirm/filters/IC/BlackLevel.h"
 
 // The estimate of the black level.
 struct IcBlackLevelState {
-  std::uint16_t modeLevel = 0;  // The sensor mode's pedestal, scaled to 16 bits.
-  bool softwareMode = false;    // The firmware estimates the level, and the sensor does not clamp it.
+  ic::BlackLevelHistory history;
+  sBlackLevels levels = {};   // As of the latest start of frame.
+  bool softwareMode = false;  // The ISP subtracts the measured level; the sensor does not clamp it.
+  bool perChannel = false;    // Every level is measured, if only to be reported.
+  bool sameLevel = true;      // All four colour channels get the common level.
   bool statsUseSlin = false;
+
+  std::uint16_t modeLevel = 0;                    // The sensor mode's pedestal, scaled to 16 bits.
+  std::optional<std::uint16_t> pedestalOverride;  // In the sensor's bit depth.
 };

@@ -91,4 +91,6 @@ struct IcModuleState {
   bool hasStrobe = false;
   bool hasOis = false;
   eSensorType sensorType = {};
+
+  std::uint32_t busSelection = 0;  // The host's choice of the sensor's bus controller.
 };

@@ -2,8 +2,31 @@
 
 #include <cstdint>
 
+#include "camfirm/bases/sAEMetaData.h"
+#include "camfirm/filters/IC/CImageCaptureMultiQ.h"
+
 // Exposure programming.
 struct IcExposureState {
+  static constexpr int kQueueDepth = 64;
+
+  // The progress of a still capture that may need the sensor's full-resolution context.
+  enum eCaptureRequest : std::uint32_t { kNoCapture = 0, kCaptureWanted = 1, kCaptureRunning = 2, kCaptureOver = 3 };
+
+  CImageCaptureAEMultiQ mainQueue{kQueueDepth};
+  CImageCaptureAEMultiQ irQueue{kQueueDepth};  // The IR camera's repeating pattern.
+  bool mainQueueFirst = false;                 // A bracket sequence interrupts the pattern.
+
   std::uint32_t lastUpdateMask = 0;
   std::uint32_t lastUpdateCounter = 0;
+  std::uint16_t lastHdrRatio = 0;
+  std::uint32_t maxIspGain = 0xffff;
+  bool fixedBlanking = false;  // The vertical blanking counts as all but eight lines of the frame.
+
+  eCaptureRequest captureRequest = kNoCapture;
+  std::uint32_t captureCountdown = 0;  // Frames that the host has asked for.
+  bool capturePending = false;
+
+  // These are members because they do not fit on the task's stack.
+  sAEMetaData restore = {};  // Returns to the preview's exposure after a bracket sequence.
+  sAEMetaData work = {};     // Scratch for a record that is queued at once.
 };

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "camfirm/bases/CaptureParams.h"
 #include "camfirm/bases/sMetaData.h"
 
 // The flash sequence.
@@ -9,4 +10,11 @@ struct IcFlashState {
   sFlashMetaData status = {};  // Stands in for the frame record's while the sensor interface writes the frames.
   std::uint8_t afDone = 0;
   bool acknowledgeAfterFlash = false;  // CapturePrepare waits for the flash timer.
+
+  sCICFlashParam request;
+  bool inProgress = false;  // Manual exposure is ignored meanwhile.
+  sAEFlashParams aeParams = {};
+  bool mainFlashWait = false;  // The main flash waits for a switch of the sensor's context.
+  std::uint64_t preflashStartTime = 0;
+  std::uint64_t preflashEndTime = 0;
 };

@@ -2,13 +2,34 @@
 
 #include <cstdint>
 
+#include "camfirm/filters/IC/NoGelDetector.h"
+
 // Sampling of the optical stabiliser.
 struct IcOisState {
+  static constexpr std::uint32_t kLoopRunning = 0;
   static constexpr std::uint32_t kLoopStopped = 4;
 
   std::uint32_t loopState = kLoopStopped;
+  std::uint32_t loopRate = 1000;  // Hz
   bool loopRatePending = false;
   bool loopRateAdjustEnabled = false;
-  bool boostPending = false;
   std::uint64_t droppedSamples = 0;
+  std::uint64_t droppedApsSamples = 0;
+
+  std::uint32_t boostMode = 0;
+  std::uint32_t requestedBoostMode = 0;
+  bool boostPending = false;
+  std::uint32_t hostWord = 0;  // Kept for the host.
+  bool extendedStroke = false;
+  float alignment[3] = {};  // The camera's three angles against the device.
+
+  // The check for a stabiliser that has lost its damping gel.
+  struct NoGel {
+    bool done = false;
+    std::int32_t frames = 0;
+    std::int32_t frameLimit = 0;
+    std::uint32_t threshold = 0;  // Micrometres.
+    ic::OisSampleRing x;
+    ic::OisSampleRing y;
+  } noGel;
 };

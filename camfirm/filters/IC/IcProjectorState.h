@@ -2,6 +2,10 @@
 
 #include <cstdint>
 
+#include "camfirm/bases/CaptureReplies.h"
+#include "camfirm/bases/ProjectorMode.h"
+#include "camfirm/bases/ProjectorRecords.h"
+
 // The structured-light projector and its supervision.
 struct IcProjectorState {
   enum eRunState : std::uint32_t { kStopped = 0, kRunning = 1, kStopRequested = 2, kPowerOffRequested = 4 };
@@ -39,4 +43,27 @@ struct IcProjectorState {
   std::uint16_t depthMode = 0;
   std::uint32_t depthDetection = 0;
   std::uint64_t earliestHazardUs = ~std::uint64_t{0};
+
+  ProjectorSpec spec;
+  std::uint32_t minExposure = 0;  // Ticks of the pixel clock.
+  std::uint32_t floodLevel = 0xff;
+  std::uint32_t strobeTimeUs = 0;
+  ProjectorMode exposureMode;   // As the last exposure update gave it.
+  std::uint8_t interleave = 0;  // Dark frames before each entry of the sequence.
+  std::uint32_t pattern[2] = {};
+  std::uint32_t patternPhase = 0;
+  std::uint32_t tarvekWindow = 2020;  // Microseconds; bits 28-30 switch the window off.
+  std::uint32_t computedTarvekWindow = 0;
+
+  // What the supervision has seen.
+  struct Pulse {
+    unsigned long long frameStart = 0;
+    unsigned long long lightStart = 0;
+    unsigned long long exposureStart = 0;
+    std::uint32_t widthUs = 0;
+  };
+  std::uint32_t pulseCount = 0;
+  Pulse lastPulse;
+  std::uint32_t lastStatus = 0;
+  sProjectorUsage::Counters usage;
 };

@@ -53,6 +53,9 @@ struct IcStreamState {
   std::int32_t imageOrientation = 0;
   std::uint32_t quadraFullResMode = 0;
   bool visionRawResize = false;
+  bool statisticsBypass = false;
+  bool afUseSensorConfig = false;
+  bool vhdrEnabled = false;
   sBTRect controlRoi;  // Thousandths of the frame.
 
   bool binningRequested = false;  // 2x2 binning in the sensor interface.
@@ -156,5 +159,6 @@ struct IcPairState {
   std::uint32_t syncTag = 0;  // Pairs the two cameras' frames.
   std::uint32_t alternateSyncTag = 0;
   bool sessionActive = false;
-  sCIspMultiCamSession session = {};  // As the host's session status reports it.
+  sCIspMultiCamSession session = {};    // As the host's session status reports it.
+  std::uint32_t words[2] = {0x100, 0};  // Kept for the host.
 };

@@ -7,4 +7,5 @@ struct IcTofState {
   bool sequencing = false;
   bool dnlActive = false;
   int complianceMode = kComplianceOff;
+  std::uint32_t control = 0;  // Bit 0: the host has set the SPAD voltage.
 };

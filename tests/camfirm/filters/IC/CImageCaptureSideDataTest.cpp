@@ -51,6 +51,7 @@ class CaptureSideDataTest : public CaptureTest {
   ~CaptureSideDataTest() override { clockRuns = false; }
 
   void Start() {
+    camera.ConfigurationSet(0, 0, kApplyNow);
     camera.Prepare(STREAMING_DMA);
     camera.Stream();
   }

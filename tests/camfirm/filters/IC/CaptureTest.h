@@ -21,6 +21,7 @@ namespace capture {
 constexpr std::uint16_t kWidth = 96;
 constexpr std::uint16_t kHeight = 40;
 constexpr std::uint32_t kStride = 2 * kWidth;
+constexpr std::uint32_t kHostMetadataBytes = 0x20000;
 constexpr unsigned kFrameMs = 40;
 constexpr unsigned kReadOutMs = 30;
 
@@ -73,6 +74,13 @@ struct OutputDma : CDMADrvTq11Dst {
 
 // A sensor with one mode of 25 frames a second, which keeps what it is told.
 struct Sensor : CImageSensor {
+  struct Settings {
+    std::uint32_t exposure;
+    std::uint16_t gain;
+    std::uint16_t digitalGain;
+    bool operator==(const Settings&) const = default;
+  };
+
   explicit Sensor(CObject* parent) : CImageSensor("Sensor", parent, 0, nullptr, 0x10, nullptr, false) {
     configCount_ = 1;
     mainClock_ = mode.pixelClock;
@@ -83,7 +91,7 @@ struct Sensor : CImageSensor {
 
   std::uint32_t IDGet() const override { return 0x123; }
   int ModuleInfoGet() override { return ++moduleReads, 0; }
-  void InfoGet(sCImageSensorInfo*) const override {}
+  void InfoGet(sCImageSensorInfo* info) const override { info->maxAnalogGain = 0x800; }
   bool IsBootRequired() const override { return bootMs != 0; }
   int Boot() override { return KS_delay(0, bootMs), booted = true, 0; }
   int InitSettingsSet(std::uint32_t) override { return 0; }
@@ -98,14 +106,26 @@ struct Sensor : CImageSensor {
   std::uint16_t FrameRateSet(std::uint16_t value) override { return rate = value; }
   using CImageSensor::AnalogGainUpdate, CImageSensor::DigitalGainUpdate, CImageSensor::ExposureUpdate;
   using CImageSensor::ExposureWithTotalVUpdate, CImageSensor::StreamingStart, CImageSensor::TotalVSizeSet;
-  int AnalogGainUpdate(std::uint16_t value) override { return gain = value, 0; }
-  int DigitalGainUpdate(std::uint16_t) override { return 0; }
-  int ExposureUpdate(std::uint32_t value) override { return exposure = value, 0; }
-  int ExposureWithTotalVUpdate(std::uint32_t, std::uint32_t) override { return 0; }
-  int TotalVSizeSet(std::uint32_t) override { return 0; }
+  int AnalogGainUpdate(std::uint16_t value) override { return Write(gain, value); }
+  int DigitalGainUpdate(std::uint16_t value) override { return Write(digitalGain, value); }
+  int ExposureUpdate(std::uint32_t value) override { return Write(exposure, value); }
+  int ExposureWithTotalVUpdate(std::uint32_t lines, std::uint32_t value) override {
+    return Write(exposure, value), Write(totalV_, lines);
+  }
+  int TotalVSizeSet(std::uint32_t lines) override { return Write(totalV_, lines); }
   std::uint32_t MaxIntegrationTimeGet(std::uint32_t) const override { return maxExposureUs; }
   std::uint32_t LatchPointLineCountGet(eImageSensorUpdateType) const override { return 1; }
   std::uint32_t SensorAnalogGainQuery(std::uint16_t& value) const override { return value; }
+
+  int Write(auto& setting, std::uint32_t value) {
+    if (busResult == 0) setting = value;
+    return busResult;
+  }
+  // The gains act on the frame that is read out next. Its exposure began one frame earlier.
+  void FrameStart() {
+    exposed.push_back({std::exchange(integrating, exposure), gain, digitalGain});
+    ++frames;
+  }
 
   sCImageSensorConfig mode = {.outputWidth = kWidth,
                               .outputHeight = kHeight,
@@ -123,16 +143,22 @@ struct Sensor : CImageSensor {
   std::int32_t frames = 0;
   std::uint16_t rate = 0;
   std::uint16_t gain = 0;
+  std::uint16_t digitalGain = 0x100;
   std::uint32_t exposure = 0;
+  std::uint32_t integrating = 0;
+  std::vector<Settings> exposed;  // By the count of the frame.
+  int busResult = 0;
   std::uint32_t maxExposureUs = 39'000;
 };
 
 // A capture filter whose state the test may read, and in whose task it may run code.
 template <typename Base>
 struct Open : Base {
+  using Base::AeControl, Base::AEUpdatesPending, Base::AEUpdateTrigger, Base::AfControl, Base::flash_, Base::focus_;
   using Base::Base;
-  using Base::commands_, Base::devices_, Base::errors_, Base::frame_, Base::fsm_, Base::module_, Base::pair_;
-  using Base::pause_, Base::record_, Base::saved_, Base::sideData_, Base::stream_, Base::Trigger;
+  using Base::CommandFind, Base::commands_, Base::devices_, Base::errors_, Base::frame_, Base::fsm_, Base::module_,
+      Base::pair_;
+  using Base::pause_, Base::record_, Base::saved_, Base::sideData_, Base::stream_, Base::timers_, Base::Trigger;
 
   int Do(std::function<void()> work, int timeout = kWaitForever) {
     work_ = std::move(work);
@@ -176,6 +202,8 @@ struct Frame {
   bool hasImage;
   std::int32_t image;  // The sensor's count of the frame that was written into the buffer.
   bool hasHostMetadata;
+  sCIspMetaDataSharedInput hostInput = {};
+  sCIspMetaDataSharedAE hostAE = {};
 };
 
 class CaptureTest : public FrameworkTest {
@@ -202,7 +230,7 @@ class CaptureTest : public FrameworkTest {
 
     std::unique_ptr<CBufferPool> raw = Pool(3, kStride* kHeight, kStride);
     std::unique_ptr<CBufferPool> records = Pool(6, sizeof(sMetaData));
-    std::unique_ptr<CBufferPool> hostMetadata = Pool(4, 0x20000);
+    std::unique_ptr<CBufferPool> hostMetadata = Pool(4, kHostMetadataBytes);
     std::unique_ptr<CBufferPool> statistics = Pool(4, 64);
     Receiver output;
     Receiver statisticsOutput;
@@ -255,9 +283,13 @@ class CaptureTest : public FrameworkTest {
     CBuffer** slots = message.list.buffers;
     const auto info = sFrameExtraInfo::From(message.list.context);
     const auto* image = BufferRecord<std::int32_t>(slots[ICOutSlot::kImage]);
-    if (const auto* record = BufferRecord<sMetaData>(slots[ICOutSlot::kMetaData]))
+    if (const auto* record = BufferRecord<sMetaData>(slots[ICOutSlot::kMetaData])) {
       receiver.frames.push_back(
           {*record, info, image != nullptr, image ? *image : -1, slots[ICOutSlot::kHostMetaData] != nullptr});
+      const HostMetaData host(BufferRecord<std::uint8_t>(slots[ICOutSlot::kHostMetaData]), kHostMetadataBytes);
+      if (const auto* input = host.Get<sCIspMetaDataSharedInput>()) receiver.frames.back().hostInput = *input;
+      if (const auto* ae = host.Get<sCIspMetaDataSharedAE>()) receiver.frames.back().hostAE = *ae;
+    }
     for (CBuffer* buffer : message.Buffers())
       if (receiver.keeps) receiver.kept.push_back(CBufferRef::Share(buffer));
     BuffersRelease({slots, message.list.count});
@@ -272,7 +304,7 @@ class CaptureTest : public FrameworkTest {
       if (!sensor->IsStreaming() || sensor->dead) return;
       const bool written = std::exchange(top.armed[SensorInterfaceSource(port)], false) && dma->enabled;
       if (written) *dma->address = sensor->frames;
-      ++sensor->frames;
+      sensor->FrameStart();
       top.Raise(SensorInterfaceInterrupt(port), kFrameStart);
       interruptAfter(kReadOutMs, [=, this] {
         if (!clockRuns || sensor->dead) return;

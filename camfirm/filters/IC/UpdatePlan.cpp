@@ -1,0 +1,33 @@
+#include "camfirm/filters/IC/UpdatePlan.h"
+
+#include <algorithm>
+
+namespace ic {
+
+UpdatePlan::UpdatePlan(CImageCaptureMultiQ& queue, const UpdateLatencies& latencies, bool readoutSlot)
+    : queue_(queue), queued_(static_cast<int>(queue.UpdateQueueSize())), atReadoutSync_(latencies.strobe != 0) {
+  int last = std::max({latencies.exposure, latencies.gain, latencies.hdrRatio, latencies.strobe});
+  last -= atReadoutSync_ ? 2 * std::min(last / 2, queued_ / 2) : std::min(last, queued_);
+  if (readoutSlot) ++last;
+  if (last >= kEntriesMax || static_cast<std::uint32_t>(last) >= queue.UpdateFreeEntries()) return;
+  for (; count_ <= last; ++count_) queue.UpdateFetchFromPool(entries_[count_], readoutSlot && count_ == 0);
+}
+
+UpdatePlan::~UpdatePlan() {
+  for (int i = 0; i < count_; ++i) queue_.UpdatePut(entries_[i]);
+}
+
+const sUpdateEntry* UpdatePlan::Entry(int latency) const {
+  return latency >= 0 && latency < count_ ? &entries_[count_ - 1 - latency] : nullptr;
+}
+
+void UpdatePlan::UnitPlace(int latency, const sUpdateUnit& unit, bool synced) {
+  if (const sUpdateEntry* entry = Entry(latency)) {
+    *entry->units[unit.id] = unit;
+    if (synced) entry->Set(sSyncUnit{.atReadoutSync = atReadoutSync_});
+  } else {
+    queue_.UpdateUnitInsert(unit, queued_ + count_ - 1 - latency, atReadoutSync_);
+  }
+}
+
+}  // namespace ic

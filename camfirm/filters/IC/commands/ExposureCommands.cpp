@@ -1,0 +1,215 @@
+// Manual exposure. Each command builds a record as auto-exposure would and queues it, so that it is timed and reported
+// like any other update. What a command does not set comes from the current frame.
+
+#include <algorithm>
+
+#include "camfirm/bases/CStrobeDriver.h"
+#include "camfirm/common/misc/Records.h"
+#include "camfirm/filters/IC/ExposureRecords.h"
+#include "camfirm/filters/IC/IcCommand.h"
+
+namespace {
+
+constexpr std::uint32_t kCalibratedExposure = 0xca1b;  // Selects the exposure at which the projector was calibrated.
+constexpr std::uint32_t kFrameRateMargin = 4;          // Lines.
+constexpr std::uint16_t kUpdateTiming = kAEUpdateExposure | kAEUpdateAnalogGain | kAEUpdateIspGain | kAEUpdateFrameSize;
+
+// The second exposure of a manual setting is a quarter of the first, and needs the time of one read-out.
+constexpr std::uint32_t kSecondExposureDivisor = 4;
+constexpr std::uint32_t kFastFramesPerSecond = 58;
+constexpr std::uint32_t kFastReadoutUs = 7800;
+constexpr std::uint32_t kSlowReadoutUs = 16086;
+
+std::uint32_t LinesPerFrame(const sCImageSensorConfig& mode, std::uint32_t frameRate) {
+  return Saturate<std::uint32_t>(Quotient(Quotient(std::uint64_t{mode.pixelClock} << 8, frameRate), mode.lineLength));
+}
+
+// Returns the frame length that an exposure needs, within the limits of the mode.
+std::uint32_t FrameLengthFor(const sCImageSensorConfig& mode, std::uint32_t exposure) {
+  const std::uint32_t lines = std::max(mode.frameLength, Quotient(exposure, mode.lineLength));
+  return mode.minFrameRate != 0 ? std::min(lines, LinesPerFrame(mode, mode.minFrameRate)) : lines;
+}
+
+}  // namespace
+
+std::span<const IcCommand> CImageCaptureTq6::ExposureCommands() {
+  using ic::Immediate, ic::Queued;
+  using Ic = CImageCaptureTq6;
+  static constexpr IcCommand kTable[] = {
+      Queued([](Ic& ic, const ICCmd::ManualExposureTimeSet& c) { ic.CmdExposureTimeSet(c.value); }),
+      Queued([](Ic& ic, const ICCmd::ManualAnalogGainSet& c) { ic.CmdAGCSet(c.value); }),
+      Queued([](Ic& ic, const ICCmd::ManualSensorDigitalGainSet& c) { ic.CmdSDGCSet(c.value); }),
+      Queued([](Ic& ic, const ICCmd::ManualDigitalGainSet& c) { ic.CmdDGCSet(c.value); }),
+      Queued([](Ic& ic, const ICCmd::ManualFrameRateSet& c) { ic.CmdFrameRateSet(c.frameRate, c.mode); }),
+      Queued([](Ic& ic, const ICCmd::ManualExposureGainSet& c) { ic.CmdExposureGainSet(c); }),
+      Queued([](Ic& ic, const ICCmd::ManualExposureGainProjectorSet& c) { ic.CmdExposureGainProjectorSet(c); }),
+      Immediate([](Ic& ic, const ICCmd::SensorHdrRatioSet& c) { ic.CmdHdrRatioSet(c.value); }),
+      Queued([](Ic& ic, const ICCmd::InitExposureTimeSet& c) { ic.stream_.initExposureTimeUs = c.value; }),
+      Queued([](Ic& ic, const ICCmd::InitFrameRateSet& c) {
+        ic.stream_.initFrameRate = ic.stream_.targetFrameRate = c.value;
+      }),
+  };
+  return kTable;
+}
+
+// Returns null while manual settings are not accepted, or if the sensor has no configuration in use.
+const sCImageSensorConfig* CImageCaptureTq6::ManualModeGet() const {
+  return AcceptsManualExposure() ? SensorModeGet(devices_.sensor->ConfigIndexGet()) : nullptr;
+}
+
+// Starts a record with the current frame's exposure and gains, or with the least ones before the first frame.
+sAEMetaData& CImageCaptureTq6::ManualRecordBegin(std::uint16_t updateFlags) {
+  sAEMetaData& ae = exposure_.work;
+  RecordClear(ae);
+  ae.updateFlags = updateFlags;
+  const auto take = [&]<class T>(T sAEMetaData::*field, std::type_identity_t<T> otherwise) {
+    ae.*field = record_ ? record_->ae.*field : otherwise;
+  };
+  take(&sAEMetaData::exposure, 1);
+  for (auto gain :
+       {&sAEMetaData::analogGain, &sAEMetaData::sensorDigitalGain, &sAEMetaData::ispGain, &sAEMetaData::binningFactor,
+        &sAEMetaData::hdrExposureRatio, &sAEMetaData::evMinusGain, &sAEMetaData::exposureBias})
+    take(gain, kUnityGain);
+  take(&sAEMetaData::gainRatio, kUnityGain);
+  take(&sAEMetaData::requestId, sAFMetaData::kNoRequest);
+  ae.sequenceNumber = record_ ? exposure_.lastUpdateCounter : 0;
+  return ae;
+}
+
+void CImageCaptureTq6::ManualRecordEnque() {
+  exposure_.work.currentEIT = ic::TotalExposure(exposure_.work);
+  AEUpdateSplitAndEnque(&exposure_.work, false, nullptr, nullptr, nullptr);
+}
+
+void CImageCaptureTq6::CmdExposureTimeSet(std::uint32_t microseconds) {
+  if (!stream_.streaming) {
+    initial_.exposureUs = microseconds;
+    return;
+  }
+  if (!AcceptsManualExposure()) return;
+  sAEMetaData& ae = ManualRecordBegin(kAEUpdateExposure);
+  ae.exposure = ExposureTicks(microseconds);
+  AdjustExposure(&ae, true);
+  if (const sCImageSensorConfig* mode = ManualModeGet()) {
+    ae.vFrameSize = FrameLengthFor(*mode, ae.exposure);
+    ae.updateFlags |= kAEUpdateFrameSize;
+  }
+  ManualRecordEnque();
+}
+
+void CImageCaptureTq6::CmdAGCSet(std::uint16_t gain) {
+  initial_.analogGain = gain;
+  if (!AcceptsManualExposure()) return;
+  sAEMetaData& ae = ManualRecordBegin(kAEUpdateAnalogGain);
+  ae.analogGain = gain;
+  ae.sensorDigitalGain = ae.ispGain = kUnityGain;
+  AdjustAEGains(&ae);
+  ManualRecordEnque();
+}
+
+void CImageCaptureTq6::CmdSDGCSet(std::uint16_t gain) {
+  if (!AcceptsManualExposure()) return;
+  sAEMetaData& ae = ManualRecordBegin(kAEUpdateSensorDigitalGain);
+  ae.sensorDigitalGain = gain;
+  if (!record_) ae.ispGain = 0;
+  ManualRecordEnque();
+}
+
+void CImageCaptureTq6::CmdDGCSet(std::uint16_t gain) {
+  if (!AcceptsManualExposure()) return;
+  ManualRecordBegin(kAEUpdateIspGain).ispGain = gain;
+  ManualRecordEnque();
+}
+
+void CImageCaptureTq6::CmdExposureGainSet(const ICCmd::ManualExposureGainSet& command) {
+  std::uint32_t microseconds = command.microseconds;
+  if (microseconds == kCalibratedExposure && HasProjector()) {
+    devices_.strobe->GetProjectorSpec(&projector_.spec);
+    microseconds = projector_.spec.calibratedFloodWidth;
+  }
+  if (!stream_.streaming) {
+    initial_.exposureUs = microseconds;
+    initial_.analogGain = command.analogGain;
+    initial_.sensorDigitalGain = command.sensorDigitalGain;
+    initial_.ispGain = command.ispGain;
+    initial_.frameRate = command.frameRate;
+    return;
+  }
+  const sCImageSensorConfig* mode = ManualModeGet();
+  if (!mode) return;
+
+  sAEMetaData& ae = ManualRecordBegin(kUpdateTiming | kAEUpdateSensorDigitalGain);
+  ae.exposure = ExposureTicks(microseconds);
+  ae.analogGain = command.analogGain;
+  ae.sensorDigitalGain = command.sensorDigitalGain;
+  ae.ispGain = command.ispGain;
+  ae.hostTag = command.tag;
+
+  ae.sifrEnabled = devices_.sensor->IsSifrOnGet(devices_.sensor->ConfigIndexGet());
+  const std::uint32_t readoutUs = stream_.frameRate >> 8 > kFastFramesPerSecond ? kFastReadoutUs : kSlowReadoutUs;
+  const bool hasRoom =
+      command.frameRate == 0 || std::uint64_t{microseconds} + readoutUs < 256'000'000 / command.frameRate;
+  if (ae.sifrEnabled && hasRoom) {
+    ae.sifrExposure = ae.exposure / kSecondExposureDivisor;
+    ae.sifrBlankLines =
+        Saturate<std::uint32_t>(Quotient(static_cast<float>(readoutUs), devices_.sensor->LineTimeGet()));
+  }
+  if (ae.sifrExposure != 0) {
+    ae.sifrOn = 1;
+    ae.sifrAnalogGain = ae.analogGain;
+    ae.sifrSensorDigitalGain = ae.sensorDigitalGain;
+    ae.sifrIspGain = ae.ispGain;
+  }
+  ae.vFrameSize = command.frameRate != 0 ? LinesPerFrame(*mode, command.frameRate)
+                                         : FrameLengthFor(*mode, ae.exposure + ae.sifrExposure);
+  AdjustExposure(&ae, false);
+  AdjustAEGains(&ae);
+  ManualRecordEnque();
+}
+
+void CImageCaptureTq6::CmdExposureGainProjectorSet(const ICCmd::ManualExposureGainProjectorSet& command) {
+  initial_.exposureUs = command.microseconds;
+  const sCImageSensorConfig* mode = ManualModeGet();
+  if (!mode) return;
+
+  sAEMetaData& ae = ManualRecordBegin(kUpdateTiming | kAEUpdateSensorDigitalGain | kAEUpdateProjectorMode);
+  ae.exposure = ExposureTicks(command.microseconds);
+  ae.vFrameSize =
+      command.frameRate != 0 ? LinesPerFrame(*mode, command.frameRate) & 0xffff : FrameLengthFor(*mode, ae.exposure);
+  ae.analogGain = command.analogGain;
+  ae.sensorDigitalGain = command.sensorDigitalGain;
+  ae.ispGain = command.ispGain;
+  ae.projector = command.projector;
+  ae.hostTag = command.tag;
+  AdjustExposure(&ae, false);
+  AdjustAEGains(&ae);
+  ManualRecordEnque();
+}
+
+// Starts a record that repeats all settings of the current frame.
+sAEMetaData& CImageCaptureTq6::FrameSettingsRepeat() {
+  sAEMetaData& ae = exposure_.work = record_->ae;
+  ae.bktValid = ae.bktLast = 0;
+  ae.updateFlags = kUpdateTiming;
+  return ae;
+}
+
+void CImageCaptureTq6::CmdFrameRateSet(std::uint16_t frameRate, eCICManualFrameRateMode rateMode) {
+  const sCImageSensorConfig* mode = ManualModeGet();
+  if (!mode || !record_ || frameRate == 0) return;
+  if (rateMode == MANUAL_FRAME_RATE_RAISE_ONLY && frameRate <= stream_.frameRate) return;
+
+  sAEMetaData& ae = FrameSettingsRepeat();
+  const auto scaled = Saturate<std::uint32_t>(std::uint64_t{mode->frameLength} * mode->maxFrameRate / frameRate);
+  ae.vFrameSize = std::max({scaled, mode->frameLength, Quotient(ae.exposure, mode->lineLength)});
+  ae.exposure =
+      std::min<std::uint64_t>(ae.exposure, std::uint64_t{ae.vFrameSize - kFrameRateMargin} * mode->lineLength);
+  AEUpdateSplitAndEnque(&ae, false, nullptr, nullptr, nullptr);
+  stream_.targetFrameRate = stream_.frameRate = frameRate;
+}
+
+void CImageCaptureTq6::CmdHdrRatioSet(std::uint16_t ratio) {
+  if (!record_) return;
+  FrameSettingsRepeat().hdrExposureRatio = ratio;
+  AEUpdateSplitAndEnque(&exposure_.work, false, nullptr, nullptr, nullptr);
+}
