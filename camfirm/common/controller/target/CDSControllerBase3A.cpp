@@ -39,7 +39,12 @@ sEITParams Boundaries(const sCICConfigurationGet& answer, std::uint32_t maxFrame
   params.maxHighGain = params.gainLimit = maxGain;
   params.binningH = answer.horizontalBinning;
   params.binningV = answer.verticalBinning;
-  // UNBUILT: the sensor's least exposure, frame alignment and SIFR timing, once ConfigurationGet reports them.
+  params.minExposure = answer.minExposure;
+  params.fineIntegration = answer.fineIntegration;
+  params.sifrOffset[0] = answer.sifrReadoutOffset;
+  params.sifrOffset[1] = answer.sifrHeightOffset;
+  params.sifrEnabled = answer.interleaved;
+  // UNBUILT: the frame size's alignment and the second line length, which no sensor reports yet.
   params.clock = answer.pixelClock;
   params.binning = BinningFactor(answer);
   return params;
