@@ -2,12 +2,14 @@
 #include <sstream>
 #include <vector>
 
+#include "camfirm/drivers/SENSOR/Dummy/CImageSensorDummy.h"
 #include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
 #include "camfirm/filters/Algorithm/3A/CAWBVorte.h"
 #include "camfirm/filters/DPC/CDPCVorte.h"
+#include "camfirm/filters/IC/CImageCaptureTq6.h"
 #include "camfirm/filters/IC/CImageCaptureWrapper.h"
 #include "tests/camfirm/common/imageflow/ImageFlowTest.h"
 
@@ -134,6 +136,75 @@ TEST_F(ImageFlowTest, TearingOneChannelDownLeavesTheOtherStreamingAndStoppable) 
     tearDownChannel(0);
     EXPECT_FALSE(CObject::GetByName("FlowFDMapPool01"));
     EXPECT_FALSE(CObject::GetByName("FPCCommonPool"));
+  });
+}
+
+TEST_F(ImageFlowTest, TheCaptureModeFollowsTheRequestAndTheFlowsMode) {
+  const struct {
+    eImageFlowStreamingMode flow;
+    eStreamingMode requested, capture;
+  } cases[] = {{FLOW_STREAMING_SINGLE, STREAMING_OTF, STREAMING_DMA_OTF},
+               {FLOW_STREAMING_DUAL, STREAMING_DMA, STREAMING_DMA},
+               {FLOW_STREAMING_BACK_END, STREAMING_OTF, STREAMING_SIF_DMA}};
+  create();
+  inTask([&] {
+    setUpChannel(2);
+    for (const auto& test : cases) {
+      flow->StreamingModeSet(2, test.flow, false, false);
+      flow->ChannelStart(2, test.requested);
+      eStreamingMode mode{};
+      flow->ICGet(2)->StreamingModeGet(2, &mode, kApplyNow);
+      EXPECT_EQ(mode, test.capture);
+      flow->ChannelStop(2);
+    }
+  });
+}
+
+// A camera that can focus and has focus pixels.
+struct FocusingSensor : CImageSensorDummy {
+  FocusingSensor(CObject* parent, std::uint64_t count) : CImageSensorDummy("Focusing", parent), pixels(count) {}
+  void GetBasicModuleInfo(bool* hasFocus, bool*, eSensorType*, bool*) const override { *hasFocus = true; }
+  std::uint64_t FocusPixelMaxCountGet(bool) const override { return pixels; }
+  std::uint64_t pixels;
+};
+
+TEST_F(ImageFlowTest, FocusPixelMemoryFitsEveryCameraAndLastsUntilTheLastStop) {
+  create();
+  inTask([&] {
+    for (std::uint64_t channel : {0, 1}) {
+      CImageCaptureTq6* camera = flow->WrapperGet(channel)->Camera(channel);
+      camera->AttachDevice(DEVICE_SENSOR, new FocusingSensor(camera, 1000 + 500 * channel));
+    }
+    for (std::uint64_t channel : {0, 1}) {
+      setUpChannel(channel);
+      flow->ChannelStart(channel, STREAMING_STANDBY);
+    }
+    const CBufferPool* fpc = flow->PoolGet(0, {FILTER_VIDEOFLOW, VFLOWTq11_BUFFER_POOL_FPC});
+    const CBufferPool* afe = flow->PoolGet(0, {FILTER_VIDEOFLOW, VFLOWTq11_BUFFER_POOL_AFE});
+    EXPECT_EQ(fpc->BlockSize(0), 4u * 1500);
+    EXPECT_EQ(afe->BlockSize(0), 6u * 1500);
+    flow->ChannelStop(0);
+    EXPECT_EQ(fpc->BufferInPoolGet(), 7u);
+    flow->ChannelStop(1);
+    EXPECT_EQ(fpc->BufferInPoolGet() + afe->BufferInPoolGet(), 0u);
+  });
+}
+
+TEST_F(ImageFlowTest, OnlyACameraThatCanFocusGetsTheBlurMeasure) {
+  script("bootargs 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0x10\n");
+  create();
+  inTask([&] {
+    CImageCaptureTq6* camera = flow->WrapperGet(0)->Camera(0);
+    camera->AttachDevice(DEVICE_SENSOR, new FocusingSensor(camera, 0));
+    setUpChannel(0);  // discovery learns what the module can do
+    tearDownChannel(0);
+    setUpChannel(0);
+    setUpChannel(1);
+    EXPECT_STREQ(flow->PipeGet(0, Pipe("VFlowBlurMOut"))->Consumer()->Name(), "FlowBlurM00");
+    EXPECT_EQ(flow->PipeGet(0, Pipe("BlurM2CAF"))->Consumer(), flow->AFGet(0));
+    EXPECT_FALSE(flow->PipeGet(1, Pipe("VFlowBlurMOut")));
+    tearDownChannel(0);
+    EXPECT_FALSE(CObject::GetByName("FlowBlurM00"));
   });
 }
 
