@@ -24,7 +24,7 @@ Chip::Chip(machine::Machine& machine)
       timers(machine, linesOf(interrupts)),
       powerDomains(machine),
       board(machine, linesOf(interrupts), scene),
-      wideInterface(machine, isp.top, 0, board.wide) {
+      wideInterface(machine, isp.top, timers, 0, board.wide) {
   for (const auto& cell : kAfterReset) machine.bus.write(cell.address, 4, cell.value);
   machine.bus.attach(IspTimerModel::kBase, IspTimerModel::kSize, ispTimer);
 }

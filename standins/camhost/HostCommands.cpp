@@ -87,10 +87,6 @@ void addFiles(script::Interpreter& interpreter, Host& host) {
 }
 
 void addBoard(script::Interpreter& interpreter, camhw::Board& board) {
-  interpreter.add({"unplug", "BUS ADDRESS", "The chip at this I2C address stops answering.", [&](Arguments& arguments) {
-                     machine::I2CBus& bus = board.bus(below(camhw::I2CController::kCount, arguments.number()));
-                     bus.detach(below(0x80, arguments.number()));
-                   }});
   interpreter.scope.add({"powerchip", "REGISTER", "A register of the cameras' power chip.", [&](const Values& values) {
                            return std::uint64_t{board.power.registers[below(0x1'0000, number(values[0]))]};
                          }});

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "standins/camhw/isp/Engine.h"
 #include "standins/camhw/isp/LinkReceiver.h"
 #include "standins/camhw/isp/RegisterDma.h"
 #include "standins/camhw/isp/TableMemory.h"
@@ -14,13 +15,14 @@ struct Isp {
         top(machine, lines),
         registerDma{{machine, 0, banks, lines}, {machine, 1, banks, lines}},
         link(machine),
-        csi{{machine, 0, lines}, {machine, 1, lines}} {}
+        csi{{machine, 0, lines}, {machine, 1, lines}}, engine(machine, top, banks) {}
 
   TableMemory banks[kIspBanks];
   TopLevel top;
   RegisterDma registerDma[2];
   LinkReceiver link;
   CsiReceiver csi[2];
+  Engine engine;
 };
 
 }  // namespace camhw

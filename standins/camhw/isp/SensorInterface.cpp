@@ -19,8 +19,8 @@ eDataSource sourceOf(unsigned port) { return static_cast<eDataSource>(Number(eDa
 
 }  // namespace
 
-SensorInterface::SensorInterface(machine::Machine& machine, TopLevel& top, unsigned port, Camera& camera)
-    : machine_(machine), top_(top), port_(port), camera_(camera) {
+SensorInterface::SensorInterface(machine::Machine& machine, TopLevel& top, IspTimers& timers, unsigned port, Camera& camera)
+    : machine_(machine), top_(top), timers_(timers), port_(port), camera_(camera) {
   top.onGo(sourceOf(port),
            [this](const TopLevel::Go& go) { armed_ = go.destinations ? std::optional(go) : std::nullopt; });
   camera.onFrameStart = [this] { start(); };
@@ -30,6 +30,7 @@ SensorInterface::SensorInterface(machine::Machine& machine, TopLevel& top, unsig
 void SensorInterface::start() {
   receiving_ = std::exchange(armed_, std::nullopt);
   top_.stampFrame(port_);
+  timers_.trigger(port_);
   top_.raise(kPorts[port_].status, kFrameStart);
 }
 

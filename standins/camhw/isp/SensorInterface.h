@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "standins/camhw/board/Camera.h"
+#include "standins/camhw/isp/IspTimers.h"
 #include "standins/camhw/isp/TopLevel.h"
 
 namespace camhw {
@@ -11,7 +12,7 @@ namespace camhw {
 // began is also written to the raw buffer and handed to the other destinations of the go word.
 class SensorInterface {
  public:
-  SensorInterface(machine::Machine& machine, TopLevel& top, unsigned port, Camera& camera);
+  SensorInterface(machine::Machine& machine, TopLevel& top, IspTimers& timers, unsigned port, Camera& camera);
 
   std::function<void(const TopLevel::Go&, const Frame&)> onFrame;  // before the source is done
 
@@ -22,6 +23,7 @@ class SensorInterface {
 
   machine::Machine& machine_;
   TopLevel& top_;
+  IspTimers& timers_;
   const unsigned port_;
   Camera& camera_;
   std::optional<TopLevel::Go> armed_;

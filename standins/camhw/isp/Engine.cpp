@@ -1,0 +1,158 @@
+#include "standins/camhw/isp/Engine.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "standins/camhw/isp/DmaPort.h"
+
+namespace camhw {
+namespace {
+
+using Cells = Grid<float>;
+
+constexpr std::uint64_t kSourceTicks = machine::Clock::kHz / 1000;
+constexpr std::size_t kMaxWaiting = 4;  // Pictures of jobs without an image output are forgotten.
+constexpr float kUnity = 4096, kFullScale = 65535;
+constexpr std::uint32_t kYuv420 = 20;  // the DMA format of two 8-bit planes
+
+// Blocks by the offset of their control word, whose bit 0 bypasses them.
+enum Block : std::uint32_t {
+  kBlackLevel = 0x30200,
+  kWhiteBalance = 0x38558,
+  kColorMatrix = 0x406B0,
+  kColorGain = 0x5023C,
+  kGamma = 0x503C8,
+  kToYCbCr = 0x504DC,
+};
+constexpr unsigned kGammaTable = 105;
+
+bool bypassed(TableMemory& bank, Block block) { return bank.word(block) & 1; }
+
+float limited(float value) { return std::clamp(value, 0.0f, kFullScale); }
+
+void scale(Cells& grid, const std::array<float, 3>& gains) {
+  for (Cells::Cell& cell : grid.cells)
+    for (int color = 0; color < 3; ++color) cell[color] = limited(cell[color] * gains[color]);
+}
+
+// A gain for each place of the Bayer cell: green, red, blue, green. The grid has no black level, so offsets are left out.
+void applyBayerGains(TableMemory& bank, Block block, Cells& grid) {
+  if (bypassed(bank, block)) return;
+  const auto gain = [&](unsigned place) {
+    const std::uint32_t word = bank.word(block + 0x14 + 4 * place);
+    return static_cast<float>((word & 0xFFFF) << (word >> 20 & 7)) / kUnity;
+  };
+  scale(grid, {gain(1), gain(0), gain(2)});
+}
+
+// Offsets before at +0x0C, nine coefficients at +0x18 and offsets after at +0x3C.
+void applyMatrix(TableMemory& bank, Block block, Cells& grid) {
+  if (bypassed(bank, block)) return;
+  const auto offset = [&](std::uint32_t at) { return static_cast<float>(static_cast<std::int32_t>(bank.word(block + at) << 15) >> 15); };
+  float before[3], matrix[9], after[3];
+  for (unsigned i = 0; i < 3; ++i) {
+    before[i] = offset(0x0C + 4 * i);
+    after[i] = offset(0x3C + 4 * i);
+  }
+  for (unsigned i = 0; i < 9; ++i) matrix[i] = static_cast<std::int16_t>(bank.word(block + 0x18 + 4 * i)) / kUnity;
+  for (Cells::Cell& cell : grid.cells) {
+    const float in[] = {cell[0] + before[0], cell[1] + before[1], cell[2] + before[2]};
+    for (int row = 0; row < 3; ++row) cell[row] = limited(matrix[3 * row] * in[0] + matrix[3 * row + 1] * in[1] + matrix[3 * row + 2] * in[2] + after[row]);
+  }
+}
+
+void applyGamma(TableMemory& bank, Cells& grid) {
+  if (bypassed(bank, kGamma)) return;
+  for (unsigned color = 0; color < 3; ++color) {
+    const std::span<const std::uint32_t> curve = bank.table(kGammaTable, color);
+    for (Cells::Cell& cell : grid.cells) {
+      const float position = cell[color] / 256;
+      const auto left = static_cast<std::size_t>(position);
+      const float low = curve[left] & 0xFFFF, high = curve[left + 1] & 0xFFFF;
+      cell[color] = low + (high - low) * (position - left);
+    }
+  }
+}
+
+void applyColorBlock(TableMemory& bank, Cells& grid) {
+  const auto gain = [&](unsigned color) { return (bank.word(kColorGain + 0x0C + 4 * color) & 0xFFFF) / kUnity; };
+  if (!bypassed(bank, kColorGain)) scale(grid, {gain(0), gain(1), gain(2)});
+  applyGamma(bank, grid);
+  applyMatrix(bank, kToYCbCr, grid);
+  // UNBUILT: the histogram tables and the tone statistics.
+}
+
+// In the pipeline's order.
+constexpr struct {
+  eDataDestination destination;
+  void (*apply)(TableMemory& bank, Cells& grid);
+} kStages[] = {
+    // UNBUILT: a gain too large for the black-level block, which stands in the linearisation table.
+    {eDataDestination::RawScale0, [](TableMemory& bank, Cells& grid) { applyBayerGains(bank, kBlackLevel, grid); }},
+    {eDataDestination::Bayer, [](TableMemory& bank, Cells& grid) { applyBayerGains(bank, kWhiteBalance, grid); }},
+    {eDataDestination::Noise, [](TableMemory& bank, Cells& grid) { applyMatrix(bank, kColorMatrix, grid); }},
+    {eDataDestination::Color, applyColorBlock},
+    {eDataDestination::Bes, [](TableMemory&, Cells&) {}},
+};
+
+// Fills a plane from the nearest cells, with `count` components from `first` on for each sample.
+void fillPlane(std::uint8_t* plane, std::uint32_t stride, std::uint32_t width, std::uint32_t height, const Cells& grid, int first, int count) {
+  int previousRow = -1;
+  for (std::uint32_t y = 0; y < height; ++y, plane += stride) {
+    const int row = y * Cells::kRows / height;
+    if (row == previousRow) {
+      std::memcpy(plane, plane - stride, width * count);
+      continue;
+    }
+    previousRow = row;
+    for (std::uint32_t x = 0; x < width; ++x)
+      for (int i = 0; i < count; ++i) plane[x * count + i] = static_cast<std::uint8_t>(grid.at(x * Cells::kColumns / width, row)[first + i] / 256);
+  }
+}
+
+}  // namespace
+
+Engine::Engine(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks) : machine_(machine), top_(top), banks_(banks) {
+  using enum eDataSource;
+  for (const eDataSource source : {RawInput0, RawInputPair, MultiScaleSynthesis, NoiseInput, ColorInput, BesInput}) {
+    top.onGo(source, [this](const TopLevel::Go& go) {
+      run(go);
+      machine_.clock.after(kSourceTicks, [this, source = go.source] { top_.finish(source); });
+    });
+  }
+}
+
+void Engine::run(const TopLevel::Go& go) {
+  const auto last = std::find_if(std::rbegin(kStages), std::rend(kStages), [&](const auto& stage) { return go.feeds(stage.destination); });
+  const std::size_t stages = std::rend(kStages) - last;
+  const bool begins = go.source == eDataSource::RawInput0 || go.source == eDataSource::RawInputPair;
+  if (begins) read(go, kDmaRawInput0);
+
+  // Later sources take the pictures in the order in which they began.
+  const auto picture = std::ranges::find_if(waiting_, [&](const Picture& each) { return begins ? &each == &waiting_.back() : each.stagesDone < stages; });
+  if (picture == waiting_.end()) return;
+  for (; picture->stagesDone < stages; ++picture->stagesDone) kStages[picture->stagesDone].apply(banks_[go.bank], picture->grid);
+  if (stages < std::size(kStages)) return;
+  write(go.bank, picture->grid);
+  waiting_.erase(picture);
+}
+
+void Engine::read(const TopLevel::Go& go, _eISPHWTq11DMAId dma) {
+  if (waiting_.size() == kMaxWaiting) waiting_.pop_front();
+  Cells& grid = waiting_.emplace_back().grid;
+  const ImagePort input(Bank(machine_, go.bank), DmaBlockOffset(dma), ImagePort::kRead);
+  const auto* raw = reinterpret_cast<const RawGrid*>(input.memory(machine_, sizeof(RawGrid)));
+  if (!raw) return;
+  for (std::size_t i = 0; i < grid.cells.size(); ++i) std::ranges::copy(raw->cells[i], grid.cells[i].begin());
+}
+
+void Engine::write(unsigned bankIndex, const Cells& grid) {
+  const Bank bank(machine_, bankIndex);
+  const ImagePort luma(bank, DmaBlockOffset(kDmaBesLuma), ImagePort::kWrite);
+  const ImagePort chroma(bank, DmaBlockOffset(kDmaBesChroma), ImagePort::kWrite);
+  if (luma.format != kYuv420 || luma.width > luma.stride || luma.width > chroma.stride) return;
+  if (std::uint8_t* plane = luma.memory(machine_, std::uint64_t{luma.stride} * luma.height)) fillPlane(plane, luma.stride, luma.width, luma.height, grid, 0, 1);
+  if (std::uint8_t* plane = chroma.memory(machine_, std::uint64_t{chroma.stride} * (luma.height / 2))) fillPlane(plane, chroma.stride, luma.width / 2, luma.height / 2, grid, 1, 2);
+}
+
+}  // namespace camhw

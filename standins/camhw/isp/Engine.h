@@ -1,0 +1,36 @@
+#pragma once
+
+#include <deque>
+
+#include "standins/camhw/isp/TableMemory.h"
+#include "standins/camhw/isp/TopLevel.h"
+#include "standins/camhw/scene/RawGrid.h"
+
+namespace camhw {
+
+// The ISP's processing blocks, as far as they decide a picture's brightness, colour and size: it reads a raw grid, applies
+// the gains, matrix, gamma and colour conversion of the job's bank to each cell, and scales the result into the output.
+//
+// A job may run as several sources, each with its own bank. A picture waits between them, and each block acts in the first
+// source that feeds it.
+class Engine {
+ public:
+  Engine(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks);
+
+ private:
+  struct Picture {
+    Grid<float> grid;  // 65535 is full scale
+    std::size_t stagesDone = 0;
+  };
+
+  void run(const TopLevel::Go& go);
+  void read(const TopLevel::Go& go, _eISPHWTq11DMAId dma);
+  void write(unsigned bank, const Grid<float>& grid);
+
+  machine::Machine& machine_;
+  TopLevel& top_;
+  std::span<TableMemory> banks_;
+  std::deque<Picture> waiting_;
+};
+
+}  // namespace camhw
