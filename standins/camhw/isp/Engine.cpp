@@ -35,7 +35,8 @@ void scale(Cells& grid, const std::array<float, 3>& gains) {
     for (int color = 0; color < 3; ++color) cell[color] = limited(cell[color] * gains[color]);
 }
 
-// A gain for each place of the Bayer cell: green, red, blue, green. The grid has no black level, so offsets are left out.
+// A gain for each place of the Bayer cell: green, red, blue, green. The grid has no black level, so offsets are left
+// out.
 void applyBayerGains(TableMemory& bank, Block block, Cells& grid) {
   if (bypassed(bank, block)) return;
   const auto gain = [&](unsigned place) {
@@ -48,7 +49,9 @@ void applyBayerGains(TableMemory& bank, Block block, Cells& grid) {
 // Offsets before at +0x0C, nine coefficients at +0x18 and offsets after at +0x3C.
 void applyMatrix(TableMemory& bank, Block block, Cells& grid) {
   if (bypassed(bank, block)) return;
-  const auto offset = [&](std::uint32_t at) { return static_cast<float>(static_cast<std::int32_t>(bank.word(block + at) << 15) >> 15); };
+  const auto offset = [&](std::uint32_t at) {
+    return static_cast<float>(static_cast<std::int32_t>(bank.word(block + at) << 15) >> 15);
+  };
   float before[3], matrix[9], after[3];
   for (unsigned i = 0; i < 3; ++i) {
     before[i] = offset(0x0C + 4 * i);
@@ -57,7 +60,9 @@ void applyMatrix(TableMemory& bank, Block block, Cells& grid) {
   for (unsigned i = 0; i < 9; ++i) matrix[i] = static_cast<std::int16_t>(bank.word(block + 0x18 + 4 * i)) / kUnity;
   for (Cells::Cell& cell : grid.cells) {
     const float in[] = {cell[0] + before[0], cell[1] + before[1], cell[2] + before[2]};
-    for (int row = 0; row < 3; ++row) cell[row] = limited(matrix[3 * row] * in[0] + matrix[3 * row + 1] * in[1] + matrix[3 * row + 2] * in[2] + after[row]);
+    for (int row = 0; row < 3; ++row)
+      cell[row] =
+          limited(matrix[3 * row] * in[0] + matrix[3 * row + 1] * in[1] + matrix[3 * row + 2] * in[2] + after[row]);
   }
 }
 
@@ -96,7 +101,8 @@ constexpr struct {
 };
 
 // Fills a plane from the nearest cells, with `count` components from `first` on for each sample.
-void fillPlane(std::uint8_t* plane, std::uint32_t stride, std::uint32_t width, std::uint32_t height, const Cells& grid, int first, int count) {
+void fillPlane(std::uint8_t* plane, std::uint32_t stride, std::uint32_t width, std::uint32_t height, const Cells& grid,
+               int first, int count) {
   int previousRow = -1;
   for (std::uint32_t y = 0; y < height; ++y, plane += stride) {
     const int row = y * Cells::kRows / height;
@@ -106,13 +112,15 @@ void fillPlane(std::uint8_t* plane, std::uint32_t stride, std::uint32_t width, s
     }
     previousRow = row;
     for (std::uint32_t x = 0; x < width; ++x)
-      for (int i = 0; i < count; ++i) plane[x * count + i] = static_cast<std::uint8_t>(grid.at(x * Cells::kColumns / width, row)[first + i] / 256);
+      for (int i = 0; i < count; ++i)
+        plane[x * count + i] = static_cast<std::uint8_t>(grid.at(x * Cells::kColumns / width, row)[first + i] / 256);
   }
 }
 
 }  // namespace
 
-Engine::Engine(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks) : machine_(machine), top_(top), banks_(banks) {
+Engine::Engine(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks)
+    : machine_(machine), top_(top), banks_(banks) {
   using enum eDataSource;
   for (const eDataSource source : {RawInput0, RawInputPair, MultiScaleSynthesis, NoiseInput, ColorInput, BesInput}) {
     top.onGo(source, [this](const TopLevel::Go& go) {
@@ -123,15 +131,18 @@ Engine::Engine(machine::Machine& machine, TopLevel& top, std::span<TableMemory> 
 }
 
 void Engine::run(const TopLevel::Go& go) {
-  const auto last = std::find_if(std::rbegin(kStages), std::rend(kStages), [&](const auto& stage) { return go.feeds(stage.destination); });
+  const auto last = std::find_if(std::rbegin(kStages), std::rend(kStages),
+                                 [&](const auto& stage) { return go.feeds(stage.destination); });
   const std::size_t stages = std::rend(kStages) - last;
   const bool begins = go.source == eDataSource::RawInput0 || go.source == eDataSource::RawInputPair;
   if (begins) read(go, kDmaRawInput0);
 
   // Later sources take the pictures in the order in which they began.
-  const auto picture = std::ranges::find_if(waiting_, [&](const Picture& each) { return begins ? &each == &waiting_.back() : each.stagesDone < stages; });
+  const auto picture = std::ranges::find_if(
+      waiting_, [&](const Picture& each) { return begins ? &each == &waiting_.back() : each.stagesDone < stages; });
   if (picture == waiting_.end()) return;
-  for (; picture->stagesDone < stages; ++picture->stagesDone) kStages[picture->stagesDone].apply(banks_[go.bank], picture->grid);
+  for (; picture->stagesDone < stages; ++picture->stagesDone)
+    kStages[picture->stagesDone].apply(banks_[go.bank], picture->grid);
   if (stages < std::size(kStages)) return;
   write(go.bank, picture->grid);
   waiting_.erase(picture);
@@ -151,8 +162,10 @@ void Engine::write(unsigned bankIndex, const Cells& grid) {
   const ImagePort luma(bank, DmaBlockOffset(kDmaBesLuma), ImagePort::kWrite);
   const ImagePort chroma(bank, DmaBlockOffset(kDmaBesChroma), ImagePort::kWrite);
   if (luma.format != kYuv420 || luma.width > luma.stride || luma.width > chroma.stride) return;
-  if (std::uint8_t* plane = luma.memory(machine_, std::uint64_t{luma.stride} * luma.height)) fillPlane(plane, luma.stride, luma.width, luma.height, grid, 0, 1);
-  if (std::uint8_t* plane = chroma.memory(machine_, std::uint64_t{chroma.stride} * (luma.height / 2))) fillPlane(plane, chroma.stride, luma.width / 2, luma.height / 2, grid, 1, 2);
+  if (std::uint8_t* plane = luma.memory(machine_, std::uint64_t{luma.stride} * luma.height))
+    fillPlane(plane, luma.stride, luma.width, luma.height, grid, 0, 1);
+  if (std::uint8_t* plane = chroma.memory(machine_, std::uint64_t{chroma.stride} * (luma.height / 2)))
+    fillPlane(plane, chroma.stride, luma.width / 2, luma.height / 2, grid, 1, 2);
 }
 
 }  // namespace camhw

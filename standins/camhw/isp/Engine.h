@@ -8,11 +8,12 @@
 
 namespace camhw {
 
-// The ISP's processing blocks, as far as they decide a picture's brightness, colour and size: it reads a raw grid, applies
-// the gains, matrix, gamma and colour conversion of the job's bank to each cell, and scales the result into the output.
+// The ISP's processing blocks, as far as they decide a picture's brightness, colour and size: it reads a raw grid,
+// applies the gains, matrix, gamma and colour conversion of the job's bank to each cell, and scales the result into the
+// output.
 //
-// A job may run as several sources, each with its own bank. A picture waits between them, and each block acts in the first
-// source that feeds it.
+// A job may run as several sources, each with its own bank. A picture waits between them, and each block acts in the
+// first source that feeds it.
 class Engine {
  public:
   Engine(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks);

@@ -15,7 +15,8 @@ struct Isp {
         top(machine, lines),
         registerDma{{machine, 0, banks, lines}, {machine, 1, banks, lines}},
         link(machine),
-        csi{{machine, 0, lines}, {machine, 1, lines}}, engine(machine, top, banks) {}
+        csi{{machine, 0, lines}, {machine, 1, lines}},
+        engine(machine, top, banks) {}
 
   TableMemory banks[kIspBanks];
   TopLevel top;

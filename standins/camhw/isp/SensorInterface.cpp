@@ -19,7 +19,8 @@ eDataSource sourceOf(unsigned port) { return static_cast<eDataSource>(Number(eDa
 
 }  // namespace
 
-SensorInterface::SensorInterface(machine::Machine& machine, TopLevel& top, IspTimers& timers, unsigned port, Camera& camera)
+SensorInterface::SensorInterface(machine::Machine& machine, TopLevel& top, IspTimers& timers, unsigned port,
+                                 Camera& camera)
     : machine_(machine), top_(top), timers_(timers), port_(port), camera_(camera) {
   top.onGo(sourceOf(port),
            [this](const TopLevel::Go& go) { armed_ = go.destinations ? std::optional(go) : std::nullopt; });
