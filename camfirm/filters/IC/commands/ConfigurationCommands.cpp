@@ -89,6 +89,8 @@ void ModuleDescribe(sCICHwInfo& info, const sCImageSensorModuleInfo& module) {
   info.sensorRevision = module.sensorVersion;
   info.hardwareId = module.driver;
   info.lensBits = module.lens.id & 7;
+  info.nativeFocusLower = module.afInfinityLimit;
+  info.nativeFocusUpper = module.afMacroLimit;
 
   info.colorCal = ColorCal(module.colorCal[0].rgA != 0 || module.colorCal[0].rgD50 != 0, module.colorCal[0]);
   info.idealColor = ColorCal(module.colorCalMode, module.colorCal[1]);
@@ -104,6 +106,9 @@ void FocusDescribe(sCICHwInfo& info, const CAutoFocusDevice& focus) {
   info.hasPositionSensor = focus.ApsAvailableGet();
   info.focusId = focus.IDGet();
   info.focusType = focus.AltIDGet();
+  if (info.nativeFocusLower < info.nativeFocusUpper) return;
+
+  // The module's memory has no usable limits, so the lens keeps the range that its driver starts with.
   std::uint16_t bits;
   focus.NativeFocusLimitsGet(&info.nativeFocusLower, &info.nativeFocusUpper, &bits);
 }
