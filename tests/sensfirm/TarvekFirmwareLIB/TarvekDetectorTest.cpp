@@ -4,6 +4,8 @@
 
 #include <cmath>
 
+#include "sensfirm/TarvekFirmwareLIB/TarvekMeasurement.h"
+
 namespace {
 
 constexpr std::uint64_t kPeriod = 16'667;
@@ -163,6 +165,21 @@ TEST_F(TarvekDetectorTest, AConfirmedDetectionThatFadesStartsAnew) {
   EXPECT_EQ(detector.record().baseline, 90);
 }
 
+TEST_F(TarvekDetectorTest, AConfirmedDetectionDecaysFasterTheWeakerItIs) {
+  constexpr double kScale = 1.1399;  // of the signal above the baseline
+  scan(100);
+  EXPECT_EQ(scans(5, 2000, 12).decay, 1200);
+  expectFlag(TarvekDetector::kBadHistory, false);
+  float before = scans(3, 160, 12).decay;
+  EXPECT_NEAR(before - scan(160, 12).decay, 1200 * 16.667 / (201 + 1000 * 60 * kScale / 100.49) + 1, 0.1);
+
+  // Something that has been near for long is let go more slowly, but already at a stronger signal.
+  EXPECT_EQ(scans(600, 2000, 12).decay, 2000);
+  expectFlag(TarvekDetector::kBadHistory);
+  before = scans(3, 300, 12).decay;
+  EXPECT_NEAR(before - scan(300, 12).decay, 2000 * 16.667 / (501 + 1500 * 200 * kScale / 250) + 1, 0.1);
+}
+
 TEST_F(TarvekDetectorTest, ClientsHaveALimitOfTheirOwn) {
   scan(100);
   const struct {
@@ -178,6 +195,19 @@ TEST_F(TarvekDetectorTest, ClientsHaveALimitOfTheirOwn) {
   detector.applyClientHysteresis(next);
   detector.clearClient();
   EXPECT_EQ(detector.record().clientFlag, 0);
+}
+
+TEST(TarvekMeasurementTest, SignalsAreTakenBackToTheGainOfTheCalibration) {
+  TarvekCalibration calibration;
+  calibration.gainParts[0] = 12;
+  calibration.gainParts[1] = 8;
+  TarvekMeasurement measurement{};
+  measurement.signals = {1207, 120.7f, 2414, 241.4f};
+  measurement.sum = 2655.4f;
+  measurement.compensateGain(30, calibration);  // ten steps of 2.07 %
+  EXPECT_NEAR(measurement.signal(), 1000, 0.01);
+  EXPECT_NEAR(measurement.reference(), 100, 0.01);
+  EXPECT_NEAR(measurement.sum, 2200, 0.01);
 }
 
 TEST(TarvekDistanceModelTest, FindsTheCurveThroughMeasuredPoints) {

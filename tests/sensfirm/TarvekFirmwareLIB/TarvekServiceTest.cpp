@@ -184,7 +184,7 @@ TEST_F(TarvekServiceTest, ThePowerGoesAndComesBack) {
     radar().isPresent = false;
     write(prox, {kMode, 3});
     serve(main, 200'000);
-    EXPECT_EQ(read(prox, 0xf1)[1] & TarvekStatus::kNotFound, TarvekStatus::kNotFound);
+    EXPECT_EQ(read(prox, 0xf1)[1] & 0x41, 0x01);  // not found
   });
 }
 
@@ -219,7 +219,7 @@ TEST_F(TarvekServiceTest, TrimsTheOscillator) {
 
     radar().oscillatorHz = 0;
     serve(main, 11'000'000);
-    EXPECT_EQ(read(prox, 0xf1)[1] & TarvekStatus::kTrimFailed, TarvekStatus::kTrimFailed);
+    EXPECT_EQ(read(prox, 0xf1)[1] & 0x41, 0x40);  // the trim failed
     EXPECT_GT(scansWithin(main, 100'000), 4u);
   });
 }
@@ -356,7 +356,8 @@ TEST_F(TarvekServiceTest, TellsWhatTheChipsSumsMean) {
 
 TEST_F(TarvekServiceTest, TakesOnlyGoodCalibrations) {
   runService([](RunLoop&, Driver& prox) {
-    constexpr int kFlags = TarvekStatus::kBadCalibration | TarvekStatus::kUncalibrated | TarvekStatus::kBadChecksum;
+    constexpr int kBadCalibration = 0x04, kUncalibrated = 0x08, kBadChecksum = 0x20;
+    constexpr int kFlags = kBadCalibration | kUncalibrated | kBadChecksum;
     TarvekCalibration calibration;
     calibration.magic = TarvekCalibration::kMagic;
     const struct {
@@ -364,7 +365,7 @@ TEST_F(TarvekServiceTest, TakesOnlyGoodCalibrations) {
       std::uint8_t sumError;
       VnxStatus status;
       int flags;
-    } kCases[] = {{0x501, 0, VNX_ST_ERROR, TarvekStatus::kBadCalibration | TarvekStatus::kUncalibrated},
+    } kCases[] = {{0x501, 0, VNX_ST_ERROR, kBadCalibration | kUncalibrated},
                   {0x300, 1, VNX_ST_ERROR, kFlags},
                   {0x300, 0, VNX_ST_OK, 0}};
     for (const auto& each : kCases) {

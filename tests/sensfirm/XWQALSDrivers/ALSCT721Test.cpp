@@ -85,6 +85,12 @@ TEST_F(ALSCT721Test, ReportsLightAsTheCalibrationSays) {
     EXPECT_FLOAT_EQ(report.colorTemperature, (1'000 + 2'000 + 3'000 + 4'000 + 2 * 5'000) / 6.0f);
     EXPECT_NEAR(microseconds() - report.time, 12'000, 1'000);
 
+    constexpr int kColoured[] = {700, 100, 200, 300, 500, 50};
+    for (int i = 0; i < 6; ++i) als.set(kOverride + i, kColoured[i]);
+    serve(main, 400'000);
+    EXPECT_FLOAT_EQ(reports.back().lux, 100 * 0.5f + 200 * 0.25f + 700 + 50);
+    EXPECT_FLOAT_EQ(reports.back().colorTemperature, (100'000 + 400'000 + 900'000 + 2'000'000 + 3'750'000) / 1'850.0f);
+
     als.set(kCounts, std::uint8_t{1});
     als.set(kOverride + 5, 77);
     serve(main, 400'000);

@@ -86,6 +86,21 @@ TEST_F(CompassDriversTest, SamplesReachTheClientWithTheirTimes) {
   });
 }
 
+TEST_F(CompassDriversTest, TakesOutWhatEachAxisFeelsOfTheOthers) {
+  runWithRunLoop([](RunLoop& main) {
+    // In 2000ths: x feels 5 % of y and -3 % of z, y feels 2 % of x and 1 % of z, z feels -6 % of x and 4 % of y.
+    std::uint8_t address = 0x6f;
+    for (const std::int8_t share : {100, -60, 40, 20, -120, 80}) host().sensors.compass.writeRegister(address++, share);
+    Driver compass("compass", Services::firstCompass());
+    compass.start(main);
+    FakeClient client(&compass.row);
+    feel(780, -1'940, 3'860);  // of a field of 1000, -2000, 4000
+    compass.set(SensorProperty::kSampleInterval, 10'000, &client);
+    serve(main, 25'000);
+    EXPECT_EQ(next(main, client), (Field{75, -150, 300}));
+  });
+}
+
 TEST_F(CompassDriversTest, ChoosesTheRateThatTheChipHas) {
   stream([](RunLoop&, Driver& compass, FakeClient& client) {
     constexpr std::uint32_t kCases[][2] = {{15'000, 10'000}, {200'000, 100'000}, {1'000, 5'000}};
