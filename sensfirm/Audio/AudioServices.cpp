@@ -1,7 +1,7 @@
 #include "sensfirm/Vnx/app/Services.h"
 #include "sensfirm/Vnx/service/VnxService.h"
 
-// Both are there for the host to find, but make no sound and hear none yet.
+// UNBUILT: what the two services do; the host finds them, but they make no sound and hear none
 
 VnxService* Services::voiceTrigger() {
   static VnxService service;

@@ -6,7 +6,7 @@ VnxService* Services::qvma() {
   return &service;
 }
 
-// These have no results of their own yet.
+// UNBUILT: the results of these five services
 
 VnxService* Services::gesture() {
   static VnxService service;

@@ -8,6 +8,7 @@
 #include "sensfirm/kernel/MVK_lock.h"
 
 // The service "qvma": what other services tell the motion library, handed on to whom it concerns there.
+// UNBUILT: the motion library itself, which this service starts and configures
 class QvmVnxService : public VnxService {
  public:
   enum Property : std::uint32_t { kStabilisationClient = 212, kStabilisationInterval = 213, kCharger = 214 };
