@@ -4,6 +4,7 @@
 
 #include "camfirm/ffw64_rtxc/board/MemoryMap.h"
 #include "camfirm/ffw64_rtxc/board/Processor.h"
+#include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/ffwHeap.h"
 #include "standins/machine/NativeProcessor.h"
 #include "tests/camfirm/NativeHeap.h"
@@ -52,6 +53,7 @@ void expectMap(std::initializer_list<Case> cases) {
 }
 
 TEST(MemoryMapTest, HoldsRamSharedWindowAndRegisters) {
+  constexpr std::uint64_t kLastShared = kSharedBase + kSharedSize - 1;
   BSP_mmu_init(false);
   expectMap({
       {0x0, kUnmapped, 0},
@@ -61,10 +63,10 @@ TEST(MemoryMapTest, HoldsRamSharedWindowAndRegisters) {
       {0x1'0000'0000, kUnmapped, 0},
       {0x1'0000'4000, kUncached, 0x4000},
       {0x100'0000, kUncached, 0x100'0000},
-      {0x9fff'ffff, kUncached, 0x9fff'ffff},
-      {0xa000'0000, kUnmapped, 0},
+      {kLastShared, kUncached, kLastShared},
+      {kLastShared + 1, kUnmapped, 0},
       {0x1'0100'0000, kCached, 0x100'0000},
-      {0x1'9fff'ffff, kCached, 0x9fff'ffff},
+      {0x1'0000'0000 + kLastShared, kCached, kLastShared},
       {0xf100'0000, kDevice, 0xf100'0000},
       {0xffef'ffff, kDevice, 0xffef'ffff},
       {0x2'2baa'411c, kDevice, 0x2'2baa'411c},

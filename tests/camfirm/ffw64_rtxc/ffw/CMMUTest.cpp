@@ -1,6 +1,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CMMU.h"
 
 #include "camfirm/ffw64_rtxc/board/Processor.h"
+#include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/ffwMMU.h"
 #include "tests/camfirm/FrameworkTest.h"
 #include "tests/camfirm/LogCapture.h"
@@ -45,13 +46,14 @@ TEST_F(CMMUTest, MapsWhatIsWired) {
 }
 
 TEST_F(CMMUTest, TakesOnlyRangesOfTheSharedWindow) {
+  constexpr std::uint64_t kEnd = kSharedBase + kSharedSize;
   CMMU mmu("MMUManager", nullptr, true, true);
   mmu.InitLogger();
   const struct {
     std::uint64_t address, length;
     std::uint32_t status;
   } kCases[] = {{0, 1, 99},          {kBuffer, 0, 0},      {0xff'ffff, 2, 0},
-                {0xa000'0000, 1, 0}, {0x9fff'ffff, 2, 99}, {kBuffer, ~std::uint64_t{0}, 99}};
+                {kEnd, 1, 0}, {kEnd - 1, 2, 99}, {kBuffer, ~std::uint64_t{0}, 99}};
   for (const auto& c : kCases) {
     EXPECT_EQ(mmu.WireShared(c.address, c.length, 0), c.status) << std::hex << c.address;
     EXPECT_EQ(mmu.UnwireShared(c.address, c.length, 0), c.status) << std::hex << c.address;
