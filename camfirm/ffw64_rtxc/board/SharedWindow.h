@@ -5,7 +5,8 @@
 // The part of physical memory that the host shares. Addresses in messages are 32 bits wide and lie in it.
 inline constexpr std::uint64_t kSharedBase = 0x0100'0000;
 #ifdef SANITIZED
-inline constexpr std::uint64_t kSharedSize = 0x7a00'0000;  // The address sanitizer's own memory begins just below 2 GiB.
+inline constexpr std::uint64_t kSharedSize =
+    0x7a00'0000;  // The address sanitizer's own memory begins just below 2 GiB.
 #else
 inline constexpr std::uint64_t kSharedSize = 0x9f00'0000;
 #endif

@@ -362,6 +362,9 @@ struct CDualStreamControllerBase::GlobalCommands {
     c.Print("PMP clock [scratch 0x%zx, Int 0x%zx (bit %d)], bandwidth [scratch 0x%zx, Int 0x%zx (bit %d)]\n",
             std::size_t{clock.scratch}, std::size_t{clock.interrupt}, static_cast<int>(clock.bit),
             std::size_t{bandwidth.scratch}, std::size_t{bandwidth.interrupt}, static_cast<int>(bandwidth.bit));
+    // A register access that isn't aligned would be an exception.
+    if ((clock.scratch | clock.interrupt | bandwidth.scratch | bandwidth.interrupt) % sizeof(std::uint32_t))
+      return kFailed;
     if (CSystemConfigurator::instance) CSystemConfigurator::instance->PMPControlSetup(clock, bandwidth);
     return 0;
   }

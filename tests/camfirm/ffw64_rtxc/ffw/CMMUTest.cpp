@@ -52,7 +52,7 @@ TEST_F(CMMUTest, TakesOnlyRangesOfTheSharedWindow) {
   const struct {
     std::uint64_t address, length;
     std::uint32_t status;
-  } kCases[] = {{0, 1, 99},          {kBuffer, 0, 0},      {0xff'ffff, 2, 0},
+  } kCases[] = {{0, 1, 99},   {kBuffer, 0, 0},   {0xff'ffff, 2, 0},
                 {kEnd, 1, 0}, {kEnd - 1, 2, 99}, {kBuffer, ~std::uint64_t{0}, 99}};
   for (const auto& c : kCases) {
     EXPECT_EQ(mmu.WireShared(c.address, c.length, 0), c.status) << std::hex << c.address;
