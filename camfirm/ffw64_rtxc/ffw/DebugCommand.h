@@ -15,6 +15,11 @@ struct sCDebugAgentCmdHdr {
 };
 static_assert(sizeof(sCDebugAgentCmdHdr) == 12 && offsetof(sCDebugAgentCmdHdr, status) == 6);
 
+// Where the words that follow the header are. An answer takes the place after the parameters.
+inline constexpr std::uint32_t kFirstParameter = sizeof(sCDebugAgentCmdHdr);
+inline constexpr std::uint32_t kSecondParameter = kFirstParameter + sizeof(std::uint32_t);
+inline constexpr std::uint32_t kThirdParameter = kSecondParameter + sizeof(std::uint32_t);
+
 enum eDebugStatus : std::uint16_t { DEBUG_DONE = 0, DEBUG_REJECTED = 1, DEBUG_UNKNOWN = 2 };
 
 class CDebugCommand : public CHostBytes {

@@ -23,7 +23,7 @@ eDebugStatus RejectFSM(const CDebugCommand& command) {
 
 eDebugStatus FSMTotal(CDebugCommand& command) {
   const std::uint32_t total = Total();
-  command.Set<std::uint32_t>(12, total);
+  command.Set<std::uint32_t>(kFirstParameter, total);
   command.Log("FSM TOT = %d\n", total);
   return DEBUG_DONE;
 }
@@ -38,8 +38,8 @@ eDebugStatus FSMByIndex(CDebugCommand& command) {
   }
   const CFSM::Machine* fsm = CFSM::instance->FSMByIndexGet(index);
   const char* name = CFSM::instance->NameGet(fsm);
-  command.Set<std::uint32_t>(16, HandleOf(fsm));
-  NameSet(command, 20, name);
+  command.Set<std::uint32_t>(kSecondParameter, HandleOf(fsm));
+  NameSet(command, kThirdParameter, name);
   command.Log("%s: FSM BY INDEX - FSM[%03d] %p [%s]\n", command.Agent(), index, static_cast<const void*>(fsm), name);
   return DEBUG_DONE;
 }
@@ -48,7 +48,7 @@ eDebugStatus FSMByName(CDebugCommand& command) {
   const CFSM::Machine* fsm = FindByName(
       command, [](const char* name) { return CFSM::instance ? CFSM::instance->FSMByNameGet(name) : nullptr; });
   if (!fsm) return DEBUG_REJECTED;
-  command.Set<std::uint32_t>(44, HandleOf(fsm));
+  command.Set<std::uint32_t>(kAfterName, HandleOf(fsm));
   command.Log("%s: FSM BY NAME - handle : %p, name %s\n", command.Agent(), static_cast<const void*>(fsm),
               CFSM::instance->NameGet(fsm));
   return DEBUG_DONE;
@@ -58,7 +58,7 @@ eDebugStatus FSMDebugLevelGet(CDebugCommand& command) {
   const CFSM::Machine* fsm = FSMOf(command);
   if (!fsm) return RejectFSM(command);
   const int level = CFSM::instance->DebugLevelGet(fsm);
-  command.Set<std::int32_t>(16, level);
+  command.Set<std::int32_t>(kSecondParameter, level);
   command.Log("%s: GET FSM DEBUG LEVEL - handle: %p [%s] - level = %d\n", command.Agent(),
               static_cast<const void*>(fsm), CFSM::instance->NameGet(fsm), level);
   return DEBUG_DONE;
@@ -69,7 +69,7 @@ eDebugStatus FSMDebugLevelSet(CDebugCommand& command) {
   if (!fsm) return RejectFSM(command);
   const int level = NewDebugLevel(command);
   const int previous = CFSM::instance->DebugLevelSet(fsm, level);
-  command.Set<std::int32_t>(16, previous);
+  command.Set<std::int32_t>(kSecondParameter, previous);
   command.Log("%s: SET DEBUG LEVEL - FSM: %p [%s] - level = %d [before = %d]\n", command.Agent(),
               static_cast<void*>(fsm), CFSM::instance->NameGet(fsm), level, previous);
   return DEBUG_DONE;

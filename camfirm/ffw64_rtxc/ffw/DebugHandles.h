@@ -9,7 +9,6 @@
 // What the commands on objects and on state machines share.
 namespace DebugCommands {
 
-inline constexpr std::uint32_t kFirstParameter = sizeof(sCDebugAgentCmdHdr);
 inline constexpr int kHighestDebugLevel = 255;
 
 inline std::uint32_t HandleOf(const void* thing) {
@@ -18,10 +17,11 @@ inline std::uint32_t HandleOf(const void* thing) {
 inline void* AsPointer(std::uint32_t handle) { return reinterpret_cast<void*>(std::uintptr_t{handle}); }
 
 using Name = std::array<char, CObject::kNameBytes>;  // need not end with a zero
+inline constexpr std::uint32_t kAfterName = kFirstParameter + sizeof(Name);
 void NameSet(CDebugCommand& command, std::uint32_t offset, const char* name);
 
 inline int NewDebugLevel(const CDebugCommand& command) {
-  return static_cast<int>(std::min<std::uint32_t>(command.Get<std::uint32_t>(16), kHighestDebugLevel));
+  return static_cast<int>(std::min<std::uint32_t>(command.Get<std::uint32_t>(kSecondParameter), kHighestDebugLevel));
 }
 
 eDebugStatus RejectHandle(const CDebugCommand& command, std::uint32_t handle);

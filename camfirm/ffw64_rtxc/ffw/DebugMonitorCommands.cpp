@@ -56,7 +56,7 @@ eDebugStatus MonitorStart(CDebugCommand& command) {
   pmuCounterProgrammableReset();
   pmuCounterCycleStart();
   for (std::uint32_t i = 0; i < Counters(); ++i) {
-    const auto event = command.Get<std::uint32_t>(12 + 4 * i);
+    const auto event = command.Get<std::uint32_t>(kFirstParameter + 4 * i);
     if (!event) continue;
     pmuCounterProgrammableConfig(i, event);
     pmuCounterProgrammableStart(i);
@@ -65,11 +65,12 @@ eDebugStatus MonitorStart(CDebugCommand& command) {
 }
 
 eDebugStatus MonitorStop(CDebugCommand& command) {
+  constexpr std::uint32_t kCounts = kThirdParameter + sizeof(std::uint32_t);
   const Measurement result = Measure();
-  command.Set<std::uint32_t>(12, Counters());
-  command.Set<std::uint32_t>(16, result.cycles);
-  command.Set<std::uint32_t>(20, result.overflows);
-  for (std::uint32_t i = 0; i < Counters(); ++i) command.Set<std::uint32_t>(24 + 4 * i, result.counters[i]);
+  command.Set<std::uint32_t>(kFirstParameter, Counters());
+  command.Set<std::uint32_t>(kSecondParameter, result.cycles);
+  command.Set<std::uint32_t>(kThirdParameter, result.overflows);
+  for (std::uint32_t i = 0; i < Counters(); ++i) command.Set<std::uint32_t>(kCounts + 4 * i, result.counters[i]);
   if (command.IsVerbose()) Print(command.Agent(), result);
   return DEBUG_DONE;
 }

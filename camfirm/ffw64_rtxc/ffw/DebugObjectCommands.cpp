@@ -9,8 +9,6 @@ namespace DebugCommands {
 
 namespace {
 
-constexpr std::uint32_t kSecondParameter = kFirstParameter + 4;
-
 CObject* FindObject(std::uint32_t handle) {
   CObjectTree* base = CObjectTree::Base();
   if (!base) return nullptr;
@@ -43,13 +41,13 @@ void Describe(CDebugCommand& command, std::uint32_t offset, const CObject& objec
 
 void PutChildrenTotal(CDebugCommand& command, CObject& object) {
   const int total = object.ChildTot();
-  command.Set<std::int32_t>(16, total);
+  command.Set<std::int32_t>(kSecondParameter, total);
   command.Log("%s: CHILDREN TOT - handle : %p [%s], children %d\n", command.Agent(), static_cast<void*>(&object),
               object.Name(), total);
 }
 
 void PutChild(CDebugCommand& command, CObject& object) {
-  constexpr std::uint32_t kChild = 20;
+  constexpr std::uint32_t kChild = kThirdParameter;
   const auto index = command.Get<std::int32_t>(kSecondParameter);
   CObject* child = object.Child(index);
   if (!child) {
@@ -81,7 +79,7 @@ void PrintInfo(CDebugCommand& command, CObject& object) {
 void PrintInfoRecursive(CDebugCommand& command, CObject& object) { object.InfoRecursive(command.Dump()); }
 
 void PutLevel(CDebugCommand& command, CObject& object) {
-  command.Set<std::int32_t>(16, object.DbgLevel());
+  command.Set<std::int32_t>(kSecondParameter, object.DbgLevel());
   command.Log("%s: GET DEBUG LEVEL - object: %p - level = %d\n", command.Agent(), static_cast<void*>(&object),
               object.DbgLevel());
 }
@@ -89,21 +87,21 @@ void PutLevel(CDebugCommand& command, CObject& object) {
 void ChangeLevel(CDebugCommand& command, CObject& object) {
   const int level = NewDebugLevel(command);
   const int previous = object.DbgLevelSet(level);
-  command.Set<std::int32_t>(16, previous);
+  command.Set<std::int32_t>(kSecondParameter, previous);
   command.Log("%s: SET DEBUG LEVEL - object: %p - level = %d [before = %d]\n", command.Agent(),
               static_cast<void*>(&object), level, previous);
 }
 
 void ChangeLevels(CDebugCommand& command, CObject& object) {
   const int level = NewDebugLevel(command);
-  command.Set<std::int32_t>(16, object.DbgLevelSet(level));
+  command.Set<std::int32_t>(kSecondParameter, object.DbgLevelSet(level));
   object.DbgRecursiveSet(level);
   command.Log("%s: SET RECURSIVE DEBUG LEVEL - root: %p - level = %d\n", command.Agent(), static_cast<void*>(&object),
               level);
 }
 
 void CallSpecial(CDebugCommand& command, CObject& object) {
-  const auto argument = [&](std::uint32_t index) { return command.Get<std::uint64_t>(16 + 8 * index); };
+  const auto argument = [&](std::uint32_t index) { return command.Get<std::uint64_t>(kSecondParameter + 8 * index); };
   const std::uint64_t result = object.SpecialFn(argument(0), argument(1), argument(2), argument(3));
   command.Log("%s: SPECIAL FN - object: %p - return = %llX \n", command.Agent(), static_cast<void*>(&object),
               static_cast<unsigned long long>(result));
@@ -128,8 +126,8 @@ eDebugStatus EnvironmentGet(CDebugCommand& command) {
 eDebugStatus ObjectByName(CDebugCommand& command) {
   const CObject* object = FindByName(command, CObject::GetByName);
   if (!object) return DEBUG_REJECTED;
-  command.Set<std::uint32_t>(44, HandleOf(object));
-  SizesSet(command, 48, *object);
+  command.Set<std::uint32_t>(kAfterName, HandleOf(object));
+  SizesSet(command, kAfterName + sizeof(std::uint32_t), *object);
   command.Log("%s: OBJECT BY NAME - handle : %p, name %s\n", command.Agent(), static_cast<const void*>(object),
               object->Name());
   return DEBUG_DONE;

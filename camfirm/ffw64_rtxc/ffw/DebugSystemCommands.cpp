@@ -71,10 +71,10 @@ eDebugStatus UnitTestStatus(CDebugCommand& command) {
   bool complete;
   std::uint32_t passes, fails, elapsedMs;
   CEnvironment::instance->UnitTestStatusGet(&complete, &passes, &fails, &elapsedMs);
-  command.Set<std::uint32_t>(12, complete);
-  command.Set<std::uint32_t>(16, passes);
-  command.Set<std::uint32_t>(20, fails);
-  command.Set<std::uint32_t>(24, elapsedMs);
+  struct sAnswer {
+    std::uint32_t complete, passes, fails, elapsedMs;
+  };
+  command.Set<sAnswer>(kFirstParameter, {complete, passes, fails, elapsedMs});
   if (!command.IsVerbose()) return DEBUG_DONE;
   return Framed(CLogger::Print, [&](CObject::Outputter to) {
     to("Unit Test Status:\n");

@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <array>
+#include <cstddef>
 
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
@@ -23,6 +25,7 @@ constexpr std::uint32_t kLengthBytes = 4;
 constexpr std::uint16_t kSetFileLoadCode = 0x0111;
 
 // Metadata of a frame: where its sections are, and what is read of them.
+constexpr std::uint32_t kVersion = 0;  // of the header and of each section
 constexpr std::uint32_t kCaptureSection = 20;
 constexpr std::uint32_t kLensSection = 72;
 constexpr std::uint32_t kTimeSection = 92;
@@ -34,15 +37,40 @@ constexpr std::uint16_t kLensVersion = 4;
 constexpr std::uint32_t kLensSamples = 2;
 constexpr std::uint32_t kLensMotionEntries = 4;
 constexpr std::uint32_t kLensFirstSample = 8;
-constexpr std::uint32_t kLensSampleBytes = 80;
 constexpr std::uint32_t kLensSamplesMax = 511;
 constexpr std::uint32_t kLensFirstMotionEntry = 40808;
 
 constexpr std::uint32_t kMotionEntries = 2;
 constexpr std::uint32_t kMotionFirstEntry = 8;
-constexpr std::uint32_t kMotionEntryBytes = 100;
 constexpr std::uint32_t kMotionEntriesMax = 111;
-constexpr std::uint32_t kMotionKind = 16;
+
+struct sLensEntry {
+  std::uint64_t timeCode;
+  std::uint8_t unread[16];
+  std::int32_t x, y;  // 24.8
+  std::uint8_t unreadTail[48];
+};
+static_assert(sizeof(sLensEntry) == 80 && offsetof(sLensEntry, x) == 24);
+
+using FixedQuaternion = std::array<std::int32_t, 4>;  // 2.30
+using FixedVector = std::array<std::int32_t, 3>;      // 16.16
+
+#pragma pack(push, 4)
+struct sMotionEntry {
+  std::uint64_t timeCode;
+  std::uint64_t sampleTime;
+  std::uint16_t kind;
+  std::uint16_t unread;
+  std::uint16_t status[2];
+  FixedQuaternion attitude;
+  FixedVector gravity;
+  FixedQuaternion predictedAttitude;
+  std::uint8_t unreadMiddle[20];
+  FixedVector rotation;
+};
+#pragma pack(pop)
+static_assert(sizeof(sMotionEntry) == 100 && offsetof(sMotionEntry, attitude) == 24 &&
+              offsetof(sMotionEntry, rotation) == 88);
 
 constexpr double kUnit30 = 1.0 / (1 << 30);
 constexpr float kUnit16 = 1.0f / (1 << 16);
@@ -55,41 +83,39 @@ CHostBytes Section(const CHostBytes& metadata, std::uint32_t field) {
   return isPresent ? CHostBytes(metadata.At(offset, 1), metadata.Length() - offset) : CHostBytes(nullptr, 0);
 }
 
-_sQuaternion QuaternionAt(const CHostBytes& entry, std::uint32_t offset) {
-  const auto part = [&](std::uint32_t i) { return entry.Get<std::int32_t>(offset + 4 * i) * kUnit30; };
-  return {part(0), part(1), part(2), part(3)};
+_sQuaternion QuaternionOf(const FixedQuaternion& fixed) {
+  return {fixed[0] * kUnit30, fixed[1] * kUnit30, fixed[2] * kUnit30, fixed[3] * kUnit30};
 }
 
-_sVector3d VectorAt(const CHostBytes& entry, std::uint32_t offset) {
-  const auto part = [&](std::uint32_t i) {
-    return static_cast<float>(entry.Get<std::int32_t>(offset + 4 * i)) * kUnit16;
-  };
+_sVector3d VectorOf(const FixedVector& fixed) {
+  const auto part = [&](std::size_t i) { return static_cast<float>(fixed[i]) * kUnit16; };
   return {part(0), part(1), part(2)};
 }
 
-sMotionDataMeta MotionSample(const CHostBytes& entry) {
+sMotionDataMeta MotionSample(const sMotionEntry& entry) {
   sMotionDataMeta sample;
-  sample.timeCode = entry.Get<std::uint64_t>(0);
-  sample.sampleTime = entry.Get<std::uint64_t>(8);
+  sample.timeCode = entry.timeCode;
+  sample.sampleTime = entry.sampleTime;
   sample.kind = sMotionDataMeta::kParsed;
-  sample.status[0] = entry.Get<std::uint16_t>(20);
-  sample.status[1] = entry.Get<std::uint16_t>(22);
-  sample.attitude = QuaternionAt(entry, 24);
-  sample.gravity = VectorAt(entry, 40);
-  sample.predictedAttitude = QuaternionAt(entry, 52);
-  sample.rotation = VectorAt(entry, 88);
+  sample.status[0] = entry.status[0];
+  sample.status[1] = entry.status[1];
+  sample.attitude = QuaternionOf(entry.attitude);
+  sample.gravity = VectorOf(entry.gravity);
+  sample.predictedAttitude = QuaternionOf(entry.predictedAttitude);
+  sample.rotation = VectorOf(entry.rotation);
   return sample;
 }
 
 void ReplayLens(const CHostBytes& lens, std::uint64_t channel) {
   const std::uint32_t samples = std::min<std::uint32_t>(lens.Get<std::uint16_t>(kLensSamples), kLensSamplesMax);
   for (std::uint32_t i = 0; i < samples; ++i) {
-    const std::uint32_t at = kLensFirstSample + i * kLensSampleBytes;
-    if (!lens.At(at, kLensSampleBytes)) return;
+    const std::uint32_t at = kLensFirstSample + i * sizeof(sLensEntry);
+    if (!lens.At(at, sizeof(sLensEntry))) return;
+    const auto entry = lens.Get<sLensEntry>(at);
     _sLenPositionXY position;
-    position.timeCode = lens.Get<std::uint64_t>(at);
-    position.x = position.measuredX = static_cast<float>(lens.Get<std::int32_t>(at + 24)) * kUnit8;
-    position.y = position.measuredY = static_cast<float>(lens.Get<std::int32_t>(at + 28)) * kUnit8;
+    position.timeCode = entry.timeCode;
+    position.x = position.measuredX = static_cast<float>(entry.x) * kUnit8;
+    position.y = position.measuredY = static_cast<float>(entry.y) * kUnit8;
     CLensService::instance->AddLenXYPos(channel, &position);
   }
 }
@@ -148,11 +174,11 @@ int CDSControllerBase::EmbeddedCommand(const sDSCChannelInfo& info, uCIspCmd* re
 int CDSControllerBase::RawReprocessMetadataProcess(sCIspMetaDataShared* metadata, std::uint32_t length) {
   const CHostBytes header(metadata, length);
   const CHostBytes time = Section(header, kTimeSection);
-  if (time.Length()) CEnvironment::instance->ClockPairs().Add({time.Get<std::uint64_t>(0), time.Get<std::uint64_t>(8)});
+  if (time.Holds(sizeof(sClockPair))) CEnvironment::instance->ClockPairs().Add(time.Get<sClockPair>(0));
 
   const CHostBytes lens = Section(header, kLensSection);
   if (lens.Length()) {
-    const std::uint32_t version = lens.Get<std::uint16_t>(0);
+    const std::uint32_t version = lens.Get<std::uint16_t>(kVersion);
     if (version != kLensVersion) {
       if (LogsErrors())
         FFW_ERROR("OIS Metadata not matching, input(%d), current(%d).\n", static_cast<int>(version), kLensVersion);
@@ -161,7 +187,7 @@ int CDSControllerBase::RawReprocessMetadataProcess(sCIspMetaDataShared* metadata
     const auto channel = Section(header, kCaptureSection).Get<std::uint16_t>(kCaptureChannel);
     if (channel < channels_) ReplayLens(lens, channel);
     ReplayMotion(lens, lens.Get<std::uint16_t>(kLensMotionEntries), kLensFirstMotionEntry);
-  } else if (header.Get<std::uint16_t>(0) >= kFirstVersionWithMotion) {
+  } else if (header.Get<std::uint16_t>(kVersion) >= kFirstVersionWithMotion) {
     const CHostBytes motion = Section(header, kMotionSection);
     ReplayMotion(motion, motion.Get<std::uint16_t>(kMotionEntries), kMotionFirstEntry);
   }
@@ -174,10 +200,9 @@ void CDSControllerBase::ReplayMotion(const CHostBytes& section, std::uint32_t en
   flow_->MotionCaputreInputInfoGet(&pool, &pipe);
   if (!pool || !pipe) return;
   for (std::uint32_t i = 0; i < std::min(entries, kMotionEntriesMax); ++i) {
-    void* entry = section.At(first + i * kMotionEntryBytes, kMotionEntryBytes);
-    if (!entry) return;
-    const CHostBytes bytes(entry, kMotionEntryBytes);
-    if (bytes.Get<std::uint16_t>(kMotionKind) == sMotionDataMeta::kParsed)
-      PostMotion(MotionSample(bytes), *pool, *pipe);
+    const std::uint32_t at = first + i * sizeof(sMotionEntry);
+    if (!section.At(at, sizeof(sMotionEntry))) return;
+    const auto entry = section.Get<sMotionEntry>(at);
+    if (entry.kind == sMotionDataMeta::kParsed) PostMotion(MotionSample(entry), *pool, *pipe);
   }
 }
