@@ -6,7 +6,7 @@
 inline constexpr std::uint64_t kSharedBase = 0x0100'0000;
 #ifdef SANITIZED
 inline constexpr std::uint64_t kSharedSize =
-    0x7a00'0000;  // The address sanitizer's own memory begins just below 2 GiB.
+    0x7b00'0000;  // The address sanitizer's own memory begins just below 2 GiB.
 #else
 inline constexpr std::uint64_t kSharedSize = 0x9f00'0000;
 #endif
