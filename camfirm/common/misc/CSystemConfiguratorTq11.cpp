@@ -13,6 +13,7 @@
 #include "camfirm/drivers/POWER/CPowerSupply.h"
 #include "camfirm/drivers/SPMI/CSpmiController.h"
 #include "camfirm/drivers/TIMER/CISPTimer.h"
+#include "camfirm/ffw64_rtxc/board/MemoryMap.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CMMU.h"
@@ -48,9 +49,8 @@ void SpmiDoneMark() {
 void ProgressMark(std::uint32_t code) { CEnvironment::instance->LogToGPR(code, GPR_PROGRESS); }
 
 void PMPSend(const sCIspPMPControlDescriptor& registers, std::uint32_t value) {
-  constexpr std::uint64_t kWindow = 0xF000'0000;
-  HwWrite32(registers.scratch | kWindow, value);
-  HwWrite32(registers.interrupt | kWindow, ShiftLeft(1u, registers.bit));
+  HwWrite32(registers.scratch | kHostRegisterPrefix, value);
+  HwWrite32(registers.interrupt | kHostRegisterPrefix, ShiftLeft(1u, registers.bit));
 }
 
 }  // namespace

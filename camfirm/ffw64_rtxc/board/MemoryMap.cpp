@@ -34,7 +34,7 @@ void BSP_mmu_init(bool wiring) {
   const std::uint64_t shared = buildInformation.sys_shared_base;
   const std::uint64_t sharedSize = buildInformation.sys_shared_size;
   const std::uint64_t cached = CEnvironment::IsDiagsImage() ? shared : shared | kOtherView;
-  const std::uint64_t highRegisters = shared | 0xF000'0000;
+  const std::uint64_t highRegisters = shared | kHostRegisterPrefix;
 
   const Region memoryTable[] = {
       {reset, reset, kMMUPageBytes, Region::Data, true, Region::NoAccess},
@@ -42,7 +42,7 @@ void BSP_mmu_init(bool wiring) {
       {image, image | kOtherView, imageSize, Region::Data, true, Region::Uncached},
       {shared, cached ^ kOtherView, sharedSize, Region::Data, !wiring, wiring ? Region::NoAccess : Region::Uncached},
       {shared, cached, sharedSize, Region::Data, !wiring, wiring ? Region::NoAccess : Region::Cached},
-      registers(highRegisters, 0xFFF0'0000 - highRegisters),
+      registers(highRegisters, kHostRegistersEnd - highRegisters),
       registers(kIspRegisters, kIspRegisterBytes),
       registers(kConsole),
       registers(kPerformanceMonitor),

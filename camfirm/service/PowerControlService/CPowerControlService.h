@@ -15,6 +15,7 @@ class CPowerControlService : public CObject {
   CPowerControlService(const char* name, CObject* parent) : CObject(name, parent) { instance = this; }
   ~CPowerControlService() override { instance = nullptr; }
 
+  static constexpr std::uint32_t kPMUBytes = 56;  // of the registers of all power domains
   void SetPMUBaseAddress(std::uint64_t address);  // 0 is ignored; any other switches the depth domain off
   bool IsPMUValid() const { return pmu_ != 0; }
   void PowerServiceEnable(bool enable) { backEndEnabled_ = enable; }

@@ -10,6 +10,7 @@
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/POWER/CPowerSupply.h"
+#include "camfirm/ffw64_rtxc/board/MemoryMap.h"
 #include "camfirm/ffw64_rtxc/ffw/CChannelManager.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
@@ -291,6 +292,7 @@ struct CDualStreamControllerBase::GlobalCommands {
   static int PmuBaseSet(Controller& c, CHostCommand& command) {
     const auto address = command.Payload<std::uint64_t>();
     c.Print("PMU base is 0x%zx\n", address);
+    if (address && !AreHostRegisters(address, CPowerControlService::kPMUBytes)) return kFailed;
     if (CPowerControlService::instance) CPowerControlService::instance->SetPMUBaseAddress(address);
     return 0;
   }
@@ -362,9 +364,9 @@ struct CDualStreamControllerBase::GlobalCommands {
     c.Print("PMP clock [scratch 0x%zx, Int 0x%zx (bit %d)], bandwidth [scratch 0x%zx, Int 0x%zx (bit %d)]\n",
             std::size_t{clock.scratch}, std::size_t{clock.interrupt}, static_cast<int>(clock.bit),
             std::size_t{bandwidth.scratch}, std::size_t{bandwidth.interrupt}, static_cast<int>(bandwidth.bit));
-    // A register access that isn't aligned would be an exception.
-    if ((clock.scratch | clock.interrupt | bandwidth.scratch | bandwidth.interrupt) % sizeof(std::uint32_t))
-      return kFailed;
+    const std::uint64_t registers[] = {clock.scratch, clock.interrupt, bandwidth.scratch, bandwidth.interrupt};
+    for (const std::uint64_t address : registers)
+      if (!AreHostRegisters(address | kHostRegisterPrefix, sizeof(std::uint32_t))) return kFailed;
     if (CSystemConfigurator::instance) CSystemConfigurator::instance->PMPControlSetup(clock, bandwidth);
     return 0;
   }
