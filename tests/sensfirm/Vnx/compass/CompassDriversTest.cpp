@@ -1,6 +1,7 @@
 #include <cmath>
 
 #include "sensfirm/Vnx/app/Services.h"
+#include "sensfirm/Vnx/systick/Systick.h"
 #include "standins/senshost/PlainCompass.h"
 #include "tests/sensfirm/Vnx/DriverTest.h"
 #include "tests/sensfirm/Vnx/sensor/SensorTest.h"
@@ -212,6 +213,11 @@ TEST_F(CompassDriversTest, TheHostsOwnMatrixCanBeLocked) {
     compass.set(219, std::uint8_t{0});
     compass.set(219, std::uint8_t{1});
     EXPECT_EQ(next(main, client), (Field{30, 60, 90}));
+
+    Systick systick;
+    compass.set(SensorProperty::kTestLock, 1);
+    EXPECT_EQ(compass.set(SensorProperty::kSampleInterval, 10'000, &client), VNX_ST_NOT_READY);
+    EXPECT_EQ(compass.set(221, halves), VNX_ST_OK);  // A test's lock doesn't cover the compensations.
   });
 }
 
