@@ -14,6 +14,7 @@
 #include "camfirm/filters/AlgoControl/AlgoControlCmd.h"
 #include "camfirm/filters/AlgoControl/AlgoControlTypes.h"
 #include "camfirm/filters/AlgoControl/PassesAndSteps.h"
+#include "camfirm/filters/AlgoControl/params/StatParams.h"
 
 class AlgoMisc;
 class CBufferPoolStatic;
@@ -23,7 +24,6 @@ class CIspEngineClientTq11;
 struct sAlgoControlChDescr;
 struct sAlgoControlProcessedFrame;
 struct sAWBMetaData;
-struct sCFEStatConfig;
 struct sCLRProcColorRangeSetting;
 struct sFlowAlgDataInfo;
 struct sFrameExtraInfo;
@@ -34,6 +34,7 @@ namespace algoctl {
 struct Corners;
 struct Frame;
 struct LtmGrid;
+struct StatUnit;
 }  // namespace algoctl
 
 // The line buffers that accompany a frame through the engine.
@@ -108,9 +109,124 @@ class CAlgoControl : public CMultiFilter {
   int SetMetaDataRequired(std::uint64_t channel, std::uint32_t section, bool required, eCIspMetaDataUseCase useCase);
   int WaitOutputStreamChangeReady(std::uint64_t channel);
 
-  // Statistics: commands/StatCommands.cpp.
+  // Statistics. The operations mirror those of CFEStat, for one of a channel's two instances, and `now` has no effect.
+  // A command with an instance or an index that does not exist is ignored. The windows:
+  // commands/StatWindowCommands.cpp.
+  int AEPixelThresholdSet(std::uint64_t channel, std::uint8_t instance, std::uint32_t low, std::uint32_t high,
+                          bool now);
+  int AEWindowSet(std::uint64_t channel, std::uint8_t instance, int index, const sBTRect* window, bool now);
+  int AEWindowGet(std::uint64_t channel, std::uint8_t instance, int index, sBTRect* window);
+  int AEWindowEnable(std::uint64_t channel, std::uint8_t instance, int index, bool enable, bool now);
+  int AFPixelThresholdSet(std::uint64_t channel, std::uint8_t instance, std::uint32_t low, std::uint32_t high,
+                          bool now);
+  int AFWindowSet(std::uint64_t channel, std::uint8_t instance, int index, const sBTRect* window, bool now);
+  int AFWindowGet(std::uint64_t channel, std::uint8_t instance, int index, sBTRect* window);
+  int AFWindowEnable(std::uint64_t channel, std::uint8_t instance, int index, bool enable, bool now);
+  int AFWindowsSet(std::uint64_t channel, std::uint8_t instance, const sCFEStatAFWindowsSet* windows, bool now);
+  int AWBWindowSet(std::uint64_t channel, std::uint8_t instance, int index, const sBTRect* window, bool now);
+  int AWBWindowGet(std::uint64_t channel, std::uint8_t instance, int index, sBTRect* window);
+  int AWBWindowEnable(std::uint64_t channel, std::uint8_t instance, int index, bool enable, bool now);
+  int AF4FDWindowSet(std::uint64_t channel, std::uint8_t instance, std::uint16_t index, std::uint16_t value, bool now);
+  int AF4FDEnableSet(std::uint64_t channel, std::uint8_t instance, bool enable, bool now);
+  int AF4FDSourceSet(std::uint64_t channel, std::uint8_t instance, bool enable, std::uint64_t sourceChannel, bool now);
+  int AF4FDSourceGet(std::uint64_t channel, std::uint8_t instance, std::uint64_t* sourceChannel, bool now);
+  int AFFloatingWindowSet(std::uint64_t channel, std::uint8_t instance, std::uint16_t windowMask, bool now);
+  int AFWindow4BracketCaptureSet(std::uint64_t channel, std::uint8_t instance, int index, const sBTRect* window,
+                                 bool now);
+  int AFWindow4BracketCaptureConfigured(std::uint64_t channel, std::uint8_t instance, bool now);
+
+  // The components and their regions: commands/StatRegionCommands.cpp.
+  int StatComponentRegionSet(std::uint64_t channel, std::uint8_t instance, eCFEStatComponent component,
+                             const sBTRect* region, bool now);
+  int StatComponentRegionGet(std::uint64_t channel, std::uint8_t instance, eCFEStatComponent component,
+                             sBTRect* region);
+  int StatComponentEnable(std::uint64_t channel, std::uint8_t instance, eCFEStatComponent component, bool enable,
+                          bool now);
+  int StatTileIntervalSet(std::uint64_t channel, std::uint8_t instance, std::uint16_t width, std::uint16_t height,
+                          bool now);
+  int StatTileSetup(std::uint64_t channel, std::uint8_t instance, std::uint16_t tileWidth, std::uint16_t tileHeight,
+                    const sBTRect* region);
+  int StatAFTileSetup(std::uint64_t channel, std::uint8_t instance, const sBTRect* region);
+  int StatInputSizeConfig(std::uint64_t channel, std::uint8_t instance, std::uint32_t width, std::uint32_t height);
+  int StatPixelOutputConfig(std::uint64_t channel, std::uint8_t instance, eFEStatsPixelOutputDest destination,
+                            eFEStatsPixelOutputSrc source);
+  int StatCropScaleWindowSet(std::uint64_t channel, std::uint8_t instance, std::uint16_t width, std::uint16_t height,
+                             const sBTRect* window, bool now);
+  int StatZoomUpdate(std::uint64_t channel, std::uint8_t instance, std::uint16_t width, std::uint16_t height,
+                     const sBTRect* cropScale, std::uint16_t tileWidth, std::uint16_t tileHeight, const sBTRect* tiles,
+                     const sBTRect* afTiles, const sBTRect* histogram, const sBTRect* thumbnail,
+                     std::uint16_t thumbnailStepX, std::uint16_t thumbnailStepY);
+  int FPNSSizeSet(std::uint64_t channel, std::uint8_t instance, const sBTRect* region, const sCFEStatFPNSSize* size,
+                  bool now);
+  int RawAvgModeEnable(std::uint64_t channel, std::uint8_t instance, bool enable);
+
+  // The processing within the block: commands/StatCommands.cpp.
   int StatEnable(std::uint64_t channel, std::uint8_t instance, bool enable);
+  int StatDPRConfig(std::uint64_t channel, std::uint8_t instance, eFEStatsChannel colour, std::uint8_t threshold,
+                    std::uint16_t value, bool now);
+  int AWBAEPixelFilterSel(std::uint64_t channel, std::uint8_t instance, std::uint32_t window,
+                          const sCFEStatPixelFilterSelect* select, bool now);
+  int StatTilePixelFilterSel(std::uint64_t channel, std::uint8_t instance, const sCFEStatPixelFilterSelect* select,
+                             bool now);
   int StatConfigGet(std::uint64_t channel, std::uint8_t instance, sCFEStatConfig* config);
+  int StatLSCConfig(std::uint64_t channel, std::uint8_t instance, const sCLSCConfig* config, bool now);
+  int PixelFilterConfig(std::uint64_t channel, std::uint8_t instance, const sCFEStatPixelFilterConfig* config);
+  int StatBLCConfig(std::uint64_t channel, std::uint8_t instance, eColorChannel colour, std::uint16_t gain,
+                    std::uint32_t black, std::uint32_t secondBlack, std::uint32_t lowClip, std::uint32_t highClip,
+                    std::uint32_t white, std::uint32_t bitDepth);
+  int StatIBLCConfig(std::uint64_t channel, std::uint8_t instance, eColorChannel colour, std::uint16_t gain,
+                     std::uint32_t offset, std::uint32_t secondOffset, std::uint32_t lowClip, std::uint32_t highClip);
+  int StatAFIBLCConfig(std::uint64_t channel, std::uint8_t instance, eColorChannel colour, std::uint16_t gain,
+                       std::uint32_t offset, std::uint32_t secondOffset, std::uint32_t lowClip, std::uint32_t highClip);
+  int StatCSCConfigSet(std::uint64_t channel, std::uint8_t instance, const sFEStatCSCConfig* config);
+  int StatCSCConfigGet(std::uint64_t channel, std::uint8_t instance, sFEStatCSCConfig* config);
+  int StatCSC2ConfigSet(std::uint64_t channel, std::uint8_t instance, const sFEStatCSC2Config* config);
+  int StatCSC2ConfigGet(std::uint64_t channel, std::uint8_t instance, sFEStatCSC2Config* config);
+  int StatColorHistConfigSet(std::uint64_t channel, std::uint8_t instance, const sFEStatColorHistConfig* config);
+  int StatColorHistConfigGet(std::uint64_t channel, std::uint8_t instance, sFEStatColorHistConfig* config);
+  int StatCSCGammaSet(std::uint64_t channel, std::uint8_t instance, const std::uint16_t* table, std::uint16_t count);
+  int StatHist0ConfigSet(std::uint64_t channel, std::uint8_t instance, const sCFEStatHist0Config* config);
+  int StatHist0ConfigGet(std::uint64_t channel, std::uint8_t instance, sCFEStatHist0Config* config);
+  int StatHist1ConfigSet(std::uint64_t channel, std::uint8_t instance, const sCFEStatHist1Config* config);
+  int StatHist1ConfigGet(std::uint64_t channel, std::uint8_t instance, sCFEStatHist1Config* config);
+  int StatColorHistCapture(std::uint64_t channel, std::uint8_t instance, std::uint32_t* histogram);
+  int AF2DFilterCoefSet(std::uint64_t channel, std::uint8_t instance, eFEAF2DFitlerColorSpace space,
+                        std::uint16_t filter, const std::int16_t* coefficients);
+  int AF2DFilterCoefGet(std::uint64_t channel, std::uint8_t instance, eFEAF2DFitlerColorSpace space,
+                        std::uint16_t filter, std::int16_t* coefficients);
+  int AFHorzFiltCoefSet(std::uint64_t channel, std::uint8_t instance, const std::int16_t* coefficients);
+  int AFHorzFiltEnableSet(std::uint64_t channel, std::uint8_t instance, bool filter0, bool filter1, bool filter2,
+                          bool filter3);
+  int AFHorzFiltSumModeSet(std::uint64_t channel, std::uint8_t instance, std::uint16_t window, bool filter0,
+                           bool filter1, bool filter2, bool filter3);
+  int AFHorzFiltThdSet(std::uint64_t channel, std::uint8_t instance, std::uint16_t filter0, std::uint16_t filter1,
+                       std::uint16_t filter2, std::uint16_t filter3);
+  int AFSumEnableSet(std::uint64_t channel, std::uint8_t instance, bool enable);
+  int AFSum2EnableSet(std::uint64_t channel, std::uint8_t instance, bool enable);
+  int AFCountValidPixEnableSet(std::uint64_t channel, std::uint8_t instance, bool enable);
+  int AFCamYOutputFunctionSet(std::uint64_t channel, std::uint8_t instance, std::uint8_t function0,
+                              std::uint8_t function1, std::uint8_t function2, std::uint8_t function3);
+  int AFBayerYOutputFunctionSet(std::uint64_t channel, std::uint8_t instance, std::uint8_t function0,
+                                std::uint8_t function1, std::uint8_t function2, std::uint8_t function3,
+                                std::uint8_t function4, std::uint8_t function5);
+  int AFBayerYSumModeSet(std::uint64_t channel, std::uint8_t instance, std::uint16_t windowMask, std::uint8_t mode,
+                         std::uint8_t value);
+  int AFCamYSumModeSet(std::uint64_t channel, std::uint8_t instance, std::uint16_t windowMask, std::uint8_t mode,
+                       std::uint8_t value);
+  int StatThumbnailConfigSet(std::uint64_t channel, std::uint8_t instance, const sCFEStatThumbnailConfig* config,
+                             bool now);
+  int StatThumbnailDownsampleSet(std::uint64_t channel, std::uint8_t instance, std::uint16_t stepX, std::uint16_t stepY,
+                                 bool now);
+  int StatLocalhistConfigSet(std::uint64_t channel, std::uint8_t instance, const sCFEStatLocalhistConfig* config,
+                             bool now);
+  int FPNSConfigSet(std::uint64_t channel, std::uint8_t instance, const sCFEStatFPNSConfig* config, bool now);
+  int StatLocalHistMetaDataEnable(std::uint64_t channel, std::uint8_t instance, bool enable);
+  int StatSlinMemSet(std::uint64_t channel, std::uint8_t instance, const std::uint32_t* table, std::uint16_t count,
+                     std::uint16_t start);
+  int OutputStatsConfig(std::uint64_t channel, std::uint8_t instance, const sCFEStatsOutConfig* config, bool now);
+  int StatDecimationConfig(std::uint64_t channel, std::uint8_t instance, std::uint8_t shiftX, std::uint8_t shiftY);
+  int StatDecimationClipPreserveSet(std::uint64_t channel, std::uint8_t instance, bool enable);
+  int StatPDPInfoSet(std::uint64_t channel, std::uint8_t instance, const PDAF::Sensor& sensor);
 
   // The distortion driver in use. The image flow sets it when it sets a channel up.
   CDistDrv* distDrv = nullptr;
@@ -283,11 +399,38 @@ class CAlgoControl : public CMultiFilter {
   static void StatHdrTileOffsetUpdate(Channel& ch, std::uint8_t instance);
   static void GetHITHStatSize(Channel& ch, std::uint32_t* thumbnail, std::uint32_t* localHist,
                               std::uint32_t* globalHist);
-  void ConfigAWBWindow(Channel& ch, std::uint8_t instance, std::uint16_t window, const sBTRect& rect);
-  void ConfigAFWindow(Channel& ch, std::uint8_t instance, std::uint16_t window, const sBTRect& rect);
-  virtual void ConfigDenseAFTile(Channel&, std::uint8_t, algoctl::Corners&) {}
-  virtual void MapAFRoi2DenseAFTileGrid(Channel&, std::uint8_t, std::uint32_t, const algoctl::Corners&, std::uint32_t,
+  virtual void UpdateMiscStatDMASize(Channel& ch, std::uint8_t instance);
+
+  // Executes a statistics command. The handler takes the instance's record, its driver or the whole StatUnit. The last
+  // two kinds do not run while the channel has no drivers. commands/StatCommand.h has the definition.
+  using StatUnit = algoctl::StatUnit;
+  template <typename Handler>
+  int StatExecute(eAlgoControlCmd code, std::uint64_t channel, std::uint8_t instance, Handler handler);
+  void ComponentRegionApply(const StatUnit& unit, eCFEStatComponent component, const sBTRect& rect);
+
+  // stats/StatWindows.cpp. Windows are given at full resolution, and their indices must exist.
+  static void ConfigAWBWindow(const StatUnit& unit, std::uint16_t window, const sBTRect& rect);
+  static void ConfigAFWindow(const StatUnit& unit, std::uint16_t window, const sBTRect& rect);
+  virtual void UpdateAFWindow(const StatUnit& unit, std::uint16_t window, const sBTRect& rect);
+  static void ConfigAF4Floating(const StatUnit& unit, const sBTRect& rect);
+  static void ConfigAFWindow4BracketCapture(const StatUnit& unit, const sMetaData& meta);
+  static void RestoreAFStatWindows(const StatUnit& unit);
+
+  // The dense AF grid, in statistics pixels. DenseGridUpdate lays it over `region`, down to the bottom of the central
+  // half or to `bottomMin`, with that half as the only region of interest. DenseRoiSet adds a second one.
+  enum DenseRoi : std::uint32_t { kRoiCentre, kRoiFace, kRoiWindows };
+  void DenseGridUpdate(const StatUnit& unit, const algoctl::Corners& region, std::uint32_t bottomMin = 0);
+  void DenseRoiSet(const StatUnit& unit, DenseRoi roi, const algoctl::Corners& region);
+  void DenseGridFollowWindow(const StatUnit& unit, std::uint16_t window);
+  virtual void ConfigDenseAFTile(const StatUnit&, const algoctl::Corners&, std::uint32_t) {}
+  virtual void MapAFRoi2DenseAFTileGrid(const StatUnit&, std::uint32_t, const algoctl::Corners&, std::uint32_t,
                                         std::uint32_t) {}
+
+  // stats/FaceWindows.cpp. The first of each pair finds the frame's window, and the second programs it.
+  static void UpdateAFFD(const StatUnit& unit, const sMetaData& meta);
+  void ConfigAFWindow4FD(const StatUnit& unit, sMetaData& meta);
+  void ProcessAWBFDInput(algoctl::StatInstance& stat, const sMetaData& meta) const;
+  static void ConfigAWBWindow4FD(const StatUnit& unit);
 
   // ---- Face results: FaceResults.cpp. The caller releases the result.
   void FDResultProcess(Channel& ch, CBuffer* result, Bytes side);

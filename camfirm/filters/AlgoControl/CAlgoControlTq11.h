@@ -104,9 +104,13 @@ class CAlgoControlTq11 : public CAlgoControl {
 
   // ---- stats/StatLayout.cpp and stats/AFTileGrid.cpp.
   void StatHdrBufferFill(Channel& ch, std::uint8_t instance) override;
-  void ConfigDenseAFTile(Channel& ch, std::uint8_t instance, algoctl::Corners& region) override;
-  void MapAFRoi2DenseAFTileGrid(Channel& ch, std::uint8_t instance, std::uint32_t roi, const algoctl::Corners& region,
+  virtual void ConfigAFTile(const StatUnit& unit, const algoctl::Corners& region, bool integral);
+  void ConfigDenseAFTile(const StatUnit& unit, const algoctl::Corners& region, std::uint32_t bottomLimit) override;
+  // Divides a region into cells of whole tiles. ConfigDenseAFTile must have run.
+  void MapAFRoi2DenseAFTileGrid(const StatUnit& unit, std::uint32_t roi, const algoctl::Corners& region,
                                 std::uint32_t columns, std::uint32_t rows) override;
+  // Pulls every enabled window back into the frame.
+  virtual void ValidateFloatingWindow(const StatUnit& unit);
 
   // ---- stats/StatDecimation.cpp. The instance must be 0 or 1.
   // Runs DecimationAndCropUpdate if the frame changes the decimation or the input window of the instance.
@@ -130,7 +134,6 @@ class CAlgoControlTq11 : public CAlgoControl {
   void HueMapStep(const Frame& frame);
   void MainStep(const Frame& frame);
   void PyramidStep(const Frame& frame);
-  void DenseGridUpdate(Channel& ch, std::uint8_t instance, algoctl::Corners region);
   void VideoFlowTearDownIfNeeded(Channel& ch);
 
   RegConfigs* regConfigs_;  // by channel

@@ -99,7 +99,10 @@ struct StatFields {
     sBTRect af4fdFaceRect;          // in thousandths
     sBTRect af4fdSavedWindow;
     sBTRect af4fdWindow;
+    float faceSize = 0;  // the diagonal, in pixels
+    bool faceLargeEnough = false;
     sBTRect awbFaceWindow;
+    bool IsFaceWindowInForce() const { return af4fdSavedWindow != af4fdWindow; }
 
     bool bracketAFConfigured = false;
     bool bracketRestorePending = false;
@@ -118,6 +121,8 @@ struct StatFields {
     PDAF::Sensor pdpInfo;
     bool statFocusPixelEnable = true;
     bool rawAvgMode = false;
+    bool afStatsHoldCopy = false;  // of the last frame
+    bool afStatsHoldAuxCopy = false;
     StatDmaSwitches statDmaEnable = {};  // of this frame
   };
   struct Run {

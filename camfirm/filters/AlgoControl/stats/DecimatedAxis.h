@@ -55,18 +55,23 @@ struct DecimatedAxis {
   }
 
   // Steps that had to be enlarged can push a thumbnail over the edge of the input. Then it moves back.
-  Cells Thumbnail(std::uint32_t start, std::uint32_t length, std::uint32_t step, std::uint32_t stepMin) const {
-    Cells cells = Divide(start, length, step, 2);
-    cells.size = std::max(cells.size, stepMin);
+  Cells Thumbnail(Extent extent, std::uint32_t count, std::uint32_t stepMin) const {
+    Cells cells = {extent.start, count, std::max(Quotient(extent.Length(), count) & ~1u, stepMin)};
     if (cells.End() > Limit()) cells.start -= std::min(cells.start, cells.End() - Limit());
     return cells;
+  }
+  Cells Thumbnail(std::uint32_t start, std::uint32_t length, std::uint32_t step, std::uint32_t stepMin) const {
+    return Thumbnail(Map(start, length), Quotient(length, step), stepMin);
   }
   std::uint32_t Limit() const { return inputLength >> shift; }
 
   // The lens-shading grid: cells per pixel with 32 fraction bits, and the input's first pixel in cells with 15.
   std::uint32_t GridStep(std::uint32_t interval) const { return (std::uint64_t{1} << 32) / GridCell(interval); }
   std::uint32_t GridOffset(std::uint32_t offset, std::uint32_t interval) const {
-    const std::uint64_t cells = (std::uint64_t{(cropOffset + offset) >> shift} << 17) / GridCell(interval);
+    return GridPhase(offset, GridCell(interval));
+  }
+  std::uint32_t GridPhase(std::uint32_t offset, std::uint32_t cell) const {
+    const std::uint64_t cells = Quotient(std::uint64_t{(cropOffset + offset) >> shift} << 17, cell);
     return ((cells >> 1) + 1) >> 1;
   }
   std::uint32_t GridCell(std::uint32_t interval) const { return (interval >> shift) + 1; }
