@@ -113,6 +113,7 @@ class CISPBESProcDrv : public CISPDriver {
 
   // Warping and distortion correction.
   virtual void SetupWarpConfig(const sBESProcWarpConfig& config, std::uint8_t scaler) = 0;
+  virtual void SetWarpOverrideMode(std::uint32_t mode) {}  // 1 and 2 are test patterns of changing zoom
   virtual void EnableGDC(bool on, std::uint8_t scaler) = 0;
   virtual void SetGDCOpticalCenter(int x, int y, std::uint8_t scaler) = 0;
   virtual void GDCLUTAccess(std::int16_t* data, std::uint8_t scaler, bool write) = 0;

@@ -1,11 +1,15 @@
 // Equips a channel with its block drivers, and gives it its fixed tables and parameters.
 
 #include "camfirm/IspEngine/Tq11/CIspEngineClientTq11.h"
+#include "camfirm/IspEngine/Tq11/CIspFDRegConfigTq11.h"
 #include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
-#include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
 #include "camfirm/IspEngine/driver/CISPFEStatsDrv.h"
 #include "camfirm/IspEngine/driver/CISPNOIProcDrv.h"
 #include "camfirm/IspEngine/driver/CISPRawProcDrv.h"
+#include "camfirm/IspEngine/driver/Tq11/CISPAHFD1p4Drv.h"
+#include "camfirm/IspEngine/driver/Tq11/CISPBEIFDrvTq11.h"
+#include "camfirm/IspEngine/driver/Tq11/CISPBESProcDrvTq11.h"
+#include "camfirm/IspEngine/driver/Tq11/CISPCLRProcDrvTq11.h"
 #include "camfirm/filters/AlgoControl/AlgoControlFrame.h"
 #include "camfirm/filters/AlgoControl/AlgoControlLog.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
@@ -74,13 +78,28 @@ void HdrScoreInit(sAlgoControlChDescr& ch) {
 void CAlgoControlTq11::CreateHWDriver(Channel& ch) {
   if (!ch.ispEngineClient) return DriversDelete(ch);
   RegConfigsOf(ch) = {ch.ispEngineClient->RegConfigGet(), ch.ispEngineClient->FDRegConfigGet()};
-  // UNBUILT: create those of ch.drv that are null, as children named NameAppend(name, suffix, ch.channel) on the
-  // channel's image, and take their sub-blocks: "RawProcDrv", "MsProcDrv", "NoiProcDrv", "ClrProcDrv", "BESProcDrv",
-  // "BEIFProcDrv", lensShading, adaptiveLS, "FEStatsProcDrv" at 0x1C000 and 0x28000, "FDDrv", "VisStatsDrv"
+  const auto [image, fdImage] = RegConfigsOf(ch);
+  char buffer[kNameBytes];
+  const auto name = [&](const char* suffix) { return NameAppend(buffer, suffix, static_cast<int>(ch.channel)); };
+  Drivers& drv = ch.drv;
+  // UNBUILT: "RawProcDrv" with its sub-blocks, "MsProcDrv" and "NoiProcDrv"
+  if (!drv.clrProcDrv) drv.clrProcDrv = new CISPCLRProcDrvTq11(name("ClrProcDrv"), this, image);
+  if (!drv.besProcDrv) drv.besProcDrv = new CISPBESProcDrvTq11(name("BESProcDrv"), this, image, nullptr);
+  if (!drv.beifDrv) drv.beifDrv = new CISPBEIFDrvTq11(name("BEIFProcDrv"), this, image);
+  // UNBUILT: lensShading and adaptiveLS
+  // UNBUILT: "FEStatsProcDrv"
+  if (!drv.fdDrv)
+    drv.fdDrv = CIspFDRegConfig::IsSupported() ? new CISPAHFD1p4Drv(name("FDDrv"), this, fdImage)
+                                               : new CISPAHFDDrv(name("FDDrv"), this);
+  // UNBUILT: "VisStatsDrv" with its sub-blocks
 }
 
 void CAlgoControlTq11::DriversDelete(Channel& ch) {
-  // UNBUILT: delete the drivers and calculators that CreateHWDriver has created
+  const Drivers& drv = ch.drv;
+  for (CObject* driver : std::initializer_list<CObject*>{drv.rawProcDrv, drv.noiProcDrv, drv.clrProcDrv, drv.besProcDrv,
+                                                         drv.beifDrv, drv.feStatsDrv[0], drv.feStatsDrv[1], drv.fdDrv})
+    delete driver;
+  // UNBUILT: delete msProcDrv, visStatsDrv, lensShading and adaptiveLS
   ch.drv = {};
 }
 

@@ -1,5 +1,6 @@
 #include "camfirm/service/PowerControlService/CPowerControlService.h"
 
+#include "camfirm/IspEngine/driver/Tq11/CISPBESProcDrvTq11.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
@@ -61,7 +62,7 @@ bool CPowerControlServiceTq11::Switch(_ePowerDomainId domain, bool on) const {
 }
 
 void CPowerControlServiceTq11::AfterPowerUp(_ePowerDomainId domain) {
-  // UNBUILT: CISPBESProcDrvTq11::LoadWarpM3() for the back end.
+  if (domain == POWER_DOMAIN_BACK_END) CISPBESProcDrvTq11::LoadWarpM3();
   HwFieldWrite(kIspClockControl, FieldBit(0), 1);
   if (domain == POWER_DOMAIN_DEPTH) HwWrite32(kDepthClockControl, 1);
 }
@@ -74,7 +75,7 @@ bool CPowerControlServiceTq11::PowerControl(_ePowerDomainId domain, bool on) {
   ++(on ? powerUps_ : powerDowns_);
   const bool followed = Switch(domain, on);
   if (on && followed) AfterPowerUp(domain);
-  // UNBUILT: CISPBESProcDrvTq11::StopWarpM3() after the back end has gone down.
+  if (!on && domain == POWER_DOMAIN_BACK_END) CISPBESProcDrvTq11::StopWarpM3();
   on_[domain] = on && followed;  // in doubt the next user has to switch it on
   return followed;
 }
