@@ -4,10 +4,21 @@
 
 // Modes and manual settings of the exposure filter.
 
-enum eContextSwitchMode : std::uint32_t { CONTEXT_SWITCH_OFF = 0, CONTEXT_SWITCH_ON = 1 };
-enum eCAETableType : std::uint32_t { AE_TABLE_CUSTOM = 4, AE_TABLES = 15 };
+enum eContextSwitchMode : std::uint32_t {
+  CONTEXT_SWITCH_OFF = 0,
+  CONTEXT_SWITCH_ON = 1,
+  CONTEXT_SWITCH_FORCE_NORMAL = 2,
+  CONTEXT_SWITCH_FORCE_LOW_LIGHT = 3
+};
+enum eCAETableType : std::uint32_t {
+  AE_TABLE_OIS_LONG = 0,
+  AE_TABLE_CUSTOM = 4,
+  AE_TABLE_BRACKET = 6,  // The first of three, one for each camera; the next likewise.
+  AE_TABLE_BRACKET_TARGET = 10,
+  AE_TABLES = 15
+};
 enum eAEManualMode : std::uint32_t { AE_AUTOMATIC = 0, AE_MANUAL = 1 };
-enum eAEMode : std::uint32_t { AE_MODE_NORMAL = 0 };
+enum eAEMode : std::uint32_t { AE_MODE_NORMAL = 0, AE_MODE_AROUND_LOCKED = 1 };
 
 struct sAEFlashManualExposure {
   std::uint32_t strobeManualOverride = 0;  // non-zero: the main flash is exposed as given here

@@ -53,7 +53,8 @@ struct sAEMainFlashParams {
 static_assert(sizeof(sAEMainFlashParams) == 32);
 
 struct sLuxCalcParams {
-  std::uint32_t words[2] = {};
+  std::uint32_t luxCalcScale = 0;
+  std::uint32_t luxCalcShift = 0;
 };
 
 struct sAntiFlickerTuningParamters {

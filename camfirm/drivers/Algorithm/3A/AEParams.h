@@ -1,0 +1,106 @@
+#pragma once
+
+#include <cstdint>
+
+#include "camfirm/bases/ExposureModes.h"
+#include "camfirm/bases/ExposureParams.h"
+#include "camfirm/bases/sAEMetaData.h"
+
+// What the exposure filter hands to the algorithm. Gains are 8.8 fixed point.
+
+enum MeteringMode : std::uint32_t {
+  kMeteringWeighted = 0,
+  kMeteringScene = 1,
+  kMeteringWindows = 2,
+  kMeteringFaces = 3,
+};
+
+enum HDRexposureAdjustmentMode : std::uint32_t { kAdjustEVMinusRatio = 0, kAdjustHdrRatio = 1 };
+
+enum eAEPhotometerDataStatus : std::uint32_t { kPhotometerFlickers = 1, kPhotometerNoData = 4 };
+
+enum eAEProperty : std::uint32_t {
+  kAEPropertyExpTimeLimitGain = 256,
+  kAEPropertyExpTimeLimit = 257,  // Microseconds.
+  kAEPropertyMode = 258,
+  kAEPropertyLockMode = 259,
+  kAEPropertyEVMinusEnable = 260,
+  kAEPropertyEVMinusRatio = 261,
+  kAEPropertyHostWord = 262,
+  kAEPropertyTableType = 264,
+  kAEPropertyHostOption = 267,
+  kAEPropertySlowSyncFlash = 268,
+  kAEPropertyHostFactor = 271,
+  kAEPropertyTargetBrightness = 272,
+  kAEPropertyIgnored = 274,
+  kAEPropertyHdrRatio = 275,
+  kAEPropertyForcedLux = 276,
+  kAEPropertyTableVariant = 277,
+};
+
+// The weights of scene metering's zones, and how far from the centre's brightness a zone counts as bright or dark.
+struct sCAESceneDynamicMeteringParams {
+  std::uint32_t centreWeight = 96;
+  std::uint32_t brightZoneWeight = 48;
+  std::uint32_t normalZoneWeight = 64;
+  std::uint32_t darkZoneWeightBase = 96;
+  std::uint32_t darkZoneCentrePenalty = 12;
+  std::uint32_t ringPenalty = 8;
+  std::uint32_t brightThresholdDiv = 2;
+  std::uint32_t darkThresholdDiv = 2;
+  std::uint32_t reserved[2] = {};
+};
+
+// The host's tuning of face metering. Slopes, ratios, the face weight and percentiles have 10 fraction bits.
+struct sCAEFDExposureParameters {
+  std::int16_t sceneTargetBase = 184;
+  std::int16_t contrastSlopeLow = 614;
+  std::int16_t contrastSlopeHigh = 716;
+  std::int16_t contrastRatioMin = 512;
+  std::int16_t contrastRatioMax = 2048;
+  std::int16_t lowCutWeight = 20;
+  std::int16_t highCutWeight = 51;
+  std::int16_t faceTarget = 225;
+  std::int16_t maxFaceWeight = 768;
+  std::int16_t histPctLow = 10;
+  std::int16_t histPctMid = 665;
+  std::int16_t histPctHigh = 972;
+};
+static_assert(sizeof(sCAEFDExposureParameters) == 24);
+
+struct CAEManualExposureGainSet {
+  std::uint32_t pending = 0;
+  std::uint32_t manualTimeUs = 0;
+  std::uint16_t analogGain = kUnityGain;
+  std::uint16_t sensorDigitalGain = kUnityGain;
+  std::uint16_t ispGain = kUnityGain;
+  std::uint32_t frameRate = 0;  // Frames per second, 8.8; 0 lets the frame follow the exposure.
+  std::uint32_t hostTag = 0;
+};
+
+// A camera's timing, which the filter derives from sEITParams. Times are in microseconds.
+struct SensorConfigParams {
+  bool isChannel0 = false;
+  float baseExposureScale = 1;
+  float currentExposureScale = 1;
+  std::uint16_t maxFrameRate = 0;  // The low half of sEITParams::gainLimit; frames per second, 8.8.
+  std::uint16_t minFrameRate = 0;  // Its high half.
+  std::uint16_t lineLength = 0;    // Ticks.
+  std::uint32_t frameLines = 0;    // Of the shortest frame.
+  bool sifrEnabled = false;
+  bool hasSecondLineLength = false;
+  std::uint16_t secondLineLength = 0;
+  std::uint32_t clock = 0;  // Hz; 0 until the channel is configured.
+  std::uint8_t binningH = 0;
+  std::uint8_t binningV = 0;
+  std::uint32_t frameSizeAlignment = 0;
+  std::uint16_t fineIntegration = 0;
+  std::uint32_t sifrOffset[2] = {};
+  float lineTime = 0;
+  float frameTime = 0;
+  float fourLineTime = 0;
+  float secondLineTime = 0;
+  float secondFrameTime = 0;
+  float secondFourLineTime = 0;
+  std::uint32_t sifrBlankLines = 0;
+};
