@@ -169,6 +169,9 @@ struct sApsCalData {
         viscoElasticHighTempRho2 = 0;
   float viscoElasticHighTemp = 0;
   float EFL_Temp_Delta_Offset = 0;
+  std::uint8_t viscoElasticValid = 0;
+  std::uint8_t viscoElasticValid2 = 0;  // The open loop may use these values.
+  std::uint8_t apsAuxFlag = 0;          // The second set is a measurement of its own.
 };
 
 // The host reads the two records below whole. Their doubles lie four bytes off their alignment, so take no pointers to
