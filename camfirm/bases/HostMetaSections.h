@@ -124,7 +124,7 @@ struct sCIspMetaDataSharedInput {
   std::uint32_t oisMode;
   std::uint32_t pixelClock;  // Hz
   sRect16 fieldOfView;
-  std::uint8_t reserved444[4];
+  std::uint16_t zoomRatio[2];  // Of the two scalers, 6.10.
   std::uint32_t oisMeanJitter[2];
   std::uint16_t oisMeanCoilCurrent;
   std::uint16_t channel;
@@ -141,7 +141,7 @@ struct sCIspMetaDataSharedInput {
   std::uint32_t syncTag;
   sRect16 rawCrop;
   std::uint32_t lensState[7];
-  std::uint8_t reserved544[4];
+  std::uint16_t msOffset[2];
   sHostU64 preflashStartTime;
   sHostU64 preflashEndTime;
   std::int16_t relativeFieldOfView[4][2];  // The corners of the tele camera's, in thousandths of this one's.
@@ -172,7 +172,8 @@ struct sCIspMetaDataSharedInput {
   sRect16 reportedFieldOfView;
   std::uint32_t lensScale[3];
   sRect16 activeRect;
-  std::uint8_t reserved704[12];
+  std::uint16_t videoZoomRatio[2];  // Stills leave these as they are.
+  std::uint16_t outputSize[2][2];   // Width and height for each scaler; 0 while its output is off.
   sRect16 yccCrop;
   sRect16 yccCropUnlimited;
   sRect16 stillCrop;
@@ -180,8 +181,9 @@ struct sCIspMetaDataSharedInput {
   std::uint8_t sifrFrameType;
   std::uint8_t pairState;
   std::uint8_t requestedIndex;
-  std::uint8_t reserved751[5];
-  std::uint8_t focusFlag;  // A fixed-focus module, or a focus time-out.
+  std::uint8_t reserved751[3];
+  std::uint16_t fsclRatio;  // 6.10
+  std::uint8_t focusFlag;   // A fixed-focus module, or a focus time-out.
   std::uint8_t compandType;
   std::uint8_t reserved758[2];
 };
@@ -212,10 +214,11 @@ struct sCIspMetaDataSharedOutput {
   std::uint32_t luxScale;
   std::uint16_t tnrAverageComplete;
   std::uint16_t luxAdaptationSuspended[5];
-  std::uint8_t reserved4128[2];
+  std::uint16_t extraLines;
   sRect16 crop;
   std::uint16_t cropScale;
-  std::uint8_t reserved4140[32];
+  sBTRegion mainValidRegion;
+  sBTRect auxValidRect;
   sBTRect window;
   std::uint8_t stillInProgress;
   std::uint8_t gdcOn;
@@ -525,7 +528,8 @@ struct sCIspMetaDataSharedRawProc {
   std::uint8_t rnfKnob;
   std::uint8_t reserved67[2];
   std::uint8_t rawFlag;
-  std::uint8_t reserved70[2];
+  std::uint8_t rnfBypassed;  // This and the other bypasses count only with `hostRawSettings`.
+  std::uint8_t dpcBypassed;
   std::uint8_t rnfBypassA;
   std::uint8_t reserved73[2];
   std::uint8_t rnfBypassB;
@@ -553,10 +557,10 @@ struct sCIspMetaDataSharedRawProc {
   std::uint16_t sensorDigitalGain;
   std::uint32_t cct;
   std::uint8_t fpcEnabled;
-  std::uint8_t reserved161[1];
+  std::uint8_t pdpBypassed;
   std::uint8_t softwareBlc;
   std::uint8_t pdpEnabled;
-  std::uint8_t reserved164[4];
+  std::uint32_t motionScale;  // Of the temporal filter, 16.16.
   std::uint16_t zeroBias;
   std::uint8_t reserved170[6];
   std::int32_t measuredBlack[5];
@@ -618,7 +622,8 @@ struct sCIspMetaDataSharedNoiseProc {
 
   std::uint8_t reserved0[2];
   std::uint8_t shKnob;
-  std::uint8_t reserved3[2];
+  std::uint8_t reserved3[1];
+  std::uint8_t cnfEnabled;
   std::uint8_t cnfKnob;
   std::uint8_t reserved6[154];
   std::uint16_t gainRatio;

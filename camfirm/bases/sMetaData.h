@@ -203,6 +203,7 @@ struct sMetaData {
   std::uint8_t syncWaitDone;
   sSlaveModes slaveModes;
   sBTRect visionRect;  // What the group's master shows, in the sensor's pixels.
+  std::uint16_t msOffset[2];
   float fovRatios[4];  // Ratios between the fields of view of the two cameras.
 
   // Passes and steps of processing.
@@ -373,7 +374,13 @@ struct sMetaData {
   std::uint32_t afFaceMode;
   std::uint8_t denseGridFaceRoi;
 
+  // Noise filters.
+  std::uint32_t tfControl;  // 1 switches the temporal filter on; 2 and 3 leave it as it is.
+  std::uint32_t ctfMode;
+  std::uint8_t cnfAltRequest;  // The chroma filter follows the setting for stills.
+
   // Tone mapping.
+  CBuffer* frameToneCurveBuffer;  // The curve that the host gave with the frame, or null.
   std::uint32_t ltmModeWord;
   std::uint32_t ltmProcModeOut;
   std::uint8_t ltmDisable;

@@ -9,7 +9,6 @@ class CISPGOCDrv;
 class CISPLSCDrv;
 class HostMetaData;
 struct sBCFPurpleFringeCoeff;
-struct sDualRsclCropConfigInfo;
 struct sHRDConfig;
 struct sHRMetaData;
 struct sMetaData;
@@ -19,6 +18,13 @@ struct sRNFSTSParam;
 struct sRVFConfig;
 
 enum eFSCLMode : std::uint32_t { FSCL_UNSCALED = 0, FSCL_SCALED = 1 };
+
+// The part of a frame that each raw scaler reads.
+struct sDualRsclCropConfigInfo {
+  std::uint32_t width;
+  std::uint32_t height;
+  sBTRect part[2];
+};
 
 // The corners of each raw scaler's part of a merged frame.
 struct sDualRsclMergeConfigInfo {

@@ -84,14 +84,3 @@ int CAlgoControlNoiClrProc::CSCConfigSet(std::uint64_t, const sCLRProcCSCSetting
 }
 int CAlgoControlNoiClrProc::LTMGridConfig(std::uint64_t, int, int, std::uint16_t, std::uint16_t, bool) { return 0; }
 int CAlgoControlNoiClrProc::LTMCompGainConfig(std::uint64_t, std::uint16_t, std::uint16_t, bool) { return 0; }
-int CAlgoControlBESProc::OutputSizeSet(std::uint64_t, std::uint16_t, std::uint16_t, std::uint16_t, std::uint16_t,
-                                       std::uint16_t, eBackEndOutput) {
-  return 0;
-}
-int CAlgoControlBESProc::OutputFormatSet(std::uint64_t, eBESProcOutputFormat, eBESProcOutputPackType, eBackEndOutput,
-                                         bool) {
-  return 0;
-}
-int CAlgoControlBESProc::ScalerCropSet(std::uint64_t, const sBTRect*, eBackEndOutput) { return 0; }
-int CAlgoControlBESProc::ChromaSampleOffsetSet(std::uint64_t, std::uint8_t, std::uint8_t, eBackEndOutput) { return 0; }
-int CAlgoControlBESProc::OutputStreamEnable(std::uint64_t, eBackEndOutput, bool, std::uint32_t) { return 0; }

@@ -117,5 +117,8 @@ class CAlgoControlBESProc : public CAlgoControlProcBase {
   int ScalerCropSet(std::uint64_t channel, const sBTRect* crop, eBackEndOutput output);
   int ChromaSampleOffsetSet(std::uint64_t channel, std::uint8_t first, std::uint8_t second, eBackEndOutput output);
   int OutputStreamEnable(std::uint64_t channel, eBackEndOutput output, bool enable, std::uint32_t frame);
-  // UNBUILT: the settings of the back-end scalers
+  int Zoom1xCropSet(std::uint64_t channel, const sBTRect* crop, std::uint8_t output);
+  int ScalerSharpnessKnobSet(std::uint64_t channel, std::uint8_t knob);
+  int ScalerSharpnessKnobGet(std::uint64_t channel, std::uint8_t* knob);
+  int InterleaveSet(std::uint32_t value, std::uint32_t channel);
 };

@@ -81,6 +81,13 @@ struct sAlgoCtrlBESOutputValidRectGetConfig {
   std::uint64_t tag;
   std::uint32_t words[11];
 };
+using sAlgoCtrlMaxGDCStrengthGetConfig = sAlgoCtrlBESOutputValidRectGetConfig;
+
+struct sPyrVioOutputConfigInfo {
+  std::uint32_t width;
+  std::uint32_t height;
+  std::uint32_t reserved;
+};
 
 namespace algoctl {
 

@@ -5,6 +5,7 @@
 #include <type_traits>
 
 #include "camfirm/bases/MultiPass.h"
+#include "camfirm/bases/ToneCurveRecords.h"
 #include "camfirm/common/misc/PixelFormats.h"
 #include "camfirm/common/misc/Rectangles.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
@@ -16,6 +17,8 @@
 #include "camfirm/filters/AlgoControl/PassesAndSteps.h"
 #include "camfirm/filters/AlgoControl/params/StatParams.h"
 
+enum eBESProcOutputFormat : std::uint32_t;
+enum eBESProcOutputPackType : std::uint32_t;
 class AlgoMisc;
 class CBufferPoolStatic;
 class CDistDrv;
@@ -27,6 +30,7 @@ struct sAWBMetaData;
 struct sCLRProcColorRangeSetting;
 struct sFlowAlgDataInfo;
 struct sFrameExtraInfo;
+struct sGdcCfg;
 struct sMetaData;
 struct sMsMbnrM$ConfigInfo;
 
@@ -97,6 +101,35 @@ class CAlgoControl : public CMultiFilter {
   int ClrProcOutputEnable(std::uint64_t channel, bool enable, std::uint32_t frame);
 
   // Outputs: commands/OutputCommands.cpp.
+  // An output that does not exist is refused.
+  int OutputSizeSet(std::uint64_t channel, std::uint16_t width, std::uint16_t height, std::uint16_t extraLines,
+                    std::uint16_t fullWidth, std::uint16_t fullHeight, eBackEndOutput output);
+  int OutputFormatSet(std::uint64_t channel, eBESProcOutputFormat format, eBESProcOutputPackType pack,
+                      eBackEndOutput output, bool tileFlag);
+  int ScalerCropSet(std::uint64_t channel, const sBTRect* crop, eBackEndOutput output);  // 3: the stabilised crop
+  int ChromaSampleOffsetSet(std::uint64_t channel, std::uint8_t first, std::uint8_t second, eBackEndOutput output);
+  int Zoom1xCropSet(std::uint64_t channel, const sBTRect* crop, std::uint8_t output);
+  int VisAlgParamSet(std::uint64_t channel, const std::uint32_t words[4]);
+  int ScalerSharpnessKnobSet(std::uint64_t channel, std::uint8_t knob);
+  int ScalerSharpnessKnobGet(std::uint64_t channel, std::uint8_t* knob);
+  int StripProcessingFrameCntGet(std::uint32_t* count);
+  int InterleaveSet(std::uint32_t value, std::uint32_t channel);
+  // Gives the size of the pyramid level that is `scale` / 1024 times smaller than the base. Fails without an output.
+  int PYRVIOOutputConfig(std::uint64_t channel, sPyrVioOutputConfigInfo* level, std::uint16_t scale);
+  int TileGDCEnable(std::uint64_t channel, bool video, bool still, bool stillTwoPass, bool videoTwoPass);
+  int TileGDCStrengthSet(std::uint64_t channel, float video, float still);
+  int MaxGDCStrengthGet(std::uint64_t channel, const sAlgoCtrlMaxGDCStrengthGetConfig& config, float& strength);
+  int AuxSclCascadeEnable(std::uint64_t channel, std::uint32_t mode);
+  int YUVReplayEnable(std::uint64_t channel, bool enable);
+  int MaxInputTileLinesGet(std::uint64_t channel, std::uint32_t extraLines, std::uint32_t* lines);
+  // The input of face detection. A map size is the width and height of the small map, then of the large one.
+  int SetFDOutputSize(std::uint64_t channel, std::uint16_t width, std::uint16_t height);
+  int SetFDCropRegion(std::uint64_t channel, std::uint16_t width, std::uint16_t height, const sBTRect& crop,
+                      std::uint16_t param, bool halve);
+  int GetFDMapSize(std::uint64_t channel, std::uint16_t mapSize[4]);
+  int QueryFDMapSize(std::uint64_t channel, sRectSize input, const sBTRect& crop, sRectSize output,
+                     std::uint16_t mapSize[4]);
+  int BEIFPixelFormatSet(std::uint64_t channel, std::uint32_t format, std::uint32_t pack);
   int FDEnable(std::uint64_t channel, bool enable);
   int OutputStreamEnable(std::uint64_t channel, eBackEndOutput output, bool enable, std::uint32_t frame);
   int AuxSclPyrConfig(std::uint64_t channel, bool enable, bool halfStep, std::uint32_t levels);
@@ -374,7 +407,14 @@ class CAlgoControl : public CMultiFilter {
   virtual void ComputeRNFRadialGain(Channel& ch) = 0;
   virtual void AdjustAWBForHR(Channel&, sMetaData&) {}
 
+  // The temporal filter: setup/MotionTables.cpp. A table has 65 entries for each of five bands. MakeMotiontable returns
+  // the scale that it has used.
+  virtual float MakeMotiontable(std::span<std::uint16_t> table, const Frame& frame, float scale, const float sigma[5]);
+  // Weighs the accumulated picture of `frames` frames against one more.
+  static void MakeAverageMotiontable(std::uint16_t* table, std::uint32_t count, std::uint32_t frames);
   // The back-end scaler: setup/BESSetup.cpp.
+  // Returns false, and leaves `config` alone, without a description of the lens.
+  virtual bool GetGDCConfig(const Channel&, sGdcCfg*) { return false; }
   virtual bool AuxPyramidSizeCheck(const Channel&, const sMetaData&) { return false; }
 
   // The grid of a camera pair: setup/LTMGridAlignment.cpp.
@@ -489,6 +529,9 @@ class CAlgoControl : public CMultiFilter {
 
   Group group_;
   HandOver handOver_;
+  sToneCurveOutput pairToneCurveRecord_ = {};  // what the master of a pair leaves for its slaves
+  std::array<std::uint32_t, 4> visAlgParam_ = {};
+  std::uint32_t stripProcessingFrameCount_ = 0;
   FingerOcclusion fod_;
   algoctl::PerFlow<bool> syncOutputRequest_ = {};
   algoctl::PerFlow<bool> syncOutputApplied_ = {};

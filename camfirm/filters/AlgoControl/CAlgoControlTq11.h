@@ -55,9 +55,11 @@ class CAlgoControlTq11 : public CAlgoControl {
   void RNFSetup(const Frame& frame) override;
   void RVFSetup(const Frame& frame) override;
   void HRDSetup(const Frame& frame) override;
+  void ComputeRNFRadialGain(Channel& ch) override;
+
+  // ---- setup/ShadingSetup.cpp and setup/WhiteBalanceSetup.cpp.
   void LSCSetup(const Frame& frame) override;
   void WBGSetup(const Frame& frame) override;
-  void ComputeRNFRadialGain(Channel& ch) override;
   void AdjustAWBForHR(Channel& ch, sMetaData& meta) override;
 
   // ---- setup/DemosaicSetup.cpp.
@@ -67,10 +69,11 @@ class CAlgoControlTq11 : public CAlgoControl {
   void CCFSetup(const Frame& frame) override;
   void FSCLSetup(const Frame& frame) override;
 
-  // ---- setup/NoiseSetup.cpp.
+  // ---- setup/MBNRSetup.cpp, setup/NoiseSetup.cpp and setup/MotionTables.cpp.
   void MBNRSetup(const Frame& frame) override;
   void CTFSetup(const Frame& frame) override;
   void NFSetup(const Frame& frame) override;
+  float MakeMotiontable(std::span<std::uint16_t> table, const Frame& frame, float scale, const float sigma[5]) override;
 
   // ---- setup/ColourSetup.cpp.
   void CCMSetup(const Frame& frame) override;
@@ -94,6 +97,7 @@ class CAlgoControlTq11 : public CAlgoControl {
 
   // ---- setup/BESSetup.cpp.
   void BESSetup(const Frame& frame) override;
+  bool GetGDCConfig(const Channel& ch, sGdcCfg* config) override;
   bool AuxPyramidSizeCheck(const Channel& ch, const sMetaData& meta) override;
 
   // ---- stats/StatIntake.cpp.
@@ -131,6 +135,10 @@ class CAlgoControlTq11 : public CAlgoControl {
   void NoiseRawSetup(const Frame& frame);
   void RgbSetup(const Frame& frame);
   void YccSetup(const Frame& frame);
+  float MotionTableUpdate(const Frame& frame);
+  const std::uint16_t* ToneCurveChoose(const Frame& frame);
+  void GainGridUpdate(const Frame& frame);
+  void MeshUpdate(const Frame& frame);
   void HueMapStep(const Frame& frame);
   void MainStep(const Frame& frame);
   void PyramidStep(const Frame& frame);

@@ -70,7 +70,7 @@ void CAlgoControl::BracketTuningApply(Channel& ch, sMetaData& meta) {
                ch.bracketingTuning.count);
     return;
   }
-  const BracketTuning& tuning = ch.bracketingTuning.entries[meta.ae.bktIndex];
+  BracketTuning& tuning = ch.bracketingTuning.entries[meta.ae.bktIndex];
   ch.noise.mbnrStrengthActive = &tuning.mbnrStrengths;
   ch.noise.mbnrEnableActive = tuning.mbnrMode != kMbnrModeOff;
   ch.noise.shKnobActive = tuning.shKnob;

@@ -1,6 +1,221 @@
+// The settings and queries of the back-end outputs and of face detection's input. The next frame applies the settings.
+
+#include "camfirm/IspEngine/driver/CISPAHFDDrv.h"
+#include "camfirm/IspEngine/driver/CISPBEIFDrv.h"
+#include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/filters/AlgoControl/AlgoControlChDescr.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
+#include "camfirm/filters/AlgoControl/setup/Pyramid.h"
+
+using namespace algoctl;
+
+namespace {
+
+constexpr char kLogSource[] = "CAlgoControlCmdBES";
+constexpr char kNoGdcConfig[] = "ch=%ld, no GDC config available!";
+
+sRectSize PyramidLimited(sRectSize size, const sBTRect& source) {
+  if (size.width > kAuxScalerWidthMax) {
+    size = PyramidNarrowed(size);
+  } else if (IsBelowHalfOf(size, source)) {
+    CLogger::Error("WRN: ", kLogSource, __LINE__, kAuxScalerLimitWarning);
+    size = {source.width / 2, source.height / 2};
+  }
+  return {size.width & ~3u, size.height & ~3u};
+}
+
+// Returns false if the channel has no output to make a pyramid from.
+bool PyramidBaseGet(const Topic<OutputFields>& out, std::uint32_t reduction, sRectSize& base) {
+  const auto limited = [&](sRectSize size, const sBTRect& source) {
+    return reduction == 1 ? size : PyramidLimited(size, source);
+  };
+  if (out.pyrBaseWidth && out.pyrBaseHeight) {
+    base = {out.pyrBaseWidth, out.pyrBaseHeight};
+  } else if (out.besOutEnable[kOutAux]) {
+    base = {out.besOutWidth[kOutAux], out.besOutHeight[kOutAux]};
+  } else if (out.yccEnable) {
+    base = limited({out.clrCrop[kVideo].width, out.clrCrop[kVideo].height}, out.clrCrop[kVideo]);
+  } else if (out.besOutEnable[kOutVideo]) {
+    const std::uint32_t lines = out.besOutHeight[kOutVideo] + out.besOutExtraLines[kOutVideo];
+    base = limited({out.besOutWidth[kOutVideo], lines}, out.besScalerCrop[kOutVideo]);
+  } else {
+    return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+int CAlgoControl::OutputSizeSet(std::uint64_t channel, std::uint16_t width, std::uint16_t height,
+                                std::uint16_t extraLines, std::uint16_t fullWidth, std::uint16_t fullHeight,
+                                eBackEndOutput output) {
+  if (output >= kOutputs) return kFailed;
+  return Execute(eAlgoControlCmd::OutputSizeSet, channel, [&](Channel& ch) {
+    auto& out = ch.out;
+    out.besOutWidth[output] = width;
+    out.besOutHeight[output] = height;
+    out.besOutFullWidth[output] = fullWidth;
+    out.besOutFullHeight[output] = fullHeight;
+    out.besOutExtraLines[output] = output == kOutAux || ch.vision.pdeEnPreview ? 0 : extraLines;
+    if (output == kOutVideo) out.besOut0Size = {width, height};
+    if (output == kOutAux) out.besOut1Size = {width, height};
+    out.outputConfigChanged = true;
+  });
+}
+
+int CAlgoControl::OutputFormatSet(std::uint64_t channel, eBESProcOutputFormat format, eBESProcOutputPackType pack,
+                                  eBackEndOutput output, bool tileFlag) {
+  if (output >= kOutputs) return kFailed;
+  return Execute(eAlgoControlCmd::OutputFormatSet, channel, [&](Channel& ch) {
+    ch.out.besOutFormat[output] = format;
+    ch.out.besOutPack[output] = pack;
+    ch.out.besOutTileFlag[output] = tileFlag;
+  });
+}
+
+int CAlgoControl::ScalerCropSet(std::uint64_t channel, const sBTRect* crop, eBackEndOutput output) {
+  if (output > kOutputs) return kFailed;
+  return Execute(eAlgoControlCmd::ScalerCropSet, channel, [&](Channel& ch) { ch.out.besScalerCrop[output] = *crop; });
+}
+
+int CAlgoControl::ChromaSampleOffsetSet(std::uint64_t channel, std::uint8_t first, std::uint8_t second,
+                                        eBackEndOutput output) {
+  if (output >= kOutputs) return kFailed;
+  return Execute(eAlgoControlCmd::ChromaSampleOffsetSet, channel, [&](Channel& ch) {
+    ch.out.chromaSampleOffset[0][output] = first;
+    ch.out.chromaSampleOffset[1][output] = second;
+  });
+}
+
+int CAlgoControl::Zoom1xCropSet(std::uint64_t channel, const sBTRect* crop, std::uint8_t output) {
+  if (output >= kOutputs) return kFailed;
+  return Execute(eAlgoControlCmd::Zoom1xCropSet, channel, [&](Channel& ch) { ch.out.besZoom1xCrop[output] = *crop; });
+}
+
+int CAlgoControl::VisAlgParamSet(std::uint64_t channel, const std::uint32_t words[4]) {
+  return Execute(eAlgoControlCmd::VisAlgParamSet, channel,
+                 [&](Channel&) { std::copy_n(words, visAlgParam_.size(), visAlgParam_.begin()); });
+}
+
+int CAlgoControl::ScalerSharpnessKnobSet(std::uint64_t channel, std::uint8_t knob) {
+  constexpr int kSharpest = 10;
+  return Execute(eAlgoControlCmd::ScalerSharpnessKnobSet, channel,
+                 [&](Channel& ch) { ch.out.scalerSharpnessKnob = knob < kSharpest ? knob : kSharpest; });
+}
+
+int CAlgoControl::ScalerSharpnessKnobGet(std::uint64_t channel, std::uint8_t* knob) {
+  return Execute(eAlgoControlCmd::ScalerSharpnessKnobGet, channel,
+                 [&](Channel& ch) { *knob = ch.out.scalerSharpnessKnob; });
+}
+
+int CAlgoControl::StripProcessingFrameCntGet(std::uint32_t* count) {
+  return Execute(eAlgoControlCmd::StripProcessingFrameCntGet, [&] { *count = stripProcessingFrameCount_; });
+}
+
+int CAlgoControl::OutputStreamEnable(std::uint64_t channel, eBackEndOutput output, bool enable, std::uint32_t frame) {
+  if (output >= kOutputs) return kFailed;
+  return Execute(eAlgoControlCmd::OutputStreamEnable, channel, [&](Channel& ch) {
+    auto& out = ch.out;
+    if (enable && frame) {
+      out.besOutEnablePending[output] = true;
+      out.besOutEnableFrame[output] = frame;
+      return;
+    }
+    out.besOutEnable[output] = enable;
+    out.besAuxDecimate = out.besOutEnable[kOutVideo] && out.besOutEnable[kOutAux];
+    out.outputConfigChanged = true;
+    if (!enable && std::exchange(out.besOutEnablePending[output], false)) out.besOutEnableFrame[output] = frame;
+  });
+}
+
+int CAlgoControl::InterleaveSet(std::uint32_t value, std::uint32_t channel) {
+  return Execute(eAlgoControlCmd::InterleaveSet, channel, [&](Channel& ch) { ch.out.interleave = value != 0; });
+}
+
+int CAlgoControl::AuxSclPyrConfig(std::uint64_t channel, bool enable, bool halfStep, std::uint32_t levels) {
+  return Execute(eAlgoControlCmd::AuxSclPyrConfig, channel, [&](Channel& ch) {
+    ch.out.auxPyrEnable = enable;
+    ch.out.auxPyrHalfStep = halfStep;
+    ch.out.auxPyrLevels = levels;
+  });
+}
+
+int CAlgoControl::PYRVIOOutputConfig(std::uint64_t channel, sPyrVioOutputConfigInfo* level, std::uint16_t scale) {
+  *level = {};
+  return Execute(eAlgoControlCmd::PyrVIOOutputConfigGet, channel, [&](Channel& ch) -> int {
+    const std::uint32_t reduction = scale >> 10;
+    sRectSize size;
+    if (!PyramidBaseGet(ch.out, reduction, size)) {
+      if (LogsErrors()) CLogger::Error("ERR: ", kLogSource, __LINE__, "No output is enabled!");
+      return kFailed;
+    }
+    for (std::uint32_t rest = reduction; rest > 1; rest /= 2) size = {(size.width + 1) / 2, (size.height + 1) / 2};
+    *level = {size.width, size.height, 0};
+    return 0;
+  });
+}
+
+int CAlgoControl::TileGDCEnable(std::uint64_t channel, bool video, bool still, bool stillTwoPass, bool videoTwoPass) {
+  return Execute(eAlgoControlCmd::TileGDCEnable, channel, [&](Channel& ch) {
+    ch.gdc.tileGdc = {video, still, stillTwoPass, videoTwoPass};
+  });
+}
+
+int CAlgoControl::TileGDCStrengthSet(std::uint64_t channel, float video, float still) {
+  return Execute(eAlgoControlCmd::TileGDCStrengthSet, channel, [&](Channel& ch) {
+    ch.gdc.tileGdcStrengthSet = true;
+    ch.gdc.gdcStrength = {video, still};
+  });
+}
+
+int CAlgoControl::MaxGDCStrengthGet(std::uint64_t channel, const sAlgoCtrlMaxGDCStrengthGetConfig&, float& strength) {
+  constexpr float kSafeStrength = 0.6f;
+  return Execute(eAlgoControlCmd::MaxGDCStrengthGet, channel, [&](Channel& ch) {
+    // UNBUILT: with GetGDCConfig, the driver's GetMaxGDCStrength for the configuration's sGdcMetaInfo
+    if (LogsWarnings()) CLogger::Error("WRN: ", kLogSource, __LINE__, kNoGdcConfig, static_cast<long>(ch.channel));
+    strength = kSafeStrength;
+  });
+}
+
+int CAlgoControl::BESOutputValidRectGet(std::uint64_t channel, const sAlgoCtrlBESOutputValidRectGetConfig& config,
+                                        sCIspRect& rect) {
+  constexpr std::size_t kWidth = 9, kHeight = 10;
+  return Execute(eAlgoControlCmd::BESOutputValidRectGet, channel, [&](Channel& ch) {
+    // UNBUILT: with GetGDCConfig, the valid rectangle that GetM3GDCParamters leaves in the sGdcMetaInfo
+    if (LogsWarnings()) CLogger::Error("WRN: ", kLogSource, __LINE__, kNoGdcConfig, static_cast<long>(ch.channel));
+    rect = {};
+    rect.width = config.words[kWidth];
+    rect.height = config.words[kHeight];
+  });
+}
+
+int CAlgoControl::AuxSclCascadeEnable(std::uint64_t channel, std::uint32_t mode) {
+  return Execute(eAlgoControlCmd::AuxSclCascadeEnable, channel, [&](Channel& ch) { ch.out.auxSclCascade = mode; });
+}
+
+int CAlgoControl::YUVReplayEnable(std::uint64_t channel, bool enable) {
+  return Execute(eAlgoControlCmd::YUVReplayEnable, channel, [&](Channel& ch) {
+    ch.out.vioReplayEnable = enable;
+    ch.out.vioReplayChanged = true;
+  });
+}
+
+int CAlgoControl::MaxInputTileLinesGet(std::uint64_t channel, std::uint32_t extraLines, std::uint32_t* lines) {
+  const CSystemConfigurator* system = CSystemConfigurator::instance;
+  if (!system) return kFailed;
+  return Execute(eAlgoControlCmd::MaxInputTileLinesGet, channel, [&](Channel& ch) {
+    const auto& tileGdc = ch.gdc.tileGdc;
+    const bool wholeFrame = tileGdc[GdcFields::kStillTwoPass] || tileGdc[GdcFields::kVideoTwoPass] || ch.out.yccEnable;
+    *lines = system->MaxFESHeightGet();
+    if (algoMisc_ && GetGDCConfig(ch, &ch.gdc.gdcCfg) && !wholeFrame)
+      *lines =
+          (algoMisc_->CalcMaxInputTileLines(system->MaxFESWidthGet(), *lines, &ch.gdc.gdcCfg) + extraLines + 7) & ~7u;
+    ch.out.maxInputTileLines = *lines;
+  });
+}
 
 int CAlgoControl::FDEnable(std::uint64_t channel, bool enable) {
   return Execute(eAlgoControlCmd::FDEnable, channel, [&](Channel& ch) {
@@ -9,9 +224,48 @@ int CAlgoControl::FDEnable(std::uint64_t channel, bool enable) {
   });
 }
 
-// UNBUILT: the other settings and queries of the outputs
-int CAlgoControl::OutputStreamEnable(std::uint64_t, eBackEndOutput, bool, std::uint32_t) { return 0; }
-int CAlgoControl::AuxSclPyrConfig(std::uint64_t, bool, bool, std::uint32_t) { return 0; }
-int CAlgoControl::BESOutputValidRectGet(std::uint64_t, const sAlgoCtrlBESOutputValidRectGetConfig&, sCIspRect&) {
-  return 0;
+int CAlgoControl::SetFDOutputSize(std::uint64_t channel, std::uint16_t width, std::uint16_t height) {
+  return Execute(eAlgoControlCmd::SetFDOutputSize, channel, [&](Channel& ch) -> int {
+    if (!ch.drv.fdDrv) return kFailed;
+    auto& map = ch.faces.fdMapSize;
+    ch.drv.fdDrv->SetPREOutputSize(width, height, 2 * width, 2 * height, &map[0], &map[1], &map[2], &map[3]);
+    ch.faces.fdPreMapSize = ch.drv.fdDrv->GetPREMapSize();
+    return 0;
+  });
+}
+
+int CAlgoControl::SetFDCropRegion(std::uint64_t channel, std::uint16_t width, std::uint16_t height, const sBTRect& crop,
+                                  std::uint16_t param, bool halve) {
+  return Execute(eAlgoControlCmd::SetFDCropRegion, channel, [&](Channel& ch) -> int {
+    if (!ch.drv.fdDrv || !ch.drv.beifDrv) return kFailed;
+    ch.faces.fdInSize = {width, height};
+    ch.faces.fdCrop = crop;
+    ch.faces.fdCropParam = param;
+    ch.faces.fdCropSet = halve;
+    const sBTRect taken = halve ? sBTRect{crop.x / 2 & ~1u, crop.y, crop.width / 2 & ~1u, crop.height} : crop;
+    ch.drv.beifDrv->SrcFrameSizeSet(width >> halve, height);
+    ch.drv.fdDrv->SetInputPictureSize(width >> halve, height, &taken);
+    return 0;
+  });
+}
+
+int CAlgoControl::GetFDMapSize(std::uint64_t channel, std::uint16_t mapSize[4]) {
+  return Execute(eAlgoControlCmd::GetFDMapSize, channel,
+                 [&](Channel& ch) { std::ranges::copy(ch.faces.fdMapSize, mapSize); });
+}
+
+int CAlgoControl::QueryFDMapSize(std::uint64_t channel, sRectSize input, const sBTRect& crop, sRectSize output,
+                                 std::uint16_t mapSize[4]) {
+  return Execute(eAlgoControlCmd::QueryFDMapSize, channel, [&](Channel& ch) -> int {
+    if (!ch.drv.fdDrv) return kFailed;
+    ch.drv.fdDrv->GetActualMapSize(input.width, input.height, &crop, output.width, output.height, 2 * output.width,
+                                   2 * output.height, &mapSize[0], &mapSize[1], &mapSize[2], &mapSize[3]);
+    return 0;
+  });
+}
+
+int CAlgoControl::BEIFPixelFormatSet(std::uint64_t channel, std::uint32_t format, std::uint32_t pack) {
+  return Execute(eAlgoControlCmd::BEIFPixelFormatSet, channel, [&](Channel& ch) {
+    ch.faces.beifPixelFormat = {format, pack};
+  });
 }

@@ -58,7 +58,7 @@ struct NoiseFields {
   struct Settings {
     std::array<bool, kUseCases> mbnrHwEnable = {true, true, true};
     bool mbnrEnableActive = false;
-    const MbnrStrengths* mbnrStrengthActive = nullptr;
+    MbnrStrengths* mbnrStrengthActive = nullptr;
     bool msMbnrFlagA = false;
     bool msMbnrFlagB = true;
     bool msLceEnable = true;
@@ -72,6 +72,10 @@ struct NoiseFields {
     bool tnrAverageEnable = false;
     std::uint32_t tnrAverageCounter = 0;
     std::uint8_t ctfPixFmt = 0;  // the generation sets its default
+    bool tfWasOff = false;
+    bool tfOffRequest = false;
+    bool ctfColourFrame = false;
+    std::uint32_t ctfMetaMode = 0;
     bool ctfOption = false;
     bool ctfOverride = false;  // ctfMotionParams replace the sensor's tuning
     bool ctfMotionLoaded = false;

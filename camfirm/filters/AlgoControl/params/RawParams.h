@@ -42,6 +42,9 @@ struct RawFields {
   struct Kept {
     std::uint8_t rnfRadiusScale = 4;
     Curve rnfRadialGains = Filled<std::uint16_t, kCurvePoints>(kUnityQ12);
+    bool rnfConfigA = false;
+    bool rnfConfigB = false;
+    WideCurve slinTable = {};         // takes the black-level gain when that is too large for its register
     std::uint32_t wbGainProduct = 0;  // of this frame, 8.8
   };
   struct Settings {

@@ -164,11 +164,16 @@ struct ColourFields {
     // The gain grid of the high-pass path. ChannelInit sets these at every start.
     AlgoMisc::sCalcHPPGridLutConfig hppGridConfig = {};
     std::array<bool, 3> hppLutOverride = {};
+    Curve weightMix = {};                            // on its way from tone mapping to the sub-band merge
+    const std::uint16_t* gtcCurveInForce = nullptr;  // valid until the next frame
+    sCLRProcColorRangeSetting colorRangeApplied;
   };
   struct Settings {
     std::array<sCLRProcColorRangeSetting, 2> clrCsc;  // video, still
     Curve gammaTable = baseGammaTable1;
     std::uint32_t gocGain = kUnityQ8;
+    bool ccmHalfScale = false;
+    std::uint16_t ltmExposureRatio = kUnityQ12;
     bool staticClutEnable = false;  // ParamReset takes it from the sensor's tuning
     Knobs lceKnob = kNeutralKnobs;
     std::uint8_t lceKnobActive = kKnobNeutral;
@@ -192,6 +197,7 @@ struct ColourFields {
     CBufferRef toneCurveBuffer;
     bool toneCurveUpdated = false;  // the tone-curve setup has a new curve to program
     bool toneCurveLoaded = false;
+    bool toneCurveFromFrame = false;  // the curve in the block suits the last frame only
     bool sbmConfigPending = true;
     CBufferRef sbmBuffer;  // the gain grid of the high-pass path
   };

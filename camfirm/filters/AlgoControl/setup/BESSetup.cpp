@@ -1,11 +1,309 @@
-#include "camfirm/filters/AlgoControl/AlgoControlFrame.h"
-#include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
+// The back-end scalers: the main one with its warp, and the auxiliary one with its pyramid.
 
-void CAlgoControlTq11::BESSetup(const Frame&) {
-  // UNBUILT: the back-end scalers, with GetGDCConfig and SetSWideDistCalFromSensor
+#include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
+#include "camfirm/filters/AlgoControl/FormatTables.h"
+#include "camfirm/filters/AlgoControl/Geometry.h"
+#include "camfirm/filters/AlgoControl/Routing.h"
+#include "camfirm/filters/AlgoControl/setup/BlockRules.h"
+#include "camfirm/filters/AlgoControl/setup/Pyramid.h"
+#include "camfirm/filters/AlgoControl/setup/ScalerReport.h"
+
+using namespace algoctl;
+
+namespace {
+
+constexpr char kLogSource[] = "CAlgoControlTq11";
+
+constexpr std::uint32_t kWarpFeedsScaler = 1 << 2, kWarpOff = 1 << 13;  // bits of the main scaler's control word
+constexpr std::uint32_t kAuxTakesYcc = 1 << 3;                          // and of the auxiliary scaler's
+constexpr std::uint16_t kWarpLineWidth = 1024;                          // pixels in a quarter of the line buffer
+constexpr std::size_t kPyramidCrop = 2;                                 // the index in clrCrop
+
+constexpr bool Is420(std::uint32_t format) { return format >= 4 && format <= 6; }
+constexpr sRectSize SizeOf(const sBTRect& rect) { return {rect.width, rect.height}; }
+constexpr sRectSize EvenHalf(sRectSize size) { return {size.width / 2 & ~1u, size.height / 2 & ~1u}; }
+
+constexpr std::uint32_t besFormatOfClrFormat(std::uint32_t format) {
+  constexpr std::uint32_t kFirst = 18, kOther = 4;
+  constexpr std::uint8_t kFormats[] = {5, 5, 4, 4, 4, 4, 4, 3, 4, 1};
+  return format - kFirst < std::size(kFormats) ? kFormats[format - kFirst] : kOther;
 }
 
-bool CAlgoControlTq11::AuxPyramidSizeCheck(const Channel&, const sMetaData&) {
-  // UNBUILT: whether the pyramid needs a step of its own
+bool IsAboveHalfOf(const Topic<OutputFields>& out, const sBTRect& crop) {
+  return out.besOutWidth[kOutAux] > crop.width / 2 || out.besOutHeight[kOutAux] > crop.height / 2;
+}
+
+// Programs both scalers for one frame.
+class Scalers {
+ public:
+  Scalers(const Frame& frame, CIspHWRegConfigTq11& image, bool warn)
+      : frame_(frame),
+        ch_(frame.ch),
+        out_(frame.ch.out),
+        drv_(*frame.ch.drv.besProcDrv),
+        image_(image),
+        warn_(warn),
+        tileGdc_(ch_.gdc.tileGdc[ch_.frame.stillInProgress ? GdcFields::kStill : GdcFields::kVideo]),
+        shortFilter_(frame.extra.width > 2 * kWarpLineWidth && ch_.frame.gdcOn && ch_.gdc.distCorrOn) {}
+
+  // Returns the main scaler's crop.
+  sBTRect OutputsSet() {
+    sBTRect mainCrop;
+    if (frame_.IsStill() || out_.besOutEnable[kOutVideo]) mainCrop = MainOutputSet();
+    const bool auxIsBase = out_.besOutEnable[kOutAux] && !frame_.meta.rawPixelInfo.FromHost() && AuxOutputSet();
+    if (ch_.frame.gdcOn && !tileGdc_ && frame_.meta.gdcBypassScale) UnscaledWarpSet();
+    if (!out_.besOutEnable[kOutAux] && !tileGdc_ && ch_.frame.pyramidEn) PyramidFromColourSet();
+
+    const int levels = ch_.frame.pyramidEn ? out_.auxPyrLevels - 1 + auxIsBase : 0;
+    for (int level = 0; level < kPyramidDmaLevels; ++level) {
+      ch_.frame.dmaEnableCurrent[kDmaPyramidLuma + level] = level < levels;
+      ch_.frame.dmaEnableCurrent[kDmaPyramidChroma + level] = level < levels && out_.auxPyrHalfStep;
+    }
+    return mainCrop;
+  }
+
+  void WarpSet() {
+    const std::uint16_t width = frame_.extra.width;
+    const std::uint32_t lineMode = width <= kWarpLineWidth ? 2 : width <= 2 * kWarpLineWidth ? 1 : 0;
+    const sBESProcWarpConfig plain = {.verticalTaps = 7, .lineMode = lineMode, .noWarp = true};
+    const sBESProcWarpConfig warped = {.verticalTaps = shortFilter_ ? 2u : 7u,
+                                       .lineMode = lineMode,
+                                       .meshMode = ch_.gdc.distCorrOn ? 3u : 1u,
+                                       .meshFlag = true};
+    drv_.SetupWarpConfig(ch_.frame.gdcOn && !out_.vioReplayEnable ? warped : plain, kMainScaler);
+    drv_.SetupWarpConfig(plain, kAuxScaler);
+  }
+
+  void AuxSourceSet() {
+    const InputSelect source = out_.vioReplayEnable ? kFromPyramidInput : IsCascaded() ? kFromCascade : kFromColour;
+    const std::uint32_t control = drv_.GetAuxSclConfig();
+    drv_.SetAuxSclConfig(source == kFromColour ? control & ~kAuxTakesYcc : control | kAuxTakesYcc);
+    InputSelectSet(image_, IspSection::AuxScaler, source);
+    if (source == kFromCascade) drv_.SetSrcSize(out_.besOutWidth[kOutVideo], out_.besOutHeight[kOutVideo], kAuxScaler);
+  }
+
+ private:
+  bool IsCascaded() const {
+    const bool wanted = out_.auxSclCascade == kCascadeAlways || (out_.auxSclCascade == kCascadeWithGdc && tileGdc_);
+    return wanted && (!ch_.frame.multiPassActive || IsLastPass(ch_.mpInfo.mode, ch_.mpInfo.passId));
+  }
+
+  sRectSize OutputSize(eBackEndOutput output) const { return {out_.besOutWidth[output], out_.besOutHeight[output]}; }
+
+  // A replayed YUV picture is not scaled.
+  sBTRect CropOf(eBackEndOutput output) const {
+    return out_.vioReplayEnable ? sBTRect{0, 0, out_.besOutWidth[output], out_.besOutHeight[output]}
+                                : out_.besCropActive[output];
+  }
+
+  bool StepsChange(sRectSize source, sRectSize size, std::uint8_t scaler) const {
+    const auto step = [](std::uint32_t from, std::uint32_t to) { return (Quotient(from << 17, to) + 1) / 2; };
+    return step(source.width, size.width) != out_.besLastStepX[scaler] ||
+           step(source.height, size.height) != out_.besLastStepY[scaler];
+  }
+
+  // A picture in the format of an output.
+  sBESProcPicture Picture(sRectSize source, sRectSize size, eBackEndOutput output, eDMAPixelFormat input) const {
+    sBESProcPicture picture;
+    picture.sourceWidth = source.width;
+    picture.sourceHeight = source.height;
+    picture.width = size.width;
+    picture.height = size.height;
+    picture.extraLines = out_.besOutExtraLines[output];
+    picture.format = eBESProcOutputFormat{out_.besOutFormat[output]};
+    picture.chromaOffset[0] = out_.chromaSampleOffset[0][output];
+    picture.chromaOffset[1] = out_.chromaSampleOffset[1][output];
+    picture.pixelFormat = input;
+    picture.shortVerticalFilter = shortFilter_;
+    return picture;
+  }
+
+  void Scale(const sBTRect& crop, const sBESProcPicture& picture, std::uint8_t scaler) {
+    drv_.SetScalerCropStart(crop.x, crop.y, scaler);
+    drv_.SetOutputPictureSizeFormat(picture, scaler);
+  }
+
+  void TilesSet(eBackEndOutput output, std::uint8_t scaler) {
+    const bool is420 = Is420(out_.besOutFormat[output]);
+    drv_.SetBesProcTileConfig(scaler, is420, is420, out_.besOutTileFlag[scaler]);
+  }
+
+  void MainSourceSet(InputSelect source, std::uint32_t warpBits) {
+    drv_.SetWarpConfig((drv_.GetWarpConfig() & ~(kWarpFeedsScaler | kWarpOff)) | warpBits);
+    InputSelectSet(image_, IspSection::Bes, source);
+  }
+
+  void PyramidBaseSet(sRectSize size, DmaFormat format) {
+    out_.pyrPack = format.pack;
+    out_.pyrPixFmt = format.format;
+    out_.pyrBaseWidth = size.width;
+    out_.pyrBaseHeight = size.height;
+  }
+
+  DmaFormat FormatOf(eBackEndOutput output) const {
+    return {besFormatOfOutFormat(out_.besOutFormat[output]), eFEPixelPackType{out_.besOutPack[output]}};
+  }
+
+  sBTRect MainOutputSet();
+  void PyramidFromMainSet(const sBTRect& crop, sRectSize size);
+  bool AuxOutputSet();
+  void UnscaledWarpSet();
+  void PyramidFromColourSet();
+
+  const Frame& frame_;
+  sAlgoControlChDescr& ch_;
+  Topic<OutputFields>& out_;
+  CISPBESProcDrv& drv_;
+  CIspHWRegConfigTq11& image_;
+  const bool warn_;
+  const bool tileGdc_;
+  const bool shortFilter_;  // the line buffer holds only three wide lines beside the warp's
+  eDMAPixelFormat mainInput_ = DMA_YCC4228_1PLANE;
+};
+
+sBTRect Scalers::MainOutputSet() {
+  const eBackEndOutput output = MainOutputOf(frame_);
+  sBTRect crop = CropOf(output);
+  sRectSize size = OutputSize(output);
+  if (frame_.IsStill() && !CoversFrame(frame_.meta)) {
+    // Only a part of the frame was captured. It keeps the scale that the whole would have had.
+    const sBTRect &active = frame_.meta.activeRect, &whole = out_.besCropActive[kOutStill];
+    crop = FindCommonRect(active, whole);
+    crop.x -= active.x;
+    crop.y -= active.y;
+    size = {Quotient(crop.width * size.width, whole.width), Quotient(crop.height * size.height, whole.height)};
+  }
+
+  // UNBUILT: with gdcOn, UpdateGDCMetaInfo(ch, meta, crop, size)
+  if (ch_.frame.gdcOn) mainInput_ = DMA_YCC4208_2PLANE;
+  if (out_.vioReplayEnable) mainInput_ = FormatOf(output).format;
+  Scale(crop, Picture(SizeOf(crop), size, output, mainInput_), kMainScaler);
+  if (frame_.IsStill() || !ch_.frame.pyramidEn || out_.besOutEnable[kOutAux])
+    drv_.SetAuxSclPyrConfig(false, false, 0);
+  else
+    PyramidFromMainSet(crop, size);
+  TilesSet(output, kMainScaler);
+
+  if (out_.vioReplayEnable) {
+    MainSourceSet(out_.auxPyrEnable ? kFromPyramidInput : kFromReplayInput, kWarpFeedsScaler | kWarpOff);
+  } else if (ch_.frame.gdcOn) {
+    // The warp reads what colour processing has written, which therefore gets the output's format.
+    constexpr std::pair<std::uint32_t, std::uint32_t> kColourFormats[] = {{1, 1}, {3, 25}, {4, 0}, {5, 19}};
+    MainSourceSet(kFromWarp, kWarpFeedsScaler);
+    for (const auto& [scaler, colour] : kColourFormats)
+      if (!out_.yccEnable && out_.besOutFormat[output] == scaler) out_.clrOutputFormat = colour;
+  } else {
+    MainSourceSet(kFromColour, kWarpOff);
+  }
+  return crop;
+}
+
+// The base of this pyramid is already its first level of half size.
+void Scalers::PyramidFromMainSet(const sBTRect& crop, sRectSize size) {
+  sBTRect source = IsCascaded() ? sBTRect{0, 0, size.width, size.height} : crop;
+  sRectSize target = size;
+  if (out_.yccEnable) {
+    const sBTRect& colour = out_.clrCrop[kPyramidCrop];
+    source = {colour.x, colour.y, ch_.sizes.beInWidth - 2 * colour.x, ch_.sizes.beInHeight - 2 * colour.y};
+    target = SizeOf(colour);
+  }
+  if (target.width / 2 > kAuxScalerWidthMax) {
+    target = PyramidNarrowed(target);
+  } else if (IsBelowHalfOf(target, source)) {
+    target = {source.width / 2, source.height / 2};
+    if (warn_) CLogger::Error("WRN: ", "filters/AlgoControl/CAlgoControlTq11", __LINE__, kAuxScalerLimitWarning);
+  }
+
+  const sRectSize base = EvenHalf(target);
+  sBESProcPicture picture = Picture(SizeOf(source), base, kOutVideo, mainInput_);
+  picture.extraLines = 0;
+  picture.updateSteps = StepsChange(SizeOf(crop), size, kMainScaler);
+  picture.shortVerticalFilter = false;
+  Scale(source, picture, kAuxScaler);
+  PyramidBaseSet(base, FormatOf(kOutVideo));
+  drv_.SetAuxSclPyrConfig(true, out_.auxPyrHalfStep, out_.auxPyrLevels - 1);
+}
+
+// Returns true if the output can be the base of a pyramid.
+bool Scalers::AuxOutputSet() {
+  const sBTRect crop = CropOf(kOutAux);
+  const sRectSize size = OutputSize(kOutAux);
+  eDMAPixelFormat input = ch_.frame.gdcOn && out_.auxSclCascade != kCascadeNever ? DMA_YCC4208_2PLANE : mainInput_;
+  if (out_.vioReplayEnable) input = FormatOf(kOutAux).format;
+  sBESProcPicture picture = Picture(SizeOf(crop), size, kOutAux, input);
+  picture.updateSteps = StepsChange(SizeOf(crop), size, kAuxScaler);
+  picture.shortVerticalFilter = false;
+  Scale(crop, picture, kAuxScaler);
+
+  bool& pyramid = ch_.frame.pyramidEn;
+  const bool isBase = !out_.auxPyrHalfStep || !IsAboveHalfOf(out_, crop);
+  if (isBase) {
+    PyramidBaseSet(size, FormatOf(kOutAux));
+  } else if (std::exchange(pyramid, false)) {
+    CLogger::Error("WRN: ", kLogSource, __LINE__, "PyramidEn=%d but less than 2x downscale is used,ch=%ld,frame=%d!", 1,
+                   static_cast<long>(ch_.channel), frame_.meta.frameNumber);
+  }
+  drv_.SetAuxSclPyrConfig(pyramid, pyramid && out_.auxPyrHalfStep, pyramid ? out_.auxPyrLevels : 0);
+  TilesSet(kOutAux, kAuxScaler);
+  return isBase;
+}
+
+void Scalers::UnscaledWarpSet() {
+  const sBTRect whole = {0, 0, ch_.sizes.beInWidth, ch_.sizes.beInHeight};
+  const eDMAPixelFormat input = Is420(out_.besOutFormat[kOutVideo]) ? DMA_YCC4208_2PLANE : DMA_YCC4228_2PLANE;
+  Scale(whole, Picture(SizeOf(whole), SizeOf(whole), kOutVideo, input), kMainScaler);
+  TilesSet(kOutVideo, kMainScaler);
+  MainSourceSet(kFromWarp, kWarpFeedsScaler);
+  // UNBUILT: UpdateGDCMetaInfo(ch, meta, whole, its size)
+}
+
+void Scalers::PyramidFromColourSet() {
+  const sBTRect& crop = out_.clrCrop[kPyramidCrop];
+  const sRectSize base = EvenHalf(SizeOf(crop));
+  sBESProcPicture picture =
+      Picture(SizeOf(crop), base, kOutVideo, ch_.frame.gdcOn ? DMA_YCC4208_2PLANE : DMA_YCC4228_2PLANE);
+  picture.extraLines = 0;
+  picture.format = eBESProcOutputFormat{besFormatOfClrFormat(out_.clrOutputFormat)};
+  Scale(crop, picture, kAuxScaler);
+  PyramidBaseSet(base, clrFormatOfOutFormat(out_.clrOutputFormat));
+  drv_.SetAuxSclPyrConfig(true, out_.auxPyrHalfStep, out_.auxPyrLevels - 1);
+}
+
+}  // namespace
+
+void CAlgoControlTq11::BESSetup(const Frame& frame) {
+  Channel& ch = frame.ch;
+  auto& out = ch.out;
+  CISPBESProcDrv* drv = ch.drv.besProcDrv;
+  if (!drv) return;
+  ch.frame.dmaEnableCurrent[kDmaWarpMesh] = out.interleave = false;
+  if (out.besAuxDecimate && frame.meta.outputMode == kOutputAuxDecimated)
+    out.besOutEnable[kOutAux] = IsSlotDue(Slots::kPreview, frame.meta.frameNumber, 1.0f);
+  drv->EnableScaler(true, kMainScaler);
+  drv->EnableScaler(!ScalerSettingsRestore(frame), kAuxScaler);
+
+  Scalers scalers(frame, *RegConfigsOf(ch).main, LogsWarnings());
+  const sBTRect mainCrop = HasOwnSettings(frame) ? sBTRect{} : scalers.OutputsSet();
+  scalers.WarpSet();
+  MeshUpdate(frame);
+  ScalersReport(frame, mainCrop);
+  if (ch.frame.gdcOn && !out.besOutEnable[kOutVideo] && out.besOutEnable[kOutAux] && LogsWarnings())
+    CLogger::Error("WRN: ", kLogSource, __LINE__, "ch %d streaming with Aux only, chaining is off but GDC is enable",
+                   static_cast<int>(ch.channel));
+  scalers.AuxSourceSet();
+}
+
+void CAlgoControlTq11::MeshUpdate(const Frame&) {
+  // UNBUILT: the warp's meshes, static and stabilising; they need gdcMetaInfo and CVisCtrlDrv
+}
+
+bool CAlgoControlTq11::GetGDCConfig(const Channel&, sGdcCfg*) {
+  // UNBUILT: the static distortion from CDistMultiDrv, which does not exist, and SetSWideDistCalFromSensor
   return false;
+}
+
+bool CAlgoControlTq11::AuxPyramidSizeCheck(const Channel& ch, const sMetaData& meta) {
+  return ch.out.auxPyrHalfStep && ch.out.besOutEnable[kOutAux] && IsAboveHalfOf(ch.out, meta.scalerCrop[kOutAux]);
 }

@@ -1,0 +1,42 @@
+#include "camfirm/filters/AlgoControl/setup/BlockRules.h"
+
+#include "camfirm/service/CPipelineDecimationService.h"
+#include "camfirm/service/CTuningParamService.h"
+
+namespace algoctl {
+
+const sCIspMetaDataSharedRawProc* RecordedBypassesOf(const Frame& frame) {
+  const auto* input = frame.host.Get<sCIspMetaDataSharedInput>();
+  return IsReplayed(frame) && input && input->hostRawSettings == 1 ? frame.host.Get<sCIspMetaDataSharedRawProc>()
+                                                                   : nullptr;
+}
+
+CSensorTuningParam* SensorTuningOf(const sMetaData& meta) {
+  return CTuningParamService::instance ? CTuningParamService::instance->TuningParamsByID(meta.sensorId) : nullptr;
+}
+
+sNoiseTableRequest NoiseConditionsOf(const Frame& frame) {
+  const sMetaData& meta = frame.meta;
+  return {.useModelB = meta.slinEnable != 0,
+          .quarterDigitalGain = IsBinned(meta),
+          .allowPrecomputed = HasOwnSettings(frame),
+          .word = meta.gainCapMode,
+          .analogGain = meta.ae.analogGain,
+          .digitalGain = meta.ae.sensorDigitalGain,
+          .otherGain = meta.blcRangeGain,
+          .levelScale = meta.exposureGainA};
+}
+
+bool IsRefreshDue(std::uint32_t slot, const sMetaData& meta) {
+  return CPipelineDecimationService::instance && IsSlotDue(slot, meta.frameNumber, meta.rateValue);
+}
+
+TunedKnobs::TunedKnobs(const Frame& frame) {
+  for (auto& knob : tuning_.knobs) knob.value = kKnobNeutral;
+  const sAlgoControlChDescr& ch = frame.ch;
+  if (CSensorTuningParam* tuning = SensorTuningOf(frame.meta))
+    tuning->IspNrSharpeningGet(&tuning_, ch.frame.stillInProgress, ch.noise.tfFlags.bypass, frame.meta.binningV,
+                               frame.meta.binningH, ch.noise.lumaScale);
+}
+
+}  // namespace algoctl

@@ -1,0 +1,99 @@
+#pragma once
+
+// Rules that several block setups share.
+
+#include "camfirm/bases/CSensorTuningParam.h"
+#include "camfirm/bases/DefectRecords.h"
+#include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/filters/AlgoControl/AlgoControlFrame.h"
+#include "camfirm/service/CPipelineDecimationService.h"
+#include "camfirm/service/NoiseTables.h"
+
+namespace algoctl {
+
+using Slots = CPipelineDecimationService;
+
+// The level that white has between the black-level block and the colour matrix. The rest is headroom.
+constexpr std::uint32_t kRawWhite = 57087;
+
+// The manual mode in which a control follows its algorithm.
+constexpr std::uint32_t kAutomatic = 0;
+
+// The blocks take negative offsets and limits as 17-bit two's complement.
+constexpr std::uint32_t Negated17(std::uint32_t value) { return -value & 0x1FFFF; }
+
+// The frame belongs to a general-process session, and brings its settings in `meta.recorded`.
+inline bool HasOwnSettings(const Frame& frame) { return frame.extra.kind == sFrameExtraInfo::kKindHostSettings; }
+inline bool IsLive(const Frame& frame) { return !frame.IsStill() && !HasOwnSettings(frame); }
+// The host has handed the frame back with the settings that its metadata recorded.
+inline bool IsReplayed(const Frame& frame) {
+  return frame.meta.rawPixelInfo.frameOrigin == sRawPixelInfo::kOriginReprocess;
+}
+// The first pass of a still leaves the raw values as they are.
+inline bool IsNeutralPass(const sMetaData& meta) { return kPassInputKind.Get(meta.passStepModes) == 1; }
+inline bool IsBinned(const sMetaData& meta) { return meta.binningH || meta.binningV; }
+inline bool IsHdrBracket(const sMetaData& meta) {
+  return meta.ae.bktValid && (meta.captureType == 1 || meta.captureType == 6);
+}
+inline bool IsTemporalFilterRunning(const sAlgoControlChDescr& ch) {
+  return !ch.noise.tfFlags.bypass && !ch.frame.stillInProgress;
+}
+
+// The radial tables' step, as a power of two of pixels.
+inline std::uint16_t RadiusScaleOf(const Frame& frame) {
+  return frame.ch.raw.rnfRadiusScale - (frame.meta.binningH && frame.meta.binningV);
+}
+
+// The product of three 8.8 gains, in 8.8.
+constexpr std::uint32_t GainProduct(std::uint64_t a, std::uint64_t b, std::uint64_t c) { return a * b * c >> 16; }
+inline std::uint32_t TotalGainOf(const sMetaData& meta) {
+  return GainProduct(meta.ae.analogGain, meta.ae.sensorDigitalGain, meta.ae.ispGain);
+}
+inline float DigitalGainRatioOf(const sAlgoControlChDescr& ch) { return ch.raw.digitalGainRatio / 256.0f; }
+inline sBTRGGB16 WhiteBalanceOf(const sMetaData& meta) {
+  return {meta.wbGains[0], meta.wbGains[1], meta.wbGains[2], meta.wbGains[3]};
+}
+
+// Returns the raw section of a replayed frame if the host has also recorded which blocks were bypassed, or else null.
+const sCIspMetaDataSharedRawProc* RecordedBypassesOf(const Frame& frame);
+CSensorTuningParam* SensorTuningOf(const sMetaData& meta);  // may be null
+sNoiseTableRequest NoiseConditionsOf(const Frame& frame);
+
+// Whether a filter's coefficients are due by the pipeline decimation. Without that service they never are.
+bool IsRefreshDue(std::uint32_t slot, const sMetaData& meta);
+// The coefficients in the blocks are missing or belong to the other use case.
+inline bool IsFirstOfItsKind(const Frame& frame) {
+  return frame.meta.frameNumber == 0 || frame.ch.frame.stillInProgress || frame.ch.frame.lastWasStill;
+}
+
+// What the sensor's tuning puts in place of the channel's knobs for one frame.
+class TunedKnobs {
+ public:
+  enum Knob {
+    kSharpening = 0,
+    kLocalContrast = 1,
+    kRawNoise = 2,
+    kMbnrChroma = 3,
+    kMbnrFirstLuma = 8,
+    kMbnrLuma = 9,
+    kMultiScale = 14,
+    kTemporal = 15
+  };
+
+  explicit TunedKnobs(const Frame& frame);
+  // kMbnrChroma and kMbnrLuma are each the first of five levels.
+  std::uint8_t Or(std::size_t knob, std::uint8_t untuned) const {
+    return tuning_.knobs[knob].valid ? tuning_.knobs[knob].value : untuned;
+  }
+
+ private:
+  sIspNrSharpeningTuning tuning_;
+};
+
+// Calls `visit` with the number of each raw scaler that works on the frame.
+inline void ForEachRawUnit(const sAlgoControlChDescr& ch, auto visit) {
+  visit(0);
+  if (ch.raw.dualRsclSecond) visit(1);
+}
+
+}  // namespace algoctl
