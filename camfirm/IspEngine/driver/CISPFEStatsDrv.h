@@ -17,7 +17,6 @@ struct _AEAWB_Stat_Elem;
 struct _AF_Stat_Elem_8Bit_Tq10;
 struct _AF_Stat_Elem_Tq10;
 struct _FE_3A_Stats_Tq11;
-enum eCFEStatComponent : std::uint32_t;
 
 enum eAFTileOutSelMode : std::uint32_t {};  // 0 to 2: all outputs, or one of two subsets
 

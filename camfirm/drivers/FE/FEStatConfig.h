@@ -16,6 +16,27 @@ enum eFEStatsPixelOutputDest : std::uint32_t {};
 enum eFEStatsPixelOutputSrc : std::uint32_t {};
 enum eFEAF2DFitlerColorSpace : std::uint32_t { FE_AF_CAMERA_LUMA = 0, FE_AF_BAYER_LUMA = 1 };
 
+// The sub-blocks of the statistics unit.
+enum eCFEStatComponent : std::uint32_t {
+  CFESTAT_COMPONENT_DPR = 0,  // defective-pixel reporting
+  CFESTAT_COMPONENT_BLC = 1,
+  CFESTAT_COMPONENT_IBLC = 2,  // the inverse black level of the statistics path and of the AF path
+  CFESTAT_COMPONENT_COLOR_HIST = 3,
+  CFESTAT_COMPONENT_LUMA_SUMS = 4,
+  CFESTAT_COMPONENT_HIST0 = 5,
+  CFESTAT_COMPONENT_HIST1 = 6,
+  CFESTAT_COMPONENT_TILES = 7,
+  CFESTAT_COMPONENT_LSC = 8,
+  CFESTAT_COMPONENT_THUMBNAIL = 9,
+  CFESTAT_COMPONENT_LOCAL_HIST = 10,
+  CFESTAT_COMPONENT_FPNS = 11,
+  CFESTAT_COMPONENT_SLIN = 12,  // sensor linearisation
+  CFESTAT_COMPONENT_SDEC = 13,  // the region of the decimation
+  CFESTAT_COMPONENT_HIST0B = 14,
+  CFESTAT_COMPONENT_AF_TILES = 15,
+};
+inline constexpr std::uint32_t kFEStatComponents = 16;
+
 struct sFEStatCSCConfig {
   std::int16_t coefficients[3][9] = {};
   std::uint16_t range[2] = {};

@@ -68,6 +68,15 @@ struct _AF_Stat_Elem_Tq10 {
 };
 static_assert(sizeof(_AF_Stat_Elem_Tq10) == 252);
 
+// The same with only the low word of each sum.
+struct _AF_Stat_Elem_8Bit_Tq10 {
+  std::uint32_t base[16];
+  std::uint32_t extA[6];
+  std::uint32_t extB[6];
+  std::uint32_t extC[7];
+};
+static_assert(sizeof(_AF_Stat_Elem_8Bit_Tq10) == 140);
+
 // The header, which is also its producer's live configuration. Coordinates are in pixels of the statistics input,
 // after crop, scaling and decimation. Offsets count from the start of the header.
 struct _FE_3A_Stats_Tq11 {

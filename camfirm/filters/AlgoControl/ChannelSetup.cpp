@@ -3,13 +3,13 @@
 #include "camfirm/IspEngine/Tq11/CIspEngineClientTq11.h"
 #include "camfirm/IspEngine/Tq11/CIspFDRegConfigTq11.h"
 #include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
-#include "camfirm/IspEngine/driver/CISPFEStatsDrv.h"
 #include "camfirm/IspEngine/driver/CISPNOIProcDrv.h"
 #include "camfirm/IspEngine/driver/CISPRawProcDrv.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPAHFD1p4Drv.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPBEIFDrvTq11.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPBESProcDrvTq11.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPCLRProcDrvTq11.h"
+#include "camfirm/IspEngine/driver/Tq11/CISPFEStatsDrvTq11.h"
 #include "camfirm/filters/AlgoControl/AlgoControlFrame.h"
 #include "camfirm/filters/AlgoControl/AlgoControlLog.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
@@ -87,7 +87,15 @@ void CAlgoControlTq11::CreateHWDriver(Channel& ch) {
   if (!drv.besProcDrv) drv.besProcDrv = new CISPBESProcDrvTq11(name("BESProcDrv"), this, image, nullptr);
   if (!drv.beifDrv) drv.beifDrv = new CISPBEIFDrvTq11(name("BEIFProcDrv"), this, image);
   // UNBUILT: lensShading and adaptiveLS
-  // UNBUILT: "FEStatsProcDrv"
+  for (std::size_t i = 0; i < kStatInstances; ++i) {
+    CISPFEStatsDrv*& stats = drv.feStatsDrv[i];
+    if (!stats) stats = new CISPFEStatsDrvTq11(name("FEStatsProcDrv"), this, image, CISPFEStatsDrvTq11::kBases[i]);
+    drv.feStatBlcDrv[i] = stats->BLCDrvGet();
+    drv.feStatIblcDrv[i] = stats->IBLCDrvGet();
+    drv.feStatAfIblcDrv[i] = stats->AFIBLCDrvGet();
+    drv.feStatLscDrv[i] = stats->LSCDrvGet();
+    drv.feStatPdpDrv[i] = stats->PDPDrvGet();
+  }
   if (!drv.fdDrv)
     drv.fdDrv = CIspFDRegConfig::IsSupported() ? new CISPAHFD1p4Drv(name("FDDrv"), this, fdImage)
                                                : new CISPAHFDDrv(name("FDDrv"), this);

@@ -19,6 +19,7 @@ class BlockRegisters {
     RegisterField y;
   };
   static constexpr Pair kXY = {FieldBits(0, 12), FieldBits(16, 28)};
+  static constexpr Pair kShortXY = {FieldBits(0, 11), FieldBits(16, 27)};
   static constexpr RegisterField kHalf = FieldBits(0, 15);
   static constexpr RegisterField kWord = FieldBits(0, 31);
 
