@@ -57,12 +57,16 @@ class Stream {
 void Stream::frames(Arguments& arguments) {
   const std::uint64_t count = arguments.number();
   const std::uint32_t pool = arguments.number(kPreviewPool);
+  std::uint64_t deadline = machine_.clock.now() + script::ticks(kFrameLimit);
   for (const std::uint64_t last = delivered_[pool] + count; delivered_[pool] < last;) {
+    if (machine_.clock.now() > deadline) throw Error("buffers come, but none of that pool");
+    const std::uint64_t before = delivered_[pool];
     const ffwInterProcMsg message = nextMessage();
     if (message.kind == ffwInterProcMsg::kDelivery) {
       for (std::uint32_t i = 0; i < message.buffers.count; ++i) ++delivered_[message.buffers.descriptor[i].pool];
       if (delivered_[pool] >= last) keep(message.buffers, pool);
     }
+    if (delivered_[pool] != before) deadline = machine_.clock.now() + script::ticks(kFrameLimit);
     lendAgain(message);
   }
 }
