@@ -582,6 +582,9 @@ class CAlgoControl : public CMultiFilter {
   void BracketTuningApply(Channel& ch, sMetaData& meta);  // TuningParamsUpdate.cpp
   void TopicLevelsSet(bool stillInWork, bool sequenceInWork);
 
+  // commands/OutputCommands.cpp.
+  bool GdcConfigRefresh(Channel& ch);
+
   // MultiPass.cpp.
   void ReflowMerge(Channel& ch, const sAWBMetaData& record);
 

@@ -47,9 +47,11 @@ class CAlgoControlTq11 : public CAlgoControl {
   void BLCSetup(const Frame& frame) override;
   void FHSSetup(const Frame& frame) override;
 
-  // ---- setup/DefectSetup.cpp.
+  // ---- setup/PhasePixelSetup.cpp, setup/DefectSetup.cpp and setup/FocusPixelSetup.cpp.
   void PDPSetup(const Frame& frame) override;
   void PDCSetup(const Frame& frame) override;
+  virtual void PrepareStaticDPCBuffer(const Frame& frame);
+  void FocusPixelSetup(const Frame& frame);
 
   // ---- setup/RawNoiseSetup.cpp.
   void RNFSetup(const Frame& frame) override;
@@ -95,7 +97,7 @@ class CAlgoControlTq11 : public CAlgoControl {
   void VisionSetup(const Frame& frame) override;
   void FDSetup(const Frame& frame) override;
 
-  // ---- setup/BESSetup.cpp.
+  // ---- setup/BESSetup.cpp and setup/WarpMesh.cpp.
   void BESSetup(const Frame& frame) override;
   bool GetGDCConfig(const Channel& ch, sGdcCfg* config) override;
   bool AuxPyramidSizeCheck(const Channel& ch, const sMetaData& meta) override;
@@ -139,6 +141,7 @@ class CAlgoControlTq11 : public CAlgoControl {
   const std::uint16_t* ToneCurveChoose(const Frame& frame);
   void GainGridUpdate(const Frame& frame);
   void MeshUpdate(const Frame& frame);
+  bool StaticMeshMake(Channel& ch);
   void HueMapStep(const Frame& frame);
   void MainStep(const Frame& frame);
   void PyramidStep(const Frame& frame);

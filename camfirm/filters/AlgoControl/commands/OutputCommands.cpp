@@ -9,13 +9,24 @@
 #include "camfirm/filters/AlgoControl/AlgoControlChDescr.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/AlgoControl/setup/Pyramid.h"
+#include "camfirm/filters/AlgoControl/setup/WarpMesh.h"
 
 using namespace algoctl;
 
 namespace {
 
 constexpr char kLogSource[] = "CAlgoControlCmdBES";
-constexpr char kNoGdcConfig[] = "ch=%ld, no GDC config available!";
+
+// The words are the binning shifts, the sensor's crop, the centred region and the output size. The tag is the sensor's size.
+sGdcMetaInfo GeometryOf(const sAlgoCtrlBESOutputValidRectGetConfig& config) {
+  const auto& w = config.words;
+  const sBTRect crop = {w[1], w[2], w[3], w[4]}, region = {w[5], w[6], w[7], w[8]};
+  const sRectSize sensor = {static_cast<std::uint32_t>(config.tag), static_cast<std::uint32_t>(config.tag >> 32)};
+  sGdcMetaInfo geometry = GdcGeometry(crop, region, {region.width + 2 * region.x, region.height + 2 * region.y}, {w[9], w[10]}, sensor);
+  geometry.binShiftX = w[0];
+  geometry.binShiftY = w[0] >> 16;
+  return geometry;
+}
 
 sRectSize PyramidLimited(sRectSize size, const sBTRect& source) {
   if (size.width > kAuxScalerWidthMax) {
@@ -171,24 +182,37 @@ int CAlgoControl::TileGDCStrengthSet(std::uint64_t channel, float video, float s
   });
 }
 
-int CAlgoControl::MaxGDCStrengthGet(std::uint64_t channel, const sAlgoCtrlMaxGDCStrengthGetConfig&, float& strength) {
+bool CAlgoControl::GdcConfigRefresh(Channel& ch) {
+  if (ch.drv.besProcDrv && GetGDCConfig(ch, &ch.gdc.gdcCfg)) return true;
+  if (LogsWarnings()) CLogger::Error("WRN: ", kLogSource, __LINE__, "ch=%ld, no GDC config available!", static_cast<long>(ch.channel));
+  return false;
+}
+
+int CAlgoControl::MaxGDCStrengthGet(std::uint64_t channel, const sAlgoCtrlMaxGDCStrengthGetConfig& config, float& strength) {
   constexpr float kSafeStrength = 0.6f;
   return Execute(eAlgoControlCmd::MaxGDCStrengthGet, channel, [&](Channel& ch) {
-    // UNBUILT: with GetGDCConfig, the driver's GetMaxGDCStrength for the configuration's sGdcMetaInfo
-    if (LogsWarnings()) CLogger::Error("WRN: ", kLogSource, __LINE__, kNoGdcConfig, static_cast<long>(ch.channel));
+    const sGdcMetaInfo geometry = GeometryOf(config);
     strength = kSafeStrength;
+    if (GdcConfigRefresh(ch)) ch.drv.besProcDrv->GetMaxGDCStrength(&ch.gdc.gdcCfg, &geometry, &strength);
   });
 }
 
-int CAlgoControl::BESOutputValidRectGet(std::uint64_t channel, const sAlgoCtrlBESOutputValidRectGetConfig& config,
-                                        sCIspRect& rect) {
-  constexpr std::size_t kWidth = 9, kHeight = 10;
+int CAlgoControl::BESOutputValidRectGet(std::uint64_t channel, const sAlgoCtrlBESOutputValidRectGetConfig& config, sCIspRect& rect) {
   return Execute(eAlgoControlCmd::BESOutputValidRectGet, channel, [&](Channel& ch) {
-    // UNBUILT: with GetGDCConfig, the valid rectangle that GetM3GDCParamters leaves in the sGdcMetaInfo
-    if (LogsWarnings()) CLogger::Error("WRN: ", kLogSource, __LINE__, kNoGdcConfig, static_cast<long>(ch.channel));
-    rect = {};
-    rect.width = config.words[kWidth];
-    rect.height = config.words[kHeight];
+    sGdcMetaInfo geometry = GeometryOf(config);
+    geometry.validW = geometry.outW;
+    geometry.validH = geometry.outH;
+    if (GdcConfigRefresh(ch)) {
+      float strength;
+      GDCHeader header;
+      GDCTable table;
+      ch.drv.besProcDrv->GetMaxGDCStrength(&ch.gdc.gdcCfg, &geometry, &strength);
+      ch.drv.besProcDrv->GetM3GDCParamters(&ch.gdc.gdcCfg, &geometry, &header, &table, 1);
+    }
+    rect.x = geometry.validX;
+    rect.y = geometry.validY;
+    rect.width = geometry.validW;
+    rect.height = geometry.validH;
   });
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "camfirm/IspEngine/driver/GdcTypes.h"
 #include "camfirm/common/misc/Rectangles.h"
 #include "camfirm/common/misc/sGdcCfg.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
@@ -135,6 +136,7 @@ struct GdcFields {
 
   struct Kept {
     sGdcCfg gdcCfg = {};
+    sGdcMetaInfo gdcMetaInfo;
     bool gdcMeshDirty = false;
     float maxGdcStrength = 0;  // of this frame
   };

@@ -3,7 +3,9 @@
 #include "camfirm/common/misc/Rectangles.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 #include "camfirm/filters/AlgoControl/params/Topic.h"
-#include "camfirm/filters/PDAF/Sensor.h"
+#include "camfirm/bases/DefectRecords.h"
+#include "camfirm/filters/PDAF/PDC.h"
+#include "camfirm/filters/PDAF/PDP.h"
 
 struct sCIspCmdVorteChFlashLSCConfigure;
 struct sCIspCmdVorteChLSCConfigure;
@@ -112,9 +114,16 @@ struct StaticDpcParams {
 
 // Correction of defect pixels and focus pixels.
 struct DefectFields {
+  // The indices of focusPixelEnable.
+  enum FocusPixelStage { kExtraction, kCorrection, kCrosstalk, kPhaseExtraction, kPixelOutput, kPhaseOutput };
+
   struct Kept {
     std::array<StaticDpcTable, 2> staticDpcTable;  // the second serves capture type 3
+    std::span<const std::uint32_t> dpcTableInUse;
     std::uint32_t dpcReportLimit = 0;
+    sRawProcDPCTq8Settings computedSettings = {};  // for a frame from the host
+    std::array<PDAF::ISP::PDP, kRawScaleUnits> pdpConfig = {};
+    std::array<PDAF::ISP::PDC, kRawScaleUnits> pdcConfig = {};
   };
   struct Settings {
     bool dpcEnable = true;

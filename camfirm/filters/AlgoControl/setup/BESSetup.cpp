@@ -9,6 +9,7 @@
 #include "camfirm/filters/AlgoControl/setup/BlockRules.h"
 #include "camfirm/filters/AlgoControl/setup/Pyramid.h"
 #include "camfirm/filters/AlgoControl/setup/ScalerReport.h"
+#include "camfirm/filters/AlgoControl/setup/WarpMesh.h"
 
 using namespace algoctl;
 
@@ -176,8 +177,10 @@ sBTRect Scalers::MainOutputSet() {
     size = {Quotient(crop.width * size.width, whole.width), Quotient(crop.height * size.height, whole.height)};
   }
 
-  // UNBUILT: with gdcOn, UpdateGDCMetaInfo(ch, meta, crop, size)
-  if (ch_.frame.gdcOn) mainInput_ = DMA_YCC4208_2PLANE;
+  if (ch_.frame.gdcOn) {
+    UpdateGDCMetaInfo(frame_, crop, size);
+    mainInput_ = DMA_YCC4208_2PLANE;
+  }
   if (out_.vioReplayEnable) mainInput_ = FormatOf(output).format;
   Scale(crop, Picture(SizeOf(crop), size, output, mainInput_), kMainScaler);
   if (frame_.IsStill() || !ch_.frame.pyramidEn || out_.besOutEnable[kOutAux])
@@ -256,7 +259,7 @@ void Scalers::UnscaledWarpSet() {
   Scale(whole, Picture(SizeOf(whole), SizeOf(whole), kOutVideo, input), kMainScaler);
   TilesSet(kOutVideo, kMainScaler);
   MainSourceSet(kFromWarp, kWarpFeedsScaler);
-  // UNBUILT: UpdateGDCMetaInfo(ch, meta, whole, its size)
+  UpdateGDCMetaInfo(frame_, whole, SizeOf(whole));
 }
 
 void Scalers::PyramidFromColourSet() {
@@ -293,15 +296,6 @@ void CAlgoControlTq11::BESSetup(const Frame& frame) {
     CLogger::Error("WRN: ", kLogSource, __LINE__, "ch %d streaming with Aux only, chaining is off but GDC is enable",
                    static_cast<int>(ch.channel));
   scalers.AuxSourceSet();
-}
-
-void CAlgoControlTq11::MeshUpdate(const Frame&) {
-  // UNBUILT: the warp's meshes, static and stabilising; they need gdcMetaInfo and CVisCtrlDrv
-}
-
-bool CAlgoControlTq11::GetGDCConfig(const Channel&, sGdcCfg*) {
-  // UNBUILT: the static distortion from CDistMultiDrv, which does not exist, and SetSWideDistCalFromSensor
-  return false;
 }
 
 bool CAlgoControlTq11::AuxPyramidSizeCheck(const Channel& ch, const sMetaData& meta) {

@@ -90,6 +90,25 @@ class TunedKnobs {
   sIspNrSharpeningTuning tuning_;
 };
 
+constexpr bool IsEmpty(const sBTRect& rect) { return !rect.width || !rect.height; }
+
+// The host's metadata has the ISP's gain together with the range gain. This takes them apart.
+inline std::uint16_t RecordedIspGain(const sCIspMetaDataSharedAE& recorded, const sMetaData& meta) {
+  return Quotient(recorded.ispGainWide << 8, meta.ae.rangeGain);
+}
+
+// Puts a window of the sensor into the input of a generator of focus-pixel parameters.
+template <typename Input>
+Input WindowInput(const sBTRect& window, const PDAF::Sensor& sensor, Input input = {}) {
+  input.x = window.x;
+  input.y = window.y;
+  input.width = window.width;
+  input.height = window.height;
+  input.binX = sensor.binX;
+  input.binY = sensor.binY;
+  return input;
+}
+
 // Calls `visit` with the number of each raw scaler that works on the frame.
 inline void ForEachRawUnit(const sAlgoControlChDescr& ch, auto visit) {
   visit(0);

@@ -3,6 +3,7 @@
 #include "camfirm/IspEngine/driver/CISPRawProcDrv.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
 #include "camfirm/filters/AlgoControl/setup/BlockRules.h"
+#include "camfirm/filters/AlgoControl/setup/RadialGains.h"
 
 using namespace algoctl;
 
@@ -82,7 +83,11 @@ void CAlgoControlTq11::RNFSetup(const Frame& frame) {
 }
 
 void CAlgoControlTq11::ComputeRNFRadialGain(Channel& ch) {
-  // UNBUILT: with lsParamsFullImage, rnfRadialGains resampled to the half diagonal of that record's image
+  constexpr std::size_t kImageSizeOffset = 14;  // in the host's lens-shading calibration
+  if (const auto* calibration = reinterpret_cast<const std::uint8_t*>(ch.shading.lsParamsFullImage)) {
+    const auto image = RecordFrom<Size16>({calibration + kImageSizeOffset, sizeof(Size16)});
+    RadialGainsResample(ch.raw.rnfRadialGains, image, ch.raw.rnfRadiusScale, ch.raw.rnfRadialGainsActive);
+  }
   if (ch.drv.rawProcDrv) ch.drv.rawProcDrv->RNFRadialGainsInit(ch.raw.rnfRadialGainsActive.data());
 }
 

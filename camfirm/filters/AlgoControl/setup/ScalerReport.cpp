@@ -115,8 +115,11 @@ void OutputReport(const Frame& frame, OutputSection& section) {
     sBTRect picture = PictureIn(frame, kOutStill);
     picture.x += valid.x;
     picture.y += valid.y;
-    // UNBUILT: with gdcOn, the intersection with the valid rectangle of gdcMetaInfo
-    section.window = FindCommonRect(frame.ch.sizes.stillOutValidRect.Wide(), picture);
+    sBTRect window = FindCommonRect(frame.ch.sizes.stillOutValidRect.Wide(), picture);
+    const sGdcMetaInfo& warp = frame.ch.gdc.gdcMetaInfo;
+    if (frame.ch.frame.gdcOn && warp.validW && warp.validH)
+      window = FindCommonRect(window, {window.x + warp.validX, window.y + warp.validY, warp.validW, warp.validH});
+    section.window = window;
     return;
   }
   if (out.besOutEnable[kOutVideo]) section.mainValidRegion = MainValidRegion(frame, valid);

@@ -1,0 +1,131 @@
+// The mesh along which the main scaler warps the picture, and the geometry from which it is made.
+
+#include "camfirm/filters/AlgoControl/setup/WarpMesh.h"
+
+#include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
+#include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/filters/AlgoControl/AlgoControlFrame.h"
+#include "camfirm/filters/AlgoControl/AlgoControlLog.h"
+#include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
+#include "camfirm/filters/Flow/CFlowBase.h"
+#include "camfirm/service/CProcWindowService.h"
+
+using namespace algoctl;
+
+namespace {
+
+constexpr char kLogSource[] = "CAlgoControlTq11";
+
+sBTRect RectOf(std::uint32_t x, std::uint32_t y, std::uint32_t width, std::uint32_t height) { return {x, y, width, height}; }
+
+// Returns the mesh's length, which is 0 if it could not be made.
+std::uint32_t MeshWrite(sAlgoControlChDescr& ch, GDCHeader& header, const GDCTable& table, CBuffer* mesh, eGdcPassId pass) {
+  std::uint32_t words = 0;
+  if (mesh)
+    ch.drv.besProcDrv->SetGDCCpuBuffer(&header, &table, &ch.gdc.gdcMetaInfo, reinterpret_cast<std::int32_t*>(mesh->address[0]),
+                                       mesh->size[0] / sizeof(std::int32_t), &words, pass);
+  return words;
+}
+
+void StripsTell(const sAlgoControlChDescr& ch) {
+  const sGdcMetaInfo& geometry = ch.gdc.gdcMetaInfo;
+  sFlowBaseStripConfigInfo strips = {.count = 2, .strip = {}};
+  std::uint32_t outputOffset = 0;
+  for (std::uint32_t i = 0; i < strips.count; ++i) {
+    const sGdcMetaInfo::Pass& pass = geometry.pass[i];
+    strips.strip[i] = {Saturate<std::uint32_t>(pass.x), Saturate<std::uint32_t>(pass.w), outputOffset, pass.outW, geometry.split.overlap};
+    outputOffset = geometry.outW - geometry.pass[1].outW;
+  }
+  ch.link[ch.FlowTypeFor(ch.frame.stillInProgress)].flow->SetStripConfig(&strips, ch.channel);
+}
+
+}  // namespace
+
+void algoctl::UpdateGDCMetaInfo(const Frame& frame, const sBTRect& region, sRectSize size) {
+  constexpr float kStrengthWithDepth = 0.5f;
+  sAlgoControlChDescr& ch = frame.ch;
+  const sMetaData& meta = frame.meta;
+  auto& gdc = ch.gdc;
+  const bool still = ch.frame.stillInProgress;
+  const sBTRect full = {0, 0, ch.sizes.beInWidth, ch.sizes.beInHeight};
+  sBTRect crop;
+  if (const CProcWindowService* windows = CProcWindowService::instance)
+    windows->MapAbsoluteRect(ch.channel, PROC_DOMAIN_FES, PROC_DOMAIN_SENSOR, &full, &crop, meta.frameNumber, still);
+
+  sGdcMetaInfo& g = gdc.gdcMetaInfo;
+  const bool same = crop == RectOf(g.cropX, g.cropY, g.cropW, g.cropH) && region == RectOf(g.regionX, g.regionY, g.regionW, g.regionH) &&
+                    size.width == g.outW && size.height == g.outH;
+  if (same && !still && !gdc.gdcMeshDirty) return;
+  g = GdcGeometry(crop, region, {full.width, full.height}, size, {meta.frameWidth, meta.frameHeight});
+  g.binShiftX = meta.binningH;
+  g.binShiftY = meta.binningV;
+  gdc.gdcMeshDirty = true;
+
+  if (!gdc.tileGdcStrengthSet) ch.drv.besProcDrv->GetMaxGDCStrength(&gdc.gdcCfg, &g, &gdc.maxGdcStrength);
+  if (ch.channel == kSuperWideChannel && (still ? ch.vision.pdeEnStill : ch.vision.pdeEnPreview)) gdc.maxGdcStrength = kStrengthWithDepth;
+  gdc.gdcStrength[still] = gdc.maxGdcStrength;
+}
+
+// A mesh stays in use until the geometry changes.
+void CAlgoControlTq11::MeshUpdate(const Frame& frame) {
+  Channel& ch = frame.ch;
+  auto& gdc = ch.gdc;
+  bool& ready = ch.frame.dmaEnableCurrent[kDmaWarpMesh];
+  // UNBUILT: with besVisOn, a rear camera's live frames get their stabilising mesh from CVisCtrlDrv
+  if (!ch.frame.gdcOn) return;
+  if (gdc.distCorrOn && gdc.gdcMeshDirty) {
+    ready = StaticMeshMake(ch);
+  } else if (ch.out.besVisOn) {
+    return;
+  } else if (!std::exchange(gdc.gdcMeshDirty, false)) {
+    ready = gdc.gdcMeshBuf.Get();
+  } else {
+    // This generation's driver writes nothing into the static table.
+    CBufferPool* pool = PoolOf(ch, CALGOCONTROL_POOL_STATIC_GDC);
+    gdc.gdcStaticBuf.Reset();
+    if (pool) gdc.gdcStaticBuf = CBufferRef::Adopt(pool->Get(0));
+    ready = gdc.gdcStaticBuf.Get();
+  }
+}
+
+bool CAlgoControlTq11::StaticMeshMake(Channel& ch) {
+  auto& gdc = ch.gdc;
+  const auto exchange = [&](CBufferRef& mesh) {
+    mesh.Reset();
+    mesh = CBufferRef::Adopt(warperM3Pool_->Get(0));
+  };
+  exchange(gdc.gdcMeshBuf);
+  if (!gdc.gdcMeshBuf) {
+    ALGO_ERROR("can not get mesh buffer");
+    return false;
+  }
+
+  gdc.gdcMeshDirty = false;
+  const bool twoPasses = ch.frame.gdcTwoPass;
+  GDCHeader header;
+  GDCTable table;
+  ch.drv.besProcDrv->EnableGDC(true, kMainScaler);
+  ch.drv.besProcDrv->GetM3GDCParamters(&gdc.gdcCfg, &gdc.gdcMetaInfo, &header, &table, twoPasses ? 2 : 1);
+  gdc.gdcMeshSize = MeshWrite(ch, header, table, gdc.gdcMeshBuf, GDC_PASS_0);
+  gdc.gdcMeshSize2 = 0;
+  if (twoPasses) {
+    exchange(gdc.gdcMeshBuf2);
+    header.centreX = header.secondPassCentreX;
+    gdc.gdcMeshSize2 = MeshWrite(ch, header, table, gdc.gdcMeshBuf2, GDC_PASS_1);
+    StripsTell(ch);
+  }
+  if (gdc.gdcMeshSize && (!twoPasses || gdc.gdcMeshSize2)) return true;
+
+  ALGO_ERROR("failed to generate buffer for M3");
+  gdc.gdcMeshBuf.Reset();
+  gdc.gdcMeshBuf2.Reset();
+  gdc.gdcMeshSize = gdc.gdcMeshSize2 = 0;
+  return false;
+}
+
+bool CAlgoControlTq11::GetGDCConfig(const Channel&, sGdcCfg*) {
+  // UNBUILT: the static distortion from CDistMultiDrv, which does not exist, and SetSWideDistCalFromSensor
+  return false;
+}
