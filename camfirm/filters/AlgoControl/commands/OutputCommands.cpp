@@ -17,12 +17,14 @@ namespace {
 
 constexpr char kLogSource[] = "CAlgoControlCmdBES";
 
-// The words are the binning shifts, the sensor's crop, the centred region and the output size. The tag is the sensor's size.
+// The words are the binning shifts, the sensor's crop, the centred region and the output size. The tag is the sensor's
+// size.
 sGdcMetaInfo GeometryOf(const sAlgoCtrlBESOutputValidRectGetConfig& config) {
   const auto& w = config.words;
   const sBTRect crop = {w[1], w[2], w[3], w[4]}, region = {w[5], w[6], w[7], w[8]};
   const sRectSize sensor = {static_cast<std::uint32_t>(config.tag), static_cast<std::uint32_t>(config.tag >> 32)};
-  sGdcMetaInfo geometry = GdcGeometry(crop, region, {region.width + 2 * region.x, region.height + 2 * region.y}, {w[9], w[10]}, sensor);
+  sGdcMetaInfo geometry =
+      GdcGeometry(crop, region, {region.width + 2 * region.x, region.height + 2 * region.y}, {w[9], w[10]}, sensor);
   geometry.binShiftX = w[0];
   geometry.binShiftY = w[0] >> 16;
   return geometry;
@@ -184,11 +186,13 @@ int CAlgoControl::TileGDCStrengthSet(std::uint64_t channel, float video, float s
 
 bool CAlgoControl::GdcConfigRefresh(Channel& ch) {
   if (ch.drv.besProcDrv && GetGDCConfig(ch, &ch.gdc.gdcCfg)) return true;
-  if (LogsWarnings()) CLogger::Error("WRN: ", kLogSource, __LINE__, "ch=%ld, no GDC config available!", static_cast<long>(ch.channel));
+  if (LogsWarnings())
+    CLogger::Error("WRN: ", kLogSource, __LINE__, "ch=%ld, no GDC config available!", static_cast<long>(ch.channel));
   return false;
 }
 
-int CAlgoControl::MaxGDCStrengthGet(std::uint64_t channel, const sAlgoCtrlMaxGDCStrengthGetConfig& config, float& strength) {
+int CAlgoControl::MaxGDCStrengthGet(std::uint64_t channel, const sAlgoCtrlMaxGDCStrengthGetConfig& config,
+                                    float& strength) {
   constexpr float kSafeStrength = 0.6f;
   return Execute(eAlgoControlCmd::MaxGDCStrengthGet, channel, [&](Channel& ch) {
     const sGdcMetaInfo geometry = GeometryOf(config);
@@ -197,7 +201,8 @@ int CAlgoControl::MaxGDCStrengthGet(std::uint64_t channel, const sAlgoCtrlMaxGDC
   });
 }
 
-int CAlgoControl::BESOutputValidRectGet(std::uint64_t channel, const sAlgoCtrlBESOutputValidRectGetConfig& config, sCIspRect& rect) {
+int CAlgoControl::BESOutputValidRectGet(std::uint64_t channel, const sAlgoCtrlBESOutputValidRectGetConfig& config,
+                                        sCIspRect& rect) {
   return Execute(eAlgoControlCmd::BESOutputValidRectGet, channel, [&](Channel& ch) {
     sGdcMetaInfo geometry = GeometryOf(config);
     geometry.validW = geometry.outW;

@@ -1,9 +1,9 @@
 #pragma once
 
+#include "camfirm/bases/DefectRecords.h"
 #include "camfirm/common/misc/Rectangles.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 #include "camfirm/filters/AlgoControl/params/Topic.h"
-#include "camfirm/bases/DefectRecords.h"
 #include "camfirm/filters/PDAF/PDC.h"
 #include "camfirm/filters/PDAF/PDP.h"
 

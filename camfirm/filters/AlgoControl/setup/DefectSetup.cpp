@@ -7,10 +7,10 @@
 #include "camfirm/ffw64_rtxc/ffw/CBufferPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/AlgoControl/AlgoControlLog.h"
-#include "camfirm/filters/AlgoControl/setup/StaticDefects.h"
-#include "camfirm/filters/DPC/CDPCVorteTq8.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
 #include "camfirm/filters/AlgoControl/setup/BlockRules.h"
+#include "camfirm/filters/AlgoControl/setup/StaticDefects.h"
+#include "camfirm/filters/DPC/CDPCVorteTq8.h"
 
 using namespace algoctl;
 
@@ -55,10 +55,12 @@ void SettingsCompute(const Frame& frame, const Exposure& exposure, std::uint32_t
   CDPCVorteTq8* control = meta.chIndex < std::size(CDPCVorteTq8::inst) ? CDPCVorteTq8::inst[meta.chIndex] : nullptr;
   if (!control) return;
   sRawProcDPCTq8Settings& settings = frame.ch.defects.computedSettings;
-  control->Gain2ThresholdsTq8(exposure.sensorId, !IsReplayed(frame), exposure.analogGain, exposure.digitalGain, exposure.ispGain,
-      exposure.rangeGain, exposure.time, exposure.lux, IsBinned(meta), meta.slinEnable, false, exposure.exposureGainA, meta.gainCapMode, &settings);
-  control->SetCorrectionCoefficientsTq8(exposure.sensorId, exposure.analogGain, exposure.digitalGain, exposure.ispGainWithoutRange,
-      exposure.time, exposure.lux, &exposure.whiteBalance, IsBinned(meta), eFEFirstPixelType{meta.rawPixelInfo.firstPixel}, &settings);
+  control->Gain2ThresholdsTq8(exposure.sensorId, !IsReplayed(frame), exposure.analogGain, exposure.digitalGain,
+                              exposure.ispGain, exposure.rangeGain, exposure.time, exposure.lux, IsBinned(meta),
+                              meta.slinEnable, false, exposure.exposureGainA, meta.gainCapMode, &settings);
+  control->SetCorrectionCoefficientsTq8(
+      exposure.sensorId, exposure.analogGain, exposure.digitalGain, exposure.ispGainWithoutRange, exposure.time,
+      exposure.lux, &exposure.whiteBalance, IsBinned(meta), eFEFirstPixelType{meta.rawPixelInfo.firstPixel}, &settings);
   settings.staticDefectCount = staticDefects;
   control->SetConfigurationTq8(&settings);
   SettingsLoad(frame.ch, settings);
@@ -75,8 +77,18 @@ bool RecordedSettingsLoad(const Frame& frame) {
   if (bypass) return true;
 
   const auto& gains = raw->normalizedGains;
-  SettingsCompute(frame, {input->sensorId, ae->analogGain, ae->sensorDigitalGain, ae->ispGainWide, RecordedIspGain(*ae, frame.meta),
-       raw->blcRangeGain, ae->exposureTime, static_cast<std::uint16_t>(ae->luxMean), input->hdrRatio, {gains[0], gains[1], gains[1], gains[2]}}, 0);
+  SettingsCompute(frame,
+                  {input->sensorId,
+                   ae->analogGain,
+                   ae->sensorDigitalGain,
+                   ae->ispGainWide,
+                   RecordedIspGain(*ae, frame.meta),
+                   raw->blcRangeGain,
+                   ae->exposureTime,
+                   static_cast<std::uint16_t>(ae->luxMean),
+                   input->hdrRatio,
+                   {gains[0], gains[1], gains[1], gains[2]}},
+                  0);
   return true;
 }
 
@@ -104,8 +116,10 @@ void OwnSettingsLoad(const Frame& frame) {
   const sAEMetaData& ae = meta.ae;
   BypassSet(frame.ch, false);
   NamedTableChoose(frame);
-  SettingsCompute(frame, {meta.sensorId, ae.analogGain, ae.sensorDigitalGain, ae.ispGain, ae.ispGain, meta.blcRangeGain, ae.exposureTime,
-                   ae.luxMean, meta.exposureGainA, WhiteBalanceOf(meta)}, frame.ch.defects.dpcTableInUse.size());
+  SettingsCompute(frame,
+                  {meta.sensorId, ae.analogGain, ae.sensorDigitalGain, ae.ispGain, ae.ispGain, meta.blcRangeGain,
+                   ae.exposureTime, ae.luxMean, meta.exposureGainA, WhiteBalanceOf(meta)},
+                  frame.ch.defects.dpcTableInUse.size());
 }
 
 // Applies the newest result of the defect-pixel filter, and asks the hardware for that filter's next input.
@@ -130,14 +144,15 @@ void FilterResultApply(const Frame& frame) {
 sBTRect StaticWindowOf(const Frame& frame, std::size_t unit) {
   const sMetaData& meta = frame.meta;
   if (frame.ch.raw.dualRsclSecond) return frame.ch.raw.rsclWindow[unit];
-  return {meta.activeRect.x + meta.rawCropExtraX + meta.inputRect.x, meta.activeRect.y + meta.rawCropExtraY + meta.inputRect.y,
-          meta.inputRect.width, meta.inputRect.height};
+  return {meta.activeRect.x + meta.rawCropExtraX + meta.inputRect.x,
+          meta.activeRect.y + meta.rawCropExtraY + meta.inputRect.y, meta.inputRect.width, meta.inputRect.height};
 }
 
 // Returns the number of entries.
 std::uint32_t StaticTableWrite(const Frame& frame, const sBTRect& window, CBuffer& buffer) {
   const auto& defects = frame.ch.defects;
-  const auto table = defects.dpcTableInUse.first(std::min(defects.dpcTableInUse.size(), buffer.size[0] / sizeof(std::uint32_t)));
+  const auto table =
+      defects.dpcTableInUse.first(std::min(defects.dpcTableInUse.size(), buffer.size[0] / sizeof(std::uint32_t)));
   auto* entries = reinterpret_cast<std::uint32_t*>(buffer.address[0]);
   std::uint32_t count = table.size();
   if (HasOwnSettings(frame) || (!window.x && !window.y && !frame.ch.raw.dualRsclSecond))
@@ -156,7 +171,8 @@ void CAlgoControlTq11::PDCSetup(const Frame& frame) {
   for (const Dma dma : {kDmaStaticDefects0, kDmaStaticDefects1, kDmaDynamicDefects0, kDmaDynamicDefects1})
     ch.frame.dmaEnableCurrent[dma] = false;
 
-  if (!RecordedSettingsLoad(frame)) HasOwnSettings(frame) ? OwnSettingsLoad(frame) : BypassSet(ch, !ch.defects.dpcEnable);
+  if (!RecordedSettingsLoad(frame))
+    HasOwnSettings(frame) ? OwnSettingsLoad(frame) : BypassSet(ch, !ch.defects.dpcEnable);
   if (!HasOwnSettings(frame)) FilterResultApply(frame);
   if (ch.defects.dpcEnable) PrepareStaticDPCBuffer(frame);
   FocusPixelSetup(frame);

@@ -5,10 +5,10 @@
 
 #include "camfirm/IspEngine/driver/CISPRawProcDrv.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
-#include "camfirm/service/CNoiseModel.h"
-#include "camfirm/service/CServiceResource.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
 #include "camfirm/filters/AlgoControl/setup/BlockRules.h"
+#include "camfirm/service/CNoiseModel.h"
+#include "camfirm/service/CServiceResource.h"
 
 using namespace algoctl;
 
@@ -174,7 +174,8 @@ void CAlgoControlTq11::FocusPixelSetup(const Frame& frame) {
       continue;
     }
     PDC::Input input = WindowInput(window, ch.defects.pdafSensor, common);
-    if (unit == 1 && !Continues(window, meta.pdpWindow[0])) input.fpcStreams = input.afeExtract = input.afeStreams = false;
+    if (unit == 1 && !Continues(window, meta.pdpWindow[0]))
+      input.fpcStreams = input.afeExtract = input.afeStreams = false;
     params.Gen(ch.defects.pdafSensor, input);
     drv.PDCSetFP(params);
     if (defectsOff) drv.DPCDisable();

@@ -5,10 +5,10 @@
 
 #include "camfirm/IspEngine/driver/CISPRawScaleDrv.h"
 #include "camfirm/common/misc/SysUtil.h"
-#include "camfirm/service/CLensService.h"
-#include "camfirm/service/CMotionService.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
 #include "camfirm/filters/AlgoControl/setup/BlockRules.h"
+#include "camfirm/service/CLensService.h"
+#include "camfirm/service/CMotionService.h"
 
 using namespace algoctl;
 
@@ -34,7 +34,9 @@ struct Lens {
 bool GravityMeasure(Lens& lens) {
   _sVector3d gravity;
   if (!CMotionService::instance || CMotionService::instance->GetGravityByTs(0, &gravity, false) != 0) return false;
-  const auto angle = [](float part) { return Saturate<std::uint16_t>(static_cast<float>(std::acos(part) * 180 / 3.14159) + 0.5f); };
+  const auto angle = [](float part) {
+    return Saturate<std::uint16_t>(static_cast<float>(std::acos(part) * 180 / 3.14159) + 0.5f);
+  };
   lens.gravityAngles = {angle(gravity.x), angle(gravity.y), angle(gravity.z)};
   return true;
 }
@@ -56,18 +58,22 @@ Lens LensMeasure(const Frame& frame) {
   const std::uint64_t readout = ticksPerMicrosecond * meta.readoutTime;
   const auto meanShift = [&](std::uint64_t time, std::uint32_t exposureTime) -> Shift {
     Shift mean;
-    if (service->GetAvgXYPos(meta.chIndex, time - ticksPerMicrosecond * exposureTime, time + readout, mean.x, mean.y) == 0) return mean;
+    if (service->GetAvgXYPos(meta.chIndex, time - ticksPerMicrosecond * exposureTime, time + readout, mean.x, mean.y) ==
+        0)
+      return mean;
     _sLenPositionXY newest;
     return service->GetLatestLenXY(meta.chIndex, &newest) == 0 ? Shift{newest.x, newest.y} : Shift{};
   };
   lens.shift = meanShift(meta.timestamp, meta.ae.exposureTime);
   const auto* second = frame.host.Get<sCIspMetaDataSharedSifr>();
-  if (second && meta.ae.sifrEnabled && meta.ae.sifrExposureTime) lens.secondShift = meanShift(second->readoutOffset, meta.ae.sifrExposureTime);
+  if (second && meta.ae.sifrEnabled && meta.ae.sifrExposureTime)
+    lens.secondShift = meanShift(second->readoutOffset, meta.ae.sifrExposureTime);
   if (meta.lensPositionSource == 1) lens.shift = lens.secondShift;
 
   float position;
   const std::uint64_t start = meta.timestamp - ticksPerMicrosecond * meta.ae.exposureTime;
-  if (service->GetAvgZPos(start, meta.timestamp + readout, meta.chIndex, &position) == 0) lens.position = Saturate<std::int16_t>(position + 0.5f);
+  if (service->GetAvgZPos(start, meta.timestamp + readout, meta.chIndex, &position) == 0)
+    lens.position = Saturate<std::int16_t>(position + 0.5f);
   // UNBUILT: the distance, by PositionToDistance of that model of the sensor's description
   if (gravityKnown) lens.model = DistanceModelOf(service->GetApsRunMode(meta.chIndex));
   return lens;
@@ -81,7 +87,8 @@ void LensExchange(const Frame& frame, Lens& lens) {
   auto* second = frame.host.Get<sCIspMetaDataSharedSifr>();
   if (IsReplayed(frame) || (input && input->inputMode == sCIspMetaDataSharedInput::kInputReplay)) {
     const bool useSecond = second && frame.meta.lensPositionSource == 1;
-    std::memcpy(static_cast<void*>(&lens.shift), useSecond ? second->lensPosition : raw->focusReportWords, sizeof(Shift));
+    std::memcpy(static_cast<void*>(&lens.shift), useSecond ? second->lensPosition : raw->focusReportWords,
+                sizeof(Shift));
     lens.distance = raw->focusReportWords[2];
     return;
   }
@@ -105,7 +112,8 @@ void GivenParamsSet(const Frame& frame, std::size_t unit) {
   const sMetaData& meta = frame.meta;
   const sBTRect window = ReadOutWindow(frame, unit);
   CISPRawScaleDrv& drv = *frame.ch.drv.rawScaleDrv[unit];
-  drv.PDPSetParams(*meta.pdpParams, frame.IsStill() ? 0 : meta.rawOriginX - window.x, frame.IsStill() ? 0 : meta.rawOriginY - window.y);
+  drv.PDPSetParams(*meta.pdpParams, frame.IsStill() ? 0 : meta.rawOriginX - window.x,
+                   frame.IsStill() ? 0 : meta.rawOriginY - window.y);
   drv.PDPSetBlackLevel(meta.blackLevel);
 }
 
@@ -113,8 +121,9 @@ void ParamsGenerate(const Frame& frame, std::size_t unit, const Lens& lens) {
   sMetaData& meta = frame.meta;
   const PDAF::Sensor& sensor = frame.ch.defects.pdafSensor;
   const sBTRect readOut = ReadOutWindow(frame, unit);
-  const sBTRect window = {sensor.x + sensor.binX * (meta.activeRect.x + readOut.x), sensor.y + sensor.binY * (meta.activeRect.y + readOut.y),
-                          sensor.binX * readOut.width, sensor.binY * readOut.height};
+  const sBTRect window = {sensor.x + sensor.binX * (meta.activeRect.x + readOut.x),
+                          sensor.y + sensor.binY * (meta.activeRect.y + readOut.y), sensor.binX * readOut.width,
+                          sensor.binY * readOut.height};
   meta.pdpWindow[unit] = window;
 
   auto input = WindowInput<PDAF::ISP::PDP::Input>(window, sensor);

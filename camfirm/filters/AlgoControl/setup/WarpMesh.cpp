@@ -18,13 +18,17 @@ namespace {
 
 constexpr char kLogSource[] = "CAlgoControlTq11";
 
-sBTRect RectOf(std::uint32_t x, std::uint32_t y, std::uint32_t width, std::uint32_t height) { return {x, y, width, height}; }
+sBTRect RectOf(std::uint32_t x, std::uint32_t y, std::uint32_t width, std::uint32_t height) {
+  return {x, y, width, height};
+}
 
 // Returns the mesh's length, which is 0 if it could not be made.
-std::uint32_t MeshWrite(sAlgoControlChDescr& ch, GDCHeader& header, const GDCTable& table, CBuffer* mesh, eGdcPassId pass) {
+std::uint32_t MeshWrite(sAlgoControlChDescr& ch, GDCHeader& header, const GDCTable& table, CBuffer* mesh,
+                        eGdcPassId pass) {
   std::uint32_t words = 0;
   if (mesh)
-    ch.drv.besProcDrv->SetGDCCpuBuffer(&header, &table, &ch.gdc.gdcMetaInfo, reinterpret_cast<std::int32_t*>(mesh->address[0]),
+    ch.drv.besProcDrv->SetGDCCpuBuffer(&header, &table, &ch.gdc.gdcMetaInfo,
+                                       reinterpret_cast<std::int32_t*>(mesh->address[0]),
                                        mesh->size[0] / sizeof(std::int32_t), &words, pass);
   return words;
 }
@@ -35,7 +39,8 @@ void StripsTell(const sAlgoControlChDescr& ch) {
   std::uint32_t outputOffset = 0;
   for (std::uint32_t i = 0; i < strips.count; ++i) {
     const sGdcMetaInfo::Pass& pass = geometry.pass[i];
-    strips.strip[i] = {Saturate<std::uint32_t>(pass.x), Saturate<std::uint32_t>(pass.w), outputOffset, pass.outW, geometry.split.overlap};
+    strips.strip[i] = {Saturate<std::uint32_t>(pass.x), Saturate<std::uint32_t>(pass.w), outputOffset, pass.outW,
+                       geometry.split.overlap};
     outputOffset = geometry.outW - geometry.pass[1].outW;
   }
   ch.link[ch.FlowTypeFor(ch.frame.stillInProgress)].flow->SetStripConfig(&strips, ch.channel);
@@ -55,8 +60,9 @@ void algoctl::UpdateGDCMetaInfo(const Frame& frame, const sBTRect& region, sRect
     windows->MapAbsoluteRect(ch.channel, PROC_DOMAIN_FES, PROC_DOMAIN_SENSOR, &full, &crop, meta.frameNumber, still);
 
   sGdcMetaInfo& g = gdc.gdcMetaInfo;
-  const bool same = crop == RectOf(g.cropX, g.cropY, g.cropW, g.cropH) && region == RectOf(g.regionX, g.regionY, g.regionW, g.regionH) &&
-                    size.width == g.outW && size.height == g.outH;
+  const bool same = crop == RectOf(g.cropX, g.cropY, g.cropW, g.cropH) &&
+                    region == RectOf(g.regionX, g.regionY, g.regionW, g.regionH) && size.width == g.outW &&
+                    size.height == g.outH;
   if (same && !still && !gdc.gdcMeshDirty) return;
   g = GdcGeometry(crop, region, {full.width, full.height}, size, {meta.frameWidth, meta.frameHeight});
   g.binShiftX = meta.binningH;
@@ -64,7 +70,8 @@ void algoctl::UpdateGDCMetaInfo(const Frame& frame, const sBTRect& region, sRect
   gdc.gdcMeshDirty = true;
 
   if (!gdc.tileGdcStrengthSet) ch.drv.besProcDrv->GetMaxGDCStrength(&gdc.gdcCfg, &g, &gdc.maxGdcStrength);
-  if (ch.channel == kSuperWideChannel && (still ? ch.vision.pdeEnStill : ch.vision.pdeEnPreview)) gdc.maxGdcStrength = kStrengthWithDepth;
+  if (ch.channel == kSuperWideChannel && (still ? ch.vision.pdeEnStill : ch.vision.pdeEnPreview))
+    gdc.maxGdcStrength = kStrengthWithDepth;
   gdc.gdcStrength[still] = gdc.maxGdcStrength;
 }
 

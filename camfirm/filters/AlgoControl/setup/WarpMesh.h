@@ -8,7 +8,8 @@ namespace algoctl {
 struct Frame;
 
 // The sensor's `crop` becomes the scaler's `input`, whose `region` becomes the `output`.
-inline sGdcMetaInfo GdcGeometry(const sBTRect& crop, const sBTRect& region, sRectSize input, sRectSize output, sRectSize sensor) {
+inline sGdcMetaInfo GdcGeometry(const sBTRect& crop, const sBTRect& region, sRectSize input, sRectSize output,
+                                sRectSize sensor) {
   sGdcMetaInfo g;
   g.cropX = crop.x;
   g.cropY = crop.y;

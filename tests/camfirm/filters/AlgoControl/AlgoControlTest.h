@@ -103,6 +103,7 @@ class AlgoControlTest : public EngineTest {
 
   void run(const std::function<void()>& test) {
     inTask([&] {
+      AlgoMisc::CreateInstance();
       g = std::make_unique<Graph>();
       const std::uint64_t entries = g->algo.freeEntries();
       g->algo.Start();
@@ -120,6 +121,7 @@ class AlgoControlTest : public EngineTest {
       if (g->flows[0].real) g->flows[0].Stop();
       rig::settle(50);
       g.reset();  // the pools check that their buffers are back
+      delete std::exchange(AlgoMisc::mpInstance, nullptr);
     });
   }
 
