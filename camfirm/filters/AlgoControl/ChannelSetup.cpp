@@ -10,6 +10,7 @@
 #include "camfirm/IspEngine/driver/Tq11/CISPBESProcDrvTq11.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPCLRProcDrvTq11.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPFEStatsDrvTq11.h"
+#include "camfirm/IspEngine/driver/Tq11/CISPRawProcDrvTq11.h"
 #include "camfirm/filters/AlgoControl/AlgoControlFrame.h"
 #include "camfirm/filters/AlgoControl/AlgoControlLog.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
@@ -82,7 +83,14 @@ void CAlgoControlTq11::CreateHWDriver(Channel& ch) {
   char buffer[kNameBytes];
   const auto name = [&](const char* suffix) { return NameAppend(buffer, suffix, static_cast<int>(ch.channel)); };
   Drivers& drv = ch.drv;
-  // UNBUILT: "RawProcDrv" with its sub-blocks, "MsProcDrv" and "NoiProcDrv"
+  if (!drv.rawProcDrv) drv.rawProcDrv = new CISPRawProcDrvTq11(name("RawProcDrv"), this, image);
+  for (std::uint32_t unit = 0; unit < kRawScaleUnits; ++unit) {
+    drv.blcDrv[unit] = drv.rawProcDrv->BLCGet(unit);
+    drv.rawScaleDrv[unit] = drv.rawProcDrv->RawScaleGet(unit);
+  }
+  drv.wbgDrv = drv.rawProcDrv->WBGDrvGet();
+  drv.lscDrv = drv.rawProcDrv->LSCDrvGet();
+  // UNBUILT: "MsProcDrv" and "NoiProcDrv"
   if (!drv.clrProcDrv) drv.clrProcDrv = new CISPCLRProcDrvTq11(name("ClrProcDrv"), this, image);
   if (!drv.besProcDrv) drv.besProcDrv = new CISPBESProcDrvTq11(name("BESProcDrv"), this, image, nullptr);
   if (!drv.beifDrv) drv.beifDrv = new CISPBEIFDrvTq11(name("BEIFProcDrv"), this, image);
