@@ -15,21 +15,25 @@ inline constexpr std::uint32_t kRnfRadialGainTable = 56;
 constexpr std::uint32_t SegmentOf(std::uint32_t phase) { return phase < kBayerPhases ? phase + 1 : kWholeTable; }
 
 template <typename T>
-int TableAccess(const BlockRegisters& regs, std::uint32_t table, T* data, std::uint32_t count, bool write, std::uint32_t segment = kWholeTable) {
+int TableAccess(const BlockRegisters& regs, std::uint32_t table, T* data, std::uint32_t count, bool write,
+                std::uint32_t segment = kWholeTable) {
   return regs.Image().AccessTable(table, data, count, 0, segment, write);
 }
 template <typename T>
-int TableWrite(const BlockRegisters& regs, std::uint32_t table, const T* data, std::uint32_t count, std::uint32_t segment = kWholeTable) {
+int TableWrite(const BlockRegisters& regs, std::uint32_t table, const T* data, std::uint32_t count,
+               std::uint32_t segment = kWholeTable) {
   return TableAccess(regs, table, const_cast<T*>(data), count, true, segment);
 }
 template <typename T>
-int TableRead(const BlockRegisters& regs, std::uint32_t table, T* data, std::uint32_t count, std::uint32_t segment = kWholeTable) {
+int TableRead(const BlockRegisters& regs, std::uint32_t table, T* data, std::uint32_t count,
+              std::uint32_t segment = kWholeTable) {
   return TableAccess(regs, table, data, count, false, segment);
 }
 
 // Writes or reads consecutive registers that hold one value each.
 template <typename T>
-void BankAccess(const BlockRegisters& regs, std::uint32_t offset, T* data, std::uint32_t count, RegisterField field, bool write) {
+void BankAccess(const BlockRegisters& regs, std::uint32_t offset, T* data, std::uint32_t count, RegisterField field,
+                bool write) {
   if (write) return regs.ArraySet(offset, data, count, field);
   regs.ArrayGet(offset, data, count, field);
 }

@@ -26,8 +26,10 @@ void PassThrough(CISPGOCDrv& stage) {
 }  // namespace
 
 CISPRawProcDrvTq11::CISPRawProcDrvTq11(const char* name, CObject* parent, CIspHWRegConfigTq11* image)
-    : CISPRawProcDrv(name, parent), regs_(image),
-      scalers_{new CISPRawScaleDrvTq11("RSCL0", this, image, CISPRawScaleDrvTq11::kBases[0]), new CISPRawScaleDrvTq11("RSCL1", this, image, CISPRawScaleDrvTq11::kBases[1])} {
+    : CISPRawProcDrv(name, parent),
+      regs_(image),
+      scalers_{new CISPRawScaleDrvTq11("RSCL0", this, image, CISPRawScaleDrvTq11::kBases[0]),
+               new CISPRawScaleDrvTq11("RSCL1", this, image, CISPRawScaleDrvTq11::kBases[1])} {
   whiteBalance_ = new CISPGOCDrvTq11("WBG", this, image->RegisterWindow(kWhiteBalanceStage));
   shading_ = new CISPLSCDrvTq11("LSC", this, image->RegisterWindow(kShadingStage));
   Reset();
@@ -68,7 +70,9 @@ CISPGOCDrv* CISPRawProcDrvTq11::BLCGet(std::uint32_t unit) { return Scaler(unit)
 CISPRawScaleDrv* CISPRawProcDrvTq11::RawScaleGet(std::uint32_t unit) { return &Scaler(unit); }
 
 void CISPRawProcDrvTq11::SetFirstPixel(eFEFirstPixelType first) {
-  for (const std::uint32_t base : {CISPRawScaleDrvTq11::kBases[0], CISPRawScaleDrvTq11::kBases[1], kBayerBase, kRgbBase}) regs_.Set(base + kFirstPixel, FieldBits(0, 1), first);
+  for (const std::uint32_t base :
+       {CISPRawScaleDrvTq11::kBases[0], CISPRawScaleDrvTq11::kBases[1], kBayerBase, kRgbBase})
+    regs_.Set(base + kFirstPixel, FieldBits(0, 1), first);
 }
 
 void CISPRawProcDrvTq11::IOConfig(const sRawProcIOConfig* in, const sRawProcIOConfig* out) {
@@ -77,7 +81,8 @@ void CISPRawProcDrvTq11::IOConfig(const sRawProcIOConfig* in, const sRawProcIOCo
   regs_.PairSet(kFsclOutputSize, out->width, out->height);
 }
 
-void CISPRawProcDrvTq11::SrcFrameSizeSet(std::uint16_t scalerWidth, std::uint16_t scalerHeight, std::uint16_t width, std::uint16_t height, std::uint32_t unit) {
+void CISPRawProcDrvTq11::SrcFrameSizeSet(std::uint16_t scalerWidth, std::uint16_t scalerHeight, std::uint16_t width,
+                                         std::uint16_t height, std::uint32_t unit) {
   Scaler(unit).SetSrcSize(scalerWidth, scalerHeight);
   Scaler(unit).SetCropSrcSize(scalerWidth, scalerHeight);
   for (const std::uint32_t base : {kBayerBase, kRgbBase}) regs_.PairSet(base, width, height);
@@ -85,15 +90,23 @@ void CISPRawProcDrvTq11::SrcFrameSizeSet(std::uint16_t scalerWidth, std::uint16_
 
 void CISPRawProcDrvTq11::DualRsclMergeConfig(bool on, const sDualRsclMergeConfigInfo* merge) {
   for (std::uint32_t unit = 0; unit < std::size(scalers_); ++unit) {
-    if (on) Scaler(unit).MergeConfig(true, merge->start[unit].x, merge->start[unit].y, merge->end[unit].x, merge->end[unit].y);
-    else Scaler(unit).MergeConfig(false, 0, 640, 640, 480);
+    if (on)
+      Scaler(unit).MergeConfig(true, merge->start[unit].x, merge->start[unit].y, merge->end[unit].x,
+                               merge->end[unit].y);
+    else
+      Scaler(unit).MergeConfig(false, 0, 640, 640, 480);
   }
 }
 
 void CISPRawProcDrvTq11::SLINBypass(bool bypass) { Scaler(0).SLINBypass(bypass); }
 void CISPRawProcDrvTq11::SlinEnable(bool on) { Scaler(0).SlinEnable(on); }
-int CISPRawProcDrvTq11::SLinMemAccess(eColorChannel channel, std::uint32_t* data, std::uint32_t start, std::uint32_t count, bool write) { return Scaler(0).SLinMemAccess(channel, data, start, count, write); }
-void CISPRawProcDrvTq11::SLinOffsetInSet(eColorChannel channel, std::int32_t offset) { Scaler(0).SLinOffsetInSet(channel, offset); }
+int CISPRawProcDrvTq11::SLinMemAccess(eColorChannel channel, std::uint32_t* data, std::uint32_t start,
+                                      std::uint32_t count, bool write) {
+  return Scaler(0).SLinMemAccess(channel, data, start, count, write);
+}
+void CISPRawProcDrvTq11::SLinOffsetInSet(eColorChannel channel, std::int32_t offset) {
+  Scaler(0).SLinOffsetInSet(channel, offset);
+}
 void CISPRawProcDrvTq11::FPNRBypass(bool bypass) { Scaler(0).FPNRBypass(bypass); }
 void CISPRawProcDrvTq11::ZeroBiasSet(std::uint16_t bias) { Scaler(0).ZeroBiasSet(bias); }
 void CISPRawProcDrvTq11::PDCBypass(bool bypass, std::uint32_t unit) { Scaler(unit).PDCBypass(bypass); }
@@ -103,25 +116,44 @@ bool CISPRawProcDrvTq11::IsDPCEnabled() { return Scaler(0).IsDPCEnabled(); }
 void CISPRawProcDrvTq11::DPCDisable() { Scaler(0).DPCDisable(); }
 void CISPRawProcDrvTq11::DPCInputStaticTableConfig(std::uint32_t bytes) { Scaler(0).DPCInputStaticTableConfig(bytes); }
 void CISPRawProcDrvTq11::DPCOutputConfig(std::uint32_t bytes) { Scaler(0).DPCOutputConfig(bytes); }
-void CISPRawProcDrvTq11::DynamicDPCOutputConfig(bool on, std::uint32_t bytes) { Scaler(0).DynamicDPCOutputConfig(on, bytes); }
-void CISPRawProcDrvTq11::DPCDefectivePixelCountGet(std::uint32_t* a, std::uint32_t* b, std::uint32_t* c, std::uint32_t* d) { Scaler(0).DPCDefectivePixelCountGet(a, b, c, d); }
-void CISPRawProcDrvTq11::DPCConfigSettings(const sRawProcDPCTq8Settings* settings) { Scaler(0).DPCConfigSettings(settings); }
+void CISPRawProcDrvTq11::DynamicDPCOutputConfig(bool on, std::uint32_t bytes) {
+  Scaler(0).DynamicDPCOutputConfig(on, bytes);
+}
+void CISPRawProcDrvTq11::DPCDefectivePixelCountGet(std::uint32_t* a, std::uint32_t* b, std::uint32_t* c,
+                                                   std::uint32_t* d) {
+  Scaler(0).DPCDefectivePixelCountGet(a, b, c, d);
+}
+void CISPRawProcDrvTq11::DPCConfigSettings(const sRawProcDPCTq8Settings* settings) {
+  Scaler(0).DPCConfigSettings(settings);
+}
 void CISPRawProcDrvTq11::DPCConfig(const sRawProcDPCTq8Config* config) { Scaler(0).DPCConfig(config); }
 void CISPRawProcDrvTq11::PDCSetFP(const PDAF::ISP::PDC& params) { Scaler(0).PDCSetFP(params); }
 void CISPRawProcDrvTq11::PDCSetConfigFP(const PDAF::ISP::PDC& params) { Scaler(0).PDCSetConfigFP(params); }
 void CISPRawProcDrvTq11::PDPBypass(bool bypass, std::uint32_t unit) { Scaler(unit).PDPBypass(bypass); }
 bool CISPRawProcDrvTq11::IsPDPBypass(std::uint32_t unit) { return Scaler(unit).IsPDPBypass(); }
-void CISPRawProcDrvTq11::PDPSet(const PDAF::Sensor& sensor, const PDAF::ISP::PDP::Input& input) { Scaler(0).PDPSet(sensor, input); }
-void CISPRawProcDrvTq11::PDPSetParams(const PDAF::ISP::PDP& params, int shiftX, int shiftY) { Scaler(0).PDPSetParams(params, shiftX, shiftY); }
+void CISPRawProcDrvTq11::PDPSet(const PDAF::Sensor& sensor, const PDAF::ISP::PDP::Input& input) {
+  Scaler(0).PDPSet(sensor, input);
+}
+void CISPRawProcDrvTq11::PDPSetParams(const PDAF::ISP::PDP& params, int shiftX, int shiftY) {
+  Scaler(0).PDPSetParams(params, shiftX, shiftY);
+}
 void CISPRawProcDrvTq11::PDPSetBlackLevel(std::int16_t level) { Scaler(0).PDPSetBlackLevel(level); }
 void CISPRawProcDrvTq11::FHSBypass(bool bypass, std::uint32_t unit) { Scaler(unit).FHSBypass(bypass); }
-void CISPRawProcDrvTq11::FHSConfig(std::uint16_t inputWidth, std::uint16_t outputWidth, std::uint32_t unit) { Scaler(unit).FHSConfig(inputWidth, outputWidth); }
+void CISPRawProcDrvTq11::FHSConfig(std::uint16_t inputWidth, std::uint16_t outputWidth, std::uint32_t unit) {
+  Scaler(unit).FHSConfig(inputWidth, outputWidth);
+}
 
 void CISPRawProcDrvTq11::DemosaicBypass(bool bypass) { regs_.Set(kDemosaicControl, kBypass, bypass); }
 void CISPRawProcDrvTq11::DemosaicSetInputSel(std::uint8_t input) { regs_.Set(kDemosaicControl, FieldBit(16), input); }
-void CISPRawProcDrvTq11::DemosaicRadiusScaleSet(std::uint16_t scale) { regs_.Set(kDemosaicRadial, FieldBits(8, 10), scale); }
-void CISPRawProcDrvTq11::DemosaicOptCenterSet(std::uint16_t x, std::uint16_t y) { regs_.PairSet(kDemosaicCenter, x, y, kCenter); }
-void CISPRawProcDrvTq11::DemosaicRadialGainsSet(const std::uint16_t gains[257]) { TableWrite(regs_, kDemosaicRadialTable, gains, kRadialGains); }
+void CISPRawProcDrvTq11::DemosaicRadiusScaleSet(std::uint16_t scale) {
+  regs_.Set(kDemosaicRadial, FieldBits(8, 10), scale);
+}
+void CISPRawProcDrvTq11::DemosaicOptCenterSet(std::uint16_t x, std::uint16_t y) {
+  regs_.PairSet(kDemosaicCenter, x, y, kCenter);
+}
+void CISPRawProcDrvTq11::DemosaicRadialGainsSet(const std::uint16_t gains[257]) {
+  TableWrite(regs_, kDemosaicRadialTable, gains, kRadialGains);
+}
 void CISPRawProcDrvTq11::DemosaicInit() {
   constexpr std::uint32_t kLimits[] = {0x8000'8000, 0xC0, 0xFF40, 0x0404'0010, 0x0080'0080};
   regs_.Set(kDemosaicControl, (regs_.Get(kDemosaicControl) & 0xFF40'0002) | 0xFF00);
@@ -133,22 +165,26 @@ void CISPRawProcDrvTq11::DemosaicInit() {
 void CISPRawProcDrvTq11::DemosaicGNUMode2Config(const sRGBProcGNUMode2Settings* settings) {
   regs_.Set(kGnuValue, kGnuValueField, settings->value);
   for (std::uint32_t table = 0; table < std::size(kGnuFields); ++table)
-    for (std::uint32_t i = 0; i < kGnuEntries; ++i) regs_.Set(kGnuTables + 4 * (kGnuEntries * table + i), kGnuFields[table], settings->tables[table][i]);
+    for (std::uint32_t i = 0; i < kGnuEntries; ++i)
+      regs_.Set(kGnuTables + 4 * (kGnuEntries * table + i), kGnuFields[table], settings->tables[table][i]);
   regs_.Set(kDemosaicControl, FieldBit(22), FieldBit(19).Get(settings->flags));
 }
 
 void CISPRawProcDrvTq11::DemosaicGetSettings(sRGBProcDemosaicRegSettings* settings) {
   settings->value = regs_.Get(kGnuValue, kGnuValueField);
-  for (std::uint32_t table = 0; table < std::size(kGnuFields); ++table) regs_.ArrayGet(kGnuTables + 4 * kGnuEntries * table, settings->tables[table], kGnuEntries, kGnuFields[table]);
+  for (std::uint32_t table = 0; table < std::size(kGnuFields); ++table)
+    regs_.ArrayGet(kGnuTables + 4 * kGnuEntries * table, settings->tables[table], kGnuEntries, kGnuFields[table]);
 }
 
 void CISPRawProcDrvTq11::DemosaicGainAdaptiveSet() {
-  constexpr sRGBProcGNUMode2Settings kSettings = {0, {{0, 23, 64, 118, 179, 279, 404, 486, 512, 538, 620, 745, 845, 906, 960, 1001, 1024}}, 0};
+  constexpr sRGBProcGNUMode2Settings kSettings = {
+      0, {{0, 23, 64, 118, 179, 279, 404, 486, 512, 538, 620, 745, 845, 906, 960, 1001, 1024}}, 0};
   DemosaicGNUMode2Config(&kSettings);
   for (std::uint32_t offset = kDemosaicNoise; offset < kDemosaicLimits; offset += 4) regs_.Set(offset, 0);
 }
 
-void CISPRawProcDrvTq11::DemosaicNoiseStdGet(std::uint32_t deviations[3], std::uint16_t mantissas[3], std::uint8_t exponents[3]) {
+void CISPRawProcDrvTq11::DemosaicNoiseStdGet(std::uint32_t deviations[3], std::uint16_t mantissas[3],
+                                             std::uint8_t exponents[3]) {
   regs_.ArrayGet(kDemosaicNoise, deviations, 3, BlockRegisters::kWord);
   regs_.ArrayGet(kDemosaicInverseNoise, mantissas, 3);
   regs_.ArrayGet(kDemosaicInverseNoise, exponents, 3, FieldBits(16, 19));
@@ -167,7 +203,9 @@ void CISPRawProcDrvTq11::SBSBypass(bool bypass) {
 
 void CISPRawProcDrvTq11::SBSSetup(bool flag) {
   constexpr std::uint16_t kSegments[] = {1, 12, 22, 32};
-  static constexpr std::uint32_t kReciprocals[] = {65536, 17476, 10082, 7085, 5461, 10486, 7282, 5578, 4520, 5699, 4599, 3855, 3913, 3361, 2979, 7490, 5699, 4599, 3855, 4681, 3913, 3361, 3404, 2979, 2675, 3972, 3404, 2979, 3013, 2675, 2427, 2703, 2427, 2222, 2048};
+  static constexpr std::uint32_t kReciprocals[] = {
+      65536, 17476, 10082, 7085, 5461, 10486, 7282, 5578, 4520, 5699, 4599, 3855, 3913, 3361, 2979, 7490, 5699, 4599,
+      3855,  4681,  3913,  3361, 3404, 2979,  2675, 3972, 3404, 2979, 3013, 2675, 2427, 2703, 2427, 2222, 2048};
   SBSBypass(false);
   regs_.Set(kSbsControl, FieldBit(1), flag);
   regs_.Set(kSbsWeights, 0x02AB'0555);

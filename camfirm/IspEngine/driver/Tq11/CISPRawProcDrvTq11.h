@@ -20,13 +20,15 @@ class CISPRawProcDrvTq11 final : public CISPRawProcDrv {
   // Geometry.
   void SetFirstPixel(eFEFirstPixelType first) override;
   void IOConfig(const sRawProcIOConfig* in, const sRawProcIOConfig* out) override;
-  void SrcFrameSizeSet(std::uint16_t scalerWidth, std::uint16_t scalerHeight, std::uint16_t width, std::uint16_t height, std::uint32_t unit) override;
+  void SrcFrameSizeSet(std::uint16_t scalerWidth, std::uint16_t scalerHeight, std::uint16_t width, std::uint16_t height,
+                       std::uint32_t unit) override;
   void DualRsclMergeConfig(bool on, const sDualRsclMergeConfigInfo* merge) override;
 
   // The raw scalers.
   void SLINBypass(bool bypass) override;
   void SlinEnable(bool on) override;
-  int SLinMemAccess(eColorChannel channel, std::uint32_t* data, std::uint32_t start, std::uint32_t count, bool write) override;
+  int SLinMemAccess(eColorChannel channel, std::uint32_t* data, std::uint32_t start, std::uint32_t count,
+                    bool write) override;
   void SLinOffsetInSet(eColorChannel channel, std::int32_t offset) override;
   void FPNRBypass(bool bypass) override;
   void ZeroBiasSet(std::uint16_t bias) override;
@@ -91,7 +93,8 @@ class CISPRawProcDrvTq11 final : public CISPRawProcDrv {
   int FsclLumMemAccess(std::uint16_t data[129], std::uint16_t shift, bool write) override;
   int FsclOriMemAccess(std::uint16_t data[32], bool write) override;
   void FsclBlockInit() override;
-  void SetPictureSize(std::uint32_t offsetX, std::uint32_t offsetY, std::uint16_t inWidth, std::uint16_t inHeight, std::uint16_t outWidth, std::uint16_t outHeight, bool forceScaling) override;
+  void SetPictureSize(std::uint32_t offsetX, std::uint32_t offsetY, std::uint16_t inWidth, std::uint16_t inHeight,
+                      std::uint16_t outWidth, std::uint16_t outHeight, bool forceScaling) override;
   void FsclProcess(std::uint32_t sensorId, std::uint32_t settingA, std::uint16_t settingB, std::uint32_t gain) override;
   void FsclApply(bool defaultsWhenUnscaled) override;
 
@@ -134,10 +137,12 @@ class CISPRawProcDrvTq11 final : public CISPRawProcDrv {
   void HRSoftClipLUTSet(const std::uint16_t* table);
   void HRrcvLUTSet(const std::uint16_t* red, const std::uint16_t* green, const std::uint16_t* blue);
   void HRBlockInit() override;
-  void HRParamSet(sHRout* hr, float ratio, const float wbGains[3], float scale, std::uint16_t level, float mix, std::uint32_t cellsX, std::uint32_t cellsY);
+  void HRParamSet(sHRout* hr, float ratio, const float wbGains[3], float scale, std::uint16_t level, float mix,
+                  std::uint32_t cellsX, std::uint32_t cellsY);
   void HRDBypass(bool bypass) override;
   void HRDProcess(const sMetaData* frame, std::uint8_t strength) override;
-  void HRDConfig(const sHRDConfig* config, const sBCFPurpleFringeCoeff* fringes, eFEFirstPixelType first, bool fixedFilter) override;
+  void HRDConfig(const sHRDConfig* config, const sBCFPurpleFringeCoeff* fringes, eFEFirstPixelType first,
+                 bool fixedFilter) override;
 
  private:
   // What RNFProcess leaves for RNFApply.

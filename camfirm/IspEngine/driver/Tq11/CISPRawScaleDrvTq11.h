@@ -31,7 +31,8 @@ class CISPRawScaleDrvTq11 final : public CISPRawScaleDrv {
   void FPNRBypass(bool bypass) override;
   void ZeroBiasSet(std::uint16_t bias) override;
   void SLinOffsetInSet(eColorChannel channel, std::int32_t offset) override;
-  int SLinMemAccess(eColorChannel channel, std::uint32_t* data, std::uint32_t, std::uint32_t count, bool write) override;
+  int SLinMemAccess(eColorChannel channel, std::uint32_t* data, std::uint32_t, std::uint32_t count,
+                    bool write) override;
 
   // Defective pixels.
   void PDCBypass(bool bypass) override;
@@ -62,7 +63,8 @@ class CISPRawScaleDrvTq11 final : public CISPRawScaleDrv {
  private:
   // `table` is the number that the table has in scaler 0.
   template <typename T>
-  int UnitTableAccess(std::uint32_t table, const T* data, std::uint32_t count, std::uint32_t segment, bool write = true) const;
+  int UnitTableAccess(std::uint32_t table, const T* data, std::uint32_t count, std::uint32_t segment,
+                      bool write = true) const;
 
   const BlockRegisters regs_;
   const BlockRegisters merge_;

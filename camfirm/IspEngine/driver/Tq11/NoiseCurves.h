@@ -17,9 +17,11 @@ inline constexpr auto kEvenLevels = [] {
 
 // The sensor's noise deviations at these levels, in 16.16. They are 0 while there is no noise model.
 template <std::size_t N>
-std::array<std::uint32_t, N> NoiseCurve(std::uint32_t sensorId, const sNoiseTableRequest& request, const std::array<std::uint16_t, N>& levels) {
+std::array<std::uint32_t, N> NoiseCurve(std::uint32_t sensorId, const sNoiseTableRequest& request,
+                                        const std::array<std::uint16_t, N>& levels) {
   std::array<std::uint32_t, N> deviations = {};
-  if (CNoiseModel::instance) CNoiseModel::instance->GetStdTableByID(sensorId, request, levels.data(), N, deviations.data());
+  if (CNoiseModel::instance)
+    CNoiseModel::instance->GetStdTableByID(sensorId, request, levels.data(), N, deviations.data());
   return deviations;
 }
 
