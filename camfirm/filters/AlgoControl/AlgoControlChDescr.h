@@ -26,7 +26,7 @@ class CISPFEStatsDrv;
 class CISPGOCDrv;
 class CISPHueMapDrv;
 class CISPLSCDrv;
-class CISPMSProcDrv;
+class CISPMSProcDrvTq11;
 class CISPNOIProcDrv;
 class CISPPDPDrv;
 class CISPRawProcDrv;
@@ -70,7 +70,7 @@ constexpr std::uint8_t kAuxScaler = 1;
 struct Drivers {
   // These belong to the channel.
   CISPRawProcDrv* rawProcDrv = nullptr;
-  CISPMSProcDrv* msProcDrv = nullptr;
+  CISPMSProcDrvTq11* msProcDrv = nullptr;
   CISPNOIProcDrv* noiProcDrv = nullptr;
   CISPCLRProcDrv* clrProcDrv = nullptr;
   CISPBESProcDrv* besProcDrv = nullptr;

@@ -10,7 +10,10 @@
 #include "camfirm/IspEngine/driver/Tq11/CISPBESProcDrvTq11.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPCLRProcDrvTq11.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPFEStatsDrvTq11.h"
+#include "camfirm/IspEngine/driver/Tq11/CISPMSProcDrvTq11.h"
+#include "camfirm/IspEngine/driver/Tq11/CISPNOIProcDrvTq11.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPRawProcDrvTq11.h"
+#include "camfirm/IspEngine/driver/Tq11/CISPVisionStatsDrvTq11.h"
 #include "camfirm/filters/AlgoControl/AlgoControlFrame.h"
 #include "camfirm/filters/AlgoControl/AlgoControlLog.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
@@ -90,7 +93,8 @@ void CAlgoControlTq11::CreateHWDriver(Channel& ch) {
   }
   drv.wbgDrv = drv.rawProcDrv->WBGDrvGet();
   drv.lscDrv = drv.rawProcDrv->LSCDrvGet();
-  // UNBUILT: "MsProcDrv" and "NoiProcDrv"
+  if (!drv.msProcDrv) drv.msProcDrv = new CISPMSProcDrvTq11(name("MsProcDrv"), this, image);
+  if (!drv.noiProcDrv) drv.noiProcDrv = new CISPNOIProcDrvTq11(name("NoiProcDrv"), this, image);
   if (!drv.clrProcDrv) drv.clrProcDrv = new CISPCLRProcDrvTq11(name("ClrProcDrv"), this, image);
   if (!drv.besProcDrv) drv.besProcDrv = new CISPBESProcDrvTq11(name("BESProcDrv"), this, image, nullptr);
   if (!drv.beifDrv) drv.beifDrv = new CISPBEIFDrvTq11(name("BEIFProcDrv"), this, image);
@@ -107,15 +111,21 @@ void CAlgoControlTq11::CreateHWDriver(Channel& ch) {
   if (!drv.fdDrv)
     drv.fdDrv = CIspFDRegConfig::IsSupported() ? new CISPAHFD1p4Drv(name("FDDrv"), this, fdImage)
                                                : new CISPAHFDDrv(name("FDDrv"), this);
-  // UNBUILT: "VisStatsDrv" with its sub-blocks
+  if (!drv.visStatsDrv) {
+    auto* vision = new CISPVisionStatsDrvTq11(name("VisStatsDrv"), this, image);
+    drv.visStatsDrv = vision;
+    drv.visResDrv = vision->PipeResizer();
+    drv.hueMapDrv = vision->HueMap();
+  }
 }
 
 void CAlgoControlTq11::DriversDelete(Channel& ch) {
   const Drivers& drv = ch.drv;
-  for (CObject* driver : std::initializer_list<CObject*>{drv.rawProcDrv, drv.noiProcDrv, drv.clrProcDrv, drv.besProcDrv,
-                                                         drv.beifDrv, drv.feStatsDrv[0], drv.feStatsDrv[1], drv.fdDrv})
+  for (CObject* driver :
+       std::initializer_list<CObject*>{drv.rawProcDrv, drv.noiProcDrv, drv.clrProcDrv, drv.besProcDrv, drv.beifDrv,
+                                       drv.feStatsDrv[0], drv.feStatsDrv[1], drv.fdDrv, drv.msProcDrv, drv.visStatsDrv})
     delete driver;
-  // UNBUILT: delete msProcDrv, visStatsDrv, lensShading and adaptiveLS
+  // UNBUILT: delete lensShading and adaptiveLS
   ch.drv = {};
 }
 
