@@ -696,6 +696,60 @@ static_assert(offsetof(sCIspMetaDataSharedLtm, padding) == 35344);
 static_assert(offsetof(sCIspMetaDataSharedLtm, exposureRatioRef) == 35894);
 static_assert(offsetof(sCIspMetaDataSharedLtm, reportE) == 35896);
 
+// The local histograms of colour processing.
+struct sCIspMetaDataSharedLocalHistogram {
+  static constexpr eCISPMetaDataField kIndex = kHostMetaLocalHistogram;
+
+  std::uint16_t enabled;
+  std::uint16_t bins;
+  std::uint16_t blockWidth;
+  std::uint16_t blockHeight;
+  std::uint16_t columns;
+  std::uint16_t rows;
+  std::uint16_t counts[3072];
+};
+
+// The thumbnails of colour processing, as far as they fit.
+struct sCIspMetaDataSharedThumbnail {
+  static constexpr eCISPMetaDataField kIndex = kHostMetaThumbnail;
+
+  std::uint16_t width;
+  std::uint16_t height;
+  std::uint16_t enabled[6];
+  std::uint16_t downsampleX;
+  std::uint16_t downsampleY;
+  std::uint16_t samples[4608];
+};
+
+// The brightness histogram of a region.
+struct sCIspMetaDataSharedHistogram {
+  static constexpr eCISPMetaDataField kIndex = kHostMetaHistogram;
+
+  std::uint16_t valid;
+  std::uint16_t bins;
+  std::uint16_t x0;
+  std::uint16_t y0;
+  std::uint16_t x1;
+  std::uint16_t y1;
+  std::uint32_t counts[256];
+};
+
+// The start of the section kHostMetaAFStatistics. The data of both raw-scale units' focus pixels follows it.
+struct sHostAFStatisticsHead {
+  struct Area {
+    std::uint32_t offset;  // From the end of this head.
+    std::uint32_t size;
+    std::uint8_t reserved8[264];
+  };
+  struct Unit {
+    std::uint8_t reserved0[16384];
+    Area areas[2];
+  };
+
+  Unit units[2];
+};
+static_assert(sizeof(sHostAFStatisticsHead) == 33856);
+
 // The motion samples that arrived during the frame.
 struct sCIspMetaDataSharedMotion {
   static constexpr eCISPMetaDataField kIndex = kHostMetaMotion;

@@ -367,6 +367,10 @@ struct sMetaData {
   std::uint8_t afStatsHold;
   std::uint8_t afStatsHoldAux;
   std::uint8_t afUseSensorConfig;
+  std::uint8_t afYbpPassThrough;  // The band-pass focus filters let everything through.
+  std::uint8_t afClipConfigMode;  // 1 takes the focus filters' clips from the tuning, unless the next is set.
+  std::uint8_t afClipFromConfigOff;
+  std::uint8_t afClipInstance1;  // The second statistics instance clips its default focus filters.
   std::uint8_t afFaceCheckEnable;
   std::uint8_t afFloatingFromMeta[2];
   sBTRect afFloatingRect;  // Thousandths of the frame.

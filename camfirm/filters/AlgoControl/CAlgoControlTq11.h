@@ -4,6 +4,9 @@
 
 class CIspFDRegConfigTq11;
 class CIspHWRegConfigTq11;
+namespace algoctl {
+struct FinishedJob;
+}
 
 // Algorithm control for generation 11: its drivers, the order and the setups of its blocks, and its flow requests.
 class CAlgoControlTq11 : public CAlgoControl {
@@ -40,6 +43,7 @@ class CAlgoControlTq11 : public CAlgoControl {
 
   // ---- setup/FEStatSetup.cpp.
   void FEStatSetup(const Frame& frame) override;
+  void StatUnitSetup(const StatUnit& unit, const Frame& frame);
 
   // ---- setup/BlackLevelSetup.cpp.
   void FPNRSetup(const Frame& frame) override;
@@ -107,6 +111,22 @@ class CAlgoControlTq11 : public CAlgoControl {
   void ChannelStatStillProcess(Channel& ch, Buffers buffers, sEntry& record, const sFlowAlgDataInfo& job) override;
   void StatsBuffFree(Buffers buffers) override;
   void CompressedSizeProcess(Channel& ch, sEntry& record) override;
+  using FinishedJob = algoctl::FinishedJob;
+  using BufferPair = std::array<CBuffer*, 2>;  // by unit; either may be null
+  void FEStatProcess(const FinishedJob& job, BufferPair statistics);
+  void FEStatDistribute(const FinishedJob& job, const algoctl::StatInstance& stat, CBuffer* statistics);
+  virtual void AFEStatProcess(const FinishedJob& job, BufferPair fpc, BufferPair afe);
+  void DPCStatProcess(const FinishedJob& job, BufferPair defects);
+  void TFDoneProcess(const FinishedJob& job);
+  void FDProcess(const FinishedJob& job, CBuffer& maps);
+  // Does not wait. Returns false if the pin is unbound or its pipe is full.
+  bool StatPost(const Channel& ch, eCAlgoControlOutputPin pin, std::initializer_list<CBuffer*> buffers,
+                Bytes context = {});
+
+  // ---- stats/ToneStatIntake.cpp.
+  virtual void HITHStatProcess(const FinishedJob& job, CBuffer& buffer, const sFlowAlgDataInfo& info);
+  virtual void RGBHistProcess(const FinishedJob& job);
+  virtual void BHistProcess(const FinishedJob& job);
 
   // ---- stats/StatLayout.cpp and stats/AFTileGrid.cpp.
   void StatHdrBufferFill(Channel& ch, std::uint8_t instance) override;

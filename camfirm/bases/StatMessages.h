@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// The context of "AlgoOutRGBHist".
+struct sRGBHistContext {
+  static constexpr std::uint32_t kSourceColourProcessing = 2;
+
+  bool force[2] = {};  // either one asks for a curve from this very histogram
+  bool suspendReport = false;
+  bool histogramOnly = false;
+  std::uint8_t reinitialise = 0;
+  std::uint32_t captureMode = 0;  // an eStreamingMode
+  std::uint32_t source = kSourceColourProcessing;
+  std::uint16_t toneCurveId = 0;  // of the last curve that algorithm control has received
+  std::uint16_t lux = 0;
+  std::uint16_t sensorGain = 0;     // 8.8
+  std::uint16_t exposureRatio = 0;  // 8.8
+  bool still = false;
+};
+
+// The start of a buffer on "Algo2TME". The face detector's maps follow it.
+struct sFaceMapHeader {
+  std::uint32_t channel;
+  std::uint32_t frameNumber;
+  std::uint64_t timestamp;
+  std::uint32_t reserved16;
+  std::uint16_t inputSize[2];
+  std::uint16_t configId;
+  std::uint32_t fvar;
+  std::uint8_t reserved32[16];
+  std::uint16_t outputSize[2];
+  std::uint32_t mapDims[2];
+  std::uint32_t exposureTime;  // microseconds
+  std::uint16_t analogGain;    // 8.8
+  std::uint16_t sensorDigitalGain;
+  std::uint32_t fdMetaA;
+  std::uint8_t fdMetaB;
+  std::uint16_t fdMetaC;
+  std::uint8_t reserved76[4];
+  std::uint64_t preMaps[7];  // addresses
+  std::uint64_t reserved136[2];
+  std::uint64_t tmeMap;
+  std::uint8_t reserved160[32];
+};
+static_assert(sizeof(sFaceMapHeader) == 192 && offsetof(sFaceMapHeader, outputSize) == 48 &&
+              offsetof(sFaceMapHeader, preMaps) == 80 && offsetof(sFaceMapHeader, tmeMap) == 152);

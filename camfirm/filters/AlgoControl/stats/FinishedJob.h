@@ -1,0 +1,50 @@
+#pragma once
+
+#include "camfirm/IspEngine/Tq11/CIspEngineClientTq11.h"
+#include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
+#include "camfirm/filters/AlgoControl/AlgoControlFrame.h"
+
+namespace algoctl {
+
+// A flash still measures for local tone mapping in one pass, and for the tone curve in the next.
+constexpr std::uint8_t kPassLocalTone = 1;
+constexpr std::uint8_t kPassToneCurve = 2;
+
+// The output record of a job that the engine has finished, as the statistics intake sees it.
+struct FinishedJob {
+  FinishedJob(sAlgoControlChDescr& descriptor, sEntry& record)
+      : ch(descriptor),
+        meta(MetaDataOf(record)),
+        host(HostMetaDataOf(record.buffers[QuorlithOutSlot::kHostMetaData])),
+        processed(ProcessedFrameOf(record)),
+        request(*CIspEngineClientTq11::ppReqList[processed.requestIndex]),
+        buffers(record.buffers) {}
+
+  sFrameExtraInfo ExtraInfo(std::uint32_t frameNumber) const {
+    return {.frameNumber = frameNumber,
+            .width = processed.size.width,
+            .height = processed.size.height,
+            .kind = processed.kind};
+  }
+
+  sAlgoControlChDescr& ch;
+  sMetaData& meta;
+  HostMetaData host;  // may be empty
+  const sAlgoControlProcessedFrame& processed;
+  CIspHWRegConfigTq11& request;  // holds the job's result registers and tables
+  CBuffer* const* buffers;
+};
+
+template <typename Context>
+std::span<const std::uint8_t> BytesOf(const Context& context) {
+  static_assert(sizeof context <= ffwMsg::kContextMax);
+  return {reinterpret_cast<const std::uint8_t*>(&context), sizeof context};
+}
+
+// Makes what the engine has written visible. Call it before the processor writes into the same buffer.
+inline void EngineDataFetch(CBuffer& buffer) {
+  buffer.PayloadSet(buffer.size[0]);
+  buffer.Invalidate();
+}
+
+}  // namespace algoctl
