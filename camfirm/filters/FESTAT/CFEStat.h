@@ -7,6 +7,11 @@
 #include "camfirm/ffw64_rtxc/ffw/CFilter.h"
 #include "camfirm/filters/FESTAT/CFEStatRecords.h"
 
+class CFEStatTq6;
+namespace festat {
+enum class eCmd : std::int32_t;
+struct Table;
+}  // namespace festat
 namespace PDAF {
 struct Sensor;
 }
@@ -24,6 +29,8 @@ enum eCFEStatPool : std::uint64_t { CFESTAT_POOL_STATISTICS = 0, CFESTAT_POOL_RA
 // The configuration interface of a channel's front-end statistics filter. Every operation is a command to the filter's
 // task, and returns once the task has accepted it. Reads are answered at once. Writes take effect at once while the
 // filter is stopped, and at the next frame boundary while it streams. Windows and regions are in input pixels.
+// Tables and records are copied before the call returns. A write fails only for an index or a count that is out of
+// range; on an object without a task it does nothing.
 class CFEStat : public CFilter {
  public:
   CFEStat(const char* name, CObject* parent, int priority, std::uint64_t queueDepth, std::uint64_t channel,
@@ -77,7 +84,8 @@ class CFEStat : public CFilter {
   virtual int Hist1ConfigGet(sCFEStatHist1Config* config);
   virtual int StatPixelOutputConfig(eFEStatsPixelOutputDest destination, eFEStatsPixelOutputSrc source);
   virtual int InputSizeConfig(std::uint32_t width, std::uint32_t height);
-  // Waits for the next frame and copies its kFEStatsColourHistBytes.
+  // Waits for the next frame with a colour histogram and copies its kFEStatsColourHistBytes. Fails if the filter is not
+  // streaming, or stops before that.
   virtual int ColorHistCapture(std::uint32_t* histogram);
 
   virtual int AF4FDWindowSet(std::uint16_t index, std::uint16_t value, bool now);
@@ -134,4 +142,14 @@ class CFEStat : public CFilter {
  protected:
   const std::uint64_t channel_;
   const std::uint64_t queueDepth_;  // commands that may wait for a frame boundary
+
+ private:
+  // Both have the filter's task call `handler(filter)`; see Command.h.
+  template <typename Handler>
+  int Write(festat::eCmd code, bool now, const Handler& handler);
+  template <typename Handler>
+  int Write(festat::eCmd code, bool now, festat::Table table, const Handler& handler);
+  template <typename Handler>
+  int Immediate(festat::eCmd code, const Handler& handler);
+  bool InRange(const char* what, std::uint64_t index, std::uint64_t count) const;  // logs an index that is not
 };
