@@ -15,6 +15,8 @@
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/service/CPipelineDecimationService.h"
 
+constexpr char kLogSource[] = "CFEStatTq11.cpp";
+
 using namespace festat;
 using namespace StatisticsStatus;
 

@@ -10,6 +10,8 @@
 #include "camfirm/service/CTuningParamService.h"
 #include "camfirm/service/RoiRecords.h"
 
+constexpr char kLogSource[] = "CFEStatTq11.cpp";
+
 // Keeps windows and regions in place when the crop, the scale or the decimation changes.
 
 using namespace festat;

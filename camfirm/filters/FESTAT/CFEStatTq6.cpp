@@ -20,6 +20,8 @@
 #include "camfirm/filters/FESTAT/Command.h"
 #include "camfirm/service/RoiRecords.h"
 
+constexpr char kLogSource[] = "CFEStatTq6.cpp";
+
 using namespace festat;
 
 namespace {

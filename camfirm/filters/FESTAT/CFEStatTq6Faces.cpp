@@ -12,6 +12,8 @@
 #include "camfirm/service/CProcWindowService.h"
 #include "camfirm/service/CROIService.h"
 
+constexpr char kLogSource[] = "CFEStatTq6.cpp";
+
 // The focus window and the two white-balance windows that follow the main face.
 
 using namespace festat;

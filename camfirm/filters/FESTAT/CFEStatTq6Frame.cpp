@@ -14,6 +14,8 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/FESTAT/CFEStatTq6.h"
 
+constexpr char kLogSource[] = "CFEStatTq6.cpp";
+
 // The programming of one frame. Capture waits for it, for 10 ms at most.
 
 using namespace festat;

@@ -3,6 +3,7 @@
 #include "standins/camhw/isp/Engine.h"
 #include "standins/camhw/isp/LinkReceiver.h"
 #include "standins/camhw/isp/RegisterDma.h"
+#include "standins/camhw/isp/StatisticsUnit.h"
 #include "standins/camhw/isp/TableMemory.h"
 #include "standins/camhw/isp/TopLevel.h"
 
@@ -16,6 +17,7 @@ struct Isp {
         registerDma{{machine, 0, banks, lines}, {machine, 1, banks, lines}},
         link(machine),
         csi{{machine, 0, lines}, {machine, 1, lines}},
+        statistics{{machine, top, 0}, {machine, top, 1}},
         engine(machine, top, banks) {}
 
   TableMemory banks[kIspBanks];
@@ -23,6 +25,7 @@ struct Isp {
   RegisterDma registerDma[2];
   LinkReceiver link;
   CsiReceiver csi[2];
+  StatisticsUnit statistics[2];
   Engine engine;
 };
 

@@ -1,0 +1,90 @@
+#include "standins/camhw/isp/StatisticsUnit.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "camfirm/drivers/FE/FEStats.h"
+#include "camfirm/drivers/FE/RegisterBlock.h"
+#include "camfirm/drivers/FE/StatisticsRegisters.h"
+#include "standins/camhw/isp/DmaPort.h"
+
+namespace camhw {
+namespace {
+
+using namespace StatisticsRegisters;
+using namespace StatisticsStatus;
+using Words = std::vector<std::uint32_t>;
+
+constexpr std::uint32_t kWindowStatus[] = {0x36C, 0x3CC}, kDmaStatus[] = {0x374, 0x3D4}, kPipeStatus = 0x68;
+constexpr std::uint32_t kPixelsPerSample = 16, kBins = 256;
+
+// Appends R, G, B and N, each for the four pixel filters. `input` is the size that the grid covers.
+void appendSums(Words& words, const RawGrid& grid, const sBTRect& area, std::uint32_t input) {
+  const auto cell = [](std::uint32_t pixel, std::uint32_t whole, int cells) { return std::min<int>(pixel * cells / std::max(whole, 1u), cells - 1); };
+  const int left = cell(area.x, PairX(input), RawGrid::kColumns), right = cell(area.x + area.width - 1, PairX(input), RawGrid::kColumns);
+  const int top = cell(area.y, PairY(input), RawGrid::kRows), bottom = cell(area.y + area.height - 1, PairY(input), RawGrid::kRows);
+  const std::uint64_t cells = std::max((right - left + 1) * (bottom - top + 1), 1), samples = area.width * area.height / kPixelsPerSample;
+  for (Color color : {kRed, kGreen, kBlue}) {
+    std::uint64_t sum = 0;
+    for (int row = top; row <= bottom; ++row)
+      for (int column = left; column <= right; ++column) sum += grid.at(column, row)[color];
+    words.insert(words.end(), kFEStatsPixelFilters, sum * samples / cells >> 8);
+  }
+  words.insert(words.end(), kFEStatsPixelFilters, samples);
+}
+
+// The luma's histogram over the whole input; the other two channels stay zero.
+void appendHistogram(Words& words, const RawGrid& grid, std::uint32_t input) {
+  std::uint64_t cells[kBins] = {};
+  for (const RawGrid::Cell& cell : grid.cells) ++cells[(2 * cell[kRed] + 5 * cell[kGreen] + cell[kBlue]) / 8 >> 8];
+  for (std::uint64_t count : cells) words.push_back(count * PairX(input) * PairY(input) / kPixelsPerSample / grid.cells.size());
+  words.resize(words.size() + 2 * kBins);
+}
+
+}  // namespace
+
+void StatisticsUnit::measure(const TopLevel::Go& go, const Frame& frame) {
+  if (!go.feeds(eDataDestination{Number(eDataDestination::Stats0FrontEnd) + unit_})) return;
+  const Bank bank(machine_, go.bank);
+  const auto at = [&](std::uint32_t offset) { return bank[kUnit[unit_] + offset]; };
+  const auto isOn = [&](std::uint32_t output) { return bank[kDmaBlock[unit_] + output] & 1; };
+  const auto store = [&](std::uint32_t output, std::uint32_t skip, const Words& words) {
+    const std::uint64_t room = 4ull * bank[kDmaBlock[unit_] + output + kOutputSize];
+    std::uint8_t* memory = machine_.memory.at(bank[kDmaBlock[unit_] + output + kOutputAddress] & ~0x3Fu, room);
+    if (isOn(output) && memory && skip < room && !words.empty()) std::memcpy(memory + skip, words.data(), std::min<std::uint64_t>(room - skip, 4 * words.size()));
+  };
+  const std::uint32_t input = at(kMeasuredSize);
+
+  Words tiles;
+  const sBTRect region = RegionOf(at(kTileRegion), at(kTileRegion + 4));
+  const std::uint32_t width = PairX(at(kTileInterval), 12), height = PairY(at(kTileInterval), 12);
+  for (std::uint32_t y = 0; height && y < static_cast<std::uint16_t>(region.height); y += height)
+    for (std::uint32_t x = 0; width && x < static_cast<std::uint16_t>(region.width); x += width)
+      appendSums(tiles, frame.grid, {region.x + x, region.y + y, width, height}, input);
+  store(kTileOutput, 0, tiles);
+
+  Words misc(at(kColourHistControl) & 1 ? kFEStatsColourHistBytes / 4 : 0);
+  for (std::uint32_t control : {kHist0Control, kHist0BControl})
+    if (at(control) & 1) appendHistogram(misc, frame.grid, input);
+  std::uint32_t windows = 0;
+  for (std::uint32_t i = 0; i < kFEStatsAEAWBWindows; ++i) {
+    const sBTRect window = RegionOf(at(kAEAWBStart + 4 * i), at(kAEAWBEnd + 4 * i));
+    if (!(at(kAEAWBControl + 4 * i) & kWindowOn) || !(window.width | window.height)) continue;
+    const std::size_t record = misc.size();
+    appendSums(misc, frame.grid, window, input);
+    for (std::uint32_t k = 0; record + k < misc.size(); ++k) bank.write(kUnit[unit_] + kAEAWBResults[k / 4] + 16 * i + 4 * (k % 4), misc[record + k]);
+    if (at(kAEAWBControl + 4 * i) & kWindowWide) misc.resize(record + sizeof(_AEAWB_Stat_Elem) / 4);
+    windows |= 1u << (kFirstAEAWBWindowBit + i);
+  }
+  for (std::uint32_t i = 0; i < kFEStatsAFWindows; ++i)
+    if (at(kAFControl + 4 * i) & kWindowOn) windows |= 1u << i;
+  const sBTRect sums = RegionOf(at(kSumRegion), at(kSumRegion + 4));
+  store(kMiscOutput, (at(kSumControl) & 1 ? sums.height : 0) + (at(kSumControl) & 2 ? sums.width : 0), misc);
+
+  top_.raise(kWindowStatus[unit_], windows);
+  top_.raise(kDmaStatus[unit_], isOn(kMiscOutput) * (kData | kRowSums | kColourHist | kHist0 | kWindowRecords) | isOn(kAFTileOutput) * kFocusTiles | isOn(kThumbnailOutput) * kThumbnail | isOn(kLocalHistOutput) * kLocalHist);
+  top_.raise(kPipeStatus, kPipeDone[unit_]);
+}
+
+}  // namespace camhw

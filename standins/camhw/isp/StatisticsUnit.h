@@ -1,0 +1,23 @@
+#pragma once
+
+#include "standins/camhw/isp/TopLevel.h"
+#include "standins/camhw/scene/Optics.h"
+
+namespace camhw {
+
+// Measures the frames that are routed to one of the two front-end statistics units. Sums are of 8-bit linear samples,
+// one for every 16 pixels, and every pixel filter passes all of them. The colour histogram and the row sums stay zero.
+// UNBUILT: focus sums, focus tiles, thumbnails and local histograms (only their interrupts come), and input from memory.
+class StatisticsUnit {
+ public:
+  StatisticsUnit(machine::Machine& machine, TopLevel& top, unsigned unit) : machine_(machine), top_(top), unit_(unit) {}
+
+  void measure(const TopLevel::Go& go, const Frame& frame);
+
+ private:
+  machine::Machine& machine_;
+  TopLevel& top_;
+  const unsigned unit_;
+};
+
+}  // namespace camhw

@@ -1,0 +1,72 @@
+#include "camfirm/bases/sMetaData.h"
+#include "camfirm/filters/FESTAT/CFEStatTq11.h"
+#include "tests/camfirm/IspTest.h"
+#include "tests/camfirm/filters/FilterRig.h"
+
+namespace {
+
+constexpr sBTRect kInput = {0, 0, 640, 480};
+
+class CFEStatTest : public IspTest {
+ protected:
+  struct Bench {
+    explicit Bench(eBankOpMode banks) {
+      constexpr sBTRect kRightHalf = {320, 0, 320, 480};
+      filter.BindInput(0, &input);
+      filter.BindOutput(CFESTAT_OUTPUT_AE, &exposure);
+      filter.BindOutput(CFESTAT_OUTPUT_AWB, &whiteBalance);
+      filter.BindBufferPool(CFESTAT_POOL_STATISTICS, &statistics);
+      filter.RegisterBankOpModeSet(banks);
+      filter.InputSizeConfig(kInput.width, kInput.height);
+      filter.TileSetup(160, 120, &kInput, true);
+      filter.AEWindowSet(1, &kRightHalf, true);
+      filter.AEWindowEnable(1, true, true);
+      filter.Start();
+    }
+    void send(std::uint32_t bank = 0) {
+      const CBufferRef record = records.take();
+      BufferRecord<sMetaData>(record)->inputRect = kInput;
+      input.send({nullptr, record}, {.width = kInput.width, .height = kInput.height, .bank = bank});
+    }
+
+    rig::Pool records{3, sizeof(sMetaData)}, statistics{2, 64 * 1024};
+    rig::Feed input;
+    rig::Tap exposure, whiteBalance;
+    CFEStatTq11 filter{"FEStat", nullptr, 30, 8, 3};
+  };
+};
+
+TEST_F(CFEStatTest, EachFramesWindowSumsReachTheAlgorithms) {
+  const auto frame = std::make_unique<camhw::Frame>();
+  frame->grid.cells.fill({10 << 8, 20 << 8, 30 << 8});
+  inTask([&] {
+    Bench bench(BANK_OP_SINGLE);
+    for (int i = 0; i < 3; ++i) {
+      bench.send();
+      EXPECT_FALSE(bench.exposure.next());
+      isp.statistics[0].measure({eDataSource::SensorInterface0, 0, DestinationBit(eDataDestination::Stats0FrontEnd)}, *frame);
+      rig::settle();
+      const auto message = bench.exposure.next();
+      ASSERT_TRUE(message && bench.whiteBalance.next());
+      const auto* header = BufferRecord<_FE_3A_Stats_Tq11>((*message)[Stat3ASlot::kStatistics]);
+      EXPECT_EQ(header->tileCols * header->tileRows, 16);
+      const _AEAWB_Stat_Elem& window = FEStatsSections(header).aeawbWindows[1];
+      EXPECT_EQ(window.N[0], 320 * 432 / 16u);  // the height is limited to nine tenths of the crop
+      EXPECT_EQ(window.R[0], 10 * window.N[0]);
+      EXPECT_EQ(window.B[3], 30 * window.N[0]);
+    }
+  });
+}
+
+TEST_F(CFEStatTest, SilentUnitWithTwoFramesInWorkEndsInAnAnsweredStop) {
+  inTask([&] {
+    Bench bench(BANK_OP_ALTERNATE);
+    for (std::uint32_t bank : {0, 1, 0}) bench.send(bank);
+    EXPECT_EQ(bench.statistics.inUse(), 2u);
+    EXPECT_EQ(bench.filter.Stop(), 0);
+    EXPECT_EQ(bench.statistics.inUse() + bench.records.inUse(), 0u);
+  });
+  EXPECT_TRUE(logged("FEStat HW timeout, forcing stop 7 fc 1"));
+}
+
+}  // namespace
