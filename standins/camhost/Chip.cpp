@@ -25,7 +25,9 @@ Chip::Chip(machine::Machine& machine)
       powerDomains(machine),
       board(machine, linesOf(interrupts), scene),
       wideInterface(machine, isp.top, timers, 0, board.wide) {
-  wideInterface.onFrame = [this](const camhw::TopLevel::Go& go, const camhw::Frame& frame) { for (camhw::StatisticsUnit& unit : isp.statistics) unit.measure(go, frame); };
+  wideInterface.onFrame = [this](const camhw::TopLevel::Go& go, const camhw::Frame& frame) {
+    for (camhw::StatisticsUnit& unit : isp.statistics) unit.measure(go, frame);
+  };
   for (const auto& cell : kAfterReset) machine.bus.write(cell.address, 4, cell.value);
   machine.bus.attach(IspTimerModel::kBase, IspTimerModel::kSize, ispTimer);
 }

@@ -3,7 +3,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/FESTAT/Command.h"
 
-constexpr char kLogSource[] = "CFEStat.cpp";
+constexpr char kLogSource[] = "filters/FESTAT/CFEStat";
 
 CFEStat::CFEStat(const char* name, CObject* parent, int priority, std::uint64_t queueDepth, std::uint64_t channel,
                  std::uint64_t inputs, std::uint64_t outputs, std::uint64_t pools)

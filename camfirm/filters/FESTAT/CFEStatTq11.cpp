@@ -15,7 +15,7 @@
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/service/CPipelineDecimationService.h"
 
-constexpr char kLogSource[] = "CFEStatTq11.cpp";
+constexpr char kLogSource[] = "filters/FESTAT/CFEStatTq11";
 
 using namespace festat;
 using namespace StatisticsStatus;
@@ -32,7 +32,8 @@ using Source = std::uint32_t[2];
 constexpr Source kWindowSources[] = {{32, 33}, {34, 35}};
 constexpr Source kDmaSources[] = {{26, 27}, {28, 29}, {30, 31}, {46, 47}, {44, 45}, {24, 25}};
 constexpr Source kPipeSource = {51, 53};
-constexpr Source kMaskOrder[] = {{32, 33}, {34, 35}, {26, 27}, {28, 29}, {30, 31}, {44, 45}, {46, 47}, {51, 53}, {24, 25}};
+constexpr Source kMaskOrder[] = {{32, 33}, {34, 35}, {26, 27}, {28, 29}, {30, 31},
+                                 {44, 45}, {46, 47}, {51, 53}, {24, 25}};
 
 constexpr std::uint64_t kRealTimeDmas[2][5] = {{9, 21, 22, 24, 23}, {13, 34, 35, 37, 36}};
 
@@ -54,7 +55,8 @@ bool IsDue(CPipelineDecimationService::eSlot slot, const sMetaData& meta) {
 
 }  // namespace
 
-CFEStatTq11::CFEStatTq11(const char* name, CObject* parent, int priority, std::uint64_t queueDepth, std::uint64_t channel)
+CFEStatTq11::CFEStatTq11(const char* name, CObject* parent, int priority, std::uint64_t queueDepth,
+                         std::uint64_t channel)
     : CFEStatTq6(name, parent, priority, queueDepth, channel, kInputs, kOutputs, kPools) {
   constexpr std::uint16_t kLocalHistBins = 64;
   unit_ = channel != 0 && channel != 3;
@@ -67,7 +69,8 @@ CFEStatTq11::CFEStatTq11(const char* name, CObject* parent, int priority, std::u
   serve(kPipeSource, ISRPipeIRQ);
 
   char driverName[kNameBytes];
-  driver_ = new CFEStatsDrvTq11(NameAppend(driverName, "Driver", static_cast<int>(channel)), this, static_cast<int>(channel), static_cast<int>(unit_));
+  driver_ = new CFEStatsDrvTq11(NameAppend(driverName, "Driver", static_cast<int>(channel)), this,
+                                static_cast<int>(channel), static_cast<int>(unit_));
   FFW_ASSERT(driver_ != nullptr);
   Initialization();
   header_->localHistBins = kLocalHistBins;
@@ -170,16 +173,19 @@ void CFEStatTq11::StatInterruptSelect() {
 // The hand-over of each category.
 
 // The live header may already describe the next frame, but a copy in the host's memory is not to be trusted.
-const _FE_3A_Stats_Tq11& CFEStatTq11::CurrentHeader() const { return current_.statistics ? *current_.Header() : *header_; }
+const _FE_3A_Stats_Tq11& CFEStatTq11::CurrentHeader() const {
+  return current_.statistics ? *current_.Header() : *header_;
+}
 
-// With alternating banks the result registers may already belong to the next frame, so the hardware's packed records are
-// spread over the slots instead.
+// With alternating banks the result registers may already belong to the next frame, so the hardware's packed records
+// are spread over the slots instead.
 void CFEStatTq11::AEAWBRecordsFill(eCategory category) {
   const sFEStatsMiscOffsets offsets = FEStatsMiscOffsets(CurrentHeader());
   auto* slots = reinterpret_cast<_AEAWB_Stat_Elem*>(current_.address + offsets.aeawbWindows);
   const std::uint8_t* packed = current_.address + offsets.packedWindows;
   const bool fromPacked = bankMode_ == BANK_OP_ALTERNATE;
-  const std::uint64_t windows = fromPacked ? progress_.expected[kAE] | progress_.expected[kAWB] : progress_.expected[category];
+  const std::uint64_t windows =
+      fromPacked ? progress_.expected[kAE] | progress_.expected[kAWB] : progress_.expected[category];
   for (std::uint32_t i = 0; i < kFEStatsAEAWBWindows; ++i) {
     if (!(windows & Bit(kFirstAEAWBWindowBit + i))) continue;
     if (fromPacked) {
@@ -199,7 +205,8 @@ void CFEStatTq11::AFRecordsFill() {
   auto* slots = reinterpret_cast<_AF_Stat_Elem_Tq10*>(current_.address + offsets.afWindows);
   const std::uint8_t* packed = current_.address + offsets.packedWindows;
   for (std::uint32_t i = 0; i < kFEStatsAEAWBWindows; ++i)
-    if ((progress_.expected[kAE] | progress_.expected[kAWB]) & Bit(kFirstAEAWBWindowBit + i)) packed += FEStatsPackedAEAWBSize(header, i);
+    if ((progress_.expected[kAE] | progress_.expected[kAWB]) & Bit(kFirstAEAWBWindowBit + i))
+      packed += FEStatsPackedAEAWBSize(header, i);
   const auto take = [&packed](auto& part, std::uint32_t packedBytes) {
     std::memcpy(part, WriteBackInvalidateDataCacheRange(packed, sizeof part), sizeof part);
     packed += packedBytes;
@@ -223,8 +230,8 @@ void CFEStatTq11::AFRecordsFill() {
 void CFEStatTq11::AEStatsProcess() {
   progress_.completedCategories |= Bit(kAE);
   const sMetaData& meta = current_.Meta();
-  const bool wanted = IsDue(CPipelineDecimationService::kExposureStats, meta) || meta.frameType == sMetaData::kFrameTypeNone ||
-                      (meta.reprocessed && meta.replayStatus);
+  const bool wanted = IsDue(CPipelineDecimationService::kExposureStats, meta) ||
+                      meta.frameType == sMetaData::kFrameTypeNone || (meta.reprocessed && meta.replayStatus);
   if (!wanted || !Output(CFESTAT_OUTPUT_AE)) return;
   AEAWBRecordsFill(kAE);
   TracePoint(KTRACE_EVENT_COLLECTED_AE);
@@ -234,7 +241,8 @@ void CFEStatTq11::AEStatsProcess() {
 void CFEStatTq11::AFStatsProcess() {
   progress_.completedCategories |= Bit(kAF);
   const sMetaData& meta = current_.Meta();
-  const bool wanted = IsDue(CPipelineDecimationService::kFocusStats, meta) || meta.flash.preflashActive || meta.af.flashActive || meta.afStatsRequest;
+  const bool wanted = IsDue(CPipelineDecimationService::kFocusStats, meta) || meta.flash.preflashActive ||
+                      meta.af.flashActive || meta.afStatsRequest;
   if (!wanted || !Output(CFESTAT_OUTPUT_AF)) return;
   AFRecordsFill();
   TracePoint(KTRACE_EVENT_COLLECTED_AF);
@@ -251,7 +259,9 @@ void CFEStatTq11::AWBStatsProcess() {
   if (histogramCapture_.histogram && progress_.expected[kAWB] & DmaHalf(kColourHist)) {
     const std::uint32_t offset = FEStatsMiscOffsets(CurrentHeader()).colourHist;
     if (offset)
-      std::memcpy(histogramCapture_.histogram, WriteBackInvalidateDataCacheRange(current_.address + offset, kFEStatsColourHistBytes), kFEStatsColourHistBytes);
+      std::memcpy(histogramCapture_.histogram,
+                  WriteBackInvalidateDataCacheRange(current_.address + offset, kFEStatsColourHistBytes),
+                  kFEStatsColourHistBytes);
     HistogramCaptureEnd(offset ? 0 : kFailed);
   }
   AEAWBRecordsFill(kAWB);

@@ -114,7 +114,9 @@ std::uint16_t TotalGain(const sMetaData& meta, CSensorTuningParam& tuning) {
   return static_cast<std::uint16_t>(std::min<std::uint64_t>(gain, std::max<std::uint32_t>(cap, meta.gainCapMin)));
 }
 
-std::int16_t LensShift(float position) { return Saturate<std::int16_t>(Saturate<std::int32_t>(std::floor(position * 256)) >> 1); }
+std::int16_t LensShift(float position) {
+  return Saturate<std::int16_t>(Saturate<std::int32_t>(std::floor(position * 256)) >> 1);
+}
 
 }  // namespace
 
@@ -129,7 +131,8 @@ void CFEStatTq11::MetaDataProcess(const FrameSlot& frame) {
     driver_->AFLutEnable(false);
   }
   for (eColorChannel c : {COLOR_GR, COLOR_R, COLOR_B, COLOR_GB})
-    driver_->BLCDrvGet()->OffsetsSet(c, -(levels_.black[c] + meta.blackLevelPerChannel.current[c]), -levels_.secondBlack[c]);
+    driver_->BLCDrvGet()->OffsetsSet(c, -(levels_.black[c] + meta.blackLevelPerChannel.current[c]),
+                                     -levels_.secondBlack[c]);
   if (rawAverage_) driver_->SlinEnable(false);
 }
 
@@ -177,7 +180,9 @@ void CFEStatTq11::InputProcessPDP(const sMetaData& meta, const sFrameExtraInfo& 
     block.PDPSetBlackLevel(black);
   } else if (phaseSensor_.descr) {
     const PDAF::Sensor& sensor = phaseSensor_;
-    const sBTRect crop = meta.statsBinnedCrop || uncropped ? sBTRect{0, 0, meta.activeRect.width, meta.activeRect.height} : meta.inputRect;
+    const sBTRect crop = meta.statsBinnedCrop || uncropped
+                             ? sBTRect{0, 0, meta.activeRect.width, meta.activeRect.height}
+                             : meta.inputRect;
     const auto step = [&](const Axis& axis) { return meta.statsBinnedCrop && axis.scale == kUnitScale / 2 ? 2 : 1; };
     PDAF::ISP::PDP::Input input;
     input.x = sensor.x + sensor.binX * (meta.activeRect.x + crop.x);
@@ -190,7 +195,8 @@ void CFEStatTq11::InputProcessPDP(const sMetaData& meta, const sFrameExtraInfo& 
     input.offset = black;
     input.enable = input.forceBinned = input.oisComp = true;
     const CLensService* lenses = CLensService::instance;
-    if (_sLenPositionXY lens; lenses && meta.chIndex < kServiceChannels && lenses->GetLatestLenXY(meta.chIndex, &lens) == 0) {
+    if (_sLenPositionXY lens;
+        lenses && meta.chIndex < kServiceChannels && lenses->GetLatestLenXY(meta.chIndex, &lens) == 0) {
       input.oisX = LensShift(lens.x);
       input.oisY = LensShift(lens.y);
     }
@@ -205,7 +211,8 @@ void CFEStatTq11::UpdateHostMetaAFWindow(const FrameSlot& frame) {
   const Axis &x = geometry_.x, &y = geometry_.y;
   for (std::uint32_t i = 0; i < kFEStatsAFWindows; ++i) {
     const sFEStatsSize size = header_->afWindowSize[i];
-    const sBTRect window = {x.Unscaled(header_->afWindowX[i]), y.Unscaled(header_->afWindowY[i]), x.Unscaled(size.width), y.Unscaled(size.height)};
+    const sBTRect window = {x.Unscaled(header_->afWindowX[i]), y.Unscaled(header_->afWindowY[i]),
+                            x.Unscaled(size.width), y.Unscaled(size.height)};
     if (frame.Meta().afStatsHold) latchedWindows_[i] = window;
     section->windows[i] = window;
     section->latchedWindows[i] = latchedWindows_[i];

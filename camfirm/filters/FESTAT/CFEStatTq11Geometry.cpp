@@ -10,7 +10,7 @@
 #include "camfirm/service/CTuningParamService.h"
 #include "camfirm/service/RoiRecords.h"
 
-constexpr char kLogSource[] = "CFEStatTq11.cpp";
+constexpr char kLogSource[] = "filters/FESTAT/CFEStatTq11";
 
 // Keeps windows and regions in place when the crop, the scale or the decimation changes.
 
@@ -114,12 +114,15 @@ void CFEStatTq11::ConfigDenseAFTile(const sBTRegion& region, std::uint32_t botto
   driver_->AFTileIntegralModeSet(kAllTileOutputs, true);
 }
 
-void CFEStatTq11::MapAFRoi2DenseAFTileGrid(std::uint32_t roi, sBTRegion region, std::uint32_t across, std::uint32_t down) {
+void CFEStatTq11::MapAFRoi2DenseAFTileGrid(std::uint32_t roi, sBTRegion region, std::uint32_t across,
+                                           std::uint32_t down) {
   const sBTRegion bounds = GetAdjustedPreISPCropInput();
-  region = {std::max(region.x0, bounds.x0), std::max(region.y0, bounds.y0), std::min(region.x1, bounds.x1), std::min(region.y1, bounds.y1)};
+  region = {std::max(region.x0, bounds.x0), std::max(region.y0, bounds.y0), std::min(region.x1, bounds.x1),
+            std::min(region.y1, bounds.y1)};
   if (!HasArea(region)) {
     if (LogsWarnings())
-      FFW_WARNING("invalid af tile region startX %d startY %d endX %d endY %d", region.x0, region.y0, region.x1, region.y1);
+      FFW_WARNING("invalid af tile region startX %d startY %d endX %d endY %d", region.x0, region.y0, region.x1,
+                  region.y1);
     region.x1 = std::max(region.x1, bounds.x0);
     region.y1 = std::max(region.y1, bounds.y0);
   }
@@ -143,10 +146,12 @@ void CFEStatTq11::ConfigAFTile(const sMetaData& meta) {
   if (const sROIInfo* found = FacesFetch(meta.chIndex) ? MainFace() : nullptr; found && found->valid) {
     const auto pixels = [](float fraction, const Axis& axis) { return Saturate<std::uint16_t>(fraction * axis.input); };
     const sFloatRect& rect = found->rawRect;
-    face = {pixels(rect.x, geometry_.x), pixels(rect.y, geometry_.y), pixels(rect.width, geometry_.x), pixels(rect.height, geometry_.y)};
+    face = {pixels(rect.x, geometry_.x), pixels(rect.y, geometry_.y), pixels(rect.width, geometry_.x),
+            pixels(rect.height, geometry_.y)};
   }
   if (HasArea(face)) face = geometry_.AdjustWindowForPreISPCrop(face);
-  const sBTRect area = {Down(geometry_.x.Scaled(face.x)), Down(geometry_.y.Scaled(face.y)), Down(geometry_.x.Scaled(face.width)), Down(geometry_.y.Scaled(face.height))};
+  const sBTRect area = {Down(geometry_.x.Scaled(face.x)), Down(geometry_.y.Scaled(face.y)),
+                        Down(geometry_.x.Scaled(face.width)), Down(geometry_.y.Scaled(face.height))};
   driver_->AFTileRegisonSet(area.x, area.y, area.x + area.width, area.y + area.height);
   driver_->AFTileIntervalSet(area.height, area.width);
   AFTileAreaSet(area, {});
@@ -154,8 +159,10 @@ void CFEStatTq11::ConfigAFTile(const sMetaData& meta) {
 
 void CFEStatTq11::ConfigAFTile(const sBTRegion& region, bool integralMode) {
   constexpr std::uint32_t kLeastTile = 8;
-  const sBTRect area = {Down(region.x0), Down(region.y0), RoundUp(region.x1, kGrain) - Down(region.x0), RoundUp(region.y1, kGrain) - Down(region.y0)};
-  const sRectSize grid = {std::min(area.width / kLeastTile, kFEStatsDenseColsMax), std::min(area.height / kLeastTile, kFEStatsDenseRowsMax)};
+  const sBTRect area = {Down(region.x0), Down(region.y0), RoundUp(region.x1, kGrain) - Down(region.x0),
+                        RoundUp(region.y1, kGrain) - Down(region.y0)};
+  const sRectSize grid = {std::min(area.width / kLeastTile, kFEStatsDenseColsMax),
+                          std::min(area.height / kLeastTile, kFEStatsDenseRowsMax)};
   const sRectSize tile = {Down(Quotient(area.width, grid.width)), Down(Quotient(area.height, grid.height))};
   AFTileAreaSet(area, grid);
   driver_->AFTileRegisonSet(area.x, area.y, area.x + tile.width * grid.width, area.y + tile.height * grid.height);

@@ -20,7 +20,7 @@
 #include "camfirm/filters/FESTAT/Command.h"
 #include "camfirm/service/RoiRecords.h"
 
-constexpr char kLogSource[] = "CFEStatTq6.cpp";
+constexpr char kLogSource[] = "filters/FESTAT/CFEStatTq6";
 
 using namespace festat;
 
@@ -36,16 +36,41 @@ constexpr std::uint32_t kInterrupts[] = {32, 34, 26, 24, 30, 44, 46, 14};
 
 }  // namespace
 
-enum CFEStatTq6::eState : int { kCreated, kIdle, kConfigured, kReady, kOneFrame, kTwoFrames, kStoppingOneFrame, kStoppingTwoFrames };
+enum CFEStatTq6::eState : int {
+  kCreated,
+  kIdle,
+  kConfigured,
+  kReady,
+  kOneFrame,
+  kTwoFrames,
+  kStoppingOneFrame,
+  kStoppingTwoFrames
+};
 
 enum CFEStatTq6::eEvent : int {
-  kEventReset = 0, kEventStart = 3, kEventStop, kEventCommand, kEventInput = 7, kEventProgramNext,
-  kEventAE, kEventAWB, kEventAF, kEventLTM, kEventHR, kEventCompleted, kEventAllTransferred, kEventTearDown, kEventHwReset,
+  kEventReset = 0,
+  kEventStart = 3,
+  kEventStop,
+  kEventCommand,
+  kEventInput = 7,
+  kEventProgramNext,
+  kEventAE,
+  kEventAWB,
+  kEventAF,
+  kEventLTM,
+  kEventHR,
+  kEventCompleted,
+  kEventAllTransferred,
+  kEventTearDown,
+  kEventHwReset,
 };
 
 struct CFEStatTq6::Queues : ffwAllocated {
   explicit Queues(std::uint64_t depth)
-      : commands(static_cast<int>(depth), sizeof(Command), alignof(Command)), apply(depth), parked(depth), replay(depth) {}
+      : commands(static_cast<int>(depth), sizeof(Command), alignof(Command)),
+        apply(depth),
+        parked(depth),
+        replay(depth) {}
 
   CPool commands;
   CTypedFifo<Command> apply;
@@ -72,15 +97,15 @@ void CFEStatTq6::EventStatCollectedStopping() {
 }
 
 #define ON(event, next, function) sCFSMElem::Transition(event, next, Action<&CFEStatTq6::function>)
-#define COLLECTING(state)                                                                         \
-  sCFSMElem::State(state, Entry<&CFEStatTq6::WaitForStats>), ON(kEventCommand, state, EventCmd),  \
-      ON(kEventAE, state, AEStatsProcess), ON(kEventAWB, state, AWBStatsProcess),                 \
-      ON(kEventAF, state, AFStatsProcess), ON(kEventLTM, state, LTMStatsProcess),                 \
-      ON(kEventHR, state, HDRStatsProcess), ON(kEventAllTransferred, state, EventAllStatCollected)
-#define STOPPING(state)                                                                                              \
-  sCFSMElem::State(state, Entry<&CFEStatTq6::WaitForStats>), ON(kEventInput, state, FlushCommandQueues),             \
-      ON(kEventAE, state, EventStatCollectedStopping<kAE>), ON(kEventAWB, state, EventStatCollectedStopping<kAWB>),  \
-      ON(kEventAF, state, EventStatCollectedStopping<kAF>), ON(kEventLTM, state, EventStatCollectedStopping<kLTM>),  \
+#define COLLECTING(state)                                                                                              \
+  sCFSMElem::State(state, Entry<&CFEStatTq6::WaitForStats>), ON(kEventCommand, state, EventCmd),                       \
+      ON(kEventAE, state, AEStatsProcess), ON(kEventAWB, state, AWBStatsProcess), ON(kEventAF, state, AFStatsProcess), \
+      ON(kEventLTM, state, LTMStatsProcess), ON(kEventHR, state, HDRStatsProcess),                                     \
+      ON(kEventAllTransferred, state, EventAllStatCollected)
+#define STOPPING(state)                                                                                             \
+  sCFSMElem::State(state, Entry<&CFEStatTq6::WaitForStats>), ON(kEventInput, state, FlushCommandQueues),            \
+      ON(kEventAE, state, EventStatCollectedStopping<kAE>), ON(kEventAWB, state, EventStatCollectedStopping<kAWB>), \
+      ON(kEventAF, state, EventStatCollectedStopping<kAF>), ON(kEventLTM, state, EventStatCollectedStopping<kLTM>), \
       ON(kEventHR, state, EventStatCollectedStopping<kHR>), ON(kEventAllTransferred, state, EventAllStatCollected)
 
 constinit const sCFSMElem CFEStatTq6::statsFSMDefinition[] = {
@@ -144,7 +169,8 @@ void CFEStatTq6::Initialization() {
   faces_ = static_cast<_sROIInfoNode*>(_ffwCalloc(1, sizeof *faces_));
   stopTimer_ = CTimerPool::instance->Acquire();
   char name[kNameBytes];
-  fsm_ = CFSM::instance->Create(statsFSMDefinition, NameAppend(name, "FSM"), this, kCreated, kEventRing, kFsmSpare, kDbgErrors);
+  fsm_ = CFSM::instance->Create(statsFSMDefinition, NameAppend(name, "FSM"), this, kCreated, kEventRing, kFsmSpare,
+                                kDbgErrors);
   FFW_ASSERT(queues_ && header_ && faces_ && stopTimer_ && fsm_);
   header_->localHistBins = kLocalHistBins;
   header_->scaleX = header_->scaleY = kUnitScale;
@@ -224,7 +250,8 @@ int CFEStatTq6::CmdProcessor(std::int32_t, std::uint64_t length, std::uint64_t, 
 }
 
 // A list without buffers is capture's notice that it has given up waiting for the frame to be programmed.
-void CFEStatTq6::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength, void* context) {
+void CFEStatTq6::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
+                                 void* context) {
   const std::span list(buffers, count);
   if (pin != 0 || count <= ICStatSlot::kMetaData || !BufferRecord<sMetaData>(list[ICStatSlot::kMetaData])) {
     BuffersRelease(list);
@@ -364,7 +391,10 @@ void CFEStatTq6::MeasurementBegin() {
 }
 
 void CFEStatTq6::FramePost(eCFEStatOutput output, CBuffer* hostMetaData) {
-  BuffersPost(output, {current_.statistics, current_.buffers[ICStatSlot::kMetaData], hostMetaData, current_.buffers[ICStatSlot::kShading]}, current_.info);
+  BuffersPost(output,
+              {current_.statistics, current_.buffers[ICStatSlot::kMetaData], hostMetaData,
+               current_.buffers[ICStatSlot::kShading]},
+              current_.info);
 }
 
 void CFEStatTq6::LTMStatsProcess() {

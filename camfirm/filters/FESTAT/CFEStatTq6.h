@@ -33,7 +33,8 @@ class CFEStatTq6 : public CFEStat {
   int TearDownExecute() override;
   void Started() override;
   void Stopped() override;
-  void BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength, void* context) override;
+  void BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
+                       void* context) override;
   int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
   int SignalProcessor(SemaphoreId semaphore) override;
 
@@ -57,7 +58,8 @@ class CFEStatTq6 : public CFEStat {
   virtual void AFStatsProcess() {}
   virtual void AWBStatsProcess() {}
   virtual void ConfigDenseAFTile(const sBTRegion& /*region*/, std::uint32_t /*bottomLimit*/) {}
-  virtual void MapAFRoi2DenseAFTileGrid(std::uint32_t /*roi*/, sBTRegion /*region*/, std::uint32_t /*across*/, std::uint32_t /*down*/) {}
+  virtual void MapAFRoi2DenseAFTileGrid(std::uint32_t /*roi*/, sBTRegion /*region*/, std::uint32_t /*across*/,
+                                        std::uint32_t /*down*/) {}
   virtual void DecimationProcess(const FrameSlot&) {}
   virtual void SetDefaultPreISPCrop(const sBTRect&) {}
   virtual void InputProcessPDP(const sMetaData&, const sFrameExtraInfo&) {}
@@ -206,7 +208,7 @@ class CFEStatTq6 : public CFEStat {
   Queues* queues_ = nullptr;
   CFSM::Machine* fsm_ = nullptr;
   _clkblk* stopTimer_ = nullptr;
-  _sROIInfoNode* faces_ = nullptr;  // room for a look-up
+  _sROIInfoNode* faces_ = nullptr;         // room for a look-up
   festat::Command* newCommand_ = nullptr;  // the one that the state machine is being offered
   FrameSlot next_;
   eStreamingMode inputMode_ = STREAMING_OTF;

@@ -50,7 +50,8 @@ FrameGains GainsOf(const sMetaData& meta) {
 // Red, green and blue in 2.14, scaled down together if one is too large.
 std::array<std::int64_t, 3> ChannelGains(const FrameGains& gains, std::int64_t overflow, std::int64_t common) {
   constexpr std::int64_t kLargest = 131068, kGreenMask = 0x7FFFF;
-  std::array<std::int64_t, 3> channel = {(gains.calibrationRed * overflow >> 8) * common >> 13, overflow * common >> 7 & kGreenMask,
+  std::array<std::int64_t, 3> channel = {(gains.calibrationRed * overflow >> 8) * common >> 13,
+                                         overflow * common >> 7 & kGreenMask,
                                          (gains.calibrationBlue * overflow >> 8) * common >> 13};
   if (const std::int64_t largest = std::ranges::max(channel); largest > kLargest)
     for (std::int64_t& gain : channel) gain = (kLargest << 8) / largest * gain >> 8;
@@ -86,13 +87,16 @@ void FocusWeightsWrite(CFEStatsDrvTq11& driver, const FocusBase& base, const std
   FocusBase gained;
   for (int filter = 0; filter < 4; ++filter)
     for (int tap = 0; tap < 4; ++tap)
-      gained.horizontal[filter][tap] = Saturate<std::int16_t>(base.horizontal[filter][tap] * gains[kColourOfFilter[filter]] >> 14);
-  for (int i = 0; i < 3; ++i) gained.bayerToLuma[i] = Saturate<std::int16_t>(base.bayerToLuma[i] * (gains[i] / 2) >> 14);
+      gained.horizontal[filter][tap] =
+          Saturate<std::int16_t>(base.horizontal[filter][tap] * gains[kColourOfFilter[filter]] >> 14);
+  for (int i = 0; i < 3; ++i)
+    gained.bayerToLuma[i] = Saturate<std::int16_t>(base.bayerToLuma[i] * (gains[i] / 2) >> 14);
   driver.AFHorzFiltCoefSet(gained.horizontal);
   driver.AFbayerYCSCCoeffSet(gained.bayerToLuma);
 }
 
-void MatricesWrite(CFEStatsDrvTq11& driver, const ColourBase& base, const std::array<std::int64_t, 3>& gains, std::int64_t secondGain) {
+void MatricesWrite(CFEStatsDrvTq11& driver, const ColourBase& base, const std::array<std::int64_t, 3>& gains,
+                   std::int64_t secondGain) {
   ColourBase gained;
   for (int i = 0; i < 9; ++i) {
     gained.ccm[i] = Saturate<std::int16_t>(base.ccm[i] * gains[i % 3] >> 14);
@@ -123,7 +127,8 @@ void CFEStatTq6::MetaDataProcess(const FrameSlot& frame) {
   meta.postGain = overflow * meta.postGain >> 8;
 
   const auto* input = frame.Host().Get<sCIspMetaDataSharedInput>();
-  const bool bypass = meta.rawPixelInfo.frameOrigin == sRawPixelInfo::kOriginReprocess && input && input->hostRawSettings == 1;
+  const bool bypass =
+      meta.rawPixelInfo.frameOrigin == sRawPixelInfo::kOriginReprocess && input && input->hostRawSettings == 1;
   if (bypass) {
     driver_->LSCDrvGet()->Enable(false);
     driver_->BLCDrvGet()->Enable(false);
@@ -147,7 +152,9 @@ void CFEStatTq6::MetaDataProcess(const FrameSlot& frame) {
 // Returns false for a partner's frame that needs no further set-up.
 bool CFEStatTq6::LinearisationProgram(const sMetaData& meta, bool bypass) {
   const auto load = [this](bool on, const std::uint32_t* table) {
-    if (on) driver_->SLinMemAccess(FE_STATS_ALL_CHANNELS, const_cast<std::uint32_t*>(table), 0, sLinearisationCurve::kPoints, true);
+    if (on)
+      driver_->SLinMemAccess(FE_STATS_ALL_CHANNELS, const_cast<std::uint32_t*>(table), 0, sLinearisationCurve::kPoints,
+                             true);
     driver_->SlinEnable(on);
   };
   const bool hasCurve = !bypass && (meta.slinEnable || meta.slinCompanded);

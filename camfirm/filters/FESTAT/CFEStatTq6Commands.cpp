@@ -109,23 +109,27 @@ int CFEStat::SlinMemSet(const std::uint32_t* table, std::uint16_t count, std::ui
 }
 
 int CFEStat::DecimationClipPreserveSet(bool enable) {
-  return Write(eCmd::DecimationClipPreserveSet, kAlwaysApplied, [=](CFEStatTq6& f) { f.driver_->DecimationClipPreserveSet(enable); });
+  return Write(eCmd::DecimationClipPreserveSet, kAlwaysApplied,
+               [=](CFEStatTq6& f) { f.driver_->DecimationClipPreserveSet(enable); });
 }
 
 // The levels are widened to 16 bits, and the gain stretches what lies between black and white over that range.
 int CFEStat::BLCConfig(eColorChannel channel, std::uint16_t gain, std::uint32_t black, std::uint32_t secondBlack,
                        std::uint32_t lowClip, std::uint32_t highClip, std::uint32_t white, std::uint32_t bitDepth) {
   constexpr std::uint32_t kBits = 16;
-  if (!InRange("colour channel", channel, kColourChannels) || !InRange("bit depth", bitDepth, kBits + 1)) return kFailed;
+  if (!InRange("colour channel", channel, kColourChannels) || !InRange("bit depth", bitDepth, kBits + 1))
+    return kFailed;
   return Write(eCmd::BLCConfig, kAlwaysApplied, [=](CFEStatTq6& f) {
     const std::uint32_t shift = kBits - bitDepth;
     const std::uint32_t wideWhite = white << shift | ShiftRight(white, bitDepth - shift);
     Levels& levels = f.levels_;
     levels.black[channel] = black << shift;
     levels.secondBlack[channel] = secondBlack << shift;
-    levels.normalisation[channel] = static_cast<std::uint32_t>(Quotient(std::uint64_t{1} << 32, wideWhite - levels.black[channel] + 1));
+    levels.normalisation[channel] =
+        static_cast<std::uint32_t>(Quotient(std::uint64_t{1} << 32, wideWhite - levels.black[channel] + 1));
     const auto stretched = static_cast<std::uint16_t>(levels.normalisation[channel] * gain >> 16);
-    GainOffsetClip{channel, stretched, -levels.black[channel], -levels.secondBlack[channel], lowClip, highClip}.WriteTo(*f.driver_->BLCDrvGet());
+    GainOffsetClip{channel, stretched, -levels.black[channel], -levels.secondBlack[channel], lowClip, highClip}.WriteTo(
+        *f.driver_->BLCDrvGet());
   });
 }
 
@@ -170,7 +174,9 @@ int CFEStat::CSC2ConfigGet(sFEStatCSC2Config* config) {
 int CFEStat::CSCGammaSet(const std::uint16_t* table, std::uint16_t count) {
   if (!InRange("gamma entry", count, kFEStatGammaEntries + 1)) return kFailed;
   const Table entries = {table, static_cast<std::uint32_t>(count * sizeof *table)};
-  return Write(eCmd::CSCGammaSet, kAlwaysApplied, entries, [=](CFEStatTq6& f, void* copy) { f.driver_->SetCSCGamma(static_cast<const std::uint16_t*>(copy), count); });
+  return Write(eCmd::CSCGammaSet, kAlwaysApplied, entries, [=](CFEStatTq6& f, void* copy) {
+    f.driver_->SetCSCGamma(static_cast<const std::uint16_t*>(copy), count);
+  });
 }
 
 int CFEStat::PixelFilterConfig(const sCFEStatPixelFilterConfig* config) {
@@ -179,7 +185,8 @@ int CFEStat::PixelFilterConfig(const sCFEStatPixelFilterConfig* config) {
   return Write(eCmd::PixelFilterConfig, kAlwaysApplied, [c = *config](CFEStatTq6& f) {
     f.driver_->PixelFilterConfig(c.index, c.color, c.condition, c.enable);
     f.driver_->PixelFilterLumaMinMaxConfig(c.index, c.lumaMin, c.lumaMax);
-    f.driver_->PixelFilterWinConfig(c.index, c.bounds[0], c.bounds[1], c.bounds[2], c.bounds[3], c.line[0], c.line[1], c.line[2], c.line[3]);
+    f.driver_->PixelFilterWinConfig(c.index, c.bounds[0], c.bounds[1], c.bounds[2], c.bounds[3], c.line[0], c.line[1],
+                                    c.line[2], c.line[3]);
   });
 }
 
@@ -191,13 +198,16 @@ int CFEStat::AWBAEPixelFilterSel(std::uint32_t window, const sCFEStatPixelFilter
 }
 
 int CFEStat::TilePixelFilterSel(const sCFEStatPixelFilterSelect* select, bool now) {
-  return Write(eCmd::TilePixelFilterSel, now, [s = *select](CFEStatTq6& f) { f.driver_->TilePixelFilterSel(s.select[0], s.select[1], s.select[2], s.select[3]); });
+  return Write(eCmd::TilePixelFilterSel, now, [s = *select](CFEStatTq6& f) {
+    f.driver_->TilePixelFilterSel(s.select[0], s.select[1], s.select[2], s.select[3]);
+  });
 }
 
 // Histograms.
 
 int CFEStat::ColorHistConfigSet(const sFEStatColorHistConfig* config) {
-  return Write(eCmd::ColorHistConfigSet, kAlwaysApplied, [copy = *config](CFEStatTq6& f) { f.driver_->SetColorHistConfig(&copy); });
+  return Write(eCmd::ColorHistConfigSet, kAlwaysApplied,
+               [copy = *config](CFEStatTq6& f) { f.driver_->SetColorHistConfig(&copy); });
 }
 
 int CFEStat::ColorHistConfigGet(sFEStatColorHistConfig* config) {
@@ -216,38 +226,45 @@ int CFEStat::ColorHistCapture(std::uint32_t* histogram) {
 
 int CFEStat::Hist0ConfigSet(const sCFEStatHist0Config* config) {
   return Write(eCmd::Hist0ConfigSet, kAlwaysApplied, [copy = *config](CFEStatTq6& f) {
-    for (std::uint32_t i = 0; i < std::size(copy.scale); ++i) f.driver_->HistogramScaleOffsetSet(i, copy.scale[i], copy.offset[i]);
+    for (std::uint32_t i = 0; i < std::size(copy.scale); ++i)
+      f.driver_->HistogramScaleOffsetSet(i, copy.scale[i], copy.offset[i]);
     f.driver_->HistogramConfig(copy.color);
   });
 }
 
 int CFEStat::Hist0ConfigGet(sCFEStatHist0Config* config) {
   return Immediate(eCmd::Hist0ConfigGet, [=](CFEStatTq6& f) {
-    for (std::uint32_t i = 0; i < std::size(config->scale); ++i) f.driver_->HistogramScaleOffsetGet(i, &config->scale[i], &config->offset[i]);
+    for (std::uint32_t i = 0; i < std::size(config->scale); ++i)
+      f.driver_->HistogramScaleOffsetGet(i, &config->scale[i], &config->offset[i]);
     f.driver_->HistogramConfigGet(&config->color);
   });
 }
 
 int CFEStat::Hist1ConfigSet(const sCFEStatHist1Config* config) {
   return Write(eCmd::Hist1ConfigSet, kAlwaysApplied, [copy = *config](CFEStatTq6& f) {
-    for (std::uint32_t i = 0; i < std::size(copy.scale); ++i) f.driver_->Histogram1ScaleOffsetSet(i, copy.scale[i], copy.offset[i]);
+    for (std::uint32_t i = 0; i < std::size(copy.scale); ++i)
+      f.driver_->Histogram1ScaleOffsetSet(i, copy.scale[i], copy.offset[i]);
   });
 }
 
 int CFEStat::Hist1ConfigGet(sCFEStatHist1Config* config) {
   return Immediate(eCmd::Hist1ConfigGet, [=](CFEStatTq6& f) {
-    for (std::uint32_t i = 0; i < std::size(config->scale); ++i) f.driver_->Histogram1ScaleOffsetGet(i, &config->scale[i], &config->offset[i]);
+    for (std::uint32_t i = 0; i < std::size(config->scale); ++i)
+      f.driver_->Histogram1ScaleOffsetGet(i, &config->scale[i], &config->offset[i]);
   });
 }
 
 // Focus filters.
 
 int CFEStat::AF2DFilterCoefSet(eFEAF2DFitlerColorSpace space, std::uint16_t filter, const std::int16_t* coefficients) {
-  return Write(eCmd::AF2DFilterCoefSet, kAlwaysApplied, [=, kernel = Copy<9>(coefficients)](CFEStatTq6& f) { f.driver_->SetAF2DFilterCoef(space, filter, kernel.data()); });
+  return Write(eCmd::AF2DFilterCoefSet, kAlwaysApplied, [=, kernel = Copy<9>(coefficients)](CFEStatTq6& f) {
+    f.driver_->SetAF2DFilterCoef(space, filter, kernel.data());
+  });
 }
 
 int CFEStat::AF2DFilterCoefGet(eFEAF2DFitlerColorSpace space, std::uint16_t filter, std::int16_t* coefficients) {
-  return Immediate(eCmd::AF2DFilterCoefGet, [=](CFEStatTq6& f) { f.driver_->GetAF2DFilterCoef(space, filter, coefficients); });
+  return Immediate(eCmd::AF2DFilterCoefGet,
+                   [=](CFEStatTq6& f) { f.driver_->GetAF2DFilterCoef(space, filter, coefficients); });
 }
 
 int CFEStat::AFHorzFiltCoefSet(const std::int16_t* coefficients) {
@@ -258,15 +275,19 @@ int CFEStat::AFHorzFiltCoefSet(const std::int16_t* coefficients) {
 }
 
 int CFEStat::AFHorzFiltEnableSet(bool filter0, bool filter1, bool filter2, bool filter3) {
-  return Write(eCmd::AFHorzFiltEnableSet, kAlwaysApplied, [=](CFEStatTq6& f) { f.driver_->AFHorzFiltEnableSet(filter0, filter1, filter2, filter3); });
+  return Write(eCmd::AFHorzFiltEnableSet, kAlwaysApplied,
+               [=](CFEStatTq6& f) { f.driver_->AFHorzFiltEnableSet(filter0, filter1, filter2, filter3); });
 }
 
 int CFEStat::AFHorzFiltSumModeSet(std::uint16_t window, bool filter0, bool filter1, bool filter2, bool filter3) {
-  return Write(eCmd::AFHorzFiltSumModeSet, kAlwaysApplied, [=](CFEStatTq6& f) { f.driver_->AFHorzFiltSumModeSet(window, filter0, filter1, filter2, filter3); });
+  return Write(eCmd::AFHorzFiltSumModeSet, kAlwaysApplied,
+               [=](CFEStatTq6& f) { f.driver_->AFHorzFiltSumModeSet(window, filter0, filter1, filter2, filter3); });
 }
 
-int CFEStat::AFHorzFiltThdSet(std::uint16_t filter0, std::uint16_t filter1, std::uint16_t filter2, std::uint16_t filter3) {
-  return Write(eCmd::AFHorzFiltThdSet, kAlwaysApplied, [=](CFEStatTq6& f) { f.driver_->AFHorzFiltThdSet(filter0, filter1, filter2, filter3); });
+int CFEStat::AFHorzFiltThdSet(std::uint16_t filter0, std::uint16_t filter1, std::uint16_t filter2,
+                              std::uint16_t filter3) {
+  return Write(eCmd::AFHorzFiltThdSet, kAlwaysApplied,
+               [=](CFEStatTq6& f) { f.driver_->AFHorzFiltThdSet(filter0, filter1, filter2, filter3); });
 }
 
 int CFEStat::AFBayerYSumModeSet(std::uint16_t windowMask, std::uint8_t mode, std::uint8_t value) {
@@ -292,11 +313,14 @@ int CFEStat::AFSum2EnableSet(bool enable) {
 }
 
 int CFEStat::AFCountValidPixEnableSet(bool enable) {
-  return Write(eCmd::AFCountValidPixEnableSet, kAlwaysApplied, [=](CFEStatTq6& f) { f.driver_->AFCountValidPixEnableSet(enable); });
+  return Write(eCmd::AFCountValidPixEnableSet, kAlwaysApplied,
+               [=](CFEStatTq6& f) { f.driver_->AFCountValidPixEnableSet(enable); });
 }
 
-int CFEStat::AFCamYOutputFunctionSet(std::uint8_t function0, std::uint8_t function1, std::uint8_t function2, std::uint8_t function3) {
-  return Write(eCmd::AFCamYOutputFunctionSet, kAlwaysApplied, [=](CFEStatTq6& f) { f.driver_->AFCamYOutputFunctionSet(function0, function1, function2, function3); });
+int CFEStat::AFCamYOutputFunctionSet(std::uint8_t function0, std::uint8_t function1, std::uint8_t function2,
+                                     std::uint8_t function3) {
+  return Write(eCmd::AFCamYOutputFunctionSet, kAlwaysApplied,
+               [=](CFEStatTq6& f) { f.driver_->AFCamYOutputFunctionSet(function0, function1, function2, function3); });
 }
 
 int CFEStat::AFBayerYOutputFunctionSet(std::uint8_t function0, std::uint8_t function1, std::uint8_t function2,

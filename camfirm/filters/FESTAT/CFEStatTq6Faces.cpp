@@ -12,7 +12,7 @@
 #include "camfirm/service/CProcWindowService.h"
 #include "camfirm/service/CROIService.h"
 
-constexpr char kLogSource[] = "CFEStatTq6.cpp";
+constexpr char kLogSource[] = "filters/FESTAT/CFEStatTq6";
 
 // The focus window and the two white-balance windows that follow the main face.
 
@@ -29,7 +29,8 @@ constexpr struct {
   std::uint32_t tenths;
 } kSkinWindows[] = {{2, 4}, {3, 6}};
 
-// Focus lets go of a face whose diagonal shrinks to the first size in pixels, and takes it at the second. By afFaceMode.
+// Focus lets go of a face whose diagonal shrinks to the first size in pixels, and takes it at the second. By
+// afFaceMode.
 constexpr struct {
   float release;
   float take;
@@ -39,7 +40,8 @@ float FieldOfViewRatio(std::uint64_t source, std::uint64_t channel, const float 
   const struct {
     std::uint64_t source, channel;
     float ratio;
-  } pairs[] = {{4, 1, ratio[3] * ratio[1]}, {4, 0, ratio[3]}, {1, 0, ratio[0]}, {1, 4, ratio[0] * ratio[2]}, {0, 4, ratio[2]}, {0, 1, ratio[1]}};
+  } pairs[] = {{4, 1, ratio[3] * ratio[1]}, {4, 0, ratio[3]}, {1, 0, ratio[0]},
+               {1, 4, ratio[0] * ratio[2]}, {0, 4, ratio[2]}, {0, 1, ratio[1]}};
   for (const auto& pair : pairs)
     if (pair.source == source && pair.channel == channel) return pair.ratio;
   return 1;
@@ -53,16 +55,20 @@ sCIspRectNormalized Thousandths(const sFloatRect& rect) {
 sBTRect FocusWindowOf(const sCIspRectNormalized& face, sRectSize frame) {
   constexpr std::uint32_t kGrain = 4;
   const auto of = [](std::uint32_t whole, std::uint32_t part) { return whole * part / kThousand / kGrain * kGrain; };
-  return {of(frame.width, face.x), of(frame.height, face.y), std::max(of(frame.width, face.width), kGrain), std::max(of(frame.height, face.height), kGrain)};
+  return {of(frame.width, face.x), of(frame.height, face.y), std::max(of(frame.width, face.width), kGrain),
+          std::max(of(frame.height, face.height), kGrain)};
 }
 
-bool Overlap(const sBTRegion& a, const sBTRegion& b) { return a.y1 > b.y0 && a.x1 > b.x0 && a.x0 < b.x1 && a.y0 < b.y1; }
+bool Overlap(const sBTRegion& a, const sBTRegion& b) {
+  return a.y1 > b.y0 && a.x1 > b.x0 && a.x0 < b.x1 && a.y0 < b.y1;
+}
 
 // Scales one side of a face about its centre, within the frame. The scale is 4.12.
 Span Grown(float start, float length, std::uint32_t frame, std::uint16_t scale) {
   const std::int64_t pixels = Saturate<std::uint16_t>(length * frame);
   const std::int64_t grown = pixels * scale >> 12;
-  const std::int64_t first = Clamp<std::int64_t>(Saturate<std::int32_t>(start * frame) - (grown - pixels) / 2, 0, frame);
+  const std::int64_t first =
+      Clamp<std::int64_t>(Saturate<std::int32_t>(start * frame) - (grown - pixels) / 2, 0, frame);
   return {first, std::min(grown, frame - first)};
 }
 
@@ -149,7 +155,8 @@ void CFEStatTq6::ProcessAWBFDInput(const sMetaData& meta) {
   const sFloatRect& rect = face->rawRect;
   if (!(rect.x <= 1 && rect.y <= 1 && rect.width <= 1 && rect.height <= 1)) {
     if (LogsErrors())
-      FFW_ERROR("Invalid window from ROI service x %f y %f w %f h %f", double{rect.x}, double{rect.y}, double{rect.width}, double{rect.height});
+      FFW_ERROR("Invalid window from ROI service x %f y %f w %f h %f", double{rect.x}, double{rect.y},
+                double{rect.width}, double{rect.height});
     return;
   }
   const sRectSize frame = SensorSize(channel_, meta);
@@ -165,7 +172,8 @@ void CFEStatTq6::ConfigAWBWindow4FD() {
   for (const auto& [index, tenths] : kSkinWindows) {
     if (HasArea(face)) {
       const std::uint32_t width = face.width * tenths / 10, height = face.height * tenths / 10;
-      if (width && height) ConfigAWBWindow(index, {face.x + (face.width - width) / 2, face.y + (face.height - height) / 2, width, height});
+      if (width && height)
+        ConfigAWBWindow(index, {face.x + (face.width - width) / 2, face.y + (face.height - height) / 2, width, height});
     } else {
       driver_->AWBAECongfig(index, false);
       RegionWrite(*driver_, &CFEStatsDrvTq11::AWBAEWindowCongfig, kIdleWindow, index);
@@ -181,7 +189,8 @@ int CFEStat::AF4FDWindowSet(std::uint16_t index, std::uint16_t value, bool now) 
   return Write(eCmd::AF4FDWindowSet, now, [=](CFEStatTq6& f) {
     f.faceWhiteBalance_.scale = value;
     f.faceFocus_.index = index;
-    if (!f.faceFocus_.InUse() && index != kFEStatsNoWindow) f.faceFocus_.window = f.faceFocus_.saved = f.AFWindowRead(index);
+    if (!f.faceFocus_.InUse() && index != kFEStatsNoWindow)
+      f.faceFocus_.window = f.faceFocus_.saved = f.AFWindowRead(index);
   });
 }
 

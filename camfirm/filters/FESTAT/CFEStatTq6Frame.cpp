@@ -14,7 +14,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/FESTAT/CFEStatTq6.h"
 
-constexpr char kLogSource[] = "CFEStatTq6.cpp";
+constexpr char kLogSource[] = "filters/FESTAT/CFEStatTq6";
 
 // The programming of one frame. Capture waits for it, for 10 ms at most.
 
@@ -23,7 +23,12 @@ using namespace festat;
 namespace {
 
 // What the host may ask a reprocessed frame to deliver in place of an image.
-enum eRawOutputSelector : std::uint16_t { kFirstPixelOutput = 4, kLastPixelOutput = 12, kThumbnailOutput = 14, kLocalHistOutput = 15 };
+enum eRawOutputSelector : std::uint16_t {
+  kFirstPixelOutput = 4,
+  kLastPixelOutput = 12,
+  kThumbnailOutput = 14,
+  kLocalHistOutput = 15
+};
 constexpr std::uint16_t kSelectorValid = 1;
 
 struct PixelOutput {
@@ -33,9 +38,9 @@ struct PixelOutput {
 
 // By mode; the last serves all higher ones.
 constexpr PixelOutput kPixelOutputs[] = {
-    {DMA_STATS_RGB, 4}, {DMA_STATS_SRGB_LINEAR, 4}, {DMA_STATS_SRGB, 4}, {DMA_STATS_YCC, 4}, {DMA_STATS_CAM_YCC, 4},
-    {DMA_STATS_AF_BAYER_Y_F0, 2}, {DMA_STATS_AF_BAYER_Y_F1, 2}, {DMA_STATS_AF_CAM_Y_F0, 4}, {DMA_STATS_AF_CAM_Y_F1, 4},
-    {DMA_STATS_AF_BAYER_Y_F0, 1},
+    {DMA_STATS_RGB, 4},         {DMA_STATS_SRGB_LINEAR, 4},   {DMA_STATS_SRGB, 4},          {DMA_STATS_YCC, 4},
+    {DMA_STATS_CAM_YCC, 4},     {DMA_STATS_AF_BAYER_Y_F0, 2}, {DMA_STATS_AF_BAYER_Y_F1, 2}, {DMA_STATS_AF_CAM_Y_F0, 4},
+    {DMA_STATS_AF_CAM_Y_F1, 4}, {DMA_STATS_AF_BAYER_Y_F0, 1},
 };
 
 struct LocalHistogramSection {
@@ -51,7 +56,9 @@ struct LocalHistogramSection {
 };
 
 eRegisterBank BankOf(const FrameSlot& frame) { return frame.info.bank ? eRegisterBank::Bank1 : eRegisterBank::Bank0; }
-eFEPixelPackType PackingOf(const sMetaData& meta) { return static_cast<eFEPixelPackType>(meta.rawPixelInfo.packing & 0xf); }
+eFEPixelPackType PackingOf(const sMetaData& meta) {
+  return static_cast<eFEPixelPackType>(meta.rawPixelInfo.packing & 0xf);
+}
 std::uint8_t* StartOf(const CBuffer* buffer) { return reinterpret_cast<std::uint8_t*>(buffer->address[0]); }
 
 void Signal(SemaphoreId semaphore) {
@@ -82,12 +89,15 @@ struct CFEStatTq6::Redirection {
   std::uint8_t* localHist = nullptr;
 };
 
-void CFEStatTq6::BankSelect(const FrameSlot& frame) { driver_->RegisterBankSelect(frame.info.bank ? REGISTER_BANK_1 : REGISTER_BANK_0); }
+void CFEStatTq6::BankSelect(const FrameSlot& frame) {
+  driver_->RegisterBankSelect(frame.info.bank ? REGISTER_BANK_1 : REGISTER_BANK_0);
+}
 
 void CFEStatTq6::InputProcessCommon(FrameSlot& frame) {
   TracePoint(KTRACE_EVENT_STATIN);
   const sMetaData& meta = frame.Meta();
-  const sRectSize size = meta.statsTwoPass ? sRectSize{meta.frameWidth, meta.frameHeight} : sRectSize{frame.info.width, frame.info.height};
+  const sRectSize size =
+      meta.statsTwoPass ? sRectSize{meta.frameWidth, meta.frameHeight} : sRectSize{frame.info.width, frame.info.height};
   const eFEFirstPixelType firstPixel{meta.rawPixelInfo.firstPixel};
   if (wasStatisticsMaster_ != (meta.statMS != 0) && !afterStop_) roleChanged_ = true;
   wasStatisticsMaster_ = meta.statMS;
@@ -115,8 +125,9 @@ void CFEStatTq6::InputProcessCommon(FrameSlot& frame) {
     TracePoint(KTRACE_EVENT_STATMETAPROCESS);
     driver_->StatsAFHdrUpdate(header_);
     FEStatsMiscSizesUpdate(*header_);
-    driver_->StatsDMATransfer(frame.address + header_->miscOffset, frame.address + header_->tileOffset, header_->miscDmaSize, header_->tileSize,
-                              header_->rowSumOn ? header_->rowSumSize : 0, header_->colSumOn ? header_->colSumSize : 0);
+    driver_->StatsDMATransfer(frame.address + header_->miscOffset, frame.address + header_->tileOffset,
+                              header_->miscDmaSize, header_->tileSize, header_->rowSumOn ? header_->rowSumSize : 0,
+                              header_->colSumOn ? header_->colSumSize : 0);
 
     MemoryInputProgram(frame);
     ShadingProgram(frame);
@@ -172,7 +183,8 @@ CFEStatTq6::Redirection CFEStatTq6::RawOutputProgram(FrameSlot& frame, sRectSize
   const sMetaData& meta = frame.Meta();
   const auto* request = frame.Host().Get<sCIspMetaDataSharedOutput>();
   std::uint32_t mode = outputConfig_.pixelSource;
-  if (meta.rawPixelInfo.frameOrigin == sRawPixelInfo::kOriginReprocess && request && request->reprocessKind == kSelectorValid) {
+  if (meta.rawPixelInfo.frameOrigin == sRawPixelInfo::kOriginReprocess && request &&
+      request->reprocessKind == kSelectorValid) {
     const std::uint16_t selector = request->version;
     const CBufferRef& target = frame.buffers[ICStatSlot::kReprocessOutput];
     const bool own = meta.chIndex == channel_;
@@ -207,8 +219,10 @@ void CFEStatTq6::SectionTransfersProgram(const FrameSlot& frame, const Redirecti
     return redirected ? redirected : frame.address + offset;
   };
   driver_->TileMiscStatDMAOutputEnable(true);
-  driver_->ThumbnailDMATransfer(target(header.thumbnailChannels, redirection.thumbnail, header.thumbnailOffset), header.thumbnailSize);
-  driver_->LocalHistogramDMATransfer(target(header.localHistOn, redirection.localHist, header.localHistOffset), header.localHistSize);
+  driver_->ThumbnailDMATransfer(target(header.thumbnailChannels, redirection.thumbnail, header.thumbnailOffset),
+                                header.thumbnailSize);
+  driver_->LocalHistogramDMATransfer(target(header.localHistOn, redirection.localHist, header.localHistOffset),
+                                     header.localHistSize);
   header.fpnsSize = sizeof(std::uint32_t) * driver_->FPNSDMATransfer(target(header.fpnsOn, nullptr, header.endOffset));
   const bool focusTiles = header.afTileCols && header.afTileRows;
   if (focusTiles) driver_->AFTileDMATransfer(DmaAddress(frame.address + header.denseAfOffset), header.denseAfSize);
@@ -220,7 +234,8 @@ void CFEStatTq6::MemoryInputProgram(const FrameSlot& frame) {
   sMetaData& meta = frame.Meta();
   const CBuffer* raw = frame.buffers[ICStatSlot::kImage];
   CDMADrv& dma = *driver_->DMASrcGet();
-  dma.Config(frame.info.width, frame.info.height, DmaFormatOf(meta.rawPixelInfo.pixelFormat), PackingOf(meta), DMA_COMPAND_OFF);
+  dma.Config(frame.info.width, frame.info.height, DmaFormatOf(meta.rawPixelInfo.pixelFormat), PackingOf(meta),
+             DMA_COMPAND_OFF);
   dma.DMAConfig(StartOf(raw), raw->stride[0], 0, 0);
   dma.Enable(true);
   meta.statsDataSource = Number(MemorySource());
@@ -288,7 +303,8 @@ void CFEStatTq6::OutputPrepare() {
 void CFEStatTq6::UpdateLocalHistogram() {
   auto* section = current_.Host().Get<LocalHistogramSection>();
   if (!section || !localHistToHost_ || !current_.address) return;
-  const _FE_3A_Stats_Tq11& header = current_.statistics ? *current_.Header() : *header_;  // the host can write to its copy
+  const _FE_3A_Stats_Tq11& header =
+      current_.statistics ? *current_.Header() : *header_;  // the host can write to its copy
   if (!header.localHistOn) return;
   section->enable = header.localHistOn;
   section->bins = header.localHistBins;

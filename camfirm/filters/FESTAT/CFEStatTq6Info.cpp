@@ -9,7 +9,8 @@ namespace {
 
 const char* PoolName(const CBuffer* buffer) { return buffer->pool ? buffer->pool->Name() : ""; }
 
-void WindowsPrint(CObject::Outputter print, const char* format, std::span<const sFEStatsSize> sizes, const std::uint8_t* on) {
+void WindowsPrint(CObject::Outputter print, const char* format, std::span<const sFEStatsSize> sizes,
+                  const std::uint8_t* on) {
   for (std::size_t i = 0; i < sizes.size(); ++i)
     if (sizes[i].Word()) print(format, i, sizes[i].width, sizes[i].height, on[i] ? "YES" : "NO");
 }
@@ -26,7 +27,8 @@ void BuffersPrint(CObject::Outputter print, const FrameSlot& frame) {
   }
   print("    Input buffers: %zu\n", std::size(frame.buffers));
   for (std::size_t i = 0; i < std::size(frame.buffers); ++i)
-    if (const CBuffer* buffer = frame.buffers[i]) print("      [%zu]: %p, BP = %s [%p]\n", i, buffer, PoolName(buffer), buffer->pool);
+    if (const CBuffer* buffer = frame.buffers[i])
+      print("      [%zu]: %p, BP = %s [%p]\n", i, buffer, PoolName(buffer), buffer->pool);
 }
 
 }  // namespace
@@ -48,13 +50,16 @@ int CFEStatTq6::Info() const {
   for (const auto& [category, name] : kMasks) {
     const std::uint64_t collected = progress_.collected[category], expected = progress_.expected[category];
     outputter_("  Collected %s: %#08x%08x, expected %#08x%08x\n", name, static_cast<std::uint32_t>(collected >> 32),
-               static_cast<std::uint32_t>(collected), static_cast<std::uint32_t>(expected >> 32), static_cast<std::uint32_t>(expected));
+               static_cast<std::uint32_t>(collected), static_cast<std::uint32_t>(expected >> 32),
+               static_cast<std::uint32_t>(expected));
   }
   const _FE_3A_Stats_Tq11& header = *header_;
   WindowsPrint(outputter_, "  AE window [%zu]: w(%d), h(%d), enable (%s)\n", header.aeWindowSize, header.aeWindowOn);
-  WindowsPrint(outputter_, "  AWB window [%zu]: w(%d), h(%d), enable (%s) \n", header.awbWindowSize, header.awbWindowOn);
+  WindowsPrint(outputter_, "  AWB window [%zu]: w(%d), h(%d), enable (%s) \n", header.awbWindowSize,
+               header.awbWindowOn);
   WindowsPrint(outputter_, "  AF window [%zu]: w(%d), h(%d), enable (%s) \n", header.afWindowSize, header.afWindowOn);
-  outputter_("  Tile window: w(%d), h(%d), [%d x %d] \n", header.tileRegionWidth, header.tileRegionHeight, header.tileCols, header.tileRows);
+  outputter_("  Tile window: w(%d), h(%d), [%d x %d] \n", header.tileRegionWidth, header.tileRegionHeight,
+             header.tileCols, header.tileRows);
   BuffersPrint(outputter_, current_);
   return 0;
 }
@@ -63,6 +68,6 @@ void CFEStatTq6::DMAInfo() const {
   if (!driver_) return;
   driver_->DMAInfo();
   driver_->LSCDrvGet()->DMAInfo();
-  CLogger::Print(" %s: misc %d tile %d, thumbnail %d, localhist %d, fpns %d\n", Name(), header_->miscSize, header_->tileSize,
-                 header_->thumbnailSize, header_->localHistSize, header_->fpnsSize);
+  CLogger::Print(" %s: misc %d tile %d, thumbnail %d, localhist %d, fpns %d\n", Name(), header_->miscSize,
+                 header_->tileSize, header_->thumbnailSize, header_->localHistSize, header_->fpnsSize);
 }

@@ -134,11 +134,13 @@ void CFEStatTq6::ThumbnailWrite(const sBTRect& request, sRectSize step) {
 
 void CFEStatTq6::ShadingGridWrite() {
   const sCLSCConfig& grid = requests_.shading;
-  const std::uint32_t intervalX = geometry_.x.Scaled(grid.gridIntervalX), intervalY = geometry_.y.Scaled(grid.gridIntervalY);
+  const std::uint32_t intervalX = geometry_.x.Scaled(grid.gridIntervalX),
+                      intervalY = geometry_.y.Scaled(grid.gridIntervalY);
   const std::uint64_t cellArea = (std::uint64_t{intervalX} + 1) * (std::uint64_t{intervalY} + 1);
   CLSCDrv& block = *driver_->LSCDrvGet();
   block.GridIntervalSet(intervalX, intervalY, static_cast<std::uint32_t>(Quotient(std::uint64_t{1} << 32, cellArea)));
-  block.GridOffsetSet(GridOffset(geometry_.x, grid.gridOffsetX, intervalX), GridOffset(geometry_.y, grid.gridOffsetY, intervalY));
+  block.GridOffsetSet(GridOffset(geometry_.x, grid.gridOffsetX, intervalX),
+                      GridOffset(geometry_.y, grid.gridOffsetY, intervalY));
   block.GridSpacingSet(geometry_.x.Scaled(grid.gridSpacingX), geometry_.y.Scaled(grid.gridSpacingY));
 }
 
@@ -185,7 +187,8 @@ int CFEStat::ComponentEnable(eCFEStatComponent component, bool enable, bool now)
 
 int CFEStat::ComponentRegionSet(eCFEStatComponent component, const sBTRect* region, bool now) {
   if (!InRange("component", component, kFEStatComponents)) return kFailed;
-  return Write(eCmd::ComponentRegionSet, now, [component, request = *region](CFEStatTq6& f) { f.CmdComponentRegionSet(component, request); });
+  return Write(eCmd::ComponentRegionSet, now,
+               [component, request = *region](CFEStatTq6& f) { f.CmdComponentRegionSet(component, request); });
 }
 
 int CFEStat::ComponentRegionGet(eCFEStatComponent component, sBTRect* region) {
@@ -193,7 +196,8 @@ int CFEStat::ComponentRegionGet(eCFEStatComponent component, sBTRect* region) {
     sBTRect programmed;
     f.driver_->RegionGet(component, &programmed);
     if (component == CFESTAT_COMPONENT_SDEC)
-      *region = {programmed.x + f.geometry_.x.cropStart, programmed.y + f.geometry_.y.cropStart, programmed.width, programmed.height};
+      *region = {programmed.x + f.geometry_.x.cropStart, programmed.y + f.geometry_.y.cropStart, programmed.width,
+                 programmed.height};
     else
       *region = f.geometry_.ToInput(programmed);
   });
@@ -211,7 +215,8 @@ int CFEStat::TileSetup(std::uint16_t tileWidth, std::uint16_t tileHeight, const 
 }
 
 int CFEStat::AFTileSetup(const sBTRect* region, bool now) {
-  return Write(eCmd::AFTileSetup, now, [request = *region](CFEStatTq6& f) { f.CmdComponentRegionSet(CFESTAT_COMPONENT_AF_TILES, request); });
+  return Write(eCmd::AFTileSetup, now,
+               [request = *region](CFEStatTq6& f) { f.CmdComponentRegionSet(CFESTAT_COMPONENT_AF_TILES, request); });
 }
 
 int CFEStat::LSCConfig(const sCLSCConfig* config, bool now) {
@@ -298,7 +303,8 @@ int CFEStat::StatZoomUpdate(std::uint16_t, std::uint16_t, const sBTRect* cropSca
                             std::uint16_t thumbnailStepY) {
   const struct {
     sRect16 cropScale, tiles, afTiles, histogram, thumbnail;
-  } zoom = {sRect16::From(*cropScale), sRect16::From(*tiles), sRect16::From(*afTiles), sRect16::From(*histogram), sRect16::From(*thumbnail)};
+  } zoom = {sRect16::From(*cropScale), sRect16::From(*tiles), sRect16::From(*afTiles), sRect16::From(*histogram),
+            sRect16::From(*thumbnail)};
   return Write(eCmd::StatZoomUpdate, kAlwaysApplied, [=](CFEStatTq6& f) {
     f.CmdCropScaleWindowSet(zoom.cropScale.Wide());
     f.requests_.tile = {tileWidth, tileHeight};

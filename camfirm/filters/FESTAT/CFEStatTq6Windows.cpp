@@ -105,13 +105,15 @@ void CFEStatTq6::WindowsProgram(const FrameSlot& frame) {
   if (const CProcWindowService* service = CProcWindowService::instance; service && fromFrame) {
     const sRectSize size = *service->ProcWindowOutputSizeGet(channel_, PROC_SIZE_SENSOR, meta.frameNumber);
     const sBTRect& part = meta.afFloatingRect;
-    floating = {size.width * part.x / kThousand, size.height * part.y / kThousand, size.width * part.width / kThousand, size.height * part.height / kThousand};
+    floating = {size.width * part.x / kThousand, size.height * part.y / kThousand, size.width * part.width / kThousand,
+                size.height * part.height / kThousand};
   }
   ConfigAF4Floating(floating);
   UpdateAFFD(meta);
   ConfigAFWindow4FD(meta);
   const CROIService* overlay = CROIService::instance;
-  if (overlay && overlay->displayControl.enable & Bit(sROIDisplayControl::kFirstDisplayBit + DISPLAY_FOCUS_WINDOWS)) DrawAFWindows(meta);
+  if (overlay && overlay->displayControl.enable & Bit(sROIDisplayControl::kFirstDisplayBit + DISPLAY_FOCUS_WINDOWS))
+    DrawAFWindows(meta);
 }
 
 void CFEStatTq6::ConfigAF4Floating(const sBTRect& window) {
@@ -130,7 +132,8 @@ void CFEStatTq6::ConfigAFWindow4BracketCapture(const sMetaData& meta) {
     AFWindowSwitch(index, on);
   };
   const auto restore = [&] {
-    for (std::uint32_t i = 0; i < kFEStatsAFWindows; ++i) program(i, bracket_.saved.window[i], bracket_.saved.enable[i]);
+    for (std::uint32_t i = 0; i < kFEStatsAFWindows; ++i)
+      program(i, bracket_.saved.window[i], bracket_.saved.enable[i]);
   };
 
   if (meta.ae.bktValid && !bracket_.haveSaved) {
@@ -150,7 +153,8 @@ void CFEStatTq6::ConfigAFWindow4BracketCapture(const sMetaData& meta) {
     }
     bracket_ = {};
   } else if (meta.ae.bktValid) {
-    for (std::uint32_t i = 0; i < kFEStatsAFWindows; ++i) program(i, bracket_.windows[i], bracket_.windows[i] != sBTRect{});
+    for (std::uint32_t i = 0; i < kFEStatsAFWindows; ++i)
+      program(i, bracket_.windows[i], bracket_.windows[i] != sBTRect{});
     bracket_.restorePending = meta.ae.bktLast;
   }
 }
@@ -162,7 +166,8 @@ void CFEStatTq6::ValidateFloatingWindow() {
       if (!(driver_->*isEnabled)(i)) continue;
       sBTRect window;
       (driver_->*read)(i, &window);
-      if (const sBTRect inside = geometry_.InsideInput(window); inside != window) RegionWrite(*driver_, write, CornersOf(inside), i);
+      if (const sBTRect inside = geometry_.InsideInput(window); inside != window)
+        RegionWrite(*driver_, write, CornersOf(inside), i);
     }
   };
   validate(kFEStatsAEAWBWindows, &Driver::IsAWBAEWindowEnable, &Driver::AWBAEWindowGet, &Driver::AWBAEWindowCongfig);
@@ -174,13 +179,16 @@ void CFEStatTq6::DrawAFWindows(const sMetaData& meta) {
   static constexpr struct {
     eProcWindowDomain domain;
     eProcWindowSize size;
-  } kDisplays[] = {{PROC_DOMAIN_MAIN, PROC_SIZE_MAIN}, {PROC_DOMAIN_SCL1, PROC_SIZE_SCL1}, {PROC_DOMAIN_YCC, PROC_SIZE_YCC}};
+  } kDisplays[] = {
+      {PROC_DOMAIN_MAIN, PROC_SIZE_MAIN}, {PROC_DOMAIN_SCL1, PROC_SIZE_SCL1}, {PROC_DOMAIN_YCC, PROC_SIZE_YCC}};
 
   const CProcWindowService* service = CProcWindowService::instance;
   if (!service) return;
   const auto& display = kDisplays[std::min<std::size_t>(meta.previewScaler, std::size(kDisplays) - 1)];
   const sRectSize size = *service->ProcWindowOutputSizeGet(channel_, display.size, meta.frameNumber);
-  const auto fraction = [](std::uint32_t pixels, std::uint32_t whole) { return static_cast<float>(Quotient(pixels * kThousand, whole)) / kThousand; };
+  const auto fraction = [](std::uint32_t pixels, std::uint32_t whole) {
+    return static_cast<float>(Quotient(pixels * kThousand, whole)) / kThousand;
+  };
 
   sROIDisplayNode node;
   node.timeCode = meta.timestamp;
@@ -189,7 +197,8 @@ void CFEStatTq6::DrawAFWindows(const sMetaData& meta) {
   for (std::uint32_t i = 0; i < kFEStatsAFWindows; ++i) {
     if (sBTRect window = AFWindowRead(i); HasArea(window)) {
       service->MapAbsoluteRect(channel_, PROC_DOMAIN_SENSOR, display.domain, &window, &window, meta.frameNumber, false);
-      node.entries[i].rect = {fraction(window.x, size.width), fraction(window.y, size.height), fraction(window.width, size.width), fraction(window.height, size.height)};
+      node.entries[i].rect = {fraction(window.x, size.width), fraction(window.y, size.height),
+                              fraction(window.width, size.width), fraction(window.height, size.height)};
     }
     const bool unused = !header_->afWindowOn[i] || meta.af.slaveWindowId == static_cast<std::int32_t>(i);
     node.entries[i].colour = unused ? kUnused : i == 0 ? kFirst : i == kLastAFWindow ? kLast : kOther;
@@ -277,7 +286,8 @@ int CFEStat::AFFloatingWindowSet(std::uint16_t windowMask, bool now) {
 
 int CFEStat::AFWindow4BracketCaptureSet(int index, const sBTRect* window, bool now) {
   if (!InRange("bracket window", index, kFEStatsAFWindows)) return kFailed;
-  return Write(eCmd::AFWindow4BracketCaptureSet, now, [index, request = *window](CFEStatTq6& f) { f.bracket_.windows[index] = request; });
+  return Write(eCmd::AFWindow4BracketCaptureSet, now,
+               [index, request = *window](CFEStatTq6& f) { f.bracket_.windows[index] = request; });
 }
 
 int CFEStat::AFWindow4BracketCaptureConfigured(bool now) {

@@ -44,7 +44,9 @@ struct GridAxis {
 // Tiles are numbered from 1.
 struct TileRange {
   TileRange(int from, int to, int tile, int tiles, int subWindows)
-      : first(Clamp(Quotient(from, tile) + 1, 1, std::max(tiles, 1))), last(std::min(Quotient(to, tile), tiles)), parts(subWindows) {
+      : first(Clamp(Quotient(from, tile) + 1, 1, std::max(tiles, 1))),
+        last(std::min(Quotient(to, tile), tiles)),
+        parts(subWindows) {
     for (int pass = 1; pass <= kWideningPasses && !DividesWell(); ++pass) {
       if (pass % 2)
         last = std::min(last + 1, tiles);
@@ -66,7 +68,8 @@ struct TileRange {
 
 }  // namespace
 
-void DenseGridLayOut(_FE_3A_Stats_Tq11& header, const sBTRegion& region, const sBTRegion& bounds, std::uint32_t bottomLimit) {
+void DenseGridLayOut(_FE_3A_Stats_Tq11& header, const sBTRegion& region, const sBTRegion& bounds,
+                     std::uint32_t bottomLimit) {
   GridAxis x(region.x0, region.x1, bounds.x0, bounds.x1, kFEStatsDenseColsMax);
   GridAxis y(region.y0, region.y1, bounds.y0, bounds.y1, kFEStatsDenseRowsMax);
   y.end = std::min<int>(y.end, bottomLimit);
@@ -88,7 +91,8 @@ void DenseGridLayOut(_FE_3A_Stats_Tq11& header, const sBTRegion& region, const s
 
 void DenseRoiMap(_FE_3A_Stats_Tq11& header, std::uint32_t roi, const sBTRegion& region, const sBTRegion& bounds,
                  std::uint32_t across, std::uint32_t down) {
-  const TileRange columns(region.x0 - bounds.x0, region.x1 - bounds.x0, header.denseTileWidth, header.denseCols, across);
+  const TileRange columns(region.x0 - bounds.x0, region.x1 - bounds.x0, header.denseTileWidth, header.denseCols,
+                          across);
   const TileRange rows(region.y0 - bounds.y0, region.y1 - bounds.y0, header.denseTileHeight, header.denseRows, down);
   header.roiSubCols[roi] = across;
   header.roiSubRows[roi] = down;
@@ -100,9 +104,11 @@ void DenseRoiMap(_FE_3A_Stats_Tq11& header, std::uint32_t roi, const sBTRegion& 
   header.roiTileRows[roi] = header.roiTileRows2[roi] = rows.Count();
   header.roiSubCount[roi] = std::min(across * down, kFEStatsDenseColsMax);
 
-  for (auto* table : {header.subTopLeftCol, header.subTopRightCol, header.subBottomLeftCol, header.subBottomRightCol, header.subWidth})
+  for (auto* table : {header.subTopLeftCol, header.subTopRightCol, header.subBottomLeftCol, header.subBottomRightCol,
+                      header.subWidth})
     std::ranges::fill(table[roi], 0);
-  for (auto* table : {header.subTopLeftRow, header.subTopRightRow, header.subBottomLeftRow, header.subBottomRightRow, header.subHeight})
+  for (auto* table : {header.subTopLeftRow, header.subTopRightRow, header.subBottomLeftRow, header.subBottomRightRow,
+                      header.subHeight})
     std::ranges::fill(table[roi], 0);
   for (std::uint32_t k = 0; k < header.roiSubCount[roi]; ++k) {
     const int left = columns.Start(k % across), right = columns.End(k % across);

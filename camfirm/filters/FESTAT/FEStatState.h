@@ -21,7 +21,14 @@ inline constexpr std::uint32_t kCategories = kAll;
 constexpr std::uint32_t Bit(std::uint32_t index) { return 1u << index; }
 
 // The task's trigger semaphores. The first two only wake it.
-enum eTrigger : std::uint32_t { kTriggerData, kTriggerWindowRecords, kTriggerCategory0, kTriggerAll = kTriggerCategory0 + kAll, kTriggerStopTimer, kTriggers };
+enum eTrigger : std::uint32_t {
+  kTriggerData,
+  kTriggerWindowRecords,
+  kTriggerCategory0,
+  kTriggerAll = kTriggerCategory0 + kAll,
+  kTriggerStopTimer,
+  kTriggers
+};
 
 // A frame from its programming to its completion.
 struct FrameSlot {
@@ -110,7 +117,8 @@ struct Levels {
 };
 struct FocusBase {
   std::int16_t bayerToLuma[3] = {4899, 9617, 1868};
-  std::int16_t horizontal[4][4] = {{-871, -1149, -1358, 6757}, {-871, -1149, -1358, 6757}, {-871, -1149, -1358, 6757}, {-871, -1149, -1358, 6757}};
+  std::int16_t horizontal[4][4] = {
+      {-871, -1149, -1358, 6757}, {-871, -1149, -1358, 6757}, {-871, -1149, -1358, 6757}, {-871, -1149, -1358, 6757}};
 };
 
 struct Outputs {

@@ -7,8 +7,10 @@ namespace festat {
 
 using FocusKernels = std::int16_t[2][9];
 
-inline constexpr FocusKernels kGradientKernels = {{-4916, 0, 4916, -16384, 0, 16384, -4916, 0, 4916}, {-4916, -16384, -4916, 0, 0, 0, 4916, 16384, 4916}};
-inline constexpr FocusKernels kDifferenceKernels = {{-16384, 16384, 0, -16384, 16384, 0, 0, 0, 0}, {-16384, -16384, 0, 16384, 16384, 0, 0, 0, 0}};
+inline constexpr FocusKernels kGradientKernels = {{-4916, 0, 4916, -16384, 0, 16384, -4916, 0, 4916},
+                                                  {-4916, -16384, -4916, 0, 0, 0, 4916, 16384, 4916}};
+inline constexpr FocusKernels kDifferenceKernels = {{-16384, 16384, 0, -16384, 16384, 0, 0, 0, 0},
+                                                    {-16384, -16384, 0, 16384, 16384, 0, 0, 0, 0}};
 inline constexpr std::uint32_t kFastFocusKernelMode = 2;  // the `afKernelMode` that takes the differences
 
 }  // namespace festat

@@ -127,7 +127,9 @@ sBTRegion Geometry::Region(const sBTRect& request) const {
 
 sBTRegion Geometry::AEWindow(const sBTRect& request) const {
   const sBTRect window = AdjustWindowForPreISPCrop(request);
-  const auto cut = [](const Axis& axis, Span span) { return CutAt(Down(axis.Scaled(axis.Reference())), ScaledSpan(axis, span)); };
+  const auto cut = [](const Axis& axis, Span span) {
+    return CutAt(Down(axis.Scaled(axis.Reference())), ScaledSpan(axis, span));
+  };
   return Corners(cut(x, Horizontal(window)), cut(y, Vertical(window)));
 }
 
@@ -150,7 +152,9 @@ sBTRegion Geometry::AFWindow(const sBTRect& request) const {
 }
 
 sBTRect Geometry::InsideInput(const sBTRect& programmed) const {
-  const auto cut = [](const Axis& axis, Span span) { return CutAt(Down(ShiftRight(axis.Reference(), axis.shift)), span); };
+  const auto cut = [](const Axis& axis, Span span) {
+    return CutAt(Down(ShiftRight(axis.Reference(), axis.shift)), span);
+  };
   return RectOf(cut(x, Horizontal(programmed)), cut(y, Vertical(programmed)));
 }
 
@@ -160,7 +164,8 @@ sBTRect Geometry::ToInput(const sBTRect& programmed) const {
 }
 
 Cells Geometry::Tiles(const sBTRect& request, sRectSize tile) const {
-  return CellsOf(Divide(x, Horizontal(request), tile.width, kGrain, 0), Divide(y, Vertical(request), tile.height, kGrain, 0));
+  return CellsOf(Divide(x, Horizontal(request), tile.width, kGrain, 0),
+                 Divide(y, Vertical(request), tile.height, kGrain, 0));
 }
 
 Cells Geometry::Thumbnail(const sBTRect& request, sRectSize step) const {

@@ -42,15 +42,17 @@ struct Cells {
 
 struct Geometry {
   void CropSet(const sBTRect& crop);
-  sFEStatsSize ScaledSize(const sBTRect& rect) const { return sFEStatsSize::Of(x.Scaled(rect.width), y.Scaled(rect.height)); }
+  sFEStatsSize ScaledSize(const sBTRect& rect) const {
+    return sFEStatsSize::Of(x.Scaled(rect.width), y.Scaled(rect.height));
+  }
 
   // Moves a window into the crop, and leaves it at least 8 pixels.
   sBTRect AdjustWindowForPreISPCrop(const sBTRect& window) const;
   sBTRegion Region(const sBTRect& request) const;
-  sBTRegion AEWindow(const sBTRect& request) const;       // is cut at the frame's edge
-  sBTRegion AWBWindow(const sBTRect& request) const;      // is not cut
+  sBTRegion AEWindow(const sBTRect& request) const;          // is cut at the frame's edge
+  sBTRegion AWBWindow(const sBTRect& request) const;         // is not cut
   sBTRegion AlignedAWBWindow(const sBTRect& request) const;  // lies on multiples of 4 within the frame
-  sBTRegion AFWindow(const sBTRect& request) const;       // keeps the margins that the focus filters need
+  sBTRegion AFWindow(const sBTRect& request) const;          // keeps the margins that the focus filters need
   sBTRect InsideInput(const sBTRect& programmed) const;
   sBTRect ToInput(const sBTRect& programmed) const;
 

@@ -21,10 +21,15 @@ constexpr std::uint32_t kPixelsPerSample = 16, kBins = 256;
 
 // Appends R, G, B and N, each for the four pixel filters. `input` is the size that the grid covers.
 void appendSums(Words& words, const RawGrid& grid, const sBTRect& area, std::uint32_t input) {
-  const auto cell = [](std::uint32_t pixel, std::uint32_t whole, int cells) { return std::min<int>(pixel * cells / std::max(whole, 1u), cells - 1); };
-  const int left = cell(area.x, PairX(input), RawGrid::kColumns), right = cell(area.x + area.width - 1, PairX(input), RawGrid::kColumns);
-  const int top = cell(area.y, PairY(input), RawGrid::kRows), bottom = cell(area.y + area.height - 1, PairY(input), RawGrid::kRows);
-  const std::uint64_t cells = std::max((right - left + 1) * (bottom - top + 1), 1), samples = area.width * area.height / kPixelsPerSample;
+  const auto cell = [](std::uint32_t pixel, std::uint32_t whole, int cells) {
+    return std::min<int>(pixel * cells / std::max(whole, 1u), cells - 1);
+  };
+  const int left = cell(area.x, PairX(input), RawGrid::kColumns),
+            right = cell(area.x + area.width - 1, PairX(input), RawGrid::kColumns);
+  const int top = cell(area.y, PairY(input), RawGrid::kRows),
+            bottom = cell(area.y + area.height - 1, PairY(input), RawGrid::kRows);
+  const std::uint64_t cells = std::max((right - left + 1) * (bottom - top + 1), 1),
+                      samples = area.width * area.height / kPixelsPerSample;
   for (Color color : {kRed, kGreen, kBlue}) {
     std::uint64_t sum = 0;
     for (int row = top; row <= bottom; ++row)
@@ -38,7 +43,8 @@ void appendSums(Words& words, const RawGrid& grid, const sBTRect& area, std::uin
 void appendHistogram(Words& words, const RawGrid& grid, std::uint32_t input) {
   std::uint64_t cells[kBins] = {};
   for (const RawGrid::Cell& cell : grid.cells) ++cells[(2 * cell[kRed] + 5 * cell[kGreen] + cell[kBlue]) / 8 >> 8];
-  for (std::uint64_t count : cells) words.push_back(count * PairX(input) * PairY(input) / kPixelsPerSample / grid.cells.size());
+  for (std::uint64_t count : cells)
+    words.push_back(count * PairX(input) * PairY(input) / kPixelsPerSample / grid.cells.size());
   words.resize(words.size() + 2 * kBins);
 }
 
@@ -52,7 +58,8 @@ void StatisticsUnit::measure(const TopLevel::Go& go, const Frame& frame) {
   const auto store = [&](std::uint32_t output, std::uint32_t skip, const Words& words) {
     const std::uint64_t room = 4ull * bank[kDmaBlock[unit_] + output + kOutputSize];
     std::uint8_t* memory = machine_.memory.at(bank[kDmaBlock[unit_] + output + kOutputAddress] & ~0x3Fu, room);
-    if (isOn(output) && memory && skip < room && !words.empty()) std::memcpy(memory + skip, words.data(), std::min<std::uint64_t>(room - skip, 4 * words.size()));
+    if (isOn(output) && memory && skip < room && !words.empty())
+      std::memcpy(memory + skip, words.data(), std::min<std::uint64_t>(room - skip, 4 * words.size()));
   };
   const std::uint32_t input = at(kMeasuredSize);
 
@@ -73,7 +80,8 @@ void StatisticsUnit::measure(const TopLevel::Go& go, const Frame& frame) {
     if (!(at(kAEAWBControl + 4 * i) & kWindowOn) || !(window.width | window.height)) continue;
     const std::size_t record = misc.size();
     appendSums(misc, frame.grid, window, input);
-    for (std::uint32_t k = 0; record + k < misc.size(); ++k) bank.write(kUnit[unit_] + kAEAWBResults[k / 4] + 16 * i + 4 * (k % 4), misc[record + k]);
+    for (std::uint32_t k = 0; record + k < misc.size(); ++k)
+      bank.write(kUnit[unit_] + kAEAWBResults[k / 4] + 16 * i + 4 * (k % 4), misc[record + k]);
     if (at(kAEAWBControl + 4 * i) & kWindowWide) misc.resize(record + sizeof(_AEAWB_Stat_Elem) / 4);
     windows |= 1u << (kFirstAEAWBWindowBit + i);
   }
@@ -83,7 +91,9 @@ void StatisticsUnit::measure(const TopLevel::Go& go, const Frame& frame) {
   store(kMiscOutput, (at(kSumControl) & 1 ? sums.height : 0) + (at(kSumControl) & 2 ? sums.width : 0), misc);
 
   top_.raise(kWindowStatus[unit_], windows);
-  top_.raise(kDmaStatus[unit_], isOn(kMiscOutput) * (kData | kRowSums | kColourHist | kHist0 | kWindowRecords) | isOn(kAFTileOutput) * kFocusTiles | isOn(kThumbnailOutput) * kThumbnail | isOn(kLocalHistOutput) * kLocalHist);
+  top_.raise(kDmaStatus[unit_], isOn(kMiscOutput) * (kData | kRowSums | kColourHist | kHist0 | kWindowRecords) |
+                                    isOn(kAFTileOutput) * kFocusTiles | isOn(kThumbnailOutput) * kThumbnail |
+                                    isOn(kLocalHistOutput) * kLocalHist);
   top_.raise(kPipeStatus, kPipeDone[unit_]);
 }
 

@@ -44,7 +44,8 @@ TEST_F(CFEStatTest, EachFramesWindowSumsReachTheAlgorithms) {
     for (int i = 0; i < 3; ++i) {
       bench.send();
       EXPECT_FALSE(bench.exposure.next());
-      isp.statistics[0].measure({eDataSource::SensorInterface0, 0, DestinationBit(eDataDestination::Stats0FrontEnd)}, *frame);
+      isp.statistics[0].measure({eDataSource::SensorInterface0, 0, DestinationBit(eDataDestination::Stats0FrontEnd)},
+                                *frame);
       rig::settle();
       const auto message = bench.exposure.next();
       ASSERT_TRUE(message && bench.whiteBalance.next());
