@@ -238,6 +238,7 @@ class CDSControllerBase : public CObject {
   int FDDisable(sDSCChannelInfo& info);
   int FDStart(sDSCChannelInfo& info);
   int FDStop(sDSCChannelInfo& info);
+  int FDRecMappingReionSet(sDSCChannelInfo&) { return 0; }  // The detector needs no mapping in these generations.
   int FDInputSizeConfig(sDSCChannelInfo& info);
   void UpdateFDCrop(sDSCChannelInfo& info);
   void ComputeFDParam(sDSCChannelInfo& info, sBTRect* crop, std::uint32_t* width, std::uint32_t* height);

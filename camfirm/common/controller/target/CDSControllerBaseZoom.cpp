@@ -2,6 +2,7 @@
 #include <iterator>
 
 #include "camfirm/common/controller/target/CDSControllerBase.h"
+#include "camfirm/common/controller/target/SensorQuirks.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -11,6 +12,7 @@ namespace {
 
 constexpr std::uint32_t kUnit = 4096;  // of the allowances
 constexpr std::uint32_t kUpScaleAllowance = 410;
+constexpr std::uint16_t kLeastUsefulZoom = 1126;  // 1.1
 constexpr std::uint32_t kChipWithoutSideBySideZoom = 9;
 constexpr std::uint32_t kChipWithDoubleSCL1 = 10;
 
@@ -41,16 +43,10 @@ std::uint16_t Product(std::uint32_t first, std::uint32_t second) {
 // Configurations whose output is as small as it can get.
 bool IsFixed(const sDSCChannelInfo& info, std::uint16_t horizontalFactor) {
   const std::uint16_t configuration = info.configuration.selected;
-  switch (info.module.sensorId) {
-    case 771:
-    case 787:
-      return info.fes.sideBySide && (configuration == 3 || (configuration == 2 && horizontalFactor < 1126));
-    case 567:
-      return configuration == 5 || configuration == 7 || configuration == 13;
-    case 583:
-      return configuration == 5;
-  }
-  return false;
+  const sSensorQuirks& quirks = QuirksOf(info.module.sensorId);
+  if (quirks.noBackEndZoom.Has(configuration)) return true;
+  return quirks.limitsSideBySideZoom && info.fes.sideBySide &&
+         (configuration == 3 || (configuration == 2 && horizontalFactor < kLeastUsefulZoom));
 }
 
 std::uint32_t EffectiveSize(const sDSCChannelInfo& info, std::uint32_t output, std::uint32_t size,
@@ -110,6 +106,7 @@ void CDSControllerBase::ComputeMaxZoomFactor(std::uint64_t channel, sMaxZoomFact
   for (std::uint32_t i = 0; i < 2; ++i)
     factors->output[i] = std::min(Product(factors->besHorizontal[i], factors->fesHorizontal),
                                   Product(factors->besVertical[i], factors->fesVertical));
-  factors->total = std::max(factors->output[0], factors->output[1]);
+  factors->total = std::min(Product(std::ranges::max(factors->besHorizontal), factors->fesHorizontal),
+                            Product(std::ranges::max(factors->besVertical), factors->fesVertical));
   factors->ycc = std::min(factors->fesHorizontal, factors->fesVertical);
 }

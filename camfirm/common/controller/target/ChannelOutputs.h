@@ -42,11 +42,11 @@ struct sDSCFrontEndScaler {
   sBTRect align;
   std::uint16_t width = 0;
   std::uint16_t height = 0;
+  std::uint16_t sizedWidth = 0;  // as last set by the host or the automatic adjustment
   std::uint16_t maxWidth = 0;
   std::uint16_t maxHeight = 0;
-  bool cropActive = false;
+  bool cropActive = false;  // the host has sized it, and it takes its share of the digital zoom
   bool autoAdjust = false;
-  bool zooms = false;  // it takes its share of the digital zoom
 
   bool sideBySide = false;
   std::uint8_t sideBySideShift = 0;  // from the sensor's tuning; 1 halves the width before the scaler
@@ -111,6 +111,7 @@ struct sDSCZoomProgress {
   std::uint16_t achieved[2] = {kZoom1x, kZoom1x};
   std::uint8_t command[16] = {};
   bool settled = false;
+  bool constantFieldOfView = false;
 };
 
 struct sDSCZoom : sDSCZoomProgress {

@@ -7,6 +7,8 @@ struct sDSCSession {
   static constexpr std::uint32_t kChannels = 6;
   static constexpr std::uint32_t kGroups = 3;
   static constexpr std::uint8_t kNoGroup = 0xff;
+  static constexpr std::uint32_t kRearChannels = 0x13;  // masks
+  static constexpr std::uint32_t kFrontChannels = 0xc;
 
   bool enabled = false;
   bool frontSyncGroup = false;

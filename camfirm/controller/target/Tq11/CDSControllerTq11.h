@@ -41,6 +41,9 @@ class CDSControllerTq11 : public CDSControllerTq8 {
   int ProcWindowRegionSet(std::uint64_t channel, std::uint32_t mode) override;
   int RawReprocessConfigurationUpdate(sDSCChannelInfo& info, const HostMetaData& metadata, bool force) override;
 
+  int FEStatPipeInit(std::uint64_t channel, std::uint32_t mode, CFEStat* statistics) override;
+  void SetMultiCamBit(std::uint32_t channel, std::uint32_t channelMask, bool set) override;
+
   void PipelineFrequencyRequest(sDSCChannelInfo& info) override;
   void SensorInterfacesConfig(sDSCChannelInfo& info) override;
   void PostCameraStopConfig(sDSCChannelInfo& info) override;

@@ -13,6 +13,7 @@
 #include "camfirm/controller/target/Tq8/ProxyComponents.h"
 #include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
+#include "camfirm/filters/FESTAT/CFEStat.h"
 #include "camfirm/filters/VisionProc/CVisionResize.h"
 #include "camfirm/service/CPipelineDecimationService.h"
 
@@ -141,4 +142,24 @@ int CDSControllerTq11::MBNRRestore(const sDSCChannelInfo& info, const sHostMbnr 
     result |= algoControl_->MBNRConfig(info.channel, recorded.strength[2 * level], recorded.strength[2 * level + 1],
                                        level, useCase);
   return result;
+}
+
+int CDSControllerTq11::FEStatPipeInit(std::uint64_t channel, std::uint32_t mode, CFEStat* statistics) {
+  constexpr std::uint32_t kScale1x = 0x10000;
+  const sDSCChannelInfo& info = Channel(channel);
+  CDSControllerTq8::FEStatPipeInit(channel, mode, statistics);
+  const int result = statistics->PDPInfoSet(info.configuration.pdaf);
+  if (info.flow.BypassesFrontEnd()) return result;
+  const auto tuning = Tuning(info).IspConfigurationParamGet(info.configuration.selected);
+  statistics->PreScaleSet(kScale1x >> tuning.preScaleX, kScale1x >> tuning.preScaleY,
+                          static_cast<std::uint16_t>(info.configuration.sensor.width >> tuning.preScaleX),
+                          static_cast<std::uint16_t>(info.configuration.sensor.height >> tuning.preScaleY));
+  return result;
+}
+
+// A session with cameras on both sides bypasses the front end.
+void CDSControllerTq11::SetMultiCamBit(std::uint32_t channel, std::uint32_t channelMask, bool set) {
+  CDSControllerTq8::SetMultiCamBit(channel, channelMask, set);
+  if ((channelMask & sDSCSession::kRearChannels) && (channelMask & sDSCSession::kFrontChannels))
+    Channel(channel).flow.sessionType = FLOW_STREAMING_BACK_END;
 }

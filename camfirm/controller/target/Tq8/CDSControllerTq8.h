@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "camfirm/common/controller/target/CDSControllerBase.h"
+#include "camfirm/controller/target/Tq8/ZoomGeometry.h"
 #include "camfirm/controller/target/Tq8/sDSCChannelInfoTq8.h"
 #include "camfirm/ffw64_rtxc/ffw/CFSM.h"
 
@@ -20,18 +21,6 @@ struct sSyncGroupZoomFactor {
   std::uint16_t channel[kChannels] = {};
   std::uint16_t factor[kChannels][3] = {};  // main output, SCL1, YCC
   bool reconfigure[kChannels] = {};
-};
-
-// What a zoom factor comes to, from the sensor to the outputs.
-struct sDSCCrops {
-  sBTRect sensor;
-  sBTRect fesAlign;
-  sBTRect fes;
-  sBTRect bes[2];
-  sBTRect ycc;
-  sRectSize size[2];
-  sBTRect window[2];
-  std::uint16_t residual[2] = {kZoom1x, kZoom1x};  // what is left to zoom, by output
 };
 
 struct sDSCProcessingSession {
@@ -75,6 +64,13 @@ class CDSControllerTq8 : public CDSControllerBase {
   void FEStatSWReset(std::uint64_t channel) override;
   void ImageFlowReset(std::uint64_t channel) override;
   void DMAInfo() const override;
+  void Set1xZoomFactor(std::uint64_t channel) override;
+  void ApplyFESAdjustment(std::uint64_t channel) override;
+  // Fails, and changes nothing, for too many entries or a channel that is not set up.
+  int ProcessMulitCamZoomCommand(CHostCommand& command, const bool* reconfigure) override;
+  int EnableMultiCamSession(bool on, CHostCommand* command) override;
+  void SetMultiCamBit(std::uint32_t channel, std::uint32_t channelMask, bool set) override;
+  int ProcessMultiCamSessionStatusCommand(CHostCommand& command) override;
 
   virtual int ProcWindowRegionSet(std::uint64_t channel, std::uint32_t mode);
   virtual void UpdateLTMParam(std::uint64_t channel, const sBTRect& area);
@@ -120,7 +116,7 @@ class CDSControllerTq8 : public CDSControllerBase {
 
   void MapZoomFactor(std::uint64_t channel, std::uint16_t zoom, bool reconfigure, sDSCCrops* crops);
   void MapPerOutputZoomFactor(std::uint64_t channel, std::uint16_t (&zoom)[3], bool reconfigure, sDSCCrops* crops);
-  void ComputeBESZoomParam(std::uint64_t channel, std::uint16_t (&besX)[2], std::uint16_t (&besY)[2], sDSCCrops* crops);
+  void ComputeBESZoomParam(std::uint64_t channel, dsc::Zoom2D (&zoom)[2], sDSCCrops* crops);
   int ApplyZoomFactor(std::uint64_t channel, std::uint16_t (&zoom)[3], bool first, bool reconfigure,
                       const std::uint16_t (&achieved)[2], bool perOutput);
   int ProcessZoomCommand(CHostCommand& command, bool reconfigure);
@@ -133,6 +129,15 @@ class CDSControllerTq8 : public CDSControllerBase {
   void OptimizeFESSize(std::uint64_t channel);
   void ComputeSinglePipelineMaxFESOutputSize(std::uint64_t channel);
 
+  struct TileLayout {
+    std::uint16_t width;  // of one tile
+    std::uint16_t height;
+    sBTRect region;
+  };
+  TileLayout TilesOver(const sDSCChannelInfo& info, sBTRect region) const;
+  std::uint32_t GroupOrDefaultMask(std::uint64_t channel) const;
+  bool PhaseDetects(const sDSCChannelInfo& info) const;
+  static bool HasTimeToWait(const sDSCChannelInfo& info);  // for the phase-detection filter, between two frames
   int StatWindowsSet(std::uint64_t channel, CFEStat* statistics);
   int LocalHistogramWindowSet(std::uint64_t channel, CFEStat* statistics);
   void StatWindowMap(const sDSCChannelInfo& info, const sCIspRectNormalized& in, sBTRect* out);
@@ -174,6 +179,15 @@ class CDSControllerTq8 : public CDSControllerBase {
   int SlotStart(const sDSCChannelInfo& info);
   int SlotStop(const sDSCChannelInfo& info);
   void SlotsReset();
+
+  // Zooms a streaming channel at once, and any other at its next start.
+  int ChannelZoom(sDSCChannelInfo& info, std::uint16_t factor, bool reconfigure, const std::uint16_t (&achieved)[2],
+                  bool paired);
+  int BackEnd1xCropSet(sDSCChannelInfo& info, eBackEndOutput output, const sBTRect& crop);
+  int StatisticsFollowZoom(const sDSCChannelInfo& info, const sBTRect& crop);
+  void HostWindowsSet(const sDSCChannelInfo& info, CFEStat& statistics);
+  int SessionBegin(const CHostCommand& command);
+  int SessionEnd();
 
   static const sCFSMElem fsmDSC[];
 };

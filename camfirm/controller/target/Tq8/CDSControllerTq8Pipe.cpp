@@ -21,8 +21,6 @@ namespace {
 
 constexpr char kLogSource[] = "controller/target/Tq8/CDSControllerTq8";
 
-constexpr std::uint16_t kUnitGain = 0x1000;
-constexpr std::uint32_t kBlackLevelClip = 0x1fe00;
 constexpr std::uint16_t kLowLightLux = 5;
 constexpr sRectSize kMinLTMGridSize = {544, 416};
 
@@ -85,7 +83,7 @@ int CDSControllerTq8::ProcessingPipeInit(std::uint64_t channel, std::uint32_t) {
   bayerProc_->ComponentEnable(channel, dsc::kRawHighlightRecovery, false, kApplyNow);
   const std::uint32_t bits = RawPixelCountGet(static_cast<eFEPixelFormat>(configuration.pixelFormat));
   for (const eColorChannel color : {COLOR_GR, COLOR_GB, COLOR_R, COLOR_B})
-    bayerProc_->BLCConfig(channel, color, kUnitGain, configuration.blackLevel, 0, kBlackLevelClip,
+    bayerProc_->BLCConfig(channel, color, dsc::kUnitGain, configuration.blackLevel, 0, dsc::kBlackLevelClip,
                           configuration.whiteLevel, bits);
   bayerProc_->RNFEnable(channel, Extension(info).spatialFilter.rnfPair[1], kApplyNow);
   bayerProc_->RNFBinningModeSet(channel, static_cast<std::uint8_t>(configuration.horizontalBinning),

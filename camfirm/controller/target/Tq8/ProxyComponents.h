@@ -1,5 +1,9 @@
 #pragma once
 
+#include <cstdint>
+
+#include "camfirm/common/misc/PixelFormats.h"
+
 // The numbers by which the controller names processing blocks to the proxies of algorithm control.
 namespace dsc {
 
@@ -20,5 +24,14 @@ inline constexpr int kColorHistogram = 12;
 inline constexpr int kColorPostProcessing = 16;
 inline constexpr int kColorHueSaturation = 17;
 inline constexpr int kColorBHistogram = 18;
+inline constexpr int kColorLocalHistogram = 21;
+inline constexpr int kColorThumbnail = 22;
+
+// The settings of the black-level blocks.
+inline constexpr eColorChannel kColors[] = {eColorChannel{0}, eColorChannel{1}, eColorChannel{2}, eColorChannel{3}};
+inline constexpr std::uint16_t kUnitGain = 0x1000;
+inline constexpr std::uint32_t kBlackLevelClip = 0x1fe00;
+inline constexpr std::uint32_t kStatLowClip = 0x1fbef;
+inline constexpr std::uint32_t kStatHighClip = 0xff7f;
 
 }  // namespace dsc

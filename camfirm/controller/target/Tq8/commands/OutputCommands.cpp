@@ -149,7 +149,8 @@ struct CDSControllerTq8::OutputHandlers {
 
   static int YCCCropSet(Controller& c, CmdContext& command) {
     sDSCChannelInfo& info = command.info;
-    const sBTRect crop = info.ycc.crop = command.Value<sCIspRect>();
+    const auto crop = command.Value<sCIspRect>();
+    info.ycc.request = {true, crop};
     info.ycc.cropSet = true;
     const bool fits =
         std::uint64_t{crop.x} + crop.width <= info.fes.width && std::uint64_t{crop.y} + crop.height <= info.fes.height;

@@ -1,0 +1,103 @@
+#include "camfirm/protocol/HostCommands.h"
+#include "tests/camfirm/controller/target/CameraControllerTest.h"
+
+namespace {
+
+struct Pair {
+  std::uint16_t first, second;
+};
+
+class ZoomTest : public CameraControllerTest {
+ protected:
+  // Sends a command to channel 0, and returns the payload that comes back.
+  template <typename T>
+  T send(std::uint16_t code, T payload, int expected = 0) {
+    struct {
+      sCIspControllerCmdHdrCh header;
+      T payload;
+    } record = {{}, payload};
+    record.header.code = code;
+    std::uint32_t replyLength = 0, auxiliary = 0;
+    EXPECT_EQ(controller->ChannelCommand(reinterpret_cast<uCIspCmd*>(&record), sizeof record, &replyLength, &auxiliary,
+                                         false),
+              expected)
+        << std::hex << code;
+    return record.payload;
+  }
+
+  void scalerSet(const sBTRect& crop, const sRectSize& size) {
+    send(CISP_CMD_CH_FES_CROP_SET, crop);
+    send(CISP_CMD_CH_FES_OUTPUT_SIZE_SET, size);
+  }
+};
+
+TEST_F(ZoomTest, TheFrontEndScalerZoomsFirstAndTheBackEndDoesTheRest) {
+  inTask([this] {
+    sDSCChannelInfo& info = channel(0);
+    info.output[OUTPUT_MAIN].configured = true;
+    info.output[OUTPUT_MAIN].width = 264;
+    info.output[OUTPUT_MAIN].height = 396;
+    scalerSet({0, 0, 2112, 3168}, {1056, 1584});
+    info.statistics.width = 1056;
+    info.zoom.option = {};
+    EXPECT_EQ(send(CISP_CMD_CH_MAX_ZOOM_FACTOR_GET, Pair{}).first, 8192);
+
+    EXPECT_EQ(send<std::uint16_t>(CISP_CMD_CH_ZOOM_FACTOR_SET, 512), 1024);
+    send<std::uint16_t>(CISP_CMD_CH_ZOOM_FACTOR_SET, 4096);
+    EXPECT_EQ(info.fes.crop.width, 2112u);  // It waits for the start.
+    EXPECT_EQ(info.zoom.pending[0], 4096);
+
+    info.flow.streaming = true;
+    send<std::uint16_t>(CISP_CMD_CH_ZOOM_FACTOR_SET, 4096);
+    info.flow.streaming = false;
+    EXPECT_EQ(info.fes.crop, (sBTRect{528, 792, 1056, 1584}));
+    EXPECT_EQ(info.output[OUTPUT_MAIN].crop, (sBTRect{264, 396, 528, 792}));
+    info.preview.stream = 1;
+    EXPECT_EQ(send(CISP_CMD_CH_CURRENT_ZOOM_FACTOR_GET, Pair{}).first, 4096);
+  });
+}
+
+TEST_F(ZoomTest, TheScalerShrinksToTheRequestedCropButKeepsItsMinimum) {
+  inTask([this] {
+    scalerSet({0, 0, 2000, 3000}, {1000, 1500});
+    send<std::uint8_t>(CISP_CMD_CH_FES_OUTPUT_SIZE_AUTO_ADJUST_ENABLE, 1);
+    send(CISP_CMD_CH_CROP_SET, sBTRect{100, 200, 600, 500});
+    const sDSCChannelInfo& info = channel(0);
+    EXPECT_EQ(info.fes.crop, (sBTRect{200, 400, 1200, 1000}));
+    EXPECT_EQ(info.output[OUTPUT_MAIN].crop, (sBTRect{0, 0, 600, 500}));
+
+    send(CISP_CMD_CH_CROP_SET, sBTRect{400, 600, 272, 272});
+    EXPECT_EQ(info.fes.crop, (sBTRect{528, 928, 1088, 1088}));
+    EXPECT_EQ(info.output[OUTPUT_MAIN].crop, (sBTRect{136, 136, 272, 272}));
+  });
+}
+
+TEST_F(ZoomTest, EmptyAndHugeGeometryIsSurvived) {
+  inTask([this] {
+    send<std::uint8_t>(CISP_CMD_CH_FES_OUTPUT_SIZE_AUTO_ADJUST_ENABLE, 1);
+    for (const std::uint32_t size : {0u, 0xffffu}) {
+      scalerSet({size, size, size, size}, {size, size});
+      send(CISP_CMD_CH_CROP_SET, sBTRect{size, 0, size, size});
+      send<std::uint32_t>(CISP_CMD_CH_SECONDARY_SCALER_SOURCE_SET, size & 1);
+      send<std::uint16_t>(CISP_CMD_CH_ZOOM_FACTOR_SET, 0xffff);
+    }
+    send(CISP_CMD_CH_FES_OUTPUT_SIZE_SET, sRectSize{0x10000, 16}, kCommandFailed);
+  });
+}
+
+TEST(ZoomGeometry, ANarrowWorkBoxIsWidenedBeforeTheSensorCropsAroundIt) {
+  sDSCChannelInfo info;
+  info.configuration.rawWidth = 4000;
+  info.configuration.rawHeight = 3000;
+  info.zoom.option = {
+      .enable = 1, .fesAlign = 1, .sensorAlignX = 64, .sensorAlignY = 8, .fesAlignX = 16, .fesAlignY = 2};
+  info.output[OUTPUT_MAIN].configured = true;
+  sDSCCrops crops;
+  crops.bes[OUTPUT_MAIN] = {1600, 1200, 800, 600};
+  dsc::FrontEndEnclose(info, false, false, {}, &crops);
+  EXPECT_EQ(crops.sensor, (sBTRect{1408, 1080, 1184, 840}));
+  EXPECT_EQ(crops.fesAlign, (sBTRect{48, 4, 1088, 832}));
+  EXPECT_EQ(crops.bes[OUTPUT_MAIN], (sBTRect{144, 116, 800, 600}));
+}
+
+}  // namespace
