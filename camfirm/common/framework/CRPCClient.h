@@ -59,7 +59,9 @@ class CRPCClient : public CFilter {
                       std::uint32_t d);
   void TraceMaskSet(std::uint32_t mask,
                     SemaphoreId done);  // returns when the client has it; `done` is the caller's semaphore
-  void Suspend();                       // returns when the host has every trace record
+  // Sends kPropertyWrite or kPropertyRead, waits, and returns the value as the client left it.
+  std::uint32_t PropertyAccess(eCmd access, std::uint32_t id, std::uint32_t value);
+  void Suspend();  // returns when the host has every trace record
 
   // 1: dropped.
   int ErrorNotification(std::uint32_t first, std::uint32_t second, std::uint32_t third);

@@ -95,6 +95,16 @@ void CRPCClient::TraceMaskSet(std::uint32_t mask, SemaphoreId done) {
   Cmd(&command, done);
 }
 
+std::uint32_t CRPCClient::PropertyAccess(eCmd access, std::uint32_t id, std::uint32_t value) {
+  sCIOObjectCmd command;
+  command.code = access;
+  command.Set<std::uint32_t>(kProperty * sizeof value, id);
+  command.Set<std::uint32_t>(kValue * sizeof value, value);
+  command.word = CmdWordNext(sizeof command.code + (kValue + 1) * sizeof value);
+  Cmd(&command, kForEver);
+  return command.Get<std::uint32_t>(kValue * sizeof value);
+}
+
 void CRPCClient::FlushIntervalSet(std::uint32_t milliseconds) {
   if (milliseconds < kFlushIntervalLimit) flushInterval_ = milliseconds;
 }

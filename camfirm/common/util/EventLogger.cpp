@@ -78,6 +78,18 @@ void EventLogger::Stop() {
   CLogger::Print("%s stopped\n", Name());
 }
 
+void EventLogger::ResumeByHost() {
+  const bool wasPaused = started_ && !recording_;
+  if (wasPaused && startsPaused_) Reset();
+  if (wasPaused) recording_ = true;
+  CLogger::Print(wasPaused ? "%s Resumed\n" : "%s is already running yet\n", Name());
+}
+
+void EventLogger::PauseByHost() {
+  CLogger::Print(started_ && recording_ ? "%s Paused\n" : "%s is not started yet\n", Name());
+  recording_ = false;
+}
+
 void EventLogger::Reset() {
   if (!started_) return;
   ClearPages();

@@ -22,6 +22,9 @@ class EventLogger : public CObject {
   void Record(std::uint32_t pageId, std::uint32_t event, const char* name, std::uint32_t value);
   void Pause(bool paused) { recording_ = !paused; }
 
+  // These two also print what they did.
+  void ResumeByHost();
+  void PauseByHost();
   void Report();
   static void ReportAll();
   static void ShowEventLoggerList();

@@ -94,7 +94,6 @@ int CSMBusController::Info() const {
 
 std::uint64_t CSMBusController::SpecialFn(std::uint64_t printOnly, std::uint64_t addresses, std::uint64_t,
                                           std::uint64_t key) {
-  constexpr std::uint64_t kVerboseKey = 0xCA1B;
   constexpr int kVerbose = 30;
   if (!printOnly) {
     i2cDumpAddrs_ = addresses;

@@ -29,6 +29,7 @@ class CSMBusController : public CIOController {
 
   using CObject::Info;
   int Info() const override;
+  static constexpr std::uint64_t kVerboseKey = 0xCA1B;  // With this key, SpecialFn also raises the debug level.
   std::uint64_t SpecialFn(std::uint64_t printOnly, std::uint64_t addresses, std::uint64_t, std::uint64_t key) override;
   int Reset() override;  // 1: the clock line stays low
   int Standby(bool on) override;

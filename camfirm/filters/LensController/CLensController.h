@@ -28,6 +28,8 @@ class CLensController : public CMultiFilter {
   int ChannelPrepareToStop(std::uint64_t /*channel*/) { return 0; }
   int ApsMotionProcessStart(std::uint64_t /*channel*/, bool /*on*/) { return 0; }
   int OisMotionProcessStart(std::uint64_t /*channel*/, bool /*on*/) { return 0; }
+  int PropertyWrite(std::uint64_t /*channel*/, std::uint32_t /*id*/, std::uint32_t /*value*/) { return 0; }
+  int PropertyRead(std::uint64_t /*channel*/, std::uint32_t /*id*/, std::uint32_t* /*value*/) { return 0; }
   int Recover(std::uint64_t /*channel*/) { return 0; }
   void HostMetaDataEnable(std::uint64_t /*channel*/, eCISPMetaDataField, bool /*enable*/) {}
   // Hands the script to CmdAFTestScriptSet of the channel's driver. Returns 0 if the channel has none.

@@ -156,8 +156,6 @@ void CDSControllerBase::SensorInterfacesConfig(sDSCChannelInfo&) {}
 void CDSControllerBase::PreCameraStartConfig(sDSCChannelInfo&) {}
 void CDSControllerBase::PostCameraStopConfig(sDSCChannelInfo&) {}
 void CDSControllerBase::UpdateDecimationConfig(std::uint64_t) {}
-int CDSControllerBase::PropertyWrite(std::uint64_t, std::uint32_t, std::uint32_t) { return 0; }
-int CDSControllerBase::PropertyRead(std::uint64_t, std::uint32_t, std::uint32_t*) { return 0; }
 int CDSControllerBase::ContextSwitchNotificaiton(std::uint64_t, const sContextSwitchParams*) { return 0; }
 int CDSControllerBase::PerformDiagnosis(sDSCChannelInfo&, std::uint32_t, std::uint32_t) { return 0; }
 void CDSControllerBase::ApplyFESAdjustment(std::uint64_t) {}

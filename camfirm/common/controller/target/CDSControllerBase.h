@@ -297,6 +297,12 @@ class CDSControllerBase : public CObject {
   std::uint32_t TakersOf(std::uint16_t code) const;
   static bool IsValidFor(const sDSCChannelInfo& info, std::uint16_t code);  // the channel has the filter that it needs
 
+  int BusPropertyWrite(std::uint64_t bus, std::uint32_t id, std::uint32_t value);
+  bool BackEndPropertyWrite(sDSCChannelInfo& info, std::uint32_t id, std::uint32_t value);  // true: it is dealt with
+  void OwnerPropertyWrite(const sDSCChannelInfo& info, std::uint32_t id, std::uint32_t value);
+  void OwnerPropertyRead(const sDSCChannelInfo& info, std::uint32_t id, std::uint32_t* value);
+  void PropertyUnsupported(std::uint64_t channel, std::uint32_t id) const;
+
   int EmbeddedCommand(const sDSCChannelInfo& info, uCIspCmd* record, std::uint32_t length);
   void ReplayMotion(const CHostBytes& section, std::uint32_t entries, std::uint32_t first);
   int VisionRawResize(const sDSCChannelInfo& info, bool on);

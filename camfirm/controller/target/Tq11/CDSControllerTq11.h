@@ -41,6 +41,8 @@ class CDSControllerTq11 : public CDSControllerTq8 {
   int ProcWindowRegionSet(std::uint64_t channel, std::uint32_t mode) override;
   int RawReprocessConfigurationUpdate(sDSCChannelInfo& info, const HostMetaData& metadata, bool force) override;
 
+  int PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value) override;
+  int PropertyRead(std::uint64_t channel, std::uint32_t id, std::uint32_t* value) override;
   int FEStatPipeInit(std::uint64_t channel, std::uint32_t mode, CFEStat* statistics) override;
   void SetMultiCamBit(std::uint32_t channel, std::uint32_t channelMask, bool set) override;
 
@@ -69,7 +71,11 @@ class CDSControllerTq11 : public CDSControllerTq8 {
   CPDEProc* depth_ = nullptr;
   FOD* fingerOcclusion_ = nullptr;
 
+  std::uint32_t debugWord_ = 0;  // set by the host, for a debugger to see
+
  private:
+  bool GroupPropertyWrite(const sDSCChannelInfo& info, std::uint32_t id,
+                          std::uint32_t value);  // true: it is dealt with
   void BackEndFiltersTake();
   void DutyCycleSelect(std::uint16_t frameRate);
   int MBNRRestore(const sDSCChannelInfo& info, sHostMbnr recorded, std::uint32_t useCase);

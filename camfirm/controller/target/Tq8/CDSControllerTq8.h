@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/controller/target/Tq8/ZoomGeometry.h"
@@ -12,6 +13,8 @@ class CAlgoControlBayerProc;
 class CAlgoControlNoiClrProc;
 class CDPCVorte;
 class CFEStat;
+struct sCIspAFBracketCaptureRect;
+struct sCIspCmdChQuorlithCapture;
 
 // One zoom entry for each of the cameras that run in step.
 struct sSyncGroupZoomFactor {
@@ -64,6 +67,8 @@ class CDSControllerTq8 : public CDSControllerBase {
   void FEStatSWReset(std::uint64_t channel) override;
   void ImageFlowReset(std::uint64_t channel) override;
   void DMAInfo() const override;
+  int PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value) override;
+  int PropertyRead(std::uint64_t channel, std::uint32_t id, std::uint32_t* value) override;
   void Set1xZoomFactor(std::uint64_t channel) override;
   void ApplyFESAdjustment(std::uint64_t channel) override;
   // Fails, and changes nothing, for too many entries or a channel that is not set up.
@@ -96,6 +101,7 @@ class CDSControllerTq8 : public CDSControllerBase {
 #undef COMMAND_TOPIC
 
   sDSCChannelInfoTq8& Extension(const sDSCChannelInfo& info) const { return extension_[info.channel]; }
+  bool IsSetUp(std::uint64_t channel) const { return channel < channels_ && extension_[channel].statistics; }
 
   int ContextSwitchNotificaitonProcess(std::uint64_t channel, const sContextSwitchParams* params);
   int TemporalFilterStart(std::uint64_t channel, std::uint32_t width, std::uint32_t height, bool withMotionHistory);
@@ -148,9 +154,9 @@ class CDSControllerTq8 : public CDSControllerBase {
   void DrawAFWindows(sDSCChannelInfo& info, std::uint32_t color, bool fromStatistics);
   int ProcessAFWindowWeightSet(CmdContext& command);
   int ProcessFocusNow(CmdContext& command);
-  // `windows` is where the focus windows of the command begin.
-  int BracketingCaptureFocusHelper(CmdContext& command, std::uint16_t count, std::uint32_t windows, bool multiChannel);
-  int QuorlithCapture(CmdContext& command, std::uint32_t request);  // where the request begins
+  int BracketingCaptureFocusHelper(const sDSCChannelInfo& info, std::span<const sCIspAFBracketCaptureRect> windows,
+                                   bool multiChannel);
+  int QuorlithCapture(CmdContext& command, const sCIspCmdChQuorlithCapture& request);
   int BracketingDualRGBParamSet(CmdContext& command);
   int BracketingDualRGBIRParamSet(CmdContext& command);
   void ReleaseGeneralProcessBuffers(sDSCChannelInfo& info);
@@ -188,6 +194,18 @@ class CDSControllerTq8 : public CDSControllerBase {
   void HostWindowsSet(const sDSCChannelInfo& info, CFEStat& statistics);
   int SessionBegin(const CHostCommand& command);
   int SessionEnd();
+  int BracketingDualParamSet(CmdContext& command, bool withIR);
+  void CropOptionRead(sDSCChannelInfo& info);
+  int BlackLevelSet(sDSCChannelInfo& info, std::uint16_t level);
+
+  // Calls `action` with each filter that measures the channel's focus, and returns the results ORed together.
+  template <typename Action>
+  int ForFocusStatistics(const sDSCChannelInfo& info, Action action) {
+    CFEStat* own = Extension(info).statistics;
+    CFEStat* borrowed = info.statistics.secondaryFocus ? Extension(Partner(info)).statistics : nullptr;
+    const int result = own ? action(*own) : 0;
+    return borrowed ? result | action(*borrowed) : result;
+  }
 
   static const sCFSMElem fsmDSC[];
 };

@@ -35,16 +35,6 @@ std::uint32_t FlowTypeBySensor(const sDSCChannelInfo& info) {
   return type != sSensorQuirks::FlowRule::kNone ? static_cast<std::uint32_t>(type) : info.flow.fromMemory;
 }
 
-void CropOptionRead(CSensorTuningParam& tuning, std::uint16_t configuration, sCropOption& option) {
-  bool enable = false, fesAlign = false, keep = false;
-  tuning.CropOptionGet(configuration, &enable, &fesAlign, &option.sensorAlignX, &option.sensorAlignY, &option.fesAlignX,
-                       &option.fesAlignY);
-  tuning.SensorCropUseCaseGet(&keep);
-  option.enable = enable || (option.sensorCrop && (option.sensorAlignX || option.sensorAlignY));
-  option.fesAlign = fesAlign;
-  option.keepSensorCrop = keep;
-}
-
 // The statistics see the frame with its black level removed, and without linearisation.
 int BlackLevelPathSelect(CFEStat& statistics) {
   statistics.ComponentEnable(CFESTAT_COMPONENT_SLIN, false, kApplyNow);
@@ -122,7 +112,19 @@ void CDSControllerTq8::ConnectionDecide(sDSCChannelInfo& info) {
   info.flow.connectionMode = info.flow.connectionMode4 ? kConnectionMode4 : FLOW_CONNECTION_DEFAULT;
   info.statistics.secondaryFocusInFlow = info.statistics.secondaryFocus;
   info.tone.blockParameter = kLTMBlockParameter;
-  CropOptionRead(Tuning(info), info.configuration.selected, info.zoom.option);
+  CropOptionRead(info);
+}
+
+void CDSControllerTq8::CropOptionRead(sDSCChannelInfo& info) {
+  CSensorTuningParam& tuning = Tuning(info);
+  sCropOption& option = info.zoom.option;
+  bool enable = false, fesAlign = false, keep = false;
+  tuning.CropOptionGet(info.configuration.selected, &enable, &fesAlign, &option.sensorAlignX, &option.sensorAlignY,
+                       &option.fesAlignX, &option.fesAlignY);
+  tuning.SensorCropUseCaseGet(&keep);
+  option.enable = enable || (option.sensorCrop && (option.sensorAlignX || option.sensorAlignY));
+  option.fesAlign = fesAlign;
+  option.keepSensorCrop = keep;
 }
 
 // The decimation of the statistics depends on the flow type, and is chosen with it.

@@ -207,7 +207,7 @@ int CDSControllerTq8::ProcessZoomCommand(CHostCommand& command, bool reconfigure
   const std::uint16_t factor[2] = {wanted,
                                    wanted > ratio ? Saturate<std::uint16_t>(Quotient(wanted * k1x, ratio)) : kZoom1x};
   const std::uint32_t active = factor[1] > kZoom1x;
-  if (channels_ < 2 || !Channel(0).capture || !Channel(1).capture) return kCommandFailed;
+  if (!IsSetUp(0) || !IsSetUp(1)) return kCommandFailed;
   sDSCCrops crops;
   MapZoomFactor(active, std::max(factor[active], kZoom1x), reconfigure, &crops);
   for (std::uint32_t i = 0; i < 2; ++i)
@@ -245,7 +245,7 @@ int CDSControllerTq8::ProcessMulitCamZoomCommand(CHostCommand& command, const bo
   sSyncGroupZoomFactor groups[kGroups];
   for (std::uint32_t i = 0; i < request.count; ++i) {
     sCIspCmdMultiCamZoom::Entry& entry = request.entry[i];
-    if (entry.channel >= channels_ || !Channel(entry.channel).capture) return kCommandFailed;
+    if (!IsSetUp(entry.channel)) return kCommandFailed;
     for (std::uint16_t* factor : {&entry.backEndScaler, &entry.auxiliary, &entry.ycc})
       *factor = std::max(*factor, kZoom1x);
     // UNBUILT: bit 1 of boot argument 16 decides whether a fifth camera zooms apart; no board has one yet

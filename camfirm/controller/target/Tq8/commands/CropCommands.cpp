@@ -176,7 +176,7 @@ struct CDSControllerTq8::CropHandlers {
     if (!together || !CSystemConfigurator::IsRear(info.channel)) return RegionSet(c, info, info, region);
     int result = 0;
     for (std::uint64_t channel = 0; channel < c.channels_; ++channel) {
-      if (!(c.GroupOrDefaultMask(info.channel) >> channel & 1) || !c.Channel(channel).capture) continue;
+      if (!(c.GroupOrDefaultMask(info.channel) >> channel & 1) || !c.IsSetUp(channel)) continue;
       sCIspRectNormalized mapped;
       c.MapRefCamNormalizedRect2TargetCam(channel, region, &mapped);
       result = RegionSet(c, info, c.Channel(channel), mapped);
@@ -221,7 +221,7 @@ struct CDSControllerTq8::CropHandlers {
   // For the commands that reach the filters, which a channel has only once it is set up.
   template <int (*handler)(Controller&, CmdContext&)>
   static int IfSetUp(Controller& c, CmdContext& command) {
-    return c.Extension(command.info).statistics ? handler(c, command) : kCommandFailed;
+    return c.IsSetUp(command.info.channel) ? handler(c, command) : kCommandFailed;
   }
 };
 

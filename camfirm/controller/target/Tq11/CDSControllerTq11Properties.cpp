@@ -1,0 +1,138 @@
+// The properties of the processing back end, which generation 11 adds.
+
+#include <algorithm>
+
+#include "camfirm/common/controller/target/PropertyRoutes.h"
+#include "camfirm/common/framework/CRPCClient.h"
+#include "camfirm/common/imageflow/CImageFlowTq11.h"
+#include "camfirm/controller/target/Tq11/CDSControllerTq11.h"
+#include "camfirm/filters/AlgoControl/CAlgoControl.h"
+#include "camfirm/filters/Algorithm/3A/CAFVorte.h"
+#include "camfirm/filters/DCN/CDcnAttnTq11.h"
+#include "camfirm/filters/DCN/CFDDcnProcTq11.h"
+#include "camfirm/filters/VisionProc/CVisionResize.h"
+#include "camfirm/service/CROIService.h"
+
+namespace {
+
+enum eGroup : std::uint32_t {
+  kGroupDisplay = 0x1300,
+  kGroupBackChannel = 0x1600,
+  kGroupUnused = 0x1700,
+  kGroupFaceNetwork = 0x1800,
+  kGroupAttentionNetwork = 0x1900,
+  kGroupVisionResize = 0x1a00,
+  kGroupDIDuv = 0x1b00,
+  kGroupDepth = 0x4000,
+  kGroupUserAgent = 0x5200,
+  kGroupAccepted = 0x5400,
+  kGroupOdometry = 0x6200,
+  kGroupNeuralEngine = 0x6300,
+  kGroupDebug = 0x6400,
+  kGroupBlur = 0x6700,
+};
+
+enum eProperty : std::uint32_t {
+  kFocusFirst = 0x732,  // The caller gets the filter's answer to these two.
+  kFocusSecond = 0x733,
+  kDisplaySelect = 0x1301,
+  kKelbo = 0x1420,
+  kBothNetworksFirst = 0x18b0,
+  kBothNetworksLast = 0x18bf,
+  kAttentionPDP = 0x1913,
+  kDIDuvOutput = 0x1b02,
+};
+
+enum eDebugRequest : std::uint32_t { kDebugClear = 0, kDebugSleep = 2, kDebugMark = 3 };
+constexpr Ticks kDebugSleepTicks = 10000;
+
+bool IsIgnored(std::uint32_t id) {
+  constexpr std::uint32_t kIgnored[] = {0x1280, 0x1281, 0x1283, 0x1284, 0x1285, 0x1286, 0x1289, 0x1290};
+  return std::ranges::count(kIgnored, id) != 0;
+}
+
+void DisplaySelect(sROIDisplayControl& control, std::uint32_t value) {
+  control.enable = value & 0xfffff;
+  control.filter = PropertyField(value, 20, 4);
+  control.secondRect = PropertyField(value, 24, 4) != 0;
+  control.key = PropertyField(value, 28, 4);
+}
+
+}  // namespace
+
+int CDSControllerTq11::PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value) {
+  if (channel >= channels_) return CDSControllerTq8::PropertyWrite(channel, id, value);
+  sDSCChannelInfo& info = Channel(channel);
+  if (GroupPropertyWrite(info, id, value) || IsIgnored(id)) return 0;
+  if (id == kFocusFirst || id == kFocusSecond)
+    return info.af ? info.af->PropertyWrite(channel, id, value, kForEver) : 0;
+  if (id != kKelbo) return CDSControllerTq8::PropertyWrite(channel, id, value);
+
+  info.faceDetection.autoNetwork = false;
+  const int result = CDSControllerTq8::PropertyWrite(channel, kPropertyPyramid, value & 1);
+  if (backEndExists_) flow_->ConfigKelbo(value & 1, channel);
+  // UNBUILT: DIDuv's PropertyWrite of 0x1b08
+  return result;
+}
+
+bool CDSControllerTq11::GroupPropertyWrite(const sDSCChannelInfo& info, std::uint32_t id, std::uint32_t value) {
+  CVisionResize* resize = Extension(info).visionResize;
+  switch (PropertyGroup(id)) {
+    case kGroupDisplay:
+      if (id == kDisplaySelect && CROIService::instance) DisplaySelect(CROIService::instance->displayControl, value);
+      return true;
+    case kGroupBackChannel:
+      if (CRPCClient::instance) CRPCClient::instance->PropertyAccess(CRPCClient::kPropertyWrite, id, value);
+      return true;
+    case kGroupFaceNetwork:
+      if (faceNetwork_) faceNetwork_->PropertyWrite(info.channel, id, value);
+      if (attentionNetwork_ && id >= kBothNetworksFirst && id <= kBothNetworksLast)
+        attentionNetwork_->PropertyWrite(info.channel, id, value);
+      return true;
+    case kGroupAttentionNetwork:
+      if (attentionNetwork_) attentionNetwork_->PropertyWrite(info.channel, id, value);
+      if (resize && id == kAttentionPDP) resize->PDPEnable(value != 0);
+      return true;
+    case kGroupVisionResize:
+      if (resize) resize->PropertyWrite(info.channel, id, value);
+      return true;
+    case kGroupDIDuv:
+      // UNBUILT: DIDuv's PropertyWrite
+      if (diduv_ && id == kDIDuvOutput) info.PoolConfigure(POOL_FACE_DETECTION, 1, flow_->FDBufferOutputSize());
+      return true;
+    case kGroupDebug:
+      if (value == kDebugClear) debugWord_ = 0;
+      if (value == kDebugSleep) KS_delay(0, kDebugSleepTicks);
+      if (value == kDebugMark) debugWord_ |= 1;
+      return true;
+    // UNBUILT: PropertyWrite of the owners of these five groups
+    case kGroupDepth:
+    case kGroupUserAgent:
+    case kGroupOdometry:
+    case kGroupNeuralEngine:
+    case kGroupBlur:
+      return true;
+  }
+  return PropertyGroup(id) == kGroupUnused || PropertyGroup(id) == kGroupAccepted;
+}
+
+int CDSControllerTq11::PropertyRead(std::uint64_t channel, std::uint32_t id, std::uint32_t* value) {
+  switch (PropertyGroup(id)) {
+    case kGroupDisplay:
+      return 0;
+    case kGroupBackChannel:
+      if (CRPCClient::instance) *value = CRPCClient::instance->PropertyAccess(CRPCClient::kPropertyRead, id, *value);
+      return 0;
+    case kPropertyGroupAlgoControl:
+      // UNBUILT: algoControl_->PropertyRead
+      return 0;
+    // UNBUILT: PropertyRead of the owners of these two groups
+    case kGroupNeuralEngine:
+    case kGroupBlur:
+      return 0;
+  }
+  if (IsIgnored(id)) return 0;
+  if (id != kFocusFirst && id != kFocusSecond) return CDSControllerTq8::PropertyRead(channel, id, value);
+  CAFVorte* focus = Channel(channel).af;
+  return focus ? focus->PropertyRead(channel, id, value) : 0;
+}
