@@ -377,10 +377,6 @@ struct sMetaData {
   std::uint32_t afKernelMode;
   std::uint32_t afFaceMode;
   std::uint8_t denseGridFaceRoi;
-  std::uint8_t afYbpPassThrough;     // The band-pass focus filters pass everything.
-  std::uint8_t afClipConfigMode;     // 1 takes the focus filters' clip levels from the tuning,
-  std::uint8_t afClipFromConfigOff;  // unless this is set.
-  std::uint8_t afClipInstance1;      // The partner's unit measures this frame too, with clip levels of its own.
   std::uint8_t afStatsRequest;       // Focus gets the statistics even if the decimation leaves the frame out.
   std::uint8_t statMSChanged;        // This camera has just become the one whose statistics drive white balance.
   std::uint8_t statsTwoPass;         // The statistics unit sees the frame twice, at frameWidth x frameHeight.
