@@ -19,7 +19,7 @@ constexpr std::uint32_t kYuv420 = 20;  // the DMA format of two 8-bit planes
 enum Block : std::uint32_t {
   kBlackLevel = 0x30200,
   kWhiteBalance = 0x38558,
-  kColorMatrix = 0x406B0,
+  kColorMatrix = 0x40698,
   kColorGain = 0x5023C,
   kGamma = 0x503C8,
   kToYCbCr = 0x504DC,

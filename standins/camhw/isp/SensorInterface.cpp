@@ -47,9 +47,11 @@ void SensorInterface::end() {
 
 bool SensorInterface::store(const TopLevel::Go& go, const Frame& frame) {
   const ImagePort output(Bank(machine_, go.bank), kPorts[port_].outputDma, ImagePort::kWrite);
-  if (std::uint8_t* memory = output.memory(machine_, sizeof frame.grid))
+  if (!output.enabled) return false;
+  // This port has no size of its own: it writes whatever the sensor sends.
+  if (std::uint8_t* memory = machine_.memory.at(output.address, sizeof frame.grid))
     std::memcpy(memory, &frame.grid, sizeof frame.grid);
-  return output.enabled;
+  return true;
 }
 
 }  // namespace camhw
