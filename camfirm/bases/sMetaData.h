@@ -377,10 +377,10 @@ struct sMetaData {
   std::uint32_t afKernelMode;
   std::uint32_t afFaceMode;
   std::uint8_t denseGridFaceRoi;
-  std::uint8_t afStatsRequest;       // Focus gets the statistics even if the decimation leaves the frame out.
-  std::uint8_t statMSChanged;        // This camera has just become the one whose statistics drive white balance.
-  std::uint8_t statsTwoPass;         // The statistics unit sees the frame twice, at frameWidth x frameHeight.
-  std::uint8_t statsBinnedCrop;      // The statistics input is `zoomCrop`.
+  std::uint8_t afStatsRequest;   // Focus gets the statistics even if the decimation leaves the frame out.
+  std::uint8_t statMSChanged;    // This camera has just become the one whose statistics drive white balance.
+  std::uint8_t statsTwoPass;     // The statistics unit sees the frame twice, at frameWidth x frameHeight.
+  std::uint8_t statsBinnedCrop;  // The statistics input is `zoomCrop`.
 
   // Noise filters.
   std::uint32_t tfControl;  // 1 switches the temporal filter on; 2 and 3 leave it as it is.
