@@ -93,8 +93,14 @@ CISPNOIProcDrvTq11::CISPNOIProcDrvTq11(const char* name, CObject* parent, CIspHW
 int CISPNOIProcDrvTq11::Reset() {
   regs_.Clear(kFirst, kLast);
   regs_.Set(kDefaults);
-  for (const auto component : {NOI_INPUT_CSC, NOI_FILTER_CSC, NOI_INVERSE_CSC, NOI_OUTPUT_CSC})
-    CSCBypass(component, true);
+  for (const auto component : {NOI_INPUT_CSC, NOI_FILTER_CSC, NOI_INVERSE_CSC}) CSCBypass(component, true);
+
+  // The output conversion holds the colour matrix, and nobody switches it on.
+  constexpr std::int16_t kIdentity[] = {4096, 0, 0, 0, 4096, 0, 0, 0, 4096};
+  constexpr std::int32_t kBlack[] = {0, 0, 0};
+  constexpr std::uint32_t kWhite[] = {0xFFFF, 0xFFFF, 0xFFFF};
+  CSCCoefficientsSet(NOI_OUTPUT_CSC, kIdentity);
+  CSCClipSet(NOI_OUTPUT_CSC, kBlack, kWhite);
   NFBlockInit();
   return 0;
 }
