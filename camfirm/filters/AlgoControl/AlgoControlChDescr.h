@@ -65,6 +65,14 @@ enum Event : int {
 constexpr std::uint8_t kMainScaler = 0;
 constexpr std::uint8_t kAuxScaler = 1;
 
+// What the component commands have set, where no block's set-up keeps it.
+struct ComponentState {
+  bool noiGamma1Bypassed = false;
+  bool goc1Bypassed = false;
+  Corners blcRegionCopy, dpcRegionCopy, rnfRegionCopy, lscRegionCopy, wbgRegionCopy, nfRegionCopy;
+  Corners ltmRegionCopy, histRegionCopy, bhistRegionCopy, globalHistRegionCopy;
+};
+
 // The block drivers and calculators of a channel. All are null until CreateHWDriver has run, and a
 // driver comes with all its sub-blocks.
 struct Drivers {
@@ -180,6 +188,7 @@ struct sAlgoControlChDescr : ffwAllocated {
   std::array<algoctl::StatInstance, algoctl::kStatInstances> stat;
   sCIspBracketingTuningInfo bracketingTuning;
   algoctl::HdrScoreParams hdrScoreParams;
+  algoctl::ComponentState components;
 
   // Calls `visit` for every topic but the statistics.
   void ForEachTopic(auto visit) {

@@ -1,6 +1,19 @@
 #include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
 
+#include <span>
+
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
+#include "camfirm/filters/AlgoControl/PipeComponent.h"
+
+using namespace algoctl;
+
+namespace {
+
+int AtOrFirst(std::span<const PipeComponent> components, int index) {
+  return components[static_cast<std::size_t>(index) < components.size() ? index : 0];
+}
+
+}  // namespace
 
 CAlgoControlProcBase::CAlgoControlProcBase(const char* name, CObject* parent, std::uint64_t handleCount,
                                            eAlgoControlMapping mapping)
@@ -36,9 +49,67 @@ int CAlgoControlNoiClrProc::HITHBufferSizeGet(std::uint64_t channel, std::uint32
   return Both(&CAlgoControl::HITHBufferSizeGet, channel, size);
 }
 
+int CAlgoControlProcBase::ComponentEnable(std::uint64_t channel, int component, bool enable, bool now) {
+  return Both(&CAlgoControl::ComponentEnable, channel, MapComponent(component), enable, now);
+}
+
+int CAlgoControlProcBase::ComponentRegionSet(std::uint64_t channel, int component, const sBTRect* region, bool now) {
+  return Both(&CAlgoControl::ComponentRegionSet, channel, MapComponent(component), region, now);
+}
+
+int CAlgoControlBayerProc::MapComponent(int component) const {
+  static constexpr PipeComponent kComponents[] = {kPipeBlackLevel,
+                                                  kPipeLinearisation,
+                                                  kPipeBlackLevel,
+                                                  kPipeDefects,
+                                                  kPipeRawNoiseFilter,
+                                                  kPipeLensShading,
+                                                  kPipeWhiteBalance,
+                                                  kPipeBlackLevel,
+                                                  kPipeHighlightRecovery,
+                                                  kPipeFixedPatternNoise,
+                                                  kPipeBlackLevel,
+                                                  kPipeFocusPixels,
+                                                  kPipeRawNoiseFilter,
+                                                  kPipeRVF,
+                                                  kPipeHRD,
+                                                  kPipeDemosaic,
+                                                  kPipeRawCSC,
+                                                  kPipeRawGamma,
+                                                  kPipeRawCSC2,
+                                                  kPipeRawScaler};
+  return AtOrFirst(kComponents, component);
+}
+
+int CAlgoControlNoiClrProc::MapComponent(int component) const {
+  static constexpr PipeComponent kComponents[] = {kPipeNoiseInputCSC,
+                                                  kPipeNoiseInputGamma,
+                                                  kPipeNoiseFilterCSC,
+                                                  kPipeCTF,
+                                                  kPipeNoiseFilter,
+                                                  kPipeNoiseInverseCSC,
+                                                  kPipeNoiseOutputGamma,
+                                                  kPipeNoiseOutputCSC,
+                                                  kPipeLocalToneMapping,
+                                                  kPipeGOC1,
+                                                  kPipeCCM,
+                                                  kPipeCLUT,
+                                                  kPipeHistogram,
+                                                  kPipeGOC2,
+                                                  kPipeColourGamma,
+                                                  kPipeColourCSC,
+                                                  kPipeCPP,
+                                                  kPipeHueSaturation,
+                                                  kPipeBHist,
+                                                  kPipeHDEC,
+                                                  kPipeThumbnail,
+                                                  kPipeLocalHistogram,
+                                                  kPipeGlobalHistogram,
+                                                  kPipeReserved};
+  return AtOrFirst(kComponents, component);
+}
+
 // UNBUILT: the operations below forward nothing yet
-int CAlgoControlBayerProc::ComponentEnable(std::uint64_t, int, bool, bool) { return 0; }
-int CAlgoControlBayerProc::ComponentRegionSet(std::uint64_t, int, const sBTRect*, bool) { return 0; }
 int CAlgoControlBayerProc::DPCEnable(std::uint64_t, bool, bool) { return 0; }
 int CAlgoControlBayerProc::DefectivePixelTableConfig(std::uint64_t, const void*, std::uint32_t, eImageCaptureType,
                                                      std::uint32_t) {
@@ -64,8 +135,6 @@ int CAlgoControlBayerProc::LensShadingModeSet(std::uint64_t, eLSMode) { return 0
 int CAlgoControlBayerProc::ALSEnableSet(std::uint64_t, bool, eCIspALSMethod) { return 0; }
 int CAlgoControlBayerProc::ALSCOperationModeSet(std::uint64_t, eALSCOpMode) { return 0; }
 int CAlgoControlBayerProc::SBSEnable(std::uint64_t, bool, bool) { return 0; }
-int CAlgoControlNoiClrProc::ComponentEnable(std::uint64_t, int, bool, bool) { return 0; }
-int CAlgoControlNoiClrProc::ComponentRegionSet(std::uint64_t, int, const sBTRect*, bool) { return 0; }
 int CAlgoControlNoiClrProc::TFConfig(std::uint64_t, std::uint16_t, std::uint16_t, bool, bool) { return 0; }
 int CAlgoControlNoiClrProc::BufConfig(std::uint64_t, void*, std::uint32_t, void*, std::uint32_t, std::uint16_t,
                                       std::uint16_t, eFEPixelFormat, bool) {

@@ -30,7 +30,11 @@ class CAlgoControlProcBase : public CObject {
   // Either instance may be null. An index beyond the handle count is ignored.
   virtual void InitHandle(std::uint64_t index, CAlgoControl* primary, CAlgoControl* secondary);
   virtual int PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value);
-  // UNBUILT: MapComponent, ComponentEnable, ComponentRegionSet and PropertyRead
+  // Turns the proxy's own number of a component into the pipeline's. A proxy without components gives 0, which is none.
+  virtual int MapComponent(int) const { return 0; }
+  int ComponentEnable(std::uint64_t channel, int component, bool enable, bool now);
+  int ComponentRegionSet(std::uint64_t channel, int component, const sBTRect* region, bool now);
+  // UNBUILT: PropertyRead
 
  protected:
   struct Handle {
@@ -60,8 +64,7 @@ class CAlgoControlProcBase : public CObject {
 class CAlgoControlBayerProc : public CAlgoControlProcBase {
  public:
   using CAlgoControlProcBase::CAlgoControlProcBase;
-  int ComponentEnable(std::uint64_t channel, int component, bool enable, bool now);
-  int ComponentRegionSet(std::uint64_t channel, int component, const sBTRect* region, bool now);
+  int MapComponent(int component) const override;
   int DPCEnable(std::uint64_t channel, bool enable, bool now);
   int DefectivePixelTableConfig(std::uint64_t channel, const void* table, std::uint32_t size, eImageCaptureType type,
                                 std::uint32_t configuration);
@@ -89,8 +92,7 @@ class CAlgoControlNoiClrProc : public CAlgoControlProcBase {
  public:
   using CAlgoControlProcBase::CAlgoControlProcBase;
   int HITHBufferSizeGet(std::uint64_t channel, std::uint32_t* size);
-  int ComponentEnable(std::uint64_t channel, int component, bool enable, bool now);
-  int ComponentRegionSet(std::uint64_t channel, int component, const sBTRect* region, bool now);
+  int MapComponent(int component) const override;
   int TFConfig(std::uint64_t channel, std::uint16_t first, std::uint16_t second, bool flag, bool now);
   int BufConfig(std::uint64_t channel, void* reference, std::uint32_t stride, void* history,
                 std::uint32_t historyStride, std::uint16_t width, std::uint16_t height, eFEPixelFormat format,

@@ -83,6 +83,9 @@ class CAlgoControl : public CMultiFilter {
 
   // The filter itself: commands/FilterCommands.cpp.
   int PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value);
+  // The component is an algoctl::PipeComponent; others are ignored.
+  int ComponentEnable(std::uint64_t channel, int component, bool enable, bool now);
+  int ComponentRegionSet(std::uint64_t channel, int component, const sBTRect* region, bool now);
   // Lets the next frame from the host go to the flow, and returns when its last job is done or the channel stops.
   int ReProcessingGo(std::uint64_t channel);
 
@@ -316,6 +319,9 @@ class CAlgoControl : public CMultiFilter {
   virtual void CreateHWDriver(Channel& ch) = 0;
   virtual void ProcessingPipeInit(Channel& ch) = 0;
   virtual void ChannelInit(Channel& ch) = 0;
+  virtual void EnableComponent(Channel& ch, int component, bool on) = 0;
+  virtual void SetComponentRegion(Channel& ch, int component, const sBTRect* region) = 0;
+  virtual void GetComponentRegion(Channel& ch, int component, sBTRect* region) = 0;
 
   // ---- Intake: Intake.cpp and FrameIntake.cpp.
   void BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,

@@ -35,6 +35,11 @@ class CAlgoControlTq11 : public CAlgoControl {
   void ProcessingPipeInit(Channel& ch) override;
   void ChannelInit(Channel& ch) override;
 
+  // ---- commands/ComponentCommands.cpp.
+  void EnableComponent(Channel& ch, int component, bool on) override;
+  void SetComponentRegion(Channel& ch, int component, const sBTRect* region) override;
+  void GetComponentRegion(Channel& ch, int component, sBTRect* region) override;
+
   // ---- ChannelProcess.cpp, MultiStep.cpp and Destinations.cpp.
   void ChannelProcess(const Frame& frame) override;
   void ChannelMultiStepProcess(const Frame& frame) override;

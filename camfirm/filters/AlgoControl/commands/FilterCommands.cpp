@@ -39,4 +39,4 @@ int CAlgoControl::PropertyWrite(std::uint64_t channel, std::uint32_t, std::uint3
   });
 }
 
-// UNBUILT: PropertyRead, ComponentEnable, ComponentRegionSet, MSControlEnable and the temporal-filter stop
+// UNBUILT: PropertyRead, MSControlEnable and the temporal-filter stop

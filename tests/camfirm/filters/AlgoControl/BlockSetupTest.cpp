@@ -2,6 +2,7 @@
 #include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
 #include "camfirm/IspEngine/driver/CISPCLRProcDrv.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPGOCDrvTq11.h"
+#include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
 #include "camfirm/filters/AlgoControl/setup/RadialGains.h"
 #include "camfirm/filters/AlgoControl/setup/StaticDefects.h"
 #include "tests/camfirm/filters/AlgoControl/AlgoControlTest.h"
@@ -26,6 +27,33 @@ class BlockSetupTest : public AlgoControlTest {
  private:
   std::uint32_t number_ = 0;
 };
+
+TEST_F(BlockSetupTest, TheProxiesSwitchComponentsAndSetTheirRegions) {
+  run([&] {
+    constexpr int kRawNoiseFilter = 4, kOutputConversion = 7, kHistogram = 12;
+    constexpr std::uint32_t kOutputConversionControl = 0x4'0698;
+    CAlgoControlBayerProc raw("Bayer", nullptr, 1, ALGOCONTROL_MAPPING_SHARED);
+    CAlgoControlNoiClrProc colour("NoiClr", nullptr, 1, ALGOCONTROL_MAPPING_SHARED);
+    raw.InitHandle(0, &g->algo, nullptr);
+    colour.InitHandle(0, &g->algo, nullptr);
+    EXPECT_EQ(shadowRegister(kOutputConversionControl) & 1, 0u);  // The colour matrix acts from the start.
+
+    for (const bool on : {false, true}) {
+      raw.ComponentEnable(0, kRawNoiseFilter, on, true);
+      raw.ComponentEnable(0, 20, !on, true);  // An unknown number means the black level.
+      colour.ComponentEnable(0, kOutputConversion, on, true);
+      EXPECT_EQ(ch().raw.rnfEnable, on);
+      EXPECT_EQ(ch().raw.blcDefaultFlag, !on);
+      EXPECT_EQ(shadowRegister(kOutputConversionControl) & 1, !on);
+    }
+
+    const sBTRect region = {16, 32, 640, 400};
+    sBTRect programmed{};
+    colour.ComponentRegionSet(0, kHistogram, &region, true);
+    ch().drv.clrProcDrv->HistRegionGet(&programmed);
+    EXPECT_EQ(programmed, region);
+  });
+}
 
 TEST_F(BlockSetupTest, WhiteBalanceGainsFollowTheirModeAndTheShadingScale) {
   run([&] {
