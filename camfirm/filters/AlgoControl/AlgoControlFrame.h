@@ -126,6 +126,9 @@ constexpr std::uint32_t kSlotBlockSettings = 18;
 // Returns whether the pipeline decimation lets a slot run for a frame. Without the service every slot runs.
 bool IsSlotDue(std::uint32_t slot, std::uint32_t frameNumber, float step);
 
+// Tells the pipeline decimation how often the depth engine runs: with depth for the preview, on every second frame.
+void DepthDecimationSet(const sAlgoControlChDescr& ch);
+
 // The channel is one of the two front cameras, and they run in step.
 bool IsFrontPairInSync(const sAlgoControlChDescr& ch);
 

@@ -1,4 +1,5 @@
 #include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 
 #include <span>
 
@@ -45,8 +46,9 @@ int CAlgoControlProcBase::PropertyWrite(std::uint64_t channel, std::uint32_t id,
   return Both(&CAlgoControl::PropertyWrite, channel, id, value);
 }
 
-int CAlgoControlNoiClrProc::HITHBufferSizeGet(std::uint64_t channel, std::uint32_t* size) {
-  return Both(&CAlgoControl::HITHBufferSizeGet, channel, size);
+int CAlgoControlProcBase::PropertyRead(std::uint64_t channel, std::uint32_t id, std::uint32_t* value) {
+  CAlgoControl* primary = HandleGet(channel).primary;
+  return primary ? primary->PropertyRead(channel, id, value) : kFailed;
 }
 
 int CAlgoControlProcBase::ComponentEnable(std::uint64_t channel, int component, bool enable, bool now) {
@@ -108,48 +110,3 @@ int CAlgoControlNoiClrProc::MapComponent(int component) const {
                                                   kPipeReserved};
   return AtOrFirst(kComponents, component);
 }
-
-// UNBUILT: the operations below forward nothing yet
-int CAlgoControlBayerProc::DPCEnable(std::uint64_t, bool, bool) { return 0; }
-int CAlgoControlBayerProc::DefectivePixelTableConfig(std::uint64_t, const void*, std::uint32_t, eImageCaptureType,
-                                                     std::uint32_t) {
-  return 0;
-}
-int CAlgoControlBayerProc::BLCConfig(std::uint64_t, eColorChannel, std::uint16_t, std::uint32_t, std::uint32_t,
-                                     std::uint32_t, std::uint32_t, std::uint32_t) {
-  return 0;
-}
-int CAlgoControlBayerProc::RNFEnable(std::uint64_t, bool, bool) { return 0; }
-int CAlgoControlBayerProc::RNFOptCenterSet(std::uint64_t, std::uint16_t, std::uint16_t) { return 0; }
-int CAlgoControlBayerProc::RNFBinningModeSet(std::uint64_t, std::uint8_t, std::uint8_t) { return 0; }
-int CAlgoControlBayerProc::RNFKnobGainAdaptationTableSet(std::uint64_t, std::uint16_t, const std::uint16_t*,
-                                                         const std::uint8_t*) {
-  return 0;
-}
-int CAlgoControlBayerProc::RNFKnobSet(std::uint64_t, std::uint8_t) { return 0; }
-int CAlgoControlBayerProc::FSCLCropSet(std::uint64_t, const sBTRect*) { return 0; }
-int CAlgoControlBayerProc::FSCLOutputSizeSet(std::uint64_t, std::uint16_t, std::uint16_t) { return 0; }
-int CAlgoControlBayerProc::PDAFSensorSet(std::uint64_t, const PDAF::Sensor&) { return 0; }
-int CAlgoControlBayerProc::LSParamsCroppedImageSet(std::uint64_t, const sLSParamsCropped*) { return 0; }
-int CAlgoControlBayerProc::LensShadingModeSet(std::uint64_t, eLSMode) { return 0; }
-int CAlgoControlBayerProc::ALSEnableSet(std::uint64_t, bool, eCIspALSMethod) { return 0; }
-int CAlgoControlBayerProc::ALSCOperationModeSet(std::uint64_t, eALSCOpMode) { return 0; }
-int CAlgoControlBayerProc::SBSEnable(std::uint64_t, bool, bool) { return 0; }
-int CAlgoControlNoiClrProc::TFConfig(std::uint64_t, std::uint16_t, std::uint16_t, bool, bool) { return 0; }
-int CAlgoControlNoiClrProc::BufConfig(std::uint64_t, void*, std::uint32_t, void*, std::uint32_t, std::uint16_t,
-                                      std::uint16_t, eFEPixelFormat, bool) {
-  return 0;
-}
-int CAlgoControlNoiClrProc::TFEnable(std::uint64_t, bool, bool) { return 0; }
-int CAlgoControlNoiClrProc::GammaMemAccess(std::uint64_t, std::uint16_t*, std::uint16_t, std::uint16_t, std::uint16_t,
-                                           bool, bool) {
-  return 0;
-}
-int CAlgoControlNoiClrProc::CSCCoefficientsSet(std::uint64_t, const std::int16_t*, eAlgoControlFlowType, bool) {
-  return 0;
-}
-int CAlgoControlNoiClrProc::CSCConfigSet(std::uint64_t, const sCLRProcCSCSettings*, eAlgoControlFlowType, bool) {
-  return 0;
-}
-int CAlgoControlNoiClrProc::LTMGridConfig(std::uint64_t, int, int, std::uint16_t, std::uint16_t, bool) { return 0; }
-int CAlgoControlNoiClrProc::LTMCompGainConfig(std::uint64_t, std::uint16_t, std::uint16_t, bool) { return 0; }

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "camfirm/bases/BackEndOutputs.h"
+#include "camfirm/common/misc/Rectangles.h"
 
 // The input pins of a channel. The two statistics pins belong to group 0, all others to group 1.
 enum eCAlgoControlInputPin : std::uint32_t {
@@ -66,7 +67,49 @@ enum eImageCaptureType : std::uint32_t { IMAGE_CAPTURE_PREVIEW = 0, IMAGE_CAPTUR
 enum eCIspCamProcMode : std::uint32_t {};
 enum eCIspMBNRMode : std::uint32_t {};
 enum eCIspMetaDataUseCase : std::uint32_t {};
-enum eCIspNoiseReductionUseCase : std::uint32_t {};
+enum eCIspNoiseReductionUseCase : std::uint32_t {};  // an algoctl::UseCase, like the next two
+enum eCIspSharpnessUseCase : std::uint32_t {};
+enum eCIspTuningKnobUseCase : std::uint32_t {};
+enum eAlgoControlSlaveCamProcMode : std::uint32_t {};  // an algoctl::ProcMode
+enum eAlgoControlVisionResID : std::uint32_t { VISION_RES_PIPE0 = 0 };
+enum eCTFAverageMode : std::uint32_t { CTF_AVERAGE_EQUAL = 1 };
+enum eLAOpMode : std::uint32_t { LA_MODE_MANUAL = 0, LA_MODE_AUTO = 1 };
+enum eControlType : std::uint32_t {};  // an algoctl::ManualFields::Control
+enum eControlMode : std::uint32_t { CONTROL_AUTOMATIC = 0, CONTROL_LOCKED = 1, CONTROL_MANUAL = 2 };
+enum eCIspLTMProcMode : std::uint32_t {};
+
+// Types that only pass through algorithm control's interface.
+enum eALSTestPattern : std::uint32_t;
+enum eCLRProcHITHLocalHistInputSel : std::uint32_t;
+enum eCLRProcHITHThumbnailGenSel : std::uint32_t;
+enum eCLRProcHITHThumbnailInputSel : std::uint32_t;
+enum eLATableID : std::uint32_t;
+enum eLuxScale : std::uint32_t;
+struct sCIspBracketingTuningInfo;
+struct sCIspCmdChAls2ProfileSet;
+struct sCIspCmdVorteChFlashLSCConfigure;
+struct sCIspCmdVorteChLSCConfigure;
+struct sIspMBNRConfigInfo;
+struct sLATable;
+struct sLATableBias;
+
+struct sCLRProcHITHThumbnailConfig {
+  std::uint16_t index;
+  std::uint16_t enable;
+  eCLRProcHITHThumbnailGenSel generator;
+  eCLRProcHITHThumbnailInputSel input;
+};
+
+// The statistics for local tone mapping.
+struct sCLRProcHITHStatConfig {
+  bool thumbnails[6];
+  bool localHistogram;
+  bool globalHistogram;
+  sBTRect thumbnailWindow;
+  sBTRect localHistogramWindow;
+  std::uint16_t thumbnailDownsample[2];  // across, down
+  std::uint16_t localHistogramBlockSize[2];
+};
 
 // What goes with the matrix of a colour conversion, by component.
 struct sCLRProcCSCSettings {

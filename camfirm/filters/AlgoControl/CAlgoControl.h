@@ -4,6 +4,7 @@
 #include <span>
 #include <type_traits>
 
+#include "camfirm/bases/LensShadingParams.h"
 #include "camfirm/bases/MultiPass.h"
 #include "camfirm/bases/ToneCurveRecords.h"
 #include "camfirm/common/misc/PixelFormats.h"
@@ -81,26 +82,129 @@ class CAlgoControl : public CMultiFilter {
   int ChannelStop(std::uint64_t channel, int timeout) override;
   bool IsChannelStarted(std::uint64_t channel) const;
 
-  // The filter itself: commands/FilterCommands.cpp.
+  // The filter itself: commands/FilterCommands.cpp, commands/Properties.cpp and commands/ComponentCommands.cpp.
+  // The identifier is an algoctl::Property. Others are accepted, and a read of them leaves the value alone.
   int PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value);
+  int PropertyRead(std::uint64_t channel, std::uint32_t id, std::uint32_t* value);
   // The component is an algoctl::PipeComponent; others are ignored.
   int ComponentEnable(std::uint64_t channel, int component, bool enable, bool now);
   int ComponentRegionSet(std::uint64_t channel, int component, const sBTRect* region, bool now);
   // Lets the next frame from the host go to the flow, and returns when its last job is done or the channel stops.
   int ReProcessingGo(std::uint64_t channel);
 
-  // Blocks: commands/BlockCommands.cpp.
-  int LTMRGBToneCurveEnable(std::uint64_t channel, bool on);
-  int MsMBNRM$ConfigGet(std::uint64_t channel, std::uint32_t width, std::uint32_t height, std::uint32_t levels,
-                        sMsMbnrM$ConfigInfo* info);
-  int HITHBufferSizeGet(std::uint64_t channel, std::uint32_t* size);
+  // The settings of the blocks. An index that does not exist is refused, and `now` has no effect.
+
+  // Raw blocks: commands/RawCommands.cpp.
+  int DPCEnable(std::uint64_t channel, bool enable, bool now);
+  // Copies the table, which may be null. Fails if it has more than 2,400 bytes.
+  int DefectivePixelTableConfig(std::uint64_t channel, const void* table, std::uint32_t size, eImageCaptureType type,
+                                std::uint32_t configuration);
+  // The levels have `bits` bits, and the gain is 4.12.
+  int BLCConfig(std::uint64_t channel, eColorChannel colour, std::uint16_t gain, std::uint32_t black,
+                std::uint32_t secondBlack, std::uint32_t clip, std::uint32_t white, std::uint32_t bits);
+  int ZeroBiasSet(std::uint64_t channel, std::uint16_t bias);
+  int RNFEnable(std::uint64_t channel, bool enable, bool now);
+  int RNFOptCenterSet(std::uint64_t channel, std::uint16_t x, std::uint16_t y);
+  int RNFRadiusScaleSet(std::uint64_t channel, std::uint16_t scale);
+  int RNFBinningModeSet(std::uint64_t channel, std::uint8_t horizontal, std::uint8_t vertical);
+  int RNFKnobGainAdaptationEnable(std::uint64_t channel, bool enable);
+  // Both arrays have eight entries, whatever the count.
+  int RNFKnobGainAdaptationTableSet(std::uint64_t channel, std::uint16_t count, const std::uint16_t* gains,
+                                    const std::uint8_t* knobs);
+  int RNFKnobGainAdaptationTableGet(std::uint64_t channel, std::uint16_t* count, std::uint16_t* gains,
+                                    std::uint8_t* knobs);
+  // The 257 gains take effect when the channel next starts.
+  int RNFRadialGainsInit(std::uint64_t channel, const std::uint16_t* gains);
+  int RNFKnobSet(std::uint64_t channel, std::uint8_t knob);
+  int RNFKnobGet(std::uint64_t channel, std::uint8_t* knob);
   int RNFStrengthSet(std::uint64_t channel, std::uint8_t strength, eCIspNoiseReductionUseCase useCase);
+  int RNFStrengthGet(std::uint64_t channel, std::uint8_t& strength, eCIspNoiseReductionUseCase useCase);
+  int HREnable(std::uint64_t channel, bool enable, eCIspTuningKnobUseCase useCase);
+  int FSCLCropSet(std::uint64_t channel, const sBTRect* crop);
+  int FSCLOutputSizeSet(std::uint64_t channel, std::uint16_t width, std::uint16_t height);
+  int PDAFSensorSet(std::uint64_t channel, const PDAF::Sensor& sensor);
   int SBSEnable(std::uint64_t channel, bool enable);
   int DualRsclEnable(std::uint64_t channel, bool first, bool second);
-  int MBNREnable(std::uint64_t channel, eCIspMBNRMode mode, bool enable, eCIspNoiseReductionUseCase useCase);
+  int PDCRawEnable(std::uint64_t channel, bool video, bool still);
+  int FPCDataEnable(std::uint64_t channel, bool video, bool still);
+
+  // Lens shading: commands/ShadingCommands.cpp.
+  // These two keep the pointer, so the record must outlast the stream.
+  int LsParamsFullImageSet(std::uint64_t channel, const sCIspCmdVorteChLSCConfigure* params);
+  int FlashLsParamsFullImageSet(std::uint64_t channel, const sCIspCmdVorteChFlashLSCConfigure* params);
+  int LSParamsCroppedImageSet(std::uint64_t channel, const sLSParamsCropped* crop);
+  int LensShadingModeSet(std::uint64_t channel, eLSMode mode);
+  int ALSEnableSet(std::uint64_t channel, bool enable, eCIspALSMethod method);
+  int ALSCOperationModeSet(std::uint64_t channel, eALSCOpMode mode);
+  int ALSPolynomialTableSet(std::uint64_t channel, std::uint8_t table, std::uint8_t count, std::uint32_t value,
+                            const std::int64_t* coefficients);
+  int ALSTestPatternSet(std::uint64_t channel, eALSTestPattern pattern, bool now);
+  int ALS2ProfileSet(std::uint64_t channel, const sCIspCmdChAls2ProfileSet* profile);
+  int ALSFastmodeEnable(std::uint64_t channel, bool enable);
+  int FlashLSCEnable(std::uint64_t channel, bool enable);
+
+  // Noise and sharpness: commands/NoiseCommands.cpp.
+  int MBNREnable(std::uint64_t channel, eCIspMBNRMode mode, bool chroma, eCIspNoiseReductionUseCase useCase);
   int MBNRConfig(std::uint64_t channel, std::uint8_t luma, std::uint8_t chroma, std::uint8_t level,
                  eCIspNoiseReductionUseCase useCase);
+  int MBNRConfigGet(std::uint64_t channel, eCIspNoiseReductionUseCase useCase, sIspMBNRConfigInfo* info);
+  int MsMBNRM$ConfigGet(std::uint64_t channel, std::uint32_t width, std::uint32_t height, std::uint32_t levels,
+                        sMsMbnrM$ConfigInfo* info);
+  int TFConfig(std::uint64_t channel, std::uint16_t first, std::uint16_t second, bool flag, bool now);
+  int BufConfig(std::uint64_t channel, void* reference, std::uint32_t stride, void* history,
+                std::uint32_t historyStride, std::uint16_t width, std::uint16_t height, eFEPixelFormat format,
+                bool now);
+  int TFEnable(std::uint64_t channel, bool enable, bool now);
+  // Switches the filter off, and has the video flow stop its reference buffers.
+  int TemporalFilterStop(std::uint64_t channel);
+  int TFTNRAverageEnable(std::uint64_t channel, std::uint32_t enable, eCTFAverageMode mode);
+  int TFTNRAverageFrameCountSet(std::uint64_t channel, std::uint32_t frames);
+  // The values are 16.16, and replace the sensor's tuning of the motion table.
+  int CTFParamSet(std::uint64_t channel, const std::uint32_t a[5], const std::uint32_t b[5], const std::uint32_t c[3],
+                  const std::uint32_t d[3]);
+  int SHKnobSet(std::uint64_t channel, std::uint8_t knob, eCIspSharpnessUseCase useCase);
+  int SHKnobGet(std::uint64_t channel, std::uint8_t* knob, eCIspSharpnessUseCase useCase);
+  int NFKnobSet(std::uint64_t channel, std::uint8_t knob);
+  int NFKnobGet(std::uint64_t channel, std::uint8_t* knob);
+  int CNFKnobSet(std::uint64_t channel, std::uint8_t knob);
+  int CNFKnobGet(std::uint64_t channel, std::uint8_t* knob);
+  int CNFEnable(std::uint64_t channel, bool enable, bool forStills);
+  int LuxAdaptationSuspend(std::uint64_t channel, eLATableID id);
+  int LuxAdaptationResume(std::uint64_t channel, eLATableID id);
+  // Fails for a table without points or with more than eight.
+  int LuxAdaptationTableSet(std::uint64_t channel, eLATableID id, const sLATable* table, const sLATableBias* bias);
+  int LuxAdaptationTableGet(std::uint64_t channel, eLATableID id, sLATable* table, sLATableBias* bias);
+  int LuxAdaptationInputModeSet(std::uint64_t channel, eLuxScale scale);
+  int LuxAdaptationInputModeGet(std::uint64_t channel, eLuxScale* scale);
+  int LuxAdaptationOpModeSet(std::uint64_t channel, eLATableID id, eLAOpMode mode);
+
+  // Colour and tone: commands/ColourCommands.cpp.
+  // Only local tone mapping can be locked.
+  int SubBlockLock(std::uint64_t channel, int component, bool lock, bool now);
+  // Unless `read` is set, the entries also become part of the channel's default curve.
+  int GammaMemAccess(std::uint64_t channel, std::uint16_t* table, std::uint16_t start, std::uint16_t read,
+                     std::uint16_t count, bool write, bool now);
+  int CSCCoefficientsSet(std::uint64_t channel, const std::int16_t* coefficients, eAlgoControlFlowType flow, bool now);
+  int CSCConfigSet(std::uint64_t channel, const sCLRProcCSCSettings* settings, eAlgoControlFlowType flow, bool now);
+  int ThumbnailConfigSet(std::uint64_t channel, const sCLRProcHITHThumbnailConfig* config, bool now);
+  int ThumbnailDownsampleSet(std::uint64_t channel, std::uint16_t factorX, std::uint16_t factorY);
+  int LocalHistConfigSet(std::uint64_t channel, eCLRProcHITHLocalHistInputSel input, std::uint16_t blockWidth,
+                         std::uint16_t blockHeight);
+  int HITHStatConfig(std::uint64_t channel, const sCLRProcHITHStatConfig& config);
+  int HITHBufferSizeGet(std::uint64_t channel, std::uint32_t* size);
+  int LTMGridConfig(std::uint64_t channel, int offsetX, int offsetY, std::uint16_t cellWidth, std::uint16_t cellHeight,
+                    bool now);
+  int LTMRGBToneCurveEnable(std::uint64_t channel, bool on);
+  int LTMCompGainConfig(std::uint64_t channel, std::uint16_t intervalX, std::uint16_t intervalY, bool now);
+  int LTMProcModeSet(std::uint64_t channel, eCIspLTMProcMode mode);
+  int LTMMetaDataConfig(std::uint64_t channel, bool paddedGrid);
+  int SqrtToneCurveEnable(std::uint64_t channel, bool enable);
+  int LCEKnobSet(std::uint64_t channel, std::uint8_t knob, eCIspTuningKnobUseCase useCase);
+  int LCEKnobGet(std::uint64_t channel, std::uint8_t* knob, eCIspTuningKnobUseCase useCase);
   int ClrProcOutputFormatSet(std::uint64_t channel, eCIspOutputFormats format, bool compressed);
+  // Kind 2 is the source of the pyramid.
+  int ClrProcCropSet(std::uint64_t channel, const sBTRect* crop, eAlgoControlFlowType kind);
+  // The output starts with that frame, and stops at once.
   int ClrProcOutputEnable(std::uint64_t channel, bool enable, std::uint32_t frame);
 
   // Outputs: commands/OutputCommands.cpp.
@@ -140,10 +244,40 @@ class CAlgoControl : public CMultiFilter {
 
   // The camera as a whole: commands/CameraCommands.cpp.
   int FDSuspend(bool suspend);
-  int Reset(std::uint64_t channel);
+  int VisionResEnable(std::uint64_t channel, bool enable, eAlgoControlVisionResID id);
+  int VisionResCropSet(std::uint64_t channel, const sBTRect* crop, eAlgoControlVisionResID id);
+  int VisionResSizeSet(std::uint64_t channel, std::uint16_t width, std::uint16_t height, eAlgoControlVisionResID id);
+  int PDEEnable(std::uint64_t channel, bool preview, bool still);
+  int SuspendAWB(std::uint64_t channel, bool suspend);
+  // Makes the channels in the mask a group of a master and its slaves; 0 dissolves it.
+  int MSControlEnable(std::uint32_t channelMask);
+  int SlaveCameraProcessingConfig(std::uint64_t channel, eAlgoControlSlaveCamProcMode mode);
   int CameraProcessingConfig(std::uint64_t channel, eCIspCamProcMode mode);
+  int FocusPixelEnable(std::uint64_t channel, bool statistics, bool extraction, bool correction, bool crosstalk,
+                       bool phaseExtraction, bool pixelOutput, bool phaseOutput);
+  int RawPDPEnable(std::uint64_t channel, std::uint8_t enable);
+  int KeyPointConfigSet(std::uint64_t channel, std::uint16_t stepX, std::uint16_t stepY, std::uint16_t width,
+                        std::uint16_t height);
+  int KeyPointConfigGet(std::uint64_t channel, std::uint16_t* stepX, std::uint16_t* stepY, std::uint16_t* width,
+                        std::uint16_t* height);
+  int KeyPointEnableSet(std::uint64_t channel, bool enable);
+  int KeyPointEnableGet(std::uint64_t channel, bool* enable);
   int SetMetaDataRequired(std::uint64_t channel, std::uint32_t section, bool required, eCIspMetaDataUseCase useCase);
+  // Returns when the flow has finished the frame with the last change of the outputs, or the channel stops.
   int WaitOutputStreamChangeReady(std::uint64_t channel);
+  int ManualControlEnable(std::uint64_t channel, eControlType type, eControlMode mode);
+  // Gains and matrix are 4.12, and curves have 257 entries.
+  int ManualControlConfigWB(std::uint64_t channel, const std::uint16_t gains[3], bool forFlash);
+  int ManualControlConfigCCM(std::uint64_t channel, const std::int16_t matrix[9]);
+  int ManualControlConfigGTC(std::uint64_t channel, const std::uint16_t* curve);
+  // The grid has nine rows of `pitch` bytes. A failure leaves the previous grid in place.
+  int ManualControlConfigLTM(std::uint64_t channel, bool withCcm, std::uint16_t pitch, const std::uint16_t* grid);
+  int ManualControlConfigLTMGTC(std::uint64_t channel, const std::uint16_t* curve);
+  int BracketingTuningSet(std::uint64_t channel, const sCIspBracketingTuningInfo* tuning);
+  int BracketingTuningGet(std::uint64_t channel, sCIspBracketingTuningInfo* tuning);
+  int AEMasterSlaveRatioSet(std::uint64_t channel, float ratio);
+  int Reset(std::uint64_t channel);
+  int VIOEnable(std::uint64_t channel, bool enable);
 
   // Statistics. The operations mirror those of CFEStat, for one of a channel's two instances, and `now` has no effect.
   // A command with an instance or an index that does not exist is ignored. The windows:
@@ -268,6 +402,7 @@ class CAlgoControl : public CMultiFilter {
   CDistDrv* distDrv = nullptr;
 
  protected:
+  using Code = eAlgoControlCmd;
   using Channel = sAlgoControlChDescr;
   using Frame = algoctl::Frame;
   using sEntry = CMsgQueue::sEntry;
@@ -588,7 +723,11 @@ class CAlgoControl : public CMultiFilter {
   void BracketTuningApply(Channel& ch, sMetaData& meta);  // TuningParamsUpdate.cpp
   void TopicLevelsSet(bool stillInWork, bool sequenceInWork);
 
-  // commands/OutputCommands.cpp.
+  // commands/.
+  void CmdPropertyWrite(Channel& ch, std::uint32_t id, std::uint32_t value);
+  void StepGo(Channel& ch, std::uint32_t steps);
+  void CmdMSControlEnable(std::uint32_t channelMask);
+  static void ReferenceBuffersStop(Channel& ch);  // those of the temporal filter
   bool GdcConfigRefresh(Channel& ch);
 
   // MultiPass.cpp.

@@ -37,12 +37,6 @@ bool StepAdvance(sAlgoControlChDescr& ch, const sMetaData& meta) {
   return !hueMapOnly;
 }
 
-void TemporalFilterStop(sAlgoControlChDescr& ch) {
-  if (!ch.noise.ctfStopped || ch.noise.ctfStopFlag) ch.link[kVideo].flow->StopCTF(ch.channel, ch.noise.ctfStopFlag);
-  ch.noise.ctfStopFlag = false;
-  ch.noise.ctfStopped = true;
-}
-
 }  // namespace
 
 constinit const sCFSMElem CAlgoControl::channelFSMDefinition[] = {
@@ -210,7 +204,7 @@ void CAlgoControl::NextJobStart(Channel& ch, bool frameDone) {
 int CAlgoControl::FSMChStop(void* descriptor) {
   Channel& ch = ChannelOf(descriptor);
   CAlgoControl& self = *ch.owner;
-  if (ch.IsConnected()) TemporalFilterStop(ch);
+  ReferenceBuffersStop(ch);
   for (FlowLink& link : ch.link) {
     if (!std::exchange(link.running, false)) continue;
     link.flow->StopFlow(ch.channel);

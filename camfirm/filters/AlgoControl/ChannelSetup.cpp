@@ -18,7 +18,6 @@
 #include "camfirm/filters/AlgoControl/AlgoControlLog.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
 #include "camfirm/filters/AlgoControl/FixedTables.h"
-#include "camfirm/service/CPipelineDecimationService.h"
 
 using namespace algoctl;
 
@@ -42,15 +41,6 @@ void TablesLoad(CIspHWRegConfigTq11& image) {
     TableLoad(image, kColours, kColourTable[component], component + 1);
   TableLoad(image, kRescaler0, kRescaleTable);
   TableLoad(image, kRescaler1, kRescaleTable);
-}
-
-// With depth for the preview, the depth engine takes every second frame.
-void DepthDecimationSet(const sAlgoControlChDescr& ch) {
-  CPipelineDecimationService* decimation = CPipelineDecimationService::instance;
-  int index = -1, group = 0;
-  if (decimation)
-    decimation->AddOrModifyOneConfig(CPipelineDecimationService::kDepth, ch.channel, 1, ch.vision.pdeEnPreview ? 2 : 1,
-                                     index, group);
 }
 
 void GainGridInit(Topic<ColourFields>& colour) {

@@ -20,6 +20,14 @@ bool algoctl::IsSlotDue(std::uint32_t slot, std::uint32_t frameNumber, float ste
   return !decimation || decimation->IsSlotReadyToRun(slot, 0, frameNumber, ratio, index, step, group);
 }
 
+void algoctl::DepthDecimationSet(const sAlgoControlChDescr& ch) {
+  CPipelineDecimationService* decimation = CPipelineDecimationService::instance;
+  int index = -1, group = 0;
+  if (decimation)
+    decimation->AddOrModifyOneConfig(CPipelineDecimationService::kDepth, ch.channel, 1, ch.vision.pdeEnPreview ? 2 : 1,
+                                     index, group);
+}
+
 bool algoctl::IsFrontPairInSync(const sAlgoControlChDescr& ch) {
   const CSystemConfigurator* system = CSystemConfigurator::instance;
   return (ch.channel == kFrontChannel || ch.channel == kInfraredChannel) && system && system->FrontPairSyncGet();
@@ -47,7 +55,8 @@ void CAlgoControl::MapColorRange(eCIspVOutputColorRangeModes mode, sCLRProcColor
 
 std::uint32_t CAlgoControl::GetKeySubsampleFactor(const sBTRect& rect, const Channel& ch) const {
   constexpr std::uint32_t kHalvingsMax = 3;
-  const std::uint32_t targetWidth = ch.vision.keyPointConfig[0], targetHeight = ch.vision.keyPointConfig[1];
+  const std::uint32_t targetWidth = ch.vision.keyPointConfig.targetWidth,
+                      targetHeight = ch.vision.keyPointConfig.targetHeight;
   if (!targetWidth || !targetHeight || (rect.width <= targetWidth && rect.height <= targetHeight)) return 0;
 
   const auto distance = [&](std::uint32_t halvings) {

@@ -2,6 +2,7 @@
 #include <array>
 
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/BlackLevelRange.h"
 #include "camfirm/drivers/FE/CFEStatsDrvTq11.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/filters/FESTAT/CFEStatTq6.h"
@@ -116,18 +117,16 @@ int CFEStat::DecimationClipPreserveSet(bool enable) {
 // The levels are widened to 16 bits, and the gain stretches what lies between black and white over that range.
 int CFEStat::BLCConfig(eColorChannel channel, std::uint16_t gain, std::uint32_t black, std::uint32_t secondBlack,
                        std::uint32_t lowClip, std::uint32_t highClip, std::uint32_t white, std::uint32_t bitDepth) {
-  constexpr std::uint32_t kBits = 16;
-  if (!InRange("colour channel", channel, kColourChannels) || !InRange("bit depth", bitDepth, kBits + 1))
+  if (!InRange("colour channel", channel, kColourChannels) ||
+      !InRange("bit depth", bitDepth, BlackLevelRange::kBits + 1))
     return kFailed;
   return Write(eCmd::BLCConfig, kAlwaysApplied, [=](CFEStatTq6& f) {
-    const std::uint32_t shift = kBits - bitDepth;
-    const std::uint32_t wideWhite = white << shift | ShiftRight(white, bitDepth - shift);
+    const BlackLevelRange range(black, secondBlack, white, bitDepth);
     Levels& levels = f.levels_;
-    levels.black[channel] = black << shift;
-    levels.secondBlack[channel] = secondBlack << shift;
-    levels.normalisation[channel] =
-        static_cast<std::uint32_t>(Quotient(std::uint64_t{1} << 32, wideWhite - levels.black[channel] + 1));
-    const auto stretched = static_cast<std::uint16_t>(levels.normalisation[channel] * gain >> 16);
+    levels.black[channel] = range.black;
+    levels.secondBlack[channel] = range.secondBlack;
+    levels.normalisation[channel] = range.reciprocal;
+    const std::uint16_t stretched = range.Stretched(gain);
     GainOffsetClip{channel, stretched, -levels.black[channel], -levels.secondBlack[channel], lowClip, highClip}.WriteTo(
         *f.driver_->BLCDrvGet());
   });

@@ -280,10 +280,10 @@ bool CDSControllerBase::BackEndPropertyWrite(sDSCChannelInfo& info, std::uint32_
       return true;
     case kTileGDC:
       info.tone.distortionCorrected = field(0, 4) != 0;
-      // UNBUILT: algoControl_->TileGDCEnable
+      algoControl_->TileGDCEnable(channel, field(0, 1), field(1, 1), value > 0xF, value > 0xFF);
       return true;
     case kYUVReplay:
-      // UNBUILT: algoControl_->YUVReplayEnable
+      algoControl_->YUVReplayEnable(channel, value != 0);
       return true;
   }
   return false;

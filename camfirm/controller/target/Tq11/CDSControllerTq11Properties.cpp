@@ -124,8 +124,7 @@ int CDSControllerTq11::PropertyRead(std::uint64_t channel, std::uint32_t id, std
       if (CRPCClient::instance) *value = CRPCClient::instance->PropertyAccess(CRPCClient::kPropertyRead, id, *value);
       return 0;
     case kPropertyGroupAlgoControl:
-      // UNBUILT: algoControl_->PropertyRead
-      return 0;
+      return algoControl_->PropertyRead(channel, id, value);
     // UNBUILT: PropertyRead of the owners of these two groups
     case kGroupNeuralEngine:
     case kGroupBlur:

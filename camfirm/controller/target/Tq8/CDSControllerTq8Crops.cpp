@@ -21,8 +21,7 @@ constexpr sRectSize kEvenOrigin = {2, 2};
 
 int CDSControllerTq8::BackEnd1xCropSet(sDSCChannelInfo& info, eBackEndOutput output, const sBTRect& crop) {
   info.output[output].crop1x = crop;
-  // UNBUILT: besProc_->Zoom1xCropSet
-  return 0;
+  return besProc_->Zoom1xCropSet(info.channel, &crop, output);
 }
 
 int CDSControllerTq8::ProcessFESSizeCommand(std::uint64_t channel, std::uint32_t width, std::uint32_t height) {
@@ -115,8 +114,7 @@ int CDSControllerTq8::ProcessYCCCropCommand(std::uint64_t channel, const sCIspRe
     ProcWindowUpdate(info, 1u << PROC_CROP_YCC, 0);
     result = info.capture->ProcWindowSizeSet(channel, PROC_WINDOW_YCC, &stored, nullptr);
   }
-  // UNBUILT: algoControl_->ClrProcCropSet
-  return result;
+  return result | algoControl_->ClrProcCropSet(channel, &stored, ALGOCONTROL_FLOW_VIDEO);
 }
 
 void CDSControllerTq8::ComputeSinglePipelineMaxFESOutputSize(std::uint64_t channel) {

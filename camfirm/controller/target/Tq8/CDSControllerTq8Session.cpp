@@ -8,6 +8,7 @@
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 #include "camfirm/filters/Algorithm/3A/CAWBVorte.h"
 #include "camfirm/filters/Quorlith/CQuorlith.h"
@@ -65,7 +66,7 @@ int CDSControllerTq8::SessionBegin(const CHostCommand& command) {
   const bool synchronised = rear != 0 || front != 0;
   frameHistory_->PropertyWrite(synchronised, CQuorlith::kPropertySyncEnable, 1);
   frameHistory_->MultiCamSessionsCreate(synchronised, session_.groups, session_.groupMask, session_.group);
-  // UNBUILT: algoControl_->MSControlEnable(rear)
+  algoControl_->MSControlEnable(rear);
   return 0;
 }
 

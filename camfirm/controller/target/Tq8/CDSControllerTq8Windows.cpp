@@ -98,6 +98,17 @@ void ComponentSet(CFEStat& statistics, eCFEStatComponent component, const sBTRec
   statistics.ComponentEnable(component, enable, kApplyNow);
 }
 
+// The last thumbnail stays off, and a picture that is too small has none.
+void ColourThumbnailsSet(CAlgoControlNoiClrProc& colour, std::uint64_t channel, bool isLarge) {
+  constexpr std::uint32_t kInputs[] = {2, 4, 5, 6, 0, 6};
+  constexpr std::uint16_t kLast = std::size(kInputs) - 1;
+  for (std::uint16_t index = 0; index <= kLast; ++index) {
+    const sCLRProcHITHThumbnailConfig config = {index, isLarge && index != kLast, eCLRProcHITHThumbnailGenSel{1},
+                                                eCLRProcHITHThumbnailInputSel{kInputs[isLarge ? index : 0]}};
+    colour.ThumbnailConfigSet(channel, &config, kApplyNow);
+  }
+}
+
 }  // namespace
 
 int CDSControllerTq8::FEStatPipeInit(std::uint64_t channel, std::uint32_t, CFEStat* statistics) {
@@ -172,7 +183,7 @@ int CDSControllerTq8::StatWindowsSet(std::uint64_t channel, CFEStat* statistics)
 
   ThumbnailsSet(sensor, *statistics);
   const bool isLarge = FitsThumbnails(info.fes.width >> info.fes.sideBySide, info.fes.height >> info.fes.sideBySide);
-  // UNBUILT: noiseColorProc_->ThumbnailConfigSet
+  ColourThumbnailsSet(*noiseColorProc_, channel, isLarge);
   if (!isLarge) noiseColorProc_->ComponentEnable(channel, dsc::kColorThumbnail, false, false);
   info.capture->PropertyWrite(channel, kPropertyThumbnails, 1);
   statistics->ComponentEnable(CFESTAT_COMPONENT_DPR, false, kApplyNow);

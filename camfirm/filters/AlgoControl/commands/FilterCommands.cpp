@@ -32,11 +32,3 @@ int CAlgoControl::ReProcessingGo(std::uint64_t channel) {
       ch.goPending = true;
   });
 }
-
-int CAlgoControl::PropertyWrite(std::uint64_t channel, std::uint32_t, std::uint32_t) {
-  return Execute(eAlgoControlCmd::PropertyWrite, channel, [](Channel&) {
-    // UNBUILT: the properties
-  });
-}
-
-// UNBUILT: PropertyRead, MSControlEnable and the temporal-filter stop

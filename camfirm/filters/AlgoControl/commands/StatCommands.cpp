@@ -1,5 +1,6 @@
 #include <cstring>
 
+#include "camfirm/common/misc/BlackLevelRange.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/filters/AlgoControl/commands/StatCommand.h"
 
@@ -9,16 +10,10 @@ namespace {
 
 constexpr std::uint32_t kPixelFilters = 8;
 constexpr std::uint32_t k2DFilters = 2;  // in each colour space
-constexpr std::uint32_t kBlcBits = 16;
-constexpr std::uint8_t kShiftMax = 15;  // coordinates have 16 bits
+constexpr std::uint8_t kShiftMax = 15;   // coordinates have 16 bits
 
 bool Is2DFilter(eFEAF2DFitlerColorSpace space, std::uint16_t filter) {
   return space <= FE_AF_BAYER_LUMA && filter < k2DFilters;
-}
-
-// Widens a white level to 16 bits by repeating its top bits.
-std::uint32_t WhiteWidened(std::uint32_t white, std::uint32_t bitDepth) {
-  return white << (kBlcBits - bitDepth) | white >> (2 * bitDepth - kBlcBits) % 32;
 }
 
 void StageConfig(CISPGOCDrv& stage, eColorChannel colour, std::uint16_t gain, std::uint32_t offset,
@@ -114,14 +109,13 @@ int CAlgoControl::StatBLCConfig(std::uint64_t channel, std::uint8_t instance, eC
                                 std::uint32_t black, std::uint32_t secondBlack, std::uint32_t lowClip,
                                 std::uint32_t highClip, std::uint32_t white, std::uint32_t bitDepth) {
   return StatExecute(eAlgoControlCmd::StatBLCConfig, channel, instance, [&](const StatUnit& unit) {
-    if (colour > COLOR_GB || bitDepth > kBlcBits) return;
-    const std::uint32_t shift = kBlcBits - bitDepth;
+    if (colour > COLOR_GB || bitDepth > BlackLevelRange::kBits) return;
+    const BlackLevelRange range(black, secondBlack, white, bitDepth);
     StatInstance& stat = unit.stat;
-    stat.blcOffset0[colour] = black << shift;
-    stat.blcOffset1[colour] = secondBlack << shift;
-    const std::uint32_t range = WhiteWidened(white, bitDepth) - stat.blcOffset0[colour] + 1;
-    stat.blcGainRecip[colour] = Quotient(std::uint64_t{1} << 32, range);
-    unit.Blc().GainSet(colour, stat.blcGainRecip[colour] * gain >> kBlcBits);
+    stat.blcOffset0[colour] = range.black;
+    stat.blcOffset1[colour] = range.secondBlack;
+    stat.blcGainRecip[colour] = range.reciprocal;
+    unit.Blc().GainSet(colour, range.Stretched(gain));
     unit.BlackSubtract(colour, stat.blcOffset0[colour], stat.blcOffset1[colour]);
     unit.Blc().ClipsSet(colour, lowClip, highClip);
   });

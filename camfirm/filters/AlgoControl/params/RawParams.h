@@ -1,6 +1,7 @@
 #pragma once
 
 #include "camfirm/bases/DefectRecords.h"
+#include "camfirm/bases/LensShadingParams.h"
 #include "camfirm/common/misc/Rectangles.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 #include "camfirm/filters/AlgoControl/params/Topic.h"
@@ -151,7 +152,7 @@ struct ShadingFields {
     const sCIspCmdVorteChLSCConfigure* lsParamsFullImage = nullptr;
     const sCIspCmdVorteChFlashLSCConfigure* flashLsParamsFullImage = nullptr;
     bool flashLsParamsValid = false;
-    alignas(8) std::array<std::uint8_t, 64> lsParamsCropped = {};
+    sLSParamsCropped lsParamsCropped;
     bool lensShadingHalfMode = false;
     std::uint32_t lensShadingMode = 0;
   };

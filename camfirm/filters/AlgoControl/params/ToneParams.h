@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include "camfirm/common/AlgoMisc/AlgoMisc.h"
 #include "camfirm/common/misc/Rectangles.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
@@ -57,6 +58,8 @@ struct sCIspBracketingTuningInfo {
 static_assert(sizeof(sCIspBracketingTuningInfo) == 1100);
 
 namespace algoctl {
+
+constexpr std::uint32_t kLtmGridBytesMax = 35328;  // of a grid from the host
 
 // The cells of local tone mapping.
 struct LtmGrid {
@@ -158,6 +161,10 @@ struct HithFields {
   };
 };
 
+inline void ThumbnailsCount(Topic<HithFields>& hith) {
+  hith.hithEnableCount = hith.hithEnable.size() - std::ranges::count(hith.hithEnable, 0);
+}
+
 // Colour conversion, tone curves, local contrast and the sub-band merge.
 struct ColourFields {
   struct Kept {
@@ -214,6 +221,7 @@ struct ManualFields {
   // The indices of manualMode, and the mode in which the values below replace those of the algorithms.
   enum Control { kWhiteBalance, kColourMatrix, kToneCurve, kLtmGrid, kLtmToneCurve, kFlashWhiteBalance, kControls };
   static constexpr std::uint32_t kByHand = 2;
+  static constexpr std::uint32_t kLtmColumns = 8, kLtmRows = 6, kLtmPaddedRows = 9;  // of the grid in pLTMData
 
   using WbGains = std::array<std::uint16_t, 4>;  // red, green, green, blue; 4.12
   using Ccm = std::array<std::int16_t, 9>;       // 4.12, by rows
@@ -233,9 +241,9 @@ struct ManualFields {
 
     std::uint8_t* pLTMData = nullptr;  // on the heap; ParamReset and the record's destructor free it
     std::uint32_t ltmDataCapacity = 0;
-    bool ltmDataFlag = false;
-    std::uint16_t ltmDataCount = 0;
-    bool ltmDataValid = false;
+    bool ltmDataFlag = false;        // the cells have colour matrices
+    std::uint16_t ltmDataCount = 0;  // the pitch, in bytes
+    bool ltmDataValid = false;       // the grid is new to the tone-mapping setup
   };
   struct Run {};
 };

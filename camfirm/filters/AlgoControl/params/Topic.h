@@ -37,6 +37,7 @@ constexpr std::uint32_t kNoFrame = ~0u;       // in place of a frame number
 
 // Indices of the settings that exist once for each use case.
 enum UseCase : std::uint8_t { kUsePreview, kUseStill, kUseAlternative, kUseCases };
+constexpr bool IsUseCase(std::uint32_t index) { return index < kUseCases; }
 using Knobs = std::array<std::uint8_t, kUseCases>;
 constexpr Knobs kNeutralKnobs = Filled<std::uint8_t, kUseCases>(kKnobNeutral);
 

@@ -44,6 +44,13 @@ constexpr sKeypointThresholds DefaultKeyPointThresholds() {
   return set;
 }
 
+struct KeyPointConfig {
+  std::uint16_t targetWidth = 1056;
+  std::uint16_t targetHeight = 756;
+  std::uint16_t stepX = 20;
+  std::uint16_t stepY = 20;
+};
+
 // The vision pipe, key points and the input of the depth engine.
 struct VisionFields {
   static constexpr std::size_t kVisionOutputs = 4;
@@ -88,8 +95,8 @@ struct VisionFields {
     bool keyPointEnable = false;
     bool keyPointActive = false;
     std::array<std::uint16_t, 2> keyPointMargin = {5, 5};
-    std::array<std::uint16_t, 4> keyPointConfig = {1056, 756, 20, 20};  // target width and height, step x and y
-    sKeypointThresholds faceRegionData = DefaultKeyPointThresholds();   // from the key-point filter
+    KeyPointConfig keyPointConfig;
+    sKeypointThresholds faceRegionData = DefaultKeyPointThresholds();  // from the key-point filter
   };
   struct Run {
     std::array<bool, kVisionOutputs> visEnables = {};

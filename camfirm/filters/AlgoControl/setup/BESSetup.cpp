@@ -216,7 +216,9 @@ void Scalers::PyramidFromMainSet(const sBTRect& crop, sRectSize size) {
     target = PyramidNarrowed(target);
   } else if (IsBelowHalfOf(target, source)) {
     target = {source.width / 2, source.height / 2};
-    if (warn_) CLogger::Error("WRN: ", "filters/AlgoControl/CAlgoControlTq11", __LINE__, kAuxScalerLimitWarning);
+    // Every small preview meets this limit, so it is reported only when the pyramid's size changes.
+    if (warn_ && EvenHalf(target) != sRectSize{out_.pyrBaseWidth, out_.pyrBaseHeight})
+      CLogger::Error("WRN: ", "filters/AlgoControl/CAlgoControlTq11", __LINE__, kAuxScalerLimitWarning);
   }
 
   const sRectSize base = EvenHalf(target);

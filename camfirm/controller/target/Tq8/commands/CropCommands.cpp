@@ -184,9 +184,9 @@ struct CDSControllerTq8::CropHandlers {
     return result;
   }
 
-  static int SecondaryScalerSourceSet([[maybe_unused]] Controller& c, CmdContext& command) {
+  static int SecondaryScalerSourceSet(Controller& c, CmdContext& command) {
     const bool cascade = command.info.zoom.cascade = command.Value<std::uint32_t>() == 1;
-    // UNBUILT: algoControl_->AuxSclCascadeEnable
+    c.algoControl_->AuxSclCascadeEnable(command.info.channel, cascade);
     if (CProcWindowService::instance)
       CProcWindowService::instance->AuxSclCascadeEn(static_cast<std::uint8_t>(command.info.channel), cascade);
     return 0;
