@@ -6,7 +6,6 @@
 namespace {
 
 constexpr std::uint32_t kHighPeriodFrames = 2;
-constexpr std::uint16_t kMinMainFlashPercent = 17;
 
 }  // namespace
 
@@ -36,12 +35,14 @@ void CStrobeDriver::GetWhitePointProjector(std::uint32_t, float* intensity, floa
   *calibration = {};
 }
 
+void CStrobeDriver::CurrentLimit::Set(bool asPercent, std::uint16_t value) {
+  const std::uint32_t fixed = std::uint32_t{value} << 8;
+  percent = asPercent ? fixed : kOne;
+  if (!asPercent) max = fixed;
+}
+
 int CStrobeDriver::LEDMainFlashCurrentLimitSet(std::uint16_t percent, std::uint16_t limit) {
-  const std::uint32_t fixed = std::uint32_t{limit} << 8;
-  if (!percent)
-    mainFlash_ = {.max = fixed, .percent = kOne};
-  else if (limit >= kMinMainFlashPercent)
-    mainFlash_.percent = fixed;
+  if (!percent || limit >= kMinMainFlashPercent) mainFlash_.Set(percent, limit);
   return limit & 0xFF;
 }
 

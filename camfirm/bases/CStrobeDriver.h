@@ -24,7 +24,7 @@ class CStrobeDriver : public CDeviceDriverPeripheral {
   void PowerRailUpdate(const sPowerRailInfo* rails) override { powerRails_ = *rails; }
   void PowerOff() override = 0;
   virtual void Resume() {}
-  bool IsPowerOn() const { return powerOn_; }
+  virtual bool IsPowerOn() const { return powerOn_; }
   virtual void SetLEDType(eFlashLEDType type, std::uint16_t option) {}
   virtual eFlashLEDType GetLEDType() const { return LED_TYPE_NONE; }
   void ModuleConfigSet(std::uint8_t config) { moduleConfig_ = config; }
@@ -158,9 +158,12 @@ class CStrobeDriver : public CDeviceDriverPeripheral {
 
  protected:
   static constexpr std::uint32_t kOne = 0x1'0000;
+  static constexpr std::uint16_t kMinMainFlashPercent = 17;  // 8.8
 
   // Both in 16.16 fixed point.
   struct CurrentLimit {
+    void Set(bool asPercent, std::uint16_t value);  // The value is 8.8. A new maximum holds in full.
+
     std::uint32_t max;
     std::uint32_t percent = kOne;
   };

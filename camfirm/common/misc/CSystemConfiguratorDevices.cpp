@@ -8,6 +8,7 @@
 #include "camfirm/drivers/I2C/CSMBusControllerDummy.h"
 #include "camfirm/drivers/POWER/CPowerSupplyAlt.h"
 #include "camfirm/drivers/POWER/Dorvik/CPowerSupplyDorvik.h"
+#include "camfirm/drivers/STROBE/CStrobeLM3566.h"
 #include "camfirm/drivers/STROBE/CStrobeVemmo.h"
 #include "camfirm/ffw64_rtxc/board/Processor.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -80,7 +81,7 @@ CPowerSupply* CSystemConfigurator::PowerDiscoverSMB(const char* name, CObject* p
 CStrobeDriver* CSystemConfigurator::StrobeConfiguratorGet(CSMBusController* bus, const char* name,
                                                           std::uint16_t sensorId, std::uint64_t channel) {
   if (std::ranges::count(kWithFlash, sensorId))
-    return OfType(nullptr, LED_TYPE_TWO_COLOR);  // UNBUILT: CStrobeLM3566::IsAttached(bus, name, this, channel)
+    return OfType(CStrobeLM3566::IsAttached(bus, name, this, channel), LED_TYPE_TWO_COLOR);
   if (sensorId == kWithProjector)
     return OfType(nullptr, LED_TYPE_PROJECTOR);  // UNBUILT: CStrobeDrelt::IsAttached(bus, name, this, channel)
   if (sensorId == kWithLaser) return nullptr;    // UNBUILT: CStrobeGarvex::IsAttached(bus, name, this, channel)

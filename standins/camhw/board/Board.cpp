@@ -12,11 +12,16 @@ Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene
   } chips[] = {
       {0, PowerChip::kAddress, power},
       {3, CapacitanceChip::kAddress, capacitance},
+      {3, FlashChip::kAddresses[0], flash[0]},
+      {3, FlashChip::kAddresses[1], flash[1]},
       {0, wide.sensor.model.address, wide.sensor},
       {0, FocusChip::kAddress, wideFocus},
   };
   for (const auto& row : chips) bus(row.bus).attach(row.address, row.chip);
-  wide.completeShot = [this](Shot& shot) { shot.lensCode = wideFocus.code(); };
+  wide.completeShot = [this](Shot& shot) {
+    shot.lensCode = wideFocus.code();
+    shot.flashMilliamps = flash[0].milliamps(shot.strobe) + flash[1].milliamps(shot.strobe);
+  };
 }
 
 }  // namespace camhw

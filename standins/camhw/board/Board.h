@@ -2,6 +2,7 @@
 
 #include "standins/camhw/board/Camera.h"
 #include "standins/camhw/board/CapacitanceChip.h"
+#include "standins/camhw/board/FlashChip.h"
 #include "standins/camhw/board/FocusChip.h"
 #include "standins/camhw/board/PowerChip.h"
 #include "standins/camhw/isp/I2CController.h"
@@ -20,6 +21,7 @@ struct Board {
   I2CController i2c[I2CController::kCount];
   PowerChip power;
   CapacitanceChip capacitance;
+  FlashChip flash[2];
   Camera wide;  // on channel 0
   FocusChip wideFocus;
 };

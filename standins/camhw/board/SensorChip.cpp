@@ -12,6 +12,7 @@ enum Register : std::uint16_t {
   kFrameCounter = 0x0018,
   kModeSelect = 0x0100,
   kSoftwareReset = 0x0103,
+  kFlashTrigger = 0x0340,  // Like an exposure it acts on the frame after the next, and on all until it is cleared.
   kPageLoad = 0x3200,
   kPageStatus = 0x3201,
   kPageNumber = 0x3202,
@@ -61,6 +62,7 @@ void SensorChip::startFrame() {
   shot.readoutStart = static_cast<double>(clock_.now()) / Clock::kHz;
   shot.readoutSeconds = seconds(get(model.outputHeight));
   shot.exposureSeconds = std::exchange(runningExposure_, exposureSeconds());
+  shot.strobe = std::exchange(runningStrobe_, registers[kFlashTrigger] == 1) && registers[kFlashTrigger] == 1;
   shot.gain = gain();
   registers[kFrameCounter] = static_cast<std::uint8_t>(++frames);
 

@@ -56,6 +56,7 @@ class SensorChip : public WideRegisters {
   machine::Clock& clock_;
   std::optional<machine::Clock::Key> nextFrame_;
   double runningExposure_ = 0;  // of the next frame, seconds
+  bool runningStrobe_ = false;
 };
 
 SensorChip::Model imx405();

@@ -13,6 +13,7 @@ struct Shot {
   double exposureSeconds = 0;
   double gain = 1;                 // analogue times digital
   std::optional<double> lensCode;  // nothing for a fixed-focus camera, which is always sharp
+  bool strobe = false;             // The sensor's flash output was high during the exposure.
   double flashMilliamps = 0;
   double stabiliserDegrees = 0;  // the yaw that the lens's shift takes back
 };

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+#include "standins/machine/I2CBus.h"
+
+namespace camhw {
+
+// An LM3566 with its two LEDs. Its fault flags clear when they are read.
+class FlashChip : public machine::I2CRegisters {
+ public:
+  static constexpr std::uint8_t kAddresses[] = {0x63, 0x67};
+  enum Register { kEnable = 0x01, kFlashCodes = 0x03, kTorchCodes = 0x05, kFlags = 0x0A, kRevision = 0x0C };
+
+  FlashChip();
+
+  std::uint8_t readRegister(std::uint8_t number) override;
+  void writeRegister(std::uint8_t number, std::uint8_t value) override;
+
+  // Through both LEDs together, with the strobe input high or low.
+  double milliamps(bool strobe) const;
+
+  using I2CRegisters::registers_;
+  std::function<void(std::uint8_t number, std::uint8_t value)> onWrite;  // for tests that watch the order
+};
+
+}  // namespace camhw
