@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "camfirm/bases/GeneralProcess.h"
+#include "camfirm/bases/ProjectorRecords.h"
 #include "camfirm/bases/sAEMetaData.h"
 #include "camfirm/bases/sAFMetaData.h"
 #include "camfirm/bases/sAWBMetaData.h"
@@ -39,17 +40,16 @@ struct sFlashMetaData {
   std::uint32_t preflashStrength;  // 8.8
   std::uint16_t flashGain;         // 8.8
   std::uint16_t frameCount;
-  std::uint8_t mainFlashFrame;
   std::uint32_t aeResult[2];
   std::uint32_t aePhase;
   std::uint32_t awbPhase;
   std::uint32_t strobePhase;
   std::uint8_t preflashActive;
   std::uint8_t option;
-  float whitePointX;
-  float whitePointY;
+  float whitePointX;  // The intensity, from 0 to 1.
+  float whitePointY;  // The warm LED's share of the current.
   std::uint32_t ledType;
-  std::uint32_t ledCalibration;
+  sPerModuleLEDCalibData ledCalibration;
   std::uint32_t commandValue;
 };
 
@@ -258,7 +258,7 @@ struct sMetaData {
 
   // Flash and projector.
   sFlashMetaData flash;
-  std::uint8_t flashActive;  // The strobe fired during the exposure.
+  std::uint8_t flashActive;  // The frame is the one that the main flash lit.
   std::uint16_t flashValue;
   std::uint32_t flashFrameIndex;
   std::uint8_t flashSecondOutput;  // The frame history sends the flash frame for the second time.

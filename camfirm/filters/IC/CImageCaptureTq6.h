@@ -621,6 +621,32 @@ class CImageCaptureTq6 : public CICBase {
 
   // Flash: CImageCaptureTq6Flash.cpp.
   static const sCFSMElem flashFSMDefinition[];
+  void FSMFlashOffFrameDone();
+  void FSMFlashPreflash1Start();
+  void FSMFlashPreflashCommon();
+  void FSMFlashPreflash1AEUpdate();
+  void FSMFlashPreflash1AWBUpdate();
+  void FSMFlashPreflash2Start();
+  void FSMFlashPreflashAFUpdate();
+  void FSMFlashPreflash2AEUpdate();
+  void FSMFlashPreflash2AWBUpdate();
+  void FSMPreflashDone();
+  void FSMPMainflashDelayDone();
+  void FSMPMainflashAEDone();
+  void FSMFlashMainFlashSettingApplied();
+  void FSMFlashMainFlash1FrameDone();
+  void FSMFlashMainFlash1Done() { FSMFlashMainFlash1Done2AWB(); }
+  void FSMFlashMainFlash1Done2AWB();
+  void FSMFlashMainFlash2FrameDone();
+  void FSMFlashMainFlash2Done();
+  sMetaData& FlashRecord();
+  sFlashMetaData& FlashStatus();
+  void MainFlashFrameSet(bool lit);
+  void MainFlashFrameRequest();
+  void MainFlashArm(CStrobeDriver& strobe);
+  void FlashOutputProgram(CImageSensor& sensor);
+  bool FlashSwitchesOis() const;
+  void FlashTimerStart(std::uint32_t milliseconds);
 
   // Switches of the sensor's context: CImageCaptureTq6Context.cpp.
   static const sCFSMElem contextSwitchFSMDefinition[];

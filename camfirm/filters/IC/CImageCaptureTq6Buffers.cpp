@@ -91,6 +91,7 @@ void CImageCaptureTq6::RecordDefaultsFill(sMetaData& record) {
   record.flash.preflashStrength = record.flash.flashGain = kUnityGain;
   record.flash.aePhase = record.flash.awbPhase = record.flash.strobePhase = 1;
   flash_.status = record.flash;
+  flash_.mainFlashFrame = 0;
   std::ranges::copy(frame_.fovScale, record.fovRatios);
 
   sAEMetaData& ae = record.ae;

@@ -28,7 +28,7 @@ eIcEvent ModeEvent(eStreamingMode mode) {
 }  // namespace
 
 bool CImageCaptureTq6::IsCaptureRequested() const {
-  return record_->ae.bktValid || record_->captureRequested || record_->flash.mainFlashFrame;
+  return record_->ae.bktValid || record_->captureRequested || record_->flashActive;
 }
 
 void CImageCaptureTq6::ProcessAtSOF() {
@@ -235,6 +235,7 @@ void CImageCaptureTq6::SifDmaFrameSend() {
   frame_.sent = false;
   MetaBufferGet();
   record_->flash = flash_.status;
+  record_->flashActive = flash_.mainFlashFrame;
 }
 
 void CImageCaptureTq6::FrameStatusReport() {

@@ -7,7 +7,12 @@
 
 // The flash sequence.
 struct IcFlashState {
-  sFlashMetaData status = {};  // Stands in for the frame record's while the sensor interface writes the frames.
+  // These two stand in for the frame record's while the sensor interface writes the frames.
+  sFlashMetaData status = {};
+  std::uint8_t mainFlashFrame = 0;
+
+  std::uint16_t countdown = 0;  // The frames of the main flash that are left.
+  bool oisSwitched = false;
   std::uint8_t afDone = 0;
   bool acknowledgeAfterFlash = false;  // CapturePrepare waits for the flash timer.
 

@@ -158,6 +158,7 @@ struct Open : Base {
   using Base::Base;
   using Base::CommandFind, Base::commands_, Base::devices_, Base::errors_, Base::frame_, Base::fsm_, Base::module_,
       Base::pair_;
+  using Base::flashFsm_, Base::projector_, Base::SignalFlashAFDone;
   using Base::pause_, Base::record_, Base::saved_, Base::sideData_, Base::stream_, Base::timers_, Base::Trigger;
 
   int Do(std::function<void()> work, int timeout = kWaitForever) {
