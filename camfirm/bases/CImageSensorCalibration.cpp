@@ -4,6 +4,7 @@
 
 #include "camfirm/bases/CImageSensor.h"
 #include "camfirm/drivers/NVMParser/CNVStorageKinds.h"
+#include "camfirm/drivers/NVMParser/NvmNumbers.h"
 
 namespace {
 
@@ -67,13 +68,7 @@ void CImageSensor::ColorCalTake(CNVStorageColorCal& color) {
 }
 
 std::uint8_t CImageSensor::ComputeCRC8(const std::uint8_t* data, std::size_t length, std::uint8_t polynomial) {
-  const int feedback = polynomial << 1 | 1;
-  std::uint8_t crc = 0;
-  for (std::size_t i = 0; i < length; ++i) {
-    crc ^= data[i];
-    for (int bit = 0; bit < 8; ++bit) crc = static_cast<std::uint8_t>(crc << 1 ^ (crc & 0x80 ? feedback : 0));
-  }
-  return crc;
+  return Nvm::ComputeCRC8(data, length, polynomial);
 }
 
 void CImageSensor::StaticDefectTableGet(std::uint32_t, sCImageSensorStaticDefecTableInfo* info, std::uint32_t* count,

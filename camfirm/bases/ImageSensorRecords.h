@@ -67,11 +67,11 @@ struct sCImageSensorModuleInfo {
   std::uint16_t integratorPlantCode = 0;
   sModulePart actuator;
   sModulePart lens;
-  sModulePart ircf;   // infrared cut filter
-  sModulePart focus;  // discovery looks for a focus actuator only when this is present
-  sModulePart led;    // and for a flash only when this is
-  sModuleColorRatios colorCal[2];
-  std::uint8_t colorCalMode = 0;      // which of the two is filled
+  sModulePart ircf;                   // infrared cut filter
+  sModulePart focus;                  // discovery looks for a focus actuator only when this is present
+  sModulePart led;                    // and for a flash only when this is
+  sModuleColorRatios colorCal[2];     // 16384 is 1.0
+  std::uint8_t colorCalMode = 0;      // which of the two is filled; 1 is the absolute calibration
   std::uint16_t afInfinityLimit = 0;  // DAC codes
   std::uint16_t afMacroLimit = 0;
   std::uint16_t afThirdLimit = 0;
@@ -199,4 +199,4 @@ enum eImageSensorInterface : std::uint32_t { SENSOR_INTERFACE_MIPI = 0, SENSOR_I
 enum eImageSensorBinningType : std::uint32_t {};
 enum eImageSensorDataType : std::uint32_t {};
 enum eImageSensorEmbeddedDataType : std::uint32_t { SENSOR_EMBEDDED_NONCE = 0 };
-enum eLensApsCalibrationSource : std::uint32_t {};
+enum eLensApsCalibrationSource : std::int32_t { APS_CAL_AUTOMATIC = 0, APS_CAL_SINGLE = 1, APS_CAL_BRACKET = 2 };

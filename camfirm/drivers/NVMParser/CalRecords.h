@@ -99,7 +99,8 @@ struct sApsCalData {
   std::int16_t coil_res = 0, coil_init_temp = 0;
 
   // The effective (EFL) and the principal focal length (PFL), and the sensor's readings there.
-  float aps_EFL = 0, aps_EFL_Model_T = 0, aps_PFL_T = 0, EFL_Model_Temp_COE = 0;
+  std::int32_t aps_EFL = 0;  // mm, 16.16
+  float aps_EFL_Model_T = 0, aps_PFL_T = 0, EFL_Model_Temp_COE = 0;
   std::int16_t aps_W_ADC_PFL = 0, aps_E_ADC_PFL = 0;
   float aps_PFL_temp = 0, pflZEstimate = 0;
   std::uint16_t apsNeutralW = 0, apsNeutralE = 0;
@@ -127,6 +128,7 @@ struct sApsCalData {
   float ois_inter_c[6] = {}, ois_inter_b0 = 0, ois_inter_b1 = 0, ois_inter_c_M[6] = {};  // M: at the macro end
   float ois_inter_tele_c[6] = {}, ois_inter_tele_c_M[6] = {};
   float Bz_emCoupling_p_Delta = 0, Bz_emCoupling_n_Delta = 0;
+  std::uint16_t emCouplingCodeP = 0, emCouplingCodeN = 0;
   float UT_AF_emCOupling_Delta = 0, Cross_AF_emCoupling_C0 = 0, Cross_AF_emCoupling_C1 = 0;
   float aps_vcm_c_mAum[4] = {}, aps_vcm_c_ummA[4] = {};
   std::uint16_t apsDeltaValid = 0;
@@ -135,21 +137,28 @@ struct sApsCalData {
   // End stops and the linear region between them.
   std::uint16_t endstop_MI_W = 0, endstop_MI_E = 0;
   float endstop_temp_W = 0, endstop_temp_E = 0;
-  float linear_zLaser_BottomLin = 0, linear_zLaser_TopLin = 0;
+  std::int32_t linear_zLaser_BottomLin = 0, linear_zLaser_TopLin = 0;  // 24.8
   std::int16_t endstop_MI_Delta = 0;
   float endstop_APS_Delta_temp = 0;
+  std::uint16_t apsAuxCode3 = 0;  // a fourth reading at the end stop, and its temperature
+  float apsAuxValue3 = 0;
 
   std::uint16_t pflDac = 0;
   float EFL_Temp_Delta = 0, PFL_Temp_Delta = 0;
-  std::uint32_t EFL = 0;  // mm, 16.16
+  std::int32_t EFL = 0;  // mm, 16.16
   float singleModulePFL = 0, pflChartDistance = 0;
+  std::int32_t apsAuxQ8 = 0;  // a temperature coefficient of the PFL, 24.8
   std::int16_t bottomEndStopZDAC = 0, topEndStopZDAC = 0;
 
   // Measurements on five charts. Distances are mm.
   float chartZEstimate[5] = {}, chartDistance[5] = {};
+  float apsOpticalOffset = 0;  // mm
   std::int16_t chartFocusDAC[5] = {};
   std::uint16_t infdPeak = 0, mcupPeak = 0, peak3 = 0;
   float afCalChartDistance = 0;
+  // The conditions under which the two peaks were found.
+  float APS_sensor_infinity_temp = 0, APS_sensor_macro_temp = 0;
+  float APS_infinity_ChartDistance = 0, APS_macro_ChartDistance = 0;
 
   std::uint16_t vcmStartStepDAC = 0;
   std::uint8_t vcmStartStepValid = 0;
@@ -172,6 +181,25 @@ struct sApsCalData {
   std::uint8_t viscoElasticValid = 0;
   std::uint8_t viscoElasticValid2 = 0;  // The open loop may use these values.
   std::uint8_t apsAuxFlag = 0;          // The second set is a measurement of its own.
+
+  // What the parsers choose for the module's camera project.
+  std::uint8_t apsFeatureFlagA = 0;  // multiplies the inner loop's gain
+  std::uint8_t apsFeatureFlagB = 0;  // afResQScale applies
+  std::uint8_t apsFeatureFlagC = 0;  // Ringing control stays on during the end-stop calibration.
+  std::uint8_t apsFeatureFlagD = 0;
+  std::uint8_t apsModeFlagA = 0;  // That calibration steps in the positive direction.
+  std::uint8_t apsModeFlagB = 0;
+  float afResQScale = 0;                                // a factor on the sensitivity,
+  float apsLimitFactorLow = 0, apsLimitFactorHigh = 0;  // and its bounds
+  std::uint16_t apsAuxCount = 0;                        // the sensor's reading at the second end stop
+  std::int32_t apsAuxValue = 0;
+
+  // Values that are only handed on: two from distortion sections of revision 3, the others from the IMX405's module.
+  std::uint16_t distortionAuxCode = 0;
+  float distortionAuxValue = 0;
+  float apsBlockCoefA[4] = {}, apsBlockCoefB[4] = {};
+  std::uint16_t apsBlockDac[2] = {};
+  float apsNvmHalf[2] = {}, apsBlockHalf[2] = {};
 };
 
 // The host reads the two records below whole. Their doubles lie four bytes off their alignment, so take no pointers to
@@ -192,6 +220,8 @@ static_assert(sizeof(sDistortionChartC3) == 208);
 // The lens distortion of one camera. The version chooses the layout.
 struct sDistortionCalData {
   static constexpr std::uint32_t kFirstChartVersion = 0xC301;
+  static constexpr std::uint32_t kWemsaVersion = 0xC302;
+  static constexpr std::uint32_t kDrumkaV2Version = 0xC304;
   static constexpr std::uint32_t kLastChartVersion = 0xC305;
   static constexpr std::uint32_t kPolynomialVersion = 0xC306;
   static constexpr std::uint32_t kSensorVersion = 0xC401;  // one sensor driver's own layout
@@ -294,7 +324,9 @@ struct sExtBaseCalData {
   struct SensorLayout {
     Pose<double> pose;
     double values[7];
-    std::uint8_t flag;
+    std::uint32_t vasku_calibration_posture;
+    std::uint8_t reserved[252];
+    char vasku_SN[18];
   };
 
   std::uint32_t version;
@@ -311,5 +343,6 @@ static_assert(sizeof(sExtBaseCalData) == 384);
 static_assert(offsetof(sExtBaseCalData, singleSet.teleAPSOffset) == 292);
 static_assert(offsetof(sExtBaseCalData, wideAndTele.refTemp) == 356);
 static_assert(offsetof(sExtBaseCalData, cameraPairs.coordinateModel) == 136);
+static_assert(offsetof(sExtBaseCalData, sensor.vasku_SN) == 364);
 
 #pragma pack(pop)

@@ -1,0 +1,290 @@
+#include "camfirm/drivers/NVMParser/NVMParserDualCameraV2/DistortionSections.h"
+
+#include <cstdio>
+#include <memory>
+#include <optional>
+
+#include "camfirm/common/misc/Platform.h"
+#include "camfirm/drivers/NVMParser/SharedSections.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+
+using namespace Nvm;
+
+struct CNVMParserDistCal_H2::Revision {
+  const char* className;
+  const char* logSource;
+  int projectErrorLine;
+  std::uint16_t pixelSize;  // its offset
+  std::uint16_t bytes;
+  bool knowsProject53 = false;
+  bool printsInFull = false;  // with 15 digits, and with the radius
+};
+
+namespace {
+
+constexpr CNVMParserDistCal_H2::Revision kRevision1 = {.className = "CNVMParserDistCal_H2V1",
+                                                       .logSource = NVM_SECTION_SOURCE("CNVMParserDistCal_H2V1"),
+                                                       .projectErrorLine = 110,
+                                                       .pixelSize = 437,
+                                                       .bytes = 439,
+                                                       .printsInFull = true};
+constexpr CNVMParserDistCal_H2::Revision kRevision4 = {.className = "CNVMParserDistCal_H2V4",
+                                                       .logSource = NVM_SECTION_SOURCE("CNVMParserDistCal_H2V4"),
+                                                       .projectErrorLine = 119,
+                                                       .pixelSize = 275,
+                                                       .bytes = 288,
+                                                       .knowsProject53 = true};
+constexpr CNVMParserDistCal_H2::Revision kRevision6 = {.className = "CNVMParserDistCal_H2V6",
+                                                       .logSource = NVM_SECTION_SOURCE("CNVMParserDistCal_H2V6"),
+                                                       .projectErrorLine = 110,
+                                                       .pixelSize = 437,
+                                                       .bytes = 447};
+
+// The section of the first generation. Arrays of four are by chart.
+struct ChartSection {
+  static constexpr int kCharts = 4, kPositions = 5, kInFocus = 2;
+
+  U8 revision, unused0;
+  F16 errorMean, errorMax;
+  F32 efl;
+  F24 radius, dis_oc_x, dis_oc_y, oc_x, oc_y;
+  Coefficients<7> base, dynamic, baseInverse, dynamicInverse;
+  F24 magnificationCentre[kCharts][2];
+  F32 pfl[kCharts][kPositions];
+  S16 dac[kCharts][kPositions];
+  U8 unused1[16];
+  F16 zEstimate[kPositions - 1][kCharts];  // The fifth position's are read from the coil terms behind them.
+  S16 coilTerms[kCharts][2];
+  F32 apsModelLinearM, apsModelLinearB, apsOpticalOffset;
+  F24 tempCo_um_degC, tempCo_mA_ohm, tempCo_um_ohm;
+  struct TemperaturePoint {
+    F32 efl;
+    F16 current, resistance;
+    F24 position;
+    F16 temperature;
+  } first, change;
+  F16 pixelSize;
+};
+static_assert(offsetof(ChartSection, zEstimate) == 345 && sizeof(ChartSection) == 442);
+
+struct ProjectDefaults {
+  OutputWindows windows;
+  float pixelSize;  // µm
+};
+
+std::optional<ProjectDefaults> DefaultsOf(std::uint32_t project, bool knowsProject53) {
+  constexpr OutputWindows kPlatform196 = {{640, 640}, {512, 512}, {400, 400}};
+  constexpr OutputWindows kTele = {{640, 640}, {480, 480}, {360, 360}};
+  constexpr OutputWindows kLarge = {{1224, 1224}, {936, 936}, {720, 720}};
+  const bool platform196 = PlatformId() == 196;
+  if (project == kWideKJQ) return {{platform196 ? kPlatform196 : kWideWindows, 1.4f}};
+  if (project == kTele54) return {{kTele, 1.0f}};
+  if (project == kProject40) return {{platform196 ? kPlatform196 : kLarge, 1.0f}};
+  if (project == kProject53 && knowsProject53) return {{kLarge, 0.9f}};
+  return std::nullopt;
+}
+
+// The optical offset in mm is the mean over the charts of the image distance less the lens's position. The image
+// distance is taken to be the focal length, except for the nearest of four charts, where the lens equation gives it.
+float OpticalOffset(const PolynomialSection& stored) {
+  constexpr double kNearestChartPerMillimetre = 0.008189136291795305;
+  const float efl = stored.efl;
+  const auto position = [&](int chart) { return stored.chartPflZEstimate[chart] / 1000; };
+  if (stored.chartPflZEstimate[3].bits == 0)
+    return ((efl - position(0)) + (efl - position(1)) + (efl - position(2))) / 3;
+  const auto nearest = static_cast<float>(1 / (1 / efl - kNearestChartPerMillimetre) - position(0));
+  return ((efl - position(1)) + nearest + (efl - position(2)) + (efl - position(3))) * 0.25f;
+}
+
+void CreationLog(const char* className, Bytes section) {
+  CLogger::Print("%s pDistCal = %p version = 0x%x\n", className, section.Address(), section[0]);
+}
+
+void ExtensionLog(const char* className, Bytes section, int base) {
+  CLogger::Print("%s pDistCal = %p version = 0x%x, NOTE extends on version 0x%x\n", className, section.Address(),
+                 section[0], base);
+}
+
+}  // namespace
+
+CNVMParserDistCalV5::CNVMParserDistCalV5(const Origin& origin) : CNVMParserDistCalBase(origin) {
+  CreationLog("CNVMParserDistCalV5", pNVM);
+}
+
+void CNVMParserDistCalV5::ParseDistCalData(sDistortionCalData* record) const {
+  constexpr int kSlotOfChart[] = {0, 1, 2, 4};  // There is no chart at 1500 mm.
+  constexpr int kOrders = 7;
+  const auto stored = pNVM.As<ChartSection>();
+  record->version = sDistortionCalData::kLastChartVersion;
+  sDistortionCalData::ChartLayout& out = record->charts;
+  out.error_reprojection_mean = stored.errorMean;
+  out.error_reprojection_max = stored.errorMax;
+  out.efl = stored.efl;
+  out.radius = stored.radius;
+  out.dis_oc_x = stored.dis_oc_x;
+  out.dis_oc_y = stored.dis_oc_y;
+  out.oc_x = stored.oc_x;
+  out.oc_y = stored.oc_y;
+  for (int i = 0; i < kOrders; ++i) {
+    out.base_approx_coef[i] = stored.base[i];
+    out.dynamic_approx_coef[i] = stored.dynamic[i];
+    out.base_approx_inverse_coef[i] = stored.baseInverse[i];
+    out.dynamic_approx_inverse_coef[i] = stored.dynamicInverse[i];
+  }
+  for (int chart = 0; chart < ChartSection::kCharts; ++chart)
+    ParseDistChartData(&out.chart[kSlotOfChart[chart]], chart);
+  record->calSensorTemp = out.chart[2].focus_sensor_temp[ChartSection::kInFocus];
+
+  out.aps_model_linear_m = stored.apsModelLinearM;
+  out.aps_model_linear_b = stored.apsModelLinearB;
+  out.apsOpticalOffset = stored.apsOpticalOffset;
+  out.lensTempEFLTempCo_um_degC = stored.tempCo_um_degC;
+  out.lensTempEFLTempCo_mA_ohm = stored.tempCo_mA_ohm;
+  out.lensTempEFLTempCo_um_ohm = stored.tempCo_um_ohm;
+  out.lensTempT1EFLmm = stored.first.efl;
+  out.lensTempT1Bz_mA = stored.first.current;
+  out.lensTempT1AFRESohm = stored.first.resistance;
+  out.lensTempT1ze_um = stored.first.position;
+  out.lensTempT1degC = stored.first.temperature;
+  out.lensTempChangeEFLmm = stored.change.efl;
+  out.lensTempChangeBz_mA = stored.change.current;
+  out.lensTempChangeAFRESohm = stored.change.resistance;
+  out.lensTempChangeze_um = stored.change.position;
+  out.lensTempChangedegC = stored.change.temperature;
+  out.pixSize_um = stored.pixelSize;
+  record->pixSize_nm = out.pixSize_um * 1000;
+}
+
+void CNVMParserDistCalV5::ParseDistChartData(sDistortionChartC3* chart, int index) const {
+  const auto stored = pNVM.As<ChartSection>();
+  chart->mag_oc_x = stored.magnificationCentre[index][0];
+  chart->mag_oc_y = stored.magnificationCentre[index][1];
+  for (int position = 0; position < ChartSection::kPositions; ++position) {
+    chart->focus_pfl[position] = stored.pfl[index][position];
+    chart->focus_dac[position] = stored.dac[index][position];
+    chart->focus_pfl_zestimate[position] =
+        pNVM.As<F16>(offsetof(ChartSection, zEstimate) + (position * ChartSection::kCharts + index) * sizeof(F16));
+  }
+  chart->focus_sensor_temp[ChartSection::kInFocus] = stored.zEstimate[3][index];
+  chart->wexol_b1 = stored.coilTerms[index][0];
+  chart->wexol_b2 = stored.coilTerms[index][1];
+}
+
+int CNVMParserDistCalV5::GetAPSCalData(sApsCalData* aps) const {
+  const auto stored = pNVM.As<ChartSection>();
+  const bool fixedModel = aps->cameraModule == kWideXKQ && aps->cameraVersion == 27;
+  aps->dynamicDistortionFactor_m = fixedModel ? std::bit_cast<float>(0x3AB7'BB3C) : stored.apsModelLinearM;
+  aps->dynamicDistortionFactor_b = fixedModel ? std::bit_cast<float>(0x4084'7208) : stored.apsModelLinearB;
+  if (aps->cameraModule == kWide25 && aps->cameraVersion == 14) aps->EFL_Model_Temp_COE = stored.tempCo_um_degC;
+  aps->EFL = ToQ16(stored.efl);
+  aps->pflZEstimate = stored.zEstimate[0][2];
+  aps->apsOpticalOffset = stored.apsOpticalOffset;
+  for (std::size_t i = 0; i < std::size(kChartOfEntry); ++i) {
+    aps->chartZEstimate[i] = stored.zEstimate[0][kChartOfEntry[i]];
+    aps->chartFocusDAC[i] = stored.dac[kChartOfEntry[i]][ChartSection::kInFocus];
+  }
+  return 0;
+}
+
+CNVMParserDistCal_H2::CNVMParserDistCal_H2(const Origin& origin, const Revision& revision)
+    : CNVMParserDistCalBase(origin), revision_(revision) {
+  CreationLog(revision.className, pNVM);
+}
+
+void CNVMParserDistCal_H2::ParseDistCalData(sDistortionCalData* record) const {
+  const std::uint32_t project = container_.GetBuildInfoCameraProject();
+  if (const auto defaults = DefaultsOf(project, revision_.knowsProject53))
+    defaults->windows.StoreIn(record);
+  else
+    UnsupportedProjectLog(revision_.logSource, __func__, project, revision_.projectErrorLine);
+  PolynomialDecode(pNVM, modelNumber, record);
+  PixelSizeDecode(revision_.pixelSize, record);
+  record->polynomial.pixelScale = project == kProject40 ? 0.5 : 1.0;
+}
+
+void CNVMParserDistCal_H2::PixelSizeDecode(std::size_t offset, sDistortionCalData* record) const {
+  if (const auto stored = pNVM.As<F16>(offset); stored.bits != 0)
+    record->polynomial.pixSize_um = stored;
+  else if (const auto defaults = DefaultsOf(container_.GetBuildInfoCameraProject(), revision_.knowsProject53))
+    record->polynomial.pixSize_um = defaults->pixelSize;
+  record->pixSize_nm = record->polynomial.pixSize_um * 1000;
+}
+
+// The first build of two projects has no optical offset of its own.
+int CNVMParserDistCal_H2::GetAPSCalData(sApsCalData* aps) const {
+  PolynomialApsDecode(pNVM, aps);
+  const auto stored = pNVM.As<PolynomialSection>();
+  if (stored.apsOpticalOffset.bits == 0 && IsOneOf(container_.GetBuildInfoCameraProject(), {kWideKJQ, kTele54}) &&
+      container_.GetBuildInfoCameraBuild() == 'P')
+    aps->apsOpticalOffset = OpticalOffset(stored);
+  return 0;
+}
+
+std::uint64_t CNVMParserDistCal_H2::SpecialFn(std::uint64_t param, std::uint64_t first, std::uint64_t second,
+                                              std::uint64_t third) {
+  if (!AsksForData(param, first, second, third)) return 0;
+  struct Scratch : ffwAllocated {
+    sDistortionCalData record = {};
+  };
+  if (const std::unique_ptr<Scratch> scratch{new Scratch}) {
+    ParseDistCalData(&scratch->record);
+    CalibrationPrint(scratch->record);
+  }
+  char name[64];
+  std::snprintf(name, sizeof name, "unsigned char RCAM_DISTORTION_H2V%u", pNVM[0]);
+  container_.CStyleByteMapDump(pNVM.First(revision_.bytes), name);
+  return 0;
+}
+
+void CNVMParserDistCal_H2::CalibrationPrint(const sDistortionCalData& record) const {
+  const sDistortionCalData::PolynomialLayout& data = record.polynomial;
+  const char* real = revision_.printsInFull ? "  %s[%u] %.15lf\n" : "  %s[%u] %f\n";
+  const char* whole = "  %s[%u] %u\n";
+  const auto print = [&](const char* format, const char* name, auto entry) {
+    for (unsigned i = 0; i < std::size(data.basePolynomialOrder); ++i) outputter_(format, name, i, entry(i));
+  };
+  print(real, "baseCoef", [&](unsigned i) { return data.baseCoef[i]; });
+  print(real, "baseInverseCoef", [&](unsigned i) { return data.baseInverseCoef[i]; });
+  print(whole, "basePolynomialOrder", [&](unsigned i) { return data.basePolynomialOrder[i]; });
+  print(real, "dynCoef", [&](unsigned i) { return data.dynCoef[i]; });
+  print(real, "dynInverseCoef", [&](unsigned i) { return data.dynInverseCoef[i]; });
+  print(whole, "dynPolynomialOrder", [&](unsigned i) { return data.dynPolynomialOrder[i]; });
+  outputter_("  Optical Center: X %f, Y %f, model number %u (1 for OC_X flipped)\n", data.oc_X, data.oc_Y, modelNumber);
+  outputter_("  focuslPFLChart: Min %f Max %f\n", data.focusPFLChartMin, data.focusPFLChartMax);
+  outputter_("  pixelSize:      %f um\n", data.pixSize_um);
+  if (revision_.printsInFull) outputter_("  radius:      %f mm\n", data.radius);
+}
+
+CNVMParserDistCal_H2V1::CNVMParserDistCal_H2V1(const Origin& origin) : CNVMParserDistCal_H2(origin, kRevision1) {}
+CNVMParserDistCal_H2V4::CNVMParserDistCal_H2V4(const Origin& origin) : CNVMParserDistCal_H2(origin, kRevision4) {}
+CNVMParserDistCal_H2V6::CNVMParserDistCal_H2V6(const Origin& origin) : CNVMParserDistCal_H2(origin, kRevision6) {}
+
+CNVMParserDistCal_H2V2::CNVMParserDistCal_H2V2(const Origin& origin) : CNVMParserDistCal_H2V1(origin) {
+  ExtensionLog("CNVMParserDistCal_H2V2", pNVM, 1);
+}
+
+CNVMParserDistCal_H2V3::CNVMParserDistCal_H2V3(const Origin& origin) : CNVMParserDistCal_H2V2(origin) {
+  ExtensionLog("CNVMParserDistCal_H2V3", pNVM, 2);
+}
+
+CNVMParserDistCal_H2V9::CNVMParserDistCal_H2V9(const Origin& origin) : CNVMParserDistCal_H2V4(origin) {
+  ExtensionLog("CNVMParserDistCal_H2V9", pNVM, 4);
+}
+
+CNVMParserDistCal_H2V10::CNVMParserDistCal_H2V10(const Origin& origin) : CNVMParserDistCal_H2V9(origin) {
+  ExtensionLog("CNVMParserDistCal_H2V10", pNVM, 9);
+}
+
+int CNVMParserDistCal_H2V3::GetAPSCalData(sApsCalData* aps) const {
+  constexpr std::size_t kAuxCode = 433, kAuxValue = 435;
+  aps->distortionAuxCode = pNVM.As<U16>(kAuxCode);
+  aps->distortionAuxValue = pNVM.As<F16>(kAuxValue);
+  return CNVMParserDistCal_H2V2::GetAPSCalData(aps);
+}
+
+void CNVMParserDistCal_H2V9::ParseDistCalData(sDistortionCalData* record) const {
+  constexpr std::size_t kPixelScale = 281;
+  CNVMParserDistCal_H2V4::ParseDistCalData(record);
+  PixelSizeDecode(PolynomialSection::kPixelSizeSince9, record);
+  record->polynomial.pixelScale = pNVM.As<F16>(kPixelScale);
+}
