@@ -5,6 +5,31 @@
 // A bracket is a burst of frames whose exposure, focus or illumination is prescribed frame by frame.
 inline constexpr std::uint32_t kBracketFramesMax = 12;
 
+enum eAEBracketingMode : std::uint32_t {
+  // One camera.
+  kBracketEV = 1,      // Steps around the current exposure; mode 0 is the same.
+  kBracketSame = 2,    // One exposure from the table for stills.
+  kBracketByKind = 3,  // Each frame chooses a short, a long or a newly metered exposure.
+  kBracketNothing = 4,
+  // A pair of cameras.
+  kBracketPairEV = 5,
+  kBracketPairEVAlternative = 6,
+  kBracketPairSame = 7,
+  kBracketPairByKind = 8,
+  kBracketPairManual = 9,
+  // The IR camera.
+  kBracketVukManual = 10,
+  kBracketVukProbePairs = 11,
+  kBracketVukSecret = 12,
+  kBracketVukCalibration = 13,
+  kBracketProjectorManual = 14,
+  kBracketVukCalibrationAndPairs = 100,
+  // The unified formats.
+  kBracketUnified = 15,
+  kBracketUnifiedPair = 16,
+  kBracketUnifiedMultiChannel = 17,
+};
+
 struct sAEBracketingSettings {
   std::uint32_t mode = 0;
   bool multiChannel = false;
@@ -44,6 +69,70 @@ struct sAEBracketingParams {
   sAEBracketingProjector projector;
 };
 static_assert(sizeof(sAEBracketingParams) == 1124);
+
+// The kinds of a unified bracket.
+enum eAEBracketKind : std::uint8_t {
+  kBracketKindStream = 0,          // Split by the stream's table.
+  kBracketKindOnCurve = 1,         // Scaled by the camera's target curve.
+  kBracketKindManual = 2,          // In the multi-channel format, the entry's own time and gain.
+  kBracketKindMeteredOnCurve = 3,  // Metered anew, then scaled by the curve.
+};
+
+// One bracket of one camera. Stops are 8.8 fixed point.
+struct sAEUnifiedBracket {
+  std::int16_t evOffset = 0;
+  std::int16_t sifrRatioEV = 0;  // Of the second exposure; a positive value counts as 0.
+  std::uint8_t kind = kBracketKindStream;
+  std::uint8_t sifrRatioValid = 0;
+  std::uint8_t tag = 0;  // The capture frame type.
+  std::uint8_t extendFrame = 0;
+};
+static_assert(sizeof(sAEUnifiedBracket) == 8);
+
+struct sAEUnifiedBracketingParams {
+  std::uint32_t mode = 0;
+  bool captureFlag = false;
+  bool irFixed = false;  // The second camera is the IR camera.
+  std::uint8_t count = 0;
+  sAEUnifiedBracket primary[kBracketFramesMax];
+  sAEUnifiedBracket secondary[kBracketFramesMax];
+  std::uint32_t irWord[kBracketFramesMax] = {};  // Strobe patterns.
+};
+
+// The brackets of one camera, as the host sends them. For the IR camera `evOffset` holds the strobe pattern.
+struct sCIspCmdChChannelBracketingParams {
+  struct Entry {
+    sAEUnifiedBracket bracket;
+    float manualTotalGain = 0;
+    std::uint32_t manualTimeUs = 0;
+    std::uint32_t flickerRound = 0;
+    std::uint32_t userWord0 = 0;  // A float: the ceiling of the analog gain.
+    std::uint32_t userWord1 = 0;  // White balance's reflow value in byte 0, and its option in byte 1.
+  };
+
+  std::uint32_t channelId = 0;
+  Entry entries[kBracketFramesMax];
+};
+static_assert(sizeof(sCIspCmdChChannelBracketingParams) == 340);
+
+struct sAEMultiChUnifiedBracketingParams {
+  static constexpr std::uint32_t kChannelsMax = 3;
+
+  std::uint32_t mode = 0;
+  std::uint16_t numChannels = 0;
+  std::uint16_t numBrackets = 0;
+  sCIspCmdChChannelBracketingParams channel[kChannelsMax];
+  bool captureFlag = false;
+};
+static_assert(sizeof(sAEMultiChUnifiedBracketingParams) == 1032);
+
+// The illuminators that the IR camera's frames cycle through. A count of 0 ends the cycle.
+struct sAEProjectorRepeatSequenceParams {
+  std::uint8_t count = 0;
+  std::uint8_t floodCount = 0;
+  bool multiChannel = false;
+  std::uint32_t strobePattern[kBracketFramesMax] = {};
+};
 
 struct sAWBBracketingParams {
   std::uint32_t count = 0;  // frames

@@ -93,8 +93,8 @@ int CAEBase::FlickerDetectionDataSet(std::uint64_t channel, std::uint32_t freque
   return CChannelCmd::Send(*this, channel, AECmd::FlickerDetectionDataSet{frequency, clock}, now);
 }
 
-int CAEBase::PanoAELimitSet(std::uint64_t channel, std::int16_t lower, std::int16_t upper, bool now) {
-  return CChannelCmd::Send(*this, channel, AECmd::PanoAELimitSet{lower, upper}, now);
+int CAEBase::PanoAELimitSet(std::uint64_t channel, std::int16_t up, std::int16_t down, bool now) {
+  return CChannelCmd::Send(*this, channel, AECmd::PanoAELimitSet{up, down}, now);
 }
 
 int CAEBase::StageDetectEnableSet(std::uint64_t channel, std::uint8_t on) {

@@ -47,7 +47,7 @@ class CAEBase : public CAMFBase {
   int TargetBrightnessGet(std::uint64_t channel, std::uint32_t* value);
   int LuxCalcParamsSet(std::uint64_t channel, const sLuxCalcParams* params, bool now);
   int FlickerDetectionDataSet(std::uint64_t channel, std::uint32_t frequency, std::uint32_t clock, bool now);
-  int PanoAELimitSet(std::uint64_t channel, std::int16_t lower, std::int16_t upper, bool now);
+  int PanoAELimitSet(std::uint64_t channel, std::int16_t up, std::int16_t down, bool now);
   int StageDetectEnableSet(std::uint64_t channel, std::uint8_t on);
   int StageDetectEnableGet(std::uint64_t channel, std::uint8_t* on);
   int FdaeWeightMultiplierSet(std::uint64_t channel, std::int32_t value, bool now);

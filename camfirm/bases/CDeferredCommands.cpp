@@ -10,13 +10,12 @@ CDeferredCommands::CDeferredCommands(void* filter)
       running_(&pool_, filter, kDepth),
       deferred_(&pool_, filter, kDepth) {}
 
-void CDeferredCommands::Dispatch(bool now, std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity,
-                                 void* data, Handler handler) {
+int CDeferredCommands::Dispatch(bool now, std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity,
+                                void* data, Handler handler) {
   const std::uint64_t bytes = std::max(length, replyCapacity);
-  if (now)
-    handler(filter_, code, bytes, data);
-  else
-    deferred_.Put(code, bytes, data, handler);
+  if (!now) return deferred_.Put(code, bytes, data, handler);
+  handler(filter_, code, bytes, data);
+  return 0;
 }
 
 void CDeferredCommands::RunIfTriggered(std::uint64_t length, void* data) {

@@ -12,9 +12,9 @@ class CDeferredCommands {
   explicit CDeferredCommands(void* filter);  // handlers receive `filter` as their first argument
 
   // Runs the handler on the parameter block if `now` is set. Otherwise keeps a copy of the block for the next trigger;
-  // a command that finds kDepth others waiting is lost. The other arguments are CmdProcessor's.
-  void Dispatch(bool now, std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data,
-                Handler handler);
+  // it returns kFailed if kDepth others are waiting. The other arguments are CmdProcessor's.
+  int Dispatch(bool now, std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data,
+               Handler handler);
 
   // Runs the waiting commands in posting order if the data message is a trigger. Commands that their handlers defer
   // wait for the following trigger.

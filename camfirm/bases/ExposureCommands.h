@@ -63,8 +63,8 @@ struct FlickerDetectionDataSet {
 };
 struct PanoAELimitSet {
   static constexpr std::int32_t kCode = 57;
-  std::int16_t lower{};
-  std::int16_t upper{};
+  std::int16_t up{};
+  std::int16_t down{};
 };
 using StageDetectEnableSet = ValueCmd<69, std::uint8_t>;
 using StageDetectEnableGet = ValueCmd<70, std::uint8_t>;  // reply

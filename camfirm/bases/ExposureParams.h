@@ -17,7 +17,8 @@ struct sEITParams {
   std::uint32_t binning = 0;      // 256, 128 or 64.
 
   // The sensor's timing, from which the cameras of a pair are matched.
-  std::uint32_t gainLimit = 0;
+  std::uint16_t maxFrameRate = 0;  // Frames per second, 8.8.
+  std::uint16_t minFrameRate = 0;
   std::uint8_t binningH = 0;
   std::uint8_t binningV = 0;
   std::uint32_t frameSizeAlignment = 0;  // Lines.
@@ -47,8 +48,21 @@ struct sAEControlParam {
 };
 static_assert(sizeof(sAEControlParam) == 52);
 
+// How many frames a preflash phase takes to settle.
+struct sAEPreflashFrames {
+  std::uint8_t min = 2;
+  std::uint8_t max = 6;
+};
+
 struct sAEMainFlashParams {
-  std::uint32_t words[8] = {};
+  sAEPreflashFrames preflash[2];
+  std::uint32_t mainFlashTarget = 0;        // The brightness of the main-flash frame.
+  std::uint32_t minFlashExposureLines = 0;  // Below this the flash is dimmed instead of shortening the exposure.
+  std::uint32_t flashFrameLines = 0;        // The longest frame during the sequence; 0 is no limit.
+  std::uint32_t minFlashRatio = 0;          // Of the main flash's exposure to the preflash's, 8.8.
+  std::uint32_t maxFlashExposure = 0;       // Ticks; 0 is no limit.
+  std::uint32_t maxFlashAnalogGain = 0;     // 8.8, as is the next.
+  std::uint32_t maxFlashDigitalGain = 0;
 };
 static_assert(sizeof(sAEMainFlashParams) == 32);
 
@@ -58,7 +72,9 @@ struct sLuxCalcParams {
 };
 
 struct sAntiFlickerTuningParamters {
-  std::uint32_t words[3] = {};
+  std::int32_t consecutiveFrameThreshold = 0;
+  std::int32_t toleranceValidFlickerBandCnt = 0;
+  std::uint32_t checkFlickerDataValid = 0;
 };
 
 struct sCAEExpGainEntry {

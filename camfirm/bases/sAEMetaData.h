@@ -54,6 +54,7 @@ constexpr std::uint8_t kAEBracketModeProjector = 13;  // One projector frame, wh
 constexpr std::uint8_t kAEBracketModeMultiChannel = 17;
 constexpr std::uint8_t kAEBracketModeSilent = 101;  // Its frames are reported as ordinary ones.
 constexpr std::uint8_t kAEBracketModeNone = 0xff;
+enum eAEPreflashResult : std::uint8_t { kAEPreflashRunning = 0, kAEPreflashDone = 1, kAEMainFlashFollows = 2 };
 constexpr std::uint32_t kAENoContextTransition = 0xffffffff;
 
 // One exposure: the update that auto-exposure is building, or one entry of a bracket sequence.
@@ -95,11 +96,11 @@ struct EITUpdateParams {
 
 // What the exposure algorithm found for the main flash. It is valid with kAEUpdateFlashParams.
 struct sAEFlashParams {
-  std::uint32_t result[2];
-  std::uint32_t preflashFactor[2];
-  std::uint32_t mainFlashValue;
-  std::uint8_t timedPulse;
-  std::uint32_t flashOnTime;
+  std::uint32_t result[2];          // Lux predicted under the main flash, and the part of it that the flash adds.
+  std::uint32_t preflashFactor[2];  // The measured brightness, and the target of the main-flash frame.
+  std::uint32_t mainFlashValue;     // The share of the flash's power to use, 8.8; 0 is all of it.
+  std::uint8_t timedPulse;          // The flash lights only `flashOnTime`, and the brackets restore the exposure.
+  std::uint32_t flashOnTime;        // Microseconds, as are the following.
   std::uint32_t exposure;
   std::uint32_t flashFrameLines;
   std::uint32_t margin;
@@ -244,6 +245,22 @@ struct sAEBracketChannel {
 
 // The whole payload of a buffer on "AE2IC".
 struct sAEMetaDataExt : sAEMetaData {
+  static constexpr std::uint32_t kSlavesMax = 3;
+  static constexpr std::uint32_t kBracketSlavesMax = 2;
+
+  // Makes this an ordinary result.
+  void BracketsClear() {
+    bktValid = bktIndex = bktFirst = bktLast = bktCount = bktFocusMoveCount = bktHostByte = bktTag = bktExtendFrame = 0;
+    bktEV = 0;
+    analogGainCeiling = 0;
+    bktUser1 = 0;
+  }
+
+  // The cameras that are to follow this result: `slaveChannel` for an ordinary one, `slaveFrameChannel` for brackets.
+  std::uint32_t slaveCount;
+  std::uint8_t slaveChannel[kSlavesMax];
+  std::uint8_t slaveFrameChannel[kBracketSlavesMax][kAEBracketsMax];
+
   std::uint8_t bktCount;
   std::uint8_t bktFocusMoveCount;
   union {

@@ -36,7 +36,9 @@ sEITParams Boundaries(const sCICConfigurationGet& answer, std::uint32_t maxFrame
   params.frameOffset[0] = 4;
   params.frameOffset[1] = 3;
   params.maxGain = 0x800;
-  params.maxHighGain = params.gainLimit = maxGain;
+  params.maxHighGain = maxGain;
+  params.maxFrameRate = answer.maxFrameRate;
+  params.minFrameRate = answer.minFrameRate;
   params.binningH = answer.horizontalBinning;
   params.binningV = answer.verticalBinning;
   params.minExposure = answer.minExposure;

@@ -93,8 +93,13 @@ void WindowsRestore(sDSCStatistics& statistics) {
 sAEMainFlashParams MainFlashParams(const sDSCChannelInfo& info, bool hasStrobe) {
   const std::uint32_t frameRate = info.configuration.frameRate;
   const std::uint32_t frameTime = frameRate ? (1'000'000u << 8) / frameRate : 0;  // microseconds
-  return {{4, 200, 0, hasStrobe ? CStrobeDriver::strobe_hi_period_frames : 0, 1, frameTime * 8 / 1000,
-           info.exposure.maxGain, kDigitalGain1x}};
+  return {.preflash = {{4, 0}, {0, 0}},
+          .mainFlashTarget = 200,
+          .flashFrameLines = hasStrobe ? CStrobeDriver::strobe_hi_period_frames : 0,
+          .minFlashRatio = 1,
+          .maxFlashExposure = frameTime * 8 / 1000,
+          .maxFlashAnalogGain = info.exposure.maxGain,
+          .maxFlashDigitalGain = kDigitalGain1x};
 }
 
 }  // namespace

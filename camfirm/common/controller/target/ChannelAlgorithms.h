@@ -16,6 +16,8 @@ struct sDSCFocusDeltas {
 struct sDSCExposure {
   static constexpr std::int32_t kNoBracketing = -1;
 
+  bool Runs() const { return enabled && !suspendedByHost; }
+
   bool enabled = false;
   bool suspendedByHost = false;
   bool restore = false;         // after a one-shot focus search at a high frame rate

@@ -17,7 +17,12 @@ enum MeteringMode : std::uint32_t {
 
 enum HDRexposureAdjustmentMode : std::uint32_t { kAdjustEVMinusRatio = 0, kAdjustHdrRatio = 1 };
 
-enum eAEPhotometerDataStatus : std::uint32_t { kPhotometerFlickers = 1, kPhotometerNoData = 4 };
+enum eAEPhotometerDataStatus : std::uint32_t {
+  kPhotometerInvalid = 0,
+  kPhotometerFlickers = 1,
+  kPhotometerSteady = 3,
+  kPhotometerNoData = 4
+};
 
 enum eAEProperty : std::uint32_t {
   kAEPropertyExpTimeLimitGain = 256,
@@ -26,13 +31,16 @@ enum eAEProperty : std::uint32_t {
   kAEPropertyLockMode = 259,
   kAEPropertyEVMinusEnable = 260,
   kAEPropertyEVMinusRatio = 261,
-  kAEPropertyHostWord = 262,
+  kAEPropertyFlashBrightLux = 262,  // Above it the preflash is judged by its mean lux alone.
   kAEPropertyTableType = 264,
-  kAEPropertyHostOption = 267,
+  kAEPropertyFlashRestore = 267,  // The flash-on time in the low half; a high half asks for the restore sequence.
   kAEPropertySlowSyncFlash = 268,
-  kAEPropertyHostFactor = 271,
+  kAEPropertyPatternFourOff = 269,
+  kAEPropertyAssumeFace = 270,
+  kAEPropertyExposureScale = 271,
   kAEPropertyTargetBrightness = 272,
-  kAEPropertyIgnored = 274,
+  kAEPropertyIntermediateGain = 273,
+  kAEPropertyMinExpTime = 274,  // Microseconds; only the IR camera heeds it.
   kAEPropertyHdrRatio = 275,
   kAEPropertyForcedLux = 276,
   kAEPropertyTableVariant = 277,
@@ -83,10 +91,10 @@ struct SensorConfigParams {
   bool isChannel0 = false;
   float baseExposureScale = 1;
   float currentExposureScale = 1;
-  std::uint16_t maxFrameRate = 0;  // The low half of sEITParams::gainLimit; frames per second, 8.8.
-  std::uint16_t minFrameRate = 0;  // Its high half.
-  std::uint16_t lineLength = 0;    // Ticks.
-  std::uint32_t frameLines = 0;    // Of the shortest frame.
+  std::uint16_t maxFrameRate = 0;  // Frames per second, 8.8.
+  std::uint16_t minFrameRate = 0;
+  std::uint16_t lineLength = 0;  // Ticks.
+  std::uint32_t frameLines = 0;  // Of the shortest frame.
   bool sifrEnabled = false;
   bool hasSecondLineLength = false;
   std::uint16_t secondLineLength = 0;

@@ -1,12 +1,14 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "camfirm/bases/sCICConfigurationGet.h"
 #include "camfirm/drivers/Algorithm/3A/AEParams.h"
 #include "camfirm/drivers/Algorithm/3A/ExposureGainTable.h"
+#include "camfirm/drivers/Algorithm/3A/FaceMetering.h"
+#include "camfirm/drivers/Algorithm/3A/SlowSync.h"
 #include "camfirm/drivers/Algorithm/3A/TileMetering.h"
-#include "camfirm/ffw64_rtxc/ffw/rtxc/ffwHeap.h"
 
 struct sMetaData;
 
@@ -20,6 +22,23 @@ struct EITModeRanges {
   std::uint64_t maxAGCEIT;
   std::uint64_t maxFrameEIT;
   std::uint64_t maxHighEIT;
+};
+
+// A saved state of the exposure.
+struct sFlashAEParams {
+  std::uint32_t luxMean = 0;
+  std::uint32_t luxP25 = 0;
+  std::uint32_t luxP75 = 0;
+  std::uint32_t weightedBrightness = 0;
+  std::uint32_t virtFrmHeight = 0;
+  std::uint32_t maxVirtFrmHeight = 0;
+  EITUpdateParams eitUpdate = {};  // Only its exposures, gains, sizes and EITs.
+  std::uint16_t evMinusGain = kUnityGain;
+  std::uint16_t binningFactor = kUnityGain;
+  eContextSwitchConfiguration csConfig = CONTEXT_NORMAL;
+  std::uint32_t inputTargetBrightness = 0;
+  sNonFilterParameters fdNonFilter;
+  std::uint32_t fdDebugWord = 0;
 };
 
 // The state of CAEAFE by topic, with its initial values. Times and EITs are in ticks of `eitClock`, frames in lines,
@@ -129,6 +148,7 @@ struct Target {
   std::uint64_t lockedEIT = 0;
   std::int16_t evBias[2] = {256, -256};  // Stops above and below `lockedEIT`.
   std::uint16_t hdrExposureRatio = kUnityGain;
+  float exposureScale = 1;
 };
 
 struct GainSpeeds {
@@ -304,43 +324,82 @@ struct Options {
   std::uint32_t luxCalcShift = 5;
 };
 
-// Values that the host stores through properties.
-struct HostValues {
-  std::uint32_t word = 0xffffffff;
-  std::uint32_t option = 0;
-  float factor = 1;
+// The limits that a bracket sequence has replaced.
+struct Bracket {
+  bool bktTimeLimited = false;
+  bool bktGainLimited = false;
+  std::uint64_t savedMaxEITOfOneFrame = 0;
+  std::uint64_t savedMaxEITExtFrame = 0;
+  std::uint32_t savedMaxHighAGC = 0;
+  std::uint32_t savedMaxAGC = 0;
+  std::uint32_t savedEvMinusGain = kUnityGain;
+  EITUpdateParams savedUpdate = {};
 };
 
-// UNBUILT: the rest of the flash sequence's state, and the two curves of slow-sync flash.
+// What the preflash says about the main flash, in lux.
+struct FlashEstimate {
+  float flashAmbientLux = 0;
+  float flashPreflashLux = 0;
+  float flashDeltaLux = 0;      // What the main flash adds.
+  float flashPredictedLux = 0;  // Ambient light and main flash.
+  float flashPredictedWeighted = 0;
+};
+
 struct Flash {
-  bool preflashMetering = false;
-  bool manualFlashOverride = false;
-  bool slowSyncFlash = false;
+  sAEMainFlashParams params;  // The estimate replaces its target.
+  std::uint32_t mainFlashTargetHost = 0;
   sAEFlashManualExposure manual;
-  std::uint32_t mainFlashTarget = 0;
-  std::uint32_t ratioEnable = 0;
-  std::uint32_t referenceBrightness = 0;
-  float flashLTMRatio = 1;
-  TileMatrix weights = {};
-  std::uint16_t flashFractionMap[kTilesMax] = {};  // Without gaps between the rows.
+  std::uint32_t brightSceneLux = 0xffffffff;
+  std::uint32_t flashRestoreWord = 0;
+  bool slowSyncFlash = false;
+
+  bool preflashMetering = false;     // From the start of a sequence until the main flash's exposure is computed.
+  bool manualFlashOverride = false;  // From then until the restore.
+  bool flashFrameExtended = false;   // The sequence has limited the frame's length.
+  sFlashAEParams ambientParams;
+  sFlashAEParams flashOffParams;
+  sFlashAEParams preflashParams;
   TileMatrix flashOffTiles = {};
   TileMatrix preflashTiles = {};
-};
+  std::int32_t flashOffMotion[2] = {};
+  std::uint32_t flashOffFaceCount = 0;
 
-// UNBUILT: face metering's smoothing state, histogram and face records.
-struct FaceBlock : ffwAllocated {
-  sCAEFDExposureParameters params;
-  std::uint32_t debug[12] = {};
+  // Their product is the main flash's light over the preflash's.
+  std::uint32_t mainFlashRatio = 0;
+  std::uint16_t mainFlashScale = 0;
+  std::uint32_t flashConfigWord = 0;
+  bool slowSyncSupported = false;
+  FlashEstimate estimate;
+  SlowSyncDecision slowSync;
+  std::uint32_t mainFlashTargetBrightness = 0;
+  float mainFlashTargetLux = 0;
+
+  TileMatrix flashTileDelta = {};
+  TileMatrix flashTilePredicted = {};
+  TileMatrix flashTileWeights = {};
+  std::uint16_t flashFractionMap[kTilesMax] =
+      {};  // The flash's share of each tile's light, 6.10; no gaps between rows.
+  float flashLTMRatio = 1;
 };
 
 struct Face {
-  FaceBlock* fdAEBlock = nullptr;  // Null if the heap was exhausted.
-  float fdExposureRatio = 1;
-  float hostWeightMultiplier = 1;
-  float weightMultiplier = 1;
+  FaceBlock* fdAEBlock = nullptr;           // Null if the heap was exhausted.
+  sCIspFDRect fdFaceRects[kFacesMax] = {};  // In pixels of the statistics.
+  std::uint32_t fdFaceCountHold = 0;        // The most faces seen during a flash sequence.
+  FaceResults results;
+  float fdWeightMultiplierHost = 1;
+  float fdWeightMultiplier = 1;
+  bool bodyDetectionEnable = false;
   bool stageDetectEnable = false;
+  bool stageDetectAllowed = false;
+  std::uint16_t fdStageActive = 0;
+  float fdClassConfidence = 0;
+  std::uint32_t fdClassFrame = 0;
+  std::uint32_t fdPctRatio = 0;
   bool restart = true;
   std::int32_t motion[2] = {};  // Of the image since the previous frame, 24.8.
+
+  std::uint32_t Count() const { return fdAEBlock ? std::min(fdAEBlock->fdFaceDescr.faceCount, kFacesMax) : 0; }
 };
 
 }  // namespace AE

@@ -46,8 +46,9 @@ CAEAFE::CAEAFE(const char* name, CObject* parent) : CObject(name, parent) {
 CAEAFE::~CAEAFE() { delete face.fdAEBlock; }
 
 void CAEAFE::Initialize() {
-  Renew(limits, flicker, target, convergence, updates, split, sifr, evMinus, contextSwitch, metering, frame, hostValues,
-        flash);
+  Renew(limits, flicker, target, convergence, updates, split, sifr, evMinus, contextSwitch, metering, frame, flash,
+        bracket);
+  face.restart = true;
   ResetCentreWeights();
   tables.sifrTableType = Tables::kNoTable;
   tables.isPlatform161 = PlatformId() == 161;
@@ -74,7 +75,10 @@ void CAEAFE::Initialize() {
 }
 
 void CAEAFE::Reset() {
-  // UNBUILT: restore and clear the limits that an interrupted bracket sequence has saved.
+  // A stop may interrupt a bracket or a flash sequence.
+  RestoreBracketLimits();
+  EndFlashSequence(flash.flashOffParams);
+
   tables.sifrTableType = Tables::kNoTable;
   contextSwitch.csTransition = kAENoContextTransition;
   contextSwitch.csConfig = CONTEXT_NORMAL;
@@ -93,7 +97,7 @@ void CAEAFE::Reset() {
   updates.pendingUpdateValid = false;
   updates.noUpdateCount = 0;
   limits.useBoundariesCap = false;
-  face.fdExposureRatio = 1;
+  face.results.fdExposureRatio = 1;
   face.restart = true;
   ReleaseStats();
 }
@@ -118,6 +122,10 @@ void CAEAFE::SetClock(std::uint32_t hertz) {
 
 std::uint64_t CAEAFE::TicksOf(std::uint64_t microseconds) const {
   return limits.eitClock * microseconds / kMicrosecondsPerSecond;
+}
+
+std::uint32_t CAEAFE::MicrosecondsOf(std::uint64_t ticks) const {
+  return Saturate<std::uint32_t>(Quotient(ticks * kMicrosecondsPerSecond, limits.eitClock));
 }
 
 FlickerGrid CAEAFE::FlickerGridAt(std::uint32_t frequency) const {
@@ -150,6 +158,12 @@ void CAEAFE::SetExposureRatio(HDRexposureAdjustmentMode mode, std::uint16_t rati
   convergence.forceUpdate = true;
 }
 
+void CAEAFE::SetOperationMode(std::uint32_t mode) {
+  target.aeMode = mode;
+  target.lockedEIT = currentEIT();
+  convergence.forceUpdate = true;
+}
+
 void CAEAFE::SetExposureTimeLimit(std::uint32_t microseconds) {
   const std::uint64_t period = flicker.flickerPeriod;
   limits.expTimeLimitUs = microseconds;
@@ -175,9 +189,7 @@ int CAEAFE::PropertyWrite(std::uint32_t id, std::uint32_t value) {
       convergence.forceUpdate = true;
       return RebuildRanges();
     case kAEPropertyMode:
-      target.aeMode = value;
-      target.lockedEIT = currentEIT();
-      convergence.forceUpdate = true;
+      SetOperationMode(value);
       return 0;
     case kAEPropertyEVMinusEnable:
       convergence.forceUpdate |= static_cast<std::uint32_t>(evMinus.evMinusEnable) != value;
@@ -201,14 +213,14 @@ int CAEAFE::PropertyWrite(std::uint32_t id, std::uint32_t value) {
     case kAEPropertyLockMode:
       target.aeLockMode = value;
       return 0;
-    case kAEPropertyHostWord:
-      hostValues.word = value;
+    case kAEPropertyFlashBrightLux:
+      flash.brightSceneLux = value;
       return 0;
-    case kAEPropertyHostOption:
-      hostValues.option = value;
+    case kAEPropertyFlashRestore:
+      flash.flashRestoreWord = value;
       return 0;
-    case kAEPropertyHostFactor:
-      hostValues.factor = FixedToFloat<8>(value);
+    case kAEPropertyExposureScale:
+      target.exposureScale = FixedToFloat<8>(value);
       return 0;
     case kAEPropertySlowSyncFlash:
       flash.slowSyncFlash = value != 0;
@@ -222,7 +234,7 @@ int CAEAFE::PropertyWrite(std::uint32_t id, std::uint32_t value) {
     case kAEPropertyForcedLux:
       metering.forcedLux = value;
       return 0;
-    case kAEPropertyIgnored:
+    case kAEPropertyMinExpTime:
       return 0;
     default:
       return RefuseProperty(id);
@@ -249,8 +261,8 @@ int CAEAFE::PropertyRead(std::uint32_t id, std::uint32_t* value) {
     case kAEPropertyEVMinusRatio:
       *value = evMinus.evMinusRatio;
       return 0;
-    case kAEPropertyHostWord:
-      *value = hostValues.word;
+    case kAEPropertyFlashBrightLux:
+      *value = flash.brightSceneLux;
       return 0;
     case kAEPropertyTableType:
       *value = tables.sifrTableType;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "camfirm/bases/BracketingParams.h"
 #include "camfirm/drivers/Algorithm/3A/AEState.h"
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
 
@@ -24,6 +25,17 @@ struct TableSplitOptions {
   std::uint32_t frameSize = 0;  // The shortest frame; 0 means the nominal one.
   float sifrRatio = 0;          // 0 means the stream's.
   int sifrMode = kSifrByEIT;    // Any other value is taken as `sifrOn`.
+};
+
+// Which brackets to build, around which EIT, and where they go.
+struct BracketRequest {
+  std::uint64_t baseEIT;
+  std::uint8_t first;  // The window [first, end) of the sequence, which must lie within kAEBracketsMax.
+  std::uint8_t end;
+  const sMetaData& meta;
+  sAEMetaDataExt& out;
+  sCIspMetaDataSharedAE* hostAE;  // May be null.
+  float partnerScale = 1;         // The EIT that the paired camera needs for the same brightness, over this one's.
 };
 
 }  // namespace AE
@@ -51,6 +63,7 @@ class CAEAFE : public CObject {
   void StoreFlickerMetaData(eAEPhotometerDataStatus status, std::uint16_t count, const std::uint32_t* frequencies,
                             const std::uint16_t* wordsA, const std::uint16_t* wordsB);
   void SetExposureRatio(HDRexposureAdjustmentMode mode, std::uint16_t ratio);
+  void SetOperationMode(std::uint32_t mode);  // Also takes the current EIT as the locked one.
 
   // Decides the next exposure and leaves it in `eitUpdate` (CAEAFEProcess.cpp). SetStats must precede it.
   void Process(std::uint32_t flickerFreqRequest, const sMetaData* meta, const std::uint16_t* thumbnail,
@@ -111,7 +124,8 @@ class CAEAFE : public CObject {
   static std::uint32_t IIRFilterBrightness(std::uint32_t sample, std::uint32_t previous, std::uint8_t speed);
   void CalculateFlashLTMAdjustment();
 
-  // A frame's inputs and results (CAEAFEMetaData.cpp). A grid beyond 32 x 16 tiles counts as no tiles.
+  // A frame's inputs and results (CAEAFEMetaData.cpp). Null statistics, or a grid beyond 32 x 16 tiles, count as no
+  // tiles.
   void SetStats(const sMetaData* meta, const _FE_3A_Stats_Tq11* stats, const _AEAWB_Stat_Elem* unused,
                 const std::uint16_t* thumbnail, std::uint32_t thumbnailChannels);
   void ReleaseStats();  // Forgets the frame's buffers.
@@ -185,10 +199,58 @@ class CAEAFE : public CObject {
   void StageDetectEnableSet(bool on) { face.stageDetectEnable = on; }
   void StageDetectEnableGet(bool* on) const { *on = face.stageDetectEnable; }
 
-  // Face metering (CAEAFEFaces.cpp). Writes the metered brightness and returns the target for it.
-  virtual std::uint32_t fdAE(bool noSmoothing, std::uint32_t* brightness, std::uint32_t targetBrightness);
+  // Face metering (CAEAFEFaces.cpp). `faces` holds as many faces as `descr` says, up to 10.
+  virtual void SetFaceData(const sCIspFDProcDescr* descr, const sCIspFDProcFaceDescr* faces,
+                           sCIspMetaDataSharedAE* hostAE);
+  void SetFDMeteringParams(const sCAEFDExposureParameters* params);
+  void GetFDMeteringParams(sCAEFDExposureParameters* params) const;
+  void SetFdaeWeightMultiplier(int sixteenths) { face.fdWeightMultiplierHost = static_cast<float>(sixteenths) / 16; }
+  // Writes the metered brightness and returns the target for it.
+  virtual std::uint32_t fdAE(bool noClamp, std::uint32_t* brightness, std::uint32_t targetBrightness);
 
-  // UNBUILT: the operations of bracketing and flash, SetFaceData, and SetProjectorRepeatSequence for the IR variant.
+  // Saved states (CAEAFESavedStates.cpp).
+  void StoreAEParams(sFlashAEParams* saved) const;
+  void StoreAEParamsAmbient() { StoreAEParams(&flash.ambientParams); }
+  void StoreAEParamsWithPreflash() { StoreAEParams(&flash.preflashParams); }
+  void StoreAEParamsWithFlashOff();  // Starts a flash sequence.
+  void RestoreAEParams(const sFlashAEParams* saved);
+  // Ends a flash sequence. Without `saved` the exposure returns to the ambient state.
+  void RestoreFlashOffAEParams(const sMetaData* meta, sAEMetaDataExt* out, sCIspMetaDataSharedAE* hostAE,
+                               const sFlashAEParams* saved, const sFlashMetaData* flashMeta);
+
+  // The main flash (CAEAFEFlash.cpp).
+  void SetMainFlashParamsSet(const sAEMainFlashParams* params);
+  void GetMainFlashParams(sAEMainFlashParams* params) const { *params = flash.params; }
+  void SetManualFlashExposure(const sAEFlashManualExposure* exposure) { flash.manual = *exposure; }
+  void SetSlowSyncFlash(bool on) { flash.slowSyncFlash = on; }
+  void GetSlowSyncFlash(bool* on) const { *on = flash.slowSyncFlash; }
+  void GetMainFlashBrightnessInfo(std::uint32_t& predicted, std::uint32_t& delta) const;
+  void AdjustParamsForMainFlash(sAEMetaData* out);
+  void AdjustEITParams(sAEMetaData* out, std::uint32_t ratio);  // Scales the preflash's exposure by an 8.8 ratio.
+  void ManualFlashExposureOverride(sAEMetaData* out);
+  void AddRestoreParamsForMainFlash(sAEMetaDataExt* out, const sFlashAEParams* saved) const;
+
+  // Predicts the main flash from the first preflash (CAEAFEPreflash.cpp).
+  void GetBrightnessDiff(std::uint32_t mainFlashRatio, std::uint16_t mainFlashScale, bool firstPreflash,
+                         std::uint32_t configWord);
+
+  // Brackets (CAEAFEBrackets.cpp). Each GetMetaData... leaves `eitUpdate` at the last bracket that it has built.
+  void SetBracketingConstraints(std::uint32_t maxExposureMs, std::int16_t gainCap);  // 0 is no limit.
+  void RestoreBracketingConstraints();
+  virtual void SetUpBktEitUpdateParam(std::uint32_t exposure, std::uint32_t frameSize, std::uint16_t gain,
+                                      std::uint8_t index, std::uint8_t count, std::uint64_t baseEIT);
+  virtual void GetMetaDataBracketing(const AE::BracketRequest& request, const sAEBracketingParams& params);
+  void GetMetaDataRGBIRBracketing(const AE::BracketRequest& request, const sAEBracketingParams& params);
+  virtual void AdjustBracketingVsizeForFocus(const AE::BracketRequest& request, const sAEBracketingParams& params);
+
+  // Unified brackets (CAEAFEUnifiedBrackets.cpp).
+  virtual void GetMetaDataUnifiedBracketing(const AE::BracketRequest& request,
+                                            const sAEUnifiedBracketingParams& params);
+  // Builds the block `slot`, whose camera has the clock `sensorClock`.
+  virtual void GetMetaDataMultiChUnifiedBracketing(const AE::BracketRequest& request,
+                                                   const sAEMultiChUnifiedBracketingParams& params, std::uint32_t slot,
+                                                   std::uint32_t sensorClock);
+  static void MultiChBracketingSetFrameTime(sAEMetaDataExt* out);
 
   std::uint64_t currentEIT() const { return eitUpdate.eit; }
   std::uint64_t prevEIT() const { return eitUpdate.prevEit; }  // At the start of the frame.
@@ -209,8 +271,9 @@ class CAEAFE : public CObject {
   AE::Frame frame;
   AE::Tables tables;
   AE::Options options;
-  AE::HostValues hostValues;
+  AE::Bracket bracket;
   AE::Flash flash;
+  AE::SlowSync slowSync;  // Initialize leaves it alone.
   AE::Face face;
 
  protected:
@@ -228,6 +291,7 @@ class CAEAFE : public CObject {
   int RebuildRanges() { return InitExposureModeRanges(&limits.modeRanges); }
   void SetClock(std::uint32_t hertz);
   std::uint64_t TicksOf(std::uint64_t microseconds) const;
+  std::uint32_t MicrosecondsOf(std::uint64_t ticks) const;
   AE::FlickerGrid FlickerGridAt(std::uint32_t frequency) const;
   void UpdateFlickerPeriod();
   std::uint32_t UsableFlickerFreq(std::uint32_t frequency) const;
@@ -252,6 +316,7 @@ class CAEAFE : public CObject {
   void EstimateMotion();
 
   std::uint32_t BiasedTarget();
+  std::uint64_t MeteredEIT(std::uint64_t baseEIT, bool withBiasStep);
   std::uint64_t Usable(std::uint64_t eit) const;
 
   bool FollowContext(std::uint32_t context);
@@ -283,10 +348,17 @@ class CAEAFE : public CObject {
   void AssumeForcedLux();
   void ResetCentreWeights();
 
+  void RestoreBracketLimits();
+
+  void EndFlashSequence(const sFlashAEParams& before);
+  void CarryIntoContext(const sFlashAEParams& saved);
+  void LeaveBinningForFlash(std::uint64_t& exposure);
+  void SetMainFlashExposure(sAEMetaData& out, std::uint64_t exposure, std::uint64_t analogGain, std::uint64_t ispGain);
+
   void ReportSettings(sAEMetaData& out) const;
   void ReportMeasurements(const sMetaData& meta, sAEMetaData& out) const;
   void ReportTileMatrix(sCIspMetaDataSharedAE& host) const;
   void ReportFlash(const sMetaData& meta, sAEMetaData& out) const;
-  void ReportFlashToHost(sCIspMetaDataSharedAE& host) const;
+  void ReportFlashToHost(const sMetaData& meta, sCIspMetaDataSharedAE& host) const;
   void ReportFacesToHost(sCIspMetaDataSharedAE& host) const;
 };

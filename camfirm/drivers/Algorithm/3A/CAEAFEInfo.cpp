@@ -35,7 +35,8 @@ int CAEAFE::Info() const {
              flash.manual.manualDigitalGain);
   outputter_(" inputTargetBrightness = %d\n", target.inputTargetBrightness);
   if (face.fdAEBlock) {
-    for (const std::uint32_t* word : {&face.fdAEBlock->debug[0], &face.fdAEBlock->debug[6]})
+    const auto words = face.fdAEBlock->debug.Words();
+    for (const std::uint32_t* word : {&words[0], &words[6]})
       outputter_(" fdAEDebugParam %d %d %d %d %d %d\n", word[0], word[1], word[2], word[3], word[4], word[5]);
   }
 

@@ -25,10 +25,6 @@ void Distribute(std::uint64_t total, std::uint16_t& analog, std::uint16_t& isp) 
   isp = total <= UINT16_MAX ? kUnityGain : Saturate<std::uint16_t>(WithoutGain(total, UINT16_MAX));
 }
 
-void ClearBracketing(sAEMetaDataExt& out) {
-  out.bktValid = out.bktCount = out.bktFocusMoveCount = out.bktHostByte = out.bktTag = out.bktExtendFrame = 0;
-}
-
 }  // namespace
 
 void CAEAFE::SetManualMode(eAEManualMode mode) {
@@ -96,7 +92,7 @@ void CAEAFE::GetMetaDataExpBias(const sMetaData* meta, std::uint64_t baseEIT, sA
   } else {
     eitUpdate.updateFlags = out->updateFlags = 0;
   }
-  ClearBracketing(*out);
+  out->BracketsClear();
   GetMetaData(meta, out, hostAE, nullptr, ctm);
 }
 
@@ -134,7 +130,7 @@ void CAEAFE::GetMetaDataExpManual(const sMetaData* meta, sAEMetaDataExt* out, CA
   eitUpdate.updateFlags |= kAEUpdateRegular;
   eitUpdate.eit = ComputeEIT(&eitUpdate, evMinus.evMinusGain);
 
-  ClearBracketing(*out);
+  out->BracketsClear();
   out->hostTag = request->hostTag;
   out->sensorDigitalGain = request->sensorDigitalGain;
   out->sifrSensorDigitalGain = eitUpdate.sifrOn ? request->sensorDigitalGain : 0;

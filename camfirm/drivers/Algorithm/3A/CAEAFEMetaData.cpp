@@ -10,7 +10,6 @@ using namespace AE;
 
 namespace {
 
-constexpr std::uint32_t kHistogramBins = 256;
 constexpr std::uint64_t kScaledHistogramPeak = 1024;
 
 // The result and the host's section name the photometer's fields alike.
@@ -41,6 +40,11 @@ void CAEAFE::SetStats(const sMetaData* meta, const _FE_3A_Stats_Tq11* stats, con
   frame.thumbnail = thumbnail;
   frame.thumbnailChannels = thumbnailChannels;
   frame.curStats = stats;
+  if (!stats) {
+    frame.curTiles = nullptr;
+    frame.windows = nullptr;
+    return;
+  }
   const sFEStatsSections sections = FEStatsSections(stats);
   frame.curTiles = sections.tiles;
   frame.windows = sections.aeawbWindows;
@@ -68,7 +72,7 @@ void CAEAFE::GetMetaData(const sMetaData* meta, sAEMetaData* out, sCIspMetaDataS
   eitUpdate.updateFlags = 0;
   ReportSettings(*out);
   ReportMeasurements(*meta, *out);
-  if (ctm && ctm->isMainFlash) out->targetSceneBrightness = flash.mainFlashTarget;
+  if (ctm && ctm->isMainFlash) out->targetSceneBrightness = flash.params.mainFlashTarget;
   if (hostAE) GetHostMetaData(meta, hostAE);
 
   const bool isRegular = !flash.manualFlashOverride && !out->bktValid && out->aeSequenceMode == kAESequenceRegular;
@@ -89,6 +93,7 @@ void CAEAFE::ReportSettings(sAEMetaData& out) const {
   out.hdrExposureRatio = target.hdrExposureRatio;
   out.evMinusGain = evMinus.evMinusGain;
   out.exposureBias = target.exposureBias;
+  out.gainRatio = eitUpdate.gainRatio;
   out.requestId = out.expBiasState = target.expBiasState;
 
   out.sifrBlend = eitUpdate.sifrBlend;
@@ -134,8 +139,8 @@ void CAEAFE::ReportMeasurements(const sMetaData& meta, sAEMetaData& out) const {
 
   out.flickerCount = flicker.flickerCount;
   ReportFlicker(flicker, out);
-  out.fdExposureRatio = face.fdExposureRatio;
-  if (face.fdAEBlock) std::ranges::copy(face.fdAEBlock->debug, out.faceDebug);
+  out.fdExposureRatio = face.results.fdExposureRatio;
+  if (face.fdAEBlock) std::ranges::copy(face.fdAEBlock->debug.Words(), out.faceDebug);
   ReportFlash(meta, out);
 }
 
@@ -172,7 +177,7 @@ void CAEAFE::GetHostMetaData(const sMetaData* meta, sCIspMetaDataSharedAE* hostA
   host.lockedEITRatio = Saturate<std::uint16_t>(GainFor(prevEIT(), target.lockedEIT));
   host.lockedEIT = target.lockedEIT;
   ReportFacesToHost(host);
-  ReportFlashToHost(host);
+  ReportFlashToHost(*meta, host);
 }
 
 // The matrix holds the tiles, and behind them as much of the luminance histogram as fits.
@@ -184,7 +189,6 @@ void CAEAFE::ReportTileMatrix(sCIspMetaDataSharedAE& host) const {
   if (!metering.tilesMatrixMetaDataEnable) return;
   metering.grid.Pack(metering.tileBrightness, host.tileMatrix);
 
-  // UNBUILT: face metering's histogram, which takes precedence over that of the statistics.
   const std::uint32_t* histogram = frame.curStats ? FEStatsSections(frame.curStats).hist0 : nullptr;
   if (!histogram) return;
   const std::uint32_t peak = *std::max_element(histogram, histogram + kHistogramBins);

@@ -202,7 +202,7 @@ std::uint32_t CAEAFE::IIRFilterBrightness(std::uint32_t sample, std::uint32_t pr
 
 void CAEAFE::CalculateFlashLTMAdjustment() {
   flash.flashLTMRatio = 1;
-  if (flash.ratioEnable == 0) return;
-  const std::uint32_t brightness = std::max(ComputedWeightedSum(metering.tileBrightness, flash.weights), 1u);
-  flash.flashLTMRatio = static_cast<float>(flash.referenceBrightness) / static_cast<float>(brightness);
+  if (!flash.slowSync.use) return;
+  const std::uint32_t brightness = std::max(ComputedWeightedSum(metering.tileBrightness, flash.flashTileWeights), 1u);
+  flash.flashLTMRatio = slowSync.report.ssExpectedBrightness / static_cast<float>(brightness);
 }

@@ -59,7 +59,7 @@ void CAEAFE::Process(std::uint32_t flickerFreqRequest, const sMetaData* meta, co
   frame.thumbnailChannels = thumbnailChannels;
   convergence.keepExposureFlag = keepExposure;
   const bool leads = meta->statMS && meta->prevMS && (meta->chIndex == 1 || meta->chIndex == 2);
-  face.weightMultiplier = leads ? kLeadingCameraFaceWeight : face.hostWeightMultiplier;
+  face.fdWeightMultiplier = leads ? kLeadingCameraFaceWeight : face.fdWeightMultiplierHost;
 
   const bool contextChanged = FollowContext(meta->ae.csTransition);
   FollowSifr();

@@ -10,10 +10,6 @@ namespace {
 
 constexpr std::uint32_t kBrightnessFloor = 5;  // Darker measurements are mostly noise.
 
-// Modes of a unified bracket.
-constexpr std::uint8_t kBracketOnCurve = 1;
-constexpr std::uint8_t kBracketMeteredOnCurve = 3;
-
 }  // namespace
 
 // Returns this frame's target. While the exposure is kept, a change of the bias waits in `exposureBiasStep`.
@@ -85,13 +81,16 @@ std::uint64_t CAEAFE::EVMinuAdjustment(std::uint64_t eit, std::uint32_t& gain, b
   return WithoutGain(eit, gain);
 }
 
+// Returns the EIT that meets the target in one step, if `baseEIT` gave the measured brightness.
+std::uint64_t CAEAFE::MeteredEIT(std::uint64_t baseEIT, bool withBiasStep) {
+  const std::uint64_t gain = GainFor(BiasedTarget(), std::max(metering.curSceneBrightnessEstimate, kBrightnessFloor));
+  return gain * baseEIT * (withBiasStep ? target.exposureBiasStep : kUnityGain) >> 16;
+}
+
 std::uint64_t CAEAFE::UBTargetEIT(std::uint8_t channel, std::int16_t ev, std::uint8_t mode, std::uint64_t baseEIT) {
-  std::uint64_t eit = Scaled(baseEIT, StopsToFactor(ev));
-  if (mode == kBracketMeteredOnCurve) {
-    const std::uint64_t gain = GainFor(BiasedTarget(), std::max(metering.curSceneBrightnessEstimate, kBrightnessFloor));
-    eit = gain * baseEIT * target.exposureBiasStep >> 16;
-  }
-  if (mode == kBracketOnCurve || mode == kBracketMeteredOnCurve) {
+  std::uint64_t eit =
+      mode == kBracketKindMeteredOnCurve ? MeteredEIT(baseEIT, true) : Scaled(baseEIT, StopsToFactor(ev));
+  if (mode == kBracketKindOnCurve || mode == kBracketKindMeteredOnCurve) {
     const ExposureGainTable& curve = tables.byType[AE_TABLE_BRACKET_TARGET + std::min<std::uint32_t>(channel, 2)];
     eit = Scaled(eit, GainOnLogCurve(eit, curve.Used()) / kUnityGain);
   }

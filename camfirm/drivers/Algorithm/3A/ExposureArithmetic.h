@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "camfirm/bases/sAEMetaData.h"
 #include "camfirm/common/math/Arithmetic.h"
 
 // Products and quotients of times and 8.8 gains. A division by zero gives 0.
@@ -32,6 +33,26 @@ inline float StopsToFactor(std::int16_t stops) { return std::exp2(static_cast<fl
 
 constexpr std::uint64_t Scaled(std::uint64_t ticks, float factor) {
   return Saturate<std::uint64_t>(static_cast<float>(ticks) * factor);
+}
+
+// Copies what the sensor is told, between two updates or from a result to an update.
+constexpr void CopySettings(const auto& from, EITUpdateParams& to) {
+  to.vFrameSize = from.vFrameSize;
+  to.exposure = from.exposure;
+  to.analogGain = from.analogGain;
+  to.ispGain = from.ispGain;
+  to.sifrExposure = from.sifrExposure;
+  to.sifrAnalogGain = from.sifrAnalogGain;
+  to.sifrIspGain = from.sifrIspGain;
+  to.sifrBlankLines = from.sifrBlankLines;
+}
+
+// Copies the part of an update that a saved state holds.
+constexpr void CopyExposures(const EITUpdateParams& from, EITUpdateParams& to) {
+  CopySettings(from, to);
+  to.sifrOn = from.sifrOn;
+  to.eit = from.eit;
+  to.prevEit = from.prevEit;
 }
 
 }  // namespace AE

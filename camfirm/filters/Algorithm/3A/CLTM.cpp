@@ -12,3 +12,5 @@ int CLTM::DeInit() { return 0; }
 
 int CLTM::InitParamsSet(std::uint16_t, std::uint16_t, eLTMMode) { return 0; }
 int CLTM::ParamsReset(std::uint16_t, std::uint16_t) { return 0; }
+
+int CLTM::FilterStrengthSet(std::uint16_t, bool) { return 0; }

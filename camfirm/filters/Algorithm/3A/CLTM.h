@@ -15,4 +15,5 @@ class CLTM : public CAFilterBase {
   virtual int EnableRGBToneCurve(bool on, bool now);
   virtual int StartRGBToneCurve();
   virtual int StopRGBToneCurve();
+  virtual int FilterStrengthSet(std::uint16_t strength, bool now);
 };

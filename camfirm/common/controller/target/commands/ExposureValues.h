@@ -1,0 +1,52 @@
+#pragma once
+
+#include <type_traits>
+
+#include "camfirm/bases/CICBase.h"
+#include "camfirm/common/controller/target/CDSControllerBase.h"
+#include "camfirm/filters/Algorithm/3A/CAEVorte.h"
+#include "camfirm/protocol/HostCommands.h"
+
+// Handlers for the exposure commands whose payload is one value for, or from, one operation of the filter.
+namespace dsc {
+
+template <typename T, auto operation>
+int ExposureValueGet(CDSControllerBase&, CmdContext& command) {
+  T value{};
+  const int result = (command.info.ae->*operation)(command.info.channel, &value);
+  if (result == 0) command.SetValue<T>(value);
+  return result;
+}
+
+template <typename T, auto operation>
+int ExposureValueSet(CDSControllerBase&, CmdContext& command) {
+  if constexpr (std::is_invocable_v<decltype(operation), CAEVorte*, std::uint64_t, T>) {
+    return (command.info.ae->*operation)(command.info.channel, command.Value<T>());
+  } else {
+    return (command.info.ae->*operation)(command.info.channel, command.Value<T>(), kApplyNow);
+  }
+}
+
+// Writes a command's trace line, whose format takes the controller's name, the channel, `values` and the result's text.
+// Returns the result.
+template <typename... Values>
+int Traced(const CDSControllerBase& controller, const CmdContext& command, int result, const char* format,
+           Values... values) {
+  controller.Print(format, controller.Name(), static_cast<unsigned>(command.info.channel), values...,
+                   ResultText(result));
+  return result;
+}
+
+template <typename T, auto operation>
+int ExposureValueSetTraced(CDSControllerBase& controller, CmdContext& command, const char* format) {
+  return Traced(controller, command, ExposureValueSet<T, operation>(controller, command), format, command.Value<T>());
+}
+
+// The period of an 8.8 frame rate in microseconds; 0 for a rate of 0.
+constexpr std::uint32_t FramePeriodUs(std::uint32_t frameRate) { return frameRate ? 256'000'000 / frameRate : 0; }
+
+inline int SelectedConfigurationGet(const sDSCChannelInfo& info, sCICConfigurationGet* answer) {
+  return info.capture->ConfigurationGet(info.channel, info.configuration.selected, answer, CONTEXT_NONE);
+}
+
+}  // namespace dsc

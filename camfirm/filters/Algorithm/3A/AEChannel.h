@@ -1,0 +1,182 @@
+#pragma once
+
+#include <cstdint>
+
+#include "camfirm/bases/BracketingParams.h"
+#include "camfirm/bases/FilterCommand.h"
+#include "camfirm/bases/FrameMessages.h"
+#include "camfirm/bases/HostMetaSections.h"
+#include "camfirm/bases/sMetaData.h"
+#include "camfirm/drivers/Algorithm/3A/CAEAFE.h"
+#include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
+#include "camfirm/ffw64_rtxc/ffw/CFSM.h"
+#include "camfirm/filters/Algorithm/3A/CAEVorte.h"
+
+class CFlickerDetection;
+
+// What the exposure filter keeps for each of its channels.
+
+namespace AE {
+
+enum eState : int {
+  kStateCreated,
+  kStateNormal,
+  kStatePreflash1,
+  kStatePreflash1Done,
+  kStatePreflash2,
+  kStatePreflash2Done,
+  kStateMainFlash,
+  kStateBracketing,
+  kStateAfterBracketing1,
+  kStateAfterBracketing2,
+  kStateForceToStable,
+  kStateRepeatSequence,
+};
+
+enum eEvent : int {
+  kEventStart,
+  kEventStop,
+  kEventPreflash1Done,
+  kEventPreflash1Frame,
+  kEventPreflash2Done,
+  kEventPreflash2Frame,
+  kEventMainFlashFrame,
+  kEventFrame,
+  kEventBracketingStart,
+  kEventBracketingDone,
+  kEventConverge,
+  kEventConverged,
+  kEventRepeatStart,
+  kEventRepeatDone,
+};
+
+// The frame in work. It is empty between frames.
+struct FrameInWork {
+  const sMetaData* meta = nullptr;
+  HostMetaData host;
+  sCIspMetaDataSharedAE* hostAE = nullptr;  // May be null.
+  CBuffer* statsBuffer = nullptr;           // May be null.
+  std::uint8_t captureKind = 0;
+  CBufferRef outputBuffer;
+  sAEMetaDataExt* out = nullptr;
+};
+
+// What commands and other channels need of the last frame, whose buffers are gone by then.
+struct LastFrame {
+  bool isKnown = false;
+  bool isActive = false;
+  bool isFastFocus = false;
+  bool isBracket = false;
+  bool hasOutput = false;
+  bool isStable = false;
+  std::uint16_t lux = 0;
+};
+
+}  // namespace AE
+
+// The state of a channel's sequences.
+struct sCAEDesc {
+  // The update that was applied to the last frame, and the mask of the last one sent.
+  std::uint16_t request = 0;
+  std::uint16_t status = 0;
+  std::uint16_t incomingCounter = 0;
+  std::uint16_t lastRequest = 0;
+  bool updateInFlight = false;
+  bool previousFrameActive = true;
+  bool forceFullUpdate = false;
+  bool sendsIntermediateGain = false;
+  std::uint8_t splitPd = 0;  // Of the last change of exposure.
+  std::uint32_t framesSkipped = 0;
+  std::int32_t skipCountdown = 2;
+
+  // Suspension.
+  bool suspendRequested = false;
+  bool biasChanged = false;
+  std::uint32_t biasTransition = AE::Target::kNoBiasRequest;
+  std::uint64_t suspendedEIT = 0;
+
+  // Brackets. The window [blockStart, blockEnd) is sent next.
+  std::uint8_t blockStart = 0;
+  std::uint8_t blockEnd = 0;
+  std::uint64_t bracketingBaseEIT = 0;
+  bool bracketingCaptureInProgress = false;
+  std::uint8_t framesToWait = 0;
+
+  // Flash.
+  sAEPreflashFrames preflashFrames[2];
+  std::uint32_t minFramesLeft = 0;
+  std::uint32_t maxFramesLeft = 0;
+  bool firstPreflash = false;
+  bool mainFlashDone = false;
+  bool restorePending = false;
+  std::uint32_t mainFlashRatio = kUnityGain;
+  std::uint16_t mainFlashScale = kUnityGain;
+  std::uint32_t configurationInfo = 0;
+
+  // Mains frequencies: Hz, 16.16.
+  std::uint32_t flickerResult = AE::Flicker::k60Hz;
+  std::uint32_t flickerOverride = 0;  // 0 leaves it to the detector.
+  std::uint32_t flickerReported = 0;  // By the host, for the detector's next frame.
+  std::uint8_t tableMode = 0;
+};
+
+struct sCAERec : ffwAllocated {
+  sCAERec(CAEVorte& owner, std::uint8_t number) : filter(owner), channel(number) {}
+
+  AE::eState State() const { return static_cast<AE::eState>(fsm ? CFSM::instance->Get(fsm) : 0); }
+  // The transition runs at once or, from within one of the machine's actions, after the current one.
+  void Post(AE::eEvent event) const {
+    if (fsm) CFSM::instance->PostCallback(fsm, event, nullptr);
+  }
+  // Tells whether the frame in work was exposed with the last update sent, and whether a part of it is still missing.
+  bool IsEchoed() const { return frame.meta->ae.sequenceNumber == sequenceNumber; }
+  bool IsPartlyApplied() const { return (frame.meta->ae.updateFlags & frame.meta->ae.status) != 0; }
+  bool IsInSession() const { return session != AlgorithmCmd::SessionList::kNoSession; }
+  const sFlashAEParams* SavedIfSuspended() const { return suspended ? &saved : nullptr; }
+
+  CAEVorte& filter;
+  const std::uint8_t channel;
+  CAEAFE* algorithm = nullptr;
+  CFlickerDetection* flickerDetection = nullptr;
+  CFSM::Machine* fsm = nullptr;
+
+  sCAEDesc desc;
+  AE::FrameInWork frame;
+  AE::LastFrame last;
+  bool stopped = true;
+  bool firstFrame = false;
+  std::uint32_t framesProcessed = 0;
+  std::uint16_t sequenceNumber = 0;  // Of the last update sent.
+  std::uint32_t operationMode = AE_MODE_NORMAL;
+  bool assumesFace = false;
+
+  bool suspended = false;
+  bool frameSizeChanged = false;  // While suspended.
+  sFlashAEParams saved;
+  CAEManualExposureGainSet manual;
+  sAEFlashManualExposure manualFlash;
+
+  std::uint8_t session = AlgorithmCmd::SessionList::kNoSession;
+  SensorConfigParams sensor;
+  std::uint32_t lineLength = 0;  // The frame as it was last commanded.
+  std::uint32_t minFrameSize = 0;
+  std::uint32_t maxFrameSize = 0;
+
+  // `bracketing.settings.mode` says which of the three is in use.
+  sAEBracketingParams bracketing;
+  sAEUnifiedBracketingParams unified;
+  sAEMultiChUnifiedBracketingParams multiChannel;
+
+  sCIspFDProcDescr faceHeader = {};
+  sCIspFDProcFaceDescr faces[AE::kFacesMax] = {};
+
+  std::uint32_t flickerHoldCounter = 0;  // The photometer's reports to ignore after a jump of the light.
+  std::uint32_t previousLux = 0;
+};
+
+// Visits, in the order of their numbers, the other channels of the same session whose sensors are configured.
+template <typename Visit>
+void CAEVorte::ForEachPartner(const sCAERec& rec, Visit visit) const {
+  for (sCAERec* other : records_)
+    if (other && other != &rec && other->sensor.clock != 0 && other->session == rec.session) visit(*other);
+}

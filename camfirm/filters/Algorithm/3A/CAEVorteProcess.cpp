@@ -1,0 +1,301 @@
+// One frame: its statistics go to the algorithm, and the algorithm's decision into the result.
+
+#include <algorithm>
+#include <numeric>
+#include <utility>
+
+#include "camfirm/common/framework/TracePoint.h"
+#include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/CSystemConfigurator.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/filters/Algorithm/3A/AEChannel.h"
+#include "camfirm/filters/Algorithm/3A/CFlickerDetection.h"
+#include "camfirm/service/CProcWindowService.h"
+#include "camfirm/service/CROIService.h"
+
+using namespace AE;
+
+namespace {
+
+constexpr char kLogSource[] = "filters/Algorithm/3A/CAEVorte";
+
+constexpr std::uint32_t kFlickerRows = 32;
+constexpr std::uint32_t kFlickerGroupBytes = kFlickerRows * sizeof(std::uint32_t);
+constexpr std::uint32_t kDefaultThumbnailChannels = 3;
+
+// Returns the statistics at `start`, or null unless every area that exposure reads lies within `bytes`.
+const _FE_3A_Stats_Tq11* StatisticsAt(const void* start, std::uint64_t bytes) {
+  if (!start || bytes < sizeof(_FE_3A_Stats_Tq11)) return nullptr;
+  const auto& stats = *static_cast<const _FE_3A_Stats_Tq11*>(start);
+  const auto holds = [bytes](std::uint64_t offset, std::uint64_t size) {
+    return offset == 0 || (offset % 4 == 0 && offset + size <= bytes);
+  };
+  const sFEStatsMiscOffsets misc = FEStatsMiscOffsets(stats);
+  const std::uint64_t tiles = stats.tileSize != 0 ? std::uint64_t{stats.tileCols} * stats.tileRows : 0;
+  const bool fits = holds(stats.tileOffset, tiles * sizeof(_TILE_Stat_Elem)) && holds(misc.rowSums, stats.rowSumSize) &&
+                    holds(misc.hist0, kFEStatsHist0Bytes) && holds(stats.thumbnailOffset, stats.thumbnailSize) &&
+                    holds(misc.aeawbWindows, kFEStatsAEAWBWindows * sizeof(_AEAWB_Stat_Elem));
+  return fits ? &stats : nullptr;
+}
+
+const _FE_3A_Stats_Tq11* BufferStatistics(CBuffer* buffer) {
+  if (!buffer) return nullptr;
+  buffer->Invalidate();
+  return StatisticsAt(reinterpret_cast<const void*>(buffer->address[0]), buffer->size[0]);
+}
+
+// The statistics that the host's metadata carries, if any, take precedence.
+const _FE_3A_Stats_Tq11* FrameStatistics(const FrameInWork& frame) {
+  const _FE_3A_Stats_Tq11* own = BufferStatistics(frame.statsBuffer);
+  const std::uint8_t* section = frame.host.Bytes(kHostMetaStatistics, sizeof(_FE_3A_Stats_Tq11));
+  if (!section) return own;
+  const std::size_t offset = section - reinterpret_cast<const std::uint8_t*>(frame.host.Header());
+  const _FE_3A_Stats_Tq11* shared = StatisticsAt(section, frame.host.Capacity() - offset);
+  return shared && shared->totalSize != 0 ? shared : own;
+}
+
+void StatisticsHandOver(const sCAERec& rec, const _FE_3A_Stats_Tq11* stats) {
+  if (!stats) return rec.algorithm->SetStats(rec.frame.meta, nullptr, nullptr, nullptr, kDefaultThumbnailChannels);
+  const sFEStatsSections sections = FEStatsSections(stats);
+  const bool hasLuma = stats->thumbnailSize >= Thumbnail::Bytes(stats->thumbnailChannels);
+  rec.algorithm->SetStats(rec.frame.meta, stats, sections.aeawbWindows, hasLuma ? sections.thumbnail : nullptr,
+                          stats->thumbnailChannels);
+}
+
+// The statistics have one sum for every four lines. The detector gets the means of 32 equal groups of them.
+void FlickerDetect(sCAERec& rec, const _FE_3A_Stats_Tq11& stats) {
+  const std::uint32_t* sums = FEStatsSections(&stats).rowSums;
+  if (!sums) return;
+  TracePoint(KTRACE_EVENT_B_LRS);
+  const std::uint32_t group = stats.rowSumSize / kFlickerGroupBytes;
+  std::uint32_t rows[kFlickerRows];
+  for (std::uint32_t& row : rows) {
+    row = Quotient(std::accumulate(sums, sums + group, std::uint64_t{0}), group);
+    sums += group;
+  }
+  TracePoint(KTRACE_EVENT_E_LRS);
+
+  sCAEDesc& desc = rec.desc;
+  if (desc.flickerOverride != 0) return;
+  const std::uint32_t reportedHz = std::exchange(desc.flickerReported, 0) >> 16;
+  desc.flickerResult =
+      rec.flickerDetection->Process(rows, kFlickerRows, group * kFlickerGroupBytes, &rec.frame.meta->ae, reportedHz)
+      << 16;
+}
+
+void FlickerChoose(sCAERec& rec, const _FE_3A_Stats_Tq11* stats) {
+  if (stats) FlickerDetect(rec, *stats);
+  if (rec.desc.flickerOverride != 0) rec.desc.flickerResult = rec.desc.flickerOverride;
+  const auto* input = rec.frame.host.Get<sCIspMetaDataSharedInput>();
+  if (input && input->inputMode == sCIspMetaDataSharedInput::kInputReplay)
+    rec.desc.flickerResult = rec.frame.meta->ae.flickerFreq;
+}
+
+// A list of ordinary frames takes one number for each of them.
+void SequenceNumberAssign(sCAERec& rec) {
+  sAEMetaDataExt& out = *rec.frame.out;
+  rec.desc.lastRequest = out.updateFlags;
+  out.sequenceNumber = rec.sequenceNumber;
+  if (out.updateFlags == 0) return;
+  ++out.sequenceNumber;
+  rec.sequenceNumber += out.aeSequenceMode == kAESequenceList ? out.bktCount : 1;
+  if (out.updateFlags & kAEUpdateExposure) rec.desc.splitPd = out.splitPd;
+}
+
+}  // namespace
+
+void CAEVorte::EstimateSceneBrightness(sCAERec& rec) {
+  rec.algorithm->SetCurrentEITUpdateParam(&rec.frame.meta->ae);
+  StatisticsHandOver(rec, BufferStatistics(rec.frame.statsBuffer));
+  rec.algorithm->EstimateCurrentBrightness();
+}
+
+bool CAEVorte::Process(sCAERec& rec, Run run) {
+  sCAEDesc& desc = rec.desc;
+  sAEMetaDataExt& out = *rec.frame.out;
+  const _FE_3A_Stats_Tq11* stats = FrameStatistics(rec.frame);
+  StatisticsHandOver(rec, stats);
+  AppliedUpdateTake(rec);
+
+  const bool runs = RunProcess(rec, run);
+  if (runs) {
+    desc.skipCountdown = sCAEDesc().skipCountdown;
+    desc.framesSkipped = 0;
+    FlickerChoose(rec, stats);
+    TracePoint(KTRACE_EVENT_B_AE);
+    PostExposureControlProcess(rec, false);
+    if (desc.suspendRequested) SuspensionComplete(rec);
+    if (!SuspendedChangeApply(rec)) AlgorithmRun(rec, run);
+    rec.firstFrame = false;
+    TracePoint(KTRACE_EVENT_E_AE);
+    if (!rec.suspended && std::exchange(desc.forceFullUpdate, false)) out.updateFlags |= kAEUpdateRegular;
+    SequenceNumberAssign(rec);
+  } else {
+    FrameSkip(rec);
+  }
+  if (rec.frame.hostAE) rec.frame.hostAE->suspended = rec.suspended;
+
+  FocalLengthFollow(rec);
+  ProcessMatchingSlave(rec);
+  desc.updateInFlight = static_cast<std::int16_t>(rec.sequenceNumber - desc.incomingCounter) > 0;
+  const std::uint8_t listed = out.aeSequenceMode == kAESequenceList ? out.bktCount : 0;
+  out.BracketsClear();
+  out.bktCount = listed;
+  return runs;
+}
+
+void CAEVorte::AppliedUpdateTake(sCAERec& rec) {
+  const sMetaData& meta = *rec.frame.meta;
+  sCAEDesc& desc = rec.desc;
+  CAEAFE& algorithm = *rec.algorithm;
+  desc.request = meta.ae.updateFlags;
+  desc.status = meta.ae.status;
+  desc.incomingCounter = meta.ae.sequenceNumber;
+
+  // A frame that the host has handed back continues from the state that its own metadata reports.
+  const sCIspMetaDataSharedAE* recorded = rec.frame.hostAE;
+  if (recorded && meta.rawPixelInfo.frameOrigin == sRawPixelInfo::kOriginReprocess) {
+    algorithm.eitUpdate.eit = algorithm.eitUpdate.prevEit = recorded->prevEIT;
+    algorithm.SetPreSceneBrightness(recorded->prevSceneBrightnessEstimate);
+  } else {
+    algorithm.SetCurrentEITUpdateParam(&meta.ae);
+  }
+
+  const bool takesOver = meta.statMS && !desc.previousFrameActive;
+  if (takesOver) {
+    rec.firstFrame = algorithm.convergence.forceUpdate = true;
+    algorithm.updates.pendingUpdateValid = false;
+    rec.sequenceNumber = meta.ae.sequenceNumber;
+  }
+  algorithm.updates.updateFrameCounter = rec.sequenceNumber;
+  desc.previousFrameActive = meta.statMS;
+}
+
+bool CAEVorte::RunProcess(sCAERec& rec, Run run) {
+  const sMetaData& meta = *rec.frame.meta;
+  if (!meta.startingUp) AutoResumeRelease(1 << rec.channel, true);
+  const bool runs = IsReady(rec) && run != Run::kNever && rec.frame.captureKind != sFrameExtraInfo::kKindStill &&
+                    Remainder(meta.frameNumber, processFrequency_) == 0 && meta.statMS;
+  SequencesWatch(rec);
+  return runs;
+}
+
+// A sequence waits for the echo of its last update. Of cameras in sync, none goes back behind the newest frame seen.
+bool CAEVorte::IsReady(const sCAERec& rec) {
+  const sCAEDesc& desc = rec.desc;
+  const bool isInSequence = desc.bracketingCaptureInProgress || desc.restorePending || desc.suspendRequested;
+  const bool isReady = rec.firstFrame || !isInSequence || rec.IsEchoed();
+  const CSystemConfigurator* system = CSystemConfigurator::instance;
+  if (!system || !(system->MasterSlaveMaskGet() >> rec.channel & 1)) return isReady;
+  const std::uint32_t tag = rec.frame.meta->SyncTag();
+  latestSyncTag_ = std::max(latestSyncTag_, tag);
+  return isReady && latestSyncTag_ == tag;
+}
+
+void CAEVorte::SequencesWatch(sCAERec& rec) {
+  sCAEDesc& desc = rec.desc;
+  if (rec.IsEchoed()) desc.restorePending = false;
+  if (!desc.bracketingCaptureInProgress) return;
+  if (rec.frame.meta->ae.bktLast) desc.bracketingCaptureInProgress = false;
+  if (desc.framesToWait != 0) {
+    --desc.framesToWait;
+  } else if (std::exchange(desc.bracketingCaptureInProgress, false) && LogsWarnings()) {
+    FFW_WARNING("Waited and never saw bracketingCaptureLast!");
+  }
+}
+
+void CAEVorte::ReportWithoutUpdate(sCAERec& rec) {
+  FrameInWork& frame = rec.frame;
+  rec.algorithm->GetMetaData(frame.meta, frame.out, frame.hostAE, &frame.meta->flash, nullptr);
+  frame.out->updateFlags = 0;
+  frame.out->preflashDone = kAEPreflashRunning;
+  frame.out->csTransition = kAENoContextTransition;
+  frame.out->sequenceNumber = rec.sequenceNumber;
+}
+
+void CAEVorte::FrameSkip(sCAERec& rec) {
+  const sMetaData& meta = *rec.frame.meta;
+  sCAEDesc& desc = rec.desc;
+  if (desc.suspendRequested && (!meta.statMS || desc.framesSkipped >= kSkippedFramesMax)) SuspensionComplete(rec);
+  PostExposureControlProcess(rec, true);
+  rec.algorithm->EstimateCurrentBrightness();
+  if (meta.flashActive == 1) rec.algorithm->CalculateFlashLTMAdjustment();
+  rec.frame.out->flickerFreq = desc.flickerResult;
+  ReportWithoutUpdate(rec);
+
+  // A camera that follows another is as stable as that one.
+  const sCAERec* leader = nullptr;
+  ForEachPartner(rec, [&](const sCAERec& other) {
+    if (!leader && other.desc.previousFrameActive && other.last.hasOutput) leader = &other;
+  });
+  if (!meta.statMS && leader) rec.frame.out->isStable = leader->last.isStable;
+  ++desc.framesSkipped;
+  if (desc.skipCountdown > 0) --desc.skipCountdown;
+}
+
+void CAEVorte::AlgorithmRun(sCAERec& rec, Run run) {
+  FrameInWork& frame = rec.frame;
+  CAEAFE& algorithm = *rec.algorithm;
+  const bool keepsExposure = rec.suspended && run == Run::kNormally;
+  algorithm.Process(rec.desc.flickerResult, frame.meta, algorithm.frame.thumbnail, algorithm.frame.thumbnailChannels,
+                    keepsExposure, run == Run::kInThisContext);
+  algorithm.GetMetaData(frame.meta, frame.out, frame.hostAE, &frame.meta->flash, nullptr);
+  if (rec.desc.sendsIntermediateGain && !rec.firstFrame) algorithm.GetIntermediateGain(frame.meta, frame.out);
+  PreExposureControlProcess(rec);
+  if (keepsExposure) frame.out->updateFlags = 0;
+}
+
+// Sends a manual exposure, or a new bias, that the host has given a suspended channel. Returns false if there is none.
+bool CAEVorte::SuspendedChangeApply(sCAERec& rec) {
+  if (!rec.suspended || autoResumeMask_ != 0 || !(rec.manual.pending || rec.desc.biasChanged)) return false;
+  FrameInWork& frame = rec.frame;
+  CAEAFE& algorithm = *rec.algorithm;
+  frame.out->csTransition = frame.meta->ae.csTransition;
+  algorithm.EstimateCurrentBrightness();
+  if (rec.manual.pending) {
+    algorithm.GetMetaDataExpManual(frame.meta, frame.out, &rec.manual, frame.hostAE, nullptr, &rec.sensor);
+    rec.manual.pending = false;
+  } else {
+    algorithm.GetMetaDataExpBias(frame.meta, rec.desc.suspendedEIT, frame.out, frame.hostAE, nullptr, true);
+    algorithm.StoreAEParams(&rec.saved);
+    rec.desc.biasChanged = false;
+  }
+  return true;
+}
+
+// Hands the newest faces to the algorithm, in pixels of the cropped frame from which the statistics are taken.
+void CAEVorte::ProcessFDInput(sCAERec& rec) {
+  const sMetaData& meta = *rec.frame.meta;
+  const CProcWindowService* windows = CProcWindowService::instance;
+  if (!windows || !CROIService::instance || CROIService::instance->GetLatest(ROI_FACES, &faceNode_, meta.chIndex) != 0)
+    return;
+  const sRectSize size = *windows->ProcWindowOutputSizeGet(meta.chIndex, PROC_SIZE_SENSOR, meta.frameNumber);
+  const sBTRect first = *windows->ProcWindowAbsoluteCropGet(meta.chIndex, PROC_CROP_SENSOR, meta.frameNumber);
+  const sBTRect second = meta.statsBinnedCrop
+                             ? sBTRect{}
+                             : *windows->ProcWindowAbsoluteCropGet(meta.chIndex, PROC_CROP_FES_ALIGN, meta.frameNumber);
+
+  sCIspFDProcDescr& header = rec.faceHeader = {};
+  header.frameNumber = faceNode_.frameNumber;
+  header.timestamp = faceNode_.timeCode;
+  header.width = size.width;
+  header.height = size.height;
+  header.faceCount = std::min(faceNode_.count, kFacesMax);
+  header.mainFace = static_cast<std::int32_t>(faceNode_.primary);
+
+  const auto origin = [](float fraction, std::uint32_t whole, std::uint32_t cropped) {
+    return Saturate<std::uint32_t>(fraction * whole - static_cast<std::int32_t>(cropped));
+  };
+  for (std::uint32_t i = 0; i < header.faceCount; ++i) {
+    const sROIInfo& found = faceNode_.regions[i];
+    sCIspFDProcFaceDescr& face = rec.faces[i];
+    face.rect = {origin(found.rawRect.x, size.width, first.x + second.x),
+                 origin(found.rawRect.y, size.height, first.y + second.y),
+                 Saturate<std::uint32_t>(found.rawRect.width * size.width),
+                 Saturate<std::uint32_t>(found.rawRect.height * size.height)};
+    face.kind = found.kind;
+    face.roll = found.pose[0];
+    face.yaw = found.pose[1];
+  }
+  rec.algorithm->SetFaceData(&header, rec.faces, nullptr);
+}
