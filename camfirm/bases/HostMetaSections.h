@@ -386,6 +386,15 @@ static_assert(offsetof(sCIspMetaDataSharedAF, restartedOnce) == 2734);
 static_assert(offsetof(sCIspMetaDataSharedAF, slaveWindowId) == 3100);
 static_assert(offsetof(sCIspMetaDataSharedAF, lensSafeMode) == 3392);
 
+// The white balance that matches another camera to this one.
+struct sHostSlaveMatch {
+  std::uint16_t calGains[2];
+  std::uint32_t cct;
+  std::uint32_t gains[3];
+  std::uint32_t calibratedGains[3];
+  std::int32_t ccm[9];
+};
+
 // White balance, with 4.12 gains, and the state of lens shading.
 struct sCIspMetaDataSharedAWB {
   static constexpr eCISPMetaDataField kIndex = kHostMetaAWB;
@@ -401,7 +410,7 @@ struct sCIspMetaDataSharedAWB {
   std::uint16_t calGainR;
   std::uint16_t calGainB;
   std::uint16_t snowScene;
-  std::uint32_t sceneWord;
+  std::uint32_t locked;           // The frame does not take the newest white balance.
   std::uint32_t relativeEntropy;  // 20.12
   std::uint32_t sceneLux;
   std::uint32_t alsActive;
@@ -443,11 +452,7 @@ struct sCIspMetaDataSharedAWB {
   std::int16_t alsIndexHistory[16];
   std::int16_t alsIndexAge[16];
   std::uint32_t alsMethod;
-  std::uint16_t slaveCalGains[2];
-  std::uint32_t slaveCct;
-  std::uint32_t slaveGains[3];
-  std::uint32_t slaveCalibratedGains[3];
-  std::int32_t slaveCcm[9];
+  sHostSlaveMatch partnerMatch;
   std::uint32_t lscNormSelect;
   std::uint16_t sceneHints[32];
   std::uint16_t sceneHintIndex;
@@ -465,7 +470,7 @@ struct sCIspMetaDataSharedAWB {
   std::uint8_t reserved570[34];
   std::uint8_t slaveMatchChannels[3];
   std::uint8_t slaveMatchCount;
-  std::uint32_t slaveMatches[3][17];
+  sHostSlaveMatch slaveMatches[3];
   std::uint8_t reserved812[64];
 };
 static_assert(sizeof(sCIspMetaDataSharedAWB) == 876);

@@ -49,7 +49,7 @@ struct sAWBMetaData : sAWBSettings {
   std::uint8_t spatialCcm;
   std::uint16_t skinGains[4];
   std::uint8_t flashFrame;
-  std::uint32_t flashMix;
+  float flashMix;
   std::uint16_t flashGains[4];
   std::uint8_t hostMetaDataPresent;
   std::uint16_t reportedCct;
@@ -79,4 +79,6 @@ struct sAWBMetaData : sAWBSettings {
 
   std::uint32_t reflowFrameNumber;  // In a still: the frame whose result was merged into it.
   sAWBSettings reflow;              // The settings that algorithm control merges into a still.
+  std::uint8_t reflowRequest;       // In a bracket: the frame's `awbReflowRequest` and `awbReflowMerge`.
+  std::uint8_t reflowMerge;
 };

@@ -297,6 +297,10 @@ struct sMetaData {
   std::uint8_t useAltAwbGains;
   std::uint8_t awbReflowRequest;
   std::uint8_t awbReflowMerge;
+  std::uint8_t awbMatched;  // `awb` has been matched to another camera's white balance.
+  float awbSeedX;           // The matched white point, from which this camera goes on when `statMSChanged` is set.
+  float awbSeedY;
+  float awbSeedDaylight;
   std::uint32_t shadingGain;  // The scale of the statistics' sums; 3.13 like the next two, and never 0.
   std::uint32_t wbGainScale;
   std::uint32_t lscGainSaved;

@@ -9,6 +9,8 @@ inline constexpr std::uint32_t kInputSize = 0x0000, kMeasuredSize = 0x4000;
 inline constexpr std::uint32_t kAEAWBControl = 0x441C, kAEAWBStart = 0x443C, kAEAWBEnd = 0x445C;
 inline constexpr std::uint32_t kAFControl = 0x4498, kAFStart = 0x44D8, kAFEnd = 0x4518;
 inline constexpr std::uint32_t kTileRegion = 0x4480, kTileInterval = 0x4488, kSumControl = 0x448C, kSumRegion = 0x4490;
+inline constexpr std::uint32_t kCcm = 0x405C, kCscSecond = 0x40D8, kCscThird = 0x4108;
+inline constexpr std::uint32_t kColourHistRegion = 0x4190, kColourHistView = 0x421C;
 inline constexpr std::uint32_t kColourHistControl = 0x418C, kHist0Control = 0x46EC, kHist0BControl = 0x4748;
 inline constexpr std::uint32_t kAEAWBResults[6] = {0x4A00, 0x4A80, 0x4B00, 0x4B80, 0x4D80, 0x4E00};
 inline constexpr std::uint32_t kWindowOn = 1u << 31, kWindowWide = 1u << 30;

@@ -7,6 +7,7 @@
 #include "camfirm/bases/CAutoFocusDevice.h"
 #include "camfirm/bases/CSensorTuningParam.h"
 #include "camfirm/bases/CStrobeDriver.h"
+#include "camfirm/bases/WhiteBalanceReport.h"
 #include "camfirm/bases/sLensShadingMeta.h"
 #include "camfirm/common/math/FixedPoint.h"
 #include "camfirm/common/misc/Platform.h"
@@ -146,33 +147,6 @@ void ShadingReport(sCIspMetaDataSharedAWB& out, const sLensShadingState& state) 
   std::ranges::copy(state.als2.index, out.alsIndexHistory);
   *std::ranges::copy(state.als2.age, out.alsIndexAge).out = state.als2.reserved;
   out.alsMethod = state.als2.method;
-}
-
-// For a result whose own frame had no host metadata that white balance could have filled.
-void WhiteBalanceReport(sCIspMetaDataSharedAWB& out, const sAWBMetaData& awb) {
-  out.useTileHistogram = awb.useTileHistogram;
-  out.stable = awb.stable;
-  out.cct = awb.cct;
-  Copy(awb.rgbGains, out.gains);
-  Copy(awb.ccm, out.ccm);
-  out.calGainR = awb.calGainR;
-  out.calGainB = awb.calGainB;
-  out.sceneLux = awb.sceneLux;
-  Copy(awb.sceneLuxCompanions, out.sceneLuxCompanions);
-  out.tooFewStatistics = awb.tooFewStatistics;
-  out.enoughStatistics = awb.enoughStatistics;
-  out.flashValueA = awb.flashValues[0];
-  out.flashValueB = awb.flashValues[1];
-  out.flashValueC = awb.flashValues[2];
-  Copy(awb.rawHistogramMeans, out.rawHistogramMeans);
-  out.pixelFilterBlend = awb.pixelFilterBlend;
-  out.lowLightDesaturation = awb.lowLightDesaturation;
-  out.faceAssistStatus = awb.faceAssistStatus;
-  out.faceAssistStrength = awb.faceAssistStrength;
-  out.mainFace = awb.mainFace;
-  Copy(awb.greyWorldGains, out.greyWorldGains);
-  Copy(awb.cctRendering, out.cctRendering);
-  out.resultValid = 1;
 }
 
 void OisCalibrationReport(sCIspMetaDataSharedOisCalibration& out, CImageSensor& sensor) {
@@ -474,7 +448,11 @@ void CImageCaptureTq6::ResultSectionsReport(const HostMetaData& host) const {
   }
   if (auto* awb = host.Get<sCIspMetaDataSharedAWB>()) {
     if (const auto* shading = BufferRecord<sLensShadingMeta>(buffers_.lsc)) ShadingReport(*awb, shading->state);
-    if (!frame.awb.hostMetaDataPresent) WhiteBalanceReport(*awb, frame.awb);
+    // White balance itself fills the section if its frame has host metadata.
+    if (!frame.awb.hostMetaDataPresent) {
+      WhiteBalanceReport(*awb, frame.awb);
+      awb->resultValid = 1;
+    }
   }
   if (auto* raw = host.Get<sCIspMetaDataSharedRawProc>()) {
     raw->blcRangeGain = frame.blcRangeGain;

@@ -1,4 +1,5 @@
 #include "camfirm/filters/Quorlith/QuorlithHostMetaData.h"
+#include "camfirm/bases/WhiteBalanceReport.h"
 
 #include <algorithm>
 #include <cstring>
@@ -43,33 +44,11 @@ void ExposureFill(const sAEMetaData& ae, sCIspMetaDataSharedAE& host) {
 }
 
 void WhiteBalanceFill(const sMetaData& meta, sCIspMetaDataSharedAWB& host) {
-  const sAWBMetaData& awb = meta.awb;
+  WhiteBalanceReport(host, meta.awb);
   host.written = 1;
-  host.useTileHistogram = awb.useTileHistogram;
-  host.stable = awb.stable;
-  host.cct = awb.cct;
-  host.calGainR = awb.calGainR;
-  host.calGainB = awb.calGainB;
-  host.sceneLux = awb.sceneLux;
-  host.tooFewStatistics = awb.tooFewStatistics;
-  host.enoughStatistics = awb.enoughStatistics;
-  host.pixelFilterBlend = awb.pixelFilterBlend;
-  host.lowLightDesaturation = awb.lowLightDesaturation;
-  host.faceAssistStatus = awb.faceAssistStatus;
-  host.faceAssistStrength = awb.faceAssistStrength;
-  host.mainFace = awb.mainFace;
-  host.flashValueA = awb.flashValues[0];
-  host.flashValueB = awb.flashValues[1];
-  host.flashValueC = awb.flashValues[2];
-  std::ranges::copy(awb.rgbGains, host.gains);
-  std::ranges::copy(awb.ccm, host.ccm);
-  std::ranges::copy(awb.rawHistogramMeans, host.rawHistogramMeans);
-  std::ranges::copy(awb.greyWorldGains, host.greyWorldGains);
-  std::ranges::copy(awb.sceneLuxCompanions, host.sceneLuxCompanions);
-  std::ranges::copy(awb.cctRendering, host.cctRendering);
   std::ranges::copy(meta.sceneCoordinates, host.sceneCoordinates);
   std::ranges::fill(host.secondGains, kFixedOne<12>);
-  host.sceneWord = host.relativeEntropy = host.bracketCapture = 0;
+  host.locked = host.relativeEntropy = host.bracketCapture = 0;
 }
 
 // Copies sections between two records that have the same directory.

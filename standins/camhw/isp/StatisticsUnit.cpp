@@ -7,6 +7,7 @@
 #include "camfirm/drivers/FE/FEStats.h"
 #include "camfirm/drivers/FE/RegisterBlock.h"
 #include "camfirm/drivers/FE/StatisticsRegisters.h"
+#include "standins/camhw/isp/ColourHistogram.h"
 #include "standins/camhw/isp/DmaPort.h"
 
 namespace camhw {
@@ -71,7 +72,7 @@ void StatisticsUnit::measure(const TopLevel::Go& go, const Frame& frame) {
       appendSums(tiles, frame.grid, {region.x + x, region.y + y, width, height}, input);
   store(kTileOutput, 0, tiles);
 
-  Words misc(at(kColourHistControl) & 1 ? kFEStatsColourHistBytes / 4 : 0);
+  Words misc = at(kColourHistControl) & 1 ? colourHistogram(bank, kUnit[unit_], frame.grid) : Words();
   for (std::uint32_t control : {kHist0Control, kHist0BControl})
     if (at(control) & 1) appendHistogram(misc, frame.grid, input);
   std::uint32_t windows = 0;

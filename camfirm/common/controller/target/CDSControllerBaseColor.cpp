@@ -45,15 +45,15 @@ void PrintOverride(const sDSCWhiteBalance& whiteBalance, const sCICHwInfo& hardw
 void TuningSet(CAWBVorte& awb, std::uint64_t channel, const sAWBTuningParams& params) {
   const sAWBTuningCurve& blending = params.lowLightBlending;
   const sAWBTuningCurve& strength = params.matrixStrength;
-  awb.CCMDesatThresholdSet(channel, params.desaturationThreshold, true);
-  awb.PFMixThresholdSet(channel, params.mixThreshold, true);
-  awb.FDAWBEnableSet(channel, params.faces, true);
-  awb.SpatialCCMEnableSet(channel, params.spatialMatrix, true);
-  awb.FlickerAWBEnableSet(channel, params.flicker, true);
-  awb.UnlockWPEnableSet(channel, params.unlockWhitePoint, true);
-  awb.LowLightWPBlendingSet(channel, blending.points, blending.x, blending.y, true);
-  awb.CCMStrengthTuningTableSet(channel, strength.points, strength.x, strength.y, true);
-  awb.CCMDesatForSkinEnableSet(channel, params.desaturateSkin, params.skinStrength, true);
+  awb.CCMDesatThresholdSet(channel, params.desaturationThreshold);
+  awb.PFMixThresholdSet(channel, params.mixThreshold);
+  awb.FDAWBEnableSet(channel, params.faces);
+  awb.SpatialCCMEnableSet(channel, params.spatialMatrix);
+  awb.FlickerAWBEnableSet(channel, params.flicker);
+  awb.UnlockWPEnableSet(channel, params.unlockWhitePoint);
+  awb.LowLightWPBlendingSet(channel, blending.points, blending.x, blending.y);
+  awb.CCMStrengthTuningTableSet(channel, strength.points, strength.x, strength.y);
+  awb.CCMDesatForSkinEnableSet(channel, params.desaturateSkin, params.skinStrength);
 }
 
 }  // namespace
@@ -75,14 +75,14 @@ int CDSControllerBase::DefaultSetupAWB(std::uint64_t channel) {
     const std::uint16_t gain = hardware.sensorGain[i % 2];
     bias[i] = gain ? gain : kBias1x;
   }
-  info.awb->SensorCalBiasSet(channel, bias, true);
+  info.awb->SensorCalBiasSet(channel, bias);
   for (std::uint64_t served = 0; served < channels_; ++served)
-    if (info.awb->ChannelInMF(served)) info.awb->SensorCalBiasChannelSet(served, bias, true);
+    if (info.awb->ChannelInMF(served)) info.awb->SensorCalBiasChannelSet(served, bias);
 
   if (const sAWBTuningParams* params = Tuning(info).AWBParameters()) TuningSet(*info.awb, channel, *params);
-  info.awb->PreflashRunCntSet(channel, 1, 1, true);
+  info.awb->PreflashRunCntSet(channel, 1, 1, kApplyNow);
   constexpr sBTRGB16 kGainsUnderFlash = {6816, 4096, 6464};
-  return info.awb->GainsUnderFlashSet(channel, &kGainsUnderFlash, true);
+  return info.awb->GainsUnderFlashSet(channel, &kGainsUnderFlash, kApplyNow);
 }
 
 bool CDSControllerBase::GetAbsColorCalBias(sDSCChannelInfo& info, const sCICHwInfo& hardware,
@@ -115,8 +115,8 @@ int CDSControllerBase::ConfigABSColorCal(sDSCChannelInfo& info) {
     result = served.capture->HwInfoGet(channel, &hardware, false);
     Calibration bias;
     if (!GetAbsColorCalBias(served, hardware, bias)) continue;
-    if (channel == info.channel) info.awb->SensorCalBiasSet(channel, bias, true);
-    result = info.awb->SensorCalBiasChannelSet(channel, bias, true);
+    if (channel == info.channel) info.awb->SensorCalBiasSet(channel, bias);
+    result = info.awb->SensorCalBiasChannelSet(channel, bias);
   }
   return result;
 }
@@ -128,7 +128,7 @@ int CDSControllerBase::GetIdealColorCalData(sDSCChannelInfo& info) {
     const sDSCWhiteBalance& whiteBalance = Channel(channel).whiteBalance;
     constexpr Calibration kNone = {};
     hasIdeal = whiteBalance.hasIdeal;
-    info.awb->SensorCalIdealChannelSet(channel, hasIdeal ? whiteBalance.ideal : kNone, true);
+    info.awb->SensorCalIdealChannelSet(channel, hasIdeal ? whiteBalance.ideal : kNone);
   }
   return hasIdeal;
 }
@@ -144,7 +144,7 @@ int CDSControllerBase::ConfigDualColorReCalData(sDSCChannelInfo& info) {
     const std::uint16_t(&high)[4] =
         hardware.dualColorKind == kBothTemperatures ? hardware.colorCal2.ratio : hardware.colorCal.ratio;
     const Calibration ratio = {high[2], high[3], low[0], low[1]};
-    result = info.awb->MultiSensorColorCalAbsSet(channel, ratio, true);
+    result = info.awb->MultiSensorColorCalAbsSet(channel, ratio);
   }
   return result;
 }

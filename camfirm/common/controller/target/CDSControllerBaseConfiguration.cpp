@@ -235,7 +235,7 @@ int CDSControllerBase::ControlLoopInit(std::uint64_t channel, std::uint32_t) {
     sCICInfo capture;
     const int status = info.capture->InfoGet(channel, &capture);
     if (result == 0) result = status;
-    if (info.awb) info.awb->SensorClockFreqSet(channel, capture.sensorClock, kApplyNow);
+    if (info.awb) info.awb->SensorClockFreqSet(channel, capture.sensorClock);
   }
   const int absolute = ConfigABSColorCal(info);
   const int dual = ConfigDualColorReCalData(info);

@@ -166,12 +166,12 @@ int CDSControllerTq8::DefaultConfigurationSetup(sDSCChannelInfo& info) {
   CFEStat& statistics = *extension.statistics;
   extension.statConfig.csc = dsc::kDefaultCSC;
   statistics.CSCConfigSet(&extension.statConfig.csc);
-  if (info.awb) info.awb->CSCConfigUpdate(channel, &extension.statConfig.csc, kApplyNow);
+  if (info.awb) info.awb->CSCConfigUpdate(channel, &extension.statConfig.csc);
   extension.statConfig.csc2 = dsc::kDefaultCSC2;
   statistics.CSC2ConfigSet(&extension.statConfig.csc2);
   statistics.CSCGammaSet(dsc::kDefaultStatGamma.data(), kFEStatGammaEntries);
   statistics.ColorHistConfigSet(&dsc::kDefaultColorHist);
-  if (info.awb) info.awb->ColorHistConfigUpdate(channel, &dsc::kDefaultColorHist, kApplyNow);
+  if (info.awb) info.awb->ColorHistConfigUpdate(channel, &dsc::kDefaultColorHist);
   const int result = statistics.StatPixelOutputConfig({}, static_cast<eFEStatsPixelOutputSrc>(extension.pixelOutput));
 
   if (channel == 0) {

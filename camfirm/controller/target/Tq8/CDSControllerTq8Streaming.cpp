@@ -81,7 +81,7 @@ int CDSControllerTq8::ChannelStart(std::uint64_t channel) {
     info.ltm->Start();
   else
     info.ltm->Stop();
-  if (info.awb) info.awb->SetFileVersionUpdate(channel, info.setFileVersion, info.setFileSubVersion, kApplyNow);
+  if (info.awb) info.awb->SetFileVersionUpdate(channel, info.setFileVersion, info.setFileSubVersion);
 
   PreCameraStartConfig(info);
   SensorInterfacesConfig(info);

@@ -9,9 +9,10 @@
 // that these values define, so they must fit its default curve.
 namespace dsc {
 
-// Coefficients are 4.12. The first block replaces green by luma. The second takes the differences of the logarithms of
-// red and blue to that of luma, and rotates them by 45 degrees. The third has the offsets of the three components.
-inline constexpr sFEStatCSCConfig kDefaultCSC = {.coefficients = {{4096, 0, 0, 1024, 2560, 512, 0, 0, 4096},
+// Coefficients are 4.12. The first block makes luma, here of green alone. The second takes the differences of the
+// logarithms of red and blue to that of luma, and rotates them by 45 degrees. The third has the offsets of the three
+// components.
+inline constexpr sFEStatCSCConfig kDefaultCSC = {.coefficients = {{4096, 0, 0, 0, 4096, 0, 0, 0, 4096},
                                                                   {0, 4096, 0, 2896, 0, -2896, 2896, -5792, 2896},
                                                                   {0, 30865, 20828, 0, 0, 0, -1, -1, -1}},
                                                  .range = {256, 256},

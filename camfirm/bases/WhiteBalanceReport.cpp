@@ -1,0 +1,31 @@
+#include "camfirm/bases/WhiteBalanceReport.h"
+
+#include <algorithm>
+
+#include "camfirm/bases/HostMetaSections.h"
+#include "camfirm/bases/sAWBMetaData.h"
+
+void WhiteBalanceReport(sCIspMetaDataSharedAWB& out, const sAWBMetaData& awb) {
+  out.useTileHistogram = awb.useTileHistogram;
+  out.stable = awb.stable;
+  out.cct = awb.cct;
+  std::ranges::copy(awb.rgbGains, out.gains);
+  std::ranges::copy(awb.ccm, out.ccm);
+  out.calGainR = awb.calGainR;
+  out.calGainB = awb.calGainB;
+  out.sceneLux = awb.sceneLux;
+  std::ranges::copy(awb.sceneLuxCompanions, out.sceneLuxCompanions);
+  out.tooFewStatistics = awb.tooFewStatistics;
+  out.enoughStatistics = awb.enoughStatistics;
+  out.flashValueA = awb.flashValues[0];
+  out.flashValueB = awb.flashValues[1];
+  out.flashValueC = awb.flashValues[2];
+  std::ranges::copy(awb.rawHistogramMeans, out.rawHistogramMeans);
+  out.pixelFilterBlend = awb.pixelFilterBlend;
+  out.lowLightDesaturation = awb.lowLightDesaturation;
+  out.faceAssistStatus = awb.faceAssistStatus;
+  out.faceAssistStrength = awb.faceAssistStrength;
+  out.mainFace = awb.mainFace;
+  std::ranges::copy(awb.greyWorldGains, out.greyWorldGains);
+  std::ranges::copy(awb.cctRendering, out.cctRendering);
+}
