@@ -7,6 +7,8 @@
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
 
 class CImageSensor;
+struct sLSCLuxModulationTable;
+struct sLSCModulationTable;
 struct MasterSlaveAFEstimatorConfigParams;
 struct sBCFPurpleFringeCoeff;
 struct sFSCLSetting;
@@ -57,8 +59,8 @@ class CSensorTuningParam : public CObject {
   virtual bool EnableStaticCLUT() { return false; }
   virtual const sToneCurveLuxAdapationTable* ToneCurveLuxAdapationTable();  // one for each of the tone curve's five
   virtual const sToneCurveLuxAdapationTableBias* ToneCurveLuxAdaptationTableBias();
-  virtual const void* LSCModulationTable();
-  virtual const void* LSCLuxModulationTable();
+  virtual const sLSCModulationTable* LSCModulationTable();
+  virtual const sLSCLuxModulationTable* LSCLuxModulationTable();
   virtual const double* LSCPolynomialCoeffGet(std::uint16_t configuration);  // seven
   virtual const sHRDSetting* HRDSetting(bool binned);
   virtual const sBCFPurpleFringeCoeff* BCFPurpleFringeCoeffGet();

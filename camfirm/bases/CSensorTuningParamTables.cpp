@@ -14,10 +14,6 @@ const void* CSensorTuningParam::TNRCoreParam(std::uint32_t, bool) { return nullp
 // UNBUILT: the default tables below. Each comes with the algorithm that reads it, which defines its layout.
 const sLuxCalcParams* CSensorTuningParam::LuxCalcParams() { return nullptr; }
 const sAWBTuningParams* CSensorTuningParam::AWBParameters() { return nullptr; }
-const sToneCurveLuxAdapationTable* CSensorTuningParam::ToneCurveLuxAdapationTable() { return nullptr; }
-const sToneCurveLuxAdapationTableBias* CSensorTuningParam::ToneCurveLuxAdaptationTableBias() { return nullptr; }
-const void* CSensorTuningParam::LSCModulationTable() { return nullptr; }
-const void* CSensorTuningParam::LSCLuxModulationTable() { return nullptr; }
 const double* CSensorTuningParam::LSCPolynomialCoeffGet(std::uint16_t) { return nullptr; }
 const sHRDSetting* CSensorTuningParam::HRDSetting(bool) { return nullptr; }
 const sBCFPurpleFringeCoeff* CSensorTuningParam::BCFPurpleFringeCoeffGet() { return nullptr; }

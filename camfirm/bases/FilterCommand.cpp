@@ -51,10 +51,21 @@ void CChannelCmd::Repost(CIOObject& filter, sCIOObjectCmd* record, std::int32_t 
   filter.CmdRepost(record, Record(filter, code, channel, true, arguments));
 }
 
-int CFilterCmd::Exchange(CIOObject& filter, std::int32_t code, bool now, std::size_t offset,
-                         std::span<std::uint8_t> arguments, int timeout) {
+sCIOObjectCmd CFilterCmd::Record(CIOObject& filter, std::int32_t code, bool now, std::size_t offset,
+                                 std::span<const std::uint8_t> arguments) {
   sCIOObjectCmd record = NewRecord(filter, code, offset + arguments.size());
   record.payload[0] = now;
   std::ranges::copy(arguments, record.payload + offset);
+  return record;
+}
+
+int CFilterCmd::Exchange(CIOObject& filter, std::int32_t code, bool now, std::size_t offset,
+                         std::span<std::uint8_t> arguments, int timeout) {
+  sCIOObjectCmd record = Record(filter, code, now, offset, arguments);
   return Transact(filter, record, timeout, offset, arguments);
+}
+
+void CFilterCmd::Repost(CIOObject& filter, sCIOObjectCmd* record, std::int32_t code, bool now, std::size_t offset,
+                        std::span<const std::uint8_t> arguments) {
+  filter.CmdRepost(record, Record(filter, code, now, offset, arguments));
 }

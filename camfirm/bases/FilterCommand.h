@@ -167,6 +167,10 @@ class CFilterCmd {
     if (result == 0) *value = command.value;
     return result;
   }
+  template <typename Command>
+  static void Post(CIOObject& filter, sCIOObjectCmd* record, Command command, bool now) {
+    Repost(filter, record, Command::kCode, now, alignof(Command), Bytes(command));
+  }
 
   explicit CFilterCmd(void* data) : block_(static_cast<std::uint8_t*>(data)) {}
   bool Now() const { return block_[0] != 0; }
@@ -188,8 +192,12 @@ class CFilterCmd {
     static_assert(alignof(Command) + sizeof(Command) <= sCIOObjectCmd::kPayloadMax);
     return {reinterpret_cast<std::uint8_t*>(&command), std::is_empty_v<Command> ? 0 : sizeof(Command)};
   }
+  static sCIOObjectCmd Record(CIOObject& filter, std::int32_t code, bool now, std::size_t offset,
+                              std::span<const std::uint8_t> arguments);
   static int Exchange(CIOObject& filter, std::int32_t code, bool now, std::size_t offset,
                       std::span<std::uint8_t> arguments, int timeout);
+  static void Repost(CIOObject& filter, sCIOObjectCmd* record, std::int32_t code, bool now, std::size_t offset,
+                     std::span<const std::uint8_t> arguments);
 
   std::uint8_t* block_;
 };

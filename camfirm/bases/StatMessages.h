@@ -3,16 +3,27 @@
 #include <cstddef>
 #include <cstdint>
 
+// The payload on "AlgoOutRGBHist".
+struct sRGBHistStats {
+  static constexpr std::uint32_t kBins = 256;
+
+  std::uint32_t red[kBins];
+  std::uint32_t green[kBins];
+  std::uint32_t blue[kBins];
+  std::uint32_t luminance[kBins];
+};
+
+// Where the histograms were taken. Those of colour processing have no luminance histogram.
+enum eHistSelSrc : std::uint32_t { HIST_SOURCE_FRONT_END = 0, HIST_SOURCE_COLOUR_PROCESSING = 2 };
+
 // The context of "AlgoOutRGBHist".
 struct sRGBHistContext {
-  static constexpr std::uint32_t kSourceColourProcessing = 2;
-
   bool force[2] = {};  // either one asks for a curve from this very histogram
   bool suspendReport = false;
   bool histogramOnly = false;
   std::uint8_t reinitialise = 0;
   std::uint32_t captureMode = 0;  // an eStreamingMode
-  std::uint32_t source = kSourceColourProcessing;
+  eHistSelSrc source = HIST_SOURCE_COLOUR_PROCESSING;
   std::uint16_t toneCurveId = 0;  // of the last curve that algorithm control has received
   std::uint16_t lux = 0;
   std::uint16_t sensorGain = 0;     // 8.8

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 
@@ -36,6 +37,13 @@ struct sToneCurveOutput {
 };
 static_assert(sizeof(sToneCurveOutput) == 4644);
 
+// The context of messages on "gammaOut".
+struct sToneCurveContext {
+  std::uint16_t id;  // of the curve; the next histogram acknowledges it
+  std::array<std::uint32_t, 2> words;
+  std::uint32_t frameNumber;
+};
+
 // The tone-curve filter's advice to exposure, in the context of messages on the pipe "hdrOut". Its numbers are 8.8.
 struct sAEHDRExposureOutputMeta {
   enum eKind : std::uint32_t { kBias = 0, kRatio = 1 };
@@ -50,6 +58,15 @@ struct sAEHDRExposureOutputMeta {
 };
 static_assert(sizeof(sAEHDRExposureOutputMeta) == 16);
 
+enum eToneCurveParam : std::uint32_t {
+  TONE_CURVE_PARAM_BLACKLEVEL,
+  TONE_CURVE_PARAM_WHITEWEIGHT,
+  TONE_CURVE_PARAM_LINEARITYWHITE,
+  TONE_CURVE_PARAM_MAXADJUSTMENT,
+  TONE_CURVE_PARAM_LINEARITYBLACK,
+  kToneCurveParams
+};
+
 // How one parameter of the tone curve follows the light level.
 struct sToneCurveLuxAdapationTable {
   static constexpr std::uint32_t kPointsMax = 8;
@@ -61,6 +78,8 @@ struct sToneCurveLuxAdapationTable {
 static_assert(sizeof(sToneCurveLuxAdapationTable) == 34);
 
 struct sToneCurveLuxAdapationTableBias {
-  std::uint32_t mode = 0;
+  enum eMode : std::uint32_t { kNone, kLuxOffset, kLuxFactor, kValueOffset, kValueFactor };  // factors are 8.8
+
+  std::uint32_t mode = kNone;
   std::int16_t value = 0;
 };

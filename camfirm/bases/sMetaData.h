@@ -156,6 +156,12 @@ struct sMetaData {
     return (syncTag & ~(0xfu << 24)) | (channels & 0xf) << 24;
   }
   bool IsFromIRCamera() const { return chIndex == kIRChannel; }
+  // The word by which the host tells from which frame a tone curve was computed.
+  std::uint16_t ToneReport() const {
+    const std::uint32_t flags =
+        (ae.bktValid & 1) | (ae.bktIndex & 7) << 1 | (flashActive & 1) << 4 | (flash.frameCount & 7) << 5;
+    return static_cast<std::uint16_t>(flags << 8 | (frameNumber & 0xff));
+  }
   bool HasDots() const { return ae.strobe.type >= 4; }  // The projector's patterns follow the flood illuminator.
 
   // Identity and timing.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "camfirm/bases/ToneCurveRecords.h"
 #include "camfirm/bases/sLTMMetaDataBuffer.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/filters/AlgoControl/AlgoControlFrame.h"
@@ -19,13 +20,6 @@ constexpr char kLogSource[] = "filters/AlgoControl/CAlgoControl";
 
 constexpr std::uint32_t kLtmFramesUntilMissed = 20;
 constexpr Ticks kReprocessSettleTicks = 30;  // the frame's outputs reach the host before the go returns
-
-// The context of a message from the tone-curve filter.
-struct ToneCurveContext {
-  std::uint16_t id;
-  std::array<std::uint32_t, 2> words;
-  std::uint32_t frameNumber;
-};
 
 // Takes the record of that engine request out of the queue. The others keep their order.
 sEntry* RecordTake(CMsgQueue& queue, std::uint32_t requestIndex) {
@@ -151,7 +145,7 @@ void CAlgoControl::AwbRecordReceive(Channel& ch, CBuffer* data) {
 }
 
 void CAlgoControl::ToneCurveReceive(Channel& ch, CBuffer* curve, Bytes side) {
-  const auto context = RecordFrom<ToneCurveContext>(side);
+  const auto context = RecordFrom<sToneCurveContext>(side);
   if (curve) {
     ch.colour.toneCurveId = context.id;
     if (!ch.colour.toneCurveIgnore) {

@@ -88,11 +88,11 @@ const sToneCurveLuxAdapationTable* CSensorTuningParamModel::ToneCurveLuxAdapatio
              CSensorTuningParam::ToneCurveLuxAdapationTable());
 }
 
-const void* CSensorTuningParamModel::LSCModulationTable() {
+const sLSCModulationTable* CSensorTuningParamModel::LSCModulationTable() {
   return Own([](const Tables& own) { return own.shadingModulation; }, CSensorTuningParam::LSCModulationTable());
 }
 
-const void* CSensorTuningParamModel::LSCLuxModulationTable() {
+const sLSCLuxModulationTable* CSensorTuningParamModel::LSCLuxModulationTable() {
   return Own([](const Tables& own) { return own.shadingLuxModulation; }, CSensorTuningParam::LSCLuxModulationTable());
 }
 

@@ -10,8 +10,8 @@ class CSensorTuningParamModel : public CSensorTuningParam {
   const sLuxCalcParams* LuxCalcParams() override;
   const sAWBTuningParams* AWBParameters() override;
   const sToneCurveLuxAdapationTable* ToneCurveLuxAdapationTable() override;
-  const void* LSCModulationTable() override;
-  const void* LSCLuxModulationTable() override;
+  const sLSCModulationTable* LSCModulationTable() override;
+  const sLSCLuxModulationTable* LSCLuxModulationTable() override;
   const sHRDSetting* HRDSetting(bool binned) override;
   const sBCFPurpleFringeCoeff* BCFPurpleFringeCoeffGet() override;
   const void* DPCTq6Settings() override;

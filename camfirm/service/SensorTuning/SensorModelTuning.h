@@ -41,8 +41,8 @@ struct Tables {
   const sLuxCalcParams* luxCalc = nullptr;
   const sAWBTuningParams* whiteBalance = nullptr;
   const sToneCurveLuxAdapationTable* toneCurveLuxAdaptation = nullptr;
-  const void* shadingModulation = nullptr;
-  const void* shadingLuxModulation = nullptr;
+  const sLSCModulationTable* shadingModulation = nullptr;
+  const sLSCLuxModulationTable* shadingLuxModulation = nullptr;
   std::span<const double* const> shadingPolynomials = {};  // by use case; the last also serves those beyond
   const sHRDSetting* highlightRecovery[2] = {};            // full and binned
   const sBCFPurpleFringeCoeff* purpleFringe = nullptr;

@@ -201,8 +201,8 @@ int CDSControllerBase::DefaultSetupToneCurve(std::uint64_t channel) {
   CSensorTuningParam& tuning = Tuning(info);
   const sToneCurveLuxAdapationTable* tables = tuning.ToneCurveLuxAdapationTable();
   const sToneCurveLuxAdapationTableBias* biases = tuning.ToneCurveLuxAdaptationTableBias();
-  for (std::uint32_t i = 0; tables && biases && i < CToneCurve::kLuxAdaptationTables; ++i)
-    info.toneCurve->LuxAdaptationTableSet(i, &tables[i], &biases[i]);
+  for (std::uint32_t i = 0; tables && biases && i < kToneCurveParams; ++i)
+    info.toneCurve->LuxAdaptationTableSet(static_cast<eToneCurveParam>(i), &tables[i], &biases[i]);
 
   std::uint32_t minRatio = 0;
   std::uint32_t maxRatio = 0;
@@ -217,10 +217,10 @@ int CDSControllerBase::DefaultSetupLSC(std::uint64_t channel) {
   if (!info.lsc) return 0;
   CSensorTuningParam& tuning = Tuning(info);
   info.lsc->LensShadingEnableSet(true, true);
-  if (const void* table = tuning.LSCModulationTable())
+  if (const sLSCModulationTable* table = tuning.LSCModulationTable())
     info.lsc->LensShadingModulationTableSet(table, tuning.LSCLuxModulationTable(), true);
   info.lsc->ALSCOperationModeSet(ALSC_MODE_DEFAULT, true);
-  info.lsc->ALSCCTFilterSet(1, true);
+  info.lsc->ALSCCTFilterSet(ALSC_CCT_FILTER_RECURSIVE, true);
   info.lsc->ALSCCTThresholdSet(50, true);
   info.lsc->ALSCCTConvSpeedSet(64, 256, true);
   info.lsc->ALSEnableSet(false, ALS_METHOD_DEFAULT, true);

@@ -11,6 +11,7 @@
 #include "camfirm/drivers/Algorithm/3A/CLTMCoreLTM51.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
+#include "camfirm/filters/Algorithm/3A/CToneCurve.h"
 #include "camfirm/filters/FESTAT/CFEStat.h"
 #include "camfirm/filters/PDAF/CPDAF.h"
 #include "camfirm/service/CProcWindowService.h"
@@ -23,10 +24,6 @@ constexpr std::uint32_t kMinWindow = 4;
 constexpr std::uint32_t kPropertyThumbnails = 0x507;
 constexpr std::uint16_t kThumbnails = 6;
 constexpr sRectSize kFocusTiles = {32, 24};
-
-// Of the eight metering windows, and then of the tiles.
-constexpr sCFEStatPixelFilterSelect kPixelFilters[] = {
-    {{1, 1, 1, 1}}, {{1, 1, 1, 1}}, {{1, 1, 1, 1}}, {{1, 1, 1, 1}}, {}, {}, {}, {}, {{0, 2, 1, 0}}};
 
 // The linearisation of a lent statistics pipe changes nothing.
 constexpr auto kLinearTable = [] {
@@ -113,9 +110,10 @@ void ColourThumbnailsSet(CAlgoControlNoiClrProc& colour, std::uint64_t channel, 
 
 int CDSControllerTq8::FEStatPipeInit(std::uint64_t channel, std::uint32_t, CFEStat* statistics) {
   const sDSCChannelInfo& info = Channel(channel);
+  const sCFEStatPixelFilterSelect* pixelFilters = GetPixelFilterSeletionConfig(channel, PIXEL_FILTER_USAGE_DEFAULT);
   for (std::uint32_t i = 0; i < sDSCStatistics::kMeteringWindows; ++i)
-    statistics->AWBAEPixelFilterSel(i, &kPixelFilters[i], kApplyNow);
-  statistics->TilePixelFilterSel(&kPixelFilters[sDSCStatistics::kMeteringWindows], kApplyNow);
+    statistics->AWBAEPixelFilterSel(i, &pixelFilters[i], kApplyNow);
+  statistics->TilePixelFilterSel(&pixelFilters[sDSCStatistics::kMeteringWindows], kApplyNow);
 
   const sBTRect& sensor = info.configuration.sensor;
   const sBTRect decimated = {0, 0, RoundDown(sensor.width, 4), RoundDown(sensor.height, 4)};

@@ -2,12 +2,23 @@
 
 #include "camfirm/filters/Algorithm/3A/CLSC.h"
 
-// Lens shading that adapts to the statistics. UNBUILT: the filter releases its inputs and produces nothing.
+struct _FE_3A_Stats_Tq11;
+struct sMetaData;
+
+// Lens shading that also adapts to the statistics: it measures the colour ratios of their thumbnail, and starts a
+// search among the candidate corrections whenever enough blocks seem to show one grey surface.
 class CLSC2 : public CLSC {
  public:
-  enum eInput : std::uint32_t { INPUT_CAPTURE, INPUT_STATISTICS, kInputs };
-  enum eOutput : std::uint32_t { OUTPUT_RESULT, kOutputs };
-  enum ePool : std::uint32_t { POOL_RESULT, kPools };
-
   CLSC2(const char* name, CObject* parent, int priority);
+
+  int ALS2ProfileSet(const sCIspCmdChAls2ProfileSet* profiles) override;  // They are copied.
+
+  int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
+  void BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
+                       void* context) override;
+
+ private:
+  struct Handlers;
+
+  void StatisticsProcess(const _FE_3A_Stats_Tq11& statistics, const sMetaData& meta);
 };

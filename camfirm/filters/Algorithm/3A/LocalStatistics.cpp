@@ -1,0 +1,23 @@
+#include "camfirm/filters/Algorithm/3A/LocalStatistics.h"
+
+#include "camfirm/drivers/FE/FEStats.h"
+#include "camfirm/ffw64_rtxc/board/Cache.h"
+#include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
+
+const _FE_3A_Stats_Tq11* LocalStatisticsOf(const CBuffer* statistics, const HostMetaData& host) {
+  using Header = _FE_3A_Stats_Tq11;
+  const std::uint8_t* section = host.Bytes(kHostMetaStatistics, sizeof(Header));
+  const Header* header = section ? reinterpret_cast<const Header*>(section) : BufferRecord<Header>(statistics);
+  if (!header) return nullptr;
+
+  const std::uint64_t room = section
+                                 ? host.Capacity() - (section - reinterpret_cast<const std::uint8_t*>(host.Header()))
+                                 : statistics->size[0];
+  const std::uint64_t areas[][2] = {{header->thumbnailOffset, header->thumbnailSize},
+                                    {header->localHistOffset, header->localHistSize}};
+  for (const auto [offset, size] : areas) {
+    if (offset + size > room) return nullptr;
+    if (!section) InvalidateDataCacheRange(reinterpret_cast<const std::uint8_t*>(header) + offset, size);
+  }
+  return header;
+}
