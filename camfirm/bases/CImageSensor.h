@@ -32,8 +32,8 @@ using eImageSensorUpdateType = eDeviceI2CUpdateType;
 // The base of every image-sensor driver. An operation that a sensor does not support gives the default shown here.
 //
 // Results are 0 for success, else 1 or the result of the bus. Exposures count pixel clocks and frame lengths lines;
-// gains, ratios and frame rates are 8.8 fixed point. A configuration is the index of a mode; ConfigGet gives null from
-// ConfigCountGet() on. A driver runs in the task of its capture filter and takes no lock.
+// gains, ratios and frame rates are 8.8 fixed point. A configuration is the index of a mode; ConfigGet gives mode 0
+// from ConfigCountGet() on. A driver runs in the task of its capture filter and takes no lock.
 class CImageSensor : public CDeviceDriverPeripheral {
  public:
   static constexpr std::uint32_t kNoConfig = 0xFFFF;  // as the partner of a context switch
@@ -286,6 +286,7 @@ class CImageSensor : public CDeviceDriverPeripheral {
   virtual void ReadBlackLevel(int* image, int* second, bool wantTotal, bool wantColors, bool wantSecond);
   virtual void ReadEVMBlackLevel(int* values, bool wantTotal, bool wantColors);
   virtual float SensorTemperatureReadGet() { return temperature_; }   // °C; -1: not read
+  void TemperatureAtRestEnable(bool on) { measuresAtRest_ = on; }     // also while the sensor does not stream
   float SensorTemperatureGet() const { return temperatureReading_; }  // the last reading
 
   // The module's memory. NVMDataGet returns the number of bytes available, and copies them unless `out` is null.
@@ -305,6 +306,8 @@ class CImageSensor : public CDeviceDriverPeripheral {
   virtual void PerModuleLSCGet(std::uint8_t* valid, std::uint8_t* table, float* xPositions, float* yPositions);
   static void PerModuleComputeUniformLSCGridPos(std::uint8_t columns, std::uint8_t rows, float x0, float x1, float y0,
                                                 float y1, float* xPositions, float* yPositions);
+  // Before ModuleInfoGet: a module with tables on two grids is to use the other one.
+  void ShadingGridSwitchSet(bool on) { shadingGridSwitch_ = on; }
   void LscOffsetsGet(std::uint32_t* first, std::uint32_t* second, std::uint32_t* third) const;
   virtual int OisCalDataGet(sOisCalData* data) { return 1; }
   virtual int OisCalFudgeFactorSet(float factor) { return 0; }
@@ -364,12 +367,14 @@ class CImageSensor : public CDeviceDriverPeripheral {
   bool syncFlag_ = false;
   std::int16_t temperature_ = -1;
   float temperatureReading_ = 0;
+  bool measuresAtRest_ = false;
 
   // The module's memory is the data buffer. The driver allocates it with _ffwCalloc, and this class frees it.
   bool nvmCached_ = false;
   sCImageSensorModuleInfo moduleInfo_;
   CNVStorageLscCal* lscCal_ = nullptr;
   std::uint32_t lscOffsets_[3] = {};
+  bool shadingGridSwitch_ = false;
 
  private:
   static constexpr std::uint32_t kEvents = 256;

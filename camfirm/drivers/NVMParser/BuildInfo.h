@@ -47,6 +47,12 @@ struct BuildLayout {
 };
 using BuildValue = BuildField BuildLayout::*;
 
+struct StoredSerial {
+  BeU32 pppyww;
+  BeU24 dssss;
+  BeU32 eeeerx;
+};
+
 // The queries about who built a module, and from what. Every value is 0 where a memory has no build information.
 class BuildInfo {
  public:

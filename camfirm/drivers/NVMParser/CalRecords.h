@@ -80,6 +80,8 @@ static_assert(sizeof(sOisCalData) == 304);
 // The focus actuator and its absolute position sensor (APS), which has a west and an east hall channel. Delta is the
 // model of their difference. Arrays of coefficients start at order 0, those named A at order 1. Positions are µm.
 struct sApsCalData {
+  static constexpr std::int32_t kNoController = 23;
+
   // The actuator's driver fills these from the actuator's own memory.
   std::int16_t APS_West_C[6] = {}, APS_West_A[5] = {};
   std::int16_t alpha_W = 0, chi_W = 0, beta_W = 0, d2_W = 0, lambda_W = 0, rho_W = 0, ApsInitialTemp_W = 0;

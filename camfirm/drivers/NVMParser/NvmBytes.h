@@ -45,11 +45,6 @@ class Bytes {
     return stored;
   }
 
-  // Whether `length` bytes are there and have this CRC-8.
-  bool HasCrc(std::size_t length, std::uint8_t crc) const {
-    return length <= size_ && ComputeCRC8(data_, length) == crc;
-  }
-
  private:
   const std::uint8_t* data_ = nullptr;
   std::size_t size_ = 0;

@@ -7,6 +7,9 @@ namespace Nvm {
 
 std::int32_t ToQ8(float value) { return Saturate<std::int32_t>(value * 256); }
 std::int32_t ToQ16(float value) { return Saturate<std::int32_t>(value * 65536); }
+std::uint16_t WholeDegrees(float temperature) {
+  return static_cast<std::uint16_t>(Saturate<std::int32_t>(temperature));
+}
 
 void ColorRatiosDecode(Bytes section, std::uint16_t* bgA, std::uint16_t* bgD50, std::uint16_t* rgA,
                        std::uint16_t* rgD50) {
@@ -22,9 +25,9 @@ sDualColorReCalData ColorReCalDecode(Bytes section, AeRatioOffset aeRatio) {
   return {.Mode = 1, .D50_R_G = head.rg, .D50_B_G = head.bg, .D50_AE_ratio = section.As<F16>(aeRatio)};
 }
 
-bool ShadingCrcMatches(Bytes section, std::size_t bytes) {
-  constexpr std::size_t kStart = offsetof(ShadingHead, columns);
-  return section.From(kStart).HasCrc(sizeof(ShadingHead) - kStart + bytes, section.As<ShadingHead>().crc);
+std::uint8_t ShadingCrc(Bytes section, std::size_t bytes) {
+  const Bytes checked = section.First(sizeof(ShadingHead) + bytes).From(offsetof(ShadingHead, columns));
+  return ComputeCRC8(checked.Data(), checked.Size());
 }
 
 int FpdcDecode(Bytes section, std::uint32_t* revision, uCIspFPDCCoeff* coeffs, std::uint32_t* crcValid) {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "camfirm/bases/ImageSensorRecords.h"
+#include "camfirm/drivers/NVMParser/BuildInfo.h"
 #include "camfirm/drivers/NVMParser/CalRecords.h"
-#include "camfirm/drivers/NVMParser/NvmBytes.h"
 
 // The sections that are read outside the section parsers too: by the monolithic parsers, or by a sensor's driver.
 namespace Nvm {
@@ -31,7 +31,7 @@ struct ShadingHead {
   U8 tag, crc, columns, rows;
 };
 // The checksum covers the size of the grid, and this many bytes behind the head.
-bool ShadingCrcMatches(Bytes section, std::size_t bytes);
+std::uint8_t ShadingCrc(Bytes section, std::size_t bytes);
 
 // Focus-pixel defect correction: ten coefficients and four residual errors.
 struct FpdcSection {
@@ -102,5 +102,6 @@ inline constexpr int kChartOfEntry[] = {0, 1, 2, 2, 3};
 
 std::int32_t ToQ8(float value);  // These truncate and saturate.
 std::int32_t ToQ16(float value);
+std::uint16_t WholeDegrees(float temperature);  // in two's complement
 
 }  // namespace Nvm

@@ -21,12 +21,24 @@ void PowerSequenceRun(std::span<const PowerStep> steps, const sPowerRailInfo& ra
   }
 }
 
-bool RailsAsk(std::uint64_t channel, sPowerRailInfo* rails) {
+bool Answers(const Model& model, CSMBusController* bus, std::uint64_t channel, sPowerRailInfo* rails) {
   *rails = {};
-  const auto* description =
-      CPowerSupply::instance ? CPowerSupply::instance->GetPowerRail(channel, RAIL_SENSOR) : nullptr;
-  if (description) CPowerSupply::PowerRailMapping(description, rails);
-  return description != nullptr;
+  if (const auto* description =
+          CPowerSupply::instance ? CPowerSupply::instance->GetPowerRail(channel, RAIL_SENSOR) : nullptr) {
+    CPowerSupply::PowerRailMapping(description, rails);
+    PowerSequenceRun(model.powerOn, *rails, true);
+  }
+  std::uint8_t identity[2];
+  if (bus->ReadRegisters(model.address, kIdentity, identity, sizeof identity) != BUS_OK) {
+    bus->ErrorCountAdd(-1);
+    return false;
+  }
+  CLogger::Print("IMX%x:%s ID: 0x%02X%02X ch %zu\n", model.id, "IsAttached", identity[0], identity[1], channel);
+  if ((identity[0] << 8 | identity[1]) != model.id) return false;
+  if (NvmPageLoad(bus, model.address, 0)) return true;
+  const char* const kLogSource = model.logSource;
+  FFW_ERROR("Sensor NVM Data not accessible\n");
+  return false;
 }
 
 bool NvmPageLoad(CSMBusController* bus, std::uint16_t address, std::uint8_t page) {
@@ -56,13 +68,12 @@ std::uint32_t TimerClock(std::uint32_t linkWord) {
 
 using namespace SensorFamily;
 
-CImageSensorFamily::CImageSensorFamily(const char* name, CObject* parent, CSMBusController* bus, std::uint16_t address,
-                                       const sSensorModuleDeviceData* deviceData, bool fake,
-                                       std::span<const sCImageSensorConfig> modes, std::uint32_t nvmBytes)
-    : CImageSensor(name, parent, 0, bus, address, deviceData, fake), modes_(modes) {
-  configCount_ = static_cast<std::uint16_t>(modes.size());
-  data_ = static_cast<std::uint8_t*>(_ffwCalloc(nvmBytes, 1));
-  dataSize_ = data_ ? nvmBytes : 0;
+CImageSensorFamily::CImageSensorFamily(const char* name, CObject* parent, CSMBusController* bus,
+                                       const sSensorModuleDeviceData* deviceData, bool fake, const Model& model)
+    : CImageSensor(name, parent, 0, bus, model.address, deviceData, fake), model_(model), modes_(model.modes) {
+  configCount_ = static_cast<std::uint16_t>(modes_.size());
+  data_ = static_cast<std::uint8_t*>(_ffwCalloc(model.nvmBytes, 1));
+  dataSize_ = data_ ? model.nvmBytes : 0;
   if (deviceData) std::copy_n(deviceData->Data(), std::min(dataSize_, +deviceData->length), data_);
 }
 
@@ -70,7 +81,8 @@ const sCImageSensorConfig* CImageSensorFamily::ConfigGet(std::uint64_t config) c
   return &modes_[config < modes_.size() ? config : 0];
 }
 
-bool CImageSensorFamily::ModeTake(std::uint64_t config, const char* kLogSource) {
+bool CImageSensorFamily::ModeTake(std::uint64_t config) {
+  const char* const kLogSource = model_.logSource;
   if (config >= modes_.size()) {
     if (LogsErrors()) FFW_ERROR("%s: there is no configuration %zu\n", Name(), config);
     return false;
@@ -95,6 +107,32 @@ void CImageSensorFamily::InfoFill(sCImageSensorInfo* info) const {
            .module = moduleInfo_};
 }
 
+void CImageSensorFamily::RevisionRead() {
+  const std::uint32_t revision = RegisterRead(kRevision, 1) & 0x0F;
+  moduleInfo_.sensorVersion = static_cast<std::uint16_t>(RegisterRead(kFabCode, 1) << 8 | revision);
+}
+
+float CImageSensorFamily::TemperatureRead(const Thermometer& thermometer) {
+  constexpr double kRangeDegrees = 105;
+  if (!streaming_ && !measuresAtRest_) return temperatureReading_;
+  std::uint8_t read[2] = {};
+  if (RegistersRead(thermometer.reading, std::end(read) - thermometer.bytes, thermometer.bytes) == BUS_OK)
+    temperatureReading_ =
+        static_cast<float>((read[0] << 8 | read[1]) * kRangeDegrees / thermometer.fullScale) + thermometer.atZero;
+  RegOneByteUpdate(thermometer.restart, 1);
+  return temperatureReading_;
+}
+
+std::uint32_t CImageSensorFamily::ExposureLines(std::uint32_t exposure) const {
+  return Quotient(exposure - std::min(exposure, FineIntegrationGet(configIndex_)), totalH_);
+}
+
+std::uint32_t CImageSensorFamily::IntegrationLines(std::uint32_t exposure, std::uint32_t frameLines,
+                                                   std::uint32_t least) const {
+  const std::uint32_t limit = frameLines - std::min<std::uint32_t>(frameLines, integrationMargin_);
+  return std::max(std::min(ExposureLines(exposure), limit), least);
+}
+
 int CImageSensorFamily::RegOneByteUpdate(std::uint16_t reg, std::uint8_t value) {
   if (logsWrites_) EventLog(EVT_I2C_WRITE, reg, value);
   return bus_->Write(deviceAddress_, reg, value, kBusDefaultTimeout);
@@ -107,6 +145,10 @@ int CImageSensorFamily::RegOneWordUpdate(std::uint16_t reg, std::uint16_t value)
 
 void CImageSensorFamily::RegistersUpdate(std::initializer_list<sSensorRegister> bytes) {
   for (const sSensorRegister& byte : bytes) RegOneByteUpdate(byte.address, static_cast<std::uint8_t>(byte.value));
+}
+
+void CImageSensorFamily::RegistersQueue(std::initializer_list<sSensorRegister> bytes) {
+  for (const sSensorRegister& byte : bytes) OneByteUpdateQueue(byte.address, static_cast<std::uint8_t>(byte.value));
 }
 
 int CImageSensorFamily::Queue(std::uint16_t reg, std::uint32_t value, std::size_t bytes) {
@@ -139,4 +181,5 @@ void CImageSensorFamily::NvmRead(std::uint32_t offset, std::uint32_t length) {
     RegistersRead(static_cast<std::uint16_t>(kNvmData + inPage), data_ + position, bytes);
     position += bytes;
   }
+  if (offset == 0 && length == dataSize_) nvmCached_ = true;
 }

@@ -1,24 +1,36 @@
 // The sensors that the stand-in boards carry, with the contents of their modules' memories.
 
+#include <cmath>
+
+#include "standins/camhw/board/ModuleMemory.h"
 #include "standins/camhw/board/SensorChip.h"
 
 namespace camhw {
-namespace {
 
-std::vector<std::uint8_t> imx405Memory() {
-  std::vector<std::uint8_t> memory(6144);
-  const auto setWord = [&](std::size_t offset, std::uint16_t word) {
-    memory[offset] = word & 0xFF;
-    memory[offset + 1] = word >> 8;
-  };
-  memory[32] = 3;       // the revision of the build information
-  memory[53] = 5 << 5;  // the actuator: an AD5816
-  setWord(122, 300);    // the lens's codes at infinity and at the macro end
-  setWord(124, 700);
+// The lens has a focal length of 4 mm and no shading. Its actuator, an AD5816, takes 0.1 mA for each code.
+ModuleMemory imx405Memory() {
+  constexpr double kInfinityChart = 2000, kMacroChart = 100, kFocalLength = 4;  // mm
+  constexpr double kMicronsPerMilliamp = 4.2;
+  const auto sharpCode = [](double millimetres) { return std::lround(Optics::sharpLensCode(millimetres / 1000)); };
+  const WhitePoint lampA = whitePoint(2856), d50 = whitePoint(5000);
+
+  ModuleMemory memory(6144);
+  memory.at(32).u8({3, 0, 0x22, 2, 1 << 3, 'S', 1}).serial("DN8642307TKJX9R1");  // build information
+  memory.at(50).u8({1 << 5, 0, 0, 5 << 5, 1 << 5, 1});                           // filter, actuator, lens and driver
+  memory.at(114).ratios({lampA.red, lampA.blue, d50.red, d50.blue});
+  memory.at(122).u16({300, 700, sharpCode(kInfinityChart), sharpCode(kMacroChart)});  // focus limits and peaks
+  memory.at(152).u16({260});                                                          // the lens begins to move
+  memory.at(158).u16({std::lround(kInfinityChart), std::lround(kMacroChart)});
+  memory.f32({1 / (1 / kFocalLength - 1 / kInfinityChart), kFocalLength}).f16({30, 30, 80, 8});  // °C; Hz and Q
+  memory.at(978).u16({260, 280, 760, 800});                                                      // end stops
+  for (const std::size_t posture : {1002, 1056}) {
+    memory.at(posture).f24({0, kMicronsPerMilliamp, 0, 0, kMicronsPerMilliamp});
+    memory.f24({0, 1 / kMicronsPerMilliamp, 0, 0, 1 / kMicronsPerMilliamp});
+  }
+  memory.at(1280).shading(3 << 2 | 3, 17, 13, std::vector<std::uint8_t>(4 * 17 * 13, 255));
+  memory.at(3584).defects({{3008, 1244}}, {{608, 2644}});
   return memory;
 }
-
-}  // namespace
 
 SensorChip::Model imx405() {
   return {.address = 0x10,
@@ -40,7 +52,7 @@ SensorChip::Model imx405() {
                   {{0x05E8, 1}, 1},            // is ready,
                   {{0x05F0, 1}, 0x77},         // and tells of both lanes locked
               },
-          .moduleMemory = imx405Memory()};
+          .moduleMemory = imx405Memory().bytes};
 }
 
 }  // namespace camhw

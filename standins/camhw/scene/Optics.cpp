@@ -24,19 +24,12 @@ constexpr Cell kSkin = {0.42f, 0.24f, 0.17f};
 constexpr float kCrosstalk[3][3] = {
     {0.6435f, 0.2610f, 0.0956f}, {0.0960f, 0.7144f, 0.1896f}, {0.0187f, 0.2226f, 0.7587f}};
 
-// The sensor's response to a grey surface, relative to green.
-constexpr struct WhitePoint {
-  double kelvin, red, blue;
-} kWhitePoints[] = {
+constexpr WhitePoint kWhitePoints[] = {
     {2500, 0.827, 0.290}, {2800, 0.737, 0.325}, {4000, 0.538, 0.446}, {5000, 0.460, 0.521}, {6500, 0.398, 0.602}};
 
-// The response to grey in that light, interpolated in mired and scaled to a luma of 1.
+// The response to grey in that light, scaled to a luma of 1.
 std::array<double, 3> illuminant(double kelvin) {
-  const WhitePoint* warm = kWhitePoints;
-  while (warm + 2 != std::end(kWhitePoints) && kelvin > warm[1].kelvin) ++warm;
-  const WhitePoint* cold = warm + 1;
-  const double fraction = std::clamp((1 / kelvin - 1 / warm->kelvin) / (1 / cold->kelvin - 1 / warm->kelvin), 0.0, 1.0);
-  const double red = std::lerp(warm->red, cold->red, fraction), blue = std::lerp(warm->blue, cold->blue, fraction);
+  const auto [unused, red, blue] = whitePoint(kelvin);
   const double luma = 0.25 * red + 0.625 + 0.125 * blue;
   return {red / luma, 1 / luma, blue / luma};
 }
@@ -74,6 +67,15 @@ void blurLine(Cell* first, int count, int stride, double radius) {
 }
 
 }  // namespace
+
+// Interpolated in mired.
+WhitePoint whitePoint(double kelvin) {
+  const WhitePoint* warm = kWhitePoints;
+  while (warm + 2 != std::end(kWhitePoints) && kelvin > warm[1].kelvin) ++warm;
+  const WhitePoint* cold = warm + 1;
+  const double fraction = std::clamp((1 / kelvin - 1 / warm->kelvin) / (1 / cold->kelvin - 1 / warm->kelvin), 0.0, 1.0);
+  return {kelvin, std::lerp(warm->red, cold->red, fraction), std::lerp(warm->blue, cold->blue, fraction)};
+}
 
 double Frame::contrast(const Region& region) const {
   const int left = std::min(cellOf(region.x, kColumns), kColumns - 2),

@@ -18,6 +18,12 @@ struct Shot {
   double stabiliserDegrees = 0;  // the yaw that the lens's shift takes back
 };
 
+// The sensor's response to a grey surface in light of that temperature, relative to green.
+struct WhitePoint {
+  double kelvin, red, blue;
+};
+WhitePoint whitePoint(double kelvin);
+
 // One frame of one camera.
 struct Frame {
   RawGrid grid;

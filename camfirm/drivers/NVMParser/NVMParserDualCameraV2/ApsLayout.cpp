@@ -1,6 +1,5 @@
 #include "camfirm/drivers/NVMParser/NVMParserDualCameraV2/ApsLayout.h"
 
-#include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/drivers/NVMParser/SharedSections.h"
 
 namespace Nvm::Aps {
@@ -24,10 +23,6 @@ struct Thermal {
   F24 beta, alpha, a[2], rho;
   F16 initialTemp;
 };
-
-std::uint16_t WholeDegrees(float temperature) {
-  return static_cast<std::uint16_t>(Saturate<std::int32_t>(temperature));
-}
 
 void FocalLengthDecode(const Head& head, const Macro& macro, sApsCalData* aps) {
   aps->pflChartDistance = aps->APS_infinity_ChartDistance = head.infinityChartDistance;

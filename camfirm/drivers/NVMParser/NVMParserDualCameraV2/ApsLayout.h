@@ -68,8 +68,7 @@ struct Layout {
 inline constexpr Layout kFirstLayout = {
     .macro = 34, .model = 50, .thermal = 103, .endStops = 128, .drive = 268, .hasPartnerSet = true};
 
-// The controller that means none.
-inline constexpr std::int32_t kNoController = 23;
+inline constexpr std::int32_t kNoController = sApsCalData::kNoController;
 void ControllersSet(sApsCalData* aps, std::int32_t closedLoop, std::int32_t innerLoop, std::int32_t openLoop);
 
 void BuildInfoCopy(const BuildInfo& module, sApsCalData* aps);

@@ -187,7 +187,8 @@ int CNVMParserColorReCal::Info() const {
 int CNVMParserColorShading::GetLSC(std::uint8_t* table) const {
   const auto head = pNVM.As<ShadingHead>();
   pNVM.From(sizeof head).CopyTo(table, GetLSCSize());
-  return head.Flags() != 0 && ShadingCrcMatches(pNVM, GetLSCSize() + CheckedBytesAfterTable());
+  const std::size_t checked = GetLSCSize() + CheckedBytesAfterTable();
+  return head.Flags() != 0 && sizeof head + checked <= pNVM.Size() && ShadingCrc(pNVM, checked) == head.crc;
 }
 
 int CNVMParserColorShading::GetLSCRevision(std::uint8_t* revision) const {

@@ -14,13 +14,6 @@ constexpr ExtrinsicLayout kRevision2 = {.poses = {0, 30}, .thermal = 51, .refTem
 constexpr ExtrinsicLayout kRevision4 = {.poses = {12, 0}, .thermal = 33, .refTemp = 48, .bytes = 50};
 constexpr ExtrinsicLayout kRevision5 = {.poses = {12, 0}, .thermal = 33, .refTemp = 42, .bytes = 72};
 
-// Revision 7 has this behind the bytes of revision 3.
-struct Serial {
-  BeU32 pppyww;
-  BeU24 dssss;
-  BeU32 eeeerx;
-};
-
 struct SingleSetSection {
   U8 revision, unused;
   F24 translation[3], rotation[3];
@@ -151,18 +144,18 @@ CNVMParserExtCal_H2V7::CNVMParserExtCal_H2V7(const Origin& origin) : CNVMParserE
   CLogger::Print("%s pExtCal = %p version = 0x%x, NOTE same as version 0x%x with moudle serial\n",
                  "CNVMParserExtCal_H2V7", pNVM.Address(), pNVM[0], 3);
   if (Valid() || !LogsErrors()) return;
-  const auto serial = pNVM.As<Serial>(kExtrinsicBothPairs.bytes);
+  const auto serial = pNVM.As<StoredSerial>(kExtrinsicBothPairs.bytes);
   FFW_ERROR("%s: inval %#08x%06x%08x != %#08x%06x%08x (BldInf)", Name(), +serial.pppyww, +serial.dssss, +serial.eeeerx,
             container_.GetBuildInfoPPPYWW(), container_.GetBuildInfoDSSSS(), container_.GetBuildInfoEEEERX());
 }
 
 bool CNVMParserExtCal_H2V7::Valid() const {
-  const auto serial = pNVM.As<Serial>(kExtrinsicBothPairs.bytes);
+  const auto serial = pNVM.As<StoredSerial>(kExtrinsicBothPairs.bytes);
   return serial.pppyww == container_.GetBuildInfoPPPYWW() && serial.dssss == container_.GetBuildInfoDSSSS() &&
          serial.eeeerx == container_.GetBuildInfoEEEERX();
 }
 
-std::size_t CNVMParserExtCal_H2V7::GetSectionLength() const { return kExtrinsicBothPairs.bytes + sizeof(Serial); }
+std::size_t CNVMParserExtCal_H2V7::GetSectionLength() const { return kExtrinsicBothPairs.bytes + sizeof(StoredSerial); }
 
 void CNVMParserExtCal_H2V7::ValidityCheck(const char* operation) const {
   constexpr const char* kLogSource = NVM_SECTION_SOURCE("CNVMParserExtCal_H2V7");

@@ -84,12 +84,12 @@ void CImageSensorPlaceholder::InfoGet(sCImageSensorInfo* info) const {
 }
 
 const sCImageSensorConfig* CImageSensorPlaceholder::ConfigGet(std::uint64_t config) const {
-  return config < modes_.size() ? &modes_[config] : nullptr;
+  return &modes_[config < modes_.size() ? config : 0];
 }
 
 int CImageSensorPlaceholder::ConfigSet(std::uint64_t config) {
+  if (config >= modes_.size()) return 1;
   const sCImageSensorConfig* mode = ConfigGet(config);
-  if (!mode) return 1;
   configIndex_ = static_cast<std::int16_t>(config);
   totalH_ = static_cast<std::uint16_t>(mode->lineLength);
   totalV_ = mode->frameLength;

@@ -63,18 +63,20 @@ constexpr sSensorRegister kUsualLinkRate[] = {{kLinkRate, 0x77}, {kLinkRate + 1,
 constexpr PowerStep kPowerOn[] = {{3}, {2}, {0}, {1}, {PowerStep::kOnlyWait, 2}, {8}, {9}, {PowerStep::kOnlyWait, 5}};
 constexpr PowerStep kPowerOff[] = {{9}, {.rail = 8, .afterMs = 1}, {1}, {0}, {2}, {3}, {PowerStep::kOnlyWait, 1}};
 
-constexpr Base::Chip kChip = {.id = kId,
-                              .address = 0x10,
-                              .logSource = "drivers/SENSOR/IMX405/CImageSensorIMX405",
-                              .modes = kModes,
+constexpr Base::Chip kChip = {.model = {.id = kId,
+                                        .address = 0x10,
+                                        .logSource = "drivers/SENSOR/IMX405/CImageSensorIMX405",
+                                        .modes = kModes,
+                                        .nvmBytes = Base::kNvmBytes,
+                                        .powerOn = kPowerOn,
+                                        .powerOff = kPowerOff,
+                                        .ignoresModuleId = true},
                               .windows = kWindows,
                               .fineIntegration = kFineIntegration,
                               .modeRegisters = kModeRegisters,
                               .photoModes = 0x113,
                               .fastestMode = 6,
-                              .centred = false,
-                              .powerOn = kPowerOn,
-                              .powerOff = kPowerOff,
+                              .logsWindow = false,
                               .trainingExtras = {}};
 
 constexpr std::uint32_t kCroppedMode = 8;
@@ -90,10 +92,9 @@ constinit CImageSensorIMX405* CImageSensorIMX405::instance = nullptr;
 CImageSensor* CImageSensorIMX405::IsAttached(CSMBusController* bus, const char* name, CObject* parent,
                                              const sSensorModuleDeviceData* deviceData, std::uint8_t,
                                              std::uint64_t channel) {
-  return Probe<CImageSensorIMX405>(kChip, bus, name, parent, deviceData, channel);
+  return SensorFamily::Probe<CImageSensorIMX405>(kChip.model, bus, name, parent, deviceData, channel);
 }
 
-// UNBUILT: the calibration records and the PDAF descriptor.
 CImageSensorIMX405::CImageSensorIMX405(const char* name, CObject* parent, CSMBusController* bus,
                                        const sSensorModuleDeviceData* deviceData, bool fake)
     : CImageSensorIMXx05(name, parent, bus, deviceData, fake, kChip) {
@@ -117,7 +118,8 @@ void CImageSensorIMX405::FirstRevisionListsSend(std::uint32_t mode) {
                                              {0xDA10, 0x00}, {0xDA11, 0x1A}, {0xDA12, 0x00}, {0xDA13, 0x32}};
   static constexpr sSensorRegister kSlowerLinkRate[] = {{kLinkRate, 0x75}, {kLinkRate + 1, 0x30}};
   MakerListSend(248);
-  CLogger::Print("IMX%x ES1 Sensor C%04X Config FW Ver: %x.%x.%x, Cfg#: %d\n", kId, ConfigurationCode(), 0, 3, 3, mode);
+  CLogger::Print("IMX%x ES1 Sensor C%04X Config FW Ver: %x.%x.%x, Cfg#: %d\n", kId, moduleInfo_.cameraBuild, 0, 3, 3,
+                 mode);
   MakerListSend(167);
   ModeListSend(mode, mode == kCroppedMode ? 62 : 60, {kAllColumns, mode == 7 ? kUsualLinkRate : kSlowerLinkRate, kOwn});
 }
@@ -132,7 +134,7 @@ void CImageSensorIMX405::SecondRevisionListsSend(std::uint32_t mode) {
   const std::uint32_t version = at24MHz ? IMX405_VERSION_24MHZ_ES2 : IMX405_VERSION_ES2;
   CLogger::Print(at24MHz ? "IMX%x ES2 Sensor 24MHz C%04X Config FW Ver: %x.%x.%x, Cfg#: %d\n"
                          : "IMX%x ES2 Sensor C%04X Config FW Ver: %x.%x.%x, Cfg#: %d\n",
-                 kId, ConfigurationCode(), version >> 16, version >> 8 & 0xFF, version & 0xFF, mode);
+                 kId, moduleInfo_.cameraBuild, version >> 16, version >> 8 & 0xFF, version & 0xFF, mode);
   if (at24MHz) InputClock24MHzSet();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "camfirm/drivers/SENSOR/FocusPixels.h"
 #include "camfirm/drivers/SENSOR/IMXx05/CImageSensorIMXx05.h"
 
 // The IMX405, which fills its array and decodes its module's memory by a fixed map.
@@ -19,10 +20,34 @@ class CImageSensorIMX405 : public CImageSensorIMXx05 {
   int StreamingStop() override;  // waits for the frame in flight
   int ModuleInfoGet() override;
   void GetBasicModuleInfo(bool* hasFocus, bool* hasStrobe, eSensorType* type, bool* hasOis) const override;
+  int getSensorSerialNumString() override;
+  void PerModuleLSCGet(std::uint8_t* valid, std::uint8_t* table, float* xPositions, float* yPositions) override;
+  int PDAFInfoGet(std::uint32_t config, PDAF::Sensor* description) const override;  // returns whether it is for photos
+  std::uint64_t FocusPixelMaxCountGet(bool alternative) const override { return focusPixels_.MaxCount(alternative); }
+
+  // Distortion and pose come from the host. Without its block the first gives 1, and the second a record of version 0.
+  int ApsCalDataGet(sApsCalData* data) override;
+  int DistCalDataGet(sDistortionCalData* data) override;
+  int ExtBaseCalDataGet(sExtBaseCalData* data) override { return RecordCopy(data, &extrinsic_); }
+  int ExtBaseCalDataSet(const sExtBaseCalData* data) override { return RecordCopy(&extrinsic_, data); }
 
  private:
-  NvmCorrection NvmHeaderExamine(const NvmHeader& header) const override;
   void FirstRevisionListsSend(std::uint32_t mode);
   void SecondRevisionListsSend(std::uint32_t mode);
   void InputClock24MHzSet();
+
+  NvmCorrection NvmHeaderExamine(Nvm::Bytes header) const override;
+  void BuildInfoDecode();
+  void FocusInfoDecode();
+  void ShadingLocate();
+  const SensorFamily::ShadingGrid& Grid() const override;
+  void HermitDefectsAdd() override;
+  void ModuleInfoSyscfgGet();
+  void GetAPSCalData(sApsCalData* aps) const;
+  void DebugCommand(int command) override;
+
+  std::uint32_t shadingOffset_ = 0;
+  SensorFamily::FocusPixels focusPixels_{PDAF::GXD_IMX405_2x1HHC};
+  sDistortionCalData distortion_ = {};
+  sExtBaseCalData extrinsic_ = {};
 };

@@ -66,18 +66,20 @@ constexpr PowerStep kPowerOff[] = {{.rail = 9, .afterMs = 2}, {.rail = 8, .after
                                    {PowerStep::kOnlyWait, 2}};
 constexpr sSensorRegister kTrainingExtras[] = {{0x0514, 0x18}};
 
-constexpr Base::Chip kChip = {.id = kId,
-                              .address = 0x20,
-                              .logSource = "drivers/SENSOR/IMX505/CImageSensorIMX505",
-                              .modes = kModes,
+constexpr Base::Chip kChip = {.model = {.id = kId,
+                                        .address = 0x20,
+                                        .logSource = "drivers/SENSOR/IMX505/CImageSensorIMX505",
+                                        .modes = kModes,
+                                        .nvmBytes = Base::kNvmBytes,
+                                        .powerOn = kPowerOn,
+                                        .powerOff = kPowerOff,
+                                        .ignoresModuleId = true},
                               .windows = kWindows,
                               .fineIntegration = kFineIntegration,
                               .modeRegisters = kModeRegisters,
                               .photoModes = 0x53,
                               .fastestMode = 3,
-                              .centred = true,
-                              .powerOn = kPowerOn,
-                              .powerOff = kPowerOff,
+                              .logsWindow = true,
                               .trainingExtras = kTrainingExtras};
 
 int StartLogged(int result, int line = __builtin_LINE()) {
@@ -93,10 +95,9 @@ constinit CImageSensorIMX505* CImageSensorIMX505::instance = nullptr;
 CImageSensor* CImageSensorIMX505::IsAttached(CSMBusController* bus, const char* name, CObject* parent,
                                              const sSensorModuleDeviceData* deviceData, std::uint8_t,
                                              std::uint64_t channel) {
-  return Probe<CImageSensorIMX505>(kChip, bus, name, parent, deviceData, channel);
+  return SensorFamily::Probe<CImageSensorIMX505>(kChip.model, bus, name, parent, deviceData, channel);
 }
 
-// UNBUILT: the calibration records.
 CImageSensorIMX505::CImageSensorIMX505(const char* name, CObject* parent, CSMBusController* bus,
                                        const sSensorModuleDeviceData* deviceData, bool fake)
     : CImageSensorIMXx05(name, parent, bus, deviceData, fake, kChip) {
@@ -119,7 +120,7 @@ int CImageSensorIMX505::InitSettingsSet(std::uint32_t regListIndex) {
   constexpr std::uint32_t kCroppedMode = 7;
   constexpr std::uint8_t kRateStep = 2;
   Reset();
-  CLogger::Print("IMX%x ES1 Sensor C%04X Config FW Ver: %x.%x.%x, Cfg#: %d\n", kId, ConfigurationCode(), 1, 0, 4,
+  CLogger::Print("IMX%x ES1 Sensor C%04X Config FW Ver: %x.%x.%x, Cfg#: %d\n", kId, moduleInfo_.cameraBuild, 1, 0, 4,
                  regListIndex);
   MakerListSend(150);
   ModeListSend(regListIndex, 48,
@@ -145,22 +146,5 @@ int CImageSensorIMX505::StreamingStart(std::uint32_t totalV, std::uint32_t expos
   else
     ExposureWithTotalVUpdate(totalV, exposure);
   StreamingStartWith(gain);
-  return 0;
-}
-
-CImageSensorIMXx05::NvmCorrection CImageSensorIMX505::NvmHeaderExamine(const NvmHeader& header) const {
-  NvmHeaderPrint(header);
-  return header[0] == 0xFE && header[1] == 0x00 ? kCorrectionOff : kCorrectionOn;
-}
-
-int CImageSensorIMX505::ModuleInfoGet() {
-  KS_delay(0, 40);
-  RevisionRead();
-  NVMDataLoadFromSensor(0, kNvmBytes);
-  pixFreqCount_ = 2;
-  mipiFreqCount_ = 5;
-  // UNBUILT: the section parser with the host's system-configuration block, ModuleInfoGet_New, lens shading and
-  // defects.
-  driveLevel_ = BoardDriveLevel();
   return 0;
 }

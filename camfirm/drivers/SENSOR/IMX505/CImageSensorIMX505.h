@@ -1,5 +1,6 @@
 #pragma once
 
+#include "camfirm/drivers/NVMParser/NVMParserDualCameraV2/CNVMParserDualCamera.h"
 #include "camfirm/drivers/SENSOR/IMXx05/CImageSensorIMXx05.h"
 
 // The IMX505, which uses the middle of its array and leaves its module's memory to the section parser.
@@ -22,7 +23,21 @@ class CImageSensorIMX505 : public CImageSensorIMXx05 {
                      std::uint32_t secondExposure) override;
   int ModuleInfoGet() override;
   void GetBasicModuleInfo(bool* hasFocus, bool* hasStrobe, eSensorType* type, bool* hasOis) const override;
+  int getSensorSerialNumString() override;
+  std::uint32_t GetProjectID() const override;  // These two extend the sign of a byte.
+  std::uint32_t GetProjectVer() const override;
+  void PerModuleLSCGet(std::uint8_t* valid, std::uint8_t* table, float* xPositions, float* yPositions) override;
+  int DistCalDataGet(sDistortionCalData* data) override { return parser_ ? parser_->GetDistortionCalData(data) : 1; }
+  int ExtBaseCalDataGet(sExtBaseCalData* data) override { return parser_ ? parser_->GetExtBaseCalData(data) : 1; }
+  float GetFixedPinHoleFocalLength(bool& valid) const override;
 
  private:
-  NvmCorrection NvmHeaderExamine(const NvmHeader& header) const override;
+  NvmCorrection NvmHeaderExamine(Nvm::Bytes header) const override;
+  void ParserCreate();
+  void ModuleInfoGet_New();
+  const SensorFamily::ShadingGrid& Grid() const override;
+  void HermitDefectsAdd() override;
+  void DebugCommand(int command) override;
+
+  std::unique_ptr<CNVMParserDualCamera> parser_;
 };

@@ -4,39 +4,26 @@
 
 #include "camfirm/drivers/I2C/CSMBusController.h"
 #include "camfirm/drivers/SENSOR/IMXx05/Registers.h"
-#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 using namespace SensorFamily;
 using namespace IMXx05;
 
+namespace {
+
+constexpr CImageSensorLpdp::Link kLink = {.auxWindow = 0x05E0, .auxPolls = 52, .auxPollWaits = true};
+
+}  // namespace
+
 CImageSensorIMXx05::CImageSensorIMXx05(const char* name, CObject* parent, CSMBusController* bus,
                                        const sSensorModuleDeviceData* deviceData, bool fake, const Chip& chip)
-    : CImageSensorFamily(name, parent, bus, chip.address, deviceData, fake, chip.modes, kNvmBytes), chip_(chip) {
+    : CImageSensorLpdp(name, parent, bus, deviceData, fake, chip.model, kLink), chip_(chip) {
   logsWrites_ = false;
   totalH_ = kArrayWidth;
   totalV_ = kArrayHeight;
   integrationMargin_ = 32;
   hdrRatioRequested_ = hdrRatioApplied_ = 8 * kUnity;
   syncParameter_ = 40;
-  streamInfo_ = {
-      {{}, {.kind = 11}, {.kind = 15}, {}}};  // the image, and the thumbnails of the first and the second image
-}
-
-bool CImageSensorIMXx05::Answers(const Chip& chip, CSMBusController* bus, std::uint64_t channel,
-                                 sPowerRailInfo* rails) {
-  if (RailsAsk(channel, rails)) PowerSequenceRun(chip.powerOn, *rails, true);
-  std::uint8_t identity[2];
-  if (bus->ReadRegisters(chip.address, kIdentity, identity, sizeof identity) != BUS_OK) {
-    bus->ErrorCountAdd(-1);
-    return false;
-  }
-  CLogger::Print("IMX%x:%s ID: 0x%02X%02X ch %zu\n", chip.id, "IsAttached", identity[0], identity[1], channel);
-  if ((identity[0] << 8 | identity[1]) != chip.id) return false;
-  if (NvmPageLoad(bus, chip.address, 0)) return true;
-  const char* const kLogSource = chip.logSource;
-  FFW_ERROR("Sensor NVM Data not accessible\n");
-  return false;
 }
 
 int CImageSensorIMXx05::Reset() {
@@ -91,4 +78,23 @@ int CImageSensorIMXx05::StreamingStop() {
 void CImageSensorIMXx05::FrameSkipIntervalSet(std::uint32_t interval) {
   OneByteUpdateQueue(kFrameSkip, static_cast<std::uint8_t>(interval));
   TriggerInBlanking();
+}
+
+float CImageSensorIMXx05::SensorTemperatureReadGet() {
+  return TemperatureRead({.reading = 0x012A, .restart = 0x0129, .bytes = 2, .fullScale = 2047, .atZero = -9});
+}
+
+void CImageSensorIMXx05::SifrSkipRatioSet(std::uint32_t ratio) {
+  sifrSkipRatio_ = ratio;
+  sifrOn_ = IsSifrOnGet(configIndex_) && ratio != 0;
+}
+
+void CImageSensorIMXx05::ThumbnailGet(std::uint32_t config, std::uint32_t* decimationX, std::uint32_t* decimationY,
+                                      std::uint64_t* width, std::uint64_t* height) const {
+  if (decimationX) *decimationX = thumbnailDecimation_[0];
+  if (decimationY) *decimationY = thumbnailDecimation_[1];
+  if (!width || !height) return;
+  const PixelPosition size = DecimatedSize(*ConfigGet(config));
+  *width = size.column;
+  *height = size.row;
 }

@@ -2,11 +2,15 @@
 
 #include <optional>
 
-#include "camfirm/drivers/SENSOR/SensorFamily.h"
+#include "camfirm/drivers/NVMParser/CalRecords.h"
+#include "camfirm/drivers/SENSOR/CImageSensorLpdp.h"
+#include "camfirm/drivers/SENSOR/DefectList.h"
+#include "camfirm/drivers/SENSOR/ShadingGrid.h"
+#include "camfirm/drivers/SENSOR/SyscfgImage.h"
 
 // What the IMX405 and the IMX505 share, which is nearly everything. Both read out of an array of 4224 x 3176 pixels and
 // send over a serial link. In modes 4 and 5 a second, shorter exposure (SIFR) follows each image.
-class CImageSensorIMXx05 : public CImageSensorFamily {
+class CImageSensorIMXx05 : public CImageSensorLpdp {
  public:
   static constexpr std::uint32_t kNvmBytes = 6144;
   static constexpr std::uint16_t kArrayWidth = 4224, kArrayHeight = 3176;
@@ -23,17 +27,13 @@ class CImageSensorIMXx05 : public CImageSensorFamily {
   };
 
   struct Chip {
-    std::uint16_t id;
-    std::uint16_t address;
-    const char* logSource;
-    std::span<const sCImageSensorConfig> modes;
+    SensorFamily::Model model;
     std::span<const ReadOutWindow> windows;          // by mode
     std::span<const std::uint32_t> fineIntegration;  // by mode, pixel clocks
     std::span<const ModeRegister> modeRegisters;
-    std::uint32_t photoModes;   // a bit for each
-    std::uint32_t fastestMode;  // the binned one of 240 frames a second
-    bool centred;               // Crops count from the window of mode 0, which lies in the middle of the array.
-    std::span<const SensorFamily::PowerStep> powerOn, powerOff;
+    std::uint32_t photoModes;                         // a bit for each
+    std::uint32_t fastestMode;                        // the binned one of 240 frames a second
+    bool logsWindow;                                  // compares the rows that it reads with those of the table
     std::span<const sSensorRegister> trainingExtras;  // written before the link's other training set-up
   };
 
@@ -62,17 +62,9 @@ class CImageSensorIMXx05 : public CImageSensorFamily {
   }
 
   // Power and the link.
-  std::uint32_t IDGet() const override { return chip_.id; }
-  void PowerOn() override { SensorFamily::PowerSequenceRun(chip_.powerOn, powerRails_, true); }
-  void PowerOff() override { SensorFamily::PowerSequenceRun(chip_.powerOff, powerRails_, false); }
   int Reset() override;
-  int Standby(bool on) override;  // stops the link, whatever the argument
-  eImageSensorInterface InterfaceType() const override { return SENSOR_INTERFACE_LPDP; }
+  int Standby(bool on) override;    // stops the link, whatever the argument
   int FullLinkTraining() override;  // A failure is only logged; the receiver knows the link's state.
-  // Reads up to 15 bytes of the receiver's registers over the auxiliary channel. Returns 0 or kFailed.
-  int LPDPAuxRead(std::uint32_t address, std::uint8_t length, std::uint8_t* out);
-  // 200 to 450 mV in steps of 25, or 0xFFFF for the default. The sensor gets it with the next mode.
-  int SensorHsOutputLevelSet(std::uint16_t millivolts) override;
   // An index into the table of rates, 0xFFFF to end all changes, or a rate in units of 200 kHz.
   int MipiFreqConfigSet(std::uint64_t value) override;
   std::uint64_t MipiFreqGet(std::uint64_t index) const override { return LpdpFreqGet(index) / 2; }
@@ -80,7 +72,7 @@ class CImageSensorIMXx05 : public CImageSensorFamily {
   std::uint64_t PixFreqGet(std::uint64_t) const override { return Mode().pixelClock; }
 
   // Streaming.
-  using CImageSensorFamily::StreamingStart;
+  using CImageSensorLpdp::StreamingStart;
   int StreamingStart() override;
   int StreamingStart(std::uint32_t totalV, std::uint32_t exposure, std::uint32_t gain) override;
   int StreamingStop() override;
@@ -124,35 +116,28 @@ class CImageSensorIMXx05 : public CImageSensorFamily {
   int DigitalGainUpdate(std::uint16_t gain, std::uint16_t secondGain) override;
   int InverseBinningGainFactorSet(std::uint16_t factor) override;
 
-  // The module's memory.
+  float SensorTemperatureReadGet() override;
+
+  // The second image.
+  void SifrSkipRatioSet(std::uint32_t ratio) override;
+  std::uint32_t SifrReadoutOffsetQuery(std::uint32_t lines) const override { return (lines + 1) & ~1u; }
+  std::uint32_t OffsetForSifrRDHeightGet() const override { return kSecondImageLead; }
+  // Any output may be null. The size, twice a thumbnail's, is given only if both of its outputs are.
+  void ThumbnailGet(std::uint32_t config, std::uint32_t* decimationX, std::uint32_t* decimationY, std::uint64_t* width,
+                    std::uint64_t* height) const override;
+
+  // The module.
   int NVMDataLoadFromSensor(std::uint32_t offset, std::uint32_t length) override;
   void InfoGet(sCImageSensorInfo* info) const override;
-
-  // UNBUILT: defects, black level, temperature, test patterns, flash, thumbnails, the second image's skip ratio, the
-  // serial number, lens shading and the calibration getters.
+  void PerModuleLSCInfoGet(std::uint8_t* columns, std::uint8_t* rows, std::uint16_t* bytes) const override;
+  void StaticDefectTableGet(std::uint32_t config, sCImageSensorStaticDefecTableInfo* info, std::uint32_t* count,
+                            sCIspStaticDPCData* entries) const override;
 
  protected:
-  using NvmHeader = std::uint8_t[SensorFamily::kNvmPageBytes];
   enum NvmCorrection : std::uint8_t { kCorrectionOn = 0x21, kCorrectionOff = 0x29 };
 
   CImageSensorIMXx05(const char* name, CObject* parent, CSMBusController* bus,
                      const sSensorModuleDeviceData* deviceData, bool fake, const Chip& chip);
-
-  // Powers the sensor if the supply leaves that to the driver, and checks its identity and memory. It stays powered
-  // only if a driver is returned.
-  template <typename Driver>
-  static CImageSensor* Probe(const Chip& chip, CSMBusController* bus, const char* name, CObject* parent,
-                             const sSensorModuleDeviceData* deviceData, std::uint64_t channel) {
-    sPowerRailInfo rails;
-    Driver* driver = Answers(chip, bus, channel, &rails) ? new Driver(name, parent, bus, deviceData, false) : nullptr;
-    if (!driver) {
-      SensorFamily::PowerSequenceRun(chip.powerOff, rails, false);
-      return nullptr;
-    }
-    driver->AuxWordSet(channel);
-    driver->PowerRailUpdate(&rails);
-    return driver;
-  }
 
   // Parts of InitSettingsSet.
   void MakerListSend(std::size_t pairs);
@@ -161,34 +146,39 @@ class CImageSensorIMXx05 : public CImageSensorFamily {
   void SetHSOutputReg(int millivolts);
   void TimingReadBack();
   std::uint16_t LinkRate() const;  // in units of 200 kHz
-  std::uint16_t ConfigurationCode() const;
 
   int StreamingStartWith(std::uint32_t gain);
-  void RevisionRead();
-  std::uint8_t Revision() const { return moduleInfo_.sensorVersion & 0xFF; }
-  std::uint16_t BoardDriveLevel() const;
-  std::uint16_t DefaultDriveLevel() const;
+  std::uint16_t DefaultDriveLevel() const override;
+  // The window starts from the corner of mode 0.
+  SensorFamily::ModeGeometry GeometryOf(std::uint32_t config) const;
+
   // Prints the header, and says whether this module's memory is read with error correction.
-  virtual NvmCorrection NvmHeaderExamine(const NvmHeader& header) const = 0;
-  static void NvmHeaderPrint(const NvmHeader& header);
+  virtual NvmCorrection NvmHeaderExamine(Nvm::Bytes header) const = 0;
+  static void NvmHeaderPrint(Nvm::Bytes header);
+  // The parts that every module has, its colour, its serial number and its date.
+  void ModuleInfoComplete(const sModuleColorRatios& color);
+  virtual const SensorFamily::ShadingGrid& Grid() const = 0;
+  void LoadDefectTable();
+  virtual void HermitDefectsAdd() = 0;
+  void FocusLimitsPrint(const char* tag, std::uint16_t infinity, std::uint16_t macro) const;
 
   const Chip& chip_;
-  std::uint16_t driveLevel_ = 0;  // mV
   bool linkRateChanges_ = true;
   std::uint32_t secondTotalV_ = 0;
-  bool sifrOn_ = false;
-  std::uint32_t sifrSkipRatio_ = 0;
-  std::uint32_t thumbnailDecimation_[2] = {8, 8};
+  SensorFamily::DefectList defects_;
+  SensorFamily::SyscfgImage syscfg_;
+  sApsCalData aps_;
 
  private:
   static constexpr std::uint32_t kLinesMask = 0x7FFFE;
+  static constexpr std::uint32_t kSecondImageLead = 113;  // lines
 
   struct Rows {
     std::uint32_t start, end;
     bool operator==(const Rows&) const = default;
   };
 
-  static bool Answers(const Chip& chip, CSMBusController* bus, std::uint64_t channel, sPowerRailInfo* rails);
+  SensorFamily::PixelPosition Corner() const;  // of mode 0 in the array
   void LinkStop();
   int LinkRateOverride(std::uint64_t rate);
   void LinkRateQueue(std::uint16_t rate);

@@ -15,10 +15,6 @@ constexpr std::uint32_t kShutterStepLines = 4;
 // The sensor's unit is 1/32.
 std::uint8_t DigitalGainCode(std::uint16_t gain) { return Saturate<std::uint8_t>(gain >> 3); }
 
-std::uint32_t LinesOf(std::uint32_t exposure, std::uint32_t fine, std::uint32_t lineLength) {
-  return Quotient(exposure - std::min(exposure, fine), lineLength);
-}
-
 }  // namespace
 
 std::uint32_t CImageSensorIMXx05::FineIntegrationGet(std::uint32_t config) const {
@@ -31,14 +27,12 @@ std::uint32_t CImageSensorIMXx05::MinEITGet(std::uint32_t config) const {
 
 std::uint32_t CImageSensorIMXx05::SensorShutterValueQuery(std::uint32_t exposure) const {
   const std::uint32_t fine = FineIntegrationGet(configIndex_);
-  return fine + std::max(RoundDown(LinesOf(exposure, fine, totalH_), kShutterStepLines), kShutterStepLines) * totalH_;
+  return fine + std::max(RoundDown(ExposureLines(exposure), kShutterStepLines), kShutterStepLines) * totalH_;
 }
 
 // The integration is an even number of lines, at least 2, that ends a margin before `frameLines`.
 void CImageSensorIMXx05::IntegrationQueue(std::uint16_t reg, std::uint32_t exposure, std::uint32_t frameLines) {
-  const std::uint32_t limit = frameLines - std::min<std::uint32_t>(frameLines, integrationMargin_);
-  const std::uint32_t lines = std::min(LinesOf(exposure, FineIntegrationGet(configIndex_), totalH_), limit);
-  TripleBytesUpdateQueue(reg, std::max(lines, 2u) & kLinesMask);
+  TripleBytesUpdateQueue(reg, IntegrationLines(exposure, frameLines, 2) & kLinesMask);
 }
 
 int CImageSensorIMXx05::ExposureUpdate(std::uint32_t exposure) {

@@ -3,12 +3,10 @@
 #include <algorithm>
 
 #include "camfirm/common/math/Arithmetic.h"
-#include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/drivers/I2C/CSMBusController.h"
 #include "camfirm/drivers/SENSOR/IMXx05/CImageSensorIMXx05.h"
 #include "camfirm/drivers/SENSOR/IMXx05/Registers.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
-#include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 using namespace IMXx05;
@@ -18,7 +16,6 @@ namespace {
 constexpr std::uint64_t kRateUnitHz = 200'000;
 constexpr std::uint16_t kLinkRates[] = {31050, 30050, 30500, 30800, 31350};
 constexpr std::uint16_t kDefault = 0xFFFF;
-constexpr int kMinMillivolts = 200, kMaxMillivolts = 450, kMillivoltStep = 25;
 
 }  // namespace
 
@@ -26,7 +23,7 @@ int CImageSensorIMXx05::FullLinkTraining() {
   constexpr std::uint32_t kReceiverLaneStatus = 0x00202;
   constexpr std::uint8_t kBothLanesLocked = 0x77, kLinkUp = 0x4D;
   constexpr int kAttempts = 12;
-  const char* const kLogSource = chip_.logSource;
+  const char* const kLogSource = model_.logSource;
 
   RegistersUpdate({{0x0511, 0x82}, {kLinkPhyStop, 0}});
   for (const sSensorRegister& extra : chip_.trainingExtras) RegistersUpdate({extra});
@@ -51,68 +48,20 @@ int CImageSensorIMXx05::FullLinkTraining() {
   return 0;
 }
 
-int CImageSensorIMXx05::LPDPAuxRead(std::uint32_t address, std::uint8_t length, std::uint8_t* out) {
-  constexpr std::uint8_t kReadCommand = 0x80, kAcknowledged = 1, kMaxLength = 15;
-  constexpr int kPolls = 52;
-  const char* const kLogSource = chip_.logSource;
-
-  if (RegisterRead(kAuxReady, 1) == 0) {
-    if (LogsErrors()) FFW_ERROR("LPDP:AUX channel is not ready for aux read! \n");
-    return kFailed;
-  }
-  RegOneByteUpdate(kAuxAddress, address >> 16 & 0x0F);
-  RegOneByteUpdate(kAuxAddress + 1, address >> 8 & 0xFF);
-  RegOneByteUpdate(kAuxAddress + 2, address & 0xFF);
-  RegOneByteUpdate(kAuxCommand, kReadCommand | ((length - 1) & 0x0F));
-  bool ready = false;
-  for (int poll = 0; poll < kPolls && !ready; ++poll) {
-    ready = RegisterRead(kAuxReady, 1) != 0;
-    KS_delay(0, 1);
-  }
-  if (!ready && LogsErrors()) FFW_ERROR("LPDP:AUX ready status stuck! \n");
-
-  std::uint8_t status[3] = {};
-  RegistersRead(kAuxStatus, status, sizeof status);
-  if (status[0] != kAcknowledged) {
-    CLogger::Print("::LPDPAuxRead2: 0x%05x failed,  status (0x6184-0x6186) --- 0x%02x, 0x%02x, 0x%02x.\n", address,
-                   status[0], status[1], status[2]);
-    return kFailed;
-  }
-  if (length <= kMaxLength) RegistersRead(kAuxData, out, length);
-  return 0;
-}
-
 void CImageSensorIMXx05::SetHSOutputReg(int millivolts) {
-  if (millivolts < kMinMillivolts || millivolts > kMaxMillivolts) {
-    CLogger::Print("HsOutputVoltage Illegal voltage IMX%x:sensorHsOutputVoltage: %d mV\n", chip_.id, millivolts);
+  if (!IsDriveLevel(millivolts)) {
+    CLogger::Print("HsOutputVoltage Illegal voltage IMX%x:sensorHsOutputVoltage: %d mV\n", IDGet(), millivolts);
     return;
   }
-  const auto code = static_cast<std::uint8_t>((millivolts - 100) / kMillivoltStep);
+  const auto code = static_cast<std::uint8_t>((millivolts - 100) / 25);
   RegOneByteUpdate(kDriveLevel, code);
-  CLogger::Print("HsOutputVoltage (indv) IMX%x: %d mV: reg: 0x%02x\n", chip_.id, millivolts, code);
-}
-
-std::uint16_t CImageSensorIMXx05::BoardDriveLevel() const {
-  const sConnectivity* wiring = CSystemConfigurator::ConnectivitiesGet(channel_);
-  return wiring ? static_cast<std::uint16_t>(wiring->lpdpOutputLevel) : 0;
+  CLogger::Print("HsOutputVoltage (indv) IMX%x: %d mV: reg: 0x%02x\n", IDGet(), millivolts, code);
 }
 
 std::uint16_t CImageSensorIMXx05::DefaultDriveLevel() const {
   constexpr std::uint32_t kFormatOffset = 2;
   constexpr std::uint8_t kLowDriveFormat = 12;
-  return data_[kFormatOffset] == kLowDriveFormat ? 275 : BoardDriveLevel();
-}
-
-int CImageSensorIMXx05::SensorHsOutputLevelSet(std::uint16_t millivolts) {
-  if (millivolts == kDefault) {
-    millivolts = DefaultDriveLevel();
-    CLogger::Print("LPDP output level == 0xFFFF: using default: %d mV.\n", millivolts);
-  } else if (millivolts < kMinMillivolts || millivolts > kMaxMillivolts || millivolts % kMillivoltStep != 0) {
-    CLogger::Print("ERROR: LPDP Illegal Set Output Level: %d mV\n", millivolts);
-    return 1;
-  }
-  driveLevel_ = millivolts;
-  return 0;
+  return Image()[kFormatOffset] == kLowDriveFormat ? 275 : BoardDriveLevel();
 }
 
 std::uint16_t CImageSensorIMXx05::LinkRate() const {

@@ -18,7 +18,7 @@ constexpr std::uint32_t kRowAlignment = 16;
 }  // namespace
 
 void CImageSensorIMXx05::ConfigUpdate(std::uint64_t config) {
-  if (!ModeTake(config, chip_.logSource)) return;
+  if (!ModeTake(config)) return;
   programmedRows_.reset();
   sifrSkipRatio_ = sifrOn_ = IsSifrOnGet(config);
 }
@@ -34,13 +34,11 @@ int CImageSensorIMXx05::ConfigSet(std::uint64_t config) {
   image.width = mode.outputWidth;
   image.height = mode.outputHeight;
   image.enabled = true;
-  sifrOn_ = IsSifrOnGet(config);
   SifrSkipRatioSet(sifrSkipRatio_);
   ThumbnailSet(thumbnailDecimation_[0], thumbnailDecimation_[1]);
   OneByteUpdateQueue(kThumbnail, 0);
   OneByteUpdateQueue(kSecondThumbnail, 0);
-  RegOneByteUpdate(kTimerTicksPerLine,
-                   static_cast<std::uint8_t>(QuotientUp(std::uint64_t{totalH_} * timerClock_, mainClock_)));
+  FlashHiPeriod1Line();
   return 0;
 }
 
@@ -91,7 +89,7 @@ CImageSensorIMXx05::Rows CImageSensorIMXx05::OwnWindowPrepare(std::uint32_t* hei
   const auto crop = static_cast<std::uint16_t>((firstRow - rows.start) >> mode.binV);
   OneWordUpdateQueue(kDigitalCropY, crop);
   readOutHeight_ = rows.end - rows.start + 1;
-  if (chip_.centred) {
+  if (chip_.logsWindow) {
     const ReadOutWindow& expected = chip_.windows[mode.regListIndex];
     CLogger::Print("%s: yAddSta: expected %u, actual %u\n", Name(), expected.yStart, rows.start);
     CLogger::Print("%s: yAddEnd: expected %u, actual %u\n", Name(), expected.yEnd, rows.end);
@@ -104,7 +102,7 @@ CImageSensorIMXx05::Rows CImageSensorIMXx05::OwnWindowPrepare(std::uint32_t* hei
 std::uint32_t CImageSensorIMXx05::QuietLine(const Rows& rows, bool exact) const {
   const bool fastest = Mode().regListIndex == chip_.fastestMode;
   if (exact) return fastest ? 4 : 2;
-  const std::uint32_t lead = fastest ? 120 : IsSifrOnGet(configIndex_) ? 113 + secondTotalV_ : 97;
+  const std::uint32_t lead = fastest ? 120 : IsSifrOnGet(configIndex_) ? kSecondImageLead + secondTotalV_ : 97;
   return lead + ((readOutHeight_ - ((readOutHeight_ - (rows.end - rows.start + 1)) >> 1)) >> fastest);
 }
 
@@ -133,8 +131,12 @@ void CImageSensorIMXx05::ReadOutSizeSet(bool window, std::uint16_t, std::uint16_
 
 void CImageSensorIMXx05::ReadOutOffsetGet(std::uint16_t* x, std::uint16_t* y, std::uint64_t config) const {
   const sCImageSensorConfig& mode = config == kCurrentConfig ? Mode() : *ConfigGet(config);
-  *x = mode.cropX + (chip_.centred ? (kArrayWidth - modes_[0].outputWidth) / 2 : 0);
-  *y = mode.cropY + (chip_.centred ? (kArrayHeight - modes_[0].outputHeight) / 2 : 0);
+  *x = static_cast<std::uint16_t>(mode.cropX + Corner().column);
+  *y = static_cast<std::uint16_t>(mode.cropY + Corner().row);
+}
+
+SensorFamily::PixelPosition CImageSensorIMXx05::Corner() const {
+  return {(kArrayWidth - modes_[0].outputWidth) / 2, (kArrayHeight - modes_[0].outputHeight) / 2};
 }
 
 int CImageSensorIMXx05::OutputSizeSet(std::uint16_t width, std::uint16_t height) {
@@ -164,7 +166,7 @@ void CImageSensorIMXx05::ImageDataRegionGet(std::uint64_t config, sBTRect* regio
 }
 
 void CImageSensorIMXx05::SensorDigitalCropGet(std::uint16_t* x, std::uint16_t* y) const {
-  const char* const kLogSource = chip_.logSource;
+  const char* const kLogSource = model_.logSource;
   const bool known = static_cast<std::size_t>(configIndex_) < chip_.windows.size();
   if (!known && LogsErrors()) FFW_ERROR("Sensor readout info not available (confg = %d)!", configIndex_);
   *x = known ? chip_.windows[configIndex_].digitalCropX : 0;

@@ -1,24 +1,18 @@
-// The calibration memory of the IMX405 and IMX505.
+// What the modules of the IMX405 and IMX505 have in common.
+
+#include <array>
 
 #include "camfirm/common/misc/Platform.h"
 #include "camfirm/drivers/SENSOR/IMXx05/CImageSensorIMXx05.h"
 #include "camfirm/drivers/SENSOR/IMXx05/Registers.h"
+#include "camfirm/drivers/SENSOR/ModuleSerial.h"
+#include "camfirm/drivers/SENSOR/ShadingGrid.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 
 using namespace SensorFamily;
 
-void CImageSensorIMXx05::RevisionRead() {
-  const std::uint32_t revision = RegisterRead(kRevision, 1) & 0x0F;
-  moduleInfo_.sensorVersion = static_cast<std::uint16_t>(RegisterRead(kFabCode, 1) << 8 | revision);
-}
-
-std::uint16_t CImageSensorIMXx05::ConfigurationCode() const {
-  constexpr std::uint32_t kOffset = 37;
-  return static_cast<std::uint16_t>(data_[kOffset] << 8 | data_[kOffset + 1]);
-}
-
-void CImageSensorIMXx05::NvmHeaderPrint(const NvmHeader& header) {
-  for (const std::uint8_t* b = header; b != std::end(header); b += 16) {
+void CImageSensorIMXx05::NvmHeaderPrint(Nvm::Bytes header) {
+  for (Nvm::Bytes b = header; b; b = b.From(16)) {
     CLogger::Print(
         "NVM Header Info:   %02x %02x %02x %02x   %02x %02x %02x %02x  %02x %02x %02x %02x   %02x %02x %02x %02x\n",
         b[0], b[1], b[2], b[3], b[4], b[5], b[6], b[7], b[8], b[9], b[10], b[11], b[12], b[13], b[14], b[15]);
@@ -28,26 +22,72 @@ void CImageSensorIMXx05::NvmHeaderPrint(const NvmHeader& header) {
 // The header is read without error correction, and tells whether the rest may have it.
 int CImageSensorIMXx05::NVMDataLoadFromSensor(std::uint32_t offset, std::uint32_t length) {
   constexpr std::uint32_t kNoCorrectionFlag = 1;  // of boot argument 0
-  if (IsExternalNVMDataLoaded(offset, length) || nvmCached_) return 0;
-  NvmHeader header = {};
+  if (!NvmNeedsReading()) return 0;
   RegOneByteUpdate(kNvmCorrection, kCorrectionOff);
   NvmPageLoad(bus_, deviceAddress_, 0);
-  RegistersRead(kNvmData, header, sizeof header);
-  NvmCorrection correction = NvmHeaderExamine(header);
+  const auto header = RegistersAs<std::array<std::uint8_t, kNvmPageBytes>>(kNvmData);
+  NvmCorrection correction = NvmHeaderExamine(Nvm::Bytes::Of(header));
   if (const std::uint32_t flags = BootArgOrZero(0); flags & kNoCorrectionFlag) {
-    CLogger::Print("ECC_OFF camFWArg0 (%x): 0x%x\n", chip_.id, flags);
+    CLogger::Print("ECC_OFF camFWArg0 (%x): 0x%x\n", IDGet(), flags);
     correction = kCorrectionOff;
   }
   RegOneByteUpdate(kNvmCorrection, correction);
   NvmRead(offset, length);
-  nvmCached_ = offset == 0 && length == kNvmBytes;
   return 0;
 }
 
-// UNBUILT: the serial string.
+void CImageSensorIMXx05::ModuleInfoComplete(const sModuleColorRatios& color) {
+  constexpr std::uint8_t kAbsolute = 1;
+  moduleInfo_.actuator.present = moduleInfo_.lens.present = moduleInfo_.ircf.present = 1;
+  moduleInfo_.led = {.present = 1, .id = 1};
+  moduleInfo_.colorCalMode = kAbsolute;
+  moduleInfo_.colorCal[kAbsolute] = color;
+  getSensorSerialNumString();
+  ManufacturingDateSet(&moduleInfo_);
+}
+
 void CImageSensorIMXx05::InfoGet(sCImageSensorInfo* info) const {
+  const std::uint32_t callersType = info->sensorType;
   InfoFill(info);
   info->busSpeed = 1'000'000;
+  info->maxFrameTime = 1'000'000;
   info->widthRegister = IMXx05::kOutputWidth;
-  info->modeRegister = kModeSelect;
+  info->modeRegister = 0x00E6;
+  info->sensorType = callersType;
+}
+
+void CImageSensorIMXx05::PerModuleLSCInfoGet(std::uint8_t* columns, std::uint8_t* rows, std::uint16_t* bytes) const {
+  Grid().InfoGet(columns, rows, bytes);
+}
+
+// The list counts from the corner of mode 0, and the module's memory from a little outside the array.
+void CImageSensorIMXx05::LoadDefectTable() {
+  constexpr std::size_t kDirectory = 0x0E00;
+  constexpr PixelPosition kArrayOrigin = {.column = 8, .row = 44};
+  const PixelPosition corner = Corner();
+  defects_.Begin({kArrayOrigin.column + corner.column, kArrayOrigin.row + corner.row});
+  defects_.DirectoryAdd(Image().From(kDirectory));
+  HermitDefectsAdd();
+}
+
+ModeGeometry CImageSensorIMXx05::GeometryOf(std::uint32_t config) const {
+  const sCImageSensorConfig& mode = *ConfigGet(config);
+  const ReadOutWindow& window = chip_.windows[mode.regListIndex];
+  const PixelPosition corner = Corner();
+  return {
+      {window.xStart - corner.column, window.yStart - corner.row}, mode, {window.digitalCropX, window.digitalCropY}};
+}
+
+void CImageSensorIMXx05::StaticDefectTableGet(std::uint32_t config, sCImageSensorStaticDefecTableInfo* info,
+                                              std::uint32_t* count, sCIspStaticDPCData* entries) const {
+  if (config >= modes_.size()) return CImageSensor::StaticDefectTableGet(config, info, count, entries);
+  *count = defects_.TableMake(GeometryOf(config), info, entries);
+}
+
+void CImageSensorIMXx05::FocusLimitsPrint(const char* tag, std::uint16_t infinity, std::uint16_t macro) const {
+  outputter_("\n");
+  outputter_("%s AF Infinity Down plus Offset (INFD+) 11 bit unsigned DAC: %8d\n", tag, infinity);
+  outputter_("%s AF Macro Up plus Offset (MCUP+) 11 bit unsigned DAC:      %8d\n", tag, macro);
+  outputter_("%s AF Infinity Down peak (pINFD) 11 bit unsigned DAC:        %8d\n", tag, aps_.infdPeak);
+  outputter_("%s AF Macro Up peak (pMCUP) 11 bit unsigned DAC:             %8d\n", tag, aps_.mcupPeak);
 }

@@ -1,9 +1,11 @@
 #pragma once
 
-#include <cstdint>
+#include "camfirm/drivers/SENSOR/LpdpRegisters.h"
 
 // The registers of the IMX405 and IMX505 beyond those of their family.
 namespace IMXx05 {
+
+using enum SensorFamily::LpdpRegister;
 
 enum Register : std::uint16_t {
   kSyncWord = 0x0108,
@@ -25,25 +27,15 @@ enum Register : std::uint16_t {
   kSecondAnalogGain = 0x0191,
   kSecondDigitalGain = 0x0193,
   kSecondIntegration = 0x0195,
-  kThumbnail = 0x01D0,
-  kSecondThumbnail = 0x01DC,
   kClockDivider = 0x0304,
-  kTimerTicksPerLine = 0x0347,
   kQuietLine = 0x03C1,
   kLinkEnable = 0x0500,
   kLinkStart = 0x0510,
   kDriveLevel = 0x0518,
-  kLinkRateUpdate = 0x0525,
   kLinkRate = 0x0528,
-  kLinkRateChange = 0x0550,
   kLinkRateStepUp = 0x0551,
   kLinkRateStepDown = 0x0552,
   kLinkStatus = 0x05C4,
-  kAuxAddress = 0x05E0,
-  kAuxCommand = 0x05E3,
-  kAuxStatus = 0x05E4,
-  kAuxReady = 0x05E8,
-  kAuxData = 0x05F0,
   kLinkPhyStop = 0xD640,
 };
 

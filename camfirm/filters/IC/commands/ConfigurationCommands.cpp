@@ -92,8 +92,8 @@ void ModuleDescribe(sCICHwInfo& info, const sCImageSensorModuleInfo& module) {
   info.nativeFocusLower = module.afInfinityLimit;
   info.nativeFocusUpper = module.afMacroLimit;
 
-  info.colorCal = ColorCal(module.colorCal[0].rgA != 0 || module.colorCal[0].rgD50 != 0, module.colorCal[0]);
-  info.idealColor = ColorCal(module.colorCalMode, module.colorCal[1]);
+  const sModuleColorRatios& ratios = module.colorCal[module.colorCalMode];
+  info.colorCal = ColorCal(ratios.rgA != 0 || ratios.rgD50 != 0, ratios);
   const sDualColorReCalData& dual = module.dualColor;
   info.dualColorKind = dual.Mode;
   info.colorCal2 = ColorCal(dual.Mode, {dual.A_R_G, dual.A_B_G, dual.D50_R_G, dual.D50_B_G});

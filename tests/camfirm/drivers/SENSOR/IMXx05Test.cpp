@@ -1,38 +1,10 @@
-#include <memory>
+#include "tests/camfirm/drivers/SENSOR/IMXx05Test.h"
 
-#include "camfirm/drivers/I2C/CSMBusController.h"
-#include "camfirm/drivers/SENSOR/IMX405/CImageSensorIMX405.h"
-#include "camfirm/drivers/SENSOR/IMX505/CImageSensorIMX505.h"
-#include "tests/camfirm/BoardTest.h"
+#include "camfirm/bases/CStrobeDriver.h"
 
 namespace {
 
 constexpr std::uint32_t kFine = 6128, kLine = 4712;
-
-class IMXx05Test : public BoardTest {
- protected:
-  using Probe = decltype(&CImageSensorIMX405::IsAttached);
-
-  std::unique_ptr<CImageSensor> attach(Probe probe) {
-    return std::unique_ptr<CImageSensor>(probe(configurator->SMBInstanceGet(0), "Sensor", configurator, nullptr, 0, 0));
-  }
-  void withSensor(Probe probe, const std::function<void(CImageSensor&)>& body) {
-    powerOn();
-    inTask([&] {
-      const auto sensor = attach(probe);
-      ASSERT_TRUE(sensor);
-      sensor->ModuleInfoGet();
-      body(*sensor);
-    });
-  }
-  // What the chip holds once the queued writes have arrived.
-  std::uint32_t held(std::uint16_t number, unsigned bytes) {
-    KS_delay(0, 2);
-    return chip.value(number, bytes);
-  }
-
-  camhw::SensorChip& chip = board.wide.sensor;
-};
 
 TEST_F(IMXx05Test, AProbeNeedsTheIdentityAndTheModulesMemory) {
   powerOn();
@@ -66,8 +38,7 @@ TEST_F(IMXx05Test, EveryModeOfBothChipsStreamsAtItsRateWithTheExposureAskedFor) 
   withSensor(CImageSensorIMX405::IsAttached, streamEveryMode);
   EXPECT_NE(takeLog().find("LPDP full link training passed!"), std::string::npos);
 
-  board.bus(0).attach(0x20, chip);
-  chip.setValue(0x0000, 2, 0x0505);
+  become505();
   inTask([&] { streamEveryMode(*attach(CImageSensorIMX505::IsAttached)); });
 }
 
@@ -127,6 +98,75 @@ TEST_F(IMXx05Test, ARunningLinkChangesItsRateOnlyALittle) {
     EXPECT_EQ(sensor.MipiFreqConfigSet(1), 0);
     EXPECT_EQ(held(0x0528, 2), 30050u);
     EXPECT_EQ(sensor.LpdpFreqGet(1), 6'010'000'000u);
+  });
+}
+
+TEST_F(IMXx05Test, TheTemperatureIsReadOnlyWhileStreamingAndBlackLevelsAreSigned) {
+  withSensor(CImageSensorIMX405::IsAttached, [&](CImageSensor& sensor) {
+    chip.setValue(0x012A, 2, 2047);
+    EXPECT_EQ(sensor.SensorTemperatureReadGet(), 0);
+    sensor.ConfigSet(1);
+    sensor.StreamingStart();
+    EXPECT_EQ(sensor.SensorTemperatureReadGet(), 96);
+    EXPECT_EQ(chip.value(0x0129, 1), 1u);
+
+    chip.setValue(0x0400, 2, 0xFFFE);
+    chip.setValue(0x0404, 4, 0x0001'0002);
+    chip.setValue(0x04BD + 6, 3, 0x01'FFFD);
+    std::array<int, 5> image, second;
+    sensor.ReadBlackLevel(image.data(), second.data(), true, true, true);
+    EXPECT_EQ(image, (std::array{2, 1, 0, 0, -2}));
+    EXPECT_EQ(second, (std::array{0, 0, 0, -3, 0}));
+  });
+}
+
+TEST_F(IMXx05Test, ALinkPatternNeedsAStreamAndIsUndoneBeforeTheNext) {
+  withSensor(CImageSensorIMX405::IsAttached, [&](CImageSensor& sensor) {
+    sensor.ConfigSet(1);
+    sensor.TestPatternSet(7, true);
+    EXPECT_EQ(chip.value(0xA543, 1), 0u);
+    sensor.StreamingStart();
+    sensor.TestPatternSet(7, true);
+    EXPECT_EQ(chip.value(0xA543, 2), 0x0601u);
+    sensor.TestPatternSet(0, false);
+    EXPECT_EQ(chip.value(0xA543, 2), 0u);
+    sensor.TestPatternSet(6, true);
+    EXPECT_EQ(chip.value(0xB910, 2), 0x0201u);
+    sensor.TestPatternSet(3, true);
+    EXPECT_EQ(chip.value(0xB910, 2), 0u);
+    EXPECT_EQ(std::pair(chip.value(0x0600, 4), chip.value(0x0604, 4)), std::pair(0x1'0000u, 1023u << 16));
+  });
+  EXPECT_NE(takeLog().find("PRBS7 Test Pattern not available unless streaming started."), std::string::npos);
+}
+
+TEST_F(IMXx05Test, TheFlashIsTimedInLines) {
+  withSensor(CImageSensorIMX405::IsAttached, [&](CImageSensor& sensor) {
+    sensor.ConfigSet(1);
+    sensor.FlashOutPulseConfig(1000, 0);
+    EXPECT_EQ(std::pair(held(0x0365, 3), held(0x0359, 3)), std::pair(216u, 2u));
+    const std::uint32_t usual = std::exchange(CStrobeDriver::strobe_hi_period_frames, 2);
+    sensor.FlashOutRequest(true);
+    CStrobeDriver::strobe_hi_period_frames = usual;
+    EXPECT_EQ(std::pair(held(0x0359, 3), held(0x0340, 1)), std::pair(17318u, 1u));
+    sensor.FlashOutRequest(false);
+    EXPECT_EQ(held(0x012F, 1) | held(0x0340, 1) | held(0x0348, 1), 0u);
+  });
+}
+
+TEST_F(IMXx05Test, ThumbnailsFollowTheModeAndTheSecondImageItsSkipRatio) {
+  withSensor(CImageSensorIMX405::IsAttached, [&](CImageSensor& sensor) {
+    sensor.ConfigSet(8);
+    const sSensorStream& thumbnail = sensor.StreamInfoGet(8)->streams[2];
+    EXPECT_EQ(std::tuple(thumbnail.width, thumbnail.height, thumbnail.size), std::tuple(252u, 189u, 381'024u));
+    EXPECT_EQ(held(0x01DD, 2), 0x0808u);
+    sensor.SifrSkipRatioSet(2);
+    EXPECT_EQ(sensor.SIFRRatioGet(), 256);
+    sensor.ConfigSet(4);
+    EXPECT_EQ(sensor.SIFRRatioGet(), 2048);
+    sensor.ThumbnailEnable(eImageSensorDataType{2}, true);
+    EXPECT_TRUE(thumbnail.enabled && held(0x01DC, 1) == 1);
+    sensor.SifrSkipRatioSet(0);
+    EXPECT_EQ(sensor.SIFRRatioGet(), 256);
   });
 }
 
