@@ -383,6 +383,5 @@ int CAWBVorte::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64
   }
   const Row* row = std::ranges::find(kCommands, code, &Row::code);
   if (row == std::end(kCommands)) return kFailed;
-  deferredCommands_.Dispatch(block.Now(), code, length, replyCapacity, data, row->handler);
-  return 0;
+  return deferredCommands_.Dispatch(block.Now(), code, length, replyCapacity, data, row->handler);
 }
