@@ -57,3 +57,10 @@ struct sFaceMapHeader {
 };
 static_assert(sizeof(sFaceMapHeader) == 192 && offsetof(sFaceMapHeader, outputSize) == 48 &&
               offsetof(sFaceMapHeader, preMaps) == 80 && offsetof(sFaceMapHeader, tmeMap) == 152);
+
+// The data message on "FOD2Algo": how likely a finger covers one of the rear lenses.
+struct sFODResult {
+  std::uint32_t score;  // 255 times the probability
+  float probability;
+  std::uint8_t valid;
+};

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "camfirm/bases/StatMessages.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
@@ -86,12 +87,7 @@ void CAlgoControl::ISPPowerControl() {
 }
 
 void CAlgoControl::FODDataProcess(Channel&, Bytes data) {
-  struct Result {
-    std::uint32_t score;
-    float probability;
-    std::uint8_t valid;
-  };
-  const auto result = RecordFrom<Result>(data);
+  const auto result = RecordFrom<sFODResult>(data);
   fod_ = {static_cast<std::uint16_t>(result.score), result.probability, result.valid};
   for (Channel& ch : Channels())
     if (ch.pair.msControl) ch.pair.fodResultPending = true;
