@@ -89,7 +89,8 @@ struct sCIspTofProjectorCompliance {
 
   std::uint8_t headroomSampler = 0;  // in
   std::uint8_t intensity = 0;
-  std::uint8_t sensorState[10] = {};  // the depth histogram filter fills the `sensor` fields
+  float modulationOutput = 0;  // the sensor's, as the next
+  float bankOutput = 0;
   float traceVoltage = 0;
   float traceResistance = 0;  // Ω
   float headroomVoltage = 0;
@@ -101,12 +102,14 @@ struct sCIspTofProjectorCompliance {
   float ntcTemperature = 0;
   float dieVoltage = 0;
   float dieTemperature = 0;
-  std::uint32_t sensorWord = 0;
+  float sensorTemperature = 0;
   std::uint8_t armingStatus = 0;
   std::uint8_t faults[3] = {};
   std::uint8_t safetyState = 0;
   std::uint8_t safetyType = 0;
-  std::uint8_t sensorFaults[6] = {};
+  std::uint8_t supplyOutput0[3] = {};  // output parameters of the power supply
+  std::uint8_t supplyOutput2 = 0;
+  std::uint8_t supplyOutput1 = 0;
   float laserSupplyVoltage = 0;
 };
 static_assert(sizeof(sCIspTofProjectorCompliance) == 76 && offsetof(sCIspTofProjectorCompliance, armingStatus) == 60);
