@@ -3,6 +3,7 @@
 
 #include "camfirm/ffw64_rtxc/board/NativeRam.h"
 #include "camfirm/ffw64_rtxc/board/StartUp.h"
+#include "standins/camhost/BlurService.h"
 #include "standins/camhost/HostCommands.h"
 #include "standins/machine/EmulatedProcessor.h"
 #include "standins/machine/NativeProcessor.h"
@@ -24,6 +25,7 @@ std::unique_ptr<machine::Processor> makeProcessor(Machine& machine, const std::s
 int run(const script::Options& options) {
   Machine machine(options.image.empty() ? -1 : EmulatedProcessor::createMemory());
   camhost::Host host(machine, std::cout);
+  camhost::serveBlurMeasure(host);
   script::Interpreter interpreter(std::cout);
   addCoreCommands(interpreter, machine);
   addHostCommands(interpreter, machine, host);

@@ -218,7 +218,6 @@ struct sMetaData {
   std::uint16_t stepWord;
   std::uint64_t algoArrivalTime;  // When algorithm control received the frame, in ticks of the ISP's time code.
   std::uint8_t decimationReady[3];
-  std::uint8_t needSlot25;
   float rateValue;
   float decimationStep;
   std::uint8_t stillUseCase2;

@@ -89,6 +89,7 @@ class CImageFlowTq11 : public CImageFlow {
   CAICamProcKelbo1* DIDuvProcGet() const { return hDIDuvProc; }
   CVioProcTq11* VioProcGet() const { return hVioProc; }
   CPDEProc* PDEProcGet() const { return hPDEProc; }
+  CBlurM* BlurMGet(std::uint64_t channel) const { return chDescrTq11[channel].hBlurM; }  // null without one
   FOD* FODGet() const { return hFOD; }
 
   // The flow-wide pools, the routing of motion samples, and a channel's own filters: CImageFlowTq11Common.cpp.

@@ -54,7 +54,8 @@ void PyramidUsersAsk(const sAlgoControlChDescr& ch, sMetaData& meta) {
   if (ch.out.vioEnable)
     meta.decimationReady[kOdometry] = IsSlotDue(CPipelineDecimationService::kOdometry, meta.frameNumber, 1.0f);
   meta.decimationReady[kDetection] = meta.prevMS && IsSlotDue(kSlotDetection, meta.frameNumber, meta.rateValue);
-  meta.decimationReady[kOnRequest] = meta.needSlot25 && IsSlotDue(kSlotOnRequest, meta.frameNumber, meta.rateValue);
+  meta.decimationReady[kOnRequest] =
+      meta.af.blurMAssistReport && IsSlotDue(kSlotOnRequest, meta.frameNumber, meta.rateValue);
 }
 
 }  // namespace

@@ -123,7 +123,7 @@ void CVideoFlowTq11::PyramidOutput(const sChannelInfoTq11& channel, const Job& j
       LogsWarnings())
     FFW_WARNING("VIO can not keep up, drop pyramid output ch=%ld,frame=%d", long{job.channel}, info.frameNumber);
 
-  if (job.pyrBuf && meta.decimationReady[kBlurMeasure] && meta.needSlot25)
+  if (job.pyrBuf && meta.decimationReady[kBlurMeasure] && meta.af.blurMAssistReport)
     BuffersPost(output(VFLOWTq11_OUTPUT_BLURM), {job.pyrBuf, metaData}, info);
 }
 

@@ -8,6 +8,7 @@
 #include "camfirm/controller/target/Tq11/CDSControllerTq11.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
+#include "camfirm/filters/Algorithm/BlurM/CBlurM.h"
 #include "camfirm/filters/DCN/CDcnAttnTq11.h"
 #include "camfirm/filters/DCN/CFDDcnProcTq11.h"
 #include "camfirm/filters/VisionProc/CVisionResize.h"
@@ -105,12 +106,14 @@ bool CDSControllerTq11::GroupPropertyWrite(const sDSCChannelInfo& info, std::uin
       if (value == kDebugSleep) KS_delay(0, kDebugSleepTicks);
       if (value == kDebugMark) debugWord_ |= 1;
       return true;
-    // UNBUILT: PropertyWrite of the owners of these five groups
+    case kGroupBlur:
+      if (CBlurM* blur = flow_->BlurMGet(info.channel)) blur->PropertyWrite(id, value, kForEver);
+      return true;
+    // UNBUILT: PropertyWrite of the owners of these four groups
     case kGroupDepth:
     case kGroupUserAgent:
     case kGroupOdometry:
     case kGroupNeuralEngine:
-    case kGroupBlur:
       return true;
   }
   return PropertyGroup(id) == kGroupUnused || PropertyGroup(id) == kGroupAccepted;
@@ -125,9 +128,10 @@ int CDSControllerTq11::PropertyRead(std::uint64_t channel, std::uint32_t id, std
       return 0;
     case kPropertyGroupAlgoControl:
       return algoControl_->PropertyRead(channel, id, value);
-    // UNBUILT: PropertyRead of the owners of these two groups
-    case kGroupNeuralEngine:
     case kGroupBlur:
+      return flow_->BlurMGet(channel) ? flow_->BlurMGet(channel)->PropertyRead(id, value) : 0;
+    // UNBUILT: PropertyRead of the owner of this group
+    case kGroupNeuralEngine:
       return 0;
   }
   if (IsIgnored(id)) return 0;
