@@ -32,6 +32,7 @@ SECTIONS {
   _mvk_heap : { *(.bss._mvk_heap) }
   _mvk_init_stack : { *(.data._mvk_init_stack) }
   _mvk_irq_stack : { *(.data._mvk_irq_stack) }
+  _mvk_ext_stack : { *(.data._mvk_ext_stack) }
   __data : ALIGN(64) { *(.data.mvk_build) *(.data .data.*) *(.got .got.*) }
   _mvk_patchbay : { KEEP(*(.mvk.patchbay)) }
   _mvk_power : { KEEP(*(.mvk.power)) }

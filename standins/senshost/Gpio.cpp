@@ -48,7 +48,7 @@ void Gpio::update(unsigned group) {
 
 std::uint64_t Gpio::read(std::uint64_t offset, unsigned bytes) {
   const std::uint64_t value = Cells::read(offset, bytes);
-  if (offset >= pinRegister(kPins) || modeOf(value) == kOutput) return value;
+  if (offset >= pinRegister(kPins) || modeOf(value) == kOutput || outputs_.contains(offset / 4)) return value;
   return (value & ~std::uint64_t{1}) | inputs_[offset / 4];
 }
 
@@ -57,9 +57,11 @@ void Gpio::write(std::uint64_t offset, unsigned bytes, std::uint64_t value) {
     Cells::write(offset, bytes, Cells::read(offset, bytes) & ~value);
     return update((offset - kPending) / kGroupBytes);
   }
+  const bool levelChanges = (Cells::read(offset, bytes) ^ value) & 1;
   Cells::write(offset, bytes, value);
   if (offset >= pinRegister(kPins)) return;
   const unsigned pin = offset / 4;
+  if (levelChanges && outputs_.contains(pin)) outputs_[pin]();
   if (modeOf(value) == (inputs_[pin] ? kHigh : kLow)) raise(pin);
 }
 

@@ -3,6 +3,7 @@
 #include <functional>
 #include <string>
 
+#include "standins/senshost/AudioDevices.h"
 #include "standins/senshost/Baseband.h"
 #include "standins/senshost/Chip.h"
 #include "standins/senshost/Counters.h"
@@ -25,6 +26,7 @@ class Host {
 
   Chip chip;
   Sensors sensors;
+  AudioDevices audio{chip};
   TouchController touch{chip.owner, chip.touchPort, chip.pins};
   Baseband baseband{chip.owner, chip.basebandPort, chip.pins};
   HostMessages messages;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "standins/script/CoreCommands.h"
+#include "standins/senshost/AudioCommands.h"
 #include "standins/senshost/DiagnosticsCommands.h"
 #include "standins/senshost/LinkCommands.h"
 #include "standins/senshost/ProfileCommands.h"
@@ -94,7 +95,7 @@ void addHostCommands(script::Interpreter& interpreter, machine::Machine& machine
   addPins(interpreter, host);
   addDiagnosticsCommands(interpreter, machine, host);
   addSensorCommands(interpreter, host.sensors);
-  addServiceCommands(interpreter, machine, host);
+  addAudioCommands(interpreter, host, addServiceCommands(interpreter, machine, host));
   addLinkCommands(interpreter, host);
   addProfileCommands(interpreter, host);
 }

@@ -8,7 +8,14 @@ namespace senshost {
 
 // What other processors exchange with the services of the sensor firmware.
 struct HubPacket {
-  enum Kind : std::uint8_t { kReport = 0, kRequest = 1, kResponse = 2, kConfirmed = 4, kConfirmation = 5 };
+  enum Kind : std::uint8_t {
+    kReport = 0,
+    kRequest = 1,
+    kResponse = 2,
+    kBufferRequest = 3,
+    kConfirmed = 4,
+    kConfirmation = 5
+  };
 
   Kind kind;
   std::uint16_t code;

@@ -42,9 +42,9 @@ const ServiceClient::Service* ServiceClient::find(const std::string& name) {
 }
 
 std::optional<std::uint16_t> ServiceClient::request(const Service& service, std::uint16_t code,
-                                                    const std::string& input) {
+                                                    const std::string& input, HubPacket::Kind kind) {
   constexpr std::uint32_t kReserved = 4;  // bytes in front of the input
-  const HubPacket packet{HubPacket::kRequest, code, ++requests_, std::string(kReserved, 0) + input};
+  const HubPacket packet{kind, code, ++requests_, std::string(kReserved, 0) + input};
   if (!endpoints_[service.endpoint].request(service.key, packet.encode())) return std::nullopt;
   return packet.index;
 }

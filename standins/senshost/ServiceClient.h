@@ -33,7 +33,8 @@ class ServiceClient {
 
   // Gives the request's index, or nothing when there is no room for it. The answer has the same index, and the code
   // with its highest bit set.
-  std::optional<std::uint16_t> request(const Service& service, std::uint16_t code, const std::string& input);
+  std::optional<std::uint16_t> request(const Service& service, std::uint16_t code, const std::string& input,
+                                       HubPacket::Kind kind = HubPacket::kRequest);
 
  private:
   void take(const std::string& endpoint, const SharedRing::Record& record);

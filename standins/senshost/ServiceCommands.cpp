@@ -24,9 +24,9 @@ enum Code : std::uint16_t { kSetProperty = 4, kGetProperty = 10 };
 
 // What services answer when they refuse a request; 0 is success.
 constexpr std::pair<const char*, std::uint64_t> kStatuses[] = {
-    {"ERROR", 0xe00002bc},        {"NO_DEVICE", 0xe00002c0},   {"NOT_ALLOWED", 0xe00002c1},
-    {"BAD_ARGUMENT", 0xe00002c2}, {"UNSUPPORTED", 0xe00002c7}, {"UNMAPPABLE", 0xe00002c9},
-    {"NOT_OPEN", 0xe00002d7},     {"NOT_READY", 0xe00002d8},   {"ABORTED", 0xe00002eb},
+    {"ERROR", 0xe00002bc},       {"NO_DEVICE", 0xe00002c0},  {"NOT_ALLOWED", 0xe00002c1}, {"BAD_ARGUMENT", 0xe00002c2},
+    {"UNSUPPORTED", 0xe00002c7}, {"UNMAPPABLE", 0xe00002c9}, {"NOT_OPEN", 0xe00002d7},    {"NOT_READY", 0xe00002d8},
+    {"ABORTED", 0xe00002eb},     {"BUSY", 0xe00002d5},       {"NO_RESOURCE", 0xe00002be}, {"NOT_PERMITTED", 0xe00002e2},
 };
 
 class ServiceCommands {
@@ -37,6 +37,8 @@ class ServiceCommands {
   void command(Arguments& arguments);
   void get(Arguments& arguments);
   void set(Arguments& arguments);
+  void transfer(Arguments& arguments);
+  void askWithBuffers(const std::string& name, std::uint16_t code, const std::string& input, std::uint32_t room);
 
   const ServiceClient::Service& service(const std::string& name);
   std::uint64_t count(const Values& values);
@@ -49,6 +51,9 @@ class ServiceCommands {
   const std::vector<std::size_t>& reports(const Values& values);
   const Packet& report(const Values& values);
   void ask(const std::string& name, std::uint16_t code, const std::string& input);
+  std::string exchange(const std::string& name, std::uint16_t code, const std::string& input, HubPacket::Kind kind);
+  void nameAnswer(const std::string& data);
+  std::uint32_t lend(std::uint64_t size);
   std::uint64_t copy(const std::string& bytes);
 
   script::Interpreter& interpreter_;
@@ -94,10 +99,50 @@ void ServiceCommands::set(Arguments& arguments) {
   ask(name, kSetProperty, key + asText(arguments.data()));
 }
 
+void ServiceCommands::transfer(Arguments& arguments) {
+  const std::string name = arguments.word();
+  const auto code = static_cast<std::uint16_t>(arguments.number());
+  const auto room = static_cast<std::uint32_t>(arguments.number());
+  askWithBuffers(name, code, asText(arguments.data()), room);
+}
+
 void ServiceCommands::ask(const std::string& name, std::uint16_t code, const std::string& input) {
+  nameAnswer(exchange(name, code, input, HubPacket::kRequest));
+}
+
+void ServiceCommands::askWithBuffers(const std::string& name, std::uint16_t code, const std::string& input,
+                                     std::uint32_t room) {
+  const struct {
+    std::uint64_t output;
+    std::uint64_t input;
+    std::uint32_t outputSize;
+    std::uint32_t inputSize;
+  } buffers{lend(room), lend(input.size()), room, static_cast<std::uint32_t>(input.size())};
+  std::ranges::copy(input, host_.memory.at(buffers.input, input.size()));
+  const std::string reply =
+      exchange(name, code, {reinterpret_cast<const char*>(&buffers), sizeof buffers}, HubPacket::kBufferRequest);
+
+  constexpr std::size_t kLengthInReply = 16;
+  std::uint32_t length = 0;
+  reply.copy(reinterpret_cast<char*>(&length), sizeof length, kLengthInReply);
+  if (length > room) throw Error("the answer is longer than its buffer");
+  nameAnswer({reinterpret_cast<const char*>(host_.memory.at(buffers.output, length)), length});
+  host_.memory.free(buffers.input);
+  host_.memory.free(buffers.output);
+}
+
+std::uint32_t ServiceCommands::lend(std::uint64_t size) {
+  const std::uint32_t address = host_.memory.allocate(size + 1, HostMemory::kPageBytes);
+  if (!address) throw Error("no memory is left");
+  return address;
+}
+
+// Names the status, and returns the rest of the answer.
+std::string ServiceCommands::exchange(const std::string& name, std::uint16_t code, const std::string& input,
+                                      HubPacket::Kind kind) {
   const ServiceClient::Service& to = service(name);
   const std::size_t earlier = client_.packets().size();
-  const std::optional<std::uint16_t> index = client_.request(to, code, input);
+  const std::optional<std::uint16_t> index = client_.request(to, code, input, kind);
   if (!index) throw Error("the service can't take a request now");
   const Packet* answer = nullptr;
   const auto hasAnswered = [&] {
@@ -114,8 +159,11 @@ void ServiceCommands::ask(const std::string& name, std::uint16_t code, const std
   std::uint32_t status;
   if (answer->payload.size() < sizeof status) throw Error("the answer has no status");
   std::memcpy(&status, answer->payload.data(), sizeof status);
-  const std::string data = answer->payload.substr(sizeof status);
   interpreter_.scope.set("status", std::uint64_t{status});
+  return answer->payload.substr(sizeof status);
+}
+
+void ServiceCommands::nameAnswer(const std::string& data) {
   interpreter_.scope.set("length", std::uint64_t{data.size()});
   interpreter_.scope.set("answer", copy(data));
 }
@@ -156,12 +204,15 @@ ServiceEndpoint& endpoint(Host& host, const std::string& name) {
   throw Error("the host has no endpoint " + name);
 }
 
-void addServiceCommands(script::Interpreter& interpreter, machine::Machine& machine, Host& host) {
+AskService addServiceCommands(script::Interpreter& interpreter, machine::Machine& machine, Host& host) {
   auto commands = std::make_shared<ServiceCommands>(interpreter, machine, host);
   interpreter.add({"command", "SERVICE CODE [DATA...]",
                    "Sends a service a command and waits for the answer: its status, and the address and length of its "
                    "data, are then named status, answer and length.",
                    [=](Arguments& arguments) { commands->command(arguments); }});
+  interpreter.add({"transfer", "SERVICE CODE ROOM [DATA...]",
+                   "As command, with the data and so much room for the answer in the host's memory.",
+                   [=](Arguments& arguments) { commands->transfer(arguments); }});
   interpreter.add({"request", "ENDPOINT KEY DATA...", "Writes whatever data into the request ring and doesn't wait.",
                    [&](Arguments& arguments) {
                      ServiceEndpoint& to = endpoint(host, arguments.word());
@@ -183,6 +234,7 @@ void addServiceCommands(script::Interpreter& interpreter, machine::Machine& mach
              [=](const Values& values) { return commands->find(values); }});
   scope.add({"reporttime", "SERVICE CODE [INDEX]", "The report's own time, in microseconds.",
              [=](const Values& values) { return commands->timeOf(values); }});
+  return std::bind_front(&ServiceCommands::askWithBuffers, commands);
 }
 
 }  // namespace senshost

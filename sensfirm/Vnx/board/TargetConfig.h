@@ -23,8 +23,12 @@ class TargetConfig {
     MVK_device* device = nullptr;  // the sequencer, or the I2C master of a kRecordBus
     I2CController* controller = nullptr;
   };
-  enum Setting : std::uint32_t { kAmbientLightPin = 0, kRadarPin = 1 };  // that tells of data
-  using Settings = std::array<std::uint8_t, kSettings>;                  // mostly pins
+  enum Setting : std::uint32_t {
+    kAmbientLightPin = 0,
+    kRadarPin = 1,
+    kSpeakerResetPin = 9
+  };                                                     // the first two tell of data
+  using Settings = std::array<std::uint8_t, kSettings>;  // mostly pins
   using Buses = std::array<Bus, kBuses>;
 
   enum Item : std::uint32_t { kAmbientLight = 0, kRadar = 1, kI2CService = 2, kAmplifier = 7, kSecondAmplifier = 8 };
