@@ -286,7 +286,8 @@ void CDSControllerTq8::StatWindowMap(const sDSCChannelInfo& info, const sCIspRec
 
 void CDSControllerTq8::MapNormalizedRawRect2Stat(const sDSCChannelInfo& info, const sCIspRectNormalized& in,
                                                  sBTRect* out) {
-  *out = AsWindow(dsc::PartOf({0, 0, info.statistics.width, info.statistics.height}, in));
+  // The statistics filter takes sensor pixels, and applies the pre-scaling itself.
+  *out = AsWindow(dsc::PartOf({0, 0, info.configuration.sensor.width, info.configuration.sensor.height}, in));
 }
 
 void CDSControllerTq8::StatWindow2User(const sDSCChannelInfo& info, const sBTRect& in, sCIspRectNormalized* out) {
