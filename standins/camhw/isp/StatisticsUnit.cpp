@@ -2,13 +2,16 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 #include <vector>
 
 #include "camfirm/drivers/FE/FEStats.h"
 #include "camfirm/drivers/FE/RegisterBlock.h"
 #include "camfirm/drivers/FE/StatisticsRegisters.h"
 #include "standins/camhw/isp/ColourHistogram.h"
+#include "camfirm/drivers/FE/StatsRegisters.h"
 #include "standins/camhw/isp/DmaPort.h"
+#include "standins/camhw/isp/FocusSums.h"
 
 namespace camhw {
 namespace {
@@ -49,6 +52,34 @@ void appendHistogram(Words& words, const RawGrid& grid, std::uint32_t input) {
   words.resize(words.size() + 2 * kBins);
 }
 
+void appendFocusRecord(Words& words, const _AF_Stat_Elem_Tq10& sums, std::uint32_t control) {
+  constexpr std::uint32_t kSums = 1u << 8, kSquares = 1u << 9, kCounts = 3u << 10;
+  const auto append = [&](const auto& part) { words.insert(words.end(), std::begin(part), std::end(part)); };
+  append(sums.base);
+  if (control & kSums) append(sums.extA);
+  if (control & kSquares) append(sums.extB);
+  if (!(control & kCounts)) return;
+  append(sums.extC);
+  words.push_back(0);
+}
+
+void writeFocusResults(const Bank& bank, std::uint32_t unit, std::uint32_t window, const _AF_Stat_Elem_Tq10& sums) {
+  using namespace StatsRegisters;
+  const auto write = [&](std::span<const AfSums> runs, const std::uint32_t* words) {
+    for (const AfSums& run : runs) {
+      for (std::uint32_t k = 0; k < run.count; ++k, words += 2) {
+        bank.write(unit + run.low + run.stride * window + 4 * k, words[0]);
+        if (run.high) bank.write(unit + run.high + run.stride * window + 4 * k, words[1]);
+      }
+    }
+  };
+  write(kAfBaseSums, sums.base);
+  write(kAfExtASums, sums.extA);
+  write(kAfExtBSums, sums.extB);
+  for (std::uint32_t k = 0; k < std::size(sums.extC); ++k)
+    bank.write(unit + kAfValidCounts + kAfValidCountStride * window + 4 * kAfValidCountOrder[k], sums.extC[k]);
+}
+
 }  // namespace
 
 void StatisticsUnit::measure(const TopLevel::Go& go, const Frame& frame) {
@@ -86,8 +117,14 @@ void StatisticsUnit::measure(const TopLevel::Go& go, const Frame& frame) {
     if (at(kAEAWBControl + 4 * i) & kWindowWide) misc.resize(record + sizeof(_AEAWB_Stat_Elem) / 4);
     windows |= 1u << (kFirstAEAWBWindowBit + i);
   }
-  for (std::uint32_t i = 0; i < kFEStatsAFWindows; ++i)
-    if (at(kAFControl + 4 * i) & kWindowOn) windows |= 1u << i;
+  for (std::uint32_t i = 0; i < kFEStatsAFWindows; ++i) {
+    if (!(at(kAFControl + 4 * i) & kWindowOn)) continue;
+    const sBTRect window = RegionOf(at(kAFStart + 4 * i), at(kAFEnd + 4 * i));
+    const _AF_Stat_Elem_Tq10 focus = focusSums(frame, window, PairX(input), PairY(input));
+    appendFocusRecord(misc, focus, at(kAFControl + 4 * i));
+    writeFocusResults(bank, kUnit[unit_], i, focus);
+    windows |= 1u << i;
+  }
   const sBTRect sums = RegionOf(at(kSumRegion), at(kSumRegion + 4));
   store(kMiscOutput, (at(kSumControl) & 1 ? sums.height : 0) + (at(kSumControl) & 2 ? sums.width : 0), misc);
 

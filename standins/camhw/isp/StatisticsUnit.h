@@ -7,7 +7,7 @@ namespace camhw {
 
 // Measures the frames that are routed to one of the two front-end statistics units. Sums are of 8-bit linear samples,
 // one for every 16 pixels, and every pixel filter passes all of them. The colour histogram and the row sums stay zero.
-// UNBUILT: focus sums, focus tiles, thumbnails and local histograms (only their interrupts come), and input from
+// UNBUILT: focus tiles, thumbnails and local histograms (only their interrupts come), and input from
 // memory.
 class StatisticsUnit {
  public:
