@@ -27,8 +27,8 @@ void CAFBase::Stopped() {
   CIOObject::Stopped();
 }
 
-bool CAFBase::RequestOutputBuffer() {
-  if (CBufferPool* pool = Pool(POOL_RESULT)) outputBuffer_ = pool->Get(0);
+bool CAFBase::RequestOutputBuffer(std::uint64_t channel) {
+  if (CBufferPool* pool = Pool(PoolIndexGet(channel, 0, POOL_RESULT))) outputBuffer_ = pool->Get(0);
   if (!outputBuffer_) return false;
   outputBuffer_->PayloadSet(sizeof(sAFMetaData));
   outputPayload_ = reinterpret_cast<void*>(outputBuffer_->address[0]);

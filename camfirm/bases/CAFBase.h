@@ -42,9 +42,9 @@ class CAFBase : public CAlgorithmFrontEnd {
   int AllocateAFHistoryBuffers(std::uint64_t channel, std::uint32_t count, bool now);
 
  protected:
-  // Takes an output buffer from the filter's pool 0 without waiting, and returns whether one is held now. The caller
+  // Takes an output buffer from the channel's pool without waiting, and returns whether one is held now. The caller
   // has sent or released the previous one.
-  bool RequestOutputBuffer();
+  bool RequestOutputBuffer(std::uint64_t channel = 0);
   void ReleaseOutputBuffer();
 
   void* outputPayload_ = nullptr;  // the sAFMetaData in the buffer

@@ -167,6 +167,11 @@ void CSensorTuningParam::CropOptionGet(std::uint16_t, bool* sensorCrop, bool* is
   *sensorAlignX = *sensorAlignY = *ispAlignX = *ispAlignY = 0;
 }
 
+const sAfSearchTuning& CSensorTuningParam::AfSearchTuning() {
+  static constexpr sAfSearchTuning kDefault;
+  return kDefault;
+}
+
 void CSensorTuningParam::SetAfStatsConfigBayer2YCoeff(const std::int16_t* red, const std::int16_t* green,
                                                       const std::int16_t* blue) {
   std::int16_t* weights = GetAfStatsConfig()->bayerToLuma;

@@ -138,6 +138,7 @@ class CSensorTuningParam : public CObject {
   virtual sAfStatsConfig* GetAfStatsConfig() { return &af_stats_config_default; }
   virtual void SetAfStatsConfigBayer2YCoeff(const std::int16_t* red, const std::int16_t* green,
                                             const std::int16_t* blue);
+  virtual const sAfSearchTuning& AfSearchTuning();
   virtual const sFocusPeakTrackingSpeedTable* PeakTrackingSpeedTable();
   virtual bool UseSecondaryStatAF(std::uint16_t configuration) { return false; }
   virtual bool AFFrameSkippingOverrideSupported(std::uint16_t configuration) { return false; }

@@ -1,9 +1,11 @@
 #pragma once
 
 #include "camfirm/bases/FilterCommand.h"
+#include "camfirm/bases/FocusHostRecords.h"
 #include "camfirm/bases/FocusParams.h"
+#include "camfirm/bases/sCIspCmdVorteChAFFocusNow.h"
 
-// The commands of the focus filter beyond 0-4 of AlgorithmCmd. Numbers from 26 on belong to CAFVorte.
+// The commands of the focus filter beyond 0-4 of AlgorithmCmd.
 namespace AFCmd {
 
 // Windows and search positions. The weights are those of kFocusWindows windows.
@@ -42,5 +44,39 @@ using FocusRangeRestrictionModeSet = ValueCmd<22, sAFFocusRangeRestrictionModePa
 using FocusRangeRestrictionModeGet = ValueCmd<23, sAFFocusRangeRestrictionModeParams>;  // also the reply
 using FocusNowHintPreFlashFWGet = ValueCmd<24, sAFFocusNowHintPreFlashFWParams>;        // also the reply
 using AllocateAFHistoryBuffers = ValueCmd<25, std::uint32_t>;                           // count
+
+// Those that CAFVorte adds.
+using FocusPosOverrideSet = ValueCmd<26, std::uint16_t>;
+using PeakTrackingEnable = ValueCmd<27, bool>;
+struct PeakTrackingStart {
+  static constexpr std::int32_t kCode = 28;
+  std::uint32_t direction{};
+  std::uint32_t speed{};
+};
+using FocusModeSet = ValueCmd<29, std::uint16_t>;
+using FocusModeGet = ValueCmd<30, std::uint16_t>;  // reply
+using MatrixModeConfigSet = ValueCmd<31, sAFMatrixModeConfig>;
+using MatrixModeConfigGet = ValueCmd<32, sAFMatrixModeConfig>;  // reply
+using MatrixModeDebugGet = ValueCmd<33, sAFMatrixModeDebug*>;
+struct ScanHistoryGet {
+  static constexpr std::int32_t kCode = 34;
+  std::uint32_t* count{};
+  std::uint16_t* positions{};
+  sCIspAFScoreHistory* history{};
+};
+struct ContinuousFocusEnable {
+  static constexpr std::int32_t kCode = 35;
+  bool enable{};
+  std::uint8_t mode{};
+};
+using PDAFEnable = ValueCmd<36, bool>;
+using FocusHint = PlainCmd<37>;
+using FocusAndSuspendForBracket = ValueCmd<38, bool>;                 // all channels
+using FocusAndSuspendForBracketParams = ValueCmd<39, std::uint32_t>;  // microseconds
+using FocusNow = ValueCmd<40, sCIspCmdVorteChAFFocusNow>;
+using FocusSlavePosGet = ValueCmd<41, std::int32_t>;   // reply
+using FocusSlaveDistGet = ValueCmd<42, std::int32_t>;  // reply
+using FocusMultiCamBehaviorSet = ValueCmd<43, eCAF_FOCUS_MULTICAM_BEHAVIOR>;
+using FocusPeakTrackingSpeedTableSet = ValueCmd<44, const sFocusPeakTrackingSpeedTable*>;
 
 }  // namespace AFCmd

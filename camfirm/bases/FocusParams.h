@@ -6,13 +6,33 @@
 
 inline constexpr std::uint32_t kFocusWindows = 16;
 
+enum eCAF_FOCUS_MULTICAM_BEHAVIOR : std::uint32_t {
+  CAF_MULTICAM_SLAVE_FOLLOWS = 0,  // the slave searches after its master, around the position that the master found
+  CAF_MULTICAM_TOGETHER = 1,       // both cameras of the pair are triggered at once
+};
+
+// The properties of the focus filter that others write or read by name.
+inline constexpr std::uint32_t kAFPropertySlaveSearch = 6, kAFPropertyPairTrigger = 7;
+inline constexpr std::uint32_t kAFPropertyOneShotDeferToScan = 0x718, kAFPropertyOneShotKeepCaf = 0x719;
+inline constexpr std::uint32_t kAFPropertyWindowValid = 0x727, kAFPropertyMultiCam = 0x72b, kAFPropertyHint = 0x741;
+
 struct sAFSearchPos {
   std::uint8_t* positions = nullptr;
   std::uint16_t count = 0;
 };
 
+// When a scan over one curve may stop before its last position.
 struct sAFEarlyOutParams {
-  std::uint8_t value[4] = {};
+  std::uint8_t enable = 0;
+  std::uint8_t allowFirstStep = 0;  // also if the best score is that of the first step
+  std::uint8_t fallingSteps = 0;
+  std::uint8_t fraction = 0;  // the score must have fallen below this many 64ths of the best
+};
+
+struct sFocusPeakTrackingSpeedTable {
+  static constexpr std::uint32_t kSpeeds = 11;  // the last one also limits the others
+
+  std::uint32_t step[kSpeeds][2] = {};  // by speed: while probing, while climbing
 };
 
 struct sAFFocusNowHintFWParams {

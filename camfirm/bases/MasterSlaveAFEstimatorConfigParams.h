@@ -28,6 +28,6 @@ struct MasterSlaveAFEstimatorConfigParams {
   std::uint32_t outlierWindow = 3;  // 3 to 5 samples
   float outlierVarianceThreshold = 1e-4f;
   float reinitVarianceFactor = 2;
-  float reinitVarianceCap = 0;
+  float reinitVarianceCap = 0.01f;
 };
 static_assert(sizeof(MasterSlaveAFEstimatorConfigParams) == 100);

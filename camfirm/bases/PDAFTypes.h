@@ -27,6 +27,16 @@ struct CurvePoint {
   float y = 0;
 };
 
+// Looks x up on the curve through `count` points, at least two. The curve is level beyond its ends.
+inline float EstimateCurve(const CurvePoint* points, std::uint32_t count, float x) {
+  std::uint32_t next = 1;
+  while (next + 1 < count && !(points[next].x > x)) ++next;
+  const CurvePoint &from = points[next - 1], &to = points[next];
+  if (from.x == to.x) return from.y;
+  const float fraction = (x - from.x) / (to.x - from.x);
+  return from.y + (to.y - from.y) * (fraction < 0 ? 0 : fraction > 1 ? 1 : fraction);
+}
+
 // Only kTracking and kPending ask the lens to move.
 enum class Status : std::uint32_t { kNotAvailable = 0, kNoData = 1, kTracking = 2, kPending = 3, kLocked = 4 };
 

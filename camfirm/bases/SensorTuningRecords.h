@@ -66,6 +66,23 @@ struct sIspNrSharpeningTuning {
   Knob knobs[17];
 };
 
+// The tuning of the contrast search with the filter bank. Steps are micrometres of lens travel.
+struct sAfSearchTuning {
+  // Search positions are evenly spaced on a scale that is stretched by `slope` below the position `knee`.
+  struct LensModel {
+    float step = 24;
+    float scale = 1;
+    float knee = 70;
+    float slope = 1.2f;
+  };
+
+  std::int16_t steps[3] = {12, 18, 24};  // small, medium and large
+  LensModel lens[8];                     // by the gain band of the band-pass filters
+  float tensorGain = 1000;               // the least quality of a peak, out of 10000
+  std::uint16_t jitterLux = 5;           // from here on, a search first probes for its direction
+  std::uint16_t defaultPosition = 42;
+};
+
 // The filters of the focus statistics. A band applies to the frames whose gain lies in its range.
 struct sAfStatsConfig {
   static constexpr std::size_t kBands = 8;

@@ -65,7 +65,10 @@ struct sAFReport {
   std::uint8_t searchRestoredReport;
   std::uint16_t savedStatsConfig[5];
   std::uint8_t restartedOnce;
-  std::int16_t tuningTriple[3];
+  std::uint16_t focusObjectId;  // The window of the face on which the last search began; its size is 0 without one.
+  std::uint16_t focusObjectWidth;
+  std::uint16_t focusObjectSize;
+  std::int16_t tuningTriple[3];  // The small, medium and large step of an adaptive search.
   std::uint8_t cbafDebugPresent;
   std::uint8_t blurAfDebugPresent;
   std::int32_t focusNowTypeReport;
@@ -101,11 +104,15 @@ struct sAFMetaData : sAFReport {
   std::uint8_t afValid;
   std::uint32_t manualRequestId;
 
+  // Requests of the flash sequence, which capture sets for one frame.
+  std::uint8_t flashScanRequest;   // Focus is to search under the preflash.
+  std::uint8_t flashFocusRequest;  // Focus is to report when its running move has ended.
+
   // Properties of the actuator; written by capture and by the lens controller.
   std::uint16_t stopPosition;
   std::uint16_t startTarget;
   float afSensitivity;  // Micrometres of travel for each step of the actuator.
-  std::uint16_t defaultFocus[3];
+  std::uint16_t defaultFocus[3];  // The offset of the hyperfocal position, and the two ends that gravity shifts.
   std::uint16_t hyperfocalPosition;
   std::uint16_t logicalPosition;
 };

@@ -5,6 +5,10 @@
 
 // The host's command to focus at once.
 struct sCIspCmdVorteChAFFocusNow {
+  static constexpr std::int32_t kPhoto = 0;  // a `type`
+
+  bool IsVideo() const { return type == 1 || type == 2; }
+
   std::uint32_t header[3];
   std::uint8_t usePhaseDetection;
   std::uint8_t lockWhenDone;

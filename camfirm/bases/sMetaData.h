@@ -135,6 +135,18 @@ struct sSlaveModes {
   Entry entries[4];
 };
 
+// Where a camera of the rear pair should focus, as the pair derives it from the other camera. Distances are in
+// centimetres and positions in millimetres, with 8 fractional bits.
+struct sPairFocusHint {
+  std::uint32_t objectDistance;
+  std::int32_t focusPosition;
+  std::int32_t upperBound;
+  std::int32_t lowerBound;
+  std::uint32_t inverseDistance;
+  std::int32_t minPosition;  // The actuator's range.
+  std::int32_t maxPosition;
+};
+
 // The record that travels with every frame (pool "ICMeta"). Capture builds it from defaults for the first frame and
 // copies it from frame to frame afterwards, so a field keeps its value until it is written. The host never sees it.
 // Gains are 8.8 fixed point unless noted.
@@ -209,6 +221,7 @@ struct sMetaData {
   std::uint8_t syncWaitDone;
   sSlaveModes slaveModes;
   sBTRect visionRect;  // What the group's master shows, in the sensor's pixels.
+  sPairFocusHint pairFocus;
   std::uint16_t msOffset[2];
   float fovRatios[4];  // Ratios between the fields of view of the two cameras.
 

@@ -30,6 +30,10 @@ class CLensController : public CMultiFilter {
   int OisMotionProcessStart(std::uint64_t /*channel*/, bool /*on*/) { return 0; }
   int PropertyWrite(std::uint64_t /*channel*/, std::uint32_t /*id*/, std::uint32_t /*value*/) { return 0; }
   int PropertyRead(std::uint64_t /*channel*/, std::uint32_t /*id*/, std::uint32_t* /*value*/) { return 0; }
+  int FocusPositionSet(std::uint64_t /*channel*/, std::uint32_t /*requestId*/, std::uint16_t /*position*/) { return 0; }
+  int FocusGravityZOverride(std::uint64_t /*channel*/, std::uint8_t /*on*/, std::int16_t /*gravityZ*/) { return 0; }
+  int EnableAFRingingControlSet(std::uint64_t /*channel*/, std::uint8_t /*on*/) { return 0; }
+  int EnableAFRingingControlGet(std::uint64_t /*channel*/, std::uint8_t* /*on*/) { return 0; }
   int Recover(std::uint64_t /*channel*/) { return 0; }
   void HostMetaDataEnable(std::uint64_t /*channel*/, eCISPMetaDataField, bool /*enable*/) {}
   // Hands the script to CmdAFTestScriptSet of the channel's driver. Returns 0 if the channel has none.

@@ -29,6 +29,9 @@ class CPDAF : public CMultiFilter {
                         const std::uint8_t* /*weights*/, bool /*wait*/) {
     return 0;
   }
+  int focusHint(std::uint64_t /*channel*/) { return 0; }
+  int control(std::uint64_t /*channel*/, std::uint64_t /*control*/, const std::uint8_t* /*data*/) { return 0; }
+  int setMultiCamBehavior(std::uint32_t /*behavior*/) { return 0; }
   int focusNow(std::uint64_t /*channel*/, sCIspCmdVorteChAFFocusNow*) { return 0; }
   int PropertyWrite(std::uint64_t /*channel*/, std::uint32_t /*id*/, std::uint32_t /*value*/, int /*timeout*/) {
     return 0;

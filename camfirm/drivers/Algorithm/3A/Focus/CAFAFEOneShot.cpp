@@ -1,0 +1,319 @@
+// The one-shot search. The lens visits a series of positions, one for each step, until the scores have clearly fallen
+// again or the range is exhausted. The in-focus position is then interpolated from the recorded curves.
+
+#include <algorithm>
+#include <utility>
+
+#include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/Records.h"
+#include "camfirm/common/misc/SysUtil.h"
+#include "camfirm/drivers/Algorithm/3A/Focus/CAFAFE.h"
+#include "camfirm/drivers/Algorithm/3A/Focus/FrameReadings.h"
+#include "camfirm/drivers/FE/FEStats.h"
+
+using namespace af;
+
+namespace {
+
+constexpr std::uint16_t kTablePercentile = 75;
+constexpr int kAdaptiveStepsMin = 5;      // before which an adaptive scan does not end early
+constexpr std::uint32_t kFarEndEntry = 4;  // of the list of positions; below it a descending scan slows down
+
+}  // namespace
+
+void CAFAFE::SingleAF(bool flash) {
+  oneShot_.state = ONE_SHOT_REQUESTED;
+  oneShot_.flash = flash;
+  StartSingleAF();
+}
+
+void CAFAFE::StartSingleAF() {
+  scanStartTime_ = IspTimeCodeGet();
+  oneShot_.scanning = true;
+  oneShot_.step = oneShot_.nextStep = -1;
+  RecordClear(curves_);
+  RecordClear(scan_);
+  RecordClear(vote_);
+  history_.Clear(true);
+  steps_ = {};
+  for (CurveShape* shape : {&steps_.focus, &steps_.blur}) std::ranges::fill(shape->differences, steps_.current);
+  jitter_ = {};
+  blurObject_ = kWholeFrameObject;
+  tracker_.state = TRACKING_IDLE;
+  manual_.state = follow_.state = kMoveIdle;
+  ResetPdafState(PDAF::Status::kNotAvailable);
+  position_ = 0;
+}
+
+void CAFAFE::RestartSingleAF(bool flash, const sOneShotOptions& options, std::uint16_t lux) {
+  oneShot_.flash = flash;
+  StartSingleAF();
+  FirstStateChoose(options, lux);
+}
+
+// In the dark the probes' scores are too noisy to give a direction.
+void CAFAFE::FirstStateChoose(const sOneShotOptions& options, std::uint16_t lux) {
+  const bool probes = options.adaptive && options.direction && lux >= search_.params.restartThreshold;
+  oneShot_.state = probes || options.blurM ? ONE_SHOT_DIRECTION : ONE_SHOT_SCANNING;
+  oneShot_.savedWindows = WindowConfiguration();
+  FocusObjectRecord();
+  if (oneShot_.state == ONE_SHOT_DIRECTION)
+    jitter_.nextPosition = searchPositions_[0];
+  else
+    search_.params.percentile = search_.params.qualityPercentile = kTablePercentile;
+}
+
+std::array<std::uint16_t, 5> CAFAFE::WindowConfiguration() const {
+  return {stats_->faceAfCentre[0], stats_->faceAfCentre[1], stats_->floatWindowSize.height,
+          stats_->floatWindowSize.width, special_.single};
+}
+
+Positions CAFAFE::MeasuredPositions() const { return {searchPositions_, static_cast<std::size_t>(oneShot_.step + 1)}; }
+
+void CAFAFE::ProcessSingleAF(sOneShotOptions options, const sMetaData& meta, eAFDirection direction) {
+  if (!history_.IsLong()) options = {.multiFilter = options.multiFilter, .brovix = options.brovix};
+  OneShot& shot = oneShot_;
+
+  // The flash often reveals a face. The search then starts again on the new windows, but only once.
+  if (shot.state != ONE_SHOT_REQUESTED && shot.flash && !shot.restartedOnce &&
+      shot.savedWindows != WindowConfiguration()) {
+    shot.restartedOnce = true;
+    RestartSingleAF(true, options, Lux(meta));
+  }
+  if (shot.state == ONE_SHOT_FINAL_MOVE) {
+    PositionScoreRecord(slaveWindow_ != kNoWindow ? frame_.slave : frame_.whole, true, position_);
+    shot.state = ONE_SHOT_DONE;
+    scanEndTime_ = IspTimeCodeGet();
+  }
+  if (!shot.scanning) return;
+
+  if (shot.state == ONE_SHOT_REQUESTED) {
+    shot.restartedOnce = false;
+    MatrixModeWindowIDReset();
+    FirstStateChoose(options, Lux(meta));
+  }
+  if (shot.state == ONE_SHOT_DIRECTION && options.adaptive && options.direction) {
+    if (options.blurM)
+      GetScanDirectionFromBlurCurve(meta, direction, options);
+    else
+      GetScanDirectionFromFocusCurve(meta, direction, options);
+    if (shot.state != ONE_SHOT_SCANNING) return;
+  }
+
+  shot.step = shot.nextStep;
+  if (shot.step >= 0) {
+    if (options.blurM && !decideBlurMDataValid(meta)) return;
+    if (StepMeasure(options, meta)) {
+      shot.scanning = false;
+      shot.state = ONE_SHOT_FINAL_MOVE;
+      FinalPositionChoose(options);
+    }
+  } else if (options.multiFilter && options.adaptive && !jitter_.ran) {
+    ScanStartWithoutJitter(options, meta);
+  }
+  NextPositionChoose(options);
+}
+
+// Returns true if this was the scan's last step.
+bool CAFAFE::StepMeasure(const sOneShotOptions& options, const sMetaData& meta) {
+  const int step = oneShot_.step;
+  const bool recorded = std::exchange(jitter_.reused, false);
+  if (!recorded) {
+    UpdateOneShotScanData(step, options.multiFilter, options.edgeReject);
+    if (options.blurM) UpdateOneShotBlurMScanData(step);
+  }
+  bool early = PeakTrack(options);
+  if (options.adaptive && !recorded) StepSizeAdapt(options, meta);
+  if (options.blurM)
+    UpdateScanPrevBlurMMeasurement(step);
+  else
+    UpdateScanPrevMeasurement(step, options.multiFilter);
+
+  early |= (options.blurM ? steps_.blur : steps_.focus).slopeTurned;
+  if (early && !options.brovix && (!options.adaptive || step >= kAdaptiveStepsMin)) return true;
+  if (!options.adaptive) return step + 1 >= searchCount_;
+  return searchPositions_[step] == (steps_.direction < 0 ? 0 : kMaxPosition) || step + 1 == kSteps;
+}
+
+// Follows the best step so far, and returns true once the peak has clearly been passed.
+bool CAFAFE::PeakTrack(const sOneShotOptions& options) {
+  const int step = oneShot_.step;
+  const bool byBlur = options.multiFilter && options.blurM;
+  if (IsMatrixSearch()) {
+    position_ = searchPositions_[step];
+    curves_.weighted.bestStep = step;
+    const Scan scan = ScanOf(MeasuredPositions(), options.edgeReject);
+    if (byBlur) return search_.tensorBlurMSharpnessEarlyOut(blurObject_, scan);
+    return options.multiFilter && history_.IsLong() ? search_.tensorFocusEarlyOut(scan)
+                                                    : search_.matrixFocusEarlyOut(scan);
+  }
+
+  if (byBlur) {
+    const double* mean = history_.Step(step).blur[blurObject_].mean;
+    if (BestUpdate(curves_.sharpness[kSharpnessL1], mean[kSharpnessL1])) position_ = searchPositions_[step];
+    BestUpdate(curves_.sharpness[kSharpnessL2], mean[kSharpnessL2]);
+    return earlyOut_.enable && position_ != 0 ? peakPredictTensorBlurMEarlyOut() : steps_.blur.slopeTurned;
+  }
+  if (BestUpdate(curves_.weighted, curves_.curve[step].weighted)) position_ = searchPositions_[step];
+  if (options.multiFilter) UpdateWeightedSumModeDataPerFilter();
+  if (!earlyOut_.enable || position_ == 0) return false;
+  return options.multiFilter ? peakPredictTensorEarlyOut(options.adaptive) : peakPredictEarlyOut();
+}
+
+void CAFAFE::StepSizeAdapt(const sOneShotOptions& options, const sMetaData& meta) {
+  const int step = oneShot_.step;
+  if (options.blurM) {
+    steps_.GetStepSizeFromBlurMSharpnessCurve(step, searchPositions_[step], history_.Step(step).blur[blurObject_].mean);
+    steps_.current = steps_.blurStep;
+  } else {
+    steps_.GetStepSizeFromFocusCurve(step, searchPositions_[step], curves_.curve[step]);
+  }
+  if (steps_.direction < 0 && !options.hint && meta.af.targetPosition <= search_.params.searchPositions[kFarEndEntry])
+    steps_.current = meta.af.tuningTriple[kMediumStep];
+}
+
+// The list of positions gives the direction. A scan that would have fewer than three steps starts from the near end.
+void CAFAFE::ScanStartWithoutJitter(const sOneShotOptions& options, const sMetaData& meta) {
+  const int first = searchPositions_[0];
+  if (searchPositions_[1] != first) steps_.direction = searchPositions_[1] > first ? 1 : -1;
+  steps_.InitAdaptiveStepSizeParams(meta, search_.params.mainFiltersOnly, options.blurM, options.hint);
+  const int reach = 3 * steps_.current;
+  if (first == 0 || (steps_.direction < 0 && reach > first))
+    ScanFromEnd(1);
+  else if (steps_.direction > 0 && kMaxPosition - reach < first)
+    ScanFromEnd(-1);
+  else
+    return;
+  InitScanAfterJitter(meta, options, options.hint);
+  if (!options.hint) steps_.current = meta.af.tuningTriple[kMediumStep];
+}
+
+void CAFAFE::NextPositionChoose(const sOneShotOptions& options) {
+  const int step = oneShot_.step;
+  oneShot_.nextStep = step + 1;
+  if (!oneShot_.scanning) return;
+  if (options.adaptive && step >= 0)
+    searchPositions_[step + 1] =
+        Clamp(searchPositions_[step] + steps_.direction * std::max(steps_.current, 1), 0, kMaxPosition);
+  PositionList(searchPositions_[step + 1]);
+  ++scan_.stepCount;
+}
+
+// The result
+
+void CAFAFE::FinalPositionChoose(const sOneShotOptions& options) {
+  const Scan scan = ScanOf(MeasuredPositions(), options.edgeReject);
+  MaxAngleRecord(scan.positions.size());
+  if (IsMatrixSearch() && scan.positions.size() == 1) {
+    position_ = searchPositions_[0];
+    return;
+  }
+  if (!IsMatrixSearch() && !peakPrediction_) return;
+
+  position_ = IsMatrixSearch() ? MatrixPosition(options, scan) : PredictedPosition(options, scan);
+  if (position_ > kMaxPosition || (options.adaptive && !IsValidResult(position_))) {
+    position_ = std::min<int>(search_.params.defaultPosition, kMaxPosition);
+    search_.fellBack = true;
+  }
+}
+
+std::uint16_t CAFAFE::MatrixPosition(const sOneShotOptions& options, const Scan& scan) {
+  if (!options.multiFilter || !history_.IsLong()) return search_.matrixFocusLensPosition(scan);
+  const std::uint16_t position =
+      options.blurM ? search_.tensorFocusLensPositionBlurM(blurObject_, scan) : search_.tensorFocusLensPosition(scan);
+  return options.brovix ? search_.brovixFocusLensPosition(scan) : position;
+}
+
+std::uint16_t CAFAFE::PredictedPosition(const sOneShotOptions& options, const Scan& scan) {
+  if (!options.multiFilter) return WeightedPeak(curves_.curve, scan.positions);
+  if (options.blurM) {
+    MatrixFocusParameters& params = search_.params;
+    params.percentile = 50;
+    params.qualityThreshold = 250;
+    params.qualityPercentile = 75;
+    params.selectionMode = kSelectPercentile;
+    return BlurPosition(scan, true);
+  }
+  if (decideAFTile4FD(options.edgeReject)) return FacePosition(scan);
+  const std::uint16_t position = search_.tensorSingleWinFocusLensPos(curves_.curve, scan);
+  return IsDoubtful(position) && history_.IsLong() ? search_.tensorFocusLensPosition(scan) : position;
+}
+
+// The records of each step
+
+void CAFAFE::UpdateOneShotScanData(std::uint32_t step, bool multiFilter, bool afTiles) {
+  GravityRecord(step);
+  const bool followsPdaf = special_.hasDesignated && pdaf_.status != PDAF::Status::kNotAvailable;
+  curves_.curve[step] = slaveWindow_ != kNoWindow ? frame_.slave
+                        : followsPdaf             ? frame_.designated
+                        : special_.hasSingle      ? frame_.single
+                                                  : frame_.whole;
+  history_.StoreWindows(step, multiFilter);
+  if (afTiles) history_.StoreTiles(step);
+}
+
+void CAFAFE::UpdateOneShotBlurMScanData(std::uint32_t step) {
+  GravityRecord(step);
+  history_.StoreBlur(step);
+}
+
+void CAFAFE::UpdateScanPrevMeasurement(std::uint32_t step, bool multiFilter) {
+  curves_.weighted.previous = curves_.curve[step].weighted;
+  for (std::uint32_t filter = 0; multiFilter && filter < kFilters; ++filter)
+    curves_.filter[filter].previous = curves_.curve[step].filter[filter];
+}
+
+void CAFAFE::UpdateScanPrevBlurMMeasurement(std::uint32_t step) {
+  for (eBlurMeasure measure : {kSharpnessL1, kSharpnessL2})
+    curves_.sharpness[measure].previous = history_.Step(step).blur[blurObject_].mean[measure];
+}
+
+void CAFAFE::UpdateWeightedSumModeDataPerFilter() {
+  for (std::uint32_t filter = 0; filter < kFilters; ++filter)
+    BestUpdate(curves_.filter[filter], curves_.curve[oneShot_.step].filter[filter]);
+}
+
+// The early end
+
+template <typename T>
+bool CAFAFE::BestUpdate(PeakWatch<T>& watch, T score) {
+  if (!(score > watch.best)) return false;
+  watch.best = score;
+  watch.bestStep = oneShot_.step;
+  watch.bestPosition = searchPositions_[oneShot_.step];
+  watch.threshold = score / 64 * earlyOut_.fraction;
+  return true;
+}
+
+template <typename T>
+bool CAFAFE::HasFallen(PeakWatch<T>& watch, T score) {
+  if (!(score < watch.previous)) {
+    watch.fallingSteps = 0;
+    return false;
+  }
+  return ++watch.fallingSteps >= earlyOut_.fallingSteps && score < watch.threshold &&
+         (earlyOut_.allowFirstStep || watch.bestStep != 0);
+}
+
+bool CAFAFE::peakPredictEarlyOut() { return HasFallen(curves_.weighted, curves_.curve[oneShot_.step].weighted); }
+
+bool CAFAFE::peakPredictTensorEarlyOut(bool useFilter3) {
+  MatrixFocusDebug& debug = search_.debug;
+  for (std::uint32_t filter = 0; filter < kFilters; ++filter) {
+    PeakWatch<std::uint64_t>& watch = curves_.filter[filter];
+    debug.earlyOutVerdicts[filter] = HasFallen(watch, curves_.curve[oneShot_.step].filter[filter]);
+    debug.earlyOutCounts[filter] = watch.fallingSteps;
+    debug.earlyOutNeed[filter] = watch.threshold;
+  }
+  curves_.weighted.fallingSteps = curves_.filter[kMainFilters[0]].fallingSteps;
+  return debug.earlyOutVerdicts[kMainFilters[0]] || (useFilter3 && debug.earlyOutVerdicts[kMainFilters[1]]);
+}
+
+bool CAFAFE::peakPredictTensorBlurMEarlyOut() {
+  bool fallen = false;
+  for (eBlurMeasure measure : {kSharpnessL1, kSharpnessL2}) {
+    fallen |= HasFallen(curves_.sharpness[measure], history_.Step(oneShot_.step).blur[blurObject_].mean[measure]);
+    curves_.weighted.fallingSteps = curves_.sharpness[measure].fallingSteps;
+  }
+  return fallen;
+}

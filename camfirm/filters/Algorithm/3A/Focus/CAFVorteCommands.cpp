@@ -1,0 +1,443 @@
+// The focus filter's commands: the operations that send them, their handlers, and the properties.
+
+#include <algorithm>
+#include <cstring>
+#include <type_traits>
+#include <utility>
+
+#include "camfirm/bases/FocusCommands.h"
+#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/SysUtil.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/filters/Algorithm/3A/CAFVorte.h"
+#include "camfirm/filters/Algorithm/3A/Focus/FocusState.h"
+
+using namespace af;
+
+namespace {
+
+constexpr char kLogSource[] = "filters/Algorithm/3A/CAFVorte";
+
+// The properties that do more than store a value.
+enum eProperty : std::uint32_t {
+  kContinuousFocus = 1793,
+  kPhaseDetection = 1795,
+  kBracketSuspend = 1809,
+  kBracketResume = 1810,
+  kInfo = 1812,
+  kSlavePosition = 1833,
+  kSlaveDistance = 1834,
+  kMultiCamBehavior = 1842,
+  kCafHold = 1846,
+  kAnyOneShot = 1847,
+  kBrovix = 1888,
+};
+
+// Calls `access` with the field of a property that is written and read as it is.
+template <typename Access>
+void PlainProperty(FocusShared& shared, sCAFCameraFocusState& state, std::uint32_t id, Access access) {
+  // clang-format off
+  switch (id) {
+    case 1794: return access(state.peakTrackingSpeed);
+    case 1805: return access(state.pdafStartPositionA);
+    case 1806: return access(state.pdafStartPositionB);
+    case kAFPropertyOneShotDeferToScan: return access(state.oneShotDeferToScan);
+    case kAFPropertyOneShotKeepCaf: return access(state.oneShotKeepCaf);
+    case kAFPropertyWindowValid: return access(state.pdafAbortOnMove);
+    case kAFPropertyMultiCam: return access(shared.multiCamEnable);
+    case kMultiCamBehavior: return access(shared.multiCamBehavior);
+    case 1843: return access(shared.pairFocusReportEnable);
+    case 1844: return access(shared.focusRoiRecordEnable);
+    case 1848: return access(shared.independentFocus);
+    case 1849: return access(shared.newCbafStatsEnable);
+    case 1856: return access(state.hint.preFlashFocusNeeded);
+    case kAFPropertyHint: return access(shared.focusHintEnable);
+    case 1858: return access(shared.focusRangeRestrictionMode);
+    case 1859: return access(shared.newCbafOptA);
+    case 1860: return access(shared.newCbafOptB);
+    case 1861: return access(shared.newCbafOptC);
+    case 1862: return access(shared.newCbafOptD);
+    case 1863: return access(shared.newCbafOptE);
+    case 1864: return access(shared.newCbafOptF);
+    case 1865: return access(shared.hintOptionFlag);
+    case 1866: return access(shared.lowLightEnable);
+    case kBrovix: return access(shared.brovixEnable);
+  }
+  // clang-format on
+}
+
+// The options in the order of sAFNewCBAFSearchParams.
+constexpr bool FocusFilterState::*kSearchOptions[] = {&FocusFilterState::newCbafOptA, &FocusFilterState::newCbafOptB,
+                                                      &FocusFilterState::newCbafOptC, &FocusFilterState::newCbafOptD,
+                                                      &FocusFilterState::newCbafOptE};
+
+}  // namespace
+
+// The handlers, for one channel. What they write into their command is its reply.
+struct CAFVorte::Commands {
+  CAFVorte& filter;
+  FocusShared& shared;
+  sCAFCameraFocusState& state;
+  CAFAFE& driver;
+
+  template <typename Command>
+  static Command CommandOf(void (Commands::*)(Command&));
+
+  template <auto handler>
+  static void Run(void* object, std::uint64_t, std::uint64_t, void* data) {
+    auto& filter = *static_cast<CAFVorte*>(static_cast<CAlgorithmFrontEnd*>(object));
+    const CChannelCmd block(data);
+    sCAFCameraFocusState& state = filter.shared_.channels[block.Channel() - filter.channelBaseNumber_];
+    auto command = block.Get<decltype(CommandOf(handler))>();
+    (Commands{filter, filter.shared_, state, *state.driver}.*handler)(command);
+    block.Reply(command);
+  }
+
+  struct Row {
+    std::int32_t code;
+    CDeferredCommands::Handler handler;
+  };
+  template <auto... handlers>
+  static constexpr Row kRows[] = {{decltype(CommandOf(handlers))::kCode, Run<handlers>}...};
+
+  void CmdReset(AlgorithmCmd::Reset&) { filter.ChannelResetState(state); }
+  void CmdUpdateSuspend(AlgorithmCmd::UpdateSuspend&) { shared.updateSuspended = true; }
+  void CmdUpdateResume(AlgorithmCmd::UpdateResume&) { shared.updateSuspended = false; }
+
+  // Properties
+
+  void CmdPropertyWrite(AlgorithmCmd::PropertyWrite& c) {
+    PlainProperty(shared, state, c.id, [&]<typename T>(T& field) { field = static_cast<T>(c.value); });
+    switch (c.id) {
+      case kAFPropertySlaveSearch:
+        shared.slaveSearchEnable = c.value;
+        break;
+      case kAFPropertyPairTrigger:
+        shared.pairTriggerEnable = c.value;
+        break;
+      case kContinuousFocus:  // 0 is off, and 1 to 3 are on in the mode of one less.
+        if (c.value > kCafPeakTracking + 1) return ContinuousFocusRestart(state.cafEnabled);
+        state.cafMode = c.value ? c.value - 1 : 0;
+        return ContinuousFocusRestart(state.cafRequested = c.value);
+      case kPhaseDetection:
+        state.pdafRequested = c.value;
+        break;
+      case kBracketSuspend:
+        return BracketSuspend();
+      case kBracketResume:
+        shared.bracketSuspendActive = shared.bracketHoldActive = false;
+        for (sCAFCameraFocusState& channel : shared.channels) channel.bracketHold = false;
+        return filter.CmdAcknowledgeDeferred(kBracketToken);
+      case kInfo:
+        filter.Info();
+        break;
+      case kMultiCamBehavior:
+        shared.independentFocus = c.value == CAF_MULTICAM_SLAVE_FOLLOWS;
+        break;
+      case kCafHold:
+        shared.cafHoldRequest = c.value;
+        break;
+      case kBrovix:
+        CLogger::Print("CAFVorte::CmdPropertyWrite brovixEnable=[%d]\n", shared.brovixEnable);
+        break;
+    }
+  }
+
+  void CmdPropertyRead(AlgorithmCmd::PropertyRead& c) {
+    PlainProperty(shared, state, c.id, [&](auto field) { c.value = field; });
+    switch (c.id) {
+      case kContinuousFocus:
+        c.value = state.cafEnabled;
+        break;
+      case kPhaseDetection:
+        c.value = state.pdafEnabled;
+        break;
+      case kBracketSuspend:
+        c.value = shared.bracketSuspendActive;
+        break;
+      case kBracketResume:
+        c.value = shared.bracketHoldActive;
+        break;
+      case kInfo:
+        filter.Info();
+        break;
+      case kSlavePosition:
+        c.value = state.slaveFocusPosition;
+        CLogger::Print("slaveFocusPosition %f mm (0x%08x)\n\n", state.slaveFocusPosition / 256.0, c.value);
+        break;
+      case kSlaveDistance:
+        c.value = state.slaveObjectDistance;
+        CLogger::Print("slaveObjectDistance %f cm (0x%08x)\n\n", state.slaveObjectDistance / 256.0, c.value);
+        break;
+      case kAnyOneShot:
+        c.value = std::ranges::any_of(shared.channels, [](const auto& s) { return s.started && s.oneShotStarted; });
+        break;
+    }
+  }
+
+  // The driver's settings and results
+
+  void CmdWindowWeightSet(AFCmd::WindowWeightSet& c) { driver.SetWindowWeight(c.weights); }
+  void CmdWindowWeightGet(AFCmd::WindowWeightGet& c) { driver.GetWindowWeight(c.weights); }
+  void CmdSearchPositionSet(AFCmd::SearchPositionSet& c) {
+    if (driver.CanSetOneShotSearchPositions()) return driver.SetSearchPosition(c.value.positions, c.value.count);
+    CLogger::Print("CAFVorte::CmdSearchPositionSet: Setting pos array while scanning! ch=%zu\n",
+                   std::size_t{state.channel + filter.channelBaseNumber_});
+  }
+  void CmdSearchPositionGet(AFCmd::SearchPositionGet& c) { driver.GetSearchPosition(c.value->positions, c.value->count); }
+  void CmdEarlyOutParamSet(AFCmd::EarlyOutParamSet& c) { driver.SetEarlyOutParam(c.value); }
+  void CmdEarlyOutParamGet(AFCmd::EarlyOutParamGet& c) { c.value = driver.GetEarlyOutParam(); }
+  void CmdPeakPredictionEnable(AFCmd::PeakPredictEnable& c) { driver.PeakPredictionEnable(c.value); }
+  void CmdFocusPosOverrideSet(AFCmd::FocusPosOverrideSet& c) { driver.FocusPosOverride(c.value); }
+  void CmdFocusModeSet(AFCmd::FocusModeSet& c) { driver.FocusModeSet(c.value); }
+  void CmdFocusModeGet(AFCmd::FocusModeGet& c) { c.value = driver.FocusModeGet(); }
+  void CmdMatrixModeConfigSet(AFCmd::MatrixModeConfigSet& c) { driver.MatrixModeConfigSet(c.value); }
+  void CmdMatrixModeConfigGet(AFCmd::MatrixModeConfigGet& c) { c.value = driver.MatrixModeConfigGet(); }
+  void CmdMatrixModeDebugGet(AFCmd::MatrixModeDebugGet& c) {
+    // The host's record ends with the last field, without the structure's padding.
+    constexpr std::size_t kBytes = offsetof(sAFMatrixModeDebug, positionCount) + sizeof(std::int16_t);
+    std::memcpy(c.value, &driver.MatrixModeDebugGet(), kBytes);
+  }
+  void CmdScanHistoryGet(AFCmd::ScanHistoryGet& c) { driver.ScanHistoryGet(c.count, c.positions, c.history); }
+  void CmdFocusPeakTrackingSpeedTableSet(AFCmd::FocusPeakTrackingSpeedTableSet& c) {
+    driver.SetPeakTrackingSpeedTable(c.value);
+  }
+  void CmdAllocateAFHistoryBuffers(AFCmd::AllocateAFHistoryBuffers& c) {
+    const bool allocated = driver.AllocateAFHistoryBuffers(c.value);
+    state.historyBufferCount = allocated ? c.value : 0;
+    if (!allocated && filter.LogsErrors()) FFW_ERROR("%s: no memory for the focus history\n", driver.Name());
+  }
+
+  // Options
+
+  void CmdFocusNowHintFWParamsSet(AFCmd::FocusNowHintFWParamsSet& c) { shared.focusHintEnable = c.value.enable; }
+  void CmdFocusNowHintFWParamsGet(AFCmd::FocusNowHintFWParamsGet& c) { c.value.enable = shared.focusHintEnable; }
+  void CmdNewCBAFStatsParamsSet(AFCmd::NewCBAFStatsParamsSet& c) {
+    const bool on = shared.newCbafStatsEnable = c.value.enable;
+    shared.newCbafOptA = shared.newCbafOptB = shared.newCbafOptC = shared.newCbafOptD = on;
+    shared.newCbafOptE =
+        on && PlatformIsOneOf({44, 45, 80, 81, 82, 83, 167, 168, 169, 170, 180, 181, 182, 183, 194, 195, 196});
+    shared.newCbafOptF = on && PlatformIsOneOf({172, 173, 175});
+  }
+  void CmdNewCBAFStatsParamsGet(AFCmd::NewCBAFStatsParamsGet& c) { c.value.enable = shared.newCbafStatsEnable; }
+  void CmdNewCBAFSearchParamsSet(AFCmd::NewCBAFSearchParamsSet& c) {
+    for (std::size_t i = 0; i < std::size(kSearchOptions); ++i) shared.*kSearchOptions[i] = c.value.option[i];
+  }
+  void CmdNewCBAFSearchParamsGet(AFCmd::NewCBAFSearchParamsGet& c) {
+    for (std::size_t i = 0; i < std::size(kSearchOptions); ++i) c.value.option[i] = shared.*kSearchOptions[i];
+  }
+  void CmdBrovixParamsSet(AFCmd::BrovixParamsSet& c) { shared.brovixEnable = c.value.enable; }
+  void CmdBrovixParamsGet(AFCmd::BrovixParamsGet& c) { c.value.enable = shared.brovixEnable; }
+  void CmdFocusRangeRestrictionModeSet(AFCmd::FocusRangeRestrictionModeSet& c) {
+    shared.focusRangeRestrictionMode = c.value.mode;
+  }
+  void CmdFocusRangeRestrictionModeGet(AFCmd::FocusRangeRestrictionModeGet& c) {
+    c.value.mode = static_cast<std::uint8_t>(shared.focusRangeRestrictionMode);
+  }
+
+  // Searches
+
+  void CmdOneShot(AFCmd::OneShot&) {
+    if (state.pdafRequested && state.oneShotDeferToScan) {
+      state.focusScanRequest = true;
+    } else {
+      state.restartRequest = false;
+      driver.SingleAF(false);
+    }
+    state.ContinuousFocusSet(state.cafEnabled && state.pdafRequested && state.oneShotKeepCaf);
+  }
+
+  void CmdManualPositionSet(AFCmd::ManualPositionSet& c) {
+    state.manualPositionActive = true;
+    state.ContinuousFocusSet(false);
+    driver.ManualPositionSet(c.mode, c.position, shared.newCbafStatsEnable);
+  }
+
+  void CmdPeakTrackingEnable(AFCmd::PeakTrackingEnable&) {}
+
+  void CmdPeakTrackingStart(AFCmd::PeakTrackingStart& c) {
+    state.peakTrackingStartRequested = state.restartRequest = true;
+    state.scanDirectionHint = c.direction;
+    state.peakTrackingSpeed = c.speed;
+    state.ContinuousFocusSet(false);
+    driver.PeakTrackingAFStart(TRACKING_TYPE_CONTRAST);
+  }
+
+  void ContinuousFocusRestart(bool on) {
+    state.ContinuousFocusSet(on);
+    state.peakTrackingSpeed = FocusStreamState::kDefaultSpeed;
+    state.restartRequest = true;
+  }
+
+  void CmdContinuousFocusEnable(AFCmd::ContinuousFocusEnable& c) {
+    state.cafMode = c.mode;
+    ContinuousFocusRestart(state.cafRequested = c.enable);
+  }
+
+  void CmdPDAFEnable(AFCmd::PDAFEnable& c) {
+    state.pdafRequested = c.value;
+    state.restartRequest = true;
+  }
+
+  void CmdFocusHint(AFCmd::FocusHint&) {
+    sCAFCameraFocusState& pair = shared.PairOf(state);
+    if (shared.multiCamBehavior == CAF_MULTICAM_TOGETHER) pair.focusScanRequest = !pair.pdafFocusedFlag;
+    state.focusScanRequest = !state.pdafFocusedFlag;
+  }
+
+  void CmdFocusNow(AFCmd::FocusNow& c) {
+    const std::uint64_t now = IspTimeCodeGet();
+    const std::uint32_t previousId = state.focusNowId;
+    for (sCAFCameraFocusState* channel : {&shared.PairOf(state), &state}) {
+      channel->focusNowParams = c.value;
+      channel->focusNowPending = channel == &state || shared.multiCamBehavior == CAF_MULTICAM_TOGETHER;
+      channel->focusNowDoneId = previousId;
+      channel->focusNowId = c.value.requestId;
+      channel->focusNowSeen = channel->focusNowStarted = false;
+      channel->focusNowTime = now;
+      if (!shared.focusHintEnable) continue;
+      channel->focusScanRequest = true;
+      channel->hint.hintRefocus = channel->hint.hintRefocusHold = false;
+    }
+  }
+
+  // Captures
+
+  // Focus needs the preflash unless phase detection is confident, and no search is under way.
+  void CmdFocusNowHintPreFlashFWGet(AFCmd::FocusNowHintPreFlashFWGet& c) {
+    constexpr std::uint16_t kConfidentPercent = 66;
+    sCAFCameraFocusState& pair = shared.PairOf(state);
+    shared.preFlashHintCombine = c.value.combine;
+    const bool confident =
+        state.pdafResult.status > PDAF::Status::kNoData && state.pdafResult.confidencePercent >= kConfidentPercent;
+    const bool searching = state.oneShotStarted || (shared.preFlashHintCombine && pair.oneShotStarted);
+    c.value.focus = state.hint.preFlashFocusNeeded = pair.hint.preFlashFocusNeeded =
+        (!confident || searching) && !state.focusNowParams.lockWhenDone && state.historyBufferCount != 0;
+  }
+
+  void BracketSuspend() {
+    shared.bracketSuspendActive = true;
+    shared.bracketStart = IspTimeCodeGet();
+  }
+
+  // Without a stream no frame would ever answer the command.
+  void CmdFocusAndSuspendForBracket(AFCmd::FocusAndSuspendForBracket& c) {
+    BracketSuspend();
+    shared.bracketAllChannels = c.value;
+    if (shared.totActiveCh != 0) filter.CmdDefer(kBracketToken);
+  }
+
+  void CmdFocusAndSuspendForBracketParams(AFCmd::FocusAndSuspendForBracketParams& c) {
+    shared.bracketMinWaitUs = c.value;
+  }
+
+  // The pair
+
+  void CmdFocusSlavePosGet(AFCmd::FocusSlavePosGet& c) { c.value = state.slaveFocusPosition; }
+  void CmdFocusSlaveDistGet(AFCmd::FocusSlaveDistGet& c) { c.value = state.slaveObjectDistance; }
+  void CmdFocusMultiCamBehaviorSet(AFCmd::FocusMultiCamBehaviorSet& c) {
+    shared.multiCamBehavior = c.value;
+    shared.independentFocus = c.value == CAF_MULTICAM_SLAVE_FOLLOWS;
+  }
+};
+
+int CAFVorte::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) {
+  using C = Commands;
+  const auto& rows = C::kRows<
+      &C::CmdReset, &C::CmdUpdateSuspend, &C::CmdUpdateResume, &C::CmdPropertyWrite, &C::CmdPropertyRead,
+      &C::CmdWindowWeightSet, &C::CmdWindowWeightGet, &C::CmdSearchPositionSet, &C::CmdSearchPositionGet,
+      &C::CmdEarlyOutParamSet, &C::CmdEarlyOutParamGet, &C::CmdOneShot, &C::CmdPeakPredictionEnable,
+      &C::CmdManualPositionSet, &C::CmdFocusNowHintFWParamsSet, &C::CmdFocusNowHintFWParamsGet,
+      &C::CmdNewCBAFStatsParamsSet, &C::CmdNewCBAFStatsParamsGet, &C::CmdNewCBAFSearchParamsSet,
+      &C::CmdNewCBAFSearchParamsGet, &C::CmdBrovixParamsSet, &C::CmdBrovixParamsGet,
+      &C::CmdFocusRangeRestrictionModeSet, &C::CmdFocusRangeRestrictionModeGet, &C::CmdFocusNowHintPreFlashFWGet,
+      &C::CmdAllocateAFHistoryBuffers, &C::CmdFocusPosOverrideSet, &C::CmdPeakTrackingEnable, &C::CmdPeakTrackingStart,
+      &C::CmdFocusModeSet, &C::CmdFocusModeGet, &C::CmdMatrixModeConfigSet, &C::CmdMatrixModeConfigGet,
+      &C::CmdMatrixModeDebugGet, &C::CmdScanHistoryGet, &C::CmdContinuousFocusEnable, &C::CmdPDAFEnable,
+      &C::CmdFocusHint, &C::CmdFocusAndSuspendForBracket, &C::CmdFocusAndSuspendForBracketParams, &C::CmdFocusNow,
+      &C::CmdFocusSlavePosGet, &C::CmdFocusSlaveDistGet, &C::CmdFocusMultiCamBehaviorSet,
+      &C::CmdFocusPeakTrackingSpeedTableSet>;
+  const C::Row* row = std::ranges::find(rows, code, &C::Row::code);
+  const CChannelCmd block(data);
+  if (row == std::end(rows) || block.Channel() - channelBaseNumber_ >= shared_.channels.size()) return kFailed;
+  deferredCommands_.Dispatch(block.Now(), code, length, replyCapacity, data, row->handler);
+  return 0;
+}
+
+// The senders
+
+int CAFVorte::PeakTrackingEnable(std::uint64_t channel, bool on, bool now) {
+  return CChannelCmd::Send(*this, channel, AFCmd::PeakTrackingEnable{on}, now);
+}
+
+int CAFVorte::PeakTrackingStart(std::uint64_t channel, std::uint32_t direction, std::uint32_t speed, bool now) {
+  return CChannelCmd::Send(*this, channel, AFCmd::PeakTrackingStart{direction, speed}, now);
+}
+
+int CAFVorte::ContinuousFocusEnable(std::uint64_t channel, const sCIspCmdVorteChAFContinuousFocusEnable* record) {
+  const std::uint8_t mode = record->mode <= kCafPeakTracking ? record->mode : std::uint8_t{kCafAutomatic};
+  return CChannelCmd::Send(*this, channel, AFCmd::ContinuousFocusEnable{record->enable != 0, mode});
+}
+
+int CAFVorte::PDAFEnable(std::uint64_t channel, bool on) {
+  return CChannelCmd::Send(*this, channel, AFCmd::PDAFEnable{on});
+}
+
+int CAFVorte::FocusHint(std::uint64_t channel) { return CChannelCmd::Send(*this, channel, AFCmd::FocusHint{}); }
+
+int CAFVorte::FocusNow(std::uint64_t channel, const sCIspCmdVorteChAFFocusNow* record) {
+  return CChannelCmd::Send(*this, channel, AFCmd::FocusNow{*record});
+}
+
+int CAFVorte::FocusAndSuspendForBracket(std::uint64_t channel, bool allChannels) {
+  return CChannelCmd::Send(*this, channel, AFCmd::FocusAndSuspendForBracket{allChannels});
+}
+
+int CAFVorte::FocusAndSuspendForBracketParams(std::uint64_t channel, std::uint32_t minWaitUs) {
+  return CChannelCmd::Send(*this, channel, AFCmd::FocusAndSuspendForBracketParams{minWaitUs});
+}
+
+int CAFVorte::FocusPosOverride(std::uint64_t channel, std::uint16_t position, bool now) {
+  return CChannelCmd::Send(*this, channel, AFCmd::FocusPosOverrideSet{position}, now);
+}
+
+int CAFVorte::FocusModeSet(std::uint64_t channel, std::uint16_t mode, bool now) {
+  return CChannelCmd::Send(*this, channel, AFCmd::FocusModeSet{mode}, now);
+}
+
+int CAFVorte::FocusModeGet(std::uint64_t channel, std::uint16_t* mode, bool) {
+  return CChannelCmd::Fetch<AFCmd::FocusModeGet>(*this, channel, mode);
+}
+
+int CAFVorte::MatrixModeConfigSet(std::uint64_t channel, sCIspCmdVorteChAFMatrixModeConfigSet* record, bool now) {
+  return CChannelCmd::Send(*this, channel, AFCmd::MatrixModeConfigSet{record->config}, now);
+}
+
+int CAFVorte::MatrixModeConfigGet(std::uint64_t channel, sCIspCmdVorteChAFMatrixModeConfigGet* record, bool) {
+  return CChannelCmd::Fetch<AFCmd::MatrixModeConfigGet>(*this, channel, &record->config);
+}
+
+int CAFVorte::FocusMultiCamBehaviorSet(std::uint64_t channel, eCAF_FOCUS_MULTICAM_BEHAVIOR behavior) {
+  return CChannelCmd::Send(*this, channel, AFCmd::FocusMultiCamBehaviorSet{behavior});
+}
+
+int CAFVorte::FocusPeakTrackingSpeedTableSet(std::uint64_t channel, const sFocusPeakTrackingSpeedTable* table) {
+  return CChannelCmd::Send(*this, channel, AFCmd::FocusPeakTrackingSpeedTableSet{table});
+}
+
+int CAFVorte::MatrixModeDebugGet(std::uint64_t channel, sCIspCmdVorteChAFMatrixModeDebugGet* record, bool) {
+  return CChannelCmd::Send(*this, channel, AFCmd::MatrixModeDebugGet{&record->debug});
+}
+
+int CAFVorte::ScanHistoryGet(std::uint64_t channel, std::uint32_t* count, std::uint16_t* positions,
+                             sCIspAFScoreHistory* history) {
+  return CChannelCmd::Send(*this, channel, AFCmd::ScanHistoryGet{count, positions, history});
+}
+
+int CAFVorte::FocusSlavePosGet(std::uint64_t channel, int* millimetres) {
+  return CChannelCmd::Fetch<AFCmd::FocusSlavePosGet>(*this, channel, millimetres);
+}
+
+int CAFVorte::FocusSlaveDistGet(std::uint64_t channel, int* centimetres) {
+  return CChannelCmd::Fetch<AFCmd::FocusSlaveDistGet>(*this, channel, centimetres);
+}

@@ -1,0 +1,98 @@
+// The inputs of the focus step, and what its parts share.
+
+#include "camfirm/filters/Algorithm/3A/Focus/FocusStep.h"
+
+#include "camfirm/bases/FocusDebugSections.h"
+#include "camfirm/common/misc/SysUtil.h"
+#include "camfirm/drivers/Algorithm/3A/Focus/FrameReadings.h"
+#include "camfirm/service/CTuningParamService.h"
+
+namespace af {
+namespace {
+
+// Returns the statistics at `start` if the areas that focus reads lie within `bytes`.
+const _FE_3A_Stats_Tq11* StatisticsAt(const void* start, std::uint64_t bytes) {
+  if (!start || bytes < sizeof(_FE_3A_Stats_Tq11)) return nullptr;
+  const auto* header = static_cast<const _FE_3A_Stats_Tq11*>(start);
+  const auto fits = [&](std::uint64_t offset, std::uint64_t size) { return offset % 4 == 0 && offset + size <= bytes; };
+  const bool sound = header->miscOffset != 0 &&
+                     fits(FEStatsMiscOffsets(*header).afWindows, kWindows * sizeof(_AF_Stat_Elem_Tq10)) &&
+                     fits(header->denseAfOffset, header->denseAfSize);
+  return sound ? header : nullptr;
+}
+
+const _FE_3A_Stats_Tq11* StatisticsIn(CBuffer* buffer) {
+  if (!buffer) return nullptr;
+  buffer->Invalidate();
+  return StatisticsAt(reinterpret_cast<void*>(buffer->address[0]), buffer->size[0]);
+}
+
+const _FE_3A_Stats_Tq11* StatisticsIn(const HostMetaData& host) {
+  const std::uint8_t* section = host.Bytes(kHostMetaStatistics);
+  return StatisticsAt(section, reinterpret_cast<const std::uint8_t*>(host.Header()) + host.Capacity() - section);
+}
+
+}  // namespace
+
+std::optional<FocusInputs> FocusInputs::Of(const sCAFCameraFocusState& state) {
+  const auto& frame = state.inputSlots[CAFBase::INPUT_STATISTICS].buffers;
+  const auto first = [&](CAFBase::eInput input) { return state.inputSlots[input].buffers[0].Get(); };
+  const HostMetaData host = HostMetaDataOf(frame[Stat3ASlot::kHostMetaData]);
+  const sMetaData* meta = BufferRecord<sMetaData>(frame[Stat3ASlot::kMetaData]);
+  const _FE_3A_Stats_Tq11* statistics = StatisticsIn(host);
+  if (!statistics) statistics = StatisticsIn(frame[Stat3ASlot::kStatistics].Get());
+  if (!meta || !statistics) return std::nullopt;
+  return FocusInputs{.meta = *meta,
+                     .statistics = *statistics,
+                     .secondStatistics = StatisticsIn(first(CAFBase::INPUT_SECOND_STATISTICS)),
+                     .pdaf = BufferRecord<CPDAFResult>(first(CAFBase::INPUT_PDAF)),
+                     .blur = BufferRecord<sBlurMOutput>(first(CAFBase::INPUT_BLUR)),
+                     .host = host};
+}
+
+FocusStep::FocusStep(FocusShared& shared, sCAFCameraFocusState& state, const FocusInputs& inputs, sAFMetaData& result,
+                     std::uint64_t firstChannel)
+    : shared_(shared),
+      state_(state),
+      pair_(shared.PairOf(state)),
+      driver_(*state.driver),
+      hint_(state.hint),
+      pdaf_(state.pdafResult),
+      focusNow_(state.focusNowParams),
+      inputs_(inputs),
+      meta_(inputs.meta),
+      result_(result),
+      host_{inputs.host.Get<sCIspMetaDataSharedAF>(), inputs.host.Get<sCIspMetaDataSharedCBAFDebug>(),
+            inputs.host.Get<sCIspMetaDataSharedBlurAFDebug>()},
+      camera_(firstChannel + state.channel),
+      now_(IspTimeCodeGet()),
+      tuning_(CTuningParamService::instance ? CTuningParamService::instance->TuningParamsByID(meta_.sensorId)
+                                            : nullptr) {}
+
+bool FocusStep::IsLastMoveApplied() const {
+  const sAFMetaData& echo = meta_.af;
+  return (echo.requestMask & echo.moveKind) == 0 && !echo.moveInProgress && echo.moveSeq == state_.focusMoveSeq;
+}
+
+bool FocusStep::IsContinuous() const { return state_.cafEnabled && !state_.bracketHold && !IsFocusFrozen(meta_); }
+
+// Tells whether `other` is a streaming camera that has no phase detection of its own to go by.
+bool FocusStep::IsFollower(const sCAFCameraFocusState& other) const {
+  return &other != &state_ && other.started && !other.pdafEnabled;
+}
+
+std::uint32_t FocusStep::MicrosecondsSince(std::uint64_t time) const {
+  return ClockToMicroSecondConvert(static_cast<std::uint32_t>(now_ - time));
+}
+
+sOneShotOptions FocusStep::OneShotOptions() const {
+  return {.multiFilter = shared_.newCbafStatsEnable,
+          .brovix = shared_.brovixEnable,
+          .adaptive = shared_.newCbafOptA,
+          .direction = shared_.newCbafOptC,
+          .edgeReject = shared_.newCbafOptE,
+          .blurM = shared_.newCbafOptF,
+          .hint = shared_.lowLightFocus};
+}
+
+}  // namespace af

@@ -1,0 +1,116 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "camfirm/bases/HostMetaSections.h"
+#include "camfirm/bases/sMetaData.h"
+#include "camfirm/filters/Algorithm/3A/Focus/FocusState.h"
+
+class CSensorTuningParam;
+
+namespace af {
+
+// The records of one frame.
+struct FocusInputs {
+  // Gives nothing if the channel's slots lack the frame's record or sound statistics.
+  static std::optional<FocusInputs> Of(const sCAFCameraFocusState& state);
+
+  const sMetaData& meta;
+  const _FE_3A_Stats_Tq11& statistics;
+  const _FE_3A_Stats_Tq11* secondStatistics;  // this and the next two may be null
+  const CPDAFResult* pdaf;
+  const sBlurMOutput* blur;
+  HostMetaData host;
+};
+
+// The focus filter's work on one frame of one channel. It may also change the state of the other channels.
+class FocusStep {
+ public:
+  FocusStep(FocusShared& shared, sCAFCameraFocusState& state, const FocusInputs& inputs, sAFMetaData& result,
+            std::uint64_t firstChannel);
+
+  void Trigger();  // takes the inputs in, and decides whether a search starts
+  void Act();      // lets one activity take its step, and completes the result
+  void Report();   // fills the host's metadata
+
+ private:
+  enum eActivity { kOneShot, kPeakTracking, kManual, kFollow, kPhaseDetection };
+  enum eSearchRange { kWholeRange, kAroundPdaf };
+
+  // Trigger.
+  void InputsTake();
+  void PdafTake(const CPDAFResult& fresh);
+  void RolesFollow();
+  void PanningDetect();
+  void OptionsReport();
+  std::uint32_t GainLevel() const;
+  void FlashBegin(sCAFCameraFocusState& channel);
+  void FlashRequestServe();
+  void BracketServe();
+  void HintPrepare();
+  bool HintEvaluate();
+  void RefocusFromHint();
+  bool HintTimerServe();
+  void PairPropagate();
+  void ContinuousTrigger(bool timedOut);
+  void ScanStart();
+  eAFDirection PdafDirection() const;
+  void WindowTrack();
+  void SearchRestart(eSearchRange range);
+  void ScanRequest(eSearchRange range);
+
+  // Act.
+  bool IsSlave() const;
+  bool KnowsPosition(const sCAFCameraFocusState& channel) const;
+  void SlaveAct();
+  void SlaveSearchStart();
+  void SlaveSearchStep();
+  void SlaveFollow();
+  int SlaveScale(std::int32_t position) const;
+  void SearchPositionsRestore();
+  void MoveAct(eActivity activity);
+  void ContrastAct();
+  void OneShotEnd(bool restart);
+  void PairHandOver();
+  void PdafAct();
+  void SlaveWindowsSet(std::int32_t window);
+  void SlaveSyncRequest();
+  bool IsRunning(eActivity activity) const;
+  void StepTake(eActivity activity);
+  void ActivityReport(eActivity activity);
+  void MetaDataGet(eActivity activity, bool stepTaken);
+  void RegionsReport();
+  void FlashComplete();
+  void FocusingReport();
+  sOneShotOptions OneShotOptions() const;
+
+  // Report.
+  void FocusNowComplete();
+  void HostSectionFill();
+
+  bool IsSearching() const { return IsRunning(kOneShot) || IsRunning(kPeakTracking); }
+  bool IsLastMoveApplied() const;
+  bool IsContinuous() const;
+  bool PdafIs(PDAF::Status status) const { return pdaf_.status == status; }
+  bool IsFollower(const sCAFCameraFocusState& other) const;
+  std::uint64_t IndexIf(bool role) const { return role ? state_.channel : 0; }
+  std::uint32_t MicrosecondsSince(std::uint64_t time) const;
+
+  FocusShared& shared_;
+  sCAFCameraFocusState& state_;
+  sCAFCameraFocusState& pair_;
+  CAFAFE& driver_;
+  FocusHint& hint_;
+  CPDAFResult& pdaf_;
+  const sCIspCmdVorteChAFFocusNow& focusNow_;
+  const FocusInputs& inputs_;
+  const sMetaData& meta_;
+  sAFMetaData& result_;
+  const sAFHostSections host_;
+  const std::uint64_t camera_;  // the absolute channel
+  const std::uint64_t now_;
+  CSensorTuningParam* const tuning_;  // may be null
+};
+
+}  // namespace af

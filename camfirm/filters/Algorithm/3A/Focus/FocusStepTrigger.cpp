@@ -1,0 +1,415 @@
+// The first half of the focus step: takes the frame's inputs in, and decides whether a search starts.
+//
+// Phase detection reports that contrast focus need not react with `muteFocusHint`, that its result is doubtful with
+// `marginal`, and that it wants a contrast search with `forcedTrigger`.
+
+#include <algorithm>
+#include <utility>
+
+#include "camfirm/bases/CSensorTuningParam.h"
+#include "camfirm/common/framework/TracePoint.h"
+#include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/SysUtil.h"
+#include "camfirm/drivers/Algorithm/3A/Focus/FrameReadings.h"
+#include "camfirm/filters/Algorithm/3A/Focus/FocusStep.h"
+#include "camfirm/service/CLensService.h"
+#include "camfirm/service/CMotionService.h"
+#include "camfirm/service/CProcWindowService.h"
+
+namespace af {
+namespace {
+
+using PDAF::Status;
+
+constexpr sAfSearchTuning kDefaultTuning;
+constexpr float kPanningPixels = 0.5f;  // for each frame
+constexpr std::int16_t kLargeStepMax = 25;
+constexpr float kLowLightExposure = 512;  // the gain times the exposure in units of 256 microseconds
+constexpr std::uint64_t kNoisyGain = 26;  // from here on peak tracking takes its largest steps
+constexpr std::uint32_t kTopSpeed = sFocusPeakTrackingSpeedTable::kSpeeds - 1;
+constexpr std::uint64_t kTeleChannel = 1;
+
+// How long phase detection is waited for before a contrast search starts.
+constexpr std::uint32_t kTeleRequestWaitUs = 500'000, kRequestWaitUs = 1'500'000;
+constexpr std::uint32_t kPhotoWaitUs = 1'000'000, kVideoWaitUs = 2'500'000;
+
+const sAfSearchTuning& SearchTuning(CSensorTuningParam* tuning) {
+  return tuning ? tuning->AfSearchTuning() : kDefaultTuning;
+}
+
+}  // namespace
+
+void FocusStep::Trigger() {
+  InputsTake();
+  RolesFollow();
+  PanningDetect();
+  OptionsReport();
+  FlashRequestServe();
+  TracePoint(KTRACE_EVENT_B_AF);
+  state_.pdafEnabled = state_.pdafRequested && !PdafIs(Status::kNotAvailable);
+  BracketServe();
+  result_.cafEnabledReport = state_.cafEnabled;
+  result_.pdafEnabledReport = state_.pdafEnabled;
+  result_.bracketHoldReport = state_.bracketHold;
+
+  driver_.SetStats(&inputs_.statistics, inputs_.secondStatistics);
+  if (shared_.newCbafOptF) driver_.SetBlurMStats(&state_.blurMOutput);
+  driver_.ComputeWeightedAFScore(host_, meta_, shared_.newCbafStatsEnable, shared_.newCbafOptE, shared_.newCbafOptF);
+  result_.requestMask = result_.moveKind = 0;
+
+  if (shared_.focusHintEnable) HintPrepare();
+  if (shared_.multiCamEnable && IndexIf(meta_.statMS) == state_.channel) shared_.leaderHintReady = IsExposureReady(meta_);
+  const bool watches = shared_.focusHintEnable && !state_.bracketHold && !IsFocusFrozen(meta_) && !IsCaptureHolding(meta_);
+  const bool timedOut = watches && HintEvaluate();
+  if (IsContinuous() && (!state_.pdafEnabled || PdafIs(Status::kNoData))) ContinuousTrigger(timedOut);
+
+  state_.focusScanRequest = false;
+  state_.speedLatched = GainProduct(meta_) >> 24 >= kNoisyGain ? kTopSpeed : state_.peakTrackingSpeed;
+  state_.directionLatched = state_.scanDirectionHint;
+  state_.restartLatched = state_.restartRequest;
+}
+
+// Intake
+
+void FocusStep::InputsTake() {
+  state_.scanStartedThisFrame = false;
+  result_.oneShotDone = result_.flashFocusDone = result_.flashActive = result_.searchRestoredReport = 0;
+  if (inputs_.blur) state_.blurMOutput = *inputs_.blur;
+  if (inputs_.pdaf) PdafTake(*inputs_.pdaf);
+  driver_.UpdatePDAF(pdaf_);
+
+  const PDAF::Rect& area = pdaf_.requestedArea;
+  result_.pdafTailRect = {static_cast<std::uint32_t>(area.x), static_cast<std::uint32_t>(area.y),
+                          static_cast<std::uint32_t>(area.w), static_cast<std::uint32_t>(area.h)};
+  result_.pdafTailValue = pdaf_.afeVerticalMode;
+  result_.pdafWord = pdaf_.controlWord;
+  result_.pdafDebugPresent = inputs_.host.Bytes(kHostMetaFocusMap) != nullptr;
+  result_.cbafDebugPresent = host_.cbafDebug != nullptr;
+  result_.blurAfDebugPresent = host_.blurDebug != nullptr;
+
+  const bool pdafTakesOver = state_.pdafEnabled && PdafIs(Status::kTracking) && !pdaf_.marginal;
+  if (IsContinuous() && !IsHintFrozen(meta_) && pdafTakesOver && IsRunning(kOneShot)) driver_.AbortFocus();
+  if (focusNow_.IsVideo() && meta_.frameRate >= kHighFrameRate) {
+    pdaf_.muteFocusHint = false;
+    pdaf_.searchPositionCount = 0;
+    std::ranges::fill(pdaf_.searchPositions, 0);
+  }
+  if (CLensService::instance) state_.apsRunMode = CLensService::instance->GetApsRunMode(camera_);
+  if (!std::exchange(state_.lensPositionKnown, true)) driver_.SetInitialPosition(meta_.af.startTarget);
+}
+
+void FocusStep::PdafTake(const CPDAFResult& fresh) {
+  if (fresh.focusStable && !pdaf_.focusStable) state_.pdafPairValid = true;
+  if (fresh.status <= Status::kLocked) state_.pdafFocusedFlag = fresh.status == Status::kNoData && fresh.muteFocusHint;
+  state_.prevPdafStatus = pdaf_.status;
+  state_.prevPdafFocused = pdaf_.muteFocusHint;
+  state_.prevPdafLock = pdaf_.marginal;
+  state_.prevPdafState = pdaf_.focusRegion.type;
+  pdaf_ = fresh;
+  pdaf_.searchPositionCount = std::min<std::uint16_t>(pdaf_.searchPositionCount, CPDAFResult::kSearchPositionsMax);
+}
+
+// A search that a camera began in one role of the pair does not go on in the other.
+void FocusStep::RolesFollow() {
+  const bool leads = meta_.statMS, previews = meta_.prevMS;
+  if (leads && shared_.cafHold && !IsCaptureHolding(meta_)) shared_.cafHoldRequest = shared_.cafHold = false;
+  if (std::exchange(shared_.cafHoldRequest, false)) shared_.cafHold = true;
+
+  const bool changed = !state_.firstFrame && (leads != state_.prevSceneFlagA || previews != state_.prevSceneFlagB);
+  state_.prevSceneFlagA = leads;
+  state_.prevSceneFlagB = previews;
+  if (!shared_.focusHintEnable) state_.firstFrame = false;
+  if (!changed || !shared_.multiCamEnable) return;
+  if (shared_.focusHintEnable) {
+    hint_.hintPairChanged = true;
+    return;
+  }
+  shared_.slaveSyncPending = shared_.slaveOneShotRunning = state_.focusDone = false;
+  driver_.SetSlaveWindowID(state_.slaveWindowId = CAFAFE::kNoWindow);
+  driver_.AbortFocus();
+}
+
+void FocusStep::PanningDetect() {
+  const CMotionService* motion = CMotionService::instance;
+  const CLensService* lens = CLensService::instance;
+  _sVector3d gravity;
+  _sQuaternion attitude;
+  float focalPx;
+  state_.panningDetected = false;
+  if (!motion || !lens || motion->GetGravityByTs(0, &gravity, false) != 0 ||
+      motion->GetQuaternionByTs(meta_.timestamp, &attitude, true) != 0 ||
+      lens->GetLenPosition(&focalPx, meta_.chIndex, meta_.af.targetPosition, gravity.z) != 0)
+    return;
+
+  _sPanningRingBuffer& ring = state_.panningRing;
+  state_.panningDetected = GVSDetectPanningSimple(&ring, &state_.prevQuaternion, &attitude, focalPx, kPanningPixels);
+  ring.index = (ring.index + 1) % _sPanningRingBuffer::kFrames;
+  state_.prevQuaternion = attitude;
+}
+
+// The total gain in 8.8 fixed point, up to the sensor's cap.
+std::uint32_t FocusStep::GainLevel() const {
+  std::uint32_t cap = kUnityGain;
+  if (tuning_) tuning_->MaxGainCap(meta_.gainCapMode, &cap);
+  return std::min<std::uint64_t>(std::max<std::uint32_t>(cap, meta_.gainCapMin), GainProduct(meta_) >> 16);
+}
+
+// The steps come back with the echo, from which the driver reads them.
+void FocusStep::OptionsReport() {
+  result_.brovixReport = shared_.brovixEnable;
+  result_.newStatsReport = shared_.newCbafStatsEnable;
+  std::ranges::transform(SearchTuning(tuning_).steps, result_.tuningTriple,
+                         [&](std::int16_t step) { return Saturate<std::int16_t>(step / FocusScale(meta_)); });
+  result_.tuningTriple[kLargeStep] = std::min(result_.tuningTriple[kLargeStep], kLargeStepMax);
+  const bool options[] = {shared_.newCbafOptA && shared_.newCbafOptB, shared_.newCbafOptB, shared_.newCbafOptC,
+                          shared_.newCbafOptD, shared_.newCbafOptE};
+  std::ranges::copy(options, result_.optionReports);
+
+  const bool pdafInDoubt = state_.prevPdafLock || pdaf_.marginal || state_.prevPdafStatus == Status::kNoData ||
+                           pdaf_.status < Status::kTracking;
+  result_.blurMAssistReport = shared_.blurMAssistActive =
+      shared_.newCbafOptF && state_.historyBufferCount != 0 && (!state_.cafEnabled || pdafInDoubt);
+  result_.lowLightReport = shared_.lowLightFocus =
+      PdafIs(Status::kNoData) && shared_.lowLightEnable && Lux(meta_) == 0 &&
+      GainLevel() / 256.0f * (meta_.ae.exposureTime / 256.0f) > kLowLightExposure;
+}
+
+// Captures
+
+void FocusStep::FlashBegin(sCAFCameraFocusState& channel) {
+  if (channel.driver->IsOneShotFocusInProcess()) channel.driver->AbortFocus();
+  channel.bInFlash = true;
+  if (!meta_.af.flashScanRequest || channel.historyBufferCount == 0) return;
+  channel.restartRequest = channel.focusScanRequest = channel.hint.hintTimerRunning = false;
+  channel.ContinuousFocusSet(false);
+  channel.driver->SingleAF(true);
+  channel.hint.preFlashScanStarted = true;
+}
+
+void FocusStep::FlashRequestServe() {
+  if (!meta_.af.flashScanRequest && !meta_.af.flashFocusRequest) return;
+  for (sCAFCameraFocusState& channel : shared_.channels) channel.focusDoneHold = channel.focusDone = false;
+  FlashBegin(state_);
+  if (!shared_.CouplesPair()) return;
+  if (shared_.multiCamBehavior == CAF_MULTICAM_SLAVE_FOLLOWS)
+    shared_.slaveTriggerPending = true;
+  else
+    FlashBegin(pair_);
+}
+
+void FocusStep::BracketServe() {
+  const std::uint32_t waitedUs = MicrosecondsSince(shared_.bracketStart);
+  const bool hasWaited = meta_.af.motionClass != kLensSearching || waitedUs > shared_.bracketMaxWaitUs ||
+                         (waitedUs > shared_.bracketMinWaitUs && !meta_.af.oneShotScanning);
+  if (shared_.bracketSuspendActive && IsLastMoveApplied() && hasWaited) {
+    state_.bracketHold = true;
+    const auto isHeld = [](const sCAFCameraFocusState& channel) { return !channel.started || channel.bracketHold; };
+    if (shared_.totActiveCh >= 2 && !shared_.bracketAllChannels && meta_.prevMS)
+      for (sCAFCameraFocusState& channel : shared_.channels) channel.bracketHold |= channel.started;
+    if (std::ranges::all_of(shared_.channels, isHeld)) {
+      shared_.bracketSuspendActive = false;
+      shared_.bracketHoldActive = true;
+      shared_.bracketHoldStart = now_;
+    }
+  }
+  if (!shared_.bracketHoldActive) return;
+  if (!meta_.ae.bktLast && MicrosecondsSince(shared_.bracketHoldStart) <= FocusShared::kBracketHoldTimeoutUs) return;
+  shared_.bracketHoldActive = false;
+  for (sCAFCameraFocusState& channel : shared_.channels) channel.bracketHold = false;
+}
+
+// The hint
+
+void FocusStep::SearchRestart(eSearchRange range) {
+  SearchPlan& search = state_.search;
+  search.hintInitScan = range == kAroundPdaf;
+  search.getDefaultFocusScanRange(shared_.newCbafStatsEnable, hint_.deviceOrientation == FocusHint::kFacingDown);
+  search.setupSearchPositions({.options = shared_,
+                               .meta = meta_,
+                               .statistics = inputs_.statistics,
+                               .tuning = SearchTuning(tuning_),
+                               .focusNow = focusNow_,
+                               .pdafPositions = {pdaf_.searchPositions, pdaf_.searchPositionCount},
+                               .gainProduct = hint_.hintGainProduct,
+                               .gravityZ = hint_.gravityNow.z,
+                               .objectFocus = (shared_.multiCamEnable ? pair_ : state_).hint.objectFocus,
+                               .apsRunMode = state_.apsRunMode},
+                              driver_);
+  if (shared_.newCbafOptA) hint_.JitterWeightsSet(driver_);
+}
+
+void FocusStep::ScanRequest(eSearchRange range) {
+  SearchRestart(range);
+  state_.focusScanRequest = true;
+  hint_.ResetFocusHintParams();
+}
+
+void FocusStep::HintPrepare() {
+  if (std::exchange(state_.firstFrame, false)) {
+    SearchRestart(kWholeRange);
+    hint_.hintScanPrepared = hint_.hintPairRequest = hint_.hintPairPending = false;
+  }
+  const bool prepares = IsCaptureHolding(meta_) && hint_.preFlashScanStarted && !hint_.hintScanPrepared;
+  if (prepares) {
+    SearchRestart(kWholeRange);
+    hint_.hintScanPrepared = true;
+    state_.focusScanRequest = false;
+  }
+  const bool frozen = IsFocusFrozen(meta_) || IsHintFrozen(meta_);
+  if (frozen) {
+    hint_.hintFreezeTime = now_;
+    hint_.hintFreezeDurationUs = MicrosecondsSince(hint_.lastScanFinish);
+  }
+  if (!prepares && !frozen && !state_.bracketHold) return;
+  hint_.hintPairRequest = hint_.hintPairPending = false;
+  hint_.ResetFocusHintParams();
+}
+
+// Returns true if the wait for phase detection has timed out.
+bool FocusStep::HintEvaluate() {
+  const bool pairedTele = state_.channel == kTeleChannel && shared_.multiCamEnable;
+  HintFrame frame = {.meta = meta_,
+                     .statistics = inputs_.statistics,
+                     .blur = state_.blurMOutput,
+                     .focusNow = focusNow_,
+                     .driver = driver_,
+                     .channel = state_.channel,
+                     .now = now_,
+                     .gainLevel = GainLevel(),
+                     .panning = state_.panningDetected,
+                     .pdafFocused = pdaf_.muteFocusHint,
+                     .leaderReady = shared_.leaderHintReady,
+                     .tolerant = shared_.hintOptionFlag,
+                     .pairedTele = pairedTele,
+                     .followingTele = pairedTele && !state_.prevSceneFlagA};
+  if (_sVector3d g; CMotionService::instance && CMotionService::instance->GetGravityByTs(0, &g, false) == 0)
+    frame.gravity = g;
+  if (shared_.newCbafOptD && shared_.newCbafOptF) {
+    hint_.UpdateFocusHintTuningV3(frame);
+    hint_.GetFocusHintV3(frame);
+  } else {
+    hint_.UpdateFocusHintTuningV1(frame);
+    shared_.newCbafOptD ? hint_.GetFocusHintV2(frame) : hint_.GetFocusHint(frame);
+  }
+  if (hint_.hintRefocus) SearchRestart(kWholeRange);
+  if (!meta_.prevMS) return false;
+
+  RefocusFromHint();
+  bool timedOut = HintTimerServe();
+  const bool pdafAsks = pdaf_.forcedTrigger && !pdaf_.muteFocusHint && state_.cafEnabled;
+  const bool locksWithoutPdaf =
+      state_.focusNowPending && focusNow_.lockWhenDone && (!focusNow_.usePhaseDetection || PdafIs(Status::kNotAvailable));
+  if (pdafAsks || locksWithoutPdaf) {
+    state_.focusNowPending = timedOut = false;
+    ScanRequest(kWholeRange);
+  }
+  PairPropagate();
+  return timedOut;
+}
+
+// While phase detection mutes the hint, a refocus waits some frames for it to narrow the range of the search.
+void FocusStep::RefocusFromHint() {
+  const bool mayNarrow = !state_.panningDetected && !focusNow_.lockWhenDone;
+  const bool narrows = mayNarrow && pdaf_.muteFocusHint && pdaf_.searchPositionCount != 0;
+  if ((hint_.hintRefocus || hint_.hintRefocusHold) && !state_.focusNowPending) {
+    if (!pdaf_.muteFocusHint) return ScanRequest(kWholeRange);
+    hint_.hintRefocusHold = true;
+    hint_.hintRefocusSum += pdaf_.searchPositionCount;
+    if (++hint_.hintRefocusFrames >= hint_.hintRefocusFrameLimit) {
+      if (hint_.hintRefocusSum == 0) return ScanRequest(kWholeRange);
+      if (mayNarrow) ScanRequest(kAroundPdaf);
+      return;
+    }
+  }
+  state_.focusScanRequest = false;
+  if (narrows) ScanRequest(kAroundPdaf);
+}
+
+bool FocusStep::HintTimerServe() {
+  const bool mayScan = state_.cafEnabled && !focusNow_.lockWhenDone;
+  const bool pdafLost = PdafIs(Status::kNoData) && state_.prevPdafStatus == Status::kTracking && !state_.prevPdafLock;
+  const bool unmuted = state_.prevPdafFocused && !pdaf_.muteFocusHint;
+  if (mayScan && (pdafLost || unmuted || state_.focusNowPending) && !std::exchange(hint_.hintTimerRunning, true))
+    hint_.hintTimerStart = now_;
+
+  const bool photo = focusNow_.type == sCIspCmdVorteChAFFocusNow::kPhoto, video = focusNow_.IsVideo();
+  const std::uint32_t waitedUs = MicrosecondsSince(hint_.hintTimerStart);
+  const bool expired = state_.focusNowPending
+                           ? waitedUs > (video && state_.channel == kTeleChannel ? kTeleRequestWaitUs : kRequestWaitUs)
+                           : (photo && waitedUs > kPhotoWaitUs) || (video && waitedUs > kVideoWaitUs);
+  const bool timedOut = hint_.hintTimerRunning && expired && mayScan;
+  if (timedOut) {
+    if (photo) state_.panningDetected = false;
+    ScanRequest(kWholeRange);
+  }
+  if (state_.focusScanRequest || pdaf_.status > Status::kNoData || (pdaf_.muteFocusHint && !state_.focusNowPending))
+    hint_.hintTimerRunning = state_.focusNowPending = false;
+  return timedOut;
+}
+
+// A search of the previewing camera reaches the other one a frame later.
+void FocusStep::PairPropagate() {
+  FocusHint& other = (shared_.multiCamEnable ? pair_ : state_).hint;
+  const bool together = shared_.multiCamEnable && shared_.multiCamBehavior == CAF_MULTICAM_TOGETHER;
+  other.hintPairPending = together && (other.hintPairPending || other.hintPairRequest);
+  other.hintPairRequest = together && state_.focusScanRequest;
+}
+
+// Continuous focus
+
+void FocusStep::ContinuousTrigger(bool timedOut) {
+  const bool asksForTracking = pdaf_.focusNow.contrastMethod == 2 || pdaf_.focusNow.contrastMethod == 3;
+  state_.notPanning = !state_.panningDetected;
+  state_.cafModeEffective = state_.cafMode;
+  if (state_.cafMode == kCafAutomatic) state_.cafModeEffective = asksForTracking ? kCafPeakTracking : kCafOneShot;
+
+  bool triggered = !IsSlave() && state_.notPanning && (timedOut || state_.focusScanRequest || pdaf_.forcedTrigger);
+  if (shared_.focusHintEnable && shared_.multiCamEnable && shared_.multiCamBehavior == CAF_MULTICAM_TOGETHER &&
+      std::exchange(hint_.hintPairPending, false)) {
+    triggered = driver_.CanSetOneShotSearchPositions();
+    if (triggered) {
+      ScanRequest(kWholeRange);
+      hint_.hintScanPrepared = false;
+    }
+  }
+  if (!triggered || IsCaptureHolding(meta_) || shared_.cafHold) return;
+
+  state_.focusNowPending = false;
+  if (shared_.focusHintEnable) {
+    hint_.hintTriggerTime = now_;
+    hint_.hintTriggerLatencyUs = MicrosecondsSince(hint_.hintRefocusTime);
+    hint_.hintTriggerFocused = pdaf_.muteFocusHint;
+  }
+  if (!IsSearching()) ScanStart();
+}
+
+void FocusStep::ScanStart() {
+  state_.scanDirectionHint = PdafDirection();
+  WindowTrack();
+  state_.scanStartedThisFrame = true;
+  if (state_.cafModeEffective != kCafOneShot)
+    return driver_.PeakTrackingAFStart(state_.pdafEnabled ? TRACKING_TYPE_WITH_PDAF : TRACKING_TYPE_CONTRAST);
+  state_.restartRequest = false;
+  state_.oneShotStarted = true;
+  driver_.SingleAF(false);
+}
+
+eAFDirection FocusStep::PdafDirection() const {
+  const int way = pdaf_.searchPositionCount != 0 ? pdaf_.searchPositions[1] - pdaf_.searchPositions[0]
+                                                 : pdaf_.focusPositionGoal - pdaf_.focusPosition;
+  if (!PdafIs(Status::kNoData) || way == 0) return AF_DIRECTION_ANY;
+  return way > 0 ? AF_DIRECTION_UP : AF_DIRECTION_DOWN;
+}
+
+// The leading camera's region of phase detection becomes that of the cameras without one.
+void FocusStep::WindowTrack() {
+  const sCIspRectNormalized window = NormalizedOf(pdaf_.focusRegion.rects[0]);
+  state_.focusWindowTrack = {window.x, window.y, window.width, window.height};
+  if (!shared_.multiCamEnable || !meta_.statMS) return;
+  sCIspRectNormalized mapped;
+  CProcWindowService::MapRawNormalizedRect(meta_.fovRatios[state_.channel == 0 ? 1 : 0], &window, &mapped);
+  for (sCAFCameraFocusState& other : shared_.channels)
+    if (IsFollower(other)) other.focusWindowTrack = {mapped.x, mapped.y, mapped.width, mapped.height};
+}
+
+}  // namespace af
