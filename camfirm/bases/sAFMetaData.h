@@ -111,7 +111,7 @@ struct sAFMetaData : sAFReport {
   // Properties of the actuator; written by capture and by the lens controller.
   std::uint16_t stopPosition;
   std::uint16_t startTarget;
-  float afSensitivity;  // Micrometres of travel for each step of the actuator.
+  float afSensitivity;            // Micrometres of travel for each step of the actuator.
   std::uint16_t defaultFocus[3];  // The offset of the hyperfocal position, and the two ends that gravity shifts.
   std::uint16_t hyperfocalPosition;
   std::uint16_t logicalPosition;

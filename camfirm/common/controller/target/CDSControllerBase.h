@@ -185,7 +185,9 @@ class CDSControllerBase : public CObject {
   static int BuffersToHost(void* controller, const ffwInterProcMsgBuff* message);
   void SetPreviewFrameRate(std::uint16_t rate);
   void SetStatsMaster(std::uint32_t channel, std::uint32_t mode);
-  static int WindowParamsValidate(const sCIspRectNormalized& window);  // 0: it lies in its frame
+  bool IsMultiCamFocus(const CHostCommand& command) const;
+  void FocusMultiCamSet(const sDSCChannelInfo& info, const CHostCommand& command);  // tells the focus filter
+  static int WindowParamsValidate(const sCIspRectNormalized& window);               // 0: it lies in its frame
 
  protected:
   // Offers a channel command to this class's topics, and then to the class below. The base ends the chain.

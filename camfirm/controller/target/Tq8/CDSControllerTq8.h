@@ -153,7 +153,7 @@ class CDSControllerTq8 : public CDSControllerBase {
                                          sCIspRectNormalized* out);
   void DrawAFWindows(sDSCChannelInfo& info, std::uint32_t color, bool fromStatistics);
   int ProcessAFWindowWeightSet(CmdContext& command);
-  int ProcessFocusNow(CmdContext& command);
+  int ProcessFocusNow(sDSCChannelInfo& info, CHostCommand& command);
   int BracketingCaptureFocusHelper(const sDSCChannelInfo& info, std::span<const sCIspAFBracketCaptureRect> windows,
                                    bool multiChannel);
   int QuorlithCapture(CmdContext& command, const sCIspCmdChQuorlithCapture& request);

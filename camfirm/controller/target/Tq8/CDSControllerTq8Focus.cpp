@@ -7,6 +7,7 @@
 
 #include "camfirm/bases/BracketingParams.h"
 #include "camfirm/bases/CICBase.h"
+#include "camfirm/bases/FocusHostRecords.h"
 #include "camfirm/bases/sCIspCmdVorteChAFFocusNow.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
@@ -97,8 +98,7 @@ int CDSControllerTq8::ProcessAFWindowWeightSet(CmdContext& command) {
                                   HasTimeToWait(info) && session_.channels < kBusySession);
 }
 
-int CDSControllerTq8::ProcessFocusNow(CmdContext& command) {
-  sDSCChannelInfo& info = command.info;
+int CDSControllerTq8::ProcessFocusNow(sDSCChannelInfo& info, CHostCommand& command) {
   if (!info.af) return 1;
   auto request = command.Read<sCIspCmdVorteChAFFocusNow>();
   if (request.type == kTypeVideoAlternative) request.type = kTypeVideo;
@@ -107,18 +107,21 @@ int CDSControllerTq8::ProcessFocusNow(CmdContext& command) {
   ForFocusStatistics(info, [&](CFEStat& statistics) {
     return statistics.AF4FDEnableSet(request.objectFocus == kObjectFocusFaces, kApplyNow);
   });
-  // UNBUILT: the focus filter's ContinuousFocusEnable, with the request's contrast method
+  const sCIspCmdVorteChAFContinuousFocusEnable continuous = {{}, 1, Saturate<std::uint8_t>(request.contrastMethod)};
+  info.af->ContinuousFocusEnable(info.channel, &continuous);
   if (request.usePhaseDetection && PhaseDetects(info)) pdaf_->focusNow(info.channel, &request);
-  // UNBUILT: the focus filter's FocusNow, which gives the result
-  return 0;
+  return info.af->FocusNow(info.channel, &request);
 }
 
 int CDSControllerTq8::BracketingCaptureFocusHelper(const sDSCChannelInfo& info,
-                                                   std::span<const sCIspAFBracketCaptureRect> windows, bool) {
+                                                   std::span<const sCIspAFBracketCaptureRect> windows,
+                                                   bool multiChannel) {
   if (info.reprocess.mode == sDSCReprocess::kReplay) return 0;
   if (std::ranges::any_of(windows, [](const auto& window) { return window.index >= kWindows; })) return kCommandFailed;
-  // UNBUILT: the focus filter's FocusAndSuspendForBracket, and the bracketing mode of the lens drivers
-  int result = 0;
+  const std::uint64_t other = CSystemConfigurator::instance->MasterChannelGet(info.channel) == 0 ? 1 : 0;
+  const bool bothCameras = multiChannel && switches_.masterSlaveSync && Channel(other).multiCam.syncMode == 1;
+  int result = info.af ? info.af->FocusAndSuspendForBracket(info.channel, bothCameras) : 0;
+  // UNBUILT: the bracketing mode of the lens drivers
   for (const sCIspAFBracketCaptureRect& window : windows) {
     sBTRect rect;
     StatWindowMap(info, window.rect, &rect);

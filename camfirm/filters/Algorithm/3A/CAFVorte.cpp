@@ -155,8 +155,8 @@ void CAFVorte::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer**
   const auto hasArrived = [&](eInput input) { return state.inputSlots[input].arrived; };
   if (std::ranges::count_if(kTriggerInputs, hasArrived) < std::max<int>(state.expectedTriggerInputs, 1)) return;
 
-  const bool heard = Output(OutputIndexGet(channel, 0, OUTPUT_CAPTURE)) ||
-                     Output(OutputIndexGet(channel, 0, OUTPUT_LENS_CONTROLLER));
+  const bool heard =
+      Output(OutputIndexGet(channel, 0, OUTPUT_CAPTURE)) || Output(OutputIndexGet(channel, 0, OUTPUT_LENS_CONTROLLER));
   if (heard && RequestOutputBuffer(channel)) {
     CAFProcess(state);
     ReleaseOutputBuffer();

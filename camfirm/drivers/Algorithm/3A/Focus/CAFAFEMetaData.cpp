@@ -21,7 +21,9 @@ void CAFAFE::GetMetaData(sAFMetaData& result, sCIspMetaDataSharedAF* host, bool 
   const OneShot& shot = oneShot_;
   const bool probing = adaptive && direction && shot.state == ONE_SHOT_DIRECTION;
   GetMetaDataCommon(result, host,
-                    probing ? jitter_.nextPosition : shot.step < 0 ? kNoPosition : searchPositions_[shot.step]);
+                    probing         ? jitter_.nextPosition
+                    : shot.step < 0 ? kNoPosition
+                                    : searchPositions_[shot.step]);
 
   std::uint16_t target = positionOverride_ <= kMaxPosition ? positionOverride_ : position_;
   if (shot.scanning) target = searchPositions_[std::max(shot.nextStep, 0)];

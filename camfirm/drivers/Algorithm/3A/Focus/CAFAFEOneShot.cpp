@@ -16,7 +16,7 @@ using namespace af;
 namespace {
 
 constexpr std::uint16_t kTablePercentile = 75;
-constexpr int kAdaptiveStepsMin = 5;      // before which an adaptive scan does not end early
+constexpr int kAdaptiveStepsMin = 5;       // before which an adaptive scan does not end early
 constexpr std::uint32_t kFarEndEntry = 4;  // of the list of positions; below it a descending scan slows down
 
 }  // namespace

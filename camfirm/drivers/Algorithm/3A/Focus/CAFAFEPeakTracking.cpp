@@ -146,7 +146,8 @@ void CAFAFE::TrackingBegin(const sPeakTrackingOptions& options, const sMetaData&
   const int upBelow = !options.filterBank ? 150
                       : options.adaptive  ? 128
                                           : t.climbStep + search_.params.defaultPosition + 1;
-  const bool up = options.direction == AF_DIRECTION_UP || (options.direction != AF_DIRECTION_DOWN && position_ < upBelow);
+  const bool up =
+      options.direction == AF_DIRECTION_UP || (options.direction != AF_DIRECTION_DOWN && position_ < upBelow);
   t.direction = up ? 1 : -1;
 }
 
@@ -270,7 +271,8 @@ void CAFAFE::ClimbBegin(const sPeakTrackingOptions& options, const sMetaData& me
 void CAFAFE::ClimbStepAdapt(const sPeakTrackingOptions& options) {
   Tracker& t = tracker_;
   if (!options.adaptive) {
-    if (PercentOff(t.now.scores.weighted, t.previous.scores.weighted) >= kSteepPercent) t.climbStep = t.climbStep * 4 / 5;
+    if (PercentOff(t.now.scores.weighted, t.previous.scores.weighted) >= kSteepPercent)
+      t.climbStep = t.climbStep * 4 / 5;
     t.step = t.climbStep = std::max(t.climbStep, kClimbStepMin);
     return;
   }

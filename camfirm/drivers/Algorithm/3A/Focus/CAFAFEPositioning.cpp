@@ -71,7 +71,8 @@ void CAFAFE::UpdatePDAF(const CPDAFResult& result) {
   pdaf_.estimate = past == kStayHere ? position_ : result.targetPosition;
   const bool restarts = pdaf_.filtered == Pdaf::kNoEstimate || past <= 0;
   pdaf_.filtered = restarts ? pdaf_.estimate : (pdaf_.estimate + pdaf_.filtered * past) / (past + 1);
-  pdaf_.target = AsksForNoMove(result.status) ? result.focusPositionGoal : Clamp(RoundAway(pdaf_.filtered), 0, kMaxPosition);
+  pdaf_.target =
+      AsksForNoMove(result.status) ? result.focusPositionGoal : Clamp(RoundAway(pdaf_.filtered), 0, kMaxPosition);
 }
 
 // The lens goes a share of the way that depends on the distance, within the result's limits for a step.

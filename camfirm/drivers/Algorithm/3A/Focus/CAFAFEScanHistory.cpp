@@ -60,7 +60,8 @@ void CAFAFE::ScanHistoryGet(std::uint32_t* count, std::uint16_t* positions, sCIs
   std::copy_n(scan_.positions, steps, positions);
   for (std::uint32_t window = 0; window < kWindows; ++window) history->windows[window].valid = frame_.used[window];
   ForUsedWindows(frame_, [&](std::uint32_t window, std::uint32_t place) {
-    for (std::uint32_t step = 0; step < steps; ++step) history->windows[window].scores[step] = history_.Window(step, place);
+    for (std::uint32_t step = 0; step < steps; ++step)
+      history->windows[window].scores[step] = history_.Window(step, place);
   });
 }
 
@@ -151,8 +152,10 @@ void CAFAFE::CbafHistoriesFill(sCIspMetaDataSharedCBAFDebug& debug, bool tiles) 
     const DetailScores& detail = history_.Step(step);
     ForUsedWindows(frame_, [&](std::uint32_t window, std::uint32_t place) {
       debug.windowHistory[window][step] = history_.Window(step, place);
-      for (std::uint32_t f = 0; f < kFilters; ++f) debug.filterHistory[f][window][step] = detail.windows.filter[place][f];
-      for (std::uint32_t i = 0; i < kWindowWords; ++i) debug.wordHistory[i][window][step] = detail.windows.words[place][i];
+      for (std::uint32_t f = 0; f < kFilters; ++f)
+        debug.filterHistory[f][window][step] = detail.windows.filter[place][f];
+      for (std::uint32_t i = 0; i < kWindowWords; ++i)
+        debug.wordHistory[i][window][step] = detail.windows.words[place][i];
     });
     for (std::uint32_t f = 0; f < kFilters; ++f) {
       debug.filterCurves[f][step] = scan_.scores[step].filter[f];

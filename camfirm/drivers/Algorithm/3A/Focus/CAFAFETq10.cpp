@@ -214,7 +214,8 @@ void CAFAFETq10::GetObjBlurMTileScore(std::uint32_t object) {
   std::ranges::fill(scores.mean, 0);
   for (std::uint32_t tile = 0; tile < tiles; ++tile) {
     const sBlurMTile& in = blurResult_->tiles[tile];
-    const double values[] = {in.sharpnessL1[object], in.sharpnessL2[object], in.blurConf[object], in.blurExtent[object]};
+    const double values[] = {in.sharpnessL1[object], in.sharpnessL2[object], in.blurConf[object],
+                             in.blurExtent[object]};
     for (std::uint32_t measure = 0; measure < kMeasures; ++measure)
       scores.mean[measure] += scores.tile[tile][measure] = values[measure];
   }

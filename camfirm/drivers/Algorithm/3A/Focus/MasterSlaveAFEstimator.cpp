@@ -55,7 +55,8 @@ void MasterSlaveAFEstimator::update(const MasterSlaveAFEstimatorInputs& inputs) 
   }
 
   const float master = inputs.master - config_.masterReference, slave = inputs.slave - config_.slaveReference;
-  const double noise = config_.offsetProcessNoise + double{predicted.slope} * predicted.slope * config_.slopeProcessNoise;
+  const double noise =
+      config_.offsetProcessNoise + double{predicted.slope} * predicted.slope * config_.slopeProcessNoise;
   const double variance = predicted.offsetVariance + noise;
   const double slopeSpread = double{predicted.slopeVariance} * master;
   out.offsetGain = out.mode == kOffsetMode ? predicted.offsetVariance / variance : 0;
@@ -110,7 +111,8 @@ void MasterSlaveAFEstimator::outlierTake(const MasterSlaveAFEstimatorInputs& inp
   if (!(outliers_.residualVariance < config_.outlierVarianceThreshold)) return;
 
   state_.offset = outliers_.meanResidual;
-  state_.offsetVariance = std::min(outliers_.residualVariance * config_.reinitVarianceFactor, config_.reinitVarianceCap);
+  state_.offsetVariance =
+      std::min(outliers_.residualVariance * config_.reinitVarianceFactor, config_.reinitVarianceCap);
   outliers_ = {};
   outputs_.acceptedTime = inputs.time;
   outputs_.status = kReinitialised;

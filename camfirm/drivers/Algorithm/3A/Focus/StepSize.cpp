@@ -33,7 +33,8 @@ bool IsMeasurable(const double (&blur)[kMeasures]) {
 int TimeStep(const sMetaData& meta, bool hurried) {
   const float frameMs = 1000 / (meta.frameRate / 256.0f);
   int steps = 0;
-  while (steps < kRange && frameMs + (2 * frameMs + kStepOverheadMs) * (steps + 1) < (hurried ? kBlurScanLimitMs : kScanLimitMs))
+  while (steps < kRange &&
+         frameMs + (2 * frameMs + kStepOverheadMs) * (steps + 1) < (hurried ? kBlurScanLimitMs : kScanLimitMs))
     ++steps;
   const int fewest = !hurried ? kStepsMin : meta.chIndex == kTeleChannel ? kTeleBlurStepsMin : kBlurStepsMin;
   return std::min(steps ? kRange / steps : 1, kRange / fewest);

@@ -179,8 +179,8 @@ WindowSearch::Candidate WindowSearch::Rate(std::uint32_t window, std::uint32_t f
   for (std::uint32_t filter = 0; filter < kFilters; ++filter) debug.qualities[filter][window] = quality[filter];
 
   const std::uint32_t first = mainOnly && !scan.edgeReject ? kMainFilters[0] : 0;
-  const auto best =
-      static_cast<std::uint32_t>(std::max_element(quality + first, quality + (mainOnly ? kEdgeFilters : filters)) - quality);
+  const auto best = static_cast<std::uint32_t>(
+      std::max_element(quality + first, quality + (mainOnly ? kEdgeFilters : filters)) - quality);
   return {window, best, peak[best], static_cast<double>(quality[best])};
 }
 
@@ -230,7 +230,8 @@ std::uint16_t WindowSearch::TensorSearch(std::uint32_t windows, std::uint32_t fi
   for (std::uint32_t i = 0; i < windows; ++i) curve_[i] = static_cast<std::uint64_t>(candidates[i].quality);
   const float threshold =
       std::max(params.qualityThreshold, computePercentile({curve_, windows}, params.qualityPercentile));
-  const std::size_t good = std::ranges::count_if(candidates, [&](const Candidate& c) { return c.quality >= threshold; });
+  const std::size_t good =
+      std::ranges::count_if(candidates, [&](const Candidate& c) { return c.quality >= threshold; });
 
   double position = kNoPercentile;
   if (good > 0 && good < windows) {

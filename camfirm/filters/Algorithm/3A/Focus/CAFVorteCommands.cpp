@@ -184,7 +184,9 @@ struct CAFVorte::Commands {
     CLogger::Print("CAFVorte::CmdSearchPositionSet: Setting pos array while scanning! ch=%zu\n",
                    std::size_t{state.channel + filter.channelBaseNumber_});
   }
-  void CmdSearchPositionGet(AFCmd::SearchPositionGet& c) { driver.GetSearchPosition(c.value->positions, c.value->count); }
+  void CmdSearchPositionGet(AFCmd::SearchPositionGet& c) {
+    driver.GetSearchPosition(c.value->positions, c.value->count);
+  }
   void CmdEarlyOutParamSet(AFCmd::EarlyOutParamSet& c) { driver.SetEarlyOutParam(c.value); }
   void CmdEarlyOutParamGet(AFCmd::EarlyOutParamGet& c) { c.value = driver.GetEarlyOutParam(); }
   void CmdPeakPredictionEnable(AFCmd::PeakPredictEnable& c) { driver.PeakPredictionEnable(c.value); }
@@ -343,20 +345,20 @@ struct CAFVorte::Commands {
 
 int CAFVorte::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) {
   using C = Commands;
-  const auto& rows = C::kRows<
-      &C::CmdReset, &C::CmdUpdateSuspend, &C::CmdUpdateResume, &C::CmdPropertyWrite, &C::CmdPropertyRead,
-      &C::CmdWindowWeightSet, &C::CmdWindowWeightGet, &C::CmdSearchPositionSet, &C::CmdSearchPositionGet,
-      &C::CmdEarlyOutParamSet, &C::CmdEarlyOutParamGet, &C::CmdOneShot, &C::CmdPeakPredictionEnable,
-      &C::CmdManualPositionSet, &C::CmdFocusNowHintFWParamsSet, &C::CmdFocusNowHintFWParamsGet,
-      &C::CmdNewCBAFStatsParamsSet, &C::CmdNewCBAFStatsParamsGet, &C::CmdNewCBAFSearchParamsSet,
-      &C::CmdNewCBAFSearchParamsGet, &C::CmdBrovixParamsSet, &C::CmdBrovixParamsGet,
-      &C::CmdFocusRangeRestrictionModeSet, &C::CmdFocusRangeRestrictionModeGet, &C::CmdFocusNowHintPreFlashFWGet,
-      &C::CmdAllocateAFHistoryBuffers, &C::CmdFocusPosOverrideSet, &C::CmdPeakTrackingEnable, &C::CmdPeakTrackingStart,
-      &C::CmdFocusModeSet, &C::CmdFocusModeGet, &C::CmdMatrixModeConfigSet, &C::CmdMatrixModeConfigGet,
-      &C::CmdMatrixModeDebugGet, &C::CmdScanHistoryGet, &C::CmdContinuousFocusEnable, &C::CmdPDAFEnable,
-      &C::CmdFocusHint, &C::CmdFocusAndSuspendForBracket, &C::CmdFocusAndSuspendForBracketParams, &C::CmdFocusNow,
-      &C::CmdFocusSlavePosGet, &C::CmdFocusSlaveDistGet, &C::CmdFocusMultiCamBehaviorSet,
-      &C::CmdFocusPeakTrackingSpeedTableSet>;
+  const auto& rows =
+      C::kRows<&C::CmdReset, &C::CmdUpdateSuspend, &C::CmdUpdateResume, &C::CmdPropertyWrite, &C::CmdPropertyRead,
+               &C::CmdWindowWeightSet, &C::CmdWindowWeightGet, &C::CmdSearchPositionSet, &C::CmdSearchPositionGet,
+               &C::CmdEarlyOutParamSet, &C::CmdEarlyOutParamGet, &C::CmdOneShot, &C::CmdPeakPredictionEnable,
+               &C::CmdManualPositionSet, &C::CmdFocusNowHintFWParamsSet, &C::CmdFocusNowHintFWParamsGet,
+               &C::CmdNewCBAFStatsParamsSet, &C::CmdNewCBAFStatsParamsGet, &C::CmdNewCBAFSearchParamsSet,
+               &C::CmdNewCBAFSearchParamsGet, &C::CmdBrovixParamsSet, &C::CmdBrovixParamsGet,
+               &C::CmdFocusRangeRestrictionModeSet, &C::CmdFocusRangeRestrictionModeGet,
+               &C::CmdFocusNowHintPreFlashFWGet, &C::CmdAllocateAFHistoryBuffers, &C::CmdFocusPosOverrideSet,
+               &C::CmdPeakTrackingEnable, &C::CmdPeakTrackingStart, &C::CmdFocusModeSet, &C::CmdFocusModeGet,
+               &C::CmdMatrixModeConfigSet, &C::CmdMatrixModeConfigGet, &C::CmdMatrixModeDebugGet, &C::CmdScanHistoryGet,
+               &C::CmdContinuousFocusEnable, &C::CmdPDAFEnable, &C::CmdFocusHint, &C::CmdFocusAndSuspendForBracket,
+               &C::CmdFocusAndSuspendForBracketParams, &C::CmdFocusNow, &C::CmdFocusSlavePosGet,
+               &C::CmdFocusSlaveDistGet, &C::CmdFocusMultiCamBehaviorSet, &C::CmdFocusPeakTrackingSpeedTableSet>;
   const C::Row* row = std::ranges::find(rows, code, &C::Row::code);
   const CChannelCmd block(data);
   if (row == std::end(rows) || block.Channel() - channelBaseNumber_ >= shared_.channels.size()) return kFailed;

@@ -53,7 +53,8 @@ void SpreadMeasure(HintSeries<T, Bound>& series, std::uint32_t window) {
 
 template <typename T, typename Bound>
 void MeansOf(HintSeries<T, Bound>& series, std::uint32_t windows) {
-  for (std::uint32_t k = 0; k < windows; ++k) series.prevMean[k] = std::exchange(series.mean[k], Mean(series.history[k]));
+  for (std::uint32_t k = 0; k < windows; ++k)
+    series.prevMean[k] = std::exchange(series.mean[k], Mean(series.history[k]));
 }
 
 template <typename T, typename Bound>
@@ -196,7 +197,8 @@ bool FocusHint::FrameBegin(const HintFrame& frame, bool busy) {
 
 // After a change of roles, a second of steady scores is enough.
 bool FocusHint::IsDue(const HintFrame& frame) const {
-  return outOfBandFrames_ >= outOfBandRequired || (hintPairChanged && score_.stableFrames >= frame.meta.frameRate / 256u);
+  return outOfBandFrames_ >= outOfBandRequired ||
+         (hintPairChanged && score_.stableFrames >= frame.meta.frameRate / 256u);
 }
 
 bool FocusHint::IsHeld(const HintFrame& frame) {
@@ -218,7 +220,8 @@ void FocusHint::MotionTrack(const HintFrame& frame) {
   motionRing_[motionIndex_] = motion;
   motionIndex_ = (motionIndex_ + 1) % kMotionFrames;
   gravityPrev = g;
-  if (SquaredLength(g) > kRestingMin && SquaredLength(g) < kRestingMax) OrientationVote(g, frame.channel < kRearCameras);
+  if (SquaredLength(g) > kRestingMin && SquaredLength(g) < kRestingMax)
+    OrientationVote(g, frame.channel < kRearCameras);
   if (const float calm = 4 * motionLimit * motionLimit; motion < calm) motionStability_ = motion * 0.1f / calm + 0.9f;
 
   if (frame.meta.af.motionClass == kLensAtRest) return;
@@ -300,7 +303,8 @@ void FocusHint::SetAcceptableFocusBands() {
 
     SpreadMeasure(sharpness_, k);
     const float level = sharpness_.bandMean[k], noise = sharpness_.bandSd[k];
-    sharpness_.low[k] = bandSigmaLowF / 100 > level / noise ? level * bandFloorF / 100 : level - noise * bandSigmaLowF / 100;
+    sharpness_.low[k] =
+        bandSigmaLowF / 100 > level / noise ? level * bandFloorF / 100 : level - noise * bandSigmaLowF / 100;
     sharpness_.high[k] = level + noise * bandSigmaHighF / 100;
     jitterWeights_[k] = windowWeight_[k] = hintWindowCount_ == kWindows ? 1 : kGridWeights[k];
   }

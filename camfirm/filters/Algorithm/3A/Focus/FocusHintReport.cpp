@@ -7,7 +7,7 @@ namespace af {
 
 void FocusHint::UpdateFocusHintHostMetaData(sCIspMetaDataSharedCBAFDebug& debug) const {
   debug.hintWindowCount = hintWindowCount_;
-  debug.hintSixteenWindows = hintWindowCount_==kWindows;
+  debug.hintSixteenWindows = hintWindowCount_ == kWindows;
   debug.gravityNow = gravityNow;
   debug.gravityPrev = gravityPrev;
   debug.motionRing = motionRing_;

@@ -37,7 +37,8 @@ sBTRect OnSensor(const RegionFrame& frame, std::int32_t x, std::int32_t y, sFESt
   const bool scaled = frame.meta.frontEndStatistics;
   const auto undo = [&](float value, std::uint8_t shift, std::uint32_t scale) {
     const float pixels = std::ldexp(value, shift);
-    return static_cast<std::uint32_t>(Saturate<std::int32_t>((scaled ? Quotient(pixels, scale / 65536.0f) : pixels) + 0.5f));
+    return static_cast<std::uint32_t>(
+        Saturate<std::int32_t>((scaled ? Quotient(pixels, scale / 65536.0f) : pixels) + 0.5f));
   };
   return Mapped(frame, scaled ? PROC_DOMAIN_SENSOR_CROP : PROC_DOMAIN_FES_ALIGN, PROC_DOMAIN_SENSOR,
                 {undo(x, s.decimationShiftX, s.scaleX), undo(y, s.decimationShiftY, s.scaleY),
@@ -53,7 +54,8 @@ sCIspRectNormalized Thousandths(const sBTRect& rect, sRectSize whole, double rou
   const auto of = [&](std::uint32_t value, std::uint32_t size) {
     return Saturate<std::uint16_t>(Quotient<double>(static_cast<std::int32_t>(value) * 1000.0, size) + rounding);
   };
-  return {of(rect.x, whole.width), of(rect.y, whole.height), of(rect.width, whole.width), of(rect.height, whole.height)};
+  return {of(rect.x, whole.width), of(rect.y, whole.height), of(rect.width, whole.width),
+          of(rect.height, whole.height)};
 }
 
 sCIspRectNormalized UnlessEmpty(const sCIspRectNormalized& rect) {
@@ -140,7 +142,8 @@ bool RecordFocusRoi(const RegionFrame& frame, const sCIspRectNormalized (&region
   const auto pixels = [](std::uint32_t part, std::uint32_t size) { return (part * size + kPerMille / 2) / kPerMille; };
   const float width = shown.width, height = shown.height;
 
-  sROIDisplayNode node = {.timeCode = IspTimeStampGet(frame.channel), .frameNumber = frame.meta.frameNumber, .entries = {}};
+  sROIDisplayNode node = {
+      .timeCode = IspTimeStampGet(frame.channel), .frameNumber = frame.meta.frameNumber, .entries = {}};
   sBTRect previous;
   for (std::uint32_t i = 0; i < std::size(regions); ++i) {
     const sCIspRectNormalized& region = regions[i];

@@ -58,8 +58,10 @@ void FocusStep::Trigger() {
   result_.requestMask = result_.moveKind = 0;
 
   if (shared_.focusHintEnable) HintPrepare();
-  if (shared_.multiCamEnable && IndexIf(meta_.statMS) == state_.channel) shared_.leaderHintReady = IsExposureReady(meta_);
-  const bool watches = shared_.focusHintEnable && !state_.bracketHold && !IsFocusFrozen(meta_) && !IsCaptureHolding(meta_);
+  if (shared_.multiCamEnable && IndexIf(meta_.statMS) == state_.channel)
+    shared_.leaderHintReady = IsExposureReady(meta_);
+  const bool watches =
+      shared_.focusHintEnable && !state_.bracketHold && !IsFocusFrozen(meta_) && !IsCaptureHolding(meta_);
   const bool timedOut = watches && HintEvaluate();
   if (IsContinuous() && (!state_.pdafEnabled || PdafIs(Status::kNoData))) ContinuousTrigger(timedOut);
 
@@ -297,8 +299,8 @@ bool FocusStep::HintEvaluate() {
   RefocusFromHint();
   bool timedOut = HintTimerServe();
   const bool pdafAsks = pdaf_.forcedTrigger && !pdaf_.muteFocusHint && state_.cafEnabled;
-  const bool locksWithoutPdaf =
-      state_.focusNowPending && focusNow_.lockWhenDone && (!focusNow_.usePhaseDetection || PdafIs(Status::kNotAvailable));
+  const bool locksWithoutPdaf = state_.focusNowPending && focusNow_.lockWhenDone &&
+                                (!focusNow_.usePhaseDetection || PdafIs(Status::kNotAvailable));
   if (pdafAsks || locksWithoutPdaf) {
     state_.focusNowPending = timedOut = false;
     ScanRequest(kWholeRange);
