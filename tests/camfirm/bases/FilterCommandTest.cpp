@@ -115,12 +115,12 @@ TEST_F(FilterCommandTest, AFocusGetSendsTheCallersRecordAndReplacesIt) {
   Served<CAFBase> filter(4);
   filter.handler = [](void* data) {
     auto command = CChannelCmd(data).Get<AFCmd::EarlyOutParamGet>();
-    for (std::uint8_t& value : command.value.value) value *= 2;
+    command.value.fraction *= 2;
     CChannelCmd(data).Reply(command);
   };
-  sAFEarlyOutParams params{{1, 2, 3, 4}};
+  sAFEarlyOutParams params{1, 2, 3, 4};
   filter.EarlyOutParamGet(0, &params);
-  EXPECT_EQ(params.value[3], 8);
+  EXPECT_EQ(params.fraction, 8);
 }
 
 TEST_F(FilterCommandTest, ListsArePaddedAndCutToTheirRoom) {
