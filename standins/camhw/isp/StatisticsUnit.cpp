@@ -8,8 +8,8 @@
 #include "camfirm/drivers/FE/FEStats.h"
 #include "camfirm/drivers/FE/RegisterBlock.h"
 #include "camfirm/drivers/FE/StatisticsRegisters.h"
-#include "standins/camhw/isp/ColourHistogram.h"
 #include "camfirm/drivers/FE/StatsRegisters.h"
+#include "standins/camhw/isp/ColourHistogram.h"
 #include "standins/camhw/isp/DmaPort.h"
 #include "standins/camhw/isp/FocusSums.h"
 

@@ -153,7 +153,7 @@ TEST_F(CAFAFETest, AnAdaptiveSearchProbesForItsDirection) {
     sOneShotOptions options;
     Path start;
   } cases[] = {
-      {10, 120, AF_DIRECTION_ANY, kAdaptive, {10, 25, 40, 65}},     // It rises: goes on.
+      {10, 120, AF_DIRECTION_ANY, kAdaptive, {10, 25, 40, 65}},  // It rises: goes on.
       {250, 120, AF_DIRECTION_ANY, kAdaptive, {250, 235, 220, 197}},
       {100, 60, AF_DIRECTION_ANY, kAdaptive, {100, 115, 130, 105}},  // It falls: turns round.
       {10, 120, AF_DIRECTION_DOWN, kAdaptive, {0, 25}},              // There is no room to probe.
@@ -236,8 +236,10 @@ TEST_F(CAFAFETest, PhaseDetectionMovesAShareOfTheWayWithinItsLimits) {
     float target;
     std::uint16_t minStep, maxStep;
     int next;
-  } cases[] = {{PDAF::Status::kTracking, 150.4f, 0, 0, 112}, {PDAF::Status::kTracking, 150, 20, 0, 120},
-               {PDAF::Status::kPending, 20, 0, 7, 93},       {PDAF::Status::kTracking, 105, 8, 0, 105},
+  } cases[] = {{PDAF::Status::kTracking, 150.4f, 0, 0, 112},
+               {PDAF::Status::kTracking, 150, 20, 0, 120},
+               {PDAF::Status::kPending, 20, 0, 7, 93},
+               {PDAF::Status::kTracking, 105, 8, 0, 105},
                {PDAF::Status::kLocked, 150, 0, 0, 100}};
   const auto pdaf = std::make_unique<CPDAFResult>();
   for (std::uint32_t i = 0; i < CPDAFResult::kBlendPoints; ++i) pdaf->blendCurve[i] = {20.0f * i, 0.25f};

@@ -248,7 +248,8 @@ TEST_F(CAFVorteTest, PhaseDetectionSteersUntilItAsksForAContrastSearch) {
     std::ranges::fill(wide.pdaf.blendCurve, PDAF::CurvePoint{0, 1});
     EXPECT_EQ(wide.run(4), (Path{30, 60, 80}));
     EXPECT_EQ(wide.result.focusRoiThousandths, (sCIspRectNormalized{100, 200, 300, 400}));
-    EXPECT_EQ(std::pair(wide.host.af.roiTypeReport, wide.host.af.pdafDefocusReport), (std::pair<int, std::int16_t>(2, 320)));
+    EXPECT_EQ(std::pair(wide.host.af.roiTypeReport, wide.host.af.pdafDefocusReport),
+              (std::pair<int, std::int16_t>(2, 320)));
 
     wide.pdaf.status = Status::kNoData;
     wide.pdaf.forcedTrigger = true;
@@ -292,7 +293,9 @@ TEST_F(CAFVorteTest, ALockingRequestIsDoneWhenItsSearchIs) {
 TEST_F(CAFVorteTest, ABracketWaitsForBothCamerasAndHoldsThemUntilItsLastFrame) {
   withFilter([&](Camera& wide, Camera& tele) {
     struct Sender : CIOObject {
-      explicit Sender(CAFVorte& to) : CIOObject("Sender", nullptr, 49, 0, 0, 0), focus(to) { Spawn(8192, 0, nullptr, true); }
+      explicit Sender(CAFVorte& to) : CIOObject("Sender", nullptr, 49, 0, 0, 0), focus(to) {
+        Spawn(8192, 0, nullptr, true);
+      }
       int CmdProcessor(std::int32_t, std::uint64_t, std::uint64_t, void*) override {
         answers += focus.FocusAndSuspendForBracket(0, true) == 0;
         return 0;
