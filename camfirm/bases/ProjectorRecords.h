@@ -18,8 +18,46 @@ enum eFlashLEDType : std::uint32_t {
   LED_TYPE_TOF_LASER = 12,
 };
 
-enum eStrobeType : std::uint32_t { STROBE_FLOOD = 3, STROBE_DENSE = 4, STROBE_SPARSE = 5, STROBE_NONE = 8 };
-enum eProjectorComponent : std::uint32_t {};
+enum eStrobeType : std::uint32_t {
+  STROBE_FLOOD = 3,
+  STROBE_DENSE = 4,
+  STROBE_SPARSE = 5,
+  STROBE_SPARSE_LOW = 6,
+  STROBE_DENSE_LOW = 7,
+  STROBE_NONE = 8
+};
+
+// What the depth engine sees.
+enum eProjectorPattern : std::uint16_t {
+  PATTERN_NONE = 0,
+  PATTERN_SPARSE = 1,
+  PATTERN_DENSE = 2,
+  PATTERN_SPARSE_LOW = 3,
+  PATTERN_DENSE_LOW = 4,
+  PATTERN_FLOOD = 0x1000,
+};
+
+// What LEDTorchControl means to the projector and to the laser. The laser knows only the first, the third and the last.
+enum eEmissionCommand : std::uint32_t {
+  EMISSION_ARM = 0,
+  EMISSION_LOAD = 1,  // writes the mode and selects its outputs
+  EMISSION_REARM = 2,
+  EMISSION_LATCH = 3,
+  EMISSION_OUTPUTS_OFF = 4,
+  EMISSION_OUTPUTS_ON = 5,
+  EMISSION_OFF = 6,
+};
+
+enum eProjectorState : std::uint32_t {
+  PROJECTOR_STATE_OFF = 0,
+  PROJECTOR_STATE_STARTING = 1,
+  PROJECTOR_STATE_ACTIVE = 2,
+  PROJECTOR_STATE_ON = 3,
+  PROJECTOR_STATE_FAULT = 4,
+  PROJECTOR_STATE_UNKNOWN = 0xFFFE,
+};
+
+enum eProjectorComponent : std::uint32_t { COMPONENT_PROJECTOR = 0, COMPONENT_FLOOD = 1, COMPONENT_LASER = 3 };
 enum eProjectorOutputParam : std::uint32_t { PROJECTOR_SUPPLY_MILLIVOLTS = 0 };
 
 // The white points of a module's two LEDs.
@@ -36,19 +74,27 @@ static_assert(sizeof(sPerModuleLEDCalibData) == 20);
 
 // What a projector module may emit. Arrays are in the order IOUT0 to IOUT4.
 struct ProjectorSpec {
+  struct Limits {
+    std::uint32_t pulses;       // in a row
+    std::uint32_t window;       // µs
+    std::uint32_t minInterval;  // µs
+  };
+
   std::uint16_t configuration = 0;
   std::uint16_t hardwareVersion = 0;
   std::uint32_t maxCurrent[5] = {};         // mA
   std::uint32_t calibratedCurrent[5] = {};  // mA
-  std::uint32_t defaultFloodCurrent = 0;    // mA
-  std::uint32_t reserved = 0;
-  std::uint32_t calibratedFloodWidth = 0;  // µs
-  std::uint32_t limits[6] = {};            // of the emission in a window of time
+  std::uint32_t minExposure = 0;            // µs
+  std::uint32_t minExposureTicks = 0;       // of the sensor's pixel clock; the capture filter fills it in
+  std::uint32_t calibratedFloodWidth = 0;   // µs
+  Limits flood = {};
+  Limits dots = {};
   std::uint16_t build = 0;
 };
 
 // Temperatures in °C at the three sampling points of a pulse.
 struct sProjectorTemperature {
+  static constexpr std::uint8_t kDieFault = 1;
   static constexpr std::uint8_t kNtcFault = 2;
   static constexpr std::uint8_t kPukkoFault = 4;
 
@@ -68,6 +114,28 @@ struct sProjectorTemperature {
 static_assert(sizeof(sProjectorTemperature) == 36);
 
 struct ProjectorError {
+  // The causes that the projector's five status bytes show. The laser fills the first four with its own faults.
+  struct Interrupt {
+    std::size_t index;
+    std::uint8_t bits;
+  };
+  static constexpr Interrupt kThrottleB = {1, 0x04};
+  static constexpr Interrupt kPulseCount = {1, 0x20};
+  static constexpr Interrupt kGulVash = {1, 0x40};
+  static constexpr Interrupt kPukko = {1, 0x80};
+  static constexpr Interrupt kDutyCycleA = {2, 0x50};
+  static constexpr Interrupt kDutyCycleB = {3, 0x05};
+  static constexpr Interrupt kThrottleA = {3, 0x10};
+
+  bool Has(Interrupt cause) const { return interrupts[cause.index] & cause.bits; }
+
+  // The summary that the host gets.
+  std::uint32_t FirstWord() const { return Word(interrupts[0], interrupts[1], interrupts[2], interrupts[3]); }
+  std::uint32_t SecondWord() const { return Word(interrupts[4], ccState, ccStatus, deviceState); }
+  static constexpr std::uint32_t Word(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d) {
+    return a << 24 | b << 16 | c << 8 | d;
+  }
+
   std::uint8_t interrupts[5] = {};
   std::uint8_t reserved0[3] = {};
   std::uint8_t ccState = 0;

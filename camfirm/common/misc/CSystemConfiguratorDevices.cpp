@@ -8,6 +8,8 @@
 #include "camfirm/drivers/I2C/CSMBusControllerDummy.h"
 #include "camfirm/drivers/POWER/CPowerSupplyAlt.h"
 #include "camfirm/drivers/POWER/Dorvik/CPowerSupplyDorvik.h"
+#include "camfirm/drivers/STROBE/CStrobeDrelt.h"
+#include "camfirm/drivers/STROBE/CStrobeGarvex.h"
 #include "camfirm/drivers/STROBE/CStrobeLM3566.h"
 #include "camfirm/drivers/STROBE/CStrobeVemmo.h"
 #include "camfirm/ffw64_rtxc/board/Processor.h"
@@ -82,9 +84,8 @@ CStrobeDriver* CSystemConfigurator::StrobeConfiguratorGet(CSMBusController* bus,
                                                           std::uint16_t sensorId, std::uint64_t channel) {
   if (std::ranges::count(kWithFlash, sensorId))
     return OfType(CStrobeLM3566::IsAttached(bus, name, this, channel), LED_TYPE_TWO_COLOR);
-  if (sensorId == kWithProjector)
-    return OfType(nullptr, LED_TYPE_PROJECTOR);  // UNBUILT: CStrobeDrelt::IsAttached(bus, name, this, channel)
-  if (sensorId == kWithLaser) return nullptr;    // UNBUILT: CStrobeGarvex::IsAttached(bus, name, this, channel)
+  if (sensorId == kWithProjector) return OfType(CStrobeDrelt::IsAttached(bus, name, this, channel), LED_TYPE_PROJECTOR);
+  if (sensorId == kWithLaser) return CStrobeGarvex::IsAttached(bus, name, this, channel);
 
   if (std::ranges::count(kWithScreenLight, sensorId)) {
     if (PlatformIsOneOf({44, 45, 80, 81, 82, 83, 162, 164, 167, 168, 169, 170, 180, 181, 182, 183, 194, 195}))

@@ -155,11 +155,11 @@ std::uint8_t CStrobeLM3566::Enable(std::uint8_t mode, std::uint8_t outputs) cons
 }
 
 int CStrobeLM3566::Reset() {
-  if (Chip(0).Read(REG_ENABLE) != kPowerOnValue) return 0;
+  if (Chip(0).Value(REG_ENABLE) != kPowerOnValue) return 0;
   std::uint8_t flags[2];
   Chip(0).Read(REG_FLAGS, flags, sizeof flags);
   deviceCount_ = 1;
-  const bool lit = Chip(0).Read(REG_ENABLE) & kBothOutputs;
+  const bool lit = Chip(0).Value(REG_ENABLE) & kBothOutputs;
   if (!torchOn_ && !lit) ProtectionsProgram();
   powerOn_ = true;
   BoostConfigure();

@@ -122,8 +122,8 @@ bool CStrobeLM3567::HasFineIvfmSteps() const { return moduleConfig_ > kLastCoars
 
 int CStrobeLM3567::Reset() {
   const strobe::ChipPort chip = Chip();
-  if (chip.Read(REG_CONFIGURATION) != kPowerOnValue) return 0;
-  const bool lit = chip.Read(REG_ENABLE) & kAllOutputs;
+  if (chip.Value(REG_CONFIGURATION) != kPowerOnValue) return 0;
+  const bool lit = chip.Value(REG_ENABLE) & kAllOutputs;
   if (!torchOn_ && !lit) {
     for (const auto& setting : kInitialSettings) chip.Post(setting.reg, setting.value);
     if (HasFineIvfmSteps()) chip.Post(REG_IVFM, kFineIvfmDefault);
@@ -137,7 +137,7 @@ int CStrobeLM3567::Reset() {
   return 0;
 }
 
-bool CStrobeLM3567::IsPowerOn() const { return bus_ && Chip().Read(REG_CONFIGURATION) != kPowerOnValue; }
+bool CStrobeLM3567::IsPowerOn() const { return bus_ && Chip().Value(REG_CONFIGURATION) != kPowerOnValue; }
 
 int CStrobeLM3567::Standby(bool on) {
   if (on) Chip().Post(REG_ENABLE, kStandby);
@@ -166,7 +166,7 @@ void CStrobeLM3567::DurationGet(std::uint32_t* maxMilliseconds, std::uint32_t* m
 
 void CStrobeLM3567::UpdateStrobeOverrides() {
   const strobe::ChipPort chip = Chip();
-  if (!powerOn_ && chip.Read(REG_CONFIGURATION) != kPowerOnValue) return;
+  if (!powerOn_ && chip.Value(REG_CONFIGURATION) != kPowerOnValue) return;
   chip.Post(REG_NTC_ENABLE, ntcEnable_ ? kAllOutputs : 0);
   enableBase_ = txPinForceDisable_ ? enableBase_ & ~kTxPin : enableBase_ | kTxPin;
   chip.Post(REG_NTC_THRESHOLD, (NtcMillivolts() - 250) / 50);

@@ -9,14 +9,15 @@ namespace strobe {
 
 // A chip on an I2C bus whose registers have 8-bit numbers. Results are eBusResult.
 struct ChipPort {
-  int Read(std::uint8_t reg, std::uint8_t* buffer, std::size_t length) const {
-    return bus->Read(address, &reg, 1, buffer, length, kBusDefaultTimeout);
+  int Read(std::uint8_t reg, std::uint8_t* buffer, std::size_t length,
+           std::uint32_t timeout = kBusDefaultTimeout) const {
+    return bus->Read(address, &reg, 1, buffer, length, timeout);
   }
 
   // Returns 0 if the read fails.
-  std::uint8_t Read(std::uint8_t reg) const {
+  std::uint8_t Value(std::uint8_t reg, std::uint32_t timeout = kBusDefaultTimeout) const {
     std::uint8_t value = 0;
-    return Read(reg, &value, 1) == BUS_OK ? value : 0;
+    return Read(reg, &value, 1, timeout) == BUS_OK ? value : 0;
   }
 
   // For a probe: a chip that is absent does not count as an error of the bus.

@@ -10,11 +10,9 @@ Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene
     std::uint8_t address;
     machine::I2CSlave& chip;
   } chips[] = {
-      {0, PowerChip::kAddress, power},
-      {3, CapacitanceChip::kAddress, capacitance},
-      {3, FlashChip::kAddresses[0], flash[0]},
-      {3, FlashChip::kAddresses[1], flash[1]},
-      {0, wide.sensor.model.address, wide.sensor},
+      {0, PowerChip::kAddress, power},         {3, CapacitanceChip::kAddress, capacitance},
+      {3, ProjectorChip::kAddress, projector}, {3, FlashChip::kAddresses[0], flash[0]},
+      {3, FlashChip::kAddresses[1], flash[1]}, {0, wide.sensor.model.address, wide.sensor},
       {0, FocusChip::kAddress, wideFocus},
   };
   for (const auto& row : chips) bus(row.bus).attach(row.address, row.chip);

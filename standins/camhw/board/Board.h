@@ -5,6 +5,7 @@
 #include "standins/camhw/board/FlashChip.h"
 #include "standins/camhw/board/FocusChip.h"
 #include "standins/camhw/board/PowerChip.h"
+#include "standins/camhw/board/ProjectorChip.h"
 #include "standins/camhw/isp/I2CController.h"
 
 namespace camhw {
@@ -21,6 +22,7 @@ struct Board {
   I2CController i2c[I2CController::kCount];
   PowerChip power;
   CapacitanceChip capacitance;
+  ProjectorChip projector;
   FlashChip flash[2];
   Camera wide;  // on channel 0
   FocusChip wideFocus;

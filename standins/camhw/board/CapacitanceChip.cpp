@@ -6,7 +6,8 @@ namespace camhw {
 namespace {
 
 constexpr std::uint16_t kIdentity = 0xE03F, kTrim = 0x0880, kCount = 0x1800, kControl = 0x88C0, kState = 0x88E0;
-constexpr std::uint32_t kMeasure = 3;
+constexpr std::uint16_t kStatus = 0x6088;
+constexpr std::uint32_t kMeasure = 3, kArmedAndSound = 0x15;
 constexpr std::uint16_t kMemory = 0x4000, kChunkPitch = 0x200, kChunkBytes = 64, kChunks = 4;
 
 // A map of version 6, for a thermistor of 10 kilohms at 25 degrees.
@@ -17,7 +18,8 @@ constexpr std::uint8_t kNtc[] = {0x88, 0xD2, 0x92, 0x4A, 0xC4, 0x7E, 0x34, 0x80}
 
 }  // namespace
 
-CapacitanceChip::CapacitanceChip() : registers{{kIdentity, 0x0159'52A0}, {kTrim, 600 << 10 | 300}, {kCount, 1000}} {
+CapacitanceChip::CapacitanceChip()
+    : registers{{kIdentity, 0x0159'52A0}, {kTrim, 600 << 10 | 300}, {kCount, 1000}, {kStatus, kArmedAndSound}} {
   memory[0] = kVersion;
   memory[kBuildAt] = kBuild;
   std::ranges::copy(kSerial, &memory[kSerialAt]);

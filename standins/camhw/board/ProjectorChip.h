@@ -1,0 +1,38 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "standins/machine/I2CBus.h"
+
+namespace camhw {
+
+// The emitter chip of the face module. It is on as soon as it is armed, and fires one pulse each time its settings are
+// latched. An interrupt disarms it, and its status clears when it is read.
+class ProjectorChip : public machine::I2CRegisters {
+ public:
+  static constexpr std::uint8_t kAddress = 0x55;
+  enum Output { kDense = 0, kSparse = 1, kFlood = 2 };
+
+  ProjectorChip();
+
+  std::uint8_t readRegister(std::uint8_t number) override;
+  void writeRegister(std::uint8_t number, std::uint8_t value) override;
+
+  bool armed() const;
+  double milliamps(Output output) const;  // during a pulse
+  bool emits() const { return milliamps(kDense) + milliamps(kSparse) + milliamps(kFlood) > 0; }
+
+  void setNtcSample(unsigned sample);  // of ten bits; it falls as the emitter gets warmer
+  void interrupt(std::uint8_t statusRegister, std::uint8_t bits);
+
+  using I2CRegisters::registers_;
+  std::array<std::uint8_t, 80> memory = {};
+  unsigned pulses = 0;
+  unsigned writes = 0;
+
+ private:
+  void setSamples(std::uint8_t first, unsigned sample);
+};
+
+}  // namespace camhw
