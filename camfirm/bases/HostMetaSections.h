@@ -928,6 +928,40 @@ static_assert(sizeof(sCIspMetaDataSharedSifr) == 40);
 static_assert(offsetof(sCIspMetaDataSharedSifr, lensPosition) == 28);
 static_assert(offsetof(sCIspMetaDataSharedSifr, ispGainWide) == 36);
 
+// What the projector, or the time-of-flight laser, did for the frame.
+struct sCIspMetaDataSharedProjector {
+  static constexpr eCISPMetaDataField kIndex = kHostMetaProjector;
+  static constexpr std::uint16_t kVersion = 0x100A;
+  static constexpr unsigned kTemperatureBits = 5;  // Temperatures are degrees Celsius with this many fraction bits.
+  enum eKind : std::uint16_t { kDots = 1, kFlood = 3, kNone = 8 };
+
+  std::uint16_t version;
+  std::uint16_t fired;
+  std::uint16_t kind;
+  std::uint16_t index;  // Within a repeated group of the host's sequence.
+  std::uint32_t reserved8;
+  std::uint32_t pulseWidth;       // Microseconds.
+  std::uint32_t mainCurrents[3];  // mA, in the order of a ProjectorMode's groups.
+  std::uint16_t pattern;          // An eProjectorPattern.
+  std::uint16_t auxiliary;        // A bit for each of the two small outputs.
+  std::int32_t ntcIdle;
+  std::int32_t ntcActive;
+  std::int32_t dieIdle;
+  std::int32_t dieActive;
+  std::int32_t ntcStandby;
+  std::int32_t dieStandby;
+  std::uint32_t auxCurrents[2];
+  std::int32_t pukko;
+  std::uint16_t inserted;  // A dark frame between two of the sequence.
+  std::uint16_t reserved70;
+  std::uint32_t throttle;
+  std::uint32_t errors[2];
+  std::uint8_t reserved84[32];
+};
+static_assert(sizeof(sCIspMetaDataSharedProjector) == 116);
+static_assert(offsetof(sCIspMetaDataSharedProjector, ntcActive) == 36);
+static_assert(offsetof(sCIspMetaDataSharedProjector, throttle) == 72);
+
 // The region that was read out for split phase detection.
 struct sCIspMetaDataSharedSplitPd {
   static constexpr eCISPMetaDataField kIndex = kHostMetaSplitPd;

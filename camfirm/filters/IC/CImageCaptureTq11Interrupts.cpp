@@ -339,11 +339,11 @@ void CImageCaptureTq11::FrameStartServe() {
 
   if (HasProjector()) {
     projector_.frameTimeUs = Saturate<std::uint32_t>(devices_.sensor->FrameTimeGet());
-    ProjectorConfigCheck(0);
+    ProjectorConfigCheck(eProjectorCheck::LastPulse);
     AEUpdateTrigger(true);
     if (!projector_.hold) ProjectorControl();
     ProjectorUpdateTarvekWindow();
-    ProjectorConfigCheck(1);
+    ProjectorConfigCheck(eProjectorCheck::NextPulse);
   } else if (IsTofSoftwareSynced() && !tof_.dnlActive) {
     devices_.tof->TriggerManualSync(sideBand_.frameStartTime);
   } else if (channel_ == kFrontColorChannel) {

@@ -109,6 +109,7 @@ class CImageCaptureTq6 : public CICBase {
   eStreamingMode Mode() const { return static_cast<eStreamingMode>(stream_.format.frameOrigin); }
   bool IsMemoryInput() const { return stream_.format.FromHost(); }
   bool IsReplaying() const { return replay_.control.frameCount != 0; }
+  sMetaData& FrameRecord() { return record_ ? *record_ : detachedRecord_; }  // For work that may outlast the stream.
   bool HasProjector() const;
   bool HasTofEmitter() const;
   bool IsSifrRead() const { return devices_.sensor && devices_.sensor->IsSifrOnGet(stream_.config); }
@@ -639,7 +640,6 @@ class CImageCaptureTq6 : public CICBase {
   void FSMFlashMainFlash1Done2AWB();
   void FSMFlashMainFlash2FrameDone();
   void FSMFlashMainFlash2Done();
-  sMetaData& FlashRecord();
   sFlashMetaData& FlashStatus();
   void MainFlashFrameSet(bool lit);
   void MainFlashFrameRequest();
@@ -659,9 +659,19 @@ class CImageCaptureTq6 : public CICBase {
   void ProjectorStart();
   void ProjectorStop(bool final);
   void ProjectorControl();
-  void ProjectorDeviceControl(bool on, std::uint32_t argument);
+  void ProjectorTableStep();
+  void ProjectorFirstModeApply();
+  std::uint32_t ProjectorExposureUs();
+  bool ProjectorExposureSet(std::uint32_t microseconds);
+  // Takes an eEmissionCommand. Arming waits until the chip is on. Off, only EMISSION_OFF disarms it.
+  void ProjectorDeviceControl(bool on, std::uint32_t command);
+  void ProjectorPowerOnWait();
+  ProjectorMode ProjectorModeGet() const;
+  static void ProjectorModePrint(const char* label, const ProjectorMode& mode);
+  void ProjectorModeReport(sCIspMetaDataSharedProjector& out);
+  void ProjectorErrorNotify(std::uint32_t code, std::uint32_t value) const;
+  bool RadarSupervises() const;
   void ProjectorMetaUpdate(bool modeRecord);
-  void ProjectorFrameStatusUpdate();
   void TestMiscUpdate(bool start);
   void ProjectorPowerOn();
   void ProjectorPowerOff();
@@ -669,14 +679,32 @@ class CImageCaptureTq6 : public CICBase {
   void ProjectorSequenceEnd(std::uint32_t slot);  // Writes {64, 0} into the sequence's first unused slot.
   void ProjectorSeqCreate(bool activate);
   void ProjectorCtrlTblRebuild();  // Runs ProjectorBuildCtrlTbl under the lock, if there is a control table.
+  void ProjectorBuildCtrlTbl();
+  void ProjectorCtrlUpdate(ic::ProjectorTable table);  // An empty table is refused.
+  void ProjectorScriptLoad(const char* text);
   void ProjectorScriptEnable();
   int CmdProjectorScriptSet(std::uint32_t address, std::uint32_t length);
 
   // The projector's supervision: CImageCaptureTq6ProjectorSafety.cpp.
+  void TarvekSafetyUpdate();
+  bool ProjectorSafetyCheck();  // Returns false if it has just switched the projector off.
   void ProjectorErrorFilter(std::uint32_t code);
-  void ProjectorConfigCheck(int phase);
-  void ProjectorTarvekSignal(std::uint32_t signal, std::uint32_t state, std::uint32_t lead);
+  void ProjectorErrorsDecode();
+  void OvercurrentTrack(std::uint32_t code);
+  enum class eProjectorCheck { LastPulse = 0, NextPulse = 1, Dump = 2, DumpAtOnce = 3 };
+  void ProjectorConfigCheck(eProjectorCheck phase);
+  void ProjectorPulseRecord();
+  void ProjectorNextPulseCheck();
+  bool FloodPulseIsSafe();
+  void ProjectorHistoryDump(bool withPauses);
+  // Returns kFailed for a window while the radar is off, and for the end of one that has not begun.
+  int ProjectorTarvekSignal(std::uint32_t signal, std::uint32_t state, std::uint32_t lead);
+  void RadarEmissionAnnounce();
+  bool UsesTimerWindow() const;
+  void ProjectorTimerWindowUpdate();
+  int ProjectorTimerStart(std::int64_t microseconds);
   void ProjectorUpdateTarvekWindow();
+  // `record` has room for seven words.
   void ProjectorSafetyQuery(std::uint32_t* state, std::uint32_t* offCount, std::uint32_t* record, std::uint64_t bytes);
   void ProjectorTarvekDump() {}
   void OnProjectorTimer();

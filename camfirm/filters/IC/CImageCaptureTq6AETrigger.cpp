@@ -147,6 +147,7 @@ bool CImageCaptureTq6::SensorTimingWrite(const sUpdateEntry& entry) {
 
   const auto* exposure = entry.Get<sExposureUnit>();
   const auto* length = entry.Get<sFrameLengthUnit>();
+  if (exposure && HasProjector()) projector_.sensorExposureUs = ExposureMicroseconds(exposure->exposure);
   if (!length)
     return !exposure ||
            SensorWriteCheck(entry, kStepExposure, sensor.ExposureUpdate(exposure->exposure, exposure->exposure2));
@@ -218,7 +219,7 @@ void CImageCaptureTq6::StrobeProgram(const sStrobeUnit& strobe) {
     applied.pulseWidth = projector_.strobeTimeUs;
     devices_.strobe->ProjectorModeControl(&applied);
   }
-  ProjectorDeviceControl(true, 1);
+  ProjectorDeviceControl(true, EMISSION_LOAD);
 }
 
 // Writes the settings that are now in effect into the frame's record.

@@ -137,15 +137,12 @@ constinit const sCFSMElem CImageCaptureTq6::flashFSMDefinition[] = {
     sCFSMElem::End(),
 };
 
-// The timer may expire while there is no frame record.
-sMetaData& CImageCaptureTq6::FlashRecord() { return record_ ? *record_ : detachedRecord_; }
-
 sFlashMetaData& CImageCaptureTq6::FlashStatus() {
-  return Mode() == STREAMING_SIF_DMA ? flash_.status : FlashRecord().flash;
+  return Mode() == STREAMING_SIF_DMA ? flash_.status : FrameRecord().flash;
 }
 
 void CImageCaptureTq6::MainFlashFrameSet(bool lit) {
-  (Mode() == STREAMING_SIF_DMA ? flash_.mainFlashFrame : FlashRecord().flashActive) = lit;
+  (Mode() == STREAMING_SIF_DMA ? flash_.mainFlashFrame : FrameRecord().flashActive) = lit;
 }
 
 void CImageCaptureTq6::MainFlashFrameRequest() {
@@ -194,7 +191,7 @@ void CImageCaptureTq6::FSMFlashPreflashCommon() {
   CStrobeDriver* strobe = devices_.strobe;
   if (!strobe) return;
 
-  const sMetaData& frame = FlashRecord();
+  const sMetaData& frame = FrameRecord();
   const bool reported = std::ranges::count(kTypesWithReportedCct, strobe->GetLEDType()) != 0;
   strobe->SetCCT(static_cast<std::uint16_t>(reported ? frame.awb.reportedCct : frame.awb.cct), frame.ae.luxMean);
   if (devices_.focus && devices_.sensor) {
@@ -221,7 +218,7 @@ void CImageCaptureTq6::FSMFlashPreflash1AEUpdate() {
 
 void CImageCaptureTq6::FSMFlashPreflash1AWBUpdate() {
   TracePoint(KTRACE_EVENT_PREFLASH1_AWB_DONE);
-  FlashRecord().awb.flashSequenceDone = 0;
+  FrameRecord().awb.flashSequenceDone = 0;
   FlashStatus().awbPhase = PHASE_PREFLASH1_MEASURED;
   const bool focuses = flash_.request.focusAssist && devices_.focus;
   flashFsm_.Post(focuses ? eFlashEvent::StartPreflash2 : eFlashEvent::PreflashDone);
@@ -229,8 +226,8 @@ void CImageCaptureTq6::FSMFlashPreflash1AWBUpdate() {
 
 void CImageCaptureTq6::FSMFlashPreflash2Start() {
   TracePoint(KTRACE_EVENT_PREFLASH2_START);
-  FlashRecord().af.flashActive = 1;
-  FlashRecord().af.flashFocusDone = 0;
+  FrameRecord().af.flashActive = 1;
+  FrameRecord().af.flashFocusDone = 0;
   flash_.afDone = 0;
 }
 
@@ -250,7 +247,7 @@ void CImageCaptureTq6::FSMFlashPreflash2AEUpdate() {
 
 void CImageCaptureTq6::FSMFlashPreflash2AWBUpdate() {
   TracePoint(KTRACE_EVENT_PREFLASH2_AWB_DONE);
-  FlashRecord().awb.flashSequenceDone = 0;
+  FrameRecord().awb.flashSequenceDone = 0;
   FlashStatus().awbPhase = PHASE_PREFLASH2_MEASURED;
   flashFsm_.Post(eFlashEvent::PreflashDone);
 }
@@ -315,7 +312,7 @@ void CImageCaptureTq6::FlashOutputProgram(CImageSensor& sensor) {
     return;
   }
   const sAEFlashParams& ae = flash_.aeParams;
-  const std::uint32_t readout = FlashRecord().readoutTime;
+  const std::uint32_t readout = FrameRecord().readoutTime;
   if (!ae.timedPulse) {
     sensor.FlashOutPulseConfig(-kPulseLeadUs, static_cast<float>(ae.exposure + readout + kPulseExtraUs));
   } else {
@@ -355,7 +352,7 @@ void CImageCaptureTq6::FSMFlashMainFlash2FrameDone() {
   }
   if (flash_.countdown == 1) {
     TracePoint(KTRACE_EVENT_MAIN_FLASH_TAKE_FINAL);
-    const bool balanced = std::exchange(FlashRecord().awb.flashSequenceDone, 0);
+    const bool balanced = std::exchange(FrameRecord().awb.flashSequenceDone, 0);
     if (!balanced && !HasStillContext() && LogsErrors()) FFW_ERROR("%s Missing AWB for the flash image. ", Name());
     status.aePhase = PHASE_FINISHED;
     status.commandValue = flash_.request.commandValue;
@@ -372,7 +369,7 @@ void CImageCaptureTq6::FSMFlashMainFlash2Done() {
     std::uint32_t onTime = 0, dutyPercent = 0;
     strobe->DurationGet(&onTime, &dutyPercent);
     const std::uint64_t coolDownMs =
-        Quotient(status.frameCount * kCoolDownScale, std::uint64_t{dutyPercent} * FlashRecord().frameRate);
+        Quotient(status.frameCount * kCoolDownScale, std::uint64_t{dutyPercent} * FrameRecord().frameRate);
     FlashTimerStart(onTime == kNoDurationLimit ? kUnlimitedCoolDownMs : Saturate<std::uint32_t>(coolDownMs));
   } else {
     OnFlashTimer();

@@ -241,7 +241,6 @@ void CImageCaptureTq6::SifDmaFrameSend() {
 void CImageCaptureTq6::FrameStatusReport() {
   constexpr std::uint32_t kLaserFrameDone = 6;
   constexpr std::uint8_t kNoStrobe = 0xff;
-  if (record_->projectorActive && HasProjector()) ProjectorFrameStatusUpdate();
   if (devices_.tof && HasTofEmitter() && devices_.strobe->IsPowerOn())
     devices_.strobe->LEDTorchControl(kLaserFrameDone);
 

@@ -123,10 +123,10 @@ void CImageCaptureTq6::AeWordsTake(const std::array<std::uint32_t, 4>& words) {
         CLogger::Print(" %s CIC_INPUT_AE Tarvek: %08x %08x\n", Name(), words[0], words[1]);
       if (words[1] == 0 && record_ && record_->tarvekSignal) {
         ProjectorTarvekSignal(value, 0, 0);
-        projector_.lastTarvekSignal = record_->tarvekSignal;
-        projector_.lastTarvekState = record_->tarvekState;
+        projector_.radar.lastSignal = record_->tarvekSignal;
+        projector_.radar.lastState = record_->tarvekState;
       } else {
-        projector_.pendingTarvekSignal = value;
+        projector_.radar.pendingSignal = value;
       }
       break;
   }
@@ -136,23 +136,23 @@ void CImageCaptureTq6::AeWordsTake(const std::array<std::uint32_t, 4>& words) {
 // `time` is the time code of the detection.
 void CImageCaptureTq6::PDESafetyUpdate(std::uint32_t word, std::uint32_t number, std::uint64_t time) {
   if (projector_.debugFlags & IcProjectorState::kDepthSupervisionOff) {
-    projector_.tooClose = 0;
+    projector_.hazard.tooClose = 0;
     return;
   }
   const auto tooClose = static_cast<std::uint8_t>(word >> 16);
   const auto mode = static_cast<std::uint16_t>(word);
-  if (projector_.tooClose && !tooClose && LogsErrors())
+  if (projector_.hazard.tooClose && !tooClose && LogsErrors())
     FFW_ERROR("%s: Object too close (no depth) cleared. md %x\n", Name(), mode);
-  projector_.tooClose = tooClose;
+  projector_.hazard.tooClose = tooClose;
   if (!tooClose) return;
 
-  projector_.depthDetection = number;
-  projector_.depthMode = mode;
+  projector_.hazard.depthDetection = number;
+  projector_.hazard.depthMode = mode;
   const std::uint64_t detectedUs = IspMicrosecondsGet() - IcMicroseconds(IspTimeCodeGet() - time);
-  projector_.earliestHazardUs = std::min(projector_.earliestHazardUs, detectedUs);
+  projector_.hazard.times.earliest = std::min(projector_.hazard.times.earliest, detectedUs);
   if (debug_.Traces(IcDebugState::kDepthSafety))
     CLogger::Print("PDESafe: %u, %llu %llu\n", number, IcPrintable(detectedUs),
-                   IcPrintable(projector_.earliestHazardUs));
+                   IcPrintable(projector_.hazard.times.earliest));
   if (LogsErrors()) FFW_ERROR("%s: Object too close (no depth) detected #%d\n", Name(), number);
 }
 

@@ -13,7 +13,6 @@ constexpr char kLogSource[] = "filters/IC/CImageCaptureTq6";
 
 constexpr std::uint32_t kMinimumUnitUs = 100;
 constexpr std::uint16_t kMinimumWaitedOut = 0xffff;
-constexpr std::uint32_t kProjectorPauseArgument = 6;
 
 }  // namespace
 
@@ -43,7 +42,7 @@ void CImageCaptureTq6::StreamPauseEnter() {
   constexpr std::uint64_t kMarginUs = 1000;
 
   FrameTimerStop();
-  if (HasProjector()) ProjectorDeviceControl(false, kProjectorPauseArgument);
+  if (HasProjector()) ProjectorDeviceControl(false, EMISSION_OFF);
   devices_.sensor->Standby(true);
   pause_.state = IcPauseState::kPaused;
   pause_.start = IspTimeCodeGet();
@@ -76,7 +75,7 @@ void CImageCaptureTq6::StreamPauseCommand(bool resume) {
   }
 
   if (pause_.state == IcPauseState::kPaused) {
-    if (HasProjector()) ProjectorDeviceControl(true, kProjectorPauseArgument);
+    if (HasProjector()) ProjectorDeviceControl(true, EMISSION_ARM);
     const std::uint64_t now = IspTimeCodeGet();
     if (IsPauseTooShort(now)) {
       CLogger::Print("%s stream pause too short @ %llu - %llu, min %d uS\n", Name(), IcMicroseconds(now),

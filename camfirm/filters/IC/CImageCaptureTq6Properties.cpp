@@ -50,12 +50,9 @@ constexpr std::uint64_t kStoredReplayFrames = 10;
 // An injected receiver error comes after 200 to 380 ms.
 constexpr std::uint32_t kErrorDelayNs = 200'000'000, kErrorDelayStepNs = 20'000'000, kErrorDelaySteps = 10;
 
-constexpr std::uint32_t kProjectorDetach = 1u << 2;   // Of the control bits.
-constexpr std::uint32_t kProjectorHeldOn = 1u << 19;  // Of the debug flags, like the next two.
-constexpr std::uint32_t kTarvekFixedWindow = 1u << 28;
-constexpr std::uint32_t kTarvekChecksOff = 3u << 16;
-constexpr std::uint32_t kTarvekWindowOff = 7u << 28;  // Of the window's word.
-constexpr std::uint32_t kTarvekWindowBias = 1020;     // Microseconds.
+constexpr std::uint32_t kProjectorDetach = 1u << 2;  // Of the control bits.
+constexpr std::uint32_t kTarvekChecksOff =
+    IcProjectorState::kDepthSupervisionOff | IcProjectorState::kRadarSupervisionOff;
 constexpr std::uint32_t kTorchHoldOn = 4, kTorchHoldOff = 5;
 constexpr std::uint32_t kTofManualSpad = 1u << 0;
 
@@ -317,8 +314,8 @@ std::uint32_t CImageCaptureTq6::EmitterProperty(const Property& p) {
     case IC_PROPERTY_PROJECTOR_INTERLEAVE:
       return p.Keep(projector_.interleave);
     case IC_PROPERTY_TARVEK_WINDOW:
-      if (!p.write) return projector_.tarvekWindow - kTarvekWindowBias;
-      projector_.tarvekWindow = p.value + kTarvekWindowBias;
+      if (!p.write) return projector_.tarvekWindow - IcProjectorState::kWindowBiasUs;
+      projector_.tarvekWindow = p.value + IcProjectorState::kWindowBiasUs;
       break;
     case IC_PROPERTY_PROJECTOR_PATTERN:
       if (!p.write) return projector_.pattern[0];
@@ -332,9 +329,9 @@ std::uint32_t CImageCaptureTq6::EmitterProperty(const Property& p) {
       return p.Keep(projector_.controlBits);
     case IC_PROPERTY_PROJECTOR_DEBUG_FLAGS:
       if (!p.write) return projector_.debugFlags;
-      if (HasProjector() && ((p.value ^ projector_.debugFlags) & kProjectorHeldOn))
-        strobe->LEDTorchControl(p.value & kProjectorHeldOn ? kTorchHoldOn : kTorchHoldOff);
-      projector_.debugFlags = HasProjector() ? p.value : p.value & ~kProjectorHeldOn;
+      if (HasProjector() && ((p.value ^ projector_.debugFlags) & IcProjectorState::kHeldOn))
+        strobe->LEDTorchControl(p.value & IcProjectorState::kHeldOn ? kTorchHoldOn : kTorchHoldOff);
+      projector_.debugFlags = HasProjector() ? p.value : p.value & ~IcProjectorState::kHeldOn;
       break;
     case IC_PROPERTY_PROJECTOR_DEBUG:
       if (p.write && HasProjector()) strobe->SpecialFn(1, CStrobeDriver::kDebugGuard, 0, 1000);
@@ -432,18 +429,18 @@ std::uint64_t CImageCaptureTq6::StreamDebug(std::uint64_t selector, std::uint64_
 
   if (guard != IC_DEBUG_GUARD) {
     projector_.debugFlags &= ~kTarvekChecksOff;
-    projector_.tarvekWindow &= ~kTarvekWindowOff;
+    projector_.tarvekWindow &= ~IcProjectorState::kWindowOff;
     CLogger::Print("%s: enable tarvek window %x %x\n", Name(), projector_.debugFlags, projector_.tarvekWindow);
     return 0;
   }
   if (selector == IC_DEBUG_TARVEK_FIXED_WINDOW) {
-    projector_.debugFlags |= kTarvekFixedWindow;
+    projector_.debugFlags |= IcProjectorState::kTimerWindow;
     projector_.computedTarvekWindow = microseconds;
   } else if (microseconds != 0 && CMotionCaptureXWQ::instance) {
     CMotionCaptureXWQ::instance->SendTolvinSignalToTarvek(1, 1, microseconds);
   }
   projector_.debugFlags |= kTarvekChecksOff;
-  projector_.tarvekWindow |= kTarvekWindowOff;
+  projector_.tarvekWindow |= IcProjectorState::kWindowOff;
   CLogger::Print("%s: disable tarvek window %x %x\n", Name(), projector_.debugFlags, projector_.tarvekWindow);
   return 0;
 }
@@ -454,10 +451,10 @@ void CImageCaptureTq6::ProjectorDebug(std::uint64_t action, std::uint64_t resume
     std::uint32_t words[4] = {kStreamPause | static_cast<std::uint32_t>(resume)};
     DataProcessor(CIC_INPUT_AE, sizeof words, words);
   } else if (action == 1) {
-    const IcProjectorState::Pulse& pulse = projector_.lastPulse;
-    outputter_("pulse index: %d, ls %llu es %llu pw %d rv %llu\n", projector_.pulseCount, pulse.lightStart,
-               pulse.exposureStart, pulse.widthUs, pulse.frameStart);
-    ProjectorConfigCheck(2);
+    const IcProjectorPulses& pulses = projector_.pulses;
+    outputter_("pulse index: %d, ls %llu es %llu pw %d rv %llu\n", pulses.next, pulses.latchTime,
+               pulses.Last().strobeTime, pulses.Last().widthUs, pulses.frameStart);
+    ProjectorConfigCheck(eProjectorCheck::Dump);
   } else if (action == 2) {
     ProjectorTarvekDump();
   }

@@ -100,7 +100,7 @@ void CImageCaptureTq6::OnRisingVsync() {
   devices_.sensor->EventLog(CImageSensor::EVT_RVSYNC, times_.frameStart, frame_.count);
   flashFsm_.PostIfActive(eFlashEvent::FrameStart);
   fsm_.Post(IC_EVENT_FRAME_START);
-  if (projector_.hasMiscScript) TestMiscUpdate(false);
+  TestMiscUpdate(false);
   if (debug_.crossTrigger) CrossTriggerFire();
 }
 

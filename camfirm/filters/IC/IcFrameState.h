@@ -39,9 +39,13 @@ struct IcFrameState {
   static constexpr std::uint16_t kMipiError = 1u << 0;
   static constexpr std::uint16_t kOvercurrent = 1u << 4;
   static constexpr std::uint16_t kProjectorInterrupt = 1u << 5;
+  static constexpr std::uint16_t kProjectorGulVashError = 1u << 6;
   static constexpr std::uint16_t kProjectorDeviceError = 1u << 7;
   static constexpr std::uint16_t kProjectorThrottle = 1u << 8;
+  static constexpr std::uint16_t kProjectorHazard = 1u << 12;  // It still fires, although something may be too close.
   static constexpr std::uint16_t kProjectorError = 1u << 13;
+  static constexpr std::uint16_t kFloodDutyCycle = 1u << 14;
+  static constexpr std::uint16_t kFloodPulseCount = 1u << 15;
 
   static constexpr std::uint32_t kStartupFrames = 3;
 
@@ -89,7 +93,8 @@ struct IcErrorCounters {
   std::uint32_t lpdp = 0;
   std::uint32_t missedArm = 0;
   std::uint32_t projector = 0;
-  std::uint32_t throttle = 0;  // Bit 31 marks a new value.
+  std::uint32_t throttle = 0;
+  static constexpr std::uint32_t kNewThrottle = 1u << 31;  // Marks a value that the host has not seen.
 
   bool reportSifErrors = false;  // Property 0x5a0.
   std::uint32_t sifStatus = 0;   // Of the last error interrupt.

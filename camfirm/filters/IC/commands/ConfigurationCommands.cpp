@@ -127,13 +127,13 @@ void StrobeDescribe(sCICHwInfo& info, CStrobeDriver& strobe, bool isProjector, b
   if (withSerialNumber) strobe.GetSerialNumberString(info.strobeSerial, sizeof info.strobeSerial);
 
   if (isProjector) {
-    const std::uint32_t status = strobe.GetProjectorStatus(eProjectorComponent{1}, false);
+    const std::uint32_t status = strobe.GetProjectorStatus(COMPONENT_FLOOD, false);
     if (status == kProjectorStatusUnknown || !(status & kProjectorStatusFaults)) return;
     const bool cleared = (status & kProjectorStatusCleared) == kProjectorStatusCleared;
     info.projectorStatus[0] = cleared ? 0 : 1;
     info.projectorStatus[1] = cleared ? 2 : 1;
   } else if (strobe.GetLEDType() == LED_TYPE_TOF_LASER) {
-    info.projectorStatus[0] = strobe.GetProjectorStatus(eProjectorComponent{3}, true) == 1;
+    info.projectorStatus[0] = strobe.GetProjectorStatus(COMPONENT_LASER, true) == 1;
   }
 }
 

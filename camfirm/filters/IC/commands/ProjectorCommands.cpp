@@ -12,8 +12,8 @@ namespace {
 
 constexpr char kLogSource[] = "filters/IC/CImageCaptureTq6Cmd";
 
-constexpr std::uint32_t kModes = 64;  // Of the mode table, and slots of the sequence; as an index it ends a sequence.
-constexpr std::uint32_t kOnlySequenceSlot = 0xa0000000;  // Flags of a mode that changes a slot and no table entry.
+constexpr std::uint32_t kModes = ic::ProjectorSequence::kModes;
+constexpr std::uint32_t kOnlySequenceSlot = ProjectorMode::kKeepsGroups | ProjectorMode::kWritesSlot;
 constexpr std::uint16_t kOldestVersionAllowed = 0x102;
 constexpr std::uint32_t kNoResult = 0xffffffff;
 constexpr std::uint32_t kMicroPerMilli = 1000;
@@ -116,7 +116,7 @@ std::span<const IcCommand> CImageCaptureTq6::ProjectorCommands() {
       Immediate([](Ic& ic, const ICCmd::ProjectorRequest& c) { ic.CmdProjectorRequest(c); }),
       Immediate([](Ic& ic, const ICCmd::ProjectorUsageGet& c) {
         if (!ic.devices_.strobe) return;
-        c.value->counters = ic.projector_.usage;
+        c.value->counters = ic.projector_.pulses.usage;
         std::ranges::copy(ic.pause_.histogram, c.value->pauses);
       }),
       Immediate([](Ic& ic, ICCmd::ProjectorChangeOTPPage& c) {
@@ -232,7 +232,7 @@ void CImageCaptureTq6::ProjectorRequestServe(const ICCmd::ProjectorRequest& requ
       return;
     case kRequestStatus: {
       Store(request.firstResult, projector.SpecialFn(kFnStatus, 3, 0, 0));
-      const std::uint32_t status = projector.GetProjectorStatus(eProjectorComponent{1}, false);
+      const std::uint32_t status = projector.GetProjectorStatus(COMPONENT_FLOOD, false);
       Store(request.secondResult, status);
       outputter_("GVZ Status: %x\n", status);
       return;

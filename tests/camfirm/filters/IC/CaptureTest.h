@@ -158,8 +158,10 @@ struct Open : Base {
   using Base::Base;
   using Base::CommandFind, Base::commands_, Base::devices_, Base::errors_, Base::frame_, Base::fsm_, Base::module_,
       Base::pair_;
-  using Base::flashFsm_, Base::projector_, Base::SignalFlashAFDone;
+  using Base::flashFsm_, Base::hostMeta_, Base::PDESafetyUpdate, Base::projector_, Base::ProjectorInit,
+      Base::ProjectorScriptLoad;
   using Base::pause_, Base::record_, Base::saved_, Base::sideData_, Base::stream_, Base::timers_, Base::Trigger;
+  using Base::ProjectorScriptEnable, Base::ProjectorTarvekSignal, Base::StreamPauseCommand;
 
   int Do(std::function<void()> work, int timeout = kWaitForever) {
     work_ = std::move(work);
@@ -205,6 +207,7 @@ struct Frame {
   bool hasHostMetadata;
   sCIspMetaDataSharedInput hostInput = {};
   sCIspMetaDataSharedAE hostAE = {};
+  sCIspMetaDataSharedProjector hostProjector = {};
 };
 
 class CaptureTest : public FrameworkTest {
@@ -290,6 +293,7 @@ class CaptureTest : public FrameworkTest {
       const HostMetaData host(BufferRecord<std::uint8_t>(slots[ICOutSlot::kHostMetaData]), kHostMetadataBytes);
       if (const auto* input = host.Get<sCIspMetaDataSharedInput>()) receiver.frames.back().hostInput = *input;
       if (const auto* ae = host.Get<sCIspMetaDataSharedAE>()) receiver.frames.back().hostAE = *ae;
+      if (const auto* light = host.Get<sCIspMetaDataSharedProjector>()) receiver.frames.back().hostProjector = *light;
     }
     for (CBuffer* buffer : message.Buffers())
       if (receiver.keeps) receiver.kept.push_back(CBufferRef::Share(buffer));
