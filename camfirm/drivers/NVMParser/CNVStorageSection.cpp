@@ -34,9 +34,14 @@ bool CheckAndRepair(std::span<std::uint8_t> section, int (*check)(const std::uin
   std::memcpy(&ecc, &section[coveredBytes], sizeof ecc);
   const int position = check(section.data(), coveredBytes, ecc);
   if (position <= 0) return false;
-  fix(section.data(), coveredBytes, &ecc, position);
-  std::memcpy(&section[coveredBytes], &ecc, sizeof ecc);
-  return checksumMatches();  // Three wrong bits look like one to the code.
+  const auto flip = [&] {
+    fix(section.data(), coveredBytes, &ecc, position);
+    std::memcpy(&section[coveredBytes], &ecc, sizeof ecc);
+  };
+  flip();
+  if (checksumMatches()) return true;
+  flip();  // Three wrong bits look like one to the code, and the bit that it names was sound.
+  return false;
 }
 
 }  // namespace

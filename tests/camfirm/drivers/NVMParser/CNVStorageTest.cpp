@@ -19,6 +19,7 @@ TEST_F(CNVStorageTest, OneWrongBitIsRepairedAndMoreAreRefused) {
     stored[3] ^= c.flipped;
     CNVStorageDpc section("Dpc", nullptr, stored.data(), 40, 1);
     EXPECT_EQ(section.Validate(), c.valid);
+    EXPECT_EQ(std::vector(section.GetDataPointer(), section.GetDataPointer() + 40), c.valid ? intact : stored);
     if (!c.valid) continue;
     EXPECT_EQ(section.GetCount(), 2);
     EXPECT_EQ(section.GetPixelArray()[0], 0x34);
@@ -60,7 +61,7 @@ TEST_F(CNVStorageTest, TheIndicatorsCorrectionIsTheReciprocalOfItsLimitedBrightn
   }
 }
 
-TEST_F(CNVStorageTest, TheEepromIsReadInPiecesThatTheBusCanCarryAndNotBeyondItsEnd) {
+TEST_F(CNVStorageTest, TheEepromIsAccessedInPiecesThatTheBusAndItsPagesAllowAndNotBeyondItsEnd) {
   struct Bus : CSMBusControllerDummy {
     Bus() : CSMBusControllerDummy("Bus", nullptr) {}
     int Read(std::uint16_t, const std::uint8_t* at, std::size_t, std::uint8_t* to, std::size_t length,
@@ -69,7 +70,13 @@ TEST_F(CNVStorageTest, TheEepromIsReadInPiecesThatTheBusCanCarryAndNotBeyondItsE
       std::memset(to, 64, length);
       return present ? 0 : 1;
     }
-    std::vector<std::pair<int, std::size_t>> reads;
+    using CSMBusControllerDummy::Write;
+    int Write(std::uint16_t, const std::uint8_t* at, std::size_t, const std::uint8_t*, std::size_t length,
+              std::uint32_t) override {
+      writes.emplace_back(at[0] << 8 | at[1], length);
+      return 0;
+    }
+    std::vector<std::pair<int, std::size_t>> reads, writes;
     bool present = false;
   } bus;
   EXPECT_EQ(CNVStorageON24LS128_256::IsAttached(&bus, "Eeprom", &bus), nullptr);
@@ -82,6 +89,8 @@ TEST_F(CNVStorageTest, TheEepromIsReadInPiecesThatTheBusCanCarryAndNotBeyondItsE
   EXPECT_TRUE(memory->Read(0x4000 - 70, data, sizeof data));
   EXPECT_FALSE(memory->Read(-1, data, sizeof data));
   EXPECT_EQ(bus.reads, (decltype(bus.reads){{0x4000 - 70, 59}, {0x4000 - 11, 11}}));
+  EXPECT_TRUE(memory->Write(60, data, sizeof data));
+  EXPECT_EQ(bus.writes, (decltype(bus.writes){{60, 4}, {64, 59}, {123, 5}, {128, 32}}));
 }
 
 }  // namespace
