@@ -36,6 +36,7 @@ class CLensController : public CMultiFilter {
   int EnableAFRingingControlGet(std::uint64_t /*channel*/, std::uint8_t* /*on*/) { return 0; }
   int DynamicVoltageEnable(bool /*on*/) { return 0; }
   int DynamicVoltageMarginSet(std::int16_t /*volts, 8.8*/) { return 0; }
+  int ApsReCalSet(std::uint64_t /*channel*/, const void* /*data*/, std::uint32_t /*size*/) { return 0; }
   int Recover(std::uint64_t /*channel*/) { return 0; }
   void HostMetaDataEnable(std::uint64_t /*channel*/, eCISPMetaDataField, bool /*enable*/) {}
   // Hands the script to CmdAFTestScriptSet of the channel's driver. Returns 0 if the channel has none.
