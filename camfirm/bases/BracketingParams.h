@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "camfirm/bases/ProjectorMode.h"
+
 // A bracket is a burst of frames whose exposure, focus or illumination is prescribed frame by frame.
 inline constexpr std::uint32_t kBracketFramesMax = 12;
 
@@ -56,10 +58,25 @@ struct sAEBracketingFocus {
   std::uint16_t position[2][kBracketFramesMax] = {};  // by camera
 };
 
-// By mode: a ProjectorMode for each frame, or an IR strobe pattern for each frame followed by further values.
-struct sAEBracketingProjector {
-  static constexpr std::uint32_t kModeWords = 18;
-  std::uint32_t words[kBracketFramesMax * kModeWords] = {};
+// The illumination of the IR camera's brackets.
+struct sAEBracketingIllumination {
+  static constexpr std::uint32_t kPairsMax = kBracketFramesMax / 2;
+
+  // For a list of frames.
+  std::uint32_t strobePattern[kBracketFramesMax];
+  std::uint32_t extraTime[kBracketFramesMax];  // microseconds that the frame lasts beyond its exposure
+
+  // For pairs of a flood frame and a projector frame. A probe capture has one pair.
+  std::uint32_t projectorFirst[kPairsMax];
+  std::uint32_t probePattern[kPairsMax];
+  std::uint16_t randomOrder;
+  std::uint16_t powerProfile;  // 1-6 chooses the patterns of ordinary pairs,
+  std::uint16_t probeProfile;  // and 1-4 that of a pair with a probe pattern. Otherwise the face's distance decides.
+};
+
+union sAEBracketingProjector {
+  ProjectorMode modes[kBracketFramesMax] = {};  // kBracketProjectorManual
+  sAEBracketingIllumination illumination;       // the other modes
 };
 
 struct sAEBracketingParams {

@@ -12,7 +12,11 @@ enum eContextSwitchMode : std::uint32_t {
 };
 enum eCAETableType : std::uint32_t {
   AE_TABLE_OIS_LONG = 0,
+  AE_TABLE_STILL = 1,
+  AE_TABLE_TELE_LONG = 2,
+  AE_TABLE_TELE_STILL = 3,
   AE_TABLE_CUSTOM = 4,
+  AE_TABLE_BRACKET_STEPS = 5,
   AE_TABLE_BRACKET = 6,  // The first of three, one for each camera; the next likewise.
   AE_TABLE_BRACKET_TARGET = 10,
   AE_TABLES = 15

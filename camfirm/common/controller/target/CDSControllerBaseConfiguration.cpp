@@ -7,6 +7,7 @@
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/SensorQuirks.h"
 #include "camfirm/common/framework/TracePoint.h"
+#include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 #include "camfirm/filters/Algorithm/3A/CAWBVorte.h"
 #include "camfirm/service/CProcWindowService.h"
@@ -90,14 +91,14 @@ void WindowsRestore(sDSCStatistics& statistics) {
   std::copy(std::begin(statistics.savedCoordinates), std::end(statistics.savedCoordinates), statistics.coordinates);
 }
 
-sAEMainFlashParams MainFlashParams(const sDSCChannelInfo& info, bool hasStrobe) {
-  const std::uint32_t frameRate = info.configuration.frameRate;
-  const std::uint32_t frameTime = frameRate ? (1'000'000u << 8) / frameRate : 0;  // microseconds
+// The filter takes the flash's limits in lines and ticks.
+sAEMainFlashParams MainFlashParams(const sDSCChannelInfo& info, const sCICConfigurationGet& answer, bool hasStrobe) {
+  constexpr std::uint64_t kFlashFramesMax = 8;
   return {.preflash = {{4, 0}, {0, 0}},
           .mainFlashTarget = 200,
-          .flashFrameLines = hasStrobe ? CStrobeDriver::strobe_hi_period_frames : 0,
+          .flashFrameLines = hasStrobe ? CStrobeDriver::strobe_hi_period_frames * answer.frameSize : 0,
           .minFlashRatio = 1,
-          .maxFlashExposure = frameTime * 8 / 1000,
+          .maxFlashExposure = Saturate<std::uint32_t>(kFlashFramesMax * answer.frameSize * answer.lineLength),
           .maxFlashAnalogGain = info.exposure.maxGain,
           .maxFlashDigitalGain = kDigitalGain1x};
 }
@@ -167,7 +168,7 @@ int CDSControllerBase::SensorConfigure(sDSCChannelInfo& info, const sCICHwInfo& 
   }
   const int result =
       info.capture->HighFPSAFConfig(channel, info.focus.highFrameRateRequested && info.focus.highFrameRate);
-  const sAEMainFlashParams flash = MainFlashParams(info, hardware.hasStrobe);
+  const sAEMainFlashParams flash = MainFlashParams(info, answer, hardware.hasStrobe);
   info.ae->MainFlashParamsSet(channel, &flash, kApplyNow);
   return result;
 }

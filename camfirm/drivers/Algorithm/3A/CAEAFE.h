@@ -29,6 +29,8 @@ struct TableSplitOptions {
 
 // Which brackets to build, around which EIT, and where they go.
 struct BracketRequest {
+  std::uint32_t Count() const { return end - first; }
+
   std::uint64_t baseEIT;
   std::uint8_t first;  // The window [first, end) of the sequence, which must lie within kAEBracketsMax.
   std::uint8_t end;
@@ -233,6 +235,7 @@ class CAEAFE : public CObject {
   // Predicts the main flash from the first preflash (CAEAFEPreflash.cpp).
   void GetBrightnessDiff(std::uint32_t mainFlashRatio, std::uint16_t mainFlashScale, bool firstPreflash,
                          std::uint32_t configWord);
+  float LuxUnder(const sFlashAEParams& state, std::uint32_t brightness) const;  // With a saved state's exposure.
 
   // Brackets (CAEAFEBrackets.cpp). Each GetMetaData... leaves `eitUpdate` at the last bracket that it has built.
   void SetBracketingConstraints(std::uint32_t maxExposureMs, std::int16_t gainCap);  // 0 is no limit.
@@ -348,8 +351,38 @@ class CAEAFE : public CObject {
   void AssumeForcedLux();
   void ResetCentreWeights();
 
+  void LimitIntegration(std::uint64_t ticks);
   void RestoreBracketLimits();
+  void LogWrongBracketMode(std::uint32_t mode) const;
+  void NoteBracketSplit(EITUpdateParams& record);
+  void SplitBracketByStep(const AE::BracketRequest& request, std::int16_t stops, float scale, EITUpdateParams& record);
+  void SplitBracketByKind(const AE::BracketRequest& request, std::int16_t kind, bool forPartner, bool raisesGainCap,
+                          EITUpdateParams& record);
+  void BuildExplicitBracket(const AE::BracketRequest& request, const sAEBracketingParams& params, std::uint8_t index,
+                            EITUpdateParams* partner);
+  void BuildBracket(const AE::BracketRequest& request, const sAEBracketingParams& params, std::uint8_t index);
+  std::uint32_t UnifiedFrameSize(const sMetaData& meta) const;
+  void SplitUnifiedBracket(const sMetaData& meta, std::uint8_t camera, const sAEUnifiedBracket& wanted,
+                           std::uint64_t baseEIT, int sifrMode);
+  void ScaleForPartner(float scale, std::uint32_t& exposure, std::uint16_t& gain) const;
+  void BuildUnifiedBracket(const AE::BracketRequest& request, const sAEUnifiedBracketingParams& params,
+                           std::uint32_t index, int sifrMode);
+  void BuildManualBracket(const sMetaData& meta, const sCIspCmdChChannelBracketingParams::Entry& entry,
+                          std::uint64_t aim, std::uint32_t sensorClock);
+  void BuildChannelBracket(const AE::BracketRequest& request, std::uint8_t camera,
+                           const sCIspCmdChChannelBracketingParams::Entry& entry, std::uint32_t sensorClock);
 
+  sCIspFDRect StatsWindow() const;
+  const std::uint32_t* LumaHistogram() const;
+  std::span<const sCIspFDRect> ScaleFaces();
+  const _sROIInfoNode* RecentBody(const sMetaData& meta);
+  bool DetectStage(const sMetaData& meta);
+
+  void EstimateFlashByMeans(float multiplier);
+  float EstimateFlashByFaces(float multiplier);
+  void EstimateFlashByTiles(float multiplier);
+  void MapFlashFractions(float multiplier);
+  void ReCalculateLODOffAverage();
   void EndFlashSequence(const sFlashAEParams& before);
   void CarryIntoContext(const sFlashAEParams& saved);
   void LeaveBinningForFlash(std::uint64_t& exposure);

@@ -189,7 +189,7 @@ void CAEAFE::ReportTileMatrix(sCIspMetaDataSharedAE& host) const {
   if (!metering.tilesMatrixMetaDataEnable) return;
   metering.grid.Pack(metering.tileBrightness, host.tileMatrix);
 
-  const std::uint32_t* histogram = frame.curStats ? FEStatsSections(frame.curStats).hist0 : nullptr;
+  const std::uint32_t* histogram = LumaHistogram();
   if (!histogram) return;
   const std::uint32_t peak = *std::max_element(histogram, histogram + kHistogramBins);
   const std::uint32_t first = metering.grid.numTiles();

@@ -39,12 +39,15 @@ void CAEAFE::SetAGCs(std::uint32_t maxAGC, std::uint32_t maxHighAGC) {
   limits.maxHighAGC = maxHighAGC;
 }
 
-void CAEAFE::SetMaxIntegrationTime(const std::uint32_t* microseconds) {
-  const std::uint64_t ticks = TicksOf(*microseconds);
-  limits.maxIntegrationTimeUs = *microseconds;
+void CAEAFE::LimitIntegration(std::uint64_t ticks) {
   limits.maxEITOfOneFrame = std::min(limits.minEIT + limits.Lines(limits.virtFrmHeight), ticks);
   limits.maxEITExtFrame =
       std::min(Quotient(limits.maxEITOfOneFrame * limits.maxVirtFrmHeight, limits.virtFrmHeight), ticks);
+}
+
+void CAEAFE::SetMaxIntegrationTime(const std::uint32_t* microseconds) {
+  limits.maxIntegrationTimeUs = *microseconds;
+  LimitIntegration(TicksOf(*microseconds));
   RebuildRanges();
   sifr.boundariesChanged = convergence.forceUpdate = limits.useBoundariesCap = true;
 }

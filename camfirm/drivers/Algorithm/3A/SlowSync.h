@@ -53,8 +53,8 @@ struct SlowSyncReport {
   float ssFaceAmbient = -1;
   float ssFacePreflash = -1;
   float ssFaceWeight = 0;
-  FlashMeans raw;
-  FlashMeans smoothed;
+  FlashMeans raw = {};
+  FlashMeans smoothed = {};
   float ssMixAmbient = 0;
   float ssMixFlash = 0;
   float ssGainA = 0;
@@ -86,8 +86,17 @@ struct SlowSync {
   SlowSyncReport report;
 };
 
+// What to aim at, and the light to expect, if slow sync is not used.
+struct OrdinaryFlash {
+  float target;
+  float predictedLux;
+};
+
+// The flash's share of the light, 6.10.
+std::uint16_t FlashFraction(float ambient, float flash);
+
 }  // namespace AE
 
 // Decides on slow sync from the algorithm's two saved states and their tiles, and fills its `flash` and `slowSync`
-// records. Returns the lux to expect of an ordinary flash, or -1 if slow sync was chosen at the first attempt.
-float GetSlowSyncParameters(CAEAFE& algorithm, const AE::SlowSyncRequest& request);
+// records.
+AE::OrdinaryFlash GetSlowSyncParameters(CAEAFE& algorithm, const AE::SlowSyncRequest& request);

@@ -23,6 +23,8 @@ struct TileGrid {
 
   std::uint32_t numTiles() const { return numTilesX * numTilesY; }
   bool Fits() const { return numTilesX <= kTileColumnsMax && numTilesY <= kTileRowsMax; }
+  // The column of the centre weights that lies under a column of tiles.
+  std::uint32_t WeightColumn(std::uint32_t column) const { return column * kWeightGridSize / numTilesX; }
   TileGrid WeightedPart() const { return {numTilesX < kWeightGridSize ? numTilesX : kWeightGridSize, numTilesY}; }
 
   // Calls visit(row, column) row by row.

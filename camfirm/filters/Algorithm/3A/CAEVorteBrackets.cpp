@@ -65,7 +65,6 @@ void CAEVorte::ProcessBracketing(sCAERec& rec) {
   const std::uint32_t illuminator = rec.frame.meta->ae.strobe.type;
   if (!rec.IsEchoed() || (illuminator != 0 && illuminator != STROBE_FLOOD)) {
     ReportWithoutUpdate(rec);
-    out.BracketsClear();
     return OutputPost(rec);
   }
 
@@ -74,10 +73,15 @@ void CAEVorte::ProcessBracketing(sCAERec& rec) {
   const std::uint32_t mode = rec.bracketing.settings.mode;
   const bool withIR = desc.blockStart < desc.blockEnd && BracketsBuild(rec);
   // A mode that builds no frames takes no numbers, since capture would never echo them.
-  const bool hasFrames = out.bktValid && out.bktCount != 0;
-  out.sequenceNumber = rec.sequenceNumber + hasFrames;
-  if (hasFrames) rec.sequenceNumber += out.bktCount + 1;
-  desc.bracketingCaptureInProgress = hasFrames;
+  const EITUpdateParams& first = mode == kBracketUnifiedMultiChannel ? out.bktChannel[0].records[0] : out.bktPrimary[0];
+  desc.bracketingCaptureInProgress = out.bktCount != 0 && first.updateFlags != 0;
+  if (desc.bracketingCaptureInProgress) {
+    out.sequenceNumber = rec.sequenceNumber + 1;
+    rec.sequenceNumber += out.bktCount + 1;
+  } else {
+    out.BracketsClear();
+    ReportWithoutUpdate(rec);
+  }
   if (rec.channel != kFrontColourChannel && !withIR) ProcessMatchingSlaveBracketing(rec, mode);
 
   const std::uint8_t total = BracketCount(rec);

@@ -1,0 +1,53 @@
+#include "tests/camfirm/IspTest.h"
+#include "tests/camfirm/drivers/Algorithm/3A/ExposureTest.h"
+
+namespace {
+
+using UnifiedBracketTest = ExposureTest;
+using SlowSyncTest = IspTest;
+
+TEST_F(UnifiedBracketTest, BothCamerasTakeTheSameSteps) {
+  Run(2000, 20);
+  sAEUnifiedBracketingParams params;
+  params.mode = kBracketUnifiedPair;
+  params.count = 2;
+  params.primary[0].evOffset = -512;
+  params.primary[1].evOffset = 256;
+  const std::uint64_t base = ae->currentEIT();
+  result = {};
+  ae->GetMetaDataUnifiedBracketing({base, 0, 2, meta, result, &host, 1.75f}, params);
+  ASSERT_EQ(result.bktCount, 2);
+  for (const auto& [i, factor] : {std::pair{0, 0.25}, {1, 2.0}}) {
+    const EITUpdateParams &own = result.bktPrimary[i], &partner = result.bktSecondary[i];
+    EXPECT_NEAR(own.eit, base * factor, base * factor / 50);
+    EXPECT_NEAR(partner.eit, own.eit * 1.75, own.eit / 50.0);
+    EXPECT_EQ(partner.vFrameSize, own.vFrameSize);
+    EXPECT_EQ(own.bktLast, i);
+  }
+}
+
+// A subject in the middle of a room, which the flash barely reaches.
+TEST_F(SlowSyncTest, LightsPartOfALongExposureInDimLightOnly) {
+  inTask([] {
+    constexpr float kMs = 46'700;
+    const auto decide = [](std::uint32_t ambient, std::uint64_t eit) {
+      const std::unique_ptr<CAEAFE> ae(new CAEAFE("Dev0", nullptr));
+      ae->flash.flashOffParams.eitUpdate.prevEit = ae->flash.preflashParams.eitUpdate.prevEit = eit;
+      ae->metering.grid.ForEach([&](auto row, auto column) {
+        const bool isSubject = row >= 6 && row < 10 && column >= 6 && column < 10;
+        ae->flash.flashOffTiles[row][column] = isSubject ? ambient / 4 : ambient;
+        ae->metering.tileBrightness[row][column] = isSubject ? ambient / 4 + 300 : ambient + 5;
+      });
+      GetSlowSyncParameters(*ae, {8, 100, 130, false, 0, 0, 0, 20 * kMs, 40 * kMs, 2 * kMs, 80 * kMs});
+      return std::pair{ae->flash.slowSync, ae->slowSync.report.ssExpectedBrightness};
+    };
+    const auto [dim, expected] = decide(100, 400 * kMs);
+    ASSERT_TRUE(dim.use);
+    EXPECT_GE(dim.exposure - dim.flashTime, 20 * kMs - 1);
+    EXPECT_LE(dim.exposure, 80 * kMs);
+    EXPECT_NEAR(expected, 180, 40);
+    EXPECT_FALSE(decide(200, 5 * kMs).first.use);
+  });
+}
+
+}  // namespace
