@@ -5,7 +5,7 @@
 // A front-end statistics unit, by offsets from its block. Arrays have a word for each window.
 namespace StatisticsRegisters {
 inline constexpr std::uint32_t kUnit[2] = {0x1C000, 0x28000}, kDmaBlock[2] = {0x78968, 0x78BC8};
-inline constexpr std::uint32_t kInputSize = 0x0000, kMeasuredSize = 0x4000;
+inline constexpr std::uint32_t kInputSize = 0x0000, kIblc = 0x0C50, kMeasuredSize = 0x4000;
 inline constexpr std::uint32_t kAEAWBControl = 0x441C, kAEAWBStart = 0x443C, kAEAWBEnd = 0x445C;
 inline constexpr std::uint32_t kAFControl = 0x4498, kAFStart = 0x44D8, kAFEnd = 0x4518;
 inline constexpr std::uint32_t kTileRegion = 0x4480, kTileInterval = 0x4488, kSumControl = 0x448C, kSumRegion = 0x4490;

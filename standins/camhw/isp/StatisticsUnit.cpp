@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <cstring>
 #include <span>
+#include <memory>
 #include <vector>
 
 #include "camfirm/drivers/FE/FEStats.h"
 #include "camfirm/drivers/FE/RegisterBlock.h"
 #include "camfirm/drivers/FE/StatisticsRegisters.h"
 #include "camfirm/drivers/FE/StatsRegisters.h"
+#include "camfirm/drivers/FE/SubBlockRegisters.h"
 #include "standins/camhw/isp/ColourHistogram.h"
 #include "standins/camhw/isp/DmaPort.h"
 #include "standins/camhw/isp/FocusSums.h"
@@ -22,6 +24,14 @@ using Words = std::vector<std::uint32_t>;
 
 constexpr std::uint32_t kWindowStatus[] = {0x36C, 0x3CC}, kDmaStatus[] = {0x374, 0x3D4}, kPipeStatus = 0x68;
 constexpr std::uint32_t kPixelsPerSample = 16, kBins = 256;
+constexpr float kPedestalRoom = 289.0f / 256;
+
+std::unique_ptr<RawGrid> amplify(const RawGrid& input, float gain) {
+  auto grid = std::make_unique<RawGrid>(input);
+  for (RawGrid::Cell& cell : grid->cells)
+    for (auto& level : cell) level = std::min(level * gain, 65535.0f);
+  return grid;
+}
 
 // Appends R, G, B and N, each for the four pixel filters. `input` is the size that the grid covers.
 void appendSums(Words& words, const RawGrid& grid, const sBTRect& area, std::uint32_t input) {
@@ -43,10 +53,12 @@ void appendSums(Words& words, const RawGrid& grid, const sBTRect& area, std::uin
   words.insert(words.end(), kFEStatsPixelFilters, samples);
 }
 
+std::uint32_t luma(const RawGrid::Cell& cell) { return (2 * cell[kRed] + 5 * cell[kGreen] + cell[kBlue]) / 8; }
+
 // The luma's histogram over the whole input; the other two channels stay zero.
 void appendHistogram(Words& words, const RawGrid& grid, std::uint32_t input) {
   std::uint64_t cells[kBins] = {};
-  for (const RawGrid::Cell& cell : grid.cells) ++cells[(2 * cell[kRed] + 5 * cell[kGreen] + cell[kBlue]) / 8 >> 8];
+  for (const RawGrid::Cell& cell : grid.cells) ++cells[luma(cell) >> 8];
   for (std::uint64_t count : cells)
     words.push_back(count * PairX(input) * PairY(input) / kPixelsPerSample / grid.cells.size());
   words.resize(words.size() + 2 * kBins);
@@ -80,6 +92,18 @@ void writeFocusResults(const Bank& bank, std::uint32_t unit, std::uint32_t windo
     bank.write(unit + kAfValidCounts + kAfValidCountStride * window + 4 * kAfValidCountOrder[k], sums.extC[k]);
 }
 
+// One sum of luma for every four lines of the region.
+Words rowSums(const RawGrid& grid, const sBTRect& region, std::uint32_t input) {
+  Words sums;
+  for (std::uint32_t y = region.y; y + 4 <= region.y + region.height; y += 4) {
+    const int row = std::min<int>(y * RawGrid::kRows / std::max(PairY(input), 1u), RawGrid::kRows - 1);
+    std::uint64_t sum = 0;
+    for (int column = 0; column < RawGrid::kColumns; ++column) sum += luma(grid.at(column, row));
+    sums.push_back(sum * region.width * 4 / kPixelsPerSample / RawGrid::kColumns >> 8);
+  }
+  return sums;
+}
+
 }  // namespace
 
 void StatisticsUnit::measure(const TopLevel::Go& go, const Frame& frame) {
@@ -95,23 +119,29 @@ void StatisticsUnit::measure(const TopLevel::Go& go, const Frame& frame) {
   };
   const std::uint32_t input = at(kMeasuredSize);
 
+  // The inverse black level applies the ISP's gain, less the room for a pedestal, which the grid doesn't have.
+  const float gain = (at(kIblc + GocRegisters::kGain) & 0xFFFF) * kPedestalRoom / 4096;
+  const bool amplifies = !(at(kIblc + GocRegisters::kControl) & 1) && gain > 1.001f;
+  const auto amplified = amplifies ? amplify(frame.grid, gain) : nullptr;
+  const RawGrid& grid = amplified ? *amplified : frame.grid;
+
   Words tiles;
   const sBTRect region = RegionOf(at(kTileRegion), at(kTileRegion + 4));
   const std::uint32_t width = PairX(at(kTileInterval), 12), height = PairY(at(kTileInterval), 12);
   for (std::uint32_t y = 0; height && y < static_cast<std::uint16_t>(region.height); y += height)
     for (std::uint32_t x = 0; width && x < static_cast<std::uint16_t>(region.width); x += width)
-      appendSums(tiles, frame.grid, {region.x + x, region.y + y, width, height}, input);
+      appendSums(tiles, grid, {region.x + x, region.y + y, width, height}, input);
   store(kTileOutput, 0, tiles);
 
-  Words misc = at(kColourHistControl) & 1 ? colourHistogram(bank, kUnit[unit_], frame.grid) : Words();
+  Words misc = at(kColourHistControl) & 1 ? colourHistogram(bank, kUnit[unit_], grid) : Words();
   for (std::uint32_t control : {kHist0Control, kHist0BControl})
-    if (at(control) & 1) appendHistogram(misc, frame.grid, input);
+    if (at(control) & 1) appendHistogram(misc, grid, input);
   std::uint32_t windows = 0;
   for (std::uint32_t i = 0; i < kFEStatsAEAWBWindows; ++i) {
     const sBTRect window = RegionOf(at(kAEAWBStart + 4 * i), at(kAEAWBEnd + 4 * i));
     if (!(at(kAEAWBControl + 4 * i) & kWindowOn) || !(window.width | window.height)) continue;
     const std::size_t record = misc.size();
-    appendSums(misc, frame.grid, window, input);
+    appendSums(misc, grid, window, input);
     for (std::uint32_t k = 0; record + k < misc.size(); ++k)
       bank.write(kUnit[unit_] + kAEAWBResults[k / 4] + 16 * i + 4 * (k % 4), misc[record + k]);
     if (at(kAEAWBControl + 4 * i) & kWindowWide) misc.resize(record + sizeof(_AEAWB_Stat_Elem) / 4);
@@ -126,6 +156,7 @@ void StatisticsUnit::measure(const TopLevel::Go& go, const Frame& frame) {
     windows |= 1u << i;
   }
   const sBTRect sums = RegionOf(at(kSumRegion), at(kSumRegion + 4));
+  if (at(kSumControl) & 1) store(kMiscOutput, 0, rowSums(grid, sums, input));
   store(kMiscOutput, (at(kSumControl) & 1 ? sums.height : 0) + (at(kSumControl) & 2 ? sums.width : 0), misc);
 
   top_.raise(kWindowStatus[unit_], windows);

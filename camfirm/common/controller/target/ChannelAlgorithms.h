@@ -124,7 +124,7 @@ struct sDSCStatistics {
   bool secondaryFocus = false;      // focus statistics come from the partner channel's filter too
   bool secondaryFocusInFlow = false;
   bool lentToPartner = false;
-  bool component4 = false;
+  bool rowSums = true;  // the flicker detector needs them
   bool localHistogram = true;
   bool localHistogramAlways = false;
 };

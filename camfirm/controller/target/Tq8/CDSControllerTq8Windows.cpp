@@ -192,7 +192,7 @@ int CDSControllerTq8::StatWindowsSet(std::uint64_t channel, CFEStat* statistics)
   statistics->AFTileSetup(&shown, kApplyNow);
   statistics->ComponentEnable(CFESTAT_COMPONENT_AF_TILES, true, kApplyNow);
 
-  ComponentSet(*statistics, CFESTAT_COMPONENT_LUMA_SUMS, settings.component4 ? shown : sBTRect{}, settings.component4);
+  ComponentSet(*statistics, CFESTAT_COMPONENT_LUMA_SUMS, settings.rowSums ? shown : sBTRect{}, settings.rowSums);
   ComponentSet(*statistics, CFESTAT_COMPONENT_COLOR_HIST, shown, true);
   for (const int window : {0, 2, 3}) {
     statistics->AWBWindowSet(window, &shown, kApplyNow);
