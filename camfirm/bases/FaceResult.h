@@ -22,7 +22,10 @@ struct sCIspFDProcDescr {
   std::uint32_t hasSmile;
   std::uint32_t hasEyeClosures;
   std::uint32_t hasEyeRects;
-  std::uint32_t debugOffset;
+  union {
+    std::uint32_t debugOffset;
+    std::uint32_t irDistance;  // In its place the IR camera's exposure filter keeps the distance of the face.
+  };
 };
 static_assert(sizeof(sCIspFDProcDescr) == 52 && offsetof(sCIspFDProcDescr, faceCount) == 24);
 

@@ -286,6 +286,7 @@ struct sMetaData {
   std::uint32_t projectorSubMode;
   std::uint32_t projectorProbeMode;
   float projectorTemperature;  // Degrees Celsius.
+  std::uint32_t floodExposureLimit;  // The length of the flood illuminator's pulse in microseconds; 0 without one.
   std::uint8_t irTrace;
   std::uint32_t tarvekSignal;
   std::uint32_t tarvekState;

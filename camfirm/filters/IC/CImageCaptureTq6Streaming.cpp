@@ -247,6 +247,7 @@ void CImageCaptureTq6::InitialExposureApply() {
     record.projectorMode = ProjectorModeConvert(initial_.strobeType);
     record.projectorSubMode = initial_.projectorModeCode;
   }
+  record.floodExposureLimit = HasProjector() ? projector_.spec.calibratedFloodWidth : 0;
   record.ae.sifrEnabled = IsSifrRead();
   if (microseconds == 0) return;
   record.ae.exposureTime = std::min(microseconds, sensor.MaxIntegrationTimeGet(stream_.config));

@@ -1,17 +1,412 @@
 #include "camfirm/filters/Algorithm/3A/CAEVorteIR.h"
 
-#include "camfirm/filters/Algorithm/3A/AEChannel.h"
+#include <algorithm>
+#include <cstring>
+
+#include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/SysUtil.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/ffw64_rtxc/ffw/CPipe.h"
+#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
+#include "camfirm/ffw64_rtxc/ffw/CTimerPool.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
+#include "camfirm/filters/Algorithm/3A/AECommandTable.h"
+#include "camfirm/filters/MotionCapture/CMotionCaptureXWQ.h"
+#include "camfirm/service/CMotionService.h"
+#include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+
+using namespace VUK;
 
 namespace {
 
+constexpr char kLogSource[] = "filters/Algorithm/3A/CAEVorteIR";
+
 constexpr std::uint64_t kStackBytes = 8192;
+constexpr std::uint32_t kEventRing = 32;
+
+// The kinds of a data message to capture.
+constexpr std::uint32_t kMessageSession = 0x1000'0000;
+constexpr std::uint32_t kMessageStart = 0x2000'0000;
+constexpr std::uint32_t kMessageStreaming = 0x3000'0000;
+
+constexpr std::uint32_t kLitFramesMax = 3;
+constexpr std::uint32_t kLitFramesToLock = 2;
+constexpr std::uint32_t kEnrollmentSafeRate = 30 << 8;  // Up to this the illuminator needs no pause.
+constexpr std::uint32_t kProximityRate = 20 << 8;
+constexpr std::uint8_t kTarvekModeSlow = 3;
+constexpr std::uint16_t kCaptureErrorThrottle = 0x100;
+
+// The options of a start.
+constexpr std::uint32_t kOptionGMCDoublet = 1, kOptionGMCDoubletAlternative = 2, kOption3DOD = 3;
+
+// The head of the host metadata's face section, as the attention detector writes it.
+struct FaceList {
+  static constexpr std::uint32_t kFacesMax = 16;
+
+  struct Face {
+    static constexpr std::uint32_t kChosen = 1;
+
+    std::uint32_t flags;
+    float reserved[3];
+    float distance;
+    float x, y, width, height;
+    float reserved2[2];
+  };
+
+  std::uint32_t version;
+  std::uint16_t count;
+  Face faces[kFacesMax];
+};
+static_assert(sizeof(FaceList::Face) == 44 && offsetof(FaceList, faces) == 8);
+
+const char* ModeName(std::uint32_t mode) {
+  constexpr const char* kNames[] = {"AUTHENTICATION", "ENROLLMENT", "ATTENTION", "AUTHENTICATION_COACHING_3DOD"};
+  return mode < std::size(kNames) ? kNames[mode] : "INVALID";
+}
+
+void TolvinCommand(eTolvinCmd command) {
+  if (CMotionCaptureXWQ::instance) CMotionCaptureXWQ::instance->SendTolvinCmdToXWQ(command);
+}
+
+bool ProximityAsksForSlowFrames() {
+  sTarvekState state;
+  return CMotionService::instance &&
+         CMotionService::instance->GetLatestTarvekState(&state, TARVEK_MESSAGE_DETECTION_MODE) == 0 &&
+         state.mode == kTarvekModeSlow;
+}
+
+sCAERec& Existing(sCAERec* rec) {
+  FFW_ASSERT(rec);
+  return *rec;
+}
 
 }  // namespace
 
 CAEVorteIR::CAEVorteIR(const char* name, CObject* parent, int priority, std::uint64_t channel,
                        eAEMultiChUseCase useCase)
-    : CAEVorte(name, parent, priority, useCase) {
+    : CAEVorte(name, parent, priority, useCase), rec_(Existing(Record(channel))) {
   char child[kNameBytes];
-  Record(channel)->algorithm = new CAEAFE(NameAppend(child, "AEIR"), this);
-  Spawn(kStackBytes, 0, nullptr, true);
+  rec_.algorithm = algorithm_ = new CAEAFEIR(NameAppend(child, "AEIR"), this);
+  FFW_ASSERT(algorithm_);
+  algorithm_->SetOneFrameAEEnable(false);
+  vukFsm_ = CFSM::instance->Create(vukFSMDefinition, NameAppend(child, "FSMVUK"), this, kStateNonVUK, kEventRing,
+                                   kEventRing, kDbgErrors);
+  FFW_ASSERT(vukFsm_);
+  timer_ = CTimerPool::instance->Acquire();
+  CSignalPool::instance->Acquire();
+  timerExpired_ = CSemaphorePool::instance->ObjectAcquire();
+  ChannelReset(rec_);
+  Spawn(kStackBytes, 1, &timerExpired_, true);
+}
+
+CAEVorteIR::~CAEVorteIR() {
+  KS_stop_timer(timer_);
+  CTimerPool::instance->Return(timer_);
+  CFSM::instance->Delete(vukFsm_);
+}
+
+int CAEVorteIR::Info() const {
+  CAEVorte::Info();
+  return CFSM::instance->Log(vukFsm_, outputter_);
+}
+
+void CAEVorteIR::Stopped() {
+  if (capturePending_ && LogsWarnings()) {
+    FFW_WARNING("%s: Pending bio capture not finished (prev %f, cur %f) ", Name(), requestSeconds_, IspSecondsGet());
+    CFSM::instance->Log(vukFsm_, outputter_);
+  }
+  if (rec_.framesProcessed == 0 && LogsWarnings())
+    FFW_WARNING("%s: AE-IR[%zu] did not process any frame", Name(), std::size_t{rec_.channel});
+  SessionSet(false);
+  CAEVorte::Stopped();
+}
+
+// A coaching start begins with a projector frame, which capture numbers by itself.
+void CAEVorteIR::CounterReset(sCAERec& rec) { rec.sequenceNumber = vukMode_ == kCoaching; }
+
+bool CAEVorteIR::RequestOutputBuffer(sCAERec& rec) { return OutputBufferGet(rec, sizeof(sAEMetaDataIR)); }
+
+void CAEVorteIR::DataPost(std::uint32_t first, std::uint32_t second, std::uint32_t third, std::uint32_t fourth) {
+  CPipe* pipe = Output(OutputIndexGet(rec_.channel, 0, OUTPUT_CAPTURE));
+  if (!pipe) return;
+  const std::uint32_t words[] = {first, second, third, fourth};
+  ffwMsg message = {};
+  message.WordSet(MsgWord(sizeof words, messages_++, eMsgClass::Data));
+  std::memcpy(message.data, words, sizeof words);
+  pipe->Post(&message, 0);
+}
+
+void CAEVorteIR::UpdateTolvinSessionState(std::uint32_t signal, bool on) { DataPost(kMessageSession | signal, on); }
+
+void CAEVorteIR::SessionSet(bool on) {
+  if (sessionOn_ != on) UpdateTolvinSessionState(0, on);
+  sessionOn_ = on;
+}
+
+void CAEVorteIR::StreamingControl(bool on) { DataPost(kMessageStreaming | on); }
+
+void CAEVorteIR::VUKModeSet(std::uint32_t mode) {
+  vukMode_ = mode;
+  const sAEIRMiscParam param = {sAEIRMiscParam::kVUKMode, mode, vukArgument_};
+  algorithm_->SetMiscAEParams(&param);
+}
+
+void CAEVorteIR::sendFDStatus(eVUKFaceDetectionStatus status) {
+  const sAEIRMiscParam param = {sAEIRMiscParam::kFaceStatus, status};
+  algorithm_->SetMiscAEParams(&param);
+}
+
+void CAEVorteIR::TimerStart(Ticks milliseconds) {
+  KS_stop_timer(timer_);
+  KS_start_timer(timer_, milliseconds, 0, timerExpired_);
+}
+
+int CAEVorteIR::SignalProcessor(SemaphoreId semaphore) {
+  if (semaphore != timerExpired_) return CAEVorte::SignalProcessor(semaphore);
+  VUKPost(kEventTimer);
+  StreamingControl(true);
+  return 0;
+}
+
+void CAEVorteIR::CaptureStartInit(std::uint64_t, std::uint32_t exposure) {
+  if (VUKState() == kStateNonVUK) return;
+  std::uint32_t rate = algorithm_->VsizeToFrameRate(rec_.minFrameSize);
+  if (ProximityAsksForSlowFrames()) {
+    rate = kProximityRate;
+    const std::uint32_t lines = algorithm_->FrameRateToVsize(rate);
+    algorithm_->SetVirtualFrameSize(algorithm_->limits.virtFrmWidth, lines, std::max(lines, rec_.maxFrameSize), 0);
+  }
+
+  const bool coaches = vukMode_ == kCoaching;
+  const std::uint32_t floodUs = lastLitExposureUs_ != 0 ? lastLitExposureUs_ : exposure / 2;
+  const auto timeUs = Saturate<std::uint16_t>(coaches ? CAEAFEIR::kProjectorExposureUs : floodUs);
+  const eAEIRMode mode = coaches ? AE_IR_COACHING : AE_IR_FACE;
+  algorithm_->SetOperationMode(mode);
+  DataPost(kMessageStart | mode << 16 | kUnityGain, timeUs | std::uint32_t{Saturate<std::uint16_t>(rate)} << 16, vukMode_, coaches);
+  fdaeActive_ = true;
+  algorithm_->initVUKAEParams(timeUs, kUnityGain, STROBE_FLOOD);
+}
+
+const AE::CommandRow* CAEVorteIR::CommandFind(std::int32_t code) const {
+  using AE::OnChannel;
+  static constexpr auto self = [](sCAERec& rec) -> CAEVorteIR& { return static_cast<CAEVorteIR&>(rec.filter); };
+  static constexpr AE::CommandRow kCommands[] = {
+      OnChannel<AECmd::BracketingParamsSet>([](sCAERec& rec, auto& c) { self(rec).CmdBracketingParamsSet(c); }),
+      OnChannel<AECmd::VUKStart>([](sCAERec& rec, auto& c) { self(rec).CmdVUKStart(c); }),
+      OnChannel<AECmd::VUKStop>([](sCAERec& rec, auto&) { self(rec).CmdVUKStop(); }),
+      OnChannel<AECmd::ProjectorRepeatParamsSet>([](sCAERec& rec, auto& c) {
+        self(rec).repeat_ = *c.value;
+        rec.Post(AE::kEventRepeatStart);
+      }),
+  };
+  const AE::CommandRow* row = AE::RowOf(kCommands, code);
+  return row ? row : CAEVorte::CommandFind(code);
+}
+
+void CAEVorteIR::CmdVUKStart(const AECmd::VUKStart& command) {
+  if (VUKState() != kStateNonVUK) {
+    if (LogsErrors())
+      FFW_ERROR("%s: Receive VUKStart for %s during active %s flow! New command ignored!\n", Name(),
+                ModeName(command.mode), ModeName(vukMode_));
+    return;
+  }
+  vukArgument_ = command.argument;
+  wantsGMCDoublet_ = command.option == kOptionGMCDoublet || command.option == kOptionGMCDoubletAlternative;
+  coaching3DOD_ = command.mode == kCoaching && command.option == kOption3DOD;
+  VUKModeSet(command.mode);
+  TolvinCommand(TOLVIN_CMD_DETECTION_MODE_SUBSCRIBE);
+  constexpr eEvent kStarts[] = {kEventAuthenticate, kEventEnroll, kEventAttend, kEventAuthenticate};
+  if (command.mode < std::size(kStarts)) VUKPost(kStarts[command.mode]);
+}
+
+void CAEVorteIR::CmdVUKStop() {
+  TolvinCommand(TOLVIN_CMD_DETECTION_MODE_UNSUBSCRIBE);
+  wantsGMCDoublet_ = coaching3DOD_ = false;
+  vukMode_ = CAEAFEIR::kNoVUKMode;
+  vukArgument_ = 0;
+  VUKPost(kEventStop);
+}
+
+bool CAEVorteIR::BioMetricAllowed(eState state) {
+  constexpr eState kStates[] = {kStateNonVUK,        kStateMatchDoublet,  kStateMatchGMCDoublet, kStateSecret,
+                                kStateEnrollDoublet, kStateAttentionFDAE, kStateAttentionLit,    kStateAttentionBackedOff};
+  return std::ranges::find(kStates, state) != std::end(kStates);
+}
+
+bool CAEVorteIR::IsCaptureInTheWay(const sAEBracketingSettings& settings) const {
+  const bool isListed = settings.mode == kBracketVukManual;
+  if ((isListed || settings.mode == kBracketVukProbePairs) && bioPending_) {
+    if (LogsErrors())
+      FFW_ERROR("%s: BioCapture in progress (prev %f cur %f). Ignored! VUK %s, # %u", Name(), requestSeconds_,
+                IspSecondsGet(), VUKLabel(), settings.count);
+  } else if (isListed && rec_.State() == AE::kStateBracketing) {
+    if (LogsErrors()) FFW_ERROR("%s: Bracketing capture in progress. AE_BRACKETING_PRJ_VUK_MANUAL Ignored!", Name());
+  } else if (settings.mode == kBracketVukSecret && secretPending_) {
+    if (LogsErrors())
+      FFW_ERROR("%s: SecretCapture in progress (prev %f, cur %f). Ignored! VUK %s, # %u", Name(), requestSeconds_,
+                IspSecondsGet(), VUKLabel(), settings.count);
+  } else {
+    return false;
+  }
+  return true;
+}
+
+void CAEVorteIR::CmdBracketingParamsSet(const AECmd::BracketingParamsSet& command) {
+  const sAEBracketingSettings& settings = command.settings;
+  if (IsCaptureInTheWay(settings)) return;
+  if (settings.count == 0 || settings.count > kAEBracketsMax) {
+    if (LogsWarnings())
+      FFW_WARNING("%s: BracketingParamsSet ignored in %s, bkt count %u", Name(), VUKLabel(), settings.count);
+    return;
+  }
+
+  requestSeconds_ = IspSecondsGet();
+  capturePending_ = !BioMetricAllowed(VUKState()) || rec_.State() == AE::kStateBracketing;
+  sAEBracketingParams& params = capturePending_ ? pending_ : rec_.bracketing;
+  params.settings = settings;
+  params.settings.rgbIr = false;
+  params.exposures = *command.exposures;
+  params.projector = *command.projector;
+
+  if (!capturePending_) {
+    rec_.Post(AE::kEventBracketingStart);
+    if (settings.mode != kBracketVukManual) algorithm_->SetOperationMode(AE_IR_HOLD);
+  } else if (settings.mode == kBracketVukSecret) {
+    secretPending_ = true;
+    VUKPost(kEventSecretRequested);
+  } else if (settings.mode == kBracketVukProbePairs) {
+    bioPending_ = true;
+    VUKPost(kEventBioRequested);
+  }
+}
+
+void CAEVorteIR::BracketingCaptureStart(std::uint32_t mode) {
+  if (!std::exchange(capturePending_, false)) return;
+  rec_.bracketing = pending_;
+  if (mode == kBracketVukCalibrationAndPairs) rec_.bracketing.settings.mode = mode;
+  SessionSet(true);
+  rec_.Post(AE::kEventBracketingStart);
+}
+
+void CAEVorteIR::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
+                                 void* context) {
+  if (pin % kInputs == INPUT_ATTENTION && count != 0) ProcessFDInput(buffers[0]);
+  if (pin % kInputs == INPUT_DEPTH) GMCDoneNotification();
+  CAEVorte::BufferProcessor(pin, count, buffers, contextLength, context);
+}
+
+void CAEVorteIR::ProcessFDInput(CBuffer* buffer) {
+  const HostMetaData host = HostMetaDataOf(buffer);
+  const auto* list = reinterpret_cast<const FaceList*>(host.Bytes(kHostMetaFaces, sizeof(FaceList)));
+  if (!list) return;
+  const std::span faces(list->faces, std::min<std::uint32_t>(list->count, FaceList::kFacesMax));
+  const auto chosen = std::ranges::find_if(faces, [](const auto& face) { return face.flags & FaceList::Face::kChosen; });
+  if (chosen == faces.end()) return;
+
+  rec_.faceHeader.faceCount = 1;
+  rec_.faceHeader.irDistance = Saturate<std::uint32_t>(chosen->distance);
+  rec_.faces[0].rect = {static_cast<std::uint32_t>(Saturate<std::int32_t>(chosen->x)),
+                        static_cast<std::uint32_t>(Saturate<std::int32_t>(chosen->y)),
+                        Saturate<std::uint32_t>(chosen->width), Saturate<std::uint32_t>(chosen->height)};
+  algorithm_->SetFaceData(&rec_.faceHeader, rec_.faces, host.Get<sCIspMetaDataSharedAE>());
+  VUKPost(kEventFaceFound);
+}
+
+bool CAEVorteIR::RunProcess(sCAERec& rec, Run run) {
+  const sMetaData& meta = *rec.frame.meta;
+  const bool isWaiting = !rec.firstFrame && (rec.IsPartlyApplied() || !rec.IsEchoed());
+  const bool isForced = run == Run::kEvenIfSuspended || run == Run::kInThisContext;
+  if (isWaiting && (!rec.suspended || isForced)) return false;
+  if (run == Run::kNever || rec.frame.captureKind == sFrameExtraInfo::kKindStill) return false;
+  if (rec.operationMode == AE_IR_REPEAT) return meta.ae.strobe.type == STROBE_FLOOD;
+  return meta.statMS && !meta.ae.bktValid && !meta.ae.bktStartsNext &&
+         (meta.ae.strobe.type == 0 || meta.ae.strobe.type == STROBE_FLOOD);
+}
+
+void CAEVorteIR::PostExposureControlProcess(sCAERec& rec, bool skipped) {
+  const sMetaData& meta = *rec.frame.meta;
+  const sAEStrobe& strobe = meta.ae.strobe;
+  const bool isLit = strobe.type == STROBE_FLOOD, isDark = strobe.type == 0;
+  if (capturePending_ && rec.assumesFace) VUKPost(kEventFaceFound);
+  if (isLit || isDark) {
+    litFrames_ = isLit ? litFrames_ + 1 : 0;
+    darkFrames_ = isDark ? darkFrames_ + 1 : 0;
+  }
+  const auto* input = rec.frame.host.Get<sCIspMetaDataSharedInput>();
+  if (input && (input->captureErrors & kCaptureErrorThrottle)) {
+    const sAEIRMiscParam throttled = {sAEIRMiscParam::kThrottled, true};
+    algorithm_->SetMiscAEParams(&throttled);
+  }
+  const std::uint32_t rate = algorithm_->VsizeToFrameRate(meta.ae.vFrameSize);
+  if (meta.irTrace)
+    CLogger::Print("AEIR-PE:# %u, fps %f (%u, %u) vuk %s, expT %d (%d), pat %d(%d), prb %d, skip %d\n", meta.frameNumber,
+                   rate / 256.0, litFrames_, darkFrames_, VUKLabel(), meta.ae.exposureTime, meta.ae.exposure,
+                   strobe.type, strobe.type2, strobe.value, skipped);
+
+  if (meta.ae.bktLast) CaptureEnded(meta.ae.bktMode);
+  if (skipped) return;
+  if (isDark) SessionSet(false);
+  if (isLit) lastLitExposureUs_ = meta.ae.exposureTime;
+
+  const eState state = VUKState();
+  if (vukMode_ == kAuthentication || vukMode_ == kCoaching) return FDAEAuthentication(state, isLit);
+  const bool isEnrollingFast = (state == kStateEnrollLit || state == kStateEnrollDoublet) && rate > kEnrollmentSafeRate;
+  if ((isEnrollingFast || state == kStateAttentionLit) && litFrames_ >= kLitFramesMax) VUKPost(kEventTimeOut);
+  if ((state == kStateEnrollFDAE || state == kStateAttentionFDAE) && isLit) FirstLitFrame();
+}
+
+void CAEVorteIR::CaptureEnded(std::uint32_t mode) {
+  if (mode == kBracketVukManual || mode == kBracketVukProbePairs) {
+    bioPending_ = false;
+    VUKPost(kEventBioCaptured);
+  } else if (mode == kBracketVukSecret) {
+    secretPending_ = false;
+    VUKPost(kEventSecretCaptured);
+  } else if (mode == kBracketVukCalibration) {
+    VUKPost(kEventGMCCaptured);
+    algorithm_->SetOperationMode(AE_IR_HOLD);
+  }
+}
+
+void CAEVorteIR::FirstLitFrame() {
+  fdaeActive_ = true;
+  VUKPost(kEventLitFrame);
+}
+
+void CAEVorteIR::FDAEAuthentication(eState state, bool isLit) {
+  if (state == kStateMatchFDAE) {
+    if (isLit) FirstLitFrame();
+    if (litFrames_ < kLitFramesToLock) return;
+    if (rec_.frame.meta->irTrace) CLogger::Print("AEIR-match: first frame missed AE, post PRJ_ON_LOCK_AE\n");
+    VUKPost(kEventLitFrameLocked);
+  } else if ((state == kStateMatchLit || state == kStateMatchDoublet) && litFrames_ >= kLitFramesToLock) {
+    VUKPost(litFrames_ >= kLitFramesMax ? kEventTimeOut : kEventLitFrameLocked);
+  }
+}
+
+void CAEVorteIR::PreExposureControlProcess(sCAERec& rec) {
+  const sAEMetaDataExt& out = *rec.frame.out;
+  if (out.strobe.type != 0 && (out.updateFlags & kAEUpdateStrobe)) SessionSet(true);
+}
+
+// Starts, replaces or ends the repeating pattern once the last update has taken effect.
+void CAEVorteIR::ProcessRepeatSequence(sCAERec& rec) {
+  PostExposureControlProcess(rec, true);
+  sAEMetaDataExt& out = *rec.frame.out;
+  const bool starts = repeat_.count != 0;
+  const bool hasWork = starts || rec.operationMode == AE_IR_REPEAT;
+  if (hasWork && rec.IsEchoed()) {
+    algorithm_->SetProjectorRepeatSequence(repeat_, &out, rec.frame.hostAE, rec.frame.meta);
+    rec.operationMode = starts ? AE_IR_REPEAT : AE_IR_IDLE;
+    algorithm_->SetOperationMode(rec.operationMode);
+    if (starts) rec.sequenceNumber += repeat_.floodCount;
+    rec.Post(AE::kEventRepeatDone);
+  } else {
+    ReportWithoutUpdate(rec);
+    if (!hasWork) rec.Post(AE::kEventRepeatDone);
+  }
+  out.flickerFreq = AE::Flicker::k60Hz;
+  out.csTransition = kAENoContextTransition;
+  out.sequenceNumber = rec.sequenceNumber;
+  OutputPost(rec);
 }

@@ -2,11 +2,151 @@
 
 #include <cstdint>
 
+#include "camfirm/bases/ExposureCommands.h"
+#include "camfirm/drivers/Algorithm/3A/CAEAFEIR.h"
+#include "camfirm/ffw64_rtxc/ffw/CFSM.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 
-// Auto-exposure of the IR camera, with the sequences of face identification.
-// UNBUILT: the IR algorithm and the sequences.
+struct _clkblk;
+
+// Face identification.
+namespace VUK {
+
+enum eMode : std::uint32_t { kAuthentication, kEnrollment, kAttention, kCoaching };
+
+enum eState : int {
+  kStateNonVUK,
+  kStateMatchFDAE,
+  kStateMatchLit,
+  kStateMatchBackedOff,
+  kStateMatchGMC,
+  kStateMatchDoublet,
+  kStateMatchGMCDoublet,
+  kStateMatchCaptured,
+  kStateMatchNextRequested,
+  kStateMatchDone,
+  kStateSecret,
+  kStateSecretRequested,
+  kStateEnrollFDAE = 13,
+  kStateEnrollLit,
+  kStateEnrollBackedOff,
+  kStateEnrollGMC,
+  kStateEnrollDoublet,
+  kStateEnrollGMCDoublet,
+  kStateEnrollCaptured,
+  kStateAttentionFDAE,
+  kStateAttentionLit,
+  kStateAttentionBackedOff,
+};
+
+enum eEvent : int {
+  kEventAuthenticate,
+  kEventEnroll,
+  kEventAttend,
+  kEventStop,
+  kEventLitFrame,
+  kEventTimeOut,  // Too many lit frames in a row.
+  kEventFaceFound,
+  kEventTimer,
+  kEventGMCCaptured = 9,
+  kEventGMCDone,
+  kEventBioCaptured,
+  kEventSecretCaptured,
+  kEventGMCComplete,
+  kEventGMCDoubletNeeded,
+  kEventBioRequested,
+  kEventSecretRequested,
+  kEventLitFrameLocked,
+};
+
+}  // namespace VUK
+
+// Auto-exposure of the IR camera. A second state machine leads it through face identification: a search for the face
+// under the flood illuminator (FDAE), with growing pauses for the illuminator; the projector's calibration (GMC); pairs
+// of a flood and a projector frame for the biometric capture; and the secret capture.
 class CAEVorteIR : public CAEVorte {
  public:
   CAEVorteIR(const char* name, CObject* parent, int priority, std::uint64_t channel, eAEMultiChUseCase useCase);
+  ~CAEVorteIR() override;
+  using CObject::Info;
+  int Info() const override;
+
+  void Stopped() override;
+  void BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
+                       void* context) override;
+  int SignalProcessor(SemaphoreId semaphore) override;
+  // Runs in the caller's task, before the channel streams. `exposure` is the flood pulse's length in microseconds.
+  void CaptureStartInit(std::uint64_t channel, std::uint32_t exposure) override;
+
+  VUK::eState VUKState() const { return static_cast<VUK::eState>(CFSM::instance->Get(vukFsm_)); }
+
+ protected:
+  const AE::CommandRow* CommandFind(std::int32_t code) const override;
+  bool RequestOutputBuffer(sCAERec& rec) override;
+  bool RunProcess(sCAERec& rec, Run run) override;
+  void ProcessFDInput(sCAERec&) override {}  // The faces come on a pin.
+  void CounterReset(sCAERec& rec) override;
+  void ProcessRepeatSequence(sCAERec& rec) override;
+  void PostExposureControlProcess(sCAERec& rec, bool skipped) override;
+  void PreExposureControlProcess(sCAERec& rec) override;
+
+ private:
+  struct Actions;
+
+  static const sCFSMElem vukFSMDefinition[];
+
+  static bool BioMetricAllowed(VUK::eState state);
+  void VUKPost(VUK::eEvent event) { CFSM::instance->PostCallback(vukFsm_, event, nullptr); }
+  const char* VUKLabel() const { return CFSM::instance->GetLabel(vukFsm_); }
+  void TimerStart(Ticks milliseconds);
+
+  void CmdVUKStart(const AECmd::VUKStart& command);
+  void CmdVUKStop();
+  void CmdBracketingParamsSet(const AECmd::BracketingParamsSet& command);
+  bool IsCaptureInTheWay(const sAEBracketingSettings& settings) const;
+  void BracketingCaptureStart(std::uint32_t mode);
+  void CaptureEnded(std::uint32_t mode);
+  void ProcessFDInput(CBuffer* buffer);
+  void FDAEAuthentication(VUK::eState state, bool isLit);
+  void FirstLitFrame();
+  void GMCDoneNotification() { VUKPost(VUK::kEventGMCDone); }
+
+  void VUKModeSet(std::uint32_t mode);
+  void sendFDStatus(eVUKFaceDetectionStatus status);
+  void SessionSet(bool on);
+  void UpdateTolvinSessionState(std::uint32_t signal, bool on);
+  void StreamingControl(bool on);
+  void DataPost(std::uint32_t first, std::uint32_t second = 0, std::uint32_t third = 0, std::uint32_t fourth = 0);
+
+  sCAERec& rec_;
+  CAEAFEIR* algorithm_ = nullptr;  // The record owns it.
+  CFSM::Machine* vukFsm_ = nullptr;
+  _clkblk* timer_ = nullptr;
+  SemaphoreId timerExpired_ = 0;
+
+  std::uint32_t vukMode_ = CAEAFEIR::kNoVUKMode;
+  std::uint32_t vukArgument_ = 0;
+  bool wantsGMCDoublet_ = false;
+  bool coaching3DOD_ = false;
+  bool fdaeActive_ = false;
+  bool sessionOn_ = false;
+
+  std::uint32_t litFrames_ = 0;  // In a row, as are the dark ones.
+  std::uint32_t darkFrames_ = 0;
+  std::uint32_t lastLitExposureUs_ = 0;
+  std::uint32_t backOffLevel_ = 0;
+  std::uint32_t timeOuts_ = 0;  // At this level.
+
+  bool gmcCaptured_ = false;
+  bool gmcDone_ = false;
+  bool gmcDoubletDone_ = false;
+
+  bool capturePending_ = false;  // `pending_` waits for the state machine.
+  bool bioPending_ = false;      // Until the capture's last frame, as is the next.
+  bool secretPending_ = false;
+  sAEBracketingParams pending_;
+  double requestSeconds_ = 0;
+
+  sAEProjectorRepeatSequenceParams repeat_;
+  std::uint16_t messages_ = 0;
 };
