@@ -285,7 +285,7 @@ struct sMetaData {
   std::uint32_t projectorMode;  // 0 or 0x1000 for a frame without dots.
   std::uint32_t projectorSubMode;
   std::uint32_t projectorProbeMode;
-  float projectorTemperature;  // Degrees Celsius.
+  float projectorTemperature;        // Degrees Celsius.
   std::uint32_t floodExposureLimit;  // The length of the flood illuminator's pulse in microseconds; 0 without one.
   std::uint8_t irTrace;
   std::uint32_t tarvekSignal;

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <cstring>
-#include <span>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "camfirm/drivers/FE/FEStats.h"

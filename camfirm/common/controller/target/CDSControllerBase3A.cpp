@@ -87,9 +87,10 @@ int CDSControllerBase::AEConfigure(sDSCChannelInfo& info, std::uint32_t configur
   info.ae->EITBoundariesUpdate(channel, CONTEXT_NORMAL, true);
 
   for (std::uint32_t i = 0; i < AE_TABLES; ++i) {
-    const bool isCustom = i == AE_TABLE_CUSTOM && info.exposure.gainTableEntries;
+    const bool isCustom = i == AE_TABLE_CUSTOM;
     info.ae->ExpGainTableSet(channel, static_cast<eCAETableType>(i), isCustom ? info.exposure.gainTableEntries : 0,
-                             isCustom ? info.exposure.gainTable : nullptr, 0, true);
+                             isCustom ? info.exposure.gainTable : nullptr, isCustom ? info.exposure.gainTableSource : 0,
+                             kApplyNow);
   }
   if (answer.frameRate > k120FramesPerSecond) info.ae->PropertyWrite(channel, kPropertyHighFrameRate, 14, kForEver);
 

@@ -17,6 +17,12 @@ struct sDSCExposure {
   static constexpr std::int32_t kNoBracketing = -1;
 
   bool Runs() const { return enabled && !suspendedByHost; }
+  std::uint32_t BracketingMode() const { return bracketingMode == kNoBracketing ? 1 : bracketingMode; }
+  bool IsBracketArmed() const { return bracketSequence >> 16 & 1; }
+  bool IsBracketFromHistory() const { return bracketSequence >> 17 & 1; }
+  void BracketSequenceAdvance(bool armed, bool fromHistory) {
+    bracketSequence = (bracketSequence & ~0x3ffffu) | (bracketSequence + 1) % 16 | armed << 16 | fromHistory << 17;
+  }
 
   bool enabled = false;
   bool suspendedByHost = false;
@@ -28,6 +34,7 @@ struct sDSCExposure {
   std::uint32_t maxFrameSize = 0;
   std::uint32_t maxGain = kExposureGain1x;
   std::uint32_t contextSwitchMaxGain = kExposureGain1x;
+  std::uint8_t gainTableSource = 0;  // of the stream's table, which is loaded again with each configuration
   std::uint16_t gainTableEntries = 0;
   sCAEExpGainEntry gainTable[16];  // the host's own
 

@@ -14,6 +14,7 @@ class CAlgoControlNoiClrProc;
 class CDPCVorte;
 class CFEStat;
 struct sCIspAFBracketCaptureRect;
+struct sCIspCmdChAEBracketingDualParamsSet;
 struct sCIspCmdChQuorlithCapture;
 
 // One zoom entry for each of the cameras that run in step.
@@ -195,6 +196,8 @@ class CDSControllerTq8 : public CDSControllerBase {
   int SessionBegin(const CHostCommand& command);
   int SessionEnd();
   int BracketingDualParamSet(CmdContext& command, bool withIR);
+  void BracketingDualTrace(const CmdContext& command, const sCIspCmdChAEBracketingDualParamsSet& request,
+                           std::uint32_t mode, bool withIR, int result) const;
   void CropOptionRead(sDSCChannelInfo& info);
   int BlackLevelSet(sDSCChannelInfo& info, std::uint16_t level);
 

@@ -37,15 +37,16 @@ constexpr std::uint32_t kObjectFocusFaces = 2;
 constexpr std::int32_t kTypeVideo = 1, kTypeVideoAlternative = 2;
 
 // Bracketing modes.
-constexpr std::int32_t kDefaultMode = 1, kFirstIRMode = 5, kLastIRMode = 7;
+constexpr std::int32_t kFirstIRMode = 5, kLastIRMode = 7;
 
 float Thousandths(std::uint32_t value, std::uint32_t whole) {
   return static_cast<float>(Quotient(value * kPerMille, whole)) / kPerMille;
 }
 
+// The flood illuminator is not among the patterns of a bracket for both front cameras.
 std::uint32_t IRPatternCode(std::uint16_t pattern) {
-  constexpr std::uint32_t kCodes[] = {0, 5, 4, 6, 7};
-  return pattern < std::size(kCodes) ? kCodes[pattern] : 0;
+  const std::uint32_t code = StrobePatternOf(pattern);
+  return code == STROBE_FLOOD ? 0 : code;
 }
 
 }  // namespace
@@ -173,10 +174,9 @@ int CDSControllerTq8::BracketingDualParamSet(CmdContext& command, bool withIR) {
   }
   if (request.count > kBrackets || request.windows > kWindows) return kCommandFailed;
 
-  std::int32_t mode = exposure.bracketingMode == sDSCExposure::kNoBracketing ? kDefaultMode : exposure.bracketingMode;
+  auto mode = static_cast<std::int32_t>(exposure.BracketingMode());
   if (withIR && (mode < kFirstIRMode || mode > kLastIRMode)) mode = kLastIRMode;
-  exposure.bracketSequence = (exposure.bracketSequence + 1) % 16 | sQuorlithSnapShot::kKeepParams |
-                             (request.fromHistory ? sQuorlithSnapShot::kReplaceLtm : 0);
+  exposure.BracketSequenceAdvance(true, request.fromHistory);
   int result = 0;
   if (!withIR) result = BracketingCaptureFocusHelper(info, {request.window, request.windows}, command.IsMultiChannel());
 
@@ -188,21 +188,26 @@ int CDSControllerTq8::BracketingDualParamSet(CmdContext& command, bool withIR) {
                      .maxGain = request.maxGain,
                      .gainBias = request.gainBias,
                      .count = static_cast<std::uint8_t>(request.count)};
-  const bool movesFocus = !withIR && command.Code() == CISP_CMD_CH_AE_BRACKETING_SDOF_DUAL_PARAMS_SET;
   for (int i = 0; i < request.count; ++i) {
     params.exposures.value[0][i] = request.first[i];
     if (withIR) {
-      params.projector.words[i] = IRPatternCode(request.second[i]);
+      params.projector.illumination.strobePattern[i] = IRPatternCode(request.second[i]);
       Print("[%s] CH = 0x%x:RGB+IR BKT mode %d: IR pat[%i] = %d\n", Name(), command.ChannelWord(), mode, i,
-            params.projector.words[i]);
+            params.projector.illumination.strobePattern[i]);
     } else {
       params.exposures.value[1][i] = request.second[i];
     }
-    for (int camera = 0; movesFocus && i < exposure.focusDeltas.count && camera < 2; ++camera)
-      params.focus.position[camera][i] = static_cast<std::uint16_t>(exposure.focusDeltas.delta[camera][i]);
   }
   result |= info.ae->BracketingParamsSet(info.channel, &params, kApplyNow);
   if (request.fromHistory) result |= QuorlithCapture(command, request.capture);
+  BracketingDualTrace(command, request, mode, withIR, result);
+  return result;
+}
+
+void CDSControllerTq8::BracketingDualTrace(const CmdContext& command,
+                                           const sCIspCmdChAEBracketingDualParamsSet& request, std::uint32_t mode,
+                                           bool withIR, int result) const {
+  const sDSCChannelInfo& info = command.info;
   Print(withIR ? "[%s] CH = 0x%x %zu AE RGB+IR Bracketing Set [count #%d, mode %d, GB 0x%x, MaxInt %d, maxGain 0x%x], "
                  "afWin #%dQL %d [%d %d] %s\n"
                : "[%s] CH = 0x%x %zu AE DUAL Bracketing Set [count #%d, mode %d, GB 0x%x, MaxInt %d, maxGain 0x%x], "
@@ -210,7 +215,6 @@ int CDSControllerTq8::BracketingDualParamSet(CmdContext& command, bool withIR) {
         Name(), command.ChannelWord(), std::size_t{CSystemConfigurator::instance->MasterChannelGet(info.channel)},
         request.count, mode, request.gainBias, request.maxIntegrationTime, request.maxGain, request.windows,
         request.fromHistory, request.capture.retain, request.capture.frames, ResultText(result));
-  return result;
 }
 
 void CDSControllerTq8::ReleaseGeneralProcessBuffers(sDSCChannelInfo& info) {

@@ -78,7 +78,8 @@ void CAEAFE::NoteBracketSplit(EITUpdateParams& record) {
 }
 
 // `scale` converts this camera's EITs to those of the camera that the record is for.
-void CAEAFE::SplitBracketByStep(const BracketRequest& request, std::int16_t stops, float scale, EITUpdateParams& record) {
+void CAEAFE::SplitBracketByStep(const BracketRequest& request, std::int16_t stops, float scale,
+                                EITUpdateParams& record) {
   const std::uint64_t own = WithoutGain(Usable(Scaled(request.baseEIT, StopsToFactor(stops))), evMinus.evMinusGain);
   const std::uint64_t eit = scale == 1 ? own : Scaled(own, scale);
   const std::uint32_t frameSize = request.meta.ae.requestedFrameSize;
@@ -99,9 +100,9 @@ void CAEAFE::SplitBracketByKind(const BracketRequest& request, std::int16_t kind
   const float scale = forPartner ? request.partnerScale : 1;
   const std::uint64_t own = isMetered ? MeteredEIT(request.baseEIT, !forPartner) : request.baseEIT;
   if (isMetered && raisesGainCap && request.meta.chIndex == 0) limits.blankGainCap = kMeteredGainCap;
-  SetParamsToMeetTargetEIT(forPartner ? Scaled(own, scale) : own, kind == kKindShort ? StillTable(isTele) : LongTable(isTele),
-                           &record,
-                           {.noFrameLimit = true, .noEITClamp = isMetered, .frameSize = request.meta.ae.requestedFrameSize});
+  SetParamsToMeetTargetEIT(
+      forPartner ? Scaled(own, scale) : own, kind == kKindShort ? StillTable(isTele) : LongTable(isTele), &record,
+      {.noFrameLimit = true, .noEITClamp = isMetered, .frameSize = request.meta.ae.requestedFrameSize});
   limits.blankGainCap = 0;
   if (isMetered) record.sifrOn = record.sifrHeld = 0;
   NoteBracketSplit(record);
@@ -146,7 +147,8 @@ void CAEAFE::BuildExplicitBracket(const BracketRequest& request, const sAEBracke
   const std::uint32_t frameSize = Clamp(lines, request.meta.ae.requestedFrameSize, kBracketFrameLinesMax);
 
   const auto build = [&](Setting setting) {
-    eitUpdate.sifrExposure = hasSecond ? std::min<std::uint64_t>(setting.exposure / 4, limits.Lines(sifr.sifrBlankLines)) : 0;
+    eitUpdate.sifrExposure =
+        hasSecond ? std::min<std::uint64_t>(setting.exposure / 4, limits.Lines(sifr.sifrBlankLines)) : 0;
     eitUpdate.sifrAnalogGain = hasSecond ? setting.gain : 0;
     eitUpdate.sifrIspGain = hasSecond ? kUnityGain : 0;
     eitUpdate.sifrBlankLines = hasSecond ? sifr.sifrBlankLines : 0;
@@ -243,7 +245,9 @@ void CAEAFE::GetMetaDataRGBIRBracketing(const BracketRequest& request, const sAE
 // A frame after which the lens moves is lengthened, so that the lens is at rest before the next exposure begins.
 void CAEAFE::AdjustBracketingVsizeForFocus(const BracketRequest& request, const sAEBracketingParams& params) {
   sAEMetaDataExt& out = request.out;
-  const auto linesFor = [this](std::uint64_t ticks) { return Saturate<std::uint32_t>(QuotientUp(ticks, limits.virtFrmWidth)); };
+  const auto linesFor = [this](std::uint64_t ticks) {
+    return Saturate<std::uint32_t>(QuotientUp(ticks, limits.virtFrmWidth));
+  };
   const auto adjust = [&](EITUpdateParams* record, std::uint32_t list, std::uint32_t i) {
     const std::uint16_t* position = &params.focus.position[list][i];
     const bool isLast = i + 1 == request.end;
@@ -251,7 +255,8 @@ void CAEAFE::AdjustBracketingVsizeForFocus(const BracketRequest& request, const 
     record->updateFlags &= ~kAEUpdateFocusPosition;
     if (*position != (i == 0 ? 0 : position[-1])) record->updateFlags |= kAEUpdateFocusPosition;
     if (*position == (isLast ? 0 : position[1])) return false;
-    record->vFrameSize += linesFor(TicksOf(kLensMoveUs)) + linesFor(isLast ? request.meta.ae.exposure : record[1].exposure);
+    record->vFrameSize +=
+        linesFor(TicksOf(kLensMoveUs)) + linesFor(isLast ? request.meta.ae.exposure : record[1].exposure);
     return true;
   };
   const auto setFocusMove = [&out](std::uint32_t k, bool moves) {

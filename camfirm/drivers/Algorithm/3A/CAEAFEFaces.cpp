@@ -85,10 +85,13 @@ const std::uint32_t* CAEAFE::LumaHistogram() const {
 std::span<const sCIspFDRect> CAEAFE::ScaleFaces() {
   if (!frame.curStats) return {};
   const std::int64_t scaleX = ScaleX(*frame.curStats), scaleY = ScaleY(*frame.curStats);
-  const auto scaled = [](std::int64_t pixels, std::int64_t scale) { return Saturate<std::uint16_t>(Saturate<std::uint16_t>(pixels) * scale >> 16); };
+  const auto scaled = [](std::int64_t pixels, std::int64_t scale) {
+    return Saturate<std::uint16_t>(Saturate<std::uint16_t>(pixels) * scale >> 16);
+  };
   for (std::uint32_t i = 0; i < face.Count(); ++i) {
     const sCIspFDRect& raw = face.fdAEBlock->fdFaceRectsRaw[i];
-    face.fdFaceRects[i] = {scaled(raw.x, scaleX), scaled(raw.y, scaleY), scaled(raw.width, scaleX), scaled(raw.height, scaleY)};
+    face.fdFaceRects[i] = {scaled(raw.x, scaleX), scaled(raw.y, scaleY), scaled(raw.width, scaleX),
+                           scaled(raw.height, scaleY)};
   }
   return {face.fdFaceRects, face.Count()};
 }
@@ -96,7 +99,8 @@ std::span<const sCIspFDRect> CAEAFE::ScaleFaces() {
 // Returns null unless the detector has found a body within the last few frames.
 const _sROIInfoNode* CAEAFE::RecentBody(const sMetaData& meta) {
   FaceBlock& block = *face.fdAEBlock;
-  if (!CROIService::instance || CROIService::instance->GetLatest(ROI_BODIES, &block.body, meta.chIndex) != 0) return nullptr;
+  if (!CROIService::instance || CROIService::instance->GetLatest(ROI_BODIES, &block.body, meta.chIndex) != 0)
+    return nullptr;
   block.fdRoiFrame = block.body.frameNumber;
   return meta.frameNumber - block.body.frameNumber <= kBodyAgeMax && block.body.count != 0 ? &block.body : nullptr;
 }
@@ -167,7 +171,8 @@ std::uint32_t CAEAFE::fdAE(bool noClamp, std::uint32_t* brightness, std::uint32_
 
 void CAEAFE::EstimateMotion() {
   Displacement motion;
-  if (!face.fdAEBlock || !computeMotionParameters({frame.thumbnail, frame.thumbnailChannels}, face.fdAEBlock->state, motion))
+  if (!face.fdAEBlock ||
+      !computeMotionParameters({frame.thumbnail, frame.thumbnailChannels}, face.fdAEBlock->state, motion))
     return;
   face.motion[0] = Saturate<std::int16_t>(motion.x * 256 + 0.5f);
   face.motion[1] = Saturate<std::int16_t>(motion.y * 256 + 0.5f);

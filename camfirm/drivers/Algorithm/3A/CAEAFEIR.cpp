@@ -15,7 +15,7 @@ using namespace AE;
 namespace {
 
 constexpr std::uint32_t kMaxIntegrationUs = 16'666;
-constexpr std::uint32_t kIlluminatorRestUs = 16'500;     // Between the starts of two pulses.
+constexpr std::uint32_t kIlluminatorRestUs = 16'500;        // Between the starts of two pulses.
 constexpr std::uint32_t kManualTimeOfIlluminator = 0xca1b;  // Stands for the length of the illuminator's pulse.
 constexpr std::uint8_t kBracketModeFirstCoaching = 18;
 constexpr std::uint32_t kFaceCodeNear = 2, kFaceCodeFar = 4;
@@ -310,8 +310,8 @@ void CAEAFEIR::UpdateLog(const sAEMetaDataExt& out) const {
   const auto ms = [this](std::uint64_t ticks) { return ExposureToExpTimeUS(ticks) / 1000.0; };
   if (out.aeSequenceMode != kAESequenceList) {
     CLogger::Print("AE-IR:AE# (0x%x, %d), exp %.3f(%u), vTime %.3f, ag 0x%x, aemode %u, ir %u\n", out.updateFlags,
-                   out.aeSequenceMode, ms(out.exposure), out.exposure, ms(limits.Lines(out.vFrameSize)),
-                   out.analogGain, target.aeMode, out.strobe.type);
+                   out.aeSequenceMode, ms(out.exposure), out.exposure, ms(limits.Lines(out.vFrameSize)), out.analogGain,
+                   target.aeMode, out.strobe.type);
     return;
   }
   for (std::uint32_t i = 0; i < out.bktCount; ++i) {
@@ -326,8 +326,7 @@ void CAEAFEIR::ReportIR(sAEMetaData& out, sCIspMetaDataSharedAE* hostAE) const {
   out.strobeMode = target.aeMode;
   if (!hostAE) return;
   const IRReport report = {vukMode_, faceStatus_, vukArgument_,
-                           face.Count() != 0 ? face.fdAEBlock->fdFaceRectsRaw[0] : kNoFace,
-                           irMeta.p90Bin};
+                           face.Count() != 0 ? face.fdAEBlock->fdFaceRectsRaw[0] : kNoFace, irMeta.p90Bin};
   std::memcpy(hostAE->faceMetering, &report, sizeof report);
   hostAE->irWord = faceCode_;
   metering.grid.Pack(metering.tileBrightness, hostAE->tileMatrix);

@@ -86,7 +86,8 @@ class CAEAFEIR::Sequence {
   void Add(std::uint32_t mode, std::uint32_t exposure, std::uint16_t gain, const sAEStrobe& strobe,
            std::uint32_t extraUs = 0) {
     const std::uint64_t lines = Quotient(std::uint64_t{exposure} + ae_.NearestTicks(extraUs), ae_.limits.virtFrmWidth);
-    const auto frameSize = std::min<std::uint64_t>(std::max<std::uint64_t>(ae_.limits.virtFrmHeight, lines), kSequenceLinesMax);
+    const auto frameSize =
+        std::min<std::uint64_t>(std::max<std::uint64_t>(ae_.limits.virtFrmHeight, lines), kSequenceLinesMax);
     ae_.SetUpBktProjectorEitUpdateParam(exposure, frameSize, gain, built_, total_, request_.baseEIT, mode);
     request_.out.bktPrimary[built_] = ae_.eitUpdate;
     request_.out.bktStrobe[built_++] = strobe;

@@ -35,9 +35,11 @@ std::uint32_t CAEAFE::UnifiedFrameSize(const sMetaData& meta) const {
 
 void CAEAFE::SplitUnifiedBracket(const sMetaData& meta, std::uint8_t camera, const sAEUnifiedBracket& wanted,
                                  std::uint64_t baseEIT, int sifrMode) {
-  const float ratio = wanted.sifrRatioValid ? StopsToFactor(std::min<std::int16_t>(wanted.sifrRatioEV, 0)) : sifr.sifrRatio;
-  SetParamsToMeetTargetEIT(UBTargetEIT(camera, wanted.evOffset, wanted.kind, baseEIT), BracketTable(camera, wanted.kind),
-                           &eitUpdate, {true, true, UnifiedFrameSize(meta), ratio, sifrMode});
+  const float ratio =
+      wanted.sifrRatioValid ? StopsToFactor(std::min<std::int16_t>(wanted.sifrRatioEV, 0)) : sifr.sifrRatio;
+  SetParamsToMeetTargetEIT(UBTargetEIT(camera, wanted.evOffset, wanted.kind, baseEIT),
+                           BracketTable(camera, wanted.kind), &eitUpdate,
+                           {true, true, UnifiedFrameSize(meta), ratio, sifrMode});
   eitUpdate.updateFlags = kAEUpdateRegular;
 }
 
@@ -69,7 +71,8 @@ void CAEAFE::BuildUnifiedBracket(const BracketRequest& request, const sAEUnified
   EITUpdateParams &primary = request.out.bktPrimary[slot], &secondary = request.out.bktSecondary[slot];
 
   const std::uint64_t baseEIT = partnerLeads ? Scaled(request.baseEIT, request.partnerScale) : request.baseEIT;
-  SplitUnifiedBracket(meta, partnerLeads ? meta.chIndex != 1 : meta.chIndex, partnerLeads ? other : own, baseEIT, sifrMode);
+  SplitUnifiedBracket(meta, partnerLeads ? meta.chIndex != 1 : meta.chIndex, partnerLeads ? other : own, baseEIT,
+                      sifrMode);
   eitUpdate.eit = ComputeEIT(&eitUpdate, evMinus.evMinusGain);
   RelateTo(baseEIT, eitUpdate);
   Stamp(eitUpdate, index, params.count);
@@ -84,7 +87,8 @@ void CAEAFE::BuildUnifiedBracket(const BracketRequest& request, const sAEUnified
   } else if (hasPartner) {
     const float scale = partnerLeads ? Quotient(1.f, request.partnerScale) : request.partnerScale;
     ScaleForPartner(scale, eitUpdate.exposure, eitUpdate.analogGain);
-    if (eitUpdate.sifrOn || eitUpdate.sifrHeld) ScaleForPartner(scale, eitUpdate.sifrExposure, eitUpdate.sifrAnalogGain);
+    if (eitUpdate.sifrOn || eitUpdate.sifrHeld)
+      ScaleForPartner(scale, eitUpdate.sifrExposure, eitUpdate.sifrAnalogGain);
     eitUpdate.eit = ComputeEIT(&eitUpdate, evMinus.evMinusGain);
     eitUpdate.bktTag = (partnerLeads ? own : other).tag;
     (partnerLeads ? primary : secondary) = eitUpdate;
@@ -97,7 +101,8 @@ void CAEAFE::BuildUnifiedBracket(const BracketRequest& request, const sAEUnified
 
 void CAEAFE::GetMetaDataUnifiedBracketing(const BracketRequest& request, const sAEUnifiedBracketingParams& params) {
   eitUpdate.bktMode = static_cast<std::uint8_t>(params.mode);
-  eitUpdate.bktFocusMove = eitUpdate.bktExtendFrame = eitUpdate.bktFocusPos = eitUpdate.bktUser0 = eitUpdate.bktUser1 = 0;
+  eitUpdate.bktFocusMove = eitUpdate.bktExtendFrame = eitUpdate.bktFocusPos = eitUpdate.bktUser0 = eitUpdate.bktUser1 =
+      0;
   const int sifrMode = (updates.pendingUpdateValid ? updates.pendingUpdate : eitUpdate).sifrOn;
   sAEMetaDataExt& out = request.out;
   out.irFixedExposure = 0;
@@ -143,7 +148,8 @@ void CAEAFE::BuildChannelBracket(const BracketRequest& request, std::uint8_t cam
                                  const sCIspCmdChChannelBracketingParams::Entry& entry, std::uint32_t sensorClock) {
   const sAEUnifiedBracket& wanted = entry.bracket;
   if (wanted.kind == kBracketKindManual) {
-    BuildManualBracket(request.meta, entry, UBTargetEIT(camera, wanted.evOffset, wanted.kind, request.baseEIT), sensorClock);
+    BuildManualBracket(request.meta, entry, UBTargetEIT(camera, wanted.evOffset, wanted.kind, request.baseEIT),
+                       sensorClock);
   } else {
     SplitUnifiedBracket(request.meta, camera, wanted, request.baseEIT, updates.pendingUpdate.sifrOn);
   }

@@ -129,18 +129,22 @@ std::int32_t SceneTarget(const FaceFrame& frame, FaceBlock& block) {
   sFDAEExposureDebugParams& debug = block.debug;
   const std::span<const std::uint32_t> histogram(frame.histogram, frame.histogram ? kHistogramBins : 0);
   const auto total = std::accumulate(histogram.begin(), histogram.end(), std::uint64_t{0});
-  const auto percentile = [&](std::int16_t share) { return BinReaching(histogram, total * std::max<int>(share, 0) >> 10); };
+  const auto percentile = [&](std::int16_t share) {
+    return BinReaching(histogram, total * std::max<int>(share, 0) >> 10);
+  };
   debug.lowBin = percentile(params.histPctLow);
   debug.midBin = percentile(params.histPctMid);
   debug.highBin = percentile(params.histPctHigh);
   const Wide skew = Quotient<Wide>(debug.midBin * 2048, debug.lowBin + debug.highBin);
-  debug.percentileRatio = static_cast<std::int32_t>((skew + Wide{7} * static_cast<std::int32_t>(frame.previousPercentileRatio)) / 8);
+  debug.percentileRatio =
+      static_cast<std::int32_t>((skew + Wide{7} * static_cast<std::int32_t>(frame.previousPercentileRatio)) / 8);
 
   Wide ratio = ContrastRatio(histogram, total, frame.lux);
   if (ratio < debug.percentileRatio) ratio += (debug.percentileRatio - ratio) / 4;
   ratio = Clamp<Wide>(ratio, params.contrastRatioMin, params.contrastRatioMax);
   const Wide slope = ratio <= kFullWeight ? params.contrastSlopeLow : params.contrastSlopeHigh;
-  const auto target = Saturate<std::int32_t>(((ratio - kFullWeight) * slope + (1 << 20)) * params.sceneTargetBase >> 20);
+  const auto target =
+      Saturate<std::int32_t>(((ratio - kFullWeight) * slope + (1 << 20)) * params.sceneTargetBase >> 20);
   if (ratio <= kFullWeight || total == 0) return target;
 
   // More than 5% of clipped pixels pull a raised target back.
@@ -188,7 +192,8 @@ State::eFaceState NextFaceState(const State& state, bool isPresent) {
 }
 
 // Returns the faces' brightness to meter by.
-std::int32_t FollowFaces(State& state, bool isPresent, std::int32_t weight, std::int32_t faceMean, std::int32_t sceneMean) {
+std::int32_t FollowFaces(State& state, bool isPresent, std::int32_t weight, std::int32_t faceMean,
+                         std::int32_t sceneMean) {
   state.faceState = NextFaceState(state, isPresent);
   state.framesWithFace = isPresent ? Saturate<std::uint16_t>(state.framesWithFace + 1) : 0;
   state.framesWithoutFace = isPresent ? 0 : Saturate<std::uint16_t>(state.framesWithoutFace + 1);
@@ -218,7 +223,8 @@ std::int32_t Steadied(const FaceFrame& frame, State& state, std::int32_t brightn
   if (state.faceState == State::kHeld && state.framesWithFace >= kFramesUntilStable) state.faceState = State::kStable;
   if (frame.noSmoothing || (state.faceState != State::kStable && state.faceState != State::kLost)) return brightness;
   const auto expected = static_cast<double>(Wide{state.prevBrightnessOut} * sceneMean / state.prevTrimmedMean);
-  return std::max(std::min(brightness, Saturate<std::int32_t>(expected * 1.025)), Saturate<std::int32_t>(expected * 0.975));
+  return std::max(std::min(brightness, Saturate<std::int32_t>(expected * 1.025)),
+                  Saturate<std::int32_t>(expected * 0.975));
 }
 
 // On a lit stage the brightest block of the picture takes over, within a factor that shrinks as the light grows.
@@ -330,7 +336,8 @@ FaceCoverage AE::CoverFaces(const TileMatrix& tiles, std::span<const sCIspFDRect
     std::uint64_t area = 0;
     for (const sCIspFDRect& face : faces)
       area += Extent(face.x, face.width, window.x, window.width).Within(column) *
-                  Extent(face.y, face.height, window.y, window.height).Within(row) >> 8;
+                  Extent(face.y, face.height, window.y, window.height).Within(row) >>
+              8;
     if (areas) (*areas)[row][column] = static_cast<std::uint16_t>(area);
     total += area;
     sum += area * tiles[row][column];
@@ -345,7 +352,8 @@ std::int32_t AE::BinReaching(std::span<const std::uint32_t> histogram, std::uint
   return -1;
 }
 
-bool estimateCorefaceAve(const TileMatrix& tiles, int columns, int rows, std::span<const sFloatRect> faces, int* average) {
+bool estimateCorefaceAve(const TileMatrix& tiles, int columns, int rows, std::span<const sFloatRect> faces,
+                         int* average) {
   struct Span {
     int first;
     int last;

@@ -39,7 +39,8 @@ float FlashTileGain(std::uint32_t row, std::uint32_t column) {
 
 // The brightest of a tile and its neighbours. The tiles on an edge have no neighbours across it.
 std::uint32_t Dilated(TileGrid grid, const TileMatrix& tiles, std::uint32_t row, std::uint32_t column) {
-  const std::uint32_t reachY = row != 0 && row + 1 < grid.numTilesY, reachX = column != 0 && column + 1 < grid.numTilesX;
+  const std::uint32_t reachY = row != 0 && row + 1 < grid.numTilesY,
+                      reachX = column != 0 && column + 1 < grid.numTilesX;
   std::uint32_t brightest = 0;
   for (std::uint32_t y = row - reachY; y <= row + reachY; ++y)
     for (std::uint32_t x = column - reachX; x <= column + reachX; ++x) brightest = std::max(brightest, tiles[y][x]);
@@ -143,7 +144,11 @@ class Planner {
   // Returns false if the preflash has reached no tile. The weighted means are then the plain ones.
   bool Measure() {
     const EITUpdateParams &off = flash_.flashOffParams.eitUpdate, &lit = flash_.preflashParams.eitUpdate;
-    report_ = {.ssMixAmbient = -1, .ssMixFlash = -1, .ssGainA = -1, .ssReason = -1, .ssLowLightFactor = -1,
+    report_ = {.ssMixAmbient = -1,
+               .ssMixFlash = -1,
+               .ssGainA = -1,
+               .ssReason = -1,
+               .ssLowLightFactor = -1,
                .ssFlashShare = -1,
                .eits = {static_cast<float>(lit.eit), static_cast<float>(off.eit), static_cast<float>(lit.prevEit),
                         static_cast<float>(off.prevEit)}};
@@ -152,8 +157,8 @@ class Planner {
     FlashMeans sums;
     float centreSum = 0, reachSum = 0;
     grid_.ForEach([&](auto row, auto column) {
-      const float ambient = memory_.ssAmbientLuxMap[row][column] =
-          algorithm_.EstimateLuxLevel(flash_.flashOffTiles[row][column], flash_.flashOffParams.binningFactor, off.prevEit);
+      const float ambient = memory_.ssAmbientLuxMap[row][column] = algorithm_.EstimateLuxLevel(
+          flash_.flashOffTiles[row][column], flash_.flashOffParams.binningFactor, off.prevEit);
       memory_.ssPreflashLuxMap[row][column] = algorithm_.EstimateLuxLevel(
           algorithm_.metering.tileBrightness[row][column], flash_.preflashParams.binningFactor, lit.prevEit);
       const float added = Added(row, column), weight = centre[row][grid_.WeightColumn(column)];
@@ -183,7 +188,9 @@ class Planner {
 
   void BlendFaces() {
     const float ambient = request_.faceAmbientLux, added = std::max(request_.facePreflashLux - ambient, 0.f);
-    const auto blend = [weight = request_.faceWeight](float face, float scene) { return face * weight + (1 - weight) * scene; };
+    const auto blend = [weight = request_.faceWeight](float face, float scene) {
+      return face * weight + (1 - weight) * scene;
+    };
     const auto near = [](float value, float face) { return Clamp(value, 0.7f * face, 1.4f * face); };
     means_.ambientMean = blend(ambient, means_.ambientMean);
     means_.deltaMean = blend(added, means_.deltaMean);
@@ -203,7 +210,8 @@ class Planner {
                   (!request_.hasFaces || memory_.ssPrevFaceMode);
     float &ofAmbient = report_.ssChangeAmbient, &ofFlash = report_.ssChangeFlash;
     if (isSame) {
-      ofAmbient = ChangeOf(grid_, memory_.ssAmbientLuxPrev, memory_.ssAmbientLuxMap) / std::max(1.f, before.ambientMean);
+      ofAmbient =
+          ChangeOf(grid_, memory_.ssAmbientLuxPrev, memory_.ssAmbientLuxMap) / std::max(1.f, before.ambientMean);
       ofFlash = ChangeOf(grid_, memory_.ssPreflashLuxPrev, memory_.ssPreflashLuxMap) /
                 std::max(1.f, before.ambientMean + before.deltaMean);
       isSame = ofAmbient <= kSameSceneChange && ofFlash <= kSameSceneChange;
@@ -317,9 +325,11 @@ class Planner {
       return;
     }
     const float change = std::max({report_.ssChangeAmbient, report_.ssChangeFlash, kLeastChange});
-    decision.gain = Saturate<std::int32_t>(Near(static_cast<float>(decision.gain), static_cast<float>(previous.gain), change));
+    decision.gain =
+        Saturate<std::int32_t>(Near(static_cast<float>(decision.gain), static_cast<float>(previous.gain), change));
     decision.flashTime = Near(decision.flashTime, previous.flashTime, change);
-    decision.exposure = std::max(Near(decision.exposure, previous.exposure, change), decision.flashTime + request_.flashLead);
+    decision.exposure =
+        std::max(Near(decision.exposure, previous.exposure, change), decision.flashTime + request_.flashLead);
   }
 
   void Fit(SlowSyncDecision& decision) const {
@@ -342,7 +352,8 @@ class Planner {
     flash_.estimate.flashPredictedWeighted = means_.ambientMean + FlashMean() * share;
     std::uint16_t* fraction = flash_.flashFractionMap;
     grid_.ForEach([&](auto row, auto column) {
-      *fraction++ = FlashFraction(memory_.ssAmbientLuxMap[row][column], Added(row, column) * request_.flashMultiplier * share);
+      *fraction++ =
+          FlashFraction(memory_.ssAmbientLuxMap[row][column], Added(row, column) * request_.flashMultiplier * share);
     });
     std::memcpy(flash_.preflashTiles, algorithm_.metering.tileBrightness, sizeof(TileMatrix));
   }

@@ -42,8 +42,8 @@ Box BoxOf(const sFloatRect& rect) {
 }
 
 struct BodyRegions {
-  Box torso;     // As wide as the head, between it and the body's far end.
-  Box headBand;  // As wide as the body, level with the head.
+  Box torso;      // As wide as the head, between it and the body's far end.
+  Box headBand;   // As wide as the body, level with the head.
   Box upperHalf;  // As wide as the head, from the body's near end to its middle.
 };
 
@@ -127,18 +127,19 @@ struct AxisSums {
 BodyEstimate estimateBodyAve(Thumbnail thumbnail, const _sROIInfoNode& node, const ThumbnailGeometry& geometry) {
   const sROIBody& body = node.body;
   if (!thumbnail.samples || node.count < 1 || !body.valid) return {};
-  const BodyRegions regions = RegionsOf(BoxOf(MapBodyRectToThunmbnail(geometry, node.frameNumber, body.body)),
-                                        BoxOf(MapBodyRectToThunmbnail(geometry, node.frameNumber, body.head)),
-                                        body.orientation);
+  const BodyRegions regions =
+      RegionsOf(BoxOf(MapBodyRectToThunmbnail(geometry, node.frameNumber, body.body)),
+                BoxOf(MapBodyRectToThunmbnail(geometry, node.frameNumber, body.head)), body.orientation);
   const Silhouette image(thumbnail);
   const int upperMean = image.Mean(regions.upperHalf);
-  if (image.DarkCount(regions.torso) < regions.torso.Area() * 0.9f || upperMean >= image.Mean(regions.headBand)) return {};
+  if (image.DarkCount(regions.torso) < regions.torso.Area() * 0.9f || upperMean >= image.Mean(regions.headBand))
+    return {};
 
   const Box core = {image.Trimmed(regions.upperHalf, &Box::rows), image.Trimmed(regions.upperHalf, &Box::columns)};
   int dark = 0, counted = 0, sum = 0;
   core.ForEach([&](int row, int column) {
-    const bool isInside = row > core.rows.first && row < core.rows.last && column > core.columns.first &&
-                          column < core.columns.last;
+    const bool isInside =
+        row > core.rows.first && row < core.rows.last && column > core.columns.first && column < core.columns.last;
     if (!isInside && !image.IsDark(row, column)) return;
     dark += image.IsDark(row, column);
     ++counted;

@@ -9,11 +9,11 @@
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CTimerPool.h"
+#include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "camfirm/filters/Algorithm/3A/AECommandTable.h"
 #include "camfirm/filters/MotionCapture/CMotionCaptureXWQ.h"
 #include "camfirm/service/CMotionService.h"
-#include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
 
 using namespace VUK;
 
@@ -182,7 +182,8 @@ void CAEVorteIR::CaptureStartInit(std::uint64_t, std::uint32_t exposure) {
   const auto timeUs = Saturate<std::uint16_t>(coaches ? CAEAFEIR::kProjectorExposureUs : floodUs);
   const eAEIRMode mode = coaches ? AE_IR_COACHING : AE_IR_FACE;
   algorithm_->SetOperationMode(mode);
-  DataPost(kMessageStart | mode << 16 | kUnityGain, timeUs | std::uint32_t{Saturate<std::uint16_t>(rate)} << 16, vukMode_, coaches);
+  DataPost(kMessageStart | mode << 16 | kUnityGain, timeUs | std::uint32_t{Saturate<std::uint16_t>(rate)} << 16,
+           vukMode_, coaches);
   fdaeActive_ = true;
   algorithm_->initVUKAEParams(timeUs, kUnityGain, STROBE_FLOOD);
 }
@@ -228,8 +229,9 @@ void CAEVorteIR::CmdVUKStop() {
 }
 
 bool CAEVorteIR::BioMetricAllowed(eState state) {
-  constexpr eState kStates[] = {kStateNonVUK,        kStateMatchDoublet,  kStateMatchGMCDoublet, kStateSecret,
-                                kStateEnrollDoublet, kStateAttentionFDAE, kStateAttentionLit,    kStateAttentionBackedOff};
+  constexpr eState kStates[] = {kStateNonVUK,       kStateMatchDoublet,      kStateMatchGMCDoublet,
+                                kStateSecret,       kStateEnrollDoublet,     kStateAttentionFDAE,
+                                kStateAttentionLit, kStateAttentionBackedOff};
   return std::ranges::find(kStates, state) != std::end(kStates);
 }
 
@@ -300,7 +302,8 @@ void CAEVorteIR::ProcessFDInput(CBuffer* buffer) {
   const auto* list = reinterpret_cast<const FaceList*>(host.Bytes(kHostMetaFaces, sizeof(FaceList)));
   if (!list) return;
   const std::span faces(list->faces, std::min<std::uint32_t>(list->count, FaceList::kFacesMax));
-  const auto chosen = std::ranges::find_if(faces, [](const auto& face) { return face.flags & FaceList::Face::kChosen; });
+  const auto chosen =
+      std::ranges::find_if(faces, [](const auto& face) { return face.flags & FaceList::Face::kChosen; });
   if (chosen == faces.end()) return;
 
   rec_.faceHeader.faceCount = 1;
@@ -339,9 +342,9 @@ void CAEVorteIR::PostExposureControlProcess(sCAERec& rec, bool skipped) {
   }
   const std::uint32_t rate = algorithm_->VsizeToFrameRate(meta.ae.vFrameSize);
   if (meta.irTrace)
-    CLogger::Print("AEIR-PE:# %u, fps %f (%u, %u) vuk %s, expT %d (%d), pat %d(%d), prb %d, skip %d\n", meta.frameNumber,
-                   rate / 256.0, litFrames_, darkFrames_, VUKLabel(), meta.ae.exposureTime, meta.ae.exposure,
-                   strobe.type, strobe.type2, strobe.value, skipped);
+    CLogger::Print("AEIR-PE:# %u, fps %f (%u, %u) vuk %s, expT %d (%d), pat %d(%d), prb %d, skip %d\n",
+                   meta.frameNumber, rate / 256.0, litFrames_, darkFrames_, VUKLabel(), meta.ae.exposureTime,
+                   meta.ae.exposure, strobe.type, strobe.type2, strobe.value, skipped);
 
   if (meta.ae.bktLast) CaptureEnded(meta.ae.bktMode);
   if (skipped) return;

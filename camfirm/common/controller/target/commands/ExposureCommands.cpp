@@ -47,11 +47,6 @@ void ToneMappingSpeedReset(const sDSCChannelInfo& info) {
   if (info.ltm) info.ltm->FilterStrengthSet(kToneMappingFilterStrength, kApplyNow);
 }
 
-bool RefusesUnconfigured(CmdContext& command) {
-  if (!command.info.IsConfigured()) command.Auxiliary(AUXILIARY_WRONG_STATE);
-  return !command.info.IsConfigured();
-}
-
 }  // namespace
 
 struct CDSControllerBase::ExposureHandlers {

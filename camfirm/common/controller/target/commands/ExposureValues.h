@@ -7,9 +7,13 @@
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 #include "camfirm/protocol/HostCommands.h"
 
-// Handlers for the exposure commands whose payload is one value for, or from, one operation of the filter.
+// What the handlers of the exposure commands share.
 namespace dsc {
 
+constexpr std::uint32_t kCapturePropertyMasterSlaveRatio = 1332;
+constexpr std::uint32_t kCapturePropertyStillChannels = 1446;
+
+// Handlers for a payload that is one value from, or for, one operation of the filter.
 template <typename T, auto operation>
 int ExposureValueGet(CDSControllerBase&, CmdContext& command) {
   T value{};
@@ -40,6 +44,24 @@ int Traced(const CDSControllerBase& controller, const CmdContext& command, int r
 template <typename T, auto operation>
 int ExposureValueSetTraced(CDSControllerBase& controller, CmdContext& command, const char* format) {
   return Traced(controller, command, ExposureValueSet<T, operation>(controller, command), format, command.Value<T>());
+}
+
+// These two return true, and tell the host so, if the channel is not ready for the command.
+inline bool RefusesUnconfigured(CmdContext& command) {
+  if (!command.info.IsConfigured()) command.Auxiliary(AUXILIARY_WRONG_STATE);
+  return !command.info.IsConfigured();
+}
+
+inline bool RefusesStopped(CmdContext& command) {
+  if (!command.info.flow.streaming) command.Auxiliary(AUXILIARY_NOT_STREAMING);
+  return !command.info.flow.streaming;
+}
+
+// Tells capture which channels the coming still is for.
+inline void CaptureChannelsAnnounce(const CmdContext& command) {
+  const sDSCChannelInfo& info = command.info;
+  info.capture->PropertyWrite(info.channel, kCapturePropertyStillChannels,
+                              command.IsMultiChannel() ? command.ChannelMask() : 1u << info.channel);
 }
 
 // The period of an 8.8 frame rate in microseconds; 0 for a rate of 0.
