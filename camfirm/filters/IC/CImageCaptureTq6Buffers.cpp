@@ -170,6 +170,7 @@ void CImageCaptureTq6::RecordFrameFieldsFill(sMetaData& record) {
   record.wbGainScale = sMetaData::kUnityShadingGain;
   RecordShadingGainsFill(record);
   record.splitPd = {};
+  record.af.flashScanRequest = record.af.flashFocusRequest = 0;
 
   // The range gain stretches what lies above the pedestal over the whole scale.
   record.blackLevel = 0;

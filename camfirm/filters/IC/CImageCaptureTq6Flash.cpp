@@ -226,8 +226,8 @@ void CImageCaptureTq6::FSMFlashPreflash1AWBUpdate() {
 
 void CImageCaptureTq6::FSMFlashPreflash2Start() {
   TracePoint(KTRACE_EVENT_PREFLASH2_START);
-  FrameRecord().af.flashActive = 1;
-  FrameRecord().af.flashFocusDone = 0;
+  FrameRecord().af.flashScanRequest = 1;
+  FrameRecord().af.flashFocusRequest = 0;
   flash_.afDone = 0;
 }
 

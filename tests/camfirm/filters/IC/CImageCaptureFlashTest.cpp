@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "camfirm/bases/CAutoFocusDevice.h"
 #include "camfirm/bases/CStrobeDriver.h"
 #include "tests/camfirm/filters/IC/CaptureTest.h"
 
@@ -48,9 +49,10 @@ class CaptureFlashTest : public CaptureTest {
     clockRuns = false;
   }
 
-  void Request() {
+  void Request(bool focusAssist = false) {
     sCICFlashParam params = {.mainFlashDelay = 100, .mainFlashCurrent = 0xFFFF, .strobeMaxLoad = 0x10000};
     params.commandValue = 7;
+    params.focusAssist = focusAssist;
     EXPECT_EQ(camera.DoFlash(0, &params), 0);
     Frames(2);
   }
@@ -65,8 +67,8 @@ class CaptureFlashTest : public CaptureTest {
     result.flashParams = flashParams;
     camera.Do([this] { camera.AeControl(0, &result, false); });
   }
-  void PreFlash() {
-    Request();
+  void PreFlash(bool focusAssist = false) {
+    Request(focusAssist);
     ExposureResult();
     Frames(4);
     camera.Do([this] { camera.flashFsm_.Post(eFlashEvent::AWBResult); });
@@ -158,6 +160,26 @@ TEST_F(CaptureFlashTest, AStopCancelsAMainFlashThatWaitsForItsExposure) {
   camera.CaptureStop(0, 1500);
   EXPECT_EQ(camera.flashFsm_.Get(), kFlashOff);
   EXPECT_EQ(flash.armed, 0u);
+}
+
+TEST_F(CaptureFlashTest, FocusIsAskedOnceToSearchUnderThePreFlash) {
+  struct Lens : CAutoFocusDevice {
+    using CAutoFocusDevice::CAutoFocusDevice;
+    int MoveToPosition(std::uint16_t) override { return 0; }
+  };
+  camera.devices_.focus = new Lens("Lens", &camera, nullptr, 0x0c);
+  PreFlash(true);
+  EXPECT_EQ(camera.flashFsm_.Get(), kFlashPreflash2);
+  EXPECT_EQ(std::ranges::count_if(frames, [](const Frame& frame) { return frame.record.af.flashScanRequest; }), 1);
+
+  sAFMetaData focused = {};
+  focused.flashFocusDone = 1;
+  camera.Do([&] {
+    camera.AfControl(0, &focused);
+    camera.flashFsm_.Post(eFlashEvent::AFResult);
+  });
+  Frames(2);
+  EXPECT_EQ(Status().aePhase, 4u);
 }
 
 }  // namespace
