@@ -8,10 +8,10 @@
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/Platform.h"
 #include "camfirm/drivers/GPIO/CGPIODriverISP.h"
-#include "camfirm/drivers/I2C/CSMBusController.h"
+#include "camfirm/drivers/I2C/CSMBusControllerKeltorBridge.h"
 #include "camfirm/drivers/LPDP/CLPDPTq11.h"
 #include "camfirm/drivers/POWER/CPowerSupply.h"
-#include "camfirm/drivers/SPMI/CSpmiController.h"
+#include "camfirm/drivers/SPMI/CSpmiControllerTq11.h"
 #include "camfirm/drivers/TIMER/CISPTimer.h"
 #include "camfirm/ffw64_rtxc/board/MemoryMap.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
@@ -112,7 +112,8 @@ int CSystemConfiguratorTq11::SpmiControllerInit() {
   return result;
 }
 
-int CSystemConfiguratorTq11::SpmiControllerCreate(std::uint32_t, std::uint32_t busBase) {
+int CSystemConfiguratorTq11::SpmiControllerCreate(std::uint32_t controlBase, std::uint32_t busBase) {
+  constexpr std::uint32_t kInterruptLine = 25;
   constexpr std::uint32_t kBus = 0;
   if (!busBase) {
     if (LogsErrors()) FFW_ERROR("Invalid SOC_SPMI_%u base address %#08zx", kBus, std::size_t{busBase});
@@ -120,9 +121,13 @@ int CSystemConfiguratorTq11::SpmiControllerCreate(std::uint32_t, std::uint32_t b
     spmi_[kBus] = nullptr;
     return 0;
   }
-  if (spmi_[kBus]) return 0;  // UNBUILT: spmi_[kBus]->ConfigAndBaseAddressSet(controlBase, busBase) comes first.
-  // UNBUILT: spmi_[kBus] = new CSpmiControllerTq11(NameAppend(child, "Spmi", 0), this, controlBase, busBase, 25,
-  // kBusPriority).
+  if (spmi_[kBus]) {
+    spmi_[kBus]->ConfigAndBaseAddressSet(controlBase, busBase);
+    return 0;
+  }
+  char child[kNameBytes];
+  spmi_[kBus] = new CSpmiControllerTq11(NameAppend(child, "Spmi", kBus), this, controlBase, busBase, kInterruptLine,
+                                        kBusPriority);
   const int result = GpioMapAppendSpmiDev(kBus, spmi_[kBus]);
   if (result != 0) CLogger::Print("GPIO map append failed for bus %u", kBus);
   return result;
@@ -147,11 +152,16 @@ int CSystemConfiguratorTq11::SmbBridgeControllerInit(std::uint32_t bus, CGPIODri
     return 1;
   }
   const std::uint8_t revision = bridge->ChipRevisionGet();
+  const auto create = [&]<typename Controller>() {
+    char child[kNameBytes];
+    delete buses_[bus];
+    buses_[bus] = new Controller(NameAppend(child, "Smb", static_cast<int>(bus)), this, static_cast<std::uint8_t>(port),
+                                 static_cast<std::uint8_t>(spmi), kBusPriority);
+  };
   if (revision == 0 || revision == 0x81) {
-    // UNBUILT: buses_[bus] = new CSMBusControllerKeltorBridge(NameAppend(child, "Smb", bus), this, port, spmi,
-    // kBusPriority).
+    create.operator()<CSMBusControllerKeltorBridge>();
   } else if (revision == 0x10 || revision == 0xC9) {
-    // UNBUILT: the same with CSMBusControllerKeltorBridgeB0.
+    create.operator()<CSMBusControllerKeltorBridgeB0>();
   } else if (LogsErrors()) {
     FFW_ERROR("%s Unsupported chip revision %#x", __func__, revision);
   }

@@ -43,8 +43,7 @@ CSMBusController::CSMBusController(const char* name, CObject* parent, std::uint6
                                    std::uint32_t interruptLine, int taskPriority)
     : CIOController(name, parent, registerBase), interruptLine_(interruptLine) {
   if (!registerBase) return;
-  const auto clock = static_cast<std::uint32_t>(CSystemConfigurator::IspSMBFrequency());
-  divider_ = std::max(clock / (kFastModeHz * kClocksPerBit), kMinComputedDivider);
+  divider_ = DefaultDivider();
 
   lock_ = LockCreate();
   queueLock_ = LockCreate();
@@ -205,24 +204,37 @@ void CSMBusController::DividerWrite() {
   RegisterWrite(kControl, (Register(kControl) & ~kDividerMask) | divider_ | kEnable);
 }
 
-void CSMBusController::SetOutputClockFrequency(std::uint32_t hz) {
+std::uint32_t CSMBusController::DefaultDivider() {
+  const auto clock = static_cast<std::uint32_t>(CSystemConfigurator::IspSMBFrequency());
+  return std::max(clock / (kFastModeHz * kClocksPerBit), kMinComputedDivider);
+}
+
+void CSMBusController::DividerChoose(std::uint32_t hz) {
   setup_.frequency = hz;
   const auto clock = static_cast<float>(CSystemConfigurator::IspSMBFrequency());
   // The host chooses the speed. A divider that does not fit would spill into the control bits.
   divider_ = Saturate<std::uint8_t>(std::ceil(clock / (static_cast<float>(hz) * kClocksPerBit)));
   if (divider_ < kMinComputedDivider) divider_ = kFastDivider;
+}
+
+void CSMBusController::SetOutputClockFrequency(std::uint32_t hz) {
+  DividerChoose(hz);
   CLogger::Print("%s %s: speed: %u div %d\n", Name(), __func__, hz, divider_);
   DividerWrite();
 }
 
-int CSMBusController::SetSMBRegisters(std::uint64_t channel, bool) {
+void CSMBusController::BoardSpeedTake(std::uint64_t channel) {
   CSystemConfigurator::GetDeviceSMBRegisterMap(channel, &setup_);
   speed_ = setup_.frequency;
   if (speed_ > kMaxSpeedHz && LogsErrors()) FFW_ERROR("I2C speed (%d) may not be supported\n", speed_);
+  divider_ = kFastDivider;
+}
+
+int CSMBusController::SetSMBRegisters(std::uint64_t channel, bool) {
+  BoardSpeedTake(channel);
   RegisterWrite(kTiming1, setup_.timing1);
   RegisterWrite(kTiming0, setup_.timing0);
   if (PlatformId() == kPlatformWithFilter) RegisterWrite(kFilter, setup_.filter);
-  divider_ = kFastDivider;
   DividerWrite();
   return 0;
 }

@@ -75,9 +75,7 @@ class CSMBusController : public CIOController {
 
   std::uint32_t SubAddrGet(const std::uint8_t* bytes, std::size_t length) const;  // 0xFFFFFFFF: invalid
 
- private:
-  static constexpr std::uint32_t kRequests = 32;
-
+ protected:
   // Bytes in the caller's buffer or, without one, the low bytes of a value.
   struct Bytes {
     const std::uint8_t* buffer = nullptr;
@@ -104,6 +102,23 @@ class CSMBusController : public CIOController {
   };
 
   enum class eSyncStatus { Pending, Done, Failed };
+
+  static std::uint32_t DefaultDivider();
+  void DividerChoose(std::uint32_t hz);
+  void BoardSpeedTake(std::uint64_t channel);
+  int TimeCheck(std::size_t bytes, eDeviceI2CUpdateType kind) const;  // Do so many still fit into the blanking time?
+
+  ResourceId lock_ = 0;  // held for a whole operation, and taken before the queue lock
+  ResourceId queueLock_ = 0;
+  eSyncStatus syncStatus_ = eSyncStatus::Pending;
+  SemaphoreId syncDone_ = 0;
+  std::uint32_t divider_ = 0;
+  bool hardwareOk_ = true;
+  std::uint16_t errDetected_ = 0;
+
+ private:
+  static constexpr std::uint32_t kRequests = 32;
+
   enum eEvent { EVENT_ENDED, EVENT_ERROR, EVENT_JAMMED, kEvents };
 
   // Callers' side, under the controller lock.
@@ -141,15 +156,11 @@ class CSMBusController : public CIOController {
   int interruptHandle_ = 0;
   TaskId task_ = 0;
   SemaphoreId events_[kEvents + 1] = {};  // ends with 0
-  ResourceId lock_ = 0;                   // held for a whole operation, and taken before the queue lock
-  ResourceId queueLock_ = 0;
 
   sSMBRequest* requests_ = nullptr;
   std::uint32_t oldest_ = 0;
   std::uint32_t sent_ = 0;
   std::uint32_t queued_ = 0;
-  eSyncStatus syncStatus_ = eSyncStatus::Pending;
-  SemaphoreId syncDone_ = 0;
 
   // Written by the interrupt handler.
   volatile std::uint32_t status_ = 0;
@@ -160,11 +171,8 @@ class CSMBusController : public CIOController {
   volatile bool failed_ = false;        // it has, and the task has not seen it yet
   std::uint32_t processed_ = 0;
 
-  std::uint32_t divider_ = 0;
   std::uint32_t speed_ = 400'000;  // Hz, for the time check
   sSMBSetupRegs setup_ = {};
-  bool hardwareOk_ = true;
-  std::uint16_t errDetected_ = 0;
   std::uint64_t i2cDumpAddrs_ = 0;
   VBlankMargin margin_ = nullptr;
   void* marginContext_ = nullptr;

@@ -72,9 +72,12 @@ int CSMBusController::BatchCheck(bool checkTime, eDeviceI2CUpdateType kind) cons
     if (LogsErrors()) FFW_ERROR("%s: (Trigger) FIFO full.", Name());
     return BUS_NO_ROOM;
   }
-  if (!checkTime || !margin_) return BUS_OK;
+  return checkTime ? TimeCheck(words, kind) : BUS_OK;
+}
 
-  const std::uint32_t microseconds = Quotient(static_cast<std::uint32_t>(words) * kMicrosecondsPerByteAt1Hz, speed_);
+int CSMBusController::TimeCheck(std::size_t bytes, eDeviceI2CUpdateType kind) const {
+  if (!margin_) return BUS_OK;
+  const std::uint32_t microseconds = Quotient(static_cast<std::uint32_t>(bytes) * kMicrosecondsPerByteAt1Hz, speed_);
   const std::uint32_t needed = microseconds + microseconds / 2;
   const std::uint32_t limit = margin_(marginContext_, kind);
   if (needed <= limit) return BUS_OK;
