@@ -47,7 +47,7 @@ add_executable(tests.emulator tests/emulator/EmulatedProcessorTest.cpp tests/emu
 target_compile_definitions(tests.emulator PRIVATE IMAGES_DIR="${IMAGES_DIR}")
 target_compile_definitions(tests.camfirm.common.imageflow PRIVATE SOURCE_DIR="${CMAKE_SOURCE_DIR}")
 target_link_libraries(tests.emulator PRIVATE common GTest::gmock GTest::gtest_main)
-link_trees(tests.emulator standins.senshost standins.machine hardware)
+link_trees(tests.emulator standins.senshost standins.script standins.machine interproc hardware)
 if(EXISTS ${IMAGES_DIR}/monitor.elf)
   add_test(NAME tests.emulator COMMAND tests.emulator)
   set_tests_properties(tests.emulator PROPERTIES LABELS emulator PROCESSORS 2)

@@ -16,7 +16,7 @@ float apply(void (*function)(float*, const float*, const std::int32_t*), float x
 }
 
 TEST(VectorLibrary, RealTransformsGiveTwiceTheFourierSums) {
-  for (const auto& [size, transform] : {std::pair(256, dsp_rfft256), std::pair(512, dsp_rfft512)}) {
+  for (const auto& [size, transform] : {std::pair(256, &dsp_rfft256), std::pair(512, &dsp_rfft512)}) {
     std::vector<float> x(size), y(size);
     for (int i = 0; i < size; ++i) x[i] = static_cast<float>(i * i % 17) - 6;
     transform(x.data(), y.data());

@@ -115,7 +115,7 @@ TEST_F(KeywordDetector, SurvivesAnyWordOfItsModelBeingWrong) {
 TEST_F(KeywordDetector, LayersComputeWhatTheirKindSays) {
   const auto floats = KeywordModel::bytesOf<float>;
   const auto words = KeywordModel::bytesOf<std::int32_t>;
-  const std::string rowOfBytes = std::string{2, -4, 0, 10} + std::string(12, 0);
+  const std::string rowOfBytes = KeywordModel::bytesOf<std::int8_t>({2, -4, 0, 10}) + std::string(12, 0);
   const struct {
     NdeLayerKind kind;
     std::string data;
