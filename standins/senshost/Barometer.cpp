@@ -1,5 +1,6 @@
 #include "standins/senshost/Barometer.h"
 
+#include <cmath>
 #include <cstring>
 
 namespace senshost {
@@ -50,7 +51,9 @@ void Barometer::writeRegister(std::uint8_t number, std::uint8_t value) {
 }
 
 void Barometer::measure() {
-  for (const std::uint32_t value : {pressure, temperature})
+  constexpr double kCountsPerMetre = 69.2;  // with these coefficients, near sea level
+  const auto here = static_cast<std::uint32_t>(pressure + (body ? std::lround(body->height() * kCountsPerMetre) : 0));
+  for (const std::uint32_t value : {here, temperature})
     for (int shift = 0; shift < 24; shift += 8) fifo_.push_back(value << 4 >> shift & 0xff);
   if (registers_[kInterrupt]) raiseLine();
 }

@@ -3,6 +3,7 @@
 #include <deque>
 
 #include "standins/senshost/MeasuringChip.h"
+#include "standins/senshost/RigidBody.h"
 
 namespace senshost {
 
@@ -13,6 +14,7 @@ class Barometer final : public MeasuringChip {
 
   std::uint32_t pressure = 415'148;  // raw, 20 bits
   std::uint32_t temperature = 519'888;
+  RigidBody* body = nullptr;  // if there is one, the pressure is that at its height 0
 
   std::uint8_t readRegister(std::uint8_t number) override;
   void writeRegister(std::uint8_t number, std::uint8_t value) override;

@@ -32,6 +32,11 @@ void FifoCompass::writeRegister(std::uint8_t number, std::uint8_t value) {
 }
 
 void FifoCompass::measure() {
+  constexpr double kPerCount = 0.075;  // µT
+  if (body) {
+    const Vector field = body->field();
+    for (std::size_t axis = 0; axis < 3; ++axis) feels.field[axis] = toCounts(field[axis], kPerCount);
+  }
   Record record = feels;
   record.status ^= (registers_[kControl] & 3) << 4;
   const auto* bytes = reinterpret_cast<const std::uint8_t*>(&record);

@@ -3,6 +3,7 @@
 #include <deque>
 
 #include "standins/senshost/MeasuringChip.h"
+#include "standins/senshost/RigidBody.h"
 
 namespace senshost {
 
@@ -22,6 +23,7 @@ class FifoCompass final : public MeasuringChip {
   FifoCompass(machine::Clock& clock, std::function<void()> raise);
 
   Record feels;
+  RigidBody* body = nullptr;  // if there is one, the field is its own
 
   std::uint8_t readRegister(std::uint8_t number) override;
   void writeRegister(std::uint8_t number, std::uint8_t value) override;

@@ -4,6 +4,7 @@
 
 #include "standins/script/CoreCommands.h"
 #include "standins/senshost/AudioCommands.h"
+#include "standins/senshost/BodyCommands.h"
 #include "standins/senshost/DiagnosticsCommands.h"
 #include "standins/senshost/LinkCommands.h"
 #include "standins/senshost/ProfileCommands.h"
@@ -94,6 +95,8 @@ void addHostCommands(script::Interpreter& interpreter, machine::Machine& machine
   addHostState(interpreter, host);
   addPins(interpreter, host);
   addDiagnosticsCommands(interpreter, machine, host);
+  host.sensors.followBody();
+  addBodyCommands(interpreter, machine, host.sensors.body);
   addSensorCommands(interpreter, host.sensors);
   addAudioCommands(interpreter, host, addServiceCommands(interpreter, machine, host));
   addLinkCommands(interpreter, host);

@@ -3,7 +3,7 @@
 namespace senshost {
 namespace {
 
-enum Register : std::uint8_t { kInterrupt = 21, kWatermark = 22, kMode = 23, kDecimation = 28, kFifo = 45 };
+enum Register : std::uint8_t { kInterrupt = 21, kWatermark = 22, kMode = 23, kAccelRange = 25, kGyroRange = 27, kDecimation = 28, kFifo = 45 };
 
 constexpr std::uint8_t kInterruptOn = 4;
 constexpr std::uint8_t kFifoOn = 0x40;
@@ -76,7 +76,20 @@ void Imu::schedule() {
   });
 }
 
+// Each step of a range's code halves the range.
+void Imu::feelBody() {
+  const double perAccelCount = 1.0 / (1024 << (registers[kAccelRange] & 3));  // g
+  const double perGyroCount = 1 / (16.4 * (1 << (registers[kGyroRange] & 3)));  // degrees per second
+  const Vector acceleration = body->acceleration();
+  const Vector rate = body->rate();
+  for (std::size_t axis = 0; axis < 3; ++axis) {
+    feels.accel[axis] = toCounts(acceleration[axis], perAccelCount);
+    feels.gyro[axis] = toCounts(rate[axis], perGyroCount);
+  }
+}
+
 void Imu::measure() {
+  if (body) feelBody();
   const std::uint8_t mode = registers[kMode];
   const auto isDue = [&](std::uint8_t flag, unsigned shift) {
     const unsigned factor = mode & flag ? 2u << (registers[kDecimation] >> shift & 3) : 1;

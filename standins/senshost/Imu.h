@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "standins/machine/Clock.h"
+#include "standins/senshost/RigidBody.h"
 #include "standins/senshost/SpiBus.h"
 
 namespace senshost {
@@ -22,6 +23,7 @@ class Imu : public SpiSlave {
   Imu(machine::Clock& clock, std::function<void()> raiseLine);
 
   Counts feels;
+  RigidBody* body = nullptr;  // if there is one, acceleration and rate are its own
   std::uint8_t marker = 0;  // of the frames to come
   std::uint8_t registers[128] = {0xe4, 12, 1};
 
@@ -32,6 +34,7 @@ class Imu : public SpiSlave {
   void write(std::uint8_t address, std::uint8_t value);
   std::uint8_t read(std::uint8_t address);
   void schedule();
+  void feelBody();
   void measure();
 
   machine::Clock& clock_;

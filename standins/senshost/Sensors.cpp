@@ -13,7 +13,8 @@ constexpr unsigned kRadarSequence = 3;
 }  // namespace
 
 Sensors::Sensors(machine::Machine& machine, Chip& chip)
-    : imu(machine.clock, [&chip] { chip.buses.spiSequencer.trigger(SensorWiring::kInertialUnit.streamingSequence); }),
+    : body(machine.clock),
+      imu(machine.clock, [&chip] { chip.buses.spiSequencer.trigger(SensorWiring::kInertialUnit.streamingSequence); }),
       compass(machine.clock,
               [&chip] { chip.buses.i2cSequencers[1].trigger(SensorWiring::kCompass.streamingSequence); }),
       light(machine.clock, [&chip] { chip.buses.i2cSequencers[0].trigger(kLightSequence); }),

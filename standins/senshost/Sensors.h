@@ -13,6 +13,10 @@ namespace senshost {
 struct Sensors {
   Sensors(machine::Machine& machine, Chip& chip);
 
+  // From now on the motion sensors feel the body, and not the counts that a test gives them.
+  void followBody() { imu.body = compass.body = barometer.body = &body; }
+
+  RigidBody body;
   Imu imu;
   FifoCompass compass;
   LightSensor light;

@@ -29,6 +29,20 @@ constexpr std::pair<const char*, std::uint64_t> kStatuses[] = {
     {"ABORTED", 0xe00002eb},     {"BUSY", 0xe00002d5},       {"NO_RESOURCE", 0xe00002be}, {"NOT_PERMITTED", 0xe00002e2},
 };
 
+// A kind of report is its code, or for a service's own data this mark and the type in its first byte.
+constexpr std::uint64_t kMessageOfType = 1 << 16;
+
+bool isOfKind(const HubPacket& packet, std::uint64_t kind) {
+  constexpr std::uint16_t kServiceData = 196;
+  if (kind < kMessageOfType) return packet.code == kind;
+  return packet.code == kServiceData && packet.payload.starts_with(static_cast<char>(kind));
+}
+
+Values asMessage(Values values) {
+  values[1] = kMessageOfType | script::below(256, number(values[1]));
+  return values;
+}
+
 class ServiceCommands {
  public:
   ServiceCommands(script::Interpreter& interpreter, machine::Machine& machine, Host& host)
@@ -181,7 +195,7 @@ const std::vector<std::size_t>& ServiceCommands::reports(const Values& values) {
   const std::uint64_t code = number(values[1]);
   Reports& found = reports_[{script::text(values[0]), code}];
   for (const std::vector<Packet>& packets = client_.packets(); found.seen < packets.size(); ++found.seen)
-    if (packets[found.seen].isFrom(from) && packets[found.seen].code == code) found.positions.push_back(found.seen);
+    if (packets[found.seen].isFrom(from) && isOfKind(packets[found.seen], code)) found.positions.push_back(found.seen);
   return found.positions;
 }
 
@@ -232,6 +246,10 @@ AskService addServiceCommands(script::Interpreter& interpreter, machine::Machine
              [=](const Values& values) { return commands->count(values); }});
   scope.add({"report", "SERVICE CODE [INDEX]", "The address of a report's data; the last one's without an index.",
              [=](const Values& values) { return commands->find(values); }});
+  scope.add({"messages", "SERVICE TYPE", "How many of its reports of code 196 have begun with this byte.",
+             [=](const Values& values) { return commands->count(asMessage(values)); }});
+  scope.add({"message", "SERVICE TYPE [INDEX]", "The address of one of those; the last one's without an index.",
+             [=](const Values& values) { return commands->find(asMessage(values)); }});
   scope.add({"reporttime", "SERVICE CODE [INDEX]", "The report's own time, in microseconds.",
              [=](const Values& values) { return commands->timeOf(values); }});
   return std::bind_front(&ServiceCommands::askWithBuffers, commands);
