@@ -38,6 +38,7 @@ SECTIONS {
   _mvk_power : { KEEP(*(.mvk.power)) }
   _vnx_service : { KEEP(*(.vnx.service)) }
   _vnx_endpoint : { KEEP(*(_vnx_endpoint)) }
+  __qvmevent : { *(__qvmevent) }
   _mvk_threads : ALIGN(8) { KEEP(*(_mvk_threads)) }
   __mod_init_func : ALIGN(8) {
     _mvk_constructors = .;
@@ -58,6 +59,9 @@ SECTIONS {
   _mvk_zero_end = .;
   . = ALIGN(4096);
   _mvk_data_end = .;
+
+  /* The formats of the motion library's log are only for the host's tools, and aren't loaded. */
+  __QVMA 0 (INFO) : { __start___qvma_log_string = .; *(__qvma_log_string) }
 
   PROVIDE(_mvk_uuid_low = 0);
   PROVIDE(_mvk_uuid_high = 0);

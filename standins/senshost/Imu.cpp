@@ -3,7 +3,15 @@
 namespace senshost {
 namespace {
 
-enum Register : std::uint8_t { kInterrupt = 21, kWatermark = 22, kMode = 23, kAccelRange = 25, kGyroRange = 27, kDecimation = 28, kFifo = 45 };
+enum Register : std::uint8_t {
+  kInterrupt = 21,
+  kWatermark = 22,
+  kMode = 23,
+  kAccelRange = 25,
+  kGyroRange = 27,
+  kDecimation = 28,
+  kFifo = 45
+};
 
 constexpr std::uint8_t kInterruptOn = 4;
 constexpr std::uint8_t kFifoOn = 0x40;
@@ -78,7 +86,7 @@ void Imu::schedule() {
 
 // Each step of a range's code halves the range.
 void Imu::feelBody() {
-  const double perAccelCount = 1.0 / (1024 << (registers[kAccelRange] & 3));  // g
+  const double perAccelCount = 1.0 / (1024 << (registers[kAccelRange] & 3));    // g
   const double perGyroCount = 1 / (16.4 * (1 << (registers[kGyroRange] & 3)));  // degrees per second
   const Vector acceleration = body->acceleration();
   const Vector rate = body->rate();

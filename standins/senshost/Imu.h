@@ -24,7 +24,7 @@ class Imu : public SpiSlave {
 
   Counts feels;
   RigidBody* body = nullptr;  // if there is one, acceleration and rate are its own
-  std::uint8_t marker = 0;  // of the frames to come
+  std::uint8_t marker = 0;    // of the frames to come
   std::uint8_t registers[128] = {0xe4, 12, 1};
 
   void select() override;

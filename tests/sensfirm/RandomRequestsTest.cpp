@@ -37,8 +37,9 @@ class RandomHost {
   // The application gets no commands, since some of them stop the firmware on purpose.
   void askAnything() {
     constexpr const char* kServices[] = {
-        kApplication, "accel", "gyro",     "compass",      "pressure",        "als",        "prox", "profile", "ttw",
-        "qvma",       "i2c",   "baseband", "wexolcontrol", "xwq-smart-cover", "smc-control"};
+        kApplication,   "accel",           "gyro",        "compass", "pressure",    "als",
+        "prox",         "profile",         "ttw",         "qvma",    "i2c",         "baseband",
+        "wexolcontrol", "xwq-smart-cover", "smc-control", "gesture", "orientation", "devmotion"};
     const std::string name = kServices[below(std::size(kServices))];
     const std::uint32_t key = below(256);
     const std::string keyBytes(reinterpret_cast<const char*>(&key), sizeof key);

@@ -37,6 +37,7 @@ enum VnxCommand : std::uint32_t {
 // Events of VNX_COMMAND_BROADCAST. `extra` is the sender's row.
 inline constexpr std::uint32_t VNX_EVENT_PROPERTY_CHANGED = 1;  // key, the value's address, its size
 inline constexpr std::uint32_t VNX_EVENT_SAMPLED = 2;           // address of the last sample's time, to "systick" only
+inline constexpr std::uint32_t VNX_EVENT_ACCEL_VARIANCE = 4;    // addresses of three floats: x, y and z, in g²
 inline constexpr std::uint32_t VNX_EVENT_HAPTICS_READY = 7;     // 1
 inline constexpr std::uint32_t VNX_EVENT_SNAPSHOT = 8;          // something is wrong: keep what helps to find it
 inline constexpr std::uint32_t VNX_EVENT_LINK_CLOSED = 9;       // 0; to the link itself and to "prox" only

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sensfirm/Motion/QvmVnxService.h"
+#include "sensfirm/Motion/Pelko/Vnx/QvmVnxService.h"
 #include "sensfirm/Vnx/app/ServicePhases.h"
 #include "sensfirm/Vnx/app/Services.h"
 #include "sensfirm/Vnx/camera/Tolvin.h"

@@ -1,0 +1,221 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstddef>
+#include <cstdint>
+#include <cstdio>
+#include <memory>
+#include <numbers>
+#include <random>
+#include <vector>
+
+#include "sensfirm/Motion/Pelko/QvmMotionFrontEnd.h"
+#include "sensfirm/Motion/Pelko/QvmMotionModel.h"
+#include "sensfirm/Motion/Shared/Math/QvmJacobi.h"
+#include "sensfirm/Motion/Shared/Math/QvmQuaternion.h"
+
+// Fits the activity classifier's model to simulated motion, and prints it as a source file:
+//
+//   cmake --build --preset native --target fit-motion-model
+//   build/native/fit-motion-model | clang-format > sensfirm/Motion/Pelko/QvmMotionModel.cpp
+//
+// The features come from the firmware's own code. The projection is Fisher's linear discriminant: the features are
+// whitened by their covariance within the classes, and the directions in which the classes' means spread most are kept.
+
+namespace {
+
+using Model = QvmMotionModel;
+constexpr std::size_t kFeatures = QvmMotionFeatureExtractor::kFeatures;
+constexpr std::size_t kCoordinates = Model::kCoordinates;
+constexpr int kExamples = 1500;  // of each class
+
+template <std::size_t N>
+using Point = std::array<double, N>;
+template <std::size_t N>
+using Matrix = QvmSquareMatrix<N, double>;
+
+struct Range {
+  double low;
+  double high;
+};
+
+// Accelerations are in g and frequencies in Hz.
+struct Motion {
+  Range cadence;
+  Range bounce;
+  Range drift;     // of the slow pushes of hands, bends and brakes
+  Range rattle;    // broad
+  Range hum = {};  // of an engine or of tyres
+};
+
+// In the order of Model::kCodes.
+constexpr Motion kMotions[Model::kClasses] = {
+    {{0.9, 1.5}, {0.5, 0.9}, {0.02, 0.06}, {0.08, 0.16}},
+    {{0.9, 1.5}, {0.0, 0.04}, {0.02, 0.06}, {0.15, 0.35}},
+    {{1.8, 3.0}, {0.03, 0.09}, {0.02, 0.06}, {0.05, 0.10}},
+    {{1.0, 2.0}, {0.0, 0.02}, {0.05, 0.12}, {0.008, 0.02}, {0.005, 0.02}},
+    {{1.0, 2.0}, {0.0, 0.02}, {0.01, 0.04}, {0.015, 0.04}, {0.015, 0.05}},
+    {{2.4, 3.3}, {0.7, 1.4}, {0.0, 0.06}, {0.0, 0.08}},
+    {{1.5, 2.3}, {0.2, 0.55}, {0.0, 0.04}, {0.0, 0.03}},
+    {{1.0, 1.5}, {0.1, 0.22}, {0.0, 0.03}, {0.0, 0.02}},
+    {{0.5, 2.0}, {0.0, 0.01}, {0.0, 0.15}, {0.0, 0.005}},
+};
+
+std::mt19937 generator;
+
+double draw(Range range) { return range.low + (range.high - range.low) * (generator() / 0x1p32); }
+QvmVector3f drawVector(double size) {
+  return QvmVector3f{float(draw({-1, 1})), float(draw({-1, 1})), float(draw({-1, 1}))} * float(size);
+}
+
+struct Wave {
+  QvmVector3f amplitude;
+  double frequency;
+  double phase = draw({0, 2 * std::numbers::pi});
+};
+
+std::vector<Wave> wavesOf(const Motion& motion) {
+  const double cadence = draw(motion.cadence);
+  const double bounce = draw(motion.bounce);
+  const auto share = [=](Range range) { return float(bounce * draw(range)); };
+  std::vector<Wave> waves = {
+      {{0, 0, share({1, 1})}, cadence},          {{0, 0, share({0.1, 0.4})}, 2 * cadence},
+      {{0, 0, share({0, 0.15})}, 3 * cadence},   {{share({0.2, 0.6}), 0, 0}, cadence},
+      {{0, share({0.1, 0.45}), 0}, cadence / 2}, {drawVector(draw(motion.hum)), draw({12, 40})},
+  };
+  const double drift = draw(motion.drift);
+  for (int i = 0; i < 3; ++i) waves.push_back({drawVector(drift), draw({0.05, 0.8})});
+  return waves;
+}
+
+// A third of the devices lie along one of their axes, as they often do.
+QvmQuaternionf drawAttitude() {
+  if (generator() % 3) return QvmQuaternion::fromRotationVector(drawVector(std::numbers::pi));
+  QvmVector3f turn{};
+  turn[generator() % 3] = generator() % 4 * kQvmPi / 2;
+  return QvmQuaternion::fromRotationVector(turn);
+}
+
+Point<kFeatures> exampleOf(const Motion& motion) {
+  const std::vector<Wave> waves = wavesOf(motion);
+  const QvmQuaternionf attitude = drawAttitude();
+  const double rattle = draw(motion.rattle) + 0.001;
+  const auto frontEnd = std::make_unique<QvmMotionFrontEnd>();
+  QvmMotionFeatureExtractor extractor;
+  std::uint64_t time = 0;
+  for (int spectra = 0; spectra < 2;) {
+    QvmMotionFrontEnd::Block block;
+    for (QvmAccelSample& sample : block) {
+      time += 10 * kQvmMillisecond;
+      QvmVector3f felt = QvmQuaternion::kDown + drawVector(rattle * std::numbers::sqrt3);
+      for (const Wave& wave : waves)
+        felt += wave.amplitude * float(std::sin(2 * std::numbers::pi * wave.frequency * QvmSeconds(time) + wave.phase));
+      sample = {QvmQuaternion::rotate(attitude, felt), time};
+    }
+    frontEnd->update(block);
+    if (!frontEnd->isDue(kQvmWindowSamples / 2)) continue;
+    frontEnd->dispatchSpectra(&extractor);
+    ++spectra;
+  }
+  Point<kFeatures> features;
+  std::ranges::copy(extractor.features(), features.begin());
+  return features;
+}
+
+template <std::size_t Rows, std::size_t N>
+Point<Rows> project(const std::array<Point<N>, Rows>& matrix, const Point<N>& point) {
+  Point<Rows> result{};
+  for (std::size_t i = 0; i < Rows; ++i)
+    for (std::size_t k = 0; k < N; ++k) result[i] += matrix[i][k] * point[k];
+  return result;
+}
+
+template <std::size_t N>
+struct Cloud {
+  explicit Cloud(const std::vector<Point<N>>& points) {
+    for (const Point<N>& point : points)
+      for (std::size_t i = 0; i < N; ++i) mean[i] += point[i] / points.size();
+    for (const Point<N>& point : points)
+      for (std::size_t i = 0; i < N; ++i)
+        for (std::size_t k = 0; k < N; ++k)
+          covariance[i][k] += (point[i] - mean[i]) * (point[k] - mean[k]) / points.size();
+  }
+
+  Point<N> mean{};
+  Matrix<N> covariance{};
+};
+
+// A symmetric positive-definite matrix to any power.
+template <std::size_t N>
+Matrix<N> power(const Matrix<N>& matrix, double exponent) {
+  const QvmJacobi<N, double> eigen(matrix);
+  Matrix<N> result{};
+  for (std::size_t j = 0; j < N; ++j)
+    for (std::size_t i = 0; i < N; ++i)
+      for (std::size_t k = 0; k < N; ++k)
+        result[i][k] += std::pow(eigen.value(j), exponent) * eigen.vector(j)[i] * eigen.vector(j)[k];
+  return result;
+}
+
+using Examples = std::array<std::vector<Point<kFeatures>>, Model::kClasses>;
+using Projection = std::array<Point<kFeatures>, kCoordinates>;
+
+Projection discriminantsOf(const Examples& examples) {
+  constexpr double kRidge = 1.02;  // against features that depend on each other
+  Matrix<kFeatures> within{};
+  std::vector<Point<kFeatures>> means;
+  for (const auto& points : examples) {
+    const Cloud cloud(points);
+    means.push_back(cloud.mean);
+    for (std::size_t i = 0; i < kFeatures; ++i)
+      for (std::size_t k = 0; k < kFeatures; ++k)
+        within[i][k] += cloud.covariance[i][k] * (i == k ? kRidge : 1) / examples.size();
+  }
+  const Matrix<kFeatures> whitening = power(within, -0.5);
+  for (Point<kFeatures>& mean : means) mean = project(whitening, mean);
+  const QvmJacobi<kFeatures, double> between(Cloud<kFeatures>(means).covariance);
+  Projection projection;
+  for (std::size_t i = 0; i < kCoordinates; ++i)
+    projection[i] = project(whitening, between.vector(between.descending()[i]));
+  return projection;
+}
+
+template <std::size_t N>
+void print(const Point<N>& numbers) {
+  for (std::size_t i = 0; i < N; ++i) std::printf("%s%#.5gf", i ? ", " : "{", numbers[i]);
+  std::printf("},\n");
+}
+
+void printClass(const std::vector<Point<kFeatures>>& examples, const Projection& projection) {
+  constexpr double kWidening = 0.25;    // for the motion that the simulation doesn't know
+  constexpr double kUsualScale = 0.01;  // puts the sums of vehicle evidence near the activity machines' limits
+  std::vector<Point<kCoordinates>> points;
+  for (const Point<kFeatures>& example : examples) points.push_back(project(projection, example));
+  Cloud cloud(points);
+  for (std::size_t i = 0; i < kCoordinates; ++i) cloud.covariance[i][i] += kWidening;
+  const QvmJacobi<kCoordinates, double> eigen(cloud.covariance);
+  double scale = kUsualScale;
+  for (std::size_t i = 0; i < kCoordinates; ++i) scale /= std::sqrt(eigen.value(i));
+
+  std::printf("{\n.mean = ");
+  print(cloud.mean);
+  std::printf(".inverseCovariance = {\n");
+  for (const Point<kCoordinates>& row : power(cloud.covariance, -1)) print(row);
+  std::printf("},\n.scale = %#.5gf,\n.prior = %#.5gf,\n},\n", scale, 1.0 / Model::kClasses);
+}
+
+}  // namespace
+
+int main() {
+  Examples examples;
+  for (std::size_t j = 0; j < Model::kClasses; ++j)
+    for (int i = 0; i < kExamples; ++i) examples[j].push_back(exampleOf(kMotions[j]));
+  const Projection projection = discriminantsOf(examples);
+
+  std::printf("// Written by tools/fit-motion-model.cpp.\n\n#include \"sensfirm/Motion/Pelko/QvmMotionModel.h\"\n\n");
+  std::printf("const QvmMotionModel kQvmMotionModel = {\n.projection = {\n");
+  for (const Point<kFeatures>& row : projection) print(row);
+  std::printf("},\n.classes = {\n");
+  for (const auto& each : examples) printClass(each, projection);
+  std::printf("},\n};\n");
+}
