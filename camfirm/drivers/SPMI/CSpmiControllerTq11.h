@@ -6,7 +6,7 @@
 
 // The registers of generation 11's SPMI master. A reset, and so also standby and suspension, drops the pending requests
 // and the slaves' interrupts.
-class CSpmiControllerTq11 final : public CSpmiController {
+class CSpmiControllerTq11 : public CSpmiController {
  public:
   CSpmiControllerTq11(const char* name, CObject* parent, std::uint64_t configBase, std::uint64_t busBase,
                       std::uint32_t interruptLine, int taskPriority);

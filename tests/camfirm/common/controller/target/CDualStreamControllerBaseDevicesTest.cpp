@@ -5,16 +5,13 @@
 #include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/TunableManager.h"
-#include "camfirm/drivers/SPMI/CSpmiController.h"
+#include "camfirm/drivers/SPMI/CSpmiControllerTq11.h"
 #include "tests/camfirm/common/controller/target/ControllerTest.h"
 
 namespace {
 
-struct TestBus : CSpmiController {
-  TestBus() : CSpmiController("Bus", nullptr) {}
-  int Reset() override { return 0; }
-  int Standby(bool) override { return 0; }
-  int Suspend() override { return 0; }
+struct TestBus : CSpmiControllerTq11 {
+  TestBus() : CSpmiControllerTq11("Bus", nullptr, 0, 0, 0, 0) {}
   int Read(std::uint16_t slave, const std::uint8_t* address, std::uint64_t addressLength, std::uint8_t* buffer,
            std::uint64_t length, std::uint32_t) override {
     note(slave, address, addressLength);
