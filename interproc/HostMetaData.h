@@ -41,7 +41,7 @@ enum eCISPMetaDataField : std::uint32_t {
   kHostMetaReserved31 = 31,
   kHostMetaDepth = 32,
   kHostMetaPower = 33,
-  kHostMetaPdafPixels = 34,
+  kHostMetaSlaveCameras = 34,
   kHostMetaFaces = 35,
   kHostMetaFocusHint = 36,
   kHostMetaHistogram = 37,

@@ -846,7 +846,7 @@ struct sCIspMetaDataSharedLensCalibration {
   static constexpr std::uint32_t kVersion = 0x1007;
 
   std::uint32_t version;
-  std::uint8_t reserved4[8];
+  sRect16 depthCrop;  // What the depth engine's input covers.
   sRect16 crop;
   std::int32_t focalLength;  // Thousandths.
   std::int32_t coefficientsA[4];
@@ -979,3 +979,75 @@ struct sCIspMetaDataSharedSplitPd {
 };
 static_assert(sizeof(sCIspMetaDataSharedSplitPd) == 64);
 static_assert(offsetof(sCIspMetaDataSharedSplitPd, enabled) == 38);
+
+// The depth engine's input and results.
+struct sCIspMetaDataSharedDepth {
+  static constexpr eCISPMetaDataField kIndex = kHostMetaDepth;
+
+  std::uint16_t width;
+  std::uint16_t height;
+  std::uint8_t reserved4[1437696];
+  std::int16_t gdcTable[256];  // Zero if the input's distortion was not corrected.
+  std::uint8_t reserved1438212[15000];
+};
+static_assert(offsetof(sCIspMetaDataSharedDepth, gdcTable) == 1437700);
+
+// Extracts from the metadata of a slave camera's frame, under the names that they have there.
+struct sHostSlaveCamera {
+  std::uint16_t version;
+  std::uint16_t rangeGain;
+  std::uint32_t lensState;
+  std::uint32_t pairWord;
+  std::uint32_t sensorCharacterization[4];
+  std::uint32_t oisStatus;
+  std::uint16_t rawWidth;
+  std::uint16_t rawHeight;
+  std::uint32_t lastSensorCharacterization;
+  std::uint16_t outputWidth;
+  std::uint16_t outputHeight;
+  std::uint16_t analogGain;
+  std::uint16_t ispGain;
+  std::uint16_t sensorDigitalGain;
+  std::uint8_t fullyProcessed;
+  std::uint8_t flashValue;
+  std::uint32_t exposureTime;
+  std::int16_t bktEV;
+  std::uint16_t exposureBias;
+  std::uint32_t curSceneBrightnessEstimate;
+  std::uint32_t gainAtCap;
+  std::uint32_t luxMean;
+  std::uint32_t motionClass;
+  std::uint32_t isStable;  // The master's.
+  std::uint16_t lensPosition;
+  std::uint8_t reserved82[2];
+  std::uint32_t activityCode;
+  std::uint8_t focusEstimator[28];
+  std::uint32_t lensStateRest[2];
+  std::uint32_t oisMeanPosition[2];
+  std::uint32_t oisMode;
+  std::uint8_t reserved136[2];
+  std::uint8_t focusHistory[32];
+  std::uint8_t reserved170[2];
+  std::uint32_t distortionWord;
+  std::uint16_t logicalPosition;
+  std::uint8_t reserved178[2];
+  std::uint32_t previousActivityCode;
+  std::uint8_t oisStatistics[100];
+  std::uint8_t apsStatistics[40];
+  std::uint8_t motionStatistics[32];
+  sCIspMetaDataSharedSifr sifr;
+  std::uint8_t pairState;
+  std::uint8_t sifrFrameType;
+  std::uint16_t channel;
+  std::uint32_t ispGainWide;
+};
+static_assert(sizeof(sHostSlaveCamera) == 404 && offsetof(sHostSlaveCamera, exposureTime) == 52);
+static_assert(offsetof(sHostSlaveCamera, lensStateRest) == 116 && offsetof(sHostSlaveCamera, oisStatistics) == 184);
+
+// The slaves that were captured together with this frame of a master camera.
+struct sCIspMetaDataSharedSlaveCameras {
+  static constexpr eCISPMetaDataField kIndex = kHostMetaSlaveCameras;
+
+  sHostSlaveCamera records[3];
+  std::uint32_t count;
+};

@@ -109,10 +109,20 @@ struct sHighlightRecovery {
   std::uint32_t downScaleX;
   std::uint32_t downScaleY;
   std::uint16_t clipLevel;
-  std::uint16_t clipGain;
+  float clipGain;
   std::uint16_t pedestal;
-  std::uint16_t pedestalGain;
+  float pedestalGain;
   std::uint16_t gainLimit;
+};
+
+// The camera's geometric calibration at the frame's lens position.
+struct sLensCalibrationReport {
+  float coefficientsA[4];
+  float coefficientsB[2];
+  float coefficientsC[5];
+  float focalLength;
+  float alignment[3];
+  std::uint16_t calibrationId;
 };
 
 // The sensor's timing when the stream was prepared. Sizes are in lines.
@@ -244,8 +254,6 @@ struct sMetaData {
   std::uint8_t rawOutputOnFirstPass;
   std::uint32_t yccMode;
   std::uint32_t genHue;
-  std::uint32_t hueMapDivH;
-  std::uint32_t hueMapDivV;
 
   // Kinds of frame.
   std::uint8_t captureType;
@@ -363,6 +371,8 @@ struct sMetaData {
   std::uint8_t gdcBypassScale;
   std::uint8_t visionResizeRequest;
   float opticalCenter[2];
+  sLensCalibrationReport lensCal;
+  std::int32_t gdcFrameIndex;  // Selects the distortion table of this frame.
 
   // Lens, phase detection and defects.
   std::uint8_t lensPositionSource;
@@ -419,6 +429,12 @@ struct sMetaData {
   std::uint16_t ltmReportValue;
   float luxRatio;  // The HDR factor of the newest result.
   CBuffer* ltmBuffer;
+  // How algorithm control has scaled the statistics of local tone mapping.
+  float ltmReferenceGain;   // The ISP gain that the next grid is to be computed for.
+  float ltmGainRatio;       // The frame's ISP gain over that, at least 1; the thumbnails' gain.
+  float ltmHistogramScale;  // Of the local histograms.
+  std::uint8_t ltmStaticClut;
+  std::uint8_t ltmStill;
 
   // Face detection and depth; written by algorithm control.
   std::uint32_t fdMapInfo[7];

@@ -44,6 +44,16 @@ constexpr std::uint64_t kInfraredChannel = 3;
 constexpr std::uint64_t kSuperWideChannel = 4;
 constexpr bool IsRear(std::uint64_t channel) { return channel <= kTeleChannel || channel == kSuperWideChannel; }
 
+// The indices of sMetaData::fovRatios. Each is the field of view of the first camera over that of the second.
+enum FovRatio { kWideFromTele, kTeleFromWide, kSuperWideFromWide, kWideFromSuperWide };
+
+// Returns the slave's field of view over the master's, for two different rear cameras.
+constexpr float FovZoomBetween(std::uint64_t master, std::uint64_t slave, const float ratios[4]) {
+  const float toWide =
+      master == kWideChannel ? 1.0f : ratios[master == kTeleChannel ? kWideFromTele : kWideFromSuperWide];
+  return slave == kWideChannel ? toWide : toWide * ratios[slave == kTeleChannel ? kTeleFromWide : kSuperWideFromWide];
+}
+
 // Returns the tuning of the channel's sensor, or null.
 CSensorTuningParam* TuningOf(std::uint64_t channel);
 

@@ -91,6 +91,12 @@ Record RecordFrom(std::span<const std::uint8_t> bytes) {
   return record;
 }
 
+template <typename Context>
+std::span<const std::uint8_t> BytesOf(const Context& context) {
+  static_assert(sizeof context <= ffwMsg::kContextMax);
+  return {reinterpret_cast<const std::uint8_t*>(&context), sizeof context};
+}
+
 // A frame in work, as the block setups see it.
 struct Frame {
   Frame(sAlgoControlChDescr& descriptor, sEntry& entry)
@@ -115,6 +121,13 @@ struct Frame {
   HostMetaData host;  // may be empty
   sFrameExtraInfo& extra;
   CBuffer* const* buffers;  // by QuorlithOutSlot; any but the metadata may be null
+};
+
+// The context of a message with a result of face detection.
+struct FaceResultContext {
+  std::uint32_t frameNumber;
+  sRectSize size;
+  std::uint32_t faceCount;
 };
 
 inline eMultiPassMode PassModeOf(const sMetaData& meta) { return eMultiPassMode{kPassMode.Get(meta.passStepModes)}; }

@@ -1,4 +1,5 @@
 #include "camfirm/filters/AlgoControl/BlockSizes.h"
+#include "camfirm/IspEngine/driver/Tq11/CISPMSProcDrvTq11.h"
 
 #include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
 #include "camfirm/IspEngine/driver/CISPCLRProcDrv.h"
@@ -39,7 +40,10 @@ void BlockSizesProgram(const Frame& frame, Size16 scaled) {
   const auto& sizes = frame.ch.sizes;
   const Size16 rgb = sizes.rgbSize;
   if (drv.rawProcDrv) RawSizesProgram(frame, scaled);
-  // UNBUILT: with sbsActive, the multi-scale driver gets SetMsProcSrcFrame(rgb) and MsMBNROptCenterSet(rgb / 2)
+  if (drv.msProcDrv && frame.ch.frame.sbsActive) {
+    drv.msProcDrv->SetMsProcSrcFrame(rgb.width, rgb.height);
+    drv.msProcDrv->MsMBNROptCenterSet(rgb.width / 2, rgb.height / 2);
+  }
   if (CISPNOIProcDrv* noise = drv.noiProcDrv) {
     noise->CTFRegionSet(0, 0, rgb.width, rgb.height);
     noise->NFRegionSet(0, 0, rgb.width, rgb.height);

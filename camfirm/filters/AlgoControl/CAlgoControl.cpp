@@ -1,4 +1,5 @@
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
+#include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 
 #include "camfirm/common/AlgoMisc/AlgoMisc.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
@@ -171,4 +172,16 @@ void CAlgoControl::ChannelStopped(std::uint64_t channel) {
   ch.started = false;
   StatsParamReset(ch);
   InputsAccept(PinIndexGet(channel, CALGOCONTROL_GROUP_STAT, 0), CALGOCONTROL_INPUT_TOT, false);
+}
+
+bool CAlgoControl::ListPost(const Channel& ch, eCAlgoControlOutputPin pin, std::initializer_list<CBuffer*> buffers,
+                            Bytes context) {
+  CPipe* pipe = OutputOf(ch, pin);
+  if (!pipe) return false;
+  ffwMsg message{};
+  message.WordSet(MsgWord(ffwMsg::kBufferListLength + context.size(), messagesDelivered_++, eMsgClass::BufferList));
+  message.list.count = buffers.size();
+  std::ranges::copy(buffers, message.list.buffers);
+  std::ranges::copy(context, message.list.context);
+  return pipe->Post(&message, 0) == 0;
 }

@@ -29,6 +29,7 @@ struct sAlgoControlChDescr;
 struct sAlgoControlProcessedFrame;
 struct sAWBMetaData;
 struct sCLRProcColorRangeSetting;
+struct sCIspMetaDataSharedInput;
 struct sFlowAlgDataInfo;
 struct sFrameExtraInfo;
 struct sGdcCfg;
@@ -37,6 +38,7 @@ struct sMsMbnrM$ConfigInfo;
 
 namespace algoctl {
 struct Corners;
+struct FaceResultContext;
 struct Frame;
 struct LtmGrid;
 struct StatUnit;
@@ -441,6 +443,9 @@ class CAlgoControl : public CMultiFilter {
   Channel* ChannelAt(std::uint64_t channel) const;  // null if there is no such channel
   CPipe* OutputOf(const Channel& ch, eCAlgoControlOutputPin pin) const;
   CBufferPool* PoolOf(const Channel& ch, eCAlgoControlPool slot) const;
+  // Does not wait. Returns false if the pin is unbound or its pipe is full.
+  bool ListPost(const Channel& ch, eCAlgoControlOutputPin pin, std::initializer_list<CBuffer*> buffers,
+                Bytes context = {});
 
   // ---- Resets: ParamReset.cpp.
   virtual void ParamReset(Channel& ch);
@@ -553,6 +558,9 @@ class CAlgoControl : public CMultiFilter {
   virtual float MakeMotiontable(std::span<std::uint16_t> table, const Frame& frame, float scale, const float sigma[5]);
   // Weighs the accumulated picture of `frames` frames against one more.
   static void MakeAverageMotiontable(std::uint16_t* table, std::uint32_t count, std::uint32_t frames);
+  // Face detection: setup/FaceDetectionSetup.cpp. The channel must have its drivers.
+  static void FaceInputSet(const Channel& ch, algoctl::Size16 size, const sBTRect& crop);
+  static void FaceOutputSet(Channel& ch, std::uint16_t width, std::uint16_t height);
   // The back-end scaler: setup/BESSetup.cpp.
   // Returns false, and leaves `config` alone, without a description of the lens.
   virtual bool GetGDCConfig(const Channel&, sGdcCfg*) { return false; }
@@ -567,6 +575,8 @@ class CAlgoControl : public CMultiFilter {
 
   // ---- Host metadata: hostmeta/.
   virtual void UpdateHostMetaData(const Frame& frame);
+  // This generation has nothing to copy.
+  virtual void CopySidebandToHostMetadata(const CBuffer& /* sideBand */, std::uint8_t* /* section */) {}
   virtual void FillSlaveMetaData(CBuffer* masterHostMeta, const Frame& slave);
 
   // ---- Statistics: stats/.
@@ -615,6 +625,10 @@ class CAlgoControl : public CMultiFilter {
 
   // ---- Face results: FaceResults.cpp. The caller releases the result.
   void FDResultProcess(Channel& ch, CBuffer* result, Bytes side);
+  // Translates the master's faces and registers them as the slave's regions of interest. Returns true if it has also
+  // written them into `slaveResult`, which may be null.
+  static bool GenerateSlaveFDResult(const Channel& master, Channel& slave, const CBuffer& result, CBuffer* slaveResult,
+                                    algoctl::FaceResultContext& context);
 
   // ---- To the flows: FlowOutput.cpp and request/.
   virtual void SendReqToFlow(const Frame& frame) = 0;
@@ -729,6 +743,10 @@ class CAlgoControl : public CMultiFilter {
   void CmdMSControlEnable(std::uint32_t channelMask);
   static void ReferenceBuffersStop(Channel& ch);  // those of the temporal filter
   bool GdcConfigRefresh(Channel& ch);
+
+  // hostmeta/HostMetaData.cpp.
+  void InputReport(const Frame& frame, sCIspMetaDataSharedInput& input) const;
+  std::int32_t LtmFrameCountUpdate(const Frame& frame) const;
 
   // MultiPass.cpp.
   void ReflowMerge(Channel& ch, const sAWBMetaData& record);

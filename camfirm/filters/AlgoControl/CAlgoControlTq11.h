@@ -4,6 +4,8 @@
 
 class CIspFDRegConfigTq11;
 class CIspHWRegConfigTq11;
+struct sProcWindowRect;
+struct sProcWindowSize;
 namespace algoctl {
 struct FinishedJob;
 }
@@ -102,8 +104,14 @@ class CAlgoControlTq11 : public CAlgoControl {
   void AdjustMasterStillLTMSizeAndGrid(Channel& ch, const sMetaData& meta, sBTRect& rect) override;
   void AdjustSlavePreviewLTMSizeAndGrid(Channel& ch, const sMetaData& meta) override;
 
-  // ---- setup/VisionSetup.cpp.
+  // ---- setup/VisionSetup.cpp, setup/DepthInputSetup.cpp and setup/FaceDetectionSetup.cpp.
   void VisionSetup(const Frame& frame) override;
+  virtual void VisionRawResize(const Frame& frame);
+  // Makes the depth engine's input from a picture of size `source`, and enters its windows into `crops` and `sizes`.
+  // Returns true if it has configured the vision pipe.
+  virtual bool PDESetup(const Frame& frame, sRectSize source, bool fromScaler, sProcWindowRect& crops,
+                        sProcWindowSize& sizes);
+  virtual void DPMSetup(const Frame& frame);  // this generation has no depth map, and switches it off
   void FDSetup(const Frame& frame) override;
 
   // ---- setup/BESSetup.cpp and setup/WarpMesh.cpp.
@@ -124,9 +132,6 @@ class CAlgoControlTq11 : public CAlgoControl {
   void DPCStatProcess(const FinishedJob& job, BufferPair defects);
   void TFDoneProcess(const FinishedJob& job);
   void FDProcess(const FinishedJob& job, CBuffer& maps);
-  // Does not wait. Returns false if the pin is unbound or its pipe is full.
-  bool StatPost(const Channel& ch, eCAlgoControlOutputPin pin, std::initializer_list<CBuffer*> buffers,
-                Bytes context = {});
 
   // ---- stats/ToneStatIntake.cpp.
   virtual void HITHStatProcess(const FinishedJob& job, CBuffer& buffer, const sFlowAlgDataInfo& info);
@@ -162,11 +167,15 @@ class CAlgoControlTq11 : public CAlgoControl {
   void NoiseRawSetup(const Frame& frame);
   void RgbSetup(const Frame& frame);
   void YccSetup(const Frame& frame);
+  void MultiScaleRoute(Channel& ch, bool through);
   float MotionTableUpdate(const Frame& frame);
   const std::uint16_t* ToneCurveChoose(const Frame& frame);
   void GainGridUpdate(const Frame& frame);
   void MeshUpdate(const Frame& frame);
   bool StaticMeshMake(Channel& ch);
+  sBTRect DepthFromVisionSet(const Frame& frame, sRectSize source, const sBTRect& crop, sRectSize size);
+  void DepthFromScalerSet(const Frame& frame, const sBTRect& crop, sRectSize size);
+  bool DepthMeshMake(const Frame& frame, const sBTRect& crop, sRectSize size);
   void HueMapStep(const Frame& frame);
   void MainStep(const Frame& frame);
   void PyramidStep(const Frame& frame);

@@ -21,10 +21,9 @@ bool IsFrameDone(const sAlgoControlChDescr& ch) {
 
 // With the tone curve coming from local tone mapping, a flash still needs no histogram pass.
 void PassAdvance(sAlgoControlChDescr& ch, sMetaData& meta) {
-  constexpr std::uint16_t kHistogramPass = 2;
   MultiPassInfo& passes = ch.mpInfo;
   ++passes.passId;
-  if (passes.mode == MULTI_PASS_FLASH && passes.passId == kHistogramPass && ch.ltm.ltmRgbToneCurveEnable)
+  if (passes.mode == MULTI_PASS_FLASH && passes.passId == kPassToneCurve && ch.ltm.ltmRgbToneCurveEnable)
     ++passes.passId;
   FieldSet(meta.passStepModes, kPassIndex, passes.passId);
 }

@@ -78,6 +78,14 @@ void HostFrameModesTake(const Frame& frame) {
   if (kind >= kFirstUnprocessedKind && kind <= kLastUnprocessedKind) frame.ch.frame.camProcMode = kProcNone;
 }
 
+// The grid goes with its buffer, so the next frame that is tone-mapped has to choose one again.
+void ToneMappingForget(Topic<LtmFields>& ltm) {
+  ltm.ltmMetaBuffer.Reset();
+  ltm.ltmGridBuffer = nullptr;
+  ltm.ltmGridPtr = 0;
+  ltm.ltmConfigured = false;
+}
+
 bool IsReportingPass(const MultiPassInfo& passes) {
   return passes.mode == MULTI_PASS_HELD_OUTPUT ? passes.passId == 1 : IsLastPass(passes.mode, passes.passId);
 }
@@ -171,7 +179,7 @@ void CAlgoControlTq11::ChannelProcess(const Frame& frame) {
   if (groups.ycc)
     YccSetup(frame);
   else if (PassModeOf(frame.meta) != MULTI_PASS_HELD_OUTPUT)
-    ch.ltm.ltmMetaBuffer.Reset();
+    ToneMappingForget(ch.ltm);
   ch.vision.keyPointActive = groups.backEnd && ch.vision.keyPointEnable;
   if (groups.backEnd) {
     VisionSetup(frame);

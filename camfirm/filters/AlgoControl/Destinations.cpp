@@ -157,7 +157,7 @@ class DestinationChoice {
 
 const sBTRect* PyramidSourceOf(const Topic<OutputFields>& out) {
   if (out.besOutEnable[kOutAux]) return &out.besCropActive[kOutAux];
-  if (out.yccEnable) return &out.clrCrop.back();
+  if (out.yccEnable) return &out.clrCrop[kPyramidCrop];
   return out.besOutEnable[kOutVideo] ? &out.besCropActive[kOutVideo] : nullptr;
 }
 

@@ -194,6 +194,7 @@ void CAlgoControl::ImageSizeSetup(const Frame& frame) {
   ch.sizes.yccCropRect = {};
   if (meta.yccMode == kOutputColour || meta.yccMode == kOutputBoth)
     ch.out.clrCrop[PathOf(still)] = ch.sizes.yccCropRect = YccCropOf(meta, still);
+  ch.out.clrCrop[kPyramidCrop] = ch.sizes.yccCropRect;
 }
 
 sAlgoControlChDescr* CAlgoControl::MasterOf(const Channel& ch) const {

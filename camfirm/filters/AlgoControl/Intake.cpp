@@ -81,9 +81,9 @@ void CAlgoControl::FrameGroupReceive(Channel& ch, std::uint64_t input, Buffers b
       if (first) FDResultProcess(ch, first, side);
       break;
     case CALGOCONTROL_INPUT_RECORD:
-      if (const auto* record = BufferRecord<decltype(ch.vision.pin8Record)>(first)) {
-        ch.vision.pin8Record = *record;
-        ch.vision.pin8Valid = true;
+      if (const auto* record = BufferRecord<FacePreInit>(first)) {
+        ch.faces.fdPreInit = *record;
+        ch.faces.fdPreInitPending = true;
       }
       break;
     case CALGOCONTROL_INPUT_HELD:

@@ -13,6 +13,7 @@ namespace algoctl {
 constexpr std::uint8_t passCountOfMode[kMultiPassModes] = {1, 2, 4, 3, 3};
 constexpr std::uint8_t stepCountOfMode[kMultiStepModes] = {1, 9, 2, 3, 2, 3};
 constexpr std::size_t kPassesMax = 4;
+constexpr std::uint16_t kPassToneCurve = 2;  // of a flash still: it gathers the histogram for the tone curve
 
 // The step modes whose steps differ only for algorithm control.
 constexpr eMultiStepMode kStepsPyramidLevels{1};  // down and up a pyramid of four levels

@@ -465,8 +465,8 @@ void CImageCaptureTq6::OptionalSectionsReport(const HostMetaData& host) {
   for (const auto& [section, version] : kSectionVersions)
     if (std::uint8_t* bytes = host.Bytes(section)) std::memcpy(bytes, &version, sizeof version);
   if (auto* lens = host.Get<sCIspMetaDataSharedLensCalibration>()) lens->version = lens->kVersion;
-  if (std::uint8_t* bytes = host.Bytes(kHostMetaPdafPixels))
-    std::memset(bytes, 0, kHostMetaSectionSizes[kHostMetaPdafPixels]);
+  if (std::uint8_t* bytes = host.Bytes(kHostMetaSlaveCameras))
+    std::memset(bytes, 0, kHostMetaSectionSizes[kHostMetaSlaveCameras]);
 
   if (std::uint8_t* bytes = host.Bytes(kHostMetaLensDebug); bytes && CLensService::instance)
     CLensService::instance->GetLenServiceDebugInfo(bytes, kHostMetaSectionSizes[kHostMetaLensDebug], channel_);

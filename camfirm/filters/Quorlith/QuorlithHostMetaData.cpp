@@ -96,9 +96,9 @@ constexpr eCISPMetaDataField kLogStatistics[] = {kHostMetaApsStatistics, kHostMe
                                                  kHostMetaMotionStatistics};
 
 constexpr eCISPMetaDataField kWholeSections[] = {
-    kHostMetaInput,       kHostMetaAE,         kHostMetaSifr,     kHostMetaAF,        kHostMetaAWB,
-    kHostMetaToneCurve,   kHostMetaPdaf,       kHostMetaFocusMap, kHostMetaEventRing, kHostMetaCbafDebug,
-    kHostMetaBlurAFDebug, kHostMetaPdafPixels, kHostMetaTimes,    kHostMetaProjector, kHostMetaAEAFData,
+    kHostMetaInput,       kHostMetaAE,           kHostMetaSifr,     kHostMetaAF,        kHostMetaAWB,
+    kHostMetaToneCurve,   kHostMetaPdaf,         kHostMetaFocusMap, kHostMetaEventRing, kHostMetaCbafDebug,
+    kHostMetaBlurAFDebug, kHostMetaSlaveCameras, kHostMetaTimes,    kHostMetaProjector, kHostMetaAEAFData,
 };
 
 // The stabiliser's log includes the motion samples, and replaces their own.

@@ -256,9 +256,7 @@ int CAlgoControl::FDEnable(std::uint64_t channel, bool enable) {
 int CAlgoControl::SetFDOutputSize(std::uint64_t channel, std::uint16_t width, std::uint16_t height) {
   return Execute(eAlgoControlCmd::SetFDOutputSize, channel, [&](Channel& ch) -> int {
     if (!ch.drv.fdDrv) return kFailed;
-    auto& map = ch.faces.fdMapSize;
-    ch.drv.fdDrv->SetPREOutputSize(width, height, 2 * width, 2 * height, &map[0], &map[1], &map[2], &map[3]);
-    ch.faces.fdPreMapSize = ch.drv.fdDrv->GetPREMapSize();
+    FaceOutputSet(ch, width, height);
     return 0;
   });
 }
@@ -271,9 +269,7 @@ int CAlgoControl::SetFDCropRegion(std::uint64_t channel, std::uint16_t width, st
     ch.faces.fdCrop = crop;
     ch.faces.fdCropParam = param;
     ch.faces.fdCropSet = halve;
-    const sBTRect taken = halve ? sBTRect{crop.x / 2 & ~1u, crop.y, crop.width / 2 & ~1u, crop.height} : crop;
-    ch.drv.beifDrv->SrcFrameSizeSet(width >> halve, height);
-    ch.drv.fdDrv->SetInputPictureSize(width >> halve, height, &taken);
+    FaceInputSet(ch, {width, height}, crop);
     return 0;
   });
 }

@@ -1,6 +1,7 @@
 // The properties of a channel, most of which are switches for debugging. An unknown one is accepted without effect.
 
 #include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
+#include "camfirm/drivers/Distortion/CDistDrv.h"
 #include "camfirm/filters/AlgoControl/AlgoControlChDescr.h"
 #include "camfirm/filters/AlgoControl/AlgoControlLog.h"
 #include "camfirm/filters/AlgoControl/AlgoControlProperties.h"
@@ -61,6 +62,7 @@ int CAlgoControl::PropertyRead(std::uint64_t channel, std::uint32_t id, std::uin
 }
 
 void CAlgoControl::CmdPropertyWrite(Channel& ch, std::uint32_t id, std::uint32_t value) {
+  constexpr std::uint32_t kUnchanged = ~0u;
   const bool on = value != 0;
   if (bool* flag = FlagOf(ch, id)) *flag = on;
   switch (id) {
@@ -68,8 +70,10 @@ void CAlgoControl::CmdPropertyWrite(Channel& ch, std::uint32_t id, std::uint32_t
       ch.vision.pdeEnStill = on;
       break;
     case kPropertyFixedCropOrigin:
+      if (distDrv) distDrv->DbgFixedCropWindow(value, kUnchanged);
+      break;
     case kPropertyFixedCropSize:
-      // UNBUILT: distDrv->DbgFixedCropWindow, with the value as its first or second argument and all ones as the other
+      if (distDrv) distDrv->DbgFixedCropWindow(kUnchanged, value);
       break;
     case kPropertySqrtToneCurve:
       ch.colour.sqrtToneCurveEnable = on;

@@ -8,12 +8,11 @@
 namespace algoctl {
 namespace {
 
-constexpr std::uint16_t kCcmEntries = 27;
-constexpr std::uint16_t kPaddingBefore = 1, kPaddingAfter = 2;  // cells, in each direction
+constexpr std::uint16_t kPaddingBefore = LtmGridView::kPaddingBefore, kPaddingAfter = LtmGridView::kPaddingAfter;
 
 // Returns false if the grid does not fit.
 bool CellsCopy(sCIspMetaDataSharedLtm& section, const LtmGridView& grid, std::size_t cellEntries, bool padded) {
-  const std::size_t paddedBytes = std::size_t{grid.pitch} * (grid.rows + kPaddingBefore + kPaddingAfter);
+  const std::size_t paddedBytes = grid.PaddedBytes();
   const std::size_t pitch = grid.pitch / sizeof *grid.cells;
   const std::size_t rowEntries = grid.columns * cellEntries;
   if (!grid.cells || paddedBytes > sizeof section.grid || rowEntries + kPaddingBefore * cellEntries > pitch)
@@ -30,20 +29,34 @@ bool CellsCopy(sCIspMetaDataSharedLtm& section, const LtmGridView& grid, std::si
 
 }  // namespace
 
+LtmGridView LtmGridInForce(const Topic<ManualFields>& manual, const sLTMMetaData& result) {
+  LtmGridView grid = LtmGridView::Of(result);
+  if (manual.manualMode[ManualFields::kLtmGrid] == ManualFields::kByHand)
+    grid = {true,
+            manual.ltmDataFlag,
+            ManualFields::kLtmColumns,
+            ManualFields::kLtmRows,
+            manual.ltmDataCount,
+            reinterpret_cast<const std::uint16_t*>(manual.pLTMData),
+            grid.globalCurve};
+  if (manual.manualMode[ManualFields::kLtmToneCurve] == ManualFields::kByHand)
+    grid.globalCurve = manual.ltmGtcManual.data();
+  return grid;
+}
+
 void LtmGridReport(sCIspMetaDataSharedLtm& section, const LtmGridView& grid, const sLTMMetaData& ltm, bool padded) {
   constexpr std::uint16_t kPadding[] = {kPaddingBefore, kPaddingAfter, kPaddingBefore, kPaddingAfter};
-  const std::uint16_t ccmEntries = grid.withCcm ? kCcmEntries : 0;
-  const std::uint16_t cellEntries = sLTMMetaData::kCurveKnots + ccmEntries;
+  const std::uint16_t cellEntries = grid.CellEntries();
   section.gridCols = grid.columns;
   section.gridRows = grid.rows;
   section.paddedGrid = padded;
-  section.paddedCols = grid.columns + kPaddingBefore + kPaddingAfter;
-  section.paddedRows = grid.rows + kPaddingBefore + kPaddingAfter;
+  section.paddedCols = grid.PaddedColumns();
+  section.paddedRows = grid.PaddedRows();
   std::ranges::copy(kPadding, section.padding);
   section.pitch = grid.pitch;
   section.cellEntries = cellEntries;
   section.curveEntries = sLTMMetaData::kCurveKnots;
-  section.ccmEntries = ccmEntries;
+  section.ccmEntries = cellEntries - sLTMMetaData::kCurveKnots;
   section.digitalGainRef = FloatToFixed<8>(ltm.digitalGainRef);
   section.exposureRatioRef = FloatToFixed<8>(ltm.exposureRatioRef);
   section.exposureRef = ltm.exposureRef;

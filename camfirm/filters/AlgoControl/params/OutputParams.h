@@ -16,6 +16,7 @@ constexpr std::size_t kOutputs = kBackEndOutputs;
 template <typename T>
 using PerOutput = std::array<T, kOutputs>;
 
+constexpr std::size_t kPyramidCrop = 2;  // the index in clrCrop of the frame's own crop, from which its pyramid is made
 constexpr sBTRect kDefaultCrop = {0, 0, 640, 480};
 constexpr std::uint16_t kSplitOverlap = 64;  // the pixels that each of the two raw rescalers reads beyond the middle
 
@@ -138,7 +139,8 @@ struct GdcFields {
     sGdcCfg gdcCfg = {};
     sGdcMetaInfo gdcMetaInfo;
     bool gdcMeshDirty = false;
-    float maxGdcStrength = 0;  // of this frame
+    std::array<std::uint8_t, 36> lensReport = {};  // for the host
+    float maxGdcStrength = 0;                      // of this frame
   };
   struct Settings {
     bool distCorrOn = true;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "camfirm/IspEngine/driver/RawProcTypes.h"
 #include "camfirm/bases/DefectRecords.h"
 #include "camfirm/bases/LensShadingParams.h"
 #include "camfirm/common/misc/Rectangles.h"
@@ -47,6 +48,7 @@ struct RawFields {
     Curve rnfRadialGains = Filled<std::uint16_t, kCurvePoints>(kUnityQ12);
     bool rnfConfigA = false;
     bool rnfConfigB = false;
+    sHRout hrConfig = {};
     WideCurve slinTable = {};         // takes the black-level gain when that is too large for its register
     std::uint32_t wbGainProduct = 0;  // of this frame, 8.8
   };

@@ -82,6 +82,13 @@ struct SlavePreviewGrid {
   LtmGrid grid;
 };
 
+struct ExposureSetting {
+  std::uint32_t integrationTime = 0;
+  std::array<std::uint16_t, 4> gains = {};
+
+  bool operator==(const ExposureSetting&) const = default;
+};
+
 // Local tone mapping.
 struct LtmFields {
   struct Kept {
@@ -96,15 +103,6 @@ struct LtmFields {
     bool ltmStillGridAdjust = false;  // a still's grid is adjusted without a camera pair too; the generation decides
     std::uint16_t ltmReportA = kUnityQ8;
     float ltmScale = 1.0f;  // the exposure ratio of master and slave
-
-    // The grid that the flow fetches.
-    std::uint64_t ltmGridPtr = 0;
-    std::uint32_t ltmGridBytes = 0;
-    std::uint16_t ltmGridPitch = 0;
-    std::uint16_t ltmGridWidthBytes = 0;
-    std::uint16_t ltmGridRowsPadded = 0;
-    std::uint16_t ltmStatOffsetX = 0;
-    std::uint16_t ltmStatOffsetY = 0;
   };
   struct Run {
     CBufferRef ltmBufCurrent;
@@ -118,6 +116,24 @@ struct LtmFields {
     bool ltmHold = false;
     bool ltmRgbToneCurveEnable = false;
     std::uint32_t ltmProcMode = 0;
+    bool ltmUsedGrid2 = false;  // the grid for the square-root tone curve is in the block
+    bool ltmGridValid = false;  // ltmGridActive describes the grid in the block
+    bool ltmCcmOn = false;
+    std::uint32_t ltmFrameRef = 0;      // the frame that the grid was computed from
+    std::int32_t ltmFrameCount = 0;     // its age
+    std::uint32_t ltmLastSequence = 0;  // the same frame of the last preview's grid
+    ExposureSetting ltmLastExposure;
+    float ltmMasterExposureProduct = 0;  // for the slaves, while this channel is the master
+
+    // The grid that the flow fetches. It lies in ltmMetaBuffer or in ltmAuxBuffer.
+    CBuffer* ltmGridBuffer = nullptr;
+    std::uint64_t ltmGridPtr = 0;
+    std::uint32_t ltmGridBytes = 0;
+    std::uint16_t ltmGridPitch = 0;
+    std::uint16_t ltmGridWidthBytes = 0;
+    std::uint16_t ltmGridRowsPadded = 0;
+    std::uint16_t ltmStatOffsetX = 0;
+    std::uint16_t ltmStatOffsetY = 0;
 
     std::uint64_t ltmExposureRef = 0;
     float ltmDigitalGainRef = 1.0f;
@@ -171,8 +187,8 @@ struct ColourFields {
     // The gain grid of the high-pass path. ChannelInit sets these at every start.
     AlgoMisc::sCalcHPPGridLutConfig hppGridConfig = {};
     std::array<bool, 3> hppLutOverride = {};
-    Curve weightMix = {};                            // on its way from tone mapping to the sub-band merge
-    const std::uint16_t* gtcCurveInForce = nullptr;  // valid until the next frame
+    Curve weightMix = {};        // on its way from tone mapping to the sub-band merge
+    Curve gtcCurveInForce = {};  // a copy, since the buffer that it came from may go
     sCLRProcColorRangeSetting colorRangeApplied;
   };
   struct Settings {
@@ -180,8 +196,8 @@ struct ColourFields {
     Curve gammaTable = baseGammaTable1;
     std::uint32_t gocGain = kUnityQ8;
     bool ccmHalfScale = false;
-    std::uint16_t ltmExposureRatio = kUnityQ12;
-    bool staticClutEnable = false;  // ParamReset takes it from the sensor's tuning
+    std::uint16_t ltmLinFiltCoeff = kUnityQ12;  // the whole gain around tone mapping, for the high-pass path
+    bool staticClutEnable = false;              // ParamReset takes it from the sensor's tuning
     Knobs lceKnob = kNeutralKnobs;
     std::uint8_t lceKnobActive = kKnobNeutral;
 

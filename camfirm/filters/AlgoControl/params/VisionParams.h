@@ -1,5 +1,6 @@
 #pragma once
 
+#include "camfirm/IspEngine/driver/GdcTypes.h"
 #include "camfirm/bases/KeypointRecords.h"
 #include "camfirm/common/misc/Rectangles.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
@@ -9,12 +10,23 @@ namespace algoctl {
 
 constexpr std::size_t kFaceMaps = 7;
 
+// How face detection wants its pre-processing initialised. It arrives on an input pin.
+struct FacePreInit {
+  std::uint32_t width = 0;
+  std::uint32_t height = 0;
+  std::uint16_t configId = 0;
+  std::uint8_t coefK = 0;
+  std::uint32_t parameters[133] = {};
+};
+static_assert(sizeof(FacePreInit) == 544);
+
 // The input of face detection.
 struct FaceFields {
   struct Kept {
     std::array<std::uint32_t, kFaceMaps> fdPreMapInfoA = {};
     std::array<std::uint32_t, kFaceMaps> fdPreMapInfoB = {};
     std::array<std::uint16_t, kFaceMaps> fdPreMapInfoC = {};
+    FacePreInit fdPreInit;
   };
   struct Settings {
     bool fdEnable = false;
@@ -56,8 +68,12 @@ struct VisionFields {
   static constexpr std::size_t kVisionOutputs = 4;
 
   struct Kept {
-    std::array<std::uint8_t, 544> pin8Record = {};
-    bool pin8Valid = false;
+    // The distortion of the depth image: the radii that the depth engine gets, and the table of the scaler's mesh.
+    sGdcMetaInfo pdeGdcMetaInfo;
+    float pdeGdcTables[2][GDCTable::kEntries] = {};
+    std::uint32_t pdeGdcMode = 0;
+    GDCTable pdeGdcTable;
+    std::uint32_t pdeGdcTableRadius = 0;
     float pdeDistortionScale = 0;  // from the camera's static distortion
   };
   struct Settings {
@@ -103,7 +119,8 @@ struct VisionFields {
     bool pdeEnPreview = false;
     bool pdeEnStill = false;
     bool pdeFromScaler = false;
-    CBufferRef heldPin9Buffer;
+    bool pdeGdcStaticLoaded = false;
+    CBufferRef heldPin9Buffer;  // the side-band record
   };
 };
 

@@ -34,13 +34,6 @@ sFlowBaseOutStrmConfig ScalerStreamAt(const sAlgoControlChDescr& ch, eBackEndOut
 // GetLSCDMASetting gives width, height, x and y.
 sFlowWindow ShadingWindow(const std::array<std::uint16_t, 4>& dma) { return {dma[2], dma[3], dma[0], dma[1]}; }
 
-// A frame from the host may bring its own grid, and the host may set one by hand.
-CBuffer* LtmGridBuffer(const sAlgoControlChDescr& ch) {
-  const bool hostGrid = ch.frame.cropReportHold && !ch.ltm.ltmMetaBuffer;
-  const bool manualGrid = ch.paramManual.manualMode[ManualFields::kLtmGrid] == ManualFields::kByHand;
-  return hostGrid || manualGrid ? ch.ltm.ltmAuxBuffer.Get() : ch.ltm.ltmMetaBuffer.Get();
-}
-
 sFlowLinearTable WarpMesh(const sAlgoControlChDescr& ch) {
   if (ch.gdc.gdcMeshBuf) return {ch.gdc.gdcMeshBuf, ch.gdc.gdcMeshSize};
   if (ch.gdc.gdcStaticBuf && ch.frame.gdcOn) return {ch.gdc.gdcStaticBuf, ch.gdc.gdcStaticCount};
@@ -58,7 +51,7 @@ sFlowBaseTableSet TablesOf(const Frame& frame) {
   tables.bayerTable0 = {ifOn(kDmaShading, lsc.lscBufferInUse), lsc.lscTableAddress, lsc.lscTableBufferSize,
                         low(lsc.lscTableSize), ShadingWindow(lsc.lscDma)};
   const auto& ltm = ch.ltm;
-  tables.clrTable0 = {ifOn(kDmaLtmGrid, LtmGridBuffer(ch)),
+  tables.clrTable0 = {ifOn(kDmaLtmGrid, ltm.ltmGridBuffer),
                       ltm.ltmGridPtr,
                       ltm.ltmGridBytes,
                       ltm.ltmGridPitch,
@@ -124,10 +117,10 @@ sFlowBaseInputConfig SplitRawInputConfig(const sAlgoControlChDescr& ch, Origin o
 }
 
 void HueMapInputSet(sFlowBaseInputConfig& input, const sMetaData& meta) {
-  input.inX = Even(Quotient<std::uint32_t>(input.inX, meta.hueMapDivH));
-  input.inY = Even(Quotient<std::uint32_t>(input.inY, meta.hueMapDivV));
-  input.width = Quotient<std::uint32_t>(input.width, meta.hueMapDivH);
-  input.height = Quotient<std::uint32_t>(input.height, meta.hueMapDivV);
+  input.inX = Even(Quotient<std::uint32_t>(input.inX, meta.highlight.downScaleX));
+  input.inY = Even(Quotient<std::uint32_t>(input.inY, meta.highlight.downScaleY));
+  input.width = Quotient<std::uint32_t>(input.width, meta.highlight.downScaleX);
+  input.height = Quotient<std::uint32_t>(input.height, meta.highlight.downScaleY);
   input.dmaFmt = DMA_RAW16;
   input.packType = FE_UNPACKED;
   input.dataSrc = Number(eDataSource::HueMap);
@@ -146,8 +139,8 @@ void ReplayInputSet(sFlowBaseInputConfig& input, const sAlgoControlChDescr& ch) 
 }
 
 sFlowBaseHueMapDmaDstConfigInfo HueMapOutputOf(const Frame& frame) {
-  const std::uint32_t width = Quotient<std::uint32_t>(frame.ch.sizes.rawInWidth, frame.meta.hueMapDivH);
-  const std::uint32_t height = Quotient<std::uint32_t>(frame.ch.sizes.rawInHeight, frame.meta.hueMapDivV);
+  const std::uint32_t width = Quotient<std::uint32_t>(frame.ch.sizes.rawInWidth, frame.meta.highlight.downScaleX);
+  const std::uint32_t height = Quotient<std::uint32_t>(frame.ch.sizes.rawInHeight, frame.meta.highlight.downScaleY);
   return {DMA_RAW16, FE_UNPACKED, FlowSize(kHueMapCellBytes * (width / 2), height / 2)};
 }
 

@@ -17,10 +17,8 @@ namespace {
 
 constexpr char kLogSource[] = "CAlgoControlTq11";
 
-constexpr std::uint32_t kWarpFeedsScaler = 1 << 2, kWarpOff = 1 << 13;  // bits of the main scaler's control word
-constexpr std::uint32_t kAuxTakesYcc = 1 << 3;                          // and of the auxiliary scaler's
-constexpr std::uint16_t kWarpLineWidth = 1024;                          // pixels in a quarter of the line buffer
-constexpr std::size_t kPyramidCrop = 2;                                 // the index in clrCrop
+constexpr std::uint32_t kAuxTakesYcc = 1 << 3;  // a bit of the auxiliary scaler's control word
+constexpr std::uint16_t kWarpLineWidth = 1024;  // pixels in a quarter of the line buffer
 
 constexpr bool Is420(std::uint32_t format) { return format >= 4 && format <= 6; }
 constexpr sRectSize SizeOf(const sBTRect& rect) { return {rect.width, rect.height}; }
@@ -55,7 +53,8 @@ class Scalers {
     if (frame_.IsStill() || out_.besOutEnable[kOutVideo]) mainCrop = MainOutputSet();
     const bool auxIsBase = out_.besOutEnable[kOutAux] && !frame_.meta.rawPixelInfo.FromHost() && AuxOutputSet();
     if (ch_.frame.gdcOn && !tileGdc_ && frame_.meta.gdcBypassScale) UnscaledWarpSet();
-    if (!out_.besOutEnable[kOutAux] && !tileGdc_ && ch_.frame.pyramidEn) PyramidFromColourSet();
+    if (!out_.besOutEnable[kOutAux] && !tileGdc_ && ch_.frame.pyramidEn && !IsEmpty(out_.clrCrop[kPyramidCrop]))
+      PyramidFromColourSet();
 
     const int levels = ch_.frame.pyramidEn ? out_.auxPyrLevels - 1 + auxIsBase : 0;
     for (int level = 0; level < kPyramidDmaLevels; ++level) {
@@ -132,8 +131,7 @@ class Scalers {
   }
 
   void MainSourceSet(InputSelect source, std::uint32_t warpBits) {
-    drv_.SetWarpConfig((drv_.GetWarpConfig() & ~(kWarpFeedsScaler | kWarpOff)) | warpBits);
-    InputSelectSet(image_, IspSection::Bes, source);
+    MainScalerSourceSet(drv_, image_, source, warpBits);
   }
 
   void PyramidBaseSet(sRectSize size, DmaFormat format) {

@@ -27,6 +27,24 @@ sNoiseTableRequest NoiseConditionsOf(const Frame& frame) {
           .levelScale = meta.exposureGainA};
 }
 
+sBTRect Mapped(const Frame& frame, const sBTRect& rect, eProcWindowDomain from, eProcWindowDomain to, bool still) {
+  sBTRect mapped = rect;
+  if (const CProcWindowService* windows = CProcWindowService::instance)
+    windows->MapAbsoluteRect(frame.ch.channel, from, to, &rect, &mapped, frame.meta.frameNumber, still);
+  return mapped;
+}
+
+sRectSize OutputSizeOf(const Frame& frame, eProcWindowSize stage) {
+  const CProcWindowService* windows = CProcWindowService::instance;
+  return windows ? *windows->ProcWindowOutputSizeGet(frame.ch.channel, stage, frame.meta.frameNumber) : sRectSize{};
+}
+
+sRectSize DepthInputSize(const sAlgoControlChDescr& ch, sRectSize displayed) {
+  constexpr float kWideAbove = 1.4f;
+  const bool wide = Quotient<float>(displayed.width, displayed.height) > kWideAbove;
+  return {ch.vision.pdeOutWidth, wide ? ch.vision.pdeOutHeightWide : ch.vision.pdeOutHeight};
+}
+
 bool IsRefreshDue(std::uint32_t slot, const sMetaData& meta) {
   return CPipelineDecimationService::instance && IsSlotDue(slot, meta.frameNumber, meta.rateValue);
 }

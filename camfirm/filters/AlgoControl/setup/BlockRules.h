@@ -7,6 +7,7 @@
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/filters/AlgoControl/AlgoControlFrame.h"
 #include "camfirm/service/CPipelineDecimationService.h"
+#include "camfirm/service/CProcWindowService.h"
 #include "camfirm/service/NoiseTables.h"
 
 namespace algoctl {
@@ -32,6 +33,9 @@ inline bool IsReplayed(const Frame& frame) {
 // The first pass of a still leaves the raw values as they are.
 inline bool IsNeutralPass(const sMetaData& meta) { return kPassInputKind.Get(meta.passStepModes) == 1; }
 inline bool IsBinned(const sMetaData& meta) { return meta.binningH || meta.binningV; }
+inline bool IsMonochrome(const sMetaData& meta) {
+  return meta.frameType == kFrameTypeRawThrough || meta.frameType == kFrameTypeMonochrome;
+}
 inline bool IsHdrBracket(const sMetaData& meta) {
   return meta.ae.bktValid && (meta.captureType == 1 || meta.captureType == 6);
 }
@@ -58,6 +62,18 @@ inline sBTRGGB16 WhiteBalanceOf(const sMetaData& meta) {
 const sCIspMetaDataSharedRawProc* RecordedBypassesOf(const Frame& frame);
 CSensorTuningParam* SensorTuningOf(const sMetaData& meta);  // may be null
 sNoiseTableRequest NoiseConditionsOf(const Frame& frame);
+
+// These two ask the processing-window service about the frame. Without it a rectangle stays, and a size is empty.
+sBTRect Mapped(const Frame& frame, const sBTRect& rect, eProcWindowDomain from, eProcWindowDomain to,
+               bool still = false);
+sRectSize OutputSizeOf(const Frame& frame, eProcWindowSize stage);
+
+// The switch of the depth engine's input for this kind of frame.
+inline bool& DepthEnableOf(const Frame& frame) {
+  return frame.IsStill() ? frame.ch.vision.pdeEnStill : frame.ch.vision.pdeEnPreview;
+}
+// The size of the depth engine's input follows the aspect ratio of what is displayed.
+sRectSize DepthInputSize(const sAlgoControlChDescr& ch, sRectSize displayed);
 
 // Whether a filter's coefficients are due by the pipeline decimation. Without that service they never are.
 bool IsRefreshDue(std::uint32_t slot, const sMetaData& meta);

@@ -112,7 +112,7 @@ void CAlgoControlTq11::GOCSetup(const Frame& frame) {
     return std::min<std::uint64_t>(std::uint64_t{colour.gocGain} * value >> 8, 0xFFFF);
   };
   const std::uint32_t gain = scaled(frame.ch.ltm.ltmLinFiltShift << 4);
-  colour.ltmExposureRatio = scaled(colour.ltmExposureRatio);
+  colour.ltmLinFiltCoeff = scaled(colour.ltmLinFiltCoeff);
   const std::uint32_t gains[] = {gain, gain, gain};
   drv->GOC1GainsSet(gains);
 }
@@ -175,8 +175,8 @@ void CAlgoControlTq11::ToneCurveSetup(const Frame& frame) {
     // UNBUILT: toneCurveCount entries of toneCurveBuffer on top; nothing sets that count
     colour.toneCurveFromFrame = false;
   } else {
-    colour.gtcCurveInForce = ToneCurveChoose(frame);
-    GammaLoad(*drv, colour.sqrtToneCurveActive ? kSquareRootCurve.data() : colour.gtcCurveInForce);
+    std::copy_n(ToneCurveChoose(frame), kCurvePoints, colour.gtcCurveInForce.begin());
+    GammaLoad(*drv, colour.sqrtToneCurveActive ? kSquareRootCurve.data() : colour.gtcCurveInForce.data());
   }
   colour.toneCurveUpdated = false;
   colour.toneCurveLoaded = true;
@@ -212,8 +212,7 @@ void CAlgoControlTq11::ColorRangeSetup(const Frame& frame) {
   }
   ch.colour.colorRangeApplied = setting;
 
-  const bool grey = frame.meta.frameType == kFrameTypeRawThrough || frame.meta.frameType == kFrameTypeMonochrome;
-  if (grey) std::fill(setting.coefficient.begin() + 3, setting.coefficient.end(), 0);
+  if (IsMonochrome(frame.meta)) std::fill(setting.coefficient.begin() + 3, setting.coefficient.end(), 0);
   drv->CSCCoefficientsSet(setting.coefficient.data());
   if (ch.drv.rawProcDrv) ch.drv.rawProcDrv->PostLTMCSC1CoefficientsSet(setting.coefficient.data());
   drv->CSCOffsetSet(Signed(setting.inOffset), Signed(setting.outOffset));
@@ -240,6 +239,10 @@ void CAlgoControlTq11::GainGridUpdate(const Frame& frame) {
   CIspHWRegConfigTq11& image = *RegConfigsOf(ch).main;
   if (!colour.hppLutOverride[0]) image.AccessTable(kInputCurveTable, config.inputCurve, kCurvePoints, 0, 0, false);
   if (!colour.hppLutOverride[2]) image.AccessTable(kOutputCurveTable, config.outputCurve, kCurvePoints, 0, 0, false);
+  config.curves = reinterpret_cast<const std::uint16_t*>(ch.ltm.ltmGridPtr);
+  config.groupStrideBytes = ch.ltm.ltmGridPitch;
+  config.wideInput = ch.ltm.ltmCcmOn;
+  config.scale = colour.ltmLinFiltCoeff;
   const bool useLtc = drv.IsLTCEnable() && config.curves && !colour.sqrtToneCurveLatched;
   CBuffer& grid = *colour.sbmBuffer.Get();
   auto* gains = reinterpret_cast<std::uint16_t*>(grid.address[0]);

@@ -1,7 +1,11 @@
 // The blocks between white balance and noise reduction.
 
 #include "camfirm/IspEngine/driver/CISPCLRProcDrv.h"
+#include "camfirm/IspEngine/driver/CISPHueMapDrv.h"
 #include "camfirm/IspEngine/driver/CISPRawProcDrv.h"
+#include "camfirm/IspEngine/driver/Tq11/CISPRawProcDrvTq11.h"
+#include "camfirm/IspEngine/driver/Tq11/HighlightTables.h"
+#include "camfirm/common/math/FixedPoint.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
 #include "camfirm/filters/AlgoControl/FormatTables.h"
 #include "camfirm/filters/AlgoControl/setup/BlockRules.h"
@@ -20,20 +24,61 @@ void PictureSizeSet(const Frame& frame) {
   frame.ch.drv.rawProcDrv->SetPictureSize(in.x, in.y, in.width, in.height, out.width, out.height, false);
 }
 
+// The tables are split between two functions to keep each frame of the stack small.
+[[gnu::noinline]] void RecoveryTablesLoad(CISPRawProcDrvTq11& drv, const AlgoMisc& calculator, float start) {
+  std::uint16_t red[HRRrcvSize], green[HRGrcvSize], blue[HRBrcvSize];
+  calculator.CalcHRrcvLUT(red, green, blue, start);
+  drv.HRrcvLUTSet(red, green, blue);
+}
+
+[[gnu::noinline]] void BlendTablesLoad(CISPRawProcDrvTq11& drv, const AlgoMisc& calculator, float start) {
+  std::uint16_t blend[HRInBlendSize], softClip[HRSoftClipSize];
+  calculator.CalcHRInBlendLUT(blend, start);
+  calculator.CalcHRSoftClipLUT(softClip, start);
+  drv.HRInBlendLUTSet(blend);
+  drv.HRSoftClipLUTSet(softClip);
+}
+
 }  // namespace
 
 void CAlgoControlTq11::HRSetup(const Frame& frame) {
   Channel& ch = frame.ch;
-  CISPRawProcDrv* drv = ch.drv.rawProcDrv;
+  const sMetaData& meta = frame.meta;
+  auto* drv = static_cast<CISPRawProcDrvTq11*>(ch.drv.rawProcDrv);
   if (!drv) return;
-  // UNBUILT: with hrActive and outside the neutral pass, the three tables and HRParamSet, which the raw driver lacks
-  drv->HRBypass(true);
-  ch.raw.hrOutput.hrDmaA = ch.raw.hrOutput.hrDmaE = 0;
-  ch.frame.dmaEnableCurrent[kDmaHighlightRecovery] = false;
+  const bool on = meta.hrActive && !IsNeutralPass(meta) && algoMisc_;
+  ch.frame.dmaEnableCurrent[kDmaHighlightRecovery] = on;
+  if (!on) {
+    drv->HRBypass(true);
+    ch.raw.hrOutput.hrDmaA = ch.raw.hrOutput.hrDmaE = 0;
+    return;
+  }
+  const sHighlightRecovery& highlight = meta.highlight;
+  RecoveryTablesLoad(*drv, *algoMisc_, highlight.blend);
+  BlendTablesLoad(*drv, *algoMisc_, highlight.blend);
+  sHRout settings = ch.raw.hrConfig;
+  settings.enable = true;
+  settings.width = ch.sizes.rawInWidth;
+  settings.height = ch.sizes.rawInHeight;
+  drv->HRParamSet(&settings, highlight.exposureRatio, highlight.gains, FixedToFloat<13>(meta.lscGainSaved),
+                  highlight.clipLevel, highlight.blend, highlight.downScaleX, highlight.downScaleY);
 }
 
-void CAlgoControlTq11::HueMapSetup(const Frame&) {
-  // UNBUILT: the hue map, whose driver does not exist
+void CAlgoControlTq11::HueMapSetup(const Frame& frame) {
+  constexpr float kRangeStretch = 1025.0f / 1024;
+  Channel& ch = frame.ch;
+  CISPHueMapDrv* drv = ch.drv.hueMapDrv;
+  if (!drv) return;
+  const bool on = frame.buffers[QuorlithOutSlot::kHueMap] && frame.meta.hrActive;
+  ch.frame.dmaEnableCurrent[kDmaHueMap] = on;
+  drv->Enable(on);
+  if (!on) return;
+  const sHighlightRecovery& highlight = frame.meta.highlight;
+  drv->SetSrcSize(Quotient<std::uint32_t>(ch.sizes.rawInWidth, highlight.downScaleX),
+                  Quotient<std::uint32_t>(ch.sizes.rawInHeight, highlight.downScaleY));
+  drv->Config(highlight.exposureRatio, highlight.gains, -highlight.pedestal,
+              RoundAway(highlight.pedestalGain * kRangeStretch * kFixedOne<14>), frame.meta.rawPixelInfo.firstPixel);
+  drv->MCConfig(true);
 }
 
 void CAlgoControlTq11::DemosaicSetup(const Frame& frame) {

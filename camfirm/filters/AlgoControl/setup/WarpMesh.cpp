@@ -1,6 +1,8 @@
 // The mesh along which the main scaler warps the picture, and the geometry from which it is made.
 
 #include "camfirm/filters/AlgoControl/setup/WarpMesh.h"
+#include <tuple>
+#include "camfirm/filters/AlgoControl/setup/BlockRules.h"
 
 #include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
 #include "camfirm/common/math/Arithmetic.h"
@@ -17,10 +19,6 @@ using namespace algoctl;
 namespace {
 
 constexpr char kLogSource[] = "CAlgoControlTq11";
-
-sBTRect RectOf(std::uint32_t x, std::uint32_t y, std::uint32_t width, std::uint32_t height) {
-  return {x, y, width, height};
-}
 
 // Returns the mesh's length, which is 0 if it could not be made.
 std::uint32_t MeshWrite(sAlgoControlChDescr& ch, GDCHeader& header, const GDCTable& table, CBuffer* mesh,
@@ -48,30 +46,42 @@ void StripsTell(const sAlgoControlChDescr& ch) {
 
 }  // namespace
 
-void algoctl::UpdateGDCMetaInfo(const Frame& frame, const sBTRect& region, sRectSize size) {
-  constexpr float kStrengthWithDepth = 0.5f;
-  sAlgoControlChDescr& ch = frame.ch;
+sGdcMetaInfo algoctl::GdcGeometryOf(const Frame& frame, const sBTRect& region, sRectSize size, bool still) {
   const sMetaData& meta = frame.meta;
+  const sBTRect full = {0, 0, frame.ch.sizes.beInWidth, frame.ch.sizes.beInHeight};
+  sGdcMetaInfo geometry = GdcGeometry(Mapped(frame, full, PROC_DOMAIN_FES, PROC_DOMAIN_SENSOR, still), region,
+                                      {full.width, full.height}, size, {meta.frameWidth, meta.frameHeight});
+  geometry.binShiftX = meta.binningH;
+  geometry.binShiftY = meta.binningV;
+  return geometry;
+}
+
+bool algoctl::IsSameGeometry(const sGdcMetaInfo& a, const sGdcMetaInfo& b) {
+  const auto key = [](const sGdcMetaInfo& g) {
+    return std::tie(g.cropX, g.cropY, g.cropW, g.cropH, g.regionX, g.regionY, g.regionW, g.regionH, g.outW, g.outH);
+  };
+  return key(a) == key(b);
+}
+
+void algoctl::MainScalerSourceSet(CISPBESProcDrv& drv, CIspHWRegConfigTq11& image, InputSelect source,
+                                  std::uint32_t warpBits) {
+  drv.SetWarpConfig((drv.GetWarpConfig() & ~(kWarpFeedsScaler | kWarpOff)) | warpBits);
+  InputSelectSet(image, IspSection::Bes, source);
+}
+
+void algoctl::UpdateGDCMetaInfo(const Frame& frame, const sBTRect& region, sRectSize size) {
+  sAlgoControlChDescr& ch = frame.ch;
   auto& gdc = ch.gdc;
   const bool still = ch.frame.stillInProgress;
-  const sBTRect full = {0, 0, ch.sizes.beInWidth, ch.sizes.beInHeight};
-  sBTRect crop;
-  if (const CProcWindowService* windows = CProcWindowService::instance)
-    windows->MapAbsoluteRect(ch.channel, PROC_DOMAIN_FES, PROC_DOMAIN_SENSOR, &full, &crop, meta.frameNumber, still);
+  const sGdcMetaInfo geometry = GdcGeometryOf(frame, region, size, still);
+  if (IsSameGeometry(geometry, gdc.gdcMetaInfo) && !still && !gdc.gdcMeshDirty) return;
 
-  sGdcMetaInfo& g = gdc.gdcMetaInfo;
-  const bool same = crop == RectOf(g.cropX, g.cropY, g.cropW, g.cropH) &&
-                    region == RectOf(g.regionX, g.regionY, g.regionW, g.regionH) && size.width == g.outW &&
-                    size.height == g.outH;
-  if (same && !still && !gdc.gdcMeshDirty) return;
-  g = GdcGeometry(crop, region, {full.width, full.height}, size, {meta.frameWidth, meta.frameHeight});
-  g.binShiftX = meta.binningH;
-  g.binShiftY = meta.binningV;
+  gdc.gdcMetaInfo = geometry;
   gdc.gdcMeshDirty = true;
 
-  if (!gdc.tileGdcStrengthSet) ch.drv.besProcDrv->GetMaxGDCStrength(&gdc.gdcCfg, &g, &gdc.maxGdcStrength);
+  if (!gdc.tileGdcStrengthSet) ch.drv.besProcDrv->GetMaxGDCStrength(&gdc.gdcCfg, &geometry, &gdc.maxGdcStrength);
   if (ch.channel == kSuperWideChannel && (still ? ch.vision.pdeEnStill : ch.vision.pdeEnPreview))
-    gdc.maxGdcStrength = kStrengthWithDepth;
+    gdc.maxGdcStrength = kGdcStrengthWithDepth;
   gdc.gdcStrength[still] = gdc.maxGdcStrength;
 }
 

@@ -2,10 +2,16 @@
 
 #include "camfirm/IspEngine/driver/GdcTypes.h"
 #include "camfirm/common/misc/Rectangles.h"
+#include "camfirm/filters/AlgoControl/Routing.h"
+
+class CISPBESProcDrv;
 
 namespace algoctl {
 
 struct Frame;
+
+constexpr std::uint32_t kWarpFeedsScaler = 1 << 2, kWarpOff = 1 << 13;  // bits of the main scaler's control word
+constexpr float kGdcStrengthWithDepth = 0.5f;                           // of the super-wide camera
 
 // The sensor's `crop` becomes the scaler's `input`, whose `region` becomes the `output`.
 inline sGdcMetaInfo GdcGeometry(const sBTRect& crop, const sBTRect& region, sRectSize input, sRectSize output,
@@ -27,6 +33,13 @@ inline sGdcMetaInfo GdcGeometry(const sBTRect& crop, const sBTRect& region, sRec
   g.sensorH = sensor.height;
   return g;
 }
+
+// The same for a region of the frame's back-end input.
+sGdcMetaInfo GdcGeometryOf(const Frame& frame, const sBTRect& region, sRectSize size, bool still);
+// Compares the crop, the region and the output size.
+bool IsSameGeometry(const sGdcMetaInfo& a, const sGdcMetaInfo& b);
+
+void MainScalerSourceSet(CISPBESProcDrv& drv, CIspHWRegConfigTq11& image, InputSelect source, std::uint32_t warpBits);
 
 // Notes what the main scaler warps for this frame. A change asks for a new mesh, and a new strength of correction.
 void UpdateGDCMetaInfo(const Frame& frame, const sBTRect& region, sRectSize size);

@@ -8,7 +8,6 @@ namespace algoctl {
 
 // A flash still measures for local tone mapping in one pass, and for the tone curve in the next.
 constexpr std::uint8_t kPassLocalTone = 1;
-constexpr std::uint8_t kPassToneCurve = 2;
 
 // The output record of a job that the engine has finished, as the statistics intake sees it.
 struct FinishedJob {
@@ -34,12 +33,6 @@ struct FinishedJob {
   CIspHWRegConfigTq11& request;  // holds the job's result registers and tables
   CBuffer* const* buffers;
 };
-
-template <typename Context>
-std::span<const std::uint8_t> BytesOf(const Context& context) {
-  static_assert(sizeof context <= ffwMsg::kContextMax);
-  return {reinterpret_cast<const std::uint8_t*>(&context), sizeof context};
-}
 
 // Makes what the engine has written visible. Call it before the processor writes into the same buffer.
 inline void EngineDataFetch(CBuffer& buffer) {

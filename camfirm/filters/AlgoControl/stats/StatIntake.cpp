@@ -159,18 +159,6 @@ void CAlgoControlTq11::StatsBuffFree(Buffers buffers) {
   if (Bundle* bundle = BundleOf(buffers)) BuffersRelease(bundle->buffers);
 }
 
-bool CAlgoControlTq11::StatPost(const Channel& ch, eCAlgoControlOutputPin pin, std::initializer_list<CBuffer*> buffers,
-                                Bytes context) {
-  CPipe* pipe = OutputOf(ch, pin);
-  if (!pipe) return false;
-  ffwMsg message{};
-  message.WordSet(MsgWord(ffwMsg::kBufferListLength + context.size(), messagesDelivered_++, eMsgClass::BufferList));
-  message.list.count = buffers.size();
-  std::ranges::copy(buffers, message.list.buffers);
-  std::ranges::copy(context, message.list.context);
-  return pipe->Post(&message, 0) == 0;
-}
-
 void CAlgoControlTq11::FEStatProcess(const FinishedJob& job, BufferPair statistics) {
   Channel& ch = job.ch;
   for (CISPFEStatsDrv* drv : ch.drv.feStatsDrv)
@@ -198,15 +186,15 @@ void CAlgoControlTq11::FEStatDistribute(const FinishedJob& job, const StatInstan
   const Bytes context = BytesOf(extra);
   const StatsRun& run = job.processed.statsRun;
 
-  if (run.statsRunSlot5) StatPost(ch, CALGOCONTROL_OUTPUT_AE, {statistics, meta, host, shading}, context);
+  if (run.statsRunSlot5) ListPost(ch, CALGOCONTROL_OUTPUT_AE, {statistics, meta, host, shading}, context);
   if (run.statsRunSlot7 && OutputOf(ch, CALGOCONTROL_OUTPUT_AWB)) {
     if (std::exchange(ch.pair.msRoleChangedLatch, false)) job.meta.roleChangeMark = 1;
     const bool withHost = stat.statsOutConfig.enable[sCFEStatsOutConfig::kHostMetaDataToAWB];
-    StatPost(ch, CALGOCONTROL_OUTPUT_AWB, {statistics, meta, withHost ? host : nullptr, shading}, context);
+    ListPost(ch, CALGOCONTROL_OUTPUT_AWB, {statistics, meta, withHost ? host : nullptr, shading}, context);
   }
-  if (run.statsRunSlot6) StatPost(ch, CALGOCONTROL_OUTPUT_AF_STAT0, {statistics, meta, host, shading}, context);
-  if (run.statsRunSlot20) StatPost(ch, CALGOCONTROL_OUTPUT_LSC, {statistics, meta, nullptr}, context);
-  if (IsSharedWithPair(ch, job.meta)) StatPost(ch, CALGOCONTROL_OUTPUT_FOD, {statistics, meta}, context);
+  if (run.statsRunSlot6) ListPost(ch, CALGOCONTROL_OUTPUT_AF_STAT0, {statistics, meta, host, shading}, context);
+  if (run.statsRunSlot20) ListPost(ch, CALGOCONTROL_OUTPUT_LSC, {statistics, meta, nullptr}, context);
+  if (IsSharedWithPair(ch, job.meta)) ListPost(ch, CALGOCONTROL_OUTPUT_FOD, {statistics, meta}, context);
 }
 
 void CAlgoControlTq11::AFEStatProcess(const FinishedJob& job, BufferPair fpc, BufferPair afe) {
@@ -223,7 +211,7 @@ void CAlgoControlTq11::AFEStatProcess(const FinishedJob& job, BufferPair fpc, Bu
       FocusPixelsCopy(section, reinterpret_cast<sHostAFStatisticsHead*>(section)->units[unit].areas[kind], *buffer);
     }
   }
-  StatPost(job.ch, CALGOCONTROL_OUTPUT_FPCAFE,
+  ListPost(job.ch, CALGOCONTROL_OUTPUT_FPCAFE,
            {job.buffers[QuorlithOutSlot::kMetaData], fpc[0], afe[0], fpc[1], afe[1]});
 }
 
@@ -235,7 +223,7 @@ void CAlgoControlTq11::DPCStatProcess(const FinishedJob& job, BufferPair defects
     record->request = DefectRequestOf(job.ch, job);
     EngineDataMark(*buffer, sizeof record->engineData);
   }
-  StatPost(job.ch, CALGOCONTROL_OUTPUT_DPC_STAT, {defects[0], defects[1]});
+  ListPost(job.ch, CALGOCONTROL_OUTPUT_DPC_STAT, {defects[0], defects[1]});
 }
 
 void CAlgoControlTq11::TFDoneProcess(const FinishedJob& job) {
@@ -275,7 +263,7 @@ void CAlgoControlTq11::FDProcess(const FinishedJob& job, CBuffer& maps) {
   header->tmeMap = header->preMaps[0] + meta.fdPreMapSize;
 
   const sFrameExtraInfo extra = {.frameNumber = meta.frameNumber};
-  if (job.ch.pair.msSyncMaster) StatPost(job.ch, CALGOCONTROL_OUTPUT_TME, {&maps}, BytesOf(extra));
+  if (job.ch.pair.msSyncMaster) ListPost(job.ch, CALGOCONTROL_OUTPUT_TME, {&maps}, BytesOf(extra));
 }
 
 void CAlgoControlTq11::CompressedSizeProcess(Channel& ch, sEntry& record) {

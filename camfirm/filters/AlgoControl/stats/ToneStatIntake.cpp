@@ -8,6 +8,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CBufferPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
+#include "camfirm/filters/AlgoControl/hostmeta/HdrScore.h"
 #include "camfirm/filters/AlgoControl/stats/FinishedJob.h"
 #include "camfirm/filters/Flow/FlowOutputs.h"
 
@@ -101,7 +102,8 @@ void RgbHistogramReport(const FinishedJob& job) {
   if (!output) return;
   std::ranges::copy(kValidAndFormat, output->histogram);
   TableRead(job, kTableRgbHistogram, output->histogram + sizeof kValidAndFormat, kRgbHistogramWords);
-  // UNBUILT: output->hdrScore, which CalculateHDRScore derives from this histogram
+  const auto& bins = *reinterpret_cast<const RgbHistogram*>(output->histogram + sizeof kValidAndFormat);
+  output->hdrScore = CalculateHDRScore(job.ch.channel, job.ch.hdrScoreParams, bins);
 }
 
 sRGBHistContext RgbHistContextOf(const FinishedJob& job) {
@@ -130,7 +132,7 @@ void CAlgoControlTq11::HITHStatProcess(const FinishedJob& job, CBuffer& buffer, 
   // A full pipe gives up its oldest statistics, unless the newest belong to a still that waits for their result.
   const sFrameExtraInfo extra = job.ExtraInfo(job.processed.frameNumber);
   const auto post = [&] {
-    return StatPost(job.ch, CALGOCONTROL_OUTPUT_LTM,
+    return ListPost(job.ch, CALGOCONTROL_OUTPUT_LTM,
                     {&buffer, job.buffers[QuorlithOutSlot::kMetaData], nullptr, job.buffers[QuorlithOutSlot::kShading]},
                     BytesOf(extra));
   };
@@ -156,7 +158,7 @@ void CAlgoControlTq11::RGBHistProcess(const FinishedJob& job) {
   const bool withHost = processed.statsRun.statsRunSlot11Copy || job.meta.rawPixelInfo.FromHost();
   CBuffer* host = withHost ? job.buffers[QuorlithOutSlot::kHostMetaData] : nullptr;
   const sRGBHistContext context = RgbHistContextOf(job);
-  StatPost(job.ch, CALGOCONTROL_OUTPUT_RGBHIST, {histogram, host, job.buffers[QuorlithOutSlot::kMetaData]},
+  ListPost(job.ch, CALGOCONTROL_OUTPUT_RGBHIST, {histogram, host, job.buffers[QuorlithOutSlot::kMetaData]},
            BytesOf(context));
 }
 

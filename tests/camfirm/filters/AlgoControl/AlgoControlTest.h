@@ -10,6 +10,7 @@
 #include "camfirm/filters/Flow/CVideoFlowTq11.h"
 #include "camfirm/filters/Flow/FlowCommands.h"
 #include "camfirm/filters/Flow/FlowOutputs.h"
+#include "camfirm/filters/IC/HostMetaLayout.h"
 #include "tests/camfirm/ExtraHeap.h"
 #include "tests/camfirm/IspTest.h"
 #include "tests/camfirm/filters/FilterRig.h"
@@ -94,6 +95,7 @@ class AlgoControlTest : public EngineTest {
   struct Graph {
     rig::Pool raw{200, 2048, 128}, records{100, sizeof(sMetaData)}, bundles{16, sizeof(sFlowAlgDataBundle)};
     rig::Pool results{8, 128 << 10}, statistics{16, 64}, images{8, 512, 64, 2};
+    CBufferRef hostRecord;  // goes with every frame
     Pins pins[kChannels];
     RecordingFlow flows[2];
     Filter algo;
@@ -179,6 +181,7 @@ class AlgoControlTest : public EngineTest {
     std::vector<CBuffer*> buffers(algoctl::kFrameSlots);
     buffers[QuorlithOutSlot::kImage] = image;
     buffers[QuorlithOutSlot::kMetaData] = record;
+    buffers[QuorlithOutSlot::kHostMetaData] = g->hostRecord;
     buffers[QuorlithOutSlot::kSecondRaw] = buffers[QuorlithOutSlot::kHueMap] = second;
     g->pins[channel].frames.send(buffers, {.frameNumber = number, .kind = kind});
     collect();
@@ -189,6 +192,22 @@ class AlgoControlTest : public EngineTest {
       if (edit) edit(meta);
     };
     frame(number, withMode, channel, sFrameExtraInfo::kKindStill);
+  }
+
+  // One frame after the other, each to the end of its job.
+  void process(const Edit& edit = {}, int channel = 0) {
+    frame(nextFrame++, edit, channel);
+    finishAll();
+  }
+  // Gives the following frames a new record for the host, with the usual sections and these.
+  HostMetaData withHostMetaData(std::initializer_list<eCISPMetaDataField> more = {}) {
+    HostMetaLayout layout;
+    layout.Reset(0);
+    for (const eCISPMetaDataField section : more) layout.sections[section].enabled = true;
+    layout.Place();
+    g->hostRecord = g->results.take();
+    layout.DirectoryWrite(HostMetaDataOf(g->hostRecord));
+    return HostMetaDataOf(g->hostRecord);
   }
 
   // Moves what the flows have been sent into `jobs`. A job runs with the request that its flow was told last.
@@ -241,5 +260,6 @@ class AlgoControlTest : public EngineTest {
   std::unique_ptr<Graph> g;
   std::deque<Job> jobs;
   algoctl::Size16 size = {4032, 3024};
+  std::uint32_t nextFrame = 0;
   bool useRealFlow = false;
 };

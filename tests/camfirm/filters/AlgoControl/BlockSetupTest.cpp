@@ -13,19 +13,12 @@ namespace {
 
 class BlockSetupTest : public AlgoControlTest {
  protected:
-  void process(const Edit& edit = {}) {
-    frame(number_++, edit);
-    finishAll();
-  }
   std::uint16_t gammaAt(std::size_t index) {
     Curve curve{};
     ch().drv.clrProcDrv->GammaMemAccess(curve.data(), 0, 0, curve.size(), false);
     return curve[index];
   }
   std::uint32_t shadowRegister(std::uint32_t offset) { return g->pins[0].client.RegConfigGet()->Register(offset); }
-
- private:
-  std::uint32_t number_ = 0;
 };
 
 TEST_F(BlockSetupTest, TheProxiesSwitchComponentsAndSetTheirRegions) {

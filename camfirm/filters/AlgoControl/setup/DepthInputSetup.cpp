@@ -1,0 +1,228 @@
+// The small picture that the depth engine works on. Either the main scaler makes it, and may correct the lens's
+// distortion on the way, or the vision pipe does.
+
+#include <cstring>
+
+#include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
+#include "camfirm/IspEngine/driver/CISPVisionStatsDrv.h"
+#include "camfirm/drivers/Distortion/CDistDrv.h"
+#include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
+#include "camfirm/filters/AlgoControl/AlgoControlLog.h"
+#include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
+#include "camfirm/filters/AlgoControl/Routing.h"
+#include "camfirm/filters/AlgoControl/setup/BlockRules.h"
+#include "camfirm/filters/AlgoControl/setup/VisionScaling.h"
+#include "camfirm/filters/AlgoControl/setup/WarpMesh.h"
+
+using namespace algoctl;
+
+namespace {
+
+constexpr char kLogSource[] = "CAlgoControlTq11";
+constexpr std::uint32_t kWiderLens = 1;  // of a distortion pair
+
+// The crop of the first of those outputs that is enabled, or else that of colour processing.
+sBTRect FirstCropOf(const sAlgoControlChDescr& ch, std::initializer_list<eBackEndOutput> outputs) {
+  for (const eBackEndOutput output : outputs)
+    if (ch.out.besOutEnable[output]) return ch.out.besCropActive[output];
+  return ch.sizes.yccCropRect;
+}
+
+sRectSize DisplayedSizeOf(const sAlgoControlChDescr& ch) {
+  for (const eBackEndOutput output : {kOutAux, kOutVideo})
+    if (ch.out.besOutEnable[output]) return {ch.out.besOutWidth[output], ch.out.besOutHeight[output]};
+  return {ch.sizes.yccCropRect.width, ch.sizes.yccCropRect.height};
+}
+
+sBTRect GroupWindowIn(const Frame& frame, eProcWindowDomain domain) {
+  return Mapped(frame, frame.meta.visionRect, PROC_DOMAIN_SENSOR, domain);
+}
+
+// The rear cameras all take what their master shows. That can change the size of the vision pipe's input.
+sBTRect VisionCropOf(const Frame& frame, sRectSize& source) {
+  const sAlgoControlChDescr& ch = frame.ch;
+  const bool wholePicture = ch.vision.visUseBeifSource;
+  if (wholePicture && ch.channel == kFrontChannel)
+    return Mapped(frame, FirstCropOf(ch, {kOutVideo, kOutAux}), PROC_DOMAIN_FES, PROC_DOMAIN_SENSOR_CROP);
+  if (!IsRear(ch.channel)) return {0, 0, source.width, source.height};
+  if (wholePicture) return GroupWindowIn(frame, PROC_DOMAIN_FES);
+  if (ch.out.besOutEnable[kOutVideo]) return GroupWindowIn(frame, PROC_DOMAIN_MAIN);
+  const sBTRect window = GroupWindowIn(frame, PROC_DOMAIN_FES);
+  const auto quarter = [](std::int32_t origin) { return static_cast<std::uint32_t>(origin >> 2); };
+  source = {window.width / 4, window.height / 4};
+  return {quarter(window.x), quarter(window.y), source.width, source.height};
+}
+
+// The depth engine undoes the distortion of the wider lens with these tables.
+void DistortionTablesUpdate(const Frame& frame, const sBTRect& region, sRectSize size) {
+  sAlgoControlChDescr& ch = frame.ch;
+  sMetaData& meta = frame.meta;
+  auto& vision = ch.vision;
+  const sGdcMetaInfo geometry = GdcGeometryOf(frame, region, size, false);
+  if (ch.frame.stillInProgress || !IsSameGeometry(geometry, vision.pdeGdcMetaInfo)) {
+    vision.pdeGdcMetaInfo = geometry;
+    ch.drv.besProcDrv->GetGDCTable(&ch.gdc.gdcCfg, &geometry, vision.pdeGdcTables[0], vision.pdeGdcTables[1]);
+  }
+  static_assert(sizeof meta.pdeGdcTables == sizeof vision.pdeGdcTables);
+  std::memcpy(meta.pdeGdcTables, vision.pdeGdcTables, sizeof meta.pdeGdcTables);
+  meta.pdeMaxGdcStrength = ch.gdc.maxGdcStrength;
+  meta.pdeGdcMode = vision.pdeGdcMode;
+}
+
+void CropDescribe(const Frame& frame, const sBTRect& crop, sRectSize size) {
+  const sAlgoControlChDescr& ch = frame.ch;
+  sMetaData& meta = frame.meta;
+  const sBTRect covered = meta.prevMS ? FirstCropOf(ch, {kOutVideo, kOutAux}) : crop;
+  meta.pdeCrop = sRect16::From(covered);
+  meta.pdeSourceRect = sRect16::From(meta.visionRect);
+  if ((ch.channel == kWideChannel && meta.prevMS) || ch.channel == kSuperWideChannel)
+    DistortionTablesUpdate(frame, covered, size);
+  if (auto* lens = frame.host.Get<sCIspMetaDataSharedLensCalibration>()) {
+    lens->version |= kHostSectionValid;
+    lens->depthCrop = meta.pdeCrop;
+    lens->crop = meta.pdeSourceRect;
+  }
+}
+
+void MainScalerSet(CISPBESProcDrv& drv, const sBTRect& crop, sRectSize size) {
+  constexpr std::uint32_t kTaps = 8;
+  constexpr eBESProcOutputFormat k420{4};
+  sBESProcPicture picture = {.format = k420, .pixelFormat = DMA_YCC4228_1PLANE};
+  picture.sourceWidth = crop.width;
+  picture.sourceHeight = crop.height;
+  picture.width = size.width;
+  picture.height = size.height;
+  drv.EnableScaler(true, kMainScaler);
+  drv.SetScalerVertNumTap(kTaps, kMainScaler);
+  drv.SetScalerCropStart(crop.x, crop.y, kMainScaler);
+  drv.SetOutputPictureSizeFormat(picture, kMainScaler);
+}
+
+// The super-wide camera's picture is corrected by the warp, unless that serves the video output.
+bool NeedsWarp(const sAlgoControlChDescr& ch) {
+  return ch.channel == kSuperWideChannel && ch.frame.gdcOn && !ch.out.besOutEnable[kOutVideo];
+}
+
+void WarpInsert(const Frame& frame, CIspHWRegConfigTq11& image, const sBTRect& crop, sRectSize size) {
+  MainScalerSourceSet(*frame.ch.drv.besProcDrv, image, kFromWarp, kWarpFeedsScaler);
+  UpdateGDCMetaInfo(frame, crop, size);
+}
+
+// Returns false if the distortion driver has no table.
+bool RadialTableFetch(const Frame& frame, CDistDrv& distortion) {
+  auto& vision = frame.ch.vision;
+  std::int16_t* table = vision.pdeGdcTable.displacement;
+  if (vision.pdeGdcDynamic)
+    return distortion.GetGDCMemTable(table, kWiderLens, frame.meta.gdcFrameIndex, &vision.pdeGdcTableRadius, true) == 0;
+  if (!distortion.NewStaticGDCTable(kWiderLens) && vision.pdeGdcStaticLoaded) return true;
+  vision.pdeGdcStaticLoaded = distortion.GetStaticGDCMemTable(table, kWiderLens, &vision.pdeGdcTableRadius) == 0;
+  distortion.StaticGDCTableDone(kWiderLens);
+  return vision.pdeGdcStaticLoaded;
+}
+
+}  // namespace
+
+bool CAlgoControlTq11::PDESetup(const Frame& frame, sRectSize source, bool fromScaler, sProcWindowRect& crops,
+                                sProcWindowSize& sizes) {
+  Channel& ch = frame.ch;
+  auto& vision = ch.vision;
+  DmaSwitches& dma = ch.frame.dmaEnableCurrent;
+  bool& enable = DepthEnableOf(frame);
+  // UNBUILT: distDrv becomes driver 1 of CDistMultiDrv for the super-wide camera and a wide master, else driver 0
+  if (ch.channel == kSuperWideChannel) ch.gdc.maxGdcStrength = kGdcStrengthWithDepth;
+  const sRectSize size = DepthInputSize(ch, DisplayedSizeOf(ch));
+
+  sBTRect crop;
+  if (fromScaler) {
+    if (ch.sizes.beifSrcWidth < size.width || ch.sizes.beifSrcHeight < size.height) {
+      ALGO_ERROR("input size %dx%d is smaller than output size %dx%d, not enable PDE", ch.sizes.beifSrcWidth,
+                 ch.sizes.beifSrcHeight, size.width, size.height);
+      enable = false;
+    }
+    crop = IsRear(ch.channel) ? GroupWindowIn(frame, PROC_DOMAIN_FES) : FirstCropOf(ch, {kOutAux});
+  } else {
+    ch.drv.visStatsDrv->SetPipe0SrcFrame(source.width, source.height);
+    crop = VisionCropOf(frame, source);
+  }
+  dma[kDmaVisionImage] = vision.visEnables[0] = enable && !fromScaler;
+  dma[kDmaDepthFromScaler] = vision.pdeFromScaler = enable && fromScaler;
+  if (!enable) return false;
+
+  CropDescribe(frame, crop, size);
+  crops.crop[PROC_CROP_VISION] = crop;
+  sizes.size[PROC_SIZE_VISION] = size;
+  vision.visOutWidth[0] = size.width;
+  vision.visOutHeight[0] = size.height;
+  if (fromScaler) {
+    DepthFromScalerSet(frame, crop, size);
+    return false;
+  }
+
+  crops.crop[PROC_CROP_VISION_PIPE0] = DepthFromVisionSet(frame, source, crop, size);
+  sizes.size[PROC_SIZE_VISION_PIPE0] = size;
+  const sBTRect& whole = crops.crop[PROC_CROP_KEYPOINT] = {0, 0, size.width, size.height};
+  const std::uint32_t halvings = GetKeySubsampleFactor(whole, ch);
+  sizes.size[PROC_SIZE_KEYPOINT] = {size.width >> halvings, size.height >> halvings};
+  return true;
+}
+
+// Returns the crop that the resizer takes.
+sBTRect CAlgoControlTq11::DepthFromVisionSet(const Frame& frame, sRectSize source, const sBTRect& crop,
+                                             sRectSize size) {
+  const Channel& ch = frame.ch;
+  if (!ch.vision.visUseBeifSource && !ch.out.besOutEnable[kOutVideo]) {
+    const sBTRect scalerCrop = FirstCropOf(ch, {kOutAux});
+    MainScalerSet(*ch.drv.besProcDrv, scalerCrop, {crop.width, crop.height});
+    if (NeedsWarp(ch)) WarpInsert(frame, *RegConfigsOf(ch).main, scalerCrop, source);
+  }
+  const VisionScaling scaling = DepthScalingOf(source, crop, size);
+  CISPVisionStatsDrv& front = *ch.drv.visStatsDrv;
+  front.PDPEnable(false);
+  front.PreProcessingScaleFactorSet(scaling.shiftX, scaling.shiftY);
+  front.PreProcessingConfig(VISION_PIXELS_MONO, scaling.DownSize(), false);
+  front.GlobalLutConfig(false);
+  scaling.WriteTo(*ch.drv.visResDrv, source, size);
+  return scaling.crop;
+}
+
+void CAlgoControlTq11::DepthFromScalerSet(const Frame& frame, const sBTRect& crop, sRectSize size) {
+  const Channel& ch = frame.ch;
+  MainScalerSet(*ch.drv.besProcDrv, crop, size);
+  if (ch.channel == kWideChannel && distDrv && ch.vision.visMasterChannel && DepthMeshMake(frame, crop, size)) return;
+  if (NeedsWarp(ch)) return WarpInsert(frame, *RegConfigsOf(ch).main, crop, size);
+  ch.drv.besProcDrv->EnableGDC(false, kMainScaler);
+}
+
+// Returns false if the picture stays uncorrected. A slave's window that touches the frame's edge has no room for it.
+bool CAlgoControlTq11::DepthMeshMake(const Frame& frame, const sBTRect& crop, sRectSize size) {
+  constexpr int kCentreFractionBits = 4;
+  Channel& ch = frame.ch;
+  const sMetaData& meta = frame.meta;
+  CISPBESProcDrv& drv = *ch.drv.besProcDrv;
+  const bool atEdge =
+      static_cast<std::int32_t>(meta.visionRect.x) < 1 || static_cast<std::int32_t>(meta.visionRect.y) < 1;
+  if ((atEdge && !meta.prevMS) || !RadialTableFetch(frame, *distDrv)) return false;
+
+  const sBTRect onSensor = {Saturate<std::uint32_t>(meta.opticalCenter[0] + 0.5f),
+                            Saturate<std::uint32_t>(meta.opticalCenter[1] + 0.5f)};
+  const sBTRect centre = Mapped(frame, onSensor, PROC_DOMAIN_SENSOR, PROC_DOMAIN_FES);
+  const float radius =
+      Quotient(static_cast<float>(ch.vision.pdeGdcTableRadius) * OutputSizeOf(frame, PROC_SIZE_FES).width,
+               OutputSizeOf(frame, PROC_SIZE_SENSOR).width);
+  const std::uint8_t radiusShift = drv.radScaleTq9ToTq10((radius < 512) + (radius < 1024) + (radius < 2048));
+
+  CBufferRef& mesh = ch.gdc.gdcMeshBuf;
+  mesh.Reset();
+  mesh = CBufferRef::Adopt(warperM3Pool_->Get(0));
+  std::uint32_t words = 0;
+  if (mesh) {
+    drv.EnableGDC(true, kMainScaler);
+    drv.SetGDCM3Buffer(BufferRecord<std::int32_t>(mesh), mesh->size[0] / sizeof(std::int32_t), &words,
+                       centre.x << kCentreFractionBits, centre.y << kCentreFractionBits, radiusShift,
+                       ch.vision.pdeGdcTable.displacement, crop, size.width, size.height);
+    drv.SetupWarpConfig({.verticalTaps = 7, .noWarp = true, .meshMode = 3}, kMainScaler);
+  }
+  if (!words) mesh.Reset();
+  ch.gdc.gdcMeshSize = words;
+  return ch.frame.dmaEnableCurrent[kDmaWarpMesh] = ch.vision.pdeGdcTableValid = words != 0;
+}
