@@ -21,6 +21,8 @@ struct sBTRegion {
   std::uint32_t y0 = 0;
   std::uint32_t x1 = 0;
   std::uint32_t y1 = 0;
+
+  bool operator==(const sBTRegion&) const = default;
 };
 
 struct sRectSize {

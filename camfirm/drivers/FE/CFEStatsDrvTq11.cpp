@@ -5,16 +5,15 @@
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/drivers/FE/FEStats.h"
 #include "camfirm/drivers/FE/IspTypes.h"
-#include "camfirm/drivers/FE/StatisticsRegisters.h"
+#include "camfirm/drivers/FE/StatsRegisters.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
-using namespace StatisticsRegisters;
+using namespace StatsRegisters;
 
 namespace {
 
 constexpr std::uint32_t kRawDma[] = {0x780E8, 0x78130}, kOutDma[] = {0x78AE0, 0x78D40}, kGridDma[] = {0x781DC, 0x782AC};
-constexpr std::uint32_t kPdp = 0x94, kBlc = 0x274, kAfIblc = 0x9A8, kLsc = 0xA30;
 constexpr sRegisterSetting kDefaults[] = {
     {0x4284, 3}, {0x4388, 0xC350001E}, {0x26C, 0xFDE8},     {0x4498, 0x80000300}, {0x4004, 2},
     {0x4, 2},    {0x284, 0x1E00280},   {0x483C, 0x1E00280}, {0x4840, 0x3C0050},   {0x484C, 0x10C}};
@@ -37,13 +36,16 @@ CFEStatsDrvTq11::CFEStatsDrvTq11(const char* name, CObject* parent, int pipe, in
       unit_(unit),
       rawDma_(SubName(*this, "RawDMA", pipe), this, Address(0, kRawDma[unit]), Address(1, kRawDma[unit])),
       outDma_(SubName(*this, "OutDMA", pipe), this, Address(0, kOutDma[unit]), Address(1, kOutDma[unit])),
-      blc_(SubName(*this, "BLC", pipe), this, Address(0, kUnit[unit] + kBlc), Address(1, kUnit[unit] + kBlc)),
-      iblc_(SubName(*this, "IBLC", pipe), this, Address(0, kUnit[unit] + kIblc), Address(1, kUnit[unit] + kIblc)),
-      afIblc_(SubName(*this, "AFIBLC", pipe), this, Address(0, kUnit[unit] + kAfIblc),
-              Address(1, kUnit[unit] + kAfIblc)),
-      lsc_(SubName(*this, "LSC", pipe), this, Address(0, kUnit[unit] + kLsc), Address(1, kUnit[unit] + kLsc),
+      blc_(SubName(*this, "BLC", pipe), this, Address(0, kUnit[unit] + kBlackLevel),
+           Address(1, kUnit[unit] + kBlackLevel)),
+      iblc_(SubName(*this, "IBLC", pipe), this, Address(0, kUnit[unit] + kInverseBlackLevel),
+            Address(1, kUnit[unit] + kInverseBlackLevel)),
+      afIblc_(SubName(*this, "AFIBLC", pipe), this, Address(0, kUnit[unit] + kAfInverseBlackLevel),
+              Address(1, kUnit[unit] + kAfInverseBlackLevel)),
+      lsc_(SubName(*this, "LSC", pipe), this, Address(0, kUnit[unit] + kShading), Address(1, kUnit[unit] + kShading),
            Address(0, kGridDma[unit]), Address(1, kGridDma[unit])),
-      pdp_(SubName(*this, "PDP", pipe), this, Address(0, kUnit[unit] + kPdp), Address(1, kUnit[unit] + kPdp)) {
+      pdp_(SubName(*this, "PDP", pipe), this, Address(0, kUnit[unit] + kPhasePixels),
+           Address(1, kUnit[unit] + kPhasePixels)) {
   Reset();
 }
 
@@ -105,7 +107,7 @@ void CFEStatsDrvTq11::StatsHdrGet(_FE_3A_Stats_Tq11* header) {
     h.aeWindowSize[i] = h.awbWindowSize[i] = sFEStatsSize::Of(window.width, window.height);
     h.aeWindowOn[i] = h.awbWindowOn[i] = on;
     if (h.aeWindowSize[i].Word()) h.aePresent = true;
-    if (Unit().Read(kAEAWBControl + 4 * i) & kWindowWide) h.aeawbWideMask |= 1 << i;
+    if (Unit().Read(kAeWindows.Control(i)) & kAeWide.Mask()) h.aeawbWideMask |= 1 << i;
   }
   h.awbPresent = h.aePresent;
   StatsAFHdrUpdate(header);
@@ -116,23 +118,23 @@ void CFEStatsDrvTq11::StatsHdrGet(_FE_3A_Stats_Tq11* header) {
   h.tileRegionHeight = tiles.height;
   h.tileCols = QuotientUp<std::uint32_t>(h.tileRegionWidth, PairX(interval, 12));
   h.tileRows = QuotientUp<std::uint32_t>(h.tileRegionHeight, PairY(interval, 12));
-  const sBTRect sums = RegionOf(Unit().Read(kSumRegion), Unit().Read(kSumRegion + 4));
+  const sBTRect sums = RegionOf(Unit().Read(kLumaSumRegion), Unit().Read(kLumaSumRegion + 4));
   h.rowSumSize = sums.height;
   h.colSumSize = sums.width;
-  h.rowSumOn = Unit().Read(kSumControl, FieldBit(0));
-  h.colSumOn = Unit().Read(kSumControl, FieldBit(1));
-  h.colourHistOn = Unit().Read(kColourHistControl, FieldBit(0));
-  h.hist0On = Unit().Read(kHist0Control, FieldBit(0));
-  h.hist0BOn = Unit().Read(kHist0BControl, FieldBit(0));
+  h.rowSumOn = Unit().Read(kLumaSumControl, FieldBit(0));
+  h.colSumOn = Unit().Read(kLumaSumControl, FieldBit(1));
+  h.colourHistOn = Unit().Read(kColorHistControl, FieldBit(0));
+  h.hist0On = Unit().Read(kHist0.control, FieldBit(0));
+  h.hist0BOn = Unit().Read(kHist0B.control, FieldBit(0));
 }
 
 void CFEStatsDrvTq11::StatsAFHdrUpdate(_FE_3A_Stats_Tq11* header) {
   _FE_3A_Stats_Tq11& h = *header;
   h.afExtAMask = h.afExtBMask = h.afExtCMask = h.afPresent = 0;
   for (std::uint32_t i = 0; i < kFEStatsAFWindows; ++i) {
-    const std::uint32_t control = Unit().Read(kAFControl + 4 * i);
+    const std::uint32_t control = Unit().Read(kAfWindows.Control(i));
     sBTRect window;
-    h.afWindowOn[i] = (control & kWindowOn) != 0;
+    h.afWindowOn[i] = (control & kWindowOn.Mask()) != 0;
     if (h.afWindowOn[i]) AFWindowGet(i, &window);
     h.afWindowSize[i] = sFEStatsSize::Of(window.width, window.height);
     h.afWindowX[i] = window.x;
@@ -146,7 +148,7 @@ void CFEStatsDrvTq11::StatsAFHdrUpdate(_FE_3A_Stats_Tq11* header) {
 
 void CFEStatsDrvTq11::AWBAEStatsGet(_AEAWB_Stat_Elem* element, std::uint32_t window) {
   std::uint32_t words[6][4];
-  for (std::uint32_t group = 0; group < 6; ++group) WordsRead(kAEAWBResults[group] + 16 * window, words[group], 4);
+  for (std::uint32_t group = 0; group < 6; ++group) WordsRead(kAeResults[group] + 16 * window, words[group], 4);
   std::memcpy(element, words, sizeof words);
 }
 

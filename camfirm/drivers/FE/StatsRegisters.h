@@ -48,6 +48,7 @@ struct Windows {
 
   constexpr std::uint32_t Control(std::uint32_t window) const { return control + 4 * window; }
   constexpr std::uint32_t Start(std::uint32_t window) const { return Control(window) + EndDistance(); }
+  constexpr std::uint32_t End(std::uint32_t window) const { return Start(window) + EndDistance(); }
   constexpr std::uint32_t EndDistance() const { return 4 * count; }
 };
 inline constexpr Windows kAeWindows = {0x441C, 8}, kAfWindows = {0x4498, 16};
@@ -91,6 +92,8 @@ inline constexpr std::uint32_t kLocalHistControl = 0x619C, kLocalHistRegion = 0x
 // The results of the exposure windows: 16 bytes for each window in every bank.
 inline constexpr std::uint32_t kAeRed = 0x4A00, kAeGreen = 0x4A80, kAeBlue = 0x4B00, kAeCounts = 0x4B80;
 inline constexpr std::uint32_t kAeWideResults[] = {0x4D80, 0x4E00};
+inline constexpr std::uint32_t kAeResults[] = {kAeRed,    kAeGreen,          kAeBlue,
+                                               kAeCounts, kAeWideResults[0], kAeWideResults[1]};
 
 // The results of the focus windows, in the order of their records.
 struct AfSums {
@@ -105,4 +108,21 @@ inline constexpr AfSums kAfExtASums[] = {{0x5400, 0x5600, 32, 6}}, kAfExtBSums[]
 inline constexpr std::uint32_t kAfValidCounts = 0x5F00, kAfValidCountStride = 28;
 inline constexpr std::uint8_t kAfValidCountOrder[] = {0, 1, 2, 3, 5, 4, 6};
 
+// Where the two units and their DMA blocks lie in a register bank.
+inline constexpr std::uint32_t kUnit[2] = {0x1C000, 0x28000}, kDmaBlock[2] = {0x78968, 0x78BC8};
+
+// The outputs in the DMA block. Each starts with its enable word.
+inline constexpr std::uint32_t kMiscOutput = 0x0EC, kTileOutput = 0x108, kAFTileOutput = 0x124,
+                               kThumbnailOutput = 0x140, kLocalHistOutput = 0x15C;
+inline constexpr std::uint32_t kOutputAddress = 0x10, kOutputSize = 0x14;
+
 }  // namespace StatsRegisters
+
+// The bits of its DMA interrupt, of its window interrupt (focus windows from bit 0), and of its pipe's by unit.
+namespace StatsStatus {
+inline constexpr std::uint32_t kFocusTiles = 1u << 14, kLocalHist = 1u << 22, kThumbnail = 1u << 23,
+                               kHist0Done = 1u << 24, kColourHist = 1u << 26, kWindowRecords = 1u << 27,
+                               kData = 1u << 30, kRowSumsDone = 1u << 31;
+inline constexpr std::uint32_t kFirstAEAWBWindowBit = 16;
+inline constexpr std::uint32_t kPipeDone[2] = {1u << 6, 1u << 7};
+}  // namespace StatsStatus

@@ -17,7 +17,6 @@ class CLuxAdaptiveController;
 class CSensorTuningParam;
 class CVisCtrlDrv;
 
-class CAdaptiveLS2;
 class CISPAHFDDrv;
 class CISPBEIFDrv;
 class CISPBESProcDrv;
@@ -33,9 +32,10 @@ class CISPRawProcDrv;
 class CISPRawScaleDrv;
 class CISPVisionResDrv;
 class CISPVisionStatsDrv;
-class CLensShading;
 
 namespace algoctl {
+
+struct StillShading;
 
 constexpr std::uint64_t kWideChannel = 0;
 constexpr std::uint64_t kTeleChannel = 1;
@@ -79,8 +79,8 @@ constexpr std::uint8_t kAuxScaler = 1;
 struct ComponentState {
   bool noiGamma1Bypassed = false;
   bool goc1Bypassed = false;
-  Corners blcRegionCopy, dpcRegionCopy, rnfRegionCopy, lscRegionCopy, wbgRegionCopy, nfRegionCopy;
-  Corners ltmRegionCopy, histRegionCopy, bhistRegionCopy, globalHistRegionCopy;
+  sBTRegion blcRegionCopy, dpcRegionCopy, rnfRegionCopy, lscRegionCopy, wbgRegionCopy, nfRegionCopy;
+  sBTRegion ltmRegionCopy, histRegionCopy, bhistRegionCopy, globalHistRegionCopy;
 };
 
 // The block drivers and calculators of a channel. All are null until CreateHWDriver has run, and a
@@ -96,8 +96,6 @@ struct Drivers {
   CISPAHFDDrv* fdDrv = nullptr;
   CISPVisionStatsDrv* visStatsDrv = nullptr;
   std::array<CISPFEStatsDrv*, kStatInstances> feStatsDrv = {};
-  CLensShading* lensShading = nullptr;
-  CAdaptiveLS2* adaptiveLS = nullptr;
 
   // These are sub-blocks of the drivers above.
   std::array<CISPGOCDrv*, kRawScaleUnits> blcDrv = {};
@@ -178,6 +176,7 @@ struct sAlgoControlChDescr : ffwAllocated {
   algoctl::Drivers drv;
   CLuxAdaptiveController* luxController = nullptr;
   CVisCtrlDrv* visCtrlDrv = nullptr;
+  algoctl::StillShading* stillShading = nullptr;  // owned
 
   // The parameter record.
   algoctl::Topic<algoctl::FrameFields> frame;

@@ -59,15 +59,15 @@ void ToneRegionsProgram(const sAlgoControlChDescr& ch, std::uint16_t histogramHe
   CISPCLRProcDrv* colour = ch.drv.clrProcDrv;
   if (!colour) return;
   const auto& sizes = ch.sizes;
-  const Corners& thumbnail = ch.hith.hithRect[HithFields::kThumbnail];
-  const Corners& local = ch.hith.hithRect[HithFields::kLocalHistogram];
+  const sBTRegion& thumbnail = ch.hith.hithRect[HithFields::kThumbnail];
+  const sBTRegion& local = ch.hith.hithRect[HithFields::kLocalHistogram];
   colour->HistRegionSet(0, 0, sizes.rgbWidth, histogramHeight);
   colour->BHistRegionSet(0, 0, sizes.beifSrcWidth, sizes.beifSrcHeight);
   colour->ThumbnailRegionSet(thumbnail.x0, thumbnail.y0, thumbnail.x1, thumbnail.y1);
   colour->LocalHistRegionSet(local.x0, local.y0, local.x1, local.y1);
   colour->GlobalHistRegionSet(0, 0, sizes.rgbWidth, sizes.rgbHeight);
 
-  const Corners& region = ch.ltm.ltmGridActive.region;
+  const sBTRegion& region = ch.ltm.ltmGridActive.region;
   const auto& [offsetX, offsetY, cellWidth, cellHeight] = ch.ltm.ltmGridActive.grid;
   colour->LTMRegionSet(region.x0, region.y0, region.x1, region.y1);
   colour->LTMGridConfig(offsetX, offsetY, cellWidth, cellHeight);

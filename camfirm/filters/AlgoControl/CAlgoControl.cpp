@@ -9,6 +9,7 @@
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/filters/AlgoControl/AlgoControlChDescr.h"
+#include "camfirm/filters/AlgoControl/setup/StillShading.h"
 #include "camfirm/filters/DPC/CLuxAdaptiveController.h"
 
 using namespace algoctl;
@@ -98,6 +99,7 @@ void CAlgoControl::ChannelDelete(Channel& ch) {
   delete ch.sentQueue;
   delete ch.stillQueue;
   delete ch.luxController;
+  delete ch.stillShading;
   // UNBUILT: delete visCtrlDrv
 }
 

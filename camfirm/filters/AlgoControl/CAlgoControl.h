@@ -37,7 +37,6 @@ struct sMetaData;
 struct sMsMbnrM$ConfigInfo;
 
 namespace algoctl {
-struct Corners;
 struct FaceResultContext;
 struct Frame;
 struct LtmGrid;
@@ -131,7 +130,7 @@ class CAlgoControl : public CMultiFilter {
   int FPCDataEnable(std::uint64_t channel, bool video, bool still);
 
   // Lens shading: commands/ShadingCommands.cpp.
-  // These two keep the pointer, so the record must outlast the stream.
+  // These two copy the record, which must be as long as its Length() says. They fail for an unusable grid.
   int LsParamsFullImageSet(std::uint64_t channel, const sCIspCmdVorteChLSCConfigure* params);
   int FlashLsParamsFullImageSet(std::uint64_t channel, const sCIspCmdVorteChFlashLSCConfigure* params);
   int LSParamsCroppedImageSet(std::uint64_t channel, const sLSParamsCropped* crop);
@@ -610,11 +609,11 @@ class CAlgoControl : public CMultiFilter {
   // The dense AF grid, in statistics pixels. DenseGridUpdate lays it over `region`, down to the bottom of the central
   // half or to `bottomMin`, with that half as the only region of interest. DenseRoiSet adds a second one.
   enum DenseRoi : std::uint32_t { kRoiCentre, kRoiFace, kRoiWindows };
-  void DenseGridUpdate(const StatUnit& unit, const algoctl::Corners& region, std::uint32_t bottomMin = 0);
-  void DenseRoiSet(const StatUnit& unit, DenseRoi roi, const algoctl::Corners& region);
+  void DenseGridUpdate(const StatUnit& unit, const sBTRegion& region, std::uint32_t bottomMin = 0);
+  void DenseRoiSet(const StatUnit& unit, DenseRoi roi, const sBTRegion& region);
   void DenseGridFollowWindow(const StatUnit& unit, std::uint16_t window);
-  virtual void ConfigDenseAFTile(const StatUnit&, const algoctl::Corners&, std::uint32_t) {}
-  virtual void MapAFRoi2DenseAFTileGrid(const StatUnit&, std::uint32_t, const algoctl::Corners&, std::uint32_t,
+  virtual void ConfigDenseAFTile(const StatUnit&, const sBTRegion&, std::uint32_t) {}
+  virtual void MapAFRoi2DenseAFTileGrid(const StatUnit&, std::uint32_t, const sBTRegion&, std::uint32_t,
                                         std::uint32_t) {}
 
   // stats/FaceWindows.cpp. The first of each pair finds the frame's window, and the second programs it.

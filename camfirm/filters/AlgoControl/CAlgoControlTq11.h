@@ -140,11 +140,11 @@ class CAlgoControlTq11 : public CAlgoControl {
 
   // ---- stats/StatLayout.cpp and stats/AFTileGrid.cpp.
   void StatHdrBufferFill(Channel& ch, std::uint8_t instance) override;
-  virtual void ConfigAFTile(const StatUnit& unit, const algoctl::Corners& region, bool integral);
-  void ConfigDenseAFTile(const StatUnit& unit, const algoctl::Corners& region, std::uint32_t bottomLimit) override;
+  virtual void ConfigAFTile(const StatUnit& unit, const sBTRegion& region, bool integral);
+  void ConfigDenseAFTile(const StatUnit& unit, const sBTRegion& region, std::uint32_t bottomLimit) override;
   // Divides a region into cells of whole tiles. ConfigDenseAFTile must have run.
-  void MapAFRoi2DenseAFTileGrid(const StatUnit& unit, std::uint32_t roi, const algoctl::Corners& region,
-                                std::uint32_t columns, std::uint32_t rows) override;
+  void MapAFRoi2DenseAFTileGrid(const StatUnit& unit, std::uint32_t roi, const sBTRegion& region, std::uint32_t columns,
+                                std::uint32_t rows) override;
   // Pulls every enabled window back into the frame.
   virtual void ValidateFloatingWindow(const StatUnit& unit);
 

@@ -88,7 +88,6 @@ void CAlgoControlTq11::CreateHWDriver(Channel& ch) {
   if (!drv.clrProcDrv) drv.clrProcDrv = new CISPCLRProcDrvTq11(name("ClrProcDrv"), this, image);
   if (!drv.besProcDrv) drv.besProcDrv = new CISPBESProcDrvTq11(name("BESProcDrv"), this, image, nullptr);
   if (!drv.beifDrv) drv.beifDrv = new CISPBEIFDrvTq11(name("BEIFProcDrv"), this, image);
-  // UNBUILT: lensShading and adaptiveLS
   for (std::size_t i = 0; i < kStatInstances; ++i) {
     CISPFEStatsDrv*& stats = drv.feStatsDrv[i];
     if (!stats) stats = new CISPFEStatsDrvTq11(name("FEStatsProcDrv"), this, image, CISPFEStatsDrvTq11::kBases[i]);
@@ -115,7 +114,6 @@ void CAlgoControlTq11::DriversDelete(Channel& ch) {
        std::initializer_list<CObject*>{drv.rawProcDrv, drv.noiProcDrv, drv.clrProcDrv, drv.besProcDrv, drv.beifDrv,
                                        drv.feStatsDrv[0], drv.feStatsDrv[1], drv.fdDrv, drv.msProcDrv, drv.visStatsDrv})
     delete driver;
-  // UNBUILT: delete lensShading and adaptiveLS
   ch.drv = {};
 }
 

@@ -22,6 +22,8 @@ constexpr sBTRect FindCommonRect(const sBTRect& a, const sBTRect& b) {
   return common;
 }
 
-constexpr Corners CornersOf(const sBTRect& rect) { return {rect.x, rect.y, rect.x + rect.width, rect.y + rect.height}; }
+constexpr sBTRegion CornersOf(const sBTRect& rect) {
+  return {rect.x, rect.y, rect.x + rect.width, rect.y + rect.height};
+}
 
 }  // namespace algoctl

@@ -129,7 +129,7 @@ bool UsesPreviewGrid(const sAlgoControlChDescr& ch) {
 
 // A slave does not share a grid whose region lies outside its own image.
 void SharedGridCheck(sAlgoControlChDescr& ch) {
-  const Corners& region = ch.ltm.ltmGridActive.region;
+  const sBTRegion& region = ch.ltm.ltmGridActive.region;
   if (region.x0 <= region.x1 && region.y0 <= region.y1 && region.x1 <= ch.sizes.rgbWidth &&
       region.y1 <= ch.sizes.rgbHeight)
     return;

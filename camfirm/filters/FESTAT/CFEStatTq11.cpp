@@ -8,7 +8,7 @@
 #include "camfirm/common/misc/TunableManager.h"
 #include "camfirm/drivers/FE/CConfigDrv.h"
 #include "camfirm/drivers/FE/CFEStatsDrvTq11.h"
-#include "camfirm/drivers/FE/StatisticsRegisters.h"
+#include "camfirm/drivers/FE/StatsRegisters.h"
 #include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/board/Processor.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -18,7 +18,7 @@
 constexpr char kLogSource[] = "filters/FESTAT/CFEStatTq11";
 
 using namespace festat;
-using namespace StatisticsStatus;
+using namespace StatsStatus;
 
 namespace {
 
@@ -158,7 +158,7 @@ void CFEStatTq11::StatInterruptSelect() {
   const std::uint32_t local = when(header.thumbnailChannels, kThumbnail) | when(header.localHistOn, kLocalHist);
 
   const CInterruptLock lock;
-  progress_.expected[kAE] = mask(ae, kData | when(header.rowSumOn, kRowSums) | when(header.hist0On, kHist0));
+  progress_.expected[kAE] = mask(ae, kData | when(header.rowSumOn, kRowSumsDone) | when(header.hist0On, kHist0Done));
   progress_.expected[kAWB] = mask(awb, kData | when(header.colourHistOn, kColourHist));
   progress_.expected[kAF] = mask(af, when(header.afTileCols && header.afTileRows, kFocusTiles));
   progress_.expected[kLTM] = progress_.expected[kHR] = local;

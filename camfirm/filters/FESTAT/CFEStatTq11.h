@@ -33,8 +33,6 @@ class CFEStatTq11 : public CFEStatTq6 {
   void ConfigRTDMAs(const FrameSlot& frame) override;
   void MetaDataProcess(const FrameSlot& frame) override;
   void MetaDataProcessAFBayerYFilter(const sMetaData& meta) override;
-  void MetaDataProcessConfigAFStats(const sMetaData& meta);
-  void MetaDataProcessConfigAFBrovixOverride();
   void InputProcessPDP(const sMetaData& meta, const sFrameExtraInfo& info) override;
   void UpdateHostMetaAFWindow(const FrameSlot& frame) override;
 

@@ -7,93 +7,100 @@
 namespace festat {
 namespace {
 
-constexpr int kLeastTile = 8;
+constexpr std::uint32_t kLeastTile = 8;
 constexpr int kSnapPasses = 99;
 constexpr int kWideningPasses = 100;
-constexpr int kLeastTilesPerSubWindow = 3;
+constexpr std::uint32_t kLeastTilesPerSubWindow = 3;
 
-int Snapped(float value) { return 4 * static_cast<int>((value + 2) / 4); }
+constexpr std::uint32_t Snapped(std::uint32_t pixels) { return RoundDown(pixels + 2, 4); }
 
 struct GridAxis {
-  GridAxis(int from, int to, int low, int high, int tilesMax) : start(Snapped(from)), end(Snapped(to)), most(tilesMax) {
-    const auto widen = [&] {
-      start = start <= low ? low : start - 1;
-      end = end >= high ? high : end + 1;
+  GridAxis(std::uint32_t from, std::uint32_t to, std::uint32_t low, std::uint32_t high, std::uint32_t tilesMax,
+           std::uint32_t endLimit)
+      : start(Snapped(from)), end(Snapped(to)) {
+    const auto widenToMultipleOf = [&](std::uint32_t multiple) {
+      for (int pass = 0; pass < kSnapPasses && Length() % multiple != 0; ++pass) {
+        start = start > low ? start - 1 : low;
+        end = end < high ? end + 1 : high;
+      }
     };
-    for (int pass = 0; pass < kSnapPasses && Length() % kLeastTile != 0; ++pass) widen();
-    if (Length() / kLeastTile <= most) return;
-    for (int pass = 0; pass < kSnapPasses && Length() % most != 0; ++pass) widen();
-    exactTile = std::max<float>(static_cast<float>(Length()) / most, kLeastTile);
-  }
-
-  void Snap() {
-    start = Snapped(start);
-    end = Snapped(end);
-    for (int pass = 0; pass < kSnapPasses && Count() > most; ++pass) exactTile += 1;
-  }
-  int Length() const { return std::max(end - start, 0); }
-  int Tile() const { return Snapped(exactTile); }
-  int Count() const { return Length() / Tile(); }
-
-  int start;
-  int end;
-  int most;
-  float exactTile = kLeastTile;
-};
-
-// Tiles are numbered from 1.
-struct TileRange {
-  TileRange(int from, int to, int tile, int tiles, int subWindows)
-      : first(Clamp(Quotient(from, tile) + 1, 1, std::max(tiles, 1))),
-        last(std::min(Quotient(to, tile), tiles)),
-        parts(subWindows) {
-    for (int pass = 1; pass <= kWideningPasses && !DividesWell(); ++pass) {
-      if (pass % 2)
-        last = std::min(last + 1, tiles);
-      else
-        first = std::max(first - 1, 1);
+    widenToMultipleOf(kLeastTile);
+    std::uint32_t exactTile = kLeastTile;
+    if (Length() / kLeastTile > tilesMax) {
+      widenToMultipleOf(tilesMax);
+      exactTile = std::max(Length() / tilesMax, kLeastTile);
     }
+    start = Snapped(start);
+    end = std::max(Snapped(std::min(end, endLimit)), start);
+    for (int pass = 0; pass < kSnapPasses && Length() / Snapped(exactTile) > tilesMax; ++pass) ++exactTile;
+    tile = Snapped(exactTile);
+    count = std::min(Length() / tile, tilesMax);
   }
 
-  int Count() const { return std::max(last - first + 1, 0); }
-  int Each() const { return Quotient(Count(), parts); }
-  bool DividesWell() const { return Remainder(Count(), parts) == 0 && Each() >= kLeastTilesPerSubWindow; }
-  int Start(int part) const { return first + part * Each(); }
-  int End(int part) const { return std::max(Start(part + 1) - 1, Start(part)); }
+  std::uint32_t Length() const { return end > start ? end - start : 0; }
 
-  int first;
-  int last;
-  int parts;
+  std::uint32_t start;
+  std::uint32_t end;
+  std::uint32_t tile;
+  std::uint32_t count;
 };
+
+// Tiles are numbered from 1, and both ends belong to the range.
+struct TileRange {
+  std::uint32_t Count() const { return first && last >= first ? last - first + 1 : 0; }
+
+  std::uint32_t first = 0;
+  std::uint32_t last = 0;
+};
+
+// The grid begins at `origin`.
+TileRange TilesFit(std::uint32_t from, std::uint32_t to, std::uint32_t origin, std::uint32_t tile, std::uint32_t tiles,
+                   std::uint32_t parts) {
+  const auto tilesBefore = [&](std::uint32_t position) {
+    return std::min(Quotient(std::max(position, origin) - origin, tile), tiles);
+  };
+  TileRange range = {tilesBefore(from) + 1, tilesBefore(to)};
+  for (int pass = 1; pass <= kWideningPasses; ++pass) {
+    if (Quotient(range.Count(), parts) >= kLeastTilesPerSubWindow && range.Count() % parts == 0) break;
+    if (pass % 2)
+      range.last = std::min(range.last + 1, tiles);
+    else
+      range.first = std::max(range.first - 1, 1u);
+  }
+  return range;
+}
+
+// The last part also takes the whole steps that are left over. All parts are empty if there are too few tiles.
+TileRange PartOf(TileRange range, std::uint32_t index, std::uint32_t parts) {
+  const std::uint32_t step = Quotient(range.Count(), parts);
+  if (!step) return {};
+  const std::uint32_t stepsToEnd = index + 1 == parts ? range.Count() / step : index + 1;
+  return {range.first + index * step, range.first + stepsToEnd * step - 1};
+}
 
 }  // namespace
 
 void DenseGridLayOut(_FE_3A_Stats_Tq11& header, const sBTRegion& region, const sBTRegion& bounds,
                      std::uint32_t bottomLimit) {
-  GridAxis x(region.x0, region.x1, bounds.x0, bounds.x1, kFEStatsDenseColsMax);
-  GridAxis y(region.y0, region.y1, bounds.y0, bounds.y1, kFEStatsDenseRowsMax);
-  y.end = std::min<int>(y.end, bottomLimit);
-  x.Snap();
-  y.Snap();
-
+  const GridAxis x(region.x0, region.x1, bounds.x0, bounds.x1, kFEStatsDenseColsMax, ~0u);
+  const GridAxis y(region.y0, region.y1, bounds.y0, bounds.y1, kFEStatsDenseRowsMax, bottomLimit);
   header.denseX0 = x.start;
   header.denseY0 = y.start;
   header.denseX1 = x.end;
   header.denseY1 = y.end;
-  header.denseTileWidth = x.Tile();
-  header.denseTileHeight = y.Tile();
-  header.afTileCols = header.denseCols = x.Count();
-  header.afTileRows = header.denseRows = y.Count();
+  header.denseTileWidth = x.tile;
+  header.denseTileHeight = y.tile;
+  header.afTileCols = header.denseCols = x.count;
+  header.afTileRows = header.denseRows = y.count;
   header.afTileOutSelect = 0;
-  header.denseAfOffset = RoundUp(header.endOffset, kFEStatsAlignment);
+  header.denseAfOffset = RoundUp(header.endOffset + header.fpnsSize, kFEStatsAlignment);
   header.denseAfSize = header.denseCols * header.denseRows * kFEStatsDenseTileBytes;
 }
 
 void DenseRoiMap(_FE_3A_Stats_Tq11& header, std::uint32_t roi, const sBTRegion& region, const sBTRegion& bounds,
                  std::uint32_t across, std::uint32_t down) {
-  const TileRange columns(region.x0 - bounds.x0, region.x1 - bounds.x0, header.denseTileWidth, header.denseCols,
-                          across);
-  const TileRange rows(region.y0 - bounds.y0, region.y1 - bounds.y0, header.denseTileHeight, header.denseRows, down);
+  const TileRange columns = TilesFit(region.x0, region.x1, bounds.x0, header.denseTileWidth, header.denseCols, across);
+  const TileRange rows = TilesFit(region.y0, region.y1, bounds.y0, header.denseTileHeight, header.denseRows, down);
   header.roiSubCols[roi] = across;
   header.roiSubRows[roi] = down;
   header.roiStartCol[roi] = columns.first;
@@ -111,14 +118,13 @@ void DenseRoiMap(_FE_3A_Stats_Tq11& header, std::uint32_t roi, const sBTRegion& 
                       header.subHeight})
     std::ranges::fill(table[roi], 0);
   for (std::uint32_t k = 0; k < header.roiSubCount[roi]; ++k) {
-    const int left = columns.Start(k % across), right = columns.End(k % across);
-    const int top = rows.Start(k / across), bottom = rows.End(k / across);
-    header.subTopLeftCol[roi][k] = header.subBottomLeftCol[roi][k] = left;
-    header.subTopRightCol[roi][k] = header.subBottomRightCol[roi][k] = right;
-    header.subTopLeftRow[roi][k] = header.subTopRightRow[roi][k] = top;
-    header.subBottomLeftRow[roi][k] = header.subBottomRightRow[roi][k] = bottom;
-    header.subWidth[roi][k] = (right - left + 1) * header.denseTileWidth;
-    header.subHeight[roi][k] = (bottom - top + 1) * header.denseTileHeight;
+    const TileRange x = PartOf(columns, k % across, across), y = PartOf(rows, k / across, down);
+    header.subTopLeftCol[roi][k] = header.subBottomLeftCol[roi][k] = x.first;
+    header.subTopRightCol[roi][k] = header.subBottomRightCol[roi][k] = x.last;
+    header.subTopLeftRow[roi][k] = header.subTopRightRow[roi][k] = y.first;
+    header.subBottomLeftRow[roi][k] = header.subBottomRightRow[roi][k] = y.last;
+    header.subWidth[roi][k] = x.Count() * header.denseTileWidth;
+    header.subHeight[roi][k] = y.Count() * header.denseTileHeight;
   }
 }
 

@@ -16,7 +16,7 @@ void DenseGridLayOut(_FE_3A_Stats_Tq11& header, const sBTRegion& region, const s
                      std::uint32_t bottomLimit);
 
 // Divides a region of interest into sub-windows of whole tiles. Its range of tiles grows on alternate sides until each
-// sub-window has the same number, and at least three, in each direction. `region` must lie within `bounds`.
+// sub-window has the same number, and at least three, in each direction.
 void DenseRoiMap(_FE_3A_Stats_Tq11& header, std::uint32_t roi, const sBTRegion& region, const sBTRegion& bounds,
                  std::uint32_t across, std::uint32_t down);
 

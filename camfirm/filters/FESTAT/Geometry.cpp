@@ -75,6 +75,14 @@ Span FocusSpan(const Axis& axis, Span span, const FocusMargins& margins, bool fr
   return {frameKnown ? Positive(std::min(start, Down(frame - length - margins.after))) : start, length};
 }
 
+sBTRegion WithinMargins(const Geometry& geometry, const sBTRect& request, const FocusMargins& x,
+                        const FocusMargins& y) {
+  const sBTRect window = geometry.AdjustWindowForPreISPCrop(request);
+  const bool frameKnown = geometry.x.Reference() && geometry.y.Reference();
+  return Corners(FocusSpan(geometry.x, Horizontal(window), x, frameKnown),
+                 FocusSpan(geometry.y, Vertical(window), y, frameKnown));
+}
+
 struct Division {
   Span span;
   std::uint32_t cell;
@@ -144,11 +152,10 @@ sBTRegion Geometry::AlignedAWBWindow(const sBTRect& request) const {
   return Corners(AlignedSpan(x, Horizontal(window)), AlignedSpan(y, Vertical(window)));
 }
 
+sBTRegion Geometry::MovedInWindow(const sBTRect& request) const { return WithinMargins(*this, request, {}, {}); }
+
 sBTRegion Geometry::AFWindow(const sBTRect& request) const {
-  const sBTRect window = AdjustWindowForPreISPCrop(request);
-  const bool frameKnown = x.Reference() && y.Reference();
-  return Corners(FocusSpan(x, Horizontal(window), kFocusMarginsX, frameKnown),
-                 FocusSpan(y, Vertical(window), kFocusMarginsY, frameKnown));
+  return WithinMargins(*this, request, kFocusMarginsX, kFocusMarginsY);
 }
 
 sBTRect Geometry::InsideInput(const sBTRect& programmed) const {

@@ -52,6 +52,7 @@ struct Geometry {
   sBTRegion AEWindow(const sBTRect& request) const;          // is cut at the frame's edge
   sBTRegion AWBWindow(const sBTRect& request) const;         // is not cut
   sBTRegion AlignedAWBWindow(const sBTRect& request) const;  // lies on multiples of 4 within the frame
+  sBTRegion MovedInWindow(const sBTRect& request) const;     // the same, but keeps its size beyond the frame
   sBTRegion AFWindow(const sBTRect& request) const;          // keeps the margins that the focus filters need
   sBTRect InsideInput(const sBTRect& programmed) const;
   sBTRect ToInput(const sBTRect& programmed) const;

@@ -28,6 +28,14 @@ enum ePDEProcPool : std::uint32_t {
   kPDEProcPools
 };
 
+struct sPDEOutputConfig {
+  std::uint16_t output;
+  std::uint16_t width;
+  std::uint16_t height;
+  std::uint16_t stride;  // bytes
+  std::uint32_t format;
+};
+
 // Computes depth for the IR camera and for the rear pair.
 // UNBUILT: the filter releases its inputs and produces nothing.
 class CPDEProc : public CMultiFilter {
@@ -35,6 +43,11 @@ class CPDEProc : public CMultiFilter {
   CPDEProc(const char* name, CObject* parent, int priority, std::uint32_t option);
 
   static constexpr std::uint64_t kChannels = 4;
+  int PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value);
+  int OutputConfig(std::uint64_t channel, const sPDEOutputConfig* config);
+  // Both take the host's whole record.
+  int CalDataGet(std::uint64_t channel, void* record, std::uint32_t length);
+  int CalDataSet(std::uint64_t channel, void* record, std::uint32_t length);
   int TolvinSetRef(const sCIspCmdChDataFileLoad* load);
   int TolvinSetCalib(const sCIspCmdChDataFileLoad* load);
   int TolvinSetSpotDB(const sCIspCmdChDataFileLoad* load);

@@ -5,12 +5,12 @@
 #include <cmath>
 
 #include "camfirm/drivers/FE/RegisterBlock.h"
-#include "camfirm/drivers/FE/StatisticsRegisters.h"
+#include "camfirm/drivers/FE/StatsRegisters.h"
 
 namespace camhw {
 namespace {
 
-using namespace StatisticsRegisters;
+using namespace StatsRegisters;
 using Matrix = std::array<std::int16_t, 9>;
 using Colour = std::array<float, 3>;
 
@@ -36,10 +36,10 @@ std::vector<std::uint32_t> colourHistogram(const Bank& bank, std::uint32_t unit,
     for (std::size_t i = 0; i < matrix.size(); ++i) matrix[i] = static_cast<std::int16_t>(at(offset + 4 * i));
     return matrix;
   };
-  const Matrix first = matrixAt(kCcm), second = matrixAt(kCscSecond), offsets = matrixAt(kCscThird);
-  const float scales[] = {at(kColourHistView + 4) / 65536.0f, at(kColourHistView + 12) / 65536.0f};
-  const sBTRect region = RegionOf(at(kColourHistRegion), at(kColourHistRegion + 4));
-  const std::uint32_t width = PairX(at(kMeasuredSize)), height = PairY(at(kMeasuredSize));
+  const Matrix first = matrixAt(kCcm), second = matrixAt(kCsc), offsets = matrixAt(kCscLimits);
+  const float scales[] = {at(kColorHistZoomX + 4) / 65536.0f, at(kColorHistZoomX + 12) / 65536.0f};
+  const sBTRect region = RegionOf(at(kColorHistRegion), at(kColorHistRegion + 4));
+  const std::uint32_t width = PairX(at(kBackFrameSize)), height = PairY(at(kBackFrameSize));
   const std::uint32_t samples =
       std::uint64_t{width} * height * kCellStep * kCellStep / kPixelsPerSample / grid.cells.size();
 

@@ -8,7 +8,6 @@
 
 #include "camfirm/drivers/FE/FEStats.h"
 #include "camfirm/drivers/FE/RegisterBlock.h"
-#include "camfirm/drivers/FE/StatisticsRegisters.h"
 #include "camfirm/drivers/FE/StatsRegisters.h"
 #include "camfirm/drivers/FE/SubBlockRegisters.h"
 #include "standins/camhw/isp/ColourHistogram.h"
@@ -18,8 +17,8 @@
 namespace camhw {
 namespace {
 
-using namespace StatisticsRegisters;
-using namespace StatisticsStatus;
+using namespace StatsRegisters;
+using namespace StatsStatus;
 using Words = std::vector<std::uint32_t>;
 
 constexpr std::uint32_t kWindowStatus[] = {0x36C, 0x3CC}, kDmaStatus[] = {0x374, 0x3D4}, kPipeStatus = 0x68;
@@ -117,11 +116,11 @@ void StatisticsUnit::measure(const TopLevel::Go& go, const Frame& frame) {
     if (isOn(output) && memory && skip < room && !words.empty())
       std::memcpy(memory + skip, words.data(), std::min<std::uint64_t>(room - skip, 4 * words.size()));
   };
-  const std::uint32_t input = at(kMeasuredSize);
+  const std::uint32_t input = at(kBackFrameSize);
 
   // The inverse black level applies the ISP's gain, less the room for a pedestal, which the grid doesn't have.
-  const float gain = (at(kIblc + GocRegisters::kGain) & 0xFFFF) * kPedestalRoom / 4096;
-  const bool amplifies = !(at(kIblc + GocRegisters::kControl) & 1) && gain > 1.001f;
+  const float gain = (at(kInverseBlackLevel + GocRegisters::kGain) & 0xFFFF) * kPedestalRoom / 4096;
+  const bool amplifies = !(at(kInverseBlackLevel + GocRegisters::kControl) & 1) && gain > 1.001f;
   const auto amplified = amplifies ? amplify(frame.grid, gain) : nullptr;
   const RawGrid& grid = amplified ? *amplified : frame.grid;
 
@@ -133,34 +132,34 @@ void StatisticsUnit::measure(const TopLevel::Go& go, const Frame& frame) {
       appendSums(tiles, grid, {region.x + x, region.y + y, width, height}, input);
   store(kTileOutput, 0, tiles);
 
-  Words misc = at(kColourHistControl) & 1 ? colourHistogram(bank, kUnit[unit_], grid) : Words();
-  for (std::uint32_t control : {kHist0Control, kHist0BControl})
+  Words misc = at(kColorHistControl) & 1 ? colourHistogram(bank, kUnit[unit_], grid) : Words();
+  for (std::uint32_t control : {kHist0.control, kHist0B.control})
     if (at(control) & 1) appendHistogram(misc, grid, input);
   std::uint32_t windows = 0;
   for (std::uint32_t i = 0; i < kFEStatsAEAWBWindows; ++i) {
-    const sBTRect window = RegionOf(at(kAEAWBStart + 4 * i), at(kAEAWBEnd + 4 * i));
-    if (!(at(kAEAWBControl + 4 * i) & kWindowOn) || !(window.width | window.height)) continue;
+    const sBTRect window = RegionOf(at(kAeWindows.Start(i)), at(kAeWindows.End(i)));
+    if (!(at(kAeWindows.Control(i)) & kWindowOn.Mask()) || !(window.width | window.height)) continue;
     const std::size_t record = misc.size();
     appendSums(misc, grid, window, input);
     for (std::uint32_t k = 0; record + k < misc.size(); ++k)
-      bank.write(kUnit[unit_] + kAEAWBResults[k / 4] + 16 * i + 4 * (k % 4), misc[record + k]);
-    if (at(kAEAWBControl + 4 * i) & kWindowWide) misc.resize(record + sizeof(_AEAWB_Stat_Elem) / 4);
+      bank.write(kUnit[unit_] + kAeResults[k / 4] + 16 * i + 4 * (k % 4), misc[record + k]);
+    if (at(kAeWindows.Control(i)) & kAeWide.Mask()) misc.resize(record + sizeof(_AEAWB_Stat_Elem) / 4);
     windows |= 1u << (kFirstAEAWBWindowBit + i);
   }
   for (std::uint32_t i = 0; i < kFEStatsAFWindows; ++i) {
-    if (!(at(kAFControl + 4 * i) & kWindowOn)) continue;
-    const sBTRect window = RegionOf(at(kAFStart + 4 * i), at(kAFEnd + 4 * i));
+    if (!(at(kAfWindows.Control(i)) & kWindowOn.Mask())) continue;
+    const sBTRect window = RegionOf(at(kAfWindows.Start(i)), at(kAfWindows.End(i)));
     const _AF_Stat_Elem_Tq10 focus = focusSums(frame, window, PairX(input), PairY(input));
-    appendFocusRecord(misc, focus, at(kAFControl + 4 * i));
+    appendFocusRecord(misc, focus, at(kAfWindows.Control(i)));
     writeFocusResults(bank, kUnit[unit_], i, focus);
     windows |= 1u << i;
   }
-  const sBTRect sums = RegionOf(at(kSumRegion), at(kSumRegion + 4));
-  if (at(kSumControl) & 1) store(kMiscOutput, 0, rowSums(grid, sums, input));
-  store(kMiscOutput, (at(kSumControl) & 1 ? sums.height : 0) + (at(kSumControl) & 2 ? sums.width : 0), misc);
+  const sBTRect sums = RegionOf(at(kLumaSumRegion), at(kLumaSumRegion + 4));
+  if (at(kLumaSumControl) & 1) store(kMiscOutput, 0, rowSums(grid, sums, input));
+  store(kMiscOutput, (at(kLumaSumControl) & 1 ? sums.height : 0) + (at(kLumaSumControl) & 2 ? sums.width : 0), misc);
 
   top_.raise(kWindowStatus[unit_], windows);
-  top_.raise(kDmaStatus[unit_], isOn(kMiscOutput) * (kData | kRowSums | kColourHist | kHist0 | kWindowRecords) |
+  top_.raise(kDmaStatus[unit_], isOn(kMiscOutput) * (kData | kRowSumsDone | kColourHist | kHist0Done | kWindowRecords) |
                                     isOn(kAFTileOutput) * kFocusTiles | isOn(kThumbnailOutput) * kThumbnail |
                                     isOn(kLocalHistOutput) * kLocalHist);
   top_.raise(kPipeStatus, kPipeDone[unit_]);

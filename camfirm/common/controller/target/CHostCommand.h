@@ -60,6 +60,8 @@ class CHostCommand : public CHostBytes {
     Set<T>(kChannelPayload, value);
   }
 
+  bool Flag() const { return Value<std::uint8_t>() != 0; }  // a payload of one byte that switches something
+
   // Copies the record into a structure that begins with the header. Fields beyond the record's end are zero.
   template <typename Record>
   Record Read() const {
@@ -82,6 +84,11 @@ class CHostCommand : public CHostBytes {
   // How much of the record the host gets back; without a call as much as it asked for.
   void Reply(std::uint32_t bytes) { *replyLength_ = std::min(bytes, Length()); }
   void Auxiliary(eCommandAuxiliary value) { *auxiliary_ = value; }
+  // Returns the result of a command that is accepted, but cannot be carried out now.
+  int WrongState() {
+    Auxiliary(AUXILIARY_WRONG_STATE);
+    return 0;
+  }
 
  private:
   static constexpr std::uint32_t kCode = offsetof(sCIspControllerCmdHdrCh, code);

@@ -39,10 +39,21 @@ CmdResult RunCommand(const CmdRow<Controller, Command> (&table)[rows], Controlle
   return std::nullopt;
 }
 
+// The same for handlers that need filters which may not exist. Unless `ready`, all commands of the table fail.
+template <typename Controller, std::size_t rows>
+CmdResult RunCommandIf(bool ready, const CmdRow<Controller> (&table)[rows], Controller& controller,
+                       CmdContext& command) {
+  if (ready) return RunCommand(table, controller, command);
+  for (const CmdRow<Controller>& row : table)
+    if (row.code == command.Code()) return kCommandFailed;
+  return std::nullopt;
+}
+
 // The lengths of a channel command without a payload, and of one whose payload is a single value.
 inline constexpr std::uint16_t kNoPayload = CHostCommand::kChannelPayload;
 template <typename T>
 inline constexpr std::uint16_t kPayloadOf = kNoPayload + sizeof(T);
+inline constexpr std::uint16_t kFlagPayload = kPayloadOf<std::uint8_t>;
 
 // Handlers for the codes that are accepted, or refused, without anything being done.
 constexpr auto kAccept = [](auto&, auto&) { return 0; };

@@ -13,6 +13,7 @@
 #include "camfirm/controller/target/Tq8/ProxyComponents.h"
 #include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
+#include "camfirm/filters/AlgoControl/params/NoiseParams.h"
 #include "camfirm/filters/FESTAT/CFEStat.h"
 #include "camfirm/filters/VisionProc/CVisionResize.h"
 #include "camfirm/service/CPipelineDecimationService.h"
@@ -21,7 +22,6 @@ namespace {
 
 constexpr std::uint16_t kDualRescaleAlignment = 16;
 constexpr std::uint16_t kVersionWithMBNR = 0x71a;
-constexpr std::uint32_t kMBNRModeWithBuffers = 1;
 constexpr std::uint8_t kMBNRLevels = 5;
 
 // The largest centred part of the sensor that has the output's aspect ratio.
@@ -132,7 +132,7 @@ int CDSControllerTq11::RawReprocessConfigurationUpdate(sDSCChannelInfo& info, co
 // `recorded` is a copy, since the host can change the metadata at any time.
 int CDSControllerTq11::MBNRRestore(const sDSCChannelInfo& info, const sHostMbnr recorded, std::uint32_t index) {
   const auto useCase = static_cast<eCIspNoiseReductionUseCase>(index);
-  int result = recorded.mode == kMBNRModeWithBuffers
+  int result = recorded.mode == algoctl::kMbnrModeSubBand
                    ? flow_->RequestMBNRBuffers(info.channel, info.fes.width, info.fes.height)
                    : 0;
   if (result == 0)

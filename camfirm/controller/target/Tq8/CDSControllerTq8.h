@@ -103,6 +103,9 @@ class CDSControllerTq8 : public CDSControllerBase {
 
   sDSCChannelInfoTq8& Extension(const sDSCChannelInfo& info) const { return extension_[info.channel]; }
   bool IsSetUp(std::uint64_t channel) const { return channel < channels_ && extension_[channel].statistics; }
+  bool IsReady(const sDSCChannelInfo& info) const {
+    return IsSetUp(info.channel) && algoControl_;
+  }  // and the back end exists
 
   int ContextSwitchNotificaitonProcess(std::uint64_t channel, const sContextSwitchParams* params);
   int TemporalFilterStart(std::uint64_t channel, std::uint32_t width, std::uint32_t height, bool withMotionHistory);
@@ -146,6 +149,7 @@ class CDSControllerTq8 : public CDSControllerBase {
   bool PhaseDetects(const sDSCChannelInfo& info) const;
   static bool HasTimeToWait(const sDSCChannelInfo& info);  // for the phase-detection filter, between two frames
   int StatWindowsSet(std::uint64_t channel, CFEStat* statistics);
+  int FixedPatternWindowSet(const sDSCChannelInfo& info, CFEStat& statistics);
   int LocalHistogramWindowSet(std::uint64_t channel, CFEStat* statistics);
   void StatWindowMap(const sDSCChannelInfo& info, const sCIspRectNormalized& in, sBTRect* out);
   void MapNormalizedRawRect2Stat(const sDSCChannelInfo& info, const sCIspRectNormalized& in, sBTRect* out);

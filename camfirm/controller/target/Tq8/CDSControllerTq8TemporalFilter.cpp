@@ -8,6 +8,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 #include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
+#include "camfirm/filters/AlgoControl/CAlgoControl.h"
 
 namespace {
 
@@ -54,7 +55,8 @@ int CDSControllerTq8::TemporalFilterStop(std::uint64_t channel, std::uint32_t wi
     noiseColorProc_->TFEnable(channel, false, kApplyNow);
     result = BuffersAnnounce(*noiseColorProc_, channel, filter, nullptr, width, height, FE_RAW8);
   }
-  if (filter.reference) {
+  // A running flow never gives the buffers back, so they stay until the channel stops.
+  if (filter.reference && !(algoControl_ && algoControl_->IsChannelStarted(channel))) {
     flow_->CTFBufferFree(channel);
     filter.reference = nullptr;
     filter.stride = 0;

@@ -228,11 +228,16 @@ void CDSControllerTq8::HostWindowsSet(const sDSCChannelInfo& info, CFEStat& stat
     statistics.AEWindowSet(i, &window, kApplyNow);
     statistics.AEWindowEnable(i, enable, kApplyNow);
   }
-  if (!settings.fixedPatternEnabled || !HasArea(settings.fixedPatternWindow)) return;
+  if (settings.fixedPatternEnabled) FixedPatternWindowSet(info, statistics);
+}
+
+int CDSControllerTq8::FixedPatternWindowSet(const sDSCChannelInfo& info, CFEStat& statistics) {
+  const sDSCStatistics& settings = info.statistics;
+  if (!HasArea(settings.fixedPatternWindow)) return 0;
   sBTRect window;
   StatWindowMap(info, settings.fixedPatternWindow, &window);
   const sCFEStatFPNSSize size = {.rows = {Low16(window.height), Low16(window.height)}};
-  statistics.FPNSSizeSet(&window, &size, kApplyNow);
+  return statistics.FPNSSizeSet(&window, &size, kApplyNow);
 }
 
 int CDSControllerTq8::LocalHistogramWindowSet(std::uint64_t channel, CFEStat* statistics) {

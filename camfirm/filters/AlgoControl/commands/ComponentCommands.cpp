@@ -178,12 +178,12 @@ void CAlgoControlTq11::EnableComponent(Channel& ch, int component, bool on) {
 void CAlgoControlTq11::SetComponentRegion(Channel& ch, int component, const sBTRect* region) {
   const std::uint16_t x0 = region->x, y0 = region->y;
   const std::uint16_t x1 = region->x + region->width, y1 = region->y + region->height;
-  WithRegion(ch, component, [&](auto& driver, auto set, auto, Corners* copy) {
+  WithRegion(ch, component, [&](auto& driver, auto set, auto, sBTRegion* copy) {
     if (copy) *copy = {x0, y0, x1, y1};
     (driver.*set)(x0, y0, x1, y1);
   });
 }
 
 void CAlgoControlTq11::GetComponentRegion(Channel& ch, int component, sBTRect* region) {
-  WithRegion(ch, component, [&](auto& driver, auto, auto get, Corners*) { (driver.*get)(region); });
+  WithRegion(ch, component, [&](auto& driver, auto, auto get, sBTRegion*) { (driver.*get)(region); });
 }

@@ -53,7 +53,7 @@ void CropScaleApply(StatInstance& stat, std::uint16_t width, std::uint16_t heigh
 }
 
 // Records a component's region, and returns it in statistics pixels with an aligned origin.
-Corners ZoomRegion(const StatUnit& unit, eCFEStatComponent component, const sBTRect& rect) {
+sBTRegion ZoomRegion(const StatUnit& unit, eCFEStatComponent component, const sBTRect& rect) {
   unit.stat.componentRegion[component] = rect;
   const auto [x0, y0, x1, y1] = ComponentCorners(unit.stat, rect);
   return {AlignedDown(x0), AlignedDown(y0), x1, y1};
@@ -62,7 +62,7 @@ Corners ZoomRegion(const StatUnit& unit, eCFEStatComponent component, const sBTR
 void ZoomTiles(const StatUnit& unit, const sBTRect& rect, std::uint16_t width, std::uint16_t height) {
   unit.stat.tileIntervalH = width;
   unit.stat.tileIntervalV = height;
-  const Corners region = ZoomRegion(unit, CFESTAT_COMPONENT_TILES, rect);
+  const sBTRegion region = ZoomRegion(unit, CFESTAT_COMPONENT_TILES, rect);
   const Cells x = {region.x0, Quotient(rect.width, width), AlignedDown(width >> unit.stat.hShift)};
   const Cells y = {region.y0, Quotient(rect.height, height), AlignedDown(height >> unit.stat.vShift)};
   unit.drv.TileIntervalSet(y.size, x.size);
@@ -76,7 +76,7 @@ void ZoomHistogram(const StatUnit& unit, const sBTRect& rect) {
 void ZoomThumbnail(const StatUnit& unit, const sBTRect& rect, std::uint16_t stepX, std::uint16_t stepY) {
   unit.stat.thumbnailDsH = stepX;
   unit.stat.thumbnailDsV = stepY;
-  const Corners region = ZoomRegion(unit, CFESTAT_COMPONENT_THUMBNAIL, rect);
+  const sBTRegion region = ZoomRegion(unit, CFESTAT_COMPONENT_THUMBNAIL, rect);
   unit.ThumbnailProgram({region.x0, region.x1}, {region.y0, region.y1});
 }
 
@@ -88,7 +88,7 @@ void CAlgoControl::ComponentRegionApply(const StatUnit& unit, eCFEStatComponent 
   if (component == CFESTAT_COMPONENT_SDEC) return unit.RegionProgram(component, CornersOf(rect));
 
   unit.stat.componentRegion[component] = rect;
-  const Corners region = ComponentCorners(unit.stat, rect);
+  const sBTRegion region = ComponentCorners(unit.stat, rect);
   unit.RegionProgram(component, region);
   _FE_3A_Stats_Tq11& header = unit.header;
   switch (component) {

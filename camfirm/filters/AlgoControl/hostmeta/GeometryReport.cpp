@@ -90,7 +90,7 @@ void InputCropsReport(const Frame& frame, sCIspMetaDataSharedInput& input) {
 
 void ValidRectsReport(const Frame& frame, sCIspMetaDataSharedOutput& output) {
   const sAlgoControlChDescr& ch = frame.ch;
-  const Corners& region = ch.ltm.ltmGridActive.region;
+  const sBTRegion& region = ch.ltm.ltmGridActive.region;
   const sBTRect toneMapped =
       OnSensor(frame, {region.x0, region.y0, region.x1 - region.x0, region.y1 - region.y0}, PROC_DOMAIN_FES_SBS);
   const sGdcMetaInfo& warp = ch.gdc.gdcMetaInfo;

@@ -150,7 +150,7 @@ struct DefectFields {
 // Lens shading.
 struct ShadingFields {
   struct Kept {
-    // These two point into the host's memory.
+    // These two point to the copies in the channel's StillShading.
     const sCIspCmdVorteChLSCConfigure* lsParamsFullImage = nullptr;
     const sCIspCmdVorteChFlashLSCConfigure* flashLsParamsFullImage = nullptr;
     bool flashLsParamsValid = false;

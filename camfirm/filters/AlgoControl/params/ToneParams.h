@@ -72,7 +72,7 @@ struct LtmGrid {
 };
 
 struct LtmPlacement {
-  Corners region;
+  sBTRegion region;
   LtmGrid grid;
 };
 
@@ -163,7 +163,7 @@ struct HithFields {
     bool hithLastPostStill = false;
   };
   struct Settings {
-    std::array<Corners, 2> hithRect = {};  // by Area
+    std::array<sBTRegion, 2> hithRect = {};  // by Area
     std::array<std::uint16_t, kThumbnails> hithEnable = {};
     std::uint16_t hithEnableCount = 0;
     std::uint16_t hithParamA = 1;  // enables the local histogram

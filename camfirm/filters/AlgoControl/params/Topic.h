@@ -52,14 +52,4 @@ struct Size16 {
   bool operator==(const Size16&) const = default;
 };
 
-// A window by its corners; x1 and y1 lie just outside it.
-struct Corners {
-  std::uint32_t x0 = 0;
-  std::uint32_t y0 = 0;
-  std::uint32_t x1 = 0;
-  std::uint32_t y1 = 0;
-
-  bool operator==(const Corners&) const = default;
-};
-
 }  // namespace algoctl

@@ -12,6 +12,7 @@
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
 #include "camfirm/filters/AlgoControl/stats/AFFilters.h"
 #include "camfirm/filters/AlgoControl/stats/StatUnit.h"
+#include "camfirm/filters/FESTAT/FocusTuning.h"
 #include "camfirm/service/CLensService.h"
 #include "camfirm/service/CProcWindowService.h"
 
@@ -326,6 +327,6 @@ void CAlgoControlTq11::StatUnitSetup(const StatUnit& unit, const Frame& frame) {
   PhasePixelsProgram(unit, frame);
   unit.drv.StatsHdrGet(&unit.header);
   ValidateFloatingWindow(unit);
-  if (!meta.afStatsHold) AfSensorFiltersProgram(unit, meta);
+  festat::FocusTuningApply(unit.drv, unit.header, meta);
   if (stat.rawAvgMode) unit.drv.SlinEnable(false);
 }

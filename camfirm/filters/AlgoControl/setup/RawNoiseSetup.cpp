@@ -1,6 +1,7 @@
 // The filters of the raw image: noise (RNF), vertical (RVF), and that of highlight recovery (HRD).
 
 #include "camfirm/IspEngine/driver/CISPRawProcDrv.h"
+#include "camfirm/bases/LensShadingCommands.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
 #include "camfirm/filters/AlgoControl/setup/BlockRules.h"
 #include "camfirm/filters/AlgoControl/setup/RadialGains.h"
@@ -83,11 +84,9 @@ void CAlgoControlTq11::RNFSetup(const Frame& frame) {
 }
 
 void CAlgoControlTq11::ComputeRNFRadialGain(Channel& ch) {
-  constexpr std::size_t kImageSizeOffset = 14;  // in the host's lens-shading calibration
-  if (const auto* calibration = reinterpret_cast<const std::uint8_t*>(ch.shading.lsParamsFullImage)) {
-    const auto image = RecordFrom<Size16>({calibration + kImageSizeOffset, sizeof(Size16)});
-    RadialGainsResample(ch.raw.rnfRadialGains, image, ch.raw.rnfRadiusScale, ch.raw.rnfRadialGainsActive);
-  }
+  if (const sLSCalibrationHead* calibration = ch.shading.lsParamsFullImage)
+    RadialGainsResample(ch.raw.rnfRadialGains, {calibration->width, calibration->height}, ch.raw.rnfRadiusScale,
+                        ch.raw.rnfRadialGainsActive);
   if (ch.drv.rawProcDrv) ch.drv.rawProcDrv->RNFRadialGainsInit(ch.raw.rnfRadialGainsActive.data());
 }
 

@@ -3,8 +3,10 @@
 #include "camfirm/IspEngine/driver/CISPLSCDrv.h"
 #include "camfirm/bases/sLensShadingMeta.h"
 #include "camfirm/drivers/FE/CLSCDrvTq11.h"
+#include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
 #include "camfirm/filters/AlgoControl/setup/BlockRules.h"
+#include "camfirm/filters/AlgoControl/setup/StillShading.h"
 
 using namespace algoctl;
 
@@ -18,6 +20,44 @@ struct GridAxis {
 
 GridAxis AxisOf(std::uint32_t cell, std::uint32_t origin) {
   return {static_cast<std::uint32_t>((std::uint64_t{1} << 32) / cell), ((origin << 17) / cell / 2 + 1) / 2};
+}
+
+// The correction of a flash frame fades in with the frame's index.
+std::uint16_t StrengthOf(const sMetaData& meta, const sLensShadingState& state) {
+  constexpr std::uint32_t kSteps = 8;
+  if (!meta.flashActive) return state.strength;
+  return CLensShading::kFullStrength / kSteps * (std::clamp(meta.flashFrameIndex, 1u, kSteps + 1) - 1);
+}
+
+// Repeats for the still's own crop what the lens-shading filter did for the frame.
+const uLensShadingConfiguration& StillGridMake(const Frame& frame, const sLensShadingState& state) {
+  const auto& shading = frame.ch.shading;
+  StillShading& still = *frame.ch.stillShading;
+  sMetaData& meta = frame.meta;
+  sLensShadingProfile* profile = &still.profile;
+  const bool normalised = shading.lensShadingHalfMode;
+  const bool adapts = state.alsActive && !(meta.flashActive && frame.ch.frame.flashPass);
+  still.lensShading.GenerateLSProfile(shading.lsParamsFullImage, &shading.lsParamsCropped, normalised,
+                                      adapts ? CLensShading::kAdaptiveHeadroom : 1, StrengthOf(meta, state), true,
+                                      profile);
+  meta.lscGainSaved = profile->normalization;
+  meta.wbGainScale = meta.hrActive ? sMetaData::kUnityShadingGain : profile->normalization;
+
+  CAdaptiveLS2& adaptive = still.adaptiveLS;
+  adaptive.SetParamsCroppedImage(&shading.lsParamsCropped, profile);
+  adaptive.SetALSManualCCT(state.alsActive, state.cct);
+  if (adaptive.Method() == ALS_METHOD_CANDIDATES)
+    adaptive.ApplyALS2(0, 0, state.als2.index[0], profile, nullptr, nullptr, nullptr, nullptr, true, normalised);
+  else
+    adaptive.UpdateALS(state.cct, profile);
+
+  const bool firstPass = kPassInputKind.Get(meta.passStepModes) == 1;
+  still.lensShading.NormalizeAdjustedProfile(profile, firstPass || state.perNodeNormalization, state.normSelect,
+                                             normalised, nullptr, nullptr);
+  still.config.tableAddress = reinterpret_cast<std::uintptr_t>(still.table[firstPass]);
+  still.lensShading.GetLSParamsFromProfile(profile, &still.config);
+  WriteBackDataCacheRange(still.table[firstPass], sizeof still.table[firstPass]);
+  return still.config;
 }
 
 }  // namespace
@@ -39,11 +79,12 @@ void CAlgoControlTq11::LSCSetup(const Frame& frame) {
     return;
   }
 
-  // UNBUILT: a still's own grid from CLensShading and CAdaptiveLS2; the grid of a frame with its own settings,
-  // stretched by the full image size of lsParamsFullImage. Both use the grid that came with the frame meanwhile.
-  const uLensShadingConfiguration& config = record->adjustedConfig;
-  const GridAxis x = AxisOf(config.cellWidthMinus1 + 1, meta.inputRect.x + meta.activeRect.x + config.startX);
-  const GridAxis y = AxisOf(config.cellHeightMinus1 + 1, meta.inputRect.y + meta.activeRect.y + config.startY);
+  // UNBUILT: stretching the grid of a frame with its own settings over a larger image; the record lacks its margins
+  const bool ownGrid = frame.IsStill() && shading.lsParamsFullImage && shading.lsParamsCroppedValid;
+  const uLensShadingConfiguration& config = ownGrid ? StillGridMake(frame, record->state) : record->adjustedConfig;
+  const sBTRect crop = frame.IsStill() ? sBTRect{} : meta.inputRect;
+  const GridAxis x = AxisOf(config.cellWidthMinus1 + 1, crop.x + meta.activeRect.x + config.startX);
+  const GridAxis y = AxisOf(config.cellHeightMinus1 + 1, crop.y + meta.activeRect.y + config.startY);
   drv->GridIntervalSet(x.step, y.step);
   drv->GridOffsetSet(x.offset, y.offset);
 

@@ -19,7 +19,4 @@ struct ChannelFactors {
 void AfGainedFiltersProgram(const StatUnit& unit, const ChannelFactors& factors);
 void AfDefaultKernelsProgram(const StatUnit& unit, const sMetaData& meta);
 
-// Programs the focus filters of the sensor's tuning if the frame asks for them, and else selects the default input.
-void AfSensorFiltersProgram(const StatUnit& unit, const sMetaData& meta);
-
 }  // namespace algoctl

@@ -55,16 +55,6 @@ std::uint64_t FaceSourceOf(const StatUnit& unit) {
   return IsSlave(channel) ? CSystemConfigurator::instance->MasterChannelGet(channel) : channel;
 }
 
-// Returns the channel's field of view relative to the source's. The ratios are those between the wide camera and each
-// of the other two.
-float ZoomBetween(std::uint64_t source, std::uint64_t channel, const std::array<float, 4>& ratios) {
-  enum { kTeleToWide, kWideToTele, kWideToSuperWide, kSuperWideToWide };
-  if (source == channel || !IsRear(source) || !IsRear(channel)) return 1;
-  const float toWide = source == kWideChannel ? 1 : ratios[source == kTeleChannel ? kTeleToWide : kSuperWideToWide];
-  const float onward = channel == kWideChannel ? 1 : ratios[channel == kTeleChannel ? kWideToTele : kWideToSuperWide];
-  return toWide * onward;
-}
-
 sBTRect FaceThousandths(const sFloatRect& face, float zoom) {
   const auto scale = [](float fraction) { return Saturate<std::uint16_t>(fraction * kThousandths); };
   const sCIspRectNormalized own = {scale(face.x), scale(face.y), scale(face.width), scale(face.height)};
@@ -89,7 +79,7 @@ void FaceSizeJudge(StatInstance& stat, const sBTRect& window, std::uint32_t mode
 
 bool OverlapsDenseRegion(const StatInstance& stat, const sBTRect& window) {
   const sBTRect placed = AfWindowPlace(stat, window);
-  const Corners dense = GetAdjustedPreISPCropInput(stat);
+  const sBTRegion dense = GetAdjustedPreISPCropInput(stat);
   return HasArea(placed) && placed.x + placed.width > dense.x0 && placed.y + placed.height > dense.y0 &&
          placed.x < dense.x1 && placed.y < dense.y1;
 }
@@ -121,7 +111,8 @@ void CAlgoControl::UpdateAFFD(const StatUnit& unit, const sMetaData& meta) {
   if (!face->present) return FaceSizeJudge(stat, {}, meta.afFaceMode);
 
   std::ranges::copy(meta.fovRatios, ch.faces.faceZoomRatio.begin());
-  const float zoom = IsSlave(ch.channel) ? ZoomBetween(source, ch.channel, ch.faces.faceZoomRatio) : 1;
+  const bool fromPartner = IsSlave(ch.channel) && source != ch.channel && IsRear(source) && IsRear(ch.channel);
+  const float zoom = fromPartner ? FovZoomBetween(source, ch.channel, ch.faces.faceZoomRatio.data()) : 1;
   const sBTRect thousandths = FaceThousandths(face->rect, zoom);
   const sBTRect window = FacePixels(thousandths, SensorSize(ch.channel, meta));
   FaceSizeJudge(stat, window, meta.afFaceMode);
@@ -140,7 +131,7 @@ void CAlgoControl::ConfigAFWindow4FD(const StatUnit& unit, sMetaData& meta) {
   if (assigned) ConfigAFWindow(unit, window, stat.af4fdSavedWindow);
 
   const sBTRect face = assigned ? stat.af4fdFaceRect : sBTRect{};
-  const Corners placed = assigned ? unit.AfWindowCorners(window) : Corners{};
+  const sBTRegion placed = assigned ? unit.AfWindowCorners(window) : sBTRegion{};
   header.faceAfWindowSize = DecimatedSize(stat, face);
   header.faceAfCentre[0] = face.x >> stat.hShift;
   header.faceAfCentre[1] = face.y >> stat.vShift;
@@ -149,7 +140,7 @@ void CAlgoControl::ConfigAFWindow4FD(const StatUnit& unit, sMetaData& meta) {
   header.faceAfWindowExtent = header.faceAfWindowSize.Word() ? header.afWindowSize[window] : sFEStatsSize{};
   if (!assigned || !unit.HasAfTiles()) return;
 
-  const Corners dense = GetAdjustedPreISPCropInput(stat);
+  const sBTRegion dense = GetAdjustedPreISPCropInput(stat);
   if (stat.IsFaceWindowInForce()) {
     DenseGridUpdate(unit, dense, placed.y1);
     DenseRoiSet(unit, kRoiFace, placed);

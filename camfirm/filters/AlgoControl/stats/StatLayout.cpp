@@ -7,7 +7,7 @@ using namespace algoctl;
 void CAlgoControl::FillHITHInfo(const Channel& ch, sAlgoControlProcessedFrame& processed) {
   const auto& hith = ch.hith;
   const auto sizeOf = [&](HithFields::Area area) {
-    const Corners& window = hith.hithRect[area];
+    const sBTRegion& window = hith.hithRect[area];
     return Size16{static_cast<std::uint16_t>(window.x1 - window.x0), static_cast<std::uint16_t>(window.y1 - window.y0)};
   };
   processed.thumbnailsOn = 0;

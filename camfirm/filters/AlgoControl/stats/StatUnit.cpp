@@ -2,7 +2,7 @@
 
 namespace algoctl {
 
-void StatUnit::RegionProgram(std::uint32_t component, const Corners& region) const {
+void StatUnit::RegionProgram(std::uint32_t component, const sBTRegion& region) const {
   const auto [x0, y0, x1, y1] = region;
   switch (component) {
     case CFESTAT_COMPONENT_BLC:

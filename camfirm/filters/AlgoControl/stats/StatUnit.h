@@ -47,7 +47,7 @@ struct StatUnit {
     return FullResolution(stat, rect);
   }
   // Returns an AF window as the header has it, in statistics pixels.
-  Corners AfWindowCorners(std::uint32_t window) const {
+  sBTRegion AfWindowCorners(std::uint32_t window) const {
     const std::uint32_t x = header.afWindowX[window], y = header.afWindowY[window];
     return {x, y, x + header.afWindowSize[window].width, y + header.afWindowSize[window].height};
   }
@@ -64,7 +64,7 @@ struct StatUnit {
   }
 
   // These take statistics pixels. The AF tiles have their own operations.
-  void RegionProgram(std::uint32_t component, const Corners& region) const;
+  void RegionProgram(std::uint32_t component, const sBTRegion& region) const;
   void ThumbnailProgram(Extent horizontal, Extent vertical) const;  // keeps the recorded region's columns and rows
 
   // These decimate what the instance has recorded.

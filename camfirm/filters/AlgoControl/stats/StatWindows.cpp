@@ -30,16 +30,16 @@ void CAlgoControl::ConfigAFWindow(const StatUnit& unit, std::uint16_t window, co
   unit.header.afWindowY[window] = y;
 }
 
-void CAlgoControl::DenseGridUpdate(const StatUnit& unit, const Corners& region, std::uint32_t bottomMin) {
+void CAlgoControl::DenseGridUpdate(const StatUnit& unit, const sBTRegion& region, std::uint32_t bottomMin) {
   if (!unit.HasAfTiles()) return;
-  const Corners centre = CentralHalf(region);
+  const sBTRegion centre = CentreHalf(region);
   ConfigDenseAFTile(unit, region, std::max(centre.y1, bottomMin));
   MapAFRoi2DenseAFTileGrid(unit, kRoiCentre, centre, kCentreColumns, kCentreRows);
   std::ranges::fill(unit.header.denseRoiValid, 0);
   unit.header.denseRoiValid[kRoiCentre] = 1;
 }
 
-void CAlgoControl::DenseRoiSet(const StatUnit& unit, DenseRoi roi, const Corners& region) {
+void CAlgoControl::DenseRoiSet(const StatUnit& unit, DenseRoi roi, const sBTRegion& region) {
   MapAFRoi2DenseAFTileGrid(unit, roi, region, kRoiCells, kRoiCells);
   std::ranges::fill(unit.header.denseRoiValid, 0);
   unit.header.denseRoiValid[kRoiCentre] = unit.header.denseRoiValid[roi] = 1;
@@ -47,15 +47,15 @@ void CAlgoControl::DenseRoiSet(const StatUnit& unit, DenseRoi roi, const Corners
 
 // The first window starts the dense grid afresh. The last one completes a matrix of windows, which is mapped onto it.
 void CAlgoControl::DenseGridFollowWindow(const StatUnit& unit, std::uint16_t window) {
-  const Corners dense = GetAdjustedPreISPCropInput(unit.stat);
+  const sBTRegion dense = GetAdjustedPreISPCropInput(unit.stat);
   if (!unit.HasAfTiles() || !HasArea(dense)) return;
   if (window == 0) return DenseGridUpdate(unit, dense);
   if (window != kLastAfWindow || !HasArea(unit.stat.afWindow[window])) return;
 
-  const Corners first = unit.AfWindowCorners(0), last = unit.AfWindowCorners(kLastAfWindow);
-  const Corners matrix = {first.x0, first.y0, last.x1, last.y1};
+  const sBTRegion first = unit.AfWindowCorners(0), last = unit.AfWindowCorners(kLastAfWindow);
+  const sBTRegion matrix = {first.x0, first.y0, last.x1, last.y1};
   if (!HasArea(matrix)) return;
-  if (CentralHalf(dense).y1 < matrix.y1) DenseGridUpdate(unit, dense, matrix.y1);
+  if (CentreHalf(dense).y1 < matrix.y1) DenseGridUpdate(unit, dense, matrix.y1);
   DenseRoiSet(unit, kRoiWindows, matrix);
 }
 

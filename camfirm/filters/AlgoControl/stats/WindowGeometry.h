@@ -1,6 +1,7 @@
 #pragma once
 
 #include "camfirm/filters/AlgoControl/stats/DecimatedAxis.h"
+#include "camfirm/filters/FESTAT/Geometry.h"
 
 // Conversions between full resolution, in which windows are asked for, and statistics pixels, which count from the
 // pre-ISP crop's origin and are decimated.
@@ -9,8 +10,8 @@ namespace algoctl {
 constexpr std::uint32_t kStatPixelMultiple = 4;  // of the positions and sizes of windows and tiles
 constexpr std::uint32_t AlignedDown(std::uint32_t pixels) { return pixels & ~(kStatPixelMultiple - 1); }
 constexpr std::uint32_t AlignedUp(std::uint32_t pixels) { return AlignedDown(pixels + kStatPixelMultiple - 1); }
-constexpr bool HasArea(const sBTRect& rect) { return rect.width && rect.height; }
-constexpr bool HasArea(const Corners& region) { return region.x1 > region.x0 && region.y1 > region.y0; }
+using festat::CentreHalf;
+using festat::HasArea;
 
 constexpr std::uint32_t kThousandths = 1000;
 constexpr sBTRect FromThousandths(const sBTRect& rect, sRectSize size) {
@@ -29,7 +30,7 @@ sBTRect AdjustWindowForPreISPCrop(const StatInstance& stat, const sBTRect& rect)
 
 // These return statistics pixels. A component's region is not rounded. An AE window is cut at the frame's edges, an
 // AWB window is also aligned, and an AF window also keeps the margins that the focus filters need.
-Corners ComponentCorners(const StatInstance& stat, const sBTRect& rect);
+sBTRegion ComponentCorners(const StatInstance& stat, const sBTRect& rect);
 sBTRect AeWindowPlace(const StatInstance& stat, const sBTRect& rect);
 sBTRect AwbWindowPlace(const StatInstance& stat, const sBTRect& rect);
 sBTRect AfWindowPlace(const StatInstance& stat, const sBTRect& rect);
@@ -38,7 +39,6 @@ sBTRect AfWindowPlace(const StatInstance& stat, const sBTRect& rect);
 sBTRect CutToFrame(const StatInstance& stat, const sBTRect& decimated);
 
 // Returns the dense AF region in statistics pixels, or zeros if there is none.
-Corners GetAdjustedPreISPCropInput(const StatInstance& stat);
-Corners CentralHalf(const Corners& region);
+sBTRegion GetAdjustedPreISPCropInput(const StatInstance& stat);
 
 }  // namespace algoctl

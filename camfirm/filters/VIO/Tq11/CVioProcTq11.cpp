@@ -12,3 +12,11 @@ CVioProcTq11::CVioProcTq11(const char* name, CObject* parent, int priority, std:
 }
 
 std::uint32_t CVioProcTq11::EnableGet(std::uint64_t) { return 0; }  // UNBUILT: no channel can be enabled
+
+// UNBUILT: the host's settings
+int CVioProcTq11::SetEnable(std::uint64_t, std::uint32_t) { return 0; }
+int CVioProcTq11::SetConfig(std::uint64_t, std::uint32_t, const void*, std::uint32_t) { return 0; }
+int CVioProcTq11::SetParameters(std::uint64_t, std::uint32_t, std::uint32_t) { return 0; }
+int CVioProcTq11::SetBlobSize(std::uint64_t, std::uint32_t) { return 0; }
+int CVioProcTq11::SetReserveSize(std::uint64_t, std::uint32_t, std::uint32_t) { return 0; }
+std::uint32_t CVioProcTq11::GetOutputSize(std::uint64_t) { return 0; }

@@ -13,4 +13,10 @@ class CVioProcTq11 : public CMultiFilter {
   CVioProcTq11(const char* name, CObject* parent, int priority, std::uint32_t queueDepth, std::uint64_t channels);
 
   virtual std::uint32_t EnableGet(std::uint64_t channel);
+  int SetEnable(std::uint64_t channel, std::uint32_t enable);
+  int SetConfig(std::uint64_t channel, std::uint32_t type, const void* config, std::uint32_t size);
+  int SetParameters(std::uint64_t channel, std::uint32_t frameRate, std::uint32_t threshold);
+  int SetBlobSize(std::uint64_t channel, std::uint32_t size);
+  int SetReserveSize(std::uint64_t channel, std::uint32_t metaData, std::uint32_t dump);
+  std::uint32_t GetOutputSize(std::uint64_t channel);
 };

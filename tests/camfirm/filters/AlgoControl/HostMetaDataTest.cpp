@@ -81,9 +81,9 @@ TEST_F(AlgoHostMetaDataTest, ASlaveAddsItsRecordToTheMasters) {
     };
     const HostMetaData master = withHostMetaData({kHostMetaSlaveCameras});
     master.Get<sCIspMetaDataSharedAE>()->isStable = 1;
-    frame(1, inPair(true));
+    frame(0, inPair(true));
     withHostMetaData().Get<sCIspMetaDataSharedAE>()->ispGainWide = 0x12345;
-    frame(1, inPair(false), 1);
+    frame(0, inPair(false), 1);
 
     const auto& slaves = *master.Get<sCIspMetaDataSharedSlaveCameras>();
     ASSERT_EQ(slaves.count, 1u);

@@ -21,7 +21,7 @@ TEST_F(SizesTest, VideoIsSplitAndScaledAndAStillIsNot) {
     EXPECT_EQ(sizes.rawPartWidth, 2000);
     EXPECT_EQ(sizes.rgbSize, (Size16{960, 540}));
     EXPECT_EQ(sizes.beInWidth, 1920);
-    EXPECT_EQ(ch().ltm.ltmGridActive.region, (Corners{0, 0, 960, 540}));
+    EXPECT_EQ(ch().ltm.ltmGridActive.region, (sBTRegion{0, 0, 960, 540}));
 
     still(2, MULTI_PASS_NONE, scaled);
     EXPECT_EQ(sizes.rawSegWidth, 4000);

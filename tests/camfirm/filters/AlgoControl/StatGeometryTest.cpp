@@ -2,8 +2,8 @@
 
 #include <memory>
 
-#include "camfirm/filters/AlgoControl/stats/DenseGrid.h"
 #include "camfirm/filters/AlgoControl/stats/WindowGeometry.h"
+#include "camfirm/filters/FESTAT/DenseGrid.h"
 
 using namespace algoctl;
 
@@ -38,34 +38,35 @@ TEST(StatWindows, AWindowCountsFromTheCropAndComesBackAtFullResolution) {
   const sBTRect placed = AwbWindowPlace(*stat, {1400, 400, 800, 300});
   EXPECT_EQ(placed, (sBTRect{200, 0, 400, 200}));
   EXPECT_EQ(FullResolution(*stat, placed), (sBTRect{1400, 500, 800, 200}));
-  EXPECT_EQ(ComponentCorners(*stat, {0, 600, 100, 5000}), (Corners{0, 100, 4, 1500}));
-  EXPECT_EQ(ComponentCorners(*stat, {3500, 600, 100, 100}), (Corners{1000, 100, 1000, 200}));
+  EXPECT_EQ(ComponentCorners(*stat, {0, 600, 100, 5000}), (sBTRegion{0, 100, 4, 1500}));
+  EXPECT_EQ(ComponentCorners(*stat, {3500, 600, 100, 100}), (sBTRegion{1000, 100, 1000, 200}));
 }
 
 TEST(DenseGrid, TheRegionGrowsUntilTheTilesFit) {
   const struct {
-    Extent region, bounds;
-    std::uint32_t endLimit;
+    std::uint32_t start, end, bound;
     Cells tiles;
-  } cases[] = {
-      {{100, 200}, {0, 2000}, ~0u, {100, 13, 8}}, {{100, 1100}, {0, 2000}, ~0u, {88, 64, 16}},
-      {{0, 1040}, {0, 1040}, ~0u, {0, 52, 20}},   {{0, 1024}, {0, 1024}, 768, {0, 48, 16}},
-      {{400, 800}, {0, 1024}, 100, {400, 0, 8}},
-  };
-  for (const auto& [region, bounds, endLimit, tiles] : cases)
-    EXPECT_EQ(Cells(DenseAxisFit(region, bounds, 64, endLimit)), tiles) << region.start << ".." << region.end;
+  } cases[] = {{100, 200, 2000, {100, 13, 8}}, {100, 1100, 2000, {88, 64, 16}}, {0, 1040, 1040, {0, 52, 20}}};
+  const auto header = std::make_unique<_FE_3A_Stats_Tq11>();
+  for (const auto& [start, end, bound, tiles] : cases) {
+    festat::DenseGridLayOut(*header, {start, 400, end, 800}, {0, 0, bound, 1024}, 100);
+    EXPECT_EQ((Cells{header->denseX0, header->denseCols, header->denseTileWidth}), tiles) << start << ".." << end;
+    EXPECT_EQ(header->denseRows, 0u);
+  }
 }
 
 TEST(DenseGrid, ARegionOfInterestGetsEqualCellsInsideTheGrid) {
-  const Cells grid = {40, 64, 16};
-  const TileSpan span = TileSpanFit({40 + 10 * 16, 40 + 27 * 16}, grid, 5);
-  EXPECT_EQ(span.first, 10u);
-  EXPECT_EQ(span.last, 29u);
-  EXPECT_EQ(span.Cell(1).first, 14u);
-  EXPECT_EQ(span.Cell(1).last, 17u);
-  EXPECT_EQ(span.Cell(4).last, 29u);
-  EXPECT_EQ(TileSpanFit({5000, 6000}, grid, 4).last, 64u);
-  EXPECT_EQ(TileSpanFit({0, 100}, {0, 2, 8}, 4).Cell(3).Count(), 0u);
+  const auto header = std::make_unique<_FE_3A_Stats_Tq11>();
+  const sBTRegion bounds = {40, 0, 40 + 64 * 16, 16};
+  festat::DenseGridLayOut(*header, bounds, bounds, 16);
+  festat::DenseRoiMap(*header, 0, {40 + 10 * 16, 0, 40 + 27 * 16, 16}, bounds, 5, 4);
+  EXPECT_EQ(header->roiStartCol[0], 10u);
+  EXPECT_EQ(header->subTopLeftCol[0][1], 14u);
+  EXPECT_EQ(header->subTopRightCol[0][1], 17u);
+  EXPECT_EQ(header->subTopRightCol[0][4], 29u);
+  EXPECT_EQ(header->subHeight[0][0], 0u);  // two rows of tiles make no four cells
+  festat::DenseRoiMap(*header, 0, {5000, 0, 6000, 16}, bounds, 4, 1);
+  EXPECT_EQ(header->roiEndCol[0], 64u);
 }
 
 }  // namespace
