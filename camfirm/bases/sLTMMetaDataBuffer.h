@@ -3,6 +3,14 @@
 #include <cstddef>
 #include <cstdint>
 
+// The hardware's variants of the block, from 0 to LTM_MODE_LAST. In bypass no tables are computed.
+enum eLTMMode : std::uint32_t { LTM_MODE_LAST = 4, LTM_MODE_BYPASS = 0xff };
+
+// No core of this generation reads it.
+struct sLTMConfigureParams {
+  std::uint8_t options[2];
+};
+
 // Describes one result of local tone mapping. The grid holds a tone curve for each block of the image, padded to three
 // more rows and columns; a block has 33 entries, or 60 with its colour matrix.
 struct sLTMMetaData {

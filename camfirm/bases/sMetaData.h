@@ -34,8 +34,18 @@ struct sRawPixelInfo {
   bool FromHost() const { return frameOrigin == kOriginReprocess || frameOrigin == kOriginHostSingle; }
 };
 
-// The progress of a flash sequence. In the phase words 1 is normal, 2-5 are the steps of the two preflashes and 6 is
-// the main flash.
+// The values of the three phase words below. Outside a sequence they are PHASE_FINISHED.
+enum eFlashPhase : std::uint32_t {
+  PHASE_PREFLASH_DONE = 0,
+  PHASE_FINISHED = 1,
+  PHASE_PREFLASH1 = 2,
+  PHASE_PREFLASH1_MEASURED = 3,
+  PHASE_PREFLASH2 = 4,
+  PHASE_PREFLASH2_MEASURED = 5,
+  PHASE_MAIN_FLASH = 6,
+};
+
+// The progress of a flash sequence.
 struct sFlashMetaData {
   std::uint32_t preflashStrength;  // 8.8
   std::uint16_t flashGain;         // 8.8
@@ -141,6 +151,7 @@ struct sSlaveModes {
   };
 
   std::uint8_t present;
+  std::uint8_t enqueue;  // The frame history stores the frames of slaves too.
   std::uint16_t count;
   Entry entries[4];
 };
@@ -170,10 +181,12 @@ struct sMetaData {
   static constexpr std::uint32_t kFrameTypeNone = 1;  // A `frameType`: no statistics and no preview.
   static constexpr std::uint32_t kOutputBoth = 3;     // Values of `outputMode`.
   static constexpr std::uint32_t kOutputAuxDecimated = 4;
-  static constexpr std::uint32_t kSifrFrame = 1;  // A `sifrFrameType`: the still shows the second exposure.
+  static constexpr std::uint32_t kSifrFrame = 1;         // A `sifrFrameType`: the still shows the second exposure.
+  static constexpr std::uint32_t kLtmModeBracketed = 2;  // An `ltmModeWord`: the frame is one of several to be merged.
 
+  static std::uint32_t ChannelsIn(std::uint32_t syncWord) { return syncWord >> 24 & 0xf; }
   std::uint32_t SyncTag() const { return syncTag & kSyncTagMask; }
-  std::uint32_t ChannelsInSync() const { return syncTag >> 24 & 0xf; }
+  std::uint32_t ChannelsInSync() const { return ChannelsIn(syncTag); }
   std::uint32_t SyncWordWith(std::uint32_t channels) const {
     return (syncTag & ~(0xfu << 24)) | (channels & 0xf) << 24;
   }
@@ -230,7 +243,8 @@ struct sMetaData {
   std::uint8_t syncWait;   // Algorithm control holds the frame back until `syncWaitDone` is set.
   std::uint8_t syncWaitDone;
   sSlaveModes slaveModes;
-  sBTRect visionRect;  // What the group's master shows, in the sensor's pixels.
+  std::uint16_t masterLux;  // In a frame of the IR camera: what its group's master has measured.
+  sBTRect visionRect;       // What the group's master shows, in the sensor's pixels.
   sPairFocusHint pairFocus;
   std::uint16_t msOffset[2];
   float fovRatios[4];  // Ratios between the fields of view of the two cameras.
@@ -259,6 +273,7 @@ struct sMetaData {
   std::uint8_t captureType;
   std::uint8_t captureSequenceActive;
   std::uint8_t captureRequested;  // The frame is wanted as a still.
+  std::uint8_t takesReference;    // The still gets the tone mapping and colours of its capture's reference frame.
   std::uint8_t quadraFullRes;
   std::uint8_t pbActive;
   std::uint8_t bracketNotFirst;

@@ -18,17 +18,6 @@ namespace {
 
 constexpr char kLogSource[] = "filters/IC/CImageCaptureTq6Flash";
 
-// The values of the status block's three phase words.
-enum ePhase : std::uint32_t {
-  PHASE_PREFLASH_DONE = 0,
-  PHASE_FINISHED = 1,
-  PHASE_PREFLASH1 = 2,
-  PHASE_PREFLASH1_MEASURED = 3,
-  PHASE_PREFLASH2 = 4,
-  PHASE_PREFLASH2_MEASURED = 5,
-  PHASE_MAIN_FLASH = 6,
-};
-
 constexpr std::uint16_t kUnity = 0x100;
 constexpr std::uint16_t kCurrentFromExposure = 0xFFFF;
 constexpr std::uint64_t kFlashSupplyDevice = 0;  // whichever camera fires

@@ -186,7 +186,7 @@ int CDSControllerBase::ToneCurveEnable(std::uint64_t channel, bool on) {
 int CDSControllerBase::LTMRGBToneCurveEnable(std::uint64_t channel, bool on) {
   const sDSCChannelInfo& info = Channel(channel);
   const bool active = info.tone.curveEnabled && !info.tone.curveHeld;
-  info.ltm->EnableRGBToneCurve(on, on);
+  info.ltm->EnableRGBToneCurve(on);
   if (algoControl_) algoControl_->LTMRGBToneCurveEnable(channel, on);
   if (!on) {
     if (active) info.toneCurve->UpdateResume(true);

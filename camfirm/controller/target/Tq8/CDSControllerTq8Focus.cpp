@@ -138,21 +138,12 @@ int CDSControllerTq8::BracketingCaptureFocusHelper(const sDSCChannelInfo& info,
 int CDSControllerTq8::QuorlithCapture(CmdContext& command, const sCIspCmdChQuorlithCapture& request) {
   const sDSCChannelInfo& info = command.info;
   if (request.frames > sQuorlithSnapShot::kFramesMax || !frameHistory_) return kCommandFailed;
-  sQuorlithSnapShot shot = {.retain = request.retain,
-                            .numOfReqFrames = request.frames,
-                            .selection = static_cast<eQuorlithSelection>(request.selection),
-                            .timestamp = std::uint64_t{request.timestamp[1]} << 32 | request.timestamp[0],
-                            .bracketingMode = static_cast<std::uint32_t>(info.exposure.bracketingMode),
-                            .captureTag = info.exposure.bracketSequence,
-                            .requestForm = request.form};
+  const sQuorlithSnapShot shot = SnapShotOf(request, info.exposure.bracketingMode, info.exposure.bracketSequence);
   Print("QL Capture: ch:0x%x num:%u retain:%u fstype:%u ts:%u mode:%u bktag:0x%x rqtype:%u\n", command.ChannelWord(),
         request.frames, request.retain, request.selection, request.timestamp[0], shot.bracketingMode, shot.captureTag,
         request.form);
-  for (int i = 0; i < request.frames; ++i) {
-    shot.frameIndex[i] = request.frame[i].index;
-    shot.frameType[i] = static_cast<eCIspCaptureFrameType>(request.frame[i].type);
+  for (int i = 0; i < request.frames; ++i)
     Print("-- frameIdx[%d]:%u frameType[%d]:%u\n", i, request.frame[i].index, i, request.frame[i].type);
-  }
   info.capture->PropertyWrite(info.channel, kPropertyCaptureChannels, request.header.channelWord >> 16 & 0x7fff);
   const std::uint32_t master = CSystemConfigurator::instance->MasterChannelGet(info.channel);
   return frameHistory_->SnapShot(command.IsMultiChannel() ? command.ChannelWord()

@@ -179,7 +179,7 @@ void CAdaptiveLS::SetCCTTableForALS(std::uint32_t count, const std::uint32_t* cc
 }
 
 void CAdaptiveLS::SetALSPolynomialTable(std::uint8_t index, std::uint8_t count, std::uint32_t cct,
-                                        const long long* coefficients) {
+                                        const std::int64_t* coefficients) {
   if (index >= kReferences) return;
   coefficientCount_ = std::min<std::uint8_t>(count, kCoefficients);
   referenceCCT_[index] = cct;
@@ -187,7 +187,7 @@ void CAdaptiveLS::SetALSPolynomialTable(std::uint8_t index, std::uint8_t count, 
 }
 
 void CAdaptiveLS::GetALSPolynomialTable(std::uint8_t index, std::uint8_t* count, std::uint32_t* cct,
-                                        long long* coefficients) const {
+                                        std::int64_t* coefficients) const {
   if (index >= kReferences) return;
   *count = coefficientCount_;
   *cct = referenceCCT_[index];

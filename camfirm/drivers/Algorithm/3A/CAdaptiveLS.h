@@ -71,9 +71,10 @@ class CAdaptiveLS : public ffwAllocated {
   void SetCCTTableForALS(std::uint32_t count, const std::uint32_t* ccts);
 
   // Both ignore an index that does not exist. All tables share one count, which is limited to kCoefficients.
-  void SetALSPolynomialTable(std::uint8_t index, std::uint8_t count, std::uint32_t cct, const long long* coefficients);
+  void SetALSPolynomialTable(std::uint8_t index, std::uint8_t count, std::uint32_t cct,
+                             const std::int64_t* coefficients);
   void GetALSPolynomialTable(std::uint8_t index, std::uint8_t* count, std::uint32_t* cct,
-                             long long* coefficients) const;
+                             std::int64_t* coefficients) const;
 
  protected:
   bool enabled_ = false;
@@ -117,7 +118,7 @@ class CAdaptiveLS : public ffwAllocated {
   Grid grid_ = {};
   std::uint32_t referenceCCT_[kReferences] = {2000, 4000, 6000, 8000};
   std::uint8_t coefficientCount_ = kCoefficients;
-  long long coefficients_[kReferences][kCoefficients] = {
+  std::int64_t coefficients_[kReferences][kCoefficients] = {
       {930359, -13792700416, 4221446876930, 0},
       {},
       {-28745728, 22309400049, -4466321063936, 0},

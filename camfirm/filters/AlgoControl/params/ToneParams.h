@@ -38,10 +38,12 @@ struct BracketTuning {
   std::uint8_t pdcRawEnable = 0;
   std::uint8_t fpcDataEnable = 0;
   std::uint8_t toneCurve709 = 0;
+  std::uint8_t multiPass = 0;
   std::uint32_t ltmProcMode = 0;
 };
 static_assert(sizeof(BracketTuning) == 52 && offsetof(BracketTuning, mbnrMode) == 24 &&
-              offsetof(BracketTuning, mbnrStrengths) == 32 && offsetof(BracketTuning, ltmProcMode) == 48);
+              offsetof(BracketTuning, mbnrStrengths) == 32 && offsetof(BracketTuning, multiPass) == 45 &&
+              offsetof(BracketTuning, ltmProcMode) == 48);
 
 }  // namespace algoctl
 

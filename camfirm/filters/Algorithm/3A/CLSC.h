@@ -57,9 +57,9 @@ class CLSC : public CAFilterBase {
   int ALSCCTTableSet(std::uint8_t count, const std::uint32_t* ccts, bool now);
   int ALSCCTLimitSet(std::uint32_t low, std::uint32_t high, bool now);
   int ALSManualCCTSet(std::uint32_t valid, std::uint32_t cct, bool now);
-  int ALSPolynomialTableSet(std::uint8_t index, std::uint8_t count, std::uint32_t cct, const long long* coefficients,
+  int ALSPolynomialTableSet(std::uint8_t index, std::uint8_t count, std::uint32_t cct, const std::int64_t* coefficients,
                             bool now);
-  int ALSPolynomialTableGet(std::uint8_t index, std::uint8_t* count, std::uint32_t* cct, long long* coefficients);
+  int ALSPolynomialTableGet(std::uint8_t index, std::uint8_t* count, std::uint32_t* cct, std::int64_t* coefficients);
   int ALSTestPatternSet(eALSTestPattern pattern, bool now);
   int ALSFastmodeEnable(bool on, bool now);
   virtual int ALS2ProfileSet(const sCIspCmdChAls2ProfileSet*) { return 0; }

@@ -24,7 +24,7 @@ struct Polynomial {
   std::uint8_t index;
   std::uint8_t count;
   std::uint32_t cct;
-  long long coefficients[CAdaptiveLS::kCoefficients];
+  std::int64_t coefficients[CAdaptiveLS::kCoefficients];
 };
 struct WordPair {
   std::uint32_t first;
@@ -317,13 +317,14 @@ int CLSC::ALSManualCCTSet(std::uint32_t valid, std::uint32_t cct, bool now) {
 }
 
 int CLSC::ALSPolynomialTableSet(std::uint8_t index, std::uint8_t count, std::uint32_t cct,
-                                const long long* coefficients, bool now) {
+                                const std::int64_t* coefficients, bool now) {
   Polynomial polynomial = {index, std::min<std::uint8_t>(count, CAdaptiveLS::kCoefficients), cct, {}};
   std::copy_n(coefficients, polynomial.count, polynomial.coefficients);
   return CFilterCmd::Send(*this, Command::PolynomialSet{polynomial}, now);
 }
 
-int CLSC::ALSPolynomialTableGet(std::uint8_t index, std::uint8_t* count, std::uint32_t* cct, long long* coefficients) {
+int CLSC::ALSPolynomialTableGet(std::uint8_t index, std::uint8_t* count, std::uint32_t* cct,
+                                std::int64_t* coefficients) {
   Command::PolynomialGet command = {{index, 0, 0, {}}};
   if (const int result = CFilterCmd::Ask(*this, &command)) return result;
   *count = command.value.count;

@@ -6,7 +6,6 @@
 
 #include "camfirm/bases/CaptureParams.h"
 #include "camfirm/bases/FrameMessages.h"
-#include "camfirm/bases/MultiPass.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/drivers/Algorithm/3A/CAEHdrExposureRatio.h"
@@ -14,6 +13,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CBufferPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/filters/AlgoControl/PassesAndSteps.h"
 #include "camfirm/filters/Algorithm/3A/FilterCommandTable.h"
 #include "camfirm/filters/FESTAT/CFEStatRecords.h"
 
@@ -25,9 +25,6 @@ constexpr std::uint64_t kStackBytes = 1280;
 constexpr std::array<std::uint32_t, 2> kContextWords = {1, 0x101};
 constexpr std::uint16_t kFirstVersionWithParams = 26;  // of the host's metadata
 constexpr CToneCurveDrv::Params kHostFrameParams = {4, 80, 128, 260, 64};
-
-// Values of sFlashMetaData::aePhase.
-constexpr std::uint32_t kPhaseNormal = 1, kPhaseFirstPreflash = 2, kPhaseSecondPreflash = 4;
 
 namespace Command {
 
@@ -201,9 +198,8 @@ void CToneCurve::BufferProcessor(std::uint64_t, std::uint64_t count, CBuffer** b
 
 void CToneCurve::LuxMinimumTrack(const Frame& frame) {
   const std::uint32_t phase = frame.meta.flash.aePhase;
-  if (phase == kPhaseNormal) luxMinimum_ = frame.meta.ae.luxMean;
-  if (phase == kPhaseFirstPreflash || phase == kPhaseSecondPreflash)
-    luxMinimum_ = std::min(luxMinimum_, frame.meta.ae.luxMean);
+  if (phase == PHASE_FINISHED) luxMinimum_ = frame.meta.ae.luxMean;
+  if (phase == PHASE_PREFLASH1 || phase == PHASE_PREFLASH2) luxMinimum_ = std::min(luxMinimum_, frame.meta.ae.luxMean);
 }
 
 // The record is complete before it is posted, since its receiver may be the more urgent task.
@@ -225,7 +221,7 @@ void CToneCurve::FrameProcess(const Frame& frame, CBuffer* buffer, sToneCurveOut
     next.words = kContextWords;
     // A curve that did not get through will never be acknowledged.
     if (BuffersPost(OUTPUT_CURVE, {buffer}, next) == 0) sent_ = next;
-  } else if ((frame.meta.passStepModes >> 12 & 0xf) == MULTI_PASS_FLASH) {
+  } else if (algoctl::kPassMode.Get(frame.meta.passStepModes) == MULTI_PASS_FLASH) {
     // The still's next pass waits for an answer.
     BuffersPost(OUTPUT_CURVE, {nullptr}, sent_);
   }

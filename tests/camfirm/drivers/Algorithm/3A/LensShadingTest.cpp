@@ -141,7 +141,7 @@ class AdaptiveShadingTest : public LensShadingTest {
 };
 
 TEST_F(AdaptiveShadingTest, InterpolatesBetweenTheReferenceTemperatures) {
-  const long long tenthAtTheCorner[] = {0, 0, 0, (1ll << 59) / 12800};
+  const std::int64_t tenthAtTheCorner[] = {0, 0, 0, (1ll << 59) / 12800};
   als->SetALSPolynomialTable(2, 4, 6000, tenthAtTheCorner);
   const int plain = GainAt(1, 0, 0);
   EXPECT_EQ(cornerAt(4000), plain);

@@ -1,0 +1,81 @@
+#pragma once
+
+#include "camfirm/drivers/Algorithm/3A/LTMRecords.h"
+#include "camfirm/ffw64_rtxc/ffw/CObject.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
+
+class CLTMCoreLTM51;
+struct sLensShadingMeta;
+struct sMetaData;
+
+// Strengths are the weight of the previous curves in the temporal filter, in 8.8.
+enum eLTMProperty : std::uint32_t {
+  LTM_PROPERTY_FREEZE = 0x200,  // Reads as the strength.
+  LTM_PROPERTY_STRENGTH = 0x201,
+  LTM_PROPERTY_DRIVER = 0x202,  // Served by the filter.
+  LTM_PROPERTY_SETTLE = 0x203,
+  LTM_PROPERTY_STRENGTH_MODE = 0x204,
+  LTM_PROPERTY_MANUAL_STRENGTH = 0x205,
+  LTM_PROPERTY_HOST_WORD = 0x206,
+  LTM_PROPERTY_RGB_TONE_CURVE = 0x207,
+  LTM_PROPERTY_HLG = 0x208,
+  // These five are only stored.
+  LTM_PROPERTY_UPDATE_START = 0x209,
+  LTM_PROPERTY_UPDATE_STOP = 0x20a,
+  LTM_PROPERTY_UPDATE_SUSPEND = 0x20b,
+  LTM_PROPERTY_UPDATE_RESUME = 0x20c,
+  LTM_PROPERTY_N_SHOT = 0x20d,
+};
+
+// The host's settings of local tone mapping and the current faces. A generation's subclass creates the core and feeds
+// it.
+class CLTMDrv : public CObject {
+ public:
+  using CObject::CObject;
+  using CObject::Info;
+  int Info() const override;
+
+  virtual void InitParamsSet(std::uint16_t width, std::uint16_t height, eLTMMode mode);
+  virtual int ResetParams(std::uint16_t width, std::uint16_t height);
+  virtual void DeInit();
+  virtual void Reset();
+  virtual int Process(const sMetaData&, const sLTMStatistics&, const sLensShadingMeta*, sLTMMetaDataBuffer&) {
+    return kFailed;
+  }
+  virtual int setFOVCoordinates(const float[4][2]) { return kFailed; }
+
+  void SetMode(eLTMMode mode);
+  int Configure(const sLTMConfigureParams* params);
+  void SetIIRStrength(std::uint16_t strength);
+  std::uint16_t GetIIRStrength() const { return settings_.strength; }
+  void SetRGBToneCurveState(eRGBToneCurveState state) { settings_.rgbToneCurveState = state; }
+  void SetFaceData(const sCIspFDProcDescr* descriptor, const sCIspFDProcFaceDescr* faces);
+
+  // Both ignore identifiers that they do not know.
+  void PropertyWrite(std::uint32_t id, std::uint32_t value);
+  void PropertyRead(std::uint32_t id, std::uint32_t* value) const;
+
+ protected:
+  // Any other mode keeps the last strength.
+  enum eStrengthMode : std::uint32_t { kAutomatic = 0, kManual = 2 };
+
+  struct Settings {
+    std::uint16_t strength = 192;
+    std::uint16_t savedStrength = 192;  // while frozen
+    std::uint16_t manualStrength = 0;
+    std::uint16_t appliedStrength = 0;
+    std::uint32_t strengthMode = kAutomatic;
+    bool settle = false;  // asks for a quick, neutral result
+    std::uint32_t hostWord = 9;
+    bool genRGBToneCurve = false;
+    eRGBToneCurveState rgbToneCurveState = RGB_TONE_CURVE_STOPPED;
+    bool hlg = false;
+    bool updateEnabled = true;
+    bool updateSuspended = false;
+    std::uint32_t nShotCount = 0;
+  };
+
+  CLTMCoreLTM51* core_ = nullptr;  // a child
+  Settings settings_;
+  fdLTMMetaData faces_ = {};
+};
