@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "standins/camhw/isp/DmaPort.h"
+#include "standins/camhw/isp/ToneStatistics.h"
 
 namespace camhw {
 namespace {
@@ -84,7 +85,7 @@ void applyColorBlock(TableMemory& bank, Cells& grid) {
   if (!bypassed(bank, kColorGain)) scale(grid, {gain(0), gain(1), gain(2)});
   applyGamma(bank, grid);
   applyMatrix(bank, kToYCbCr, grid);
-  // UNBUILT: the histogram tables and the tone statistics.
+  measureBrightness(bank, grid);
 }
 
 // In the pipeline's order.
@@ -141,8 +142,11 @@ void Engine::run(const TopLevel::Go& go) {
   const auto picture = std::ranges::find_if(
       waiting_, [&](const Picture& each) { return begins ? &each == &waiting_.back() : each.stagesDone < stages; });
   if (picture == waiting_.end()) return;
-  for (; picture->stagesDone < stages; ++picture->stagesDone)
-    kStages[picture->stagesDone].apply(banks_[go.bank], picture->grid);
+  for (; picture->stagesDone < stages; ++picture->stagesDone) {
+    const auto& stage = kStages[picture->stagesDone];
+    if (stage.destination == eDataDestination::Color) measureTones(machine_, go.bank, banks_[go.bank], picture->grid);
+    stage.apply(banks_[go.bank], picture->grid);
+  }
   if (stages < std::size(kStages)) return;
   write(go.bank, picture->grid);
   waiting_.erase(picture);

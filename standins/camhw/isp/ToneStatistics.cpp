@@ -1,0 +1,146 @@
+#include "standins/camhw/isp/ToneStatistics.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <vector>
+
+#include "camfirm/IspEngine/driver/Tq11/ColorRegisters.h"
+#include "standins/camhw/isp/DmaPort.h"
+
+namespace camhw {
+namespace {
+
+using namespace ColorRegisters;
+using Cells = Grid<float>;
+
+constexpr unsigned kGlobalHistTable = 102;
+constexpr std::size_t kBins = 256, kLocalBins = 64, kLocalColumns = 8, kLocalRows = 6;
+constexpr float kFullScale = 65535, kUnitGlobalScale = 256, kUnitLocalScale = 2048;
+enum Input : std::uint32_t { kLuma = 0, kToneLuma = 2, kInputRed = 4, kInputGreen = 5, kInputBlue = 6 };
+constexpr Input kHistogramInputs[] = {kInputRed, kInputGreen, kInputBlue, kLuma};
+
+struct Pair {
+  explicit Pair(std::uint32_t word) : x(word & 0x1FFF), y(word >> 16 & 0x1FFF) {}
+  std::uint32_t x, y;
+};
+
+struct Area {
+  std::uint32_t x, y, width, height;
+};
+
+Area regionAt(TableMemory& bank, std::uint32_t offset) {
+  const Pair start(bank.word(offset)), end(bank.word(offset + 4));
+  return {start.x, start.y, std::max(end.x, start.x) - start.x, std::max(end.y, start.y) - start.y};
+}
+
+// Tone mapping looks at a mix of the luma and the largest component.
+float valueOf(const Cells::Cell& cell, std::uint32_t input) {
+  if (input >= kInputRed && input <= kInputBlue) return cell[input - kInputRed];
+  const float luma = 0.213f * cell[kRed] + 0.715f * cell[kGreen] + 0.072f * cell[kBlue];
+  return input == kToneLuma ? (luma + std::ranges::max(cell)) / 2 : luma;
+}
+
+class Picture {
+ public:
+  Picture(const Cells& grid, Pair size) : grid_(grid), width_(std::max(size.x, 1u)), height_(std::max(size.y, 1u)) {}
+
+  // Visits the cells that the area covers, at least one, and returns their number.
+  template <typename Visit>
+  int forEachCell(Area area, Visit visit) const {
+    const auto [left, right] = cellsOf(area.x, area.width, width_, Cells::kColumns);
+    const auto [top, bottom] = cellsOf(area.y, area.height, height_, Cells::kRows);
+    for (int row = top; row < bottom; ++row)
+      for (int column = left; column < right; ++column) visit(grid_.at(column, row));
+    return (right - left) * (bottom - top);
+  }
+
+  template <typename Count>
+  void histogram(Area area, std::uint32_t input, float scale, unsigned shift, std::span<Count> bins) const {
+    std::ranges::fill(bins, 0);
+    const int cells = forEachCell(area, [&](const Cells::Cell& cell) {
+      ++bins[static_cast<std::size_t>(std::min(valueOf(cell, input) * scale, kFullScale) * bins.size() / 65536)];
+    });
+    const double pixelsPerCell = static_cast<double>(area.width * area.height >> (shift + 1)) / cells;
+    for (Count& bin : bins) bin = static_cast<Count>(std::lround(bin * pixelsPerCell));
+  }
+
+ private:
+  static std::pair<int, int> cellsOf(std::uint32_t start, std::uint32_t length, std::uint32_t whole, int cells) {
+    const int first = std::min<int>(start * cells / whole, cells - 1);
+    return {first, std::clamp<int>((start + length) * cells / whole, first + 1, cells)};
+  }
+
+  const Cells& grid_;
+  std::uint32_t width_, height_;
+};
+
+std::vector<std::uint16_t> thumbnails(TableMemory& bank, const Picture& picture) {
+  const Area region = regionAt(bank, kThumbnailRegion);
+  const Pair step(bank.word(kThumbnailDownsample + 4));
+  std::vector<std::uint16_t> samples;
+  if (step.x == 0 || step.y == 0) return samples;
+  for (std::uint32_t y = 0; y + step.y <= region.height; y += step.y) {
+    for (std::uint32_t x = 0; x + step.x <= region.width; x += step.x) {
+      for (std::uint32_t index = 0; index < kThumbnails; ++index) {
+        const std::uint32_t control = bank.word(kThumbnailControl + 4 * index);
+        if (!kEnable.Get(control)) continue;
+        float sum = 0;
+        const int cells =
+            picture.forEachCell({region.x + x, region.y + y, step.x, step.y},
+                                [&](const Cells::Cell& cell) { sum += valueOf(cell, kInputSelect.Get(control)); });
+        samples.push_back(static_cast<std::uint16_t>(std::min(sum / cells, kFullScale)));
+      }
+    }
+  }
+  return samples;
+}
+
+std::vector<std::uint16_t> localHistograms(TableMemory& bank, const Picture& picture) {
+  const std::uint32_t control = bank.word(kLocalHistControl);
+  const Area region = regionAt(bank, kLocalHistRegion);
+  const Pair block(bank.word(kLocalHistBlock)), stride(bank.word(kLocalHistStride));
+  const float scale = kScale.Get(bank.word(kLocalHistScale)) / kUnitLocalScale;
+  std::vector<std::uint16_t> counts(kEnable.Get(control) ? kLocalRows * kLocalColumns * kLocalBins : 0);
+  for (std::uint32_t i = 0; i < counts.size() / kLocalBins; ++i) {
+    const std::uint32_t column = i % kLocalColumns, row = i / kLocalColumns;
+    picture.histogram({region.x + column * stride.x, region.y + row * stride.y, block.x, block.y},
+                      kInputSelect.Get(control), scale, kLocalHistShift.Get(control),
+                      std::span(counts).subspan(i * kLocalBins, kLocalBins));
+  }
+  return counts;
+}
+
+void store(machine::Machine& machine, const Bank& bank, _eISPHWTq11DMAId dma, std::span<const std::uint16_t> values) {
+  const ImagePort port(bank, DmaBlockOffset(dma), ImagePort::kWrite);
+  if (!port.enabled || values.empty()) return;
+  if (std::uint8_t* memory = machine.memory.at(port.address, values.size_bytes()))
+    std::memcpy(memory, values.data(), values.size_bytes());
+}
+
+}  // namespace
+
+void measureTones(machine::Machine& machine, unsigned bankIndex, TableMemory& bank, const Cells& rgb) {
+  const Picture picture(rgb, Pair(bank.word(kSourceSize)));
+  for (std::uint32_t i = 0; i < std::size(kHistogramInputs); ++i) {
+    if (!kBypass.Get(bank.word(kHistControl)))
+      picture.histogram(regionAt(bank, kHistRegion), kHistogramInputs[i], 1, 0,
+                        bank.table(kHistTable).subspan(i * kBins, kBins));
+    if (kEnable.Get(bank.word(kGlobalHistControl)))
+      picture.histogram(regionAt(bank, kGlobalHistRegion), kHistogramInputs[i],
+                        (bank.word(kGlobalHistScales + 4 * i) & 0xFFFF) / kUnitGlobalScale, 0,
+                        bank.table(kGlobalHistTable).subspan(i * kBins, kBins));
+  }
+  const Bank registers(machine, bankIndex);
+  store(machine, registers, kDmaClrThumbnail, thumbnails(bank, picture));
+  store(machine, registers, kDmaClrLocalHistogram, localHistograms(bank, picture));
+}
+
+void measureBrightness(TableMemory& bank, const Cells& yCbCr) {
+  if (kBypass.Get(bank.word(kBHistControl))) return;
+  constexpr Input kFirstComponent = kInputRed;
+  Picture(yCbCr, Pair(bank.word(kSourceSize)))
+      .histogram(regionAt(bank, kBHistRegion), kFirstComponent, 1, 0, bank.table(kBHistTable).first(kBins));
+}
+
+}  // namespace camhw
