@@ -20,8 +20,11 @@ CQuorlith::CQuorlith(const char* name, CObject* parent, int priority, std::uint6
       framePool_(framePoolSize) {
   for (std::uint64_t channel = 0; channel < kChannels; ++channel) {
     channels_[channel] = new ChQuorlithDescr(this, channel, framePoolSize);
-    // UNBUILT: create the channel's multi-pass state machine; delete it, log it and abort it below.
     CQuorlith::ParamReset(channel);
+    char machineName[kNameBytes];
+    channels_[channel]->multiPass =
+        MachineCreate(multiPassChFSMDefinition, NameAppend(machineName, "MultiPassFSMCh", static_cast<int>(channel)),
+                      channels_[channel]);
   }
   Spawn(kStackBytes, 0, nullptr, true);
   Setup();
@@ -30,8 +33,15 @@ CQuorlith::CQuorlith(const char* name, CObject* parent, int priority, std::uint6
 CQuorlith::~CQuorlith() {
   for (ChQuorlithDescr* channel : channels_) {
     FlushQuorlith(*channel);
+    if (channel->multiPass) CFSM::instance->Delete(channel->multiPass);
     delete channel;
   }
+}
+
+CFSM::Machine* CQuorlith::MachineCreate(const sCFSMElem* definition, const char* name, void* context) {
+  constexpr std::uint32_t kEventRing = 5, kSpare = 16;
+  return CFSM::instance ? CFSM::instance->Create(definition, name, context, 0, kEventRing, kSpare, kDbgErrors)
+                        : nullptr;
 }
 
 void CQuorlith::ParamReset(std::uint64_t channel) {
@@ -52,6 +62,7 @@ void CQuorlith::ChannelStarted(std::uint64_t index) {
 
 void CQuorlith::ChannelStopped(std::uint64_t index) {
   ChQuorlithDescr& channel = *channels_[index];
+  MultiPassAbort(channel);
   ResetCaptureParams(channel);
   ClearCachedSetting(channel);  // Its buffers' pools go with the channel.
   channel.hueMap.Reset();
@@ -90,6 +101,7 @@ int CQuorlith::Info() const {
   for (const ChQuorlithDescr* channel : channels_) {
     if (!channel) continue;
     outputter_("  CH %d\n", static_cast<int>(channel->channel));
+    if (channel->multiPass) CFSM::instance->Log(channel->multiPass, outputter_);
     outputter_("  frameDropped=%d\n", channel->failedPosts);
   }
   return 0;

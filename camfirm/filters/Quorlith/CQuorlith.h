@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <span>
 
+#include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
+#include "camfirm/ffw64_rtxc/ffw/CFSM.h"
 #include "camfirm/ffw64_rtxc/ffw/CMultiFilter.h"
 #include "camfirm/ffw64_rtxc/ffw/CTypedPool.h"
 #include "camfirm/filters/Quorlith/QuorlithRecords.h"
@@ -129,6 +131,7 @@ class CQuorlith : public CMultiFilter {
 
   // Intake and storing.
   void FrameIntake(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info);
+  void FrameNote(ChQuorlithDescr& channel, const sMetaData& meta, Buffers buffers);  // what every frame needs first
   void HueMapRenew(ChQuorlithDescr& channel, const sMetaData& meta, Buffers buffers);
   void CaptureTriggered(ChQuorlithDescr& channel);
   // Makes a frame of the buffers. HandBack returns it unstored, for the caller to release; the other two return it if
@@ -142,15 +145,34 @@ class CQuorlith : public CMultiFilter {
   void OutputPreviewFrame(ChQuorlithDescr& channel, Buffers buffers, sFrameExtraInfo info, const sQuorlithOldFrame& old,
                           const ChQuorlithDescr& output);
 
-  // Still capture. CaptureProcess takes over the frame.
+  // The frames of a history that one step of a request means: `count` of them up to `last`, or else the first `count`.
+  struct FrameRun {
+    int last;
+    int count;
+    int reference;  // The others get this frame's tone mapping and colours, if there is a bracketing mode.
+    std::uint32_t bracketingMode;
+    eCIspCaptureFrameType type;
+  };
+
+  // Still capture. A frame stays its caller's, and a request's status is 0 or QuorlithCmd::kRefused.
   int CmdSnapShot(ChQuorlithDescr& channel, const sQuorlithSnapShot& request);
-  void CaptureProcess(ChQuorlithDescr& channel, sFrameDescriptor* frame, eCIspCaptureFrameType type,
+  int RequestServe(ChQuorlithDescr& channel, const sQuorlithSnapShot& request);
+  virtual void FrameSkipped(ChQuorlithDescr&) {}  // A frame before the run has left the history.
+  virtual void FrameSelected(ChQuorlithDescr& channel, sFrameDescriptor& frame, eCIspCaptureFrameType type);
+  // Sends the frame once or twice on the outputs of `output`.
+  void CaptureProcess(ChQuorlithDescr& channel, sFrameDescriptor& frame, eCIspCaptureFrameType type,
                       const ChQuorlithDescr& output);
   void CmdCaptureConfig(ChQuorlithDescr& channel, eQuorlithCaptureMode mode);
+  static void CaptureParamsTake(ChQuorlithDescr& channel, const sQuorlithSnapShot& request);
   void ResetCaptureParams(ChQuorlithDescr& channel);
+
+  // Returns null where there is no engine for state machines.
+  static CFSM::Machine* MachineCreate(const sCFSMElem* definition, const char* name, void* context);
 
   const std::uint64_t framePoolSize_;
   ChQuorlithDescr* channels_[kChannels] = {};
+  std::uint32_t stillChannelMask_ = 0;  // the channels that have yet to send their part of a group's still
+  std::uint32_t stillChannelMaskRequested_ = 0;
 
  private:
   struct Session {
@@ -168,6 +190,23 @@ class CQuorlith : public CMultiFilter {
   void PreviewDropsCount(ChQuorlithDescr& channel, const sMetaData& meta, bool posted);
   void VisionResizeRelay(const ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info);
   void DepthRelay(const ChQuorlithDescr& channel, Buffers buffers);
+
+  int RequestListServe(ChQuorlithDescr& channel, const sQuorlithSnapShot& request);
+  int PickQuorlithFrame(const ChQuorlithDescr& channel, std::uint64_t time) const;  // an index, or -1
+  void FramesProcess(ChQuorlithDescr& channel, const FrameRun& run);
+  // Returns kFailed if a buffer is missing or the pipe is full.
+  int StillOutput(ChQuorlithDescr& channel, sFrameDescriptor& frame, sMultiPassProcessing& passes,
+                  eCIspCaptureFrameType type, const ChQuorlithDescr& output);
+  void StillRecordPrepare(ChQuorlithDescr& channel, sMetaData& still, sMultiPassProcessing& passes);
+  void SetMultiPassPerBracket(ChQuorlithDescr& channel, const sMetaData& still, sMultiPassProcessing& passes) const;
+  CBufferRef StillHostMetaDataMake(const ChQuorlithDescr& channel, const sFrameDescriptor& frame,
+                                   const sMetaData& still);
+
+  // A machine that sends one frame pass by pass. Nothing starts it: algorithm control runs the passes itself.
+  static int FSMChMultiPassInit(void* context, int);
+  static int FSMChMultiPassOutput(void* context, int);
+  static void MultiPassAbort(ChQuorlithDescr& channel);
+  static const sCFSMElem multiPassChFSMDefinition[];
 
   Session* SessionOf(std::uint16_t number);
   void CmdSessionStart(const CChannelCmd& command);

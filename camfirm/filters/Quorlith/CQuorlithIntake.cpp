@@ -57,24 +57,30 @@ void CQuorlith::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer*
 void CQuorlith::FrameIntake(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info) {
   const auto* meta = BufferRecord<sMetaData>(At(buffers, ICOutSlot::kMetaData));
   if (!meta) return;
-  if (quorlith::HasOwnHostMetaData(*meta)) {
-    quorlith::FillHostMetaData(*meta, At(buffers, ICOutSlot::kHostMetaData));
-    if (meta->ae.hostTag != channel.lastSettingId) CacheSetting(channel, meta->frameNumber);
-  }
-  channel.lastSettingId = meta->ae.hostTag;
-  HueMapRenew(channel, *meta, buffers);
+  FrameNote(channel, *meta, buffers);
 
   sQuorlithOldFrame old;
   if (PassesThrough(channel, *meta, At(buffers, ICOutSlot::kStillImage))) {
     if (channel.depth == 0) FlushQuorlith(channel);
   } else if (quorlith::IsCaptureTrigger(*meta)) {
     CaptureTriggered(channel);
-    if (sFrameDescriptor* frame = PutFrameInQuorlith(channel, buffers, info, old, eStore::HandBack))
-      return CaptureProcess(channel, frame, eCIspCaptureFrameType{meta->captureFrameType}, channel);
+    if (sFrameDescriptor* frame = PutFrameInQuorlith(channel, buffers, info, old, eStore::HandBack)) {
+      CaptureProcess(channel, *frame, eCIspCaptureFrameType{meta->captureFrameType}, channel);
+      return ReleaseOneFrame(frame);
+    }
   } else if (channel.enqueueFrames || meta->prevMS) {
     PutFrameInQuorlith(channel, buffers, info, old, eStore::KeepBest);
   }
   OutputPreviewFrame(channel, buffers, info, old, channel);
+}
+
+void CQuorlith::FrameNote(ChQuorlithDescr& channel, const sMetaData& meta, Buffers buffers) {
+  if (quorlith::HasOwnHostMetaData(meta)) {
+    quorlith::FillHostMetaData(meta, At(buffers, ICOutSlot::kHostMetaData));
+    if (meta.ae.hostTag != channel.lastSettingId) CacheSetting(channel, meta.frameNumber);
+  }
+  channel.lastSettingId = meta.ae.hostTag;
+  HueMapRenew(channel, meta, buffers);
 }
 
 void CQuorlith::HueMapRenew(ChQuorlithDescr& channel, const sMetaData& meta, Buffers buffers) {

@@ -1,12 +1,93 @@
+// The groups of synchronised channels, and the commands that act on a whole group.
+
 #include "camfirm/filters/Quorlith/CQuorlithTq9.h"
 
-#include "camfirm/filters/Quorlith/QuorlithChannel.h"
-#include "camfirm/filters/Quorlith/QuorlithCommands.h"
+#include <algorithm>
 
-// UNBUILT: the groups, their queues and state machine, and the overrides that send a group's frames through them.
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/filters/Quorlith/QuorlithCommands.h"
+#include "camfirm/filters/Quorlith/QuorlithSyncChannel.h"
+
+namespace {
+
+constexpr char kLogSource[] = "filters/Quorlith/CQuorlithTq9";
+
+}  // namespace
+
 CQuorlithTq9::CQuorlithTq9(const char* name, CObject* parent, int priority, std::uint64_t framePoolSize,
                            std::uint64_t syncQueueDepth)
-    : CQuorlith(name, parent, priority, framePoolSize), syncQueueDepth_(syncQueueDepth) {}
+    : CQuorlith(name, parent, priority, framePoolSize), syncQueueDepth_(syncQueueDepth) {
+  for (SyncChannel*& channel : sync_) channel = new SyncChannel;
+  multiCapFSM_ = MachineCreate(multiCapFSMDefinition, "MultiCapFSM", this);
+}
+
+CQuorlithTq9::~CQuorlithTq9() {
+  for (SyncChannel* channel : sync_) delete channel;
+  if (multiCapFSM_) CFSM::instance->Delete(multiCapFSM_);
+}
+
+int CQuorlithTq9::Info() const {
+  if (multiCapFSM_) CFSM::instance->Log(multiCapFSM_, outputter_);
+  return CQuorlith::Info();
+}
+
+void CQuorlithTq9::ParamReset(std::uint64_t channel) {
+  CQuorlith::ParamReset(channel);
+  sync_[channel]->whiteBalance = SyncChannel::kDefaultWhiteBalance;
+  sync_[channel]->RoleReset();
+}
+
+void CQuorlithTq9::ChannelStarted(std::uint64_t channel) {
+  sync_[channel]->started = true;
+  CQuorlith::ChannelStarted(channel);
+  sync_[channel]->RoleReset();
+  StillMaskSet(0);
+}
+
+void CQuorlithTq9::ChannelStopped(std::uint64_t channel) {
+  GroupLeave(channel);
+  CQuorlith::ChannelStopped(channel);
+  sync_[channel]->RoleReset();
+  StillMaskSet(0);
+}
+
+std::uint64_t CQuorlithTq9::IndexOf(const ChQuorlithDescr& channel) { return channel.channel; }
+
+CQuorlithTq9::Group* CQuorlithTq9::GroupOf(std::uint64_t channel) {
+  return sync_[channel]->group < groupCount_ ? &groups_[sync_[channel]->group] : nullptr;
+}
+
+std::uint32_t CQuorlithTq9::StartedChannels() const { return std::ranges::count(sync_, true, &SyncChannel::started); }
+
+void CQuorlithTq9::GroupFlush(std::uint64_t channel) {
+  ForEachIn(GroupOf(channel), [this](ChQuorlithDescr& each) { FlushQuorlith(each); });
+}
+
+// No further set will be complete, so the frames that wait for one go, and so does a capture that waits for one.
+void CQuorlithTq9::GroupLeave(std::uint64_t channel) {
+  sync_[channel]->started = false;
+  sync_[channel]->waiting.reset();
+  Group* group = GroupOf(channel);
+  ForEachIn(group, [this](ChQuorlithDescr& each) { sync_[each.channel]->waiting.reset(); });
+  if (CaptureAwaitsSet() && GroupOf(capture_.master) == group) AwaitedSetDeliver();
+  if (group && group->master == channel) group->master = kNone;
+  sync_[channel]->group = kNone;
+}
+
+// Without `groupOfChannel` a channel belongs to group 0 if that has it.
+void CQuorlithTq9::GroupsSet(std::span<const std::uint32_t> channelsOfGroup, const std::uint8_t* groupOfChannel) {
+  groupCount_ = channelsOfGroup.size();
+  for (std::size_t i = 0; i < groups_.size(); ++i) {
+    Group& group = groups_[i];
+    group.channels = i < groupCount_ ? channelsOfGroup[i] : 0;
+    if (group.master != kNone && !(group.channels >> group.master & 1)) group.master = kNone;
+  }
+  for (std::uint64_t channel = 0; channel < kChannels; ++channel) {
+    sync_[channel]->group = groupOfChannel ? groupOfChannel[channel] : groups_[0].channels >> channel & 1 ? 0 : kNone;
+    if (!GroupOf(channel)) sync_[channel]->waiting.reset();
+  }
+  if (CaptureAwaitsSet() && !GroupOf(capture_.master)) AwaitedSetDeliver();
+}
 
 int CQuorlithTq9::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) {
   const CChannelCmd command(data);
@@ -16,7 +97,7 @@ int CQuorlithTq9::CmdProcessor(std::int32_t code, std::uint64_t length, std::uin
     case QuorlithCmd::PropertyWrite::kCode: {
       const auto property = command.Get<QuorlithCmd::PropertyWrite>();
       if (property.id == kPropertySyncEnable) syncEnabled_ = property.value != 0;
-      if (property.id == kPropertyStillChannelMask) stillChannelMask_ = stillChannelMaskRequested_ = property.value;
+      if (property.id == kPropertyStillChannelMask) StillMaskSet(property.value);
       break;
     }
     case QuorlithCmd::PropertyRead::kCode: {
@@ -26,18 +107,40 @@ int CQuorlithTq9::CmdProcessor(std::int32_t code, std::uint64_t length, std::uin
       command.Reply(property);
       break;
     }
+    case QuorlithCmd::SnapShot::kCode: {
+      auto snapShot = command.Get<QuorlithCmd::SnapShot>();
+      snapShot.status = CmdGroupSnapShot(*channel, command.Channel(), snapShot.request);
+      command.Reply(snapShot);
+      return 0;
+    }
+    case QuorlithCmd::FlushSyncFrames::kCode:
+      if (!GroupOf(channel->channel) && syncEnabled_ && LogsWarnings())
+        FFW_WARNING("ch %zu not in TM sync, no quorlith flush \n", channel->channel);
+      GroupFlush(channel->channel);
+      GroupLeave(channel->channel);
+      break;
+    case QuorlithCmd::MSControl::kCode: {
+      const std::uint32_t mask = command.Get<QuorlithCmd::MSControl>().value;
+      GroupsSet({&mask, mask != 0}, nullptr);
+      break;
+    }
+    case QuorlithCmd::MultiCamSessions::kCode: {
+      const auto sessions = command.Get<QuorlithCmd::MultiCamSessions>();
+      syncEnabled_ = sessions.enable;
+      GroupsSet({sessions.channelsOfGroup, sessions.count}, sessions.enable ? sessions.groupOfChannel : nullptr);
+      break;
+    }
+    case QuorlithCmd::Suspend::kCode:
+      ForEachIn(syncEnabled_ ? GroupOf(channel->channel) : nullptr, [&](ChQuorlithDescr& each) {
+        each.suspended = each.keepSuspended = command.Get<QuorlithCmd::Suspend>().value != 0;
+      });
+      break;
     case QuorlithCmd::ReleaseInternalBuffers::kCode:
       ReleaseInternalBuffers(*channel);
       break;
     case QuorlithCmd::EnqueueFrames::kCode:
       channel->enqueueFrames = command.Get<QuorlithCmd::EnqueueFrames>().value;
       break;
-    case QuorlithCmd::SnapShot::kCode:
-    case QuorlithCmd::FlushSyncFrames::kCode:
-    case QuorlithCmd::MSControl::kCode:
-    case QuorlithCmd::Suspend::kCode:
-    case QuorlithCmd::MultiCamSessions::kCode:
-      break;  // UNBUILT: what these do for a group.
   }
   return CQuorlith::CmdProcessor(code, length, replyCapacity, data);
 }

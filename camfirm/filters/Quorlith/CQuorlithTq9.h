@@ -1,18 +1,97 @@
 #pragma once
 
+#include <array>
+
 #include "camfirm/filters/Quorlith/CQuorlith.h"
 
 // The frame history that also synchronises the frames of cameras that run as a group.
+//
+// A frame of a group waits until the frames with the same sync tag have arrived from the other cameras. The set is then
+// stored together and sent on in a fixed order through the master's outputs, and the slaves get the white balance that
+// the statistics master has matched to them. A still of the group takes the frames of one set. A channel leaves its
+// group when it stops.
 class CQuorlithTq9 : public CQuorlith {
  public:
+  // With a `syncQueueDepth` of 0 no frame can wait, and none is synchronised.
   CQuorlithTq9(const char* name, CObject* parent, int priority, std::uint64_t framePoolSize,
                std::uint64_t syncQueueDepth);
+  ~CQuorlithTq9() override;
+  using CObject::Info;
+  int Info() const override;
 
+  void ChannelStarted(std::uint64_t channel) override;
+  void ChannelStopped(std::uint64_t channel) override;
+  void BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
+                       void* context) override;
   int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
 
  private:
+  static constexpr std::uint8_t kNone = 0xff;
+
+  struct Group {
+    std::uint32_t channels = 0;
+    std::uint8_t master = kNone;
+    bool masterChanged = false;
+  };
+  struct SyncChannel;
+  struct FrameSet;
+
+  // A still of a group, while its frames are collected and sent.
+  struct MultiCapture {
+    bool requested = false;  // The request that is being served is for the group.
+    std::uint8_t master = kNone;
+    eCIspCaptureFrameType type = CISP_CAPTURE_FRAME_MAIN;
+    sFrameDescriptor* frames[kChannels] = {};
+    bool owned[kChannels] = {};  // Such a frame is in no history, and is released after its output.
+  };
+
+  // Groups.
+  void ParamReset(std::uint64_t channel) override;
+  Group* GroupOf(std::uint64_t channel);
+  template <typename Action>
+  void ForEachIn(const Group* group, Action action) {
+    for (ChQuorlithDescr* channel : channels_)
+      if (group && (group->channels >> IndexOf(*channel) & 1)) action(*channel);
+  }
+  static std::uint64_t IndexOf(const ChQuorlithDescr& channel);
+  std::uint32_t StartedChannels() const;
+  void GroupFlush(std::uint64_t channel);
+  void GroupLeave(std::uint64_t channel);
+  void GroupsSet(std::span<const std::uint32_t> channelsOfGroup, const std::uint8_t* groupOfChannel);
+  void StillMaskSet(std::uint32_t mask) { stillChannelMask_ = stillChannelMaskRequested_ = mask; }
+
+  // The frames of a group.
+  void RolesTrack(ChQuorlithDescr& channel, sMetaData& meta);
+  void MasterSlaveProcess(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info);
+  void SetProcess(FrameSet& set);
+  void SetMark(FrameSet& set);
+  void SetStore(FrameSet& set);
+  void SetStamp(FrameSet& set);
+  void AssignPairedChannelsForPDE(FrameSet& set);
+  void SlavesSelect(FrameSet& set);
+  void SendInOrder(FrameSet& set, eCIspCaptureFrameType type, bool retain);
+  void SendOneFrInSyncGroup(FrameSet& set, std::uint64_t channel, eCIspCaptureFrameType type, bool retain);
+  void SlaveAWBProcess(std::uint64_t channel, sMetaData& meta) const;
+
+  // Stills of a group.
+  int CmdGroupSnapShot(ChQuorlithDescr& channel, std::uint64_t channelWord, const sQuorlithSnapShot& request);
+  int GroupCapture(ChQuorlithDescr& channel, std::uint32_t mask, const sQuorlithSnapShot& request);
+  void StillMaskCheck(std::uint64_t channel, std::uint32_t mask);
+  void FrameSkipped(ChQuorlithDescr& channel) override;
+  void FrameSelected(ChQuorlithDescr& channel, sFrameDescriptor& frame, eCIspCaptureFrameType type) override;
+  sFrameDescriptor* GetSlaveFrame(ChQuorlithDescr& channel, std::uint32_t syncTag);
+  bool CaptureAwaitsSet() const;
+  void AwaitedSetDeliver();
+  void MultiCaptureSend(eCIspCaptureFrameType type, bool forceRetain);
+  static int FSMCheckQueue(void* context, int);
+  static int FSMOutputMultiCap(void* context, int);
+  static const sCFSMElem multiCapFSMDefinition[];
+
   const std::uint64_t syncQueueDepth_;
   bool syncEnabled_ = false;
-  std::uint32_t stillChannelMask_ = 0;  // the channels that have yet to send their part of a group's still
-  std::uint32_t stillChannelMaskRequested_ = 0;
+  std::array<Group, kGroupsMax> groups_;
+  std::uint8_t groupCount_ = 0;
+  SyncChannel* sync_[kChannels] = {};
+  CFSM::Machine* multiCapFSM_ = nullptr;
+  MultiCapture capture_;
 };

@@ -8,6 +8,7 @@
 #include "camfirm/bases/FrameMessages.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
+#include "camfirm/ffw64_rtxc/ffw/CFSM.h"
 #include "camfirm/ffw64_rtxc/ffw/CTypedFifo.h"
 #include "camfirm/filters/AlgoControl/params/ToneParams.h"
 #include "camfirm/filters/Quorlith/QuorlithRecords.h"
@@ -52,9 +53,11 @@ inline CBuffer* At(std::span<CBuffer* const> buffers, std::size_t slot) {
   return slot < buffers.size() ? buffers[slot] : nullptr;
 }
 
+inline bool IsOfBracket(const sMetaData& meta) { return meta.ae.bktValid || meta.pbActive; }
+
 // The frame is a still itself, and needs no request.
 inline bool IsCaptureTrigger(const sMetaData& meta) {
-  return meta.flashActive || meta.ae.bktValid || meta.pbActive || meta.quadraFullRes;
+  return meta.flashActive || IsOfBracket(meta) || meta.quadraFullRes;
 }
 
 // No preview takes the frame's host metadata to the host, so a still can have it.
@@ -127,6 +130,7 @@ struct ChQuorlithDescr : quorlith::ChannelParams, ffwAllocated {
   CQuorlith* const owner;
   const std::uint64_t channel;
   CTypedFifo<sFrameDescriptor> history;
+  CFSM::Machine* multiPass = nullptr;
   sQuorlithSetting latest;
   std::optional<CachedSetting> cached;  // the latest results when the setting identifier last changed
 };

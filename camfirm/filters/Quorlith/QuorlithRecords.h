@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "camfirm/bases/MultiPass.h"
+
 // The arguments of the frame history's operations.
 
 enum eQuorlithCaptureMode : std::uint32_t {
@@ -31,6 +33,17 @@ enum eGeneralProcessingType : std::uint32_t {
   GENERAL_PROCESSING_FULL = 0,        // to algorithm control
   GENERAL_PROCESSING_STRIP = 1,       // to strip processing, with one further input
   GENERAL_PROCESSING_STRIP_DUAL = 2,  // the same with two
+};
+
+// How algorithm control is to process a still.
+struct sMultiPassProcessing {
+  std::uint8_t count = 1;
+  std::uint8_t index = 0;
+  bool neutralInput = false;
+  eMultiPassMode mode = MULTI_PASS_NONE;
+  bool twoPassCapture = false;
+  bool secondFlashOutput = false;
+  bool nightMode = false;
 };
 
 // A request for stills.

@@ -280,8 +280,11 @@ void CAWBVorte::ProcessMatchingSlaveCameraAWBParam(Channel& channel, sAWBMetaDat
 
 bool CAWBVorte::SetStatsSlaveCameraAWBSetting(sMetaData* frame, const sAWBMetaData* masterResult) {
   frame->awbMatched = frame->chIndex < sAWBMetaData::kSlaves && masterResult->slaves[frame->chIndex].valid;
-  if (!frame->awbMatched) return false;
-  const sSlaveCameraAWBParam& entry = masterResult->slaves[frame->chIndex];
+  if (frame->awbMatched) SlaveSettingApply(frame, masterResult->slaves[frame->chIndex]);
+  return frame->awbMatched;
+}
+
+void CAWBVorte::SlaveSettingApply(sMetaData* frame, const sSlaveCameraAWBParam& entry) {
   sAWBSettings& settings = frame->awb;
   settings.cct = entry.cct;
   awb::BayerGainsStore(entry.gains, settings.gains);
@@ -294,7 +297,6 @@ bool CAWBVorte::SetStatsSlaveCameraAWBSetting(sMetaData* frame, const sAWBMetaDa
   frame->awbSeedY = entry.whitePointY;
   frame->awbSeedDaylight = entry.daylightProbability;
   std::ranges::copy(frame->hrActive ? settings.normalizedGains : settings.calibratedGains, frame->wbGains);
-  return true;
 }
 
 // The statistics of a frame from the host are inside its metadata.

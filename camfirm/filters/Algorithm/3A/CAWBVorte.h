@@ -12,6 +12,7 @@ struct sFEStatCSC2Config;
 struct sFEStatCSCConfig;
 struct sFEStatColorHistConfig;
 struct sMetaData;
+struct sSlaveCameraAWBParam;
 namespace awb {
 struct Channel;
 }
@@ -58,6 +59,7 @@ class CAWBVorte : public CAWBBase {
 
   // Gives a slave camera's frame the setting that the master's result holds for it. Returns false if it holds none.
   static bool SetStatsSlaveCameraAWBSetting(sMetaData* frame, const sAWBMetaData* masterResult);
+  static void SlaveSettingApply(sMetaData* frame, const sSlaveCameraAWBParam& entry);
 
   // While this is on, a stable white balance is not computed again as long as exposure is stable. These two send no
   // command, and fail for a channel that the filter does not serve.

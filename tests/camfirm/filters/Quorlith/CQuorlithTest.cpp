@@ -10,12 +10,13 @@
 namespace {
 
 using Range = std::pair<std::uint64_t, std::uint64_t>;
+using Numbers = std::vector<std::uint32_t>;
 
 class CQuorlithTest : public IspTest {
  protected:
   struct Graph {
-    rig::Pool images{8, 64}, records{8, sizeof(sMetaData)}, hostMetaData{8, 2048}, copies{5, 2048}, others{4, 2048};
-    rig::Feed frames, requests, resized;
+    rig::Pool images{8, 64}, records{12, sizeof(sMetaData)}, hostMetaData{8, 2048}, copies{8, 2048}, others{4, 2048};
+    rig::Feed frames, slaveFrames, requests, resized;
     rig::Tap previews, sink, faces;
     CQuorlithTq9 history{"History", nullptr, 45, 4, 2};
   };
@@ -32,6 +33,9 @@ class CQuorlithTest : public IspTest {
       history.BindOutput(0, 0, CQUORLITH_OUTPUT_VISION_RESIZE, &g->faces);
       history.BindBufferPool(0, 0, CQUORLITH_POOL_HOST_META, &g->copies);
       history.BindBufferPool(0, 0, CQUORLITH_POOL_META, &g->records);
+      history.BindInput(1, 0, CQUORLITH_INPUT_FRAME, &g->slaveFrames);
+      history.BindBufferPool(1, 0, CQUORLITH_POOL_HOST_META, &g->copies);
+      history.BindBufferPool(1, 0, CQUORLITH_POOL_META, &g->records);
       history.Start();
       history.ChannelStart(0);
       test(history);
@@ -45,7 +49,7 @@ class CQuorlithTest : public IspTest {
   std::optional<rig::Message> frame(std::uint32_t number, const std::function<void(sMetaData&)>& adjust = {}) {
     const CBufferRef image = g->images.take(), record = g->records.take(), hostMeta = g->hostMetaData.take();
     sMetaData& meta = *BufferRecord<sMetaData>(record);
-    meta.frameNumber = number;
+    meta.timestamp = meta.frameNumber = number;
     meta.prevMS = true;
     if (adjust) adjust(meta);
     sCIspMetaDataShared& header = *HostMetaDataOf(hostMeta).Header();
@@ -53,9 +57,28 @@ class CQuorlithTest : public IspTest {
     header.sectionCount = 1;
     header.offsets[kHostMetaInput] = sizeof header;
     HostMetaDataOf(hostMeta).Get<sCIspMetaDataSharedInput>()->frameRate = number;
-    g->frames.send({image, record, hostMeta, nullptr, nullptr, image}, {.frameNumber = number});
+    (meta.chIndex ? g->slaveFrames : g->frames)
+        .send({image, record, hostMeta, nullptr, nullptr, image}, {.frameNumber = number});
     g->sink.Drop();
     return g->previews.next();
+  }
+
+  // Returns the numbers of the frames that have been sent since the last call, which must all be stills.
+  Numbers stills() {
+    Numbers numbers;
+    while (const auto message = g->previews.next()) {
+      EXPECT_EQ(message->context().kind, sFrameExtraInfo::kKindStill);
+      EXPECT_EQ(HostMetaDataOf((*message)[QuorlithOutSlot::kHostMetaData]).Header()->frameNumber,
+                message->context().frameNumber);
+      numbers.push_back(message->context().frameNumber);
+    }
+    return numbers;
+  }
+
+  // Leaves the frames 10, 20, 30 and 40 in the history.
+  void fill() {
+    g->history.DepthSet(0, 4, 1);
+    for (const std::uint32_t number : {10, 20, 30, 40}) frame(number);
   }
 
   Range stored() {
@@ -139,6 +162,122 @@ TEST_F(CQuorlithTest, ACaptureEmptiesTheHistoryAndEndsOnlyThePropertysSuspension
     history.SuspendQueue(0, 0);
     frame(7);
     EXPECT_EQ(stored(), Range(7, 7));
+  });
+}
+
+TEST_F(CQuorlithTest, ARequestSelectsItsFramesAndDropsTheOlderOnes) {
+  const struct {
+    const char* what;
+    sQuorlithSnapShot request;
+    Numbers sent;
+    Range left;
+  } cases[] = {
+      {"oldest", {.numOfReqFrames = 1, .selection = QUORLITH_SELECT_OLDEST}, {10}, {20, 40}},
+      {"latest two", {.numOfReqFrames = 2, .selection = QUORLITH_SELECT_LATEST}, {30, 40}, {0, 0}},
+      {"before a time", {.numOfReqFrames = 1, .selection = QUORLITH_SELECT_BY_PTS, .timestamp = 24}, {20}, {30, 40}},
+      {"after a time", {.numOfReqFrames = 1, .selection = QUORLITH_SELECT_BY_PTS, .timestamp = 26}, {30}, {40, 40}},
+      {"retained", {.retain = 1, .numOfReqFrames = 2, .selection = QUORLITH_SELECT_LATEST}, {30, 40}, {10, 40}},
+      {"listed", {.numOfReqFrames = 3, .requestForm = 1, .frameIndex = {1, 1, 2}}, {20, 20, 30}, {40, 40}},
+      {"listed beyond the end", {.numOfReqFrames = 1, .requestForm = 1, .frameIndex = {9}}, {40}, {0, 0}},
+  };
+  run([&](CQuorlith& history) {
+    for (const auto& each : cases) {
+      SCOPED_TRACE(each.what);
+      fill();
+      EXPECT_EQ(history.SnapShot(0, &each.request), 0);
+      EXPECT_EQ(stills(), each.sent);
+      EXPECT_EQ(stored(), each.left);
+    }
+    EXPECT_EQ(history.SnapShot(0, &cases[0].request), 1) << "the history is empty";
+  });
+}
+
+TEST_F(CQuorlithTest, ARetainedFrameKeepsItsOwnRecords) {
+  run([&](CQuorlith& history) {
+    fill();
+    const sQuorlithSnapShot request = {.retain = 1, .numOfReqFrames = 1};
+    history.SnapShot(0, &request);
+    const rig::Message still = g->previews.next().value();
+    EXPECT_TRUE(still.context().flags & sFrameExtraInfo::kRetain);
+    EXPECT_EQ(still[QuorlithOutSlot::kHostMetaData]->pool, &g->copies);
+    EXPECT_EQ(BufferRecord<sMetaData>(still[QuorlithOutSlot::kMetaData])->rawPixelInfo.frameOrigin,
+              sRawPixelInfo::kOriginMemory);
+  });
+}
+
+TEST_F(CQuorlithTest, AFlashFrameIsSentAtOnceAndAgainIfTheFlashAsksForIt) {
+  run([&](CQuorlith& history) {
+    history.DepthSet(0, 1, 1);
+    const auto first = frame(5, [](sMetaData& meta) { meta.flashActive = meta.flash.commandValue = 1; });
+    const auto second = g->previews.next();
+    EXPECT_FALSE(BufferRecord<sMetaData>(first.value()[QuorlithOutSlot::kMetaData])->flashSecondOutput);
+    EXPECT_TRUE(BufferRecord<sMetaData>(second.value()[QuorlithOutSlot::kMetaData])->flashSecondOutput);
+    EXPECT_NE(first.value()[QuorlithOutSlot::kHostMetaData], second.value()[QuorlithOutSlot::kHostMetaData]);
+    EXPECT_EQ(stills(), Numbers{});
+  });
+}
+
+// Channel 0 is the master of channel 1. Frames 1xx are the slave's, and the last two digits are the sync tag.
+class CQuorlithGroupTest : public CQuorlithTest {
+ protected:
+  static constexpr std::uint64_t kBothChannels = 1u << 31 | 0b11 << 16;
+
+  void runGroup(const std::function<void(CQuorlith&)>& test) {
+    run([&](CQuorlith& history) {
+      history.ChannelStart(1);
+      history.PropertyWrite(0, CQuorlith::kPropertySyncEnable, 1);
+      history.MSControlEnable(0b11);
+      for (const int channel : {0, 1}) history.DepthSet(channel, 2, 1);
+      history.EnqueueFrameEnable(1, true, false);
+      test(history);
+      history.ChannelStop(1, -1);
+    });
+  }
+
+  // Returns the numbers of all the frames that are sent on.
+  Numbers member(std::uint32_t number, std::uint32_t channelsInSync = 2) {
+    Numbers sent;
+    auto message = frame(number, [=](sMetaData& meta) {
+      meta.chIndex = number / 100;
+      meta.prevMS = meta.statMS = meta.chIndex == 0;
+      meta.syncTag = number % 100;
+      meta.syncTag = meta.SyncWordWith(channelsInSync);
+    });
+    for (; message; message = g->previews.next()) sent.push_back(message->context().frameNumber);
+    return sent;
+  }
+};
+
+TEST_F(CQuorlithGroupTest, AFrameWaitsForItsPartnerAndTheMasterGoesFirst) {
+  runGroup([&](CQuorlith&) {
+    EXPECT_EQ(member(101), Numbers{});
+    EXPECT_EQ(member(1), (Numbers{1, 101}));
+    EXPECT_EQ(member(2), Numbers{});  // Its partner is lost.
+    EXPECT_EQ(member(103), Numbers{});
+    EXPECT_EQ(member(3), (Numbers{3, 103}));
+    EXPECT_EQ(member(4), Numbers{});  // This one still waits when the channels stop.
+  });
+}
+
+TEST_F(CQuorlithGroupTest, AStillTakesTheFramesOfOneInstant) {
+  runGroup([&](CQuorlith& history) {
+    for (const std::uint32_t number : {1, 101, 102, 2}) member(number);
+    const sQuorlithSnapShot request = {.numOfReqFrames = 1, .selection = QUORLITH_SELECT_LATEST};
+    EXPECT_EQ(history.SnapShot(kBothChannels, &request), 0);
+    EXPECT_EQ(stills(), (Numbers{2, 102}));
+    EXPECT_EQ(g->images.inUse(), 0u);
+  });
+}
+
+TEST_F(CQuorlithGroupTest, TheNextSetStandsInForAFrameThatWasTakenAlone) {
+  runGroup([&](CQuorlith& history) {
+    for (const std::uint32_t number : {1, 101}) member(number);
+    member(2, 1);
+    const sQuorlithSnapShot request = {.numOfReqFrames = 1, .selection = QUORLITH_SELECT_LATEST};
+    EXPECT_EQ(history.SnapShot(kBothChannels, &request), 0);
+    EXPECT_EQ(stills(), Numbers{});
+    member(3);
+    EXPECT_EQ(member(103), (Numbers{3, 103, 3, 103})) << "the stills and the previews";
   });
 }
 

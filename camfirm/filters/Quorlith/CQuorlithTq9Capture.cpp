@@ -1,0 +1,177 @@
+// Stills of a group: the master's history selects the frames, and the slaves' supply those with the same sync tags. If
+// the selected frame was taken alone, the next complete set is captured in its place.
+
+#include <algorithm>
+#include <utility>
+
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/filters/Quorlith/QuorlithCommands.h"
+#include "camfirm/filters/Quorlith/QuorlithSyncChannel.h"
+
+namespace {
+
+constexpr char kLogSource[] = "filters/Quorlith/CQuorlithTq9";
+
+enum eState { kIdle, kCheck, kAwaitSet, kOutput };
+enum eEvent { kFrameSelected, kSetComplete, kNoSet, kSent };
+
+}  // namespace
+
+constinit const sCFSMElem CQuorlithTq9::multiCapFSMDefinition[] = {
+    sCFSMElem::Header(),
+    sCFSMElem::State(kIdle),
+    sCFSMElem::Transition(kFrameSelected, kCheck),
+    sCFSMElem::State(kCheck, FSMCheckQueue),
+    sCFSMElem::Transition(kNoSet, kAwaitSet),
+    sCFSMElem::Transition(kSetComplete, kOutput),
+    sCFSMElem::State(kAwaitSet),
+    sCFSMElem::Transition(kSetComplete, kOutput),
+    sCFSMElem::State(kOutput, FSMOutputMultiCap),
+    sCFSMElem::Transition(kSent, kIdle),
+    sCFSMElem::End(),
+};
+
+bool CQuorlithTq9::CaptureAwaitsSet() const { return multiCapFSM_ && CFSM::instance->Get(multiCapFSM_) == kAwaitSet; }
+
+// Without frames in `capture_` this only ends the wait.
+void CQuorlithTq9::AwaitedSetDeliver() { CFSM::instance->PostCallback(multiCapFSM_, kSetComplete, nullptr); }
+
+void CQuorlithTq9::StillMaskCheck(std::uint64_t channel, std::uint32_t mask) {
+  const Group* group = GroupOf(channel);
+  if ((!group || (mask & ~group->channels)) && LogsErrors())
+    FFW_ERROR("channel %u is not valid for still captire channel mask 0x%x\n", static_cast<unsigned>(channel), mask);
+  StillMaskSet(mask);
+}
+
+// A request without frames only names the channels of a bracket or flash that is to come.
+int CQuorlithTq9::CmdGroupSnapShot(ChQuorlithDescr& channel, std::uint64_t channelWord,
+                                   const sQuorlithSnapShot& request) {
+  const bool forGroup = channelWord >> 31 & 1;
+  const std::uint32_t mask = channelWord >> 16 & 0x7fff;
+  if (request.numOfReqFrames == 0) {
+    if (forGroup)
+      StillMaskCheck(channel.channel, mask);
+    else if (LogsWarnings())
+      FFW_WARNING("TM: numOfReqFrames zero but multibit is not set\n");
+    return 0;
+  }
+
+  for (ChQuorlithDescr* each : channels_) {
+    CaptureParamsTake(*each, request);
+    each->outputCount = 0;
+  }
+  const int status = forGroup ? GroupCapture(channel, mask, request) : CmdSnapShot(channel, request);
+  if (request.captureTag & sQuorlithSnapShot::kKeepParams) return status;
+  for (ChQuorlithDescr* each : channels_) ResetCaptureParams(*each);
+  StillMaskSet(0);
+  return status;
+}
+
+int CQuorlithTq9::GroupCapture(ChQuorlithDescr& channel, std::uint32_t mask, const sQuorlithSnapShot& request) {
+  const Group* group = GroupOf(channel.channel);
+  if (!group || group->master == kNone) {
+    if (LogsErrors())
+      FFW_ERROR("TM: master chennel has not determined yet for channel %u\n", static_cast<unsigned>(channel.channel));
+    return QuorlithCmd::kRefused;
+  }
+  StillMaskCheck(channel.channel, mask);
+  if (StartedChannels() < 2 || !multiCapFSM_ || CaptureAwaitsSet()) return QuorlithCmd::kRefused;
+
+  capture_.requested = true;
+  const int status = RequestServe(*channels_[group->master], request);
+  capture_.requested = false;
+  ForEachIn(group, [](ChQuorlithDescr& each) { each.requestedIndex = ChQuorlithDescr::kNoRequestedIndex; });
+  return status;
+}
+
+// The histories of a group stay aligned.
+void CQuorlithTq9::FrameSkipped(ChQuorlithDescr& channel) {
+  if (!capture_.requested) return;
+  const sFrameDescriptor* next = channel.history.Peek();
+  ForEachIn(GroupOf(channel.channel), [&](ChQuorlithDescr& slave) {
+    // A slave that has missed a frame must not lose the partner of the next one.
+    const sFrameDescriptor* oldest = slave.history.Peek();
+    if (&slave != &channel && oldest && !(next && next->Meta().SyncTag() == oldest->Meta().SyncTag()))
+      ReleaseOneFrame(slave.history.Get());
+  });
+}
+
+void CQuorlithTq9::FrameSelected(ChQuorlithDescr& channel, sFrameDescriptor& frame, eCIspCaptureFrameType type) {
+  if (!capture_.requested) return CQuorlith::FrameSelected(channel, frame, type);
+  if (CaptureAwaitsSet()) return;
+  ForEachIn(GroupOf(channel.channel), [&](ChQuorlithDescr& each) {
+    each.retainQueue = channel.retainQueue;
+    each.requestedIndex = channel.requestedIndex;
+  });
+  capture_.master = channel.channel;
+  capture_.type = type;
+  capture_.frames[channel.channel] = &frame;
+  CFSM::instance->PostCallback(multiCapFSM_, kFrameSelected, nullptr);
+}
+
+sFrameDescriptor* CQuorlithTq9::GetSlaveFrame(ChQuorlithDescr& channel, std::uint32_t syncTag) {
+  const auto matches = [=](const sFrameDescriptor& frame) { return frame.Meta().SyncTag() == syncTag; };
+  if (channel.retainQueue) return channel.history.Find(matches);
+  while (sFrameDescriptor* frame = channel.history.Get()) {
+    if (matches(*frame)) return frame;
+    ReleaseOneFrame(frame);
+  }
+  return nullptr;
+}
+
+int CQuorlithTq9::FSMCheckQueue(void* context, int) {
+  auto& self = *static_cast<CQuorlithTq9*>(context);
+  MultiCapture& capture = self.capture_;
+  ChQuorlithDescr& master = *self.channels_[capture.master];
+  const sMetaData& meta = capture.frames[capture.master]->Meta();
+  master.channelsInSync = meta.ChannelsInSync();
+  if (master.channelsInSync < 2) {
+    capture.frames[capture.master] = nullptr;
+    self.GroupFlush(capture.master);
+    return CFSM::instance->PostCallback(self.multiCapFSM_, kNoSet, nullptr);
+  }
+
+  self.ForEachIn(self.GroupOf(capture.master), [&](ChQuorlithDescr& slave) {
+    if (&slave == &master || (self.stillChannelMask_ != 0 && !(self.stillChannelMask_ >> slave.channel & 1))) return;
+    capture.frames[slave.channel] = self.GetSlaveFrame(slave, meta.SyncTag());
+    capture.owned[slave.channel] = !slave.retainQueue;
+    if (capture.frames[slave.channel]) return;
+    if (self.LogsWarnings()) FFW_WARNING("no frame in slave channel %zu\n", slave.channel);
+    master.channelsInSync = std::max(master.channelsInSync - 1, 1u);
+  });
+  for (std::uint64_t index = 0; index < kChannels; ++index) {
+    if (!capture.frames[index]) continue;
+    self.channels_[index]->channelsInSync = master.channelsInSync;
+    capture.frames[index]->Meta().ae.bktMode = meta.ae.bktMode;
+  }
+  return CFSM::instance->PostCallback(self.multiCapFSM_, kSetComplete, nullptr);
+}
+
+void CQuorlithTq9::MultiCaptureSend(eCIspCaptureFrameType type, bool forceRetain) {
+  const ChQuorlithDescr& master = *channels_[capture_.master];
+  const auto send = [&](std::uint64_t index) {
+    if (!capture_.frames[index]) return;
+    ChQuorlithDescr& channel = *channels_[index];
+    const bool retain = std::exchange(channel.retainQueue, channel.retainQueue || forceRetain);
+    CaptureProcess(channel, *capture_.frames[index], type, master);
+    channel.retainQueue = retain;
+  };
+  if (!master.frontPair) send(master.channel);
+  for (std::uint64_t index = 0; index < kChannels; ++index)
+    if (index != master.channel) send(index);
+  if (master.frontPair) send(master.channel);
+}
+
+int CQuorlithTq9::FSMOutputMultiCap(void* context, int) {
+  auto& self = *static_cast<CQuorlithTq9*>(context);
+  MultiCapture& capture = self.capture_;
+  if (capture.frames[capture.master]) {
+    const bool inTwoRounds = capture.type == CISP_CAPTURE_FRAME_BOTH && !self.channels_[capture.master]->frontPair;
+    if (inTwoRounds) self.MultiCaptureSend(CISP_CAPTURE_FRAME_MAIN, true);
+    self.MultiCaptureSend(inTwoRounds ? CISP_CAPTURE_FRAME_SIFR : capture.type, false);
+  }
+  for (std::uint64_t index = 0; index < kChannels; ++index)
+    if (capture.owned[index]) self.ReleaseOneFrame(capture.frames[index]);
+  capture = {.requested = capture.requested};
+  return CFSM::instance->PostCallback(self.multiCapFSM_, kSent, nullptr);
+}

@@ -1,0 +1,310 @@
+// Collects the frames that the cameras of a group took at the same instant, and stores and sends them as a set.
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/filters/Algorithm/3A/CAWBVorte.h"
+#include "camfirm/filters/Quorlith/QuorlithSyncChannel.h"
+
+namespace {
+
+constexpr char kLogSource[] = "filters/Quorlith/CQuorlithTq9";
+constexpr std::uint64_t kWide = 0, kTele = 1, kFrontRgb = 2;
+
+bool IsRear(std::uint64_t channel) { return channel < kFrontRgb; }
+
+// A slave has its part in the master's still if its own exposure follows the bracket or the flash.
+bool FollowsBracket(const sMetaData& meta) { return quorlith::IsOfBracket(meta); }
+bool FollowsFlash(const sMetaData& meta) { return meta.flashActive; }
+
+void SettingsTake(ChQuorlithDescr& channel, const sMetaData& meta) {
+  const sSlaveModes& modes = meta.slaveModes;
+  if (!modes.present) return;
+  channel.enqueueFrames = modes.enqueue || meta.prevMS;
+  for (const sSlaveModes::Entry& entry :
+       std::span(modes.entries, std::min<std::size_t>(modes.count, std::size(modes.entries))))
+    if (entry.channel == channel.channel) channel.slaveProcMode = eQuorlithSlaveCamProcMode{entry.mode};
+}
+
+void IRFrameReport(const HostMetaData& master, const HostMetaData&) {
+  auto* list = master.Get<sCIspMetaDataSharedIRFrames>();
+  const std::uint32_t index = list ? list->count : 0;
+  if (!list || index >= std::size(list->frames)) return;
+  list->count = index + 1;
+  sCIspMetaDataSharedIRFrames::Frame& frame = list->frames[index];
+  frame.valid = 1;
+  frame.channel = sMetaData::kIRChannel;
+  // UNBUILT: the pattern, from the slave's projector section
+}
+
+void ControlStateCopy(const HostMetaData& from, const HostMetaData& to) {
+  const auto copy = [&]<typename Section>(std::uint32_t Section::*field) {
+    if (auto* source = from.Get<Section>(), *target = to.Get<Section>(); source && target)
+      target->*field = source->*field;
+  };
+  copy(&sCIspMetaDataSharedAE::suspended);
+  copy(&sCIspMetaDataSharedAWB::bracketCapture);
+}
+
+void SyncWordReport(const sMSFrameDescriptor& frame, std::uint32_t channelsInSync) {
+  if (auto* input = frame.Host().Get<sCIspMetaDataSharedInput>())
+    input->syncTag = frame.Meta().SyncWordWith(channelsInSync);
+}
+
+}  // namespace
+
+// The frames of one instant, by channel. They are still in their channels' waiting places.
+struct CQuorlithTq9::FrameSet {
+  template <typename Action>
+  void ForEach(Action action) {
+    for (std::uint64_t channel = 0; channel < kChannels; ++channel)
+      if (frames[channel]) action(channel, *frames[channel]);
+  }
+  sMetaData& MasterMeta() const { return frames[master]->Meta(); }
+
+  sMSFrameDescriptor* frames[kChannels] = {};
+  sFrameDescriptor* stills[kChannels] = {};
+  std::uint64_t master = kNone;
+  std::uint64_t statisticsMaster = kNone;
+  bool isStill = false;
+};
+
+void CQuorlithTq9::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers,
+                                   std::uint64_t contextLength, void* context) {
+  ChQuorlithDescr& channel = *channels_[PinChannelGet(pin)];
+  const bool synchronised = pin % CQUORLITH_INPUTS == CQUORLITH_INPUT_FRAME && syncEnabled_ && syncQueueDepth_ != 0 &&
+                            GroupOf(channel.channel);
+  auto* meta = synchronised ? BufferRecord<sMetaData>(quorlith::At({buffers, count}, ICOutSlot::kMetaData)) : nullptr;
+  if (meta && !meta->noOrdering) {
+    RolesTrack(channel, *meta);
+    if (meta->ChannelsInSync() > 1 && StartedChannels() > 1) {
+      MasterSlaveProcess(channel, {buffers, count}, sFrameExtraInfo::From(context));
+      return BuffersRelease({buffers, count});
+    }
+    if (IsRear(channel.channel)) SlaveAWBProcess(channel.channel, *meta);
+  }
+  CQuorlith::BufferProcessor(pin, count, buffers, contextLength, context);
+}
+
+void CQuorlithTq9::RolesTrack(ChQuorlithDescr& channel, sMetaData& meta) {
+  Group& group = *GroupOf(channel.channel);
+  if (meta.prevMS && meta.ChannelsInSync() > 1 && group.master != channel.channel) {
+    group.master = channel.channel;
+    group.masterChanged = true;
+  }
+  meta.masterChannel = meta.prevMS ? channel.channel : group.master;
+
+  SyncChannel& sync = *sync_[channel.channel];
+  if (meta.statMS && !sync.statisticsMaster) sync.statisticsMasterSince = meta.frameNumber;
+  sync.statisticsMaster = meta.statMS;
+  channel.channelsInSync = meta.ChannelsInSync();
+}
+
+void CQuorlithTq9::MasterSlaveProcess(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info) {
+  const sMetaData& meta = *BufferRecord<sMetaData>(buffers[ICOutSlot::kMetaData]);
+  std::optional<sMSFrameDescriptor>& place = sync_[channel.channel]->waiting;
+  if (place && place->Meta().SyncTag() == meta.SyncTag() && LogsErrors())
+    FFW_ERROR("ch=%ld, received two frames with the same syncTag=%#x!!!", channel.channel, meta.SyncTag());
+  place.emplace().info = info;
+  for (std::uint32_t slot = 0; slot < ICOutSlot::kCount; ++slot)
+    place->buffers[slot] = CBufferRef::Share(quorlith::At(buffers, slot));
+  FrameNote(channel, meta, buffers);
+
+  FrameSet set;
+  set.frames[channel.channel] = &*place;
+  std::uint32_t missing = meta.ChannelsInSync() - 1;
+  ForEachIn(GroupOf(channel.channel), [&](ChQuorlithDescr& other) {
+    std::optional<sMSFrameDescriptor>& partner = sync_[other.channel]->waiting;
+    if (missing == 0 || &other == &channel || !partner || partner->Meta().SyncTag() != meta.SyncTag()) return;
+    set.frames[other.channel] = &*partner;
+    --missing;
+  });
+  if (missing != 0) return;
+
+  set.ForEach([&](std::uint64_t index, sMSFrameDescriptor& frame) {
+    if (frame.Meta().prevMS) set.master = index;
+    if (frame.Meta().statMS) set.statisticsMaster = index;
+    SettingsTake(*channels_[index], frame.Meta());
+  });
+  if (set.master != kNone)
+    SetProcess(set);
+  else  // While the role passes from one camera to the next, none may have it.
+    set.ForEach([&](std::uint64_t index, sMSFrameDescriptor& frame) {
+      frame.Meta().syncSolo = true;
+      SlaveAWBProcess(index, frame.Meta());
+      OutputPreviewFrame(*channels_[index], frame.List(), frame.info, {}, *channels_[index]);
+    });
+  set.ForEach([&](std::uint64_t index, sMSFrameDescriptor&) { sync_[index]->waiting.reset(); });
+}
+
+void CQuorlithTq9::SetProcess(FrameSet& set) {
+  SetMark(set);
+  if (Group* group = GroupOf(set.master); group && std::exchange(group->masterChanged, false)) GroupFlush(set.master);
+  SetStore(set);
+  SetStamp(set);
+  SlavesSelect(set);
+
+  const auto type = eCIspCaptureFrameType{set.MasterMeta().captureFrameType};
+  const bool retain = channels_[set.master]->retainQueue, both = set.isStill && type == CISP_CAPTURE_FRAME_BOTH;
+  if (both) SendInOrder(set, CISP_CAPTURE_FRAME_MAIN, true);
+  SendInOrder(set, both ? CISP_CAPTURE_FRAME_SIFR : type, retain);
+  for (sFrameDescriptor* still : set.stills) ReleaseOneFrame(still);
+}
+
+// Passes what the masters know on to the other frames.
+void CQuorlithTq9::SetMark(FrameSet& set) {
+  const auto isProcessed = [&](std::uint64_t index) {
+    return index == set.master || channels_[index]->slaveProcMode == QUORLITH_SLAVE_PROC_FULL;
+  };
+  std::uint32_t processed = 0;
+  set.ForEach([&](std::uint64_t index, sMSFrameDescriptor&) { processed += isProcessed(index); });
+
+  set.ForEach([&](std::uint64_t index, sMSFrameDescriptor& frame) {
+    sMetaData& meta = frame.Meta();
+    meta.masterChannel = set.master;
+    if (index != set.master && meta.IsFromIRCamera() && frame.Host()) {
+      IRFrameReport(set.frames[set.master]->Host(), frame.Host());
+      meta.masterLux = set.MasterMeta().ae.luxMean;
+    }
+    if (set.statisticsMaster != kNone && index != set.statisticsMaster) {
+      const sMSFrameDescriptor& statistics = *set.frames[set.statisticsMaster];
+      ControlStateCopy(statistics.Host(), frame.Host());
+      if (const sSlaveCameraAWBParam& matched = statistics.Meta().awb.slaves[index]; matched.valid)
+        sync_[index]->whiteBalance = matched;
+    }
+    SlaveAWBProcess(index, meta);
+    if (IsRear(index)) channels_[index]->channelsInSync = isProcessed(index) ? processed : 1;
+  });
+}
+
+void CQuorlithTq9::SetStore(FrameSet& set) {
+  const auto put = [&](std::uint64_t index, eStore store) -> sFrameDescriptor* {
+    sMSFrameDescriptor& frame = *set.frames[index];
+    if (!frame.buffers[ICOutSlot::kStillImage]) return nullptr;
+    return PutFrameInQuorlith(*channels_[index], frame.List(), frame.info, frame.old, store);
+  };
+  const sMetaData& master = set.MasterMeta();
+  if (master.rawPixelInfo.frameOrigin == sRawPixelInfo::kOriginReprocess && !master.quadraFullRes) {
+    if (channels_[set.master]->depth == 0 && !channels_[set.master]->history.IsEmpty()) GroupFlush(set.master);
+    return;
+  }
+
+  const bool awaited = CaptureAwaitsSet() && GroupOf(capture_.master) == GroupOf(set.master);
+  set.isStill = quorlith::IsCaptureTrigger(master);
+  if (set.isStill) {
+    set.ForEach([&](std::uint64_t index, sMSFrameDescriptor&) {
+      CaptureTriggered(*channels_[index]);
+      set.stills[index] = put(index, eStore::HandBack);
+    });
+  } else if (awaited) {
+    GroupFlush(set.master);
+    capture_.master = set.master;
+    set.ForEach([&](std::uint64_t index, sMSFrameDescriptor& frame) {
+      capture_.frames[index] = put(index, eStore::HandBack);
+      capture_.owned[index] = true;
+      frame.old = {};
+    });
+  } else if (channels_[set.master]->depth != 0 && put(set.master, eStore::KeepBest)) {
+    set.ForEach([&](std::uint64_t index, sMSFrameDescriptor&) {
+      if (index != set.master && channels_[index]->enqueueFrames) put(index, eStore::Append);
+    });
+  }
+  if (awaited) AwaitedSetDeliver();
+}
+
+// Tells the host and the later filters which frames they are to treat as one.
+void CQuorlithTq9::SetStamp(FrameSet& set) {
+  bool mixed = false;
+  set.ForEach([&](std::uint64_t index, sMSFrameDescriptor& frame) {
+    mixed |= set.isStill && index != set.master && !FollowsBracket(frame.Meta()) && !FollowsFlash(frame.Meta());
+  });
+  if (mixed) {
+    set.ForEach([&](std::uint64_t index, sMSFrameDescriptor& frame) {
+      frame.Meta().syncTag = frame.Meta().SyncWordWith(1);
+      frame.Meta().syncSolo = true;
+      channels_[index]->channelsInSync = 1;
+    });
+  }
+
+  if (channels_[set.master]->pdeEnable) {
+    if (set.master != kFrontRgb) AssignPairedChannelsForPDE(set);
+    return;
+  }
+  set.ForEach([&](std::uint64_t index, sMSFrameDescriptor& frame) {
+    if (set.master != kFrontRgb) {
+      frame.Meta().syncSolo = true;
+      SyncWordReport(frame, channels_[index]->channelsInSync);
+    } else if (const auto* input = frame.Host().Get<sCIspMetaDataSharedInput>()) {
+      SyncWordReport(frame, sMetaData::ChannelsIn(input->syncTag));
+    }
+  });
+}
+
+// The depth engine pairs the wide camera's frame with the tele camera's while that is the master.
+void CQuorlithTq9::AssignPairedChannelsForPDE(FrameSet& set) {
+  const bool hasPair = set.master == kTele && set.frames[kWide];
+  const bool wideIsShown = set.isStill || channels_[kWide]->slaveProcMode == QUORLITH_SLAVE_PROC_FULL;
+  set.ForEach([&](std::uint64_t index, sMSFrameDescriptor& frame) {
+    const bool paired = hasPair && IsRear(index);
+    frame.Meta().syncSolo = !paired;
+    channels_[index]->channelsInSync = paired && wideIsShown ? 2 : 1;
+    SyncWordReport(frame, channels_[index]->channelsInSync);
+  });
+}
+
+// A slave that has no part in a still is dropped.
+void CQuorlithTq9::SlavesSelect(FrameSet& set) {
+  set.ForEach([&](std::uint64_t index, sMSFrameDescriptor& frame) {
+    if (index == set.master) return;
+    sMetaData& meta = frame.Meta();
+    const bool wanted = stillChannelMask_ == 0 || (stillChannelMask_ >> index & 1);
+    if (set.isStill && !(wanted && (FollowsBracket(meta) || FollowsFlash(meta)))) {
+      set.frames[index] = nullptr;
+      sync_[index]->waiting.reset();
+    } else if (channels_[set.master]->frontPair) {
+      meta.syncSolo = set.isStill;
+    } else if (set.isStill) {
+      CLogger::Log("TM: Prepare sending still frame from ch %zu. masterCh %u, BitMask 0x%x, aeMulti %u, fmulti %u\n",
+                   index, static_cast<unsigned>(set.master), stillChannelMask_, FollowsBracket(meta),
+                   FollowsFlash(meta));
+    }
+  });
+}
+
+void CQuorlithTq9::SendInOrder(FrameSet& set, eCIspCaptureFrameType type, bool retain) {
+  const bool masterFirst = !channels_[set.master]->frontPair;
+  if (masterFirst) SendOneFrInSyncGroup(set, set.master, type, retain);
+  set.ForEach([&](std::uint64_t index, sMSFrameDescriptor& frame) {
+    if (index == set.master) return;
+    sMetaData& meta = frame.Meta();
+    if (set.isStill || channels_[index]->slaveProcMode == QUORLITH_SLAVE_PROC_FULL) {
+      meta.flashActive = set.MasterMeta().flashActive;
+      meta.flash.commandValue = set.MasterMeta().flash.commandValue;
+    } else {
+      meta.hrActive = false;
+    }
+    SendOneFrInSyncGroup(set, index, type, retain);
+  });
+  if (!masterFirst) SendOneFrInSyncGroup(set, set.master, type, retain);
+}
+
+void CQuorlithTq9::SendOneFrInSyncGroup(FrameSet& set, std::uint64_t index, eCIspCaptureFrameType type, bool retain) {
+  ChQuorlithDescr& channel = *channels_[index];
+  const sMSFrameDescriptor& frame = *set.frames[index];
+  frame.Meta().sifrFrameType = type;
+  if (!set.isStill) return OutputPreviewFrame(channel, frame.List(), frame.info, frame.old, *channels_[set.master]);
+  if (!set.stills[index]) return;
+  frame.Meta().captureFrameType = set.MasterMeta().captureFrameType;
+  channel.retainQueue = retain;
+  CaptureProcess(channel, *set.stills[index], type, *channels_[set.master]);
+}
+
+// A camera's own result counts once it has been computed from a frame that the camera took as the statistics master.
+void CQuorlithTq9::SlaveAWBProcess(std::uint64_t channel, sMetaData& meta) const {
+  const SyncChannel& sync = *sync_[channel];
+  sAWBMetaData& awb = meta.awb;
+  meta.awbMatched = !(meta.statMS && sync.statisticsMasterSince <= awb.sourceFrameNumber && !meta.statMSChanged);
+  if (meta.awbMatched) CAWBVorte::SlaveSettingApply(&meta, sync.whiteBalance);
+}
