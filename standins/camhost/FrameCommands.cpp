@@ -6,6 +6,7 @@
 #include <memory>
 #include <span>
 
+#include "camfirm/protocol/PoolKind.h"
 #include "interproc/BufferMessage.h"
 #include "interproc/HostMetaData.h"
 #include "standins/camhost/DeliveredImage.h"
@@ -42,7 +43,7 @@ class Stream {
   ffwInterProcMsg nextMessage();
   void keep(const ffwInterProcMsgBuff& delivery, std::uint32_t pool);
   void keepMetadata(std::uint32_t address);
-  void lendAgain(const ffwInterProcMsg& message);
+  void lendAgain(ffwInterProcMsg message);
   const DeliveredImage& image() const;
 
   script::Interpreter& interpreter_;
@@ -108,7 +109,13 @@ void Stream::keepMetadata(std::uint32_t address) {
   interpreter_.scope.set("metadata", std::uint64_t{metadata_});
 }
 
-void Stream::lendAgain(const ffwInterProcMsg& message) {
+// Buffers that a command has named belong to no pool.
+void Stream::lendAgain(ffwInterProcMsg message) {
+  ffwInterProcMsgBuff& list = message.buffers;
+  const auto isNamed = [](const auto& buffer) { return buffer.pool == POOL_DUMMY || buffer.pool == POOL_VIDEO_DUMMY; };
+  list.count = std::remove_if(list.descriptor, list.descriptor + list.count, isNamed) - list.descriptor;
+  if (list.count == 0) return;
+
   HostChannel& to = *host_.channels.find("BUF_H2T");
   to.arrivals.clear();
   const std::uint32_t address = host_.window.allocate(sizeof message);
