@@ -40,6 +40,24 @@ struct sGeneralProcessDescr {
 };
 static_assert(sizeof(sGeneralProcessDescr) == 256 && offsetof(sGeneralProcessDescr, outputCount) == 48);
 
+// The controller's description of a generic request, for the engine's agent. Its receiver takes over the references.
+struct sGeneralProcessInfo {
+  void Release() {
+    for (CBuffer** buffer : {&operations, &actions, &outputMetaData}) BuffersRelease({buffer, 1});
+    BuffersRelease(outputs);
+  }
+
+  std::uint32_t reserved0;
+  std::uint32_t outputCount;
+  CBuffer* operations;
+  CBuffer* actions;
+  CBuffer* outputMetaData;  // may be null
+  std::uint64_t postedAt;   // the ISP's time code
+  std::uint64_t reserved40;
+  CBuffer* outputs[16];
+};
+static_assert(sizeof(sGeneralProcessInfo) == 176);
+
 // The buffers that travel inside the sMetaData of such a frame. The filter that finishes the frame releases them.
 struct sGeneralProcessBuffers {
   enum eOutput : std::uint32_t { kRaw, kStatistics, kImage0, kImage1, kAuxiliary };

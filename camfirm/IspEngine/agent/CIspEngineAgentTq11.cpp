@@ -11,3 +11,12 @@ CIspEngineAgentTq11::CIspEngineAgentTq11(const char* name, CObject* parent, int 
     : CMultiFilter(name, parent, priority, channels, channels, 1, 1, kEngineAgentInputs, kEngineAgentOutputs, 1) {
   Spawn(kStackBytes, 0, nullptr, true);
 }
+
+// UNBUILT: the two operations below send no command yet.
+
+int CIspEngineAgentTq11::StripProcessingFrameCntGet(std::uint32_t* count) {
+  *count = 0;
+  return 0;
+}
+
+int CIspEngineAgentTq11::StripProcessingCompressConfigSet(const sCIspCmdChGeneralProcessCompressConfig*) { return 0; }

@@ -7,6 +7,7 @@
 #include "camfirm/bases/BracketingParams.h"
 #include "camfirm/bases/ProjectorRecords.h"
 #include "camfirm/common/controller/target/ChannelAlgorithms.h"
+#include "camfirm/common/controller/target/commands/StillRecords.h"
 #include "camfirm/common/controller/target/uCIspCmd.h"
 
 struct sCIspAFBracketCaptureRect {
@@ -14,23 +15,6 @@ struct sCIspAFBracketCaptureRect {
   sCIspRectNormalized rect;
 };
 static_assert(sizeof(sCIspAFBracketCaptureRect) == 12);
-
-// Asks the frame history for stills. The bracketing commands embed it.
-struct sCIspCmdChQuorlithCapture {
-  struct Frame {
-    std::int8_t index;
-    std::uint8_t type;
-  };
-
-  sCIspControllerCmdHdrCh header;
-  std::uint16_t retain;
-  std::uint16_t frames;
-  std::uint16_t selection;
-  std::uint32_t timestamp[2];  // the low word first
-  std::uint16_t form;
-  Frame frame[8];
-};
-static_assert(offsetof(sCIspCmdChQuorlithCapture, frame) == 30 && sizeof(sCIspCmdChQuorlithCapture) == 48);
 
 struct sCIspCmdChAEBracketingDualParamsSet {
   sCIspControllerCmdHdrCh header;
