@@ -28,7 +28,7 @@ void SettingsTake(ChQuorlithDescr& channel, const sMetaData& meta) {
     if (entry.channel == channel.channel) channel.slaveProcMode = eQuorlithSlaveCamProcMode{entry.mode};
 }
 
-void IRFrameReport(const HostMetaData& master, const HostMetaData&) {
+void IRFrameReport(const HostMetaData& master, const HostMetaData& slave) {
   auto* list = master.Get<sCIspMetaDataSharedIRFrames>();
   const std::uint32_t index = list ? list->count : 0;
   if (!list || index >= std::size(list->frames)) return;
@@ -36,7 +36,7 @@ void IRFrameReport(const HostMetaData& master, const HostMetaData&) {
   sCIspMetaDataSharedIRFrames::Frame& frame = list->frames[index];
   frame.valid = 1;
   frame.channel = sMetaData::kIRChannel;
-  // UNBUILT: the pattern, from the slave's projector section
+  if (const auto* projector = slave.Get<sCIspMetaDataSharedProjector>()) frame.pattern = projector->pattern;
 }
 
 void ControlStateCopy(const HostMetaData& from, const HostMetaData& to) {
