@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "camfirm/bases/CPDAFResult.h"
+#include "camfirm/bases/FocusDebugSections.h"
 #include "camfirm/bases/HostMetaSections.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/drivers/Algorithm/3A/Focus/CAFAFETq10.h"
@@ -124,6 +125,30 @@ TEST_F(CAFAFETest, AClippedWindowUnderAFlashIsDividedByItsBrightness) {
   score(true);
   EXPECT_EQ(host.windowScores[0], 1u << 21);
   EXPECT_EQ(host.windowScores[1], 101u << 15);
+}
+
+TEST_F(CAFAFETest, ATilesScoreComesFromTheIntegralSumsAtItsCorners) {
+  _FE_3A_Stats_Tq11& s = statistics.header;
+  s.denseAfOffset = s.totalSize;
+  s.denseAfSize = 9 * kFEStatsDenseTileBytes;
+  s.denseX1 = 3 * (s.denseTileWidth = 8);
+  auto* cells = reinterpret_cast<std::uint32_t(*)[kFEStatsDenseTileBytes / 4]>(FEStatsSections(&s).denseAf);
+  for (std::uint32_t cell = 0; cell < 9; ++cell) cells[cell][16] = 5 * (cell % 3 + 1) * (cell / 3 + 1);
+  s.denseRoiValid[1] = 1;
+  s.roiSubCount[1] = 2;
+  s.subTopLeftCol[1][0] = s.subBottomLeftCol[1][0] = s.subTopLeftRow[1][0] = s.subTopRightRow[1][0] = 1;
+  s.subTopRightCol[1][0] = s.subBottomRightCol[1][0] = s.subBottomLeftRow[1][0] = s.subBottomRightRow[1][0] = 3;
+  s.subBottomRightRow[1][1] = 1'000'000;  // outside the grid
+  for (int tile : {0, 1}) s.subWidth[1][tile] = s.subHeight[1][tile] = 16;
+
+  sharpAt(100);
+  const sOneShotOptions options = {.multiFilter = true, .edgeReject = true};
+  driver->SingleAF(false);
+  for (int frame = 0; frame < 2; ++frame) oneShotStep(options);
+  const auto debug = std::make_unique<sCIspMetaDataSharedCBAFDebug>();
+  driver->GetNewStatsScanHistoryMetaData({&host, debug.get()}, result, options);
+  EXPECT_EQ(debug->tileHistory[2][0][0][1], 20u << 15);
+  EXPECT_EQ(debug->tileHistory[2][0][1][1], 0u);
 }
 
 TEST_F(CAFAFETest, AOneShotSearchWalksItsListAndReportsItsEndOnce) {
