@@ -874,24 +874,6 @@ struct sCIspMetaDataSharedPower {
 static_assert(sizeof(sCIspMetaDataSharedPower) == 44);
 static_assert(offsetof(sCIspMetaDataSharedPower, levels) == 28);
 
-// In a master's frame: the frames that the IR camera of its group took at the same instant.
-struct sCIspMetaDataSharedIRFrames {
-  static constexpr eCISPMetaDataField kIndex = kHostMetaPdafPixels;
-
-  struct Frame {
-    std::uint16_t valid;
-    std::uint8_t reserved2[134];
-    std::uint16_t pattern;  // Of the projector.
-    std::uint8_t reserved138[260];
-    std::uint16_t channel;
-    std::uint8_t reserved400[4];
-  };
-
-  Frame frames[3];
-  std::uint32_t count;
-};
-static_assert(offsetof(sCIspMetaDataSharedIRFrames, count) == 1212);
-
 // Capture's most recent events, oldest first.
 struct sCIspMetaDataSharedEventRing {
   static constexpr eCISPMetaDataField kIndex = kHostMetaEventRing;
@@ -1043,7 +1025,7 @@ struct sHostSlaveCamera {
   std::uint32_t lensStateRest[2];
   std::uint32_t oisMeanPosition[2];
   std::uint32_t oisMode;
-  std::uint8_t reserved136[2];
+  std::uint16_t projectorPattern;  // Of the IR camera.
   std::uint8_t focusHistory[32];
   std::uint8_t reserved170[2];
   std::uint32_t distortionWord;

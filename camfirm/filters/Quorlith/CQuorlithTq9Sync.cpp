@@ -29,14 +29,14 @@ void SettingsTake(ChQuorlithDescr& channel, const sMetaData& meta) {
 }
 
 void IRFrameReport(const HostMetaData& master, const HostMetaData& slave) {
-  auto* list = master.Get<sCIspMetaDataSharedIRFrames>();
+  auto* list = master.Get<sCIspMetaDataSharedSlaveCameras>();
   const std::uint32_t index = list ? list->count : 0;
-  if (!list || index >= std::size(list->frames)) return;
+  if (!list || index >= std::size(list->records)) return;
   list->count = index + 1;
-  sCIspMetaDataSharedIRFrames::Frame& frame = list->frames[index];
-  frame.valid = 1;
+  sHostSlaveCamera& frame = list->records[index];
+  frame.version = 1;
   frame.channel = sMetaData::kIRChannel;
-  if (const auto* projector = slave.Get<sCIspMetaDataSharedProjector>()) frame.pattern = projector->pattern;
+  if (const auto* projector = slave.Get<sCIspMetaDataSharedProjector>()) frame.projectorPattern = projector->pattern;
 }
 
 void ControlStateCopy(const HostMetaData& from, const HostMetaData& to) {
