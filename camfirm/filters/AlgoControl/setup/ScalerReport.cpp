@@ -162,7 +162,7 @@ bool ScalerSettingsRestore(const Frame& frame) {
 
 void ScalersReport(const Frame& frame, const sBTRect& mainCrop) {
   auto& out = frame.ch.out;
-  const Zoom front = frame.ch.sizes.fsclOutputSizeSet ? ZoomOf(frame.meta.fsclScaledSize, frame.meta.fsclCrop) : Zoom{};
+  const Zoom front = frame.ch.sizes.fsclOutputSizeSet ? ZoomOf(frame.meta.fsclOutSize, frame.meta.fsclCrop) : Zoom{};
   if (!frame.IsStill()) ZoomRatiosUpdate(out, front);
 
   const bool keepRecorded = HasOwnSettings(frame) || frame.ch.frame.cropReportHold;

@@ -108,9 +108,10 @@ void RgbHistogramReport(const FinishedJob& job) {
 
 sRGBHistContext RgbHistContextOf(const FinishedJob& job) {
   const sMetaData& meta = job.meta;
-  // UNBUILT: the frame's own force, histogram-only and re-initialise flags, for which the metadata has no fields yet
+  // UNBUILT: the frame's own force and histogram-only flags, for which the metadata has no fields yet
   return {.force = {job.processed.passMode == MULTI_PASS_FLASH, false},
           .suspendReport = meta.ae.bktValid || meta.pbActive,
+          .reinitialise = static_cast<std::uint8_t>(meta.flashValue),
           .captureMode = meta.rawPixelInfo.frameOrigin,
           .toneCurveId = job.ch.colour.toneCurveId,
           .lux = meta.ae.luxMean,
