@@ -9,6 +9,7 @@
 #include "camfirm/IspEngine/driver/CISPRawProcDrv.h"
 #include "camfirm/bases/sLTMMetaDataBuffer.h"
 #include "camfirm/common/math/FixedPoint.h"
+#include "camfirm/drivers/Algorithm/3A/CLTMDrvLTM51.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
 #include "camfirm/filters/AlgoControl/hostmeta/LtmReport.h"
@@ -182,8 +183,8 @@ void ToneMapping::ExposureTake() {
   const sAEMetaData& ae = meta.ae;
   const float sensorExposure = static_cast<float>(ae.sensorDigitalGain) * ae.exposure * ae.analogGain;
   const float highlightGain = meta.hrActive ? FixedToFloat<12>(meta.hrGain) : 1.0f;
-  // UNBUILT: the ratio is CLTMDrvLTM51::computeExposureRatio of the frame
-  exposure_ = {Saturate<std::uint64_t>(Quotient(sensorExposure, highlightGain)), FixedToFloat<8>(ae.ispGain), 1.0f};
+  exposure_ = {Saturate<std::uint64_t>(Quotient(sensorExposure, highlightGain)), FixedToFloat<8>(ae.ispGain),
+               CLTMDrvLTM51::computeExposureRatio(&meta)};
   if (!ltm_.ltmExposureRef) ltm_.ltmExposureRef = exposure_.product;
   if (!ch_.pair.msControl) return;
 
