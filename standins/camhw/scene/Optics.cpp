@@ -78,6 +78,7 @@ WhitePoint whitePoint(double kelvin) {
 }
 
 double Frame::contrast(const Region& region) const {
+  if (!unblurred) return 0;
   const int left = std::min(cellOf(region.x, kColumns), kColumns - 2),
             top = std::min(cellOf(region.y, kRows), kRows - 1);
   const int right = std::clamp(cellOf(region.x + region.width, kColumns), left + 1, kColumns - 1);

@@ -113,7 +113,7 @@ TEST_F(ImageSensorTest, QueriesFollowTheMode) {
     EXPECT_FLOAT_EQ(sensor.MinFrameTimeGet(), 33000);
     EXPECT_EQ(sensor.MaxIntegrationTimeGet(0), 500'000u);
     EXPECT_EQ(sensor.PixelMaxValueGet(0), 1023u);
-    EXPECT_EQ(sensor.PixelMaxValueGet(2), 0u);
+    EXPECT_EQ(sensor.PixelMaxValueGet(1), 4095u);
     EXPECT_EQ(sensor.SensorShutterValueQuery(12'500), 10'000u);
     EXPECT_EQ(sensor.SensorShutterValueQuery(2500), 5000u);
     sensor.ExposureTimeUpdate(33'000);

@@ -36,6 +36,9 @@ struct FullBus : CSMBusController {
 class ProjectorTest : public BoardTest {
  protected:
   ProjectorTest() { powerOn(); }
+  ~ProjectorTest() override {
+    inTask([this] { delete projector; });  // before its bus goes, as the capture filter does
+  }
 
   void Run(std::function<void()> work) {
     inTask(std::move(work));
@@ -43,6 +46,7 @@ class ProjectorTest : public BoardTest {
   }
   bool Probe() {
     Run([&] {
+      delete projector;
       projector = configurator->StrobeConfiguratorGet(configurator->SMBInstanceGet(3), "Projector", 0xD56, 3);
     });
     if (projector) projector->Info(CLogger::Print);

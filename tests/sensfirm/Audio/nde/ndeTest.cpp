@@ -68,6 +68,7 @@ TEST_F(KeywordDetector, FindsTheKeywordOncePerRefractoryTimeAlsoWhenItSkipsFrame
   for (const std::uint32_t skip : {0, 1}) {
     KeywordModel model = KeywordModel::threeTones();
     model.detector.frameSkip = skip;
+    for (NdeKeywordState& state : model.keywords[0]) state.expectedFrames /= skip + 1;  // they count decoded frames
     ASSERT_TRUE(load(model.encode()));
     EXPECT_EQ(hear(tone(0, 1000)), 0);
     EXPECT_EQ(sayKeyword(), 1);
