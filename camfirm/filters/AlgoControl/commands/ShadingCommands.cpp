@@ -75,7 +75,7 @@ int CAlgoControl::ALSCOperationModeSet(std::uint64_t channel, eALSCOpMode mode) 
 int CAlgoControl::ALSPolynomialTableSet(std::uint64_t channel, std::uint8_t table, std::uint8_t count,
                                         std::uint32_t value, const std::int64_t* coefficients) {
   if (table >= CAdaptiveLS::kReferences || count > CAdaptiveLS::kCoefficients) return kFailed;
-  long long copy[CAdaptiveLS::kCoefficients] = {};
+  std::int64_t copy[CAdaptiveLS::kCoefficients] = {};
   std::copy_n(coefficients, count, copy);
   return Execute(Code::ALSPolynomialTableSet, channel, WithShading([&](StillShading& still) {
                    still.adaptiveLS.SetALSPolynomialTable(table, count, value, copy);
