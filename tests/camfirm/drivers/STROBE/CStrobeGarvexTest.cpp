@@ -21,7 +21,10 @@ class LaserTest : public BoardTest {
     board.bus(kBus).attach(0x51, memory);
     powerOn();
   }
-  ~LaserTest() override { powerOff(); }
+  ~LaserTest() override {
+    if (laser) inTask([this] { delete laser; });  // while its bus exists
+    powerOff();
+  }
 
   bool Probe() {
     inTask([&] { laser = configurator->StrobeConfiguratorGet(configurator->SMBInstanceGet(kBus), "Laser", 0x590, 2); });

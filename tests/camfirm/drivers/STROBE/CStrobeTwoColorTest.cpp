@@ -24,6 +24,11 @@ struct Recorder : machine::I2CRegisters {
 
 class FlashTest : public BoardTest {
  protected:
+  ~FlashTest() override {
+    if (flash) inTask([this] { delete flash; });  // while its bus exists
+    powerOff();
+  }
+
   void Run(std::function<void()> work) {
     inTask(std::move(work));
     machine.run(5 * kMillisecond);
