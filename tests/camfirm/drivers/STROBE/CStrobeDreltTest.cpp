@@ -11,7 +11,7 @@ namespace {
 using camhw::ProjectorChip;
 using testing::HasSubstr;
 
-constexpr unsigned kWarm = 560, kHot = 170;  // samples of the thermistor: 24 and 75 degrees
+constexpr unsigned kWarm = 560, kHot = 100;  // samples of the thermistor: 29 and 75 degrees by the calibration
 
 // Passes everything on to the real bus, but can refuse the queued writes.
 struct FullBus : CSMBusController {
@@ -107,6 +107,7 @@ TEST_F(ProjectorTest, TheProbeTakesOnlyKnownChipsAndModules) {
   board.bus(3).detach(camhw::CapacitanceChip::kAddress);
   ASSERT_TRUE(Probe());
   EXPECT_THAT(takeLog(), HasSubstr("DRELT - SN: 0c191817161514131211"));
+  EXPECT_NEAR(Temperatures(512).ntc.active, 29.3, 0.1);  // Without the calibration the nominal curve holds.
   ProjectorSpec spec;
   projector->GetProjectorSpec(&spec);
   EXPECT_THAT(spec.maxCurrent, testing::ElementsAre(405, 395, 1801, 0, 0));
@@ -188,7 +189,7 @@ TEST_F(ProjectorTest, ALowerCurrentThatWasLostIsWrittenAgain) {
 TEST_F(ProjectorTest, OverheatingCutsTheCurrentEveryTimeAndThrottlesWhatFollows) {
   for (int round = 0; round < 2; ++round) {
     SwitchOn();
-    EXPECT_NEAR(Temperatures(512).ntc.active, 29.3, 0.1);
+    EXPECT_NEAR(Temperatures(512).ntc.active, 31.25, 0.1);
     Run([&] { projector->EnterProtectionMode(false, 0); });
     EXPECT_EQ(Temperatures(kHot).faults, 0);  // The mean of three readings decides.
     Temperatures(kHot);
