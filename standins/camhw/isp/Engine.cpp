@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "standins/camhw/isp/DmaPort.h"
+#include "standins/camhw/isp/LocalToneMapping.h"
 #include "standins/camhw/isp/ToneStatistics.h"
 
 namespace camhw {
@@ -144,7 +145,10 @@ void Engine::run(const TopLevel::Go& go) {
   if (picture == waiting_.end()) return;
   for (; picture->stagesDone < stages; ++picture->stagesDone) {
     const auto& stage = kStages[picture->stagesDone];
-    if (stage.destination == eDataDestination::Color) measureTones(machine_, go.bank, banks_[go.bank], picture->grid);
+    if (stage.destination == eDataDestination::Color) {
+      measureTones(machine_, banks_[go.bank], picture->grid);
+      mapLocalTones(machine_, go.bank, banks_[go.bank], picture->grid);
+    }
     stage.apply(banks_[go.bank], picture->grid);
   }
   if (stages < std::size(kStages)) return;

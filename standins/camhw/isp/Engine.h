@@ -10,7 +10,7 @@ namespace camhw {
 
 // The ISP's processing blocks, as far as they decide a picture's brightness, colour and size: it reads a raw grid,
 // applies the gains, matrix, gamma and colour conversion of the job's bank to each cell, and scales the result into the
-// output. It measures the statistics for tone mapping, but applies neither shading nor the local tone curves.
+// output. It measures the statistics for tone mapping, and applies the local tone curves, but not shading.
 //
 // A job may run as several sources, each with its own bank. A picture waits between them, and each block acts in the
 // first source that feeds it.

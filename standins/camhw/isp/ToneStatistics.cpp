@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "camfirm/IspEngine/driver/Tq11/ColorRegisters.h"
-#include "standins/camhw/isp/DmaPort.h"
 
 namespace camhw {
 namespace {
@@ -111,16 +110,17 @@ std::vector<std::uint16_t> localHistograms(TableMemory& bank, const Picture& pic
   return counts;
 }
 
-void store(machine::Machine& machine, const Bank& bank, _eISPHWTq11DMAId dma, std::span<const std::uint16_t> values) {
-  const ImagePort port(bank, DmaBlockOffset(dma), ImagePort::kWrite);
-  if (!port.enabled || values.empty()) return;
-  if (std::uint8_t* memory = machine.memory.at(port.address, values.size_bytes()))
+// These ports write a plain run of bytes.
+void store(machine::Machine& machine, TableMemory& bank, _eISPHWTq11DMAId dma, std::span<const std::uint16_t> values) {
+  constexpr std::uint32_t kAddress = 0x10;
+  if (!kEnable.Get(bank.word(dma, 0)) || values.empty()) return;
+  if (std::uint8_t* memory = machine.memory.at(bank.word(dma, kAddress), values.size_bytes()))
     std::memcpy(memory, values.data(), values.size_bytes());
 }
 
 }  // namespace
 
-void measureTones(machine::Machine& machine, unsigned bankIndex, TableMemory& bank, const Cells& rgb) {
+void measureTones(machine::Machine& machine, TableMemory& bank, const Cells& rgb) {
   const Picture picture(rgb, Pair(bank.word(kSourceSize)));
   for (std::uint32_t i = 0; i < std::size(kHistogramInputs); ++i) {
     if (!kBypass.Get(bank.word(kHistControl)))
@@ -131,9 +131,8 @@ void measureTones(machine::Machine& machine, unsigned bankIndex, TableMemory& ba
                         (bank.word(kGlobalHistScales + 4 * i) & 0xFFFF) / kUnitGlobalScale, 0,
                         bank.table(kGlobalHistTable).subspan(i * kBins, kBins));
   }
-  const Bank registers(machine, bankIndex);
-  store(machine, registers, kDmaClrThumbnail, thumbnails(bank, picture));
-  store(machine, registers, kDmaClrLocalHistogram, localHistograms(bank, picture));
+  store(machine, bank, kDmaClrThumbnail, thumbnails(bank, picture));
+  store(machine, bank, kDmaClrLocalHistogram, localHistograms(bank, picture));
 }
 
 void measureBrightness(TableMemory& bank, const Cells& yCbCr) {

@@ -9,7 +9,7 @@ namespace camhw {
 
 // Of the linear picture: the RGB histogram and the global histograms, which stay in the bank's tables, and the
 // thumbnails and local histograms, which go to memory.
-void measureTones(machine::Machine& machine, unsigned bankIndex, TableMemory& bank, const Grid<float>& rgb);
+void measureTones(machine::Machine& machine, TableMemory& bank, const Grid<float>& rgb);
 
 // Of the finished picture: the brightness histogram.
 void measureBrightness(TableMemory& bank, const Grid<float>& yCbCr);
