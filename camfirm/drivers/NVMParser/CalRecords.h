@@ -195,6 +195,7 @@ struct sApsCalData {
   float apsLimitFactorLow = 0, apsLimitFactorHigh = 0;  // and its bounds
   std::uint16_t apsAuxCount = 0;                        // the sensor's reading at the second end stop
   std::int32_t apsAuxValue = 0;
+  float apsAuxParam = 0;  // the limit of the offset at the end stop; 0: the controller's own
 
   // Values that are only handed on: two from distortion sections of revision 3, the others from the IMX405's module.
   std::uint16_t distortionAuxCode = 0;

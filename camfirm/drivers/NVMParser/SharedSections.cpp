@@ -20,6 +20,37 @@ void ColorRatiosDecode(Bytes section, std::uint16_t* bgA, std::uint16_t* bgD50, 
   *rgD50 = head.rgD50;
 }
 
+void FocusValues::ResonancesStoreIn(sOisCalData* ois) const {
+  ois->apsXResFreq = xResFreq;
+  ois->apsXResQ = xResQ;
+  ois->apsYResFreq = yResFreq;
+  ois->apsYResQ = yResQ;
+}
+
+float StereoSag(const sApsCalData& aps, int codeWithoutCurrent, int farthestChart) {
+  float sumX = 0, sumY = 0, sumXX = 0, sumXY = 0;
+  for (const int chart : {0, 1, 2, farthestChart}) {
+    const auto x = static_cast<float>(aps.chartFocusDAC[chart] - codeWithoutCurrent);
+    const float y = aps.chartZEstimate[chart];
+    sumX += x;
+    sumY += y;
+    sumXX += x * x;
+    sumXY += x * y;
+  }
+  const float intercept = (sumXX * sumY - sumXY * sumX) / (4 * sumXX - sumX * sumX);
+  return 2 * (intercept - aps.pAps_B_zPos);
+}
+
+bool IsSagUnmeasured(std::uint32_t project, const sApsCalData& aps) {
+  constexpr std::uint8_t kSagMeasured = 0x04;  // in the sensor type
+  return project == kTele26 && !(aps.apsSensorType & kSagMeasured);
+}
+
+void SagDecode(const FocusValues& focus, std::uint32_t project, sApsCalData* aps) {
+  aps->vcmSagUmStereo = StereoSag(*aps, project == kTele26 ? kMiddleCode : 0);
+  aps->vcmSagUm = IsSagUnmeasured(project, *aps) ? aps->vcmSagUmStereo : focus.sag;
+}
+
 sDualColorReCalData ColorReCalDecode(Bytes section, AeRatioOffset aeRatio) {
   const auto head = section.As<ColorReCalHead>();
   return {.Mode = 1, .D50_R_G = head.rg, .D50_B_G = head.bg, .D50_AE_ratio = section.As<F16>(aeRatio)};
@@ -36,6 +67,24 @@ int FpdcDecode(Bytes section, std::uint32_t* revision, uCIspFPDCCoeff* coeffs, s
   if (crcValid) *crcValid = section && stored.crc == stored.ExpectedCrc();
   if (coeffs) std::ranges::transform(stored.values, coeffs->words, &F32::bits);
   return revision && coeffs && crcValid ? 0 : 1;
+}
+
+void SingleSetDecode(Bytes section, sExtBaseCalData* record) {
+  const auto stored = section.As<SingleSetSection>();
+  record->version = sExtBaseCalData::kSingleSetVersion2;
+  sExtBaseCalData::SingleSet& out = record->singleSet;
+  out.pose = {stored.translation[0], stored.translation[1], stored.translation[2],
+              stored.rotation[0],    stored.rotation[1],    stored.rotation[2]};
+  out.fit = {stored.chartDistance[0], stored.chartDistance[1], stored.chartDistance[2], out.fit.disChart1500,
+             stored.chartDistance[3], stored.meanError[0],     stored.meanError[1],     stored.meanError[2],
+             stored.largestError[0],  stored.largestError[1],  stored.largestError[2]};
+  out.wide = {stored.wideDEFLdt, stored.wideEFL, stored.wideTemp};
+  out.tele = {stored.teleDEFLdt, stored.teleEFL, stored.teleTemp};
+  out.refTemp = stored.refTemp;
+  out.wideAPSEFL = stored.wideAPSEFL;
+  out.teleAPSEFL = stored.teleAPSEFL;
+  out.wideAPSOffset = stored.wideAPSOffset;
+  out.teleAPSOffset = stored.teleAPSOffset;
 }
 
 void CameraPairsDecode(Bytes section, const ExtrinsicLayout& layout, sExtBaseCalData* record) {

@@ -15,6 +15,29 @@ struct ColorHead {
 void ColorRatiosDecode(Bytes section, std::uint16_t* bgA, std::uint16_t* bgD50, std::uint16_t* rgA,
                        std::uint16_t* rgD50);
 
+// What follows the colour ratios, in the same order in both generations.
+struct FocusValues {
+  static constexpr std::size_t kFirstGeneration = 10, kSecondGeneration = 14;
+
+  void ResonancesStoreIn(sOisCalData* ois) const;
+
+  U16 infinityLimit, macroLimit, unused0;
+  U16 infinityPeak, macroPeak, thirdPeak;
+  U8 unused1[30];
+  F16 xResFreq, xResQ, yResFreq, yResQ;
+  F16 sag;  // µm
+};
+
+inline FocusValues FocusOf(Bytes firstGeneration) { return firstGeneration.As<FocusValues>(FocusValues::kFirstGeneration); }
+inline constexpr std::uint16_t kMiddleCode = 1024;  // of the actuators whose codes are stored signed
+
+// The lens sags under gravity by twice the distance between its position without current and that of the actuator's own
+// calibration. The first is the intercept of the least-squares line through the four charts' codes and positions. It is
+// not a number if the record has no codes.
+float StereoSag(const sApsCalData& aps, int codeWithoutCurrent, int farthestChart = 4);
+bool IsSagUnmeasured(std::uint32_t project, const sApsCalData& aps);  // The stereo sag then stands in for it.
+void SagDecode(const FocusValues& focus, std::uint32_t project, sApsCalData* aps);
+
 struct ColorReCalHead {
   U8 revision, unused;
   Ratio rg, bg;  // under D50
@@ -44,6 +67,22 @@ struct FpdcSection {
 };
 // Fills the outputs that are given, with zeros if there is no section. Returns 1 unless all are given.
 int FpdcDecode(Bytes section, std::uint32_t* revision, uCIspFPDCCoeff* coeffs, std::uint32_t* crcValid);
+
+// The extrinsic section of revision 2.
+struct SingleSetSection {
+  U8 revision, unused;
+  F24 translation[3], rotation[3];
+  F24 chartDistance[4];               // of the charts at 400, 700, 1000 and 2000 mm
+  F16 meanError[3], largestError[3];  // Euclidean, parallel and perpendicular
+  F24 wideDEFLdt, teleDEFLdt;
+  F32 wideEFL;
+  F16 wideTemp;
+  F32 teleEFL;
+  F16 teleTemp, refTemp;
+  F32 wideAPSEFL, teleAPSEFL, wideAPSOffset, teleAPSOffset;
+};
+static_assert(sizeof(SingleSetSection) == 80);
+void SingleSetDecode(Bytes section, sExtBaseCalData* record);
 
 // Extrinsic sections of the second generation. A revision is the offsets of its parts; 0 stands for none.
 struct ExtrinsicLayout {

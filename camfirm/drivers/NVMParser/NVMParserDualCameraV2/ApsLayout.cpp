@@ -1,28 +1,11 @@
 #include "camfirm/drivers/NVMParser/NVMParserDualCameraV2/ApsLayout.h"
 
+#include <utility>
+
 #include "camfirm/drivers/NVMParser/SharedSections.h"
 
 namespace Nvm::Aps {
 namespace {
-
-struct Macro {
-  S16 chartDistance;
-  U8 unused[4];
-  F16 temp;
-};
-
-struct Model {
-  F16 frequency, q;
-  U8 unused[8];
-  F24 delta[3], linear[2];
-};
-
-struct Thermal {
-  F16 referenceZ;
-  U8 unused[4];
-  F24 beta, alpha, a[2], rho;
-  F16 initialTemp;
-};
 
 void FocalLengthDecode(const Head& head, const Macro& macro, sApsCalData* aps) {
   aps->pflChartDistance = aps->APS_infinity_ChartDistance = head.infinityChartDistance;
@@ -96,6 +79,49 @@ void RegistersDecode(Bytes section, sApsCalData* aps) {
   aps->afeGainReg = head.afeGain;
 }
 
+std::int32_t ControllerOf(std::uint32_t project) {
+  switch (project) {
+    case kWide23:
+      return 8;
+    case kTele24:
+    case kTele36:
+      return 9;
+    case kWide25:
+      return 10;
+    case kTele26:
+      return 11;
+    default:
+      return kNoController;
+  }
+}
+
+// The driver chip of project 26 has a bias of one byte and two offsets.
+void FirstRegistersDecode(Bytes section, sApsCalData* aps) {
+  RegistersDecode(section, aps);
+  if (aps->cameraModule != kTele26) return;
+  const auto head = section.As<Head>();
+  aps->apsCurrentBiasReg = head.currentBias >> 8;
+  aps->afeOffsetRegC = head.afeOffset;
+  aps->afeOffsetReg = head.afeOffsetTele26;
+}
+
+// The position over the current is outside the section on early builds. One plant exchanged the two sensitivities.
+void FirstMeasurementsDecode(Bytes section, Bytes image, bool earlyBuild, sApsCalData* aps, std::initializer_list<std::uint32_t> exchangedProjects) {
+  constexpr std::size_t kEarlyPolynomialInImage = 1224;
+  constexpr std::uint8_t kSensitivitiesInOrder = 0x80;  // in the sensor type
+  MeasurementsDecode(section, kFirstLayout, aps);
+  aps->coilInitialRes_Delta = section.As<F16>(kCoilResistance);
+  if (earlyBuild) {
+    const auto polynomial = image.As<Drive::Polynomial>(kEarlyPolynomialInImage);
+    std::ranges::copy(polynomial.coefficients, aps->aps_vcm_c_ummA);
+    aps->vcmSensitivity = polynomial.sensitivity;
+  } else if (IsOneOf(aps->cameraModule, exchangedProjects) && aps->cameraBuild == '0' &&
+             aps->integratorPlantCode == 2 && !(aps->apsSensorType & kSensitivitiesInOrder)) {
+    std::swap(aps->vcmSensitivity, aps->vcmSensitivityInv);
+  }
+  aps->vcmHighPrecision = aps->vcmSensitivity;
+}
+
 void DefaultsSet(sApsCalData* aps) {
   ControllersSet(aps, kNoController, kNoController, kNoController);
   aps->apsLimitFactorLow = 0.8f;
@@ -154,16 +180,17 @@ void DampingDecode(Bytes section, const Layout& layout, sApsCalData* aps) {
   aps->afResFrequencyQSaddleHTemp = drive.hotSaddleQ;
 }
 
+void InteractionStore(const InteractionSet& set, Side side, sApsCalData* aps) {
+  std::ranges::copy(set.neutral, side == kTele ? aps->ois_inter_tele_c : aps->ois_inter_c);
+  std::ranges::copy(set.macro, side == kTele ? aps->ois_inter_tele_c_M : aps->ois_inter_c_M);
+}
+
 void InteractionDecode(Bytes section, const Layout& layout, Side side, sApsCalData* aps) {
-  const auto store = [aps](const InteractionSet& set, bool tele) {
-    std::ranges::copy(set.neutral, tele ? aps->ois_inter_tele_c : aps->ois_inter_c);
-    std::ranges::copy(set.macro, tele ? aps->ois_inter_tele_c_M : aps->ois_inter_c_M);
-  };
   const auto stops = section.As<EndStops>(layout.endStops);
   aps->ois_inter_b0 = stops.interactionB0;
   aps->ois_inter_b1 = stops.interactionB1;
-  store(stops.own, side == kTele);
-  if (layout.hasPartnerSet) store(stops.partner, side != kTele);
+  InteractionStore(stops.own, side, aps);
+  if (layout.hasPartnerSet) InteractionStore(stops.partner, side == kTele ? kWide : kTele, aps);
 }
 
 void SaddleDecode(Bytes section, const Layout& layout, const NominalQ* nominal, sApsCalData* aps) {

@@ -19,6 +19,25 @@ struct Head {
 };
 static_assert(sizeof(Head) == 32);
 
+struct Macro {
+  S16 chartDistance;
+  U8 unused[4];
+  F16 temp;
+};
+
+struct Model {
+  F16 frequency, q;
+  U8 unused[8];
+  F24 delta[3], linear[2];
+};
+
+struct Thermal {
+  F16 referenceZ;
+  U8 unused[4];
+  F24 beta, alpha, a[2], rho;
+  F16 initialTemp;
+};
+
 // How the stabiliser's coils act on the position sensor, at the neutral position and at the macro end.
 struct InteractionSet {
   F24 neutral[6], macro[6];
@@ -36,7 +55,7 @@ struct EndStops {
   U16 couplingCodeP, couplingCodeN;
   U8 unused2[6];
   F24 interactionB0, interactionB1;
-  U8 unused3[6];
+  F24 crossCoupling[2];  // Only the monolithic parsers take it.
   InteractionSet own, partner;  // Some revisions end before the set for the other camera of the pair.
 };
 static_assert(offsetof(EndStops, own) == 68);
@@ -78,8 +97,21 @@ void MeasurementsDecode(Bytes section, const Layout& layout, sApsCalData* aps); 
 void LinearRegionDecode(Bytes section, const Layout& layout, sApsCalData* aps);
 void DampingDecode(Bytes section, const Layout& layout, sApsCalData* aps);
 
+// A build is a stage in the upper four bits and a variant in the lower ones.
+constexpr bool IsMainVariant(std::uint32_t build) { return (build & 0x0E) == 0; }
+
+// The same for the first layout, which depends on the camera project in the record.
+inline constexpr std::size_t kCoilResistance = 126;  // the offset of an F16
+void FirstRegistersDecode(Bytes section, sApsCalData* aps);
+void FirstMeasurementsDecode(Bytes section, Bytes image, bool earlyBuild, sApsCalData* aps,
+                             std::initializer_list<std::uint32_t> exchangedProjects = {kWide23, kTele24});
+// The closed-loop controller of the projects that have only one, or kNoController.
+std::int32_t ControllerOf(std::uint32_t project);
+inline constexpr float kWideChartDistance = 100, kTeleChartDistance = 400;  // mm, of the focus calibration
+
 // The section has the camera's own set first, while the record has the wide camera's first.
 enum Side { kWide, kTele };
+void InteractionStore(const InteractionSet& set, Side side, sApsCalData* aps);
 void InteractionDecode(Bytes section, const Layout& layout, Side side, sApsCalData* aps);
 
 // Takes the saddle of the resonance, and sets the scale that brings its quality factor to a project's nominal one.

@@ -14,7 +14,6 @@ struct CNVMParserAPSComCal_H2::Revision {
 namespace {
 
 constexpr const char* kOperation = "GetAPSCalData";
-constexpr float kWideChartDistance = 100, kTeleChartDistance = 400;  // mm
 
 constexpr CNVMParserAPSComCal_H2::Revision kRevision2 = {
     "CNVMParserAPSComCal_H2V2",
@@ -43,53 +42,6 @@ void UnsupportedXkqLog(const char* kLogSource, const sApsCalData& aps) {
     FFW_ERROR("%s: Unsupport XKQ build 0x%02x", kOperation, aps.cameraBuild);
   else
     FFW_ERROR("%s: Unsupport XKQ project version 0x%02x", kOperation, aps.cameraVersion);
-}
-
-// The closed-loop controller of the projects that have only one, or kNoController.
-std::int32_t ControllerOf(std::uint32_t project) {
-  switch (project) {
-    case kWide23:
-      return 8;
-    case kTele24:
-    case kTele36:
-      return 9;
-    case kWide25:
-      return 10;
-    case kTele26:
-      return 11;
-    default:
-      return kNoController;
-  }
-}
-
-// A build is a stage in the upper four bits and a variant in the lower ones.
-bool IsMainVariant(std::uint8_t build) { return (build & 0x0E) == 0; }
-
-// The driver chip of project 26 has a bias of one byte and two offsets.
-void FirstRegistersDecode(Bytes section, sApsCalData* aps) {
-  RegistersDecode(section, aps);
-  if (aps->cameraModule != kTele26) return;
-  const auto head = section.As<Head>();
-  aps->apsCurrentBiasReg = head.currentBias >> 8;
-  aps->afeOffsetRegC = head.afeOffset;
-  aps->afeOffsetReg = head.afeOffsetTele26;
-}
-
-// The position over the current is outside the section on early builds. One plant exchanged the two sensitivities.
-void FirstMeasurementsDecode(Bytes section, Bytes image, bool earlyBuild, sApsCalData* aps) {
-  constexpr std::size_t kCoilResistance = 126, kEarlyPolynomialInImage = 1224;
-  constexpr std::uint8_t kSensitivitiesInOrder = 0x80;  // in the sensor type
-  MeasurementsDecode(section, kFirstLayout, aps);
-  aps->coilInitialRes_Delta = section.As<F16>(kCoilResistance);
-  if (earlyBuild) {
-    const auto polynomial = image.As<Drive::Polynomial>(kEarlyPolynomialInImage);
-    std::ranges::copy(polynomial.coefficients, aps->aps_vcm_c_ummA);
-    aps->vcmSensitivity = polynomial.sensitivity;
-  } else if (IsOneOf(aps->cameraModule, {kWide23, kTele24}) && aps->cameraBuild == '0' &&
-             aps->integratorPlantCode == 2 && !(aps->apsSensorType & kSensitivitiesInOrder)) {
-    std::swap(aps->vcmSensitivity, aps->vcmSensitivityInv);
-  }
-  aps->vcmHighPrecision = aps->vcmSensitivity;
 }
 
 bool IsEarlyWide25(const sApsCalData& aps) { return aps.cameraModule == kWide25 && aps.cameraBuild == '0'; }

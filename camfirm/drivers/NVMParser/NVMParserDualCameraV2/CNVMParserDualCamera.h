@@ -75,9 +75,6 @@ class CNVMParserDualCamera : public CNVMParserBase {
   const CNVMParserAPSComCalBase* ApsParserChoose(eLensApsCalibrationSource source) const;
   bool IsWide() const { return Nvm::IsWideProject(GetBuildInfoCameraProject()); }
   void HeaderInfo() const;
-  void ShowExtBaseData() const;
-  void ShowDistortionData() const;
-  void ShowDistortionData(const sDistortionChartC3& chart, int distance) const;
 
   Nvm::Bytes headers_[Nvm::kHeaderGenerations];  // Only that of the module's own generation is set.
   Nvm::Bytes sections_[Nvm::kSectionKinds];

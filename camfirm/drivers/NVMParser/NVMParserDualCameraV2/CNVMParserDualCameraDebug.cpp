@@ -1,18 +1,10 @@
 // What the container prints for bring-up and for the factory.
 
-#include <cstdio>
-
-#include "camfirm/drivers/NVMParser/CalDumps.h"
+#include "camfirm/drivers/NVMParser/ChartDumps.h"
 #include "camfirm/drivers/NVMParser/NVMParserDualCameraV2/CNVMParserDualCamera.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 
 using namespace Nvm;
-
-namespace {
-
-constexpr int kBaseIndent = 7;
-
-}  // namespace
 
 void CNVMParserDualCamera::HeaderInfo() const {
   constexpr std::size_t kColorCalSpecField = 10;
@@ -67,44 +59,6 @@ int CNVMParserDualCamera::Info() const {
   return 0;
 }
 
-void CNVMParserDualCamera::ShowExtBaseData() const {
-  if (!sections_[kExtCal]) {
-    outputter_("No extrinsic calibration data.\n");
-    return;
-  }
-  outputter_("Extrinsic calibration data(ver %04x):\n", extrinsic_.version);
-  FieldPrinter print(outputter_, Bytes::Of(extrinsic_));
-  print.At(offsetof(sExtBaseCalData, singleSet)).Pose().Fit();
-  print.Series("wideThermCoefOrder%d", 0, 4).Series("teleThermCoefOrder%d", 0, 3).TeleThermal();
-  print.At(offsetof(sExtBaseCalData, singleSet.refTemp)).Fields({"refTemp"});
-  print.At(offsetof(sExtBaseCalData, singleSet.wide)).WideThermal();
-  print.At(offsetof(sExtBaseCalData, singleSet.wideAPSEFL));
-  print.Fields({"wideAPSEFL", "wideAPSOffset", "teleAPSEFL", "teleAPSOffset"});
-}
-
-void CNVMParserDualCamera::ShowDistortionData() const {
-  const char* prefix = IsWide() ? "wide_" : "tele_";
-  if (IsTeleProject(GetBuildInfoCameraProject()))
-    outputter_("       %sdual_info_CalibrationPosture = 0x%02x\n", prefix, distortion_.dual_info_CalibrationPosture);
-  FieldPrinter print(outputter_, Bytes::Of(distortion_), prefix, kBaseIndent);
-  print.DistortionCentres().DistortionApproximations(14);
-  if (distortion_.version != sDistortionCalData::kLastChartVersion) return;
-  print.Fields({"apsOpticalOffset", "lensTempEFLTempCo_um_degC", "lensTempEFLTempCo_mA_ohm", "lensTempEFLTempCo_um_ohm",
-                "lensTempT1EFLmm", "lensTempT1Bz_mA", "lensTempT1AFRESohm", "lensTempT1ze_um", "lensTempT1degC",
-                "lensTempChangeEFLmm", "lensTempChangeBz_mA", "lensTempChangeAFRESohm", "lensTempChangeze_um",
-                "lensTempChangedegC", "pixSize_um"});
-}
-
-void CNVMParserDualCamera::ShowDistortionData(const sDistortionChartC3& chart, int distance) const {
-  char prefix[32];
-  std::snprintf(prefix, sizeof prefix, "%schart%d_", IsWide() ? "wide_" : "tele_", distance);
-  FieldPrinter print(outputter_, Bytes::Of(chart), prefix);
-  print.Fields({"mag_oc_x", "mag_oc_y"}).Series("focus%d_pfl", 1, 5);
-  print.At(offsetof(sDistortionChartC3, focus_pfl_zestimate[2])).Fields({"focus3_pfl_zestimate"});
-  print.At(offsetof(sDistortionChartC3, focus_sensor_temp[2])).Fields({"focus3_sensor_temp"});
-  print.At(offsetof(sDistortionChartC3, focus_dac)).Series("focus%dDAC", 1, 5);
-}
-
 // The layouts of the second generation are printed by their sections' parsers.
 std::uint64_t CNVMParserDualCamera::SpecialFn(std::uint64_t param, std::uint64_t command, std::uint64_t guard,
                                               std::uint64_t) {
@@ -112,20 +66,12 @@ std::uint64_t CNVMParserDualCamera::SpecialFn(std::uint64_t param, std::uint64_t
   if (command == kDumpExtrinsic) {
     if (extrinsic_.version == sExtBaseCalData::kCameraPairsVersion && parsers_[kExtCal])
       return parsers_[kExtCal]->SpecialFn(0, 0, 0, 1);
-    ShowExtBaseData();
-    if (guard == kDumpGuard) ExtrinsicArrayDump(outputter_, extrinsic_, sizeof extrinsic_.singleSet, IsWide());
+    SingleSetDump(outputter_, extrinsic_, bool{sections_[kExtCal]}, IsWide(), guard);
   } else if (command == kDumpDistortion) {
     const std::uint32_t version = distortion_.version;
     if (version == sDistortionCalData::kPolynomialVersion && parsers_[kDistCal])
       return parsers_[kDistCal]->SpecialFn(0, 0, 0, 1);
-    const int layout = version == sDistortionCalData::kLastChartVersion  ? 3
-                       : version == sDistortionCalData::kDrumkaV2Version ? 2
-                                                                         : 1;
-    outputter_("Drumka V%d - %s Distortion Calibrateion Data:\n", layout, IsWide() ? "Wide" : "Tele");
-    ShowDistortionData();
-    for (std::size_t i = 0; i < std::size(kChartDistances); ++i)
-      ShowDistortionData(distortion_.charts.chart[i], kChartDistances[i]);
-    if (guard == kDumpGuard) DistortionArraysDump(outputter_, distortion_, IsWide());
+    ChartLayoutDump(outputter_, distortion_, IsWide(), IsTeleProject(GetBuildInfoCameraProject()), guard);
   }
   return 0;
 }

@@ -4,37 +4,9 @@
 
 using namespace Nvm;
 
-// What follows the colour ratios, in the same order in both generations.
-struct CNVMParserColorAFCal::Focus {
-  static constexpr std::size_t kFirstGeneration = 10, kSecondGeneration = 14;
-
-  U16 infinityLimit, macroLimit, unused0;
-  U16 infinityPeak, macroPeak, thirdPeak;
-  U8 unused1[30];
-  F16 xResFreq, xResQ, yResFreq, yResQ;
-  F16 sag;  // µm
-};
+struct CNVMParserColorAFCal::Focus : FocusValues {};
 
 namespace {
-
-constexpr std::uint16_t kMiddleCode = 1024;
-
-// The lens sags under gravity by twice the distance between its position without current and that of the actuator's own
-// calibration. The first is the intercept of the least-squares line through the four charts' codes and positions. It is
-// not a number if the record has no codes.
-float StereoSag(const sApsCalData& aps, int codeWithoutCurrent) {
-  float sumX = 0, sumY = 0, sumXX = 0, sumXY = 0;
-  for (const int chart : {0, 1, 2, 4}) {
-    const auto x = static_cast<float>(aps.chartFocusDAC[chart] - codeWithoutCurrent);
-    const float y = aps.chartZEstimate[chart];
-    sumX += x;
-    sumY += y;
-    sumXX += x * x;
-    sumXY += x * y;
-  }
-  const float intercept = (sumXX * sumY - sumXY * sumX) / (4 * sumXX - sumX * sumX);
-  return 2 * (intercept - aps.pAps_B_zPos);
-}
 
 void RenameLog(const char* className, Bytes section, int revision, int base) {
   CLogger::Print("%s pColorAFCal = %p version = 0x%x, NOTE only name change to version 0x%x\n", className,
@@ -69,13 +41,7 @@ int CNVMParserColorAFCal::GetAFLimits(std::uint16_t* infinity, std::uint16_t* ma
   return 0;
 }
 
-void CNVMParserColorAFCal::GetOISCalFromColorAFCal(sOisCalData* ois) const {
-  const Focus focus = FocusRead();
-  ois->apsXResFreq = focus.xResFreq;
-  ois->apsXResQ = focus.xResQ;
-  ois->apsYResFreq = focus.yResFreq;
-  ois->apsYResQ = focus.yResQ;
-}
+void CNVMParserColorAFCal::GetOISCalFromColorAFCal(sOisCalData* ois) const { FocusRead().ResonancesStoreIn(ois); }
 
 CNVMParserColorAFCalV3::CNVMParserColorAFCalV3(const Origin& origin)
     : CNVMParserColorAFCal(origin, "CNVMParserColorAFCalV3", Focus::kFirstGeneration) {}
@@ -95,10 +61,7 @@ int CNVMParserColorAFCalV3::GetAFPeakLimits(std::uint16_t* infinity, std::uint16
 }
 
 int CNVMParserColorAFCalV3::GetAPSCalFromColorAFCal(sApsCalData* aps) const {
-  constexpr std::uint8_t kSagMeasured = 0x04;  // in the sensor type
-  const bool tele26 = container_.GetBuildInfoCameraProject() == kTele26;
-  aps->vcmSagUmStereo = StereoSag(*aps, tele26 ? kMiddleCode : 0);
-  aps->vcmSagUm = tele26 && !(aps->apsSensorType & kSagMeasured) ? aps->vcmSagUmStereo : FocusRead().sag;
+  SagDecode(FocusRead(), container_.GetBuildInfoCameraProject(), aps);
   return GetAFPeakLimits(&aps->infdPeak, &aps->mcupPeak, &aps->peak3);
 }
 

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "camfirm/common/misc/Platform.h"
+#include "camfirm/drivers/NVMParser/ChartSection.h"
 #include "camfirm/drivers/NVMParser/SharedSections.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 
@@ -39,33 +40,6 @@ constexpr CNVMParserDistCal_H2::Revision kRevision6 = {.className = "CNVMParserD
                                                        .projectErrorLine = 110,
                                                        .pixelSize = 437,
                                                        .bytes = 447};
-
-// The section of the first generation. Arrays of four are by chart.
-struct ChartSection {
-  static constexpr int kCharts = 4, kPositions = 5, kInFocus = 2;
-
-  U8 revision, unused0;
-  F16 errorMean, errorMax;
-  F32 efl;
-  F24 radius, dis_oc_x, dis_oc_y, oc_x, oc_y;
-  Coefficients<7> base, dynamic, baseInverse, dynamicInverse;
-  F24 magnificationCentre[kCharts][2];
-  F32 pfl[kCharts][kPositions];
-  S16 dac[kCharts][kPositions];
-  U8 unused1[16];
-  F16 zEstimate[kPositions - 1][kCharts];  // The fifth position's are read from the coil terms behind them.
-  S16 coilTerms[kCharts][2];
-  F32 apsModelLinearM, apsModelLinearB, apsOpticalOffset;
-  F24 tempCo_um_degC, tempCo_mA_ohm, tempCo_um_ohm;
-  struct TemperaturePoint {
-    F32 efl;
-    F16 current, resistance;
-    F24 position;
-    F16 temperature;
-  } first, change;
-  F16 pixelSize;
-};
-static_assert(offsetof(ChartSection, zEstimate) == 345 && sizeof(ChartSection) == 442);
 
 struct ProjectDefaults {
   OutputWindows windows;
@@ -112,77 +86,21 @@ CNVMParserDistCalV5::CNVMParserDistCalV5(const Origin& origin) : CNVMParserDistC
 }
 
 void CNVMParserDistCalV5::ParseDistCalData(sDistortionCalData* record) const {
-  constexpr int kSlotOfChart[] = {0, 1, 2, 4};  // There is no chart at 1500 mm.
-  constexpr int kOrders = 7;
-  const auto stored = pNVM.As<ChartSection>();
-  record->version = sDistortionCalData::kLastChartVersion;
-  sDistortionCalData::ChartLayout& out = record->charts;
-  out.error_reprojection_mean = stored.errorMean;
-  out.error_reprojection_max = stored.errorMax;
-  out.efl = stored.efl;
-  out.radius = stored.radius;
-  out.dis_oc_x = stored.dis_oc_x;
-  out.dis_oc_y = stored.dis_oc_y;
-  out.oc_x = stored.oc_x;
-  out.oc_y = stored.oc_y;
-  for (int i = 0; i < kOrders; ++i) {
-    out.base_approx_coef[i] = stored.base[i];
-    out.dynamic_approx_coef[i] = stored.dynamic[i];
-    out.base_approx_inverse_coef[i] = stored.baseInverse[i];
-    out.dynamic_approx_inverse_coef[i] = stored.dynamicInverse[i];
-  }
-  for (int chart = 0; chart < ChartSection::kCharts; ++chart)
-    ParseDistChartData(&out.chart[kSlotOfChart[chart]], chart);
-  record->calSensorTemp = out.chart[2].focus_sensor_temp[ChartSection::kInFocus];
-
-  out.aps_model_linear_m = stored.apsModelLinearM;
-  out.aps_model_linear_b = stored.apsModelLinearB;
-  out.apsOpticalOffset = stored.apsOpticalOffset;
-  out.lensTempEFLTempCo_um_degC = stored.tempCo_um_degC;
-  out.lensTempEFLTempCo_mA_ohm = stored.tempCo_mA_ohm;
-  out.lensTempEFLTempCo_um_ohm = stored.tempCo_um_ohm;
-  out.lensTempT1EFLmm = stored.first.efl;
-  out.lensTempT1Bz_mA = stored.first.current;
-  out.lensTempT1AFRESohm = stored.first.resistance;
-  out.lensTempT1ze_um = stored.first.position;
-  out.lensTempT1degC = stored.first.temperature;
-  out.lensTempChangeEFLmm = stored.change.efl;
-  out.lensTempChangeBz_mA = stored.change.current;
-  out.lensTempChangeAFRESohm = stored.change.resistance;
-  out.lensTempChangeze_um = stored.change.position;
-  out.lensTempChangedegC = stored.change.temperature;
-  out.pixSize_um = stored.pixelSize;
-  record->pixSize_nm = out.pixSize_um * 1000;
+  ChartsDecode(pNVM, record);
+  LensTemperatureDecode(pNVM, record);
 }
 
 void CNVMParserDistCalV5::ParseDistChartData(sDistortionChartC3* chart, int index) const {
-  const auto stored = pNVM.As<ChartSection>();
-  chart->mag_oc_x = stored.magnificationCentre[index][0];
-  chart->mag_oc_y = stored.magnificationCentre[index][1];
-  for (int position = 0; position < ChartSection::kPositions; ++position) {
-    chart->focus_pfl[position] = stored.pfl[index][position];
-    chart->focus_dac[position] = stored.dac[index][position];
-    chart->focus_pfl_zestimate[position] =
-        pNVM.As<F16>(offsetof(ChartSection, zEstimate) + (position * ChartSection::kCharts + index) * sizeof(F16));
-  }
-  chart->focus_sensor_temp[ChartSection::kInFocus] = stored.zEstimate[3][index];
-  chart->wexol_b1 = stored.coilTerms[index][0];
-  chart->wexol_b2 = stored.coilTerms[index][1];
+  ChartDecode(pNVM, chart, index);
 }
 
 int CNVMParserDistCalV5::GetAPSCalData(sApsCalData* aps) const {
-  const auto stored = pNVM.As<ChartSection>();
-  const bool fixedModel = aps->cameraModule == kWideXKQ && aps->cameraVersion == 27;
-  aps->dynamicDistortionFactor_m = fixedModel ? std::bit_cast<float>(0x3AB7'BB3C) : stored.apsModelLinearM;
-  aps->dynamicDistortionFactor_b = fixedModel ? std::bit_cast<float>(0x4084'7208) : stored.apsModelLinearB;
-  if (aps->cameraModule == kWide25 && aps->cameraVersion == 14) aps->EFL_Model_Temp_COE = stored.tempCo_um_degC;
-  aps->EFL = ToQ16(stored.efl);
-  aps->pflZEstimate = stored.zEstimate[0][2];
-  aps->apsOpticalOffset = stored.apsOpticalOffset;
-  for (std::size_t i = 0; i < std::size(kChartOfEntry); ++i) {
-    aps->chartZEstimate[i] = stored.zEstimate[0][kChartOfEntry[i]];
-    aps->chartFocusDAC[i] = stored.dac[kChartOfEntry[i]][ChartSection::kInFocus];
+  ChartApsDecode(pNVM, aps);
+  if (aps->cameraModule == kWideXKQ && aps->cameraVersion == 27) {
+    aps->dynamicDistortionFactor_m = std::bit_cast<float>(0x3AB7'BB3C);
+    aps->dynamicDistortionFactor_b = std::bit_cast<float>(0x4084'7208);
   }
+  if (aps->cameraModule == kWide25 && aps->cameraVersion == 14) aps->EFL_Model_Temp_COE = pNVM.As<ChartSection>().tempCo_um_degC;
   return 0;
 }
 

@@ -14,20 +14,6 @@ constexpr ExtrinsicLayout kRevision2 = {.poses = {0, 30}, .thermal = 51, .refTem
 constexpr ExtrinsicLayout kRevision4 = {.poses = {12, 0}, .thermal = 33, .refTemp = 48, .bytes = 50};
 constexpr ExtrinsicLayout kRevision5 = {.poses = {12, 0}, .thermal = 33, .refTemp = 42, .bytes = 72};
 
-struct SingleSetSection {
-  U8 revision, unused;
-  F24 translation[3], rotation[3];
-  F24 chartDistance[4];               // of the charts at 400, 700, 1000 and 2000 mm
-  F16 meanError[3], largestError[3];  // Euclidean, parallel and perpendicular
-  F24 wideDEFLdt, teleDEFLdt;
-  F32 wideEFL;
-  F16 wideTemp;
-  F32 teleEFL;
-  F16 teleTemp, refTemp;
-  F32 wideAPSEFL, teleAPSEFL, wideAPSOffset, teleAPSOffset;
-};
-static_assert(sizeof(SingleSetSection) == 80);
-
 void CreationLog(const char* className, Bytes section) {
   CLogger::Print("%s pExtCal = %p version = 0x%x\n", className, section.Address(), section[0]);
 }
@@ -43,21 +29,8 @@ CNVMParserExtCalV2::CNVMParserExtCalV2(const Origin& origin) : CNVMParserExtCalB
 }
 
 void CNVMParserExtCalV2::ParseExtBaseCalData(sExtBaseCalData* record) const {
-  const auto stored = pNVM.As<SingleSetSection>();
-  record->version = sExtBaseCalData::kSingleSetVersion2;
+  SingleSetDecode(pNVM, record);
   sExtBaseCalData::SingleSet& out = record->singleSet;
-  out.pose = {stored.translation[0], stored.translation[1], stored.translation[2],
-              stored.rotation[0],    stored.rotation[1],    stored.rotation[2]};
-  out.fit = {stored.chartDistance[0], stored.chartDistance[1], stored.chartDistance[2], out.fit.disChart1500,
-             stored.chartDistance[3], stored.meanError[0],     stored.meanError[1],     stored.meanError[2],
-             stored.largestError[0],  stored.largestError[1],  stored.largestError[2]};
-  out.wide = {stored.wideDEFLdt, stored.wideEFL, stored.wideTemp};
-  out.tele = {stored.teleDEFLdt, stored.teleEFL, stored.teleTemp};
-  out.refTemp = stored.refTemp;
-  out.wideAPSEFL = stored.wideAPSEFL;
-  out.teleAPSEFL = stored.teleAPSEFL;
-  out.wideAPSOffset = stored.wideAPSOffset;
-  out.teleAPSOffset = stored.teleAPSOffset;
 
   // One build has the drift of its two makes of lens wrong.
   if (HasNoWideTemperature(container_)) {

@@ -4,10 +4,12 @@
 
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/Platform.h"
+#include "camfirm/drivers/NVMParser/WexolLayout.h"
 #include "camfirm/drivers/NVMParser/SharedSections.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 
 using namespace Nvm;
+using namespace Nvm::Wexol;
 
 namespace {
 
@@ -16,46 +18,6 @@ using Pair = Base::Pair;
 
 constexpr const char* kOperation = "GetOISCalData";
 constexpr std::int32_t kNoController = 26;
-
-using StopValues = S16[Base::kStops][2];
-
-// What all revisions start with. Pairs are by coil or by hall sensor, and angles are in degrees.
-struct Section {
-  static constexpr std::uint8_t kHasPrecise = 0x80, kRevisionMask = 0x7F;
-
-  struct Axis {
-    F24 angle, sensitivity;
-  };
-
-  U8 revision, unused0;
-  BeU16 bias;
-  U8 hallOffsetTrim[2];
-  F16 fudgeFactor;
-  F16 coilSensitivity[2];
-  F32 coilAngle[2];
-  U8 unused1[4];
-  F16 neutral[2], hallSensitivity[2], resonanceQ[2];
-  F32 hallAngle[2];
-  U8 unused2[4];
-  F16 alignedGainX, swappedGainY, swappedGainX, alignedGainY;
-  F16 resonance[2];
-  StopValues stopReadings;
-  U8 unused3, hallSpinMode;
-  struct {
-    F16 negative, positive;
-  } focusCoupling[2];
-  // With kHasPrecise these replace the values above, and add how the gains change: linearly and quadratically.
-  Axis preciseCoil[2];
-  F24 coil2AlongX[2], coil1AlongY[2];
-  Axis preciseHall[2];
-  F24 hall2AlongX[2], hall1AlongY[2];
-};
-static_assert(offsetof(Section, preciseCoil) == 86 && sizeof(Section) == 134);
-
-// The stops at which the lens touches, and the drive that it took.
-struct ContactStops {
-  StopValues drive, readings;
-};
 
 // Revision 8 has this before the contact stops.
 struct FurtherCorrections {
@@ -79,13 +41,6 @@ constexpr std::size_t kDamping = sizeof(Section) + sizeof(ContactStops);
 constexpr std::size_t kDampingSince8 = kContactStopsSince8 + sizeof(ContactStops);
 static_assert(kDamping == 166 && kDampingSince8 + offsetof(TwoTermDamping, temp) == 218);
 
-struct ReCalSection {
-  static constexpr std::uint8_t kHasNeutral = 0x02, kHasFudgeFactor = 0x04;
-
-  U8 flags, unused;  // The revision is the upper four bits.
-  F16 fudgeFactor, neutral[2];
-};
-
 // What the first generation knows about each project.
 constexpr struct ProjectRule {
   std::uint32_t project;
@@ -102,12 +57,6 @@ constexpr struct ProjectRule {
     {kWide25, 10, 9, kNoController, 1.22f, {}, false},
 };
 constexpr ProjectRule kUnknownProject = {0, kNoController, kNoController, kNoController, 0, {}, false};
-
-void FlagSet(sOisCalData* ois, sOisCalData::eFlags flag, bool on) {
-  ois->calFlags = static_cast<std::uint8_t>(on ? ois->calFlags | flag : ois->calFlags & ~flag);
-}
-
-float Radians(double degrees) { return static_cast<float>(degrees * std::numbers::pi / 180); }
 
 void Transpose(const StopValues& stored, Base::QuadParams (&out)[2]) {
   for (int stop = 0; stop < Base::kStops; ++stop) {
@@ -179,10 +128,7 @@ void CNVMParserWexolCal::Begin(sOisCalData* ois, float fudgeFactor) const {
   ois->focusActuatorId = static_cast<std::uint8_t>(container_.GetBuildInfoActuator());
 
   std::ranges::copy(stored.hallOffsetTrim, ois->hallOffsetTrim);
-  ois->wexolXResFreq = stored.resonance[0];
-  ois->wexolYResFreq = stored.resonance[1];
-  ois->wexolXResQ = stored.resonanceQ[0];
-  ois->wexolYResQ = stored.resonanceQ[1];
+  ResonancesStore(stored, ois);
   ois->vkf_Hall_Spin_Mode = stored.hallSpinMode;
   NeutralPositionSet(ois, stored.neutral[0], stored.neutral[1]);
   const auto& [first, second] = stored.focusCoupling;
@@ -200,10 +146,10 @@ void CNVMParserWexolCal::GainsDerive(sOisCalData* ois, float driveScale) const {
   Pair scaling, correction;
   for (int axis = 0; axis < 2; ++axis) {
     const int sensor = axis ^ hallSwap;
-    const float hall = precise ? float{stored.preciseHall[sensor].sensitivity} : stored.hallSensitivity[sensor];
-    const float hallAngle = precise ? float{stored.preciseHall[sensor].angle} : stored.hallAngle[sensor];
-    const float coil = precise ? float{stored.preciseCoil[axis].sensitivity} : stored.coilSensitivity[axis];
-    const float coilAngle = precise ? float{stored.preciseCoil[axis].angle} : stored.coilAngle[axis];
+    const float hall = precise ? float{stored.precise.hall[sensor].sensitivity} : stored.hallSensitivity[sensor];
+    const float hallAngle = precise ? float{stored.precise.hall[sensor].angle} : stored.hallAngle[sensor];
+    const float coil = precise ? float{stored.precise.coil[axis].sensitivity} : stored.coilSensitivity[axis];
+    const float coilAngle = precise ? float{stored.precise.coil[axis].angle} : stored.coilAngle[axis];
     const float share = selectedGain[axis];
     ois->micronsToB[axis] = Saturate<std::int16_t>(Quotient(Quotient(coil, fudge), driveScale) * 256);
     ois->hToMicrons[axis] = Saturate<std::int32_t>(Quotient(driveScale * 65536, Quotient(hall, fudge) * share));
@@ -224,10 +170,10 @@ void CNVMParserWexolCal::GainsDerive(sOisCalData* ois, float driveScale) const {
   const auto hallCorrection = [&](const F24(&terms)[2], int axis) {
     return HallCorrection(terms[0] * sign[axis], terms[1] * sign[axis], fudge, driveScale, selectedGain[axis]);
   };
-  ois->vkf_B1_quad_y = CoilCorrection(stored.coil1AlongY, fudge, driveScale);
-  ois->vkf_B2_quad_x = CoilCorrection(stored.coil2AlongX, fudge, driveScale);
-  ois->vkf_H1_quad_y = hallCorrection(stored.hall1AlongY, 0);
-  ois->vkf_H2_quad_x = hallCorrection(stored.hall2AlongX, 1);
+  ois->vkf_B1_quad_y = CoilCorrection(stored.precise.coil1AlongY, fudge, driveScale);
+  ois->vkf_B2_quad_x = CoilCorrection(stored.precise.coil2AlongX, fudge, driveScale);
+  ois->vkf_H1_quad_y = hallCorrection(stored.precise.hall1AlongY, 0);
+  ois->vkf_H2_quad_x = hallCorrection(stored.precise.hall2AlongX, 1);
 }
 
 Base::QuadParams CNVMParserWexolCal::StopsCompute(const sOisCalData& ois, StopRefinement refinement,
@@ -378,8 +324,8 @@ int CNVMParserWexolCal_H2V8::GetOISCalData(sOisCalData* ois, float fudgeFactor) 
     };
     const auto stored = pNVM.As<Section>();
     const auto further = pNVM.As<FurtherCorrections>(sizeof stored);
-    correct(stored.hall1AlongY, further.hall2AlongY, ois->vkf_H1_quad_y, ois->vkf_H2_quad_y);
-    correct(further.hall1AlongX, stored.hall2AlongX, ois->vkf_H1_quad_x, ois->vkf_H2_quad_x);
+    correct(stored.precise.hall1AlongY, further.hall2AlongY, ois->vkf_H1_quad_y, ois->vkf_H2_quad_y);
+    correct(further.hall1AlongX, stored.precise.hall2AlongX, ois->vkf_H1_quad_x, ois->vkf_H2_quad_x);
   }
   HardStopsDerive(ois, refinement);
   ContactStopsDerive(ois, refinement, kContactStopsSince8);
