@@ -53,7 +53,7 @@ struct sGeneralProcessInfo {
   CBuffer* actions;
   CBuffer* outputMetaData;  // may be null
   std::uint64_t postedAt;   // the ISP's time code
-  std::uint64_t reserved40;
+  std::uint64_t receivedAt;
   CBuffer* outputs[16];
 };
 static_assert(sizeof(sGeneralProcessInfo) == 176);

@@ -19,8 +19,7 @@ void ShowExtBaseData(CObject::Outputter out, const sExtBaseCalData& record) {
 void ShowDistortionData(CObject::Outputter out, const sDistortionCalData& record, bool wide, bool withPosture) {
   constexpr int kBaseIndent = 7;
   const char* prefix = wide ? "wide_" : "tele_";
-  if (withPosture)
-    out("       %sdual_info_CalibrationPosture = 0x%02x\n", prefix, record.dual_info_CalibrationPosture);
+  if (withPosture) out("       %sdual_info_CalibrationPosture = 0x%02x\n", prefix, record.dual_info_CalibrationPosture);
   FieldPrinter print(out, Bytes::Of(record), prefix, kBaseIndent);
   print.DistortionCentres().DistortionApproximations(14);
   if (record.version != sDistortionCalData::kLastChartVersion) return;
@@ -42,7 +41,8 @@ void ShowDistortionData(CObject::Outputter out, const sDistortionChartC3& chart,
 
 }  // namespace
 
-void SingleSetDump(CObject::Outputter out, const sExtBaseCalData& record, bool isPresent, bool wide, std::uint64_t guard) {
+void SingleSetDump(CObject::Outputter out, const sExtBaseCalData& record, bool isPresent, bool wide,
+                   std::uint64_t guard) {
   if (isPresent)
     ShowExtBaseData(out, record);
   else
@@ -50,16 +50,17 @@ void SingleSetDump(CObject::Outputter out, const sExtBaseCalData& record, bool i
   if (guard == kDumpGuard) ExtrinsicArrayDump(out, record, sizeof record.singleSet, wide);
 }
 
-void ChartLayoutDump(CObject::Outputter out, const sDistortionCalData& record, bool wide, bool withPosture, std::uint64_t guard) {
+void ChartLayoutDump(CObject::Outputter out, const sDistortionCalData& record, bool wide, bool withPosture,
+                     std::uint64_t guard) {
   const std::uint32_t version = record.version;
-    const int layout = version == sDistortionCalData::kLastChartVersion  ? 3
-                       : version == sDistortionCalData::kDrumkaV2Version ? 2
-                                                                         : 1;
-    out("Drumka V%d - %s Distortion Calibrateion Data:\n", layout, wide ? "Wide" : "Tele");
-    ShowDistortionData(out, record, wide, withPosture);
-    for (std::size_t i = 0; i < std::size(kChartDistances); ++i)
-      ShowDistortionData(out, record.charts.chart[i], wide, kChartDistances[i]);
-    if (guard == kDumpGuard) DistortionArraysDump(out, record, wide);
+  const int layout = version == sDistortionCalData::kLastChartVersion  ? 3
+                     : version == sDistortionCalData::kDrumkaV2Version ? 2
+                                                                       : 1;
+  out("Drumka V%d - %s Distortion Calibrateion Data:\n", layout, wide ? "Wide" : "Tele");
+  ShowDistortionData(out, record, wide, withPosture);
+  for (std::size_t i = 0; i < std::size(kChartDistances); ++i)
+    ShowDistortionData(out, record.charts.chart[i], wide, kChartDistances[i]);
+  if (guard == kDumpGuard) DistortionArraysDump(out, record, wide);
 }
 
 }  // namespace Nvm

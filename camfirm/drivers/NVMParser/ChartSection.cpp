@@ -11,7 +11,6 @@ void ChartsDecode(Bytes section, sDistortionCalData* record) {
   for (int chart = 0; chart < ChartSection::kCharts; ++chart)
     ChartDecode(section, &out.chart[kSlotOfChart[chart]], chart);
   record->calSensorTemp = out.chart[2].focus_sensor_temp[ChartSection::kInFocus];
-
 }
 
 void LensTemperatureDecode(Bytes section, sDistortionCalData* record) {
@@ -65,7 +64,8 @@ void ChartApsDecode(Bytes section, sApsCalData* aps) {
   const auto stored = section.As<ChartSection>();
   ChartFocusDecode(section, aps);
   aps->apsOpticalOffset = stored.apsOpticalOffset;
-  for (std::size_t i = 0; i < std::size(kChartOfEntry); ++i) aps->chartZEstimate[i] = stored.zEstimate[0][kChartOfEntry[i]];
+  for (std::size_t i = 0; i < std::size(kChartOfEntry); ++i)
+    aps->chartZEstimate[i] = stored.zEstimate[0][kChartOfEntry[i]];
 }
 
 }  // namespace Nvm

@@ -4,7 +4,8 @@
 
 namespace Nvm {
 
-// The distortion section of the first header generation, and of the monolithic images since layout 2. Arrays of four are by chart.
+// The distortion section of the first header generation, and of the monolithic images since layout 2. Arrays of four
+// are by chart.
 struct ChartSection {
   static constexpr int kCharts = 4, kPositions = 5, kInFocus = 2;
 

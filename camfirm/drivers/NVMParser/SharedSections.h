@@ -28,7 +28,9 @@ struct FocusValues {
   F16 sag;  // µm
 };
 
-inline FocusValues FocusOf(Bytes firstGeneration) { return firstGeneration.As<FocusValues>(FocusValues::kFirstGeneration); }
+inline FocusValues FocusOf(Bytes firstGeneration) {
+  return firstGeneration.As<FocusValues>(FocusValues::kFirstGeneration);
+}
 inline constexpr std::uint16_t kMiddleCode = 1024;  // of the actuators whose codes are stored signed
 
 // The lens sags under gravity by twice the distance between its position without current and that of the actuator's own

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "camfirm/IspEngine/agent/CIspEngineAgentTq11.h"
 #include "camfirm/common/controller/target/PropertyRoutes.h"
 #include "camfirm/common/framework/CRPCClient.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
@@ -11,6 +12,7 @@
 #include "camfirm/filters/Algorithm/BlurM/CBlurM.h"
 #include "camfirm/filters/DCN/CDcnAttnTq11.h"
 #include "camfirm/filters/DCN/CFDDcnProcTq11.h"
+#include "camfirm/filters/VIO/Tq11/CVioProcTq11.h"
 #include "camfirm/filters/VisionProc/CVisionResize.h"
 #include "camfirm/service/CROIService.h"
 
@@ -109,10 +111,14 @@ bool CDSControllerTq11::GroupPropertyWrite(const sDSCChannelInfo& info, std::uin
     case kGroupBlur:
       if (CBlurM* blur = flow_->BlurMGet(info.channel)) blur->PropertyWrite(id, value, kForEver);
       return true;
-    // UNBUILT: PropertyWrite of the owners of these four groups
-    case kGroupDepth:
     case kGroupUserAgent:
+      if (userAgent_) userAgent_->PropertyWrite(info.channel, id, value);
+      return true;
     case kGroupOdometry:
+      if (odometry_) odometry_->PropertyWrite(info.channel, id, value);
+      return true;
+    // UNBUILT: PropertyWrite of the owners of these two groups
+    case kGroupDepth:
     case kGroupNeuralEngine:
       return true;
   }

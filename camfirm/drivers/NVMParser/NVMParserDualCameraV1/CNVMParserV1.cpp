@@ -56,7 +56,9 @@ CNVMParserV1::CNVMParserV1(const char* name, CObject* parent, Bytes image)
   DualSectionsParse();
 }
 
-Bytes CNVMParserV1::Section(Bytes header, std::size_t entry) const { return header ? pNVM.From(header.As<U16>(entry)) : Bytes(); }
+Bytes CNVMParserV1::Section(Bytes header, std::size_t entry) const {
+  return header ? pNVM.From(header.As<U16>(entry)) : Bytes();
+}
 
 Bytes CNVMParserV1::OfRevision(Bytes section, std::initializer_list<std::uint32_t> revisions, std::uint8_t mask) {
   return IsOneOf(section[0] & mask, revisions) ? section : Bytes();
@@ -125,7 +127,8 @@ void CNVMParserV1::ParseDistChartData(sDistortionChartC3* chart, int index) {
   const auto stored = pDistCal.As<DistortionSection>();
   chart->mag_oc_x = stored.magnificationCentre[index][0];
   chart->mag_oc_y = stored.magnificationCentre[index][1];
-  for (int position = 0; position < stored.kPositions; ++position) chart->focus_pfl[position] = stored.pfl[index][position];
+  for (int position = 0; position < stored.kPositions; ++position)
+    chart->focus_pfl[position] = stored.pfl[index][position];
   chart->focus_pfl_zestimate[stored.kInFocus] = stored.zEstimate[index];
   chart->focus_sensor_temp[stored.kInFocus] = stored.sensorTemp[index];
 }
@@ -142,7 +145,8 @@ std::uint32_t CNVMParserV1::BuildValueGet(BuildValue value) const {
   return value == &BuildLayout::sensor ? GetRevision() : (kFirstBuildLayout.*value).In(pBuildInfo);
 }
 
-int CNVMParserV1::GetABSColorCal(std::uint16_t* bgA, std::uint16_t* bgD50, std::uint16_t* rgA, std::uint16_t* rgD50) const {
+int CNVMParserV1::GetABSColorCal(std::uint16_t* bgA, std::uint16_t* bgD50, std::uint16_t* rgA,
+                                 std::uint16_t* rgD50) const {
   const Bytes section = pOverrideColorAFCal[0] & kOverridesColor ? pOverrideColorAFCal : pColorAFCal;
   ColorRatiosDecode(section, bgA, bgD50, rgA, rgD50);
   return section ? 0 : 1;

@@ -77,7 +77,8 @@ class CNVMParserV1 : public CObject, public Nvm::BuildInfo {
   Nvm::Bytes Section(HeaderEntry entry) const { return Section(header_, entry); }
   Nvm::Bytes Section(Nvm::Bytes header, std::size_t entry) const;  // empty without that header
   // The section if the bits `mask` of its first byte are one of the revisions, else nothing.
-  static Nvm::Bytes OfRevision(Nvm::Bytes section, std::initializer_list<std::uint32_t> revisions, std::uint8_t mask = 0xFF);
+  static Nvm::Bytes OfRevision(Nvm::Bytes section, std::initializer_list<std::uint32_t> revisions,
+                               std::uint8_t mask = 0xFF);
 
   bool CodesAreSigned() const;
   static int LimitsDecode(Nvm::Bytes colorAF, bool codesAreSigned, std::uint16_t* infinity, std::uint16_t* macro);

@@ -23,10 +23,12 @@ CNVMParserV2::CNVMParserV2(const char* name, CObject* parent, Bytes image) : CNV
   const std::uint32_t build = GetBuildInfoCameraBuild();
   const bool isOddBuild = GetBuildInfoCameraProject() == kWide25 && GetBuildInfoProjectVersion() == 14 && build == 4;
   pBuildInfo = OfRevision(Section(kBuildInfoEntry), {2, 3});
-  pDualHeader = OfRevision(build >= kEarlyStage || isOddBuild ? header_.From(kFixedDualHeader) : Section(kDualHeaderEntry), {1, 2});
+  pDualHeader = OfRevision(
+      build >= kEarlyStage || isOddBuild ? header_.From(kFixedDualHeader) : Section(kDualHeaderEntry), {1, 2});
   pColorAFCal = OfRevision(Section(kColorAFEntry), {2});
   pAPSCommonCal = OfRevision(Section(kApsEntry), {3, 4});
-  pWexolCal = isOddBuild && GetBuildInfoIntegratorPlantCode() == 2 ? Section(kWexolEntry) : OfRevision(Section(kWexolEntry), {3});
+  pWexolCal = isOddBuild && GetBuildInfoIntegratorPlantCode() == 2 ? Section(kWexolEntry)
+                                                                   : OfRevision(Section(kWexolEntry), {3});
   pWexolReCal = OfRevision(header_.From(kFixedWexolReCal), {0x20}, 0xE0);
   if (!pDualHeader) return;
 
@@ -63,18 +65,21 @@ void CNVMParserV2::ParseExtBaseCalData() {
   if (pExtCal) SingleSetDecode(pExtCal, &extrinsic_);
 }
 
-int CNVMParserV2::GetABSColorCal(std::uint16_t* bgA, std::uint16_t* bgD50, std::uint16_t* rgA, std::uint16_t* rgD50) const {
+int CNVMParserV2::GetABSColorCal(std::uint16_t* bgA, std::uint16_t* bgD50, std::uint16_t* rgA,
+                                 std::uint16_t* rgD50) const {
   if (!pColorAFCal) return CNVMParserV1::GetABSColorCal(bgA, bgD50, rgA, rgD50);
   ColorRatiosDecode(pColorAFCal, bgA, bgD50, rgA, rgD50);
   return 0;
 }
 
 int CNVMParserV2::GetAFLimits(std::uint16_t* infinity, std::uint16_t* macro) const {
-  return pColorAFCal ? LimitsDecode(pColorAFCal, CodesAreSigned(), infinity, macro) : CNVMParserV1::GetAFLimits(infinity, macro);
+  return pColorAFCal ? LimitsDecode(pColorAFCal, CodesAreSigned(), infinity, macro)
+                     : CNVMParserV1::GetAFLimits(infinity, macro);
 }
 
 int CNVMParserV2::GetAFPeakLimits(std::uint16_t* infinity, std::uint16_t* macro) const {
-  return pColorAFCal ? ProjectPeaksDecode(pColorAFCal, infinity, macro) : CNVMParserV1::GetAFPeakLimits(infinity, macro);
+  return pColorAFCal ? ProjectPeaksDecode(pColorAFCal, infinity, macro)
+                     : CNVMParserV1::GetAFPeakLimits(infinity, macro);
 }
 
 int CNVMParserV2::GetDualColorReCalData(sDualColorReCalData* data) const {
@@ -87,8 +92,13 @@ int CNVMParserV2::GetDualColorReCalData(sDualColorReCalData* data) const {
   };
   if (!pDualColorReCal) return CNVMParserV1::GetDualColorReCalData(data);
   const auto stored = pDualColorReCal.As<Stored>();
-  *data = {.Mode = 2, .D50_R_G = stored.d50.rg, .D50_B_G = stored.d50.bg, .A_R_G = stored.a.rg, .A_B_G = stored.a.bg,
-           .D50_AE_ratio = stored.d50.aeRatio, .A_AE_ratio = stored.a.aeRatio};
+  *data = {.Mode = 2,
+           .D50_R_G = stored.d50.rg,
+           .D50_B_G = stored.d50.bg,
+           .A_R_G = stored.a.rg,
+           .A_B_G = stored.a.bg,
+           .D50_AE_ratio = stored.d50.aeRatio,
+           .A_AE_ratio = stored.a.aeRatio};
   return 0;
 }
 

@@ -45,7 +45,11 @@ int CNVMParserV3::GetOISCalData(sOisCalData* ois) const {
   constexpr std::size_t kPreciseInReCal = 12;
   if (!pWexolCal) return CNVMParserV2::GetOISCalData(ois);
   const bool isPrecise = pWexolReCal[0] & Wexol::ReCalSection::kHasNeutral && IsBuild('B');
-  Monolithic::OisDecode({.layout = 3, .section = pWexolCal, .reCal = pWexolReCal, .precise = isPrecise ? pWexolReCal.From(kPreciseInReCal) : Bytes()}, *this, ois);
+  Monolithic::OisDecode({.layout = 3,
+                         .section = pWexolCal,
+                         .reCal = pWexolReCal,
+                         .precise = isPrecise ? pWexolReCal.From(kPreciseInReCal) : Bytes()},
+                        *this, ois);
   return 0;
 }
 

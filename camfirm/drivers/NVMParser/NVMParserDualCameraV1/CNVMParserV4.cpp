@@ -20,11 +20,16 @@ void CNVMParserV4::ReCalSectionsLocate(Bytes dualHeader) {
 }
 
 // One plant's station was off for one build.
-CNVMParserV4::CorrectionFactors CNVMParserV4::CorrectedColorDecode(Bytes colorAF, std::uint16_t* bgA, std::uint16_t* bgD50, std::uint16_t* rgA, std::uint16_t* rgD50) const {
+CNVMParserV4::CorrectionFactors CNVMParserV4::CorrectedColorDecode(Bytes colorAF, std::uint16_t* bgA,
+                                                                   std::uint16_t* bgD50, std::uint16_t* rgA,
+                                                                   std::uint16_t* rgD50) const {
   CorrectionFactors factors;
-  if (GetBuildInfoCameraProject() == kWide25 && GetBuildInfoProjectVersion() == 14 && GetBuildInfoCameraBuild() == '0' && GetBuildInfoIntegratorPlantCode() == 1)
+  if (GetBuildInfoCameraProject() == kWide25 && GetBuildInfoProjectVersion() == 14 &&
+      GetBuildInfoCameraBuild() == '0' && GetBuildInfoIntegratorPlantCode() == 1)
     factors = {1.0168f, 0.99943f, 1.0156f, 0.99881f};
-  const auto corrected = [](std::uint16_t ratio, float factor) { return Saturate<std::uint16_t>(factor * ratio + 0.5f); };
+  const auto corrected = [](std::uint16_t ratio, float factor) {
+    return Saturate<std::uint16_t>(factor * ratio + 0.5f);
+  };
   const auto stored = colorAF.As<ColorHead>();
   *bgA = corrected(stored.bgA, factors.correctionFactorABG);
   *bgD50 = corrected(stored.bgD50, factors.correctionFactorD50BG);
@@ -33,18 +38,21 @@ CNVMParserV4::CorrectionFactors CNVMParserV4::CorrectedColorDecode(Bytes colorAF
   return factors;
 }
 
-int CNVMParserV4::GetABSColorCal(std::uint16_t* bgA, std::uint16_t* bgD50, std::uint16_t* rgA, std::uint16_t* rgD50) const {
+int CNVMParserV4::GetABSColorCal(std::uint16_t* bgA, std::uint16_t* bgD50, std::uint16_t* rgA,
+                                 std::uint16_t* rgD50) const {
   if (!pColorAFCal) return CNVMParserV2::GetABSColorCal(bgA, bgD50, rgA, rgD50);
   factors_ = CorrectedColorDecode(pColorAFCal, bgA, bgD50, rgA, rgD50);
   return 0;
 }
 
 int CNVMParserV4::GetAFLimits(std::uint16_t* infinity, std::uint16_t* macro) const {
-  return pColorAFCal ? LimitsDecode(pColorAFCal, CodesAreSigned(), infinity, macro) : CNVMParserV2::GetAFLimits(infinity, macro);
+  return pColorAFCal ? LimitsDecode(pColorAFCal, CodesAreSigned(), infinity, macro)
+                     : CNVMParserV2::GetAFLimits(infinity, macro);
 }
 
 int CNVMParserV4::GetAFPeakLimits(std::uint16_t* infinity, std::uint16_t* macro) const {
-  return pColorAFCal ? ProjectPeaksDecode(pColorAFCal, infinity, macro) : CNVMParserV2::GetAFPeakLimits(infinity, macro);
+  return pColorAFCal ? ProjectPeaksDecode(pColorAFCal, infinity, macro)
+                     : CNVMParserV2::GetAFPeakLimits(infinity, macro);
 }
 
 int CNVMParserV4::GetDualColorReCalData(sDualColorReCalData* data) const {
@@ -55,8 +63,11 @@ int CNVMParserV4::GetDualColorReCalData(sDualColorReCalData* data) const {
 
 int CNVMParserV4::GetOISCalData(sOisCalData* ois) const {
   if (!pWexolCal) return CNVMParserV3::GetOISCalData(ois);
-  const Bytes precise = pWexolCal[0] & Wexol::Section::kHasPrecise ? pWexolCal.From(offsetof(Wexol::Section, precise)) : Bytes();
-  Monolithic::OisDecode({.layout = 4, .section = pWexolCal, .reCal = pWexolReCal, .precise = precise, .colorAF = pColorAFCal}, *this, ois);
+  const Bytes precise =
+      pWexolCal[0] & Wexol::Section::kHasPrecise ? pWexolCal.From(offsetof(Wexol::Section, precise)) : Bytes();
+  Monolithic::OisDecode(
+      {.layout = 4, .section = pWexolCal, .reCal = pWexolReCal, .precise = precise, .colorAF = pColorAFCal}, *this,
+      ois);
   return 0;
 }
 

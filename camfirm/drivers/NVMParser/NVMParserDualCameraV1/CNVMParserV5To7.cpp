@@ -16,7 +16,8 @@ Bytes CNVMParserV5::ColorBlockOf(Bytes dualHeader) const {
   return OfRevision(Section(dualHeader, kColorBlockEntry), {kHasValues}, kHasValues);
 }
 
-int CNVMParserV5::GetABSColorCal(std::uint16_t* bgA, std::uint16_t* bgD50, std::uint16_t* rgA, std::uint16_t* rgD50) const {
+int CNVMParserV5::GetABSColorCal(std::uint16_t* bgA, std::uint16_t* bgD50, std::uint16_t* rgA,
+                                 std::uint16_t* rgD50) const {
   const Bytes block = ColorBlockOf(pDualHeader);
   overrideColorCal = block && IsOneOf(GetBuildInfoCameraProject(), {kWide25, kTele26});
   if (!overrideColorCal) return CNVMParserV4::GetABSColorCal(bgA, bgD50, rgA, rgD50);
@@ -35,7 +36,8 @@ CNVMParserV6::CNVMParserV6(const char* name, CObject* parent, Bytes image) : CNV
   ReCalSectionsLocate(pDualHeader);
 }
 
-int CNVMParserV6::GetABSColorCal(std::uint16_t* bgA, std::uint16_t* bgD50, std::uint16_t* rgA, std::uint16_t* rgD50) const {
+int CNVMParserV6::GetABSColorCal(std::uint16_t* bgA, std::uint16_t* bgD50, std::uint16_t* rgA,
+                                 std::uint16_t* rgD50) const {
   const Bytes block = ColorBlockOf(pDualHeader);
   overrideColorCal = bool{block};
   if (!block) return CNVMParserV5::GetABSColorCal(bgA, bgD50, rgA, rgD50);
@@ -52,7 +54,8 @@ void CNVMParserV6::ApsSectionDecode(Bytes section, Bytes wexol, bool earlyBuild,
   Aps::FirstMeasurementsDecode(section, pNVM, earlyBuild && project == kWide25, aps, {kWide23, kTele24, kTele36});
   Monolithic::CrossCouplingDecode(section, aps);
   if (Aps::ControllerOf(project) != Aps::kNoController) {
-    Aps::InteractionDecode(section, Aps::kFirstLayout, IsTeleProject(project) || setsExchanged ? Aps::kTele : Aps::kWide, aps);
+    Aps::InteractionDecode(section, Aps::kFirstLayout,
+                           IsTeleProject(project) || setsExchanged ? Aps::kTele : Aps::kWide, aps);
     aps->controllerVersion = Aps::ControllerOf(project);
   }
   aps->afCalChartDistance = Monolithic::FocusChartDistance(project == kTele36 ? kTele24 : project);
@@ -76,7 +79,8 @@ CNVMParserV7::CNVMParserV7(const char* name, CObject* parent, Bytes image) : CNV
   if (pDualHeader) DistortionTake(pDualHeader, {5, 6});
 }
 
-int CNVMParserV7::GetABSColorCal(std::uint16_t* bgA, std::uint16_t* bgD50, std::uint16_t* rgA, std::uint16_t* rgD50) const {
+int CNVMParserV7::GetABSColorCal(std::uint16_t* bgA, std::uint16_t* bgD50, std::uint16_t* rgA,
+                                 std::uint16_t* rgD50) const {
   if (!pColorAFCal) return CNVMParserV6::GetABSColorCal(bgA, bgD50, rgA, rgD50);
   CorrectedColorDecode(pColorAFCal, bgA, bgD50, rgA, rgD50);
   return 0;

@@ -73,7 +73,8 @@ class CNVMParserV4 : public CNVMParserV3 {
   };
 
   // Returns the factors that it has applied.
-  CorrectionFactors CorrectedColorDecode(Nvm::Bytes colorAF, std::uint16_t* bgA, std::uint16_t* bgD50, std::uint16_t* rgA, std::uint16_t* rgD50) const;
+  CorrectionFactors CorrectedColorDecode(Nvm::Bytes colorAF, std::uint16_t* bgA, std::uint16_t* bgD50,
+                                         std::uint16_t* rgA, std::uint16_t* rgD50) const;
   void ReCalSectionsLocate(Nvm::Bytes dualHeader);
   Listing ListingGet() const;
 

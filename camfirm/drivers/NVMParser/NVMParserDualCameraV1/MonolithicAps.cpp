@@ -186,11 +186,13 @@ void ThirdApsDecode(Bytes section, sApsCalData* aps) {
   // This layout has whole numbers for the ends of the linear region.
   aps->linear_zLaser_BottomLin = section.As<S16>(kFirstLayout.endStops + offsetof(Aps::EndStops, linearBottomZ)) * 256;
   aps->linear_zLaser_TopLin = section.As<S16>(kFirstLayout.endStops + offsetof(Aps::EndStops, linearTopZ)) * 256;
-  if (IsOneOf(aps->cameraModule, {kWide23, kTele24, kWide25, kTele26})) aps->controllerVersion = Aps::ControllerOf(aps->cameraModule);
+  if (IsOneOf(aps->cameraModule, {kWide23, kTele24, kWide25, kTele26}))
+    aps->controllerVersion = Aps::ControllerOf(aps->cameraModule);
   std::ranges::copy(std::initializer_list<float>{400, 700, 1000, 1000, 2000}, aps->chartDistance);
 }
 
-void RegistersDecode(Bytes section, Bytes wexol, std::initializer_list<std::uint32_t> stabilisedProjects, sApsCalData* aps) {
+void RegistersDecode(Bytes section, Bytes wexol, std::initializer_list<std::uint32_t> stabilisedProjects,
+                     sApsCalData* aps) {
   const bool isStabilised = wexol && IsOneOf(aps->cameraModule, stabilisedProjects);
   if (isStabilised) aps->oisBiasReg = wexol.As<Wexol::Section>().bias;
   if (isStabilised || aps->cameraModule == kTele26) Aps::FirstRegistersDecode(section, aps);

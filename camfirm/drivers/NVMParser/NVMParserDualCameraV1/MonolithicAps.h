@@ -2,8 +2,8 @@
 
 #include "camfirm/drivers/NVMParser/NVMParserDualCameraV2/ApsLayout.h"
 
-// The focus actuator's section in the monolithic layouts 1 to 3. From layout 4 on it is Aps::kFirstLayout. The record must
-// hold the build information already.
+// The focus actuator's section in the monolithic layouts 1 to 3. From layout 4 on it is Aps::kFirstLayout. The record
+// must hold the build information already.
 namespace Nvm::Monolithic {
 
 void FirstApsDecode(Bytes section, Bytes wexol, sApsCalData* aps);
@@ -11,7 +11,8 @@ void SecondApsDecode(Bytes section, sApsCalData* aps);
 void ThirdApsDecode(Bytes section, sApsCalData* aps);
 
 // Project 26 has no stabiliser. Those that have one take their registers only together with its section.
-void RegistersDecode(Bytes section, Bytes wexol, std::initializer_list<std::uint32_t> stabilisedProjects, sApsCalData* aps);
+void RegistersDecode(Bytes section, Bytes wexol, std::initializer_list<std::uint32_t> stabilisedProjects,
+                     sApsCalData* aps);
 void CrossCouplingDecode(Bytes section, sApsCalData* aps);
 // The conditions under which the focus peaks were found.
 void PeakDistancesDecode(Bytes section, sApsCalData* aps);

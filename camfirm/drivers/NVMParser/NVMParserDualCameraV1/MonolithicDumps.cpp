@@ -1,4 +1,5 @@
-// What the monolithic parsers print for bring-up and for the factory. Each version prints the dump of the one below first.
+// What the monolithic parsers print for bring-up and for the factory. Each version prints the dump of the one below
+// first.
 
 #include <cstring>
 #include <utility>
@@ -30,9 +31,10 @@ void CNVMParserV1::OffsetPrint(const char* label, Bytes header, std::size_t entr
 
 void CNVMParserV1::OffsetsPrint(const char* overrideLabel) const {
   const std::pair<const char*, HeaderEntry> entries[] = {
-      {"BuildInfo", kBuildInfoEntry}, {"ColorAFCal", kColorAFEntry}, {overrideLabel, kOverrideEntry}, {"ColorShading", kShadingEntry},
-      {"DefectMap", kDefectMapEntry}, {"FPCGainTable", kGainTableEntry}, {"FPCXTalkMap", kCrosstalkEntry}, {"WexolCal", kWexolEntry},
-      {"APSWideCal", kApsEntry}, {"APSTeleCal", kApsEntry}};
+      {"BuildInfo", kBuildInfoEntry},   {"ColorAFCal", kColorAFEntry},  {overrideLabel, kOverrideEntry},
+      {"ColorShading", kShadingEntry},  {"DefectMap", kDefectMapEntry}, {"FPCGainTable", kGainTableEntry},
+      {"FPCXTalkMap", kCrosstalkEntry}, {"WexolCal", kWexolEntry},      {"APSWideCal", kApsEntry},
+      {"APSTeleCal", kApsEntry}};
   outputter_("\n");
   outputter_("  NVM offsets\n");
   for (const auto& [label, entry] : entries) OffsetPrint(label, pNVM, entry);
@@ -40,7 +42,8 @@ void CNVMParserV1::OffsetsPrint(const char* overrideLabel) const {
 
 void CNVMParserV1::SectionsPrint(int layout, const Listing& sections) const {
   const auto print = [this](const char* label, Bytes section, int revisionShift = 0) {
-    outputter_("  %-*s %p / %3d\n", LabelWidth(label), label, section.Address(), section ? section[0] >> revisionShift : -1);
+    outputter_("  %-*s %p / %3d\n", LabelWidth(label), label, section.Address(),
+               section ? section[0] >> revisionShift : -1);
   };
   outputter_("\n");
   outputter_("  NVM pointer         addresses / Revision\n");
@@ -98,7 +101,8 @@ int CNVMParserV2::Info() const {
   BuildPrint(OfRevision(pBuildInfo, {2}));
   OffsetsPrint("OverrideColorAFCal");
   OffsetPrint("DualHeader", pDualHeader, kDualCameraEntry);
-  SectionsPrint(2, {pBuildInfo, pColorAFCal, pWexolCal, pAPSCommonCal, pDualHeader, pDualColorReCal, pWexolReCal, pDistCal});
+  SectionsPrint(
+      2, {pBuildInfo, pColorAFCal, pWexolCal, pAPSCommonCal, pDualHeader, pDualColorReCal, pWexolReCal, pDistCal});
   return 0;
 }
 
@@ -118,7 +122,8 @@ int CNVMParserV3::Info() const {
   CNVMParserV2::Info();
   HeadPrint("CNVMParserV3");
   DualOffsetsPrint(pDualHeader);
-  SectionsPrint(3, {pBuildInfo, pColorAFCal, pWexolCal, pAPSCommonCal, pDualHeader, pDualColorReCal, pWexolReCal, pDistCalV5});
+  SectionsPrint(
+      3, {pBuildInfo, pColorAFCal, pWexolCal, pAPSCommonCal, pDualHeader, pDualColorReCal, pWexolReCal, pDistCalV5});
   return 0;
 }
 
@@ -167,7 +172,8 @@ int CNVMParserV6::Info() const {
   CNVMParserV5::Info();
   HeadPrint("\nCNVMParserV6");
   DualOffsetsPrint(pDualHeader);
-  SectionsPrint(6, {pBuildInfo, pColorAFCal, pWexolCal, pAPSCommonCal, pDualHeader, pDualColorReCal, pWexolReCal, pDistCalV5});
+  SectionsPrint(
+      6, {pBuildInfo, pColorAFCal, pWexolCal, pAPSCommonCal, pDualHeader, pDualColorReCal, pWexolReCal, pDistCalV5});
   outputter_("    Override Color Cal                      %d\n", overrideColorCal);
   ColorReCalPrint();
   return 0;
@@ -179,7 +185,8 @@ int CNVMParserV7::Info() const {
   HeadPrint("\nCNVMParserV7");
   OffsetPrint("FPDC", pNVM, kFpdcEntry);
   OffsetPrint("Distortion", pDualHeader, kDistortionEntry);
-  SectionsPrint(7, {pBuildInfo, pColorAFCal, pWexolCal, pAPSCommonCal, pDualHeader, pDualColorReCal, pWexolReCal, pDistCalV5});
+  SectionsPrint(
+      7, {pBuildInfo, pColorAFCal, pWexolCal, pAPSCommonCal, pDualHeader, pDualColorReCal, pWexolReCal, pDistCalV5});
   outputter_("    Override Color Cal                      %d\n", kOverrideColorCal);
   ColorReCalPrint();
   return 0;

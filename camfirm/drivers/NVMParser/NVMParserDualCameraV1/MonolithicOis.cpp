@@ -24,7 +24,7 @@ struct Mounting {
   DriveSigns firstDrive, drive;  // in layout 1, and later
   float reCalFudgeFactor;        // in layout 2
   int firstController, secondController;
-  int thirdControllers[3];  // for actuator 1, actuator 2 and any other
+  int thirdControllers[3];   // for actuator 1, actuator 2 and any other
   int fourthControllers[2];  // for actuator 1 and any other
 };
 constexpr Mounting kWideMounting = {.hallSwap = true,
@@ -110,7 +110,8 @@ class Decoder {
 
   // One plant's re-calibration of its prototypes is not trusted.
   bool UsesReCal() const {
-    const bool isDistrusted = IsOneOf(project_, {kWide23, kTele24}) && module_.GetBuildInfoIntegratorPlantCode() == 2 && module_.GetBuildInfoCameraBuild() == 'P';
+    const bool isDistrusted = IsOneOf(project_, {kWide23, kTele24}) && module_.GetBuildInfoIntegratorPlantCode() == 2 &&
+                              module_.GetBuildInfoCameraBuild() == 'P';
     return reCal_.flags & ReCalSection::kHasNeutral && !isDistrusted;
   }
 
@@ -171,10 +172,12 @@ void Decoder::GainsDerive(int axis) {
   const float driveScale = IsTele() && layout_ >= 2 ? 1.0f : 1.22f;
   const float plainHall = Quotient(float{stored_.hallSensitivity[sensor]}, fudge);
   const float preciseHall = precise.hall[sensor].sensitivity;
-  const float coil = Quotient(IsPrecise() ? float{precise.coil[axis].sensitivity} : stored_.coilSensitivity[axis], fudge);
+  const float coil =
+      Quotient(IsPrecise() ? float{precise.coil[axis].sensitivity} : stored_.coilSensitivity[axis], fudge);
 
   ois_.micronsToB[axis] = Saturate<std::int16_t>(coil / driveScale * 256);
-  ois_.hToMicrons[axis] = IsPrecise() ? Whole(Quotient(65536.0f, Quotient(share * preciseHall, fudge))) : Whole(Quotient(65536.0, plainHall * share) * driveScale);
+  ois_.hToMicrons[axis] = IsPrecise() ? Whole(Quotient(65536.0f, Quotient(share * preciseHall, fudge)))
+                                      : Whole(Quotient(65536.0, plainHall * share) * driveScale);
   const float coupledHall = IsPrecise() && layout_ >= 4 ? Quotient(preciseHall, fudge) : plainHall;
   const bool isCouplingNegative = layout_ == 1 ? mounting_->sign[axis] < 0 : project_ == kWide25 && axis == 0;
   ois_.emCoupling[axis] = ToQ16(Quotient(coupledHall, coil) * (1 - share) * (isCouplingNegative ? -1.0f : 1.0f));
@@ -197,7 +200,8 @@ void Decoder::FocusCouplingDecode() {
 void Decoder::CorrectionsDecode() {
   const auto precise = sections_.precise.As<Precise>();
   const auto scaled = [this](const F24(&terms)[2], float divisor) {
-    return sOisQuadratic{Quotient(terms[0] * ois_.calFudgeFactor * 256, divisor), Quotient(terms[1] * ois_.calFudgeFactor * 256, divisor)};
+    return sOisQuadratic{Quotient(terms[0] * ois_.calFudgeFactor * 256, divisor),
+                         Quotient(terms[1] * ois_.calFudgeFactor * 256, divisor)};
   };
   ois_.vkf_B1_quad_y = scaled(precise.coil1AlongY, 1);
   ois_.vkf_B2_quad_x = scaled(precise.coil2AlongX, 1);
@@ -222,19 +226,21 @@ void Decoder::ContactStopsDerive() {
   if (!hasContactStops) return;
   ois_.calProject = kWideXKQ;
   const auto [drive, readings] = sections_.section.As<ContactStops>(offsetof(Section, precise));
-  std::int32_t* const stops[] = {&ois_.contactHardStopPX, &ois_.contactHardStopNX, &ois_.contactHardStopPY, &ois_.contactHardStopNY};
+  std::int32_t* const stops[] = {&ois_.contactHardStopPX, &ois_.contactHardStopNX, &ois_.contactHardStopPY,
+                                 &ois_.contactHardStopNY};
   for (const Stop stop : {kPX, kNX, kPY, kNY})
     *stops[stop] = StopCompute(stop, {readings[stop][0], readings[stop][1]}, {drive[stop][0], drive[stop][1]});
 }
 
-// A reading, less the neutral reading and the coil's field, times the sensor's gain along the stop's axis, is that sensor's
-// share of the position. In the tele camera the gain of the sensor across that axis changes with the position: layout 3
-// corrects it once, by a parabola, and later ones twice, by a limited line.
+// A reading, less the neutral reading and the coil's field, times the sensor's gain along the stop's axis, is that
+// sensor's share of the position. In the tele camera the gain of the sensor across that axis changes with the position:
+// layout 3 corrects it once, by a parabola, and later ones twice, by a limited line.
 std::int32_t Decoder::StopCompute(Stop stop, IntPair readings, IntPair drive) const {
   const bool alongX = stop == kPX || stop == kNX;
   double gain[2], deviation[2];
   for (const int axis : {0, 1}) {
-    const double neutral = layout_ >= 4 ? Whole(Signed(axis, stored_.neutral[SensorOf(axis)])) : ois_.neutralHallPosition[axis] / 256;
+    const double neutral =
+        layout_ >= 4 ? Whole(Signed(axis, stored_.neutral[SensorOf(axis)])) : ois_.neutralHallPosition[axis] / 256;
     const double coupled = drive[axis] / 65536.0 * ois_.emCoupling[axis];
     deviation[axis] = std::trunc(mounting_->sign[axis] * readings[SensorOf(axis)] - neutral - coupled);
     const double perReading = layout_ == 1 ? ois_.hToMicrons[axis] / 256 : ois_.hToMicrons[axis] / 256.0;
@@ -245,7 +251,9 @@ std::int32_t Decoder::StopCompute(Stop stop, IntPair readings, IntPair drive) co
 
   const int across = alongX ? 1 : 0;
   const sOisQuadratic& correction = alongX ? ois_.vkf_H2_quad_x : ois_.vkf_H1_quad_y;
-  const auto corrected = [&](double change) { return OutsideLeastTravel(stop, uncorrected + change * deviation[across]); };
+  const auto corrected = [&](double change) {
+    return OutsideLeastTravel(stop, uncorrected + change * deviation[across]);
+  };
   if (layout_ == 3) {
     const double microns = std::trunc(uncorrected) / 256;
     return Whole(corrected((correction.linear + correction.quadratic * microns) * microns));
@@ -268,6 +276,8 @@ int Decoder::Controller() const {
 
 }  // namespace
 
-void OisDecode(const OisSections& sections, const BuildInfo& module, sOisCalData* ois) { Decoder(sections, module, ois).Run(); }
+void OisDecode(const OisSections& sections, const BuildInfo& module, sOisCalData* ois) {
+  Decoder(sections, module, ois).Run();
+}
 
 }  // namespace Nvm::Monolithic

@@ -13,8 +13,8 @@ struct OisSections {
   Bytes colorAF = {};  // for the focus actuator's resonances
 };
 
-// The stabiliser's calibration. In these layouts the camera project tells how the hall sensors lie. For a project that the
-// layout does not know, the record gets only what needs no such knowledge.
+// The stabiliser's calibration. In these layouts the camera project tells how the hall sensors lie. For a project that
+// the layout does not know, the record gets only what needs no such knowledge.
 void OisDecode(const OisSections& sections, const BuildInfo& module, sOisCalData* ois);
 
 }  // namespace Nvm::Monolithic

@@ -106,7 +106,8 @@ void FirstRegistersDecode(Bytes section, sApsCalData* aps) {
 }
 
 // The position over the current is outside the section on early builds. One plant exchanged the two sensitivities.
-void FirstMeasurementsDecode(Bytes section, Bytes image, bool earlyBuild, sApsCalData* aps, std::initializer_list<std::uint32_t> exchangedProjects) {
+void FirstMeasurementsDecode(Bytes section, Bytes image, bool earlyBuild, sApsCalData* aps,
+                             std::initializer_list<std::uint32_t> exchangedProjects) {
   constexpr std::size_t kEarlyPolynomialInImage = 1224;
   constexpr std::uint8_t kSensitivitiesInOrder = 0x80;  // in the sensor type
   MeasurementsDecode(section, kFirstLayout, aps);

@@ -55,7 +55,7 @@ struct EndStops {
   U16 couplingCodeP, couplingCodeN;
   U8 unused2[6];
   F24 interactionB0, interactionB1;
-  F24 crossCoupling[2];  // Only the monolithic parsers take it.
+  F24 crossCoupling[2];         // Only the monolithic parsers take it.
   InteractionSet own, partner;  // Some revisions end before the set for the other camera of the pair.
 };
 static_assert(offsetof(EndStops, own) == 68);

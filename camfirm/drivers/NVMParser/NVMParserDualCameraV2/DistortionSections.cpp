@@ -100,7 +100,8 @@ int CNVMParserDistCalV5::GetAPSCalData(sApsCalData* aps) const {
     aps->dynamicDistortionFactor_m = std::bit_cast<float>(0x3AB7'BB3C);
     aps->dynamicDistortionFactor_b = std::bit_cast<float>(0x4084'7208);
   }
-  if (aps->cameraModule == kWide25 && aps->cameraVersion == 14) aps->EFL_Model_Temp_COE = pNVM.As<ChartSection>().tempCo_um_degC;
+  if (aps->cameraModule == kWide25 && aps->cameraVersion == 14)
+    aps->EFL_Model_Temp_COE = pNVM.As<ChartSection>().tempCo_um_degC;
   return 0;
 }
 

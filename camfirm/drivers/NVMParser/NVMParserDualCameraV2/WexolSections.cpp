@@ -4,8 +4,8 @@
 
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/Platform.h"
-#include "camfirm/drivers/NVMParser/WexolLayout.h"
 #include "camfirm/drivers/NVMParser/SharedSections.h"
+#include "camfirm/drivers/NVMParser/WexolLayout.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 
 using namespace Nvm;

@@ -17,7 +17,15 @@ constexpr Layout kLayout4 = {2, 3, 4, 6, 2, 5}, kLayout6 = {3, 3, 4, 7, 3, 5}, k
 
 class MonolithicLayouts : public ParserTest {
  protected:
-  enum Offset : std::uint16_t { kBuild = 64, kColorAF = 128, kWexol = 256, kAps = 512, kDual = 1008, kReCal = 1104, kDistortion = 2048 };
+  enum Offset : std::uint16_t {
+    kBuild = 64,
+    kColorAF = 128,
+    kWexol = 256,
+    kAps = 512,
+    kDual = 1008,
+    kReCal = 1104,
+    kDistortion = 2048
+  };
 
   // A stabiliser whose first sensor reads 2 and whose second reads 4 for each µm, half of it from the magnet.
   void build(const Layout& layout, const Build& module) {
@@ -27,13 +35,23 @@ class MonolithicLayouts : public ParserTest {
     memory.at(kBuild + 21).u8({module.actuator << 5});
     memory.section(8, kColorAF).u8({layout.colorAF, 0}).u16({1000, 1100, 1200, 1300, 10, 500, 0, 40, 450});
     memory.section(22, kWexol).u8({layout.wexol, 0, 0x12, 0x34, 5, 6}).f16({1, 8, 8}).f32({0, 90});
-    memory.at(kWexol + 24).f16({10.5, -20.5, 2, 4}).at(kWexol + 36).f32({0, 90}).at(kWexol + 48).f16({0.5, 0.5, 0.5, 0.5});
+    memory.at(kWexol + 24)
+        .f16({10.5, -20.5, 2, 4})
+        .at(kWexol + 36)
+        .f32({0, 90})
+        .at(kWexol + 48)
+        .f16({0.5, 0.5, 0.5, 0.5});
     memory.section(24, kAps).u8({layout.aps});
     memory.section(26, kDual).u8({layout.dualHeader});
-    memory.section(kDual + (&layout == &kLayout1 ? 10 : 14), kDistortion).u8({layout.distortion}).at(kDistortion + 6).f32({4.25});
+    memory.section(kDual + (&layout == &kLayout1 ? 10 : 14), kDistortion)
+        .u8({layout.distortion})
+        .at(kDistortion + 6)
+        .f32({4.25});
   }
 
-  CNVMParserV7& parse() { return *(monolithic = std::make_unique<CNVMParserV7>("SensorNVM", nullptr, Bytes(memory.bytes))); }
+  CNVMParserV7& parse() {
+    return *(monolithic = std::make_unique<CNVMParserV7>("SensorNVM", nullptr, Bytes(memory.bytes)));
+  }
   sOisCalData ois() {
     sOisCalData record;
     EXPECT_EQ(parse().GetOISCalData(&record), 0);
@@ -51,8 +69,8 @@ TEST_F(MonolithicLayouts, EachLayoutGivesItsRecordsThroughTheLatestParser) {
     int oisController, apsController;
     std::uint32_t distortionVersion;
     std::int32_t efl;
-  } cases[] = {{kLayout1, 23, 243, 7, 8, 0xC303, 0x4'4000}, {kLayout1, 24, 249, 8, 9, 0xC303, 0x4'4000},
-               {kLayout2, 25, 254, 8, 4, 0xC304, 0x4'4000}, {kLayout3, 24, 280, 19, 9, 0xC305, 0x4'4000},
+  } cases[] = {{kLayout1, 23, 243, 7, 8, 0xC303, 0x4'4000},  {kLayout1, 24, 249, 8, 9, 0xC303, 0x4'4000},
+               {kLayout2, 25, 254, 8, 4, 0xC304, 0x4'4000},  {kLayout3, 24, 280, 19, 9, 0xC305, 0x4'4000},
                {kLayout4, 35, 295, 15, 8, 0xC305, 0x4'4000}, {kLayout6, 36, 295, 19, 9, 0xC305, 0x4'4000},
                {kLayout7, 25, 295, 10, 10, 0xC305, 0}};
   for (const auto& each : cases) {

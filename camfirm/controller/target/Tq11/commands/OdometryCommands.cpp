@@ -81,7 +81,8 @@ struct CDSControllerTq11::OdometryHandlers {
     const auto [type, size] = command.Value<Action>();
     const void* config = command.At(kPayloadOf<Action>, size);
     if (!config) return kCommandFailed;
-    c.odometry_->SetConfig(command.info.channel, type, config, size);
+    c.odometry_->SetConfig(command.info.channel, eCIspVioConfigType{type}, static_cast<const std::uint8_t*>(config),
+                           size);
     c.Print("[%s] CH = 0x%zx Set VIO action config: type %d, config %p size %d\n", c.Name(), command.info.channel, type,
             config, size);
     return 0;
@@ -111,7 +112,7 @@ struct CDSControllerTq11::OdometryHandlers {
 
   static int RunTimeParamsSet(Controller& c, CmdContext& command) {
     const auto [frameRate, threshold] = command.Value<RunTimeParams>();
-    c.odometry_->SetParameters(command.info.channel, frameRate, threshold);
+    c.odometry_->SetParameters(command.info.channel, {frameRate, threshold});
     c.Print("[%s] CH = 0x%zx Set VIO parameters: frameRate %d thresh %d\n", c.Name(), command.info.channel, frameRate,
             threshold);
     DecimationSet(static_cast<std::uint32_t>(command.info.channel), std::max(frameRate, 1u));
