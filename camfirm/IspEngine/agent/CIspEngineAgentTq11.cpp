@@ -126,12 +126,3 @@ void CIspEngineAgentTq11::CmdPropertyWrite(std::uint32_t id, std::uint32_t value
   if (id == kStatistics && !value) *requests_ = {};
   if (id == kSelfTest) ResizeAndKeySelfTest(this);
 }
-
-// UNBUILT: the two operations below send no command yet.
-
-int CIspEngineAgentTq11::StripProcessingFrameCntGet(std::uint32_t* count) {
-  *count = 0;
-  return 0;
-}
-
-int CIspEngineAgentTq11::StripProcessingCompressConfigSet(const sCIspCmdChGeneralProcessCompressConfig*) { return 0; }
