@@ -315,7 +315,7 @@ class CImageSensor : public CDeviceDriverPeripheral {
   virtual int UpdateApsCalData(eLensApsCalibrationSource source) { return 1; }
   virtual int DistCalDataGet(sDistortionCalData* data) { return 1; }
   virtual int ExtBaseCalDataGet(sExtBaseCalData* data) { return 1; }
-  virtual int ExtBaseCalDataSet(const sExtBaseCalData* data) { return 1; }
+  virtual int ExtBaseCalDataSet(sExtBaseCalData* data) { return 1; }  // may complete the caller's record
   virtual int DacFromPFL(float focalLength, std::uint16_t* dac) { return 1; }
   virtual int FPDCGet(sCIspCmdChSensorFPDCGet* record);
   virtual void OpticalCenterGet(std::int16_t* x, std::int16_t* y) const { *x = *y = 0; }

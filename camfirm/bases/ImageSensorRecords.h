@@ -82,6 +82,8 @@ struct sCImageSensorModuleInfo {
   std::uint16_t oisPresent = 0;  // discovery then also tries the actuators with stabilisation
   std::uint16_t sensorVersion = 0;
   std::uint32_t cameraProject = 0;
+  std::uint32_t colorFilterType = 0;
+  std::uint32_t process = 0;  // in which the sensor was made
   std::uint32_t moduleId = 0;
   std::uint32_t nvmRevision = 0;
   std::uint8_t moduleConfig = 0;

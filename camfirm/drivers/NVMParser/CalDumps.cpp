@@ -42,11 +42,17 @@ FieldPrinter& FieldPrinter::At(std::size_t offset) {
   return *this;
 }
 
+FieldPrinter& FieldPrinter::Singles() {
+  singles_ = true;
+  return *this;
+}
+
 FieldPrinter& FieldPrinter::Fields(std::initializer_list<const char*> names) {
   static constexpr char kBlanks[kIndent + 1] = "         ";
   for (const char* name : names) {
-    out_("%s%s%s = %.16f\n", kBlanks + kIndent - indent_, prefix_, name, double{record_.As<F64>(offset_)});
-    offset_ += sizeof(double);
+    const double value = singles_ ? double{record_.As<F32>(offset_)} : double{record_.As<F64>(offset_)};
+    out_(singles_ ? "%s%s%s = %f\n" : "%s%s%s = %.16f\n", kBlanks + kIndent - indent_, prefix_, name, value);
+    offset_ += singles_ ? sizeof(float) : sizeof(double);
   }
   return *this;
 }

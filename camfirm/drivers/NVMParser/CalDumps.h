@@ -30,6 +30,7 @@ class FieldPrinter {
       : out_(out), record_(record), prefix_(prefix), indent_(indent) {}
 
   FieldPrinter& At(std::size_t offset);
+  FieldPrinter& Singles();  // The record has floats in place of doubles.
   FieldPrinter& Fields(std::initializer_list<const char*> names);
   // `pattern` has a "%d", which counts from `first` to `last`.
   FieldPrinter& Series(const char* pattern, int first, int last, int step = 1);
@@ -48,6 +49,7 @@ class FieldPrinter {
   const Bytes record_;
   const char* const prefix_;
   const int indent_;
+  bool singles_ = false;
   std::size_t offset_ = 0;
 };
 

@@ -203,6 +203,10 @@ struct sApsCalData {
   float apsBlockCoefA[4] = {}, apsBlockCoefB[4] = {};
   std::uint16_t apsBlockDac[2] = {};
   float apsNvmHalf[2] = {}, apsBlockHalf[2] = {};
+  // And these from modules without sections. The second and the sixth word of the block are b_adc_W and b_adc_E.
+  std::uint16_t apsLegacyBlock[8] = {}, apsLegacyWordsA[4] = {}, apsLegacyWordsC[4] = {};
+  std::uint16_t apsLegacyWordsJ[4] = {}, apsLegacyWordsK[4] = {}, apsLegacyWordsL[9] = {};
+  float apsLegacyFloatA = 0, apsFocalLengthQ16 = 0, apsPflChartDistance = 0, apsSingleModulePFL = 0;
 };
 
 // The host reads the two records below whole. Their doubles lie four bytes off their alignment, so take no pointers to

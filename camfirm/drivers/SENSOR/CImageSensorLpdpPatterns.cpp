@@ -32,14 +32,12 @@ int CImageSensorLpdp::TestPatternSet(std::uint32_t pattern, bool enable) {
 }
 
 void CImageSensorLpdp::TestPatternStart(std::uint32_t pattern) {
-  static constexpr std::uint16_t kSolidColors[][4] = {
-      {512, 512, 512, 512}, {1023, 0, 0, 0}, {0, 1023, 0, 1023}, {0, 0, 1023, 0}};
   if (pattern >= kLinkPN31 && pattern <= kLinkD10_2) return LinkPatternStart(TestPattern{pattern});
   auto generator = static_cast<std::uint16_t>(pattern);
   if (pattern == kColorBars) generator = kBars;
   if (pattern == kPseudoRandom) generator = kNoise;
   if (pattern >= kGrey && pattern <= kBlue) {
-    for (int i = 0; i < 4; ++i) RegOneWordUpdate(kTestColors + 2 * i, kSolidColors[pattern - kGrey][i]);
+    TestColorSet(pattern);
     generator = kSolidColor;
   }
   RegOneWordUpdate(kTestPattern, generator);
@@ -51,9 +49,7 @@ void CImageSensorLpdp::LinkPatternStart(TestPattern pattern) {
   if (!streaming_) {
     CLogger::Print("%s Test Pattern not available unless streaming started.\n", name);
   } else if (pattern == kLinkPN31) {
-    CLogger::Print("PN31 selected.\n");
-    KS_delay(0, kBeforePN31);
-    RegistersUpdate({{0xB910, 2}, {0xB911, 1}, {0xB913, 1}, {0xB93B, 1}, {0xB93F, 1}, {0xB903, 1}});
+    LinkPN31Start();
   } else {
     const std::uint16_t clock = prbs ? 0x0F : 0, lane = prbs ? 6 : 1;
     CLogger::Print("%s selected. Issue propertywrite (ch) 0x500 0\n", name);
@@ -62,6 +58,12 @@ void CImageSensorLpdp::LinkPatternStart(TestPattern pattern) {
     RegistersUpdate({{0xA594, 1}, {0xA707, 0}, {0xA71F, 0}, {0xA0E2, 7}, {0xA0E3, 0xE0}, {0xA509, clock}});
     RegistersUpdateSlowly({{0xA543, lane}, {0xA553, lane}, {0xA703, 0}, {0xA544, 1}, {0xA554, 1}});
   }
+}
+
+void CImageSensorLpdp::LinkPN31Start() {
+  CLogger::Print("PN31 selected.\n");
+  KS_delay(0, kBeforePN31);
+  RegistersUpdate({{0xB910, 2}, {0xB911, 1}, {0xB913, 1}, {0xB93B, 1}, {0xB93F, 1}, {0xB903, 1}});
 }
 
 void CImageSensorLpdp::LinkPatternStop() {

@@ -66,8 +66,12 @@ void DefectList::Add(PixelPosition stored) {
 
 void DefectList::EntryAdd(std::uint32_t entry, PixelPosition size) {
   const int firstRow = entry % (1 << kEntryRowBits), firstColumn = (entry >> kEntryRowBits) % (1 << kColumnBits);
+  BlockAdd({firstColumn, firstRow}, size);
+}
+
+void DefectList::BlockAdd(PixelPosition first, PixelPosition size) {
   for (int row = 0; row < size.row; ++row) {
-    for (int column = 0; column < size.column; ++column) Add({firstColumn + column, firstRow + row});
+    for (int column = 0; column < size.column; ++column) Add({first.column + column, first.row + row});
   }
 }
 

@@ -21,6 +21,13 @@ class BitCursor {
   std::size_t position_;
 };
 
+// The second pixel of a pair. Directions 0 to 3 are right, down and right, down, and down and left.
+constexpr PixelPosition PairPartner(PixelPosition first, std::uint32_t direction, int distance) {
+  constexpr PixelPosition kDirections[] = {{1, 0}, {1, 1}, {0, 1}, {-1, 1}};
+  const PixelPosition step = kDirections[direction % 4];
+  return {first.column + distance * step.column, first.row + distance * step.row};
+}
+
 // The defective pixels that a module's memory lists, and the tables made of them for one mode at a time.
 class DefectList {
  public:
@@ -33,6 +40,7 @@ class DefectList {
   void Begin(PixelPosition origin, std::size_t capacity = kMaxPixels);
   // Drops a pixel that lies before the origin, is listed already, or finds the list full.
   void Add(PixelPosition stored);
+  void BlockAdd(PixelPosition first, PixelPosition size);
   // A directory is the counts of ten categories, and then their entries.
   void DirectoryAdd(Nvm::Bytes directory);
   // A list of isolated defects has room for six entries, whatever its count says.

@@ -2,11 +2,12 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <optional>
 #include <span>
 
 #include "camfirm/bases/CImageSensor.h"
 #include "camfirm/drivers/NVMParser/NvmBytes.h"
-#include "camfirm/drivers/SENSOR/ModeGeometry.h"
+#include "camfirm/drivers/SENSOR/DefectList.h"
 
 // Rules that the sensors of the main family share, as far as they need no driver object.
 namespace SensorFamily {
@@ -18,12 +19,18 @@ enum Register : std::uint16_t {
   kFrameCounter = 0x0018,
   kModeSelect = 0x0100,
   kSoftwareReset = 0x0103,
+  kTestPattern = 0x0600,
+  kTestColors = 0x0602,  // four words: red, green, blue, green
+  kTestWidth = 0x0624,
+  kTestHeight = 0x0626,
   kNvmLoad = 0x3200,
   kNvmStatus = 0x3201,
   kNvmPage = 0x3202,
   kNvmData = 0x3204,
   kNvmCorrection = 0x3300,
 };
+
+enum NvmCorrection : std::uint8_t { kCorrectionOn = 0x21, kCorrectionOff = 0x29 };
 
 inline constexpr std::uint32_t kNvmPageBytes = 64;
 
@@ -38,31 +45,62 @@ struct PowerStep {
 };
 void PowerSequenceRun(std::span<const PowerStep> steps, const sPowerRailInfo& rails, bool on);
 
+enum class NvmPaging {
+  kLoadEachPage,
+  kStopAtBadPage,  // the same, but a page that is not reported ready ends the read
+  kSelectOnly,     // The driver has switched loading on, so selecting a page is enough.
+  kSelectOnlyByWords,
+};
+
+// The constants of sCImageSensorInfo.
+struct InfoWords {
+  std::uint32_t busSpeed = 1'000'000;  // Hz
+  std::uint32_t sensorKind = 9, firstPixel = 1;
+  std::uint16_t widthRegister = 0x0178, modeRegister = 0;
+  bool frameTimeOfMode = false;  // The longest frame is that of the current mode, and not a second.
+};
+
+enum class ProbePower { kNone, kIfSupplyNamesRails, kAlways };
+
 // What every driver says about its chip.
 struct Model {
-  std::uint16_t id;       // the chip's number, which is also its identity registers' value
+  std::uint16_t id;       // the chip's number, which for most is also the value of its identity registers
   std::uint16_t address;  // on the bus
   const char* logSource;
   std::span<const sCImageSensorConfig> modes;  // at least one
   std::uint32_t nvmBytes;
-  std::span<const PowerStep> powerOn, powerOff;
+  std::span<const PowerStep> powerOn = {}, powerOff = {};
   bool ignoresModuleId = false;  // It is probed even if the host's module data is for another chip.
+  ProbePower probePower = ProbePower::kIfSupplyNamesRails;
+  bool leavesOthersPowered = false;  // when the probe finds another chip
+  NvmPaging paging = NvmPaging::kLoadEachPage;
+  InfoWords info = {};
 };
 
-// Powers the sensor if the supply leaves that to the driver, and checks its identity and that its memory answers. If
-// the supply switches the rails itself, they are left absent.
-bool Answers(const Model& model, CSMBusController* bus, std::uint64_t channel, sPowerRailInfo* rails);
+inline bool ModuleAllows(const Model& model, const sSensorModuleDeviceData* deviceData) {
+  return model.ignoresModuleId || !deviceData || deviceData->sensorId == 0 || deviceData->sensorId == model.id;
+}
+// Whether the host asks for a simulated sensor of this model.
+inline bool FakeIsWanted(const Model& model, const sSensorModuleDeviceData* deviceData, std::uint64_t sensorId) {
+  return sensorId == model.id && deviceData && deviceData->fake != 0 && ModuleAllows(model, deviceData);
+}
+// Powers the sensor if the supply leaves that to the driver. Otherwise the rails are all absent.
+sPowerRailInfo ProbePowerOn(const Model& model, std::uint64_t channel);
+// A sensor that does not answer is not counted as an error of the bus.
+std::optional<std::uint16_t> IdentityRead(const Model& model, CSMBusController* bus);
+bool NVMDataAccessible(const Model& model, CSMBusController* bus);  // logs a failure
 
-// The probe of a driver that needs no more than that. The sensor stays powered only if a driver is returned.
-template <typename Driver>
-CImageSensor* Probe(const Model& model, CSMBusController* bus, const char* name, CObject* parent,
-                    const sSensorModuleDeviceData* deviceData, std::uint64_t channel) {
-  if (!model.ignoresModuleId && deviceData && deviceData->sensorId != 0 && deviceData->sensorId != model.id)
-    return nullptr;
-  sPowerRailInfo rails;
-  Driver* driver = Answers(model, bus, channel, &rails) ? new Driver(name, parent, bus, deviceData, false) : nullptr;
+// Returns a new driver if the sensor answers and `accept` takes its identity. Only then does it stay powered.
+template <typename Driver, typename Accept>
+Driver* Probe(const Model& model, CSMBusController* bus, const char* name, CObject* parent,
+              const sSensorModuleDeviceData* deviceData, std::uint64_t channel, Accept accept) {
+  if (!ModuleAllows(model, deviceData)) return nullptr;
+  const sPowerRailInfo rails = ProbePowerOn(model, channel);
+  const std::optional<std::uint16_t> identity = IdentityRead(model, bus);
+  Driver* driver = identity && accept(*identity) ? new Driver(name, parent, bus, deviceData, false) : nullptr;
   if (!driver) {
-    PowerSequenceRun(model.powerOff, rails, false);
+    const bool staysOn = model.leavesOthersPowered && identity && *identity != model.id;
+    if (model.probePower != ProbePower::kNone && !staysOn) PowerSequenceRun(model.powerOff, rails, false);
     return nullptr;
   }
   driver->AuxWordSet(channel);
@@ -70,8 +108,32 @@ CImageSensor* Probe(const Model& model, CSMBusController* bus, const char* name,
   return driver;
 }
 
+// The probe of a sensor that has its number as its identity, and whose memory must answer.
+template <typename Driver>
+Driver* Probe(const Model& model, CSMBusController* bus, const char* name, CObject* parent,
+              const sSensorModuleDeviceData* deviceData, std::uint64_t channel) {
+  return Probe<Driver>(model, bus, name, parent, deviceData, channel,
+                       [&](std::uint16_t identity) { return identity == model.id && NVMDataAccessible(model, bus); });
+}
+
+// A set of modes, a bit for each.
+struct ModeSet {
+  constexpr ModeSet(std::initializer_list<int> modes = {}) {
+    for (const int mode : modes) bits |= 1u << mode;
+  }
+  constexpr bool Has(std::uint64_t mode) const { return mode < 32 && bits >> mode & 1; }
+
+  std::uint32_t bits = 0;
+};
+
+// The line that names a set of register lists. The version has a byte each for its major, minor and patch number.
+void RegisterSetPrint(const char* name, std::uint32_t configurationCode, std::uint32_t version, std::uint32_t list);
+
 // Selects and loads a page of the module's memory. Returns whether the sensor reports it ready.
 bool NvmPageLoad(CSMBusController* bus, std::uint16_t address, std::uint8_t page);
+
+// Whether a flag of boot argument 0 asks for the memory to be read without error correction, which is then logged.
+bool CorrectionIsSwitchedOff(std::uint32_t chip, std::uint32_t flag);
 
 // The code of the largest analogue gain, 256 / (256 - code), that does not exceed the request. The gain is 8.8 fixed
 // point, is taken as at least 1 and at most 8, and is replaced by that of the code.
@@ -90,7 +152,12 @@ class CImageSensorFamily : public CImageSensor {
   void PowerOff() override { SensorFamily::PowerSequenceRun(model_.powerOff, powerRails_, false); }
   const sCImageSensorConfig* ConfigGet(std::uint64_t config) const override;  // mode 0 for one beyond the table
   std::uint32_t SensorAnalogGainQuery(std::uint16_t& gain) const override { return SensorFamily::AnalogGainCode(gain); }
-  std::uint32_t GetFrameCount() override { return RegisterRead(SensorFamily::kFrameCounter, 1); }
+  std::uint32_t LatchPointLineCountGet(eImageSensorUpdateType) const override { return 1; }
+  void InfoGet(sCImageSensorInfo* info) const override;
+  // A mode without a read-out window has no defects and no crop.
+  void StaticDefectTableGet(std::uint32_t config, sCImageSensorStaticDefecTableInfo* info, std::uint32_t* count,
+                            sCIspStaticDPCData* entries) const override;
+  void SensorDigitalCropGet(std::uint16_t* x, std::uint16_t* y) const override;
 
  protected:
   static constexpr std::uint32_t kNoGainCode = 0xFFFF;
@@ -110,14 +177,21 @@ class CImageSensorFamily : public CImageSensor {
   // Takes the timing of a mode. One beyond the table is logged and changes nothing.
   bool ModeTake(std::uint64_t config);
   const sCImageSensorConfig& Mode() const { return *ConfigGet(configIndex_); }
-  // Everything but the bus speed, the two registers and the type, which are the driver's.
-  void InfoFill(sCImageSensorInfo* info) const;
+  virtual std::span<const sCImageSensorConfig> Modes() const { return model_.modes; }  // of this chip's revision
+  virtual std::span<const SensorFamily::ReadOutWindow> Windows() const { return {}; }  // by mode
+  virtual SensorFamily::ModeGeometry GeometryOf(std::uint32_t config) const;
+  std::uint16_t FrameRateClamp(std::uint16_t rate) const;  // to the range of the current mode
+  std::uint32_t FrameLengthAt(std::uint16_t rate) const;
+  int BinningGainSet(std::uint16_t inverseFactor);
+  static int BinningTypeCheck(eImageSensorBinningType type) { return type == 1 || type == 2 ? 0 : 1; }
 
   void RevisionRead();
   std::uint8_t Revision() const { return moduleInfo_.sensorVersion & 0xFF; }
   // Reads only while the sensor streams or is told to measure at rest. Otherwise, or if the bus fails, the last reading
   // stays.
   float TemperatureRead(const Thermometer& thermometer);
+  void TemperatureTake(const Thermometer& thermometer);  // only the reading, whatever the state
+  void TemperatureStore(const Thermometer& thermometer, std::uint32_t reading);
 
   // The whole lines of an exposure in the current mode, and the same limited to what fits into `frameLines` with the
   // margin, but at least `least`.
@@ -139,9 +213,15 @@ class CImageSensorFamily : public CImageSensor {
   int OneByteUpdateQueue(std::uint16_t reg, std::uint8_t value) { return Queue(reg, value, 1); }
   int OneWordUpdateQueue(std::uint16_t reg, std::uint16_t value) { return Queue(reg, value, 2); }
   int TripleBytesUpdateQueue(std::uint16_t reg, std::uint32_t value) { return Queue(reg, value, 3); }
+  int Queue(std::uint16_t reg, std::uint32_t value, std::size_t bytes);
   void RegistersQueue(std::initializer_list<sSensorRegister> bytes);
+  void MakerRegistersOpen();
+  void TestColorSet(std::uint32_t pattern);  // for patterns 1 to 4: grey, red, green and blue
+  void ListSend(std::span<const sSensorRegister> list) { sendSensorConfig(list.size(), list.data()); }
   // Sends what is queued, or drops it if it no longer fits into the vertical blanking.
   int TriggerInBlanking(eDeviceI2CUpdateType kind = I2C_UPDATE_UNTIMED);
+  // The same for an update with a new frame length, which the driver takes only if the bus has accepted it.
+  int FrameLengthTrigger(eDeviceI2CUpdateType kind, std::uint32_t totalV);
   int RegistersRead(std::uint16_t reg, std::uint8_t* out, std::size_t length);
   std::uint32_t RegisterRead(std::uint16_t reg, std::size_t bytes);  // 0 if the read fails
   template <typename Stored>
@@ -154,16 +234,14 @@ class CImageSensorFamily : public CImageSensor {
   // It does not if the image came from the host or has been read whole, or if the sensor is simulated.
   bool NvmNeedsReading() const { return !deviceData_ && !nvmCached_ && !simulate_; }
   // Reads a range of the module's memory into the same place of the image, cut to the image's size. Whole pages from
-  // offset 0 are read a page at a time, and anything else four bytes at a time.
-  void NvmRead(std::uint32_t offset, std::uint32_t length);
+  // offset 0 are read a page at a time, and anything else four bytes at a time. Returns false if it stopped early.
+  bool NvmRead(std::uint32_t offset, std::uint32_t length);
 
   const SensorFamily::Model& model_;
-  std::span<const sCImageSensorConfig> modes_;  // the model's, unless a revision has its own
-  std::uint32_t timerClock_ = 0;                // Hz
+  SensorFamily::DefectList defects_;
+  SensorFamily::DefectList::RowMarker rowMarker_ = SensorFamily::DefectList::kWithMarker;
+  std::uint32_t timerClock_ = 0;  // Hz
   bool logsWrites_ = true;
   // The codes that the sensor holds for the first and the second image.
   std::uint32_t gainCodes_[2] = {kNoGainCode, kNoGainCode};
-
- private:
-  int Queue(std::uint16_t reg, std::uint32_t value, std::size_t bytes);
 };

@@ -2,11 +2,11 @@
 
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/Platform.h"
-#include "camfirm/drivers/SENSOR/IMXx05/Registers.h"
+#include "camfirm/drivers/SENSOR/LpdpRegisters.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
-using namespace IMXx05;
+using namespace SensorFamily;
 
 namespace {
 
@@ -27,7 +27,7 @@ constexpr sCImageSensorConfig kModes[] = {
     Base::ModeRecord(kId, 7, 2112, 1588, true, 30720, 3328, 0, 0),
     Base::ModeRecord(kId, 8, 4032, 3024, false, 15344, 3608, 96, 80),
 };
-constexpr Base::ReadOutWindow kWindows[] = {
+constexpr ReadOutWindow kWindows[] = {
     {0, 4223, 0, 3175, 0, 0},   {0, 4223, 0, 3175, 0, 0}, {0, 4223, 400, 2775, 0, 0},
     {0, 4223, 400, 2775, 0, 0}, {0, 4223, 0, 3175, 0, 4}, {0, 4223, 384, 2791, 0, 12},
     {0, 4223, 400, 2775, 0, 0}, {0, 4223, 0, 3175, 0, 0}, {0, 4223, 80, 3111, 96, 0},
@@ -70,7 +70,8 @@ constexpr Base::Chip kChip = {.model = {.id = kId,
                                         .nvmBytes = Base::kNvmBytes,
                                         .powerOn = kPowerOn,
                                         .powerOff = kPowerOff,
-                                        .ignoresModuleId = true},
+                                        .ignoresModuleId = true,
+                                        .info = {.modeRegister = 0x00E6}},
                               .windows = kWindows,
                               .fineIntegration = kFineIntegration,
                               .modeRegisters = kModeRegisters,
@@ -92,7 +93,7 @@ constinit CImageSensorIMX405* CImageSensorIMX405::instance = nullptr;
 CImageSensor* CImageSensorIMX405::IsAttached(CSMBusController* bus, const char* name, CObject* parent,
                                              const sSensorModuleDeviceData* deviceData, std::uint8_t,
                                              std::uint64_t channel) {
-  return SensorFamily::Probe<CImageSensorIMX405>(kChip.model, bus, name, parent, deviceData, channel);
+  return ProbeAndLog<CImageSensorIMX405>(kChip.model, bus, name, parent, deviceData, channel);
 }
 
 CImageSensorIMX405::CImageSensorIMX405(const char* name, CObject* parent, CSMBusController* bus,
@@ -150,6 +151,7 @@ int CImageSensorIMX405::InitSettingsSet(std::uint32_t regListIndex) {
   if (linkRateChanges_) RegOneWordUpdate(kLinkRate, LinkRate());
   RegOneByteUpdate(kLinkRateChange, linkRateChanges_);
   TimingReadBack();
+  RegOneByteUpdate(0x5204, 0);
   if (PlatformIsOneOf({0xC2, 0xC3})) {
     InputClock24MHzSet();
     CLogger::Print("IMX405 running on 24.000MHz\n");
@@ -159,7 +161,6 @@ int CImageSensorIMX405::InitSettingsSet(std::uint32_t regListIndex) {
 
 int CImageSensorIMX405::StreamingStop() {
   CImageSensorIMXx05::StreamingStop();
-  const std::uint64_t clocks = std::uint64_t{totalH_} * (Mode().outputHeight + totalV_);
-  KS_delay(0, static_cast<Ticks>(Quotient(clocks * 1000, mainClock_) + 1));
+  FrameInFlightWait();
   return 0;
 }

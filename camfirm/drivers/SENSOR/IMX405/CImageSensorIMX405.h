@@ -29,14 +29,14 @@ class CImageSensorIMX405 : public CImageSensorIMXx05 {
   int ApsCalDataGet(sApsCalData* data) override;
   int DistCalDataGet(sDistortionCalData* data) override;
   int ExtBaseCalDataGet(sExtBaseCalData* data) override { return RecordCopy(data, &extrinsic_); }
-  int ExtBaseCalDataSet(const sExtBaseCalData* data) override { return RecordCopy(&extrinsic_, data); }
+  int ExtBaseCalDataSet(sExtBaseCalData* data) override { return RecordCopy(&extrinsic_, data); }
 
  private:
   void FirstRevisionListsSend(std::uint32_t mode);
   void SecondRevisionListsSend(std::uint32_t mode);
   void InputClock24MHzSet();
 
-  NvmCorrection NvmHeaderExamine(Nvm::Bytes header) const override;
+  SensorFamily::NvmCorrection NvmHeaderExamine(Nvm::Bytes header) const override;
   void BuildInfoDecode();
   void FocusInfoDecode();
   void ShadingLocate();

@@ -29,7 +29,7 @@ sModuleColorRatios ColorRatiosOf(Bytes image) {
 }  // namespace
 
 // One early build of modules has no correction data.
-CImageSensorIMXx05::NvmCorrection CImageSensorIMX405::NvmHeaderExamine(Bytes header) const {
+NvmCorrection CImageSensorIMX405::NvmHeaderExamine(Bytes header) const {
   const auto info = header.As<BuildInfoBlock>(BuildInfoBlock::kOffset);
   if (info.revision != 3)
     CLogger::Print("This NVM version is not handled yet!!! buildInfoRev: 0x%02X\n", info.revision);
@@ -161,18 +161,6 @@ int CImageSensorIMX405::PDAFInfoGet(std::uint32_t config, PDAF::Sensor* descript
   return description->photoConfig;
 }
 
-// The limits are printed only for the older maps of two projects, which have two banks for them.
 void CImageSensorIMX405::DebugCommand(int command) {
-  constexpr std::size_t kProject = 1, kBankSelector = 0x50, kFirstBank = 0x40, kSecondBank = 0x59;
-  constexpr std::uint8_t kQzt = 13, kKzx = 14;
-  if (command != kPrintFocusLimits) return;
-  const std::uint8_t project = Image()[kProject];
-  const auto limits = Image().As<std::array<BeU16, 2>>(Image()[kBankSelector] & 2 ? kSecondBank : kFirstBank);
-  if (project == kQzt)
-    FocusLimitsPrint("QZT", static_cast<std::uint16_t>(limits[0] + 1024), static_cast<std::uint16_t>(limits[1] + 1024));
-  else if (project == kKzx)
-    FocusLimitsPrint("KZX", limits[0], limits[1]);
-  else
-    FocusLimitsPrint("", 0, 0);
-  outputter_("\n");
+  if (command == kPrintFocusLimits) LegacyFocusLimitsPrint();
 }

@@ -1,11 +1,11 @@
 #include "camfirm/drivers/SENSOR/IMX505/CImageSensorIMX505.h"
 
 #include "camfirm/common/misc/SysUtil.h"
-#include "camfirm/drivers/SENSOR/IMXx05/Registers.h"
+#include "camfirm/drivers/SENSOR/LpdpRegisters.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
-using namespace IMXx05;
+using namespace SensorFamily;
 
 namespace {
 
@@ -25,7 +25,7 @@ constexpr sCImageSensorConfig kModes[] = {
     Base::ModeRecord(kId, 6, 1920, 1404, true, 15360, 6648, 160, 0),
     Base::ModeRecord(kId, 7, 3840, 2760, false, 15344, 3608, 160, 24),
 };
-constexpr Base::ReadOutWindow kWindows[] = {
+constexpr ReadOutWindow kWindows[] = {
     {32, 4191, 176, 2999, 0, 8},  {192, 4031, 176, 2999, 0, 8},   {32, 4191, 416, 2759, 0, 4},
     {32, 4191, 416, 2759, 0, 2},  {32, 4191, 176, 2999, 160, 12}, {32, 4191, 416, 2759, 0, 4},
     {192, 4031, 176, 2999, 0, 4}, {0, 4223, 208, 2967, 160, 0},
@@ -73,7 +73,8 @@ constexpr Base::Chip kChip = {.model = {.id = kId,
                                         .nvmBytes = Base::kNvmBytes,
                                         .powerOn = kPowerOn,
                                         .powerOff = kPowerOff,
-                                        .ignoresModuleId = true},
+                                        .ignoresModuleId = true,
+                                        .info = {.modeRegister = 0x00E6}},
                               .windows = kWindows,
                               .fineIntegration = kFineIntegration,
                               .modeRegisters = kModeRegisters,
@@ -95,7 +96,7 @@ constinit CImageSensorIMX505* CImageSensorIMX505::instance = nullptr;
 CImageSensor* CImageSensorIMX505::IsAttached(CSMBusController* bus, const char* name, CObject* parent,
                                              const sSensorModuleDeviceData* deviceData, std::uint8_t,
                                              std::uint64_t channel) {
-  return SensorFamily::Probe<CImageSensorIMX505>(kChip.model, bus, name, parent, deviceData, channel);
+  return ProbeAndLog<CImageSensorIMX505>(kChip.model, bus, name, parent, deviceData, channel);
 }
 
 CImageSensorIMX505::CImageSensorIMX505(const char* name, CObject* parent, CSMBusController* bus,
@@ -130,6 +131,7 @@ int CImageSensorIMX505::InitSettingsSet(std::uint32_t regListIndex) {
   RegistersUpdate({{kLinkRateChange, linkRateChanges_}, {kLinkRateStepUp, kRateStep}, {kLinkRateStepDown, kRateStep}});
   if (linkRateChanges_) RegOneWordUpdate(kLinkRate, LinkRate());
   TimingReadBack();
+  RegOneByteUpdate(0x5204, 0);
   return 0;
 }
 

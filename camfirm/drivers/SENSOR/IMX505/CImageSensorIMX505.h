@@ -32,7 +32,7 @@ class CImageSensorIMX505 : public CImageSensorIMXx05 {
   float GetFixedPinHoleFocalLength(bool& valid) const override;
 
  private:
-  NvmCorrection NvmHeaderExamine(Nvm::Bytes header) const override;
+  SensorFamily::NvmCorrection NvmHeaderExamine(Nvm::Bytes header) const override;
   void ParserCreate();
   void ModuleInfoGet_New();
   const SensorFamily::ShadingGrid& Grid() const override;

@@ -8,7 +8,7 @@
 
 using namespace SensorFamily;
 
-CImageSensorIMXx05::NvmCorrection CImageSensorIMX505::NvmHeaderExamine(Nvm::Bytes header) const {
+NvmCorrection CImageSensorIMX505::NvmHeaderExamine(Nvm::Bytes header) const {
   NvmHeaderPrint(header);
   return header[0] == 0xFE && header[1] == 0x00 ? kCorrectionOff : kCorrectionOn;
 }
@@ -92,19 +92,8 @@ float CImageSensorIMX505::GetFixedPinHoleFocalLength(bool& valid) const {
 }
 
 void CImageSensorIMX505::DebugCommand(int command) {
-  using namespace Nvm;
   if (command != kPrintFocusLimits) return;
   std::uint16_t infinity = 0, macro = 0;
   if (parser_) parser_->GetAFLimits(&infinity, &macro);
-  const std::uint32_t project = moduleInfo_.cameraProject;
-  const char* tag = IsOneOf(project, {kWide23, kWide25}) ? "Wide" : IsOneOf(project, {kTele24, kTele26}) ? "Tele" : "?";
-  FocusLimitsPrint(tag, infinity, macro);
-  outputter_("%s APS_sensor_infinity_temp:                                 %8.8f\n", tag,
-             aps_.APS_sensor_infinity_temp);
-  outputter_("%s APS_sensor_macro_temp:                                    %8.8f\n", tag, aps_.APS_sensor_macro_temp);
-  outputter_("%s APS_infinity_ChartDistance:                               %8.8f\n", tag,
-             aps_.APS_infinity_ChartDistance);
-  outputter_("%s APS_macro_ChartDistance:                                  %8.8f\n", tag, aps_.APS_macro_ChartDistance);
-  outputter_("%s vcm sag                                                   %8.8f\n", tag, aps_.vcmSagUm);
-  outputter_("\n");
+  FocusCalibrationPrint(moduleInfo_.cameraProject, infinity, macro);
 }

@@ -3,15 +3,15 @@
 #include <algorithm>
 
 #include "camfirm/drivers/I2C/CSMBusController.h"
-#include "camfirm/drivers/SENSOR/IMXx05/Registers.h"
+#include "camfirm/drivers/SENSOR/LpdpRegisters.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 using namespace SensorFamily;
-using namespace IMXx05;
 
 namespace {
 
 constexpr CImageSensorLpdp::Link kLink = {.auxWindow = 0x05E0, .auxPolls = 52, .auxPollWaits = true};
+constexpr std::uint16_t kLinkRates[] = {31050, 30050, 30500, 30800, 31350};
 
 }  // namespace
 
@@ -19,6 +19,7 @@ CImageSensorIMXx05::CImageSensorIMXx05(const char* name, CObject* parent, CSMBus
                                        const sSensorModuleDeviceData* deviceData, bool fake, const Chip& chip)
     : CImageSensorLpdp(name, parent, bus, deviceData, fake, chip.model, kLink), chip_(chip) {
   logsWrites_ = false;
+  linkRates_ = kLinkRates;
   totalH_ = kArrayWidth;
   totalV_ = kArrayHeight;
   integrationMargin_ = 32;
@@ -31,7 +32,7 @@ int CImageSensorIMXx05::Reset() {
   KS_delay(0, 2);
   RegOneByteUpdate(kSoftwareReset, 0);
   KS_delay(0, 2);
-  RegistersUpdate({{0x30EB, 0x05}, {0x30EB, 0x0C}, {0x300A, 0xFF}, {0x300B, 0xFF}});  // opens the maker's registers
+  MakerRegistersOpen();
   return 0;
 }
 
@@ -87,14 +88,4 @@ float CImageSensorIMXx05::SensorTemperatureReadGet() {
 void CImageSensorIMXx05::SifrSkipRatioSet(std::uint32_t ratio) {
   sifrSkipRatio_ = ratio;
   sifrOn_ = IsSifrOnGet(configIndex_) && ratio != 0;
-}
-
-void CImageSensorIMXx05::ThumbnailGet(std::uint32_t config, std::uint32_t* decimationX, std::uint32_t* decimationY,
-                                      std::uint64_t* width, std::uint64_t* height) const {
-  if (decimationX) *decimationX = thumbnailDecimation_[0];
-  if (decimationY) *decimationY = thumbnailDecimation_[1];
-  if (!width || !height) return;
-  const PixelPosition size = DecimatedSize(*ConfigGet(config));
-  *width = size.column;
-  *height = size.row;
 }

@@ -15,10 +15,6 @@ class CImageSensorIMXx05 : public CImageSensorLpdp {
   static constexpr std::uint32_t kNvmBytes = 6144;
   static constexpr std::uint16_t kArrayWidth = 4224, kArrayHeight = 3176;
 
-  struct ReadOutWindow {
-    std::uint16_t xStart, xEnd, yStart, yEnd, digitalCropX, digitalCropY;
-  };
-
   // A register, or a group of them with the high byte first, that every mode's list sets.
   struct ModeRegister {
     std::uint16_t address;
@@ -28,8 +24,8 @@ class CImageSensorIMXx05 : public CImageSensorLpdp {
 
   struct Chip {
     SensorFamily::Model model;
-    std::span<const ReadOutWindow> windows;          // by mode
-    std::span<const std::uint32_t> fineIntegration;  // by mode, pixel clocks
+    std::span<const SensorFamily::ReadOutWindow> windows;  // by mode
+    std::span<const std::uint32_t> fineIntegration;        // by mode, pixel clocks
     std::span<const ModeRegister> modeRegisters;
     std::uint32_t photoModes;                         // a bit for each
     std::uint32_t fastestMode;                        // the binned one of 240 frames a second
@@ -67,8 +63,6 @@ class CImageSensorIMXx05 : public CImageSensorLpdp {
   int FullLinkTraining() override;  // A failure is only logged; the receiver knows the link's state.
   // An index into the table of rates, 0xFFFF to end all changes, or a rate in units of 200 kHz.
   int MipiFreqConfigSet(std::uint64_t value) override;
-  std::uint64_t MipiFreqGet(std::uint64_t index) const override { return LpdpFreqGet(index) / 2; }
-  std::uint64_t LpdpFreqGet(std::uint64_t index) const override;
   std::uint64_t PixFreqGet(std::uint64_t) const override { return Mode().pixelClock; }
 
   // Streaming.
@@ -76,6 +70,7 @@ class CImageSensorIMXx05 : public CImageSensorLpdp {
   int StreamingStart() override;
   int StreamingStart(std::uint32_t totalV, std::uint32_t exposure, std::uint32_t gain) override;
   int StreamingStop() override;
+  std::uint32_t GetFrameCount() override { return RegisterRead(SensorFamily::kFrameCounter, 1); }
   void FrameSkipIntervalSet(std::uint32_t interval) override;
 
   // Modes.
@@ -84,21 +79,13 @@ class CImageSensorIMXx05 : public CImageSensorLpdp {
   void ReadOutSizeSet(bool window, std::uint16_t xStart, std::uint16_t xEnd, std::uint16_t yStart, std::uint16_t yEnd,
                       bool exact) override;
   void ReadOutOffsetGet(std::uint16_t* x, std::uint16_t* y, std::uint64_t config) const override;
-  int OutputSizeSet(std::uint16_t width, std::uint16_t height) override;
-  int StartPositionSet(std::uint16_t x, std::uint16_t y) override;
-  void HDRConfigGet(std::uint32_t config, std::uint32_t ratio, sSensorHDRInfo* info) const override;
   bool IsSifrOnGet(std::uint64_t config) const override { return config == 4 || config == 5; }
-  void BinningModeSupportGet(std::uint32_t config, std::uint32_t* modes) const override;
-  int SetBinningMode(eImageSensorBinningType mode) override { return mode == 1 || mode == 2 ? 0 : 1; }
   bool IsPhotoConfiguration(std::uint32_t config) const override {
     return config < 32 && chip_.photoModes >> config & 1;
   }
-  void ImageDataRegionGet(std::uint64_t config, sBTRect* region) const override;
-  void SensorDigitalCropGet(std::uint16_t* x, std::uint16_t* y) const override;
   std::uint32_t FrameSizeQuery(std::uint32_t lines, bool roundUp) const override;
 
   // Exposure, gain and frame length. The driver's own copies change only when the bus has accepted the update.
-  std::uint32_t LatchPointLineCountGet(eImageSensorUpdateType) const override { return 1; }
   std::uint32_t FineIntegrationGet(std::uint32_t config) const override;
   std::uint32_t MinEITGet(std::uint32_t config) const override;
   std::uint32_t SensorShutterValueQuery(std::uint32_t exposure) const override;
@@ -110,11 +97,10 @@ class CImageSensorIMXx05 : public CImageSensorLpdp {
   int TotalVSizeSet(std::uint32_t totalV) override;
   int TotalVSizeSet(std::uint32_t totalV, std::uint32_t secondTotalV) override;
   std::uint16_t FrameRateSet(std::uint16_t rate) override;  // goes out with the next update
-  int AnalogGainUpdate(std::uint16_t gain) override;
+  using CImageSensorLpdp::AnalogGainUpdate;
   int AnalogGainUpdate(std::uint16_t gain, std::uint16_t secondGain) override;
   int DigitalGainUpdate(std::uint16_t gain) override;
   int DigitalGainUpdate(std::uint16_t gain, std::uint16_t secondGain) override;
-  int InverseBinningGainFactorSet(std::uint16_t factor) override;
 
   float SensorTemperatureReadGet() override;
 
@@ -122,52 +108,49 @@ class CImageSensorIMXx05 : public CImageSensorLpdp {
   void SifrSkipRatioSet(std::uint32_t ratio) override;
   std::uint32_t SifrReadoutOffsetQuery(std::uint32_t lines) const override { return (lines + 1) & ~1u; }
   std::uint32_t OffsetForSifrRDHeightGet() const override { return kSecondImageLead; }
-  // Any output may be null. The size, twice a thumbnail's, is given only if both of its outputs are.
-  void ThumbnailGet(std::uint32_t config, std::uint32_t* decimationX, std::uint32_t* decimationY, std::uint64_t* width,
-                    std::uint64_t* height) const override;
 
   // The module.
   int NVMDataLoadFromSensor(std::uint32_t offset, std::uint32_t length) override;
   void InfoGet(sCImageSensorInfo* info) const override;
   void PerModuleLSCInfoGet(std::uint8_t* columns, std::uint8_t* rows, std::uint16_t* bytes) const override;
-  void StaticDefectTableGet(std::uint32_t config, sCImageSensorStaticDefecTableInfo* info, std::uint32_t* count,
-                            sCIspStaticDPCData* entries) const override;
 
  protected:
-  enum NvmCorrection : std::uint8_t { kCorrectionOn = 0x21, kCorrectionOff = 0x29 };
+  template <typename Driver>
+  static CImageSensor* ProbeAndLog(const SensorFamily::Model& model, CSMBusController* bus, const char* name,
+                                   CObject* parent, const sSensorModuleDeviceData* deviceData, std::uint64_t channel) {
+    return SensorFamily::Probe<Driver>(model, bus, name, parent, deviceData, channel, [&](std::uint16_t identity) {
+      return IdentityExamine(model, bus, identity, channel);
+    });
+  }
+  static bool IdentityExamine(const SensorFamily::Model& model, CSMBusController* bus, std::uint16_t identity,
+                              std::uint64_t channel);
 
   CImageSensorIMXx05(const char* name, CObject* parent, CSMBusController* bus,
                      const sSensorModuleDeviceData* deviceData, bool fake, const Chip& chip);
 
   // Parts of InitSettingsSet.
-  void MakerListSend(std::size_t pairs);
   void ModeListSend(std::uint32_t mode, std::size_t pairs,
                     std::initializer_list<std::span<const sSensorRegister>> extras);
   void SetHSOutputReg(int millivolts);
-  void TimingReadBack();
-  std::uint16_t LinkRate() const;  // in units of 200 kHz
 
   int StreamingStartWith(std::uint32_t gain);
   std::uint16_t DefaultDriveLevel() const override;
   // The window starts from the corner of mode 0.
-  SensorFamily::ModeGeometry GeometryOf(std::uint32_t config) const;
+  SensorFamily::ModeGeometry GeometryOf(std::uint32_t config) const override;
+  std::span<const SensorFamily::ReadOutWindow> Windows() const override { return chip_.windows; }
 
   // Prints the header, and says whether this module's memory is read with error correction.
-  virtual NvmCorrection NvmHeaderExamine(Nvm::Bytes header) const = 0;
+  virtual SensorFamily::NvmCorrection NvmHeaderExamine(Nvm::Bytes header) const = 0;
   static void NvmHeaderPrint(Nvm::Bytes header);
   // The parts that every module has, its colour, its serial number and its date.
   void ModuleInfoComplete(const sModuleColorRatios& color);
   virtual const SensorFamily::ShadingGrid& Grid() const = 0;
   void LoadDefectTable();
   virtual void HermitDefectsAdd() = 0;
-  void FocusLimitsPrint(const char* tag, std::uint16_t infinity, std::uint16_t macro) const;
 
   const Chip& chip_;
   bool linkRateChanges_ = true;
-  std::uint32_t secondTotalV_ = 0;
-  SensorFamily::DefectList defects_;
   SensorFamily::SyscfgImage syscfg_;
-  sApsCalData aps_;
 
  private:
   static constexpr std::uint32_t kLinesMask = 0x7FFFE;
@@ -181,13 +164,10 @@ class CImageSensorIMXx05 : public CImageSensorLpdp {
   SensorFamily::PixelPosition Corner() const;  // of mode 0 in the array
   void LinkStop();
   int LinkRateOverride(std::uint64_t rate);
-  void LinkRateQueue(std::uint16_t rate);
   int LinkRateTrigger();
   Rows OwnWindowPrepare(std::uint32_t* height);
   std::uint32_t QuietLine(const Rows& rows, bool exact) const;
   void IntegrationQueue(std::uint16_t reg, std::uint32_t exposure, std::uint32_t frameLines);
 
-  std::uint32_t linkRateOverride_ = 0;  // in units of 200 kHz; 0: the table's
   std::optional<Rows> programmedRows_;
-  std::uint32_t readOutHeight_ = 0;
 };

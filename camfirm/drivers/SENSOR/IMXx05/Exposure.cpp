@@ -4,16 +4,13 @@
 
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/drivers/SENSOR/IMXx05/CImageSensorIMXx05.h"
-#include "camfirm/drivers/SENSOR/IMXx05/Registers.h"
+#include "camfirm/drivers/SENSOR/LpdpRegisters.h"
 
-using namespace IMXx05;
+using namespace SensorFamily;
 
 namespace {
 
 constexpr std::uint32_t kShutterStepLines = 4;
-
-// The sensor's unit is 1/32.
-std::uint8_t DigitalGainCode(std::uint16_t gain) { return Saturate<std::uint8_t>(gain >> 3); }
 
 }  // namespace
 
@@ -83,52 +80,21 @@ int CImageSensorIMXx05::TotalVSizeSet(std::uint32_t totalV, std::uint32_t second
 
 std::uint16_t CImageSensorIMXx05::FrameRateSet(std::uint16_t rate) {
   constexpr std::uint32_t kMinLinesForTwoImages = 6384;
-  rate = Clamp(rate, Mode().minFrameRate, Mode().maxFrameRate);
+  rate = FrameRateClamp(rate);
   if (IsSifrOnGet(configIndex_))
     totalV_ = std::max(totalV_, kMinLinesForTwoImages);
   else
-    totalV_ = static_cast<std::uint32_t>(Quotient(std::uint64_t{mainClock_} * kUnity, std::uint64_t{totalH_} * rate));
+    totalV_ = FrameLengthAt(rate);
   TripleBytesUpdateQueue(kFrameLength, totalV_ & kLinesMask);
   return rate;
 }
 
-int CImageSensorIMXx05::AnalogGainUpdate(std::uint16_t gain) {
-  const auto code = static_cast<std::uint8_t>(SensorAnalogGainQuery(gain));
-  if (code == gainCodes_[0]) return 0;
-  OneByteUpdateQueue(kAnalogGain, code);
-  if (sifrOn_) OneByteUpdateQueue(kSecondAnalogGain, code);
-  if (const int result = TriggerInBlanking(I2C_UPDATE_ANALOG_GAIN)) return result;
-  gainCodes_[0] = code;
-  if (sifrOn_) gainCodes_[1] = code;
-  return 0;
-}
-
 int CImageSensorIMXx05::AnalogGainUpdate(std::uint16_t gain, std::uint16_t secondGain) {
-  const std::uint32_t first = SensorAnalogGainQuery(gain);
-  const std::uint32_t second = secondGain != 0 ? SensorAnalogGainQuery(secondGain) : gainCodes_[1];
-  if (first != gainCodes_[0]) OneByteUpdateQueue(kAnalogGain, static_cast<std::uint8_t>(first));
-  if (second != gainCodes_[1]) OneByteUpdateQueue(kSecondAnalogGain, static_cast<std::uint8_t>(second));
-  OneByteUpdateQueue(kSecondImage, sifrOn_);
-  if (const int result = TriggerInBlanking(I2C_UPDATE_ANALOG_GAIN)) return result;
-  gainCodes_[0] = first;
-  gainCodes_[1] = second;
-  return 0;
+  return AnalogGainsUpdate(gain, secondGain, sifrOn_);
 }
 
-int CImageSensorIMXx05::DigitalGainUpdate(std::uint16_t gain) {
-  return CImageSensorIMXx05::DigitalGainUpdate(gain, sifrOn_ ? gain : 0);
-}
+int CImageSensorIMXx05::DigitalGainUpdate(std::uint16_t gain) { return DigitalGainsUpdate(gain, sifrOn_ ? gain : 0); }
 
 int CImageSensorIMXx05::DigitalGainUpdate(std::uint16_t gain, std::uint16_t secondGain) {
-  OneByteUpdateQueue(kDigitalGain, DigitalGainCode(gain));
-  if (secondGain != 0) OneByteUpdateQueue(kSecondDigitalGain, DigitalGainCode(secondGain));
-  return TriggerInBlanking(I2C_UPDATE_DIGITAL_GAIN);
-}
-
-int CImageSensorIMXx05::InverseBinningGainFactorSet(std::uint16_t factor) {
-  constexpr std::uint16_t kQuarter = kUnity / 4;
-  if (factor == kUnity) inverseBinningGainFactor_ = kUnity;
-  if (factor == kQuarter) inverseBinningGainFactor_ = 4 * kUnity;
-  binningGainMode_ = factor == kQuarter ? 2 : 1;
-  return 0;
+  return DigitalGainsUpdate(gain, secondGain);
 }

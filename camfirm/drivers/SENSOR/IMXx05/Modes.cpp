@@ -6,10 +6,10 @@
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/drivers/I2C/CSMBusController.h"
 #include "camfirm/drivers/SENSOR/IMXx05/CImageSensorIMXx05.h"
-#include "camfirm/drivers/SENSOR/IMXx05/Registers.h"
+#include "camfirm/drivers/SENSOR/LpdpRegisters.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 
-using namespace IMXx05;
+using namespace SensorFamily;
 
 namespace {
 
@@ -25,15 +25,12 @@ void CImageSensorIMXx05::ConfigUpdate(std::uint64_t config) {
 
 int CImageSensorIMXx05::ConfigSet(std::uint64_t config) {
   ConfigUpdate(config);
-  if (config >= modes_.size()) return 1;
+  if (config >= Modes().size()) return 1;
   const sCImageSensorConfig& mode = Mode();
   InitSettingsSet(mode.regListIndex);
   ReadOutSizeSet(false, 0, 0, 0, 0, false);
   OutputSizeSet(mode.outputWidth, mode.outputHeight);
-  sSensorStream& image = streamInfo_.streams[0];
-  image.width = mode.outputWidth;
-  image.height = mode.outputHeight;
-  image.enabled = true;
+  ImageStreamEnable();
   SifrSkipRatioSet(sifrSkipRatio_);
   ThumbnailSet(thumbnailDecimation_[0], thumbnailDecimation_[1]);
   OneByteUpdateQueue(kThumbnail, 0);
@@ -42,23 +39,12 @@ int CImageSensorIMXx05::ConfigSet(std::uint64_t config) {
   return 0;
 }
 
-// The sensor maker's initialisation lists are not public. These stand in for them with as many writes that change
-// nothing.
-void CImageSensorIMXx05::MakerListSend(std::size_t pairs) {
-  static constexpr auto kStandIn = [] {
-    std::array<sSensorRegister, 248> list{};
-    list.fill({SensorFamily::kModeSelect, 0});
-    return list;
-  }();
-  sendSensorConfig(std::min(pairs, kStandIn.size()), kStandIn.data());
-}
-
 // A list that comes out shorter than the maker's repeats its last pair.
 void CImageSensorIMXx05::ModeListSend(std::uint32_t mode, std::size_t pairs,
                                       std::initializer_list<std::span<const sSensorRegister>> extras) {
   static constexpr sSensorRegister kEveryMode[] = {{kAnalogGain, 0x00},       {kIntegration + 1, 0x00}, {0x01F0, 0x82},
                                                    {kLinkRateStepDown, 0x02}, {kLinkRateChange, 0x01},  {0x0133, 0x01}};
-  if (mode >= modes_.size()) return;
+  if (mode >= Modes().size()) return;
   sSensorRegister list[64];
   sSensorRegister* end = std::ranges::copy(kEveryMode, list).out;
   for (const ModeRegister& group : chip_.modeRegisters) {
@@ -69,13 +55,6 @@ void CImageSensorIMXx05::ModeListSend(std::uint32_t mode, std::size_t pairs,
   for (const auto& extra : extras) end = std::ranges::copy(extra, end).out;
   for (; end < list + pairs; ++end) *end = end[-1];
   sendSensorConfig(end - list, list);
-}
-
-void CImageSensorIMXx05::TimingReadBack() {
-  secondTotalV_ = RegisterRead(kSecondFrameLength, 3);
-  const std::uint32_t end = RegisterRead(kReadOutEndRow, 2);
-  readOutHeight_ = end - RegisterRead(kReadOutStartRow, 2) + 1;
-  RegOneByteUpdate(0x5204, 0);
 }
 
 // The sensor reads whole groups of 16 rows, and its digital crop drops those before the first that is wanted.
@@ -117,12 +96,9 @@ void CImageSensorIMXx05::ReadOutSizeSet(bool window, std::uint16_t, std::uint16_
   if (rows == programmedRows_) return;
 
   // The mode's own window sets the rows read and then the same as the rows sent; a caller's sets only the latter.
-  const std::uint16_t first = window ? kWindowStartRow : kReadOutStartRow;
-  const std::uint8_t subAddress[] = {static_cast<std::uint8_t>(first >> 8), static_cast<std::uint8_t>(first)};
-  std::uint8_t bytes[8];
-  for (int i = 0; i < 8; ++i) bytes[i] = static_cast<std::uint8_t>((i & 2 ? rows.end : rows.start) >> (i & 1 ? 0 : 8));
+  std::uint8_t burst[10];
   OneWordUpdateQueue(kOutputHeight, static_cast<std::uint16_t>(height));
-  bus_->EnqueueWrite(deviceAddress_, subAddress, sizeof subAddress, bytes, window ? 4 : 8, kBusDefaultTimeout);
+  RowsQueue(rows.start, rows.end, !window, burst);
   const bool accepted = TriggerInBlanking() == BUS_OK;
 
   if (!IsSifrOnGet(configIndex_)) TripleBytesUpdateQueue(kQuietLine, QuietLine(rows, exact));
@@ -136,41 +112,7 @@ void CImageSensorIMXx05::ReadOutOffsetGet(std::uint16_t* x, std::uint16_t* y, st
 }
 
 SensorFamily::PixelPosition CImageSensorIMXx05::Corner() const {
-  return {(kArrayWidth - modes_[0].outputWidth) / 2, (kArrayHeight - modes_[0].outputHeight) / 2};
-}
-
-int CImageSensorIMXx05::OutputSizeSet(std::uint16_t width, std::uint16_t height) {
-  RegOneWordUpdate(kOutputWidth, width);
-  return RegOneWordUpdate(kOutputHeight, height >> IsSifrOnGet(configIndex_));
-}
-
-int CImageSensorIMXx05::StartPositionSet(std::uint16_t x, std::uint16_t y) {
-  RegOneWordUpdate(kStartColumn, x);
-  return RegOneWordUpdate(kWindowStartRow, y);
-}
-
-void CImageSensorIMXx05::HDRConfigGet(std::uint32_t config, std::uint32_t, sSensorHDRInfo* info) const {
-  const std::uint32_t saturation = PixelMaxValueGet(config);
-  *info = {.ratio = kUnity, .blackLevel = ConfigGet(config)->blackLevel, .saturation = saturation, .range = saturation};
-}
-
-void CImageSensorIMXx05::BinningModeSupportGet(std::uint32_t config, std::uint32_t* modes) const {
-  constexpr std::uint32_t kSummingAndAveraging = 3;
-  *modes = ConfigGet(config)->binV ? kSummingAndAveraging : 0;
-}
-
-void CImageSensorIMXx05::ImageDataRegionGet(std::uint64_t config, sBTRect* region) const {
-  *region = {};
-  region->width = ConfigGet(config)->outputWidth;
-  region->height = ConfigGet(config)->outputHeight >> IsSifrOnGet(config);
-}
-
-void CImageSensorIMXx05::SensorDigitalCropGet(std::uint16_t* x, std::uint16_t* y) const {
-  const char* const kLogSource = model_.logSource;
-  const bool known = static_cast<std::size_t>(configIndex_) < chip_.windows.size();
-  if (!known && LogsErrors()) FFW_ERROR("Sensor readout info not available (confg = %d)!", configIndex_);
-  *x = known ? chip_.windows[configIndex_].digitalCropX : 0;
-  *y = known ? chip_.windows[configIndex_].digitalCropY : 0;
+  return {(kArrayWidth - Modes()[0].outputWidth) / 2, (kArrayHeight - Modes()[0].outputHeight) / 2};
 }
 
 std::uint32_t CImageSensorIMXx05::FrameSizeQuery(std::uint32_t lines, bool roundUp) const {

@@ -4,12 +4,18 @@
 
 #include "camfirm/common/misc/Platform.h"
 #include "camfirm/drivers/SENSOR/IMXx05/CImageSensorIMXx05.h"
-#include "camfirm/drivers/SENSOR/IMXx05/Registers.h"
+#include "camfirm/drivers/SENSOR/LpdpRegisters.h"
 #include "camfirm/drivers/SENSOR/ModuleSerial.h"
 #include "camfirm/drivers/SENSOR/ShadingGrid.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 
 using namespace SensorFamily;
+
+bool CImageSensorIMXx05::IdentityExamine(const Model& model, CSMBusController* bus, std::uint16_t identity,
+                                         std::uint64_t channel) {
+  CLogger::Print("IMX%x:%s ID: 0x%02X%02X ch %zu\n", model.id, "IsAttached", identity >> 8, identity & 0xFF, channel);
+  return identity == model.id && NVMDataAccessible(model, bus);
+}
 
 void CImageSensorIMXx05::NvmHeaderPrint(Nvm::Bytes header) {
   for (Nvm::Bytes b = header; b; b = b.From(16)) {
@@ -27,10 +33,7 @@ int CImageSensorIMXx05::NVMDataLoadFromSensor(std::uint32_t offset, std::uint32_
   NvmPageLoad(bus_, deviceAddress_, 0);
   const auto header = RegistersAs<std::array<std::uint8_t, kNvmPageBytes>>(kNvmData);
   NvmCorrection correction = NvmHeaderExamine(Nvm::Bytes::Of(header));
-  if (const std::uint32_t flags = BootArgOrZero(0); flags & kNoCorrectionFlag) {
-    CLogger::Print("ECC_OFF camFWArg0 (%x): 0x%x\n", IDGet(), flags);
-    correction = kCorrectionOff;
-  }
+  if (CorrectionIsSwitchedOff(IDGet(), kNoCorrectionFlag)) correction = kCorrectionOff;
   RegOneByteUpdate(kNvmCorrection, correction);
   NvmRead(offset, length);
   return 0;
@@ -48,11 +51,7 @@ void CImageSensorIMXx05::ModuleInfoComplete(const sModuleColorRatios& color) {
 
 void CImageSensorIMXx05::InfoGet(sCImageSensorInfo* info) const {
   const std::uint32_t callersType = info->sensorType;
-  InfoFill(info);
-  info->busSpeed = 1'000'000;
-  info->maxFrameTime = 1'000'000;
-  info->widthRegister = IMXx05::kOutputWidth;
-  info->modeRegister = 0x00E6;
+  CImageSensorLpdp::InfoGet(info);
   info->sensorType = callersType;
 }
 
@@ -76,18 +75,4 @@ ModeGeometry CImageSensorIMXx05::GeometryOf(std::uint32_t config) const {
   const PixelPosition corner = Corner();
   return {
       {window.xStart - corner.column, window.yStart - corner.row}, mode, {window.digitalCropX, window.digitalCropY}};
-}
-
-void CImageSensorIMXx05::StaticDefectTableGet(std::uint32_t config, sCImageSensorStaticDefecTableInfo* info,
-                                              std::uint32_t* count, sCIspStaticDPCData* entries) const {
-  if (config >= modes_.size()) return CImageSensor::StaticDefectTableGet(config, info, count, entries);
-  *count = defects_.TableMake(GeometryOf(config), info, entries);
-}
-
-void CImageSensorIMXx05::FocusLimitsPrint(const char* tag, std::uint16_t infinity, std::uint16_t macro) const {
-  outputter_("\n");
-  outputter_("%s AF Infinity Down plus Offset (INFD+) 11 bit unsigned DAC: %8d\n", tag, infinity);
-  outputter_("%s AF Macro Up plus Offset (MCUP+) 11 bit unsigned DAC:      %8d\n", tag, macro);
-  outputter_("%s AF Infinity Down peak (pINFD) 11 bit unsigned DAC:        %8d\n", tag, aps_.infdPeak);
-  outputter_("%s AF Macro Up peak (pMCUP) 11 bit unsigned DAC:             %8d\n", tag, aps_.mcupPeak);
 }
