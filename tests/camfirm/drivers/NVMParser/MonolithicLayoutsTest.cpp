@@ -70,7 +70,7 @@ TEST_F(MonolithicLayouts, EachLayoutGivesItsRecordsThroughTheLatestParser) {
     std::uint32_t distortionVersion;
     std::int32_t efl;
   } cases[] = {{kLayout1, 23, 243, 7, 8, 0xC303, 0x4'4000},  {kLayout1, 24, 249, 8, 9, 0xC303, 0x4'4000},
-               {kLayout2, 25, 254, 8, 4, 0xC304, 0x4'4000},  {kLayout3, 24, 280, 19, 9, 0xC305, 0x4'4000},
+               {kLayout2, 25, 254, 10, 4, 0xC304, 0x4'4000}, {kLayout3, 24, 280, 19, 9, 0xC305, 0x4'4000},
                {kLayout4, 35, 295, 15, 8, 0xC305, 0x4'4000}, {kLayout6, 36, 295, 19, 9, 0xC305, 0x4'4000},
                {kLayout7, 25, 295, 10, 10, 0xC305, 0}};
   for (const auto& each : cases) {
@@ -120,8 +120,11 @@ TEST_F(MonolithicLayouts, TheProjectTellsHowTheHallSensorsLie) {
 TEST_F(MonolithicLayouts, ARecalibrationReplacesTheNeutralPositionAndTheScale) {
   build(kLayout2, {.project = 25, .build = '2'});
   memory.at(kReCal).u8({0x22, 0}).f16({1, 3.75, -7.75});
-  EXPECT_THAT(ois().neutralHallPosition, ElementsAre(3 * 256, -7 * 256));
-  EXPECT_EQ(ois().calFudgeFactor, 0.9794f);
+  sOisCalData record;
+  CNVMParserV2("SensorNVM", nullptr, Bytes(memory.bytes)).GetOISCalData(&record);
+  EXPECT_THAT(record.neutralHallPosition, ElementsAre(3 * 256, -7 * 256));
+  EXPECT_EQ(record.calFudgeFactor, 0.9794f);
+  EXPECT_EQ(record.controllerVersion, 8);
 
   build(kLayout1, {.project = 24, .build = '2'});
   EXPECT_THAT(ois().neutralHallPosition, ElementsAre(-2688, -5248)) << "offset 0 is no section";
