@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "camfirm/IspEngine/Tq11/CIspOperationRuntimeResourceTq11.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPLogicalDMAManagerTq11.h"
