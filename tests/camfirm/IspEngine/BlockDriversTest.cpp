@@ -131,6 +131,10 @@ TEST_F(BlockDriversTest, CoprocessorsRunWhileAnyScalerDriverExists) {
     auto first = std::make_unique<CISPBESProcDrvTq11>("First", board, &image, nullptr);
     auto second = std::make_unique<CISPBESProcDrvTq11>("Second", board, &image, nullptr);
     first.reset();
+    for (const std::uint64_t code : {0x2'2BA4'0000, 0x2'2BA6'0000}) {
+      EXPECT_EQ(HwRead32(code), 0x1000'1000u) << "the stack";
+      EXPECT_EQ(HwRead32(code + 4), 0x125u) << "the reset entry";
+    }
     EXPECT_EQ(HwRead32(kWarpControl), 1u);
     second.reset();
     EXPECT_EQ(HwRead32(kWarpControl), 14u);

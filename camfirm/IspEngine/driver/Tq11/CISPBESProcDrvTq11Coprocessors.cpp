@@ -41,9 +41,16 @@ class Coprocessor {
   bool loaded_ = false;
 };
 
-// UNBUILT: the programs of the two co-processors.
-constinit Coprocessor warp(0x2'2BA4'0000, 1023, {});
-constinit Coprocessor sensor(0x2'2BA6'0000, 4095, {});
+// The build makes these from the sources in coprocessors/.
+constexpr std::uint32_t kWarpImage[] = {
+#include "coprocessors/warp.inc"
+};
+constexpr std::uint32_t kSensorImage[] = {
+#include "coprocessors/sensor.inc"
+};
+
+constinit Coprocessor warp(0x2'2BA4'0000, 1023, kWarpImage);
+constinit Coprocessor sensor(0x2'2BA6'0000, 4095, kSensorImage);
 
 constinit std::uint32_t instances = 0;
 constinit ResourceId instancesLock = 0;  // held from the pool while there are instances
