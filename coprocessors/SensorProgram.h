@@ -2,8 +2,8 @@
 
 #include <stdint.h>
 
-// Times a few kinds of access at its start, and then counts the interrupts that the mode word chooses. All results go into
-// the mailbox. `Chip` has Register(address) and InterruptEnable(number).
+// Times a few kinds of access at its start, and then counts the interrupts that the mode word chooses. All results go
+// into the mailbox. `Chip` has Register(address) and InterruptEnable(number).
 template <typename Chip>
 class SensorProgram {
  public:
@@ -77,7 +77,9 @@ class SensorProgram {
   static constexpr uintptr_t kTimeCounters[] = {0x4000'0078, 0x4000'0074};
   static constexpr unsigned kMarks = 4;
 
-  static uint32_t AddressOf(const volatile void* object) { return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(object)); }
+  static uint32_t AddressOf(const volatile void* object) {
+    return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(object));
+  }
   static volatile uint32_t& Mailbox(unsigned word) { return Chip::Register(kMailbox + 4 * word); }
   static void Set(uintptr_t address, uint32_t bits) { Chip::Register(address) = Chip::Register(address) | bits; }
 
@@ -102,7 +104,8 @@ class SensorProgram {
     const uint32_t before[] = {Chip::Register(kTimeCounters[0]), Chip::Register(kTimeCounters[1])};
     for (unsigned i = 0; i < rounds; ++i) access();
     const uint32_t after[] = {Chip::Register(kTimeCounters[0]), Chip::Register(kTimeCounters[1])};
-    for (unsigned i = 0; i < 2; ++i) Mailbox(word++) = static_cast<uint32_t>(uint64_t{(after[i] - before[i]) * 2132} * 0x45E7'B273 >> 48);
+    for (unsigned i = 0; i < 2; ++i)
+      Mailbox(word++) = static_cast<uint32_t>(uint64_t{(after[i] - before[i]) * 2132} * 0x45E7'B273 >> 48);
   }
 
   template <unsigned kCount>

@@ -2,9 +2,10 @@
 
 #include <stdint.h>
 
-// Turns the scaler driver's command stream into the input coordinates of every tile corner of the output picture. A coarse
-// mesh is interpolated to one point for each corner; that point is divided by its depth, moved along its radius by the lens's
-// distortion, and shifted by an offset of its own. Coordinates are in 1/16 pixel, and all arithmetic is integer.
+// Turns the scaler driver's command stream into the input coordinates of every tile corner of the output picture. A
+// coarse mesh is interpolated to one point for each corner; that point is divided by its depth, moved along its radius
+// by the lens's distortion, and shifted by an offset of its own. Coordinates are in 1/16 pixel, and all arithmetic is
+// integer.
 //
 // Nothing in the stream is checked. `Port` has Read() for its next word and Write() for the next coordinate.
 template <typename Port>
@@ -55,7 +56,9 @@ class WarpProgram {
   enum Coordinate { kX, kY, kZ, kCoordinates };  // z is the depth less 1, in 16.16
 
   struct Axis {
-    int64_t Fraction(uint32_t phase) const { return static_cast<int64_t>((uint64_t{phase * step} + 256) >> 9); }  // 22 bits
+    int64_t Fraction(uint32_t phase) const {
+      return static_cast<int64_t>((uint64_t{phase * step} + 256) >> 9);
+    }  // 22 bits
 
     uint8_t tiles, tilesPerCell, firstPhase;
     uint32_t step;  // 2^31 for a whole cell
@@ -71,7 +74,9 @@ class WarpProgram {
   static T Rounded(T value, int shift) {
     return (value + (T{1} << (shift - 1))) >> shift;
   }
-  static int32_t Lerp(int32_t from, int32_t to, int32_t fraction, int bits) { return from + Rounded((to - from) * fraction, bits); }
+  static int32_t Lerp(int32_t from, int32_t to, int32_t fraction, int bits) {
+    return from + Rounded((to - from) * fraction, bits);
+  }
 
   unsigned CoordinateCount() const { return flags_ & kHasDepth ? kCoordinates : kZ; }
 
@@ -129,15 +134,16 @@ class WarpProgram {
     for (const int32_t value : point) Port::Write(static_cast<uint32_t>(value));
   }
 
-  // Of mantissa / 65536, for a mantissa from 32768 on, in 1/32768. A cubic Bézier curve through each of four segments gives
-  // the estimate for one step of Newton's method.
+  // Of mantissa / 65536, for a mantissa from 32768 on, in 1/32768. A cubic Bézier curve through each of four segments
+  // gives the estimate for one step of Newton's method.
   static uint32_t InverseRoot(uint32_t mantissa) {
     constexpr int kSegmentBits = 13;
     static constexpr uint16_t kValues[] = {46341, 41449, 37837, 35030, 32768};
     static constexpr uint16_t kThirdsOfSlopes[] = {1931, 1382, 1051, 834, 683};
     const uint32_t k = (mantissa >> kSegmentBits) - 4;
     const auto fraction = static_cast<int32_t>(mantissa % (1u << kSegmentBits));
-    int32_t points[] = {kValues[k], kValues[k] - kThirdsOfSlopes[k], kValues[k + 1] + kThirdsOfSlopes[k + 1], kValues[k + 1]};
+    int32_t points[] = {kValues[k], kValues[k] - kThirdsOfSlopes[k], kValues[k + 1] + kThirdsOfSlopes[k + 1],
+                        kValues[k + 1]};
     for (int count = 3; count > 0; --count)
       for (int i = 0; i < count; ++i) points[i] = Lerp(points[i], points[i + 1], fraction, kSegmentBits);
 
@@ -157,7 +163,8 @@ class WarpProgram {
     if (squared == 0) return;
 
     int exponent = 16 - __builtin_clz(squared);
-    uint32_t mantissa = exponent > 0 ? static_cast<uint32_t>(Rounded(uint64_t{squared}, exponent)) : squared << -exponent;
+    uint32_t mantissa =
+        exponent > 0 ? static_cast<uint32_t>(Rounded(uint64_t{squared}, exponent)) : squared << -exponent;
     if (mantissa >> 16) {
       ++exponent;
       mantissa >>= 1;
@@ -167,7 +174,8 @@ class WarpProgram {
 
     const uint32_t position = Rounded(inverse * mantissa, radiusShift_ - exponent + (exponent >> 1));
     const int16_t* const entry = &table_[(position < kLastPosition ? position : kLastPosition) >> kEntryBits];
-    const int32_t displacement = position < kLastPosition ? Lerp(entry[0], entry[1], position % (1u << kEntryBits), kEntryBits) : entry[0];
+    const int32_t displacement =
+        position < kLastPosition ? Lerp(entry[0], entry[1], position % (1u << kEntryBits), kEntryBits) : entry[0];
     const int32_t gain = Rounded(displacement * static_cast<int32_t>(inverse), 15);
     const int shift = fractionBits_ + (exponent >> 1);
     point[kX] += Rounded(gain * dx, shift);

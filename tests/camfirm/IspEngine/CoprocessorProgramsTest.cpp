@@ -44,7 +44,8 @@ TEST(WarpProgram, InterpolatesTheMeshAndMovesDownIt) {
 }
 
 TEST(WarpProgram, DividesByTheDepthAndAddsOffsets) {
-  EXPECT_THAT(warp(Warp::kHasDepth | Warp::kHasOffsets, 1, 1, 1, {1024, 600, 0, 1024, 600, 65536, 0, 0, 0, 0, 0, 0, 0, 3 << 16 | 0xFFFE}),
+  EXPECT_THAT(warp(Warp::kHasDepth | Warp::kHasOffsets, 1, 1, 1,
+                   {1024, 600, 0, 1024, 600, 65536, 0, 0, 0, 0, 0, 0, 0, 3 << 16 | 0xFFFE}),
               ElementsAre(1024, 600, 510, 303));
 }
 

@@ -30,6 +30,9 @@ std::vector<CIOObject*> filtersOf(const CImageFlowTq11& flow, std::uint64_t chan
   return filters;
 }
 
+// The agent's pipes to its own two agents are not the flow's.
+bool isInner(const CPipe& pipe) { return std::string_view(pipe.Name()).starts_with("UserAgent"); }
+
 // Every bound pin of the filters that serve a channel, by its index among all of the filter's pins.
 std::string graphOf(const CImageFlowTq11& flow, std::uint64_t channel) {
   constexpr std::uint64_t kPinsMax = 128;
@@ -39,7 +42,8 @@ std::string graphOf(const CImageFlowTq11& flow, std::uint64_t channel) {
     for (std::uint64_t i = 0; i < kPinsMax; ++i)
       if (const CPipe* pipe = Pins::input(filter, i)) pins << "  in " << i << ' ' << pipe->Name() << '\n';
     for (std::uint64_t i = 0; i < kPinsMax; ++i)
-      if (const CPipe* pipe = Pins::output(filter, i)) pins << "  out " << i << ' ' << pipe->Name() << '\n';
+      if (const CPipe* pipe = Pins::output(filter, i); pipe && !isInner(*pipe))
+        pins << "  out " << i << ' ' << pipe->Name() << '\n';
     for (std::uint64_t i = 0; i < kPinsMax; ++i)
       if (const CBufferPool* pool = Pins::pool(filter, i))
         pins << "  pool " << i << ' ' << pool->Name() << ' ' << pool->BufferInPoolGet() << '/' << pool->Capacity()
