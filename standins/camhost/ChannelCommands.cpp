@@ -156,7 +156,7 @@ void ChannelCommands::take(HostChannel& channel, std::deque<HostChannel::Arrival
   set("second", arrival->message.second);
   set("entry", arrival->message.entry);
   set("message", copy);
-  interpreter_.transcript << channel.name << ": " << describe(channel, *arrival) << std::endl;
+  if (!host_.log.quiet) interpreter_.transcript << channel.name << ": " << describe(channel, *arrival) << std::endl;
   channel.arrivals.erase(arrival);
 }
 
@@ -248,6 +248,8 @@ void addChannelCommands(script::Interpreter& interpreter, machine::Machine& mach
       "status is then named status. The codes have the names in camfirm/protocol/HostCommands.inc, without CISP_CMD_. "
       "The last 64 records and messages stay in memory.",
       &ChannelCommands::command);
+  interpreter.add({"quiet", "", "From here on shows only what the script prints, and the firmware's errors.",
+                   [&host](Arguments&) { host.log.quiet = true; }});
   add("record", "CODE LENGTH [DATA]", "Only writes such a record, and names its address and length: record, length.",
       &ChannelCommands::record);
   add("post", "CHANNEL ADDRESS FIRST SECOND", "Posts an entry, without ringing.", &ChannelCommands::post);

@@ -7,7 +7,8 @@ namespace camhost {
 void FirmwareLog::add(std::string_view piece) {
   text_ += piece;
   for (std::size_t end; (end = text_.find('\n', shown_)) != std::string::npos; shown_ = end + 1) {
-    if (end > shown_) transcript_ << "log: " << std::string_view(text_).substr(shown_, end - shown_) << std::endl;
+    const std::string_view line = std::string_view(text_).substr(shown_, end - shown_);
+    if (quiet ? line.starts_with("ERR: ") : !line.empty()) transcript_ << "log: " << line << std::endl;
   }
 }
 

@@ -14,6 +14,8 @@ class FirmwareLog {
   void add(std::string_view piece);
   const std::string& text() const { return text_; }
 
+  bool quiet = false;  // only errors appear
+
  private:
   std::ostream& transcript_;
   std::string text_;
