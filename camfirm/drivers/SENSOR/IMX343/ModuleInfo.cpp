@@ -1,6 +1,6 @@
 // How the IMX343 reads its module's memory, and what it tells about the module.
 
-#include "camfirm/drivers/NVMParser/NVMParserDualCameraV1/CNVMParserV7.h"
+#include "camfirm/drivers/NVMParser/NVMParserDualCameraV1/LaterLayouts.h"
 #include "camfirm/drivers/NVMParser/NVMParserWemsa/CNVMParserWemsaV1.h"
 #include "camfirm/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
 #include "camfirm/drivers/SENSOR/Legacy/LegacyModule.h"
@@ -168,7 +168,7 @@ void CImageSensorIMX343::PerModuleLSCGet(std::uint8_t* valid, std::uint8_t* tabl
   else if (sectionParser_)
     *valid = Grid().TableGet(*sectionParser_, table);
   else
-    *valid = layoutParser_ && layoutParser_->GetLSC(table);
+    *valid = layoutParser_ && &Grid() == &kGrid15x11 && layoutParser_->GetLSC(table);  // its only grid
 }
 
 int CImageSensorIMX343::PDAFInfoGet(std::uint32_t config, PDAF::Sensor* description) const {

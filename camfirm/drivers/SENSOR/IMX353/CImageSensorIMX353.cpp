@@ -2,7 +2,7 @@
 #include "camfirm/common/misc/Platform.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/I2C/CSMBusController.h"
-#include "camfirm/drivers/NVMParser/NVMParserDualCameraV1/CNVMParserV6.h"
+#include "camfirm/drivers/NVMParser/NVMParserDualCameraV1/LaterLayouts.h"
 #include "camfirm/drivers/NVMParser/NVMParserWemsa/CNVMParserWemsaV1.h"
 #include "camfirm/drivers/SENSOR/IMX343/ModeTables.h"
 #include "camfirm/drivers/SENSOR/LpdpRegisters.h"

@@ -1,6 +1,6 @@
 #include "camfirm/drivers/SENSOR/IMX356/CImageSensorIMX356.h"
 #include "camfirm/common/math/Arithmetic.h"
-#include "camfirm/drivers/NVMParser/NVMParserDualCameraV1/CNVMParserV6.h"
+#include "camfirm/drivers/NVMParser/NVMParserDualCameraV1/LaterLayouts.h"
 #include "camfirm/drivers/SENSOR/IMX343/ModeTables.h"
 #include "camfirm/drivers/SENSOR/LpdpRegisters.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"

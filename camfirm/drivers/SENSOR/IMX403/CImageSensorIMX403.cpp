@@ -2,7 +2,7 @@
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/drivers/I2C/CSMBusController.h"
-#include "camfirm/drivers/NVMParser/NVMParserDualCameraV1/CNVMParserV6.h"
+#include "camfirm/drivers/NVMParser/NVMParserDualCameraV1/LaterLayouts.h"
 #include "camfirm/drivers/NVMParser/NVMParserWemsa/CNVMParserWemsaV1.h"
 #include "camfirm/drivers/SENSOR/IMX343/ModeTables.h"
 #include "camfirm/drivers/SENSOR/LpdpRegisters.h"
@@ -34,6 +34,7 @@ constexpr auto kModes = [] {
   };
   ColumnFill(modes, &sCImageSensorConfig::sensorId, kId);
   ColumnFill(modes, &sCImageSensorConfig::pixelClock, 1'020'000'000);
+  ColumnFill(modes, &sCImageSensorConfig::ifParamB, 1);  // two lanes
   return modes;
 }();
 constexpr ReadOutWindow kWindows[] = {
