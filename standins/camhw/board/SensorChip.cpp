@@ -19,6 +19,7 @@ enum Register : std::uint16_t {
   kPageData = 0x3204,
 };
 
+constexpr std::uint8_t kAuxCommand = 3, kAuxData = 0x10, kAuxRead = 2, kLanesLocked = 0x77;
 constexpr std::size_t kPageBytes = 64;
 constexpr double kMinBlankingSeconds = 100e-6;
 
@@ -39,6 +40,8 @@ double SensorChip::gain() const {
 void SensorChip::writeRegister(std::uint16_t number, std::uint8_t byte) {
   WideRegisters::writeRegister(number, byte);
   if (number == kPageLoad || (number == kPageNumber && registers[kPageLoad])) loadPage();
+  if (model.auxWindow && number == model.auxWindow + kAuxCommand && byte >> 6 == kAuxRead)
+    registers[model.auxWindow + kAuxData] = kLanesLocked;
   if (number == kModeSelect) setStreaming(byte & 1);
   if (number == kSoftwareReset && byte) setStreaming(false);
 }

@@ -31,6 +31,7 @@ class SensorChip : public WideRegisters {
     double digitalUnity;
     std::vector<Preset> presets;
     std::vector<std::uint8_t> moduleMemory;
+    std::uint16_t auxWindow = 0;  // A read of the receiver through it gives locked lanes, whatever was sent before.
   };
 
   SensorChip(machine::Machine& machine, Model sensorModel);
@@ -60,5 +61,7 @@ class SensorChip : public WideRegisters {
 };
 
 SensorChip::Model imx405();
+// Another sensor of its family, in its latest revision and with a blank memory. The clock is that of its first mode.
+SensorChip::Model familySensor(std::uint16_t number);
 
 }  // namespace camhw

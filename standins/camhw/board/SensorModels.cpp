@@ -1,6 +1,8 @@
 // The sensors that the stand-in boards carry, with the contents of their modules' memories.
 
+#include <algorithm>
 #include <cmath>
+#include <stdexcept>
 
 #include "standins/camhw/board/ModuleMemory.h"
 #include "standins/camhw/board/SensorChip.h"
@@ -53,6 +55,51 @@ SensorChip::Model imx405() {
                   {{0x05F0, 1}, 0x77},         // and tells of both lanes locked
               },
           .moduleMemory = imx405Memory().bytes};
+}
+
+SensorChip::Model familySensor(std::uint16_t number) {
+  struct Row {
+    std::uint16_t number;
+    std::uint8_t address;
+    double pixelClockHz;
+    std::size_t memoryBytes;
+    std::uint16_t auxWindow;  // 0: the link is CSI-2
+  };
+  static constexpr Row kRows[] = {{0x343, 0x10, 1584e6, 4096, 0x05E0},   {0x353, 0x20, 1584e6, 4096, 0x05E0},
+                                  {0x356, 0x20, 1584e6, 4096, 0x05E0},   {0x403, 0x10, 2040e6, 6144, 0x05E0},
+                                  {0x303, 0x10, 1603.2e6, 4096, 0xB180}, {0x313, 0x20, 1603.2e6, 4096, 0xB180},
+                                  {0x257, 0x10, 14.112e6, 2048, 0x6180}, {0x229, 0x10, 280.8e6, 768, 0},
+                                  {0x314, 0x10, 349.714e6, 2176, 0},     {0x354, 0x10, 349.714e6, 2176, 0}};
+  const Row* row = std::ranges::find(kRows, number, &Row::number);
+  if (row == std::end(kRows)) throw std::invalid_argument("no such sensor");
+
+  SensorChip::Model model = imx405();
+  model.address = row->address;
+  model.pixelClockHz = row->pixelClockHz;
+  model.moduleMemory.assign(row->memoryBytes, 0);
+  model.presets = {{{0x0000, 2}, number == 0x354 ? 0x314u : number}, {{0x0008, 1}, 2}};
+  const auto preset = [&](int at, unsigned bytes, std::uint32_t value) {
+    model.presets.push_back({{static_cast<std::uint16_t>(at), bytes}, value});
+  };
+  if (row->auxWindow != 0) {
+    preset(0x05C4, 4, row->auxWindow == 0xB180 ? 0x4D00'0200 : 0x4D00'0000);
+    preset(row->auxWindow + 4, 1, 1);
+    preset(row->auxWindow + 8, 1, 1);
+    model.auxWindow = row->auxWindow;
+    for (const int patchable : {0xAA33, 0x5A33}) preset(patchable, 1, 1);  // the transmitter takes a new program
+    return model;
+  }
+  const bool banked = number == 0x229;
+  model.lineLength = {static_cast<std::uint16_t>(banked ? 0x0162 : 0x016A), 2};
+  model.frameLength = {static_cast<std::uint16_t>(banked ? 0x0160 : 0x0166), 2};
+  model.outputHeight = {static_cast<std::uint16_t>(banked ? 0x016E : 0x0176), 2};
+  model.exposureLines = {static_cast<std::uint16_t>(banked ? 0x015A : 0x015E), 2};
+  model.analogGain = {0x0157, 1};
+  model.digitalGain = {0x0158, 2};
+  model.digitalUnity = 256;
+  preset(0xD400, 2, number);
+  preset(0x1007, 1, 0x16);
+  return model;
 }
 
 }  // namespace camhw

@@ -1,9 +1,9 @@
 #include "camfirm/drivers/SENSOR/IMX229/CImageSensorIMX229.h"
+#include "camfirm/bases/CStrobeDriver.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/Platform.h"
 #include "camfirm/common/misc/SysUtil.h"
-#include "camfirm/bases/CStrobeDriver.h"
 #include "camfirm/drivers/SENSOR/IMX229/RegisterLists.h"
 #include "camfirm/drivers/SENSOR/Legacy/LegacyModule.h"
 #include "camfirm/drivers/SENSOR/ModuleSerial.h"
@@ -64,19 +64,21 @@ constexpr struct LinkRate {
                   {130, 0x96, 780}, {121, 0x10, 726}, {122, 0x10, 732}, {132, 0x96, 792}};
 
 constexpr PowerStep kPowerOn[] = {{8}, {.rail = 9, .beforeMs = 2}, {6}, {PowerStep::kOnlyWait, 6}};
-constexpr PowerStep kPowerOff[] = {{.rail = 6, .afterMs = 2}, {.rail = 9, .afterMs = 2}, {8}, {PowerStep::kOnlyWait, 2}};
+constexpr PowerStep kPowerOff[] = {
+    {.rail = 6, .afterMs = 2}, {.rail = 9, .afterMs = 2}, {8}, {PowerStep::kOnlyWait, 2}};
 
-constexpr Model kModel = {.id = 0x229,
-                          .address = 0x10,
-                          .logSource = "drivers/SENSOR/IMX229/CImageSensorIMX229",
-                          .modes = kModes,
-                          .nvmBytes = 768,
-                          .powerOn = kPowerOn,
-                          .powerOff = kPowerOff,
-                          .ignoresModuleId = true,
-                          .probePower = ProbePower::kAlways,
-                          .paging = NvmPaging::kSelectOnlyByWords,
-                          .info = {.busSpeed = 400'000, .sensorKind = 6, .firstPixel = 2, .widthRegister = kOutputWidth}};
+constexpr Model kModel = {
+    .id = 0x229,
+    .address = 0x10,
+    .logSource = "drivers/SENSOR/IMX229/CImageSensorIMX229",
+    .modes = kModes,
+    .nvmBytes = 768,
+    .powerOn = kPowerOn,
+    .powerOff = kPowerOff,
+    .ignoresModuleId = true,
+    .probePower = ProbePower::kAlways,
+    .paging = NvmPaging::kSelectOnlyByWords,
+    .info = {.busSpeed = 400'000, .sensorKind = 6, .firstPixel = 2, .widthRegister = kOutputWidth}};
 
 bool BoardChoosesRate() { return PlatformIsOneOf({180, 181, 182, 183, 44, 45}); }
 
@@ -98,12 +100,14 @@ struct ModuleHead {
 }  // namespace
 
 CImageSensor* CImageSensorIMX229::IsAttached(CSMBusController* bus, const char* name, CObject* parent,
-    const sSensorModuleDeviceData* deviceData, std::uint8_t, std::uint64_t channel) {
+                                             const sSensorModuleDeviceData* deviceData, std::uint8_t,
+                                             std::uint64_t channel) {
   return Probe<CImageSensorIMX229>(kModel, bus, name, parent, deviceData, channel,
                                    [](std::uint16_t identity) { return (identity & 0x0FFF) == kModel.id; });
 }
 
-CImageSensorIMX229::CImageSensorIMX229(const char* name, CObject* parent, CSMBusController* bus, const sSensorModuleDeviceData* deviceData, bool fake)
+CImageSensorIMX229::CImageSensorIMX229(const char* name, CObject* parent, CSMBusController* bus,
+                                       const sSensorModuleDeviceData* deviceData, bool fake)
     : CImageSensorMipi(name, parent, bus, deviceData, fake, kModel) {
   totalH_ = 3448;
   totalV_ = 2720;
@@ -189,7 +193,8 @@ const sCImageSensorConfig* CImageSensorIMX229::ContextSensorConfigGet(std::uint3
 }
 
 std::uint32_t CImageSensorIMX229::IsContextSwitchRequired(eContextSwitchConfiguration current,
-    eContextSwitchConfiguration requested, eContextSwitchConfiguration* used) {
+                                                          eContextSwitchConfiguration requested,
+                                                          eContextSwitchConfiguration* used) {
   static constexpr struct {
     eContextSwitchConfiguration current, requested, from, to;
   } kExceptions[] = {{CONTEXT_HIGH_FPS, CONTEXT_LOW_LIGHT, CONTEXT_AE_HIGH_FPS, CONTEXT_LOW_LIGHT},
@@ -339,7 +344,8 @@ int CImageSensorIMX229::ModuleInfoGet() {
   NVMDataLoadFromSensor(0, kUsedBytes);
   const auto head = Image().As<ModuleHead>();
   const auto bank = [this](std::uint8_t bit) {
-    return Image().As<ModuleHead::Bank>(Image()[ModuleHead::kBankSelector] & bit ? ModuleHead::kSecondBank : ModuleHead::kFirstBank);
+    return Image().As<ModuleHead::Bank>(Image()[ModuleHead::kBankSelector] & bit ? ModuleHead::kSecondBank
+                                                                                 : ModuleHead::kFirstBank);
   };
   const auto part = [](int id) { return sModulePart{.present = 1, .id = static_cast<std::uint16_t>(id)}; };
   const ModuleHead::Bank focus = bank(1), color = bank(2);

@@ -10,14 +10,16 @@ class CImageSensorIMX229 : public CImageSensorMipi {
                                   const sSensorModuleDeviceData* deviceData, std::uint8_t moduleConfig,
                                   std::uint64_t channel);
 
-  CImageSensorIMX229(const char* name, CObject* parent, CSMBusController* bus, const sSensorModuleDeviceData* deviceData, bool fake);
+  CImageSensorIMX229(const char* name, CObject* parent, CSMBusController* bus,
+                     const sSensorModuleDeviceData* deviceData, bool fake);
 
   void ConfigUpdate(std::uint64_t config) override;
   int InitSettingsSet(std::uint32_t regListIndex) override;  // leaves two writes queued for the next update
   int OutputSizeSet(std::uint16_t width, std::uint16_t height) override;
   int StartPositionSet(std::uint16_t x, std::uint16_t y) override;
   void BinningModeSupportGet(std::uint32_t config, std::uint32_t* modes) const override;
-  const sCImageSensorConfig* ContextSensorConfigGet(std::uint32_t config, eContextSwitchConfiguration context) const override;
+  const sCImageSensorConfig* ContextSensorConfigGet(std::uint32_t config,
+                                                    eContextSwitchConfiguration context) const override;
   std::uint32_t IsContextSwitchRequired(eContextSwitchConfiguration current, eContextSwitchConfiguration requested,
                                         eContextSwitchConfiguration* used) override;
   int ContextSwitch(std::uint32_t config) override;  // does nothing for a mode without a partner
@@ -53,7 +55,9 @@ class CImageSensorIMX229 : public CImageSensorMipi {
   static constexpr UniformGrid kGrid = {11, 9};
   static constexpr std::uint16_t kBankStride = 0x100;
 
-  std::uint16_t Banked(std::uint16_t reg) const override { return static_cast<std::uint16_t>(reg + kBankStride * bank_); }
+  std::uint16_t Banked(std::uint16_t reg) const override {
+    return static_cast<std::uint16_t>(reg + kBankStride * bank_);
+  }
   void CompanionStart();
   void UnlockKeySend(std::uint8_t key);
   void IntegrationSet(std::uint32_t exposure, std::uint32_t totalV);

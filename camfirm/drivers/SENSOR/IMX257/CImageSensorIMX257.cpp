@@ -33,8 +33,11 @@ constexpr sCImageSensorConfig kModes[] = {ModeRecord(1920, 1080), ModeRecord(403
 constexpr struct VideoDimension {
   std::uint16_t width, height;
   std::uint32_t line, frame;
-} kVideoDimensions[] = {{640, 480, 13440, 1460},   {4032, 3024, 64512, 6048}, {3264, 2448, 39168, 2548},
-                        {2752, 1936, 65535, 6132}, {1920, 1080, 65535, 1620}};
+} kVideoDimensions[] = {{640, 480, 13440, 1460},
+                        {4032, 3024, 64512, 6048},
+                        {3264, 2448, 39168, 2548},
+                        {2752, 1936, 65535, 6132},
+                        {1920, 1080, 65535, 1620}};
 
 constexpr Model kModel = {.id = 0x257,
                           .address = 0x10,
@@ -49,14 +52,16 @@ constexpr std::uint8_t ByteOf(std::uint32_t value, int index) { return static_ca
 }  // namespace
 
 CImageSensor* CImageSensorIMX257::IsAttached(CSMBusController* bus, const char* name, CObject* parent,
-    const sSensorModuleDeviceData* deviceData, std::uint8_t, std::uint64_t channel) {
+                                             const sSensorModuleDeviceData* deviceData, std::uint8_t,
+                                             std::uint64_t channel) {
   auto* driver = Probe<CImageSensorIMX257>(kModel, bus, name, parent, deviceData, channel,
                                            [](std::uint16_t identity) { return (identity & 0x0FFF) == kModel.id; });
   if (driver) CLogger::Print("CImageSensorIMX257:is attached successfully.\n");
   return driver;
 }
 
-CImageSensorIMX257::CImageSensorIMX257(const char* name, CObject* parent, CSMBusController* bus, const sSensorModuleDeviceData* deviceData, bool fake)
+CImageSensorIMX257::CImageSensorIMX257(const char* name, CObject* parent, CSMBusController* bus,
+                                       const sSensorModuleDeviceData* deviceData, bool fake)
     : CImageSensorFamily(name, parent, bus, deviceData, fake, kModel) {
   CLogger::Print("CImageSensorIMX257:start of constructor.\n");
   totalH_ = 3760;
@@ -127,7 +132,8 @@ int CImageSensorIMX257::imx257v_aux_read(std::uint32_t address, std::span<std::u
   CLogger::Print("imx257v: val1[0] = 0x%02x.\n", status[0]);
   if (status[0] != Aux::kAcknowledged) {
     CLogger::Print(
-        "imx257v: AUX read starting at dpcd address 0x%05x failed,  status (0x6184-0x6186) --- 0x%02x, 0x%02x, 0x%02x.\n",
+        "imx257v: AUX read starting at dpcd address 0x%05x failed,  status (0x6184-0x6186) --- 0x%02x, 0x%02x, "
+        "0x%02x.\n",
         address, status[0], status[1], status[2]);
     return kFailed;
   }
@@ -139,7 +145,8 @@ int CImageSensorIMX257::imx257v_aux_read(std::uint32_t address, std::span<std::u
 int CImageSensorIMX257::imx257v_aux_write(std::uint32_t address, std::span<const std::uint8_t> data) {
   if (!AuxBegin(address, data.size(), Aux::kWrite)) return kFailed;
   for (std::uint16_t i = 0; i < data.size(); ++i) RegOneByteUpdate(kAuxWindow + Aux::kData + i, data[i]);
-  RegOneByteUpdate(kAuxWindow + Aux::kCommand, static_cast<std::uint8_t>(Aux::kStart | Aux::kWrite | (data.size() - 1)));
+  RegOneByteUpdate(kAuxWindow + Aux::kCommand,
+                   static_cast<std::uint8_t>(Aux::kStart | Aux::kWrite | (data.size() - 1)));
   const AuxStatus status = AuxFinish();
   if (status[0] == Aux::kAcknowledged) return 0;
   CLogger::Print(
@@ -187,7 +194,10 @@ void CImageSensorIMX257::imx257v_setup_video_dimension(videoMode_e mode) {
   const auto& [width, height, line, frame] = kVideoDimensions[mode];
   CLogger::Print(" imx257v_setup_video_dimension:\n");
   CLogger::Print(" H:%d V:%d  L:%d  F:%d \n ", width, height, line, frame);
-  RegistersUpdate({{0x5430, ByteOf(height, 1)}, {0x5431, ByteOf(height, 0)}, {0x5432, ByteOf(width, 1)}, {0x5433, ByteOf(width, 0)}});
+  RegistersUpdate({{0x5430, ByteOf(height, 1)},
+                   {0x5431, ByteOf(height, 0)},
+                   {0x5432, ByteOf(width, 1)},
+                   {0x5433, ByteOf(width, 0)}});
   RegistersUpdate({{0x016A, 0xFC}, {0x016B, 0x00}});
   RegistersUpdate({{0x0165, ByteOf(frame, 2)}, {0x0166, ByteOf(frame, 1)}, {0x0167, ByteOf(frame, 0)}});
   imx257v_set_frame_timing_0();
@@ -246,7 +256,8 @@ void CImageSensorIMX257::CapabilitiesPrint() {
     CLogger::Print("*****imx257v: Failed in reading dpcd at addr: 0x%05x ", kCapabilities);
     return;
   }
-  CLogger::Print("*****imx257v: Succeeded in reading dpcd %d bytes at addr 0x%05x:\t", int{sizeof capabilities}, kCapabilities);
+  CLogger::Print("*****imx257v: Succeeded in reading dpcd %d bytes at addr 0x%05x:\t", int{sizeof capabilities},
+                 kCapabilities);
   for (const std::uint8_t byte : capabilities) CLogger::Print("0x%x \n", byte);
 }
 
@@ -260,6 +271,7 @@ int CImageSensorIMX257::FullLinkTraining() {
   BytesWrite(IMX257::kMainLinkSetup);
   CapabilitiesPrint();
   imx257v_setup_link_rate();
-  for (const TrainingPattern pattern : {kClockRecovery, kEqualisation, kTrainingOff}) imx257v_setup_test_pattern(pattern);
+  for (const TrainingPattern pattern : {kClockRecovery, kEqualisation, kTrainingOff})
+    imx257v_setup_test_pattern(pattern);
   return 0;
 }

@@ -14,7 +14,8 @@ class CImageSensorIMX257 : public CImageSensorFamily {
                                   const sSensorModuleDeviceData* deviceData, std::uint8_t moduleConfig,
                                   std::uint64_t channel);
 
-  CImageSensorIMX257(const char* name, CObject* parent, CSMBusController* bus, const sSensorModuleDeviceData* deviceData, bool fake);
+  CImageSensorIMX257(const char* name, CObject* parent, CSMBusController* bus,
+                     const sSensorModuleDeviceData* deviceData, bool fake);
 
   eImageSensorInterface InterfaceType() const override { return SENSOR_INTERFACE_LPDP; }
   int FullLinkTraining() override;  // takes over 100 ms; its outcome is only logged
@@ -41,7 +42,9 @@ class CImageSensorIMX257 : public CImageSensorFamily {
   // What has no effect.
   int ConfigSet(std::uint64_t) override { return 0; }
   int InitSettingsSet(std::uint32_t) override { return 0; }
-  std::uint32_t CreateNewConfig(std::uint8_t, std::uint16_t, std::uint16_t, std::uint16_t, std::uint16_t) override { return 0; }
+  std::uint32_t CreateNewConfig(std::uint8_t, std::uint16_t, std::uint16_t, std::uint16_t, std::uint16_t) override {
+    return 0;
+  }
   std::uint32_t IsContextSwitchRequired(eContextSwitchConfiguration current, eContextSwitchConfiguration,
                                         eContextSwitchConfiguration* used) override {
     *used = current;

@@ -45,10 +45,13 @@ constexpr auto kFirstRevisionModes = [] {
   return modes;
 }();
 
-constexpr ReadOutWindow kWindows[] = {
-    {0, 3855, 0, 2339}, {368, 3855, 0, 2339, 0, 2}, {8, 3855, 88, 2255}, {384, 3855, 0, 2331, 0, 10}, {0, 3855, 0, 2339}};
-constexpr ReadOutWindow kFirstRevisionWindows[] = {{0, 3855, 0, 2339},   {368, 3855, 0, 2339}, {8, 3855, 88, 2255},
-                                                   {0, 3855, 0, 2339},   {368, 3855, 0, 2339}, {0, 3855, 84, 2257},
+constexpr ReadOutWindow kWindows[] = {{0, 3855, 0, 2339},
+                                      {368, 3855, 0, 2339, 0, 2},
+                                      {8, 3855, 88, 2255},
+                                      {384, 3855, 0, 2331, 0, 10},
+                                      {0, 3855, 0, 2339}};
+constexpr ReadOutWindow kFirstRevisionWindows[] = {{0, 3855, 0, 2339}, {368, 3855, 0, 2339}, {8, 3855, 88, 2255},
+                                                   {0, 3855, 0, 2339}, {368, 3855, 0, 2339}, {0, 3855, 84, 2257},
                                                    {0, 3855, 0, 2339}};
 
 constexpr Model kModel = {.id = kId,
@@ -89,12 +92,14 @@ void CImageSensorIMX314::Unlock(CSMBusController* bus) {
 std::optional<std::uint16_t> CImageSensorIMX314::SecondIdentityRead(CSMBusController* bus) {
   Unlock(bus);
   Nvm::BeU16 identity = {};
-  if (bus->ReadRegisters(kModel.address, kSecondIdentity, identity.bytes, sizeof identity) != BUS_OK) return std::nullopt;
+  if (bus->ReadRegisters(kModel.address, kSecondIdentity, identity.bytes, sizeof identity) != BUS_OK)
+    return std::nullopt;
   return identity;
 }
 
 CImageSensor* CImageSensorIMX314::IsAttached(CSMBusController* bus, const char* name, CObject* parent,
-    const sSensorModuleDeviceData* deviceData, std::uint8_t, std::uint64_t channel) {
+                                             const sSensorModuleDeviceData* deviceData, std::uint8_t,
+                                             std::uint64_t channel) {
   return Probe<Driver>(kModel, bus, name, parent, deviceData, channel, [bus](std::uint16_t identity) {
     if (identity != kIdentity314) return false;
     ISP_delay(0, 4);
@@ -103,15 +108,18 @@ CImageSensor* CImageSensorIMX314::IsAttached(CSMBusController* bus, const char* 
 }
 
 CImageSensor* CImageSensorIMX314::IsFakeAttached(CSMBusController*, const char* name, CObject* parent,
-    const sSensorModuleDeviceData* deviceData, std::uint8_t, std::uint64_t sensorId) {
+                                                 const sSensorModuleDeviceData* deviceData, std::uint8_t,
+                                                 std::uint64_t sensorId) {
   if (!FakeIsWanted(kModel, deviceData, sensorId)) return nullptr;
   return new Driver(name, parent, CSystemConfigurator::instance->DummyInstanceGet(), deviceData, true);
 }
 
-CImageSensorIMX314::CImageSensorIMX314(const char* name, CObject* parent, CSMBusController* bus, const sSensorModuleDeviceData* deviceData, bool fake)
+CImageSensorIMX314::CImageSensorIMX314(const char* name, CObject* parent, CSMBusController* bus,
+                                       const sSensorModuleDeviceData* deviceData, bool fake)
     : CImageSensorIMX314(name, parent, bus, deviceData, fake, kModel) {}
 
-CImageSensorIMX314::CImageSensorIMX314(const char* name, CObject* parent, CSMBusController* bus, const sSensorModuleDeviceData* deviceData, bool fake, const Model& model)
+CImageSensorIMX314::CImageSensorIMX314(const char* name, CObject* parent, CSMBusController* bus,
+                                       const sSensorModuleDeviceData* deviceData, bool fake, const Model& model)
     : CImageSensorMipi(name, parent, bus, deviceData, fake, model) {
   configIndex_ = 0;
   totalH_ = 4216;
@@ -194,7 +202,8 @@ const sCImageSensorConfig* CImageSensorIMX314::ContextSensorConfigGet(std::uint3
 }
 
 std::uint32_t CImageSensorIMX314::IsContextSwitchRequired(eContextSwitchConfiguration current,
-    eContextSwitchConfiguration requested, eContextSwitchConfiguration* used) {
+                                                          eContextSwitchConfiguration requested,
+                                                          eContextSwitchConfiguration* used) {
   const bool required = (current == CONTEXT_NORMAL && requested == CONTEXT_FULL_RES) ||
                         (current == CONTEXT_FULL_RES && requested == CONTEXT_NORMAL);
   *used = required ? requested : current;

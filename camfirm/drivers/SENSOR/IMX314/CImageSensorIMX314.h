@@ -40,7 +40,8 @@ class CImageSensorIMX314 : public CImageSensorMipi {
                                   const sSensorModuleDeviceData* deviceData, std::uint8_t moduleConfig,
                                   std::uint64_t channel);
 
-  CImageSensorIMX314(const char* name, CObject* parent, CSMBusController* bus, const sSensorModuleDeviceData* deviceData, bool fake);
+  CImageSensorIMX314(const char* name, CObject* parent, CSMBusController* bus,
+                     const sSensorModuleDeviceData* deviceData, bool fake);
 
   int StreamingStart() override;
 
@@ -55,7 +56,8 @@ class CImageSensorIMX314 : public CImageSensorMipi {
     return lastRatio == kUnity && ratio != kUnity ? 2 : 0;
   }
   // A mode without a partner stays as it is.
-  const sCImageSensorConfig* ContextSensorConfigGet(std::uint32_t config, eContextSwitchConfiguration context) const override;
+  const sCImageSensorConfig* ContextSensorConfigGet(std::uint32_t config,
+                                                    eContextSwitchConfiguration context) const override;
   std::uint32_t IsContextSwitchRequired(eContextSwitchConfiguration current, eContextSwitchConfiguration requested,
                                         eContextSwitchConfiguration* used) override;
   int ContextSwitch(std::uint32_t config) override;
@@ -94,7 +96,9 @@ class CImageSensorIMX314 : public CImageSensorMipi {
   static void Unlock(CSMBusController* bus);
   static std::optional<std::uint16_t> SecondIdentityRead(CSMBusController* bus);
   virtual void RevisionFind();
-  void RevisionSet(std::uint8_t revision) { moduleInfo_.sensorVersion = (moduleInfo_.sensorVersion & 0xFF00) | revision; }
+  void RevisionSet(std::uint8_t revision) {
+    moduleInfo_.sensorVersion = (moduleInfo_.sensorVersion & 0xFF00) | revision;
+  }
   void ResetAndUnlock();
   void ChargePumpProgram();
   void LinkRateProgram();
@@ -120,6 +124,6 @@ class CImageSensorIMX314 : public CImageSensorMipi {
                                                       SensorFamily::PixelPosition first);
 
   NvmMap map_ = {};
-  bool switched_ = false;  // to the partner's context
+  bool switched_ = false;                       // to the partner's context
   std::optional<std::uint16_t> savedLinkRate_;  // the index that applies when the context ends
 };

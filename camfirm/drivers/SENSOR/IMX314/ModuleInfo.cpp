@@ -65,7 +65,8 @@ void CImageSensorIMX314::NVMSetMap(std::uint8_t first) {
   else if (first >= kFirstNewerFormat)
     map_ = {0, 1, 3, 2, 4, 5, 10, 6, {7, 8, 0x0E, 0x0F}, 0x13, 0x3F, 0x47, 0x50, 0x51, 0x60};
   else
-    CLogger::Print("IMX314 NVM: 0x%02x, 0x%02x, 0x%02x, 0x%02x, 0x%02x\n", image[0], image[1], image[2], image[3], image[4]);
+    CLogger::Print("IMX314 NVM: 0x%02x, 0x%02x, 0x%02x, 0x%02x, 0x%02x\n", image[0], image[1], image[2], image[3],
+                   image[4]);
 }
 
 int CImageSensorIMX314::ModuleInfoGet() {
@@ -121,7 +122,8 @@ void CImageSensorIMX314::LoadDefectTable() {
     for (int left = std::min(Image()[offset], layout.maxEntries); left > 0; --left) {
       const int column = static_cast<int>(entries.Take(12)), row = static_cast<int>(entries.Take(12));
       defects_.BlockAdd({column, row}, layout.size);
-      if (layout.pairDistance != 0) defects_.Add(GetDerivedDefect(list, entries.Take(layout.directionBits), {column, row}));
+      if (layout.pairDistance != 0)
+        defects_.Add(GetDerivedDefect(list, entries.Take(layout.directionBits), {column, row}));
     }
   }
 }

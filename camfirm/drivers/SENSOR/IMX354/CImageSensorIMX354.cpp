@@ -22,7 +22,8 @@ constexpr sCImageSensorConfig kModes[] = {
 };
 
 constexpr PowerStep kPowerOn[] = {{3}, {2}, {0}, {1}, {PowerStep::kOnlyWait, 2}, {8}, {9}, {PowerStep::kOnlyWait, 2}};
-constexpr PowerStep kPowerOff[] = {{.rail = 9, .afterMs = 2}, {.rail = 8, .afterMs = 2}, {1}, {0}, {2}, {3}, {PowerStep::kOnlyWait, 1}};
+constexpr PowerStep kPowerOff[] = {{.rail = 9, .afterMs = 2}, {.rail = 8, .afterMs = 2}, {1}, {0}, {2}, {3},
+                                   {PowerStep::kOnlyWait, 1}};
 
 constexpr Model kModel = {.id = kId,
                           .address = 0x10,
@@ -47,17 +48,20 @@ void StartUpWait() {
 }  // namespace
 
 CImageSensor* CImageSensorIMX354::IsAttached(CSMBusController* bus, const char* name, CObject* parent,
-    const sSensorModuleDeviceData* deviceData, std::uint8_t, std::uint64_t channel) {
-  auto* driver = Probe<CImageSensorIMX354>(kModel, bus, name, parent, deviceData, channel, [bus](std::uint16_t identity) {
-    if (identity != kIdentity314) return false;
-    StartUpWait();
-    return SecondIdentityRead(bus) == kIdentity354;
-  });
+                                             const sSensorModuleDeviceData* deviceData, std::uint8_t,
+                                             std::uint64_t channel) {
+  auto* driver =
+      Probe<CImageSensorIMX354>(kModel, bus, name, parent, deviceData, channel, [bus](std::uint16_t identity) {
+        if (identity != kIdentity314) return false;
+        StartUpWait();
+        return SecondIdentityRead(bus) == kIdentity354;
+      });
   if (driver) CLogger::Print("IMX354 ES2 Sensor Found!\n");
   return driver;
 }
 
-CImageSensorIMX354::CImageSensorIMX354(const char* name, CObject* parent, CSMBusController* bus, const sSensorModuleDeviceData* deviceData, bool fake)
+CImageSensorIMX354::CImageSensorIMX354(const char* name, CObject* parent, CSMBusController* bus,
+                                       const sSensorModuleDeviceData* deviceData, bool fake)
     : CImageSensorIMX314(name, parent, bus, deviceData, fake, kModel) {}
 
 void CImageSensorIMX354::RevisionFind() {

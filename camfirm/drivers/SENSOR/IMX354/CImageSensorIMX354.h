@@ -9,7 +9,8 @@ class CImageSensorIMX354 : public CImageSensorIMX314 {
                                   const sSensorModuleDeviceData* deviceData, std::uint8_t moduleConfig,
                                   std::uint64_t channel);
 
-  CImageSensorIMX354(const char* name, CObject* parent, CSMBusController* bus, const sSensorModuleDeviceData* deviceData, bool fake);
+  CImageSensorIMX354(const char* name, CObject* parent, CSMBusController* bus,
+                     const sSensorModuleDeviceData* deviceData, bool fake);
 
   int ConfigSet(std::uint64_t config) override;
   int InitSettingsSet(std::uint32_t regListIndex) override;
