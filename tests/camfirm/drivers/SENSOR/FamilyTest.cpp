@@ -271,6 +271,32 @@ TEST_F(FamilyTest, TemperatureAndBlackLevelComeFromEachSensorsRegisters) {
   }
 }
 
+TEST_F(FamilyTest, FlashPatternAndSynchronisationReachEachSensorsOwnRegisters) {
+  constexpr struct {
+    std::uint16_t number, flashOn, syncPin, masterValue;
+  } kCases[] = {{0x343, 0x034C, 0x4126, 14},
+                {0x403, 0x034C, 0x6F25, 7},
+                {0x303, 0x034F, 0x4126, 14},
+                {0x354, 0x0328, 0x40D6, 14}};
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.number);
+    plug(c.number);
+    withSensor([&](CImageSensor& sensor) {
+      sensor.SetSyncMode(SENSOR_SYNC_MASTER);
+      sensor.ConfigSet(0);
+      sensor.StreamingStart();
+      EXPECT_EQ(held(c.syncPin, 1), c.masterValue);
+      sensor.FlashOutRequest(true);
+      EXPECT_EQ(held(c.flashOn, 1), 1u);
+      sensor.TestPatternSet(2, true);  // red
+      EXPECT_EQ(held(0x0600, 4), 1u << 16 | 1023);
+      sensor.TestPatternSet(2, false);
+      EXPECT_EQ(held(0x0600, 2), 0u);
+      sensor.Reset();
+    });
+  }
+}
+
 TEST_F(FamilyTest, TwoSensorsCanBeSimulated) {
   for (const std::uint32_t number : {0x303, 0x314}) {
     const sSensorModuleDeviceData module = {.sensorId = number, .fake = 1, .reserved = {}, .length = 0};
