@@ -3,6 +3,7 @@
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/bases/CaptureReplies.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
+#include "camfirm/common/controller/target/commands/ProjectorTemperatures.h"
 #include "camfirm/common/math/FixedPoint.h"
 #include "camfirm/drivers/STROBE/FlashPlanner.h"
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
@@ -44,16 +45,7 @@ struct LumaTableHead {
   std::uint16_t entries;
 };
 
-// Hundredths of a degree Celsius.
-struct ProjectorTemperatures {
-  struct Sensor {
-    std::int32_t idle;
-    std::int32_t active;
-    std::int32_t standby;
-  } ntc, die;
-  std::int32_t pukko;
-};
-static_assert(kPayloadOf<ProjectorTemperatures> == 40);
+using dsc::ProjectorTemperatures;
 
 std::int32_t Hundredths(float celsius) { return Saturate<std::int32_t>(celsius * 100); }
 
@@ -63,6 +55,15 @@ ProjectorTemperatures::Sensor Hundredths(const float (&celsius)[3]) {
 }
 
 }  // namespace
+
+int dsc::ProjectorTemperaturesReply(const CDSControllerBase& c, CmdContext& command, std::uint32_t offset) {
+  sCICProjectorTemp t;
+  const int result = command.info.capture->ProjectorTemperatureGet(command.info.channel, &t);
+  command.Set<ProjectorTemperatures>(offset, {Hundredths(t.ntc), Hundredths(t.die), Hundredths(t.pukko)});
+  c.Print("[%s] CH = 0x%x {%f, %f, %f, %f, %f, %f} %f, %s\n", c.Name(), command.ChannelWord(), t.ntc[0], t.ntc[1],
+          t.ntc[2], t.die[0], t.die[1], t.die[2], t.pukko, ResultText(result));
+  return result;
+}
 
 struct CDSControllerBase::LightHandlers {
   using Controller = CDSControllerBase;
@@ -156,12 +157,7 @@ struct CDSControllerBase::LightHandlers {
   }
 
   static int TemperaturesGet(Controller& c, CmdContext& command) {
-    sCICProjectorTemp t;
-    const int result = command.info.capture->ProjectorTemperatureGet(command.info.channel, &t);
-    command.SetValue<ProjectorTemperatures>({Hundredths(t.ntc), Hundredths(t.die), Hundredths(t.pukko)});
-    c.Print("[%s] CH = 0x%x {%f, %f, %f, %f, %f, %f} %f, %s\n", c.Name(), command.ChannelWord(), t.ntc[0], t.ntc[1],
-            t.ntc[2], t.die[0], t.die[1], t.die[2], t.pukko, ResultText(result));
-    return result;
+    return dsc::ProjectorTemperaturesReply(c, command, kNoPayload);
   }
 
   static int DynamicVoltageEnable(Controller& c, CmdContext& command) {
