@@ -1,8 +1,17 @@
 #pragma once
 
-// The driver of the front-end statistics. There is none yet; it will set this, which is called after a suspension.
-class CFEStatsDrv {
+#include "camfirm/bases/CDeviceDriver.h"
+
+// What the drivers of the front-end statistics units have in common.
+class CFEStatsDrv : public CDeviceDriver {
  public:
+  // Restores the units' registers after a suspension, when no driver need exist. A generation's driver installs it.
   using Function = void (*)();
   inline static constinit Function resumeFunc = nullptr;
+
+ protected:
+  CFEStatsDrv(const char* name, CObject* parent, std::uint64_t bank0, std::uint64_t bank1)
+      : CDeviceDriver(name, parent, bank0, bank1) {
+    resumeFunc = nullptr;
+  }
 };

@@ -1,8 +1,10 @@
 #include "camfirm/drivers/FE/CFEStatsDrvTq11.h"
 
 #include <cstring>
+#include <span>
 
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/drivers/FE/FEStats.h"
 #include "camfirm/drivers/FE/IspTypes.h"
 #include "camfirm/drivers/FE/StatsRegisters.h"
@@ -14,12 +16,39 @@ using namespace StatsRegisters;
 namespace {
 
 constexpr std::uint32_t kRawDma[] = {0x780E8, 0x78130}, kOutDma[] = {0x78AE0, 0x78D40}, kGridDma[] = {0x781DC, 0x782AC};
+constexpr std::uint32_t kLastDefault = 0x484C;
 constexpr sRegisterSetting kDefaults[] = {
     {0x4284, 3}, {0x4388, 0xC350001E}, {0x26C, 0xFDE8},     {0x4498, 0x80000300}, {0x4004, 2},
-    {0x4, 2},    {0x284, 0x1E00280},   {0x483C, 0x1E00280}, {0x4840, 0x3C0050},   {0x484C, 0x10C}};
+    {0x4, 2},    {0x284, 0x1E00280},   {0x483C, 0x1E00280}, {0x4840, 0x3C0050},   {kLastDefault, 0x10C}};
+
+constexpr std::uint32_t kAuxiliary[] = {0x781C0, 0x78290};
+constexpr sRegisterSetting kAuxiliaryDefaults[] = {{0x28, 0x30402}};
+
+// A table starts as a straight line from `first` to `last`.
+struct DefaultTable {
+  std::uint32_t port;
+  std::uint32_t entries;
+  std::uint32_t first;
+  std::uint32_t last;
+};
+constexpr DefaultTable kDefaultTables[] = {
+    {kLinearisationPort, 19, 0, 0xFFFF}, {kLocalGainPort, 257, 0x8000, 0x8000}, {kGammaPort, 257, 0, 0xFFFF}};
+constexpr std::uint32_t kTableFromStart = 0x10000;
+
+constexpr struct {
+  const char* block;
+  std::uint32_t offset;
+} kFrameStates[] = {{"SLin", 0x05C}, {"DPR", 0x1B0},  {"BLC", 0x27C},  {"AFIBLC", 0x9B0}, {"LSC", 0xA38},
+                    {"SWBG", 0xAB8}, {"CSCA", 0xB50}, {"CSCB", 0xBDC}, {"IBLC", 0xC58}};
 
 std::uint64_t BankBase(int pipe, std::uint32_t bank) {
   return IspBankAddress(bank ^ static_cast<std::uint32_t>(ChannelBank(pipe)));
+}
+
+sRectSize TileCount(const sBTRect& region, std::uint32_t interval) {
+  constexpr unsigned kIntervalBits = 12;
+  return {QuotientUp<std::uint32_t>(region.width & 0xFFFF, PairX(interval, kIntervalBits)),
+          QuotientUp<std::uint32_t>(region.height & 0xFFFF, PairY(interval, kIntervalBits))};
 }
 
 struct SubName {
@@ -31,7 +60,7 @@ struct SubName {
 }  // namespace
 
 CFEStatsDrvTq11::CFEStatsDrvTq11(const char* name, CObject* parent, int pipe, int unit)
-    : CDeviceDriver(name, parent, BankBase(pipe, 0) + kUnit[unit], BankBase(pipe, 1) + kUnit[unit]),
+    : CFEStatsDrv(name, parent, BankBase(pipe, 0) + kUnit[unit], BankBase(pipe, 1) + kUnit[unit]),
       pipe_(pipe),
       unit_(unit),
       rawDma_(SubName(*this, "RawDMA", pipe), this, Address(0, kRawDma[unit]), Address(1, kRawDma[unit])),
@@ -46,14 +75,34 @@ CFEStatsDrvTq11::CFEStatsDrvTq11(const char* name, CObject* parent, int pipe, in
            Address(0, kGridDma[unit]), Address(1, kGridDma[unit])),
       pdp_(SubName(*this, "PDP", pipe), this, Address(0, kUnit[unit] + kPhasePixels),
            Address(1, kUnit[unit] + kPhasePixels)) {
+  resumeFunc = Resume;
+  const CSystemConfigurator* board = CSystemConfigurator::instance;
+  if (board && board->RestoresTunables()) ProcBlockReset(pipe);
   Reset();
+}
+
+void CFEStatsDrvTq11::DefaultsLoad(std::uint64_t bank, int unit) {
+  const RegisterBlock block{bank + kUnit[unit]};
+  RegisterSettingsLoad(block.base, kDefaults, sizeof kDefaults);
+  for (const DefaultTable& table : kDefaultTables) {
+    block.Write(table.port, kTableFromStart);
+    for (std::uint32_t i = 0; i < table.entries; ++i)
+      block.Write(table.port + 4, table.first + (table.last - table.first) * i / (table.entries - 1));
+  }
+  RegisterSettingsLoad(bank + kAuxiliary[unit], kAuxiliaryDefaults, sizeof kAuxiliaryDefaults);
+}
+
+void CFEStatsDrvTq11::Resume() {
+  for (int unit : {0, 1})
+    for (std::uint32_t bank : {0, 1}) DefaultsLoad(IspBankAddress(bank), unit);
 }
 
 int CFEStatsDrvTq11::Reset() {
   const eRegisterBankSelection selected = bankInUse_;
   for (eRegisterBankSelection bank : {REGISTER_BANK_0, REGISTER_BANK_1}) {
     RegisterBankSelect(bank);
-    RegisterSettingsLoad(kDefaults, sizeof kDefaults);
+    DefaultsLoad(BankBase(pipe_, bank), unit_);
+    Unit().Read(kLastDefault);  // The writes have arrived when this returns.
     lsc_.Enable(false);
     LumaRowSumEnable(true);
     HistogramEnable(true);
@@ -86,7 +135,15 @@ void CFEStatsDrvTq11::ProcBlockReset(int pipe) {
 void CFEStatsDrvTq11::DMAInfo() {
   rawDma_.Info();
   outDma_.Info();
-  // UNBUILT: the lines on the enabled outputs
+  const auto isOn = [dma = Dma()](std::uint32_t output) { return dma.Read(output, kEnable) != 0; };
+  if (isOn(kTileOutput)) {
+    const sBTRect tiles = RegionOf(Unit().Read(kTileRegion), Unit().Read(kTileRegion + 4));
+    const sRectSize count = TileCount(tiles, Unit().Read(kTileInterval));
+    CLogger::Print(" TilesX: (#%04d), TilesY: (#%04d) \n", count.width, count.height);
+  }
+  if (isOn(kThumbnailOutput)) CLogger::Print(" Thumbnail enabled. \n");
+  if (isOn(kLocalHistOutput)) CLogger::Print(" LocalHist enabled. \n");
+  if (isOn(kFixedPatternOutput)) CLogger::Print(" FPNS enabled. \n");
 }
 
 void CFEStatsDrvTq11::RegDump() {
@@ -94,7 +151,15 @@ void CFEStatsDrvTq11::RegDump() {
   if (!std::exchange(dumpArmed_, false)) return;
   const RegisterBlock isp{kIspRegisterBase};
   CLogger::Print("BusySrc 0x%x BusyDst 0x%x\n", isp.Read(kBusySources), isp.Read(kBusyDestinations));
-  // UNBUILT: the frame-state registers
+  CLogger::Print("RegDump Stats %p pipe %d total %zu\n", reinterpret_cast<void*>(registerBase_), unit_,
+                 std::size(kUnit) * std::size(kFrameStates));
+  for (int unit : {0, 1}) {
+    for (const auto& state : kFrameStates) {
+      const unsigned long long offset = kUnit[unit] + state.offset, address = Address(bankInUse_, offset);
+      CLogger::Print("[ 0x%llx: aisp_IspStatsPipe%s%d_FrmState - %llx : %x]\n", address, state.block, unit, offset,
+                     HwRead32(address));
+    }
+  }
 }
 
 void CFEStatsDrvTq11::StatsHdrGet(_FE_3A_Stats_Tq11* header) {
@@ -113,11 +178,11 @@ void CFEStatsDrvTq11::StatsHdrGet(_FE_3A_Stats_Tq11* header) {
   StatsAFHdrUpdate(header);
 
   const sBTRect tiles = RegionOf(Unit().Read(kTileRegion), Unit().Read(kTileRegion + 4));
-  const std::uint32_t interval = Unit().Read(kTileInterval);
+  const sRectSize count = TileCount(tiles, Unit().Read(kTileInterval));
   h.tileRegionWidth = tiles.width;
   h.tileRegionHeight = tiles.height;
-  h.tileCols = QuotientUp<std::uint32_t>(h.tileRegionWidth, PairX(interval, 12));
-  h.tileRows = QuotientUp<std::uint32_t>(h.tileRegionHeight, PairY(interval, 12));
+  h.tileCols = count.width;
+  h.tileRows = count.height;
   const sBTRect sums = RegionOf(Unit().Read(kLumaSumRegion), Unit().Read(kLumaSumRegion + 4));
   h.rowSumSize = sums.height;
   h.colSumSize = sums.width;
@@ -152,20 +217,36 @@ void CFEStatsDrvTq11::AWBAEStatsGet(_AEAWB_Stat_Elem* element, std::uint32_t win
   std::memcpy(element, words, sizeof words);
 }
 
+// With `wide` every sum takes two words; the second is 0 for sums that have no high word.
+template <typename Element>
+void CFEStatsDrvTq11::FocusResultsRead(Element& element, std::uint32_t window, bool wide) {
+  const auto read = [&](std::span<const AfSums> kinds, std::uint32_t* out) {
+    for (const AfSums& sums : kinds) {
+      for (std::uint32_t i = 0; i < sums.count; ++i, out += wide ? 2 : 1) {
+        const std::uint32_t place = sums.stride * window + 4 * i;
+        out[0] = Unit().Read(sums.low + place);
+        if (wide && sums.high) out[1] = Unit().Read(sums.high + place);
+      }
+    }
+  };
+  element = {};
+  read(kAfBaseSums, element.base);
+  read(kAfExtASums, element.extA);
+  read(kAfExtBSums, element.extB);
+  for (std::uint32_t i = 0; i < std::size(kAfValidCountOrder); ++i)
+    element.extC[i] = Unit().Read(kAfValidCounts + kAfValidCountStride * window + 4 * kAfValidCountOrder[i]);
+}
+
 void CFEStatsDrvTq11::AFStatsGet(_AF_Stat_Elem_Tq10* element, std::uint32_t window) {
-  // Each run of registers fills every second word, or consecutive ones.
-  static constexpr struct {
-    std::uint32_t word, step, count, offset, windowBytes;
-  } kRuns[] = {{0, 2, 8, 0x5000, 32},  {1, 2, 8, 0x5200, 32},  {16, 1, 1, 0x5C00, 4},  {17, 1, 1, 0x5C40, 4},
-               {18, 1, 1, 0x5C80, 4},  {19, 1, 1, 0x5CC0, 4},  {20, 2, 2, 0x5D00, 8},  {21, 2, 2, 0x5D80, 8},
-               {24, 2, 2, 0x5E00, 8},  {28, 2, 2, 0x5E80, 8},  {32, 2, 6, 0x5400, 32}, {33, 2, 6, 0x5600, 32},
-               {44, 2, 6, 0x5800, 32}, {45, 2, 6, 0x5A00, 32}, {56, 1, 4, 0x5F00, 28}, {60, 1, 1, 0x5F14, 28},
-               {61, 1, 1, 0x5F10, 28}, {62, 1, 1, 0x5F18, 28}};
-  std::uint32_t words[sizeof *element / 4] = {};
-  for (const auto& run : kRuns)
-    for (std::uint32_t k = 0; k < run.count; ++k)
-      words[run.word + k * run.step] = Unit().Read(run.offset + run.windowBytes * window + 4 * k);
-  std::memcpy(element, words, sizeof words);
+  FocusResultsRead(*element, window, true);
+}
+
+void CFEStatsDrvTq11::AFStatsGet_8Bit(_AF_Stat_Elem_8Bit_Tq10* element, std::uint32_t window) {
+  FocusResultsRead(*element, window, false);
+}
+
+std::uint32_t CFEStatsDrvTq11::DefectivePixelsGet(eFEStatsChannel channel) {
+  return Unit().Read(kDefectCounts + 4 * channel);
 }
 
 std::uint64_t CFEStatsDrvTq11::Address(std::uint32_t bank, std::uint32_t offset) const {
@@ -184,16 +265,16 @@ void CFEStatsDrvTq11::Rectangle(std::uint32_t start, std::uint32_t end, const sB
   Unit().SetPair(end, 13, region.x1 & mask, region.y1 & mask);
 }
 
-// The data register follows the address register. Entries have 17 bits.
+// The data register follows the address register.
 void CFEStatsDrvTq11::Table(std::uint32_t port, std::uint32_t address, std::uint32_t* data, std::uint32_t count,
-                            bool write) {
-  constexpr RegisterField kEntry = FieldBits(0, 16);
+                            bool write, unsigned entryBits) {
+  const RegisterField entry = FieldBits(0, entryBits - 1);
   Unit().Write(port, address);
   for (std::uint32_t i = 0; i < count; ++i) {
     if (write)
-      Unit().Write(port + 4, kEntry.Of(data[i]));
+      Unit().Write(port + 4, entry.Of(data[i]));
     else
-      data[i] = Unit().Read(port + 4, kEntry);
+      data[i] = Unit().Read(port + 4, entry);
   }
 }
 

@@ -4,16 +4,17 @@
 #include <utility>
 
 #include "camfirm/IspEngine/driver/CISPFEStatsDrv.h"
+#include "camfirm/drivers/FE/CFEStatsDrv.h"
 #include "camfirm/drivers/FE/CGOCDrvTq11.h"
 #include "camfirm/drivers/FE/CLSCDrvTq11.h"
 #include "camfirm/drivers/FE/CPDPDrvTq11.h"
 
 // A front-end statistics unit, programmed directly in the selected bank. The operations mean what those of
 // CISPFEStatsDrv mean; callers check their indices. Pipes 1 and 2 have the upper copy of the registers as bank 0.
-// UNBUILT: the interface CFEStatsDrv, Resume, the full default list, and the operations that the filter does not call.
-class CFEStatsDrvTq11 : public CDeviceDriver {
+class CFEStatsDrvTq11 : public CFEStatsDrv {
  public:
   CFEStatsDrvTq11(const char* name, CObject* parent, int pipe, int unit);
+  static void Resume();
   int Reset() override;
   int Standby(bool) override { return 0; }
   void RegisterBankSelect(eRegisterBankSelection bank) override;
@@ -33,6 +34,10 @@ class CFEStatsDrvTq11 : public CDeviceDriver {
   void StatsAFHdrUpdate(_FE_3A_Stats_Tq11* header);
   void AWBAEStatsGet(_AEAWB_Stat_Elem* element, std::uint32_t window);
   void AFStatsGet(_AF_Stat_Elem_Tq10* element, std::uint32_t window);
+  void AFStatsGet_8Bit(_AF_Stat_Elem_8Bit_Tq10* element, std::uint32_t window);
+  std::uint32_t DefectivePixelsGet(eFEStatsChannel channel);
+  void ColorHistMemAccess(std::uint32_t* data, std::uint32_t start, std::uint32_t count, bool write);
+  void ComponentHistMemAccess(std::uint32_t* data, std::uint32_t start, std::uint32_t count, bool write);
 
   void TileRegisonSet(std::uint16_t x0, std::uint16_t y0, std::uint16_t x1, std::uint16_t y1);
   void LumaRowSumRegionSet(std::uint16_t x0, std::uint16_t y0, std::uint16_t x1, std::uint16_t y1);
@@ -90,6 +95,13 @@ class CFEStatsDrvTq11 : public CDeviceDriver {
   void HistogramConfigGet(eFEStatsColor* color);
   void HistogramScaleOffsetSet(std::uint32_t channel, std::uint32_t scale, std::uint16_t offset);
   void HistogramScaleOffsetGet(std::uint32_t channel, std::uint32_t* scale, std::uint16_t* offset);
+  void Histogram0BConfig(eFEStatsColor color);
+  void Histogram0BConfigGet(eFEStatsColor* color);
+  void Histogram0BScaleOffsetSet(std::uint32_t channel, std::uint32_t scale, std::uint16_t offset);
+  void Histogram0BScaleOffsetGet(std::uint32_t channel, std::uint32_t* scale, std::uint16_t* offset);
+  void ColorHistogramConfig(eFEStatsColor color);
+  void ColorHistograLumaThresholdSet(std::uint32_t index, std::uint16_t level);
+  void ColorHistograZoomPanControl(std::uint32_t zoomX, std::uint32_t panX, std::uint32_t zoomY, std::uint32_t panY);
   void AFbayerYThdF0Set(std::uint32_t level);
   void AFbayerYThdF1Set(std::uint32_t level);
   void AFcamYThdF0Set(std::uint32_t level);
@@ -103,6 +115,7 @@ class CFEStatsDrvTq11 : public CDeviceDriver {
   void AFHorzClipThresSet(std::uint16_t red, std::uint16_t green, std::uint16_t blue);
   void LTMCoeffAvgYSet(std::uint16_t red, std::uint16_t green, std::uint16_t blue);
   void AFHorzFiltCoefSet(const std::int16_t taps[4][4]);
+  void AFHorzFiltCoefGet(std::int16_t taps[4][4]);
   void AFbayerYCSCCoeffSet(const std::int16_t values[3]);
   void AFbayerYCSCCoeffGet(std::int16_t values[3]);
   void CCMCoefficientsSet(const std::int16_t values[9]);
@@ -115,13 +128,21 @@ class CFEStatsDrvTq11 : public CDeviceDriver {
   void SetAFYBPVertCoeff(eFEAF2DFitlerColorSpace space, std::uint16_t filter, const std::int16_t taps[3]);
   void AFHIIRCoeffSet(eFEAF2DFitlerColorSpace space, std::uint16_t filter, const std::int16_t taps[6]);
   void AFVIIRCoeffSet(eFEAF2DFitlerColorSpace space, std::uint16_t filter, const std::int16_t taps[6]);
+  void GetAFYBPHorizCoeff(eFEAF2DFitlerColorSpace space, std::uint16_t filter, std::int16_t taps[8]);
+  void GetAFYBPVertCoeff(eFEAF2DFitlerColorSpace space, std::uint16_t filter, std::int16_t taps[3]);
+  void AFHIIRCoeffGet(eFEAF2DFitlerColorSpace space, std::uint16_t filter, std::int16_t taps[6]);
+  void AFVIIRCoeffGet(eFEAF2DFitlerColorSpace space, std::uint16_t filter, std::int16_t taps[6]);
   void AFYBPConfigSet(std::uint8_t a, std::uint8_t b, std::uint8_t c, std::uint8_t d);
   void CCMOffsetSet(const std::int32_t before[3], const std::int32_t after[3]);
   void CSC2OffsetSet(const std::int32_t before[3], const std::int32_t after[3]);
+  void CCMOffsetGet(std::int32_t before[3], std::int32_t after[3]);
+  void CSC2OffsetGet(std::int32_t before[3], std::int32_t after[3]);
   void LocalStatOffsetSet(const std::int32_t before[3], const std::int32_t after[3]);
   void LocalStatCCMSet(const std::int32_t matrix[9]);
   void AWBAEStatsDBOffsetSet(const std::int32_t values[6][3]);
   void AWBAEStatsDBGainSet(const std::int32_t values[6][3]);
+  void AWBAEStatsDBOffsetGet(std::int32_t values[6][3]);
+  void AWBAEStatsDBGainGet(std::int32_t values[6][3]);
   void AWBAEPixelFilterSel(std::uint32_t window, std::uint8_t a, std::uint8_t b, std::uint8_t c, std::uint8_t d);
   void TilePixelFilterSel(std::uint8_t a, std::uint8_t b, std::uint8_t c, std::uint8_t d);
   void TileIntervalSet(std::uint16_t vertical, std::uint16_t horizontal);
@@ -144,6 +165,7 @@ class CFEStatsDrvTq11 : public CDeviceDriver {
   void SetColorHistConfig(const sFEStatColorHistConfig* config);
   void GetColorHistConfig(sFEStatColorHistConfig* config);
   void DecimationConfig(bool horizontal, bool vertical);
+  void DecimationGet(std::uint8_t* horizontal, std::uint8_t* vertical);
   void ThumbnailEnable(std::uint16_t index, bool on);
   void ThumbnailConfig(std::uint16_t index, eFEStatsThumbnailGenSel generator, eFEStatsThumbnailInputSel input);
   void ThumbnailDownsampleFactorSet(std::uint16_t factorX, std::uint16_t factorY);
@@ -167,6 +189,7 @@ class CFEStatsDrvTq11 : public CDeviceDriver {
   void Histogram1ScaleOffsetSet(std::uint32_t, std::uint32_t, std::uint16_t) {}
   void Histogram1ScaleOffsetGet(std::uint32_t, std::uint32_t*, std::uint16_t*) {}
   void Histogram1RegionSet(std::uint16_t, std::uint16_t, std::uint16_t, std::uint16_t) {}
+  void ComponentHist1MemAccess(std::uint32_t*, std::uint32_t, std::uint32_t, bool) {}
   void FPNSRegionSet(std::uint16_t, std::uint16_t, std::uint16_t, std::uint16_t) {}
   void FPNSEnable(bool) {}
   void FPNSConfigSet(const sCFEStatFPNSConfig*) {}
@@ -179,15 +202,19 @@ class CFEStatsDrvTq11 : public CDeviceDriver {
   std::uint64_t Address(std::uint32_t bank, std::uint32_t offset) const;
   void Switch(std::uint32_t offset, std::initializer_list<std::pair<int, bool>> bits);
   void Rectangle(std::uint32_t start, std::uint32_t end, const sBTRegion& region, std::uint32_t mask);
-  void Table(std::uint32_t port, std::uint32_t address, std::uint32_t* data, std::uint32_t count, bool write);
+  void Table(std::uint32_t port, std::uint32_t address, std::uint32_t* data, std::uint32_t count, bool write,
+             unsigned entryBits = 17);
+  template <typename Element>
+  void FocusResultsRead(Element& element, std::uint32_t window, bool wide);
+  static void DefaultsLoad(std::uint64_t bank, int unit);
   void Target(std::uint32_t output, std::uint32_t address, std::uint32_t units);
   template <typename T>
   void Words(std::uint32_t offset, const T* values, std::uint32_t count, std::uint32_t mask = ~0u) {
     for (std::uint32_t i = 0; i < count; ++i) Unit().Write(offset + 4 * i, values[i] & mask);
   }
   template <typename T>
-  void WordsRead(std::uint32_t offset, T* values, std::uint32_t count) {
-    for (std::uint32_t i = 0; i < count; ++i) values[i] = static_cast<T>(Unit().Read(offset + 4 * i));
+  void WordsRead(std::uint32_t offset, T* values, std::uint32_t count, std::uint32_t mask = ~0u) {
+    for (std::uint32_t i = 0; i < count; ++i) values[i] = static_cast<T>(Unit().Read(offset + 4 * i) & mask);
   }
 
   const int pipe_;

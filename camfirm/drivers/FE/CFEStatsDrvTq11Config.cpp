@@ -11,14 +11,11 @@ using namespace StatsRegisters;
 namespace {
 
 // The registers that only this driver uses.
-constexpr std::uint32_t kSlinTable = 0x0088;
 constexpr std::uint32_t kSumCounts = 0x0228;
 constexpr std::uint32_t kColourHistDmaCopy = 0x0234;
 constexpr std::uint32_t kHist0DmaCopy = 0x0238;
 constexpr std::uint32_t kHist0BDmaCopy = 0x023C;
-constexpr std::uint32_t kGammaTable = 0x40B4;
 constexpr std::uint32_t kCsc2Limits = 0x4170;
-constexpr std::uint32_t kAFLut = 0x4574;
 constexpr std::uint32_t kBandPassThresholds = 0x46D4;
 constexpr std::uint32_t kThumbnailStep = 0x6194;
 constexpr std::uint32_t kThumbnailScale = 0x6198;
@@ -227,6 +224,51 @@ void CFEStatsDrvTq11::HistogramScaleOffsetGet(std::uint32_t channel, std::uint32
   *scale = Unit().Read(kHist0.scales + 4 * channel) & k17Bits;
 }
 
+void CFEStatsDrvTq11::Histogram0BConfig(eFEStatsColor color) {
+  Unit().Set(kHist0B.control, kSelection, color);
+  Dma().Write(kHist0BDmaCopy, Unit().Read(kHist0B.control));
+}
+
+void CFEStatsDrvTq11::Histogram0BConfigGet(eFEStatsColor* color) {
+  *color = eFEStatsColor{Unit().Read(kHist0B.control, kSelection)};
+}
+
+void CFEStatsDrvTq11::Histogram0BScaleOffsetSet(std::uint32_t channel, std::uint32_t scale, std::uint16_t offset) {
+  Unit().Write(kHist0B.offsets + 4 * channel, offset);
+  Unit().Write(kHist0B.scales + 4 * channel, scale);
+}
+
+void CFEStatsDrvTq11::Histogram0BScaleOffsetGet(std::uint32_t channel, std::uint32_t* scale, std::uint16_t* offset) {
+  *offset = Unit().Read(kHist0B.offsets + 4 * channel);
+  *scale = Unit().Read(kHist0B.scales + 4 * channel, kWideValue);
+}
+
+void CFEStatsDrvTq11::ColorHistogramConfig(eFEStatsColor color) {
+  constexpr eFEStatsColor kSecondSpace{4};
+  Switch(kColorHistControl, {{8, color == kSecondSpace}});
+  Dma().Write(kColourHistDmaCopy, Unit().Read(kColorHistControl));
+}
+
+void CFEStatsDrvTq11::ColorHistograLumaThresholdSet(std::uint32_t index, std::uint16_t level) {
+  Unit().Write(kColorHistThresholds + 4 * index, level);
+}
+
+void CFEStatsDrvTq11::ColorHistograZoomPanControl(std::uint32_t zoomX, std::uint32_t panX, std::uint32_t zoomY,
+                                                  std::uint32_t panY) {
+  Words(kColorHistZoomX, std::array{zoomX, panX, zoomY, panY}.data(), 4);
+}
+
+void CFEStatsDrvTq11::ColorHistMemAccess(std::uint32_t* data, std::uint32_t start, std::uint32_t count, bool write) {
+  constexpr unsigned kBinBits = 25;
+  Table(kColorHistPort, start & 0xFFF, data, count, write, kBinBits);
+}
+
+void CFEStatsDrvTq11::ComponentHistMemAccess(std::uint32_t* data, std::uint32_t start, std::uint32_t count,
+                                             bool write) {
+  constexpr unsigned kBinBits = 20;
+  Table(kHistogramPort, start & 0x3FF, data, count, write, kBinBits);
+}
+
 void CFEStatsDrvTq11::AFbayerYThdF0Set(std::uint32_t level) { Unit().Write(kAfBayerThreshold[0], level); }
 
 void CFEStatsDrvTq11::AFbayerYThdF1Set(std::uint32_t level) { Unit().Write(kAfBayerThreshold[1], level); }
@@ -261,6 +303,10 @@ void CFEStatsDrvTq11::LTMCoeffAvgYSet(std::uint16_t red, std::uint16_t green, st
 
 void CFEStatsDrvTq11::AFHorzFiltCoefSet(const std::int16_t taps[4][4]) {
   for (std::uint32_t i = 0; i < 4; ++i) Words(kAfHorizontal + 16 * i, taps[i], 4);
+}
+
+void CFEStatsDrvTq11::AFHorzFiltCoefGet(std::int16_t taps[4][4]) {
+  for (std::uint32_t i = 0; i < 4; ++i) WordsRead(kAfHorizontal + 16 * i, taps[i], 4);
 }
 
 void CFEStatsDrvTq11::AFbayerYCSCCoeffSet(const std::int16_t values[3]) { Words(kAfBayerWeights, values, 3); }
@@ -302,6 +348,22 @@ void CFEStatsDrvTq11::AFVIIRCoeffSet(eFEAF2DFitlerColorSpace space, std::uint16_
   if (space == FE_AF_BAYER_LUMA && filter == 0) Words(kAfVerticalIir[0], taps, 6);
 }
 
+void CFEStatsDrvTq11::GetAFYBPHorizCoeff(eFEAF2DFitlerColorSpace space, std::uint16_t filter, std::int16_t taps[8]) {
+  if (space == FE_AF_BAYER_LUMA && filter < 2) WordsRead(kAfBandPassHorizontal[filter], taps, 8);
+}
+
+void CFEStatsDrvTq11::GetAFYBPVertCoeff(eFEAF2DFitlerColorSpace space, std::uint16_t filter, std::int16_t taps[3]) {
+  if (space == FE_AF_BAYER_LUMA && filter < 2) WordsRead(kAfBandPassVertical[filter], taps, 3);
+}
+
+void CFEStatsDrvTq11::AFHIIRCoeffGet(eFEAF2DFitlerColorSpace space, std::uint16_t filter, std::int16_t taps[6]) {
+  if (space == FE_AF_BAYER_LUMA && filter == 0) WordsRead(kAfHorizontalIir[0], taps, 6);
+}
+
+void CFEStatsDrvTq11::AFVIIRCoeffGet(eFEAF2DFitlerColorSpace space, std::uint16_t filter, std::int16_t taps[6]) {
+  if (space == FE_AF_BAYER_LUMA && filter == 0) WordsRead(kAfVerticalIir[0], taps, 6);
+}
+
 void CFEStatsDrvTq11::AFYBPConfigSet(std::uint8_t a, std::uint8_t b, std::uint8_t c, std::uint8_t d) {
   Unit().SetPair(kAfBandPassConfig, 3, (a & 1) | b << 1, (c & 1) | d << 1);
 }
@@ -314,6 +376,16 @@ void CFEStatsDrvTq11::CCMOffsetSet(const std::int32_t before[3], const std::int3
 void CFEStatsDrvTq11::CSC2OffsetSet(const std::int32_t before[3], const std::int32_t after[3]) {
   Words(kCsc2Before, before, 3);
   Words(kCsc2Before + 12, after, 3);
+}
+
+void CFEStatsDrvTq11::CCMOffsetGet(std::int32_t before[3], std::int32_t after[3]) {
+  WordsRead(kCcmBefore, before, 3);
+  WordsRead(kCcmAfter, after, 3);
+}
+
+void CFEStatsDrvTq11::CSC2OffsetGet(std::int32_t before[3], std::int32_t after[3]) {
+  WordsRead(kCsc2Before, before, 3);
+  WordsRead(kCsc2After, after, 3);
 }
 
 void CFEStatsDrvTq11::LocalStatOffsetSet(const std::int32_t before[3], const std::int32_t after[3]) {
@@ -329,6 +401,14 @@ void CFEStatsDrvTq11::AWBAEStatsDBOffsetSet(const std::int32_t values[6][3]) {
 
 void CFEStatsDrvTq11::AWBAEStatsDBGainSet(const std::int32_t values[6][3]) {
   for (std::uint32_t i = 0; i < 6; ++i) Words(kDbGains + 12 * i, values[i], 3, 0xFFFF);
+}
+
+void CFEStatsDrvTq11::AWBAEStatsDBOffsetGet(std::int32_t values[6][3]) {
+  for (std::uint32_t i = 0; i < 6; ++i) WordsRead(kDbOffsets + 12 * i, values[i], 3, 0xFFFF);
+}
+
+void CFEStatsDrvTq11::AWBAEStatsDBGainGet(std::int32_t values[6][3]) {
+  for (std::uint32_t i = 0; i < 6; ++i) WordsRead(kDbGains + 12 * i, values[i], 3, 0xFFFF);
 }
 
 void CFEStatsDrvTq11::AWBAEPixelFilterSel(std::uint32_t window, std::uint8_t a, std::uint8_t b, std::uint8_t c,
@@ -375,19 +455,19 @@ void CFEStatsDrvTq11::PixelFilterWinConfig(std::uint32_t filter, std::uint16_t c
 }
 
 void CFEStatsDrvTq11::AFLutMemAccess(std::uint32_t* data, std::uint32_t start, std::uint32_t count, bool write) {
-  Table(kAFLut, start & 0x1FF, data, count, write);
+  Table(kAfLutPort, start & 0x1FF, data, count, write);
 }
 
 void CFEStatsDrvTq11::SLinMemAccess(eFEStatsChannel channel, std::uint32_t* data, std::uint32_t start,
                                     std::uint32_t count, bool write) {
-  Table(kSlinTable, (start & 0x1FF) | (channel == FE_STATS_ALL_CHANNELS ? 0 : (channel + 1) & 7) << 24, data, count,
-        write);
+  Table(kLinearisationPort, (start & 0x1FF) | (channel == FE_STATS_ALL_CHANNELS ? 0 : (channel + 1) & 7) << 24, data,
+        count, write);
 }
 
 void CFEStatsDrvTq11::SetCSCGamma(const std::uint16_t* table, std::uint16_t count) {
   Switch(kGammaControl, {{0, false}});
-  Unit().Write(kGammaTable, 0);
-  for (std::uint32_t i = 0; i < count; ++i) Unit().Write(kGammaTable + 4, table[i]);
+  Unit().Write(kGammaPort, 0);
+  for (std::uint32_t i = 0; i < count; ++i) Unit().Write(kGammaPort + 4, table[i]);
 }
 
 void CFEStatsDrvTq11::CSCSet(const sFEStatCSCConfig* config) {
@@ -425,9 +505,8 @@ void CFEStatsDrvTq11::CSC2Get(sFEStatCSC2Config* config) {
 void CFEStatsDrvTq11::SetColorHistConfig(const sFEStatColorHistConfig* config) {
   Words(kColorHistThresholds, config->lumaThreshold, 15);
   Words(kColorHistBins, config->binSelect, 16, 0xF);
-  const std::uint32_t view[] = {config->horizontalZoom, config->horizontalPan, config->verticalZoom,
-                                config->verticalPan};
-  Words(kColorHistZoomX, view, 4, k17Bits);
+  ColorHistograZoomPanControl(config->horizontalZoom, config->horizontalPan & k17Bits, config->verticalZoom,
+                              config->verticalPan & k17Bits);
 }
 
 void CFEStatsDrvTq11::GetColorHistConfig(sFEStatColorHistConfig* config) {
@@ -441,6 +520,11 @@ void CFEStatsDrvTq11::GetColorHistConfig(sFEStatColorHistConfig* config) {
 
 void CFEStatsDrvTq11::DecimationConfig(bool horizontal, bool vertical) {
   Switch(kDecimationControl, {{0, !horizontal && !vertical}, {1, horizontal}, {2, vertical}});
+}
+
+void CFEStatsDrvTq11::DecimationGet(std::uint8_t* horizontal, std::uint8_t* vertical) {
+  *horizontal = Unit().Read(kDecimationControl, FieldBit(1));
+  *vertical = Unit().Read(kDecimationControl, FieldBit(2));
 }
 
 void CFEStatsDrvTq11::ThumbnailEnable(std::uint16_t index, bool on) {

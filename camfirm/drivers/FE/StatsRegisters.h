@@ -89,6 +89,10 @@ inline constexpr std::uint32_t kThumbnailControl = 0x6170, kThumbnailRegion = 0x
 inline constexpr RegisterField kThumbnailGenerator = FieldBits(16, 17);
 inline constexpr std::uint32_t kLocalHistControl = 0x619C, kLocalHistRegion = 0x61A0, kLocalHistBlock = 0x61A8;
 
+// The ports of the tables: an address register, which a data register follows.
+inline constexpr std::uint32_t kLinearisationPort = 0x0088, kGammaPort = 0x40B4, kColorHistPort = 0x425C,
+                               kAfLutPort = 0x4574, kHistogramPort = 0x4740, kLocalGainPort = 0x611C;
+
 // The results of the exposure windows: 16 bytes for each window in every bank.
 inline constexpr std::uint32_t kAeRed = 0x4A00, kAeGreen = 0x4A80, kAeBlue = 0x4B00, kAeCounts = 0x4B80;
 inline constexpr std::uint32_t kAeWideResults[] = {0x4D80, 0x4E00};
@@ -112,8 +116,8 @@ inline constexpr std::uint8_t kAfValidCountOrder[] = {0, 1, 2, 3, 5, 4, 6};
 inline constexpr std::uint32_t kUnit[2] = {0x1C000, 0x28000}, kDmaBlock[2] = {0x78968, 0x78BC8};
 
 // The outputs in the DMA block. Each starts with its enable word.
-inline constexpr std::uint32_t kMiscOutput = 0x0EC, kTileOutput = 0x108, kAFTileOutput = 0x124,
-                               kThumbnailOutput = 0x140, kLocalHistOutput = 0x15C;
+inline constexpr std::uint32_t kFixedPatternOutput = 0x000, kMiscOutput = 0x0EC, kTileOutput = 0x108,
+                               kAFTileOutput = 0x124, kThumbnailOutput = 0x140, kLocalHistOutput = 0x15C;
 inline constexpr std::uint32_t kOutputAddress = 0x10, kOutputSize = 0x14;
 
 }  // namespace StatsRegisters
