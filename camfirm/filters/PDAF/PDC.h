@@ -18,6 +18,9 @@ struct StreamLayout {
     std::int16_t type, x, y, countX, countY, stepX, stepY;
   };
 
+  void EntriesSet(const FocusLayout& layout);
+  void ReadOutSet(const Rect& window, int binningX, int binningY);
+
   std::uint32_t size;  // bytes per frame; 0: the unit writes nothing
   std::uint32_t reserved4;
   std::uint16_t reserved8;
@@ -32,6 +35,16 @@ static_assert(sizeof(StreamLayout) == 4 * 67);
 
 // Removes what leaks into phase pixels from their neighbours.
 struct FPX {
+  struct Input {
+    std::int32_t x, y, binX, binY;
+    bool enable;
+    bool loadTables;
+  };
+
+  void Gen(const Sensor& sensor, const Input& input);
+  void GenTables(const SensorUnit* unit);  // null clears them
+  void GenBypass();
+
   std::uint32_t control;
   std::uint32_t xtalk[kPixelKinds][kNeighbours][kCrosstalkNodes * kCrosstalkNodes];
   std::uint32_t format;
@@ -44,6 +57,21 @@ static_assert(sizeof(FPX) == 4 * 1301);
 // Replaces phase pixels in the image by interpolation, and writes them to memory.
 struct FPC {
   static constexpr int kKernelTaps = 5 * 5;
+
+  struct Input {
+    std::int32_t x, y, width, height, binX, binY;
+    std::uint8_t binPhase;
+    std::uint32_t strength;
+    std::uint16_t scaleA, scaleB;
+    std::uint32_t scaleC;
+    std::uint16_t gainR, gainG, gainB;
+    bool enable;
+    bool streams;
+    bool forceLimit;
+  };
+
+  void Gen(const Sensor& sensor, const Input& input, const std::uint32_t* noiseTable);
+  void GenBypass();
 
   std::uint32_t control;
   std::uint32_t thresholds[33];
@@ -61,6 +89,24 @@ static_assert(sizeof(FPC) == 4 * 209);
 
 // Writes the phase pixels of a window to memory, for the pixel engine.
 struct AFE {
+  struct Input {
+    std::int32_t x, y, width, height, binX, binY;
+    std::uint32_t strength;
+    std::int16_t blackLevel;  // in sixteenths
+    std::uint16_t level;
+    bool extract;
+    bool streams;
+    Rect roi;
+    std::uint16_t altMode;
+    std::uint16_t alignment;  // of the window's left and right edges; 0: none
+    std::uint16_t marginX, marginY;
+    std::uint32_t bytesPerSite;
+    std::uint32_t granule;  // the stream's size is a multiple of it
+  };
+
+  void Gen(const Sensor& sensor, const Input& input, const std::uint32_t* noiseTable);
+  void GenBypass();
+
   std::uint32_t control;
   std::uint32_t window0;
   std::uint32_t window1;

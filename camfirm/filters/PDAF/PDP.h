@@ -49,3 +49,13 @@ struct PDP {
 static_assert(sizeof(PDP) == 4 * 1214);
 
 }  // namespace PDAF::ISP
+
+namespace PDAF {
+
+// Builds the block's whole image from a VD56G0 module's bytes: 384 of gains and 72 of crosstalk, whatever the lengths
+// say. `scratch` needs 64 values. A mode other than 0 and 1 gives an image without tables and windows.
+void GetPDPPreset_QWJ_VD56G0_1x1HV(const std::uint8_t* gainBytes, std::uint32_t gainLength,
+                                   const std::uint8_t* xtalkBytes, std::uint32_t xtalkLength, std::uint32_t mode,
+                                   std::int16_t* scratch, ISP::PDP* out);
+
+}  // namespace PDAF

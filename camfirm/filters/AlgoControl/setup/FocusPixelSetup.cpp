@@ -75,8 +75,8 @@ void ConditionsSet(const Frame& frame, PDC::Input& input) {
   input.gainR = gains[0];
   input.gainG = (gains[1] + gains[2]) / 2;
   input.gainB = gains[3];
-  input.roi = std::bit_cast<PDAF::Rect>(meta.fpcParams);
-  input.afeAltMode = meta.fpcParam5;
+  input.roi = std::bit_cast<PDAF::Rect>(meta.af.pdafTailRect);
+  input.afeAltMode = meta.af.pdafTailValue;
 }
 
 // Only a second window that carries the first on to the right adds pixels to the outputs.

@@ -7,6 +7,7 @@
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
 #include "camfirm/filters/AlgoControl/setup/BlockRules.h"
+#include "camfirm/filters/PDAF/SensorDescr.h"
 #include "camfirm/service/CLensService.h"
 #include "camfirm/service/CMotionService.h"
 
@@ -74,8 +75,9 @@ Lens LensMeasure(const Frame& frame) {
   const std::uint64_t start = meta.timestamp - ticksPerMicrosecond * meta.ae.exposureTime;
   if (service->GetAvgZPos(start, meta.timestamp + readout, meta.chIndex, &position) == 0)
     lens.position = Saturate<std::int16_t>(position + 0.5f);
-  // UNBUILT: the distance, by PositionToDistance of that model of the sensor's description
   if (gravityKnown) lens.model = DistanceModelOf(service->GetApsRunMode(meta.chIndex));
+  if (gravityKnown && lens.model != Lens::kNoModel)
+    lens.distance = frame.ch.defects.pdafSensor.descr->distanceModels[lens.model].PositionToDistance(lens.gravityAngles[2], lens.position);
   return lens;
 }
 
@@ -117,6 +119,36 @@ void GivenParamsSet(const Frame& frame, std::size_t unit) {
   drv.PDPSetBlackLevel(meta.blackLevel);
 }
 
+// Tells the host where the phase pixels lie in the read-out.
+void RegionsReport(const Frame& frame, const PDAF::ISP::PDP& params, const sBTRect& readOut) {
+  struct Report {
+    std::uint32_t version;
+    std::uint32_t count;
+    struct {
+      std::uint32_t pairs, slot;
+      std::uint16_t x, y, stepX, stepY;
+      std::uint32_t countX, countY;
+    } regions[8];
+  };
+  auto* report = reinterpret_cast<Report*>(frame.host.Bytes(kHostMetaPdpRegion, sizeof(Report)));
+  if (!report) return;
+  std::uint32_t count = 0;
+  for (std::size_t i = 0; i < std::size(report->regions); ++i) {
+    if (!FieldBit(0).Get(params.windowA[i])) continue;
+    auto& region = report->regions[count++];
+    region.pairs = PDAF::SiteWidth(frame.ch.defects.pdafSensor.descr->pixelPattern) == 2;
+    region.slot = FieldBits(1, 2).Get(params.windowA[i]) + 1;
+    region.x = FieldBits(0, 12).Get(params.windowB[i]) + readOut.x;
+    region.y = FieldBits(16, 28).Get(params.windowB[i]) + readOut.y;
+    region.stepX = FieldBits(4, 15).Get(params.windowA[i]);
+    region.stepY = FieldBits(16, 28).Get(params.windowA[i]);
+    region.countX = FieldBits(0, 10).Get(params.windowC[i]);
+    region.countY = FieldBits(16, 26).Get(params.windowC[i]);
+  }
+  report->version = 1;
+  report->count = count;
+}
+
 void ParamsGenerate(const Frame& frame, std::size_t unit, const Lens& lens) {
   sMetaData& meta = frame.meta;
   const PDAF::Sensor& sensor = frame.ch.defects.pdafSensor;
@@ -135,7 +167,7 @@ void ParamsGenerate(const Frame& frame, std::size_t unit, const Lens& lens) {
   PDAF::ISP::PDP& params = frame.ch.defects.pdpConfig[unit];
   params.Gen(sensor, input);
   frame.ch.drv.rawScaleDrv[unit]->PDPSetParams(params, 0, 0);
-  // UNBUILT: unit 0's regions in the host's section kHostMetaPdpRegion; the sensor's description lacks its pattern type
+  if (unit == 0) RegionsReport(frame, params, readOut);
 }
 
 }  // namespace

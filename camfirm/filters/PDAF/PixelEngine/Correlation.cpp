@@ -1,0 +1,237 @@
+// Measures the displacement between the images that the two halves of the pupil make. Neighbouring lines are summed into
+// bands against noise; each band is split into a left and a right image, upsampled, and correlated chunk by chunk over a
+// range of shifts. A tile adds up the sums of the chunks around it, and a parabola through the highest normalised
+// correlation gives the shift to a fraction of a sample.
+
+#include <cmath>
+#include <cstring>
+
+#include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/filters/PDAF/PixelEngine/Stages.h"
+
+namespace PDAF::PixelEngine {
+namespace {
+
+constexpr std::uint16_t kInvalid = 0xFFFF;
+constexpr int kBlock = 8;      // chunks are cut to a multiple of this many samples
+constexpr int kZeroSlot = 8;   // of the default range of shifts
+
+struct Rows {
+  explicit Rows(Context& context) {
+    const auto at = [&](int buffer) { return reinterpret_cast<std::uint16_t*>(context.scratch + context.scratchLayout[buffer].offset); };
+    left = at(ScratchBuffer::kLeft);
+    right = at(ScratchBuffer::kRight);
+    saturation = at(ScratchBuffer::kSaturation);
+    upsampledLeft = at(ScratchBuffer::kUpsampledLeft);
+    upsampledRight = at(ScratchBuffer::kUpsampledRight);
+  }
+
+  std::uint16_t *left, *right, *saturation, *upsampledLeft, *upsampledRight;
+};
+
+// Gives the mean of `count` lines as 12-bit images. A pixel measures one half; the other is twice the whole less that.
+void BinRows(const PhasePlanes& planes, const CorrelationTuning& tuning, bool vertical, int firstLine, int count,
+             int samples, const Rows& rows) {
+  const int shift = planes.HasFpc() ? 6 : 2, gain = Quotient(128, count), parity = planes.FirstParity(vertical);
+  const std::uint32_t level = planes.HasFpc() ? tuning.saturationLevel : tuning.saturationLevel >> 4 & 0xFFFF;
+  for (int i = 0; i < samples; ++i) {
+    int half = 0, whole = 0, present = 0;
+    rows.saturation[i] = 0;
+    for (int line = firstLine; line < firstLine + count; ++line) {
+      Sample sample;
+      if (!planes.LineSample(vertical, vertical ? line : i, vertical ? i : line, sample)) continue;
+      half += sample.values.half >> shift;
+      whole += sample.values.whole >> shift;
+      rows.saturation[i] += sample.values.half > level || sample.values.whole > level;
+      ++present;
+    }
+    const int measured = half * gain >> 5, other = std::max(0, (whole * gain >> 4 & ~1) - measured);
+    const bool isLeft = (i + parity) % 2 == 0;
+    const bool invalid = present < count || (tuning.saturationTest && rows.saturation[i] >= tuning.saturatedRows);
+    rows.left[i] = invalid ? kInvalid : isLeft ? measured : other;
+    rows.right[i] = invalid ? kInvalid : isLeft ? other : measured;
+  }
+}
+
+ChunkRecord::Sums PairSums(const std::uint16_t* left, const std::uint16_t* right, int length) {
+  std::uint64_t l = 0, ll = 0, r = 0, lr = 0, rr = 0;
+  for (int i = 0; i < length; ++i) {
+    const std::uint32_t mask = left[i] != kInvalid && right[i] != kInvalid ? ~0u : 0;
+    const std::uint32_t a = left[i] & mask, b = right[i] & mask;
+    l += a;
+    ll += a * a;
+    r += b;
+    lr += a * b;
+    rr += b * b;
+  }
+  const auto real = [](std::uint64_t sum) { return static_cast<float>(sum); };
+  return {real(l), real(ll), real(r), real(lr), real(rr)};
+}
+
+// Eight shifts, beginning with that of `right`. The loop has no branch, so that the compiler can vectorise it.
+void CorrelateBlock8(int length, const std::uint16_t* left, const std::uint16_t* right, ChunkRecord::Sums* slots) {
+  for (int shift = 0; shift < kBlock; ++shift) slots[shift] = PairSums(left, right + shift, length);
+}
+
+void Correlate(const Context& context, const LineRecord& line, const Rows& rows, ChunkRecord* chunks) {
+  const CorrelationTuning& tuning = context.correlation;
+  Upsample(rows.left, line.samples, line.upsampling, rows.upsampledLeft);
+  Upsample(rows.right, line.samples, line.upsampling, rows.upsampledRight);
+  for (std::uint32_t i = 0; i < line.chunksPerRow; ++i) {
+    const std::uint32_t first = line.firstSample + i * line.chunkLength;
+    const std::uint32_t end = std::min(first + line.chunkLength, line.endSample);
+    ChunkRecord& chunk = chunks[i] = {};
+    chunk.count = first < end ? (end - first) / kBlock * kBlock : 0;
+    const std::uint16_t *left = rows.upsampledLeft + first, *right = rows.upsampledRight + first;
+    if (context.implementation == NEON64) {
+      CorrelateBlock8(chunk.count, left, right - kBlock, chunk.slots);
+      CorrelateBlock8(chunk.count, left, right, chunk.slots + kBlock);
+      continue;
+    }
+    for (int shift = tuning.firstShift; shift <= tuning.lastShift; ++shift)
+      chunk.slots[shift - tuning.firstShift] = PairSums(left, right + shift, chunk.count);
+  }
+}
+
+// The variance of both images in units of their shot noise.
+std::uint32_t Contrast(const ChunkRecord& chunk, float noiseGain, float scale) {
+  const auto ofImage = [&](float sum, float squares) {
+    const float noise = sum * noiseGain;
+    return (squares - Quotient<float>(sum, chunk.count) * sum) / (noise == 0 ? 1 : noise);
+  };
+  const ChunkRecord::Sums& sums = chunk.slots[kZeroSlot];
+  return Saturate<std::uint32_t>((ofImage(sums.left, sums.leftSquared) + ofImage(sums.right, sums.rightSquared)) * scale);
+}
+
+void ChunkEvaluate(const CorrelationTuning& tuning, ChunkRecord& chunk) {
+  const Peak peak = FindPeak(tuning, chunk);
+  chunk.contrast = Contrast(chunk, tuning.noiseGain, 65536);
+  chunk.confidence = peak.confidence;
+  chunk.shift = peak.shift;
+  chunk.passed = chunk.confidence >= tuning.chunkConfidenceLimit && chunk.contrast >= tuning.chunkContrastLimit;
+}
+
+bool IsUsable(const Context& context, const LineRecord& line) {
+  return line.bandsPerTile && line.chunksPerRow && std::uint64_t{line.bands} * line.chunksPerRow <= Context::kChunksMax &&
+         context.scratchLayout[ScratchBuffer::kLeft].size;
+}
+
+void DirectionCorrelate(const PhasePlanes& planes, Context& context, bool vertical) {
+  const LineRecord& line = context.lines[vertical];
+  const std::uint32_t lines = vertical ? context.geometry.width : context.geometry.height;
+  const Rows rows(context);
+  for (std::uint32_t band = 0, first = 0; band < line.bands; ++band) {
+    const std::uint32_t height = std::min(line.bandHeights[band % line.bandsPerTile], lines - first);
+    ChunkRecord* chunks = context.chunks[vertical] + band * line.chunksPerRow;
+    BinRows(planes, context.correlation, vertical, first, height, line.samples, rows);
+    Correlate(context, line, rows, chunks);
+    for (std::uint32_t i = 0; i < line.chunksPerRow && context.correlation.passedChunksOnly; ++i)
+      ChunkEvaluate(context.correlation, chunks[i]);
+    first += height;
+  }
+}
+
+void Add(ChunkRecord& total, const ChunkRecord& chunk) {
+  for (int slot = 0; slot < ChunkRecord::kSlots; ++slot) {
+    total.slots[slot].left += chunk.slots[slot].left;
+    total.slots[slot].leftSquared += chunk.slots[slot].leftSquared;
+    total.slots[slot].right += chunk.slots[slot].right;
+    total.slots[slot].product += chunk.slots[slot].product;
+    total.slots[slot].rightSquared += chunk.slots[slot].rightSquared;
+  }
+  total.count += chunk.count;
+}
+
+Result TileEvaluate(const Context& context, int tile) {
+  const CorrelationTuning& tuning = context.correlation;
+  ChunkRecord total = {};
+  std::int64_t contrast = 0;
+  ForNeighbourhood(context.geometry, tile, tuning.aggregationSize / 2, [&](std::uint32_t x, std::uint32_t y) {
+    for (const bool vertical : {false, true}) {
+      const LineRecord& line = context.lines[vertical];
+      const std::uint32_t along = vertical ? y : x, first = (vertical ? x : y) * line.bandsPerTile;
+      if (!IsUsable(context, line) || along >= line.chunksPerRow) continue;
+      for (std::uint32_t band = first; band < std::min(first + line.bandsPerTile, line.bands); ++band) {
+        const ChunkRecord& chunk = context.chunks[vertical][band * line.chunksPerRow + along];
+        if (tuning.passedChunksOnly && !chunk.passed) continue;
+        Add(total, chunk);
+        contrast += Contrast(chunk, tuning.noiseGain, tuning.contrastScale);
+      }
+    }
+  });
+
+  const Peak peak = FindPeak(tuning, total);
+  const float limit = tuning.tileConfidenceLimit;
+  const float relief = (peak.confidence - limit) * (static_cast<float>(tuning.contrastAtLimit) - tuning.contrastAtFullConfidence);
+  const std::int64_t required = tuning.contrastAtLimit - Saturate<std::int64_t>(relief / (limit == 1 ? 1 : 1 - limit));
+  const bool valid = peak.confidence > limit && contrast > required;
+  const int pixelsPerShift = Quotient(8u, context.lines[0].upsampling) / 2;
+  Result result = {};
+  result.count = Saturate<std::uint32_t>(peak.confidence * 1000);
+  result.confidence = valid ? Saturate<std::uint32_t>(contrast) : 0;
+  result.defocus = context.DefocusGain() * (peak.shift * pixelsPerShift - context.phaseOffset);
+  result.flags = Result::kNotFromHistogram | (valid ? Result::kValid : Result::kTooWeak);
+  return result;
+}
+
+float Normalised(const ChunkRecord::Sums& sums, double count) {
+  const double left = count * sums.leftSquared - double{sums.left} * sums.left;
+  const double right = count * sums.rightSquared - double{sums.right} * sums.right;
+  if (left < 0 || right < 0) return 0;
+  const double deviations = std::sqrt(left) * std::sqrt(right);
+  return (count * sums.product - double{sums.left} * sums.right) / (deviations == 0 ? 1 : deviations);
+}
+
+// A repeating pattern peaks on both sides of zero.
+bool HasRival(const CorrelationTuning& tuning, const float* values, int peak) {
+  if (peak == 0 || peak == kZeroSlot || peak == 2 * kZeroSlot - 1) return false;
+  const int first = peak < kZeroSlot ? 9 : 1, last = peak < kZeroSlot ? 14 : 7;
+  for (int slot = first; slot <= last; ++slot) {
+    const float reach = values[slot] + tuning.localMaximumMargin;
+    if (values[slot - 1] < reach && values[slot + 1] < reach && values[peak] - values[slot] < tuning.secondPeakMargin) return true;
+  }
+  return false;
+}
+
+bool IsFlat(const CorrelationTuning& tuning, const float* values, int peak, int slots) {
+  const auto level = [&](int distance) { return values[peak] - values[peak + distance] < tuning.flatPeakMargin; };
+  return peak >= 2 && peak < slots - 2 && level(-1) && level(1) && (level(-2) || level(2));
+}
+
+}  // namespace
+
+void Upsample(const std::uint16_t* in, int count, int factor, std::uint16_t* out) {
+  for (int i = 0; i < count; ++i) {
+    *out++ = in[i];
+    if (i + 1 == count || factor < 2) continue;
+    const bool valid = in[i] != kInvalid && in[i + 1] != kInvalid;
+    const int middle = (in[i] + in[i + 1] + 1) >> 1;
+    if (factor == 4) *out++ = valid ? (middle + 1 + in[i]) >> 1 : kInvalid;
+    *out++ = valid ? middle : kInvalid;
+    if (factor == 4) *out++ = valid ? (middle + 1 + in[i + 1]) >> 1 : kInvalid;
+  }
+}
+
+Peak FindPeak(const CorrelationTuning& tuning, const ChunkRecord& sums) {
+  const int slots = Clamp(tuning.lastShift - tuning.firstShift + 1, 1, ChunkRecord::kSlots);
+  float values[ChunkRecord::kSlots];
+  for (int slot = 0; slot < ChunkRecord::kSlots; ++slot) values[slot] = Normalised(sums.slots[slot], sums.count);
+  const int peak = std::max_element(values, values + slots) - values;
+  if (tuning.secondPeakTest && (HasRival(tuning, values, peak) || IsFlat(tuning, values, peak, slots))) return {};
+  if (values[peak] - *std::min_element(values, values + slots) < tuning.rangeMargin) return {};
+
+  float position = peak;
+  if (peak > 0 && peak < slots - 1)
+    position += Quotient(values[peak - 1] - values[peak + 1], 2 * (values[peak - 1] - 2 * values[peak] + values[peak + 1]));
+  return {-2 * (position - slots / 2), Clamp(values[peak], 0, 1)};
+}
+
+void CorrelationRun(const PhasePlanes& planes, Context& context) {
+  for (const bool vertical : {false, true})
+    if (IsUsable(context, context.lines[vertical])) DirectionCorrelate(planes, context, vertical);
+  context.correlation.secondPeakTest = false;
+  for (int tile = 0; tile < context.geometry.Tiles(); ++tile)
+    context.output.tiles[tile].results[TileResult::kCorrelation] = TileEvaluate(context, tile);
+}
+
+}  // namespace PDAF::PixelEngine

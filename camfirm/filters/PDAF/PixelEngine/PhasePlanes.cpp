@@ -1,0 +1,131 @@
+#include "camfirm/filters/PDAF/PixelEngine/PhasePlanes.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/filters/PDAF/SensorDescr.h"
+
+namespace PDAF::PixelEngine {
+namespace {
+
+constexpr PatternRows::Row kSingles = {false, 1}, kPairs = {false, 2}, kVertical = {true, 1};
+constexpr PatternRows kPatterns[kPixelPatterns + 1] = {{1, {kSingles}, 2},
+                                                       {2, {kSingles, kVertical}, 4},
+                                                       {1, {kPairs}, 2},
+                                                       {2, {kVertical, kSingles}, 4},
+                                                       {3, {kVertical, kVertical, kPairs}, 4},
+                                                       {}};
+
+int AfeWords(bool hasFpc) { return hasFpc ? 3 : 4; }
+
+int Extent(std::uint32_t first, std::uint32_t end, std::uint32_t size) {
+  end = std::min(end, size);
+  return first < end ? Saturate<std::int16_t>(end - first) : 0;
+}
+int ColumnsOf(const Geometry::AFE& part) { return Extent(part.firstColumn, part.endColumn, part.columns); }
+int RowsOf(const Geometry::AFE& part) { return Extent(part.firstRow, part.endRow, part.rows); }
+
+std::uint64_t AfeRecordIndex(const PatternRows& pattern, const Geometry::AFE& part, int cellRow, int patternRow) {
+  std::uint64_t perCell = 0, before = 0;
+  for (int row = 0; row < pattern.count; ++row) {
+    if (row == patternRow) before = perCell;
+    perCell += pattern.rows[row].samplesPerCell;
+  }
+  return ((part.firstRow + cellRow) * perCell + before) * part.columns +
+         std::uint64_t{part.firstColumn} * pattern.rows[patternRow].samplesPerCell;
+}
+
+// The two row lengths alternate, except in the pattern of three rows. There both vertical rows have the first, and the
+// row of pairs has twice as many records left of the update.
+std::uint64_t FpcByteOffset(const PatternRows& pattern, const Geometry::AFE& part, int cellRow, int patternRow) {
+  const std::uint64_t first = part.fpcRowBytes[0], second = part.fpcRowBytes[1];
+  if (pattern.count < 3) {
+    const std::uint64_t row = cellRow * pattern.count + patternRow;
+    return part.fpcOffset + row / 2 * (first + second) + row % 2 * first;
+  }
+  const std::uint64_t cellRowBytes = 2 * first + second;
+  const std::uint64_t left = pattern.rows[patternRow].vertical ? 0 : Remainder<std::uint64_t>(part.fpcOffset, cellRowBytes);
+  return part.fpcOffset + cellRow * cellRowBytes + patternRow * first + left;
+}
+
+// Returns the byte after the last record that the update reads, given where a row starts.
+std::uint64_t EndOf(const Context& context, int window, std::uint64_t recordBytes, auto rowStart) {
+  const Geometry::AFE& part = context.geometry.afe[window];
+  const PatternRows& pattern = RowsOfPattern(context.geometry.pattern);
+  std::uint64_t end = 0;
+  for (int row = 0; row < pattern.count && ColumnsOf(part) && RowsOf(part); ++row)
+    end = std::max<std::uint64_t>(end, rowStart(pattern, part, RowsOf(part) - 1, row) + recordBytes * ColumnsOf(part) * pattern.rows[row].samplesPerCell);
+  return end;
+}
+
+}  // namespace
+
+const PatternRows& RowsOfPattern(std::uint32_t pattern) { return kPatterns[std::min<std::uint32_t>(pattern, kPixelPatterns)]; }
+
+Sample PhasePlanes::Run::operator[](int index) const {
+  Sample sample;
+  const std::uint16_t* words = afe + index * AfeWords(fpc);
+  std::memcpy(&sample.afe, words, sizeof sample.afe);
+  sample.kind = firstKind ^ (index & kindMask);
+  if (fpc) {
+    sample.values = fpc[index];
+  } else {
+    sample.values.half = words[3];
+    sample.values.whole = words[3] + (sample.kind % 2 ? -sample.afe.Phase() : sample.afe.Phase());
+  }
+  return sample;
+}
+
+PhasePlanes::PhasePlanes(const Context& context, Planes fpc, Planes afe)
+    : geometry_(context.geometry),
+      pattern_(RowsOfPattern(geometry_.pattern)),
+      hasFpc_(HasFpcPlane(context.inputKind)),
+      fpc_{fpc[0], fpc[1]},
+      afe_{afe[0], afe[1]} {
+  for (int window = 0; window < kInputWindows; ++window) {
+    const Geometry::AFE& part = geometry_.afe[window];
+    if (!afe[window] || (hasFpc_ && !fpc[window]) || !ColumnsOf(part) || !RowsOf(part)) continue;
+    columns_[window] = ColumnsOf(part);
+    rows_[window] = RowsOf(part);
+  }
+}
+
+PhasePlanes::Run PhasePlanes::RunAt(int window, int cellRow, int patternRow) const {
+  const Geometry::AFE& part = geometry_.afe[window];
+  const bool vertical = pattern_.rows[patternRow].vertical;
+  const int verticalRow = pattern_.count == 3 ? patternRow : cellRow;
+  const auto* fpc = static_cast<const std::uint8_t*>(fpc_[window]);
+  return {static_cast<const std::uint16_t*>(afe_[window]) + AfeWords(hasFpc_) * AfeRecordIndex(pattern_, part, cellRow, patternRow),
+          hasFpc_ ? reinterpret_cast<const FpcRecord*>(fpc + FpcByteOffset(pattern_, part, cellRow, patternRow)) : nullptr,
+          vertical ? kV0 + ((part.verticalKind ^ verticalRow) & 1) : part.horizontalKind & 1, vertical ? 0 : 1};
+}
+
+int PhasePlanes::FirstParity(bool vertical) const {
+  const Geometry::AFE& part = geometry_.afe[columns_[0] ? 0 : 1];
+  return (vertical ? part.verticalKind : part.horizontalKind) & 1;
+}
+
+bool PhasePlanes::LineSample(bool vertical, int column, int row, Sample& sample) const {
+  const int window = column >= columns_[0];
+  const int cell = window ? column - columns_[0] : column;
+  if (cell >= columns_[window] || row >= rows_[window]) return false;
+  for (int patternRow = 0; patternRow < pattern_.count; ++patternRow) {
+    if (pattern_.rows[patternRow].vertical != vertical) continue;
+    if (vertical && pattern_.count == 3 && patternRow != row % 2) continue;
+    sample = RunAt(window, row, patternRow)[pattern_.rows[patternRow].samplesPerCell == 2 ? 2 * cell + column % 2 : cell];
+    return true;
+  }
+  return false;
+}
+
+std::uint64_t PhasePlanes::AfeBytes(const Context& context, int window) {
+  const std::uint64_t recordBytes = 2 * AfeWords(HasFpcPlane(context.inputKind));
+  return EndOf(context, window, recordBytes, [=](const auto&... row) { return recordBytes * AfeRecordIndex(row...); });
+}
+
+std::uint64_t PhasePlanes::FpcBytes(const Context& context, int window) {
+  return EndOf(context, window, sizeof(FpcRecord), FpcByteOffset);
+}
+
+}  // namespace PDAF::PixelEngine

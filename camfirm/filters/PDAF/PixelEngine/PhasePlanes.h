@@ -1,0 +1,86 @@
+#pragma once
+
+#include <cstdint>
+
+#include "camfirm/filters/PDAF/PixelEngine/Context.h"
+
+namespace PDAF::PixelEngine {
+
+// The hardware's estimate at one phase pixel.
+struct AfeRecord {
+  static constexpr int kSumsOnly = 1, kSumsOnlyIfNear = 2, kTotalsOnly = 4;  // the low bits of `phase`
+
+  int Phase() const { return phase >> 3; }
+
+  std::int16_t phase;      // from bit 3
+  std::int16_t magnitude;  // from bit 3, with its class below
+  std::uint16_t weight;    // from bit 4, with the sample count less 1 below
+};
+
+// Left-aligned values: the phase pixel after gain correction, and what an ordinary pixel would show there.
+struct FpcRecord {
+  std::uint16_t half, whole;
+};
+
+struct Sample {
+  AfeRecord afe;
+  FpcRecord values;  // without an FPC plane they are right-aligned 12-bit values
+  int kind;
+};
+
+// The rows of phase pixels that cross one row of the focus grid, from the top.
+struct PatternRows {
+  struct Row {
+    bool vertical;
+    int samplesPerCell;
+  };
+
+  int count;
+  Row rows[3];
+  int kinds;
+};
+const PatternRows& RowsOfPattern(std::uint32_t pattern);  // no rows for an unknown pattern
+
+// Addresses the samples of an update. Each plane holds its window's rows of phase pixels in the sensor's order; the second
+// window carries the first on to the right.
+class PhasePlanes {
+ public:
+  using Planes = const void* const (&)[kInputWindows];
+
+  // One row of phase pixels within one window.
+  struct Run {
+    Sample operator[](int index) const;
+
+    const std::uint16_t* afe;
+    const FpcRecord* fpc;
+    int firstKind, kindMask;
+  };
+
+  PhasePlanes(const Context& context, Planes fpc, Planes afe);
+
+  // The cells of the update that a window holds; 0 if it has no plane.
+  int Columns(int window) const { return columns_[window]; }
+  int Rows(int window) const { return rows_[window]; }
+  Run RunAt(int window, int cellRow, int patternRow) const;
+  bool HasFpc() const { return hasFpc_; }
+
+  // The sample of a cell that takes part in the correlation along rows or columns. Kinds alternate along a line. Returns
+  // false for a cell outside the planes.
+  bool LineSample(bool vertical, int column, int row, Sample& sample) const;
+  int FirstParity(bool vertical) const;
+
+  // How many bytes of a window's planes the update reads.
+  static std::uint64_t AfeBytes(const Context& context, int window);
+  static std::uint64_t FpcBytes(const Context& context, int window);
+
+ private:
+  const Geometry& geometry_;
+  const PatternRows& pattern_;
+  const bool hasFpc_;
+  const void* fpc_[kInputWindows];
+  const void* afe_[kInputWindows];
+  int columns_[kInputWindows] = {};
+  int rows_[kInputWindows] = {};
+};
+
+}  // namespace PDAF::PixelEngine

@@ -1,0 +1,299 @@
+// The hardware estimates the phase at each sample as a ratio: the difference between the two half-pupil images over the
+// picture's gradient. This stage sorts the estimates of a tile into 14 bins by sign and size, takes a least-squares phase
+// in each bin, and averages the bins by their weight. Where the bins lean to one side, that side counts more, because
+// noise pulls large phases towards zero. Flat samples instead compare phase pixels with whole ones; stray light upsets
+// that ratio, so its distribution measures flare.
+
+#include <cmath>
+#include <cstdlib>
+
+#include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/filters/PDAF/PixelEngine/Stages.h"
+#include "camfirm/filters/PDAF/SensorDescr.h"
+
+namespace PDAF::PixelEngine {
+namespace {
+
+constexpr int kClasses = kPhaseBins / 2, kLastNearClass = 5;
+constexpr int kBinWeights[kPhaseBins] = {4, 4, 3, 2, 1, 1, 1, 1, 1, 1, 2, 3, 4, 4};
+constexpr float kNegativeShare[kPhaseBins] = {1, 1, 1, 1, 1, 1, 0.75, 0.5, 0.25, 0.125, 0, 0, 0, 0};
+
+void SampleAdd(const Sample& sample, int valueShift, int binShift, TileStatistics& tile) {
+  const AfeRecord& record = sample.afe;
+  const std::uint32_t whole = sample.values.whole >> valueShift;
+  ++tile.count;
+  tile.sum += whole;
+  tile.squares += whole * whole;
+  if (record.phase & AfeRecord::kTotalsOnly) return;
+
+  const int magnitudeClass = record.magnitude & 7;
+  const bool near = magnitudeClass <= kLastNearClass;
+  if (record.phase & AfeRecord::kSumsOnly || (record.phase & AfeRecord::kSumsOnlyIfNear && near)) {
+    auto& kind = tile.kinds[sample.kind];
+    ++kind.count;
+    kind.whole += whole;
+    kind.half += sample.values.half >> valueShift;
+    return;
+  }
+
+  const int size = std::abs(record.magnitude >> 3);
+  const std::int64_t magnitude = (near ? size * 8 : (size & 0xFFF) * 4) & 0x7FFF;
+  const int count = (record.weight & 15) + 1;
+  const std::int64_t product = (count >> 1) * (record.weight >> 4) * magnitude >> 15;
+  const std::int64_t weight = Saturate<std::int16_t>(binShift >= 0 ? ShiftLeft(product, binShift) : ShiftRight(product, -binShift));
+  const bool positive = (record.magnitude < 0) == (record.phase < 0);
+  auto& bin = tile.bins[magnitudeClass - !near + (positive ? kClasses : 0)];
+  bin.count += count;
+  bin.magnitude += weight * magnitude >> 15;
+  bin.phase += weight * (std::abs(record.Phase()) & 0xFFF) * 8 >> 15;
+}
+
+// A tile with strong phases needs less variance to count as textured.
+bool IsTextured(const StatisticsTuning& tuning, const TileStatistics& tile, const BinSummary& summary) {
+  constexpr int kNoLimit = -1;
+  if (tile.count == 0 || tile.sum == 0) return false;
+  std::int64_t count = 0, weight = 0;
+  for (int bin = 0; bin < kPhaseBins; ++bin) {
+    count += summary.count[bin];
+    weight += std::int64_t{kBinWeights[bin]} * summary.magnitude[bin];
+  }
+  const std::int64_t spread = 16 * weight / std::max<std::int64_t>(count, 1);
+  const auto* level = tuning.texture;
+  while (level < std::end(tuning.texture) - 1 && level->spreadLimit != kNoLimit && spread >= level->spreadLimit) ++level;
+  const double sumSquared = static_cast<double>(tile.sum) * tile.sum;
+  return Saturate<std::int64_t>((static_cast<double>(tile.squares) * tile.count - sumSquared) * 10000 / sumSquared) > level->variance;
+}
+
+// Brings the bins to one scale, and refers their phases to the sensor's phase offset.
+void Summarise(const Context& context, const TileStatistics& tile, BinSummary& summary, GainRecord& gains) {
+  constexpr struct {
+    int scale, phase;
+  } kExponents[kClasses] = {{6, 2}, {6, 2}, {6, 2}, {4, 3}, {2, 4}, {0, 5}, {0, 5}};
+  const std::int64_t offset = Saturate<std::int32_t>(context.phaseOffset * 4096);
+  summary = {};
+  for (int bin = 0; bin < kPhaseBins; ++bin) {
+    const bool positive = bin >= kClasses;
+    const int magnitudeClass = positive ? bin - kClasses : kClasses - 1 - bin;
+    const auto& sums = tile.bins[positive ? bin : magnitudeClass];
+    const auto [scale, phaseScale] = kExponents[magnitudeClass];
+    const std::int64_t rawMagnitude = sums.magnitude, rawPhase = sums.phase << phaseScale;
+    const std::int64_t magnitude = rawMagnitude << scale;
+    const std::int64_t phase = ((positive ? rawPhase : -rawPhase) - ((rawMagnitude * offset + 2048) >> 12)) << scale;
+    summary.magnitude[bin] = Saturate<std::uint32_t>(Quotient<float>(magnitude, context.statistics.magnitudeDivisor));
+    if (summary.magnitude[bin] == 0) continue;
+    summary.count[bin] = sums.count;
+    summary.defocus[bin] = RoundAway(context.DefocusGain() * (phase * 256 / magnitude) / 256);
+  }
+  summary.textured = IsTextured(context.statistics, tile, summary);
+  for (int kind = 0; kind < kKinds; ++kind) {
+    gains.count[kind] = tile.kinds[kind].count;
+    gains.whole[kind] = tile.kinds[kind].whole;
+    gains.half[kind] = tile.kinds[kind].half;
+  }
+}
+
+// A rectangle of tiles that share one result.
+struct Block {
+  int first, across, down, stride;
+
+  void ForTiles(auto visit) const {
+    for (int y = 0; y < down; ++y)
+      for (int x = 0; x < across; ++x) visit(first + y * stride + x);
+  }
+};
+
+BinSummary Combined(const Context& context, const Block& block) {
+  BinSummary total = {};
+  std::int64_t moments[kPhaseBins] = {};
+  block.ForTiles([&](int tile) {
+    const BinSummary& summary = context.summaries[tile];
+    if (!summary.textured) return;
+    ++total.textured;
+    for (int bin = 0; bin < kPhaseBins; ++bin) {
+      total.count[bin] += summary.count[bin];
+      total.magnitude[bin] = Saturate<std::uint32_t>(std::uint64_t{total.magnitude[bin]} + summary.magnitude[bin]);
+      moments[bin] += std::int64_t{summary.magnitude[bin]} * summary.defocus[bin];
+    }
+  });
+  for (int bin = 0; bin < kPhaseBins; ++bin) {
+    const std::int64_t magnitude = total.magnitude[bin];
+    total.defocus[bin] = Quotient(moments[bin] + (moments[bin] < 0 ? -magnitude : magnitude) / 2, magnitude);
+  }
+  return total;
+}
+
+float BlockGainError(const Context& context, const Block& block) {
+  GainRecord total = {};
+  block.ForTiles([&](int tile) {
+    for (int kind = 0; kind < kKinds; ++kind) {
+      total.count[kind] += context.gains[tile].count[kind];
+      total.whole[kind] += context.gains[tile].whole[kind];
+      total.half[kind] += context.gains[tile].half[kind];
+    }
+  });
+  return GainError(context.geometry.pattern, total);
+}
+
+// Noise alone gives a weight that grows with the root of the count, and a phase near zero.
+bool IsTooWeak(const Context& context, const StatisticsTuning::WeightTest& test, const Result& result) {
+  constexpr CurvePoint kWeightPerRoot[] = {{8, 40}, {16, 20}, {32, 10}};
+  if (!test.on) return false;
+  const std::uint32_t count = result.count / std::max(test.countDivisor, 1u);
+  const float perRoot = EstimateCurve(kWeightPerRoot, std::abs(result.defocus + context.phaseOffset * context.DefocusGain() / 2));
+  const std::uint64_t noise = Saturate<std::uint32_t>(perRoot * std::sqrt(static_cast<float>(count)) + 0.5f);
+  return result.confidence < noise * test.weightScale >> 8 || (result.confidence < test.weightEnough && count < test.countEnough);
+}
+
+Result ResultOf(const Context& context, int pass, const Block& block) {
+  constexpr int kFarBeyond16 = -1024;
+  const StatisticsTuning& tuning = context.statistics;
+  const HistogramResult& histogram = context.output.histograms[pass][block.first];
+  Result result = {histogram.count, histogram.weight, histogram.defocus16 / 16.0f, BlockGainError(context, block), 0, 0};
+  const float target = result.defocus + context.output.lensPosition;
+  const float gainErrorLimit = context.output.flare.level ? std::min(tuning.gainErrorLimit, tuning.gainErrorLimitWithFlare) : tuning.gainErrorLimit;
+  if (tuning.textureTest && !histogram.textured) result.flags |= Result::kNoTexture;
+  if (tuning.rangeTest && (target >= tuning.highestTarget || (histogram.defocus16 >= kFarBeyond16 && target <= tuning.lowestTarget)))
+    result.flags |= Result::kOutOfRange;
+  if (IsTooWeak(context, tuning.weightTest[pass], result)) result.flags |= Result::kTooWeak;
+  if (tuning.gainErrorTest && result.gainError >= gainErrorLimit) result.flags |= Result::kGainError;
+  if (result.flags == 0) result.flags = Result::kValid;
+  if (pass == 1) result.flags |= Result::kSecondPass;
+  return result;
+}
+
+bool Keeps(const StatisticsTuning& tuning, const Result& held, const Result& offered) {
+  if (held.flags & (Result::kNoTexture | Result::kGainError) && !tuning.blocksReplaceRejected) return true;
+  if (!held.IsValid()) return false;
+  if (tuning.mergeRule == kKeepLarger) return held.defocus >= offered.defocus;
+  return tuning.mergeRule != kKeepSmaller || held.defocus <= offered.defocus;
+}
+
+// Blocks of more than one tile overlap: there is one at every position.
+void PassRun(Context& context, int pass) {
+  const Geometry& geometry = context.geometry;
+  const StatisticsTuning& tuning = context.statistics;
+  const std::uint32_t size = tuning.blockSize[pass];
+  if (size < 1 || size > geometry.tilesDown || geometry.tilesAcross == 0) return;
+  Block block = {0, std::min<int>(size, geometry.tilesAcross), static_cast<int>(size), geometry.tilesAcross};
+  for (int row = 0; row + block.down <= geometry.tilesDown; ++row) {
+    for (int column = 0; column + block.across <= geometry.tilesAcross; ++column) {
+      block.first = row * block.stride + column;
+      context.output.histograms[pass][block.first] =
+          EstimateTileDefocus(size == 1 ? context.summaries[block.first] : Combined(context, block), tuning.mixingStrength);
+      const Result result = ResultOf(context, pass, block);
+      if (size > 1 && result.flags & (Result::kNoTexture | Result::kOutOfRange | Result::kTooWeak)) continue;
+      block.ForTiles([&](int tile) {
+        Result& held = context.output.tiles[tile].results[TileResult::kHistogram];
+        if (size == 1 || !Keeps(tuning, held, result)) held = result;
+      });
+    }
+  }
+}
+
+}  // namespace
+
+void AccumulateStats(const PhasePlanes& planes, Context& context) {
+  const Geometry& geometry = context.geometry;
+  const PatternRows& pattern = RowsOfPattern(geometry.pattern);
+  const int valueShift = planes.HasFpc() ? 4 : 0;
+  if (geometry.tileWidth == 0 || geometry.tileHeight == 0) return;
+  for (int window = 0; window < kInputWindows; ++window) {
+    const int firstColumn = window ? planes.Columns(0) : 0;
+    for (int row = 0; row < planes.Rows(window) && row / geometry.tileHeight < geometry.tilesDown; ++row) {
+      TileStatistics* tiles = context.accumulators + row / geometry.tileHeight * geometry.tilesAcross;
+      for (int patternRow = 0; patternRow < pattern.count; ++patternRow) {
+        const PhasePlanes::Run run = planes.RunAt(window, row, patternRow);
+        const int perCell = pattern.rows[patternRow].samplesPerCell;
+        for (int cell = 0; cell < planes.Columns(window); ++cell) {
+          const std::uint32_t tile = (firstColumn + cell) / geometry.tileWidth;
+          if (tile >= geometry.tilesAcross) break;
+          for (int i = 0; i < perCell; ++i) SampleAdd(run[cell * perCell + i], valueShift, context.statistics.binShift, tiles[tile]);
+        }
+      }
+    }
+  }
+}
+
+HistogramResult EstimateTileDefocus(const BinSummary& summary, float mixingStrength) {
+  constexpr int kMixingFrom16 = 160, kMixingFull16 = 320;
+  float negative = 0, positive = 0;
+  for (int bin = 0; bin < kPhaseBins; ++bin) {
+    negative += summary.count[bin] * kNegativeShare[bin];
+    positive += summary.count[bin] * (1 - kNegativeShare[bin]);
+  }
+  const float lean = negative > positive ? positive / negative - 1 : 1 - negative / (positive == 0 ? 1 : positive);
+  const float mixing = (1 + std::copysign(Clamp((std::abs(lean) - 0.2f) / 0.4f, 0, 1), lean) * mixingStrength) / 2;
+
+  // The outermost bins hold what is out of the hardware's range.
+  std::int64_t count = 0, weights = 0, moment = 0, mixedWeights = 0, mixedMoment = 0;
+  for (int bin = 1; bin < kPhaseBins - 1; ++bin) {
+    const float weight = std::min(std::sqrt(summary.count[bin] / 1024.0f), 1.0f) * summary.magnitude[bin] * kBinWeights[bin];
+    const float share = (1 - mixing) * kNegativeShare[bin] + mixing * (1 - kNegativeShare[bin]);
+    const std::int64_t plain = Saturate<std::uint32_t>(weight), mixed = Saturate<std::uint32_t>(weight * share);
+    count += summary.count[bin];
+    weights += plain;
+    moment += plain * summary.defocus[bin];
+    mixedWeights += mixed;
+    mixedMoment += mixed * summary.defocus[bin];
+  }
+  if (weights == 0) return {0, 0, 0, summary.textured};
+
+  const std::int64_t plain = 16 * moment / weights, mixed = Quotient(16 * mixedMoment, mixedWeights);
+  const std::int64_t share = Clamp(1024 * (std::abs(mixed) - kMixingFrom16) / (kMixingFull16 - kMixingFrom16), 0, 1024);
+  return {Saturate<std::uint32_t>((count + 8) >> 4), Saturate<std::uint32_t>(weights),
+          Saturate<std::int32_t>((share * mixed + (1024 - share) * plain) >> 10), summary.textured};
+}
+
+float GainError(std::uint32_t pattern, const GainRecord& record) {
+  constexpr std::uint32_t kLeastCount = 65;
+  constexpr unsigned kKindsUsed[kPixelPatterns] = {0b0011, 0b1111, 0b0001, 0b1111, 0b1010};
+  float error = -1;
+  for (int kind = 0; kind < kKinds && pattern < kPixelPatterns; ++kind) {
+    if (!(kKindsUsed[pattern] >> kind & 1) || record.count[kind] < kLeastCount || !record.whole[kind] || !record.half[kind]) continue;
+    error = std::max(error, std::abs(static_cast<float>(record.whole[kind]) / record.half[kind] - 1));
+  }
+  return error;
+}
+
+void FlareEvaluate(const FlareTuning& tuning, Output::Flare& flare) {
+  std::sort(flare.gainErrors, flare.gainErrors + flare.count);
+  for (int i = 0; i < kPercentiles && flare.count; ++i)
+    flare.percentiles[i] = flare.gainErrors[std::min((tuning.percentages[i] * flare.count + 50) / 100, flare.count - 1)];
+  const auto reached = [](float threshold, float percentile) { return threshold >= 0 && threshold <= percentile; };
+  flare.level = 0;
+  while (flare.level < kFlareLevels && std::ranges::equal(tuning.thresholds[flare.level], flare.percentiles, reached)) ++flare.level;
+}
+
+void StatisticsEvaluate(Context& context) {
+  Output& output = context.output;
+  const int kinds = RowsOfPattern(context.geometry.pattern).kinds;
+  for (int tile = 0; tile < context.geometry.Tiles(); ++tile) {
+    GainRecord& gains = context.gains[tile];
+    Summarise(context, context.accumulators[tile], context.summaries[tile], gains);
+    std::copy_n(gains.count, kinds, output.gains[tile].count);
+    std::copy_n(gains.whole, kinds, output.gains[tile].whole);
+    std::copy_n(gains.half, kinds, output.gains[tile].half);
+    if (context.flare.on) output.flare.Append(GainError(context.geometry.pattern, gains));
+  }
+  std::ranges::copy(context.flare.percentages, output.flare.percentages);
+  if (context.flare.on) FlareEvaluate(context.flare, output.flare);
+  for (int pass = 0; pass < kPasses; ++pass) PassRun(context, pass);
+}
+
+// The histogram's defocus moves towards the correlation's, the more so the better they agree and the higher its score.
+void ResultsCrossCheck(Context& context) {
+  const CrossCheck& check = context.crossCheck;
+  for (int tile = 0; tile < context.geometry.Tiles(); ++tile) {
+    auto& [histogram, correlation] = context.output.tiles[tile].results;
+    if (check.requireCorrelation && !correlation.IsValid()) histogram.flags = (histogram.flags & ~Result::kValid) | Result::kUnconfirmed;
+    const float own = std::abs(histogram.defocus), other = std::abs(correlation.defocus);
+    if (!histogram.IsValid() || histogram.defocus * correlation.defocus < 0 || own <= 1) continue;
+    const float exponent = EstimateCurve(other <= own ? check.exponentSmaller : check.exponentLarger, own);
+    const float ratio = std::max(own, other) / (other == 0 ? 1 : std::min(own, other));
+    const float weight = EstimateCurve(check.scoreWeight, correlation.count) * std::pow(ratio, exponent);
+    histogram.defocus = (1 - weight) * histogram.defocus + weight * correlation.defocus;
+    histogram.crossCheckWeight = weight;
+  }
+}
+
+}  // namespace PDAF::PixelEngine
