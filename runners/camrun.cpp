@@ -5,6 +5,7 @@
 #include "camfirm/ffw64_rtxc/board/StartUp.h"
 #include "standins/camhost/BlurService.h"
 #include "standins/camhost/HostCommands.h"
+#include "standins/camhost/PixelEngineService.h"
 #include "standins/machine/EmulatedProcessor.h"
 #include "standins/machine/NativeProcessor.h"
 #include "standins/script/CoreCommands.h"
@@ -26,6 +27,7 @@ int run(const script::Options& options) {
   Machine machine(options.image.empty() ? -1 : EmulatedProcessor::createMemory());
   camhost::Host host(machine, std::cout);
   camhost::serveBlurMeasure(host);
+  camhost::servePixelEngine(host);
   script::Interpreter interpreter(std::cout);
   addCoreCommands(interpreter, machine);
   addHostCommands(interpreter, machine, host);

@@ -176,6 +176,8 @@ void setScene(camhw::Scene& scene, Arguments& arguments) {
     scene.metres = atLeast(1) / 1000;
   } else if (name == "flicker") {
     scene.flickerHz = atLeast(0);
+  } else if (name == "texture") {
+    scene.fineTexture = atLeast(0) != 0;
   } else if (name == "shake") {
     scene.shakeDegrees = atLeast(0);
   } else if (name == "picture") {
@@ -227,11 +229,11 @@ void addBoardCommands(script::Interpreter& interpreter, camhw::Board& board) {
 
 void addFrameCommands(script::Interpreter& interpreter, machine::Machine& machine, Host& host) {
   const auto stream = std::make_shared<Stream>(interpreter, machine, host);
-  interpreter.add(
-      {"scene", "NAME VALUE...",
-       "Changes what the cameras see: lux, kelvin, distance (mm), flicker (mains Hz), shake (degrees), picture "
-       "(a PNG file in place of the chart), or face (X Y WIDTH HEIGHT in thousandths; none removes it).",
-       [&](Arguments& arguments) { setScene(host.chip.scene, arguments); }});
+  interpreter.add({"scene", "NAME VALUE...",
+                   "Changes what the cameras see: lux, kelvin, distance (mm), flicker (mains Hz), shake (degrees), "
+                   "texture (1 gives phase pixels something to measure), picture "
+                   "(a PNG file in place of the chart), or face (X Y WIDTH HEIGHT in thousandths; none removes it).",
+                   [&](Arguments& arguments) { setScene(host.chip.scene, arguments); }});
   interpreter.add(
       {"frames", "COUNT [POOL]",
        "Receives deliveries and lends their buffers again, until so many have come from the pool (1, the first "

@@ -257,7 +257,8 @@ int CImageFlowTq11::FocusPixelMemoryAllocate(std::uint64_t channel, const sFocus
 
 // The corrector writes the phase pixels of its whole input, whatever limits the extraction has.
 int CImageFlowTq11::FPCBufferMalloc(std::uint64_t channel) {
-  constexpr sFocusPixelMemory kFPC = {&sCICConfigurationGet::alternativeFpcBytes, SharedMemoryTag("FPC"), "icFPCBufferMem != 0"};
+  constexpr sFocusPixelMemory kFPC = {&sCICConfigurationGet::alternativeFpcBytes, SharedMemoryTag("FPC"),
+                                      "icFPCBufferMem != 0"};
   return FocusPixelMemoryAllocate(channel, kFPC, icFPCBufferMem, icFPCBufferPool);
 }
 

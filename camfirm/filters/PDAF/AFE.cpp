@@ -12,7 +12,8 @@ namespace {
 
 constexpr RegisterField kHorizontalOn = FieldBit(0), kVerticalOn = FieldBit(1), kPairs = FieldBits(2, 3),
                         kFixedMode = FieldBits(4, 5), kAltMode = FieldBit(6);
-constexpr RegisterField kColumn = FieldBits(0, 12), kRow = FieldBits(16, 28), kByte = FieldBits(0, 7), kHalfWord = FieldBits(0, 15);
+constexpr RegisterField kColumn = FieldBits(0, 12), kRow = FieldBits(16, 28), kByte = FieldBits(0, 7),
+                        kHalfWord = FieldBits(0, 15);
 constexpr int kLineReach = 17, kAltLineReach = 9;  // rows that the vertical filter reads beyond its pixel
 
 void PointSet(std::uint32_t& word, int x, int y) { word = kRow.With(kColumn.With(word, x), y); }
@@ -30,7 +31,8 @@ struct Window {
 
   int Sites(bool horizontal) const {
     int sites = 0;
-    for (const auto& [type, grid] : layout.Used()) sites += IsHorizontal(type) == horizontal ? grid.countX * grid.countY : 0;
+    for (const auto& [type, grid] : layout.Used())
+      sites += IsHorizontal(type) == horizontal ? grid.countX * grid.countY : 0;
     return sites;
   }
 };
@@ -71,12 +73,15 @@ void VerticalWindowSet(AFE& afe, const Window& window, int siteWidth) {
   }
   const int none = window.Sites(false) ? -1 : 0;
   PointSet(afe.vWindow0, first ? first->x : none, first ? first->y - kLineReach : none);
-  PointSet(afe.vWindow1, last ? last->x + (last->countX - 1) * last->stepX : none, last ? lastRow(*last) + kLineReach : none);
+  PointSet(afe.vWindow1, last ? last->x + (last->countX - 1) * last->stepX : none,
+           last ? lastRow(*last) + kLineReach : none);
   FieldSet(afe.vStep, kColumn, first ? first->stepX : none);
 }
 
 void LevelsSet(AFE& afe, const AFE::Input& input) {
-  const auto clip = [&](int white) { return (std::min<int>(input.level, 4096) * (white - (input.blackLevel >> 4)) + 2048) >> 12; };
+  const auto clip = [&](int white) {
+    return (std::min<int>(input.level, 4096) * (white - (input.blackLevel >> 4)) + 2048) >> 12;
+  };
   FieldSet(afe.clip0, FieldBits(0, 11), 1);
   FieldSet(afe.clip0, FieldBits(16, 27), clip(4092));
   FieldSet(afe.clip1, FieldBits(0, 11), clip(4088));
@@ -117,7 +122,8 @@ void AFE::Gen(const Sensor& sensor, const Input& input, const std::uint32_t* noi
   const bool unbinned = input.binX == 1 && input.binY == 1;
   Window full, window;
   if (unbinned) WindowChoose(descr, input, nullptr, {}, full);
-  if (unbinned && input.extract) WindowChoose(descr, input, &input.roi, descr.tuning.RoiLimitFor(input.altMode).maxSize, window);
+  if (unbinned && input.extract)
+    WindowChoose(descr, input, &input.roi, descr.tuning.RoiLimitFor(input.altMode).maxSize, window);
 
   FieldSet(control, kHorizontalOn, window.Sites(true) != 0);
   FieldSet(control, kVerticalOn, window.Sites(false) != 0);

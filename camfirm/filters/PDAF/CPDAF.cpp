@@ -22,7 +22,8 @@ constexpr int kPost = 0;  // the time-out of a command that is not waited for
 }  // namespace
 
 CPDAF::CPDAF(const char* name, CObject* parent, int priority, std::uint64_t channels)
-    : CMultiFilter(name, parent, priority, channels, channels, 1, 1, kInputs, kOutputs, kPools), state_(new State(*this)) {
+    : CMultiFilter(name, parent, priority, channels, channels, 1, 1, kInputs, kOutputs, kPools),
+      state_(new State(*this)) {
   for (SemaphoreId& trigger : state_->triggers) {
     CSignalPool::instance->Acquire();
     trigger = CSemaphorePool::instance->ObjectAcquire();
@@ -55,12 +56,18 @@ int CPDAF::Cmd(sCIOObjectCmd* command, int timeout) {
   return CMultiFilter::Cmd(command, timeout);
 }
 
-int CPDAF::configure(std::uint64_t channel, const Sensor& sensor) { return Send(State::kConfigure, channel, sensor, kForEver); }
+int CPDAF::configure(std::uint64_t channel, const Sensor& sensor) {
+  return Send(State::kConfigure, channel, sensor, kForEver);
+}
 bool CPDAF::isEnabled(std::uint64_t channel) const { return state_->IsEnabled(channel); }
 void CPDAF::rpcSetupChanged() { Send(State::kRPCSetupChanged, 0, State::Nothing{}, kForEver); }
 int CPDAF::focusHint(std::uint64_t channel) { return Send(State::kFocusHint, channel, State::Nothing{}, kPost); }
-int CPDAF::setMultiCamBehavior(std::uint32_t behavior) { return Send(State::kSetMultiCamBehavior, 0, behavior, kForEver); }
-int CPDAF::focusNow(std::uint64_t channel, sCIspCmdVorteChAFFocusNow* request) { return Send(State::kFocusNow, channel, *request, kPost); }
+int CPDAF::setMultiCamBehavior(std::uint32_t behavior) {
+  return Send(State::kSetMultiCamBehavior, 0, behavior, kForEver);
+}
+int CPDAF::focusNow(std::uint64_t channel, sCIspCmdVorteChAFFocusNow* request) {
+  return Send(State::kFocusNow, channel, *request, kPost);
+}
 
 int CPDAF::setDebug(std::uint64_t channel, std::uint32_t mask, bool set) {
   return Send(State::kSetDebug, channel, State::DebugBits{mask, set}, kForEver);
@@ -70,19 +77,22 @@ int CPDAF::setVisibleRect(std::uint64_t channel, const sCIspRectNormalized& rect
   return Send(State::kSetVisibleRect, channel, rect, wait ? kForEver : kPost);
 }
 
-int CPDAF::setUserDefinedROI(std::uint64_t channel, const sCIspRectNormalized* windows, const std::uint8_t* weights, bool wait) {
+int CPDAF::setUserDefinedROI(std::uint64_t channel, const sCIspRectNormalized* windows, const std::uint8_t* weights,
+                             bool wait) {
   constexpr std::size_t kWindows = 16;
   Rect box;
   std::size_t count = 0;
   for (std::size_t i = 0; i < kWindows; ++i) {
     const auto [x, y, width, height] = windows[i];
     if (state_->Logs(kLogWindows))
-      CLogger::Print("PDAF:CH%zu AFWIN%02zu    [ %4d x %4d @ (%+5d, %+5d) ] WEIGHT = %d\n", channel, i, width, height, x, y, weights[i]);
+      CLogger::Print("PDAF:CH%zu AFWIN%02zu    [ %4d x %4d @ (%+5d, %+5d) ] WEIGHT = %d\n", channel, i, width, height,
+                     x, y, weights[i]);
     if (weights[i] == 0) continue;
     ++count;
     box = BoundingBox(box, {x, y, width, height});
   }
-  return Send(State::kSetUserDefinedROI, channel, State::UserRoi{box, count == 1 || count == kWindows ? TAP : DEFAULT}, wait ? kForEver : kPost);
+  return Send(State::kSetUserDefinedROI, channel, State::UserRoi{box, count == 1 || count == kWindows ? TAP : DEFAULT},
+              wait ? kForEver : kPost);
 }
 
 int CPDAF::control(std::uint64_t channel, std::uint64_t, const std::uint8_t* data) {
@@ -111,18 +121,29 @@ int CPDAF::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t, 
     return 0;
   };
   switch (code) {
-    case State::kPropertyWrite: return serve(&State::CmdPropertyWrite);
-    case State::kRPCSetupChanged: return serve(&State::CmdRPCSetupChanged);
-    case State::kSetMultiCamBehavior: return serve(&State::CmdSetMultiCamBehavior);
-    case State::kConfigure: return serve(&State::CmdConfigure);
-    case State::kSetUserDefinedROI: return serve(&State::CmdSetUserDefinedROI);
-    case State::kSetVisibleRect: return serve(&State::CmdSetVisibleRect);
-    case State::kFocusHint: return serve(&State::CmdFocusHint);
-    case State::kFocusNow: return serve(&State::CmdFocusNow);
-    case State::kSetDebug: return serve(&State::CmdSetDebug);
+    case State::kPropertyWrite:
+      return serve(&State::CmdPropertyWrite);
+    case State::kRPCSetupChanged:
+      return serve(&State::CmdRPCSetupChanged);
+    case State::kSetMultiCamBehavior:
+      return serve(&State::CmdSetMultiCamBehavior);
+    case State::kConfigure:
+      return serve(&State::CmdConfigure);
+    case State::kSetUserDefinedROI:
+      return serve(&State::CmdSetUserDefinedROI);
+    case State::kSetVisibleRect:
+      return serve(&State::CmdSetVisibleRect);
+    case State::kFocusHint:
+      return serve(&State::CmdFocusHint);
+    case State::kFocusNow:
+      return serve(&State::CmdFocusNow);
+    case State::kSetDebug:
+      return serve(&State::CmdSetDebug);
     case State::kPropertyRead:
-    case State::kControl: return 0;
-    default: return kFailed;
+    case State::kControl:
+      return 0;
+    default:
+      return kFailed;
   }
 }
 
@@ -146,7 +167,8 @@ void CPDAF::ChannelStopped(std::uint64_t channel) {
   CMultiFilter::ChannelStopped(channel);
 }
 
-void CPDAF::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength, void* context) {
+void CPDAF::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
+                            void* context) {
   const std::uint64_t channel = PinChannelGet(pin);
   if (isEnabled(channel)) state_->FrameProcess(channel, static_cast<eInput>(pin % kInputs), {buffers, count});
   CMultiFilter::BufferProcessor(pin, count, buffers, contextLength, context);
@@ -206,7 +228,8 @@ void CPDAF::State::CmdSetUserDefinedROI(std::size_t channel, const UserRoi& roi)
   if (!IsEnabled(channel)) return;
   const Rect rect = channels_[channel]->GetSensor().normalizedConfigToAbsoluteSensor(roi.rect, 1000);
   if (Logs(kLogWindows))
-    CLogger::Print("PDAF:CH%zu AFRECT     [ %4d x %4d @ (%+5d, %+5d) ] TYPE = %s\n", channel, rect.w, rect.h, rect.x, rect.y, NameOf(roi.type));
+    CLogger::Print("PDAF:CH%zu AFRECT     [ %4d x %4d @ (%+5d, %+5d) ] TYPE = %s\n", channel, rect.w, rect.h, rect.x,
+                   rect.y, NameOf(roi.type));
   rois_[channel].userRoi = {TAP, roi.type == TAP ? rect : Rect{}, 1, true};
   rois_[channel].defaultRoi = {DEFAULT, roi.type == TAP ? Rect{} : rect, 1, true};
 }

@@ -30,20 +30,27 @@ eProcWindowSize SizeOfDomain(std::uint32_t domain) {
 }
 
 // Finds an object in its own camera's raw frame.
-sBTRect RawRectOf(const CProcWindowService& windows, std::uint32_t camera, const sROIInfoNode& node, const sFloatRect& rect) {
+sBTRect RawRectOf(const CProcWindowService& windows, std::uint32_t camera, const sROIInfoNode& node,
+                  const sFloatRect& rect) {
   const sRectSize size = *windows.ProcWindowOutputSizeGet(camera, SizeOfDomain(node.domain), node.frameNumber);
-  const auto pixels = [](float fraction, std::uint32_t full) { return Saturate<std::uint32_t>(fraction * full + 0.5f); };
-  sBTRect raw = {pixels(rect.x, size.width), pixels(rect.y, size.height), pixels(rect.width, size.width), pixels(rect.height, size.height)};
-  windows.MapAbsoluteRect(camera, static_cast<eProcWindowDomain>(node.domain), PROC_DOMAIN_SENSOR, &raw, &raw, node.frameNumber, false);
+  const auto pixels = [](float fraction, std::uint32_t full) {
+    return Saturate<std::uint32_t>(fraction * full + 0.5f);
+  };
+  sBTRect raw = {pixels(rect.x, size.width), pixels(rect.y, size.height), pixels(rect.width, size.width),
+                 pixels(rect.height, size.height)};
+  windows.MapAbsoluteRect(camera, static_cast<eProcWindowDomain>(node.domain), PROC_DOMAIN_SENSOR, &raw, &raw,
+                          node.frameNumber, false);
   return raw;
 }
 
 // Carries a rectangle over to the other camera of the pair, whose frame has `size`.
-sBTRect FromOtherCamera(const CProcWindowService& windows, std::uint32_t camera, std::uint32_t frame, const sBTRect& raw, float scale, sRectSize size) {
+sBTRect FromOtherCamera(const CProcWindowService& windows, std::uint32_t camera, std::uint32_t frame,
+                        const sBTRect& raw, float scale, sRectSize size) {
   sFloatRect fractions;
   windows.NormalizeRawRect(camera, &raw, &fractions, frame);
   const auto thousandths = [](float fraction) { return Saturate<std::uint16_t>(fraction * 1000); };
-  const sCIspRectNormalized there = {thousandths(fractions.x), thousandths(fractions.y), thousandths(fractions.width), thousandths(fractions.height)};
+  const sCIspRectNormalized there = {thousandths(fractions.x), thousandths(fractions.y), thousandths(fractions.width),
+                                     thousandths(fractions.height)};
   sCIspRectNormalized here;
   CProcWindowService::MapRawNormalizedRect(scale, &there, &here);
   return PixelsOf({here.x, here.y, here.width, here.height}, size);
@@ -59,9 +66,15 @@ struct CPDAF::State::Input {
     if (pin == INPUT_SHIFT_MAP) ShiftMapTake();
   }
 
-  CBuffer* Filled(std::size_t slot) const { return slot < buffers.size() && buffers[slot] && buffers[slot]->payload[0] ? buffers[slot] : nullptr; }
-  const sMetaData* MetaData(std::size_t slot) const { return slot < buffers.size() ? BufferRecord<const sMetaData>(buffers[slot]) : nullptr; }
-  bool IsComplete() const { return std::find(planes, planes + PixelEngine::PlaneCount(kind), nullptr) == planes + PixelEngine::PlaneCount(kind); }
+  CBuffer* Filled(std::size_t slot) const {
+    return slot < buffers.size() && buffers[slot] && buffers[slot]->payload[0] ? buffers[slot] : nullptr;
+  }
+  const sMetaData* MetaData(std::size_t slot) const {
+    return slot < buffers.size() ? BufferRecord<const sMetaData>(buffers[slot]) : nullptr;
+  }
+  bool IsComplete() const {
+    return std::find(planes, planes + PixelEngine::PlaneCount(kind), nullptr) == planes + PixelEngine::PlaneCount(kind);
+  }
 
   void WindowsTake() {
     for (int i = 0; i < 2; ++i) afe.windows[i] = RectOf(meta->pdcWindowA[i]);
@@ -199,7 +212,8 @@ bool CPDAF::State::NodeFetch(std::uint32_t camera) {
 void CPDAF::State::fetchObjects(const sMetaData& meta, Channel& channel) {
   const std::uint32_t own = channel.index;
   const CProcWindowService* windows = CProcWindowService::instance;
-  const bool paired = own < 2 && CSystemConfigurator::instance && CSystemConfigurator::instance->MasterSlaveMaskGet() >> own & 1;
+  const bool paired =
+      own < 2 && CSystemConfigurator::instance && CSystemConfigurator::instance->MasterSlaveMaskGet() >> own & 1;
   std::uint32_t camera = own;
   const bool found = windows && (NodeFetch(camera) || (paired && NodeFetch(camera = 1 - own)));
 

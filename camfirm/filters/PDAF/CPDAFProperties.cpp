@@ -40,12 +40,14 @@ constexpr struct {
     {kWeightMapEnable, "PDAF: setWeightMapEnable(ch=%zu, value=%d)\n", &Channel::Settings::weightMap},
 };
 
-constexpr const char* kProtocolLines[] = {"PDAF: protocol(LOCAL)\n", "PDAF: protocol(REMOTE_BLOCKING)\n", "PDAF: protocol(REMOTE_NON_BLOCKING)\n"};
+constexpr const char* kProtocolLines[] = {"PDAF: protocol(LOCAL)\n", "PDAF: protocol(REMOTE_BLOCKING)\n",
+                                          "PDAF: protocol(REMOTE_NON_BLOCKING)\n"};
 constexpr const char* kEngineLines[] = {"PDAF: engineImpl(SCALAR)\n", "PDAF: engineImpl(NEON64)\n"};
 constexpr const char* kBehaviorLines[] = {
-    "PDAF: multiCamBehavior(UNSET)\n", "PDAF: multiCamBehavior(MASTER_ONLY)\n", "PDAF: multiCamBehavior(WIDE_ONLY)\n",
-    "PDAF: multiCamBehavior(TELE_ONLY)\n", "PDAF: multiCamBehavior(NONE)\n", "PDAF: multiCamBehavior(ANY)\n",
-    "PDAF: multiCamBehavior(ALL)\n", "PDAF.multiCamBehavior(WIDE_MASTER)\n"};
+    "PDAF: multiCamBehavior(UNSET)\n",     "PDAF: multiCamBehavior(MASTER_ONLY)\n",
+    "PDAF: multiCamBehavior(WIDE_ONLY)\n", "PDAF: multiCamBehavior(TELE_ONLY)\n",
+    "PDAF: multiCamBehavior(NONE)\n",      "PDAF: multiCamBehavior(ANY)\n",
+    "PDAF: multiCamBehavior(ALL)\n",       "PDAF.multiCamBehavior(WIDE_MASTER)\n"};
 
 // Sets an enumeration whose values each have a line in the log. Returns false for any other value.
 template <typename Enum>
@@ -62,13 +64,16 @@ void CPDAF::State::CmdPropertyWrite(std::size_t channel, const Property& propert
   const std::uint32_t value = property.value;
   switch (property.id) {
     case kProtocol:
-      if (!Choose(kProtocolLines, value, pool.protocol)) CLogger::Print("PDAF: protocol(value=0x%08X) ignored\n", value);
+      if (!Choose(kProtocolLines, value, pool.protocol))
+        CLogger::Print("PDAF: protocol(value=0x%08X) ignored\n", value);
       break;
     case kEngineImpl:
-      if (!Choose(kEngineLines, value, pool.implementation)) CLogger::Print("PDAF: engineImpl(value=0x%08X) ignored\n", value);
+      if (!Choose(kEngineLines, value, pool.implementation))
+        CLogger::Print("PDAF: engineImpl(value=0x%08X) ignored\n", value);
       break;
     case kMultiCamBehavior:
-      if (!Choose(kBehaviorLines, value + 1, behaviorOverride_)) CLogger::Print("PDAF: multiCamBehavior(value=0x%08X) ignored\n", value);
+      if (!Choose(kBehaviorLines, value + 1, behaviorOverride_))
+        CLogger::Print("PDAF: multiCamBehavior(value=0x%08X) ignored\n", value);
       break;
     case kLogging:
       CLogger::Print("PDAF: logging(0x%08X)\n", value);
@@ -132,7 +137,9 @@ void CPDAF::State::CategoriesForce(ROIManager& rois) const {
 
 void CPDAF::State::IntentOverrideSet(std::uint8_t value) {
   intentOverride_ = value <= kIntents ? value - 1 : -1;
-  CLogger::Print(intentOverride_ == VIDEO ? "PDAF: setIntent(VIDEO)\n" : intentOverride_ == PHOTO ? "PDAF: setIntent(PHOTO)\n" : "PDAF: setIntent(auto)\n");
+  CLogger::Print(intentOverride_ == VIDEO   ? "PDAF: setIntent(VIDEO)\n"
+                 : intentOverride_ == PHOTO ? "PDAF: setIntent(PHOTO)\n"
+                                            : "PDAF: setIntent(auto)\n");
   for (std::size_t channel = 0; channel < kChannels; ++channel) IntentOverrideApply(channel);
 }
 

@@ -26,14 +26,25 @@ const char* ShortNameOf(std::uint8_t type) {
 
 void OutputLog(const Channel& channel, const char* where, const char* status, const Output& output) {
   const FrameInfo& frame = output.frame;
-  CLogger::Print("PDAF:CH%zu %-3s #%07lld %-8s %3d > %3d (%6.2f) %2d%% %s%s%s [%6.2f:%3d:%3d] %-5s %5dlx %3d:%s%s%s:%03d %7lldms\n",
+  CLogger::Print(
+      "PDAF:CH%zu %-3s #%07lld %-8s %3d > %3d (%6.2f) %2d%% %s%s%s [%6.2f:%3d:%3d] %-5s %5dlx %3d:%s%s%s:%03d "
+      "%7lldms\n",
       channel.index, where, static_cast<long long>(frame.frameNumber), status, output.focusPos, output.focusPosGoal,
-      output.targetPos, std::min(output.validPercent, 99u), frame.lensStateFlag ? "/" : output.focusStable ? "=" : "-",
-      output.forcedTrigger ? "!" : "-", !output.available ? "X" : channel.settings.ignoreUpdates ? "#" : "-",
-      output.smoothing, output.minStep, output.maxStep, ShortNameOf(output.focusRegion.type), frame.lux, output.workload,
-      output.tilesProcessed ? "F" : "-", output.correlated ? "C" : "-",
-      output.tilesSkipped ? "S" : frame.pdpEnabled ? "-" : frame.shiftMapAvailable ? "?" : "!", output.duty,
-      static_cast<long long>(frame.timeMs));
+      output.targetPos, std::min(output.validPercent, 99u),
+      frame.lensStateFlag  ? "/"
+      : output.focusStable ? "="
+                           : "-",
+      output.forcedTrigger ? "!" : "-",
+      !output.available                ? "X"
+      : channel.settings.ignoreUpdates ? "#"
+                                       : "-",
+      output.smoothing, output.minStep, output.maxStep, ShortNameOf(output.focusRegion.type), frame.lux,
+      output.workload, output.tilesProcessed ? "F" : "-", output.correlated ? "C" : "-",
+      output.tilesSkipped       ? "S"
+      : frame.pdpEnabled        ? "-"
+      : frame.shiftMapAvailable ? "?"
+                                : "!",
+      output.duty, static_cast<long long>(frame.timeMs));
 }
 
 void ResultFill(const Channel& channel, bool mute, const Output& output, CPDAFResult& result) {
@@ -118,7 +129,8 @@ void CPDAF::State::postOutputMultiCam() {
     PDAF::Output& output = outputs_[index];
     channels_[index]->controller.forced = fallsBack;
     if (fallsBack) NoDataMake(output);
-    postOutputToCAF(*channels_[index], index == kTele && stable >> kWide & 1 && !output.available && hintCounts_[kWide] > 1, output);
+    postOutputToCAF(*channels_[index],
+                    index == kTele && stable >> kWide & 1 && !output.available && hintCounts_[kWide] > 1, output);
     RegionsRecord(index, output);
   }
 }
@@ -158,8 +170,10 @@ void CPDAF::State::RegionsRecord(std::size_t channel, const PDAF::Output& output
       rect = {previous.x + kInset, previous.y + kInset, previous.width - 2 * kInset, previous.height - 2 * kInset};
     }
     previous = rect;
-    display_.entries[display_.count++] = {{Quotient<float>(rect.x, shown.width), Quotient<float>(rect.y, shown.height),
-                                           Quotient<float>(rect.width, shown.width), Quotient<float>(rect.height, shown.height)}, kColours[i]};
+    display_.entries[display_.count++] = {
+        {Quotient<float>(rect.x, shown.width), Quotient<float>(rect.y, shown.height),
+         Quotient<float>(rect.width, shown.width), Quotient<float>(rect.height, shown.height)},
+        kColours[i]};
   }
   CROIService::instance->DisplaySetNode(channel, DISPLAY_PHASE_DETECTION, display_);
 }
@@ -192,7 +206,8 @@ void CPDAF::State::printTraces(const Channel& channel, std::uint32_t mask) {
     trace_->Print();
   }
   if (const FocusMap& map = channel.GetFocusMap(); mask & kFocusMap && map.valid) {
-    CLogger::Print(":pdaf:{\"ch\":%zu,\"index\":%d,\"type\":\"%s\",\"data\":\"..\n", channel.index, map.frameIndex, "focusmap");
+    CLogger::Print(":pdaf:{\"ch\":%zu,\"index\":%d,\"type\":\"%s\",\"data\":\"..\n", channel.index, map.frameIndex,
+                   "focusmap");
     Trace::PrintData(&map, sizeof map);
   }
 }

@@ -13,7 +13,8 @@ namespace PDAF {
 
 inline sBTRect PixelsOf(const Rect& thousandths, sRectSize size) {
   const auto pixels = [](std::uint32_t value, std::uint32_t full) { return (value * full + 500) / 1000; };
-  return {pixels(thousandths.x, size.width), pixels(thousandths.y, size.height), pixels(thousandths.w, size.width), pixels(thousandths.h, size.height)};
+  return {pixels(thousandths.x, size.width), pixels(thousandths.y, size.height), pixels(thousandths.w, size.width),
+          pixels(thousandths.h, size.height)};
 }
 
 }  // namespace PDAF
@@ -24,8 +25,18 @@ class CPDAF::State : public ffwAllocated {
   static constexpr std::size_t kChannels = 4, kTasks = 3;
 
   enum eCmd : std::int32_t {
-    kPropertyWrite, kPropertyRead, kRPCSetupChanged, kSetMultiCamBehavior, kConfigure, kSetUserDefinedROI,
-    kSetVisibleRect, kFocusHint, kFocusNow, kControl, kSetDebug, kCommands
+    kPropertyWrite,
+    kPropertyRead,
+    kRPCSetupChanged,
+    kSetMultiCamBehavior,
+    kConfigure,
+    kSetUserDefinedROI,
+    kSetVisibleRect,
+    kFocusHint,
+    kFocusNow,
+    kControl,
+    kSetDebug,
+    kCommands
   };
   template <typename Arguments>
   struct Payload {
@@ -54,7 +65,9 @@ class CPDAF::State : public ffwAllocated {
   void Stop();
   void ChannelStart(std::size_t channel);
   void ChannelStop(std::size_t channel);
-  bool IsEnabled(std::uint64_t channel) const { return channel < kChannels && channels_[channel] && channels_[channel]->IsEnabled(); }
+  bool IsEnabled(std::uint64_t channel) const {
+    return channel < kChannels && channels_[channel] && channels_[channel]->IsEnabled();
+  }
   bool Logs(std::uint32_t bits) const { return logMask_ & bits; }
 
   // The command handlers.
@@ -79,7 +92,9 @@ class CPDAF::State : public ffwAllocated {
  private:
   struct Input;
 
-  PDAFMultiCamBehavior Behavior() const { return behaviorOverride_ != PDAFMultiCamBehavior::UNSET ? behaviorOverride_ : behavior_; }
+  PDAFMultiCamBehavior Behavior() const {
+    return behaviorOverride_ != PDAFMultiCamBehavior::UNSET ? behaviorOverride_ : behavior_;
+  }
   void ChannelPropertyWrite(std::size_t channel, std::uint32_t id, std::int32_t value);
   void CategoryStateSet(std::uint32_t value);
   void CategoriesForce(PDAF::ROIManager& rois) const;
@@ -110,11 +125,11 @@ class CPDAF::State : public ffwAllocated {
   std::uint32_t recordedRois_ = 0;
   std::int32_t histoIirOverride_ = -1;
   PDAF::ROIManager rois_[kChannels];
-  std::uint32_t stableMask_ = ~0u;           // the channels that have stayed in focus since their last hint
-  std::uint32_t hintCounts_[kChannels] = {};  // the hints that they got meanwhile
+  std::uint32_t stableMask_ = ~0u;                       // the channels that have stayed in focus since their last hint
+  std::uint32_t hintCounts_[kChannels] = {};             // the hints that they got meanwhile
   PDAF::FlashState flashState_ = PDAF::FlashState::OFF;  // of the master's last frame
   sCIspRectNormalized visible_[kChannels];
-  std::int8_t intentOverride_ = -1;                         // negative: the requests decide
+  std::int8_t intentOverride_ = -1;                           // negative: the requests decide
   std::int8_t categoryStates_[PDAF::kObjectCategories] = {};  // 0: the requests decide; positive: on; negative: off
   PDAF::Channel* channels_[kChannels] = {};
   PDAF::Trace::Channel* trace_ = nullptr;

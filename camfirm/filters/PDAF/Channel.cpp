@@ -24,7 +24,8 @@ Intent IntentOf(const sCIspCmdVorteChAFFocusNow& request, Intent current) {
 }
 
 Channel::Channel(std::size_t channelIndex, ROIManager& rois)
-    : index(channelIndex), rois_(rois),
+    : index(channelIndex),
+      rois_(rois),
       focusMapSupported_(CEnvironment::instance && CEnvironment::instance->PlatformIdGet() == kFocusMapPlatform) {
   reset();
 }
@@ -107,7 +108,9 @@ void Channel::focusNow(const sCIspCmdVorteChAFFocusNow& request) {
   hint_ = true;
   if (!enabled_) return;
 
-  const FocusMethod contrast = request.contrastMethod == kHostOneShot ? CBAF_ONESHOT : request.contrastMethod == kHostPeakTracking ? CBAF_PEAKTRACKING : kMethodNone;
+  const FocusMethod contrast = request.contrastMethod == kHostOneShot        ? CBAF_ONESHOT
+                               : request.contrastMethod == kHostPeakTracking ? CBAF_PEAKTRACKING
+                                                                             : kMethodNone;
   PDAFCommandFocusNow command;
   command.commandTag = request.requestId;
   command.focusMethods[0] = request.usePhaseDetection ? kMethodPdaf : contrast;
@@ -122,10 +125,16 @@ void Channel::focusNow(const sCIspCmdVorteChAFFocusNow& request) {
 }
 
 Channel::Outcome Channel::Skip(const FrameInfo& frame, Outcome reason) const {
-  constexpr const char* kReasons[] = {"skip, empty dmas", "SUSPENDED", "BYPASSED", "DISABLED", "skip, other task in progress",
-                                      "skip, no task available in pool", "skip, no region"};
+  constexpr const char* kReasons[] = {"skip, empty dmas",
+                                      "SUSPENDED",
+                                      "BYPASSED",
+                                      "DISABLED",
+                                      "skip, other task in progress",
+                                      "skip, no task available in pool",
+                                      "skip, no region"};
   if (logMask_ & kLogFlow)
-    CLogger::Print("PDAF:CH%d %-10s #%08lld (%s)\n", frame.channel, "DMARECV", static_cast<long long>(frame.frameNumber), kReasons[reason - kEmptyData]);
+    CLogger::Print("PDAF:CH%d %-10s #%08lld (%s)\n", frame.channel, "DMARECV",
+                   static_cast<long long>(frame.frameNumber), kReasons[reason - kEmptyData]);
   return reason;
 }
 
@@ -143,7 +152,8 @@ Channel::Outcome Channel::process(const FrameInfo& frame, std::uint32_t kind, CB
   if (tasks_[slot]) return Skip(frame, kBusy);
 
   if (const Rect& visible = rois_.visibleRect; logMask_ & kLogScene)
-    CLogger::Print("PDAF:CH%zu VISIBLE    [ %4d x %4d @ (%+5d, %+5d) ]\n", index, visible.w, visible.h, visible.x, visible.y);
+    CLogger::Print("PDAF:CH%zu VISIBLE    [ %4d x %4d @ (%+5d, %+5d) ]\n", index, visible.w, visible.h, visible.x,
+                   visible.y);
   scene.setRegions(sensor_, intent, shiftMap ? 0 : frame.afe.verticalMode, clip, rois_, requestedArea_);
   if (focusMapActive_) requestedArea_ = clip;
   Region* region = scene.getNextRegionToUpdate(window);
@@ -206,7 +216,8 @@ bool Channel::handleSignal(SemaphoreId signal, bool& finished) {
 }
 
 // The farther the lens is from its target, the more work an update may do. The level stays up until the lens is there.
-void Channel::getPowerParams(const FocusTuning::Power& power, const FrameInfo& frame, bool force, float delta, int& workload, bool& correlation) {
+void Channel::getPowerParams(const FocusTuning::Power& power, const FrameInfo& frame, bool force, float delta,
+                             int& workload, bool& correlation) {
   constexpr int kModestLevel = 1, kLowLightLevel = -1;
   if (power.enabled) {
     const int last = power.levelCount - 1;
@@ -217,7 +228,8 @@ void Channel::getPowerParams(const FocusTuning::Power& power, const FrameInfo& f
     const bool dark = (power.gainLimit != 0 && frame.NoiseGain() >= power.gainLimit) ||
                       (power.brightnessLimit != 0 && frame.brightness <= power.brightnessLimit);
     if (dark && powerLevel_ <= kModestLevel) powerLevel_ = kLowLightLevel;
-    const FocusTuning::Power::Level& chosen = powerLevel_ == kLowLightLevel ? power.lowLight : power.levels[powerLevel_];
+    const FocusTuning::Power::Level& chosen =
+        powerLevel_ == kLowLightLevel ? power.lowLight : power.levels[powerLevel_];
     workload = chosen.workload;
     correlation |= chosen.correlation;
   }
@@ -287,23 +299,30 @@ Output Channel::getOutput() const {
   return output;
 }
 
-const Debug::Metadata* Channel::getDebug() const { return settings.debugMask & 1 && enabled_ && !suspended_ ? &debug_ : nullptr; }
+const Debug::Metadata* Channel::getDebug() const {
+  return settings.debugMask & 1 && enabled_ && !suspended_ ? &debug_ : nullptr;
+}
 
 std::uint16_t Channel::VerticalMode() const {
   if (settings.verticalMode >= 0) return settings.verticalMode;
   return focusMapActive_ && sensor_.descr ? Tuning().focusMapVerticalMode : 0;
 }
 
-Channel::Outcome Channel::processFocusMap(const FrameInfo& frame, std::uint32_t kind, CBuffer* const* planes, TaskPool& pool) {
-  const bool wanted = enabled_ && frame.focusMapRequest && Tuning().focusMapSize.x >= 1 && Tuning().focusMapSize.y >= 1 && !IsEmpty(frame.afe.dataWindow);
-  if (wanted && !focusMapSupported_) CLogger::Error("WRN: ", "channel", 1076, "focus map enabled but not supported by this device\n");
+Channel::Outcome Channel::processFocusMap(const FrameInfo& frame, std::uint32_t kind, CBuffer* const* planes,
+                                          TaskPool& pool) {
+  const bool wanted = enabled_ && frame.focusMapRequest && Tuning().focusMapSize.x >= 1 &&
+                      Tuning().focusMapSize.y >= 1 && !IsEmpty(frame.afe.dataWindow);
+  if (wanted && !focusMapSupported_)
+    CLogger::Error("WRN: ", "channel", 1076, "focus map enabled but not supported by this device\n");
   focusMapActive_ = wanted && focusMapSupported_;
   if (!focusMapActive_) focusMap_.Clear();
-  if (!focusMapActive_ || tasks_[kFocusMapSlot] || frame.afe.verticalMode != Tuning().focusMapVerticalMode) return kFinished;
+  if (!focusMapActive_ || tasks_[kFocusMapSlot] || frame.afe.verticalMode != Tuning().focusMapVerticalMode)
+    return kFinished;
 
   const FocusTuning& tuning = Tuning();
   const Vector2& size = tuning.focusMapSize;
-  const Rect area = {sensor_.x + (sensor_.width - size.x) / 2, sensor_.y + (sensor_.height - size.y) / 2, size.x, size.y};
+  const Rect area = {sensor_.x + (sensor_.width - size.x) / 2, sensor_.y + (sensor_.height - size.y) / 2, size.x,
+                     size.y};
   Tiling tiling;
   if (GetTiling(sensor_, frame.afe.dataWindow, area, FocusMap::kTilesMax, tiling)) return kFinished;
   Task* task = pool.getTask(index, frame.frameNumber);
@@ -312,7 +331,8 @@ Channel::Outcome Channel::processFocusMap(const FrameInfo& frame, std::uint32_t 
   const auto chosen = [](int setting, int tuned) { return setting < 0 ? tuned : setting; };
   const int workload = settings.focusMapWorkload < 0 ? tuning.focusMapWorkload : std::max(settings.focusMapWorkload, 1);
   Update& update = *task->getUpdate();
-  update.Begin(UpdateHeader::kFocusMap, tiling, GetNextChunk(tuning.engine, tiling.tiles, workload, focusMapCursor_), frame);
+  update.Begin(UpdateHeader::kFocusMap, tiling, GetNextChunk(tuning.engine, tiling.tiles, workload, focusMapCursor_),
+               frame);
   FocusMapLog("FOCUSMAP-", update.header);
   UpdateSetup(sensor_, kind, DEFAULT, chosen(settings.focusMapCorrelation, tuning.focusMapCorrelation),
               chosen(settings.focusMapMergeMethod, tuning.focusMapMergeMethod), rois_.miniMap, update);
@@ -329,9 +349,11 @@ void Channel::FocusMapLog(const char* event, const UpdateHeader& update) const {
   if (!(logMask_ & kLogFocusMap)) return;
   const auto& [rect, tileSize, tiles] = update.tiling;
   const Rect &part = update.sensorRect, &chunk = update.chunk;
-  CLogger::Print("PDAF:CH%zu %-10s #%08lld [%04dx%04d @ (%04d, %04d) : %02dx%02d, %03dx%03d px] [SUB %04dx%04d @ (%04d, %04d) : %02dx%02d @ (%02d, %02d)]\n",
-                 index, event, static_cast<long long>(update.frame.frameNumber), rect.w, rect.h, rect.x, rect.y, tiles.x, tiles.y,
-                 tileSize.x, tileSize.y, part.w, part.h, part.x, part.y, chunk.w, chunk.h, chunk.x, chunk.y);
+  CLogger::Print(
+      "PDAF:CH%zu %-10s #%08lld [%04dx%04d @ (%04d, %04d) : %02dx%02d, %03dx%03d px] [SUB %04dx%04d @ (%04d, %04d) : "
+      "%02dx%02d @ (%02d, %02d)]\n",
+      index, event, static_cast<long long>(update.frame.frameNumber), rect.w, rect.h, rect.x, rect.y, tiles.x, tiles.y,
+      tileSize.x, tileSize.y, part.w, part.h, part.x, part.y, chunk.w, chunk.h, chunk.x, chunk.y);
 }
 
 }  // namespace PDAF

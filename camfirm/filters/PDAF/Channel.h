@@ -26,7 +26,17 @@ Intent IntentOf(const sCIspCmdVorteChAFFocusNow& request, Intent current);
 // turns the results into an Output. Only the filter's task calls it.
 class Channel : public ffwAllocated {
  public:
-  enum Outcome : std::uint32_t { kFinished, kRunning, kEmptyData = 3, kSuspended, kBypassed, kDisabled, kBusy, kNoTask, kNoRegion };
+  enum Outcome : std::uint32_t {
+    kFinished,
+    kRunning,
+    kEmptyData = 3,
+    kSuspended,
+    kBypassed,
+    kDisabled,
+    kBusy,
+    kNoTask,
+    kNoRegion
+  };
 
   // What properties can override. Unless noted, a negative value leaves the choice to the tuning.
   struct Settings {
@@ -47,7 +57,7 @@ class Channel : public ffwAllocated {
   void reset();
   // Enables the channel, and gives its default command. Returns false for a sensor without descriptor or calibration.
   bool configure(const Sensor& sensor, PDAFCommand* defaults);
-  bool abortTasks();  // false while the host still has one
+  bool abortTasks();              // false while the host still has one
   bool suspend(bool clearScene);  // these two return whether they changed anything
   bool resume() { return std::exchange(suspended_, false); }
   void stop();  // waits for the host's answers
@@ -56,15 +66,18 @@ class Channel : public ffwAllocated {
   void LogMaskSet(std::uint32_t mask) { logMask_ = scene.logMask = controller.logMask = mask; }
 
   // A part that is null stays zero.
-  void makeFrameInfo(const sMetaData& meta, const FrameInfo::AFE* afe, const FrameInfo::FPC* fpc, const FrameInfo::ShiftMap* shiftMap, FrameInfo& frame);
+  void makeFrameInfo(const sMetaData& meta, const FrameInfo::AFE* afe, const FrameInfo::FPC* fpc,
+                     const FrameInfo::ShiftMap* shiftMap, FrameInfo& frame);
   // `planes` are in the engine's order. A plane that is too short for the frame's geometry counts as empty.
   Outcome process(const FrameInfo& frame, std::uint32_t kind, CBuffer* const* planes, PixelEngine::TaskPool& pool);
-  Outcome processFocusMap(const FrameInfo& frame, std::uint32_t kind, CBuffer* const* planes, PixelEngine::TaskPool& pool);
+  Outcome processFocusMap(const FrameInfo& frame, std::uint32_t kind, CBuffer* const* planes,
+                          PixelEngine::TaskPool& pool);
   // Returns whether the signal is for one of this channel's tasks.
   bool handleSignal(SemaphoreId signal, bool& finished);
 
   Output getOutput() const;  // with the focus region in thousandths of the read-out
-  void getPowerParams(const FocusTuning::Power& power, const FrameInfo& frame, bool force, float delta, int& workload, bool& correlation);
+  void getPowerParams(const FocusTuning::Power& power, const FrameInfo& frame, bool force, float delta, int& workload,
+                      bool& correlation);
   bool useShiftMap() const;  // whether shift maps have come of late
   const Debug::Metadata* getDebug() const;
   void getTrace(Scene::Chain slot, Trace::Channel& trace) const { trace.Set(State(), slot); }

@@ -16,7 +16,8 @@ namespace PDAF {
 namespace {
 
 FocusMethod MethodOf(std::uint32_t activityCode) {
-  constexpr FocusMethod kMethods[] = {kMethodNone, CBAF_ONESHOT, CBAF_PEAKTRACKING, CBAF_PEAKTRACKING, kMethodPdaf, CBAF_PEAKTRACKING};
+  constexpr FocusMethod kMethods[] = {kMethodNone,       CBAF_ONESHOT, CBAF_PEAKTRACKING,
+                                      CBAF_PEAKTRACKING, kMethodPdaf,  CBAF_PEAKTRACKING};
   return activityCode < std::size(kMethods) ? kMethods[activityCode] : kMethodNone;
 }
 
@@ -34,14 +35,16 @@ FrameInfo::Noise NoiseOf(std::size_t channel) {
 void GravityRead(FrameInfo& frame) {
   _sVector3d gravity;
   if (!CMotionService::instance || CMotionService::instance->GetGravityByTs(0, &gravity, false) != 0) return;
-  for (int axis = 0; const float part : {gravity.x, gravity.y, gravity.z}) frame.gravity[axis++] = std::acos(Clamp(part, -1, 1)) * 180 / 3.14159f;
+  for (int axis = 0; const float part : {gravity.x, gravity.y, gravity.z})
+    frame.gravity[axis++] = std::acos(Clamp(part, -1, 1)) * 180 / 3.14159f;
 }
 
 }  // namespace
 
 Rect OnSensor(const Sensor& sensor, const sBTRect& crop) {
   const auto scaled = [](std::uint32_t value, int bin) { return Saturate<std::int16_t>(value) * bin; };
-  return Intersection({sensor.x + scaled(crop.x, sensor.binX), sensor.y + scaled(crop.y, sensor.binY), scaled(crop.width, sensor.binX), scaled(crop.height, sensor.binY)},
+  return Intersection({sensor.x + scaled(crop.x, sensor.binX), sensor.y + scaled(crop.y, sensor.binY),
+                       scaled(crop.width, sensor.binX), scaled(crop.height, sensor.binY)},
                       {sensor.x, sensor.y, sensor.width, sensor.height});
 }
 
@@ -49,7 +52,9 @@ Rect OnSensor(const Sensor& sensor, const sBTRect& crop) {
 FlashState FlashStateOf(const sMetaData& meta) {
   constexpr std::uint32_t kMainFlash = 6;
   const std::uint32_t phase = meta.flash.strobePhase;
-  return phase > kMainFlash || phase % 2 ? FlashState::OFF : phase == kMainFlash ? FlashState::STROBE : FlashState::PREFLASH;
+  return phase > kMainFlash || phase % 2 ? FlashState::OFF
+         : phase == kMainFlash           ? FlashState::STROBE
+                                         : FlashState::PREFLASH;
 }
 
 // UNBUILT: sMetaData has no flag for a shift map, since no block produces one
@@ -62,12 +67,13 @@ void Channel::LensRead(const sMetaData& meta, FrameInfo& frame) {
   std::uint64_t before, after;
   bool extrapolate = true;
   const CLensService* service = CLensService::instance;
-  const bool found = service && service->GetLenZIndexByTs(time, before, after, extrapolate, index) == 0 && service->GetLenZByIndex(before, &lens, index) == 0;
+  const bool found = service && service->GetLenZIndexByTs(time, before, after, extrapolate, index) == 0 &&
+                     service->GetLenZByIndex(before, &lens, index) == 0;
   const auto milliseconds = [](std::uint64_t timeCode) { return ClockToMicroSecondConvert(timeCode) / 1000.0; };
   if (found && logMask_ & kLogFlow)
-    CLogger::Print("PDAF:CH%d %-10s #%08lld RVS: %.3f FVS: %.3f meta: %.3f valid: %d pos: %u\n", frame.channel, "LENSSERV",
-                   static_cast<long long>(frame.frameNumber), milliseconds(lens.timeCode), milliseconds(time),
-                   milliseconds(meta.timestamp), lens.valid, lens.startPosition);
+    CLogger::Print("PDAF:CH%d %-10s #%08lld RVS: %.3f FVS: %.3f meta: %.3f valid: %d pos: %u\n", frame.channel,
+                   "LENSSERV", static_cast<long long>(frame.frameNumber), milliseconds(lens.timeCode),
+                   milliseconds(time), milliseconds(meta.timestamp), lens.valid, lens.startPosition);
   if (!found || !lens.valid) {
     lens.startPosition = meta.af.targetPosition;
     lens.targetPosition = meta.af.pdafTarget;
@@ -81,10 +87,12 @@ void Channel::LensRead(const sMetaData& meta, FrameInfo& frame) {
   frame.lensStateFlag = lens.moveInProgress;
   frame.focusMapRequest = lens.focusMapRequest;
   frame.focusMethod = MethodOf(lens.focusMethod);
-  frame.flashFocusCanStart = flashFocusLatch_ = frame.flashState == FlashState::PREFLASH && (flashFocusLatch_ || lens.flashFocus);
+  frame.flashFocusCanStart = flashFocusLatch_ =
+      frame.flashState == FlashState::PREFLASH && (flashFocusLatch_ || lens.flashFocus);
 }
 
-void Channel::makeFrameInfo(const sMetaData& meta, const FrameInfo::AFE* afe, const FrameInfo::FPC* fpc, const FrameInfo::ShiftMap* shiftMap, FrameInfo& frame) {
+void Channel::makeFrameInfo(const sMetaData& meta, const FrameInfo::AFE* afe, const FrameInfo::FPC* fpc,
+                            const FrameInfo::ShiftMap* shiftMap, FrameInfo& frame) {
   constexpr float kUnity = kUnityGain;
   frame = {};
   frame.channel = meta.chIndex;

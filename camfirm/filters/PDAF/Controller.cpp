@@ -12,7 +12,9 @@ namespace {
 int ScanGoal(std::uint32_t percent) { return Saturate<int>(std::uint64_t{percent} * PixelEngine::kTilesMax / 100); }
 
 // Between its two limits, data is enough to go on with but not to take over from a contrast search.
-bool IsInsufficient(int value, int enter, int abort, bool fallbackInProgress) { return value <= (fallbackInProgress ? abort : enter); }
+bool IsInsufficient(int value, int enter, int abort, bool fallbackInProgress) {
+  return value <= (fallbackInProgress ? abort : enter);
+}
 
 bool IsOnTarget(int position, float target, float tolerance) {
   if (target <= 0) return position == 0;
@@ -27,10 +29,16 @@ void NoDataSet(Output& output) {
 }
 
 struct StateTable {
-  void Text(const char* name, const char* value) const { CLogger::Print("PDAF:CH%u [%d] %-24s = %15s\n", channel, block, name, value); }
+  void Text(const char* name, const char* value) const {
+    CLogger::Print("PDAF:CH%u [%d] %-24s = %15s\n", channel, block, name, value);
+  }
   void Flag(const char* name, bool value) const { Text(name, value ? "YES" : "NO"); }
-  void Reason(const char* name, bool value) const { CLogger::Print("PDAF:CH%u [0] %-24s   %15s\n", channel, name, value ? "YES" : "NO"); }
-  void Number(const char* name, long long value) const { CLogger::Print("PDAF:CH%u [%d] %-24s = %15lld\n", channel, block, name, value); }
+  void Reason(const char* name, bool value) const {
+    CLogger::Print("PDAF:CH%u [0] %-24s   %15s\n", channel, name, value ? "YES" : "NO");
+  }
+  void Number(const char* name, long long value) const {
+    CLogger::Print("PDAF:CH%u [%d] %-24s = %15lld\n", channel, block, name, value);
+  }
   void Limited(const char* name, int value, int enter, int abort) const {
     CLogger::Print("PDAF:CH%u [0] %-24s = %15d (enter:%06d, abort:%06d)\n", channel, name, value, enter, abort);
   }
@@ -49,8 +57,9 @@ struct Controller::Verdict {
 };
 
 const Controller::Params& Controller::ParamsFor(Intent intent, int lux) {
-  static constexpr Params kParams[kIntents][2] = {{{VIDEO, 35, 5000, 20000, 4, 6, 0}, {VIDEO, -1, 5000, 20000, 4, 6, 0}},
-                                                  {{PHOTO, 35, 10000, 20000, 4, 8, 0}, {PHOTO, -1, 10000, 20000, 4, 8, 0}}};
+  static constexpr Params kParams[kIntents][2] = {
+      {{VIDEO, 35, 5000, 20000, 4, 6, 0}, {VIDEO, -1, 5000, 20000, 4, 6, 0}},
+      {{PHOTO, 35, 10000, 20000, 4, 8, 0}, {PHOTO, -1, 10000, 20000, 4, 8, 0}}};
   return kParams[intent][lux < kParams[intent][0].minLux];
 }
 
@@ -83,10 +92,12 @@ void Controller::focusNow(std::uint64_t now, const PDAFCommandFocusNow& command)
   lock_.scanGoal = lock_.scanRemaining = std::max(ScanGoal(command.minScanCoverage), kLeastScan);
 }
 
-Output Controller::run(const FocusTuning& tuning, bool hint, Intent intent, const FrameInfo& frame, const SceneDefocus& region,
-                       const SceneDefocus& correctionEstimate, int workload, std::uint64_t now) {
+Output Controller::run(const FocusTuning& tuning, bool hint, Intent intent, const FrameInfo& frame,
+                       const SceneDefocus& region, const SceneDefocus& correctionEstimate, int workload,
+                       std::uint64_t now) {
   const Params& params = ParamsFor(intent, frame.lux);
-  const FocusTuning::Control& control = (ClassOf(region.type) == kClassTap ? tuning.tapControl : tuning.control)[intent];
+  const FocusTuning::Control& control =
+      (ClassOf(region.type) == kClassTap ? tuning.tapControl : tuning.control)[intent];
   Output output;
   output.status = Status::kTracking;
   output.frame = frame;
@@ -99,20 +110,21 @@ Output Controller::run(const FocusTuning& tuning, bool hint, Intent intent, cons
   update(ScaledFor(params, region), region, now, output);
 
   const bool logs = logMask & kLogCorrection;
-  const bool hasData = output.status != Status::kNoData, tapped = region.type == TAP, preflash = frame.flashState == FlashState::PREFLASH;
+  const bool hasData = output.status != Status::kNoData, tapped = region.type == TAP,
+             preflash = frame.flashState == FlashState::PREFLASH;
   if (!hasData && !tapped && !preflash) {
     correction.Run(intent, correctionEstimate, logs, output);
     return output;
   }
   if (logs)
-    CLogger::Print("PDAF:CH%u:Corr [0] bypassed  (flow != NO_DATA) = %s isTapToFocus = %s isPreFlash = %s\n", frame.channel,
-                   hasData ? "Y" : "N", tapped ? "Y" : "N", preflash ? "Y" : "N");
+    CLogger::Print("PDAF:CH%u:Corr [0] bypassed  (flow != NO_DATA) = %s isTapToFocus = %s isPreFlash = %s\n",
+                   frame.channel, hasData ? "Y" : "N", tapped ? "Y" : "N", preflash ? "Y" : "N");
   correction.Bypass(intent, correctionEstimate);
   return output;
 }
 
-void Controller::begin(const Params& params, const FocusTuning::Control& control, bool hint, float defocus, int workload,
-                       std::uint64_t now, Output& output) {
+void Controller::begin(const Params& params, const FocusTuning::Control& control, bool hint, float defocus,
+                       int workload, std::uint64_t now, Output& output) {
   constexpr float kNoisyGain = 10;
   const FrameInfo& frame = output.frame;
   const float rate = frame.brightness >> 8, gain = frame.NoiseGain();
@@ -148,10 +160,13 @@ void Controller::begin(const Params& params, const FocusTuning::Control& control
 }
 
 void Controller::update(const Params& params, const SceneDefocus& region, std::uint64_t now, Output& output) {
-  const Verdict verdict = {params,
-                           IsInsufficient(region.confidence, params.confidenceEnter, params.confidenceAbort, fallbackInProgress_),
-                           IsInsufficient(region.validTiles, params.validEnter, params.validAbort, fallbackInProgress_),
-                           now, inFocusStartTime_ ? now - inFocusStartTime_ : 0, dutyBudget_ != 0 && dutyUsed_ <= dutyBudget_};
+  const Verdict verdict = {
+      params,
+      IsInsufficient(region.confidence, params.confidenceEnter, params.confidenceAbort, fallbackInProgress_),
+      IsInsufficient(region.validTiles, params.validEnter, params.validAbort, fallbackInProgress_),
+      now,
+      inFocusStartTime_ ? now - inFocusStartTime_ : 0,
+      dutyBudget_ != 0 && dutyUsed_ <= dutyBudget_};
   output.available = !verdict.lowConfidence && !verdict.fewTiles;
   output.validPercent = region.validTiles * 100 / std::max(region.tiles, 1);
   if (!output.available || forced) output.status = Status::kNoData;
@@ -180,7 +195,8 @@ void Controller::LockUpdate(std::uint64_t now, Output& output) {
   const bool awaitsFlash = noData && frame.flashState == FlashState::PREFLASH && !frame.flashFocusCanStart;
   const bool pending = !forced && (lock_.scanRemaining > 0 || awaitsFlash);
   lock_.didYieldToFallback |= lock_.completed && fallbackInProgress_;
-  lock_.timeout |= !forced && (now - lock_.requestTime > command_.timeLimit || (output.focusStable && !lock_.completed));
+  lock_.timeout |=
+      !forced && (now - lock_.requestTime > command_.timeLimit || (output.focusStable && !lock_.completed));
   lock_.completed |= noData && !lock_.timeout && !pending;
   if (lock_.scanRemaining > 0) inFocusStartTime_ = 0;
 
@@ -218,7 +234,8 @@ void Controller::StateLog(const Verdict& verdict, const SceneDefocus& region, co
     table.Number("inFocusStartTime", inFocusStartTime_);
     table.Number("time", verdict.now);
     CLogger::Print("PDAF:CH%u [%d] %-24s = %15s (%03zu/%03zu)\n", table.channel, table.block, "dutyCycle",
-                   verdict.dutyCycle ? "YES" : "NO", static_cast<std::size_t>(dutyUsed_), static_cast<std::size_t>(dutyBudget_));
+                   verdict.dutyCycle ? "YES" : "NO", static_cast<std::size_t>(dutyUsed_),
+                   static_cast<std::size_t>(dutyBudget_));
     table.Flag("forcedTrigger", output.forcedTrigger);
   };
 
@@ -233,7 +250,8 @@ void Controller::StateLog(const Verdict& verdict, const SceneDefocus& region, co
   table.Reason("         confidence =>", verdict.lowConfidence);
   table.Reason("              tiles =>", verdict.fewTiles);
   table.Reason("             forced =>", forced);
-  table.Text("flashState", frame.flashState <= FlashState::STROBE ? kFlashStates[static_cast<int>(frame.flashState)] : "UNKNOWN");
+  table.Text("flashState",
+             frame.flashState <= FlashState::STROBE ? kFlashStates[static_cast<int>(frame.flashState)] : "UNKNOWN");
   table.Flag("flashFocusCanStart", frame.flashFocusCanStart);
   table.Text("status", NameOf(useFallback ? Status::kNoData : Status::kTracking));
   table.Text("method", NameOf(frame.focusMethod));
@@ -247,7 +265,8 @@ void Controller::StateLog(const Verdict& verdict, const SceneDefocus& region, co
   if (locks) {
     table.Number("lockTimeLimit", command_.timeLimit);
     table.Number("lockRequestTime", lock_.requestTime);
-    CLogger::Print("PDAF:CH%u [1] %-24s = %15d (goal:%06d)\n", table.channel, "lockScanRemaining", lock_.scanRemaining, lock_.scanGoal);
+    CLogger::Print("PDAF:CH%u [1] %-24s = %15d (goal:%06d)\n", table.channel, "lockScanRemaining", lock_.scanRemaining,
+                   lock_.scanGoal);
     table.Flag("lockYieldToFallback", useFallback);
     table.Flag("lockDidYieldToFallback", lock_.didYieldToFallback);
     table.Flag("lockCompleted", lock_.completed);

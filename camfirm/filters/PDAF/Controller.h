@@ -51,7 +51,7 @@ struct Correction {
   void Bypass(Intent intent, const SceneDefocus& estimate);
   void Run(Intent intent, const SceneDefocus& estimate, bool logs, Output& output);
 
-  float history[5] = {};  // the first estimates after the data was lost
+  float history[5] = {};        // the first estimates after the data was lost
   float stableHistory[4] = {};  // the latest ones
   int stableIndex = 0;
   int counter = 0;
@@ -94,7 +94,8 @@ class Controller {
 
   static const Params& ParamsFor(Intent intent, int lux);
   static Params ScaledFor(Params params, const SceneDefocus& region);
-  void begin(const Params& params, const FocusTuning::Control& control, bool hint, float defocus, int workload, std::uint64_t now, Output& output);
+  void begin(const Params& params, const FocusTuning::Control& control, bool hint, float defocus, int workload,
+             std::uint64_t now, Output& output);
   void update(const Params& params, const SceneDefocus& region, std::uint64_t now, Output& output);
   void LockUpdate(std::uint64_t now, Output& output);
   bool IsMarginal(const Params& params, const SceneDefocus& region);

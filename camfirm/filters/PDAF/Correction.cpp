@@ -42,11 +42,13 @@ void SweepPlan(bool nearer, Output& output) {
 
 void SweepLog(Intent intent, const Output& output) {
   const unsigned channel = output.frame.channel;
-  CLogger::Print("PDAF:CH%u:Corr [2] triggering contrast AF, intent = %d pos[%d] = [\n", channel, intent, output.searchCount);
+  CLogger::Print("PDAF:CH%u:Corr [2] triggering contrast AF, intent = %d pos[%d] = [\n", channel, intent,
+                 output.searchCount);
   const std::uint8_t* p = output.searchPositions;
   int left = output.searchCount;
   for (; left >= 5; left -= 5, p += 5)
-    CLogger::Print("PDAF:CH%u:Corr [2]  %3d, %3d, %3d, %3d, %3d%s\n", channel, p[0], p[1], p[2], p[3], p[4], left == 5 ? " ]" : ",");
+    CLogger::Print("PDAF:CH%u:Corr [2]  %3d, %3d, %3d, %3d, %3d%s\n", channel, p[0], p[1], p[2], p[3], p[4],
+                   left == 5 ? " ]" : ",");
   if (left == 1) CLogger::Print("PDAF:CH%u:Corr [2]  %3d ]\n", channel, p[0]);
   if (left == 2) CLogger::Print("PDAF:CH%u:Corr [2]  %3d, %3d ]\n", channel, p[0], p[1]);
   if (left == 3) CLogger::Print("PDAF:CH%u:Corr [2]  %3d, %3d, %3d ]\n", channel, p[0], p[1], p[2]);
@@ -63,9 +65,7 @@ void Correction::Restart() {
 
 // Confidence is harder to gain than to keep.
 void Correction::LimitsSet(Intent intent, bool confident) {
-  constexpr struct {
-    int confidence, valid;
-  } kLimits[kIntents][2] = {{{3750, 9}, {2250, 6}}, {{2500, 6}, {1500, 4}}};
+  constexpr struct { int confidence, valid; } kLimits[kIntents][2] = {{{3750, 9}, {2250, 6}}, {{2500, 6}, {1500, 4}}};
   minConf = kLimits[intent][confident].confidence;
   minValid = kLimits[intent][confident].valid;
 }
@@ -90,20 +90,23 @@ void Correction::Watch(Intent intent, const SceneDefocus& estimate, bool logs, O
 
   const Bounds before = BoundsOf(std::span(history).subspan(1)), lately = BoundsOf(stableHistory);
   const int range = RangeFor(intent, output.frame);
-  last = {Saturate<int>(before.max), Saturate<int>(before.min), range, Saturate<int>(lately.max), Saturate<int>(lately.min)};
+  last = {Saturate<int>(before.max), Saturate<int>(before.min), range, Saturate<int>(lately.max),
+          Saturate<int>(lately.min)};
   stableHistory[stableIndex] = defocus;
   stableIndex = (stableIndex + 1) % std::size(stableHistory);
   const bool nearer = defocus > before.max + range, farther = defocus < before.min - range;
   const bool settled = defocus < lately.max + kSettledWithin && defocus > lately.min - kSettledWithin;
-  const bool counts = (nearer || farther) && settled && totalConf >= minConf && totalValid >= minValid && estimate.peaked;
+  const bool counts =
+      (nearer || farther) && settled && totalConf >= minConf && totalValid >= minValid && estimate.peaked;
   triggerCount = counts ? triggerCount + 1 : 0;
   if (logs) {
     const unsigned channel = output.frame.channel;
-    CLogger::Print("PDAF:CH%u:Corr [1] defocus = %f max = %f min = %f range = %d triggerCount = %d counter = %d\n", channel,
-                   defocus, before.max, before.min, range, triggerCount, counter);
+    CLogger::Print("PDAF:CH%u:Corr [1] defocus = %f max = %f min = %f range = %d triggerCount = %d counter = %d\n",
+                   channel, defocus, before.max, before.min, range, triggerCount, counter);
     CLogger::Print("PDAF:CH%u:Corr [1] totalConf = %d totalValid = %d total = %d minConf = %d minValid = %d\n", channel,
                    totalConf, totalValid, estimate.tiles, minConf, minValid);
-    CLogger::Print("PDAF:CH%u:Corr [1] max_stable = %f min_stable = %f stableCount = %d\n", channel, lately.max, lately.min, stableIndex);
+    CLogger::Print("PDAF:CH%u:Corr [1] max_stable = %f min_stable = %f stableCount = %d\n", channel, lately.max,
+                   lately.min, stableIndex);
   }
   if (triggerCount >= kTriggersNeeded && counter >= kUpdatesNeeded) {
     SweepPlan(nearer, output);
@@ -122,9 +125,12 @@ void Correction::Run(Intent intent, const SceneDefocus& estimate, bool logs, Out
   output.validPercent = output.confidencePercent = 100;
   output.available = true;
   if (logs) {
-    CLogger::Print("PDAF:CH%u:Corr [0] running  defocus = %f focusPos = %d focusMethod = %d\n", frame.channel, estimate.defocus, frame.focusPos, frame.focusMethod);
-    CLogger::Print("PDAF:CH%u:Corr [0] running  totalConf = %d totalValid = %d total = %d minConf = %d minValid = %d corrhisto = %d\n",
-                   frame.channel, estimate.confidence, estimate.validTiles, estimate.tiles, minConf, minValid, estimate.peaked);
+    CLogger::Print("PDAF:CH%u:Corr [0] running  defocus = %f focusPos = %d focusMethod = %d\n", frame.channel,
+                   estimate.defocus, frame.focusPos, frame.focusMethod);
+    CLogger::Print(
+        "PDAF:CH%u:Corr [0] running  totalConf = %d totalValid = %d total = %d minConf = %d minValid = %d corrhisto = "
+        "%d\n",
+        frame.channel, estimate.confidence, estimate.validTiles, estimate.tiles, minConf, minValid, estimate.peaked);
   }
   if (frame.IsContrastRunning()) {
     if (logs) CLogger::Print("PDAF:CH%u:Corr [1] contrast sweep in progress\n", frame.channel);
@@ -137,10 +143,13 @@ void Correction::Run(Intent intent, const SceneDefocus& estimate, bool logs, Out
   output.muteFocusHint = totalConf >= minConf && totalValid >= minValid;
   LimitsSet(intent, output.muteFocusHint);
   if (output.muteFocusHint) {
-    if (logs) CLogger::Print("PDAF:CH%u:Corr [3] enough confident, muteFocusHint = true, searchPosCount = %d\n", frame.channel, output.searchCount);
+    if (logs)
+      CLogger::Print("PDAF:CH%u:Corr [3] enough confident, muteFocusHint = true, searchPosCount = %d\n", frame.channel,
+                     output.searchCount);
     return;
   }
-  if (logs) CLogger::Print("PDAF:CH%u:Corr [3] not confident, muteFocusHint = false, searchPosCount = 0\n", frame.channel);
+  if (logs)
+    CLogger::Print("PDAF:CH%u:Corr [3] not confident, muteFocusHint = false, searchPosCount = 0\n", frame.channel);
   Restart();
   output.searchCount = 0;
   std::ranges::fill(output.searchPositions, 0);

@@ -18,15 +18,21 @@ class Packer {
   explicit Packer(std::span<std::uint8_t> bytes) : bytes_(bytes) { std::ranges::fill(bytes, 0); }
 
   template <typename T>
-  Packer& Unsigned(T value, int bits) { return Put(Clamp(Whole(value), 0, (1ll << bits) - 1), bits); }
+  Packer& Unsigned(T value, int bits) {
+    return Put(Clamp(Whole(value), 0, (1ll << bits) - 1), bits);
+  }
   template <typename T>
-  Packer& Signed(T value, int bits) { return Put(Clamp(Whole(value), -(1ll << (bits - 1)), (1ll << (bits - 1)) - 1), bits); }
+  Packer& Signed(T value, int bits) {
+    return Put(Clamp(Whole(value), -(1ll << (bits - 1)), (1ll << (bits - 1)) - 1), bits);
+  }
   Packer& Flag(bool value) { return Put(value, 1); }
   Packer& Skip(int bits) {
     position_ += bits;
     return *this;
   }
-  Packer& Rectangle(const Rect& rect) { return Unsigned(rect.x, 16).Unsigned(rect.w, 16).Unsigned(rect.y, 16).Unsigned(rect.h, 16); }
+  Packer& Rectangle(const Rect& rect) {
+    return Unsigned(rect.x, 16).Unsigned(rect.w, 16).Unsigned(rect.y, 16).Unsigned(rect.h, 16);
+  }
   std::size_t Length() const { return position_ / 8; }
 
  private:
@@ -80,21 +86,31 @@ void PositionsPack(const Output& output, Packer& out) {
 void StatsPack(const SceneInfo& chain, int weightMax, int flareDivisor, Packer& out) {
   for (const Histogram* histogram : {&chain.mixed, &chain.accumulated})
     for (const Histogram::Bin& bin : histogram->bins)
-      out.Unsigned(QuotientUp(Saturate<std::uint32_t>(bin.confidence), 256), 8).Unsigned(bin.count * 4, 12).Unsigned(bin.weightedCount * 4, 12);
+      out.Unsigned(QuotientUp(Saturate<std::uint32_t>(bin.confidence), 256), 8)
+          .Unsigned(bin.count * 4, 12)
+          .Unsigned(bin.weightedCount * 4, 12);
   const SceneDefocus& chosen = chain.defocus;
   out.Unsigned(std::min<float>(chain.objectWeight * 256, weightMax), 16);
   out.Unsigned(TypeCode(chosen.type), 4).Unsigned(chosen.flareLevel / flareDivisor, 4).Skip(8);
   out.Unsigned(chosen.tiles, 16).Unsigned(chosen.validTiles, 16).Unsigned(chosen.confidence, 16).Skip(16);
-  for (const SceneDefocus* estimate : {&chain.byCount, &chain.byWeight, &chosen}) out.Unsigned(estimate->percentile * 512, 16);
-  for (const SceneDefocus* estimate : {&chain.byCount, &chain.byWeight, &chosen}) out.Signed(estimate->defocus * 64, 16);
+  for (const SceneDefocus* estimate : {&chain.byCount, &chain.byWeight, &chosen})
+    out.Unsigned(estimate->percentile * 512, 16);
+  for (const SceneDefocus* estimate : {&chain.byCount, &chain.byWeight, &chosen})
+    out.Signed(estimate->defocus * 64, 16);
 }
 
 void TilingPack(const Tiling& tiling, Packer& out) {
-  out.Rectangle(tiling.rect).Unsigned(tiling.tiles.x, 6).Unsigned(tiling.tileSize.x, 10).Unsigned(tiling.tiles.y, 6).Unsigned(tiling.tileSize.y, 10);
+  out.Rectangle(tiling.rect)
+      .Unsigned(tiling.tiles.x, 6)
+      .Unsigned(tiling.tileSize.x, 10)
+      .Unsigned(tiling.tiles.y, 6)
+      .Unsigned(tiling.tileSize.y, 10);
 }
 
 Packer& ResultPack(const PixelEngine::Result& result, std::uint64_t countCode, Packer& out) {
-  return out.Signed(result.defocus * 8, 12).Unsigned(QuotientUp(result.confidence, 32), 11).Unsigned(countCode < 512 ? countCode : 0, 9);
+  return out.Signed(result.defocus * 8, 12)
+      .Unsigned(QuotientUp(result.confidence, 32), 11)
+      .Unsigned(countCode < 512 ? countCode : 0, 9);
 }
 
 void TilesPack(const Region& region, Scene::Chain view, Packer& out) {
@@ -119,8 +135,14 @@ void OutputPack(const Output& output, Packer& out) {
   out.Unsigned(StatusCode(output.status), 3).Unsigned(frame.flashState, 2).Unsigned(frame.lux, 10).Skip(1);
   PositionsPack(output, out);
   out.Signed(output.smoothing * 128, 16).Unsigned(output.minStep, 8).Unsigned(output.maxStep, 8);
-  out.Flag(frame.lensStateFlag).Unsigned(MethodCode(frame.focusMethod), 2).Flag(output.focusStable).Flag(output.forcedTrigger);
-  out.Flag(output.muteFocusHint).Flag(output.marginal).Flag(frame.shiftMapAvailable).Unsigned(TypeCode(output.focusRegion.type), 4);
+  out.Flag(frame.lensStateFlag)
+      .Unsigned(MethodCode(frame.focusMethod), 2)
+      .Flag(output.focusStable)
+      .Flag(output.forcedTrigger);
+  out.Flag(output.muteFocusHint)
+      .Flag(output.marginal)
+      .Flag(frame.shiftMapAvailable)
+      .Unsigned(TypeCode(output.focusRegion.type), 4);
   out.Flag(output.tilesProcessed).Flag(output.correlated).Flag(output.tilesSkipped).Flag(frame.pdpEnabled);
   for (const float shift : frame.shift) out.Signed(Saturate<int>(shift) / 2, 8);
 }
@@ -128,7 +150,10 @@ void OutputPack(const Output& output, Packer& out) {
 void StateFlowPack(const ChannelState& state, Packer& out) {
   const SceneInfo& chain = state.scene.chains[Scene::kMain];
   const SceneDefocus& estimate = chain.defocus;
-  out.Signed(estimate.defocus * 4, 11).Unsigned(estimate.percentile, 7).Unsigned(estimate.validTiles, 7).Unsigned(estimate.tiles, 7);
+  out.Signed(estimate.defocus * 4, 11)
+      .Unsigned(estimate.percentile, 7)
+      .Unsigned(estimate.validTiles, 7)
+      .Unsigned(estimate.tiles, 7);
   out.Unsigned(estimate.confidence, 16).Unsigned(TypeCode(estimate.type), 4).Skip(4);
   out.Unsigned(Saturate<int>(chain.objectWeight * 16), 4).Unsigned(estimate.flareLevel, 4);
 }
@@ -137,11 +162,19 @@ void StateCorrPack(const ChannelState& state, Packer& out) {
   const SceneDefocus& estimate = state.scene.chains[Scene::kCorrection].defocus;
   const Correction& correction = state.controller.correction;
   const auto& [max, min, range, maxStable, minStable] = correction.last;
-  out.Signed(estimate.defocus * 4, 11).Unsigned(range, 5).Unsigned(correction.minValid, 11).Unsigned(correction.triggerCount, 4).Flag(estimate.peaked);
-  out.Unsigned(estimate.confidence, 16).Unsigned(estimate.validTiles, 16).Unsigned(correction.minConf, 11).Unsigned(correction.counter, 12);
+  out.Signed(estimate.defocus * 4, 11)
+      .Unsigned(range, 5)
+      .Unsigned(correction.minValid, 11)
+      .Unsigned(correction.triggerCount, 4)
+      .Flag(estimate.peaked);
+  out.Unsigned(estimate.confidence, 16)
+      .Unsigned(estimate.validTiles, 16)
+      .Unsigned(correction.minConf, 11)
+      .Unsigned(correction.counter, 12);
   for (const int bound : {max, min, maxStable, minStable}) out.Signed(bound, 9);
   const Output& output = state.output;
-  const int direction = output.searchCount ? output.searchPositions[output.searchCount - 1] - output.searchPositions[0] : 0;
+  const int direction =
+      output.searchCount ? output.searchPositions[output.searchCount - 1] - output.searchPositions[0] : 0;
   out.Flag(direction > 0).Flag(direction < 0).Skip(3);
 }
 
@@ -151,7 +184,9 @@ void RegionPack(const Region& region, Scene::Chain view, Packer& out) {
   TilingPack(region.tiling, out);
   TilesPack(region, view, out.Skip(16));
   out.Skip(kTileBits * (PixelEngine::kTilesMax - region.tiling.Count()));
-  ResultPack(region.summary, std::min(QuotientUp(region.summary.count, 8), 255u), out).Unsigned(region.summary.flags, 8).Skip(24);
+  ResultPack(region.summary, std::min(QuotientUp(region.summary.count, 8), 255u), out)
+      .Unsigned(region.summary.flags, 8)
+      .Skip(24);
 }
 
 void SectionPack(const ChannelState& state, Scene::Chain view, std::span<std::uint8_t> bytes) {
@@ -166,7 +201,8 @@ void SectionPack(const ChannelState& state, Scene::Chain view, std::span<std::ui
 void MiniMapHeaderPack(const MiniMap::Header& map, std::span<std::uint8_t> bytes) {
   Packer out(bytes);
   out.Unsigned(map.identifier, 16).Skip(16).Unsigned(map.frameNumber, 32);
-  for (const int value : {map.width, map.height, Saturate<int>(map.stride), map.area.x, map.area.y, Right(map.area), Bottom(map.area)})
+  for (const int value :
+       {map.width, map.height, Saturate<int>(map.stride), map.area.x, map.area.y, Right(map.area), Bottom(map.area)})
     out.Unsigned(value, 16);
   out.Unsigned(map.low, 8).Unsigned(map.high, 8);
 }
@@ -199,15 +235,22 @@ void Trace::Channel::Set(const ChannelState& state, Scene::Chain slot) {
   const Output& output = state.output;
   const SensorDescr* descr = state.sensor.descr;
   Packer out(bytes);
-  out.Unsigned(output.frame.channel, 16).Unsigned(kVersion, 16).Unsigned(output.frame.frameNumber, 32).Skip(32).Unsigned(slot, 16);
+  out.Unsigned(output.frame.channel, 16)
+      .Unsigned(kVersion, 16)
+      .Unsigned(output.frame.frameNumber, 32)
+      .Skip(32)
+      .Unsigned(slot, 16);
   out.Unsigned(descr ? descr->sizeX : 0, 16).Unsigned(descr ? descr->sizeY : 0, 16);
   ReadOutPack(state, out);
   RectanglesPack(state, out);
   StatsPack(state.scene.chains[slot], 512, 1, out.Skip(16));
   PositionsPack(output, out);
-  out.Flag(output.frame.lensStateFlag).Unsigned(MethodCode(output.frame.focusMethod), 2).Unsigned(TypeCode(output.focusRegion.type), 4);
+  out.Flag(output.frame.lensStateFlag)
+      .Unsigned(MethodCode(output.frame.focusMethod), 2)
+      .Unsigned(TypeCode(output.focusRegion.type), 4);
   out.Flag(output.focusStable).Flag(output.forcedTrigger).Unsigned(StatusCode(output.status), 3).Skip(4);
-  for (const Region& region : state.scene.regions) TilingPack(region.tiling, out.Flag(region.active).Unsigned(TypeCode(region.type), 4).Skip(11));
+  for (const Region& region : state.scene.regions)
+    TilingPack(region.tiling, out.Flag(region.active).Unsigned(TypeCode(region.type), 4).Skip(11));
   for (const Region& region : state.scene.regions) TilesPack(region, slot, out);
   length = out.Length();
 }
@@ -219,9 +262,12 @@ void Trace::Channel::Print() const {
   PrintData(bytes, length);
 }
 
-void Trace::PrintData(const void* data, std::size_t size) { PrintBase64Buffer(data, size, ":pdaf:..%s..\n", ":pdaf:..%s\"}\n", 108); }
+void Trace::PrintData(const void* data, std::size_t size) {
+  PrintBase64Buffer(data, size, ":pdaf:..%s..\n", ":pdaf:..%s\"}\n", 108);
+}
 
-void Trace::PrintBase64Buffer(const void* data, std::size_t size, const char* lineFormat, const char* lastFormat, std::size_t lineLength) {
+void Trace::PrintBase64Buffer(const void* data, std::size_t size, const char* lineFormat, const char* lastFormat,
+                              std::size_t lineLength) {
   constexpr char kAlphabet[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
   constexpr std::size_t kLineMax = 128;
   if (!lineFormat) lineFormat = "%s";

@@ -57,7 +57,8 @@ struct Channel : ffwAllocated {
 };
 
 // Prints lines of `lineLength` characters, a multiple of 4 and at most 128. Each format takes one string.
-void PrintBase64Buffer(const void* data, std::size_t size, const char* lineFormat, const char* lastFormat, std::size_t lineLength);
+void PrintBase64Buffer(const void* data, std::size_t size, const char* lineFormat, const char* lastFormat,
+                       std::size_t lineLength);
 void PrintData(const void* data, std::size_t size);  // the data lines of a trace
 
 }  // namespace Trace

@@ -1,7 +1,7 @@
-// The focus-pixel corrector replaces a phase pixel by an interpolation from its 5 x 5 neighbourhood. The base kernel uses
-// only pixels of the same colour. In good light it is blended towards a kernel that also takes detail from the other
-// colours, scaled by the white balance. Each kernel is then balanced, so that the pixel's own colour sums to 1 and the
-// others to 0.
+// The focus-pixel corrector replaces a phase pixel by an interpolation from its 5 x 5 neighbourhood. The base kernel
+// uses only pixels of the same colour. In good light it is blended towards a kernel that also takes detail from the
+// other colours, scaled by the white balance. Each kernel is then balanced, so that the pixel's own colour sums to 1
+// and the others to 0.
 
 #include <algorithm>
 #include <array>
@@ -22,9 +22,15 @@ constexpr RegisterField kEnable = FieldBits(1, 2);
 
 constexpr Kernel kPass = {{{}, {}, {0, 0, kUnityTap, 0, 0}, {}, {}}};
 constexpr Kernel kBase = {{{-64, 0, 128, 0, -64}, {}, {128, 0, 0, 0, 128}, {}, {-64, 0, 128, 0, -64}}};
-constexpr Kernel kGreenDetail = {{{11, -31, 11, -31, 11}, {-31, 42, 62, 42, -31}, {11, 62, 0, 62, 11}, {-31, 42, 62, 42, -31}, {11, -31, 11, -31, 11}}};
-constexpr Kernel kGreenDetailBinned = {{{6, -46, 33, -15, 6}, {-15, 19, 30, 6, -15}, {33, 92, 0, 30, 33}, {-46, 56, 92, 19, -46}, {6, -46, 33, -15, 6}}};
-constexpr Kernel kBlueDetail = {{{-64, 0, 128, 0, -64}, {-15, 0, 30, 0, -15}, {128, 0, 0, 0, 128}, {-15, 0, 30, 0, -15}, {-64, 0, 128, 0, -64}}};
+constexpr Kernel kGreenDetail = {{{11, -31, 11, -31, 11},
+                                  {-31, 42, 62, 42, -31},
+                                  {11, 62, 0, 62, 11},
+                                  {-31, 42, 62, 42, -31},
+                                  {11, -31, 11, -31, 11}}};
+constexpr Kernel kGreenDetailBinned = {
+    {{6, -46, 33, -15, 6}, {-15, 19, 30, 6, -15}, {33, 92, 0, 30, 33}, {-46, 56, 92, 19, -46}, {6, -46, 33, -15, 6}}};
+constexpr Kernel kBlueDetail = {
+    {{-64, 0, 128, 0, -64}, {-15, 0, 30, 0, -15}, {128, 0, 0, 0, 128}, {-15, 0, 30, 0, -15}, {-64, 0, 128, 0, -64}}};
 
 std::int64_t RoundQ12(std::int64_t value) { return value >= 0 ? (value + 2048) >> 12 : -((2048 - value) >> 12); }
 float Ramp(float value, float from, float length) { return Clamp((value - from) / length, 0, 1); }
@@ -51,7 +57,8 @@ void Balance(int sum, int& first, int& second) {
 
 Kernel GreenKernel(const Kernel& detail, const FPC::Input& input, int weight) {
   ByParity sums;
-  Kernel k = Blended(detail, {{{kUnity, Ratio(input.gainR, input.gainG)}, {Ratio(input.gainB, input.gainG), kUnity}}}, weight, sums);
+  Kernel k = Blended(detail, {{{kUnity, Ratio(input.gainR, input.gainG)}, {Ratio(input.gainB, input.gainG), kUnity}}},
+                     weight, sums);
   Balance(sums[0][1], k[2][1], k[2][3]);
   Balance(sums[1][0], k[3][2], k[1][2]);
   k[2][2] -= sums[0][0] + sums[1][1] - kUnityTap;
@@ -100,7 +107,8 @@ std::uint32_t ControlOf(const FPC::Input& input, bool binned, int siteWidth) {
 void StreamDescribe(const SensorDescr& descr, const FPC::Input& input, StreamLayout& stream) {
   constexpr std::uint32_t kRecordBytes = 4;
   FocusLayout layout;
-  if (input.streams) FocusLayout::Crop(descr.focusLayout, input.x, input.y, input.x + input.width, input.y + input.height, layout);
+  if (input.streams)
+    FocusLayout::Crop(descr.focusLayout, input.x, input.y, input.x + input.width, input.y + input.height, layout);
   stream = {};
   for (auto& [type, grid] : layout.Used()) {
     grid = Grid::Bin(grid, input.binX, input.binY);
@@ -127,7 +135,8 @@ void FPC::Gen(const Sensor& sensor, const Input& input, const std::uint32_t* noi
 
   const float trust = Ramp(strength, 1, 4), least = trust + (1 - trust) * 65535;
   for (std::size_t i = 0; i < std::size(thresholds); ++i)
-    FieldSet(thresholds[i], FieldBits(0, 15), Saturate<std::uint16_t>(std::max(2.5f * noiseTable[2 * i] + 0.5f, least)));
+    FieldSet(thresholds[i], FieldBits(0, 15),
+             Saturate<std::uint16_t>(std::max(2.5f * noiseTable[2 * i] + 0.5f, least)));
 
   const float totalGain = static_cast<float>(input.scaleA) * input.scaleB * input.scaleC / (1 << 24);
   const float lowNoise = Clamp((16 - totalGain) / 8, 0, 1);

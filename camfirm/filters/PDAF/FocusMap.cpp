@@ -15,9 +15,13 @@ FocusMap::Area AreaOf(const Sensor& sensor, const Rect& rect) {
 }
 
 FocusMap::Entry EntryOf(const PixelEngine::Result& result, float scale) {
-  return {RoundAway<std::int16_t>(result.defocus * scale), Saturate<std::uint8_t>(QuotientUp(result.confidence, 64)),
-          Saturate<std::uint8_t>(QuotientUp(result.count, 8)), result.IsValid(), (result.flags & result.kNoTexture) != 0,
-          static_cast<std::uint8_t>(result.flags / result.kSecondPass), RoundAway<std::uint8_t>(result.gainError * 800)};
+  return {RoundAway<std::int16_t>(result.defocus * scale),
+          Saturate<std::uint8_t>(QuotientUp(result.confidence, 64)),
+          Saturate<std::uint8_t>(QuotientUp(result.count, 8)),
+          result.IsValid(),
+          (result.flags & result.kNoTexture) != 0,
+          static_cast<std::uint8_t>(result.flags / result.kSecondPass),
+          RoundAway<std::uint8_t>(result.gainError * 800)};
 }
 
 }  // namespace

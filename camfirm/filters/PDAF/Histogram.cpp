@@ -91,7 +91,8 @@ float Histogram::getPercentileForLocation(float location, unsigned channel) cons
   int bin;
   float fraction;
   GetBinsForLocation(location, &bin, &fraction);
-  return ((1 - fraction) * cumulative_[channel][bin] + fraction * cumulative_[channel][bin + 1]) * 100 / total.Of(channel);
+  return ((1 - fraction) * cumulative_[channel][bin] + fraction * cumulative_[channel][bin + 1]) * 100 /
+         total.Of(channel);
 }
 
 float Histogram::getLocationOfTruncatedAverage(float percent, unsigned channel) const {
@@ -99,7 +100,8 @@ float Histogram::getLocationOfTruncatedAverage(float percent, unsigned channel) 
   const int first = BinPassing(target, channel);
   float weights = 0, moment = 0;
   for (int bin = first; bin < kBins; ++bin) {
-    const float weight = (bin == first ? cumulative_[channel][bin] - target : bins[bin].Of(channel)) * bins[bin].confidence;
+    const float weight =
+        (bin == first ? cumulative_[channel][bin] - target : bins[bin].Of(channel)) * bins[bin].confidence;
     weights += weight;
     moment += weight * LocationOf(bin);
   }

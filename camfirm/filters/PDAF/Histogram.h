@@ -5,8 +5,8 @@
 
 namespace PDAF {
 
-// The distribution of defocus over 93 bins, from -184 to 184 lens positions. What is derived from the bins is valid after
-// refresh, offset and WeightedSum.
+// The distribution of defocus over 93 bins, from -184 to 184 lens positions. What is derived from the bins is valid
+// after refresh, offset and WeightedSum.
 class Histogram {
  public:
   static constexpr int kBins = 93, kZeroBin = 46, kBinWidth = 4;

@@ -21,7 +21,8 @@ void NoiseTableFill(const PDC::Input& input, std::uint32_t (&table)[kNoiseTableE
   const auto square = [](float value) { return value * value; };
   const float conversion = Quotient(input.noiseGain / kOne, input.binX * input.binY);
   const float gain = static_cast<float>(input.scaleA) * input.scaleB / kOne;
-  const float atOne = square(input.noiseA / kOne * conversion), atEight = square(8.0f * input.noiseB / kOne * conversion);
+  const float atOne = square(input.noiseA / kOne * conversion),
+              atEight = square(8.0f * input.noiseB / kOne * conversion);
   const float read = std::max(0.0f, (64 * atOne - atEight) / 63 + square(gain) * (atEight - atOne) / 63);
   const int range = std::min<int>(input.level, 4096);
   for (int i = 0; i < kNoiseTableEntries; ++i) {
@@ -35,7 +36,8 @@ void NoiseTableFill(const PDC::Input& input, std::uint32_t (&table)[kNoiseTableE
 void StreamLayout::EntriesSet(const FocusLayout& layout) {
   const auto narrow = [](int value) { return static_cast<std::int16_t>(value); };
   for (Entry* out = entries; const auto& [type, grid] : layout.Used())
-    *out++ = {narrow(type), narrow(grid.x), narrow(grid.y), narrow(grid.countX), narrow(grid.countY), narrow(grid.stepX), narrow(grid.stepY)};
+    *out++ = {narrow(type),        narrow(grid.x),     narrow(grid.y),    narrow(grid.countX),
+              narrow(grid.countY), narrow(grid.stepX), narrow(grid.stepY)};
 }
 
 void StreamLayout::ReadOutSet(const Rect& window, int binningX, int binningY) {
@@ -79,10 +81,13 @@ void PDC::Gen(const Sensor& sensor, const Input& in) {
   constexpr std::uint16_t kMargin = 18;
   NoiseTableFill(in, noiseTable);
   fpx.Gen(sensor, {in.x, in.y, in.binX, in.binY, in.fpxEnable, /*loadTables=*/true});
-  fpc.Gen(sensor, {in.x, in.y, in.width, in.height, in.binX, in.binY, in.binPhase, in.strength, in.scaleA, in.scaleB,
-           in.scaleC, in.gainR, in.gainG, in.gainB, in.fpcEnable, in.fpcStreams, /*forceLimit=*/false}, noiseTable);
+  fpc.Gen(sensor,
+          {in.x, in.y, in.width, in.height, in.binX, in.binY, in.binPhase, in.strength, in.scaleA, in.scaleB, in.scaleC,
+           in.gainR, in.gainG, in.gainB, in.fpcEnable, in.fpcStreams, /*forceLimit=*/false},
+          noiseTable);
   if (!in.afeOn) return afe.GenBypass();
-  afe.Gen(sensor, {in.x, in.y, in.width, in.height, in.binX, in.binY, in.strength, in.blackLevel, in.level, in.afeExtract,
+  afe.Gen(sensor,
+          {in.x, in.y, in.width, in.height, in.binX, in.binY, in.strength, in.blackLevel, in.level, in.afeExtract,
            in.afeStreams, in.roi, in.afeAltMode, /*alignment=*/0, kMargin, kMargin, /*bytesPerSite=*/6, /*granule=*/4},
           noiseTable);
 }

@@ -33,7 +33,8 @@ void SlotsAssign(const PDP::Input& input, FocusLayout& layout, Slot (&slots)[PDP
       slots[type] = {type, 1, input.binX * input.binY - 1};
       continue;
     }
-    const int weight = kWeights[Remainder(grid.y, 2 * input.binY) % kPhases][Remainder(grid.x, 2 * input.binX) % kPhases];
+    const int weight =
+        kWeights[Remainder(grid.y, 2 * input.binY) % kPhases][Remainder(grid.x, 2 * input.binX) % kPhases];
     const Slot wanted = {type, weight, kWhole - weight};
     for (const int index : {type, type ^ 2}) {
       if (slots[index].kind != Slot::kEmpty && slots[index] != wanted) continue;
@@ -60,7 +61,8 @@ void GainsAdd(PDP& pdp, int index, const Slot& slot, const Sensor& sensor, const
     std::int64_t gain = gains[node];
     if (kDistance) gain -= gain * (change * model.distanceGain[node] >> 16) >> 15;
     if (kOis) gain -= gain * ((shiftX * model.oisX[node] >> 16) + (shiftY * model.oisY[node] >> 16)) >> 16;
-    if (kBinning) gain = Quotient((slot.own + slot.others) * kUnityGain * gain, slot.others * gain + slot.own * kUnityGain);
+    if (kBinning)
+      gain = Quotient((slot.own + slot.others) * kUnityGain * gain, slot.others * gain + slot.own * kUnityGain);
     const std::uint32_t value = Clamp((gain + 2) >> 2, 0, kFirstGain.Max());
     pdp.gainTables[index][node] |= kFirstGain.Of(value);
     pdp.gainTables[kPartner[index]][node] |= kSecondGain.Of(value);
@@ -76,7 +78,8 @@ constexpr GainsLoop kGainsLoops[2][2][2] = {
 }  // namespace
 
 void PdpFrameSet(PDP& pdp, bool enable, PdpMode mode, int offset, Vector2 spacing, Vector2 binning) {
-  constexpr RegisterField kBypass = FieldBit(0), kMode = FieldBits(2, 3), kOffset = FieldBits(0, 16), kLimit = FieldBits(0, 15);
+  constexpr RegisterField kBypass = FieldBit(0), kMode = FieldBits(2, 3), kOffset = FieldBits(0, 16),
+                          kLimit = FieldBits(0, 15);
   FieldSet(pdp.control, kBypass, !enable);
   FieldSet(pdp.control, kMode, static_cast<std::uint32_t>(mode));
   FieldSet(pdp.offsets[0], kOffset, -offset);
@@ -90,8 +93,10 @@ void PdpFrameSet(PDP& pdp, bool enable, PdpMode mode, int offset, Vector2 spacin
 }
 
 void PdpWindowSet(PDP& pdp, int index, const FocusLayout::Entry& entry) {
-  constexpr RegisterField kEnable = FieldBit(0), kSlot = FieldBits(1, 2), kStepX = FieldBits(4, 15), kStepY = FieldBits(16, 28);
-  constexpr RegisterField kX = FieldBits(0, 12), kY = FieldBits(16, 28), kCountX = FieldBits(0, 10), kCountY = FieldBits(16, 26);
+  constexpr RegisterField kEnable = FieldBit(0), kSlot = FieldBits(1, 2), kStepX = FieldBits(4, 15),
+                          kStepY = FieldBits(16, 28);
+  constexpr RegisterField kX = FieldBits(0, 12), kY = FieldBits(16, 28), kCountX = FieldBits(0, 10),
+                          kCountY = FieldBits(16, 26);
   FieldSet(pdp.windowA[index], kEnable, 1);
   FieldSet(pdp.windowA[index], kSlot, entry.type);
   FieldSet(pdp.windowA[index], kStepX, entry.grid.stepX);
@@ -108,7 +113,8 @@ void PDP::Gen(const Sensor& sensor, const Input& input) {
   const bool binned = input.forceBinned || input.binX > 1 || input.binY > 1;
   PdpFrameSet(*this, input.enable && sensor.unit, binned ? PdpMode::kBinned : PdpMode::kFullResolution, input.offset,
               spacing, {input.binX, input.binY});
-  nodeOrigin = FieldBits(0, 15).Of(Quotient(input.x * 2048, spacing.x)) | FieldBits(16, 31).Of(Quotient(input.y * 2048, spacing.y));
+  nodeOrigin = FieldBits(0, 15).Of(Quotient(input.x * 2048, spacing.x)) |
+               FieldBits(16, 31).Of(Quotient(input.y * 2048, spacing.y));
 
   FocusLayout layout;
   FocusLayout::Crop(sensor.descr->focusLayout, input.x, input.y, input.x + input.width, input.y + input.height, layout);
@@ -118,7 +124,8 @@ void PDP::Gen(const Sensor& sensor, const Input& input) {
   for (int index = 0; index < kGainSlots && sensor.unit; ++index) {
     const Slot& slot = slots[index];
     if (slot.kind == Slot::kEmpty) continue;
-    kGainsLoops[input.distanceComp][input.oisComp][slot.own != 1 || slot.others != 0](*this, index, slot, sensor, input);
+    kGainsLoops[input.distanceComp][input.oisComp][slot.own != 1 || slot.others != 0](*this, index, slot, sensor,
+                                                                                      input);
   }
 
   for (auto& entry : layout.Used()) entry.grid = Grid::Bin(entry.grid, input.binX, input.binY);

@@ -17,9 +17,12 @@ struct Tracking {
   CurvePoint smoothing[5];
   CurvePoint ageStep[5];
 };
-constexpr Tracking kTracked = {50, 150, {{0, 0}, {25, 0}, {50, 1}, {75, 4}, {100, 8}}, {{0, -5}, {25, -5}, {50, -5}, {75, 5}, {100, 10}}};
-constexpr Tracking kImmediate = {0, 1, {{0, 0}, {25, 0}, {50, 0}, {75, 1}, {100, 2}}, {{0, 1}, {25, 1}, {50, 1}, {75, 1}, {100, 1}}};
-constexpr Tracking kUntracked = {0, 1, {{0, 0}, {25, 0}, {50, 0}, {75, 0}, {100, 0}}, {{0, 1}, {25, 1}, {50, 1}, {75, 1}, {100, 1}}};
+constexpr Tracking kTracked = {
+    50, 150, {{0, 0}, {25, 0}, {50, 1}, {75, 4}, {100, 8}}, {{0, -5}, {25, -5}, {50, -5}, {75, 5}, {100, 10}}};
+constexpr Tracking kImmediate = {
+    0, 1, {{0, 0}, {25, 0}, {50, 0}, {75, 1}, {100, 2}}, {{0, 1}, {25, 1}, {50, 1}, {75, 1}, {100, 1}}};
+constexpr Tracking kUntracked = {
+    0, 1, {{0, 0}, {25, 0}, {50, 0}, {75, 0}, {100, 0}}, {{0, 1}, {25, 1}, {50, 1}, {75, 1}, {100, 1}}};
 
 const Tracking& TrackingOf(Intent intent, RoiType type) {
   if (intent >= kIntents || CategoryOf(type) >= kObjectCategories) return kUntracked;
@@ -31,7 +34,8 @@ bool Precedes(const Roi& a, const Roi& b) { return a.type != b.type ? a.type < b
 // A stable sort of a few entries.
 template <typename T>
 void Order(T* first, int count) {
-  for (T* next = first; next < first + count; ++next) std::rotate(std::upper_bound(first, next, *next, Precedes), next, next + 1);
+  for (T* next = first; next < first + count; ++next)
+    std::rotate(std::upper_bound(first, next, *next, Precedes), next, next + 1);
 }
 
 int Length(float x, float y) { return Saturate<int>(std::sqrt(x * x + y * y)); }
@@ -47,10 +51,12 @@ bool IsTooSmallOrHidden(const FocusTuning::ObjectParams& params, const Rect& vis
 }
 
 int Limited(int size, int limit) { return limit ? std::min(size, limit) : size; }
-Rect Limited(const Rect& rect, Vector2 limit) { return Resized(rect, Limited(rect.w, limit.x), Limited(rect.h, limit.y)); }
+Rect Limited(const Rect& rect, Vector2 limit) {
+  return Resized(rect, Limited(rect.w, limit.x), Limited(rect.h, limit.y));
+}
 
-// The hardware extracts a window of limited size. This covers as many of the rectangles as fit in it with their margins,
-// and moves a default rectangle to the others. Returns how many it covers.
+// The hardware extracts a window of limited size. This covers as many of the rectangles as fit in it with their
+// margins, and moves a default rectangle to the others. Returns how many it covers.
 int Combine(const FocusTuning::RoiLimit& limit, const Rect& clip, int count, Roi* rois, Rect& cover) {
   const Vector2& size = limit.maxSize;
   cover = clip;
@@ -84,7 +90,8 @@ ROIManager::Object ROIManager::Track(const Roi& detected) const {
   const Object* match = nullptr;
   int overlap = 0;
   for (const Object& known : objects) {
-    const int percent = Quotient(Area(Intersection(known.rect, detected.rect)) * 100, (Area(known.rect) + Area(detected.rect)) / 2);
+    const int percent =
+        Quotient(Area(Intersection(known.rect, detected.rect)) * 100, (Area(known.rect) + Area(detected.rect)) / 2);
     if (known.type != detected.type || percent <= overlap) continue;
     overlap = percent;
     match = &known;
@@ -115,7 +122,8 @@ void ROIManager::applyObjectSizeConstraint(const FocusTuning& tuning) {
   for (Object& object : objects) {
     if (!object.confirmed || object.suppressed) continue;
     const FocusTuning::ObjectParams& params = tuning.objectParams[CategoryOf(object.type)][intent];
-    object.suppressed = params.minArea == params.kDisabled || (params.sizeConstraint && IsTooSmallOrHidden(params, visibleRect, object.rect));
+    object.suppressed = params.minArea == params.kDisabled ||
+                        (params.sizeConstraint && IsTooSmallOrHidden(params, visibleRect, object.rect));
   }
 }
 
@@ -126,14 +134,16 @@ int ROIManager::ObjectsTake(const FocusTuning& tuning, const Rect& clip, int max
     if (object.type == NOTSET || count >= maxRois || (count && object.type != out[0].type)) break;
     if (!(categoryMask >> CategoryOf(object.type) & 1) || !object.confirmed || object.suppressed) continue;
     const Rect seen = Intersection(object.rect, clip);
-    const std::int64_t least = std::max<std::int64_t>({1, Area(object.rect) / 3,
-        tuning.objectParams[CategoryOf(object.type)][intent].minArea, count ? Area(out[0].rect) * 33 / 100 : 0});
+    const std::int64_t least =
+        std::max<std::int64_t>({1, Area(object.rect) / 3, tuning.objectParams[CategoryOf(object.type)][intent].minArea,
+                                count ? Area(out[0].rect) * 33 / 100 : 0});
     if (Area(seen) >= least) out[count++] = {object.type, seen, 0, object.focusable};
   }
   return count;
 }
 
-int ROIManager::get(const FocusTuning& tuning, unsigned verticalMode, const Rect& clip, int maxRois, Roi* out, Rect& cover) const {
+int ROIManager::get(const FocusTuning& tuning, unsigned verticalMode, const Rect& clip, int maxRois, Roi* out,
+                    Rect& cover) const {
   const FocusTuning::RoiLimit& limit = tuning.RoiLimitFor(verticalMode);
   if (const Rect tapped = Intersection(userRoi.rect, clip); !IsEmpty(tapped)) {
     out[0] = {userRoi.type, tapped, userRoi.weight, userRoi.focusable};
@@ -153,7 +163,8 @@ Roi ROIManager::getDefault(const Vector2& minSize, const Vector2& maxSize, const
   const auto bounded = [](int size, int least, int most) { return most && most < size ? most : std::max(size, least); };
   const Rect& given = defaultRoi.rect;
   Roi roi = defaultRoi;
-  roi.rect = Intersection(Resized(given, bounded(given.w, minSize.x, maxSize.x), bounded(given.h, minSize.y, maxSize.y)), clip);
+  roi.rect = Intersection(
+      Resized(given, bounded(given.w, minSize.x, maxSize.x), bounded(given.h, minSize.y, maxSize.y)), clip);
   if (IsEmpty(given) || IsEmpty(roi.rect)) roi.rect = Intersection(Resized(clip, kFallback.x, kFallback.y), clip);
   return roi;
 }

@@ -39,7 +39,8 @@ int InactiveTiles(RoiType type, int tiles, int tileSize, int maxSize) {
   constexpr int kLeastToTrim = 5;
   if (ClassOf(type) == kClassTap) return tiles >= kLeastToTrim;
   int trimmed = 0;
-  for (; ClassOf(type) == kClassDefault && maxSize && tiles >= kLeastToTrim && tiles * tileSize > maxSize; tiles -= 2) ++trimmed;
+  for (; ClassOf(type) == kClassDefault && maxSize && tiles >= kLeastToTrim && tiles * tileSize > maxSize; tiles -= 2)
+    ++trimmed;
   return trimmed;
 }
 
@@ -70,7 +71,8 @@ Sums SumsOf(std::span<const Region::Tile> tiles) {
 
 bool GetTiling(const Sensor& sensor, const Rect& clip, const Rect& roi, int maxTiles, Tiling& tiling) {
   const Grid& grid = sensor.descr->focusGrid;
-  const Rect area = Intersection({roi.x - grid.stepX / 2, roi.y - grid.stepY / 2, roi.w + grid.stepX - 1, roi.h + grid.stepY - 1}, clip);
+  const Rect area = Intersection(
+      {roi.x - grid.stepX / 2, roi.y - grid.stepY / 2, roi.w + grid.stepX - 1, roi.h + grid.stepY - 1}, clip);
   int left = area.x, top = area.y, right = Right(area), bottom = Bottom(area);
   const bool empty = Grid::SnapRect(grid, left, top, right, bottom);
   tiling = {RectFromEdges(left, top, right, bottom), {}, {}};
@@ -97,7 +99,8 @@ void GetValidUpdateSubset(const Update& update, const Vector2& tiles, Rect& loca
   const Rect& chunk = update.header.chunk;
   const int left = chunk.x > 0 ? margin : 0, right = Right(chunk) < tiles.x ? margin : 0;
   const int top = chunk.y > 0 ? margin : 0, bottom = Bottom(chunk) < tiles.y ? margin : 0;
-  global = Intersection({chunk.x + left, chunk.y + top, chunk.w - left - right, chunk.h - top - bottom}, {0, 0, tiles.x, tiles.y});
+  global = Intersection({chunk.x + left, chunk.y + top, chunk.w - left - right, chunk.h - top - bottom},
+                        {0, 0, tiles.x, tiles.y});
   local = {left, top, global.w, global.h};
 }
 
@@ -119,7 +122,8 @@ void Region::set(const Sensor& sensor, const Rect& newClip, const Rect& newRoi, 
   const Vector2 &count = tiling.tiles, &limit = sensor.descr->tuning.maxActiveSize;
   const Rect window = Grown({0, 0, count.x, count.y}, {-InactiveTiles(type, count.x, tiling.tileSize.x, limit.x),
                                                        -InactiveTiles(type, count.y, tiling.tileSize.y, limit.y)});
-  for (int i = 0; i < kTilesMax; ++i) tiles_[i].enabled = i < tiling.Count() && Contains(window, {i % count.x, i / count.x, 1, 1});
+  for (int i = 0; i < kTilesMax; ++i)
+    tiles_[i].enabled = i < tiling.Count() && Contains(window, {i % count.x, i / count.x, 1, 1});
 }
 
 void Region::unset() {
@@ -178,9 +182,11 @@ void Region::update(const Update* update, unsigned logMask) {
   Summarise();
   if (!(logMask & kLogGainError)) return;
   const float* errors = output.flare.percentiles;
-  CLogger::Print("PDAF::CH%d %-10s (%3d tiles) 10%% = %4.1f | 25%% = %4.1f | 50%% = %4.1f | 75%% = %4.1f | 90%% = %4.1f | FLARE = %d\n",
-                 update->header.frame.channel, "GAINERROR", tiling.Count(), 100 * errors[0], 100 * errors[1],
-                 100 * errors[2], 100 * errors[3], 100 * errors[4], flare);
+  CLogger::Print(
+      "PDAF::CH%d %-10s (%3d tiles) 10%% = %4.1f | 25%% = %4.1f | 50%% = %4.1f | 75%% = %4.1f | 90%% = %4.1f | FLARE = "
+      "%d\n",
+      update->header.frame.channel, "GAINERROR", tiling.Count(), 100 * errors[0], 100 * errors[1], 100 * errors[2],
+      100 * errors[3], 100 * errors[4], flare);
 }
 
 void Region::Summarise() {
@@ -229,7 +235,8 @@ void Region::findMostInFocus(int* windowIndex, float* score, float* rank, Rect* 
   for (int row = 0; row < windows.y; ++row) {
     for (int column = 0; column < windows.x; ++column) {
       const Rect covered = RectFromEdges(column * size.x / tileSize.x, row * size.y / tileSize.y,
-          std::min((column + 1) * size.x / tileSize.x + 1, count.x), std::min((row + 1) * size.y / tileSize.y + 1, count.y));
+                                         std::min((column + 1) * size.x / tileSize.x + 1, count.x),
+                                         std::min((row + 1) * size.y / tileSize.y + 1, count.y));
       float rankSum = 0, scoreSum = 0;
       for (int y = covered.y; y < Bottom(covered); ++y) {
         for (const Tile& tile : Tiles().subspan(y * count.x + covered.x, covered.w)) {
@@ -249,9 +256,11 @@ void Region::findMostInFocus(int* windowIndex, float* score, float* rank, Rect* 
 void Region::info(std::size_t channel) const {
   const Sums sums = SumsOf(Tiles());
   const auto& [rect, tileSize, count] = tiling;
-  CLogger::Print("CH%zu REGION%d    %-9s [RECT %04d x %04d @ (%04d, %04d)] [TILES %02d x %02d, %04d x %04d px] [COUNT %8d, CONF %12d]\n",
-                 channel, index, NameOf(type), rect.w, rect.h, rect.x, rect.y, count.x, count.y, tileSize.x, tileSize.y,
-                 Saturate<int>(sums.count), Saturate<int>(sums.confidence));
+  CLogger::Print(
+      "CH%zu REGION%d    %-9s [RECT %04d x %04d @ (%04d, %04d)] [TILES %02d x %02d, %04d x %04d px] [COUNT %8d, CONF "
+      "%12d]\n",
+      channel, index, NameOf(type), rect.w, rect.h, rect.x, rect.y, count.x, count.y, tileSize.x, tileSize.y,
+      Saturate<int>(sums.count), Saturate<int>(sums.confidence));
 }
 
 }  // namespace PDAF

@@ -7,8 +7,8 @@
 
 namespace PDAF {
 
-// Tiles the part of `roi` that lies in `clip` with the smallest tiles that make at most `maxTiles`. Returns true if nothing
-// can be tiled.
+// Tiles the part of `roi` that lies in `clip` with the smallest tiles that make at most `maxTiles`. Returns true if
+// nothing can be tiled.
 bool GetTiling(const Sensor& sensor, const Rect& clip, const Rect& roi, int maxTiles, Tiling& tiling);
 // Returns the next band of whole tile columns, of about `budget` tiles. Successive bands overlap, because results at a
 // band's inner edges lack their neighbours.
@@ -16,8 +16,8 @@ Rect GetNextChunk(const FocusTuning::Engine& engine, const Vector2& tiles, int b
 // Gives the tiles of a chunk without those edges: `local` within the chunk, and `global` within `tiles`.
 void GetValidUpdateSubset(const Update& update, const Vector2& tiles, Rect& local, Rect& global);
 
-// A rectangle in which defocus is measured. It collects the tiles of successive updates, and keeps them when it is tiled
-// anew.
+// A rectangle in which defocus is measured. It collects the tiles of successive updates, and keeps them when it is
+// tiled anew.
 class Region {
  public:
   static constexpr std::uint32_t kNeverUpdated = ~0u;

@@ -1,7 +1,7 @@
 // Each update refills one histogram for each class of region, and mixes them by how much the objects count. The mix is
 // smoothed, and blended into an accumulated histogram: slowly while it stays the same, and at once when it changes. The
-// estimate is a percentile above the median, which favours the nearer of two subjects. All stored defocus is relative to
-// the lens, and is shifted when that moves.
+// estimate is a percentile above the median, which favours the nearer of two subjects. All stored defocus is relative
+// to the lens, and is shifted when that moves.
 
 #include "camfirm/filters/PDAF/Scene.h"
 
@@ -114,7 +114,8 @@ float LocationRead(const SceneInfo& chain, const Readout& readout, RoiType type)
   const auto [percentile, activePercentile, blend, channel] = readout;
   const Histogram& all = chain.accumulated;
   if (percentile < 0) return all.getLocationOfTruncatedAverage(0, Histogram::kCount);
-  const float active = all.getPercentileForLocation(chain.accumulatedActive.getLocationOfPercentile(activePercentile, nullptr, channel), channel);
+  const float active = all.getPercentileForLocation(
+      chain.accumulatedActive.getLocationOfPercentile(activePercentile, nullptr, channel), channel);
   if (ClassOf(type) != kClassObject && blend > 0 && active > percentile)
     return all.getLocationOfPercentile((1 - blend) * percentile + blend * active, nullptr, channel);
 
@@ -144,7 +145,8 @@ void Scene::clear() {
   for (SceneInfo& chain : chains) {
     for (Histogram& histogram : chain.current) histogram.reset();
     for (Histogram& histogram : chain.currentActive) histogram.reset();
-    for (Histogram* histogram : {&chain.mixed, &chain.accumulated, &chain.mixedActive, &chain.accumulatedActive}) histogram->reset();
+    for (Histogram* histogram : {&chain.mixed, &chain.accumulated, &chain.mixedActive, &chain.accumulatedActive})
+      histogram->reset();
     chain.lensPosition = SceneInfo::kUnknownPosition;
     chain.objectWeight = 0;
     chain.byCount = chain.byWeight = chain.defocus = {};
@@ -153,11 +155,13 @@ void Scene::clear() {
   objectSizeRatio_ = 0;
 }
 
-void Scene::setRegions(const Sensor& sensor, Intent, unsigned verticalMode, const Rect& clip, const ROIManager& rois, Rect& cover) {
+void Scene::setRegions(const Sensor& sensor, Intent, unsigned verticalMode, const Rect& clip, const ROIManager& rois,
+                       Rect& cover) {
   ROIManager::Roi wanted[kRegions];
   const int count = rois.get(sensor.descr->tuning, verticalMode, clip, kRegions, wanted, cover);
   for (int i = 0; i < count; ++i)
-    setRegion(i, sensor, clip, wanted[i].rect, wanted[i].type, regions[i].active && wanted[i].type == TAP && regions[i].type != TAP);
+    setRegion(i, sensor, clip, wanted[i].rect, wanted[i].type,
+              regions[i].active && wanted[i].type == TAP && regions[i].type != TAP);
   for (int i = count; i < kRegions; ++i) {
     regions[i].unset();
     regions[i].setSensorClipRect(sensor, clip);
@@ -225,7 +229,8 @@ void Scene::ObjectSizeTrack() {
   for (const Region& region : regions)
     if (region.active && ClassOf(region.type) == kClassObject && Area(region.roi) > Area(largest)) largest = region.roi;
   Vector2& smooth = smoothObjectSize_;
-  smooth = IsEmpty(largest) ? Vector2{} : Vector2{(smooth.x * 120 + largest.w * 8) >> 7, (smooth.y * 120 + largest.h * 8) >> 7};
+  smooth = IsEmpty(largest) ? Vector2{}
+                            : Vector2{(smooth.x * 120 + largest.w * 8) >> 7, (smooth.y * 120 + largest.h * 8) >> 7};
   objectSizeRatio_ = Quotient(Area({0, 0, std::min(largest.w, smooth.x), std::min(largest.h, smooth.y)}) * 256,
                               Area({0, 0, std::max(largest.w, smooth.x), std::max(largest.h, smooth.y)}));
 }
@@ -241,7 +246,8 @@ void Scene::HistogramsFill(int chain) {
           if (activeOnly && !tile.enabled) continue;
           const PixelEngine::Result& result = tile.results[chain];
           ++histogram.tileCount;
-          if (result.IsValid()) histogram.Add(result.defocus, {static_cast<float>(result.confidence), 1, 1 + tile.weight / 64.0f});
+          if (result.IsValid())
+            histogram.Add(result.defocus, {static_cast<float>(result.confidence), 1, 1 + tile.weight / 64.0f});
         }
       }
       histogram.refresh();
@@ -255,7 +261,9 @@ RoiType Scene::MixChoose(SceneInfo& chain, float (&weights)[kRoiClasses]) const 
   const Histogram::Bin& objects = chain.current[kClassObject].total;
   float& share = chain.objectWeight;
   if (roiClass == kClassDefault && objects.count > 0)
-    share = (share + 10 * EstimateCurve(kObjectTiles, objects.count) * EstimateCurve(kObjectConfidence, objects.confidence)) / 11;
+    share = (share +
+             10 * EstimateCurve(kObjectTiles, objects.count) * EstimateCurve(kObjectConfidence, objects.confidence)) /
+            11;
   else
     share = roiClass == kClassObject;
   weights[kClassDefault] = roiClass == kClassDefault ? 1 - share : 0;
@@ -269,7 +277,8 @@ RoiType Scene::MixChoose(SceneInfo& chain, float (&weights)[kRoiClasses]) const 
 void Scene::updateInfo(const Conditions& conditions, int index) {
   constexpr float kSteadyWeight = 15, kNoisyGain = 10;
   const FrameInfo& frame = conditions.update.frame;
-  const bool phasePixels = conditions.inputKind < PixelEngine::kShiftMap, shiftMap = conditions.inputKind == PixelEngine::kShiftMap;
+  const bool phasePixels = conditions.inputKind < PixelEngine::kShiftMap,
+             shiftMap = conditions.inputKind == PixelEngine::kShiftMap;
   const bool adaptive = shiftMap || (phasePixels && index == kMain);
   SceneInfo& chain = chains[index];
   HistogramsFill(index);
@@ -282,10 +291,12 @@ void Scene::updateInfo(const Conditions& conditions, int index) {
   const auto accumulate = [&](const Histogram* current, Histogram& mixed, Histogram& accumulated, bool noisy) {
     Mix(current, weights, noise, mixed);
     const float change = RelativeChange(accumulated, mixed);
-    const float weight = noisy ? EstimateCurve(kChangeWeightNoisy[conditions.intent], change) : EstimateCurve(kChangeWeight, change);
+    const float weight =
+        noisy ? EstimateCurve(kChangeWeightNoisy[conditions.intent], change) : EstimateCurve(kChangeWeight, change);
     Blend(mixed, adaptive ? std::max(weight, least) : kSteadyWeight, adaptive, histoIirOverride, accumulated);
   };
-  accumulate(chain.current, chain.mixed, chain.accumulated, frame.NoiseGain() > kNoisyGain && frame.shiftMap.HasSamples());
+  accumulate(chain.current, chain.mixed, chain.accumulated,
+             frame.NoiseGain() > kNoisyGain && frame.shiftMap.HasSamples());
   accumulate(chain.currentActive, chain.mixedActive, chain.accumulatedActive, false);
 
   const float valid = Quotient(chain.mixedActive.total.count, chain.mixedActive.tileCount);
@@ -296,11 +307,17 @@ void Scene::updateInfo(const Conditions& conditions, int index) {
     const Histogram& all = chain.accumulated;
     const std::uint32_t flare = out.flareLevel * 12 + regions[0].flare * 16 * 4;
     const float defocus = (flare > 127 ? regions[0].summary.defocus : LocationRead(chain, readout, type)) - offset;
-    out = {type, Saturate<int>(all.tileCount + 0.5f), Saturate<int>(all.total.count + 0.5f), Saturate<int>(all.total.confidence),
-           all.getPercentileForLocation(defocus, Histogram::kCount), defocus, flare >> 4};
+    out = {type,
+           Saturate<int>(all.tileCount + 0.5f),
+           Saturate<int>(all.total.count + 0.5f),
+           Saturate<int>(all.total.confidence),
+           all.getPercentileForLocation(defocus, Histogram::kCount),
+           defocus,
+           flare >> 4};
   };
   estimate({PercentileFor(conditions.inputKind, conditions.intent, frame.lux),
-            std::trunc(EstimateCurve(kPercentileFromValid, valid) + 0.5f), blend, Histogram::kCount}, chain.byCount);
+            std::trunc(EstimateCurve(kPercentileFromValid, valid) + 0.5f), blend, Histogram::kCount},
+           chain.byCount);
   if (conditions.weightedEstimate)
     estimate({60, 50, blend, Histogram::kWeightedCount}, chain.byWeight);
   else

@@ -43,7 +43,8 @@ class Scene {
   Scene();
 
   void clear();  // forgets the measurements, and keeps the layout
-  void setRegions(const Sensor& sensor, Intent intent, unsigned verticalMode, const Rect& clip, const ROIManager& rois, Rect& cover);
+  void setRegions(const Sensor& sensor, Intent intent, unsigned verticalMode, const Rect& clip, const ROIManager& rois,
+                  Rect& cover);
   void setRegion(int index, const Sensor& sensor, const Rect& clip, const Rect& rect, RoiType type, bool reset);
   // Returns the region within `window` that has waited longest, or null.
   Region* getNextRegionToUpdate(const Rect& window);

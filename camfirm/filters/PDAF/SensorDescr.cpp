@@ -1,4 +1,5 @@
-// The descriptors of all sensors with phase pixels. Their focus models are smooth maps that are computed at compile time.
+// The descriptors of all sensors with phase pixels. Their focus models are smooth maps that are computed at compile
+// time.
 
 #include "camfirm/filters/PDAF/SensorDescr.h"
 
@@ -15,20 +16,22 @@ constexpr FocusTuning::Engine kEngine = {
     .blockSize1 = 2,
     .crossCheck = {.on = true,
                    .scoreWeight = {{0, 0}, {850, 0}, {875, 0}, {900, 0}, {925, 0.25}, {950, 0.5}, {975, 1}, {1000, 1}},
-                   .exponentSmaller = {{1, -8}, {2, -3.25}, {4, -2.75}, {8, -2.25}, {16, -1.75}, {32, -1.25}, {64, -1}, {128, -1}},
-                   .exponentLarger = {{1, -8}, {2, -4}, {4, -2}, {8, -1}, {16, -0.5}, {32, -0.25}, {64, -0.125}, {128, -0.125}}},
+                   .exponentSmaller =
+                       {{1, -8}, {2, -3.25}, {4, -2.75}, {8, -2.25}, {16, -1.75}, {32, -1.25}, {64, -1}, {128, -1}},
+                   .exponentLarger =
+                       {{1, -8}, {2, -4}, {4, -2}, {8, -1}, {16, -0.5}, {32, -0.25}, {64, -0.125}, {128, -0.125}}},
     .scoreWeightGain = {{0, 1}, {0.5, 1}, {0.85, 1.4}, {1.2, 1.8}, {1.55, 2.2}, {1.9, 2.6}, {2.25, 3}, {10, 3}},
-    .exponentGain = {{0, 0.3}, {0.5, 0.3}, {0.85, 0.26}, {1.2, 0.22}, {1.55, 0.18}, {1.9, 0.14}, {2.25, 0.1}, {10, 0.1}},
+    .exponentGain =
+        {{0, 0.3}, {0.5, 0.3}, {0.85, 0.26}, {1.2, 0.22}, {1.55, 0.18}, {1.9, 0.14}, {2.25, 0.1}, {10, 0.1}},
     .correlationChecks = 1,
     .correlationAvailable = true,
     .aggregationSize = 3};
 
-constexpr FocusTuning::Power kVideoPower = {
-    .enabled = true,
-    .dutyLimit = 16,
-    .levelCount = 4,
-    .levels = {{1, 72, false}, {8, 72, false}, {16, 72, true}, {256, 72, true}},
-    .lowLight = {0, 56, true}};
+constexpr FocusTuning::Power kVideoPower = {.enabled = true,
+                                            .dutyLimit = 16,
+                                            .levelCount = 4,
+                                            .levels = {{1, 72, false}, {8, 72, false}, {16, 72, true}, {256, 72, true}},
+                                            .lowLight = {0, 56, true}};
 constexpr FocusTuning::Power kPhotoPower = {
     .enabled = true,
     .dutyLimit = 22,
@@ -94,7 +97,9 @@ constexpr FocusLayout LayoutOf(std::initializer_list<FocusLayout::Entry> entries
 }
 
 constexpr FocusDistanceModel Flat(std::int16_t gain, std::int16_t infinity) {
-  return {5, {{0, gain, infinity}, {45, gain, infinity}, {90, gain, infinity}, {135, gain, infinity}, {180, gain, infinity}}};
+  return {
+      5,
+      {{0, gain, infinity}, {45, gain, infinity}, {90, gain, infinity}, {135, gain, infinity}, {180, gain, infinity}}};
 }
 
 constexpr FocusDistanceModel kWideDistance = {
@@ -125,7 +130,8 @@ constexpr void FocusModelsAdd(SensorDescr& descr, int kinds, std::int16_t refDis
         const int node = row * kGainNodes + column;
         if (IsHorizontal(kind)) model.oisX[node] = sign * (kEdgeRow[column] + bulge(row, kRiseToMiddle));
         if (!IsHorizontal(kind))
-          model.oisY[node] = sign * (kVerticalEdge + bulge(row, kVerticalRise - kRiseToMiddle) + bulge(column, kRiseToMiddle));
+          model.oisY[node] =
+              sign * (kVerticalEdge + bulge(row, kVerticalRise - kRiseToMiddle) + bulge(column, kRiseToMiddle));
         model.distanceGain[node] = sign * kDistanceGainPerNode * ((IsHorizontal(kind) ? column : row) - kMiddle);
       }
     }
@@ -259,10 +265,17 @@ constexpr SensorDescr Imx714() {
   return descr;
 }
 
-constexpr SensorDescr kDescriptors[] = {Imx343(), Imx353(ZVJ_IMX353_2x1HHC, 6.3), Vd56g0(), Imx403(XKQ_IMX403_1x1HVD),
-                                        Imx405(), Imx353(ZVJ_IMX353_2x1HHC_Tq10, 5.5), Imx403(KJQ_IMX503_1x1HVD), Imx714()};
-constexpr const char* kNames[] = {"QFX_IMX343_1x1HVC", "ZVJ_IMX353_2x1HHC", "QWJ_VD56G0_1x1HV", "XKQ_IMX403_1x1HVD",
-                                  "GXD_IMX405_2x1HHC", "ZVJ_IMX353_2x1HHC_Tq10", "KJQ_IMX503_1x1HVD", "JQV_IMX714_2x1HVC"};
+constexpr SensorDescr kDescriptors[] = {Imx343(),
+                                        Imx353(ZVJ_IMX353_2x1HHC, 6.3),
+                                        Vd56g0(),
+                                        Imx403(XKQ_IMX403_1x1HVD),
+                                        Imx405(),
+                                        Imx353(ZVJ_IMX353_2x1HHC_Tq10, 5.5),
+                                        Imx403(KJQ_IMX503_1x1HVD),
+                                        Imx714()};
+constexpr const char* kNames[] = {"QFX_IMX343_1x1HVC", "ZVJ_IMX353_2x1HHC", "QWJ_VD56G0_1x1HV",
+                                  "XKQ_IMX403_1x1HVD", "GXD_IMX405_2x1HHC", "ZVJ_IMX353_2x1HHC_Tq10",
+                                  "KJQ_IMX503_1x1HVD", "JQV_IMX714_2x1HVC"};
 
 constexpr char kTag[] = "SENSORDESCR";
 
@@ -270,8 +283,8 @@ void MapLog(std::size_t channel, const char* axis, int kind, const FocusModel::M
   CLogger::Print("CH%zu %-11s focusModel.ois%s[%s]:\n", channel, kTag, axis, kPixelKindNames[kind]);
   for (int row = 0; row < kGainNodes; ++row) {
     const std::int16_t* v = map + row * kGainNodes;
-    CLogger::Print("CH%zu %-11s %02d:  %+6d %+6d %+6d %+6d %+6d %+6d %+6d %+6d %+6d %+6d %+6d %+6d\n", channel, kTag, row,
-                   v[0], v[1], v[2], v[3], v[4], v[5], v[6], v[7], v[8], v[9], v[10], v[11]);
+    CLogger::Print("CH%zu %-11s %02d:  %+6d %+6d %+6d %+6d %+6d %+6d %+6d %+6d %+6d %+6d %+6d %+6d\n", channel, kTag,
+                   row, v[0], v[1], v[2], v[3], v[4], v[5], v[6], v[7], v[8], v[9], v[10], v[11]);
     CLogger::Print("CH%zu %-11s --:  %+6d %+6d %+6d %+6d %+6d\n", channel, kTag, v[12], v[13], v[14], v[15], v[16]);
   }
 }

@@ -1,5 +1,5 @@
-// The decoders of the modules' phase-pixel calibration. Each unpacks a map on the nodes at which the factory measured it,
-// and resamples it onto the nodes of the hardware's tables.
+// The decoders of the modules' phase-pixel calibration. Each unpacks a map on the nodes at which the factory measured
+// it, and resamples it onto the nodes of the hardware's tables.
 
 #include "camfirm/filters/PDAF/SensorUnit.h"
 
@@ -83,7 +83,8 @@ void GainsDecode(const SensorDescr& descr, const GainMap& map, int bits, bool re
   for (int i = 0; i < count; ++i)
     unit.scratch[reversed ? count - 1 - i : i] = BitsAt(bytes + map.firstByte, (2 * i + map.parity) * bits, bits);
   std::int16_t* gains = &unit.nvm.gain[map.kind][0][0];
-  Resample(map.nodes, unit.scratch, kGainNodes, descr.GainSpacing(), [gains](int node, int value) { gains[node] = value; });
+  Resample(map.nodes, unit.scratch, kGainNodes, descr.GainSpacing(),
+           [gains](int node, int value) { gains[node] = value; });
 }
 
 Grid CrosstalkGrid(const SensorDescr& descr) {
@@ -107,7 +108,8 @@ void HorizontalPairsDecode(const SensorDescr& descr, Bytes gains, Bytes xtalk, S
 }
 
 void CrossedPairsDecode(const SensorDescr& descr, Bytes gains, Bytes xtalk, SensorUnit& unit) {
-  static constexpr Nodes kH = {Evenly(16, 126, 252), Evenly(6, 252, 504)}, kV = {Evenly(6, 336, 672), Evenly(16, 94, 189)};
+  static constexpr Nodes kH = {Evenly(16, 126, 252), Evenly(6, 252, 504)},
+                         kV = {Evenly(6, 336, 672), Evenly(16, 94, 189)};
   static constexpr GainMap kMaps[] = {{kH0, 0, 0, kH}, {kH1, 0, 1, kH}, {kV0, 312, 0, kV}, {kV1, 312, 1, kV}};
   constexpr Grid kSourceH = {252, 252, 8, 6, 504, 504}, kSourceV = {336, 189, 6, 8, 672, 378};
   constexpr int kBlocks[][kNeighbours] = {{7, 5, 4, 6}, {3, 0, 1, 2}, {15, 13, 12, 14}, {11, 8, 9, 10}};
@@ -132,7 +134,8 @@ constexpr GainMap kImx403Maps[] = {{kH0, 0, 0, {Evenly(16, 66, 272), Evenly(6, 2
 template <const GainMap (&kMaps)[kPixelKinds]>
 void SinglePixelsDecode(const SensorDescr& descr, Bytes gains, Bytes xtalk, SensorUnit& unit) {
   constexpr Grid kSourceH = {278, 267, 4, 3, 1048, 996}, kSourceV = {367, 203, 3, 4, 1396, 748};
-  constexpr int kFirstValue[][kNeighbours] = {{72, 60, 48, 84}, {24, 12, 0, 36}, {168, 144, 156, 180}, {120, 96, 108, 132}};
+  constexpr int kFirstValue[][kNeighbours] = {
+      {72, 60, 48, 84}, {24, 12, 0, 36}, {168, 144, 156, 180}, {120, 96, 108, 132}};
   for (const GainMap& map : kMaps) {
     GainsDecode(descr, map, 12, false, gains, unit);
     for (int side = 0; side < kNeighbours; ++side) {
@@ -146,7 +149,8 @@ void SinglePixelsDecode(const SensorDescr& descr, Bytes gains, Bytes xtalk, Sens
 // The VD56G0 stores its maps as differences from a base, in percent. Both kinds are unpacked with 8192 as 1.0.
 namespace vd56g0 {
 
-constexpr Nodes kGainNodesAt = {{8, {64, 192, 336, 480, 624, 768, 912, 1040}}, {8, {96, 256, 416, 576, 736, 896, 1056, 1216}}};
+constexpr Nodes kGainNodesAt = {{8, {64, 192, 336, 480, 624, 768, 912, 1040}},
+                                {8, {96, 256, 416, 576, 736, 896, 1056, 1216}}};
 constexpr Nodes kCrosstalkNodesAt = {Evenly(4, 144, 272), Evenly(4, 176, 320)};
 constexpr Vector2 kGainSpacing = {69, 82}, kCrosstalkSpacing = {138, 164};
 constexpr int kOne = 8192, kGainBases = 64, kCrosstalkBases = 68, kNone = -1;
@@ -154,16 +158,19 @@ constexpr int kOne = 8192, kGainBases = 64, kCrosstalkBases = 68, kNone = -1;
 void GainsUnpack(Bytes gains, Bytes xtalk, int kind, std::int16_t* map) {
   const int count = kGainNodesAt.Count();
   for (int i = 0; i < count; ++i)
-    map[i] = Saturate<std::int16_t>((kOne * (SignedBitsAt(gains, (kind * count + i) * 12, 12) + 100 * xtalk[kGainBases + kind]) + 3200) / 6400);
+    map[i] = Saturate<std::int16_t>(
+        (kOne * (SignedBitsAt(gains, (kind * count + i) * 12, 12) + 100 * xtalk[kGainBases + kind]) + 3200) / 6400);
 }
 
 void CrosstalkUnpack(Bytes xtalk, int index, std::int16_t* map) {
   const int count = kCrosstalkNodesAt.Count(), base = BitsAt(xtalk + kCrosstalkBases, 4 * index, 4);
-  for (int i = 0; i < count; ++i) map[i] = (kOne * (SignedBitsAt(xtalk, (index * count + i) * 4, 4) + 2 * base) + 200) / 400;
+  for (int i = 0; i < count; ++i)
+    map[i] = (kOne * (SignedBitsAt(xtalk, (index * count + i) * 4, 4) + 2 * base) + 200) / 400;
 }
 
 void Decode(const SensorDescr&, Bytes gains, Bytes xtalk, SensorUnit& unit) {
-  constexpr int kMaps[kPixelKinds][kNeighbours] = {{4, kNone, 6, 3}, {3, 7, kNone, 5}, {0, kNone, 6, 3}, {3, 7, kNone, 1}};
+  constexpr int kMaps[kPixelKinds][kNeighbours] = {
+      {4, kNone, 6, 3}, {3, 7, kNone, 5}, {0, kNone, 6, 3}, {3, 7, kNone, 1}};
   const auto into = [](std::int16_t* out) { return [out](int node, int value) { out[node] = (value + 4) >> 3; }; };
   for (int kind = 0; kind < kPixelKinds; ++kind) {
     GainsUnpack(gains, xtalk, kind, unit.scratch);
@@ -171,7 +178,8 @@ void Decode(const SensorDescr&, Bytes gains, Bytes xtalk, SensorUnit& unit) {
     for (int side = 0; side < kNeighbours; ++side) {
       if (kMaps[kind][side] == kNone) continue;
       CrosstalkUnpack(xtalk, kMaps[kind][side], unit.scratch);
-      Resample(kCrosstalkNodesAt, unit.scratch, kCrosstalkNodes, kCrosstalkSpacing, into(&unit.nvm.xtalk[kind][side][0][0]));
+      Resample(kCrosstalkNodesAt, unit.scratch, kCrosstalkNodes, kCrosstalkSpacing,
+               into(&unit.nvm.xtalk[kind][side][0][0]));
     }
   }
 }
@@ -179,13 +187,14 @@ void Decode(const SensorDescr&, Bytes gains, Bytes xtalk, SensorUnit& unit) {
 // The preset corrects the phase pixels and also their neighbours, whose gains are the crosstalk maps.
 constexpr FocusLayout::Entry Dense(int slot, int x, int y, int rows = 164) { return {slot, {x, y, 137, rows, 8, 8}}; }
 constexpr FocusLayout::Entry Sparse(int slot, int x, int y) { return {slot, {x, y, 69, 82, 16, 16}}; }
-constexpr FocusLayout::Entry kWindowsMode0[] = {
-    Dense(0, 10, 4), Dense(1, 9, 7), Sparse(2, 6, 2), Sparse(3, 5, 9), Dense(3, 10, 3), Sparse(3, 6, 1), Dense(3, 9, 8, 163),
-    Sparse(3, 5, 10), Dense(1, 11, 4), Dense(0, 8, 7), Dense(2, 10, 5), Dense(2, 9, 6), Sparse(2, 6, 3), Sparse(2, 5, 8)};
-constexpr FocusLayout::Entry kWindowsMode1[] = {
-    Dense(0, 9, 4), Dense(1, 8, 7), Sparse(2, 5, 2), Sparse(3, 4, 9), Dense(3, 9, 3), Sparse(3, 5, 1), Dense(0, 8, 8, 163),
-    Sparse(0, 4, 10), Dense(1, 10, 4), Dense(1, 7, 7), Dense(2, 9, 5), Dense(2, 8, 6), Sparse(2, 5, 3), Sparse(2, 4, 8),
-    Sparse(1, 6, 2), Sparse(1, 3, 9)};
+constexpr FocusLayout::Entry kWindowsMode0[] = {Dense(0, 10, 4), Dense(1, 9, 7),  Sparse(2, 6, 2),     Sparse(3, 5, 9),
+                                                Dense(3, 10, 3), Sparse(3, 6, 1), Dense(3, 9, 8, 163), Sparse(3, 5, 10),
+                                                Dense(1, 11, 4), Dense(0, 8, 7),  Dense(2, 10, 5),     Dense(2, 9, 6),
+                                                Sparse(2, 6, 3), Sparse(2, 5, 8)};
+constexpr FocusLayout::Entry kWindowsMode1[] = {Dense(0, 9, 4),  Dense(1, 8, 7),  Sparse(2, 5, 2),     Sparse(3, 4, 9),
+                                                Dense(3, 9, 3),  Sparse(3, 5, 1), Dense(0, 8, 8, 163), Sparse(0, 4, 10),
+                                                Dense(1, 10, 4), Dense(1, 7, 7),  Dense(2, 9, 5),      Dense(2, 8, 6),
+                                                Sparse(2, 5, 3), Sparse(2, 4, 8), Sparse(1, 6, 2),     Sparse(1, 3, 9)};
 
 }  // namespace vd56g0
 
@@ -198,9 +207,10 @@ constexpr Decoder DecodeUnit_GXD_IMX405_2x1HHC = HorizontalPairsDecode;
 constexpr Decoder DecodeUnit_ZVJ_IMX353_2x1HHC_Tq10 = HorizontalPairsDecode;
 constexpr Decoder DecodeUnit_KJQ_IMX503_1x1HVD = SinglePixelsDecode<kImx403Maps>;
 constexpr Decoder DecodeUnit_JQV_IMX714_2x1HVC = CrossedPairsDecode;
-constexpr Decoder kDecoders[] = {DecodeUnit_QFX_IMX343_1x1HVC, DecodeUnit_ZVJ_IMX353_2x1HHC, DecodeUnit_QWJ_VD56G0_1x1HV,
-    DecodeUnit_XKQ_IMX403_1x1HVD, DecodeUnit_GXD_IMX405_2x1HHC, DecodeUnit_ZVJ_IMX353_2x1HHC_Tq10,
-    DecodeUnit_KJQ_IMX503_1x1HVD, DecodeUnit_JQV_IMX714_2x1HVC};
+constexpr Decoder kDecoders[] = {DecodeUnit_QFX_IMX343_1x1HVC, DecodeUnit_ZVJ_IMX353_2x1HHC,
+                                 DecodeUnit_QWJ_VD56G0_1x1HV,  DecodeUnit_XKQ_IMX403_1x1HVD,
+                                 DecodeUnit_GXD_IMX405_2x1HHC, DecodeUnit_ZVJ_IMX353_2x1HHC_Tq10,
+                                 DecodeUnit_KJQ_IMX503_1x1HVD, DecodeUnit_JQV_IMX714_2x1HVC};
 
 }  // namespace
 
@@ -270,7 +280,8 @@ void GetPDPPreset_QWJ_VD56G0_1x1HV(Bytes gainBytes, std::uint32_t, Bytes xtalkBy
     crosstalk(3, 2, kSecondGain);
     crosstalk(0, 3, kFirstGain);
     crosstalk(1, 3, kSecondGain);
-    for (std::uint32_t& node : out->gainTables[3]) node = kSecondGain.Of((kFirstGain.Get(node) + kSecondGain.Get(node)) / 2);
+    for (std::uint32_t& node : out->gainTables[3])
+      node = kSecondGain.Of((kFirstGain.Get(node) + kSecondGain.Get(node)) / 2);
   } else {
     for (int table = 0; table < PDP::kGainSlots; ++table) crosstalk((table + 1) % PDP::kGainSlots, table, kFirstGain);
   }

@@ -74,7 +74,8 @@ LineRecord LineRecordOf(const PatternTuning::Lines& tuning, Extent across, Exten
 // Read noise is known at gains 1 and 8. The variance of shot noise grows with the level.
 void NoiseTableFill(const FrameInfo& frame, std::uint16_t (&table)[65]) {
   const float conversion = frame.noise.conversionGain, gain = frame.sensorGain;
-  const float atOne = Square(conversion * frame.noise.readAtUnitGain), atEight = Square(8 * conversion * frame.noise.readAtHighGain);
+  const float atOne = Square(conversion * frame.noise.readAtUnitGain),
+              atEight = Square(8 * conversion * frame.noise.readAtHighGain);
   const float read = atOne * 64 / 63 - atEight / 63 + Square(gain) * (atEight - atOne) / 63;
   for (std::size_t i = 0; i < std::size(table); ++i) {
     const float variance = read + conversion * gain * 16 * i;
@@ -88,7 +89,8 @@ void StatisticsSetup(const SensorDescr& descr, const FrameInfo& frame, float dev
   constexpr CurvePoint kMixing[] = {{0.1, 0.25}, {0.2, 0.4}, {0.5, 0.55}, {0.9, 0.7}, {2.6, 0.85}, {3.7, 1}, {10, 1}};
   const PatternTuning& pattern = kPatternTunings[descr.pixelPattern];
   out.binShift = 4;
-  out.magnitudeDivisor = Square(deviation) / 8192 * Square(descr.params[SensorDescr::kPhaseGain] / 2.5f) * pattern.magnitudeFactor;
+  out.magnitudeDivisor =
+      Square(deviation) / 8192 * Square(descr.params[SensorDescr::kPhaseGain] / 2.5f) * pattern.magnitudeFactor;
   out.blockSize[0] = descr.tuning.engine.blockSize0;
   out.blockSize[1] = descr.tuning.engine.blockSize1;
   out.mixingStrength = frame.channel == 0 ? EstimateCurve(kMixing, frame.NoiseGain()) : 0;
@@ -101,7 +103,8 @@ void StatisticsSetup(const SensorDescr& descr, const FrameInfo& frame, float dev
   out.highestTarget = INT32_MAX;
   out.weightTest[0] = {true, pattern.countDivisor, pattern.weightScale, 2048, 384};
   out.weightTest[1] = {true, pattern.countDivisor, pattern.weightScale, 1024, 200};
-  out.gainErrorLimit = EstimateCurve(kGainErrorPercent, std::max(std::abs(frame.shift[0]), std::abs(frame.shift[1]) / 4)) / 100;
+  out.gainErrorLimit =
+      EstimateCurve(kGainErrorPercent, std::max(std::abs(frame.shift[0]), std::abs(frame.shift[1]) / 4)) / 100;
   out.gainErrorLimitWithFlare = 0.075;
 }
 
@@ -142,9 +145,12 @@ CorrelationTuning CorrelationTuningOf(const FocusTuning::Engine& engine, bool on
 
 // In less light, noise could pass for flare.
 FlareTuning FlareTuningOf(int lux) {
-  FlareTuning flare = {true, {10, 25, 50, 75, 90},
+  FlareTuning flare = {
+      true,
+      {10, 25, 50, 75, 90},
       {{0, 0, 0.04, 0.06, 0.08}, {0, 0, 0.05, 0.075, 0.1}, {0, 0, 0.08, 0.1, 0.15}, {0, 0, 0.2, 0.3, 0.5}}};
-  for (int level = lux > 1000 ? kFlareLevels : lux > 250 ? 1 : 0; level < kFlareLevels; ++level) std::ranges::fill(flare.thresholds[level], -1);
+  for (int level = lux > 1000 ? kFlareLevels : lux > 250 ? 1 : 0; level < kFlareLevels; ++level)
+    std::ranges::fill(flare.thresholds[level], -1);
   return flare;
 }
 
@@ -185,7 +191,8 @@ struct ShiftMapAxis {
 // `start` is relative to the map's area, whose `size` pixels hold `samples`.
 ShiftMapAxis ShiftMapAxisOf(std::int64_t samples, int size, int start, int length, int tileSize, int tiles) {
   const auto inSamples = [&](std::int64_t pixels) { return Quotient(samples * pixels + size / 2, size); };
-  const std::int64_t first = Clamp(inSamples(start), 0, samples), end = Clamp(inSamples(start + length), first, samples);
+  const std::int64_t first = Clamp(inSamples(start), 0, samples),
+                     end = Clamp(inSamples(start + length), first, samples);
   std::int64_t tile = inSamples(tileSize);
   if (tile == 0 || (end - first - 1 + tile) / tile > tiles) tile = Quotient(end - first - 1 + tiles, tiles);
   return {Saturate<std::uint16_t>(first), Saturate<std::uint16_t>(end), Saturate<std::uint16_t>(tile)};
@@ -200,18 +207,28 @@ void ShiftMapSetup(const Sensor& sensor, const UpdateHeader& header, Context& co
   context.phaseOffset = 0.15;
   context.phaseGain = 2.5;
   context.defocusGain = sensor.binX >= 2 && sensor.binY >= 2 ? 3.8f : 3.7f;
-  context.shiftMap = {.on = 1, .reserved = 0, .minCount = 24, .centralPercent = 85,
-                      .valueOffset = static_cast<std::int16_t>(-map.zeroValue), .scale = map.scale, .neighbourhood = 3};
+  context.shiftMap = {.on = 1,
+                      .reserved = 0,
+                      .minCount = 24,
+                      .centralPercent = 85,
+                      .valueOffset = static_cast<std::int16_t>(-map.zeroValue),
+                      .scale = map.scale,
+                      .neighbourhood = 3};
 }
 
 void WeightMapSetup(const MiniMap& weights, const UpdateHeader& header, Context& context) {
   const MiniMap::Header& map = weights.header;
   if (map.width < 1 || map.height < 1 || map.stride == 0 || map.stride > sizeof weights.map / map.height) return;
-  const auto across = [&](std::int64_t pixels) { return Saturate<std::int32_t>(Quotient(pixels * 256 * map.width, map.area.w)); };
-  const auto down = [&](std::int64_t pixels) { return Saturate<std::int32_t>(Quotient(pixels * 256 * map.height, map.area.h)); };
-  context.weightMapGeometry = {Saturate<std::uint16_t>(map.width), Saturate<std::uint16_t>(map.height), Saturate<std::uint16_t>(map.stride),
-                               across(header.sensorRect.x - map.area.x), down(header.sensorRect.y - map.area.y),
-                               across(header.tiling.tileSize.x), down(header.tiling.tileSize.y)};
+  const auto across = [&](std::int64_t pixels) {
+    return Saturate<std::int32_t>(Quotient(pixels * 256 * map.width, map.area.w));
+  };
+  const auto down = [&](std::int64_t pixels) {
+    return Saturate<std::int32_t>(Quotient(pixels * 256 * map.height, map.area.h));
+  };
+  context.weightMapGeometry = {Saturate<std::uint16_t>(map.width),     Saturate<std::uint16_t>(map.height),
+                               Saturate<std::uint16_t>(map.stride),    across(header.sensorRect.x - map.area.x),
+                               down(header.sensorRect.y - map.area.y), across(header.tiling.tileSize.x),
+                               down(header.tiling.tileSize.y)};
   context.weightMap.on = true;
   context.weightMap.low = map.low;
   context.weightMap.high = map.high;
@@ -222,7 +239,8 @@ void WeightMapSetup(const MiniMap& weights, const UpdateHeader& header, Context&
 
 Rect Tiling::SensorRectOf(const Rect& tileRect) const {
   const int x = rect.x + tileRect.x * tileSize.x, y = rect.y + tileRect.y * tileSize.y;
-  return {x, y, std::min(tileRect.w * tileSize.x, Right(rect) - x), std::min(tileRect.h * tileSize.y, Bottom(rect) - y)};
+  return {x, y, std::min(tileRect.w * tileSize.x, Right(rect) - x),
+          std::min(tileRect.h * tileSize.y, Bottom(rect) - y)};
 }
 
 void Update::Begin(std::uint32_t region, const Tiling& tiling, const Rect& chunk, const FrameInfo& frame) {

@@ -49,7 +49,9 @@ void Task::RunLocally(int planes) {
   }
   Process(std::span(addresses, planes), &getUpdate()->context);
   End();
-  if (Logs()) CLogger::Print("PDAF:CH%d %-10s #%08lld (%.2f ms)\n", channel_, "LOCAL_E", sequence_, Elapsed(entered_[RUNNING], entered_[DONE]));
+  if (Logs())
+    CLogger::Print("PDAF:CH%d %-10s #%08lld (%.2f ms)\n", channel_, "LOCAL_E", sequence_,
+                   Elapsed(entered_[RUNNING], entered_[DONE]));
 }
 
 // Returns false if the request could not be sent.
@@ -61,8 +63,10 @@ bool Task::RunRemotely(CRPCClient& client, int planes) {
   WriteBackDataCacheRange(&context, sizeof context);
   request_ = {};
   request_.identifier = planes ? kRemoteFunctionBase + planes : 0;
-  for (int i = 0; i < planes; ++i) request_.buffers[i] = {static_cast<std::uint32_t>(inputs_[i]->address[0]), inputs_[i]->size[0], kInput};
-  request_.buffers[planes] = {static_cast<std::uint32_t>(update_->address[0] + Update::kHeaderBytes), sizeof context, kInputAndOutput};
+  for (int i = 0; i < planes; ++i)
+    request_.buffers[i] = {static_cast<std::uint32_t>(inputs_[i]->address[0]), inputs_[i]->size[0], kInput};
+  request_.buffers[planes] = {static_cast<std::uint32_t>(update_->address[0] + Update::kHeaderBytes), sizeof context,
+                              kInputAndOutput};
   request_.bufferTot = planes + 1;
   if (waits) {
     request_.semaphore = answered_;
@@ -84,7 +88,9 @@ bool Task::RunRemotely(CRPCClient& client, int planes) {
 }
 
 void Task::StatusCallback(CRPCClient::_sRPCUserRequestCmd* request, std::uint32_t status) {
-  static constexpr const char* kTexts[] = {"OK", "ERROR_TIMEOUT", "ERROR_NO_RESOURCE", "ERROR_PARAMETER", "ERROR_FILE_ACCESS", "ERROR_OTHERS", "ERROR_ISP_TEAR_DOWN"};
+  static constexpr const char* kTexts[] = {
+      "OK",           "ERROR_TIMEOUT",      "ERROR_NO_RESOURCE", "ERROR_PARAMETER", "ERROR_FILE_ACCESS",
+      "ERROR_OTHERS", "ERROR_ISP_TEAR_DOWN"};
   constexpr std::uint32_t kTearDown = 6;
   Task& task = *static_cast<Task*>(request->context);
   task.error_ = status != 0;
@@ -101,7 +107,8 @@ void Task::AnswerTake() {
   } else if (error_) {
     owner_->getRPC(true);
   }
-  if (Logs()) CLogger::Print("PDAF:CH%d %-10s #%08lld (DONE, status=%s)\n", channel_, "SIGRECV", sequence_, statusText_);
+  if (Logs())
+    CLogger::Print("PDAF:CH%d %-10s #%08lld (DONE, status=%s)\n", channel_, "SIGRECV", sequence_, statusText_);
   End();
 }
 
@@ -157,7 +164,8 @@ void Task::kill() {
 void Task::releaseBuffers() {
   for (int i = 0; i < kPlanesMax; ++i) {
     if (inputs_[i] && Logs())
-      CLogger::Print("PDAF:CH%d %-10s #%08lld [%d] %p\n", channel_, "BUFRELEASE", sequence_, i, reinterpret_cast<void*>(inputs_[i]->address[0]));
+      CLogger::Print("PDAF:CH%d %-10s #%08lld [%d] %p\n", channel_, "BUFRELEASE", sequence_, i,
+                     reinterpret_cast<void*>(inputs_[i]->address[0]));
     inputs_[i].Reset();
   }
 }
@@ -173,21 +181,23 @@ void Task::BeginLog(const char* event) const {
   if (!Logs()) return;
   const Context& context = getUpdate()->context;
   CLogger::Print("PDAF:CH%d %-10s #%08lld <<< %s >>>, %s\n", channel_, event, sequence_,
-                 context.inputKind < kInputKinds ? kInputNames[context.inputKind] : "", context.implementation == SCALAR ? "SCALAR" : "NEON64");
+                 context.inputKind < kInputKinds ? kInputNames[context.inputKind] : "",
+                 context.implementation == SCALAR ? "SCALAR" : "NEON64");
 }
 
 void Task::SummaryLog() const {
   constexpr const char* kNames[kStates] = {"UNINITIALIZED", "IDLE", "RUNNING", "DONE", "FINALIZED"};
   const UpdateHeader& header = getUpdate()->header;
   const Rect& rect = header.sensorRect;
-  CLogger::Print("PDAF:CH%d %-10s #%08lld [RECT %04d x %04d @ (%04d, %04d)] [TILES %02d x %02d, %04d x %04d px]\n", channel_,
-                 "UPDATE", sequence_, rect.w, rect.h, rect.x, rect.y, header.chunk.w, header.chunk.h,
+  CLogger::Print("PDAF:CH%d %-10s #%08lld [RECT %04d x %04d @ (%04d, %04d)] [TILES %02d x %02d, %04d x %04d px]\n",
+                 channel_, "UPDATE", sequence_, rect.w, rect.h, rect.x, rect.y, header.chunk.w, header.chunk.h,
                  header.tiling.tileSize.x, header.tiling.tileSize.y);
   for (int state = RUNNING; state < static_cast<int>(kStates); ++state) {
     if (entered_[state] < entered_[RUNNING])
       CLogger::Print("PDAF:               [%-13s] <pending>\n", kNames[state]);
     else
-      CLogger::Print("PDAF:               [%-13s] %6.1f ms (%+7.1f ms)\n", kNames[state], Elapsed(entered_[RUNNING], entered_[state]),
+      CLogger::Print("PDAF:               [%-13s] %6.1f ms (%+7.1f ms)\n", kNames[state],
+                     Elapsed(entered_[RUNNING], entered_[state]),
                      Elapsed(entered_[std::max<int>(state - 1, RUNNING)], entered_[state]));
   }
 }
@@ -202,8 +212,11 @@ bool TaskPool::isSupported() {
 void TaskPool::init(CObject* parent, const SemaphoreId* signals) {
   const unsigned long bytes = Update::kBufferBytes, alignment = kCacheLineBytes, stride = 0;
   const std::uint64_t size = CBufferPoolStatic::PoolSizeGet(count_, 1, &bytes, &alignment);
-  if (isSupported()) memory_ = CSharedMemory::Malloc(size, SharedMemoryTag("PDAF"), nullptr, nullptr, CACHE_MODE_LEGACY, "taskmanager", 143);
-  if (memory_) updates_ = new CBufferPoolStatic("PDAFUpdatePool", parent, memory_, size, count_, 1, &bytes, &alignment, &stride);
+  if (isSupported())
+    memory_ =
+        CSharedMemory::Malloc(size, SharedMemoryTag("PDAF"), nullptr, nullptr, CACHE_MODE_LEGACY, "taskmanager", 143);
+  if (memory_)
+    updates_ = new CBufferPoolStatic("PDAFUpdatePool", parent, memory_, size, count_, 1, &bytes, &alignment, &stride);
   for (Task& task : Tasks()) {
     task.owner_ = this;
     task.setState(Task::IDLE);
@@ -251,7 +264,8 @@ CRPCClient* TaskPool::getRPC(bool reset) {
   const std::uint64_t now = MillisecondsNow();
   if (lastLookUp_ != 0 && now >= lastLookUp_ && now - lastLookUp_ <= kLookUpIntervalMs) return nullptr;
   lastLookUp_ = now;
-  if (CRPCClient::instance && (CRPCClient::instance->Enabled() & kEngineFunctions) == kEngineFunctions) client_ = CRPCClient::instance;
+  if (CRPCClient::instance && (CRPCClient::instance->Enabled() & kEngineFunctions) == kEngineFunctions)
+    client_ = CRPCClient::instance;
   return client_;
 }
 

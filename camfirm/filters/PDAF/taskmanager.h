@@ -59,7 +59,7 @@ class Task {
   State state_ = UNINITIALIZED;
   bool abortPending_ = false;
   CBufferRef inputs_[kPlanesMax];
-  SemaphoreId answered_ = 0;  // of a blocking request
+  SemaphoreId answered_ = 0;             // of a blocking request
   std::uint64_t entered_[kStates] = {};  // microseconds
   SemaphoreId signal_ = 0;
   CRPCClient::_sRPCUserRequestCmd request_ = {};
@@ -81,7 +81,7 @@ class TaskPool {
 
   // Takes a signal for each task. Without shared memory the pool hands out nothing.
   void init(CObject* parent, const SemaphoreId* signals);
-  void deinit();  // waits for runs that the host still has
+  void deinit();                                                 // waits for runs that the host still has
   Task* getTask(std::uint32_t channel, std::uint64_t sequence);  // null if none is free
   // Returns the back channel if the host serves the engine. While it doesn't, this looks only once a second.
   CRPCClient* getRPC(bool reset);

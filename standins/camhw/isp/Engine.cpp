@@ -5,6 +5,7 @@
 
 #include "standins/camhw/isp/DmaPort.h"
 #include "standins/camhw/isp/LocalToneMapping.h"
+#include "standins/camhw/isp/PhasePixels.h"
 #include "standins/camhw/isp/ToneStatistics.h"
 
 namespace camhw {
@@ -162,6 +163,7 @@ void Engine::read(const TopLevel::Go& go, _eISPHWTq11DMAId dma) {
   const ImagePort input(Bank(machine_, go.bank), DmaBlockOffset(dma), ImagePort::kRead);
   const auto* raw = reinterpret_cast<const RawGrid*>(input.memory(machine_, sizeof(RawGrid)));
   if (!raw) return;
+  extractPhasePixels(machine_, go, input.address);
   for (std::size_t i = 0; i < grid.cells.size(); ++i) std::ranges::copy(raw->cells[i], grid.cells[i].begin());
 }
 

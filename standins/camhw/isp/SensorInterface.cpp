@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "standins/camhw/isp/DmaPort.h"
+#include "standins/camhw/isp/PhasePixels.h"
 
 namespace camhw {
 namespace {
@@ -51,6 +52,7 @@ bool SensorInterface::store(const TopLevel::Go& go, const Frame& frame) {
   // This port has no size of its own: it writes whatever the sensor sends.
   if (std::uint8_t* memory = machine_.memory.at(output.address, sizeof frame.grid))
     std::memcpy(memory, &frame.grid, sizeof frame.grid);
+  storePhasePixels(machine_, output.address, frame);
   return true;
 }
 

@@ -112,6 +112,7 @@ void Optics::updateSubject(double blurCells) {
 
 // Each row integrates the ambient light and the flash over its own exposure, as with a rolling shutter.
 const Frame& Optics::expose(const Shot& shot) {
+  frame_.fineTexture = scene_.fineTexture;
   frame_.focusError = shot.lensCode ? *shot.lensCode - sharpLensCode(scene_.metres) : 0;
   updateSubject(std::min<double>(std::abs(frame_.focusError) / kCodesPerBlurCell, kRows));
 

@@ -27,6 +27,7 @@ WhitePoint whitePoint(double kelvin);
 // One frame of one camera.
 struct Frame {
   RawGrid grid;
+  bool fineTexture = false;
   double focusError = 0;  // lens codes beyond the sharp position
 
   // The grid is too coarse to show a focus peak, so contrast is computed apart from it: the mean horizontal step

@@ -29,7 +29,8 @@ struct Scene {
   double metres = 1;
   double flickerHz = 0;  // of the mains; the light pulses twice as fast. 0 is steady light.
   std::optional<Region> face;
-  double shakeDegrees = 0;  // amplitude of the device's yaw
+  bool fineTexture = false;  // The subject has detail far below a cell of the grid, which only phase pixels resolve.
+  double shakeDegrees = 0;   // amplitude of the device's yaw
 
   double yawDegrees(double seconds) const;
 };

@@ -77,7 +77,8 @@ Lens LensMeasure(const Frame& frame) {
     lens.position = Saturate<std::int16_t>(position + 0.5f);
   if (gravityKnown) lens.model = DistanceModelOf(service->GetApsRunMode(meta.chIndex));
   if (gravityKnown && lens.model != Lens::kNoModel)
-    lens.distance = frame.ch.defects.pdafSensor.descr->distanceModels[lens.model].PositionToDistance(lens.gravityAngles[2], lens.position);
+    lens.distance = frame.ch.defects.pdafSensor.descr->distanceModels[lens.model].PositionToDistance(
+        lens.gravityAngles[2], lens.position);
   return lens;
 }
 

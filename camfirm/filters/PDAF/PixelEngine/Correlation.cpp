@@ -1,7 +1,7 @@
-// Measures the displacement between the images that the two halves of the pupil make. Neighbouring lines are summed into
-// bands against noise; each band is split into a left and a right image, upsampled, and correlated chunk by chunk over a
-// range of shifts. A tile adds up the sums of the chunks around it, and a parabola through the highest normalised
-// correlation gives the shift to a fraction of a sample.
+// Measures the displacement between the images that the two halves of the pupil make. Neighbouring lines are summed
+// into bands against noise; each band is split into a left and a right image, upsampled, and correlated chunk by chunk
+// over a range of shifts. A tile adds up the sums of the chunks around it, and a parabola through the highest
+// normalised correlation gives the shift to a fraction of a sample.
 
 #include <cmath>
 #include <cstring>
@@ -13,12 +13,14 @@ namespace PDAF::PixelEngine {
 namespace {
 
 constexpr std::uint16_t kInvalid = 0xFFFF;
-constexpr int kBlock = 8;      // chunks are cut to a multiple of this many samples
-constexpr int kZeroSlot = 8;   // of the default range of shifts
+constexpr int kBlock = 8;     // chunks are cut to a multiple of this many samples
+constexpr int kZeroSlot = 8;  // of the default range of shifts
 
 struct Rows {
   explicit Rows(Context& context) {
-    const auto at = [&](int buffer) { return reinterpret_cast<std::uint16_t*>(context.scratch + context.scratchLayout[buffer].offset); };
+    const auto at = [&](int buffer) {
+      return reinterpret_cast<std::uint16_t*>(context.scratch + context.scratchLayout[buffer].offset);
+    };
     left = at(ScratchBuffer::kLeft);
     right = at(ScratchBuffer::kRight);
     saturation = at(ScratchBuffer::kSaturation);
@@ -100,7 +102,8 @@ std::uint32_t Contrast(const ChunkRecord& chunk, float noiseGain, float scale) {
     return (squares - Quotient<float>(sum, chunk.count) * sum) / (noise == 0 ? 1 : noise);
   };
   const ChunkRecord::Sums& sums = chunk.slots[kZeroSlot];
-  return Saturate<std::uint32_t>((ofImage(sums.left, sums.leftSquared) + ofImage(sums.right, sums.rightSquared)) * scale);
+  return Saturate<std::uint32_t>((ofImage(sums.left, sums.leftSquared) + ofImage(sums.right, sums.rightSquared)) *
+                                 scale);
 }
 
 void ChunkEvaluate(const CorrelationTuning& tuning, ChunkRecord& chunk) {
@@ -112,7 +115,8 @@ void ChunkEvaluate(const CorrelationTuning& tuning, ChunkRecord& chunk) {
 }
 
 bool IsUsable(const Context& context, const LineRecord& line) {
-  return line.bandsPerTile && line.chunksPerRow && std::uint64_t{line.bands} * line.chunksPerRow <= Context::kChunksMax &&
+  return line.bandsPerTile && line.chunksPerRow &&
+         std::uint64_t{line.bands} * line.chunksPerRow <= Context::kChunksMax &&
          context.scratchLayout[ScratchBuffer::kLeft].size;
 }
 
@@ -162,7 +166,8 @@ Result TileEvaluate(const Context& context, int tile) {
 
   const Peak peak = FindPeak(tuning, total);
   const float limit = tuning.tileConfidenceLimit;
-  const float relief = (peak.confidence - limit) * (static_cast<float>(tuning.contrastAtLimit) - tuning.contrastAtFullConfidence);
+  const float relief =
+      (peak.confidence - limit) * (static_cast<float>(tuning.contrastAtLimit) - tuning.contrastAtFullConfidence);
   const std::int64_t required = tuning.contrastAtLimit - Saturate<std::int64_t>(relief / (limit == 1 ? 1 : 1 - limit));
   const bool valid = peak.confidence > limit && contrast > required;
   const int pixelsPerShift = Quotient(8u, context.lines[0].upsampling) / 2;
@@ -188,7 +193,8 @@ bool HasRival(const CorrelationTuning& tuning, const float* values, int peak) {
   const int first = peak < kZeroSlot ? 9 : 1, last = peak < kZeroSlot ? 14 : 7;
   for (int slot = first; slot <= last; ++slot) {
     const float reach = values[slot] + tuning.localMaximumMargin;
-    if (values[slot - 1] < reach && values[slot + 1] < reach && values[peak] - values[slot] < tuning.secondPeakMargin) return true;
+    if (values[slot - 1] < reach && values[slot + 1] < reach && values[peak] - values[slot] < tuning.secondPeakMargin)
+      return true;
   }
   return false;
 }
@@ -222,7 +228,8 @@ Peak FindPeak(const CorrelationTuning& tuning, const ChunkRecord& sums) {
 
   float position = peak;
   if (peak > 0 && peak < slots - 1)
-    position += Quotient(values[peak - 1] - values[peak + 1], 2 * (values[peak - 1] - 2 * values[peak] + values[peak + 1]));
+    position +=
+        Quotient(values[peak - 1] - values[peak + 1], 2 * (values[peak - 1] - 2 * values[peak] + values[peak + 1]));
   return {-2 * (position - slots / 2), Clamp(values[peak], 0, 1)};
 }
 

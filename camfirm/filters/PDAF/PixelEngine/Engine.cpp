@@ -53,12 +53,14 @@ void ShiftMapAccumulate(const void* plane, Context& context) {
   const Geometry& geometry = context.geometry;
   std::memset(context.shiftMapBins, 0, sizeof context.shiftMapBins);
   for (int row = map.firstRow; row < map.endRow; ++row) {
-    const auto* values = reinterpret_cast<const std::uint16_t*>(static_cast<const char*>(plane) + std::size_t{map.stride} * row);
+    const auto* values =
+        reinterpret_cast<const std::uint16_t*>(static_cast<const char*>(plane) + std::size_t{map.stride} * row);
     const int tileRow = Quotient(row - map.firstRow, map.tileHeight);
     for (int column = map.firstColumn; column < map.endColumn; ++column) {
       const int tileColumn = Quotient(column - map.firstColumn, map.tileWidth);
       if (values[column] == kNoValue || tileRow >= geometry.tilesDown || tileColumn >= geometry.tilesAcross) continue;
-      ShiftMapBin& bin = context.shiftMapBins[tileRow * geometry.tilesAcross + tileColumn][ShiftBin(values[column] + context.shiftMap.valueOffset)];
+      ShiftMapBin& bin = context.shiftMapBins[tileRow * geometry.tilesAcross + tileColumn]
+                                             [ShiftBin(values[column] + context.shiftMap.valueOffset)];
       bin.sum = Saturate<std::int32_t>(std::int64_t{bin.sum} + values[column]);
       ++bin.count;
     }
@@ -143,7 +145,8 @@ void SetupBuffers(Context* context) {
   std::uint64_t row = 0, upsampled = 0;
   for (const LineRecord& line : context->lines) {
     if (line.samples) row = std::max(row, bytes(line.samples + kRowMargin));
-    if (line.upsampledLength) upsampled = std::max(upsampled, bytes(line.upsampledLength + kUpsampledMargin + 4 * line.upsampling));
+    if (line.upsampledLength)
+      upsampled = std::max(upsampled, bytes(line.upsampledLength + kUpsampledMargin + 4 * line.upsampling));
   }
   std::memset(context->scratchLayout, 0, sizeof context->scratchLayout);
   std::uint32_t offset = kAlignment - reinterpret_cast<std::uintptr_t>(context->scratch) % kAlignment;
@@ -168,7 +171,8 @@ void Process_x2(const void* plane0, const void* plane1, Context* context) {
 }
 
 void Process_x4(const void* plane0, const void* plane1, const void* plane2, const void* plane3, Context* context) {
-  if (OutputClear(*context) && context->inputKind == kFpcAfeDual) ProcessCore({plane0, plane1}, {plane2, plane3}, *context);
+  if (OutputClear(*context) && context->inputKind == kFpcAfeDual)
+    ProcessCore({plane0, plane1}, {plane2, plane3}, *context);
 }
 
 void Process(std::span<const void* const> planes, Context* context) {

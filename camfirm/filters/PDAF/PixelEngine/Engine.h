@@ -5,8 +5,8 @@
 
 #include "camfirm/filters/PDAF/PixelEngine/Context.h"
 
-// The pixel engine turns one frame's phase pixels into a defocus for each tile. It keeps no state and touches nothing but
-// its planes and its Context, so that the host can run it as well.
+// The pixel engine turns one frame's phase pixels into a defocus for each tile. It keeps no state and touches nothing
+// but its planes and its Context, so that the host can run it as well.
 namespace PDAF::PixelEngine {
 
 inline constexpr int kPlanesMax = 4;

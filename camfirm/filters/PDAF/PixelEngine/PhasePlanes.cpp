@@ -45,7 +45,8 @@ std::uint64_t FpcByteOffset(const PatternRows& pattern, const Geometry::AFE& par
     return part.fpcOffset + row / 2 * (first + second) + row % 2 * first;
   }
   const std::uint64_t cellRowBytes = 2 * first + second;
-  const std::uint64_t left = pattern.rows[patternRow].vertical ? 0 : Remainder<std::uint64_t>(part.fpcOffset, cellRowBytes);
+  const std::uint64_t left =
+      pattern.rows[patternRow].vertical ? 0 : Remainder<std::uint64_t>(part.fpcOffset, cellRowBytes);
   return part.fpcOffset + cellRow * cellRowBytes + patternRow * first + left;
 }
 
@@ -55,13 +56,16 @@ std::uint64_t EndOf(const Context& context, int window, std::uint64_t recordByte
   const PatternRows& pattern = RowsOfPattern(context.geometry.pattern);
   std::uint64_t end = 0;
   for (int row = 0; row < pattern.count && ColumnsOf(part) && RowsOf(part); ++row)
-    end = std::max<std::uint64_t>(end, rowStart(pattern, part, RowsOf(part) - 1, row) + recordBytes * ColumnsOf(part) * pattern.rows[row].samplesPerCell);
+    end = std::max<std::uint64_t>(end, rowStart(pattern, part, RowsOf(part) - 1, row) +
+                                           recordBytes * ColumnsOf(part) * pattern.rows[row].samplesPerCell);
   return end;
 }
 
 }  // namespace
 
-const PatternRows& RowsOfPattern(std::uint32_t pattern) { return kPatterns[std::min<std::uint32_t>(pattern, kPixelPatterns)]; }
+const PatternRows& RowsOfPattern(std::uint32_t pattern) {
+  return kPatterns[std::min<std::uint32_t>(pattern, kPixelPatterns)];
+}
 
 Sample PhasePlanes::Run::operator[](int index) const {
   Sample sample;
@@ -96,9 +100,11 @@ PhasePlanes::Run PhasePlanes::RunAt(int window, int cellRow, int patternRow) con
   const bool vertical = pattern_.rows[patternRow].vertical;
   const int verticalRow = pattern_.count == 3 ? patternRow : cellRow;
   const auto* fpc = static_cast<const std::uint8_t*>(fpc_[window]);
-  return {static_cast<const std::uint16_t*>(afe_[window]) + AfeWords(hasFpc_) * AfeRecordIndex(pattern_, part, cellRow, patternRow),
-          hasFpc_ ? reinterpret_cast<const FpcRecord*>(fpc + FpcByteOffset(pattern_, part, cellRow, patternRow)) : nullptr,
-          vertical ? kV0 + ((part.verticalKind ^ verticalRow) & 1) : part.horizontalKind & 1, vertical ? 0 : 1};
+  return {
+      static_cast<const std::uint16_t*>(afe_[window]) +
+          AfeWords(hasFpc_) * AfeRecordIndex(pattern_, part, cellRow, patternRow),
+      hasFpc_ ? reinterpret_cast<const FpcRecord*>(fpc + FpcByteOffset(pattern_, part, cellRow, patternRow)) : nullptr,
+      vertical ? kV0 + ((part.verticalKind ^ verticalRow) & 1) : part.horizontalKind & 1, vertical ? 0 : 1};
 }
 
 int PhasePlanes::FirstParity(bool vertical) const {
@@ -113,7 +119,8 @@ bool PhasePlanes::LineSample(bool vertical, int column, int row, Sample& sample)
   for (int patternRow = 0; patternRow < pattern_.count; ++patternRow) {
     if (pattern_.rows[patternRow].vertical != vertical) continue;
     if (vertical && pattern_.count == 3 && patternRow != row % 2) continue;
-    sample = RunAt(window, row, patternRow)[pattern_.rows[patternRow].samplesPerCell == 2 ? 2 * cell + column % 2 : cell];
+    sample =
+        RunAt(window, row, patternRow)[pattern_.rows[patternRow].samplesPerCell == 2 ? 2 * cell + column % 2 : cell];
     return true;
   }
   return false;

@@ -41,8 +41,8 @@ struct PatternRows {
 };
 const PatternRows& RowsOfPattern(std::uint32_t pattern);  // no rows for an unknown pattern
 
-// Addresses the samples of an update. Each plane holds its window's rows of phase pixels in the sensor's order; the second
-// window carries the first on to the right.
+// Addresses the samples of an update. Each plane holds its window's rows of phase pixels in the sensor's order; the
+// second window carries the first on to the right.
 class PhasePlanes {
  public:
   using Planes = const void* const (&)[kInputWindows];
@@ -64,8 +64,8 @@ class PhasePlanes {
   Run RunAt(int window, int cellRow, int patternRow) const;
   bool HasFpc() const { return hasFpc_; }
 
-  // The sample of a cell that takes part in the correlation along rows or columns. Kinds alternate along a line. Returns
-  // false for a cell outside the planes.
+  // The sample of a cell that takes part in the correlation along rows or columns. Kinds alternate along a line.
+  // Returns false for a cell outside the planes.
   bool LineSample(bool vertical, int column, int row, Sample& sample) const;
   int FirstParity(bool vertical) const;
 

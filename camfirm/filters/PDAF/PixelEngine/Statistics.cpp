@@ -1,8 +1,8 @@
 // The hardware estimates the phase at each sample as a ratio: the difference between the two half-pupil images over the
-// picture's gradient. This stage sorts the estimates of a tile into 14 bins by sign and size, takes a least-squares phase
-// in each bin, and averages the bins by their weight. Where the bins lean to one side, that side counts more, because
-// noise pulls large phases towards zero. Flat samples instead compare phase pixels with whole ones; stray light upsets
-// that ratio, so its distribution measures flare.
+// picture's gradient. This stage sorts the estimates of a tile into 14 bins by sign and size, takes a least-squares
+// phase in each bin, and averages the bins by their weight. Where the bins lean to one side, that side counts more,
+// because noise pulls large phases towards zero. Flat samples instead compare phase pixels with whole ones; stray light
+// upsets that ratio, so its distribution measures flare.
 
 #include <cmath>
 #include <cstdlib>
@@ -40,7 +40,8 @@ void SampleAdd(const Sample& sample, int valueShift, int binShift, TileStatistic
   const std::int64_t magnitude = (near ? size * 8 : (size & 0xFFF) * 4) & 0x7FFF;
   const int count = (record.weight & 15) + 1;
   const std::int64_t product = (count >> 1) * (record.weight >> 4) * magnitude >> 15;
-  const std::int64_t weight = Saturate<std::int16_t>(binShift >= 0 ? ShiftLeft(product, binShift) : ShiftRight(product, -binShift));
+  const std::int64_t weight =
+      Saturate<std::int16_t>(binShift >= 0 ? ShiftLeft(product, binShift) : ShiftRight(product, -binShift));
   const bool positive = (record.magnitude < 0) == (record.phase < 0);
   auto& bin = tile.bins[magnitudeClass - !near + (positive ? kClasses : 0)];
   bin.count += count;
@@ -59,9 +60,11 @@ bool IsTextured(const StatisticsTuning& tuning, const TileStatistics& tile, cons
   }
   const std::int64_t spread = 16 * weight / std::max<std::int64_t>(count, 1);
   const auto* level = tuning.texture;
-  while (level < std::end(tuning.texture) - 1 && level->spreadLimit != kNoLimit && spread >= level->spreadLimit) ++level;
+  while (level < std::end(tuning.texture) - 1 && level->spreadLimit != kNoLimit && spread >= level->spreadLimit)
+    ++level;
   const double sumSquared = static_cast<double>(tile.sum) * tile.sum;
-  return Saturate<std::int64_t>((static_cast<double>(tile.squares) * tile.count - sumSquared) * 10000 / sumSquared) > level->variance;
+  return Saturate<std::int64_t>((static_cast<double>(tile.squares) * tile.count - sumSquared) * 10000 / sumSquared) >
+         level->variance;
 }
 
 // Brings the bins to one scale, and refers their phases to the sensor's phase offset.
@@ -139,20 +142,26 @@ bool IsTooWeak(const Context& context, const StatisticsTuning::WeightTest& test,
   constexpr CurvePoint kWeightPerRoot[] = {{8, 40}, {16, 20}, {32, 10}};
   if (!test.on) return false;
   const std::uint32_t count = result.count / std::max(test.countDivisor, 1u);
-  const float perRoot = EstimateCurve(kWeightPerRoot, std::abs(result.defocus + context.phaseOffset * context.DefocusGain() / 2));
+  const float perRoot =
+      EstimateCurve(kWeightPerRoot, std::abs(result.defocus + context.phaseOffset * context.DefocusGain() / 2));
   const std::uint64_t noise = Saturate<std::uint32_t>(perRoot * std::sqrt(static_cast<float>(count)) + 0.5f);
-  return result.confidence < noise * test.weightScale >> 8 || (result.confidence < test.weightEnough && count < test.countEnough);
+  return result.confidence < noise * test.weightScale >> 8 ||
+         (result.confidence < test.weightEnough && count < test.countEnough);
 }
 
 Result ResultOf(const Context& context, int pass, const Block& block) {
   constexpr int kFarBeyond16 = -1024;
   const StatisticsTuning& tuning = context.statistics;
   const HistogramResult& histogram = context.output.histograms[pass][block.first];
-  Result result = {histogram.count, histogram.weight, histogram.defocus16 / 16.0f, BlockGainError(context, block), 0, 0};
+  Result result = {
+      histogram.count, histogram.weight, histogram.defocus16 / 16.0f, BlockGainError(context, block), 0, 0};
   const float target = result.defocus + context.output.lensPosition;
-  const float gainErrorLimit = context.output.flare.level ? std::min(tuning.gainErrorLimit, tuning.gainErrorLimitWithFlare) : tuning.gainErrorLimit;
+  const float gainErrorLimit = context.output.flare.level
+                                   ? std::min(tuning.gainErrorLimit, tuning.gainErrorLimitWithFlare)
+                                   : tuning.gainErrorLimit;
   if (tuning.textureTest && !histogram.textured) result.flags |= Result::kNoTexture;
-  if (tuning.rangeTest && (target >= tuning.highestTarget || (histogram.defocus16 >= kFarBeyond16 && target <= tuning.lowestTarget)))
+  if (tuning.rangeTest &&
+      (target >= tuning.highestTarget || (histogram.defocus16 >= kFarBeyond16 && target <= tuning.lowestTarget)))
     result.flags |= Result::kOutOfRange;
   if (IsTooWeak(context, tuning.weightTest[pass], result)) result.flags |= Result::kTooWeak;
   if (tuning.gainErrorTest && result.gainError >= gainErrorLimit) result.flags |= Result::kGainError;
@@ -178,8 +187,8 @@ void PassRun(Context& context, int pass) {
   for (int row = 0; row + block.down <= geometry.tilesDown; ++row) {
     for (int column = 0; column + block.across <= geometry.tilesAcross; ++column) {
       block.first = row * block.stride + column;
-      context.output.histograms[pass][block.first] =
-          EstimateTileDefocus(size == 1 ? context.summaries[block.first] : Combined(context, block), tuning.mixingStrength);
+      context.output.histograms[pass][block.first] = EstimateTileDefocus(
+          size == 1 ? context.summaries[block.first] : Combined(context, block), tuning.mixingStrength);
       const Result result = ResultOf(context, pass, block);
       if (size > 1 && result.flags & (Result::kNoTexture | Result::kOutOfRange | Result::kTooWeak)) continue;
       block.ForTiles([&](int tile) {
@@ -207,7 +216,8 @@ void AccumulateStats(const PhasePlanes& planes, Context& context) {
         for (int cell = 0; cell < planes.Columns(window); ++cell) {
           const std::uint32_t tile = (firstColumn + cell) / geometry.tileWidth;
           if (tile >= geometry.tilesAcross) break;
-          for (int i = 0; i < perCell; ++i) SampleAdd(run[cell * perCell + i], valueShift, context.statistics.binShift, tiles[tile]);
+          for (int i = 0; i < perCell; ++i)
+            SampleAdd(run[cell * perCell + i], valueShift, context.statistics.binShift, tiles[tile]);
         }
       }
     }
@@ -227,7 +237,8 @@ HistogramResult EstimateTileDefocus(const BinSummary& summary, float mixingStren
   // The outermost bins hold what is out of the hardware's range.
   std::int64_t count = 0, weights = 0, moment = 0, mixedWeights = 0, mixedMoment = 0;
   for (int bin = 1; bin < kPhaseBins - 1; ++bin) {
-    const float weight = std::min(std::sqrt(summary.count[bin] / 1024.0f), 1.0f) * summary.magnitude[bin] * kBinWeights[bin];
+    const float weight =
+        std::min(std::sqrt(summary.count[bin] / 1024.0f), 1.0f) * summary.magnitude[bin] * kBinWeights[bin];
     const float share = (1 - mixing) * kNegativeShare[bin] + mixing * (1 - kNegativeShare[bin]);
     const std::int64_t plain = Saturate<std::uint32_t>(weight), mixed = Saturate<std::uint32_t>(weight * share);
     count += summary.count[bin];
@@ -249,7 +260,9 @@ float GainError(std::uint32_t pattern, const GainRecord& record) {
   constexpr unsigned kKindsUsed[kPixelPatterns] = {0b0011, 0b1111, 0b0001, 0b1111, 0b1010};
   float error = -1;
   for (int kind = 0; kind < kKinds && pattern < kPixelPatterns; ++kind) {
-    if (!(kKindsUsed[pattern] >> kind & 1) || record.count[kind] < kLeastCount || !record.whole[kind] || !record.half[kind]) continue;
+    if (!(kKindsUsed[pattern] >> kind & 1) || record.count[kind] < kLeastCount || !record.whole[kind] ||
+        !record.half[kind])
+      continue;
     error = std::max(error, std::abs(static_cast<float>(record.whole[kind]) / record.half[kind] - 1));
   }
   return error;
@@ -258,10 +271,12 @@ float GainError(std::uint32_t pattern, const GainRecord& record) {
 void FlareEvaluate(const FlareTuning& tuning, Output::Flare& flare) {
   std::sort(flare.gainErrors, flare.gainErrors + flare.count);
   for (int i = 0; i < kPercentiles && flare.count; ++i)
-    flare.percentiles[i] = flare.gainErrors[std::min((tuning.percentages[i] * flare.count + 50) / 100, flare.count - 1)];
+    flare.percentiles[i] =
+        flare.gainErrors[std::min((tuning.percentages[i] * flare.count + 50) / 100, flare.count - 1)];
   const auto reached = [](float threshold, float percentile) { return threshold >= 0 && threshold <= percentile; };
   flare.level = 0;
-  while (flare.level < kFlareLevels && std::ranges::equal(tuning.thresholds[flare.level], flare.percentiles, reached)) ++flare.level;
+  while (flare.level < kFlareLevels && std::ranges::equal(tuning.thresholds[flare.level], flare.percentiles, reached))
+    ++flare.level;
 }
 
 void StatisticsEvaluate(Context& context) {
@@ -285,7 +300,8 @@ void ResultsCrossCheck(Context& context) {
   const CrossCheck& check = context.crossCheck;
   for (int tile = 0; tile < context.geometry.Tiles(); ++tile) {
     auto& [histogram, correlation] = context.output.tiles[tile].results;
-    if (check.requireCorrelation && !correlation.IsValid()) histogram.flags = (histogram.flags & ~Result::kValid) | Result::kUnconfirmed;
+    if (check.requireCorrelation && !correlation.IsValid())
+      histogram.flags = (histogram.flags & ~Result::kValid) | Result::kUnconfirmed;
     const float own = std::abs(histogram.defocus), other = std::abs(correlation.defocus);
     if (!histogram.IsValid() || histogram.defocus * correlation.defocus < 0 || own <= 1) continue;
     const float exponent = EstimateCurve(other <= own ? check.exponentSmaller : check.exponentLarger, own);

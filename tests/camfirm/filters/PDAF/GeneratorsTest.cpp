@@ -13,7 +13,8 @@ namespace {
 
 std::vector<std::uint8_t> Packed(int bits, int count, auto valueAt) {
   std::vector<std::uint8_t> bytes(768);
-  for (int bit = 0; bit < count * bits; ++bit) bytes[bit / 8] |= (valueAt(bit / bits) >> (bits - 1 - bit % bits) & 1) << (7 - bit % 8);
+  for (int bit = 0; bit < count * bits; ++bit)
+    bytes[bit / 8] |= (valueAt(bit / bits) >> (bits - 1 - bit % bits) & 1) << (7 - bit % 8);
   return bytes;
 }
 

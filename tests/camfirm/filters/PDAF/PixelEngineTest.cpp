@@ -18,7 +18,8 @@ void ForPixels(const SensorDescr& descr, const Rect& area, auto visit) {
   for (int y = area.y; y < Bottom(area); ++y)
     for (int x = area.x; x < Right(area); ++x)
       for (const auto& [kind, grid] : descr.focusLayout.Used())
-        if (y >= grid.y && (y - grid.y) % grid.stepY == 0 && x >= grid.x && (x - grid.x) % grid.stepX == 0) visit(kind, x, y);
+        if (y >= grid.y && (y - grid.y) % grid.stepY == 0 && x >= grid.x && (x - grid.x) % grid.stepX == 0)
+          visit(kind, x, y);
 }
 
 class PDAFEngineTest : public testing::TestWithParam<SensorID> {
@@ -34,12 +35,13 @@ class PDAFEngineTest : public testing::TestWithParam<SensorID> {
     std::vector<FpcRecord> fpc[2];
     std::vector<AfeRecord> afe[2];
     for (int i = 0; i < 2; ++i) {
-      ForPixels(*sensor.descr, frame.fpc.streams[i] = Grown(frame.afe.windows[i], {32, 48}), [&](int kind, int x, int y) {
-        const double at = IsHorizontal(kind) ? (x - grid.x) / 8 * 8 : (y - grid.y) / grid.stepY * grid.stepY;
-        const auto stripes = [&](double shift) { return 16000 + 4000 * std::sin((at + shift) / 10); };
-        fpc[i].push_back({std::uint16_t(stripes(kind % 2 ? disparity / 2 : -disparity / 2)),
-                          std::uint16_t((stripes(disparity / 2) + stripes(-disparity / 2)) / 2)});
-      });
+      ForPixels(*sensor.descr, frame.fpc.streams[i] = Grown(frame.afe.windows[i], {32, 48}),
+                [&](int kind, int x, int y) {
+                  const double at = IsHorizontal(kind) ? (x - grid.x) / 8 * 8 : (y - grid.y) / grid.stepY * grid.stepY;
+                  const auto stripes = [&](double shift) { return 16000 + 4000 * std::sin((at + shift) / 10); };
+                  fpc[i].push_back({std::uint16_t(stripes(kind % 2 ? disparity / 2 : -disparity / 2)),
+                                    std::uint16_t((stripes(disparity / 2) + stripes(-disparity / 2)) / 2)});
+                });
       ForPixels(*sensor.descr, frame.afe.windows[i], [&](int, int, int) {
         afe[i].push_back({std::int16_t(8 * int(disparity * 125)), 8 * 1000 + 3, 100 << 4 | 15});
       });
@@ -77,7 +79,8 @@ TEST_P(PDAFEngineTest, BothMethodsFindTheDisparityInEveryTile) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Patterns, PDAFEngineTest,
-                         testing::Values(GXD_IMX405_2x1HHC, ZVJ_IMX353_2x1HHC, QFX_IMX343_1x1HVC, XKQ_IMX403_1x1HVD, JQV_IMX714_2x1HVC));
+                         testing::Values(GXD_IMX405_2x1HHC, ZVJ_IMX353_2x1HHC, QFX_IMX343_1x1HVC, XKQ_IMX403_1x1HVD,
+                                         JQV_IMX714_2x1HVC));
 
 TEST(PDAFEngineStageTest, AShiftMapGivesItsMeanAndTheWeightMapItsWeight) {
   const Sensor sensor = {SensorDescr::Get(GXD_IMX405_2x1HHC)};

@@ -20,12 +20,14 @@ TEST(PDAFTilingTest, TilesGrowUntilTheyFitAndChunksOverlap) {
   EXPECT_EQ(tiling.tileSize, (Vector2{216, 216}));
   EXPECT_TRUE(GetTiling(kSensor, kClip, {4100, 0, 100, 100}, 128, tiling));
   int cursor = 0;
-  for (const int first : {0, 3, 6, 7, 0}) EXPECT_EQ(GetNextChunk(kTuning.engine, {12, 8}, 40, cursor), (Rect{first, 0, 5, 8}));
+  for (const int first : {0, 3, 6, 7, 0})
+    EXPECT_EQ(GetNextChunk(kTuning.engine, {12, 8}, 40, cursor), (Rect{first, 0, 5, 8}));
 }
 
 TEST(PDAFRoiTest, AFaceCountsAtOnceInPhotosAndATapWins) {
   ROIManager rois;
-  const ROIManager::Roi faces[] = {{HUMAN_FACE, {1800, 1000, 200, 200}, 1, true}, {HUMAN_FACE, {1000, 1000, 400, 400}, 1, true}};
+  const ROIManager::Roi faces[] = {{HUMAN_FACE, {1800, 1000, 200, 200}, 1, true},
+                                   {HUMAN_FACE, {1000, 1000, 400, 400}, 1, true}};
   ROIManager::Roi out[3];
   Rect cover;
   const auto look = [&] {
@@ -59,7 +61,8 @@ TEST(PDAFSceneTest, TheNearerSubjectWinsAndFollowsTheLens) {
   frame.focusPos = 100;
   update->Begin(0, tiling, {0, 0, tiling.tiles.x, tiling.tiles.y}, frame);
   for (int i = 0; i < tiling.Count(); ++i)
-    update->context.output.tiles[i].results[0] = {100, 5000, i % 2 ? 40.0f : -20.0f, -1, 0, PixelEngine::Result::kValid};
+    update->context.output.tiles[i].results[0] = {100, 5000, i % 2 ? 40.0f : -20.0f,
+                                                  -1,  0,    PixelEngine::Result::kValid};
   update->context.output.tiles[0].results[0].defocus = NAN;
   scene->update(kTuning, PHOTO, *update, false, false);
   const SceneDefocus& estimate = scene->chains[Scene::kMain].defocus;
@@ -107,7 +110,8 @@ TEST_F(PDAFControllerTest, WeakDataDoesNotInterruptAContrastSearch) {
 TEST_F(PDAFControllerTest, ALockScansAndThenWaitsForStableFocusOrHandsOver) {
   using enum Status;
   Lock();
-  for (const Status expected : {kPending, kPending, kTracking, kTracking, kLocked}) EXPECT_EQ(Step(50000, 0.5).status, expected);
+  for (const Status expected : {kPending, kPending, kTracking, kTracking, kLocked})
+    EXPECT_EQ(Step(50000, 0.5).status, expected);
   EXPECT_EQ(Step(50000, 30).status, kLocked);
 
   Lock();
@@ -121,7 +125,8 @@ TEST_F(PDAFControllerTest, ACorrelationThatSettlesElsewhereAsksForASweep) {
   for (int i = 0; i < 5; ++i) EXPECT_EQ(Step(0, 0, -40).searchCount, 0);
   const Output output = Step(0, 0, -40);
   EXPECT_TRUE(output.forcedTrigger);
-  EXPECT_EQ(std::vector<int>(output.searchPositions, output.searchPositions + output.searchCount), std::vector({100, 80, 60, 40, 20, 0}));
+  EXPECT_EQ(std::vector<int>(output.searchPositions, output.searchPositions + output.searchCount),
+            std::vector({100, 80, 60, 40, 20, 0}));
 }
 
 }  // namespace
