@@ -2,7 +2,7 @@
 # Installs the packages that are missing on a Debian machine.
 set -euo pipefail
 packages=(ccache clang-format cmake g++ git mold ninja-build python3 libgtest-dev libgmock-dev libpng-dev
-  g++-aarch64-linux-gnu picolibc-aarch64-linux-gnu qemu-system-arm clang lld)
+  g++-aarch64-linux-gnu picolibc-aarch64-linux-gnu qemu-system-arm clang lld liblapack-dev libblas-dev liblz4-dev)
 missing=()
 for package in "${packages[@]}"; do
   dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'install ok installed' || missing+=("$package")
