@@ -20,6 +20,7 @@ Chip::Chip(machine::Machine& machine)
     : interrupts(machine),
       port(machine, interrupts),
       isp(machine, linesOf(interrupts)),
+      depthEngine(machine, linesOf(interrupts)),
       ispTimer(machine),
       timers(machine, linesOf(interrupts)),
       powerDomains(machine),

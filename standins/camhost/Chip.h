@@ -3,6 +3,7 @@
 #include "standins/camhost/HostPort.h"
 #include "standins/camhost/IspTimerModel.h"
 #include "standins/camhw/board/Board.h"
+#include "standins/camhw/isp/DepthEngine.h"
 #include "standins/camhw/isp/Isp.h"
 #include "standins/camhw/isp/IspTimers.h"
 #include "standins/camhw/isp/PowerDomains.h"
@@ -21,6 +22,7 @@ struct Chip {
   InterruptController interrupts;
   HostPort port;
   camhw::Isp isp;
+  camhw::DepthEngine depthEngine;
   IspTimerModel ispTimer;
   camhw::IspTimers timers;  // lies over the start of the host port
   camhw::PowerDomains powerDomains;

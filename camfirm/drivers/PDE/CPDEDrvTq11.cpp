@@ -51,28 +51,61 @@ bool IsAdjusted(std::uint32_t adjustmentMode) { return adjustmentMode == 1 || ad
 
 // The first pass matches the rear pair's inputs of 640 x 480 and 672 x 480, and leaves its maps for the second, SIP0,
 // which filters them at 320 x 240.
-constexpr sRegisterSetting kGmsImage[] = {
-    {kEngineControl, 0}, {Start(0), 0}, {Start(1), 0}, {kReadFormat[0], 1}, {kReadFormat[1], 1},
-    {kReadSize[0], 0x1e00280}, {kReadSize[1], 0x1e002a0}, {kScaler[0], 1u << 30}, {kScaler[1], 1u << 30},
-    {kPreFilter[0], 0xfff00703}, {kPreFilter[1], 0xfff00703}, {kRgBlocks, 0x26011c01}, {kRgWindowX, 0x1380000},
-    {kRgWindowY, 0xe80000}, {kRgSize, 0xef013f}, {kRgColumns, 0x29f0000}, {kRgRows, 0x1df0000}, {kRg + 0xcc, 0xfc8},
-    {kRg + 0xd0, 0x84000e}, {kRg + 0xd4, 0x84000e}, {kGms, 0x040a0b3f}, {kGms + 0x20, 0x12c0014}, {kGms + 0x24, 0xdc0014},
-    {kGms + 0x28, 0x12c0014}, {kGms + 0x2c, 0xdc0014}, {kRgs[0], 0x3c70a2}, {kRgs[1], 0x7022},
-    {kRgs[1] + Rgs::kOutputSize, 0xef013f}, {ReadDescriptor(0), 0x08000001}, {ReadDescriptor(0) + Read::kSize, 0x1e00280},
-    {ReadDescriptor(1), 0x08000001}, {ReadDescriptor(1) + Read::kSize, 0x1e002a0}};
-constexpr sRegisterSetting kSip0Image[] = {
-    {Start(3), 0}, {Start(4), 0}, {Start(5), 0}, {Start(6), 0}, {0x80, 15}, {0x84, 15}, {0x88, 14}, {0xec, 0xf00140},
-    {kRgs[1] + Rgs::kOutputSize, 0xef013f},
-    {ReadDescriptor(3), 0x08000001}, {ReadDescriptor(3) + Read::kSize, 0xf00140},
-    {ReadDescriptor(4), 0x08000001}, {ReadDescriptor(4) + Read::kSize, 0xf00140},
-    {ReadDescriptor(5), 0x08000001}, {ReadDescriptor(5) + Read::kSize, 0xf000a0}};
+constexpr sRegisterSetting kGmsImage[] = {{kEngineControl, 0},
+                                          {Start(0), 0},
+                                          {Start(1), 0},
+                                          {kReadFormat[0], 1},
+                                          {kReadFormat[1], 1},
+                                          {kReadSize[0], 0x1e00280},
+                                          {kReadSize[1], 0x1e002a0},
+                                          {kScaler[0], 1u << 30},
+                                          {kScaler[1], 1u << 30},
+                                          {kPreFilter[0], 0xfff00703},
+                                          {kPreFilter[1], 0xfff00703},
+                                          {kRgBlocks, 0x26011c01},
+                                          {kRgWindowX, 0x1380000},
+                                          {kRgWindowY, 0xe80000},
+                                          {kRgSize, 0xef013f},
+                                          {kRgColumns, 0x29f0000},
+                                          {kRgRows, 0x1df0000},
+                                          {kRg + 0xcc, 0xfc8},
+                                          {kRg + 0xd0, 0x84000e},
+                                          {kRg + 0xd4, 0x84000e},
+                                          {kGms, 0x040a0b3f},
+                                          {kGms + 0x20, 0x12c0014},
+                                          {kGms + 0x24, 0xdc0014},
+                                          {kGms + 0x28, 0x12c0014},
+                                          {kGms + 0x2c, 0xdc0014},
+                                          {kRgs[0], 0x3c70a2},
+                                          {kRgs[1], 0x7022},
+                                          {kRgs[1] + Rgs::kOutputSize, 0xef013f},
+                                          {ReadDescriptor(0), 0x08000001},
+                                          {ReadDescriptor(0) + Read::kSize, 0x1e00280},
+                                          {ReadDescriptor(1), 0x08000001},
+                                          {ReadDescriptor(1) + Read::kSize, 0x1e002a0}};
+constexpr sRegisterSetting kSip0Image[] = {{Start(3), 0},
+                                           {Start(4), 0},
+                                           {Start(5), 0},
+                                           {Start(6), 0},
+                                           {0x80, 15},
+                                           {0x84, 15},
+                                           {0x88, 14},
+                                           {0xec, 0xf00140},
+                                           {kRgs[1] + Rgs::kOutputSize, 0xef013f},
+                                           {ReadDescriptor(3), 0x08000001},
+                                           {ReadDescriptor(3) + Read::kSize, 0xf00140},
+                                           {ReadDescriptor(4), 0x08000001},
+                                           {ReadDescriptor(4) + Read::kSize, 0xf00140},
+                                           {ReadDescriptor(5), 0x08000001},
+                                           {ReadDescriptor(5) + Read::kSize, 0xf000a0}};
 
 }  // namespace
 
 CPDEDrv::CPDEDrv(const char* name, CObject* parent, std::uint64_t registerWindow)
     : CDeviceDriver(name, parent, registerWindow), config_(*RegsUpdate::GetDepthConfigPreset(PRESET_NEAR)) {
   Reset();
-  resourceUser_ = ResourcesGet() ? ResourcesGet()->RegisterOneUser({.tag = SharedMemoryTag("PDEF")}) : Resources::kNoUser;
+  resourceUser_ =
+      ResourcesGet() ? ResourcesGet()->RegisterOneUser({.tag = SharedMemoryTag("PDEF")}) : Resources::kNoUser;
 }
 
 CPDEDrv::~CPDEDrv() {
@@ -85,7 +118,8 @@ void CPDEDrv::Store(std::uint32_t offset, std::uint32_t value) { HwWrite32(regis
 // The block's own address is kept just below the aligned one.
 void* CPDEDrv::allocateAligneddMem(std::uint64_t size, std::uint64_t alignment) {
   const std::uint64_t slack = alignment + sizeof(void*);
-  void* block = CSharedMemory::Malloc(size + slack, SharedMemoryTag("MISC"), this, nullptr, CACHE_MODE_LEGACY, kLogSource, __LINE__);
+  void* block = CSharedMemory::Malloc(size + slack, SharedMemoryTag("MISC"), this, nullptr, CACHE_MODE_LEGACY,
+                                      kLogSource, __LINE__);
   if (!block) return nullptr;
   auto** aligned = reinterpret_cast<void**>((reinterpret_cast<std::uintptr_t>(block) + slack) & ~(alignment - 1));
   aligned[-1] = block;
@@ -102,7 +136,8 @@ void CPDEDrv::SetRMAChannel(ePDERMACh channel, std::uint64_t address, std::uint3
 }
 
 void CPDEDrv::SetRMAStride(ePDERMACh channel, std::uint32_t stride) {
-  if (channel <= PDE_RMA_SECOND) HwFieldWrite(registerBase_ + ReadDescriptor(channel) + Read::kStride, kDmaStride, stride / kDmaUnit);
+  if (channel <= PDE_RMA_SECOND)
+    HwFieldWrite(registerBase_ + ReadDescriptor(channel) + Read::kStride, kDmaStride, stride / kDmaUnit);
 }
 
 void CPDEDrv::SetRMAChannelDR(ePDERMACh, std::uint64_t address, std::uint32_t size, std::uint32_t stride) {
@@ -131,7 +166,8 @@ void CPDEDrv::SetWMAChannel(ePDEWMACh channel, const CBuffer* buffer, std::uint3
   if (buffer) SetWMAChannelBuffer(channel, buffer->address[0], buffer->stride[0], buffer->size[0], offset);
 }
 
-void CPDEDrv::SetWMAChannelBuffer(ePDEWMACh channel, std::uint64_t address, std::uint32_t stride, std::uint32_t size, std::uint32_t offset) {
+void CPDEDrv::SetWMAChannelBuffer(ePDEWMACh channel, std::uint64_t address, std::uint32_t stride, std::uint32_t size,
+                                  std::uint32_t offset) {
   if (!address) return;
   const auto arm = [&](sRectSize samples, std::uint32_t sampleBytes = 2) {
     WriteChannelArm(channel, address + offset, stride, samples, sampleBytes, std::int64_t{size} - offset);
@@ -157,7 +193,8 @@ void CPDEDrv::SetWMAChannelBuffer(ePDEWMACh channel, std::uint64_t address, std:
   }
 }
 
-void CPDEDrv::SetWMAChannelBufferTiled(ePDEWMACh channel, std::uint64_t address, std::uint32_t, std::uint32_t size, std::uint32_t offset) {
+void CPDEDrv::SetWMAChannelBufferTiled(ePDEWMACh channel, std::uint64_t address, std::uint32_t, std::uint32_t size,
+                                       std::uint32_t offset) {
   if (channel != PDE_WMA_TILED_FIRST || !address) return;
   const auto [width, height] = GetRGSize();
   const std::uint32_t stride = (width + kDmaUnit / 2) / kDmaUnit * kDmaUnit;
@@ -165,17 +202,20 @@ void CPDEDrv::SetWMAChannelBufferTiled(ePDEWMACh channel, std::uint64_t address,
     HwFieldWrite(registerBase_ + kTiledEnable[0], kEnable, 1);
 }
 
-bool CPDEDrv::WriteChannelArm(ePDEWMACh channel, std::uint64_t address, std::uint32_t stride, sRectSize size, std::uint32_t sampleBytes, std::int64_t room) {
+bool CPDEDrv::WriteChannelArm(ePDEWMACh channel, std::uint64_t address, std::uint32_t stride, sRectSize size,
+                              std::uint32_t sampleBytes, std::int64_t room) {
   if (std::int64_t{stride} * (size.height - 1) + std::int64_t{size.width} * sampleBytes > room) {
     if (LogsErrors()) FFW_ERROR("WMA %u: %u x %u does not fit its buffer", channel, size.width, size.height);
     return false;
   }
   const std::uint32_t descriptor = DescriptorOf(channel);
-  for (const std::uint32_t enables : {kWriteEnables, kWriteEnables2}) HwFieldWrite(registerBase_ + enables, FieldBit(channel), 1);
+  for (const std::uint32_t enables : {kWriteEnables, kWriteEnables2})
+    HwFieldWrite(registerBase_ + enables, FieldBit(channel), 1);
   Store(descriptor + Write::kControl, 1);
   HwFieldWrite(registerBase_ + descriptor + Write::kAddress, kDmaAddress, address / kDmaUnit);
   Store(descriptor + Write::kStride, stride);
-  Store(descriptor + Write::kSize, kWriteHeight.With(kWriteWidth.With(Load(descriptor + Write::kSize), size.width), size.height));
+  Store(descriptor + Write::kSize,
+        kWriteHeight.With(kWriteWidth.With(Load(descriptor + Write::kSize), size.width), size.height));
   return true;
 }
 
@@ -225,7 +265,8 @@ void CPDEDrv::PresetLoad(eCPDERegsType kind, std::uint32_t adjustmentMode, std::
   if (recipe->scaled) height < 1.5 * width ? targetSet(1748, 1313) : targetSet(1920, 1080);
 }
 
-int CPDEDrv::PrepareCfg(const Calibration& calibration, eCPDERegsType kind, std::uint32_t adjustmentMode, std::uint16_t width, std::uint16_t height) {
+int CPDEDrv::PrepareCfg(const Calibration& calibration, eCPDERegsType kind, std::uint32_t adjustmentMode,
+                        std::uint16_t width, std::uint16_t height) {
   PresetLoad(kind, adjustmentMode, width, height);
   config_.outWidth = width;
   config_.outHeight = height;
@@ -238,8 +279,9 @@ int CPDEDrv::PrepareCfg(const Calibration& calibration, eCPDERegsType kind, std:
   return result;
 }
 
-int CPDEDrv::SetDepthScaleCrop(const Calibration& calibration, eCPDERegsType kind, std::uint16_t width, std::uint16_t height,
-                               bool cropGiven, std::int16_t x0, std::int16_t y0, std::int16_t x1, std::int16_t y1) {
+int CPDEDrv::SetDepthScaleCrop(const Calibration& calibration, eCPDERegsType kind, std::uint16_t width,
+                               std::uint16_t height, bool cropGiven, std::int16_t x0, std::int16_t y0, std::int16_t x1,
+                               std::int16_t y1) {
   if (kind == PDE_REGS_SPARSE_PROBING || kind == PDE_REGS_DENSE_PROBING) return 0;
   if (kind <= PDE_REGS_DENSE_RGB_VIEW) PresetLoad(kind, 0, width, height);
   config_.outWidth = width;

@@ -43,7 +43,12 @@ enum ePDEWMACh : std::uint32_t {
   PDE_WMA_SIP_HALF = 14,
 };
 
-enum ePDETrigger : std::uint32_t { PDE_TRIGGER_FIRST = 0, PDE_TRIGGER_SECOND = 1, PDE_TRIGGER_BOTH = 12, PDE_TRIGGER_SIP = 13 };
+enum ePDETrigger : std::uint32_t {
+  PDE_TRIGGER_FIRST = 0,
+  PDE_TRIGGER_SECOND = 1,
+  PDE_TRIGGER_BOTH = 12,
+  PDE_TRIGGER_SIP = 13
+};
 
 // The driver of the depth engine. The engine must be powered for whatever touches a register. All operations run in
 // the depth filter's task; its interrupt handler calls StoreRMADoneStatus and DMAResetStatus too.
@@ -72,8 +77,10 @@ class CPDEDrv : public CDeviceDriver {
   // A channel stays off without a buffer, or if its output would end beyond the buffer's `size` bytes.
   void ResetWMAChannels();
   void SetWMAChannel(ePDEWMACh channel, const CBuffer* buffer, std::uint32_t offset = 0);
-  void SetWMAChannelBuffer(ePDEWMACh channel, std::uint64_t address, std::uint32_t stride, std::uint32_t size, std::uint32_t offset = 0);
-  void SetWMAChannelBufferTiled(ePDEWMACh channel, std::uint64_t address, std::uint32_t stride, std::uint32_t size, std::uint32_t offset = 0);
+  void SetWMAChannelBuffer(ePDEWMACh channel, std::uint64_t address, std::uint32_t stride, std::uint32_t size,
+                           std::uint32_t offset = 0);
+  void SetWMAChannelBufferTiled(ePDEWMACh channel, std::uint64_t address, std::uint32_t stride, std::uint32_t size,
+                                std::uint32_t offset = 0);
   void setMemForOutputTileWma(ePDEWMACh channel, std::uint64_t address);
   std::uint32_t GetWMADataCounter(ePDEWMACh channel) const;
 
@@ -87,14 +94,17 @@ class CPDEDrv : public CDeviceDriver {
   void SetBitExact(bool) {}
 
   // Both compute registers, copy them into the engine whatever the result, and return that of RegsUpdate.
-  int PrepareCfg(const Calibration& calibration, eCPDERegsType kind, std::uint32_t adjustmentMode, std::uint16_t width, std::uint16_t height);
+  int PrepareCfg(const Calibration& calibration, eCPDERegsType kind, std::uint32_t adjustmentMode, std::uint16_t width,
+                 std::uint16_t height);
   int SetDepthScaleCrop(const Calibration& calibration, eCPDERegsType kind, std::uint16_t width, std::uint16_t height,
                         bool cropGiven, std::int16_t x0, std::int16_t y0, std::int16_t x1, std::int16_t y1);
-  void GmsImageLoad(eCPDERegsType kind);  // PDE_REGS_REAR_GMS or PDE_REGS_REAR_SIP0
+  void GmsImageLoad(eCPDERegsType kind);                          // PDE_REGS_REAR_GMS or PDE_REGS_REAR_SIP0
   bool RegisterWrite(std::uint32_t offset, std::uint32_t value);  // False for an offset that names no register.
 
   const PCEDepthConfig& Config() const { return config_; }
-  void GetNormalizedDxToCanoncialDisparity(double* offset, double* scale) const { producer_.GetNormalizedDxToCanoncialDisparity(offset, scale); }
+  void GetNormalizedDxToCanoncialDisparity(double* offset, double* scale) const {
+    producer_.GetNormalizedDxToCanoncialDisparity(offset, scale);
+  }
   void SetShiftParams() { shiftParams_ = producer_.getShiftParams(); }
   const sShiftParams& GetShiftParams() const { return shiftParams_; }
 
@@ -106,7 +116,8 @@ class CPDEDrv : public CDeviceDriver {
  private:
   std::uint32_t Load(std::uint32_t offset) const;
   void Store(std::uint32_t offset, std::uint32_t value);
-  bool WriteChannelArm(ePDEWMACh channel, std::uint64_t address, std::uint32_t stride, sRectSize size, std::uint32_t sampleBytes, std::int64_t room);
+  bool WriteChannelArm(ePDEWMACh channel, std::uint64_t address, std::uint32_t stride, sRectSize size,
+                       std::uint32_t sampleBytes, std::int64_t room);
   void PresetLoad(eCPDERegsType kind, std::uint32_t adjustmentMode, std::uint16_t width, std::uint16_t height);
 
   RegsUpdate producer_;

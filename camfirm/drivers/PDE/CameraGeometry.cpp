@@ -31,7 +31,9 @@ class RadialMap {
   double Ratio(double radius) {
     const double r = std::min(radius, options_.clampRadius);
     if (r == 0) return 1;
-    return (options_.hinted ? interpTableHinted(from_, to_, r, segment_) : interpTable(from_, to_, r, options_.uniform)) / r;
+    return (options_.hinted ? interpTableHinted(from_, to_, r, segment_)
+                            : interpTable(from_, to_, r, options_.uniform)) /
+           r;
   }
 
  private:
@@ -53,8 +55,10 @@ Matrix3 InverseIntrinsics(const Camera& c) {
   return {{c.pixelScale / c.focal, 0, -c.cx / c.focal, 0, c.pixelScale / c.focal, -c.cy / c.focal, 0, 0, 1}};
 }
 
-Matrix3 RegsUpdate_calcHomographyCoefficients(const Camera& from, const Camera& to, const Vector3& normal, double distance) {
-  const Matrix3 plane = kIdentity * (distance - Dot(normal, from.position)) + Outer(from.position - to.position, normal);
+Matrix3 RegsUpdate_calcHomographyCoefficients(const Camera& from, const Camera& to, const Vector3& normal,
+                                              double distance) {
+  const Matrix3 plane =
+      kIdentity * (distance - Dot(normal, from.position)) + Outer(from.position - to.position, normal);
   const Matrix3 h = Intrinsics(to) * Transposed(to.rotation) * plane * from.rotation * InverseIntrinsics(from);
   return h / h[8];
 }
@@ -70,7 +74,8 @@ Matrix3 RegsUpdate_CalcFundamentalMatrix(const Camera& first, const Camera& seco
   return Transposed(InverseIntrinsics(second)) * cross * toSecond * first.rotation * InverseIntrinsics(first);
 }
 
-Point RegsUpdate_ApplyHomographyBetweenCams(double distance, const Vector3& normal, const Camera& from, const Camera& to, Point pixel) {
+Point RegsUpdate_ApplyHomographyBetweenCams(double distance, const Vector3& normal, const Camera& from,
+                                            const Camera& to, Point pixel) {
   Point p = {from.pixelScale * pixel.x - from.cx, from.pixelScale * pixel.y - from.cy};
   RegsUpdate_remapRadial({&p, 1}, from, Radial::Undistort);
   const Vector3 ray = from.rotation * Vector3{{p.x / from.focal, p.y / from.focal, 1}};
@@ -115,7 +120,8 @@ void RegsUpdate_remapRadial(std::span<Point> points, const Camera& camera, Radia
   }
 }
 
-DynMatrix RegsUpdate_buildLUTForDUC1100(const Camera& camera, double pixelScale, const LutShape& shape, Radial direction, double& step) {
+DynMatrix RegsUpdate_buildLUTForDUC1100(const Camera& camera, double pixelScale, const LutShape& shape,
+                                        Radial direction, double& step) {
   DynMatrix table(1, shape.entries);
   step = 0;
   if (camera.tableLength == 0) return table;

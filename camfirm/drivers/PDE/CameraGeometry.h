@@ -10,7 +10,8 @@ Matrix3 InverseIntrinsics(const Camera& camera);
 
 // Maps the pixels of `from` to those of `to` for points on the plane normal . X = distance, or Z = distance. It ignores
 // distortion, and its last element is 1.
-Matrix3 RegsUpdate_calcHomographyCoefficients(const Camera& from, const Camera& to, const Vector3& normal, double distance);
+Matrix3 RegsUpdate_calcHomographyCoefficients(const Camera& from, const Camera& to, const Vector3& normal,
+                                              double distance);
 Matrix3 RegsUpdate_calcHomographyCoefficients(const Camera& from, const Camera& to, double distance);
 
 // F, not normalised, with x2' F x1 = 0 for pixels that show the same point.
@@ -22,7 +23,8 @@ struct Point {
 };
 
 // Both apply the cameras' distortion.
-Point RegsUpdate_ApplyHomographyBetweenCams(double distance, const Vector3& normal, const Camera& from, const Camera& to, Point pixel);
+Point RegsUpdate_ApplyHomographyBetweenCams(double distance, const Vector3& normal, const Camera& from,
+                                            const Camera& to, Point pixel);
 Point RegsUpdate_projectToCamera(const Camera& camera, const Vector3& world);
 
 // Piecewise-linear look-ups in at least two rising knots; they extrapolate at both ends. The hinted one takes its
@@ -60,6 +62,7 @@ struct LutShape {
 
 // The distortion unit's table of relative radial corrections. The unit indexes it with r^2 * step / 2^fractionBits,
 // with r in pixels of the size `pixelScale`.
-DynMatrix RegsUpdate_buildLUTForDUC1100(const Camera& camera, double pixelScale, const LutShape& shape, Radial direction, double& step);
+DynMatrix RegsUpdate_buildLUTForDUC1100(const Camera& camera, double pixelScale, const LutShape& shape,
+                                        Radial direction, double& step);
 
 }  // namespace MathLibs

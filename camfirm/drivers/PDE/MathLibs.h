@@ -65,7 +65,10 @@ class DynMatrix {
   DynMatrix(std::uint32_t rows, std::uint32_t columns, double* data)
       : rows_(data ? rows : 0), columns_(data ? columns : 0), data_(data) {}
   DynMatrix(DynMatrix&& other)
-      : rows_(other.rows_), columns_(other.columns_), data_(other.data_), ownsData_(std::exchange(other.ownsData_, false)) {}
+      : rows_(other.rows_),
+        columns_(other.columns_),
+        data_(other.data_),
+        ownsData_(std::exchange(other.ownsData_, false)) {}
   ~DynMatrix() {
     if (ownsData_) _ffwFree(data_);
   }

@@ -97,7 +97,8 @@ struct PCEDepthConfig {
   double predAdjustY = 0;
   Limit predStepLimits[2] = {Limit::All(-5), Limit::All(5)};  // The smallest and the largest horizontal step.
   std::uint32_t reserved36 = 0;
-  Limits predLimits = {Limit::All(-5), Limit::All(5), Limit::All(-6), Limit::All(6), Limit::All(-5), Limit::All(5), {}, {}};
+  Limits predLimits = {
+      Limit::All(-5), Limit::All(5), Limit::All(-6), Limit::All(6), Limit::All(-5), Limit::All(5), {}, {}};
   std::int16_t predBlockScale[4] = {1, 1, 1, 1};
   std::uint16_t gmsWindow[8] = {10, 542, 10, 646, 10, 542, 10, 646};
   std::uint16_t gmsControl = 1;

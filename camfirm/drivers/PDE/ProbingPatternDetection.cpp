@@ -28,7 +28,8 @@ constexpr std::uint32_t kFaceDotLimit = 10;
 constexpr double kDepthMin = 100, kDepthMax = 850;
 constexpr double kBrightnessMin = -1.7;
 constexpr std::uint32_t kHistoryNeeded = 50;
-constexpr double kKernel[] = {0.007507200578551177, 0.035814850903780476, 0.17086309761388785};  // Corner, edge, middle.
+constexpr double kKernel[] = {0.007507200578551177, 0.035814850903780476,
+                              0.17086309761388785};  // Corner, edge, middle.
 constexpr double kKernelGain = 1.0 / 16;
 }  // namespace PpdParams
 
@@ -111,7 +112,8 @@ double Smoothed(const Image& image, std::int64_t column, std::int64_t row) {
     for (std::uint64_t c = 0; c < 4; ++c) {
       const std::uint64_t x = column - 1 + c, y = row - 1 + r;
       if (x >= image.pitch / 2 || y >= image.height) continue;
-      sum += PpdParams::kKernel[(r % 3 != 0) + (c % 3 != 0)] * PpdParams::kKernelGain * image.data[y * (image.pitch / 2) + x];
+      sum += PpdParams::kKernel[(r % 3 != 0) + (c % 3 != 0)] * PpdParams::kKernelGain *
+             image.data[y * (image.pitch / 2) + x];
     }
   }
   return sum;
@@ -126,7 +128,8 @@ double Contrast(const Image& image, std::int64_t x, std::int64_t y) {
     for (int dx = -kRingRadius; dx <= kRingRadius; ++dx) {
       const int distance = std::max(std::abs(dx), std::abs(dy));
       if (distance <= 1) signal += Smoothed(image, x + dx, y + dy);
-      if (distance == kRingRadius) ring[count++] = Smoothed(image, std::max<std::int64_t>(x + dx, 0), std::max<std::int64_t>(y + dy, 0));
+      if (distance == kRingRadius)
+        ring[count++] = Smoothed(image, std::max<std::int64_t>(x + dx, 0), std::max<std::int64_t>(y + dy, 0));
     }
   }
   return (signal / 9 - PpdParams::kPedestal) / (ComputeMedian(ring) - PpdParams::kPedestal);
@@ -143,14 +146,21 @@ double Evidence(double contrast) {
 
 FaceRoi SearchRegion(FaceRoi roi, const Image& ir) {
   using PpdParams::kImageMargin;
-  if (roi.kind == FaceRoi::kWholeImage) return {kImageMargin, kImageMargin, ir.width - kImageMargin, ir.height - kImageMargin, {}, roi.kind};
+  if (roi.kind == FaceRoi::kWholeImage)
+    return {kImageMargin, kImageMargin, ir.width - kImageMargin, ir.height - kImageMargin, {}, roi.kind};
   if (roi.kind != FaceRoi::kFace) return roi;
   const float x = std::max(roi.x - 0.25f * roi.width, 1.0f), y = std::max(roi.y - 0.5f * roi.height, 1.0f);
-  return {x, y, std::min<float>(roi.x + 1.25f * roi.width, ir.pitch / 2) - x, std::min<float>(roi.y + 1.6f * roi.height, ir.height) - y, {}, roi.kind};
+  return {x,
+          y,
+          std::min<float>(roi.x + 1.25f * roi.width, ir.pitch / 2) - x,
+          std::min<float>(roi.y + 1.6f * roi.height, ir.height) - y,
+          {},
+          roi.kind};
 }
 
 bool Within(double value, double start, double length, double margin) {
-  return value >= std::trunc(start * kSubpixels - margin) && value <= std::trunc((start + length) * kSubpixels + margin);
+  return value >= std::trunc(start * kSubpixels - margin) &&
+         value <= std::trunc((start + length) * kSubpixels + margin);
 }
 
 }  // namespace
@@ -181,7 +191,8 @@ class ProbingPatternDetectionImpl : public ffwAllocated {
   ProbingPatternDetectionImpl() {
     for (std::uint32_t type = 0; type < kProbingTypes; ++type)
       for (std::uint32_t word = 0; word < kCodeWords; ++word)
-        for (std::uint32_t i = 0; i < kPositions; ++i) codeBooks_[type][word][i] = IsOn(kCodeBooks[type][word], i) ? 1 : -1;
+        for (std::uint32_t i = 0; i < kPositions; ++i)
+          codeBooks_[type][word][i] = IsOn(kCodeBooks[type][word], i) ? 1 : -1;
   }
 
   bool SpotDBParse(Reader file);
@@ -193,7 +204,9 @@ class ProbingPatternDetectionImpl : public ffwAllocated {
   const sCIspCmdChTolvinCalibration* calibration = nullptr;
 
  private:
-  std::uint32_t ExpectedMask(std::uint32_t type) const { return patternWord_ >> kPositions * type & ((1 << kPositions) - 1); }
+  std::uint32_t ExpectedMask(std::uint32_t type) const {
+    return patternWord_ >> kPositions * type & ((1 << kPositions) - 1);
+  }
   double DotScore(const Run& run, std::uint32_t index, std::uint32_t& scored) const;
   double Depth(Point spot, double dx) const;
   bool doesMatchCodeWord(std::uint32_t type) const;
@@ -239,10 +252,12 @@ bool ProbingPatternDetectionImpl::SpotDBParse(Reader file) {
 double ProbingPatternDetectionImpl::Depth(Point spot, double dx) const {
   const sCIspCmdChTolvinCalibration& c = *calibration;
   const Vector3 ray = {{c.ir.pixelSize * spot.x - c.proj.cx, c.ir.pixelSize * spot.y - c.proj.cy, c.proj.focal}};
-  const Vector3 onPlane = ray * (c.refPlaneDist / Dot(Vector3::From(c.refPlaneNormal), ray)) - Vector3::From(c.refOrigin);
+  const Vector3 onPlane =
+      ray * (c.refPlaneDist / Dot(Vector3::From(c.refPlaneNormal), ray)) - Vector3::From(c.refOrigin);
   const Vector3 p = Matrix3::From(c.refToCamRotation) * onPlane;
   const double seen = c.ir.pixelSize * (spot.x + dx + c.refPadLeft) - c.ir.cx;
-  return c.ir.focal * (c.refToCamTranslation[0] * p[2] - c.refToCamTranslation[2] * p[0]) / (seen * p[2] - c.ir.focal * p[0]);
+  return c.ir.focal * (c.refToCamTranslation[0] * p[2] - c.refToCamTranslation[2] * p[0]) /
+         (seen * p[2] - c.ir.focal * p[0]);
 }
 
 double ProbingPatternDetectionImpl::DotScore(const Run& run, std::uint32_t index, std::uint32_t& scored) const {
@@ -251,16 +266,22 @@ double ProbingPatternDetectionImpl::DotScore(const Run& run, std::uint32_t index
   Spot spot;
   std::memcpy(&spot, &run.spots[index * sizeof spot], sizeof spot);
   const FaceRoi& region = run.region;
-  if (!Within(spot.x, region.x + calibration->refPadLeft, region.width, kReachX) || !Within(spot.y, region.y, region.height, kReachY)) return kOutside;
+  if (!Within(spot.x, region.x + calibration->refPadLeft, region.width, kReachX) ||
+      !Within(spot.y, region.y, region.height, kReachY))
+    return kOutside;
   if (spot.x == Spot::kNone) return kMissing;
 
   // The maps have half the grid's resolution, less a border.
   const Point pixel = {spot.x / kSubpixels, spot.y / kSubpixels};
   const double u = (pixel.x + 0.5) * run.dotScale * 0.5 - 3.5, v = (pixel.y + 0.5) * run.dotScale * 0.5 - 3.5;
   const std::uint64_t column = RoundAway<std::uint32_t>(u), row = RoundAway<std::uint32_t>(v);
-  if (!(u > 1 && v > 1) || column + 1 >= std::min(run.dxMap.width, run.dyMap.width) || row + 1 >= std::min(run.dxMap.height, run.dyMap.height)) return kNoShift;
-  const double dx = (WindowShift(run.dxMap, column, row, DxDecode) + run.dxOffset - PpdParams::kShiftBias) / run.dotScale;
-  const double dy = (WindowShift(run.dyMap, column, row, DyDecode) + run.dyOffset - PpdParams::kShiftBias) / run.dotScale;
+  if (!(u > 1 && v > 1) || column + 1 >= std::min(run.dxMap.width, run.dyMap.width) ||
+      row + 1 >= std::min(run.dxMap.height, run.dyMap.height))
+    return kNoShift;
+  const double dx =
+      (WindowShift(run.dxMap, column, row, DxDecode) + run.dxOffset - PpdParams::kShiftBias) / run.dotScale;
+  const double dy =
+      (WindowShift(run.dyMap, column, row, DyDecode) + run.dyOffset - PpdParams::kShiftBias) / run.dotScale;
   if (std::isnan(dx) || std::isnan(dy)) return kNoShift;
 
   const double depth = Depth(pixel, dx);
@@ -312,7 +333,8 @@ bool ProbingPatternDetectionImpl::tryDetectDeadEmitter(std::uint32_t type) {
   if (history.deadPosition != ProbeHistory::kNoneDead || history.count < kHistoryNeeded) return false;
   double averages[kPositions] = {};
   for (std::uint32_t i = 0; i < kPositions; ++i) {
-    for (std::uint32_t age = kHistoryNeeded; age > 0; --age) averages[i] += history.entries[(history.head + history.count - age) % ProbeHistory::kEntries][i];
+    for (std::uint32_t age = kHistoryNeeded; age > 0; --age)
+      averages[i] += history.entries[(history.head + history.count - age) % ProbeHistory::kEntries][i];
     averages[i] /= kHistoryNeeded;
   }
   const double median = ComputeMedian(averages);
@@ -332,7 +354,9 @@ void ProbingPatternDetectionImpl::updateCodeBookWithDeadEmitters(std::uint32_t t
 ProbingPatternDetection::ProbingPatternDetection() : impl_(new ProbingPatternDetectionImpl) {}
 ProbingPatternDetection::~ProbingPatternDetection() { delete impl_; }
 
-std::uint32_t ProbingPatternDetection::CodeWord(std::uint32_t probingType, std::uint32_t index) { return kCodeBooks[probingType][index]; }
+std::uint32_t ProbingPatternDetection::CodeWord(std::uint32_t probingType, std::uint32_t index) {
+  return kCodeBooks[probingType][index];
+}
 
 bool ProbingPatternDetection::setSpotDB(const std::uint8_t* data, std::size_t size) {
   if (!impl_) return false;
@@ -346,17 +370,28 @@ bool ProbingPatternDetection::setPceCalib(const sCIspCmdChTolvinCalibration* cal
   return true;
 }
 
-Result ProbingPatternDetection::detect(const Image& ir, const PCEDepthConfig* config, std::uint32_t patternType, std::uint32_t listIndex,
-                                       std::uint32_t probingType, const Image& dxMap, const Image& dyMap, const FaceRoi& roi) {
-  if (!impl_ || !impl_->spotDbLoaded || !impl_->calibration || listIndex >= impl_->listsPerType || patternType >= kPatternTypes) return kNotReady;
+Result ProbingPatternDetection::detect(const Image& ir, const PCEDepthConfig* config, std::uint32_t patternType,
+                                       std::uint32_t listIndex, std::uint32_t probingType, const Image& dxMap,
+                                       const Image& dyMap, const FaceRoi& roi) {
+  if (!impl_ || !impl_->spotDbLoaded || !impl_->calibration || listIndex >= impl_->listsPerType ||
+      patternType >= kPatternTypes)
+    return kNotReady;
   const auto spots = impl_->spotLists[patternType][listIndex];
   if (!spots.data()) return kNotReady;
   if (probingType >= kProbingTypes) return kBadProbingType;
   const bool sparse = patternType < 2;
-  return impl_->detect_internal({.ir = ir, .dxMap = dxMap, .dyMap = dyMap, .region = SearchRegion(roi, ir),
-      .dotLimit = roi.kind == FaceRoi::kFace ? PpdParams::kFaceDotLimit : kGroups,
-      .dotScale = config ? config->scale : sparse ? 0.8 : 1.0,
-      .dxOffset = config ? config->predOffsetX : sparse ? -60 : -72,
-      .dyOffset = config ? config->predOffsetY : 0,
-      .spots = spots, .probingType = probingType});
+  return impl_->detect_internal({.ir = ir,
+                                 .dxMap = dxMap,
+                                 .dyMap = dyMap,
+                                 .region = SearchRegion(roi, ir),
+                                 .dotLimit = roi.kind == FaceRoi::kFace ? PpdParams::kFaceDotLimit : kGroups,
+                                 .dotScale = config   ? config->scale
+                                             : sparse ? 0.8
+                                                      : 1.0,
+                                 .dxOffset = config   ? config->predOffsetX
+                                             : sparse ? -60
+                                                      : -72,
+                                 .dyOffset = config ? config->predOffsetY : 0,
+                                 .spots = spots,
+                                 .probingType = probingType});
 }

@@ -46,7 +46,9 @@ int RegsUpdateImpl::CreateRegistersList(const Calibration& calibration, const PC
   calib = calibration;
   int result = CamerasBuild(calib);
   if (config.presetId == PRESET_STEREO_RGB)
-    return result ? result : ProducersRun(*this, {&Self::ProduceExtractedPreset, &Self::ProduceDmaConfig, &Self::ProduceDrConfig});
+    return result
+               ? result
+               : ProducersRun(*this, {&Self::ProduceExtractedPreset, &Self::ProduceDmaConfig, &Self::ProduceDrConfig});
 
   if (result == 0)
     result = ProducersRun(*this, {&Self::ProduceBaseConfig, &Self::ProduceExtractedPreset, &Self::ProduceDrConfig,
@@ -80,8 +82,11 @@ int RegsUpdateImpl::UpdateRegistersForTargetCamera(const Calibration& calibratio
 int RegsUpdateImpl::CamerasBuild(const Calibration& calibration) {
   if (const int result = ProduceDefaultChipConfig(calibration)) return result;
   if (!cfg->resizeOutput || !cfg->cropGiven) return 0;
-  const auto tooLarge = [this](double output, int first, int last) { return output / (cfg->scale * (last - first + 1) * 0.5) > 2.0; };
-  const bool refused = tooLarge(cfg->outWidth, cfg->cropX0, cfg->cropX1) || tooLarge(cfg->outHeight, cfg->cropY0, cfg->cropY1);
+  const auto tooLarge = [this](double output, int first, int last) {
+    return output / (cfg->scale * (last - first + 1) * 0.5) > 2.0;
+  };
+  const bool refused =
+      tooLarge(cfg->outWidth, cfg->cropX0, cfg->cropX1) || tooLarge(cfg->outHeight, cfg->cropY0, cfg->cropY1);
   return refused ? RegsUpdate::kOutputTooLarge : 0;
 }
 
@@ -126,7 +131,8 @@ int RegsUpdate::CreateRegistersList(const sCIspCmdChTolvinCalibration& calibrati
   return impl_->CreateRegistersList(calibration, config);
 }
 
-int RegsUpdate::UpdateRegistersForTargetCamera(const sCIspCmdChTolvinCalibration& calibration, const PCEDepthConfig& config) {
+int RegsUpdate::UpdateRegistersForTargetCamera(const sCIspCmdChTolvinCalibration& calibration,
+                                               const PCEDepthConfig& config) {
   return impl_->UpdateRegistersForTargetCamera(calibration, config);
 }
 

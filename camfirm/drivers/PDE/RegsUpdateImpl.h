@@ -73,7 +73,9 @@ class RegsUpdateImpl : public ffwAllocated {
 
  private:
   // The size of `pixels` on the engine's grid, which comes in blocks of 8.
-  static std::uint32_t GridSize(double scale, std::uint32_t pixels) { return Saturate<std::uint32_t>(std::ceil(scale * pixels / 8) * 8); }
+  static std::uint32_t GridSize(double scale, std::uint32_t pixels) {
+    return Saturate<std::uint32_t>(std::ceil(scale * pixels / 8) * 8);
+  }
   // The shift of the end of the working range against the reference plane, for `gain` pixels per inverse depth.
   double SearchOffset(double gain, bool positiveBaseline) const;
 

@@ -57,7 +57,7 @@ inline constexpr std::uint32_t kRgRows = kRg + 0xc4;
 inline constexpr std::uint32_t kRgGrowth = kRg + 0xf8;
 inline constexpr std::uint32_t kRgGrowth2 = kRg + 0xfc;
 
-inline constexpr std::uint32_t kWriteEnables = kWriteDma;  // A bit for each channel,
+inline constexpr std::uint32_t kWriteEnables = kWriteDma;          // A bit for each channel,
 inline constexpr std::uint32_t kWriteEnables2 = kWriteDma + 0x7c;  // and the same again.
 inline constexpr std::uint32_t kWriteMasks[2] = {kWriteDma + 0x80, kWriteDma + 0x84};
 inline constexpr std::uint32_t kTiledEnable[2] = {kWriteDma + 0x2c, kWriteDma + 0x30};
@@ -69,12 +69,28 @@ inline constexpr std::uint32_t kS2dSource = kS2d + 0x2c;
 
 // Words within a scaler, an RGS area and the two kinds of descriptor.
 namespace Scaler {
-enum : std::uint32_t { kControl = 0, kInputSize = 0x0c, kOutputSize = 0x10, kPhase = 0x14, kStep = 0x1c, kInputRows = 0x24, kTaps = 0x34 };
+enum : std::uint32_t {
+  kControl = 0,
+  kInputSize = 0x0c,
+  kOutputSize = 0x10,
+  kPhase = 0x14,
+  kStep = 0x1c,
+  kInputRows = 0x24,
+  kTaps = 0x34
+};
 enum Mode : std::uint32_t { kResample = 1, kPassThrough = 2, kSecondCamera = 5 };
-inline constexpr RegisterField kMode = FieldBits(29, 31), kInputHeight = FieldBits(11, 21), kOutputHeight = FieldBits(12, 23);
+inline constexpr RegisterField kMode = FieldBits(29, 31), kInputHeight = FieldBits(11, 21),
+                               kOutputHeight = FieldBits(12, 23);
 }  // namespace Scaler
 namespace Rgs {
-enum : std::uint32_t { kControl = 0, kOutputSize = 0x08, kSourceLimits = 0x2c, kSourceCentre = 0x3c, kTargetCentre = 0x54, kOutputColumns = 0x90 };
+enum : std::uint32_t {
+  kControl = 0,
+  kOutputSize = 0x08,
+  kSourceLimits = 0x2c,
+  kSourceCentre = 0x3c,
+  kTargetCentre = 0x54,
+  kOutputColumns = 0x90
+};
 inline constexpr std::uint32_t kMatrices[2] = {0x98, 0xf4};
 inline constexpr std::uint32_t kScaleBlocks = 8;  // Four for x, four for y.
 constexpr std::uint32_t ScaleBlock(std::uint32_t j) { return 0x200 + 0x20 * j; }
@@ -111,9 +127,15 @@ class Area {
     (*this)[offset] = field.With((*this)[offset], value);
   }
   void SetBit(std::uint32_t offset, unsigned bit, bool on) const { Set(offset, FieldBit(bit), on); }
-  void SetLow(std::uint32_t offset, unsigned width, std::uint32_t value) const { Set(offset, FieldBits(0, width - 1), value); }
-  void SetByte(std::uint32_t offset, std::uint32_t value) const { Set(offset, FieldBits(offset % 4 * 8, offset % 4 * 8 + 7), value); }
-  void SetHalf(std::uint32_t offset, std::uint32_t value) const { Set(offset, FieldBits(offset % 4 * 8, offset % 4 * 8 + 15), value); }
+  void SetLow(std::uint32_t offset, unsigned width, std::uint32_t value) const {
+    Set(offset, FieldBits(0, width - 1), value);
+  }
+  void SetByte(std::uint32_t offset, std::uint32_t value) const {
+    Set(offset, FieldBits(offset % 4 * 8, offset % 4 * 8 + 7), value);
+  }
+  void SetHalf(std::uint32_t offset, std::uint32_t value) const {
+    Set(offset, FieldBits(offset % 4 * 8, offset % 4 * 8 + 15), value);
+  }
   void SetExcept(std::uint32_t offset, std::uint32_t kept, std::uint32_t value) const {
     (*this)[offset] = ((*this)[offset] & kept) | (value & ~kept);
   }
@@ -126,7 +148,9 @@ class Area {
   void Fill(std::uint32_t offset, std::uint32_t words, unsigned width, std::uint32_t value) const {
     for (std::uint32_t i = 0; i < words; ++i) SetLow(offset + 4 * i, width, value);
   }
-  void SetFixed(std::uint32_t offset, Format format, double value) const { SetLow(offset, format.width, Fix(value, format.fraction)); }
+  void SetFixed(std::uint32_t offset, Format format, double value) const {
+    SetLow(offset, format.width, Fix(value, format.fraction));
+  }
   // Two words, for x and y.
   void SetXY(std::uint32_t offset, Format format, double x, double y) const {
     SetFixed(offset, format, x);
@@ -168,7 +192,8 @@ void PresetQirano(tolvinRegs_t* regs);  // The front pair's settings, with which
 void tolvinRegs_memcpy(std::uint64_t window, const tolvinRegs_t* regs, bool update);
 
 // What the producers share of the scalers' programming.
-void ScalerSizesSet(Area scaler, std::uint32_t inWidth, std::uint32_t inHeight, std::uint32_t outWidth, std::uint32_t outHeight);
+void ScalerSizesSet(Area scaler, std::uint32_t inWidth, std::uint32_t inHeight, std::uint32_t outWidth,
+                    std::uint32_t outHeight);
 void ScalerSamplingSet(Area scaler, double scale, double phaseOffset = 0);
 void ScalerModeSet(Area scaler, bool enable, Scaler::Mode mode);
 void ScalerSmoothingTapsSet(Area scaler);

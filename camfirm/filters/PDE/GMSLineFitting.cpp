@@ -20,7 +20,8 @@ using Points = std::span<const sUnpackedGMSPoint>;
 
 template <typename T>
 T* Allocate() {
-  return static_cast<T*>(CSharedMemory::Malloc(kSamples * sizeof(T), SharedMemoryTag("MISC"), nullptr, nullptr, CACHE_MODE_LEGACY, "GMSLineFitting", 143));
+  return static_cast<T*>(CSharedMemory::Malloc(kSamples * sizeof(T), SharedMemoryTag("MISC"), nullptr, nullptr,
+                                               CACHE_MODE_LEGACY, "GMSLineFitting", 143));
 }
 
 sUnpackedGMSPoint Unpack(sCIspGMSPoint word) {
@@ -64,7 +65,9 @@ bool CoversImage(Points points, float centreX, float centreY, float threshold) {
 
 bool CrowdsAt(Points points, double dx) {
   constexpr double kShare = 0.05f;
-  return std::ranges::count_if(points, [dx](const auto& p) { return std::fabs(p.dx - dx) < 5; }) / double(points.size()) > kShare;
+  return std::ranges::count_if(points, [dx](const auto& p) { return std::fabs(p.dx - dx) < 5; }) /
+             double(points.size()) >
+         kShare;
 }
 
 }  // namespace
@@ -79,14 +82,17 @@ void GMSLoopDeInit() {
   if (samples) CSharedMemory::Free(std::exchange(samples, nullptr));
 }
 
-sGMSCorrections GMSLineFittingCalcScaleOffset(std::uint32_t count, const sCIspGMSPoint* points, double ratio, std::uint32_t w, std::uint32_t h) {
+sGMSCorrections GMSLineFittingCalcScaleOffset(std::uint32_t count, const sCIspGMSPoint* points, double ratio,
+                                              std::uint32_t w, std::uint32_t h) {
   if (count < kPointsMin || !distances || !samples) return {};
   const float spacing = static_cast<float>(count) / kSamples;
-  for (std::uint32_t i = 0; i < kSamples; ++i) samples[i] = Unpack(points[static_cast<std::uint32_t>(spacing * i + 0.5)]);
+  for (std::uint32_t i = 0; i < kSamples; ++i)
+    samples[i] = Unpack(points[static_cast<std::uint32_t>(spacing * i + 0.5)]);
 
   const Line rough = Fit({samples, kSamples});
   for (std::uint32_t i = 0; i < kSamples; ++i)
-    distances[i] = std::fabs(rough.meanDy + rough.slope * (samples[i].y - rough.meanY) - samples[i].dy) / std::sqrt(rough.slope * rough.slope + 1);
+    distances[i] = std::fabs(rough.meanDy + rough.slope * (samples[i].y - rough.meanY) - samples[i].dy) /
+                   std::sqrt(rough.slope * rough.slope + 1);
   GMSRadixSort(0, kSamples, samples, distances, 0x80000000);
   const Points inliers(samples, kInliers);
   if (!CoversImage(inliers, w + 8.0f, h + 8.0f, 180 / spacing)) return {};

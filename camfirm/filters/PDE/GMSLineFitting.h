@@ -27,7 +27,8 @@ void GMSLoopDeInit();
 
 // Fits a line to the vertical shift against the row: once to 300 samples, and again to the 270 nearest to that line.
 // The samples must cover the image, whose centre lies at (w + 8, h + 8). Offset and step are multiplied by `ratio`.
-sGMSCorrections GMSLineFittingCalcScaleOffset(std::uint32_t count, const sCIspGMSPoint* points, double ratio, std::uint32_t w, std::uint32_t h);
+sGMSCorrections GMSLineFittingCalcScaleOffset(std::uint32_t count, const sCIspGMSPoint* points, double ratio,
+                                              std::uint32_t w, std::uint32_t h);
 
 // Sorts the elements from `lo` up to `hi` by their keys in millionths, looking at `bit` and all below it.
 void GMSRadixSort(int lo, int hi, sUnpackedGMSPoint* points, double* keys, std::uint32_t bit);

@@ -48,7 +48,8 @@ void MatchCopy(Byte* to, std::ptrdiff_t offset, std::ptrdiff_t length) {
 }
 
 // Leaves both positions at the first sequence that it has not decoded. Returns -1 for an invalid offset.
-int lz4_decode_fast(Byte*& dstPos, const Byte* dstBegin, const Byte* dstLimit, const Byte*& srcPos, const Byte* srcLimit) {
+int lz4_decode_fast(Byte*& dstPos, const Byte* dstBegin, const Byte* dstLimit, const Byte*& srcPos,
+                    const Byte* srcLimit) {
   while (srcPos < srcLimit && dstPos < dstLimit) {
     const Byte* src = srcPos + 1;
     std::ptrdiff_t literals = *srcPos >> 4, match = *srcPos & 15;
@@ -74,7 +75,8 @@ int lz4_decode_fast(Byte*& dstPos, const Byte* dstBegin, const Byte* dstLimit, c
 }
 
 // Returns the number of bytes that it wrote, or 0 for a damaged block.
-std::ptrdiff_t lz4_decode_safe(Byte*& dstPos, const Byte* dstBegin, const Byte* dstEnd, const Byte*& srcPos, const Byte* srcEnd) {
+std::ptrdiff_t lz4_decode_safe(Byte*& dstPos, const Byte* dstBegin, const Byte* dstEnd, const Byte*& srcPos,
+                               const Byte* srcEnd) {
   Byte* const start = dstPos;
   Byte* dst = start;
   for (const Byte* src = srcPos; src < srcEnd;) {
@@ -101,7 +103,8 @@ std::ptrdiff_t lz4_decode_safe(Byte*& dstPos, const Byte* dstBegin, const Byte* 
 
 std::int64_t lz4_decode(Byte* dst, std::size_t capacity, const Byte* src, std::size_t srcSize) {
   if (capacity < 2 * kMargin || srcSize < 2 * kMargin)
-    return LZ4_decompress_safe(reinterpret_cast<const char*>(src), reinterpret_cast<char*>(dst), static_cast<int>(srcSize), static_cast<int>(capacity));
+    return LZ4_decompress_safe(reinterpret_cast<const char*>(src), reinterpret_cast<char*>(dst),
+                               static_cast<int>(srcSize), static_cast<int>(capacity));
   Byte* dstPos = dst;
   const Byte* srcPos = src;
   if (lz4_decode_fast(dstPos, dst, dst + capacity - kMargin, srcPos, src + srcSize - kMargin) < 0) return 0;
@@ -110,7 +113,9 @@ std::int64_t lz4_decode(Byte* dst, std::size_t capacity, const Byte* src, std::s
   return rest ? fast + rest : 0;
 }
 
-bool RefHasOuterHeader(std::span<const Byte> file) { return file.size() >= 8 && std::memcmp(file.data(), "RefFrame", 8) == 0; }
+bool RefHasOuterHeader(std::span<const Byte> file) {
+  return file.size() >= 8 && std::memcmp(file.data(), "RefFrame", 8) == 0;
+}
 
 std::int32_t DecodeLZ4(const Byte* src, std::uint32_t size, Byte* dst, std::int32_t capacity) {
   ContainerHeader header;
@@ -123,7 +128,8 @@ std::int32_t DecodeLZ4(const Byte* src, std::uint32_t size, Byte* dst, std::int3
   }
   std::memcpy(&header, file.data(), sizeof header);
   file = file.subspan(sizeof header);
-  if (header.magic != ContainerHeader::kMagic || header.version != 1 || header.compressedSize != file.size()) return kRefNotAContainer;
+  if (header.magic != ContainerHeader::kMagic || header.version != 1 || header.compressedSize != file.size())
+    return kRefNotAContainer;
   if (capacity < 0 || static_cast<std::int32_t>(header.decompressedSize) > capacity) return kRefTooLarge;
   const std::int64_t decoded = lz4_decode(dst, capacity, file.data(), file.size());
   if (decoded < 0) return kRefBadBlock;

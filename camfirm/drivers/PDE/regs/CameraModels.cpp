@@ -44,7 +44,9 @@ int RegsUpdateImpl::ProduceDefaultChipConfig(const Calibration& calibration) {
 
   constexpr double kStereoLeadIn = 4;  // Pixels.
   const double gain = baseline * cam[0].focal / cam[0].pixelScale;
-  const double offset = !cfg->directPair ? SearchOffset(gain, baseline > 0) : baseline > 0 ? std::ceil(gain / cfg->nearDepth) : kStereoLeadIn;
+  const double offset = !cfg->directPair ? SearchOffset(gain, baseline > 0)
+                        : baseline > 0   ? std::ceil(gain / cfg->nearDepth)
+                                         : kStereoLeadIn;
   disparityOffset = static_cast<std::uint16_t>(Saturate<int>(offset));
 
   constexpr unsigned kWindowMax = 16;
@@ -101,7 +103,9 @@ void RegsUpdateImpl::StereoCamerasSet(const Calibration& c, int padX) {
 
   // The IR image is scaled to the RGB camera's focal length in pixels, in steps of 1/32.
   refPadLeft = refPadRight = 0;
-  engineScale = cfg->chipScale ? cfg->chipScale : std::round(32 * (calib.rgb.focal / gridPixel) * calib.ir.pixelSize / calib.ir.focal) / 32;
+  engineScale = cfg->chipScale
+                    ? cfg->chipScale
+                    : std::round(32 * (calib.rgb.focal / gridPixel) * calib.ir.pixelSize / calib.ir.focal) / 32;
   Camera& ir = cam[1];
   ir.fullWidth = c.irWidth;
   ir.fullHeight = c.irHeight;
@@ -128,7 +132,8 @@ void RegsUpdateImpl::ReferenceCamerasSet(const Calibration& c) {
   NoDistortionSet(cam[2]);
   cam[3].position = Vector3::From(c.refOrigin);
   cam[3].tableLength = Camera::kKnots;
-  for (std::uint32_t i = 0; i < Camera::kKnots; ++i) cam[3].undistortedRadii[i] = cam[3].distortedRadii[i] = i == 1 || i == kLastKnot;
+  for (std::uint32_t i = 0; i < Camera::kKnots; ++i)
+    cam[3].undistortedRadii[i] = cam[3].distortedRadii[i] = i == 1 || i == kLastKnot;
 }
 
 void RegsUpdateImpl::OutputCameraSet(const Calibration& c, int padX) {

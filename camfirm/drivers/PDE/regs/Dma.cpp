@@ -39,7 +39,8 @@ struct Packing {
 void ReadChannelsPrepare(Area block) {
   block.Fill(Start(0), kStartWords, 1, 0);
   block.SetLow(kEngineControl, 2, 0);
-  for (std::uint32_t k = 0; k < 2; ++k) block.Set(ReadDescriptor(k) + Read::kAddress, kDmaAddress, kReadPlaceholders[k] / kDmaUnit);
+  for (std::uint32_t k = 0; k < 2; ++k)
+    block.Set(ReadDescriptor(k) + Read::kAddress, kDmaAddress, kReadPlaceholders[k] / kDmaUnit);
 }
 
 // Words of the write-DMA area that describe the two maps.
@@ -94,7 +95,8 @@ int PackCodeOf(int bits, bool altCode) {
 }
 
 sRectSize SizeMinusOneRead(std::uint32_t word) {
-  return {static_cast<std::uint32_t>(SignExtend<10>(word) + 1), static_cast<std::uint32_t>(SignExtend<10>(word >> 16) + 1)};
+  return {static_cast<std::uint32_t>(SignExtend<10>(word) + 1),
+          static_cast<std::uint32_t>(SignExtend<10>(word >> 16) + 1)};
 }
 
 }  // namespace
@@ -132,9 +134,11 @@ int RegsUpdateImpl::ProduceDmaConfig() {
 
   if (cfg->dmaParam >> kFirstTiled & 1) {
     WriteShapeSet(block.At(WriteDescriptor(kSecondTiled)), second.width / 4, second.height, Units(second.width / 2));
-    WriteShapeSet(block.At(WriteDescriptor(kFirstTiled)), scalerOutWidth / 4, scalerOutHeight, Units(scalerOutWidth / 2));
+    WriteShapeSet(block.At(WriteDescriptor(kFirstTiled)), scalerOutWidth / 4, scalerOutHeight,
+                  Units(scalerOutWidth / 2));
   }
-  const sRectSize map = cfg->resizeOutput ? sRectSize{cfg->outWidth, cfg->outHeight} : sRectSize{outCam.width, outCam.height};
+  const sRectSize map =
+      cfg->resizeOutput ? sRectSize{cfg->outWidth, cfg->outHeight} : sRectSize{outCam.width, outCam.height};
   WriteChannelsSet(block, cfg->dmaParam, {cam[0].width / 2, cam[0].height / 2}, map);
 
   if (cfg->IsStereoIr()) StereoIrDmaSet(first, second);
@@ -156,7 +160,8 @@ void RegsUpdateImpl::StereoIrDmaSet(const Camera& first, const Camera& second) {
 
   const std::uint32_t width = GridSize(engineScale, first.fullWidth), height = GridSize(engineScale, first.fullHeight);
   const Packing packing(width / 2);
-  WriteShapeSet(block.At(WriteDescriptor(kFirstTiled)), packing.lines * (width / 4), QuotientUp(height, packing.lines), packing.units);
+  WriteShapeSet(block.At(WriteDescriptor(kFirstTiled)), packing.lines * (width / 4), QuotientUp(height, packing.lines),
+                packing.units);
   block.Set(kTiledEnable[0], kEnable, 1);
   block.Set(kTiledEnable[1], kEnable, 0);
   block.SetBit(kWriteEnables, kSecondTiled, false);
@@ -198,7 +203,8 @@ void RegsUpdateImpl::StereoRgbDmaSet() {
   WriteShapeSet(tiles, 4 * tiledWidth, columns / 16, tiledWidth / 8);
   tiles.Set(Write::kTiling, kEnable, 1);
   tiles.Set(Write::kAddress, kDmaAddress, 0x1e00000 / kDmaUnit);
-  for (const std::uint32_t enables : {kWriteEnables, kWriteEnables2}) block.SetExcept(enables, ~kFrontChannels, 1u << kSecondTiled);
+  for (const std::uint32_t enables : {kWriteEnables, kWriteEnables2})
+    block.SetExcept(enables, ~kFrontChannels, 1u << kSecondTiled);
   for (const std::uint32_t mask : kWriteMasks) block[mask] &= ~kFrontChannels;
 }
 
@@ -209,10 +215,12 @@ int RegsUpdateImpl::ProduceRearSDoFDmaConfig() {
   OutputFormatSet(block.At(kWriteDma), fp16Output, cfg->IsRearPair());
   if (cfg->dmaParam >> kFirstTiled & 1) {
     for (std::uint32_t k = 0; k < 2; ++k) {
-      const std::int32_t width = SignExtend<16>(block[kReadSize[k]]) / 2, height = SignExtend<16>(block[kReadSize[k]] >> 16) / 2;
+      const std::int32_t width = SignExtend<16>(block[kReadSize[k]]) / 2,
+                         height = SignExtend<16>(block[kReadSize[k]] >> 16) / 2;
       WriteShapeSet(block.At(WriteDescriptor(kFirstTiled + k)), width, height, Units(width));
     }
   }
-  WriteChannelsSet(block, cfg->dmaParam, SizeMinusOneRead(block[kRgSize]), SizeMinusOneRead(block[kRgs[1] + Rgs::kOutputSize]));
+  WriteChannelsSet(block, cfg->dmaParam, SizeMinusOneRead(block[kRgSize]),
+                   SizeMinusOneRead(block[kRgs[1] + Rgs::kOutputSize]));
   return 0;
 }

@@ -13,7 +13,7 @@ enum : std::uint32_t { kFilterControl = 0, kFilterGains = 0x26, kFilterModes = 0
 constexpr RegisterField kDrMode = FieldBits(0, 2), kDrLimit = FieldBits(20, 31);
 constexpr std::uint32_t kUnityGains = 0x0101;
 
-using Taps = std::array<std::int32_t, 7>;      // 2.14
+using Taps = std::array<std::int32_t, 7>;     // 2.14
 using Kernel = std::array<std::int16_t, 25>;  // 5 x 5
 constexpr std::size_t kKernels = 5;
 
@@ -63,7 +63,8 @@ Taps AntiAliasTaps(double scale) {
 
 // Three coefficients of 9 bits share a word.
 void KernelSet(Area words, const Kernel& kernel) {
-  for (std::uint32_t i = 0; i < kernel.size(); ++i) words.Set(i / 3 * 4, FieldBits(i % 3 * 10, i % 3 * 10 + 8), kernel[i]);
+  for (std::uint32_t i = 0; i < kernel.size(); ++i)
+    words.Set(i / 3 * 4, FieldBits(i % 3 * 10, i % 3 * 10 + 8), kernel[i]);
 }
 
 void StereoFilterSet(Area filter, std::uint32_t control, std::uint32_t levels) {
@@ -80,7 +81,8 @@ void StereoFilterSet(Area filter, std::uint32_t control, std::uint32_t levels) {
 
 }  // namespace
 
-void DSIFixedPoint::ScalerSizesSet(Area scaler, std::uint32_t inWidth, std::uint32_t inHeight, std::uint32_t outWidth, std::uint32_t outHeight) {
+void DSIFixedPoint::ScalerSizesSet(Area scaler, std::uint32_t inWidth, std::uint32_t inHeight, std::uint32_t outWidth,
+                                   std::uint32_t outHeight) {
   scaler.SetLow(Scaler::kInputSize, 11, inWidth - 1);
   scaler.Set(Scaler::kInputSize, Scaler::kInputHeight, inHeight - 1);
   scaler.Set(Scaler::kInputRows, Scaler::kInputHeight, inHeight - 1);
@@ -139,7 +141,8 @@ int RegsUpdateImpl::ProduceBaseConfig() {
 
   const Camera& ir = cam[1];
   ScalerModeSet(first, false, Scaler::kResample);
-  ScalerSizesSet(first, ir.fullWidth, ir.fullHeight, GridSize(engineScale, ir.fullWidth), GridSize(engineScale, ir.fullHeight));
+  ScalerSizesSet(first, ir.fullWidth, ir.fullHeight, GridSize(engineScale, ir.fullWidth),
+                 GridSize(engineScale, ir.fullHeight));
   ScalerSamplingSet(first, engineScale);
   ScalerPhaseTablesSet(first);
   ScalerSmoothingTapsSet(first);
@@ -152,7 +155,8 @@ int RegsUpdateImpl::ProduceExtractedPreset() {
   const Area block = regs->At();
   for (const std::uint32_t filter : kPreFilter)
     for (std::uint32_t k = 0; k < kKernels; ++k)
-      KernelSet(block.At(filter + kFilterKernels + k * kKernelBytes), cfg->directPair ? kStereoKernels[k] : kDotKernels[k]);
+      KernelSet(block.At(filter + kFilterKernels + k * kKernelBytes),
+                cfg->directPair ? kStereoKernels[k] : kDotKernels[k]);
   if (cfg->directPair) {
     StereoFilterSet(block.At(kPreFilter[0]), 0xfff00004, 0x03b70013);
     StereoFilterSet(block.At(kPreFilter[1]), 0xfff20004, 0x029a000e);

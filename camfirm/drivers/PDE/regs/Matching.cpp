@@ -60,10 +60,14 @@ void RgParametersSet(Area block, const PCEDepthConfig& cfg) {
     RegisterField field;
   };
   constexpr std::uint32_t kWeights = 8;
-  constexpr Place kGrowth[] = {{kRgGrowth, FieldBits(0, 2)}, {kRgGrowth, FieldBits(4, 5)}, {kRgGrowth, FieldBit(8)},
-      {kRgGrowth2, FieldBits(0, 8)}, {kRgGrowth2, FieldBit(9)}, {kRgGrowth2, FieldBits(16, 20)}, {kRgGrowth2, FieldBits(24, 28)}};
-  for (std::uint32_t i = 0; i < kWeights; ++i) block.Set(kRg + kRgWeights, FieldBits(4 * i, 4 * i + 3), cfg.rgParams[i]);
-  for (std::uint32_t i = 0; i < std::size(kGrowth); ++i) block.Set(kGrowth[i].offset, kGrowth[i].field, cfg.rgParams[kWeights + i]);
+  constexpr Place kGrowth[] = {{kRgGrowth, FieldBits(0, 2)},   {kRgGrowth, FieldBits(4, 5)},
+                               {kRgGrowth, FieldBit(8)},       {kRgGrowth2, FieldBits(0, 8)},
+                               {kRgGrowth2, FieldBit(9)},      {kRgGrowth2, FieldBits(16, 20)},
+                               {kRgGrowth2, FieldBits(24, 28)}};
+  for (std::uint32_t i = 0; i < kWeights; ++i)
+    block.Set(kRg + kRgWeights, FieldBits(4 * i, 4 * i + 3), cfg.rgParams[i]);
+  for (std::uint32_t i = 0; i < std::size(kGrowth); ++i)
+    block.Set(kGrowth[i].offset, kGrowth[i].field, cfg.rgParams[kWeights + i]);
 }
 
 // A square of `side` pixels in the middle of the largest window, a half-word for each row.
@@ -85,7 +89,8 @@ int RegsUpdateImpl::ProduceRgConfig() {
   if (cfg->rgFlag)
     block.SetPair(kRgColumns, 11, 0, cam[1].width - 1);
   else
-    block.SetPair(kRgColumns, 11, Fix(std::floor(cfg->scale * refPadLeft)), Fix(std::ceil(cfg->scale * (cam[1].fullWidth - 1.0 - refPadRight))));
+    block.SetPair(kRgColumns, 11, Fix(std::floor(cfg->scale * refPadLeft)),
+                  Fix(std::ceil(cfg->scale * (cam[1].fullWidth - 1.0 - refPadRight))));
   block.SetPair(kRgRows, 11, 0, cam[1].height - 1);
   rg.SetBit(kRgBlockControl, 7, true);
   rg.SetPair(kRgMapColumns, 11, 0, width - 1);
@@ -122,7 +127,14 @@ int RegsUpdateImpl::ProduceRgConfig() {
 }
 
 int RegsUpdateImpl::ProduceGmsConfig() {
-  enum : std::uint32_t { kControl = 0, kSpacing = 0x04, kSelection = 0x08, kMode = 0x0c, kCount = 0x1c, kWindows = 0x20 };
+  enum : std::uint32_t {
+    kControl = 0,
+    kSpacing = 0x04,
+    kSelection = 0x08,
+    kMode = 0x0c,
+    kCount = 0x1c,
+    kWindows = 0x20
+  };
   const Area gms = regs->At(kGms);
   gms.SetLow(kControl, 6, 0x3f);
   gms.Set(kControl, FieldBits(8, 12), cfg->gmsParam1);

@@ -23,11 +23,19 @@ enum : std::uint32_t {
   kEpipolar2 = 0xe4,
 };
 // Words of the RG area.
-enum : std::uint32_t { kRgOffsets = kRg + 0xcc, kRgRangeX = kRg + 0xd0, kRgRangeY = kRg + 0xd8, kRgSeeding = kRg + 0x11c };
+enum : std::uint32_t {
+  kRgOffsets = kRg + 0xcc,
+  kRgRangeX = kRg + 0xd0,
+  kRgRangeY = kRg + 0xd8,
+  kRgSeeding = kRg + 0x11c
+};
 
-constexpr Format kHomographyFormats[] = {{31, 19}, {31, 19}, {22, 8}, {31, 19}, {31, 19}, {22, 8}, {32, 35}, {32, 35}, {24, 22}};
-constexpr Format kEpipolarFormats[] = {{31, 29}, {31, 29}, {22, 18}, {31, 19}, {31, 19}, {22, 8}, {32, 35}, {32, 35}, {24, 22}};
-constexpr LutShape kTableShape = {.entries = 64, .baseExponent = 14, .fractionBits = 11, .fineStep = 1, .fineRegion = 1};
+constexpr Format kHomographyFormats[] = {{31, 19}, {31, 19}, {22, 8},  {31, 19}, {31, 19},
+                                         {22, 8},  {32, 35}, {32, 35}, {24, 22}};
+constexpr Format kEpipolarFormats[] = {{31, 29}, {31, 29}, {22, 18}, {31, 19}, {31, 19},
+                                       {22, 8},  {32, 35}, {32, 35}, {24, 22}};
+constexpr LutShape kTableShape = {
+    .entries = 64, .baseExponent = 14, .fractionBits = 11, .fineStep = 1, .fineRegion = 1};
 
 struct Range {
   Point min;
@@ -35,7 +43,9 @@ struct Range {
 };
 
 Point InSecondImage(const RegsUpdateImpl& p, Point pixel, double depth) {
-  const auto atDepth = [&](int from, int to, Point at) { return RegsUpdate_ApplyHomographyBetweenCams(depth, kAxisZ, p.cam[from], p.cam[to], at); };
+  const auto atDepth = [&](int from, int to, Point at) {
+    return RegsUpdate_ApplyHomographyBetweenCams(depth, kAxisZ, p.cam[from], p.cam[to], at);
+  };
   const auto atReference = [&](int from, int to, Point at) {
     return RegsUpdate_ApplyHomographyBetweenCams(p.refPlaneDist, p.refPlaneNormal, p.cam[from], p.cam[to], at);
   };
@@ -74,8 +84,10 @@ void MatricesSet(const RegsUpdateImpl& p, Area area) {
     f = RegsUpdate_CalcFundamentalMatrix(p.cam[0], shifted);
   } else {
     const Camera &camera = cfg.swapSides ? shifted : p.cam[0], &projector = cfg.swapSides ? p.cam[0] : shifted;
-    const Matrix3 toReference = RegsUpdate_calcHomographyCoefficients(p.cam[3], projector, p.refPlaneNormal, p.refPlaneDist);
-    const Matrix3 fromReference = RegsUpdate_calcHomographyCoefficients(projector, p.cam[3], p.refPlaneNormal, p.refPlaneDist);
+    const Matrix3 toReference =
+        RegsUpdate_calcHomographyCoefficients(p.cam[3], projector, p.refPlaneNormal, p.refPlaneDist);
+    const Matrix3 fromReference =
+        RegsUpdate_calcHomographyCoefficients(projector, p.cam[3], p.refPlaneNormal, p.refPlaneDist);
     for (int i = 0; i < 2; ++i) h[i] = toReference * RegsUpdate_calcHomographyCoefficients(camera, p.cam[2], depths[i]);
     f = Transposed(fromReference) * RegsUpdate_CalcFundamentalMatrix(camera, p.cam[2]);
     if (cfg.swapSides) {
@@ -97,17 +109,24 @@ void LimitsSet(const RegsUpdateImpl& p, Area area) {
     RegisterField field;
     int sign;
   };
-  constexpr Place kPlaces[] = {{kLimits, FieldBits(0, 7), -1}, {kLimits, FieldBits(8, 15), 1}, {kLimits, FieldBits(16, 19), -1},
-      {kLimits, FieldBits(20, 23), 1}, {kLimits, FieldBits(24, 27), -1}, {kLimits, FieldBits(28, 31), 1},
-      {kMoreLimits, FieldBits(0, 3), -1}, {kMoreLimits, FieldBits(4, 7), -1}};
+  constexpr Place kPlaces[] = {{kLimits, FieldBits(0, 7), -1},     {kLimits, FieldBits(8, 15), 1},
+                               {kLimits, FieldBits(16, 19), -1},   {kLimits, FieldBits(20, 23), 1},
+                               {kLimits, FieldBits(24, 27), -1},   {kLimits, FieldBits(28, 31), 1},
+                               {kMoreLimits, FieldBits(0, 3), -1}, {kMoreLimits, FieldBits(4, 7), -1}};
   for (std::uint32_t position = 0; position < 9; ++position) {
-    const auto at = [position](PCEDepthConfig::Limit limit) { return position == 4 ? limit.centre : position % 2 ? limit.edge : limit.corner; };
+    const auto at = [position](PCEDepthConfig::Limit limit) {
+      return position == 4 ? limit.centre : position % 2 ? limit.edge : limit.corner;
+    };
     const Area words = area.At(4 * position);
-    for (std::size_t i = 0; i < std::size(kPlaces); ++i) words.Set(kPlaces[i].offset, kPlaces[i].field, kPlaces[i].sign * at(cfg.predLimits[i]));
-    for (std::uint32_t i = 0; i < 2; ++i) words.SetByte(kStepLimits + i, 4 * at(cfg.predStepLimits[i]));  // Quarter pixels.
+    for (std::size_t i = 0; i < std::size(kPlaces); ++i)
+      words.Set(kPlaces[i].offset, kPlaces[i].field, kPlaces[i].sign * at(cfg.predLimits[i]));
+    for (std::uint32_t i = 0; i < 2; ++i)
+      words.SetByte(kStepLimits + i, 4 * at(cfg.predStepLimits[i]));  // Quarter pixels.
   }
 
-  const auto lastBlock = [&](int scale, double pixels) { return Fix(std::floor((cfg.predBlockScale[scale] * pixels - 1) / 8)); };
+  const auto lastBlock = [&](int scale, double pixels) {
+    return Fix(std::floor((cfg.predBlockScale[scale] * pixels - 1) / 8));
+  };
   const std::uint32_t width = p.cam[0].width, height = p.cam[0].height;
   const std::int32_t blocks[] = {lastBlock(0, width), lastBlock(2, height), lastBlock(1, width), lastBlock(3, height)};
   for (const std::uint32_t offset : {kBlockLimits, kBlockLimits2})
@@ -124,12 +143,14 @@ void RadialTablesSet(const RegsUpdateImpl& p, Area area) {
     int camera;
     Radial direction;
   };
-  constexpr Unit kUnits[] = {{0x200, 0x108, 0, Radial::Undistort}, {0x300, 0x128, 1, Radial::Undistort}, {0x400, 0x118, 1, Radial::Distort}};
+  constexpr Unit kUnits[] = {
+      {0x200, 0x108, 0, Radial::Undistort}, {0x300, 0x128, 1, Radial::Undistort}, {0x400, 0x118, 1, Radial::Distort}};
   for (const Unit& unit : kUnits) {
     const Camera& camera = p.cam[unit.camera];
     const double pixelScale = p.cfg->swapSides ? p.cam[0].pixelScale : camera.pixelScale;
     double step;
-    area.SetTable(unit.table, {16, 15}, RegsUpdate_buildLUTForDUC1100(camera, pixelScale, kTableShape, unit.direction, step).Values());
+    area.SetTable(unit.table, {16, 15},
+                  RegsUpdate_buildLUTForDUC1100(camera, pixelScale, kTableShape, unit.direction, step).Values());
     const std::uint32_t offsetX = unit.camera ? p.predOffsetX : 0, offsetY = unit.camera ? p.predOffsetY : 0;
     area.SetPair(unit.geometry, 12, Fix(camera.CentreX()) - offsetX, Fix(camera.CentreY()) - offsetY);
     area.SetPair(unit.geometry + 4, 13, kReach, kReach);

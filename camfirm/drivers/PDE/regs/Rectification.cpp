@@ -9,7 +9,8 @@ using namespace MathLibs;
 namespace {
 
 constexpr LutShape kDscTable = {.entries = 316, .baseExponent = 12, .fractionBits = 10, .fineStep = 4, .fineRegion = 2};
-constexpr LutShape kDscSpareTable = {.entries = 140, .baseExponent = 13, .fractionBits = 10, .fineStep = 2, .fineRegion = 2};
+constexpr LutShape kDscSpareTable = {
+    .entries = 140, .baseExponent = 13, .fractionBits = 10, .fineStep = 2, .fineRegion = 2};
 constexpr std::uint32_t kIndexLimit = std::min(kDscTable.LastIndex(), kDscSpareTable.LastIndex());
 
 // Cameras at one position see every plane alike.
@@ -60,16 +61,19 @@ void Rectify(const RegsUpdateImpl& p, Rectification& r) {
   rectified.rotation = {{x[0], y[0], z[0], x[1], y[1], z[1], x[2], y[2], z[2]}};
   r.first = RegsUpdate_calcHomographyCoefficients(camera, rectified, kAnyDepth);
   rectified.position = partner.position;
-  r.second = cfg.directPair ? RegsUpdate_calcHomographyCoefficients(partner, rectified, kAnyDepth) : ReferenceHomography(p, partner, rectified);
+  r.second = cfg.directPair ? RegsUpdate_calcHomographyCoefficients(partner, rectified, kAnyDepth)
+                            : ReferenceHomography(p, partner, rectified);
 
   if (cfg.swapSides) std::swap(r.first, r.second);
   const Camera &first = cfg.swapSides ? partner : camera, &second = cfg.swapSides ? camera : partner;
   r.firstOffset = {first.width / -2.0, first.height / -2.0};
-  r.secondOffset = {second.width / -2.0 - cfg.rectParamA + p.predOffsetX, second.height / -2.0 - cfg.rectParamB + p.predOffsetY};
+  r.secondOffset = {second.width / -2.0 - cfg.rectParamA + p.predOffsetX,
+                    second.height / -2.0 - cfg.rectParamB + p.predOffsetY};
 
   const double focal = camera.focal / camera.pixelScale;
   r.depthScale = (cfg.swapSides ? -1 : 1) * std::fabs(p.baseline / Norm(base));
-  r.referenceDisparity = std::min((cfg.directPair ? 0 : focal * p.baseline / p.refPlaneDist) + p.disparityOffset, kDisparityMax);
+  r.referenceDisparity =
+      std::min((cfg.directPair ? 0 : focal * p.baseline / p.refPlaneDist) + p.disparityOffset, kDisparityMax);
   const Vector3 view = p.outCam.OpticalAxis();
   r.axial[0] = Dot(view, p.outCam.position - camera.position) / (focal * p.baseline);
   r.axial[1] = Dot(x, view) / focal;
@@ -88,7 +92,13 @@ void StructuredLightUnitsApply(const RegsUpdateImpl& p, Rectification& r) {
 }  // namespace
 
 int RegsUpdateImpl::ProduceDscConfig() {
-  enum : std::uint32_t { kControl = 0, kSpareSteps = 0x44, kIndexLimits = 0x54, kSpareControl = 0x5c, kSpareTables = 0xd00 };
+  enum : std::uint32_t {
+    kControl = 0,
+    kSpareSteps = 0x44,
+    kIndexLimits = 0x54,
+    kSpareControl = 0x5c,
+    kSpareTables = 0xd00
+  };
   constexpr std::uint32_t kGeometry[2] = {0x04, 0x1c}, kSteps[2] = {0x34, 0x3c}, kTables[2] = {0x200, 0x800};
   constexpr double kBorder = 8, kReach = 2000;  // Pixels.
   const Area dsc = regs->At(kDsc);
@@ -99,8 +109,10 @@ int RegsUpdateImpl::ProduceDscConfig() {
   dsc.Set(kControl, kEnable, 1);
   for (int i = 0; i < 2; ++i) {
     double step;
-    dsc.SetTable(kTables[i], {20, 19}, RegsUpdate_buildLUTForDUC1100(cam[i], cam[i].pixelScale, shape, Radial::Undistort, step).Values());
-    dsc.SetXY(kGeometry[i], {20, 9}, cam[i].CentreX() - kBorder + shifts[i].x, cam[i].CentreY() - kBorder + shifts[i].y);
+    dsc.SetTable(kTables[i], {20, 19},
+                 RegsUpdate_buildLUTForDUC1100(cam[i], cam[i].pixelScale, shape, Radial::Undistort, step).Values());
+    dsc.SetXY(kGeometry[i], {20, 9}, cam[i].CentreX() - kBorder + shifts[i].x,
+              cam[i].CentreY() - kBorder + shifts[i].y);
     dsc.SetXY(kGeometry[i] + 8, {21, 9}, -kReach, -kReach);
     dsc.SetXY(kGeometry[i] + 16, {21, 9}, kReach, kReach);
     dsc.Fill(kSteps[i], 2, 20, Fix(step));
@@ -108,14 +120,27 @@ int RegsUpdateImpl::ProduceDscConfig() {
   dsc.Fill(kSpareSteps, 4, 24, 0);
   dsc.Fill(kIndexLimits, 2, 26, (kIndexLimit - 1) * 64);
   dsc.Set(kSpareControl, kEnable, 0);
-  for (std::uint32_t table = 0; table < 12; ++table) dsc.Fill(kSpareTables + 0x300 * table, kDscSpareTable.entries, 20, 0);
+  for (std::uint32_t table = 0; table < 12; ++table)
+    dsc.Fill(kSpareTables + 0x300 * table, kDscSpareTable.entries, 20, 0);
   return 0;
 }
 
 int RegsUpdateImpl::ProduceDxcConfig() {
-  enum : std::uint32_t { kControl = 0, kSecondOffset = 0x04, kFirstOffset = 0x0c, kDepthScale = 0x14, kDepthTerms = 0x18,
-    kReferenceDisparity = 0x20, kAxialSlopes = 0x24, kAxialOffset = 0x2c, kAxialScale = 0x30, kConfidenceRange = 0x38,
-    kSecondMatrix = 0x40, kFirstMatrix = 0x58, kStereo = 0x7c };
+  enum : std::uint32_t {
+    kControl = 0,
+    kSecondOffset = 0x04,
+    kFirstOffset = 0x0c,
+    kDepthScale = 0x14,
+    kDepthTerms = 0x18,
+    kReferenceDisparity = 0x20,
+    kAxialSlopes = 0x24,
+    kAxialOffset = 0x2c,
+    kAxialScale = 0x30,
+    kConfidenceRange = 0x38,
+    kSecondMatrix = 0x40,
+    kFirstMatrix = 0x58,
+    kStereo = 0x7c
+  };
   constexpr Format kAffineRow[] = {{26, 24}, {26, 24}, {27, 14}}, kLastRow[] = {{31, 34}, {31, 34}, {23, 22}};
   constexpr std::uint32_t kRowBytes = 12;
 

@@ -35,10 +35,13 @@ enum : std::uint32_t {
 };
 constexpr std::uint32_t kRoundings[] = {0xbc, 0x118};
 
-constexpr Format kMatrixFormats[] = {{26, 24}, {26, 24}, {25, 12}, {26, 24}, {26, 24}, {25, 12}, {31, 34}, {31, 34}, {24, 22}};
+constexpr Format kMatrixFormats[] = {{26, 24}, {26, 24}, {25, 12}, {26, 24}, {26, 24},
+                                     {25, 12}, {31, 34}, {31, 34}, {24, 22}};
 constexpr Format kScaleFormat = {23, 17}, kTargetCentreFormat = {18, 7};
-constexpr LutShape kTableShape = {.entries = 76, .baseExponent = 14, .fractionBits = 10, .fineStep = 2, .fineRegion = 2};
-constexpr LutShape kSpareShape = {.entries = 16, .baseExponent = 16, .fractionBits = 10, .fineStep = 0, .fineRegion = 0};
+constexpr LutShape kTableShape = {
+    .entries = 76, .baseExponent = 14, .fractionBits = 10, .fineStep = 2, .fineRegion = 2};
+constexpr LutShape kSpareShape = {
+    .entries = 16, .baseExponent = 16, .fractionBits = 10, .fineStep = 0, .fineRegion = 0};
 
 double Quartic(const double (&q)[5], double x) {
   return q[1] * x + q[0] + q[2] * std::pow(x, 2) + q[3] * std::pow(x, 3) + q[4] * std::pow(x, 4);
@@ -50,14 +53,20 @@ struct Quadratic {
   double constant;
 };
 
-// The inverse depth u = slope * d + intercept of a disparity d, as seen from `axial` further along the optical axis. The
-// quartics are a fit of u / (1 + axial * u) over the working range.
+// The inverse depth u = slope * d + intercept of a disparity d, as seen from `axial` further along the optical axis.
+// The quartics are a fit of u / (1 + axial * u) over the working range.
 Quadratic InverseDepthPolynomial(double slope, double intercept, double axial) {
   double a = 0, b = 0, c = 1;
   if (axial != 0) {
-    a = Quartic({1.102740098525856e-10, -0.999999966914988, 0.011039371132776, -1.037937287708287e-04, 9.463922584672482e-07}, axial);
-    c = Quartic({0.999999999999605, -1.144642326119051e-10, -2.453525427235669e-05, 3.033059709007154e-07, -3.085868774908691e-09}, axial);
-    b = Quartic({9.82304383217777e-17, 2.801983895882887e-14, 5.430460587647579e-09, -7.110416730675044e-11, 7.434758025171421e-13}, axial);
+    a = Quartic(
+        {1.102740098525856e-10, -0.999999966914988, 0.011039371132776, -1.037937287708287e-04, 9.463922584672482e-07},
+        axial);
+    c = Quartic({0.999999999999605, -1.144642326119051e-10, -2.453525427235669e-05, 3.033059709007154e-07,
+                 -3.085868774908691e-09},
+                axial);
+    b = Quartic({9.82304383217777e-17, 2.801983895882887e-14, 5.430460587647579e-09, -7.110416730675044e-11,
+                 7.434758025171421e-13},
+                axial);
   }
   return {a * slope * slope, c * slope + 2 * a * slope * intercept, b + c * intercept + a * intercept * intercept};
 }
@@ -66,7 +75,9 @@ Quadratic InverseDepthPolynomial(double slope, double intercept, double axial) {
 Matrix3 Resampling(const RegsUpdateImpl& p) {
   const PCEDepthConfig& cfg = *p.cfg;
   const double toMap = cfg.scale * 0.5 * (p.outCam.width / (cfg.scale * p.cam[0].fullWidth * 0.5));
-  const auto end = [&](int last, std::uint32_t full) { return toMap * static_cast<std::int16_t>(cfg.cropGiven ? last + 1 : full); };
+  const auto end = [&](int last, std::uint32_t full) {
+    return toMap * static_cast<std::int16_t>(cfg.cropGiven ? last + 1 : full);
+  };
   const double left = cfg.cropGiven ? toMap * cfg.cropX0 : 0, top = cfg.cropGiven ? toMap * cfg.cropY0 : 0;
   const double x = cfg.outWidth / (end(cfg.cropX1, p.cam[0].fullWidth) - left);
   const double y = cfg.outHeight / (end(cfg.cropY1, p.cam[0].fullHeight) - top);
@@ -91,7 +102,8 @@ void MappingSet(Area area, const Matrix3& h, const Vector3& epipole, Quadratic d
 }
 
 void ScalesSet(Area area, double x, double y) {
-  for (std::uint32_t j = 0; j < Rgs::kScaleBlocks; ++j) area.SetFixed(Rgs::Scale(j), kScaleFormat, j < Rgs::kScaleBlocks / 2 ? x : y);
+  for (std::uint32_t j = 0; j < Rgs::kScaleBlocks; ++j)
+    area.SetFixed(Rgs::Scale(j), kScaleFormat, j < Rgs::kScaleBlocks / 2 ? x : y);
 }
 
 void OutputSizeSet(Area area, std::uint32_t width, std::uint32_t height) {
@@ -131,26 +143,31 @@ void DistortionSet(Area area, const Camera& a, const Camera& b) {
   area.SetXY(kTargetMax, {19, 7}, b.CentreX() + kMargin, b.CentreY() + kMargin);
 
   double step;
-  area.SetTable(kSourceTable, {20, 19}, RegsUpdate_buildLUTForDUC1100(a, a.pixelScale, kTableShape, Radial::Undistort, step).Values());
+  area.SetTable(kSourceTable, {20, 19},
+                RegsUpdate_buildLUTForDUC1100(a, a.pixelScale, kTableShape, Radial::Undistort, step).Values());
   area.Fill(kSourceSteps, 2, 20, Fix(step));
-  area.SetTable(kTargetTable, {20, 19}, RegsUpdate_buildLUTForDUC1100(b, b.pixelScale, kTableShape, Radial::Distort, step).Values());
+  area.SetTable(kTargetTable, {20, 19},
+                RegsUpdate_buildLUTForDUC1100(b, b.pixelScale, kTableShape, Radial::Distort, step).Values());
   area.Fill(kTargetSteps, 2, 20, Fix(step));
 }
 
 }  // namespace
 
 int RegsUpdateImpl::ProduceRgsRfvConfig(const Camera& A, const Camera& B, RgsRfvMode_t mode, tolvin_Rgs_t area) {
-  const bool toOutput = mode == RGS_TO_OUTPUT, stereo = toOutput && cfg->directPair, resized = toOutput && cfg->resizeOutput;
+  const bool toOutput = mode == RGS_TO_OUTPUT, stereo = toOutput && cfg->directPair,
+             resized = toOutput && cfg->resizeOutput;
   const Camera& side = cam[cfg->swapSides ? 1 : 0];
   const double slope = -side.pixelScale / (side.focal * baseline);
   const double intercept = (cfg->directPair ? 0 : 1 / refPlaneDist) - slope * disparityOffset;
-  const Quadratic depth = InverseDepthPolynomial(slope, intercept, Dot(outCam.OpticalAxis(), B.position - outCam.position));
+  const Quadratic depth =
+      InverseDepthPolynomial(slope, intercept, Dot(outCam.OpticalAxis(), B.position - outCam.position));
 
   const Matrix3 resampling = resized && !cfg->swapSides ? Resampling(*this) : kIdentity;
   const Matrix3 toTarget = resampling * Intrinsics(B) * Transposed(B.rotation);
   // With the sides swapped the map is in the reference image, whose rays come from the reference plane.
   const Matrix3 toWorld = !cfg->swapSides ? A.rotation
-      : cam[2].rotation * Transposed(cam[3].rotation) * (kIdentity * refPlaneDist - Outer(cam[3].position, refPlaneNormal));
+                                          : cam[2].rotation * Transposed(cam[3].rotation) *
+                                                (kIdentity * refPlaneDist - Outer(cam[3].position, refPlaneNormal));
   const Vector3 origin = cfg->swapSides ? cam[2].position : A.position;
   MappingSet(area, toTarget * toWorld * InverseIntrinsics(A), toTarget * (origin - B.position), depth);
 
@@ -183,9 +200,10 @@ void RegsUpdate_RearSdofScaleRgs(const PCEDepthConfig* cfg, tolvinRegs_t* regs) 
   const int y0 = SignExtend<10>(block[kRgWindowY]), rows = SignExtend<10>(block[kRgWindowY] >> 16) - y0 + kBorder;
   const int width = cfg->targetWidth, height = cfg->targetHeight;
   const double scale = std::max(cfg->targetWidthF / columns, cfg->targetHeightF / rows);
-  const double affine[] = {scale, 0, (3.5 - x0) * scale + (width - scale * columns) / 2,
-                           0, scale, (3.5 - y0) * scale + (height - scale * rows) / 2};
-  for (const std::uint32_t offset : Rgs::kMatrices) area.SetMatrix(offset, std::span(kMatrixFormats, std::size(affine)), affine);
+  const double affine[] = {scale, 0,     (3.5 - x0) * scale + (width - scale * columns) / 2,
+                           0,     scale, (3.5 - y0) * scale + (height - scale * rows) / 2};
+  for (const std::uint32_t offset : Rgs::kMatrices)
+    area.SetMatrix(offset, std::span(kMatrixFormats, std::size(affine)), affine);
   for (std::uint32_t i = 0; i < 4; ++i) area.SetPair(Rgs::kSourceLimits + 4 * i, 11, columns / 2, rows / 2);
   area.SetPair(Rgs::kSourceCentre, 10, columns / 2, rows / 2);
   area.SetXY(Rgs::kTargetCentre, kTargetCentreFormat, width / 2, height / 2);

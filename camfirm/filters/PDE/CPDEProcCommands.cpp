@@ -1,0 +1,238 @@
+// The host's commands, properties and data files.
+
+#include <cstring>
+
+#include "camfirm/ffw64_rtxc/board/SharedWindow.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
+#include "camfirm/filters/PDE/PDEState.h"
+#include "camfirm/protocol/DataFile.h"
+
+using namespace pde;
+
+namespace {
+
+constexpr char kLogSource[] = "filters/PDE/CPDEProcTolvin";
+
+enum eCommand : std::int32_t {
+  kCalDataGet = 1,
+  kOutputConfig,
+  kPropertyWrite,
+  kPropertyRead,
+  kCalDataSet,
+  kOutOfBoundDepth
+};
+
+enum eProperty : std::uint32_t {
+  kPowered = 0x4008,
+  kRegisterValue = 0x400b,
+  kAdjustmentMode = 0x400e,
+  kGmcFlags = 0x400f,
+  kColourFlags = 0x4016
+};
+
+struct StoredProperty {
+  std::uint32_t id;
+  std::uint32_t Properties::*member;
+};
+constexpr StoredProperty kStoredProperties[] = {
+    {0x400a, &Properties::registerOffset},  {0x400c, &Properties::selectionMode},
+    {0x400d, &Properties::alwaysProcess},   {kAdjustmentMode, &Properties::adjustmentMode},
+    {kGmcFlags, &Properties::gmcFlags},     {0x4010, &Properties::faceAgeLimit},
+    {0x4011, &Properties::probingDisabled}, {0x4012, &Properties::forcedSequence},
+    {0x4013, &Properties::dumpMask},        {0x4014, &Properties::resultDumpPeriod},
+    {0x4015, &Properties::frameDumps},      {kColourFlags, &Properties::colourFlags},
+    {0x4017, &Properties::noEarlySend},     {0x4018, &Properties::spare0},
+    {0x4019, &Properties::spare1},          {0x401a, &Properties::inputDumpPeriod},
+    {0x401b, &Properties::safetyMode},      {0x401c, &Properties::bitExact}};
+
+std::uint8_t* FileOf(const sCIspCmdChDataFileLoad& load) {
+  return reinterpret_cast<std::uint8_t*>(BSP_SHARED_CACHED_VIRTUAL_VP(load.address));
+}
+
+std::uint32_t VersionOf(const sCIspCmdChDataFileLoad& load) {
+  std::uint32_t version = 0;
+  std::memcpy(&version, FileOf(load), std::min<std::size_t>(load.size, sizeof version));
+  return version;
+}
+
+// The host's record has no alignment.
+void CalibrationReport(std::uint8_t* record, const sCIspCmdChTolvinCalibration* calibration, const CPDEDrv& driver) {
+  using Reply = sPDECalDataGet;
+  const auto put = [record](std::size_t offset, const auto& value) {
+    std::memcpy(record + offset, &value, sizeof value);
+  };
+  put(offsetof(Reply, loaded), calibration != nullptr);
+  if (!calibration) return;
+  put(offsetof(Reply, predOffsetX), driver.Config().predOffsetX);
+  put(offsetof(Reply, predOffsetY), driver.Config().predOffsetY);
+  put(offsetof(Reply, calibration), *calibration);
+  put(offsetof(Reply, shiftParams), driver.GetShiftParams());
+  put(offsetof(Reply, config), driver.Config());
+}
+
+}  // namespace
+
+struct CPDEProc::Command {
+  std::uint64_t channel;
+  void* record = nullptr;
+  sPDEOutputConfig config = {};
+  std::uint32_t id = 0;
+  std::uint32_t value = 0;
+};
+
+int CPDEProc::Ask(std::int32_t code, Command& command) {
+  sCIOObjectCmd message;
+  message.word = CmdWordNext(sizeof code + sizeof command);
+  message.code = code;
+  message.Set(0, command);
+  const int result = Cmd(&message, kForEver);
+  command = message.Get<Command>(0);
+  return result;
+}
+
+int CPDEProc::PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value) {
+  Command command = {.channel = channel, .id = id, .value = value};
+  return Ask(kPropertyWrite, command);
+}
+
+int CPDEProc::PropertyRead(std::uint64_t channel, std::uint32_t id, std::uint32_t* value) {
+  Command command = {.channel = channel, .id = id, .value = *value};
+  const int result = Ask(kPropertyRead, command);
+  *value = command.value;
+  return result;
+}
+
+int CPDEProc::OutputConfig(std::uint64_t channel, const sPDEOutputConfig* config) {
+  Command command = {.channel = channel, .config = *config};
+  return Ask(kOutputConfig, command);
+}
+
+int CPDEProc::EnableOutOfBoundDepth(std::uint64_t channel, bool enable) {
+  Command command = {.channel = channel, .value = enable};
+  return Ask(kOutOfBoundDepth, command);
+}
+
+int CPDEProc::CalDataGet(std::uint64_t channel, void* record, std::uint32_t length) {
+  Command command = {channel, record};
+  return length < sizeof(sPDECalDataGet) ? kFailed : Ask(kCalDataGet, command);
+}
+
+int CPDEProc::CalDataSet(std::uint64_t channel, void* record, std::uint32_t length) {
+  Command command = {channel, record};
+  return length < sizeof(sPDECalDataSet) ? kFailed : Ask(kCalDataSet, command);
+}
+
+int CPDEProc::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t, void* data) {
+  Command command;
+  if (length < sizeof command) return 0;
+  std::memcpy(static_cast<void*>(&command), data, sizeof command);
+  auto* record = static_cast<std::uint8_t*>(command.record);
+  switch (code) {
+    case kCalDataGet:
+      CalibrationReport(record, s_.calibration, *driver_);
+      break;
+    case kOutputConfig:
+      OutputConfigApply(command.channel, command.config);
+      break;
+    case kPropertyWrite:
+      PropertyApply(command.id, command.value);
+      break;
+    case kPropertyRead:
+      if (command.id == kPowered) command.value = s_.powered;
+      std::memcpy(data, &command, sizeof command);
+      break;
+    case kCalDataSet:
+      if (s_.calibration) {
+        const CResourceLock lock(s_.calibrationLock);
+        std::memmove(s_.calibration, record + offsetof(sPDECalDataSet, calibration), sizeof *s_.calibration);
+        s_.regsType = PDE_REGS_NONE;
+      }
+      break;
+    case kOutOfBoundDepth:
+      if (command.channel <= kTeleChannel) s_.outOfBound[command.channel] = command.value;
+      break;
+  }
+  return 0;
+}
+
+void CPDEProc::PropertyApply(std::uint32_t id, std::uint32_t value) {
+  for (const StoredProperty& property : kStoredProperties)
+    if (property.id == id) s_.properties.*property.member = value;
+  switch (id) {
+    case kRegisterValue:
+      if (s_.powered) driver_->RegisterWrite(s_.properties.registerOffset, value);
+      s_.properties.registerOffset = kNone;
+      break;
+    case kAdjustmentMode:
+      s_.regsType = PDE_REGS_NONE;
+      break;
+    case kGmcFlags:
+      s_.gmc.phase = GmcPhase::Wanted;
+      s_.gmc.temperature = GmcState::kNoTemperature;
+      break;
+    case kColourFlags:
+      s_.gmc.phase = GmcPhase::ColourWanted;
+      break;
+  }
+}
+
+void CPDEProc::OutputConfigApply(std::uint64_t channel, const sPDEOutputConfig& config) {
+  if (channel != kIrChannel && channel > kTeleChannel) return;
+  pde::OutputConfig& stored = s_.roads[channel == kIrChannel ? CPDEPROC_USECASE_TOLVIN : CPDEPROC_USECASE_SDOF].config;
+  stored.enabled = true;
+  const bool isResult = config.output == CPDEPROC_POOL_NORMALIZED || config.output == CPDEPROC_POOL_DEPTH ||
+                        (config.output <= CPDEPROC_POOL_DY && config.format & sPDEOutputConfig::kGmsMode);
+  if (isResult) stored = {true, config.width, config.height, config.format};
+  if (channel == kIrChannel) s_.roads[CPDEPROC_USECASE_FRONT_STEREO].config = stored;
+}
+
+int CPDEProc::TolvinSetRef(const sCIspCmdChDataFileLoad* load) {
+  sTolvinRefTrailer trailer;
+  if (load->size < sizeof trailer) return 0;
+  const std::uint32_t size = load->size - sizeof trailer;
+  std::memcpy(&trailer, FileOf(*load) + size, sizeof trailer);
+  if (trailer.subMode >= std::size(s_.references)) return 0;
+  References& references = s_.references[trailer.subMode];
+  if (trailer.index >= std::size(references.frames)) return 0;
+
+  sCPDEProcTolvinSingleRef& frame = references.frames[trailer.index];
+  if (!frame.valid) ++references.count;
+  frame = {load->type,
+           FileOf(*load),
+           size,
+           trailer.word,
+           static_cast<std::uint8_t>(trailer.index),
+           static_cast<float>(trailer.temperature),
+           true};
+  if (s_.tolvin.decodedDT == load->type) s_.tolvin.decodedDT = 0;
+  return 0;
+}
+
+int CPDEProc::TolvinSetCalib(const sCIspCmdChDataFileLoad* load) {
+  using Calibration = sCIspCmdChTolvinCalibration;
+  if (load->size != sizeof(Calibration) || load->address % alignof(Calibration)) {
+    if (LogsErrors())
+      FFW_ERROR("PCE Calibration loading failed! (%x, %d != %lu)", VersionOf(*load), load->size, sizeof(Calibration));
+    s_.calibration = nullptr;
+    return 0;
+  }
+  s_.calibration = reinterpret_cast<Calibration*>(FileOf(*load));
+  const std::uint8_t* u = s_.calibration->uuid;
+  CLogger::Print(
+      "[PDE] PCE Calibration v%d loaded! (UUID: "
+      "%02X%02X%02X%02X-%02X%02X-%02X%02X-%02X%02X-%02X%02X%02X%02X%02X%02X)\n",
+      s_.calibration->version, u[0], u[1], u[2], u[3], u[4], u[5], u[6], u[7], u[8], u[9], u[10], u[11], u[12], u[13],
+      u[14], u[15]);
+  return 0;
+}
+
+int CPDEProc::TolvinSetSpotDB(const sCIspCmdChDataFileLoad* load) {
+  s_.spotDatabase = s_.detector.setSpotDB(FileOf(*load), load->size) ? FileOf(*load) : nullptr;
+  if (s_.spotDatabase)
+    CLogger::Print("[PDE] PPD v%s: Spot DB v%d loaded!\n", ProbingPatternDetection::kVersion, VersionOf(*load));
+  else if (LogsErrors())
+    FFW_ERROR("Spot DB loading failed! (%x)", VersionOf(*load));
+  return 0;
+}

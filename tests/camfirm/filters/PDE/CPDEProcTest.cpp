@@ -1,0 +1,262 @@
+#include "camfirm/filters/PDE/CPDEProc.h"
+
+#include <lz4.h>
+
+#include <random>
+
+#include "camfirm/bases/HostMetaSections.h"
+#include "camfirm/bases/sMetaData.h"
+#include "camfirm/common/framework/CRPCClient.h"
+#include "camfirm/common/misc/PixelFormats.h"
+#include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
+#include "camfirm/filters/PDE/PDERecords.h"
+#include "camfirm/filters/PDE/ReferenceFrame.h"
+#include "camfirm/protocol/DataFile.h"
+#include "camfirm/service/PowerControlService/CPowerControlService.h"
+#include "tests/camfirm/ExtraHeap.h"
+#include "tests/camfirm/IspTest.h"
+#include "tests/camfirm/drivers/PDE/ModuleCalibration.h"
+#include "tests/camfirm/filters/FilterRig.h"
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+// Runs of every short period between random bytes.
+Bytes pattern() {
+  std::mt19937 random(1);
+  Bytes raw;
+  while (raw.size() < 50000) {
+    const std::size_t period = 1 + random() % 40;
+    for (std::size_t i = 0; i < period; ++i) raw.push_back(random());
+    for (std::size_t i = random() % 300; i > 0; --i) raw.push_back(raw[raw.size() - period]);
+  }
+  return raw;
+}
+
+Bytes container(const Bytes& raw) {
+  Bytes file(64 + LZ4_compressBound(raw.size()));
+  const std::uint32_t size = LZ4_compress_default(reinterpret_cast<const char*>(raw.data()),
+                                                  reinterpret_cast<char*>(&file[64]), raw.size(), file.size() - 64);
+  const std::uint32_t header[] = {0x765a7249, 1, static_cast<std::uint32_t>(raw.size()), size};
+  std::memcpy(file.data(), header, sizeof header);
+  file.resize(64 + size);
+  return file;
+}
+
+TEST(ReferenceFrameTest, DecodesWhatTheLibraryCompressedAndSurvivesDamage) {
+  for (const Bytes& raw : {pattern(), Bytes(300, 7)}) {
+    const Bytes file = container(raw);
+    Bytes out(raw.size() + 64, 0xAA);
+    ASSERT_EQ(DecodeLZ4(file.data(), file.size(), out.data(), raw.size()), std::ssize(raw));
+    EXPECT_TRUE(std::equal(raw.begin(), raw.end(), out.begin()));
+    EXPECT_EQ(DecodeLZ4(file.data(), file.size(), out.data(), raw.size() - 1), kRefTooLarge);
+    EXPECT_EQ(DecodeLZ4(file.data(), file.size() - 1, out.data(), raw.size()), kRefNotAContainer);
+    for (std::size_t at = 64; at < file.size(); at += 7) {
+      Bytes damaged = file;
+      damaged[at] = 255;
+      DecodeLZ4(damaged.data(), damaged.size(), out.data(), raw.size());
+    }
+    EXPECT_EQ(std::count(out.end() - 64, out.end(), 0xAA), 64);
+  }
+}
+
+// The filter with everything around it, on all four channels.
+struct Bench {
+  static constexpr std::uint16_t kWidth = 160, kHeight = 120;
+  static constexpr std::uint32_t kSectionAt = 2048;
+
+  explicit Bench(CPlatformEnvironment& env)
+      : client("RPCDaemon", nullptr, 56, env.ChannelManagerGet("IO_T2H"), env.ChannelIndexGet("IO_T2H")) {
+    power.SetPMUBaseAddress(camhw::PowerDomains::kBase);
+    for (std::uint64_t channel = 0; channel < 4; ++channel) {
+      filter.BindInput(channel, 0, CPDEPROC_INPUT_SYNC, &pairs[channel]);
+      for (const auto pool : {CPDEPROC_POOL_NORMALIZED, CPDEPROC_POOL_DEPTH, CPDEPROC_POOL_NORMALIZED2})
+        filter.BindBufferPool(channel, 0, pool, &maps);
+      filter.BindBufferPool(channel, 0, CPDEPROC_POOL_GMS_INTERNAL, &points);
+      filter.BindOutput(channel, 0, CPDEPROC_OUTPUT_FRAME, &sink);
+      filter.BindOutput(channel, 0, CPDEPROC_OUTPUT_IC, &capture);
+      configure(channel, kWidth, kHeight);
+    }
+    filter.BindInput(3, 0, CPDEPROC_INPUT_VIDEO, &ir);
+    filter.BindOutput(3, 0, CPDEPROC_OUTPUT_DEPTH, &faces);
+
+    const sCIspCmdChTolvinCalibration module = moduleCalibration();
+    filter.TolvinSetCalib(load(255, &module, sizeof module));
+    calibration = static_cast<sCIspCmdChTolvinCalibration*>(files.back());
+    for (std::uint32_t index = 0; index < 3; ++index) {
+      Bytes file = container(pattern());
+      const sTolvinRefTrailer trailer = {index, PATTERN_SPARSE, 20.0 + 10 * index, 0};
+      file.insert(file.end(), reinterpret_cast<const std::uint8_t*>(&trailer),
+                  reinterpret_cast<const std::uint8_t*>(&trailer + 1));
+      for (int again = 0; again < 2; ++again) filter.TolvinSetRef(load(0x100 + index, file.data(), file.size()));
+    }
+    filter.Start();
+    for (std::uint64_t channel = 0; channel < 4; ++channel) filter.ChannelStart(channel);
+  }
+  ~Bench() {
+    for (std::uint64_t channel = 0; channel < 4; ++channel) filter.ChannelStop(channel, -1);
+    filter.Stop();
+    for (void* file : files) CSharedMemory::Free(file);
+  }
+
+  void configure(std::uint64_t channel, std::uint16_t width, std::uint16_t height) {
+    const sPDEOutputConfig config = {CPDEPROC_POOL_DEPTH, width, height, 2 * kWidth, 0};
+    filter.OutputConfig(channel, &config);
+  }
+  const sCIspCmdChDataFileLoad* load(std::uint32_t type, const void* data, std::uint32_t size) {
+    files.push_back(
+        std::memcpy(CSharedMemory::Malloc(size, 0, nullptr, nullptr, CACHE_MODE_LEGACY, "", 0), data, size));
+    return &(lastLoad = {{}, type, static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(files.back())), size});
+  }
+  void send(
+      rig::Feed& feed, std::uint32_t number, const std::function<void(sMetaData&)>& change = [](sMetaData&) {}) {
+    const CBufferRef image = records.take(), record = records.take(), host = records.take();
+    sMetaData& meta = *BufferRecord<sMetaData>(record);
+    meta.frameNumber = meta.syncTag = number;
+    meta.rawPixelInfo.pixelFormat = FE_RAW14;
+    meta.rawPixelInfo.packing = FE_UNPACKED;
+    meta.projectorMode = PATTERN_SPARSE;
+    meta.ae.strobe.value2 = ~0u;
+    meta.pdeCrop.width = 1280;
+    change(meta);
+    sCIspMetaDataShared& header = *HostMetaDataOf(host).Header();
+    header.frameNumber = number;
+    header.sectionCount = kHostMetaSectionCount;
+    header.offsets[kHostMetaDepthFace] = kSectionAt;
+    feed.send({image, record, host});
+  }
+  std::optional<rig::Message> result() {
+    rig::settle(40);
+    return sink.next();
+  }
+  template <typename Record>
+  Record toCapture(std::size_t offset) {
+    ffwMsg message = {};
+    EXPECT_EQ(capture.Pend(&message, 0), 0);
+    Record record;
+    std::memcpy(static_cast<void*>(&record), reinterpret_cast<std::uint8_t*>(&message) + offset, sizeof record);
+    return record;
+  }
+
+  CRPCClient client;
+  CPowerControlServiceTq11 power{"Power", nullptr};
+  rig::Pool records{24, sizeof(sMetaData)}, maps{12, 2 * kWidth*kHeight, 2 * kWidth}, points{1, 64064};
+  rig::Feed ir, pairs[4];
+  rig::Tap sink, capture, faces;
+  CPDEProc filter{"PDE", nullptr, 57, 0};
+  std::vector<void*> files;
+  sCIspCmdChDataFileLoad lastLoad;
+  sCIspCmdChTolvinCalibration* calibration;
+};
+
+const sCIspMetaDataSharedPDE& sectionOf(const rig::Message& result) {
+  return *HostMetaDataOf(result[0]).Get<sCIspMetaDataSharedPDE>();
+}
+std::uint16_t lastSample(const CBuffer* map) {
+  return reinterpret_cast<std::uint16_t*>(map->address[0])[map->size[0] / 2 - 1];
+}
+
+struct CPDEProcTest : IspTest {
+  CPDEProcTest() {
+    host.channels.serve = [this](std::uint32_t address) {
+      sBackChannelRpc& rpc = host.window.at<sBackChannelRecord>(address)->rpc;
+      ASSERT_EQ(rpc.identifier, 13u);
+      rpc.result = 0;
+      host.window.at<sGMCExchange>(rpc.buffers[2].address)->result.status = gmcStatus;
+      host.window.at<sCIspCmdChTolvinCalibration>(rpc.buffers[1].address)->refToCamTranslation[1] = 0.5;
+      ++gmcRuns;
+    };
+  }
+  void run(const std::function<void(Bench&)>& story) {
+    inTask([&] { story(*std::make_unique<Bench>(*environment)); });
+  }
+
+  camhw::DepthEngine& engine = host.chip.depthEngine;
+  double gmcStatus = 0;
+  int gmcRuns = 0;
+};
+
+TEST_F(CPDEProcTest, StructuredLightDeliversDepthFromTheNearestReferenceAndGuardsTheProjector) {
+  run([&](Bench& b) {
+    for (const auto& [temperature, index] : {std::pair{24.9f, 0}, {25.0f, 1}, {80.0f, 2}, {-5.0f, 0}}) {
+      b.send(b.ir, 1, [t = temperature](sMetaData& meta) { meta.projectorTemperature = t; });
+      const auto result = b.result();
+      ASSERT_TRUE(result);
+      EXPECT_EQ(sectionOf(*result).referenceType, 0x100u + index);
+      EXPECT_EQ(sectionOf(*result).width, 444);
+      EXPECT_EQ(lastSample((*result)[5]), engine.sample);
+      EXPECT_EQ(b.faces.next()->context().width, Bench::kWidth);
+    }
+    EXPECT_EQ(b.calibration->refToCamTranslation[1], 0.5);
+    EXPECT_EQ(b.toCapture<sPDEProjectorSafety>(16).word, 1u);
+    engine.pixelsWithDepth = 10000;
+    b.send(b.ir, 9);
+    EXPECT_EQ(sectionOf(*b.result()).projectorSafe, 0);
+    EXPECT_EQ(b.toCapture<sPDEProjectorSafety>(16).word, 0x10001u);
+  });
+  EXPECT_FALSE(host.chip.powerDomains.isOn(6));
+}
+
+TEST_F(CPDEProcTest, AScanRunsTheSameFrameWithEveryRotationAndThenRestoresTheCalibration) {
+  gmcStatus = -3;
+  run([&](Bench& b) {
+    b.filter.PropertyWrite(3, 0x4010, 57005);
+    b.send(b.ir, 1, [](sMetaData& meta) { meta.ae.strobe.value2 = 1, meta.ae.bktMode = 13; });
+    rig::settle(1000);
+    EXPECT_EQ(gmcRuns, 16);
+    EXPECT_EQ(b.calibration->refToCamRotation[1], 0);
+    EXPECT_EQ(b.records.inUse(), 0u);
+    b.send(b.ir, 2);
+    EXPECT_EQ(sectionOf(*b.result()).gmcControllerStatus, -3);
+  });
+}
+
+TEST_F(CPDEProcTest, TheRearPairMeetsByFrameNumberAndCorrectsTheWideCamera) {
+  for (std::uint64_t i = 0; i < 3000; ++i)
+    engine.points.push_back(i * 37 % 320 | i * 53 % 240 << 16 | 1808ull << 28 | 48ull << 42);
+  run([&](Bench& b) {
+    b.send(b.pairs[0], 100);
+    b.send(b.pairs[1], 101);
+    b.send(b.pairs[0], 99);
+    EXPECT_FALSE(b.result());
+    b.send(b.pairs[0], 101);
+    const auto result = b.result();
+    ASSERT_TRUE(result);
+    EXPECT_EQ(HostMetaDataOf((*result)[0]).Header()->frameNumber, 101u);
+    EXPECT_EQ(lastSample((*result)[4]), engine.sample);
+    EXPECT_DOUBLE_EQ(b.toCapture<sPDEGMSFit>(136).ppy, 0.6 * 2);
+    b.send(b.pairs[0], 102);
+  });
+  EXPECT_EQ(engine.passes, 1u);
+}
+
+TEST_F(CPDEProcTest, FrontStereoTakesThreePassesAndDeliversOnce) {
+  run([&](Bench& b) {
+    b.send(b.pairs[2], 4);
+    b.send(b.pairs[3], 5);
+    b.send(b.pairs[2], 5);
+    rig::settle(100);
+    const auto result = b.result();
+    ASSERT_TRUE(result);
+    EXPECT_EQ(sectionOf(*result).frontStereo, 1u);
+    EXPECT_EQ(lastSample((*result)[6]), engine.sample);
+    EXPECT_FALSE(b.result());
+  });
+  EXPECT_EQ(engine.passes, 3u);
+}
+
+TEST_F(CPDEProcTest, AnOversizedOutputIsNotWrittenAndAHungEngineLosesNoBuffer) {
+  run([&](Bench& b) {
+    b.configure(3, Bench::kWidth, Bench::kHeight + 1);
+    b.send(b.ir, 1);
+    EXPECT_TRUE(b.result());
+    EXPECT_EQ(engine.read(0x1a000, 4) & 3, 0u);
+    engine.hangs = true;
+    for (std::uint32_t frame = 2; frame < 6; ++frame) b.send(b.ir, frame);
+    rig::settle(40);
+  });
+  EXPECT_TRUE(logged("PDEPowerDown, wait completed, total delay 500"));
+}
+
+}  // namespace
