@@ -134,6 +134,8 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
   void ApsFlagSet(std::uint8_t flag) { apsFlag_ = gcolAvailable_ ? flag : apsFlag_; }
   void GainFactorSet(float factor) { gainFactor_ = factor; }
   void VelocityWeightSet(float weight) { velocityWeight_ = weight; }
+  void DacClampEnableSet(bool enable) { dacClamp_ = enable; }  // moves by Z keep to the gravity window
+  void EndStopDacUseSet(bool use) { useEndStopDac_ = use; }    // the coil's coupling changes between the end stops
   void DriveScaleSet(float scale) { driveScale_[0] = scale; }
   virtual std::uint32_t ApsClosedLoopControllerGet() const { return kNoApsController; }
   virtual std::uint32_t ApsInnerLoopControllerGet() const { return kNoApsController; }
@@ -187,6 +189,10 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
   virtual void APSEndStopClampCompute(int target, int measured, int* clamped) {}
   virtual void setEndStopClampFlag(int mode) {}
   std::uint32_t EndStopClampFlagGet() const { return endStopClampMode_; }
+  virtual std::int32_t ApsBottomEndStopClampGet() const { return 0; }
+  virtual std::int32_t ApsTopEndStopClampGet() const { return 0; }
+  void ZOffsetEstUseSet(bool use) { useOffsetEstimate_ = use; }
+  void ZOffsetCorrectionSet(float micrometres) { zOffsetCorrection_ = micrometres; }
   virtual void ApsSetZOffsetEst(float z) {}
   virtual void ApsGetZOffsetEst(float* withOffset, float* estimate, float* relative);
   virtual void ApsGetZOffsetEstBesc(float* withOffset, float* estimate, float* relative);
@@ -286,6 +292,12 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
   std::int32_t zFeedback_ = 0;
   std::int32_t recalibratedOffset_ = 0;
   std::uint32_t endStopClampMode_ = 0;
+  bool dacClamp_ = false;
+  bool useEndStopDac_ = true;
+  bool useOffsetEstimate_ = false;
+  bool useDeltaEfl_ = false;
+  bool sensorsAdd_ = false;  // the two hall channels have the same sign
+  float zOffsetCorrection_ = 0;
   float oisBlend_ = 0;
   float gainFactor_ = 1.0f;
   float velocityWeight_ = -1.5f;

@@ -1,0 +1,313 @@
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <map>
+#include <memory>
+
+#include "camfirm/bases/CImageSensor.h"
+#include "camfirm/bases/COisDevice.h"
+#include "camfirm/drivers/FOCUS/FocusProbes.h"
+#include "camfirm/drivers/FOCUS/aps/CApsModelDrv.h"
+#include "camfirm/drivers/FOCUS/lens/EndStopClamp.h"
+#include "camfirm/drivers/NVMParser/CalRecords.h"
+#include "camfirm/ffw64_rtxc/ffw/CRoot.h"
+#include "standins/camhw/board/LensModel.h"
+#include "tests/camfirm/BootedTest.h"
+#include "tests/camfirm/drivers/RecordingBus.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+struct Chip {
+  std::uint32_t id;
+  std::uint16_t address, identity, revision;
+  double codesPerMa = 0;
+};
+constexpr Chip kAD5840 = {0x5840, 0x0e, 1, 2}, kAD5841 = {0x5841, 0x0e, 2, 1}, kAD5842 = {0x5842, 0x1c, 3, 2, 8.9};
+constexpr Chip kAD5843 = {0x5843, 0x3c, 4, 1, 6.8233}, kAD5844 = {0x5844, 0x1c, 5, 1, 6.8233};
+constexpr Chip kROHM64305 = {0x64305, 0x0c, 9, 0xb1, 7.3107}, kROHM64303 = {0x64303, 0x0c, 3, 0};
+constexpr Chip kROHM64293 = {0x64293, 0x0c, 0x0c, 0};
+constexpr Chip kSensing[] = {kAD5842, kAD5843, kAD5844, kROHM64305};
+
+// One chip with a lens behind it, and the driver that discovery finds for it.
+class Bench : public RecordingBus {
+ public:
+  explicit Bench(const Chip& chip) : chip_(chip), registers{{0, chip.identity}, {1, chip.revision}} {
+    sCImageSensorInfo info;
+    info.module.actuator.id = chip.id == kROHM64293.id ? 0x47 : 0x1234;
+    for (const FocusProbe probe : isRohm() ? FocusProbesGet() : OisProbesGet())
+      if (!focus) focus.reset(probe(this, "focus", nullptr, &info, 0));
+  }
+  ~Bench() override { focus.reset(); }
+
+  COisDevice& ois() { return static_cast<COisDevice&>(*focus); }
+  double milliamperes() {
+    const int code = isRohm() ? registers[3] - 1024 : static_cast<std::int16_t>(registers[6] << 5) >> 5;
+    return code / chip_.codesPerMa;
+  }
+
+  int Read(std::uint16_t address, const std::uint8_t* reg, std::size_t regLength, std::uint8_t* buffer,
+           std::size_t length, std::uint32_t timeout) override {
+    silent = address != chip_.address && address != chip_.address + 1;
+    const auto byte = [](int value) { return static_cast<std::uint8_t>(value); };
+    const int west = std::lround(lens.reading()), east = -west, value = registers[regLength ? *reg : 0];
+    if (address == chip_.address)
+      answers = {byte(value >> 8), byte(value)};
+    else if (isRohm())
+      answers = {byte(west >> 8), byte(west), byte(east >> 8), byte(east)};
+    else
+      answers = {hall[0], hall[1], hall[2], byte(west >> 4), byte(west << 4 | (east >> 8 & 15)), byte(east)};
+    const int result = RecordingBus::Read(address, reg, regLength, buffer, length, timeout);
+    silent = false;
+    return result;
+  }
+  int EnqueueQuickWrite(std::uint16_t address, std::uint32_t reg, std::size_t regLength, std::uint32_t value,
+                        std::size_t length, std::uint32_t timeout) override {
+    if (regLength) registers[reg] = static_cast<std::uint16_t>(value);
+    return RecordingBus::EnqueueQuickWrite(address, reg, regLength, value, length, timeout);
+  }
+
+ private:
+  bool isRohm() const { return chip_.address == 0x0c; }
+  Chip chip_;
+
+ public:
+  std::map<unsigned, std::uint16_t> registers;
+  std::uint8_t hall[3] = {};
+  camhw::LensModel lens;
+  std::unique_ptr<CAutoFocusDevice> focus;
+};
+
+// What the factory would measure on the model, with a sensor drift of 2 counts per degree.
+sApsCalData calibrationOf(const camhw::LensModel& lens) {
+  sApsCalData c;
+  c.cameraModule = 23;
+  c.cameraBuild = 0x41;
+  c.apsSensorType = 1;
+  c.controllerVersion = 4;
+  c.controllerVersionIL = c.controllerVersionIDOL = sApsCalData::kNoController;
+  c.afResFrequency = lens.resonanceHz;
+  c.vcmSensitivity = c.vcmHighPrecision = c.aps_vcm_c_ummA[1] = lens.micrometresPerMa;
+  c.vcmSensitivityInv = c.aps_vcm_c_mAum[1] = 1 / lens.micrometresPerMa;
+  c.pAps_B_zPos = c.aps_vcm_c_ummA[0] = lens.neutral;
+  c.aps_vcm_c_mAum[0] = -lens.neutral / lens.micrometresPerMa;
+  c.apsDeltaValid =
+      static_cast<std::int16_t>((lens.neutral - lens.heightAtZeroReading) / lens.micrometresPerCount + 50);
+  c.apsDeltaMode = std::bit_cast<std::int32_t>(50.0f);
+  c.vcmSagUm = 2 * lens.halfSag;
+  c.apsLimitFactorLow = 0.8f;
+  c.apsLimitFactorHigh = 1.2f;
+  c.APS_Delta_C[0] = c.APS_Lin_C0 = lens.heightAtZeroReading;
+  c.APS_Delta_C[1] = c.APS_Lin_C1 = lens.micrometresPerCount;
+  c.beta_Delta = 2;
+  c.ApsInitialTemp_Delta = c.endstop_APS_Delta_temp = 25;
+  c.aps_bottomEndStop_zPos = lens.bottomStop;
+  c.aps_topEndStop_zPos = lens.topStop;
+  c.endstop_MI_Delta = -800;
+  c.emCouplingCodeP = c.emCouplingCodeN = 300;
+  return c;
+}
+
+class SensingFocusTest : public BootedTest {
+ protected:
+  void run(const std::function<void()>& body) {
+    boot();
+    firmware([&] {
+      body();
+      delete CRoot::Instance();  // with the top-level driver, which the delays have created
+    });
+  }
+
+  static void calibrate(Bench& bench, const sApsCalData& calibration) {
+    bench.focus->APSCalibrationDataSet(&calibration);
+    bench.focus->Reset();
+    bench.focus->Standby(false);
+    bench.focus->UpdateZGravity(1, false);
+    bench.focus->ActuatorTemperatureSet(25);
+  }
+  static double sensed(Bench& bench) {
+    int z = 0;
+    bench.focus->APSDeltaGetPosition(&z, 0, 0, 0, true, false);
+    return z / 256.0;
+  }
+};
+
+TEST_F(SensingFocusTest, EachChipIsFoundMovedAndParkedWithItsOwnWords) {
+  static const struct {
+    Chip chip;
+    std::string move, park;
+  } cases[] = {
+      {kAD5840, "0e:0a0268 0e:0d071c ", "0e:0a0368 0e:0d0000 "},
+      {kAD5841, "0e:060600 ", "0e:060000 "},
+      {kAD5842, "1c:061600 ", "1c:061000 "},
+      {kAD5843, "3c:0f039f 3c:061600 ", "3c:061000 "},
+      {kAD5844, "1c:12039f 1c:061600 ", "1c:061000 "},
+      {kROHM64305, "0c:030200 ", "0c:030400 0c:3e0000 "},
+      {kROHM64303, "0c:030200 ", "0c:030400 "},
+      {kROHM64293, "0c:d11a ", "0c:d180 0c:5180 "},
+  };
+  run([] {
+    for (const auto& c : cases) {
+      SCOPED_TRACE(testing::Message() << std::hex << c.chip.id);
+      Bench bench(c.chip);
+      ASSERT_TRUE(bench.focus);
+      EXPECT_EQ(bench.focus->IDGet(), c.chip.id);
+      bench.focus->Reset();
+      bench.focus->Standby(false);
+      bench.take();
+      bench.focus->MoveToPosition(64);
+      EXPECT_EQ(bench.take(), c.move);
+      bench.focus->Standby(true);
+      EXPECT_EQ(bench.take(), c.park);
+    }
+  });
+}
+
+TEST_F(SensingFocusTest, TheClosedLoopSettlesWithinAMicrometreAgainstGravity) {
+  run([] {
+    for (const Chip& chip : kSensing) {
+      Bench bench(chip);
+      const sApsCalData calibration = calibrationOf(bench.lens);
+      calibrate(bench, calibration);
+      CApsModelDrv controller("ApsModel", nullptr);
+      controller.SetCalibrationData(&calibration);
+      bench.lens.gravityZ = -0.5;
+      for (int ms = 0; ms < 600; ++ms) {
+        int command = 0, drive = 0;
+        controller.Step(250 * 256, static_cast<int>(sensed(bench) * 256), &command, nullptr);
+        bench.lens.run(bench.milliamperes(), 0.001);
+        bench.focus->APSMoveToPosition(command, &drive);
+      }
+      EXPECT_NEAR(bench.lens.height, 250, 1) << std::hex << chip.id;
+    }
+  });
+}
+
+TEST_F(SensingFocusTest, TheOpenLoopReachesItsTargetAndTheSensorFollowsTemperatureAndRecalibration) {
+  run([] {
+    for (const Chip& chip : kSensing) {
+      SCOPED_TRACE(testing::Message() << std::hex << chip.id);
+      Bench bench(chip);
+      bench.lens.halfSag = 43;
+      calibrate(bench, calibrationOf(bench.lens));
+      bench.focus->UpdateZGravity(bench.lens.gravityZ = 0.25, false);
+      int drive = 0;
+      bench.focus->APSMoveToPositionOL(200 * 256, &drive);
+      for (int ms = 0; ms < 1000; ++ms) bench.lens.run(bench.milliamperes(), 0.001);
+      EXPECT_NEAR(bench.lens.height, 200, 0.5);
+      EXPECT_NEAR(sensed(bench), 200, 0.6);
+
+      bench.focus->ActuatorTemperatureSet(35);
+      EXPECT_NEAR(sensed(bench), 195, 0.6);
+
+      // The end stop now reads 40 counts higher than at the factory.
+      std::int16_t before = 0, after = 0;
+      bench.focus->APSGetRawActuatorValue(&before);
+      bench.focus->SetRecalibratedApsRawOffsetValue(-760, 760, 25, -500, 0, 0, true);
+      bench.focus->APSGetRawActuatorValue(&after);
+      EXPECT_EQ(after, before);
+      EXPECT_NEAR(sensed(bench), 190, 0.6);
+    }
+  });
+}
+
+TEST_F(SensingFocusTest, ABlankCalibrationDrivesNoCurrent) {
+  run([] {
+    for (const Chip& chip : kSensing) {
+      SCOPED_TRACE(testing::Message() << std::hex << chip.id);
+      Bench bench(chip);
+      calibrate(bench, {});
+      int drive = 0;
+      sensed(bench);
+      bench.focus->APSMoveToPosition(200 * 256, &drive);
+      EXPECT_EQ(bench.milliamperes(), 0);
+      bench.focus->APSMoveToPositionOL(200 * 256, &drive);
+      EXPECT_EQ(bench.milliamperes(), 0);
+      EXPECT_EQ(bench.focus->Info(), 0);
+    }
+  });
+}
+
+TEST_F(SensingFocusTest, AFarTargetDoesNotWrapToTheOtherEnd) {
+  run([] {
+    for (const Chip& chip : kSensing) {
+      Bench bench(chip);
+      calibrate(bench, calibrationOf(bench.lens));
+      int drive = 0;
+      bench.focus->APSMoveToPosition(13'000 * 256, &drive);
+      EXPECT_NEAR(bench.milliamperes() * chip.codesPerMa, 1023, 0.1) << std::hex << chip.id;
+      EXPECT_NEAR(drive / 256.0, 1023 / chip.codesPerMa * 2.5, 0.1);
+    }
+  });
+}
+
+TEST_F(SensingFocusTest, TheStabiliserLimitsItsCodesAndDecodesItsHallSensors) {
+  sOisCalData c;
+  c.calFlags = sOisCalData::PRESENT;
+  c.focusActuatorId = 0x20;
+  c.micronsToB[0] = c.micronsToB[1] = 4 * 256;
+  c.hToMicrons[0] = c.hToMicrons[1] = 65536 / 8;
+  c.radiansFromXtoB[1] = c.radiansFromXtoH[1] = std::numbers::pi_v<float> / 2;
+  c.signHx[0] = c.signHx[1] = 1;
+  run([&c] {
+    const struct {
+      Chip chip;
+      int limit;
+      std::string stream;
+    } cases[] = {{kAD5841, 682, "0f:97aad8 "},
+                 {kAD5842, 784, "1d:9f10d8 "},
+                 {kAD5843, 784, "3d:9f10d8 "},
+                 {kAD5844, 784, "1d:9f10d8 "}};
+    for (const auto& [chip, limit, stream] : cases) {
+      SCOPED_TRACE(testing::Message() << std::hex << chip.id);
+      Bench bench(chip);
+      bench.ois().OisCalibrationDataSet(&c);
+      bench.take();
+      int x = 0, y = 0;
+      bench.ois().OisMoveToPosition(400 * 256, -10 * 256 - 10, &x, &y);
+      EXPECT_EQ(bench.take(), stream);
+      EXPECT_NEAR(x, limit * 64, 1);
+      EXPECT_TRUE(bench.ois().OisGetActuatorIsSaturated());
+
+      std::ranges::copy(std::array{0x05, 0x0f, 0x60}, bench.hall);  // 80 and -160
+      bench.ois().OisGetPosition(&x, &y, true);
+      EXPECT_NEAR(x, 10 * 256, 1);
+      EXPECT_NEAR(y, -20 * 256, 1);
+    }
+  });
+}
+
+TEST_F(SensingFocusTest, AClosedInnerLoopGetsTargetsAndCannotBeDisabled) {
+  run([] {
+    Bench bench(kAD5844);
+    CAutoFocusDevice& focus = *bench.focus;
+    EXPECT_THAT(bench.take(), HasSubstr("1c:471e30 1c:48bec7 1c:49c0e0 1c:000000 1c:420000 1c:430005 1c:540006 "));
+    EXPECT_EQ(focus.ApsInnerLoopClose(true), 1);
+    EXPECT_EQ(focus.ApsInnerLoopEnable(true), 0);
+    EXPECT_EQ(focus.ApsInnerLoopClose(true), 0);
+    EXPECT_EQ(focus.ApsInnerLoopEnable(false), 1);
+    focus.ApsSetRawActuatorValue(-3);
+    focus.ApsSetRawActuatorValue(-3);
+    focus.ApsSetRawActuatorValue(1);
+    EXPECT_EQ(bench.take(), "1c:550027 1c:56?2 1c:55?2 1c:55002f 1c:56d7fd 1c:0907fd 1c:12029f 1c:090001 ");
+  });
+}
+
+TEST_F(SensingFocusTest, TheClampLearnsEachStopOnce) {
+  run([] {
+    Focus::EndStopClamp clamp({});
+    const auto hold = [&clamp](int target, int stop) {
+      int output = 0;
+      for (int i = 0; i < 100; ++i) output = clamp.Compute(target * 256, stop * 256);
+      return output / 256.0;
+    };
+    EXPECT_EQ(hold(500, 380), 500);
+    clamp.ModeSet(Focus::EndStopClamp::REARM);
+    EXPECT_NEAR(hold(-60, -20), -10, 0.2);
+    EXPECT_NEAR(hold(440, 380), 370, 0.2);
+    EXPECT_NEAR(hold(440, 300), 370, 0.2);
+  });
+}
+
+}  // namespace
