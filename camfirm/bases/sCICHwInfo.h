@@ -63,6 +63,7 @@ struct sCICHwInfo {
   // The focus actuator and the stabiliser.
   bool hasFocus = false;               // reply 144
   bool hasPositionSensor = false;      // reply 176
+  bool hasOpenLoopModel = false;       // the lens can be sent to a height without a sensor
   std::uint32_t focusId = 0;           // reply 52
   std::uint32_t focusType = 0;         // reply 56
   std::uint16_t nativeFocusLower = 0;  // reply 78

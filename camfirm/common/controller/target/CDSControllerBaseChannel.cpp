@@ -63,6 +63,9 @@ void DescribeModule(sDSCChannelInfo& info, const sCICHwInfo& hardware) {
   info.module.hardwareId = hardware.hardwareId;
   info.module.firstPixel = hardware.firstPixel;
   info.module.hasFocus = hardware.hasFocus;
+  info.module.oisType = hardware.hasOis;
+  info.module.apsFull = hardware.hasPositionSensor;
+  info.module.apsReduced = hardware.hasOpenLoopModel;
   info.module.nativeFocusLower = hardware.nativeFocusLower;
   info.module.nativeFocusUpper = hardware.nativeFocusUpper;
   info.module.colorCalibration = hardware.colorCal.kind != 0;

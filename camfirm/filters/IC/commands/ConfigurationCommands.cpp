@@ -104,6 +104,7 @@ void ModuleDescribe(sCICHwInfo& info, const sCImageSensorModuleInfo& module) {
 void FocusDescribe(sCICHwInfo& info, const CAutoFocusDevice& focus) {
   info.hasFocus = true;
   info.hasPositionSensor = focus.ApsAvailableGet();
+  info.hasOpenLoopModel = focus.GcolAvailableGet();
   info.focusId = focus.IDGet();
   info.focusType = focus.AltIDGet();
   if (info.nativeFocusLower < info.nativeFocusUpper) return;
