@@ -229,7 +229,23 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
   void GetDefaultFocusPositionInfo(std::uint32_t efl, float hyperfocal, float sensitivity, float* offset,
                                    float* infinityPosition, float* macroPosition) const;
 
+  // What the lens-control driver reads and sets beside the calibration. Heights are µm in 8.8 fixed point.
+  struct Geometry {
+    std::int32_t bottomEndStop = 0;
+    std::int32_t dualHeightN = 0, dualHeightM = 0;  // at which the stabiliser's effect on the sensor is calibrated
+  };
+  virtual Geometry GeometryGet() const { return {}; }
+  virtual void OpticalOffsetSet(std::int32_t offset) {}
+  virtual void EndStopOffsetSetAside() {}  // saves the offset that the start-up calibration found, and clears it
+  virtual void OffsetCorrModeSet(std::uint32_t scheme) {}
+  bool HallSensorsAdd() const { return sensorsAdd_; }
+  void ClosedLoopFocusSearchLimitsGet(std::int32_t* high, std::int32_t* low) const {
+    *high = closedLoopLimits_.high;
+    *low = closedLoopLimits_.low;
+  }
+
   // The chip's own position loop.
+  virtual bool HasApsInnerLoop() const { return false; }
   virtual void ApsInnerLoopParamSet(const sInnerLoopParams* parameters) {}
   virtual void ApsInnerLoopGainSet(float gain) {}
   virtual int ApsInnerLoopEnable(bool on) { return 1; }

@@ -51,6 +51,7 @@ class COisDevice : public CAutoFocusDevice {
   virtual int OisGetCurrentValue(float* x, float* y) { return 0; }
 
   // The chip's own position loop.
+  bool HasOisInnerLoop() const { return hasOisInnerLoop_; }
   virtual void OisInnerLoopParamSet(const sInnerLoopParams* x, const sInnerLoopParams* y) {}
   virtual int OisInnerLoopEnable(bool on) { return 1; }
   virtual bool OisInnerLoopSettled(std::uint32_t count) { return true; }

@@ -76,6 +76,9 @@ class CAutoFocusAD5842 final : public CAutoFocusAD5841 {
   int APSGetZEstimateFromDi(int imageDistance) override;
   int APSGetObjectDistance(int opticalPosition) override;
   int APSGetPositionFromObjectDistance(int inverseDistance) override;
+  Geometry GeometryGet() const override { return {bottomStop_, neutralHeight_, macroHeight_}; }
+  void OpticalOffsetSet(std::int32_t offset) override { deltaOffset_ = offset; }
+  void EndStopOffsetSetAside() override { offsets_.endStop = 0; }
   void APSEndStopClampCompute(int target, int measured, int* clamped) override;
   void setEndStopClampFlag(int mode) override;
   std::int32_t ApsBottomEndStopClampGet() const override { return clamp_.Bottom(); }

@@ -42,6 +42,7 @@ class CAutoFocusAD5844 final : public CAutoFocusAD584x {
   void OisInternalDataGet(COisMetaDataSample* sample) override;
 
   // Closing a disabled loop and disabling a closed one are refused with 1.
+  bool HasApsInnerLoop() const override { return true; }
   void ApsInnerLoopParamSet(const sInnerLoopParams* parameters) override;
   void ApsInnerLoopGainSet(float gain) override;
   int ApsInnerLoopEnable(bool on) override;

@@ -96,6 +96,9 @@ class CAutoFocusAD584x : public CAutoFocusOis {
   void ApsGetZOffsetEst(float* withOffset, float* estimate, float* relative) override;
   void ApsGetZOffsetEstBesc(float* withOffset, float* estimate, float* relative) override;
   void ApsSetZOffsetBottomStop(float z) override;
+  Geometry GeometryGet() const override { return {bottomStop_, neutralHeight_, macroHeight_}; }
+  void OpticalOffsetSet(std::int32_t offset) override { focusOffset_.offset = offset; }
+  void EndStopOffsetSetAside() override { offsets_.endStop = 0; }
   void APSEndStopClampCompute(int target, int measured, int* clamped) override;
   void setEndStopClampFlag(int mode) override;
   std::int32_t ApsBottomEndStopClampGet() const override { return clamp_.Bottom(); }

@@ -43,6 +43,7 @@ class CAutoFocusROHM64293 final : public CAutoFocusDevice {
   void APSInternalDataGet(CAutoFocusApsMetaDataSample* sample) override { *sample = sample_; }
 
   void APSGetFocusOffset() override { focusOffset_ = Focus::ToZ(cal_.apsOpticalOffset * 1000.0); }
+  void OpticalOffsetSet(std::int32_t offset) override { focusOffset_ = offset; }
   std::uint32_t GetNominalEFL() const override { return 3 << 16; }
   std::uint32_t ApsGetEFL() override;
   void GetHyperFocalObjectDistance(int efl, float* blur, int* distance) override;

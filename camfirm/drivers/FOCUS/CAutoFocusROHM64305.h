@@ -80,6 +80,9 @@ class CAutoFocusROHM64305 final : public CAutoFocusROHM11Bit {
   void SetRecalibratedApsRawOffsetValue(std::int16_t west, std::int16_t east, float temperature, std::int16_t dac,
                                         int oisX, int oisY, bool keep) override;
   void SetOisNeutralPosition(float x, float y) override;
+  Geometry GeometryGet() const override { return {bottomStop_, neutralHeight_, macroHeight_}; }
+  void OpticalOffsetSet(std::int32_t offset) override { focusOffset_ = offset; }
+  void EndStopOffsetSetAside() override { offsets_.endStop = 0; }
   void APSEndStopClampCompute(int target, int measured, int* clamped) override;
   void setEndStopClampFlag(int mode) override;
   std::int32_t ApsBottomEndStopClampGet() const override { return clamp_.Bottom(); }
