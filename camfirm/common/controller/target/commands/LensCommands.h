@@ -1,5 +1,7 @@
 #pragma once
 
+#include <type_traits>
+
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/filters/LensController/CLensController.h"
 
@@ -7,17 +9,30 @@
 // the call has failed. The lens controller must exist.
 namespace LensCmd {
 
-template <typename Record, int (CLensController::*get)(std::uint64_t, Record*)>
+// The type that an operation takes or fills after its channel.
+template <typename Argument>
+std::remove_cvref_t<std::remove_pointer_t<Argument>> ArgumentOf(int (CLensController::*)(std::uint64_t, Argument));
+template <auto operation>
+using RecordOf = decltype(ArgumentOf(operation));
+
+template <auto get>
 int Get(CDSControllerBase& controller, CmdContext& command) {
+  using Record = RecordOf<get>;
   Record record{};
   const int result = (controller.LensController()->*get)(command.info.channel, &record);
   command.SetValue<Record>(record);
   return result;
 }
 
-template <typename Payload, auto set>
+template <auto set>
 int Set(CDSControllerBase& controller, CmdContext& command) {
-  return (controller.LensController()->*set)(command.info.channel, command.Value<Payload>());
+  return (controller.LensController()->*set)(command.info.channel, command.Value<RecordOf<set>>());
+}
+
+// The caller has checked that there is such a mode.
+template <auto set>
+int ModeSet(CDSControllerBase& controller, CmdContext& command, std::uint32_t mode) {
+  return (controller.LensController()->*set)(command.info.channel, static_cast<RecordOf<set>>(mode));
 }
 
 template <typename Payload, std::uint32_t property>
@@ -26,11 +41,22 @@ int PropertySet(CDSControllerBase& controller, CmdContext& command) {
 }
 
 // Replies with 0 in place of a mode from `modes` on.
-template <typename Record, int (CLensController::*get)(std::uint64_t, Record*), std::uint32_t modes>
+template <auto get, std::uint32_t modes>
 int ModeGet(CDSControllerBase& controller, CmdContext& command) {
-  const int result = Get<Record, get>(controller, command);
+  static_assert(sizeof(RecordOf<get>) == sizeof(std::uint32_t));
+  const int result = Get<get>(controller, command);
   if (command.Value<std::uint32_t>() >= modes) command.SetValue<std::uint32_t>(0);
   return result;
+}
+
+// The rows of commands whose payload is the operation's record.
+template <auto get>
+constexpr CmdRow<CDSControllerBase> GetRow(std::uint16_t code) {
+  return {code, kPayloadOf<RecordOf<get>>, Get<get>};
+}
+template <auto set>
+constexpr CmdRow<CDSControllerBase> SetRow(std::uint16_t code) {
+  return {code, kPayloadOf<RecordOf<set>>, Set<set>};
 }
 
 inline constexpr std::uint16_t kWord = kPayloadOf<std::uint32_t>;

@@ -55,16 +55,6 @@ int CapturePropertySet(CDSControllerBase&, CmdContext& command) {
   return command.info.capture->PropertyWrite(command.info.channel, property, command.Value<Payload>());
 }
 
-// The rows of commands whose payload is one record.
-template <typename Record, int (CLensController::*get)(std::uint64_t, Record*)>
-constexpr CmdRow<CDSControllerBase> GetRow(std::uint16_t code) {
-  return {code, kPayloadOf<Record>, Get<Record, get>};
-}
-template <typename Record, auto set>
-constexpr CmdRow<CDSControllerBase> SetRow(std::uint16_t code) {
-  return {code, kPayloadOf<Record>, Set<Record, set>};
-}
-
 }  // namespace
 
 struct CDSControllerBase::PositionSensorHandlers {
@@ -94,19 +84,18 @@ struct CDSControllerBase::PositionSensorHandlers {
       return kCommandFailed;
     }
     if (!c.lensController_) return 0;
-    const int result = c.lensController_->ApsRunModeSet(command.info.channel, mode);
+    const int result = ModeSet<&CLensController::ApsRunModeSet>(c, command, mode);
     c.Print("[%s] CH = 0x%x  Set APS run mode [%u] %s\n", c.Name(), command.ChannelWord(), mode, ResultText(result));
     return result;
   }
   static int RunModeGet(Controller& c, CmdContext& command) {
-    const int result = ModeGet<sLCCmdApsRunModeGet, &CLensController::ApsRunModeGet, kRunModes>(c, command);
+    const int result = ModeGet<&CLensController::ApsRunModeGet, kRunModes>(c, command);
     CLogger::Print("CISP_CMD_CH_APS_RUN_MODE_GET ch %zu modeRequested %d\n", std::size_t{command.info.channel},
                    command.Value<std::int32_t>());
     return result;
   }
   static int RunModeInUseGet(Controller& c, CmdContext& command) {
-    const int result =
-        ModeGet<sLCCmdApsRunModeInUseGet, &CLensController::ApsRunModeInUseGet, kRunModesInUse>(c, command);
+    const int result = ModeGet<&CLensController::ApsRunModeInUseGet, kRunModesInUse>(c, command);
     CLogger::Print("CISP_CMD_CH_APS_RUN_MODE_INUSE_GET ch %zu modeInUse %d\n", std::size_t{command.info.channel},
                    command.Value<std::int32_t>());
     return result;
@@ -157,14 +146,14 @@ struct CDSControllerBase::PositionSensorHandlers {
   static int ClampingModeSet(Controller& c, CmdContext& command) {
     const auto mode = command.Value<std::uint32_t>();
     if (mode >= kClampingModes && c.LogsErrors()) FFW_ERROR("Invalid APS clamping mode  0x%08x\n", mode);
-    return c.lensController_->APSClampingModeSet(command.info.channel, mode < kClampingModes ? mode : 0);
+    return ModeSet<&CLensController::APSClampingModeSet>(c, command, mode < kClampingModes ? mode : 0);
   }
 
   static int CorrectionSchemeSet(Controller& c, CmdContext& command) {
     const auto scheme = command.Value<std::uint32_t>();
     if (scheme >= kCorrectionSchemes && c.LogsErrors()) FFW_ERROR("Invalid Offset correctins scheme  0x%08x\n", scheme);
-    return c.lensController_->ApsOffsetCorrectionSchemeSet(command.info.channel,
-                                                           scheme < kCorrectionSchemes ? scheme : 0);
+    return ModeSet<&CLensController::ApsOffsetCorrectionSchemeSet>(c, command,
+                                                                   scheme < kCorrectionSchemes ? scheme : 0);
   }
 };
 
@@ -185,45 +174,44 @@ CmdResult CDSControllerBase::PositionSensorCommands(CmdContext& command) {
   };
   static constexpr Row kFullOrReduced[] = {
       {CISP_CMD_CH_APS_POSITION_SET, kWord, H::PositionSet},
-      GetRow<sLCApsPosition, &L::ApsPositionGet>(CISP_CMD_CH_APS_POSITION_GET),
+      GetRow<&L::ApsPositionGet>(CISP_CMD_CH_APS_POSITION_GET),
       {CISP_CMD_CH_APS_DISTANCE_SET, kWord, H::DistanceSet},
-      GetRow<sLCCmdApsDistanceGet, &L::ApsDistanceGet>(CISP_CMD_CH_APS_DISTANCE_GET),
+      GetRow<&L::ApsDistanceGet>(CISP_CMD_CH_APS_DISTANCE_GET),
       {CISP_CMD_CH_APS_RUN_MODE_GET, kWord, H::RunModeGet},
       {CISP_CMD_CH_APS_RUN_MODE_INUSE_GET, kWord, H::RunModeInUseGet},
       {CISP_CMD_CH_APS_FOCUS_OFFSET_OVERWRITE, kPayloadOf<sFocusOffset>, H::FocusOffsetOverwrite},
-      GetRow<sLCApsGetEFL, &L::ApsGetEFL>(CISP_CMD_CH_APS_GET_EFL),
-      SetRow<std::int16_t, &L::ApsActuatorSet>(CISP_CMD_CH_APS_ACTUATOR_SET),
-      GetRow<std::int16_t, &L::ApsActuatorGet>(CISP_CMD_CH_APS_ACTUATOR_GET),
+      GetRow<&L::ApsGetEFL>(CISP_CMD_CH_APS_GET_EFL),
+      SetRow<&L::ApsActuatorSet>(CISP_CMD_CH_APS_ACTUATOR_SET),
+      GetRow<&L::ApsActuatorGet>(CISP_CMD_CH_APS_ACTUATOR_GET),
       {CISP_CMD_CH_APS_AF_SEARCH_LIMITS_SET, kPayloadOf<sSearchLimits>, H::SearchLimitsSet},
   };
   static constexpr Row kWithFocus[] = {
-      GetRow<sLCCmdLensTemperatureGet, &L::LensTemperatureGet>(CISP_CMD_CH_LENS_TEMPERATURE_GET),
+      GetRow<&L::LensTemperatureGet>(CISP_CMD_CH_LENS_TEMPERATURE_GET),
   };
   static constexpr Row kAnyModule[] = {
       {CISP_CMD_CH_CAMERA_APS_FIELD_CALIBRATION, kPayloadOf<sLCApsFieldCalibration>,
-       kBothRailsOn<Get<sLCApsFieldCalibration, &L::ApsFieldCalibration>>},
+       kBothRailsOn<Get<&L::ApsFieldCalibration>>},
       {CISP_CMD_CH_CAMERA_APS_FIELD_CALIBRATION_SET, kPayloadOf<sLCApsFieldCalibration>,
-       Powered<RAIL_FOCUS, Set<sLCApsFieldCalibration, &L::ApsFieldCalibrationSet>>},
+       Powered<RAIL_FOCUS, Set<&L::ApsFieldCalibrationSet>>},
       {CISP_CMD_CH_CAMERA_VKF_ENDSTOP_CALIBRATION, kPayloadOf<sLCVkfEndStopCalibration>,
-       kBothRailsOn<Get<sLCVkfEndStopCalibration, &L::VkfEndStopCalibration>>},
+       kBothRailsOn<Get<&L::VkfEndStopCalibration>>},
       {CISP_CMD_CH_CAMERA_VKF_ENDSTOP_CALIBRATION_SET, kPayloadOf<sLCVkfEndStopCalibration>,
-       kBothRailsOn<Set<sLCVkfEndStopCalibration, &L::VkfEndStopCalibrationSet>>},
+       kBothRailsOn<Set<&L::VkfEndStopCalibrationSet>>},
       {CISP_CMD_CH_CAMERA_APS_CLAMPING_MODE_SET, kWord, H::ClampingModeSet},
-      {CISP_CMD_CH_CAMERA_APS_CLAMPING_MODE_GET, kWord,
-       ModeGet<sLCApsClampingMode, &L::APSClampingModeGet, kClampingModes>},
-      GetRow<sLCVkfIdentCalibration, &L::VkfIdentCalibration>(CISP_CMD_CH_CAMERA_VKF_IDENT_CALIBRATION),
-      SetRow<sLCVkfIdentCalibration, &L::VkfIdentCalibrationSet>(CISP_CMD_CH_CAMERA_VKF_IDENT_CALIBRATION_SET),
-      GetRow<sLCAfIdentCalibration, &L::AfIdentCalibration>(CISP_CMD_CH_CAMERA_AF_IDENT_CALIBRATION),
-      SetRow<sLCAfIdentCalibration, &L::AfIdentCalibrationSet>(CISP_CMD_CH_CAMERA_AF_IDENT_CALIBRATION_SET),
-      GetRow<sLCApsVkfIntrCalibration, &L::ApsVkfIntrCalibration>(CISP_CMD_CH_CAMERA_APS_VKF_INTR_CALIBRATION),
-      SetRow<sLCApsVkfIntrCalibration, &L::ApsVkfIntrCalibrationSet>(CISP_CMD_CH_CAMERA_APS_VKF_INTR_CALIBRATION_SET),
-      GetRow<sLCPflDacGet, &L::PflDacFitGet>(CISP_CMD_CH_PFL_DAC_FIT_GET),
+      {CISP_CMD_CH_CAMERA_APS_CLAMPING_MODE_GET, kWord, ModeGet<&L::APSClampingModeGet, kClampingModes>},
+      GetRow<&L::VkfIdentCalibration>(CISP_CMD_CH_CAMERA_VKF_IDENT_CALIBRATION),
+      SetRow<&L::VkfIdentCalibrationSet>(CISP_CMD_CH_CAMERA_VKF_IDENT_CALIBRATION_SET),
+      GetRow<&L::AfIdentCalibration>(CISP_CMD_CH_CAMERA_AF_IDENT_CALIBRATION),
+      SetRow<&L::AfIdentCalibrationSet>(CISP_CMD_CH_CAMERA_AF_IDENT_CALIBRATION_SET),
+      GetRow<&L::ApsVkfIntrCalibration>(CISP_CMD_CH_CAMERA_APS_VKF_INTR_CALIBRATION),
+      SetRow<&L::ApsVkfIntrCalibrationSet>(CISP_CMD_CH_CAMERA_APS_VKF_INTR_CALIBRATION_SET),
+      GetRow<&L::PflDacFitGet>(CISP_CMD_CH_PFL_DAC_FIT_GET),
       {CISP_CMD_CH_APS_MODE_SWITCH_ENABLE_SET, kFlagPayload, PropertySet<std::uint8_t, kModeSwitch>},
       {CISP_CMD_CH_APS_OFFSET_CALCULATION_ENABLE_SET, kFlagPayload, PropertySet<std::uint8_t, kOffsetCalculation>},
       {CISP_CMD_CH_APS_OFFSET_CORRECTION_ENABLE_SET, kFlagPayload, PropertySet<std::uint8_t, kOffsetCorrection>},
-      GetRow<sLCApsOffsetEstCal, &L::ApsOffsetEstCalibrationGet>(CISP_CMD_CH_APS_OFFSET_EST_CALIBRATION_GET),
-      SetRow<sLCApsOffsetEstCal, &L::ApsOffsetEstCalibrationSet>(CISP_CMD_CH_APS_OFFSET_EST_CALIBRATION_SET),
-      GetRow<sLCApsStartupCalStats, &L::ApsStartupCalibrationGet>(CISP_CMD_CH_APS_STARTUP_CAL_STATS_GET),
+      GetRow<&L::ApsOffsetEstCalibrationGet>(CISP_CMD_CH_APS_OFFSET_EST_CALIBRATION_GET),
+      SetRow<&L::ApsOffsetEstCalibrationSet>(CISP_CMD_CH_APS_OFFSET_EST_CALIBRATION_SET),
+      GetRow<&L::ApsStartupCalibrationGet>(CISP_CMD_CH_APS_STARTUP_CAL_STATS_GET),
       {CISP_CMD_CH_APS_OFFSET_CORRECTION_SCHEME_SET, kWord, H::CorrectionSchemeSet},
   };
 

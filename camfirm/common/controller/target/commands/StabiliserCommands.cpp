@@ -43,7 +43,7 @@ struct CDSControllerBase::StabiliserHandlers {
   static int RunModeSet(Controller& c, CmdContext& command) {
     const auto mode = command.Value<std::uint32_t>();
     if (mode >= kRunModes && c.LogsErrors()) FFW_ERROR("Invalid OIS mode  0x%08x\n", mode);
-    const int result = mode < kRunModes ? c.lensController_->OisRunModeSet(command.info.channel, mode) : kCommandFailed;
+    const int result = mode < kRunModes ? ModeSet<&CLensController::OisRunModeSet>(c, command, mode) : kCommandFailed;
     c.Print("[%s] CH = 0x%x  Set OIS run mode [%u] %s\n", c.Name(), command.ChannelWord(), mode, ResultText(result));
     return result;
   }
@@ -52,7 +52,7 @@ struct CDSControllerBase::StabiliserHandlers {
     const auto mode = command.Value<std::uint32_t>();
     if (mode >= kBoostModes && c.LogsErrors()) FFW_ERROR("Invalid OIS boost mode  0x%08x\n", mode);
     const int result =
-        mode < kBoostModes ? c.lensController_->OisBoostModeSet(command.info.channel, mode) : kCommandFailed;
+        mode < kBoostModes ? ModeSet<&CLensController::OisBoostModeSet>(c, command, mode) : kCommandFailed;
     c.Print("[%s] CH = 0x%x  Set OIS boost mode [%u] %s\n", c.Name(), command.ChannelWord(), mode, ResultText(result));
     return result;
   }
@@ -106,18 +106,18 @@ CmdResult CDSControllerBase::StabiliserCommands(CmdContext& command) {
   using L = CLensController;
   static constexpr CmdRow<CDSControllerBase> kCommands[] = {
       {CISP_CMD_CH_OIS_POSITION_SET, kPayloadOf<sPosition>, H::PositionSet},
-      {CISP_CMD_CH_OIS_POSITION_GET, kPayloadOf<sLCOisPosition>, Get<sLCOisPosition, &L::OisPositionGet>},
+      GetRow<&L::OisPositionGet>(CISP_CMD_CH_OIS_POSITION_GET),
       {CISP_CMD_CH_OIS_RUN_MODE_SET, kWord, H::RunModeSet},
-      {CISP_CMD_CH_OIS_TEMPERATURE_GET, kPayloadOf<std::uint16_t>, Get<sLCCmdOisTemperatureGet, &L::OisTemperatureGet>},
+      GetRow<&L::OisTemperatureGet>(CISP_CMD_CH_OIS_TEMPERATURE_GET),
       {CISP_CMD_CH_OIS_STATUS_GET, kWord, H::StatusGet},
-      {CISP_CMD_CH_OIS_RUN_MODE_GET, kWord, ModeGet<sLCCmdOisRunModeGet, &L::OisRunModeGet, kRunModes>},
+      {CISP_CMD_CH_OIS_RUN_MODE_GET, kWord, ModeGet<&L::OisRunModeGet, kRunModes>},
       {CISP_CMD_CH_OIS_ABWC_PARAM_SET, kPayloadOf<sAntiBlurWeights>, H::AntiBlurSet},
       {CISP_CMD_CH_OIS_ABWC_PARAM_GET, kPayloadOf<sAntiBlurWeights>, H::AntiBlurGet},
       {CISP_CMD_CH_OIS_ACTUATOR_SET, kPayloadOf<sCodes>, H::ActuatorSet},
       {CISP_CMD_CH_OIS_BOOST_MODE, kWord, H::BoostModeSet},
-      {CISP_CMD_CH_OIS_BOOST_MODE_GET, kWord, ModeGet<sLCCmdOisBoostModeGet, &L::OisBoostModeGet, kBoostModes>},
-      {CISP_CMD_CH_OIS_ENDSTOP_GET, kPayloadOf<sLCCmdOisEndstopGet>, Get<sLCCmdOisEndstopGet, &L::OisEndstopGet>},
-      {CISP_CMD_CH_OIS_ACTIVE_PREVIEW_LIMIT, kWord, Set<std::int32_t, &L::OisActivePreviewLimit>},
+      {CISP_CMD_CH_OIS_BOOST_MODE_GET, kWord, ModeGet<&L::OisBoostModeGet, kBoostModes>},
+      GetRow<&L::OisEndstopGet>(CISP_CMD_CH_OIS_ENDSTOP_GET),
+      SetRow<&L::OisActivePreviewLimit>(CISP_CMD_CH_OIS_ACTIVE_PREVIEW_LIMIT),
       {CISP_CMD_CH_OIS_ACTUATOR_GET, kPayloadOf<sCodes>, H::ActuatorGet},
       {CISP_CMD_CH_OIS_VIDEO_CONTACT_STOP_SET, kWord, PropertySet<std::uint32_t, kVideoContactStopProperty>},
       {CISP_CMD_CH_OIS_AFE_ON, kFlagPayload, H::FrontEndOn},
