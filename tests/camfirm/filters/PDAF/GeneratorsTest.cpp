@@ -42,10 +42,26 @@ TEST(PDAFCalibrationTest, RunsOfFiveBitsReachTheirNeighbours) {
   EXPECT_EQ(unit.nvm.xtalk[kV0][kBelow][8][8], 7);
 }
 
-TEST(PDAFCalibrationTest, ThePresetAddsTheBases) {
+TEST(PDAFCalibrationTest, CrossedPairsAreStoredLastNodeFirst) {
+  const auto gains = Packed(13, 384, [](int i) { return 1000 + i; });
+  const auto xtalk = Packed(8, 768, [](int i) { return i / 48 == 13 ? i % 48 : 0; });
+  SensorUnit unit;
+  SensorUnit::Decode(*SensorDescr::Get(JQV_IMX714_2x1HVC), gains.data(), 0, xtalk.data(), 0, unit);
+  EXPECT_EQ(unit.nvm.gain[kH0][0][0], 1190);
+  EXPECT_EQ(unit.nvm.gain[kV1][16][16], 1193);
+  EXPECT_EQ(unit.nvm.xtalk[kV0][kLeft][0][0], 47);
+}
+
+TEST(PDAFCalibrationTest, TheUnitAndThePresetAddTheBases) {
   std::uint8_t gains[384] = {}, xtalk[72] = {};
   xtalk[64] = 64;
   xtalk[68] = 0x24;
+  SensorUnit unit;
+  SensorUnit::Decode(*SensorDescr::Get(QWJ_VD56G0_1x1HV), gains, 0, xtalk, 0, unit);
+  EXPECT_EQ(unit.nvm.gain[kH0][5][5], 1024);
+  EXPECT_EQ(unit.nvm.xtalk[kV0][kAbove][4][4], 10);
+  EXPECT_EQ(unit.nvm.xtalk[kV1][kBelow][4][4], 21);
+
   std::int16_t scratch[64];
   ISP::PDP pdp;
   GetPDPPreset_QWJ_VD56G0_1x1HV(gains, 0, xtalk, 0, 0, scratch, &pdp);
