@@ -479,6 +479,7 @@ void CImageCaptureTq6::ProjectorModeReport(sCIspMetaDataSharedProjector& out) {
   out = {};
   out.version = Section::kVersion;
   strobe.IsPDECompatible(&mode, nullptr, &out.pattern, &out.auxiliary);
+  FrameRecord().projectorProbeMode = out.auxiliary;
   if (p.table) {
     if (mode.pulseWidth) ae.exposureTime = mode.pulseWidth;
     ae.strobe.type = StrobeTypeOf(out.pattern);

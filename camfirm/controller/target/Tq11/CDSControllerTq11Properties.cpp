@@ -12,6 +12,7 @@
 #include "camfirm/filters/Algorithm/BlurM/CBlurM.h"
 #include "camfirm/filters/DCN/CDcnAttnTq11.h"
 #include "camfirm/filters/DCN/CFDDcnProcTq11.h"
+#include "camfirm/filters/PDE/CPDEProc.h"
 #include "camfirm/filters/VIO/Tq11/CVioProcTq11.h"
 #include "camfirm/filters/VisionProc/CVisionResize.h"
 #include "camfirm/service/CROIService.h"
@@ -117,8 +118,10 @@ bool CDSControllerTq11::GroupPropertyWrite(const sDSCChannelInfo& info, std::uin
     case kGroupOdometry:
       if (odometry_) odometry_->PropertyWrite(info.channel, id, value);
       return true;
-    // UNBUILT: PropertyWrite of the owners of these two groups
     case kGroupDepth:
+      if (depth_) depth_->PropertyWrite(info.channel, id, value);
+      return true;
+    // UNBUILT: PropertyWrite of the owner of this group
     case kGroupNeuralEngine:
       return true;
   }
