@@ -61,7 +61,7 @@ void CAFAFE::ProcessPeakTrackingAF(sPeakTrackingOptions options, const sMetaData
   if (options.adaptive) options.speed = kTopSpeed;
   if (options.blurMeasure) SetBlurMObjectIdForAf();
 
-  const Scores& scores = options.useDesignated ? frame_.designated : frame_.whole;
+  const Scores& scores = options.useDesignated && special_.hasDesignated ? frame_.designated : frame_.whole;
   tracker_.now.scores.weighted = scores.weighted;
   if (options.filterBank) tracker_.now.scores = scores;
   if (options.filterBank && options.blurMeasure) std::ranges::copy(frame_.blur[blurObject_].mean, tracker_.now.blur);
