@@ -2,6 +2,7 @@
 // result in bit-reversed order, and then splits the spectra of the even and the odd samples apart to combine them.
 
 #include <array>
+#include <cmath>
 #include <numbers>
 #include <utility>
 
@@ -19,6 +20,15 @@ Complex operator*(Complex a, Complex b) {
   return {a.real * b.real - a.imaginary * b.imaginary, a.real * b.imaginary + a.imaginary * b.real};
 }
 Complex conjugate(Complex a) { return {a.real, -a.imaginary}; }
+
+// As in the C library's complex product, an infinite value stays infinite where the plain formula gives no number.
+Complex turn(Complex twiddle, Complex value) {
+  const Complex product = twiddle * value;
+  if (!std::isnan(product.real) || !std::isnan(product.imaginary)) return product;
+  const auto direction = [](float part) { return std::copysign(std::isinf(part) ? 1.0f : 0.0f, part); };
+  const Complex turned = twiddle * Complex{direction(value.real), direction(value.imaginary)};
+  return {INFINITY * turned.real, INFINITY * turned.imaginary};
+}
 
 constexpr std::size_t reverseBits(std::size_t index, std::size_t count) {
   std::size_t reversed = 0;
@@ -56,7 +66,7 @@ void butterflies(const Complex* z, Complex* y, std::size_t count, const Complex*
       const Complex twiddle = conjugate(twiddles[block]);
       Complex* const first = y + 2 * half * block;
       for (Complex* p = first; p < first + half; ++p) {
-        const Complex turned = twiddle * p[half];
+        const Complex turned = turn(twiddle, p[half]);
         p[half] = *p - turned;
         *p = *p + turned;
       }
