@@ -58,12 +58,21 @@ VnxStatus VorteXWQAudioAmpBase::_getRegisterDump(void* out, std::uint32_t* size)
   return Vnx_answer(out, size, RegisterDumpHeader{});
 }
 
+std::uint16_t VorteXWQAudioAmpBase::highestAmpState() {
+  return locked([&] { return std::ranges::max(mRequestedStates); });
+}
+
+VnxStatus VorteXWQAudioAmpBase::applyAmpState(std::uint16_t state) {
+  if (!mDeviceIsReady) return VNX_ST_NOT_READY;
+  return locked([&] { return _setAmpStateInternal(state); });
+}
+
 VnxStatus VorteXWQAudioAmpBase::setAmpState(std::uint16_t state, std::uint16_t client) {
   if (!mDeviceIsReady) return VNX_ST_NOT_READY;
   const MVK_lock_guard guard(&mLock);
   if (client < std::size(mRequestedStates)) mRequestedStates[client] = state;
-  const std::uint16_t highest = std::ranges::max(mRequestedStates);
-  AUDIO_TRY("_setAmpStateInternal(highestAmpState)", _setAmpStateInternal(highest));
+  const std::uint16_t highest = highestAmpState();
+  AUDIO_TRY("_setAmpStateInternal(highestAmpState)", applyAmpState(highest));
   mAmpState.state = highest;
   value(Key::kHighestAmpState) = highest;
   return VNX_ST_OK;

@@ -59,6 +59,8 @@ class VorteXWQAudioAmpBase : public VorteXWQAudioNode {
 
   const char* name() const { return mName; }
   AmpStateRequest* ampStateRecord() { return &mAmpState; }
+  std::uint16_t highestAmpState();               // of the two requests
+  VnxStatus applyAmpState(std::uint16_t state);  // to the chip, whatever the clients have asked for
 
   // A request that the chip refuses stays recorded. Other clients than 0 and 1 only apply the highest state again.
   VnxStatus setAmpState(std::uint16_t state, std::uint16_t client);
