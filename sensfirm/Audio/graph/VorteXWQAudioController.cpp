@@ -282,7 +282,7 @@ VnxStatus sendRegionReport(VnxServiceRow* service, HostEndpoint* endpoint, const
     std::uint32_t zero[3];
     std::uint32_t length;  // of the lead-in and the regions
   };
-  static_assert(sizeof(LeadIn) == 20);
+  static_assert(sizeof(LeadIn) == kRegionLeadInBytes);
   const LeadIn leadIn{service->id, {}, std::uint32_t{sizeof(LeadIn)} + regions[0].length + regions[1].length};
 
   VnxPacketHeader header;

@@ -134,5 +134,7 @@ class VorteXWQAudioController final : public VnxService {
   char mPlatformName[16] = {};
 };
 
+inline constexpr std::uint32_t kRegionLeadInBytes = 20;  // in front of the regions of a report
+
 // Sends the host recorded audio as one report, even while its endpoint is still opening.
 VnxStatus sendRegionReport(VnxServiceRow* service, HostEndpoint* endpoint, const std::array<VnxBuffer, 2>& regions);

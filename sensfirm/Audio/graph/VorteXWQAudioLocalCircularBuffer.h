@@ -14,8 +14,9 @@ class VorteXWQAudioLocalCircularBuffer {
     std::uint32_t elementCount;
   };
   struct Block {
-    std::uint64_t time;  // microseconds
-    std::uint64_t length;
+    std::uint64_t time;          // microseconds
+    std::uint64_t length;        // bytes that the source had delivered
+    std::uint32_t reportLength;  // of its packet with a lead-in
   };
 
   VorteXWQAudioLocalCircularBuffer(const ChannelMap& channels, Storage storage)

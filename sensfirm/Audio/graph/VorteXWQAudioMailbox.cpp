@@ -71,7 +71,10 @@ VnxStatus VorteXWQAudioMailbox::send(const FrameBlock& block, const SubPacket** 
 
   value(Key::kBytesWritten) += bytes.size();
   AUDIO_PASS(_dispatchLiveData(**packet));
-  if (mHistory) mHistory->append(bytes, {block.when.time, block.when.counter * mStreamFormat1.frameBytes()});
+  if (mHistory)
+    mHistory->append(bytes, {.time = block.when.time,
+                             .length = block.when.counter * mStreamFormat1.frameBytes(),
+                             .reportLength = (*packet)->totalLength + kRegionLeadInBytes});
   return VNX_ST_OK;
 }
 
