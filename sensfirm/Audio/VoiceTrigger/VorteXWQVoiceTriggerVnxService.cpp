@@ -61,7 +61,7 @@ VnxStatus VorteXWQVoiceTriggerVnxService::setProperty(std::uint32_t key, const v
 VnxStatus VorteXWQVoiceTriggerVnxService::processCommand(std::uint32_t code, const void* input,
                                                          std::uint32_t inputLength, void* out, std::uint32_t* length) {
   const VnxStatus status =
-      controller.processCommand(code, {static_cast<const std::uint8_t*>(input), input ? inputLength : 0}, out, length);
+      controller.processCommand(code, {static_cast<const std::uint8_t*>(input), inputLength}, out, length);
   return status == VNX_ST_UNSUPPORTED ? VnxService::processCommand(code, input, inputLength, out, length) : status;
 }
 
