@@ -294,6 +294,71 @@ TEST_F(SensingFocusTest, AClosedInnerLoopGetsTargetsAndCannotBeDisabled) {
   });
 }
 
+TEST_F(SensingFocusTest, TheTwoSensorModelAveragesItsChannelsAndExtrapolatesItsTables) {
+  run([] {
+    sApsCalData c;
+    c.APS_West_C[0] = 180 * 64;
+    c.APS_West_C[1] = 16384 / 4;
+    c.APS_East_C[0] = 190 * 64;
+    c.APS_East_C[1] = -16384 / 4;
+    c.chi_W = 100;
+    c.b_adc_W = 8 * 256;  // together they add 800 counts
+    for (const Chip& chip : {kAD5842, kROHM64303}) {
+      Bench bench(chip);
+      calibrate(bench, c);
+      for (const double height : {60.0, 600.0}) {
+        int z = 0;
+        bench.lens.height = height;
+        bench.focus->APSGetPosition(&z, 0, 0, 0, true);
+        EXPECT_NEAR(z / 256.0, height + 5 + 100, 0.05) << std::hex << chip.id;
+      }
+    }
+  });
+}
+
+TEST_F(SensingFocusTest, AnActuatorWithoutASensorBlendsItsTwoModelsByGravity) {
+  run([] {
+    sApsCalData c = calibrationOf({});
+    c.apsBlockCoefB[0] = 160;
+    c.apsBlockCoefB[1] = 2.5;
+    c.apsBlockCoefA[0] = -64;
+    c.apsBlockCoefA[1] = 0.4f;
+    c.apsBlockHalf[1] = 380;
+    Bench bench(kROHM64293);
+    calibrate(bench, c);
+    bench.focus->UpdateZGravity(0, false);
+    bench.focus->NativeFocusLimitsSet(100, 900);
+    bench.take();
+    int reached = 0;
+    bench.focus->APSMoveToPositionOL(180 * 256, &reached);
+    bench.focus->APSMoveToPositionOL(180 * 256, &reached);
+    EXPECT_EQ(bench.take(), "0c:d2aa ");  // 20 mA above the blended rest at 130 µm
+    EXPECT_NEAR(reached / 256.0, 180, 0.3);
+  });
+}
+
+TEST_F(SensingFocusTest, HeightsAndObjectDistancesFollowTheThinLensEquation) {
+  run([] {
+    sApsCalData c = calibrationOf({});
+    c.EFL = c.aps_EFL = 4 << 16;
+    c.cameraBuild = 0x20;
+    for (int i = 0; i < 5; ++i) {
+      c.chartDistance[i] = 400 * (i + 1);
+      c.chartZEstimate[i] = 50 + 16'000 / (c.chartDistance[i] - 4);  // infinity is sharp at 50 µm
+    }
+    for (const Chip& chip : kSensing) {
+      SCOPED_TRACE(testing::Message() << std::hex << chip.id);
+      Bench bench(chip);
+      calibrate(bench, c);
+      CAutoFocusDevice& focus = *bench.focus;
+      focus.SetEFLTemperatureCoe(0);
+      const int z = focus.APSGetPositionFromObjectDistance((1 << 24) / 50);  // 50 cm
+      EXPECT_NEAR(z / 256.0, 50 + 16'000.0 / 496, 0.05);
+      EXPECT_NEAR(focus.APSGetObjectDistance(focus.APSGetOpticalFocusPosition(z)) / 256.0, 50, 0.1);
+    }
+  });
+}
+
 TEST_F(SensingFocusTest, TheClampLearnsEachStopOnce) {
   run([] {
     Focus::EndStopClamp clamp({});
