@@ -13,11 +13,11 @@ class CIcMachine {
   ~CIcMachine() { Delete(); }
 
   // The machine is named after its owner. An existing machine is kept as it is.
-  void Create(const sCFSMElem* table, const CObject& owner, const char* suffix, void* context) {
-    constexpr std::uint32_t kEventRing = 8;
+  void Create(const sCFSMElem* table, const CObject& owner, const char* suffix, void* context,
+              std::uint32_t eventRing = 8) {
     if (machine_) return;
     char name[CObject::kNameBytes];
-    machine_ = CFSM::instance->Create(table, owner.NameAppend(name, suffix), context, 0, kEventRing, kEventRing,
+    machine_ = CFSM::instance->Create(table, owner.NameAppend(name, suffix), context, 0, eventRing, eventRing,
                                       CObject::kDbgErrors);
   }
 

@@ -1,15 +1,56 @@
 #pragma once
 
 #include "camfirm/filters/IC/CImageCapturePair.h"
+#include "camfirm/filters/IC/UpdateUnit.h"
 
-// The front pair: the colour and the infrared camera.
-// UNBUILT: synchronisation of the pair.
+struct _clkblk;
+
+// The front pair: the colour and the infrared camera. While they run in step, the infrared camera keeps its own
+// exposure and takes only its frame period from the colour camera. A watchdog restarts both if its frames stop.
 class CImageCaptureTq11DualFront : public CImageCapturePair {
  public:
-  using CImageCapturePair::CImageCapturePair;
+  CImageCaptureTq11DualFront(const char* name, CObject* parent, int priority, std::uint64_t baseChannel,
+                             std::uint64_t cameras);
+  ~CImageCaptureTq11DualFront() override;
+
+  void BufferProcessor(std::uint64_t input, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
+                       void* context) override;
+  int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
+  int SignalProcessor(SemaphoreId semaphore) override;
 
  protected:
   const char* CameraName(std::uint64_t index, const sConnectivity&) const override {
     return index == 0 ? "FrontRGB" : "FrontIR";
   }
+  bool PropertyWrite(std::uint32_t index, std::uint32_t id, std::uint32_t& value) override;
+  void SyncControl(std::uint32_t control) override;
+  void SyncStop() override;
+  void FSMMasterSyncProcessFrame() override;
+
+ private:
+  static const sCFSMElem MasterFSMDefinition[];
+  static const sCFSMElem SlaveFSMDefinition[];
+
+  void TriggerSyncStart();
+  void FSMMasterErrHandleRestart();
+  void FSMSlaveFirstSyncingRising(CameraSync& sync) { sync.firstSyncSeen = true; }
+  void FSMSlaveErrorHandling(CameraSync&) {}
+
+  int UnsyncedSignal(std::uint32_t index, SemaphoreId semaphore);
+  int OnMasterFrameEnd();
+  int OnMasterFrameDone();
+  int OnSlaveFrameEnd();
+  int CameraSignal(std::uint32_t index, int trigger);
+  void FrameStamp(std::uint32_t index);
+  void WatchdogStart();
+  void WatchdogStop();
+
+  std::uint32_t MasterSlaveSynchronousUpdate();
+  void SlaveStart();
+  void SlaveUpdate();
+  std::uint32_t SlaveFrameLength(std::uint32_t masterLines) const;
+  void ProcessBracketingRequest(const sAEMetaDataExt& request);
+  void IrBracketEnque();
+
+  _clkblk* watchdog_ = nullptr;
 };

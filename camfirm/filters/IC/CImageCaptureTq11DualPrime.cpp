@@ -1,16 +1,418 @@
 #include "camfirm/filters/IC/CImageCaptureTq11DualPrime.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstring>
+#include <utility>
 
+#include "camfirm/bases/CSensorTuningParam.h"
+#include "camfirm/bases/CStrobeDriver.h"
+#include "camfirm/common/misc/CSystemConfigurator.h"
+#include "camfirm/common/misc/Records.h"
 #include "camfirm/common/misc/sConnectivity.h"
+#include "camfirm/drivers/Algorithm/3A/Focus/CAMSAFWrapper.h"
+#include "camfirm/drivers/Distortion/CDistDrv.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/filters/Algorithm/3A/CAWBVorte.h"
 #include "camfirm/filters/IC/CImageCaptureTq6.h"
+#include "camfirm/filters/IC/ExposureRecords.h"
+#include "camfirm/filters/IC/IcProperties.h"
+#include "camfirm/service/CTuningParamService.h"
+
+namespace {
+
+constexpr char kLogSource[] = "filters/IC/CImageCaptureTq11DualPrime";
+
+constexpr std::uint32_t kPrincipalOffsetInput = 9;
+constexpr float kEqualExposureRatio = 0.001f;  // A ratio below this asks for the same exposure on both cameras.
+
+using Prime = CImageCaptureTq11DualPrime;
+constexpr auto On = [](int event, int next, sCFSMElem::Action action = nullptr) {
+  return sCFSMElem::Transition(event, next, action);
+};
+
+std::uint32_t LinesFor(float microseconds, const CImageSensor& sensor) {
+  return Saturate<std::uint32_t>(std::ceil(Quotient(microseconds, sensor.LineTimeGet())));
+}
+
+float TimeOf(std::uint32_t lines, const CImageSensor& sensor) { return static_cast<float>(lines) * sensor.LineTimeGet(); }
+
+}  // namespace
+
+constinit const sCFSMElem Prime::MasterFSMDefinition[] = {
+    sCFSMElem::Header("MasterFSMDefinition"),
+    sCFSMElem::State(kMasterIdle),
+    On(kSyncHardwareStart, kMasterSyncing, MasterAction<Prime, &Prime::FSMMasterHWSyncTrigger>),
+    sCFSMElem::State(kMasterSyncing),
+    On(kSyncCaptureRequest, kMasterSyncing, MasterAction<Prime, &Prime::FSMMasterCaptureFrame>),
+    On(kSyncMasterFrameDone, kMasterSyncing, MasterAction<Prime, &Prime::FSMMasterSyncProcessFrame>),
+    On(kSyncMasterFrameStart, kMasterSyncing, MasterAction<Prime, &Prime::FSMMasterSyncingRising>),
+    On(kSyncMasterExit, kMasterIdle, MasterAction<Prime, &Prime::FSMMasterSyncExit>),
+    sCFSMElem::End()};
+
+constinit const sCFSMElem Prime::SlaveFSMDefinition[] = {
+    sCFSMElem::Header("SlaveFSMDefinition"),
+    sCFSMElem::State(kSlaveIdle),
+    On(kSyncHardwareStart, kSlaveAwaitFirstSync, SlaveAction<Prime, &Prime::FSMSlaveHWSyncTrigger>),
+    sCFSMElem::State(kSlaveSyncing),
+    On(kSyncSlaveFrameEnd, kSlaveSyncing, SlaveAction<Prime, &Prime::FSMSlaveSyncProcessFrame>),
+    On(kSyncSlaveFrameStart, kSlaveSyncing, SlaveAction<Prime, &Prime::FSMSlaveSyncingRising>),
+    On(kSyncSlaveRestarted, kSlaveAwaitFirstSync),
+    On(kSyncSlaveExit, kSlaveIdle, SlaveAction<Prime, &Prime::FSMSlaveSyncExit>),
+    sCFSMElem::State(kSlaveAwaitFirstSync),
+    On(kSyncSlaveExit, kSlaveIdle, SlaveAction<Prime, &Prime::FSMSlaveSyncExit>),
+    On(kSyncSlaveFrameStart, kSlaveSyncing, SlaveAction<Prime, &Prime::FSMSlaveFirstSyncingRising>),
+    sCFSMElem::End()};
+
+CImageCaptureTq11DualPrime::CImageCaptureTq11DualPrime(const char* name, CObject* parent, int priority,
+                                                       std::uint64_t baseChannel, std::uint64_t cameras)
+    : CImageCapturePair(name, parent, priority, baseChannel, cameras, MasterFSMDefinition, SlaveFSMDefinition) {
+  DistortionCreate();
+  estimator_ = new CAMSAFWrapper("AMSAFDrv", this);
+  FFW_ASSERT(estimator_ != nullptr);
+}
+
+CImageCaptureTq11DualPrime::~CImageCaptureTq11DualPrime() {
+  delete distortion_;
+  delete estimator_;
+}
 
 void CImageCaptureTq11DualPrime::GetSensorHandles(CImageSensor** first, CImageSensor** second) const {
-  if (first) *first = CameraAt(0).Devices().sensor;
-  if (second) *second = CameraAt(1).Devices().sensor;
+  if (first) *first = SensorOf(kMaster);
+  if (second) *second = SensorOf(kSlave);
 }
 
 const char* CImageCaptureTq11DualPrime::CameraName(std::uint64_t index, const sConnectivity& connectivity) const {
   if (connectivity.name[0] && strnlen(connectivity.name, kNameBytes) < kNameBytes) return connectivity.name;
   return index == 0 ? "BackWide" : "BackTele";
+}
+
+void CImageCaptureTq11DualPrime::AllChannelsReady() {
+  for (std::uint32_t index : {kMaster, kSlave}) CalibrationLoad(index, true);
+  EstimatorDefaultsRead();
+}
+
+// Commands
+
+int CImageCaptureTq11DualPrime::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity,
+                                             void* data) {
+  const CChannelCmd command(data);
+  const std::uint64_t index = command.Channel();
+  switch (code) {
+    case ICCmd::ConfigurationSet::kCode: {
+      const int result = CImageCapturePair::CmdProcessor(code, length, replyCapacity, data);
+      if (const auto* mode = CameraAt(index).SensorModeGet(command.Get<ICCmd::ConfigurationSet>().value))
+        DistortionSizeSet(index, mode->outputWidth, mode->outputHeight);
+      return result;
+    }
+    case ICCmd::CaptureStart::kCode:
+      DistortionReset();
+      break;
+    case ICCmd::CaptureStop::kCode:
+      if (index > kSlave) {
+        if (LogsErrors()) FFW_ERROR("invalid channel %zu\n", index);
+        return kFailed;
+      }
+      HeldSlaveSignalsRun();
+      RecordClear(PendingExposure(index));
+      pendingZoom_[index].pending = false;
+      if (index == kSlave) slaveStartPending_ = false;
+      break;
+    case ICCmd::DistortionInfoGet::kCode:
+      if (index <= kSlave) DistortionInfoGet(index, command.Get<ICCmd::DistortionInfoGet>().value);
+      return 0;
+    case ICCmd::DistortionDataGet::kCode:
+      return index <= kSlave ? DistortionDataGet(index, command.Get<ICCmd::DistortionDataGet>().value) : 0;
+  }
+  return CImageCapturePair::CmdProcessor(code, length, replyCapacity, data);
+}
+
+bool CImageCaptureTq11DualPrime::PropertyWrite(std::uint32_t index, std::uint32_t id, std::uint32_t& value) {
+  switch (id) {
+    case PAIR_PROPERTY_SKIP_INTERVAL:
+      if (value == 0 && IsSynchronised()) value = kDefaultInterval;
+      return false;
+    case PAIR_PROPERTY_EXPOSURE_RATIO:
+      exposureRatio_ = static_cast<float>(value) / 256;
+      return true;
+    case PAIR_PROPERTY_SECOND_EXPOSURE_RATIO:
+      secondExposureRatio_ = static_cast<float>(value) / 256;
+      return true;
+    case PAIR_PROPERTY_REFERENCE:
+      if (value > kSlave) return true;
+      reference_ = value;
+      sync_[HasStatisticsMaster() ? kMaster : Leader()].aeUpdateRequested = true;
+      return true;
+  }
+  return CImageCapturePair::PropertyWrite(index, id, value);
+}
+
+void CImageCaptureTq11DualPrime::SyncControl(std::uint32_t control) {
+  if (control != kControlStart) return CImageCapturePair::SyncControl(control);
+  syncMode_ = kSyncMatched;
+  SyncStart(kDefaultInterval);
+}
+
+void CImageCaptureTq11DualPrime::SyncStop() {
+  HeldSlaveSignalsRun();
+  CImageCapturePair::SyncStop();
+}
+
+void CImageCaptureTq11DualPrime::BufferProcessor(std::uint64_t input, std::uint64_t count, CBuffer** buffers,
+                                                 std::uint64_t contextLength, void* context) {
+  CBuffer* first = count ? buffers[0] : nullptr;
+  switch (input % kCICInputs) {
+    case kPrincipalOffsetInput:
+      PrincipalOffsetTake(context, contextLength);
+      return BuffersRelease({buffers, count});
+    case CIC_INPUT_AF:
+      if (const auto* af = BufferRecord<sAFMetaData>(first); af && af->flashFocusDone) {
+        for (std::uint32_t index : {kMaster, kSlave})
+          if (Streams(index)) CameraAt(index).SignalFlashAFDone(af->flashFocusDone);
+      }
+      break;
+    case CIC_INPUT_AE:
+      if (!AeResultIntercept(PinChannelGet(input), first)) break;
+      if (IsSynchronised() && PendingBrackets()->bktMode == kAEBracketModeSilent) framesPerRequest_ = 1;
+      return BuffersRelease({buffers, count});
+  }
+  CImageCapturePair::BufferProcessor(input, count, buffers, contextLength, context);
+}
+
+// Signals
+
+int CImageCaptureTq11DualPrime::SignalProcessor(SemaphoreId semaphore) {
+  const bool masterEnds = semaphore == CameraAt(kMaster).Trigger(IC_TRIGGER_FALLING_VSYNC);
+  bool releasesSlave = false;
+  if (masterEnds) DistortionFrameUpdate();
+  if (IsSynchronised()) {
+    if (semaphore == CameraAt(reference_).Trigger(IC_TRIGGER_RISING_VSYNC)) ApplySynchronizedZoom();
+    if (masterEnds) {
+      releasesSlave = MasterFrameEndPair();
+      CropWindowsUpdate();
+    }
+    if (SlaveSignalHold(semaphore)) return 0;
+  }
+
+  for (std::uint32_t index : {kMaster, kSlave}) {
+    const eIcTrigger trigger = CameraAt(index).TriggerOf(semaphore);
+    if (trigger == IC_TRIGGER_FALLING_VSYNC) {
+      index == kMaster ? master_.PostIfActive(kSyncMasterFrameDone) : sync_[index].fsm.PostIfActive(kSyncSlaveFrameEnd);
+    } else if (trigger == IC_TRIGGER_RISING_VSYNC) {
+      if (CameraAt(kSlave).frame_.count <= 0 && !slaveFrameEndHeld_) pairingCount_ = 0;
+      index == kMaster ? master_.PostIfActive(kSyncMasterFrameStart)
+                       : sync_[index].fsm.PostIfActive(kSyncSlaveFrameStart);
+    } else if (trigger == IC_TRIGGER_FRAME_TIMEOUT) {
+      HeldSlaveSignalsRun();
+      FrameTimeoutReport(index);
+    }
+  }
+
+  const int result = CImageCapturePair::SignalProcessor(semaphore);
+  return releasesSlave ? HeldSlaveSignalsRun() : result;
+}
+
+// Returns true if the slave's frame has ended before the master's.
+bool CImageCaptureTq11DualPrime::MasterFrameEndPair() {
+  if (!Streams(kSlave)) sync_[kSlave].firstSyncSeen = false;
+  pairingCount_ = sync_[kSlave].firstSyncSeen && !slaveFrameEndHeld_;
+  return slaveFrameEndHeld_;
+}
+
+// The master's frame end decides what both cameras do next, so the slave's must not be served before it.
+bool CImageCaptureTq11DualPrime::SlaveSignalHold(SemaphoreId semaphore) {
+  const CImageCaptureTq6& slave = CameraAt(kSlave);
+  if (slave.IsReplaying()) return false;
+  if (semaphore == slave.Trigger(IC_TRIGGER_DMA_DONE) && slaveFrameEndHeld_) return slaveFrameDoneHeld_ = true;
+  if (semaphore != slave.Trigger(IC_TRIGGER_FALLING_VSYNC)) return false;
+
+  const bool masterHasEnded = std::exchange(pairingCount_, 0) != 0;
+  const bool masterIsLost = slaveFrameEndHeld_ || !Streams(kMaster);
+  HeldSlaveSignalsRun();
+  return slaveFrameEndHeld_ = !masterHasEnded && !masterIsLost;
+}
+
+int CImageCaptureTq11DualPrime::HeldSlaveSignalsRun() {
+  if (!std::exchange(slaveFrameEndHeld_, false)) return 0;
+  CImageCaptureTq6& slave = CameraAt(kSlave);
+  const int result = slave.SignalProcessor(slave.Trigger(IC_TRIGGER_FALLING_VSYNC));
+  sync_[kSlave].fsm.PostIfActive(kSyncSlaveFrameEnd);
+  return std::exchange(slaveFrameDoneHeld_, false) ? slave.SignalProcessor(slave.Trigger(IC_TRIGGER_DMA_DONE)) : result;
+}
+
+void CImageCaptureTq11DualPrime::FSMSlaveFirstSyncingRising(CameraSync& sync) {
+  sync.firstSyncSeen = true;
+  slaveStartPending_ = false;
+}
+
+// The work for each frame
+
+bool CImageCaptureTq11DualPrime::HasStatisticsMaster() const {
+  const CSystemConfigurator& configurator = *CSystemConfigurator::instance;
+  return configurator.StatsMasterModeGet() != 0 && configurator.StatsMasterGet() == kMaster;
+}
+
+std::uint32_t CImageCaptureTq11DualPrime::Leader() const {
+  const std::uint32_t wanted = HasStatisticsMaster() ? kMaster : reference_;
+  return Streams(wanted) ? wanted : 1 - wanted;
+}
+
+void CImageCaptureTq11DualPrime::FrameSkippingUpdate(std::uint32_t index) {
+  CImageCaptureTq6& camera = CameraAt(index);
+  CTuningParamService* service = CTuningParamService::instance;
+  CSensorTuningParam* tuning = service ? service->TuningParamsByChannel(camera.channel_) : nullptr;
+  const bool focusNeedsFrames =
+      tuning && tuning->AFFrameSkippingOverrideSupported(camera.stream_.config) && camera.FrameRecord().af.pairFocusing;
+  camera.pair_.prevMS = index == reference_;
+  if (index == reference_ || focusNeedsFrames || (index == kMaster && HasStatisticsMaster()))
+    SkipIntervalSet(index, 1);
+  else
+    SkipIntervalRestore(index, kDefaultInterval);
+}
+
+void CImageCaptureTq11DualPrime::FSMMasterSyncProcessFrame() {
+  for (std::uint32_t index : {kMaster, kSlave}) FrameSkippingUpdate(index);
+  CaptureRequestsCount();
+
+  const std::uint32_t leader = Leader();
+  CImageCaptureTq6& leading = CameraAt(leader);
+  CImageCaptureTq6& following = CameraAt(1 - leader);
+  leading.pair_.statMS = 1;
+  following.pair_.statMS = 0;
+
+  const std::uint32_t highFrames = CStrobeDriver::strobe_hi_period_frames;
+  FlashShare(reference_, highFrames >= 2 && CameraAt(reference_).flash_.countdown == std::min(highFrames - 1, 2u));
+  if (leading.Mode() != STREAMING_SIF_DMA && following.Mode() != STREAMING_SIF_DMA && following.record_)
+    SlaveAWBMatching(following.record_, &leading.FrameRecord());
+
+  const std::uint32_t word = SyncWord(MasterSlaveSynchronousUpdate(leader));
+  for (CImageCaptureTq6* camera : Cameras()) camera->pair_.syncTag = camera->pair_.sessionActive ? word : 0;
+  CaptureDueUpdate(leader);
+}
+
+void CImageCaptureTq11DualPrime::SlaveAWBMatching(sMetaData* slave, const sMetaData* reference) {
+  FFW_ASSERT(slave->chIndex < sAWBMetaData::kSlaves);
+  const sSlaveCameraAWBParam& entry = reference->awb.slaves[slave->chIndex];
+  if (!entry.valid) return;
+  CAWBVorte::SlaveSettingApply(slave, entry);
+  slave->awbMatched = 1;
+}
+
+// Queues both cameras' exposures, and returns the number of cameras that deliver the frame.
+std::uint32_t CImageCaptureTq11DualPrime::MasterSlaveSynchronousUpdate(std::uint32_t leader) {
+  ++syncState_;
+  if (master_.Get() != kMasterSyncing || !IsSynchronised()) return 0;
+  if (IsSlaveReadyToStart()) SlaveStart(leader);
+  sAEMetaData& pending = PendingExposure(leader);
+  if (slaveStartPending_ || !Streams(leader) || pending.exposure == 0) return 0;
+
+  // The frame must be long enough for both sensors.
+  const CImageSensor& sensor = *SensorOf(leader);
+  if (const CImageSensor* other = SensorOf(1 - leader)) {
+    float shortest = other->MinFrameTimeGet();
+    if (leader == kMaster && syncMode_ == kSyncMatched)
+      shortest = std::max(shortest, std::ceil(TimeOf(kSyncMarginLines, *other)));
+    if (TimeOf(pending.vFrameSize, sensor) < shortest) pending.vFrameSize = LinesFor(shortest, sensor);
+  }
+
+  if (sAEMetaDataExt* request = PendingBrackets())
+    LeaderBracketsUpdate(leader, *request);
+  else
+    LeaderUpdate(leader);
+  std::uint32_t delivering = Delivers(leader);
+
+  if (IsInSession(kMaster) && IsInSession(kSlave) && Streams(1 - leader)) {
+    MasterSlaveSyncForAF(leader);
+    if (syncMode_ == kSyncMatched) FollowerUpdate(leader);
+    delivering += Delivers(1 - leader);
+  }
+  PendingUpdatesDrop();
+  return delivering;
+}
+
+// The slave's first frame gets the exposure that matches the master's current one.
+void CImageCaptureTq11DualPrime::SlaveStart(std::uint32_t leader) {
+  CImageCaptureTq6& slave = CameraAt(kSlave);
+  const sAEMetaData& masterAe = CameraAt(kMaster).record_->ae;
+  sAEMetaData& first = slaveWork_;
+  slaveStartPending_ = true;
+
+  RecordClear(first);
+  SaveExposureParams(first, masterAe, slave.record_->af.targetPosition);
+  first.updateFlags = pendingBracketing_ ? kAEUpdateFocusPosition : 0;
+  sifrSkipRatio_ = masterAe.sifrOn;
+  ExposureMatching(kMaster, kSlave, masterAe, first, false, RatioFrom(leader));
+
+  SensorOf(kSlave)->SifrSkipRatioSet(first.sifrOn);
+  SensorOf(kSlave)->AnalogGainUpdate(first.analogGain, first.sifrAnalogGain);
+  slave.record_->ae.sifrOn = first.sifrOn;
+  slave.StartStreamingSlave(first.vFrameSize, first.exposure, first.analogGain);
+  sync_[kSlave].slaveStarted = true;
+  sync_[kSlave].firstSyncSeen = false;
+
+  // A result that is waiting keeps the frame length that its exposure needs.
+  if (sAEMetaData& pending = PendingExposure(leader); pending.updateFlags == 0)
+    pending.vFrameSize = leader == kMaster ? SensorOf(kMaster)->TotalVGet()
+                                           : LinesFor(SensorOf(kMaster)->FrameTimeGet(), *SensorOf(leader));
+  EstimatorStart();
+  sync_[kSlave].fsm.Post(kSyncSlaveRestarted);
+}
+
+// The second exposure is read only from frames that are shown or captured.
+void CImageCaptureTq11DualPrime::LeaderUpdate(std::uint32_t leader) {
+  sAEMetaData& pending = PendingExposure(leader);
+  CameraSync& sync = sync_[leader];
+  const bool isReference = CameraAt(leader).pair_.prevMS;
+  const bool hasResult = pending.updateFlags != 0;
+  if (hasResult || sync_[1 - leader].aeUpdateRequested) sifrSkipRatio_ = pending.sifrOn;
+  if (!isReference && sync.framesToCapture == 0) pending.sifrOn = 0;
+  if (std::exchange(sync.aeUpdateRequested, false)) {
+    if (isReference && !hasResult) pending.sifrOn = sifrSkipRatio_;
+    pending.updateFlags |= kAEUpdateAnalogGain;
+  }
+  if (pending.updateFlags) ExposureEnque(leader, pending);
+}
+
+void CImageCaptureTq11DualPrime::LeaderBracketsUpdate(std::uint32_t leader, sAEMetaDataExt& request) {
+  if (request.bktMode != kAEBracketModeSilent) sync_[leader].framesToCapture = framesPerRequest_;
+  const CImageSensor& sensor = *SensorOf(leader);
+  const CImageSensor* other = SensorOf(1 - leader);
+  if (request.bktMode != kAEBracketModeMultiChannel && other) {
+    const float shortest =
+        std::max({TimeOf(other->GetMinVSizeForBracketing() + kSyncMarginLines, *other), other->MinFrameTimeGet(),
+                  TimeOf(sensor.GetMinVSizeForBracketing(), sensor), sensor.MinFrameTimeGet()});
+    const std::uint32_t fewestLines = LinesFor(shortest, sensor);
+    for (std::uint32_t k = 0; k < std::min<std::uint32_t>(request.bktCount, kAEBracketsMax); ++k) {
+      const std::uint32_t lines = sensor.FrameSizeQuery(std::max(request.bktPrimary[k].vFrameSize, fewestLines), true);
+      request.bktPrimary[k].vFrameSize = request.bktSecondary[k].vFrameSize = lines;
+    }
+  }
+  CameraAt(leader).AeControl(request.bktMode, &request, true);
+}
+
+void CImageCaptureTq11DualPrime::FollowerUpdate(std::uint32_t leader) {
+  const std::uint32_t follower = 1 - leader;
+  CameraSync& sync = sync_[follower];
+  sAEMetaData& source = PendingExposure(leader);
+  sAEMetaData& matched = PendingExposure(follower);
+  const sAEMetaDataExt* request = PendingBrackets();
+  const bool silent = request && request->bktMode == kAEBracketModeSilent;
+  if (request) {
+    if (!silent) sync.framesToCapture = framesPerRequest_;
+    ProcessBracketingRequest(leader, follower, *request);
+  }
+
+  // After brackets, this returns the follower to the preview's exposure.
+  if (source.updateFlags || request || sync.aeUpdateRequested) {
+    SaveExposureParams(matched, source, CameraAt(follower).record_->af.targetPosition);
+    matched.updateFlags = request ? kAEUpdateFocusPosition : 0;
+    matched.sequenceNumber = source.sequenceNumber;
+    if (exposureRatio_ < kEqualExposureRatio) {
+      AdjustSlaveExposure(leader, follower, matched);
+    } else if (!silent) {
+      source.sifrOn = sifrSkipRatio_;
+      ExposureMatching(leader, follower, source, matched, true, RatioFrom(leader));
+    }
+  }
+  sync.slaveStarted = sync.aeUpdateRequested = false;
 }

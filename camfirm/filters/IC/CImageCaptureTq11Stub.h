@@ -27,8 +27,7 @@ class CImageCaptureTq11Stub : public CImageCaptureTq11 {
   int ChannelStop(std::uint64_t channel, int timeout) override;
 
  protected:
-  friend class CImageCaptureTq11DualPrime;
-  friend class CImageCaptureTq11DualFront;
+  friend class CImageCapturePair;
 
   void InstallDevices() override;
   void AEUpdateSplitAndEnque(sAEMetaData* ae, bool force, sUpdateUnit* leadMeta, std::uint32_t* flashExposure,

@@ -651,6 +651,28 @@ class CImageCaptureTq6 : public CICBase {
   // Switches of the sensor's context: CImageCaptureTq6Context.cpp.
   static const sCFSMElem contextSwitchFSMDefinition[];
   static const sCFSMElem contextsFSMDefinition[];
+  // Returns true if a switch has been requested, and false if the sensor's configuration serves both contexts.
+  bool ContextRequest(eContextSwitchConfiguration from, eContextSwitchConfiguration to);
+  void ContextFrameRateTake(std::uint32_t config);
+  void FSMEventNormal2LowLight();
+  void FSMEventNormal2QudraFullRes();
+  void FSMEventQudraFullRes2Normal();
+  void FSMEventLowLigth2Normal();
+  void FSMEventLowLigth2HighFPS();
+  void FSMEventLowLightHighFPS2LowLight();
+  void FSMEventNormal2HighFPS();
+  void FSMEventHighFPS2Normal();
+  void FSMEventAEHighFPS2Normal();
+  void FSMContextSwitchInit() { ContextSwitchInit(); }
+  void FSMEventContextSwitchFsync();
+  void FSMEventContextSwitchCompleted();
+  void FSMEventContextSwitchStop() {}
+  void ContextSwitchInit();
+  void SensorConfigurationSwitch();
+  void ContextSwitchAEUpdate(const sCImageSensorConfig* oldConfig, const sCImageSensorConfig* newConfig);
+  void ContextExposureFit(sAEMetaData& ae, std::uint64_t light, const sCImageSensorConfig& mode);
+  void ContextCaptureEnque(const sCImageSensorConfig& from, const sCImageSensorConfig& to);
+  void AEUpdatesDrain();
 
   // The projector: CImageCaptureTq6Projector.cpp.
   void ProjectorInit();
@@ -725,6 +747,15 @@ class CImageCaptureTq6 : public CICBase {
   virtual std::uint32_t ReplayGetDMAInputIndex();
   virtual std::uint32_t InputSourceGet(int kind);
   void CmdReplay(const ICCmd::Replay& request);
+  void FSMProcessReplayCmd();
+  void ReplayAbort();
+  bool ReplayReadMetaDataFile();
+  bool ReplayFileRead(const char* name, CReplayFile& file, std::uint64_t bytes);
+  HostMetaData ReplayStoredRecord() const;
+  void HostMetaDataConvert(CBuffer* hostRecord, sMetaData* frame);
+  void ReplayHostMetaDataConvert(const HostMetaData& stored, sMetaData* frame);
+  void StoredModeTake(const HostMetaData& stored, sMetaData& frame);
+  void FramePropertiesTake(sMetaData& frame);
   void RawImageProcess(CBuffer* raw, CBuffer* frameRecord, CBuffer* hostRecord, CBuffer* output);
 
   // Time of flight: CImageCaptureTq6Tof.cpp.

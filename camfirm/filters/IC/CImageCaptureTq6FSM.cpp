@@ -276,6 +276,8 @@ void CImageCaptureTq6::FSMStart() {
 
   InterruptsControl(false, static_cast<int>(port_));
   MetaBufferGet();
+  pair_.sessionActive = true;
+  pair_.session = {{static_cast<std::uint32_t>(channel_), stream_.config}};
   if (IsReplaying()) {
     CSMBusController* nowhere = configurator->DummyInstanceGet();
     devices_.sensor->BusControllerSet(nowhere);
@@ -388,6 +390,7 @@ void CImageCaptureTq6::FSMEventStoppingFocusSettled() {
 }
 
 void CImageCaptureTq6::FSMStopped() {
+  pair_.sessionActive = false;
   if (stream_.startTask == eIcTaskState::Running) {
     stream_.streamingStartRequested = false;
     ReplyRelease(eIcReply::StreamingStart);

@@ -107,10 +107,10 @@ std::uint32_t CImageCaptureTq6::StreamProperty(const Property& p) {
       return p.Keep(stream_.flags);
     case IC_PROPERTY_STATISTICS_BYPASS:
       return p.Keep(stream_.statisticsBypass);
-    case IC_PROPERTY_PAIR_WORD_A:
-      return p.Keep(pair_.words[0]);
-    case IC_PROPERTY_PAIR_WORD_B:
-      return p.Keep(pair_.words[1]);
+    case IC_PROPERTY_GAIN_CAP:
+      return p.Keep(pair_.gainCap);
+    case IC_PROPERTY_MAX_EXPOSURE:
+      return p.Keep(pair_.maxExposureUs);
     case IC_PROPERTY_SIFR_RAW_OUTPUT:
       return p.Keep(sifr_.rawOutput);
     case IC_PROPERTY_SIFR_ACTIVE:
@@ -318,7 +318,7 @@ std::uint32_t CImageCaptureTq6::EmitterProperty(const Property& p) {
       projector_.tarvekWindow = p.value + IcProjectorState::kWindowBiasUs;
       break;
     case IC_PROPERTY_PROJECTOR_PATTERN:
-      if (!p.write) return projector_.pattern[0];
+      if (!p.write) return pair_.skipInterval;
       ProjectorPatternSelect(p.value);
       break;
     case IC_PROPERTY_PROJECTOR_CONTROL:
@@ -350,8 +350,8 @@ std::uint32_t CImageCaptureTq6::EmitterProperty(const Property& p) {
 // For a projector, the value is the period in frames of its sequence's entries.
 void CImageCaptureTq6::ProjectorPatternSelect(std::uint32_t value) {
   if (!HasProjector()) {
-    std::ranges::fill(projector_.pattern, value);
-    projector_.patternPhase = 0;
+    pair_.skipInterval = pair_.configuredSkipInterval = Saturate<std::uint16_t>(value);
+    pair_.skipPhase = 0;
   } else if (const std::uint8_t interleave = value - 1;
              value != 0 && std::exchange(projector_.interleave, interleave) != interleave) {
     ProjectorCtrlTblRebuild();

@@ -36,4 +36,9 @@ inline std::uint32_t FrameRate(std::uint32_t pixelClock, std::uint32_t frameLeng
   return Saturate<std::uint32_t>(Quotient(std::uint64_t{pixelClock} << 8, std::uint64_t{frameLength} * lineLength));
 }
 
+// Returns the period of the light's flicker in ticks of the pixel clock, or 0 if there is none.
+inline float FlickerPeriod(std::uint32_t pixelClock, std::uint32_t flickerFreq) {
+  return Quotient(static_cast<float>(pixelClock) * 32768, static_cast<float>(flickerFreq));
+}
+
 }  // namespace ic

@@ -5,7 +5,28 @@
 
 // Switches between the contexts of the sensor.
 struct IcContextState {
+  struct Exposure {
+    static Exposure Of(const sAEMetaData& ae) {
+      return {ae.exposure, ae.exposureTime, ae.vFrameSize, ae.analogGain, ae.sensorDigitalGain, ae.ispGain};
+    }
+    void CopyTo(sAEMetaData& ae) const {
+      ae.exposure = exposure;
+      ae.exposureTime = exposureTime;
+      ae.vFrameSize = vFrameSize;
+      ae.analogGain = analogGain;
+      ae.sensorDigitalGain = sensorDigitalGain;
+      ae.ispGain = ispGain;
+    }
+
+    std::uint32_t exposure, exposureTime, vFrameSize;
+    std::uint16_t analogGain, sensorDigitalGain, ispGain;
+  };
+
+  eContextSwitchConfiguration source = CONTEXT_NORMAL;
   eContextSwitchConfiguration target = CONTEXT_NONE;
+  std::uint32_t countdown = 0;           // Frames that the new mode needs to settle.
+  std::uint32_t previewFrameLength = 0;  // For the way back from full resolution.
+  Exposure beforeHighFps = {};
   bool captureRestore = false;
   bool fullResCapture = false;
   std::uint8_t highFpsFocus = 0;  // 0 none, 1 switched by the host, 2 by auto-exposure.

@@ -103,7 +103,7 @@ enum eIcTrigger : int {
   IC_TRIGGER_THUMBNAIL_RELEASE = 25,
   IC_TRIGGER_SENSOR_BOOT_DONE = 26,
   IC_TRIGGER_TOF_FSYNC_TIMER = 27,
-  IC_TRIGGER_SPARE = 28,
+  IC_TRIGGER_PAIR_WATCHDOG = 28,  // Served by the camera's pair.
   IC_TRIGGER_TOF_BANK_TIMER = 29,
   IC_TRIGGER_COUNT = 30,  // Also stands for a semaphore that is not one of the filter's.
 };

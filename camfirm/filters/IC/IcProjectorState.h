@@ -151,8 +151,6 @@ struct IcProjectorState {
   std::uint32_t floodLevel = 0xff;
   std::uint32_t strobeTimeUs = 0;
   ProjectorMode exposureMode;  // As the last exposure update gave it.
-  std::uint32_t pattern[2] = {};
-  std::uint32_t patternPhase = 0;
 
   // The host's sequence. The filter's lock guards every change of a table.
   std::unique_ptr<ic::ProjectorSequence> sequence;  // Null without a projector.

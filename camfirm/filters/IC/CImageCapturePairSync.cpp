@@ -1,0 +1,317 @@
+// The part of the synchronisation that both pairs share.
+
+#include <algorithm>
+#include <utility>
+
+#include "camfirm/common/misc/Records.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/filters/IC/CImageCapturePair.h"
+#include "camfirm/filters/IC/CImageCaptureTq11Stub.h"
+#include "camfirm/filters/IC/IcProperties.h"
+
+namespace {
+
+constexpr char kLogSource[] = "filters/IC/CImageCapturePair";
+
+constexpr std::uint32_t kEventRing = 32;
+constexpr std::uint32_t kCaptureOneFrame = 1;  // A mode of CaptureNow.
+
+}  // namespace
+
+CImageCapturePair::CImageCapturePair(const char* name, CObject* parent, int priority, std::uint64_t baseChannel,
+                                     std::uint64_t cameras, const sCFSMElem* masterTable, const sCFSMElem* slaveTable)
+    : CImageCaptureWrapper(name, parent, priority, baseChannel, cameras) {
+  FFW_ASSERT(cameras == std::size(sync_));
+  master_.Create(masterTable, *this, "MASTER", this, kEventRing);
+  for (std::uint32_t index : {kMaster, kSlave}) {
+    CameraSync& sync = sync_[index];
+    sync.pair = this;
+    sync.index = index;
+    sync.fsm.Create(slaveTable, *this, "SLAVE", &sync, kEventRing);
+  }
+}
+
+int CImageCapturePair::Info() const {
+  const int result = CImageCaptureWrapper::Info();
+  master_.Log(outputter_);
+  for (const CameraSync& sync : sync_) sync.fsm.Log(outputter_);
+  return result;
+}
+
+bool CImageCapturePair::CaptureFrameDueGet(std::uint64_t index) {
+  FFW_ASSERT(index < std::size(sync_));
+  return sync_[index].captureDue || sync_[index].flashDue;
+}
+
+// The image flow waits for its pools to fill.
+void CImageCapturePair::ChannelStopped(std::uint64_t index) {
+  sync_[index].heldAe.Reset();
+  pendingBracketing_.Reset();
+  CImageCaptureWrapper::ChannelStopped(index);
+}
+
+CImageSensor* CImageCapturePair::SensorOf(std::uint32_t index) const { return CameraAt(index).devices_.sensor; }
+
+bool CImageCapturePair::Streams(std::uint32_t index) const {
+  return SensorOf(index) && SensorOf(index)->IsStreaming() && CameraAt(index).record_;
+}
+
+bool CImageCapturePair::IsInSession(std::uint32_t index) const {
+  const CImageCaptureTq6& camera = CameraAt(index);
+  return camera.pair_.sessionActive && camera.record_ && !camera.IsStopping();
+}
+
+// A sensor that is still being prepared, or that pauses, is left alone.
+bool CImageCapturePair::IsSlaveReadyToStart() const {
+  const CImageCaptureTq6& slave = CameraAt(kSlave);
+  return Streams(kMaster) && IsInSession(kSlave) && !Streams(kSlave) && slave.stream_.startTask == eIcTaskState::Done &&
+         slave.pause_.state == IcPauseState::kRunning;
+}
+
+sAEMetaData& CImageCapturePair::PendingExposure(std::uint32_t index) const {
+  return static_cast<CImageCaptureTq11Stub&>(CameraAt(index)).pendingExposure_;
+}
+
+// A sequence for several cameras that has no list for the channel gives its first list.
+const EITUpdateParams* CImageCapturePair::BracketListOf(const sAEMetaDataExt& request, std::uint64_t channel) {
+  for (std::uint32_t i = 0; i < std::min(request.bktChannelCount, kAEBracketChannelsMax); ++i)
+    if (request.bktChannel[i].channelId == channel) return request.bktChannel[i].records;
+  return request.bktChannel[0].records;
+}
+
+// Commands
+
+int CImageCapturePair::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) {
+  const CChannelCmd command(data);
+  if (code == ICCmd::PropertyWrite::kCode) {
+    auto property = command.Get<ICCmd::PropertyWrite>();
+    if (PropertyWrite(command.Channel(), property.id, property.value)) return 0;
+    command.Reply(property);
+  } else if (code == ICCmd::PropertyRead::kCode) {
+    if (auto property = command.Get<ICCmd::PropertyRead>(); PropertyRead(property.id, property.value)) {
+      command.Reply(property);
+      return 0;
+    }
+  } else if (code == ICCmd::CaptureNow::kCode && static_cast<std::int64_t>(command.Channel()) < 0) {
+    if (command.Get<ICCmd::CaptureNow>().value.mode == kCaptureOneFrame) {
+      framesPerRequest_ = 1;
+      master_.Post(kSyncCaptureRequest);
+    }
+    return 0;
+  }
+  return CImageCaptureWrapper::CmdProcessor(code, length, replyCapacity, data);
+}
+
+bool CImageCapturePair::PropertyRead(std::uint32_t id, std::uint32_t& value) const {
+  switch (id) {
+    case PAIR_PROPERTY_SYNC_CONTROL:
+      value = syncMode_;
+      return true;
+    case PAIR_PROPERTY_REFERENCE:
+      value = reference_;
+      return true;
+    case PAIR_PROPERTY_LONG_EXPOSURE:
+      value = longExposure_;
+      return true;
+  }
+  return false;
+}
+
+bool CImageCapturePair::PropertyWrite(std::uint32_t index, std::uint32_t id, std::uint32_t& value) {
+  FFW_ASSERT(index < std::size(sync_));
+  switch (id) {
+    case PAIR_PROPERTY_SENSOR_INTERFACE:
+      // The running stream's interrupts belong to the old unit.
+      if (value >= CImageCaptureTq6::kChannels || CameraAt(index).record_) return true;
+      SelectSifInterface(index, value);
+      CameraAt(index).port_ = value;
+      return true;
+    case PAIR_PROPERTY_SYNC_CONTROL:
+      SyncControl(value);
+      return true;
+    case PAIR_PROPERTY_LONG_EXPOSURE:
+      sync_[kSlave].aeUpdateRequested = true;
+      longExposure_ = value != 0;
+      return true;
+    case IC_PROPERTY_GAIN_CAP:
+    case IC_PROPERTY_MAX_EXPOSURE:
+      sync_[index].aeUpdateRequested = true;
+      return false;
+    case PAIR_PROPERTY_EXPOSURE_RATIO:
+    case PAIR_PROPERTY_SECOND_EXPOSURE_RATIO:
+    case PAIR_PROPERTY_CLOCK_MASTER:
+    case PAIR_PROPERTY_OBSOLETE:
+      return true;
+  }
+  return false;
+}
+
+void CImageCapturePair::SyncControl(std::uint32_t control) {
+  if (control == kControlStop) {
+    syncMode_ = kSyncOff;
+    SyncStop();
+  } else if (control == kControlCapture) {
+    framesPerRequest_ = 0;
+    syncMode_ = kSyncCapture;
+    master_.Post(kSyncCaptureRequest);
+  } else if (LogsErrors()) {
+    FFW_ERROR("wrong value ! \n");
+  }
+}
+
+void CImageCapturePair::SyncStart(std::uint16_t defaultInterval) {
+  if (!SensorOf(kMaster)) return;
+  master_.Post(kSyncHardwareStart);
+  if (SensorOf(kSlave)) sync_[kSlave].fsm.Post(kSyncHardwareStart);
+  SkipIntervalSet(reference_, 1);
+  SkipIntervalRestore(1 - reference_, defaultInterval);
+}
+
+void CImageCapturePair::SyncStop() {
+  sync_[kSlave].fsm.Post(kSyncSlaveExit);
+  for (std::uint32_t index : {kMaster, kSlave}) SkipIntervalSet(index, 1);
+  master_.Post(kSyncMasterExit);
+  slaveStartPending_ = false;
+  pendingBracketing_.Reset();
+}
+
+void CImageCapturePair::SkipIntervalSet(std::uint32_t index, std::uint16_t interval) {
+  IcPairState& state = CameraAt(index).pair_;
+  state.skipInterval = interval;
+  if (interval == 1) state.skipPhase = 0;
+}
+
+void CImageCapturePair::SkipIntervalRestore(std::uint32_t index, std::uint16_t defaultInterval) {
+  const std::uint16_t configured = CameraAt(index).pair_.configuredSkipInterval;
+  SkipIntervalSet(index, configured ? configured : defaultInterval);
+}
+
+bool CImageCapturePair::AeResultIntercept(std::uint32_t index, CBuffer* result) {
+  const auto* ae = BufferRecord<sAEMetaDataExt>(result);
+  if (!ae) return false;
+  if (!IsSynchronised()) {
+    if (ae->updateFlags == 0 || !(master_.IsActive() || sync_[index].fsm.IsActive())) return false;
+    sync_[index].heldAe = CBufferRef::Share(result);
+    return true;
+  }
+  if (!ae->bktValid) return false;
+  pendingBracketing_ = CBufferRef::Share(result);
+  framesPerRequest_ = ae->bktCount + ae->bktFocusMoveCount + 1;
+  return true;
+}
+
+// Actions
+
+void CImageCapturePair::FSMMasterHWSyncTrigger() {
+  framesPerRequest_ = 0;
+  syncState_ = 0;
+  SensorOf(kMaster)->SetSyncMode(SENSOR_SYNC_MASTER);
+}
+
+void CImageCapturePair::FSMMasterCaptureFrame() {
+  for (CameraSync& sync : sync_) sync.captureRequested = true;
+}
+
+void CImageCapturePair::FSMMasterSyncingRising() { sync_[kMaster].frameTime = SensorOf(kMaster)->FrameTimeGet(); }
+
+void CImageCapturePair::FSMMasterSyncExit() { SyncLeave(sync_[kMaster]); }
+
+void CImageCapturePair::FSMSlaveHWSyncTrigger(CameraSync& sync) { SensorOf(sync.index)->SetSyncMode(SENSOR_SYNC_SLAVE); }
+
+void CImageCapturePair::FSMSlaveSyncingRising(CameraSync& sync) {
+  sync.frameTime = SensorOf(sync.index)->FrameTimeGet();
+  slaveStartPending_ = false;
+}
+
+void CImageCapturePair::FSMSlaveSyncProcessFrame(CameraSync& sync) {
+  CaptureCountdown(sync);
+  if (!sync.captureDue && !IsSynchronised()) sync.fsm.Post(kSyncSlaveExit);
+}
+
+void CImageCapturePair::FSMSlaveSyncExit(CameraSync& sync) {
+  sAEMetaData& pending = PendingExposure(sync.index);
+  if (!sync.heldAe && pending.updateFlags && Streams(sync.index)) ExposureEnque(sync.index, pending);
+  pending.updateFlags = 0;
+  SyncLeave(sync);
+}
+
+void CImageCapturePair::SyncLeave(CameraSync& sync) {
+  CImageCaptureTq6& camera = CameraAt(sync.index);
+  sync.captureDue = sync.flashDue = sync.firstSyncSeen = false;
+  if (const CBufferRef held = std::move(sync.heldAe))
+    camera.AeControl(camera.channel_, BufferRecord<sAEMetaDataExt>(held), false);
+  SensorOf(sync.index)->SetSyncMode(SENSOR_SYNC_OFF);
+  camera.pair_.statMS = camera.pair_.prevMS = 1;
+  camera.pair_.syncTag = 0;
+}
+
+// Steps of the work for each frame
+
+void CImageCapturePair::CaptureRequestsCount() {
+  for (CameraSync& sync : sync_)
+    if (std::exchange(sync.captureRequested, false)) sync.framesToCapture += framesPerRequest_;
+}
+
+void CImageCapturePair::CaptureCountdown(CameraSync& sync) {
+  sync.captureDue = sync.framesToCapture != 0;
+  if (sync.captureDue) --sync.framesToCapture;
+}
+
+void CImageCapturePair::CaptureDueUpdate(std::uint32_t leader) {
+  CameraSync& follower = sync_[1 - leader];
+  follower.captureDue = follower.framesToCapture != 0;
+  CaptureCountdown(sync_[kMaster]);
+  if (!sync_[kMaster].captureDue && !IsSynchronised()) master_.Post(kSyncMasterExit);
+}
+
+std::uint32_t CImageCapturePair::Delivers(std::uint32_t index) const {
+  return CameraAt(index).pair_.skipPhase == 0 || sync_[index].framesToCapture != 0 || sync_[index].flashDue;
+}
+
+std::uint32_t CImageCapturePair::SyncWord(std::uint32_t cameras) const {
+  return (syncState_ & sMetaData::kSyncTagMask) | (cameras & 0xf) << 24 |
+         (IsSynchronised() ? sMetaData::kSyncTagValid : 0);
+}
+
+// One flash lights both cameras' frames, and both must deliver the frame that it lights.
+void CImageCapturePair::FlashShare(std::uint32_t from, bool lit) {
+  const sMetaData& source = CameraAt(from).FrameRecord();
+  sMetaData& other = CameraAt(1 - from).FrameRecord();
+  other.flashActive = source.flashActive;
+  other.flashValue = source.flashValue;
+  for (CameraSync& sync : sync_) sync.flashDue = lit;
+}
+
+void CImageCapturePair::ExposureEnque(std::uint32_t index, sAEMetaData& ae) {
+  CameraAt(index).AEUpdateSplitAndEnque(&ae, true, nullptr, nullptr, nullptr);
+}
+
+void CImageCapturePair::BracketWorkPrepare(const sAEMetaData& request, std::uint32_t slave) {
+  RecordClear(slaveWork_);
+  RecordClear(leaderWork_);
+  for (sAEMetaData* work : {&slaveWork_, &leaderWork_}) {
+    work->flickerFreq = request.flickerFreq;
+    work->bktHostByte = request.bktHostByte;
+    work->sensorDigitalGain = work->sifrSensorDigitalGain = kUnityGain;
+  }
+  slaveWork_.bktValid = 1;
+  slaveWork_.bktMode = request.bktMode;
+  slaveWork_.sequenceNumber = request.sequenceNumber;
+  slaveWork_.requestId = request.requestId;
+  slaveWork_.hdrExposureRatio = request.hdrExposureRatio;
+  slaveWork_.evMinusGain = request.evMinusGain;
+  slaveWork_.binningFactor = CameraAt(slave).FrameRecord().ae.binningFactor;
+}
+
+void CImageCapturePair::PendingUpdatesDrop() {
+  for (std::uint32_t index : {kMaster, kSlave}) PendingExposure(index).updateFlags = 0;
+  pendingBracketing_.Reset();
+}
+
+void CImageCapturePair::FrameTimeoutReport(std::uint32_t index) const {
+  if (CameraAt(index).IsReplaying()) return;
+  if (LogsErrors())
+    FFW_ERROR("%s: SYNC \033[31m Frame done timeout!\033[0m frameCount = %d", Name(), CameraAt(index).frame_.count);
+  for (std::uint32_t i : {kMaster, kSlave})
+    if (SensorOf(i) && (i == index || IsSynchronised())) SensorOf(i)->EventDump();
+}

@@ -1,0 +1,415 @@
+#include "camfirm/filters/IC/CImageCaptureTq11DualFront.h"
+
+#include <algorithm>
+
+#include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/ffw64_rtxc/ffw/CTimerPool.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
+#include "camfirm/filters/IC/CImageCaptureTq6.h"
+#include "camfirm/filters/IC/ExposureRecords.h"
+#include "camfirm/filters/IC/IcProperties.h"
+
+namespace {
+
+constexpr char kLogSource[] = "filters/IC/CImageCaptureTq11DualFront";
+
+constexpr std::uint32_t kWatchdogFrames = 3;
+constexpr std::uint32_t kColourChannel = 2;
+constexpr std::uint32_t kInfraredChannel = 3;
+constexpr std::uint32_t kProbeModeInterleaved = 1;
+
+using Front = CImageCaptureTq11DualFront;
+constexpr auto On = [](int event, int next, sCFSMElem::Action action = nullptr) {
+  return sCFSMElem::Transition(event, next, action);
+};
+
+// In these modes auto-exposure has planned the infrared camera's brackets as well.
+bool HasIrBrackets(std::uint8_t mode) {
+  return (mode >= 5 && mode <= 7) || mode == 16 || mode == kAEBracketModeMultiChannel;
+}
+
+}  // namespace
+
+constinit const sCFSMElem Front::MasterFSMDefinition[] = {
+    sCFSMElem::Header("MasterFSMDefinition"),
+    sCFSMElem::State(kMasterIdle),
+    On(kSyncHardwareStart, kMasterAwaitSlaveStart, MasterAction<Front, &Front::FSMMasterHWSyncTrigger>),
+    On(kSyncMasterFrameDone, kMasterIdle),
+    On(kSyncRestart, kMasterIdle),
+    sCFSMElem::State(kMasterAwaitSlaveStart),
+    On(kSyncMasterFrameDone, kMasterAwaitSlaveStart, MasterAction<Front, &Front::FSMMasterSyncProcessFrame>),
+    On(kSyncMasterFrameStart, kMasterAwaitSlaveStart, MasterAction<Front, &Front::FSMMasterSyncingRising>),
+    On(kSyncMasterExit, kMasterIdle, MasterAction<Front, &Front::FSMMasterSyncExit>),
+    On(kSyncSlaveFirstFrameStart, kMasterSyncing),
+    On(kSyncMasterFrameEndUnsynced, kMasterSyncing, MasterAction<Front, &Front::FSMMasterSyncProcessFrame>),
+    sCFSMElem::State(kMasterSyncing),
+    On(kSyncCaptureRequest, kMasterSyncing, MasterAction<Front, &Front::FSMMasterCaptureFrame>),
+    On(kSyncMasterFrameDone, kMasterAwaitSlaveFrameEnd, MasterAction<Front, &Front::FSMMasterSyncProcessFrame>),
+    On(kSyncMasterFrameStart, kMasterSyncing, MasterAction<Front, &Front::FSMMasterSyncingRising>),
+    On(kSyncMasterExit, kMasterIdle, MasterAction<Front, &Front::FSMMasterSyncExit>),
+    On(kSyncSlaveEndedFirst, kMasterSlaveFrameEnded),
+    On(kSyncMasterFrameEndUnsynced, kMasterSyncing, MasterAction<Front, &Front::FSMMasterSyncProcessFrame>),
+    On(kSyncWatchdog, kMasterRecovering),
+    sCFSMElem::State(kMasterAwaitSlaveFrameEnd),
+    On(kSyncSlaveEndedInOrder, kMasterSyncing),
+    On(kSyncMasterFrameDone, kMasterSyncing),
+    On(kSyncMasterFrameStart, kMasterAwaitSlaveFrameEnd, MasterAction<Front, &Front::FSMMasterSyncingRising>),
+    On(kSyncSlaveFirstFrameStart, kMasterSyncing),
+    On(kSyncMasterExit, kMasterIdle, MasterAction<Front, &Front::FSMMasterSyncExit>),
+    On(kSyncWatchdog, kMasterRecovering),
+    sCFSMElem::State(kMasterRecovering),
+    On(kSyncSlaveFirstFrameStart, kMasterSyncing),
+    On(kSyncMasterFrameDone, kMasterIdle),
+    On(kSyncMasterFrameStart, kMasterRecovering),
+    On(kSyncRestart, kMasterIdle, MasterAction<Front, &Front::FSMMasterErrHandleRestart>),
+    On(kSyncMasterExit, kMasterIdle, MasterAction<Front, &Front::FSMMasterSyncExit>),
+    sCFSMElem::State(kMasterSlaveFrameEnded),
+    On(kSyncMasterFrameDone, kMasterSyncing, MasterAction<Front, &Front::FSMMasterSyncProcessFrame>),
+    On(kSyncMasterFrameStart, kMasterSlaveFrameEnded, MasterAction<Front, &Front::FSMMasterSyncingRising>),
+    On(kSyncMasterExit, kMasterIdle, MasterAction<Front, &Front::FSMMasterSyncExit>),
+    On(kSyncWatchdog, kMasterRecovering),
+    sCFSMElem::End()};
+
+constinit const sCFSMElem Front::SlaveFSMDefinition[] = {
+    sCFSMElem::Header("SlaveFSMDefinition"),
+    sCFSMElem::State(kSlaveIdle),
+    On(kSyncHardwareStart, kSlaveAwaitFirstSync, SlaveAction<Front, &Front::FSMSlaveHWSyncTrigger>),
+    On(kSyncSlaveFrameEnd, kSlaveIdle),
+    On(kSyncSlaveFrameStart, kSlaveIdle),
+    sCFSMElem::State(kSlaveSyncing),
+    On(kSyncSlaveFrameEnd, kSlaveFrameEndEarly),
+    On(kSyncSlaveFrameStart, kSlaveSyncing, SlaveAction<Front, &Front::FSMSlaveSyncingRising>),
+    On(kSyncSlaveExit, kSlaveIdle, SlaveAction<Front, &Front::FSMSlaveSyncExit>),
+    On(kSyncMasterDone, kSlaveMasterDone),
+    On(kSyncSlaveFrameEndUnsynced, kSlaveSyncing, SlaveAction<Front, &Front::FSMSlaveSyncProcessFrame>),
+    sCFSMElem::State(kSlaveMasterDone),
+    On(kSyncSlaveFrameEnd, kSlaveSyncing, SlaveAction<Front, &Front::FSMSlaveSyncProcessFrame>),
+    On(kSyncSlaveFrameStart, kSlaveMasterDone, SlaveAction<Front, &Front::FSMSlaveSyncingRising>),
+    On(kSyncSlaveExit, kSlaveIdle, SlaveAction<Front, &Front::FSMSlaveSyncExit>),
+    sCFSMElem::State(kSlaveFrameEndEarly),
+    On(kSyncSlaveFrameEnd, kSlaveOutOfStep, SlaveAction<Front, &Front::FSMSlaveErrorHandling>),
+    On(kSyncSlaveFrameStart, kSlaveOutOfStep, SlaveAction<Front, &Front::FSMSlaveErrorHandling>),
+    On(kSyncSlaveExit, kSlaveIdle, SlaveAction<Front, &Front::FSMSlaveSyncExit>),
+    On(kSyncMasterDoneLate, kSlaveSyncing, SlaveAction<Front, &Front::FSMSlaveSyncProcessFrame>),
+    sCFSMElem::State(kSlaveOutOfStep),
+    On(kSyncSlaveFrameEnd, kSlaveOutOfStep),
+    On(kSyncSlaveFrameStart, kSlaveOutOfStep),
+    On(kSyncSlaveExit, kSlaveIdle, SlaveAction<Front, &Front::FSMSlaveSyncExit>),
+    On(kSyncMasterDoneLate, kSlaveSyncing, SlaveAction<Front, &Front::FSMSlaveSyncProcessFrame>),
+    sCFSMElem::State(kSlaveAwaitFirstSync),
+    On(kSyncSlaveExit, kSlaveIdle, SlaveAction<Front, &Front::FSMSlaveSyncExit>),
+    On(kSyncMasterDone, kSlaveAwaitFirstSync),
+    On(kSyncSlaveFrameStart, kSlaveSyncing, SlaveAction<Front, &Front::FSMSlaveFirstSyncingRising>),
+    sCFSMElem::End()};
+
+CImageCaptureTq11DualFront::CImageCaptureTq11DualFront(const char* name, CObject* parent, int priority,
+                                                       std::uint64_t baseChannel, std::uint64_t cameras)
+    : CImageCapturePair(name, parent, priority, baseChannel, cameras, MasterFSMDefinition, SlaveFSMDefinition),
+      watchdog_(CTimerPool::instance->Acquire()) {}
+
+CImageCaptureTq11DualFront::~CImageCaptureTq11DualFront() {
+  KS_stop_timer(watchdog_);
+  CTimerPool::instance->Return(watchdog_);
+}
+
+// Commands
+
+int CImageCaptureTq11DualFront::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity,
+                                             void* data) {
+  if (code == ICCmd::CaptureStart::kCode) TriggerSyncStart();
+  if (code == ICCmd::CaptureStop::kCode) {
+    if (IsSynchronised()) SyncStop();
+    if (const std::uint64_t index = CChannelCmd(data).Channel(); index <= kSlave) pendingZoom_[index].pending = false;
+  }
+  return CImageCapturePair::CmdProcessor(code, length, replyCapacity, data);
+}
+
+bool CImageCaptureTq11DualFront::PropertyWrite(std::uint32_t index, std::uint32_t id, std::uint32_t& value) {
+  switch (id) {
+    case PAIR_PROPERTY_SKIP_INTERVAL:
+      if (value == 0 && IsSynchronised()) value = 1;
+      return false;
+    case PAIR_PROPERTY_CLOCK_MASTER:
+      if (value != kColourChannel && LogsErrors()) FFW_ERROR("Unsupported clock master %d", value);
+      return true;
+    case PAIR_PROPERTY_REFERENCE:
+      reference_ = value == kInfraredChannel ? kSlave : kMaster;
+      return true;
+  }
+  return CImageCapturePair::PropertyWrite(index, id, value);
+}
+
+void CImageCaptureTq11DualFront::SyncControl(std::uint32_t control) {
+  if (control != kControlStart && control != kControlOwnRate) return CImageCapturePair::SyncControl(control);
+  syncMode_ = control == kControlStart ? kSyncMatched : kSyncOwnRate;
+  TriggerSyncStart();
+}
+
+void CImageCaptureTq11DualFront::TriggerSyncStart() {
+  if (IsSynchronised()) SyncStart(1);
+}
+
+void CImageCaptureTq11DualFront::SyncStop() {
+  WatchdogStop();
+  CImageCapturePair::SyncStop();
+}
+
+void CImageCaptureTq11DualFront::BufferProcessor(std::uint64_t input, std::uint64_t count, CBuffer** buffers,
+                                                 std::uint64_t contextLength, void* context) {
+  if (input % kCICInputs == CIC_INPUT_AE && count && AeResultIntercept(PinChannelGet(input), buffers[0]))
+    return BuffersRelease({buffers, count});
+  CImageCapturePair::BufferProcessor(input, count, buffers, contextLength, context);
+}
+
+// Signals
+
+int CImageCaptureTq11DualFront::SignalProcessor(SemaphoreId semaphore) {
+  const std::uint32_t index = CameraAt(kMaster).TriggerOf(semaphore) != IC_TRIGGER_COUNT ? kMaster : kSlave;
+  const eIcTrigger trigger = CameraAt(index).TriggerOf(semaphore);
+  if (trigger == IC_TRIGGER_RISING_VSYNC && index == kMaster) master_.PostIfActive(kSyncMasterFrameStart);
+  if (trigger == IC_TRIGGER_RISING_VSYNC && index == kSlave) {
+    if (sync_[kSlave].fsm.Get() == kSlaveAwaitFirstSync) master_.Post(kSyncSlaveFirstFrameStart);
+    sync_[kSlave].fsm.PostIfActive(kSyncSlaveFrameStart);
+  }
+  if (!IsSynchronised()) return UnsyncedSignal(index, semaphore);
+
+  switch (trigger) {
+    case IC_TRIGGER_RISING_VSYNC:
+      if (index == reference_) ApplySynchronizedZoom();
+      break;
+    case IC_TRIGGER_FALLING_VSYNC:
+      return index == kMaster ? OnMasterFrameEnd() : OnSlaveFrameEnd();
+    case IC_TRIGGER_DMA_DONE: {
+      if (index == kMaster) return OnMasterFrameDone();
+      const int result = CameraSignal(kSlave, trigger);
+      FrameStamp(kSlave);
+      return result;
+    }
+    case IC_TRIGGER_FRAME_TIMEOUT:
+      FrameTimeoutReport(index);
+      break;
+    case IC_TRIGGER_PAIR_WATCHDOG:
+      if (!IsInSession(kMaster) || !IsInSession(kSlave) || CameraAt(kSlave).pause_.state != IcPauseState::kRunning) break;
+      master_.Post(kSyncWatchdog);
+      master_.Post(kSyncRestart);
+      break;
+    default:
+      break;
+  }
+  return CImageCapturePair::SignalProcessor(semaphore);
+}
+
+int CImageCaptureTq11DualFront::UnsyncedSignal(std::uint32_t index, SemaphoreId semaphore) {
+  const CImageCaptureTq6& camera = CameraAt(index);
+  if (semaphore == camera.Trigger(IC_TRIGGER_FALLING_VSYNC)) {
+    index == kMaster ? master_.PostIfActive(kSyncMasterFrameEndUnsynced)
+                     : sync_[kSlave].fsm.PostIfActive(kSyncSlaveFrameEndUnsynced);
+  } else if (semaphore == camera.Trigger(IC_TRIGGER_FRAME_TIMEOUT) && !camera.IsReplaying()) {
+    if (LogsErrors()) FFW_ERROR("%s: \033[31mFrame done timeout!\033[0m frameCount = %d", Name(), camera.frame_.count);
+    if (SensorOf(index)) SensorOf(index)->EventDump();
+  }
+  return CImageCapturePair::SignalProcessor(semaphore);
+}
+
+int CImageCaptureTq11DualFront::CameraSignal(std::uint32_t index, int trigger) {
+  CImageCaptureTq6& camera = CameraAt(index);
+  return camera.SignalProcessor(camera.Trigger(static_cast<eIcTrigger>(trigger)));
+}
+
+int CImageCaptureTq11DualFront::OnMasterFrameEnd() {
+  if (!Streams(kSlave)) sync_[kSlave].firstSyncSeen = false;
+  const int result = CameraSignal(kMaster, IC_TRIGGER_FALLING_VSYNC);
+  if (master_.Get() == kMasterSlaveFrameEnded) return CameraSignal(kSlave, IC_TRIGGER_FALLING_VSYNC);
+  if (master_.Get() == kMasterAwaitSlaveFrameEnd) sync_[kSlave].fsm.Post(kSyncMasterDone);
+  return result;
+}
+
+int CImageCaptureTq11DualFront::OnMasterFrameDone() {
+  const int result = CameraSignal(kMaster, IC_TRIGGER_DMA_DONE);
+  if (!master_.IsActive()) return result;
+  master_.Post(kSyncMasterFrameDone);
+  sync_[kSlave].fsm.Post(kSyncMasterDone);
+  if (master_.Get() == kMasterSyncing || master_.Get() == kMasterSlaveFrameEnded) {
+    sync_[kSlave].fsm.Post(kSyncMasterDoneLate);
+    FrameStamp(kSlave);
+  }
+  FrameStamp(kMaster);
+  return result;
+}
+
+// A frame end that comes before the master's is served with that.
+int CImageCaptureTq11DualFront::OnSlaveFrameEnd() {
+  CameraSync& sync = sync_[kSlave];
+  sync.fsm.Post(kSyncSlaveFrameEnd);
+  const eSlaveState state = sync.fsm.Get();
+  if (state != kSlaveIdle && !CameraAt(kSlave).IsReplaying()) WatchdogStart();
+  if (state == kSlaveFrameEndEarly) master_.Post(kSyncSlaveEndedFirst);
+  if (state != kSlaveSyncing && state != kSlaveIdle) return 0;
+  const int result = CameraSignal(kSlave, IC_TRIGGER_FALLING_VSYNC);
+  master_.Post(state == kSlaveSyncing ? kSyncSlaveEndedInOrder : kSyncRestart);
+  return result;
+}
+
+// The camera has armed its next frame before the pair computed the status word for it.
+void CImageCaptureTq11DualFront::FrameStamp(std::uint32_t index) {
+  CImageCaptureTq6& camera = CameraAt(index);
+  for (const CBufferRef* buffer : {&camera.buffers_.previousMetadata, &camera.buffers_.outputMetadata})
+    if (auto* record = BufferRecord<sMetaData>(*buffer)) record->syncTag = camera.pair_.syncTag;
+}
+
+void CImageCaptureTq11DualFront::WatchdogStart() {
+  const CImageCaptureTq6& slave = CameraAt(kSlave);
+  WatchdogStop();
+  KS_start_timer(watchdog_, static_cast<Ticks>(rtxc_timer_convert_ms_to_ticks(slave.FrameTimeoutMs(kWatchdogFrames))),
+                 0, slave.Trigger(IC_TRIGGER_PAIR_WATCHDOG));
+}
+
+void CImageCaptureTq11DualFront::WatchdogStop() {
+  KS_stop_timer(watchdog_);
+  KS_pend(CameraAt(kSlave).Trigger(IC_TRIGGER_PAIR_WATCHDOG));
+}
+
+void CImageCaptureTq11DualFront::FSMMasterErrHandleRestart() {
+  WatchdogStop();
+  master_.Post(kSyncHardwareStart);
+  sync_[kSlave].fsm.Post(kSyncSlaveExit);
+  sync_[kSlave].fsm.Post(kSyncHardwareStart);
+  for (CImageCaptureTq6* camera : Cameras()) {
+    camera->fsm_.Post(IC_EVENT_SYNC_LOST);
+    if (camera->fsm_.Get() == IC_STATE_SYNC_RECOVERY) camera->OutOfSyncErrorRecoverStart();
+  }
+}
+
+// The work for each frame
+
+void CImageCaptureTq11DualFront::FSMMasterSyncProcessFrame() {
+  CaptureRequestsCount();
+  SkipIntervalSet(reference_, 1);
+  for (std::uint32_t index : {kMaster, kSlave}) {
+    CameraAt(index).pair_.prevMS = index == reference_;
+    CameraAt(index).pair_.statMS = index == kMaster;
+  }
+  FlashShare(kMaster, CameraAt(reference_).flash_.countdown == 1);
+
+  std::int16_t centre[2];
+  SensorOf(kMaster)->OpticalCenterGet(&centre[0], &centre[1]);
+  std::ranges::copy(centre, CameraAt(kMaster).FrameRecord().opticalCenter);
+
+  const std::uint32_t word = SyncWord(MasterSlaveSynchronousUpdate());
+  for (CImageCaptureTq6* camera : Cameras())
+    camera->pair_.syncTag = camera->pair_.sessionActive ? word : word & sMetaData::kSyncTagValid;
+  CaptureDueUpdate(kMaster);
+}
+
+// Queues both cameras' updates, and returns the number of cameras that deliver the frame.
+std::uint32_t CImageCaptureTq11DualFront::MasterSlaveSynchronousUpdate() {
+  ++syncState_;
+  if (!master_.IsActive() || !IsSynchronised()) return 0;
+  if (IsSlaveReadyToStart()) SlaveStart();
+  if (slaveStartPending_ || !Streams(kMaster)) return 0;
+
+  if (sAEMetaDataExt* request = PendingBrackets()) {
+    sync_[kMaster].framesToCapture = framesPerRequest_;
+    CameraAt(kMaster).AeControl(request->bktMode, request, true);
+  } else if (sAEMetaData& pending = PendingExposure(kMaster); pending.updateFlags) {
+    pending.aeSequenceMode = kAESequenceReadoutSync;
+    ExposureEnque(kMaster, pending);
+  }
+  std::uint32_t delivering = Delivers(kMaster);
+
+  if (IsInSession(kMaster) && IsInSession(kSlave)) {
+    if (syncMode_ == kSyncMatched || syncMode_ == kSyncOwnRate) SlaveUpdate();
+    const CImageCaptureTq6& slave = CameraAt(kSlave);
+    const ic::ProjectorTable& table = slave.projector_.table;
+    const bool dark = slave.record_->projectorProbeMode == kProbeModeInterleaved && table &&
+                      (table.Current().flags & IRProjectorControl::kInserted);
+    delivering += dark ? sync_[kSlave].framesToCapture != 0 : Delivers(kSlave);
+  }
+  PendingUpdatesDrop();
+  return delivering;
+}
+
+// A slave that follows the master's rate starts 1/32 faster, so that it is waiting when the sync pulse comes.
+void CImageCaptureTq11DualFront::SlaveStart() {
+  CImageCaptureTq6& master = CameraAt(kMaster);
+  CImageCaptureTq6& slave = CameraAt(kSlave);
+  const std::uint32_t rate = master.stream_.frameRate;
+  slaveStartPending_ = true;
+  slave.StartStreamingSlaveVUpdate(syncMode_ == kSyncOwnRate ? slave.SensorMode().maxFrameRate : rate + (rate >> 5));
+  sync_[kSlave].firstSyncSeen = false;
+  sync_[kSlave].slaveStarted = true;
+  PendingExposure(kSlave).vFrameSize = SensorOf(kMaster)->TotalVGet();
+  master.record_->ae.requestedFrameSize = master.record_->ae.vFrameSize;
+  sync_[kSlave].fsm.Post(kSyncSlaveRestarted);
+  WatchdogStart();
+}
+
+std::uint32_t CImageCaptureTq11DualFront::SlaveFrameLength(std::uint32_t masterLines) const {
+  const CImageSensor& slave = *SensorOf(kSlave);
+  const float frameTime = SensorOf(kMaster)->LineTimeGet() * (static_cast<float>(masterLines) - kSyncMarginLines);
+  return Saturate<std::uint32_t>(Quotient(std::max(frameTime, slave.MinFrameTimeGet()), slave.LineTimeGet()));
+}
+
+void CImageCaptureTq11DualFront::SlaveUpdate() {
+  CameraSync& sync = sync_[kSlave];
+  const sAEMetaData& source = PendingExposure(kMaster);
+  sAEMetaData& update = PendingExposure(kSlave);
+  const sAEMetaDataExt* request = PendingBrackets();
+  if (request) {
+    sync.framesToCapture = framesPerRequest_;
+    ProcessBracketingRequest(*request);
+  }
+  if ((!source.updateFlags && !request && !sync.aeUpdateRequested) || source.vFrameSize < kSyncMarginLines) return;
+
+  update.updateFlags = request ? kAEUpdateFocusPosition : 0;
+  if (syncMode_ == kSyncMatched) {
+    update.updateFlags |= kAEUpdateExposure | kAEUpdateFrameSize;
+    update.vFrameSize = SlaveFrameLength(source.vFrameSize);
+  } else {
+    update.updateFlags |= kAEUpdateMetaDataOnly;
+  }
+  update.aeSequenceMode = request ? kAESequenceIRFrameSize : kAESequenceReadoutFrameSize;
+  CameraAt(kSlave).AEUpdateRepeatingIRVsize(&update);
+  update.bktHostByte = source.bktHostByte;
+  sync.slaveStarted = sync.aeUpdateRequested = false;
+}
+
+// Gives the infrared camera one frame for each of the colour camera's brackets, and of the same length.
+void CImageCaptureTq11DualFront::ProcessBracketingRequest(const sAEMetaDataExt& request) {
+  const bool hasLists = request.bktMode == kAEBracketModeMultiChannel;
+  const EITUpdateParams* colour = hasLists ? BracketListOf(request, baseChannel_ + kMaster) : request.bktPrimary;
+  const EITUpdateParams* infrared = hasLists ? BracketListOf(request, baseChannel_ + kSlave) : request.bktSecondary;
+  const sMetaData& frame = *CameraAt(kSlave).record_;
+  const bool planned = HasIrBrackets(request.bktMode);
+  BracketWorkPrepare(request, kSlave);
+
+  sAEMetaData& work = slaveWork_;
+  for (std::uint32_t k = 0; k < std::min<std::uint32_t>(request.bktCount, kAEBracketsMax); ++k) {
+    if (k == 0 && (colour[k].updateFlags & kAEUpdateBracketMarker)) continue;
+    GetEitParams(planned ? infrared[k] : colour[k], work, frame.af.targetPosition, nullptr, nullptr);
+    if (planned) {
+      work.strobe = request.bktStrobe[k];
+      work.strobe.type2 = work.strobe.type;
+    } else {
+      IcContextState::Exposure::Of(frame.ae).CopyTo(work);
+      work.currentEIT = frame.ae.currentEIT;
+      work.evMinusGain = kUnityGain;
+    }
+    work.vFrameSize = SlaveFrameLength(colour[k].vFrameSize);
+    work.aeSequenceMode = kAESequenceBracketInRepeatIR;
+    work.updateFlags |= kAEUpdateFrameSize;
+    planned && work.bktFirst ? IrBracketEnque() : ExposureEnque(kSlave, work);
+  }
+}
+
+// The first bracket takes the place of a frame of the repeating pattern.
+void CImageCaptureTq11DualFront::IrBracketEnque() {
+  CImageCaptureTq6& slave = CameraAt(kSlave);
+  sUpdateUnit lead;
+  sUpdateUnit last;
+  std::uint32_t exposure = 0;
+  slave.SplitAEIRLeadingBKT(&lead, &exposure, &last);
+  const auto ifFilled = [](sUpdateUnit& unit) { return unit.id == kUpdateUnitFrameMeta ? &unit : nullptr; };
+  slave.AEUpdateSplitAndEnque(&slaveWork_, true, ifFilled(lead), exposure ? &exposure : nullptr, ifFilled(last));
+}
