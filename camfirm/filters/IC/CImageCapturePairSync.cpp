@@ -216,7 +216,9 @@ void CImageCapturePair::FSMMasterSyncingRising() { sync_[kMaster].frameTime = Se
 
 void CImageCapturePair::FSMMasterSyncExit() { SyncLeave(sync_[kMaster]); }
 
-void CImageCapturePair::FSMSlaveHWSyncTrigger(CameraSync& sync) { SensorOf(sync.index)->SetSyncMode(SENSOR_SYNC_SLAVE); }
+void CImageCapturePair::FSMSlaveHWSyncTrigger(CameraSync& sync) {
+  SensorOf(sync.index)->SetSyncMode(SENSOR_SYNC_SLAVE);
+}
 
 void CImageCapturePair::FSMSlaveSyncingRising(CameraSync& sync) {
   sync.frameTime = SensorOf(sync.index)->FrameTimeGet();

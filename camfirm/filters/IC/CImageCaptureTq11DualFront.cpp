@@ -190,7 +190,8 @@ int CImageCaptureTq11DualFront::SignalProcessor(SemaphoreId semaphore) {
       FrameTimeoutReport(index);
       break;
     case IC_TRIGGER_PAIR_WATCHDOG:
-      if (!IsInSession(kMaster) || !IsInSession(kSlave) || CameraAt(kSlave).pause_.state != IcPauseState::kRunning) break;
+      if (!IsInSession(kMaster) || !IsInSession(kSlave) || CameraAt(kSlave).pause_.state != IcPauseState::kRunning)
+        break;
       master_.Post(kSyncWatchdog);
       master_.Post(kSyncRestart);
       break;
@@ -399,7 +400,7 @@ void CImageCaptureTq11DualFront::ProcessBracketingRequest(const sAEMetaDataExt& 
     work.vFrameSize = SlaveFrameLength(colour[k].vFrameSize);
     work.aeSequenceMode = kAESequenceBracketInRepeatIR;
     work.updateFlags |= kAEUpdateFrameSize;
-    planned && work.bktFirst ? IrBracketEnque() : ExposureEnque(kSlave, work);
+    planned&& work.bktFirst ? IrBracketEnque() : ExposureEnque(kSlave, work);
   }
 }
 

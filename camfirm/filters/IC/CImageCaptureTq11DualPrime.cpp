@@ -35,7 +35,9 @@ std::uint32_t LinesFor(float microseconds, const CImageSensor& sensor) {
   return Saturate<std::uint32_t>(std::ceil(Quotient(microseconds, sensor.LineTimeGet())));
 }
 
-float TimeOf(std::uint32_t lines, const CImageSensor& sensor) { return static_cast<float>(lines) * sensor.LineTimeGet(); }
+float TimeOf(std::uint32_t lines, const CImageSensor& sensor) {
+  return static_cast<float>(lines) * sensor.LineTimeGet();
+}
 
 }  // namespace
 

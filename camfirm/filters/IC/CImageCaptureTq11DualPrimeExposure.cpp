@@ -59,8 +59,8 @@ std::uint32_t CImageCaptureTq11DualPrime::AdjustSlaveTiming(std::uint32_t leader
   for (std::uint32_t* exposure : {&ae.exposure, &ae.sifrExposure})
     *exposure = Saturate<std::uint32_t>(clockRatio * static_cast<float>(*exposure));
 
-  const float frameTime =
-      std::max(from.LineTimeGet() * static_cast<float>(from.FrameSizeQuery(ae.vFrameSize, false)), to.MinFrameTimeGet());
+  const float frameTime = std::max(from.LineTimeGet() * static_cast<float>(from.FrameSizeQuery(ae.vFrameSize, false)),
+                                   to.MinFrameTimeGet());
   const float lines = Quotient(frameTime, to.LineTimeGet());
   const std::uint32_t length =
       leader == kMaster && syncMode_ == kSyncMatched
@@ -86,19 +86,19 @@ void CImageCaptureTq11DualPrime::ExposureMatching(std::uint32_t leader, std::uin
   } else {
     const bool prefersExposure = reference_ == kSlave || longExposure_;
     settings = ic::ExposureRaise(
-        settings,
-        {.ratio = ratio,
-         .exposureShare = prefersExposure ? ratio : secondExposureRatio_,
-         .longestScaled =
-             prefersExposure ? camera.ExposureTicks(kLongestScaledUs) : std::numeric_limits<std::uint32_t>::max(),
-         .frameLimit = Saturate<std::uint32_t>(std::uint64_t{sensor.TotalHGet()} * frameLength)});
+        settings, {.ratio = ratio,
+                   .exposureShare = prefersExposure ? ratio : secondExposureRatio_,
+                   .longestScaled = prefersExposure ? camera.ExposureTicks(kLongestScaledUs)
+                                                    : std::numeric_limits<std::uint32_t>::max(),
+                   .frameLimit = Saturate<std::uint32_t>(std::uint64_t{sensor.TotalHGet()} * frameLength)});
   }
 
   const auto flicker = Saturate<std::uint32_t>(ic::FlickerPeriod(sensor.MainClockGet(), source.flickerFreq));
   if (const std::uint32_t longest = camera.pair_.maxExposureUs)
     settings = ic::ExposureShorten(settings, camera.ExposureTicks(longest), flicker, kFlickerTolerance);
   if (const std::uint32_t cap = camera.pair_.gainCap) {
-    const std::uint64_t total = (std::uint64_t{settings.gain} * destination.ispGain >> 8) * destination.sensorDigitalGain;
+    const std::uint64_t total =
+        (std::uint64_t{settings.gain} * destination.ispGain >> 8) * destination.sensorDigitalGain;
     settings.gain = std::min<std::uint64_t>(total >> 8, cap);
     destination.ispGain = destination.sensorDigitalGain = kUnityGain;
   }

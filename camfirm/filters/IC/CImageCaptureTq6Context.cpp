@@ -28,7 +28,8 @@ constexpr sCFSMElem On(Event event, int next, sCFSMElem::Action action = nullptr
 
 // Returns the exposure that gives the same brightness at unity gain in another mode, in 1/256 of that mode's ticks.
 std::uint64_t LightIn(const sAEMetaData& ae, const sCImageSensorConfig& from, const sCImageSensorConfig& to) {
-  const std::uint64_t light = (std::uint64_t{ae.analogGain} * ae.exposure * ae.ispGain >> 16) * ae.sensorDigitalGain >> 8;
+  const std::uint64_t light =
+      (std::uint64_t{ae.analogGain} * ae.exposure * ae.ispGain >> 16) * ae.sensorDigitalGain >> 8;
   const auto ticks = Saturate<std::uint64_t>(Quotient(static_cast<double>(light) * to.pixelClock, from.pixelClock));
   return ticks * Quotient<std::uint32_t>(to.unityGain * 256u, from.unityGain);
 }

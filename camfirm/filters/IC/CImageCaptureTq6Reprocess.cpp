@@ -267,8 +267,8 @@ int CImageCaptureTq6::ReplayFrameTrigger(sReplayControl* replay) {
     fsm_.Post(IC_EVENT_DMA_DONE);
     return 0;
   }
-  const float frameMs = replay->frameRate ? 1000.0f / replay->frameRate
-                                          : devices_.sensor->LineTimeGet() * record_->ae.vFrameSize / 1000;
+  const float frameMs =
+      replay->frameRate ? 1000.0f / replay->frameRate : devices_.sensor->LineTimeGet() * record_->ae.vFrameSize / 1000;
   if (frameMs >= 1) KS_delay(0, Saturate<Ticks>(frameMs));
   devices_.dmaIn->Enable(true);
 

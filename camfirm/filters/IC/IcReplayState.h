@@ -46,9 +46,9 @@ struct sReplayControl : sReplayRequest {
   bool failed = false;                 // The current frame's data is missing.
   CReplayFile metadataFile{0x52504d};  // 'RPM'
   CReplayFile rawFile{0x525052};       // 'RPR'
-  sRawPixelInfo format = {};    // Of the stored frames.
-  bool status = false;          // Copied into each frame's record.
-  std::uint32_t frameRate = 0;  // Frames per second; 0 takes the sensor's.
+  sRawPixelInfo format = {};           // Of the stored frames.
+  bool status = false;                 // Copied into each frame's record.
+  std::uint32_t frameRate = 0;         // Frames per second; 0 takes the sensor's.
   bool singleRawFile = false;
   std::uint32_t options = 0;
 };
@@ -59,7 +59,7 @@ struct IcReplayState {
   sReplayControl control;
   sReplayRequest request;  // The next one.
   bool framePending = false;
-  bool devicesDetached = false;   // The sensor, the actuator and the projector talk to the dummy bus.
+  bool devicesDetached = false;           // The sensor, the actuator and the projector talk to the dummy bus.
   std::uint32_t inputSource = kNoSource;  // The source that reads the stored frames.
   bool sifDma = false;
 

@@ -158,8 +158,8 @@ struct IcPairState {
   std::uint8_t prevMS = 1;    // The camera's frames are the preview.
   std::uint32_t syncTag = 0;  // Pairs the two cameras' frames.
   std::uint32_t alternateSyncTag = 0;
-  bool sessionActive = false;  // From the start of a capture until its stop is asked for.
-  sCIspMultiCamSession session = {};    // As the host's session status reports it.
+  bool sessionActive = false;         // From the start of a capture until its stop is asked for.
+  sCIspMultiCamSession session = {};  // As the host's session status reports it.
 
   // Limits of an exposure that is matched to the other camera's; 0 is none.
   std::uint32_t gainCap = 0x100;

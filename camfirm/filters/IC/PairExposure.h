@@ -15,9 +15,9 @@ struct ExposureGain {
 };
 
 struct RatioPolicy {
-  float ratio;                 // The light that the slave needs over the leader's.
-  float exposureShare;         // The most of it that goes into the exposure; the rest is gain.
-  std::uint32_t longestScaled; // An exposure above this is not made longer.
+  float ratio;                  // The light that the slave needs over the leader's.
+  float exposureShare;          // The most of it that goes into the exposure; the rest is gain.
+  std::uint32_t longestScaled;  // An exposure above this is not made longer.
   std::uint32_t frameLimit;
 };
 

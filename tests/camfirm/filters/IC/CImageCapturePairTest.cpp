@@ -20,7 +20,8 @@ struct Pair : Base {
   Pair() : Base("Pair", nullptr, 60, kFirst, 2) {
     for (std::uint32_t i = 0; i < 2; ++i) {
       this->cameras_[i] = stubs[i] = new Stub("Camera", this, 60, kFirst + i, kFirst + i, this);
-      stubs[i]->AttachDevice(DEVICE_SENSOR_INTERFACE, SensorInterfaceCreate(*this, kFirst + i, ChannelBank(kFirst + i)));
+      stubs[i]->AttachDevice(DEVICE_SENSOR_INTERFACE,
+                             SensorInterfaceCreate(*this, kFirst + i, ChannelBank(kFirst + i)));
     }
   }
   void InstallDevices() override {}
