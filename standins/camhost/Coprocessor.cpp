@@ -22,6 +22,7 @@ void Coprocessor::receive() {
   while (const auto message = fromFirmware_.read()) {
     received.push_back(*message);
     if (answers) answer(received.back());
+    if (listener) listener(received.back());
   }
 }
 

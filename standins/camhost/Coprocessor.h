@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <deque>
+#include <functional>
 
 #include "interproc/MediaBusMessage.h"
 #include "standins/camhost/InterruptController.h"
@@ -34,7 +35,8 @@ class Coprocessor : public machine::Device {
   }
 
   bool answers = true;
-  std::deque<Message> received;  // requests and responses
+  std::function<void(const Message&)> listener;  // of all that is received
+  std::deque<Message> received;                  // requests and responses
 
   std::uint64_t read(std::uint64_t, unsigned) override { return 0; }
   void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) override;

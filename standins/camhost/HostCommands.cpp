@@ -5,6 +5,7 @@
 #include "standins/camhost/ChannelCommands.h"
 #include "standins/camhost/FrameCommands.h"
 #include "standins/camhost/MotionCommands.h"
+#include "standins/camhost/NeuralEngine.h"
 #include "standins/script/CoreCommands.h"
 
 namespace camhost {
@@ -142,6 +143,7 @@ void addHostCommands(script::Interpreter& interpreter, machine::Machine& machine
   addChannelCommands(interpreter, machine, host);
   addFrameCommands(interpreter, machine, host);
   addMotionCommands(interpreter, machine, host);
+  addNeuralEngineCommands(interpreter, machine, host);
 }
 
 }  // namespace camhost

@@ -8,8 +8,6 @@ namespace {
 
 constexpr char kLogSource[] = "common/util/CAllocatorLinear";
 
-COzulClient* ReadyClient() { return COzulClient::inited ? COzulClient::instance : nullptr; }
-
 }  // namespace
 
 int CAllocatorLinear::request(std::uint64_t* destination, std::uint64_t size, std::uint64_t alignment) {
@@ -26,8 +24,8 @@ void* CAllocatorLinear::takeBlock() {
     return CSharedMemory::Malloc(total_, SharedMemoryTag("ALOC"), nullptr, nullptr, CACHE_MODE_LEGACY, kLogSource,
                                  __LINE__);
   }
-  COzulClient* client = ReadyClient();
-  return client ? client->GetIpcSharedBuffer(total_, &handle_) : nullptr;
+  COzulClient* client = COzulClient::Ready();
+  return client ? client->GetIpcSharedBuffer(total_, handle_) : nullptr;
 }
 
 int CAllocatorLinear::allocate() {
@@ -41,7 +39,7 @@ int CAllocatorLinear::deallocate() {
   void* block = reinterpret_cast<void*>(block_);
   if (type_ == ALLOCATOR_SHARED_MEMORY) {
     CSharedMemory::Free(block);
-  } else if (COzulClient* client = ReadyClient(); client && block) {
+  } else if (COzulClient* client = COzulClient::Ready(); client && block) {
     client->ReturnIpcSharedBuffer(block, handle_);
   }
   block_ = 0;

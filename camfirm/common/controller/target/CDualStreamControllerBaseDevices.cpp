@@ -146,6 +146,7 @@ struct CDualStreamControllerBase::DeviceCommands {
     const auto [header, endpoint, rings] = command.Read<sCIspCmdIpcEndpointSet>();
     CLogger::Log("IPC: Endpoint Config Unset **********\n");
     Echo(c, rings);
+    if (endpoint >= COzulClient::kEndpoints) return kCommandFailed;
     if (COzulClient::instance) COzulClient::instance->IpcEndpointUnset(endpoint);
     rings.Unwire();
     return 0;

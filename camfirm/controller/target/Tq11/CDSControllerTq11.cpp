@@ -17,9 +17,11 @@
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 #include "camfirm/filters/DCN/CFDDcnProcTq11.h"
 #include "camfirm/filters/Flow/CFlowBase.h"
+#include "camfirm/filters/ozul/COzulClient.h"
 
 namespace {
 
+constexpr int kNeuralEnginePriority = 50;
 constexpr char kLogSource[] = "controller/target/Tq11/CDSControllerTq11";
 
 constexpr unsigned long kAlignment = 64;
@@ -63,12 +65,13 @@ CDSControllerTq11::CDSControllerTq11(const char* name, CObject* parent, int prio
   motionCapture_ = flow_->MotionCaptureGet();
   lensController_ = flow_->LensControllerGet();
   for (std::uint64_t channel = 0; channel < channels; ++channel) Channel(channel).capture = flow_->ICGet(channel);
-  // UNBUILT: create the neural-engine client "OzulClient" with priority 50, and delete it before the flow
+  neuralEngine_ = new COzulClient("OzulClient", this, kNeuralEnginePriority);
   TracePoint(KTRACE_EVENT_DSC_CREATED);
 }
 
 CDSControllerTq11::~CDSControllerTq11() {
   CDSControllerTq11::ProcessBackEndDeInit();
+  delete std::exchange(neuralEngine_, nullptr);
   delete std::exchange(flow_, nullptr);
   CSystemConfigurator::instance->DeleteISPEngine();
 }

@@ -15,6 +15,7 @@
 #include "camfirm/filters/PDE/CPDEProc.h"
 #include "camfirm/filters/VIO/Tq11/CVioProcTq11.h"
 #include "camfirm/filters/VisionProc/CVisionResize.h"
+#include "camfirm/filters/ozul/COzulClient.h"
 #include "camfirm/service/CROIService.h"
 
 namespace {
@@ -100,6 +101,9 @@ bool CDSControllerTq11::GroupPropertyWrite(const sDSCChannelInfo& info, std::uin
     case kGroupVisionResize:
       if (resize) resize->PropertyWrite(info.channel, id, value);
       return true;
+    case kGroupNeuralEngine:
+      neuralEngine_->PropertyWrite(id, value);
+      return true;
     case kGroupDIDuv:
       // UNBUILT: DIDuv's PropertyWrite
       if (diduv_ && id == kDIDuvOutput) info.PoolConfigure(POOL_FACE_DETECTION, 1, flow_->FDBufferOutputSize());
@@ -121,9 +125,6 @@ bool CDSControllerTq11::GroupPropertyWrite(const sDSCChannelInfo& info, std::uin
     case kGroupDepth:
       if (depth_) depth_->PropertyWrite(info.channel, id, value);
       return true;
-    // UNBUILT: PropertyWrite of the owner of this group
-    case kGroupNeuralEngine:
-      return true;
   }
   return PropertyGroup(id) == kGroupUnused || PropertyGroup(id) == kGroupAccepted;
 }
@@ -139,9 +140,8 @@ int CDSControllerTq11::PropertyRead(std::uint64_t channel, std::uint32_t id, std
       return algoControl_->PropertyRead(channel, id, value);
     case kGroupBlur:
       return flow_->BlurMGet(channel) ? flow_->BlurMGet(channel)->PropertyRead(id, value) : 0;
-    // UNBUILT: PropertyRead of the owner of this group
     case kGroupNeuralEngine:
-      return 0;
+      return neuralEngine_->PropertyRead(id, *value);
   }
   if (IsIgnored(id)) return 0;
   if (id != kFocusFirst && id != kFocusSecond) return CDSControllerTq8::PropertyRead(channel, id, value);

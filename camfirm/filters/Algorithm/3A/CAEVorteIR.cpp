@@ -12,6 +12,7 @@
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "camfirm/filters/Algorithm/3A/AECommandTable.h"
+#include "camfirm/filters/DCN/DetectorRecords.h"
 #include "camfirm/filters/MotionCapture/CMotionCaptureXWQ.h"
 #include "camfirm/service/CMotionService.h"
 
@@ -38,26 +39,6 @@ constexpr std::uint16_t kCaptureErrorThrottle = 0x100;
 
 // The options of a start.
 constexpr std::uint32_t kOptionGMCDoublet = 1, kOptionGMCDoubletAlternative = 2, kOption3DOD = 3;
-
-// The head of the host metadata's face section, as the attention detector writes it.
-struct FaceList {
-  static constexpr std::uint32_t kFacesMax = 16;
-
-  struct Face {
-    static constexpr std::uint32_t kChosen = 1;
-
-    std::uint32_t flags;
-    float reserved[3];
-    float distance;
-    float x, y, width, height;
-    float reserved2[2];
-  };
-
-  std::uint32_t version;
-  std::uint16_t count;
-  Face faces[kFacesMax];
-};
-static_assert(sizeof(FaceList::Face) == 44 && offsetof(FaceList, faces) == 8);
 
 const char* ModeName(std::uint32_t mode) {
   constexpr const char* kNames[] = {"AUTHENTICATION", "ENROLLMENT", "ATTENTION", "AUTHENTICATION_COACHING_3DOD"};
@@ -299,18 +280,18 @@ void CAEVorteIR::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer
 
 void CAEVorteIR::ProcessFDInput(CBuffer* buffer) {
   const HostMetaData host = HostMetaDataOf(buffer);
-  const auto* list = reinterpret_cast<const FaceList*>(host.Bytes(kHostMetaFaces, sizeof(FaceList)));
+  const auto* list = reinterpret_cast<const sCIspMetaDataSharedFDDCN*>(
+      host.Bytes(kHostMetaFaces, offsetof(sCIspMetaDataSharedFDDCN, details)));
   if (!list) return;
-  const std::span faces(list->faces, std::min<std::uint32_t>(list->count, FaceList::kFacesMax));
-  const auto chosen =
-      std::ranges::find_if(faces, [](const auto& face) { return face.flags & FaceList::Face::kChosen; });
+  const std::span faces(list->faces, std::min<std::uint32_t>(list->acceptedCount, kDetectorFacesMax));
+  const auto chosen = std::ranges::find_if(faces, [](const auto& face) { return face.selected != 0; });
   if (chosen == faces.end()) return;
 
   rec_.faceHeader.faceCount = 1;
   rec_.faceHeader.irDistance = Saturate<std::uint32_t>(chosen->distance);
-  rec_.faces[0].rect = {static_cast<std::uint32_t>(Saturate<std::int32_t>(chosen->x)),
-                        static_cast<std::uint32_t>(Saturate<std::int32_t>(chosen->y)),
-                        Saturate<std::uint32_t>(chosen->width), Saturate<std::uint32_t>(chosen->height)};
+  rec_.faces[0].rect = {static_cast<std::uint32_t>(Saturate<std::int32_t>(chosen->box.x)),
+                        static_cast<std::uint32_t>(Saturate<std::int32_t>(chosen->box.y)),
+                        Saturate<std::uint32_t>(chosen->box.width), Saturate<std::uint32_t>(chosen->box.height)};
   algorithm_->SetFaceData(&rec_.faceHeader, rec_.faces, host.Get<sCIspMetaDataSharedAE>());
   VUKPost(kEventFaceFound);
 }

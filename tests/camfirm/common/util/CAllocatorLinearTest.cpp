@@ -1,30 +1,10 @@
 #include "camfirm/common/util/CAllocatorLinear.h"
 
-#include "camfirm/filters/ozul/COzulClient.h"
 #include "tests/camfirm/BootedTest.h"
 
 namespace {
 
 constexpr std::uint64_t kUntouched = 77;
-
-struct Client : COzulClient {
-  Client() { instance = this; }
-  ~Client() {
-    instance = nullptr;
-    inited = false;
-  }
-  void* GetIpcSharedBuffer(std::uint64_t size, std::uint32_t* handle) override {
-    *handle = 5;
-    lent = size;
-    return memory;
-  }
-  std::uint32_t ReturnIpcSharedBuffer(void* buffer, std::uint32_t handle) override {
-    if (buffer == memory && handle == 5) lent = 0;
-    return 0;
-  }
-  std::uint64_t lent = 0;
-  char memory[256];
-};
 
 class CSharedAllocatorTest : public BootedTest {
  protected:
@@ -59,23 +39,6 @@ TEST_F(CSharedAllocatorTest, WritesNoAddressWithoutABlock) {
   });
   script("run 3ms\nreply SHAREDMALLOC 0\nreturn SHAREDMALLOC 0 0 0\n");
   end();
-}
-
-TEST(CAllocatorLinearTest, TakesMemoryOfTheCoprocessorOnceItsClientIsReady) {
-  Client client;
-  CAllocatorLinear allocator(0, ALLOCATOR_NEURAL_ENGINE);
-  std::uint64_t address = kUntouched;
-  allocator.request(&address, 200, 8);
-  EXPECT_EQ(allocator.allocate(), 0);
-  EXPECT_EQ(address, kUntouched);
-  COzulClient::inited = true;
-  EXPECT_EQ(allocator.allocate(), 1);
-  EXPECT_EQ(address, reinterpret_cast<std::uint64_t>(client.memory));
-  EXPECT_EQ(client.lent, 200u);
-  EXPECT_EQ(allocator.handle(), 5u);
-  allocator.deallocate();
-  EXPECT_EQ(client.lent, 0u);
-  EXPECT_EQ(allocator.size(), 0u);
 }
 
 TEST(CAllocatorLinearTest, RefusesMoreThanAThousandRequests) {

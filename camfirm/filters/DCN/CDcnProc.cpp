@@ -1,0 +1,43 @@
+#include "camfirm/filters/DCN/CDcnProc.h"
+
+#include "camfirm/common/Debug/CDebugUtility.h"
+#include "camfirm/ffw64_rtxc/ffw/CPooledObjects.h"
+#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
+
+namespace {
+
+constexpr std::uint64_t kStackBytes = 4096;
+
+}  // namespace
+
+CDetectionFilter::CDetectionFilter(const char* name, CObject* parent, int priority, std::uint32_t identifier,
+                                   std::uint64_t channels, std::uint64_t inputs, std::uint64_t outputs,
+                                   std::uint64_t pools, std::int32_t propertyCommand)
+    : CMultiFilter(name, parent, priority, channels, channels, 1, 1, inputs, outputs, pools),
+      identifier_(identifier),
+      propertyCommand_(propertyCommand) {}
+
+void CDetectionFilter::TaskSpawn() {
+  const SemaphoreId trigger = CSemaphorePool::instance->ObjectAcquire();
+  CSignalPool::instance->Acquire();
+  Spawn(kStackBytes, 1, &trigger, true);
+}
+
+int CDetectionFilter::PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value) {
+  sCIOObjectCmd command;
+  command.code = propertyCommand_;
+  command.word = CmdWordNext(sizeof command.code + sizeof(PropertyRecord));
+  command.Set(0, PropertyRecord{channel, 1, id, value});
+  return Cmd(&command, kForEver);
+}
+
+CDetectionFilter::PropertyRecord CDetectionFilter::PropertyOf(const void* payload) {
+  PropertyRecord record;
+  std::memcpy(&record, payload, sizeof record);
+  return record;
+}
+
+void CDetectionFilter::DbgLevelsSet(int level) {
+  DbgLevelSet(level);
+  if (CDebugUtility::instance) CDebugUtility::instance->DbgLevelSet(level);
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstdint>
+
+#include "camfirm/ffw64_rtxc/ffw/CMultiFilter.h"
+
+// What the detection filters have in common: one port for each channel, and properties that their own task writes.
+class CDetectionFilter : public CMultiFilter {
+ public:
+  struct PropertyRecord {
+    std::uint64_t channel;
+    std::uint32_t count;  // Always 1.
+    std::uint32_t id;
+    std::uint32_t value;
+  };
+
+  static constexpr int kDbgDetails = 30;
+  static constexpr int kDbgVerbose = 40;
+
+  // Waits for the filter's task.
+  int PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value);
+
+ protected:
+  CDetectionFilter(const char* name, CObject* parent, int priority, std::uint32_t identifier, std::uint64_t channels,
+                   std::uint64_t inputs, std::uint64_t outputs, std::uint64_t pools, std::int32_t propertyCommand);
+  // Starts the task, with one trigger semaphore.
+  void TaskSpawn();
+  // Sets the level of this filter and of the debug utility.
+  void DbgLevelsSet(int level);
+  static PropertyRecord PropertyOf(const void* payload);
+
+  std::uint32_t identifier_;
+
+ private:
+  std::int32_t propertyCommand_;
+};
+
+// The base of the attention filter.
+class CDcnProc : public CDetectionFilter {
+ public:
+  enum eCommand : std::int32_t { kCmdOnlineCustomization, kCmdPropertyWrite, kCmdReserved };
+  static constexpr std::uint64_t kIRChannel = 3;
+  static constexpr std::uint64_t kInputs = 4;
+  static constexpr std::uint64_t kOutputs = 2;
+  static constexpr std::uint64_t kPools = 1;
+  static constexpr std::uint64_t kPostProcInput = 3;
+
+  CDcnProc(const char* name, CObject* parent, int priority, std::uint32_t identifier, std::uint64_t channels,
+           std::uint64_t inputs, std::uint64_t outputs, std::uint64_t pools)
+      : CDetectionFilter(name, parent, priority, identifier, channels, inputs, outputs, pools, kCmdPropertyWrite) {}
+};
+
+// The base of the face filter, which has the same pins and commands.
+class CFDDcnProc : public CDcnProc {
+ public:
+  using CDcnProc::CDcnProc;
+};
