@@ -1,4 +1,5 @@
 #include "camfirm/filters/DCN/CDcnProc.h"
+#include <cstring>
 
 #include "camfirm/common/Debug/CDebugUtility.h"
 #include "camfirm/ffw64_rtxc/ffw/CPooledObjects.h"

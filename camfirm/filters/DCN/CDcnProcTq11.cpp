@@ -1,4 +1,6 @@
 #include "camfirm/filters/DCN/CDcnProcTq11.h"
+#include <algorithm>
+#include <cstring>
 
 #include "camfirm/common/Debug/CDebugUtility.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"

@@ -1,4 +1,5 @@
 #include "camfirm/filters/DCN/CDcnVUKMetaManager.h"
+#include <algorithm>
 
 #include <cstring>
 

@@ -1,4 +1,6 @@
 #include "camfirm/common/misc/Platform.h"
+#include <algorithm>
+#include <utility>
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"

@@ -1,4 +1,5 @@
 #include "camfirm/filters/DCN/CVukDebugUtils.h"
+#include <algorithm>
 
 #include <bit>
 #include <cmath>

@@ -1,4 +1,5 @@
 #include "camfirm/filters/ozul/COzulClient.h"
+#include <algorithm>
 
 #include <cstring>
 

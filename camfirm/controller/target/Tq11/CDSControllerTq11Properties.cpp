@@ -13,6 +13,7 @@
 #include "camfirm/filters/DCN/CDcnAttnTq11.h"
 #include "camfirm/filters/DCN/CFDDcnProcTq11.h"
 #include "camfirm/filters/PDE/CPDEProc.h"
+#include "camfirm/filters/DIDuv/CAICamProcKelbo1.h"
 #include "camfirm/filters/VIO/Tq11/CVioProcTq11.h"
 #include "camfirm/filters/VisionProc/CVisionResize.h"
 #include "camfirm/filters/ozul/COzulClient.h"
@@ -76,7 +77,7 @@ int CDSControllerTq11::PropertyWrite(std::uint64_t channel, std::uint32_t id, st
   info.faceDetection.autoNetwork = false;
   const int result = CDSControllerTq8::PropertyWrite(channel, kPropertyPyramid, value & 1);
   if (backEndExists_) flow_->ConfigKelbo(value & 1, channel);
-  // UNBUILT: DIDuv's PropertyWrite of 0x1b08
+  if (diduv_) diduv_->PropertyWrite(channel, CAICamProcKelbo1::kPropertyAttributeTest, value);
   return result;
 }
 
@@ -105,7 +106,7 @@ bool CDSControllerTq11::GroupPropertyWrite(const sDSCChannelInfo& info, std::uin
       neuralEngine_->PropertyWrite(id, value);
       return true;
     case kGroupDIDuv:
-      // UNBUILT: DIDuv's PropertyWrite
+      if (diduv_) diduv_->PropertyWrite(info.channel, id, value);
       if (diduv_ && id == kDIDuvOutput) info.PoolConfigure(POOL_FACE_DETECTION, 1, flow_->FDBufferOutputSize());
       return true;
     case kGroupDebug:
