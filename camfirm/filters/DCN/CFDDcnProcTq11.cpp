@@ -1,6 +1,6 @@
-#include "camfirm/common/misc/Platform.h"
 #include <algorithm>
 #include <utility>
+#include "camfirm/common/misc/Platform.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"

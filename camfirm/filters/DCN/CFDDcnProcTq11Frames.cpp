@@ -1,7 +1,7 @@
-#include "camfirm/bases/HostMetaSections.h"
 #include <algorithm>
 #include <cstring>
 #include <utility>
+#include "camfirm/bases/HostMetaSections.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/Debug/CDebugUtility.h"
 #include "camfirm/common/framework/TracePoint.h"

@@ -1,5 +1,5 @@
-#include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include <cstring>
+#include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/filters/DCN/CFDDcnProcTq11State.h"
 #include "camfirm/filters/DCN/CVukDebugUtils.h"

@@ -39,7 +39,8 @@ class CAICamProcKelbo1 : public CAICamProc {
  protected:
   void ChannelStarted(std::uint64_t channel) override;
   void ChannelStopped(std::uint64_t channel) override;
-  void BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength, void* context) override;
+  void BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
+                       void* context) override;
   void DataProcessor(std::uint64_t pin, std::uint64_t length, void* data) override;
   int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
 
@@ -65,10 +66,12 @@ class CAICamProcKelbo1 : public CAICamProc {
 
   // The stages. Those that return bool tell whether their network's output is there.
   void AcV1SetFrameInfo(FrameContext& frame);
-  bool AcV1CropFromYuvPyramid(const AcV1CropResizeCfg& order, const FrameContext& frame, std::uint64_t destination, const char* title);
+  bool AcV1CropFromYuvPyramid(const AcV1CropResizeCfg& order, const FrameContext& frame, std::uint64_t destination,
+                              const char* title);
   template <typename Batch>
   bool CropBatch(const Batch& batch, const FrameContext& frame);
-  bool NetRun(eNetwork network, const FrameContext& frame, std::initializer_list<std::uint64_t> buffers, std::uint32_t procedure);
+  bool NetRun(eNetwork network, const FrameContext& frame, std::initializer_list<std::uint64_t> buffers,
+              std::uint32_t procedure);
   bool PreProcessor(FrameContext& frame);
   void DetPostProcessor(FrameContext& frame);
   bool TrkPreProcessor(FrameContext& frame);

@@ -11,13 +11,25 @@ using acv1::kLogSource;
 
 // The quantisation scales are stand-ins, like the network.
 constinit const AcAttrV1NodeConfig kAcAttrV1NodeConfigDefaultRawData = {
-    .head = {"1.7.3", {}}, .smileThreshold = 70, .closureThreshold = 60, .unsureThreshold = 10,
-    .yaw = {90, -90}, .roll = {180, -180}, .pitch = {45, -45}, .yawGate = 28, .pitchGate = 20, .cropScale = 1.1f,
-    .input = {128, 128, 4}, .outputWidth = {1, 1, 1, 1, 1, 1, 1}, .outputHeight = {1, 1, 1, 1, 1, 1, 1},
-    .outputChannels = {2, 3, 3, 4, 10, 10, 4}, .outputType = {kBmS8, kBmS8, kBmS8, kBmS8, kBmS8, kBmS8, kBmU8},
+    .head = {"1.7.3", {}},
+    .smileThreshold = 70,
+    .closureThreshold = 60,
+    .unsureThreshold = 10,
+    .yaw = {90, -90},
+    .roll = {180, -180},
+    .pitch = {45, -45},
+    .yawGate = 28,
+    .pitchGate = 20,
+    .cropScale = 1.1f,
+    .input = {128, 128, 4},
+    .outputWidth = {1, 1, 1, 1, 1, 1, 1},
+    .outputHeight = {1, 1, 1, 1, 1, 1, 1},
+    .outputChannels = {2, 3, 3, 4, 10, 10, 4},
+    .outputType = {kBmS8, kBmS8, kBmS8, kBmS8, kBmS8, kBmS8, kBmU8},
     .outputScale = {0.125f, 0.125f, 0.125f, 0.125f, 0.125f, 0.125f, 1 / 255.0f},
-    .outputName = {"conv2d_sm/convolution/q", "conv2d_lb/convolution/q", "conv2d_rb/convolution/q", "conv2d_pitch/convolution/q",
-                   "conv2d_yaw/convolution/q", "conv2d_roll/convolution/q", "conv2d_eye/convolution/q"},
+    .outputName = {"conv2d_sm/convolution/q", "conv2d_lb/convolution/q", "conv2d_rb/convolution/q",
+                   "conv2d_pitch/convolution/q", "conv2d_yaw/convolution/q", "conv2d_roll/convolution/q",
+                   "conv2d_eye/convolution/q"},
     .procedureName = {"", "procedure_1", "procedure_2", "procedure_3", "procedure_4", "procedure_5", "procedure_6",
                       "procedure_7", "procedure_8", "procedure_9", "procedure_10"}};
 
@@ -59,7 +71,8 @@ struct AcAttrV1Node : ffwAllocated {
   float values[kAcAttrOutputs][kChannelsMax];
 };
 
-std::int32_t acAttrV1ReduceBlink(const float* logits, std::uint32_t closureThreshold, std::uint32_t unsureThreshold, bool& unsure) {
+std::int32_t acAttrV1ReduceBlink(const float* logits, std::uint32_t closureThreshold, std::uint32_t unsureThreshold,
+                                 bool& unsure) {
   float probabilities[3];
   bmSoftmax({logits, 3}, probabilities);
   unsure = probabilities[2] > static_cast<float>(unsureThreshold) / kPercent;
@@ -84,11 +97,13 @@ BmBuffer AcAttrV1Node::outputView(const AcAttrV1NetBuffers& buffers, std::uint32
 
 eAcV1Status AcAttrV1Node::setUpNetBuffers(std::uint32_t count, const AcAttrV1NetBuffers& buffers) const {
   if (count > kAcObjectsMax) return AC_REFUSE(kAcInvalid, "Too many objects (%d)!\n", count);
-  if (!buffers.input.address || !buffers.output.address || buffers.output.size < params.outputBatchesBytes) return kAcInvalid;
+  if (!buffers.input.address || !buffers.output.address || buffers.output.size < params.outputBatchesBytes)
+    return kAcInvalid;
   if (buffers.input.size < params.inputBatchBytes) return AC_REFUSE(kAcInvalid, "Input batch buffer too small!\n");
   for (std::uint32_t output = 0; output < kAcAttrOutputs; ++output) {
     if (outputView(buffers, output, count).address > buffers.output.address + buffers.output.size)
-      return AC_REFUSE(kAcInvalid, "Incorrect output offsets, or output batches buffer (%d) too small!\n", static_cast<int>(buffers.output.size));
+      return AC_REFUSE(kAcInvalid, "Incorrect output offsets, or output batches buffer (%d) too small!\n",
+                       static_cast<int>(buffers.output.size));
   }
   return kAcOk;
 }
@@ -116,7 +131,9 @@ eAcV1Status AcAttrV1Node::dequantize(const AcAttrV1NetBuffers& buffers, std::uin
 }
 
 void AcAttrV1Node::judge(AcV1Object& object) const {
-  const auto angle = [&](eAcAttrOutput output) { return std::abs(acAttrV1ReduceYaw(values[output], centers[output], config.outputChannels[output])); };
+  const auto angle = [&](eAcAttrOutput output) {
+    return std::abs(acAttrV1ReduceYaw(values[output], centers[output], config.outputChannels[output]));
+  };
   std::ranges::fill(object.judged, 1);
   object.smile = object.eyeClosure[0] = object.eyeClosure[1] = 0;
   object.eyes[0] = object.eyes[1] = {};
@@ -128,7 +145,8 @@ void AcAttrV1Node::judge(AcV1Object& object) const {
   bool unsure[2];
   std::int32_t closure[2];
   for (const int eye : {0, 1})
-    closure[eye] = acAttrV1ReduceBlink(values[kAttrEye1 + eye], config.closureThreshold, config.unsureThreshold, unsure[eye]);
+    closure[eye] =
+        acAttrV1ReduceBlink(values[kAttrEye1 + eye], config.closureThreshold, config.unsureThreshold, unsure[eye]);
   if (unsure[0] || unsure[1]) return;
   std::ranges::copy(closure, object.eyeClosure);
   object.eyes[0] = EyeRect(cropOf(object.box), values[kAttrEyePositions] + 2);
@@ -141,9 +159,11 @@ eAcV1Status AcAttrV1Create(AcAttrV1Node*& node, AcAttrV1NodeState& state) {
   node = new AcAttrV1Node{};
   if (!node) return kAcFailed;
   const AcAttrV1NodeConfig& config = node->config = kAcAttrV1NodeConfigDefaultRawData;
-  for (const auto& [output, range] : {std::pair{kAttrPitch, config.pitch}, {kAttrYaw, config.yaw}, {kAttrRoll, config.roll}}) {
+  for (const auto& [output, range] :
+       {std::pair{kAttrPitch, config.pitch}, {kAttrYaw, config.yaw}, {kAttrRoll, config.roll}}) {
     const std::uint32_t bins = config.outputChannels[output];
-    for (std::uint32_t i = 0; i < bins; ++i) node->centers[output][i] = range.min + (i + 0.5f) * (range.max - range.min) / bins;
+    for (std::uint32_t i = 0; i < bins; ++i)
+      node->centers[output][i] = range.min + (i + 0.5f) * (range.max - range.min) / bins;
   }
   for (std::uint32_t i = 0; i < config.outputChannels[kAttrRoll]; ++i) {
     node->rollCosines[i] = std::cos(node->centers[kAttrRoll][i] * kRadiansPerDegree);
@@ -169,7 +189,8 @@ eAcV1Status AcAttrV1GetParams(const AcAttrV1Node* node, const AcAttrV1NodeState&
 }
 
 eAcV1Status AcAttrV1PreProcess(AcAttrV1Node* node, const AcAttrV1Control& control, const AcV1Result& result,
-                               AcAttrV1NodeState& state, const AcAttrV1NetBuffers& buffers, AcAttrV1NetInputCropControls& crops) {
+                               AcAttrV1NodeState& state, const AcAttrV1NetBuffers& buffers,
+                               AcAttrV1NetInputCropControls& crops) {
   crops.count = state.cropCount = 0;
   if (!node) return kAcInvalid;
   if (!acv1::IsStateVersion("attr", state.version)) return kAcWrongState;
@@ -178,22 +199,26 @@ eAcV1Status AcAttrV1PreProcess(AcAttrV1Node* node, const AcAttrV1Control& contro
   for (std::uint32_t i = 0; i < result.objectCount; ++i) {
     crops.boxes[i] = node->cropOf(result.objects[i].box);
     crops.inputs[i] = input.InputView(buffers.input, i);
-    state.cropValid[i] = acCropResizeGenerateConfig(control.width, control.height, control.pyramid, input.width, input.height, crops.boxes[i], true, crops.orders[i]);
+    state.cropValid[i] = acCropResizeGenerateConfig(control.width, control.height, control.pyramid, input.width,
+                                                    input.height, crops.boxes[i], true, crops.orders[i]);
   }
   crops.count = state.cropCount = result.objectCount;
   return kAcOk;
 }
 
-eAcV1Status AcAttrV1PostProcess(AcAttrV1Node* node, const AcAttrV1NetBuffers& buffers, const AcAttrV1NodeState& state, AcV1Result& result) {
+eAcV1Status AcAttrV1PostProcess(AcAttrV1Node* node, const AcAttrV1NetBuffers& buffers, const AcAttrV1NodeState& state,
+                                AcV1Result& result) {
   if (!node) return kAcInvalid;
   if (!acv1::IsStateVersion("attr", state.version)) return kAcWrongState;
-  if (const eAcV1Status status = node->setUpNetBuffers(result.objectCount, buffers)) return AC_REFUSE(status, "AcAttrV1Node::setUpNetBuffers failed!\n");
+  if (const eAcV1Status status = node->setUpNetBuffers(result.objectCount, buffers))
+    return AC_REFUSE(status, "AcAttrV1Node::setUpNetBuffers failed!\n");
   for (std::uint32_t i = 0; i < result.objectCount; ++i) {
     if (i >= state.cropCount || !state.cropValid[i]) {
       std::ranges::fill(result.objects[i].judged, 0);
       continue;
     }
-    if (const eAcV1Status status = node->dequantize(buffers, i)) return AC_REFUSE(status, "AcAttrV1Node::postProcess() failed!\n");
+    if (const eAcV1Status status = node->dequantize(buffers, i))
+      return AC_REFUSE(status, "AcAttrV1Node::postProcess() failed!\n");
     node->judge(result.objects[i]);
   }
   return result.modelInfo.Append("attr", node->config.head);

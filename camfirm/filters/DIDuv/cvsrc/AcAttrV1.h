@@ -5,7 +5,16 @@
 // The attribute node. It orders a crop of each face, and from the attribute network's outputs it judges the smile and
 // the eyes, unless the head is turned too far for that.
 
-enum eAcAttrOutput : std::uint32_t { kAttrSmile, kAttrEye1, kAttrEye2, kAttrPitch, kAttrYaw, kAttrRoll, kAttrEyePositions, kAcAttrOutputs };
+enum eAcAttrOutput : std::uint32_t {
+  kAttrSmile,
+  kAttrEye1,
+  kAttrEye2,
+  kAttrPitch,
+  kAttrYaw,
+  kAttrRoll,
+  kAttrEyePositions,
+  kAcAttrOutputs
+};
 
 struct AcAttrV1NodeConfig {
   struct Range {
@@ -66,10 +75,13 @@ eAcV1Status AcAttrV1Create(AcAttrV1Node*& node, AcAttrV1NodeState& state);
 eAcV1Status AcAttrV1Destroy(AcAttrV1Node* node);
 eAcV1Status AcAttrV1GetParams(const AcAttrV1Node* node, const AcAttrV1NodeState& state, AcAttrV1Params& params);
 eAcV1Status AcAttrV1PreProcess(AcAttrV1Node* node, const AcAttrV1Control& control, const AcV1Result& result,
-                               AcAttrV1NodeState& state, const AcAttrV1NetBuffers& buffers, AcAttrV1NetInputCropControls& crops);
-eAcV1Status AcAttrV1PostProcess(AcAttrV1Node* node, const AcAttrV1NetBuffers& buffers, const AcAttrV1NodeState& state, AcV1Result& result);
+                               AcAttrV1NodeState& state, const AcAttrV1NetBuffers& buffers,
+                               AcAttrV1NetInputCropControls& crops);
+eAcV1Status AcAttrV1PostProcess(AcAttrV1Node* node, const AcAttrV1NetBuffers& buffers, const AcAttrV1NodeState& state,
+                                AcV1Result& result);
 
 // The logits are of an open eye, a closed one, and one that cannot be told.
-std::int32_t acAttrV1ReduceBlink(const float* logits, std::uint32_t closureThreshold, std::uint32_t unsureThreshold, bool& unsure);
+std::int32_t acAttrV1ReduceBlink(const float* logits, std::uint32_t closureThreshold, std::uint32_t unsureThreshold,
+                                 bool& unsure);
 // Returns the expectation of an angle from logits over at most ten bins.
 std::int32_t acAttrV1ReduceYaw(const float* logits, const float* centers, std::uint32_t bins);

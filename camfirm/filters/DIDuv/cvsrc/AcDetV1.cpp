@@ -14,15 +14,39 @@ constinit const AcDetV1NodeConfig kAcDetV1NodeConfigDefaultRawData = [] {
   constexpr float kLogitScale = 1 / 8.0f, kLocationScale = 1 / 64.0f;
   constexpr const char* kBlocks[] = {"block4", "block7", "block8", "block9", "block10", "block11"};
   AcDetV1NodeConfig config = {
-      .head = {"7.0.2", {}}, .netWidth = kAcInputWidth, .netHeight = kAcInputHeight, .classes = 2, .maxResults = kAcObjectsMax,
-      .candidateProbability = 0.1f, .finalThreshold = 0.55f, .mergeThreshold = 0.6f, .mergeDistanceWeight = 1,
-      .nmsThreshold = 0.45f, .smallOverlap = 0.55f, .smallAreaRatio = 0.8f, .lowMergeOverlap = 0.3f, .mergeCountGap = 5,
-      .mergeCountFloor = 10, .candidateLimit = 500, .saturationScore = 0.4f, .scales = 6,
-      .mapWidth = {73, 35, 18, 9, 7, 5}, .mapHeight = {55, 26, 13, 7, 5, 3},
-      .offsetX = {7.5f, 27.5f, 27.5f, 59.5f, 123.5f, 187.5f}, .offsetY = {7.5f, 27.5f, 43.5f, 43.5f, 107.5f, 171.5f},
-      .stride = {8, 16, 32, 64, 64, 64}, .anchors = {2, 2, 2, 2, 2, 1},
-      .anchorWidth = {{17.92f, 26.88f}, {40.32f, 60.106f}, {89.6f, 126.71f}, {179.2f, 219.47f}, {268.8f, 329.21f}, {403.2f, 0}},
-      .anchorHeight = {}, .rollBins = 12, .yawBins = 5, .splitScales = 2, .negativeChannels = 4, .outputScale = {}, .outputName = {}};
+      .head = {"7.0.2", {}},
+      .netWidth = kAcInputWidth,
+      .netHeight = kAcInputHeight,
+      .classes = 2,
+      .maxResults = kAcObjectsMax,
+      .candidateProbability = 0.1f,
+      .finalThreshold = 0.55f,
+      .mergeThreshold = 0.6f,
+      .mergeDistanceWeight = 1,
+      .nmsThreshold = 0.45f,
+      .smallOverlap = 0.55f,
+      .smallAreaRatio = 0.8f,
+      .lowMergeOverlap = 0.3f,
+      .mergeCountGap = 5,
+      .mergeCountFloor = 10,
+      .candidateLimit = 500,
+      .saturationScore = 0.4f,
+      .scales = 6,
+      .mapWidth = {73, 35, 18, 9, 7, 5},
+      .mapHeight = {55, 26, 13, 7, 5, 3},
+      .offsetX = {7.5f, 27.5f, 27.5f, 59.5f, 123.5f, 187.5f},
+      .offsetY = {7.5f, 27.5f, 43.5f, 43.5f, 107.5f, 171.5f},
+      .stride = {8, 16, 32, 64, 64, 64},
+      .anchors = {2, 2, 2, 2, 2, 1},
+      .anchorWidth =
+          {{17.92f, 26.88f}, {40.32f, 60.106f}, {89.6f, 126.71f}, {179.2f, 219.47f}, {268.8f, 329.21f}, {403.2f, 0}},
+      .anchorHeight = {},
+      .rollBins = 12,
+      .yawBins = 5,
+      .splitScales = 2,
+      .negativeChannels = 4,
+      .outputScale = {},
+      .outputName = {}};
   std::uint32_t output = 0;
   const auto add = [&](std::uint32_t scale, const char* layer, float quantum) {
     char* out = config.outputName[output];
@@ -80,7 +104,8 @@ eAcV1Status Check(const Config& config) {
       ScaleOutputs(config, config.scales - 1).yaw >= kAcDetOutputs)
     return kAcInvalid;
   for (std::uint32_t i = 0; i < kAcDetOutputs; ++i)
-    if (config.outputName[i][sizeof(AcV1Name) - 1]) return AC_REFUSE(kAcInvalid, "Net output name %d is not null-terminated\n", i);
+    if (config.outputName[i][sizeof(AcV1Name) - 1])
+      return AC_REFUSE(kAcInvalid, "Net output name %d is not null-terminated\n", i);
   for (std::uint32_t scale = 0; scale < config.scales; ++scale) {
     if (config.mapWidth[scale] * config.mapHeight[scale] > kCellsMax[scale])
       return AC_REFUSE(kAcInvalid, "Number of cells for scale %d exceeds AC_DET_MAX_FM%d_CELL_COUNT\n", scale, scale);
@@ -97,7 +122,8 @@ eAcV1Status Check(const AcDetV1NodeState& state) {
 // One anchor of one cell, as the output tensors describe it.
 struct Anchor {
   float Value(std::uint32_t output, std::uint32_t channel) const {
-    return config.outputScale[output] * tensors[output].Row<std::int8_t>(channel * config.mapHeight[scale] + row)[column];
+    return config.outputScale[output] *
+           tensors[output].Row<std::int8_t>(channel * config.mapHeight[scale] + row)[column];
   }
   // Returns the index of the largest of this anchor's channels in an output.
   std::uint32_t Largest(std::uint32_t output, std::uint32_t channels) const {
@@ -109,7 +135,8 @@ struct Anchor {
   float LogOdds(const ScaleOutputs& outputs) const {
     if (!outputs.split) return Value(outputs.positive, 2 * index + 1) - Value(outputs.negative, 2 * index);
     const std::uint32_t negatives = config.negativeChannels;
-    return Value(outputs.positive, index) - Value(outputs.negative, index * negatives + Largest(outputs.negative, negatives));
+    return Value(outputs.positive, index) -
+           Value(outputs.negative, index * negatives + Largest(outputs.negative, negatives));
   }
   AcDetV1Rect Decode(const ScaleOutputs& outputs, float logOdds) const {
     const auto location = [&](std::uint32_t i) { return Value(outputs.location, index * kLocationChannels + i); };
@@ -121,9 +148,13 @@ struct Anchor {
     const float centerY = (config.offsetY[scale] + config.stride[scale] * row) / config.netHeight + anchorHeight * dy;
     const float width = anchorWidth * std::exp(location(2)), height = anchorHeight * std::exp(location(3));
     const float score = 1 / (1 + std::exp(-logOdds));
-    return {{}, {centerX - width / 2, centerY - height / 2, width, height}, score, 1 - score + std::hypot(dx, dy),
+    return {{},
+            {centerX - width / 2, centerY - height / 2, width, height},
+            score,
+            1 - score + std::hypot(dx, dy),
             positive(180 - 360.0f / config.rollBins * Largest(outputs.roll, config.rollBins)),
-            positive(225.0f / config.yawBins * Largest(outputs.yaw, config.yawBins) - 90), 1};
+            positive(225.0f / config.yawBins * Largest(outputs.yaw, config.yawBins) - 90),
+            1};
   }
 
   const Config& config;
@@ -140,7 +171,8 @@ Rects acDetV1BboxCoderDecodeAll(const Config& config, const BmBuffer* tensors, A
       for (std::uint32_t row = 0; row < config.mapHeight[scale]; ++row) {
         for (std::uint32_t column = 0; column < config.mapWidth[scale]; ++column) {
           const Anchor anchor{config, tensors, scale, index, row, column};
-          if (const float logOdds = anchor.LogOdds(outputs); logOdds > threshold) candidates[count++] = anchor.Decode(outputs, logOdds);
+          if (const float logOdds = anchor.LogOdds(outputs); logOdds > threshold)
+            candidates[count++] = anchor.Decode(outputs, logOdds);
         }
       }
     }
@@ -156,17 +188,20 @@ Rects acDetV1RectWeightedMerge(Rects rects, float threshold, float distanceWeigh
     float weight = 0;
     const auto add = [&](const AcDetV1Rect& rect) {
       const auto [x, y, width, height] = rect.box;
-      sum = {sum.x + rect.score * x, sum.y + rect.score * y, sum.width + rect.score * width, sum.height + rect.score * height};
+      sum = {sum.x + rect.score * x, sum.y + rect.score * y, sum.width + rect.score * width,
+             sum.height + rect.score * height};
       weight += rect.score;
     };
     add(rects[i]);
     const auto end = std::remove_if(rects.begin() + i + 1, rects.end(), [&](const AcDetV1Rect& other) {
       const float apart = std::hypot(own.CenterX() - other.box.CenterX(), own.CenterY() - other.box.CenterY());
-      const float distance = apart * distanceWeight / std::min(own.width, own.height) + 1 - std::sqrt(own.IoU(other.box));
+      const float distance =
+          apart * distanceWeight / std::min(own.width, own.height) + 1 - std::sqrt(own.IoU(other.box));
       const AcV1Box common = own.Intersection(other.box);
       constexpr float kRounding = 1e-6f;
       const float needed = 1 - distance - kRounding;
-      if (!(distance < threshold && common.width >= own.width * needed && common.height >= own.height * needed)) return false;
+      if (!(distance < threshold && common.width >= own.width * needed && common.height >= own.height * needed))
+        return false;
       add(other);
       return true;
     });
@@ -205,7 +240,8 @@ Rects Select(const Config& config, Rects rects) {
   rects = acDetV1RectWeightedMerge(rects, config.mergeThreshold, config.mergeDistanceWeight);
   rects = acNonMaxSuppression(rects, config.nmsThreshold);
   rects = acDetV1RectSmallRectSuppression(rects, config.smallOverlap, config.smallAreaRatio);
-  return acDetV1RectLowMergeCountSuppression(rects, config.lowMergeOverlap, config.mergeCountGap, config.mergeCountFloor);
+  return acDetV1RectLowMergeCountSuppression(rects, config.lowMergeOverlap, config.mergeCountGap,
+                                             config.mergeCountFloor);
 }
 
 }  // namespace
@@ -273,15 +309,18 @@ eAcV1Status AcDetV1PostProcess(AcDetV1Node* node, const AcDetV1Control& image, c
   for (std::uint32_t i = 0; i < kAcDetOutputs; ++i) {
     tensors[i] = node->params.shape[i].OutputView(output.address + offsets[i], kBmS8);
     if (const std::uint64_t end = std::uint64_t{offsets[i]} + tensors[i].Bytes(); end > output.size)
-      return AC_REFUSE(kAcInvalid, "Incorrect netOutput length (%d, needs at least %d)!\n", static_cast<int>(output.size), static_cast<int>(end));
+      return AC_REFUSE(kAcInvalid, "Incorrect netOutput length (%d, needs at least %d)!\n",
+                       static_cast<int>(output.size), static_cast<int>(end));
   }
-  if (image.width == 0 || image.height == 0) return AC_REFUSE(kAcInvalid, "Invalid original image size (%d x %d)!\n", image.width, image.height);
+  if (image.width == 0 || image.height == 0)
+    return AC_REFUSE(kAcInvalid, "Invalid original image size (%d x %d)!\n", image.width, image.height);
   result.modelInfo = {};
   if (const eAcV1Status status = Check(state)) return status;
   result.frameIndex = state.frameCounter++;
 
   const Config& config = node->config;
-  const float scale = std::min(static_cast<float>(config.netWidth) / image.width, static_cast<float>(config.netHeight) / image.height);
+  const float scale =
+      std::min(static_cast<float>(config.netWidth) / image.width, static_cast<float>(config.netHeight) / image.height);
   const float width = config.netWidth / scale, height = config.netHeight / scale;
   for (const AcDetV1Rect& rect : Select(config, acDetV1BboxCoderDecodeAll(config, tensors, node->candidates))) {
     if (rect.score <= config.finalThreshold || result.objectCount == config.maxResults) continue;

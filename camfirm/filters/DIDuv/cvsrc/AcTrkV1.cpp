@@ -30,14 +30,29 @@ constexpr float kSlack = 0.01f;
 }  // namespace
 
 constinit const AcTrkV1NodeConfig kAcTrkV1NodeConfigDefaultRawData = [] {
-  Config config = {.head = {"2.0", {}}, .position = {4, kUpsampling, 1, {1, 1, 1}, 0.8f, 0.59f}, .windowInfluence = 0.25f,
-                   .window = {}, .assoc = {0.2f, 0.5f, 0.3f, 0, 2, true}, .maxResults = kAcObjectsMax, .maxTracks = kTracksMax,
-                   .instance = {128, 128, 4}, .exemplar = {64, 64, 4}, .kernel = {7, 7, 128}, .mapSize = kMapSize,
-                   .upsampledSize = kUpsampledSize, .detectionInterval = 5, .newDetectionIoU = 0.25f, .oldOverlap = 0.5f,
-                   .instanceName = "Placeholder_1/q", .kernelName = "cc_kernel_input",
-                   .exemplarProcedure = {"", "procedure_1", "procedure_2", "procedure_3", "procedure_4", "procedure_5"},
-                   .correlationProcedure = {"", "procedure_1", "procedure_2", "procedure_3", "procedure_4", "procedure_5"}};
-  const auto raisedCosine = [](std::uint32_t i) { return (1 - __builtin_cos(6.283185307179586 * i / (kMapSize - 1))) / (kMapSize - 1); };
+  Config config = {
+      .head = {"2.0", {}},
+      .position = {4, kUpsampling, 1, {1, 1, 1}, 0.8f, 0.59f},
+      .windowInfluence = 0.25f,
+      .window = {},
+      .assoc = {0.2f, 0.5f, 0.3f, 0, 2, true},
+      .maxResults = kAcObjectsMax,
+      .maxTracks = kTracksMax,
+      .instance = {128, 128, 4},
+      .exemplar = {64, 64, 4},
+      .kernel = {7, 7, 128},
+      .mapSize = kMapSize,
+      .upsampledSize = kUpsampledSize,
+      .detectionInterval = 5,
+      .newDetectionIoU = 0.25f,
+      .oldOverlap = 0.5f,
+      .instanceName = "Placeholder_1/q",
+      .kernelName = "cc_kernel_input",
+      .exemplarProcedure = {"", "procedure_1", "procedure_2", "procedure_3", "procedure_4", "procedure_5"},
+      .correlationProcedure = {"", "procedure_1", "procedure_2", "procedure_3", "procedure_4", "procedure_5"}};
+  const auto raisedCosine = [](std::uint32_t i) {
+    return (1 - __builtin_cos(6.283185307179586 * i / (kMapSize - 1))) / (kMapSize - 1);
+  };
   for (std::uint32_t i = 0; i < kMapSize * kMapSize; ++i)
     config.window[i] = static_cast<float>(raisedCosine(i / kMapSize) * raisedCosine(i % kMapSize));
   return config;
@@ -49,7 +64,8 @@ struct AcTrkV1Node : ffwAllocated {
   void refresh(Track& track, const AcV1Object& detection) const;
   void match(Detections detections, std::uint32_t& count);
   void acTrkV1ObjectAssocTrkDet(State& state, const Detections* detections);
-  void genCropResizeCfgs(const AcTrkV1Control& control, State& state, const AcTrkV1NetBuffers& buffers, AcTrkV1NetInputCropControls& crops) const;
+  void genCropResizeCfgs(const AcTrkV1Control& control, State& state, const AcTrkV1NetBuffers& buffers,
+                         AcTrkV1NetInputCropControls& crops) const;
   BmBuffer scoreView(const AcV1Memory& memory, std::uint32_t slot) const;
   void follow(Track& track, const BmBuffer& halves, bool learnsThreshold);
 
@@ -91,7 +107,8 @@ float Clamped(const float* map, int size, int row, int column) {
 // Infinities and NaNs come out as large finite numbers.
 float FloatOfHalf(std::uint16_t half) {
   const int exponent = half >> 10 & 0x1f, fraction = half & 0x3ff;
-  const float magnitude = exponent ? std::ldexp(1024.0f + fraction, exponent - 25) : std::ldexp(static_cast<float>(fraction), -24);
+  const float magnitude =
+      exponent ? std::ldexp(1024.0f + fraction, exponent - 25) : std::ldexp(static_cast<float>(fraction), -24);
   return half & 0x8000 ? -magnitude : magnitude;
 }
 
@@ -101,19 +118,22 @@ void acTrkV1ScoreNormalizeApplyPenalty(float* map, int size, const float* window
   float sum = 0;
   for (float& value : values) sum += value -= least;
   const float gain = (1 - influence) / (sum > 1e-7f ? sum : 1);
-  for (int i = 0; i < size * size; ++i) map[i] = gain * map[i] + influence * Clamped(window, size, i / size - dy, i % size - dx);
+  for (int i = 0; i < size * size; ++i)
+    map[i] = gain * map[i] + influence * Clamped(window, size, i / size - dy, i % size - dx);
 }
 
 // What the peak's neighbourhood looks like while the face is surely there.
 float acTrkV1ScoreKillThreshold(const float* map, int size, const Peak& peak) {
   constexpr float kLeastOfPeak = 0.56f;
   float around[9];
-  for (int i = 0; i < 9; ++i) around[i] = Clamped(map, size, static_cast<int>(peak.row) + i / 3 - 1, static_cast<int>(peak.column) + i % 3 - 1);
+  for (int i = 0; i < 9; ++i)
+    around[i] = Clamped(map, size, static_cast<int>(peak.row) + i / 3 - 1, static_cast<int>(peak.column) + i % 3 - 1);
   std::ranges::sort(around);
   return std::max((around[1] + around[2] + around[3] + around[4]) / 4, kLeastOfPeak * peak.value);
 }
 
-void acTrkV1PositionUpdate(Track& track, const BmBuffer& upsampled, const AcTrkV1PositionUpdateParams& params, std::uint32_t inputSize) {
+void acTrkV1PositionUpdate(Track& track, const BmBuffer& upsampled, const AcTrkV1PositionUpdateParams& params,
+                           std::uint32_t inputSize) {
   const Peak peak = PeakOf(upsampled, params);
   const float growth = 1 - params.learningRate + params.learningRate * params.scaleFactors[peak.scale];
   track.instance.width *= growth;
@@ -153,10 +173,13 @@ void SlotsAssign(Tracks tracks, std::uint32_t slots) {
 }
 
 eAcV1Status Check(const Config& config) {
-  if (config.position.scales > kScalesMax) return AC_REFUSE(kAcInvalid, "Too many scales (%d)!\n", config.position.scales);
+  if (config.position.scales > kScalesMax)
+    return AC_REFUSE(kAcInvalid, "Too many scales (%d)!\n", config.position.scales);
   if (config.mapSize > kMapSize) return AC_REFUSE(kAcInvalid, "smScoreMapSize (%d) too large!\n", config.mapSize);
-  if (config.maxResults - 1 >= kAcObjectsMax) return AC_REFUSE(kAcInvalid, "Invalid maxResultCount (%d)!\n", config.maxResults);
-  if (config.maxTracks - 1 >= config.maxResults) return AC_REFUSE(kAcInvalid, "Invalid maxTrackCount (%d)!\n", config.maxTracks);
+  if (config.maxResults - 1 >= kAcObjectsMax)
+    return AC_REFUSE(kAcInvalid, "Invalid maxResultCount (%d)!\n", config.maxResults);
+  if (config.maxTracks - 1 >= config.maxResults)
+    return AC_REFUSE(kAcInvalid, "Invalid maxTrackCount (%d)!\n", config.maxTracks);
   return kAcOk;
 }
 
@@ -167,8 +190,9 @@ eAcV1Status Check(const AcTrkV1Node* node, const State& state) {
 
 bool Suffice(const AcTrkV1NetBuffers& given, const AcTrkV1NetBuffers& needed) {
   using Buffers = AcTrkV1NetBuffers;
-  return std::ranges::all_of(std::array{&Buffers::instance, &Buffers::exemplar, &Buffers::kernels, &Buffers::scores},
-                             [&](auto each) { return (given.*each).address && (given.*each).size >= (needed.*each).size; });
+  return std::ranges::all_of(
+      std::array{&Buffers::instance, &Buffers::exemplar, &Buffers::kernels, &Buffers::scores},
+      [&](auto each) { return (given.*each).address && (given.*each).size >= (needed.*each).size; });
 }
 
 }  // namespace
@@ -181,7 +205,8 @@ bool AcTrkV1NodeState::IsSound() const {
            std::abs(x) + std::abs(y) + std::abs(width) + std::abs(height) < kFar;
   };
   return version == kAcStateVersion && tag == kReady && trackCount <= kAcObjectsMax &&
-         frameCounter < kAcTrkV1NodeConfigDefaultRawData.detectionInterval && std::all_of(tracks, tracks + trackCount, isSound);
+         frameCounter < kAcTrkV1NodeConfigDefaultRawData.detectionInterval &&
+         std::all_of(tracks, tracks + trackCount, isSound);
 }
 
 // The exemplar is a square with the area of the box and its context. The context shrinks where the square would leave
@@ -200,7 +225,8 @@ bool AcTrkV1Node::fitExemplar(Track& track) const {
     context = ((context > (root - sum) / 2 ? root : -root) - sum) / 2;
     if (box.width + context < kSlack || box.height + context < kSlack) return false;
   }
-  track.exemplar = {std::max(0.0f, box.CenterX() - side() / 2), std::max(0.0f, box.CenterY() - side() / 2), side(), side()};
+  track.exemplar = {std::max(0.0f, box.CenterX() - side() / 2), std::max(0.0f, box.CenterY() - side() / 2), side(),
+                    side()};
   track.contextRatio = context / sum;
   return true;
 }
@@ -276,10 +302,12 @@ void AcTrkV1Node::acTrkV1ObjectAssocTrkDet(State& state, const Detections* detec
 
 void AcTrkV1Node::genCropResizeCfgs(const AcTrkV1Control& control, State& state, const AcTrkV1NetBuffers& buffers,
                                     AcTrkV1NetInputCropControls& crops) const {
-  const auto order = [&](Track& track, auto& batch, const AcV1Box& box, const AcV1TensorShape& shape, const AcV1Memory& memory) {
+  const auto order = [&](Track& track, auto& batch, const AcV1Box& box, const AcV1TensorShape& shape,
+                         const AcV1Memory& memory) {
     const std::uint32_t slot = track.slot;
     batch.inputs[slot] = shape.InputView(memory, slot);
-    if (acCropResizeGenerateConfig(control.width, control.height, control.pyramid, shape.width, shape.height, box, true, batch.orders[slot])) {
+    if (acCropResizeGenerateConfig(control.width, control.height, control.pyramid, shape.width, shape.height, box, true,
+                                   batch.orders[slot])) {
       batch.count = std::max(batch.count, slot + 1);
     } else {
       track.state = Track::kRemoved;
@@ -313,10 +341,14 @@ void AcTrkV1Node::follow(Track& track, const BmBuffer& halves, bool learnsThresh
   const AcTrkV1PositionUpdateParams& position = config.position;
   const std::uint32_t size = config.mapSize;
   const BmBuffer maps = BmBuffer::OfFloats(scores, halves.rows, size);
-  for (std::uint32_t row = 0; row < halves.rows; ++row) std::transform(halves.Row<std::uint16_t>(row), halves.Row<std::uint16_t>(row) + size, maps.Row(row), FloatOfHalf);
-  const auto shift = [&](float overhang) { return Saturate<std::int16_t>(-overhang * config.instance.width / track.instance.width / position.stride); };
+  for (std::uint32_t row = 0; row < halves.rows; ++row)
+    std::transform(halves.Row<std::uint16_t>(row), halves.Row<std::uint16_t>(row) + size, maps.Row(row), FloatOfHalf);
+  const auto shift = [&](float overhang) {
+    return Saturate<std::int16_t>(-overhang * config.instance.width / track.instance.width / position.stride);
+  };
   for (std::uint32_t scale = 0; scale < position.scales; ++scale)
-    acTrkV1ScoreNormalizeApplyPenalty(maps.Row(scale * size), size, config.window, shift(track.overhangX), shift(track.overhangY), config.windowInfluence);
+    acTrkV1ScoreNormalizeApplyPenalty(maps.Row(scale * size), size, config.window, shift(track.overhangX),
+                                      shift(track.overhangY), config.windowInfluence);
 
   const Peak peak = PeakOf(maps, position);
   if (learnsThreshold) {
@@ -326,9 +358,12 @@ void AcTrkV1Node::follow(Track& track, const BmBuffer& halves, bool learnsThresh
     return;
   }
   const BmBuffer fine = BmBuffer::OfFloats(upsampled, position.scales * config.upsampledSize, config.upsampledSize);
-  const auto begin = [&](std::uint32_t cell) { return (std::max(cell, kCellsAround) - kCellsAround) * fine.columns / size; };
+  const auto begin = [&](std::uint32_t cell) {
+    return (std::max(cell, kCellsAround) - kCellsAround) * fine.columns / size;
+  };
   const auto end = [&](std::uint32_t cell) { return (cell + kCellsAround) * fine.columns / size + 1; };
-  bmBufferPartialResizeCHW(maps, kBmResizeBicubic, position.scales, begin(peak.row), end(peak.row), begin(peak.column), end(peak.column), fine);
+  bmBufferPartialResizeCHW(maps, kBmResizeBicubic, position.scales, begin(peak.row), end(peak.row), begin(peak.column),
+                           end(peak.column), fine);
   acTrkV1PositionUpdate(track, fine, position, config.instance.width);
 }
 
@@ -341,8 +376,10 @@ eAcV1Status AcTrkV1Create(AcTrkV1Node*& node, bool associationOnly, AcTrkV1NodeS
   Config& config = node->config = kAcTrkV1NodeConfigDefaultRawData;
   if (associationOnly) config.detectionInterval = config.assoc.missedLimit = 1;
   const auto batch = [&](std::uint32_t bytes) { return AcV1Memory{0, bytes * config.maxTracks}; };
-  node->params = {&config, {batch(config.instance.InputBytes()), batch(config.exemplar.InputBytes()),
-                            batch(config.kernel.width * config.kernel.height * config.kernel.channels), batch(node->scoreView({}, 0).Bytes())}};
+  node->params = {&config,
+                  {batch(config.instance.InputBytes()), batch(config.exemplar.InputBytes()),
+                   batch(config.kernel.width * config.kernel.height * config.kernel.channels),
+                   batch(node->scoreView({}, 0).Bytes())}};
   state.initialized = 1;
   state.tag = State::kReady;
   return AcTrkV1Start(node, state);
@@ -369,12 +406,14 @@ eAcV1Status AcTrkV1GetParams(const AcTrkV1Node* node, const AcTrkV1NodeState& st
   return status;
 }
 
-eAcV1Status AcTrkV1GetDetScheduleInfo(const AcTrkV1Node* node, const AcTrkV1NodeState& state, AcTrkV1DetScheduleInfo& info) {
+eAcV1Status AcTrkV1GetDetScheduleInfo(const AcTrkV1Node* node, const AcTrkV1NodeState& state,
+                                      AcTrkV1DetScheduleInfo& info) {
   info.runDetector = state.frameCounter == 0;
   return Check(node, state);
 }
 
-eAcV1Status AcTrkV1GetExtState(const AcTrkV1Node* node, AcTrkV1NodeState& state, const AcTrkV1NetBuffers& buffers, AcTrkV1ExtState& regions) {
+eAcV1Status AcTrkV1GetExtState(const AcTrkV1Node* node, AcTrkV1NodeState& state, const AcTrkV1NetBuffers& buffers,
+                               AcTrkV1ExtState& regions) {
   if (const eAcV1Status status = Check(node, state)) return status;
   if (!Suffice(buffers, node->params.buffers)) return kAcInvalid;
   regions = {AcV1Memory{reinterpret_cast<std::uint64_t>(&state), sizeof state}, buffers.exemplar, buffers.kernels};
@@ -382,21 +421,28 @@ eAcV1Status AcTrkV1GetExtState(const AcTrkV1Node* node, AcTrkV1NodeState& state,
 }
 
 eAcV1Status AcTrkV1PreProcess(AcTrkV1Node* node, const AcTrkV1Control& control, const AcV1Result& result,
-                              AcTrkV1NodeState& state, const AcTrkV1NetBuffers& buffers, AcTrkV1NetInputCropControls& crops) {
+                              AcTrkV1NodeState& state, const AcTrkV1NetBuffers& buffers,
+                              AcTrkV1NetInputCropControls& crops) {
   crops = {};
   if (const eAcV1Status status = control.restart ? AcTrkV1Start(node, state) : Check(node, state)) return status;
   if (!Suffice(buffers, node->params.buffers)) return kAcInvalid;
   const AcV1InputPyramidInfo& pyramid = control.pyramid;
-  if (state.tag != State::kReady) return AC_REFUSE(kAcWrongState, "Tracker pre-process must follow successful start or post-process\n");
-  if (pyramid.format > pyramid.k10Bit) return AC_REFUSE(kAcInvalid, "Invalid AcTrkV1Node input pyramid format (%d)\n", pyramid.format);
-  if (pyramid.levels - 1 >= pyramid.kLevelsMax) return AC_REFUSE(kAcInvalid, "Invalid number of AcTrkV1Node input pyramid levels (%d)\n", pyramid.levels);
-  state.flags = (control.initWithDetResults ? kAcTrkV1NodePreProcessFlag_InitWithDetResults : 0u) | (control.searchAll ? kAcTrkV1NodePreProcessFlag_SearchAll : 0u);
+  if (state.tag != State::kReady)
+    return AC_REFUSE(kAcWrongState, "Tracker pre-process must follow successful start or post-process\n");
+  if (pyramid.format > pyramid.k10Bit)
+    return AC_REFUSE(kAcInvalid, "Invalid AcTrkV1Node input pyramid format (%d)\n", pyramid.format);
+  if (pyramid.levels - 1 >= pyramid.kLevelsMax)
+    return AC_REFUSE(kAcInvalid, "Invalid number of AcTrkV1Node input pyramid levels (%d)\n", pyramid.levels);
+  state.flags = (control.initWithDetResults ? kAcTrkV1NodePreProcessFlag_InitWithDetResults : 0u) |
+                (control.searchAll ? kAcTrkV1NodePreProcessFlag_SearchAll : 0u);
   if (control.initWithDetResults && state.trackCount != 0)
     return AC_REFUSE(kAcMisuse, "kAcTrkV1NodePreProcessFlag_InitWithDetResults allowed only at first frame!\n");
   const Detections detections = result.Objects();
   if (!detections.empty() && state.frameCounter != 0) {
-    return AC_REFUSE(kAcWrongState, "Detector not expected to run on this frame (frame counter is %d, number of detected objects is %d)\n",
-                     state.frameCounter, result.objectCount);
+    return AC_REFUSE(
+        kAcWrongState,
+        "Detector not expected to run on this frame (frame counter is %d, number of detected objects is %d)\n",
+        state.frameCounter, result.objectCount);
   }
 
   if (control.initWithDetResults) {
@@ -407,7 +453,8 @@ eAcV1Status AcTrkV1PreProcess(AcTrkV1Node* node, const AcTrkV1Control& control, 
     }
   }
   const std::uint32_t last = pyramid.levels - 1;
-  const float scale = std::min(static_cast<float>(pyramid.width[last]) / control.width, static_cast<float>(pyramid.height[last]) / control.height);
+  const float scale = std::min(static_cast<float>(pyramid.width[last]) / control.width,
+                               static_cast<float>(pyramid.height[last]) / control.height);
   node->cropLimit = 2 * node->config.exemplar.width / scale - kSlack;
   node->acTrkV1ObjectAssocTrkDet(state, state.frameCounter == 0 ? &detections : nullptr);
 
@@ -422,7 +469,8 @@ eAcV1Status AcTrkV1PostProcess(AcTrkV1Node* node, const AcTrkV1Control& control,
                                AcTrkV1NodeState& state, AcV1Result& result) {
   if (const eAcV1Status status = Check(node, state)) return status;
   if (!state.skip && !Suffice(buffers, node->params.buffers)) return kAcInvalid;
-  if (state.tag != State::kPreProcessed) return AC_REFUSE(kAcInvalid, "Tracker post-process must follow successful pre-process\n");
+  if (state.tag != State::kPreProcessed)
+    return AC_REFUSE(kAcInvalid, "Tracker post-process must follow successful pre-process\n");
   const Config& config = node->config;
 
   AcV1Box arrivals[kAcObjectsMax];
@@ -437,7 +485,8 @@ eAcV1Status AcTrkV1PostProcess(AcTrkV1Node* node, const AcTrkV1Control& control,
     const auto covers = [&](const AcV1Box& arrival) { return arrival.IoU(track.object.box) > config.newDetectionIoU; };
     if (track.age != 1 && std::any_of(arrivals, arrivals + arrivalCount, covers)) track.state = Track::kRemoved;
   }
-  result.objectCount = state.trackCount = acTrkV1ObjectRemoveOldOverlapObjects(Remaining(state.Tracks()), config.oldOverlap).size();
+  result.objectCount = state.trackCount =
+      acTrkV1ObjectRemoveOldOverlapObjects(Remaining(state.Tracks()), config.oldOverlap).size();
   std::ranges::transform(state.Tracks(), result.objects, &Track::object);
   state.frameCounter = state.skip ? 0 : (state.frameCounter + 1) % config.detectionInterval;
   state.tag = State::kReady;

@@ -79,14 +79,17 @@ struct AcTrkV1NodeState {
   AcTrkV1Object tracks[kAcObjectsMax];
   std::uint32_t trackCount;
   std::uint32_t initialized;
-  std::uint32_t frameCounter;  // The detector runs when it is 0.
+  std::uint32_t frameCounter;             // The detector runs when it is 0.
   std::uint8_t cropValid[kAcObjectsMax];  // By slot: the instance is searched.
   std::uint32_t flags;
   std::uint8_t skip;  // There are too many tracks for the networks.
 };
 static_assert(sizeof(AcTrkV1NodeState) == 1560);
 
-enum eAcTrkV1Flag : std::uint32_t { kAcTrkV1NodePreProcessFlag_InitWithDetResults = 1, kAcTrkV1NodePreProcessFlag_SearchAll = 2 };
+enum eAcTrkV1Flag : std::uint32_t {
+  kAcTrkV1NodePreProcessFlag_InitWithDetResults = 1,
+  kAcTrkV1NodePreProcessFlag_SearchAll = 2
+};
 
 struct AcTrkV1Control {
   std::uint32_t width, height;
@@ -131,11 +134,14 @@ eAcV1Status AcTrkV1Destroy(AcTrkV1Node* node);
 eAcV1Status AcTrkV1Start(AcTrkV1Node* node, AcTrkV1NodeState& state);
 inline eAcV1Status AcTrkV1Stop(AcTrkV1Node* node, const AcTrkV1NodeState&) { return node ? kAcOk : kAcInvalid; }
 eAcV1Status AcTrkV1GetParams(const AcTrkV1Node* node, const AcTrkV1NodeState& state, AcTrkV1Params& params);
-eAcV1Status AcTrkV1GetDetScheduleInfo(const AcTrkV1Node* node, const AcTrkV1NodeState& state, AcTrkV1DetScheduleInfo& info);
-eAcV1Status AcTrkV1GetExtState(const AcTrkV1Node* node, AcTrkV1NodeState& state, const AcTrkV1NetBuffers& buffers, AcTrkV1ExtState& regions);
+eAcV1Status AcTrkV1GetDetScheduleInfo(const AcTrkV1Node* node, const AcTrkV1NodeState& state,
+                                      AcTrkV1DetScheduleInfo& info);
+eAcV1Status AcTrkV1GetExtState(const AcTrkV1Node* node, AcTrkV1NodeState& state, const AcTrkV1NetBuffers& buffers,
+                               AcTrkV1ExtState& regions);
 // Associates the result's detections with the tracks, and orders the crops. The networks run before post-processing,
 // which replaces the result's objects by the tracks.
 eAcV1Status AcTrkV1PreProcess(AcTrkV1Node* node, const AcTrkV1Control& control, const AcV1Result& result,
-                              AcTrkV1NodeState& state, const AcTrkV1NetBuffers& buffers, AcTrkV1NetInputCropControls& crops);
+                              AcTrkV1NodeState& state, const AcTrkV1NetBuffers& buffers,
+                              AcTrkV1NetInputCropControls& crops);
 eAcV1Status AcTrkV1PostProcess(AcTrkV1Node* node, const AcTrkV1Control& control, const AcTrkV1NetBuffers& buffers,
                                AcTrkV1NodeState& state, AcV1Result& result);

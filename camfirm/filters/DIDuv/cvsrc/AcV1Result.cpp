@@ -12,7 +12,8 @@ using acv1::kLogSource;
 const char* AcV1CommitHash() { return "d1d00702"; }
 
 bool acv1::IsStateVersion(const char* node, std::uint32_t version) {
-  if (version != kAcStateVersion) FFW_ERROR("Incorrect %s node state version (%u vs %u)\n", node, version, kAcStateVersion);
+  if (version != kAcStateVersion)
+    FFW_ERROR("Incorrect %s node state version (%u vs %u)\n", node, version, kAcStateVersion);
   return version == kAcStateVersion;
 }
 
@@ -21,16 +22,18 @@ std::int32_t acv1::ScoreAbove(float probability, float threshold, std::int32_t m
 }
 
 eAcV1Status AcV1ModelInfo::Append(const char* name, const AcV1ConfigHead& head) {
-  if (numModels >= kModelsMax) return AC_REFUSE(kAcInvalid, "AcV1Result modelInfo.numModels (%d) out of bounds!\n", numModels);
+  if (numModels >= kModelsMax)
+    return AC_REFUSE(kAcInvalid, "AcV1Result modelInfo.numModels (%d) out of bounds!\n", numModels);
   if (numModels == 0) std::strncpy(commit, AcV1CommitHash(), sizeof commit - 1);
   std::strncpy(names[numModels], name, sizeof names[0] - 1);
   heads[numModels++] = head;
   return kAcOk;
 }
 
-bool acCropResizeGenerateConfig(std::uint32_t imageWidth, std::uint32_t imageHeight, const AcV1InputPyramidInfo& pyramid,
-                                std::uint32_t outputWidth, std::uint32_t outputHeight, const AcV1Box& box,
-                                bool windowMode, AcV1CropResizeCfg& order) {
+bool acCropResizeGenerateConfig(std::uint32_t imageWidth, std::uint32_t imageHeight,
+                                const AcV1InputPyramidInfo& pyramid, std::uint32_t outputWidth,
+                                std::uint32_t outputHeight, const AcV1Box& box, bool windowMode,
+                                AcV1CropResizeCfg& order) {
   constexpr float kZoomMin = 0.5f, kZoomMax = 4;
   constexpr std::uint32_t kColumnAlignment = 64;
   constexpr std::uint32_t kPhases = AcV1CropResizeCfg::kPhasesPerPixel;
@@ -42,7 +45,8 @@ bool acCropResizeGenerateConfig(std::uint32_t imageWidth, std::uint32_t imageHei
   float scale, zoom;
   for (;; ++level) {
     if (level == std::min(pyramid.levels, pyramid.kLevelsMax)) return false;
-    scale = std::min(static_cast<float>(pyramid.width[level]) / imageWidth, static_cast<float>(pyramid.height[level]) / imageHeight);
+    scale = std::min(static_cast<float>(pyramid.width[level]) / imageWidth,
+                     static_cast<float>(pyramid.height[level]) / imageHeight);
     zoom = std::min(outputWidth / std::max(scale * box.width, 1.0f), outputHeight / std::max(scale * box.height, 1.0f));
     if (zoom > kZoomMax) return false;
     if (zoom >= kZoomMin) break;
@@ -60,7 +64,8 @@ bool acCropResizeGenerateConfig(std::uint32_t imageWidth, std::uint32_t imageHei
   const std::uint32_t leftBytes = pyramid.format == pyramid.k10Bit ? 2 * left : left;
   order.valid = windowMode;
   order.level = static_cast<std::uint8_t>(level);
-  order.windowWidth = windowMode ? std::min(width - left, Saturate<std::uint32_t>(scale * box.width) + kColumnAlignment - 1) : width;
+  order.windowWidth =
+      windowMode ? std::min(width - left, Saturate<std::uint32_t>(scale * box.width) + kColumnAlignment - 1) : width;
   order.windowHeight = windowMode ? std::min(height - top, Saturate<std::uint32_t>(scale * box.height) + 1) : height;
   order.lumaOffset = leftBytes + pyramid.stride[level].luma * top;
   order.chromaOffset = leftBytes + pyramid.stride[level].chroma * top / 2;

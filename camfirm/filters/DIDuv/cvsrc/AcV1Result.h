@@ -146,11 +146,12 @@ struct AcV1TensorShape {
 using AcV1Name = char[32];
 
 // Orders a box of the image to be scaled to the output size, from the largest level that needs at most a twofold
-// reduction. Returns false for a box that starts outside the image, or needs more than a fourfold enlargement. In window
-// mode only the part of the level around the box is read; without it the order is left invalid.
-bool acCropResizeGenerateConfig(std::uint32_t imageWidth, std::uint32_t imageHeight, const AcV1InputPyramidInfo& pyramid,
-                                std::uint32_t outputWidth, std::uint32_t outputHeight, const AcV1Box& box,
-                                bool windowMode, AcV1CropResizeCfg& order);
+// reduction. Returns false for a box that starts outside the image, or needs more than a fourfold enlargement. In
+// window mode only the part of the level around the box is read; without it the order is left invalid.
+bool acCropResizeGenerateConfig(std::uint32_t imageWidth, std::uint32_t imageHeight,
+                                const AcV1InputPyramidInfo& pyramid, std::uint32_t outputWidth,
+                                std::uint32_t outputHeight, const AcV1Box& box, bool windowMode,
+                                AcV1CropResizeCfg& order);
 
 const char* AcV1CommitHash();
 

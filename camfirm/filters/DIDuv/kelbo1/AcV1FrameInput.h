@@ -5,7 +5,13 @@
 
 class CBuffer;
 
-enum eDIDuvBuffer : std::uint32_t { DIDUV_BUF_META, DIDUV_BUF_HOST_META, DIDUV_BUF_PYRY, DIDUV_BUF_PYRUV, DIDUV_BUFFERS };
+enum eDIDuvBuffer : std::uint32_t {
+  DIDUV_BUF_META,
+  DIDUV_BUF_HOST_META,
+  DIDUV_BUF_PYRY,
+  DIDUV_BUF_PYRUV,
+  DIDUV_BUFFERS
+};
 
 // A frame's image pyramid. Its first level has half the frame's width and height.
 struct AcV1FrameInput {

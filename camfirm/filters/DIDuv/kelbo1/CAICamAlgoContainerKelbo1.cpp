@@ -45,8 +45,10 @@ void AcV1AlgorithmContainer::SetOffset(const sCIspSymbolBuffer& table) {
   for (std::uint32_t i = 0; i < std::min(table.count, kAcDetOutputs); ++i) detOffsets_[i] = table.symbols[i].offset;
 }
 
-eAcV1Status AcV1AlgorithmContainer::PostProcess(const AcDetV1Control& control, AcV1Result& result, const sCIspSymbolBuffer& table) {
-  return NODE_CALL(AcDetV1PostProcess, det_, control, {table.base, table.size}, {detOffsets_, table.count}, detState_, result);
+eAcV1Status AcV1AlgorithmContainer::PostProcess(const AcDetV1Control& control, AcV1Result& result,
+                                                const sCIspSymbolBuffer& table) {
+  return NODE_CALL(AcDetV1PostProcess, det_, control, {table.base, table.size}, {detOffsets_, table.count}, detState_,
+                   result);
 }
 
 eAcV1Status AcV1AlgorithmContainer::StartTrk() {
@@ -86,12 +88,14 @@ eAcV1Status AcV1AlgorithmContainer::TrkSaveExtState(sCIspKelboDebugTrkExtState* 
 eAcV1Status AcV1AlgorithmContainer::TrkRestoreExtState(const sCIspKelboDebugTrkExtState* record) {
   if (!record) return kAcInvalid;
   AcTrkV1ExtState regions;
-  if (const eAcV1Status status = NODE_CALL(AcTrkV1GetExtState, trk_, trkStateRead_ = trkState_, trkBuffers, regions)) return status;
+  if (const eAcV1Status status = NODE_CALL(AcTrkV1GetExtState, trk_, trkStateRead_ = trkState_, trkBuffers, regions))
+    return status;
   if (record->count != regions.size()) return kAcInvalid;
   std::uint32_t offsets[regions.size()];
   for (std::size_t i = 0; i < regions.size(); ++i) {
     offsets[i] = record->regions[i].offset;
-    if (record->regions[i].size != regions[i].size || offsets[i] + regions[i].size > sizeof record->data) return kAcInvalid;
+    if (record->regions[i].size != regions[i].size || offsets[i] + regions[i].size > sizeof record->data)
+      return kAcInvalid;
   }
   for (std::size_t i = 0; i < regions.size(); ++i) {
     std::memcpy(reinterpret_cast<void*>(regions[i].address), record->data + offsets[i], regions[i].size);
@@ -101,7 +105,8 @@ eAcV1Status AcV1AlgorithmContainer::TrkRestoreExtState(const sCIspKelboDebugTrkE
   return kAcOk;
 }
 
-eAcV1Status AcV1AlgorithmContainer::TrkPreProcess(const AcTrkV1Control& control, const AcV1Result& result, AcTrkV1NetInputCropControls& crops) {
+eAcV1Status AcV1AlgorithmContainer::TrkPreProcess(const AcTrkV1Control& control, const AcV1Result& result,
+                                                  AcTrkV1NetInputCropControls& crops) {
   return NODE_CALL(AcTrkV1PreProcess, trk_, control, result, trkState_, trkBuffers, crops);
 }
 
@@ -116,13 +121,16 @@ eAcV1Status AcV1AlgorithmContainer::StartAttr() {
   return lastStatus_;
 }
 
-eAcV1Status AcV1AlgorithmContainer::StopAttr() { return Logged("AcStopAttr", AcAttrV1Destroy(std::exchange(attr_, nullptr))); }
+eAcV1Status AcV1AlgorithmContainer::StopAttr() {
+  return Logged("AcStopAttr", AcAttrV1Destroy(std::exchange(attr_, nullptr)));
+}
 
 void AcV1AlgorithmContainer::AttrSetOffset(const sCIspSymbolBuffer& table) {
   for (std::uint32_t i = 0; i < kAcAttrOutputs; ++i) attrBuffers.offsets[i] = table.symbols[i].offset;
 }
 
-eAcV1Status AcV1AlgorithmContainer::AttrPreProcess(const AcAttrV1Control& control, const AcV1Result& result, AcAttrV1NetInputCropControls& crops) {
+eAcV1Status AcV1AlgorithmContainer::AttrPreProcess(const AcAttrV1Control& control, const AcV1Result& result,
+                                                   AcAttrV1NetInputCropControls& crops) {
   return NODE_CALL(AcAttrV1PreProcess, attr_, control, result, attrState_, attrBuffers, crops);
 }
 

@@ -51,13 +51,15 @@ class AcV1AlgorithmContainer : public ffwAllocated {
   eAcV1Status TrkSaveExtState(sCIspKelboDebugTrkExtState* record);
   // A record that is not a tracker's state is refused, and changes nothing.
   eAcV1Status TrkRestoreExtState(const sCIspKelboDebugTrkExtState* record);
-  eAcV1Status TrkPreProcess(const AcTrkV1Control& control, const AcV1Result& result, AcTrkV1NetInputCropControls& crops);
+  eAcV1Status TrkPreProcess(const AcTrkV1Control& control, const AcV1Result& result,
+                            AcTrkV1NetInputCropControls& crops);
   eAcV1Status TrkPostProcess(const AcTrkV1Control& control, AcV1Result& result);
 
   eAcV1Status StartAttr();
   eAcV1Status StopAttr();  // It destroys the node.
   void AttrSetOffset(const sCIspSymbolBuffer& table);
-  eAcV1Status AttrPreProcess(const AcAttrV1Control& control, const AcV1Result& result, AcAttrV1NetInputCropControls& crops);
+  eAcV1Status AttrPreProcess(const AcAttrV1Control& control, const AcV1Result& result,
+                             AcAttrV1NetInputCropControls& crops);
   eAcV1Status AttrPostProcess(const AcAttrV1Control& control, AcV1Result& result);  // It only logs a failure.
 
   // Starting a node sets the sizes of its buffers; the owner then supplies the addresses.

@@ -22,7 +22,8 @@ constexpr std::uint32_t kDetectorWord = 3300;
 constexpr std::uint32_t kStageBytes = 8192;
 constexpr int kDbgWindows = 50;
 
-constexpr Debug::Section kSections[Debug::kUsed] = {{1966112, 256}, {491552, 1966400}, {130592, 2457984}, {49158, 2588608}, {368708, 2637824}};
+constexpr Debug::Section kSections[Debug::kUsed] = {
+    {1966112, 256}, {491552, 1966400}, {130592, 2457984}, {49158, 2588608}, {368708, 2637824}};
 
 // A level's section has its luma plane at the start, then these.
 constexpr struct {
@@ -37,7 +38,8 @@ struct LevelHeader {
   };
 
   bool Fits(std::uint32_t level) const {
-    return luma.Bytes() <= kLevelLayout[level].chroma && chroma.Bytes() <= kLevelLayout[level].header - kLevelLayout[level].chroma;
+    return luma.Bytes() <= kLevelLayout[level].chroma &&
+           chroma.Bytes() <= kLevelLayout[level].header - kLevelLayout[level].chroma;
   }
 
   Plane luma, chroma;
@@ -54,7 +56,8 @@ sBTRect Scaled(const AcV1Box& box, float scale) {
 
 void PlaneCopy(std::uint64_t from, std::uint8_t* to, std::uint64_t bytes) {
   if (CPIODMA* dma = CPIODMA::pInstance2)
-    dma->Memcpy(reinterpret_cast<const void*>(from), to, static_cast<std::uint32_t>(bytes / 4), nullptr, nullptr, false, true, true);
+    dma->Memcpy(reinterpret_cast<const void*>(from), to, static_cast<std::uint32_t>(bytes / 4), nullptr, nullptr, false,
+                true, true);
 }
 
 }  // namespace
@@ -121,8 +124,11 @@ void CAICamMetaKelbo1::ReportROI(const AcV1Result& result, std::uint32_t channel
   const sRectSize window = Window(channel);
   std::uint32_t largest = 0;
   for (const AcV1Object& object : result.Objects()) {
-    const float x = std::clamp<float>(object.box.x, 0, kAcInputWidth), y = std::clamp<float>(object.box.y, 0, kAcInputHeight);
-    sBTRect rect = Scaled({x, y, std::min(object.box.width - 1, kAcInputWidth - x), std::min(object.box.height - 1, kAcInputHeight - y)}, ScaleOf(window));
+    const float x = std::clamp<float>(object.box.x, 0, kAcInputWidth),
+                y = std::clamp<float>(object.box.y, 0, kAcInputHeight);
+    sBTRect rect = Scaled(
+        {x, y, std::min(object.box.width - 1, kAcInputWidth - x), std::min(object.box.height - 1, kAcInputHeight - y)},
+        ScaleOf(window));
     if (object.objectClass != object.kFace || rect.x >= window.width || rect.y >= window.height) continue;
     rect.width = std::min(rect.width, window.width - rect.x);
     rect.height = std::min(rect.height, window.height - rect.y);
@@ -131,9 +137,13 @@ void CAICamMetaKelbo1::ReportROI(const AcV1Result& result, std::uint32_t channel
       node_.primary = node_.count;
     }
     const float width = window.width, height = window.height;
-    node_.regions[node_.count++] = {.id = object.id, .rect = {rect.x / width, rect.y / height, rect.width / width, rect.height / height},
-                                    .rawRect = RawRect(rect, channel), .kind = sROIInfo::kFace, .valid = true,
-                                    .drawSecondRect = true, .score = static_cast<float>(object.score)};
+    node_.regions[node_.count++] = {.id = object.id,
+                                    .rect = {rect.x / width, rect.y / height, rect.width / width, rect.height / height},
+                                    .rawRect = RawRect(rect, channel),
+                                    .kind = sROIInfo::kFace,
+                                    .valid = true,
+                                    .drawSecondRect = true,
+                                    .score = static_cast<float>(object.score)};
   }
   node_.valid = node_.count != 0;
   CROIService::instance->AddROI(ROI_FACES, &node_);
@@ -165,10 +175,21 @@ int CAICamMetaKelbo1::WriteResult(const AcV1Result& result, sCIspFDProcMsgExtraI
   for (const AcV1Object& object : result.Objects()) {
     record->associated[index++] = object.associated;
     if (object.objectClass != object.kFace) continue;
-    const sBTRect rect = Scaled(object.box, scale), first = Scaled(object.eyes[0], scale), second = Scaled(object.eyes[1], scale);
-    sCIspFDProcFaceDescr face{rect, {first, second}, thousandths(rect), {thousandths(first), thousandths(second)}, 1,
-                              static_cast<std::uint16_t>(object.smile), static_cast<std::int32_t>((std::int64_t{object.eyeClosure[0]} + object.eyeClosure[1]) / 2),
-                              {object.eyeClosure[0], object.eyeClosure[1]}, object.roll, object.yaw, object.score, object.id};
+    const sBTRect rect = Scaled(object.box, scale), first = Scaled(object.eyes[0], scale),
+                  second = Scaled(object.eyes[1], scale);
+    sCIspFDProcFaceDescr face{
+        rect,
+        {first, second},
+        thousandths(rect),
+        {thousandths(first), thousandths(second)},
+        1,
+        static_cast<std::uint16_t>(object.smile),
+        static_cast<std::int32_t>((std::int64_t{object.eyeClosure[0]} + object.eyeClosure[1]) / 2),
+        {object.eyeClosure[0], object.eyeClosure[1]},
+        object.roll,
+        object.yaw,
+        object.score,
+        object.id};
     record->faces[count] = face;
     face.rect = Scaled(object.box, 1);
     for (const int eye : {0, 1}) face.eyes[eye] = Scaled(object.eyes[eye], 1);
@@ -211,22 +232,31 @@ int CAICamMetaKelbo1::WriteReplayData(const AcV1FrameInput& input) {
   return 0;
 }
 
-int AcV1ReplayLoadInput(std::span<const std::uint8_t> record, AcV1FrameInput& input, const sCIspKelboDebugTrkExtState*& tracker) {
+int AcV1ReplayLoadInput(std::span<const std::uint8_t> record, AcV1FrameInput& input,
+                        const sCIspKelboDebugTrkExtState*& tracker) {
   const auto header = *reinterpret_cast<const sCIspFDProcDescr*>(record.data());
-  if (header.version != sCIspKelboMeta::kVersion) FFW_ERROR("replay meta ver 0x%x vs. 0x%x", header.version, sCIspKelboMeta::kVersion);
-  if (header.debugOffset == 0 || header.debugOffset % 4 != 0 || header.debugOffset > record.size() - sizeof(Debug)) return kFailed;
+  if (header.version != sCIspKelboMeta::kVersion)
+    FFW_ERROR("replay meta ver 0x%x vs. 0x%x", header.version, sCIspKelboMeta::kVersion);
+  if (header.debugOffset == 0 || header.debugOffset % 4 != 0 || header.debugOffset > record.size() - sizeof(Debug))
+    return kFailed;
   const std::span area = record.subspan(header.debugOffset);
   const Debug debug = *reinterpret_cast<const Debug*>(area.data());
-  const auto section = [&](std::uint32_t i) { return debug.sections[i].offset ? area.data() + debug.sections[i].offset : nullptr; };
+  const auto section = [&](std::uint32_t i) {
+    return debug.sections[i].offset ? area.data() + debug.sections[i].offset : nullptr;
+  };
   for (std::uint32_t i = 0; i < Debug::kUsed; ++i)
-    if (debug.sections[i].offset % 4 != 0 || (debug.sections[i].offset && std::uint64_t{debug.sections[i].offset} + kSections[i].size > area.size())) return kFailed;
+    if (debug.sections[i].offset % 4 != 0 ||
+        (debug.sections[i].offset && std::uint64_t{debug.sections[i].offset} + kSections[i].size > area.size()))
+      return kFailed;
 
   for (std::uint32_t i = 0; i < input.kLevels; ++i) {
     const std::uint8_t* planes = section(Debug::kLevel0 + i);
     if (!planes) continue;
     const auto level = *reinterpret_cast<const LevelHeader*>(planes + kLevelLayout[i].header);
     const auto& [luma, chroma] = level;
-    if (!level.Fits(i) || luma.Bytes() == 0 || luma.width == 0 || luma.width > std::min(luma.stride, chroma.stride) || chroma.height < luma.height / 2) return kFailed;
+    if (!level.Fits(i) || luma.Bytes() == 0 || luma.width == 0 || luma.width > std::min(luma.stride, chroma.stride) ||
+        chroma.height < luma.height / 2)
+      return kFailed;
     const auto address = reinterpret_cast<std::uint64_t>(planes);
     input.pyramid.width[i] = luma.width;
     input.pyramid.height[i] = luma.height;
@@ -244,13 +274,16 @@ void AcV1WindowInfo(std::uint64_t channel, std::uint32_t frame, int logLevel) {
     const char* name;
     eProcWindowCrop crop;
     eProcWindowSize size;
-  } kWindows[] = {{"PreviewSecondary", PROC_CROP_SCL1, PROC_SIZE_SCL1}, {"Preview", PROC_CROP_MAIN, PROC_SIZE_MAIN}, {"Raw", PROC_CROP_SENSOR, PROC_SIZE_SENSOR}};
+  } kWindows[] = {{"PreviewSecondary", PROC_CROP_SCL1, PROC_SIZE_SCL1},
+                  {"Preview", PROC_CROP_MAIN, PROC_SIZE_MAIN},
+                  {"Raw", PROC_CROP_SENSOR, PROC_SIZE_SENSOR}};
   const CProcWindowService* windows = CProcWindowService::instance;
   if (logLevel < kDbgWindows || !windows) return;
   CLogger::Log("WindowCrop Info ch %zu fr %d\n", channel, frame);
   for (const auto& window : kWindows) {
     const sBTRect crop = *windows->ProcWindowAbsoluteCropGet(channel, window.crop, frame);
     const sRectSize size = *windows->ProcWindowOutputSizeGet(channel, window.size, frame);
-    CLogger::Log("%20s Rect (%4d %4d %4d %4d) Size (%4d %4d)\n", window.name, crop.x, crop.y, crop.width, crop.height, size.width, size.height);
+    CLogger::Log("%20s Rect (%4d %4d %4d %4d) Size (%4d %4d)\n", window.name, crop.x, crop.y, crop.width, crop.height,
+                 size.width, size.height);
   }
 }

@@ -83,5 +83,6 @@ class CAICamMetaKelbo1 {
 
 // Points the input at the pyramid in a recorded record, and gives the tracker's state if the record has one. Returns
 // kFailed for a record without a debug area, or with sections that do not fit.
-int AcV1ReplayLoadInput(std::span<const std::uint8_t> record, AcV1FrameInput& input, const sCIspKelboDebugTrkExtState*& tracker);
+int AcV1ReplayLoadInput(std::span<const std::uint8_t> record, AcV1FrameInput& input,
+                        const sCIspKelboDebugTrkExtState*& tracker);
 void AcV1WindowInfo(std::uint64_t channel, std::uint32_t frame, int logLevel);

@@ -1,7 +1,7 @@
-#include "camfirm/bases/FrameMessages.h"
 #include <algorithm>
 #include <cstring>
 #include <utility>
+#include "camfirm/bases/FrameMessages.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/Debug/CDebugUtility.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
@@ -25,19 +25,22 @@ constexpr std::uint32_t kReplaySlack = 0x10000;
 constexpr int kSummaryLevel = 50;
 
 constexpr sCIspSymbolBuffer kDetectorSymbols = {
-    0, 0, kAcDetOutputs,
-    {{14080, 0x30000}, {56320, 0x20000}, {3328, 0x88000}, {13312, 0x84000}, {3328, 0xa4000}, {1792, 0xb8000}, {1280, 0},
-     {384, 0x10000}, {56320, 0x34000}, {13312, 0x8c000}, {6656, 0xa8000}, {3584, 0xbc000}, {2560, 0x4000}, {768, 0x14000},
-     {168960, 0x44000}, {39936, 0x90000}, {19968, 0xac000}, {10752, 0xc0000}, {7680, 0x8000}, {2304, 0x18000},
-     {70400, 0x70000}, {16640, 0x9c000}, {8320, 0xb4000}, {4480, 0xc4000}, {3200, 0xc000}, {960, 0x1c000}}};
+    0, 0, kAcDetOutputs, {{14080, 0x30000}, {56320, 0x20000}, {3328, 0x88000},  {13312, 0x84000}, {3328, 0xa4000},
+                          {1792, 0xb8000},  {1280, 0},        {384, 0x10000},   {56320, 0x34000}, {13312, 0x8c000},
+                          {6656, 0xa8000},  {3584, 0xbc000},  {2560, 0x4000},   {768, 0x14000},   {168960, 0x44000},
+                          {39936, 0x90000}, {19968, 0xac000}, {10752, 0xc0000}, {7680, 0x8000},   {2304, 0x18000},
+                          {70400, 0x70000}, {16640, 0x9c000}, {8320, 0xb4000},  {4480, 0xc4000},  {3200, 0xc000},
+                          {960, 0x1c000}}};
 
 void* SharedMalloc(std::uint64_t bytes, int line) {
-  return CSharedMemory::Malloc(bytes, SharedMemoryTag("MISC"), nullptr, nullptr, CACHE_MODE_LEGACY, "CAICamProcKelbo1.cpp", line);
+  return CSharedMemory::Malloc(bytes, SharedMemoryTag("MISC"), nullptr, nullptr, CACHE_MODE_LEGACY,
+                               "CAICamProcKelbo1.cpp", line);
 }
 
 }  // namespace
 
-CAICamProcKelbo1::CAICamProcKelbo1(const char* name, CObject* parent, int priority, std::uint32_t identifier, std::uint64_t channels)
+CAICamProcKelbo1::CAICamProcKelbo1(const char* name, CObject* parent, int priority, std::uint32_t identifier,
+                                   std::uint64_t channels)
     : CAICamProc(name, parent, priority, identifier, channels, kInputs, kOutputs, kPools), resource_(new Resource) {
   FFW_ASSERT(resource_ && channels <= kChannelsMax);
   TaskSpawn();
@@ -58,7 +61,8 @@ CAICamProcKelbo1::~CAICamProcKelbo1() {
 }
 
 std::uint32_t CAICamProcKelbo1::MetaDataSize() const {
-  return sizeof(sCIspKelboMeta) + (resource_->channels[0].control.metaEnableReplay ? CAICamMetaKelbo1::KelboDebugDataSize() : 0);
+  return sizeof(sCIspKelboMeta) +
+         (resource_->channels[0].control.metaEnableReplay ? CAICamMetaKelbo1::KelboDebugDataSize() : 0);
 }
 
 // Resources.
@@ -105,16 +109,19 @@ int CAICamProcKelbo1::Resource::CropCreate() {
 // buffers are used only within a frame, and are shared.
 int CAICamProcKelbo1::Resource::BuffersAllocate() {
   const auto request = [this](AcV1Memory& buffer) { allocator.request(&buffer.address, buffer.size, kAlignment); };
-  allocator.request(&detInput, std::max<std::uint64_t>(models[kDetector].inputSize, kDetectorInput.InputBytes()), kAlignment);
+  allocator.request(&detInput, std::max<std::uint64_t>(models[kDetector].inputSize, kDetectorInput.InputBytes()),
+                    kAlignment);
   allocator.request(&detOutput, models[kDetector].outputSize, kAlignment);
-  allocator.request(&auxiliary, std::ranges::max_element(models, {}, &COzulModelInfo::sharedSize)->sharedSize, kAlignment);
+  allocator.request(&auxiliary, std::ranges::max_element(models, {}, &COzulModelInfo::sharedSize)->sharedSize,
+                    kAlignment);
   for (const Channel& channel : Channels()) {
     request(channel.nodes->trkBuffers.kernels);
     request(channel.nodes->trkBuffers.scores);
   }
   AcV1AlgorithmContainer& first = *channels[0].nodes;
   first.attrBuffers.output.size = std::max(first.attrBuffers.output.size, models[kAttributes].outputSize);
-  for (AcV1Memory* buffer : {&first.trkBuffers.instance, &first.trkBuffers.exemplar, &first.attrBuffers.input, &first.attrBuffers.output})
+  for (AcV1Memory* buffer :
+       {&first.trkBuffers.instance, &first.trkBuffers.exemplar, &first.attrBuffers.input, &first.attrBuffers.output})
     request(*buffer);
 
   const Timed timed(profile, kIpcMalloc, "IpcMalloc");
@@ -206,7 +213,8 @@ void CAICamProcKelbo1::DataProcessor(std::uint64_t, std::uint64_t, void*) {
 
 // Frames.
 
-void CAICamProcKelbo1::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength, void* context) {
+void CAICamProcKelbo1::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers,
+                                       std::uint64_t contextLength, void* context) {
   CBufferRef held[DIDUV_BUFFERS];
   BuffersAdopt(held, {buffers, count});
   BuffersRelease({buffers, count});
@@ -244,7 +252,8 @@ void CAICamProcKelbo1::BufferProcessor(std::uint64_t pin, std::uint64_t count, C
   sFrameExtraInfo info{};
   std::memcpy(static_cast<void*>(&info), context, std::min<std::uint64_t>(contextLength, sizeof info));
   if (count != DIDUV_BUFFERS || !held[DIDUV_BUF_PYRY] ||
-      frame.input.Initialize(*held[DIDUV_BUF_PYRY].Get(), *held[DIDUV_BUF_PYRUV].Get(), {info.width, info.height}) != 0) {
+      frame.input.Initialize(*held[DIDUV_BUF_PYRY].Get(), *held[DIDUV_BUF_PYRUV].Get(), {info.width, info.height}) !=
+          0) {
     if (LogsErrors()) FFW_ERROR("DIDuv: fr %d invalid inputs", number);
     return;
   }
@@ -266,7 +275,8 @@ bool CAICamProcKelbo1::FrameBegin(FrameContext& frame) {
     return false;
   }
   if (control.saveInputCount != 0 && !control.offlineEvalMode) PyramidSave(frame, resource_->received);
-  if (meta.frameMeta && meta.frameMeta->pyramidBitDepth == kDeepPyramidBits) frame.input.pyramid.format = AcV1InputPyramidInfo::k10Bit;
+  if (meta.frameMeta && meta.frameMeta->pyramidBitDepth == kDeepPyramidBits)
+    frame.input.pyramid.format = AcV1InputPyramidInfo::k10Bit;
   frame.replayIndex = meta.frameMeta ? meta.frameMeta->replayIndex : 0;
   if (control.offlineEvalMode && !ReplayLoad(frame)) {
     if (LogsErrors()) FFW_ERROR("DIDuv: fr %d invalid inputs", meta.frameNumber);
@@ -294,17 +304,21 @@ bool CAICamProcKelbo1::ReplayLoad(FrameContext& frame) {
   std::uint64_t size = 0;
   const sCIspKelboDebugTrkExtState* tracker = nullptr;
   if (!files || files->fileInfo(&size, kPath, index) != 0 || size < sizeof(sCIspKelboMeta) || size > kBytes ||
-      files->fileRead(area.data(), size, kPath, index) != 0 || AcV1ReplayLoadInput(area.first(size), frame.input, tracker) != 0)
+      files->fileRead(area.data(), size, kPath, index) != 0 ||
+      AcV1ReplayLoadInput(area.first(size), frame.input, tracker) != 0)
     return false;
-  return !tracker || frame.channel->control.skipTrkRestoreExtState || frame.channel->nodes->TrkRestoreExtState(tracker) == kAcOk;
+  return !tracker || frame.channel->control.skipTrkRestoreExtState ||
+         frame.channel->nodes->TrkRestoreExtState(tracker) == kAcOk;
 }
 
 void CAICamProcKelbo1::PyramidSave(const FrameContext& frame, std::uint32_t number) const {
   for (std::uint32_t i = 0; i < AcV1FrameInput::kLevels; ++i) {
     const auto& [luma, chroma] = frame.input.levels[i];
     const auto& stride = frame.input.pyramid.stride[i];
-    CDebugUtility::saveDebugFile(reinterpret_cast<void*>(luma.address), luma.size, "kelbo/fr%06d-Y%d-s%zu.raw", number, i, std::size_t{stride.luma});
-    CDebugUtility::saveDebugFile(reinterpret_cast<void*>(chroma.address), chroma.size, "kelbo/fr%06d-C%d-s%zu.raw", number, i, std::size_t{stride.chroma});
+    CDebugUtility::saveDebugFile(reinterpret_cast<void*>(luma.address), luma.size, "kelbo/fr%06d-Y%d-s%zu.raw", number,
+                                 i, std::size_t{stride.luma});
+    CDebugUtility::saveDebugFile(reinterpret_cast<void*>(chroma.address), chroma.size, "kelbo/fr%06d-C%d-s%zu.raw",
+                                 number, i, std::size_t{stride.chroma});
   }
 }
 
@@ -350,7 +364,9 @@ void CAICamProcKelbo1::FrameDone(FrameContext& frame) {
   meta.WriteReplayData(frame.input);
   meta.output->PayloadSet(meta.OutputBytes());
   if (control.offlineEvalMode)
-    CDebugUtility::saveDebugFile(reinterpret_cast<void*>(meta.output->address[0]), meta.OutputBytes(), "replay-output-%d.kelbm", frame.replayIndex);
-  if (!control.testBitPerfect && BuffersPost(OutputIndexGet(frame.channelIndex, 0, CBEFDPROCESSORTq11_OUTPUT_0), {meta.output}, info, kPostTicks) != 0)
+    CDebugUtility::saveDebugFile(reinterpret_cast<void*>(meta.output->address[0]), meta.OutputBytes(),
+                                 "replay-output-%d.kelbm", frame.replayIndex);
+  if (!control.testBitPerfect && BuffersPost(OutputIndexGet(frame.channelIndex, 0, CBEFDPROCESSORTq11_OUTPUT_0),
+                                             {meta.output}, info, kPostTicks) != 0)
     FFW_WARNING("KELBO: meta post failed, wait[%d]", static_cast<int>(kPostTicks));
 }

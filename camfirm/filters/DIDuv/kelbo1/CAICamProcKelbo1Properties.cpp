@@ -122,7 +122,9 @@ void CAICamProcKelbo1::CmdPropertyWrite(const PropertyRecord& record) {
       break;
     case kAttributeBatches:
     case kTrackerBatches:
-      CLogger::Print("\t KelboAttr MpEn %x\n", (record.id == kTrackerBatches ? control.trkBatchMask : control.attrBatchMask) = static_cast<std::uint16_t>(value));
+      CLogger::Print("\t KelboAttr MpEn %x\n",
+                     (record.id == kTrackerBatches ? control.trkBatchMask : control.attrBatchMask) =
+                         static_cast<std::uint16_t>(value));
       break;
     case kNotifyTimeout:
       control.notifyTimeout = value != 0;
@@ -162,7 +164,8 @@ void CAICamProcKelbo1::DebugOptionsSet(ControlBlock& control, std::uint32_t valu
   }
   control.bypass = Bit(value, kBypass);
   control.metaEnableDebug = Bit(value, kDebug);
-  control.metaEnableReplay = resource_->channels[0].control.metaEnableReplay = Bit(value, kReplay) || control.metaEnableDebug;
+  control.metaEnableReplay = resource_->channels[0].control.metaEnableReplay =
+      Bit(value, kReplay) || control.metaEnableDebug;
   CLogger::Print("\t Draw Face %d\n", Bit(value, kDraw));
   CLogger::Print("\t Bypass DiDuv %d\n", control.bypass);
   CLogger::Print("\t metaEnableReplay %d\n", control.metaEnableReplay);

@@ -1,5 +1,5 @@
-#include <cmath>
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "camfirm/common/Debug/CDebugUtility.h"
@@ -24,7 +24,9 @@ class CachedRead {
     address = BSP_SHARED_CACHED_VIRTUAL_VP(address);
     InvalidateDataCacheRange(reinterpret_cast<void*>(address), size);
   }
-  ~CachedRead() { WriteBackInvalidateDataCacheRange(reinterpret_cast<void*>(std::exchange(address_, uncached_)), size_); }
+  ~CachedRead() {
+    WriteBackInvalidateDataCacheRange(reinterpret_cast<void*>(std::exchange(address_, uncached_)), size_);
+  }
 
  private:
   std::uint64_t& address_;
@@ -43,7 +45,9 @@ std::uint32_t OrientationOf(std::uint32_t channel) {
 // From full-range YCbCr to RGB, in 4096ths.
 void ConversionSet(CIspOperationCvPipeTq11::Config& config) {
   constexpr std::uint32_t kCentre = static_cast<std::uint32_t>(-128);
-  config.conversion = {1, {}, {0, kCentre, kCentre}, {0, 255, 0, 255, 0, 255}, {}, {4096, 0, 5743, 4096, -1409, -2925, 4096, 7258, 0}, {}};
+  config.conversion = {
+      1, {}, {0, kCentre, kCentre}, {0, 255, 0, 255, 0, 255}, {}, {4096, 0, 5743, 4096, -1409, -2925, 4096, 7258, 0},
+      {}};
 }
 
 void CornerFacesAppend(AcV1Result& result) {
@@ -62,14 +66,16 @@ void CornerFacesAppend(AcV1Result& result) {
 
 void CAICamProcKelbo1::AcV1SetFrameInfo(FrameContext& frame) {
   Channel& channel = *frame.channel;
-  const auto [width, height] = channel.control.testBitPerfect ? sRectSize{kAcInputWidth, kAcInputHeight} : frame.input.content;
+  const auto [width, height] =
+      channel.control.testBitPerfect ? sRectSize{kAcInputWidth, kAcInputHeight} : frame.input.content;
   const std::uint32_t orientation = OrientationOf(frame.meta.sourceChannel % kChannelsMax);
   channel.detControl = {width, height, 0};
   channel.trkControl = {width, height, frame.input.pyramid, orientation, channel.control.restart, false, false, false};
   channel.attrControl = {width, height, frame.input.pyramid, orientation};
 }
 
-bool CAICamProcKelbo1::AcV1CropFromYuvPyramid(const AcV1CropResizeCfg& order, const FrameContext& frame, std::uint64_t destination, const char* title) {
+bool CAICamProcKelbo1::AcV1CropFromYuvPyramid(const AcV1CropResizeCfg& order, const FrameContext& frame,
+                                              std::uint64_t destination, const char* title) {
   if (!order.valid) return true;
   if (linkDown_ || resource_->awaited) return false;
   Resource::Crop& crop = *resource_->crop;
@@ -98,15 +104,17 @@ bool CAICamProcKelbo1::AcV1CropFromYuvPyramid(const AcV1CropResizeCfg& order, co
   const std::uint32_t stride = bmRowBytes(order.outputWidth * kDetectorInput.channels, kBmU8);
   const CIspOperationCvPipeTq11::Buffers buffers = {
       sCIspBuffer{luma.address + order.lumaOffset, 1, config.inputWidth, config.inputHeight, strides.luma, format},
-      sCIspBuffer{chroma.address + order.chromaOffset, 1, config.inputWidth, (config.inputHeight + 1u) / 2, strides.chroma, format},
+      sCIspBuffer{chroma.address + order.chromaOffset, 1, config.inputWidth, (config.inputHeight + 1u) / 2,
+                  strides.chroma, format},
       sCIspBuffer{destination, 1, order.outputWidth, order.outputHeight, stride, DMA_ARGB8888}};
   {
     const Timed timed(resource_->profile, kCrop, title);
     if (crop.operation->setConfig(config) != 0 || crop.operation->Operate(crop.runTime, buffers) != 0) return false;
   }
   if (frame.channel->control.saveIntermediateOutput && destination != resource_->detInput) {
-    CDebugUtility::saveDebugFile(reinterpret_cast<void*>(destination), stride * order.outputHeight, "kelbo/crop-%d-%d/%06d.raw",
-                                 order.outputWidth, order.outputHeight, resource_->crops++);
+    CDebugUtility::saveDebugFile(reinterpret_cast<void*>(destination), stride * order.outputHeight,
+                                 "kelbo/crop-%d-%d/%06d.raw", order.outputWidth, order.outputHeight,
+                                 resource_->crops++);
   }
   return true;
 }
@@ -120,12 +128,15 @@ bool CAICamProcKelbo1::CropBatch(const Batch& batch, const FrameContext& frame) 
 
 // Calls a network and waits for it. `buffers` are its inputs and its output, in the order of its description; its
 // shared buffer is the auxiliary one.
-bool CAICamProcKelbo1::NetRun(eNetwork network, const FrameContext& frame, std::initializer_list<std::uint64_t> buffers, std::uint32_t procedure) {
-  static constexpr const char* kTimeouts[kNetworks] = {"detNet timeout", "trkNet timeout Ex", "trkNet timeout xcorr", "attrNet timeout Ex"};
+bool CAICamProcKelbo1::NetRun(eNetwork network, const FrameContext& frame, std::initializer_list<std::uint64_t> buffers,
+                              std::uint32_t procedure) {
+  static constexpr const char* kTimeouts[kNetworks] = {"detNet timeout", "trkNet timeout Ex", "trkNet timeout xcorr",
+                                                       "attrNet timeout Ex"};
   Resource& resource = *resource_;
   if (resource.awaited) return false;
   const COzulModelInfo& model = resource.models[network];
-  CDcnProcTq11::NetCallPrepare(resource.call, model, resource.memory.handle, {.shared = resource.auxiliary}, {0, frame.meta.frameNumber});
+  CDcnProcTq11::NetCallPrepare(resource.call, model, resource.memory.handle, {.shared = resource.auxiliary},
+                               {0, frame.meta.frameNumber});
   resource.call.message.procedure = procedure;
   const std::uint64_t* next = buffers.begin();
   for (std::uint32_t i = 1; i < resource.call.count && next != buffers.end(); ++i)
@@ -137,7 +148,8 @@ bool CAICamProcKelbo1::NetRun(eNetwork network, const FrameContext& frame, std::
   if (CDcnProcTq11::NetCall(resource.call) != 0) return resource.awaited = false;
   if (const KSRC result = KS_waitt(resource.done, kNetworkTicks); result != RC_GOOD) {
     if (DbgLevel() >= kDbgVerbose) FFW_ERROR("%s %d", kTimeouts[network], result);
-    if (frame.channel->control.notifyTimeout && CRPCClient::instance) CRPCClient::instance->ErrorNotification(kErrorNetworkTimeout, 0, 0);
+    if (frame.channel->control.notifyTimeout && CRPCClient::instance)
+      CRPCClient::instance->ErrorNotification(kErrorNetworkTimeout, 0, 0);
   }
   return !resource.awaited && !linkDown_;
 }
@@ -152,14 +164,17 @@ bool CAICamProcKelbo1::PreProcessor(FrameContext& frame) {
   while (level + 1u < pyramid.levels && pyramid.width[level] > kLevelWidthMax) ++level;
   const std::uint32_t width = pyramid.width[level], height = pyramid.height[level];
   constexpr std::uint32_t kUnit = AcV1CropResizeCfg::kUnitStep;
-  const auto step = static_cast<std::uint16_t>(frame.input.IsWide() ? width * kUnit / kAcInputWidth : height * kUnit / kAcInputHeight);
+  const auto step = static_cast<std::uint16_t>(frame.input.IsWide() ? width * kUnit / kAcInputWidth
+                                                                    : height * kUnit / kAcInputHeight);
   const auto half = static_cast<std::uint16_t>(step / 2);
-  const AcV1CropResizeCfg order{1, level, width, height, 0, 0, kAcInputWidth, kAcInputHeight, {}, {}, {step, half}, {step, half}};
+  const AcV1CropResizeCfg order{1,  level, width,        height,      0, 0, kAcInputWidth, kAcInputHeight,
+                                {}, {},    {step, half}, {step, half}};
   if (!AcV1CropFromYuvPyramid(order, frame, resource_->detInput, "CVPipeOp")) return false;
 
   void* input = reinterpret_cast<void*>(resource_->detInput);
   if (control.loadExternalArgb && CDebugUtility::instance)
-    CDebugUtility::instance->fileRead(input, kDetectorInput.InputBytes(), "Replay/ac-net-input-%d.argb", frame.replayIndex);
+    CDebugUtility::instance->fileRead(input, kDetectorInput.InputBytes(), "Replay/ac-net-input-%d.argb",
+                                      frame.replayIndex);
   if (control.saveInputCount == 0) return true;
   --control.saveInputCount;
   const Timed writing(resource_->profile, kFileWrite, "RPC filewrite");
@@ -195,7 +210,8 @@ bool CAICamProcKelbo1::TrkPreProcessor(FrameContext& frame) {
   {
     const Timed timed(resource_->profile, kTrkPre, "TrkPre");
     if (!linkDown_) nodes.TrkSaveExtState(frame.meta.TrackerSection());
-    if (nodes.TrkPreProcess(channel.trkControl, frame.result, nodes.trkCrops) != kAcOk || channel.control.enableDaOnly) return false;
+    if (nodes.TrkPreProcess(channel.trkControl, frame.result, nodes.trkCrops) != kAcOk || channel.control.enableDaOnly)
+      return false;
   }
   {
     const Timed timed(resource_->profile, kTrkCrop, "TrkCrop");
@@ -203,9 +219,15 @@ bool CAICamProcKelbo1::TrkPreProcessor(FrameContext& frame) {
   }
   const Timed timed(resource_->profile, kTrkNet, "TrkNet");
   const AcTrkV1NetBuffers& buffers = nodes.trkBuffers;
-  const auto procedure = [&](std::uint32_t count) { return BatchFor(count, kTrackerBatchMax, channel.control.trkBatchMask) - 1; };
-  if (exemplars.count != 0 && !NetRun(kExemplar, frame, {buffers.exemplar.address, buffers.kernels.address}, procedure(exemplars.count))) return false;
-  return instances.count != 0 && NetRun(kCorrelation, frame, {buffers.instance.address, buffers.kernels.address, buffers.scores.address}, procedure(instances.count));
+  const auto procedure = [&](std::uint32_t count) {
+    return BatchFor(count, kTrackerBatchMax, channel.control.trkBatchMask) - 1;
+  };
+  if (exemplars.count != 0 &&
+      !NetRun(kExemplar, frame, {buffers.exemplar.address, buffers.kernels.address}, procedure(exemplars.count)))
+    return false;
+  return instances.count != 0 &&
+         NetRun(kCorrelation, frame, {buffers.instance.address, buffers.kernels.address, buffers.scores.address},
+                procedure(instances.count));
 }
 
 void CAICamProcKelbo1::TrkPostProcessor(FrameContext& frame, bool hasScores) {
@@ -219,10 +241,13 @@ void CAICamProcKelbo1::TrkPostProcessor(FrameContext& frame, bool hasScores) {
 
 // Returns the procedure for the batch.
 std::uint32_t CAICamProcKelbo1::Resource::AttrSetNetOutputSym(Channel& channel, std::uint32_t objects) const {
-  static constexpr sCIspSymbolBuffer::Symbol kOfOneFace[kAcAttrOutputs] = {{128, 0x14000}, {192, 0x4000}, {192, 0xc000}, {256, 0x8000}, {640, 0x18000}, {640, 0x10000}, {256, 0}};
+  static constexpr sCIspSymbolBuffer::Symbol kOfOneFace[kAcAttrOutputs] = {
+      {128, 0x14000}, {192, 0x4000}, {192, 0xc000}, {256, 0x8000}, {640, 0x18000}, {640, 0x10000}, {256, 0}};
   const std::uint32_t batch = BatchFor(objects, kAcObjectsMax, channel.control.attrBatchMask);
-  sCIspSymbolBuffer& table = channel.attrSymbols = {0, static_cast<std::uint32_t>(models[kAttributes].outputSize), kAcAttrOutputs, {}};
-  for (std::uint32_t i = 0; i < kAcAttrOutputs; ++i) table.symbols[i] = {batch * kOfOneFace[i].size, kOfOneFace[i].offset};
+  sCIspSymbolBuffer& table =
+      channel.attrSymbols = {0, static_cast<std::uint32_t>(models[kAttributes].outputSize), kAcAttrOutputs, {}};
+  for (std::uint32_t i = 0; i < kAcAttrOutputs; ++i)
+    table.symbols[i] = {batch * kOfOneFace[i].size, kOfOneFace[i].offset};
   channel.nodes->AttrSetOffset(table);
   return batch - 1;
 }
@@ -240,7 +265,8 @@ bool CAICamProcKelbo1::AttrPreProcessor(FrameContext& frame) {
     if (!CropBatch(nodes.attrCrops, frame)) return false;
   }
   const Timed timed(resource_->profile, kAttrNet, "AttrNet");
-  return nodes.attrCrops.count == 0 || NetRun(kAttributes, frame, {nodes.attrBuffers.input.address, nodes.attrBuffers.output.address}, procedure);
+  return nodes.attrCrops.count == 0 ||
+         NetRun(kAttributes, frame, {nodes.attrBuffers.input.address, nodes.attrBuffers.output.address}, procedure);
 }
 
 void CAICamProcKelbo1::AttrPostProcessor(FrameContext& frame) {
@@ -248,5 +274,6 @@ void CAICamProcKelbo1::AttrPostProcessor(FrameContext& frame) {
   const Timed timed(resource_->profile, kAttrPost, "AttrPost");
   AcV1Memory& output = channel.nodes->attrBuffers.output;
   const CachedRead cached(output.address, output.size);
-  if (channel.nodes->AttrPostProcess(channel.attrControl, frame.result) != kAcOk && DbgLevel() >= kDbgVerbose) FFW_ERROR("AttrPost failed");
+  if (channel.nodes->AttrPostProcess(channel.attrControl, frame.result) != kAcOk && DbgLevel() >= kDbgVerbose)
+    FFW_ERROR("AttrPost failed");
 }

@@ -16,14 +16,30 @@ inline constexpr std::uint32_t kTrackerBatchMax = 5;
 inline constexpr AcV1TensorShape kDetectorInput = {kAcInputWidth, kAcInputHeight, 4};
 
 enum eProfileNode {
-  kDetPre = 0, kIpcMalloc = 2, kNetInit, kCrop, kDetNet = 6, kDetPost, kTrkPre, kTrkCrop, kTrkNet, kTrkPost,
-  kAttrNet, kAttrPre, kAttrCrop, kAttrPost, kFileWrite, kMetaWrite,
+  kDetPre = 0,
+  kIpcMalloc = 2,
+  kNetInit,
+  kCrop,
+  kDetNet = 6,
+  kDetPost,
+  kTrkPre,
+  kTrkCrop,
+  kTrkNet,
+  kTrkPost,
+  kAttrNet,
+  kAttrPre,
+  kAttrCrop,
+  kAttrPost,
+  kFileWrite,
+  kMetaWrite,
 };
 
 // Adds its own lifetime to a node of the profile.
 class Timed {
  public:
-  Timed(CProfileUtility& profile, eProfileNode node, const char* name) : profile_(profile), node_(node) { profile.startNode(node, name); }
+  Timed(CProfileUtility& profile, eProfileNode node, const char* name) : profile_(profile), node_(node) {
+    profile.startNode(node, name);
+  }
   ~Timed() { profile_.stopNode(node_); }
 
  private:

@@ -30,8 +30,11 @@ std::vector<CIOObject*> filtersOf(const CImageFlowTq11& flow, std::uint64_t chan
   return filters;
 }
 
-// The agent's pipes to its own two agents are not the flow's.
-bool isInner(const CPipe& pipe) { return std::string_view(pipe.Name()).starts_with("UserAgent"); }
+// The agent's pipes to its own two agents are not the flow's, nor are the detection filters' pipes to themselves.
+bool isInner(const CPipe& pipe) {
+  const std::string_view name = pipe.Name();
+  return name.starts_with("UserAgent") || name == "PostProcPipe";
+}
 
 // Every bound pin of the filters that serve a channel, by its index among all of the filter's pins.
 std::string graphOf(const CImageFlowTq11& flow, std::uint64_t channel) {
@@ -40,7 +43,8 @@ std::string graphOf(const CImageFlowTq11& flow, std::uint64_t channel) {
   for (const CIOObject* filter : filtersOf(flow, channel)) {
     std::ostringstream pins;
     for (std::uint64_t i = 0; i < kPinsMax; ++i)
-      if (const CPipe* pipe = Pins::input(filter, i)) pins << "  in " << i << ' ' << pipe->Name() << '\n';
+      if (const CPipe* pipe = Pins::input(filter, i); pipe && !isInner(*pipe))
+        pins << "  in " << i << ' ' << pipe->Name() << '\n';
     for (std::uint64_t i = 0; i < kPinsMax; ++i)
       if (const CPipe* pipe = Pins::output(filter, i); pipe && !isInner(*pipe))
         pins << "  out " << i << ' ' << pipe->Name() << '\n';

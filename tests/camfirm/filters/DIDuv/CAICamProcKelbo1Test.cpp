@@ -33,16 +33,20 @@ TEST(BmMunkresTest, FindsTheCheapestAssignment) {
 }
 
 TEST(DIDuvBatchTest, TakesTheSmallestAllowedBatchThatHoldsAll) {
-  for (const auto [count, mask, batch] : {std::array{2u, 0b10100u, 3u}, {4, 0b10100, 5}, {3, 1, 1}, {2, 0, 5}, {2, 31, 2}})
+  for (const auto [count, mask, batch] :
+       {std::array{2u, 0b10100u, 3u}, {4, 0b10100, 5}, {3, 1, 1}, {2, 0, 5}, {2, 31, 2}})
     EXPECT_EQ(DIDuv::BatchFor(count, 5, mask), batch);
 }
 
 TEST(AcCropTest, ReadsAWindowOfTheFirstLevelThatIsSmallEnough) {
-  const AcV1InputPyramidInfo pyramid{AcV1InputPyramidInfo::k10Bit, 2, {1200, 600}, {900, 450}, {{2432, 2432}, {1216, 1216}}};
+  const AcV1InputPyramidInfo pyramid{
+      AcV1InputPyramidInfo::k10Bit, 2, {1200, 600}, {900, 450}, {{2432, 2432}, {1216, 1216}}};
   AcV1CropResizeCfg order;
   ASSERT_TRUE(acCropResizeGenerateConfig(600, 450, pyramid, 128, 128, {100.5f, 51, 200, 200}, true, order));
-  EXPECT_EQ(std::tuple(order.level, order.lumaOffset, order.chromaOffset), std::tuple(1, 128u + 50 * 1216, 128u + 25 * 1216));
-  EXPECT_EQ(std::tuple(order.xPhase[0], order.yPhase[0], order.xStep[0], order.xStep[1]), std::tuple(292, 8, 25600, 12800));
+  EXPECT_EQ(std::tuple(order.level, order.lumaOffset, order.chromaOffset),
+            std::tuple(1, 128u + 50 * 1216, 128u + 25 * 1216));
+  EXPECT_EQ(std::tuple(order.xPhase[0], order.yPhase[0], order.xStep[0], order.xStep[1]),
+            std::tuple(292, 8, 25600, 12800));
   EXPECT_FALSE(acCropResizeGenerateConfig(600, 450, pyramid, 128, 128, {100, 50, 10, 10}, true, order));
 }
 
@@ -109,7 +113,8 @@ class CAICamProcKelbo1Test : public WithNeuralEngine<EngineTest> {
     {
       const CBufferRef record = g->records.take(), planes = g->planes.take();
       BufferRecord<sMetaData>(record)->timestamp = BufferRecord<sMetaData>(record)->frameNumber = ++frames;
-      g->input.send({record, nullptr, planes, planes}, {.frameNumber = frames, .width = kFrame.width, .height = kFrame.height});
+      g->input.send({record, nullptr, planes, planes},
+                    {.frameNumber = frames, .width = kFrame.width, .height = kFrame.height});
     }
     rig::settle(milliseconds);
     const auto message = g->output.next();
@@ -149,7 +154,8 @@ TEST_F(CAICamProcKelbo1Test, JudgesSmileAndEyes) {
     g->filter.PropertyWrite(0, 0x1b14, 1);
     const sCIspKelboMeta result = frame().value();
     const sCIspFDProcFaceDescr& face = result.faces[0];
-    EXPECT_EQ(std::tuple(result.header.hasSmile, face.smile, face.eyeClosure[0], face.eyeClosure[1]), std::tuple(1u, 100, 100, -1));
+    EXPECT_EQ(std::tuple(result.header.hasSmile, face.smile, face.eyeClosure[0], face.eyeClosure[1]),
+              std::tuple(1u, 100, 100, -1));
     EXPECT_STREQ(result.modelInfo.names[2], "attr");
   });
 }
@@ -159,7 +165,8 @@ TEST_F(CAICamProcKelbo1Test, AssociationAloneReportsEveryFrame) {
     g->filter.PropertyWrite(0, 0x1b02, 1 << 5 | 1 << 3);  // The buffers are too small for the debug area.
     for (int i = 0; i < 7; ++i) {
       const sCIspKelboMeta result = frame().value();
-      EXPECT_EQ(std::tuple(result.header.faceCount, result.faces[0].id, result.header.debugOffset), std::tuple(1u, 1u, 0u));
+      EXPECT_EQ(std::tuple(result.header.faceCount, result.faces[0].id, result.header.debugOffset),
+                std::tuple(1u, 1u, 0u));
     }
   });
   EXPECT_EQ(requests(OZUL_CALL_PROCEDURE), 2u);
