@@ -13,7 +13,10 @@
 #include "camfirm/drivers/SENSOR/IMX356/CImageSensorIMX356.h"
 #include "camfirm/drivers/SENSOR/IMX403/CImageSensorIMX403.h"
 #include "camfirm/drivers/SENSOR/IMX405/CImageSensorIMX405.h"
+#include "camfirm/drivers/SENSOR/IMX414/CImageSensorIMX414.h"
 #include "camfirm/drivers/SENSOR/IMX505/CImageSensorIMX505.h"
+#include "camfirm/drivers/SENSOR/IMX514/CImageSensorIMX514.h"
+#include "camfirm/drivers/SENSOR/VD56G0/CImageSensorVD56G0.h"
 #include "camfirm/service/SensorTuning/CSensorTuningParamModel.h"
 
 namespace {
@@ -25,8 +28,12 @@ constexpr StorageProbe nvStorageArray[] = {CNVStorageON24LS128_256::IsAttached};
 
 }  // namespace
 
-// UNBUILT: the secure, time-of-flight and auxiliary sensors, and their lists.
+// UNBUILT: the time-of-flight and auxiliary sensors, and their lists.
 SensorProbes SensorProbesGet(eSensorList list) {
+  static constexpr SensorProbe kIMX414 = {CImageSensorIMX414::IsAttached, CSensorTuningParamIMX414::Create};
+  static constexpr SensorProbe kIMX514 = {CImageSensorIMX514::IsAttached, CSensorTuningParamIMX514::Create};
+  static constexpr SensorProbe kVD56G0 = {CImageSensorVD56G0::IsAttached, CSensorTuningParamVD56G0::Create};
+  static constexpr SensorProbe kFront[] = {kIMX514, kIMX414}, kInfrared[] = {kVD56G0};
   static constexpr SensorProbe sensorArray[] = {
       {CImageSensorIMX405::IsAttached, CSensorTuningParamIMX405::Create},
       {CImageSensorIMX505::IsAttached, CSensorTuningParamIMX505::Create},
@@ -42,6 +49,9 @@ SensorProbes SensorProbesGet(eSensorList list) {
       {CImageSensorIMX314::IsAttached, CSensorTuningParamIMX314::Create},
       {CImageSensorIMX257::IsAttached, CSensorTuningParam::Create},
       {CImageSensorIMX229::IsAttached, CSensorTuningParamIMX229::Create},
+      kIMX414,
+      kIMX514,
+      kVD56G0,
   };
   switch (list) {
     case eSensorList::sensorArray:
@@ -52,6 +62,12 @@ SensorProbes SensorProbesGet(eSensorList list) {
     case eSensorList::sensorArrayZuvekWide:
     case eSensorList::sensorArrayZuvekSWide:
       return sensorArray;
+    case eSensorList::sensorArraySelvo_CH2:
+    case eSensorList::sensorArrayParvo_CH2:
+    case eSensorList::sensorArrayZuvekFront:
+      return kFront;
+    case eSensorList::sensorArraySelvo_CH3:
+      return kInfrared;
     default:
       return {};
   }

@@ -1,19 +1,28 @@
 #include "standins/camhw/board/Board.h"
 
+#include "standins/camhw/board/SecureSensors.h"
+
 namespace camhw {
 
 Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene& scene)
     : i2c{{machine, 0, lines}, {machine, 1, lines}, {machine, 2, lines}, {machine, 3, lines}},
-      wide(machine, scene, imx405()) {
+      wide(machine, scene, imx405()),
+      front(machine, scene, imx514()),
+      infrared(machine, scene, vd56g0()) {
   const struct {
     unsigned bus;
     std::uint8_t address;
     machine::I2CSlave& chip;
   } chips[] = {
-      {0, PowerChip::kAddress, power},         {3, CapacitanceChip::kAddress, capacitance},
-      {3, ProjectorChip::kAddress, projector}, {3, FlashChip::kAddresses[0], flash[0]},
-      {3, FlashChip::kAddresses[1], flash[1]}, {0, wide.sensor.model.address, wide.sensor},
+      {0, PowerChip::kAddress, power},
+      {3, CapacitanceChip::kAddress, capacitance},
+      {3, ProjectorChip::kAddress, projector},
+      {3, FlashChip::kAddresses[0], flash[0]},
+      {3, FlashChip::kAddresses[1], flash[1]},
+      {0, wide.sensor.model.address, wide.sensor},
       {0, FocusChip::kAddress, wideFocus},
+      {2, front.sensor.model.address, front.sensor},
+      {2, infrared.sensor.model.address, infrared.sensor},
   };
   for (const auto& row : chips) bus(row.bus).attach(row.address, row.chip);
   wide.completeShot = [this](Shot& shot) {

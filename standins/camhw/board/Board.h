@@ -16,7 +16,9 @@ namespace camhw {
 struct Board {
   Board(machine::Machine& machine, const InterruptLines& lines, const Scene& scene);
 
-  Camera* camera(unsigned channel) { return channel == 0 ? &wide : nullptr; }
+  Camera* camera(unsigned channel) {
+    return channel == 0 ? &wide : channel == 2 ? &front : channel == 3 ? &infrared : nullptr;
+  }
   machine::I2CBus& bus(unsigned index) { return i2c[index].bus; }
 
   I2CController i2c[I2CController::kCount];
@@ -26,6 +28,8 @@ struct Board {
   FlashChip flash[2];
   Camera wide;  // on channel 0
   FocusChip wideFocus;
+  Camera front;     // on channel 2
+  Camera infrared;  // on channel 3
 };
 
 }  // namespace camhw

@@ -34,11 +34,12 @@ SensorChip::SensorChip(machine::Machine& machine, Model sensorModel)
 }
 
 double SensorChip::gain() const {
-  return 256.0 / (256 - get(model.analogGain)) * get(model.digitalGain) / model.digitalUnity;
+  return model.analogSteps / (model.analogSteps - get(model.analogGain)) * get(model.digitalGain) / model.digitalUnity;
 }
 
 void SensorChip::writeRegister(std::uint16_t number, std::uint8_t byte) {
   WideRegisters::writeRegister(number, byte);
+  if (model.control) return model.control(*this, number, byte);
   if (number == kPageLoad || (number == kPageNumber && registers[kPageLoad])) loadPage();
   if (model.auxWindow && number == model.auxWindow + kAuxCommand && byte >> 6 == kAuxRead)
     registers[model.auxWindow + kAuxData] = kLanesLocked;

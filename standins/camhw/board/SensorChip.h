@@ -32,11 +32,15 @@ class SensorChip : public WideRegisters {
     std::vector<Preset> presets;
     std::vector<std::uint8_t> moduleMemory;
     std::uint16_t auxWindow = 0;  // A read of the receiver through it gives locked lanes, whatever was sent before.
+    double analogSteps = 256;     // takes the place of the 256 in the analogue gain
+    // What a write does to a sensor that starts, stops and shows its memory otherwise than the main family.
+    std::function<void(SensorChip&, std::uint16_t number, std::uint8_t byte)> control = {};
   };
 
   SensorChip(machine::Machine& machine, Model sensorModel);
 
   void writeRegister(std::uint16_t number, std::uint8_t byte) override;
+  void setStreaming(bool on);
 
   // What the registers hold now.
   double exposureSeconds() const { return seconds(get(model.exposureLines)); }
@@ -51,7 +55,6 @@ class SensorChip : public WideRegisters {
   std::uint32_t get(Field field) const { return value(field.number, field.bytes); }
   double seconds(double lines) const { return lines * get(model.lineLength) / model.pixelClockHz; }
   void loadPage();
-  void setStreaming(bool on);
   void startFrame();
 
   machine::Clock& clock_;
