@@ -317,6 +317,8 @@ class CImageSensor : public CDeviceDriverPeripheral {
   virtual int ExtBaseCalDataGet(sExtBaseCalData* data) { return 1; }
   virtual int ExtBaseCalDataSet(sExtBaseCalData* data) { return 1; }  // may complete the caller's record
   virtual int DacFromPFL(float focalLength, std::uint16_t* dac) { return 1; }
+  virtual void PflDacFitGet(std::uint32_t (&fit)[3]) const {}
+  virtual bool FactoryAFSyncGet() const { return false; }
   virtual int FPDCGet(sCIspCmdChSensorFPDCGet* record);
   virtual void OpticalCenterGet(std::int16_t* x, std::int16_t* y) const { *x = *y = 0; }
   virtual float GetFixedPinHoleFocalLength(bool& valid) const;

@@ -356,7 +356,7 @@ int CImageFlowTq11::WaitHardware(std::uint64_t channel) {
   const IcDevices& devices = camera.Devices();
   if (devices.focus)
     hLensController->SetupLensDeviceByChannel(channel, devices.focus, devices.ois, devices.sensor,
-                                              camera.ModuleDataGet());
+                                              camera.FocusMachineGet());
   if (channel == kLastRearChannel) hLensController->NVMDataExchange();
   return 0;
 }

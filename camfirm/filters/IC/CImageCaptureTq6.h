@@ -68,6 +68,7 @@ class CImageCaptureTq6 : public CICBase {
   virtual const SemaphoreId* TriggerSemaphoresGet(std::uint64_t* count) const;
   const IcDevices& Devices() const { return devices_; }
   const sSensorModuleDeviceData* ModuleDataGet() const { return module_.deviceData; }
+  const CFSM::Machine* FocusMachineGet() const { return focusFsm_.Handle(); }
   void LensControllerSet(CLensController* controller) { devices_.lensController = controller; }
   // Tells the filter that its owner has switched the module's power.
   void SensorPoweredSet(bool powered) { module_.powered = powered; }

@@ -5,10 +5,12 @@
 #include "camfirm/bases/CStrobeDriver.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/drivers/I2C/CSMBusController.h"
+#include "camfirm/drivers/LensCtrlDrv/CLensCtrlDrv.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/IC/CImageCaptureTq6.h"
 #include "camfirm/filters/IC/ExposureRecords.h"
 #include "camfirm/filters/IC/IcTime.h"
+#include "camfirm/filters/LensController/CLensController.h"
 
 namespace {
 
@@ -102,7 +104,8 @@ void CImageCaptureTq6::AEUpdateTrigger(bool atReadoutSync) {
   }
   if (const auto* info = entry.Get<sFlashInfoUnit>()) {
     BracketInfoRecord(record_->ae, *info);
-    // UNBUILT: if info->bktExtendFrame is 1, the lens driver's PropertyAccess(0x523, 1, true).
+    if (info->bktExtendFrame == 1 && devices_.lensController)
+      devices_.lensController->DriverPropertyAccess(channel_, CLensCtrlDrv::PROPERTY_OIS_TRACKING_RESET, 1, true);
   }
   focus_.movedByExposure = focus && !record_->ae.bktValid;
 

@@ -13,6 +13,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "camfirm/filters/IC/CImageCaptureTq6.h"
+#include "camfirm/filters/LensController/CLensController.h"
 #include "camfirm/service/CLensService.h"
 
 namespace {
@@ -332,8 +333,10 @@ void CImageCaptureTq6::GetNextMove() {
 }
 
 void CImageCaptureTq6::LensMove(std::uint16_t position, std::uint16_t fraction) {
-  // UNBUILT: a channel with a lens controller moves the lens through CLensController::MoveToPosition.
-  if (fraction != 0) {
+  if (CLensController* lenses = devices_.lensController;
+      lenses && lenses->IsChannelRunning(channel_) && lenses->HasDriver(channel_)) {
+    lenses->MoveToPosition(channel_, position, fraction != 0 ? std::optional(fraction) : std::nullopt);
+  } else if (fraction != 0) {
     devices_.focus->MoveToPosition(position, fraction);
   } else {
     devices_.focus->MoveToPosition(position);

@@ -5,6 +5,7 @@
 
 #include "camfirm/bases/COisDevice.h"
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/drivers/LensCtrlDrv/COisModelDrv.h"
 #include "camfirm/drivers/TIMER/CISPTimer.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
@@ -122,7 +123,8 @@ void CImageCaptureTq6::NoGelDetection() {
   IcOisState::NoGel& check = ois_.noGel;
   if (!devices_.ois || !devices_.oisModel || check.done || check.frames <= check.frameLimit) return;
   if (!ic::IsOisRinging(check.x, check.y)) return;
-  // UNBUILT: COisModelDrv::SelectController(0) and COisModelDrv::ResetController on devices_.oisModel.
+  devices_.oisModel->SelectController(OIS_CONTROLLER_DEFAULT);
+  devices_.oisModel->ResetController();
   check.frames = 0;
   check.done = true;
 }

@@ -11,6 +11,7 @@
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/drivers/I2C/CSMBusController.h"
 #include "camfirm/drivers/LPDP/CLPDPTq11.h"
+#include "camfirm/drivers/LensCtrlDrv/COisModelDrv.h"
 #include "camfirm/drivers/MIPI/CMipiCsi2.h"
 #include "camfirm/drivers/NVMParser/CalRecords.h"
 #include "camfirm/drivers/POWER/CPowerSupply.h"
@@ -260,7 +261,7 @@ void CImageCaptureTq6::OisCalibrationRenew() {
   devices_.sensor->OisCalDataGet(&data);
   if (!devices_.ois || !devices_.oisModel) return;
   devices_.ois->OisCalibrationDataSet(&data);
-  // UNBUILT: COisModelDrv::SetCalibrationData(&data) on devices_.oisModel.
+  devices_.oisModel->SetCalibrationData(&data);
 }
 
 std::uint32_t CImageCaptureTq6::LensProperty(const Property& p) {

@@ -1,105 +1,141 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
+#include "camfirm/bases/LensCtrlTypes.h"
+#include "camfirm/ffw64_rtxc/ffw/CFSM.h"
 #include "camfirm/ffw64_rtxc/ffw/CMultiFilter.h"
-#include "camfirm/filters/LensController/LensCommandRecords.h"
+#include "camfirm/ffw64_rtxc/ffw/CPooledObjects.h"
 
 class CAutoFocusDevice;
 class CImageSensor;
+class CLensCtrlDrv;
 class COisDevice;
 enum eCISPMetaDataField : std::uint32_t;
-struct sSensorModuleDeviceData;
 
-// Runs the control loops of the focus actuators and stabilisers, and serves the host's lens commands.
-// UNBUILT: the filter releases its inputs and moves no lens; its operations do nothing.
+// The entry to lens control. Its task runs the position loops of the focus actuators and stabilisers, and the host's
+// lens commands between their samples. Positions are µm in 8.8 fixed point.
+//
+// Unless noted, an operation waits until the task has run it and returns 0; for a channel without a focus device it
+// does nothing and leaves its results as they are. A channel above 3 gives kFailed.
 class CLensController : public CMultiFilter {
  public:
+  using Channel = std::uint64_t;
   enum eInput : std::uint32_t { INPUT_CAPTURE = 0, INPUT_MOTION = 1, INPUT_FOCUS = 3, kInputs };
+  static constexpr Channel kChannels = 4;
 
-  CLensController(const char* name, CObject* parent, int priority, std::uint32_t /*reserved*/, std::uint64_t channels,
-                  std::uint64_t inputs, std::uint64_t outputs, std::uint64_t pools)
-      : CMultiFilter(name, parent, priority, channels, channels, 1, 1, inputs, outputs, pools) {}
+  CLensController(const char* name, CObject* parent, int priority, std::uint32_t reserved, std::uint64_t channels,
+                  std::uint64_t inputs, std::uint64_t outputs, std::uint64_t pools);
 
-  int SetupLensDeviceByChannel(std::uint64_t /*channel*/, CAutoFocusDevice*, COisDevice*, CImageSensor*,
-                               const sSensorModuleDeviceData*) {
-    return 0;
-  }
-  bool IsChannelRunning(std::uint64_t channel) const { return IsChannelStarted(channel); }
-  int ChannelPrepareToStop(std::uint64_t /*channel*/) { return 0; }
-  int ApsMotionProcessStart(std::uint64_t /*channel*/, bool /*on*/) { return 0; }
-  int OisMotionProcessStart(std::uint64_t /*channel*/, bool /*on*/) { return 0; }
-  int PropertyWrite(std::uint64_t /*channel*/, std::uint32_t /*id*/, std::uint32_t /*value*/) { return 0; }
-  int PropertyRead(std::uint64_t /*channel*/, std::uint32_t /*id*/, std::uint32_t* /*value*/) { return 0; }
-  int FocusPositionSet(std::uint64_t /*channel*/, std::uint32_t /*requestId*/, std::uint16_t /*position*/) { return 0; }
-  int FocusGravityZOverride(std::uint64_t /*channel*/, std::uint8_t /*on*/, std::int16_t /*gravityZ*/) { return 0; }
-  int EnableAFRingingControlSet(std::uint64_t /*channel*/, std::uint8_t /*on*/) { return 0; }
-  int EnableAFRingingControlGet(std::uint64_t /*channel*/, std::uint8_t* /*on*/) { return 0; }
-  int DynamicVoltageEnable(bool /*on*/) { return 0; }
-  int DynamicVoltageMarginSet(std::int16_t /*volts, 8.8*/) { return 0; }
-  int ApsReCalSet(std::uint64_t /*channel*/, const void* /*data*/, std::uint32_t /*size*/) { return 0; }
-  int Recover(std::uint64_t /*channel*/) { return 0; }
-  void HostMetaDataEnable(std::uint64_t /*channel*/, eCISPMetaDataField, bool /*enable*/) {}
-  // Hands the script to CmdAFTestScriptSet of the channel's driver. Returns 0 if the channel has none.
-  int AFTestScriptSet(std::uint64_t /*channel*/, std::uint32_t /*address*/, std::uint32_t /*size*/, bool /*append*/) {
-    return 0;
-  }
+  // `captureContext` is the capture filter's focus state machine. The call replaces the channel's earlier driver.
+  int SetupLensDeviceByChannel(Channel channel, CAutoFocusDevice* focus, COisDevice* ois, CImageSensor* sensor,
+                               const CFSM::Machine* captureContext);
   virtual int NVMDataExchange() { return 0; }
   virtual int TearDown() { return 0; }
-  virtual int Suspend(std::uint64_t /*channel*/) { return 0; }
+  virtual int Suspend(Channel channel);
+  int Recover(Channel channel);
+  bool IsChannelRunning(Channel channel) const { return IsChannelStarted(channel); }
+  int ChannelPrepareToStop(Channel channel);
+  int ApsMotionProcessStart(Channel channel, bool on);
+  int OisMotionProcessStart(Channel channel, bool on);
+  int PropertyWrite(Channel channel, std::uint32_t id, std::uint32_t value);
+  int PropertyRead(Channel channel, std::uint32_t id, std::uint32_t* value);
+  int DynamicVoltageEnable(bool on);
+  int DynamicVoltageMarginSet(std::int16_t volts);  // 8.8
+  int LensTemperatureGet(Channel channel, std::int32_t* centiCelsius);
+  int PWMModeSet(Channel channel, std::int8_t oisMode, std::int8_t focusMode);
+  std::uint64_t SpecialFn(std::uint64_t a, std::uint64_t b, std::uint64_t c, std::uint64_t d) override;
+
+  // These do not wait for the task. A move replaces one that is still in the mailbox.
+  int MoveToPosition(Channel channel, std::uint16_t position, std::optional<std::uint16_t> fraction = {});
+  bool HasDriver(Channel channel) const { return Driver(channel) != nullptr; }
+  void HostMetaDataEnable(Channel channel, eCISPMetaDataField field, bool enable);
+  std::uint32_t DriverPropertyAccess(Channel channel, std::uint32_t id, std::uint32_t value, bool write);
+  // `address` and `size` must lie in the shared window. Returns the driver's result, or 0 without one.
+  int AFTestScriptSet(Channel channel, std::uint32_t address, std::uint32_t size, bool append);
 
   // The stabiliser.
-  int OisRunModeSet(std::uint64_t /*channel*/, std::uint32_t /*mode*/) { return 0; }
-  int OisRunModeGet(std::uint64_t /*channel*/, sLCCmdOisRunModeGet*) { return 0; }
-  int OisPositionSet(std::uint64_t /*channel*/, std::int32_t /*x*/, std::int32_t /*y*/) { return 0; }
-  int OisPositionGet(std::uint64_t /*channel*/, sLCOisPosition*) { return 0; }
-  int OisActuatorSet(std::uint64_t /*channel*/, std::int16_t /*x*/, std::int16_t /*y*/) { return 0; }
-  int OisActuatorGet(std::uint64_t /*channel*/, std::int16_t* /*x*/, std::int16_t* /*y*/) { return 0; }
-  int OisBoostModeSet(std::uint64_t /*channel*/, std::uint32_t /*mode*/) { return 0; }
-  int OisBoostModeGet(std::uint64_t /*channel*/, sLCCmdOisBoostModeGet*) { return 0; }
-  int OisAFEOn(std::uint64_t /*channel*/, bool /*on*/) { return 0; }
-  int OisTemperatureGet(std::uint64_t /*channel*/, sLCCmdOisTemperatureGet*) { return 0; }
-  int OisEndstopGet(std::uint64_t /*channel*/, sLCCmdOisEndstopGet*) { return 0; }
-  int OisActivePreviewLimit(std::uint64_t /*channel*/, std::int32_t /*limit*/) { return 0; }
+  int OisRunModeSet(Channel channel, eLCOpticalImageStabilizationMode mode);
+  int OisRunModeGet(Channel channel, eLCOpticalImageStabilizationMode* mode);
+  int OisPositionSet(Channel channel, std::int32_t x, std::int32_t y);
+  int OisPositionGet(Channel channel, sLCOisPosition* position);
+  int OisActuatorSet(Channel channel, std::int16_t x, std::int16_t y);
+  int OisActuatorGet(Channel channel, std::int16_t* x, std::int16_t* y);
+  int OisBoostModeSet(Channel channel, eLCOpticalImageStabilizationBoostMode mode);
+  int OisBoostModeGet(Channel channel, eLCOpticalImageStabilizationBoostMode* mode);
+  int OisAFEOn(Channel channel, bool on);
+  int OisTemperatureGet(Channel channel, std::uint16_t* temperature);
+  int OisEndstopGet(Channel channel, sLCOisEndstops* stops);
+  int OisActivePreviewLimit(Channel channel, std::int32_t limit);
 
-  // The focus actuator and its position sensor.
-  int LensTemperatureGet(std::uint64_t /*channel*/, sLCCmdLensTemperatureGet*) { return 0; }
-  int ApsRunModeSet(std::uint64_t /*channel*/, std::uint32_t /*mode*/) { return 0; }
-  int ApsRunModeGet(std::uint64_t /*channel*/, sLCCmdApsRunModeGet*) { return 0; }
-  int ApsRunModeInUseGet(std::uint64_t /*channel*/, sLCCmdApsRunModeInUseGet*) { return 0; }
-  int ApsPositionSet(std::uint64_t /*channel*/, std::int32_t /*z*/) { return 0; }
-  int ApsPositionGet(std::uint64_t /*channel*/, sLCApsPosition*) { return 0; }
-  int ApsActuatorSet(std::uint64_t /*channel*/, std::int16_t /*code*/) { return 0; }
-  int ApsActuatorGet(std::uint64_t /*channel*/, std::int16_t* /*code*/) { return 0; }
-  int PWMModeSet(std::uint64_t /*channel*/, std::int8_t /*ois*/, std::int8_t /*focus*/) { return 0; }
-  int ApsAFEOn(std::uint64_t /*channel*/, bool /*on*/) { return 0; }
-  int ApsDistanceSet(std::uint64_t /*channel*/, std::int32_t /*distance*/) { return 0; }
-  int ApsDistanceGet(std::uint64_t /*channel*/, sLCCmdApsDistanceGet*) { return 0; }
-  int ApsGetEFL(std::uint64_t /*channel*/, sLCApsGetEFL*) { return 0; }
-  int ApsFocusOffsetOverwrite(std::uint64_t /*channel*/, std::int32_t /*offset*/, bool /*fromSystem*/) { return 0; }
-  int ApsRawOffset(std::uint64_t /*channel*/, std::int16_t /*west*/, std::int16_t /*east*/,
-                   std::int16_t /*temperature*/, std::int16_t /*resistance*/, std::int16_t /*code*/,
-                   std::int32_t /*oisX*/, std::int32_t /*oisY*/) {
-    return 0;
-  }
-  int AFSearchLimitsSet(std::uint64_t /*channel*/, std::uint32_t, std::uint32_t) { return 0; }
-  int APSClampingModeSet(std::uint64_t /*channel*/, std::uint32_t /*mode*/) { return 0; }
-  int APSClampingModeGet(std::uint64_t /*channel*/, sLCApsClampingMode*) { return 0; }
-  int ApsOffsetCorrectionSchemeSet(std::uint64_t /*channel*/, std::uint32_t /*scheme*/) { return 0; }
-  int PflDacFitGet(std::uint64_t /*channel*/, sLCPflDacGet*) { return 0; }
+  // The focus actuator.
+  int ApsRunModeSet(Channel channel, eLCAbsolutePositionSystemMode mode);
+  int ApsRunModeGet(Channel channel, eLCAbsolutePositionSystemMode* requested);
+  int ApsRunModeInUseGet(Channel channel, eLCAbsolutePositionSystemMode* mode);
+  int ApsPositionSet(Channel channel, std::int32_t position);
+  int ApsPositionGet(Channel channel, sLCApsPosition* position);
+  int ApsActuatorSet(Channel channel, std::int16_t value);
+  int ApsActuatorGet(Channel channel, std::int16_t* value);
+  int ApsAFEOn(Channel channel, bool on);
+  int ApsDistanceSet(Channel channel, std::int32_t distance);
+  int ApsDistanceGet(Channel channel, sLCApsDistance* distance);
+  int ApsGetEFL(Channel channel, std::uint32_t* focalLength);
+  int ApsFocusOffsetOverwrite(Channel channel, std::int32_t offset, bool fromSystem);
+  int ApsReCalSet(Channel channel, const void* data, std::uint32_t size);
+  int ApsRawOffset(Channel channel, std::int16_t west, std::int16_t east, std::int16_t temperature,
+                   std::int16_t secondTemperature, std::int16_t dac, std::int32_t oisX, std::int32_t oisY);
+  int AFSearchLimitsSet(Channel channel, std::uint32_t high, std::uint32_t low);
+  int APSClampingModeSet(Channel channel, eLCAPSClampingMode mode);
+  int APSClampingModeGet(Channel channel, eLCAPSClampingMode* mode);
+  int ApsOffsetEstCalibrationSet(Channel channel, const sLCApsOffsetEstCal& settings);
+  int ApsOffsetEstCalibrationGet(Channel channel, sLCApsOffsetEstCal* settings);
+  int ApsStartupCalibrationGet(Channel channel, sLCApsStartupCalStats* stats);
+  int ApsOffsetCorrectionSchemeSet(Channel channel, eLCAPSOffsetCorrScheme scheme);
+  int PflDacFitGet(Channel channel, sLCPflDacGet* fit);
+  int EnableAFRingingControlSet(Channel channel, std::uint8_t on);
+  int EnableAFRingingControlGet(Channel channel, std::uint8_t* on);
+  int FocusPositionSet(Channel channel, std::uint32_t requestId, std::uint16_t position);
+  int FocusGravityZOverride(Channel channel, std::uint8_t on, std::int16_t gravityZ);
 
-  // Calibrations.
-  int ApsFieldCalibration(std::uint64_t /*channel*/, sLCApsFieldCalibration*) { return 0; }
-  int ApsFieldCalibrationSet(std::uint64_t /*channel*/, const sLCApsFieldCalibration&) { return 0; }
-  int VkfIdentCalibration(std::uint64_t /*channel*/, sLCVkfIdentCalibration*) { return 0; }
-  int VkfIdentCalibrationSet(std::uint64_t /*channel*/, const sLCVkfIdentCalibration&) { return 0; }
-  int AfIdentCalibration(std::uint64_t /*channel*/, sLCAfIdentCalibration*) { return 0; }
-  int AfIdentCalibrationSet(std::uint64_t /*channel*/, const sLCAfIdentCalibration&) { return 0; }
-  int ApsVkfIntrCalibration(std::uint64_t /*channel*/, sLCApsVkfIntrCalibration*) { return 0; }
-  int ApsVkfIntrCalibrationSet(std::uint64_t /*channel*/, const sLCApsVkfIntrCalibration&) { return 0; }
-  int VkfEndStopCalibration(std::uint64_t /*channel*/, sLCVkfEndStopCalibration*) { return 0; }
-  int VkfEndStopCalibrationSet(std::uint64_t /*channel*/, const sLCVkfEndStopCalibration&) { return 0; }
-  int ApsOffsetEstCalibrationGet(std::uint64_t /*channel*/, sLCApsOffsetEstCal*) { return 0; }
-  int ApsOffsetEstCalibrationSet(std::uint64_t /*channel*/, const sLCApsOffsetEstCal&) { return 0; }
-  int ApsStartupCalibrationGet(std::uint64_t /*channel*/, sLCApsStartupCalStats*) { return 0; }
+  // The factory calibrations take seconds. Of the stored records only that of the field calibration has an effect.
+  int ApsFieldCalibration(Channel channel, sLCApsFieldCalibration* record);
+  int ApsFieldCalibrationSet(Channel channel, const sLCApsFieldCalibration& record);
+  int VkfIdentCalibration(Channel channel, sLCVkfIdentCalibration* record);
+  int VkfIdentCalibrationSet(Channel channel, const sLCVkfIdentCalibration& record);
+  int AfIdentCalibration(Channel channel, sLCAfIdentCalibration* record);
+  int AfIdentCalibrationSet(Channel channel, const sLCAfIdentCalibration& record);
+  int ApsVkfIntrCalibration(Channel channel, sLCApsVkfIntrCalibration* record);
+  int ApsVkfIntrCalibrationSet(Channel channel, const sLCApsVkfIntrCalibration& record);
+  int VkfEndStopCalibration(Channel channel, sLCVkfEndStopCalibration* record);
+  int VkfEndStopCalibrationSet(Channel channel, const sLCVkfEndStopCalibration& record);
+
+ protected:
+  enum eTrigger { kLensEvent, kRVSync, kFVSync, kModeSwitch, kAfFsm, kAfStop, kChannelTriggers };
+
+  struct Lens {
+    CLensCtrlDrv* lensDrv = nullptr;
+    SemaphoreId triggers[kChannelTriggers] = {};
+    bool running = false, apsMotionEnable = false, oisMotionEnable = false;
+    sCIOObjectCmd moveMessage;
+  };
+
+  CLensCtrlDrv* Driver(Channel channel) const { return channel < kChannels ? lenses_[channel].lensDrv : nullptr; }
+  void DriverDelete(Channel channel);
+  int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
+
+  Lens lenses_[kChannels];
+  std::uint16_t runningChannels_ = 0;
+  bool dvEnable_ = false;
+  float dvMargin_ = 0.2f;  // V
+
+ private:
+  template <typename Action>
+  int Run(std::int32_t code, Channel channel, Action action);
+  template <typename Action>
+  int WithDriver(std::int32_t code, Channel channel, Action action);
+  void CmdPropertyWrite(Channel channel, CLensCtrlDrv& driver, std::uint32_t id, std::uint32_t value);
+
+  CPooledLock cmdLock_;
+  const std::uint32_t reserved_;
 };

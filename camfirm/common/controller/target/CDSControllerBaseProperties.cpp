@@ -330,7 +330,8 @@ void CDSControllerBase::OwnerPropertyWrite(const sDSCChannelInfo& info, std::uin
     case Lens:
       return to(lensController_);
     case LensDriver:
-      return;  // UNBUILT: the lens driver's PropertyAccess
+      if (lensController_) lensController_->DriverPropertyAccess(info.channel, id, value, true);
+      return;
     case Motion:
       return toShared(motionCapture_);
     case SensorTuning:
@@ -417,7 +418,8 @@ void CDSControllerBase::OwnerPropertyRead(const sDSCChannelInfo& info, std::uint
     case Lens:
       return from(lensController_);
     case LensDriver:
-      return;  // UNBUILT: the lens driver's PropertyAccess
+      if (lensController_) *value = lensController_->DriverPropertyAccess(info.channel, id, 0, false);
+      return;
     case Motion:
       return fromFilter(motionCapture_);
     case SensorTuning:
