@@ -66,6 +66,7 @@ CImageCaptureTq6::CImageCaptureTq6(CObject* parent, const char* name, int priori
 
 CImageCaptureTq6::~CImageCaptureTq6() {
   if (initialised_) CImageCaptureTq6::DeInitialization();
+  TofRelease();
   CTimerPool::instance->Return(timers_.frameTimeout);
   CTimerPool::instance->Return(timers_.flash);
   if (ownsTriggers_) {

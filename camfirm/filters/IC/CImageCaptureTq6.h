@@ -760,15 +760,24 @@ class CImageCaptureTq6 : public CICBase {
   void RawImageProcess(CBuffer* raw, CBuffer* frameRecord, CBuffer* hostRecord, CBuffer* output);
 
   // Time of flight: CImageCaptureTq6Tof.cpp.
-  void TofFrameSeqInit();
+  void TofFrameSeqInit();  // The operations below need a sensor that has been through this.
+  void TofRelease();
+  void TofTimersRelease();
+  void TofInitModuleNVM();
+  void TofInitCtrlLoop();
+  void TofUpdateTempMeasurements();
+  void TofAgileClockingParamsUpdate();
+  void ScheduleBankRepConfigISR(std::uint64_t frameDoneTime, std::uint64_t durationNs);
+  bool IsTofComplianceModeEnabled() const { return tof_.complianceMode != IcTofState::kComplianceOff; }
+  bool IsDnlActive();
   std::uint32_t TofFrameSeqConfigureHW();
   std::uint32_t TofFrameSeqOnFrameDone();
   void TofStartInternalFSyncTimer();
   void TofOnFakeFSyncTimer();
   void applyNextFrameConfig();
-  int TofPreloadFrame(const sCIspTofBankCommandParams* bank, const sCIspTofFrameConfig* frame, bool fromHost);
+  int TofPreloadFrame(const sCIspTofBankCommandParams* bank, const sCIspTofFrameConfig* frame, bool derate);
   int TofFrameSeqAddFrame(const sCIspTofBankCommandParams* bank, const sCIspTofFrameConfig* frame, std::uint32_t id,
-                          bool fromHost);
+                          bool derate);
   int TofFrameSeqAddOffsetFrame(const sCIspTofBankCommandParams* bank, const sCIspTofBankXyShiftParams* shift,
                                 const std::uint8_t* spots, const sCIspTofGlobalConfig* global, std::uint32_t id,
                                 std::uint32_t flags);

@@ -5,6 +5,7 @@
 #include "camfirm/bases/COisDevice.h"
 #include "camfirm/bases/CSensorTuningParam.h"
 #include "camfirm/bases/CStrobeDriver.h"
+#include "camfirm/bases/CTOFSensor.h"
 #include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/SysUtil.h"
@@ -330,6 +331,6 @@ void CImageCaptureTq6::SensorDelete(CImageSensor* sensor) {
   if (!sensor) return;
   if (CPowerSupply::instance) CPowerSupply::instance->RegisterDevice(nullptr, channel_, RAIL_SENSOR);
   if (devices_.tuning) devices_.tuning->SetImageSensorHandle(nullptr);
-  devices_.tof = nullptr;
+  if (sensor == devices_.tof) TofRelease();
   delete sensor;
 }

@@ -415,6 +415,7 @@ void CImageCaptureTq6::FSMStopped() {
   if (devices_.sensorInterface) devices_.sensorInterface->ChannelRelease(channel_);
   devices_.thumbnailDma = nullptr;
   IspTimerRelease(timers_.focus);
+  TofTimersRelease();
   pause_.state = IcPauseState::kRunning;
   times_.frameStart = 0;
   ReplyRelease(eIcReply::Stop);

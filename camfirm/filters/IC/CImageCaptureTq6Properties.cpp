@@ -7,6 +7,7 @@
 #include "camfirm/bases/COisDevice.h"
 #include "camfirm/bases/CStrobeDriver.h"
 #include "camfirm/bases/CTOFSensor.h"
+#include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/math/FixedPoint.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/drivers/I2C/CSMBusController.h"
@@ -21,6 +22,7 @@
 #include "camfirm/filters/IC/CImageCaptureTq6.h"
 #include "camfirm/filters/IC/IcProperties.h"
 #include "camfirm/filters/IC/IcTime.h"
+#include "camfirm/filters/IC/Tof/sTofChannel.h"
 #include "camfirm/filters/MotionCapture/CMotionCaptureXWQ.h"
 
 // One access to a property.
@@ -55,7 +57,6 @@ constexpr std::uint32_t kProjectorDetach = 1u << 2;  // Of the control bits.
 constexpr std::uint32_t kTarvekChecksOff =
     IcProjectorState::kDepthSupervisionOff | IcProjectorState::kRadarSupervisionOff;
 constexpr std::uint32_t kTorchHoldOn = 4, kTorchHoldOff = 5;
-constexpr std::uint32_t kTofManualSpad = 1u << 0;
 
 enum eDebugFunction : std::uint64_t {
   kFnStream = 0,
@@ -366,11 +367,15 @@ std::uint32_t CImageCaptureTq6::TofProperty(const Property& p) {
     case IC_PROPERTY_TOF_CONTROL:
       return p.Keep(tof_.control);
     case IC_PROPERTY_TOF_VBD_SET_POINT:
-      // UNBUILT: on a write, CTofVbdCtrlLoop::SetVSet with the value, or with the sensor's set point for 0.
+      if (sTofCalData calibration; p.write) {
+        if (p.value == 0) tof->TofCalDataGet(&calibration);
+        tof_.channel->loop.SetVSet(p.value ? p.value : calibration.vbdSet);
+      }
       break;
     case IC_PROPERTY_TOF_SPAD_VOLTAGE:
-      // UNBUILT: CTofVbdCtrlLoop::SetVSPAD(value / -1e6) on a write; a read returns the loop's voltage times -1e6.
-      if (p.write) tof_.control |= kTofManualSpad;
+      if (!p.write) return Saturate<std::uint32_t>(tof_.channel->loop.VSPAD() * -1e6);
+      tof_.channel->loop.SetVSPAD(static_cast<float>(p.value / -1e6));
+      tof_.control |= CTofVbdCtrlLoop::kManual;
       break;
     case IC_PROPERTY_TOF_INTERNAL_FSYNC:
       if (!p.write) return tof->SyncModeGet() == SENSOR_SYNC_SOFTWARE;
