@@ -35,7 +35,7 @@ constexpr std::uint32_t kFirstRawInputSelector = 4;
 constexpr std::uint8_t kProcessingBitDepth = 14;
 constexpr std::uint8_t kFormatOfInputKind[] = {7, 11, 8, 12, 15, 3, 2, 1};
 
-using Input = sCIspMetaDataSharedInput;
+using InputSection = sCIspMetaDataSharedInput;
 using FileName = char[sReplayRequest::kNameBytes + 32];
 
 template <class Event>
@@ -90,10 +90,14 @@ constinit const sCFSMElem CImageCaptureTq6::replayFSMDefinition[] = {
 
 // The names are copied at once, because the sender may go on before its request runs.
 void CImageCaptureTq6::CmdReplay(const ICCmd::Replay& command) {
-  if (replayFsm_.Get() == kReplayRunning && replay_.control.loop)
-    return CLogger::Log("Replay loopback in progress, discard new replay request");
-  if (replayFsm_.Get() == kReplayRequestPending)
-    return CLogger::Log("One replay in progress and one replay in pending, discard new replay request");
+  if (replayFsm_.Get() == kReplayRunning && replay_.control.loop) {
+    CLogger::Log("Replay loopback in progress, discard new replay request");
+    return;
+  }
+  if (replayFsm_.Get() == kReplayRequestPending) {
+    CLogger::Log("One replay in progress and one replay in pending, discard new replay request");
+    return;
+  }
   const bool fromBuffers = command.source == REPLAY_HOST_BUFFERS;
   if (fromBuffers && (!command.rawBuffer || !command.metadataBuffer)) {
     if (LogsErrors()) FFW_ERROR("%s: replay request without its buffers\n", Name());
@@ -209,12 +213,12 @@ std::uint32_t CImageCaptureTq6::ReplayGetDMAInputIndex() {
 void CImageCaptureTq6::ReplayFrameMetaInputSetup(sReplayControl* replay, sMetaData* frame) {
   buffers_.replayExtra = buffers_.hostMetadata;
   replay->failed = false;
-  if (!ReplayReadMetaDataFile() || !ReplayStoredRecord().Get<Input>()) return ReplayAbort();
+  if (!ReplayReadMetaDataFile() || !ReplayStoredRecord().Get<InputSection>()) return ReplayAbort();
   ReplayHostMetaDataConvert(ReplayStoredRecord(), frame);
 }
 
 void CImageCaptureTq6::ReplayFrameRawInputSetup(sReplayControl* replay, sMetaData* frame) {
-  const auto* input = ReplayStoredRecord().Get<Input>();
+  const auto* input = ReplayStoredRecord().Get<InputSection>();
   if (replay->failed || !input || !devices_.dmaIn) return ReplayAbort();
   const std::uint16_t stride = input->rawStride;
   const std::uint64_t bytes = std::uint64_t{input->rawHeight} * stride;
@@ -296,7 +300,7 @@ void CImageCaptureTq6::ReplayTriggerSIFRFrame() {
 
 // Takes the sensor's mode and the settings that depend on it.
 void CImageCaptureTq6::StoredModeTake(const HostMetaData& stored, sMetaData& frame) {
-  const Input& input = *stored.Get<Input>();
+  const InputSection& input = *stored.Get<InputSection>();
   if (const std::uint32_t config = input.configIndex; SensorModeGet(config)) stream_.config = config;
   const sCImageSensorConfig& mode = SensorMode();
   frame.chIndex = channel_;
@@ -317,7 +321,7 @@ void CImageCaptureTq6::ReplayHostMetaDataConvert(const HostMetaData& stored, sMe
   if (const int version = stored.Header()->version; version != sCIspMetaDataShared::kVersion && LogsWarnings())
     FFW_WARNING(kVersionMismatch, version, sCIspMetaDataShared::kVersion);
   sReplayControl& replay = replay_.control;
-  const Input& input = *stored.Get<Input>();
+  const InputSection& input = *stored.Get<InputSection>();
   StoredModeTake(stored, *frame);
   ic::StoredReplaySettingsTake(stored, *frame, RangeGain());
   FramePropertiesTake(*frame);
@@ -356,7 +360,7 @@ void CImageCaptureTq6::FramePropertiesTake(sMetaData& frame) {
 
 void CImageCaptureTq6::HostMetaDataConvert(CBuffer* hostRecord, sMetaData* frame) {
   const HostMetaData stored = HostMetaDataOf(hostRecord);
-  const Input& input = *stored.Get<Input>();
+  const InputSection& input = *stored.Get<InputSection>();
   const std::uint16_t kind = input.inputKind;
   StoredModeTake(stored, *frame);
   frame->rawPixelInfo.pixelFormat = kind < std::size(kFormatOfInputKind) ? kFormatOfInputKind[kind] : 0;
@@ -399,7 +403,7 @@ void CImageCaptureTq6::RawImageProcess(CBuffer* raw, CBuffer* frameRecord, CBuff
   }
   HostMetadataSectionsAdd(stored, hostMeta_);
   HostMetadataUpdate(stored);
-  const auto* input = stored.Get<Input>();
+  const auto* input = stored.Get<InputSection>();
   if (!input) return buffers_.replayExtra.Reset();
   HostMetaDataConvert(hostRecord, frame);
 
