@@ -16,6 +16,9 @@
 #include "camfirm/drivers/SENSOR/IMX414/CImageSensorIMX414.h"
 #include "camfirm/drivers/SENSOR/IMX505/CImageSensorIMX505.h"
 #include "camfirm/drivers/SENSOR/IMX514/CImageSensorIMX514.h"
+#include "camfirm/drivers/SENSOR/IMX590/CImageSensorIMX590.h"
+#include "camfirm/drivers/SENSOR/OV7739/CImageSensorOV7739.h"
+#include "camfirm/drivers/SENSOR/OV9762/CImageSensorOV9762.h"
 #include "camfirm/drivers/SENSOR/VD56G0/CImageSensorVD56G0.h"
 #include "camfirm/service/SensorTuning/CSensorTuningParamModel.h"
 
@@ -28,12 +31,16 @@ constexpr StorageProbe nvStorageArray[] = {CNVStorageON24LS128_256::IsAttached};
 
 }  // namespace
 
-// UNBUILT: the time-of-flight and auxiliary sensors, and their lists.
 SensorProbes SensorProbesGet(eSensorList list) {
   static constexpr SensorProbe kIMX414 = {CImageSensorIMX414::IsAttached, CSensorTuningParamIMX414::Create};
   static constexpr SensorProbe kIMX514 = {CImageSensorIMX514::IsAttached, CSensorTuningParamIMX514::Create};
   static constexpr SensorProbe kVD56G0 = {CImageSensorVD56G0::IsAttached, CSensorTuningParamVD56G0::Create};
-  static constexpr SensorProbe kFront[] = {kIMX514, kIMX414}, kInfrared[] = {kVD56G0};
+  static constexpr SensorProbe kIMX590 = {CImageSensorIMX590::IsAttached, CSensorTuningParamIMX590::Create};
+  static constexpr SensorProbe kOV9762 = {CImageSensorOV9762::IsAttached, CSensorTuningParamOV9762::Create};
+  static constexpr SensorProbe kOV7736 = {CImageSensorOV7736::IsAttached, CSensorTuningParam::Create};
+  static constexpr SensorProbe kOV7739 = {CImageSensorOV7739::IsAttached, CSensorTuningParam::Create};
+  static constexpr SensorProbe kFront[] = {kIMX514, kIMX414}, kFrontOrVga[] = {kIMX514, kIMX414, kOV7736, kOV7739};
+  static constexpr SensorProbe kInfrared[] = {kVD56G0}, kTimeOfFlight[] = {kIMX590}, kSmallFront[] = {kOV9762};
   static constexpr SensorProbe sensorArray[] = {
       {CImageSensorIMX405::IsAttached, CSensorTuningParamIMX405::Create},
       {CImageSensorIMX505::IsAttached, CSensorTuningParamIMX505::Create},
@@ -52,22 +59,30 @@ SensorProbes SensorProbesGet(eSensorList list) {
       kIMX414,
       kIMX514,
       kVD56G0,
+      kIMX590,
+      kOV9762,
+      kOV7736,
+      kOV7739,
   };
   switch (list) {
     case eSensorList::sensorArray:
     case eSensorList::sensorArrayKopri_RCAM:
     case eSensorList::sensorArrayKopri_FCAM:
     case eSensorList::sensorArrayBelqo_RCAM:
-    case eSensorList::sensorArrayBelqo_FCAM:
     case eSensorList::sensorArrayZuvekWide:
     case eSensorList::sensorArrayZuvekSWide:
       return sensorArray;
     case eSensorList::sensorArraySelvo_CH2:
-    case eSensorList::sensorArrayParvo_CH2:
     case eSensorList::sensorArrayZuvekFront:
       return kFront;
     case eSensorList::sensorArraySelvo_CH3:
       return kInfrared;
+    case eSensorList::sensorArrayParvo_CH2:
+      return kFrontOrVga;
+    case eSensorList::sensorArrayBelqo_FCAM:
+      return kSmallFront;
+    case eSensorList::sensorArrayTurvoMorrit:
+      return kTimeOfFlight;
     default:
       return {};
   }
