@@ -344,10 +344,12 @@ int CImageSensorIMX590::TofGlobalConfigSet(const sCIspTofGlobalConfig* config, b
   *changed = false;
   if ((mask & kPartDithering) && config->dithering.last >= kTofModulationEntries) return 1;
   int result = mask & kPartModulation ? TofPriModulationSet(config->modulation, changed) : 0;
-  if (result == 0 && (mask & kPartDithering)) result = TofDitheringSet(config->dithering, config->ditheringWord, changed);
+  if (result == 0 && (mask & kPartDithering))
+    result = TofDitheringSet(config->dithering, config->ditheringWord, changed);
   const std::span<std::uint8_t> shadow = BytesOf(shadows_.global);
   for (const auto& [part, reg, offset] : kByteSettings) {
-    if (result == 0 && (mask & part)) result = WriteIfChanged(reg, &shadow[offset], &BytesOf(*config)[offset], 1, changed);
+    if (result == 0 && (mask & part))
+      result = WriteIfChanged(reg, &shadow[offset], &BytesOf(*config)[offset], 1, changed);
     if (result == 0 && part == kPartFirstByte && (mask & kPartWord))
       result = WordWriteIfChanged(&shadow[offsetof(sCIspTofGlobalConfig, register01F4)], config->register01F4, changed);
   }

@@ -57,8 +57,8 @@ constexpr SensorFamily::ModeSet kSequencedModes = {4, 5, 12, 13}, kLargeModes = 
 constexpr std::uint32_t kSideDataBytes = 63'088, kLargeSideDataBytes = 126'208;
 constexpr std::uint8_t kSideDataRows[][3] = {{0, 8, 1}, {1, 9, 1}, {2, 10, 1}, {3, 11, 1}};
 
-constexpr PowerStep kPowerOn[] = {{7, 0, 10}, {0, 0, 2}, {1, 0, 2}, {4, 0, 2}, {2, 0, 2},
-                                  {6, 0, 21}, {8, 0, 2}, {9},       {PowerStep::kOnlyWait, 6}};
+constexpr PowerStep kPowerOn[] = {
+    {7, 0, 10}, {0, 0, 2}, {1, 0, 2}, {4, 0, 2}, {2, 0, 2}, {6, 0, 21}, {8, 0, 2}, {9}, {PowerStep::kOnlyWait, 6}};
 constexpr PowerStep kPowerOff[] = {{6}, {9}, {1}, {2, 0, 15}, {4}, {0}, {8}, {7}, {PowerStep::kOnlyWait, 1}};
 
 constexpr SensorFamily::Model kModel = {.id = kId,
@@ -99,10 +99,8 @@ CImageSensorIMX590::CImageSensorIMX590(const char* name, CObject* parent, CSMBus
   syncMode_ = SENSOR_SYNC_EXTERNAL;
   BankSequenceForget();
   InitCache();
-  streamInfo_ = {{{},
-                  {.enabled = true, .size = kSideDataBytes, .table = kSideDataRows[0], .tableCount = 4},
-                  {.kind = 15},
-                  {}}};
+  streamInfo_ = {
+      {{}, {.enabled = true, .size = kSideDataBytes, .table = kSideDataRows[0], .tableCount = 4}, {.kind = 15}, {}}};
   std::uint8_t multiplier[2] = {};
   ReadBytes(kPllMultiplier, multiplier);
   pllMultiplier_ = static_cast<std::uint16_t>(multiplier[0] << 8 | multiplier[1]);

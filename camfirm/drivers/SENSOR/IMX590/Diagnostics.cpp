@@ -33,11 +33,11 @@ constexpr Meaning kTrainingErrors[] = {
     {115, "Lane Swap error in Link Training"},
 };
 constexpr Meaning kLinkStates[] = {
-    {'r', "State Reset"},        {'B', "State Boot"},          {'V', "State VT-PLL Start"},
-    {'v', "State VT-PLL Stop"},  {'O', "State OT-PLL Start"},  {'o', "State OT-PLL Stop"},
-    {'R', "State Re-Training"},  {'L', "State Link-Training"}, {'M', "State Link Maintenance"},
-    {'A', "State ALPM"},         {'C', "State VC Change"},     {'G', "State PLL Agile"},
-    {'D', "State Manual DPCD"},  {'Y', "State Standby"},       {'E', "State Error"},
+    {'r', "State Reset"},       {'B', "State Boot"},          {'V', "State VT-PLL Start"},
+    {'v', "State VT-PLL Stop"}, {'O', "State OT-PLL Start"},  {'o', "State OT-PLL Stop"},
+    {'R', "State Re-Training"}, {'L', "State Link-Training"}, {'M', "State Link Maintenance"},
+    {'A', "State ALPM"},        {'C', "State VC Change"},     {'G', "State PLL Agile"},
+    {'D', "State Manual DPCD"}, {'Y', "State Standby"},       {'E', "State Error"},
 };
 constexpr Meaning kStreamStates[] = {{0, "Not streaming, No Aux"}, {1, "Not streaming"}, {2, "No Aux"}};
 
@@ -230,8 +230,8 @@ void CImageSensorIMX590::RegistersCheck() {
 
 int CImageSensorIMX590::TofRegisterDump() {
   constexpr std::size_t kDumpBytes = 0xF833;
-  auto* const dump = static_cast<std::uint8_t*>(
-      CSharedMemory::Malloc(kDumpBytes, SharedMemoryTag("MISC"), this, nullptr, CACHE_MODE_LEGACY, kLogSource, __LINE__));
+  auto* const dump = static_cast<std::uint8_t*>(CSharedMemory::Malloc(
+      kDumpBytes, SharedMemoryTag("MISC"), this, nullptr, CACHE_MODE_LEGACY, kLogSource, __LINE__));
   if (!dump) return 1;
   WriteValue(kSoftwareSync, 1);
   ISP_delay(0, 200);

@@ -41,15 +41,33 @@ constexpr std::uint32_t kNvmBytes = 16;
 constexpr std::uint8_t kHasOtherColor = 0x80;
 
 constexpr sCImageSensorConfig VideoMode(std::uint16_t id, std::uint32_t lineLength, std::uint32_t frameLength) {
-  return {.sensorId = id, .outputWidth = 656, .outputHeight = 488, .maxFrameRate = 7669, .minFrameRate = 512,
-          .lineLength = lineLength, .frameLength = frameLength, .pixelClock = 12'825'000, .blackLevel = 16,
-          .ifParamA = 4, .linkWord = 0x12};
+  return {.sensorId = id,
+          .outputWidth = 656,
+          .outputHeight = 488,
+          .maxFrameRate = 7669,
+          .minFrameRate = 512,
+          .lineLength = lineLength,
+          .frameLength = frameLength,
+          .pixelClock = 12'825'000,
+          .blackLevel = 16,
+          .ifParamA = 4,
+          .linkWord = 0x12};
 }
-constexpr sCImageSensorConfig kModes7739[] = {
-    {.sensorId = 0x7739, .outputWidth = 640, .outputHeight = 480, .maxFrameRate = 512, .minFrameRate = 256,
-     .lineLength = 2046, .frameLength = 2969, .pixelClock = 12'149'148, .regListIndex = 1, .blackLevel = 16,
-     .ifParamA = 4, .cropX = 8, .cropY = 8, .linkWord = 0x13},
-    VideoMode(0x7739, 788, 543)};
+constexpr sCImageSensorConfig kModes7739[] = {{.sensorId = 0x7739,
+                                               .outputWidth = 640,
+                                               .outputHeight = 480,
+                                               .maxFrameRate = 512,
+                                               .minFrameRate = 256,
+                                               .lineLength = 2046,
+                                               .frameLength = 2969,
+                                               .pixelClock = 12'149'148,
+                                               .regListIndex = 1,
+                                               .blackLevel = 16,
+                                               .ifParamA = 4,
+                                               .cropX = 8,
+                                               .cropY = 8,
+                                               .linkWord = 0x13},
+                                              VideoMode(0x7739, 788, 543)};
 constexpr sCImageSensorConfig kModes7736[] = {VideoMode(0x7736, 806, 531)};
 
 constexpr SensorFamily::Model ModelOf(std::span<const sCImageSensorConfig> modes) {
@@ -191,7 +209,9 @@ int CImageSensorOV7739::ExposureWithTotalVUpdate(std::uint32_t totalV, std::uint
   return FrameLengthTrigger(I2C_UPDATE_EXPOSURE_AND_FRAME_LENGTH, totalV);
 }
 
-std::uint32_t CImageSensorOV7739::SensorAnalogGainQuery(std::uint16_t& gain) const { return GainStepFind(kGains, gain); }
+std::uint32_t CImageSensorOV7739::SensorAnalogGainQuery(std::uint16_t& gain) const {
+  return GainStepFind(kGains, gain);
+}
 
 int CImageSensorOV7739::GainUpdate(std::uint16_t gain, eDeviceI2CUpdateType kind) {
   OneByteUpdateQueue(kAnalogGain, static_cast<std::uint8_t>(SensorAnalogGainQuery(gain)));

@@ -98,15 +98,15 @@ const CImageSensorOV9762::Board& BoardOf(std::uint32_t platform) {
 constexpr PowerStep kPowerOn[] = {{0}, {1, 2}, {PowerStep::kOnlyWait, 6}};
 constexpr PowerStep kPowerOff[] = {{1, 0, 2}, {0}, {PowerStep::kOnlyWait, 2}};
 
-constexpr SensorFamily::Model kModel = {.id = kId,
-                                        .address = 0x36,
-                                        .logSource = "drivers/SENSOR/OV9762/CImageSensorOV9762",
-                                        .modes = kModesB,
-                                        .nvmBytes = 1024,
-                                        .powerOn = kPowerOn,
-                                        .powerOff = kPowerOff,
-                                        .info = {.busSpeed = 400'000, .sensorKind = 6, .firstPixel = 2,
-                                                 .widthRegister = kOutputWidth}};
+constexpr SensorFamily::Model kModel = {
+    .id = kId,
+    .address = 0x36,
+    .logSource = "drivers/SENSOR/OV9762/CImageSensorOV9762",
+    .modes = kModesB,
+    .nvmBytes = 1024,
+    .powerOn = kPowerOn,
+    .powerOff = kPowerOff,
+    .info = {.busSpeed = 400'000, .sensorKind = 6, .firstPixel = 2, .widthRegister = kOutputWidth}};
 
 }  // namespace
 
@@ -303,7 +303,9 @@ int CImageSensorOV9762::ExposureWithTotalVUpdate(std::uint32_t totalV, std::uint
   return FrameLengthTrigger(I2C_UPDATE_EXPOSURE_AND_FRAME_LENGTH, totalV & 0xFFFE);
 }
 
-std::uint32_t CImageSensorOV9762::SensorAnalogGainQuery(std::uint16_t& gain) const { return GainStepFind(kGains, gain); }
+std::uint32_t CImageSensorOV9762::SensorAnalogGainQuery(std::uint16_t& gain) const {
+  return GainStepFind(kGains, gain);
+}
 
 // A new gain needs a new black level.
 int CImageSensorOV9762::AnalogGainUpdate(std::uint16_t gain) {

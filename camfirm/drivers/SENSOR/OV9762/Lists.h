@@ -74,6 +74,7 @@ inline constexpr GainStep kGains[] = {
     {185, 3087}, {193, 3211}, {201, 3338}, {209, 3471}, {217, 3589}, {225, 3718}, {233, 3842}, {241, 3963}};
 // clang-format on
 
-inline constexpr auto kModeList3 = ListWith(kModeList2, {{0x0344, 0x01}, {0x0345, 0x70}, {0x0346, 0x01}, {0x0347, 0x2C}});
+inline constexpr auto kModeList3 =
+    ListWith(kModeList2, {{0x0344, 0x01}, {0x0345, 0x70}, {0x0346, 0x01}, {0x0347, 0x2C}});
 
 }  // namespace OV9762

@@ -133,8 +133,8 @@ int CImageSensorOV9762::getSensorSerialNumString() {
     if (!code) return 1;
     std::memcpy(text + 11, code, std::strlen(code));
     const int revision = image[kRevision];
-    text[15] = static_cast<char>('0' + (plant != kPlantKT8 ? revision % 10
-                                                           : (revision + (image[kVariant] == 0x21 ? 0 : 2)) & 15));
+    text[15] = static_cast<char>(
+        '0' + (plant != kPlantKT8 ? revision % 10 : (revision + (image[kVariant] == 0x21 ? 0 : 2)) & 15));
   }
   text[3] = kAlphabet[image[kYear] & 15];
   text[4] = kAlphabet[(image[kWeek] & 63) / 10];

@@ -10,7 +10,10 @@ CImageSensorVD56G0B0::~CImageSensorVD56G0B0() {
 }
 
 int CImageSensorVD56G0B0::ModuleInfoGet() {
+  constexpr std::size_t kGains = 0x237, kCrosstalk = 0x3B7;  // in the module's memory
   const int result = CImageSensorVD56G0::ModuleInfoGet();
-  // UNBUILT: PDAF::GetPDPPreset_QWJ_VD56G0_1x1HV fills the preset from the memory's bytes at 0x237 and 0x3B7.
+  std::int16_t scratch[256];
+  if (preset_ && data_)
+    PDAF::GetPDPPreset_QWJ_VD56G0_1x1HV(data_ + kGains, 0, data_ + kCrosstalk, 0, 0, scratch, preset_);
   return result;
 }
