@@ -22,7 +22,8 @@ class DegradedOISModeTest : public KernelTest {
 };
 
 TEST_F(DegradedOISModeTest, TheMotionLessTheLearntBiasIsIntegrated) {
-  const DegradedOISModeConfigParams params = {.highPass = false};
+  DegradedOISModeConfigParams params;
+  params.highPass = false;
   mode.setParams(&params);
   Feed(7, 300);
   EXPECT_EQ(mode.status(), mode.kNormal);
@@ -49,7 +50,10 @@ TEST_F(DegradedOISModeTest, TheVarianceBeforeThePeriodDecidesTheCorrection) {
 }
 
 TEST_F(DegradedOISModeTest, InvalidParametersStopTheUpdates) {
-  const DegradedOISModeConfigParams cases[] = {{.windowLength = 60}, {.windowLength = 250}, {.ringLength = 16}};
+  DegradedOISModeConfigParams cases[3];
+  cases[0].windowLength = 60;
+  cases[1].windowLength = 250;
+  cases[2].ringLength = 16;
   for (const DegradedOISModeConfigParams& params : cases) {
     mode.setParams(&params);
     Feed(7, 100);
