@@ -112,7 +112,7 @@ void Profiler::logValues(std::uint32_t event, std::uint32_t sequence, std::uint6
                          std::span<const std::uint32_t> values) {
   if (values.size() > kValues) Vnx_panic_assert(kSource, 202, values.size());
   ProfileRecord record{.event = event, .sequence = sequence, .time = time};
-  std::memcpy(record.payload, values.data(), values.size_bytes());
+  if (!values.empty()) std::memcpy(record.payload, values.data(), values.size_bytes());
   append(record);
 }
 
