@@ -6,6 +6,7 @@
 #include <span>
 
 #include "camfirm/IspEngine/Tq11/CIspOperationResKeyTq11.h"
+#include "camfirm/ffw64_rtxc/ffw/rtxc/ffwHeap.h"
 
 class CBuffer;
 
@@ -96,7 +97,7 @@ struct sActionEntry {
 static_assert(sizeof(sActionEntry) == 152);
 
 // Counts requests, by the ISP's time code.
-struct sRequestStatistics {
+struct sRequestStatistics : ffwAllocated {
   void Begin();
   void End();
   void Info() const;

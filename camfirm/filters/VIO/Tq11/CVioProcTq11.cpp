@@ -70,7 +70,7 @@ struct CVioProcTq11::Channel {
   sVioParameters parameters;
 };
 
-struct CVioProcTq11::State {
+struct CVioProcTq11::State : ffwAllocated {
   explicit State(CObject* owner) : runner(owner, "Vio") {}
 
   Channel channels[kChannelsMax];
