@@ -74,8 +74,9 @@ void NeuralEngine::serve(Envelope envelope, sOzulMessage request) {
   Buffers buffers;
   for (std::uint32_t i = 0; i < envelope.count; ++i) {
     const std::uint32_t region = envelope.handle[i] * SharedWindow::kPageBytes;
-    if (envelope.offset[i] + envelope.length[i] > window_.sizeOf(region)) return;
-    buffers.emplace_back(window_.at(region + envelope.offset[i], envelope.length[i]), envelope.length[i]);
+    const std::uint64_t length = envelope.length[i];
+    if (envelope.offset[i] + length > window_.sizeOf(region)) return;
+    buffers.emplace_back(window_.at(region + envelope.offset[i], length), length);
   }
   const auto found = programs.find(request.programId);
   if (found == programs.end() || buffers.empty()) return;
