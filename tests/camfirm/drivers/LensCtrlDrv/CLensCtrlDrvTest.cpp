@@ -197,6 +197,22 @@ TEST_F(LensDriverTest, AFrameTakesTheSamplesUpToItsTime) {
   });
 }
 
+TEST_F(LensDriverTest, TheFocusLoopHoldsItsTargetWhenGravityTurns) {
+  run([&] {
+    sensing::Bench bench(sensing::kAD5843);
+    module->aps = sensing::calibrationOf(bench.lens);
+    const auto driver = start(bench.focus.get(), nullptr);
+    bench.focus->Standby(false);
+    driver->ApsModeSet(LC_APS_MODE_CLOSED_LOOP);
+    driver->ApsPositionSet(200 * 256);
+    for (const double gravity : {1.0, -1.0}) {
+      bench.lens.gravityZ = gravity;
+      sample(*driver, bench, 400);
+      EXPECT_NEAR(bench.lens.height, 200, 2);
+    }
+  });
+}
+
 TEST_F(LensDriverTest, ASaturatedSensorMakesTheAutomaticModeFallBack) {
   run([&] {
     sensing::Bench bench(sensing::kAD5843);
