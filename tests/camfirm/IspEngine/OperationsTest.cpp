@@ -162,7 +162,7 @@ TEST_F(EngineOperations, TheResizingPipesRunToTheirEnd) {
 
 TEST_F(EngineOperations, TheAgentScalesTilesUntilOneLeavesItsPictureAndReturnsTheRequest) {
   firmware([&] {
-    const std::unique_ptr<AlgoMisc> filters(AlgoMisc::CreateInstance());
+    AlgoMisc::CreateInstance();  // The board deletes it.
     rig::Pool pictures{2, 64 * 64, 64, 2}, records{1, sizeof(sMetaData)}, small{2, 1024};
     rig::Feed feed;
     rig::Tap tap;
