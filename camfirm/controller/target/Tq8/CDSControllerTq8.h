@@ -159,6 +159,8 @@ class CDSControllerTq8 : public CDSControllerBase {
   void DrawAFWindows(sDSCChannelInfo& info, std::uint32_t color, bool fromStatistics);
   int ProcessAFWindowWeightSet(CmdContext& command);
   int ProcessFocusNow(sDSCChannelInfo& info, CHostCommand& command);
+  // Tells the stabilisers of both rear cameras, or else that of `master`, the mode that the host wants for a bracket.
+  void StabiliserBracketingModeSend(const sDSCChannelInfo& info, std::uint64_t master, bool rearPair) const;
   int BracketingCaptureFocusHelper(const sDSCChannelInfo& info, std::span<const sCIspAFBracketCaptureRect> windows,
                                    bool multiChannel);
   int QuorlithCapture(CmdContext& command, const sCIspCmdChQuorlithCapture& request);

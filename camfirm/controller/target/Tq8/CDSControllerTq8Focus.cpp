@@ -14,10 +14,12 @@
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
 #include "camfirm/controller/target/Tq8/commands/BracketRecords.h"
+#include "camfirm/drivers/LensCtrlDrv/CLensCtrlDrv.h"
 #include "camfirm/ffw64_rtxc/ffw/CBuffer.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
 #include "camfirm/filters/FESTAT/CFEStat.h"
+#include "camfirm/filters/LensController/CLensController.h"
 #include "camfirm/filters/PDAF/CPDAF.h"
 #include "camfirm/filters/Quorlith/CQuorlith.h"
 #include "camfirm/protocol/HostCommands.h"
@@ -114,15 +116,27 @@ int CDSControllerTq8::ProcessFocusNow(sDSCChannelInfo& info, CHostCommand& comma
   return info.af->FocusNow(info.channel, &request);
 }
 
+// The drivers act only on the modes for stills.
+void CDSControllerTq8::StabiliserBracketingModeSend(const sDSCChannelInfo& info, std::uint64_t master,
+                                                    bool rearPair) const {
+  if (!lensController_) return;
+  for (std::uint64_t channel = 0; channel < channels_; ++channel) {
+    if (rearPair ? channel > 1 : channel != master) continue;
+    lensController_->DriverPropertyAccess(channel, CLensCtrlDrv::PROPERTY_OIS_MODE_SWITCH,
+                                          info.exposure.oisBracketingMode, true);
+  }
+}
+
 int CDSControllerTq8::BracketingCaptureFocusHelper(const sDSCChannelInfo& info,
                                                    std::span<const sCIspAFBracketCaptureRect> windows,
                                                    bool multiChannel) {
   if (info.reprocess.mode == sDSCReprocess::kReplay) return 0;
   if (std::ranges::any_of(windows, [](const auto& window) { return window.index >= kWindows; })) return kCommandFailed;
-  const std::uint64_t other = CSystemConfigurator::instance->MasterChannelGet(info.channel) == 0 ? 1 : 0;
+  const std::uint64_t master = CSystemConfigurator::instance->MasterChannelGet(info.channel);
+  const std::uint64_t other = master == 0 ? 1 : 0;
   const bool bothCameras = multiChannel && switches_.masterSlaveSync && Channel(other).multiCam.syncMode == 1;
   int result = info.af ? info.af->FocusAndSuspendForBracket(info.channel, bothCameras) : 0;
-  // UNBUILT: the bracketing mode of the lens drivers
+  StabiliserBracketingModeSend(info, master < channels_ ? master : info.channel, multiChannel);
   for (const sCIspAFBracketCaptureRect& window : windows) {
     sBTRect rect;
     StatWindowMap(info, window.rect, &rect);

@@ -90,11 +90,12 @@ struct CDSControllerTq8::UnifiedBracketHandlers {
                                                                      : Master(controller, info);
   }
 
-  static int FocusPrepare(Controller& controller, const CmdContext& command, const FocusRequest& focus) {
+  static int FocusPrepare(Controller& controller, const CmdContext& command, const FocusRequest& focus,
+                          bool forOneCamera = false) {
     const sDSCChannelInfo& info = command.info;
     if (focus.waitMs <= 0) {
-      // UNBUILT: the lens drivers' PropertyAccess(0x522, info.exposure.oisBracketingMode, true): of drivers 0 and 1 for
-      // a multi-channel command (with several cameras only on channels 0 and 1), else of the master's.
+      const bool rearPair = command.IsMultiChannel() && (forOneCamera || info.channel <= 1);
+      controller.StabiliserBracketingModeSend(info, Master(controller, info), rearPair);
       return 0;
     }
     if (info.af)
@@ -143,7 +144,7 @@ struct CDSControllerTq8::UnifiedBracketHandlers {
         params.mode = kBracketUnified;
         params.captureFlag = command.IsMultiChannel();
         std::copy_n(head.first, params.count, params.primary);
-        result = FocusPrepare(controller, command, head.Focus());
+        result = FocusPrepare(controller, command, head.Focus(), /*forOneCamera=*/true);
         result |= info.ae->UnifiedBracketingParamsSet(info.channel, &params, kApplyNow);
         result |= FrameTypesSend(controller, info.channel, params.primary, params.count);
       }
