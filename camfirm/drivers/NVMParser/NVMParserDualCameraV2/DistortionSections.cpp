@@ -74,11 +74,6 @@ void CreationLog(const char* className, Bytes section) {
   CLogger::Print("%s pDistCal = %p version = 0x%x\n", className, section.Address(), section[0]);
 }
 
-void ExtensionLog(const char* className, Bytes section, int base) {
-  CLogger::Print("%s pDistCal = %p version = 0x%x, NOTE extends on version 0x%x\n", className, section.Address(),
-                 section[0], base);
-}
-
 }  // namespace
 
 CNVMParserDistCalV5::CNVMParserDistCalV5(const Origin& origin) : CNVMParserDistCalBase(origin) {
@@ -105,9 +100,13 @@ int CNVMParserDistCalV5::GetAPSCalData(sApsCalData* aps) const {
   return 0;
 }
 
-CNVMParserDistCal_H2::CNVMParserDistCal_H2(const Origin& origin, const Revision& revision)
+CNVMParserDistCal_H2::CNVMParserDistCal_H2(const Origin& origin, const Revision& revision, const Extension& extension)
     : CNVMParserDistCalBase(origin), revision_(revision) {
-  CreationLog(revision.className, pNVM);
+  if (extension.className)
+    CLogger::Print("%s pDistCal = %p version = 0x%x, NOTE extends on version 0x%x\n", extension.className,
+                   pNVM.Address(), pNVM[0], extension.base);
+  else
+    CreationLog(revision.className, pNVM);
 }
 
 void CNVMParserDistCal_H2::ParseDistCalData(sDistortionCalData* record) const {
@@ -174,25 +173,11 @@ void CNVMParserDistCal_H2::CalibrationPrint(const sDistortionCalData& record) co
   if (revision_.printsInFull) outputter_("  radius:      %f mm\n", data.radius);
 }
 
-CNVMParserDistCal_H2V1::CNVMParserDistCal_H2V1(const Origin& origin) : CNVMParserDistCal_H2(origin, kRevision1) {}
-CNVMParserDistCal_H2V4::CNVMParserDistCal_H2V4(const Origin& origin) : CNVMParserDistCal_H2(origin, kRevision4) {}
+CNVMParserDistCal_H2V1::CNVMParserDistCal_H2V1(const Origin& origin, const Extension& extension)
+    : CNVMParserDistCal_H2(origin, kRevision1, extension) {}
+CNVMParserDistCal_H2V4::CNVMParserDistCal_H2V4(const Origin& origin, const Extension& extension)
+    : CNVMParserDistCal_H2(origin, kRevision4, extension) {}
 CNVMParserDistCal_H2V6::CNVMParserDistCal_H2V6(const Origin& origin) : CNVMParserDistCal_H2(origin, kRevision6) {}
-
-CNVMParserDistCal_H2V2::CNVMParserDistCal_H2V2(const Origin& origin) : CNVMParserDistCal_H2V1(origin) {
-  ExtensionLog("CNVMParserDistCal_H2V2", pNVM, 1);
-}
-
-CNVMParserDistCal_H2V3::CNVMParserDistCal_H2V3(const Origin& origin) : CNVMParserDistCal_H2V2(origin) {
-  ExtensionLog("CNVMParserDistCal_H2V3", pNVM, 2);
-}
-
-CNVMParserDistCal_H2V9::CNVMParserDistCal_H2V9(const Origin& origin) : CNVMParserDistCal_H2V4(origin) {
-  ExtensionLog("CNVMParserDistCal_H2V9", pNVM, 4);
-}
-
-CNVMParserDistCal_H2V10::CNVMParserDistCal_H2V10(const Origin& origin) : CNVMParserDistCal_H2V9(origin) {
-  ExtensionLog("CNVMParserDistCal_H2V10", pNVM, 9);
-}
 
 int CNVMParserDistCal_H2V3::GetAPSCalData(sApsCalData* aps) const {
   constexpr std::size_t kAuxCode = 433, kAuxValue = 435;

@@ -57,13 +57,13 @@ int CNVMParserExtCalV2::GetAPSCalData(sApsCalData* aps) const {
 
 CNVMParserExtCal_H2::CNVMParserExtCal_H2(const Origin& origin, const char* className, const ExtrinsicLayout& layout)
     : CNVMParserExtCalBase(origin), layout_(layout) {
-  CreationLog(className, pNVM);
+  if (className) CreationLog(className, pNVM);
 }
 
 CNVMParserExtCal_H2V2::CNVMParserExtCal_H2V2(const Origin& origin)
     : CNVMParserExtCal_H2(origin, "CNVMParserExtCal_H2V2", kRevision2) {}
-CNVMParserExtCal_H2V3::CNVMParserExtCal_H2V3(const Origin& origin)
-    : CNVMParserExtCal_H2(origin, "CNVMParserExtCal_H2V3", kExtrinsicBothPairs) {}
+CNVMParserExtCal_H2V3::CNVMParserExtCal_H2V3(const Origin& origin, const char* className)
+    : CNVMParserExtCal_H2(origin, className, kExtrinsicBothPairs) {}
 CNVMParserExtCal_H2V4::CNVMParserExtCal_H2V4(const Origin& origin)
     : CNVMParserExtCal_H2(origin, "CNVMParserExtCal_H2V4", kRevision4) {}
 CNVMParserExtCal_H2V5::CNVMParserExtCal_H2V5(const Origin& origin, const char* className)
@@ -112,7 +112,7 @@ std::uint64_t CNVMParserExtCal_H2::SpecialFn(std::uint64_t param, std::uint64_t 
   return 0;
 }
 
-CNVMParserExtCal_H2V7::CNVMParserExtCal_H2V7(const Origin& origin) : CNVMParserExtCal_H2V3(origin) {
+CNVMParserExtCal_H2V7::CNVMParserExtCal_H2V7(const Origin& origin) : CNVMParserExtCal_H2V3(origin, nullptr) {
   constexpr const char* kLogSource = NVM_SECTION_SOURCE("CNVMParserExtCal_H2V7");
   CLogger::Print("%s pExtCal = %p version = 0x%x, NOTE same as version 0x%x with moudle serial\n",
                  "CNVMParserExtCal_H2V7", pNVM.Address(), pNVM[0], 3);

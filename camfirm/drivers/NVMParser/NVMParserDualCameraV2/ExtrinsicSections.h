@@ -33,7 +33,8 @@ struct CNVMParserExtCal_H2V2 : CNVMParserExtCal_H2 {
   explicit CNVMParserExtCal_H2V2(const Origin& origin);
 };
 struct CNVMParserExtCal_H2V3 : CNVMParserExtCal_H2 {
-  explicit CNVMParserExtCal_H2V3(const Origin& origin);
+  // Without a class name the creation isn't logged.
+  explicit CNVMParserExtCal_H2V3(const Origin& origin, const char* className = "CNVMParserExtCal_H2V3");
   void PrintData() override { SpecialFn(0, 0, 0, 1); }
   std::size_t GetSectionLength() const override { return Nvm::kExtrinsicBothPairs.bytes; }
 };
