@@ -22,7 +22,24 @@ struct sCICCmdDistortionInfo {
 };
 static_assert(sizeof(sCICCmdDistortionInfo) == 204);
 
-// Where the calibration of a pair of cameras goes. The first word of a filled block is not 0.
+// The optics of a lens in the current frame, at the start of block B. Positions are pixels of the sensor.
+struct sDistortionOptics {
+  std::uint32_t recordVersion;
+  char name[12];
+  std::uint32_t sensorWidth, sensorHeight;
+  float sizeRatio;
+  float focalLength;
+  float pixelSizeMm;
+  float opticalCentre[2];
+  float distortionCentre[2];
+  float movedOpticalCentre[2];
+  float calibratedPixelSizeMm;
+  double extrinsic[3][4];
+};
+static_assert(sizeof(sDistortionOptics) == 160);
+
+// Where the calibration of a pair of cameras goes: the lens's record, its optics, and the pose between the cameras. The
+// first word of a filled block is not 0.
 struct sCICCmdDistortionData {
   static constexpr std::uint32_t kBytesA = 1764;
   static constexpr std::uint32_t kBytesB = 2204;

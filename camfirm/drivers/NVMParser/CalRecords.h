@@ -231,7 +231,7 @@ struct sDistortionCalData {
   static constexpr std::uint32_t kDrumkaV2Version = 0xC304;
   static constexpr std::uint32_t kLastChartVersion = 0xC305;
   static constexpr std::uint32_t kPolynomialVersion = 0xC306;
-  static constexpr std::uint32_t kSensorVersion = 0xC401;  // one sensor driver's own layout
+  static constexpr std::uint32_t kFloatVersion = 0xC401;
 
   // Coefficients are of the even orders from 2 on. The dynamic part depends on the focus.
   struct ChartLayout {
@@ -261,23 +261,43 @@ struct sDistortionCalData {
     double pixelScale;
   };
 
+  // Coefficients are of the even orders from 0 on. The pixel size is where the charts have it.
+  struct FloatLayout {
+    struct Chart {
+      float mag_oc[2], focus_pfl[5], focus_dac[5], focus_aps_e[5], focus_aps_w[5];
+      struct {
+        float sensor, driver;
+      } focus_temp[5];
+      float coil_resistance_e[5], coil_resistance_w[5], coil_temp[5];
+      float wexol_h[2], wexol_b[2];
+    };
+
+    float error_reprojection[2], efl, radius;
+    float oc[2], dis_oc[2];
+    float baseInverse[8], dynamicInverse[8], base[8], dynamic[8];
+    Chart chart[5];
+  };
+
   std::uint32_t version;
   union {
     ChartLayout charts;
     PolynomialLayout polynomial;
+    FloatLayout floats;
   };
   double calSensorTemp;
-  std::uint8_t reserved0[8];
+  double projectFactor;  // the same in all modules of a camera project; 0 in most projects
   std::uint8_t dual_info_CalibrationPosture;
-  std::uint8_t reserved1;
+  std::uint8_t reserved0;
   // Pixels. The second of each pair serves the distortion driver's mode 1, the first all others.
   std::uint16_t outputWindowWidth[2], outputWindowHeight4x3[2], outputWindowHeightWide[2];
-  std::uint8_t reserved2[2];
+  std::uint8_t reserved1[2];
   double pixSize_nm;
 };
 static_assert(sizeof(sDistortionCalData) == 1764 && offsetof(sDistortionCalData, calSensorTemp) == 1724);
 static_assert(offsetof(sDistortionCalData, charts.chart) == 548);
 static_assert(offsetof(sDistortionCalData, polynomial.pixelScale) == 436);
+static_assert(offsetof(sDistortionCalData, floats.chart) == 164 &&
+              sizeof(sDistortionCalData::FloatLayout::Chart) == 204);
 
 // How two cameras stand to each other. The version chooses the layout; rotations are in degrees.
 struct sExtBaseCalData {

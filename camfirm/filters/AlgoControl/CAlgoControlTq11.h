@@ -1,7 +1,9 @@
 #pragma once
 
+#include "camfirm/drivers/Distortion/CDistMultiDrv.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 
+class CImageSensor;
 class CIspFDRegConfigTq11;
 class CIspHWRegConfigTq11;
 struct sProcWindowRect;
@@ -18,6 +20,8 @@ class CAlgoControlTq11 : public CAlgoControl {
   ~CAlgoControlTq11() override;
   using CObject::Info;
   int Info() const override { return CAlgoControl::Info(); }
+  // Takes the super-wide camera's distortion from its own module. The sensor may be null.
+  void SetSWideDistCalFromSensor(CImageSensor* sensor);
 
  protected:
   // A channel's shadow register images. They belong to its engine client.
@@ -116,8 +120,10 @@ class CAlgoControlTq11 : public CAlgoControl {
 
   // ---- setup/BESSetup.cpp and setup/WarpMesh.cpp.
   void BESSetup(const Frame& frame) override;
-  bool GetGDCConfig(const Channel& ch, sGdcCfg* config) override;
   bool AuxPyramidSizeCheck(const Channel& ch, const sMetaData& meta) override;
+
+  // ---- setup/DistortionSetup.cpp.
+  bool GetGDCConfig(const Channel& ch, sGdcCfg* config) override;
 
   // ---- stats/StatIntake.cpp.
   void ChannelStatProcess(Channel& ch, Buffers buffers, sEntry& record, const sFlowAlgDataInfo& job) override;
@@ -162,6 +168,7 @@ class CAlgoControlTq11 : public CAlgoControl {
  private:
   static void GenerationDefaultsSet(Channel& ch);
   void DistortionInit(Channel& ch);
+  int GetDistortionStaticByCam(const CDistMultiDrv& drivers, eDistMultiDrvCam camera, sDistStatic* record);
   static void DriversDelete(Channel& ch);
   void FrontRawSetup(const Frame& frame);
   void NoiseRawSetup(const Frame& frame);
@@ -181,5 +188,6 @@ class CAlgoControlTq11 : public CAlgoControl {
   void PyramidStep(const Frame& frame);
   void VideoFlowTearDownIfNeeded(Channel& ch);
 
-  RegConfigs* regConfigs_;  // by channel
+  RegConfigs* regConfigs_;      // by channel
+  sDistStatic distortionWork_;  // too large for the stack
 };

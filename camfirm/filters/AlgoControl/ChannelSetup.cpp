@@ -156,10 +156,3 @@ void CAlgoControlTq11::ChannelInit(Channel& ch) {
   HdrScoreInit(ch);
   DistortionInit(ch);
 }
-
-void CAlgoControlTq11::DistortionInit(Channel& ch) {
-  // UNBUILT: with a CDistMultiDrv, channels 0 and 4 take gdcCfg, gdcStrength and pdeDistortionScale from
-  // GetDistortionStaticByCam, and the other channels keep their gdcStrength
-  if (ch.channel == kSuperWideChannel) ALGO_ERROR("%s: %s: No CDistMultiDrv found!", Name(), "ChannelInit");
-  ch.gdc.gdcStrength = {1.0f, 1.0f};
-}

@@ -158,7 +158,8 @@ void CAlgoControl::MasterWhiteBalanceApply(Channel& ch, sMetaData& meta) {
   ch.reflow = masters;
 }
 
-// The master publishes what it shows, in the sensor's pixels, and the frames of its slaves carry that window.
+// The master publishes what it shows, in the sensor's pixels, and the frames of its slaves carry that window, unless
+// capture has matched the windows of both cameras or the frame is a replayed one.
 void CAlgoControl::GroupWindowExchange(Channel& ch, sMetaData& meta) {
   const CSystemConfigurator* system = CSystemConfigurator::instance;
   std::uint64_t masterChannel = system ? system->MasterChannelGet(ch.channel) : ch.channel;
@@ -173,7 +174,7 @@ void CAlgoControl::GroupWindowExchange(Channel& ch, sMetaData& meta) {
     if (meta.binningH) window.width *= 2 * meta.binningH;
     if (meta.binningV) window.height *= 2 * meta.binningV;
   }
-  if (master) meta.visionRect = master->pair.groupWindow;
+  if (master && meta.visionRect.width == 0) meta.visionRect = master->pair.groupWindow;
 }
 
 // Opens the frame's record of passes or steps. Returns false while its first pass waits for data.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "camfirm/drivers/Distortion/LensPairRecords.h"
 #include "camfirm/filters/IC/CImageCapturePair.h"
 
 class CAMSAFWrapper;
@@ -69,6 +70,7 @@ class CImageCaptureTq11DualPrime : public CImageCapturePair {
   void EstimatorStart();
   void MasterSlaveSyncForAF(std::uint32_t leader);
   LensReading LensRead(std::uint32_t index) const;
+  int FocusWordGet(std::uint32_t index) const;
   void EstimatorRecordAppend(std::uint32_t index, const LensReading& leader, const LensReading& other);
 
   // Distortion: CImageCaptureTq11DualPrimeDistortion.cpp.
@@ -77,6 +79,7 @@ class CImageCaptureTq11DualPrime : public CImageCapturePair {
   void DistortionSizeSet(std::uint32_t index, std::uint16_t width, std::uint16_t height);
   void CalibrationLoad(std::uint32_t index, bool withPose);
   void DistortionFrameUpdate();
+  void OpticsReport(std::uint32_t index);
   void CropWindowsUpdate();
   void PrincipalOffsetTake(const void* context, std::uint64_t length);
   void DistortionInfoGet(std::uint32_t index, sCICCmdDistortionInfo* info);
@@ -98,5 +101,5 @@ class CImageCaptureTq11DualPrime : public CImageCapturePair {
   float estimatorSeconds_ = 0;
 
   CDistDrv* distortion_ = nullptr;
-  std::int32_t lastCropScale_ = -1;
+  sDistStatic opticsWork_;  // Too large for the stack.
 };

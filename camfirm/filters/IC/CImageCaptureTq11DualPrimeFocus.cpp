@@ -9,6 +9,7 @@
 #include "camfirm/bases/CSensorTuningParam.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/drivers/Algorithm/3A/Focus/CAMSAFWrapper.h"
+#include "camfirm/drivers/Distortion/CDistDrv.h"
 #include "camfirm/filters/IC/CImageCaptureTq11DualPrime.h"
 #include "camfirm/filters/IC/CImageCaptureTq6.h"
 #include "camfirm/filters/IC/IcTime.h"
@@ -78,6 +79,11 @@ CImageCaptureTq11DualPrime::LensReading CImageCaptureTq11DualPrime::LensRead(std
       static_cast<float>(focus.APSGetOpticalFocusPosition(Saturate<int>(lens.positionAt25 * 256 + 0.5f))) / 65536;
   focus.APSGetRawActuatorValue(&lens.rawActuatorValue);
   return lens;
+}
+
+// The camera's image distance, as the distortion driver takes it.
+int CImageCaptureTq11DualPrime::FocusWordGet(std::uint32_t index) const {
+  return Saturate<int>(LensRead(index).imageDistance * CDistDrv::kPerMm);
 }
 
 void CImageCaptureTq11DualPrime::MasterSlaveSyncForAF(std::uint32_t leader) {

@@ -186,7 +186,10 @@ void StoredReplaySettingsTake(const HostMetaData& stored, sMetaData& frame, std:
   }
 
   if (const auto* raw = stored.Get<RawProc>()) BlackLevelsTake(*raw, frame.blackLevelPerChannel);
-  if (const auto* lens = stored.Get<sCIspMetaDataSharedLensCalibration>()) frame.pdeCrop = lens->crop;
+  if (const auto* lens = stored.Get<sCIspMetaDataSharedLensCalibration>()) {
+    frame.pdeCrop = lens->crop;
+    frame.visionRect = lens->crop.Wide();
+  }
   if (const auto* ltm = stored.Get<sCIspMetaDataSharedLtm>(); ltm && frame.flashActive)
     frame.ltmReportValue = ltm->reportD;
 }

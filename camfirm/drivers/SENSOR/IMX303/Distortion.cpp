@@ -18,21 +18,7 @@ using enum Map::Type;
 
 constexpr int kCharts = 5, kPositions = 5, kMainBlock = -1;
 
-// The layout of version sDistortionCalData::kSensorVersion. Coefficients are of the even orders from 0 on.
-struct FloatChart {
-  float mag_oc[2], focus_pfl[kPositions], focus_dac[kPositions], focus_aps_e[kPositions], focus_aps_w[kPositions];
-  struct {
-    float sensor, driver;
-  } focus_temp[kPositions];
-  float coil_resistance_e[kPositions], coil_resistance_w[kPositions], coil_temp[kPositions];
-  float wexol_h[2], wexol_b[2];
-};
-struct FloatLayout {
-  std::uint32_t version;
-  float error_reprojection[2], efl, radius, centres[4], coefficients[32];
-  FloatChart charts[kCharts];
-};
-static_assert(offsetof(FloatLayout, charts) == 164 && sizeof(FloatChart) == 204);
+using FloatChart = sDistortionCalData::FloatLayout::Chart;
 
 constexpr std::uint16_t U16(std::size_t value) { return static_cast<std::uint16_t>(value); }
 
@@ -144,7 +130,7 @@ void CImageSensorIMX303::ParseDataByMap(void* record, std::span<const sNvmDataMa
 void CImageSensorIMX303::DistortionCalDataLoadFromNVM() {
   const bool floats = Build() >= 0x40 && GetProjectVer() != 10;
   if (floats && Build() >= 0x50) return;
-  distortion_.version = floats ? sDistortionCalData::kSensorVersion : sDistortionCalData::kFirstChartVersion;
+  distortion_.version = floats ? sDistortionCalData::kFloatVersion : sDistortionCalData::kFirstChartVersion;
   const bool wide = GetProjectID() == kQZT;
   if (!wide && GetProjectID() != kKZX) return PostDistortionCaldataLoad();
 
@@ -154,11 +140,12 @@ void CImageSensorIMX303::DistortionCalDataLoadFromNVM() {
     ParseDataByMap(chart, map.first(map.size() - (wide ? 0 : kStabiliserRows)));
   };
   if (floats) {
-    static constexpr Map kCoefficients[] = {{1526, 4, offsetof(FloatLayout, coefficients), kAS, 7, 24, 32}};
+    static constexpr Map kCoefficients[] = {
+        {1526, 4, offsetof(sDistortionCalData, floats.baseInverse), kAS, 7, 24, 32}};
     ParseDataByMap(record, HeadMap(kAS, sizeof(float), focalLength));
     ParseDataByMap(record, kCoefficients);
     for (int c = 0; c < kCharts; ++c) {
-      std::uint8_t* chart = record + offsetof(FloatLayout, charts) + c * sizeof(FloatChart);
+      std::uint8_t* chart = record + offsetof(sDistortionCalData, floats.chart) + c * sizeof(FloatChart);
       chartParse(chart, FloatChartMap(c));
       for (int position = 0; position < kPositions; ++position) ParseDataByMap(chart, FloatTemperatureMap(c, position));
     }
@@ -181,14 +168,12 @@ void CImageSensorIMX303::DistortionCalDataLoadFromNVM() {
 
 // The temperature of the calibration is that of the middle position on the middle chart.
 void CImageSensorIMX303::PostDistortionCaldataLoad() {
-  const double code =
-      distortion_.version == sDistortionCalData::kSensorVersion
-          ? Nvm::Bytes::Of(distortion_).As<Nvm::F32>(offsetof(FloatLayout, charts[2].focus_temp[2].sensor))
-          : distortion_.charts.chart[2].focus_sensor_temp[2];
+  const double code = distortion_.version == sDistortionCalData::kFloatVersion
+                          ? distortion_.floats.chart[2].focus_temp[2].sensor
+                          : distortion_.charts.chart[2].focus_sensor_temp[2];
   distortion_.calSensorTemp = SensorDegrees(code);
   if (GetProjectID() != kQZT && GetProjectID() != kKZX) return;
-  const double coefficient = GetProjectID() == kQZT ? 1.07f : 2.55f;
-  std::memcpy(distortion_.reserved0, &coefficient, sizeof coefficient);
+  distortion_.projectFactor = GetProjectID() == kQZT ? 1.07f : 2.55f;
 }
 
 void CImageSensorIMX303::DebugCommand(int command) {
@@ -226,7 +211,7 @@ void CImageSensorIMX303::DumpDistortionC4(int chart) const {
   Nvm::FieldPrinter print(outputter_, Nvm::Bytes::Of(distortion_), PrefixMake(prefix, GetProjectID() == kQZT, chart));
   print.Singles();
   if (chart == kMainBlock) return PolynomialsPrint(print.DistortionCentres(), 0);
-  print.At(offsetof(FloatLayout, charts) + chart * sizeof(FloatChart)).Fields({"mag_oc_x", "mag_oc_y"});
+  print.At(offsetof(sDistortionCalData, floats.chart) + chart * sizeof(FloatChart)).Fields({"mag_oc_x", "mag_oc_y"});
   for (const char* pattern : {"focus%d_pfl", "focus%d_dac", "focus%d_aps_e", "focus%d_aps_w"})
     print.Series(pattern, 1, kPositions);
   for (int position = 1; position <= kPositions; ++position)

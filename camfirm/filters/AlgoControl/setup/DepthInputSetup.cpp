@@ -128,7 +128,10 @@ bool CAlgoControlTq11::PDESetup(const Frame& frame, sRectSize source, bool fromS
   auto& vision = ch.vision;
   DmaSwitches& dma = ch.frame.dmaEnableCurrent;
   bool& enable = DepthEnableOf(frame);
-  // UNBUILT: distDrv becomes driver 1 of CDistMultiDrv for the super-wide camera and a wide master, else driver 0
+  if (const CDistMultiDrv* all = CDistMultiDrv::ms_distMultiDrv) {
+    const bool second = ch.channel == kSuperWideChannel || (ch.channel == kWideChannel && frame.meta.prevMS);
+    distDrv = all->drivers[second ? LENS_PAIR_WIDE_SUPER_WIDE : LENS_PAIR_TELE_WIDE];
+  }
   if (ch.channel == kSuperWideChannel) ch.gdc.maxGdcStrength = kGdcStrengthWithDepth;
   const sRectSize size = DepthInputSize(ch, DisplayedSizeOf(ch));
 

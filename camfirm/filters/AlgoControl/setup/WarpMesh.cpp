@@ -141,8 +141,3 @@ bool CAlgoControlTq11::StaticMeshMake(Channel& ch) {
   gdc.gdcMeshSize = gdc.gdcMeshSize2 = 0;
   return false;
 }
-
-bool CAlgoControlTq11::GetGDCConfig(const Channel&, sGdcCfg*) {
-  // UNBUILT: the static distortion from CDistMultiDrv, which does not exist, and SetSWideDistCalFromSensor
-  return false;
-}

@@ -1,3 +1,4 @@
+#include "camfirm/drivers/Distortion/CDistDrv.h"
 #include "camfirm/filters/AlgoControl/setup/VisionScaling.h"
 #include "camfirm/service/CProcWindowService.h"
 #include "tests/camfirm/filters/AlgoControl/AlgoControlTest.h"
@@ -43,6 +44,59 @@ TEST_F(AlgoVisionTest, DepthFromTheScalerEndsIfThePictureIsTooSmall) {
     size = {800, 600};
     process(edit);
     EXPECT_FALSE(ch().frame.dmaEnableCurrent[kDmaDepthFromScaler] || ch().vision.pdeEnPreview);
+  });
+}
+
+// The wide camera is the destination of the first pair, and the source of the second.
+TEST_F(AlgoVisionTest, ThePairsDriversGiveTheLensModelAndCorrectTheDepthPicture) {
+  run([&] {
+    const auto record = std::make_unique<sDistortionCalData>();
+    record->version = sDistortionCalData::kPolynomialVersion;
+    record->polynomial.efl = 4;
+    record->polynomial.radius = 3.5;
+    record->polynomial.dis_oc_x = 0.02;
+    record->polynomial.baseInverseCoef[1] = -0.5;
+    record->polynomial.baseCoef[1] = 0.5;
+    record->polynomial.pixSize_um = 1.25;
+    record->polynomial.pixelScale = 0.75;
+    sExtBaseCalData pose = {};
+    pose.version = sExtBaseCalData::kCameraPairsVersion;
+    pose.cameraPairs.setPresent[0] = 1;
+
+    CDistMultiDrv all("All", nullptr);
+    CDistDrv pair("Pair", &all, LENS_PAIR_TELE_WIDE);
+    all.drivers[LENS_PAIR_TELE_WIDE] = &pair;
+    CDistMultiDrv::ms_distMultiDrv = &all;
+    for (const std::uint32_t lens : {DIST_LENS_SOURCE, DIST_LENS_DESTINATION}) {
+      pair.SetCalibrationData(lens, record.get(), &pose);
+      pair.SetSensorSize(lens, 4032, 3024);
+    }
+    stop();
+    ch().gdc.gdcStrength = {-1, -1};
+    start();
+    const sGdcCfg& lens = ch().gdc.gdcCfg;
+    EXPECT_FLOAT_EQ(lens.centreX, 0.02f);
+    EXPECT_EQ(lens.model[0].polynomial[1][1], 0.5);
+    EXPECT_FLOAT_EQ(lens.pitch, 1.25f);
+    EXPECT_FLOAT_EQ(lens.weight, 4000 / 996.0f);
+    EXPECT_EQ(ch().gdc.gdcStrength[kVideo], 0.75f);
+    EXPECT_EQ(ch().vision.pdeDistortionScale, 3.5f);
+
+    g->algo.OutputStreamEnable(0, OUTPUT_MAIN, false, 0);
+    g->algo.OutputStreamEnable(0, OUTPUT_SCL1, true, 0);
+    g->algo.PropertyWrite(0, 5120, 1);
+    ch().vision.visMasterChannel = true;
+    process([](sMetaData& meta) {
+      meta.prevMS = 0;
+      meta.scalerCrop[kOutAux] = meta.visionRect = {16, 12, 4000, 3000};
+      meta.opticalCenter[0] = 2032;
+      meta.opticalCenter[1] = 1512;
+    });
+    EXPECT_EQ(g->algo.distDrv, &pair);
+    EXPECT_TRUE(ch().vision.pdeGdcTableValid);
+    EXPECT_GT(ch().vision.pdeGdcTable.displacement[150], 0);
+    g->algo.distDrv = nullptr;
+    CDistMultiDrv::ms_distMultiDrv = nullptr;
   });
 }
 

@@ -1,3 +1,9 @@
+#include <cmath>
+#include <numbers>
+
+#include "camfirm/bases/CAutoFocusDevice.h"
+#include "camfirm/bases/DistortionRecords.h"
+#include "camfirm/drivers/NVMParser/CalRecords.h"
 #include "camfirm/filters/IC/CImageCaptureTq11DualFront.h"
 #include "camfirm/filters/IC/CImageCaptureTq11DualPrime.h"
 #include "camfirm/filters/IC/CImageCaptureTq11Stub.h"
@@ -13,6 +19,19 @@ using Stub = Open<CImageCaptureTq11Stub>;
 struct SyncedSensor : Sensor {
   using Sensor::Sensor, Sensor::StreamingStart;
   int StreamingStart(std::uint32_t, std::uint32_t, std::uint32_t) override { return StreamingStart(); }
+  int DistCalDataGet(sDistortionCalData* data) override { return distortion ? *data = *distortion, 0 : 1; }
+  int ExtBaseCalDataGet(sExtBaseCalData* data) override { return pose ? *data = *pose, 0 : 1; }
+
+  const sDistortionCalData* distortion = nullptr;
+  const sExtBaseCalData* pose = nullptr;
+};
+
+struct FocusedLens : CAutoFocusDevice {
+  FocusedLens(CObject* parent, int image) : CAutoFocusDevice("Lens", parent, nullptr, 0x0c), imageDistance(image) {}
+  int MoveToPosition(std::uint16_t) override { return 0; }
+  int APSGetOpticalFocusPosition(int) override { return imageDistance; }
+
+  const int imageDistance;  // mm, 16.16
 };
 
 template <class Base, std::uint32_t kFirst>
@@ -25,6 +44,7 @@ struct Pair : Base {
     }
   }
   void InstallDevices() override {}
+  using Base::AllChannelsReady;
 
   Stub* stubs[2];
 };
@@ -72,7 +92,7 @@ class PairTest : public CaptureTest {
   Pair<Base, kFirst> pair;
   Stub& master = *pair.stubs[0];
   Stub& slave = *pair.stubs[1];
-  Sensor* sensors[2] = {Equip<SyncedSensor>(master, kFirst), Equip<SyncedSensor>(slave, kFirst + 1)};
+  SyncedSensor* sensors[2] = {Equip<SyncedSensor>(master, kFirst), Equip<SyncedSensor>(slave, kFirst + 1)};
 };
 
 using RearPairTest = PairTest<CImageCaptureTq11DualPrime, 0>;
@@ -107,6 +127,66 @@ TEST_F(RearPairTest, TheReferenceCanChangeButOnlyToOneOfThePair) {
   Frames(9);
   EXPECT_EQ(around[0].output.frames.size(), 3u);
   EXPECT_EQ(around[1].output.frames.size(), 9u);
+  ExpectCleanStop();
+}
+
+// The pixels are so large that the sensors' few cover the usual area.
+TEST_F(RearPairTest, CalibratedCamerasReportTheirOpticsAndTheWindowsThatShowTheSame) {
+  constexpr double kPixelUm = 42, kFocal[] = {4, 8};
+  constexpr double kTransX = 10, kRotZ = 1;
+  std::unique_ptr<sDistortionCalData> records[2];
+  sExtBaseCalData pose = {};
+  pose.version = sExtBaseCalData::kSingleSetVersion2;
+  pose.singleSet.pose.transX = kTransX;
+  pose.singleSet.pose.rotZ = kRotZ;
+  for (int i = 0; i < 2; ++i) {
+    records[i] = std::make_unique<sDistortionCalData>();
+    records[i]->version = sDistortionCalData::kDrumkaV2Version;
+    records[i]->charts.efl = kFocal[i];
+    records[i]->charts.radius = 3;
+    records[i]->charts.dis_oc_x = kPixelUm / 1000;
+    records[i]->charts.pixSize_um = kPixelUm;
+    records[i]->charts.base_inverse[0] = 0.25;
+    for (int set = 0; set < 2; ++set) {
+      records[i]->outputWindowWidth[set] = kWidth;
+      records[i]->outputWindowHeight4x3[set] = records[i]->outputWindowHeightWide[set] = kHeight;
+    }
+    sensors[i]->distortion = records[i].get();
+    sensors[i]->pose = &pose;
+    pair.stubs[i]->AttachDevice(DEVICE_FOCUS, new FocusedLens(pair.stubs[i], static_cast<int>(kFocal[i] * 65536)));
+  }
+  master.Do([&] { pair.AllChannelsReady(); });
+  for (Stub* camera : pair.stubs) camera->ConfigurationSet(0, 0, true);
+  for (Surroundings& camera : around) camera.output.frames.clear();
+  Frames(9);
+
+  ASSERT_FALSE(around[0].output.frames.empty() || around[1].output.frames.empty());
+  const sMetaData& wide = around[0].output.frames.back().record;
+  const sMetaData& tele = around[1].output.frames.back().record;
+  EXPECT_FLOAT_EQ(wide.opticalCenter[0], kWidth / 2 + 1);
+  EXPECT_EQ(wide.gdcFrameIndex, 4 * 256'000);
+  EXPECT_EQ(tele.visionRect, (sBTRect{0, 0, kWidth, kHeight}));
+  EXPECT_NEAR(wide.visionRect.width, kWidth / 2, 1);
+  EXPECT_NEAR(wide.visionRect.x + wide.visionRect.width / 2.0, kWidth / 2, 2);
+
+  sCICCmdDistortionInfo info = {};
+  EXPECT_EQ(slave.DistortionInfoGet(0, &info), 0);
+  EXPECT_EQ(info.efl, 8'000'000);
+  EXPECT_EQ(info.base_inverse_order[0], 0);
+  EXPECT_EQ(info.base_inverse_order[1], 250'000);
+  EXPECT_EQ(info.extrinsicMatrix[0][0], 1'000'000);
+  EXPECT_EQ(master.DistortionInfoGet(0, &info), 0);
+  EXPECT_NEAR(info.extrinsicMatrix[0][3], -1e6 * kTransX * std::cos(kRotZ * std::numbers::pi / 180), 2);
+
+  const auto block = std::make_unique<sDistortionCalData>();
+  std::vector<std::uint64_t> optics(sCICCmdDistortionData::kBytesB / 8 + 1);
+  sExtBaseCalData mirrored;
+  sCICCmdDistortionData data = {block.get(), optics.data(), &mirrored};
+  EXPECT_EQ(master.DistortionDataGet(0, &data), 0);
+  EXPECT_EQ(std::memcmp(block.get(), records[0].get(), sizeof *block), 0);
+  EXPECT_EQ(reinterpret_cast<sDistortionOptics&>(optics[0]).sensorWidth, kWidth);
+  EXPECT_EQ(+mirrored.singleSet.pose.transX, -kTransX);
+  EXPECT_EQ(+mirrored.singleSet.pose.rotZ, kRotZ);
   ExpectCleanStop();
 }
 
