@@ -43,6 +43,9 @@ struct sBESProcPicture {
 };
 
 struct sBESProcWarpConfig {
+  // The line buffer holds the more lines, the narrower the frame is.
+  static constexpr std::uint32_t LineModeFor(std::uint32_t width) { return width <= 1024 ? 2 : width <= 2048 ? 1 : 0; }
+
   std::uint32_t verticalTaps = 0;  // less one
   std::uint32_t lineMode = 0;
   bool noWarp = false;

@@ -12,13 +12,13 @@ bool GVSDetectPanningSimple(_sPanningRingBuffer* ring, const _sQuaternion* previ
   ring->count = std::min(ring->count + 1, Ring::kFrames);
   if (ring->count < Ring::kFrames) return false;
 
-  const auto pans = [&](float Ring::Shift::*axis) {
+  const auto pans = [&](float _sPosition::*axis) {
     float sum = 0;
-    for (const Ring::Shift& shift : ring->shift) {
+    for (const _sPosition& shift : ring->shift) {
       if ((shift.*axis >= 0) != (ring->shift[0].*axis >= 0)) return false;
       sum += shift.*axis;
     }
     return std::abs(sum) / ring->count >= threshold;
   };
-  return pans(&Ring::Shift::x) || pans(&Ring::Shift::y);
+  return pans(&_sPosition::x) || pans(&_sPosition::y);
 }

@@ -4,16 +4,17 @@
 
 #include "camfirm/common/math/Quaternion.h"
 
-// How far the image shifted in each of the last frames, in pixels.
+// A shift of the image, in pixels.
+struct _sPosition {
+  float x = 0;
+  float y = 0;
+};
+
+// How far the image shifted in each of the last frames.
 struct _sPanningRingBuffer {
   static constexpr std::int32_t kFrames = 10;
 
-  struct Shift {
-    float x = 0;
-    float y = 0;
-  };
-
-  Shift shift[kFrames];
+  _sPosition shift[kFrames];
   std::uint32_t index = 0;  // where the next shift goes; the caller advances it
   std::int32_t count = 0;
 };

@@ -2,6 +2,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 
 #include "camfirm/common/AlgoMisc/AlgoMisc.h"
+#include "camfirm/drivers/VIS/CVisCtrlDrv.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CPool.h"
@@ -69,7 +70,7 @@ void CAlgoControl::ChannelCreate(Channel& ch, std::uint64_t channel) {
   for (CMsgQueue** queue : {&ch.inputQueue, &ch.stillQueue, &ch.sentQueue})
     *queue = new CMsgQueue(msgPool_, this, queueDepth_);
   ch.luxController = new CLuxAdaptiveController(NameAppend(name, "LUX_CTRL", channel), this);
-  // UNBUILT: create visCtrlDrv, a CVisCtrlDrv named NameAppend(name, "", channel) for this channel
+  ch.visCtrlDrv = new CVisCtrlDrv(NameAppend(name, "", channel), this, channel);
   CAlgoControl::ParamReset(ch);
 }
 
@@ -100,7 +101,7 @@ void CAlgoControl::ChannelDelete(Channel& ch) {
   delete ch.stillQueue;
   delete ch.luxController;
   delete ch.stillShading;
-  // UNBUILT: delete visCtrlDrv
+  delete ch.visCtrlDrv;
 }
 
 std::span<sAlgoControlChDescr> CAlgoControl::Channels() const { return {channels_, channelCount_}; }
@@ -156,7 +157,7 @@ void CAlgoControl::ChannelStarted(std::uint64_t channel) {
   Channel& ch = channels_[channel];
   InputsAccept(PinIndexGet(channel, CALGOCONTROL_GROUP_STAT, 0), CALGOCONTROL_INPUT_TOT, true);
   for (FlowLink& link : ch.link) link.framesSent = 0;
-  // UNBUILT: reset the run state of visCtrlDrv
+  ch.visCtrlDrv->RunStateReset();
   ch.Post(algoctl::kStart);
   ch.started = true;
 }

@@ -180,6 +180,7 @@ class CAlgoControlTq11 : public CAlgoControl {
   void GainGridUpdate(const Frame& frame);
   void MeshUpdate(const Frame& frame);
   bool StaticMeshMake(Channel& ch);
+  bool StabilisingMeshMake(const Frame& frame);
   sBTRect DepthFromVisionSet(const Frame& frame, sRectSize source, const sBTRect& crop, sRectSize size);
   void DepthFromScalerSet(const Frame& frame, const sBTRect& crop, sRectSize size);
   bool DepthMeshMake(const Frame& frame, const sBTRect& crop, sRectSize size);

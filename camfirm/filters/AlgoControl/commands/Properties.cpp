@@ -2,6 +2,7 @@
 
 #include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
 #include "camfirm/drivers/Distortion/CDistDrv.h"
+#include "camfirm/drivers/VIS/CVisCtrlDrv.h"
 #include "camfirm/filters/AlgoControl/AlgoControlChDescr.h"
 #include "camfirm/filters/AlgoControl/AlgoControlLog.h"
 #include "camfirm/filters/AlgoControl/AlgoControlProperties.h"
@@ -99,7 +100,7 @@ void CAlgoControl::CmdPropertyWrite(Channel& ch, std::uint32_t id, std::uint32_t
       break;
     case kPropertyStabilisation:
       ch.out.besVisOn = value;
-      // UNBUILT: bits 0 and 1 are the two switches of visCtrlDrv
+      ch.visCtrlDrv->SwitchesSet(value & kVisEnable, value & kVisApply);
       break;
     case kPropertyWarpOverride:
       ch.out.besVisEffective = value;

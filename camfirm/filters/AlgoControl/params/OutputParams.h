@@ -20,6 +20,9 @@ constexpr std::size_t kPyramidCrop = 2;  // the index in clrCrop of the frame's 
 constexpr sBTRect kDefaultCrop = {0, 0, 640, 480};
 constexpr std::uint16_t kSplitOverlap = 64;  // the pixels that each of the two raw rescalers reads beyond the middle
 
+// Bits of besVisOn: the stabilising warp is computed, and the picture is warped.
+enum VideoStabilisation : std::uint32_t { kVisEnable = 1 << 0, kVisApply = 1 << 1 };
+
 // When the auxiliary scaler takes its input from the main scaler.
 enum AuxCascade : std::uint32_t { kCascadeNever, kCascadeAlways, kCascadeWithGdc };
 

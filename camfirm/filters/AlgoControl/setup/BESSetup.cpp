@@ -18,7 +18,7 @@ namespace {
 constexpr char kLogSource[] = "CAlgoControlTq11";
 
 constexpr std::uint32_t kAuxTakesYcc = 1 << 3;  // a bit of the auxiliary scaler's control word
-constexpr std::uint16_t kWarpLineWidth = 1024;  // pixels in a quarter of the line buffer
+constexpr std::uint16_t kWideFrame = 2048;      // pixels in half of the warp's line buffer
 
 constexpr bool Is420(std::uint32_t format) { return format >= 4 && format <= 6; }
 constexpr sRectSize SizeOf(const sBTRect& rect) { return {rect.width, rect.height}; }
@@ -45,7 +45,7 @@ class Scalers {
         image_(image),
         warn_(warn),
         tileGdc_(ch_.gdc.tileGdc[ch_.frame.stillInProgress ? GdcFields::kStill : GdcFields::kVideo]),
-        shortFilter_(frame.extra.width > 2 * kWarpLineWidth && ch_.frame.gdcOn && ch_.gdc.distCorrOn) {}
+        shortFilter_(frame.extra.width > kWideFrame && ch_.frame.gdcOn && ch_.gdc.distCorrOn) {}
 
   // Returns the main scaler's crop.
   sBTRect OutputsSet() {
@@ -65,8 +65,7 @@ class Scalers {
   }
 
   void WarpSet() {
-    const std::uint16_t width = frame_.extra.width;
-    const std::uint32_t lineMode = width <= kWarpLineWidth ? 2 : width <= 2 * kWarpLineWidth ? 1 : 0;
+    const std::uint32_t lineMode = sBESProcWarpConfig::LineModeFor(frame_.extra.width);
     const sBESProcWarpConfig plain = {.verticalTaps = 7, .lineMode = lineMode, .noWarp = true};
     const sBESProcWarpConfig warped = {.verticalTaps = shortFilter_ ? 2u : 7u,
                                        .lineMode = lineMode,

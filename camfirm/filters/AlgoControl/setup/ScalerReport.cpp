@@ -12,7 +12,6 @@ using OutputSection = sCIspMetaDataSharedOutput;
 
 constexpr std::uint16_t kScalerSettingsKind = 4;
 constexpr std::uint32_t kUnitZoom = 1024;
-constexpr std::uint32_t kStabilisedSize = 1 << 1;  // a bit of besVisOn
 
 // The host's output formats and the scaler's.
 enum HostFormat : std::uint16_t { kHost420 = 0, kHost422 = 1, kHost420Deep = 18, kHost422TwoPlanes = 27 };
@@ -61,7 +60,7 @@ sBTRect ValidAreaOf(const Frame& frame) {
             Quotient(active.width * width, meta.frameWidth), Quotient(active.height * height, meta.frameHeight)};
   }
   const sBTRect& stabilised = out.besScalerCrop.back();
-  if (!frame.IsStill() && out.besVisOn & kStabilisedSize) return {0, 0, stabilised.width, stabilised.height};
+  if (!frame.IsStill() && out.besVisOn & kVisApply) return {0, 0, stabilised.width, stabilised.height};
   return {0, 0, width, height};
 }
 

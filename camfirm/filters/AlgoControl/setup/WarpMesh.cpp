@@ -6,6 +6,7 @@
 
 #include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/drivers/VIS/CVisCtrlDrv.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/AlgoControl/AlgoControlFrame.h"
@@ -13,6 +14,7 @@
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
 #include "camfirm/filters/Flow/CFlowBase.h"
 #include "camfirm/service/CProcWindowService.h"
+#include "camfirm/service/CServices.h"
 
 using namespace algoctl;
 
@@ -29,6 +31,12 @@ std::uint32_t MeshWrite(sAlgoControlChDescr& ch, GDCHeader& header, const GDCTab
                                        reinterpret_cast<std::int32_t*>(mesh->address[0]),
                                        mesh->size[0] / sizeof(std::int32_t), &words, pass);
   return words;
+}
+
+// Live frames of a rear camera are stabilised, but no stills.
+bool IsStabilised(const Frame& frame) {
+  return frame.ch.out.besVisOn && CServices::GetCameraOrientationByChannelId(frame.ch.channel) == 0 &&
+         !frame.IsStill() && !frame.meta.rawPixelInfo.FromHost();
 }
 
 void StripsTell(const sAlgoControlChDescr& ch) {
@@ -85,17 +93,20 @@ void algoctl::UpdateGDCMetaInfo(const Frame& frame, const sBTRect& region, sRect
   gdc.gdcStrength[still] = gdc.maxGdcStrength;
 }
 
-// A mesh stays in use until the geometry changes.
+// A stabilising mesh serves one frame, and a static one until the geometry changes.
 void CAlgoControlTq11::MeshUpdate(const Frame& frame) {
   Channel& ch = frame.ch;
   auto& gdc = ch.gdc;
   bool& ready = ch.frame.dmaEnableCurrent[kDmaWarpMesh];
-  // UNBUILT: with besVisOn, a rear camera's live frames get their stabilising mesh from CVisCtrlDrv
+  if (IsStabilised(frame) && StabilisingMeshMake(frame)) {
+    ready = gdc.gdcMeshDirty = true;
+    return;
+  }
   if (!ch.frame.gdcOn) return;
   if (gdc.distCorrOn && gdc.gdcMeshDirty) {
     ready = StaticMeshMake(ch);
   } else if (ch.out.besVisOn) {
-    return;
+    ready = gdc.distCorrOn && gdc.gdcMeshBuf;
   } else if (!std::exchange(gdc.gdcMeshDirty, false)) {
     ready = gdc.gdcMeshBuf.Get();
   } else {
@@ -105,6 +116,59 @@ void CAlgoControlTq11::MeshUpdate(const Frame& frame) {
     if (pool) gdc.gdcStaticBuf = CBufferRef::Adopt(pool->Get(0));
     ready = gdc.gdcStaticBuf.Get();
   }
+}
+
+// Leaves the channel's mesh alone if the driver has none for the frame.
+bool CAlgoControlTq11::StabilisingMeshMake(const Frame& frame) {
+  Channel& ch = frame.ch;
+  auto& gdc = ch.gdc;
+  const auto& out = ch.out;
+  CISPBESProcDrv& scaler = *ch.drv.besProcDrv;
+  CBufferRef mesh = CBufferRef::Adopt(warperM3Pool_->Get(0));
+  if (!mesh) {
+    ALGO_ERROR("can not get mesh buffer");
+    return false;
+  }
+
+  const bool correctsLens = ch.frame.gdcOn && gdc.distCorrOn;
+  GDCHeader header;
+  GDCTable table;
+  if (correctsLens) {
+    scaler.EnableGDC(true, kMainScaler);
+    scaler.GetM3GDCParamters(&gdc.gdcCfg, &gdc.gdcMetaInfo, &header, &table, 1);
+  }
+  const CVisCtrlDrv::_sVisProcessFrameInfo info = {
+      .inWidth = ch.sizes.beInWidth,
+      .inHeight = ch.sizes.beInHeight,
+      .cropWidth = out.besOutWidth[kOutVideo],
+      .cropHeight = out.besOutHeight[kOutVideo],
+      .outWidth = static_cast<std::uint16_t>(out.besCropActive[kOutVideo].width),
+      .outHeight = static_cast<std::uint16_t>(out.besCropActive[kOutVideo].height),
+      .scalerOutput = kMainScaler,
+      .extraLines = out.besOutExtraLines[kOutVideo],
+      .outputFormat = out.besOutFormat[kOutVideo],
+      .chromaOffset = {out.chromaSampleOffset[0][kOutVideo], out.chromaSampleOffset[1][kOutVideo]}};
+  const CVisCtrlDrv::Distortion distortion = {&header, &table, &gdc.gdcMetaInfo};
+  const CVisCtrlDrv::Mesh words = {reinterpret_cast<std::int32_t*>(mesh->address[0]),
+                                   static_cast<std::uint32_t>(mesh->size[0] / sizeof(std::int32_t))};
+  const std::uint32_t length =
+      ch.visCtrlDrv->Process(frame.host, frame.meta, scaler, info, words, correctsLens ? &distortion : nullptr);
+  if (length == 0) {
+    constexpr std::uint32_t kWanted = kVisEnable | kVisApply;
+    if ((out.besVisOn & kWanted) == kWanted) ALGO_ERROR("failed to generate buffer for M3");
+    return false;
+  }
+  if (!correctsLens)
+    scaler.SetupWarpConfig({.verticalTaps = 7,
+                            .lineMode = sBESProcWarpConfig::LineModeFor(frame.extra.width),
+                            .noWarp = true,
+                            .meshMode = 3,
+                            .meshFlag = true},
+                           kMainScaler);
+  gdc.gdcMeshBuf = std::move(mesh);
+  gdc.gdcMeshSize = length;
+  gdc.gdcMeshSize2 = 0;
+  return true;
 }
 
 bool CAlgoControlTq11::StaticMeshMake(Channel& ch) {
