@@ -6,6 +6,7 @@
 #include "standins/camhw/isp/StatisticsUnit.h"
 #include "standins/camhw/isp/TableMemory.h"
 #include "standins/camhw/isp/TopLevel.h"
+#include "standins/camhw/isp/VisionPipe.h"
 
 namespace camhw {
 
@@ -18,7 +19,8 @@ struct Isp {
         link(machine),
         csi{{machine, 0, lines}, {machine, 1, lines}},
         statistics{{machine, top, 0}, {machine, top, 1}},
-        engine(machine, top, banks) {}
+        engine(machine, top, banks),
+        visionPipe(machine, top, banks) {}
 
   TableMemory banks[kIspBanks];
   TopLevel top;
@@ -27,6 +29,7 @@ struct Isp {
   CsiReceiver csi[2];
   StatisticsUnit statistics[2];
   Engine engine;
+  VisionPipe visionPipe;
 };
 
 }  // namespace camhw
