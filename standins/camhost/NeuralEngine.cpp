@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "interproc/FaceNetworkFeatures.h"
+#include "standins/camhost/AttentionNetworks.h"
 #include "standins/script/CoreCommands.h"
 
 namespace camhost {
@@ -50,13 +51,13 @@ NeuralEngine::NeuralEngine(machine::Machine& machine, InterruptController& inter
     : link(machine, interrupts, window), machine_(machine), window_(window) {
   constexpr std::uint32_t kKernelBytes = 5 * 49 * 128;
   programs = {{OZUL_PROGRAM_IR_FACES, {{65536}, 65536, findIRFace}},
-              {OZUL_PROGRAM_ATTENTION, {{16384}, 256}},
-              {OZUL_PROGRAM_LANDMARKS, {{16384}, 8192}},
+              {OZUL_PROGRAM_ATTENTION, {{16384}, 256, judgeAttention}},
+              {OZUL_PROGRAM_LANDMARKS, {{16384}, 8192, findLandmarks}},
               {OZUL_PROGRAM_DETECTOR, {{1089536}, 807296}},
               {OZUL_PROGRAM_EXEMPLAR, {{81920}, kKernelBytes}},
               {OZUL_PROGRAM_CORRELATION, {{327680, kKernelBytes}, 7360}},
               {OZUL_PROGRAM_ATTRIBUTES, {{655360}, 104704}},
-              {OZUL_PROGRAM_OBJECTS, {{16384}, 2048}}};
+              {OZUL_PROGRAM_OBJECTS, {{16384}, 2048, findObjects}}};
   link.listener = [this](const Coprocessor::Message& message) { receive(message); };
 }
 

@@ -184,7 +184,7 @@ bool CDcnVUKMetaManager::attnWriteResult(const sCIspFwDetectorADResults& results
   if (view_.attentionDebugVersion) *view_.attentionDebugVersion = kAttentionDebugVersion;
 
   CLogger::Log("fr %d fd %d ad %d ux %d z %.3f od (%d %.3f)\n", frameId(), section.faceCount, section.attentionStatus,
-               section.uxStatus, double{section.uxMetaData.distance}, section.objectMetaData.flag,
+               section.uxStatus, double{section.uxMetaData.distance}, section.objectMetaData.hasOutput,
                double{section.objectScore});
   view_.CrcUpdate(kHostMetaAttention);
   return true;

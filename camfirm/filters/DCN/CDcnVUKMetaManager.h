@@ -44,6 +44,7 @@ class CDcnVUKMetaManager : public CObject {
   std::uint64_t outputPathUUID() const { return view_.faces ? view_.faces->channelStartTime : ~std::uint64_t{0}; }
   std::uint32_t bracketMode() const;
   std::uint32_t flowType() const { return view_.FlowType(); }
+  const sDcnMetaView& view() const { return view_; }
   sCIspMetaDataShared* sharedMeta() const { return view_.host.Header(); }
   sCIspMetaDataSharedAttention* attn() const { return view_.attention; }
 

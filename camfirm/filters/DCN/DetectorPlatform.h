@@ -2,8 +2,10 @@
 
 #include <cstdint>
 
+using SysPlatformId = std::uint32_t;  // 0 is unknown.
+
 // Maps a board's identifier to the detector library's platform; 0 for a board that the library does not know.
-constexpr std::uint32_t DetectorPlatformOf(std::uint32_t board) {
+constexpr SysPlatformId DetectorPlatformOf(std::uint32_t board) {
   constexpr struct {
     std::uint8_t board, platform;
   } kPlatforms[] = {{80, 9},  {81, 10}, {82, 11}, {83, 12},  {162, 1}, {167, 5}, {168, 6}, {169, 7},

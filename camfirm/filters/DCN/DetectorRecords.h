@@ -40,7 +40,7 @@ struct sCIspFwDetectorFace : sFwDetectorFaceHead {
   float distance;
   std::uint32_t detailWord;
   std::uint8_t newTrack;
-  std::uint32_t reserved[7];
+  sFwDetectorFaceHead detected;  // As detected, before any landmark regression.
 };
 static_assert(sizeof(sCIspFwDetectorFace) == 84);
 
@@ -87,31 +87,55 @@ struct sCIspFwDetectorFDResults {
 };
 static_assert(sizeof(sCIspFwDetectorFDResults) == 1484);
 
-// UNBUILT: the fields of these records, which the attention, feedback and object post-processing write.
+// The state of each post-processing from before a frame, like the face detector's checkpoint.
 struct sCIspFwDetectorAdPostProcCheckpoint {
-  std::uint32_t words[9];
+  sCIspFwDetectorTemporalFilterCheckpoint attention;
+  std::uint32_t reserved[6];
 };
 struct sCIspFwDetectorUxFeedbackProcCheckpoint {
-  std::uint32_t words[19];
+  std::uint8_t trackValid;
+  sFwDetectorFaceHead previousFace;
+  sHostU64 lastDepthTime;  // Of the last depth map in which the face was measured. Times are of the ISP's time code.
+  sCIspFwDetectorTemporalFilterCheckpoint distance;
+  float lastDistance;  // -1 without one.
+  std::uint32_t lastFpdStatus;
+  sHostU64 lastDistanceTime;
+  sHostU64 lastFpdTime;
 };
 struct sCIspFwDetectorOdPostProcCheckpoint {
-  std::uint32_t words[7];
+  sHostU64 lastTimeCode;  // 0 before the first frame.
+  sHostU64 elapsed;
+  sCIspFwDetectorTemporalFilterCheckpoint score;
 };
+
 struct sCIspFwDetectorADMetaData {
-  std::uint32_t words[3];
+  std::uint8_t hasAttentionOutput;
+  std::uint8_t hasLandmarkOutput;
+  float attentionThreshold;
   sCIspFwDetectorAdPostProcCheckpoint checkpoint;
+  std::uint32_t scoreFlags;
 };
+static_assert(sizeof(sCIspFwDetectorADMetaData) == 48);
+
 struct sCIspFwDetectorUxFeedbackMetaData {
-  std::uint32_t head[2];
-  float distance;
-  std::uint32_t words[5];
+  std::uint8_t singleFrame;
+  float minValidFraction;
+  float distance;  // Measured in this frame; -1 without a measurement.
+  sHostU64 depthTimeCode;
+  sHostU64 timeCode;
+  std::uint32_t fpdStatus;
   sCIspFwDetectorUxFeedbackProcCheckpoint checkpoint;
 };
+static_assert(sizeof(sCIspFwDetectorUxFeedbackMetaData) == 108);
+
 struct sCIspFwDetectorOdMetaData {
-  std::uint8_t flag;
-  std::uint32_t words[3];
+  std::uint8_t hasOutput;
+  float pixelThreshold;
+  float scoreThreshold;
+  std::uint8_t singleFrame;
   sCIspFwDetectorOdPostProcCheckpoint checkpoint;
 };
+static_assert(sizeof(sCIspFwDetectorOdMetaData) == 44);
 
 struct sFwDetectorLandmark {
   float x, y, score;
@@ -131,6 +155,19 @@ struct sFwDetectorEyeScores {
 
 inline constexpr std::uint32_t kDetectorLandmarks = 7;
 inline constexpr std::uint32_t kOcclusionCells = 12 * 12;
+
+// Why the user does not engage with the device, as bits of `attentionStatus`.
+enum eVukEngagementStatus : std::uint32_t {
+  kVukNoFace = 1 << 0,
+  kVukTooClose = 1 << 1,
+  kVukTooFar = 1 << 2,
+  kVukPoseOutOfRange = 1 << 3,
+  kVukNotAttentive = 1 << 4,
+  kVukFaceOccluded = 1 << 5,
+  kVukCameraObstructed = 1 << 6,
+  kVukDepthObstructed = 1 << 8,
+  kVukDepthFailed = 1 << 9,
+};
 
 struct sCIspFwDetectorADResults {
   char version[8];
@@ -237,6 +274,9 @@ struct sCIspMetaDataSharedAttention {
   std::uint32_t written : 1;
   std::uint32_t engaged : 1;
   std::uint32_t objectFound : 1;
+  std::uint32_t reserved19 : 1;
+  std::uint32_t depthFailed : 1;  // The latest depth map failed the projector's safety check.
+  std::uint32_t attentionSkipped : 1;
   std::uint32_t faceCount;
   std::uint32_t attentionStatus;
   std::uint32_t attended : 1;
@@ -258,9 +298,15 @@ struct sCIspMetaDataSharedAttention {
   sHostU64 frameFlags;
   std::uint32_t occlusionBits;
   sFwDetectorEyeScores eyes;
-  std::uint8_t reserved1000[68];
+  std::uint8_t reserved1000[44];
+  sHostU64 arrivalTimeCode;
+  sHostU64 doneTimeCode;
+  sHostU64 networkTicks;
   std::uint32_t uxStatus;
-  std::uint8_t reserved1072[16];
+  float gazeScore;
+  float eyesClosedScore;
+  std::uint32_t scoreFlags;
+  std::uint32_t depthFrameNumber;  // Of the depth map in use; all ones without one.
   sCIspFwDetectorUxFeedbackMetaData uxMetaData;
   float objectScore;
   sCIspFwDetectorOdMetaData objectMetaData;
@@ -270,4 +316,5 @@ struct sCIspMetaDataSharedAttention {
 };
 static_assert(sizeof(sCIspMetaDataSharedAttention) == 1788 && offsetof(sCIspMetaDataSharedAttention, metaData) == 764 &&
               offsetof(sCIspMetaDataSharedAttention, uxStatus) == 1068 &&
+              offsetof(sCIspMetaDataSharedAttention, uxMetaData) == 1088 &&
               offsetof(sCIspMetaDataSharedAttention, objectVersion) == 1244);

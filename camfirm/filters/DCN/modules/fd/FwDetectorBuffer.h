@@ -4,8 +4,9 @@
 #include <cstdint>
 
 enum FwDetectorBufferPixelFormatType : std::uint32_t {
-  kFwDetectorFormatNone = 0,
-  kFwDetectorFormatU8 = 1,  // Quantised. Formats 3 to 5 have elements of two bytes.
+  kFwDetectorFormatS8 = 0,  // These two are quantised. Formats 3 to 5 have elements of two bytes.
+  kFwDetectorFormatU8 = 1,
+  kFwDetectorFormatU16 = 5,
   kFwDetectorFormatFloat = 6,
   kFwDetectorFormatUnknown = 8,
 };
@@ -26,7 +27,7 @@ struct FwDetectorBuffer {
   std::uint32_t rows = 0;
   std::uint32_t cols = 0;
   std::uint32_t rowBytes = 0;
-  FwDetectorBufferPixelFormatType format = kFwDetectorFormatNone;
+  FwDetectorBufferPixelFormatType format = kFwDetectorFormatS8;
   float scale = 1;
   float offset = 0;
 };

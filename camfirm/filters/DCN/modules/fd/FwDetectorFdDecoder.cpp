@@ -17,33 +17,7 @@ namespace {
 constexpr float kPi = 3.1415927f;
 constexpr std::uint64_t kTrackTicksMax = 600'000;  // 100 ms of the ISP's time code.
 
-bool Overlap(const sFwDetectorBox& a, const sFwDetectorBox& b) {
-  return std::abs((a.x + a.width / 2) - (b.x + b.width / 2)) <= (a.width + b.width) / 1.5f &&
-         std::abs((a.y + a.height / 2) - (b.y + b.height / 2)) <= (a.height + b.height) * 0.5f;
-}
-
 }  // namespace
-
-float FwDetectorDblExpTemporalFilter::filter(float sample) {
-  if (state.count == 0) {
-    state = {1, sample, 0};
-    return sample;
-  }
-  const float output = alpha * sample + (1 - alpha) * (state.level + state.trend);
-  const float change = output - state.level;
-  state = {2, output, state.count == 1 ? change : beta * change + (1 - beta) * state.trend};
-  return output;
-}
-
-float FwDetectorDblExpTemporalDegreeAngleFilter::filter(float degrees) {
-  const double level = state.level;
-  double offset = std::fmod(degrees - level, 360.0);
-  if (std::abs(offset) > 180) offset -= std::copysign(360.0, offset);
-  const double output =
-      FwDetectorDblExpTemporalFilter::filter(state.count ? static_cast<float>(level + offset) : degrees);
-  const double wrapped = std::fmod(output - base, 360.0);
-  return static_cast<float>(base + (wrapped < 0 ? wrapped + 360 : wrapped));
-}
 
 eCIspFwDetectorFaceOrientation fwDetectorOrientationOf(float degrees) {
   if (std::abs(degrees) <= 45) return kFaceUpright;
@@ -116,7 +90,7 @@ void FwDetectorFdDecoder::merge(std::uint32_t candidates, sCIspFwDetectorFDResul
   for (std::uint32_t i = 0; i < candidates && results.faceCount < kDetectorFacesMax; ++i) {
     const sCIspFwDetectorFace& candidate = scratch_->candidates[i];
     if (std::ranges::any_of(std::span(results.faces, results.faceCount),
-                            [&](const auto& face) { return Overlap(face.box, candidate.box); }))
+                            [&](const auto& face) { return fwDetectorBoxesOverlap(face.box, candidate.box); }))
       continue;
     scratch_->accepted[results.faceCount] = i;
     results.faces[results.faceCount++] = candidate;
@@ -188,7 +162,7 @@ std::uint32_t FwDetectorFdDecoder::selectFace(const sCIspFwDetectorFace* faces, 
 
 void FwDetectorFdDecoder::track(sCIspFwDetectorFace& face, std::uint64_t timeCode) {
   if (trackValid_) elapsed_ = timeCode - lastTimeCode_;
-  if (!trackValid_ || elapsed_ > kTrackTicksMax || !Overlap(face.box, previousFace_.box)) {
+  if (!trackValid_ || elapsed_ > kTrackTicksMax || !fwDetectorBoxesOverlap(face.box, previousFace_.box)) {
     endTrack();
     face.newTrack = 1;
   }

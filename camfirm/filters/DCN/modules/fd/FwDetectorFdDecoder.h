@@ -2,6 +2,7 @@
 
 #include "camfirm/filters/DCN/DetectorRecords.h"
 #include "camfirm/filters/DCN/modules/fd/FwDetectorBuffer.h"
+#include "camfirm/filters/DCN/modules/fd/FwDetectorTemporalFilter.h"
 
 enum eCIspFwDetectorFdSensitivity : std::uint32_t { kFdSensitivityNormal, kFdSensitivityHigh };
 
@@ -15,22 +16,6 @@ struct FwDetectorFdDecoderConfig {
   float sensitiveThreshold;
   float candidateThreshold;
   std::uint32_t headSize[kFdHeads];
-};
-
-// Double-exponential smoothing: it follows the level of a signal and the level's trend.
-struct FwDetectorDblExpTemporalFilter {
-  float filter(float sample);
-
-  float alpha = 0.5f;
-  float beta = 0.5f;
-  sCIspFwDetectorTemporalFilterCheckpoint state = {};
-};
-
-// The same for angles. Samples are unwrapped, so the level is continuous; the output is in [base, base + 360).
-struct FwDetectorDblExpTemporalDegreeAngleFilter : FwDetectorDblExpTemporalFilter {
-  float filter(float degrees);
-
-  float base = -180;
 };
 
 eCIspFwDetectorFaceOrientation fwDetectorOrientationOf(float degrees);

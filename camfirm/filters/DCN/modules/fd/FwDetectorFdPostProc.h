@@ -1,10 +1,9 @@
 #pragma once
 
+#include "camfirm/filters/DCN/DetectorPlatform.h"
 #include "camfirm/filters/DCN/modules/fd/FwDetectorFdDecoder.h"
 #include "camfirm/filters/DCN/modules/fd/FwDetectorGru.h"
 #include "interproc/FaceNetworkFeatures.h"
-
-using SysPlatformId = std::uint32_t;  // 0 is unknown.
 
 // The host's online customisation.
 struct FwDetectorOcStorage {

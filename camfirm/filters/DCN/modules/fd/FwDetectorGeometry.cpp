@@ -40,6 +40,11 @@ void Box3x3(const FwDetectorBuffer& input, FwDetectorBuffer& output, Pick pick) 
 
 }  // namespace
 
+bool fwDetectorBoxesOverlap(const sFwDetectorBox& a, const sFwDetectorBox& b) {
+  return std::abs((a.x + a.width / 2) - (b.x + b.width / 2)) <= (a.width + b.width) / 1.5f &&
+         std::abs((a.y + a.height / 2) - (b.y + b.height / 2)) <= (a.height + b.height) * 0.5f;
+}
+
 // The signed area between the disc's centre and a corner is odd in both coordinates, so the box is the alternating sum
 // over its four corners.
 float fwDetectorRectCircleIntersectArea(float x, float y, float width, float height, float centerX, float centerY,

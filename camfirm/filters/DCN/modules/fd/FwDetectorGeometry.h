@@ -1,6 +1,15 @@
 #pragma once
 
+#include <cmath>
+
+#include "camfirm/filters/DCN/DetectorRecords.h"
 #include "camfirm/filters/DCN/modules/fd/FwDetectorBuffer.h"
+
+// The logistic function, which turns a logit into a probability.
+inline float fwDetectorSigmoid(float logit) { return 1 / (1 + std::exp(-logit)); }
+
+// Whether two boxes are close enough to show the same face.
+bool fwDetectorBoxesOverlap(const sFwDetectorBox& a, const sFwDetectorBox& b);
 
 // Returns the area of a box that lies within a disc of positive radius.
 float fwDetectorRectCircleIntersectArea(float x, float y, float width, float height, float centerX, float centerY,
