@@ -31,3 +31,18 @@ class CProfileUtility {
   Node nodes_[kNodes];
   int current_ = kNone;
 };
+
+// Adds its own lifetime to a node of a profile.
+class ProfiledScope {
+ public:
+  ProfiledScope(CProfileUtility& profile, int node, const char* name) : profile_(profile), node_(node) {
+    profile.startNode(node, name);
+  }
+  ~ProfiledScope() { profile_.stopNode(node_); }
+  ProfiledScope(const ProfiledScope&) = delete;
+  ProfiledScope& operator=(const ProfiledScope&) = delete;
+
+ private:
+  CProfileUtility& profile_;
+  int node_;
+};

@@ -110,11 +110,19 @@ int CDcnProcTq11::NetProcessor(FrameContext& context, std::uint32_t contextIndex
                                const COzulSharedMemoryHandle& memory, std::uint32_t slot) {
   context.message = {contextIndex, context.frameTag};
   context.callTime = IspTimeCodeGet();
-  context.done[model.programId] = false;
   const NetBuffers buffers = slot < kNetworksMax ? NetBuffers{context.input[slot], context.output[slot], context.shared}
                                                  : NetBuffers{.shared = context.shared};
   NetCallPrepare(context.calls[slot], model, memory.handle, buffers, context.message);
-  return NetCall(context.calls[slot]);
+  context.done[model.programId] = false;
+  context.awaited[model.programId] = true;  // The answer may come before the call returns.
+  if (NetCall(context.calls[slot]) == 0) return 0;
+  context.awaited[model.programId] = false;
+  return kFailed;
+}
+
+bool CDcnProcTq11::IsDone(const FrameContext& context) {
+  return std::ranges::all_of(std::span(context.programIds, context.networkCount),
+                             [&](auto id) { return context.done[id]; });
 }
 
 void CDcnProcTq11::NetProcDone(const sOzulIpcProgramCallParam* call, std::uint32_t, void* owner) {
@@ -123,13 +131,31 @@ void CDcnProcTq11::NetProcDone(const sOzulIpcProgramCallParam* call, std::uint32
   ++filter.counters_.completions;
   if (message.contextIndex >= kContexts || message.programId >= OZUL_PROGRAMS) return;
   FrameContext& context = *filter.ctxs(message.contextIndex);
-  if (message.frameTag != static_cast<std::uint16_t>(context.frameTag) || context.done[message.programId]) return;
+  if (message.frameTag != static_cast<std::uint16_t>(context.frameTag) || !context.awaited[message.programId]) return;
   context.doneTime = IspTimeCodeGet();
   context.done[message.programId] = true;
-  if (!std::ranges::all_of(std::span(context.programIds, context.networkCount),
-                           [&](auto id) { return context.done[id]; }))
-    return;
+  context.awaited[message.programId] = false;
+  if (!context.inUse || !IsDone(context)) return;
   if (context.message.PostTo(*filter.postProcPipe_, kForEver) != 0) FFW_WARNING("Dcn post processing pipe full");
+}
+
+std::int64_t CDcnProcTq11::PostProcContextAcquire() {
+  for (std::uint32_t i = 0; i < kContexts; ++i) PostProcContextReturn(i);
+  const std::int64_t index = contextPool_ ? contextPool_->Get() : -1;
+  if (index >= 0) ctxs(static_cast<std::uint32_t>(index))->taken = true;
+  return index;
+}
+
+void CDcnProcTq11::PostProcContextRelease(std::uint32_t index) {
+  ctxs(index)->inUse = false;
+  PostProcContextReturn(index);
+}
+
+void CDcnProcTq11::PostProcContextReturn(std::uint32_t index) {
+  FrameContext& context = *ctxs(index);
+  if (!context.taken || context.inUse || context.IsAwaited()) return;
+  context.taken = false;
+  contextPool_->Return(index);
 }
 
 std::int64_t CDcnProcTq11::PostProcContextOutstanding() const {
@@ -140,8 +166,11 @@ std::int64_t CDcnProcTq11::PostProcContextOutstanding() const {
 
 void CDcnProcTq11::DataProcessor(std::uint64_t, std::uint64_t length, void* data) {
   if (length != sizeof(sDcnPostProcMsg)) return;
-  const std::uint32_t index = static_cast<const sDcnPostProcMsg*>(data)->contextIndex;
-  if (ctxs(index) && PostProcessor(index) < 0 && LogsErrors()) FFW_ERROR("Net post-processing failed");
+  const auto& [index, frameTag] = *static_cast<const sDcnPostProcMsg*>(data);
+  const FrameContext* context = ctxs(index);
+  // The message may be for an earlier frame, which has been given up since.
+  if (!context || (context->inUse && (context->frameTag != frameTag || !IsDone(*context)))) return;
+  if (PostProcessor(index) < 0 && LogsErrors()) FFW_ERROR("Net post-processing failed");
 }
 
 int CDcnProcTq11::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t, void* data) {

@@ -1,7 +1,10 @@
 #pragma once
 
+#include <algorithm>
+
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/common/util/CAllocatorLinear.h"
+#include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/CIndexPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/DCN/CDcnProc.h"
@@ -27,13 +30,19 @@ class CDcnProcTq11 : public CDcnProc {
     std::uint64_t output = 0;
     std::uint64_t shared = 0;
   };
+  // A context stays taken for as long as the coprocessor may write its buffers, even if its frame has been given up.
   struct FrameContext {
+    bool IsAwaited() const { return std::ranges::count(awaited, true) != 0; }
+
+    bool taken = false;
+    bool inUse = false;  // It holds a frame.
     sDcnPostProcMsg message = {};
     std::uint32_t frameTag = 0;
     std::uint64_t callTime = 0;
     std::uint64_t doneTime = 0;
     std::uint32_t networkCount = 0;
     std::uint32_t programIds[kNetworksMax] = {};
+    bool awaited[OZUL_PROGRAMS] = {};  // The calls under way. The done callback clears these, and sets the next.
     bool done[OZUL_PROGRAMS] = {};
     std::uint64_t input[kNetworksMax] = {};
     std::uint64_t output[kNetworksMax] = {};
@@ -56,6 +65,10 @@ class CDcnProcTq11 : public CDcnProc {
   // Allocates what has been requested, and describes the block.
   static int NetMemoryAllocate(CAllocatorLinear& allocator, COzulSharedMemoryHandle& memory);
   static void NetProcDone(const sOzulIpcProgramCallParam* call, std::uint32_t length, void* owner);
+  // The processor's view of a network's buffer.
+  static std::uint8_t* Cached(std::uint64_t address) {
+    return reinterpret_cast<std::uint8_t*>(BSP_SHARED_CACHED_VIRTUAL_VP(address));
+  }
   // Calls `attempt` until it returns 0, for about 0.3 s at most, and prints the text before each pause.
   template <typename Attempt>
   static int Retry(Ticks pause, const char* text, Attempt attempt);
@@ -70,9 +83,17 @@ class CDcnProcTq11 : public CDcnProc {
   int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
   void ChannelStarted(std::uint64_t channel) override;
 
-  std::int64_t PostProcContextAcquire() { return contextPool_ ? contextPool_->Get() : -1; }
+  // Returns the index of a free context, which is then taken, or -1.
+  std::int64_t PostProcContextAcquire();
+  // Ends the use of a context. It becomes free when the last call for it has been answered.
+  void PostProcContextRelease(std::uint32_t index);
   std::int64_t PostProcContextOutstanding() const;
 
+ private:
+  void PostProcContextReturn(std::uint32_t index);
+  static bool IsDone(const FrameContext& context);
+
+ protected:
   struct RunCounters {
     std::uint32_t calls = 0;
     std::uint32_t completions = 0;

@@ -6,11 +6,11 @@
 #include "camfirm/common/Debug/CDebugUtility.h"
 #include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/ffw64_rtxc/board/Cache.h"
-#include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/filters/DCN/CFDDcnProcTq11State.h"
 #include "camfirm/filters/DCN/CVukDebugUtils.h"
 #include "camfirm/filters/DCN/modules/fd/FaceModel.h"
+#include "camfirm/filters/PDE/PDERecords.h"
 
 using namespace FaceFilter;
 using namespace FaceNetwork;
@@ -25,17 +25,7 @@ constexpr std::uint32_t kIlluminationNone = 0, kIlluminationIR = 3;
 constexpr std::uint32_t kFlowAttention = 2, kFlowTypes = 4;
 constexpr std::uint64_t kTicksPerMs = 6000;
 
-// What the depth filter's section says of a frame.
-struct DepthVerdict {
-  std::uint8_t reserved0[76];
-  std::uint16_t floodPass;
-  std::uint8_t reserved78[370];
-  std::uint8_t valid;
-};
-
-std::uint8_t* Cached(std::uint64_t address) {
-  return reinterpret_cast<std::uint8_t*>(BSP_SHARED_CACHED_VIRTUAL_VP(address));
-}
+constexpr auto Cached = CDcnProcTq11::Cached;
 
 bool FitsNetwork(const CBuffer& image) {
   const std::uint64_t needed =
@@ -241,9 +231,9 @@ void CFDDcnProcTq11::Stamp(const Frame& frame) {
 }
 
 void CFDDcnProcTq11::DepthFramePass(const Frame& frame) {
-  const auto* verdict = reinterpret_cast<const DepthVerdict*>(frame.view.host.Bytes(kHostMetaDepthFace));
-  CLogger::Log("fr %d D Valid %d fpdPass %d\n", frame.number, verdict ? verdict->valid : 0,
-               verdict ? verdict->floodPass : 0);
+  const auto* depth = frame.view.host.Get<sCIspMetaDataSharedPDE>();
+  CLogger::Log("fr %d D Valid %d fpdPass %d\n", frame.number, depth ? depth->complete : 0,
+               depth ? depth->projectorSafe : 0);
   if (frame.view.faces) frame.view.faces->endTimeCode = IspTimeCodeGet();
   SectionWrite(frame.view, nullptr, Section::kDepthFrame);
   FrameSend(frame, CFDDCNPROC_OUTPUT_FRAME_D);

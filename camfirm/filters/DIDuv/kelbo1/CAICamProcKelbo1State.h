@@ -34,18 +34,7 @@ enum eProfileNode {
   kMetaWrite,
 };
 
-// Adds its own lifetime to a node of the profile.
-class Timed {
- public:
-  Timed(CProfileUtility& profile, eProfileNode node, const char* name) : profile_(profile), node_(node) {
-    profile.startNode(node, name);
-  }
-  ~Timed() { profile_.stopNode(node_); }
-
- private:
-  CProfileUtility& profile_;
-  eProfileNode node_;
-};
+using Timed = ProfiledScope;
 
 // Returns the batch size for `count` objects: the smallest allowed one that holds them, or else the largest. Bit k of
 // the mask allows k + 1.
