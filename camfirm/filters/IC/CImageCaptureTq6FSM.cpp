@@ -287,7 +287,8 @@ void CImageCaptureTq6::FSMStart() {
       CISRManager::instance->Mask(kStrobeInterrupt);
     }
     replay_.devicesDetached = true;
-    stream_.timeoutFrames = kReplayTimeoutFrames;
+    if (replay_.sensorTimeoutFrames == 0)
+      replay_.sensorTimeoutFrames = std::exchange(stream_.timeoutFrames, kReplayTimeoutFrames);
   }
   if (IsMemoryInput()) return;
   stream_.startTask = eIcTaskState::Running;
@@ -421,8 +422,10 @@ void CImageCaptureTq6::FSMStopped() {
   ReplyRelease(eIcReply::Stop);
 }
 
+// The frame in flight has not arrived whole, so nobody gets its image.
 void CImageCaptureTq6::FSMAbort() {
   if (LogsErrors()) FFW_ERROR("%s Aborting @%f", Name(), IcSeconds(IspTimeCodeGet()));
+  buffers_.raw.Reset();
   FSMStopStreaming();
   FSMStopped();
 }

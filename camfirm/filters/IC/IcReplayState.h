@@ -60,6 +60,7 @@ struct IcReplayState {
   sReplayRequest request;  // The next one.
   bool framePending = false;
   bool devicesDetached = false;           // The sensor, the actuator and the projector talk to the dummy bus.
+  std::uint32_t sensorTimeoutFrames = 0;  // The time-out that a replay has replaced; 0 if none has.
   std::uint32_t inputSource = kNoSource;  // The source that reads the stored frames.
   bool sifDma = false;
 

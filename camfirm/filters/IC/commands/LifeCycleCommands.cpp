@@ -126,6 +126,7 @@ void CImageCaptureTq6::CmdCaptureStop() {
   fsm_.Post(IC_EVENT_STOP);
   flashFsm_.Post(eFlashEvent::Cancel);
   if (IsReplaying()) ReplayStop(&replay_.control);
+  if (const std::uint32_t frames = std::exchange(replay_.sensorTimeoutFrames, 0)) stream_.timeoutFrames = frames;
   if (std::exchange(replay_.devicesDetached, false)) {
     for (CDeviceDriverPeripheral* device :
          std::initializer_list<CDeviceDriverPeripheral*>{devices_.sensor, devices_.focus, devices_.strobe})

@@ -170,9 +170,15 @@ TEST_F(CaptureStreamingTest, AStopIsAnsweredAtAnyTimeAndTheNextStartWorks) {
         ASSERT_FALSE(HasFailure());
       }
     }
+    // An image that never came would show what its buffer held before.
+    std::int32_t last = -1;
+    for (const Frame& frame : frames) {
+      if (mode != STREAMING_DMA) break;
+      EXPECT_GT(frame.image, std::exchange(last, frame.image));
+    }
+    frames.clear();
   }
   sensor.dead = false;
-  frames.clear();
   Start(STREAMING_DMA);
   Frames(5);
   EXPECT_GE(frames.size(), 3u);
