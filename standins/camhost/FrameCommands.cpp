@@ -218,6 +218,13 @@ void addBoardCommands(script::Interpreter& interpreter, camhw::Board& board) {
   };
   addPlug("unplug", "Makes a chip on an I2C bus stop answering.", false);
   addPlug("plug", "Makes it answer again.", true);
+  const auto addFreeze = [&](const char* name, const char* help, bool frozen) {
+    interpreter.add({name, "CHANNEL", help, [&board, frozen](Arguments& arguments) {
+                       cameraOf(board, arguments.number()).sensor.frozen = frozen;
+                     }});
+  };
+  addFreeze("freeze", "Makes a sensor stop in the middle of its frame, while it streams or when it is started.", true);
+  addFreeze("thaw", "Makes it send frames again.", false);
   interpreter.scope.add(
       {"sensor", "CHANNEL NAME", "What a sensor holds: \"exposure\" (us), \"gain\" or \"frames\".",
        [&](const Values& values) { return sensorState(cameraOf(board, values[0]).sensor, script::text(values[1])); }});

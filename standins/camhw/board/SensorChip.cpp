@@ -65,15 +65,19 @@ void SensorChip::startFrame() {
   Shot shot;
   shot.readoutStart = static_cast<double>(clock_.now()) / Clock::kHz;
   shot.readoutSeconds = seconds(get(model.outputHeight));
+  const double period = std::max(seconds(get(model.frameLength)), shot.readoutSeconds + kMinBlankingSeconds);
+  nextFrame_ = clock_.after(ticksOf(period), [this] { startFrame(); });
+  if (frozen) return;
+
   shot.exposureSeconds = std::exchange(runningExposure_, exposureSeconds());
   shot.strobe = std::exchange(runningStrobe_, registers[kFlashTrigger] == 1) && registers[kFlashTrigger] == 1;
   shot.gain = gain();
   registers[kFrameCounter] = static_cast<std::uint8_t>(++frames);
 
-  const double period = std::max(seconds(get(model.frameLength)), shot.readoutSeconds + kMinBlankingSeconds);
-  nextFrame_ = clock_.after(ticksOf(period), [this] { startFrame(); });
   if (onFrameStart) onFrameStart(shot);
-  if (onFrameEnd) clock_.after(ticksOf(shot.readoutSeconds), onFrameEnd);
+  clock_.after(ticksOf(shot.readoutSeconds), [this] {
+    if (onFrameEnd && !frozen) onFrameEnd();
+  });
 }
 
 }  // namespace camhw

@@ -48,6 +48,7 @@ class SensorChip : public WideRegisters {
 
   Model model;
   std::uint64_t frames = 0;
+  bool frozen = false;  // It still answers on its bus, but no frame starts, and the one that has begun never ends.
   std::function<void(const Shot&)> onFrameStart;  // The shot lacks lens and flash.
   std::function<void()> onFrameEnd;               // of the read-out
 
