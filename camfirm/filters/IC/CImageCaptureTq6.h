@@ -161,7 +161,7 @@ class CImageCaptureTq6 : public CICBase {
   virtual std::uint64_t NVStorageDiscover(std::uint64_t start, const char* name);
   virtual std::uint64_t LEDDiscover(std::uint64_t start, const char* name);
   virtual void ProcessNVStorage();
-  void InstallFakeSensor(std::uint32_t sensorId);
+  bool InstallFakeSensor(std::uint32_t sensorId);  // Returns false if the sensor stays.
   void InstallPlaceholderSensor();
   void TuningReplace(CSensorTuningParam* tuning);
   void SensorInfoRefresh();

@@ -300,17 +300,21 @@ void CImageCaptureTq6::InstallPlaceholderSensor() {
 
 // The real sensor's driver is deleted, so there is no way back to it. If no driver can simulate the sensor that the
 // host asks for, the placeholder takes its place.
-void CImageCaptureTq6::InstallFakeSensor(std::uint32_t sensorId) {
+bool CImageCaptureTq6::InstallFakeSensor(std::uint32_t sensorId) {
   if (sensorId == 0) {
     if (LogsErrors()) FFW_ERROR("restore sensor back is NOT supported yet\n");
-    return;
+    return false;
   }
   if (const eIcState state = fsm_.Get(); state != IC_STATE_IDLE && state != IC_STATE_OFF) {
     if (LogsErrors()) FFW_ERROR("%s: the sensor cannot be replaced while it captures", Name());
-    return;
+    return false;
   }
   TransientTasksWait();
-  if (sensorId == kPlaceholderSensorId) return InstallPlaceholderSensor();
+  module_.moduleInfoCached = false;
+  if (sensorId == kPlaceholderSensorId) {
+    InstallPlaceholderSensor();
+    return true;
+  }
 
   if (!devices_.savedSensor && devices_.sensor) {
     devices_.savedSensor = devices_.sensor;
@@ -319,12 +323,16 @@ void CImageCaptureTq6::InstallFakeSensor(std::uint32_t sensorId) {
     devices_.sensor = nullptr;
     DiscoveredRowsOf(channel_).fakeSensor = FakeSensorDiscover(0, "FakeSensor", FakeSensorProbesGet(), sensorId);
     devices_.savedSensor = devices_.sensor;
-    if (!devices_.sensor) return InstallPlaceholderSensor();
+    if (!devices_.sensor) {
+      InstallPlaceholderSensor();
+      return true;
+    }
   }
   SensorInfoRefresh();
   SensorModuleRegister();
   SensorTriggersAttach();
   CaptureDataReset();
+  return true;
 }
 
 void CImageCaptureTq6::SensorDelete(CImageSensor* sensor) {

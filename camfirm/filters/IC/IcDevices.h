@@ -78,7 +78,6 @@ enum class eIcTaskState : int { Idle = 0, Running = 1, Done = 2 };
 struct IcModuleState {
   bool discovered = false;
   bool powered = false;
-  bool fakeSensorInstalled = false;
   bool moduleInfoCached = false;
   eIcTaskState boot = eIcTaskState::Idle;
   TaskId bootTaskId = 0;

@@ -193,12 +193,11 @@ CImageSensor* CImageCaptureTq6::SensorOrLog() const {
   return devices_.sensor;
 }
 
+// What was built for the old sensor is built anew, since the channel may never be reset.
 void CImageCaptureTq6::CmdSensorInstall(std::uint32_t sensorId) {
-  if (module_.fakeSensorInstalled) {
-    DeInitialization();
-    module_.moduleInfoCached = false;
-  }
-  InstallFakeSensor(sensorId);
+  if (!InstallFakeSensor(sensorId) || !initialised_) return;
+  DeInitialization();
+  Initialization();
 }
 
 void CImageCaptureTq6::CmdSensorPublicKey(const ICCmd::SensorPublicKey& command) {
