@@ -92,8 +92,11 @@ void ModuleDescribe(sCICHwInfo& info, const sCImageSensorModuleInfo& module) {
   info.nativeFocusLower = module.afInfinityLimit;
   info.nativeFocusUpper = module.afMacroLimit;
 
-  const sModuleColorRatios& ratios = module.colorCal[module.colorCalMode];
-  info.colorCal = ColorCal(ratios.rgA != 0 || ratios.rgD50 != 0, ratios);
+  // Some modules hold what the sensor sees of a reference light, and others how it differs from the typical sensor.
+  const auto& [relative, absolute] = module.colorCal;
+  info.sensorGain[0] = relative.rgD50;
+  info.sensorGain[1] = relative.bgD50;
+  info.colorCal = ColorCal(absolute.rgA != 0 || absolute.rgD50 != 0, absolute);
   const sDualColorReCalData& dual = module.dualColor;
   info.dualColorKind = dual.Mode;
   info.colorCal2 = ColorCal(dual.Mode, {dual.A_R_G, dual.A_B_G, dual.D50_R_G, dual.D50_B_G});
