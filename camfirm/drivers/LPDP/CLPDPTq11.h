@@ -43,6 +43,7 @@ class CLPDPTq11 : public CLPDP {
   // What the equalisers had adapted to when their links were last powered off after that call.
   void GetAdaptiveEqualizationCoefficients(Coefficients c0, Coefficients c1, Coefficients c2, Coefficients c3,
                                            Coefficients c4, Coefficients c5) const;
+  void CoefficientReadingEnable(bool on) { readsCoefficients_ = on; }
   void PHYExternalFilterEnable(bool on) { externalFilter_ = on; }
   void PHYCheckEqualizationBypass(std::uint64_t channel) override;
 

@@ -150,11 +150,11 @@ std::uint32_t CImageCaptureTq6::StreamProperty(const Property& p) {
     case IC_PROPERTY_INJECT_RECEIVER_ERROR:
       ReceiverErrorInject(p.value);
       break;
-    case IC_PROPERTY_LPDP_ENABLE:
-      if (p.write && devices_.lpdp) devices_.lpdp->Standby(p.value != 0);
-      break;
     case IC_PROPERTY_LPDP_EXTERNAL_FILTER:
       if (p.write && devices_.lpdp) devices_.lpdp->PHYExternalFilterEnable(p.value != 0);
+      break;
+    case IC_PROPERTY_LPDP_COEFFICIENTS:
+      if (p.write && devices_.lpdp) devices_.lpdp->CoefficientReadingEnable(p.value != 0);
       break;
     case IC_PROPERTY_DEVICE_RESET:
       if (p.write) DeviceResetByKind(p.value);
@@ -326,6 +326,7 @@ std::uint32_t CImageCaptureTq6::EmitterProperty(const Property& p) {
     case IC_PROPERTY_PROJECTOR_CONTROL:
       if (p.write && (p.value & kProjectorDetach) && HasProjector()) {
         strobe->PowerOff();
+        if (CPowerSupply::instance) CPowerSupply::instance->RegisterDevice(nullptr, channel_, RAIL_STROBE);
         delete std::exchange(devices_.strobe, nullptr);
       }
       return p.Keep(projector_.controlBits);

@@ -294,8 +294,8 @@ struct CDSControllerBase::LinkHandlers {
   }
 
   static int ControlWrite(Controller& controller, sDSCChannelInfo& info, const CameraControl& request) {
-    constexpr uint32_t kProperties[] = {IC_PROPERTY_LPDP_ENABLE, algoctl::kPropertyVisionFlag, IC_PROPERTY_SAVED_STREAM,
-                                        IC_PROPERTY_SIFR_RAW_OUTPUT, IC_PROPERTY_SIFR_POOL};
+    constexpr uint32_t kProperties[] = {IC_PROPERTY_LPDP_EXTERNAL_FILTER, algoctl::kPropertyVisionFlag,
+                                        IC_PROPERTY_SAVED_STREAM, IC_PROPERTY_SIFR_RAW_OUTPUT, IC_PROPERTY_SIFR_POOL};
     const auto [control, value] = request;
     if (control > CONTROL_RAW_POOL) return 0;
     if (control < CONTROL_RAW_OUTPUT) return controller.PropertyWrite(info.channel, kProperties[control], value);
