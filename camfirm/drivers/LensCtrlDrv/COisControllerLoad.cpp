@@ -79,33 +79,39 @@ void COisControllerLoad::setDefaultControlParams(std::uint32_t index, const sNVM
   reset();
 }
 
-// Each mode is a resonance behind a zero-order hold, brought to real modal form; its input pair fixes the form's free
-// rotation and scale, to which the gains refer. The controller joins the integrator and the observer of these modes.
+// A mode is a resonance behind a zero-order hold, brought to real modal form; its input pair fixes the form's free
+// rotation and scale, to which the gains refer.
+void COisControllerLoad::ModeAppend(Plant& plant, int mode, float f, float Q) const {
+  const sWexolLQIGainParams& gains = bin_.gains;
+  const double omega = 2 * std::numbers::pi * f, zeta = 0.5 / Q;
+  const double r = std::sqrt(1 - zeta * zeta), e = std::exp(-zeta * omega * T);
+  const double s = std::sin(omega * r * T), c = std::cos(omega * r * T);
+  const double a11 = (zeta * s + r * c) * e / r, a12 = s * e / (omega * r);
+  const double a21 = omega * s * e / r, a22 = (r * c - zeta * s) * e / r;
+  const double sigma = (a11 + a22) / 2, w = std::sqrt(a11 * a22 + a12 * a21 - sigma * sigma);
+  const double b1 = gains.modalGain[mode] * (1 - a11), b2 = gains.modalGain[mode] * a21;
+  const auto [c1, c2] = gains.inputPair[mode];
+  const double v = -(c2 * w + c1 * (a11 - sigma)) / a12, u = (c1 * w - c2 * (a11 - sigma)) / a12;
+  const double d = c1 * u - c2 * v;
+
+  const int i = plant.states;
+  plant.A[i][i] = plant.A[i + 1][i + 1] = sigma;
+  plant.A[i][i + 1] = w;
+  plant.A[i + 1][i] = -w;
+  plant.B[i] = (b1 * u - b2 * c2) / d;
+  plant.B[i + 1] = (b2 * c1 - b1 * v) / d;
+  plant.C[i] = c1 * gains.outputScale[mode];
+  plant.C[i + 1] = c2 * gains.outputScale[mode];
+  plant.states += 2;
+}
+
+// The controller joins the integrator and the observer of the suspension's modes.
 void COisControllerLoad::computeControllerMatrices() {
   const sWexolLQIGainParams& gains = bin_.gains;
   plant_ = {};
-  for (int mode = 0; mode < 2 && bin_.modes.f[mode] > 0; ++mode) {
-    const double omega = 2 * std::numbers::pi * bin_.modes.f[mode], zeta = 0.5 / bin_.modes.Q[mode];
-    const double r = std::sqrt(1 - zeta * zeta), e = std::exp(-zeta * omega * T);
-    const double s = std::sin(omega * r * T), c = std::cos(omega * r * T);
-    const double a11 = (zeta * s + r * c) * e / r, a12 = s * e / (omega * r);
-    const double a21 = omega * s * e / r, a22 = (r * c - zeta * s) * e / r;
-    const double sigma = (a11 + a22) / 2, w = std::sqrt(a11 * a22 + a12 * a21 - sigma * sigma);
-    const double b1 = gains.modalGain[mode] * (1 - a11), b2 = gains.modalGain[mode] * a21;
-    const auto [c1, c2] = gains.inputPair[mode];
-    const double v = -(c2 * w + c1 * (a11 - sigma)) / a12, u = (c1 * w - c2 * (a11 - sigma)) / a12;
-    const double d = c1 * u - c2 * v;
-
-    const int i = 2 * mode;
-    plant_.A[i][i] = plant_.A[i + 1][i + 1] = sigma;
-    plant_.A[i][i + 1] = w;
-    plant_.A[i + 1][i] = -w;
-    plant_.B[i] = (b1 * u - b2 * c2) / d;
-    plant_.B[i + 1] = (b2 * c1 - b1 * v) / d;
-    plant_.C[i] = c1 * gains.outputScale[mode];
-    plant_.C[i + 1] = c2 * gains.outputScale[mode];
-    plant_.states += 2;
-  }
+  for (int mode = 0; mode < 2 && bin_.modes.f[mode] > 0; ++mode)
+    ModeAppend(plant_, mode, bin_.modes.f[mode], bin_.modes.Q[mode]);
+  SafeEstimatorDerive();
 
   matrices_ = {.states = 1 + plant_.states, .A = {{1}}, .B = {{T, -T}}, .C = {-gains.Ki}};
   for (int i = 0; i < plant_.states; ++i) {
@@ -116,6 +122,17 @@ void COisControllerLoad::computeControllerMatrices() {
     matrices_.C[i + 1] = -gains.K[i];
   }
   if (params_->notchEnable) NotchAppend();
+}
+
+// The safe state's own plant is the first mode without the chip's inner loop, scaled to a steady-state gain of 1.
+void COisControllerLoad::SafeEstimatorDerive() {
+  safePlant_ = {};
+  if (!(plainF_ > 0)) return;
+  ModeAppend(safePlant_, 0, plainF_, plainQ_);
+  const auto& [states, A, B, C] = safePlant_;
+  const float decay = 1 - A[0][0], w = A[0][1];
+  const float gain = (C[0] * (decay * B[0] + w * B[1]) + C[1] * (decay * B[1] - w * B[0])) / (decay * decay + w * w);
+  for (float& weight : safePlant_.C) weight = Quotient(weight, gain);
 }
 
 void COisControllerLoad::NotchAppend() {
@@ -142,9 +159,14 @@ void COisControllerLoad::updateControlParamsWithNVM(const sNVMUpdateParams* nvm)
     runFlags |= kNvmRefused;
     return;
   }
+  const sInnerLoopParams& loop = params_->innerLoop;
+  sBicubePoles damped;
   if (params_->ffw.enable) initializeFFW(*nvm);
-  if (params_->dob.enable) initializeDOB(*nvm);
-  if (!MappingsApply(*nvm)) return;
+  if (params_->dob.enable)
+    initializeDOB(*nvm, damped);
+  else if (loop.enable)
+    GetPlantRootsWithInnerLoop(nvm->f[0], nvm->Q[0], loop.a1, loop.gain, T, &damped);
+  if (!MappingsApply(*nvm, damped)) return;
   computeControllerMatrices();
   nvmApplied = true;
 }
@@ -162,7 +184,8 @@ bool COisControllerLoad::Map(float& parameter, eMapping mapping, std::optional<f
   return true;
 }
 
-bool COisControllerLoad::MappingsApply(const sNVMUpdateParams& nvm) {
+// `damped` are the poles that the chip's inner loop gives the plant.
+bool COisControllerLoad::MappingsApply(const sNVMUpdateParams& nvm, const sBicubePoles& damped) {
   const Mappings& map = params_->mappings;
   auto& [f, Q] = bin_.modes;
   const auto frequency = [&](int mode) -> std::optional<float> {
@@ -181,22 +204,20 @@ bool COisControllerLoad::MappingsApply(const sNVMUpdateParams& nvm) {
   };
 
   bool applied = false;
-  if (const sInnerLoopParams& loop = params_->innerLoop; loop.enable) {
-    sBicubePoles poles;
+  if (params_->innerLoop.enable) {
     CComplex pole;
     float modelF = 0, modelQ = 0;
-    GetPlantRootsWithInnerLoop(nvm.f[0], nvm.Q[0], loop.a1, loop.gain, T, &poles);
-    GetAnalogFromDiscreteComplex(poles.pole2, T, &pole);
+    GetAnalogFromDiscreteComplex(damped.pole2, T, &pole);
     GetFandQFromContinuousPole(pole, &modelF, &modelQ);
     const bool plausible = modelF > 0.9f * nvm.f[0] && modelF < 1.3f * nvm.f[0] && modelQ < nvm.Q[0] && modelQ > 0.3f;
     if (!plausible) paramFlags |= kImplausibleModel;
-    const auto damped = [plausible](eMapping mapping, float modelled, float fitted) -> std::optional<float> {
+    const auto mapped = [plausible](eMapping mapping, float modelled, float fitted) -> std::optional<float> {
       if (mapping > MAP_MODEL) return {};
       return mapping == MAP_MODEL && plausible ? modelled : fitted;
     };
-    applied |= Map(f[0], map.innerLoopF, damped(map.innerLoopF, modelF, map.quadraticF(nvm.f[0])), nvm.f[0], bin_.f[0],
+    applied |= Map(f[0], map.innerLoopF, mapped(map.innerLoopF, modelF, map.quadraticF(nvm.f[0])), nvm.f[0], bin_.f[0],
                    kFirstFRange);
-    applied |= Map(Q[0], map.innerLoopQ, damped(map.innerLoopQ, modelQ, map.quadraticQ(nvm.Q[0])), nvm.Q[0], bin_.Q[0],
+    applied |= Map(Q[0], map.innerLoopQ, mapped(map.innerLoopQ, modelQ, map.quadraticQ(nvm.Q[0])), nvm.Q[0], bin_.Q[0],
                    kFirstQRange);
   } else {
     applied |= Map(f[0], map.f[0], frequency(0), {}, bin_.f[0], kFirstFRange);
@@ -214,14 +235,13 @@ void COisControllerLoad::ResonanceOf(const sNVMUpdateParams& nvm, float& f, floa
   Q = HasGelResonance(nvm) ? nvm.gel.resFreqQ : bin_.Q[0].Holds(nvm.Q[0]) ? nvm.Q[0] : plainQ_;
 }
 
-void COisControllerLoad::initializeDOB(const sNVMUpdateParams& nvm) {
+void COisControllerLoad::initializeDOB(const sNVMUpdateParams& nvm, sBicubePoles& damped) {
   float f, Q;
   ResonanceOf(nvm, f, Q);
   sBiquadPoles plain;
   GetPlantRootsZOH(f, Q, T, &plain);
   GetInvQuadFilterCoeffs(plain, &dob_.inverseQuad);
   if (const sInnerLoopParams& loop = params_->innerLoop; loop.enable) {
-    sBicubePoles damped;
     GetInvILLeadFilterCoeffs(loop.gain, -loop.a1, kInnerLoopPeriod, T, &dob_.innerLoopLead);
     GetPlantRootsWithInnerLoop(f, Q, loop.a1, loop.gain, T, &damped);
     GetInvCubicFilterCoeffs(damped, &dob_.inverseCubic);
@@ -360,10 +380,12 @@ float COisControllerLoad::calculateDistObserver(float observed) {
 }
 
 void COisControllerLoad::setSafeStateParams(sControllerSafeModeParams params) {
+  constexpr float kStartTolerance = 20;
   if (!(params.decay >= 0 && params.decay <= 1)) {
     paramFlags |= kBadDecay;
     params.decay = sControllerSafeModeParams().decay;
   }
+  if (safeStartCheck && std::fabs(params.start - safePosition_) > kStartTolerance) params.start = safePosition_;
   safeParams_ = params;
   safePosition_ = params.start;
   safeStartOutput_ = memory_.output;

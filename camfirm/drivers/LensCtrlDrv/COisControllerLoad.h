@@ -9,6 +9,8 @@
 #include "camfirm/drivers/NVMParser/CalRecords.h"
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
 
+struct sBicubePoles;
+
 enum eXwqMotionRate : std::uint32_t { XWQ_MOTION_RATE_NORMAL = 0, XWQ_MOTION_RATE_FAST = 1 };
 
 // One axis of a module's calibration.
@@ -74,6 +76,7 @@ class COisControllerLoad : public CObject {
   eState state() const { return state_; }
   std::uint32_t paramFlags = 0, runFlags = 0;
   bool nvmApplied = false;
+  bool safeStartCheck = false;  // The safe state starts from its estimate where the given start is far from that.
 
  private:
   static constexpr int kPlantStates = 4;
@@ -105,13 +108,15 @@ class COisControllerLoad : public CObject {
     float output = 0, measured = 0;
   };
 
+  void ModeAppend(Plant& plant, int mode, float f, float Q) const;
   void computeControllerMatrices();
+  void SafeEstimatorDerive();
   void NotchAppend();
-  bool MappingsApply(const sNVMUpdateParams& nvm);
+  bool MappingsApply(const sNVMUpdateParams& nvm, const sBicubePoles& damped);
   bool Map(float& parameter, Ois::eMapping mapping, std::optional<float> value, std::optional<float> tested,
            Ois::Range range, eParamFlag flag);
   void ResonanceOf(const sNVMUpdateParams& nvm, float& f, float& Q) const;
-  void initializeDOB(const sNVMUpdateParams& nvm);
+  void initializeDOB(const sNVMUpdateParams& nvm, sBicubePoles& damped);
   void initializeFFW(const sNVMUpdateParams& nvm);
   void updateFFWFiltersWithTemperatureModel(float celsius);
   std::optional<float> StepBegin(eState method, float& reference);
@@ -124,7 +129,7 @@ class COisControllerLoad : public CObject {
   eState state_ = kEmpty;
   Ois::Bin bin_;
   float plainF_ = 0, plainQ_ = 0;
-  Plant plant_;
+  Plant plant_, safePlant_;
   Ois::Matrices matrices_;
   sBiquadFilter notch_;
   Dob dob_;

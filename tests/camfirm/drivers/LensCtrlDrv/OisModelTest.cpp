@@ -34,8 +34,6 @@ sOisCalData Calibration(int version, float frequency) {
 
 TEST(OisModel, EveryControllerSettlesOnAPlantThatIsOffItsDesign) {
   for (int version = 0; version < 26; ++version) {
-    // UNBUILT: X-axis coefficients of versions 5 and 7 that tolerate this mismatch
-    if (version == 5 || version == 7) continue;
     for (const float mismatch : {0.85f, 1.15f}) {
       const bool damped = version >= 20;
       const float frequency = damped ? 62 : 75;
