@@ -1,7 +1,9 @@
 #include "standins/camhost/AlwaysOnProcessor.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
+#include <numbers>
 
 namespace camhost {
 namespace {
@@ -56,7 +58,7 @@ Message AlwaysOnProcessor::motionPayload() const {
   payload[1] = kBytes;
   put(payload, 2, machine_.clock.now() / kMicrosecond);
   put(payload, 10, attitude);
-  put(payload, 26, attitude);
+  put(payload, 26, predictedAttitude);
   put(payload, 42, gravity);
   return payload;
 }
@@ -64,6 +66,20 @@ Message AlwaysOnProcessor::motionPayload() const {
 void AlwaysOnProcessor::send(Endpoint endpoint, const Message& message) {
   if (links[endpoint].toFirmware.write(message.data(), static_cast<std::uint32_t>(message.size())))
     interrupts_.raise(kInterrupt);
+}
+
+// The cameras' yaw is a turn about the device's X axis, because the sensors' longer side lies along Y.
+void AlwaysOnProcessor::moveWithScene() {
+  constexpr double kPredictionSeconds = 0.008;  // until the lens has followed
+  const double now = static_cast<double>(machine_.clock.now()) / machine::Clock::kHz;
+  const auto turnedAt = [this](double seconds) -> std::array<float, 4> {
+    const double half = scene->yawDegrees(seconds) * std::numbers::pi / 360;
+    return {static_cast<float>(std::sin(half)), 0, 0, static_cast<float>(std::cos(half))};
+  };
+  attitude = turnedAt(now);
+  predictedAttitude = turnedAt(now + kPredictionSeconds);
+  const double z = scene->gravityZ;
+  gravity = {0, static_cast<float>(-std::sqrt(1 - z * z)), static_cast<float>(z)};
 }
 
 void AlwaysOnProcessor::sendMotion() { send(kMotion, packet(kMotionReport, motionSequence++, motionPayload())); }
@@ -76,6 +92,7 @@ void AlwaysOnProcessor::streamMotion(std::uint32_t microseconds) {
 void AlwaysOnProcessor::streamNext(std::uint64_t stream, std::uint32_t microseconds) {
   machine_.clock.after(microseconds * kMicrosecond, [this, stream, microseconds] {
     if (stream != stream_) return;
+    if (scene) moveWithScene();
     sendMotion();
     streamNext(stream, microseconds);
   });

@@ -5,6 +5,7 @@
 
 #include "standins/camhost/InterruptController.h"
 #include "standins/camhost/PeerRing.h"
+#include "standins/camhw/scene/Scene.h"
 
 namespace camhost {
 
@@ -36,8 +37,9 @@ class AlwaysOnProcessor : public machine::Device {
 
   std::array<Link, kEndpoints> links;
 
+  const camhw::Scene* scene = nullptr;  // gives the streamed samples their values
   std::uint16_t motionSequence = 0;
-  std::array<float, 4> attitude = {0, 0, 0, 1};  // x, y, z, w
+  std::array<float, 4> attitude = {0, 0, 0, 1}, predictedAttitude = attitude;  // x, y, z, w
   std::array<float, 3> gravity = {0, -1, 0};
   std::uint32_t rate = 0;  // as the firmware last set it
 
@@ -57,6 +59,7 @@ class AlwaysOnProcessor : public machine::Device {
   void receive();
   Message replyTo(Endpoint endpoint, std::uint16_t code, const Message& request);
   Message i2cTransfer(bool isRead, const Message& request);
+  void moveWithScene();
   void streamNext(std::uint64_t stream, std::uint32_t microseconds);
 
   machine::Machine& machine_;

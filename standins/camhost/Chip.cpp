@@ -26,12 +26,13 @@ Chip::Chip(machine::Machine& machine)
       powerDomains(machine),
       board(machine, linesOf(interrupts), scene),
       wideInterface(machine, isp.top, timers, 0, board.wide),
+      teleInterface(machine, isp.top, timers, 1, board.tele),
       frontInterface(machine, isp.top, timers, 2, board.front),
       infraredInterface(machine, isp.top, timers, 3, board.infrared) {
   wideInterface.onFrame = [this](const camhw::TopLevel::Go& go, const camhw::Frame& frame) {
     for (camhw::StatisticsUnit& unit : isp.statistics) unit.measure(go, frame);
   };
-  frontInterface.onFrame = infraredInterface.onFrame = wideInterface.onFrame;
+  teleInterface.onFrame = frontInterface.onFrame = infraredInterface.onFrame = wideInterface.onFrame;
   for (const auto& cell : kAfterReset) machine.bus.write(cell.address, 4, cell.value);
   machine.bus.attach(IspTimerModel::kBase, IspTimerModel::kSize, ispTimer);
 }

@@ -27,7 +27,7 @@ struct Chip {
   camhw::IspTimers timers;  // lies over the start of the host port
   camhw::PowerDomains powerDomains;
   camhw::Board board;
-  camhw::SensorInterface wideInterface, frontInterface, infraredInterface;
+  camhw::SensorInterface wideInterface, teleInterface, frontInterface, infraredInterface;
 };
 
 }  // namespace camhost

@@ -180,6 +180,8 @@ void setScene(camhw::Scene& scene, Arguments& arguments) {
     scene.fineTexture = atLeast(0) != 0;
   } else if (name == "shake") {
     scene.shakeDegrees = atLeast(0);
+  } else if (name == "gravity") {
+    scene.gravityZ = std::min(atLeast(-1), 1.0);
   } else if (name == "picture") {
     scene.subject = camhw::reflectancesOf(camhw::readPng(arguments.text()));
   } else if (name == "face") {
@@ -191,8 +193,7 @@ void setScene(camhw::Scene& scene, Arguments& arguments) {
 }
 
 camhw::Camera& cameraOf(camhw::Board& board, const script::Value& channel) {
-  if (camhw::Camera* camera = board.camera(script::below(4, number(channel)))) return *camera;
-  throw Error("the board has no camera on that channel");
+  return board.camera(script::below(4, number(channel)));
 }
 
 script::Value sensorState(const camhw::SensorChip& sensor, const std::string& name) {
@@ -238,7 +239,8 @@ void addFrameCommands(script::Interpreter& interpreter, machine::Machine& machin
   const auto stream = std::make_shared<Stream>(interpreter, machine, host);
   interpreter.add({"scene", "NAME VALUE...",
                    "Changes what the cameras see: lux, kelvin, distance (mm), flicker (mains Hz), shake (degrees), "
-                   "texture (1 gives phase pixels something to measure), picture "
+                   "gravity (1 when the rear cameras face up, -1 when they face down), texture (1 gives phase pixels "
+                   "something to measure), picture "
                    "(a PNG file in place of the chart), or face (X Y WIDTH HEIGHT in thousandths; none removes it).",
                    [&](Arguments& arguments) { setScene(host.chip.scene, arguments); }});
   interpreter.add(
@@ -261,6 +263,13 @@ void addFrameCommands(script::Interpreter& interpreter, machine::Machine& machin
              [=](const Values& values) { return stream->mean(values); }});
   scope.add({"section", "INDEX [METADATA]", "The address of a section of the last frame's metadata; 0 if it is absent.",
              [=](const Values& values) { return stream->section(values); }});
+  scope.add({"shaken", "CHANNEL", "The yaw in degrees that now reaches a camera's picture.", [&](const Values& values) {
+               const camhw::Camera& camera = cameraOf(host.chip.board, values[0]);
+               camhw::Shot shot;
+               if (camera.completeShot) camera.completeShot(shot);
+               const double now = static_cast<double>(machine.clock.now()) / machine::Clock::kHz;
+               return host.chip.scene.yawDegrees(now) - shot.stabiliserDegrees;
+             }});
   scope.add({"delivered", "POOL", "How many buffers of the pool frames has received.",
              [=](const Values& values) { return stream->delivered(number(values[0])); }});
 }

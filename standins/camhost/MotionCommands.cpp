@@ -14,7 +14,7 @@ using script::Values;
 void addMotionCommands(script::Interpreter& interpreter, machine::Machine& machine, Host& host) {
   const auto peer = [&machine, &host,
                      slot = std::make_shared<std::optional<AlwaysOnProcessor>>()]() -> AlwaysOnProcessor& {
-    if (!*slot) slot->emplace(machine, host.chip.interrupts, host.window);
+    if (!*slot) slot->emplace(machine, host.chip.interrupts, host.window).scene = &host.chip.scene;
     return **slot;
   };
   const auto endpoint = [](std::uint64_t number) {

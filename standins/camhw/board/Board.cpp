@@ -1,5 +1,6 @@
 #include "standins/camhw/board/Board.h"
 
+#include "standins/camhw/board/ModuleMemory.h"
 #include "standins/camhw/board/SecureSensors.h"
 
 namespace camhw {
@@ -7,6 +8,8 @@ namespace camhw {
 Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene& scene)
     : i2c{{machine, 0, lines}, {machine, 1, lines}, {machine, 2, lines}, {machine, 3, lines}},
       wide(machine, scene, imx405()),
+      tele(machine, scene, familySensor(0x353)),
+      teleLens(machine.clock, scene),
       front(machine, scene, imx514()),
       infrared(machine, scene, vd56g0()) {
   const struct {
@@ -21,6 +24,7 @@ Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene
       {3, FlashChip::kAddresses[1], flash[1]},
       {0, wide.sensor.model.address, wide.sensor},
       {0, FocusChip::kAddress, wideFocus},
+      {1, tele.sensor.model.address, tele.sensor},
       {2, front.sensor.model.address, front.sensor},
       {2, infrared.sensor.model.address, infrared.sensor},
   };
@@ -29,6 +33,10 @@ Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene
     shot.lensCode = wideFocus.code();
     shot.flashMilliamps = flash[0].milliamps(shot.strobe) + flash[1].milliamps(shot.strobe);
   };
+  tele.sensor.model.moduleMemory = imx353Memory().bytes;
+  tele.sensor.setValue(0x0129, 1, 94);  // 30 °C
+  teleLens.attachTo(bus(1));
+  tele.completeShot = [this](Shot& shot) { teleLens.completeShot(shot); };
 }
 
 }  // namespace camhw

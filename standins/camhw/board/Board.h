@@ -6,6 +6,7 @@
 #include "standins/camhw/board/FocusChip.h"
 #include "standins/camhw/board/PowerChip.h"
 #include "standins/camhw/board/ProjectorChip.h"
+#include "standins/camhw/board/StabiliserChip.h"
 #include "standins/camhw/isp/I2CController.h"
 
 namespace camhw {
@@ -16,9 +17,7 @@ namespace camhw {
 struct Board {
   Board(machine::Machine& machine, const InterruptLines& lines, const Scene& scene);
 
-  Camera* camera(unsigned channel) {
-    return channel == 0 ? &wide : channel == 2 ? &front : channel == 3 ? &infrared : nullptr;
-  }
+  Camera& camera(unsigned channel) { return *(Camera*[]){&wide, &tele, &front, &infrared}[channel]; }
   machine::I2CBus& bus(unsigned index) { return i2c[index].bus; }
 
   I2CController i2c[I2CController::kCount];
@@ -28,6 +27,8 @@ struct Board {
   FlashChip flash[2];
   Camera wide;  // on channel 0
   FocusChip wideFocus;
+  Camera tele;  // on channel 1
+  StabiliserChip teleLens;
   Camera front;     // on channel 2
   Camera infrared;  // on channel 3
 };

@@ -58,5 +58,7 @@ class ModuleMemory {
 
 // The module of the default board's wide camera, calibrated to the scene's optics.
 ModuleMemory imx405Memory();
+// That of its tele camera, whose lens is stabilised.
+ModuleMemory imx353Memory();
 
 }  // namespace camhw

@@ -120,7 +120,9 @@ const Frame& Optics::expose(const Shot& shot) {
   const double flashLux = shot.flashMilliamps * kFlashLuxPerMilliamp / (scene_.metres * scene_.metres);
   const std::array<double, 3> ambient = illuminant(scene_.kelvin), flash = illuminant(kFlashKelvin);
   frame_.greenLevel = levelPerLux * (scene_.lux * ambient[kGreen] + flashLux * flash[kGreen]);
-  const int shift = std::lround((scene_.yawDegrees(shot.readoutStart) - shot.stabiliserDegrees) / kDegreesPerCell);
+  const double shift = (scene_.yawDegrees(shot.readoutStart) - shot.stabiliserDegrees) / kDegreesPerCell;
+  const int wholeShift = static_cast<int>(std::floor(shift));
+  const float part = static_cast<float>(shift - wholeShift);
 
   for (int row = 0; row < kRows; ++row) {
     const double end = shot.readoutStart + shot.readoutSeconds * row / kRows;
@@ -129,9 +131,12 @@ const Frame& Optics::expose(const Shot& shot) {
     for (int color = 0; color < 3; ++color)
       level[color] = levelPerLux * (lux * ambient[color] + flashLux * flash[color]);
     for (int column = 0; column < kColumns; ++column) {
-      const Cell& reflectance = blurred_.at(std::clamp(column + shift, 0, kColumns - 1), row);
-      for (int color = 0; color < 3; ++color)
-        frame_.grid.at(column, row)[color] = std::clamp(reflectance[color] * level[color], 0.0f, 65535.0f);
+      const Cell& left = blurred_.at(std::clamp(column + wholeShift, 0, kColumns - 1), row);
+      const Cell& right = blurred_.at(std::clamp(column + wholeShift + 1, 0, kColumns - 1), row);
+      for (int color = 0; color < 3; ++color) {
+        const float reflectance = left[color] + part * (right[color] - left[color]);
+        frame_.grid.at(column, row)[color] = std::clamp(reflectance * level[color], 0.0f, 65535.0f);
+      }
     }
   }
   return frame_;

@@ -31,6 +31,7 @@ struct Scene {
   std::optional<Region> face;
   bool fineTexture = false;  // The subject has detail far below a cell of the grid, which only phase pixels resolve.
   double shakeDegrees = 0;   // amplitude of the device's yaw
+  double gravityZ = 0;       // what gravity adds along the lenses: 1 when they face up, -1 when they face down
 
   double yawDegrees(double seconds) const;
 };
