@@ -57,8 +57,9 @@ int CDcnAttnTq11::Resource::Initialize(CDcnAttnTq11& owner, const ControlBlock& 
   if (IpcResourceAcquire() != 0 || runtime.Acquire() != 0) return kFailed;
   operation = new CIspOperationVisPipeTq11("Attn", &owner, nullptr, reinterpret_cast<void*>(pioMemory),
                                            CIspOperationVisPipeTq11::GetPIOMemroySize(nullptr, nullptr));
+  pdp = new CISPPDPDrvTq11("VisPipe1PDP", &owner, runtime.Image(), kPdpRegisters);
   algorithms = new VukAttnAlgoContainer;
-  if (!operation || !algorithms) return kFailed;
+  if (!operation || !pdp || !algorithms) return kFailed;
   // Without object detection frames still pass.
   algorithms->initialize(platform, control.onlineCustomization, control.singleFrameMode);
   return 0;
@@ -96,6 +97,7 @@ int CDcnAttnTq11::Resource::IpcResourceAcquire() {
 void CDcnAttnTq11::Resource::Release() {
   profile.clear();
   delete std::exchange(algorithms, nullptr);
+  delete std::exchange(pdp, nullptr);
   delete std::exchange(operation, nullptr);
   runtime.Release();
   depth.Clear();

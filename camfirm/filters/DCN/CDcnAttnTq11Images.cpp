@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cstring>
-#include "camfirm/IspEngine/driver/Tq11/CISPPDPDrvTq11.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/Debug/CDebugUtility.h"
 #include "camfirm/common/misc/PixelFormats.h"
@@ -118,9 +117,8 @@ bool CDcnAttnTq11::FaceCrop(AttnFrameContext& context) {
 
 // The pipe corrects the phase-detection pixels as the frame's own processing does.
 void CDcnAttnTq11::PdpSet(const sMetaData& meta) {
-  constexpr std::uint32_t kPdpRegisters = 0x6'002c;
   CIspHWRegConfigTq11* image = resource_->runtime.Image();
-  CISPPDPDrvTq11 driver("VisPipe1PDP", this, image, kPdpRegisters);
+  CISPPDPDrvTq11& driver = *resource_->pdp;
   driver.PDPBypass(false);
   driver.PDPSetParams(*meta.pdpParams, 0, 0);
   driver.PDPSetBlackLevel(static_cast<std::int16_t>(meta.blackLevel));

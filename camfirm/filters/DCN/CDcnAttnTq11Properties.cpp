@@ -164,10 +164,14 @@ void CDcnAttnTq11::VisionPipeTest() {
     Operation::getResizeConfig(resize, {kSide, kSide, kSide, kSide, 0, 0, kSide, kSide});
     Operation::configReset(bench->key);
     Operation::configRes(bench->key, resize, true);
-    Operation operation("resizeTest", nullptr, &bench->key, reinterpret_cast<void*>(bench->pioMemory), pioBytes);
-    operation.DbgLevelSet(kAll);
+    auto* operation =
+        new Operation("resizeTest", nullptr, &bench->key, reinterpret_cast<void*>(bench->pioMemory), pioBytes);
     const auto image = [&](std::uint64_t address) { return sCIspBuffer{address, 1, kSide, kSide, kSide, 0, 0}; };
-    operation.Operate(bench->runtime, image(bench->source), image(bench->destination), nullptr);
+    if (operation) {
+      operation->DbgLevelSet(kAll);
+      operation->Operate(bench->runtime, image(bench->source), image(bench->destination), nullptr);
+    }
+    delete operation;
   }
   delete bench;
 }

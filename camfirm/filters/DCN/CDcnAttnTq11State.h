@@ -1,6 +1,7 @@
 #pragma once
 
 #include "camfirm/IspEngine/Tq11/CIspOperationVisPipeTq11.h"
+#include "camfirm/IspEngine/driver/Tq11/CISPPDPDrvTq11.h"
 #include "camfirm/bases/FrameMessages.h"
 #include "camfirm/common/util/CProfileUtility.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
@@ -13,6 +14,7 @@
 namespace AttentionFilter {
 inline constexpr char kLogSource[] = "filters/DCN/CDcnAttnTq11";
 inline constexpr std::uint32_t kNoFace = 0xffff;
+inline constexpr std::uint32_t kPdpRegisters = 0x6'002c;
 
 // What became of a frame. The host finds these bits in the attention section.
 enum eFrameFlag : std::uint64_t {
@@ -124,6 +126,7 @@ struct CDcnAttnTq11::Resource : ffwAllocated {
   Depth depth;
   CIspOperationVisPipeTq11::RunTimeResource runtime;
   CIspOperationVisPipeTq11* operation = nullptr;
+  CISPPDPDrvTq11* pdp = nullptr;  // It writes into the runtime's registers.
   CIspOperationVisPipeTq11::Key key;
   CIspOperationVisPipeTq11::Statistics statistics = {};
   VukAttnAlgoContainer* algorithms = nullptr;

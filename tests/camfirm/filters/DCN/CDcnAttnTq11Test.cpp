@@ -4,6 +4,7 @@
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/misc/PixelFormats.h"
 #include "camfirm/filters/DCN/CDcnVUKMetaManager.h"
+#include "camfirm/filters/DCN/CFDDcnProcTq11.h"
 #include "camfirm/filters/PDE/PDERecords.h"
 #include "camfirm/service/CROIService.h"
 #include "tests/camfirm/filters/NeuralEngineTest.h"
@@ -23,6 +24,9 @@ class CDcnAttnTq11Test : public WithNeuralEngine<EngineTest> {
     CROIService regions{"Regions", nullptr, 8, 1};
     rig::Feed input[2];
     rig::Tap output;
+    rig::Feed detectorInput;
+    CPipe faces{"FDDCN", nullptr, 3};
+    CFDDcnProcTq11 detector{"FDDcn", nullptr, 125, 96, 4};
     CDcnAttnTq11 filter{"ADDcn", nullptr, 124, 96, 4};
   };
   struct Shot {
@@ -63,6 +67,8 @@ class CDcnAttnTq11Test : public WithNeuralEngine<EngineTest> {
     view.Header()->offsets[kHostMetaFaces] = 1000;
     view.Header()->offsets[kHostMetaAttention] = 12000;
     view.Header()->offsets[kHostMetaDepthFace] = 14000;
+    view.Header()->offsets[kHostMetaAE] = 14500;
+    view.Get<sCIspMetaDataSharedAE>()->matchFace = 1;
     auto& report = *view.Get<sCIspMetaDataSharedPDE>();
     report.complete = report.projectorSafe = 1;
 
@@ -72,6 +78,7 @@ class CDcnAttnTq11Test : public WithNeuralEngine<EngineTest> {
     if (pin == 1) {
       for (std::uint32_t y = 0; y < kSmallHeight; ++y) std::fill_n(row(y), kSmallWidth, 280 << 3);
     } else if (shot.side != 0) {
+      // With the detector in front, it replaces this section.
       for (std::uint32_t y = 0; y < shot.side; ++y) {
         const bool covered = shot.hidesEyes && y > shot.side / 5 && y < shot.side / 2;
         std::fill_n(row(kTop + y) + kLeft, shot.side, covered ? 100 : 9000);
@@ -91,7 +98,7 @@ class CDcnAttnTq11Test : public WithNeuralEngine<EngineTest> {
                         .score = 1,
                         .filteredOrientation = {}};
     }
-    g->input[pin].send({image, record, hostMeta, image});
+    (usesDetector ? g->detectorInput : g->input[pin]).send({image, record, hostMeta, image});
   }
   std::optional<Section> result(int milliseconds = 20) {
     rig::settle(milliseconds);
@@ -107,6 +114,7 @@ class CDcnAttnTq11Test : public WithNeuralEngine<EngineTest> {
   std::unique_ptr<Graph> g;
   std::uint32_t frames = 0;
   bool greyGround = false;
+  bool usesDetector = false;
 };
 
 TEST_F(CDcnAttnTq11Test, JudgesTheSelectedFace) {
@@ -155,6 +163,24 @@ TEST_F(CDcnAttnTq11Test, TheDepthMapGivesTheDistance) {
     const Section section = judge({});
     EXPECT_EQ(section.uxMetaData.distance, 280);
     EXPECT_EQ(section.depthFrameNumber, frames - 1);
+  });
+}
+
+TEST_F(CDcnAttnTq11Test, JudgesTheFaceThatTheDetectorHasFound) {
+  run([&] {
+    CFDDcnProcTq11& detector = g->detector;
+    detector.BindInput(kIR, 0, CFDDCNPROC_INPUT_FRAME, &g->detectorInput);
+    detector.BindOutput(kIR, 0, CFDDCNPROC_OUTPUT_FRAME, &g->faces);
+    g->filter.BindInput(kIR, 0, CDCNPROC_INPUT_0, &g->faces);
+    detector.Start();
+    detector.ChannelStart(kIR);
+    detector.PropertyWrite(kIR, 0x1808, 1);
+    usesDetector = true;
+    const Section section = judge({});
+    EXPECT_EQ(std::tuple(section.engaged, section.attentionStatus, section.frameFlags), std::tuple(1, 0u, 9u));
+    EXPECT_NEAR(section.landmarks[4].x, (30 + 75) * kScale, 6);
+    detector.ChannelStop(kIR, -1);
+    detector.Stop();
   });
 }
 
