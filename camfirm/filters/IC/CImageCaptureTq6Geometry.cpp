@@ -88,15 +88,19 @@ void CImageCaptureTq6::SifBinParamGet(std::uint32_t* xShift, std::uint32_t* yShi
   stream_.binningCode = settings.flowType;
 }
 
+// The back end's windows lie in the front-end scaler's output, which may have half the frame's columns.
 void CImageCaptureTq6::InitProcWindow(std::uint32_t width, std::uint32_t height) {
   const sBTRect frame = {0, 0, width, height};
+  const sBTRect scaled = {0, 0, ShiftRight(width, PipelineSettings().preScaleX), height};
   sZoomParam& zoom = geometry_.zoom;
   zoom.update = {.sensorCrop = true};
-  zoom.sensorCrop = zoom.yccWindow = zoom.yccCaptureWindow = frame;
+  zoom.sensorCrop = frame;
+  zoom.yccWindow = zoom.yccCaptureWindow = scaled;
   zoom.fesAlign = zoom.fesCrop = {0, 0, stream_.windowSize.width, stream_.windowSize.height};
   zoom.fesSize = SizeOf(zoom.fesCrop);
   for (std::uint32_t i = 0; i < sZoomParam::kOutputs; ++i) {
-    zoom.besCrop[i] = zoom.outputWindow[i] = zoom.cascadeWindow[i] = frame;
+    zoom.besCrop[i] = scaled;
+    zoom.outputWindow[i] = zoom.cascadeWindow[i] = frame;
     zoom.cascadeSize[i] = SizeOf(frame);
   }
   geometry_.explicitWindow = {};
