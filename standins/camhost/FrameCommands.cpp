@@ -42,7 +42,7 @@ class Stream {
  private:
   ffwInterProcMsg nextMessage();
   void keep(const ffwInterProcMsgBuff& delivery, std::uint32_t pool);
-  void keepMetadata(std::uint32_t address);
+  void keepRecord(const char* name, std::uint32_t& copy, std::uint32_t address);
   void lendAgain(ffwInterProcMsg message);
   const DeliveredImage& image() const;
 
@@ -52,7 +52,8 @@ class Stream {
   machine::RecentBlocks lendings_{host_.window};
   std::map<std::uint32_t, std::uint64_t> delivered_;  // buffers by pool
   DeliveredImage image_;
-  std::uint32_t metadata_ = 0;  // the address of the copy
+  std::uint32_t metadata_ = 0;  // this and the next are addresses of copies
+  std::uint32_t record_ = 0;
 };
 
 void Stream::frames(Arguments& arguments) {
@@ -86,27 +87,28 @@ ffwInterProcMsg Stream::nextMessage() {
   return message;
 }
 
-// Keeps the buffer of that pool if it is an image, and the metadata that came with it.
+// Keeps the buffer of that pool, which is an image or a record, and the metadata that came with it.
 void Stream::keep(const ffwInterProcMsgBuff& delivery, std::uint32_t pool) {
   const auto copy = [&](std::uint32_t address, std::size_t size) {
     const std::uint8_t* bytes = script::memoryAt(machine_, address, size);
     return std::vector(bytes, bytes + size);
   };
   for (const ffwInterProcBuffDescr& buffer : std::span(delivery.descriptor, delivery.count)) {
-    if (buffer.pool % kPoolsPerChannel == kMetadataPool) keepMetadata(buffer.planeAddress[0]);
+    if (buffer.pool % kPoolsPerChannel == kMetadataPool) keepRecord("metadata", metadata_, buffer.planeAddress[0]);
+    if (buffer.pool == pool && buffer.planes == 1) keepRecord("record", record_, buffer.planeAddress[0]);
     if (buffer.pool != pool || buffer.planes != 2) continue;
     image_.luma = copy(buffer.planeAddress[0], image_.width * image_.height);
     image_.chroma = copy(buffer.planeAddress[1], image_.width * image_.height / 2);
   }
 }
 
-void Stream::keepMetadata(std::uint32_t address) {
+void Stream::keepRecord(const char* name, std::uint32_t& copy, std::uint32_t address) {
   const std::uint64_t size = host_.window.sizeOf(address);
-  host_.window.free(metadata_);
-  metadata_ = host_.window.allocate(size);
-  if (!metadata_) throw Error("the metadata is not in a buffer that the host has lent");
-  std::memcpy(host_.window.at(metadata_, size), host_.window.at(address, size), size);
-  interpreter_.scope.set("metadata", std::uint64_t{metadata_});
+  host_.window.free(copy);
+  copy = host_.window.allocate(size);
+  if (!copy) throw Error("the record is not in a buffer that the host has lent");
+  std::memcpy(host_.window.at(copy, size), host_.window.at(address, size), size);
+  interpreter_.scope.set(name, std::uint64_t{copy});
 }
 
 // Buffers that a command has named belong to no pool.
@@ -246,7 +248,8 @@ void addFrameCommands(script::Interpreter& interpreter, machine::Machine& machin
   interpreter.add(
       {"frames", "COUNT [POOL]",
        "Receives deliveries and lends their buffers again, until so many have come from the pool (1, the first "
-       "channel's preview). Keeps the last image, and a copy of its metadata named metadata.",
+       "channel's preview). Keeps the last image, and a copy of its metadata named metadata. A pool of "
+       "records leaves a copy named record instead of an image.",
        [=](Arguments& arguments) { stream->frames(arguments); }});
   interpreter.add({"imagesize", "WIDTH HEIGHT", "Says how frames reads an image; 640 by 480 at first.",
                    [=](Arguments& arguments) { stream->setImageSize(arguments); }});

@@ -4,33 +4,16 @@
 #include <memory>
 #include <optional>
 
-#include "interproc/FaceNetworkFeatures.h"
 #include "standins/camhost/AttentionNetworks.h"
+#include "standins/camhost/FaceNetworks.h"
 #include "standins/script/CoreCommands.h"
 
 namespace camhost {
 namespace {
 
 constexpr std::uint32_t kSharedBytes = 4096;
-constexpr std::uint8_t kBright = 160;
 
 using Envelope = sCDMediaBusManagerEndPointSendBufMsgCmd;
-
-void findIRFace(const NeuralEngine::Buffers& buffers, const sOzulMessage&) {
-  using namespace FaceNetwork;
-  float left = kInputWidth, top = kInputHeight, right = 0, bottom = 0;
-  for (std::uint32_t y = 0; y < kInputHeight; ++y) {
-    for (std::uint32_t x = 0; x < kInputWidth; ++x) {
-      if (buffers[0][y * kInputStride + x] < kBright) continue;
-      left = std::min<float>(left, x);
-      top = std::min<float>(top, y);
-      right = std::max<float>(right, x + 1);
-      bottom = std::max<float>(bottom, y + 1);
-    }
-  }
-  std::ranges::fill(buffers[1], 0);
-  if (left < right) Encode({left, top, right - left, bottom - top}, buffers[1].data());
-}
 
 void describe(std::uint32_t id, const NeuralEngine::Program& program, sOzulProgramDescription& description) {
   description = {};
@@ -53,9 +36,9 @@ NeuralEngine::NeuralEngine(machine::Machine& machine, InterruptController& inter
   programs = {{OZUL_PROGRAM_IR_FACES, {{65536}, 65536, findIRFace}},
               {OZUL_PROGRAM_ATTENTION, {{16384}, 256, judgeAttention}},
               {OZUL_PROGRAM_LANDMARKS, {{16384}, 8192, findLandmarks}},
-              {OZUL_PROGRAM_DETECTOR, {{1089536}, 807296}},
+              {OZUL_PROGRAM_DETECTOR, {{1089536}, 807296, findFace}},
               {OZUL_PROGRAM_EXEMPLAR, {{81920}, kKernelBytes}},
-              {OZUL_PROGRAM_CORRELATION, {{327680, kKernelBytes}, 7360}},
+              {OZUL_PROGRAM_CORRELATION, {{327680, kKernelBytes}, 7360, followFaces}},
               {OZUL_PROGRAM_ATTRIBUTES, {{655360}, 104704}},
               {OZUL_PROGRAM_OBJECTS, {{16384}, 2048, findObjects}}};
   link.listener = [this](const Coprocessor::Message& message) { receive(message); };

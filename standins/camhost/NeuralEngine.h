@@ -12,8 +12,7 @@
 
 namespace camhost {
 
-// The coprocessor with its built-in programs. They are no networks: to the face programs, a face is the bounding box
-// of the bright samples in the input. Programs without a function leave their outputs as they are.
+// The coprocessor with its built-in programs. Those without a function leave their outputs as they are.
 class NeuralEngine {
  public:
   using Buffers = std::vector<std::span<std::uint8_t>>;  // Inputs, then the output, then the shared buffer.

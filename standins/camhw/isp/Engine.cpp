@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 
 #include "standins/camhw/isp/DmaPort.h"
 #include "standins/camhw/isp/LocalToneMapping.h"
@@ -16,7 +17,7 @@ using Cells = Grid<float>;
 constexpr std::uint64_t kSourceTicks = machine::Clock::kHz / 1000;
 constexpr std::size_t kMaxWaiting = 4;  // Pictures of jobs without an image output are forgotten.
 constexpr float kUnity = 4096, kFullScale = 65535;
-constexpr std::uint32_t kYuv420 = 20;  // the DMA format of two 8-bit planes
+enum DmaFormat : std::uint32_t { kYuv420 = 20, kPlane8 = 22 };  // two 8-bit planes, and one plane of a pyramid
 
 // Blocks by the offset of their control word, whose bit 0 bypasses them.
 enum Block : std::uint32_t {
@@ -120,6 +121,25 @@ void fillPlane(std::uint8_t* plane, std::uint32_t stride, std::uint32_t width, s
   }
 }
 
+// The nearest samples of a 4:2:0 picture in memory. False if there is none.
+bool readPicture(machine::Machine& machine, const Bank& bank, Cells& grid) {
+  const ImagePort luma(bank, DmaBlockOffset(kDmaPyramidLumaIn), ImagePort::kRead);
+  const ImagePort chroma(bank, DmaBlockOffset(kDmaPyramidChromaIn), ImagePort::kRead);
+  const std::uint8_t* y = luma.memory(machine, std::uint64_t{luma.stride} * luma.height);
+  const std::uint8_t* c = machine.memory.at(chroma.address, std::uint64_t{chroma.stride} * (luma.height / 2));
+  if (luma.format != kYuv420 || luma.width > std::min(luma.stride, chroma.stride) || !luma.height || !y || !c)
+    return false;
+  for (int row = 0; row < Cells::kRows; ++row) {
+    const std::uint32_t line = row * (luma.height / 2) / Cells::kRows;
+    for (int column = 0; column < Cells::kColumns; ++column) {
+      const std::uint32_t pair = column * (luma.width / 2) / Cells::kColumns;
+      const std::uint8_t* colour = c + line * chroma.stride + 2 * pair;
+      grid.at(column, row) = {256.0f * y[2 * line * luma.stride + 2 * pair], 256.0f * colour[0], 256.0f * colour[1]};
+    }
+  }
+  return true;
+}
+
 }  // namespace
 
 Engine::Engine(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks)
@@ -131,6 +151,11 @@ Engine::Engine(machine::Machine& machine, TopLevel& top, std::span<TableMemory> 
       machine_.clock.after(kSourceTicks, [this, source = go.source] { top_.finish(source); });
     });
   }
+  top.onGo(PyramidInput, [this](const TopLevel::Go& go) {
+    auto picture = std::make_unique<Cells>();
+    if (readPicture(machine_, Bank(machine_, go.bank), *picture)) writePyramid(go.bank, *picture);
+    machine_.clock.after(kSourceTicks, [this, source = go.source] { top_.finish(source); });
+  });
 }
 
 void Engine::run(const TopLevel::Go& go) {
@@ -152,6 +177,7 @@ void Engine::run(const TopLevel::Go& go) {
     }
     stage.apply(banks_[go.bank], picture->grid);
   }
+  if (go.feeds(eDataDestination::AuxScaler)) writePyramid(go.bank, picture->grid);
   if (stages < std::size(kStages)) return;
   write(go.bank, picture->grid);
   waiting_.erase(picture);
@@ -176,6 +202,21 @@ void Engine::write(unsigned bankIndex, const Cells& grid) {
     fillPlane(plane, luma.stride, luma.width, luma.height, grid, 0, 1);
   if (std::uint8_t* plane = chroma.memory(machine_, std::uint64_t{chroma.stride} * (luma.height / 2)))
     fillPlane(plane, chroma.stride, luma.width / 2, luma.height / 2, grid, 1, 2);
+}
+
+// The auxiliary scaler's ports: luma and chroma by turns, each level with a size of its own. The first two can also
+// write an ordinary image, whose chroma has half its size.
+void Engine::writePyramid(unsigned bankIndex, const Cells& grid) {
+  const Bank bank(machine_, bankIndex);
+  for (std::uint32_t dma = kDmaAuxLuma; dma <= kDmaPyramidChroma4; ++dma) {
+    const bool isChroma = (dma - kDmaAuxLuma) % 2;
+    const ImagePort port(bank, DmaBlockOffset(_eISPHWTq11DMAId{dma}), ImagePort::kWrite);
+    const std::uint32_t reduction = isChroma && port.format == kYuv420 ? 2 : 1, components = isChroma ? 2 : 1;
+    const std::uint32_t width = port.width / reduction, height = port.height / reduction;
+    if ((port.format != kYuv420 && port.format != kPlane8) || width * components > port.stride) continue;
+    if (std::uint8_t* plane = port.memory(machine_, std::uint64_t{port.stride} * height))
+      fillPlane(plane, port.stride, width, height, grid, isChroma, components);
+  }
 }
 
 }  // namespace camhw

@@ -10,7 +10,8 @@ namespace camhw {
 
 // The ISP's processing blocks, as far as they decide a picture's brightness, colour and size: it reads a raw grid,
 // applies the gains, matrix, gamma and colour conversion of the job's bank to each cell, and scales the result into the
-// output. It measures the statistics for tone mapping, and applies the local tone curves, but not shading.
+// output and into the levels of the image pyramid. It measures the statistics for tone mapping, and applies the local
+// tone curves, but not shading.
 //
 // A job may run as several sources, each with its own bank. A picture waits between them, and each block acts in the
 // first source that feeds it.
@@ -27,6 +28,7 @@ class Engine {
   void run(const TopLevel::Go& go);
   void read(const TopLevel::Go& go, _eISPHWTq11DMAId dma);
   void write(unsigned bank, const Grid<float>& grid);
+  void writePyramid(unsigned bank, const Grid<float>& grid);
 
   machine::Machine& machine_;
   TopLevel& top_;

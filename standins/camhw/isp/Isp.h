@@ -1,5 +1,6 @@
 #pragma once
 
+#include "standins/camhw/isp/CvPipe.h"
 #include "standins/camhw/isp/Engine.h"
 #include "standins/camhw/isp/LinkReceiver.h"
 #include "standins/camhw/isp/RegisterDma.h"
@@ -20,7 +21,8 @@ struct Isp {
         csi{{machine, 0, lines}, {machine, 1, lines}},
         statistics{{machine, top, 0}, {machine, top, 1}},
         engine(machine, top, banks),
-        visionPipe(machine, top, banks) {}
+        visionPipe(machine, top, banks),
+        cvPipes(machine, top, banks) {}
 
   TableMemory banks[kIspBanks];
   TopLevel top;
@@ -30,6 +32,7 @@ struct Isp {
   StatisticsUnit statistics[2];
   Engine engine;
   VisionPipe visionPipe;
+  CvPipes cvPipes;
 };
 
 }  // namespace camhw

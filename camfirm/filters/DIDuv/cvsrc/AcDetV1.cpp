@@ -5,48 +5,46 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/ffwHeap.h"
+#include "interproc/DIDuvNetworks.h"
 
 using acv1::kLogSource;
 using acv1::Suppress;
 
-// The quantisation scales are stand-ins, like the network.
 constinit const AcDetV1NodeConfig kAcDetV1NodeConfigDefaultRawData = [] {
-  constexpr float kLogitScale = 1 / 8.0f, kLocationScale = 1 / 64.0f;
+  using namespace DIDuvNetworks::Detector;
   constexpr const char* kBlocks[] = {"block4", "block7", "block8", "block9", "block10", "block11"};
-  AcDetV1NodeConfig config = {
-      .head = {"7.0.2", {}},
-      .netWidth = kAcInputWidth,
-      .netHeight = kAcInputHeight,
-      .classes = 2,
-      .maxResults = kAcObjectsMax,
-      .candidateProbability = 0.1f,
-      .finalThreshold = 0.55f,
-      .mergeThreshold = 0.6f,
-      .mergeDistanceWeight = 1,
-      .nmsThreshold = 0.45f,
-      .smallOverlap = 0.55f,
-      .smallAreaRatio = 0.8f,
-      .lowMergeOverlap = 0.3f,
-      .mergeCountGap = 5,
-      .mergeCountFloor = 10,
-      .candidateLimit = 500,
-      .saturationScore = 0.4f,
-      .scales = 6,
-      .mapWidth = {73, 35, 18, 9, 7, 5},
-      .mapHeight = {55, 26, 13, 7, 5, 3},
-      .offsetX = {7.5f, 27.5f, 27.5f, 59.5f, 123.5f, 187.5f},
-      .offsetY = {7.5f, 27.5f, 43.5f, 43.5f, 107.5f, 171.5f},
-      .stride = {8, 16, 32, 64, 64, 64},
-      .anchors = {2, 2, 2, 2, 2, 1},
-      .anchorWidth =
-          {{17.92f, 26.88f}, {40.32f, 60.106f}, {89.6f, 126.71f}, {179.2f, 219.47f}, {268.8f, 329.21f}, {403.2f, 0}},
-      .anchorHeight = {},
-      .rollBins = 12,
-      .yawBins = 5,
-      .splitScales = 2,
-      .negativeChannels = 4,
-      .outputScale = {},
-      .outputName = {}};
+  AcDetV1NodeConfig config = {.head = {"7.0.2", {}},
+                              .netWidth = kAcInputWidth,
+                              .netHeight = kAcInputHeight,
+                              .classes = 2,
+                              .maxResults = kAcObjectsMax,
+                              .candidateProbability = 0.1f,
+                              .finalThreshold = 0.55f,
+                              .mergeThreshold = 0.6f,
+                              .mergeDistanceWeight = 1,
+                              .nmsThreshold = 0.45f,
+                              .smallOverlap = 0.55f,
+                              .smallAreaRatio = 0.8f,
+                              .lowMergeOverlap = 0.3f,
+                              .mergeCountGap = 5,
+                              .mergeCountFloor = 10,
+                              .candidateLimit = 500,
+                              .saturationScore = 0.4f,
+                              .scales = kMapCount,
+                              .mapWidth = {},
+                              .mapHeight = {},
+                              .offsetX = {},
+                              .offsetY = {},
+                              .stride = {},
+                              .anchors = {},
+                              .anchorWidth = {},
+                              .anchorHeight = {},
+                              .rollBins = 12,
+                              .yawBins = 5,
+                              .splitScales = kSplitMaps,
+                              .negativeChannels = kNegativeChannels,
+                              .outputScale = {},
+                              .outputName = {}};
   std::uint32_t output = 0;
   const auto add = [&](std::uint32_t scale, const char* layer, float quantum) {
     char* out = config.outputName[output];
@@ -55,13 +53,21 @@ constinit const AcDetV1NodeConfig kAcDetV1NodeConfigDefaultRawData = [] {
     config.outputScale[output++] = quantum;
   };
   for (std::uint32_t scale = 0; scale < config.scales; ++scale) {
-    std::ranges::copy(config.anchorWidth[scale], config.anchorHeight[scale]);
-    add(scale, scale < config.splitScales ? "cls_pos" : "cls/Conv2D/q", kLogitScale);
-    if (scale < config.splitScales) add(scale, "cls_neg", kLogitScale);
+    const Map& map = kMaps[scale];
+    config.mapWidth[scale] = map.width;
+    config.mapHeight[scale] = map.height;
+    config.offsetX[scale] = map.x;
+    config.offsetY[scale] = map.y;
+    config.stride[scale] = map.stride;
+    config.anchors[scale] = map.anchors;
+    std::ranges::copy(map.anchorSize, config.anchorWidth[scale]);
+    std::ranges::copy(map.anchorSize, config.anchorHeight[scale]);
+    add(scale, scale < config.splitScales ? "cls_pos" : "cls/Conv2D/q", kLogitStep);
+    if (scale < config.splitScales) add(scale, "cls_neg", kLogitStep);
   }
-  for (std::uint32_t scale = 0; scale < config.scales; ++scale) add(scale, "loc/Conv2D/q", kLocationScale);
+  for (std::uint32_t scale = 0; scale < config.scales; ++scale) add(scale, "loc/Conv2D/q", kLocationStep);
   for (const char* layer : {"roll/Conv2D/q", "yaw/Conv2D/q"})
-    for (std::uint32_t scale = 0; scale < config.scales; ++scale) add(scale, layer, kLogitScale);
+    for (std::uint32_t scale = 0; scale < config.scales; ++scale) add(scale, layer, kLogitStep);
   return config;
 }();
 

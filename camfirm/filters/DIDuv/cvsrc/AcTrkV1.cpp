@@ -9,6 +9,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/ffwHeap.h"
 #include "camfirm/filters/DIDuv/cvsrc/BmMunkres.h"
+#include "interproc/DIDuvNetworks.h"
 
 using acv1::kLogSource;
 
@@ -20,7 +21,8 @@ using Track = AcTrkV1Object;
 using Tracks = std::span<Track>;
 using Detections = std::span<const AcV1Object>;
 
-constexpr std::uint32_t kMapSize = Config::kMapSizeMax;
+constexpr std::uint32_t kMapSize = DIDuvNetworks::Tracker::kMapSize;
+static_assert(kMapSize <= Config::kMapSizeMax);
 constexpr std::uint32_t kUpsampling = 4;
 constexpr std::uint32_t kUpsampledSize = (kMapSize - 1) * kUpsampling + 1;
 constexpr std::uint32_t kScalesMax = AcTrkV1PositionUpdateParams::kScalesMax;
@@ -32,13 +34,13 @@ constexpr float kSlack = 0.01f;
 constinit const AcTrkV1NodeConfig kAcTrkV1NodeConfigDefaultRawData = [] {
   Config config = {
       .head = {"2.0", {}},
-      .position = {4, kUpsampling, 1, {1, 1, 1}, 0.8f, 0.59f},
+      .position = {DIDuvNetworks::Tracker::kCellPixels, kUpsampling, 1, {1, 1, 1}, 0.8f, 0.59f},
       .windowInfluence = 0.25f,
       .window = {},
       .assoc = {0.2f, 0.5f, 0.3f, 0, 2, true},
       .maxResults = kAcObjectsMax,
       .maxTracks = kTracksMax,
-      .instance = {128, 128, 4},
+      .instance = {DIDuvNetworks::Tracker::kCropSize, DIDuvNetworks::Tracker::kCropSize, 4},
       .exemplar = {64, 64, 4},
       .kernel = {7, 7, 128},
       .mapSize = kMapSize,

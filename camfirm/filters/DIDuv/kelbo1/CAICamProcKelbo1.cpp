@@ -9,6 +9,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/filters/DIDuv/kelbo1/CAICamProcKelbo1State.h"
+#include "interproc/DIDuvNetworks.h"
 
 using namespace DIDuv;
 
@@ -24,13 +25,12 @@ constexpr std::uint64_t kAlignment = 64;
 constexpr std::uint32_t kReplaySlack = 0x10000;
 constexpr int kSummaryLevel = 50;
 
-constexpr sCIspSymbolBuffer kDetectorSymbols = {
-    0, 0, kAcDetOutputs, {{14080, 0x30000}, {56320, 0x20000}, {3328, 0x88000},  {13312, 0x84000}, {3328, 0xa4000},
-                          {1792, 0xb8000},  {1280, 0},        {384, 0x10000},   {56320, 0x34000}, {13312, 0x8c000},
-                          {6656, 0xa8000},  {3584, 0xbc000},  {2560, 0x4000},   {768, 0x14000},   {168960, 0x44000},
-                          {39936, 0x90000}, {19968, 0xac000}, {10752, 0xc0000}, {7680, 0x8000},   {2304, 0x18000},
-                          {70400, 0x70000}, {16640, 0x9c000}, {8320, 0xb4000},  {4480, 0xc4000},  {3200, 0xc000},
-                          {960, 0x1c000}}};
+constexpr sCIspSymbolBuffer kDetectorSymbols = [] {
+  sCIspSymbolBuffer table{.base = 0, .size = 0, .count = kAcDetOutputs, .symbols = {}};
+  for (std::uint32_t i = 0; i < kAcDetOutputs; ++i)
+    table.symbols[i] = {DIDuvNetworks::Detector::kTensors[i].bytes, DIDuvNetworks::Detector::kTensors[i].offset};
+  return table;
+}();
 
 void* SharedMalloc(std::uint64_t bytes, int line) {
   return CSharedMemory::Malloc(bytes, SharedMemoryTag("MISC"), nullptr, nullptr, CACHE_MODE_LEGACY,

@@ -1,0 +1,157 @@
+#include "standins/camhost/FaceNetworks.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "interproc/DIDuvNetworks.h"
+#include "interproc/FaceNetworkFeatures.h"
+
+namespace camhost {
+namespace {
+
+using namespace DIDuvNetworks;
+constexpr std::int8_t kSure = 100;  // as a logit: above 12
+
+struct Box {
+  float x, y, width, height;
+};
+
+// The bounding box of the samples for which `matches` is true.
+template <typename Matches>
+std::optional<Box> boundsOf(std::uint32_t width, std::uint32_t height, std::uint32_t pitch, Matches matches) {
+  std::uint32_t left = width, top = height, right = 0, bottom = 0;
+  for (std::uint32_t y = 0; y < height; y += pitch) {
+    for (std::uint32_t x = 0; x < width; x += pitch) {
+      if (!matches(x, y)) continue;
+      left = std::min(left, x);
+      top = std::min(top, y);
+      right = std::max(right, x + pitch);
+      bottom = std::max(bottom, y + pitch);
+    }
+  }
+  if (left >= right) return std::nullopt;
+  return Box{1.0f * left, 1.0f * top, 1.0f * right - left, 1.0f * bottom - top};
+}
+
+bool isSkin(const std::uint8_t* argb) {
+  const int red = argb[1], green = argb[2], blue = argb[3];
+  return green > 16 && 100 * red > 112 * green && 100 * green > 105 * blue && 100 * red < 180 * green;
+}
+
+// Blurred edges between other colours may pass for skin, but only in a narrow line.
+std::optional<Box> skinIn(const std::uint8_t* image, std::uint32_t width, std::uint32_t height, std::uint32_t pitch) {
+  const std::uint32_t stride = RowBytes(width * kInputPixelBytes), margin = 2 * pitch;
+  return boundsOf(width, height, pitch, [=](std::uint32_t x, std::uint32_t y) {
+    const std::uint8_t* pixel = image + y * stride + x * kInputPixelBytes;
+    const auto spans = [&](std::uint32_t at, std::uint32_t size, std::uint32_t step) {
+      return isSkin(at + margin < size ? pixel + margin * step : pixel - margin * step);
+    };
+    return isSkin(pixel) && spans(x, width, kInputPixelBytes) && spans(y, height, stride);
+  });
+}
+
+// The tensor of an output has a plane for each channel, and a padded row for each row of the map.
+struct Plane {
+  void fill(std::uint32_t channel, std::int8_t value) const {
+    std::fill_n(reinterpret_cast<std::int8_t*>(first) + channel * map.height * RowBytes(map.width),
+                map.height * RowBytes(map.width), value);
+  }
+  void set(std::uint32_t channel, float value) const {
+    first[(channel * map.height + row) * RowBytes(map.width) + column] =
+        static_cast<std::uint8_t>(std::lround(std::clamp(value, -127.0f, 127.0f)));
+  }
+
+  const Detector::Map& map;
+  std::uint8_t* first;
+  std::uint32_t column = 0, row = 0;
+};
+
+void encode(const Box& face, std::uint8_t* output) {
+  using namespace Detector;
+  constexpr std::uint32_t kRollBins = 12, kUprightRoll = 6, kYawBins = 5, kFrontalYaw = 2;
+  const float size = std::sqrt(face.width * face.height);
+  std::uint32_t map = 0, anchor = 0;
+  for (std::uint32_t i = 0; i < kMapCount; ++i)
+    for (std::uint32_t k = 0; k < kMaps[i].anchors; ++k)
+      if (std::abs(std::log(size / kMaps[i].anchorSize[k])) < std::abs(std::log(size / kMaps[map].anchorSize[anchor])))
+        map = i, anchor = k;
+
+  const Map& chosen = kMaps[map];
+  const float x = face.x + face.width / 2, y = face.y + face.height / 2, side = chosen.anchorSize[anchor];
+  const auto cell = [&](float position, float first, std::uint32_t cells) {
+    return static_cast<std::uint32_t>(std::clamp<long>(std::lround((position - first) / chosen.stride), 0, cells - 1));
+  };
+  const std::uint32_t column = cell(x, chosen.x, chosen.width), row = cell(y, chosen.y, chosen.height);
+  const auto plane = [&](std::uint32_t tensor) { return Plane{chosen, output + kTensors[tensor].offset, column, row}; };
+  const std::uint32_t classes = ClassOutput(map);
+  if (map < kSplitMaps) {
+    plane(classes).set(anchor, kSure);
+    for (std::uint32_t i = 0; i < kNegativeChannels; ++i) plane(classes + 1).set(anchor * kNegativeChannels + i, 0);
+  } else {
+    plane(classes).set(2 * anchor, 0);
+    plane(classes).set(2 * anchor + 1, kSure);
+  }
+  const float location[] = {(x - chosen.x - column * chosen.stride) / side, (y - chosen.y - row * chosen.stride) / side,
+                            std::log(face.width / side), std::log(face.height / side)};
+  for (std::uint32_t i = 0; i < std::size(location); ++i)
+    plane(kLocations + map).set(anchor * std::size(location) + i, location[i] / kLocationStep);
+  plane(kRolls + map).set(anchor * kRollBins + kUprightRoll, kSure);
+  plane(kYaws + map).set(anchor * kYawBins + kFrontalYaw, kSure);
+}
+
+// Of a number from 0 to 1.
+std::uint16_t halfPrecision(float value) {
+  if (value < 0x1p-14f) return 0;
+  int exponent;
+  const float mantissa = 2 * std::frexp(value, &exponent) - 1;
+  return static_cast<std::uint16_t>((exponent + 14) * 1024 + mantissa * 1023);
+}
+
+}  // namespace
+
+void findIRFace(const NeuralEngine::Buffers& buffers, const sOzulMessage&) {
+  using namespace FaceNetwork;
+  constexpr std::uint8_t kBright = 160;
+  const auto face = boundsOf(kInputWidth, kInputHeight, 1, [&](std::uint32_t x, std::uint32_t y) {
+    return buffers[0][y * kInputStride + x] >= kBright;
+  });
+  std::ranges::fill(buffers[1], 0);
+  if (face) Encode({face->x, face->y, face->width, face->height}, buffers[1].data());
+}
+
+void findFace(const NeuralEngine::Buffers& buffers, const sOzulMessage&) {
+  using namespace Detector;
+  std::uint8_t* output = buffers[1].data();
+  std::ranges::fill(buffers[1], 0);
+  for (std::uint32_t i = 0; i < kMapCount; ++i) {
+    const bool split = i < kSplitMaps;
+    const Plane negative{kMaps[i], output + kTensors[ClassOutput(i) + split].offset};
+    for (std::uint32_t channel = 0; channel < kMaps[i].anchors * (split ? kNegativeChannels : 2);
+         channel += split ? 1 : 2)
+      negative.fill(channel, kSure);
+  }
+  if (const auto face = skinIn(buffers[0].data(), kInputWidth, kInputHeight, 3)) encode(*face, output);
+}
+
+void followFaces(const NeuralEngine::Buffers& buffers, const sOzulMessage& request) {
+  using namespace Tracker;
+  constexpr std::uint32_t kCropBytes = RowBytes(kCropSize * kInputPixelBytes) * kCropSize;
+  constexpr std::uint32_t kRowBytes = RowBytes(kMapSize * sizeof(std::uint16_t));
+  constexpr float kReach = 3;  // cells from the peak at which the score has fallen to 0
+  std::ranges::fill(buffers[2], 0);
+  const std::size_t crops = std::min<std::size_t>(request.procedure + 1, buffers[0].size() / kCropBytes);
+  for (std::size_t i = 0; i < crops; ++i) {
+    const auto face = skinIn(&buffers[0][i * kCropBytes], kCropSize, kCropSize, 1);
+    if (!face) continue;
+    const auto cellOf = [](float position) { return (position - kCropSize / 2) / kCellPixels + kMapSize / 2; };
+    const float x = cellOf(face->x + face->width / 2), y = cellOf(face->y + face->height / 2);
+    for (std::uint32_t row = 0; row < kMapSize; ++row) {
+      auto* scores = reinterpret_cast<std::uint16_t*>(&buffers[2][(i * kMapSize + row) * kRowBytes]);
+      for (std::uint32_t column = 0; column < kMapSize; ++column)
+        scores[column] = halfPrecision(1 - std::hypot(column - x, row - y) / kReach);
+    }
+  }
+}
+
+}  // namespace camhost
