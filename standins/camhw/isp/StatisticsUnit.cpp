@@ -13,6 +13,7 @@
 #include "standins/camhw/isp/ColourHistogram.h"
 #include "standins/camhw/isp/DmaPort.h"
 #include "standins/camhw/isp/FocusSums.h"
+#include "standins/camhw/isp/StatisticsMaps.h"
 
 namespace camhw {
 namespace {
@@ -110,11 +111,12 @@ void StatisticsUnit::measure(const TopLevel::Go& go, const Frame& frame) {
   const Bank bank(machine_, go.bank);
   const auto at = [&](std::uint32_t offset) { return bank[kUnit[unit_] + offset]; };
   const auto isOn = [&](std::uint32_t output) { return bank[kDmaBlock[unit_] + output] & 1; };
-  const auto store = [&](std::uint32_t output, std::uint32_t skip, const Words& words) {
-    const std::uint64_t room = 4ull * bank[kDmaBlock[unit_] + output + kOutputSize];
+  // An output's size counts what it writes: words, or samples of a thumbnail.
+  const auto store = [&]<typename Unit>(std::uint32_t output, std::uint32_t skip, const std::vector<Unit>& units) {
+    const std::uint64_t room = sizeof(Unit) * bank[kDmaBlock[unit_] + output + kOutputSize];
     std::uint8_t* memory = machine_.memory.at(bank[kDmaBlock[unit_] + output + kOutputAddress] & ~0x3Fu, room);
-    if (isOn(output) && memory && skip < room && !words.empty())
-      std::memcpy(memory + skip, words.data(), std::min<std::uint64_t>(room - skip, 4 * words.size()));
+    if (isOn(output) && memory && skip < room && !units.empty())
+      std::memcpy(memory + skip, units.data(), std::min<std::uint64_t>(room - skip, sizeof(Unit) * units.size()));
   };
   const std::uint32_t input = at(kBackFrameSize);
 
@@ -157,6 +159,9 @@ void StatisticsUnit::measure(const TopLevel::Go& go, const Frame& frame) {
   const sBTRect sums = RegionOf(at(kLumaSumRegion), at(kLumaSumRegion + 4));
   if (at(kLumaSumControl) & 1) store(kMiscOutput, 0, rowSums(grid, sums, input));
   store(kMiscOutput, (at(kLumaSumControl) & 1 ? sums.height : 0) + (at(kLumaSumControl) & 2 ? sums.width : 0), misc);
+
+  if (isOn(kThumbnailOutput)) store(kThumbnailOutput, 0, thumbnails(bank, kUnit[unit_], grid));
+  if (isOn(kAFTileOutput)) store(kAFTileOutput, 0, focusTiles(bank, kUnit[unit_], frame));
 
   top_.raise(kWindowStatus[unit_], windows);
   top_.raise(kDmaStatus[unit_], isOn(kMiscOutput) * (kData | kRowSumsDone | kColourHist | kHist0Done | kWindowRecords) |

@@ -6,9 +6,8 @@
 namespace camhw {
 
 // Measures the frames that are routed to one of the two front-end statistics units. Sums are of 8-bit linear samples,
-// one for every 16 pixels, and every pixel filter passes all of them. The colour histogram and the row sums stay zero.
-// UNBUILT: focus tiles, thumbnails and local histograms (only their interrupts come), and input from
-// memory.
+// one for every 16 pixels, and every pixel filter passes all of them.
+// UNBUILT: local histograms (only their interrupt comes), and input from memory.
 class StatisticsUnit {
  public:
   StatisticsUnit(machine::Machine& machine, TopLevel& top, unsigned unit) : machine_(machine), top_(top), unit_(unit) {}
