@@ -221,6 +221,13 @@ void addBoardCommands(script::Interpreter& interpreter, camhw::Board& board) {
   };
   addPlug("unplug", "Makes a chip on an I2C bus stop answering.", false);
   addPlug("plug", "Makes it answer again.", true);
+  interpreter.add(
+      {"telelens", "STATE", "Makes the tele camera's lens jammed or hot, or sound again.", [&](Arguments& arguments) {
+         const std::string& state = arguments.word();
+         if (state != "jammed" && state != "hot" && state != "sound") throw Error("no lens is " + state);
+         board.teleLens.jammed = state == "jammed";
+         board.teleLens.overheated = state == "hot";
+       }});
   const auto addFreeze = [&](const char* name, const char* help, bool frozen) {
     interpreter.add({name, "CHANNEL", help, [&board, frozen](Arguments& arguments) {
                        cameraOf(board, arguments.number()).sensor.frozen = frozen;
