@@ -199,7 +199,12 @@ int CDSControllerBase::BufferPoolConfig(sDSCChannelInfo& info, CHostCommand& com
   unsigned long strides[CBuffer::kPlanesMax] = {};
   sCompressBufferConfig compression[CBuffer::kPlanesMax] = {};
   for (std::uint32_t i = 0; i < planes; ++i) {
-    const auto plane = command.Get<sPlaneConfiguration>(kConfigPlanes + i * sizeof(sPlaneConfiguration));
+    const std::uint32_t at = kConfigPlanes + i * sizeof(sPlaneConfiguration);
+    auto plane = command.Get<sPlaneConfiguration>(at);
+    if (isPlain) {  // whose record may end after the stride
+      plane.size = command.Get<std::uint32_t>(at + offsetof(sPlaneConfiguration, size));
+      plane.stride = command.Get<std::uint32_t>(at + offsetof(sPlaneConfiguration, stride));
+    }
     strides[i] = plane.stride;
     alignments[i] = isPlain ? kAlignment : command.Get<std::uint32_t>(kConfigAlignment);
     sizes[i] = plane.size;
