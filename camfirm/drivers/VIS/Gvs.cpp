@@ -248,6 +248,8 @@ void DefaultsSet(_sGVSStorageCore& core) {
   core.cosLimit = 0.99;
   core.transform.warpMode = _sTransformContext::kLimitedSkew;
   core.transform.reserved = 1;
+  core.transform.slices = kGvsSlicesMax;
+  core.transform.bandRows = 32;
   core.transform.clampAlpha = 1;
   core.adaptive = true;
   core.boost = kBaseBoost;

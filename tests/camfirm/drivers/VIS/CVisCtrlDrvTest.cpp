@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
+#include "camfirm/IspEngine/driver/GdcTypes.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPBESProcDrvTq11.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/AlgoMisc/AlgoMisc.h"
@@ -51,9 +52,10 @@ struct Bench {
     CMotionService::instance->AddMotionData(&sample);
   }
 
-  std::uint32_t process(std::uint64_t timestamp) {
+  std::uint32_t process(std::uint64_t timestamp, const CVisCtrlDrv::Distortion* distortion = nullptr) {
     meta->timestamp = timestamp;
-    return driver->Process(host(), *meta, *scaler, {1920, 1080, 1920, 1080, 1920, 1080}, {mesh, kMeshWords}, nullptr);
+    return driver->Process(host(), *meta, *scaler, {1920, 1080, 1920, 1080, 1920, 1080}, {mesh, kMeshWords},
+                           distortion);
   }
 
   std::unique_ptr<CServices> services;
@@ -133,6 +135,24 @@ TEST_F(CVisCtrlDrvTest, EachFrameGetsTheNewSamples) {
     EXPECT_EQ(bench.process(time), 0u);
     EXPECT_EQ(bench.debug->frameIn.motionCount, 127u);
     EXPECT_EQ(bench.debug->flags, 1u);
+  });
+}
+
+TEST_F(CVisCtrlDrvTest, TheSameMeshCorrectsTheLens) {
+  withBench([](Bench& bench) {
+    GDCHeader header;
+    GDCTable table;
+    sGdcMetaInfo geometry;
+    geometry.validW = 1770;  // of which the picture's proportions leave 1760
+    geometry.validH = 1000;
+    const CVisCtrlDrv::Distortion distortion = {&header, &table, &geometry};
+    const std::uint64_t start = 100 * kMillisecond;
+    bench.move(start);
+    const std::uint32_t plain = bench.process(start);
+    const std::uint32_t corrected = bench.process(start + 33 * kMillisecond, &distortion);
+    EXPECT_EQ(corrected - plain, (sizeof table + 12) / 4);
+    const _sGvsRect& valid = bench.debug->gvsCore.transform.validInput;
+    EXPECT_EQ(std::tuple(+valid.x, +valid.y, +valid.width, +valid.height), std::tuple(80, 45, 1760, 990));
   });
 }
 
