@@ -238,6 +238,8 @@ void addBoardCommands(script::Interpreter& interpreter, camhw::Board& board) {
   interpreter.scope.add(
       {"sensor", "CHANNEL NAME", "What a sensor holds: \"exposure\" (us), \"gain\" or \"frames\".",
        [&](const Values& values) { return sensorState(cameraOf(board, values[0]).sensor, script::text(values[1])); }});
+  interpreter.scope.add({"pulses", "", "How often the face module's projector has fired.",
+                         [&](const Values&) { return std::uint64_t{board.projector.pulses}; }});
   interpreter.scope.add({"lens", "CHANNEL", "The code that a focus actuator holds.",
                          [&](const Values& values) { return lensCode(cameraOf(board, values[0])); }});
 }

@@ -29,6 +29,8 @@ Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene
       {2, infrared.sensor.model.address, infrared.sensor},
   };
   for (const auto& row : chips) bus(row.bus).attach(row.address, row.chip);
+  wide.sensor.follower = &tele.sensor;
+  front.sensor.follower = &infrared.sensor;
   wide.completeShot = [this](Shot& shot) {
     shot.lensCode = wideFocus.code();
     shot.flashMilliamps = flash[0].milliamps(shot.strobe) + flash[1].milliamps(shot.strobe);
@@ -36,7 +38,10 @@ Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene
   tele.sensor.model.moduleMemory = imx353Memory().bytes;
   tele.sensor.setValue(0x0129, 1, 94);  // 30 °C
   teleLens.attachTo(bus(1));
-  tele.completeShot = [this](Shot& shot) { teleLens.completeShot(shot); };
+  tele.completeShot = [this](Shot& shot) {
+    teleLens.completeShot(shot);
+    shot.transmission = 1 / 2.8286;
+  };
 }
 
 }  // namespace camhw

@@ -17,7 +17,10 @@ namespace camhw {
 struct Board {
   Board(machine::Machine& machine, const InterruptLines& lines, const Scene& scene);
 
-  Camera& camera(unsigned channel) { return *(Camera*[]){&wide, &tele, &front, &infrared}[channel]; }
+  Camera& camera(unsigned channel) {
+    Camera* const cameras[] = {&wide, &tele, &front, &infrared};
+    return *cameras[channel];
+  }
   machine::I2CBus& bus(unsigned index) { return i2c[index].bus; }
 
   I2CController i2c[I2CController::kCount];

@@ -133,6 +133,7 @@ SensorChip::Model vd56g0(std::uint32_t identification) {
                   {{0x00B2, 1}, 4},   // The memory is ready.
               },
           .moduleMemory = vd56g0Memory().bytes,
+          .syncRole = 0x0124,
           .analogSteps = 32,
           .control = vd56Control};
 }

@@ -56,9 +56,15 @@ void SensorChip::loadPage() {
 // A frame whose read-out has begun is finished.
 void SensorChip::setStreaming(bool on) {
   if (on == nextFrame_.has_value()) return;
+  awaitsSync_ = false;
   if (!on) return clock_.cancel(*std::exchange(nextFrame_, std::nullopt));
   runningExposure_ = exposureSeconds();
-  nextFrame_ = clock_.after(ticksOf(runningExposure_ + 1e-3), [this] { startFrame(); });
+  nextFrame_ = clock_.after(ticksOf(runningExposure_ + 1e-3), [this] { getReady(); });
+}
+
+void SensorChip::getReady() {
+  awaitsSync_ = registers[model.syncRole] & 1;
+  if (!awaitsSync_) startFrame();
 }
 
 void SensorChip::startFrame() {
@@ -66,7 +72,7 @@ void SensorChip::startFrame() {
   shot.readoutStart = static_cast<double>(clock_.now()) / Clock::kHz;
   shot.readoutSeconds = seconds(get(model.outputHeight));
   const double period = std::max(seconds(get(model.frameLength)), shot.readoutSeconds + kMinBlankingSeconds);
-  nextFrame_ = clock_.after(ticksOf(period), [this] { startFrame(); });
+  nextFrame_ = clock_.after(ticksOf(period), [this] { getReady(); });
   if (frozen) return;
 
   shot.exposureSeconds = std::exchange(runningExposure_, exposureSeconds());
@@ -75,6 +81,7 @@ void SensorChip::startFrame() {
   registers[kFrameCounter] = static_cast<std::uint8_t>(++frames);
 
   if (onFrameStart) onFrameStart(shot);
+  if (follower && std::exchange(follower->awaitsSync_, false)) follower->startFrame();
   clock_.after(ticksOf(shot.readoutSeconds), [this] {
     if (onFrameEnd && !frozen) onFrameEnd();
   });

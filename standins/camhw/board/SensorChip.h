@@ -10,6 +10,9 @@ namespace camhw {
 
 // An image sensor: its identity, its module's memory, a link that trains at once, and frames at the programmed rate.
 // A gain that is written between two frames acts on the next one, and an exposure on the one after that.
+//
+// A sensor that is told to follow another one is ready for its next frame when the programmed time has passed, and then
+// waits for the other's. It misses a frame that begins earlier.
 class SensorChip : public WideRegisters {
  public:
   // A value in the registers from `number` on, high byte first.
@@ -31,8 +34,9 @@ class SensorChip : public WideRegisters {
     double digitalUnity;
     std::vector<Preset> presets;
     std::vector<std::uint8_t> moduleMemory;
-    std::uint16_t auxWindow = 0;  // A read of the receiver through it gives locked lanes, whatever was sent before.
-    double analogSteps = 256;     // takes the place of the 256 in the analogue gain
+    std::uint16_t auxWindow = 0;      // A read of the receiver through it gives locked lanes, whatever was sent before.
+    std::uint16_t syncRole = 0x0108;  // Bit 0 tells the sensor to follow.
+    double analogSteps = 256;         // takes the place of the 256 in the analogue gain
     // What a write does to a sensor that starts, stops and shows its memory otherwise than the main family.
     std::function<void(SensorChip&, std::uint16_t number, std::uint8_t byte)> control = {};
   };
@@ -49,6 +53,7 @@ class SensorChip : public WideRegisters {
   Model model;
   std::uint64_t frames = 0;
   bool frozen = false;  // It still answers on its bus, but no frame starts, and the one that has begun never ends.
+  SensorChip* follower = nullptr;                 // which gets this sensor's frame sync
   std::function<void(const Shot&)> onFrameStart;  // The shot lacks lens and flash.
   std::function<void()> onFrameEnd;               // of the read-out
 
@@ -56,10 +61,12 @@ class SensorChip : public WideRegisters {
   std::uint32_t get(Field field) const { return value(field.number, field.bytes); }
   double seconds(double lines) const { return lines * get(model.lineLength) / model.pixelClockHz; }
   void loadPage();
+  void getReady();
   void startFrame();
 
   machine::Clock& clock_;
   std::optional<machine::Clock::Key> nextFrame_;
+  bool awaitsSync_ = false;
   double runningExposure_ = 0;  // of the next frame, seconds
   bool runningStrobe_ = false;
 };

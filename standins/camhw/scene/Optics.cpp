@@ -116,7 +116,7 @@ const Frame& Optics::expose(const Shot& shot) {
   frame_.focusError = shot.lensCode ? *shot.lensCode - sharpLensCode(scene_.metres) : 0;
   updateSubject(std::min<double>(std::abs(frame_.focusError) / kCodesPerBlurCell, kRows));
 
-  const double levelPerLux = shot.exposureSeconds * shot.gain / kLuxSecondsPerCode * 256 / kMidGrey;
+  const double levelPerLux = shot.exposureSeconds * shot.gain * shot.transmission / kLuxSecondsPerCode * 256 / kMidGrey;
   const double flashLux = shot.flashMilliamps * kFlashLuxPerMilliamp / (scene_.metres * scene_.metres);
   const std::array<double, 3> ambient = illuminant(scene_.kelvin), flash = illuminant(kFlashKelvin);
   frame_.greenLevel = levelPerLux * (scene_.lux * ambient[kGreen] + flashLux * flash[kGreen]);

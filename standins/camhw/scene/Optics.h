@@ -12,6 +12,7 @@ struct Shot {
   double readoutSeconds = 0;  // from the first row to the last
   double exposureSeconds = 0;
   double gain = 1;                 // analogue times digital
+  double transmission = 1;         // of the lens, relative to the wide camera's
   std::optional<double> lensCode;  // nothing for a fixed-focus camera, which is always sharp
   bool strobe = false;             // The sensor's flash output was high during the exposure.
   double flashMilliamps = 0;
