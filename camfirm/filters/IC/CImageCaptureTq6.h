@@ -572,9 +572,7 @@ class CImageCaptureTq6 : public CICBase {
   std::uint32_t AFDelayedUpdatesPending() const;
   // Returns the time of the move in microseconds, or 0 if it is refused because the lens is being parked.
   std::uint32_t StartMoveToPosition(std::uint16_t target, bool standby);
-  std::uint32_t PrepareToMove(bool parks);
-  bool CanLandSoftly() const;
-  void GetNextMove();
+  sSoftLanding::Conditions MoveConditions() const;
   void LensMove(std::uint16_t position, std::uint16_t fraction);
   void FocusTimerStart(std::uint32_t nanoseconds);
   static void TimerISRCallBack(std::uint64_t periods, void* filter);

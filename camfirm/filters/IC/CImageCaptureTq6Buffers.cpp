@@ -135,21 +135,7 @@ void CImageCaptureTq6::RecordFocusDefaultsFill(sMetaData& record) {
   CAutoFocusDevice& focus = *devices_.focus;
   sAFMetaData& af = record.af;
   af.targetPosition = focus.PositionGet();
-  if (!CLensService::instance) return;
-
-  const eLCAbsolutePositionSystemMode runMode = CLensService::instance->GetApsRunMode(channel_);
-  focus.GetAFSensitivityUmPerFwDac(runMode, &af.afSensitivity);
-  const std::uint32_t focalLength = runMode != 0 ? focus.ApsGetEFL() : focus.GetNominalEFL();
-  float hyperfocal = 0;
-  int distance = 0;
-  focus.GetHyperFocalObjectDistance(static_cast<int>(focalLength), &hyperfocal, &distance);
-  float defaults[3] = {};
-  focus.GetDefaultFocusPositionInfo(focalLength, hyperfocal, af.afSensitivity, &defaults[0], &defaults[1],
-                                    &defaults[2]);
-  std::ranges::transform(defaults, af.defaultFocus, [](float value) { return Saturate<std::uint16_t>(value); });
-  int position = 0;
-  focus.APSGetZLogicalFocusPosFromObjectDist(distance, runMode, &position);
-  af.hyperfocalPosition = Saturate<std::uint16_t>(position);
+  if (CLensService::instance) FocusDefaultsFill(focus, CLensService::instance->GetApsRunMode(channel_), af);
 }
 
 void CImageCaptureTq6::RecordFrameFieldsFill(sMetaData& record) {

@@ -21,21 +21,9 @@ namespace {
 constexpr char kLogSource[] = "filters/IC/CImageCaptureTq6Focus";
 
 constexpr std::uint32_t kNanosecondsPerUs = 1000;
-constexpr std::uint32_t kSoftLandingDistanceMax = 2;  // Longer moves are made in one step.
-constexpr float kSoftLandingShare = 0.25f;            // Of the distance, for each step.
-constexpr float kWholeRange = 255;
-constexpr std::uint32_t kIdleStepDelayUs = 16667;
 constexpr int kStandbyTriesMax = 100;
 constexpr std::uint32_t kActivityPhaseDetection = 4;  // An `activityCode`; its moves are timed by their settling alone.
 constexpr std::uint32_t kLensControllerReinit = 2;
-
-// The modes of the position system in which the lens can move straight out of standby.
-constexpr std::uint32_t kApsModesWithoutWaking[] = {1, 6, 7};
-constexpr std::uint32_t kApsModesWithSoftLanding[] = {0, 2, 4, 6};
-
-std::uint32_t ApsRunMode(std::uint64_t channel) {
-  return CLensService::instance ? CLensService::instance->GetApsRunMode(channel) : LC_APS_MODE_OFF;
-}
 
 bool IsInStandby(const CAutoFocusDevice& focus) { return focus.StateGet() == DEVICE_STANDBY; }
 
@@ -44,22 +32,6 @@ void PositionReport(std::uint64_t channel, std::uint16_t from, std::uint16_t to,
   const _sLenPositionZ report = {
       .startPosition = from, .endPosition = to, .kind = kind, .timeCode = IspTimeCodeGet(), .duration = durationUs};
   if (CLensService::instance) CLensService::instance->AddLenZPos(&report, channel);
-}
-
-void DirectionLoad(sSoftLandingDirection& direction, const CAutoFocusDevice& focus, bool towardsInfinity) {
-  CAutoFocusSoftwareSlewRateConfigGet config;
-  focus.SoftwareSlewRateControlConfigGet(&config, towardsInfinity);
-  direction = {.vcmSoftLandingStepSize = config.stepSize,
-               .vcmSoftLandingLimit = config.limit,
-               .vcmSoftLandingDelay = focus.SettlingTimeGet(),
-               .vcmSoftLandingStepDelay = config.stepDelay,
-               .slewLimit = config.slewLimit,
-               .slewStepSize = config.slewStepSize,
-               .rate = config.rate,
-               .slewStepDelay = config.slewStepDelay,
-               .stepEnable = config.stepControl,
-               .maxStep = static_cast<std::uint8_t>(config.maxStep),
-               .buffer = static_cast<std::uint8_t>(config.buffer)};
 }
 
 constexpr sCFSMElem On(eFocusEvent event, eFocusState next, sCFSMElem::Action action = nullptr) {
@@ -224,19 +196,19 @@ std::uint32_t CImageCaptureTq6::StartMoveToPosition(std::uint16_t target, bool s
   if (!devices_.focus || focusFsm_.Get() == kFocusParking) return 0;
   CAutoFocusDevice& focus = *devices_.focus;
   sSoftLanding& move = focus_.move;
-  move.startPosition = focus.PositionGet();
-  move.targetPosition = target;
-  move.nextFraction = 0;
-  move.delta = move.startPosition - target;
+  move.Begin(focus, target);
   const bool parks = target == 0 && standby;
 
   std::uint32_t moveUs;
   if (timers_.focus) {
-    moveUs = PrepareToMove(parks);
+    moveUs = move.PrepareToMove(focus, MoveConditions(), parks);
+    if (move.logEnable)
+      CLogger::Print("AFSoftLandingVCM:tgt %d  delay %d  nextPos %d\n", move.targetPosition, move.stepDelayUs,
+                     move.nextPosition);
     PositionReport(channel_, move.startPosition, move.nextPosition, _sLenPositionZ::kMoveStarted, move.stepDelayUs);
     if (IsInStandby(focus)) {
       focus.Standby(false);
-      const bool ready = std::ranges::count(kApsModesWithoutWaking, ApsRunMode(channel_)) != 0;
+      const bool ready = sSoftLanding::MovesFromStandby(MoveConditions().apsRunMode);
       focusFsm_.Post(ready ? eFocusEvent::Move : eFocusEvent::Wake);
     } else if (parks) {
       focusFsm_.Post(move.startPosition == 0 ? eFocusEvent::ParkNow : eFocusEvent::Park);
@@ -257,79 +229,10 @@ std::uint32_t CImageCaptureTq6::StartMoveToPosition(std::uint16_t target, bool s
   return moveUs;
 }
 
-// Plans the first step, and returns the time of the move in microseconds.
-std::uint32_t CImageCaptureTq6::PrepareToMove(bool parks) {
-  const CAutoFocusDevice& focus = *devices_.focus;
-  sSoftLanding& move = focus_.move;
-  move.finalMove = true;
-  move.nextPosition = move.targetPosition;
-
-  std::uint32_t moveUs = move.stepDelayUs = 0;
-  if (const std::uint16_t position = focus.PositionGet(); position != move.targetPosition) {
-    move.moveActive = true;
-    moveUs = (move.targetPosition < position ? move.infinity : move.macro).vcmSoftLandingStepDelay;
-    GetNextMove();
-  } else if (move.delta != 0) {
-    moveUs = move.stepDelayUs = focus.SettlingTimeGet();
-  }
-  if (parks) {
-    moveUs = move.stepDelayUs = focus.InfinityToStandbyDelayGet() / kNanosecondsPerUs;
-  } else if (IsInStandby(focus)) {
-    moveUs = move.stepDelayUs = focus.StandbyToInfinityDelayGet() / kNanosecondsPerUs;
-  }
-
-  if (move.logEnable)
-    CLogger::Print("AFSoftLandingVCM:tgt %d  delay %d  nextPos %d\n", move.targetPosition, move.stepDelayUs,
-                   move.nextPosition);
-  return moveUs;
-}
-
-bool CImageCaptureTq6::CanLandSoftly() const {
-  if (!focus_.move.infinity.stepEnable || !focus_.move.macro.stepEnable || !focus_.multiStepAllowed) return false;
-  std::uint8_t ringingControl = 0;
-  devices_.focus->EnableAFRingingControlGet(&ringingControl);
-  return ringingControl && std::ranges::count(kApsModesWithSoftLanding, ApsRunMode(channel_)) != 0;
-}
-
-// Plans the next step. A move of one or two positions is made in four fractional steps if the actuator can land softly;
-// any other move is a single step. Positions are 16.16 fixed point here.
-void CImageCaptureTq6::GetNextMove() {
-  sSoftLanding& move = focus_.move;
-  const std::int64_t current = std::int64_t{devices_.focus->PositionGet()} << 16 | move.nextFraction;
-  const std::int64_t target = std::int64_t{move.targetPosition} << 16;
-  const std::uint32_t distance = std::abs(move.delta);
-  const bool isShort = distance <= kSoftLandingDistanceMax;
-  const sSoftLandingDirection& direction = current > target ? move.infinity : move.macro;
-
-  float step = direction.maxStep;
-  move.stepDelayUs = direction.vcmSoftLandingStepDelay;
-  if (focus_.moved) {
-    step = kWholeRange;
-    move.stepDelayUs = std::max(move.infinity.vcmSoftLandingStepDelay, move.macro.vcmSoftLandingStepDelay);
-  } else if (current == target) {
-    step = kWholeRange;
-    move.stepDelayUs = kIdleStepDelayUs;
-  } else if (isShort) {
-    step = distance * kSoftLandingShare;
-    move.stepDelayUs = Saturate<std::uint32_t>(move.infinity.vcmSoftLandingStepDelay * 0.95 * kSoftLandingShare);
-  }
-
-  std::int64_t next = target;
-  if (isShort && distance != 0 && CanLandSoftly()) {
-    const auto limit = static_cast<std::int64_t>(step * 0x10000);
-    next = std::clamp(target, current - limit, current + limit);
-  }
-  move.nextPosition = static_cast<std::uint16_t>(next >> 16);
-  move.nextFraction = static_cast<std::uint16_t>(next);
-
-  if (!move.logEnable) return;
-  const auto positions = [](std::int64_t value) { return static_cast<double>(value) / 0x10000; };
-  CLogger::Print("delta %d  maxStep %f  stepDelay %d currentDiffPos %d \n", move.delta, step, move.stepDelayUs,
-                 static_cast<int>(positions(target - current)));
-  CLogger::Print("cur %d  curFrac %f diffFrac %f tgt %d  nextfrc %f delay %d  stepSize %d, nextPos %d  finished %d%s\n",
-                 static_cast<int>(current >> 16), positions(current), positions(next - current), move.targetPosition,
-                 positions(next), move.stepDelayUs, direction.vcmSoftLandingStepSize, move.nextPosition, next == target,
-                 "");
+sSoftLanding::Conditions CImageCaptureTq6::MoveConditions() const {
+  return {.apsRunMode = CLensService::instance ? CLensService::instance->GetApsRunMode(channel_) : LC_APS_MODE_OFF,
+          .fineStepEnable = focus_.multiStepAllowed,
+          .wholeRange = focus_.moved};
 }
 
 void CImageCaptureTq6::LensMove(std::uint16_t position, std::uint16_t fraction) {
@@ -363,7 +266,7 @@ void CImageCaptureTq6::FSMFocusMovement2Next() {
 void CImageCaptureTq6::FocusStepRequest() {
   sSoftLanding& move = focus_.move;
   move.finalMove = false;
-  GetNextMove();
+  move.GetNextMove(*devices_.focus, MoveConditions());
   PositionReport(channel_, devices_.focus->PositionGet(), move.nextPosition, _sLenPositionZ::kStep, move.stepDelayUs);
   focusFsm_.Post(eFocusEvent::NextStep);
 }
@@ -407,10 +310,7 @@ void CImageCaptureTq6::AFMultistepVCMReset() {
   focus_.resumePosition = 0;
 }
 
-void CImageCaptureTq6::FocusInit() {
-  DirectionLoad(focus_.move.infinity, *devices_.focus, true);
-  DirectionLoad(focus_.move.macro, *devices_.focus, false);
-}
+void CImageCaptureTq6::FocusInit() { focus_.move.SettingsLoad(*devices_.focus); }
 
 void CImageCaptureTq6::FocusStart() {
   const std::uint16_t position = focus_.resumePosition;

@@ -2,47 +2,7 @@
 
 #include <cstdint>
 
-// A move of the lens whose completion is reported some frames later, when the lens no longer blurs the image.
-struct sTimeSensitiveUpdate {
-  std::uint16_t framesToWait = 0;
-  std::uint16_t moveSeq = 0;
-  std::uint16_t target = 0;
-  bool multiStep = false;
-  bool finalSearchStep = false;  // Such a move costs one more frame.
-};
-
-// How the lens moves in one direction.
-struct sSoftLandingDirection {
-  std::uint16_t vcmSoftLandingStepSize;
-  std::uint16_t vcmSoftLandingLimit;
-  std::uint32_t vcmSoftLandingDelay;      // The settling time in microseconds.
-  std::uint32_t vcmSoftLandingStepDelay;  // Microseconds between steps.
-  std::uint32_t slewLimit;
-  std::uint16_t slewStepSize;
-  std::uint16_t rate;
-  std::uint32_t slewStepDelay;
-  bool stepEnable;
-  std::uint8_t maxStep;
-  std::uint8_t buffer;
-};
-
-// The settings and the progress of a move in steps (soft landing).
-struct sSoftLanding {
-  sSoftLandingDirection infinity = {6, 0, 25000, 3000, 0, 1, 80, 2000, false, 3, 1};  // Towards lower positions.
-  sSoftLandingDirection macro = {6, 200, 5000, 1000, 0, 1, 200, 1000, false, 3, 1};
-  bool multiStepEnable = false;
-  bool logEnable = false;
-  bool lateMoveCheck = true;  // A move that ends too late in its frame costs one more.
-
-  bool moveActive = false;
-  std::uint16_t startPosition = 0;
-  std::uint16_t targetPosition = 0;
-  std::int16_t delta = 0;  // The start less the target.
-  bool finalMove = false;
-  std::uint16_t nextPosition = 0;
-  std::uint16_t nextFraction = 0;  // 1/65536 of a position.
-  std::uint32_t stepDelayUs = 0;
-};
+#include "camfirm/drivers/FOCUS/SoftLanding.h"
 
 // Moves of the focus actuator.
 struct IcFocusState {

@@ -145,19 +145,6 @@ enum class eFlashEvent : int {
   MainAEDone = 13,
 };
 
-enum eFocusState : int { kFocusIdle = 0, kFocusMoving = 1, kFocusParking = 2, kFocusWaking = 3 };
-
-enum class eFocusEvent : int {
-  Move = 0,
-  Finished = 1,
-  Timer = 2,
-  NextStep = 3,
-  Park = 4,
-  ParkNow = 5,
-  Wake = 6,
-  Awake = 7,
-};
-
 // The machine that carries out one switch of the sensor's context.
 enum eCsState : int { kCsIdle = 0, kCsSwitching = 1, kCsWaitFrames = 2, kCsWaitIsp = 3, kCsRequested = 4 };
 

@@ -9,55 +9,6 @@ namespace {
 
 constexpr char kLogSource[] = "filters/IC/CImageCaptureTq6Cmd";
 
-// The keys of FocusSoftLandingConfigSet above 0xff. The key after each of the first six does the same for moves towards
-// macro.
-enum eSoftLandingKey : std::uint16_t {
-  kKeyStep = 0x12c,
-  kKeySlewStep = 0x12e,
-  kKeyStepEnable = 0x130,
-  kKeyMaxStep = 0x132,
-  kKeyBuffer = 0x134,
-  kKeySlewLimit = 0x136,
-  kKeyLogEnable = 0x1ff,
-  kKeyLateMoveCheck = 0x200,
-};
-
-void SoftLandingConfigure(sSoftLanding& move, const sCICFocusSoftLandingConfig& config) {
-  const std::uint8_t lowByte = config.value;
-  if (config.key <= 0xff) {
-    move.infinity.vcmSoftLandingStepSize = config.value;
-    move.infinity.vcmSoftLandingLimit = config.key;
-    move.infinity.vcmSoftLandingDelay = config.delay;
-    move.infinity.vcmSoftLandingStepDelay = config.stepDelay;
-  }
-  if (config.key == kKeyLogEnable) move.logEnable = lowByte;
-  if (config.key == kKeyLateMoveCheck) move.lateMoveCheck = lowByte;
-
-  sSoftLandingDirection& direction = config.key & 1 ? move.macro : move.infinity;
-  switch (config.key & ~1) {
-    case kKeyStep:
-      direction.vcmSoftLandingStepSize = config.value;
-      direction.vcmSoftLandingStepDelay = config.stepDelay;
-      break;
-    case kKeySlewStep:
-      direction.slewStepSize = config.value;
-      direction.slewStepDelay = config.stepDelay;
-      break;
-    case kKeyStepEnable:
-      direction.stepEnable = config.value != 0;
-      break;
-    case kKeyMaxStep:
-      direction.maxStep = lowByte;
-      break;
-    case kKeyBuffer:
-      direction.buffer = lowByte;
-      break;
-    case kKeySlewLimit:
-      direction.slewLimit = config.value;
-      break;
-  }
-}
-
 void FocusConfigRead(const CAutoFocusDevice& focus, sCICFocusConfig& config) {
   config.stepSize = focus.StepSizeGet();
   focus.FocusLimitsGet(&config.minLimit, &config.maxLimit);
@@ -94,7 +45,8 @@ std::span<const IcCommand> CImageCaptureTq6::FocusCommands() {
           [](Focus& f, const ICCmd::NativeFocusLimitsGet& c) { f.NativeFocusLimitsGet(c.lower, c.upper, c.bits); }),
       Immediate([](Focus& f, const ICCmd::FocusConfigGet& c) { FocusConfigRead(f, *c.value); }),
       Immediate([](Ic& ic, const ICCmd::FocusSoftLandingConfigSet& c) {
-        if (ic.devices_.focus) SoftLandingConfigure(ic.focus_.move, c.value);
+        const sCICFocusSoftLandingConfig& config = c.value;
+        if (ic.devices_.focus) ic.focus_.move.Configure(config.key, config.value, config.delay, config.stepDelay);
       }),
       Immediate([](Ic& ic, const ICCmd::FocusSoftLandingConfigGet& c) {
         const sSoftLandingDirection& d = ic.focus_.move.infinity;
