@@ -319,11 +319,8 @@ void CLensCtrlDrv::MotionDataProcess(const sMotionDataMeta* motion, bool aps, bo
   if (ois) OisMotionDataProcess(*motion);
 
   if (motion->IsValid()) {
-    if (captureContext_) {
-      const bool loopCompensates =
-          IsOneOf(ApsModeGet(), LC_APS_MODE_CLOSED_LOOP, LC_APS_MODE_DISTANCE, LC_APS_MODE_GCOL, LC_APS_MODE_VELOCITY);
-      focus_.UpdateZGravity(motion->gravity.z, CFSM::instance->Get(captureContext_) == 0 && !loopCompensates);
-    }
+    if (captureContext_)
+      focus_.UpdateZGravity(motion->gravity.z, CFSM::instance->Get(captureContext_) == 0 && !IsLensHeldByLoop());
     const auto rate = motion->accelerationFlag & kMotionRateBit ? XWQ_MOTION_RATE_FAST : XWQ_MOTION_RATE_NORMAL;
     if (oisModel_ && motion->flag != lastFeedForwardByte_)
       oisModel_->SetUseFFWOverride(motion->flag == kFeedForwardRequest);
@@ -340,18 +337,21 @@ void CLensCtrlDrv::MotionDataProcess(const sMotionDataMeta* motion, bool aps, bo
   TracePoint(KTRACE_EVENT_MDPOUT);
 }
 
+bool CLensCtrlDrv::IsLensHeldByLoop() const {
+  return IsOneOf(ApsModeGet(), LC_APS_MODE_CLOSED_LOOP, LC_APS_MODE_DISTANCE, LC_APS_MODE_GCOL, LC_APS_MODE_VELOCITY);
+}
+
 void CLensCtrlDrv::MoveToPosition(std::uint16_t position, std::optional<std::uint16_t> fraction) {
-  const ApsMode mode = ApsModeGet();
   std::int32_t high = 0, low = 0;
   focus_.ClosedLoopFocusSearchLimitsGet(&high, &low);
-  if (IsOneOf(mode, LC_APS_MODE_CLOSED_LOOP, LC_APS_MODE_DISTANCE, LC_APS_MODE_GCOL, LC_APS_MODE_VELOCITY)) {
+  if (IsLensHeldByLoop()) {
     const std::uint16_t mapped = clToOlMapping_ ? focus_.DoZtoOLMapping(position) : position;
     aps_.target = Sum(low, Between(low, high, mapped));
     focus_.APSGetGCOLLinearEnds(&high, &low);
     aps_.openLoopTarget = Sum(Difference(low, tsdApsOffset_), Between(low, high, mapped));
     ApsGainAdapt();
     focus_.PositionSet(position);
-  } else if (mode == LC_APS_MODE_VELOCITY_DAC) {
+  } else if (ApsModeGet() == LC_APS_MODE_VELOCITY_DAC) {
     aps_.target = Sum(low, Between(low, high, position));
     focus_.MoveToPositionVelOL(position);
   } else {

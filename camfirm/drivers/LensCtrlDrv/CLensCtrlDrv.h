@@ -101,6 +101,7 @@ class CLensCtrlDrv : public CObject {
   void ApsModeSet(ApsMode mode);
   void ApsAutoModeUpdate(ApsMode request);
   ApsMode ApsModeGet() const;
+  bool IsLensHeldByLoop() const;  // which then compensates gravity, too
   ApsMode ApsRequestedModeGet() const { return aps_.requestedMode; }
   int ApsInnerLoopSet(bool enable);
   void ApsSelectController(eAbsolutePositionSystemController version);

@@ -9,6 +9,7 @@
 
 #include "camfirm/bases/CImageSensor.h"
 #include "camfirm/bases/FilterCommand.h"
+#include "camfirm/drivers/LensCtrlDrv/CLensCtrlAfDrv.h"
 #include "camfirm/drivers/LensCtrlDrv/CalibrationBench.h"
 #include "camfirm/drivers/LensCtrlDrv/CameraProjects.h"
 #include "camfirm/drivers/POWER/CPowerSupply.h"
@@ -111,9 +112,12 @@ enum eProperty : std::uint32_t {
   kOisMetaFrameStats = 0x568,
   kOisMetaSampleCount = 0x569,
   kApsControlArch = 0x56a,
+  kFocusEarlyCompletion = 0x56b,
   kApsInnerLoopGain = 0x56d,
   kApsOpticalOffset = 0x56e,
   kPowerRegister = 0x56f,
+  kFocusFineStep = 0x5c1,
+  kFocusReportLogical = 0x5c2,
   kOpenLoopMapping = 0x5c3,
   kFactoryAFSync = 0x5c4,
 };
@@ -160,6 +164,13 @@ int CLensController::WithDriver(std::int32_t code, Channel channel, Action actio
   });
 }
 
+template <typename Action>
+int CLensController::WithAfDriver(std::int32_t code, Channel channel, Action action) {
+  return Run(code, channel, [&] {
+    if (CLensCtrlAfDrv* driver = AfDriver(channel)) action(*driver);
+  });
+}
+
 int CLensController::CmdProcessor(std::int32_t code, std::uint64_t, std::uint64_t, void* data) {
   const CChannelCmd command(data);
   if (code == LC_CMD_MOVE_TO_POSITION) {
@@ -198,12 +209,16 @@ int CLensController::SetupLensDeviceByChannel(Channel channel, CAutoFocusDevice*
     lens.lensDrv =
         new CLensCtrlDrv(name, this, focus, ois, sensor, captureContext,
                          {lens.triggers[kLensEvent], lens.triggers[kModeSwitch]}, channel, kLoopRateHz, nullptr);
-    // UNBUILT: without a capture context, a CLensCtrlAfDrv named "LensAfDrv%zu", with its commands and properties
+    if (captureContext) return;
+    std::snprintf(name, sizeof name, "LensAfDrv%zu", channel);
+    lens.afDrv =
+        new CLensCtrlAfDrv(name, this, static_cast<std::uint32_t>(channel), lens.lensDrv, lens.triggers[kAfFsm]);
   });
 }
 
 void CLensController::DriverDelete(Channel channel) {
   if (lenses_[channel].running) ChannelStopped(channel);
+  delete std::exchange(lenses_[channel].afDrv, nullptr);
   delete std::exchange(lenses_[channel].lensDrv, nullptr);
 }
 
@@ -240,6 +255,11 @@ int CLensController::PropertyWrite(Channel channel, std::uint32_t id, std::uint3
 
 void CLensController::CmdPropertyWrite(Channel channel, CLensCtrlDrv& driver, std::uint32_t id, std::uint32_t value) {
   const bool on = value != 0;
+  if (CLensCtrlAfDrv* const focus = AfDriver(channel)) {
+    if (id == kFocusEarlyCompletion) focus->earlyCompletion = on;
+    if (id == kFocusFineStep) focus->fineStepEnable = on;
+    if (id == kFocusReportLogical) focus->reportLogicalPosition = on;
+  }
   if ((id == kOisController || id == kApsController) && lenses_[channel].running) {
     CLogger::Print("%s: controller set fail while streaming\n", Name());
     return;
@@ -315,6 +335,9 @@ int CLensController::PropertyRead(Channel channel, std::uint32_t id, std::uint32
     if (id == kOisMetaFrameStats) *value = std::bit_cast<std::uint32_t>(driver.OisLogCounters().frames);
     if (id == kOisMetaSampleCount) *value = driver.OisLogCounters().samples;
     if (id == kFactoryAFSync) *value = driver.AFSyncForFactoryEnableGet();
+    const CLensCtrlAfDrv* const focus = AfDriver(channel);
+    if (focus && id == kFocusFineStep) *value = focus->fineStepEnable;
+    if (focus && id == kFocusReportLogical) *value = focus->reportLogicalPosition;
   });
 }
 
@@ -361,12 +384,14 @@ int CLensController::EnableAFRingingControlGet(Channel channel, std::uint8_t* on
   });
 }
 
-int CLensController::FocusPositionSet(Channel channel, std::uint32_t, std::uint16_t) {
-  return Run(LC_CMD_FOCUS_POSITION_SET, channel, [] {});  // UNBUILT: CLensCtrlAfDrv::FocusPositionSet
+int CLensController::FocusPositionSet(Channel channel, std::uint32_t requestId, std::uint16_t position) {
+  return WithAfDriver(LC_CMD_FOCUS_POSITION_SET, channel,
+                      [&](CLensCtrlAfDrv& driver) { driver.FocusPositionSet(requestId, position); });
 }
 
-int CLensController::FocusGravityZOverride(Channel channel, std::uint8_t, std::int16_t) {
-  return Run(LC_CMD_FOCUS_GRAVITY_Z_OVERRIDE, channel, [] {});  // UNBUILT: CLensCtrlAfDrv::FocusGravityZOverride
+int CLensController::FocusGravityZOverride(Channel channel, std::uint8_t on, std::int16_t gravityZ) {
+  return WithAfDriver(LC_CMD_FOCUS_GRAVITY_Z_OVERRIDE, channel,
+                      [&](CLensCtrlAfDrv& driver) { driver.FocusGravityZOverride(on != 0, gravityZ); });
 }
 
 // The tele camera's sensors feel the magnets of the wide camera, so its calibration needs to know where these are.

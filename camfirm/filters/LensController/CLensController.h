@@ -10,6 +10,7 @@
 
 class CAutoFocusDevice;
 class CImageSensor;
+class CLensCtrlAfDrv;
 class CLensCtrlDrv;
 class COisDevice;
 enum eCISPMetaDataField : std::uint32_t;
@@ -28,7 +29,8 @@ class CLensController : public CMultiFilter {
   CLensController(const char* name, CObject* parent, int priority, std::uint32_t reserved, std::uint64_t channels,
                   std::uint64_t inputs, std::uint64_t outputs, std::uint64_t pools);
 
-  // `captureContext` is the capture filter's focus state machine. The call replaces the channel's earlier driver.
+  // `captureContext` is the focus state machine of a capture filter that moves the lens itself. Without one, this
+  // filter does. The call replaces the channel's earlier drivers.
   int SetupLensDeviceByChannel(Channel channel, CAutoFocusDevice* focus, COisDevice* ois, CImageSensor* sensor,
                                const CFSM::Machine* captureContext);
   virtual int NVMDataExchange() { return 0; }
@@ -115,12 +117,14 @@ class CLensController : public CMultiFilter {
 
   struct Lens {
     CLensCtrlDrv* lensDrv = nullptr;
+    CLensCtrlAfDrv* afDrv = nullptr;  // null if capture moves the lens
     SemaphoreId triggers[kChannelTriggers] = {};
     bool running = false, apsMotionEnable = false, oisMotionEnable = false;
     sCIOObjectCmd moveMessage;
   };
 
   CLensCtrlDrv* Driver(Channel channel) const { return channel < kChannels ? lenses_[channel].lensDrv : nullptr; }
+  CLensCtrlAfDrv* AfDriver(Channel channel) const { return channel < kChannels ? lenses_[channel].afDrv : nullptr; }
   void DriverDelete(Channel channel);
   int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
 
@@ -134,6 +138,8 @@ class CLensController : public CMultiFilter {
   int Run(std::int32_t code, Channel channel, Action action);
   template <typename Action>
   int WithDriver(std::int32_t code, Channel channel, Action action);
+  template <typename Action>
+  int WithAfDriver(std::int32_t code, Channel channel, Action action);
   void CmdPropertyWrite(Channel channel, CLensCtrlDrv& driver, std::uint32_t id, std::uint32_t value);
 
   CPooledLock cmdLock_;

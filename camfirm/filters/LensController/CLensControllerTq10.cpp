@@ -8,6 +8,7 @@
 #include "camfirm/common/misc/Platform.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/FE/CConfigDrv.h"
+#include "camfirm/drivers/LensCtrlDrv/CLensCtrlAfDrv.h"
 #include "camfirm/drivers/LensCtrlDrv/CLensCtrlDrv.h"
 #include "camfirm/drivers/LensCtrlDrv/CameraProjects.h"
 #include "camfirm/drivers/POWER/CPowerSupply.h"
@@ -29,7 +30,8 @@ constexpr std::uint32_t kLoopRateHz = 1000;
 constexpr std::uint64_t kTicksPerVoltageStep = 5;
 constexpr std::uint32_t kRVSyncBit = 4, kFVSyncBit = 8;
 constexpr std::uint32_t kPlatformWithoutTeleCurrent = 0xa1;
-constexpr std::size_t kFocusHintSlot = 4, kHostMetaDataCopySlot = 5;
+// What a capture filter that leaves the lens to this one sends beside the frame's metadata.
+constexpr std::size_t kFocusMetaDataSlot = 3, kFocusHintSlot = 4, kHostMetaDataCopySlot = 5;
 
 constexpr sDynamicVoltageConfig kBoardA0 = {{{14, 14, 16}, {0.002f, 0.113f, 0.117f, 0.0653f, 0.1362f}}, {}, 0.097f};
 constexpr sDynamicVoltageConfig kBoardA1 = {{{14, 14, 16}, {0.005f, 0.085f, 0.122f, 0.1136f, 0.103f}}, {}, 0.08f};
@@ -56,7 +58,7 @@ void CLensControllerTq10::Initialization() {
 }
 
 CLensControllerTq10::~CLensControllerTq10() {
-  for (Channel channel = 0; channel < kChannels; ++channel) DriverDelete(channel);
+  CLensControllerTq10::TearDown();
   if (ispTimer_) CSystemConfigurator::instance->ISPTimerReturn(ispTimer_);
 }
 
@@ -102,6 +104,8 @@ void CLensControllerTq10::ChannelStarted(Channel channel) {
   CLensCtrlDrv* const driver = Driver(channel);
   if (!driver || lenses_[channel].running) return;
   if (driver->Start(false) != 0) CLogger::Log("%s: %s: %s start failed\n", Name(), __func__, driver->Name());
+  if (CLensCtrlAfDrv* const focus = AfDriver(channel); focus && focus->Start() != 0)
+    CLogger::Log("%s: %s: %s start failed\n", Name(), __func__, focus->Name());
   LensCtrlStart(kLoopRateHz);
   const eAispInterruptSource source{static_cast<std::uint32_t>(FirstSyncSource() + channel)};
   syncs_[channel].interruptHandle = CConfigDrv::Instance()->InterruptRegister(source, SyncISR, this);
@@ -115,6 +119,8 @@ void CLensControllerTq10::ChannelStopped(Channel channel) {
   if (const int handle = std::exchange(syncs_[channel].interruptHandle, 0))
     CConfigDrv::Instance()->InterruptUnregister(handle);
   if (--runningChannels_ == 0) LensCtrlStop();
+  if (CLensCtrlAfDrv* const focus = AfDriver(channel); focus && focus->Stop() != 0)
+    CLogger::Log("%s: %s: %s stop failed\n", Name(), __func__, focus->Name());
   if (driver->Stop() != 0) CLogger::Log("%s: %s: %s stop failed\n", Name(), __func__, driver->Name());
   lenses_[channel].running = false;
 }
@@ -159,7 +165,10 @@ int CLensControllerTq10::SyncISR(void* filter, std::uint32_t bits, eAispInterrup
 int CLensControllerTq10::SignalProcessor(SemaphoreId semaphore) {
   if (runningChannels_ == 0) return 0;
   for (Channel channel = 0; channel < kChannels; ++channel)
-    if (CLensCtrlDrv* driver = Driver(channel)) ChannelSignalServe(channel, *driver, semaphore);
+    if (CLensCtrlDrv* driver = Driver(channel)) {
+      ChannelSignalServe(channel, *driver, semaphore);
+      if (CLensCtrlAfDrv* focus = AfDriver(channel)) AfSignalServe(channel, *focus, semaphore);
+    }
   if (semaphore == timerSemaphore_ && timerTicks_++ % kTicksPerVoltageStep == 0 && dvEnable_) DynamicVoltageStep();
   return 0;
 }
@@ -174,6 +183,15 @@ void CLensControllerTq10::ChannelSignalServe(Channel channel, CLensCtrlDrv& driv
     driver.ProcessRVSync();
     driver.TemperatureReadout();
   }
+}
+
+void CLensControllerTq10::AfSignalServe(Channel channel, CLensCtrlAfDrv& driver, SemaphoreId semaphore) {
+  const Lens& lens = lenses_[channel];
+  if (semaphore == lens.triggers[kFVSync]) driver.VBlankProcessingSet(true, syncs_[channel].fvsyncTime);
+  if (semaphore == lens.triggers[kRVSync]) driver.VBlankProcessingSet(false, syncs_[channel].rvsyncTime);
+  if (semaphore == lens.triggers[kAfFsm]) driver.StepElapsed();
+  if (semaphore == lens.triggers[kAfStop] && driver.PrepareToStop() != 0 && LogsErrors())
+    FFW_ERROR("%s: %s: %s failed", Name(), __func__, driver.Name());
 }
 
 void CLensControllerTq10::DynamicVoltageStep() {
@@ -196,9 +214,13 @@ void CLensControllerTq10::BufferProcessor(std::uint64_t pin, std::uint64_t count
   TracePoint(KTRACE_EVENT_CBESBUFFERIN);
   const Channel channel = PinChannelGet(pin);
   if (pin == PinIndexGet(channel, 0, INPUT_CAPTURE)) FrameProcess(channel, {buffers, count});
-  if (pin == PinIndexGet(channel, 0, INPUT_MOTION) && count != 0 && HasDriver(channel))
-    Driver(channel)->MotionDataProcess(BufferRecord<sMotionDataMeta>(buffers[0]), lenses_[channel].apsMotionEnable,
-                                       lenses_[channel].oisMotionEnable);
+  if (pin == PinIndexGet(channel, 0, INPUT_MOTION) && count != 0 && HasDriver(channel)) {
+    const auto* const motion = BufferRecord<sMotionDataMeta>(buffers[0]);
+    if (CLensCtrlAfDrv* focus = AfDriver(channel)) focus->MotionDataProcess(motion);
+    Driver(channel)->MotionDataProcess(motion, lenses_[channel].apsMotionEnable, lenses_[channel].oisMotionEnable);
+  }
+  if (pin == PinIndexGet(channel, 0, INPUT_FOCUS) && count != 0 && AfDriver(channel))
+    AfDriver(channel)->AfControl(BufferRecord<sAFMetaData>(buffers[0]));
   BuffersRelease({buffers, count});
 }
 
@@ -208,6 +230,10 @@ void CLensControllerTq10::FrameProcess(Channel channel, std::span<CBuffer* const
   const HostMetaData host = HostMetaDataOf(slot(LensControllerSlot::kHostMetaData));
   const HostMetaData copy = HostMetaDataOf(slot(kHostMetaDataCopySlot));
   CLensCtrlDrv* const driver = Driver(channel);
+  CLensCtrlAfDrv* const focus = AfDriver(channel);
+  if (focus && meta && !focus->IsFocusStarted() && focus->FocusStart(slot(LensControllerSlot::kMetaData)) != 0 &&
+      LogsErrors())
+    FFW_ERROR("%s: %s: focus start failed", Name(), __func__);
   if (driver) {
     driver->ProcessFVSync();
     driver->UpdateInternalMetaData(meta);
@@ -216,6 +242,11 @@ void CLensControllerTq10::FrameProcess(Channel channel, std::span<CBuffer* const
     driver->NewFrame(meta);
   } else if (LogsWarnings()) {
     FFW_WARNING("LensC (ch %zu): previous frame not done yet, input dropped", channel);
+  }
+  if (focus && focus->IsFocusStarted() && slot(kFocusMetaDataSlot) && slot(kFocusHintSlot) &&
+      focus->UpdateInternalMetaData(slot(kFocusHintSlot), slot(kFocusMetaDataSlot)) == 0) {
+    if (host) focus->UpdateHostMetaData(host);
+    if (host && copy) focus->CopyHostMetaData(copy, host);
   }
   if (meta && meta->afMetaDataDone) KS_signal(meta->afMetaDataDone);
 

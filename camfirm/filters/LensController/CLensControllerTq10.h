@@ -45,6 +45,7 @@ class CLensControllerTq10 : public CLensController {
                        void* context) override;
   void DataProcessor(std::uint64_t pin, std::uint64_t length, void* data) override;
   void ChannelSignalServe(Channel channel, CLensCtrlDrv& driver, SemaphoreId semaphore);
+  void AfSignalServe(Channel channel, CLensCtrlAfDrv& driver, SemaphoreId semaphore);
   void FrameProcess(Channel channel, std::span<CBuffer* const> buffers);
   void DynamicVoltageStep();
   void LensCtrlStart(std::uint32_t rateHz);
