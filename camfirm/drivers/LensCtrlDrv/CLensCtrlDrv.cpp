@@ -11,6 +11,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/CTimerPool.h"
 #include "camfirm/service/CLensService.h"
+#include "camfirm/service/MotionInputState.h"
 #include "camfirm/service/sMotionDataMeta.h"
 
 using namespace Lens;
@@ -235,7 +236,9 @@ void CLensCtrlDrv::MotionGapCheck(std::uint64_t time) {
   std::ranges::fill(ois_.target, 0);
   lensSummary_.statusA |= Summary::kMotionStale;
   ++motionGapCount_;
-  // UNBUILT: the motion-capture filter's counters of samples without motion data, which it does not have
+  ++motionInputState.gaps;
+  motionInputState.gapsWithoutFilter += !motionInputState.exists;
+  motionInputState.gapsBeforeStart += motionInputState.exists && !motionInputState.started;
 }
 
 void CLensCtrlDrv::TemperatureUpdate() {

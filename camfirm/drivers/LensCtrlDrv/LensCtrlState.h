@@ -86,10 +86,15 @@ class Moments {
   float min_, max_;
 };
 
-// The mean and the sample variance of the last N values. It starts filled with zeros.
+// The mean and the sample variance of the last N values. It starts filled with one value.
 template <int N>
 class Window {
  public:
+  constexpr Window() = default;
+  explicit constexpr Window(float start) : sum_(N * start), squares_(N * start * start) {
+    std::ranges::fill(values_, start);
+  }
+
   void Add(float value) {
     const double oldest = values_[index_];
     sum_ += value - oldest;
@@ -261,7 +266,7 @@ struct OisLoop {
   std::int32_t outputDisturbance[2] = {}, inputDisturbance[2] = {}, driveResidual[2] = {};
   std::int32_t previousTarget[2] = {};
   std::int16_t hall[2] = {}, rawDrive[2] = {};
-  Window<kHallAverage> hallAverage[2];
+  Window<kHallAverage> hallAverage[2] = {Window<kHallAverage>(1), Window<kHallAverage>(1)};
   LowPass disturbanceFilter[2];
   std::int32_t holdLimit = 50 * kMicrometre;
   bool hostPositionSet = false, forcedOff = false;

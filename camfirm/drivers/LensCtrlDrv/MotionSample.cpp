@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr std::uint32_t kPose = 1;  // a kind that this device's motion input does not send
+
 struct sCIspMotionDataSample {
   sHostU64 timeCode;
   sHostU64 sampleTime;
@@ -24,8 +26,15 @@ struct sCIspMotionDataSample {
     std::int32_t bias;
     std::array<std::int32_t, 3> rotation;
   };
+  // A sample of the kind that carries a vector and a quaternion in double precision.
+  struct Pose {
+    std::uint16_t status[2];
+    std::array<std::int32_t, 3> vector;
+    std::array<std::int32_t, 4> attitude;
+  };
   union {
     Parsed parsed;
+    Pose pose;
     std::uint8_t raw[sMotionDataMeta::kRawBytes];
   };
 };
@@ -38,6 +47,19 @@ std::array<std::int32_t, 4> Fixed(const _sQuaternion& q) {
 
 std::array<std::int32_t, 3> Fixed(const _sVector3d& v) {
   return {FloatToFixed<16>(v.x), FloatToFixed<16>(v.y), FloatToFixed<16>(v.z)};
+}
+
+sCIspMotionDataSample::Pose PoseOf(const sMotionDataMeta& motion) {
+  constexpr std::size_t kVectorOffset = 40;
+  struct {
+    double vector[3];
+    _sQuaternion attitude;
+  } pose;
+  std::memcpy(&pose, reinterpret_cast<const std::uint8_t*>(&motion) + kVectorOffset, sizeof pose);
+  const auto& [x, y, z] = pose.vector;
+  return {.status = {motion.status[0]},
+          .vector = {FloatToFixed<16>(x), FloatToFixed<16>(y), FloatToFixed<16>(z)},
+          .attitude = Fixed(pose.attitude)};
 }
 
 }  // namespace
@@ -56,6 +78,7 @@ void MotionMetaDataUpdate(const sMotionDataMeta* motion, sHostMotionSample* samp
                   .flag = motion->accelerationFlag & 1,
                   .bias = FloatToFixed<16>(motion->bias),
                   .rotation = Fixed(motion->rotation)};
+  if (motion->kind == kPose) out.pose = PoseOf(*motion);
   if (motion->kind == sMotionDataMeta::kRaw)
     std::memcpy(out.raw, reinterpret_cast<const std::uint8_t*>(motion) + sMotionDataMeta::kRawOffset, sizeof out.raw);
   std::memcpy(sample, &out, sizeof out);
