@@ -15,7 +15,8 @@ namespace {
 using camhw::StabiliserChip;
 
 struct Module : CImageSensorDummy {
-  Module() : CImageSensorDummy("sensor", nullptr), memory(camhw::imx353Memory()) {
+  explicit Module(int project) : CImageSensorDummy("sensor", nullptr), memory(camhw::imx353Memory()) {
+    memory.at(0x22).u8({project});
     parser.reset(CNVMParserDualCamera::IsSupported("NVM", nullptr, memory.bytes, 0x353));
   }
   std::uint32_t GetProjectID() const override { return parser->GetBuildInfoCameraProject(); }
@@ -37,13 +38,13 @@ class StabilisedModuleTest : public BoardTest {
  protected:
   ~StabilisedModuleTest() override { powerOff(); }
 
-  void run(const std::function<void()>& body) {
+  void run(const std::function<void()>& body, int project = 24) {
     powerOn();
     inTask([&] {
       CLensService service("lens", nullptr, 64, 2);
       CPooledSemaphore read, settled;
       readDone = read;
-      Module module;
+      Module module(project);
       std::unique_ptr<CAutoFocusDevice> device;
       for (const FocusProbe probe : OisProbesGet())
         if (!device) device.reset(probe(configurator->SMBInstanceGet(1), "Focus", nullptr, nullptr, 1));
@@ -200,6 +201,22 @@ TEST_F(StabilisedModuleTest, NeitherSilenceNorADeadCoilNorHeatStopsTheLoops) {
     sample(300);
     EXPECT_NEAR(chip.shift(0), 50, 1);
   });
+}
+
+// The controllers of project 36 expect the chip's own loop, which settles for 40 samples after a start.
+TEST_F(StabilisedModuleTest, TheChipsOwnLoopDampsTheLensForItsController) {
+  host.chip.scene.gravityZ = 1;
+  run(
+      [&] {
+        driver->OisModeSet(LC_OIS_MODE_POSITION);
+        driver->Stop();
+        driver->Start(false);
+        driver->OisPositionSet(60 * 256, -35 * 256);
+        sample(200);
+        EXPECT_NEAR(chip.shift(0), 60, 0.5);
+        EXPECT_NEAR(chip.shift(1), -35, 0.5);
+      },
+      36);
 }
 
 }  // namespace
