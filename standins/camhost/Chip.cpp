@@ -31,6 +31,7 @@ Chip::Chip(machine::Machine& machine)
       infraredInterface(machine, isp.top, timers, 3, board.infrared) {
   wideInterface.onFrame = [this](const camhw::TopLevel::Go& go, const camhw::Frame& frame) {
     for (camhw::StatisticsUnit& unit : isp.statistics) unit.measure(go, frame);
+    isp.visionPipes.take(go, frame);
   };
   teleInterface.onFrame = frontInterface.onFrame = infraredInterface.onFrame = wideInterface.onFrame;
   for (const auto& cell : kAfterReset) machine.bus.write(cell.address, 4, cell.value);

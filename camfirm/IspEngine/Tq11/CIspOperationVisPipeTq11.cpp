@@ -35,8 +35,8 @@ enum eRegister : std::uint32_t {
   kInverseRatio = 0x3cc,
   kMms = 0x3d8,
   kMmsLine = 0x3dc,
-  kMmsSize = 0x3e0,
-  kMmsStart = 0x3e4,
+  kMmsStart = 0x3e0,
+  kMmsSize = 0x3e4,
   kMmsValidRange = 0x3e8,
   kMmsResults = 0x3ec,
   kEnd = 0x408,
@@ -81,7 +81,7 @@ void CIspOperationVisPipeTq11::configRes(Key& key, const ResizeConfig& resize, b
   pipe.bypassesResize = 0;
   pipe.outputWidth = resize.outputWidth;
   pipe.outputHeight = resize.outputHeight;
-  std::ranges::copy(resize.scalesDown, pipe.scalesDown);
+  std::ranges::copy(resize.modes, pipe.resamplerModes);
   std::ranges::copy(resize.cropStart, pipe.cropStart);
   std::ranges::copy(resize.ratio, pipe.ratio);
   std::ranges::copy(resize.inverseRatio, pipe.inverseRatio);
@@ -89,8 +89,8 @@ void CIspOperationVisPipeTq11::configRes(Key& key, const ResizeConfig& resize, b
 
 void CIspOperationVisPipeTq11::configMms(Key& key, const sCIspGeneralProcessParamVisPipeMMS& mms, bool secondPipe) {
   Key::Pipe& pipe = key.pipes[secondPipe];
-  pipe.mmsWindow = mms.window;
-  pipe.preProcessingValue = mms.preProcessing;
+  pipe.mmsStart = mms.start;
+  pipe.mmsSize = mms.size;
   pipe.mmsValidRange = mms.validRange;
 }
 
@@ -105,7 +105,7 @@ int CIspOperationVisPipeTq11::setConfig(const Key& key) {
   if (IsOverdue()) return kFailed;
   const Key::Pipe& pipe = key.pipes[1];
   ProgramBegin({eDataSource::VisionPipe1, IspSection::VisionPipe1, 19, 30}, 4);
-  takesStatistics_ = pipe.mmsWindow & 1;
+  takesStatistics_ = pipe.mmsStart & 1;
   PacketAdd(kPipe + kInputSize, 8).words[0] = Pair(key.inputWidth, 14, key.inputHeight, 13);
   const Block registers{kPhasePixels, PacketAdd(kPipe + kPhasePixels, kEnd - kPhasePixels).words};
   PipeCompile(key, registers);
@@ -124,7 +124,8 @@ void CIspOperationVisPipeTq11::PipeCompile(const Key& key, const Block& register
   registers[kPreProcessingFields] = Bits(pre, 9, 3) | Bits(pre, 12, 3) << 4;
   registers[kPreProcessingValue] = Bits(pipe.preProcessingValue, 0, 24);
 
-  registers[kResize] = (pipe.bypassesResize & 1) | (pipe.scalesDown[0] & 1) << 4 | (pipe.scalesDown[1] & 1) << 5;
+  registers[kResize] =
+      (pipe.bypassesResize & 1) | (pipe.resamplerModes[0] & 1) << 4 | (pipe.resamplerModes[1] & 1) << 5;
   registers[kResizeInput] = Pair(key.inputWidth >> (shiftX + Bits(pre, 4, 1)), 13, key.inputHeight >> shiftY, 13);
   registers[kResizeOutput] = Pair(pipe.outputWidth, 13, pipe.outputHeight, 13);
   for (const std::uint32_t axis : {0, 1}) {
@@ -133,10 +134,10 @@ void CIspOperationVisPipeTq11::PipeCompile(const Key& key, const Block& register
     registers[kInverseRatio + 4 * axis] = Bits(pipe.inverseRatio[axis], 0, 19);
   }
 
-  registers[kMms] = pipe.mmsWindow & 1;
+  registers[kMms] = pipe.mmsStart & 1;
   registers[kMmsLine] = Bits(pipe.outputWidth, 0, 12);
-  registers[kMmsSize] = Pair(pipe.mmsWindow >> 1, 12, pipe.mmsWindow >> 13, 13);
-  registers[kMmsStart] = Pair(pipe.mmsStart, 12, pipe.mmsStart >> 12, 13);
+  registers[kMmsStart] = Pair(pipe.mmsStart >> 1, 12, pipe.mmsStart >> 13, 13);
+  registers[kMmsSize] = Pair(pipe.mmsSize, 12, pipe.mmsSize >> 12, 13);
   registers[kMmsValidRange] = pipe.mmsValidRange;
 }
 

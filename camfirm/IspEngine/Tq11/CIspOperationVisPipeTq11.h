@@ -16,12 +16,12 @@ struct ResizeConfig {
   std::uint32_t cropStart[2];  // eighths of a pixel
   std::uint32_t ratio[2];      // input over output, 16.16
   std::uint32_t inverseRatio[2];
-  std::uint8_t scalesDown[2];
+  std::uint8_t modes[2];  // of the resampler
 };
 
 struct sCIspGeneralProcessParamVisPipeMMS {
-  std::uint32_t window;         // bit 0 enables the statistics, bits 1-12 are the width and bits 13-25 the height
-  std::uint32_t preProcessing;  // 24 bits
+  std::uint32_t start;  // bit 0 enables the statistics; bits 1-12 and 13-25 are where the window starts
+  std::uint32_t size;   // 12 bits, then 13
   std::uint32_t validRange;
 };
 
@@ -32,13 +32,13 @@ struct sCIspGeneralProcessGCPrimConf_VisPipesKey {
     std::uint32_t preProcessing;
     std::uint32_t preProcessingValue;
     std::uint32_t bypassesResize;
-    std::uint32_t scalesDown[2];
+    std::uint32_t resamplerModes[2];
     std::uint32_t outputWidth, outputHeight;
     std::uint32_t cropStart[2];
     std::uint32_t ratio[2];
     std::uint32_t inverseRatio[2];
-    std::uint32_t mmsWindow;
-    std::uint32_t mmsStart;  // 12 bits, then 13
+    std::uint32_t mmsStart;  // as in sCIspGeneralProcessParamVisPipeMMS
+    std::uint32_t mmsSize;
     std::uint32_t mmsValidRange;
     std::uint32_t usesTable;
     std::uint32_t reserved68;

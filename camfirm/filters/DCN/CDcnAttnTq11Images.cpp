@@ -54,7 +54,7 @@ ResizeConfig ResizeOf(const FwDetectorCropResizeCfg& crop, const sCIspBuffer& in
           {crop.source[0], crop.source[1]},
           {crop.step[0], crop.step[1]},
           {crop.factor[0], crop.factor[1]},
-          {!crop.upscale[0], !crop.upscale[1]}};
+          {crop.upscale[0], crop.upscale[1]}};
 }
 
 // Takes the vision pipe's statistics of a stored image.
@@ -96,11 +96,10 @@ bool CDcnAttnTq11::FaceCrop(AttnFrameContext& context) {
   Operation::configReset(key);
   Operation::configRes(key, ResizeOf(crop, source), true);
   Operation::configMms(key,
-                       {.window = 1 | window.width << 1 | window.height << 13,
-                        .preProcessing = 0,
+                       {.start = 1 | window.x << 1 | window.y << 13,
+                        .size = window.width | window.height << 12,
                         .validRange = window.lowest | std::uint32_t{window.highest} << 16},
                        true);
-  key.pipes[1].mmsStart = window.x | window.y << 12;
   if (fullRes && !control_->pdpDisabled && meta->pdpParams) PdpSet(*meta);
 
   Operation::Statistics& statistics = resource_->statistics;

@@ -21,7 +21,7 @@ struct Isp {
         csi{{machine, 0, lines}, {machine, 1, lines}},
         statistics{{machine, top, 0}, {machine, top, 1}},
         engine(machine, top, banks),
-        visionPipe(machine, top, banks),
+        visionPipes(machine, top, banks),
         cvPipes(machine, top, banks) {}
 
   TableMemory banks[kIspBanks];
@@ -31,7 +31,7 @@ struct Isp {
   CsiReceiver csi[2];
   StatisticsUnit statistics[2];
   Engine engine;
-  VisionPipe visionPipe;
+  VisionPipes visionPipes;
   CvPipes cvPipes;
 };
 

@@ -5,138 +5,157 @@
 
 #include "camfirm/common/misc/PixelFormats.h"
 #include "camfirm/drivers/FE/DmaRegisters.h"
+#include "camfirm/drivers/FE/VisionRegisters.h"
 #include "standins/camhw/isp/DmaPort.h"
-#include "standins/camhw/scene/RawGrid.h"
 
 namespace camhw {
 namespace {
 
-// From the start of the pipe. Pairs are of 16 bits, with the horizontal value first, or of two registers.
-enum Register : std::uint32_t {
-  kInputSize = 0x000,
-  kOutputSize = 0x3b8,
-  kStart = 0x3bc,
-  kStep = 0x3c4,
-  kStatistics = 0x3d8,
-  kStatisticsSize = 0x3e0,
-  kStatisticsStart = 0x3e4,
-  kStatisticsRange = 0x3e8,
-  kStatisticsCount = 0x3ec,
-  kStatisticsExtremes = 0x3f0,
-  kStatisticsSum = 0x3f4,  // This and the next have 64 bits.
-  kStatisticsSquares = 0x3fc,
-};
-constexpr std::uint32_t kPipe = 0x6'0000;
+using namespace VisionRegisters;
+
 constexpr std::uint32_t kStartsPerPixel = 8, kUnitStep = 65536;
 constexpr std::uint32_t kEmbeddedRows = 2;
 constexpr std::uint64_t kRunTicks = 200 * machine::Clock::kTicksPerMicrosecond;
+constexpr std::uint32_t kDmaDone = 1 << 2;  // of the first pipe
 
-std::uint32_t low(std::uint32_t pair) { return pair & 0x3fff; }
-std::uint32_t high(std::uint32_t pair) { return pair >> 16 & 0x3fff; }
+struct Size {
+  explicit Size(std::uint32_t pair) : width(pair & 0x1fff), height(pair >> 16 & 0x1fff) {}
+  std::uint32_t width, height;
+};
 
-// The input as samples of 14 bits.
+// Samples of 14 bits.
 class Source {
  public:
-  Source(machine::Machine& machine, const Bank& bank, std::uint32_t size)
-      : port_(bank, DmaBlockOffset(kDmaVision1Input), ImagePort::kRead), width_(low(size)), height_(high(size)) {
-    const bool isRaw =
-        DmaRegisters::kPack.Get(bank[DmaBlockOffset(kDmaVision1Input) + ImagePort::kRead - 4]) == FE_PACKED;
-    if (!port_.enabled || width_ == 0 || height_ == 0) return;
-    if (isRaw) {
+  Source(const RawGrid& grid, Size size) : size_(size), grid_(&grid) {}
+  Source(machine::Machine& machine, const Bank& bank, Size size) : size_(size) {
+    const ImagePort port(bank, DmaBlockOffset(kDmaVision1Input), ImagePort::kRead);
+    stride_ = port.stride;
+    const std::uint32_t format = bank[DmaBlockOffset(kDmaVision1Input) + ImagePort::kRead - 4];
+    if (!port.enabled) return;
+    if (DmaRegisters::kPack.Get(format) == FE_PACKED) {
       grid_ = reinterpret_cast<const RawGrid*>(
-          machine.memory.at(port_.address - kEmbeddedRows * port_.stride, sizeof(RawGrid)));
-    } else if (2 * width_ <= port_.stride) {
-      bytes_ = machine.memory.ofFirmware(port_.address, std::uint64_t{port_.stride} * height_);
+          machine.memory.at(port.address - kEmbeddedRows * port.stride, sizeof(RawGrid)));
+    } else if (2 * size_.width <= port.stride) {
+      bytes_ = machine.memory.ofFirmware(port.address, std::uint64_t{port.stride} * size_.height);
     }
   }
-  explicit operator bool() const { return grid_ || bytes_; }
+  explicit operator bool() const { return size_.width && size_.height && (grid_ || bytes_); }
 
   std::uint32_t at(std::uint32_t x, std::uint32_t y) const {
-    x = std::min(x, width_ - 1);
-    y = std::min(y, height_ - 1);
+    x = std::min(x, size_.width - 1);
+    y = std::min(y, size_.height - 1);
     if (grid_) {
-      const auto& cell = grid_->at(x * RawGrid::kColumns / width_, y * RawGrid::kRows / height_);
+      const auto& cell = grid_->at(x * RawGrid::kColumns / size_.width, y * RawGrid::kRows / size_.height);
       return (cell[kRed] + 2u * cell[kGreen] + cell[kBlue]) / 4 >> 2;
     }
     std::uint16_t sample;
-    std::memcpy(&sample, bytes_ + y * port_.stride + 2 * x, sizeof sample);
+    std::memcpy(&sample, bytes_ + std::uint64_t{y} * stride_ + 2 * x, sizeof sample);
     return sample;
   }
 
  private:
-  ImagePort port_;
-  std::uint32_t width_, height_;
+  Size size_;
+  std::uint32_t stride_ = 0;
   const RawGrid* grid_ = nullptr;
   const std::uint8_t* bytes_ = nullptr;
 };
 
-struct Statistics {
-  Statistics(TableMemory& bank)
-      : bank_(bank),
-        left(low(at(kStatisticsStart))),
-        top(high(at(kStatisticsStart))),
-        right(left + low(at(kStatisticsSize))),
-        bottom(top + high(at(kStatisticsSize))),
-        lowest(at(kStatisticsRange) & 0xffff),
-        highest(at(kStatisticsRange) >> 16) {}
-  ~Statistics() {
-    if (!(at(kStatistics) & 1)) return;
-    at(kStatisticsCount) = count;
-    at(kStatisticsExtremes) = (count ? smallest : 0) | largest << 16;
-    for (const unsigned half : {0, 1}) {
-      at(kStatisticsSum + 4 * half) = static_cast<std::uint32_t>(sum >> 32 * half);
-      at(kStatisticsSquares + 4 * half) = static_cast<std::uint32_t>(squares >> 32 * half);
-    }
-  }
+// The registers of one pipe in one bank.
+struct Pipe {
+  std::uint32_t& operator[](std::uint32_t offset) const { return bank.word(kUnits[unit] + offset); }
+
+  TableMemory& bank;
+  unsigned unit;
+};
+
+// Over 12 bits of the samples.
+class Statistics {
+ public:
+  explicit Statistics(const Pipe& pipe)
+      : start_(pipe[kMmsWindowStart]),
+        size_(pipe[kMmsWindowSize]),
+        lowest_(pipe[kMmsRange] & 0xffff),
+        highest_(pipe[kMmsRange] >> 16) {}
 
   void add(std::uint32_t x, std::uint32_t y, std::uint32_t sample) {
-    const std::uint64_t value = sample >> 2;
-    if (x < left || x >= right || y < top || y >= bottom || value < lowest || value > highest) return;
-    ++count;
-    sum += value;
-    squares += value * value;
-    smallest = std::min<std::uint32_t>(smallest, value);
-    largest = std::max<std::uint32_t>(largest, value);
+    const std::uint32_t value = sample >> 2;
+    if (x - start_.width >= size_.width || y - start_.height >= size_.height || value < lowest_ || value > highest_)
+      return;
+    ++count_;
+    sum_ += value;
+    squares_ += std::uint64_t{value} * value;
+    smallest_ = std::min(smallest_, value);
+    largest_ = std::max(largest_, value);
+  }
+  void store(const Pipe& pipe) const {
+    const std::uint32_t words[] = {count_,
+                                   (count_ ? smallest_ : 0) | largest_ << 16,
+                                   static_cast<std::uint32_t>(sum_),
+                                   static_cast<std::uint32_t>(sum_ >> 32),
+                                   static_cast<std::uint32_t>(squares_),
+                                   static_cast<std::uint32_t>(squares_ >> 32)};
+    for (std::uint32_t i = 0; i < std::size(words); ++i) pipe[kMmsResults + 4 * i] = words[i];
   }
 
  private:
-  std::uint32_t& at(std::uint32_t offset) { return bank_.word(kPipe + offset); }
-
-  TableMemory& bank_;
-  std::uint32_t left, top, right, bottom, lowest, highest;
-  std::uint32_t count = 0, smallest = ~0u, largest = 0;
-  std::uint64_t sum = 0, squares = 0;
+  Size start_, size_;
+  std::uint32_t lowest_, highest_;
+  std::uint32_t count_ = 0, smallest_ = ~0u, largest_ = 0;
+  std::uint64_t sum_ = 0, squares_ = 0;
 };
 
-void run(machine::Machine& machine, TableMemory& registers, const Bank& bank) {
-  const auto at = [&](std::uint32_t offset) { return registers.word(kPipe + offset); };
-  const Source source(machine, bank, at(kInputSize));
-  const ImagePort output(bank, DmaBlockOffset(kDmaVision1Output), ImagePort::kWrite);
-  const std::uint32_t width = low(at(kOutputSize)), height = high(at(kOutputSize));
-  std::uint8_t* out = output.memory(machine, std::uint64_t{output.stride} * height);
-  if (!source || !out || 2 * width > output.stride) return;
+// Scales the source, whose samples the resampler counts, into the output.
+void scale(machine::Machine& machine, const Pipe& pipe, const Source& source, const ImagePort& output) {
+  const auto resampler = [&](std::uint32_t offset) { return pipe[kPipe0Resampler + offset]; };
+  const Size size(resampler(Resampler::kOutputSize));
+  if (!source || !output.enabled || 2 * size.width > output.stride) return;
+  std::uint8_t* out = machine.memory.ofFirmware(output.address, std::uint64_t{output.stride} * size.height);
+  if (!out) return;
 
-  Statistics statistics(registers);
-  const auto position = [&](unsigned axis, std::uint32_t index) {
-    return at(kStart + 4 * axis) / kStartsPerPixel +
-           static_cast<std::uint32_t>(std::uint64_t{index} * at(kStep + 4 * axis) / kUnitStep);
+  Statistics statistics(pipe);
+  const auto position = [](std::uint32_t start, std::uint32_t step, std::uint32_t index) {
+    return start / kStartsPerPixel + static_cast<std::uint32_t>(std::uint64_t{index} * step / kUnitStep);
   };
-  for (std::uint32_t y = 0; y < height; ++y, out += output.stride) {
-    for (std::uint32_t x = 0; x < width; ++x) {
-      const auto sample = static_cast<std::uint16_t>(source.at(position(0, x), position(1, y)));
+  for (std::uint32_t y = 0; y < size.height; ++y, out += output.stride) {
+    const std::uint32_t row = position(resampler(Resampler::kOffsetY), resampler(Resampler::kStepY), y);
+    for (std::uint32_t x = 0; x < size.width; ++x) {
+      const std::uint32_t column = position(resampler(Resampler::kOffsetX), resampler(Resampler::kStepX), x);
+      const auto sample = static_cast<std::uint16_t>(source.at(column, row));
       std::memcpy(out + 2 * x, &sample, sizeof sample);
       statistics.add(x, y, sample);
     }
   }
+  if (pipe[kMmsControl] & 1) statistics.store(pipe);
 }
 
 }  // namespace
 
-VisionPipe::VisionPipe(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks) {
-  top.onGo(eDataSource::VisionPipe1, [&machine, &top, banks](const TopLevel::Go& go) {
-    run(machine, banks[go.bank], Bank(machine, go.bank));
-    machine.clock.after(kRunTicks, [&top, source = go.source] { top.finish(source); });
+VisionPipes::VisionPipes(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks)
+    : machine_(machine), top_(top), banks_(banks) {
+  top.onGo(eDataSource::VisionPipe1, [this](const TopLevel::Go& go) {
+    const Pipe pipe{banks_[go.bank], 1};
+    const Bank bank(machine_, go.bank);
+    scale(machine_, pipe, Source(machine_, bank, Size(pipe[kInputSize])),
+          ImagePort(bank, DmaBlockOffset(kDmaVision1Output), ImagePort::kWrite));
+    machine_.clock.after(kRunTicks, [this, source = go.source] { top_.finish(source); });
   });
+}
+
+// A pipe whose resampler is off passes the frame on as the sensor has sent it.
+void VisionPipes::take(const TopLevel::Go& go, const Frame& frame) {
+  constexpr eDataDestination kPipes[] = {eDataDestination::VisionPipe0, eDataDestination::VisionPipe1};
+  for (const unsigned unit : {1, 0}) {
+    if (!go.feeds(kPipes[unit])) continue;
+    const Pipe pipe{banks_[go.bank], unit};
+    const ImagePort output(Bank(machine_, go.bank), kUnits[unit] + kPipe0Dma, ImagePort::kWrite);
+    if (pipe[kPipe0Resampler] & kBypass.Mask()) {
+      if (std::uint8_t* memory = machine_.memory.at(output.address, sizeof frame.grid); memory && output.enabled)
+        std::memcpy(memory, &frame.grid, sizeof frame.grid);
+    } else {
+      scale(machine_, pipe, Source(frame.grid, Size(pipe[kPipe0Resampler + Resampler::kSourceSize])), output);
+    }
+    if (unit == 0) top_.raise(eAispInterruptSource::VisionDmaDone, kDmaDone);
+  }
 }
 
 }  // namespace camhw

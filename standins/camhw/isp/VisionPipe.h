@@ -2,15 +2,24 @@
 
 #include "standins/camhw/isp/TableMemory.h"
 #include "standins/camhw/isp/TopLevel.h"
+#include "standins/camhw/scene/Optics.h"
 
 namespace camhw {
 
-// The second vision pipe: it crops a grey image from memory, scales it by the nearest sample, and adds up the result's
-// statistics. Images have 14 bits in two bytes. A packed image is a raw frame of the sensor, of which the firmware
-// skips the two rows of embedded data. The correction of phase pixels does nothing.
-class VisionPipe {
+// The two vision pipes, which scale grey images by the nearest sample and add up the result's statistics. Both can take
+// a frame as the sensor sends it. The second one also takes images from memory on request: those have 14 bits in two
+// bytes, and a packed one is a raw frame, of which the firmware skips the two rows of embedded data. The correction of
+// phase pixels does nothing.
+class VisionPipes {
  public:
-  VisionPipe(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks);
+  VisionPipes(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks);
+
+  void take(const TopLevel::Go& go, const Frame& frame);
+
+ private:
+  machine::Machine& machine_;
+  TopLevel& top_;
+  std::span<TableMemory> banks_;
 };
 
 }  // namespace camhw
