@@ -15,7 +15,8 @@ constexpr std::uint64_t kMicrosecond = machine::Clock::kHz / 1'000'000;
 // Offsets in a packet.
 constexpr std::size_t kLength = 16, kKind = 21, kCode = 22, kSequence = 24, kPayload = 40;
 constexpr std::uint8_t kRequest = 0x10;
-constexpr std::uint16_t kRateSet = 4, kRateGet = 10, kI2CRead = 0x20, kModeSubscribe = 0x22, kMotionReport = 200;
+constexpr std::uint16_t kRateSet = 4, kRateGet = 10, kI2CRead = 0x20, kModeSubscribe = 0x22, kMotionReport = 200,
+                        kRadarReport = 234;
 constexpr std::uint16_t kReply = 0x80;
 constexpr std::uint32_t kNoDevice = 0xE00002C0;
 
@@ -83,6 +84,15 @@ void AlwaysOnProcessor::moveWithScene() {
 }
 
 void AlwaysOnProcessor::sendMotion() { send(kMotion, packet(kMotionReport, motionSequence++, motionPayload())); }
+
+void AlwaysOnProcessor::sendRadarState(bool inPocket) {
+  constexpr std::size_t kBytes = 24, kFlags = 8;
+  constexpr std::uint16_t kInPocket = 1 << 4;
+  Message report(kBytes);
+  put(report, 0, machine_.clock.now() / kMicrosecond);
+  if (inPocket) put(report, kFlags, kInPocket);
+  send(kFaceModule, packet(kRadarReport, 0, report));
+}
 
 void AlwaysOnProcessor::streamMotion(std::uint32_t microseconds) {
   ++stream_;

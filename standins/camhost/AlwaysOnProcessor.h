@@ -33,6 +33,7 @@ class AlwaysOnProcessor : public machine::Device {
   Message motionPayload() const;
   void send(Endpoint endpoint, const Message& message);
   void sendMotion();
+  void sendRadarState(bool inPocket);
   void streamMotion(std::uint32_t microseconds);  // between samples; 0 stops
 
   std::array<Link, kEndpoints> links;

@@ -24,6 +24,8 @@ void addMotionCommands(script::Interpreter& interpreter, machine::Machine& machi
   interpreter.add({"motion", "MICROSECONDS",
                    "The always-on processor sends a motion sample at this interval; 0 stops it.",
                    [=](Arguments& arguments) { peer().streamMotion(static_cast<std::uint32_t>(arguments.number())); }});
+  interpreter.add({"pocket", "YES", "The radar finds the device in a pocket (1), or out of it (0).",
+                   [=](Arguments& arguments) { peer().sendRadarState(arguments.number() != 0); }});
   interpreter.add({"motionsend", "ENDPOINT DATA", "The always-on processor sends these bytes as one message.",
                    [=](Arguments& arguments) {
                      const AlwaysOnProcessor::Endpoint to = endpoint(arguments.number());

@@ -151,7 +151,7 @@ int CISPTimerTq11::Info() const {
 }
 
 void CISPTimerTq11::TriggerSelect(eExternalTriggerSource source, eExternalTriggerEdge edge) {
-  constexpr eExternalTriggerSource kSources[] = {SOURCE_SENSOR0, SOURCE_SENSOR1, SOURCE_SENSOR2, SOURCE_SENSOR3};
+  constexpr eExternalTriggerSource kSources[] = {SOURCE_SENSOR3, SOURCE_SENSOR2, SOURCE_SENSOR1, SOURCE_SENSOR0};
   for (std::uint32_t code = 0; code < std::size(kSources); ++code)
     if (source == kSources[code]) HwFieldWrite(registerBase_ + kConfig, kSourceTq11, code);
   if (edge <= EDGE_FALLING) HwFieldWrite(registerBase_ + kConfig, kEdgeTq11, edge);

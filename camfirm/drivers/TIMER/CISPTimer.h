@@ -19,10 +19,10 @@ class CISPTimer : public CDeviceDriver {
   enum eExternalTriggerSource : std::uint32_t {
     SOURCE_PIN0 = 0,
     SOURCE_PIN1 = 0x10'0000,
-    SOURCE_SENSOR1 = 0x20'0000,
-    SOURCE_SENSOR0 = 0x30'0000,
-    SOURCE_SENSOR2 = 0x30'0001,
-    SOURCE_SENSOR3 = 0x30'0002,
+    SOURCE_SENSOR2 = 0x20'0000,
+    SOURCE_SENSOR3 = 0x30'0000,  // the camera with the projector
+    SOURCE_SENSOR1 = 0x30'0001,
+    SOURCE_SENSOR0 = 0x30'0002,
   };
   enum eTimerInterruptSource : std::uint32_t {
     INT_TARGET = 0x1,

@@ -293,7 +293,8 @@ std::uint32_t CImageCaptureTq6::GetVBlankMargin(void* filter, eDeviceI2CUpdateTy
   const auto& self = *static_cast<const CImageCaptureTq6*>(filter);
   const CImageSensor* sensor = self.devices_.sensor;
   const bool timed = kind >= I2C_UPDATE_EXPOSURE && kind <= I2C_UPDATE_EXPOSURE_AND_FRAME_LENGTH;
-  if (!timed || !sensor || !sensor->IsStreaming() || !self.stream_.streaming || !self.record_) return kNoMarginLimit;
+  const bool hasFrames = self.stream_.streaming && self.frame_.count >= 0;
+  if (!timed || !sensor || !sensor->IsStreaming() || !hasFrames || !self.record_) return kNoMarginLimit;
   if (!sensor->IsUpdateAllowed(kind, self.frame_.endSeen && !self.frame_.sent)) return 0;
 
   const sAEMetaData& frame = self.record_->ae;

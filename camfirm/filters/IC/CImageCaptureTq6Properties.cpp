@@ -172,7 +172,7 @@ void CImageCaptureTq6::ReceiverErrorInject(std::uint32_t count) {
   if (!timers_.auxiliary) return;
   const std::uint32_t step = IcNowUs() % kErrorDelaySteps;  // The time of the request is random enough.
   timers_.auxiliary->Start(kErrorDelayNs + step * kErrorDelayStepNs, count, FakeMipiErrCallBack, this,
-                           CISPTimer::TRIGGER_SOFTWARE, CISPTimer::SOURCE_SENSOR0);
+                           CISPTimer::TRIGGER_SOFTWARE, CISPTimer::SOURCE_SENSOR3);
 }
 
 void CImageCaptureTq6::DeviceResetByKind(std::uint32_t kind) {

@@ -338,7 +338,7 @@ int CImageCaptureTq6::StartDeviceStreaming(std::uint32_t frameLength, std::uint3
   projector_.timerRunning = pause_.state != IcPauseState::kPaused && HasProjector() && timers_.projector;
   if (projector_.timerRunning)
     timers_.projector->Start(kProjectorTimerNs, 1, ProjectorTimerISRCallBack, this, CISPTimer::TRIGGER_EXTERNAL,
-                             CISPTimer::SOURCE_SENSOR0);
+                             CISPTimer::SOURCE_SENSOR3);
   if (devices_.tof && devices_.tof->SyncModeGet() == SENSOR_SYNC_SOFTWARE) TofStartInternalFSyncTimer();
   return result;
 }

@@ -18,7 +18,7 @@ constexpr std::uint64_t kStatus = 0x14;
 
 constexpr std::uint32_t kAutoReload = 1u << 8;
 constexpr std::uint32_t kExternalTrigger = 1u << 16;
-constexpr std::uint32_t sourceOf(std::uint32_t config) { return config >> 20 & 0xF; }
+constexpr std::uint32_t interfaceOf(std::uint32_t config) { return 3 - (config >> 20 & 3); }
 constexpr std::uint32_t kEnable = 1;
 constexpr std::uint32_t kClear = 0x10;
 constexpr std::uint32_t kTargetReached = 0x10;
@@ -33,7 +33,8 @@ IspTimers::IspTimers(machine::Machine& machine, InterruptLines lines)
 void IspTimers::trigger(unsigned sensorInterface) {
   for (unsigned index = 0; index < kCount; ++index) {
     const Timer& timer = timers_[index];
-    if (timer.enabled && !timer.alarm && (timer.config & kExternalTrigger) && sourceOf(timer.config) == sensorInterface)
+    if (timer.enabled && !timer.alarm && (timer.config & kExternalTrigger) &&
+        interfaceOf(timer.config) == sensorInterface)
       start(index);
   }
 }

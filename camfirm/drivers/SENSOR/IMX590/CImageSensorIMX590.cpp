@@ -429,7 +429,7 @@ int CImageSensorIMX590::TriggerManualSync(std::uint64_t timeCode) {
   if (hasTime && !syncTimer_) syncTimer_ = CSystemConfigurator::instance->ISPTimerGet();
   if (hasTime && syncTimer_) {
     syncTimer_->Start(static_cast<std::uint32_t>(syncPeriod_ - lead), 1, FSyncTimerISRCallBack, this,
-                      CISPTimer::TRIGGER_SOFTWARE, CISPTimer::SOURCE_SENSOR0, CISPTimer::EDGE_RISING);
+                      CISPTimer::TRIGGER_SOFTWARE, CISPTimer::SOURCE_SENSOR3, CISPTimer::EDGE_RISING);
   } else {
     KS_signal(syncDue_);
   }
