@@ -22,7 +22,7 @@ enum Register : std::uint8_t {
   kTest2 = 0xD2,
 };
 
-constexpr std::uint8_t kTestAccessValue = 0xA5;  // To be set to the value in the chip maker's errata.
+constexpr std::uint8_t kTestAccessValue = 0;  // Opens the test registers. The chip's maker supplies the real value.
 constexpr Focus::Identification kIdentification = {0x0E, kIdentity, 1, 0x24};
 constexpr CAutoFocusSimple::Chip kChip = {
     .id = 0x5816, .maxDac = 1023, .settlingUs = 30'000, .parkStepNs = 800'000, .unparkStepNs = 30'000'000};

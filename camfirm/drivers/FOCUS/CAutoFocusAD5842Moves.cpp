@@ -30,7 +30,7 @@ void CAutoFocusAD5842::APSMoveToPositionVelOL(int z, int* drive) {
 // Each generation of modules has its own measurement of where infinity lies.
 void CAutoFocusAD5842::APSGetFocusOffset() {
   constexpr std::size_t kCharts = 5;
-  const float imageDistance = cal_.aps_PFL_T / 65536;  // Where it is not a temperature, this is in 16.16 mm.
+  const float imageDistance = cal_.apsFocalLengthQ16 / 65536;
   oisInteraction_ = selfInteraction_ = false;
   deltaOffsetFromNvm_ = 0;
   if (cal_.cameraVersion == 10 || cal_.cameraVersion == 12 || cal_.cameraVersion == 22) {
@@ -50,19 +50,22 @@ void CAutoFocusAD5842::APSGetFocusOffset() {
   oisInteraction_ = selfInteraction_ = true;
 }
 
-// One chart at a known distance was in focus at a known image distance. Both models evaluate their reading there.
+// Each model has its own measurement of a chart at a known distance, which was in focus at a known image distance.
 void CAutoFocusAD5842::ConjugateOffsetsDerive() {
   const int z = Evaluate(cal_.aps_W_ADC_PFL, cal_.aps_E_ADC_PFL, cal_.aps_PFL_T);
-  cal_.EFL = cal_.aps_EFL = EflOfConjugates(cal_.singleModulePFL, cal_.pflChartDistance);
-  const double imageDistance = ImageDistance(cal_.EFL, cal_.pflChartDistance);
-  pfl_ = deltaPfl_ = imageDistance;
+  cal_.aps_EFL = EflOfConjugates(cal_.apsSingleModulePFL, cal_.apsPflChartDistance);
+  const double imageDistance = ImageDistance(cal_.aps_EFL, cal_.apsPflChartDistance);
+  pfl_ = imageDistance;
   pflOffset_.offset = ToZ(imageDistance * 1000 - Micrometres(z));
 
   selfInteraction_ = true;
   const std::int16_t code = std::exchange(focusCode_, LimitedCode(minDac_));
   infinityFocus_ = Evaluate(PflPoint(cal_));
   focusCode_ = code;
-  deltaOffset_ = deltaOffsetFromNvm_ = ToZ(imageDistance * 1000 - Micrometres(infinityFocus_));
+  cal_.EFL = EflOfConjugates(cal_.singleModulePFL, cal_.pflChartDistance);
+  const double deltaImageDistance = ImageDistance(cal_.EFL, cal_.pflChartDistance);
+  deltaPfl_ = deltaImageDistance;
+  deltaOffset_ = deltaOffsetFromNvm_ = ToZ(deltaImageDistance * 1000 - Micrometres(infinityFocus_));
 }
 
 void CAutoFocusAD5842::SetRecalibratedOffsetValue(int offset, bool fromSystem) {

@@ -39,9 +39,10 @@ void CAutoFocusAD5844::ApsCalculateSearchRange() {
   openLoop_ = OpenLoopModel(c.aps_vcm_c_ummA, c.linear_Bottom_Delta_DAC, c.linear_Top_Delta_DAC, kCodesPerMilliampere);
   MacroAndInfinityDerive();
   const double bottom = std::min(Micrometres(c.linear_zLaser_BottomLin) - 25, Micrometres(zInfDown_) - 40);
-  const double top = std::max(Micrometres(c.linear_zLaser_TopLin) + 30, Micrometres(zMacroUp_) + 45);
+  double top = std::max(Micrometres(c.linear_zLaser_TopLin) + 30, Micrometres(zMacroUp_) + 45);
+  if (c.aps_topEndStop_zPos != 0) top = std::min(top, c.aps_topEndStop_zPos - 10.0);
   gcolLinearEnds_.low = ToZ(std::max(bottom, c.aps_bottomEndStop_zPos + 15.0));
-  gcolLinearEnds_.high = ToZ(std::min(top, c.aps_topEndStop_zPos - 10.0));
+  gcolLinearEnds_.high = ToZ(top);
 
   ApsCalculateLinearRange();
   hybridValid_ = true;

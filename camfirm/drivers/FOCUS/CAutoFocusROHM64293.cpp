@@ -85,6 +85,10 @@ int CAutoFocusROHM64293::Info() const {
   dump.Series("aps_vcm_down_c", 0, "_ummA", cal_.apsBlockCoefB);
   dump("linear_Bottom_Delta_down_DAC", cal_.apsBlockDac[0]);
   dump("linear_Top_Delta_down_DAC", cal_.apsBlockDac[1]);
+  dump("InfDownPeak zPos (NVM)", cal_.apsNvmHalf[0]);
+  dump("MacroUp  zPos (NVM)", cal_.apsNvmHalf[1]);
+  dump("aps_down_bottomEndStop_zPos", cal_.apsBlockHalf[0]);
+  dump("aps_down_topEndStop_zPos", cal_.apsBlockHalf[1]);
   dump("linear_Bottom_Delta_z", Micrometres(faceUp_.bottomZ));
   dump("linear_Top_Delta_z", Micrometres(faceUp_.topZ));
   dump("linear_Bottom_Delta_down_z", Micrometres(faceDown_.bottomZ));

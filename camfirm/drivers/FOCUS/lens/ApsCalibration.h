@@ -1,7 +1,6 @@
 #pragma once
 
 #include <algorithm>
-#include <bit>
 #include <initializer_list>
 
 #include "camfirm/drivers/FOCUS/ActuatorRecords.h"
@@ -50,13 +49,11 @@ inline StoredReading LinearBottom(const sApsCalData& c) { return Stored(c.endsto
 inline StoredReading LinearTop(const sApsCalData& c) { return Stored(c.endstop_MI_E, c.endstop_temp_E); }
 inline StoredReading TopStop(const sApsCalData& c) { return Stored(c.apsAuxCode3, c.apsAuxValue3); }
 inline StoredReading PflPoint(const sApsCalData& c) { return Stored(c.pflDac, c.PFL_Temp_Delta); }
-inline StoredReading NeutralPoint(const sApsCalData& c) {
-  return Stored(c.apsDeltaValid, std::bit_cast<float>(c.apsDeltaMode));
-}
+inline StoredReading NeutralPoint(const sApsCalData& c) { return Stored(c.apsDeltaValid, c.apsLegacyFloatA); }
 
-// The drive with which the bottom end stop was measured.
+// The drive with which the bottom end stop was measured. Only modules without sections record it; it is 0 for others.
 inline std::int16_t EndStopDrive(const sApsCalData& c) {
-  return (static_cast<std::int16_t>(c.emCouplingCodeP) + static_cast<std::int16_t>(c.emCouplingCodeN)) / 2;
+  return (static_cast<std::int16_t>(c.apsLegacyWordsC[0]) + static_cast<std::int16_t>(c.apsLegacyWordsC[1])) / 2;
 }
 inline std::int32_t InfinityFocusPosition(const sApsCalData& c) { return c.apsAuxQ8; }
 inline bool SensorsAdd(const sApsCalData& c) { return (c.apsSensorType & 1) == (c.apsSensorType >> 1 & 1); }

@@ -89,7 +89,7 @@ inline sApsCalData calibrationOf(const camhw::LensModel& lens) {
   c.aps_vcm_c_mAum[0] = -lens.neutral / lens.micrometresPerMa;
   c.apsDeltaValid =
       static_cast<std::int16_t>((lens.neutral - lens.heightAtZeroReading) / lens.micrometresPerCount + 50);
-  c.apsDeltaMode = std::bit_cast<std::int32_t>(50.0f);
+  c.apsLegacyFloatA = 50;
   c.vcmSagUm = 2 * lens.halfSag;
   c.apsLimitFactorLow = 0.8f;
   c.apsLimitFactorHigh = 1.2f;
@@ -100,7 +100,7 @@ inline sApsCalData calibrationOf(const camhw::LensModel& lens) {
   c.aps_bottomEndStop_zPos = lens.bottomStop;
   c.aps_topEndStop_zPos = lens.topStop;
   c.endstop_MI_Delta = -800;
-  c.emCouplingCodeP = c.emCouplingCodeN = 300;
+  c.apsLegacyWordsC[0] = c.apsLegacyWordsC[1] = 300;
   return c;
 }
 

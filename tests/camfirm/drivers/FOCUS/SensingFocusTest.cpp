@@ -135,6 +135,9 @@ TEST_F(SensingFocusTest, ABlankCalibrationDrivesNoCurrent) {
       EXPECT_EQ(bench.milliamperes(), 0);
       bench.focus->APSMoveToPositionOL(200 * 256, &drive);
       EXPECT_EQ(bench.milliamperes(), 0);
+      int high = 0, low = 0;
+      bench.focus->APSGetGCOLLinearEnds(&high, &low);
+      EXPECT_LE(low, high);
       EXPECT_EQ(bench.focus->Info(), 0);
     }
   });
@@ -267,6 +270,29 @@ TEST_F(SensingFocusTest, HeightsAndObjectDistancesFollowTheThinLensEquation) {
       EXPECT_NEAR(z / 256.0, 50 + 16'000.0 / 496, 0.05);
       EXPECT_NEAR(focus.APSGetObjectDistance(focus.APSGetOpticalFocusPosition(z)) / 256.0, 50, 0.1);
     }
+  });
+}
+
+TEST_F(SensingFocusTest, EachModelOfTheTwoSensorsTakesItsOwnFocalLength) {
+  run([] {
+    sApsCalData c;
+    c.cameraVersion = 12;
+    c.apsSingleModulePFL = 4.04f;
+    c.apsPflChartDistance = 404;
+    c.singleModulePFL = 4.242f;
+    c.pflChartDistance = 424.2f;
+    Bench bench(kAD5842);
+    calibrate(bench, c);
+    bench.focus->SetEFLTemperatureCoe(0);
+    EXPECT_NEAR(bench.focus->ApsGetEFL() / 65536.0, 4.0, 0.001);
+    EXPECT_NEAR(bench.focus->GetNominalEFL() / 65536.0, 4.2, 0.001);
+
+    c.cameraVersion = 13;
+    c.cameraBuild = 0x41;
+    c.aps_PFL_T = 25;
+    c.apsFocalLengthQ16 = 4.05f * 65536;
+    calibrate(bench, c);
+    EXPECT_NEAR(bench.focus->APSGetOpticalFocusPosition(0) / 65536.0, 4.05, 0.001);
   });
 }
 
