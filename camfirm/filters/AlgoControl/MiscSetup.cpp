@@ -130,7 +130,7 @@ void CAlgoControl::GroupHostMetaDataWrite(const Frame& frame) {
   const Channel* tele = ChannelAt(kTeleChannel);
   if (frame.ch.channel == kWideChannel && frame.ch.pair.msControl && windows && tele)
     windows->GetRelativeFOV(kTeleChannel, kWideChannel, PROC_CROP_FES, tele->frame.frameNumber, meta.frameNumber,
-                            meta.fovRatios[0], corners);
+                            meta.fovRatios[kTeleFromWide], corners);
   for (std::size_t corner = 0; corner < std::size(corners); ++corner)
     for (std::size_t axis = 0; axis < 2; ++axis)
       input->relativeFieldOfView[corner][axis] = Saturate<std::int16_t>(corners[corner][axis] * 1000.0f);

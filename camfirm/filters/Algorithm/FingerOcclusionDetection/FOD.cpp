@@ -21,6 +21,7 @@ constexpr char kLogSource[] = "filters/Algorithm/FingerOcclusionDetection/FODCmd
 constexpr std::uint64_t kStackBytes = 2048;
 constexpr std::uint32_t kCamerasInPair = 2;
 constexpr double kExposureTolerancePercent = 3;
+constexpr std::size_t kTeleInWide = 1;  // the index in sMetaData::fovRatios
 
 using EnableCommand = ValueCmd<0, bool>;
 using EnableGetCommand = ValueCmd<1, bool>;
@@ -67,7 +68,8 @@ void FOD::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buff
     WindowUpdate(channel, *statistics, *meta);
     const bool isWide = meta->chIndex == 0;
     Camera& camera = isWide ? wide_ : tele_;
-    Reduce(*buffers[Stat3ASlot::kStatistics], isWide ? TeleArea(meta->fovRatios[0]) : fod::Area{}, camera.grids);
+    Reduce(*buffers[Stat3ASlot::kStatistics], isWide ? TeleArea(meta->fovRatios[kTeleInWide]) : fod::Area{},
+           camera.grids);
     const sAEMetaData& ae = meta->ae;
     camera.exposure = static_cast<double>(ae.analogGain) * ae.sensorDigitalGain * ae.ispGain * ae.exposureTime;
     Pair(channel, *meta);

@@ -184,6 +184,7 @@ std::span<const IcCommand> CImageCaptureTq6::ConfigurationCommands() {
       Immediate([](Ic& ic, const ICCmd::PreviewScalerSet& c) { ic.geometry_.previewScaler = c.value; }),
       Immediate([](Ic& ic, const ICCmd::CameraControlROISet& c) { ic.stream_.controlRoi = c.value; }),
       Queued([](Ic& ic, const ICCmd::MultiCamFOVDeltaSet& c) {
+        if (c.horizontal == 0 || c.vertical == 0) return;  // Nothing is known about this pair.
         const float a = c.horizontal, b = c.vertical;
         const float scales[] = {a / 512, Quotient(1024.0f, a), b / 512, Quotient(1024.0f, b)};
         std::ranges::copy(scales, ic.frame_.fovScale);

@@ -54,7 +54,7 @@ struct Bench {
     meta.chIndex = channel;
     meta.statMS = channel == 0;
     meta.syncTag = 2 << 24 | tag;
-    meta.fovRatios[0] = 0.5f;
+    meta.fovRatios[1] = 0.5f;
     meta.ae.analogGain = meta.ae.sensorDigitalGain = meta.ae.ispGain = 256;
     meta.ae.exposureTime = channel == 0 ? 1000 : teleMicroseconds;
     input[channel].send({statistics, record});
