@@ -235,6 +235,11 @@ void addBoardCommands(script::Interpreter& interpreter, camhw::Board& board) {
   };
   addFreeze("freeze", "Makes a sensor stop in the middle of its frame, while it streams or when it is started.", true);
   addFreeze("thaw", "Makes it send frames again.", false);
+  interpreter.add(
+      {"cover", "CHANNEL ON", "Puts a finger on a camera's lens, or takes it away.", [&](Arguments& arguments) {
+         camhw::Camera& camera = cameraOf(board, arguments.number());
+         camera.covered = arguments.number() != 0;
+       }});
   interpreter.scope.add(
       {"sensor", "CHANNEL NAME", "What a sensor holds: \"exposure\" (us), \"gain\" or \"frames\".",
        [&](const Values& values) { return sensorState(cameraOf(board, values[0]).sensor, script::text(values[1])); }});

@@ -10,6 +10,7 @@ class Camera {
   Camera(machine::Machine& machine, const Scene& scene, SensorChip::Model model)
       : sensor(machine, std::move(model)), optics_(scene) {
     sensor.onFrameStart = [this](Shot shot) {
+      shot.covered = covered;
       if (completeShot) completeShot(shot);
       shot_ = shot;
       if (onFrameStart) onFrameStart();
@@ -20,6 +21,7 @@ class Camera {
   const Frame& expose() { return optics_.expose(shot_); }
 
   SensorChip sensor;
+  bool covered = false;                     // by a finger
   std::function<void(Shot&)> completeShot;  // The board adds the state of lens and flash.
   std::function<void()> onFrameStart;
 

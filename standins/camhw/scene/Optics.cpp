@@ -19,6 +19,7 @@ constexpr double kFlashLuxPerMilliamp = 0.5;  // at one metre
 constexpr double kFlashKelvin = 5500;
 constexpr double kFlickerDepth = 0.6;
 constexpr Cell kSkin = {0.42f, 0.24f, 0.17f};
+constexpr Cell kThroughFinger = {0.06f, 0.008f, 0.004f};  // in the sensor's primaries
 
 // From sRGB to the sensor's primaries: the inverse of the firmware's default colour matrix at 5000 K.
 constexpr float kCrosstalk[3][3] = {
@@ -134,7 +135,8 @@ const Frame& Optics::expose(const Shot& shot) {
       const Cell& left = blurred_.at(std::clamp(column + wholeShift, 0, kColumns - 1), row);
       const Cell& right = blurred_.at(std::clamp(column + wholeShift + 1, 0, kColumns - 1), row);
       for (int color = 0; color < 3; ++color) {
-        const float reflectance = left[color] + part * (right[color] - left[color]);
+        const float seen = left[color] + part * (right[color] - left[color]);
+        const float reflectance = shot.covered ? kThroughFinger[color] : seen;
         frame_.grid.at(column, row)[color] = std::clamp(reflectance * level[color], 0.0f, 65535.0f);
       }
     }

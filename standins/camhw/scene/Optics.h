@@ -14,6 +14,7 @@ struct Shot {
   double gain = 1;                 // analogue times digital
   double transmission = 1;         // of the lens, relative to the wide camera's
   std::optional<double> lensCode;  // nothing for a fixed-focus camera, which is always sharp
+  bool covered = false;            // A finger lies on the lens.
   bool strobe = false;             // The sensor's flash output was high during the exposure.
   double flashMilliamps = 0;
   double stabiliserDegrees = 0;  // the yaw that the lens's shift takes back
