@@ -175,7 +175,7 @@ int CDSControllerBase::ChannelConfigurationApply(sDSCChannelInfo& info) {
   int result = StaticDPCSetup(info);
   if (pdaf_ && flow_->PDAFAvailableGet(channel)) result = pdaf_->configure(channel, info.configuration.pdaf);
 
-  if (info.pyramid.colorTiles) {
+  if (info.tone.distortionCorrected) {
     const sBTRect& sensor = info.configuration.sensor;
     PropertyWrite(channel, kPropertyColorTiles, 1);
     flow_->RequestClrBeTileBuffers(channel, sensor.width / 4, sensor.height / 4, 0, eCIspOutputFormats{});

@@ -138,5 +138,4 @@ struct sDSCPyramid {
   std::uint8_t option = 1;
   std::uint8_t level = 4;
   std::uint16_t vioDownScale = 2 * kZoom1x;
-  bool colorTiles = false;
 };

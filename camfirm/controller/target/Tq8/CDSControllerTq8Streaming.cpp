@@ -110,7 +110,7 @@ void CDSControllerTq8::BackEndBuffersRequest(const sDSCChannelInfo& info) {
                                    pyramid.option, pyramid.level, PyramidSourceFormat(info), 0);
     algoControl_->AuxSclPyrConfig(info.channel, pyramid.enable, pyramid.option, pyramid.level);
   }
-  if (!pyramid.colorTiles) return;
+  if (!info.tone.distortionCorrected) return;
   const std::uint8_t mode = info.reprocess.cropMode;
   const std::uint32_t height = mode <= CROP_SCL1 ? info.output[mode].height : info.maxRawHeight;
   const std::uint32_t offset = height < info.maxRawHeight ? (info.maxRawHeight - height) / 2 : 0;
