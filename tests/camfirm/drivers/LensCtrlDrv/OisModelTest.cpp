@@ -52,6 +52,25 @@ TEST(OisModel, EveryControllerSettlesOnAPlantThatIsOffItsDesign) {
   }
 }
 
+// As in the driver, most of what the coils do not deliver comes off the target.
+TEST(OisModel, EveryControllerRecoversFromALensThatWasStuck) {
+  constexpr int kStrongest = 20000, kTarget = 12800, kStuckSamples = 100;
+  for (int version = 0; version < 26; ++version) {
+    const bool damped = version >= 20;
+    const sOisCalData calibration = Calibration(version, damped ? 62 : 75);
+    COisModelDrv model("model", nullptr);
+    model.SetCalibrationData(&calibration);
+    Plant lens(damped ? 62 : 75, damped ? 1.5f : 6);
+    for (int i = 0, residual = 0, driveX, driveY; i < 500; ++i) {
+      model.Step(kTarget - residual, 0, lens.position, 0, &driveX, &driveY);
+      const int applied = std::clamp(driveX, -kStrongest, kStrongest);
+      residual = 0.9 * (driveX - applied);
+      if (i >= kStuckSamples) lens.Step(applied);
+    }
+    EXPECT_NEAR(lens.position, kTarget, 256) << version;
+  }
+}
+
 TEST(OisModel, TheLinearSafeStateEndsExactlyAtItsGoal) {
   const sOisCalData calibration = Calibration(10, 75);
   COisModelDrv model("model", nullptr);
