@@ -840,7 +840,7 @@ struct sCIspMetaDataSharedKeyPoints {
 static_assert(sizeof(sCIspMetaDataSharedKeyPoints) == 33012);
 static_assert(offsetof(sCIspMetaDataSharedKeyPoints, blockCounts) == 182);
 
-// The camera's calibration. Values are in millionths unless noted.
+// The optics of the frame's lens. Values are in millionths unless noted.
 struct sCIspMetaDataSharedLensCalibration {
   static constexpr eCISPMetaDataField kIndex = kHostMetaLensCalibration;
   static constexpr std::uint32_t kVersion = 0x1007;
@@ -849,16 +849,19 @@ struct sCIspMetaDataSharedLensCalibration {
   sRect16 depthCrop;  // What the depth engine's input covers.
   sRect16 crop;
   std::int32_t focalLength;  // Thousandths.
-  std::int32_t coefficientsA[4];
-  std::int32_t coefficientsC[5];
-  std::uint16_t calibrationId;
+  std::int32_t opticalCentre[2];
+  std::int32_t distortionCentre[2];
+  std::int32_t postureShift[2];
+  std::int32_t focalScale;
+  std::int32_t principalOffset[2];
+  std::uint16_t correctionId;
   std::uint8_t reserved62[2];
-  std::int32_t alignment[3];
-  std::int32_t coefficientsB[2];
+  std::int32_t gravity[3];
+  std::int32_t movedDistortionCentre[2];
   std::uint8_t reserved84[12];
 };
 static_assert(sizeof(sCIspMetaDataSharedLensCalibration) == 96);
-static_assert(offsetof(sCIspMetaDataSharedLensCalibration, coefficientsB) == 76);
+static_assert(offsetof(sCIspMetaDataSharedLensCalibration, movedDistortionCentre) == 76);
 
 // Readings of the power supply.
 struct sCIspMetaDataSharedPower {

@@ -125,14 +125,18 @@ struct sHighlightRecovery {
   std::uint16_t gainLimit;
 };
 
-// The camera's geometric calibration at the frame's lens position.
+// The optics of the frame's lens. Positions and lengths are pixels of the sensor unless noted.
 struct sLensCalibrationReport {
-  float coefficientsA[4];
-  float coefficientsB[2];
-  float coefficientsC[5];
+  float opticalCentre[2];  // These two are the calibrated ones.
+  float distortionCentre[2];
+  float movedDistortionCentre[2];  // Where the lens has taken it.
+  float postureShift[2];           // How far gravity has pulled the lens.
   float focalLength;
-  float alignment[3];
-  std::uint16_t calibrationId;
+  std::int32_t imageDistance;  // From the lens, in mm * 256000; 0 if it is unknown.
+  float focalScale;            // The host's corrections, and their name.
+  float principalOffset[2];
+  std::uint16_t correctionId;
+  float gravity[3];  // g.
 };
 
 // The sensor's timing when the stream was prepared. Sizes are in lines.
@@ -237,6 +241,7 @@ struct sMetaData {
   std::uint8_t syncTagOverride;
   std::uint8_t syncSolo;
   std::uint8_t masterChannel;
+  std::uint8_t channelsPresent;  // A bit for each channel of the pair that has begun a frame.
   std::uint8_t roleChangeMark;
   std::uint8_t noOrdering;
   std::uint8_t skipDepth;  // The depth engine leaves this frame out.
@@ -244,7 +249,7 @@ struct sMetaData {
   std::uint8_t syncWaitDone;
   sSlaveModes slaveModes;
   std::uint16_t masterLux;  // In a frame of the IR camera: what its group's master has measured.
-  sBTRect visionRect;       // What the group's master shows, in the sensor's pixels.
+  sBTRect visionRect;       // What the group shows, in the sensor's pixels; x and y are signed.
   sPairFocusHint pairFocus;
   std::uint16_t msOffset[2];
   float fovRatios[4];  // Ratios between the fields of view of the two cameras.
@@ -385,9 +390,7 @@ struct sMetaData {
   std::uint8_t validRegion;
   std::uint8_t gdcBypassScale;
   std::uint8_t visionResizeRequest;
-  float opticalCenter[2];
   sLensCalibrationReport lensCal;
-  std::int32_t gdcFrameIndex;  // Selects the distortion table of this frame.
 
   // Lens, phase detection and defects.
   std::uint8_t lensPositionSource;

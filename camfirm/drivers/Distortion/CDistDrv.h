@@ -144,5 +144,5 @@ class CDistDrv : public CObject {
   // The second pair: radii on the source's sensor and where its distortion has moved them, in mm.
   bool sourceRadiiMade_ = false;
   RadiusTable sourceRadii_[2] = {};
-  std::int16_t scratchTable_[kTableEntries];
+  std::int16_t scratchTable_[kTableEntries] = {};
 };

@@ -295,7 +295,9 @@ void CImageCaptureTq11DualFront::FSMMasterSyncProcessFrame() {
 
   std::int16_t centre[2];
   SensorOf(kMaster)->OpticalCenterGet(&centre[0], &centre[1]);
-  std::ranges::copy(centre, CameraAt(kMaster).FrameRecord().opticalCenter);
+  sLensCalibrationReport& lens = CameraAt(kMaster).FrameRecord().lensCal;
+  for (auto* reported : {&lens.opticalCentre, &lens.distortionCentre, &lens.movedDistortionCentre})
+    std::ranges::copy(centre, *reported);
 
   const std::uint32_t word = SyncWord(MasterSlaveSynchronousUpdate());
   for (CImageCaptureTq6* camera : Cameras())

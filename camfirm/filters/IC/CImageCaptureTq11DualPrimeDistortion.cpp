@@ -119,22 +119,23 @@ void CImageCaptureTq11DualPrime::DistortionFrameUpdate() {
 void CImageCaptureTq11DualPrime::OpticsReport(std::uint32_t index) {
   sDistortion lens;
   if (distortion_->GetDistortionParams(LensOf(index), &lens) != 0) return;
-  sMetaData& frame = CameraAt(index).FrameRecord();
-  frame.opticalCenter[0] = lens.finalDistX;
-  frame.opticalCenter[1] = lens.finalDistY;
-  frame.gdcFrameIndex = lens.pflWord;
-  frame.lensCal = {
-      .coefficientsA = {lens.ocX, lens.ocY, lens.disOcX, lens.disOcY},
-      .coefficientsB = {lens.finalDistX, lens.finalDistY},
-      .coefficientsC = {lens.postureDx, lens.postureDy, lens.pflScale, lens.principalOffsetY, lens.principalOffsetX},
-      .focalLength = lens.pflPixels,
-      .alignment = {lens.gravity[0], lens.gravity[1], lens.gravity[2]},
-      .calibrationId = static_cast<std::uint16_t>(lens.pflParam)};
+  CameraAt(index).FrameRecord().lensCal = {.opticalCentre = {lens.ocX, lens.ocY},
+                                           .distortionCentre = {lens.disOcX, lens.disOcY},
+                                           .movedDistortionCentre = {lens.finalDistX, lens.finalDistY},
+                                           .postureShift = {lens.postureDx, lens.postureDy},
+                                           .focalLength = lens.pflPixels,
+                                           .imageDistance = lens.pflWord,
+                                           .focalScale = lens.pflScale,
+                                           .principalOffset = {lens.principalOffsetX, lens.principalOffsetY},
+                                           .correctionId = static_cast<std::uint16_t>(lens.pflParam),
+                                           .gravity = {lens.gravity[0], lens.gravity[1], lens.gravity[2]}};
 }
 
 void CImageCaptureTq11DualPrime::CropWindowsUpdate() {
   CImageCaptureTq6& wide = CameraAt(kMaster);
   CImageCaptureTq6& tele = CameraAt(kSlave);
+  const bool teleHasBegun = SensorOf(kSlave) && tele.times_.frameStart != 0;
+  wide.FrameRecord().channelsPresent = static_cast<std::uint8_t>(1 << wide.channel_ | teleHasBegun << tele.channel_);
   if (!wide.devices_.focus || !tele.devices_.focus || !wide.record_ || !tele.record_) return;
   if (const CProcWindowService* service = CProcWindowService::instance) {
     for (const std::uint32_t index : {kMaster, kSlave}) {

@@ -145,6 +145,7 @@ void CImageCaptureTq6::RecordFrameFieldsFill(sMetaData& record) {
   record.rateValue = 1.0f;
   record.decimationStep = 1.0f;
   record.visionRect = {};
+  record.channelsPresent = 0;
   if (const auto* decimation = CPipelineDecimationService::instance; decimation && stream_.frameRate != 0)
     record.decimationStep = std::max(1.0f, decimation->FrameRateGet() * 256 / static_cast<float>(stream_.frameRate));
   record.startingUp = frame_.startupCountdown > 0;

@@ -189,6 +189,8 @@ void StoredReplaySettingsTake(const HostMetaData& stored, sMetaData& frame, std:
   if (const auto* lens = stored.Get<sCIspMetaDataSharedLensCalibration>()) {
     frame.pdeCrop = lens->crop;
     frame.visionRect = lens->crop.Wide();
+    frame.visionRect.x = static_cast<std::uint32_t>(SignExtend<16>(lens->crop.x));
+    frame.visionRect.y = static_cast<std::uint32_t>(SignExtend<16>(lens->crop.y));
   }
   if (const auto* ltm = stored.Get<sCIspMetaDataSharedLtm>(); ltm && frame.flashActive)
     frame.ltmReportValue = ltm->reportD;

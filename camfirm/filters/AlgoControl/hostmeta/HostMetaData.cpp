@@ -275,13 +275,15 @@ void ToneCurveStateReport(const Frame& frame, const sToneCurveOutput* record) {
 void LensReport(const Frame& frame, sCIspMetaDataSharedLensCalibration& section) {
   const auto millionths = [](float value) { return Saturate<std::int32_t>(value * 1e6f); };
   const sLensCalibrationReport& lens = frame.meta.lensCal;
-  std::ranges::transform(lens.coefficientsA, section.coefficientsA, millionths);
-  std::ranges::transform(lens.coefficientsB, section.coefficientsB, millionths);
-  std::ranges::transform(lens.coefficientsC, section.coefficientsC, millionths);
-  std::swap(section.coefficientsC[3], section.coefficientsC[4]);  // the host has the last two in the other order
-  std::ranges::transform(lens.alignment, section.alignment, millionths);
+  std::ranges::transform(lens.opticalCentre, section.opticalCentre, millionths);
+  std::ranges::transform(lens.distortionCentre, section.distortionCentre, millionths);
+  std::ranges::transform(lens.movedDistortionCentre, section.movedDistortionCentre, millionths);
+  std::ranges::transform(lens.postureShift, section.postureShift, millionths);
+  std::ranges::transform(lens.principalOffset, section.principalOffset, millionths);
+  std::ranges::transform(lens.gravity, section.gravity, millionths);
+  section.focalScale = millionths(lens.focalScale);
   section.focalLength = Saturate<std::int32_t>(lens.focalLength * 1000.0f);
-  section.calibrationId = lens.calibrationId;
+  section.correctionId = lens.correctionId;
 }
 
 }  // namespace

@@ -112,8 +112,8 @@ void WarpInsert(const Frame& frame, CIspHWRegConfigTq11& image, const sBTRect& c
 bool RadialTableFetch(const Frame& frame, CDistDrv& distortion) {
   auto& vision = frame.ch.vision;
   std::int16_t* table = vision.pdeGdcTable.displacement;
-  if (vision.pdeGdcDynamic)
-    return distortion.GetGDCMemTable(table, kWiderLens, frame.meta.gdcFrameIndex, &vision.pdeGdcTableRadius, true) == 0;
+  if (const std::int32_t distance = frame.meta.lensCal.imageDistance; vision.pdeGdcDynamic && distance != 0)
+    return distortion.GetGDCMemTable(table, kWiderLens, distance, &vision.pdeGdcTableRadius, true) == 0;
   if (!distortion.NewStaticGDCTable(kWiderLens) && vision.pdeGdcStaticLoaded) return true;
   vision.pdeGdcStaticLoaded = distortion.GetStaticGDCMemTable(table, kWiderLens, &vision.pdeGdcTableRadius) == 0;
   distortion.StaticGDCTableDone(kWiderLens);
@@ -206,8 +206,9 @@ bool CAlgoControlTq11::DepthMeshMake(const Frame& frame, const sBTRect& crop, sR
       static_cast<std::int32_t>(meta.visionRect.x) < 1 || static_cast<std::int32_t>(meta.visionRect.y) < 1;
   if ((atEdge && !meta.prevMS) || !RadialTableFetch(frame, *distDrv)) return false;
 
-  const sBTRect onSensor = {Saturate<std::uint32_t>(meta.opticalCenter[0] + 0.5f),
-                            Saturate<std::uint32_t>(meta.opticalCenter[1] + 0.5f)};
+  const auto& distortionCentre = meta.lensCal.movedDistortionCentre;
+  const sBTRect onSensor = {Saturate<std::uint32_t>(distortionCentre[0] + 0.5f),
+                            Saturate<std::uint32_t>(distortionCentre[1] + 0.5f)};
   const sBTRect centre = Mapped(frame, onSensor, PROC_DOMAIN_SENSOR, PROC_DOMAIN_FES);
   const float radius =
       Quotient(static_cast<float>(ch.vision.pdeGdcTableRadius) * OutputSizeOf(frame, PROC_SIZE_FES).width,

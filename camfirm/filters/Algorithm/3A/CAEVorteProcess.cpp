@@ -173,7 +173,7 @@ void CAEVorte::AppliedUpdateTake(sCAERec& rec) {
 
 bool CAEVorte::RunProcess(sCAERec& rec, Run run) {
   const sMetaData& meta = *rec.frame.meta;
-  if (!meta.startingUp) AutoResumeRelease(1 << rec.channel, true);
+  if (!meta.startingUp) AutoResumeRelease(meta.channelsPresent | 1 << rec.channel, true);
   const bool runs = IsReady(rec) && run != Run::kNever && rec.frame.captureKind != sFrameExtraInfo::kKindStill &&
                     Remainder(meta.frameNumber, processFrequency_) == 0 && meta.statMS;
   SequencesWatch(rec);

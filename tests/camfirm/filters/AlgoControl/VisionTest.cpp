@@ -89,8 +89,8 @@ TEST_F(AlgoVisionTest, ThePairsDriversGiveTheLensModelAndCorrectTheDepthPicture)
     process([](sMetaData& meta) {
       meta.prevMS = 0;
       meta.scalerCrop[kOutAux] = meta.visionRect = {16, 12, 4000, 3000};
-      meta.opticalCenter[0] = 2032;
-      meta.opticalCenter[1] = 1512;
+      meta.lensCal.movedDistortionCentre[0] = 2032;
+      meta.lensCal.movedDistortionCentre[1] = 1512;
     });
     EXPECT_EQ(g->algo.distDrv, &pair);
     EXPECT_TRUE(ch().vision.pdeGdcTableValid);

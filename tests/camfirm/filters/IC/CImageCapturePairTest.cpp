@@ -163,8 +163,9 @@ TEST_F(RearPairTest, CalibratedCamerasReportTheirOpticsAndTheWindowsThatShowTheS
   ASSERT_FALSE(around[0].output.frames.empty() || around[1].output.frames.empty());
   const sMetaData& wide = around[0].output.frames.back().record;
   const sMetaData& tele = around[1].output.frames.back().record;
-  EXPECT_FLOAT_EQ(wide.opticalCenter[0], kWidth / 2 + 1);
-  EXPECT_EQ(wide.gdcFrameIndex, 4 * 256'000);
+  EXPECT_FLOAT_EQ(wide.lensCal.movedDistortionCentre[0], kWidth / 2 + 1);
+  EXPECT_EQ(wide.lensCal.imageDistance, 4 * 256'000);
+  EXPECT_EQ(wide.channelsPresent, 3);
   EXPECT_EQ(tele.visionRect, (sBTRect{0, 0, kWidth, kHeight}));
   EXPECT_NEAR(wide.visionRect.width, kWidth / 2, 1);
   EXPECT_NEAR(wide.visionRect.x + wide.visionRect.width / 2.0, kWidth / 2, 2);
