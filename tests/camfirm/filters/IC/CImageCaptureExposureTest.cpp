@@ -155,6 +155,7 @@ TEST_F(CaptureExposureTest, BracketsFollowEachOtherAndThePreviewIsRestored) {
     EXPECT_EQ(ae.exposure, exposures[i]);
     EXPECT_EQ(ae.sensorDigitalGain * ae.ispGain >> 8, i == 2 ? 0x300 : 0x100);
     EXPECT_EQ(first[i].hostAE.bktValid, i < 3);
+    EXPECT_EQ(first[i].record.bracketNotFirst, i == 1 || i == 2);
   }
   EXPECT_EQ(first[1].hostAE.bktRatio, 0x55u);
 }
