@@ -25,6 +25,7 @@ class CTOFSensor : public CImageSensor {
   using CImageSensor::CImageSensor;
 
   bool IsTofSensor() const override { return true; }
+  virtual std::uint16_t LayoutVersionGet() const { return 0; }  // 0 if the sensor takes the ES1 records
 
   // Starts the next frame now, or at an ISP time code.
   virtual int TriggerManualSync() { return 1; }
@@ -54,6 +55,7 @@ class CTOFSensor : public CImageSensor {
   virtual void TofPllVtMpySet(std::uint16_t multiplier, bool write) {}
   virtual std::uint16_t TofPllVtMpyGet() const { return 0; }
   virtual void TofFrameSyncPeriodSet(std::uint32_t period) {}
+  virtual std::uint8_t SelfTestTemperatureGet() const { return 0; }  // the raw reading from the self-test's start
   virtual int MiscOutputParamGet(eTofOutputParam parameter, float* value, std::uint8_t bank) { return 1; }
 };
 

@@ -78,7 +78,7 @@ void CImageCaptureTq6::TofFrameSeqInit() {
   auto* sensor = static_cast<CTOFSensor*>(devices_.sensor);
   if (sensor == devices_.tof) return;
   TofRelease();
-  tof_.channel = new sTofChannel(*this, *sensor, devices_.strobe, SensorMode().reserved0);
+  tof_.channel = new sTofChannel(*this, *sensor, devices_.strobe, sensor->LayoutVersionGet());
   FFW_ASSERT(tof_.channel != nullptr);
   tof_.channel->syncTrigger = Trigger(IC_TRIGGER_TOF_FSYNC_TIMER);
   tof_.channel->bankTrigger = Trigger(IC_TRIGGER_TOF_BANK_TIMER);
@@ -211,10 +211,13 @@ std::uint32_t CImageCaptureTq6::TofFrameSeqConfigureHW() {
   }
   if (tof_.channel->clockingPending) TofAgileClockingParamsUpdate();
 
-  if (tof_.channel->syncTimer) tof_.channel->syncTimer->Stop();
   bool paused = false;
   const int result = tof_.channel->sequencer.ConfigureHW(&paused);
   if (result == 0) TofInitCtrlLoop();
+  if (paused && tof_.channel->syncTimer) {  // A sync that has come due meanwhile goes with its timer.
+    tof_.channel->syncTimer->Stop();
+    KS_pend(tof_.channel->syncTrigger);
+  }
   if (paused) sensor.TofPauseStreaming(false);
   if (paused && result == 0 && sensor.SyncModeGet() == SENSOR_SYNC_SOFTWARE) TofStartInternalFSyncTimer();
   return result;
@@ -224,14 +227,14 @@ std::uint32_t CImageCaptureTq6::TofFrameSeqOnFrameDone() {
   if (!devices_.tof) return 0;
   sTofChannel& channel = *tof_.channel;
   CTOFSensor& sensor = *devices_.tof;
-  const auto* header = BufferRecord<sFrameHeader>(buffers_.raw);
+  auto* header = BufferRecord<sFrameHeader>(buffers_.raw);
   const std::span image(BufferRecord<std::uint8_t>(buffers_.raw), header ? buffers_.raw->size[0] : 0);
   const std::uint32_t metadataOffset = sensor.StreamInfoGet(stream_.config)->streams[1].size;
 
   if (!tof_.sequencing) {
     if (!HasTofEmitter() || !header || header->id != (kDnlFrameId | channel.dnlPhase)) return 0;
     channel.sequencer.DnlMetadataWrite(image, metadataOffset, channel.dnlPhase, channel.loop.VSPAD());
-    // UNBUILT: the header's temperature code takes the byte that the sensor's driver has read for the self-test.
+    header->temperatureCode = sensor.SelfTestTemperatureGet();
     CLogger::Print("DNL BIST FrameId=%d\n", header->id);
     if (sensor.SpecialFn(kTofFnDnlEnabled, 0, 0, 0) == 0) return 0;
     channel.dnlHolds = ++channel.dnlFrames % kDnlFramesPerPhase != 0;

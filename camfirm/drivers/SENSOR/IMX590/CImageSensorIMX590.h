@@ -76,7 +76,8 @@ class CImageSensorIMX590 : public CTOFSensor {
   int TofI2CCutoffDetectionVerify() override;  // 4: the sensor has seen its bus cut off
   int MiscOutputParamGet(eTofOutputParam parameter, float* value, std::uint8_t bank) override;  // 1: has a value
 
-  std::uint8_t SelfTestTemperatureGet() const { return selfTestTemperature_; }  // the raw reading
+  std::uint16_t LayoutVersionGet() const override { return static_cast<std::uint16_t>(revision_); }
+  std::uint8_t SelfTestTemperatureGet() const override { return selfTestTemperature_; }
 
   // The sensor has none of these.
   std::uint16_t FrameRateSet(std::uint16_t rate) override;
