@@ -28,6 +28,7 @@ struct Chip {
   camhw::PowerDomains powerDomains;
   camhw::Board board;
   camhw::SensorInterface wideInterface, teleInterface, frontInterface, infraredInterface;
+  camhw::RawReplay replay;
 };
 
 }  // namespace camhost

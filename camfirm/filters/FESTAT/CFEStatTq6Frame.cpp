@@ -269,14 +269,13 @@ void CFEStatTq6::ShadingProgram(const FrameSlot& frame) {
   driver_->LSCDrvGet()->LSCDMASizeConfig();
 }
 
-// A frame without an image comes live from the sensor interface of its channel.
+// A frame without an image comes live: from its sensor interface, or from the raw input that replays it.
 void CFEStatTq6::Route(const FrameSlot& frame) {
   constexpr std::uint32_t kInSelSensorInterface0 = 9, kInSelStatsFrontEnd0 = 41;
   sMetaData& meta = frame.Meta();
   const sConnectivity* own = CSystemConfigurator::ConnectivitiesGet(channel_);
-  const sConnectivity* camera = CSystemConfigurator::ConnectivitiesGet(meta.chIndex);
-  if (!own || !camera) return;
-  if (!frame.buffers[ICStatSlot::kImage]) meta.statsDataSource = Number(SensorInterfaceSource(camera->SIF));
+  if (!own) return;
+  if (!frame.buffers[ICStatSlot::kImage]) meta.statsDataSource = meta.engineSourceMode;
 
   const eDataDestination frontEnd{Number(eDataDestination::Stats0FrontEnd) + unit_};
   const eDataDestination backEnd{Number(eDataDestination::Stats0BackEnd) + unit_};

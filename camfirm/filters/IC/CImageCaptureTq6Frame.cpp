@@ -262,6 +262,7 @@ void CImageCaptureTq6::NextFrameEventPost() {
   if (replayDone) {
     replay.hostMetadata.Reset();
     replay.raw.Reset();
+    buffers_.replayExtra.Reset();  // The host gets a frame once nobody holds its metadata.
     replay_.framePending = false;
     ReplyRelease(eIcReply::Replay);
     replayFsm_.Post(eReplayEvent::Done);

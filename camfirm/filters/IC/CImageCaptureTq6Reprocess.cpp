@@ -224,7 +224,10 @@ void CImageCaptureTq6::ReplayFrameRawInputSetup(sReplayControl* replay, sMetaDat
   const std::uint64_t bytes = std::uint64_t{input->rawHeight} * stride;
   const std::uint8_t* data = nullptr;
   if (replay->source == REPLAY_HOST_BUFFERS) {
-    if (replay->raw && replay->raw->size[0] >= bytes) data = reinterpret_cast<std::uint8_t*>(replay->raw->address[0]);
+    if (replay->raw && replay->raw->size[0] >= bytes)
+      data = reinterpret_cast<std::uint8_t*>(replay->raw->address[0]);
+    else if (LogsErrors())
+      FFW_ERROR("%s: the replayed frame has %zu bytes, and its buffer fewer\n", Name(), bytes);
   } else {
     FileName name;
     if (replay->source == REPLAY_NAMED_FILES)
@@ -422,6 +425,8 @@ void CImageCaptureTq6::RawImageProcess(CBuffer* raw, CBuffer* frameRecord, CBuff
   devices_.sensor->UpdateHdrRatio(frame->hdrRatio);
   devices_.sensor->ImageDataRegionGet(stream_.config, &frame->imageDataRegion);
   ProcessAtSOF();
+  // A linearisation curve has changed the black level, and with it the part of the stored gain that is not the ISP's.
+  if (frame->slinEnable) ic::StoredIspGainTake(stored, *frame, RangeGain());
 
   if (Output(CIC_OUTPUT_LTM) && buffers_.ltm) {
     CBuffer* list[] = {buffers_.ltm};

@@ -72,13 +72,11 @@ void InputTake(const Input& input, sMetaData& frame) {
   frame.unscaledInput = input.cropMode == Input::kCropUnscaled;
 }
 
-void ExposureTake(const sCIspMetaDataSharedAE& stored, sMetaData& frame, std::uint16_t rangeGain) {
+void ExposureTake(const sCIspMetaDataSharedAE& stored, sMetaData& frame) {
   sAEMetaData& ae = frame.ae;
   ae.exposureTime = stored.exposureTime;
   ae.analogGain = stored.analogGain;
   ae.sensorDigitalGain = stored.sensorDigitalGain;
-  ae.ispGain = WithoutRangeGain(stored.ispGainWide, rangeGain);
-  ae.rangeGain = rangeGain;
   ae.avgBrightness = stored.avgBrightness;
   ae.evMinusGain = stored.evMinusGain;
   ae.minTileBrightness = stored.minTileBrightness;
@@ -141,7 +139,8 @@ sRawPixelInfo StoredFormatOf(const HostMetaData& stored) {
 
 void StoredSettingsTake(const HostMetaData& stored, sMetaData& frame, std::uint16_t rangeGain, bool normalise) {
   if (const auto* input = stored.Get<Input>()) InputTake(*input, frame);
-  if (const auto* ae = stored.Get<sCIspMetaDataSharedAE>()) ExposureTake(*ae, frame, rangeGain);
+  if (const auto* ae = stored.Get<sCIspMetaDataSharedAE>()) ExposureTake(*ae, frame);
+  StoredIspGainTake(stored, frame, rangeGain);
   if (const auto* raw = stored.Get<RawProc>()) ColourTake(*raw, frame, normalise);
   if (const auto* af = stored.Get<sCIspMetaDataSharedAF>()) {
     frame.af.targetPosition = af->lensPosition;
@@ -154,6 +153,13 @@ void StoredSettingsTake(const HostMetaData& stored, sMetaData& frame, std::uint1
     frame.projectorTemperature = static_cast<float>(projector->ntcActive) / (1 << projector->kTemperatureBits);
     frame.projectorActive = std::ranges::count(kProjectorDark, frame.projectorMode) == 0;
   }
+}
+
+void StoredIspGainTake(const HostMetaData& stored, sMetaData& frame, std::uint16_t rangeGain) {
+  const auto* ae = stored.Get<sCIspMetaDataSharedAE>();
+  if (!ae) return;
+  frame.ae.ispGain = WithoutRangeGain(ae->ispGainWide, rangeGain);
+  frame.ae.rangeGain = rangeGain;
 }
 
 void StoredReplaySettingsTake(const HostMetaData& stored, sMetaData& frame, std::uint16_t rangeGain) {

@@ -16,6 +16,8 @@ sRawPixelInfo StoredFormatOf(const HostMetaData& stored);
 // With `normalise` the white-balance gains are divided by the ratio of the largest to the smallest.
 void StoredSettingsTake(const HostMetaData& stored, sMetaData& frame, std::uint16_t rangeGain, bool normalise);
 
+void StoredIspGainTake(const HostMetaData& stored, sMetaData& frame, std::uint16_t rangeGain);
+
 // What only a replay takes, after the above.
 void StoredReplaySettingsTake(const HostMetaData& stored, sMetaData& frame, std::uint16_t rangeGain);
 

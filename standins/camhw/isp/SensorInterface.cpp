@@ -1,6 +1,7 @@
 #include "standins/camhw/isp/SensorInterface.h"
 
 #include <cstring>
+#include <memory>
 #include <utility>
 
 #include "standins/camhw/isp/DmaPort.h"
@@ -40,10 +41,13 @@ void SensorInterface::end() {
   top_.raise(kPorts[port_].status, kFrameEnd);
   const std::optional<TopLevel::Go> go = std::exchange(receiving_, std::nullopt);
   if (!go) return;
-  const Frame& frame = camera_.expose();
-  if (store(*go, frame)) top_.raise(kPorts[port_].status, kWritten);
-  if (onFrame) onFrame(*go, frame);
-  top_.finish(go->source);
+  deliver(*go, camera_.expose());
+}
+
+void SensorInterface::deliver(const TopLevel::Go& go, const Frame& frame) {
+  if (store(go, frame)) top_.raise(kPorts[port_].status, kWritten);
+  if (onFrame) onFrame(go, frame);
+  top_.finish(go.source);
 }
 
 bool SensorInterface::store(const TopLevel::Go& go, const Frame& frame) {
@@ -54,6 +58,27 @@ bool SensorInterface::store(const TopLevel::Go& go, const Frame& frame) {
     std::memcpy(memory, &frame.grid, sizeof frame.grid);
   storePhasePixels(machine_, output.address, frame);
   return true;
+}
+
+// Raw input 0 is the engine's.
+RawReplay::RawReplay(machine::Machine& machine, TopLevel& top, std::initializer_list<SensorInterface*> interfaces)
+    : machine_(machine), top_(top), interfaces_(interfaces) {
+  for (const auto& [input, dma] : {std::pair{1, kDmaRawInput1}, {2, kDmaRawInput2}, {3, kDmaRawInput3}})
+    top.onGo(RawInputSource(input), [this, dma](const TopLevel::Go& go) { run(go, dma); });
+}
+
+void RawReplay::run(const TopLevel::Go& go, _eISPHWTq11DMAId dma) {
+  constexpr std::uint64_t kReadTicks = machine::Clock::kHz / 1000;
+  machine_.clock.after(kReadTicks, [this, go, dma] {
+    const ImagePort input(Bank(machine_, go.bank), DmaBlockOffset(dma), ImagePort::kRead);
+    const auto* grid = reinterpret_cast<const RawGrid*>(input.memory(machine_, sizeof(RawGrid)));
+    std::size_t port = 0;
+    while (port < interfaces_.size() && !go.feeds(SensorOutputDestination(port))) ++port;
+    if (!grid || port == interfaces_.size()) return top_.finish(go.source);
+    const auto frame = std::make_unique<Frame>();
+    frame->grid = *grid;
+    interfaces_[port]->deliver(go, *frame);
+  });
 }
 
 }  // namespace camhw

@@ -1,7 +1,10 @@
 #pragma once
 
+#include <initializer_list>
 #include <optional>
+#include <vector>
 
+#include "camfirm/IspEngine/IspDmaMap.h"
 #include "standins/camhw/board/Camera.h"
 #include "standins/camhw/isp/IspTimers.h"
 #include "standins/camhw/isp/TopLevel.h"
@@ -13,6 +16,8 @@ namespace camhw {
 class SensorInterface {
  public:
   SensorInterface(machine::Machine& machine, TopLevel& top, IspTimers& timers, unsigned port, Camera& camera);
+
+  void deliver(const TopLevel::Go& go, const Frame& frame);
 
   std::function<void(const TopLevel::Go&, const Frame&)> onFrame;  // before the source is done
 
@@ -28,6 +33,19 @@ class SensorInterface {
   Camera& camera_;
   std::optional<TopLevel::Go> armed_;
   std::optional<TopLevel::Go> receiving_;
+};
+
+// Feeds stored frames to the sensor interface that a raw input's go word names.
+class RawReplay {
+ public:
+  RawReplay(machine::Machine& machine, TopLevel& top, std::initializer_list<SensorInterface*> interfaces);
+
+ private:
+  void run(const TopLevel::Go& go, _eISPHWTq11DMAId dma);
+
+  machine::Machine& machine_;
+  TopLevel& top_;
+  const std::vector<SensorInterface*> interfaces_;
 };
 
 }  // namespace camhw
