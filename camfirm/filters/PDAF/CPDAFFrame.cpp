@@ -222,11 +222,11 @@ void CPDAF::State::fetchObjects(const sMetaData& meta, Channel& channel) {
   const int count = found ? std::min<std::uint32_t>(node_.count, std::size(objects)) : 0;
   for (int i = 0; i < count; ++i) {
     const sROIInfo& object = node_.regions[i];
-    sBTRect raw = RawRectOf(*windows, camera, node_, object.rect);
+    sBTRect raw = RawRectOf(*windows, camera, node_, object.rawRect);
     if (camera != own)
       raw = FromOtherCamera(*windows, camera, node_.frameNumber, raw, meta.fovRatios[camera],
                             *windows->ProcWindowOutputSizeGet(own, PROC_SIZE_SENSOR, meta.frameNumber));
-    objects[i] = {HUMAN_FACE, OnSensor(sensor, raw), Saturate<std::int32_t>(object.score), object.flag};
+    objects[i] = {HUMAN_FACE, OnSensor(sensor, raw), object.score, object.valid};
   }
   rois_[own].miniMap.clear(false);
   rois_[own].setObjects(count, objects);

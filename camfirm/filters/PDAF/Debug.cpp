@@ -72,7 +72,7 @@ void ReadOutPack(const ChannelState& state, Packer& out) {
 
 void RectanglesPack(const ChannelState& state, Packer& out) {
   for (const ROIManager::Object& object : state.rois.objects) {
-    out.Rectangle(object.rect).Unsigned(object.age, 16).Unsigned(object.weight * 128ll, 8);
+    out.Rectangle(object.rect).Unsigned(object.age, 16).Unsigned(object.weight * 128, 8);
     out.Unsigned(TypeCode(object.type), 4).Flag(object.focusable).Skip(3);
   }
   for (const Rect& window : state.output.frame.afe.windows) out.Rectangle(window);

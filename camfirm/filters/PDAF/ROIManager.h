@@ -17,7 +17,7 @@ class ROIManager {
   struct Roi {
     RoiType type = NOTSET;
     Rect rect;
-    std::int32_t weight = 0;
+    float weight = 0;  // 1 for a rectangle of the user's, and the detector's score for an object
     bool focusable = false;
   };
   struct Object : Roi {
