@@ -32,6 +32,7 @@ class CDcnAttnTq11 : public CDcnProcTq11 {
                        void* context) override;
   FrameContext* ctxs(std::uint32_t index) override;
   int PostProcessor(std::uint32_t index) override;
+  bool OverdueComplete() override;
   int CmdPropertyWrite(CObject* owner, std::int32_t command, std::uint64_t length, void* record) override;
   int CmdReserved(CObject*, std::int32_t, std::uint64_t, void*) override { return 0; }
 
@@ -50,7 +51,6 @@ class CDcnAttnTq11 : public CDcnProcTq11 {
   void SectionReset();
   void DepthKeep(const Frame& frame);
   bool SkipsAttention() const;
-  void OverdueComplete();
   void AdFrameProcessor(AttnFrameContext& context);
   void OdFrameProcessor(AttnFrameContext& context);
   bool NetworksCall(AttnFrameContext& context, std::initializer_list<std::uint32_t> models);

@@ -18,7 +18,6 @@ using Section = sCIspMetaDataSharedAttention;
 namespace {
 
 constexpr Ticks kRetryTicks = 3;
-constexpr std::uint64_t kNetworkTicksMax = 6'000'000;  // 1 s of the ISP's time code.
 constexpr std::uint8_t kNoBracket = 0xff;
 constexpr std::uint32_t kFlowAttention = 2, kFlowTypes = 4;
 constexpr std::uint32_t kUxNoDepth = 256;
@@ -51,7 +50,6 @@ void CDcnAttnTq11::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuff
     if (!isDepth) HostMetaSend(frame);
     return;
   }
-  OverdueComplete();
   resource_->MetaInitialize(frame);
   SectionReset();
   if (isDepth) return DepthKeep(frame);
@@ -136,13 +134,19 @@ bool CDcnAttnTq11::SkipsAttention() const {
   return skips || control_->skipsAttention;
 }
 
-// Completes the frames for which the coprocessor has been silent for too long.
-void CDcnAttnTq11::OverdueComplete() {
+bool CDcnAttnTq11::OverdueComplete() {
+  const CResourceLock lock(lock_);
+  bool expectsOthers = false;
   for (AttnFrameContext& context : std::span(resource_->contexts, kContexts)) {
-    if (!context.inUse || !context.IsAwaited() || IspTimeCodeGet() - context.callTime < kNetworkTicksMax) continue;
+    if (!context.inUse || !context.IsAwaited()) continue;
+    if (!IsOverdue(context.callTime)) {
+      expectsOthers = true;
+      continue;
+    }
     resource_->MetaInitialize(context.frame);
     FrameDone(context, context.flags | kPostProcFailed);
   }
+  return expectsOthers;
 }
 
 // Networks.
@@ -151,6 +155,7 @@ bool CDcnAttnTq11::NetworksCall(AttnFrameContext& context, std::initializer_list
   context.shared = resource_->scratch;
   for (const std::uint32_t model : models)
     context.programIds[context.networkCount++] = resource_->models[model].programId;
+  AnswerExpect();
   std::uint32_t slot = 0;
   for (const std::uint32_t model : models) {
     ++counters_.calls;

@@ -1,13 +1,18 @@
 #include "camfirm/filters/DCN/CDcnProc.h"
 #include <cstring>
+#include <utility>
 
 #include "camfirm/common/Debug/CDebugUtility.h"
+#include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/ffw/CPooledObjects.h"
 #include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
+#include "camfirm/ffw64_rtxc/ffw/CTimerPool.h"
 
 namespace {
 
 constexpr std::uint64_t kStackBytes = 4096;
+constexpr Ticks kAnswerTicks = 1000, kCheckTicks = 250;
+constexpr std::uint64_t kTimeCodePerTick = 6000;
 
 }  // namespace
 
@@ -18,10 +23,32 @@ CDetectionFilter::CDetectionFilter(const char* name, CObject* parent, int priori
       identifier_(identifier),
       propertyCommand_(propertyCommand) {}
 
+CDetectionFilter::~CDetectionFilter() {
+  if (!timer_) return;
+  KS_stop_timer(timer_);
+  CTimerPool::instance->Return(timer_);
+}
+
 void CDetectionFilter::TaskSpawn() {
-  const SemaphoreId trigger = CSemaphorePool::instance->ObjectAcquire();
+  timer_ = CTimerPool::instance->Acquire();
+  timerExpired_ = CSemaphorePool::instance->ObjectAcquire();
   CSignalPool::instance->Acquire();
-  Spawn(kStackBytes, 1, &trigger, true);
+  Spawn(kStackBytes, 1, &timerExpired_, true);
+}
+
+void CDetectionFilter::AnswerExpect() {
+  if (std::exchange(expectsAnswer_, true) || !timer_) return;
+  KS_start_timer(timer_, kCheckTicks, 0, timerExpired_);
+}
+
+bool CDetectionFilter::IsOverdue(std::uint64_t callTime) {
+  return IspTimeCodeGet() - callTime >= kAnswerTicks * kTimeCodePerTick;
+}
+
+int CDetectionFilter::SignalProcessor(SemaphoreId) {
+  expectsAnswer_ = false;
+  if (OverdueComplete()) AnswerExpect();
+  return 0;
 }
 
 int CDetectionFilter::PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value) {

@@ -4,6 +4,8 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CMultiFilter.h"
 
+struct _clkblk;
+
 // What the detection filters have in common: one port for each channel, and properties that their own task writes.
 class CDetectionFilter : public CMultiFilter {
  public:
@@ -17,6 +19,8 @@ class CDetectionFilter : public CMultiFilter {
   static constexpr int kDbgDetails = 30;
   static constexpr int kDbgVerbose = 40;
 
+  ~CDetectionFilter() override;
+
   // Waits for the filter's task.
   int PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value);
 
@@ -29,10 +33,20 @@ class CDetectionFilter : public CMultiFilter {
   void DbgLevelsSet(int level);
   static PropertyRecord PropertyOf(const void* payload);
 
+  // The coprocessor gets a second to answer. After each call, AnswerExpect makes the filter's task look for calls that
+  // are overdue; OverdueComplete gives them up, and returns whether others are under way.
+  void AnswerExpect();
+  virtual bool OverdueComplete() { return false; }
+  static bool IsOverdue(std::uint64_t callTime);
+  int SignalProcessor(SemaphoreId semaphore) override;
+
   std::uint32_t identifier_;
 
  private:
   std::int32_t propertyCommand_;
+  _clkblk* timer_ = nullptr;
+  SemaphoreId timerExpired_ = 0;
+  bool expectsAnswer_ = false;
 };
 
 // The base of the attention filter.

@@ -36,6 +36,7 @@ class CFDDcnProcTq11 : public CFDDcnProc {
   void BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
                        void* context) override;
   void DataProcessor(std::uint64_t pin, std::uint64_t length, void* data) override;
+  bool OverdueComplete() override;
   int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
 
  private:
@@ -56,6 +57,7 @@ class CFDDcnProcTq11 : public CFDDcnProc {
   void Stamp(const Frame& frame);
   void DepthFramePass(const Frame& frame);
   void NetProcess(FrameContext& context);
+  void FrameComplete(FrameContext& context);
   void PostProcess(FrameContext& context);
   void ResultsTest(FrameContext& context);
   void FrameLinePrint(const FrameContext& context) const;

@@ -269,6 +269,7 @@ void CFDDcnProcTq11::NetProcess(FrameContext& context) {
                                  {context.netInput, context.netOutput, resource_->sharedBuffer}, context.message);
     ++control_->run.requests;
     context.awaited = true;
+    AnswerExpect();
     if (CDcnProcTq11::NetCall(context.call) == 0) return;
     context.awaited = context.hasOutput = false;
   }
@@ -280,13 +281,31 @@ void CFDDcnProcTq11::DataProcessor(std::uint64_t, std::uint64_t length, void* da
   const auto& message = *static_cast<const sDcnPostProcMsg*>(data);
   if (length != sizeof message || message.contextIndex >= kContexts) return;
   const CResourceLock lock(lock_);
-  ControlBlock::Run& run = control_->run;
   FrameContext& context = resource_->contexts[message.contextIndex];
-  if (!context.inUse || context.awaited) {
-    if (LogsWarnings())
-      FFW_WARNING("FD context already released ctx queued %d ctx released %d", run.queued, run.released);
-    return;
+  if (context.inUse && !context.awaited) return FrameComplete(context);
+  const ControlBlock::Run& run = control_->run;
+  if (LogsWarnings())
+    FFW_WARNING("FD context already released ctx queued %d ctx released %d", run.queued, run.released);
+}
+
+// A frame for which the coprocessor stays silent goes on without faces.
+bool CFDDcnProcTq11::OverdueComplete() {
+  const CResourceLock lock(lock_);
+  bool expectsOthers = false;
+  for (FrameContext& context : resource_->contexts) {
+    if (!context.inUse || !context.awaited) continue;
+    if (IsOverdue(context.callTime)) {
+      context.hasOutput = false;
+      FrameComplete(context);
+    } else {
+      expectsOthers = true;
+    }
   }
+  return expectsOthers;
+}
+
+void CFDDcnProcTq11::FrameComplete(FrameContext& context) {
+  ControlBlock::Run& run = control_->run;
   const Frame& frame = context.frame;
   FaceFrameLog::Entry& log = *frame.log;
   log.postProcStarted = 1;

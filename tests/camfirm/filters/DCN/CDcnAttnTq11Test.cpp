@@ -74,7 +74,7 @@ class CDcnAttnTq11Test : public WithNeuralEngine<EngineTest> {
 
     const auto row = [&](std::uint32_t y) { return reinterpret_cast<std::uint16_t*>(image->address[0] + y * kStride); };
     if (greyGround)
-      for (std::uint32_t y = 0; y < kSmallHeight; ++y) std::fill_n(row(y), kSmallWidth, 3000);
+      for (std::uint32_t y = 0; y < kSmallHeight; ++y) std::fill_n(row(y), kSmallWidth, 1000);
     if (pin == 1) {
       for (std::uint32_t y = 0; y < kSmallHeight; ++y) std::fill_n(row(y), kSmallWidth, 280 << 3);
     } else if (shot.side != 0) {
@@ -176,9 +176,9 @@ TEST_F(CDcnAttnTq11Test, JudgesTheFaceThatTheDetectorHasFound) {
     detector.ChannelStart(kIR);
     detector.PropertyWrite(kIR, 0x1808, 1);
     usesDetector = true;
-    const Section section = judge({});
+    const Section section = judge({.side = 80});
     EXPECT_EQ(std::tuple(section.engaged, section.attentionStatus, section.frameFlags), std::tuple(1, 0u, 9u));
-    EXPECT_NEAR(section.landmarks[4].x, (30 + 75) * kScale, 6);
+    EXPECT_NEAR(section.landmarks[4].x, (30 + 40) * kScale, 6);
     detector.ChannelStop(kIR, -1);
     detector.Stop();
   });
@@ -209,9 +209,9 @@ TEST_F(CDcnAttnTq11Test, EveryFrameLeavesOnceWhateverTheCoprocessorDoes) {
     engine.silent = true;
     for (int i = 0; i < 5; ++i) send({});
     EXPECT_EQ(leave(20), std::vector<std::uint64_t>{4});  // The fifth finds no context.
-    rig::settle(1000);
+    EXPECT_EQ(leave(1300).size(), 4u);
     send({});
-    EXPECT_EQ(leave(20).size(), 5u);  // The contexts stay taken, since answers may still come.
+    EXPECT_EQ(leave(20), std::vector<std::uint64_t>{4});  // The contexts stay taken, since answers may still come.
     EXPECT_EQ(g->images.inUse(), 0u);
 
     client->IpcEndpointUnset(0);
