@@ -74,7 +74,7 @@ void findLandmarks(const NeuralEngine::Buffers& buffers, const sOzulMessage&) {
 
 void findObjects(const NeuralEngine::Buffers& buffers, const sOzulMessage&) {
   using namespace AttentionNetworks;
-  constexpr std::uint8_t kDarkest = 24, kBrightest = 80;
+  constexpr std::uint8_t kDarkest = 12, kBrightest = 24;
   constexpr std::uint32_t kCell = kImageSide / kObjectGrid;
   std::ranges::fill(buffers[1], 0);
   for (std::uint32_t row = 0; row < kObjectGrid; ++row) {

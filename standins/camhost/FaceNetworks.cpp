@@ -112,12 +112,20 @@ std::uint16_t halfPrecision(float value) {
 
 void findIRFace(const NeuralEngine::Buffers& buffers, const sOzulMessage&) {
   using namespace FaceNetwork;
-  constexpr std::uint8_t kBright = 160;
+  constexpr std::uint8_t kBright = 48;
   const auto face = boundsOf(kInputWidth, kInputHeight, 1, [&](std::uint32_t x, std::uint32_t y) {
     return buffers[0][y * kInputStride + x] >= kBright;
   });
   std::ranges::fill(buffers[1], 0);
-  if (face) Encode({face->x, face->y, face->width, face->height}, buffers[1].data());
+  constexpr float kMillimetrePixels = 19'200;  // A face of 64 pixels is 300 mm away.
+  if (face) {
+    Encode({.x = face->x,
+            .y = face->y,
+            .width = face->width,
+            .height = face->height,
+            .distance = kMillimetrePixels / face->width},
+           buffers[1].data());
+  }
 }
 
 void findFace(const NeuralEngine::Buffers& buffers, const sOzulMessage&) {

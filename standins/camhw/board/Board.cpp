@@ -31,6 +31,7 @@ Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene
   for (const auto& row : chips) bus(row.bus).attach(row.address, row.chip);
   wide.sensor.follower = &tele.sensor;
   front.sensor.follower = &infrared.sensor;
+  infrared.completeShot = [](Shot& shot) { shot.isInfrared = true; };
   wide.completeShot = [this](Shot& shot) {
     shot.lensCode = wideFocus.code();
     shot.flashMilliamps = flash[0].milliamps(shot.strobe) + flash[1].milliamps(shot.strobe);

@@ -19,7 +19,9 @@ constexpr double kFlashLuxPerMilliamp = 0.5;  // at one metre
 constexpr double kFlashKelvin = 5500;
 constexpr double kFlickerDepth = 0.6;
 constexpr Cell kSkin = {0.42f, 0.24f, 0.17f};
-constexpr Cell kThroughFinger = {0.06f, 0.008f, 0.004f};  // in the sensor's primaries
+constexpr Cell kThroughFinger = {0.06f, 0.008f, 0.004f};                  // in the sensor's primaries
+constexpr Cell kNear = {0.6f, 0.6f, 0.6f}, kFar = {0.05f, 0.05f, 0.05f};  // in infrared light
+constexpr double kFloodLux = 4000;
 
 // From sRGB to the sensor's primaries: the inverse of the firmware's default colour matrix at 5000 K.
 constexpr float kCrosstalk[3][3] = {
@@ -44,10 +46,10 @@ double flicker(double mainsHz, double end, double seconds) {
 
 int cellOf(double fraction, int cells) { return static_cast<int>(std::lround(std::clamp(fraction, 0.0, 1.0) * cells)); }
 
-void paintFace(Reflectances& grid, const Region& face) {
+void paintFace(Reflectances& grid, const Region& face, const Cell& colour) {
   for (int row = cellOf(face.y, kRows); row < cellOf(face.y + face.height, kRows); ++row)
     for (int column = cellOf(face.x, kColumns); column < cellOf(face.x + face.width, kColumns); ++column)
-      grid.at(column, row) = kSkin;
+      grid.at(column, row) = colour;
 }
 
 // A box filter along one line of cells. The radius may be fractional, and the line's ends repeat.
@@ -91,14 +93,15 @@ double Frame::contrast(const Region& region) const {
   return steps / ((right - left) * (bottom - top)) * greenLevel / (1 + std::pow(focusError / kHalfContrastCodes, 2));
 }
 
-void Optics::updateSubject(double blurCells) {
+void Optics::updateSubject(double blurCells, bool isInfrared) {
   if (subject_ == scene_.subject && face_ == scene_.face && blurCells_ == blurCells) return;
   subject_ = scene_.subject;
   face_ = scene_.face;
   blurCells_ = blurCells;
 
   auto unblurred = std::make_shared<Reflectances>(*subject_);
-  if (face_) paintFace(*unblurred, *face_);
+  if (isInfrared) unblurred->cells.fill(kFar);
+  if (face_) paintFace(*unblurred, *face_, isInfrared ? kNear : kSkin);
   for (Cell& cell : unblurred->cells) {
     const Cell from = cell;
     for (int color = 0; color < 3; ++color)
@@ -115,19 +118,21 @@ void Optics::updateSubject(double blurCells) {
 const Frame& Optics::expose(const Shot& shot) {
   frame_.fineTexture = scene_.fineTexture;
   frame_.focusError = shot.lensCode ? *shot.lensCode - sharpLensCode(scene_.metres) : 0;
-  updateSubject(std::min<double>(std::abs(frame_.focusError) / kCodesPerBlurCell, kRows));
+  updateSubject(std::min<double>(std::abs(frame_.focusError) / kCodesPerBlurCell, kRows), shot.isInfrared);
 
   const double levelPerLux = shot.exposureSeconds * shot.gain * shot.transmission / kLuxSecondsPerCode * 256 / kMidGrey;
   const double flashLux = shot.flashMilliamps * kFlashLuxPerMilliamp / (scene_.metres * scene_.metres);
-  const std::array<double, 3> ambient = illuminant(scene_.kelvin), flash = illuminant(kFlashKelvin);
-  frame_.greenLevel = levelPerLux * (scene_.lux * ambient[kGreen] + flashLux * flash[kGreen]);
+  const double sceneLux = shot.isInfrared ? kFloodLux : scene_.lux, mainsHz = shot.isInfrared ? 0 : scene_.flickerHz;
+  const std::array<double, 3> flash = illuminant(kFlashKelvin),
+                              ambient = shot.isInfrared ? std::array{1.0, 1.0, 1.0} : illuminant(scene_.kelvin);
+  frame_.greenLevel = levelPerLux * (sceneLux * ambient[kGreen] + flashLux * flash[kGreen]);
   const double shift = (scene_.yawDegrees(shot.readoutStart) - shot.stabiliserDegrees) / kDegreesPerCell;
   const int wholeShift = static_cast<int>(std::floor(shift));
   const float part = static_cast<float>(shift - wholeShift);
 
   for (int row = 0; row < kRows; ++row) {
     const double end = shot.readoutStart + shot.readoutSeconds * row / kRows;
-    const double lux = scene_.lux * flicker(scene_.flickerHz, end, shot.exposureSeconds);
+    const double lux = sceneLux * flicker(mainsHz, end, shot.exposureSeconds);
     Cell level;
     for (int color = 0; color < 3; ++color)
       level[color] = levelPerLux * (lux * ambient[color] + flashLux * flash[color]);

@@ -17,6 +17,7 @@ struct Shot {
   bool covered = false;            // A finger lies on the lens.
   bool strobe = false;             // The sensor's flash output was high during the exposure.
   double flashMilliamps = 0;
+  bool isInfrared = false;       // The flood illuminator lights what is near: the face.
   double stabiliserDegrees = 0;  // the yaw that the lens's shift takes back
 };
 
@@ -52,7 +53,7 @@ class Optics {
   const Frame& expose(const Shot& shot);
 
  private:
-  void updateSubject(double blurCells);
+  void updateSubject(double blurCells, bool isInfrared);
 
   const Scene& scene_;
   Frame frame_;

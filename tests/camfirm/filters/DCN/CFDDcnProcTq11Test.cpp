@@ -78,7 +78,7 @@ TEST_F(CFDDcnProcTq11Test, FindsAFaceAndFollowsIt) {
       EXPECT_NEAR(section.faces[0].box.x, left * kScale, 0.2);
       EXPECT_NEAR(section.faces[0].box.y, 100 * kScale, 0.2);
       EXPECT_NEAR(section.faces[0].box.width, 60 * kScale, 0.2);
-      EXPECT_NEAR(section.faces[0].distance, 300, 0.5);
+      EXPECT_NEAR(section.faces[0].distance, 320, 0.5);
       EXPECT_EQ(section.faces[0].newTrack != 0, left == 40);
     }
     send(10);

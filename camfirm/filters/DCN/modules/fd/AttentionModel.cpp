@@ -75,7 +75,7 @@ constexpr TestVectors MakeTest() {
   test.results = MakeTestResults();
   std::ranges::fill(test.depth, std::uint16_t{300 << 3});
 
-  std::ranges::fill(test.objectInput, std::uint8_t{48});
+  std::ranges::fill(test.objectInput, std::uint8_t{16});
   for (std::uint32_t row = 0; row < kObjectGrid; ++row)
     std::fill_n(&test.objectOutput[row * kOutputStride], kObjectGrid, static_cast<std::uint8_t>(kYes));
   test.objectResults.found = 1;
