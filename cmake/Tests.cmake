@@ -2,19 +2,14 @@ find_package(GTest REQUIRED)
 set(IMAGES_DIR ${CMAKE_SOURCE_DIR}/build/arm CACHE PATH "Where the preset arm has built the images")
 
 # Compiles a target as a test. Without type information, or no test could derive from a firmware's class. The warning errs
-# without optimisation.
+# without optimisation. The common headers are not precompiled: the compiler cache would read the result for every file,
+# which costs more than it saves.
 function(compile_as_test target)
   target_link_libraries(${target} PRIVATE common GTest::gtest_main)
-  target_compile_options(${target} PRIVATE -fno-rtti -Wno-maybe-uninitialized)
+  target_compile_options(${target} PRIVATE -fno-rtti -Wno-maybe-uninitialized
+    -include ${CMAKE_SOURCE_DIR}/tests/CommonHeaders.h)
   set_target_properties(${target} PROPERTIES BUILT_QUICKLY ON)
 endfunction()
-
-# GoogleTest and the standard headers are compiled once for all tests.
-file(CONFIGURE OUTPUT precompiled.cpp CONTENT "")
-add_library(tests.precompiled OBJECT ${CMAKE_BINARY_DIR}/precompiled.cpp)
-compile_as_test(tests.precompiled)
-target_precompile_headers(tests.precompiled PRIVATE
-  <gtest/gtest.h> <algorithm> <array> <cmath> <cstring> <functional> <map> <optional> <span> <string> <vector>)
 
 # One program for each library's directory below tests/<root>, linked with the named trees.
 function(add_unit_tests root)
@@ -24,7 +19,6 @@ function(add_unit_tests root)
     if(NOT TARGET ${name})
       add_executable(${name})
       compile_as_test(${name})
-      target_precompile_headers(${name} REUSE_FROM tests.precompiled)
       link_trees(${name} ${ARGN})
       add_test(NAME ${name} COMMAND ${name})
     endif()

@@ -56,18 +56,3 @@ function(link_trees target)
     target_link_libraries(${target} PRIVATE "$<LINK_GROUP:RESCAN,${group}>")
   endif()
 endfunction()
-
-# Compiles the common standard headers once for all libraries of the named firmware trees.
-function(precompile_for_trees)
-  file(CONFIGURE OUTPUT precompiled.cpp CONTENT "")
-  add_library(firmware.precompiled OBJECT ${CMAKE_BINARY_DIR}/precompiled.cpp)
-  target_link_libraries(firmware.precompiled PRIVATE firmware)
-  target_precompile_headers(firmware.precompiled PRIVATE
-    <algorithm> <array> <bit> <cmath> <cstring> <iterator> <limits> <numeric> <optional> <span> <utility>)
-  foreach(tree IN LISTS ARGN)
-    get_property(libraries GLOBAL PROPERTY TREE_${tree})
-    foreach(library IN LISTS libraries)
-      target_precompile_headers(${library} REUSE_FROM firmware.precompiled)
-    endforeach()
-  endforeach()
-endfunction()
