@@ -1,5 +1,7 @@
 #include "camfirm/drivers/NVMParser/SharedSections.h"
 
+#include <cmath>
+
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/drivers/NVMParser/Pose.h"
 
@@ -41,6 +43,8 @@ float StereoSag(const sApsCalData& aps, int codeWithoutCurrent, int farthestChar
   return 2 * (intercept - aps.pAps_B_zPos);
 }
 
+float SagOfCharts(float stereoSag) { return std::isfinite(stereoSag) ? stereoSag : 0; }
+
 bool IsSagUnmeasured(std::uint32_t project, const sApsCalData& aps) {
   constexpr std::uint8_t kSagMeasured = 0x04;  // in the sensor type
   return project == kTele26 && !(aps.apsSensorType & kSagMeasured);
@@ -48,7 +52,7 @@ bool IsSagUnmeasured(std::uint32_t project, const sApsCalData& aps) {
 
 void SagDecode(const FocusValues& focus, std::uint32_t project, sApsCalData* aps) {
   aps->vcmSagUmStereo = StereoSag(*aps, project == kTele26 ? kMiddleCode : 0);
-  aps->vcmSagUm = IsSagUnmeasured(project, *aps) ? aps->vcmSagUmStereo : focus.sag;
+  aps->vcmSagUm = IsSagUnmeasured(project, *aps) ? SagOfCharts(aps->vcmSagUmStereo) : focus.sag;
 }
 
 sDualColorReCalData ColorReCalDecode(Bytes section, AeRatioOffset aeRatio) {

@@ -37,7 +37,9 @@ inline constexpr std::uint16_t kMiddleCode = 1024;  // of the actuators whose co
 // calibration. The first is the intercept of the least-squares line through the four charts' codes and positions. It is
 // not a number if the record has no codes.
 float StereoSag(const sApsCalData& aps, int codeWithoutCurrent, int farthestChart = 4);
-bool IsSagUnmeasured(std::uint32_t project, const sApsCalData& aps);  // The stereo sag then stands in for it.
+bool IsSagUnmeasured(std::uint32_t project, const sApsCalData& aps);
+// What then stands in for it: the stereo sag, or 0 without codes, for which the actuators' drivers take a typical sag.
+float SagOfCharts(float stereoSag);
 void SagDecode(const FocusValues& focus, std::uint32_t project, sApsCalData* aps);
 
 struct ColorReCalHead {

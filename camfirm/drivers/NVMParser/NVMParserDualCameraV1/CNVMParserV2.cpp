@@ -144,7 +144,7 @@ void CNVMParserV2::SagDerive(int farthestChart, sApsCalData* aps) const {
   const std::uint32_t build = GetBuildInfoCameraBuild();
   const bool isMeasured = build < kEarlyStage || (IsEarlyStage(build) && !Aps::IsMainVariant(build));
   if (IsSagUnmeasured(GetBuildInfoCameraProject(), *aps))
-    aps->vcmSagUm = StereoSag(*aps, kMiddleCode, farthestChart);
+    aps->vcmSagUm = SagOfCharts(StereoSag(*aps, kMiddleCode, farthestChart));
   else
     aps->vcmSagUm = isMeasured ? float{pNVM.As<F16>(kSagInImage)} : 0;
 }

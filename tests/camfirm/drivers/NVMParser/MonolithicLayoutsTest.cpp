@@ -1,5 +1,6 @@
 #include "camfirm/drivers/NVMParser/CalDumps.h"
 #include "camfirm/drivers/NVMParser/NVMParserDualCameraV1/LaterLayouts.h"
+#include "camfirm/drivers/SENSOR/ModuleSerial.h"
 #include "tests/camfirm/drivers/NVMParser/ParserTest.h"
 
 namespace {
@@ -24,7 +25,8 @@ class MonolithicLayouts : public ParserTest {
     kAps = 512,
     kDual = 1008,
     kReCal = 1104,
-    kDistortion = 2048
+    kDistortion = 2048,
+    kFocusPixels = 3072
   };
 
   // A stabiliser whose first sensor reads 2 and whose second reads 4 for each µm, half of it from the magnet.
@@ -32,7 +34,7 @@ class MonolithicLayouts : public ParserTest {
     memory = camhw::ModuleMemory(4096);
     memory.header(1);
     memory.section(6, kBuild).u8({layout.build, 0, module.project, module.version, module.plant << 3, module.build});
-    memory.at(kBuild + 21).u8({module.actuator << 5});
+    memory.at(kBuild + 7).serial("DN8642307TKJX9R1").at(kBuild + 21).u8({module.actuator << 5});
     memory.section(8, kColorAF).u8({layout.colorAF, 0}).u16({1000, 1100, 1200, 1300, 10, 500, 0, 40, 450});
     memory.section(22, kWexol).u8({layout.wexol, 0, 0x12, 0x34, 5, 6}).f16({1, 8, 8}).f32({0, 90});
     memory.at(kWexol + 24)
@@ -47,6 +49,7 @@ class MonolithicLayouts : public ParserTest {
         .u8({layout.distortion})
         .at(kDistortion + 6)
         .f32({4.25});
+    memory.section(28, kFocusPixels).u8({1, 0}).f32({0.5});
   }
 
   CNVMParserV7& parse() {
@@ -97,6 +100,15 @@ TEST_F(MonolithicLayouts, EachLayoutGivesItsRecordsThroughTheLatestParser) {
     monolithic->GetAFLimits(&limits[0], &limits[1]);
     EXPECT_THAT(color, ElementsAre(8800, 10400, 8000, 9600));
     EXPECT_THAT(limits, ElementsAre(1034, 1524));
+
+    char serial[18];
+    EXPECT_EQ(SensorFamily::SerialNumber::Of(*monolithic).TextMake(serial), 0);
+    EXPECT_THAT(serial, testing::StartsWith("DN8642307TKJX9R1"));
+
+    std::uint32_t revision, valid;
+    uCIspFPDCCoeff coefficients;
+    EXPECT_EQ(monolithic->GetFPDCCoeffs(&revision, &coefficients, &valid), 0);
+    EXPECT_EQ(std::tuple(revision, valid, std::bit_cast<float>(coefficients.words[0])), std::tuple(1u, 0u, 0.5f));
   }
 }
 
@@ -175,8 +187,10 @@ TEST_F(MonolithicLayouts, NoiseAndImagesThatAreCutShortAreSurvived) {
   for (const Layout* layout : {&kLayout1, &kLayout2, &kLayout3, &kLayout4, &kLayout6, &kLayout7}) {
     for (const int project : {23, 24, 25, 26}) {
       build(*layout, {.project = project, .version = 17, .build = '2'});
-      for (std::size_t at = kColorAF + 1; at < kDual; ++at)
-        if (at != kWexol && at != kAps) memory.bytes[at] = project == 26 ? 0 : static_cast<std::uint8_t>(random());
+      for (std::size_t at = kColorAF + 1; at < memory.bytes.size(); ++at) {
+        const bool isKept = IsOneOf(at, {kWexol, kAps, kDistortion, kFocusPixels}) || (at >= kDual && at < kDual + 16);
+        if (!isKept) memory.bytes[at] = project == 26 ? 0 : static_cast<std::uint8_t>(random());
+      }
       for (const std::size_t size : {4096, 2100, 600, 260, 7, 0}) {
         memory.bytes.resize(size);
         memory.bytes.shrink_to_fit();
@@ -185,7 +199,11 @@ TEST_F(MonolithicLayouts, NoiseAndImagesThatAreCutShortAreSurvived) {
         std::uint8_t table[660];
         EXPECT_EQ(parse().GetOISCalData(&stabiliser), size <= kWexol && size != 7);
         monolithic->GetAPSCalData(&focus);
+        if (project == 26) {
+          EXPECT_EQ(focus.vcmSagUm, 0) << "charts without codes have no sag";
+        }
         EXPECT_EQ(monolithic->GetLSC(table), 0);
+        monolithic->Info(CObject::InfoOutputterNull);
       }
     }
   }
