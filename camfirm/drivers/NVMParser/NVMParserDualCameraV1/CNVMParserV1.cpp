@@ -90,13 +90,17 @@ void CNVMParserV1::DualSectionsParse() {
   if (pExtCal[0] == 1) {
     ParseExtBaseCalData();
   } else if (pExtCal && isOwnLayout) {
-    if (LogsErrors()) FFW_ERROR("Extrinsic data revision not match V1! %d(%x)", pExtCal[0], offsetOf(pExtCal));
+    if (LogsErrors())
+      CLogger::Error("ERR: ", kLogSource, 163, "Extrinsic data revision not match V1! %d(%x)", pExtCal[0],
+                     offsetOf(pExtCal));
     pExtCal = {};
   }
   if (pDistCal[0] == 1) {
     ParseDistCalData();
   } else if (pDistCal && isOwnLayout) {
-    if (LogsErrors()) FFW_ERROR("Distortion data revision not match V1! %d(%x)", pDistCal[0], offsetOf(pDistCal));
+    if (LogsErrors())
+      CLogger::Error("ERR: ", kLogSource, 175, "Distortion data revision not match V1! %d(%x)", pDistCal[0],
+                     offsetOf(pDistCal));
     pDistCal = {};
   }
 }
@@ -111,7 +115,7 @@ void CNVMParserV1::ParseExtBaseCalData() {
 void CNVMParserV1::ParseDistCalData() {
   constexpr std::uint32_t kVersion = 0xC303;
   if (!pDistCal) {
-    if (LogsErrors()) FFW_ERROR("Distortion Calibration Data parse failed.");
+    if (LogsErrors()) CLogger::Error("ERR: ", kLogSource, 1229, "Distortion Calibration Data parse failed.");
     return;
   }
   const auto stored = pDistCal.As<DistortionSection>();

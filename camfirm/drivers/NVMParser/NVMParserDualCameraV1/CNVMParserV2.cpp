@@ -48,7 +48,7 @@ void CNVMParserV2::DualSectionsParse() {
 void CNVMParserV2::ParseDistCalData() {
   if (!pBuildInfo) return CNVMParserV1::ParseDistCalData();
   if (!pDistCal) {
-    if (LogsErrors()) FFW_ERROR("Distortion Calibration Data parse failed.\n");
+    if (LogsErrors()) CLogger::Error("ERR: ", kLogSource, 1267, "Distortion Calibration Data parse failed.\n");
     return;
   }
   ChartsDecode(pDistCal, &distortion_);

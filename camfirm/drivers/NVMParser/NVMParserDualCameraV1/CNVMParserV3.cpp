@@ -31,7 +31,7 @@ void CNVMParserV3::DistortionTake(Bytes dualHeader, std::initializer_list<std::u
 void CNVMParserV3::ParseDistCalData() {
   constexpr std::uint8_t kRevisionWithoutPosture = 6;
   if (!pDistCalV5) {
-    if (LogsErrors()) FFW_ERROR("Distortion Calibration Data parse failed.\n");
+    if (LogsErrors()) CLogger::Error("ERR: ", kLogSource, 833, "Distortion Calibration Data parse failed.\n");
     return;
   }
   ChartsDecode(pDistCalV5, &distortion_);
