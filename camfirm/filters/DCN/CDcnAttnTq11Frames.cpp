@@ -129,7 +129,8 @@ void CDcnAttnTq11::DepthKeep(const Frame& frame) {
 bool CDcnAttnTq11::SkipsAttention() const {
   const CDcnVUKMetaManager& manager = resource_->meta;
   const bool skips = control_->performanceTest ? manager.frameId() % 2 != 0
-                                               : control_->skipsWhenEngaged && IsIdentification(manager.flowType()) &&
+                                               : control_->skipsWhenEngaged && !control_->bitExactTest &&
+                                                     IsIdentification(manager.flowType()) &&
                                                      manager.bracketMode() == kNoBracket && control_->wasEngaged;
   return skips || control_->skipsAttention;
 }
