@@ -111,7 +111,7 @@ void CImageCaptureTq6::TofInitModuleNVM() {
   }
   if (channel.calibrated) {
     devices_.tof->TofSetExternalNVM(channel.moduleMemory);
-    devices_.tof->TofCalDataGet(&channel.calibration);
+    channel.calibrated = devices_.tof->TofCalDataGet(&channel.calibration) == 0;
   }
 
   CStrobeDriver* laser = devices_.strobe;

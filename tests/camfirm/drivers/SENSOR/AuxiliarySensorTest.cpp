@@ -5,6 +5,7 @@
 #include "camfirm/drivers/SENSOR/IMX590/CImageSensorIMX590.h"
 #include "camfirm/drivers/SENSOR/OV7739/CImageSensorOV7739.h"
 #include "camfirm/drivers/SENSOR/OV9762/CImageSensorOV9762.h"
+#include "camfirm/filters/IC/Tof/CTofSequencer.h"
 #include "tests/camfirm/BoardTest.h"
 
 namespace {
@@ -152,6 +153,25 @@ TEST_F(TimeOfFlightTest, ASoftwareFrameStartsOnePeriodAfterTheRequest) {
     chip.setValue(0x010C, 1, 243);
     EXPECT_EQ(sensor.SensorTemperatureReadGet(), 85);
     EXPECT_EQ(sensor.ValidateConfig(), 0x10'0000u);
+  });
+}
+
+TEST_F(TimeOfFlightTest, TheSensorAcceptsAllFramesOfTheBuiltInSequences) {
+  withSensor([&](CTOFSensor& sensor) {
+    constexpr std::uint32_t kKeep = CTofSequencer::kKeep;
+    const auto sequencer = std::make_unique<CTofSequencer>(sensor, sensor, nullptr, sensor.LayoutVersionGet());
+    for (const std::uint32_t id : {101, 201, 202, 203, 204, 301, 304}) {
+      const auto sequences = sequencer->BuiltinFramesAdd(id, kKeep, kKeep, kKeep, 9);
+      ASSERT_TRUE(sequences);
+      ASSERT_EQ(sequencer->CreateSequence(*sequences), 0);
+      bool paused = false;
+      EXPECT_EQ(sequencer->ConfigureHW(&paused), 0) << id;
+      const auto& [first, last, repeat] = sequences->sequences[0];
+      int refused = 0;
+      for (int frame = first; frame <= last + 1; ++frame)
+        refused += sequencer->OnFrameDone({}, 0, false, 0).result != 0;
+      EXPECT_EQ(refused, 0) << id;
+    }
   });
 }
 

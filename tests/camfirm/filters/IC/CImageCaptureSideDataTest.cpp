@@ -1,4 +1,3 @@
-#include "camfirm/drivers/LPDP/CLPDPTq11.h"
 #include "tests/camfirm/filters/IC/CaptureTest.h"
 
 namespace capture {
@@ -21,22 +20,6 @@ struct RichSensor : Sensor {
 
   bool sifr = false;
   bool sendsSideData = false;
-};
-
-struct Link : CLPDPTq11 {
-  explicit Link(CObject* parent) : CLPDPTq11("Link", parent, 0x2'2bac'0000, 0) {}
-  using CLPDPTq11::SidebandDataConfigure;
-  void SidebandDataConfigure(std::uint64_t, int, eImageSensorSideBandDataType, std::uint16_t id, bool on) override {
-    switches.emplace_back(id, on);
-  }
-  eSBDataDestination SidebandDMAConfig(std::uint64_t, int, eImageSensorSideBandDataType, std::uint64_t size,
-                                       const void*, std::uint32_t, std::uint32_t, std::uint32_t) override {
-    bytes = size;
-    return {};
-  }
-
-  std::vector<std::pair<int, bool>> switches;
-  std::uint64_t bytes = 0;
 };
 
 class CaptureSideDataTest : public CaptureTest {

@@ -9,6 +9,7 @@
 #include "camfirm/drivers/FE/CConfigDrvTq11.h"
 #include "camfirm/drivers/FE/CDMADrvTq11.h"
 #include "camfirm/drivers/I2C/CSMBusController.h"
+#include "camfirm/drivers/LPDP/CLPDPTq11.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CPlatformISRManager.h"
@@ -151,13 +152,30 @@ struct Sensor : CImageSensor {
   std::uint32_t maxExposureUs = 39'000;
 };
 
+// The serial link, as far as it carries side data.
+struct Link : CLPDPTq11 {
+  explicit Link(CObject* parent) : CLPDPTq11("Link", parent, 0x2'2bac'0000, 0) {}
+  using CLPDPTq11::SidebandDataConfigure;
+  void SidebandDataConfigure(std::uint64_t, int, eImageSensorSideBandDataType, std::uint16_t id, bool on) override {
+    switches.emplace_back(id, on);
+  }
+  eSBDataDestination SidebandDMAConfig(std::uint64_t, int, eImageSensorSideBandDataType, std::uint64_t size,
+                                       const void*, std::uint32_t, std::uint32_t, std::uint32_t) override {
+    bytes = size;
+    return {};
+  }
+
+  std::vector<std::pair<int, bool>> switches;
+  std::uint64_t bytes = 0;
+};
+
 // A capture filter whose state the test may read, and in whose task it may run code.
 template <typename Base>
 struct Open : Base {
   using Base::AeControl, Base::AEUpdatesPending, Base::AEUpdateTrigger, Base::AfControl, Base::flash_, Base::focus_;
   using Base::Base;
-  using Base::CommandFind, Base::commands_, Base::devices_, Base::errors_, Base::frame_, Base::fsm_, Base::module_,
-      Base::pair_;
+  using Base::buffers_, Base::CommandFind, Base::commands_, Base::devices_, Base::errors_, Base::frame_, Base::fsm_,
+      Base::module_, Base::pair_;
   using Base::flashFsm_, Base::hostMeta_, Base::PDESafetyUpdate, Base::projector_, Base::ProjectorInit,
       Base::ProjectorScriptLoad;
   using Base::pause_, Base::record_, Base::saved_, Base::sideData_, Base::stream_, Base::timers_, Base::Trigger;
