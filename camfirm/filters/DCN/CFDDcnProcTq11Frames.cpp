@@ -190,10 +190,10 @@ bool CFDDcnProcTq11::IsOfItsPin(const Frame& frame) {
   const sMetaData& meta = *frame.view.meta;
   const bool isDepth = frame.pin == CFDDCNPROC_INPUT_DEPTH;
   const bool hasDots = meta.projectorMode != 0 && meta.projectorMode != kProjectorFloodOnly;
-  const bool valid = hasDots == isDepth && (meta.depthValid != 0) == isDepth;
+  const bool valid = hasDots == isDepth && (meta.projectorActive != 0) == isDepth;
   if (!valid)
     FFW_ERROR("FD: invalid %s input prj mode %d validPDE %d", isDepth ? "depth" : "IR", meta.projectorMode,
-              meta.depthValid);
+              meta.projectorActive);
   auto& order = isDepth ? control_->run.depth : control_->run.ir;
   if (order.seen && frame.number <= order.last)
     FFW_ERROR("FD: invalid %s input last fr %d curr. %d", isDepth ? "PCE" : "IR", order.last, frame.number);

@@ -44,7 +44,7 @@ class CFDDcnProcTq11Test : public WithNeuralEngine<IspTest> {
     const CBufferRef record = g->records.take(), hostMeta = g->hostMetaData.take(), image = g->images.take();
     sMetaData& meta = *BufferRecord<sMetaData>(record);
     meta.projectorMode = projectorMode;
-    meta.depthValid = pin;
+    meta.projectorActive = pin;
     const HostMetaData view = HostMetaDataOf(hostMeta);
     view.Header()->frameNumber = ++frames;
     view.Header()->sectionCount = kHostMetaSectionCount;
