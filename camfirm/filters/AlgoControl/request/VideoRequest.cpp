@@ -299,6 +299,7 @@ void CAlgoControlTq11::SendReqToFlow(const Frame& frame) {
     request.Update();
 
   request.PyramidSend();
+  frame.meta.pyramidBitDepth = static_cast<std::uint8_t>(DMAPixelCountGet(eDMAPixelFormat{ch.out.pyrPixFmt}));
   if (ch.frame.multiStepActive) UpdateMultiPassConfig(frame, kVideo);
   request.ModesUpdate();
   request.PairOutputsSelect(mustSetup);

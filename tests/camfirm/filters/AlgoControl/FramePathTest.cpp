@@ -81,6 +81,11 @@ TEST_F(FramePathTest, FirstFrameSetsTheFlowUpAndLaterOnesSendOnlyWhatChanged) {
     frame(30, [](sMetaData& meta) { meta.inputRect = {16, 8, 2000, 1500}; });
     EXPECT_EQ(flow.input.width, 2000);
     EXPECT_EQ(flow.input.height, 1500);
+    finish();
+
+    ch().out.pyrPixFmt = DMA_YCC42010_2PLANE;
+    frame(31);
+    EXPECT_EQ(BufferRecord<sMetaData>(jobs.back().message[FlowSlot::kMetaData])->pyramidBitDepth, 10);
   });
 }
 
