@@ -106,23 +106,27 @@ int CAICamProcKelbo1::Resource::CropCreate() {
 }
 
 // Every channel has kernels and score maps of its own, so that its tracking can be switched on at any time. The other
-// buffers are used only within a frame, and are shared.
+// buffers are used only within a frame, and are shared. A network's output gets at least the size that the network
+// gives.
 int CAICamProcKelbo1::Resource::BuffersAllocate() {
-  const auto request = [this](AcV1Memory& buffer) { allocator.request(&buffer.address, buffer.size, kAlignment); };
+  const auto request = [this](AcV1Memory& buffer, std::uint64_t least = 0) {
+    buffer.size = std::max(buffer.size, least);
+    allocator.request(&buffer.address, buffer.size, kAlignment);
+  };
   allocator.request(&detInput, std::max<std::uint64_t>(models[kDetector].inputSize, kDetectorInput.InputBytes()),
                     kAlignment);
   allocator.request(&detOutput, models[kDetector].outputSize, kAlignment);
   allocator.request(&auxiliary, std::ranges::max_element(models, {}, &COzulModelInfo::sharedSize)->sharedSize,
                     kAlignment);
   for (const Channel& channel : Channels()) {
-    request(channel.nodes->trkBuffers.kernels);
-    request(channel.nodes->trkBuffers.scores);
+    request(channel.nodes->trkBuffers.kernels, models[kExemplar].outputSize);
+    request(channel.nodes->trkBuffers.scores, models[kCorrelation].outputSize);
   }
   AcV1AlgorithmContainer& first = *channels[0].nodes;
-  first.attrBuffers.output.size = std::max(first.attrBuffers.output.size, models[kAttributes].outputSize);
-  for (AcV1Memory* buffer :
-       {&first.trkBuffers.instance, &first.trkBuffers.exemplar, &first.attrBuffers.input, &first.attrBuffers.output})
-    request(*buffer);
+  request(first.trkBuffers.instance);
+  request(first.trkBuffers.exemplar);
+  request(first.attrBuffers.input);
+  request(first.attrBuffers.output, models[kAttributes].outputSize);
 
   const Timed timed(profile, kIpcMalloc, "IpcMalloc");
   if (CDcnProcTq11::NetMemoryAllocate(allocator, memory) != 0) return kFailed;

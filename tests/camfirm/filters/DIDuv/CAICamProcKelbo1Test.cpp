@@ -1,4 +1,7 @@
 #include "camfirm/bases/sMetaData.h"
+#include "camfirm/common/Debug/CDebugUtility.h"
+#include "camfirm/common/framework/CRPCClient.h"
+#include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/filters/DIDuv/cvsrc/BmMunkres.h"
 #include "camfirm/filters/DIDuv/kelbo1/CAICamProcKelbo1State.h"
 #include "camfirm/service/CProcWindowService.h"
@@ -54,9 +57,10 @@ TEST(AcCropTest, ReadsAWindowOfTheFirstLevelThatIsSmallEnough) {
 class CAICamProcKelbo1Test : public WithNeuralEngine<EngineTest> {
  protected:
   static constexpr sRectSize kFrame = {1194, 896};  // Twice the detector's input.
+  static constexpr unsigned long kStride = 640;
 
   struct Graph {
-    rig::Pool records{2, sizeof(sMetaData)}, planes{2, 4096, 640, 4}, results;
+    rig::Pool records{2, sizeof(sMetaData)}, planes{2, kFrame.height / 2 * kStride, kStride, 4}, results;
     CProcWindowService windows{"Windows", nullptr, 4, 8};
     CROIService regions{"Regions", nullptr, 8, 1};
     rig::Feed input;
@@ -118,10 +122,14 @@ class CAICamProcKelbo1Test : public WithNeuralEngine<EngineTest> {
     }
     rig::settle(milliseconds);
     const auto message = g->output.next();
-    return message ? std::optional(*BufferRecord<sCIspKelboMeta>((*message)[0])) : std::nullopt;
+    if (!message) return std::nullopt;
+    const auto* bytes = BufferRecord<std::uint8_t>((*message)[0]);
+    recorded.assign(bytes, bytes + (*message)[0]->size[0]);
+    return *BufferRecord<sCIspKelboMeta>((*message)[0]);
   }
 
   std::unique_ptr<Graph> g;
+  std::vector<std::uint8_t> recorded;  // The whole of the last result.
   std::uint32_t frames = 0;
   bool hasFace = true;
 };
@@ -188,6 +196,32 @@ TEST_F(CAICamProcKelbo1Test, SurvivesASilentCoprocessorAndALinkThatGoesDownInMid
     rig::settle();
     EXPECT_EQ(g->planes.inUse(), 0u);
   });
+}
+
+TEST_F(CAICamProcKelbo1Test, ARecordedFrameRunsAgainFromTheTrackersStateOfThen) {
+  constexpr unsigned long kBytes = sizeof(sCIspKelboMeta) + CAICamMetaKelbo1::KelboDebugDataSize();
+  run(
+      [&] {
+        const CEnvironment& channels = *CEnvironment::instance;
+        CRPCClient backChannel("RPCDaemon", nullptr, 56, channels.ChannelManagerGet("IO_T2H"),
+                               channels.ChannelIndexGet("IO_T2H"));
+        backChannel.EnabledSet(1);
+        CDebugUtility files("Debug", nullptr);
+        g->filter.PropertyWrite(0, 0x1b02, 1 << 3);
+        frame();
+        const sCIspKelboMeta original = frame().value();
+        host.debugFiles.files["/Replay/ac-0.kelbm"] = recorded;
+        while (frames < 4) frame();
+        EXPECT_GT(frame().value().faces[0].rect.x, original.faces[0].rect.x);
+
+        g->filter.PropertyWrite(0, 0x1b10, 1);
+        for (int i = 0; i < 2; ++i) {
+          const sCIspKelboMeta replayed = frame(300).value();
+          EXPECT_EQ(replayed.header.faceCount, 1u);
+          EXPECT_EQ(replayed.faces[0].rect, original.faces[0].rect);
+        }
+      },
+      kBytes);
 }
 
 TEST(AcV1ReplayTest, RefusesRecordsWhoseSectionsDoNotFit) {
