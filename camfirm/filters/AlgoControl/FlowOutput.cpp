@@ -122,7 +122,7 @@ void CAlgoControl::OutputInOrder(const Frame& frame, sEntry* record) {
   Channel& ch = frame.ch;
   const eAlgoControlFlowType path = PathOf(ch.frame.stillInProgress);
   CFifo& order = *orderFifo_[path];
-  if (!ch.orderSync || frame.meta.noOrdering || order.Count() == 0) return OutputBufferToFlow(ch, record);
+  if (!ch.orderSync || !LeavesInOrder(frame.meta) || order.Count() == 0) return OutputBufferToFlow(ch, record);
 
   if (!record || OrderTagChannel(order.PeekByIndex(0)) == ch.channel) {
     order.Get();

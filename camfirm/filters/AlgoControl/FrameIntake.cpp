@@ -95,7 +95,7 @@ int CAlgoControl::ProcInputFrame(Buffers buffers, Bytes side) {
     ++stillFramesInFlight_;
     ++ch.counters.stillReqCount;
   }
-  if (ch.orderSync && !meta.noOrdering) orderFifo_[PathOf(still)]->Put(OrderTagOf(meta));
+  if (ch.orderSync && LeavesInOrder(meta)) orderFifo_[PathOf(still)]->Put(OrderTagOf(meta));
 
   extra.flags &= ~kFlagNoiseReduction;
   if (UsesSubBandNoiseReduction(ch, meta, still)) extra.flags |= kFlagNoiseReduction;

@@ -16,6 +16,9 @@ inline std::uint64_t OrderTagOf(const sMetaData& meta) {
   return kMarker | channel << 24 | meta.SyncTag();
 }
 
+// A frame that has been taken without its partner waits for none.
+inline bool LeavesInOrder(const sMetaData& meta) { return !meta.noOrdering && meta.ChannelsInSync() > 1; }
+
 constexpr std::uint64_t OrderTagChannel(std::uint64_t tag) { return tag >> 24 & 0xFF; }
 
 }  // namespace algoctl

@@ -212,13 +212,19 @@ TEST_F(FramePathTest, HighlightRecoveryMakesTheHueMapInAStepOfItsOwn) {
 }
 
 TEST_F(FramePathTest, OrderedPairLeavesWideFirstWhicheverIsTheMaster) {
+  const auto paired = [](sMetaData& meta) { meta.syncTag = meta.SyncWordWith(2); };
   run([&] {
     ch(0).orderSync = ch(1).orderSync = true;
     frame(1, {}, 1);
-    EXPECT_EQ(framesAtFlow(), Numbers{});
-    frame(
-        2, [](sMetaData& meta) { meta.prevMS = 0; }, 0);
-    EXPECT_EQ(framesAtFlow(), (Numbers{2, 1}));
+    EXPECT_EQ(framesAtFlow(), Numbers{1});  // It has no partner to wait for.
+    frame(2, paired, 1);
+    EXPECT_EQ(framesAtFlow(), Numbers{1});
+    const auto ofMaster = [&](sMetaData& meta) {
+      paired(meta);
+      meta.prevMS = 0;
+    };
+    frame(3, ofMaster, 0);
+    EXPECT_EQ(framesAtFlow(), (Numbers{1, 3, 2}));
   });
 }
 
