@@ -20,7 +20,7 @@ Chip::Chip(machine::Machine& machine)
     : interrupts(machine),
       port(machine, interrupts),
       isp(machine, linesOf(interrupts)),
-      depthEngine(machine, linesOf(interrupts)),
+      depthEngine(machine, linesOf(interrupts), scene),
       ispTimer(machine),
       timers(machine, linesOf(interrupts)),
       powerDomains(machine),

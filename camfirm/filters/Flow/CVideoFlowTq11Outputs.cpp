@@ -127,12 +127,14 @@ void CVideoFlowTq11::PyramidOutput(const sChannelInfoTq11& channel, const Job& j
     BuffersPost(output(VFLOWTq11_OUTPUT_BLURM), {job.pyrBuf, metaData}, info);
 }
 
-// It is for frames that are only rescaled. The first frame of a stream is left out, and so are frames outside any
-// sensor context unless the channel's second property flag asks for them.
+// The infrared camera's frames, for depth. A frame without the projector's light is left out, and so is one outside a
+// repeat sequence unless the channel's second property flag asks for it; a stored frame is always processed again.
 void CVideoFlowTq11::RescaleOutput(const sChannelInfoTq11& channel, const Job& job, const sMetaData& meta) {
-  if (meta.frameType != sMetaData::kFrameTypeNone || syncOutEnabled_) return;
-  const bool unwanted = meta.ae.csTransition == kAENoContextTransition && !channel.propertyFlags[1];
-  if (!meta.quadraFullRes && (unwanted || meta.frameNumber == 0)) return;
+  constexpr std::uint32_t kOutsideSequence = ~0u;
+  if (!meta.IsFromIRCamera() || syncOutEnabled_) return;
+  const sAEStrobe& strobe = meta.ae.strobe;
+  const bool unwanted = strobe.value2 == kOutsideSequence && !channel.propertyFlags[1];
+  if (!meta.reprocessed && (unwanted || strobe.type == 0)) return;
   BuffersPost(OutputIndexGet(job.channel, 0, FLOWBASE_OUTPUT_RSCL_PRESCALE),
               {job.sel3Buf ? job.sel3Buf : job.input[FlowSlot::kImage], job.input[FlowSlot::kMetaData],
                job.input[FlowSlot::kHostMetaData], job.input[FlowSlot::kReprocessOutput],

@@ -325,7 +325,7 @@ void CImageCaptureTq6::ComputeCameraCalData() {
   if (!geometry_.calibrationValid || !reference || reference->outputWidth == 0) return;
 
   const sCImageSensorConfig& mode = SensorMode();
-  const double scale = calibration.focalLength / reference->outputWidth * calibration.width;
+  const double scale = calibration.pixelSize / reference->outputWidth * calibration.width;
   if (scale == 0) return;
   const auto convert = [&](double point, int referenceOffset, int offset, std::uint8_t binning) {
     return (point / scale + referenceOffset - offset) / (binning == 1 ? 2 : binning == 2 ? 4 : 1);

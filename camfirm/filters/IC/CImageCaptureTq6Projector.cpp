@@ -481,6 +481,8 @@ void CImageCaptureTq6::ProjectorModeReport(sCIspMetaDataSharedProjector& out) {
   strobe.IsPDECompatible(&mode, nullptr, &out.pattern, &out.auxiliary);
   FrameRecord().projectorProbeMode = out.auxiliary;
   if (p.table) {
+    FrameRecord().projectorMode = out.pattern;
+    FrameRecord().projectorActive = out.pattern != PATTERN_NONE && out.pattern != PATTERN_FLOOD;
     if (mode.pulseWidth) ae.exposureTime = mode.pulseWidth;
     ae.strobe.type = StrobeTypeOf(out.pattern);
   }

@@ -149,7 +149,7 @@ void StoredSettingsTake(const HostMetaData& stored, sMetaData& frame, std::uint1
   }
   if (const auto* projector = stored.Get<sCIspMetaDataSharedProjector>()) {
     frame.projectorMode = projector->pattern;
-    frame.projectorSubMode = projector->auxiliary;
+    frame.projectorProbeMode = projector->auxiliary;
     frame.projectorTemperature = static_cast<float>(projector->ntcActive) / (1 << projector->kTemperatureBits);
     frame.projectorActive = std::ranges::count(kProjectorDark, frame.projectorMode) == 0;
   }

@@ -7,6 +7,7 @@ namespace camhw {
 namespace {
 
 constexpr std::uint64_t kBytes = 0x1F310;
+constexpr double kNearestMetres = 0.1;
 constexpr unsigned kInterrupt = 14, kChannels = 15, kPointsChannel = 5;
 constexpr std::uint64_t kPassTicks = 3000 * machine::Clock::kTicksPerMicrosecond;
 constexpr std::uint64_t kStarts[] = {0x3C, 0x40, 0x50};
@@ -15,8 +16,8 @@ constexpr std::uint64_t kDescriptors = 0x1F040, kDescriptorBytes = 48, kAddress 
 
 }  // namespace
 
-DepthEngine::DepthEngine(machine::Machine& machine, InterruptLines lines)
-    : machine_(machine), lines_(std::move(lines)) {
+DepthEngine::DepthEngine(machine::Machine& machine, InterruptLines lines, const Scene& scene)
+    : machine_(machine), lines_(std::move(lines)), scene_(scene) {
   machine.bus.attach(kBase, kBytes, *this);
 }
 
@@ -35,7 +36,7 @@ void DepthEngine::finish() {
   for (unsigned channel = 0; channel < kChannels; ++channel)
     if (read(kEnables, 4) >> channel & 1) output(channel);
   Cells::write(kCounters + 8 * kPointsChannel, 4, points.size());
-  Cells::write(kDepthBin0, 4, pixelsWithDepth);
+  Cells::write(kDepthBin0, 4, scene_.metres < kNearestMetres ? 0 : pixelsWithDepth);
   lines_(kInterrupt, true);
 }
 

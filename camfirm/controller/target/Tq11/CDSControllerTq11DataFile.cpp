@@ -22,16 +22,20 @@ struct sFloodIlluminatorHeader {
 };
 static_assert(sizeof(sFloodIlluminatorHeader) == 64);
 
-// The part of the depth calibration that describes the front RGB camera.
+// The parts of the depth calibration that describe the front RGB camera.
 struct sDepthCalibrationCamera {
   static constexpr std::uint32_t kOffset = 4288;
-  static constexpr std::uint32_t kPixelSizeOffset = 8544;
 
+  double pixelSize;
   double focalLength;
   double principalPointX;
   double principalPointY;
-  std::uint32_t width;
-  std::uint32_t height;
+};
+struct sDepthCalibrationSize {
+  static constexpr std::uint32_t kOffset = 8544;
+
+  std::uint16_t width;
+  std::uint16_t height;
 };
 static_assert(sizeof(sDepthCalibrationCamera) == 32);
 
@@ -59,14 +63,15 @@ int FloodIlluminatorLoad(const CDSControllerBase& c, const sDSCChannelInfo& info
 }
 
 int CameraCalibrationLoad(const sDSCChannelInfo& camera, const CHostBytes& file) {
-  if (!file.At(sDepthCalibrationCamera::kPixelSizeOffset, sizeof(float))) return kCommandFailed;
+  if (!file.At(sDepthCalibrationSize::kOffset, sizeof(sDepthCalibrationSize))) return kCommandFailed;
   const auto model = file.Get<sDepthCalibrationCamera>(sDepthCalibrationCamera::kOffset);
+  const auto size = file.Get<sDepthCalibrationSize>(sDepthCalibrationSize::kOffset);
   const sCameraCalibrationData calibration = {model.focalLength,
                                               model.principalPointX,
                                               model.principalPointY,
-                                              model.width,
-                                              model.height,
-                                              file.Get<float>(sDepthCalibrationCamera::kPixelSizeOffset),
+                                              size.width,
+                                              size.height,
+                                              static_cast<float>(model.pixelSize),
                                               1};
   return camera.capture->CameraCalibrationDataSet(camera.channel, &calibration);
 }
