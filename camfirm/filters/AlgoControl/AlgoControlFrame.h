@@ -57,7 +57,6 @@ constexpr std::uint32_t kStatHeaderSlot = kFrameSlots;
 constexpr std::uint8_t kFlagNoiseReduction = 0x08;
 
 // Values of sMetaData::frameType.
-constexpr std::uint32_t kFrameTypeRawThrough = 1;  // each channel has its own raw input, and can send it out unscaled
 constexpr std::uint32_t kFrameTypeMonochrome = 3;
 
 // Values of sMetaData::outputMode.
@@ -66,13 +65,13 @@ inline bool HasColourOutput(const sMetaData& meta) {
   return meta.outputMode == kOutputColour || meta.outputMode == kOutputBoth;
 }
 
-// Whether a frame of kFrameTypeRawThrough asks for its unscaled raw image.
+// Whether an infrared frame's raw image goes out for depth: it lies outside the projector's repeat sequences, or
+// belongs to a bracket of them.
 inline bool WantsRawPathInPasses(const sMetaData& meta) {
-  constexpr std::int32_t kUnlimitedSkipRatio = -1;
-  constexpr std::uint8_t kRawBracketMode = 13;
-  return meta.ae.sifrOn == kUnlimitedSkipRatio || meta.ae.bktMode == kRawBracketMode;
+  constexpr std::uint32_t kOutsideSequence = ~0u;
+  return meta.ae.strobe.value2 == kOutsideSequence || meta.ae.bktMode == kAEBracketModeProjector;
 }
-inline bool WantsRawPath(const sMetaData& meta) { return WantsRawPathInPasses(meta) || meta.ae.sifrOn == 1; }
+inline bool WantsRawPath(const sMetaData& meta) { return WantsRawPathInPasses(meta) || meta.ae.strobe.value2 == 1; }
 
 // The intake admits no frame without metadata, so entries and records always have it.
 inline sMetaData& MetaDataOf(const sEntry& entry) {

@@ -28,7 +28,7 @@ void RawSizesProgram(const Frame& frame, Size16 scaled) {
   raw.DemosaicOptCenterSet(width / 2, height / 2);
   raw.CCFOptCenterSet(width / 2, height / 2);
   raw.MBNROptCenterSet(scaled.width / 2, scaled.height / 2);
-  const std::uint32_t units = split || frame.meta.frameType == kFrameTypeRawThrough ? 2 : 1;
+  const std::uint32_t units = split || frame.meta.IsFromIRCamera() ? 2 : 1;
   for (std::uint32_t unit = 0; unit < units; ++unit)
     raw.SrcFrameSizeSet(sizes.rawSegWidth, sizes.rawSegHeight, sizes.rawOutWidth, sizes.rawOutHeight, unit);
 }

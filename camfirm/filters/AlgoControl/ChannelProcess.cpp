@@ -71,8 +71,7 @@ Groups GroupsChoose(const Frame& frame) {
 void HostFrameModesTake(const Frame& frame) {
   constexpr std::uint32_t kFloodOnly = 0x1000;
   constexpr std::uint16_t kFirstUnprocessedKind = 20, kLastUnprocessedKind = 24;
-  if (frame.meta.frameType == kFrameTypeRawThrough && frame.meta.projectorMode == kFloodOnly)
-    frame.ch.vision.rawResize = true;
+  if (frame.meta.IsFromIRCamera() && frame.meta.projectorMode == kFloodOnly) frame.ch.vision.rawResize = true;
   const auto* input = frame.host.Get<sCIspMetaDataSharedInput>();
   const std::uint16_t kind = input ? input->inputKind : 0;
   if (kind >= kFirstUnprocessedKind && kind <= kLastUnprocessedKind) frame.ch.frame.camProcMode = kProcNone;
@@ -170,7 +169,7 @@ void CAlgoControlTq11::ChannelProcess(const Frame& frame) {
 
   if (groups.frontRaw) {
     FrontRawSetup(frame);
-  } else if (frame.meta.frameType == kFrameTypeRawThrough && WantsRawPath(frame.meta)) {
+  } else if (frame.meta.IsFromIRCamera() && WantsRawPath(frame.meta)) {
     RsclCropMergeSetup(frame);
     PDPSetup(frame);
   }

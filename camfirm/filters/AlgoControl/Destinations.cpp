@@ -75,8 +75,8 @@ class DestinationChoice {
     FacesOff();
   }
   void PrescaleOutput(bool wanted) {
-    const bool on = frame_.meta.frameType == kFrameTypeRawThrough && !ch_.defects.rawOutputSuppressed &&
-                    (wanted || ch_.defects.rawPdpEnable);
+    const bool on =
+        frame_.meta.IsFromIRCamera() && !ch_.defects.rawOutputSuppressed && (wanted || ch_.defects.rawPdpEnable);
     dma_[kDmaPrescaleRawOutput] = on;
     if (on) mask_ |= kDestRscl1;
   }

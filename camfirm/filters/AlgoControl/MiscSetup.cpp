@@ -96,7 +96,7 @@ void CAlgoControl::MiscSetup(const Frame& frame) {
   DepthActivityUpdate(frame);
   if (frame.FollowsMaster() && !frame.IsStill()) SlaveRefreshDecide(ch.pair);
   GroupHostMetaDataWrite(frame);
-  if (meta.frameType == kFrameTypeRawThrough || meta.frameType == kFrameTypeMonochrome) WhiteBalanceNeutralise(meta);
+  if (meta.IsFromIRCamera() || meta.frameType == kFrameTypeMonochrome) WhiteBalanceNeutralise(meta);
   if (ch.pair.msControl) HostMetaDataHandOver(frame);
   SlaveModeDecide(frame);
   OutputModeDecide(ch.out, meta);

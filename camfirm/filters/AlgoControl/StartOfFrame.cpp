@@ -123,7 +123,7 @@ void CAlgoControl::FrameFlagsSet(Channel& ch, const sMetaData& meta, bool still)
   frame.stillInProgress = still;
   frame.multiPassActive = PassModeOf(meta) != MULTI_PASS_NONE;
   frame.dualRsclSplit = !still && ch.raw.dualRsclSecond;
-  frame.sbsActive = ch.raw.sbsEnable || (still && meta.frameType != kFrameTypeRawThrough);
+  frame.sbsActive = ch.raw.sbsEnable || (still && !meta.IsFromIRCamera());
   frame.pyramidEn = meta.pyramidWord != 0;
   frame.gdcOn = ch.gdc.tileGdc[still ? GdcFields::kStill : GdcFields::kVideo];
   frame.gdcTwoPass = ch.gdc.tileGdc[still ? GdcFields::kStillTwoPass : GdcFields::kVideoTwoPass];

@@ -393,7 +393,7 @@ struct CDualStreamControllerBase::GlobalCommands {
 
   static int StereoDepthEnable(Controller& c, CHostCommand& command) {
     Echo(c);
-    if (CSystemConfigurator* board = c.Board()) board->IrRgbStereoDepthSet(command.Word(0));
+    if (CSystemConfigurator* board = c.Board()) board->FrontPairSyncSet(command.Word(0) != 0);
     return 0;
   }
 

@@ -31,7 +31,7 @@ class FlowRequest {
   void LastSectionCopy(CIspHWRegConfigTq11& shadow);
   bool IsHueMapStep() const { return HasHueMapStep(ch_.msInfo.mode) && ch_.msInfo.step == STEP_HUE_MAP; }
   bool IsLastStep() const { return algoctl::IsLastStep(ch_.msInfo.mode, ch_.msInfo.step); }
-  bool IsRawThrough() const { return meta_.frameType == kFrameTypeRawThrough; }
+  bool IsRawThrough() const { return meta_.IsFromIRCamera(); }
   bool HasPrescaleOutput() const { return IsRawThrough() && !ch_.defects.rawOutputSuppressed; }
   bool Changed(Dma dma) const { return dma_[dma] != applied_.dmaEnableByFlow[dma]; }
   bool VisionChanged() const {

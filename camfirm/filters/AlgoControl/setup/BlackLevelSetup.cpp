@@ -89,7 +89,7 @@ void CAlgoControlTq11::RsclCropMergeSetup(const Frame& frame) {
   if (!ch.raw.dualRsclSecond) {
     drv->DualRsclCropConfig(false, nullptr);
     drv->DualRsclMergeConfig(false, nullptr);
-    ch.raw.rsclWindow = {first, frame.meta.frameType == kFrameTypeRawThrough ? first : sBTRect{}};
+    ch.raw.rsclWindow = {first, frame.meta.IsFromIRCamera() ? first : sBTRect{}};
     return;
   }
 

@@ -34,7 +34,7 @@ inline bool IsReplayed(const Frame& frame) {
 inline bool IsNeutralPass(const sMetaData& meta) { return kPassInputKind.Get(meta.passStepModes) == 1; }
 inline bool IsBinned(const sMetaData& meta) { return meta.binningH || meta.binningV; }
 inline bool IsMonochrome(const sMetaData& meta) {
-  return meta.frameType == kFrameTypeRawThrough || meta.frameType == kFrameTypeMonochrome;
+  return meta.IsFromIRCamera() || meta.frameType == kFrameTypeMonochrome;
 }
 inline bool IsHdrBracket(const sMetaData& meta) {
   return meta.ae.bktValid && (meta.captureType == 1 || meta.captureType == 6);

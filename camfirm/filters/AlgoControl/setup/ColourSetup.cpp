@@ -186,7 +186,7 @@ void CAlgoControlTq11::YSHSetup(const Frame& frame) {
   Channel& ch = frame.ch;
   const sMetaData& meta = frame.meta;
   if (!ch.drv.clrProcDrv) return;
-  const bool bypass = meta.frameType == kFrameTypeRawThrough;
+  const bool bypass = meta.IsFromIRCamera();
   ch.drv.clrProcDrv->YSHBypass(bypass);
   if (bypass) return;
   const auto* recorded = frame.host.Get<sCIspMetaDataSharedNoiseProc>();

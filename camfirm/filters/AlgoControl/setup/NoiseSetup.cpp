@@ -164,5 +164,5 @@ void CAlgoControlTq11::NFSetup(const Frame& frame) {
       SpatialRefresh(frame);
     }
   }
-  drv->NFBypass(!chroma || ch.frame.subBandActive || meta.frameType == kFrameTypeRawThrough);
+  drv->NFBypass(!chroma || ch.frame.subBandActive || meta.IsFromIRCamera());
 }
