@@ -33,6 +33,7 @@ class Stream {
       : interpreter_(interpreter), machine_(machine), host_(host) {}
 
   void frames(Arguments& arguments);
+  void collect();
   void setImageSize(Arguments& arguments);
   void savePicture(Arguments& arguments) { camhw::writePng(arguments.text(), image().toRgb()); }
   double mean(const Values& values) const;
@@ -41,6 +42,7 @@ class Stream {
 
  private:
   ffwInterProcMsg nextMessage();
+  bool hasMessage() const;
   void keep(const ffwInterProcMsgBuff& delivery, std::uint32_t pool);
   void keepRecord(const char* name, std::uint32_t& copy, std::uint32_t address);
   void lendAgain(ffwInterProcMsg message);
@@ -71,6 +73,17 @@ void Stream::frames(Arguments& arguments) {
     if (delivered_[pool] != before) deadline = machine_.clock.now() + script::ticks(kFrameLimit);
     lendAgain(message);
   }
+}
+
+void Stream::collect() {
+  std::uint64_t buffers = 0;
+  while (hasMessage()) buffers += nextMessage().buffers.count;
+  interpreter_.scope.set("collected", buffers);
+}
+
+bool Stream::hasMessage() const {
+  const HostChannel* from = host_.channels.find("BUF_T2H");
+  return from && !from->arrivals.empty();
 }
 
 ffwInterProcMsg Stream::nextMessage() {
@@ -265,6 +278,10 @@ void addFrameCommands(script::Interpreter& interpreter, machine::Machine& machin
        "channel's preview). Keeps the last image, and a copy of its metadata named metadata. A pool of "
        "records leaves a copy named record instead of an image.",
        [=](Arguments& arguments) { stream->frames(arguments); }});
+  interpreter.add({"collect", "",
+                   "Takes what the firmware has delivered or given back, lends nothing again, and names the number of "
+                   "buffers: collected.",
+                   [=](Arguments&) { stream->collect(); }});
   interpreter.add({"imagesize", "WIDTH HEIGHT", "Says how frames reads an image; 640 by 480 at first.",
                    [=](Arguments& arguments) { stream->setImageSize(arguments); }});
   interpreter.add({"picture", "FILE", "Saves the last image as a PNG.",

@@ -44,7 +44,7 @@ bool CImageFlowTq11::OtherChannelStreamsCommonRaw(std::uint64_t channel) const {
   return false;
 }
 
-// A common pool keeps the shape that its first channel gave it, as long as the frame fits.
+// A common pool keeps the shape that its first channel gave it. A channel with larger frames then uses its own pool.
 int CImageFlowTq11::ImageCaptureLocalRawOutEnable(std::uint64_t channel, std::uint32_t stride, std::uint32_t width,
                                                   std::uint32_t lines, std::uint32_t count, bool compressed,
                                                   bool still) {
@@ -60,7 +60,11 @@ int CImageFlowTq11::ImageCaptureLocalRawOutEnable(std::uint64_t channel, std::ui
   const sBufferShape shape = RawShape(stride, width, lines, compressed);
   if (!common || buffers.Count() == 0 || shape.sizes[0] > pool->BlockSize(0)) {
     const bool spokenFor = common && buffers.Count() != 0 && OtherChannelStreamsCommonRaw(channel);
-    if (spokenFor || !buffers.IsIdle()) {
+    if (spokenFor) {
+      entry.rawPool = RAW_POOL_OWN;
+      return ImageCaptureLocalRawOutEnable(channel, stride, width, lines, count, compressed, still);
+    }
+    if (!buffers.IsIdle()) {
       if (LogsErrors()) FFW_ERROR("%s: %s is in use and cannot be resized", Name(), pool->Name());
       return kFailed;
     }
