@@ -224,7 +224,7 @@ void CPDAF::State::fetchObjects(const sMetaData& meta, Channel& channel) {
     const sROIInfo& object = node_.regions[i];
     sBTRect raw = RawRectOf(*windows, camera, node_, object.rawRect);
     if (camera != own)
-      raw = FromOtherCamera(*windows, camera, node_.frameNumber, raw, meta.fovRatios[camera],
+      raw = FromOtherCamera(*windows, camera, node_.frameNumber, raw, meta.fovRatios[own],
                             *windows->ProcWindowOutputSizeGet(own, PROC_SIZE_SENSOR, meta.frameNumber));
     objects[i] = {HUMAN_FACE, OnSensor(sensor, raw), object.score, object.valid};
   }

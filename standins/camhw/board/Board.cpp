@@ -42,6 +42,7 @@ Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene
   tele.completeShot = [this](Shot& shot) {
     teleLens.completeShot(shot);
     shot.transmission = 1 / 2.8286;
+    shot.phase = {0.55, 0.0335};
   };
 }
 

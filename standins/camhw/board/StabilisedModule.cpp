@@ -108,7 +108,9 @@ ModuleMemory imx353Memory() {
     kColorAndFocus = 0x080,
     kStabiliser = 0x100,
     kFocus = 0x1A0,
-    kDistortion = 0x320
+    kDistortion = 0x320,
+    kPhasePixelGains = 0x500,
+    kPhasePixelCrosstalk = 0x800
   };
   constexpr int kTeleProject = 24;
   constexpr int kInfinity = -350, kMacro = 750;  // focus codes
@@ -126,6 +128,8 @@ ModuleMemory imx353Memory() {
   writeStabiliser(memory);
   memory.section(24, kFocus);
   writeFocus(memory, kFocus);
+  // The maps stay blank: the model of the phase pixels needs no correction.
+  memory.section(18, kPhasePixelGains).section(20, kPhasePixelCrosstalk);
   memory.section(kPair + 14, kDistortion).u8({5, 0}).at(kDistortion + 6).f32({Chip::kFocalLength});
   return memory;
 }

@@ -13,8 +13,6 @@
 namespace camhw {
 namespace {
 
-// The module's disparity in pixels: what remains in focus, and how it falls as the lens goes beyond the sharp position.
-constexpr double kDisparityInFocus = 0.428, kDisparityPerCode = 0.051;
 constexpr int kPitch = 8;  // pixels from one pair to the next
 
 struct Trailer {
@@ -80,7 +78,7 @@ constexpr std::uint32_t kFirstPixel = 0x170, kPixelCounts = 0x1B0, kNodeStepX = 
 void storePhasePixels(machine::Machine& machine, std::uint32_t rawAddress, const Frame& frame) {
   constexpr double kBrightest = 40000;  // keeps the stripes below saturation
   Trailer trailer;
-  trailer.disparity = kDisparityInFocus - kDisparityPerCode * frame.focusError;
+  trailer.disparity = frame.disparity;
   trailer.level = frame.fineTexture ? std::min(kMidGrey * frame.greenLevel, kBrightest) : 0;
   if (std::uint8_t* memory = machine.memory.at(rawAddress + sizeof(RawGrid), sizeof trailer))
     std::memcpy(memory, &trailer, sizeof trailer);

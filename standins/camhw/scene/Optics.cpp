@@ -118,6 +118,7 @@ void Optics::updateSubject(double blurCells, bool isInfrared) {
 const Frame& Optics::expose(const Shot& shot) {
   frame_.fineTexture = scene_.fineTexture;
   frame_.focusError = shot.lensCode ? *shot.lensCode - sharpLensCode(scene_.metres) : 0;
+  frame_.disparity = shot.phase.inFocus - shot.phase.perCode * frame_.focusError;
   updateSubject(std::min<double>(std::abs(frame_.focusError) / kCodesPerBlurCell, kRows), shot.isInfrared);
 
   const double levelPerLux = shot.exposureSeconds * shot.gain * shot.transmission / kLuxSecondsPerCode * 256 / kMidGrey;

@@ -6,6 +6,12 @@
 
 namespace camhw {
 
+// The disparity between the two kinds of a module's phase pixels, in pixels.
+struct PhaseResponse {
+  double inFocus = 0.428;
+  double perCode = 0.051;  // how far it falls for each code of the lens beyond the sharp position
+};
+
 // The state of sensor, lens and flash during one frame.
 struct Shot {
   double readoutStart = 0;    // seconds since the run began; the first row's exposure ends here
@@ -19,6 +25,7 @@ struct Shot {
   double flashMilliamps = 0;
   bool isInfrared = false;       // The flood illuminator lights what is near: the face.
   double stabiliserDegrees = 0;  // the yaw that the lens's shift takes back
+  PhaseResponse phase;
 };
 
 // The sensor's response to a grey surface in light of that temperature, relative to green.
@@ -32,6 +39,7 @@ struct Frame {
   RawGrid grid;
   bool fineTexture = false;
   double focusError = 0;  // lens codes beyond the sharp position
+  double disparity = 0;   // between the phase pixels
 
   // The grid is too coarse to show a focus peak, so contrast is computed apart from it: the mean horizontal step
   // between neighbouring cells of the unblurred picture, in the grid's units, falling to half at a focus error of 60
