@@ -193,10 +193,11 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
   virtual std::int32_t ApsTopEndStopClampGet() const { return 0; }
   void ZOffsetEstUseSet(bool use) { useOffsetEstimate_ = use; }
   void ZOffsetCorrectionSet(float micrometres) { zOffsetCorrection_ = micrometres; }
-  virtual void ApsSetZOffsetEst(float z) {}
   virtual void ApsGetZOffsetEst(float* withOffset, float* estimate, float* relative);
   virtual void ApsGetZOffsetEstBesc(float* withOffset, float* estimate, float* relative);
+  virtual void ApsSetZOffsetEst(float z) {}
   virtual void ApsSetZOffsetBottomStop(float z) {}
+  virtual void ZOffsetEstimatesClear() {}  // those that the two operations above have set
   virtual void APSGetFocusOffset() {}
   std::int32_t ApsRecalibratedOffsetGet() const { return recalibratedOffset_; }
 
@@ -236,7 +237,7 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
   };
   virtual Geometry GeometryGet() const { return {}; }
   virtual void OpticalOffsetSet(std::int32_t offset) {}
-  virtual void EndStopOffsetSetAside() {}  // saves the offset that the start-up calibration found, and clears it
+  virtual void EndStopOffsetSetAside() {}  // clears the offset of the last recalibration
   virtual void OffsetCorrModeSet(std::uint32_t scheme) {}
   bool HallSensorsAdd() const { return sensorsAdd_; }
   void ClosedLoopFocusSearchLimitsGet(std::int32_t* high, std::int32_t* low) const {

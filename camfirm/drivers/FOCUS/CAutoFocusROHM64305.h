@@ -83,6 +83,7 @@ class CAutoFocusROHM64305 final : public CAutoFocusROHM11Bit {
   Geometry GeometryGet() const override { return {bottomStop_, neutralHeight_, macroHeight_}; }
   void OpticalOffsetSet(std::int32_t offset) override { focusOffset_ = offset; }
   void EndStopOffsetSetAside() override { offsets_.endStop = 0; }
+  void ZOffsetEstimatesClear() override { offsets_.estimate = offsets_.bottomStop = 0; }
   void APSEndStopClampCompute(int target, int measured, int* clamped) override;
   void setEndStopClampFlag(int mode) override;
   std::int32_t ApsBottomEndStopClampGet() const override { return clamp_.Bottom(); }

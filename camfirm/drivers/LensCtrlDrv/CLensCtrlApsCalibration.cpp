@@ -179,7 +179,11 @@ void CLensCtrlDrv::EndStopFirstCommand() {
   EndStopSearch& search = endStop_;
   const std::uint32_t n = search.sampleCount;
   const bool keeps = cal_.endStopKeepRingingControl;
-  if (n == 0) focus_.ZOffsetEstUseSet(false);
+  if (n == 0) {
+    // The offset is found in readings that lack the one of an earlier calibration.
+    focus_.ZOffsetEstUseSet(false);
+    focus_.ZOffsetEstimatesClear();
+  }
   if (n == 0 && !keeps) {
     RingingControlSet(true);
     if (apsSaturationTrace) CLogger::Log("%s: ch%d #%d: ARC turned ON\n", kOperation, channel_, n);

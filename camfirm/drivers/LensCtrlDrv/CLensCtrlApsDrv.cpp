@@ -133,6 +133,7 @@ void CLensCtrlDrv::ApsClosedLoopPrepare() {
   tsdRecord_ = {};
   EstimationReset();
   focus_.ZOffsetEstUseSet(false);
+  focus_.ZOffsetEstimatesClear();
 }
 
 std::int32_t CLensCtrlDrv::ApsNeutralTarget() const {

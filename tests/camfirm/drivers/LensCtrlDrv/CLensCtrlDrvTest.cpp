@@ -114,6 +114,22 @@ class LensDriverTest : public BootedTest {
     }
   }
 
+  // The factory's calibration of a sensor that has moved by 12 um since.
+  static sApsCalData movedSensor(sensing::Bench& bench) {
+    constexpr int kLinearTop = 360;
+    sApsCalData calibration = sensing::calibrationOf(bench.lens);
+    const auto code = [&lens = bench.lens](double height) {
+      return static_cast<std::int16_t>((height - lens.neutral) / lens.micrometresPerMa * sensing::kAD5844.codesPerMa);
+    };
+    calibration.Bottom_endStop_DAC = code(bench.lens.bottomStop);
+    calibration.Top_endStop_DAC = code(bench.lens.topStop);
+    calibration.linear_Bottom_Delta_DAC = code(0);
+    calibration.linear_Top_Delta_DAC = code(kLinearTop);
+    calibration.linear_zLaser_TopLin = kLinearTop * 256;
+    bench.lens.heightAtZeroReading += 12;
+    return calibration;
+  }
+
   Module* module = nullptr;
   CLensCtrlDrv::Semaphores semaphores = {};
 };
@@ -227,6 +243,27 @@ TEST_F(LensDriverTest, ASaturatedSensorMakesTheAutomaticModeFallBack) {
     EXPECT_TRUE(stats.status & Lens::ApsCalibration::kSaturated);
     driver->ApsModeSet(LC_APS_MODE_AUTO);
     EXPECT_EQ(driver->ApsModeGet(), LC_APS_MODE_GCOL);
+  });
+}
+
+TEST_F(LensDriverTest, EachStartUpCalibrationFindsHowFarTheSensorHasMoved) {
+  run([&] {
+    sensing::Bench bench(sensing::kAD5843);
+    module->aps = movedSensor(bench);
+    const auto driver = start(bench.focus.get(), nullptr);
+    bench.focus->Standby(false);
+    bench.focus->UpdateZGravity(1, false);
+    driver->ApsModeSet(LC_APS_MODE_AUTO);
+    for (int run : {1, 2}) {
+      sample(*driver, bench, 151);
+      sLCApsStartupCalStats stats = {};
+      driver->ApsStartupCalStatsGet(&stats);
+      EXPECT_TRUE(stats.calibrated && stats.status == 0) << run;
+      driver->ApsPositionSet(200 * 256);
+      sample(*driver, bench, 400);
+      EXPECT_NEAR(bench.lens.height, 200, 2) << run;
+      driver->ApsOffsetCorrModeSet(LC_APS_OFFSET_CORR_END_STOP);
+    }
   });
 }
 
