@@ -244,7 +244,7 @@ void CLensCtrlDrv::EndStopApproach() {
 
 // Follows the response to each change of the target. While lens and device are at rest, the difference between the
 // open-loop model's position zG and the sensed position z is integrated into an offset: quickly in a first phase, and
-// slowly in a second one.
+// slowly in a second one. z never contains that offset, so what is left to correct is the difference less the offset.
 void CLensCtrlDrv::ApsUpdateStabilityMonitor(std::int32_t target, std::int32_t zG, std::int32_t z,
                                              std::int16_t gcolValid) {
   constexpr float kSteadyModelVariance = 2, kSteadySensorVariance = 4;
@@ -282,7 +282,7 @@ void CLensCtrlDrv::ApsUpdateStabilityMonitor(std::int32_t target, std::int32_t z
     const bool lensMoves = step.z.Variance() >= kSteadySensorVariance;
     step.steadyStateValid = motion_.holdoff <= 1 && !modelMoves && !lensMoves;
     if (step.steadyStateValid) {
-      step.offsetCandidate = step.zG.Mean() - step.z.Mean();
+      step.offsetCandidate = step.zG.Mean() - step.z.Mean() - offset_.appliedOffset;
     } else if (apsModeSwitchTrace) {
       CLogger::Log("ch %d SS DSIABLED DUE TO MOTION %d &  z - RMS %d Bz - RMS: %d\n", channel_, motion_.holdoff,
                    lensMoves, modelMoves);

@@ -267,6 +267,26 @@ TEST_F(LensDriverTest, EachStartUpCalibrationFindsHowFarTheSensorHasMoved) {
   });
 }
 
+TEST_F(LensDriverTest, TheRunningEstimateSettlesAtTheSensorsOffset) {
+  run([&] {
+    sensing::Bench bench(sensing::kAD5844);
+    module->aps = movedSensor(bench);
+    const auto driver = start(bench.focus.get(), nullptr);
+    bench.focus->Standby(false);
+    bench.focus->UpdateZGravity(1, false);
+    driver->ApsModeSet(LC_APS_MODE_CLOSED_LOOP);
+    driver->ApsOffsetCorrModeSet(LC_APS_OFFSET_CORR_ESTIMATE);
+    driver->ApsPositionSet(150 * 256);
+    const sMotionDataMeta rest = {.kind = sMotionDataMeta::kParsed, .gravity = {0, 0, 1}, .acceleration = {0, 0, 1}};
+    driver->MotionDataProcess(&rest, true, false);
+    sample(*driver, bench, 1500);
+    sLCApsStartupCalStats stats = {};
+    driver->ApsStartupCalStatsGet(&stats);
+    EXPECT_TRUE(stats.calibrated && stats.status == 0);
+    EXPECT_NEAR(bench.lens.height, 150, 2);
+  });
+}
+
 TEST_F(LensDriverTest, TheFactoryCalibrationsFindTheStabilisersResonanceAndStops) {
   run([&] {
     Stabiliser device;
