@@ -118,8 +118,8 @@ void CLensCtrlDrv::ApsSaturationCheck(std::int16_t rawW, std::int16_t rawE) {
     check.minW = std::min(check.minW, rawW);
     check.maxW = std::max(check.maxW, rawW);
     if (apsSaturationTrace)
-      CLogger::Log("%s: ch%d #%d: apse %d, lim: [%d, %d], apsw%d lim:  [%d, %d]\n", __func__, channel_, n, rawE,
-                   check.minE, check.maxE, rawW, check.minW, check.maxW);
+      CLogger::Log("%s: ch%d #%d: apse %d, lim: [%d, %d], apsw%d lim:  [%d, %d]\n", __func__, channel_, n, rawE, low,
+                   high, rawW, low, high);
     return;
   }
 
