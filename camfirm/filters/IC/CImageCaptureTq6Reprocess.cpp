@@ -436,13 +436,12 @@ void CImageCaptureTq6::RawImageProcess(CBuffer* raw, CBuffer* frameRecord, CBuff
   UpdateZoomParam();
   // The record is complete before it leaves: its receivers may be more urgent than this task.
   UpdateHostMetaData(hostRecord);
-  CBuffer* list[ICOutSlot::kCount] = {};
+  CBuffer* list[ICOutSlot::kStillImage + 1] = {};
   list[ICOutSlot::kImage] = raw;
   list[ICOutSlot::kMetaData] = frameRecord;
   list[ICOutSlot::kHostMetaData] = hostRecord;
   list[ICOutSlot::kShading] = buffers_.lsc;
-  list[ICOutSlot::kStatistics] = buffers_.auxiliaryA;
-  list[ICOutSlot::kSecondRaw] = output;
+  list[ICOutSlot::kStillImage] = output;  // The pipeline writes its result there.
   if (Output(CIC_OUTPUT_FRAME)) FramePost(CIC_OUTPUT_FRAME, list);
 }
 
