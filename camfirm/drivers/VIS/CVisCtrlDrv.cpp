@@ -1,6 +1,7 @@
 #include "camfirm/drivers/VIS/CVisCtrlDrv.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
@@ -224,7 +225,7 @@ void CVisCtrlDrv::LibraryInit(const sMetaData& meta, const _sVisProcessFrameInfo
   if (slicesOverride_ >= 1) slices = slicesOverride_;
   std::uint32_t bandRows = isFast ? kFastBandRows : kBandRows;
   if (bandRowsLog2Override_ >= 1) bandRows = ShiftLeft(1u, bandRowsLog2Override_);
-  if (kGvsBandShifts * bandRows < info.cropHeight) bandRows *= 2;
+  bandRows *= std::bit_ceil(QuotientUp<std::uint32_t>(info.cropHeight, kScalerBandsMax * bandRows));
 
   std::uint64_t newest, unused;
   bool extrapolate = false;

@@ -138,6 +138,18 @@ TEST_F(CVisCtrlDrvTest, EachFrameGetsTheNewSamples) {
   });
 }
 
+TEST_F(CVisCtrlDrvTest, TheBandsReachTheLastRow) {
+  withBench([](Bench& bench) {
+    for (const std::uint16_t height : {1080, 1504, 1536, 3024}) {
+      bench.driver->Process(bench.host(), *bench.meta, *bench.scaler, {1920, height, 1920, height, 1920, height},
+                            {bench.mesh, Bench::kMeshWords}, nullptr);
+      const _sGVSStorageCore& core = bench.debug->gvsCore;
+      EXPECT_LE(core.bandCount, 47) << height;
+      EXPECT_GE(core.bandCount * core.transform.bandRows, height);
+    }
+  });
+}
+
 TEST_F(CVisCtrlDrvTest, TheSameMeshCorrectsTheLens) {
   withBench([](Bench& bench) {
     GDCHeader header;
