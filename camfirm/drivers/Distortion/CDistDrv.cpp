@@ -72,14 +72,14 @@ CDistDrv::CDistDrv(const char* name, CObject* parent, eLensPair pair) : CObject(
   sampleRadiusMax = kLargestRadius;
   Lens& source = lenses_[DIST_LENS_SOURCE];
   Lens& destination = lenses_[DIST_LENS_DESTINATION];
-  source.pixelSizeMm = kSourcePixelMm;
-  destination.pixelSizeMm = kDestinationPixelMm;
+  source.calibratedPixelMm = kSourcePixelMm;
+  destination.calibratedPixelMm = kDestinationPixelMm;
   std::strcpy(source.frame.name, "src");
   std::strcpy(destination.frame.name, "dst");
   source.optics.extrinsicValid = 1;
   for (int i = 0; i < 3; ++i) source.optics.extrinsic[i][i] = 1;
   for (Lens& lens : lenses_) {
-    lens.optics.pixelSizeMm = lens.frame.pixelSizeMm = lens.pixelSizeMm;
+    lens.optics.pixelSizeMm = lens.frame.pixelSizeMm = lens.calibratedPixelMm;
     lens.frame.recordVersion = sDistortion::kVersion;
     lens.frame.sizeRatio = 1;
   }
@@ -194,7 +194,8 @@ void CDistDrv::RecordTake(std::uint32_t lens, const sDistortionCalData* cal) {
   const eDistLens side = lens == DIST_LENS_SOURCE ? DIST_LENS_SOURCE : DIST_LENS_DESTINATION;
   if (!Has(kRecord << side)) {
     Lens& own = lenses_[side];
-    InitalizeDistortionData(cal, &own.optics, &own.frame, &own.staticFocusWord, &own.pixelSizeMm);
+    InitalizeDistortionData(cal, &own.optics, &own.frame, &own.staticFocusWord, &own.calibratedPixelMm);
+    PixelSizeUpdate(own);
     ready_ |= kRecord << side;
     SizeRatioUpdate();
   }
@@ -221,6 +222,13 @@ void CDistDrv::InitalizeDistortionData(const sDistortionCalData* cal, sDistStati
   }
   if (focusWord) *focusWord = Saturate<std::int32_t>(ImageDistance(lens.efl) * double{kPerMm});
   if (pixelSizeMm && hasPixelSize) *pixelSizeMm = pixelMm;
+}
+
+// The calibration counts single pixels of the sensor. All else counts those of its picture, which may be binned.
+void CDistDrv::PixelSizeUpdate(Lens& lens) {
+  const float pixelMm = std::ldexp(lens.calibratedPixelMm, static_cast<int>(lens.binning));
+  lens.optics.eflPixels *= Quotient(lens.optics.pixelSizeMm, pixelMm);
+  lens.optics.pixelSizeMm = lens.frame.pixelSizeMm = pixelMm;
 }
 
 // The centres of the lens as it was calibrated.
@@ -264,7 +272,7 @@ void CDistDrv::UpdateOutputSize(float aspect) {
   if (LogsErrors()) FFW_ERROR("Unsurpported platform! Please update the OUTPUT WINDOW CONFIG.\n");
 }
 
-void CDistDrv::SetSensorSize(std::uint32_t lens, std::uint16_t width, std::uint16_t height) {
+void CDistDrv::SetSensorSize(std::uint32_t lens, std::uint16_t width, std::uint16_t height, std::uint32_t binning) {
   if (lens > DIST_LENS_DESTINATION) {
     if (LogsErrors()) FFW_ERROR("%s: ERROR - unsupported lens type!\n", "SetSensorSize");
     return;
@@ -273,6 +281,8 @@ void CDistDrv::SetSensorSize(std::uint32_t lens, std::uint16_t width, std::uint1
   const sRectSize size = {width, height};
   if (own.sensorSize != size) ready_ |= kTablesStale;
   own.sensorSize = size;
+  own.binning = binning;
+  PixelSizeUpdate(own);
   own.staticRadius = 0;
   own.frame.sensorWidth = width;
   own.frame.sensorHeight = height;
@@ -400,10 +410,11 @@ void CDistDrv::CenterXYAdjust(const sCenterCorrection* source, const sCenterCorr
 
   for (const eDistLens lens : {DIST_LENS_SOURCE, DIST_LENS_DESTINATION}) {
     sDistortion& frame = lenses_[lens].frame;
+    const Lens& own = lenses_[lens];
     const LensShift shift =
-        gravity ? PostureCorrection(lens, RecordOf(lens), extCal_, *gravity, lenses_[lens].pixelSizeMm) : LensShift{};
-    frame.postureDx = shift.x;
-    frame.postureDy = shift.y;
+        gravity ? PostureCorrection(lens, RecordOf(lens), extCal_, *gravity, own.calibratedPixelMm) : LensShift{};
+    frame.postureDx = std::ldexp(shift.x, -static_cast<int>(own.binning));
+    frame.postureDy = std::ldexp(shift.y, -static_cast<int>(own.binning));
     const _sVector3d g = gravity ? *gravity : _sVector3d{};
     frame.gravity[0] = g.x;
     frame.gravity[1] = g.y;
@@ -418,7 +429,7 @@ void CDistDrv::CenterXYAdjust(const sCenterCorrection* source, const sCenterCorr
 
 void CDistDrv::CentresUpdate(eDistLens lens, const sCenterCorrection& correction) {
   sDistortion& frame = lenses_[lens].frame;
-  const float pixelUm = lenses_[lens].pixelSizeMm * 1000;
+  const float pixelUm = frame.pixelSizeMm * 1000;
   const float offsetX = Quotient(correction.x, pixelUm), offsetY = Quotient(correction.y, pixelUm);
   frame.postureOcX = frame.ocX - frame.postureDx;
   frame.postureOcY = frame.ocY - frame.postureDy;

@@ -28,7 +28,8 @@ class CDistDrv : public CObject {
   void Reset();  // Drops the host's correction of the optics.
   // Either record may be null; a missing lens record is logged as an error.
   void SetCalibrationData(std::uint32_t lens, const sDistortionCalData* cal, const sExtBaseCalData* ext);
-  void SetSensorSize(std::uint32_t lens, std::uint16_t width, std::uint16_t height);
+  // `binning` is the logarithm of how many pixels of the sensor are read as one in each direction.
+  void SetSensorSize(std::uint32_t lens, std::uint16_t width, std::uint16_t height, std::uint32_t binning = 0);
   void SetImageSize(std::uint32_t lens, std::uint16_t width, std::uint16_t height);
   void UpdatePrincipalOffsetAndPFLScale(float offsetX, float offsetY, float pflScale, std::uint16_t param);
   // Moves the centres with the lenses. Of two corrections, one may be null: that lens's centres then stay. Without
@@ -84,7 +85,8 @@ class CDistDrv : public CObject {
     sDistortion frame;
     sRectSize sensorSize;
     sRectSize imageSize;
-    float pixelSizeMm;
+    float calibratedPixelMm;
+    std::uint32_t binning;
     std::int32_t staticFocusWord;
     std::uint32_t staticRadius;  // 0: the table is stale
     std::int16_t staticTable[kTableEntries];
@@ -105,6 +107,7 @@ class CDistDrv : public CObject {
   bool CameraPairPoseRead(std::uint32_t lens, const sExtBaseCalData& ext);
   static void CalcExtrinsicMatrix(const sExtBaseCalData::Pose<double>& pose, double (&matrix)[3][4]);
   void RecordTake(std::uint32_t lens, const sDistortionCalData* cal);
+  static void PixelSizeUpdate(Lens& lens);
   void UpdateMiscStaticData(eDistLens lens);
   void UpdateOutputSize(float aspect);
   void SizeRatioUpdate();

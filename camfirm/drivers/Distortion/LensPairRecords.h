@@ -19,7 +19,7 @@ enum eLensPair : std::uint32_t {
   LENS_PAIR_WIDE_SUPER_WIDE = 1,
 };
 
-// The optics of a lens as it was calibrated.
+// The optics of a lens as it was calibrated. Pixels are those of the sensor's picture, which may be binned.
 struct sDistStatic {
   float pixelSizeMm;
   std::uint8_t extrinsicValid;

@@ -104,7 +104,7 @@ int CImageCaptureTq11DualPrime::CmdProcessor(std::int32_t code, std::uint64_t le
     case ICCmd::ConfigurationSet::kCode: {
       const int result = CImageCapturePair::CmdProcessor(code, length, replyCapacity, data);
       if (const auto* mode = CameraAt(index).SensorModeGet(command.Get<ICCmd::ConfigurationSet>().value))
-        DistortionSizeSet(index, mode->outputWidth, mode->outputHeight);
+        DistortionSizeSet(index, *mode);
       return result;
     }
     case ICCmd::CaptureStart::kCode:

@@ -7,6 +7,7 @@ class CAMSAFWrapper;
 class CDistDrv;
 struct sCICCmdDistortionData;
 struct sCICCmdDistortionInfo;
+struct sCImageSensorConfig;
 struct sMetaData;
 
 // The rear pair: the wide and the tele camera. While they run in step, only the leading camera runs its exposure loop.
@@ -76,7 +77,7 @@ class CImageCaptureTq11DualPrime : public CImageCapturePair {
   // Distortion: CImageCaptureTq11DualPrimeDistortion.cpp.
   void DistortionCreate();
   void DistortionReset();
-  void DistortionSizeSet(std::uint32_t index, std::uint16_t width, std::uint16_t height);
+  void DistortionSizeSet(std::uint32_t index, const sCImageSensorConfig& mode);
   void CalibrationLoad(std::uint32_t index, bool withPose);
   void DistortionFrameUpdate();
   void OpticsReport(std::uint32_t index);

@@ -79,8 +79,8 @@ void CImageCaptureTq11DualPrime::DistortionCreate() {
 
 void CImageCaptureTq11DualPrime::DistortionReset() { distortion_->Reset(); }
 
-void CImageCaptureTq11DualPrime::DistortionSizeSet(std::uint32_t index, std::uint16_t width, std::uint16_t height) {
-  distortion_->SetSensorSize(LensOf(index), width, height);
+void CImageCaptureTq11DualPrime::DistortionSizeSet(std::uint32_t index, const sCImageSensorConfig& mode) {
+  distortion_->SetSensorSize(LensOf(index), mode.outputWidth, mode.outputHeight, mode.binH);
 }
 
 // On some boards the cameras start one by one, and the picture needs a lens's calibration before the other one's.

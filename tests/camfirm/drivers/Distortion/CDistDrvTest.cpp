@@ -113,30 +113,33 @@ class CDistDrvTest : public testing::Test {
 };
 
 TEST_F(CDistDrvTest, TheTablesUndoTheLensesDistortionInEveryLayout) {
-  constexpr std::uint32_t kFormats[][2] = {{Record::kPolynomialVersion, sExtBaseCalData::kCameraPairsVersion},
-                                           {Record::kFloatVersion, sExtBaseCalData::kFloatPoseVersion},
-                                           {Record::kDrumkaV2Version, sExtBaseCalData::kSingleSetVersion2}};
-  constexpr double kBinning = 2;  // of the image
-  for (const auto& [version, poseVersion] : kFormats) {
+  constexpr std::uint32_t kFormats[][3] = {{Record::kPolynomialVersion, sExtBaseCalData::kCameraPairsVersion, 0},
+                                           {Record::kPolynomialVersion, sExtBaseCalData::kCameraPairsVersion, 1},
+                                           {Record::kFloatVersion, sExtBaseCalData::kFloatPoseVersion, 1},
+                                           {Record::kDrumkaV2Version, sExtBaseCalData::kSingleSetVersion2, 0}};
+  constexpr double kReduction = 2;
+  // The images have half of the pixels in each direction: some sensors bin them, and some images are scaled.
+  for (const auto& [version, poseVersion, binning] : kFormats) {
     SCOPED_TRACE(version);
     CDistDrv driver("Dist", nullptr, LENS_PAIR_TELE_WIDE);
     driver.SetCalibrationData(kSource, MakeRecord(version, kTele).get(), MakePose(poseVersion, kNone).get());
     driver.SetCalibrationData(kDestination, MakeRecord(version, kWide).get(), nullptr);
-    for (const std::uint32_t lens : {kSource, kDestination}) driver.SetSensorSize(lens, kWidth, kHeight);
+    for (const std::uint32_t lens : {kSource, kDestination})
+      driver.SetSensorSize(lens, kWidth >> binning, kHeight >> binning, binning);
     driver.SetImageSize(kDestination, kWidth / 2, kHeight / 2);
 
     for (const auto& [lens, optics] : {std::pair{kSource, kTele}, std::pair{kDestination, kWide}}) {
       Table table, focused;
       std::uint32_t radius = 0;
       ASSERT_EQ(driver.GetStaticGDCMemTable(table.data(), lens, &radius), 0);
-      EXPECT_EQ(radius, 2520u);
+      EXPECT_EQ(radius, 2520u >> binning);
       EXPECT_EQ(table[0], 0);
       const int nearer = static_cast<int>(2 * optics.ImageDistance() * CDistDrv::kPerMm);
       ASSERT_EQ(driver.GetGDCMemTable(focused.data(), lens, nearer, nullptr, false), 0);
       for (int i = 15; i < 256; i += 15) {
         const double pixel = i * 2040.0 / 255;
-        if (pixel > radius / kBinning) break;
-        const double corrected = pixel * kBinning * optics.pixelUm / 1000;
+        if (pixel > 2520 / kReduction) break;
+        const double corrected = pixel * kReduction * optics.pixelUm / 1000;
         const double moved = (optics.Imaged(corrected) / corrected - 1) * pixel * 256;
         EXPECT_NEAR(table[i], moved, 1.5) << i;
         // Twice the distance makes the dynamic part twice as strong.
@@ -159,8 +162,8 @@ TEST_F(CDistDrvTest, TablesAppearWithTheLastInputInAnyOrder) {
       EXPECT_EQ(driver.GetGDCMemTable(table.data(), kDestination, 0, nullptr, false), -1);
       if (input == 0) driver.SetCalibrationData(kSource, tele.get(), pose.get());
       if (input == 1) driver.SetCalibrationData(kDestination, wide.get(), nullptr);
-      if (input == 2) driver.SetSensorSize(kSource, kWidth, kHeight);
-      if (input == 3) driver.SetSensorSize(kDestination, kWidth, kHeight);
+      if (input == 2) driver.SetSensorSize(kSource, kWidth / 2, kHeight / 2, 1);
+      if (input == 3) driver.SetSensorSize(kDestination, kWidth / 2, kHeight / 2, 1);
       if (input == 4) driver.SetImageSize(kDestination, 1440, 1080);
       if (input != 4 && --needed == 0) break;
     }
