@@ -72,14 +72,13 @@ CDistDrv::CDistDrv(const char* name, CObject* parent, eLensPair pair) : CObject(
   sampleRadiusMax = kLargestRadius;
   Lens& source = lenses_[DIST_LENS_SOURCE];
   Lens& destination = lenses_[DIST_LENS_DESTINATION];
-  source.calibratedPixelMm = kSourcePixelMm;
-  destination.calibratedPixelMm = kDestinationPixelMm;
+  source.optics.pixelSizeMm = kSourcePixelMm;
+  destination.optics.pixelSizeMm = kDestinationPixelMm;
   std::strcpy(source.frame.name, "src");
   std::strcpy(destination.frame.name, "dst");
   source.optics.extrinsicValid = 1;
   for (int i = 0; i < 3; ++i) source.optics.extrinsic[i][i] = 1;
   for (Lens& lens : lenses_) {
-    lens.optics.pixelSizeMm = lens.frame.pixelSizeMm = lens.calibratedPixelMm;
     lens.frame.recordVersion = sDistortion::kVersion;
     lens.frame.sizeRatio = 1;
   }
@@ -104,7 +103,7 @@ void CDistDrv::UpdatePrincipalOffsetAndPFLScale(float offsetX, float offsetY, fl
   destination.pflScale = pflScale;
   for (Lens& lens : lenses_) {
     lens.frame.pflParam = param;
-    lens.frame.pflScaled = lens.optics.eflPixels * lens.frame.pflScale;
+    PixelUnitsUpdate(lens);
   }
 }
 
@@ -194,8 +193,8 @@ void CDistDrv::RecordTake(std::uint32_t lens, const sDistortionCalData* cal) {
   const eDistLens side = lens == DIST_LENS_SOURCE ? DIST_LENS_SOURCE : DIST_LENS_DESTINATION;
   if (!Has(kRecord << side)) {
     Lens& own = lenses_[side];
-    InitalizeDistortionData(cal, &own.optics, &own.frame, &own.staticFocusWord, &own.calibratedPixelMm);
-    PixelSizeUpdate(own);
+    InitalizeDistortionData(cal, &own.optics, &own.frame, &own.staticFocusWord, nullptr);
+    PixelUnitsUpdate(own);
     ready_ |= kRecord << side;
     SizeRatioUpdate();
   }
@@ -224,11 +223,11 @@ void CDistDrv::InitalizeDistortionData(const sDistortionCalData* cal, sDistStati
   if (pixelSizeMm && hasPixelSize) *pixelSizeMm = pixelMm;
 }
 
-// The calibration counts single pixels of the sensor. All else counts those of its picture, which may be binned.
-void CDistDrv::PixelSizeUpdate(Lens& lens) {
-  const float pixelMm = std::ldexp(lens.calibratedPixelMm, static_cast<int>(lens.binning));
-  lens.optics.eflPixels *= Quotient(lens.optics.pixelSizeMm, pixelMm);
-  lens.optics.pixelSizeMm = lens.frame.pixelSizeMm = pixelMm;
+// The calibration counts single pixels of the sensor, and the frame those of its picture, which may be binned.
+void CDistDrv::PixelUnitsUpdate(Lens& lens) {
+  const auto binning = static_cast<int>(lens.binning);
+  lens.frame.pixelSizeMm = std::ldexp(lens.optics.pixelSizeMm, binning);
+  lens.frame.pflScaled = std::ldexp(lens.optics.eflPixels * lens.frame.pflScale, -binning);
 }
 
 // The centres of the lens as it was calibrated.
@@ -237,13 +236,12 @@ void CDistDrv::UpdateMiscStaticData(eDistLens lens) {
   Lens& own = lenses_[lens];
   const LensModel model = LensModel::Of(own.optics.cal);
   const auto pixel = [&](double offset, std::uint32_t size) {
-    return static_cast<float>(Quotient(offset, double{own.optics.pixelSizeMm}) + (size + 1) / 2);
+    return static_cast<float>(Quotient(offset, double{own.frame.pixelSizeMm}) + (size + 1) / 2);
   };
   own.frame.ocX = pixel(model.opticalCentre[0], own.sensorSize.width);
   own.frame.ocY = pixel(model.opticalCentre[1], own.sensorSize.height);
   own.frame.disOcX = pixel(model.distortionCentre[0], own.sensorSize.width);
   own.frame.disOcY = pixel(model.distortionCentre[1], own.sensorSize.height);
-  own.frame.pflScaled = own.optics.eflPixels * own.frame.pflScale;
   ready_ |= kCentres << lens;
 }
 
@@ -282,7 +280,7 @@ void CDistDrv::SetSensorSize(std::uint32_t lens, std::uint16_t width, std::uint1
   if (own.sensorSize != size) ready_ |= kTablesStale;
   own.sensorSize = size;
   own.binning = binning;
-  PixelSizeUpdate(own);
+  PixelUnitsUpdate(own);
   own.staticRadius = 0;
   own.frame.sensorWidth = width;
   own.frame.sensorHeight = height;
@@ -351,7 +349,7 @@ int CDistDrv::GetGDCMemTable(std::int16_t* table, std::uint32_t lens, int focusW
     return std::max(std::abs(centre - 1), std::abs(static_cast<float>(size) - centre));
   };
   const float corner = std::trunc(std::hypot(reach(centreX, frame.sensorWidth), reach(centreY, frame.sensorHeight)));
-  const float mmPerPixel = own.optics.pixelSizeMm * frame.sizeRatio;
+  const float mmPerPixel = frame.pixelSizeMm * frame.sizeRatio;
   const float measured = Quotient(frame.calRadius, mmPerPixel);
   const float largest = std::min(std::trunc(Quotient(corner, frame.sizeRatio)), measured);
   if (!(largest >= 1)) return kFailed;
@@ -412,7 +410,7 @@ void CDistDrv::CenterXYAdjust(const sCenterCorrection* source, const sCenterCorr
     sDistortion& frame = lenses_[lens].frame;
     const Lens& own = lenses_[lens];
     const LensShift shift =
-        gravity ? PostureCorrection(lens, RecordOf(lens), extCal_, *gravity, own.calibratedPixelMm) : LensShift{};
+        gravity ? PostureCorrection(lens, RecordOf(lens), extCal_, *gravity, own.optics.pixelSizeMm) : LensShift{};
     frame.postureDx = std::ldexp(shift.x, -static_cast<int>(own.binning));
     frame.postureDy = std::ldexp(shift.y, -static_cast<int>(own.binning));
     const _sVector3d g = gravity ? *gravity : _sVector3d{};

@@ -85,7 +85,6 @@ class CDistDrv : public CObject {
     sDistortion frame;
     sRectSize sensorSize;
     sRectSize imageSize;
-    float calibratedPixelMm;
     std::uint32_t binning;
     std::int32_t staticFocusWord;
     std::uint32_t staticRadius;  // 0: the table is stale
@@ -107,7 +106,7 @@ class CDistDrv : public CObject {
   bool CameraPairPoseRead(std::uint32_t lens, const sExtBaseCalData& ext);
   static void CalcExtrinsicMatrix(const sExtBaseCalData::Pose<double>& pose, double (&matrix)[3][4]);
   void RecordTake(std::uint32_t lens, const sDistortionCalData* cal);
-  static void PixelSizeUpdate(Lens& lens);
+  static void PixelUnitsUpdate(Lens& lens);
   void UpdateMiscStaticData(eDistLens lens);
   void UpdateOutputSize(float aspect);
   void SizeRatioUpdate();

@@ -67,7 +67,7 @@ bool CDistDrv::GetCropWindow(sBTRect* window, sBTRect* secondWindow, int destina
 
   const auto focus = [](Lens& lens, int word) {
     lens.frame.pflWord = Saturate<std::int32_t>(lens.frame.pflScale * static_cast<float>(word));
-    lens.frame.pflPixels = Quotient(static_cast<float>(lens.frame.pflWord), lens.optics.pixelSizeMm) / kPerMm;
+    lens.frame.pflPixels = Quotient(static_cast<float>(lens.frame.pflWord), lens.frame.pixelSizeMm) / kPerMm;
   };
   focus(source, sourceFocus);
   focus(destination, destinationFocus);
@@ -168,8 +168,8 @@ void CDistDrv::SourceRadiiMake() {
   if (source.staticRadius == 0) StaticTableMake(DIST_LENS_SOURCE);
   for (std::size_t i = 0; i < kTableEntries; ++i) {
     const float radius = i * sampleRadiusMax / (kTableEntries - 1);
-    sourceRadii_[0][i] = radius * source.optics.pixelSizeMm;
-    sourceRadii_[1][i] = (radius + source.staticTable[i] / 256.0f) * source.optics.pixelSizeMm;
+    sourceRadii_[0][i] = radius * source.frame.pixelSizeMm;
+    sourceRadii_[1][i] = (radius + source.staticTable[i] / 256.0f) * source.frame.pixelSizeMm;
   }
   sourceRadiiMade_ = true;
 }

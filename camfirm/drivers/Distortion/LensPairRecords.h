@@ -19,7 +19,7 @@ enum eLensPair : std::uint32_t {
   LENS_PAIR_WIDE_SUPER_WIDE = 1,
 };
 
-// The optics of a lens as it was calibrated. Pixels are those of the sensor's picture, which may be binned.
+// The optics of a lens as it was calibrated. Pixels are single ones of the sensor, without binning.
 struct sDistStatic {
   float pixelSizeMm;
   std::uint8_t extrinsicValid;
@@ -29,7 +29,7 @@ struct sDistStatic {
 };
 static_assert(sizeof(sDistStatic) == 1872);
 
-// The optics of a lens in the current frame. Positions are pixels of the sensor.
+// The optics of a lens in the current frame. Positions are pixels of the sensor's picture, which may be binned.
 struct sDistortion {
   static constexpr std::uint32_t kVersion = 0x105;
 
