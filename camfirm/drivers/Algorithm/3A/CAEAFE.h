@@ -212,7 +212,7 @@ class CAEAFE : public CObject {
 
   // Saved states (CAEAFESavedStates.cpp).
   void StoreAEParams(sFlashAEParams* saved) const;
-  void StoreAEParamsAmbient() { StoreAEParams(&flash.ambientParams); }
+  void StoreAEParamsAmbient();
   void StoreAEParamsWithPreflash() { StoreAEParams(&flash.preflashParams); }
   void StoreAEParamsWithFlashOff();  // Starts a flash sequence.
   void RestoreAEParams(const sFlashAEParams* saved);
@@ -249,10 +249,9 @@ class CAEAFE : public CObject {
   // Unified brackets (CAEAFEUnifiedBrackets.cpp).
   virtual void GetMetaDataUnifiedBracketing(const AE::BracketRequest& request,
                                             const sAEUnifiedBracketingParams& params);
-  // Builds the block `slot`, whose camera has the clock `sensorClock`.
+  // Builds the block `slot`.
   virtual void GetMetaDataMultiChUnifiedBracketing(const AE::BracketRequest& request,
-                                                   const sAEMultiChUnifiedBracketingParams& params, std::uint32_t slot,
-                                                   std::uint32_t sensorClock);
+                                                   const sAEMultiChUnifiedBracketingParams& params, std::uint32_t slot);
   static void MultiChBracketingSetFrameTime(sAEMetaDataExt* out);
 
   std::uint64_t currentEIT() const { return eitUpdate.eit; }
@@ -368,9 +367,9 @@ class CAEAFE : public CObject {
   void BuildUnifiedBracket(const AE::BracketRequest& request, const sAEUnifiedBracketingParams& params,
                            std::uint32_t index, int sifrMode);
   void BuildManualBracket(const sMetaData& meta, const sCIspCmdChChannelBracketingParams::Entry& entry,
-                          std::uint64_t aim, std::uint32_t sensorClock);
+                          std::uint64_t aim);
   void BuildChannelBracket(const AE::BracketRequest& request, std::uint8_t camera,
-                           const sCIspCmdChChannelBracketingParams::Entry& entry, std::uint32_t sensorClock);
+                           const sCIspCmdChChannelBracketingParams::Entry& entry);
 
   sCIspFDRect StatsWindow() const;
   const std::uint32_t* LumaHistogram() const;

@@ -52,11 +52,13 @@ class RatioSpender {
   std::uint64_t ratio_;
 };
 
-// Returns the share of the flash's power with which the whole light falls to `ratio`.
+// Returns the share of the flash's power with which the whole light falls to `ratio`. It is at least the smallest,
+// since capture takes 0 for full power.
 std::uint32_t FlashPowerRatio(const FlashEstimate& light, std::uint64_t ratio) {
   const auto wanted = static_cast<float>(Saturate<std::uint32_t>(light.flashPredictedLux * ratio) >> 8);
   const auto fromFlash = Saturate<std::uint32_t>(light.flashDeltaLux - light.flashPredictedLux + wanted);
-  return Saturate<std::uint32_t>(Quotient(static_cast<float>(fromFlash) * kUnityGain, light.flashDeltaLux));
+  return std::max(Saturate<std::uint32_t>(Quotient(static_cast<float>(fromFlash) * kUnityGain, light.flashDeltaLux)),
+                  1u);
 }
 
 std::uint32_t Word(float value) { return Saturate<std::int32_t>(value); }

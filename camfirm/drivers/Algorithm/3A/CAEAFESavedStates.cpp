@@ -24,6 +24,13 @@ void CAEAFE::StoreAEParams(sFlashAEParams* saved) const {
   CopyExposures(eitUpdate, saved->eitUpdate);
 }
 
+// The host may ask for a flash and then not fire it. That sequence's limit of the frame must not be saved.
+void CAEAFE::StoreAEParamsAmbient() {
+  const bool isLimited = flash.flashFrameExtended && limits.maxVirtFrmHeight == flash.params.flashFrameLines;
+  if (isLimited) EndFlashSequence(flash.ambientParams);
+  StoreAEParams(&flash.ambientParams);
+}
+
 void CAEAFE::StoreAEParamsWithFlashOff() {
   StoreAEParams(&flash.flashOffParams);
   std::memcpy(flash.flashOffTiles, metering.tileBrightness, sizeof flash.flashOffTiles);

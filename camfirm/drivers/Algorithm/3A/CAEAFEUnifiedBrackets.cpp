@@ -117,9 +117,10 @@ void CAEAFE::GetMetaDataUnifiedBracketing(const BracketRequest& request, const s
   GetMetaData(&request.meta, &out, request.hostAE, nullptr, nullptr);
 }
 
-// `aim` is the EIT that decides on the second exposure.
+// `aim` is the EIT that decides on the second exposure. Times are in this camera's ticks, also for another camera:
+// capture converts the records of all that follow.
 void CAEAFE::BuildManualBracket(const sMetaData& meta, const sCIspCmdChChannelBracketingParams::Entry& entry,
-                                std::uint64_t aim, std::uint32_t sensorClock) {
+                                std::uint64_t aim) {
   double timeUs = entry.manualTimeUs, gain = entry.manualTotalGain;
   const double periodUs = Quotient<double>(kMicrosecondsPerSecond << 15, flicker.flickerFreq);
   if (entry.flickerRound && periodUs != 0) {
@@ -129,7 +130,7 @@ void CAEAFE::BuildManualBracket(const sMetaData& meta, const sCIspCmdChChannelBr
     timeUs = std::max(periods, 1.) * periodUs;
     gain = light / timeUs;
   }
-  eitUpdate.exposure = Saturate<std::uint32_t>(timeUs * sensorClock / kMicrosecondsPerSecond + 0.5);
+  eitUpdate.exposure = Saturate<std::uint32_t>(timeUs * limits.eitClock / kMicrosecondsPerSecond + 0.5);
   eitUpdate.analogGain = Saturate<std::uint16_t>(gain * kUnityGain + 0.5);
   eitUpdate.ispGain = kUnityGain;
 
@@ -145,11 +146,10 @@ void CAEAFE::BuildManualBracket(const sMetaData& meta, const sCIspCmdChChannelBr
 }
 
 void CAEAFE::BuildChannelBracket(const BracketRequest& request, std::uint8_t camera,
-                                 const sCIspCmdChChannelBracketingParams::Entry& entry, std::uint32_t sensorClock) {
+                                 const sCIspCmdChChannelBracketingParams::Entry& entry) {
   const sAEUnifiedBracket& wanted = entry.bracket;
   if (wanted.kind == kBracketKindManual) {
-    BuildManualBracket(request.meta, entry, UBTargetEIT(camera, wanted.evOffset, wanted.kind, request.baseEIT),
-                       sensorClock);
+    BuildManualBracket(request.meta, entry, UBTargetEIT(camera, wanted.evOffset, wanted.kind, request.baseEIT));
   } else {
     SplitUnifiedBracket(request.meta, camera, wanted, request.baseEIT, updates.pendingUpdate.sifrOn);
   }
@@ -162,8 +162,7 @@ void CAEAFE::BuildChannelBracket(const BracketRequest& request, std::uint8_t cam
 }
 
 void CAEAFE::GetMetaDataMultiChUnifiedBracketing(const BracketRequest& request,
-                                                 const sAEMultiChUnifiedBracketingParams& params, std::uint32_t slot,
-                                                 std::uint32_t sensorClock) {
+                                                 const sAEMultiChUnifiedBracketingParams& params, std::uint32_t slot) {
   const sCIspCmdChChannelBracketingParams& block = params.channel[slot];
   const bool isIR = block.channelId == sMetaData::kIRChannel;
   const std::uint32_t count = std::min<std::uint32_t>(params.numBrackets, kAEBracketsMax);
@@ -177,7 +176,7 @@ void CAEAFE::GetMetaDataMultiChUnifiedBracketing(const BracketRequest& request,
       eitUpdate.bktExtendFrame = eitUpdate.bktUser0 = eitUpdate.bktUser1 = 0;
       out.bktStrobe[i] = StrobeOf(entry.bracket.evOffset);
     } else {
-      BuildChannelBracket(request, static_cast<std::uint8_t>(block.channelId), entry, sensorClock);
+      BuildChannelBracket(request, static_cast<std::uint8_t>(block.channelId), entry);
     }
     eitUpdate.bktTag = entry.bracket.tag;
     Stamp(eitUpdate, i, count);

@@ -128,7 +128,7 @@ bool CAEVorte::MultiChannelBracketsBuild(sCAERec& rec, const BracketRequest& req
     const SensorConfigParams& sensor = other && other->sensor.clock != 0 ? other->sensor : rec.sensor;
     BracketRequest block = request;
     block.baseEIT = Scaled(request.baseEIT, Quotient(sensor.currentExposureScale, rec.sensor.currentExposureScale));
-    rec.algorithm->GetMetaDataMultiChUnifiedBracketing(block, params, slot, sensor.clock);
+    rec.algorithm->GetMetaDataMultiChUnifiedBracketing(block, params, slot);
   }
 
   sAEMetaDataExt& out = request.out;

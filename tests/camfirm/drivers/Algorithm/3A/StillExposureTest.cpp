@@ -4,6 +4,7 @@
 namespace {
 
 using UnifiedBracketTest = ExposureTest;
+using FlashTest = ExposureTest;
 using SlowSyncTest = IspTest;
 
 TEST_F(UnifiedBracketTest, BothCamerasTakeTheSameSteps) {
@@ -23,6 +24,31 @@ TEST_F(UnifiedBracketTest, BothCamerasTakeTheSameSteps) {
     EXPECT_NEAR(partner.eit, own.eit * 1.75, own.eit / 50.0);
     EXPECT_EQ(partner.vFrameSize, own.vFrameSize);
     EXPECT_EQ(own.bktLast, i);
+  }
+}
+
+TEST_F(FlashTest, ASequenceWithoutAFlashLeavesNoLimitOfTheFrame) {
+  ae->SetVirtualFrameSize(kLine, 1632, 5000, kClock);
+  ae->flash.params.flashFrameLines = 2000;
+  for (int request = 0; request < 2; ++request) {
+    ae->StoreAEParamsAmbient();
+    EXPECT_EQ(ae->flash.ambientParams.maxVirtFrmHeight, 5000);
+    ae->StoreAEParamsWithFlashOff();
+    EXPECT_EQ(ae->limits.maxVirtFrmHeight, 2000);
+  }
+}
+
+TEST_F(FlashTest, AFlashThatCannotBeDimmedEnoughGetsTheLeastPowerAndNotAll) {
+  ae->flash.params.maxFlashAnalogGain = ae->flash.params.maxFlashDigitalGain = kUnityGain;
+  ae->flash.params.minFlashExposureLines = 100;
+  EITUpdateParams& preflash = ae->flash.preflashParams.eitUpdate;
+  preflash.exposure = 100 * kLine;
+  preflash.analogGain = preflash.ispGain = kUnityGain;
+  ae->flash.estimate.flashPredictedLux = 1000;
+  for (const auto& [fromFlash, power] : {std::pair{900, 113u}, {100, 1u}}) {
+    ae->flash.estimate.flashDeltaLux = static_cast<float>(fromFlash);
+    ae->AdjustEITParams(&result, kUnityGain / 2);
+    EXPECT_EQ(result.flashParams.mainFlashValue, power);
   }
 }
 
