@@ -41,7 +41,6 @@ struct CAEVorte::Actions {
 
   static void FSMProcess(CAEVorte& filter, sCAERec& rec) {
     filter.Process(rec, Run::kNormally);
-    if (rec.last.isFastFocus) rec.frame.out->updateFlags = 0;
     filter.OutputPost(rec);
   }
   static void FSMSkipFrame(CAEVorte& filter, sCAERec& rec) {

@@ -128,7 +128,12 @@ bool CAEVorte::Process(sCAERec& rec, Run run) {
     if (!SuspendedChangeApply(rec)) AlgorithmRun(rec, run);
     rec.firstFrame = false;
     TracePoint(KTRACE_EVENT_E_AE);
-    if (!rec.suspended && std::exchange(desc.forceFullUpdate, false)) out.updateFlags |= kAEUpdateRegular;
+    // Capture would never echo the number of an update that focus holds back.
+    if (run == Run::kNormally && rec.last.isFastFocus) {
+      out.updateFlags = 0;
+    } else if (!rec.suspended && std::exchange(desc.forceFullUpdate, false)) {
+      out.updateFlags |= kAEUpdateRegular;
+    }
     SequenceNumberAssign(rec);
   } else {
     FrameSkip(rec);
