@@ -284,7 +284,7 @@ void CAEAFEIR::GetMetaData(const sMetaData* meta, sAEMetaData* result, sCIspMeta
     }
   }
   doubletPending_ = doubletMode7_ = false;
-  if (meta->irTrace && out.updateFlags != 0) UpdateLog(out);
+  if (LogsFrames(*meta) && out.updateFlags != 0) UpdateLog(out);
   ReportIR(out, hostAE);
 }
 
@@ -305,6 +305,8 @@ void CAEAFEIR::DoubletWrite(sAEMetaDataExt& out) const {
   out.aeSequenceMode = kAESequenceList;
   out.bktCount = 2;
 }
+
+bool CAEAFEIR::LogsFrames(const sMetaData& meta) const { return meta.irTrace || DbgLevel() > kDbgWarnings; }
 
 void CAEAFEIR::UpdateLog(const sAEMetaDataExt& out) const {
   const auto ms = [this](std::uint64_t ticks) { return ExposureToExpTimeUS(ticks) / 1000.0; };

@@ -113,6 +113,9 @@ class CAEAFEIR : public CAEAFE {
   virtual void SetProjectorRepeatSequence(const sAEProjectorRepeatSequenceParams& params, sAEMetaDataExt* out,
                                           sCIspMetaDataSharedAE* hostAE, const sMetaData* meta);
 
+  // Tells whether each frame is logged.
+  bool LogsFrames(const sMetaData& meta) const;
+
   irAEMetaData irMeta;
 
  private:

@@ -175,7 +175,7 @@ void CAEAFEIR::SetUpBktProjectorEitUpdateParam(std::uint32_t exposure, std::uint
   SetUpBktEitUpdateParam(exposure, frameSize, gain, index, count, baseEIT);
   eitUpdate.bktMode = static_cast<std::uint8_t>(mode);
   eitUpdate.updateFlags |= mode == kBracketProjectorManual ? kAEUpdateProjectorMode : kAEUpdateStrobe;
-  if (frame.curMetaData && frame.curMetaData->irTrace)
+  if (frame.curMetaData && LogsFrames(*frame.curMetaData))
     CLogger::Print("IRBkt mode %d, exp/v/g (%dus/%dus/0x%x), #%d\n", mode, ExposureToExpTimeUS(exposure),
                    ExposureToExpTimeUS(limits.Lines(frameSize)), gain, index);
 }

@@ -322,7 +322,7 @@ void CAEVorteIR::PostExposureControlProcess(sCAERec& rec, bool skipped) {
     algorithm_->SetMiscAEParams(&throttled);
   }
   const std::uint32_t rate = algorithm_->VsizeToFrameRate(meta.ae.vFrameSize);
-  if (meta.irTrace)
+  if (algorithm_->LogsFrames(meta))
     CLogger::Print("AEIR-PE:# %u, fps %f (%u, %u) vuk %s, expT %d (%d), pat %d(%d), prb %d, skip %d\n",
                    meta.frameNumber, rate / 256.0, litFrames_, darkFrames_, VUKLabel(), meta.ae.exposureTime,
                    meta.ae.exposure, strobe.type, strobe.type2, strobe.value, skipped);
@@ -361,7 +361,8 @@ void CAEVorteIR::FDAEAuthentication(eState state, bool isLit) {
   if (state == kStateMatchFDAE) {
     if (isLit) FirstLitFrame();
     if (litFrames_ < kLitFramesToLock) return;
-    if (rec_.frame.meta->irTrace) CLogger::Print("AEIR-match: first frame missed AE, post PRJ_ON_LOCK_AE\n");
+    if (algorithm_->LogsFrames(*rec_.frame.meta))
+      CLogger::Print("AEIR-match: first frame missed AE, post PRJ_ON_LOCK_AE\n");
     VUKPost(kEventLitFrameLocked);
   } else if ((state == kStateMatchLit || state == kStateMatchDoublet) && litFrames_ >= kLitFramesToLock) {
     VUKPost(litFrames_ >= kLitFramesMax ? kEventTimeOut : kEventLitFrameLocked);
