@@ -5,6 +5,7 @@
 #include "camfirm/IspEngine/CIspEngineServer.h"
 #include "camfirm/IspEngine/Tq11/CIspEngineClientTq11.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPLogicalDMAManagerTq11.h"
+#include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPool.h"
 #include "camfirm/filters/Flow/CDmaSetup.h"
 #include "camfirm/filters/Flow/FlowDmaBits.h"
@@ -74,6 +75,27 @@ void DmaMasksDerive(Job& job) {
 void HostBuffersRelease(const Job& job) {
   auto* meta = BufferRecord<sMetaData>(job.input[FlowSlot::kMetaData]);
   if (meta && job.isOutput && job.info.kind == sFrameExtraInfo::kKindHostSettings) meta->generalProcess.Release();
+}
+
+bool HasRoomFor(const sFlowBaseOutStrmConfig& stream, const CBuffer& buffer) {
+  const std::uint32_t planes = HasTwoPlanes(stream.dmaFmt) ? 2 : 1;
+  if (stream.compressed || buffer.planes < planes) return false;
+  const std::uint32_t lineBytes = QuotientUp((stream.x + stream.width) * DMAPixelCountGet(stream.dmaFmt), 8u);
+  for (std::uint32_t plane = 0; plane < planes; ++plane) {
+    const std::uint64_t lines = (stream.y + stream.height) >> (plane && Is420(stream.dmaFmt));
+    if (buffer.stride[plane] < lineBytes || buffer.stride[plane] * lines > buffer.size[plane]) return false;
+  }
+  return true;
+}
+
+// The host may have named a buffer for the frame's image. One that is too small stays unwritten.
+CBufferRef HostOutputOf(const Job& job) {
+  const sMetaData* meta = job.Meta();
+  if (!meta) return {};
+  if (meta->rawPixelInfo.FromHost()) return job.input[FlowSlot::kReprocessOutput];
+  if (job.info.kind != sFrameExtraInfo::kKindHostSettings) return {};
+  CBuffer* image = meta->generalProcess.outputs[sGeneralProcessBuffers::kImage0].buffer;
+  return CBufferRef::Share(image && HasRoomFor(job.outStrm[FLOWBASE_OUT_STRM_BES][0], *image) ? image : nullptr);
 }
 
 void DestinationsClear(const sChannelInfoTq11& channel, Job& job) {
@@ -256,7 +278,7 @@ bool CVideoFlowTq11::ImageBuffersTake(Job& job) const {
   };
 
   if (job.Writes(FLOWBASE_OUT_STRM_BES) && job.numBesStrm > 0) {
-    if (meta && meta->rawPixelInfo.FromHost()) job.frameBuf = job.input[FlowSlot::kReprocessOutput];
+    job.frameBuf = HostOutputOf(job);
     if (!job.frameBuf && !take(job.frameBuf, alternate ? VFLOWTq11_BUFFER_POOL_BES_ALTERNATE : poolOfStream(0)))
       return false;
     if (job.numBesStrm > 1 && !isSkipped(sMetaData::kOutputAuxDecimated) && !take(job.previewBuf, poolOfStream(1)))
