@@ -23,7 +23,6 @@ namespace {
 
 constexpr char kLogSource[] = "filters/IC/CImageCaptureTq11DualPrime";
 
-constexpr std::uint32_t kPrincipalOffsetInput = 9;
 constexpr float kEqualExposureRatio = 0.001f;  // A ratio below this asks for the same exposure on both cameras.
 
 using Prime = CImageCaptureTq11DualPrime;
@@ -164,7 +163,7 @@ void CImageCaptureTq11DualPrime::BufferProcessor(std::uint64_t input, std::uint6
                                                  std::uint64_t contextLength, void* context) {
   CBuffer* first = count ? buffers[0] : nullptr;
   switch (input % kCICInputs) {
-    case kPrincipalOffsetInput:
+    case CIC_INPUT_PDE:
       PrincipalOffsetTake(context, contextLength);
       return BuffersRelease({buffers, count});
     case CIC_INPUT_AF:

@@ -15,6 +15,7 @@
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/filters/IC/CImageCaptureTq11DualPrime.h"
 #include "camfirm/filters/IC/CImageCaptureTq6.h"
+#include "camfirm/filters/PDE/PDERecords.h"
 #include "camfirm/service/CLensService.h"
 #include "camfirm/service/CProcWindowService.h"
 
@@ -159,15 +160,11 @@ void CImageCaptureTq11DualPrime::CropWindowsUpdate() {
 }
 
 void CImageCaptureTq11DualPrime::PrincipalOffsetTake(const void* context, std::uint64_t length) {
-  struct {
-    double x, y, scale;
-    std::uint64_t parameter;
-  } offset;
-  if (!context || length < sizeof offset) return;
-  std::memcpy(&offset, context, sizeof offset);
-  distortion_->UpdatePrincipalOffsetAndPFLScale(static_cast<float>(offset.x), static_cast<float>(offset.y),
-                                                static_cast<float>(offset.scale),
-                                                static_cast<std::uint16_t>(offset.parameter));
+  sPDEGMSFit fit;
+  if (!context || length < sizeof fit) return;
+  std::memcpy(&fit, context, sizeof fit);
+  distortion_->UpdatePrincipalOffsetAndPFLScale(static_cast<float>(fit.ppx), static_cast<float>(fit.ppy),
+                                                static_cast<float>(fit.efl), fit.counter);
 }
 
 // For the host

@@ -321,9 +321,8 @@ void CPDEProc::SDoFGMSLoopFitLine() {
   constexpr std::uint32_t kTurnedPlatform = 0xa1;
   const sMetaData &completing = *s_.roads[kRear].input.Meta(), &stored = *s_.roads[kRear].adjacent.Meta();
   sPDEGMSFit& fit = s_.sdof.fit;
-  // UNBUILT: capture does not apply a correction, and so echoes no counter in the frame's record.
-  constexpr std::uint16_t kFrameCounter = 0;
-  if (kFrameCounter != fit.counter || completing.af.moveKind || stored.af.moveKind || !s_.gmsInternal) return;
+  if (completing.lensCal.correctionId != fit.counter || completing.af.moveKind || stored.af.moveKind || !s_.gmsInternal)
+    return;
 
   s_.sdof.ratio = stored.pdeCrop.width / kEngineWidth;
   std::uint32_t columns, rows;

@@ -9,6 +9,7 @@
 #include "camfirm/filters/IC/CImageCaptureTq11Stub.h"
 #include "camfirm/filters/IC/FrontEndUnits.h"
 #include "camfirm/filters/IC/IcProperties.h"
+#include "camfirm/filters/PDE/PDERecords.h"
 #include "tests/camfirm/filters/IC/CaptureTest.h"
 
 namespace capture {
@@ -169,6 +170,14 @@ TEST_F(RearPairTest, CalibratedCamerasReportTheirOpticsAndTheWindowsThatShowTheS
   EXPECT_EQ(tele.visionRect, (sBTRect{0, 0, kWidth, kHeight}));
   EXPECT_NEAR(wide.visionRect.width, kWidth / 2, 1);
   EXPECT_NEAR(wide.visionRect.x + wide.visionRect.width / 2.0, kWidth / 2, 2);
+
+  // The depth filter finds its correction in the frames that were taken with it.
+  const sPDEGMSFit correction = {.ppx = 0, .ppy = 3, .efl = 1.01, .counter = 7};
+  master.Do([&] {
+    pair.BufferProcessor(CIC_INPUT_PDE, 0, nullptr, sizeof correction, const_cast<sPDEGMSFit*>(&correction));
+  });
+  Frames(6);
+  for (const Surroundings& camera : around) EXPECT_EQ(camera.output.frames.back().record.lensCal.correctionId, 7);
 
   sCICCmdDistortionInfo info = {};
   EXPECT_EQ(slave.DistortionInfoGet(0, &info), 0);

@@ -226,9 +226,19 @@ TEST_F(CPDEProcTest, TheRearPairMeetsByFrameNumberAndCorrectsTheWideCamera) {
     EXPECT_EQ(HostMetaDataOf((*result)[0]).Header()->frameNumber, 101u);
     EXPECT_EQ(lastSample((*result)[4]), engine.sample);
     EXPECT_DOUBLE_EQ(b.toCapture<sPDEGMSFit>(136).ppy, 0.6 * 2);
-    b.send(b.pairs[0], 102);
+
+    // The next correction waits for a frame with this one.
+    for (const std::uint16_t correction : {0, 1}) {
+      for (const int camera : {1, 0})
+        b.send(b.pairs[camera], 102 + correction, [&](sMetaData& meta) { meta.lensCal.correctionId = correction; });
+      ASSERT_TRUE(b.result());
+    }
+    const auto second = b.toCapture<sPDEGMSFit>(136);
+    EXPECT_DOUBLE_EQ(second.ppy, 2 * 0.6 * 2);
+    EXPECT_EQ(second.counter, 2);
+    b.send(b.pairs[0], 104);
   });
-  EXPECT_EQ(engine.passes, 1u);
+  EXPECT_EQ(engine.passes, 3u);
 }
 
 TEST_F(CPDEProcTest, FrontStereoTakesThreePassesAndDeliversOnce) {
