@@ -241,6 +241,14 @@ void addBoardCommands(script::Interpreter& interpreter, camhw::Board& board) {
          board.teleLens.jammed = state == "jammed";
          board.teleLens.overheated = state == "hot";
        }});
+  interpreter.add(
+      {"module", "CHANNEL SENSOR", "Gives a camera another sensor at the same bus address, before the boot.",
+       [&board](Arguments& arguments) {
+         camhw::SensorChip& chip = cameraOf(board, arguments.number()).sensor;
+         camhw::SensorChip::Model model = camhw::familySensor(static_cast<std::uint16_t>(arguments.number()));
+         if (model.address != chip.model.address) throw Error("that sensor has another address");
+         chip.become(std::move(model));
+       }});
   const auto addFreeze = [&](const char* name, const char* help, bool frozen) {
     interpreter.add({name, "CHANNEL", help, [&board, frozen](Arguments& arguments) {
                        cameraOf(board, arguments.number()).sensor.frozen = frozen;

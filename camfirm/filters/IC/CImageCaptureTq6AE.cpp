@@ -290,13 +290,13 @@ void CImageCaptureTq6::CaptureRequestProcess() {
       state.captureRequest = IcExposureState::kCaptureRunning;
       return;
     case IcExposureState::kCaptureRunning:
-      if (state.captureCountdown != 0) {
-        if (--state.captureCountdown != 0) return;
-      } else {
+      if (state.captureCountdown == 0) {
         sUpdateEntry next;
         const auto* meta = state.mainQueue.UpdatePeek(next) ? next.Get<sFrameMetaUnit>() : nullptr;
-        if (!meta || !meta->bktLast) return;
+        if (meta && meta->bktLast) state.captureCountdown = 1;  // The last frame has yet to be read out.
+        return;
       }
+      if (--state.captureCountdown != 0) return;
       [[fallthrough]];
     case IcExposureState::kCaptureOver:
       if (HasStillContext()) contextsFsm_.Post(eCtxEvent::StillDone);

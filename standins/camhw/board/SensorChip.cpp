@@ -27,8 +27,13 @@ std::uint64_t ticksOf(double seconds) { return static_cast<std::uint64_t>(second
 
 }  // namespace
 
-SensorChip::SensorChip(machine::Machine& machine, Model sensorModel)
-    : model(std::move(sensorModel)), clock_(machine.clock) {
+SensorChip::SensorChip(machine::Machine& machine, Model sensorModel) : clock_(machine.clock) {
+  become(std::move(sensorModel));
+}
+
+void SensorChip::become(Model sensorModel) {
+  model = std::move(sensorModel);
+  std::ranges::fill(registers, 0);
   for (const Preset& preset : model.presets) setValue(preset.field.number, preset.field.bytes, preset.value);
   setValue(model.digitalGain.number, model.digitalGain.bytes, static_cast<std::uint32_t>(model.digitalUnity));
 }

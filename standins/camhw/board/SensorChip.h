@@ -43,6 +43,8 @@ class SensorChip : public WideRegisters {
 
   SensorChip(machine::Machine& machine, Model sensorModel);
 
+  void become(Model sensorModel);  // as if it had just been switched on
+
   void writeRegister(std::uint16_t number, std::uint8_t byte) override;
   void setStreaming(bool on);
 
