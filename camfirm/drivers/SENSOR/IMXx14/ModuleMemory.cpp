@@ -1,6 +1,7 @@
 // The module's memory: reading it, and its build information, defects and shading.
 #include <algorithm>
 
+#include "camfirm/common/misc/Platform.h"
 #include "camfirm/drivers/I2C/CSMBusController.h"
 #include "camfirm/drivers/SENSOR/IMXx14/CImageSensorIMXx14.h"
 #include "camfirm/drivers/SENSOR/IMXx14/Registers.h"
@@ -73,7 +74,9 @@ int CImageSensorIMXx14::NVMDataLoadFromSensor(std::uint32_t offset, std::uint32_
   std::uint8_t header[4] = {};
   RegistersRead(kNvmWindow, header, sizeof header);
   NvmHeaderNote(header);
-  SensorFamily::CorrectionIsSwitchedOff(model_.id, kCorrectionOffFlag);  // which this sensor only logs
+  // Switching the error correction off has no effect on this sensor.
+  if (const std::uint32_t flags = BootArgOrZero(0); flags & kCorrectionOffFlag)
+    CLogger::Print("ECC_OFF camFWArg2 (%x): 0x%x\n", model_.id, flags);
   RegOneByteUpdate(kNvmTransfer, 1);
   KS_delay(0, kTransferTicks);
 
@@ -104,9 +107,10 @@ void CImageSensorIMXx14::ModuleFieldsTake() {
   moduleInfo_.cameraBuild = ConfigurationNumber();
   moduleInfo_.colorCalMode = moduleInfo_.cameraBuild != 0;
 
+  constexpr int kAbsolute = 1;
   const std::size_t ratios = image[nvmMap_.recalibrated] & 0x0F ? nvmMap_.recalibratedRatios : nvmMap_.colorRatios;
   const auto ratio = [&](int i) -> std::uint16_t { return (image.As<Nvm::BeU16>(ratios + 2 * i) & 0x0FFF) * 8; };
-  moduleInfo_.colorCal[moduleInfo_.colorCalMode] = {ratio(0), ratio(1), ratio(2), ratio(3)};
+  moduleInfo_.colorCal[kAbsolute] = {ratio(0), ratio(1), ratio(2), ratio(3)};
   moduleInfo_.identity[0] = image[nvmMap_.module];
   image.From(nvmMap_.serial).CopyTo(moduleInfo_.identity + 1, sizeof moduleInfo_.identity - 1);
 }
@@ -114,9 +118,9 @@ void CImageSensorIMXx14::ModuleFieldsTake() {
 void CImageSensorIMXx14::ProcessTake() {
   constexpr std::size_t kColorFilterByte = 0x13C9;
   const int filterType = Image()[kColorFilterByte] >> 3 & 7;
-  moduleInfo_.sensorVersion = filterType < 3 ? 4 : 5;
+  moduleInfo_.process = filterType < 3 ? 4 : 5;
   moduleInfo_.lscVersion = Image()[nvmMap_.shading] >> 2;
-  CLogger::Print("IMX%x:colorFilterType = %d process = %d lsc %x\n", model_.id, filterType, moduleInfo_.sensorVersion,
+  CLogger::Print("IMX%x:colorFilterType = %d process = %d lsc %x\n", model_.id, filterType, moduleInfo_.process,
                  moduleInfo_.lscVersion);
 }
 
