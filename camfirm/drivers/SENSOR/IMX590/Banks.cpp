@@ -92,6 +92,7 @@ void CImageSensorIMX590::InitCache() {
   std::ranges::fill(BytesOf(bankCaches_), 0);
   std::ranges::fill(bankConfigured_, false);
   std::ranges::fill(BytesOf(shadows_), 0xFF);
+  monitorPeriod_ = 0;  // The next bank sets the monitor up.
   for (const ByteSetting& setting : kByteSettings) {
     BytesOf(shadows_.global)[setting.offset] = ReadOneByte(setting.reg);
     if (setting.part != kPartFirstByte) continue;
@@ -243,6 +244,7 @@ int CImageSensorIMX590::TofBankXyShiftSet(const sCIspTofBankCommandParams* bank,
 
   BankCommit(bank->checksum, bank->crc);
   if (const int result = BankErrorTake()) {
+    bankConfigured_[bank->bank] = false;  // The sensor may have shifted its spots.
     TOF_ERROR(1981, "Invalid super pixel coordinates (rc=%u)\n", result);
     return result;
   }

@@ -461,19 +461,23 @@ void CImageSensorIMX590::FrameStartAtDeadline() {
   }
 }
 
-std::uint8_t CImageSensorIMX590::RawTemperatureRead(bool request) {
+int CImageSensorIMX590::RawTemperatureRead(bool request, std::uint8_t* raw) {
   if (request) {
     WriteValue(kTemperatureRequest, 1);
     ISP_delay(0, 1);
   }
-  return ReadOneByte(kTemperature);
+  std::uint8_t read;
+  if (const int result = ReadBytes(kTemperature, {&read, 1})) return result;
+  *raw = read;
+  return 0;
 }
 
 float CImageSensorIMX590::SensorTemperatureReadGet() {
   constexpr float kLowest = -15, kStep = 5;  // °C
   static constexpr std::uint8_t kReadings[] = {0,   12,  24,  37,  48,  61,  72,  85,  98,  109, 122,
                                                134, 146, 158, 171, 182, 195, 206, 219, 231, 243, 255};
-  const std::uint8_t raw = RawTemperatureRead(!streaming_);
+  std::uint8_t raw = 0;
+  if (RawTemperatureRead(!streaming_, &raw) != 0) return temperatureReading_;
   const std::uint8_t* above = std::lower_bound(kReadings + 1, std::end(kReadings), raw);
   const float below = static_cast<float>(*above - raw) / static_cast<float>(above[0] - above[-1]);
   temperatureReading_ = (static_cast<float>(above - kReadings) - below) * kStep + kLowest;

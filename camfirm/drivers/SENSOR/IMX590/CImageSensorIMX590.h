@@ -48,7 +48,7 @@ class CImageSensorIMX590 : public CTOFSensor {
   void TofPllVtMpySet(std::uint16_t multiplier, bool write) override;
   std::uint16_t TofPllVtMpyGet() const override { return pllMultiplier_; }
   int TestPatternSet(std::uint32_t pattern, bool enable) override;
-  float SensorTemperatureReadGet() override;
+  float SensorTemperatureReadGet() override;  // The last reading stays if the bus fails.
   std::uint32_t ValidateConfig() override;
 
   using CTOFSensor::StreamingStart;
@@ -117,7 +117,7 @@ class CImageSensorIMX590 : public CTOFSensor {
   int ManualFastLinkTraining(int linkIndex);
   void TrainingPhaseRun(int linkIndex, std::uint8_t pattern, std::uint32_t wanted, const char* name);
   void ReferenceSpotsWrite();
-  std::uint8_t RawTemperatureRead(bool request);
+  int RawTemperatureRead(bool request, std::uint8_t* raw);  // leaves `raw` as it is if the read fails
 
   static void FSyncTask();
   static void FSyncTimerISRCallBack(std::uint64_t periods, void* driver);

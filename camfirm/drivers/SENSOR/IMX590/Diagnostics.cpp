@@ -197,7 +197,7 @@ void CImageSensorIMX590::SelfTestRun(std::uint32_t setting) {
 
   Send({kRestart, kMakerAccessES2, kStartES2});
   LinkSetUp();
-  selfTestTemperature_ = RawTemperatureRead(true);
+  RawTemperatureRead(true, &selfTestTemperature_);
   sendSensorBistConfig(kUnlock);
   ISP_delay(0, 2);
   if (setting != kStart)

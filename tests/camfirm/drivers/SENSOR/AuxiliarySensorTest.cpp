@@ -136,6 +136,28 @@ TEST_F(TimeOfFlightTest, ABankIsValidatedAndOnlyItsChangesAreWritten) {
   });
 }
 
+TEST_F(TimeOfFlightTest, WhatTheSensorMayHaveLostIsWrittenAgain) {
+  withSensor([&](CTOFSensor& sensor) {
+    const sCIspTofBankCommandParams first = {};
+    const sCIspTofBankXyShiftParams right = {1, 0};
+    sCIspTofGlobalConfig global = {};
+    global.modulation.entries[0].period = 96;
+    bank.exposureCount = __builtin_bswap32(40'000);
+    for (const int config : {4, 5}) {
+      chip.setValue(0x4408, 4, 0);
+      sensor.ConfigSet(config);
+      sensor.TofGlobalConfigSet(&global, &changed, 0x20);
+      EXPECT_EQ(sensor.TofBankConfigSet(&first, &changed, &bank), 0);
+      EXPECT_EQ(chip.value(0x4408, 4), 6249u);
+    }
+    chip.setValue(0x01E6, 1, 1);
+    EXPECT_EQ(sensor.TofBankXyShiftSet(&first, &changed, &right, nullptr, 0x1'0000, 1, nullptr), 1);
+    bankBytes = 0;
+    EXPECT_EQ(sensor.TofBankConfigSet(&first, &changed, &bank), 0);
+    EXPECT_EQ(bankBytes, sizeof bank);
+  });
+}
+
 TEST_F(TimeOfFlightTest, ASoftwareFrameStartsOnePeriodAfterTheRequest) {
   std::vector<std::uint8_t> image(CImageSensorIMX590::kModuleImageBytes);
   withSensor([&](CTOFSensor& sensor) {
