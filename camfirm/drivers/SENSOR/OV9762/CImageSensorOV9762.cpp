@@ -329,11 +329,12 @@ int CImageSensorOV9762::TestPatternSet(std::uint32_t pattern, bool enable) {
 }
 
 float CImageSensorOV9762::SensorTemperatureReadGet() {
-  if (streaming_) {
-    temperature_ = std::max<std::int16_t>(static_cast<std::int8_t>(RegisterRead(kTemperature, 1)), 0);
+  if (!streaming_) return temperature_;
+  if (std::uint8_t reading; RegistersRead(kTemperature, &reading, 1) == BUS_OK) {
+    temperature_ = std::max<std::int16_t>(static_cast<std::int8_t>(reading), 0);
     temperatureReading_ = temperature_;
-    RegOneByteUpdate(kTemperature, 0x80);
   }
+  RegOneByteUpdate(kTemperature, 0x80);
   return temperature_;
 }
 

@@ -21,7 +21,7 @@ class CImageSensorOV9762 : public CImageSensorFamily {
   int StreamingStart() override;
   int StreamingStop() override;
   int TestPatternSet(std::uint32_t pattern, bool enable) override;
-  float SensorTemperatureReadGet() override;
+  float SensorTemperatureReadGet() override;  // The last reading stays if the bus fails.
 
   void InfoGet(sCImageSensorInfo* info) const override;
   void GetBasicModuleInfo(bool* hasFocus, bool* hasStrobe, eSensorType* type, bool* hasOis) const override;
