@@ -16,6 +16,7 @@ constexpr auto kModes = CImageSensorVD56Gx::ModesMake(168'000'000, 1228, 2280, 1
 constexpr PowerStep kPowerOn[] = {{8}, {3}, {2}, {0}, {9, 1, 1}};
 constexpr PowerStep kPowerOff[] = {{9}, {2}, {0}, {3}, {8}};
 constexpr CImageSensorVD56Gx::Chip::ChargePumpRate kChargePumpRates[] = {{12, 54'000'000}};
+constexpr std::array<std::uint8_t, 3> kSectionCommands = {0x02, 0x04, 0x40};
 constexpr std::uint8_t kPatternCodes[] = {0x02, 0x04, 0x06, 0x32, 0x34, 0x36, 0x38};
 
 constexpr CImageSensorVD56Gx::Chip kChip = {
@@ -40,13 +41,15 @@ constexpr CImageSensorVD56Gx::Chip kChip = {
                   .frameLength = 0x03C0,
                   .analogGain = 0x03C6,
                   .digitalGain = 0x03C7},
+    .bootCommand = kBootCommandG2,
+    .sectionCommands = kSectionCommands,
     .exposureMargin = 1397,
     .chargePumpRates = kChargePumpRates,
     .patternCodes = kPatternCodes,
 };
 
 constexpr sSensorRegister kClockList[] = {{kBootCommandG2, kClocksDone}};
-constexpr sSensorRegister kPostPatchList[] = {{kBootCommandG2, 0x40}};
+constexpr sSensorRegister kPostPatchList[] = {{kBootCommandG2, kSectionCommands[2]}};
 constexpr sSensorRegister kReadyList[] = {{kBootCommandG2, kLeaveBoot}};
 constexpr sSensorRegister kPlainOutput = {0x0307, 0x0A};  // for all modes but the secure one
 

@@ -36,7 +36,9 @@ class CImageSensorVD56Gx : public CImageSensorFamily {
     SensorFamily::Model model;
     const char* name;
     Registers registers;
-    std::uint16_t exposureMargin;  // lines
+    std::uint16_t bootCommand;                    // a register
+    std::array<std::uint8_t, 3> sectionCommands;  // end the certificate, the patch and what follows it
+    std::uint16_t exposureMargin;                 // lines
     std::span<const ChargePumpRate> chargePumpRates;
     std::span<const std::uint8_t> patternCodes;
   };
@@ -117,6 +119,8 @@ class CImageSensorVD56Gx : public CImageSensorFamily {
   virtual std::uint32_t I2CSpeedGet() const { return 1'000'000; }
   virtual void SensorConfigUpdate(RegisterList list);  // and waits for the sensor to take it
   void SensorConfigUpdate(sSensorRegister entry) { SensorConfigUpdate(RegisterList(&entry, 1)); }
+  // One burst that leaves no trace in the event log, which the host can read.
+  void SecretWrite(std::uint16_t reg, std::span<const std::uint8_t> bytes);
   virtual void UpdateClockConfig();
   virtual void ApplyMiscSettings(std::uint32_t variant);  // only queued
   void MiscellaneousQueue();

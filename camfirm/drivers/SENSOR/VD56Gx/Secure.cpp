@@ -59,25 +59,29 @@ bool CImageSensorVD56Gx::BootListsChoose() {
 
 // Each section gets its boot command unless it brings one. The clock list stays the built-in one.
 int CImageSensorVD56Gx::UploadTake(const void* sequence, std::uint32_t size) {
-  constexpr std::uint16_t kBootCommand = 0x0100;
-  constexpr std::size_t kSections = 3;
   const char* const kLogSource = model_.logSource;
   if (upload_) {
     if (LogsErrors()) FFW_ERROR("boot sequence already uploaded.\n");
     return 1;
   }
-  if (!upload_.Open(sequence, size, kSections)) return 1;
+  const auto& [certificateDone, patchDone, postPatchDone] = chip_.sectionCommands;
+  if (!upload_.Open(sequence, size, std::size(chip_.sectionCommands))) return 1;
   BootSeqLoad();
-  const auto nextList = [this](BootCommand command) {
+  const auto nextList = [this](std::uint8_t command, bool mayBeEmpty) {
     upload_.SectionTake();
-    const bool staysEmpty = command == kPostPatchDone && upload_.List().empty();
-    if (!staysEmpty && !upload_.EndsWith(kBootCommand)) upload_.Append({kBootCommand, command});
+    const bool staysEmpty = mayBeEmpty && upload_.List().empty();
+    if (!staysEmpty && !upload_.EndsWith(chip_.bootCommand)) upload_.Append({chip_.bootCommand, command});
     return upload_.List();
   };
-  bootLists_.certificate = nextList(kCertificateDone);
-  bootLists_.patch = nextList(kPatchDone);
-  bootLists_.postPatch = nextList(kPostPatchDone);
+  bootLists_.certificate = nextList(certificateDone, false);
+  bootLists_.patch = nextList(patchDone, false);
+  bootLists_.postPatch = nextList(postPatchDone, true);
   return 0;
+}
+
+void CImageSensorVD56Gx::SecretWrite(std::uint16_t reg, std::span<const std::uint8_t> bytes) {
+  const std::uint8_t number[] = {static_cast<std::uint8_t>(reg >> 8), static_cast<std::uint8_t>(reg)};
+  bus_->Write(deviceAddress_, number, sizeof number, bytes.data(), bytes.size(), kBusDefaultTimeout);
 }
 
 // An input that starts with eight zeros counts as none.
@@ -89,7 +93,7 @@ void CImageSensorVD56Gx::KDF_HMACBoot() {
     std::copy_n(derivationInput_, derivationBytes_, bytes);
   else if (!AllAre(fallback, 0))
     std::ranges::copy(fallback, bytes);
-  SensorConfigUpdate(RegisterListBuilder<kDerivationBytes>().Run(kDerivationInput, bytes).Done());
+  SecretWrite(kDerivationInput, bytes);
 }
 
 int CImageSensorVD56Gx::PublicKeySet(const std::uint8_t* key, std::uint32_t keySize, std::uint64_t nonce,
@@ -149,12 +153,9 @@ int CImageSensorVD56Gx::SecureStreamingStart() {
     if (!WaitForState(chip_.registers.state, kReady, 0xFF, 50) && LogsErrors())
       FFW_ERROR("Wait for streaming off time out %x\n", StateRead());
   }
-  const std::uint64_t nonce = nonce_ ? nonce_ : ~std::uint64_t{0};
-  SensorConfigUpdate(RegisterListBuilder<9>()
-                         .Value(kNonce, 4, static_cast<std::uint32_t>(nonce >> 32))
-                         .Value(kNonce + 4, 4, static_cast<std::uint32_t>(nonce))
-                         .Value(kNonceCommand, 1, kLoadNonce)
-                         .Done());
+  const std::uint64_t nonce = __builtin_bswap64(nonce_ ? nonce_ : ~std::uint64_t{0});
+  SecretWrite(kNonce, {reinterpret_cast<const std::uint8_t*>(&nonce), sizeof nonce});
+  SensorConfigUpdate({kNonceCommand, kLoadNonce});
   std::uint8_t command = 0;
   const bool taken = WaitForState(chip_.registers.streamCommand, 0, kLoadNonce, 20, &command);
   if (!taken && LogsErrors()) FFW_ERROR("Wait for nonce update time out %x\n", command);

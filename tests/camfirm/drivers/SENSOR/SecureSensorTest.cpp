@@ -134,7 +134,14 @@ TEST_F(SecureSensorTest, AProvisionedIMX514BootsOnlyFromASoundUploadAndGetsTheHo
 TEST_F(SecureSensorTest, TheIMX514sDefectsAreMirroredAndAnEndlessListIsCut) {
   camhw::ModuleMemory memory(0);
   memory.bytes = front.model.moduleMemory;
-  memory.at(0xF01).u8({1}).at(0xF05).u8({0xFF, 0xFF}).at(0xF0B).bigEndian((100 << 14 | 200 << 2 | 1) << 6, 4);
+  memory.at(0x326)
+      .u8({0, 0})
+      .at(0xF01)
+      .u8({1})
+      .at(0xF05)
+      .u8({0xFF, 0xFF})
+      .at(0xF0B)
+      .bigEndian((100 << 14 | 200 << 2 | 1) << 6, 4);
   front.model.moduleMemory = memory.bytes;
   withSensor(CImageSensorIMX514::IsAttached, [&](CImageSensor& sensor) {
     sensor.ModuleInfoGet();
@@ -148,6 +155,7 @@ TEST_F(SecureSensorTest, TheIMX514sDefectsAreMirroredAndAnEndlessListIsCut) {
     sensor.InfoGet(&info);
     EXPECT_EQ(info.module.lens.id, 2);
     EXPECT_EQ(info.module.moduleWorkWeek, 42);
+    EXPECT_NE(info.module.colorCal[1].rgD50, 0) << "the absolute ratios, also without a configuration number";
   });
 }
 
@@ -224,8 +232,12 @@ TEST_F(SecureSensorTest, AProvisionedVD56G0ExchangesKeysAndStartsFromTheNonce) {
     sensor.StreamingStart();
     EXPECT_EQ(infrared.value(0x0725, 2), 0x4455u);
     sensor.StreamingStop();
+    sensor.EventDump();
   });
-  EXPECT_TRUE(logged("VD56G0 S streaming on"));
+  const std::string log = takeLog();
+  EXPECT_NE(log.find("VD56G0 S streaming on"), std::string::npos);
+  EXPECT_NE(log.find("reg: 0x2a07"), std::string::npos) << "the host's key";
+  for (const char* secret : {"reg: 0x2207", "reg: 0x6207"}) EXPECT_EQ(log.find(secret), std::string::npos);
 }
 
 TEST_F(SecureSensorTest, TheVD56G0sShadingIsCheckedAndItsCornersExtrapolated) {
