@@ -88,7 +88,8 @@ void writeFocus(ModuleMemory& memory, std::size_t section) {
   for (const double height : {kLinearBottom, kLinearTop, lens.topStop}) memory.u16({std::lround(reading(height))});
   memory.at(section + 144).f16({kReferenceCelsius, kReferenceCelsius, kReferenceCelsius, kReferenceCelsius});
   memory.u16({code(lens.bottomStop), code(kLinearBottom), code(kLinearTop), code(lens.topStop)});
-  memory.f16({lens.bottomStop, kLinearBottom, kLinearTop, lens.topStop}).at(section + 196);
+  // The bottom stop has its height in the reading above, and here how far it yields to full drive.
+  memory.f16({0, kLinearBottom, kLinearTop, lens.topStop}).at(section + 196);
   interaction(lens.neutral, 1);
   interaction(Chip::kUpperHeight, Chip::kUpperInteraction);
 

@@ -67,7 +67,7 @@ void StabiliserChip::startFocusStep() {
 }
 
 double StabiliserChip::focusDrive() const {
-  const int to = code(kDriveFocus);
+  const int to = code(focusDriver());
   return focusSeconds_ < focusRise_ ? std::lerp(focusFrom_, to, focusSeconds_ / focusRise_) : to;
 }
 
@@ -75,7 +75,6 @@ bool StabiliserChip::isShutDown() const { return overheated && (registers_[kCont
 
 // Where the coils push the lens. The chip's own loop damps it by a lead of the position.
 void StabiliserChip::setShift() {
-  constexpr double kLoopDamping = 0.7;  // that the loop adds to the reciprocal of the quality factor
   const bool closed = shiftLoopIsClosed();
   const int codes[] = {code(kDriveX), code(kDriveY)};
   for (int axis : {0, 1}) {
@@ -107,6 +106,7 @@ void StabiliserChip::advance() {
   shift_[1].gravityZ = 1 - std::sqrt(1 - scene_.gravityZ * scene_.gravityZ);
   const bool driven = !jammed && !isShutDown();
   setShift();
+  height_.quality = 1 / (1 / LensModel().quality + (focusLoopIsClosed() ? kLoopDamping : 0));
   for (double left = std::min(elapsed, kSettled); left > 0; left -= kStep) {
     const double seconds = std::min(left, kStep);
     focusSeconds_ += seconds;
@@ -123,13 +123,16 @@ void StabiliserChip::completeShot(Shot& shot) {
   shot.stabiliserDegrees = -std::atan(shift(0) / (1000 * kFocalLength)) * 180 / std::numbers::pi;
 }
 
+// This loop, too, reports drive codes, and the shift's effect is taken off.
 double StabiliserChip::heightReading() const {
+  const double drifted = height_.reading() + kCountsPerDegree * (celsius - kReferenceCelsius);
+  if (focusLoopIsClosed())
+    return drifted * height_.micrometresPerCount / height_.micrometresPerMa * kFocusCodesPerMilliamp;
   const double x = shift_[0].height / kFactoryMicrometre, y = shift_[1].height / kFactoryMicrometre;
   const auto& [perX, perXX, perY, perXY, perYY] = kInteraction;
   const double upwards = (height_.height - height_.neutral) / (kUpperHeight - height_.neutral);
-  return height_.reading() + kCountsPerDegree * (celsius - kReferenceCelsius) +
-         (1 + upwards * (kUpperInteraction - 1)) *
-             (perX * x + perXX * x * x + perY * y + perXY * x * y + perYY * y * y);
+  return drifted + (1 + upwards * (kUpperInteraction - 1)) *
+                       (perX * x + perXX * x * x + perY * y + perXY * x * y + perYY * y * y);
 }
 
 void StabiliserChip::fill(std::uint8_t (&frame)[kFrameBytes]) {
@@ -147,10 +150,11 @@ void StabiliserChip::fill(std::uint8_t (&frame)[kFrameBytes]) {
 void StabiliserChip::writeRegister(std::uint8_t number, std::uint16_t value) {
   advance();
   if (number == kIdentity || number == kRevision) return;
-  if (number == kDriveFocus) startFocusStep();
+  if (number == focusDriver()) startFocusStep();
   registers_[number] = value;
   if (number != kControl || !(value & kSoftReset)) return;
-  for (const Register cleared : {kDriveX, kDriveY, kDriveFocus, kControl, kShiftLoop}) registers_[cleared] = 0;
+  for (const Register cleared : {kDriveX, kDriveY, kDriveFocus, kTargetFocus, kControl, kShiftLoop, kFocusLoop})
+    registers_[cleared] = 0;
   targets_[0] = targets_[1] = 0;
 }
 

@@ -9,7 +9,7 @@ namespace camhw {
 
 // An AD5844 and its lens: one coil moves the lens along the optical axis, and two shift it across. Two hall sensors
 // feel the shift and two the height, and each also feels the coils near it. The lens moves on with the clock, between
-// the transfers. Of the chip's own position loops, that of the shift works: it takes positions and damps the lens.
+// the transfers. The chip's own position loops take positions and damp the lens.
 class StabiliserChip {
  public:
   static constexpr std::uint8_t kAddress = 0x1C;  // The frames and the drive codes of the shift pass through the next.
@@ -64,12 +64,15 @@ class StabiliserChip {
     kDriveX = 0x04,
     kDriveY = 0x05,
     kDriveFocus = 0x06,
+    kTargetFocus = 0x09,
     kRinging = 0x12,
     kShiftLoop = 0x54,
+    kFocusLoop = 0x55,
     kSwitches = 0x56,
     kStatus = 0xFF,
   };
   static constexpr int kFrameBytes = 14;
+  static constexpr double kLoopDamping = 0.7;  // that a closed loop adds to the reciprocal of the quality factor
 
   // Registers of 16 bits.
   struct Words : machine::I2CSlave {
@@ -99,6 +102,8 @@ class StabiliserChip {
   bool isShutDown() const;
   bool shiftLoopIsEnabled() const { return registers_[kShiftLoop] & 1; }
   bool shiftLoopIsClosed() const { return shiftLoopIsEnabled() && !(registers_[kSwitches] & 1); }
+  bool focusLoopIsClosed() const { return (registers_[kFocusLoop] & 1) && !(registers_[kSwitches] & 2); }
+  Register focusDriver() const { return focusLoopIsClosed() ? kTargetFocus : kDriveFocus; }
   void setShift();
   double shiftReading(const Sensor& sensor) const;
   void advance();

@@ -219,4 +219,26 @@ TEST_F(StabilisedModuleTest, TheChipsOwnLoopDampsTheLensForItsController) {
       36);
 }
 
+// The automatic mode first visits the end stop, and then closes both loops of the focus.
+TEST_F(StabilisedModuleTest, TheAutomaticModeClosesTheFocusLoopBehindTheChipsOwn) {
+  host.chip.scene.gravityZ = 1;
+  run(
+      [&] {
+        driver->Stop();
+        driver->ApsModeSet(LC_APS_MODE_AUTO);
+        driver->Start(false);
+        sample(200);
+        sLCApsStartupCalStats stats = {};
+        driver->ApsStartupCalStatsGet(&stats);
+        EXPECT_TRUE(stats.calibrated && stats.status == 0);
+        EXPECT_EQ(driver->ApsModeGet(), LC_APS_MODE_CLOSED_LOOP);
+        for (const int height : {200, 120}) {
+          driver->ApsPositionSet(height * 256);
+          sample(150);
+          EXPECT_NEAR(chip.height().height, height, 1);
+        }
+      },
+      36);
+}
+
 }  // namespace
