@@ -296,6 +296,8 @@ void addFrameCommands(script::Interpreter& interpreter, machine::Machine& machin
                    [=](Arguments& arguments) { stream->savePicture(arguments); }});
 
   addBoardCommands(interpreter, host.chip.board);
+  interpreter.add({"enginesilent", "ON", "While ON is not 0, the ISP engine finishes no job.",
+                   [&](Arguments& arguments) { host.chip.isp.engine.setSilent(arguments.number() != 0); }});
 
   script::Scope& scope = interpreter.scope;
   scope.set("Y", std::uint64_t{DeliveredImage::kLuma});

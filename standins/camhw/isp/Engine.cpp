@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <utility>
 
 #include "standins/camhw/isp/DmaPort.h"
 #include "standins/camhw/isp/LocalToneMapping.h"
@@ -148,14 +149,29 @@ Engine::Engine(machine::Machine& machine, TopLevel& top, std::span<TableMemory> 
   for (const eDataSource source : {RawInput0, RawInputPair, MultiScaleSynthesis, NoiseInput, ColorInput, BesInput}) {
     top.onGo(source, [this](const TopLevel::Go& go) {
       run(go);
-      machine_.clock.after(kSourceTicks, [this, source = go.source] { top_.finish(source); });
+      finishLater(go.source);
     });
   }
   top.onGo(PyramidInput, [this](const TopLevel::Go& go) {
     auto picture = std::make_unique<Cells>();
     if (readPicture(machine_, Bank(machine_, go.bank), *picture)) writePyramid(go.bank, *picture);
-    machine_.clock.after(kSourceTicks, [this, source = go.source] { top_.finish(source); });
+    finishLater(go.source);
   });
+}
+
+void Engine::finishLater(eDataSource source) {
+  machine_.clock.after(kSourceTicks, [this, source] {
+    if (silent_)
+      unfinished_.push_back(source);
+    else
+      top_.finish(source);
+  });
+}
+
+void Engine::setSilent(bool silent) {
+  silent_ = silent;
+  if (silent) return;
+  for (const eDataSource source : std::exchange(unfinished_, {})) top_.finish(source);
 }
 
 void Engine::run(const TopLevel::Go& go) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <vector>
 
 #include "standins/camhw/isp/TableMemory.h"
 #include "standins/camhw/isp/TopLevel.h"
@@ -19,6 +20,9 @@ class Engine {
  public:
   Engine(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks);
 
+  // While it is silent no source finishes. Those that were due do so afterwards.
+  void setSilent(bool silent);
+
  private:
   struct Picture {
     Grid<float> grid;  // 65535 is full scale
@@ -26,6 +30,7 @@ class Engine {
   };
 
   void run(const TopLevel::Go& go);
+  void finishLater(eDataSource source);
   void read(const TopLevel::Go& go, _eISPHWTq11DMAId dma);
   void write(unsigned bank, const Grid<float>& grid);
   void writePyramid(unsigned bank, const Grid<float>& grid);
@@ -34,6 +39,8 @@ class Engine {
   TopLevel& top_;
   std::span<TableMemory> banks_;
   std::deque<Picture> waiting_;
+  bool silent_ = false;
+  std::vector<eDataSource> unfinished_;
 };
 
 }  // namespace camhw
