@@ -19,6 +19,7 @@ namespace {
 constexpr char kLogSource[] = "filters/VisionProc/CVisionResizeTq11";
 constexpr std::uint64_t kStackBytes = 4096;
 constexpr std::uint32_t kDmaDoneBit = 1u << 2;
+constexpr Ticks kLastFrameWait = 250;
 constexpr std::size_t kMmsResultsOffset = 4 * 2331;  // in the host's section of faces
 
 // The input selections of the two units, by channel.
@@ -306,7 +307,16 @@ void CVisionResizeTq11::OutputFrame(const sVisionResizeFrameDescr& frame) {
 
 // Stopping.
 
-void CVisionResizeTq11::StopDefer() { CmdDeferringRequest(); }
+// Capture has stopped before, so the frame is under way or will never come. Then its images hold nothing.
+void CVisionResizeTq11::StopDefer() {
+  CmdDeferringRequest();
+  if (KS_waitt(dmaDone_, kLastFrameWait) != RC_GOOD) {
+    if (LogsErrors()) FFW_ERROR("%s: frame=%d was not written", Name(), current_->info.frameNumber);
+    current_->image.Reset();
+    current_->irImage.Reset();
+  }
+  Post(kDmaDone);
+}
 
 void CVisionResizeTq11::StopAfterFrame() {
   ProcessCompleted();

@@ -14,8 +14,8 @@ enum class eAispInterruptSource : std::uint32_t;
 struct sMetaData;
 
 // Capture announces each frame before the sensor sends it, and waits until the filter has programmed a vision unit for
-// it. The frame is finished when the unit's DMA is done; a stop waits for that. The IR camera has a second unit, which
-// writes a copy at full size.
+// it. The frame is finished when the unit's DMA is done; a stop waits for that, up to a quarter of a second. The IR
+// camera has a second unit, which writes a copy at full size.
 class CVisionResizeTq11 : public CVisionResize {
  public:
   CVisionResizeTq11(const char* name, CObject* parent, int priority, std::uint64_t count, std::uint64_t channel,

@@ -148,4 +148,18 @@ TEST_F(CVisionResizeTq11Test, AStopWaitsForTheDmaAndReleasesTheQueue) {
   EXPECT_TRUE(logged("Buffer reference cannot be put to the queue!"));
 }
 
+TEST_F(CVisionResizeTq11Test, AStopGivesUpAFrameThatNeverComes) {
+  run([&](CVisionResize& filter) {
+    announce(0);
+    filter.Stop();
+    EXPECT_FALSE(g->resized.next());
+    EXPECT_EQ(g->records.inUse() + g->images.inUse(), 0u);
+
+    filter.Start();
+    announce(1);
+    dmaDone();
+    EXPECT_EQ(g->resized.next().value().context().frameNumber, 1u);
+  });
+}
+
 }  // namespace
