@@ -86,7 +86,7 @@ struct SampleLog {
 };
 constexpr std::uint32_t kLogHeadBytes = 8;
 constexpr SampleLog kSampleLogs[] = {
-    {kHostMetaApsSamples, 1, 8, 120},
+    {kHostMetaApsSamples, 1, 4, 120},
     {kHostMetaApsSamplesReduced, 1, 4, 12},
     {kHostMetaOisSamples, 1, 8, 80},
     {kHostMetaOisSamples, 2, 40808, 100},
