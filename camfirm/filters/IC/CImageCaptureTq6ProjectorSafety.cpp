@@ -77,7 +77,9 @@ void UsageCount(sProjectorUsage::Counters& usage, const Pulse& pulse) {
 void RunsCount(IcProjectorPulses& pulses, const Pulse& pulse) {
   if (pulse.pattern == PATTERN_NONE) return;
   const bool flood = pulse.pattern == PATTERN_FLOOD;
-  if (!flood || pulse.leadUs >= kFloodRunLeadUs) pulses.floodRun = {};
+  // Also dark frames and a pause of the stream end a run.
+  const bool hasRested = pulse.strobeTime - pulses.floodRun.last >= kFloodRunLeadUs;
+  if (!flood || hasRested || pulse.leadUs >= kFloodRunLeadUs) pulses.floodRun = {};
   if (flood) pulses.dotRun = {};
   (flood ? pulses.floodRun : pulses.dotRun).Extend(pulse.strobeTime);
 }

@@ -55,10 +55,12 @@ struct IcProjectorPulses {
     void Extend(unsigned long long time) {
       if (count == 0) start = time;
       if (count < 0xff) ++count;
+      last = time;
     }
 
     std::uint8_t count = 0;
     unsigned long long start = 0;
+    unsigned long long last = 0;
   };
 
   const Pulse& Last(std::uint32_t age = 0) const { return history[(next + history.size() - 1 - age) % history.size()]; }
