@@ -303,8 +303,10 @@ bool CAEVorteIR::RunProcess(sCAERec& rec, Run run) {
   if (isWaiting && (!rec.suspended || isForced)) return false;
   if (run == Run::kNever || rec.frame.captureKind == sFrameExtraInfo::kKindStill) return false;
   if (rec.operationMode == AE_IR_REPEAT) return meta.ae.strobe.type == STROBE_FLOOD;
+  // A coaching start shows only the projector's dots until the first update brings the flood illuminator.
+  const bool startsCoaching = rec.firstFrame && vukMode_ == kCoaching;
   return meta.statMS && !meta.ae.bktValid && !meta.ae.bktStartsNext &&
-         (meta.ae.strobe.type == 0 || meta.ae.strobe.type == STROBE_FLOOD);
+         (meta.ae.strobe.type == 0 || meta.ae.strobe.type == STROBE_FLOOD || startsCoaching);
 }
 
 void CAEVorteIR::PostExposureControlProcess(sCAERec& rec, bool skipped) {
