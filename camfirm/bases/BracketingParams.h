@@ -37,7 +37,7 @@ struct sAEBracketingSettings {
   bool multiChannel = false;
   bool manual = false;
   bool rgbIr = false;                    // the front pair brackets together
-  std::uint32_t maxIntegrationTime = 0;  // microseconds
+  std::uint32_t maxIntegrationTime = 0;  // milliseconds
   std::uint16_t maxGain = 0;
   std::uint16_t gainBias = 0;
   std::uint8_t count = 0;  // frames
