@@ -280,7 +280,10 @@ int CPDEProc::ISR(void* filter) {
 
 int CPDEProc::SignalProcessor(SemaphoreId semaphore) {
   if (semaphore == s_.doneSemaphore && s_.PassRuns()) PassDone();
-  if (semaphore == s_.gmcSemaphore && s_.gmc.inFlight) GmcReplied();
+  if (semaphore == s_.gmcSemaphore) {
+    s_.hostHasRequest = false;
+    if (s_.gmc.inFlight) GmcReplied();
+  }
   if (!s_.busy) PopAndHandleFromFilterQueue();
   return 0;
 }

@@ -145,6 +145,7 @@ int CPDEProc::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_
       break;
     case kCalDataSet:
       if (s_.calibration) {
+        TolvinGMCScanAbandon();
         const CResourceLock lock(s_.calibrationLock);
         std::memmove(s_.calibration, record + offsetof(sPDECalDataSet, calibration), sizeof *s_.calibration);
         s_.regsType = PDE_REGS_NONE;

@@ -69,7 +69,7 @@ sCIspMetaDataSharedPDE::Gmc pde::GmcReport(GmcPhase phase, const sGMCResult& res
 bool CPDEProc::TolvinGMCRunPossible() const {
   constexpr eCPDERegsType kKinds[] = {PDE_REGS_SPARSE, PDE_REGS_SPARSE_FIRST, PDE_REGS_SPARSE_RGB_VIEW,
                                       PDE_REGS_STEREO_IR_GMC};
-  return std::ranges::count(kKinds, s_.regsType) && !s_.gmc.inFlight && s_.calibration && CRPCClient::instance;
+  return std::ranges::count(kKinds, s_.regsType) && !s_.hostHasRequest && s_.calibration && CRPCClient::instance;
 }
 
 void CPDEProc::TolvinGMCCheckReRun(const InputSet& frame) {
@@ -150,8 +150,7 @@ void CPDEProc::TolvinGMCRun(const Road& road, const InputSet& frame) {
   }
 
   const bool faceSent = exchange.facePresent;
-  gmc.inFlight = true;
-  KS_pend(s_.gmcSemaphore);
+  gmc.inFlight = s_.hostHasRequest = true;
   CRPCClient::instance->SendUserRequest(&request);
   gmc.requestTime = IspTimeCodeGet();
   if (!scanning) gmc.phase = GmcPhase::InFlight;

@@ -232,7 +232,8 @@ struct State : ffwAllocated {
   ProbingPatternDetection detector;
   Scratches scratch;
   GmcShared* shared = nullptr;
-  bool hasMemory = false;  // The host has granted all of the above.
+  bool hasMemory = false;       // The host has granted all of the above.
+  bool hostHasRequest = false;  // It works on `shared`, perhaps for a stream that has ended.
   Properties properties;
   bool outOfBound[2] = {};
 
