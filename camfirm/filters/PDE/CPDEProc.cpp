@@ -133,7 +133,13 @@ bool CPDEProc::Admit(InputSet set) {
       return false;
     }
   }
-  if (useCase == CPDEPROC_USECASE_SDOF && !SDoFAdmit(set)) return false;
+  if (useCase == CPDEPROC_USECASE_SDOF) {
+    if (SDoFMustWait(set)) {
+      PushToFilterQueue(set);
+      return false;
+    }
+    if (!SDoFAdmit(set)) return true;
+  }
 
   s_.busy = true;
   s_.roads[useCase].input = std::move(set);

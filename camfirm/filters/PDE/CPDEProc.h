@@ -172,7 +172,8 @@ class CPDEProc : public CMultiFilter {
   void TolvinGMCScanAbandon();
 
   // CPDEProcSDoF.cpp
-  bool SDoFAdmit(pde::InputSet& set);
+  bool SDoFMustWait(const pde::InputSet& set) const;
+  bool SDoFAdmit(const pde::InputSet& set);
   void SDoFInputCopy(const pde::InputSet& frame);
   void SDoFFrameStore();
   bool SDoFHandleFrameWide();

@@ -126,15 +126,17 @@ void HolesFill(const CBuffer* map, const CBuffer* stereo, const pde::OutputConfi
 
 }  // namespace
 
-// Returns false if the set has been queued, or is stale.
-bool CPDEProc::SDoFAdmit(InputSet& set) {
+// True for the next frame of the camera whose last one still waits for its partner.
+bool CPDEProc::SDoFMustWait(const InputSet& set) const {
+  return s_.sdof.stored && s_.sdof.storedChannel == set.Channel() && set.Meta() &&
+         s_.sdof.storedFrame < set.Meta()->SyncTag();
+}
+
+// Returns false if the set is stale. A newer one takes the place of the other camera's frame.
+bool CPDEProc::SDoFAdmit(const InputSet& set) {
   if (!set.Meta()) return false;
   const std::uint32_t frame = set.Meta()->SyncTag();
   if (s_.sdof.stored && s_.sdof.storedFrame < frame) {
-    if (s_.sdof.storedChannel == set.Channel()) {
-      PushToFilterQueue(set);
-      return false;
-    }
     FreeInputRefs(kRear);
     FreeOutputRefs(kRear);
   }
