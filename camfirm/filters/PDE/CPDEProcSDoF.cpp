@@ -326,7 +326,7 @@ void CPDEProc::SDoFGMSLoopFitLine() {
   if (completing.lensCal.correctionId != fit.counter || completing.af.moveKind || stored.af.moveKind || !s_.gmsInternal)
     return;
 
-  s_.sdof.ratio = stored.pdeCrop.width / kEngineWidth;
+  s_.sdof.ratio = stored.pdeSourceRect.width / kEngineWidth;
   std::uint32_t columns, rows;
   driver_->GetRgROI0(&columns, &rows);
   const auto* points = reinterpret_cast<const sCIspGMSPoint*>(s_.gmsInternal->address[0] + CPDEDrv::kGmsHeaderBytes);

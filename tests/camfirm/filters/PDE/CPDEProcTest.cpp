@@ -118,7 +118,7 @@ struct Bench {
     meta.rawPixelInfo.packing = FE_UNPACKED;
     meta.projectorMode = PATTERN_SPARSE;
     meta.ae.strobe.value2 = ~0u;
-    meta.pdeCrop.width = 1280;
+    meta.pdeSourceRect.width = 1280;
     change(meta);
     sCIspMetaDataShared& header = *HostMetaDataOf(host).Header();
     header.frameNumber = number;
