@@ -16,6 +16,7 @@ namespace {
 constexpr char kLogSource[] = "drivers/PDE/CPDEDrvTq11";
 constexpr std::uint32_t kReadDescriptorOf[] = {0, 1, 3, 4, 5};
 constexpr RegisterField kLowHalf = FieldBits(0, 15), kHighHalf = FieldBits(16, 31);
+constexpr RegisterField kReadWidth = FieldBits(0, 13);
 constexpr RegisterField kWriteWidth = FieldBits(0, 13), kWriteHeight = FieldBits(16, 26);
 
 using Resources = CIspHwResourceServiceTq11;
@@ -80,8 +81,10 @@ constexpr sRegisterSetting kGmsImage[] = {{kEngineControl, 0},
                                           {kRgs[1], 0x7022},
                                           {kRgs[1] + Rgs::kOutputSize, 0xef013f},
                                           {ReadDescriptor(0), 0x08000001},
+                                          {ReadDescriptor(0) + Read::kFormat, 0x100},
                                           {ReadDescriptor(0) + Read::kSize, 0x1e00280},
                                           {ReadDescriptor(1), 0x08000001},
+                                          {ReadDescriptor(1) + Read::kFormat, 0x100},
                                           {ReadDescriptor(1) + Read::kSize, 0x1e002a0}};
 constexpr sRegisterSetting kSip0Image[] = {{Start(3), 0},
                                            {Start(4), 0},
@@ -130,8 +133,9 @@ void CPDEDrv::aligned_free(void* memory) {
   if (memory) CSharedMemory::Free(static_cast<void**>(memory)[-1]);
 }
 
-void CPDEDrv::SetRMAChannel(ePDERMACh channel, std::uint64_t address, std::uint32_t) {
+void CPDEDrv::SetRMAChannel(ePDERMACh channel, std::uint64_t address, std::uint32_t size) {
   if (channel >= std::size(kReadDescriptorOf)) return;
+  if (channel <= PDE_RMA_SECOND) readableBytes_[channel] = size;
   Store(ReadDescriptor(kReadDescriptorOf[channel]) + Read::kAddress, address & kDmaAddress.Mask());
 }
 
@@ -154,6 +158,19 @@ void CPDEDrv::SetRMAChannelDR(ePDERMACh, std::uint64_t address, std::uint32_t si
 sRectSize CPDEDrv::GetRMASize(ePDERMACh channel) const {
   const std::uint32_t word = channel <= PDE_RMA_SECOND ? Load(kReadSize[channel]) : 0;
   return {kLowHalf.Get(word), kHighHalf.Get(word)};
+}
+
+bool CPDEDrv::AreReadsWithinBuffers() const {
+  for (std::uint32_t channel = 0; channel < std::size(readableBytes_); ++channel) {
+    const std::uint32_t descriptor = ReadDescriptor(channel), size = Load(descriptor + Read::kSize);
+    const std::uint64_t columns = kReadWidth.Get(size), lines = kDmaHeight.Get(size),
+                        stride = kDmaStride.Get(Load(descriptor + Read::kStride)) * kDmaUnit;
+    const std::uint32_t pixelBits = kPixelPerWord.Get(Load(descriptor + Read::kFormat)) ? 16 : 10;
+    if (columns * pixelBits <= stride * 8 && lines * stride <= readableBytes_[channel]) continue;
+    if (LogsErrors()) FFW_ERROR("RMA %u: %zu x %zu does not fit its buffer", channel, columns, lines);
+    return false;
+  }
+  return true;
 }
 
 void CPDEDrv::StoreRMADoneStatus() { rmaDoneStatus_ = Load(kReadDoneStatus); }

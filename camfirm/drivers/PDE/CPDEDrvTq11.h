@@ -67,11 +67,14 @@ class CPDEDrv : public CDeviceDriver {
   void* allocateAligneddMem(std::uint64_t size, std::uint64_t alignment);
   static void aligned_free(void* memory);
 
+  // The engine may read `size` bytes at the address.
   void SetRMAChannel(ePDERMACh channel, std::uint64_t address, std::uint32_t size);
   void SetRMAStride(ePDERMACh channel, std::uint32_t stride);
   // Has the first channel read back the tiled output of an earlier pass.
   void SetRMAChannelDR(ePDERMACh channel, std::uint64_t address, std::uint32_t size, std::uint32_t stride);
   sRectSize GetRMASize(ePDERMACh channel) const;
+  // False if the first two channels are programmed to read more than they may, as a damaged calibration can have it.
+  bool AreReadsWithinBuffers() const;
   void StoreRMADoneStatus();
 
   // A channel stays off without a buffer, or if its output would end beyond the buffer's `size` bytes.
@@ -124,5 +127,6 @@ class CPDEDrv : public CDeviceDriver {
   PCEDepthConfig config_;
   std::uint32_t resourceUser_;
   std::uint32_t rmaDoneStatus_ = 0;
+  std::uint32_t readableBytes_[2] = {};
   sShiftParams shiftParams_ = {};
 };

@@ -105,6 +105,7 @@ enum : std::uint32_t { kControl = 0, kAddress = 0x14, kStride = 0x18, kSize = 0x
 inline constexpr std::uint32_t kDmaUnit = 64;  // Bytes; of addresses and strides.
 inline constexpr RegisterField kEnable = FieldBit(0), kDmaAddress = FieldBits(6, 31), kDmaStride = FieldBits(6, 29);
 inline constexpr RegisterField kDmaHeight = FieldBits(16, 29);
+inline constexpr RegisterField kPixelPerWord = FieldBit(16);  // Of a read format; packed pixels have 10 bits.
 
 // A fixed-point field at the bottom of its word.
 struct Format {

@@ -256,12 +256,14 @@ void CPDEProc::EngineProgram(const Road& road, const sCIspCmdChTolvinCalibration
   driver_->SetShiftParams();
 }
 
-void CPDEProc::EngineStart(Pass pass, ePDETrigger trigger) {
+bool CPDEProc::EngineStart(Pass pass, ePDETrigger trigger) {
+  if (!driver_->AreReadsWithinBuffers()) return false;
   driver_->DMAResetStatus();
   CISRManager::instance->Unmask(kInterrupt);
   s_.pass = pass;
   ++s_.framesSent;
   driver_->DMATrigger(trigger);
+  return true;
 }
 
 // A list of points begins with their number. Returns how many of them lie within the buffer.

@@ -123,7 +123,8 @@ class CPDEProc : public CMultiFilter {
   void GmcReplied();
   void OutputPost(const pde::Road& road, std::initializer_list<ePDEProcPool> lastPools = {});
   void EngineProgram(const pde::Road& road, const sCIspCmdChTolvinCalibration& calibration, eCPDERegsType kind);
-  void EngineStart(pde::Pass pass, ePDETrigger trigger);
+  // Returns false, and starts nothing, if the engine would read beyond a buffer.
+  bool EngineStart(pde::Pass pass, ePDETrigger trigger);
   std::uint32_t GmsCountStore(CBuffer* list);
   void PDEPowerUp(std::uint64_t channel);
   void PDEPowerDown();
@@ -149,7 +150,7 @@ class CPDEProc : public CMultiFilter {
   bool TolvinInputFormatSet(const pde::InputSet& frame);
   void TolvinReconfigurePDE(eCPDEUseCase useCase, std::uint32_t subMode);
   void TolvinWriteChannelsSet(pde::Road& road);
-  bool TolvinSetSmartRef(ePDERMACh channel, const pde::sCPDEProcTolvinSingleRef& reference);
+  void TolvinSetSmartRef(ePDERMACh channel, const pde::sCPDEProcTolvinSingleRef& reference);
   int TolvinDepthPost(const pde::Road& road, const pde::InputSet& frame, std::uint16_t width, std::uint16_t height);
   void TolvinSendToFD(const pde::Road& road, const pde::InputSet& frame);
   static bool TolvinFPDRun(std::uint32_t subMode, std::uint32_t bin0);

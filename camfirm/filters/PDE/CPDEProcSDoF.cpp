@@ -262,8 +262,7 @@ bool CPDEProc::SDoFProduceTeleWideDepth(std::uint64_t completingChannel) {
   ReadChannelSet(*driver_, PDE_RMA_FIRST, tele.buffers[kImage]);
   ReadChannelSet(*driver_, PDE_RMA_SECOND, wide.buffers[kImage]);
   s_.sdof.lastPairedFrame = road.input.Meta()->SyncTag();
-  EngineStart(gmsMode ? Pass::RearGms : Pass::Rear, PDE_TRIGGER_BOTH);
-  return true;
+  return EngineStart(gmsMode ? Pass::RearGms : Pass::Rear, PDE_TRIGGER_BOTH);
 }
 
 void CPDEProc::SDoFGMSPointsTake() {
@@ -290,7 +289,7 @@ void CPDEProc::SDoFHandleFramesSIP0Done() {
   driver_->SetRMAChannel(PDE_RMA_SIP_X, s_.scratch.disparityX.Address(), bytes);
   driver_->SetRMAChannel(PDE_RMA_SIP_Y, s_.scratch.disparityY.Address(), bytes);
   driver_->SetRMAChannel(PDE_RMA_SIP_HALF, s_.scratch.tiled.Address(), bytes / 2);
-  EngineStart(Pass::RearSip0, PDE_TRIGGER_SIP);
+  if (!EngineStart(Pass::RearSip0, PDE_TRIGGER_SIP)) FrameEnd(kRear);
 }
 
 void CPDEProc::SDoFHandleFramesDone() {
@@ -378,8 +377,7 @@ bool CPDEProc::FrontStereoHandleFrameRGB() {
   driver_->setMemForOutputTileWma(PDE_WMA_TILED_SECOND, tiles.Address());
   ReadChannelSet(*driver_, PDE_RMA_SECOND, image);
   ImageCopy(road.input);
-  EngineStart(Pass::StereoRgb, PDE_TRIGGER_SECOND);
-  return true;
+  return EngineStart(Pass::StereoRgb, PDE_TRIGGER_SECOND);
 }
 
 void CPDEProc::FrontStereoHandleFrameFirstPassDone() {
@@ -400,7 +398,7 @@ void CPDEProc::FrontStereoHandleFrameFirstPassDone() {
   driver_->SetWMAChannel(PDE_WMA_DY, road.output[CPDEPROC_POOL_DY]);
   if (colourGmc && TolvinGMCRunPossible()) TolvinGMCTargetsSet(road);
   driver_->SetWMAChannel(PDE_WMA_NORMALIZED, road.output[CPDEPROC_POOL_NORMALIZED2]);
-  EngineStart(Pass::StereoIr, PDE_TRIGGER_BOTH);
+  if (!EngineStart(Pass::StereoIr, PDE_TRIGGER_BOTH)) FrameEnd(kFront);
 }
 
 void CPDEProc::FrontStereoHandleFrameSecondPassDone() {

@@ -226,15 +226,14 @@ bool CPDEProc::TolvinHandleFrame(eCPDEUseCase useCase) {
     driver_->SetRMAChannelDR(PDE_RMA_FIRST, tiled.Address(), tiled.size, tiled.stride / 2);
   else
     driver_->SetRMAChannel(PDE_RMA_FIRST, frame.buffers[kImage]->address[0], frame.buffers[kImage]->size[0]);
-  if (!TolvinSetSmartRef(PDE_RMA_SECOND, reference)) return false;
+  TolvinSetSmartRef(PDE_RMA_SECOND, reference);
 
   if (Section* section = frame.Section()) section->regsType = RegsReport(s_);
-  EngineStart(Pass::Tolvin, PDE_TRIGGER_BOTH);
-  return true;
+  return EngineStart(Pass::Tolvin, PDE_TRIGGER_BOTH);
 }
 
-// Returns false for a raw reference that is shorter than what the engine would read, at 4 bits a pixel.
-bool CPDEProc::TolvinSetSmartRef(ePDERMACh channel, const sCPDEProcTolvinSingleRef& reference) {
+// After a failure the engine matches against what the last reference has left in the filter's buffer.
+void CPDEProc::TolvinSetSmartRef(ePDERMACh channel, const sCPDEProcTolvinSingleRef& reference) {
   TolvinState& tolvin = s_.tolvin;
   const Scratch& decoded = s_.scratch.reference;
   if (reference.DT != tolvin.decodedDT) {
@@ -242,28 +241,19 @@ bool CPDEProc::TolvinSetSmartRef(ePDERMACh channel, const sCPDEProcTolvinSingleR
     tolvin.decodedDT = tolvin.decodedSize > 0 ? reference.DT : 0;
     if (tolvin.decodedDT) WriteBackDataCacheRange(decoded.data, tolvin.decodedSize);
   }
-  if (tolvin.decodedDT) {
-    driver_->SetRMAChannel(channel, decoded.Address(), tolvin.decodedSize);
-    return true;
-  }
   if (tolvin.decodedSize != kRefNotAContainer) {
-    if (LogsErrors())
+    if (!tolvin.decodedDT && LogsErrors())
       FFW_ERROR("TolvinSetSmartRef LZ4 Error=%d! (DT=%d IDX=%d %f Size=%d)", tolvin.decodedSize, reference.DT,
                 reference.index, reference.temperature, reference.size);
-    return true;
+    driver_->SetRMAChannel(channel, decoded.Address(), decoded.size);
+    return;
   }
 
+  if (reference.size < kRefOuterHeaderBytes && LogsErrors())
+    FFW_ERROR("TolvinSetSmartRef size too small (%d %lu)!", reference.size, std::size_t{kRefOuterHeaderBytes});
   std::span raw(reference.data, reference.size);
   if (RefHasOuterHeader(raw)) raw = raw.subspan(kRefOuterHeaderBytes);
-  const auto [width, height] = driver_->GetRMASize(PDE_RMA_SECOND);
-  const std::size_t needed =
-      reference.size < kRefOuterHeaderBytes ? kRefOuterHeaderBytes : std::size_t{width} * height / 2;
-  if (raw.size() < needed) {
-    if (LogsErrors()) FFW_ERROR("TolvinSetSmartRef size too small (%d %lu)!", reference.size, needed);
-    return false;
-  }
   driver_->SetRMAChannel(channel, reinterpret_cast<std::uintptr_t>(raw.data()), raw.size());
-  return true;
 }
 
 void CPDEProc::TolvinHandleFrameDone(eCPDEUseCase useCase) {
@@ -367,16 +357,13 @@ bool CPDEProc::TolvinHandleReprocessFrame(eCPDEUseCase useCase) {
   TolvinReconfigurePDE(useCase, PatternOf(meta));
   driver_->SetDepthScaleCrop(*s_.calibration, s_.regsType, road.config.width, road.config.height, false, 0, 0, 0, 0);
   TolvinWriteChannelsSet(road);
-  const bool swapped = TolvinPPDRunPossible();
-  driver_->SetRMAChannel(swapped ? PDE_RMA_SECOND : PDE_RMA_FIRST, frame.buffers[kImage]->address[0],
-                         frame.buffers[kImage]->size[0]);
+  driver_->SetRMAChannel(PDE_RMA_FIRST, frame.buffers[kImage]->address[0], frame.buffers[kImage]->size[0]);
   // The registers stand; the live frames get their settings back.
   road.config = liveConfig;
   s_.gmc.phase = livePhase;
   s_.regsType = PDE_REGS_NONE;
-  if (!TolvinSetSmartRef(swapped ? PDE_RMA_FIRST : PDE_RMA_SECOND, reference)) return false;
-  EngineStart(Pass::Reprocess, PDE_TRIGGER_BOTH);
-  return true;
+  TolvinSetSmartRef(PDE_RMA_SECOND, reference);
+  return EngineStart(Pass::Reprocess, PDE_TRIGGER_BOTH);
 }
 
 void CPDEProc::TolvinHandleReprocessFrameDone(eCPDEUseCase useCase) {

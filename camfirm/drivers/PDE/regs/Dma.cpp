@@ -9,7 +9,7 @@ using namespace DSIFixedPoint;
 
 namespace {
 
-constexpr RegisterField kPixelCode = FieldBits(8, 15), kPixelPerWord = FieldBit(16);
+constexpr RegisterField kPixelCode = FieldBits(8, 15);
 constexpr std::uint32_t kCode10Bits = 1, kCode16Bits = 4;
 constexpr std::uint32_t kReadPlaceholders[2] = {0xa00000, 0x1400000};
 constexpr std::uint32_t kFirstTiled = 3, kSecondTiled = 4;  // Channels, descriptors and bits of `dmaParam`.

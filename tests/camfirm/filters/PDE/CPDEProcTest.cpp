@@ -64,7 +64,7 @@ TEST(ReferenceFrameTest, DecodesWhatTheLibraryCompressedAndSurvivesDamage) {
 // The filter with everything around it, on all four channels.
 struct Bench {
   static constexpr std::uint16_t kWidth = 160, kHeight = 120;
-  static constexpr std::uint32_t kSectionAt = 2048;
+  static constexpr std::uint32_t kInputAt = 1024, kSectionAt = 2048, kOutputAt = 4096;
 
   explicit Bench(CPlatformEnvironment& env)
       : client("RPCDaemon", nullptr, 56, env.ChannelManagerGet("IO_T2H"), env.ChannelIndexGet("IO_T2H")) {
@@ -73,6 +73,7 @@ struct Bench {
       filter.BindInput(channel, 0, CPDEPROC_INPUT_SYNC, &pairs[channel]);
       for (const auto pool : {CPDEPROC_POOL_NORMALIZED, CPDEPROC_POOL_DEPTH, CPDEPROC_POOL_NORMALIZED2})
         filter.BindBufferPool(channel, 0, pool, &maps);
+      filter.BindBufferPool(channel, 0, CPDEPROC_POOL_META, &metas);
       filter.BindBufferPool(channel, 0, CPDEPROC_POOL_GMS_INTERNAL, &points);
       filter.BindOutput(channel, 0, CPDEPROC_OUTPUT_FRAME, &sink);
       filter.BindOutput(channel, 0, CPDEPROC_OUTPUT_IC, &capture);
@@ -110,8 +111,9 @@ struct Bench {
     return &(lastLoad = {{}, type, static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(files.back())), size});
   }
   void send(
-      rig::Feed& feed, std::uint32_t number, const std::function<void(sMetaData&)>& change = [](sMetaData&) {}) {
-    const CBufferRef image = records.take(), record = records.take(), host = records.take();
+      rig::Feed& feed, std::uint32_t number, const std::function<void(sMetaData&)>& change = [](sMetaData&) {},
+      CBuffer* reprocessed = nullptr) {
+    const CBufferRef image = images.take(), record = records.take(), host = records.take();
     sMetaData& meta = *BufferRecord<sMetaData>(record);
     meta.frameNumber = meta.syncTag = number;
     meta.rawPixelInfo.pixelFormat = FE_RAW14;
@@ -124,7 +126,15 @@ struct Bench {
     header.frameNumber = number;
     header.sectionCount = kHostMetaSectionCount;
     header.offsets[kHostMetaDepthFace] = kSectionAt;
-    feed.send({image, record, host});
+    header.offsets[kHostMetaInput] = kInputAt;
+    if (!reprocessed) return feed.send({image, record, host});
+    header.offsets[kHostMetaOutput] = kOutputAt;
+    HostMetaDataOf(host).Get<sCIspMetaDataSharedInput>()->inputMode = sCIspMetaDataSharedInput::kInputMemory;
+    auto& request = *HostMetaDataOf(host).Get<sCIspMetaDataSharedOutput>();
+    request.reprocessKind = 9;
+    request.width = kWidth;
+    request.height = kHeight / 2;
+    feed.send({image, record, host, reprocessed});
   }
   std::optional<rig::Message> result() {
     rig::settle(40);
@@ -141,7 +151,8 @@ struct Bench {
 
   CRPCClient client;
   CPowerControlServiceTq11 power{"Power", nullptr};
-  rig::Pool records{24, sizeof(sMetaData)}, maps{12, 2 * kWidth*kHeight, 2 * kWidth}, points{1, 64064};
+  rig::Pool images{6, 2240 * 1312, 2240}, records{18, sizeof(sMetaData)}, maps{12, 2 * kWidth*kHeight, 2 * kWidth},
+      points{1, 64064}, metas{2, 4096};
   rig::Feed ir, pairs[4];
   rig::Tap sink, capture, faces;
   CPDEProc filter{"PDE", nullptr, 57, 0};
@@ -198,6 +209,32 @@ TEST_F(CPDEProcTest, StructuredLightDeliversDepthFromTheNearestReferenceAndGuard
   EXPECT_FALSE(host.chip.powerDomains.isOn(6));
 }
 
+TEST_F(CPDEProcTest, TheEngineReadsNothingOutsideItsBuffersWhenFilesAreDamaged) {
+  constexpr std::uint64_t kReferenceAddress = 0x1e078;
+  run([&](Bench& b) {
+    b.send(b.ir, 1);
+    ASSERT_TRUE(b.result());
+    const std::uint64_t reference = engine.read(kReferenceAddress, 4);
+
+    Bytes file = container(pattern());
+    std::fill_n(&file[64], 40, 255);
+    const sTolvinRefTrailer trailer = {0, PATTERN_SPARSE, 20, 0};
+    file.insert(file.end(), reinterpret_cast<const std::uint8_t*>(&trailer),
+                reinterpret_cast<const std::uint8_t*>(&trailer + 1));
+    b.filter.TolvinSetRef(b.load(0x100, file.data(), file.size()));
+    b.filter.PropertyWrite(3, 0x400e, 0);
+    b.send(b.ir, 2);
+    EXPECT_TRUE(b.result());
+    EXPECT_EQ(engine.read(kReferenceAddress, 4), reference);
+
+    b.calibration->irHeight = 2000;
+    b.filter.PropertyWrite(3, 0x400e, 0);
+    b.send(b.ir, 3);
+    EXPECT_FALSE(b.result());
+  });
+  EXPECT_EQ(engine.passes, 2u);
+}
+
 TEST_F(CPDEProcTest, AScanRunsTheSameFrameWithEveryRotationAndThenRestoresTheCalibration) {
   gmcStatus = -3;
   run([&](Bench& b) {
@@ -236,9 +273,66 @@ TEST_F(CPDEProcTest, TheRearPairMeetsByFrameNumberAndCorrectsTheWideCamera) {
     const auto second = b.toCapture<sPDEGMSFit>(136);
     EXPECT_DOUBLE_EQ(second.ppy, 2 * 0.6 * 2);
     EXPECT_EQ(second.counter, 2);
-    b.send(b.pairs[0], 104);
+
+    for (const std::uint32_t frame : {104, 105, 106}) b.send(b.pairs[0], frame);
+    b.send(b.pairs[1], 106);
+    EXPECT_TRUE(b.result()) << "the queue is searched for the partner";
+    b.send(b.pairs[0], 107);
   });
-  EXPECT_EQ(engine.passes, 3u);
+  EXPECT_EQ(engine.passes, 4u);
+}
+
+TEST_F(CPDEProcTest, OutOfBoundDepthComesWithMetadataOfItsOwn) {
+  run([&](Bench& b) {
+    b.filter.EnableOutOfBoundDepth(1, true);
+    b.send(b.pairs[1], 7, [](sMetaData& meta) { meta.prevMS = 1; });
+    EXPECT_EQ(b.records.inUse(), 1u) << "the host's metadata has gone on with the frame";
+    b.send(b.pairs[0], 7);
+    const auto result = b.result();
+    ASSERT_TRUE(result);
+    EXPECT_EQ(b.metas.inUse(), 1u);
+    EXPECT_EQ(HostMetaDataOf((*result)[0]).Header()->frameNumber, 7u);
+    EXPECT_EQ(sectionOf(*result).predOffsetX, -56);
+  });
+}
+
+TEST_F(CPDEProcTest, TheRearPairsRawMapsAreFilteredInASecondPass) {
+  run([&](Bench& b) {
+    rig::Pool raw{4, 640 * 240, 640};
+    for (const std::uint64_t channel : {0, 1}) {
+      for (const auto pool : {CPDEPROC_POOL_DX, CPDEPROC_POOL_DY}) b.filter.BindBufferPool(channel, 0, pool, &raw);
+      const sPDEOutputConfig config = {CPDEPROC_POOL_DX, 320, 240, 640, sPDEOutputConfig::kGmsMode};
+      b.filter.OutputConfig(channel, &config);
+    }
+    b.send(b.pairs[0], 1);
+    b.send(b.pairs[1], 1);
+    {
+      const auto result = b.result();
+      ASSERT_TRUE(result);
+      EXPECT_EQ(lastSample((*result)[1]), engine.sample);
+      EXPECT_EQ(lastSample((*result)[2]), engine.sample);
+    }
+    for (const std::uint64_t channel : {0, 1})
+      for (const auto pool : {CPDEPROC_POOL_DX, CPDEPROC_POOL_DY}) b.filter.BindBufferPool(channel, 0, pool, nullptr);
+  });
+  EXPECT_EQ(engine.passes, 2u);
+}
+
+TEST_F(CPDEProcTest, AStoredFrameIsReprocessedAtItsOwnSize) {
+  run([&](Bench& b) {
+    const CBufferRef depth = b.maps.take();
+    b.send(
+        b.ir, 1, [](sMetaData&) {}, depth);
+    rig::settle(40);
+    const auto result = b.faces.next();
+    ASSERT_TRUE(result);
+    EXPECT_EQ((*result)[3], depth.Get());
+    EXPECT_EQ(result->context().height, Bench::kHeight / 2);
+    EXPECT_EQ(reinterpret_cast<std::uint16_t*>(depth->address[0])[0], engine.sample);
+    EXPECT_EQ(lastSample(depth), 0);
+    b.send(b.ir, 2);
+    EXPECT_EQ(lastSample((*b.result())[5]), engine.sample) << "live frames keep theirs";
+  });
 }
 
 TEST_F(CPDEProcTest, FrontStereoTakesThreePassesAndDeliversOnce) {
