@@ -41,7 +41,8 @@ std::uint32_t Scaled(std::uint64_t weightedSum) { return Saturate<std::uint32_t>
 
 // Clears what lies left and right of the polygon: only colours of another tint are trimmed.
 void SidesClear(Histogram& histogram, const Polygon& polygon) {
-  const auto bin = [](int coordinate) { return std::min((coordinate - 256) >> 8, kSide - 1); };
+  constexpr int kHalfBin = 128;
+  const auto bin = [](int coordinate) { return std::min((coordinate - kHalfBin) >> 8, kSide - 1); };
   const int firstRow = bin(polygon[kBottom].y);
   const int leftEnd = bin(polygon[kTopLeft].x), rightStart = bin(std::min(polygon[kTopRight].x, polygon[kRight].x));
   ForEachBin([&](int i, int column, int row) {
