@@ -8,6 +8,7 @@
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/framework/CRPCClient.h"
 #include "camfirm/common/misc/PixelFormats.h"
+#include "camfirm/drivers/PDE/CPDEDrvTq11.h"
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
 #include "camfirm/filters/PDE/PDERecords.h"
 #include "camfirm/filters/PDE/ReferenceFrame.h"
@@ -64,7 +65,7 @@ TEST(ReferenceFrameTest, DecodesWhatTheLibraryCompressedAndSurvivesDamage) {
 // The filter with everything around it, on all four channels.
 struct Bench {
   static constexpr std::uint16_t kWidth = 160, kHeight = 120;
-  static constexpr std::uint32_t kInputAt = 1024, kSectionAt = 2048, kOutputAt = 4096;
+  static constexpr std::uint32_t kInputAt = 1024, kSectionAt = 2048, kOutputAt = 4096, kExposureAt = 4096;
 
   explicit Bench(CPlatformEnvironment& env)
       : client("RPCDaemon", nullptr, 56, env.ChannelManagerGet("IO_T2H"), env.ChannelIndexGet("IO_T2H")) {
@@ -127,7 +128,11 @@ struct Bench {
     header.sectionCount = kHostMetaSectionCount;
     header.offsets[kHostMetaDepthFace] = kSectionAt;
     header.offsets[kHostMetaInput] = kInputAt;
-    if (!reprocessed) return feed.send({image, record, host});
+    if (!reprocessed) {
+      header.offsets[kHostMetaAE] = kExposureAt;
+      HostMetaDataOf(host).Get<sCIspMetaDataSharedAE>()->isStable = 1;
+      return feed.send({image, record, host});
+    }
     header.offsets[kHostMetaOutput] = kOutputAt;
     HostMetaDataOf(host).Get<sCIspMetaDataSharedInput>()->inputMode = sCIspMetaDataSharedInput::kInputMemory;
     auto& request = *HostMetaDataOf(host).Get<sCIspMetaDataSharedOutput>();
@@ -174,7 +179,9 @@ struct CPDEProcTest : IspTest {
       sBackChannelRpc& rpc = host.window.at<sBackChannelRecord>(address)->rpc;
       ASSERT_EQ(rpc.identifier, 13u);
       rpc.result = 0;
-      host.window.at<sGMCExchange>(rpc.buffers[2].address)->result.status = gmcStatus;
+      auto& exchange = *host.window.at<sGMCExchange>(rpc.buffers[2].address);
+      gmcKind = exchange.kind;
+      exchange.result.status = gmcStatus;
       host.window.at<sCIspCmdChTolvinCalibration>(rpc.buffers[1].address)->refToCamTranslation[1] = 0.5;
       ++gmcRuns;
     };
@@ -186,6 +193,7 @@ struct CPDEProcTest : IspTest {
   camhw::DepthEngine& engine = host.chip.depthEngine;
   double gmcStatus = 0;
   int gmcRuns = 0;
+  sGMCExchange::Kind gmcKind = {};
 };
 
 TEST_F(CPDEProcTest, StructuredLightDeliversDepthFromTheNearestReferenceAndGuardsTheProjector) {
@@ -246,6 +254,35 @@ TEST_F(CPDEProcTest, AScanRunsTheSameFrameWithEveryRotationAndThenRestoresTheCal
     EXPECT_EQ(b.records.inUse(), 0u);
     b.send(b.ir, 2);
     EXPECT_EQ(sectionOf(*b.result()).gmcControllerStatus, -3);
+  });
+}
+
+TEST_F(CPDEProcTest, TheHostCorrectsTheColourCameraToo) {
+  run([&](Bench& b) {
+    b.filter.PropertyWrite(3, 0x4016, 0);
+    for (const std::uint32_t frame : {1, 2}) {
+      b.send(b.pairs[3], frame);
+      b.send(b.pairs[2], frame);
+      rig::settle(100);
+      const auto result = b.result();
+      ASSERT_TRUE(result);
+      EXPECT_EQ(sectionOf(*result).colourGmc.state, frame - 1);
+    }
+    EXPECT_EQ(b.calibration->refToCamTranslation[1], 0.5);
+  });
+  EXPECT_EQ(gmcRuns, 1);
+  EXPECT_EQ(gmcKind, sGMCExchange::kColour);
+}
+
+TEST_F(CPDEProcTest, AProbingFrameIsCheckedForItsPattern) {
+  run([&](Bench& b) {
+    b.filter.PropertyWrite(3, 0x4011, 0);
+    b.send(b.ir, 1, [](sMetaData& meta) { meta.projectorProbeMode = 1; });
+    const auto result = b.result();
+    ASSERT_TRUE(result);
+    EXPECT_EQ(sectionOf(*result).regsType, PDE_REGS_SPARSE_PROBING);
+    EXPECT_EQ(sectionOf(*result).probingRan, 1);
+    EXPECT_EQ(sectionOf(*result).probingResult, -1) << "no database of spots";
   });
 }
 
