@@ -7,8 +7,10 @@ if(BARE_METAL)
   if(NOT EXISTS ${directory}/liblz4.a)
     execute_process(COMMAND ${CMAKE_SOURCE_DIR}/tools/fetch-arm-libraries ${ARM_LIBRARIES} COMMAND_ERROR_IS_FATAL ANY)
   endif()
+  # LAPACK needs the mathematics library behind it, even where the firmware has not.
   target_link_libraries(camfirm.libraries INTERFACE
-    ${directory}/lapack/liblapack.a ${directory}/blas/libblas.a ${directory}/liblz4.a)
+    ${directory}/lapack/liblapack.a ${directory}/blas/libblas.a ${directory}/liblz4.a
+    -Wl,--start-group,-lm,-lc,--end-group)
   target_include_directories(camfirm.filters.PDE.lib SYSTEM PRIVATE ${ARM_LIBRARIES}/usr/include)
   # The firmware's error handler must be linked before LAPACK offers its own.
   target_link_options(camfirm.libraries INTERFACE LINKER:--undefined=xerbla_)

@@ -40,7 +40,7 @@ add_executable(tests.emulator tests/emulator/EmulatedProcessorTest.cpp tests/emu
   tests/emulator/board/BoardTest.cpp tests/emulator/kernel/KernelImageTest.cpp)
 target_compile_definitions(tests.emulator PRIVATE IMAGES_DIR="${IMAGES_DIR}")
 target_compile_definitions(tests.camfirm.common.imageflow PRIVATE SOURCE_DIR="${CMAKE_SOURCE_DIR}")
-target_link_libraries(tests.emulator PRIVATE common GTest::gmock GTest::gtest_main)
+target_link_libraries(tests.emulator PRIVATE common camfirm.libraries GTest::gmock GTest::gtest_main)
 link_trees(tests.emulator standins.senshost standins.script standins.machine interproc hardware)
 if(EXISTS ${IMAGES_DIR}/monitor.elf)
   add_test(NAME tests.emulator COMMAND tests.emulator)

@@ -1,6 +1,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <lz4.h>
 
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <numbers>
 #include <string>
 #include <vector>
 
@@ -103,5 +108,28 @@ TEST_F(BoardTest, SuspendedFirmwareGoesOnWhenTheHostSaysSo) {
 }
 
 TEST_F(BoardTest, TheKernelRunsOnTheVectors) { EXPECT_THAT(start(board::kRunKernel), ElementsAre(0)); }
+
+// The library itself decodes the small block, and the firmware the large one.
+TEST_F(BoardTest, DecodesWhatTheLibraryCompressed) {
+  for (const unsigned bytes : {200u, 60'000u}) {
+    std::string text;
+    while (text.size() < bytes) text += "line " + std::to_string(text.size() * 7 % 1000) + "; ";
+    auto* block = reinterpret_cast<char*>(machine.memory.at(board::kBlock, board::kDecodedMax));
+    const int compressed =
+        LZ4_compress_default(text.data(), block + 4, static_cast<int>(text.size()), board::kDecodedMax - 4);
+    ASSERT_GT(compressed, 0);
+    EXPECT_EQ(compressed < 256, bytes < 256);
+    std::memcpy(block, &compressed, 4);
+    EXPECT_THAT(start(board::kDecode), ElementsAre(text.size()));
+    EXPECT_EQ(std::memcmp(machine.memory.at(board::kDecoded, text.size()), text.data(), text.size()), 0);
+  }
+}
+
+TEST_F(BoardTest, DecomposesAMatrix) {
+  ASSERT_EQ(start(board::kDecompose).size(), 6u);
+  for (int k = 0; k < 5; ++k)
+    EXPECT_NEAR(std::bit_cast<double>(reports[k]), 2 - 2 * std::cos((5 - k) * std::numbers::pi / 6), 1e-14);
+  EXPECT_LT(std::bit_cast<double>(reports[5]), 1e-14);
+}
 
 }  // namespace

@@ -1,9 +1,13 @@
 // Runs on the firmware's start-up code in place of the firmware.
 
 #include <algorithm>
+#include <bit>
+#include <cmath>
 #include <cstdlib>
+#include <cstring>
 #include <new>
 
+#include "camfirm/drivers/PDE/Svd.h"
 #include "camfirm/ffw64_rtxc/board/Backtrace.h"
 #include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/board/Exceptions.h"
@@ -13,6 +17,7 @@
 #include "camfirm/ffw64_rtxc/board/StartUp.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/ffwHeap.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
+#include "camfirm/filters/PDE/ReferenceFrame.h"
 #include "hardware/Hw.h"
 #include "standins/rtxc/selftest/SelfTest.h"
 #include "tests/emulator/board/Orders.h"
@@ -124,7 +129,35 @@ void runKernel() {
   report(failed);
 }
 
-constexpr void (*kOrders[])() = {boot, allocate, mapMemory, fault, suspendForEver, runKernel};
+void decode() {
+  BSP_mmu_init(false);
+  auto* block = reinterpret_cast<const std::uint8_t*>(BSP_SHARED_CACHED_VIRTUAL_VP(board::kBlock));
+  auto* decoded = reinterpret_cast<std::uint8_t*>(BSP_SHARED_CACHED_VIRTUAL_VP(board::kDecoded));
+  std::uint32_t bytes;
+  std::memcpy(&bytes, block, sizeof bytes);
+  report(lz4_decode(decoded, board::kDecodedMax, block + sizeof bytes, bytes));
+  WriteBackDataCacheRange(decoded, board::kDecodedMax);
+}
+
+// Second differences, whose singular values are 2 - 2 cos(k pi / 6).
+void decompose() {
+  constexpr int n = 5;
+  double original[n * n] = {}, a[n * n], u[n * n], s[n], w[n * n], error = 0;
+  for (int i = 0; i < n * n; ++i) {
+    const int distance = std::abs(i % n - i / n);
+    a[i] = original[i] = distance == 0 ? 2 : distance == 1 ? -1 : 0;
+  }
+  svd_os(n, a, u, s, w);
+  for (int i = 0; i < n * n; ++i) {
+    double product = 0;
+    for (int k = 0; k < n; ++k) product += u[i % n + k * n] * s[k] * w[k + i / n * n];
+    error = std::max(error, std::fabs(product - original[i]));
+  }
+  for (const double value : s) report(std::bit_cast<std::uint64_t>(value));
+  report(std::bit_cast<std::uint64_t>(error));
+}
+
+constexpr void (*kOrders[])() = {boot, allocate, mapMemory, fault, suspendForEver, runKernel, decode, decompose};
 
 }  // namespace
 
