@@ -117,6 +117,7 @@ void CAFVorte::ChannelStarted(std::uint64_t channel) {
   // A channel that is started twice keeps the sequence number that capture echoes.
   const std::uint16_t moveSeq = state.started ? state.focusMoveSeq : 0;
   StreamReset(state);
+  state.driver->EnableContinuousFocus(state.cafEnabled);
   state.focusMoveSeq = moveSeq;
   shared_.cafHoldRequest = shared_.cafHold = shared_.leaderHintReady = false;
   state.expectedTriggerInputs =

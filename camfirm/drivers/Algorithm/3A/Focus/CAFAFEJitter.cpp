@@ -75,6 +75,8 @@ void CAFAFE::JitterPlan(const sMetaData& meta, eAFDirection request, const sOneS
 
 void CAFAFE::JitterRecord(std::uint32_t probe, const sOneShotOptions& options) {
   const int position = jitter_.positions[probe];
+  scan_.positions[probe] = position;
+  scan_.stepCount = probe + 1;
   history_.StoreJitterWindows(probe);
   UpdateOneShotScanData(probe, options.multiFilter, options.edgeReject);
   if (options.blurM) {
@@ -121,9 +123,7 @@ void CAFAFE::InitScanAfterJitter(const sMetaData& meta, const sOneShotOptions& o
       break;
     case Jitter::kContinue:
       std::ranges::copy(jitter_.positions, searchPositions_);
-      std::ranges::copy(jitter_.positions, scan_.positions);
       oneShot_.step = oneShot_.nextStep = kProbes - 1;
-      scan_.stepCount = kProbes;
       if (options.blurM) steps_.current = steps_.blurStep;
       break;
     case Jitter::kFromLastProbe:

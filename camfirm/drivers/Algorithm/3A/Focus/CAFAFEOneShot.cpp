@@ -191,12 +191,12 @@ void CAFAFE::ScanStartWithoutJitter(const sOneShotOptions& options, const sMetaD
 void CAFAFE::NextPositionChoose(const sOneShotOptions& options) {
   const int step = oneShot_.step;
   oneShot_.nextStep = step + 1;
+  scan_.stepCount = step + 1;  // The next frame's score is recorded under this number.
   if (!oneShot_.scanning) return;
   if (options.adaptive && step >= 0)
     searchPositions_[step + 1] =
         Clamp(searchPositions_[step] + steps_.direction * std::max(steps_.current, 1), 0, kMaxPosition);
   PositionList(searchPositions_[step + 1]);
-  ++scan_.stepCount;
 }
 
 // The result

@@ -30,5 +30,5 @@ class CAFAFETq10 : public CAFAFE {
   const std::uint32_t* DenseCell(std::uint32_t column, std::uint32_t row) const;
 
   float validPercent_[af::kWindows][af::WindowSums::kCounters] = {};
-  float channelWeights_[af::kWindows][kChannelWeights] = {};  // for each green: its own, red's or blue's, the other's
+  float channelWeights_[af::kWindows][kChannelWeights] = {};  // for each green: red's, its own and blue's
 };

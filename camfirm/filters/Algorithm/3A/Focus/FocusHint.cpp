@@ -174,7 +174,7 @@ void FocusHint::Watch(const HintFrame& frame, eVersion version) {
   outOfBandFrames_ = outside || objectLatched_ ? outOfBandFrames_ + 1 : 0;
   // A face of the same size is at the same distance, whatever the scores say.
   const bool sameFace = !objectLatched_ && objectFocus && objectSizeMatch_ && maxScanAngle_ <= scanAngleLimit;
-  if (outside ? !sameFace && IsDue(frame) : objectLatched_ && outOfBandFrames_ >= outOfBandRequired) Refocus(frame);
+  if ((outside ? !sameFace : objectLatched_) && IsDue(frame)) Refocus(frame);
 }
 
 // Returns false, and disarms, while the lens is moving.

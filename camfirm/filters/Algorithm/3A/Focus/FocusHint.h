@@ -138,7 +138,7 @@ class FocusHint : public HintTuning {
   enum eVersion { kVersion1, kVersion2, kVersion3 };
   static constexpr std::uint32_t kMotionFrames = 32, kOrientationVotes = 8, kGravityLogMax = 256;
 
-  void BandsTune(std::uint64_t sigma, std::uint64_t floor, float tolerance);
+  void BandsTune(float sigma, std::uint64_t floor, float tolerance);
   void WindowFactorsTune(const HintFrame& frame);
 
   bool FrameBegin(const HintFrame& frame, bool busy);

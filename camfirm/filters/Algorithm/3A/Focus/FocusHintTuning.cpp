@@ -35,8 +35,9 @@ float ByLux(const HintFrame& frame, float dark, float bright) {
 
 }  // namespace
 
-void FocusHint::BandsTune(std::uint64_t sigma, std::uint64_t floor, float tolerance) {
-  bandSigmaLowF = bandSigmaHighF = bandSigmaLowU = bandSigmaHighU = sigma;
+void FocusHint::BandsTune(float sigma, std::uint64_t floor, float tolerance) {
+  bandSigmaLowF = bandSigmaHighF = sigma;
+  bandSigmaLowU = bandSigmaHighU = static_cast<std::uint64_t>(sigma);
   bandFloorF = bandFloorU = floor;
   meanToleranceU = meanToleranceF = tolerance;
 }
@@ -86,7 +87,7 @@ void FocusHint::UpdateFocusHintTuningV1(const HintFrame& frame) {
     BandsTune(450, 85, 7);
     outOfBandRequired = Frames(frame, 15);
   } else if (IsAssistedVideo(frame)) {
-    const auto sigma = static_cast<std::uint64_t>(ByLux(frame, frame.tolerant ? 650 : lux < 3 ? 250 : 325, 450));
+    const float sigma = ByLux(frame, frame.tolerant ? 650 : lux < 3 ? 250 : 325, 450);
     if (frame.pdafFocused) {
       BandsTune(sigma, 90, 2.5f);
       stableFraction = lux < 6 ? 0.35f : 0.4f;

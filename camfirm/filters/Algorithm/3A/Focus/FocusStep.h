@@ -42,6 +42,7 @@ class FocusStep {
   void InputsTake();
   void PdafTake(const CPDAFResult& fresh);
   void RolesFollow();
+  std::optional<_sVector3d> Gravity() const;
   void PanningDetect();
   void OptionsReport();
   std::uint32_t GainLevel() const;

@@ -131,16 +131,22 @@ void FocusStep::RolesFollow() {
   driver_.AbortFocus();
 }
 
-void FocusStep::PanningDetect() {
+// Returns nothing if no motion is known for the time of the frame.
+std::optional<_sVector3d> FocusStep::Gravity() const {
   const CMotionService* motion = CMotionService::instance;
-  const CLensService* lens = CLensService::instance;
   _sVector3d gravity;
+  if (!motion || motion->GetGravityByTs(meta_.timestamp, &gravity, true) != 0) return std::nullopt;
+  return gravity;
+}
+
+void FocusStep::PanningDetect() {
+  const CLensService* lens = CLensService::instance;
+  const std::optional<_sVector3d> gravity = Gravity();
   _sQuaternion attitude;
   float focalPx;
   state_.panningDetected = false;
-  if (!motion || !lens || motion->GetGravityByTs(0, &gravity, false) != 0 ||
-      motion->GetQuaternionByTs(meta_.timestamp, &attitude, true) != 0 ||
-      lens->GetLenPosition(&focalPx, meta_.chIndex, meta_.af.targetPosition, gravity.z) != 0)
+  if (!gravity || !lens || CMotionService::instance->GetQuaternionByTs(meta_.timestamp, &attitude, true) != 0 ||
+      lens->GetLenPosition(&focalPx, meta_.chIndex, meta_.af.targetPosition, gravity->z) != 0)
     return;
 
   _sPanningRingBuffer& ring = state_.panningRing;
@@ -278,14 +284,13 @@ bool FocusStep::HintEvaluate() {
                      .channel = state_.channel,
                      .now = now_,
                      .gainLevel = GainLevel(),
+                     .gravity = Gravity(),
                      .panning = state_.panningDetected,
                      .pdafFocused = pdaf_.muteFocusHint,
                      .leaderReady = shared_.leaderHintReady,
                      .tolerant = shared_.hintOptionFlag,
                      .pairedTele = pairedTele,
                      .followingTele = pairedTele && !state_.prevSceneFlagA};
-  if (_sVector3d g; CMotionService::instance && CMotionService::instance->GetGravityByTs(0, &g, false) == 0)
-    frame.gravity = g;
   if (shared_.newCbafOptD && shared_.newCbafOptF) {
     hint_.UpdateFocusHintTuningV3(frame);
     hint_.GetFocusHintV3(frame);
@@ -302,7 +307,9 @@ bool FocusStep::HintEvaluate() {
   const bool locksWithoutPdaf = state_.focusNowPending && focusNow_.lockWhenDone &&
                                 (!focusNow_.usePhaseDetection || PdafIs(Status::kNotAvailable));
   if (pdafAsks || locksWithoutPdaf) {
-    state_.focusNowPending = timedOut = false;
+    // The host's request stays pending beside a search for phase detection, which panning may still prevent.
+    state_.focusNowPending &= pdafAsks;
+    timedOut = false;
     ScanRequest(kWholeRange);
   }
   PairPropagate();

@@ -159,6 +159,10 @@ TEST_F(CAFAFETest, AOneShotSearchWalksItsListAndReportsItsEndOnce) {
   EXPECT_FALSE(result.oneShotDone);
   EXPECT_EQ(std::pair(host.activityCode, host.previousActivityCode), std::pair(0u, 1u));
   EXPECT_EQ(host.recordedPosition, 128);
+  driver->GetScanHistoryMetaData(&host);
+  EXPECT_EQ(host.scanSteps, 9u);
+  const auto best = std::ranges::max_element(host.scanScores) - host.scanScores;
+  EXPECT_EQ(host.scanPositions[best], 128);
 
   driver->PeakPredictionEnable(true);
   driver->SetEarlyOutParam({.enable = 1, .allowFirstStep = 0, .fallingSteps = 2, .fraction = 48});
