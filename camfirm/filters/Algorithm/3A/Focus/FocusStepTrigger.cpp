@@ -97,7 +97,9 @@ void FocusStep::InputsTake() {
     std::ranges::fill(pdaf_.searchPositions, 0);
   }
   if (CLensService::instance) state_.apsRunMode = CLensService::instance->GetApsRunMode(camera_);
-  if (!std::exchange(state_.lensPositionKnown, true)) driver_.SetInitialPosition(meta_.af.startTarget);
+  // A reset in mid-stream leaves the lens where the last move has taken it.
+  if (!std::exchange(state_.lensPositionKnown, true))
+    driver_.SetInitialPosition(state_.focusMoveSeq != 0 ? meta_.af.targetPosition : meta_.af.startTarget);
 }
 
 void FocusStep::PdafTake(const CPDAFResult& fresh) {

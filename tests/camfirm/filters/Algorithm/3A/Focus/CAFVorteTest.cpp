@@ -250,6 +250,10 @@ TEST_F(CAFVorteTest, PhaseDetectionSteersUntilItAsksForAContrastSearch) {
     EXPECT_EQ(wide.result.focusRoiThousandths, (sCIspRectNormalized{100, 200, 300, 400}));
     EXPECT_EQ(std::pair(wide.host.af.roiTypeReport, wide.host.af.pdafDefocusReport),
               (std::pair<int, std::int16_t>(2, 320)));
+    filter->Reset(0, kApplyNow);
+    continuous(0);
+    wide.pdaf.targetPosition = 100;
+    EXPECT_EQ(wide.run(2), Path{100});
 
     wide.pdaf.status = Status::kNoData;
     wide.pdaf.forcedTrigger = true;
