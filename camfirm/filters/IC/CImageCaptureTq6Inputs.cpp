@@ -67,7 +67,10 @@ void CImageCaptureTq6::BufferProcessor(std::uint64_t pin, std::uint64_t count, C
 void CImageCaptureTq6::AwbResultTake(CBuffer* result, CBuffer* hrLtmSetting) {
   const auto* awb = BufferRecord<sAWBMetaData>(result);
   if (!awb || !record_) return;
-  if (!record_->captureSequenceActive) record_->awb = *awb;
+  if (!record_->captureSequenceActive) {
+    record_->awb = *awb;
+    record_->awbMatched = 0;
+  }
   std::ranges::copy(awb->gains, record_->wbGains);
   if (hrLtmSetting) buffers_.hrLtmSetting = CBufferRef::Share(hrLtmSetting);
   if (awb->flashSequenceDone) flashFsm_.Post(eFlashEvent::AWBResult);
