@@ -170,10 +170,12 @@ void CPDEProc::PropertyApply(std::uint32_t id, std::uint32_t value) {
       s_.regsType = PDE_REGS_NONE;
       break;
     case kGmcFlags:
+      TolvinGMCScanAbandon();
       s_.gmc.phase = GmcPhase::Wanted;
       s_.gmc.temperature = GmcState::kNoTemperature;
       break;
     case kColourFlags:
+      TolvinGMCScanAbandon();
       s_.gmc.phase = GmcPhase::ColourWanted;
       break;
   }

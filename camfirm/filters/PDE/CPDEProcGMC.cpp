@@ -67,9 +67,7 @@ sCIspMetaDataSharedPDE::Gmc pde::GmcReport(GmcPhase phase, const sGMCResult& res
 }
 
 bool CPDEProc::TolvinGMCRunPossible() const {
-  constexpr eCPDERegsType kKinds[] = {PDE_REGS_SPARSE, PDE_REGS_SPARSE_FIRST, PDE_REGS_SPARSE_RGB_VIEW,
-                                      PDE_REGS_STEREO_IR_GMC};
-  return std::ranges::count(kKinds, s_.regsType) && !s_.hostHasRequest && s_.calibration && CRPCClient::instance;
+  return s_.SuitsGmc() && !s_.hostHasRequest && s_.calibration && CRPCClient::instance;
 }
 
 void CPDEProc::TolvinGMCCheckReRun(const InputSet& frame) {
@@ -181,7 +179,10 @@ void CPDEProc::TolvinGMCProcessResults(eCPDEUseCase useCase) {
   }
 
   if (s_.properties.gmcFlags & Properties::kGmcRepeat && gmc.phase != GmcPhase::Scanning) gmc.phase = GmcPhase::Wanted;
-  if (s_.properties.colourFlags & Properties::kGmcRepeat) gmc.phase = GmcPhase::ColourWanted;
+  if (s_.properties.colourFlags & Properties::kGmcRepeat) {
+    TolvinGMCScanAbandon();
+    gmc.phase = GmcPhase::ColourWanted;
+  }
   gmc.inFlight = false;
   if (useCase != CPDEPROC_USECASE_NONE) TolvinGMCNotify();
 }

@@ -168,7 +168,9 @@ bool CPDEProc::TolvinHandleFrame(eCPDEUseCase useCase) {
   const InputSet& frame = road.input;
   const sMetaData& meta = *frame.Meta();
   GmcState& gmc = s_.gmc;
-  s_.tolvin.probeMode = meta.projectorProbeMode;
+  // While the host works on the filter's own maps, a probing pattern can only be checked in those of the pools.
+  const bool hasMaps = !s_.hostHasRequest || (road.output[CPDEPROC_POOL_DX] && road.output[CPDEPROC_POOL_DY]);
+  s_.tolvin.probeMode = hasMaps ? meta.projectorProbeMode : 0;
   s_.startTime = IspTimeCodeGet();
   const auto select = [&]() -> const auto& {
     return TolvinReferenceSelect(PatternOf(meta), meta.projectorTemperature);
@@ -222,7 +224,7 @@ bool CPDEProc::TolvinHandleFrame(eCPDEUseCase useCase) {
     if (!road.output[CPDEPROC_POOL_DY]) driver_->SetWMAChannelBuffer(PDE_WMA_DY, y.Address(), y.stride, y.size);
   }
   // Outside a sequence the frame that began a scan is gone, and the engine reads its own filtered copy.
-  if (!TolvinPPDRunPossible() && s_.tolvin.sequence != Sequence::Projector && gmc.phase == GmcPhase::Scanning)
+  if (s_.SuitsGmc() && s_.tolvin.sequence != Sequence::Projector && gmc.phase == GmcPhase::Scanning)
     driver_->SetRMAChannelDR(PDE_RMA_FIRST, tiled.Address(), tiled.size, tiled.stride / 2);
   else
     driver_->SetRMAChannel(PDE_RMA_FIRST, frame.buffers[kImage]->address[0], frame.buffers[kImage]->size[0]);

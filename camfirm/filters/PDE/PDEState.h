@@ -225,6 +225,13 @@ struct State : ffwAllocated {
            (gmc.phase == GmcPhase::Scanning || gmc.phase == GmcPhase::InFlight);
   }
 
+  // Whether the host can correct the calibration from what the engine is set up for.
+  bool SuitsGmc() const {
+    constexpr eCPDERegsType kKinds[] = {PDE_REGS_SPARSE, PDE_REGS_SPARSE_FIRST, PDE_REGS_SPARSE_RGB_VIEW,
+                                        PDE_REGS_STEREO_IR_GMC};
+    return std::ranges::count(kKinds, regsType) != 0;
+  }
+
   int interruptHandle = 0;
   SemaphoreId doneSemaphore = 0;
   SemaphoreId gmcSemaphore = 0;

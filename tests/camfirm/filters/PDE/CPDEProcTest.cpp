@@ -86,9 +86,10 @@ struct Bench {
     const sCIspCmdChTolvinCalibration module = moduleCalibration();
     filter.TolvinSetCalib(load(255, &module, sizeof module));
     calibration = static_cast<sCIspCmdChTolvinCalibration*>(files.back());
-    for (std::uint32_t index = 0; index < 3; ++index) {
+    for (std::uint32_t index = 0; index < 4; ++index) {
       Bytes file = container(pattern());
-      const sTolvinRefTrailer trailer = {index, PATTERN_SPARSE, 20.0 + 10 * index, 0};
+      const sTolvinRefTrailer trailer = index < 3 ? sTolvinRefTrailer{index, PATTERN_SPARSE, 20.0 + 10 * index, 0}
+                                                  : sTolvinRefTrailer{0, PATTERN_DENSE, 20, 0};
       file.insert(file.end(), reinterpret_cast<const std::uint8_t*>(&trailer),
                   reinterpret_cast<const std::uint8_t*>(&trailer + 1));
       for (int again = 0; again < 2; ++again) filter.TolvinSetRef(load(0x100 + index, file.data(), file.size()));
@@ -255,6 +256,30 @@ TEST_F(CPDEProcTest, AScanRunsTheSameFrameWithEveryRotationAndThenRestoresTheCal
     b.send(b.ir, 2);
     EXPECT_EQ(sectionOf(*b.result()).gmcControllerStatus, -3);
   });
+}
+
+TEST_F(CPDEProcTest, OutsideASequenceAScanReadsItsFirstFrameAgain) {
+  constexpr std::uint64_t kPackCode = 0x74;
+  constexpr std::uint32_t kTiled = 13;
+  gmcStatus = -3;
+  run([&](Bench& b) {
+    b.filter.PropertyWrite(3, 0x4010, 57005);
+    struct {
+      std::uint32_t pattern;
+      bool isTiled;
+    } constexpr kFrames[] = {{PATTERN_SPARSE, false}, {PATTERN_SPARSE, true}, {PATTERN_DENSE, false}};
+    for (const auto& [pattern, isTiled] : kFrames) {
+      b.send(b.ir, 1, [p = pattern](sMetaData& meta) { meta.projectorMode = p; });
+      EXPECT_TRUE(b.result());
+      EXPECT_EQ((engine.read(kPackCode, 4) & 15) == kTiled, isTiled);
+    }
+    b.filter.PropertyWrite(3, 0x400f, 0);
+    EXPECT_EQ(b.calibration->refToCamRotation[4], 1) << "a scan that ends undoes its rotation";
+    b.send(b.ir, 2);
+    EXPECT_TRUE(b.result());
+    EXPECT_NE(engine.read(kPackCode, 4) & 15, kTiled);
+  });
+  EXPECT_EQ(gmcRuns, 3);
 }
 
 TEST_F(CPDEProcTest, TheHostCorrectsTheColourCameraToo) {
