@@ -143,8 +143,9 @@ bool readPicture(machine::Machine& machine, const Bank& bank, Cells& grid) {
 
 }  // namespace
 
-Engine::Engine(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks)
-    : machine_(machine), top_(top), banks_(banks) {
+Engine::Engine(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks,
+               std::span<StatisticsUnit> statistics)
+    : machine_(machine), top_(top), banks_(banks), statistics_(statistics) {
   using enum eDataSource;
   for (const eDataSource source : {RawInput0, RawInputPair, MultiScaleSynthesis, NoiseInput, ColorInput, BesInput}) {
     top.onGo(source, [this](const TopLevel::Go& go) {
@@ -206,6 +207,7 @@ void Engine::read(const TopLevel::Go& go, _eISPHWTq11DMAId dma) {
   const auto* raw = reinterpret_cast<const RawGrid*>(input.memory(machine_, sizeof(RawGrid)));
   if (!raw) return;
   extractPhasePixels(machine_, go, input.address);
+  for (StatisticsUnit& unit : statistics_) unit.measure(go, *raw);
   for (std::size_t i = 0; i < grid.cells.size(); ++i) std::ranges::copy(raw->cells[i], grid.cells[i].begin());
 }
 

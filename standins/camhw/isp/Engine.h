@@ -3,6 +3,7 @@
 #include <deque>
 #include <vector>
 
+#include "standins/camhw/isp/StatisticsUnit.h"
 #include "standins/camhw/isp/TableMemory.h"
 #include "standins/camhw/isp/TopLevel.h"
 #include "standins/camhw/scene/RawGrid.h"
@@ -12,13 +13,13 @@ namespace camhw {
 // The ISP's processing blocks, as far as they decide a picture's brightness, colour and size: it reads a raw grid,
 // applies the gains, matrix, gamma and colour conversion of the job's bank to each cell, and scales the result into the
 // output and into the levels of the image pyramid. It measures the statistics for tone mapping, and applies the local
-// tone curves, but not shading.
+// tone curves, but not shading. The statistics units that a job feeds measure the raw grid.
 //
 // A job may run as several sources, each with its own bank. A picture waits between them, and each block acts in the
 // first source that feeds it.
 class Engine {
  public:
-  Engine(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks);
+  Engine(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks, std::span<StatisticsUnit> statistics);
 
   // While it is silent no source finishes. Those that were due do so afterwards.
   void setSilent(bool silent);
@@ -38,6 +39,7 @@ class Engine {
   machine::Machine& machine_;
   TopLevel& top_;
   std::span<TableMemory> banks_;
+  std::span<StatisticsUnit> statistics_;
   std::deque<Picture> waiting_;
   bool silent_ = false;
   std::vector<eDataSource> unfinished_;

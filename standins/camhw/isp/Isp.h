@@ -20,7 +20,7 @@ struct Isp {
         link(machine),
         csi{{machine, 0, lines}, {machine, 1, lines}},
         statistics{{machine, top, 0}, {machine, top, 1}},
-        engine(machine, top, banks),
+        engine(machine, top, banks, statistics),
         visionPipes(machine, top, banks),
         cvPipes(machine, top, banks) {}
 

@@ -106,8 +106,12 @@ Words rowSums(const RawGrid& grid, const sBTRect& region, std::uint32_t input) {
 
 }  // namespace
 
+bool StatisticsUnit::isFedBy(const TopLevel::Go& go) const {
+  return go.feeds(eDataDestination{Number(eDataDestination::Stats0FrontEnd) + unit_});
+}
+
 void StatisticsUnit::measure(const TopLevel::Go& go, const Frame& frame) {
-  if (!go.feeds(eDataDestination{Number(eDataDestination::Stats0FrontEnd) + unit_})) return;
+  if (!isFedBy(go)) return;
   const Bank bank(machine_, go.bank);
   const auto at = [&](std::uint32_t offset) { return bank[kUnit[unit_] + offset]; };
   const auto isOn = [&](std::uint32_t output) { return bank[kDmaBlock[unit_] + output] & 1; };
@@ -168,6 +172,13 @@ void StatisticsUnit::measure(const TopLevel::Go& go, const Frame& frame) {
                                     isOn(kAFTileOutput) * kFocusTiles | isOn(kThumbnailOutput) * kThumbnail |
                                     isOn(kLocalHistOutput) * kLocalHist);
   top_.raise(kPipeStatus, kPipeDone[unit_]);
+}
+
+void StatisticsUnit::measure(const TopLevel::Go& go, const RawGrid& stored) {
+  if (!isFedBy(go)) return;
+  const auto frame = std::make_unique<Frame>();
+  frame->grid = stored;
+  measure(go, *frame);
 }
 
 }  // namespace camhw

@@ -7,14 +7,17 @@ namespace camhw {
 
 // Measures the frames that are routed to one of the two front-end statistics units. Sums are of 8-bit linear samples,
 // one for every 16 pixels, and every pixel filter passes all of them.
-// UNBUILT: local histograms (only their interrupt comes), and input from memory.
+// UNBUILT: local histograms (only their interrupt comes), and the contrast of frames from memory.
 class StatisticsUnit {
  public:
   StatisticsUnit(machine::Machine& machine, TopLevel& top, unsigned unit) : machine_(machine), top_(top), unit_(unit) {}
 
   void measure(const TopLevel::Go& go, const Frame& frame);
+  void measure(const TopLevel::Go& go, const RawGrid& stored);  // a frame from memory
 
  private:
+  bool isFedBy(const TopLevel::Go& go) const;
+
   machine::Machine& machine_;
   TopLevel& top_;
   const unsigned unit_;
