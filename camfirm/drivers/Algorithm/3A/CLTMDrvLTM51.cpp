@@ -137,10 +137,11 @@ void CLTMDrvLTM51::ExposureTake(const sMetaData& meta) {
 
 void CLTMDrvLTM51::ColourTake(const sMetaData& meta) {
   const sAWBMetaData& awb = meta.awb;
-  std::ranges::copy(awb.gains, image_.gains.begin());
+  // The gains for the faces and for the flash are calibrated too.
+  std::ranges::copy(awb.calibratedGains, image_.gains.begin());
   std::ranges::copy(awb.skinGains, image_.targetGains.begin());
   std::ranges::transform(awb.ccm, image_.ccm.begin(), ToOnesComplement);
-  image_.ccmStrength = awb.flashMix;
+  image_.ccmStrength = Saturate<std::uint32_t>(awb.faceAssistStrength);
   image_.spatialCcm = awb.spatialCcm;
   image_.gamutBoundaryEnable = awb.rgbColorSpace;
   image_.slowSyncFlash = awb.flashFrame;

@@ -132,9 +132,10 @@ TEST_F(LocalToneTest, OnlyTheBlocksNearAFaceGetItsWhitePoint) {
     const auto b = std::make_unique<Bench>();
     sAWBMetaData& awb = b->meta.awb;
     awb.spatialCcm = true;
-    awb.flashMix = 256;
+    awb.faceAssistStrength = 256;
     awb.ccm[0] = awb.ccm[4] = awb.ccm[8] = 4096;
-    std::ranges::fill(awb.gains, 4096);
+    std::ranges::fill(awb.gains, 3000);
+    std::ranges::fill(awb.calibratedGains, 4096);
     std::ranges::fill(awb.skinGains, 4096);
     awb.skinGains[0] = 5120;
     sCIspFDProcDescr descriptor = {};
