@@ -214,8 +214,9 @@ TEST_F(CaptureProjectorTest, AHazardThrottlesThePulsesOnceTheLimitIsReached) {
 TEST_F(CaptureProjectorTest, FloodPulsesThatComeTooFastSwitchItOff) {
   SwitchOn({{kFlood, 1}});
   EXPECT_EQ(Light(9), "FFFFFFFFF");
-  sensor.TotalVSizeSet(800);  // 16 ms
-  EXPECT_EQ(Light(8), "FFFFF...");
+  sensor.TotalVSizeSet(800);
+  sensor.frameMs = 16;
+  EXPECT_EQ(Light(8), "FFF.....");
   Frames(2);
   EXPECT_EQ(ReportedErrors(), IcFrameState::kFloodPulseCount);
 }

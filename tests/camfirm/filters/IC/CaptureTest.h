@@ -138,6 +138,7 @@ struct Sensor : CImageSensor {
   int bootMs = 0;
   bool booted = false;
   bool dead = false;  // It sends no frames.
+  unsigned frameMs = kFrameMs;
   int moduleReads = 0;
   int configurations = 0;
   int starts = 0;
@@ -321,7 +322,7 @@ class CaptureTest : public FrameworkTest {
 
   // As in the hardware, the go and the DMA's address are taken at the start of the frame.
   void FrameRun(Sensor* sensor, OutputDma* dma, std::uint32_t port) {
-    interruptAfter(kFrameMs, [=, this] {
+    interruptAfter(sensor->frameMs, [=, this] {
       if (!clockRuns) return;
       FrameRun(sensor, dma, port);
       if (!sensor->IsStreaming() || sensor->dead) return;
@@ -329,7 +330,7 @@ class CaptureTest : public FrameworkTest {
       if (written) *dma->address = sensor->frames;
       sensor->FrameStart();
       top.Raise(SensorInterfaceInterrupt(port), kFrameStart);
-      interruptAfter(kReadOutMs, [=, this] {
+      interruptAfter(std::min(kReadOutMs, sensor->frameMs - 1), [=, this] {
         if (!clockRuns || sensor->dead) return;
         top.Raise(SensorInterfaceInterrupt(port), kFrameEnd);
         if (written) top.Raise(SensorInterfaceDmaInterrupt(port), kImageDone);
