@@ -15,6 +15,7 @@ constexpr char kLogSource[] = "drivers/Algorithm/3A/CLTMDrvLTM51";
 
 constexpr std::uint16_t kDefaultStrength = 128;
 constexpr std::uint32_t kStartUpFrames = 4;
+constexpr std::uint32_t kModeBracketed = 2;  // of processing; the frame is one of several to be merged
 constexpr float kHdrFactorMax = 15.999f;
 constexpr float kBrightnessGainMax = 12;  // An ISP gain beyond this no longer counts as range.
 constexpr float kSceneFactorKeep = 0.95f;
@@ -128,7 +129,7 @@ void CLTMDrvLTM51::ExposureTake(const sMetaData& meta) {
   image_.exposureProduct =
       Saturate<std::uint64_t>(thumbnailGain * ae.exposure * ae.sensorDigitalGain * ae.analogGain / HdrFactor(meta));
   image_.hdr = meta.hrActive;
-  image_.bracketedHdr = meta.ltmModeWord == sMetaData::kLtmModeBracketed;
+  image_.bracketedHdr = meta.ltmProcModeOut == kModeBracketed;
   image_.singleFrame = ae.bktValid;
   image_.thumbnailGain = FloatToFixed<8, std::int16_t>(thumbnailGain);
   image_.thumbnailLumaGain = FloatToFixed<8, std::int16_t>(OrUnity(meta.ltmHistogramScale));

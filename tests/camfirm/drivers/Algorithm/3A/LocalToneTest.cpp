@@ -127,6 +127,18 @@ TEST_F(LocalToneTest, TheTemporalFilterMixesInThePreviousCurvesButNotASingleFram
   });
 }
 
+TEST_F(LocalToneTest, FramesToBeMergedHaveOneCurveForAllBlocks) {
+  inTask([] {
+    const auto b = std::make_unique<Bench>();
+    ASSERT_EQ(b->frame(), 0);
+    ASSERT_NE(b->block(0, 3), b->block(7, 3));
+    b->meta.ltmProcModeOut = 2;
+    ASSERT_EQ(b->frame(), 0);
+    EXPECT_EQ(b->block(0, 3), b->block(7, 3));
+    b->expectCurvesRise();
+  });
+}
+
 TEST_F(LocalToneTest, OnlyTheBlocksNearAFaceGetItsWhitePoint) {
   inTask([] {
     const auto b = std::make_unique<Bench>();
