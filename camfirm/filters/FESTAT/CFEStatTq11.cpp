@@ -94,7 +94,7 @@ void CFEStatTq11::StatHdrBufferFill() {
 
 void CFEStatTq11::ConfigRTDMAs(const FrameSlot& frame) {
   const std::uint8_t origin = frame.Meta().rawPixelInfo.frameOrigin;
-  const bool realTime = origin == STREAMING_DMA || origin == STREAMING_OTF || origin == STREAMING_SIF_DMA;
+  const bool realTime = origin == STREAMING_DMA || origin == STREAMING_OTF || origin == STREAMING_DMA_OTF;
   if (TunableManager* tunables = TunableManager::GetInstance())
     for (std::uint64_t dma : kRealTimeDmas[unit_]) tunables->ConfigRTDma(channel_, realTime, dma, 0);
 }
