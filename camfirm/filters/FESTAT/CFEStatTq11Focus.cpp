@@ -27,7 +27,7 @@ void CFEStatTq11::MetaDataProcess(const FrameSlot& frame) {
   const sMetaData& meta = frame.Meta();
   FocusTuningApply(*driver_, *header_, meta);
   for (eColorChannel c : {COLOR_GR, COLOR_R, COLOR_B, COLOR_GB})
-    driver_->BLCDrvGet()->OffsetsSet(c, -(levels_.black[c] + meta.blackLevelPerChannel.current[c]),
+    driver_->BLCDrvGet()->OffsetsSet(c, -(levels_.black[c] + meta.blackLevelPerChannel.average[c]),
                                      -levels_.secondBlack[c]);
   if (rawAverage_) driver_->SlinEnable(false);
 }
