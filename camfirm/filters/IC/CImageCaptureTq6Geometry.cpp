@@ -262,7 +262,9 @@ void CImageCaptureTq6::ScalerWindowsRecord(sMetaData& frame, const sZoomParam::U
   frame.out0SizeOverride = zoom.cascade;
   frame.cascadeSub = zoom.cascadeSub;
   frame.previewScaler = geometry_.previewScaler;
-  frame.afUseSensorConfig = stream_.afUseSensorConfig;
+  frame.afClipInstance1 = stream_.secondaryFocusStatistics;
+  frame.afUseSensorConfig = frame.af.newStatsReport;
+  frame.afYbpPassThrough = frame.af.brovixReport;
 }
 
 void CImageCaptureTq6::SplitPdWindowFollow(sMetaData& frame) {

@@ -54,7 +54,7 @@ struct IcStreamState {
   std::uint32_t quadraFullResMode = 0;
   bool visionRawResize = false;
   bool statisticsBypass = false;
-  bool afUseSensorConfig = false;
+  bool secondaryFocusStatistics = false;  // The partner's statistics filter measures the frames for focus, too.
   bool vhdrEnabled = false;
   sBTRect controlRoi;  // Thousandths of the frame.
 

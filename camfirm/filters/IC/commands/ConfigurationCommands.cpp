@@ -167,7 +167,7 @@ std::span<const IcCommand> CImageCaptureTq6::ConfigurationCommands() {
       Queued([](Ic& ic, const ICCmd::SensorInterfaceConfig& c) { ic.CmdSifConfig(c); }),
       Queued([](Ic& ic, const ICCmd::SetImageOrientation& c) { ic.stream_.imageOrientation = c.value; }),
       Queued([](Ic& ic, const ICCmd::PreviewStreamSet& c) { ic.stream_.previewStream = c.value; }),
-      Queued([](Ic& ic, const ICCmd::AFStatConfig& c) { ic.stream_.afUseSensorConfig = c.value; }),
+      Queued([](Ic& ic, const ICCmd::AFStatConfig& c) { ic.stream_.secondaryFocusStatistics = c.value; }),
       Immediate([](Ic& ic, const ICCmd::VisionRawResizeEnable& c) { ic.stream_.visionRawResize = c.value; }),
       Immediate([](Ic& ic, const ICCmd::InitSifrBufferConfig&) { ic.InitSifrBuffer(); }),
       Immediate([](Ic& ic, const ICCmd::VHDREnable& c) { ic.stream_.vhdrEnabled = ic.sifr_.enabled = c.value; }),
