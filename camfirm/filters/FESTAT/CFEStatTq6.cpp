@@ -443,6 +443,7 @@ void CFEStatTq6::ProcessCompletedToNext() {
   ProcessCompleted();
   BankSelect(current_);
   MeasurementBegin();
+  if (queues_->input.Count() != 0) Post(kEventInput);  // a list that came while both banks were in use
 }
 
 // Start, stop and reset.

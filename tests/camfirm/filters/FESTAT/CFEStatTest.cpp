@@ -9,6 +9,12 @@ constexpr sBTRect kInput = {0, 0, 640, 480};
 
 class CFEStatTest : public IspTest {
  protected:
+  void measure(const camhw::Frame& frame, std::uint32_t bank = 0) {
+    isp.statistics[0].measure({eDataSource::SensorInterface0, bank, DestinationBit(eDataDestination::Stats0FrontEnd)},
+                              frame);
+    rig::settle();
+  }
+
   struct Bench {
     explicit Bench(eBankOpMode banks) {
       constexpr sBTRect kRightHalf = {320, 0, 320, 480};
@@ -23,13 +29,14 @@ class CFEStatTest : public IspTest {
       filter.AEWindowEnable(1, true, true);
       filter.Start();
     }
-    void send(std::uint32_t bank = 0) {
+    void send(std::uint32_t bank = 0, CBuffer* shading = nullptr) {
       const CBufferRef record = records.take();
       BufferRecord<sMetaData>(record)->inputRect = kInput;
-      input.send({nullptr, record}, {.width = kInput.width, .height = kInput.height, .bank = bank});
+      input.send({nullptr, record, nullptr, nullptr, shading},
+                 {.width = kInput.width, .height = kInput.height, .bank = bank});
     }
 
-    rig::Pool records{3, sizeof(sMetaData)}, statistics{2, 64 * 1024};
+    rig::Pool records{3, sizeof(sMetaData)}, statistics{3, 64 * 1024};
     rig::Feed input;
     rig::Tap exposure, whiteBalance;
     CFEStatTq11 filter{"FEStat", nullptr, 30, 8, 3};
@@ -44,9 +51,7 @@ TEST_F(CFEStatTest, EachFramesWindowSumsReachTheAlgorithms) {
     for (int i = 0; i < 3; ++i) {
       bench.send();
       EXPECT_FALSE(bench.exposure.next());
-      isp.statistics[0].measure({eDataSource::SensorInterface0, 0, DestinationBit(eDataDestination::Stats0FrontEnd)},
-                                *frame);
-      rig::settle();
+      measure(*frame);
       const auto message = bench.exposure.next();
       ASSERT_TRUE(message && bench.whiteBalance.next());
       const auto* header = BufferRecord<_FE_3A_Stats_Tq11>((*message)[Stat3ASlot::kStatistics]);
@@ -55,6 +60,20 @@ TEST_F(CFEStatTest, EachFramesWindowSumsReachTheAlgorithms) {
       EXPECT_EQ(window.N[0], 320 * 432 / 16u);  // the height is limited to nine tenths of the crop
       EXPECT_EQ(window.R[0], 10 * window.N[0]);
       EXPECT_EQ(window.B[3], 30 * window.N[0]);
+    }
+  });
+}
+
+TEST_F(CFEStatTest, FrameThatCameEarlyIsProgrammedWhenItsBankIsFree) {
+  const auto frame = std::make_unique<camhw::Frame>();
+  inTask([&] {
+    Bench bench(BANK_OP_ALTERNATE);
+    for (std::uint32_t bank : {0, 1, 0}) bench.send(bank);
+    for (std::uint32_t bank : {0, 1, 0}) {
+      measure(*frame, bank);
+      const auto message = bench.exposure.next();
+      ASSERT_TRUE(message && bench.whiteBalance.next());
+      EXPECT_EQ(message->context().bank, bank);
     }
   });
 }
