@@ -222,6 +222,7 @@ class CFEStatTq6 : public CFEStat {
   festat::FaceWhiteBalance faceWhiteBalance_;
   festat::FloatingWindow floating_;
   festat::BracketWindows bracket_;
+  festat::Stages stages_;
   festat::ColourBase colourBase_;
   festat::FocusBase focusBase_;
 };

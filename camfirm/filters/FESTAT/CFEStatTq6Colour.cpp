@@ -129,10 +129,8 @@ void CFEStatTq6::MetaDataProcess(const FrameSlot& frame) {
   const auto* input = frame.Host().Get<sCIspMetaDataSharedInput>();
   const bool bypass =
       meta.rawPixelInfo.frameOrigin == sRawPixelInfo::kOriginReprocess && input && input->hostRawSettings == 1;
-  if (bypass) {
-    driver_->LSCDrvGet()->Enable(false);
-    driver_->BLCDrvGet()->Enable(false);
-  }
+  driver_->BLCDrvGet()->Enable(stages_.blackLevel && !bypass);
+  driver_->LSCDrvGet()->Enable(stages_.shading && !bypass);
   const FrameGains gains = bypass ? FrameGains{} : GainsOf(meta);
   LocalStatisticsWrite(*driver_, gains, meta.awb.ccm);
   if (!LinearisationProgram(meta, bypass)) return;

@@ -42,7 +42,10 @@ std::array<std::int16_t, count> Copy(const std::int16_t* coefficients) {
 
 int CFEStat::Reset(bool keepHardware) {
   return Write(eCmd::Reset, kAlwaysApplied, [=](CFEStatTq6& f) {
-    if (!keepHardware) f.driver_->Reset();
+    if (!keepHardware) {
+      f.driver_->Reset();
+      f.stages_ = {};
+    }
     f.ResetPost();
   });
 }

@@ -78,6 +78,7 @@ void CFEStatTq6::CmdComponentEnable(eCFEStatComponent component, bool on) {
     case CFESTAT_COMPONENT_DPR:
       return driver_->DPREnable(on);
     case CFESTAT_COMPONENT_BLC:
+      stages_.blackLevel = on;
       return driver_->BLCDrvGet()->Enable(on);
     case CFESTAT_COMPONENT_IBLC:
       driver_->IBLCDrvGet()->Enable(on);
@@ -95,6 +96,7 @@ void CFEStatTq6::CmdComponentEnable(eCFEStatComponent component, bool on) {
       header_->hist1On = on;
       return driver_->Histogram1Enable(on);
     case CFESTAT_COMPONENT_LSC:
+      stages_.shading = on;
       return driver_->LSCDrvGet()->Enable(on);
     case CFESTAT_COMPONENT_LOCAL_HIST:
       header_->localHistOn = on;

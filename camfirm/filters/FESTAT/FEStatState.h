@@ -115,6 +115,11 @@ struct Levels {
   std::uint32_t black[4] = {};  // on a 16-bit scale
   std::uint32_t secondBlack[4] = {};
 };
+// The stages that the host has switched on. Some frames go without them. The defaults are those of the unit.
+struct Stages {
+  bool blackLevel = true;
+  bool shading = false;
+};
 struct FocusBase {
   std::int16_t bayerToLuma[3] = {4899, 9617, 1868};
   std::int16_t horizontal[4][4] = {

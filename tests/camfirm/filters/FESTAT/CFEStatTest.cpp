@@ -1,4 +1,8 @@
+#include "camfirm/bases/sLensShadingMeta.h"
 #include "camfirm/bases/sMetaData.h"
+#include "camfirm/drivers/FE/IspTypes.h"
+#include "camfirm/drivers/FE/StatsRegisters.h"
+#include "camfirm/drivers/FE/SubBlockRegisters.h"
 #include "camfirm/filters/FESTAT/CFEStatTq11.h"
 #include "tests/camfirm/IspTest.h"
 #include "tests/camfirm/filters/FilterRig.h"
@@ -74,6 +78,23 @@ TEST_F(CFEStatTest, FrameThatCameEarlyIsProgrammedWhenItsBankIsFree) {
       const auto message = bench.exposure.next();
       ASSERT_TRUE(message && bench.whiteBalance.next());
       EXPECT_EQ(message->context().bank, bank);
+    }
+  });
+}
+
+TEST_F(CFEStatTest, ShadingCorrectionReturnsAfterFramesWithoutATable) {
+  const auto frame = std::make_unique<camhw::Frame>();
+  inTask([&] {
+    rig::Pool tables{1, sizeof(sLensShadingMeta)};
+    const CBufferRef table = tables.take();
+    Bench bench(BANK_OP_SINGLE);
+    bench.filter.ComponentEnable(CFESTAT_COMPONENT_LSC, true, true);
+    for (CBuffer* shading : {static_cast<CBuffer*>(nullptr), table.Get()}) {
+      bench.send(0, shading);
+      const std::uint32_t control =
+          read(IspBankAddress(0) + StatsRegisters::kUnit[0] + StatsRegisters::kShading + LscRegisters::kControl);
+      EXPECT_EQ(LscRegisters::kBypass.Get(control), shading == nullptr);
+      measure(*frame);
     }
   });
 }
