@@ -33,7 +33,8 @@ void MapsDescribe(const Topic<FaceFields>& faces, sMetaData& meta) {
 
 void CAlgoControl::FaceInputSet(const Channel& ch, Size16 size, const sBTRect& crop) {
   const bool halve = ch.faces.fdCropSet;
-  const sBTRect taken = halve ? sBTRect{crop.x / 2 & ~1u, crop.y, crop.width / 2 & ~1u, crop.height} : crop;
+  const std::uint32_t halfX = static_cast<std::int32_t>(crop.x) >> 1;  // it may lie left of the picture
+  const sBTRect taken = halve ? sBTRect{halfX & ~1u, crop.y, crop.width / 2 & ~1u, crop.height} : crop;
   ch.drv.beifDrv->SrcFrameSizeSet(size.width >> halve, size.height);
   ch.drv.fdDrv->SetInputPictureSize(size.width >> halve, size.height, &taken);
 }
