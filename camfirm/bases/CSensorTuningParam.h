@@ -95,7 +95,7 @@ class CSensorTuningParam : public CObject {
   virtual const void* CNRParam();
   virtual const void* TNRCoreParam(std::uint32_t configuration, bool still);
   virtual const sLATable* LuxAdaptationTable(std::uint32_t luxScale);
-  virtual const float* CTFTuningParamGet();  // eighteen
+  virtual const sCTFTuning* CTFTuningParamGet();
   virtual void CTFScaleFactorGet(bool still, std::uint16_t gain, std::uint8_t* a, std::uint8_t* b, std::uint8_t* c,
                                  std::uint8_t* d);
   // The curve has sCLRProcNFConfig::kCurveEntries.

@@ -11,6 +11,11 @@ const void* CSensorTuningParam::CSParam() { return nullptr; }
 const void* CSensorTuningParam::CNRParam() { return nullptr; }
 const void* CSensorTuningParam::TNRCoreParam(std::uint32_t, bool) { return nullptr; }
 
+const sCTFTuning* CSensorTuningParam::CTFTuningParamGet() {
+  static constexpr sCTFTuning kDefault;
+  return &kDefault;
+}
+
 // UNBUILT: the default tables below. Each comes with the algorithm that reads it, which defines its layout.
 const sLuxCalcParams* CSensorTuningParam::LuxCalcParams() { return nullptr; }
 const sAWBTuningParams* CSensorTuningParam::AWBParameters() { return nullptr; }
@@ -24,5 +29,4 @@ const sRNFSettings* CSensorTuningParam::RNFSettings() { return nullptr; }
 const sRVFSetting* CSensorTuningParam::RVFSetting() { return nullptr; }
 const sFSCLSetting* CSensorTuningParam::FSCLSetting(std::uint32_t, std::uint16_t) { return nullptr; }
 const sLATable* CSensorTuningParam::LuxAdaptationTable(std::uint32_t) { return nullptr; }
-const float* CSensorTuningParam::CTFTuningParamGet() { return nullptr; }
 const sFocusPeakTrackingSpeedTable* CSensorTuningParam::PeakTrackingSpeedTable() { return nullptr; }

@@ -57,6 +57,21 @@ struct sCLRProcNFConfigTq10 {
   std::uint16_t lumaGain = 0;
 };
 
+// How much of the previous picture the temporal filter keeps: the more, the noisier gain and exposure make the frame.
+// The arrays of five without a gain or an exposure are by band, the coarsest last.
+struct sCTFTuning {
+  struct Curves {
+    float gains[5] = {1, 2, 4, 8, 16};
+    float gainFactors[5] = {1, 0.85f, 0.7f, 0.55f, 0.4f};
+    float exposures[3] = {8000, 33000, 66000};  // microseconds
+    float exposureFactors[3] = {1, 0.9f, 0.8f};
+  };
+
+  Curves curves;
+  float peaks[5] = {0.9f, 0.85f, 0.8f, 0.75f, 0.7f};  // the weight of an equal pixel
+  float slopes[5] = {1, 1.1f, 1.2f, 1.3f, 1.4f};      // how fast it falls with the difference
+};
+
 // Overrides of the noise and sharpening knobs for one frame.
 struct sIspNrSharpeningTuning {
   struct Knob {

@@ -46,10 +46,7 @@ struct sFaceMapHeader {
   std::uint32_t exposureTime;  // microseconds
   std::uint16_t analogGain;    // 8.8
   std::uint16_t sensorDigitalGain;
-  std::uint32_t fdMetaA;
-  std::uint8_t fdMetaB;
-  std::uint16_t fdMetaC;
-  std::uint8_t reserved76[4];
+  std::uint8_t reserved68[12];
   std::uint64_t preMaps[7];  // addresses
   std::uint64_t reserved136[2];
   std::uint64_t tmeMap;

@@ -144,6 +144,7 @@ class CISPCLRProcDrv : public CISPDriver {
   virtual void HDECBypass(bool bypass) = 0;
   virtual void TileBypass(bool bypass) = 0;
   virtual void TileConfig(std::uint32_t mode, bool flag) = 0;
+  virtual void TileSizeSet(std::uint32_t lines, std::uint32_t parameter) = 0;
 
   // The colour histogram, and the one at the block's end.
   virtual void HistBypass(bool bypass) = 0;

@@ -342,6 +342,11 @@ void CISPCLRProcDrvTq11::TileConfig(std::uint32_t mode, bool flag) {
   regs_.BitsSet(kTileControl, {1, 2}, {(mode & 1) != 0, flag});
 }
 
+void CISPCLRProcDrvTq11::TileSizeSet(std::uint32_t lines, std::uint32_t parameter) {
+  regs_.Set(kTileLines, lines);
+  regs_.Set(kTileParameter, parameter);
+}
+
 void CISPCLRProcDrvTq11::TileBypass(bool bypass) {
   regs_.Set(kTileSelect, FieldBits(4, 5), !bypass);
   regs_.Set(kTileControl, kBypass, bypass);

@@ -97,6 +97,7 @@ class CISPCLRProcDrvTq11 final : public CISPCLRProcDrv {
   void CPPHueSatLutEnable(bool on) override;
   void HDECBypass(bool bypass) override;
   void TileConfig(std::uint32_t mode, bool flag) override;
+  void TileSizeSet(std::uint32_t lines, std::uint32_t parameter) override;
   void TileBypass(bool bypass) override;
   void HistBypass(bool bypass) override;
   bool IsHistBypass() override;

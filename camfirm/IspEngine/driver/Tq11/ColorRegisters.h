@@ -113,7 +113,7 @@ inline constexpr RegisterField kCppHueSaturation = FieldBit(18);
 inline constexpr std::uint32_t kBHistControl = 0x5'4208;
 inline constexpr std::uint32_t kBHistRegion = 0x5'4224;
 inline constexpr std::uint32_t kHdecControl = 0x5'4238;
-inline constexpr std::uint32_t kTileControl = 0x5'425C;
+inline constexpr std::uint32_t kTileControl = 0x5'425C, kTileLines = 0x5'4260, kTileParameter = 0x5'4264;
 inline constexpr std::uint32_t kTileSelect = 0x5D8;  // in the top-level block
 
 enum Table : std::uint32_t {

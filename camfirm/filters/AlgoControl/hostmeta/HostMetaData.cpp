@@ -1,5 +1,6 @@
 // Tells the host how a frame was processed.
 
+#include <bit>
 #include <cstring>
 
 #include "camfirm/IspEngine/driver/CISPCLRProcDrv.h"
@@ -155,14 +156,12 @@ void WhiteBalanceReport(const Frame& frame, RawSection& section) {
 
 // A channel without tuning reports zeros.
 void MotionParamsReport(const Frame& frame, ColourSection& section) {
-  constexpr std::uint8_t kTuningIndex[] = {0, 1, 2, 3, 4, 6, 7, 8, 9, 10, 12, 13, 14, 15, 16, 17};
   const auto& noise = frame.ch.noise;
-  CSensorTuningParam* tuning = TuningOf(frame.ch.channel);
-  const float* tuned = tuning ? tuning->CTFTuningParamGet() : nullptr;
-  for (std::size_t i = 0; i < std::size(kTuningIndex); ++i)
-    section.ctfMotionParams[i] = FloatToFixed<16>(noise.ctfOverride ? noise.ctfMotionParams[i]
-                                                  : tuned           ? tuned[kTuningIndex[i]]
-                                                                    : 0.0f);
+  CSensorTuningParam* sensor = TuningOf(frame.ch.channel);
+  const sCTFTuning* tuning = sensor ? sensor->CTFTuningParamGet() : nullptr;
+  auto params = noise.ctfMotionParams;
+  if (!noise.ctfOverride) params = tuning ? std::bit_cast<decltype(params)>(tuning->curves) : decltype(params){};
+  std::ranges::transform(params, section.ctfMotionParams, [](float value) { return FloatToFixed<16>(value); });
 }
 
 void ColourReport(const Frame& frame, ColourSection& section) {

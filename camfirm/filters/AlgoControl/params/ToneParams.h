@@ -209,7 +209,7 @@ struct ColourFields {
     bool sqrtToneCurveLatched = false;
     bool toneCurveIgnore = false;
     std::uint16_t toneCurveId = 0;  // of the last curve received; the RGB histogram returns it to the tone-curve filter
-    std::array<std::uint32_t, 2> toneCurveWords = {};
+    std::array<std::uint32_t, 2> toneCurveWords = {};  // the second is its number of entries
     std::uint32_t toneCurveFrame = 0;
 
     bool hppAltFormat = false;

@@ -31,8 +31,9 @@ constexpr Curve kSquareRootCurve = [] {
 }();
 static_assert(kSquareRootCurve[2] == 5793 && kSquareRootCurve[256] == 0xFFFF);
 
-void GammaLoad(CISPCLRProcDrv& drv, const std::uint16_t* curve) {
-  if (!drv.IsGammaBypass()) drv.GammaMemAccess(const_cast<std::uint16_t*>(curve), 0, 0, kCurvePoints, true);
+void GammaLoad(CISPCLRProcDrv& drv, const std::uint16_t* curve, std::uint32_t entries = kCurvePoints) {
+  if (drv.IsGammaBypass()) return;
+  drv.GammaMemAccess(const_cast<std::uint16_t*>(curve), 0, 0, std::min<std::uint32_t>(entries, kCurvePoints), true);
 }
 
 const std::uint16_t* CurveIn(const CBuffer* buffer) {
@@ -172,7 +173,9 @@ void CAlgoControlTq11::ToneCurveSetup(const Frame& frame) {
   const auto* recorded = frame.host.Get<sCIspMetaDataSharedColorProc>();
   if (frame.meta.rawPixelInfo.FromHost() && recorded) {
     GammaLoad(*drv, recorded->toneCurve);
-    // UNBUILT: toneCurveCount entries of toneCurveBuffer on top; nothing sets that count
+    // The tone-curve filter may have made a new one for this very frame.
+    if (const std::uint16_t* newest = CurveIn(colour.toneCurveBuffer))
+      GammaLoad(*drv, newest, colour.toneCurveWords[1]);
     colour.toneCurveFromFrame = false;
   } else {
     std::copy_n(ToneCurveChoose(frame), kCurvePoints, colour.gtcCurveInForce.begin());

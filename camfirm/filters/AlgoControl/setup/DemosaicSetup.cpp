@@ -111,9 +111,10 @@ void CAlgoControlTq11::FSCLSetup(const Frame& frame) {
 
   CISPCLRProcDrv* colour = ch.drv.clrProcDrv;
   if (!colour) return;
+  constexpr std::uint32_t kTileParameter = 15;
   const eDMAPixelFormat format = clrFormatOfOutFormat(ch.out.clrOutputFormat).format;
   const bool halfChromaLines = format == DMA_YCC4208_2PLANE || format == DMA_YCC42010_2PLANE;
   colour->TileBypass(false);
   colour->TileConfig(!ch.frame.gdcOn && (!ch.out.clrOutputCompressed || ch.frame.stillInProgress), halfChromaLines);
-  // UNBUILT: the image's tile line count (32 with halfChromaLines, else 16) and its tile parameter 15
+  colour->TileSizeSet(halfChromaLines ? 32 : 16, kTileParameter);
 }

@@ -13,19 +13,13 @@ namespace {
 constexpr std::size_t kBands = 5, kBandEntries = 65;
 constexpr float kFullWeight = 65535;
 
-// The sensor's tuning and the host's replacement both start with these points.
-struct MotionCurves {
-  float gains[5];
-  float gainFactors[5];
-  float exposures[3];  // microseconds
-  float exposureFactors[3];
-};
+constexpr sCTFTuning kUntuned;
 
-// For a sensor without its own tuning. Finer bands keep more of the previous picture.
-constexpr MotionCurves kDefaultCurves = {
-    {1, 2, 4, 8, 16}, {1, 0.85f, 0.7f, 0.55f, 0.4f}, {8000, 33000, 66000}, {1, 0.9f, 0.8f}};
-constexpr float kPeaks[kBands] = {0.9f, 0.85f, 0.8f, 0.75f, 0.7f};
-constexpr float kSlopes[kBands] = {1, 1.1f, 1.2f, 1.3f, 1.4f};
+const sCTFTuning& MotionTuningOf(const sAlgoControlChDescr& ch) {
+  CSensorTuningParam* sensor = TuningOf(ch.channel);
+  const sCTFTuning* tuning = sensor ? sensor->CTFTuningParamGet() : nullptr;
+  return tuning ? *tuning : kUntuned;
+}
 
 }  // namespace
 
@@ -33,29 +27,31 @@ constexpr float kSlopes[kBands] = {1, 1.1f, 1.2f, 1.3f, 1.4f};
 float CAlgoControl::MakeMotiontable(std::span<std::uint16_t> table, const Frame& frame, float scale, const float[5]) {
   const auto& noise = frame.ch.noise;
   const sAEMetaData& ae = frame.meta.ae;
-  const MotionCurves curves = noise.ctfOverride ? std::bit_cast<MotionCurves>(noise.ctfMotionParams) : kDefaultCurves;
+  const sCTFTuning& tuning = MotionTuningOf(frame.ch);
+  const auto curves = noise.ctfOverride ? std::bit_cast<sCTFTuning::Curves>(noise.ctfMotionParams) : tuning.curves;
   const float gain = 0x1p-24 * ae.analogGain * ae.sensorDigitalGain * ae.ispGain;
   const float steepness = PiecewiseLinear(curves.gains, curves.gainFactors, gain) * 0.15625f *
                           PiecewiseLinear(curves.exposures, curves.exposureFactors, ae.exposureTime) * scale;
   for (std::size_t band = 0; band < kBands; ++band) {
     for (std::size_t i = 0; i < kBandEntries; ++i) {
-      const float y = kSlopes[band] * steepness * i;
-      table[band * kBandEntries + i] = Saturate<std::uint16_t>(kPeaks[band] / (y * y * y + 1) * kFullWeight);
+      const float y = tuning.slopes[band] * steepness * i;
+      table[band * kBandEntries + i] = Saturate<std::uint16_t>(tuning.peaks[band] / (y * y * y + 1) * kFullWeight);
     }
   }
   return steepness;
 }
 
 // The weight falls with the fourth power of the difference, measured in the band's noise deviation.
-float CAlgoControlTq11::MakeMotiontable(std::span<std::uint16_t> table, const Frame&, float scale,
+float CAlgoControlTq11::MakeMotiontable(std::span<std::uint16_t> table, const Frame& frame, float scale,
                                         const float sigma[5]) {
-  // UNBUILT: the peaks and curves of a sensor's own CTFTuningParamGet, whose layout is not declared
+  const sCTFTuning& tuning = MotionTuningOf(frame.ch);
   const float steepness = 2 * scale;
   for (std::size_t band = 0; band < kBands; ++band) {
     const float inverse = sigma[band] > 0 ? 1 / sigma[band] : 1;
     for (std::size_t i = 0; i < kBandEntries; ++i) {
       const float x = inverse * steepness * i;
-      table[band * kBandEntries + i] = Saturate<std::uint16_t>(kPeaks[band] * 0.9f / (x * x * x * x + 1) * kFullWeight);
+      table[band * kBandEntries + i] =
+          Saturate<std::uint16_t>(tuning.peaks[band] * 0.9f / (x * x * x * x + 1) * kFullWeight);
     }
   }
   return steepness;

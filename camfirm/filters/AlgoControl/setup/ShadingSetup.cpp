@@ -19,7 +19,24 @@ struct GridAxis {
 };
 
 GridAxis AxisOf(std::uint32_t cell, std::uint32_t origin) {
-  return {static_cast<std::uint32_t>((std::uint64_t{1} << 32) / cell), ((origin << 17) / cell / 2 + 1) / 2};
+  return {static_cast<std::uint32_t>(Quotient(std::uint64_t{1} << 32, cell)),
+          (Quotient(origin << 17, cell) / 2 + 1) / 2};
+}
+
+// A frame with its own settings can be larger than the calibration's image. The grid is then enlarged by a whole
+// factor, and centred. Returns false if the frame is not larger, and needs no correction.
+bool EnlargedGrid(const Frame& frame, const sLensShadingProfile& profile, GridAxis& x, GridAxis& y) {
+  const auto* calibrated = frame.ch.shading.lsParamsFullImage;
+  const std::uint32_t width = frame.meta.frameWidth, height = frame.meta.frameHeight;
+  const std::uint32_t coveredX = width + 4 * profile.windowX, coveredY = height + 4 * profile.windowY;
+  if (!calibrated || (coveredX <= calibrated->width && coveredY <= calibrated->height)) return false;
+  const auto axis = [](std::uint32_t length, std::uint32_t covered, std::uint32_t full, std::uint16_t step) {
+    const std::uint32_t factor = Quotient(covered + full - 1, full);
+    return AxisOf(factor * step, (factor * full - length) / 2);
+  };
+  x = axis(width, coveredX, calibrated->width, profile.stepX);
+  y = axis(height, coveredY, calibrated->height, profile.stepY);
+  return true;
 }
 
 // The correction of a flash frame fades in with the frame's index.
@@ -70,7 +87,9 @@ void CAlgoControlTq11::LSCSetup(const Frame& frame) {
   if (!drv) return;
   CBuffer* buffer = HasOwnSettings(frame) ? meta.lscBuffer : frame.buffers[QuorlithOutSlot::kShading];
   const auto* record = BufferRecord<sLensShadingMeta>(buffer);
-  const bool enable = record && (HasOwnSettings(frame) || shading.lscState);
+  GridAxis x = {1 << 24, 0}, y = x;
+  const bool enable =
+      record && (HasOwnSettings(frame) ? EnlargedGrid(frame, record->adjustedProfile, x, y) : shading.lscState);
   ch.frame.dmaEnableCurrent[kDmaShading] = enable;
   drv->Enable(enable);
   if (!record) {
@@ -79,12 +98,13 @@ void CAlgoControlTq11::LSCSetup(const Frame& frame) {
     return;
   }
 
-  // UNBUILT: stretching the grid of a frame with its own settings over a larger image; the record lacks its margins
   const bool ownGrid = frame.IsStill() && shading.lsParamsFullImage && shading.lsParamsCroppedValid;
   const uLensShadingConfiguration& config = ownGrid ? StillGridMake(frame, record->state) : record->adjustedConfig;
   const sBTRect crop = frame.IsStill() ? sBTRect{} : meta.inputRect;
-  const GridAxis x = AxisOf(config.cellWidthMinus1 + 1, crop.x + meta.activeRect.x + config.startX);
-  const GridAxis y = AxisOf(config.cellHeightMinus1 + 1, crop.y + meta.activeRect.y + config.startY);
+  if (!HasOwnSettings(frame)) {
+    x = AxisOf(config.cellWidthMinus1 + 1, crop.x + meta.activeRect.x + config.startX);
+    y = AxisOf(config.cellHeightMinus1 + 1, crop.y + meta.activeRect.y + config.startY);
+  }
   drv->GridIntervalSet(x.step, y.step);
   drv->GridOffsetSet(x.offset, y.offset);
 

@@ -257,7 +257,6 @@ void CAlgoControlTq11::FDProcess(const FinishedJob& job, CBuffer& maps) {
   header->exposureTime = meta.ae.exposureTime;
   header->analogGain = meta.ae.analogGain;
   header->sensorDigitalGain = meta.ae.sensorDigitalGain;
-  // UNBUILT: fdMetaA, fdMetaB and fdMetaC, for which the frame's metadata has no fields yet
   for (std::size_t map = 0; map < std::size(header->preMaps); ++map)
     header->preMaps[map] = maps.address[0] + meta.fdMapInfo[map];
   header->tmeMap = header->preMaps[0] + meta.fdPreMapSize;

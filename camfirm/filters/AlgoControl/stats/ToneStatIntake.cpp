@@ -108,9 +108,10 @@ void RgbHistogramReport(const FinishedJob& job) {
 
 sRGBHistContext RgbHistContextOf(const FinishedJob& job) {
   const sMetaData& meta = job.meta;
-  // UNBUILT: the frame's own force and histogram-only flags, for which the metadata has no fields yet
-  return {.force = {job.processed.passMode == MULTI_PASS_FLASH, false},
+  // The picture's own camera always gets a new curve, but none from the light of a preflash.
+  return {.force = {job.processed.passMode == MULTI_PASS_FLASH || meta.prevMS, meta.statMS != 0},
           .suspendReport = meta.ae.bktValid || meta.pbActive,
+          .histogramOnly = meta.flash.aePhase == PHASE_PREFLASH1,
           .reinitialise = static_cast<std::uint8_t>(meta.flashValue),
           .captureMode = meta.rawPixelInfo.frameOrigin,
           .toneCurveId = job.ch.colour.toneCurveId,
