@@ -32,15 +32,19 @@ Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene
   wide.sensor.follower = &tele.sensor;
   front.sensor.follower = &infrared.sensor;
   infrared.completeShot = [](Shot& shot) { shot.isInfrared = true; };
-  wide.completeShot = [this](Shot& shot) {
-    shot.lensCode = wideFocus.code();
+  const auto flashLight = [this](Shot& shot) {
     shot.flashMilliamps = flash[0].milliamps(shot.strobe) + flash[1].milliamps(shot.strobe);
+  };
+  wide.completeShot = [=, this](Shot& shot) {
+    shot.lensCode = wideFocus.code();
+    flashLight(shot);
   };
   tele.sensor.model.moduleMemory = imx353Memory().bytes;
   tele.sensor.setValue(0x0129, 1, 94);  // 30 °C
   teleLens.attachTo(bus(1));
-  tele.completeShot = [this](Shot& shot) {
+  tele.completeShot = [=, this](Shot& shot) {
     teleLens.completeShot(shot);
+    flashLight(shot);
     shot.transmission = 1 / 2.8286;
     shot.phase = {0.55, 0.0335};
   };
