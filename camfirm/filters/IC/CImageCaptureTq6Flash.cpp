@@ -159,11 +159,13 @@ void CImageCaptureTq6::FSMFlashOffFrameDone() {
     flash_.request.oisMode = kOisModeAfterFlash;
   }
   if (CPowerSupply::instance) CPowerSupply::instance->TurnOnPower(kFlashSupplyDevice, RAIL_SHARED);
+  flash_.supplyOff = false;
 }
 
 void CImageCaptureTq6::FSMFlashPreflash1Start() {
   TracePoint(KTRACE_EVENT_PREFLASH1_START);
   if (CPowerSupply::instance) CPowerSupply::instance->TurnOffPower(kFlashSupplyDevice, RAIL_SHARED);
+  flash_.supplyOff = true;
   FSMFlashPreflashCommon();
   if (flash_.request.focusAssist && devices_.focus) flash_.afDone = 0;
 

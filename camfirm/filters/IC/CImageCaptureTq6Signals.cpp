@@ -111,7 +111,8 @@ void CImageCaptureTq6::OnFallingVsync() {
   if (stream_.streaming) {
     Profile("\tFVSYNC");
     if (devices_.sensor) contextSwitchFsm_.PostIfActive(eCsEvent::FrameEnd);
-    flashFsm_.PostIfActive(eFlashEvent::FrameEnd);
+    // A sequence that was cancelled, or had no cool-down, is cleared up after with the next frame.
+    if (flashFsm_.IsActive() || flash_.supplyOff) flashFsm_.Post(eFlashEvent::FrameEnd);
     const bool drains = channel_ == kInfraredChannel && fsm_.Get() == IC_STATE_STOPPING;
     fsm_.Post(drains ? IC_EVENT_FRAME_END_DRAIN : IC_EVENT_FRAME_END);
   }

@@ -13,6 +13,7 @@ struct IcFlashState {
 
   std::uint16_t countdown = 0;  // The frames of the main flash that are left.
   bool oisSwitched = false;
+  bool supplyOff = false;  // The supply that all cameras share is off until the sequence has ended.
   std::uint8_t afDone = 0;
   bool acknowledgeAfterFlash = false;  // CapturePrepare waits for the flash timer.
 

@@ -2,6 +2,7 @@
 
 #include "camfirm/bases/CAutoFocusDevice.h"
 #include "camfirm/bases/CStrobeDriver.h"
+#include "camfirm/drivers/POWER/CPowerSupply.h"
 #include "tests/camfirm/filters/IC/CaptureTest.h"
 
 namespace capture {
@@ -31,6 +32,18 @@ struct FlashSensor : Sensor {
 
   std::pair<float, float> pulse;
   bool triggered = false;
+};
+
+struct Supply : CPowerSupply {
+  Supply() : CPowerSupply("Supply", nullptr) { instance = this; }
+  ~Supply() override { instance = nullptr; }
+  int TurnOnPower(std::uint64_t, ePowerRail rail) override { return sharedIsOn |= rail == RAIL_SHARED; }
+  int TurnOffPower(std::uint64_t, ePowerRail rail) override { return sharedIsOn &= rail != RAIL_SHARED; }
+  std::uint32_t ConvertPowerRailBitfields(std::uint64_t, ePowerRail) const override { return 0; }
+  int Standby(bool) override { return 0; }
+  int CmdTurnOffDevicePower(std::uint32_t) override { return 0; }
+
+  bool sharedIsOn = true;
 };
 
 class CaptureFlashTest : public CaptureTest {
@@ -160,6 +173,18 @@ TEST_F(CaptureFlashTest, AStopCancelsAMainFlashThatWaitsForItsExposure) {
   camera.CaptureStop(0, 1500);
   EXPECT_EQ(camera.flashFsm_.Get(), kFlashOff);
   EXPECT_EQ(flash.armed, 0u);
+}
+
+TEST_F(CaptureFlashTest, TheSharedSupplyReturnsEvenWithoutACoolDown) {
+  camera.AttachDevice(DEVICE_STROBE, nullptr);
+  Supply supply;
+  PreFlash();
+  EXPECT_FALSE(supply.sharedIsOn);
+  ExposureResult();
+  RunUntil(kFlashMain2);
+  RunUntil(kFlashOff);
+  Frames(1);
+  EXPECT_TRUE(supply.sharedIsOn);
 }
 
 TEST_F(CaptureFlashTest, FocusIsAskedOnceToSearchUnderThePreFlash) {
