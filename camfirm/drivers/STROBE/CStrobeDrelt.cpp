@@ -343,8 +343,10 @@ int CStrobeDrelt::ProjectorModeControl(eStrobeType type, std::uint32_t channelSe
   return 1;
 }
 
-// Lets one request in eleven through, at a reduced current. The first after protection was entered passes as it is.
+// Lets one request in eleven through, at a reduced current. The first after protection was entered passes as it is,
+// unless the module is also overheated.
 const ProjectorMode* CStrobeDrelt::ProtectionGate(const ProjectorMode* mode) {
+  if (thermalShutdown_) throttleCount_ = std::max(throttleCount_, 1u);
   if (throttleCount_ > kThrottledRequests) {
     const bool dots = Milliamps(*mode, IOUT0) || Milliamps(*mode, IOUT1);
     if (dots || Milliamps(*mode, IOUT2)) {

@@ -190,6 +190,7 @@ class CStrobeDrelt final : public CStrobeDriver {
   void GetTemperature(bool ntc, sProjectorTemperature::Samples* samples);  // Without `samples` it prints them.
   float NtcCelsius(std::uint32_t sample) const;
   void TemperaturesRefresh(bool withPukko);
+  void CurrentCut();
   void ThermalStateUpdate();
   void SampleUnlessArmed();
   void StateDump(std::uint8_t state);
@@ -242,6 +243,7 @@ class CStrobeDrelt final : public CStrobeDriver {
   std::uint8_t previousPulseCounter_ = 0xFF;
   Temperatures temperatures_;
   bool thermalShutdown_ = false;
+  bool cutLost_ = false;  // The chip may still have the current that overheated it.
   bool overheatEvent_ = false;
   bool protected_ = false;
   std::uint32_t throttleCount_ = 0;

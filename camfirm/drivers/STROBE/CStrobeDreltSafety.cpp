@@ -182,10 +182,20 @@ void CStrobeDrelt::SampleUnlessArmed() {
   if (!armed_) OneByteUpdateQueue(REG_SAMPLE, kSampleNow);
 }
 
+// The writes of an emission command are not waited for, and may be lost. The last one here is.
+void CStrobeDrelt::CurrentCut() {
+  StandbyModeApply();
+  LEDTorchControl(EMISSION_LOAD);
+  cutLost_ = Chip().Write(REG_CHANNEL_SELECT, 0) != BUS_OK;
+  channelSelect_ = 0;
+  shadowValid_[REG_CHANNEL_SELECT] = false;
+}
+
 // Only both sensors together end a shutdown, so without a reading of the second one it lasts until the next reset.
 void CStrobeDrelt::ThermalStateUpdate() {
   const Temperatures& t = temperatures_;
   if (thermalShutdown_) {
+    if (cutLost_) CurrentCut();
     if (!HasCooledDown(t.pukko) || !(HasCooledDown(t.ntc.idle) || HasCooledDown(t.ntc.active))) return;
     thermalShutdown_ = false;
     outputter_("DRELT thermal (%llu) - NTC cool down  %f, %f. Projector back ON.\n", TimeCode(), t.ntc.active, t.pukko);
@@ -193,10 +203,8 @@ void CStrobeDrelt::ThermalStateUpdate() {
   }
   if (!IsOverheated(t.ntc.active) && !IsOverheated(t.pukko)) return;
 
-  StandbyModeApply();
-  LEDTorchControl(EMISSION_LOAD);
+  CurrentCut();
   thermalShutdown_ = overheatEvent_ = true;
-  throttleCount_ = std::max(throttleCount_, 1u);  // At 0 the next request would pass with its whole current.
   if (IsOverheated(t.ntc.active))
     CLogger::Log("DRELT thermal (%llu) - NTC overheated %f. Projector is OFF!\n", TimeCode(), t.ntc.active);
   else

@@ -217,7 +217,7 @@ void CStrobeGarvex::CalibrationRead() {
 // Switching off never relies on what the driver believes of the chip.
 int CStrobeGarvex::Standby(bool enter) {
   const bool changes = std::exchange(standby_, enter) != enter;
-  if (enter || changes) Chip().Write(REG_ENABLE, !enter);
+  if (enter || changes) standbyLost_ = Chip().Write(REG_ENABLE, !enter) != BUS_OK && enter;
   if (changes && enter) savedState_ = laserState_;
   if (changes) laserState_ = enter ? LASER_STANDBY : savedState_;
   return 0;
@@ -308,7 +308,7 @@ int CStrobeGarvex::TofSetBankLaserIntensity(std::uint8_t bank) {
 
 float CStrobeGarvex::ADCMeasurement(eGarvexAdcCh channel) {
   const CResourceLock lock(lock_);
-  Chip().Write(REG_ADC, static_cast<std::uint8_t>(channel << 2 | kAdcStart));
+  if (Chip().Write(REG_ADC, static_cast<std::uint8_t>(channel << 2 | kAdcStart)) != BUS_OK) return 0;
   const std::uint64_t deadline = IspTimeCodeGet() + IspTimestampFrequency() / 1000 * kAdcLimitMs;
   std::uint8_t bytes[2] = {};
   while (Chip().Read(REG_ADC, bytes, sizeof bytes) == BUS_OK) {
@@ -354,14 +354,16 @@ int CStrobeGarvex::ValidateTamperTrace(float* resistance) {
 int CStrobeGarvex::ProjectorTemperatureReadGet(sProjectorTemperature* report) {
   *report = {};
   if (bypassTemperatureRead_) return 1;
-  const float die = report->die.active = DieCelsius(ADCMeasurement(GARVEX_ADC_DIE));
+  const float dieVolts = ADCMeasurement(GARVEX_ADC_DIE);
+  const float die = report->die.active = DieCelsius(dieVolts);
   report->ntc.active = NtcCelsius(ADCMeasurement(GARVEX_ADC_NTC));
 
-  if (overheated_ && HasCooledDown(die)) {
+  // A measurement that failed gives 0 V, which looks like a cold die.
+  if (overheated_ && dieVolts != 0 && HasCooledDown(die)) {
     LEDTorchControl(EMISSION_ARM);
     overheated_ = false;
     outputter_("GARVEX thermal (%llu) - DIE cool down  %f. Projector back ON.\n", TimeCode(), die);
-  } else if (!overheated_ && IsOverheated(die)) {
+  } else if ((!overheated_ || standbyLost_) && IsOverheated(die)) {
     LEDTorchControl(EMISSION_OFF);
     overheated_ = overheatEvent_ = true;
     CLogger::Log("GARVEX thermal (%llu) - DIE overheated %f. Projector is OFF!\n", TimeCode(), die);

@@ -95,6 +95,7 @@ class CStrobeGarvex final : public CStrobeDriver {
   eLaserState laserState_ = LASER_ATTACHED;
   eLaserState savedState_ = LASER_ATTACHED;  // before standby
   bool standby_ = false;
+  bool standbyLost_ = false;  // The chip did not take it, and may still emit.
   eGarvexState safetyState_ = GARVEX_UNARMED;
   FaultBytes bootFaults_ = {0xFF, 0xFF, 0xFF, 0xFF};  // as the safety state was last read
 

@@ -2,9 +2,9 @@
 
 #include <gmock/gmock.h>
 
-#include "camfirm/drivers/I2C/CSMBusController.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "tests/camfirm/BoardTest.h"
+#include "tests/camfirm/drivers/STROBE/LossyBus.h"
 
 namespace {
 
@@ -12,26 +12,6 @@ using camhw::ProjectorChip;
 using testing::HasSubstr;
 
 constexpr unsigned kWarm = 560, kHot = 100;  // samples of the thermistor: 29 and 75 degrees by the calibration
-
-// Passes everything on to the real bus, but can refuse the queued writes.
-struct FullBus : CSMBusController {
-  explicit FullBus(CSMBusController& to) : CSMBusController("FullBus", &to), bus(to) {}
-  using CSMBusController::Write;
-  int Read(std::uint16_t a, const std::uint8_t* s, std::size_t n, std::uint8_t* b, std::size_t l,
-           std::uint32_t t) override {
-    return bus.Read(a, s, n, b, l, t);
-  }
-  int Write(std::uint16_t a, const std::uint8_t* s, std::size_t n, const std::uint8_t* b, std::size_t l,
-            std::uint32_t t) override {
-    return bus.Write(a, s, n, b, l, t);
-  }
-  int EnqueueQuickWrite(std::uint16_t, std::uint32_t, std::size_t, std::uint32_t, std::size_t, std::uint32_t) override {
-    return 0;
-  }
-  int Trigger(bool, eDeviceI2CUpdateType, SemaphoreId) override { return BUS_NO_ROOM; }
-
-  CSMBusController& bus;
-};
 
 class ProjectorTest : public BoardTest {
  protected:
@@ -156,7 +136,7 @@ TEST_F(ProjectorTest, ADenialOrTheWatchdogDisarmsEvenWhenTheBusRefusesTheWrite) 
       SwitchOn();
       Run([&] {
         cause();
-        if (refused) projector->BusControllerSet(new FullBus(*projector->BusControllerGet()));
+        if (refused) projector->BusControllerSet(new LossyBus(*projector->BusControllerGet()));
         projector->LEDTorchControl(EMISSION_LOAD);
         projector->BusControllerRestore();
         EXPECT_FALSE(projector->GetCurrentMode()->HasMainCurrent());
@@ -173,7 +153,7 @@ TEST_F(ProjectorTest, ADenialOrTheWatchdogDisarmsEvenWhenTheBusRefusesTheWrite) 
 
 TEST_F(ProjectorTest, ALowerCurrentThatWasLostIsWrittenAgain) {
   SwitchOn();
-  Run([&] { projector->BusControllerSet(new FullBus(*projector->BusControllerGet())); });
+  Run([&] { projector->BusControllerSet(new LossyBus(*projector->BusControllerGet())); });
   Fire(STROBE_DENSE_LOW);
   projector->BusControllerRestore();
   Fire(STROBE_DENSE_LOW);
@@ -198,6 +178,7 @@ TEST_F(ProjectorTest, OverheatingCutsTheCurrentEveryTimeAndThrottlesWhatFollows)
     EXPECT_EQ(Validate(), CStrobeDrelt::kFaultOverheated);
 
     Temperatures(kWarm);  // Without the second sensor it stays shut down.
+    Run([&] { projector->EnterProtectionMode(false, 0); });
     std::string lit;
     for (int i = 0; i < 22; ++i) {
       Fire();
@@ -205,6 +186,23 @@ TEST_F(ProjectorTest, OverheatingCutsTheCurrentEveryTimeAndThrottlesWhatFollows)
       EXPECT_LT(chip.milliamps(ProjectorChip::kSparse) + chip.milliamps(ProjectorChip::kDense), 400);
     }
     EXPECT_EQ(lit, "..........*..........*");
+    Run([&] { projector->Reset(), KS_delay(0, 1); });
+  }
+}
+
+TEST_F(ProjectorTest, OverheatingCutsTheCurrentThoughTheBusLosesWrites) {
+  constexpr int kChannelSelect = 0x49;
+  for (const int lostRegister : {LossyBus::kNone, kChannelSelect}) {
+    SwitchOn();
+    LossyBus bus(*projector->BusControllerGet());
+    bus.lostRegister = lostRegister;
+    projector->BusControllerSet(&bus);
+    Temperatures(kHot);
+    EXPECT_EQ(chip.emits(), lostRegister == kChannelSelect);
+    bus.lostRegister = LossyBus::kNone;
+    Temperatures(kHot);
+    EXPECT_FALSE(chip.emits());
+    projector->BusControllerRestore();
     Run([&] { projector->Reset(), KS_delay(0, 1); });
   }
 }

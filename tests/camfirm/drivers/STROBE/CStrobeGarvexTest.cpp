@@ -4,6 +4,7 @@
 
 #include "standins/camhw/board/LaserChip.h"
 #include "tests/camfirm/BoardTest.h"
+#include "tests/camfirm/drivers/STROBE/LossyBus.h"
 
 namespace {
 
@@ -103,6 +104,23 @@ TEST_F(LaserTest, EveryReasonSwitchesItOffEveryTime) {
   SwitchOn();
   inTask([&] { laser->SetWDTInterval(1), KS_delay(0, 2), laser->LEDTorchControl(EMISSION_ARM); });
   EXPECT_FALSE(chip.emits());
+}
+
+TEST_F(LaserTest, OverheatingKeepsItOffThoughTransfersFail) {
+  SwitchOn();
+  LossyBus bus(*laser->BusControllerGet());
+  bus.lostRegister = LaserChip::kEnable;
+  laser->BusControllerSet(&bus);
+  Temperatures(71);
+  EXPECT_TRUE(chip.emits());
+  bus.lostRegister = LossyBus::kNone;
+  Temperatures(71);
+  EXPECT_FALSE(chip.emits());
+
+  bus.lostRegister = LaserChip::kAdc;
+  Temperatures(71);
+  EXPECT_FALSE(chip.emits());
+  laser->BusControllerRestore();
 }
 
 TEST_F(LaserTest, TheScaleActsOnTheIntensityInForce) {
