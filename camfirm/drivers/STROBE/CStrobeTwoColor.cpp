@@ -48,7 +48,9 @@ float CStrobeTwoColor::LevelDivisor(std::uint32_t total) {
   return static_cast<float>(total);
 }
 
+// The planned pair is kept, or the next level would scale the codes that SetTorch has recorded.
 int CStrobeTwoColor::LEDTorchControl(std::uint32_t level) {
+  const std::uint32_t planned = codes_.torch;
   if (level == 0) {
     Standby(true);
   } else if (level < kFullLevel) {
@@ -58,6 +60,7 @@ int CStrobeTwoColor::LEDTorchControl(std::uint32_t level) {
   } else {
     SetTorch(FullTorchPair());
   }
+  codes_.torch = planned;
   torchLevel_ = Saturate<std::uint16_t>(level);
   return 0;
 }

@@ -154,7 +154,11 @@ TEST_F(FlashTest, LM3567Sequences) {
   FindLM3567(173, 65);
   EXPECT_THAT(chips[0].take(), testing::EndsWith("11=92 12=39 13=0b 11=a2 00=62 "));
 
-  EXPECT_EQ(Writes([&] { flash->LEDTorchControl(255); }), "09=31 0a=31 0b=00 0c=00 01=5f 02=aa 03=0f ");
+  // The same level gives the same light, however often it is set.
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(Writes([&] { flash->LEDTorchControl(128); }), "09=11 0a=11 0b=00 0c=00 01=53 02=aa 03=0f ");
+    EXPECT_EQ(Writes([&] { flash->LEDTorchControl(255); }), "09=31 0a=31 0b=00 0c=00 01=5f 02=aa 03=0f ");
+  }
   EXPECT_EQ(TorchCurrents(), std::pair(140, 2));
 
   flash->IvfmOverrideSet(3);
