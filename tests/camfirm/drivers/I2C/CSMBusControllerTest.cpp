@@ -133,11 +133,12 @@ TEST_F(I2CTest, BytesThatNobodyAskedForAreDrained) {
   EXPECT_NE(takeLog().find("MRNE (2) w/o read request"), std::string::npos);
 }
 
-TEST_F(I2CTest, EveryReaderGetsItsOwnDataOrAnError) {
+TEST_F(I2CTest, EveryCallerGetsItsOwnDataOrAnError) {
   for (unsigned number = 0; number < 256; ++number) chip.registers[number] = number ^ 0x5a;
   bus->DbgLevelSet(0);
   std::mt19937 random(7);
   int succeeded = 0, failed = 0;
+  std::uint16_t nextFree = 0x2000;
   const auto work = [&] {
     for (int step = 0; step < 400; ++step) {
       const std::uint16_t address = random() % 12 ? kChip : kAbsent;
@@ -150,6 +151,12 @@ TEST_F(I2CTest, EveryReaderGetsItsOwnDataOrAnError) {
       if (random() % 2) {
         bus->EnqueueQuickWrite(address, 0x1000 + step, 2, step, 2, kTimeout);
         if (random() % 3 == 0) bus->TriggerNow();
+      } else if (random() % 4 == 0) {
+        const std::uint16_t own = nextFree += 2, value = ~own;
+        if (bus->Write(address, own, value, kTimeout) == BUS_OK) {
+          EXPECT_EQ(address, kChip);
+          EXPECT_EQ(chip.value(own, 2), value);
+        }
       } else if (bus->Read(address, reg, 2, read, 2, 2) == BUS_OK) {
         EXPECT_EQ(address, kChip);
         EXPECT_EQ(read[0] << 8 | read[1], chip.value(reg[1], 2));
@@ -180,7 +187,7 @@ TEST_F(I2CTest, EveryReaderGetsItsOwnDataOrAnError) {
     for (int i = 0; i < 32; ++i) EXPECT_EQ(bus->EnqueueQuickWrite(kChip, 0, 0, 0, 1, kTimeout), BUS_OK);
     EXPECT_EQ(bus->EnqueueQuickWrite(kChip, 0, 0, 0, 1, kTimeout), BUS_FAILED);
   });
-  EXPECT_GT(succeeded, 250);
+  EXPECT_GT(succeeded, 200);
   EXPECT_GT(failed, 30);
 }
 
