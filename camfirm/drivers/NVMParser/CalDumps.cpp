@@ -87,6 +87,10 @@ FieldPrinter& FieldPrinter::DistortionApproximations(int lastOrder) {
     At(offset).Series(pattern, 2, lastOrder, 2);
     offset += sizeof sDistortionCalData::ChartLayout::base_approx_coef;
   }
+  return *this;
+}
+
+FieldPrinter& FieldPrinter::DistortionLensModel() {
   return At(offsetof(sDistortionCalData, charts.aps_model_linear_m))
       .Fields({"aps_model_linear_m", "aps_model_linear_b"});
 }

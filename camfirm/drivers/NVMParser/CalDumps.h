@@ -43,6 +43,7 @@ class FieldPrinter {
   // These take the record to be a distortion record.
   FieldPrinter& DistortionCentres();
   FieldPrinter& DistortionApproximations(int lastOrder);
+  FieldPrinter& DistortionLensModel();
 
  private:
   const CObject::Outputter out_;

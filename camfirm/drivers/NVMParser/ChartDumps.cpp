@@ -21,7 +21,7 @@ void ShowDistortionData(CObject::Outputter out, const sDistortionCalData& record
   const char* prefix = wide ? "wide_" : "tele_";
   if (withPosture) out("       %sdual_info_CalibrationPosture = 0x%02x\n", prefix, record.dual_info_CalibrationPosture);
   FieldPrinter print(out, Bytes::Of(record), prefix, kBaseIndent);
-  print.DistortionCentres().DistortionApproximations(14);
+  print.DistortionCentres().DistortionApproximations(14).DistortionLensModel();
   if (record.version != sDistortionCalData::kLastChartVersion) return;
   print.Fields({"apsOpticalOffset", "lensTempEFLTempCo_um_degC", "lensTempEFLTempCo_mA_ohm", "lensTempEFLTempCo_um_ohm",
                 "lensTempT1EFLmm", "lensTempT1Bz_mA", "lensTempT1AFRESohm", "lensTempT1ze_um", "lensTempT1degC",

@@ -181,7 +181,7 @@ void CNVMParserWemsaV1::ShowDistortionData() const {
   print.DistortionCentres();
   for (const char* pattern : {"base_inverse_order_%d", "dynamic_inverse_order_%d", "base_order_%d", "dynamic_order_%d"})
     print.Series(pattern, 2, 14, 2);
-  print.DistortionApproximations(16);
+  print.DistortionApproximations(16).DistortionLensModel();
 }
 
 void CNVMParserWemsaV1::ShowDistortionData(const sDistortionChartC3& chart, int distance) const {

@@ -126,7 +126,7 @@ void CImageSensorIMX343::SetHSOutputReg(int millivolts) {
 int CImageSensorIMX343::MipiFreqConfigSet(std::uint64_t value) {
   if (Build(kFormat) == 0) return 1;  // a blank module
   if (value < linkRates_.size()) {
-    if (value != mipiFreqIndex_) LinkRateQueue(linkRates_[value]);
+    if (value != mipiFreqIndex_ || linkRateOverride_ != 0) LinkRateQueue(linkRates_[value]);
     mipiFreqIndex_ = static_cast<std::uint16_t>(value);
     linkRateOverride_ = 0;
   } else {

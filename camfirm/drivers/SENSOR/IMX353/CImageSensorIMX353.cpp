@@ -132,6 +132,7 @@ void CImageSensorIMX353::InitSettingsFinish(std::uint32_t regListIndex) {
   AdcSupplySet(regListIndex == 3 || regListIndex == 8, true);
   LinkPowerProgram(1);
   readOutStart_ = TimingReadBack();
+  programmedRows_.end = readOutStart_ + readOutHeight_ - 1;
   SetHSOutputReg(driveLevel_);
   RegOneByteUpdate(0x5204, 0);
   CLogger::Print("%s:%s DONE: TS: %f\n", Name(), "InitSettingsSet", IspSecondsGet());
@@ -185,6 +186,7 @@ void CImageSensorIMX353::SecondQuietTimeSet(bool secondImage) {
 
 void CImageSensorIMX353::UpdateQuietTime() {
   if (!quietTimeStale_) return;
+  ComputeQuietTime(readOutHeight_, false);
   for (std::uint16_t i = 0; i < std::size(quietLines_); ++i) TripleBytesUpdateQueue(kQuietTime + 4 * i, quietLines_[i]);
   quietTimeStale_ = TriggerInBlanking() != BUS_OK;
 }

@@ -145,6 +145,19 @@ TEST_F(FamilyTest, QuietTimesFollowTheWindowAndTheSecondImage) {
     sensor.UpdateQuietTime();
     EXPECT_EQ(held(0x03CD, 3), 4u);
   });
+  plug(0x353);
+  withSensor([&](CImageSensor& sensor) {
+    sensor.ConfigSet(9);
+    sensor.StreamingStart();
+    sensor.UpdateQuietTime();
+    EXPECT_EQ(held(0x0369, 3), 3112u);
+    EXPECT_EQ(held(0x0371, 3), 3023u + 3198 + 121);
+    sensor.StreamingStop();
+    sensor.ConfigSet(0);
+    sensor.ReadOutSizeSet(true, 0, 0, 400, 1399, false);
+    sensor.UpdateQuietTime();
+    EXPECT_EQ(held(0x0369, 3), 1472u);
+  });
   plug(0x356);
   withSensor([&](CImageSensor& sensor) {
     sensor.ConfigSet(9);
@@ -178,6 +191,22 @@ TEST_F(FamilyTest, ARunningLinkChangesItsRateWithinEachSensorsLimits) {
       sensor.ExposureUpdate(0);
       EXPECT_EQ(held(0x0528, 2), c.rate);
       EXPECT_EQ(held(0x0550, 1), c.sleeps);
+      sensor.Reset();
+    });
+  }
+}
+
+TEST_F(FamilyTest, ChoosingARateOfTheTableEndsAnOverride) {
+  for (const std::uint16_t number : {0x343, 0x303}) {
+    plug(number, {1});
+    withSensor([&](CImageSensor& sensor) {
+      sensor.ConfigSet(0);
+      sensor.StreamingStart();
+      const std::uint32_t rate = held(0x0528, 2);
+      EXPECT_EQ(sensor.MipiFreqConfigSet(rate + 100), 0);
+      EXPECT_EQ(sensor.MipiFreqConfigSet(0), 0);
+      sensor.ExposureUpdate(0);
+      EXPECT_EQ(held(0x0528, 2), rate);
       sensor.Reset();
     });
   }
