@@ -172,6 +172,16 @@ struct sPairFocusHint {
   std::int32_t maxPosition;
 };
 
+// A map of the phase shifts over the picture, from which phase detection works if a block has made one.
+struct sShiftMapReport {
+  std::uint8_t valid;
+  std::uint16_t stride;  // bytes
+  std::uint16_t columns, rows;
+  std::int16_t zeroValue;  // of a sample in focus
+  std::uint16_t scale;     // in 1/32768
+  sBTRect window;          // of the sensor
+};
+
 // The record that travels with every frame (pool "ICMeta"). Capture builds it from defaults for the first frame and
 // copies it from frame to frame afterwards, so a field keeps its value until it is written. The host never sees it.
 // Gains are 8.8 fixed point unless noted.
@@ -407,8 +417,7 @@ struct sMetaData {
   sBTRect pdcWindowB[2];
   std::uint32_t pdcWindowFlag;
   std::uint8_t pdRateMode;
-  std::uint32_t fpcParams[4];
-  std::uint16_t fpcParam5;
+  sShiftMapReport shiftMap;
   CBuffer* recordedDpcBuffer;
   std::uint8_t recordedDpcValid;
 

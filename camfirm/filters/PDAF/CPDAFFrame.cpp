@@ -119,12 +119,19 @@ struct CPDAF::State::Input {
     afe.regionRect = RectOf(meta->pdcWindowB[0]);
   }
 
-  // UNBUILT: `shiftMap` from the metadata, which has no description of a shift map, since no block produces one
   void ShiftMapTake() {
     meta = MetaData(2);
     kind = PixelEngine::kShiftMap;
     planes[0] = Filled(0);
     hasData = meta && planes[0];
+    if (!hasData) return;
+    const sShiftMapReport& map = meta->shiftMap;
+    shiftMap = {.stride = map.stride,
+                .area = RectOf(map.window),
+                .columns = map.columns,
+                .rows = map.rows,
+                .zeroValue = map.zeroValue,
+                .scale = map.scale};
   }
 
   std::span<CBuffer* const> buffers;
@@ -141,7 +148,7 @@ void CPDAF::State::FrameProcess(std::size_t index, eInput pin, std::span<CBuffer
   Channel& channel = *channels_[index];
   const Input input(pin, buffers);
   if (!input.hasData) return DroppedLog(channel, input.meta);
-  if (pin != INPUT_SHIFT_MAP && HasShiftMap(*input.meta) && channel.useShiftMap()) return;
+  if (pin != INPUT_SHIFT_MAP && input.meta->shiftMap.valid && channel.useShiftMap()) return;
 
   prepareChannel(*input.meta, channel);
   Channel::Outcome outcome = Channel::kEmptyData;

@@ -18,7 +18,6 @@ inline constexpr std::uint32_t kHostOneShot = 1, kHostPeakTracking = 2;  // the 
 FlashState FlashStateOf(const sMetaData& meta);
 // Converts a rectangle of the binned read-out to sensor pixels, and clips it to the read-out.
 Rect OnSensor(const Sensor& sensor, const sBTRect& crop);
-bool HasShiftMap(const sMetaData& meta);
 // The intent that a focus request asks for, or `current` if it names none.
 Intent IntentOf(const sCIspCmdVorteChAFFocusNow& request, Intent current);
 

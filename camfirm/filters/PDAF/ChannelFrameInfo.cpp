@@ -57,9 +57,6 @@ FlashState FlashStateOf(const sMetaData& meta) {
                                          : FlashState::PREFLASH;
 }
 
-// UNBUILT: sMetaData has no flag for a shift map, since no block produces one
-bool HasShiftMap(const sMetaData&) { return false; }
-
 // The lens service's record for the end of the read-out holds over the metadata, if it is marked valid.
 void Channel::LensRead(const sMetaData& meta, FrameInfo& frame) {
   _sLenPositionZ lens;
@@ -104,7 +101,7 @@ void Channel::makeFrameInfo(const sMetaData& meta, const FrameInfo::AFE* afe, co
   frame.flashState = FlashStateOf(meta);
   frame.afAllowed = !meta.flashActive && !meta.ae.bktValid && frame.flashState != FlashState::STROBE;
   LensRead(meta, frame);
-  frame.shiftMapAvailable = HasShiftMap(meta);
+  frame.shiftMapAvailable = meta.shiftMap.valid;
   frame.pdpEnabled = meta.pdpWindow[0].width != 0;
   frame.noise = NoiseOf(index);
   frame.sensorGain = meta.ae.analogGain / kUnity * (meta.ae.sensorDigitalGain / kUnity);

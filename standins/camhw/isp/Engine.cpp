@@ -97,7 +97,7 @@ constexpr struct {
   eDataDestination destination;
   void (*apply)(TableMemory& bank, Cells& grid);
 } kStages[] = {
-    // UNBUILT: a gain too large for the black-level block, which stands in the linearisation table.
+    // A gain too large for the black-level block stands in the linearisation table, which is not modelled.
     {eDataDestination::RawScale0, [](TableMemory& bank, Cells& grid) { applyBayerGains(bank, kBlackLevel, grid); }},
     {eDataDestination::Bayer, [](TableMemory& bank, Cells& grid) { applyBayerGains(bank, kWhiteBalance, grid); }},
     {eDataDestination::Noise, [](TableMemory& bank, Cells& grid) { applyMatrix(bank, kColorMatrix, grid); }},

@@ -7,7 +7,7 @@ namespace camhw {
 
 // Measures the frames that are routed to one of the two front-end statistics units. Sums are of 8-bit linear samples,
 // one for every 16 pixels, and every pixel filter passes all of them.
-// UNBUILT: local histograms (only their interrupt comes), and the contrast of frames from memory.
+// Not modelled: local histograms, of which only the interrupt comes, and the contrast of frames from memory.
 class StatisticsUnit {
  public:
   StatisticsUnit(machine::Machine& machine, TopLevel& top, unsigned unit) : machine_(machine), top_(top), unit_(unit) {}
