@@ -29,7 +29,7 @@ Chip::Chip(machine::Machine& machine)
       teleInterface(machine, isp.top, timers, 1, board.tele),
       frontInterface(machine, isp.top, timers, 2, board.front),
       infraredInterface(machine, isp.top, timers, 3, board.infrared),
-      replay(machine, isp.top, {&wideInterface, &teleInterface, &frontInterface, &infraredInterface}) {
+      replay(machine, isp.top, isp.engine, {&wideInterface, &teleInterface, &frontInterface, &infraredInterface}) {
   wideInterface.onFrame = [this](const camhw::TopLevel::Go& go, const camhw::Frame& frame) {
     for (camhw::StatisticsUnit& unit : isp.statistics) unit.measure(go, frame);
     isp.visionPipes.take(go, frame);

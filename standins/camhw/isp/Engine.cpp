@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "standins/camhw/isp/DmaPort.h"
@@ -141,23 +142,32 @@ bool readPicture(machine::Machine& machine, const Bank& bank, Cells& grid) {
   return true;
 }
 
+std::optional<_eISPHWTq11DMAId> RawInputDma(eDataSource source) {
+  if (source == eDataSource::RawInputPair) return kDmaRawInput0;
+  constexpr _eISPHWTq11DMAId kInputs[] = {kDmaRawInput0, kDmaRawInput1, kDmaRawInput2, kDmaRawInput3};
+  for (std::uint32_t i = 0; i < std::size(kInputs); ++i)
+    if (source == RawInputSource(i)) return kInputs[i];
+  return std::nullopt;
+}
+
 }  // namespace
 
 Engine::Engine(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks,
                std::span<StatisticsUnit> statistics)
     : machine_(machine), top_(top), banks_(banks), statistics_(statistics) {
   using enum eDataSource;
-  for (const eDataSource source : {RawInput0, RawInputPair, MultiScaleSynthesis, NoiseInput, ColorInput, BesInput}) {
-    top.onGo(source, [this](const TopLevel::Go& go) {
-      run(go);
-      finishLater(go.source);
-    });
-  }
+  for (const eDataSource source : {RawInput0, RawInputPair, MultiScaleSynthesis, NoiseInput, ColorInput, BesInput})
+    top.onGo(source, [this](const TopLevel::Go& go) { start(go); });
   top.onGo(PyramidInput, [this](const TopLevel::Go& go) {
     auto picture = std::make_unique<Cells>();
     if (readPicture(machine_, Bank(machine_, go.bank), *picture)) writePyramid(go.bank, *picture);
     finishLater(go.source);
   });
+}
+
+void Engine::start(const TopLevel::Go& go) {
+  run(go);
+  finishLater(go.source);
 }
 
 void Engine::finishLater(eDataSource source) {
@@ -179,8 +189,9 @@ void Engine::run(const TopLevel::Go& go) {
   const auto last = std::find_if(std::rbegin(kStages), std::rend(kStages),
                                  [&](const auto& stage) { return go.feeds(stage.destination); });
   const std::size_t stages = std::rend(kStages) - last;
-  const bool begins = go.source == eDataSource::RawInput0 || go.source == eDataSource::RawInputPair;
-  if (begins) read(go, kDmaRawInput0);
+  const std::optional<_eISPHWTq11DMAId> input = RawInputDma(go.source);
+  const bool begins = input.has_value();
+  if (begins) read(go, *input);
 
   // Later sources take the pictures in the order in which they began.
   const auto picture = std::ranges::find_if(

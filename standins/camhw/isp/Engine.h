@@ -21,6 +21,10 @@ class Engine {
  public:
   Engine(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks, std::span<StatisticsUnit> statistics);
 
+  // Starts what a go word names. The raw inputs 1 to 3 come here only if they don't replay a frame to a sensor
+  // interface.
+  void start(const TopLevel::Go& go);
+
   // While it is silent no source finishes. Those that were due do so afterwards.
   void setSilent(bool silent);
 

@@ -61,20 +61,23 @@ bool SensorInterface::store(const TopLevel::Go& go, const Frame& frame) {
 }
 
 // Raw input 0 is the engine's.
-RawReplay::RawReplay(machine::Machine& machine, TopLevel& top, std::initializer_list<SensorInterface*> interfaces)
-    : machine_(machine), top_(top), interfaces_(interfaces) {
+RawReplay::RawReplay(machine::Machine& machine, TopLevel& top, Engine& engine,
+                     std::initializer_list<SensorInterface*> interfaces)
+    : machine_(machine), top_(top), engine_(engine), interfaces_(interfaces) {
   for (const auto& [input, dma] : {std::pair{1, kDmaRawInput1}, {2, kDmaRawInput2}, {3, kDmaRawInput3}})
     top.onGo(RawInputSource(input), [this, dma](const TopLevel::Go& go) { run(go, dma); });
 }
 
 void RawReplay::run(const TopLevel::Go& go, _eISPHWTq11DMAId dma) {
+  std::size_t port = 0;
+  while (port < interfaces_.size() && !go.feeds(SensorOutputDestination(port))) ++port;
+  if (port == interfaces_.size()) return engine_.start(go);
+
   constexpr std::uint64_t kReadTicks = machine::Clock::kHz / 1000;
-  machine_.clock.after(kReadTicks, [this, go, dma] {
+  machine_.clock.after(kReadTicks, [this, go, dma, port] {
     const ImagePort input(Bank(machine_, go.bank), DmaBlockOffset(dma), ImagePort::kRead);
     const auto* grid = reinterpret_cast<const RawGrid*>(input.memory(machine_, sizeof(RawGrid)));
-    std::size_t port = 0;
-    while (port < interfaces_.size() && !go.feeds(SensorOutputDestination(port))) ++port;
-    if (!grid || port == interfaces_.size()) return top_.finish(go.source);
+    if (!grid) return top_.finish(go.source);
     const auto frame = std::make_unique<Frame>();
     frame->grid = *grid;
     interfaces_[port]->deliver(go, *frame);

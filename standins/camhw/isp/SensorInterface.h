@@ -6,6 +6,7 @@
 
 #include "camfirm/IspEngine/IspDmaMap.h"
 #include "standins/camhw/board/Camera.h"
+#include "standins/camhw/isp/Engine.h"
 #include "standins/camhw/isp/IspTimers.h"
 #include "standins/camhw/isp/TopLevel.h"
 
@@ -35,16 +36,18 @@ class SensorInterface {
   std::optional<TopLevel::Go> receiving_;
 };
 
-// Feeds stored frames to the sensor interface that a raw input's go word names.
+// Feeds stored frames to the sensor interface that a raw input's go word names. Without one the engine reads them.
 class RawReplay {
  public:
-  RawReplay(machine::Machine& machine, TopLevel& top, std::initializer_list<SensorInterface*> interfaces);
+  RawReplay(machine::Machine& machine, TopLevel& top, Engine& engine,
+            std::initializer_list<SensorInterface*> interfaces);
 
  private:
   void run(const TopLevel::Go& go, _eISPHWTq11DMAId dma);
 
   machine::Machine& machine_;
   TopLevel& top_;
+  Engine& engine_;
   const std::vector<SensorInterface*> interfaces_;
 };
 
