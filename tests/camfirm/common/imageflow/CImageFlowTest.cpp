@@ -207,10 +207,10 @@ TEST_F(ImageFlowTest, OnlyACameraThatCanFocusGetsTheBlurMeasure) {
     setUpChannel(0);  // discovery learns what the module can do
     tearDownChannel(0);
     setUpChannel(0);
-    setUpChannel(1);
+    setUpChannel(2);
     EXPECT_STREQ(flow->PipeGet(0, Pipe("VFlowBlurMOut"))->Consumer()->Name(), "FlowBlurM00");
     EXPECT_EQ(flow->PipeGet(0, Pipe("BlurM2CAF"))->Consumer(), flow->AFGet(0));
-    EXPECT_FALSE(flow->PipeGet(1, Pipe("VFlowBlurMOut")));
+    EXPECT_FALSE(flow->PipeGet(2, Pipe("VFlowBlurMOut")));
     tearDownChannel(0);
     EXPECT_FALSE(CObject::GetByName("FlowBlurM00"));
   });
