@@ -11,6 +11,7 @@ void ComponentSwitch(const StatUnit& unit, eCFEStatComponent component, bool on)
     case CFESTAT_COMPONENT_DPR:
       return drv.DPREnable(on);
     case CFESTAT_COMPONENT_BLC:
+      unit.stat.blackLevelOn = on;
       return unit.Blc().Enable(on);
     case CFESTAT_COMPONENT_IBLC:
       unit.Iblc().Enable(on);

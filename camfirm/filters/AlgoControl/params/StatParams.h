@@ -121,6 +121,7 @@ struct StatFields {
     PDAF::Sensor pdpInfo;
     bool statFocusPixelEnable = true;
     bool rawAvgMode = false;
+    bool blackLevelOn = true;      // frames with the host's own settings go without it
     bool afStatsHoldCopy = false;  // of the last frame
     bool afStatsHoldAuxCopy = false;
     StatDmaSwitches statDmaEnable = {};  // of this frame

@@ -180,10 +180,8 @@ void ColourPathProgram(const StatUnit& unit, const Frame& frame) {
   sMetaData& meta = frame.meta;
   const std::uint32_t overflow = BlackLevelProgram(unit, meta);
   const bool corrected = IsCorrectedByHost(frame);
-  if (corrected) {
-    unit.Lsc().Enable(false);
-    unit.Blc().Enable(false);
-  }
+  if (corrected) unit.Lsc().Enable(false);
+  unit.Blc().Enable(unit.stat.blackLevelOn && !corrected);
   const Gains gains = corrected ? Gains{} : GainsOf(meta);
   LocalStatisticsProgram(unit.drv, gains, meta);
   LinearisationProgram(unit.drv, meta, !corrected && (meta.slinEnable || meta.slinCompanded));
