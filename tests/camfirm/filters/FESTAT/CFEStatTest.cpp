@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <numeric>
+
 #include "camfirm/bases/sLensShadingMeta.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/drivers/FE/IspTypes.h"
@@ -25,6 +28,7 @@ class CFEStatTest : public IspTest {
       filter.BindInput(0, &input);
       filter.BindOutput(CFESTAT_OUTPUT_AE, &exposure);
       filter.BindOutput(CFESTAT_OUTPUT_AWB, &whiteBalance);
+      filter.BindOutput(CFESTAT_OUTPUT_AF, &focus);
       filter.BindBufferPool(CFESTAT_POOL_STATISTICS, &statistics);
       filter.RegisterBankOpModeSet(banks);
       filter.InputSizeConfig(kInput.width, kInput.height);
@@ -42,7 +46,7 @@ class CFEStatTest : public IspTest {
 
     rig::Pool records{3, sizeof(sMetaData)}, statistics{3, 64 * 1024};
     rig::Feed input;
-    rig::Tap exposure, whiteBalance;
+    rig::Tap exposure, whiteBalance, focus;
     CFEStatTq11 filter{"FEStat", nullptr, 30, 8, 3};
   };
 };
@@ -79,6 +83,39 @@ TEST_F(CFEStatTest, FrameThatCameEarlyIsProgrammedWhenItsBankIsFree) {
       ASSERT_TRUE(message && bench.whiteBalance.next());
       EXPECT_EQ(message->context().bank, bank);
     }
+  });
+}
+
+// The model cannot write to this test's heap, so the test writes the records instead.
+TEST_F(CFEStatTest, PackedRecordsAreSpreadOverTheSlotsOfTheirWindows) {
+  const auto frame = std::make_unique<camhw::Frame>();
+  inTask([&] {
+    Bench bench(BANK_OP_ALTERNATE);
+    bench.filter.AEWindowSet(4, &kInput, true);
+    bench.filter.AEWindowEnable(4, true, true);
+    bench.filter.AFWindowSet(2, &kInput, true);
+    bench.filter.AFWindowEnable(2, true, true);
+    bench.filter.AFCountValidPixEnableSet(true);
+    CBufferRef all[3];
+    for (CBufferRef& buffer : all) buffer = bench.statistics.take();
+    const _FE_3A_Stats_Tq11* headers[3];
+    std::ranges::transform(all, headers, [](CBuffer* b) { return BufferRecord<_FE_3A_Stats_Tq11>(b); });
+    for (CBufferRef& buffer : all) buffer.Reset();
+    bench.send();
+
+    const auto used = std::ranges::find_if(headers, [](const auto* header) { return header->miscOffset != 0; });
+    ASSERT_NE(used, std::end(headers));
+    const sFEStatsSections sections = FEStatsSections(*used);
+    auto* packed = reinterpret_cast<std::uint32_t*>(sections.packedWindows);
+    std::iota(packed, packed + 100, 1);
+    measure(*frame);
+    EXPECT_TRUE(bench.exposure.next() && bench.whiteBalance.next() && bench.focus.next());
+    EXPECT_EQ(sections.aeawbWindows[1].R[0], 1u);
+    EXPECT_EQ(sections.aeawbWindows[4].N[3], 32u);
+    EXPECT_EQ(sections.aeawbWindows[4].wide[0], 0u);
+    EXPECT_EQ(sections.afWindows[2].base[0], 33u);
+    EXPECT_EQ(sections.afWindows[2].extB[0], 0u);
+    EXPECT_EQ(sections.afWindows[2].extC[6], 71u);
   });
 }
 
