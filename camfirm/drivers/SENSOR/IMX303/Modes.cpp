@@ -54,9 +54,16 @@ void CImageSensorIMX303::ModeListSend(std::uint32_t regListIndex) {
   const std::uint32_t mode = ListModeOf(regListIndex);
   if (mode != regListIndex) CLogger::Print("IMX%x SIFR-S mode not supported with ES1 Revision sensors\n", IDGet());
   linkParameters_.settling = Data().settling[regListIndex];
-  const bool thumbnails = Data().sifrModes.Has(mode);
-  const sSensorRegister own[] = {
-      {kThumbnail, thumbnails}, {kSecondThumbnail, thumbnails}, {0x055C, linkParameters_.settling}};
+  const bool thumbnails = Data().sifrModes.Has(mode), doubled = mode == kDoubleFrameMode;
+  const std::uint32_t image = ConfigGet(mode)->frameLength, frame = doubled ? 2 * image : image;
+  const std::uint32_t second = doubled ? image : 0;
+  const sSensorRegister own[] = {{kThumbnail, thumbnails},
+                                 {kSecondThumbnail, thumbnails},
+                                 {0x055C, linkParameters_.settling},
+                                 {kFrameLengthWord, static_cast<std::uint8_t>(frame >> 8)},
+                                 {kFrameLengthWord + 1, static_cast<std::uint8_t>(frame)},
+                                 {kSecondFrameLength + 1, static_cast<std::uint8_t>(second >> 8)},
+                                 {kSecondFrameLength + 2, static_cast<std::uint8_t>(second)}};
   MadeListSend(ModeListMake(mode, 1), Data().modePairs[mode] - std::size(own));
   ListSend(own);
 }

@@ -145,6 +145,13 @@ TEST_F(FamilyTest, QuietTimesFollowTheWindowAndTheSecondImage) {
     sensor.UpdateQuietTime();
     EXPECT_EQ(held(0x03CD, 3), 4u);
   });
+  plug(0x303);
+  withSensor([&](CImageSensor& sensor) {
+    sensor.ConfigSet(7);  // whose frame holds two images
+    EXPECT_EQ(held(0x0156, 2), 6384u);
+    sensor.ReadOutSizeSet(true, 0, 0, 24, 3047, false);
+    EXPECT_EQ(held(0x0369, 3), 113u + 3192 + 3024);
+  });
   plug(0x353);
   withSensor([&](CImageSensor& sensor) {
     sensor.ConfigSet(9);
