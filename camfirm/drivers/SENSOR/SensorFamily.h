@@ -139,6 +139,11 @@ bool CorrectionIsSwitchedOff(std::uint32_t chip, std::uint32_t flag);
 // point, is taken as at least 1 and at most 8, and is replaced by that of the code.
 std::uint32_t AnalogGainCode(std::uint16_t& gain);
 
+// A module's memory has the type of the sensor's colour filter in the middle of a byte. The type tells the process in
+// which the sensor was made.
+constexpr std::uint32_t ColorFilterTypeOf(std::uint8_t stored) { return stored >> 3 & 7; }
+constexpr std::uint32_t ProcessOf(std::uint32_t colorFilterType) { return colorFilterType < 3 ? 4 : 5; }
+
 // The clock of the sensor's timers in Hz, from a mode's link word.
 std::uint32_t TimerClock(std::uint32_t linkWord);
 

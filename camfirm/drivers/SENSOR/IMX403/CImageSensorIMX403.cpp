@@ -268,7 +268,7 @@ void CImageSensorIMX403::ThumbnailSet(std::uint64_t decimationX, std::uint64_t d
 }
 
 int CImageSensorIMX403::ModuleInfoGet() {
-  constexpr std::size_t kProcessByte = 0x17E2;
+  constexpr std::size_t kColorFilterByte = 0x17E2;
   constexpr std::uint8_t kLastHeaderGeneration = 2;
   RevisionRead();
   agileFreqCount_ = 2;
@@ -285,7 +285,8 @@ int CImageSensorIMX403::ModuleInfoGet() {
   driveLevel_ = BoardDriveLevel();
   FocusPixelsDecode(true);
 
-  moduleInfo_.process = (Image()[kProcessByte] >> 3 & 7) > 2 ? 5 : 4;
+  moduleInfo_.colorFilterType = ColorFilterTypeOf(Image()[kColorFilterByte]);
+  moduleInfo_.process = ProcessOf(moduleInfo_.colorFilterType);
   CLogger::Print("IMX403:colorFilterType = %d process = %d\n", moduleInfo_.colorFilterType, moduleInfo_.process);
   if (sectionParser_) sectionParser_->GetLSCRevision(&shadingVersion_);
   moduleInfo_.lscVersion = shadingVersion_ &= 0x1F;

@@ -117,8 +117,8 @@ void CImageSensorIMXx14::ModuleFieldsTake() {
 
 void CImageSensorIMXx14::ProcessTake() {
   constexpr std::size_t kColorFilterByte = 0x13C9;
-  const int filterType = Image()[kColorFilterByte] >> 3 & 7;
-  moduleInfo_.process = filterType < 3 ? 4 : 5;
+  const std::uint32_t filterType = SensorFamily::ColorFilterTypeOf(Image()[kColorFilterByte]);
+  moduleInfo_.process = SensorFamily::ProcessOf(filterType);
   moduleInfo_.lscVersion = Image()[nvmMap_.shading] >> 2;
   CLogger::Print("IMX%x:colorFilterType = %d process = %d lsc %x\n", model_.id, filterType, moduleInfo_.process,
                  moduleInfo_.lscVersion);

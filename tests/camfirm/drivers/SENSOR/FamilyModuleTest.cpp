@@ -176,12 +176,12 @@ TEST_F(FamilyTest, AModuleOfSectionsIsLeftToItsParser) {
   memory.header(1).at(0x1000).defects({}, {{108, 433}}).at(0x17E2).u8({3 << 3});
   plug(0x403, memory.bytes);
   withSensor([&](CImageSensor& sensor) {
-    EXPECT_EQ(moduleOf(sensor).process, 5u);
     EXPECT_EQ(defectsOf(sensor, 4), (Pixels{{50, 3}}));
     std::uint8_t valid = true, table[884];
     sensor.PerModuleLSCGet(&valid, table, nullptr, nullptr);
     EXPECT_FALSE(valid);  // It has no shading section.
   });
+  EXPECT_TRUE(logged("IMX403:colorFilterType = 3 process = 5\n"));
 }
 
 TEST_F(FamilyTest, EachFormOfDefectListIsExpandedAndMappedToTheMode) {
