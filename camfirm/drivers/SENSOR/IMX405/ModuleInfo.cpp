@@ -64,7 +64,7 @@ void CImageSensorIMX405::BuildInfoDecode() {
   moduleInfo_.cameraProject = info.project;
   moduleInfo_.cameraBuild = static_cast<std::uint16_t>(info.build << 8 | info.config);
   moduleInfo_.integratorPlantCode = info.plant >> 3;
-  moduleInfo_.actuator.id = info.actuator >> 5;
+  moduleInfo_.actuator = {.present = 1, .id = static_cast<std::uint16_t>(info.actuator >> 5)};
   moduleInfo_.lens.id = info.lens >> 5;
   moduleInfo_.ircf.id = info.ircf >> 5;
   moduleInfo_.driver = info.driver;

@@ -41,7 +41,7 @@ int CImageSensorIMXx05::NVMDataLoadFromSensor(std::uint32_t offset, std::uint32_
 
 void CImageSensorIMXx05::ModuleInfoComplete(const sModuleColorRatios& color) {
   constexpr std::uint8_t kAbsolute = 1;
-  moduleInfo_.actuator.present = moduleInfo_.lens.present = moduleInfo_.ircf.present = 1;
+  moduleInfo_.lens.present = moduleInfo_.ircf.present = 1;
   moduleInfo_.led = {.present = 1, .id = 1};
   moduleInfo_.colorCalMode = kAbsolute;
   moduleInfo_.colorCal[kAbsolute] = color;
