@@ -126,6 +126,8 @@ CIspHWRegConfigTq11::CIspHWRegConfigTq11(const char* name, CObject* parent, std:
   for (std::uint32_t& version : groupVersions_) version = VersionTake();
   if (isOperation_) return;
 
+  writeDone_.emplace();
+  readbackDone_.emplace();
   slotBuffer_ = shared.slotPool->Get(kForEver);
   if (isBank) {
     space_ = bankId < kIspBanks ? IspBankAddress(bankId) : kSpareBankAddress;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "camfirm/IspEngine/CIspHWRegConfig.h"
 #include "camfirm/IspEngine/IspRegMap.h"
@@ -94,10 +95,6 @@ class CIspHWRegConfigTq11 : public CIspHWRegConfig {
   static void PIOCompleteNotify(void* image);
   static void PIOCompleteNotify2(void* image);
 
- protected:
-  // Has the first PIO-DMA engine execute packets in shared memory, and waits until it has.
-  void PIOWrite(const void* packets, std::uint32_t words);
-
  private:
   struct Section {
     std::uint32_t version = 0;
@@ -141,6 +138,8 @@ class CIspHWRegConfigTq11 : public CIspHWRegConfig {
   void SectionCommit(CIspHWRegConfigTq11& source, std::uint32_t section);
   void TableCommit(const CIspHWRegConfigTq11& source, std::uint32_t table);
   void TableReadBack(CIspHWRegConfigTq11& bank, std::uint32_t table);
+  // Has the first PIO-DMA engine execute packets in shared memory, and waits until it has.
+  void PIOWrite(const void* packets, std::uint32_t words);
   void MemoryToBank(const void* memory, std::uint32_t offset, std::uint32_t bytes, bool increment);
   std::uint32_t PIOOffset(std::uint32_t offset) const;
   std::uint32_t TableEntryRead(std::uint32_t table, std::uint32_t component, std::uint32_t index);
@@ -153,6 +152,7 @@ class CIspHWRegConfigTq11 : public CIspHWRegConfig {
   Table tables_[kIspTables];
   std::uint32_t groupVersions_[kIspRegGroups] = {};
   std::uint32_t pipeSels_[kPipeSels] = {};
-  CPooledSemaphore writeDone_;
-  CPooledSemaphore readbackDone_;
+  // An operation has none, since a host may define hundreds of them. The bank that it is replayed into waits for it.
+  std::optional<CPooledSemaphore> writeDone_;
+  std::optional<CPooledSemaphore> readbackDone_;
 };

@@ -131,7 +131,7 @@ void CIspHWRegConfigTq11::TableReadBack(CIspHWRegConfigTq11& bank, std::uint32_t
     while (CPIODMA::pInstance->ReadbackPIO(&slots.packet, CPIODMA::kGenericPacketWords, slots.readback,
                                            std::size(slots.readback), this, PIOCompleteNotify2, true, true) != 0)
       KS_delay(0, 1);
-    KS_wait(readbackDone_);
+    KS_wait(*readbackDone_);
     InvalidateDataCacheRange(data, bytes);
   }
 }
@@ -210,15 +210,15 @@ void CIspHWRegConfigTq11::WriteRegisterFromPIOPackets(const std::uint32_t* packe
 
 void CIspHWRegConfigTq11::PIOWrite(const void* packets, std::uint32_t words) {
   while (CPIODMA::pInstance->UpdatePIO(packets, words, this, PIOCompleteNotify, true) != 0) KS_delay(0, 1);
-  KS_wait(writeDone_);
+  KS_wait(*writeDone_);
 }
 
 void CIspHWRegConfigTq11::PIOCompleteNotify(void* image) {
-  KS_ISRsignal(static_cast<CIspHWRegConfigTq11*>(image)->writeDone_);
+  KS_ISRsignal(*static_cast<CIspHWRegConfigTq11*>(image)->writeDone_);
 }
 
 void CIspHWRegConfigTq11::PIOCompleteNotify2(void* image) {
-  KS_ISRsignal(static_cast<CIspHWRegConfigTq11*>(image)->readbackDone_);
+  KS_ISRsignal(*static_cast<CIspHWRegConfigTq11*>(image)->readbackDone_);
 }
 
 std::uint32_t CIspHWRegConfigTq11::GenTablePIOCfg(std::uint32_t table, std::uint32_t& packetCount, void* out,

@@ -119,13 +119,13 @@ void CIspOperationCvPipeTq11::ScalerCompile(std::span<std::uint32_t> words) cons
 }
 
 int CIspOperationCvPipeTq11::Operate(RunTimeResource& resource, const Buffers& buffers) {
-  constexpr std::uint32_t kFirstDma = kDmaCv0Input;
   constexpr std::uint32_t kColumn = 2;
   if (!resource.IsAcquired() || source_ == eDataSource::None || IsOverdue()) return kFailed;
+  const std::uint32_t firstDma = source_ == eDataSource::CvPipe0 ? kDmaCv0Input : kDmaCv1Input;
   DmasDisable(resource.Manager());
   for (const eBuffer slot : {kInput, kFirstOutput, kSecondOutput})
     if (buffers[slot].address)
-      DmaFill(*resource.Manager().GetDma(_eISPHWTq11DMAId{kFirstDma + slot}), _sBufferInfo::From(buffers[slot]),
+      DmaFill(*resource.Manager().GetDma(_eISPHWTq11DMAId{firstDma + slot}), _sBufferInfo::From(buffers[slot]),
               eDMAPixelFormat{buffers[slot].format});
 
   const sCIspBuffer* const result = config_.statistics.enable & 1 ? &buffers[kStatistics] : nullptr;

@@ -53,7 +53,7 @@ void CIspOperationTq11::WriteRegisterFromPIO(std::uint32_t bank) {
   ++bankRuns_[bank];
   PacketsBankSet(bank);
   ffwCacheFlush(program_, programWords_ * sizeof *program_);
-  PIOWrite(program_, packets_ * CPIODMA::kGenericPacketWords);
+  Bank(bank).WriteRegisterFromPIOPackets(program_, packets_ * CPIODMA::kGenericPacketWords);
   PacketsBankSet(0);
 }
 

@@ -21,7 +21,6 @@ int COperationListRunner::Open(const char* clientSuffix) {
 void COperationListRunner::Close() {
   engine_.Release();
   for (auto& operation : operations_) operation.reset();
-  operationCount_ = 0;
   programs_ = {};
 }
 
@@ -72,10 +71,8 @@ COperationListRunner::Operation* COperationListRunner::Configure(std::uint32_t p
 
   std::unique_ptr<Operation>& operation = operations_[place];
   if (!operation) {
-    if (operationCount_ == kOperationsMax) return nullptr;
     constexpr std::uint32_t kBytes = Operation::sharedMemorySize();
     operation = std::make_unique<Operation>("KeyOp", owner_, nullptr, programs_.bytes.get() + place * kBytes, kBytes);
-    ++operationCount_;
   }
   operation->setConfig(*config);
   return operation.get();

@@ -41,8 +41,6 @@ class COperationListRunner {
  private:
   using Operation = CIspOperationResKeyTq11;
   static constexpr std::uint32_t kNames = 256;  // of each of the two kinds
-  // Each operation holds two of the kernel's semaphores.
-  static constexpr std::uint32_t kOperationsMax = 32;
 
   int CheckAndUpdateAnGlobalOp(HostBytes operations, const Options& options);
   Operation* UpdateAnLocalOp(HostBytes operations, std::uint32_t index, const Options& options);
@@ -57,8 +55,7 @@ class COperationListRunner {
   CIspOperationRuntimeResourceTq11 engine_;
   SharedBlock programs_;                               // one for each place
   std::unique_ptr<Operation> operations_[2 * kNames];  // the global ones first
-  std::uint32_t operationCount_ = 0;
-  std::bitset<kNames> localIsConfigured_;  // in this request
+  std::bitset<kNames> localIsConfigured_;              // in this request
   struct {
     bool isRunning = false;
     sCIspBuffer result;

@@ -98,8 +98,8 @@ void CDcnAttnTq11::Resource::Release() {
   profile.clear();
   delete std::exchange(algorithms, nullptr);
   delete std::exchange(pdp, nullptr);
+  runtime.Release();  // first, since a run that has timed out may still end
   delete std::exchange(operation, nullptr);
-  runtime.Release();
   depth.Clear();
   allocator.deallocate();
   memory = {};

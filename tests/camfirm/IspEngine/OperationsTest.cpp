@@ -26,6 +26,8 @@ class EngineOperations : public EngineTest {
       isp.top.onGo(eDataSource{source}, [this](const Go& go) {
         started.push_back(go.source);
         if (go.source == eDataSource::KeyDetection) detect(camhw::Bank(machine, go.bank));
+        if (go.source == eDataSource::CvPipe1)
+          cvInput.emplace(camhw::Bank(machine, go.bank), 0x7'8310, camhw::ImagePort::kRead);
         isp.top.finish(go.source);
       });
     }
@@ -38,6 +40,7 @@ class EngineOperations : public EngineTest {
   }
 
   std::vector<eDataSource> started;
+  std::optional<camhw::ImagePort> cvInput;  // of the second pipe
 };
 
 template <typename Entry>
@@ -117,6 +120,19 @@ TEST_F(EngineOperations, EachActionRunsItsOwnOperationAndGlobalOnesOutliveTheirR
   }
 }
 
+TEST_F(EngineOperations, EveryIdentifierKeepsItsOperation) {
+  firmware([&] {
+    const OneBuffer memory;
+    auto runner = std::make_unique<COperationListRunner>(board, "Test");
+    ASSERT_EQ(runner->Open("Client"), 0);
+    for (std::uint32_t id = 0; id < 256; ++id)
+      ASSERT_EQ(runner->Run(List{definition(id, 64 + id)}, {}, memory, {}), 0) << id;
+    EXPECT_EQ(runner->Run({}, List{action(0, 1024), action(255, 1280)}, memory, {}), 0);
+    EXPECT_EQ(memory.resultAt(1024).keyPoints, 64u);
+    EXPECT_EQ(memory.resultAt(1280).keyPoints, 319u);
+  });
+}
+
 TEST_F(EngineOperations, AFaultyListStartsNothing) {
   firmware([&] {
     const OneBuffer memory;
@@ -156,6 +172,8 @@ TEST_F(EngineOperations, TheResizingPipesRunToTheirEnd) {
     CIspOperationCvPipeTq11::RunTimeResource resource;
     ASSERT_EQ(resource.Acquire(), 0);
     EXPECT_EQ(colour.Operate(resource, {from, to}), 0);
+    EXPECT_TRUE(cvInput->enabled);
+    EXPECT_EQ(cvInput->address, static_cast<std::uint32_t>(input->address[0]));
   });
   EXPECT_EQ(started.size(), 2u);
 }
@@ -197,6 +215,48 @@ TEST_F(EngineOperations, TheAgentScalesTilesUntilOneLeavesItsPictureAndReturnsTh
     std::uint32_t frames = 0;
     agent->StripProcessingFrameCntGet(&frames);
     EXPECT_EQ(frames, 9u);
+    agent->ChannelStop(0, kWaitForever);
+    agent->Stop();
+  });
+}
+
+TEST_F(EngineOperations, TheAgentRunsTheHostsListsAndReturnsTheirBuffersInOrder) {
+  constexpr std::size_t kImages = 7;
+  firmware([&] {
+    rig::Pool records{1, sizeof(sGeneralProcessInfo)}, lists{3, 4096}, pictures{kImages, 4096};
+    rig::Feed feed;
+    rig::Tap tap;
+    auto agent = std::make_unique<CIspEngineAgentTq11>("Agent", board, 20, 8, 1);
+    agent->BindInput(0, 0, CISPENGINEAGENT_INPUT_VISION, &feed);
+    agent->BindOutput(0, 0, CISPENGINEAGENT_OUTPUT_FRAME, &tap);
+    agent->Start();
+    agent->ChannelStart(0);
+
+    const auto given = [](CBuffer* buffer) {
+      buffer->Retain(false, false);
+      return buffer;
+    };
+    const CBufferRef record = records.take(), operations = lists.take(), actions = lists.take(), rest = lists.take();
+    *BufferRecord<List<Definition>>(operations) = List{definition(3, 48)};
+    *BufferRecord<List<Action>>(actions) = List{action(3, 1024)};
+    auto& request = *BufferRecord<sGeneralProcessInfo>(record);
+    request.outputCount = kImages;
+    request.operations = given(operations);
+    request.actions = given(actions);
+    request.outputMetaData = given(rest);
+    std::vector<CBufferRef> images;
+    for (std::size_t i = 0; i < kImages; ++i) request.outputs[i] = given(images.emplace_back(pictures.take()));
+    feed.send({record});
+    rig::settle();
+
+    const auto returned = [&] {
+      const rig::Message message = tap.next().value();
+      return std::vector<CBuffer*>(message.buffers.begin(), message.buffers.end());
+    };
+    EXPECT_EQ(returned(), (std::vector<CBuffer*>{operations, actions, rest}));
+    EXPECT_EQ(returned(), std::vector<CBuffer*>(images.begin(), images.begin() + 5));
+    EXPECT_EQ(returned(), (std::vector<CBuffer*>{images[5], images[6], nullptr, nullptr, nullptr}));
+    EXPECT_EQ(HostBytes(images[0].Get()).Read<KeyOperation::Results>(1024)->keyPoints, 48u);
     agent->ChannelStop(0, kWaitForever);
     agent->Stop();
   });
