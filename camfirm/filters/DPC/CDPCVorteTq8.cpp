@@ -54,7 +54,7 @@ CDPCVorteTq8::~CDPCVorteTq8() { inst[channel_] = nullptr; }
 
 void CDPCVorteTq8::DpcBufferProcessor(const sDPCRequest& request) {
   Answer<sRawProcDPCTq8Settings>([&](sDPCTq8Output& output) {
-    Gain2ThresholdsTq8(request.sensorId, true, request.analogGain, request.sensorDigitalGain, request.ispGain,
+    Gain2ThresholdsTq8(request.sensorId, false, request.analogGain, request.sensorDigitalGain, request.ispGain,
                        request.rangeGain, request.exposureTime, request.lux, request.binned, request.slinEnable,
                        request.noiseModelFlag, request.exposureGainA, request.gainCapMode, &output.settings);
     SetCorrectionCoefficientsTq8(request.sensorId, request.analogGain, request.sensorDigitalGain, request.ispGain,
@@ -67,7 +67,7 @@ void CDPCVorteTq8::DpcBufferProcessor(const sDPCRequest& request) {
 
 // The noise model gives the standard deviation at five intensities, which is interpolated linearly to the tables' 33.
 // Dynamic detection allows four deviations; despeckling and highlight detection allow five.
-void CDPCVorteTq8::Gain2ThresholdsTq8(std::uint32_t sensorId, bool live, std::uint16_t analogGain,
+void CDPCVorteTq8::Gain2ThresholdsTq8(std::uint32_t sensorId, bool useModelB, std::uint16_t analogGain,
                                       std::uint16_t digitalGain, std::uint32_t ispGain, std::uint16_t rangeGain,
                                       std::uint32_t exposureTime, std::uint16_t lux, bool binned, bool slinEnable,
                                       bool noiseModelFlag, std::uint16_t exposureGainA, std::uint16_t gainCapMode,
@@ -76,9 +76,9 @@ void CDPCVorteTq8::Gain2ThresholdsTq8(std::uint32_t sensorId, bool live, std::ui
   constexpr std::uint32_t kFirstHighlightEntry = 3;  // nothing darker counts as a highlight
 
   std::uint32_t sigmas[std::size(kNoiseLevels)] = {};  // 16.16
-  const sNoiseTableRequest conditions = {.useModelB = slinEnable,
+  const sNoiseTableRequest conditions = {.useModelB = useModelB,
                                          .quarterDigitalGain = binned,
-                                         .allowPrecomputed = live,
+                                         .allowPrecomputed = slinEnable,
                                          .flag = noiseModelFlag,
                                          .word = gainCapMode,
                                          .analogGain = analogGain,

@@ -9,8 +9,9 @@ class CDPCVorteTq8 : public CDPCVorte {
   CDPCVorteTq8(const char* name, CObject* parent, int priority, std::uint64_t channel);
   ~CDPCVorteTq8() override;
 
-  // Fills the look-up tables from the sensor's noise at these gains. `live` is false for a frame from the host.
-  virtual void Gain2ThresholdsTq8(std::uint32_t sensorId, bool live, std::uint16_t analogGain,
+  // Fills the look-up tables from the sensor's noise at these gains. `useModelB` is set for a frame that brought
+  // its sensor's noise model along.
+  virtual void Gain2ThresholdsTq8(std::uint32_t sensorId, bool useModelB, std::uint16_t analogGain,
                                   std::uint16_t digitalGain, std::uint32_t ispGain, std::uint16_t rangeGain,
                                   std::uint32_t exposureTime, std::uint16_t lux, bool binned, bool slinEnable,
                                   bool noiseModelFlag, std::uint16_t exposureGainA, std::uint16_t gainCapMode,

@@ -229,6 +229,7 @@ void CISPNOIProcDrvTq11::CTFProcess(const sCTFProcessInput& input, float levelSt
   regs_.ArraySet(kCtfGains, kGains, std::size(kGains));
 
   sNoiseTableRequest request = input.noise;
+  request.useModelB = false;
   request.digitalGain = Saturate<std::uint16_t>(Quotient<float>(request.digitalGain, input.digitalGainDivisor));
   std::uint32_t curve[kPoints] = {};
   if (CNoiseModel::instance && input.sensorIndex < kServiceChannels)
@@ -256,7 +257,8 @@ void CISPNOIProcDrvTq11::CTFProcess(const sCTFProcessInput& input, float levelSt
   if (CSensorTuningParam* tuning = CTuningParamService::instance
                                        ? CTuningParamService::instance->TuningParamsByChannel(input.sensorIndex)
                                        : nullptr)
-    tuning->CTFScaleFactorGet(request.useModelB, static_cast<std::uint16_t>(input.gain), &q[0], &q[1], &q[2], &q[3]);
+    tuning->CTFScaleFactorGet(request.quarterDigitalGain, static_cast<std::uint16_t>(input.gain), &q[0], &q[1], &q[2],
+                              &q[3]);
   const auto scale = [](std::uint32_t forLuma, std::uint32_t forChroma) {
     return forLuma | forChroma << 8 | forChroma << 16;
   };

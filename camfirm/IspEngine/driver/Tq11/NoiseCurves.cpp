@@ -4,8 +4,8 @@
 #include "camfirm/common/math/Arithmetic.h"
 
 sNoiseTableRequest FrameNoiseRequest(const sMetaData& frame, float gainDivisor) {
-  return {.useModelB = frame.slinEnable != 0,
-          .quarterDigitalGain = frame.binningH != 0 || frame.binningV != 0,
+  return {.quarterDigitalGain = frame.binningH != 0 || frame.binningV != 0,
+          .allowPrecomputed = frame.slinEnable != 0,
           .word = frame.gainCapMode,
           .analogGain = frame.ae.analogGain,
           .digitalGain = Saturate<std::uint16_t>(Quotient<float>(frame.ae.sensorDigitalGain, gainDivisor)),

@@ -1,5 +1,6 @@
 #include "camfirm/filters/AlgoControl/setup/BlockRules.h"
 
+#include "camfirm/IspEngine/driver/Tq11/NoiseCurves.h"
 #include "camfirm/service/CPipelineDecimationService.h"
 #include "camfirm/service/CTuningParamService.h"
 
@@ -16,15 +17,9 @@ CSensorTuningParam* SensorTuningOf(const sMetaData& meta) {
 }
 
 sNoiseTableRequest NoiseConditionsOf(const Frame& frame) {
-  const sMetaData& meta = frame.meta;
-  return {.useModelB = meta.slinEnable != 0,
-          .quarterDigitalGain = IsBinned(meta),
-          .allowPrecomputed = HasOwnSettings(frame),
-          .word = meta.gainCapMode,
-          .analogGain = meta.ae.analogGain,
-          .digitalGain = meta.ae.sensorDigitalGain,
-          .otherGain = meta.blcRangeGain,
-          .levelScale = meta.exposureGainA};
+  sNoiseTableRequest request = FrameNoiseRequest(frame.meta);
+  request.useModelB = HasOwnSettings(frame);  // the model that came with the frame
+  return request;
 }
 
 sBTRect Mapped(const Frame& frame, const sBTRect& rect, eProcWindowDomain from, eProcWindowDomain to, bool still) {

@@ -56,7 +56,7 @@ bool SpatialReplay(const Frame& frame) {
   if (!frame.meta.rawPixelInfo.FromHost() || !input || !raw || !recorded) return false;
 
   sNoiseTableRequest noise = NoiseConditionsOf(frame);
-  noise.allowPrecomputed = false;
+  noise.useModelB = false;
   noise.analogGain = recorded->gains[0];
   noise.digitalGain = recorded->gains[1];
   noise.otherGain = raw->blcRangeGain;

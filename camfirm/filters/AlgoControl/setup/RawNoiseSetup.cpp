@@ -25,7 +25,7 @@ void RnfReplay(const Frame& frame, const sCIspMetaDataSharedRawProc& recorded) {
   if (bypass) return;
 
   sNoiseTableRequest noise = NoiseConditionsOf(frame);
-  noise.allowPrecomputed = false;
+  noise.useModelB = false;
   noise.analogGain = recorded.analogGain;
   noise.digitalGain = recorded.sensorDigitalGain;
   noise.otherGain = recorded.blcRangeGain;
