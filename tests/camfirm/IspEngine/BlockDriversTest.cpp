@@ -13,6 +13,7 @@
 #include "camfirm/IspEngine/driver/Tq11/CISPBESProcDrvTq11.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPCLRProcDrvTq11.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPFEStatsDrvTq11.h"
+#include "camfirm/IspEngine/driver/Tq11/CISPHueMapDrvTq11.h"
 #include "camfirm/common/AlgoMisc/AlgoMisc.h"
 #include "camfirm/common/misc/sGdcCfg.h"
 #include "camfirm/drivers/FE/FEStats.h"
@@ -249,6 +250,24 @@ TEST_F(BlockDriversTest, StatisticsAreDescribedFromTheSettingsAndReadFromTheFini
     EXPECT_EQ(focus.base[25], 0u);
     EXPECT_EQ(focus.base[30], 0x5E94u);
     EXPECT_EQ(focus.extC[4], 0x5F4Cu);
+  });
+}
+
+TEST_F(BlockDriversTest, TheHueMapsWeightsAreStoredWithTheirInverses) {
+  withImage([&](Image& image) {
+    CISPHueMapDrvTq11 drv("HueMap", board, image.RegisterWindow(0x4000));
+    const float weights[] = {0.5f, 0.01f, 2};
+    drv.Config(1.5f, weights, 3, 4, 1);
+    drv.Enable(true);
+    expectWords(image, {{0x4014, 0x200B},
+                        {0x4020, 3},
+                        {0x4024, 4},
+                        {0x4028, 2048},
+                        {0x402C, 36864},
+                        {0x4030, 512},
+                        {0x4040, 8192},
+                        {0x4048, 32768},
+                        {0x404C, 1536}});
   });
 }
 

@@ -2,6 +2,7 @@
 
 #include "camfirm/IspEngine/driver/Tq11/BlockTables.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPRawProcDrvTq11.h"
+#include "camfirm/bases/DefectRecords.h"
 #include "tests/camfirm/IspTest.h"
 
 namespace {
@@ -43,6 +44,47 @@ TEST_F(RawDriverTest, ScalersGetRoundedAndLimitedRatios) {
     EXPECT_EQ(image->Register(0x38274 + 4 * 20), 1u);
     EXPECT_EQ(image->Register(0x38274 + 4 * 12), 49u);
     EXPECT_EQ(image->Register(0x38268), 0x7F81Eu);
+  });
+}
+
+TEST_F(RawDriverTest, DefectAndFocusPixelSettingsLandInTheirScaler) {
+  createEngine();
+  firmware([] {
+    const auto image = std::make_unique<CIspHWRegConfigTq11>("image", nullptr, 0, false);
+    const auto drv = std::make_unique<CISPRawProcDrvTq11>("raw", nullptr, image.get());
+    CISPRawScaleDrv& second = *drv->RawScaleGet(1);
+    const auto settings = std::make_unique<sRawProcDPCTq8Settings>();
+    settings->edgeLimit[1] = 5;
+    settings->cornerLimit[1] = 7;
+    settings->centerLimit[1] = 3;
+    settings->coefficients[1][2] = -1;
+    settings->highlight[2][5] = 77;
+    settings->highlightLimits[1][0] = 1;
+    settings->highlightLimits[1][1] = 2;
+    settings->highlightLimits[1][2] = 3;
+    settings->config.flags = 1 << 10 | 1 << 19 | 1 << 4;
+    second.DPCConfigSettings(settings.get());
+    second.DPCConfig(&settings->config);
+    EXPECT_EQ(image->Register(0x34420), 0x357u);
+    EXPECT_EQ(image->Register(0x34304), 0xFFFu);
+    EXPECT_EQ(image->Register(0x3446C), 0x132u);
+    EXPECT_EQ(image->Register(0x34288), 1u << 6 | 1 << 21 | 1 << 4);
+    std::uint16_t highlight[33];
+    image->AccessTable(51, highlight, 33, 0, 3, false);
+    EXPECT_EQ(highlight[5], 77);
+    second.DPCInputStaticTableConfig(0x1000);
+    second.DPCInputStaticTableConfig(0);
+    EXPECT_EQ(image->Register(0x34294), 0x1000u);
+    EXPECT_EQ(image->Register(0x34288) & 6, 0u);
+
+    const auto params = std::make_unique<PDAF::ISP::PDP>();
+    params->windowB[1] = 10 << 16 | 20;
+    params->gainTables[0][3] = 99;
+    drv->PDPSetParams(*params, 4, -2);
+    EXPECT_EQ(image->Register(0x300EC + 0x88), 8u << 16 | 24);
+    std::uint32_t gains[4];
+    image->AccessTable(28, gains, 4, 0, 0, false);
+    EXPECT_EQ(gains[3], 99u);
   });
 }
 
