@@ -14,6 +14,9 @@
 #include "camfirm/IspEngine/driver/Tq11/CISPCLRProcDrvTq11.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPFEStatsDrvTq11.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPHueMapDrvTq11.h"
+#include "camfirm/IspEngine/driver/Tq11/CISPVisionDetKeyDrvTq11.h"
+#include "camfirm/IspEngine/driver/Tq11/CISPVisionResDrvTq11.h"
+#include "camfirm/IspEngine/driver/Tq11/CISPVisionStatsDrvTq11.h"
 #include "camfirm/common/AlgoMisc/AlgoMisc.h"
 #include "camfirm/common/misc/sGdcCfg.h"
 #include "camfirm/drivers/FE/FEStats.h"
@@ -71,6 +74,64 @@ TEST_F(BlockDriversTest, ColourSettingsAreCutToTheirFields) {
     std::uint32_t highRead[3];
     drv.GOC1ClipGet(lowRead, highRead);
     EXPECT_EQ(lowRead[0], -1);
+  });
+}
+
+TEST_F(BlockDriversTest, VisionSettingsKeepTheBitsAroundTheirFields) {
+  withImage([&](Image& image) {
+    constexpr std::uint32_t kDetector = 0x64018, kPipeResizer = 0x5C3B0, kKeyResizer = 0x64124;
+    for (const std::uint32_t offset : {0x5C000u, 0x5C1F8u, 0x5C200u, kDetector, kDetector + 20, kDetector + 24,
+                                       0x790F4u, 0x79104u, kPipeResizer + 4, kPipeResizer + 12})
+      image.RegisterStore(offset, ~0u);
+
+    CISPVisionStatsDrvTq11 front("Vision", board, &image);
+    const sVisionDrvIOConfig input = {.width = 4224, .height = 3176, .inputSelect = 2};
+    front.InputConfig(&input);
+    front.PreProcessingConfig(VISION_PIXELS_MONO, VISION_DOWNSIZE_BAYER, false);
+    front.PreProcessingScaleFactorSet(1, 2);
+    front.PreProcessingLumaCoeffSet(1, 2, 3);
+    front.PDPEnable(false);
+    front.MMSEnable(true);
+
+    front.PipeResizer()->SetSrcSize(1920, 1080);
+    front.PipeResizer()->SetupRes(0.5f, 0.25f, 1920, 1080, 640, 360);
+    front.KeyResizer()->SetResMode(CISPVisionResDrv::kUpscale, CISPVisionResDrv::kDownscale);
+
+    CISPVisionDetKeyDrv& detector = *front.Detector();
+    detector.Enable(true);
+    detector.SetSubSample(eDetKeyDrvDecSubSampFactor{2});
+    detector.SetSubSample(eDetKeyDrvDecSubSampFactor{7});
+    detector.KeyDetectionConfig(eDetKeyDrvKeyMode{5}, eDetKeyDrvKeyNonMaxSuppressMode{2}, 3);
+    detector.SrcFrameSet(960, 540);
+    detector.DetectRegionSet(16, 8, 190, 100);
+    const std::uint16_t thresholds[5][5] = {{}, {0, 0, 0, 77}};
+    detector.DetectThresholdSet(thresholds);
+    detector.KeyOutDMAEnable(false);
+    detector.KeyOutDMAConfig(reinterpret_cast<void*>(0x1'2000'0050));
+
+    expectWords(image, {{0x5C000, 0xEC68D080},
+                        {0x5C004, 2},
+                        {0x5C1F8, 0xFFFFF9E9},
+                        {0x5C200, 0xFF030201},
+                        {0x5C02C, 1},
+                        {0x5C3D8, 1},
+                        {kPipeResizer + 4, 0xE438E780},
+                        {kPipeResizer + 8, 360 << 16 | 640},
+                        {kPipeResizer + 12, 4},
+                        {kPipeResizer + 16, 2},
+                        {kPipeResizer + 20, 0x30000},
+                        {kPipeResizer + 32, 21845},
+                        {kKeyResizer, 0x20},
+                        {kDetector, 0xFFF5F3FE},
+                        {kDetector + 8, 540 << 16 | 960},
+                        {0x64000, 540 << 16 | 960},
+                        {kDetector + 20, 0xF008F810},
+                        {kDetector + 24, 0xFC64FEBE},
+                        {kDetector + 28 + 20 * 3 + 4, 77},
+                        {0x790F4, ~1u},
+                        {0x79104, 0x2000007F}});
+    front.SetPipe0SrcFrame(4224, 3176);
+    EXPECT_EQ(image.Register(0x5C000), 3176u << 16 | 4224);
   });
 }
 
