@@ -219,9 +219,10 @@ struct sAEMetaData : sAEMeasurements {
   std::uint32_t bktNextRatio;
   std::int16_t bktEV;
   std::uint8_t bktFocusMove;
-  std::uint8_t bktDuplicate;   // The frame only waits for the lens; written by capture.
-  std::uint8_t bktStartsNext;  // The next frame is a sequence's first; written by capture.
-  std::uint8_t bktHdr;         // That sequence is an HDR bracket; written by capture.
+  std::uint8_t bktDuplicate;  // The frame only waits for the lens; written by capture.
+  // The next frame is a sequence's first, and this one is kept with them; written by capture.
+  std::uint8_t bktStartsNext;
+  std::uint8_t bktHdr;  // That sequence is an HDR bracket; written by capture.
   std::uint8_t bktHostByte;
   std::uint8_t bktTag;
   std::uint8_t bktExtendFrame;

@@ -195,8 +195,7 @@ struct sMetaData {
   static constexpr std::uint32_t kFrameTypeNone = 1;  // A `frameType`: no statistics and no preview.
   static constexpr std::uint32_t kOutputBoth = 3;     // Values of `outputMode`.
   static constexpr std::uint32_t kOutputAuxDecimated = 4;
-  static constexpr std::uint32_t kSifrFrame = 1;         // A `sifrFrameType`: the still shows the second exposure.
-  static constexpr std::uint32_t kLtmModeBracketed = 2;  // An `ltmModeWord`: the frame is one of several to be merged.
+  static constexpr std::uint32_t kSifrFrame = 1;  // A `sifrFrameType`: the still shows the second exposure.
 
   static std::uint32_t ChannelsIn(std::uint32_t syncWord) { return syncWord >> 24 & 0xf; }
   std::uint32_t SyncTag() const { return syncTag & kSyncTagMask; }
@@ -218,13 +217,12 @@ struct sMetaData {
   std::uint32_t frameNumber;
   std::uint64_t timestamp;    // The start of the frame plus one period, in ticks of the ISP's time code.
   std::uint32_t readoutTime;  // Microseconds.
-  std::uint32_t arrivalTime;  // Microseconds.
   std::uint16_t frameRate;    // Frames per second, 8.8.
   std::uint8_t chIndex;
   std::uint8_t frameValid;
   std::uint8_t startingUp;
-  std::uint32_t sensorId;  // It also selects the tuning parameters.
-  std::uint32_t configIndex;
+  std::uint32_t sensorId;     // It also selects the tuning parameters.
+  std::uint16_t configIndex;  // The sensor configuration. It selects among the tuning parameters.
   std::uint32_t sensorConfigMode;
   std::uint32_t sensorCharacterization[6];
   std::int16_t sensorTemperature;  // Degrees Celsius.
@@ -272,33 +270,22 @@ struct sMetaData {
   std::uint8_t decimationReady[3];
   float rateValue;
   float decimationStep;
-  std::uint8_t stillUseCase2;
-  std::uint8_t altUseCase;
-  std::uint8_t deferredFrame;
-  std::uint32_t enableFrame;
+  std::uint32_t genHue;  // The hue map for highlight recovery must be made first.
   std::uint32_t pyramidWord;
   std::uint8_t pyramidFromMaster;
   std::uint8_t pyramidBitDepth;
   std::uint32_t outputMode;  // 0 scalers, 1 none, 2 colour processing, 3 both, 4 auxiliary output decimated.
   std::uint8_t rawOutputOnFirstPass;
   std::uint32_t yccMode;
-  std::uint32_t genHue;
 
   // Kinds of frame.
-  std::uint8_t captureType;
-  std::uint8_t captureSequenceActive;
-  std::uint8_t captureRequested;  // The frame is wanted as a still.
-  std::uint8_t takesReference;    // The still gets the tone mapping and colours of its capture's reference frame.
+  std::uint8_t takesReference;  // The still is one of several of a bracketed capture: it gets the tone mapping and
+                                // colours of the reference frame, and the third set of quality settings.
   std::uint8_t quadraFullRes;
-  std::uint8_t pbActive;
   std::uint8_t bracketNotFirst;
-  std::uint8_t framePropertyKind;  // The host's pair of properties for this bracket frame.
-  std::uint16_t framePropertyValue;
   std::uint8_t hrActive;  // Highlight recovery uses the second exposure.
   std::uint8_t hrStepRequest;
-  std::uint8_t hrMarker;
   sHighlightRecovery highlight;
-  std::uint8_t vhdrEnabled;
   std::uint8_t sideData;  // The frame has a second stream of data.
   std::uint8_t secondRaw;
   std::uint32_t sifrFrameType;
@@ -314,9 +301,7 @@ struct sMetaData {
 
   // Flash and projector.
   sFlashMetaData flash;
-  std::uint8_t flashActive;  // The frame is the one that the main flash lit.
-  std::uint16_t flashValue;
-  std::uint32_t flashFrameIndex;
+  std::uint8_t flashActive;        // The frame is the one that the main flash lit.
   std::uint8_t flashSecondOutput;  // The frame history sends the flash frame for the second time.
   std::uint8_t projectorActive;
   std::uint8_t projectorFault;
@@ -338,13 +323,11 @@ struct sMetaData {
   std::uint32_t gainWord4;
   std::uint16_t exposureGainA;
   std::uint16_t exposureGainB;
-  std::uint16_t gainCapMode;
   std::uint16_t gainCapMin;
   std::uint16_t hrGain;  // 4.12
   std::uint16_t hdrRatio;
   std::uint8_t slinEnable;
-  std::uint8_t slinCompanded;
-  std::uint8_t statsUseSlin;
+  std::uint8_t statsUseSlin;  // The statistics take the black level off with the linearisation curve.
   sLinearisationCurve slin;
   sLinearisationCurve slinSecond;
   std::uint32_t slinWhiteLevel;
@@ -352,7 +335,7 @@ struct sMetaData {
   // Colour and shading.
   std::uint16_t wbGains[4];  // Red, green, green, blue; 4.12.
   std::uint8_t useAltAwbGains;
-  std::uint8_t awbReflowRequest;
+  std::uint8_t awbReflowRequest;  // This and the next are what the host wants of a bracket's frame.
   std::uint8_t awbReflowMerge;
   std::uint8_t awbMatched;  // `awb` has been matched to another camera's white balance.
   float awbSeedX;           // The matched white point, from which this camera goes on when `statMSChanged` is set.
@@ -362,7 +345,6 @@ struct sMetaData {
   std::uint32_t wbGainScale;
   std::uint32_t lscGainSaved;
   std::uint32_t lscOutput;  // 1 sends the shading record on to the statistics.
-  std::uint32_t sceneCoordinates[2];
   CBuffer* lscBuffer;
 
   // Geometry, from the sensor to the outputs.
@@ -371,15 +353,12 @@ struct sMetaData {
   sBTRect imageDataRegion;
   std::int32_t rawOriginX;  // Where the read-out starts on the sensor's array.
   std::int32_t rawOriginY;
-  std::uint16_t rawCropExtraX;
-  std::uint16_t rawCropExtraY;
   sRect16 zoomCrop;    // What the sensor interface keeps of the read-out window.
   sBTRect inputRect;   // The read-out window.
   sBTRect activeRect;  // The part of it that the back end processes.
   sBTRect captureCrop;
   sBTRect fsclCrop;
   sRectSize fsclOutSize;
-  sRectSize fsclScaledSize;
   sBTRect scalerCrop[kScalers];
   sBTRect outRect[kScalers];
   sRectSize outSize[kScalers];
@@ -393,22 +372,19 @@ struct sMetaData {
   std::uint8_t fdRequestValid;
   sBTRect cameraControlRoi;  // Thousandths of the frame.
   std::uint16_t zoomScale[2];
-  std::uint32_t zoomSequence;
-  std::uint8_t cascadeSub;
+  std::uint32_t zoomSequence;  // The zoom whose crops the frame has.
+  std::uint8_t cascadeSub;     // A warped preview keeps the size of the back end's input.
   std::uint8_t unscaledInput;
   std::uint32_t compressedHeight;
   std::uint8_t validRegion;
-  std::uint8_t gdcBypassScale;
   std::uint8_t visionResizeRequest;
   sLensCalibrationReport lensCal;
 
   // Lens, phase detection and defects.
-  std::uint8_t lensPositionSource;
   std::uint8_t lensControlState;
   std::int32_t lensPosX256;
   std::int32_t lensPosY256;
   sOisReport ois;
-  std::uint8_t oisModeSwitchDone;
   float objectDistance;
   SemaphoreId afMetaDataDone;  // Signalled when the host's focus metadata is complete; 0 if nobody waits.
   const PDAF::ISP::PDP* pdpParams;
@@ -422,34 +398,23 @@ struct sMetaData {
   std::uint8_t recordedDpcValid;
 
   // Statistics.
-  std::uint8_t statsSuppress;
   std::uint8_t frontEndStatistics;  // They are gathered while the frame is read, and not later from memory.
   std::uint8_t afStatsHold;
   std::uint8_t afStatsHoldAux;
-  std::uint8_t afUseSensorConfig;
-  std::uint8_t afYbpPassThrough;  // The band-pass focus filters let everything through.
   std::uint8_t afClipConfigMode;  // 1 takes the focus filters' clips from the tuning, unless the next is set.
   std::uint8_t afClipFromConfigOff;
   std::uint8_t afClipInstance1;  // The second statistics instance clips its default focus filters.
   std::uint8_t afFaceCheckEnable;
-  std::uint8_t afFloatingFromMeta[2];
-  sBTRect afFloatingRect;  // Thousandths of the frame.
-  std::uint32_t afKernelMode;
-  std::uint32_t afFaceMode;
   std::uint8_t denseGridFaceRoi;
-  std::uint8_t afStatsRequest;   // Focus gets the statistics even if the decimation leaves the frame out.
-  std::uint8_t statMSChanged;    // This camera has just become the one whose statistics drive white balance.
-  std::uint8_t statsTwoPass;     // The statistics unit sees the frame twice, at frameWidth x frameHeight.
-  std::uint8_t statsBinnedCrop;  // The statistics input is `zoomCrop`.
+  std::uint8_t statMSChanged;  // This camera has just become the one whose statistics drive white balance.
+  std::uint8_t statsTwoPass;   // The statistics unit sees the frame twice, at frameWidth x frameHeight.
 
   // Noise filters.
   std::uint32_t tfControl;  // 1 switches the temporal filter on; 2 and 3 leave it as it is.
   std::uint32_t ctfMode;
-  std::uint8_t cnfAltRequest;  // The chroma filter follows the setting for stills.
 
   // Tone mapping.
   CBuffer* frameToneCurveBuffer;  // The curve that the host gave with the frame, or null.
-  std::uint32_t ltmModeWord;
   std::uint32_t ltmProcModeOut;
   std::uint8_t ltmDisable;
   std::uint8_t ltmReset;
@@ -475,5 +440,4 @@ struct sMetaData {
   std::uint8_t pdeGdcTables[2][1024];
   float pdeMaxGdcStrength;
   std::uint32_t pdeGdcMode;
-  std::uint8_t depthValid;
 };

@@ -419,6 +419,6 @@ int CLensCtrlDrv::NewFrame(const sMetaData* meta) {
   lensSummary_.statusA = Summary::kNoMotion;
   lensSummary_.statusB = 0;
   if (modeSwitch_.exitDue) OisModeSwitchExit();
-  if (meta && meta->oisModeSwitchDone && modeSwitch_.pending) modeSwitch_.exitDue = true;
+  if (meta && meta->ae.bktLast && modeSwitch_.pending) modeSwitch_.exitDue = true;
   return 0;
 }

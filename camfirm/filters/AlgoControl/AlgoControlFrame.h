@@ -151,7 +151,7 @@ inline bool IsInSync(const sMetaData& meta) { return meta.ChannelsInSync() >= 2;
 inline bool IsBracketTuned(const sAlgoControlChDescr& ch, const sMetaData& meta) {
   constexpr std::uint8_t kFirstTunedMode = 15, kLastTunedMode = 17;
   const bool tunedMode = meta.ae.bktMode >= kFirstTunedMode && meta.ae.bktMode <= kLastTunedMode;
-  return ch.bracketingTuning.count && (tunedMode || meta.flashActive || meta.pbActive);
+  return ch.bracketingTuning.count && (tunedMode || meta.flashActive || meta.ae.bktStartsNext);
 }
 
 }  // namespace algoctl

@@ -31,7 +31,7 @@ bool IsWithinLimits(const sMetaData& meta) {
 
 bool UsesSubBandNoiseReduction(const sAlgoControlChDescr& ch, const sMetaData& meta, bool still) {
   if (IsBracketTuned(ch, meta)) return ch.bracketingTuning.entries[meta.ae.bktIndex].mbnrMode == kMbnrModeSubBand;
-  const UseCase use = !still ? kUsePreview : meta.stillUseCase2 ? kUseAlternative : kUseStill;
+  const UseCase use = !still ? kUsePreview : meta.takesReference ? kUseAlternative : kUseStill;
   return ch.noise.mbnr[use].mbnrMode == kMbnrModeSubBand && ch.noise.mbnrHwEnable[use];
 }
 
@@ -99,7 +99,7 @@ int CAlgoControl::ProcInputFrame(Buffers buffers, Bytes side) {
 
   extra.flags &= ~kFlagNoiseReduction;
   if (UsesSubBandNoiseReduction(ch, meta, still)) extra.flags |= kFlagNoiseReduction;
-  PendingOutputsEnable(ch.out, meta.enableFrame);
+  PendingOutputsEnable(ch.out, meta.zoomSequence);
   PyramidUsersAsk(ch, meta);
   SequencePlan(ch, meta, still);
 
@@ -139,7 +139,7 @@ eMultiStepMode CAlgoControl::StepModeChoose(Channel& ch, sMetaData& meta, bool s
   const auto& tileGdc = ch.gdc.tileGdc;
   const bool twoPassWarp = still ? tileGdc[GdcFields::kStill] && tileGdc[GdcFields::kStillTwoPass]
                                  : tileGdc[GdcFields::kVideo] && tileGdc[GdcFields::kVideoTwoPass];
-  meta.hrMarker = meta.hrActive != 0;
+  meta.genHue = meta.hrActive != 0;
   eMultiStepMode mode = twoPassWarp ? kStepsTwoPassWarp : meta.hrActive ? MULTI_STEP_HUE_MAP : MULTI_STEP_NONE;
   if (!meta.hrActive && meta.hrStepRequest) mode = kStepsSideData;
 

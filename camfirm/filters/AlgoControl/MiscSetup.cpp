@@ -20,7 +20,7 @@ void FactsCopy(sAlgoControlChDescr& ch, const sMetaData& meta) {
   ch.frame.flowFrameInfo = {rawFormatOfPixelType(pixels.pixelFormat), pixels.packing, pixels.compressed != 0,
                             pixels.compandType, meta.compressedHeight};
   ch.frame.frameNumber = meta.frameNumber;
-  ch.frame.frameNeedsUpdate = meta.ae.bktValid || meta.ae.bktIndex || meta.captureSequenceActive;
+  ch.frame.frameNeedsUpdate = meta.ae.bktValid || meta.ae.bktStartsNext;
   ch.sizes.procImageSize = {static_cast<std::uint16_t>(meta.frameWidth), static_cast<std::uint16_t>(meta.frameHeight)};
   std::ranges::copy(meta.fovRatios, ch.faces.faceZoomRatio.begin());
   ch.pair.groupCrops = {meta.activeRect, meta.inputRect, meta.fsclCrop};
@@ -121,7 +121,7 @@ void CAlgoControl::GroupHostMetaDataWrite(const Frame& frame) {
   if (!meta.statMS) MasterFactsReport(frame.host, channels_[group_.syncStatChannel].pair.masterFacts);
   auto* input = frame.host.Get<sCIspMetaDataSharedInput>();
   if (!input) return;
-  input->flashValue = meta.flashValue;
+  input->flashValue = meta.flash.frameCount;
   input->flashActive = meta.flashActive;
 
   // The corners of the tele camera's field of view in the wide camera's.

@@ -26,8 +26,9 @@ void StillTrace(const sAlgoControlChDescr& ch, const sMetaData& meta) {
       meta.ChannelsInSync(), ch.frame.gdcOn, meta.skipDepth);
   CLogger::Log(
       "Algo: frame=%d,ch=%ld,flash=%d,%d,hrOn=%d,brM=%d,PB=%d,BC=%d,SIFR=%d,genHue=%d,bNightMode=%d,bGenPyramid=%d\n",
-      meta.frameNumber, ch.channel, meta.flashActive, ch.frame.flashPass, meta.hrActive, meta.ae.bktMode, meta.pbActive,
-      meta.bracketNotFirst, meta.ae.sifrOn, meta.genHue, kNightMode.Get(meta.passStepModes), ch.frame.pyramidEn);
+      meta.frameNumber, ch.channel, meta.flashActive, ch.frame.flashPass, meta.hrActive, meta.ae.bktMode,
+      meta.ae.bktStartsNext, meta.bracketNotFirst, meta.ae.sifrOn, meta.genHue, kNightMode.Get(meta.passStepModes),
+      ch.frame.pyramidEn);
 }
 
 const sBTRect& DisplayedWindow(const sMetaData& meta) {

@@ -14,11 +14,11 @@ namespace {
 constexpr char kLogSource[] = "filters/AlgoControl/CAlgoControl";
 
 void UseCaseApply(sAlgoControlChDescr& ch, sMetaData& meta) {
-  const bool plainStill = ch.frame.stillInProgress && !meta.pbActive;
+  const bool plainStill = ch.frame.stillInProgress && !meta.ae.bktStartsNext;
   ch.defects.pdcRawEnableActive = !ch.frame.flashPass && ch.defects.pdcRawEnable[PathOf(plainStill)];
   ch.defects.fpcDataEnableActive = !ch.frame.flashPass && ch.defects.fpcDataEnable[PathOf(plainStill)];
 
-  const UseCase use = meta.altUseCase ? kUseAlternative : ch.frame.stillInProgress ? kUseStill : kUsePreview;
+  const UseCase use = meta.takesReference ? kUseAlternative : ch.frame.stillInProgress ? kUseStill : kUsePreview;
   ch.colour.toneCurveType = kToneCurve709;
   ch.colour.toneCurve709Active = false;
   ch.colour.sqrtToneCurveActive = meta.flashActive ? ch.frame.flashPass : plainStill && ch.colour.sqrtToneCurveEnable;

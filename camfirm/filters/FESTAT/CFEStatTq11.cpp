@@ -242,7 +242,7 @@ void CFEStatTq11::AFStatsProcess() {
   progress_.completedCategories |= Bit(kAF);
   const sMetaData& meta = current_.Meta();
   const bool wanted = IsDue(CPipelineDecimationService::kFocusStats, meta) || meta.flash.preflashActive ||
-                      meta.af.flashActive || meta.afStatsRequest;
+                      meta.af.flashActive || meta.af.anyChannelFocusing;
   if (!wanted || !Output(CFESTAT_OUTPUT_AF)) return;
   AFRecordsFill();
   TracePoint(KTRACE_EVENT_COLLECTED_AF);

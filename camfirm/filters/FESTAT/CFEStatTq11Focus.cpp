@@ -40,18 +40,18 @@ void CFEStatTq11::MetaDataProcessAFBayerYFilter(const sMetaData& meta) {
 void CFEStatTq11::InputProcessPDP(const sMetaData& meta, const sFrameExtraInfo& info) {
   constexpr std::uint8_t kUncroppedCapture = 2;
   const bool uncropped = info.captureMode == kUncroppedCapture;
-  const auto black = static_cast<std::int16_t>(meta.slinCompanded ? 0 : meta.blackLevel);
+  const auto black = static_cast<std::int16_t>(meta.statsUseSlin ? 0 : meta.blackLevel);
   CPDPDrvTq11& block = *driver_->PDPDrvGet();
   if (meta.pdpParams) {
-    block.PDPSetParams(*meta.pdpParams, uncropped ? 0 : meta.rawOriginX - meta.inputRect.x - meta.rawCropExtraX,
-                       uncropped ? 0 : meta.rawOriginY - meta.inputRect.y - meta.rawCropExtraY);
+    block.PDPSetParams(*meta.pdpParams, uncropped ? 0 : meta.rawOriginX - meta.inputRect.x - meta.zoomCrop.x,
+                       uncropped ? 0 : meta.rawOriginY - meta.inputRect.y - meta.zoomCrop.y);
     block.PDPSetBlackLevel(black);
   } else if (phaseSensor_.descr) {
     const PDAF::Sensor& sensor = phaseSensor_;
-    const sBTRect crop = meta.statsBinnedCrop || uncropped
+    const sBTRect crop = meta.frontEndStatistics || uncropped
                              ? sBTRect{0, 0, meta.activeRect.width, meta.activeRect.height}
                              : meta.inputRect;
-    const auto step = [&](const Axis& axis) { return meta.statsBinnedCrop && axis.scale == kUnitScale / 2 ? 2 : 1; };
+    const auto step = [&](const Axis& axis) { return meta.frontEndStatistics && axis.scale == kUnitScale / 2 ? 2 : 1; };
     PDAF::ISP::PDP::Input input;
     input.x = sensor.x + sensor.binX * (meta.activeRect.x + crop.x);
     input.y = sensor.y + sensor.binY * (meta.activeRect.y + crop.y);

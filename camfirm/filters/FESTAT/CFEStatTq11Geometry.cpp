@@ -25,7 +25,7 @@ constexpr std::uint32_t kWindowsWithoutFace[] = {0, 1, 4, 5, 6, 7};
 constexpr std::uint32_t Down(std::uint32_t pixels) { return pixels / kGrain * kGrain; }
 
 sBTRect PreISPCropOf(const sMetaData& meta) {
-  const sBTRect crop = meta.statsBinnedCrop ? meta.zoomCrop.Wide() : meta.inputRect;
+  const sBTRect crop = meta.frontEndStatistics ? meta.zoomCrop.Wide() : meta.inputRect;
   return {meta.activeRect.x + crop.x, meta.activeRect.y + crop.y, crop.width, crop.height};
 }
 

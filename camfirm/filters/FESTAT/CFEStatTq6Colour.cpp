@@ -2,6 +2,7 @@
 #include <array>
 
 #include "camfirm/bases/HostMetaSections.h"
+#include "camfirm/bases/sCICConfigurationGet.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/drivers/FE/CFEStatsDrvTq11.h"
@@ -137,7 +138,7 @@ void CFEStatTq6::MetaDataProcess(const FrameSlot& frame) {
 
   const auto common = static_cast<std::int64_t>(Stretched(std::uint64_t{gains.base} * meta.exposureGainB >> 8));
   const auto channelGains = ChannelGains(gains, overflow, common);
-  const bool defaultFocusFilters = !meta.afStatsHold && !meta.afUseSensorConfig;
+  const bool defaultFocusFilters = !meta.afStatsHold && !meta.af.newStatsReport;
   if (defaultFocusFilters) FocusWeightsWrite(*driver_, focusBase_, channelGains);
   MatricesWrite(*driver_, colourBase_, channelGains, overflow * common >> 13);
   if (defaultFocusFilters) {
@@ -155,7 +156,7 @@ bool CFEStatTq6::LinearisationProgram(const sMetaData& meta, bool bypass) {
                              true);
     driver_->SlinEnable(on);
   };
-  const bool hasCurve = !bypass && (meta.slinEnable || meta.slinCompanded);
+  const bool hasCurve = !bypass && (meta.slinEnable || meta.statsUseSlin);
   if (meta.chIndex == channel_) {
     load(hasCurve, meta.slin.lut);
   } else if (!meta.afClipInstance1) {
@@ -167,7 +168,7 @@ bool CFEStatTq6::LinearisationProgram(const sMetaData& meta, bool bypass) {
 }
 
 void CFEStatTq6::MetaDataProcessAFBayerYFilter(const sMetaData& meta) {
-  const FocusKernels& kernels = meta.afKernelMode == kFastFocusKernelMode ? kDifferenceKernels : kGradientKernels;
+  const FocusKernels& kernels = meta.ae.csTransition == CONTEXT_HIGH_FPS ? kDifferenceKernels : kGradientKernels;
   driver_->SetAF2DFilterCoef(FE_AF_BAYER_LUMA, 0, kernels[0]);
   driver_->SetAF2DFilterCoef(FE_AF_BAYER_LUMA, 1, kernels[1]);
 }

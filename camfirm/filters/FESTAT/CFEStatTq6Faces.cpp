@@ -109,11 +109,11 @@ void CFEStatTq6::UpdateAFFD(const sMetaData& meta) {
     CProcWindowService::MapRawNormalizedRect(ratio, &seen, &thousandths);
   }
   const sBTRect window = FocusWindowOf(thousandths, SensorSize(channel_, meta));
-  if (meta.afFaceMode < std::size(kFaceSizes)) {
+  if (meta.ae.csTransition < std::size(kFaceSizes)) {
     const float width = window.width, height = window.height;
     const float diagonal = std::sqrt(width * width + height * height);
-    if (diagonal <= kFaceSizes[meta.afFaceMode].release) faceFocus_.largeEnough = false;
-    if (diagonal >= kFaceSizes[meta.afFaceMode].take) faceFocus_.largeEnough = true;
+    if (diagonal <= kFaceSizes[meta.ae.csTransition].release) faceFocus_.largeEnough = false;
+    if (diagonal >= kFaceSizes[meta.ae.csTransition].take) faceFocus_.largeEnough = true;
   }
   if (meta.afFaceCheckEnable) {
     const sBTRegion measured = geometry_.AFWindow(window);

@@ -101,10 +101,10 @@ void CFEStatTq6::WindowsProgram(const FrameSlot& frame) {
   if (bracket_.configured && meta.ae.bktValid) return;
 
   sBTRect floating = floating_.window;
-  const bool fromFrame = IsLinked() || (meta.afFloatingFromMeta[0] && meta.afFloatingFromMeta[1]);
+  const bool fromFrame = IsLinked() || (meta.af.cafEnabledReport && meta.af.pdafEnabledReport);
   if (const CProcWindowService* service = CProcWindowService::instance; service && fromFrame) {
     const sRectSize size = *service->ProcWindowOutputSizeGet(channel_, PROC_SIZE_SENSOR, meta.frameNumber);
-    const sBTRect& part = meta.afFloatingRect;
+    const sBTRect& part = meta.af.focusWindowReport;
     floating = {size.width * part.x / kThousand, size.height * part.y / kThousand, size.width * part.width / kThousand,
                 size.height * part.height / kThousand};
   }

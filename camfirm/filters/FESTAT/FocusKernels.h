@@ -11,6 +11,5 @@ inline constexpr FocusKernels kGradientKernels = {{-4916, 0, 4916, -16384, 0, 16
                                                   {-4916, -16384, -4916, 0, 0, 0, 4916, 16384, 4916}};
 inline constexpr FocusKernels kDifferenceKernels = {{-16384, 16384, 0, -16384, 16384, 0, 0, 0, 0},
                                                     {-16384, -16384, 0, 16384, 16384, 0, 0, 0, 0}};
-inline constexpr std::uint32_t kFastFocusKernelMode = 2;  // the `afKernelMode` that takes the differences
 
 }  // namespace festat

@@ -105,7 +105,7 @@ std::uint8_t BandOf(const Band (&bands)[sAfStatsConfig::kBands], std::uint16_t g
 // The frame's total gain, 8.8, up to the sensor's cap.
 inline std::uint16_t TotalGain(const sMetaData& meta, CSensorTuningParam& tuning) {
   std::uint32_t cap = 0;
-  tuning.MaxGainCap(meta.gainCapMode, &cap);
+  tuning.MaxGainCap(meta.configIndex, &cap);
   const std::uint64_t gain = std::uint64_t{meta.ae.analogGain} * meta.ae.sensorDigitalGain * meta.ae.ispGain >> 16;
   return Saturate<std::uint16_t>(std::min<std::uint64_t>(gain, std::max<std::uint32_t>(cap, meta.gainCapMin)));
 }
@@ -131,14 +131,14 @@ void FiltersWrite(auto& driver, _FE_3A_Stats_Tq11& header, const sMetaData& meta
 
 }  // namespace tuning
 
-// Programs the tuned filters if the frame asks for them, and else selects the default input. A frame that holds the
-// focus statistics changes nothing.
+// Programs the tuned filters if focus uses the new statistics, and else selects the default input. A frame that holds
+// the focus statistics changes nothing.
 void FocusTuningApply(auto& driver, _FE_3A_Stats_Tq11& header, const sMetaData& meta) {
   constexpr std::uint32_t kDefaultInput = 0, kTunedInput = 1;
   static constexpr sAfStatsConfig::BandPassBand kPassThrough = {{}, {8192}, {0, 1, 0}, 0, {}};
   if (meta.afStatsHold) return;
-  driver.AFInSelSet(meta.afUseSensorConfig ? kTunedInput : kDefaultInput);
-  if (!meta.afUseSensorConfig) {
+  driver.AFInSelSet(meta.af.newStatsReport ? kTunedInput : kDefaultInput);
+  if (!meta.af.newStatsReport) {
     driver.AFLutEnable(false);
     return;
   }
@@ -146,7 +146,7 @@ void FocusTuningApply(auto& driver, _FE_3A_Stats_Tq11& header, const sMetaData& 
   const CTuningParamService* service = CTuningParamService::instance;
   if (CSensorTuningParam* sensor = service ? service->TuningParamsByID(meta.sensorId) : nullptr)
     tuning::FiltersWrite(driver, header, meta, *sensor);
-  if (meta.afYbpPassThrough)
+  if (meta.af.brovixReport)
     for (std::uint16_t filter : {0, 1}) tuning::BandPassWrite(driver, filter, kPassThrough);
 }
 

@@ -280,7 +280,7 @@ void CImageCapturePair::FlashShare(std::uint32_t from, bool lit) {
   const sMetaData& source = CameraAt(from).FrameRecord();
   sMetaData& other = CameraAt(1 - from).FrameRecord();
   other.flashActive = source.flashActive;
-  other.flashValue = source.flashValue;
+  other.flash.frameCount = source.flash.frameCount;
   for (CameraSync& sync : sync_) sync.flashDue = lit;
 }
 

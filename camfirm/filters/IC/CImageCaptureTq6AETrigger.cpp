@@ -108,6 +108,7 @@ void CImageCaptureTq6::AEUpdateTrigger(bool atReadoutSync) {
       devices_.lensController->DriverPropertyAccess(channel_, CLensCtrlDrv::PROPERTY_OIS_TRACKING_RESET, 1, true);
   }
   record_->bracketNotFirst = record_->ae.bktValid && record_->ae.bktIndex != 0;
+  FramePropertiesTake(*record_);
   focus_.movedByExposure = focus && !record_->ae.bktValid;
 
   if (IsIrCamera()) {

@@ -28,7 +28,7 @@ eIcEvent ModeEvent(eStreamingMode mode) {
 }  // namespace
 
 bool CImageCaptureTq6::IsCaptureRequested() const {
-  return record_->ae.bktValid || record_->captureRequested || record_->flashActive;
+  return record_->ae.bktValid || record_->ae.bktStartsNext || record_->flashActive;
 }
 
 void CImageCaptureTq6::ProcessAtSOF() {

@@ -263,8 +263,6 @@ void CImageCaptureTq6::ScalerWindowsRecord(sMetaData& frame, const sZoomParam::U
   frame.cascadeSub = zoom.cascadeSub;
   frame.previewScaler = geometry_.previewScaler;
   frame.afClipInstance1 = stream_.secondaryFocusStatistics;
-  frame.afUseSensorConfig = frame.af.newStatsReport;
-  frame.afYbpPassThrough = frame.af.brovixReport;
 }
 
 void CImageCaptureTq6::SplitPdWindowFollow(sMetaData& frame) {

@@ -390,7 +390,7 @@ void CImageCaptureTq6::InputGeometryReport(InputSection& input) const {
 void CImageCaptureTq6::InputStrobeReport(InputSection& input) {
   const sMetaData& frame = *record_;
   input.flashActive = frame.flashActive;
-  input.flashValue = frame.flashValue;
+  input.flashValue = frame.flash.frameCount;
   input.flashOption = frame.flash.option;
   input.flashFrameCount = frame.flash.frameCount;
   input.preflashStartTime = frame.flashActive ? flash_.preflashStartTime : 0;

@@ -67,7 +67,7 @@ void CImageCaptureTq6::BufferProcessor(std::uint64_t pin, std::uint64_t count, C
 void CImageCaptureTq6::AwbResultTake(CBuffer* result, CBuffer* hrLtmSetting) {
   const auto* awb = BufferRecord<sAWBMetaData>(result);
   if (!awb || !record_) return;
-  if (!record_->captureSequenceActive) {
+  if (!record_->ae.bktValid && !record_->ae.bktStartsNext) {
     record_->awb = *awb;
     record_->awbMatched = 0;
   }

@@ -55,7 +55,7 @@ void CImageCaptureTq6::CaptureDataSend(CBuffer* metadata) {
 
 void CImageCaptureTq6::ShadingSend(CBuffer* metadata, const sMetaData& record) {
   if (auto* shading = BufferRecord<sLensShadingMeta>(buffers_.lsc))
-    std::ranges::copy(record.sceneCoordinates, shading->sceneCoordinates);
+    std::ranges::copy(record.awb.rawWhitePoint, shading->sceneCoordinates);
   if (!IsShadingDue(record) || !frame_.lscPending || record.lscOutput != 1) return;
   frame_.lscPending = false;
   buffers_.previousLsc = buffers_.lsc;

@@ -349,14 +349,17 @@ void CImageCaptureTq6::ReplayHostMetaDataConvert(const HostMetaData& stored, sMe
   frame->syncTag = pair_.syncTag = input.syncTag;
 }
 
-// The host has given each frame of a bracket sequence a type.
+// The host says for each frame of a unified bracket which exposures the still shows, and how it is white-balanced.
 void CImageCaptureTq6::FramePropertiesTake(sMetaData& frame) {
-  IcReplayState::FrameProperties& properties = replay_.frameProperties;
-  const std::uint8_t index = frame.ae.bktIndex;
-  if (!frame.ae.bktValid || index > properties.count) return;
+  frame.captureFrameType = frame.awbReflowRequest = frame.awbReflowMerge = 0;
+  IcExposureState::FrameProperties& properties = exposure_.frameProperties;
+  const std::uint8_t index = frame.ae.bktIndex, mode = frame.ae.bktMode;
+  const bool isUnified = frame.ae.bktValid && mode >= kBracketUnified && mode <= kBracketUnifiedMultiChannel;
+  if (!isUnified || index > properties.count) return;
   if (index < kAEBracketsMax) {
-    frame.framePropertyKind = properties.frameTypes[index];
-    frame.framePropertyValue = properties.reflow[index].reflow | properties.reflow[index].stillAWB << 8;
+    frame.captureFrameType = properties.frameTypes[index];
+    frame.awbReflowRequest = properties.reflow[index].reflow;
+    frame.awbReflowMerge = properties.reflow[index].stillAWB;
   }
   if (index == properties.count) properties.count = 0;
 }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "camfirm/bases/CaptureParams.h"
 #include "camfirm/bases/sAEMetaData.h"
 #include "camfirm/filters/IC/CImageCaptureMultiQ.h"
 
@@ -25,6 +26,13 @@ struct IcExposureState {
   eCaptureRequest captureRequest = kNoCapture;
   std::uint32_t captureCountdown = 0;  // Frames that the host has asked for.
   bool capturePending = false;
+
+  // What the host wants of each frame of a unified bracket.
+  struct FrameProperties {
+    std::uint8_t frameTypes[kAEBracketsMax] = {};
+    sAWBReflowParam reflow[kAEBracketsMax];
+    std::uint8_t count = 0;
+  } frameProperties;
 
   // These are members because they do not fit on the task's stack.
   sAEMetaData restore = {};  // Returns to the preview's exposure after a bracket sequence.

@@ -63,11 +63,4 @@ struct IcReplayState {
   std::uint32_t sensorTimeoutFrames = 0;  // The time-out that a replay has replaced; 0 if none has.
   std::uint32_t inputSource = kNoSource;  // The source that reads the stored frames.
   bool sifDma = false;
-
-  // The host's properties for the frames of a replayed bracket sequence.
-  struct FrameProperties {
-    std::uint8_t frameTypes[kAEBracketsMax] = {};
-    sAWBReflowParam reflow[kAEBracketsMax];
-    std::uint8_t count = 0;
-  } frameProperties;
 };

@@ -67,7 +67,7 @@ void InputTake(const Input& input, sMetaData& frame) {
   frame.blackLevel = ShiftLeft(input.blackLevel, 16 - input.rawBitDepth);
   frame.ae.binningFactor = input.binningFactor;
   frame.flashActive = input.flashActive;
-  frame.flashValue = input.flashValue;
+  frame.flash.frameCount = input.flashValue;
   frame.flash.option = input.flashOption;
   frame.unscaledInput = input.cropMode == Input::kCropUnscaled;
 }

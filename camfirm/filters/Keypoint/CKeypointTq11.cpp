@@ -250,7 +250,7 @@ void CKeypointTq11::UpdateKeyROI(std::uint64_t channel, const sMetaData& frame, 
     std::ranges::partial_sort_copy(detection.keys, strongest,
                                    [](sKeypointWord a, sKeypointWord b) { return a.Magnitude() > b.Magnitude(); });
     if (channels_[channel].dumpRequest) PrintWindows(frame, {kPreviewWindow, kKeypointWindow, kVisionWindow});
-    const bool onCapture = isStill || frame.captureRequested;
+    const bool onCapture = isStill || frame.flashActive;
     for (std::uint64_t i = 0; i < overlay_.count; ++i)
       overlay_.entries[i] = {Marker(frame, strongest[i], detection.output->level, onCapture), kMarkerColour};
   }

@@ -3,6 +3,7 @@
 #include <iterator>
 #include <numeric>
 
+#include "camfirm/bases/sCICConfigurationGet.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/math/Arithmetic.h"
 
@@ -18,7 +19,8 @@ std::int64_t Sharpness(const sMetaData& meta) {
   const auto& scores = meta.af.usedWindowScores;
   auto sum = static_cast<std::int64_t>(std::accumulate(std::begin(scores), std::end(scores), std::uint64_t{0}));
   if (meta.binningMode == 0) sum >>= 2;
-  if (meta.afKernelMode == 1 || meta.afKernelMode == 2) sum >>= meta.afKernelMode;
+  const std::uint32_t context = meta.ae.csTransition;
+  if (context == CONTEXT_LOW_LIGHT || context == CONTEXT_HIGH_FPS) sum >>= context;
   return sum;
 }
 

@@ -153,8 +153,8 @@ void CQuorlith::StoredHostMetaDataMake(ChQuorlithDescr& channel, Buffers buffers
   }
   if (!own || !pool) return;
   if (spare)
-    frame.hostMetaData =
-        CBufferRef::Share(meta.pbActive && quorlith::PreBracketIsPreview(channel.bracketingTuning) ? own : spare);
+    frame.hostMetaData = CBufferRef::Share(
+        meta.ae.bktStartsNext && quorlith::PreBracketIsPreview(channel.bracketingTuning) ? own : spare);
   else
     frame.hostMetaData = CBufferRef::Adopt(pool->Get(0));
   quorlith::GenerateHostMetaData(meta, frame.hostMetaData, own, channel.channelsInSync,

@@ -23,6 +23,7 @@ constexpr std::uint64_t kTicksPerMicrosecond = 6;
 
 // Bracketing modes.
 constexpr std::uint8_t kHdrModes[] = {1, 6}, kLowLightModes[] = {3, 8}, kTunedModes[] = {15, 16, 17};
+constexpr std::uint8_t kMeteredAnew = 2;  // A `bktKind` of the low-light modes: the frame is exposed for the night.
 
 // Values of sFlashMetaData::commandValue: which cameras send the flash frame a second time.
 constexpr std::uint32_t kEveryCameraTwice = 1, kMasterTwice = 2;
@@ -42,7 +43,7 @@ sMultiPassProcessing PassesFor(const ChQuorlithDescr& channel, const sMetaData& 
     if (channel.flashMultiPass) passes.mode = MULTI_PASS_FLASH;
   } else if (HasMode(meta, kHdrModes) && meta.ae.bktEV < 0 && !meta.IsFromIRCamera()) {
     passes.mode = MULTI_PASS_HELD_OUTPUT;
-  } else if (HasMode(meta, kLowLightModes) && meta.ltmModeWord == sMetaData::kLtmModeBracketed) {
+  } else if (HasMode(meta, kLowLightModes) && meta.ae.bktKind == kMeteredAnew) {
     passes.mode = MULTI_PASS_FLASH;
     passes.nightMode = true;
   } else if (passes.twoPassCapture) {
@@ -104,7 +105,7 @@ void ReferenceColoursTake(const sMetaData& reference, sMetaData& still, const Ho
 sFrameExtraInfo ContextOf(ChQuorlithDescr& channel, const sFrameDescriptor& frame, const sMetaData& still,
                           std::uint32_t stillMask) {
   using Info = sFrameExtraInfo;
-  const bool asPreview = still.pbActive && quorlith::PreBracketIsPreview(channel.bracketingTuning);
+  const bool asPreview = still.ae.bktStartsNext && quorlith::PreBracketIsPreview(channel.bracketingTuning);
   const bool retain = still.flashActive ? IsSentTwice(still) && !still.flashSecondOutput : channel.retainQueue;
   const bool replaceLtm =
       IsOfBracket(still) ? channel.captureTag & sQuorlithSnapShot::kReplaceLtm : still.takesReference;

@@ -46,7 +46,7 @@ void ExposureFill(const sAEMetaData& ae, sCIspMetaDataSharedAE& host) {
 void WhiteBalanceFill(const sMetaData& meta, sCIspMetaDataSharedAWB& host) {
   WhiteBalanceReport(host, meta.awb);
   host.written = 1;
-  std::ranges::copy(meta.sceneCoordinates, host.sceneCoordinates);
+  std::ranges::copy(meta.awb.rawWhitePoint, host.sceneCoordinates);
   std::ranges::fill(host.secondGains, kFixedOne<12>);
   host.locked = host.relativeEntropy = host.bracketCapture = 0;
 }

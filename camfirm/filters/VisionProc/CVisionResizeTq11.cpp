@@ -228,7 +228,7 @@ bool CVisionResizeTq11::OutputBuffersGet(sVisionResizeFrameDescr& frame, const s
 void CVisionResizeTq11::PhasePixelsSetup(CVisionStatsDrvTq11& unit, const sMetaData& meta) const {
   const bool on = pdpEnable_ && meta.pdpParams;
   if (on) {
-    unit.PDPSetParams(*meta.pdpParams, meta.rawCropExtraX, meta.rawCropExtraY);
+    unit.PDPSetParams(*meta.pdpParams, meta.zoomCrop.x, meta.zoomCrop.y);
     unit.PDPSetBlackLevel(static_cast<std::int16_t>(meta.blackLevel));
   }
   unit.PDPEnable(on);

@@ -223,8 +223,8 @@ void CSensorTuningParamModel::SNFKnobAdjust(const sMetaData* frame, bool force, 
     if (std::ranges::count(kFusedBracketModes, ae.bktMode) != 0) knob = 128;
     return;
   }
-  if (model_.spatialNoiseKnob == kFollowsGainOutsideBursts && frame->pbActive) return;
-  if (frame->captureRequested || force)
+  if (model_.spatialNoiseKnob == kFollowsGainOutsideBursts && ae.bktStartsNext) return;
+  if (frame->flashActive || force)
     knob = PiecewiseLinear(kGains, kKnobs, std::int64_t{ae.analogGain} * ae.sensorDigitalGain * ae.ispGain >> 16);
 }
 

@@ -125,9 +125,8 @@ struct sDSCZoom : sDSCZoomProgress {
 };
 
 struct sDSCPreview {
-  std::uint8_t scaler = 0;            // 0-2
-  std::uint32_t stream = 0;           // 0-3
-  std::uint32_t streamParameter = 0;  // goes with every enable of an output stream
+  std::uint8_t scaler = 0;   // 0-2
+  std::uint32_t stream = 0;  // 0-3
   bool outputsChanged = false;
   bool windowsChanged = false;
 };

@@ -147,7 +147,7 @@ std::uint32_t CAEAFE::fdAE(bool noClamp, std::uint32_t* brightness, std::uint32_
        .statsWindow = StatsWindow(),
        .thumbnail = {frame.thumbnail, frame.thumbnailChannels},
        .body = RecentBody(meta),
-       .thumbnailGeometry = {thumbnailWindow, ScaleX(stats), ScaleY(stats), meta.chIndex, meta.statsBinnedCrop != 0},
+       .thumbnailGeometry = {thumbnailWindow, ScaleX(stats), ScaleY(stats), meta.chIndex, meta.frontEndStatistics != 0},
        .lux = lux,
        .previousPercentileRatio = face.fdPctRatio,
        .weightMultiplier = face.fdWeightMultiplier,

@@ -74,7 +74,7 @@ void RawNoiseReport(const Frame& frame, RawSection& section) {
   section.toneCurve709Active = ch.colour.toneCurve709Active;
   section.toneCurveType = ch.colour.toneCurveType;
 
-  const UseCase kind = frame.meta.deferredFrame ? kUseAlternative : ch.frame.stillInProgress ? kUseStill : kUsePreview;
+  const UseCase kind = frame.meta.takesReference ? kUseAlternative : ch.frame.stillInProgress ? kUseStill : kUsePreview;
   section.kind = kind;
   for (std::size_t use = 0; use < kUseCases; ++use) {
     const sIspMBNRConfigInfo& mbnr = ch.noise.mbnr[use];
@@ -303,7 +303,7 @@ void CAlgoControl::UpdateHostMetaData(const Frame& frame) {
   Report(frame, RawBlocksReport);
   Report(frame, WhiteBalanceReport);
   if (auto* awb = host.Get<sCIspMetaDataSharedAWB>())
-    std::ranges::copy(frame.meta.sceneCoordinates, awb->sceneCoordinates);
+    std::ranges::copy(frame.meta.awb.rawWhitePoint, awb->sceneCoordinates);
   if (std::uint8_t* sideBand = ch.vision.heldPin9Buffer ? host.Bytes(kHostMetaSideBand) : nullptr)
     CopySidebandToHostMetadata(*ch.vision.heldPin9Buffer.Get(), sideBand);
   Report(frame, ColourReport);

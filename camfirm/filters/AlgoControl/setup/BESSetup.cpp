@@ -52,7 +52,7 @@ class Scalers {
     sBTRect mainCrop;
     if (frame_.IsStill() || out_.besOutEnable[kOutVideo]) mainCrop = MainOutputSet();
     const bool auxIsBase = out_.besOutEnable[kOutAux] && !frame_.meta.rawPixelInfo.FromHost() && AuxOutputSet();
-    if (ch_.frame.gdcOn && !tileGdc_ && frame_.meta.gdcBypassScale) UnscaledWarpSet();
+    if (ch_.frame.gdcOn && !tileGdc_ && frame_.meta.cascadeSub) UnscaledWarpSet();
     if (!out_.besOutEnable[kOutAux] && !tileGdc_ && ch_.frame.pyramidEn && !IsEmpty(out_.clrCrop[kPyramidCrop]))
       PyramidFromColourSet();
 

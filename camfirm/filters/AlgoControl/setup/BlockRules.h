@@ -37,7 +37,7 @@ inline bool IsMonochrome(const sMetaData& meta) {
   return meta.IsFromIRCamera() || meta.frameType == kFrameTypeMonochrome;
 }
 inline bool IsHdrBracket(const sMetaData& meta) {
-  return meta.ae.bktValid && (meta.captureType == 1 || meta.captureType == 6);
+  return meta.ae.bktValid && (meta.ae.bktMode == 1 || meta.ae.bktMode == 6);
 }
 inline bool IsTemporalFilterRunning(const sAlgoControlChDescr& ch) {
   return !ch.noise.tfFlags.bypass && !ch.frame.stillInProgress;

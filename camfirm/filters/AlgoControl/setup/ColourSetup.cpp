@@ -49,8 +49,7 @@ bool IsToneCurveDue(const Frame& frame) {
   const sAlgoControlChDescr& ch = frame.ch;
   const sMetaData& meta = frame.meta;
   return !ch.colour.toneCurveLoaded || ch.colour.toneCurveUpdated || ch.colour.toneCurveFromFrame || meta.ae.bktValid ||
-         meta.captureSequenceActive || meta.flashActive || ch.pair.msControl || ch.frame.cropReportHold ||
-         IsCurveByHand(ch);
+         meta.ae.bktStartsNext || meta.flashActive || ch.pair.msControl || ch.frame.cropReportHold || IsCurveByHand(ch);
 }
 
 const std::uint16_t* OwnToneCurve(const sAlgoControlChDescr& ch) {
@@ -149,7 +148,7 @@ const std::uint16_t* CAlgoControlTq11::ToneCurveChoose(const Frame& frame) {
   }
 
   colour.toneCurveFromFrame =
-      meta.ae.bktValid || (meta.captureSequenceActive && colour.sqrtToneCurveActive) || ch.frame.flashPass;
+      meta.ae.bktValid || (meta.ae.bktStartsNext && colour.sqrtToneCurveActive) || ch.frame.flashPass;
   if (ch.frame.flashPass) colour.sqrtToneCurveActive = true;
   const std::uint16_t* curve = OwnToneCurve(ch);
   std::uint16_t* shared = pairToneCurveRecord_.toneCurve.curve;

@@ -57,7 +57,7 @@ void SettingsCompute(const Frame& frame, const Exposure& exposure, std::uint32_t
   sRawProcDPCTq8Settings& settings = frame.ch.defects.computedSettings;
   control->Gain2ThresholdsTq8(exposure.sensorId, !IsReplayed(frame), exposure.analogGain, exposure.digitalGain,
                               exposure.ispGain, exposure.rangeGain, exposure.time, exposure.lux, IsBinned(meta),
-                              meta.slinEnable, false, exposure.exposureGainA, meta.gainCapMode, &settings);
+                              meta.slinEnable, false, exposure.exposureGainA, meta.configIndex, &settings);
   control->SetCorrectionCoefficientsTq8(
       exposure.sensorId, exposure.analogGain, exposure.digitalGain, exposure.ispGainWithoutRange, exposure.time,
       exposure.lux, &exposure.whiteBalance, IsBinned(meta), eFEFirstPixelType{meta.rawPixelInfo.firstPixel}, &settings);
@@ -144,8 +144,8 @@ void FilterResultApply(const Frame& frame) {
 sBTRect StaticWindowOf(const Frame& frame, std::size_t unit) {
   const sMetaData& meta = frame.meta;
   if (frame.ch.raw.dualRsclSecond) return frame.ch.raw.rsclWindow[unit];
-  return {meta.activeRect.x + meta.rawCropExtraX + meta.inputRect.x,
-          meta.activeRect.y + meta.rawCropExtraY + meta.inputRect.y, meta.inputRect.width, meta.inputRect.height};
+  return {meta.activeRect.x + meta.zoomCrop.x + meta.inputRect.x,
+          meta.activeRect.y + meta.zoomCrop.y + meta.inputRect.y, meta.inputRect.width, meta.inputRect.height};
 }
 
 // Returns the number of entries.

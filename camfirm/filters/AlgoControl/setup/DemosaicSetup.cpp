@@ -103,7 +103,7 @@ void CAlgoControlTq11::FSCLSetup(const Frame& frame) {
   if (CISPRawProcDrv* drv = ch.drv.rawProcDrv) {
     PictureSizeSet(frame);
     if (meta.frameNumber == 0 || ch.frame.cropReportHold || IsRefreshDue(Slots::kFrontScaler, meta)) {
-      drv->FsclProcess(meta.sensorId, meta.gainCapMode, meta.exposureGainA, ch.raw.digitalGainRatio);
+      drv->FsclProcess(meta.sensorId, meta.configIndex, meta.exposureGainA, ch.raw.digitalGainRatio);
       drv->FsclApply(ch.frame.sbsActive);
     }
     drv->FSCLDotFixEnable(true);

@@ -82,8 +82,8 @@ void AfWindowsReport(const StatUnit& unit, const Frame& frame) {
 
 sBTRect FloatingWindowOf(const StatInstance& stat, const sMetaData& meta) {
   const CProcWindowService* windows = CProcWindowService::instance;
-  if (!meta.afFloatingFromMeta[0] || !meta.afFloatingFromMeta[1] || !windows) return stat.floatingWindow;
-  return FromThousandths(meta.afFloatingRect,
+  if (!meta.af.cafEnabledReport || !meta.af.pdafEnabledReport || !windows) return stat.floatingWindow;
+  return FromThousandths(meta.af.focusWindowReport,
                          *windows->ProcWindowOutputSizeGet(kWideChannel, PROC_SIZE_SENSOR, meta.frameNumber));
 }
 
@@ -184,11 +184,11 @@ void ColourPathProgram(const StatUnit& unit, const Frame& frame) {
   unit.Blc().Enable(unit.stat.blackLevelOn && !corrected);
   const Gains gains = corrected ? Gains{} : GainsOf(meta);
   LocalStatisticsProgram(unit.drv, gains, meta);
-  LinearisationProgram(unit.drv, meta, !corrected && (meta.slinEnable || meta.slinCompanded));
+  LinearisationProgram(unit.drv, meta, !corrected && (meta.slinEnable || meta.statsUseSlin));
 
   const std::uint32_t exposure = RangeRestored(gains.shading * meta.exposureGainB / kUnityQ8);
   const ChannelFactors factors = ChannelFactorsOf(gains, exposure, overflow);
-  const bool defaultFilters = !meta.afStatsHold && !meta.afUseSensorConfig;
+  const bool defaultFilters = !meta.afStatsHold && !meta.af.newStatsReport;
   if (defaultFilters) AfGainedFiltersProgram(unit, factors);
   MatricesProgram(unit, factors, overflow * exposure / sMetaData::kUnityShadingGain);
   if (defaultFilters) AfDefaultKernelsProgram(unit, meta);
@@ -250,9 +250,9 @@ void PhasePixelsProgram(const StatUnit& unit, const Frame& frame) {
   if (!unit.stat.statFocusPixelEnable || (!meta.pdpParams && !sensor.descr)) return pdp.PDPBypass(true);
 
   const bool still = frame.IsStill();
-  const std::int16_t black = meta.slinCompanded ? 0 : meta.blackLevel;
-  const std::int32_t cropX = still ? 0 : meta.inputRect.x + meta.rawCropExtraX;
-  const std::int32_t cropY = still ? 0 : meta.inputRect.y + meta.rawCropExtraY;
+  const std::int16_t black = meta.statsUseSlin ? 0 : meta.blackLevel;
+  const std::int32_t cropX = still ? 0 : meta.inputRect.x + meta.zoomCrop.x;
+  const std::int32_t cropY = still ? 0 : meta.inputRect.y + meta.zoomCrop.y;
   if (meta.pdpParams) {
     pdp.PDPSetParams(*meta.pdpParams, still ? 0 : meta.rawOriginX - cropX, still ? 0 : meta.rawOriginY - cropY);
     pdp.PDPSetBlackLevel(black);
@@ -310,7 +310,7 @@ void CAlgoControlTq11::StatUnitSetup(const StatUnit& unit, const Frame& frame) {
   DecimationAndFaceReport(stat, frame.host);
 
   if (stat.bracketAFConfigured) ConfigAFWindow4BracketCapture(unit, meta);
-  const bool bracketHasWindows = stat.bracketAFConfigured && (meta.ae.bktValid || meta.captureSequenceActive);
+  const bool bracketHasWindows = stat.bracketAFConfigured && (meta.ae.bktValid || meta.ae.bktStartsNext);
   if (!bracketHasWindows) {
     ConfigAF4Floating(unit, FloatingWindowOf(stat, meta));
     UpdateAFFD(unit, meta);

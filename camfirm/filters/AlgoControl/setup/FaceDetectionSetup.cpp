@@ -59,7 +59,7 @@ void CAlgoControlTq11::FDSetup(const Frame& frame) {
     FaceInputSet(ch, {ch.sizes.beifSrcWidth, ch.sizes.beifSrcHeight}, meta.fdRect);
     FaceOutputSet(ch, meta.fdRequestSize.width, meta.fdRequestSize.height);
   }
-  if (!faces.fdEnable || fdSuspended_ || frame.IsStill() || meta.ae.bktValid || meta.statsSuppress) return;
+  if (!faces.fdEnable || fdSuspended_ || frame.IsStill() || meta.ae.bktValid || meta.ae.bktStartsNext) return;
 
   if (faces.fdPreInitPending) PreProcessingInit(faces, *drv);
   if (faces.fdConfiguredSize != Size16{faces.fdMapSize[0], faces.fdMapSize[1]}) return;

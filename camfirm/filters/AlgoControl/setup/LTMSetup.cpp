@@ -43,7 +43,7 @@ bool IsAlgorithmDue(const Frame& frame) {
   const sAlgoControlChDescr& ch = frame.ch;
   const sMetaData& meta = frame.meta;
   bool run = ch.frame.cropReportHold || IsSlotDue(Slots::kLocalToneMapping, meta.frameNumber, meta.rateValue);
-  if (!IsLive(frame) || meta.ae.bktValid || meta.statsSuppress) run = false;
+  if (!IsLive(frame) || meta.ae.bktValid || meta.ae.bktStartsNext) run = false;
   if (frame.FollowsMaster() && !frame.IsStill()) run = ch.pair.ltmRunFromMaster;
   return run && (!ch.ltm.ltmStartFrameValid || ch.ltm.ltmStartFrame + kFramesAfterFlash < meta.frameNumber);
 }

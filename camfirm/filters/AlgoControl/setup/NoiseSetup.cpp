@@ -147,7 +147,7 @@ void CAlgoControlTq11::NFSetup(const Frame& frame) {
   const sMetaData& meta = frame.meta;
   CISPNOIProcDrv* drv = ch.drv.noiProcDrv;
   if (!drv) return;
-  const bool likeStill = meta.flashActive || meta.ae.bktValid || frame.IsStill() || meta.cnfAltRequest;
+  const bool likeStill = meta.flashActive || meta.ae.bktValid || frame.IsStill() || meta.ae.bktStartsNext;
   const bool chroma = noise.msMbnrFlagB && (likeStill ? noise.cnfEnableAlt && !ch.frame.flashPass : noise.cnfEnable);
 
   if (noise.msMbnrFlagB && !SpatialReplay(frame)) {

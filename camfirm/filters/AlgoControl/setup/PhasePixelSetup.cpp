@@ -69,7 +69,7 @@ Lens LensMeasure(const Frame& frame) {
   const auto* second = frame.host.Get<sCIspMetaDataSharedSifr>();
   if (second && meta.ae.sifrEnabled && meta.ae.sifrExposureTime)
     lens.secondShift = meanShift(second->readoutOffset, meta.ae.sifrExposureTime);
-  if (meta.lensPositionSource == 1) lens.shift = lens.secondShift;
+  if (meta.sifrFrameType == sMetaData::kSifrFrame) lens.shift = lens.secondShift;
 
   float position;
   const std::uint64_t start = meta.timestamp - ticksPerMicrosecond * meta.ae.exposureTime;
@@ -89,7 +89,7 @@ void LensExchange(const Frame& frame, Lens& lens) {
   const auto* input = frame.host.Get<sCIspMetaDataSharedInput>();
   auto* second = frame.host.Get<sCIspMetaDataSharedSifr>();
   if (IsReplayed(frame) || (input && input->inputMode == sCIspMetaDataSharedInput::kInputReplay)) {
-    const bool useSecond = second && frame.meta.lensPositionSource == 1;
+    const bool useSecond = second && frame.meta.sifrFrameType == sMetaData::kSifrFrame;
     std::memcpy(static_cast<void*>(&lens.shift), useSecond ? second->lensPosition : raw->focusReportWords,
                 sizeof(Shift));
     lens.distance = raw->focusReportWords[2];
@@ -106,8 +106,8 @@ void LensExchange(const Frame& frame, Lens& lens) {
 sBTRect ReadOutWindow(const Frame& frame, std::size_t unit) {
   sBTRect window = frame.ch.raw.rsclWindow[unit];
   if (frame.IsStill()) return window;
-  window.x += frame.meta.inputRect.x + frame.meta.rawCropExtraX;
-  window.y += frame.meta.inputRect.y + frame.meta.rawCropExtraY;
+  window.x += frame.meta.inputRect.x + frame.meta.zoomCrop.x;
+  window.y += frame.meta.inputRect.y + frame.meta.zoomCrop.y;
   return window;
 }
 

@@ -46,7 +46,7 @@ bool IsRnfDue(const Frame& frame) {
   const sMetaData& meta = frame.meta;
   if (IsFirstOfItsKind(frame) || frame.ch.frame.cropReportHold) return true;
   if (!Slots::instance) return false;
-  return IsRefreshDue(Slots::kRawNoiseFilter, meta) || meta.ae.bktValid || meta.captureSequenceActive;
+  return IsRefreshDue(Slots::kRawNoiseFilter, meta) || meta.ae.bktValid || meta.ae.bktStartsNext;
 }
 
 void RnfRefresh(const Frame& frame) {

@@ -39,11 +39,11 @@ bool EnlargedGrid(const Frame& frame, const sLensShadingProfile& profile, GridAx
   return true;
 }
 
-// The correction of a flash frame fades in with the frame's index.
+// The correction of a flash frame grows with the lux that exposure expects of it.
 std::uint16_t StrengthOf(const sMetaData& meta, const sLensShadingState& state) {
   constexpr std::uint32_t kSteps = 8;
   if (!meta.flashActive) return state.strength;
-  return CLensShading::kFullStrength / kSteps * (std::clamp(meta.flashFrameIndex, 1u, kSteps + 1) - 1);
+  return CLensShading::kFullStrength / kSteps * (std::clamp(meta.flash.aeResult[0], 1u, kSteps + 1) - 1);
 }
 
 // Repeats for the still's own crop what the lens-shading filter did for the frame.

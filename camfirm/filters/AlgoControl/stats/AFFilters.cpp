@@ -1,5 +1,6 @@
 #include "camfirm/filters/AlgoControl/stats/AFFilters.h"
 
+#include "camfirm/bases/sCICConfigurationGet.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/filters/AlgoControl/stats/StatUnit.h"
 #include "camfirm/filters/FESTAT/FocusKernels.h"
@@ -30,7 +31,7 @@ void AfGainedFiltersProgram(const StatUnit& unit, const ChannelFactors& factors)
 void AfDefaultKernelsProgram(const StatUnit& unit, const sMetaData& meta) {
   constexpr std::uint16_t kNoClip = 0xFFFF, kClip = 62000;
   using namespace festat;
-  const FocusKernels& bayer = meta.afKernelMode == kFastFocusKernelMode ? kDifferenceKernels : kGradientKernels;
+  const FocusKernels& bayer = meta.ae.csTransition == CONTEXT_HIGH_FPS ? kDifferenceKernels : kGradientKernels;
   for (std::uint16_t filter : {0, 1}) {
     unit.drv.SetAF2DFilterCoef(FE_AF_BAYER_LUMA, filter, bayer[filter]);
     unit.drv.SetAF2DFilterCoef(FE_AF_CAMERA_LUMA, filter, kGradientKernels[filter]);

@@ -17,7 +17,7 @@ namespace {
 
 constexpr char kLogSource[] = "filters/AlgoControl/CAlgoControl";
 
-// The diagonal, in pixels, at which a face stops and starts to drive the focus; by sMetaData::afFaceMode.
+// The diagonal, in pixels, at which a face stops and starts to drive the focus; by the sensor context.
 constexpr struct { float low, high; } kFaceSizeLimits[] = {{164, 189}, {582, 614}, {582, 614}};
 
 constexpr struct {
@@ -108,14 +108,14 @@ void CAlgoControl::UpdateAFFD(const StatUnit& unit, const sMetaData& meta) {
     stat.faceLargeEnough = false;
     return;
   }
-  if (!face->present) return FaceSizeJudge(stat, {}, meta.afFaceMode);
+  if (!face->present) return FaceSizeJudge(stat, {}, meta.ae.csTransition);
 
   std::ranges::copy(meta.fovRatios, ch.faces.faceZoomRatio.begin());
   const bool fromPartner = IsSlave(ch.channel) && source != ch.channel && IsRear(source) && IsRear(ch.channel);
   const float zoom = fromPartner ? FovZoomBetween(source, ch.channel, ch.faces.faceZoomRatio.data()) : 1;
   const sBTRect thousandths = FaceThousandths(face->rect, zoom);
   const sBTRect window = FacePixels(thousandths, SensorSize(ch.channel, meta));
-  FaceSizeJudge(stat, window, meta.afFaceMode);
+  FaceSizeJudge(stat, window, meta.ae.csTransition);
   if (meta.afFaceCheckEnable && !OverlapsDenseRegion(stat, window)) stat.faceLargeEnough = false;
   if (stat.af4fdWindowIndex == kFEStatsNoWindow || !stat.cropScaleChanged || !stat.af4fdEnable || !stat.faceLargeEnough)
     return;

@@ -113,7 +113,7 @@ sDPCRequest DefectRequestOf(const sAlgoControlChDescr& ch, const FinishedJob& jo
           .slinEnable = meta.slinEnable != 0,
           .binned = meta.binningH || meta.binningV,
           .noiseModelFlag = false,
-          .gainCapMode = meta.gainCapMode,
+          .gainCapMode = meta.configIndex,
           .sensorId = meta.sensorId,
           .firstPixel = static_cast<eFEFirstPixelType>(meta.rawPixelInfo.firstPixel)};
 }

@@ -110,9 +110,9 @@ sRGBHistContext RgbHistContextOf(const FinishedJob& job) {
   const sMetaData& meta = job.meta;
   // The picture's own camera always gets a new curve, but none from the light of a preflash.
   return {.force = {job.processed.passMode == MULTI_PASS_FLASH || meta.prevMS, meta.statMS != 0},
-          .suspendReport = meta.ae.bktValid || meta.pbActive,
+          .suspendReport = meta.ae.bktValid || meta.ae.bktStartsNext,
           .histogramOnly = meta.flash.aePhase == PHASE_PREFLASH1,
-          .reinitialise = static_cast<std::uint8_t>(meta.flashValue),
+          .reinitialise = static_cast<std::uint8_t>(meta.flash.frameCount),
           .captureMode = meta.rawPixelInfo.frameOrigin,
           .toneCurveId = job.ch.colour.toneCurveId,
           .lux = meta.ae.luxMean,

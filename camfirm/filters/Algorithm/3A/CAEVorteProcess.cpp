@@ -276,7 +276,7 @@ void CAEVorte::ProcessFDInput(sCAERec& rec) {
     return;
   const sRectSize size = *windows->ProcWindowOutputSizeGet(meta.chIndex, PROC_SIZE_SENSOR, meta.frameNumber);
   const sBTRect first = *windows->ProcWindowAbsoluteCropGet(meta.chIndex, PROC_CROP_SENSOR, meta.frameNumber);
-  const sBTRect second = meta.statsBinnedCrop
+  const sBTRect second = meta.frontEndStatistics
                              ? sBTRect{}
                              : *windows->ProcWindowAbsoluteCropGet(meta.chIndex, PROC_CROP_FES_ALIGN, meta.frameNumber);
 

@@ -31,7 +31,7 @@ struct CAWBVorte::Machine {
   static void FSMProcess(Channel& channel) {
     channel.owner.Process(channel);
     const sMetaData& meta = channel.Meta();
-    LockedReport(channel, channel.suspended || meta.ae.bktValid || meta.pbActive || meta.captureSequenceActive);
+    LockedReport(channel, channel.suspended || meta.ae.bktValid || meta.ae.bktStartsNext);
     sAWBMetaData& result = channel.Result();
     result.flashSequenceDone = 0;
     if (!channel.suspended) {

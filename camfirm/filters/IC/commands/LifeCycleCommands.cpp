@@ -58,7 +58,7 @@ std::span<const IcCommand> CImageCaptureTq6::LifeCycleCommands() {
       Immediate([](Ic& ic, const ICCmd::CaptureNow& c) { ic.CmdCaptureNow(c.value); }),
       Queued([](Ic& ic, const ICCmd::CapturePrepare& c) { ic.CmdCapturePrepare(c.value); }),
       Immediate([](Ic& ic, const ICCmd::UBCaptureFramePropertySet& c) {
-        IcReplayState::FrameProperties& properties = ic.replay_.frameProperties;
+        IcExposureState::FrameProperties& properties = ic.exposure_.frameProperties;
         properties.count = std::min<std::uint8_t>(c.count, std::size(c.frameTypes));
         std::copy_n(c.frameTypes, properties.count, properties.frameTypes);
         std::copy_n(c.reflow, properties.count, properties.reflow);

@@ -160,6 +160,28 @@ TEST_F(CaptureExposureTest, BracketsFollowEachOtherAndThePreviewIsRestored) {
   EXPECT_EQ(first[1].hostAE.bktRatio, 0x55u);
 }
 
+TEST_F(CaptureExposureTest, TheFramesOfAUnifiedBracketAreWhatTheHostWantsOfEach) {
+  constexpr std::uint8_t kTypes[] = {1, 0, 2};
+  constexpr sAWBReflowParam kReflow[] = {{1, 0}, {0, 1}, {0, 0}};
+  camera.UBCaptureFramePropertySet(0, kTypes, kReflow, 3);
+  Result(10, 0, 0).bktValid = 1;
+  Bracket(100'000, 0x180).bktFirst = 1;
+  Bracket(200'000, 0x180);
+  Bracket(300'000, 0x180).bktLast = 1;
+  for (EITUpdateParams& entry : result.bktPrimary) entry.bktMode = kBracketUnified;
+  Send();
+  Frames(8);
+
+  const Frame* first = Echo(10);
+  ASSERT_TRUE(first && Echo(13));
+  for (int i = 0; i < 4; ++i) {
+    const sMetaData& record = first[i].record;
+    EXPECT_EQ(record.captureFrameType, i < 3 ? kTypes[i] : 0);
+    EXPECT_EQ(record.awbReflowRequest, i == 0);
+    EXPECT_EQ(record.awbReflowMerge, i == 1);
+  }
+}
+
 TEST_F(CaptureExposureTest, ADeadBusFillsTheQueueWithoutHarmAndTheUpdatesResume) {
   sensor.busResult = 1;
   for (std::uint16_t i = 1; i <= 70; ++i) Result(i, 10'000 * i, 0x100), Send();

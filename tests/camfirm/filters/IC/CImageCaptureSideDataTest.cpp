@@ -58,7 +58,7 @@ TEST_F(CaptureSideDataTest, AStillWithASecondReadOutWaitsForItsThumbnail) {
   EXPECT_TRUE(frames.back().record.hrActive);
   EXPECT_EQ(frames.back().record.frameHeight, kHeight / 2u);
 
-  camera.Do([&] { camera.record_->secondRaw = camera.record_->captureRequested = true; });
+  camera.Do([&] { camera.record_->secondRaw = camera.record_->flashActive = true; });
   while (extra->BufferInPoolGet() == 2) KS_delay(0, 1);
   frames.clear();
   AwaitFrameEnd();

@@ -62,10 +62,8 @@ bool StartsOnTile(const sBTRect& crop) {
   return crop.x % kCompressionTile.width == 0 && crop.y % kCompressionTile.height == 0;
 }
 
-// Within a session an output starts with the frame that the host has named, and otherwise at once.
-std::uint32_t StartFrame(const sDSCChannelInfo& info) {
-  return info.multiCam.member ? info.preview.streamParameter : 0;
-}
+// Within a session an output starts with the first frame that has its crops, and otherwise at once.
+std::uint32_t StartFrame(const sDSCChannelInfo& info) { return info.multiCam.member ? info.zoom.sequence : 0; }
 
 }  // namespace
 
@@ -189,11 +187,10 @@ struct CDSControllerTq8::OutputHandlers {
             request.enable);
     bool wasOn = false;
     if (request.output == OUTPUT_MAIN || request.output == OUTPUT_SCL1) {
-      c.besProc_->OutputStreamEnable(info.channel, static_cast<eBackEndOutput>(request.output), on,
-                                     info.preview.streamParameter);
+      c.besProc_->OutputStreamEnable(info.channel, static_cast<eBackEndOutput>(request.output), on, info.zoom.sequence);
       wasOn = Switch(info.output[request.output], on);
     } else if (request.output == sCIspCmdChOutputEnable::kYCC) {
-      c.algoControl_->ClrProcOutputEnable(info.channel, on, info.preview.streamParameter);
+      c.algoControl_->ClrProcOutputEnable(info.channel, on, info.zoom.sequence);
       wasOn = Switch(info.ycc, on);
     }
     if (wasOn && !on) c.algoControl_->WaitOutputStreamChangeReady(info.channel);

@@ -29,8 +29,8 @@ inline bool IsExposureReady(const sMetaData& meta) { return meta.ae.isStable || 
 // The preflash is lit: continuous focus starts no search.
 inline bool IsCaptureHolding(const sMetaData& meta) { return meta.flash.preflashActive; }
 
-// A bracket frame stops triggers and the hint; the other frames of a capture sequence stop only the hint.
+// A bracket frame stops triggers and the hint; the frame before the bracket stops only the hint.
 inline bool IsFocusFrozen(const sMetaData& meta) { return meta.ae.bktValid; }
-inline bool IsHintFrozen(const sMetaData& meta) { return meta.captureSequenceActive; }
+inline bool IsHintFrozen(const sMetaData& meta) { return meta.ae.bktStartsNext; }
 
 }  // namespace af

@@ -160,7 +160,7 @@ void FocusStep::PanningDetect() {
 // The total gain in 8.8 fixed point, up to the sensor's cap.
 std::uint32_t FocusStep::GainLevel() const {
   std::uint32_t cap = kUnityGain;
-  if (tuning_) tuning_->MaxGainCap(meta_.gainCapMode, &cap);
+  if (tuning_) tuning_->MaxGainCap(meta_.configIndex, &cap);
   return std::min<std::uint64_t>(std::max<std::uint32_t>(cap, meta_.gainCapMin), GainProduct(meta_) >> 16);
 }
 
