@@ -4,6 +4,7 @@
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/bases/CSensorTuningParam.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
+#include "camfirm/common/controller/target/SensorQuirks.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
@@ -19,10 +20,6 @@ constexpr std::uint32_t kPropertyMinHDRRatio = 0xa21;
 constexpr std::uint32_t kPropertyMaxHDRRatio = 0xa22;
 constexpr std::uint32_t kPropertyHighFrameRate = 264;
 constexpr std::uint32_t kMaxContextGain = 16384;
-
-constexpr std::uint32_t kSensorWithContexts = 356;
-constexpr std::uint32_t kSensorWithTransition = 329;
-constexpr std::uint32_t kSensorWithFixedFrames = 4496;
 
 std::uint32_t BinningFactor(const sCICConfigurationGet& answer) {
   return 256u >> std::min(answer.horizontalBinning + answer.verticalBinning, 2);
@@ -55,9 +52,7 @@ sEITParams Boundaries(const sCICConfigurationGet& answer, std::uint32_t maxFrame
 // Lines in a second, 8.8 fixed point as frame rates are.
 std::uint64_t LineRate(const sDSCChannelInfo& info, const sCICConfigurationGet& answer) {
   const std::uint64_t rate = answer.lineLength ? (std::uint64_t{answer.pixelClock} << 8) / answer.lineLength : 0;
-  const bool readsTwice =
-      (info.module.sensorId == 771 || info.module.sensorId == 787) && info.configuration.selected == 7;
-  return readsTwice ? rate / 2 : rate;
+  return QuirksOf(info.module.sensorId).readsTwice.Has(info.configuration.selected) ? rate / 2 : rate;
 }
 
 // Lines of a frame at that rate, within what the sensor can do.
@@ -95,7 +90,7 @@ int CDSControllerBase::AEConfigure(sDSCChannelInfo& info, std::uint32_t configur
   if (answer.frameRate > k120FramesPerSecond) info.ae->PropertyWrite(channel, kPropertyHighFrameRate, 14, kForEver);
 
   const int result = ContextSwitchConfigure(info, configuration, answer);
-  if (info.module.sensorId == kSensorWithTransition) return result;
+  if (QuirksOf(info.module.sensorId).hasTransitionPoint) return result;
   return info.ae->ContextSwitchConfig(channel, CONTEXT_SWITCH_OFF, true);
 }
 
@@ -107,7 +102,7 @@ int CDSControllerBase::ContextSwitchConfigure(sDSCChannelInfo& info, std::uint32
   }
   std::uint32_t bootArg = 0;
   CEnvironment::instance->BootArg(kBootArgContextSwitch, &bootArg);
-  const bool on = info.module.sensorId == kSensorWithContexts && bootArg == 0 && configuration == 0;
+  const bool on = QuirksOf(info.module.sensorId).switchesContexts && bootArg == 0 && configuration == 0;
   for (std::uint32_t i = CONTEXT_LOW_LIGHT; i <= CONTEXT_FULL_RES; ++i)
     ContextBoundariesSet(info, configuration, answer, static_cast<eContextSwitchConfiguration>(i));
   info.configuration.context = on ? CONTEXT_SWITCH_ON : CONTEXT_SWITCH_OFF;
@@ -139,7 +134,7 @@ int CDSControllerBase::AEMinMaxFrameRateSet(sDSCChannelInfo& info, std::uint32_t
   info.ae->ControlParamGet(info.channel, &control);
   if (rate == 0) return kCommandFailed;
 
-  const std::uint32_t size = info.module.sensorId == kSensorWithFixedFrames
+  const std::uint32_t size = QuirksOf(info.module.sensorId).fixedFrameSize
                                  ? answer.frameSize
                                  : FrameSize(LineRate(info, answer), rate, answer);
   sDSCExposure& exposure = info.exposure;
@@ -172,7 +167,7 @@ int CDSControllerBase::DefaultSetupAE(std::uint64_t channel) {
   if (const sLuxCalcParams* lux = tuning.LuxCalcParams()) info.ae->LuxCalcParamsSet(channel, lux, true);
   if (const sAntiFlickerTuningParamters* flicker = tuning.FlickerParameters())
     info.ae->FlickerDetectionTuningParamsConfigure(channel, flicker);
-  if (info.module.sensorId == kSensorWithTransition) info.ae->ContextSwitchTransitionPointSet(channel, 50);
+  if (QuirksOf(info.module.sensorId).hasTransitionPoint) info.ae->ContextSwitchTransitionPointSet(channel, 50);
   return result;
 }
 
