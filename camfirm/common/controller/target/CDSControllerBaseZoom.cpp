@@ -88,8 +88,10 @@ void CDSControllerBase::ComputeMaxZoomFactor(std::uint64_t channel, sMaxZoomFact
   *factors = {};
   if (info.fes.cropActive && !(info.fes.sideBySide && ChipIDGet() == kChipWithoutSideBySideZoom)) {
     const sBTRect& crop = info.fes.crop1x;
-    factors->fesHorizontal = std::min(Factor(crop.width, info.statistics.width), Factor(crop.width, info.fes.width));
-    factors->fesVertical = Factor(crop.height, info.fes.height);
+    // A crop that is smaller than its output would widen the view.
+    factors->fesHorizontal =
+        std::max(kZoom1x, std::min(Factor(crop.width, info.statistics.width), Factor(crop.width, info.fes.width)));
+    factors->fesVertical = std::max(kZoom1x, Factor(crop.height, info.fes.height));
   }
 
   for (std::uint32_t i = 0; i < 2; ++i) {
