@@ -132,7 +132,8 @@ int CDSControllerTq8::BracketingCaptureFocusHelper(const sDSCChannelInfo& info,
                                                    bool multiChannel) {
   if (info.reprocess.mode == sDSCReprocess::kReplay) return 0;
   if (std::ranges::any_of(windows, [](const auto& window) { return window.index >= kWindows; })) return kCommandFailed;
-  const std::uint64_t master = CSystemConfigurator::instance->MasterChannelGet(info.channel);
+  const std::uint64_t master =
+      switches_.masterSlaveSync ? CSystemConfigurator::instance->MasterChannelGet(info.channel) : info.channel;
   const std::uint64_t other = master == 0 ? 1 : 0;
   const bool bothCameras = multiChannel && switches_.masterSlaveSync && Channel(other).multiCam.syncMode == 1;
   int result = info.af ? info.af->FocusAndSuspendForBracket(info.channel, bothCameras) : 0;
