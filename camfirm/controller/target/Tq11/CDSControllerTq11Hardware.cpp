@@ -44,7 +44,8 @@ std::uint64_t PixelRate(const sDSCChannelInfo& info, std::uint32_t skipRatio) {
 std::uint64_t LineClock(const sDSCChannelInfo& info, std::uint32_t skipRatio, const sIspConfigurationParam& tuning) {
   const CImageSensor* sensor = info.capture->ImageSensorGet();
   if (info.flow.BypassesFrontEnd() || !sensor) return 0;
-  const auto pixelsPerSecond = Saturate<std::uint64_t>(Quotient(info.fes.width * 1e6, sensor->LineTimeGet()));
+  const auto pixelsPerSecond =
+      Saturate<std::uint64_t>(Quotient(info.zoom.sensorCrop.width * 1e6, sensor->LineTimeGet()));
   return pixelsPerSecond / skipRatio >> (tuning.preScaleX != 0) >> (tuning.preScaleY != 0) >> 1;
 }
 
