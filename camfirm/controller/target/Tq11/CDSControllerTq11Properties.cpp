@@ -121,7 +121,7 @@ bool CDSControllerTq11::GroupPropertyWrite(const sDSCChannelInfo& info, std::uin
       if (userAgent_) userAgent_->PropertyWrite(info.channel, id, value);
       return true;
     case kGroupOdometry:
-      if (odometry_) odometry_->PropertyWrite(info.channel, id, value);
+      if (odometry_) odometry_->PropertyWrite(0, id, value);
       return true;
     case kGroupDepth:
       if (depth_) depth_->PropertyWrite(info.channel, id, value);
@@ -138,7 +138,7 @@ int CDSControllerTq11::PropertyRead(std::uint64_t channel, std::uint32_t id, std
       if (CRPCClient::instance) *value = CRPCClient::instance->PropertyAccess(CRPCClient::kPropertyRead, id, *value);
       return 0;
     case kPropertyGroupAlgoControl:
-      return algoControl_->PropertyRead(channel, id, value);
+      return algoControl_ ? algoControl_->PropertyRead(channel, id, value) : 0;
     case kGroupBlur:
       return flow_->BlurMGet(channel) ? flow_->BlurMGet(channel)->PropertyRead(id, value) : 0;
     case kGroupNeuralEngine:

@@ -76,7 +76,7 @@ int CDSControllerTq8::BlackLevelSet(sDSCChannelInfo& info, std::uint16_t level) 
 int CDSControllerTq8::PropertyRead(std::uint64_t channel, std::uint32_t id, std::uint32_t* value) {
   const sDSCChannelInfo& info = Channel(channel);
   const sDSCChannelInfoTq8& extension = Extension(info);
-  if (PropertyGroup(id) == kGroupScaler) return besProc_->PropertyRead(channel, id, value);
+  if (PropertyGroup(id) == kGroupScaler) return besProc_ ? besProc_->PropertyRead(channel, id, value) : 0;
   switch (id) {
     case kShadingFirst:
     case kShadingSecond:
