@@ -30,11 +30,10 @@ struct sCIspMetaDataShared;
 
 // Switches that the host sets for all channels at once.
 struct sDSCSwitches {
-  bool synchronisedFocus = false;
   bool masterSlaveSync = false;
   bool masterSlaveContrastFocus = true;
   bool drawFocusWindows = false;
-  bool multiBit = false;
+  bool multiBit = false;  // while cameras run in step, a command for one of them is for all
   bool directFocus = false;
   bool traceI2C = false;
   bool visionRawResize = false;
@@ -185,7 +184,7 @@ class CDSControllerBase : public CObject {
   static int BuffersToHost(void* controller, const ffwInterProcMsgBuff* message);
   void SetPreviewFrameRate(std::uint16_t rate);
   void SetStatsMaster(std::uint32_t channel, std::uint32_t mode);
-  bool IsMultiCamFocus(const CHostCommand& command) const;
+  bool IsForMultiCam(const CHostCommand& command) const;
   void FocusMultiCamSet(const sDSCChannelInfo& info, const CHostCommand& command);  // tells the focus filter
   static int WindowParamsValidate(const sCIspRectNormalized& window);               // 0: it lies in its frame
 

@@ -164,6 +164,10 @@ CDSControllerBase::CommandTargets CDSControllerBase::TargetsOf(const CHostComman
           isForGroup ? GroupOf(command, first) & takers & ~(1u << first) : 0};
 }
 
+bool CDSControllerBase::IsForMultiCam(const CHostCommand& command) const {
+  return command.IsMultiChannel() || (switches_.masterSlaveSync && switches_.multiBit);
+}
+
 std::uint32_t CDSControllerBase::GroupOf(const CHostCommand& command, std::uint32_t channel) const {
   if (const std::uint32_t mask = command.ChannelMask()) return mask;
   if (const std::uint32_t mask = session_.GroupMask(channel)) return mask;

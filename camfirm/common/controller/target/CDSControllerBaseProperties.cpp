@@ -187,7 +187,7 @@ int CDSControllerBase::PropertyWrite(std::uint64_t channel, std::uint32_t id, st
       switches_.drawFocusWindows = value != 0;
       return 0;
     case kSynchronisedFocus:
-      switches_.synchronisedFocus = value != 0;
+      switches_.multiBit = value != 0;
       return 0;
     case kDirectFocus:
       switches_.directFocus = value != 0;
@@ -363,7 +363,7 @@ int CDSControllerBase::PropertyRead(std::uint64_t channel, std::uint32_t id, std
       *value = switches_.drawFocusWindows;
       break;
     case kSynchronisedFocus:
-      *value = switches_.synchronisedFocus;
+      *value = switches_.multiBit;
       break;
     case kStrobeHighPeriod:
       *value = CStrobeDriver::strobe_hi_period_frames;

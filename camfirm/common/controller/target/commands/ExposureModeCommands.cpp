@@ -116,7 +116,7 @@ struct CDSControllerBase::ExposureModeHandlers {
   // Counts the cameras with a focus actuator that take part in a flash.
   static int FocusingCameras(const Controller& controller, const CmdContext& command) {
     const auto channel = static_cast<uint32_t>(command.info.channel);
-    if (!command.IsMultiChannel() && !(controller.switches_.masterSlaveSync && controller.switches_.multiBit)) return 0;
+    if (!controller.IsForMultiCam(command)) return 0;
     const bool hasGroup = command.ChannelMask() != 0 || controller.session_.GroupMask(channel) != 0;
     const uint32_t mask =
         hasGroup || CSystemConfigurator::IsRear(channel) ? controller.GroupOf(command, channel) : kFrontPairMask;

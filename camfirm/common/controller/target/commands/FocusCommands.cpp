@@ -200,12 +200,8 @@ struct CDSControllerBase::FocusHandlers {
   }
 };
 
-bool CDSControllerBase::IsMultiCamFocus(const CHostCommand& command) const {
-  return command.IsMultiChannel() || (switches_.masterSlaveSync && switches_.multiBit);
-}
-
 void CDSControllerBase::FocusMultiCamSet(const sDSCChannelInfo& info, const CHostCommand& command) {
-  info.af->PropertyWrite(info.channel, kAFPropertyMultiCam, IsMultiCamFocus(command), kForEver);
+  info.af->PropertyWrite(info.channel, kAFPropertyMultiCam, IsForMultiCam(command), kForEver);
 }
 
 CmdResult CDSControllerBase::FocusCommands(CmdContext& command) {

@@ -172,8 +172,8 @@ struct CDSControllerTq8::CropHandlers {
       command.Auxiliary(AUXILIARY_WRONG_STATE);
       return invalid;
     }
-    const bool together = command.IsMultiChannel() || (c.switches_.masterSlaveSync && c.switches_.synchronisedFocus);
-    if (!together || !CSystemConfigurator::IsRear(info.channel)) return RegionSet(c, info, info, region);
+    if (!c.IsForMultiCam(command) || !CSystemConfigurator::IsRear(info.channel))
+      return RegionSet(c, info, info, region);
     int result = 0;
     for (std::uint64_t channel = 0; channel < c.channels_; ++channel) {
       if (!(c.GroupOrDefaultMask(info.channel) >> channel & 1) || !c.IsSetUp(channel)) continue;

@@ -37,7 +37,7 @@ struct CDSControllerTq8::FocusHandlers {
   // Calls `action` with the other channels that have focus, if the command is for the whole group.
   template <typename Action>
   static void ForOtherCameras(Controller& c, const CmdContext& command, Action action) {
-    const std::uint32_t group = c.IsMultiCamFocus(command) ? c.GroupOrDefaultMask(command.info.channel) : 0;
+    const std::uint32_t group = c.IsForMultiCam(command) ? c.GroupOrDefaultMask(command.info.channel) : 0;
     for (std::uint64_t channel = 0; channel < c.channels_; ++channel)
       if (channel != command.info.channel && group >> channel & 1 && c.Channel(channel).module.hasFocus)
         action(c.Channel(channel));
@@ -69,7 +69,7 @@ struct CDSControllerTq8::FocusHandlers {
         Decline(command);
       return valid;
     };
-    if (!c.IsMultiCamFocus(command)) {
+    if (!c.IsForMultiCam(command)) {
       store(command.info, window.rect);
       return 0;
     }
