@@ -66,7 +66,7 @@ enum eProperty : std::uint32_t {
   kMonitorDma = 0xf02,
   kDmaDump = 0xfff,
   kSideBySide = 0x1100,
-  kRawPacking = 0x1101,
+  kRawCompressed = 0x1101,
   kDepthEnable = 0x1400,
   kMultiBandEnable = 0x1411,
   kMultiBandConfig = 0x1412,
@@ -195,8 +195,8 @@ int CDSControllerBase::PropertyWrite(std::uint64_t channel, std::uint32_t id, st
     case kSideBySide:
       info.overrides.sideBySide = static_cast<std::uint8_t>(value);
       return 0;
-    case kRawPacking:
-      info.overrides.rawPacking = static_cast<std::uint8_t>(value);
+    case kRawCompressed:
+      info.overrides.rawCompressed = static_cast<std::uint8_t>(value);
       return 0;
     case kRGBToneCurve:
       if (info.ltm && algoControl_) LTMRGBToneCurveEnable(channel, value != 0);

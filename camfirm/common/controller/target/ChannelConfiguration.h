@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 
 #include "camfirm/bases/sCICConfigurationGet.h"
 #include "camfirm/common/misc/Rectangles.h"
@@ -38,7 +37,6 @@ struct sDSCConfiguration {
   std::uint8_t packType = 0;
   bool dmaCompressed = false;
   bool companded = false;
-  std::optional<bool> compressionOverride;  // takes the place of the host's wish
 
   PDAF::Sensor pdaf;
   sSensorNoiseModel noiseModel[13];  // by sensor configuration mode

@@ -64,7 +64,7 @@ struct sDSCOverrides {
   std::int32_t flowType = -1;        // low 4 bits; -1: none
   std::int32_t statDecimation = -1;  // bits 0 and 1: the two flags; -1: none
   std::uint8_t sideBySide = kUnset;
-  std::uint8_t rawPacking = kUnset;
+  std::uint8_t rawCompressed = kUnset;
 };
 
 // What outlives a reset of the controller, which may come while the channel is set up. Filters that the channel lacks

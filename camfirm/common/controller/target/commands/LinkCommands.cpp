@@ -186,8 +186,9 @@ struct CDSControllerBase::LinkHandlers {
       format = ReplayedFormat(info, format);
 
     sDSCConfiguration& configuration = info.configuration;
-    configuration.dmaCompressed =
-        configuration.compressionOverride.value_or(format.compressed != 0) && CanCompress(info.channel);
+    const uint8_t override = info.overrides.rawCompressed;
+    const bool wanted = (override == sDSCOverrides::kUnset ? format.compressed : override) != 0;
+    configuration.dmaCompressed = wanted && CanCompress(info.channel);
     if (format.companded && controller.LogsWarnings())
       FFW_WARNING("SIF companding currently not supported for Tq10/Tq11");
     format.companded = configuration.companded = false;
