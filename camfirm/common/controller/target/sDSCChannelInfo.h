@@ -20,7 +20,7 @@ struct sDSCFlow {
 
   std::uint32_t type = kUndetermined;
   std::int32_t sessionType = kNotForced;  // wanted by a multi-camera session, unless the host overrides it
-  bool forceType3 = false;
+  bool forceType3 = false;                // for video stabilisation
   std::uint32_t connectionMode = 0;
   bool connectionMode4 = false;
   bool dual = false;
@@ -58,9 +58,10 @@ struct sDSCBuffers {
 };
 
 struct sDSCMultiCam {
-  bool member = false;                                // of a session
-  bool independent = false;                           // exposes without regard to its master
-  std::uint16_t fieldOfView[2] = {kZoom1x, kZoom1x};  // ratios to the neighbouring cameras
+  bool member = false;       // of a session
+  bool independent = false;  // exposes without regard to its master
+  // The wide camera's field of view over the tele camera's, and the ultra-wide camera's over the wide one's.
+  std::uint16_t fieldOfView[2] = {2 * kZoom1x, 2 * kZoom1x};
   std::int32_t fieldOfViewDelta[2] = {};
   std::uint16_t zoomed = 0;        // by the session's zoom
   std::uint16_t lastZoom[4] = {};  // that zoom's entry

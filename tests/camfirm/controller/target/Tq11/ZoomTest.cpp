@@ -9,14 +9,17 @@ struct Pair {
 
 class ZoomTest : public CameraControllerTest {
  protected:
+  static constexpr std::uint32_t kBothRearCameras = 1u << 31;
+
   // Sends a command to channel 0, and returns the payload that comes back.
   template <typename T>
-  T send(std::uint16_t code, T payload, int expected = 0) {
+  T send(std::uint16_t code, T payload, int expected = 0, std::uint32_t channelWord = 0) {
     struct {
       sCIspControllerCmdHdrCh header;
       T payload;
     } record = {{}, payload};
     record.header.code = code;
+    record.header.channelWord = channelWord;
     std::uint32_t replyLength = 0, auxiliary = 0;
     EXPECT_EQ(controller->ChannelCommand(reinterpret_cast<uCIspCmd*>(&record), sizeof record, &replyLength, &auxiliary,
                                          false),
@@ -54,6 +57,16 @@ TEST_F(ZoomTest, TheFrontEndScalerZoomsFirstAndTheBackEndDoesTheRest) {
     EXPECT_EQ(info.output[OUTPUT_MAIN].crop, (sBTRect{264, 396, 528, 792}));
     info.preview.stream = 1;
     EXPECT_EQ(send(CISP_CMD_CH_CURRENT_ZOOM_FACTOR_GET, Pair{}).first, 4096);
+  });
+}
+
+TEST_F(ZoomTest, TheTeleCameraZoomsFromWhereItsFieldOfViewBegins) {
+  inTask([this] {
+    send<std::uint16_t>(CISP_CMD_CH_ZOOM_FACTOR_SET, 1536, 0, kBothRearCameras);
+    EXPECT_EQ(channel(0).zoom.pending[0], 1536);
+    EXPECT_EQ(channel(1).zoom.pending[0], 1024);
+    send<std::uint16_t>(CISP_CMD_CH_ZOOM_FACTOR_SET, 3072, 0, kBothRearCameras);
+    EXPECT_EQ(channel(1).zoom.pending[0], 1536);
   });
 }
 
