@@ -89,8 +89,7 @@ struct sDSCOutput {
 // The output of colour processing, which no back-end scaler touches.
 struct sDSCYCCOutput {
   bool configured = false;
-  bool compressed = false;
-  bool aligned = false;  // crops start at multiples of 32 x 8
+  bool compressed = false;  // its crops start at multiples of 32 x 8
   bool cropSupported = true;
   std::uint32_t stride = 0;
   std::uint32_t captureStride = 0;

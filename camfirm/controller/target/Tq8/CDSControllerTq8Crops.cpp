@@ -144,6 +144,6 @@ void CDSControllerTq8::ApplyFESAdjustment(std::uint64_t channel) {
       ProcessBESCropCommand(channel, dsc::RequestInScaler(info, request.area, kEvenOrigin), output);
   }
   if (!info.ycc.request.requested) return;
-  const sRectSize unit = info.ycc.aligned ? dsc::kYCCCropUnit : kEvenOrigin;
+  const sRectSize unit = info.ycc.compressed ? dsc::kYCCCropUnit : kEvenOrigin;
   ProcessYCCCropCommand(channel, dsc::RequestInScaler(info, info.ycc.request.area, unit));
 }

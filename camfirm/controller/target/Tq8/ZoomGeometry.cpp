@@ -244,7 +244,7 @@ void FrontEndEnclose(const sDSCChannelInfo& info, bool cascade, bool withStills,
     if (used[i]) MoveBack(crops->bes[i], x.start + align.x, y.start + align.y);
   crops->ycc = info.ycc.crop;
   MoveBack(crops->ycc, x.start + align.x, y.start + align.y);
-  if (info.ycc.aligned) {
+  if (info.ycc.compressed) {
     crops->ycc.x = RoundDown(crops->ycc.x, kYCCCropUnit.width);
     crops->ycc.y = RoundDown(crops->ycc.y, kYCCCropUnit.height);
   }

@@ -85,6 +85,21 @@ TEST_F(ZoomTest, TheScalerShrinksToTheRequestedCropButKeepsItsMinimum) {
   });
 }
 
+TEST_F(ZoomTest, ACompressedOutputStartsOnATile) {
+  struct Config {
+    std::uint32_t stride, colorRange, height, pixelFormat;
+    std::uint8_t compressed;
+  };
+  inTask([this] {
+    for (const std::uint8_t compressed : {0, 1}) {
+      scalerSet({0, 0, 2000, 3000}, {1000, 1500});
+      send(CISP_CMD_CH_YCC_DMAOUT_CONFIG_SET, Config{320, 0, 272, 0, compressed});
+      send(CISP_CMD_CH_YCC_DMAOUT_CROP_SET, sBTRect{400, 600, 272, 272});
+      EXPECT_EQ(channel(0).ycc.crop.x, compressed ? 128u : 136u);
+    }
+  });
+}
+
 TEST_F(ZoomTest, EmptyAndHugeGeometryIsSurvived) {
   inTask([this] {
     send<std::uint8_t>(CISP_CMD_CH_FES_OUTPUT_SIZE_AUTO_ADJUST_ENABLE, 1);
