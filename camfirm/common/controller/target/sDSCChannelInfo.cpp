@@ -47,7 +47,7 @@ void sDSCChannelInfo::Reset() {
   configuration.chosen = false;
   flow.type = sDSCFlow::kUndetermined;
   flow.processingMode = 0;
-  flow.highPerformance = flow.videoStabilisation = false;
+  flow.highPerformance = flow.forceType3 = false;
   reprocess.quadraMode = 0;
   reprocess.capturePrepared = false;
   buffers = {};

@@ -30,7 +30,6 @@ struct sDSCFlow {
   bool standbyRequested = false;
   bool resumed = false;
   bool highPerformance = false;
-  bool videoStabilisation = false;
   std::uint32_t processingMode = 0;
 };
 

@@ -55,7 +55,7 @@ struct CDSControllerTq8::VisionHandlers {
 
   static int StabilisationControl(Controller& c, CmdContext& command) {
     const auto [enable, warp] = command.Value<Stabilisation>();
-    command.info.flow.videoStabilisation = enable != 0;
+    command.info.flow.forceType3 = enable != 0;
     return c.besProc_->PropertyWrite(command.info.channel, algoctl::kPropertyStabilisation,
                                      (enable != 0) | (warp != 0) << 1);
   }
