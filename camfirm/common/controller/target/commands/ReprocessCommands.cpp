@@ -88,8 +88,11 @@ struct CDSControllerBase::ReprocessHandlers {
       second = HostBufferLink(c.dummyPool_, record.secondMetaData);
     RecordedMotionTake(c, metaData);
     RecordedMotionTake(c, second);
-    if (record.output.first.address)
-      output = HostBufferLink(c.dummyPool_, record.output, OutputFormatTake(info, HostMetaDataOf(metaData)));
+    if (record.output.first.address) {
+      const std::size_t planes = OutputFormatTake(info, HostMetaDataOf(metaData));
+      output = HostBufferLink(c.dummyPool_, record.output, planes);
+      if (planes && !output) return kCommandFailed;
+    }
 
     c.RawReprocessConfigurationUpdate(info, HostMetaDataOf(metaData), false);
     info.lsc->ConfigRawReprocessLSC(nullptr, metaData, nullptr, kApplyNow);
