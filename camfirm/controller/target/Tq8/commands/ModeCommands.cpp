@@ -83,7 +83,8 @@ int WithArray(const CHostCommand& command, std::uint32_t offset, std::uint32_t c
 int ReplayOptionsChange(const sDSCChannelInfo& info, std::uint32_t mask, std::uint32_t bits) {
   std::uint32_t options = 0;
   const int result = info.capture->PropertyRead(info.channel, IC_PROPERTY_REPLAY_OPTIONS, &options);
-  return result | info.capture->PropertyWrite(info.channel, IC_PROPERTY_REPLAY_OPTIONS, (options & ~mask) | bits);
+  return result |
+         info.capture->PropertyWrite(info.channel, IC_PROPERTY_REPLAY_OPTIONS, (options & ~mask) | (bits & mask));
 }
 
 int LtmPropertyWrite(const sDSCChannelInfo& info, std::uint32_t id, std::uint32_t value) {
