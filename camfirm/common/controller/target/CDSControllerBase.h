@@ -278,7 +278,7 @@ class CDSControllerBase : public CObject {
   void PoolReturn(sDSCChannelInfo& info, std::uint32_t kind);
   void RecycleModeSet(const sDSCChannelInfo& info, eRecycleMode mode);
   std::uint32_t PoolBufferSizeGet(const sDSCChannelInfo& info, std::uint32_t kind, const sCICHwInfo& hardware,
-                                  const sCICConfigurationGet& configuration, std::uint16_t* unit);
+                                  const sCICConfigurationGet& configuration);
 
   int SensorConfigure(sDSCChannelInfo& info, const sCICHwInfo& hardware, std::uint32_t configuration,
                       eContextSwitchConfiguration context, bool keepExposure);

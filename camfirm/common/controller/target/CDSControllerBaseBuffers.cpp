@@ -61,6 +61,22 @@ bool HasOnePlane(std::uint32_t kind) {
   return kind == POOL_META || kind == POOL_SENSOR_RAW || kind == POOL_FULL_RES_META || kind == POOL_SPLIT_PD;
 }
 
+// Images come in whole lines of cache, and records in bytes.
+std::uint16_t SizeUnit(std::uint32_t kind, const sCICHwInfo& hardware) {
+  switch (kind) {
+    case POOL_META:
+    case POOL_FACE_DETECTION:
+    case POOL_FULL_RES_META:
+    case POOL_CAPTURE_FPC_DATA:
+    case POOL_DIDUV_SEG:
+    case POOL_DEPTH_META:
+      return 1;
+    case POOL_SPLIT_PD:
+      return static_cast<std::uint16_t>(hardware.splitPDUnit);
+  }
+  return kAlignment;
+}
+
 std::uint32_t ImageBytes(std::uint32_t width, std::uint32_t height, std::uint32_t bytesPerPixel) {
   return RoundUp(width * bytesPerPixel, kAlignment) * height;
 }
@@ -134,10 +150,9 @@ std::uint32_t CDSControllerBase::BufferPoolInfoGet(sDSCChannelInfo& info, CHostC
       if (LogsErrors()) FFW_ERROR("Not all the supported pools are reported!\n");
       break;
     }
-    std::uint16_t unit = 1;
-    const std::uint32_t size = PoolBufferSizeGet(info, kind, hardware, configuration, &unit);
-    command.Set<sPoolInformation>(at, {kHostType[kind], static_cast<std::uint16_t>(PoolNumber(info.channel, kind)),
-                                       kAlignment, unit, size, kInfoFlags});
+    command.Set<sPoolInformation>(
+        at, {kHostType[kind], static_cast<std::uint16_t>(PoolNumber(info.channel, kind)), kAlignment,
+             SizeUnit(kind, hardware), PoolBufferSizeGet(info, kind, hardware, configuration), kInfoFlags});
     ++entries;
   }
   return entries;
@@ -145,34 +160,32 @@ std::uint32_t CDSControllerBase::BufferPoolInfoGet(sDSCChannelInfo& info, CHostC
 
 std::uint32_t CDSControllerBase::PoolBufferSizeGet(const sDSCChannelInfo& info, std::uint32_t kind,
                                                    const sCICHwInfo& hardware,
-                                                   const sCICConfigurationGet& configuration, std::uint16_t* unit) {
+                                                   const sCICConfigurationGet& configuration) {
   constexpr std::uint32_t kSegmentationBytes = 512'000;
   switch (kind) {
     case POOL_META:
     case POOL_FULL_RES_META:
-      return static_cast<std::uint32_t>(RoundUp(info.capture->MetaDataSizeGet(info.channel), kAlignment));
+      return info.MetaDataBytes();
     case POOL_FACE_DETECTION:
       return flow_->FDBufferOutputSize();
     case POOL_SENSOR_RAW:
     case POOL_RAW_PROC:
       return ImageBytes(configuration.rawWidth, configuration.rawHeight, 2);
     case POOL_RAW_PROC_FSCL:
-      return ImageBytes(configuration.width, configuration.height, 8);
+      return ImageBytes(info.maxRawWidth, info.maxRawHeight, 8);
     case POOL_CAPTURE_OUTPUT_YCC:
     case POOL_RENDERED_RAW:
     case POOL_CAPTURE_PDC_RAW:
-      return ImageBytes(configuration.width, configuration.height, 2);
+      return ImageBytes(info.maxRawWidth, info.maxRawHeight, 2);
     case POOL_CAPTURE_FPC_DATA:
       return hardware.fixedPatternBytes;
     case POOL_DIDUV_SEG:
       return kSegmentationBytes;
     case POOL_SPLIT_PD:
-      *unit = static_cast<std::uint16_t>(hardware.splitPDUnit);
       return hardware.splitPDBytes;
     case POOL_DEPTH_META:
       return RoundUp(flow_->GetDepthMetaDataBufferSize(info.channel), kAlignment);
   }
-  *unit = kAlignment;
   return 0;
 }
 

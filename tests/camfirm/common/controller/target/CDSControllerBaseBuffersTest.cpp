@@ -67,6 +67,9 @@ TEST_F(BuffersTest, PoolInformationFitsTheRecord) {
     generation->BufferPoolInfoGet(channel(1), command);
   });
   EXPECT_EQ(record.get<std::uint32_t>(kHeader + POOL_SENSOR_RAW * kEntry + 8), 2048u * 10);
+  constexpr std::uint32_t kUnit = 6;
+  EXPECT_EQ(record.get<std::uint16_t>(kHeader + POOL_META * kEntry + kUnit), 1);
+  EXPECT_EQ(record.get<std::uint16_t>(kHeader + POOL_SENSOR_RAW * kEntry + kUnit), 64);
   const std::uint32_t last = kHeader + 24 * kEntry;
   EXPECT_EQ(record.get<std::uint16_t>(last), 28);
   EXPECT_EQ(record.get<std::uint16_t>(last + 2), 1 * kPoolStride + POOL_DEPTH_META);
