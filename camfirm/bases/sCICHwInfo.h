@@ -53,6 +53,7 @@ struct sCICHwInfo {
 
   // Calibration.
   std::uint16_t sensorGain[2] = {};  // for white balance, 16384 is 1.0; 0: not calibrated
+  sModuleColorCal colorBias;         // against the typical sensor, 16384 is 1.0
   sModuleColorCal colorCal;
   sModuleColorCal colorCal2;  // a second measurement: of the high temperature, with kind 2 of both
   sModuleColorCal idealColor;

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr std::uint32_t kBias1x = 16384;
+constexpr std::uint16_t kBias1x = 16384;
 constexpr std::uint32_t kMaxBias = UINT16_MAX;
 constexpr std::uint16_t kBothTemperatures = 2;  // kind of a second calibration: else it is of the high one only
 
@@ -71,10 +71,8 @@ int CDSControllerBase::DefaultSetupAWB(std::uint64_t channel) {
   sCICHwInfo hardware;
   info.capture->HwInfoGet(channel, &hardware, false);
   Calibration bias;
-  for (int i = 0; i < 4; ++i) {
-    const std::uint16_t gain = hardware.sensorGain[i % 2];
-    bias[i] = gain ? gain : kBias1x;
-  }
+  std::ranges::transform(hardware.colorBias.ratio, bias,
+                         [](std::uint16_t ratio) { return ratio != 0 ? ratio : std::uint16_t{kBias1x}; });
   info.awb->SensorCalBiasSet(channel, bias);
   for (std::uint64_t served = 0; served < channels_; ++served)
     if (info.awb->ChannelInMF(served)) info.awb->SensorCalBiasChannelSet(served, bias);

@@ -96,6 +96,7 @@ void ModuleDescribe(sCICHwInfo& info, const sCImageSensorModuleInfo& module) {
   const auto& [relative, absolute] = module.colorCal;
   info.sensorGain[0] = relative.rgD50;
   info.sensorGain[1] = relative.bgD50;
+  info.colorBias = ColorCal(relative.rgA != 0 || relative.rgD50 != 0, relative);
   info.colorCal = ColorCal(absolute.rgA != 0 || absolute.rgD50 != 0, absolute);
   const sDualColorReCalData& dual = module.dualColor;
   info.dualColorKind = dual.Mode;
