@@ -8,6 +8,7 @@
 #include "camfirm/drivers/FE/CConfigDrv.h"
 #include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/ffw/Rounding.h"
+#include "camfirm/filters/AlgoControl/CAlgoControl.h"
 
 namespace {
 
@@ -113,6 +114,11 @@ int CDSControllerBase::FDInputSizeConfig(sDSCChannelInfo& info) {
   sBTRect crop;
   sRectSize size;
   ComputeFDParam(info, &crop, &size.width, &size.height);
+  if (algoControl_) {
+    algoControl_->SetFDCropRegion(info.channel, info.fes.width, info.fes.height, crop, 0, info.fes.sideBySide);
+    algoControl_->SetFDOutputSize(info.channel, static_cast<std::uint16_t>(size.width),
+                                  static_cast<std::uint16_t>(size.height));
+  }
   const int result = info.capture->ProcWindowSizeSet(info.channel, PROC_WINDOW_FACE_DETECTION, &crop, &size);
   CConfigDrv::Instance()->BEIFConfig(info.channel, 2, 0, 1, info.faceDetection.input);
   return result;

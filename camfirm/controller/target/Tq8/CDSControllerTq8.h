@@ -16,6 +16,7 @@ class CFEStat;
 struct sCIspAFBracketCaptureRect;
 struct sCIspCmdChAEBracketingDualParamsSet;
 struct sCIspCmdChQuorlithCapture;
+struct sZoomParam;
 
 // One zoom entry for each of the cameras that run in step.
 struct sSyncGroupZoomFactor {
@@ -198,6 +199,7 @@ class CDSControllerTq8 : public CDSControllerBase {
                   bool paired);
   int BackEnd1xCropSet(sDSCChannelInfo& info, eBackEndOutput output, const sBTRect& crop);
   int StatisticsFollowZoom(const sDSCChannelInfo& info, const sBTRect& crop);
+  void FaceDetectionFollowZoom(sDSCChannelInfo& info, sZoomParam* param);
   void HostWindowsSet(const sDSCChannelInfo& info, CFEStat& statistics);
   int SessionBegin(const CHostCommand& command);
   int SessionEnd();

@@ -9,6 +9,7 @@
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
+#include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/service/CProcWindowService.h"
 
 namespace {
@@ -189,11 +190,21 @@ int CDSControllerTq8::ApplyZoomFactor(std::uint64_t channel, std::uint16_t (&zoo
   sZoomParam param;
   param.fullUpdate = first;
   CropsAdopt(info, crops, zoom[OUTPUT_MAIN], first || reconfigure, achieved, &param);
-  UpdateFDCrop(info);
-  ComputeFDParam(info, &param.faceDetectionCrop, &param.faceDetectionSize.width, &param.faceDetectionSize.height);
-  // UNBUILT: the face detector's region mapping, which fills faceDetection.mapping and sets update.faceDetection
+  FaceDetectionFollowZoom(info, &param);
   const int result = info.capture->ZoomUpdate(channel, &param);
   return result | StatisticsFollowZoom(info, StatisticsCrop(info, crops));
+}
+
+void CDSControllerTq8::FaceDetectionFollowZoom(sDSCChannelInfo& info, sZoomParam* param) {
+  sBTRect& crop = param->faceDetectionCrop;
+  sRectSize& image = param->faceDetectionSize;
+  UpdateFDCrop(info);
+  ComputeFDParam(info, &crop, &image.width, &image.height);
+  const sDSCOutput& scl1 = info.output[OUTPUT_SCL1];
+  const sRectSize input =
+      info.faceDetection.input == 0 ? sRectSize{info.fes.width, info.fes.height} : sRectSize{scl1.width, scl1.height};
+  param->update.faceDetection =
+      algoControl_ && algoControl_->QueryFDMapSize(info.channel, input, crop, image, info.faceDetection.mapping) == 0;
 }
 
 int CDSControllerTq8::ProcessZoomCommand(CHostCommand& command, bool reconfigure) {

@@ -1,3 +1,4 @@
+#include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/protocol/HostCommands.h"
 #include "tests/camfirm/controller/target/CameraControllerTest.h"
 
@@ -67,6 +68,31 @@ TEST_F(ZoomTest, TheTeleCameraZoomsFromWhereItsFieldOfViewBegins) {
     EXPECT_EQ(channel(1).zoom.pending[0], 1024);
     send<std::uint16_t>(CISP_CMD_CH_ZOOM_FACTOR_SET, 3072, 0, kBothRearCameras);
     EXPECT_EQ(channel(1).zoom.pending[0], 1536);
+  });
+}
+
+TEST_F(ZoomTest, WithoutZoomThePictureIsTheHostsCrop) {
+  inTask([this] {
+    sDSCChannelInfo& info = channel(0);
+    scalerSet({100, 200, 1000, 1500}, {1000, 1500});
+    info.zoom.option = {};
+    ASSERT_GT(info.statistics.width, 1000u);
+    info.flow.streaming = true;
+    send<std::uint16_t>(CISP_CMD_CH_ZOOM_FACTOR_SET, 1024);
+    info.flow.streaming = false;
+    EXPECT_EQ(info.fes.crop, (sBTRect{100, 200, 1000, 1500}));
+  });
+}
+
+TEST_F(ZoomTest, TheFaceDetectorFollowsTheHostsWindow) {
+  inTask([this] {
+    std::uint16_t whole[4] = {}, part[4] = {};
+    send(CISP_CMD_CH_FACE_DETECTION_WINDOW_PARAM_SET, sCIspRectNormalized{0, 0, 1000, 1000});
+    controller->algoControl_->GetFDMapSize(0, whole);
+    send(CISP_CMD_CH_FACE_DETECTION_WINDOW_PARAM_SET, sCIspRectNormalized{0, 0, 1000, 250});
+    controller->algoControl_->GetFDMapSize(0, part);
+    EXPECT_NE(whole[0], 0);
+    EXPECT_LT(part[1], whole[1]);
   });
 }
 
