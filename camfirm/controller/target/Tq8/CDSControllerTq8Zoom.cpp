@@ -7,6 +7,7 @@
 #include "camfirm/bases/sZoomParam.h"
 #include "camfirm/common/controller/target/commands/SessionRecords.h"
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/Platform.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
@@ -17,6 +18,7 @@ namespace {
 constexpr std::uint32_t k1x = kZoom1x;
 constexpr double kOne = kZoom1x;
 constexpr std::uint32_t kChipWithoutSideBySideZoom = 9;
+constexpr std::uint64_t kBootArgZoomGroups = 16;
 constexpr std::uint32_t kZoomCrops = 1u << PROC_CROP_SENSOR | 1u << PROC_CROP_FES_ALIGN | 1u << PROC_CROP_FES |
                                      1u << PROC_CROP_MAIN | 1u << PROC_CROP_SCL1 | 1u << PROC_CROP_YCC;
 
@@ -253,15 +255,16 @@ int CDSControllerTq8::ProcessMulitCamZoomCommand(CHostCommand& command, const bo
   auto request = command.Read<sCIspCmdMultiCamZoom>();
   if (request.count > sCIspCmdMultiCamZoom::kEntries) return kCommandFailed;
 
+  const bool thirdRearApart = BootArgOrZero(kBootArgZoomGroups) >> 1 & 1;
   sSyncGroupZoomFactor groups[kGroups];
   for (std::uint32_t i = 0; i < request.count; ++i) {
     sCIspCmdMultiCamZoom::Entry& entry = request.entry[i];
     if (!IsSetUp(entry.channel)) return kCommandFailed;
     for (std::uint16_t* factor : {&entry.backEndScaler, &entry.auxiliary, &entry.ycc})
       *factor = std::max(*factor, kZoom1x);
-    // UNBUILT: bit 1 of boot argument 16 decides whether a fifth camera zooms apart; no board has one yet
     const bool isFront = entry.channel == 2 || entry.channel == 3;
-    sSyncGroupZoomFactor& group = groups[isFront ? kFront : entry.channel == kThirdRearChannel ? kThirdRear : kRear];
+    const bool isApart = entry.channel == kThirdRearChannel && thirdRearApart;
+    sSyncGroupZoomFactor& group = groups[isFront ? kFront : isApart ? kThirdRear : kRear];
     if (group.count == sSyncGroupZoomFactor::kChannels) return kCommandFailed;
     group.channel[group.count] = entry.channel;
     std::ranges::copy(std::initializer_list{entry.backEndScaler, entry.auxiliary, entry.ycc},
