@@ -53,7 +53,7 @@ inline CBuffer* At(std::span<CBuffer* const> buffers, std::size_t slot) {
   return slot < buffers.size() ? buffers[slot] : nullptr;
 }
 
-inline bool IsOfBracket(const sMetaData& meta) { return meta.ae.bktValid || meta.ae.bktStartsNext; }
+inline bool IsOfBracket(const sMetaData& meta) { return meta.ae.bktValid != 0; }
 
 // The frame is a still itself, and needs no request.
 inline bool IsCaptureTrigger(const sMetaData& meta) {
