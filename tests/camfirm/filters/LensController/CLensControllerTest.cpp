@@ -25,6 +25,10 @@ class LensControllerTest : public BoardTest {
       controller.Start();
       controller.ChannelStart(0);
     }
+    ~Camera() {
+      for (const auto pin : {CLensController::INPUT_CAPTURE, CLensController::INPUT_FOCUS})
+        controller.BindInput(0, 0, pin, nullptr);
+    }
 
     CLensControllerTq11& controller;
     CImageSensorDummy sensor{"sensor", nullptr};
