@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "camfirm/ffw64_rtxc/ffw/rtxc/ffwHeap.h"
+
 // The controllers that hold a focus actuator with an absolute position sensor (APS) at its target. They run once every
 // control period; positions and commands are in the lens driver's units.
 
@@ -55,7 +57,7 @@ struct CNVMAPSControllerParam {
   float sensorSlope = 0, sensorCurvature = 0;
 };
 
-class CApsController {
+class CApsController : public ffwAllocated {
  public:
   // One control step, which returns the drive command.
   virtual float run(float reference, float measured) = 0;
