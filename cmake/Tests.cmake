@@ -73,6 +73,4 @@ add_scenarios(power powerrun)
 if(SANITIZE)
   # The address sanitizer keeps the top of the shared window for itself.
   set_tests_properties(tests/scenarios/camfirm/window-end.txt PROPERTIES DISABLED ON)
-  # A job that still waits when the video flow gives a silent engine up writes into returned buffers (EngineDrain).
-  set_tests_properties(tests/scenarios/camfirm/engine-silent.txt PROPERTIES DISABLED ON)
 endif()

@@ -166,7 +166,16 @@ CIspEngineClientTq11::CIspEngineClientTq11(const char* name, CObject* parent, st
   }
   if (ownImage) image_ = new CIspHWRegConfigTq11(childName, this, 0, false);
   fdImage_ = new CIspFDRegConfigTq11(childName, this, 0, false);
+  Connect();
+}
+
+void CIspEngineClientTq11::Connect() {
   connection_ = server_->CreateUserConnection(static_cast<CIspEngineClient*>(this), nullptr, ISRCallbackWithSource);
+}
+
+void CIspEngineClientTq11::JobsAbandon() {
+  server_->DeleteUserConnection(connection_);
+  Connect();
 }
 
 CIspEngineClientTq11::~CIspEngineClientTq11() {

@@ -42,6 +42,9 @@ class CIspEngineClientTq11 : public CIspEngineClient {
   using CObject::Info;
   int Info() const override { return 0; }
 
+  // For an owner whose jobs get no answer: those that have not started never will, and no handler of theirs is called.
+  void JobsAbandon();
+
   std::uint32_t ManagerAcquire();  // kNoIndex when all are in use
   void ManagerRelease(std::uint32_t manager);
   CISPLogicalDMAManagerTq11* ManagerGet(std::uint32_t manager) const;  // null for kNoIndex
@@ -59,6 +62,7 @@ class CIspEngineClientTq11 : public CIspEngineClient {
   virtual CIspFDRegConfigTq11* FDRegConfigGet() { return fdImage_; }
 
  private:
+  void Connect();
   int Submit(sIspEngineRequest& request, bool dump);
   void PipeDump(const sIspEngineRequest& request, std::uint32_t dmaBytes);
 

@@ -231,7 +231,7 @@ void CVideoFlowTq11::EngineDrain(sChannelInfoTq11& channel) {
   }
   if (channel.jobPendingCnt == 0) return;
   if (dbgLevels_[1] >= kDbgErrors) FLOW_ERROR("No response from ispEngine for ch=%ld!!!\n", long{channel.channel});
-  // UNBUILT: taking the channel's jobs out of the engine's queues, where they still start if the engine comes back
+  if (channel.engineClient) channel.engineClient->JobsAbandon();  // Their buffers are about to be returned.
   channel.Post(FLOWBASE_EVENT_STOP_TIMEOUT);
 }
 
