@@ -50,9 +50,10 @@ void DepthEngine::output(unsigned channel) {
       std::memcpy(list, points.data(), 8 * count);
     return;
   }
+  const auto disparity = static_cast<std::uint16_t>(sample / std::max(scene_.metres, kNearestMetres));
   for (std::uint64_t row = 0; row < height; ++row)
     if (auto* line = machine_.memory.ofFirmware(address + row * stride, 2 * width))
-      for (std::uint64_t x = 0; x < width; ++x) std::memcpy(line + 2 * x, &sample, sizeof sample);
+      for (std::uint64_t x = 0; x < width; ++x) std::memcpy(line + 2 * x, &disparity, sizeof disparity);
 }
 
 }  // namespace camhw
