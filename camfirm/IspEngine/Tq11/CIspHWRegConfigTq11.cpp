@@ -8,9 +8,9 @@
 
 #include "camfirm/IspEngine/CIspUUId.h"
 #include "camfirm/IspEngine/CSharedPools.h"
+#include "camfirm/IspEngine/DefaultImageTune.h"
 #include "camfirm/IspEngine/driver/CPIODMA.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
-#include "camfirm/common/misc/TunableManager.h"
 #include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
 #include "camfirm/ffw64_rtxc/ffw/CBundle.h"
@@ -96,9 +96,7 @@ void CIspHWRegConfigTq11::TunablesApply() {
   std::span<const sTunable> table;
   if (manager) table = manager->GetTunableTable(TUNABLE_DEFAULT);
   if (!table.data()) table = mTunableTableDefault;
-  CIspHWRegConfigTq11& defaults = Image(pDefaultHWRegValue);
-  for (const sTunable& tunable : table)
-    if (tunable.mask) defaults.RegisterStore(tunable.offset, tunable.AppliedTo(defaults.Register(tunable.offset)));
+  DefaultImageTune(table);
 }
 
 CIspHWRegConfigTq11& CIspHWRegConfigTq11::Bank(std::uint32_t bank) {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "camfirm/IspEngine/CIspHWRegConfig.h"
+#include "camfirm/IspEngine/DefaultImageTune.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/service/PowerControlService/CPowerControlService.h"
@@ -47,17 +47,6 @@ const Mode* ModeFind(eTunableMode mode) {
 
 void LoadAt(std::span<const std::uint64_t> bases, std::span<const sTunable> table) {
   for (const std::uint64_t base : bases) TunableManager::LoadStaticTunables(base, table);
-}
-
-// Every register image starts from the default one, and must not undo the tuning when it is committed.
-void DefaultImageTune(std::span<const sTunable> table) {
-  CIspHWRegConfig* image = CIspHWRegConfig::pDefaultHWRegValue;
-  if (!image) return;
-  for (const sTunable& tunable : table) {
-    std::uint32_t old = 0;
-    image->ReadRegValue(tunable.offset, old);
-    image->WriteRegValue(tunable.offset, tunable.AppliedTo(old));
-  }
 }
 
 template <typename Predicate>

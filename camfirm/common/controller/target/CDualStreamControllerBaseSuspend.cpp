@@ -1,6 +1,6 @@
 #include <initializer_list>
 
-#include "camfirm/IspEngine/CIspHWRegConfig.h"
+#include "camfirm/IspEngine/DefaultImageTune.h"
 #include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
 #include "camfirm/IspEngine/driver/CPIODMA.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
@@ -59,18 +59,11 @@ void ResumeBoard() {
   board->ResetParams();
 }
 
-// Puts the tunables' bits into the image that all others start from.
 void ResumeTunables() {
   TunableManager* tunables = TunableManager::GetInstance();
   if (!tunables) return;
   tunables->ReLoadAllTunables();
-  CIspHWRegConfig* image = CIspHWRegConfig::pDefaultHWRegValue;
-  if (!image) return;
-  for (const sTunable& tunable : tunables->GetTunableTable(TUNABLE_DEFAULT)) {
-    std::uint32_t old = 0;
-    image->ReadRegValue(tunable.offset, old);
-    image->WriteRegValue(tunable.offset, tunable.AppliedTo(old));
-  }
+  DefaultImageTune(tunables->GetTunableTable(TUNABLE_DEFAULT));
 }
 
 void ResumeSensorLink() {
