@@ -32,6 +32,17 @@ bool FamilyJoin(std::uint64_t& users, std::uint64_t channel, std::initializer_li
   return true;
 }
 
+// Whether a raw frame fits into the pool's buffers. Capture writes its lines at the pool's strides, not at the frame's.
+bool HoldsRawFrame(const CBufferPool& pool, const sBufferShape& frame, std::uint64_t lines) {
+  const sCompressBufferConfig* layout = pool.Compression();
+  const sCompressBufferConfig& needed = frame.compression[0];
+  const std::uint64_t stride = pool.BlockStride(0);
+  const std::uint64_t dataBytes = layout ? layout->dataSize : pool.BlockSize(0);
+  if ((needed.type != 0) != (layout != nullptr)) return false;
+  if (stride < frame.strides[0] || stride * lines > dataBytes) return false;
+  return !layout || (layout->headerStride >= needed.headerStride && layout->headerStride * lines <= layout->headerSize);
+}
+
 }  // namespace
 
 void CImageFlowTq11::LocalRawPoolSelect(std::uint64_t channel, eLocalRawPool pool) {
@@ -44,7 +55,7 @@ bool CImageFlowTq11::OtherChannelStreamsCommonRaw(std::uint64_t channel) const {
   return false;
 }
 
-// A common pool keeps the shape that its first channel gave it. A channel with larger frames then uses its own pool.
+// A common pool keeps the shape that its first channel gave it. A channel whose frames don't fit uses its own pool.
 int CImageFlowTq11::ImageCaptureLocalRawOutEnable(std::uint64_t channel, std::uint32_t stride, std::uint32_t width,
                                                   std::uint32_t lines, std::uint32_t count, bool compressed,
                                                   bool still) {
@@ -58,7 +69,7 @@ int CImageFlowTq11::ImageCaptureLocalRawOutEnable(std::uint64_t channel, std::ui
   CPoolBuffers& buffers = common ? commonRawBuffer[index] : still ? entry.icStillRawBufferOut : entry.icRawBufferOut;
 
   const sBufferShape shape = RawShape(stride, width, lines, compressed);
-  if (!common || buffers.Count() == 0 || shape.sizes[0] > pool->BlockSize(0)) {
+  if (!common || buffers.Count() == 0 || !HoldsRawFrame(*pool, shape, lines)) {
     const bool spokenFor = common && buffers.Count() != 0 && OtherChannelStreamsCommonRaw(channel);
     if (spokenFor) {
       entry.rawPool = RAW_POOL_OWN;

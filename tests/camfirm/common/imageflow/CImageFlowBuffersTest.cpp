@@ -49,6 +49,30 @@ TEST_F(FlowBuffersTest, CommonRawBuffersAreSharedAndOnlyChangeWhileNobodyUsesThe
   });
 }
 
+TEST_F(FlowBuffersTest, ACommonRawPoolServesOnlyFramesThatFitBetweenItsLines) {
+  const struct {
+    std::uint32_t stride, width, lines;
+    bool compressed, shared;
+  } cases[] = {
+      {640, 320, 480, false, true},
+      {640, 320, 900, false, false},   // smaller, but not with the pool's lines
+      {1344, 672, 400, false, false},  // its lines would overlap
+      {1280, 640, 240, true, false},
+  };
+  inTask([&] {
+    flow->LocalRawPoolSelect(0, RAW_POOL_SHARED);
+    enableRaw(0, 480);
+    flow->ChannelStart(0, STREAMING_STANDBY);
+    for (const auto& test : cases) {
+      flow->LocalRawPoolSelect(1, RAW_POOL_SHARED);
+      EXPECT_EQ(flow->ImageCaptureLocalRawOutEnable(1, test.stride, test.width, test.lines, 4, test.compressed, false),
+                0);
+      EXPECT_EQ(rawPool(1) == rawPool(0), test.shared) << test.stride << " x " << test.lines;
+    }
+    flow->ChannelStop(0);
+  });
+}
+
 TEST_F(FlowBuffersTest, OwnRawBuffersAreKeptForASmallerFrameAndLimitedToThePool) {
   inTask([&] {
     enableRaw(0, 480, 100);
