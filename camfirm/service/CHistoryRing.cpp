@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "camfirm/ffw64_rtxc/board/Cache.h"
+#include "camfirm/ffw64_rtxc/board/Processor.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
 
@@ -44,8 +45,9 @@ void CHistoryRingBase::Advance() {
   if (valid_ < capacity_ - 2) ++valid_;
 }
 
+// A sample that arrives in the middle would count in only one of the two.
 void CHistoryRingBase::Reset() {
+  const CInterruptLock lock;
   valid_ = 0;
-  std::atomic_signal_fence(std::memory_order_release);
   written_ = 0;
 }

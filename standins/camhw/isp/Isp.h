@@ -2,6 +2,7 @@
 
 #include "standins/camhw/isp/CvPipe.h"
 #include "standins/camhw/isp/Engine.h"
+#include "standins/camhw/isp/KeyDetector.h"
 #include "standins/camhw/isp/LinkReceiver.h"
 #include "standins/camhw/isp/RegisterDma.h"
 #include "standins/camhw/isp/StatisticsUnit.h"
@@ -22,7 +23,8 @@ struct Isp {
         statistics{{machine, top, 0}, {machine, top, 1}},
         engine(machine, top, banks, statistics),
         visionPipes(machine, top, banks),
-        cvPipes(machine, top, banks) {}
+        cvPipes(machine, top, banks),
+        keyDetector(machine, top, banks) {}
 
   TableMemory banks[kIspBanks];
   TopLevel top;
@@ -33,6 +35,7 @@ struct Isp {
   Engine engine;
   VisionPipes visionPipes;
   CvPipes cvPipes;
+  KeyDetector keyDetector;
 };
 
 }  // namespace camhw
