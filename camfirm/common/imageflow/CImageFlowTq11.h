@@ -208,6 +208,7 @@ class CImageFlowTq11 : public CImageFlow {
     eImageFlowConnectionType connection = FLOW_CONNECTION_NONE;
     eLocalRawPool rawPool = RAW_POOL_UNSELECTED;
     bool compressedRaw = false;
+    std::uint32_t rawBuffers = 0;  // how many it has asked for
 
     CPoolBuffers icRawBufferOut;
     CPoolBuffers icStillRawBufferOut;
@@ -287,7 +288,7 @@ class CImageFlowTq11 : public CImageFlow {
   int HITHBufferFree(std::uint64_t channel);
   int StatsBufferFree(std::uint64_t channel);
 
-  bool OtherChannelStreamsCommonRaw(std::uint64_t channel) const;
+  std::uint32_t CommonRawBuffersOfOthers(std::uint64_t channel) const;
   int FamilyFill(CPoolBuffers& buffers, eCommonPool pool, const sBufferShape& shape, const char* tag,
                  const char* failure);
   void FamiliesLeave(std::uint64_t channelMask);

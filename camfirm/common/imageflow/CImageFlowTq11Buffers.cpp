@@ -49,13 +49,17 @@ void CImageFlowTq11::LocalRawPoolSelect(std::uint64_t channel, eLocalRawPool poo
   chDescrTq11[channel].rawPool = pool;
 }
 
-bool CImageFlowTq11::OtherChannelStreamsCommonRaw(std::uint64_t channel) const {
+// What the other streaming channels have asked for in the common pools.
+std::uint32_t CImageFlowTq11::CommonRawBuffersOfOthers(std::uint64_t channel) const {
+  std::uint32_t count = 0;
   for (std::uint64_t other = 0; other < channels_; ++other)
-    if (other != channel && chDescr[other].streaming && chDescrTq11[other].rawPool == RAW_POOL_SHARED) return true;
-  return false;
+    if (other != channel && chDescr[other].streaming && chDescrTq11[other].rawPool == RAW_POOL_SHARED)
+      count += chDescrTq11[other].rawBuffers;
+  return count;
 }
 
-// A common pool keeps the shape that its first channel gave it. A channel whose frames don't fit uses its own pool.
+// A common pool keeps the shape that its first channel gave it, and each channel adds its buffers, or the cameras would
+// take them from each other. A channel whose frames don't fit uses its own pool.
 int CImageFlowTq11::ImageCaptureLocalRawOutEnable(std::uint64_t channel, std::uint32_t stride, std::uint32_t width,
                                                   std::uint32_t lines, std::uint32_t count, bool compressed,
                                                   bool still) {
@@ -69,9 +73,10 @@ int CImageFlowTq11::ImageCaptureLocalRawOutEnable(std::uint64_t channel, std::ui
   CPoolBuffers& buffers = common ? commonRawBuffer[index] : still ? entry.icStillRawBufferOut : entry.icRawBufferOut;
 
   const sBufferShape shape = RawShape(stride, width, lines, compressed);
+  const sMemorySource source = {SharedMemoryTag(common ? "LRAW" : "SRAW"), CACHE_MODE_PACKED};
+  const std::uint32_t ofOthers = common && buffers.Count() != 0 ? CommonRawBuffersOfOthers(channel) : 0;
   if (!common || buffers.Count() == 0 || !HoldsRawFrame(*pool, shape, lines)) {
-    const bool spokenFor = common && buffers.Count() != 0 && OtherChannelStreamsCommonRaw(channel);
-    if (spokenFor) {
+    if (ofOthers != 0) {
       entry.rawPool = RAW_POOL_OWN;
       return ImageCaptureLocalRawOutEnable(channel, stride, width, lines, count, compressed, still);
     }
@@ -81,9 +86,11 @@ int CImageFlowTq11::ImageCaptureLocalRawOutEnable(std::uint64_t channel, std::ui
     }
     const std::uint32_t wanted = std::min(count, Capacity(pool));
     buffers.Reshape(wanted, shape);
-    FlowAssert(buffers.Fill(pool, wanted, shape, {SharedMemoryTag(common ? "LRAW" : "SRAW"), CACHE_MODE_PACKED}),
-               "rawBuf[i] != 0");
+    FlowAssert(buffers.Fill(pool, wanted, shape, source), "rawBuf[i] != 0");
+  } else if (ofOthers != 0) {
+    buffers.Fill(pool, std::min(ofOthers + count, Capacity(pool)), shape, source);  // It can do with fewer.
   }
+  entry.rawBuffers = count;
   return ICGet(channel)->BindBufferPool(channel, 0, pin, pool);
 }
 
@@ -92,7 +99,7 @@ int CImageFlowTq11::ImageCaptureLocalRawOutDisable(std::uint64_t channel) {
   if (entry.rawPool != RAW_POOL_SHARED) {
     entry.icRawBufferOut.ReleaseIfIdle();
     entry.icStillRawBufferOut.ReleaseIfIdle();
-  } else if (!OtherChannelStreamsCommonRaw(channel)) {
+  } else if (CommonRawBuffersOfOthers(channel) == 0) {
     for (CPoolBuffers& buffers : commonRawBuffer) buffers.ReleaseIfIdle();
   }
   return 0;

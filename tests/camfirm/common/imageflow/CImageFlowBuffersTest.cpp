@@ -49,6 +49,21 @@ TEST_F(FlowBuffersTest, CommonRawBuffersAreSharedAndOnlyChangeWhileNobodyUsesThe
   });
 }
 
+TEST_F(FlowBuffersTest, EachStreamBringsItsOwnBuffersIntoTheCommonRawPool) {
+  inTask([&] {
+    for (std::uint64_t channel : {0, 1}) flow->LocalRawPoolSelect(channel, RAW_POOL_SHARED);
+    enableRaw(0, 480);
+    flow->ChannelStart(0, STREAMING_STANDBY);
+    const std::uint64_t alone = taken();
+    for (int restart = 0; restart < 2; ++restart) {
+      EXPECT_EQ(enableRaw(1, 480, 5), 0);
+      EXPECT_EQ(taken(), alone + 5);
+      flow->ImageCaptureLocalRawOutDisable(1);
+    }
+    flow->ChannelStop(0);
+  });
+}
+
 TEST_F(FlowBuffersTest, ACommonRawPoolServesOnlyFramesThatFitBetweenItsLines) {
   const struct {
     std::uint32_t stride, width, lines;
