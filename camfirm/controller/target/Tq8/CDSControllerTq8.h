@@ -190,6 +190,7 @@ class CDSControllerTq8 : public CDSControllerBase {
   void PerformanceBlockInit(const sDSCChannelInfo& info);
   void MasterExposureHold(std::uint64_t channel);
   int ControlLoopsStart(sDSCChannelInfo& info);
+  bool SlotIsFree(const sDSCChannelInfo& info) const;
   int SlotStart(const sDSCChannelInfo& info);
   int SlotStop(const sDSCChannelInfo& info);
   void SlotsReset();

@@ -321,6 +321,19 @@ void CDSControllerTq8::SlotsCreate() {
 
 void CDSControllerTq8::SlotsReset() { CFSM::instance->Set(slots_, IDLE_IDLE); }
 
+// The front end has a statistics unit for each slot, so the cameras of a slot stream together only if the back end
+// measures the frames of all of them, as in a session of rear and front cameras.
+bool CDSControllerTq8::SlotIsFree(const sDSCChannelInfo& info) const {
+  const bool shares = !HasTwoSlots() && info.flow.BypassesFrontEnd();
+  for (std::uint64_t other = 0; other < channels_; ++other) {
+    const sDSCFlow& flow = Channel(other).flow;
+    const bool isUsed = flow.streaming || (HasTwoSlots() && flow.inStandby);
+    if (other == info.channel || SlotOf(other) != SlotOf(info.channel) || !isUsed) continue;
+    if (!shares || !flow.BypassesFrontEnd()) return false;
+  }
+  return true;
+}
+
 int CDSControllerTq8::SlotStart(const sDSCChannelInfo& info) {
   if (!HasTwoSlots()) return Slots::Ch0StartEventDMA(this);
   constexpr eSlotEvent kLive[kSlots] = {START0, START1};

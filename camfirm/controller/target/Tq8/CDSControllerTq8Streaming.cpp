@@ -66,6 +66,10 @@ int CDSControllerTq8::ChannelStart(std::uint64_t channel) {
   sDSCChannelInfo& info = Channel(channel);
   const std::uint16_t last = info.configuration.requested;
   if (!info.IsConfigured() && ChannelReset(channel, last != kNoConfiguration ? last : 0) != 0) return kCommandFailed;
+  if (!SlotIsFree(info)) {
+    if (LogsErrors()) FFW_ERROR("%s: ch[%zu] needs the statistics unit of a camera that streams", Name(), info.channel);
+    return kCommandFailed;
+  }
   TracePoint(KTRACE_EVENT_CaptureStart);
 
   BackEndBuffersRequest(info);

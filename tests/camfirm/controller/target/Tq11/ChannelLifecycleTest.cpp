@@ -120,6 +120,17 @@ TEST_F(SlotsTest, StandbyOutlastsTheOtherStream) {
   });
 }
 
+TEST_F(SlotsTest, ACameraIsRefusedWhileAnotherHoldsItsSlotEvenInStandby) {
+  inTask([this] {
+    channel(3).flow.inStandby = true;
+    EXPECT_NE(controller->ChannelStart(0), 0);
+    EXPECT_EQ(state(), kIdle);
+    EXPECT_FALSE(channel(0).flow.streaming);
+    channel(3).flow.inStandby = false;
+    EXPECT_EQ(controller->ChannelStart(0), 0);
+  });
+}
+
 TEST_F(SlotsTest, RawReprocessingRunsOnItsOwnChannel) {
   inTask([this] {
     controller->CurrentChannelSet(0);
