@@ -98,8 +98,11 @@ void CDmaSetup::StatsUnitPrepare(std::uint32_t instance, const StatsUnit& unit) 
   ProgramTable(unit.shading, isOn(kStatShading), config.shading);
   for (std::uint32_t area = 0; area < StatsConfig::kAreas; ++area)
     Program(unit.areas[area], AreaOf(isOn(kAreaBits[area]) ? buffer : nullptr, config.area[area]));
-  Route(job_.channelSrc, unit.frontEnd);
-  Route(job_.channelSrc, unit.backEnd);
+  // The unit reads the channel's input, but only the source that starts the job feeds it: for a wide image, a pair.
+  for (const eDataDestination destination : {unit.frontEnd, unit.backEnd}) {
+    Route(destination);
+    Route(job_.channelSrc, destination);
+  }
 }
 
 void CDmaSetup::PrepareDmaRsclProc() {
