@@ -8,6 +8,7 @@
 #include <iterator>
 #include <memory>
 #include <ostream>
+#include <random>
 
 namespace script {
 namespace {
@@ -129,6 +130,18 @@ void addFunctions(Scope& scope, Machine& machine) {
              [&](const Values&) { return machine.clock.now() / Clock::kTicksPerMicrosecond; }});
 }
 
+void addRandom(Interpreter& interpreter) {
+  const auto generator = std::make_shared<std::mt19937>();
+  interpreter.add({"seed", "NUMBER", "Begins another sequence of random().",
+                   [=](Arguments& arguments) { generator->seed(arguments.number()); }});
+  interpreter.scope.add(
+      {"random", "LIMIT", "A number below the limit. The same seed gives the same numbers.", [=](const Values& values) {
+         const std::uint64_t limit = number(values[0]);
+         if (!limit) throw Error("no number is below 0");
+         return std::uint64_t{(*generator)()} % limit;
+       }});
+}
+
 }  // namespace
 
 std::uint64_t ticks(std::uint64_t microseconds) {
@@ -201,6 +214,7 @@ void addCoreCommands(Interpreter& interpreter, Machine& machine) {
                      }
                    }});
   addFunctions(interpreter.scope, machine);
+  addRandom(interpreter);
 }
 
 }  // namespace script
