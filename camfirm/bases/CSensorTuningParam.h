@@ -11,15 +11,21 @@ struct sLSCLuxModulationTable;
 struct sLSCModulationTable;
 struct MasterSlaveAFEstimatorConfigParams;
 struct sBCFPurpleFringeCoeff;
+struct sDPCKnob2SettingsTable;
+struct sDPCLux2KnobTable;
 struct sFSCLSetting;
 struct sFocusPeakTrackingSpeedTable;
-struct sHRDSetting;
+struct sHRDConfig;
 struct sLATable;
 struct sToneCurveLuxAdapationTable;
 struct sToneCurveLuxAdapationTableBias;
 struct sMetaData;
 struct sRNFSettings;
-struct sRVFSetting;
+struct sRVFConfig;
+
+// The tuning's records for these two blocks are the drivers' configurations.
+using sHRDSetting = sHRDConfig;
+using sRVFSetting = sRVFConfig;
 
 // The defaults keep their parameters' names, which document the interface.
 #pragma GCC diagnostic push
@@ -77,8 +83,8 @@ class CSensorTuningParam : public CObject {
                            std::uint32_t lux, std::uint32_t exposureMicroseconds, std::uint8_t* mode);
   virtual const void* DPCTq6Settings();
   virtual const void* DPCTq7Settings();
-  virtual const void* DPCLux2KnobTable(bool still);
-  virtual const void* DPCKnob2SettingsTable(bool still);
+  virtual const sDPCLux2KnobTable* DPCLux2KnobTable(bool still);
+  virtual const sDPCKnob2SettingsTable* DPCKnob2SettingsTable(bool still);
   virtual bool IsStaticDPCRequireForGeneralProcessing(std::uint16_t configuration) { return false; }
 
   // Noise and sharpening.

@@ -106,6 +106,20 @@ struct sRawProcDPCSettings {
 };
 static_assert(sizeof(sRawProcDPCSettings) == 256);
 
+struct sDPCLux2KnobTable {
+  static constexpr std::uint32_t kPointsMax = 8;
+
+  std::uint16_t count = 0;
+  std::uint16_t lux[kPointsMax] = {};  // ascending
+  std::uint8_t knob[kPointsMax] = {};
+  std::uint8_t reserved[10] = {};
+};
+static_assert(sizeof(sDPCLux2KnobTable) == 36);
+
+struct sDPCKnob2SettingsTable {
+  std::uint8_t bytes[36] = {};
+};
+
 inline constexpr std::uint32_t kDPCOutputDefectsMax = 512;
 
 // A buffer of "DpcPool".

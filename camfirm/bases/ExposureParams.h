@@ -67,8 +67,8 @@ struct sAEMainFlashParams {
 static_assert(sizeof(sAEMainFlashParams) == 32);
 
 struct sLuxCalcParams {
-  std::uint32_t luxCalcScale = 0;
-  std::uint32_t luxCalcShift = 0;
+  std::uint32_t luxCalcScale = 472;
+  std::uint32_t luxCalcShift = 5;
 };
 
 struct sAntiFlickerTuningParamters {

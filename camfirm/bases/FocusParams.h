@@ -32,7 +32,9 @@ struct sAFEarlyOutParams {
 struct sFocusPeakTrackingSpeedTable {
   static constexpr std::uint32_t kSpeeds = 11;  // the last one also limits the others
 
-  std::uint32_t step[kSpeeds][2] = {};  // by speed: while probing, while climbing
+  // By speed: while probing, while climbing.
+  std::uint32_t step[kSpeeds][2] = {{13, 25}, {13, 25}, {13, 25}, {13, 25}, {13, 25}, {13, 25},
+                                    {13, 25}, {13, 25}, {13, 25}, {13, 25}, {18, 25}};
 };
 
 struct sAFFocusNowHintFWParams {

@@ -9,8 +9,8 @@ struct sRNFSettings {
 };
 
 struct sFSCLSetting {
-  std::uint8_t chromaSuppression[4][4];
-  std::uint16_t highFrequency[129];
+  std::uint8_t chromaSuppression[4][4] = {{8, 3, 3, 2}, {3, 3, 3, 2}, {3, 3, 3, 2}, {2, 2, 2, 2}};
+  std::uint16_t highFrequency[129] = {};
 };
 
 struct sRVFConfig {

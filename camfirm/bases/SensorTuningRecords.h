@@ -24,6 +24,17 @@ struct sAWBTuningParams {
   std::uint16_t skinStrength = 0;
 };
 
+// A curve from light levels to knob levels.
+struct sLATable {
+  static constexpr std::uint32_t kPointsMax = 8;
+
+  std::uint8_t count = 0;
+  std::uint8_t pad = 0;
+  std::uint16_t lightLevel[kPointsMax] = {};  // ascending
+  std::uint8_t knobLevel[kPointsMax] = {};
+};
+static_assert(sizeof(sLATable) == 26);
+
 struct sIspConfigurationParam {
   std::uint32_t preScaleX = 0;  // shifts of the statistics
   std::uint32_t preScaleY = 0;

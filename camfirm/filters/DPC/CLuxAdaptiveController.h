@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "camfirm/bases/SensorTuningRecords.h"
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
 
 enum eLATableID : std::uint32_t {
@@ -12,17 +13,6 @@ enum eLATableID : std::uint32_t {
 };
 
 enum eLuxScale : std::uint32_t { LUX_SCALE_LINEAR = 0, LUX_SCALE_LOG2 = 1 };
-
-// A curve from light levels to knob levels.
-struct sLATable {
-  static constexpr std::uint32_t kPointsMax = 8;
-
-  std::uint8_t count = 0;
-  std::uint8_t pad = 0;
-  std::uint16_t lightLevel[kPointsMax] = {};  // ascending
-  std::uint8_t knobLevel[kPointsMax] = {};
-};
-static_assert(sizeof(sLATable) == 26);
 
 struct sLATableBias {
   // The scales are 8.8.

@@ -126,9 +126,9 @@ void CISPRawProcDrvTq11::FsclProcess(std::uint32_t sensorId, std::uint32_t setti
 }
 
 void CISPRawProcDrvTq11::FsclApply(bool defaultsWhenUnscaled) {
-  std::uint8_t defaults[4][4] = {{8, 3, 3, 2}, {3, 3, 3, 2}, {3, 3, 3, 2}, {2, 2, 2, 2}};
+  sFSCLSetting defaults;
   FsclDotDetectLUTAccess(dotDetect_, true);
   const bool useDefaults = defaultsWhenUnscaled && regs_.Get(kFsclControl, kMode) == FSCL_UNSCALED;
-  FsclCSCoeffAccess(useDefaults ? defaults : fscl_.chromaSuppression, true);
+  FsclCSCoeffAccess((useDefaults ? defaults : fscl_).chromaSuppression, true);
   FsclHFMemAccess(fscl_.highFrequency, 3, true);
 }

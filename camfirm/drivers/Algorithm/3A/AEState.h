@@ -320,8 +320,8 @@ struct Tables {
 struct Options {
   bool customTileWeights = false;
   bool oneFrameAEEnable = true;  // An update may be sent while earlier ones are still on their way.
-  std::uint32_t luxCalcScale = 472;
-  std::uint32_t luxCalcShift = 5;
+  std::uint32_t luxCalcScale = sLuxCalcParams{}.luxCalcScale;
+  std::uint32_t luxCalcShift = sLuxCalcParams{}.luxCalcShift;
 };
 
 // The limits that a bracket sequence has replaced.

@@ -2,6 +2,7 @@
 
 #include "camfirm/IspEngine/driver/CISPRawProcDrv.h"
 #include "camfirm/bases/LensShadingCommands.h"
+#include "camfirm/bases/RawTuningRecords.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
 #include "camfirm/filters/AlgoControl/setup/BlockRules.h"
 #include "camfirm/filters/AlgoControl/setup/RadialGains.h"
@@ -90,21 +91,18 @@ void CAlgoControlTq11::ComputeRNFRadialGain(Channel& ch) {
   if (ch.drv.rawProcDrv) ch.drv.rawProcDrv->RNFRadialGainsInit(ch.raw.rnfRadialGainsActive.data());
 }
 
-// The tuning's records for this block and the next are the drivers' configurations under another name.
 void CAlgoControlTq11::RVFSetup(const Frame& frame) {
   auto& raw = frame.ch.raw;
   CISPRawProcDrv* drv = frame.ch.drv.rawProcDrv;
   if (!drv) return;
   CSensorTuningParam* tuning = SensorTuningOf(frame.meta);
   const sRVFSetting* setting = tuning ? tuning->RVFSetting() : nullptr;
-  if (setting && !std::exchange(raw.rvfTuningLoaded, true))
-    drv->RVFConfig(reinterpret_cast<const sRVFConfig*>(setting));
-  const bool tuningEnables = setting && *reinterpret_cast<const std::uint8_t*>(setting);
-  drv->RVFBypass(!raw.rvfEnable || !tuningEnables);
+  if (setting && !std::exchange(raw.rvfTuningLoaded, true)) drv->RVFConfig(setting);
+  drv->RVFBypass(!raw.rvfEnable || !setting || !setting->enable);
 }
 
 void CAlgoControlTq11::HRDSetup(const Frame& frame) {
-  alignas(4) static constexpr std::uint8_t kNoFringes[100] = {};
+  static constexpr sBCFPurpleFringeCoeff kNoFringes = {};
   auto& raw = frame.ch.raw;
   const sMetaData& meta = frame.meta;
   CISPRawProcDrv* drv = frame.ch.drv.rawProcDrv;
@@ -112,9 +110,8 @@ void CAlgoControlTq11::HRDSetup(const Frame& frame) {
   CSensorTuningParam* tuning = SensorTuningOf(meta);
   if (const sHRDSetting* setting = tuning ? tuning->HRDSetting(IsBinned(meta)) : nullptr) {
     const sBCFPurpleFringeCoeff* fringes = IsBinned(meta) ? nullptr : tuning->BCFPurpleFringeCoeffGet();
-    if (!fringes) fringes = reinterpret_cast<const sBCFPurpleFringeCoeff*>(kNoFringes);
-    drv->HRDConfig(reinterpret_cast<const sHRDConfig*>(setting), fringes,
-                   eFEFirstPixelType{meta.rawPixelInfo.firstPixel}, meta.hrActive);
+    if (!fringes) fringes = &kNoFringes;
+    drv->HRDConfig(setting, fringes, eFEFirstPixelType{meta.rawPixelInfo.firstPixel}, meta.hrActive);
     raw.hrdTuningLoaded = true;
   }
   drv->HRDBypass(!meta.hrActive && !raw.hrdEnable);

@@ -18,8 +18,7 @@ using namespace af;
 namespace {
 
 constexpr std::uint8_t kDefaultPositions[] = {0, 32, 64, 96, 128, 160, 192, 224, 255};
-constexpr sFocusPeakTrackingSpeedTable kDefaultSpeeds = {
-    {{13, 25}, {13, 25}, {13, 25}, {13, 25}, {13, 25}, {13, 25}, {13, 25}, {13, 25}, {13, 25}, {13, 25}, {18, 25}}};
+constexpr sFocusPeakTrackingSpeedTable kDefaultSpeeds;
 constexpr MatrixFocusParameters kDefaultParameters;
 
 enum eRoiType : std::int32_t { kRoiWeighted = 0, kRoiWholeMatrix = 1, kRoiFace = 2 };
