@@ -6,6 +6,7 @@
 #include "camfirm/common/AlgoMisc/AlgoMisc.h"
 #include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/CIspRTResourceManager.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/common/misc/TunableManager.h"
 #include "camfirm/common/util/CMemoryDump.h"
@@ -165,6 +166,12 @@ void CSystemConfigurator::PMPFrequencyRequest(eISPClock) { NotImplemented(__func
 
 void CSystemConfigurator::PMPBandWidthRequest(std::uint32_t, std::uint32_t) { NotImplemented(__func__); }
 
+void CSystemConfigurator::PMPBandWidthRenew() {
+  std::uint32_t read, write;
+  GetRTBWR(read, write);
+  PMPBandWidthRequest(read, write);
+}
+
 void CSystemConfigurator::PMPFrequencyRequestDefault() {
   pmp_.defaultMegahertz ? PMPFrequencyRequest(pmp_.defaultMegahertz) : PMPFrequencyRequest(pmp_.defaultClock);
 }
@@ -190,8 +197,10 @@ void CSystemConfigurator::IspHPerfBlockInit(std::uint64_t, bool pipe0Live, bool 
 
 void CSystemConfigurator::IspHPerfBlockInit(std::uint64_t channel, bool live, std::uint32_t streamingMode,
                                             bool faceId) {
-  // UNBUILT: when CIspRTResourceManager exists and its flag is clear, its use of the two pipes decides instead.
-  IspHPerfBlockInitDual(channel, live, streamingMode, faceId);
+  const CIspRTResourceManager* resources = CIspRTResourceManager::instance;
+  if (!resources || resources->suspended) return IspHPerfBlockInitDual(channel, live, streamingMode, faceId);
+  const auto isLive = [resources](std::uint32_t pipe) { return resources->PipeUseGet(pipe) != FE_PIPE_M2M; };
+  IspHPerfBlockInit(channel, isLive(0), isLive(1), faceId);
 }
 
 void CSystemConfigurator::IspHPerfBlockInitDual(std::uint64_t channel, bool, std::uint32_t streamingMode, bool faceId) {

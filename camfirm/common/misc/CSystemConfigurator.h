@@ -140,7 +140,7 @@ class CSystemConfigurator : public CObject {
   void PMPFrequencyRequestDefault();
   virtual void PMPBandWidthRequest(std::uint32_t read, std::uint32_t write);
   std::uint32_t TotalBandwidthGet() const { return pmp_.totalBandwidth; }
-  void PMPBandWidthRenew() { PMPBandWidthRequest(pmp_.rBWR, pmp_.wBWR); }
+  void PMPBandWidthRenew();  // asks for the current budget of real-time DMA
   virtual void DefaultISPClkControlSet(std::uint32_t clock, std::uint32_t megahertz);  // 0 MHz: the eISPClock holds
   eISPClock DefaultISPClkControlGet() const { return pmp_.defaultClock; }
   std::uint32_t DefaultISPClkInMHzGet() const { return pmp_.defaultMegahertz; }

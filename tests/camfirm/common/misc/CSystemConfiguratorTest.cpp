@@ -1,4 +1,5 @@
 #include "camfirm/bases/CStrobeDriver.h"
+#include "camfirm/common/misc/CIspRTResourceManager.h"
 #include "camfirm/common/misc/TunableManager.h"
 #include "camfirm/drivers/I2C/CSMBusController.h"
 #include "camfirm/drivers/POWER/CPowerSupply.h"
@@ -165,7 +166,13 @@ TEST_F(ConfiguratorTest, TheUseOfThePipesChoosesTheTunables) {
     for (const std::uint64_t pipe : kPipes) EXPECT_EQ(machine.bus.read(pipe + 0x7908c, 4), 2u);
     configurator->IspHPerfBlockInit(0, true, false, false);
     EXPECT_EQ(tunables.ModeGet(), TUNABLE_M2M_PIPE1);
-    configurator->IspHPerfBlockInitDual(2, true, 3, false);
+    CIspRTResourceManager resources;
+    CIspRTResourceManager::instance = &resources;
+    resources.PipeUseSet(0, FE_PIPE_M2M);
+    configurator->IspHPerfBlockInit(2, true, 3u, false);
+    EXPECT_EQ(tunables.ModeGet(), TUNABLE_M2M_PIPE0);
+    CIspRTResourceManager::instance = nullptr;
+    configurator->IspHPerfBlockInit(2, true, 3u, false);
     EXPECT_EQ(tunables.ModeGet(), TUNABLE_M2M_FRONT);
     configurator->SysConfigGet()->useCase = 13;
     configurator->IspHPerfBlockInitDual(2, true, 1, false);
@@ -190,6 +197,9 @@ TEST_F(ConfiguratorTest, TheRealTimeBudgetAddsUp) {
     EXPECT_EQ(configurator->GetRTBWR(2, read, write), 313u + 10 + 1);
     EXPECT_EQ(configurator->GetRTBWR(read, write), 324u + 68);
     EXPECT_EQ(read, 68u);
+    configurator->PMPControlSetup({0x100, 0x104, 3}, {0x200, 0x204, 3});
+    configurator->PMPBandWidthRenew();  // as at each edge of a frame
+    EXPECT_EQ(machine.bus.read(0xF000'0200, 4), 324u << 16 | 68);
     tunables.InitRTDmaConfig(2, true);
     EXPECT_EQ(tunables.GetRTBWR(), 68u);
 
