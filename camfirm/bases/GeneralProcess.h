@@ -22,9 +22,13 @@ struct sGeneralProcessOutput {
 };
 static_assert(sizeof(sGeneralProcessOutput) == 40 && offsetof(sGeneralProcessOutput, format) == 20);
 
-// The controller's description of a request. Its receiver takes over the references on the outputs.
+// The controller's description of a request. Its receiver takes over references on the outputs by clearing them here.
 struct sGeneralProcessDescr {
   static constexpr std::uint32_t kOutputsMax = 5;
+
+  void Release() {
+    for (sGeneralProcessOutput& output : outputs) BuffersRelease({&output.buffer, 1});
+  }
 
   std::uint16_t session;
   std::uint32_t requestCount;
@@ -40,7 +44,8 @@ struct sGeneralProcessDescr {
 };
 static_assert(sizeof(sGeneralProcessDescr) == 256 && offsetof(sGeneralProcessDescr, outputCount) == 48);
 
-// The controller's description of a generic request, for the engine's agent. Its receiver takes over the references.
+// The controller's description of a generic request, for the engine's agent. Its receiver takes over the references by
+// clearing them.
 struct sGeneralProcessInfo {
   void Release() {
     for (CBuffer** buffer : {&operations, &actions, &outputMetaData}) BuffersRelease({buffer, 1});

@@ -1,7 +1,7 @@
 // What the flow sends when a job is done. Nothing here waits for room in a pipe.
 
+#include "camfirm/bases/CarriedBuffers.h"
 #include "camfirm/common/Debug/CDebugUtility.h"
-#include "camfirm/ffw64_rtxc/board/Processor.h"
 #include "camfirm/filters/Flow/CVideoFlowTq11.h"
 #include "camfirm/filters/Flow/FlowOutputs.h"
 #include "camfirm/filters/Flow/VideoFlowRecords.h"
@@ -59,17 +59,6 @@ CBuffer* OdometryImageOf(const Job& job, std::uint16_t vioScale) {
   if (vioScale >> 10 != 1) return job.pyrBuf;
   if (job.Writes(FLOWBASE_OUT_STRM_BES)) return job.numBesStrm > 1 ? job.previewBuf : job.frameBuf;
   return job.Writes(FLOWBASE_OUT_STRM_CLRPROC) ? job.clrBuf.Get() : nullptr;
-}
-
-// Releases what is left in a bundle that has gone back to its pool, as after a failed post or from a pipe that was
-// emptied unread.
-void BundleReleased(void*, CBuffer* record) {
-  sFlowAlgDataBundle left = {};
-  {
-    const CInterruptLock lock;
-    if (record->GetRetain() == CBuffer::kIdle) std::swap(left, *BufferRecord<sFlowAlgDataBundle>(record));
-  }
-  BuffersRelease(left.buffers);
 }
 
 void BundleFill(const Job& job, sFlowAlgDataBundle& bundle) {
@@ -156,7 +145,7 @@ void CVideoFlowTq11::AlgDataPost(const Job& job, bool dropped) {
   if (auto* bundle = BufferRecord<sFlowAlgDataBundle>(record)) {
     *bundle = {};
     if (!dropped) BundleFill(job, *bundle);
-    record->releaseCallback = BundleReleased;
+    record->releaseCallback = CarriedBuffersRelease<sFlowAlgDataBundle>;
   } else {
     record.Reset();
   }

@@ -3,8 +3,7 @@
 #include <cstdint>
 
 #include "camfirm/bases/MultiPass.h"
-
-class CBuffer;
+#include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 
 // The messages that a flow sends. All but the first two carry an sFrameExtraInfo with the frame's number and the size
 // of the first image.
@@ -30,6 +29,8 @@ struct sFlowAlgDataBundle {
     kHueMap,
     kSlots
   };
+
+  void Release() { BuffersRelease(buffers); }
 
   CBuffer* buffers[kSlots];  // any may be null
 };

@@ -71,7 +71,7 @@ void CQuorlith::GeneralProcessing(ChQuorlithDescr& channel, Buffers buffers) {
   else if (session && LogsErrors())
     FFW_ERROR("%s: Session not started!\n", Name());
   // Outputs that did not move into the frame go back to the host unwritten.
-  for (sGeneralProcessOutput& output : OutputsOf(*request)) BuffersRelease({&output.buffer, 1});
+  request->Release();
 }
 
 void CQuorlith::HostFrameSend(ChQuorlithDescr& channel, eGeneralProcessingType type, sGeneralProcessDescr& request,

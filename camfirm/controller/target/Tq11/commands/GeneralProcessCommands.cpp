@@ -4,8 +4,10 @@
 #include <algorithm>
 #include <array>
 #include <iterator>
+#include <utility>
 
 #include "camfirm/IspEngine/agent/CIspEngineAgentTq11.h"
+#include "camfirm/bases/CarriedBuffers.h"
 #include "camfirm/bases/GeneralProcess.h"
 #include "camfirm/common/controller/target/commands/HostBuffers.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
@@ -232,11 +234,12 @@ struct CDSControllerTq11::GeneralProcessHandlers {
     auto* descriptor = BufferRecord<sGeneralProcessDescr>(buffer);
     if (!descriptor) return Lacks(c, "%s: pIODescrBuffer == 0\n");
     DescriptorFill(request, held, c.processingRequests_, *descriptor);
+    std::ranges::fill(held.output, nullptr);  // The descriptor carries their references now.
+    buffer->releaseCallback = CarriedBuffersRelease<sGeneralProcessDescr>;
     if (HostBuffersPost(info.pipes.generalProcess, {held.input, held.parameters, held.outputMeta, buffer}) != 0)
       return Lacks(c, "%s: hGeneralProcessPipe full\n");
 
     c.processingRequests_ += counted;
-    std::ranges::fill(held.output, nullptr);  // The descriptor carries their references now.
     c.ReleaseGeneralProcessBuffers(info);
     return 0;
   }
@@ -283,7 +286,8 @@ struct CDSControllerTq11::GeneralProcessHandlers {
       linked.outputCount = request.outputCount;
       linked.postedAt = IspTimeCodeGet();
       if (auto* descriptor = BufferRecord<sGeneralProcessInfo>(buffer)) {
-        *descriptor = linked;
+        *descriptor = std::exchange(linked, {});
+        buffer->releaseCallback = CarriedBuffersRelease<sGeneralProcessInfo>;
         result = HostBuffersPost(command.info.pipes.userAgent, {buffer});
         if (result != 0) status = Lacks(c, "%s: hGeneralProcessPipe full\n");
       } else {
