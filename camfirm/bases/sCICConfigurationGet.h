@@ -37,12 +37,14 @@ struct sCICConfigurationGet {
   bool nonQuadra = false;               // reply 106
 
   // Timing.
-  std::uint16_t frameRate = 0;     // 8.8 frames per second, as are the next two; reply 76
-  std::uint16_t minFrameRate = 0;  // reply 80
-  std::uint16_t maxFrameRate = 0;  // reply 84
-  std::uint32_t frameSize = 0;     // lines, with blanking
-  std::uint16_t lineLength = 0;    // ticks of the pixel clock
-  std::uint32_t pixelClock = 0;    // Hz; reply 92
+  std::uint16_t frameRate = 0;           // 8.8 frames per second, as are the next two; reply 76
+  std::uint16_t minFrameRate = 0;        // reply 80
+  std::uint16_t maxFrameRate = 0;        // reply 84
+  std::uint32_t frameSize = 0;           // lines, with blanking
+  std::uint32_t frameSizeAlignment = 1;  // A frame has a multiple of this many lines.
+  std::uint16_t lineLength = 0;          // ticks of the pixel clock
+  std::uint16_t splitPdLineLength = 0;   // while the halves of the pixels are read apart; 0 if they never are
+  std::uint32_t pixelClock = 0;          // Hz; reply 92
   std::uint32_t fineIntegration = 0;
   std::uint32_t minExposure = 0;    // ticks of the pixel clock; reply 116 in microseconds
   std::uint32_t maxExposure = 0;    // reply 112

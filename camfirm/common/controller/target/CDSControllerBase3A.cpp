@@ -39,11 +39,13 @@ sEITParams Boundaries(const sCICConfigurationGet& answer, std::uint32_t maxFrame
   params.binningH = answer.horizontalBinning;
   params.binningV = answer.verticalBinning;
   params.minExposure = answer.minExposure;
+  params.frameSizeAlignment = answer.frameSizeAlignment;
   params.fineIntegration = answer.fineIntegration;
   params.sifrOffset[0] = answer.sifrReadoutOffset;
   params.sifrOffset[1] = answer.sifrHeightOffset;
   params.sifrEnabled = answer.interleaved;
-  // UNBUILT: the frame size's alignment and the second line length, which no sensor reports yet.
+  params.hasSecondLineLength = answer.splitPdLineLength != 0;
+  params.secondLineLength = answer.splitPdLineLength;
   params.clock = answer.pixelClock;
   params.binning = BinningFactor(answer);
   return params;

@@ -279,6 +279,8 @@ void CImageCaptureTq6::CmdConfigurationGet(std::uint32_t config, eContextSwitchC
   answer.pixelMaxValue = sensor.PixelMaxValueGet(config);
   answer.hdr = sensor.IsHDRConfiguration(config);
   answer.nonQuadra = sensor.IsNonQudraConfiguration(config);
+  answer.frameSizeAlignment = sensor.FrameSizeQuery(1, true);
+  answer.splitPdLineLength = static_cast<std::uint16_t>(sensor.SplitPdLineLengthGet());
   answer.fineIntegration = sensor.FineIntegrationGet(config);
   answer.interfaceType = sensor.InterfaceType();
   std::ranges::fill(answer.contextGain, 1);
