@@ -96,11 +96,11 @@ struct CDSControllerBase::KnobHandlers {
   static void BracketTuningPrint(const Controller& c, const algoctl::BracketTuning& frame) {
     const algoctl::MbnrStrengths& s = frame.mbnrStrengths;
     c.Print(
-        "tuning sh %d rnf %d lce %d hr %d t %d pdc %d fpc %d mbnr %d %d %d %d %d %d %d %d %d %d %d %d bl %d ltm %d "
-        "%d\n",
+        "tuning sh %d rnf %d lce %d hr %d t %d pdc %d fpc %d mbnr %d %d %d %d %d %d %d %d %d %d %d %d %d bl %d "
+        "ltm %d %d\n",
         frame.shKnob, frame.rnfKnob, frame.lceKnob, frame.hrEnable, frame.toneCurveType, frame.pdcRawEnable,
-        frame.fpcDataEnable, frame.mbnrMode, frame.chEn, s[0], s[1], s[2], s[3], s[4], s[5], s[6], s[7], s[8], s[9],
-        frame.reserved1, frame.toneCurve709, frame.ltmProcMode);
+        frame.fpcDataEnable, frame.reserved1, frame.mbnrMode, frame.chEn, s[0], s[1], s[2], s[3], s[4], s[5], s[6],
+        s[7], s[8], s[9], frame.toneCurve709, frame.multiPass, frame.ltmProcMode);
   }
 };
 
