@@ -29,8 +29,6 @@ CmdResult CDSControllerBase::CropCommands(CmdContext& command) {
   static constexpr CmdRow<CDSControllerBase> kCommands[] = {
       {CISP_CMD_CH_CROP_GET, sizeof(sCIspCmdChCropGet), CropHandlers::Get<OUTPUT_MAIN>},
       {CISP_CMD_CH_CROP_SCL1_GET, sizeof(sCIspCmdChCropGet), CropHandlers::Get<OUTPUT_SCL1>},
-      {CISP_CMD_CH_BPC_START, kNoPayload, kAccept},
-      {CISP_CMD_CH_BPC_STOP, kNoPayload, kAccept},
   };
   return RunCommand(kCommands, *this, command);
 }

@@ -192,7 +192,6 @@ CmdResult CDSControllerBase::FaceDetectionCommands(CmdContext& command) {
       {CISP_CMD_CH_FACE_DETECTION_OFFLINE, sizeof(sCIspCmdChFDOffline), H::Offline},
       {CISP_CMD_CH_FACE_DETECTION_OFFLINE_START, kNoPayload, H::OfflineStart},
       {CISP_CMD_CH_FACE_DETECTION_OFFLINE_STOP, kNoPayload, H::OfflineStop},
-      {CISP_CMD_CH_FACE_DETECTION_MODE_SET, kNoPayload, kAccept},
       {CISP_CMD_CH_FACE_DETECTION_WINDOW_PARAM_SET, kPayloadOf<sCIspRectNormalized>, H::WindowSet},
       {CISP_CMD_CH_FACE_DETECTION_WINDOW_PARAM_GET, kPayloadOf<sCIspRectNormalized>, H::WindowGet},
   };

@@ -163,7 +163,6 @@ CmdResult CDSControllerBase::PositionSensorCommands(CmdContext& command) {
   using Row = CmdRow<CDSControllerBase>;
   static constexpr Row kWithoutLensController[] = {
       {CISP_CMD_CH_APS_RUN_MODE_SET, kWord, H::RunModeSet},
-      {CISP_CMD_CH_APS_BETA_OVERWRITE, kNoPayload, kAccept},
       {CISP_CMD_CH_DAC_CLAMP_ENABLE_SET, kFlagPayload, CapturePropertySet<std::uint8_t, kDacClamp>},
       {CISP_CMD_CH_APS_OFFSET_MANUAL_SET, kWord, CapturePropertySet<std::uint32_t, kManualOffset>},
   };

@@ -91,7 +91,6 @@ CmdResult CDSControllerBase::ShadingCommands(CmdContext& command) {
       {CISP_CMD_CH_ALS_POLYNOMIAL_SET, kALSPolynomialHead, ToFilter<PolynomialSet>},
       {CISP_CMD_CH_ALS_POLYNOMIAL_GET, sizeof(sCIspCmdChALSPolynomial), ToFilter<PolynomialGet>},
       {CISP_CMD_CH_ALS_TEST_PATTERN_SET, kByte, ToFilter<TestPatternSet>},
-      {CISP_CMD_CH_COLOR_LSC_IDEAL_TABLE_SET, kNoPayload, kAccept},
       {CISP_CMD_CH_ALS_CCT_LIMIT_SET, kPayloadOf<WordPair>, ToFilter<CCTLimitSet>},
       {CISP_CMD_CH_COLOR_LSC_TABLE_SOURCE_SET, kByte, TableSourceSet},
       {CISP_CMD_CH_ALS_SUSPEND, kNoPayload, ToFilter<AdaptationSuspend>},
