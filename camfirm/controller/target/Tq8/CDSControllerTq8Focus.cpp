@@ -136,7 +136,9 @@ int CDSControllerTq8::BracketingCaptureFocusHelper(const sDSCChannelInfo& info,
       switches_.masterSlaveSync ? CSystemConfigurator::instance->MasterChannelGet(info.channel) : info.channel;
   const std::uint64_t other = master == 0 ? 1 : 0;
   const bool bothCameras = multiChannel && switches_.masterSlaveSync && Channel(other).multiCam.syncMode == 1;
-  int result = info.af ? info.af->FocusAndSuspendForBracket(info.channel, bothCameras) : 0;
+  // The focus filter answers with a frame, and gets none of a camera whose lens doesn't move.
+  const bool focuses = info.af && info.module.hasFocus;
+  int result = focuses ? info.af->FocusAndSuspendForBracket(info.channel, bothCameras) : 0;
   StabiliserBracketingModeSend(info, master < channels_ ? master : info.channel, multiChannel);
   for (const sCIspAFBracketCaptureRect& window : windows) {
     sBTRect rect;
