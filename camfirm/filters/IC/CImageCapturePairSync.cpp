@@ -194,7 +194,7 @@ bool CImageCapturePair::AeResultIntercept(std::uint32_t index, CBuffer* result) 
     sync_[index].heldAe = CBufferRef::Share(result);
     return true;
   }
-  if (!ae->bktValid) return false;
+  if (!ae->bktValid || !QueuesExposures()) return false;
   pendingBracketing_ = CBufferRef::Share(result);
   framesPerRequest_ = ae->bktCount + ae->bktFocusMoveCount + 1;
   return true;
@@ -215,6 +215,7 @@ void CImageCapturePair::FSMMasterCaptureFrame() {
 void CImageCapturePair::FSMMasterSyncingRising() { sync_[kMaster].frameTime = SensorOf(kMaster)->FrameTimeGet(); }
 
 void CImageCapturePair::FSMMasterSyncExit() { SyncLeave(sync_[kMaster]); }
+void CImageCapturePair::FSMSlaveSyncExit(CameraSync& sync) { SyncLeave(sync); }
 
 void CImageCapturePair::FSMSlaveHWSyncTrigger(CameraSync& sync) {
   SensorOf(sync.index)->SetSyncMode(SENSOR_SYNC_SLAVE);
@@ -230,15 +231,12 @@ void CImageCapturePair::FSMSlaveSyncProcessFrame(CameraSync& sync) {
   if (!sync.captureDue && !IsSynchronised()) sync.fsm.Post(kSyncSlaveExit);
 }
 
-void CImageCapturePair::FSMSlaveSyncExit(CameraSync& sync) {
+// Auto-exposure waits for each of its results to be echoed, so the last one must still be applied.
+void CImageCapturePair::SyncLeave(CameraSync& sync) {
+  CImageCaptureTq6& camera = CameraAt(sync.index);
   sAEMetaData& pending = PendingExposure(sync.index);
   if (!sync.heldAe && pending.updateFlags && Streams(sync.index)) ExposureEnque(sync.index, pending);
   pending.updateFlags = 0;
-  SyncLeave(sync);
-}
-
-void CImageCapturePair::SyncLeave(CameraSync& sync) {
-  CImageCaptureTq6& camera = CameraAt(sync.index);
   sync.captureDue = sync.flashDue = sync.firstSyncSeen = false;
   if (const CBufferRef held = std::move(sync.heldAe))
     camera.AeControl(camera.channel_, BufferRecord<sAEMetaDataExt>(held), false);

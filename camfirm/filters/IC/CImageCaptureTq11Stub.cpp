@@ -52,7 +52,7 @@ void CImageCaptureTq11Stub::InstallDevices() { DmaInputInstall(); }
 
 void CImageCaptureTq11Stub::AEUpdateSplitAndEnque(sAEMetaData* ae, bool force, sUpdateUnit* leadMeta,
                                                   std::uint32_t* flashExposure, sUpdateUnit* strobeMeta) {
-  if (force || !wrapper_->IsSynchronised())
+  if (force || !wrapper_->QueuesExposures())
     CImageCaptureTq11::AEUpdateSplitAndEnque(ae, force, leadMeta, flashExposure, strobeMeta);
   else if (ae->updateFlags)
     pendingExposure_ = *ae;

@@ -58,6 +58,8 @@ class CImageCaptureWrapper : public CMultiFilter {
   static void CmdAddress(sCIOObjectCmd& command, std::uint64_t index);  // Marks a command as one for that camera.
   virtual bool CaptureFrameDueGet(std::uint64_t /*index*/) { return false; }
   bool IsSynchronised() const { return syncMode_ != 0; }
+  // True while the wrapper's work for each frame queues the cameras' exposures, instead of each camera its own.
+  virtual bool QueuesExposures() const { return IsSynchronised(); }
   std::uint64_t IndexOf(std::uint64_t channel) const { return channel - baseChannel_; }
 
   void ChannelStarted(std::uint64_t index) override;

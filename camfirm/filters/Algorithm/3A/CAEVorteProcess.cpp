@@ -192,9 +192,11 @@ bool CAEVorte::IsReady(const sCAERec& rec) {
   const bool isReady = rec.firstFrame || !isInSequence || rec.IsEchoed();
   const CSystemConfigurator* system = CSystemConfigurator::instance;
   if (!system || !(system->MasterSlaveMaskGet() >> rec.channel & 1)) return isReady;
-  const std::uint32_t tag = rec.frame.meta->SyncTag();
-  latestSyncTag_ = std::max(latestSyncTag_, tag);
-  return isReady && latestSyncTag_ == tag;
+  // Between the times that they run in step the tags are absent, and afterwards they begin again.
+  const sMetaData& meta = *rec.frame.meta;
+  const bool isInStep = meta.syncTag & sMetaData::kSyncTagValid;
+  latestSyncTag_ = isInStep ? std::max(latestSyncTag_, meta.SyncTag()) : 0;
+  return isReady && (!isInStep || latestSyncTag_ == meta.SyncTag());
 }
 
 void CAEVorte::SequencesWatch(sCAERec& rec) {
