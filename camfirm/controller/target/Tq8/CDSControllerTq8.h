@@ -155,6 +155,8 @@ class CDSControllerTq8 : public CDSControllerBase {
   void StatWindowMap(const sDSCChannelInfo& info, const sCIspRectNormalized& in, sBTRect* out);
   void MapNormalizedRawRect2Stat(const sDSCChannelInfo& info, const sCIspRectNormalized& in, sBTRect* out);
   void StatWindow2User(const sDSCChannelInfo& info, const sBTRect& in, sCIspRectNormalized* out);
+  // The same without a limit: a metering window may be larger than what the output shows.
+  void MeteringWindow2User(const sDSCChannelInfo& info, const sBTRect& in, sCIspRectNormalized* out);
   void MapRefCamNormalizedRect2TargetCam(std::uint64_t channel, const sCIspRectNormalized& in,
                                          sCIspRectNormalized* out);
   void DrawAFWindows(sDSCChannelInfo& info, std::uint32_t color, bool fromStatistics);

@@ -297,12 +297,16 @@ void CDSControllerTq8::MapNormalizedRawRect2Stat(const sDSCChannelInfo& info, co
 
 void CDSControllerTq8::StatWindow2User(const sDSCChannelInfo& info, const sBTRect& in, sCIspRectNormalized* out) {
   const sBTRect shown = Shown(info);
+  MeteringWindow2User(info, {in.x, in.y, std::min(in.width, shown.width), std::min(in.height, shown.height)}, out);
+}
+
+void CDSControllerTq8::MeteringWindow2User(const sDSCChannelInfo& info, const sBTRect& in, sCIspRectNormalized* out) {
+  const sBTRect shown = Shown(info);
   const auto origin = [](std::uint32_t start, std::uint32_t shownStart, std::uint32_t length) {
     return Low16(start > shownStart ? Quotient((start - shownStart) * kPerMille, length) : 0);
   };
   *out = {origin(in.x, shown.x, shown.width), origin(in.y, shown.y, shown.height),
-          Low16(std::min(Quotient(in.width * kPerMille, shown.width), kPerMille)),
-          Low16(std::min(Quotient(in.height * kPerMille, shown.height), kPerMille))};
+          Low16(Quotient(in.width * kPerMille, shown.width)), Low16(Quotient(in.height * kPerMille, shown.height))};
 }
 
 std::uint32_t CDSControllerTq8::GroupOrDefaultMask(std::uint64_t channel) const {

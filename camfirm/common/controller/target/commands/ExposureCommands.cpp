@@ -173,7 +173,7 @@ struct CDSControllerBase::ExposureHandlers {
     sCICConfigurationGet configuration;
     if (const int result = SelectedConfigurationGet(command.info, &configuration)) return result;
     const std::uint64_t shortest =
-        Quotient(configuration.minExposure * std::uint64_t{1'000'000}, configuration.pixelClock);
+        Quotient(configuration.lineLength * std::uint64_t{1'000'000}, configuration.pixelClock);
     command.SetValue<uint32_t>(isMax ? FramePeriodUs(configuration.minFrameRate) : Saturate<uint32_t>(shortest));
     return 0;
   }

@@ -108,7 +108,7 @@ struct CDSControllerTq8::ExposureHandlers {
     sBTRect pixels = {};
     const int result =
         statistics->AEWindowGet(static_cast<int>(sDSCStatistics::kHostExposureWindow + record.index), &pixels);
-    controller.StatWindow2User(command.info, pixels, &record.rect);
+    controller.MeteringWindow2User(command.info, pixels, &record.rect);
     command.Write(record);
     return result;
   }

@@ -26,7 +26,7 @@ struct CDSControllerTq8::WhiteBalanceWindowHandlers {
     if (record.index >= sDSCStatistics::kMeteringWindows) return kCommandFailed;
     sBTRect pixels;
     const int result = c.Extension(command.info).statistics->AWBWindowGet(record.index, &pixels);
-    c.StatWindow2User(command.info, pixels, &record.window);
+    c.MeteringWindow2User(command.info, pixels, &record.window);
     command.Write(record);
     return result;
   }
