@@ -70,6 +70,16 @@ endfunction()
 add_scenarios(camfirm camrun)
 add_scenarios(sensfirm sensrun)
 add_scenarios(power powerrun)
+
+# Below tests/scenarios/both, the sensor firmware plays its script of a directory first. The camera firmware's finds the
+# files that it has saved.
+file(GLOB directories CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} tests/scenarios/both/*)
+foreach(directory IN LISTS directories)
+  file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/${directory})
+  set(scripts ${CMAKE_SOURCE_DIR}/${directory})
+  add_test(NAME ${directory} WORKING_DIRECTORY ${CMAKE_BINARY_DIR}/${directory}
+    COMMAND sh -c "$<TARGET_FILE:sensrun> ${scripts}/sensfirm.txt && $<TARGET_FILE:camrun> ${scripts}/camfirm.txt")
+endforeach()
 if(SANITIZE)
   # The address sanitizer keeps the top of the shared window for itself.
   set_tests_properties(tests/scenarios/camfirm/window-end.txt PROPERTIES DISABLED ON)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
 #include <exception>
 #include <fstream>
@@ -27,6 +28,16 @@ std::uint64_t load(const Machine& machine, std::uint64_t address, unsigned bytes
 std::string textAt(const Machine& machine, std::uint64_t address, std::uint64_t limit) {
   const auto* begin = reinterpret_cast<const char*>(memoryAt(machine, address, limit));
   return {begin, strnlen(begin, limit)};
+}
+
+std::uint64_t numberAfter(const std::string& mark, const std::string& text) {
+  const std::size_t found = text.find(mark);
+  if (found == std::string::npos) throw Error("the text lacks " + show(mark));
+  const char* digits = text.c_str() + found + mark.size();
+  char* end = nullptr;
+  const std::uint64_t number = std::strtoull(digits, &end, 0);
+  if (end == digits) throw Error("no number follows " + show(mark));
+  return number;
 }
 
 std::string bytesAt(const Machine& machine, std::uint64_t address, std::uint64_t count) {
@@ -126,6 +137,8 @@ void addFunctions(Scope& scope, Machine& machine) {
        }});
   scope.add({"hex", "NUMBER", "The number as a text in hexadecimal.",
              [](const Values& values) { return hexadecimal(number(values[0])); }});
+  scope.add({"after", "MARK TEXT", "The number that follows the mark in the text, in decimal or with 0x.",
+             [](const Values& values) { return numberAfter(text(values[0]), text(values[1])); }});
   scope.add({"now", "", "Microseconds since the start.",
              [&](const Values&) { return machine.clock.now() / Clock::kTicksPerMicrosecond; }});
 }

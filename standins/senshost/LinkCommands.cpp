@@ -18,7 +18,7 @@ using script::Values;
 
 struct Link {
   LinkPeer peer;
-  std::vector<HubPacket> packets;  // all that came so far
+  std::vector<std::string> messages;  // all that came so far, with a packet each
 };
 
 class Links {
@@ -29,16 +29,18 @@ class Links {
     const auto found = links_.find(name);
     if (found == links_.end()) throw Error("there is no link " + name);
     Link& link = found->second;
-    while (auto packet = link.peer.receive()) link.packets.push_back(std::move(*packet));
+    while (auto message = link.peer.receiveMessage()) link.messages.push_back(std::move(*message));
     return link;
   }
 
-  const HubPacket& packet(const Values& values) {
-    const std::vector<HubPacket>& all = find(script::text(values[0])).packets;
+  const std::string& message(const Values& values) {
+    const std::vector<std::string>& all = find(script::text(values[0])).messages;
     const std::uint64_t index = values.size() > 1 ? number(values[1]) : all.size() - 1;
     if (index >= all.size()) throw Error("there are " + std::to_string(all.size()) + " packets");
     return all[index];
   }
+
+  HubPacket packet(const Values& values) { return HubPacket::decode(message(values)).at(0); }
 
  private:
   std::map<std::string, Link> links_;
@@ -74,12 +76,15 @@ void addLinkCommands(script::Interpreter& interpreter, Host& host) {
              [=](const Values& values) {
                return links->find(script::text(values[0])).peer.place(static_cast<std::uint32_t>(number(values[1])));
              }});
-  scope.add({"packets", "LINK", "How many packets that processor has got.",
-             [=](const Values& values) { return std::uint64_t{links->find(script::text(values[0])).packets.size()}; }});
+  scope.add({"packets", "LINK", "How many packets that processor has got.", [=](const Values& values) {
+               return std::uint64_t{links->find(script::text(values[0])).messages.size()};
+             }});
   scope.add({"packet", "LINK [INDEX]", "The data of one of them; the last one's without an index.",
              [=](const Values& values) { return links->packet(values).payload; }});
   scope.add({"packetcode", "LINK [INDEX]", "Its code.",
              [=](const Values& values) { return std::uint64_t{links->packet(values).code}; }});
+  scope.add({"rawpacket", "LINK [INDEX]", "All that stands in the link's ring for it, to be sent on by another script.",
+             [=](const Values& values) { return links->message(values); }});
   addSerialCommands(interpreter, host);
 }
 

@@ -1,5 +1,7 @@
 #include "standins/senshost/LinkPeer.h"
 
+#include <utility>
+
 namespace senshost {
 
 LinkPeer::LinkPeer(Host& host, std::uint64_t doorbell, unsigned line)
@@ -31,10 +33,16 @@ bool LinkPeer::send(const HubPacket& packet) {
   return fits;
 }
 
-std::optional<HubPacket> LinkPeer::receive() {
-  const auto record = reports_.read();
+std::optional<std::string> LinkPeer::receiveMessage() {
+  auto record = reports_.read();
   if (!record) return std::nullopt;
-  return HubPacket::decode(record->bytes).at(0);  // services send one to a message
+  return std::move(record->bytes);
+}
+
+std::optional<HubPacket> LinkPeer::receive() {
+  const auto message = receiveMessage();
+  if (!message) return std::nullopt;
+  return HubPacket::decode(*message).at(0);  // services send one to a message
 }
 
 bool LinkPeer::wasRung() {

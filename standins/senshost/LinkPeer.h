@@ -17,7 +17,8 @@ class LinkPeer {
   // The value of the property that tells the firmware where the link is.
   std::string place(std::uint32_t type) const;
 
-  bool send(const HubPacket& packet);  // false when there is no room
+  bool send(const HubPacket& packet);           // false when there is no room
+  std::optional<std::string> receiveMessage();  // as it stands in the ring
   std::optional<HubPacket> receive();
   bool wasRung();  // since the last time
 

@@ -54,6 +54,7 @@ TEST_F(ScriptTest, ComputesValues) {
       {"-1", "18446744073709551615"},
       {"\"a # b\\x21\"", "a # b!"},
       {"hex(255)", "0xff"},
+      {"after(\"used: \", \"free: 1 used: 0x20 blocks\")", "32"},
       {"-1.5*3+1/2.0", "-4"},
       {"round(abs(2-4.6))", "3"},
   };
