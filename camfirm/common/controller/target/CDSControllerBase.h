@@ -222,6 +222,9 @@ class CDSControllerBase : public CObject {
   void StatPixelOutputWidthRatioGet(const sDSCChannelInfo& info, std::uint32_t source, sDSCPixelOutput* output);
   void StatPixelOutputBufferConfigure(sDSCChannelInfo& pool, const sDSCChannelInfo& sensor, std::uint32_t source);
   void OutputBufferInfoGet(sDSCChannelInfo& info, CHostCommand& command);
+  int DistortionBuffersRequest(const sDSCChannelInfo& info);
+  // A running stream gets its buffers first, because its frames would wait for them. Otherwise the start asks for them.
+  int DistortionEnable(sDSCChannelInfo& info, bool on, bool video, bool still, bool stillTwoPass, bool videoTwoPass);
   void DeterminePreviewScaler(sDSCChannelInfo& info, std::uint64_t channel);
   int SetFileLoad(sDSCChannelInfo& info, std::uint8_t* setFile, std::uint32_t length);
   int RawReprocessMetadataProcess(sCIspMetaDataShared* metadata, std::uint32_t length);

@@ -11,6 +11,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/Rounding.h"
+#include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/PDAF/CPDAF.h"
 
 namespace {
@@ -186,6 +187,22 @@ int CDSControllerBase::ChannelConfigurationApply(sDSCChannelInfo& info) {
   }
   TracePoint(KTRACE_EVENT_DSC_CONFIG_APPLIED);
   return result;
+}
+
+int CDSControllerBase::DistortionBuffersRequest(const sDSCChannelInfo& info) {
+  const std::uint8_t mode = info.reprocess.cropMode;
+  const std::uint32_t height = mode <= CROP_SCL1 ? info.output[mode].height : info.maxRawHeight;
+  const std::uint32_t offset = height < info.maxRawHeight ? (info.maxRawHeight - height) / 2 : 0;
+  return flow_->RequestClrBeTileBuffers(info.channel, info.maxRawWidth, info.maxRawHeight, offset,
+                                        static_cast<eCIspOutputFormats>(info.ycc.pixelFormat));
+}
+
+int CDSControllerBase::DistortionEnable(sDSCChannelInfo& info, bool on, bool video, bool still, bool stillTwoPass,
+                                        bool videoTwoPass) {
+  if (on && info.flow.streaming && DistortionBuffersRequest(info) != 0) return kCommandFailed;
+  info.tone.distortionCorrected = on;
+  algoControl_->TileGDCEnable(info.channel, video, still, stillTwoPass, videoTwoPass);
+  return 0;
 }
 
 int CDSControllerBase::RawReprocessConfigurationApply(sDSCChannelInfo& info) {

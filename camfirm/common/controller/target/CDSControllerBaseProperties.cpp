@@ -279,8 +279,7 @@ bool CDSControllerBase::BackEndPropertyWrite(sDSCChannelInfo& info, std::uint32_
       algoControl_->AuxSclPyrConfig(channel, pyramid.enable, pyramid.option, pyramid.level);
       return true;
     case kTileGDC:
-      info.tone.distortionCorrected = field(0, 4) != 0;
-      algoControl_->TileGDCEnable(channel, field(0, 1), field(1, 1), value > 0xF, value > 0xFF);
+      DistortionEnable(info, field(0, 4) != 0, field(0, 1), field(1, 1), value > 0xF, value > 0xFF);
       return true;
     case kYUVReplay:
       algoControl_->YUVReplayEnable(channel, value != 0);

@@ -114,12 +114,7 @@ void CDSControllerTq8::BackEndBuffersRequest(const sDSCChannelInfo& info) {
                                    pyramid.option, pyramid.level, PyramidSourceFormat(info), 0);
     algoControl_->AuxSclPyrConfig(info.channel, pyramid.enable, pyramid.option, pyramid.level);
   }
-  if (!info.tone.distortionCorrected) return;
-  const std::uint8_t mode = info.reprocess.cropMode;
-  const std::uint32_t height = mode <= CROP_SCL1 ? info.output[mode].height : info.maxRawHeight;
-  const std::uint32_t offset = height < info.maxRawHeight ? (info.maxRawHeight - height) / 2 : 0;
-  flow_->RequestClrBeTileBuffers(info.channel, info.maxRawWidth, info.maxRawHeight, offset,
-                                 static_cast<eCIspOutputFormats>(info.ycc.pixelFormat));
+  if (info.tone.distortionCorrected) DistortionBuffersRequest(info);
 }
 
 // The register tunables depend on which slots use the front end. The first stream chooses them for its whole session.

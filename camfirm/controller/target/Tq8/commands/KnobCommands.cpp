@@ -223,9 +223,7 @@ struct CDSControllerTq8::KnobHandlers {
   static int DistortionEnable(Controller& c, CmdContext& command) {
     const auto on = command.Value<DistortionSwitches>();
     const bool still = command.Length() == kWithStillLength ? on.still : on.video;
-    command.info.tone.distortionCorrected = on.video || still;
-    c.algoControl_->TileGDCEnable(command.info.channel, on.video, still, on.stillTwoPass, on.videoTwoPass);
-    return 0;
+    return c.DistortionEnable(command.info, on.video || still, on.video, still, on.stillTwoPass, on.videoTwoPass);
   }
 
   static int DistortionStrengthSet(Controller& c, CmdContext& command) {
