@@ -84,6 +84,8 @@ void CSMBusController::RegisterWrite(std::uint32_t offset, std::uint32_t value) 
   HwWrite32(registerBase_ + offset, value);
 }
 
+bool CSMBusController::IsClockLow() const { return !(Register(kStatus) & kSclHigh); }
+
 int CSMBusController::Info() const {
   CDeviceDriver::Info();
   outputter_("  line = %d\n", interruptLine_);

@@ -12,6 +12,9 @@
 // Read and Write wait for their transfer. Queued writes wait for Trigger, which sends them together or drops them all,
 // so that a frame's exposure and gain never land in different frames. Every synchronous transfer also sends whatever is
 // queued, without a check of the time. A transaction that fails takes all later ones that were already sent with it.
+//
+// While a chip holds the clock line low after a time-out, everything fails at once. Setting a camera up takes hundreds
+// of transfers, and the host, or another camera on the caller's task, would wait minutes for their time-outs.
 class CSMBusController : public CIOController {
  public:
   // Returns the µs that are left for an update of this kind; 0xFFFFFFFF means no limit.
@@ -130,6 +133,8 @@ class CSMBusController : public CIOController {
   template <typename Value>
   int WriteValue(std::uint16_t address, std::uint16_t reg, Value value);
   void ReceiveFifoWait();
+  bool IsClockLow() const;
+  void ClockCheck(std::uint32_t timeout);
 
   // The task's side, under the queue lock.
   static void SmbTask();
@@ -161,6 +166,7 @@ class CSMBusController : public CIOController {
   std::uint32_t oldest_ = 0;
   std::uint32_t sent_ = 0;
   std::uint32_t queued_ = 0;
+  bool clockHeld_ = false;  // since a transfer timed out
 
   // Written by the interrupt handler.
   volatile std::uint32_t status_ = 0;

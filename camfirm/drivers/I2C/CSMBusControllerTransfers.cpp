@@ -90,7 +90,8 @@ int CSMBusController::Trigger(bool checkTime, eDeviceI2CUpdateType kind, Semapho
   CResourceLock lock(lock_);
   CResourceLock queueLock(queueLock_);
   if (!queued_) return BUS_OK;
-  int result = BatchCheck(checkTime, kind);
+  clockHeld_ = clockHeld_ && IsClockLow();
+  int result = clockHeld_ ? BUS_FAILED : BatchCheck(checkTime, kind);
   RequestAt(sent_ + queued_ - 1).done = done;
   for (; queued_ && result == BUS_OK; --queued_) {
     syncStatus_ = eSyncStatus::Pending;
@@ -149,10 +150,16 @@ int CSMBusController::Read(std::uint16_t address, const std::uint8_t* subAddress
     CResourceLock queueLock(queueLock_);
     SentDiscard("D");
     KS_pend(syncDone_);
+    ClockCheck(timeout);
   }
   if (syncStatus_ == eSyncStatus::Done) return BUS_OK;
   ReceiveFifoWait();
   return BUS_FAILED;
+}
+
+// Some callers wait only for a moment, in which a chip may well hold the clock.
+void CSMBusController::ClockCheck(std::uint32_t timeout) {
+  clockHeld_ = TicksOf(timeout) >= kDefaultTimeoutTicks && IsClockLow();
 }
 
 void CSMBusController::ReceiveFifoWait() {
@@ -210,6 +217,7 @@ int CSMBusController::Write(std::uint16_t address, const std::uint8_t* subAddres
       FFW_ERROR("%s: TS: %f I2C write (%#04x, %#02x%02x%02x%02x) failed, retry %d.", Name(), IspSecondsGet(), address,
                 byte(0), byte(1), byte(2), byte(3), attempt);
   }
+  if (result != BUS_OK) ClockCheck(timeout);
   return result;
 }
 
