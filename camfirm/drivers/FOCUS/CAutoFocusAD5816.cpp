@@ -62,7 +62,7 @@ int CAutoFocusAD5816::Reset() {
     ISP_delay(0, 2);
   }
   const int result = WriteNow(kCode, {0x00, LowestDac()});
-  if (result != BUS_OK) initFailure_ = 1;
+  initFailure_ = result != BUS_OK;
   return result;
 }
 

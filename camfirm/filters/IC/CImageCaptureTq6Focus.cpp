@@ -330,10 +330,13 @@ void CImageCaptureTq6::FocusDriverInitCheck() {
     DataPost(CIC_OUTPUT_NOTIFICATION, &kLensControllerReinit, sizeof kLensControllerReinit, ffwMsg::kDataMax);
 }
 
+// The controller answers the notification of a failure with a reset. If that did not help, a further one would go on
+// for ever.
 void CImageCaptureTq6::FocusDriverReset() {
+  const bool hadFailed = devices_.focus->InitFailureGet() != 0;
   devices_.focus->Reset();
   devices_.focus->ControlRegSet();
-  FocusDriverInitCheck();
+  if (!hadFailed) FocusDriverInitCheck();
 }
 
 int CImageCaptureTq6::DataPost(eCICOutput output, const void* data, std::size_t bytes, std::uint8_t length) {

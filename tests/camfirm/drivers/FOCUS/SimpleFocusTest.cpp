@@ -84,7 +84,11 @@ TEST_F(SimpleFocusTest, ProbingASilentBusCountsNoErrors) {
     bus.silent = true;
     EXPECT_FALSE(discover(bus, 0xffff, {}));
     EXPECT_EQ(bus.ErrorCountGet(), 0u);
-    EXPECT_EQ(CAutoFocusAD5816("focus", nullptr, &bus, 0x0e).InitFailureGet(), 1);
+    CAutoFocusAD5816 driver("focus", nullptr, &bus, 0x0e);
+    EXPECT_EQ(driver.InitFailureGet(), 1);
+    bus.silent = false;
+    driver.Reset();
+    EXPECT_EQ(driver.InitFailureGet(), 0);
   });
 }
 
