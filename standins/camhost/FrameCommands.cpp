@@ -34,6 +34,7 @@ class Stream {
 
   void frames(Arguments& arguments);
   void collect();
+  void withhold(Arguments& arguments);
   void setImageSize(Arguments& arguments);
   void savePicture(Arguments& arguments) { camhw::writePng(arguments.text(), image().toRgb()); }
   double mean(const Values& values) const;
@@ -46,13 +47,15 @@ class Stream {
   void keep(const ffwInterProcMsgBuff& delivery, std::uint32_t pool);
   void keepRecord(const char* name, std::uint32_t& copy, std::uint32_t address);
   void lendAgain(ffwInterProcMsg message);
+  void post(const ffwInterProcMsg& message);
   const DeliveredImage& image() const;
 
   script::Interpreter& interpreter_;
   machine::Machine& machine_;
   Host& host_;
   machine::RecentBlocks lendings_{host_.window};
-  std::map<std::uint32_t, std::uint64_t> delivered_;  // buffers by pool
+  std::map<std::uint32_t, std::uint64_t> delivered_;                // buffers by pool
+  std::map<std::uint32_t, std::vector<ffwInterProcMsg>> withheld_;  // by the channels that are lent nothing
   DeliveredImage image_;
   std::uint32_t metadata_ = 0;  // this and the next are addresses of copies
   std::uint32_t record_ = 0;
@@ -130,7 +133,25 @@ void Stream::lendAgain(ffwInterProcMsg message) {
   const auto isNamed = [](const auto& buffer) { return buffer.pool == POOL_DUMMY || buffer.pool == POOL_VIDEO_DUMMY; };
   list.count = std::remove_if(list.descriptor, list.descriptor + list.count, isNamed) - list.descriptor;
   if (list.count == 0) return;
+  const auto withheld = withheld_.find(list.descriptor[0].pool / kPoolsPerChannel);
+  if (withheld == withheld_.end())
+    post(message);
+  else
+    withheld->second.push_back(message);
+}
 
+void Stream::withhold(Arguments& arguments) {
+  const std::uint32_t channel = arguments.number();
+  if (arguments.number() != 0) {
+    withheld_[channel];
+    return;
+  }
+  const auto withheld = withheld_.extract(channel);
+  if (withheld.empty()) return;
+  for (const ffwInterProcMsg& message : withheld.mapped()) post(message);
+}
+
+void Stream::post(const ffwInterProcMsg& message) {
   HostChannel& to = *host_.channels.find("BUF_H2T");
   to.arrivals.clear();
   const std::uint32_t address = host_.window.allocate(sizeof message);
@@ -235,6 +256,11 @@ void addBoardCommands(script::Interpreter& interpreter, camhw::Board& board) {
   addPlug("unplug", "Makes a chip on an I2C bus stop answering.", false);
   addPlug("plug", "Makes it answer again.", true);
   interpreter.add(
+      {"holdclock", "BUS ON", "While ON is not 0, no transfer on an I2C bus ends.", [&board](Arguments& arguments) {
+         camhw::I2CController& bus = board.i2c[script::below(std::size(board.i2c), arguments.number())];
+         bus.holdClock(arguments.number() != 0);
+       }});
+  interpreter.add(
       {"telelens", "STATE", "Makes the tele camera's lens jammed or hot, or sound again.", [&](Arguments& arguments) {
          const std::string& state = arguments.word();
          if (state != "jammed" && state != "hot" && state != "sound") throw Error("no lens is " + state);
@@ -290,6 +316,9 @@ void addFrameCommands(script::Interpreter& interpreter, machine::Machine& machin
                    "Takes what the firmware has delivered or given back, lends nothing again, and names the number of "
                    "buffers: collected.",
                    [=](Arguments&) { stream->collect(); }});
+  interpreter.add({"withhold", "CHANNEL ON",
+                   "While ON is not 0, frames keeps the buffers of that channel, and lends them when it is 0 again.",
+                   [=](Arguments& arguments) { stream->withhold(arguments); }});
   interpreter.add({"imagesize", "WIDTH HEIGHT", "Says how frames reads an image; 640 by 480 at first.",
                    [=](Arguments& arguments) { stream->setImageSize(arguments); }});
   interpreter.add({"picture", "FILE", "Saves the last image as a PNG.",
