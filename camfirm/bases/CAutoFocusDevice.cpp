@@ -146,7 +146,7 @@ void CAutoFocusDevice::APSGetZLogicalFocusPosFromObjectDist(int distance, eLCAbs
   *position = 0;
   if (mode != LC_APS_MODE_CLOSED_LOOP && mode != LC_APS_MODE_GCOL) return;
   const ZRange& range = mode == LC_APS_MODE_GCOL ? gcolLinearEnds_ : closedLoopLimits_;
-  *position = Saturate<int>(Difference(z, range.low) * kMacroPosition / Difference(range.high, range.low));
+  *position = Saturate<int>(Quotient(Difference(z, range.low) * kMacroPosition, Difference(range.high, range.low)));
 }
 
 void CAutoFocusDevice::GetAFSensitivityUmPerFwDac(eLCAbsolutePositionSystemMode mode, float* micrometres) const {
@@ -164,9 +164,8 @@ void CAutoFocusDevice::GetDefaultFocusPositionInfo(std::uint32_t efl, float hype
                                                    float* offset, float* infinityPosition, float* macroPosition) const {
   if (offset) {
     const float focalLength = static_cast<float>(efl) / 65536.0f;
-    const float image =
-        focalLength == 0 ? 0 : focalLength * infinityChartDistance_ / (infinityChartDistance_ - focalLength);
-    *offset = image == 0 ? 0 : (focalLength + hyperfocal - image) * 1000.0f / sensitivity;
+    const float image = Quotient(focalLength * infinityChartDistance_, infinityChartDistance_ - focalLength);
+    *offset = image == 0 ? 0 : Quotient((focalLength + hyperfocal - image) * 1000.0f, sensitivity);
   }
   const auto logical = [this](std::uint16_t dac) {
     if (dac == minDac_) return 0.0f;  // also for an empty range

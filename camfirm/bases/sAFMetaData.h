@@ -111,8 +111,8 @@ struct sAFMetaData : sAFReport {
   // Properties of the actuator; written by capture and by the lens controller.
   std::uint16_t stopPosition;
   std::uint16_t startTarget;
-  float afSensitivity;            // Micrometres of travel for each step of the actuator.
-  std::uint16_t defaultFocus[3];  // The offset of the hyperfocal position, and the two ends that gravity shifts.
+  float afSensitivity;    // Micrometres of travel for each step of the actuator.
+  float defaultFocus[3];  // The hyperfocal position's offset, and the ends between which gravity shifts it.
   std::uint16_t hyperfocalPosition;
   std::uint16_t logicalPosition;
 };

@@ -178,8 +178,6 @@ void FocusDefaultsFill(CAutoFocusDevice& focus, eLCAbsolutePositionSystemMode ap
   int position = 0;
   focus.APSGetZLogicalFocusPosFromObjectDist(distance, apsRunMode, &position);
   af.hyperfocalPosition = Saturate<std::uint16_t>(position);
-  float defaults[3] = {};
-  focus.GetDefaultFocusPositionInfo(focalLength, hyperfocal, af.afSensitivity, &defaults[0], &defaults[1],
-                                    &defaults[2]);
-  std::ranges::transform(defaults, af.defaultFocus, [](float value) { return Saturate<std::uint16_t>(value); });
+  focus.GetDefaultFocusPositionInfo(focalLength, hyperfocal, af.afSensitivity, &af.defaultFocus[0], &af.defaultFocus[1],
+                                    &af.defaultFocus[2]);
 }
