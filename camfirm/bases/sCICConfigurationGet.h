@@ -30,6 +30,7 @@ struct sCICConfigurationGet {
   bool rawSized = false;         // the raw buffer's size counts, not the output's
   std::uint8_t pixelFormat = 0;  // reply 28
   std::uint8_t packType = 0;
+  std::uint16_t blackLevel = 0;
   std::uint32_t pixelMaxValue = 0;
   std::uint16_t horizontalBinning = 0;  // a shift; reply 24
   std::uint16_t verticalBinning = 0;    // reply 26
@@ -64,11 +65,9 @@ struct sCICConfigurationGet {
   // Contexts.
   std::uint16_t contextSwitchMode = kNoContextSwitch;
   std::uint16_t contextGain[kContexts] = {};  // factor of each context
-  bool highFrameRateFocus = false;
 
   // Buffers that come with a frame.
   std::uint32_t nonImageBytes = 0;
-  std::uint32_t fixedPatternBytes = 0;
   std::uint32_t fpcBytes = 0;             // of the focus pixels' correction data
   std::uint32_t afeBytes = 0;             // of the extracted focus pixels
   std::uint32_t alternativeFpcBytes = 0;  // in the other focus-pixel mode

@@ -44,12 +44,10 @@ struct sCICHwInfo {
   std::uint8_t sensorSerial[8] = {};  // reply 132
   std::uint8_t firstPixel = 0;
   std::uint64_t dataRate = 0;    // of one lane
-  bool needsBlackLevel = false;  // the ISP is to subtract the pedestal
   bool sideBySide = false;       // reply 222
   bool sideBySideStill = false;  // reply 228
   std::uint32_t splitPDBytes = 0;
   std::uint32_t splitPDUnit = 0;
-  std::uint32_t fixedPatternBytes = 0;
 
   // Calibration.
   std::uint16_t sensorGain[2] = {};  // for white balance, 16384 is 1.0; 0: not calibrated

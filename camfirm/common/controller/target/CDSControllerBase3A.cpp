@@ -98,6 +98,7 @@ int CDSControllerBase::AEConfigure(sDSCChannelInfo& info, std::uint32_t configur
 
 int CDSControllerBase::ContextSwitchConfigure(sDSCChannelInfo& info, std::uint32_t configuration,
                                               const sCICConfigurationGet& answer) {
+  info.focus.highFrameRate = false;
   if (answer.contextSwitchMode == sCICConfigurationGet::kNoContextSwitch) {
     info.configuration.context = CONTEXT_SWITCH_OFF;
     return info.ae->ContextSwitchConfig(info.channel, CONTEXT_SWITCH_OFF, true);
@@ -107,6 +108,7 @@ int CDSControllerBase::ContextSwitchConfigure(sDSCChannelInfo& info, std::uint32
   const bool on = QuirksOf(info.module.sensorId).switchesContexts && bootArg == 0 && configuration == 0;
   for (std::uint32_t i = CONTEXT_LOW_LIGHT; i <= CONTEXT_FULL_RES; ++i)
     ContextBoundariesSet(info, configuration, answer, static_cast<eContextSwitchConfiguration>(i));
+  info.focus.highFrameRate = on;
   info.configuration.context = on ? CONTEXT_SWITCH_ON : CONTEXT_SWITCH_OFF;
   return info.ae->ContextSwitchConfig(info.channel, on ? CONTEXT_SWITCH_ON : CONTEXT_SWITCH_OFF, true);
 }

@@ -178,7 +178,7 @@ std::uint32_t CDSControllerBase::PoolBufferSizeGet(const sDSCChannelInfo& info, 
     case POOL_CAPTURE_PDC_RAW:
       return ImageBytes(info.maxRawWidth, info.maxRawHeight, 2);
     case POOL_CAPTURE_FPC_DATA:
-      return hardware.fixedPatternBytes;
+      return configuration.alternativeFpcBytes;
     case POOL_DIDUV_SEG:
       return kSegmentationBytes;
     case POOL_SPLIT_PD:

@@ -52,6 +52,7 @@ void Adopt(sDSCConfiguration& configuration, const sCICConfigurationGet& answer)
   configuration.verticalBinning = answer.verticalBinning;
   configuration.pixelFormat = answer.pixelFormat;
   configuration.packType = answer.packType;
+  configuration.blackLevel = answer.blackLevel;
   configuration.whiteLevel = answer.pixelMaxValue;
   configuration.binningFlag[0] = answer.hdr;
   configuration.binningFlag[1] = answer.nonQuadra;
@@ -152,7 +153,6 @@ int CDSControllerBase::SensorConfigure(sDSCChannelInfo& info, const sCICHwInfo& 
   sCICConfigurationGet answer;
   info.capture->ConfigurationGet(channel, configuration, &answer, context);
   Adopt(info.configuration, answer);
-  info.focus.highFrameRate = answer.highFrameRateFocus;
 
   const bool isQuadra = QuirksOf(hardware.sensorId).quadra.Has(configuration);
   ScalerReset(info, isQuadra);

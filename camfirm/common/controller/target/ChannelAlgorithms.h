@@ -58,7 +58,7 @@ struct sDSCWhiteBalance {
 struct sDSCFocus {
   enum eHint : std::uint8_t { HINT_NONE = 0, HINT_ONE_SHOT = 1, HINT_PEAK_TRACKING = 2 };
 
-  bool highFrameRate = false;           // the configuration's
+  bool highFrameRate = false;           // the sensor can switch to a faster context for a search
   bool highFrameRateRequested = false;  // by the host
   std::uint8_t hintFallback = HINT_ONE_SHOT;
   std::uint16_t peakTracking[4] = {50, 50, 900, 900};

@@ -158,7 +158,7 @@ int CDSControllerTq11::ChannelConfigSelect(std::uint64_t channel, std::uint32_t 
   const unsigned long stride = RoundUp(2ul * answer.width, kAlignment);
   info.PoolConfigure(POOL_RENDERED_RAW, stride, answer.height);
   info.PoolConfigure(POOL_CAPTURE_PDC_RAW, stride, answer.height);
-  info.PoolConfigure(POOL_CAPTURE_FPC_DATA, answer.fixedPatternBytes, 1);
+  info.PoolConfigure(POOL_CAPTURE_FPC_DATA, answer.alternativeFpcBytes, 1);
   return CDSControllerBase::ChannelConfigSelect(channel, configuration, contextSwitch, context);
 }
 

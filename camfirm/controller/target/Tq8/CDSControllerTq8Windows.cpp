@@ -125,7 +125,7 @@ int CDSControllerTq8::FEStatPipeInit(std::uint64_t channel, std::uint32_t, CFESt
 
   sCICHwInfo hardware;
   info.capture->HwInfoGet(channel, &hardware, false);
-  if (hardware.needsBlackLevel) BlackLevelSetup(info.configuration, *statistics);
+  if (hardware.hasSensor) BlackLevelSetup(info.configuration, *statistics);
 
   static constexpr sCFEStatPixelFilterConfig kPassAll = {.condition = static_cast<eFEStatsPFCondSel>(1),
                                                          .bounds = {0, 0xffff, 0, 0xffff},

@@ -85,13 +85,14 @@ TEST_F(ChannelConfigurationTest, QuadraSensorHalvesTheScalersOutput) {
 TEST_F(ChannelConfigurationTest, ContextSwitchScalesTheWindowsAndBack) {
   firmware([this] {
     constexpr std::uint32_t kSwitch = 1;
+    channel(0).module.sensorId = 0x164;
+    generation->capture[0]->configuration.contextSwitchMode = 1;
     generation->ChannelConfigSelect(0, 0, 0, CONTEXT_NORMAL);
     std::uint32_t(&window)[12] = channel(0).statistics.coordinates;
     EXPECT_EQ(window[2], 4000u);
     window[0] = 100;
 
     generation->capture[0]->configuration.width = 2000;
-    generation->capture[0]->configuration.highFrameRateFocus = true;
     generation->ChannelConfigSelect(0, 0, kSwitch, CONTEXT_HIGH_FPS);
     EXPECT_EQ(window[0], 50u);
     EXPECT_EQ(window[2], 2000u);
