@@ -75,7 +75,9 @@ int CImageFlowTq11::ImageCaptureLocalRawOutEnable(std::uint64_t channel, std::ui
   const sBufferShape shape = RawShape(stride, width, lines, compressed);
   const sMemorySource source = {SharedMemoryTag(common ? "LRAW" : "SRAW"), CACHE_MODE_PACKED};
   const std::uint32_t ofOthers = common && buffers.Count() != 0 ? CommonRawBuffersOfOthers(channel) : 0;
-  if (!common || buffers.Count() == 0 || !HoldsRawFrame(*pool, shape, lines)) {
+  const bool fits = buffers.Count() != 0 && HoldsRawFrame(*pool, shape, lines);
+  const bool resumes = !common && !buffers.IsIdle();  // from standby, in which capture has kept a buffer
+  if (!fits || !(common || resumes)) {
     if (ofOthers != 0) {
       entry.rawPool = RAW_POOL_OWN;
       return ImageCaptureLocalRawOutEnable(channel, stride, width, lines, count, compressed, still);
