@@ -301,8 +301,11 @@ int CImageFlowTq11::HITHBufferFree(std::uint64_t channel) {
 int CImageFlowTq11::StatsBufferMalloc(std::uint64_t channel) {
   CBufferPool* pool = PoolGet(channel, {FILTER_FESTAT, CFESTAT_POOL_STATS});
   if (!pool) return kFailed;
-  sCFEStatConfig config{};
+  sCFEStatConfig config{}, ofBackEnd{};
   const int result = AlgoControlFEStatGet(channel)->ConfigGet(&config);
+  // Since its last stop the statistics filter answers, even if the back end is going to measure.
+  mpAlgoControl->StatConfigGet(channel, StatisticsStream(channel), &ofBackEnd);
+  config.size = std::max(config.size, ofBackEnd.size);
   chDescrTq11[channel].statsOutputBuffer.Grow(pool, pool->Capacity(),
                                               sBufferShape::Single(config.size, config.alignment),
                                               {SharedMemoryTag("STAT")}, "chEntryVorte->statsOutputBuffer != 0");
