@@ -48,6 +48,7 @@ class CDSControllerTq11 : public CDSControllerTq8 {
 
   void PipelineFrequencyRequest(sDSCChannelInfo& info) override;
   void SensorInterfacesConfig(sDSCChannelInfo& info) override;
+  void PreCameraStartConfig(sDSCChannelInfo& info) override;
   void PostCameraStopConfig(sDSCChannelInfo& info) override;
 
  protected:

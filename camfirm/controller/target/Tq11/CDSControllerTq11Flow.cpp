@@ -68,6 +68,11 @@ void CDSControllerTq11::DetermineFlowType(sDSCChannelInfo& info) {
   DutyCycleSelect(info.configuration.frameRate);
 }
 
+// Algorithm control forgets this when the channel stops, but the frames of the next stream are as wide.
+void CDSControllerTq11::PreCameraStartConfig(sDSCChannelInfo& info) {
+  algoControl_->DualRsclEnable(info.channel, info.fes.dualRescale, info.fes.dualRescale);
+}
+
 // All channels share the duty cycles, and the slowest stream decides.
 void CDSControllerTq11::DutyCycleSelect(std::uint16_t frameRate) {
   struct Band {

@@ -7,6 +7,7 @@
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamic.h"
+#include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/protocol/DataFile.h"
 #include "camfirm/service/CPipelineDecimationService.h"
 #include "tests/camfirm/controller/target/CameraControllerTest.h"
@@ -156,6 +157,16 @@ TEST_F(CameraControllerTest, AStopFreesTheReferenceFrameAndLeavesTheSession) {
     EXPECT_EQ(controller->session_.channelMask, 0u);
     EXPECT_EQ(controller->session_.group[0], sDSCSession::kNoGroup);
   });
+}
+
+TEST_F(CameraControllerTest, WideFramesHaveBothRescalersAfterARestartToo) {
+  inTask([this] {
+    controller->ChannelStart(0);
+    controller->ChannelStop(0, false);
+    controller->ChannelStart(0);
+    controller->algoControl_->Info();
+  });
+  EXPECT_NE(host.log.text().find("DualRscl=1"), std::string::npos);
 }
 
 struct RecordedFrame {
