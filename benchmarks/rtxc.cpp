@@ -1,100 +1,79 @@
-// What the camera firmware's kernel costs natively. Run build/native/benchmarks.rtxc.
-
-#include <chrono>
-#include <cstdio>
+// An image that measures the camera firmware's kernel. See kernels.cpp.
 
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
+#include "benchmarks/InstructionCounts.h"
+#include "hardware/Hw.h"
 #include "hardware/HwInterrupt.h"
-#include "standins/machine/Machine.h"
-#include "standins/rtxc/RtxcNative.h"
 
 namespace {
 
-constexpr int kRounds = 2'000'000;
-constexpr long kRequest = 1, kAnswer = 2, kQueue = 1, kMailbox = 1;
+constexpr long kRequest = 1, kRequests = 1, kAnswers = 2;
 constexpr int kPriority = 100;
 constexpr int kMoreUrgent = 50;
 
-void yieldForEver() {
-  for (;;) KS_yield();
+struct Stack {
+  alignas(16) char bytes[4096];
+};
+Stack mainStack, signalStack, queueStack;
+
+void begin() { HwWrite64(benchmark::kRegisters + benchmark::kBegin, 0); }
+void end(const char* name) {
+  HwWrite64(benchmark::kRegisters + benchmark::kEnd, reinterpret_cast<std::uintptr_t>(name));
 }
 
-void answerSignals() {
+void awaitSignals() {
   for (;;) {
     KS_wait(kRequest);
-    KS_signal(kAnswer);
+    end("signal to wake-up");
   }
 }
 
 void answerEntries() {
   for (;;) {
     long entry;
-    KS_dequeuew(kQueue, &entry);
-    KS_signal(kAnswer);
+    KS_dequeuew(kRequests, &entry);
+    KS_enqueue(kAnswers, &entry);
   }
 }
 
-void answerMessages() {
-  for (;;) KS_ack(KS_receivew(kMailbox));
+void start(void (*task)(), int priority, Stack& stack) {
+  const long number = KS_alloc_task();
+  KS_deftask(number, priority, stack.bytes, sizeof stack.bytes, task);
+  KS_execute(number);
 }
 
-void signal() {
+void measure() {
+  begin();
+  end("");
+
+  start(awaitSignals, kMoreUrgent, signalStack);
+  begin();
   KS_signal(kRequest);
-  KS_wait(kAnswer);
-}
 
-void enqueue() {
-  const long entry = 1;
-  KS_enqueue(kQueue, &entry);
-  KS_wait(kAnswer);
-}
+  long requests[4], answers[4];
+  KS_defqueue(kRequests, sizeof(long), 4, requests);
+  KS_defqueue(kAnswers, sizeof(long), 4, answers);
+  start(answerEntries, kMoreUrgent, queueStack);
+  begin();
+  long entry = 1;
+  KS_enqueue(kRequests, &entry);
+  KS_dequeuew(kAnswers, &entry);
+  end("queue round trip");
 
-void send() {
-  RTXCMSG message{};
-  KS_sendw(kMailbox, &message, 1, kAnswer);
-}
-
-struct Measurement {
-  const char* name;
-  void (*partner)();
-  int priority;
-  void (*round)();
-  int switches;  // in a round
-};
-
-constexpr Measurement kMeasurements[] = {
-    {"context switch", yieldForEver, kPriority, KS_yield, 2},
-    {"signal to wake-up", answerSignals, kMoreUrgent, signal, 2},
-    {"queue round trip", answerEntries, kMoreUrgent, enqueue, 1},
-    {"mailbox round trip", answerMessages, kMoreUrgent, send, 1},
-};
-
-double nanoseconds(const Measurement& measurement) {
-  const long partner = KS_alloc_task();
-  KS_deftask(partner, measurement.priority, nullptr, 0, measurement.partner);
-  KS_execute(partner);
-  const auto start = std::chrono::steady_clock::now();
-  for (int i = 0; i < kRounds; ++i) measurement.round();
-  const std::chrono::duration<double, std::nano> time = std::chrono::steady_clock::now() - start;
-  KS_suspend(partner);
-  KS_terminate(partner);
-  return time.count() / kRounds / measurement.switches;
+  HwWrite64(benchmark::kRegisters + benchmark::kDone, 1);
+  for (;;) HwWaitForInterrupt();
 }
 
 }  // namespace
 
-int main() {
-  machine::Machine machine;
-  rtxc_mailbox_create(1);
-  rtxc_queue_create(1);
-  rtxc_semaphore_create(2);
+extern "C" void imageMain() {
+  rtxc_queue_create(2);
+  rtxc_semaphore_create(1);
   rtxc_task_create(5);
   rtxcinit();
-  rtxc::continueAsTask(kPriority);
   HwOpenInterrupts();
-  long storage[4];
-  KS_defqueue(kQueue, sizeof(long), 4, storage);
-  for (const Measurement& measurement : kMeasurements)
-    std::printf("%-20s %6.1f ns\n", measurement.name, nanoseconds(measurement));
-  rtxc::forget();
+  start(measure, kPriority, mainStack);
+  for (;;) HwWaitForInterrupt();
 }
+
+extern "C" std::uint64_t* irqc(std::uint64_t* frame) { return KS_ISRexit(frame); }

@@ -7,17 +7,10 @@ frames=600
 framesPerSecond=30
 
 seconds() { # FRAMES
-  local script; script=$(mktemp tests/scenarios/camfirm/XXXXXX)
+  local script; script=$(mktemp)
   trap 'rm -f "$script"' RETURN
   cat >"$script" <<END
-quiet
-include "preview.inc"
-command CH_AE_START 12 0
-command CH_AWB_START 12 0
-command VORTE_CH_AWB_SCHEME_SET 16 0 1
-command VORTE_CH_AF_WINDOW_PARAM_SET 24 0 0 u16 250 250 500 500
-command VORTE_CH_AF_WINDOW_WEIGHT_SET 28 0 u8 1
-command CH_START 12 0
+include "$PWD/benchmarks/loops.inc"
 frames $1
 END
   { TIMEFORMAT='%U %S'; time build/native/camrun "$script" >/dev/null; } 2>&1 | awk '{print $1 + $2}'

@@ -1,9 +1,10 @@
-# Measurements, which are run by hand.
-function(add_benchmark name)
-  add_executable(benchmarks.${name} benchmarks/${name}.cpp)
-  target_link_libraries(benchmarks.${name} PRIVATE common)
-  link_trees(benchmarks.${name} ${ARGN})
-endfunction()
+# Measurements, which are run by hand. They count the instructions of images in the emulator.
+add_library(benchmarks.counter MODULE benchmarks/InstructionCounter.cpp)
+target_link_libraries(benchmarks.counter PRIVATE common)
 
-add_benchmark(rtxc standins.rtxc hardware standins.machine)
-add_benchmark(mvk ${SENSFIRM_TREES})
+add_executable(benchmarks.kernels benchmarks/kernels.cpp)
+target_link_libraries(benchmarks.kernels PRIVATE common)
+target_compile_definitions(benchmarks.kernels PRIVATE
+  IMAGES_DIR="${IMAGES_DIR}" COUNTER="$<TARGET_FILE:benchmarks.counter>")
+link_trees(benchmarks.kernels standins.senshost standins.script standins.machine interproc hardware)
+add_dependencies(benchmarks.kernels benchmarks.counter)

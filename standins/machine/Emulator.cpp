@@ -46,6 +46,7 @@ std::vector<std::string> commandLine(int memoryFile, int console, const std::str
   // clang-format on
   if (const char* port = Emulator::debuggerPort())
     command.insert(command.end(), {"-S", "-gdb", std::string("tcp:localhost:") + port});
+  if (const char* plugin = std::getenv("EMULATOR_PLUGIN")) command.insert(command.end(), {"-plugin", plugin});
   return command;
 }
 

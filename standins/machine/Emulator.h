@@ -9,7 +9,7 @@
 namespace machine {
 
 // The emulator's process: a bare 64-bit Arm core whose memory is a file of ours. It dies with this object and with this
-// process, however that ends.
+// process, however that ends. The environment's EMULATOR_PLUGIN names a plug-in for it, with its arguments.
 class Emulator {
  public:
   Emulator(int memoryFile, const std::string& monitor);
