@@ -108,7 +108,7 @@ constexpr struct {
     {Stats0BackEnd, {26}},      {Stats1BackEnd, {27}},
 };
 
-// The results of a statistics unit's back end are read with its front end. Table windows in these ranges are skipped.
+// The results of a statistics unit's back end are read with its front end.
 constexpr sIspResultGroupDesc kResultGroups[] = {
     {TopLevel, {0x348, 0x8}},
     {SensorInterface0, {0x8034, 0x30}},
@@ -157,6 +157,47 @@ constexpr auto kBlocks = [] {
   for (const sIspDmaDesc& dma : kIspDmaMap) blocks.Add({dma.section, {dma.offset, dma.bytes}, true});
   std::ranges::sort(blocks, {}, [](const sIspRegBlockDesc& block) { return block.range.first; });
   return blocks;
+}();
+
+// The tables in ascending order of their windows.
+constexpr auto kTables = [] {
+  std::array<std::uint8_t, kIspTables> tables{};
+  for (std::uint8_t i = 0; i < kIspTables; ++i) tables[i] = i;
+  std::ranges::sort(tables, {}, [](std::uint8_t table) { return kIspTableMap[table].window; });
+  return tables;
+}();
+
+// The result groups without the windows of tables: reading a data port would only move its window on.
+constexpr auto kResultRanges = [] {
+  BoundedList<sIspResultGroupDesc, std::size(kResultGroups) + kIspTables> ranges;
+  for (const sIspResultGroupDesc& group : kResultGroups) {
+    std::uint32_t first = group.range.first;
+    for (const std::uint8_t table : kTables) {
+      const std::uint32_t window = kIspTableMap[table].window;
+      if (!group.range.Contains(window)) continue;
+      if (first < window) ranges.Add({group.section, {first, window - first}});
+      first = kIspTableMap[table].DataPort() + 4;
+    }
+    if (first < group.range.End()) ranges.Add({group.section, {first, group.range.End() - first}});
+  }
+  return ranges;
+}();
+
+// Where the search for a register begins.
+struct Page {
+  std::uint16_t block;  // the first that ends behind the page's start
+  std::uint16_t table;  // likewise, as an index into kTables
+};
+constexpr std::uint32_t kPageBytes = 256;
+constexpr auto kPages = [] {
+  std::array<Page, kIspBankBytes / kPageBytes> pages{};
+  std::uint16_t block = 0, table = 0;
+  for (std::uint32_t i = 0; i < pages.size(); ++i) {
+    while (block < kBlocks.size() && kBlocks[block].range.End() <= i * kPageBytes) ++block;
+    while (table < kIspTables && kIspTableMap[kTables[table]].DataPort() < i * kPageBytes) ++table;
+    pages[i] = {block, table};
+  }
+  return pages;
 }();
 
 constexpr SegmentList Without(const SegmentList& segments, sIspRegRange hole) {
@@ -212,10 +253,20 @@ const sIspRegGroupDesc& IspRegMap::Group(std::uint32_t group) {
 
 std::span<const sIspRegBlockDesc> IspRegMap::Blocks() { return {kBlocks.begin(), kBlocks.end()}; }
 
-std::span<const sIspResultGroupDesc> IspRegMap::ResultGroups() { return kResultGroups; }
+std::span<const sIspResultGroupDesc> IspRegMap::ResultRanges() { return {kResultRanges.begin(), kResultRanges.end()}; }
 
 std::uint32_t IspRegMap::SectionOf(std::uint32_t offset) {
-  const sIspRegBlockDesc* block =
-      std::ranges::upper_bound(kBlocks, offset, {}, [](const sIspRegBlockDesc& each) { return each.range.End(); });
+  if (offset >= kIspBankBytes) return kNoSection;
+  const sIspRegBlockDesc* block = kBlocks.begin() + kPages[offset / kPageBytes].block;
+  while (block != kBlocks.end() && block->range.End() <= offset) ++block;
   return block != kBlocks.end() && block->range.Contains(offset) ? block->section : kNoSection;
+}
+
+std::uint32_t IspRegMap::TableAt(std::uint32_t offset) {
+  if (offset >= kIspBankBytes) return kIspTables;
+  std::uint32_t i = kPages[offset / kPageBytes].table;
+  while (i < kIspTables && kIspTableMap[kTables[i]].DataPort() < offset) ++i;
+  const bool found =
+      i < kIspTables && (offset == kIspTableMap[kTables[i]].window || offset == kIspTableMap[kTables[i]].DataPort());
+  return found ? kTables[i] : kIspTables;
 }

@@ -68,8 +68,9 @@ namespace IspRegMap {
 const sIspSectionDesc& Section(std::uint32_t section);
 const sIspRegGroupDesc& Group(std::uint32_t group);
 std::span<const sIspRegBlockDesc> Blocks();  // in ascending order of their offsets
-std::span<const sIspResultGroupDesc> ResultGroups();
+std::span<const sIspResultGroupDesc> ResultRanges();
 
 std::uint32_t SectionOf(std::uint32_t offset);  // kNoSection if no block holds the register
+std::uint32_t TableAt(std::uint32_t offset);    // the table whose window holds the register, or kIspTables
 
 }  // namespace IspRegMap

@@ -47,10 +47,10 @@ void Kernel::settlePriority(Task* task) {
 void Kernel::releaseResource(Resource& resource) {
   drop(resource);
   Task* previous = std::exchange(resource.owner, nullptr);
-  if (Task* next = resource.waiters.first()) {
-    wake(*next, RC_GOOD);
-    take(resource, *next);
-  }
+  Task* next = resource.waiters.first();
+  if (!next) return;  // nor did anybody raise the owner's priority
+  wake(*next, RC_GOOD);
+  take(resource, *next);
   settlePriority(previous);
 }
 

@@ -33,14 +33,14 @@ class CIspHWRegConfigTq11 : public CIspHWRegConfig {
                       bool noRegisterMemory = false);
   ~CIspHWRegConfigTq11() override;
 
-  // Plain registers of a shadow image. A store gives the register's group a new version at once.
+  // Plain registers of a shadow image. Their groups get new versions when the section is next copied.
   std::uint32_t Register(std::uint32_t offset) const { return *RegisterWindow(offset); }
-  void RegisterStore(std::uint32_t offset, std::uint32_t value);
+  void RegisterStore(std::uint32_t offset, std::uint32_t value) { WriteRegValue(offset, value); }
   void FieldStore(std::uint32_t offset, RegisterField field, std::uint32_t value) {
     RegisterStore(offset, field.With(Register(offset), value));
   }
   // The words of a shadow image from `offset` on. What is written through this pointer is copied only by force, or
-  // after DirtyRangeWiden and UpdatePartVer.
+  // after DirtyRangeWiden.
   std::uint32_t* RegisterWindow(std::uint32_t offset) const;
   void DirtyRangeWiden(std::uint32_t section, std::uint32_t offset);
 
@@ -134,7 +134,7 @@ class CIspHWRegConfigTq11 : public CIspHWRegConfig {
   int TableAccess(std::uint32_t table, Element* data, std::uint32_t count, std::uint32_t component, bool write);
 
   void RangeCopy(const CIspHWRegConfigTq11& source, sIspRegRange range);
-  void GroupsCopy(const CIspHWRegConfigTq11& source, std::uint32_t section, bool force);
+  void GroupsCopy(CIspHWRegConfigTq11& source, std::uint32_t section, bool force);
   void SectionCommit(CIspHWRegConfigTq11& source, std::uint32_t section);
   void TableCommit(const CIspHWRegConfigTq11& source, std::uint32_t table);
   void TableReadBack(CIspHWRegConfigTq11& bank, std::uint32_t table);

@@ -17,15 +17,6 @@ constexpr char kLogSource[] = "IspEngine/Tq11/CIspHWRegConfigTq11";
 
 constexpr bool IsRegister(std::uint32_t offset) { return offset < kIspBankBytes && offset % 4 == 0; }
 
-// The table whose window holds the register, or kIspTables.
-std::uint32_t TableAt(std::uint32_t offset) {
-  const std::uint32_t section = IspRegMap::SectionOf(offset);
-  if (section == kNoSection) return kIspTables;
-  for (const std::uint8_t table : IspRegMap::Section(section).tables)
-    if (offset == kIspTableMap[table].window || offset == kIspTableMap[table].DataPort()) return table;
-  return kIspTables;
-}
-
 // The components, counted from 0, that a component select stands for. Empty if the table has no such component.
 struct Components {
   std::uint32_t first;
@@ -56,17 +47,11 @@ void CIspHWRegConfigTq11::Store(std::uint32_t offset, std::uint32_t value) {
     *RegisterWindow(offset) = value;
 }
 
-void CIspHWRegConfigTq11::RegisterStore(std::uint32_t offset, std::uint32_t value) {
-  WriteRegValue(offset, value);
-  const std::uint32_t section = IspRegMap::SectionOf(offset);
-  if (section != kNoSection) UpdatePartVer(section);
-}
-
 void CIspHWRegConfigTq11::WriteRegValue(std::uint32_t offset, std::uint32_t value) {
   if (!IsRegister(offset)) return;
   if (isBank_) return Store(offset, value);
 
-  const std::uint32_t table = TableAt(offset);
+  const std::uint32_t table = IspRegMap::TableAt(offset);
   if (table != kIspTables) {
     if (offset == kIspTableMap[table].DataPort()) return DataPortWrite(table, value);
     tables_[table].control = value & (kIndex.Mask() | kIncrement.Mask() | kComponent.Mask());
@@ -83,7 +68,7 @@ void CIspHWRegConfigTq11::WriteRegValue(std::uint32_t offset, std::uint32_t valu
 }
 
 void CIspHWRegConfigTq11::ReadRegValue(std::uint32_t offset, std::uint32_t& value) {
-  const std::uint32_t table = isBank_ ? kIspTables : TableAt(offset);
+  const std::uint32_t table = isBank_ ? kIspTables : IspRegMap::TableAt(offset);
   if (table == kIspTables)
     value = IsRegister(offset) ? Load(offset) : 0;
   else
@@ -91,7 +76,7 @@ void CIspHWRegConfigTq11::ReadRegValue(std::uint32_t offset, std::uint32_t& valu
 }
 
 bool CIspHWRegConfigTq11::IsMemConfigReg(std::uint32_t offset) {
-  const std::uint32_t table = TableAt(offset);
+  const std::uint32_t table = IspRegMap::TableAt(offset);
   return table != kIspTables && offset == kIspTableMap[table].window;
 }
 

@@ -94,11 +94,14 @@ void CIspHWRegConfigTq11::RangeCopy(const CIspHWRegConfigTq11& source, sIspRegRa
     std::memmove(RegisterWindow(range.first), source.RegisterWindow(range.first), range.bytes);
     return;
   }
-  for (std::uint32_t offset = range.first; offset < range.End(); offset += 4) Store(offset, source.Load(offset));
+  std::uint32_t* to = RegisterWindow(range.first);
+  for (std::uint32_t offset = range.first; offset < range.End(); offset += 4) *to++ = HwRead32(source.space_ + offset);
 }
 
-void CIspHWRegConfigTq11::GroupsCopy(const CIspHWRegConfigTq11& source, std::uint32_t section, bool force) {
-  UpdatePartVer(section);  // what was written here meanwhile must not pass for the source's content
+void CIspHWRegConfigTq11::GroupsCopy(CIspHWRegConfigTq11& source, std::uint32_t section, bool force) {
+  // What was written to either image meanwhile must not pass for the other's content.
+  UpdatePartVer(section);
+  source.UpdatePartVer(section);
   for (const std::uint8_t group : IspRegMap::Section(section).groups) {
     if (!force && groupVersions_[group] == source.groupVersions_[group]) continue;
     for (const sIspRegRange& segment : IspRegMap::Group(group).segments) RangeCopy(source, segment);
@@ -141,16 +144,8 @@ void CIspHWRegConfigTq11::ReadResultFromHW(std::uint32_t section, std::uint32_t 
   CIspHWRegConfigTq11& bank = Bank(bankId);
   if (!spaceBuffer_) return;
 
-  // Reading a data port would only move its window on.
-  const auto isWindow = [&](std::uint32_t offset) {
-    return std::ranges::any_of(description.tables,
-                               [&](std::uint8_t table) { return offset - kIspTableMap[table].window < 8; });
-  };
-  for (const sIspResultGroupDesc& group : IspRegMap::ResultGroups()) {
-    if (group.section != section) continue;
-    for (std::uint32_t offset = group.range.first; offset < group.range.End(); offset += 4)
-      if (!isWindow(offset)) Store(offset, bank.Load(offset));
-  }
+  for (const sIspResultGroupDesc& results : IspRegMap::ResultRanges())
+    if (results.section == section) RangeCopy(bank, results.range);
   for (const std::uint8_t table : description.tables)
     if (TableDesc(table).result) CopyTableFrom(&bank, table, true, true);
   for (const _eISPHWTq11DMAId dma : kCompressingOutputs)

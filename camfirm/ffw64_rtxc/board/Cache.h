@@ -21,6 +21,7 @@ const char* BSP_cacheArchitectureType();
 template <typename Operation>
 void ForEachCacheLine(std::uintptr_t address, std::uint64_t length, Operation operation) {
   if (length == 0) return;
+#pragma GCC unroll 8
   for (std::uintptr_t line = address & ~(kCacheLineBytes - 1); line < address + length; line += kCacheLineBytes)
     operation(line);
 }

@@ -32,47 +32,94 @@ struct Rows {
 };
 
 // Gives the mean of `count` lines as 12-bit images. A pixel measures one half; the other is twice the whole less that.
+// Works in blocks of samples, so that the planes are read row by row.
 void BinRows(const PhasePlanes& planes, const CorrelationTuning& tuning, bool vertical, int firstLine, int count,
              int samples, const Rows& rows) {
+  constexpr int kBlockSamples = 64;
+  struct Sums {
+    int half, whole, present, saturated;
+  };
   const int shift = planes.HasFpc() ? 6 : 2, gain = Quotient(128, count), parity = planes.FirstParity(vertical);
   const std::uint32_t level = planes.HasFpc() ? tuning.saturationLevel : tuning.saturationLevel >> 4 & 0xFFFF;
-  for (int i = 0; i < samples; ++i) {
-    int half = 0, whole = 0, present = 0;
-    rows.saturation[i] = 0;
-    for (int line = firstLine; line < firstLine + count; ++line) {
-      Sample sample;
-      if (!planes.LineSample(vertical, vertical ? line : i, vertical ? i : line, sample)) continue;
-      half += sample.values.half >> shift;
-      whole += sample.values.whole >> shift;
-      rows.saturation[i] += sample.values.half > level || sample.values.whole > level;
-      ++present;
+  const auto add = [=](const FpcRecord& values, Sums& sums) {
+    sums.half += values.half >> shift;
+    sums.whole += values.whole >> shift;
+    sums.saturated += values.half > level || values.whole > level;
+    ++sums.present;
+  };
+  for (int first = 0; first < samples; first += kBlockSamples) {
+    Sums block[kBlockSamples] = {};
+    const int end = std::min(first + kBlockSamples, samples), endLine = firstLine + count;
+    if (vertical) {
+      for (int i = first; i < end; ++i)
+        planes.ForCells(vertical, i, firstLine, endLine,
+                        [&](int, const Sample& sample) { add(sample.values, block[i - first]); });
+    } else {
+      for (int line = firstLine; line < endLine; ++line)
+        planes.ForCells(vertical, line, first, end,
+                        [&](int i, const Sample& sample) { add(sample.values, block[i - first]); });
     }
-    const int measured = half * gain >> 5, other = std::max(0, (whole * gain >> 4 & ~1) - measured);
-    const bool isLeft = (i + parity) % 2 == 0;
-    const bool invalid = present < count || (tuning.saturationTest && rows.saturation[i] >= tuning.saturatedRows);
-    rows.left[i] = invalid ? kInvalid : isLeft ? measured : other;
-    rows.right[i] = invalid ? kInvalid : isLeft ? other : measured;
+    for (int i = first; i < end; ++i) {
+      const Sums& sums = block[i - first];
+      const int measured = sums.half * gain >> 5, other = std::max(0, (sums.whole * gain >> 4 & ~1) - measured);
+      const bool isLeft = (i + parity) % 2 == 0;
+      const bool invalid = sums.present < count || (tuning.saturationTest && sums.saturated >= tuning.saturatedRows);
+      rows.saturation[i] = sums.saturated;
+      rows.left[i] = invalid ? kInvalid : isLeft ? measured : other;
+      rows.right[i] = invalid ? kInvalid : isLeft ? other : measured;
+    }
   }
 }
 
-ChunkRecord::Sums PairSums(const std::uint16_t* left, const std::uint16_t* right, int length) {
-  std::uint64_t l = 0, ll = 0, r = 0, lr = 0, rr = 0;
+// The sums over the valid pairs of samples.
+struct PairSums {
+  std::uint64_t left, leftSquared, right, product, rightSquared;
+
+  operator ChunkRecord::Sums() const {
+    const auto real = [](std::uint64_t sum) { return static_cast<float>(sum); };
+    return {real(left), real(leftSquared), real(right), real(product), real(rightSquared)};
+  }
+};
+
+PairSums SumPairs(const std::uint16_t* left, const std::uint16_t* right, int length) {
+  PairSums sums = {};
   for (int i = 0; i < length; ++i) {
-    const std::uint32_t mask = left[i] != kInvalid && right[i] != kInvalid ? ~0u : 0;
-    const std::uint32_t a = left[i] & mask, b = right[i] & mask;
-    l += a;
-    ll += a * a;
-    r += b;
-    lr += a * b;
-    rr += b * b;
+    if (left[i] == kInvalid || right[i] == kInvalid) continue;
+    const std::uint32_t a = left[i], b = right[i];
+    sums.left += a;
+    sums.leftSquared += a * a;
+    sums.right += b;
+    sums.product += a * b;
+    sums.rightSquared += b * b;
   }
-  const auto real = [](std::uint64_t sum) { return static_cast<float>(sum); };
-  return {real(l), real(ll), real(r), real(lr), real(rr)};
+  return sums;
 }
 
-// Eight shifts, beginning with that of `right`. The loop has no branch, so that the compiler can vectorise it.
+// Eight shifts, beginning with that of `right`. When all samples are valid, only the products need a pass over the row
+// for each shift: the left image's sums stay, and the right one's change by the samples that leave and enter.
 void CorrelateBlock8(int length, const std::uint16_t* left, const std::uint16_t* right, ChunkRecord::Sums* slots) {
-  for (int shift = 0; shift < kBlock; ++shift) slots[shift] = PairSums(left, right + shift, length);
+  const auto hasInvalid = [](const std::uint16_t* row, int count) {
+    return std::find(row, row + count, kInvalid) != row + count;
+  };
+  if (length == 0 || hasInvalid(left, length) || hasInvalid(right, length + kBlock - 1)) {
+    for (int shift = 0; shift < kBlock; ++shift) slots[shift] = SumPairs(left, right + shift, length);
+    return;
+  }
+
+  std::uint64_t products[kBlock] = {};
+  for (int i = 0; i < length; ++i)
+#pragma GCC unroll 8
+    for (int shift = 0; shift < kBlock; ++shift) products[shift] += std::uint32_t{left[i]} * right[i + shift];
+
+  PairSums sums = SumPairs(left, right, length);
+  for (int shift = 0; shift < kBlock; ++shift) {
+    sums.product = products[shift];
+    slots[shift] = sums;
+    if (shift + 1 == kBlock) break;
+    const std::uint32_t leaves = right[shift], enters = right[shift + length];
+    sums.right += enters - std::uint64_t{leaves};
+    sums.rightSquared += enters * enters - std::uint64_t{leaves * leaves};
+  }
 }
 
 void Correlate(const Context& context, const LineRecord& line, const Rows& rows, ChunkRecord* chunks) {
@@ -91,7 +138,7 @@ void Correlate(const Context& context, const LineRecord& line, const Rows& rows,
       continue;
     }
     for (int shift = tuning.firstShift; shift <= tuning.lastShift; ++shift)
-      chunk.slots[shift - tuning.firstShift] = PairSums(left, right + shift, chunk.count);
+      chunk.slots[shift - tuning.firstShift] = SumPairs(left, right + shift, chunk.count);
   }
 }
 

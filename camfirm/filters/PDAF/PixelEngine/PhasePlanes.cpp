@@ -1,7 +1,6 @@
 #include "camfirm/filters/PDAF/PixelEngine/PhasePlanes.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/filters/PDAF/SensorDescr.h"
@@ -16,8 +15,6 @@ constexpr PatternRows kPatterns[kPixelPatterns + 1] = {{1, {kSingles}, 2},
                                                        {2, {kVertical, kSingles}, 4},
                                                        {3, {kVertical, kVertical, kPairs}, 4},
                                                        {}};
-
-int AfeWords(bool hasFpc) { return hasFpc ? 3 : 4; }
 
 int Extent(std::uint32_t first, std::uint32_t end, std::uint32_t size) {
   end = std::min(end, size);
@@ -67,20 +64,6 @@ const PatternRows& RowsOfPattern(std::uint32_t pattern) {
   return kPatterns[std::min<std::uint32_t>(pattern, kPixelPatterns)];
 }
 
-Sample PhasePlanes::Run::operator[](int index) const {
-  Sample sample;
-  const std::uint16_t* words = afe + index * AfeWords(fpc);
-  std::memcpy(&sample.afe, words, sizeof sample.afe);
-  sample.kind = firstKind ^ (index & kindMask);
-  if (fpc) {
-    sample.values = fpc[index];
-  } else {
-    sample.values.half = words[3];
-    sample.values.whole = words[3] + (sample.kind % 2 ? -sample.afe.Phase() : sample.afe.Phase());
-  }
-  return sample;
-}
-
 PhasePlanes::PhasePlanes(const Context& context, Planes fpc, Planes afe)
     : geometry_(context.geometry),
       pattern_(RowsOfPattern(geometry_.pattern)),
@@ -112,18 +95,14 @@ int PhasePlanes::FirstParity(bool vertical) const {
   return (vertical ? part.verticalKind : part.horizontalKind) & 1;
 }
 
-bool PhasePlanes::LineSample(bool vertical, int column, int row, Sample& sample) const {
-  const int window = column >= columns_[0];
-  const int cell = window ? column - columns_[0] : column;
-  if (cell >= columns_[window] || row >= rows_[window]) return false;
-  for (int patternRow = 0; patternRow < pattern_.count; ++patternRow) {
-    if (pattern_.rows[patternRow].vertical != vertical) continue;
-    if (vertical && pattern_.count == 3 && patternRow != row % 2) continue;
-    sample =
-        RunAt(window, row, patternRow)[pattern_.rows[patternRow].samplesPerCell == 2 ? 2 * cell + column % 2 : cell];
-    return true;
-  }
-  return false;
+int PhasePlanes::CorrelatedRow(bool vertical, int row) const {
+  const auto takesPart = [&](int patternRow) {
+    return pattern_.rows[patternRow].vertical == vertical &&
+           !(vertical && pattern_.count == 3 && patternRow != row % 2);
+  };
+  int patternRow = 0;
+  while (patternRow < pattern_.count && !takesPart(patternRow)) ++patternRow;
+  return patternRow;
 }
 
 std::uint64_t PhasePlanes::AfeBytes(const Context& context, int window) {

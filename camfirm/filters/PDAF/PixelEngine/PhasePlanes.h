@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "camfirm/filters/PDAF/PixelEngine/Context.h"
@@ -49,7 +50,19 @@ class PhasePlanes {
 
   // One row of phase pixels within one window.
   struct Run {
-    Sample operator[](int index) const;
+    Sample operator[](int index) const {
+      Sample sample;
+      const std::uint16_t* words = afe + index * AfeWords(fpc);
+      sample.afe = {static_cast<std::int16_t>(words[0]), static_cast<std::int16_t>(words[1]), words[2]};
+      sample.kind = firstKind ^ (index & kindMask);
+      if (fpc) {
+        sample.values = fpc[index];
+      } else {
+        sample.values.half = words[3];
+        sample.values.whole = words[3] + (sample.kind % 2 ? -sample.afe.Phase() : sample.afe.Phase());
+      }
+      return sample;
+    }
 
     const std::uint16_t* afe;
     const FpcRecord* fpc;
@@ -63,10 +76,22 @@ class PhasePlanes {
   int Rows(int window) const { return rows_[window]; }
   Run RunAt(int window, int cellRow, int patternRow) const;
   bool HasFpc() const { return hasFpc_; }
+  const PatternRows& Pattern() const { return pattern_; }
 
-  // The sample of a cell that takes part in the correlation along rows or columns. Kinds alternate along a line.
-  // Returns false for a cell outside the planes.
-  bool LineSample(bool vertical, int column, int row, Sample& sample) const;
+  // Calls `visit` with the column and the sample of each cell of a row, from column `first` up to `end`, that takes
+  // part in the correlation along rows or columns. Cells outside the planes are left out. Kinds alternate along a line.
+  void ForCells(bool vertical, int row, int first, int end, auto visit) const {
+    const int patternRow = CorrelatedRow(vertical, row);
+    if (patternRow == pattern_.count) return;
+    const bool pairs = pattern_.rows[patternRow].samplesPerCell == 2;
+    for (int window = 0, begin = 0; window < kInputWindows; begin += columns_[window++]) {
+      const int last = std::min(end, begin + columns_[window]);
+      if (row >= rows_[window] || last <= begin) continue;
+      const Run run = RunAt(window, row, patternRow);
+      for (int column = std::max(first, begin); column < last; ++column)
+        visit(column, run[pairs ? 2 * (column - begin) + column % 2 : column - begin]);
+    }
+  }
   int FirstParity(bool vertical) const;
 
   // How many bytes of a window's planes the update reads.
@@ -74,6 +99,9 @@ class PhasePlanes {
   static std::uint64_t FpcBytes(const Context& context, int window);
 
  private:
+  static int AfeWords(bool hasFpc) { return hasFpc ? 3 : 4; }
+  int CorrelatedRow(bool vertical, int row) const;  // the number of rows if there is none
+
   const Geometry& geometry_;
   const PatternRows& pattern_;
   const bool hasFpc_;

@@ -18,7 +18,41 @@ constexpr int kClasses = kPhaseBins / 2, kLastNearClass = 5;
 constexpr int kBinWeights[kPhaseBins] = {4, 4, 3, 2, 1, 1, 1, 1, 1, 1, 2, 3, 4, 4};
 constexpr float kNegativeShare[kPhaseBins] = {1, 1, 1, 1, 1, 1, 0.75, 0.5, 0.25, 0.125, 0, 0, 0, 0};
 
-void SampleAdd(const Sample& sample, int valueShift, int binShift, TileStatistics& tile) {
+// What is added to a tile's record. There the wide sums are not aligned, which would cost at every sample.
+struct Sums {
+  struct {
+    std::uint64_t count, magnitude, phase;
+  } bins[kPhaseBins];
+  struct {
+    std::uint32_t count, whole, half;
+  } kinds[kKinds];
+  std::uint32_t count;
+  std::uint64_t sum, squares;
+
+  void AddTo(TileStatistics& tile) const {
+    for (int i = 0; i < kPhaseBins; ++i) {
+      tile.bins[i].count += bins[i].count;
+      tile.bins[i].magnitude += bins[i].magnitude;
+      tile.bins[i].phase += bins[i].phase;
+    }
+    for (int i = 0; i < kKinds; ++i) {
+      tile.kinds[i].count += kinds[i].count;
+      tile.kinds[i].whole += kinds[i].whole;
+      tile.kinds[i].half += kinds[i].half;
+    }
+    tile.count += count;
+    tile.sum += sum;
+    tile.squares += squares;
+  }
+};
+
+// A shift to the left, or one to the right when the tuning's is negative. No product needs more to reach its limit.
+struct BinShift {
+  explicit BinShift(int shift) : left(Clamp(shift, 0, 32)), right(Clamp(-shift, 0, 32)) {}
+  int left, right;
+};
+
+void SampleAdd(const Sample& sample, int valueShift, BinShift shift, Sums& tile) {
   const AfeRecord& record = sample.afe;
   const std::uint32_t whole = sample.values.whole >> valueShift;
   ++tile.count;
@@ -40,13 +74,31 @@ void SampleAdd(const Sample& sample, int valueShift, int binShift, TileStatistic
   const std::int64_t magnitude = (near ? size * 8 : (size & 0xFFF) * 4) & 0x7FFF;
   const int count = (record.weight & 15) + 1;
   const std::int64_t product = (count >> 1) * (record.weight >> 4) * magnitude >> 15;
-  const std::int64_t weight =
-      Saturate<std::int16_t>(binShift >= 0 ? ShiftLeft(product, binShift) : ShiftRight(product, -binShift));
+  const std::int64_t weight = std::min<std::int64_t>(product << shift.left >> shift.right, INT16_MAX);
   const bool positive = (record.magnitude < 0) == (record.phase < 0);
   auto& bin = tile.bins[magnitudeClass - !near + (positive ? kClasses : 0)];
   bin.count += count;
   bin.magnitude += weight * magnitude >> 15;
   bin.phase += weight * (std::abs(record.Phase()) & 0xFFF) * 8 >> 15;
+}
+
+struct Range {
+  int first, end;
+};
+
+// Adds the samples of a rectangle of cells, which lie in one tile.
+void TileAdd(const PhasePlanes& planes, int window, Range columns, Range rows, BinShift shift, TileStatistics& tile) {
+  const PatternRows& pattern = planes.Pattern();
+  const int valueShift = planes.HasFpc() ? 4 : 0;
+  if (columns.first >= columns.end) return;
+  Sums sums = {};
+  for (int row = rows.first; row < rows.end; ++row)
+    for (int patternRow = 0; patternRow < pattern.count; ++patternRow) {
+      const PhasePlanes::Run run = planes.RunAt(window, row, patternRow);
+      const int perCell = pattern.rows[patternRow].samplesPerCell;
+      for (int i = columns.first * perCell; i < columns.end * perCell; ++i) SampleAdd(run[i], valueShift, shift, sums);
+    }
+  sums.AddTo(tile);
 }
 
 // A tile with strong phases needs less variance to count as textured.
@@ -203,23 +255,15 @@ void PassRun(Context& context, int pass) {
 
 void AccumulateStats(const PhasePlanes& planes, Context& context) {
   const Geometry& geometry = context.geometry;
-  const PatternRows& pattern = RowsOfPattern(geometry.pattern);
-  const int valueShift = planes.HasFpc() ? 4 : 0;
-  if (geometry.tileWidth == 0 || geometry.tileHeight == 0) return;
+  const int width = Saturate<std::int16_t>(geometry.tileWidth), height = Saturate<std::int16_t>(geometry.tileHeight);
+  if (width == 0 || height == 0) return;
   for (int window = 0; window < kInputWindows; ++window) {
-    const int firstColumn = window ? planes.Columns(0) : 0;
-    for (int row = 0; row < planes.Rows(window) && row / geometry.tileHeight < geometry.tilesDown; ++row) {
-      TileStatistics* tiles = context.accumulators + row / geometry.tileHeight * geometry.tilesAcross;
-      for (int patternRow = 0; patternRow < pattern.count; ++patternRow) {
-        const PhasePlanes::Run run = planes.RunAt(window, row, patternRow);
-        const int perCell = pattern.rows[patternRow].samplesPerCell;
-        for (int cell = 0; cell < planes.Columns(window); ++cell) {
-          const std::uint32_t tile = (firstColumn + cell) / geometry.tileWidth;
-          if (tile >= geometry.tilesAcross) break;
-          for (int i = 0; i < perCell; ++i)
-            SampleAdd(run[cell * perCell + i], valueShift, context.statistics.binShift, tiles[tile]);
-        }
-      }
+    const int before = window ? planes.Columns(0) : 0;
+    for (int tile = 0; tile < geometry.Tiles(); ++tile) {
+      const int column = tile % geometry.tilesAcross * width - before, row = tile / geometry.tilesAcross * height;
+      TileAdd(planes, window, {std::max(column, 0), std::min(column + width, planes.Columns(window))},
+              {row, std::min(row + height, planes.Rows(window))}, BinShift(context.statistics.binShift),
+              context.accumulators[tile]);
     }
   }
 }
