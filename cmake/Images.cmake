@@ -12,7 +12,7 @@ function(add_image name)
   target_link_libraries(${name} PRIVATE firmware)
   link_trees(${name} ${image_TREES})
   target_link_libraries(${name} PRIVATE -L${PICOLIBC_LIBRARIES} -Wl,--start-group -lc -lm -lgcc -Wl,--end-group)
-  target_link_options(${name} PRIVATE -nostdlib -static -no-pie -T ${script}
+  target_link_options(${name} PRIVATE -flto=auto -nostdlib -static -no-pie -T ${script}
     -Wl,--gc-sections,--build-id=none,--no-warn-rwx-segments,-Map=${name}.map)
   set_target_properties(${name} PROPERTIES LINK_DEPENDS ${script})
 endfunction()
@@ -52,10 +52,23 @@ endfunction()
 get_property(libraries GLOBAL PROPERTY TREE_sensfirm)
 guard_stacks(${libraries})
 
+# Its kernel and the access to the processor are many small functions, which the linker inlines.
+foreach(library sensfirm.kernel.lib hardware.lib)
+  target_compile_options(${library} PRIVATE -flto -ffat-lto-objects)
+endforeach()
+set_source_files_properties(hardware/Copy_arm.cpp PROPERTIES COMPILE_OPTIONS -fno-lto)
+
 # The sensor firmware's kernel with a test in place of the firmware.
 add_image(kernel.elf SCRIPT sensfirm/kernel/image.ld TREES sensfirm interproc hardware
   SOURCES tests/emulator/kernel/main.cpp)
 guard_stacks(kernel.elf)
+
+# What benchmarks/kernels.cpp measures.
+add_image(benchmark-rtxc.elf SCRIPT tests/emulator/image/image.ld TREES standins.rtxc hardware
+  SOURCES tests/emulator/image/start.S benchmarks/rtxc.cpp)
+add_image(benchmark-mvk.elf SCRIPT sensfirm/kernel/image.ld TREES sensfirm interproc hardware
+  SOURCES benchmarks/mvk.cpp)
+guard_stacks(benchmark-mvk.elf)
 
 # The header of the sensor firmware's image tells it from others by what it is linked from.
 set(uuid ${CMAKE_BINARY_DIR}/sensfirm.uuid.ld)

@@ -6,12 +6,9 @@
 
 void MVK_unimplemented() { MVK_panic("!Mthd"); }
 
-MVK_method _mvk_method(const MVK_call& call, unsigned slot) {
-  const MVK_device* device = call.device;
-  const MVK_method method = device && device->methods ? device->methods[slot] : nullptr;
-  MVK_assert(method, "_fn != 0", call.file, call.line);
-  if (method == MVK_unimplemented) MVK_panic("!Mthd:%p", static_cast<const void*>(device));
-  return method;
+void _mvk_no_method(const MVK_device* device, unsigned slot, const char* file, int line) {
+  MVK_assert(device && device->methods && device->methods[slot], "_fn != 0", file, line);
+  MVK_panic("!Mthd:%p", static_cast<const void*>(device));
 }
 
 MVK_status MVK_dev_get_method(const MVK_device* device, MVK_argument slot, MVK_argument out) {

@@ -41,7 +41,13 @@ struct MVK_call {
   const char* file;
   int line;
 };
-MVK_method _mvk_method(const MVK_call& call, unsigned slot);  // panics when there is none
+[[noreturn]] void _mvk_no_method(const MVK_device* device, unsigned slot, const char* file, int line);
+
+inline MVK_method _mvk_method(const MVK_call& call, unsigned slot) {
+  const MVK_method method = call.device && call.device->methods ? call.device->methods[slot] : nullptr;
+  if (!method || method == MVK_unimplemented) _mvk_no_method(call.device, slot, call.file, call.line);
+  return method;
+}
 
 template <typename Result, typename... Arguments>
 Result MVK_dev_call(MVK_call call, MVK_slot<Result(MVK_device*, Arguments...)> slot,

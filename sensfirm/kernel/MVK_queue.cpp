@@ -19,6 +19,7 @@ std::uint32_t advance(const MVK_queue* queue, std::uint32_t index, std::uint32_t
 // A slot begins with a flag, which is set while it holds an element.
 class Slot {
  public:
+  Slot() = default;
   Slot(const MVK_queue* queue, std::uint32_t index)
       : bytes_(queue->storage + index % queue->slots * (1 + queue->element_size)) {}
   bool full() const { return std::atomic_ref(*bytes_).load(std::memory_order_acquire); }
@@ -26,7 +27,7 @@ class Slot {
   std::uint8_t* element() { return bytes_ + 1; }
 
  private:
-  std::uint8_t* bytes_;
+  std::uint8_t* bytes_ = nullptr;
 };
 
 }  // namespace
@@ -56,13 +57,14 @@ void MVK_queue_destroy(MVK_queue* queue) {
 MVK_status MVK_queue_send(MVK_queue* queue, const void* element) {
   std::uint32_t index = queue->write;
   std::uint32_t next;
+  Slot slot;
   do {
     next = advance(queue, index, 1);
     if (next == advance(queue, queue->read, queue->slots)) return MVK_ST_FULL;
-    if (Slot(queue, index).full() && index == queue->write) return MVK_ST_FULL;  // a receiver is still copying
+    slot = Slot(queue, index);
+    if (slot.full() && index == queue->write) return MVK_ST_FULL;  // a receiver is still copying
   } while (!queue->write.compare_exchange_weak(index, next));
 
-  Slot slot(queue, index);
   std::memcpy(slot.element(), element, queue->element_size);
   slot.setFull(true);
   MVK_semaphore_signal(&queue->not_empty);
@@ -71,12 +73,13 @@ MVK_status MVK_queue_send(MVK_queue* queue, const void* element) {
 
 MVK_status MVK_queue_try_receive(MVK_queue* queue, void* element) {
   std::uint32_t index = queue->read;
+  Slot slot;
   do {
     if (index == queue->write) return MVK_ST_EMPTY;
-    if (!Slot(queue, index).full() && index == queue->read) return MVK_ST_EMPTY;  // a sender is still copying
+    slot = Slot(queue, index);
+    if (!slot.full() && index == queue->read) return MVK_ST_EMPTY;  // a sender is still copying
   } while (!queue->read.compare_exchange_weak(index, advance(queue, index, 1)));
 
-  Slot slot(queue, index);
   if (element) std::memcpy(element, slot.element(), queue->element_size);
   slot.setFull(false);
   MVK_semaphore_signal(&queue->space);

@@ -7,6 +7,7 @@
 #include "sensfirm/kernel/MVK_lock.h"
 #include "sensfirm/kernel/MVK_nub.h"
 #include "sensfirm/kernel/MVK_panic.h"
+#include "sensfirm/kernel/MVK_trace.h"
 
 MVK_thread* _mvk_current_thread = MVK_THREAD_INIT_THREAD;
 _mvk_thread_queue _mvk_lock_waiters;
@@ -16,21 +17,23 @@ namespace {
 
 constexpr unsigned kPriorities = 64;
 
-_mvk_thread_queue run_queues[kPriorities];
-std::uint64_t runnable_bitmap = 0;  // a bit for each queue that isn't empty
-std::uint32_t runnable_count = 0;
+struct {
+  _mvk_thread_queue queues[kPriorities];
+  std::uint64_t bitmap;  // a bit for each queue that isn't empty
+  std::uint32_t count;
+} runnable;
 
 bool preemption_held = false;
 bool reschedule_deferred = false;  // asked for while preemption was held
 
 MVK_thread* most_urgent() {
-  return runnable_bitmap ? run_queues[kPriorities - 1 - std::countl_zero(runnable_bitmap)].first : nullptr;
+  return runnable.bitmap ? runnable.queues[kPriorities - 1 - std::countl_zero(runnable.bitmap)].first : nullptr;
 }
 
 bool is_blocked(const MVK_thread* thread) { return thread->state != MVK_THRSTATE_RUNNABLE; }
 
 // The blocked thread keeps the processor while nobody else can use it.
-void idle(const MVK_thread* self) {
+[[gnu::noinline]] void idle(const MVK_thread* self) {
   while (is_blocked(self)) {
     MVK_trace_switch(MVK_TRACE_IDLE, true, true);
     MVK_cpu_wait();
@@ -40,12 +43,25 @@ void idle(const MVK_thread* self) {
   }
 }
 
-void check_yield(const MVK_thread* self) {
-  const bool masked = !MVK_are_interrupts_enabled();
+void check_yield(const MVK_thread* self, bool masked) {
   const bool blocked = is_blocked(self);
   const bool held = preemption_held;
   if (held ? !blocked : !masked) return;
   MVK_panic("ThIntr:%u,%u,%u,%u", static_cast<unsigned>(self->index), masked, held, blocked);
+}
+
+// Interrupts are masked here; `enabled` tells whether the caller had them enabled.
+void reschedule(bool enabled) {
+  MVK_thread* const self = _mvk_current_thread;
+  if (self == MVK_THREAD_INIT_THREAD) return;
+  const bool in_thread = MVK_arch_in_thread_context();
+  if (in_thread) check_yield(self, !enabled);
+  reschedule_deferred = preemption_held;
+  if (preemption_held) return;
+  _mvk_reschedule_pending = true;
+  if (!in_thread) return;
+  MVK_arch_yield();
+  if (is_blocked(self)) idle(self);
 }
 
 }  // namespace
@@ -64,16 +80,16 @@ void _mvk_thread_queue::remove(MVK_thread* thread) {
 
 void _mvk_make_runnable(MVK_thread* thread) {
   thread->state = MVK_THRSTATE_RUNNABLE;
-  run_queues[thread->effective_priority].append(thread);
-  runnable_bitmap |= std::uint64_t{1} << thread->effective_priority;
-  ++runnable_count;
+  runnable.queues[thread->effective_priority].append(thread);
+  runnable.bitmap |= std::uint64_t{1} << thread->effective_priority;
+  ++runnable.count;
 }
 
 void _mvk_leave_run_queue(MVK_thread* thread, MVK_thread_state state) {
-  _mvk_thread_queue& queue = run_queues[thread->effective_priority];
+  _mvk_thread_queue& queue = runnable.queues[thread->effective_priority];
   queue.remove(thread);
-  if (!queue.first) runnable_bitmap &= ~(std::uint64_t{1} << thread->effective_priority);
-  --runnable_count;
+  if (!queue.first) runnable.bitmap &= ~(std::uint64_t{1} << thread->effective_priority);
+  --runnable.count;
   thread->state = state;
 }
 
@@ -91,18 +107,15 @@ void _mvk_update_priority(MVK_thread* thread) {
   if (thread->state == MVK_THRSTATE_SEMAPHORE_BLOCKED) _mvk_nubs_sort(thread);
 }
 
-_mvk_critical_section::_mvk_critical_section() : interrupts_(MVK_interrupts_disable()) {}
-
-_mvk_critical_section::~_mvk_critical_section() {
-  const bool stays = most_urgent() == _mvk_current_thread;
-  MVK_interrupts_restore(interrupts_);
-  if (!stays) MVK_thread_reschedule();
+void _mvk_end_section(bool interrupts) {
+  if (most_urgent() != _mvk_current_thread) reschedule(interrupts);
+  MVK_interrupts_restore(interrupts);
 }
 
 bool _mvk_disarm(const void* wait_object) {
   bool found = false;
-  for (std::uint64_t queues = runnable_bitmap; queues; queues &= queues - 1)
-    for (MVK_thread* thread = run_queues[std::countr_zero(queues)].first; thread; thread = thread->next) {
+  for (std::uint64_t queues = runnable.bitmap; queues; queues &= queues - 1)
+    for (MVK_thread* thread = runnable.queues[std::countr_zero(queues)].first; thread; thread = thread->next) {
       if (thread->wait_object != wait_object) continue;
       thread->wait_object = nullptr;
       found = true;
@@ -130,18 +143,9 @@ bool MVK_schedule() {
 }
 
 void MVK_thread_reschedule() {
-  MVK_thread* const self = _mvk_current_thread;
-  if (self == MVK_THREAD_INIT_THREAD) return;
-  const bool in_thread = MVK_arch_in_thread_context();
-  if (in_thread) check_yield(self);
-
-  const MVK_interrupt_guard masked;
-  reschedule_deferred = preemption_held;
-  if (preemption_held) return;
-  _mvk_reschedule_pending = true;
-  if (!in_thread) return;
-  MVK_arch_yield();
-  idle(self);
+  const bool enabled = MVK_interrupts_disable();
+  reschedule(enabled);
+  MVK_interrupts_restore(enabled);
 }
 
 bool MVK_preempt_hold() {
@@ -155,4 +159,4 @@ void MVK_preempt_release(bool previous) {
   if (!previous && reschedule_deferred) MVK_thread_reschedule();
 }
 
-std::uint32_t MVK_thread_runnable_count() { return runnable_count; }
+std::uint32_t MVK_thread_runnable_count() { return runnable.count; }

@@ -4,10 +4,12 @@
 #include <cstdint>
 
 #include "sensfirm/kernel/MVK_arch.h"
+#include "sensfirm/kernel/MVK_interrupt.h"
 #include "sensfirm/kernel/MVK_thread.h"
-#include "sensfirm/kernel/MVK_trace.h"
 
 // The kernel's own view of threads. Everything here is called with interrupts masked unless it says otherwise.
+
+struct MVK_trace_capsule;
 
 struct MVK_thread {
   MVK_thread* next;  // in a run queue, the wait list or the lock-wait list
@@ -47,12 +49,14 @@ void _mvk_leave_run_queue(MVK_thread* thread, MVK_thread_state state);
 // Takes the higher of the base priority and what the waiters for the thread's locks give it.
 void _mvk_update_priority(MVK_thread* thread);
 
+void _mvk_end_section(bool interrupts);
+
 // A critical section. At its end the thread runs that should: another one when the calling thread has blocked or is no
 // longer the most urgent.
 class _mvk_critical_section {
  public:
-  _mvk_critical_section();
-  ~_mvk_critical_section();
+  _mvk_critical_section() : interrupts_(MVK_interrupts_disable()) {}
+  ~_mvk_critical_section() { _mvk_end_section(interrupts_); }
   _mvk_critical_section(const _mvk_critical_section&) = delete;
   _mvk_critical_section& operator=(const _mvk_critical_section&) = delete;
 

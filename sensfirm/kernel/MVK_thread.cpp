@@ -15,6 +15,7 @@
 #include "sensfirm/kernel/MVK_tag.h"
 #include "sensfirm/kernel/MVK_thread_dump.h"
 #include "sensfirm/kernel/MVK_timer.h"
+#include "sensfirm/kernel/MVK_trace.h"
 
 MVK_lock _mvk_thread_list_lock;
 

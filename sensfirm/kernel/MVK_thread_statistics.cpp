@@ -4,6 +4,7 @@
 #include "sensfirm/kernel/MVK_scheduler.h"
 #include "sensfirm/kernel/MVK_stack.h"
 #include "sensfirm/kernel/MVK_timebase.h"
+#include "sensfirm/kernel/MVK_trace.h"
 
 namespace {
 

@@ -99,11 +99,6 @@ MVK_METHOD_TABLE methods[] = {
 
 MVK_counter_device _mvk_counter{{methods, GenericTimer::kFrame, GenericTimer::kFrameBytes, 0}, 0, 0, 0, false, 0};
 
-std::uint64_t MVK_now() {
-  const bool open = MVK_timebase && MVK_timebase->flags & MVK_DEV_MAPPED;
-  return open ? MVK_dev_call(MVK_timebase, MVK_TIMEBASE_READ) : 0;
-}
-
 std::uint64_t MVK_timebase_get_us(MVK_device* timebase) {
   return MVK_dev_call(timebase, MVK_TIMEBASE_TO_US, MVK_dev_call(timebase, MVK_TIMEBASE_READ));
 }

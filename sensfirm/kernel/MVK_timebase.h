@@ -16,7 +16,11 @@ inline constexpr std::uint32_t MVK_TIMEBASE_FREQUENCY = 61;  // control function
 std::uint64_t MVK_timebase_get_us(MVK_device* timebase);
 void MVK_timebase_apply_us(MVK_device* timebase, std::int64_t microseconds);  // sets the time; not to a negative one
 
-std::uint64_t MVK_now();  // ticks of the kernel timebase; 0 before it is opened
+// Ticks of the kernel timebase; 0 before it is opened.
+inline std::uint64_t MVK_now() {
+  const bool open = MVK_timebase && MVK_timebase->flags & MVK_DEV_MAPPED;
+  return open ? MVK_dev_call(MVK_timebase, MVK_TIMEBASE_READ) : 0;
+}
 
 // The architectural counter.
 struct MVK_counter_device : MVK_device {

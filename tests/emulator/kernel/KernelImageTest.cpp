@@ -90,7 +90,7 @@ TEST_F(KernelImageTest, AHookSkipsTheInstructionThatFailed) {
 
 TEST_F(KernelImageTest, BacktracesCrossInterrupts) {
   const std::vector<std::uint64_t> calls = run(kernel::kTrace);
-  EXPECT_GT(calls.size(), 6u);  // the handler, its controller, the kernel; then what was interrupted
+  EXPECT_GT(calls.size(), 4u);  // the handler and the kernel, partly inlined; then what was interrupted
   unsigned instructions = 0;
   for (std::uint64_t call : calls) {
     const auto instruction = get<std::uint32_t>(call);
