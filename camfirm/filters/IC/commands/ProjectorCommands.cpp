@@ -86,8 +86,7 @@ std::span<const IcCommand> CImageCaptureTq6::ProjectorCommands() {
   static constexpr IcCommand kTable[] = {
       Immediate([](Ic& ic, const ICCmd::ProjectorScriptSet& c) { ic.CmdProjectorScriptSet(c.address, c.bytes); }),
       Immediate([](Ic& ic, const ICCmd::ProjectorWDTSet& c) {
-        if (ic.HasProjector() || ic.HasTofEmitter())
-          ic.devices_.strobe->SetWDTInterval(Saturate<std::uint32_t>(std::uint64_t{c.value} * 1000));
+        if (ic.HasProjector() || ic.HasTofEmitter()) ic.devices_.strobe->SetWDTInterval(c.value);
       }),
       Immediate([](Ic& ic, const ICCmd::ProjectorForceOff&) {
         if (!ic.HasProjector()) return;
