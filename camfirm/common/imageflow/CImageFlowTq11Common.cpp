@@ -263,6 +263,7 @@ int CImageFlowTq11::Init(std::uint64_t ch) {
   FFW_ASSERT(chDescrTq11[ch].pIspEngClient != 0);
   TracePoint(KTRACE_EVENT_ISPENGINECLIENT_CREATED);
   mpAlgoControl->DownstreamInit(ch, mpVideoFlow, mpStillFlow, chDescrTq11[ch].pIspEngClient);
+  mpAlgoControl->ToneMapperSet(ch, chDescr[ch].hLTM);
   TracePoint(KTRACE_EVENT_ALGO_DOWNSTREAMINIT);
 
   AddressesPublish(ch);
@@ -283,6 +284,7 @@ int CImageFlowTq11::DeInit(std::uint64_t channel) {
   sChannel& entry = chDescr[channel];
   if (!entry.initialised) return 0;
   mpAlgoControl->DownstreamInit(channel, nullptr, nullptr, nullptr);  // its drivers write into the client's image
+  mpAlgoControl->ToneMapperSet(channel, nullptr);
   Delete(chDescrTq11[channel].pIspEngClient);
   Delete(chDescrTq11[channel].hVisionRes);
   Delete(chDescrTq11[channel].hAlgoCtrlFEStat);

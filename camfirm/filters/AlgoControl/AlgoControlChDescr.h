@@ -13,6 +13,7 @@
 class CAlgoControl;
 class CFlowBase;
 class CIspEngineClientTq11;
+class CLTM;
 class CLuxAdaptiveController;
 class CSensorTuningParam;
 class CVisCtrlDrv;
@@ -157,6 +158,7 @@ struct sAlgoControlChDescr : ffwAllocated {
   CIspEngineClientTq11* ispEngineClient = nullptr;
   std::uint64_t requestsOut = 0;  // a bit for each engine request that the channel has yet to return
   algoctl::PerFlow<algoctl::FlowLink> link;
+  const CLTM* toneMapper = nullptr;
 
   CMsgQueue* inputQueue = nullptr;
   CMsgQueue* stillQueue = nullptr;

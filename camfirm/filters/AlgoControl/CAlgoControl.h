@@ -25,6 +25,7 @@ class CBufferPoolStatic;
 class CDistDrv;
 class CFlowBase;
 class CIspEngineClientTq11;
+class CLTM;
 struct sAlgoControlChDescr;
 struct sAlgoControlProcessedFrame;
 struct sAWBMetaData;
@@ -78,6 +79,9 @@ class CAlgoControl : public CMultiFilter {
   // Connects a channel and creates its block drivers. The still flow may be null. Frames are refused before it.
   // Without a client it disconnects a stopped channel, and deletes the drivers.
   int DownstreamInit(std::uint64_t channel, CFlowBase* videoFlow, CFlowBase* stillFlow, CIspEngineClientTq11* client);
+  // Names the filter that answers a stopped channel's tone-mapping statistics. Stills don't wait for it while it is
+  // stopped. Null: unknown, so they do.
+  void ToneMapperSet(std::uint64_t channel, const CLTM* filter);
   int ChannelStart(std::uint64_t channel) override;
   // Stops the channel's flows and gives back every buffer and engine request that the channel holds.
   int ChannelStop(std::uint64_t channel, int timeout) override;
@@ -722,6 +726,7 @@ class CAlgoControl : public CMultiFilter {
   Channel& NextFrameStart(Channel& ch);
   bool WorkStart(Channel& ch);
   bool PassResume(Channel& ch);
+  static bool HasPassData(const Channel& ch);
 
   // StartOfFrame.cpp.
   bool IsAdmitted(const Channel& ch, const sMetaData& meta, bool still);

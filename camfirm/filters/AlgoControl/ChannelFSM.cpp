@@ -195,7 +195,7 @@ void CAlgoControl::NextJobStart(Channel& ch, bool frameDone) {
     }
   } else if (!frameDone) {
     const MultiPassInfo& passes = ch.mpInfo;
-    if (passes.dataDependency[passes.passId] == 0 || passes.dataAct == passes.dataExp) ch.Post(kStartOfPass);
+    if (passes.dataDependency[passes.passId] == 0 || HasPassData(ch)) ch.Post(kStartOfPass);
   }
   if (ch.inputQueue->Count()) Wake();
 }

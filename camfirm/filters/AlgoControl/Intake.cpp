@@ -108,7 +108,8 @@ void CAlgoControl::LtmDataReceive(Channel& ch, CBuffer* data) {
   if (!record) return;
   const sLTMMetaData& ltm = record->meta;
 
-  const bool awaited = ch.mpInfo.dataExp & kDataLtm && ltm.gridEnable;
+  // A still goes on without curves if its result has none.
+  const bool awaited = ch.mpInfo.dataExp & kDataLtm;
   const bool missed = awaited && ch.mpInfo.frame + kLtmFramesUntilMissed < ltm.sequence;
   if (missed && LogsErrors())
     FFW_ERROR("expected LTM data for frame=%d (%d) is missed!!", ch.mpInfo.frame, ltm.sequence);
@@ -243,8 +244,7 @@ bool CAlgoControl::FrameStart(Channel& ch, bool still) {
 
 // Starts the pass that a still has been waiting for, if its data is complete.
 bool CAlgoControl::PassResume(Channel& ch) {
-  if (ch.State() != kReady || !ch.mpInfo.going || ch.msInfo.going || ch.mpInfo.dataAct != ch.mpInfo.dataExp)
-    return false;
+  if (ch.State() != kReady || !ch.mpInfo.going || ch.msInfo.going || !HasPassData(ch)) return false;
   if (ch.passStillEntry) {
     ch.Post(kStartOfPass);
     return true;

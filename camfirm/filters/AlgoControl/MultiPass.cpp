@@ -6,6 +6,7 @@
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/AlgoControl/WhiteBalanceReflow.h"
 #include "camfirm/filters/AlgoControl/hostmeta/LtmReport.h"
+#include "camfirm/filters/Algorithm/3A/CLTM.h"
 
 #include "camfirm/service/CPipelineDecimationService.h"
 
@@ -88,6 +89,12 @@ void CAlgoControl::MultiPassInfoInit(Channel& ch, eMultiPassMode mode, std::uint
     }
   }
   passes.dataExp = passes.dataDependency[passes.passId];
+}
+
+// A tone mapper that is stopped drops its statistics, so nobody waits for it.
+bool CAlgoControl::HasPassData(const Channel& ch) {
+  const std::uint32_t missing = ch.mpInfo.dataExp & ~ch.mpInfo.dataAct;
+  return missing == 0 || (missing == kDataLtm && ch.toneMapper && ch.toneMapper->IsStopped());
 }
 
 // The modes with three steps skip the hue map, unless it is asked for.

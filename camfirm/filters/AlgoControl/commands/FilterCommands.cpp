@@ -21,6 +21,10 @@ void CAlgoControl::CmdDownstreamInit(Channel& ch, CFlowBase* videoFlow, CFlowBas
   ProcessingPipeInit(ch);
 }
 
+void CAlgoControl::ToneMapperSet(std::uint64_t channel, const CLTM* filter) {
+  if (Channel* ch = ChannelAt(channel)) ch->toneMapper = filter;
+}
+
 // The go may overtake its frame, which can still be in its pipe or wait for an engine request.
 int CAlgoControl::ReProcessingGo(std::uint64_t channel) {
   return Execute(eAlgoControlCmd::ReProcessingGo, channel, [&](Channel& ch) {

@@ -21,6 +21,7 @@ class CLTM : public CAFilterBase {
   enum ePool : std::uint32_t { POOL_RESULT, kPools };
 
   using CAFilterBase::CAFilterBase;
+  using CIOObject::IsStopped;
   using CObject::Info;
   int Info() const override;
   int DbgLevelSet(int level) override;

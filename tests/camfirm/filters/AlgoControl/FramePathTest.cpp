@@ -21,12 +21,12 @@ class FramePathTest : public AlgoControlTest {
     g->pins[channel].awb.send({buffer});
     collect();
   }
-  void toneMapping(std::uint32_t frame, int channel = 0) {
+  void toneMapping(std::uint32_t frame, int channel = 0, bool hasCurves = true) {
     const CBufferRef buffer = g->results.take();
     if (!buffer) return;
     sLTMMetaData& ltm = BufferRecord<sLTMMetaDataBuffer>(buffer)->meta;
     ltm.sequence = frame;
-    ltm.gridEnable = true;
+    ltm.gridEnable = hasCurves;
     g->pins[channel].ltm.send({buffer});
     collect();
   }
@@ -182,6 +182,17 @@ TEST_F(FramePathTest, FlashStillWaitsBetweenItsPassesWhileVideoGoesOn) {
     EXPECT_EQ(g->algo.stillFramesInFlight_, 1u);
     finishAll();
     EXPECT_EQ(g->algo.stillFramesInFlight_ + g->records.inUse(), 0u);
+  });
+}
+
+TEST_F(FramePathTest, StillGoesOnWhenToneMappingHasNoCurvesForIt) {
+  run([&] {
+    still(10, MULTI_PASS_HELD_OUTPUT);
+    toneMapping(9, 0, false);
+    EXPECT_EQ(jobs.size(), 1u);
+    toneMapping(10, 0, false);
+    ASSERT_EQ(jobs.size(), 2u);
+    EXPECT_EQ(jobs[1].info.pass, 2);
   });
 }
 
