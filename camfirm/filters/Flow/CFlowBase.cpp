@@ -7,6 +7,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
+#include "camfirm/ffw64_rtxc/ffw/CTimerPool.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
 #include "camfirm/filters/Flow/FlowChannel.h"
 #include "camfirm/filters/Flow/FlowCommands.h"
@@ -18,6 +19,7 @@ constexpr char kLogSource[] = "filters/Flow/CFlowBase";
 constexpr std::uint16_t kAlwaysReport = 200;
 constexpr std::uint32_t kDefaultDropGrace = 30;
 constexpr std::uint32_t kDropWindow = 256;  // frames
+constexpr Ticks kRetryInterval = 33;        // about a frame
 
 // The machine only records the state that the flow's operations test.
 #define STATE(state) sCFSMElem::State(state, nullptr, nullptr, #state)
@@ -60,7 +62,8 @@ CFlowBase::CFlowBase(const char* name, CObject* parent, int priority, std::uint6
       stillSyncQ_(flow::kQueueDepth),
       syncRecPool_(flow::kSyncRecordsMax),
       stillSyncPool_(flow::kQueueDepth),
-      cmdLock_(CResourcePool::instance->ObjectAcquire()) {
+      cmdLock_(CResourcePool::instance->ObjectAcquire()),
+      retryTimer_(CTimerPool::instance->Acquire()) {
   FFW_ASSERT(channels <= kChannelsMax);
   CSignalPool::instance->Acquire();
   ShowCmdSendWarnMsg(false);
@@ -70,6 +73,8 @@ CFlowBase::~CFlowBase() {
   runningMask_ = 0;
   StopOutputSync(0);
   CResourcePool::instance->Return(cmdLock_);
+  KS_stop_timer(retryTimer_);
+  CTimerPool::instance->Return(retryTimer_);
   --msFlowCnt;
 }
 
@@ -146,6 +151,7 @@ void CFlowBase::FrameReceive(sChannelInfoBase& channel, std::span<CBuffer*> buff
   const ePrepared result = PrepareIspEngJob(channel.channel);
   channel.lastDropped = result == ePrepared::Dropped;
   channel.oppMissed += result == ePrepared::Deferred;
+  RetryIfDeferred(result);
   if (channel.inFrameQ.Count() < flow::kQueueDepth) return;
 
   const std::uint32_t oldest = channel.inFrameQ.Peek()->info.frameNumber;
@@ -189,9 +195,17 @@ int CFlowBase::SignalProcessor(SemaphoreId semaphore) {
   }
   const std::uint64_t last = currentChannel_;
   for (const sChannelInfoBase* channel : Channels())
-    if (channel->channel != last && !channel->inFrameQ.IsEmpty()) PrepareIspEngJob(channel->channel);
-  if (!channelInfo_[last]->inFrameQ.IsEmpty()) PrepareIspEngJob(last);
+    if (channel->channel != last && !channel->inFrameQ.IsEmpty()) RetryIfDeferred(PrepareIspEngJob(channel->channel));
+  if (!channelInfo_[last]->inFrameQ.IsEmpty()) RetryIfDeferred(PrepareIspEngJob(last));
   return 0;
+}
+
+// The jobs that wait for output buffers can hold all the raw buffers. No frame comes then that would have the flow look
+// at them again, and drop one.
+void CFlowBase::RetryIfDeferred(ePrepared result) {
+  if (result != ePrepared::Deferred) return;
+  KS_stop_timer(retryTimer_);
+  KS_start_timer(retryTimer_, kRetryInterval, 0, trigger_);
 }
 
 void CFlowBase::ExtraSignalProcessor(SemaphoreId semaphore) {

@@ -16,6 +16,7 @@ struct sFlowJobDescriptor;
 struct sFlowStillSync;
 struct sFlowSyncRecord;
 struct sFrameExtraInfo;
+struct _clkblk;
 namespace FlowCmd {
 struct CTFStart;
 struct DmaEnable;
@@ -183,6 +184,7 @@ class CFlowBase : public CMultiFilter {
   void DebugLevelsSet(std::uint32_t value);
   void DropsReport(sChannelInfoBase& channel, std::uint32_t frameNumber, const CBuffer* metaData);
   void FrameReceive(sChannelInfoBase& channel, std::span<CBuffer*> buffers, const sFrameExtraInfo& info);
+  void RetryIfDeferred(ePrepared result);
   void StillSyncReceive(std::uint64_t channel, std::span<CBuffer*> buffers, const sFrameExtraInfo& info);
   void SyncRecordDeliver(const sFlowSyncRecord& record);
   void StillPairDeliver();
@@ -195,4 +197,5 @@ class CFlowBase : public CMultiFilter {
   std::uint32_t syncPairIndex_ = 0;
   bool syncSkipNext_ = false;  // the first frame of the current pair was lost
   ResourceId cmdLock_;
+  _clkblk* retryTimer_;
 };
