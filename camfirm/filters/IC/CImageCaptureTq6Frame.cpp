@@ -244,6 +244,11 @@ void CImageCaptureTq6::FrameStatusReport() {
   if (devices_.tof && HasTofEmitter() && devices_.strobe->IsPowerOn())
     devices_.strobe->LEDTorchControl(kLaserFrameDone);
 
+  // One of these records leaves with this frame, and the other is written again before it leaves with the next.
+  for (CBuffer* buffer : {buffers_.previousMetadata.Get(), buffers_.outputMetadata.Get()})
+    if (auto* record = BufferRecord<sMetaData>(buffer))
+      record->projectorFault = (frame_.errors & IcFrameState::kOvercurrent) != 0;
+
   if (!buffers_.hostMetadata) return;
   if (hostMeta_.sections[kHostMetaProjector].enabled) ProjectorMetaUpdate(false);
   if (auto* input = HostMetaDataOf(buffers_.hostMetadata).Get<sCIspMetaDataSharedInput>()) {

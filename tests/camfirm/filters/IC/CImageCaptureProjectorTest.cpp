@@ -147,6 +147,15 @@ TEST_F(CaptureProjectorTest, ATestScriptStepsTheSensor) {
   EXPECT_EQ(std::tuple(sensor.rate, sensor.gain), std::tuple(25 * 256, 0x200));  // No faster than the mode.
 }
 
+TEST_F(CaptureProjectorTest, TheFrameOfAnOvercurrentIsKeptBack) {
+  SwitchOn();
+  Frames(2);
+  const std::uint32_t last = std::exchange(frames, {}).back().record.frameNumber;
+  camera.Do([this] { camera.frame_.errors |= IcFrameState::kOvercurrent; });
+  Frames(2);
+  EXPECT_EQ(frames.front().record.frameNumber, last + 2);
+}
+
 class CaptureProjectorOffTest : public CaptureProjectorTest, public testing::WithParamInterface<int> {};
 
 TEST_P(CaptureProjectorOffTest, StaysOff) {
@@ -157,7 +166,7 @@ TEST_P(CaptureProjectorOffTest, StaysOff) {
       [&] { camera.Halt(); },
       [&] { sensor.dead = true, camera.Halt(); },
       [&] { camera.Halt(), camera.LEDTorchSet(0, 0), camera.LEDTurnOff(0), Stream(); },
-      [&] { camera.Do([&] { projector->SetWDTInterval(10); }); },
+      [&] { camera.ProjectorWDTSet(0, 10); },
       [&] { chip.setNtcSample(20); },
       [&] { chip.interrupt(0x7C, 1); },
       [&] { camera.Do([&] { camera.StreamPauseCommand(false); }), Frames(2); },
