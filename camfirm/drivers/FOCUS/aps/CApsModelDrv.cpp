@@ -83,7 +83,7 @@ float PositionAt(const sApsCalData& calibration, int code, float extraMilliamper
 }
 
 CNVMAPSControllerParam ParametersOf(const sApsCalData& c) {
-  constexpr float kClearOfEndStop = 20;  // mA
+  constexpr float kLowMeasurementOffset = 20;  // mA
   const float linearSquared = c.APS_Lin_C1 * c.APS_Lin_C1;
   return {.low = {c.viscoElasticLowTempTau1, c.viscoElasticLowTempTau2, c.viscoElasticLowTempRho1,
                   c.viscoElasticLowTempRho2, c.viscoElasticLowTemp},
@@ -96,8 +96,8 @@ CNVMAPSControllerParam ParametersOf(const sApsCalData& c) {
           .highF0 = c.afResFrequencyHTemp,
           .highQ = c.afResFrequencyQHTemp,
           .highSaddleQ = c.afResFrequencyQSaddleHTemp,
-          .P1 = PositionAt(c, c.Bottom_endStop_DAC, kClearOfEndStop),
-          .P2 = PositionAt(c, c.Top_endStop_DAC, 0),
+          .P1 = PositionAt(c, c.emCouplingCodeN, kLowMeasurementOffset),
+          .P2 = PositionAt(c, c.emCouplingCodeP, 0),
           .hasViscoElastic = c.viscoElasticValid,
           .idolEnable = c.viscoElasticValid2,
           .hasHighModel = c.apsAuxFlag,
