@@ -16,17 +16,9 @@ namespace {
 
 constexpr char kLogSource[] = "filters/AlgoControl/CAlgoControl";
 
-// The passes of MULTI_PASS_FLASH, and of MULTI_PASS_BRACKET, whose waits depend on the frame.
-constexpr std::size_t kFlashPicturePass = 3;
-constexpr std::size_t kBracketToneMappingPass = 1;
-
-// The pass that makes the picture, by pass mode. It is the only one with a warp, and the one that carries the steps.
-constexpr std::uint16_t kPicturePass[kMultiPassModes] = {0, 1, kFlashPicturePass, 1, 2};
-
 // A bracket makes its hue map one pass earlier.
 bool StepsStartInThisPass(const MultiPassInfo& passes, eMultiStepMode steps) {
-  if (passes.mode == MULTI_PASS_BRACKET && steps == MULTI_STEP_HUE_MAP && passes.passId == kBracketToneMappingPass)
-    return true;
+  if (passes.mode == MULTI_PASS_BRACKET && steps == MULTI_STEP_HUE_MAP && passes.passId == kPassLocalTone) return true;
   return passes.passId == kPicturePass[passes.mode];
 }
 
@@ -77,10 +69,10 @@ void CAlgoControl::MultiPassInfoInit(Channel& ch, eMultiPassMode mode, std::uint
         ch.reflow.valid && (record.frameNumber == frame || (altFrame != kNoFrame && record.frameTag == altFrame));
     if (passes.awbCopied) WhiteBalanceReplace(StillInPasses(ch), record);
     if (passes.awbCopied && !startAtPassZero) passes.dataAct = kDataAwb;
-    if (ch.ltm.ltmRgbToneCurveEnable) passes.dataDependency[kFlashPicturePass] = kDataLtm;
+    if (ch.ltm.ltmRgbToneCurveEnable) passes.dataDependency[kPicturePass[MULTI_PASS_FLASH]] = kDataLtm;
   } else if (mode == MULTI_PASS_BRACKET && awbReflowRequest && !ch.frame.awbSuspended) {
     if (!ch.reflow.valid || record.frameNumber < frame) {
-      passes.dataDependency[kBracketToneMappingPass] = kDataAwb;
+      passes.dataDependency[kPassLocalTone] = kDataAwb;
     } else {
       if (record.frameNumber > frame)
         FFW_WARNING("Reflow: ch %zu is using awb from frame %u instead this frame %u awb\n", ch.channel,

@@ -13,7 +13,14 @@ namespace algoctl {
 constexpr std::uint8_t passCountOfMode[kMultiPassModes] = {1, 2, 4, 3, 3};
 constexpr std::uint8_t stepCountOfMode[kMultiStepModes] = {1, 9, 2, 3, 2, 3};
 constexpr std::size_t kPassesMax = 4;
-constexpr std::uint16_t kPassToneCurve = 2;  // of a flash still: it gathers the histogram for the tone curve
+
+// Stills of MULTI_PASS_FLASH and the modes after it are measured for local tone mapping in one pass, and flash stills
+// for the tone curve in the next.
+constexpr std::uint16_t kPassLocalTone = 1;
+constexpr std::uint16_t kPassToneCurve = 2;
+
+// The pass that makes the picture, by pass mode. It is the only one with a warp, and the one that carries the steps.
+constexpr std::uint16_t kPicturePass[kMultiPassModes] = {0, 1, 3, 1, 2};
 
 // The step modes whose steps differ only for algorithm control.
 constexpr eMultiStepMode kStepsPyramidLevels{1};  // down and up a pyramid of four levels

@@ -128,7 +128,6 @@ void StillRequest::SetUp(SemaphoreId flowAck) {
 
 // Pass 0 of most pass modes writes the Bayer image, and the picture comes from a later pass.
 void StillRequest::PassOutputsSelect() {
-  constexpr std::uint32_t kPicturePass[kMultiPassModes] = {0, 1, 3, 1, 0};
   const std::uint32_t pass = kPicturePass[PassModeOf(meta_)];
   if (pass != 0) Select(FLOWBASE_OUT_STRM_BAYER, kOn);
   Select(PictureSelect(), kOn, kToSink, pass);

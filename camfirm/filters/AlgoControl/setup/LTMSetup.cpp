@@ -49,9 +49,9 @@ bool IsAlgorithmDue(const Frame& frame) {
 }
 
 // The pass of a still in which its own statistics are gathered.
-bool IsStatisticsPass(const sAlgoControlChDescr& ch, eMultiPassMode mode) {
-  return ch.frame.multiPassActive && IsLastStep(ch.msInfo.mode, ch.msInfo.step) && ch.mpInfo.mode == mode &&
-         ch.mpInfo.passId == 1;
+bool IsStatisticsPass(const sAlgoControlChDescr& ch) {
+  return ch.frame.multiPassActive && IsLastStep(ch.msInfo.mode, ch.msInfo.step) && ch.mpInfo.mode >= MULTI_PASS_FLASH &&
+         ch.mpInfo.passId == kPassLocalTone;
 }
 
 // Programs the block for one frame.
@@ -67,7 +67,7 @@ class ToneMapping {
         hasMaster_(hasMaster),
         image_(image),
         gridPool_(gridPool),
-        fromFirstPass_(IsStatisticsPass(ch_, MULTI_PASS_FLASH)) {}
+        fromFirstPass_(IsStatisticsPass(ch_) && ch_.mpInfo.mode == MULTI_PASS_FLASH) {}
 
   void Setup();
 
@@ -148,7 +148,7 @@ bool ToneMapping::StatisticsSet() {
   constexpr eCLRProcHITHLocalHistInputSel kLocalHistogramInput{2};
   constexpr std::uint32_t kLocalHistogramEntries = 3072;
   const bool due = IsAlgorithmDue(frame_);
-  const bool on = ch_.frame.multiPassActive ? fromFirstPass_ || IsStatisticsPass(ch_, MULTI_PASS_HELD_OUTPUT) : due;
+  const bool on = ch_.frame.multiPassActive ? IsStatisticsPass(ch_) : due;
   auto& hith = ch_.hith;
   const std::uint32_t thumbnails = on ? hith.hithEnableCount : 0;
   for (std::size_t i = 0; i < HithFields::kThumbnails; ++i) drv_.ThumbnailEnable(i, on && hith.hithEnable[i]);

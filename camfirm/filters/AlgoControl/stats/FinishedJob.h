@@ -6,9 +6,6 @@
 
 namespace algoctl {
 
-// A flash still measures for local tone mapping in one pass, and for the tone curve in the next.
-constexpr std::uint8_t kPassLocalTone = 1;
-
 // The output record of a job that the engine has finished, as the statistics intake sees it.
 struct FinishedJob {
   FinishedJob(sAlgoControlChDescr& descriptor, sEntry& record)

@@ -147,8 +147,8 @@ void CAlgoControlTq11::ChannelStatStillProcess(Channel& ch, Buffers buffers, sEn
   const FinishedJob job(ch, record);
   const Bundle* bundle = BundleOf(buffers);
   const bool measuresTone =
-      info.pass == kPassLocalTone && (info.mpMode == MULTI_PASS_FLASH ||
-                                      (info.mpMode == MULTI_PASS_HELD_OUTPUT && IsLastStep(info.msMode, info.step)));
+      info.pass == kPassLocalTone &&
+      (info.mpMode == MULTI_PASS_FLASH || (info.mpMode > MULTI_PASS_FLASH && IsLastStep(info.msMode, info.step)));
   if (measuresTone && bundle && bundle->buffers[Bundle::kHith])
     HITHStatProcess(job, *bundle->buffers[Bundle::kHith], info);
   if (info.mpMode == MULTI_PASS_FLASH && info.pass == kPassToneCurve) RGBHistProcess(job);
