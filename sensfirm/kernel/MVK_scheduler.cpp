@@ -10,18 +10,19 @@
 #include "sensfirm/kernel/MVK_trace.h"
 
 MVK_thread* _mvk_current_thread = MVK_THREAD_INIT_THREAD;
-_mvk_thread_queue _mvk_lock_waiters;
+constinit _mvk_thread_queue _mvk_lock_waiters;
 bool _mvk_reschedule_pending = false;
 
 namespace {
 
 constexpr unsigned kPriorities = 64;
 
-struct {
+struct RunQueues {
   _mvk_thread_queue queues[kPriorities];
-  std::uint64_t bitmap;  // a bit for each queue that isn't empty
-  std::uint32_t count;
-} runnable;
+  std::uint64_t bitmap = 0;  // a bit for each queue that isn't empty
+  std::uint32_t count = 0;
+};
+constinit RunQueues runnable;  // static constructors create threads
 
 bool preemption_held = false;
 bool reschedule_deferred = false;  // asked for while preemption was held

@@ -3,7 +3,7 @@
 #include "sensfirm/kernel/MVK_heap.h"
 #include "sensfirm/kernel/MVK_panic.h"
 
-_mvk_trace_state _mvk_trace{nullptr, MVK_TRACE_THREAD, false, {}};
+constinit _mvk_trace_state _mvk_trace{nullptr, MVK_TRACE_THREAD, false, {}};
 
 MVK_trace_capsule* MVK_trace_capsule_new() {
   auto* capsule = static_cast<MVK_trace_capsule*>(MVK_calloc(1, sizeof(MVK_trace_capsule)));
