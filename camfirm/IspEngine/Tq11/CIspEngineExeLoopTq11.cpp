@@ -10,8 +10,8 @@
 #include "camfirm/IspEngine/Tq11/CIspHwResourceServiceTq11.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
-#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
+#include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
 
 namespace {
 
@@ -57,8 +57,7 @@ CIspEngineExeLoopTq11::CIspEngineExeLoopTq11(const char* name, CObject* parent, 
       events_(name, this, kEvents),
       pipe_("CIspEngineExeLoopTq11Pipe", this, kEnginePipeDepth) {
   for (SemaphoreId& trigger : triggers_) {
-    CSignalPool::instance->Acquire();
-    trigger = CSemaphorePool::instance->ObjectAcquire();
+    trigger = TriggerAcquire();
   }
   user_ = resources_.RegisterOneUser(
       {.tag = UserTag("EXEC"), .eventSemaphore = triggers_[kEventTrigger], .events = &events_});

@@ -9,10 +9,10 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
-#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CTimerPool.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
+#include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
 
 constinit CRPCClient* CRPCClient::instance = nullptr;
 
@@ -23,22 +23,17 @@ constexpr std::uint64_t kStack = 4096;
 constexpr int kPipeDepths[] = {64, 10};
 constexpr Ticks kAnswerTicks = 500'000;
 
-SemaphoreId SignalledSemaphore() {
-  CSignalPool::instance->Acquire();
-  return CSemaphorePool::instance->ObjectAcquire();
-}
-
 }  // namespace
 
 CRPCClient::CRPCClient(const char* name, CObject* parent, int priority, CChannelManager* channels,
                        std::uint64_t channel)
     : CFilter(name, parent, priority, std::size(kPipeDepths), 1, 0),
       channels_(channels),
-      answered_(SignalledSemaphore()),
+      answered_(TriggerAcquire()),
       flushTimer_(CTimerPool::instance->Acquire()),
-      flush_(SignalledSemaphore()),
+      flush_(TriggerAcquire()),
       fileLock_(CResourcePool::instance->ObjectAcquire()),
-      fileDone_(SignalledSemaphore()) {
+      fileDone_(TriggerAcquire()) {
   KS_defres(fileLock_, 1);
   const auto allocate = [this](std::uint64_t size, const char* tag) {
     return CSharedMemory::Malloc(size, SharedMemoryTag(tag), this, nullptr, CACHE_MODE_LEGACY, kLogSource, __LINE__);
@@ -72,8 +67,7 @@ CRPCClient::~CRPCClient() {
   CTimerPool::instance->Return(flushTimer_);
   CSharedMemory::Free(traceBlock_);
   CSharedMemory::Free(area_);
-  CSemaphorePool::instance->Return(fileDone_);
-  CSignalPool::instance->Return();
+  TriggerReturn(fileDone_);
   CResourcePool::instance->Return(fileLock_);
 }
 

@@ -11,9 +11,9 @@
 #include "camfirm/ffw64_rtxc/ffw/CISRManager.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
-#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CTaskPool.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "hardware/RegisterField.h"
 
@@ -51,8 +51,7 @@ CSMBusController::CSMBusController(const char* name, CObject* parent, std::uint6
   requests_ = static_cast<sSMBRequest*>(_ffwCalloc(kRequests, sizeof(sSMBRequest)));
   FFW_ASSERT(requests_);
   for (int event = 0; event < kEvents; ++event) {
-    events_[event] = CSemaphorePool::instance->ObjectAcquire();
-    CSignalPool::instance->Acquire();
+    events_[event] = TriggerAcquire();
   }
   task_ = CTaskPool::instance->Spawn(Name(), taskPriority, kStackBytes, SmbTask, this, true);
   FFW_ASSERT(task_);
@@ -69,8 +68,7 @@ CSMBusController::~CSMBusController() {
     CTaskPool::instance->Terminate(task_);
   }
   for (int event = 0; event < kEvents; ++event) {
-    CSemaphorePool::instance->Return(events_[event]);
-    CSignalPool::instance->Return();
+    TriggerReturn(events_[event]);
   }
   CSemaphorePool::instance->Return(syncDone_);
   CResourcePool::instance->Return(queueLock_);

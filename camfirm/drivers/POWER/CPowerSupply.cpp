@@ -11,9 +11,8 @@
 #include "camfirm/ffw64_rtxc/board/Processor.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
-#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CTaskPool.h"
-#include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "hardware/Hw.h"
 
@@ -47,16 +46,6 @@ constexpr std::int32_t kWantsReply = 0x8000;
 constexpr std::size_t kReplyIndexByte = ffwMsg::kCommandDataMax - 1;
 constexpr int kNoWait = 0;
 
-SemaphoreId SemaphoreCreate() {
-  CSignalPool::instance->Acquire();
-  return CSemaphorePool::instance->ObjectAcquire();
-}
-
-void SemaphoreDelete(SemaphoreId semaphore) {
-  CSemaphorePool::instance->Return(semaphore);
-  CSignalPool::instance->Return();
-}
-
 // Calls `use` with the index of the field in sPowerRailInfo and the GPIO, for each entry of the list.
 template <typename Use>
 void ForEachRail(const sPowerRailDescr* list, Use use) {
@@ -74,8 +63,8 @@ void ForEachRail(const sPowerRailDescr* list, Use use) {
 constinit CPowerSupply* CPowerSupply::instance = nullptr;
 
 CPowerSupply::CPowerSupply(const char* name, CObject* parent) : CDeviceDriver(name, parent, CGPIODriverISP::kBlock) {
-  for (SemaphoreId& reply : replies_) reply = SemaphoreCreate();
-  taskReady_ = SemaphoreCreate();
+  for (SemaphoreId& reply : replies_) reply = TriggerAcquire();
+  taskReady_ = TriggerAcquire();
   pipe_ = new CPipe("PMUCmdPipe", this, kPipeDepth);
   FFW_ASSERT(pipe_);
   pipe_->AttachFilter(this);
@@ -86,8 +75,8 @@ CPowerSupply::~CPowerSupply() {
   ShutDown();
   pipe_->AttachFilter(nullptr);
   delete pipe_;
-  for (const SemaphoreId reply : replies_) SemaphoreDelete(reply);
-  SemaphoreDelete(taskReady_);
+  for (const SemaphoreId reply : replies_) TriggerReturn(reply);
+  TriggerReturn(taskReady_);
 }
 
 void CPowerSupply::ShutDown() {

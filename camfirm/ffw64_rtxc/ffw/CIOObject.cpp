@@ -7,11 +7,11 @@
 #include "camfirm/ffw64_rtxc/ffw/CBuffer.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
-#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CTaskPool.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
 #include "camfirm/ffw64_rtxc/ffw/PinLayout.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
+#include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
 
 CIOObject::CIOObject(const char* name, CObject* parent, int priority, std::uint64_t inputs, std::uint64_t outputs,
                      std::uint64_t pools)
@@ -147,8 +147,7 @@ void CIOObject::SemaphoresReturn() {
 
 void CIOObject::TriggersReturn() {
   for (std::uint64_t i = 1; i <= triggers_; ++i) {
-    CSemaphorePool::instance->Return(waitList_[i]);
-    CSignalPool::instance->Return();
+    TriggerReturn(waitList_[i]);
   }
 }
 

@@ -6,9 +6,9 @@
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CPool.h"
-#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
+#include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
 #include "camfirm/filters/AlgoControl/AlgoControlChDescr.h"
 #include "camfirm/filters/AlgoControl/setup/StillShading.h"
 #include "camfirm/filters/DPC/CLuxAdaptiveController.h"
@@ -56,8 +56,7 @@ CAlgoControl::CAlgoControl(const char* name, CObject* parent, int priority, std:
   lock_ = CSemaphorePool::instance->ObjectAcquire();
   CAlgoControl::SetMultiPassDataDependency();
 
-  CSignalPool::instance->Acquire();
-  triggerSem_ = CSemaphorePool::instance->ObjectAcquire();
+  triggerSem_ = TriggerAcquire();
   Spawn(kStackBytes, 1, &triggerSem_, true);
 }
 

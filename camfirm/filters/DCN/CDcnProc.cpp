@@ -5,8 +5,8 @@
 #include "camfirm/common/Debug/CDebugUtility.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/ffw/CPooledObjects.h"
-#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CTimerPool.h"
+#include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
 
 namespace {
 
@@ -31,8 +31,7 @@ CDetectionFilter::~CDetectionFilter() {
 
 void CDetectionFilter::TaskSpawn() {
   timer_ = CTimerPool::instance->Acquire();
-  timerExpired_ = CSemaphorePool::instance->ObjectAcquire();
-  CSignalPool::instance->Acquire();
+  timerExpired_ = TriggerAcquire();
   Spawn(kStackBytes, 1, &timerExpired_, true);
 }
 

@@ -12,11 +12,11 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CMsgQueue.h"
 #include "camfirm/ffw64_rtxc/ffw/CPool.h"
-#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CTimerPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CTypedFifo.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
+#include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
 #include "camfirm/filters/FESTAT/Command.h"
 #include "camfirm/service/RoiRecords.h"
 
@@ -176,8 +176,7 @@ void CFEStatTq6::Initialization() {
   header_->scaleX = header_->scaleY = kUnitScale;
   faceFocus_.source = channel_;
   for (SemaphoreId& trigger : triggers_) {
-    trigger = CSemaphorePool::instance->ObjectAcquire();
-    CSignalPool::instance->Acquire();
+    trigger = TriggerAcquire();
   }
   Spawn(kStackBytes, kTriggers, triggers_, true);
   Setup();

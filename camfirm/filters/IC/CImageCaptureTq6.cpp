@@ -18,11 +18,11 @@
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
-#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CTaskPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CTimerPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CWired.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/filters/IC/BuildStrings.h"
 
@@ -71,8 +71,7 @@ CImageCaptureTq6::~CImageCaptureTq6() {
   CTimerPool::instance->Return(timers_.flash);
   if (ownsTriggers_) {
     for (SemaphoreId trigger : triggers_) {
-      CSemaphorePool::instance->Return(trigger);
-      CSignalPool::instance->Return();
+      TriggerReturn(trigger);
     }
   }
   CResourcePool::instance->Return(lock_);
@@ -111,8 +110,7 @@ void CImageCaptureTq6::CommonInitialization() {
   timers_.flash = CTimerPool::instance->Acquire();
   FFW_ASSERT(timers_.frameTimeout && timers_.flash);
   for (SemaphoreId& trigger : triggers_) {
-    CSignalPool::instance->Acquire();
-    trigger = CSemaphorePool::instance->ObjectAcquire();
+    trigger = TriggerAcquire();
   }
   FSMPowerUp();
 }

@@ -13,8 +13,7 @@
 #include "camfirm/drivers/LPDP/CLPDPTq11.h"
 #include "camfirm/drivers/MIPI/CMipiCsi2.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
-#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
-#include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
 #include "camfirm/filters/IC/CImageCaptureTq6.h"
 
 namespace {
@@ -46,8 +45,7 @@ CImageCaptureWrapper::CImageCaptureWrapper(const char* name, CObject* parent, in
       cameraCount_(cameras) {
   FFW_ASSERT(cameras <= kCamerasMax);
   for (std::uint64_t i = 0; i < cameraCount_; ++i) {
-    CSignalPool::instance->Acquire();
-    startDone_[i] = CSemaphorePool::instance->ObjectAcquire();
+    startDone_[i] = TriggerAcquire();
   }
 }
 
@@ -57,8 +55,7 @@ CImageCaptureWrapper::~CImageCaptureWrapper() {
   Stop();
   TearDown();
   for (std::uint64_t i = 0; i < cameraCount_; ++i) {
-    CSemaphorePool::instance->Return(startDone_[i]);
-    CSignalPool::instance->Return();
+    TriggerReturn(startDone_[i]);
     delete std::exchange(cameras_[i], nullptr);
   }
 }

@@ -15,7 +15,7 @@
 #include "camfirm/drivers/TIMER/CISPTimer.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
-#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
+#include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
 #include "camfirm/service/sMotionDataMeta.h"
 
 using Lens::kTeleChannel;
@@ -38,11 +38,6 @@ constexpr sDynamicVoltageConfig kBoardA1 = {{{14, 14, 16}, {0.005f, 0.085f, 0.12
 constexpr sDynamicVoltageConfig kBoardA2 = {{{14, 14, 16}, {0.03f, 0.119f, 0.1f, 0.0613f, 0.0749f}},
                                             {{13.131f, 13.988f, 13.338f}, {0.002f, 0.097f, 0.111f, 0.0537f, 0.0784f}},
                                             0.072f};
-
-SemaphoreId TriggerAcquire() {
-  CSignalPool::instance->Acquire();
-  return CSemaphorePool::instance->ObjectAcquire();
-}
 
 }  // namespace
 

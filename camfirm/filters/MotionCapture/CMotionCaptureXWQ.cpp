@@ -5,9 +5,9 @@
 #include "camfirm/common/math/FixedPoint.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
-#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CTimerPool.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
 #include "camfirm/service/MotionInputState.h"
 
 namespace {
@@ -30,8 +30,7 @@ CMotionCaptureXWQ::CMotionCaptureXWQ(const char* name, CObject* parent, int prio
           _ffwCalloc(std::max<std::uint64_t>(outputs, kReportedOutputs), sizeof(std::uint32_t)))) {
   FFW_ASSERT(watchdog_ != nullptr && drops_ != nullptr);
   for (SemaphoreId& trigger : triggers_) {
-    trigger = CSemaphorePool::instance->ObjectAcquire();
-    CSignalPool::instance->Acquire();
+    trigger = TriggerAcquire();
   }
   Spawn(kStackBytes, kTriggers, triggers_, true);
   Setup();

@@ -7,8 +7,8 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
-#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
+#include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
 #include "camfirm/filters/PDAF/CPDAFState.h"
 #include "camfirm/filters/PDAF/Rects.h"
 
@@ -25,8 +25,7 @@ CPDAF::CPDAF(const char* name, CObject* parent, int priority, std::uint64_t chan
     : CMultiFilter(name, parent, priority, channels, channels, 1, 1, kInputs, kOutputs, kPools),
       state_(new State(*this)) {
   for (SemaphoreId& trigger : state_->triggers) {
-    CSignalPool::instance->Acquire();
-    trigger = CSemaphorePool::instance->ObjectAcquire();
+    trigger = TriggerAcquire();
   }
   Spawn(kStackBytes, State::kTasks, state_->triggers, true);
 }

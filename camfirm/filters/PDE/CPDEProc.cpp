@@ -10,7 +10,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
-#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
+#include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
 #include "camfirm/filters/PDE/GMSLineFitting.h"
 #include "camfirm/filters/PDE/PDEState.h"
 #include "camfirm/service/PowerControlService/CPowerControlService.h"
@@ -28,11 +28,6 @@ State& StateCreate() {
   State* state = new State;
   FFW_ASSERT(state != nullptr);
   return *state;
-}
-
-SemaphoreId TriggerAcquire() {
-  CSignalPool::instance->Acquire();
-  return CSemaphorePool::instance->ObjectAcquire();
 }
 
 CPowerControlService* PowerService() {

@@ -9,9 +9,9 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
-#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CTimerPool.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
+#include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
 
 namespace {
 
@@ -70,8 +70,7 @@ COzulClient::COzulClient(const char* name, CObject* parent, int priority)
   FFW_ASSERT(timer_ && spareTimer_);
   SemaphoreId triggers[2];
   for (SemaphoreId& trigger : triggers) {
-    trigger = CSemaphorePool::instance->ObjectAcquire();
-    CSignalPool::instance->Acquire();
+    trigger = TriggerAcquire();
   }
   timedOut_ = triggers[1];
   Spawn(kStackBytes, std::size(triggers), triggers, true);

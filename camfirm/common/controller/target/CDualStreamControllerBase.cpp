@@ -14,9 +14,8 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
-#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
-#include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
+#include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/protocol/HostCommands.h"
 
@@ -59,16 +58,14 @@ CDualStreamControllerBase::CDualStreamControllerBase(const char* name, CObject* 
     notified[channel] = channel_[channel].notified;
   }
   Spawn(stack, channels, notified, true);
-  CSignalPool::instance->Acquire();
-  requestDone_ = CSemaphorePool::instance->ObjectAcquire();
+  requestDone_ = TriggerAcquire();
 }
 
 CDualStreamControllerBase::~CDualStreamControllerBase() {
   End();
   CEnvironment::instance->SuspendHookSet(nullptr, nullptr);
   delete profiler_;
-  CSemaphorePool::instance->Return(requestDone_);
-  CSignalPool::instance->Return();
+  TriggerReturn(requestDone_);
   delete backChannel_;
   for (Channel& channel : Channels()) ChannelDelete(channel);
   CFSM::instance->Delete(fsm_);

@@ -6,8 +6,7 @@
 #include "camfirm/common/util/CParallelTaskProc.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
-#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
-#include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
 #include "camfirm/protocol/HostCommands.h"
 
 namespace {
@@ -68,8 +67,7 @@ void CDualStreamControllerBase::ChannelCreate(std::uint64_t number) {
   channel.number = number;
   channel.fsm = CFSM::instance->Create(fsmChannel, NameAppend(name, "FSMCh", suffix), &channel, CHANNEL_IDLE,
                                        kEventRing, 0, kDbgErrors);
-  CSignalPool::instance->Acquire();
-  channel.notified = CSemaphorePool::instance->ObjectAcquire();
+  channel.notified = TriggerAcquire();
   channel.notifications = new CPipe(NameAppend(name, "NotifCh", suffix), this, kNotificationDepth);
   channel.notifications->AttachFilter(this);
   channel.notifications->AttachSemaphore(channel.notified);

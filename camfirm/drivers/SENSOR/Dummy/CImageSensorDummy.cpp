@@ -2,10 +2,10 @@
 
 #include <array>
 
-#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CTaskPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CTimerPool.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 namespace {
@@ -109,8 +109,7 @@ int CImageSensorDummy::StreamingStart() {
 CImageSensorDummyCore::CImageSensorDummyCore(const char* name, CObject* parent)
     : CImageSensorPlaceholder(name, parent, kCoreModes, false),
       timer_(CTimerPool::instance->Acquire()),
-      wakeUp_(CSemaphorePool::instance->ObjectAcquire()) {
-  CSignalPool::instance->Acquire();
+      wakeUp_(TriggerAcquire()) {
   task_ = CTaskPool::instance->Spawn(Name(), kPriority, kStackBytes, SimTimerTask, this, true);
 }
 
@@ -120,8 +119,7 @@ CImageSensorDummyCore::~CImageSensorDummyCore() {
     KS_stop_timer(timer_);
     CTimerPool::instance->Return(timer_);
   }
-  CSemaphorePool::instance->Return(wakeUp_);
-  CSignalPool::instance->Return();
+  TriggerReturn(wakeUp_);
 }
 
 void CImageSensorDummyCore::AttachSema(SemaphoreId frameStart, SemaphoreId frameEnd, SemaphoreId dmaDone) {

@@ -7,9 +7,9 @@
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
-#include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CTimerPool.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
+#include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "camfirm/filters/Algorithm/3A/AECommandTable.h"
 #include "camfirm/filters/DCN/DetectorRecords.h"
@@ -74,8 +74,7 @@ CAEVorteIR::CAEVorteIR(const char* name, CObject* parent, int priority, std::uin
                                    kEventRing, kDbgErrors);
   FFW_ASSERT(vukFsm_);
   timer_ = CTimerPool::instance->Acquire();
-  CSignalPool::instance->Acquire();
-  timerExpired_ = CSemaphorePool::instance->ObjectAcquire();
+  timerExpired_ = TriggerAcquire();
   ChannelReset(rec_);
   Spawn(kStackBytes, 1, &timerExpired_, true);
 }
