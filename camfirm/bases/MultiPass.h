@@ -21,4 +21,8 @@ enum eMultiStepMode : std::uint32_t {
 };
 inline constexpr std::uint32_t kMultiStepModes = 6;
 
+constexpr bool HasHueMapStep(eMultiStepMode mode) {
+  return mode == MULTI_STEP_HUE_MAP || mode == MULTI_STEP_HUE_MAP_PYRAMID;
+}
+
 enum eMultiStep : std::uint8_t { STEP_HUE_MAP = 0, STEP_IMAGE = 1, STEP_PYRAMID = 2 };

@@ -13,7 +13,6 @@ inline constexpr std::uint32_t kControl = 0x008;
 inline constexpr std::uint32_t kAxiFrontEndError = 0x01C;
 inline constexpr std::uint32_t kAxiFrontEndWriteError = 0x020;
 inline constexpr std::uint32_t kAxiBackEndError = 0x5A4;
-inline constexpr std::uint32_t kSourceDoneEnable = 0x084;
 inline constexpr std::uint32_t kSourceDoneStatus = 0x088;
 inline constexpr std::uint32_t kBusySources = 0x348;  // a SourceDoneBit for each running source
 inline constexpr std::uint32_t kBusyDestinations = 0x34C;

@@ -23,11 +23,6 @@ int NextPosition(int current, int target) {
   return kMacroEnd - StepNearInfinity(kMacroEnd - current, kMacroEnd - target, kMacroEnd - kSlowAbove);
 }
 
-// The point of a range that gravity selects: its low end at -1 g and its high end at +1 g.
-std::uint16_t AtGravity(std::uint16_t low, std::uint16_t high, float gravity) {
-  return Saturate<std::uint16_t>((high + low) / 2.0f + (high - low) / 2.0f * gravity);
-}
-
 }  // namespace
 
 CAutoFocusGravityWindow::CAutoFocusGravityWindow(const char* name, CObject* parent, CSMBusController* bus,
@@ -71,8 +66,7 @@ void CAutoFocusGravityWindow::NativeFocusLimitsSet(std::uint16_t min, std::uint1
 
 int CAutoFocusGravityWindow::UpdateZGravity(float gravityZ, bool apply) {
   if (appliedGravity_ == gravityZ || state_ != DEVICE_ACTIVE) return 0;
-  window_.low = limited_.low >= minDac_ ? AtGravity(minDac_, limited_.low, gravityZ) : minDac_;
-  window_.high = maxDac_ >= limited_.high ? AtGravity(limited_.high, maxDac_, gravityZ) : maxDac_;
+  window_ = Focus::GravityWindow({minDac_, maxDac_}, limited_, gravityZ);
   const std::uint16_t dac = applyAFDACLimits(GravityBaseDac());
   if (apply && dac != dac_) {
     MoveToDac(dac);

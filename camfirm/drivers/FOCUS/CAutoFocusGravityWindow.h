@@ -1,6 +1,7 @@
 #pragma once
 
 #include "camfirm/drivers/FOCUS/CAutoFocusSimple.h"
+#include "camfirm/drivers/FOCUS/lens/LensMath.h"
 
 // A voice-coil driver that keeps the lens off its end stops.
 //
@@ -27,11 +28,6 @@ class CAutoFocusGravityWindow : public CAutoFocusSimple {
   virtual void SoftwareSlewRateControl(std::uint16_t position);
 
  protected:
-  struct Window {
-    std::uint16_t low;
-    std::uint16_t high;
-  };
-
   CAutoFocusGravityWindow(const char* name, CObject* parent, CSMBusController* bus, std::uint64_t address,
                           const Chip& chip);
 
@@ -39,13 +35,13 @@ class CAutoFocusGravityWindow : public CAutoFocusSimple {
   virtual std::uint16_t GravityBaseDac() const { return dac_; }  // the code that a new window is applied to
   virtual void ChipInfo() const {}
 
-  Window window_{};
+  Focus::DacWindow window_;
   std::uint16_t commandedDac_ = 0;  // by the last move or park, whatever gravity has made of it since
 
  private:
   void Move(std::uint16_t position, std::uint16_t fraction) override;
 
-  Window limited_{};          // the focus limits less the margin
+  Focus::DacWindow limited_;  // the focus limits less the margin
   std::uint16_t margin_ = 0;  // DAC codes
   std::optional<float> appliedGravity_;
 };

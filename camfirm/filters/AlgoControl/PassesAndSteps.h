@@ -29,9 +29,6 @@ constexpr eMultiStepMode kStepsTwoPassWarp{5};
 
 constexpr bool IsLastPass(eMultiPassMode mode, std::uint32_t pass) { return pass + 1 == passCountOfMode[mode]; }
 constexpr bool IsLastStep(eMultiStepMode mode, std::uint32_t step) { return step + 1 == stepCountOfMode[mode]; }
-constexpr bool HasHueMapStep(eMultiStepMode mode) {
-  return mode == MULTI_STEP_HUE_MAP || mode == MULTI_STEP_HUE_MAP_PYRAMID;
-}
 
 // The fields of sMetaData::passStepModes.
 constexpr RegisterField kPassCount = FieldBits(0, 3);

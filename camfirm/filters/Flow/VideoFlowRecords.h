@@ -113,7 +113,7 @@ struct sIspPipelineInfoTq11 : sFlowFrameJob, flow::JobConfig, flow::OutputBuffer
   bool Writes(eFlowBaseOutStrmSelect select) const { return outSel >> select & 1; }
   bool RunsOnEngine() const { return dstEn != 0 && pplMode != FLOWBASE_PPL_NO_ENGINE; }
   bool IsRawToYuv() const { return pplMode == FLOWBASE_PPL_RAW2YUV || pplMode == FLOWBASE_PPL_RAW2YUV_ALTERNATE; }
-  bool HasHueMapStep() const { return msMode == MULTI_STEP_HUE_MAP || msMode == MULTI_STEP_HUE_MAP_PYRAMID; }
+  bool HasHueMapStep() const { return ::HasHueMapStep(msMode); }
   bool IsPyramidStep() const { return msMode == MULTI_STEP_HUE_MAP_PYRAMID && info.step == STEP_PYRAMID; }
   bool PrecedesPyramidStep() const { return msMode == MULTI_STEP_HUE_MAP_PYRAMID && info.step == STEP_IMAGE; }
   std::span<flow::SubJob> SubJobs() { return {subJobs, numJobs}; }

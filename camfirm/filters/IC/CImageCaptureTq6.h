@@ -67,11 +67,8 @@ class CImageCaptureTq6 : public CICBase {
   CImageSensor* ImageSensorGet() override { return devices_.sensor; }
   virtual const SemaphoreId* TriggerSemaphoresGet(std::uint64_t* count) const;
   const IcDevices& Devices() const { return devices_; }
-  const sSensorModuleDeviceData* ModuleDataGet() const { return module_.deviceData; }
   const CFSM::Machine* FocusMachineGet() const { return focusFsm_.Handle(); }
   void LensControllerSet(CLensController* controller) { devices_.lensController = controller; }
-  // Tells the filter that its owner has switched the module's power.
-  void SensorPoweredSet(bool powered) { module_.powered = powered; }
   static std::uint32_t ProjectorModeConvert(std::uint32_t strobeType);
 
   // Discovery: CImageCaptureTq6Devices.cpp. Each operation starts probing at a row of its table, and returns the row

@@ -29,9 +29,6 @@ struct InputSet {
   HostMetaData Host() const { return HostMetaDataOf(buffers[kHostMetaData]); }
   sCIspMetaDataSharedPDE* Section() const { return Host().Get<sCIspMetaDataSharedPDE>(); }
   std::uint64_t Channel() const { return pin / kPDEProcInputs; }
-  bool IsSame(const InputSet& other) const {
-    return std::ranges::equal(buffers, other.buffers, {}, &CBufferRef::Get, &CBufferRef::Get);
-  }
 
   std::uint64_t pin = 0;
   std::array<CBufferRef, 10> buffers;

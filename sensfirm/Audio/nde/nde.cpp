@@ -189,8 +189,6 @@ void nde_destroy(NdeInstance* instance) {
   if (instance == live) live = nullptr;
 }
 
-bool nde_model_is_invalid() { return modelIsInvalid; }
-
 int nde_reset(NdeInstance* instance) {
   if (modelIsInvalid) return 0;
   if (!instance || instance != live) return -1;

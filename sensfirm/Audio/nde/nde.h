@@ -23,10 +23,7 @@ static_assert(sizeof(NdeState) == 20);
 NdeInstance* nde_create(std::span<std::uint8_t> buffer, std::size_t size);
 void nde_destroy(NdeInstance* instance);
 
-// After a model with a bad header, until the next nde_create or nde_destroy. The two calls below then succeed and do
-// nothing.
-bool nde_model_is_invalid();
-
-// Both return -1 unless they are given the live instance.
+// Both return -1 unless they are given the live instance. After a model with a bad header they succeed and do nothing,
+// until the next nde_create or nde_destroy.
 int nde_reset(NdeInstance* instance);
 int nde_process(NdeInstance* instance, const std::int16_t* samples, int count, bool* triggered, NdeState* state);

@@ -12,6 +12,7 @@
 #include "camfirm/drivers/Algorithm/3A/CLTMCoreLTM51.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
+#include "camfirm/filters/AlgoControl/params/Bt709Curve.h"
 #include "camfirm/filters/Algorithm/3A/CLSC.h"
 #include "camfirm/filters/Algorithm/3A/CLTM.h"
 #include "camfirm/filters/DPC/CDPCVorte.h"
@@ -92,7 +93,7 @@ int CDSControllerTq8::ProcessingPipeInit(std::uint64_t channel, std::uint32_t) {
   bayerProc_->SBSEnable(channel, info.fes.sideBySide, kApplyNow);
 
   noiseColorProc_->ComponentEnable(channel, dsc::kColorHistogram, true, kApplyNow);
-  std::array gamma = dsc::kRec709Gamma;
+  algoctl::Curve gamma = algoctl::baseGammaTable1;
   noiseColorProc_->GammaMemAccess(channel, gamma.data(), 0, 0, gamma.size(), true, kApplyNow);
   noiseColorProc_->ComponentEnable(channel, dsc::kColorPostProcessing, false, kApplyNow);
   noiseColorProc_->ComponentEnable(channel, dsc::kColorHueSaturation, false, kApplyNow);

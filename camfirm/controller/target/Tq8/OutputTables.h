@@ -1,14 +1,10 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 
 #include "camfirm/bases/BackEndOutputs.h"
 
 namespace dsc {
-
-// The transfer curve of ITU-R BT.709, from 0 to 65280.
-extern const std::array<std::uint16_t, 257> kRec709Gamma;
 
 // From RGB to YCbCr.
 struct ColorConversion {

@@ -207,8 +207,6 @@ struct PairFields {
 struct AwbReflow {
   sAWBMetaData awbReflowRecord = {};
   bool valid = false;
-
-  std::uint32_t LastFrameNumber() const { return valid ? awbReflowRecord.frameNumber : kNoFrame; }
 };
 
 // What a flow was last told. A request sends only what differs from it.

@@ -19,11 +19,6 @@ sBTRect FullResolution(const StatInstance& stat, const sBTRect& decimated) {
 
 sFEStatsSize DecimatedSize(const StatInstance& stat, const sBTRect& rect) { return GeometryOf(stat).ScaledSize(rect); }
 
-sRectSize StatFrameSize(const StatInstance& stat) {
-  const auto [x, y] = GeometryOf(stat);
-  return {AlignedDown(x.Reference() >> x.shift), AlignedDown(y.Reference() >> y.shift)};
-}
-
 sBTRect AdjustWindowForPreISPCrop(const StatInstance& stat, const sBTRect& rect) {
   return GeometryOf(stat).AdjustWindowForPreISPCrop(rect);
 }

@@ -22,9 +22,6 @@ constexpr sBTRect FromThousandths(const sBTRect& rect, sRectSize size) {
 sBTRect FullResolution(const StatInstance& stat, const sBTRect& decimated);
 sFEStatsSize DecimatedSize(const StatInstance& stat, const sBTRect& rect);
 
-// The size of the cropped and decimated input, rounded down to whole multiples.
-sRectSize StatFrameSize(const StatInstance& stat);
-
 // Moves a window into the crop, if one is in force, and keeps at least 8 pixels of a window that lies outside it.
 sBTRect AdjustWindowForPreISPCrop(const StatInstance& stat, const sBTRect& rect);
 

@@ -3,6 +3,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+
 enum FwDetectorBufferPixelFormatType : std::uint32_t {
   kFwDetectorFormatS8 = 0,  // These two are quantised. Formats 3 to 5 have elements of two bytes.
   kFwDetectorFormatU8 = 1,
@@ -35,6 +37,12 @@ struct FwDetectorBuffer {
 namespace fwdetector {
 // The whole detector library logs under one path.
 inline constexpr char kLogSource[] = "filters/DCN/modules/fd/fwdetectorsourcecpp";
+
+// Logs why a stage refuses its set-up or its input, and returns false.
+inline bool Refuse(const char* reason) {
+  FFW_ERROR("%s", reason);
+  return false;
+}
 }  // namespace fwdetector
 
 // Identifies the revision of the detector library.

@@ -8,6 +8,7 @@
 #include "camfirm/filters/DCN/modules/fd/MatrixKernels.h"
 
 using fwdetector::kLogSource;
+using fwdetector::Refuse;
 using namespace FaceNetwork;
 
 namespace {
@@ -15,11 +16,6 @@ namespace {
 using Weights = FwDetectorFdWeights;
 constexpr std::uint32_t kHidden = Weights::kHidden;
 constexpr auto Floats = FwDetectorBuffer::OfFloats;
-
-bool Refuse(const char* reason) {
-  FFW_ERROR("%s", reason);
-  return false;
-}
 
 }  // namespace
 

@@ -8,16 +8,8 @@
 #include "camfirm/filters/DIDuv/cvsrc/BmMath.h"
 
 using fwdetector::kLogSource;
+using fwdetector::Refuse;
 using namespace AttentionNetworks;
-
-namespace {
-
-bool Refuse(const char* reason) {
-  FFW_ERROR("%s", reason);
-  return false;
-}
-
-}  // namespace
 
 bool FwDetectorMtPostProc::start(const FwDetectorMtPostProcConfig& config, const FwDetectorAdPreProcParams& params,
                                  const FwDetectorOcStorage& storage, FwDetectorMtPostProcState& state,

@@ -7,6 +7,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 
 using fwdetector::kLogSource;
+using fwdetector::Refuse;
 
 namespace {
 
@@ -14,11 +15,6 @@ constexpr float kScaleMax = 4;  // Of the vision pipe's resizer, either way.
 constexpr float kScaleMin = 0.25f;
 constexpr float kOne = 65536;
 constexpr float kEighths = 8;
-
-bool Refuse(const char* reason) {
-  FFW_ERROR("%s", reason);
-  return false;
-}
 
 bool IsPossible(float scale) { return scale >= kScaleMin && scale <= kScaleMax; }
 

@@ -3,19 +3,13 @@
 #include <algorithm>
 #include <cstring>
 
-#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/DCN/modules/fd/FwDetectorGeometry.h"
 
-using fwdetector::kLogSource;
+using fwdetector::Refuse;
 
 namespace {
 
 constexpr std::uint64_t kGapTicksMax = 600'000;  // 100 ms of the ISP's time code.
-
-bool Refuse(const char* reason) {
-  FFW_ERROR("%s", reason);
-  return false;
-}
 
 }  // namespace
 
