@@ -84,7 +84,7 @@ int CPipelineDecimationService::GetConfigSetting(std::uint32_t slot, int& index,
 
 // The phase moves through the cycle by a fractional step, and every position with a set bit that it reaches earns one
 // run. Runs are taken one per frame, so the long-run ratio is exact whatever the step.
-void CPipelineDecimationService::Config::Advance(float step) {
+void CPipelineDecimationService::Config::Advance(Progress& progress, float step) const {
   const double phase = progress.phase + step;
   auto last = static_cast<std::int64_t>(phase);
   if (progress.nextPosition == cycleLength) {
@@ -102,21 +102,24 @@ void CPipelineDecimationService::Config::Advance(float step) {
 }
 
 bool CPipelineDecimationService::IsSlotReadyToRun(std::uint32_t slot, std::uint32_t kind, std::uint32_t frame,
-                                                  float& ratio, int& index, float step, int& group) {
+                                                  float& ratio, int& index, float step, int& group,
+                                                  std::uint64_t channel) {
   Config* config = Find(slot, kind, index, group);
   if (!config) {
     ratio = -1;
     return true;
   }
-  Progress& progress = config->progress;
-  if (config->restart) {
+  if (channel >= kChannels) channel = 0;
+  Progress& progress = config->channels[channel];
+  const std::uint8_t bit = 1u << channel;
+  if (config->restart & bit) {
     progress = {.lastFrame = frame - 1};
-    config->restart = false;
+    config->restart &= ~bit;
   }
   if (slot != kFocusPixels && progress.lastFrame >= frame && progress.lastFrame - frame < kHistoryFrames)
     return progress.history >> (progress.lastFrame - frame) & 1;
 
-  config->Advance(step > 0 ? std::min(step, kStepMax) : 0);
+  config->Advance(progress, step > 0 ? std::min(step, kStepMax) : 0);
   progress.lastFrame = frame;
   progress.history <<= 1;
   if (progress.pendingRuns == 0) return false;
@@ -130,6 +133,7 @@ bool CPipelineDecimationService::GroupSelect(std::uint32_t group, float frameRat
   if (group >= groups_) return false;
   frameRates_[group] = frameRate;
   selected_ = group;
-  for (Config& config : std::span(configs_ + group * slotsPerGroup_, slotsPerGroup_)) config.restart = true;
+  for (Config& config : std::span(configs_ + group * slotsPerGroup_, slotsPerGroup_))
+    config.restart = (1u << kChannels) - 1;
   return true;
 }

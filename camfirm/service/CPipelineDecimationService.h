@@ -40,10 +40,11 @@ class CPipelineDecimationService : public CObject {
                            int& index, int& group);
   // Returns kFailed for a slot without a pattern.
   int GetConfigSetting(std::uint32_t slot, int& index, int& group, std::uint32_t* runMask, std::uint32_t* cycleLength);
-  // Moves the slot on by `step` positions for a new frame, and repeats its answer for any of the last 32 frames. When
-  // it runs on a new frame, `ratio` receives the positions per run. A slot without a pattern runs, with a ratio of -1.
+  // Moves the slot on by `step` positions for a new frame of the channel, and repeats its answer for any of the
+  // last 32. When it runs on a new frame, `ratio` receives the positions per run. A slot without a pattern runs, with a
+  // ratio of -1.
   bool IsSlotReadyToRun(std::uint32_t slot, std::uint32_t kind, std::uint32_t frame, float& ratio, int& index,
-                        float step, int& group);
+                        float step, int& group, std::uint64_t channel = 0);
 
   // Selects a group, whose positions pass at `frameRate` per second, and restarts its slots. Returns false if there is
   // no such group.
@@ -54,6 +55,8 @@ class CPipelineDecimationService : public CObject {
   static CPipelineDecimationService* instance;
 
  private:
+  static constexpr std::uint64_t kChannels = 4;
+
   struct Progress {
     double elapsed = 0;              // the sum of all steps
     double phase = 0;                // within the cycle
@@ -66,13 +69,13 @@ class CPipelineDecimationService : public CObject {
     std::uint32_t slot;
     std::uint8_t kind;
     bool inUse;
-    bool restart;
+    std::uint8_t restart;  // a bit for each channel
     std::uint32_t cycleLength;
     std::uint32_t runMask;
     float ratio;
-    Progress progress;
+    Progress channels[kChannels];  // Each camera counts its own frames.
 
-    void Advance(float step);
+    void Advance(Progress& progress, float step) const;
   };
 
   std::span<Config> Group(int& group);

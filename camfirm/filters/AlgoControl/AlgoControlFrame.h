@@ -136,7 +136,7 @@ constexpr std::uint32_t kSlotToneCurve = 11;
 constexpr std::uint32_t kSlotBlockSettings = 18;
 
 // Returns whether the pipeline decimation lets a slot run for a frame. Without the service every slot runs.
-bool IsSlotDue(std::uint32_t slot, std::uint32_t frameNumber, float step);
+bool IsSlotDue(std::uint32_t slot, const sMetaData& meta, float step);
 
 // Tells the pipeline decimation how often the depth engine runs: with depth for the preview, on every second frame.
 void DepthDecimationSet(const sAlgoControlChDescr& ch);

@@ -14,11 +14,12 @@
 
 using namespace algoctl;
 
-bool algoctl::IsSlotDue(std::uint32_t slot, std::uint32_t frameNumber, float step) {
+bool algoctl::IsSlotDue(std::uint32_t slot, const sMetaData& meta, float step) {
   CPipelineDecimationService* decimation = CPipelineDecimationService::instance;
   float ratio;
   int index = -1, group = -1;
-  return !decimation || decimation->IsSlotReadyToRun(slot, 0, frameNumber, ratio, index, step, group);
+  return !decimation ||
+         decimation->IsSlotReadyToRun(slot, 0, meta.frameNumber, ratio, index, step, group, meta.chIndex);
 }
 
 void algoctl::DepthDecimationSet(const sAlgoControlChDescr& ch) {

@@ -51,11 +51,9 @@ void PendingOutputsEnable(Topic<OutputFields>& out, std::uint32_t frame) {
 
 void PyramidUsersAsk(const sAlgoControlChDescr& ch, sMetaData& meta) {
   if (!CPipelineDecimationService::instance) return;
-  if (ch.out.vioEnable)
-    meta.decimationReady[kOdometry] = IsSlotDue(CPipelineDecimationService::kOdometry, meta.frameNumber, 1.0f);
-  meta.decimationReady[kDetection] = meta.prevMS && IsSlotDue(kSlotDetection, meta.frameNumber, meta.rateValue);
-  meta.decimationReady[kOnRequest] =
-      meta.af.blurMAssistReport && IsSlotDue(kSlotOnRequest, meta.frameNumber, meta.rateValue);
+  if (ch.out.vioEnable) meta.decimationReady[kOdometry] = IsSlotDue(CPipelineDecimationService::kOdometry, meta, 1.0f);
+  meta.decimationReady[kDetection] = meta.prevMS && IsSlotDue(kSlotDetection, meta, meta.rateValue);
+  meta.decimationReady[kOnRequest] = meta.af.blurMAssistReport && IsSlotDue(kSlotOnRequest, meta, meta.rateValue);
 }
 
 }  // namespace

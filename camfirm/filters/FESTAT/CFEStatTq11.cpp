@@ -50,7 +50,8 @@ bool IsDue(CPipelineDecimationService::eSlot slot, const sMetaData& meta) {
   CPipelineDecimationService* service = CPipelineDecimationService::instance;
   float ratio = 0;
   int index = -1, group = -1;
-  return !service || service->IsSlotReadyToRun(slot, 0, meta.frameNumber, ratio, index, meta.decimationStep, group);
+  return !service ||
+         service->IsSlotReadyToRun(slot, 0, meta.frameNumber, ratio, index, meta.decimationStep, group, meta.chIndex);
 }
 
 }  // namespace

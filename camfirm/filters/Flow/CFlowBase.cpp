@@ -228,12 +228,12 @@ void CFlowBase::SendIspEngJobDoneAck(std::uint32_t tag) {
     FLOW_ERROR("IspEngine Job Ack queue is overflowed for ch=%d", channel);
 }
 
-bool CFlowBase::ShouldOutputPreivewStrm(std::uint64_t, std::uint32_t frameNumber, float rate) {
+bool CFlowBase::ShouldOutputPreivewStrm(std::uint64_t channel, std::uint32_t frameNumber, float rate) {
   CPipelineDecimationService* service = CPipelineDecimationService::instance;
   float ratio;
   int index = -1, group = -1;
-  return !service ||
-         service->IsSlotReadyToRun(CPipelineDecimationService::kPreview, 0, frameNumber, ratio, index, rate, group);
+  return !service || service->IsSlotReadyToRun(CPipelineDecimationService::kPreview, 0, frameNumber, ratio, index, rate,
+                                               group, channel);
 }
 
 int CFlowBase::Info() const {

@@ -21,8 +21,9 @@ bool IsShadingDue(const sMetaData& record) {
   float ratio = 0;
   int index = -1;
   int group = -1;
-  return !decimation || decimation->IsSlotReadyToRun(CPipelineDecimationService::kLensShading, record.chIndex,
-                                                     record.frameNumber, ratio, index, record.decimationStep, group);
+  return !decimation ||
+         decimation->IsSlotReadyToRun(CPipelineDecimationService::kLensShading, record.chIndex, record.frameNumber,
+                                      ratio, index, record.decimationStep, group, record.chIndex);
 }
 
 }  // namespace

@@ -155,6 +155,24 @@ TEST_F(DecimationTest, FollowsThePatternAndRepeatsItsAnswers) {
   });
 }
 
+TEST_F(DecimationTest, CamerasDoNotTakeEachOthersTurns) {
+  firmware([] {
+    configure(5, 1, 2);
+    std::string patterns[2];
+    for (std::uint32_t frame = 1; frame <= 6; ++frame) {
+      for (std::uint64_t channel : {0, 1}) {
+        int index = -1, group = -1;
+        float ratio = 0;
+        patterns[channel] += CPipelineDecimationService::instance->IsSlotReadyToRun(5, 0, frame + 100 * channel, ratio,
+                                                                                    index, 1, group, channel)
+                                 ? 'R'
+                                 : '-';
+      }
+    }
+    for (const std::string& pattern : patterns) EXPECT_EQ(pattern, "RR-R-R");
+  });
+}
+
 TEST_F(DecimationTest, SelectingAGroupRestartsIt) {
   firmware([] {
     CPipelineDecimationService& service = *CPipelineDecimationService::instance;

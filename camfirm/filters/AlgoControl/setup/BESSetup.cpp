@@ -282,7 +282,7 @@ void CAlgoControlTq11::BESSetup(const Frame& frame) {
   if (!drv) return;
   ch.frame.dmaEnableCurrent[kDmaWarpMesh] = out.interleave = false;
   if (out.besAuxDecimate && frame.meta.outputMode == kOutputAuxDecimated)
-    out.besOutEnable[kOutAux] = IsSlotDue(Slots::kPreview, frame.meta.frameNumber, 1.0f);
+    out.besOutEnable[kOutAux] = IsSlotDue(Slots::kPreview, frame.meta, 1.0f);
   drv->EnableScaler(true, kMainScaler);
   drv->EnableScaler(!ScalerSettingsRestore(frame), kAuxScaler);
 

@@ -60,7 +60,7 @@ void DecimationSet(std::uint32_t channel, std::uint32_t period) {
   if (!service) return;
   int index = -1, group = -1;
   float ratio = -1;
-  service->IsSlotReadyToRun(CPipelineDecimationService::kOdometryKeypoints, 0, 1, ratio, index, 1, group);
+  service->IsSlotReadyToRun(CPipelineDecimationService::kOdometryKeypoints, 0, 1, ratio, index, 1, group, channel);
   if (ratio > static_cast<float>(period))
     service->AddOrModifyOneConfig(CPipelineDecimationService::kOdometryKeypoints, channel, 1, period, index, group);
   index = group = -1;
