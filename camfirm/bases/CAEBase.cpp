@@ -1,6 +1,7 @@
 #include "camfirm/bases/CAEBase.h"
 
 #include "camfirm/bases/ExposureCommands.h"
+#include "camfirm/bases/FrameWait.h"
 
 CAEBase::CAEBase(const char* name, CObject* parent, int priority, std::uint64_t channels)
     : CAMFBase(name, parent, priority, channels, channels, 1, 1, kInputs, kOutputs, kPools), channels_(channels) {}
@@ -49,11 +50,11 @@ int CAEBase::StableGet(std::uint64_t channel, std::uint8_t* stable, std::uint8_t
 }
 
 int CAEBase::ConvergeAndSaveAEParams(std::uint64_t channel, bool inOneFrame, bool now) {
-  return CChannelCmd::Send(*this, channel, AECmd::ConvergeAndSaveAEParams{inOneFrame}, now);
+  return CChannelCmd::Send(*this, channel, AECmd::ConvergeAndSaveAEParams{inOneFrame}, now, kFrameWaitTicks);
 }
 
 int CAEBase::UpdateSuspendAutoResume(std::uint64_t channel, std::uint64_t master, std::uint64_t slave, bool now) {
-  return CChannelCmd::Send(*this, channel, AECmd::UpdateSuspendAutoResume{master, slave}, now);
+  return CChannelCmd::Send(*this, channel, AECmd::UpdateSuspendAutoResume{master, slave}, now, kFrameWaitTicks);
 }
 
 int CAEBase::suspendMaskGet(std::uint64_t channel, std::uint8_t* mask) {

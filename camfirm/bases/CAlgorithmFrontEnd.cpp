@@ -1,5 +1,7 @@
 #include "camfirm/bases/CAlgorithmFrontEnd.h"
 
+#include "camfirm/bases/FrameWait.h"
+
 void CAlgorithmFrontEnd::DataProcessor(std::uint64_t, std::uint64_t length, void* data) {
   deferredCommands_.RunIfTriggered(length, data);
 }
@@ -9,7 +11,7 @@ int CAlgorithmFrontEnd::Reset(std::uint64_t channel, bool now) {
 }
 
 int CAlgorithmFrontEnd::UpdateSuspend(std::uint64_t channel, bool now) {
-  return CChannelCmd::Send(*this, channel, AlgorithmCmd::UpdateSuspend{}, now);
+  return CChannelCmd::Send(*this, channel, AlgorithmCmd::UpdateSuspend{}, now, kFrameWaitTicks);
 }
 
 int CAlgorithmFrontEnd::UpdateResume(std::uint64_t channel, bool now) {

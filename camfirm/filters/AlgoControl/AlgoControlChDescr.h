@@ -2,6 +2,7 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CFSM.h"
 #include "camfirm/ffw64_rtxc/ffw/CMsgQueue.h"
+#include "camfirm/filters/AlgoControl/AlgoControlCmd.h"
 #include "camfirm/filters/AlgoControl/params/FrameState.h"
 #include "camfirm/filters/AlgoControl/params/NoiseParams.h"
 #include "camfirm/filters/AlgoControl/params/OutputParams.h"
@@ -170,8 +171,12 @@ struct sAlgoControlChDescr : ffwAllocated {
   algoctl::MultiStepInfo msInfo;
   algoctl::AwbReflow reflow;
   algoctl::Counters counters;
-  bool orderSync = false;   // the channel's frames leave in the order of the pair's tags
-  bool goPending = false;   // ReProcessingGo has come before its frame
+  bool orderSync = false;  // the channel's frames leave in the order of the pair's tags
+  bool goPending = false;  // ReProcessingGo has come before its frame
+  struct {
+    eAlgoControlCmd code = {};
+    SemaphoreId done = 0;   // 0: nobody waits
+  } awaited;                // the command whose caller waits for a frame
   bool manualStep = false;  // steps after the first wait for stepGoCount
   std::uint32_t stepGoCount = 0;
 

@@ -433,8 +433,9 @@ class CAlgoControl : public CMultiFilter {
   int Execute(eAlgoControlCmd code, Handler handler) {
     return Execute(code, 0, [&](Channel&) { return handler(); });
   }
-  // A handler calls ReplyDefer to keep its caller waiting until ReplyRelease, or until the channel stops.
-  void ReplyDefer(eAlgoControlCmd code, const Channel& ch);
+  // A handler calls ReplyDefer to keep its caller waiting until ReplyRelease, or until the channel stops. If neither
+  // comes in time, the caller gets kFailed, and takes back what it asked for.
+  void ReplyDefer(eAlgoControlCmd code, Channel& ch);
   void ReplyRelease(eAlgoControlCmd code, const Channel& ch);
   int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
   void CmdDownstreamInit(Channel& ch, CFlowBase* videoFlow, CFlowBase* stillFlow, CIspEngineClientTq11* client);
@@ -704,6 +705,7 @@ class CAlgoControl : public CMultiFilter {
  private:
   using Thunk = int (*)(void* handler, Channel& ch);
   int Submit(eAlgoControlCmd code, std::uint64_t channel, void* handler, Thunk thunk);
+  static bool FrameAwait(Channel& ch);  // false: no frame has answered the command in time
 
   // CAlgoControl.cpp and CAlgoControlInfo.cpp.
   void ChannelCreate(Channel& ch, std::uint64_t channel);

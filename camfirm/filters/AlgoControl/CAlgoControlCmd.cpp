@@ -1,5 +1,9 @@
 #include <cstring>
+#include <utility>
 
+#include "camfirm/bases/FrameWait.h"
+#include "camfirm/ffw64_rtxc/board/Processor.h"
+#include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/filters/AlgoControl/AlgoControlChDescr.h"
 #include "camfirm/filters/AlgoControl/AlgoControlLog.h"
@@ -17,10 +21,6 @@ struct Call {
   int* status;
 };
 
-std::uint32_t TokenOf(eAlgoControlCmd code, const sAlgoControlChDescr& ch) {
-  return static_cast<std::uint32_t>(code) << 16 | ch.channel;
-}
-
 }  // namespace
 
 int CAlgoControl::Submit(eAlgoControlCmd code, std::uint64_t channel, void* handler, Thunk thunk) {
@@ -32,7 +32,17 @@ int CAlgoControl::Submit(eAlgoControlCmd code, std::uint64_t channel, void* hand
   command.code = static_cast<std::int32_t>(code);
   command.word = MsgWord(sizeof command.code + sizeof(Call), commandsIssued_++, eMsgClass::Command);
   command.Set(0, Call{ch, handler, thunk, &status});
-  return Cmd(&command, kForEver) == 0 ? status : kFailed;
+  if (Cmd(&command, kForEver) != 0) return kFailed;
+  const bool deferred = ch->awaited.done && ch->awaited.code == code;
+  return !deferred || FrameAwait(*ch) ? status : kFailed;
+}
+
+// The command itself is over by now, so that nobody writes to the caller's stack when the time is up.
+bool CAlgoControl::FrameAwait(Channel& ch) {
+  const bool came = KS_waitt(ch.awaited.done, kFrameWaitTicks) == RC_GOOD;
+  CInterruptLock lock;
+  CSemaphorePool::instance->Return(std::exchange(ch.awaited, {}).done);
+  return came;
 }
 
 int CAlgoControl::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t, void* data) {
@@ -46,6 +56,11 @@ int CAlgoControl::CmdProcessor(std::int32_t code, std::uint64_t length, std::uin
   return 0;
 }
 
-void CAlgoControl::ReplyDefer(eAlgoControlCmd code, const Channel& ch) { CmdDefer(TokenOf(code, ch)); }
+void CAlgoControl::ReplyDefer(eAlgoControlCmd code, Channel& ch) {
+  ch.awaited = {code, CSemaphorePool::instance->ObjectAcquire()};
+}
 
-void CAlgoControl::ReplyRelease(eAlgoControlCmd code, const Channel& ch) { CmdAcknowledgeDeferred(TokenOf(code, ch)); }
+void CAlgoControl::ReplyRelease(eAlgoControlCmd code, const Channel& ch) {
+  CInterruptLock lock;
+  if (ch.awaited.done && ch.awaited.code == code) KS_signal(ch.awaited.done);
+}

@@ -328,8 +328,7 @@ void CFEStatTq6::FlushCommandQueues() {
 void CFEStatTq6::HistogramCaptureEnd(int result) {
   if (!histogramCapture_.histogram) return;
   *histogramCapture_.result = result;
-  histogramCapture_ = {};
-  CmdAcknowledgeDeferred(kHistogramCaptureToken);
+  KS_signal(std::exchange(histogramCapture_, {}).done);
 }
 
 // The frame cycle.

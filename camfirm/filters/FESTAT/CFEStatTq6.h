@@ -42,8 +42,6 @@ class CFEStatTq6 : public CFEStat {
   friend class CFEStat;  // its commands carry their handlers
   using FrameSlot = festat::FrameSlot;
 
-  static constexpr std::uint32_t kHistogramCaptureToken = 1;
-
   void Initialization();
   void Shutdown();  // for the subclass's destructor, while its hooks still exist
 
@@ -105,6 +103,7 @@ class CFEStatTq6 : public CFEStat {
   struct {
     std::uint32_t* histogram = nullptr;
     int* result = nullptr;
+    SemaphoreId done = 0;
   } histogramCapture_;
 
   festat::Geometry geometry_;

@@ -1,9 +1,11 @@
 #include <algorithm>
 #include <array>
 
+#include "camfirm/bases/FrameWait.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/BlackLevelRange.h"
 #include "camfirm/drivers/FE/CFEStatsDrvTq11.h"
+#include "camfirm/ffw64_rtxc/ffw/CPooledObjects.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/filters/FESTAT/CFEStatTq6.h"
 #include "camfirm/filters/FESTAT/Command.h"
@@ -216,13 +218,16 @@ int CFEStat::ColorHistConfigGet(sFEStatColorHistConfig* config) {
   return Immediate(eCmd::ColorHistConfigGet, [=](CFEStatTq6& f) { f.driver_->GetColorHistConfig(config); });
 }
 
+// Waits for a frame.
 int CFEStat::ColorHistCapture(std::uint32_t* histogram) {
   int result = kFailed;
-  Immediate(eCmd::ColorHistCapture, [histogram, &result](CFEStatTq6& f) {
-    if (!f.IsStreaming() || !f.header_->colourHistOn || f.histogramCapture_.histogram) return;
-    f.histogramCapture_ = {histogram, &result};
-    f.CmdDefer(CFEStatTq6::kHistogramCaptureToken);
+  const CPooledSemaphore done;
+  Immediate(eCmd::ColorHistCapture, [histogram, &result, &done](CFEStatTq6& f) {
+    if (!f.IsStreaming() || !f.header_->colourHistOn || f.histogramCapture_.histogram) return KS_signal(done);
+    f.histogramCapture_ = {histogram, &result, done};
   });
+  if (KS_waitt(done, kFrameWaitTicks) != RC_GOOD)
+    Immediate(eCmd::ColorHistCapture, [](CFEStatTq6& f) { f.HistogramCaptureEnd(kFailed); });
   return result;
 }
 

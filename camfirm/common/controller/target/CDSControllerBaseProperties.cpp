@@ -4,6 +4,7 @@
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/bases/CSensorTuningParam.h"
 #include "camfirm/bases/CStrobeDriver.h"
+#include "camfirm/bases/FrameWait.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/PropertyRoutes.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
@@ -296,7 +297,7 @@ void CDSControllerBase::OwnerPropertyWrite(const sDSCChannelInfo& info, std::uin
     if (owner) owner->PropertyWrite(info.channel, id, value, kForEver);
   };
   const auto toFilter = [&](CAFilterBase* owner) {
-    if (owner) owner->PropertyWrite(id, value, kForEver);
+    if (owner) owner->PropertyWrite(id, value, kFrameWaitTicks);  // tone mapping answers one of them with a frame
   };
   const auto toShared = [&](auto* owner) {
     if (owner) owner->PropertyWrite(id, value);

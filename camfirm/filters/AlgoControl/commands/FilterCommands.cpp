@@ -27,7 +27,7 @@ void CAlgoControl::ToneMapperSet(std::uint64_t channel, const CLTM* filter) {
 
 // The go may overtake its frame, which can still be in its pipe or wait for an engine request.
 int CAlgoControl::ReProcessingGo(std::uint64_t channel) {
-  return Execute(eAlgoControlCmd::ReProcessingGo, channel, [&](Channel& ch) {
+  const int result = Execute(eAlgoControlCmd::ReProcessingGo, channel, [&](Channel& ch) {
     if (ch.State() == kStopped) return;
     ReplyDefer(eAlgoControlCmd::ReProcessingGo, ch);
     if (ch.State() == kWaitingForGo)
@@ -35,4 +35,6 @@ int CAlgoControl::ReProcessingGo(std::uint64_t channel) {
     else
       ch.goPending = true;
   });
+  if (result != 0) Execute(eAlgoControlCmd::ReProcessingGo, channel, [](Channel& ch) { ch.goPending = false; });
+  return result;
 }

@@ -55,7 +55,7 @@ int CAlgoControl::StatConfigGet(std::uint64_t channel, std::uint8_t instance, sC
 
 // The caller waits until the statistics intake has filled its memory, or until the channel stops.
 int CAlgoControl::StatColorHistCapture(std::uint64_t channel, std::uint8_t instance, std::uint32_t* histogram) {
-  return Execute(eAlgoControlCmd::StatColorHistCapture, channel, [&](Channel& ch) -> int {
+  const int result = Execute(eAlgoControlCmd::StatColorHistCapture, channel, [&](Channel& ch) -> int {
     if (instance >= kStatInstances || !ch.stat[instance].statEnable) return 0;  // the statistics filter has the block
     StatInstance& stat = ch.stat[instance];
     if (!ch.started || !stat.statHeader.colourHistOn || stat.colorHistCaptureRequest) return kFailed;
@@ -64,6 +64,12 @@ int CAlgoControl::StatColorHistCapture(std::uint64_t channel, std::uint8_t insta
     ReplyDefer(eAlgoControlCmd::StatColorHistCapture, ch);
     return 0;
   });
+  if (result != 0)
+    Execute(eAlgoControlCmd::StatColorHistCapture, channel, [&](Channel& ch) {
+      for (StatInstance& stat : ch.stat)
+        if (stat.colorHistCaptureDest == histogram) stat.colorHistCaptureRequest = false;
+    });
+  return result;
 }
 
 int CAlgoControl::StatDPRConfig(std::uint64_t channel, std::uint8_t instance, eFEStatsChannel colour,

@@ -1,5 +1,7 @@
 // A suspended channel goes on measuring and reporting, but leaves the exposure as it is.
 
+#include <utility>
+
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Algorithm/3A/AEChannel.h"
 
@@ -33,6 +35,8 @@ void CAEVorte::SuspensionComplete(sCAERec& rec) {
 }
 
 void CAEVorte::CmdUpdateResume(sCAERec& rec) {
+  // A suspension that still waits for its frame doesn't come any more.
+  if (std::exchange(rec.desc.suspendRequested, false)) CmdAcknowledgeDeferred(kSuspendToken + rec.channel);
   if (!rec.suspended) return;
   if (rec.State() <= kStateNormal) {
     // The frame's size is the host's: a change made during the suspension outlasts it.

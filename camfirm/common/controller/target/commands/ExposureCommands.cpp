@@ -71,6 +71,8 @@ struct CDSControllerBase::ExposureHandlers {
     const int result =
         suspends ? info.ae->UpdateSuspend(info.channel, kApplyNow) : info.ae->UpdateResume(info.channel, kApplyNow);
     if (result == 0) info.exposure.suspendedByHost = suspends;
+    // A suspension that the host believes to have failed must not come with a later frame.
+    if (result != 0 && suspends) info.ae->UpdateResume(info.channel, kApplyNow);
     return result;
   }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "camfirm/bases/FrameWait.h"
 #include "camfirm/common/controller/target/commands/ManualExposure.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -188,7 +189,7 @@ struct CDSControllerBase::ExposureModeHandlers {
     const sDSCChannelInfo& info = command.info;
     if (RefusesStopped(command)) return 0;
     const auto mode = static_cast<eAEMode>(command.Value<uint16_t>());
-    if (info.ltm) info.ltm->PropertyWrite(kToneMappingPropertyPanorama, mode == AE_MODE_AROUND_LOCKED, kForEver);
+    if (info.ltm) info.ltm->PropertyWrite(kToneMappingPropertyPanorama, mode == AE_MODE_AROUND_LOCKED, kFrameWaitTicks);
     return Traced(controller, command, info.ae->OperationModeSet(info.channel, mode, kApplyNow),
                   "[%s] CH = 0x%x   AE Mode %d %s\n", mode);
   }

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "camfirm/bases/FocusCommands.h"
+#include "camfirm/bases/FrameWait.h"
 #include "camfirm/common/misc/Platform.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -392,7 +393,7 @@ int CAFVorte::FocusNow(std::uint64_t channel, const sCIspCmdVorteChAFFocusNow* r
 }
 
 int CAFVorte::FocusAndSuspendForBracket(std::uint64_t channel, bool allChannels) {
-  return CChannelCmd::Send(*this, channel, AFCmd::FocusAndSuspendForBracket{allChannels});
+  return CChannelCmd::Send(*this, channel, AFCmd::FocusAndSuspendForBracket{allChannels}, kApplyNow, kFrameWaitTicks);
 }
 
 int CAFVorte::FocusAndSuspendForBracketParams(std::uint64_t channel, std::uint32_t minWaitUs) {
