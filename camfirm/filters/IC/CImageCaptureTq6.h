@@ -202,6 +202,7 @@ class CImageCaptureTq6 : public CICBase {
   void FSMStopped();
   void FSMAbort();
   void LensPark();
+  void LensParkStart();
   bool IsStopping() const;
   void FSMEventAckReadyMIPIError();
   void FSMEventMipiError();

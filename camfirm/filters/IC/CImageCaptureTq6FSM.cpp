@@ -356,21 +356,26 @@ void CImageCaptureTq6::FSMStopStreaming() {
     fsm_.Post(IC_EVENT_LENS_PARKED);
   } else if (focusFsm_.Get() != kFocusParking) {
     focus_.resumePosition = devices_.focus->PositionGet();
-    StartMoveToPosition(0, true);
+    LensParkStart();
   }
   contextSwitchFsm_.Post(eCsEvent::Stop);
   contextsFsm_.Post(eCtxEvent::Stop);
 }
 
+// The host chooses the steps and their delays, so the way can take minutes.
+void CImageCaptureTq6::LensParkStart() {
+  FrameTimerStart(kParkTimeoutMs);
+  StartMoveToPosition(0, true);
+}
+
 void CImageCaptureTq6::LensPark() {
   if (devices_.focus && devices_.focus->StateGet() != DEVICE_STANDBY)
-    StartMoveToPosition(0, true);
+    LensParkStart();
   else
     fsm_.Post(IC_EVENT_LENS_PARKED);
 }
 
 void CImageCaptureTq6::FSMEventStopInIdle() {
-  FrameTimerStart(kParkTimeoutMs);
   LensPark();
   if (devices_.ois) OisStop();
   ReplyDefer(eIcReply::Stop);

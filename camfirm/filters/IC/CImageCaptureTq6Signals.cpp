@@ -90,11 +90,9 @@ void CImageCaptureTq6::OnRisingVsync() {
     errors_.lpdp =
         devices_.lpdp->ErrorCheck(channel_, stream_.config, devices_.sensor->GetLPDPChannelAssignment(channel_));
 
-  // Frame starts put the time-out off. A stop grants that only to the lens: whatever else it waits for may never come,
-  // however many frames pass.
-  const eIcState state = fsm_.Get();
-  const bool hasDeadline = IsStopping() && state != IC_STATE_STOP_LENS_PARK && state != IC_STATE_STOP_IDLE_PARK;
-  if (state != IC_STATE_IDLE && stream_.streaming && !hasDeadline) StreamPauseAdvance();
+  // Frame starts put the time-out off, but not that of a stop: what it waits for may never come, however many frames
+  // pass.
+  if (fsm_.Get() != IC_STATE_IDLE && stream_.streaming && !IsStopping()) StreamPauseAdvance();
 
   Profile("\tRVSYNC");
   devices_.sensor->EventLog(CImageSensor::EVT_RVSYNC, times_.frameStart, frame_.count);
