@@ -88,14 +88,15 @@ bool HasRoomFor(const sFlowBaseOutStrmConfig& stream, const CBuffer& buffer) {
   return true;
 }
 
-// The host may have named a buffer for the frame's image. One that is too small stays unwritten.
-CBufferRef HostOutputOf(const Job& job) {
+// The host may have named buffers for the frame's images, the first for the first scaler output and the second for the
+// second. One that is too small stays unwritten, and so does one without an output.
+CBufferRef HostOutputOf(const Job& job, std::uint32_t stream) {
   const sMetaData* meta = job.Meta();
   if (!meta) return {};
-  if (meta->rawPixelInfo.FromHost()) return job.input[FlowSlot::kReprocessOutput];
+  if (meta->rawPixelInfo.FromHost()) return stream == 0 ? job.input[FlowSlot::kReprocessOutput] : CBufferRef();
   if (job.info.kind != sFrameExtraInfo::kKindHostSettings) return {};
-  CBuffer* image = meta->generalProcess.outputs[sGeneralProcessBuffers::kImage0].buffer;
-  return CBufferRef::Share(image && HasRoomFor(job.outStrm[FLOWBASE_OUT_STRM_BES][0], *image) ? image : nullptr);
+  CBuffer* image = meta->generalProcess.outputs[sGeneralProcessBuffers::kImage0 + stream].buffer;
+  return CBufferRef::Share(image && HasRoomFor(job.outStrm[FLOWBASE_OUT_STRM_BES][stream], *image) ? image : nullptr);
 }
 
 void DestinationsClear(const sChannelInfoTq11& channel, Job& job) {
@@ -278,11 +279,13 @@ bool CVideoFlowTq11::ImageBuffersTake(Job& job) const {
   };
 
   if (job.Writes(FLOWBASE_OUT_STRM_BES) && job.numBesStrm > 0) {
-    job.frameBuf = HostOutputOf(job);
+    job.frameBuf = HostOutputOf(job, 0);
     if (!job.frameBuf && !take(job.frameBuf, alternate ? VFLOWTq11_BUFFER_POOL_BES_ALTERNATE : poolOfStream(0)))
       return false;
-    if (job.numBesStrm > 1 && !isSkipped(sMetaData::kOutputAuxDecimated) && !take(job.previewBuf, poolOfStream(1)))
-      return false;
+    if (job.numBesStrm > 1 && !isSkipped(sMetaData::kOutputAuxDecimated)) {
+      job.previewBuf = HostOutputOf(job, 1);
+      if (!job.previewBuf && !take(job.previewBuf, poolOfStream(1))) return false;
+    }
   }
   return !job.Writes(FLOWBASE_OUT_STRM_CLRPROC) || isSkipped(sMetaData::kOutputBoth) ||
          take(job.clrBuf, alternate ? VFLOWTq11_BUFFER_POOL_CLR_ALTERNATE : VFLOWTq11_BUFFER_POOL_CLR);
