@@ -115,7 +115,8 @@ struct CDSControllerTq11::OdometryHandlers {
     c.odometry_->SetParameters(command.info.channel, {frameRate, threshold});
     c.Print("[%s] CH = 0x%zx Set VIO parameters: frameRate %d thresh %d\n", c.Name(), command.info.channel, frameRate,
             threshold);
-    DecimationSet(static_cast<std::uint32_t>(command.info.channel), std::max(frameRate, 1u));
+    if (frameRate != sVioParameters::kNone)
+      DecimationSet(static_cast<std::uint32_t>(command.info.channel), std::max(frameRate, 1u));
     return 0;
   }
 
