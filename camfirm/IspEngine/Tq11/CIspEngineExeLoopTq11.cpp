@@ -21,6 +21,10 @@ constexpr std::uint64_t kStackBytes = 4096;
 constexpr std::uint64_t kEvents = 100;
 constexpr std::uint32_t kChainQueueTurns = 3;
 
+// Each source can have a job in both banks. If the server had to wait for room here while this task waits for room in
+// the server's pipe of bank updates, neither would go on.
+constexpr int kJobsCommittedMax = kIspBanks * kEngineSources;
+
 // The order in which the slots of one event complete.
 constexpr std::uint8_t kCompletionOrder[kEngineSources] = {0,  1,  2,  3,  4,  5,  6,  7,  8,  12, 13, 14, 15, 16, 9,
                                                            10, 11, 17, 18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28};
@@ -55,7 +59,7 @@ CIspEngineExeLoopTq11::CIspEngineExeLoopTq11(const char* name, CObject* parent, 
       items_(itemCount_, sizeof(Item), alignof(Item)),
       queues_(rows * columns, itemCount_),
       events_(name, this, kEvents),
-      pipe_("CIspEngineExeLoopTq11Pipe", this, kEnginePipeDepth) {
+      pipe_("CIspEngineExeLoopTq11Pipe", this, kJobsCommittedMax) {
   for (SemaphoreId& trigger : triggers_) {
     trigger = TriggerAcquire();
   }

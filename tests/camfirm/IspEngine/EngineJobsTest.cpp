@@ -236,6 +236,27 @@ TEST_F(EngineJobsTest, TheSecondJobGoesIntoTheOtherBankAndTheThirdBlocksOnlyItsQ
   });
 }
 
+TEST_F(EngineJobsTest, AllSourcesMayFinishAtTheSameMoment) {
+  firmware([this] {
+    Client* client = newClient();
+    std::vector<eDataSource> sources;
+    for (std::uint32_t number = kFirstEngineSource; number < kDataSources; ++number)
+      if (SectionsOf(eDataSource{number}).size() == 1) sources.push_back(eDataSource{number});
+    constexpr std::uint32_t kRounds = 3;  // one job runs, one is in the other bank, and one waits for a bank
+    for (std::uint32_t round = 0; round < kRounds; ++round)
+      for (const eDataSource source : sources) ASSERT_EQ(submit(*client, 0, source, {}, Number(source)), 0);
+    for (std::uint32_t round = 0; round < kRounds; ++round) {
+      settle();
+      EXPECT_EQ(started.size(), (round + 1) * sources.size());
+      for (const eDataSource source : sources) isp.top.finish(source);
+    }
+    settle();
+    EXPECT_EQ(completed.size(), kRounds * sources.size());
+    EXPECT_TRUE(nothingIsHeld());
+    delete client;
+  });
+}
+
 TEST_F(EngineJobsTest, AStartWritesSelectionsAndFaceDetectionAndADoneReadsItsResult) {
   using namespace FaceDetectionRegisters;
   firmware([this] {
