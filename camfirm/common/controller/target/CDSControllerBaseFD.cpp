@@ -87,7 +87,7 @@ int CDSControllerBase::FDStop(sDSCChannelInfo& info) {
 }
 
 void CDSControllerBase::UpdateFDCrop(sDSCChannelInfo& info) {
-  const sBTRect& shown = info.CurrentCrop();
+  const sBTRect shown = info.CurrentCrop();
   const sCIspRectNormalized& window = info.faceDetection.window;
   sBTRect crop = {shown.x + shown.width * window.x / kPerMille, shown.y + shown.height * window.y / kPerMille,
                   shown.width * window.width / kPerMille, shown.height * window.height / kPerMille};

@@ -12,9 +12,17 @@ constexpr unsigned long kAlignment = 64;
 
 }  // namespace
 
-const sBTRect& sDSCChannelInfo::CurrentCrop() const {
+sBTRect CropInPicture(const sBTRect& crop, const sRectSize& image, const sBTRect& part) {
+  if (image.width == 0 || image.height == 0) return crop;
+  return {part.x + part.width * crop.x / image.width, part.y + part.height * crop.y / image.height,
+          crop.width * part.width / image.width, crop.height * part.height / image.height};
+}
+
+sBTRect sDSCChannelInfo::CurrentCrop() const {
   if (cropInUse == CROP_YCC) return ycc.crop;
-  return output[cropInUse == CROP_SCL1 ? OUTPUT_SCL1 : OUTPUT_MAIN].crop;
+  const sBTRect &main = output[OUTPUT_MAIN].crop, &scl1 = output[OUTPUT_SCL1].crop;
+  if (cropInUse != CROP_SCL1) return main;
+  return zoom.cascade ? CropInPicture(scl1, zoom.cascadeImage, main) : scl1;
 }
 
 std::optional<std::uint32_t> sDSCChannelInfo::ForcedFlowType() const {

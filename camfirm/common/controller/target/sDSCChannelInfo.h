@@ -108,7 +108,7 @@ struct sDSCChannelInfo : sDSCChannelObjects {
   sDSCMultiCam multiCam;
   sDSCReserved reserved;
 
-  const sBTRect& CurrentCrop() const;
+  sBTRect CurrentCrop() const;  // what the output in use shows of the front-end scaler's image
   bool IsConfigured() const { return configuration.selected != kNoConfiguration; }
   bool AdjustsScaler() const { return ycc.cropSupported && fes.cropActive; }  // to the outputs' crops
   std::optional<std::uint32_t> ForcedFlowType() const;                        // by the host, or else by a session

@@ -246,7 +246,7 @@ int CDSControllerTq8::LocalHistogramWindowSet(std::uint64_t channel, CFEStat* st
   const sDSCStatistics& settings = info.statistics;
   if (!(settings.localHistogram && !Extension(info).localHistogramInhibited) && !settings.localHistogramAlways)
     return 0;
-  const sBTRect& crop = info.CurrentCrop();
+  const sBTRect crop = info.CurrentCrop();
   const sCFEStatLocalhistConfig config = {static_cast<eFEStatsLocalHistInputSel>(2),
                                           Low16(RoundDown(crop.width / kColumns, kUnit)),
                                           Low16(RoundDown(crop.height / kRows, kUnit))};

@@ -64,6 +64,7 @@ void CropsAdopt(sDSCChannelInfo& info, const sDSCCrops& crops, std::uint16_t sti
   param->sequence = ++zoom.sequence;
   std::ranges::copy(achieved, param->achievedZoom);
   param->sensorCrop = zoom.sensorCrop = crops.sensor;
+  zoom.cascadeImage = crops.size[OUTPUT_MAIN];
   param->fesAlign = info.fes.align = crops.fesAlign;
   param->fesCrop = info.fes.crop = crops.fes;
   if (info.fes.sideBySide && !info.fes.cropActive) {
@@ -98,12 +99,8 @@ void CropsAdopt(sDSCChannelInfo& info, const sDSCCrops& crops, std::uint16_t sti
 sBTRect StatisticsCrop(const sDSCChannelInfo& info, const sDSCCrops& crops) {
   if (info.reprocess.cropMode == CROP_YCC) return crops.ycc;
   if (info.reprocess.cropMode != CROP_SCL1) return crops.bes[OUTPUT_MAIN];
-  const sBTRect &first = crops.bes[OUTPUT_MAIN], &second = crops.bes[OUTPUT_SCL1];
-  const sRectSize& middle = crops.size[OUTPUT_MAIN];
-  if (!info.zoom.cascade || middle.width == 0) return second;
-  return {first.x + Quotient(first.width * second.x, middle.width),
-          first.y + Quotient(first.height * second.y, middle.height),
-          Quotient(second.width * first.width, middle.width), Quotient(second.height * first.height, middle.height)};
+  const sBTRect& scl1 = crops.bes[OUTPUT_SCL1];
+  return info.zoom.cascade ? CropInPicture(scl1, crops.size[OUTPUT_MAIN], crops.bes[OUTPUT_MAIN]) : scl1;
 }
 
 }  // namespace

@@ -168,7 +168,7 @@ struct CDSControllerBase::FaceDetectionHandlers {
       };
       rect = {scl1.crop.x + across(rect.x), scl1.crop.y + down(rect.y), across(rect.width), down(rect.height)};
     }
-    const sBTRect& shown = info.CurrentCrop();
+    const sBTRect shown = info.CurrentCrop();
     const auto part = [](std::uint32_t pixels, std::uint32_t origin, std::uint32_t whole) {
       return static_cast<std::uint16_t>(pixels > origin ? Quotient((pixels - origin) * kPerMille, whole) : 0);
     };

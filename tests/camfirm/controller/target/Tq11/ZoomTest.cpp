@@ -96,6 +96,28 @@ TEST_F(ZoomTest, TheFaceDetectorFollowsTheHostsWindow) {
   });
 }
 
+TEST_F(ZoomTest, TheFaceDetectorSeesWhatTheSecondOutputOfACascadeShows) {
+  inTask([this] {
+    sDSCChannelInfo& info = channel(0);
+    scalerSet({0, 0, 2112, 3168}, {1056, 1584});
+    info.zoom.option = {};
+    for (const std::uint16_t shift : {0, 1}) {
+      sDSCOutput& output = info.output[shift ? OUTPUT_SCL1 : OUTPUT_MAIN];
+      output.configured = true;
+      output.width = 528 >> shift;
+      output.height = 792 >> shift;
+    }
+    send<std::uint32_t>(CISP_CMD_CH_SECONDARY_SCALER_SOURCE_SET, 1);
+    info.cropInUse = CROP_SCL1;
+    info.faceDetection.window = {0, 0, 1000, 1000};
+    info.flow.streaming = true;
+    send<std::uint16_t>(CISP_CMD_CH_ZOOM_FACTOR_SET, 1024);
+    info.flow.streaming = false;
+    EXPECT_EQ(info.output[OUTPUT_SCL1].crop, (sBTRect{0, 0, 528, 792}));
+    EXPECT_EQ(info.faceDetection.crop, (sBTRect{0, 0, 1056, 1584}));
+  });
+}
+
 TEST_F(ZoomTest, TheScalerShrinksToTheRequestedCropButKeepsItsMinimum) {
   inTask([this] {
     scalerSet({0, 0, 2000, 3000}, {1000, 1500});
