@@ -109,11 +109,11 @@ TEST_F(ZoomTest, TheFaceDetectorSeesWhatTheSecondOutputOfACascadeShows) {
     }
     send<std::uint32_t>(CISP_CMD_CH_SECONDARY_SCALER_SOURCE_SET, 1);
     info.cropInUse = CROP_SCL1;
-    info.faceDetection.window = {0, 0, 1000, 1000};
     info.flow.streaming = true;
     send<std::uint16_t>(CISP_CMD_CH_ZOOM_FACTOR_SET, 1024);
     info.flow.streaming = false;
     EXPECT_EQ(info.output[OUTPUT_SCL1].crop, (sBTRect{0, 0, 528, 792}));
+    send(CISP_CMD_CH_FACE_DETECTION_WINDOW_PARAM_SET, sCIspRectNormalized{0, 0, 1000, 1000});
     EXPECT_EQ(info.faceDetection.crop, (sBTRect{0, 0, 1056, 1584}));
   });
 }
