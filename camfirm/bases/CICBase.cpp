@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "camfirm/bases/CaptureCommands.h"
+#include "camfirm/bases/FrameWait.h"
 #include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 
@@ -75,7 +76,7 @@ int CICBase::CaptureStop(std::uint64_t channel, int timeout) {
 }
 
 int CICBase::StreamingModeSet(std::uint64_t channel, eStreamingMode mode, bool now) {
-  return CChannelCmd::Send(*this, channel, ICCmd::StreamingModeSet{mode}, now);
+  return CChannelCmd::Send(*this, channel, ICCmd::StreamingModeSet{mode}, now, kFrameWaitTicks);
 }
 
 int CICBase::StreamingModeGet(std::uint64_t channel, eStreamingMode* mode, bool now) {
@@ -287,7 +288,7 @@ int CICBase::CaptureNow(std::uint64_t channel, const sCICCaptureNowOptions* opti
 }
 
 int CICBase::CapturePrepare(std::uint64_t channel, eCICStillCapturePrepareType type) {
-  return CChannelCmd::Send(*this, channel, ICCmd::CapturePrepare{type});
+  return CChannelCmd::Send(*this, channel, ICCmd::CapturePrepare{type}, kApplyNow, kFrameWaitTicks);
 }
 
 int CICBase::UBCaptureFramePropertySet(std::uint64_t channel, const std::uint8_t* frameTypes,
