@@ -16,6 +16,7 @@ namespace {
 
 constexpr char kLogSource[] = "IspEngine/Tq11/CIspEngineAgentBesTq11";
 constexpr std::uint64_t kStackBytes = 16384;
+constexpr int kTileTimeout = 3000;  // as long as a flow waits for the engine when it stops
 
 // The luma ports. Chroma has the next one, or when compressed the one after that.
 
@@ -187,7 +188,12 @@ int CIspEngineAgentBesTq11::PicWarpTileProcess(const CBuffer& input, const CBuff
 
     if (engine_.Start(twoPasses ? kTwoPassInput : eDataSource::BesInput, eDataDestination::Bes, twoPasses ? 2 : 0) != 0)
       return kFailed;
-    engine_.Wait(0, kForEver);
+    if (engine_.Wait(0, kTileTimeout) != 0) {
+      // The engine drops the job if it has not begun, and its late end reaches nobody.
+      scaler_.reset();
+      engine_.Release();
+      return kFailed;
+    }
     if (flags.outputIsCompressed)
       *sizes = {{scaler_->GetBesProcCompDmaDstLumaTileOffset() & kTileOffsetBits,
                  scaler_->GetBesProcCompDmaDstChromaTileOffset() & kTileOffsetBits}};

@@ -12,7 +12,7 @@ enum : std::uint32_t { kInput, kOutput, kParameters, kMetaData, kOutputMetaData,
 }
 
 // Warps and rescales the host's pictures in the back-end scaler, one tile after the other. A tile that does not lie
-// within its pictures ends the request, whose buffers go back all the same.
+// within its pictures, or that a silent engine doesn't finish, ends the request, whose buffers go back all the same.
 class CIspEngineAgentBesTq11 : public CMultiFilter {
  public:
   CIspEngineAgentBesTq11(const char* name, CObject* parent, int priority, std::uint64_t channels);
