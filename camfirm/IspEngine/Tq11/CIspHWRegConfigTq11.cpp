@@ -128,6 +128,7 @@ CIspHWRegConfigTq11::CIspHWRegConfigTq11(const char* name, CObject* parent, std:
   readbackDone_.emplace();
   slotBuffer_ = shared.slotPool->Get(kForEver);
   if (isBank) {
+    transferLock_.emplace();
     space_ = bankId < kIspBanks ? IspBankAddress(bankId) : kSpareBankAddress;
   } else {
     spaceBuffer_ = shared.spacePool->Get(kForEver);

@@ -155,4 +155,7 @@ class CIspHWRegConfigTq11 : public CIspHWRegConfig {
   // An operation has none, since a host may define hundreds of them. The bank that it is replayed into waits for it.
   std::optional<CPooledSemaphore> writeDone_;
   std::optional<CPooledSemaphore> readbackDone_;
+  // Only banks have it. After a suspension the controller restores them while the engine server may go on with its
+  // jobs.
+  std::optional<CPooledLock> transferLock_;
 };

@@ -11,6 +11,7 @@
 #include "camfirm/drivers/FE/RegisterBlock.h"
 #include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/ffw/CBuffer.h"
+#include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 
 // The memory through which an image talks to the PIO-DMA. Each slot has a cache line of its own.
 struct CIspHWRegConfigTq11::PacketSlots {
@@ -125,6 +126,7 @@ void CIspHWRegConfigTq11::TableReadBack(CIspHWRegConfigTq11& bank, std::uint32_t
   const std::uint32_t bytes = 4u * description.entries;
   PacketSlots& slots = PacketSlots::In(slotBuffer_);
   TableWritePrepare(table);
+  const CResourceLock locked(*bank.transferLock_);
   for (std::uint32_t component = 0; component < description.components; ++component) {
     std::uint32_t* data = ComponentData(table, component);
     bank.Store(description.window, ControlWord(description, component));
@@ -157,14 +159,17 @@ void CIspHWRegConfigTq11::ReadResultFromHW(std::uint32_t section, std::uint32_t 
 void CIspHWRegConfigTq11::SectionCommit(CIspHWRegConfigTq11& source, std::uint32_t section) {
   const sIspSectionDesc& description = IspRegMap::Section(section);
   source.SyncWholeSectionTableValueToRegSpace(section);
-  for (const sIspRegRange& segment : description.pioSegments)
+  for (const sIspRegRange& segment : description.pioSegments) {
+    const CResourceLock locked(*transferLock_);
     MemoryToBank(source.RegisterWindow(segment.first), segment.first, segment.bytes, true);
+  }
   for (const std::uint8_t table : description.tables)
     if (!TableDesc(table).result) CopyTableFrom(&source, table, false, true);
 }
 
 void CIspHWRegConfigTq11::TableCommit(const CIspHWRegConfigTq11& source, std::uint32_t table) {
   const sIspTableDesc& description = TableDesc(table);
+  const CResourceLock locked(*transferLock_);
   for (std::uint32_t component = 0; component < description.components; ++component) {
     Store(description.window, ControlWord(description, component));
     MemoryToBank(source.ComponentData(table, component), description.DataPort(), 4u * description.entries, false);
@@ -200,7 +205,9 @@ void CIspHWRegConfigTq11::WritePipeSelToHW(std::uint32_t section, std::uint32_t 
 // PIO packets
 
 void CIspHWRegConfigTq11::WriteRegisterFromPIOPackets(const std::uint32_t* packets, std::uint32_t words) {
-  if (isBank_ && words != 0) PIOWrite(packets, words);
+  if (!isBank_ || words == 0) return;
+  const CResourceLock locked(*transferLock_);
+  PIOWrite(packets, words);
 }
 
 void CIspHWRegConfigTq11::PIOWrite(const void* packets, std::uint32_t words) {

@@ -189,6 +189,47 @@ TEST_F(RegisterImageTest, BothBanksSurviveASuspension) {
   EXPECT_EQ(isp.banks[0].word(0x4'0004), 0u);
 }
 
+TEST_F(RegisterImageTest, ASuspensionAndTheEngineServerShareABank) {
+  createEngine();
+  inTask([this] {
+    Image job("job", nullptr, 0, false);
+    bool resumed = false, finished = false;
+    std::function<void()> server = [&] {
+      for (; !resumed; KS_delay(0, 1)) Image::Bank(1).CopySectionFrom(&job, IspSection::Bayer, true, true, true);
+      finished = true;
+      CTaskPool::instance->Terminate(0);
+    };
+    const auto entry = [] { (*static_cast<std::function<void()>*>(KS_inqtask_arg(0)))(); };
+    CTaskPool::instance->Spawn("Server", 46, 4096, entry, &server, true);
+
+    const auto isWindow = [](std::uint32_t offset) {  // to a table, so that it keeps no value
+      return std::ranges::any_of(kIspTableMap, [=](const auto& table) { return offset - table.window < 8; });
+    };
+    const auto visit = [&](auto&& word) {
+      for (const std::uint32_t section : {IspSection::MultiScaleSynthesis, IspSection::Color})
+        for (const sIspRegRange& segment : IspRegMap::Section(section).pioSegments)
+          for (std::uint32_t offset = segment.first; offset < segment.End(); offset += 4)
+            if (!isWindow(offset)) word(isp.banks[1].word(offset), offset);
+    };
+    std::uint32_t& gamma = isp.banks[1].table(kGamma, 1)[3];
+    for (std::uint32_t round = 1; round <= 20; ++round) {
+      gamma = round;
+      visit([&](std::uint32_t& word, std::uint32_t offset) { word = offset + round; });
+      board->SaveHWRegConfigs();
+      gamma = 0;
+      visit([](std::uint32_t& word, std::uint32_t) { word = 0; });
+      CPIODMA::pInstance->Init(true);
+      board->LoadHWRegConfigs();
+      std::uint32_t lost = 0;
+      visit([&](std::uint32_t& word, std::uint32_t offset) { lost += word != offset + round; });
+      EXPECT_EQ(lost, 0u);
+      EXPECT_EQ(gamma, round);
+    }
+    resumed = true;
+    while (!finished) KS_delay(0, 1);
+  });
+}
+
 TEST_F(RegisterImageTest, GeneratedPacketsCarryASectionAndRespectTheirRoom) {
   constexpr std::uint32_t kRoom = 0x8000;
   createEngine();
