@@ -48,8 +48,14 @@ CPIODMA::~CPIODMA() {
 void CPIODMA::Init(bool reinitialise) {
   const RegisterBlock registers{RegisterBaseGet()};
   CISRManager& interrupts = *CISRManager::instance;
-  lastCompleted_ = registers.Read(kStatus, kCompleted);
-  if (reinitialise) interrupts.Unregister(interruptHandle_);
+  if (reinitialise) {
+    // Tasks may still wait for commands that ended during the suspension, and may submit others meanwhile.
+    interrupts.Mask(Interrupt());
+    CompletionsServe();
+    interrupts.Unregister(interruptHandle_);
+  } else {
+    lastCompleted_ = registers.Read(kStatus, kCompleted);
+  }
   interruptHandle_ = interrupts.Register(Interrupt(), isrHandler, this);
   interrupts.Unmask(Interrupt());
   registers.Write(kInterruptEnable, kAllInterrupts);
@@ -117,13 +123,17 @@ int CPIODMA::isrHandler(void* driver) {
 void CPIODMA::CompletionsServe() {
   const RegisterBlock registers{RegisterBaseGet()};
   lastInterruptStatus_ = registers.ReadAndClear(kInterruptStatus);
+  // Without power the engine forgets its count, which then says nothing about the ring.
+  const std::uint32_t submitted = writeIndex_;
   const std::uint32_t completed = registers.Read(kStatus, kCompleted);
-  for (; lastCompleted_ != completed; lastCompleted_ = (lastCompleted_ + 1) & kCompleted.Max()) {
+  for (; lastCompleted_ != completed && readIndex_ != submitted;
+       lastCompleted_ = (lastCompleted_ + 1) & kCompleted.Max()) {
     const Completion& completion = ring_[readIndex_];
     if (completion.callback) completion.callback(completion.context);
     if (completion.awaited) KS_ISRsignal(throttleDone_);
     readIndex_ = (readIndex_ + 1) % kRingEntries;
   }
+  lastCompleted_ = completed;
 }
 
 // Packets

@@ -6,6 +6,7 @@
 #include "camfirm/IspEngine/Tq11/CIspFDRegConfigTq11.h"
 #include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
 #include "camfirm/IspEngine/driver/CPIODMA.h"
+#include "camfirm/ffw64_rtxc/ffw/CISRManager.h"
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "tests/camfirm/IspTest.h"
@@ -227,6 +228,23 @@ TEST_F(RegisterImageTest, ASuspensionAndTheEngineServerShareABank) {
     }
     resumed = true;
     while (!finished) KS_delay(0, 1);
+  });
+}
+
+TEST_F(RegisterImageTest, ATransferThatEndsDuringASuspensionIsReportedAfterIt) {
+  createEngine();
+  inTask([] {
+    int reports[2] = {};
+    const auto report = [](void* count) { ++*static_cast<int*>(count); };
+    CISRManager::instance->Mask(PIODMARegisters::Interrupt(0));
+    CPIODMA::pInstance->UpdatePIO(nullptr, 0, &reports[0], report, false);
+    KS_delay(0, 2);
+    EXPECT_EQ(reports[0], 0);
+    CPIODMA::pInstance->Init(true);
+    EXPECT_EQ(reports[0], 1);
+    CPIODMA::pInstance->UpdatePIO(nullptr, 0, &reports[1], report, false);
+    KS_delay(0, 2);
+    EXPECT_EQ(reports[0] + 10 * reports[1], 11);
   });
 }
 
