@@ -16,7 +16,6 @@ namespace {
 
 constexpr char kLogSource[] = "IspEngine/Tq11/CIspEngineAgentBesTq11";
 constexpr std::uint64_t kStackBytes = 16384;
-constexpr int kTileTimeout = 3000;  // as long as a flow waits for the engine when it stops
 
 // The luma ports. Chroma has the next one, or when compressed the one after that.
 
@@ -188,8 +187,7 @@ int CIspEngineAgentBesTq11::PicWarpTileProcess(const CBuffer& input, const CBuff
 
     if (engine_.Start(twoPasses ? kTwoPassInput : eDataSource::BesInput, eDataDestination::Bes, twoPasses ? 2 : 0) != 0)
       return kFailed;
-    if (engine_.Wait(0, kTileTimeout) != 0) {
-      // The engine drops the job if it has not begun, and its late end reaches nobody.
+    if (engine_.Wait(0, engine_.kStuck) != 0) {
       scaler_.reset();
       engine_.Release();
       return kFailed;

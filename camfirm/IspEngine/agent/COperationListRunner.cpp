@@ -32,14 +32,19 @@ int COperationListRunner::Run(HostBytes operations, HostBytes actions, const Buf
   const std::uint32_t count = List::Count(actions);
   for (std::uint32_t i = 0; i < count && result == 0; ++i) {
     result = ActionStart(i, operations, actions, buffers, options);
-    Finish((options.dualBank ? i + 1 : i) % std::size(connections_));
+    result |= Finish((options.dualBank ? i + 1 : i) % std::size(connections_));
   }
-  for (std::uint32_t connection = 0; connection < std::size(connections_); ++connection) Finish(connection);
+  for (std::uint32_t connection = 0; connection < std::size(connections_); ++connection) result |= Finish(connection);
   return result;
 }
 
-void COperationListRunner::Finish(std::uint32_t connection) {
-  if (std::exchange(connections_[connection].isRunning, false)) engine_.Wait(connection, kWaitForever);
+int COperationListRunner::Finish(std::uint32_t connection) {
+  if (!std::exchange(connections_[connection].isRunning, false)) return 0;
+  if (engine_.Wait(connection, engine_.kStuck) == 0) return 0;
+  FFW_ERROR("%s: the engine is stuck", title_);
+  for (auto& each : connections_) each.isRunning = false;
+  Close();
+  return kFailed;
 }
 
 int COperationListRunner::CheckAndUpdateAnGlobalOp(HostBytes operations, const Options& options) {

@@ -35,7 +35,8 @@ class COperationListRunner {
   int Open(const char* clientSuffix);  // kFailed without the engine or shared memory. It may be open already
   void Close();                        // also forgets the operations
 
-  // Returns when all actions are done, or with kFailed at the first entry that is faulty.
+  // Returns when all actions are done, or with kFailed at the first entry that is faulty. It also fails when the engine
+  // is stuck, and is closed then.
   int Run(HostBytes operations, HostBytes actions, const BufferSource& buffers, const Options& options);
 
  private:
@@ -47,7 +48,7 @@ class COperationListRunner {
   Operation* Configure(std::uint32_t place, HostBytes entry, const Options& options);
   int ActionStart(std::uint32_t index, HostBytes operations, HostBytes actions, const BufferSource& buffers,
                   const Options& options);
-  void Finish(std::uint32_t connection);
+  int Finish(std::uint32_t connection);
   int Refuse(const char* what, std::uint32_t index) const;
 
   CObject* const owner_;

@@ -171,12 +171,14 @@ void Engine::start(const TopLevel::Go& go) {
 }
 
 void Engine::finishLater(eDataSource source) {
-  machine_.clock.after(kSourceTicks, [this, source] {
-    if (silent_)
-      unfinished_.push_back(source);
-    else
-      top_.finish(source);
-  });
+  machine_.clock.after(kSourceTicks, [this, source] { finish(source); });
+}
+
+void Engine::finish(eDataSource source) {
+  if (silent_)
+    unfinished_.push_back(source);
+  else
+    top_.finish(source);
 }
 
 void Engine::setSilent(bool silent) {

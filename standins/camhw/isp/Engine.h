@@ -27,6 +27,7 @@ class Engine {
 
   // While it is silent no source finishes. Those that were due do so afterwards.
   void setSilent(bool silent);
+  void finish(eDataSource source);
 
  private:
   struct Picture {

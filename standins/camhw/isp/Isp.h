@@ -24,7 +24,7 @@ struct Isp {
         engine(machine, top, banks, statistics),
         visionPipes(machine, top, banks),
         cvPipes(machine, top, banks),
-        keyDetector(machine, top, banks) {}
+        keyDetector(machine, top, banks, engine) {}
 
   TableMemory banks[kIspBanks];
   TopLevel top;

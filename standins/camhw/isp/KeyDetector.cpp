@@ -83,10 +83,10 @@ void detect(machine::Machine& machine, TableMemory& registers, const Bank& bank)
 
 }  // namespace
 
-KeyDetector::KeyDetector(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks) {
-  top.onGo(eDataSource::KeyDetection, [&machine, &top, banks](const TopLevel::Go& go) {
+KeyDetector::KeyDetector(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks, Engine& engine) {
+  top.onGo(eDataSource::KeyDetection, [&machine, banks, &engine](const TopLevel::Go& go) {
     detect(machine, banks[go.bank], Bank(machine, go.bank));
-    machine.clock.after(kRunTicks, [&top, source = go.source] { top.finish(source); });
+    machine.clock.after(kRunTicks, [&engine, source = go.source] { engine.finish(source); });
   });
 }
 

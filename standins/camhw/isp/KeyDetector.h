@@ -1,5 +1,6 @@
 #pragma once
 
+#include "standins/camhw/isp/Engine.h"
 #include "standins/camhw/isp/TableMemory.h"
 #include "standins/camhw/isp/TopLevel.h"
 
@@ -10,7 +11,7 @@ namespace camhw {
 // other outputs do nothing.
 class KeyDetector {
  public:
-  KeyDetector(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks);
+  KeyDetector(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks, Engine& engine);
 };
 
 }  // namespace camhw

@@ -141,8 +141,11 @@ void CVioProcTq11::CmdSetConfig(Channel& channel, const VioCmd::SetConfig& confi
 void CVioProcTq11::CmdSetEnable(Channel& channel, std::uint32_t enable) {
   channel.enable = enable;
   if (std::ranges::none_of(state_->channels, &Channel::enable)) return state_->runner.Close();
-  if (state_->runner.Open("IspEngVioClient") != 0) FFW_ERROR("%s: the engine is not available", Name());
+  if (EngineOpen() != 0) FFW_ERROR("%s: the engine is not available", Name());
 }
+
+// Also opens it again after it was stuck.
+int CVioProcTq11::EngineOpen() { return state_->runner.Open("IspEngVioClient"); }
 
 void CVioProcTq11::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t,
                                    void* context) {
@@ -194,6 +197,6 @@ void CVioProcTq11::FrameProcess(std::uint64_t index, CBuffer* pyramid, CBuffer* 
   if (channel.parameters.threshold != sVioParameters::kNone)
     options.threshold = static_cast<std::uint16_t>(channel.parameters.threshold);
   const FrameBuffers parts(image, HostBytes(output).From(kParameterSection.End()));
-  if (state_->runner.Run(channel.operations.Bytes(), channel.actions.Bytes(), parts, options) == 0)
+  if (EngineOpen() == 0 && state_->runner.Run(channel.operations.Bytes(), channel.actions.Bytes(), parts, options) == 0)
     BuffersPost(OutputIndexGet(index, 0, VIO_OUTPUT_PIN_0), {output, companion});
 }

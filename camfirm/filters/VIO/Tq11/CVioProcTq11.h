@@ -47,6 +47,7 @@ class CVioProcTq11 : public CVioProc {
   Channel& ChannelOf(std::uint64_t channel);
   void CmdSetConfig(Channel& channel, const VioCmd::SetConfig& config);
   void CmdSetEnable(Channel& channel, std::uint32_t enable);
+  int EngineOpen();
   bool IsSetUp(std::uint64_t channel);
   void FrameProcess(std::uint64_t channel, CBuffer* pyramid, CBuffer* companion, const void* context);
 
