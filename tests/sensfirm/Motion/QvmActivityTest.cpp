@@ -87,6 +87,19 @@ TEST_F(QvmActivityTest, APromptSessionHearsOfStartAndStop) {
   });
 }
 
+TEST_F(QvmActivityTest, APromptSessionLosesNoStepAfterAStop) {
+  runReporting([this] {
+    command(QvmValueCommand{QvmCommand::kActivitySessionOverride, QvmPedometer::kPromptSession});
+    rest(2);
+    for (const float pause : {3.0f, 3.3f, 3.6f, 3.9f, 4.2f, 4.5f, 4.8f, 5.1f}) {
+      const std::uint32_t before = steps();
+      walk(8, 1.8f, 0.3f);
+      rest(pause);
+      EXPECT_GE(steps() - before, 7u) << pause;  // the last one fades into the rest
+    }
+  });
+}
+
 TEST_F(QvmActivityTest, ARideLastsThroughAStopAndEndsWithAWalk) {
   runReporting([this] {
     drive(40);

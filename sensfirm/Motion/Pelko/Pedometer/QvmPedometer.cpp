@@ -60,9 +60,7 @@ void QvmPedometer::step() {
   credit(detect());
   if (type_ != kPromptSession) return;
   stepStillness(totalSteps_ - before);
-  if (!stillness_.isStill()) return;
-  tracker_.reset();
-  detector_.reset();
+  if (stillness_.isStill()) reset();
 }
 
 void QvmPedometer::stepStillness(int steps) {
