@@ -120,6 +120,7 @@ VnxStatus Accel::setPropertyByName(const char*, const void*, std::uint32_t, void
 void Accel::dumpState(std::uint32_t kind, TypedRecordWriter& writer) {
   InertialSensor::dumpState(kind, writer);
   if (kind != kCurrentState) return;
-  writer.addString("motion=[").addInteger(motion_.on).addString(" threshold=").addInteger(motion_.threshold);
-  writer.addString(" time=").addInteger(motion_.time).addString("]").addEnd();
+  constexpr std::uint32_t kByChip = 0;  // the firmware detects motion itself
+  writer.addString("motion-det: ").addInteger(motion_.on).addString(" hw=").addInteger(kByChip);
+  writer.addString(" threshold=").addInteger(motion_.threshold).addString(" time=").addInteger(motion_.time).addEnd();
 }
