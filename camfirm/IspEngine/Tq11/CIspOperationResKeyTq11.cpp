@@ -129,7 +129,9 @@ int CIspOperationResKeyTq11::Operate(CIspOperationRuntimeResourceTq11& resource,
     if (buffer.slot == kResultSlot) result = buffer;
   }
   if (PrepareDMANew(resource.Manager(), slots) != 0 || resource.Start(this, 0, &result, 0) != 0) return kFailed;
-  return resource.Wait(0, kForEver);
+  if (resource.Wait(0, resource.kStuck) == 0) return 0;
+  resource.Release();
+  return kFailed;
 }
 
 void CIspOperationResKeyTq11::ReadAllResultFromHW(std::uint32_t bank, void* context) {

@@ -56,7 +56,7 @@ class CIspOperationResKeyTq11 final : public CIspOperationTq11 {
 
   // By slot. Returns kFailed for a format below 4, and for an address at which no pixel begins.
   int PrepareDMANew(CISPLogicalDMAManagerTq11& manager, std::span<const _sBufferInfo> buffers);
-  // Each buffer names its slot. It waits as long as the run takes.
+  // Each buffer names its slot. If the engine is stuck, it fails and releases `resource`.
   int Operate(CIspOperationRuntimeResourceTq11& resource, std::span<const sCIspBuffer> buffers);
 
   void ReadAllResultFromHW(std::uint32_t bank, void* context) override;
