@@ -359,6 +359,8 @@ int CDSControllerTq8::RawReprocessEnable(std::uint64_t channel, bool on) {
   constexpr eSlotEvent kOff[kSlots] = {RAW_OFF0, RAW_OFF1};
   sDSCChannelInfo& info = Channel(channel);
   currentChannel_ = channel;
+  // A stream must stop first. Its capture, started once more, would move the buffers to which its frames are written.
+  if (on && info.flow.streaming && !info.flow.inStandby) return kCommandFailed;
   info.reprocess.mode = on ? sDSCReprocess::kRaw : 0;
   const int result = CFSM::instance->PostCallback(slots_, (on ? kOn : kOff)[SlotOf(channel)], nullptr);
 
