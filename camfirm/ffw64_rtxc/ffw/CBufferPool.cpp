@@ -127,7 +127,7 @@ void CBufferPool::ConfigureInternal(std::uint64_t blocks, const unsigned long* s
     stride_[i] = described && strides ? strides[i] : 0;
   }
   compressed_ = compression && compression->type != 0;
-  if (compressed_) std::copy_n(compression, std::size(compression_), compression_);
+  if (compressed_) std::copy_n(compression, blocks_, compression_);
 }
 
 std::uint64_t CBufferPool::LayOut(const void* memory, std::uint64_t count, std::uint64_t* starts) const {
