@@ -21,6 +21,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CMMU.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/filters/IC/CImageCaptureTq6.h"
+#include "camfirm/filters/LensController/CLensController.h"
 #include "camfirm/service/CLensService.h"
 #include "camfirm/service/CTuningParamService.h"
 
@@ -339,6 +340,8 @@ void CImageCaptureTq6::SensorDelete(CImageSensor* sensor) {
   if (!sensor) return;
   if (CPowerSupply::instance) CPowerSupply::instance->RegisterDevice(nullptr, channel_, RAIL_SENSOR);
   if (devices_.tuning) devices_.tuning->SetImageSensorHandle(nullptr);
+  if (devices_.lensController)
+    devices_.lensController->SetupLensDeviceByChannel(channel_, nullptr, nullptr, nullptr, nullptr);
   if (sensor == devices_.tof) TofRelease();
   delete sensor;
 }

@@ -10,6 +10,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/IC/CModulePower.h"
 #include "camfirm/filters/IC/IcCommand.h"
+#include "camfirm/filters/LensController/CLensController.h"
 
 namespace {
 
@@ -193,11 +194,15 @@ CImageSensor* CImageCaptureTq6::SensorOrLog() const {
   return devices_.sensor;
 }
 
-// What was built for the old sensor is built anew, since the channel may never be reset.
+// What was built for the old sensor is built anew, since the channel may never be reset. The lens controller uses the
+// sensor, and the state machine that belongs to it.
 void CImageCaptureTq6::CmdSensorInstall(std::uint32_t sensorId) {
   if (!InstallFakeSensor(sensorId) || !initialised_) return;
   DeInitialization();
   Initialization();
+  if (devices_.lensController && devices_.focus)
+    devices_.lensController->SetupLensDeviceByChannel(channel_, devices_.focus, devices_.ois, devices_.sensor,
+                                                      FocusMachineGet());
 }
 
 void CImageCaptureTq6::CmdSensorPublicKey(const ICCmd::SensorPublicKey& command) {
