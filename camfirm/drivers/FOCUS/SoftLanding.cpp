@@ -15,6 +15,7 @@ constexpr std::uint32_t kShortMoveMax = 2;  // Longer moves are made in one step
 constexpr float kShortMoveShare = 0.25f;    // Of the distance, for each step.
 constexpr float kWholeRange = 255;
 constexpr std::uint32_t kIdleStepDelayUs = 16667;
+constexpr std::uint16_t kLastStepRepeatsMax = 100;
 
 constexpr std::uint32_t kApsModesWithoutWaking[] = {1, 6, 7};
 constexpr std::uint32_t kApsModesWithFractions[] = {0, 2, 4, 6};
@@ -102,6 +103,13 @@ void sSoftLanding::Begin(const CAutoFocusDevice& focus, std::uint16_t target) {
   targetPosition = target;
   nextFraction = 0;
   delta = startPosition - target;
+  lastStepRepeats = 0;
+}
+
+bool sSoftLanding::StepsOn(std::uint16_t position) {
+  if (nextFraction != 0) return true;
+  if (position == targetPosition) return false;
+  return nextPosition != targetPosition || ++lastStepRepeats < kLastStepRepeatsMax;
 }
 
 bool sSoftLanding::IsShort() const { return static_cast<std::uint32_t>(std::abs(delta)) <= kShortMoveMax; }

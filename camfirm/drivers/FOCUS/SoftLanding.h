@@ -63,6 +63,9 @@ struct sSoftLanding {
   // Plans the first step, and returns the time of the move in microseconds.
   std::uint32_t PrepareToMove(const CAutoFocusDevice& focus, const Conditions& conditions, bool parks);
   void GetNextMove(const CAutoFocusDevice& focus, const Conditions& conditions);
+  // Whether another step is due. A lens that doesn't get to its target, which may lie beyond its range, stays where it
+  // is.
+  bool StepsOn(std::uint16_t position);
   bool IsShort() const;
   // In the other modes of the position system a lens in standby must be woken in steps.
   static bool MovesFromStandby(eLCAbsolutePositionSystemMode apsRunMode);
@@ -81,6 +84,7 @@ struct sSoftLanding {
   std::uint16_t nextPosition = 0;
   std::uint16_t nextFraction = 0;
   std::uint32_t stepDelayUs = 0;
+  std::uint16_t lastStepRepeats = 0;
 };
 
 // Fills in what the focus algorithm must know about the actuator in its present mode.

@@ -145,14 +145,13 @@ void CLensCtrlAfDrv::FSMFocusMovement2Next() {
 
 void CLensCtrlAfDrv::FSMFocusMovementDone() {
   const std::uint16_t position = focus_.PositionGet();
-  if ((position != move_.targetPosition || move_.nextFraction != 0) && !IsParkOverdue()) return NextStepRequest();
+  if (move_.StepsOn(position) && !IsParkOverdue()) return NextStepRequest();
   PositionReport(_sLenPositionZ::kArrived, position, position, 0);
   Post(eFocusEvent::Finished);
 }
 
 void CLensCtrlAfDrv::FSMFocusMovement2ParkDone() {
-  if (focus_.PositionGet() != move_.targetPosition && move_.nextFraction == 0 && !IsParkOverdue())
-    return NextStepRequest();
+  if (move_.nextFraction == 0 && move_.StepsOn(focus_.PositionGet()) && !IsParkOverdue()) return NextStepRequest();
   if (IsInStandby()) {
     PositionReport(_sLenPositionZ::kArrived, move_.targetPosition, move_.targetPosition, 0);
   } else {

@@ -278,15 +278,15 @@ void CImageCaptureTq6::FocusSettle(std::uint16_t position, std::uint32_t duratio
 }
 
 void CImageCaptureTq6::FSMFocusMovementDone() {
-  const sSoftLanding& move = focus_.move;
-  if (devices_.focus->PositionGet() != move.targetPosition || move.nextFraction != 0) return FocusStepRequest();
-  FocusSettle(move.targetPosition, 0);
+  const std::uint16_t position = devices_.focus->PositionGet();
+  if (focus_.move.StepsOn(position)) return FocusStepRequest();
+  FocusSettle(position, 0);
 }
 
 void CImageCaptureTq6::FSMFocusMovement2ParkDone() {
   CAutoFocusDevice& focus = *devices_.focus;
-  const sSoftLanding& move = focus_.move;
-  if (focus.PositionGet() != move.targetPosition && move.nextFraction == 0) return FocusStepRequest();
+  sSoftLanding& move = focus_.move;
+  if (move.nextFraction == 0 && move.StepsOn(focus.PositionGet())) return FocusStepRequest();
   if (IsInStandby(focus)) return FocusSettle(move.targetPosition, 0);
 
   std::uint32_t delayNs = 0;

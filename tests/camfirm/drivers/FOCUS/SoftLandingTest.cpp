@@ -30,4 +30,18 @@ TEST_F(SoftLandingTest, AHyperfocalPositionBeforeThatOfTheChartHasANegativeOffse
   EXPECT_NEAR(af.defaultFocus[0], -4, 0.01);
 }
 
+TEST_F(SoftLandingTest, ALensThatDoesNotGetToItsTargetIsGivenUp) {
+  Lens lens;
+  sSoftLanding move;
+  move.Begin(lens, 0xffff);
+  move.PrepareToMove(lens, {}, false);
+  int steps = 0;
+  while (steps < 1000 && move.StepsOn(lens.PositionGet())) {
+    move.GetNextMove(lens, {});
+    ++steps;
+  }
+  EXPECT_GT(steps, 10);
+  EXPECT_LT(steps, 1000);
+}
+
 }  // namespace
