@@ -6,6 +6,7 @@
 #include <ostream>
 
 #include "interproc/BufferMessage.h"
+#include "standins/camhost/HostileRecord.h"
 #include "standins/machine/RecentBlocks.h"
 #include "standins/script/CoreCommands.h"
 
@@ -46,6 +47,7 @@ class ChannelCommands {
   void entry(Arguments& arguments);
   void ring(Arguments& arguments) { ringFor(channel(arguments.word())); }
   void command(Arguments& arguments);
+  void hostile(Arguments& arguments);
   void receive(Arguments& arguments);
   void setReply(Arguments& arguments);
   void giveBack(Arguments& arguments);
@@ -56,6 +58,8 @@ class ChannelCommands {
 
  private:
   HostChannel& channel(const std::string& name);
+  void writeRecord(std::uint16_t code, std::uint64_t length, const std::vector<std::uint8_t>& payload);
+  void sendRecord();
   template <typename Entry>
   void give(HostChannel& channel, const Entry& entry);
   void ringFor(const HostChannel& channel) { host_.chip.port.ring(channel.group % HostPort::kGroups); }
@@ -68,7 +72,8 @@ class ChannelCommands {
   machine::Machine& machine_;
   Host& host_;
   machine::RecentBlocks recent_{host_.window};
-  std::uint32_t tag_ = 0;  // of the buffer lent last
+  std::uint32_t tag_ = 0;      // of the buffer lent last
+  std::uint32_t scratch_ = 0;  // memory for hostile records to name
 };
 
 HostChannel& ChannelCommands::channel(const std::string& name) {
@@ -92,9 +97,12 @@ void ChannelCommands::record(Arguments& arguments) {
   const std::vector<std::uint8_t> payload = arguments.data();
   if (code > 0xffff) throw Error("a command code has 16 bits");
   if (payload.size() + sizeof(RecordHeader) > length) throw Error("the record needs more than its length");
+  writeRecord(static_cast<std::uint16_t>(code), length, payload);
+}
 
+void ChannelCommands::writeRecord(std::uint16_t code, std::uint64_t length, const std::vector<std::uint8_t>& payload) {
   const std::uint64_t address = allocate(length);
-  const RecordHeader header{0, static_cast<std::uint16_t>(code), kNoStatus};
+  const RecordHeader header{0, code, kNoStatus};
   std::memcpy(host_.window.at(address, length), &header, sizeof header);
   std::ranges::copy(payload, host_.window.at(address, length) + sizeof header);
   set("record", address);
@@ -119,10 +127,25 @@ void ChannelCommands::entry(Arguments& arguments) {
   give(to, entry);
 }
 
-// Earlier records may be answered on the way; those answers stay for `receive`.
 void ChannelCommands::command(Arguments& arguments) {
-  HostChannel& io = channel("IO");
   record(arguments);
+  sendRecord();
+}
+
+void ChannelCommands::hostile(Arguments& arguments) {
+  constexpr std::uint64_t kScratchBytes = 1 << 20;
+  if (!scratch_) scratch_ = static_cast<std::uint32_t>(allocate(kScratchBytes));
+  const std::uint64_t number = arguments.number();
+  const HostileRecord record = hostileRecord(number, host_.window, scratch_);
+  const std::uint64_t length = sizeof(RecordHeader) + record.payload.size();
+  interpreter_.transcript << "hostile " << number << ": " << hexadecimal(record.code) << " " << length << std::endl;
+  writeRecord(record.code, length, record.payload);
+  sendRecord();
+}
+
+// Earlier records may be answered on the way; those answers stay for `receive`.
+void ChannelCommands::sendRecord() {
+  HostChannel& io = channel("IO");
   const std::uint32_t address = number(interpreter_.scope.value("record"));
   const std::uint32_t length = number(interpreter_.scope.value("length"));
   give(io, RingMessage{address, length, length});
@@ -248,6 +271,10 @@ void addChannelCommands(script::Interpreter& interpreter, machine::Machine& mach
       "status is then named status. The codes have the names in camfirm/protocol/HostCommands.inc, without CISP_CMD_. "
       "The last 64 records and messages stay in memory.",
       &ChannelCommands::command);
+  add("hostile", "NUMBER",
+      "Sends a command with a senseless payload, as command does. The number determines code, length and payload; "
+      "consecutive numbers go through all codes.",
+      &ChannelCommands::hostile);
   interpreter.add({"quiet", "", "From here on shows only what the script prints, and the firmware's errors.",
                    [&host](Arguments&) { host.log.quiet = true; }});
   add("record", "CODE LENGTH [DATA]", "Only writes such a record, and names its address and length: record, length.",

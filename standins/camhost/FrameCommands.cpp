@@ -35,6 +35,7 @@ class Stream {
   void frames(Arguments& arguments);
   void collect();
   void withhold(Arguments& arguments);
+  void recycle();
   void setImageSize(Arguments& arguments);
   void savePicture(Arguments& arguments) { camhw::writePng(arguments.text(), image().toRgb()); }
   double mean(const Values& values) const;
@@ -82,6 +83,10 @@ void Stream::collect() {
   std::uint64_t buffers = 0;
   while (hasMessage()) buffers += nextMessage().buffers.count;
   interpreter_.scope.set("collected", buffers);
+}
+
+void Stream::recycle() {
+  while (hasMessage()) lendAgain(nextMessage());
 }
 
 bool Stream::hasMessage() const {
@@ -319,6 +324,8 @@ void addFrameCommands(script::Interpreter& interpreter, machine::Machine& machin
   interpreter.add({"withhold", "CHANNEL ON",
                    "While ON is not 0, frames keeps the buffers of that channel, and lends them when it is 0 again.",
                    [=](Arguments& arguments) { stream->withhold(arguments); }});
+  interpreter.add({"recycle", "", "Lends the buffers again that have come, without waiting for any.",
+                   [=](Arguments&) { stream->recycle(); }});
   interpreter.add({"imagesize", "WIDTH HEIGHT", "Says how frames reads an image; 640 by 480 at first.",
                    [=](Arguments& arguments) { stream->setImageSize(arguments); }});
   interpreter.add({"picture", "FILE", "Saves the last image as a PNG.",

@@ -8,7 +8,7 @@
 namespace machine {
 
 // Host memory that the firmware may touch, and the allocations in it. A sanitized native build has room for it only
-// below 2 GiB.
+// below 2 GiB. There, whoever touches what was freed or lies just behind a block ends the process.
 class SharedMemory {
  public:
   SharedMemory(Machine& machine, std::uint32_t base, std::uint32_t size);
@@ -16,7 +16,7 @@ class SharedMemory {
   // Zeroed memory, or 0 when there is no room.
   std::uint32_t allocate(std::uint64_t size, std::uint64_t alignment = 64);
   std::uint64_t sizeOf(std::uint32_t address) const;  // 0: nothing was allocated there
-  void free(std::uint32_t address) { used_.erase(address); }
+  void free(std::uint32_t address);
 
   // Null unless all of it lies in this memory.
   std::uint8_t* at(std::uint64_t address, std::uint64_t size) const {
