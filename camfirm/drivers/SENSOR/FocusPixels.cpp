@@ -5,8 +5,9 @@
 namespace SensorFamily {
 
 void FocusPixels::Decode(Nvm::Bytes gainMap, Nvm::Bytes crosstalk) {
-  constexpr std::size_t kLargestMapBytes = 768;
-  if (!descriptor_ || std::min(gainMap.Size(), crosstalk.Size()) < kLargestMapBytes) return;
+  if (!descriptor_) return;
+  const PDAF::SensorUnit::BlockSizes needed = PDAF::SensorUnit::BlockSizesOf(*descriptor_);
+  if (gainMap.Size() < needed.gains || crosstalk.Size() < needed.crosstalk) return;
   if (!unit_) unit_.reset(new Unit);
   if (unit_) PDAF::SensorUnit::Decode(*descriptor_, gainMap.Data(), 0, crosstalk.Data(), 0, *unit_);
 }

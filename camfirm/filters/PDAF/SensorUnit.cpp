@@ -198,15 +198,18 @@ constexpr FocusLayout::Entry kWindowsMode1[] = {Dense(0, 9, 4),  Dense(1, 8, 7),
 
 }  // namespace vd56g0
 
-using Decoder = void (*)(const SensorDescr&, Bytes gains, Bytes xtalk, SensorUnit&);
-constexpr Decoder DecodeUnit_QFX_IMX343_1x1HVC = SinglePixelsDecode<kImx343Maps>;
-constexpr Decoder DecodeUnit_ZVJ_IMX353_2x1HHC = HorizontalPairsDecode;
-constexpr Decoder DecodeUnit_QWJ_VD56G0_1x1HV = vd56g0::Decode;
-constexpr Decoder DecodeUnit_XKQ_IMX403_1x1HVD = SinglePixelsDecode<kImx403Maps>;
-constexpr Decoder DecodeUnit_GXD_IMX405_2x1HHC = HorizontalPairsDecode;
-constexpr Decoder DecodeUnit_ZVJ_IMX353_2x1HHC_Tq10 = HorizontalPairsDecode;
-constexpr Decoder DecodeUnit_KJQ_IMX503_1x1HVD = SinglePixelsDecode<kImx403Maps>;
-constexpr Decoder DecodeUnit_JQV_IMX714_2x1HVC = CrossedPairsDecode;
+struct Decoder {
+  void (*decode)(const SensorDescr&, Bytes gains, Bytes xtalk, SensorUnit&);
+  SensorUnit::BlockSizes bytes;
+};
+constexpr Decoder DecodeUnit_QFX_IMX343_1x1HVC = {SinglePixelsDecode<kImx343Maps>, {576, 120}};
+constexpr Decoder DecodeUnit_ZVJ_IMX353_2x1HHC = {HorizontalPairsDecode, {312, 384}};
+constexpr Decoder DecodeUnit_QWJ_VD56G0_1x1HV = {vd56g0::Decode, {384, 72}};
+constexpr Decoder DecodeUnit_XKQ_IMX403_1x1HVD = {SinglePixelsDecode<kImx403Maps>, {576, 120}};
+constexpr Decoder DecodeUnit_GXD_IMX405_2x1HHC = {HorizontalPairsDecode, {312, 384}};
+constexpr Decoder DecodeUnit_ZVJ_IMX353_2x1HHC_Tq10 = {HorizontalPairsDecode, {312, 384}};
+constexpr Decoder DecodeUnit_KJQ_IMX503_1x1HVD = {SinglePixelsDecode<kImx403Maps>, {576, 120}};
+constexpr Decoder DecodeUnit_JQV_IMX714_2x1HVC = {CrossedPairsDecode, {624, 768}};
 constexpr Decoder kDecoders[] = {DecodeUnit_QFX_IMX343_1x1HVC, DecodeUnit_ZVJ_IMX353_2x1HHC,
                                  DecodeUnit_QWJ_VD56G0_1x1HV,  DecodeUnit_XKQ_IMX403_1x1HVD,
                                  DecodeUnit_GXD_IMX405_2x1HHC, DecodeUnit_ZVJ_IMX353_2x1HHC_Tq10,
@@ -214,10 +217,12 @@ constexpr Decoder kDecoders[] = {DecodeUnit_QFX_IMX343_1x1HVC, DecodeUnit_ZVJ_IM
 
 }  // namespace
 
+SensorUnit::BlockSizes SensorUnit::BlockSizesOf(const SensorDescr& descr) { return kDecoders[descr.id].bytes; }
+
 void SensorUnit::Decode(const SensorDescr& descr, Bytes gainBytes, std::uint32_t, Bytes xtalkBytes, std::uint32_t,
                         SensorUnit& unit) {
   std::memset(&unit, 0, sizeof unit);
-  kDecoders[descr.id](descr, gainBytes, xtalkBytes, unit);
+  kDecoders[descr.id].decode(descr, gainBytes, xtalkBytes, unit);
   std::ranges::fill(unit.scratch, 0);
 }
 

@@ -22,8 +22,11 @@ inline constexpr int kCrosstalkNodes = 9;  // likewise
 // The phase-pixel calibration of one camera module, on grids that are the same for all sensors. Maps are indexed by row
 // and then column, and those that a sensor lacks are zero.
 struct SensorUnit {
-  // Decodes a module's two calibration blocks. The lengths are not read: the blocks must be as long as the sensor's
-  // format, which is 768 bytes at most.
+  struct BlockSizes {
+    std::size_t gains, crosstalk;
+  };
+  static BlockSizes BlockSizesOf(const SensorDescr& descr);
+  // Decodes a module's two calibration blocks. The lengths are not read: the blocks must have the sizes above.
   static void Decode(const SensorDescr& descr, const std::uint8_t* gainBytes, std::uint32_t gainLength,
                      const std::uint8_t* xtalkBytes, std::uint32_t xtalkLength, SensorUnit& unit);
   // These unpack one crosstalk map and resample it: signed bytes, the same last node first, and 5-bit values. The last

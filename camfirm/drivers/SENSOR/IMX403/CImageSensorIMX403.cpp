@@ -234,7 +234,7 @@ std::uint32_t CImageSensorIMX403::GetMinVSizeForBracketing() const {
 std::uint32_t CImageSensorIMX403::ComputeQuietTime(std::uint32_t rows, bool) {
   if (bus_->IsDummy()) return 0;
   const bool binned = Mode().binV;
-  const std::uint32_t unused = readOutHeight_ - rows, before = unused / 2;
+  const std::uint32_t unused = readOutHeight_ - std::min(rows, readOutHeight_), before = unused / 2;
   const std::uint32_t fixedEnd = binned ? 184 : 164;
   const std::uint32_t windowStart =
       binned ? (unused < 330 ? 4 : (before + 28) / 2 & ~3u) : (unused < 290 ? 4 : (before & ~3u) + 8);

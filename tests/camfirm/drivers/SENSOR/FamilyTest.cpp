@@ -1,5 +1,6 @@
 #include "tests/camfirm/drivers/SENSOR/FamilyTest.h"
 
+#include "camfirm/drivers/SENSOR/FocusPixels.h"
 #include "camfirm/drivers/SENSOR/IMX257/CImageSensorIMX257.h"
 
 namespace {
@@ -130,6 +131,20 @@ TEST_F(FamilyTest, AWindowIsWidenedToEachSensorsGroupsOfRows) {
   }
 }
 
+// The crosstalk of this sensor's phase pixels takes 120 bytes.
+TEST_F(FamilyTest, PhasePixelMapsMayEndWithTheModulesImage) {
+  plug(0x403);
+  withSensor([](CImageSensor& sensor) {
+    const std::vector<std::uint8_t> image(1000, 0x55);
+    const Nvm::Bytes bytes(image.data(), image.size());
+    for (const std::size_t crosstalk : {880, 881}) {
+      SensorFamily::FocusPixels pixels(PDAF::XKQ_IMX403_1x1HVD);
+      pixels.Decode(bytes, bytes.From(crosstalk));
+      EXPECT_EQ(pixels.Describe({{}, *sensor.ConfigGet(0), {}}, false).unit != nullptr, crosstalk == 880);
+    }
+  });
+}
+
 TEST_F(FamilyTest, QuietTimesFollowTheWindowAndTheSecondImage) {
   plug(0x403);
   withSensor([&](CImageSensor& sensor) {
@@ -144,6 +159,9 @@ TEST_F(FamilyTest, QuietTimesFollowTheWindowAndTheSecondImage) {
     sensor.SifrSkipRatioSet(0);
     sensor.UpdateQuietTime();
     EXPECT_EQ(held(0x03CD, 3), 4u);
+    sensor.ReadOutSizeSet(true, 0, 0, 0, 3999, true);  // more rows than the mode reads
+    sensor.UpdateQuietTime();
+    EXPECT_EQ(held(0x03C1, 3), 4u);
   });
   plug(0x303);
   withSensor([&](CImageSensor& sensor) {
