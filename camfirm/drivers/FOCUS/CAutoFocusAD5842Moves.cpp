@@ -23,6 +23,7 @@ void CAutoFocusAD5842::APSMoveToPositionOL(int z, int* drive) {
 }
 
 void CAutoFocusAD5842::APSMoveToPositionVelOL(int z, int* drive) {
+  damper_.WarmUp(z_);
   if (velocityWeight_ != 0) z = Truncated(damper_.Feedback(z_, velocityWeight_) + z);
   APSMoveToPositionOL(z, drive);
 }

@@ -230,6 +230,26 @@ TEST_F(SensingFocusTest, TheTwoSensorModelAveragesItsChannelsAndExtrapolatesItsT
   });
 }
 
+TEST_F(SensingFocusTest, TheFirstDampedMoveTakesTheLensToBeAtRest) {
+  run([] {
+    int reached = 0, z = 0;
+    double current[2];
+    for (const bool damped : {false, true}) {
+      Bench bench(kAD5842);
+      calibrate(bench, calibrationOf(bench.lens));
+      bench.focus->APSDeltaGetPosition(&z, 0, 0, 0, true, false);
+      ASSERT_GT(z, 0);
+      if (damped)
+        bench.focus->APSMoveToPositionVelOL(z + 20 * 256, &reached);
+      else
+        bench.focus->APSMoveToPositionOL(z + 20 * 256, &reached);
+      current[damped] = bench.milliamperes();
+    }
+    EXPECT_NE(current[0], 0);
+    EXPECT_EQ(current[1], current[0]);
+  });
+}
+
 TEST_F(SensingFocusTest, AnActuatorWithoutASensorBlendsItsTwoModelsByGravity) {
   run([] {
     sApsCalData c = calibrationOf({});
