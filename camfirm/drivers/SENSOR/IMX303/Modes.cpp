@@ -109,8 +109,11 @@ void CImageSensorIMX303::SecondIntegrationQueue(std::uint32_t lines) {
   OneWordUpdateQueue(kSecondIntegrationWord, static_cast<std::uint16_t>(second));
 }
 
+// The frame length of a mode with two images may be that of one or of both, so no limit is below the shortest image.
 int CImageSensorIMX303::ExposureUpdate(std::uint32_t exposure) {
-  const std::uint32_t lines = IntegrationLines(exposure, (totalV_ & 0xFFFF) >> HasDoubleFrame(), 2);
+  const std::uint32_t frame = totalV_ & 0xFFFF;
+  const std::uint32_t image = HasDoubleFrame() ? std::max(frame, kMinDoubleFrameLines) / 2 : frame;
+  const std::uint32_t lines = IntegrationLines(exposure, image, 2);
   OneWordUpdateQueue(kIntegrationWord, lines & 0xFFFE);
   SecondIntegrationQueue(lines);
   return TriggerInBlanking(I2C_UPDATE_EXPOSURE);

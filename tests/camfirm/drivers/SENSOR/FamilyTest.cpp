@@ -52,7 +52,7 @@ TEST_F(FamilyTest, AnExposureIsLimitedByEachSensorsOwnRule) {
     std::uint16_t number, mode;
     std::uint32_t longest, longestInNewFrame, shortest;  // lines; the new frame has 4001
   } kCases[] = {{0x343, 0, 1584, 3986, 2}, {0x343, 3, 720, 3976, 0},  {0x356, 7, 2612, 3968, 0},
-                {0x403, 4, 844, 3984, 0},  {0x303, 0, 6370, 3986, 2}, {0x303, 7, 1582, 3986, 2},
+                {0x403, 4, 844, 3984, 0},  {0x303, 0, 6370, 3986, 2}, {0x303, 7, 3178, 3986, 2},
                 {0x229, 0, 2709, 3993, 2}, {0x314, 0, 2520, 3993, 1}};
   for (const auto& c : kCases) {
     SCOPED_TRACE(testing::Message() << std::hex << c.number << " mode " << c.mode);
