@@ -16,7 +16,7 @@
 #include "camfirm/filters/Algorithm/FingerOcclusionDetection/FOD.h"
 #include "camfirm/filters/DCN/CDcnAttnTq11.h"
 #include "camfirm/filters/DCN/CFDDcnProcTq11.h"
-#include "camfirm/filters/DIDuv/CAICamProcKelbo1.h"
+#include "camfirm/filters/DIDuv/kelbo1/CAICamProcKelbo1.h"
 #include "camfirm/filters/FESTAT/CFEStat.h"
 #include "camfirm/filters/Flow/CVideoFlowTq11.h"
 #include "camfirm/filters/Keypoint/CKeypointTq11.h"

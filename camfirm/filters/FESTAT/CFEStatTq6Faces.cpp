@@ -30,7 +30,7 @@ constexpr struct {
 } kSkinWindows[] = {{2, 4}, {3, 6}};
 
 // Focus lets go of a face whose diagonal shrinks to the first size in pixels, and takes it at the second. By
-// afFaceMode.
+// the sensor's context.
 constexpr struct {
   float release;
   float take;

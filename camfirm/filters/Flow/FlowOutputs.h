@@ -75,7 +75,7 @@ namespace FlowBlurSlot {
 enum : std::uint32_t { kLuma, kMetaData, kCount };
 }
 
-// "VFlowTMRscl" and "SFlowTMRscl".
+// "VFlowQLRscl" and "SFlowQLRscl", to depth.
 namespace FlowRescaleSlot {
 enum : std::uint32_t { kRaw, kMetaData, kHostMetaData, kReprocessOutput, kFrame, kCount };
 }

@@ -12,7 +12,7 @@
 #include "camfirm/filters/Algorithm/BlurM/CBlurM.h"
 #include "camfirm/filters/DCN/CDcnAttnTq11.h"
 #include "camfirm/filters/DCN/CFDDcnProcTq11.h"
-#include "camfirm/filters/DIDuv/CAICamProcKelbo1.h"
+#include "camfirm/filters/DIDuv/kelbo1/CAICamProcKelbo1.h"
 #include "camfirm/filters/PDE/CPDEProc.h"
 #include "camfirm/filters/VIO/Tq11/CVioProcTq11.h"
 #include "camfirm/filters/VisionProc/CVisionResize.h"

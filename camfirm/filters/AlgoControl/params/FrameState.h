@@ -22,7 +22,7 @@ enum Dma : std::uint8_t {
   kDmaDynamicDefects1,
   kDmaFocusOutputA1,
   kDmaFocusOutputB1,
-  kDmaShading = 8,  // also called lscActive
+  kDmaShading = 8,
   kDmaThumbnail,
   kDmaLocalHistogram,
   kDmaLtmGrid,
@@ -30,15 +30,15 @@ enum Dma : std::uint8_t {
   kDmaVisionResponse,
   kDmaHighlightRecovery,
   kDmaBayerOutput,
-  kDmaHppGrid = 16,  // also called hppActive
+  kDmaHppGrid = 16,
   kDmaDepthFromScaler,
-  kDmaWarpMesh,  // also called gdcMeshReady
+  kDmaWarpMesh,
   kDmaKeyPoints,
   kDmaPdcRawOutput = 20,  // raw output 4
   kDmaPrescaleRawOutput,  // raw output 3
   kDmaRsmInput,
   kDmaRsmSecondary,
-  kDmaMsMbnr = 24,  // also called msMbnrActive
+  kDmaMsMbnr = 24,
   kDmaNoiseInput,
   kDmaSubBandMerge,
   kDmaColourOutput,

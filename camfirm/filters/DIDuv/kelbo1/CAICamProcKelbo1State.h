@@ -3,8 +3,8 @@
 #include "camfirm/IspEngine/Tq11/CIspOperationCvPipeTq11.h"
 #include "camfirm/common/util/CProfileUtility.h"
 #include "camfirm/filters/DCN/CDcnProcTq11.h"
-#include "camfirm/filters/DIDuv/CAICamProcKelbo1.h"
 #include "camfirm/filters/DIDuv/kelbo1/CAICamMetaKelbo1.h"
+#include "camfirm/filters/DIDuv/kelbo1/CAICamProcKelbo1.h"
 
 // The DIDuv filter's private records, for its own source files.
 
