@@ -110,9 +110,11 @@ void CDSControllerBase::BufferRecycleStop(sDSCChannelInfo& info) {
   info.recycling.active = false;
 }
 
+// A pool that keeps its buffers would never be empty. One whose buffers were returned before does so, even if the
+// channel doesn't recycle.
 void CDSControllerBase::BufferReturn(sDSCChannelInfo& info) {
   const bool recycling = info.recycling.active;
-  if (recycling) BufferRecycleStop(info);
+  recycling ? BufferRecycleStop(info) : RecycleModeSet(info, eRecycleMode::GiveBack);
   for (std::uint32_t kind = 0; kind < kChannelPools; ++kind)
     if (info.pool[kind]) PoolReturn(info, kind);
   if (recycling) BufferRecycleStart(info);
