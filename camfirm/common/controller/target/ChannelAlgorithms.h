@@ -97,9 +97,8 @@ struct sDSCFaceDetection {
   std::uint32_t enableMask = 1;  // bit 0 the face detector, bit 1 the second one
   std::uint32_t faces = 10;
   std::uint32_t maxFaces = 10;
-  bool forceNetwork = false;
-  bool autoNetwork = false;
-  std::uint32_t input = 0;  // 1: back-end output SCL1
+  bool autoNetwork = false;  // enabling the detector selects the network, until the host chooses one itself
+  std::uint32_t input = 0;   // 1: back-end output SCL1
   std::uint32_t inputParameter = 0;
   sCIspRectNormalized window = {0, 0, 1000, 1000};
   sBTRect crop;

@@ -100,7 +100,7 @@ struct CDSControllerBase::FaceDetectionHandlers {
     info.faceDetection.enableMask = asked & kBothDetectors ? asked & kBothDetectors : kBothDetectors;
     c.Print("[%s] CH = 0x%x   FDEnableMask 0x%x\n", c.Name(), command.ChannelWord(), asked);
     const bool inHardware = CSystemConfigurator::instance->IsHWBlockSupported(ISP_HW_BLOCK_FACE_DETECTION);
-    if ((info.faceDetection.enableMask & kFaceDetector) && (!inHardware || info.faceDetection.forceNetwork)) {
+    if ((info.faceDetection.enableMask & kFaceDetector) && (!inHardware || info.faceDetection.autoNetwork)) {
       c.Print("\033[31mKELBO Toggle On\033[39m\n");
       c.PropertyWrite(info.channel, kPropertyNetworkDetector, 1);
       c.flow_->ConfigKelbo(true, info.channel);
