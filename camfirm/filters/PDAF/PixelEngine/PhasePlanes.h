@@ -50,12 +50,24 @@ class PhasePlanes {
 
   // One row of phase pixels within one window.
   struct Run {
-    Sample operator[](int index) const {
+    Sample operator[](int index) const { return fpc ? At<true>(index) : At<false>(index); }
+
+    // Calls `visit` with 0, 1, ... and each sample, and looks only once which planes there are.
+    void ForSamples(int first, int count, auto visit) const {
+      if (fpc) {
+        for (int i = 0; i < count; ++i) visit(i, At<true>(first + i));
+      } else {
+        for (int i = 0; i < count; ++i) visit(i, At<false>(first + i));
+      }
+    }
+
+    template <bool kHasFpc>
+    Sample At(int index) const {
       Sample sample;
-      const std::uint16_t* words = afe + index * AfeWords(fpc);
+      const std::uint16_t* words = afe + index * AfeWords(kHasFpc);
       sample.afe = {static_cast<std::int16_t>(words[0]), static_cast<std::int16_t>(words[1]), words[2]};
       sample.kind = firstKind ^ (index & kindMask);
-      if (fpc) {
+      if constexpr (kHasFpc) {
         sample.values = fpc[index];
       } else {
         sample.values.half = words[3];

@@ -18,27 +18,36 @@ constexpr int kClasses = kPhaseBins / 2, kLastNearClass = 5;
 constexpr int kBinWeights[kPhaseBins] = {4, 4, 3, 2, 1, 1, 1, 1, 1, 1, 2, 3, 4, 4};
 constexpr float kNegativeShare[kPhaseBins] = {1, 1, 1, 1, 1, 1, 0.75, 0.5, 0.25, 0.125, 0, 0, 0, 0};
 
-// What is added to a tile's record. There the wide sums are not aligned, which would cost at every sample.
+// What one sample adds. A sample that tells its phase adds to a bin, and one that only takes part in the gain's sums to
+// its kind's slot, where `magnitude` and `phase` hold the whole and the half pixel's value. One vector addition adds
+// all.
+struct alignas(16) Share {
+  using Vector [[gnu::vector_size(16), gnu::may_alias]] = std::uint32_t;
+
+  void operator+=(const Share& other) { reinterpret_cast<Vector&>(*this) += reinterpret_cast<const Vector&>(other); }
+
+  std::uint32_t count, magnitude, phase, unused;
+};
+constexpr int kKindSlots = kPhaseBins, kNoSlot = kKindSlots + kKinds, kSlots = kNoSlot + 1;
+
+// What is added to a tile's record. A share is below 2^16, so the narrow sums hold this many samples.
 struct Sums {
-  struct {
-    std::uint64_t count, magnitude, phase;
-  } bins[kPhaseBins];
-  struct {
-    std::uint32_t count, whole, half;
-  } kinds[kKinds];
+  static constexpr std::uint32_t kSamplesMax = 1 << 16;
+
+  Share slots[kSlots];
   std::uint32_t count;
   std::uint64_t sum, squares;
 
   void AddTo(TileStatistics& tile) const {
     for (int i = 0; i < kPhaseBins; ++i) {
-      tile.bins[i].count += bins[i].count;
-      tile.bins[i].magnitude += bins[i].magnitude;
-      tile.bins[i].phase += bins[i].phase;
+      tile.bins[i].count += slots[i].count;
+      tile.bins[i].magnitude += slots[i].magnitude;
+      tile.bins[i].phase += slots[i].phase;
     }
     for (int i = 0; i < kKinds; ++i) {
-      tile.kinds[i].count += kinds[i].count;
-      tile.kinds[i].whole += kinds[i].whole;
-      tile.kinds[i].half += kinds[i].half;
+      tile.kinds[i].count += slots[kKindSlots + i].count;
+      tile.kinds[i].whole += slots[kKindSlots + i].magnitude;
+      tile.kinds[i].half += slots[kKindSlots + i].phase;
     }
     tile.count += count;
     tile.sum += sum;
@@ -46,41 +55,111 @@ struct Sums {
   }
 };
 
-// A shift to the left, or one to the right when the tuning's is negative. No product needs more to reach its limit.
+// A shift to the left, or one to the right when the tuning's is negative. No 15-bit product needs more to reach its
+// limit.
 struct BinShift {
-  explicit BinShift(int shift) : left(Clamp(shift, 0, 32)), right(Clamp(-shift, 0, 32)) {}
+  explicit BinShift(int shift) : left(Clamp(shift, 0, 15)), right(Clamp(-shift, 0, 15)) {}
   int left, right;
 };
 
-void SampleAdd(const Sample& sample, int valueShift, BinShift shift, Sums& tile) {
-  const AfeRecord& record = sample.afe;
-  const std::uint32_t whole = sample.values.whole >> valueShift;
-  ++tile.count;
-  tile.sum += whole;
-  tile.squares += whole * whole;
-  if (record.phase & AfeRecord::kTotalsOnly) return;
+// Collects a tile's samples in blocks. Their arithmetic has no branches and no value beyond 31 bits, so that the
+// compiler makes vector instructions of it; only the shares are then added one by one.
+class SampleBlock {
+ public:
+  SampleBlock(int valueShift, BinShift shift, TileStatistics& tile)
+      : valueShift_(valueShift), shift_(shift), tile_(tile) {}
 
-  const int magnitudeClass = record.magnitude & 7;
-  const bool near = magnitudeClass <= kLastNearClass;
-  if (record.phase & AfeRecord::kSumsOnly || (record.phase & AfeRecord::kSumsOnlyIfNear && near)) {
-    auto& kind = tile.kinds[sample.kind];
-    ++kind.count;
-    kind.whole += whole;
-    kind.half += sample.values.half >> valueShift;
-    return;
+  void Add(const PhasePlanes::Run& run, int first, int end) {
+    while (first < end) {
+      const int count = std::min(end - first, kSamples - count_);
+      run.ForSamples(first, count, [this, at = count_](int i, const Sample& sample) { Set(at + i, sample); });
+      first += count;
+      count_ += count;
+      if (count_ == kSamples) Evaluate();
+    }
   }
 
-  const int size = std::abs(record.magnitude >> 3);
-  const std::int64_t magnitude = (near ? size * 8 : (size & 0xFFF) * 4) & 0x7FFF;
-  const int count = (record.weight & 15) + 1;
-  const std::int64_t product = (count >> 1) * (record.weight >> 4) * magnitude >> 15;
-  const std::int64_t weight = std::min<std::int64_t>(product << shift.left >> shift.right, INT16_MAX);
-  const bool positive = (record.magnitude < 0) == (record.phase < 0);
-  auto& bin = tile.bins[magnitudeClass - !near + (positive ? kClasses : 0)];
-  bin.count += count;
-  bin.magnitude += weight * magnitude >> 15;
-  bin.phase += weight * (std::abs(record.Phase()) & 0xFFF) * 8 >> 15;
-}
+  void Finish() {
+    std::fill(wholes_ + count_, wholes_ + kSamples, 0);
+    Evaluate();
+    sums_.AddTo(tile_);
+  }
+
+ private:
+  static constexpr int kSamples = 16;
+
+  void Set(int i, const Sample& sample) {
+    phases_[i] = sample.afe.phase;
+    magnitudes_[i] = sample.afe.magnitude;
+    weights_[i] = sample.afe.weight;
+    halves_[i] = sample.values.half;
+    wholes_[i] = sample.values.whole;
+    kinds_[i] = sample.kind;
+  }
+
+  void Evaluate() {
+    ValuesAdd();
+    SharesFind();
+    Share* const slots = sums_.slots;
+    const int count = count_;
+    for (int i = 0; i < count; ++i) slots[slots_[i]] += shares_[i];
+    sums_.count += count;
+    count_ = 0;
+    if (sums_.count < Sums::kSamplesMax) return;
+    sums_.AddTo(tile_);
+    sums_ = {};
+  }
+
+  void ValuesAdd() {
+    std::uint32_t sum = 0;
+    std::uint64_t squares = 0;
+    for (int i = 0; i < kSamples; ++i) {
+      const std::uint32_t whole = wholes_[i] >> valueShift_;
+      sum += whole;
+      squares += whole * whole;
+    }
+    sums_.sum += sum;
+    sums_.squares += squares;
+  }
+
+  // Chooses without a branch.
+  static int If(bool condition, int then, int otherwise) { return otherwise ^ ((then ^ otherwise) & -int{condition}); }
+
+  void SharesFind() {
+    const BinShift shift = shift_;
+    const int valueShift = valueShift_;
+    for (int i = 0; i < kSamples; ++i) {
+      const int rawPhase = phases_[i], rawMagnitude = magnitudes_[i], rawWeight = weights_[i];
+      const int magnitudeClass = rawMagnitude & 7;
+      const bool far = magnitudeClass > kLastNearClass;
+      const int size = std::abs(rawMagnitude >> 3);
+      const int magnitude = If(far, (size & 0xFFF) * 4, size * 8) & 0x7FFF;
+      const int count = (rawWeight & 15) + 1;
+      const int product = (count >> 1) * (rawWeight >> 4) * magnitude >> 15;
+      const int weight = std::min(product << shift.left >> shift.right, int{INT16_MAX});
+      const int weightedPhase = weight * (std::abs(rawPhase >> 3) & 0xFFF) * 8 >> 15;
+      const int bin = magnitudeClass - far + If((rawMagnitude ^ rawPhase) < 0, 0, kClasses);
+
+      const int sumsFlags = AfeRecord::kSumsOnly | If(far, 0, AfeRecord::kSumsOnlyIfNear);
+      const bool sumsOnly = rawPhase & sumsFlags, totalsOnly = rawPhase & AfeRecord::kTotalsOnly;
+      slots_[i] = If(totalsOnly, kNoSlot, If(sumsOnly, kKindSlots + kinds_[i], bin));
+      shares_[i].count = If(sumsOnly, 1, count);
+      shares_[i].magnitude = If(sumsOnly, wholes_[i] >> valueShift, weight * magnitude >> 15);
+      shares_[i].phase = If(sumsOnly, halves_[i] >> valueShift, weightedPhase);
+      shares_[i].unused = 0;
+    }
+  }
+
+  alignas(16) std::int16_t phases_[kSamples], magnitudes_[kSamples];
+  alignas(16) std::uint16_t weights_[kSamples], halves_[kSamples], wholes_[kSamples], kinds_[kSamples];
+  alignas(16) std::int32_t slots_[kSamples];
+  Share shares_[kSamples];
+  int count_ = 0;
+  const int valueShift_;
+  const BinShift shift_;
+  TileStatistics& tile_;
+  Sums sums_ = {};
+};
 
 struct Range {
   int first, end;
@@ -89,16 +168,14 @@ struct Range {
 // Adds the samples of a rectangle of cells, which lie in one tile.
 void TileAdd(const PhasePlanes& planes, int window, Range columns, Range rows, BinShift shift, TileStatistics& tile) {
   const PatternRows& pattern = planes.Pattern();
-  const int valueShift = planes.HasFpc() ? 4 : 0;
   if (columns.first >= columns.end) return;
-  Sums sums = {};
+  SampleBlock block(planes.HasFpc() ? 4 : 0, shift, tile);
   for (int row = rows.first; row < rows.end; ++row)
     for (int patternRow = 0; patternRow < pattern.count; ++patternRow) {
-      const PhasePlanes::Run run = planes.RunAt(window, row, patternRow);
       const int perCell = pattern.rows[patternRow].samplesPerCell;
-      for (int i = columns.first * perCell; i < columns.end * perCell; ++i) SampleAdd(run[i], valueShift, shift, sums);
+      block.Add(planes.RunAt(window, row, patternRow), columns.first * perCell, columns.end * perCell);
     }
-  sums.AddTo(tile);
+  block.Finish();
 }
 
 // A tile with strong phases needs less variance to count as textured.
