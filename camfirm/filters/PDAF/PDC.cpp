@@ -79,16 +79,19 @@ void FPX::GenBypass() { FieldSet(control, kFpxEnable, 0); }
 
 void PDC::Gen(const Sensor& sensor, const Input& in) {
   constexpr std::uint16_t kMargin = 18;
+  // A window that the host describes may lie anywhere. The limit keeps sums and products from overflowing.
+  const std::int32_t x = Saturate<std::int16_t>(in.x), width = Saturate<std::int16_t>(in.width);
+  const std::int32_t y = Saturate<std::int16_t>(in.y), height = Saturate<std::int16_t>(in.height);
   NoiseTableFill(in, noiseTable);
-  fpx.Gen(sensor, {in.x, in.y, in.binX, in.binY, in.fpxEnable, /*loadTables=*/true});
+  fpx.Gen(sensor, {x, y, in.binX, in.binY, in.fpxEnable, /*loadTables=*/true});
   fpc.Gen(sensor,
-          {in.x, in.y, in.width, in.height, in.binX, in.binY, in.binPhase, in.strength, in.scaleA, in.scaleB, in.scaleC,
-           in.gainR, in.gainG, in.gainB, in.fpcEnable, in.fpcStreams, /*forceLimit=*/false},
+          {x, y, width, height, in.binX, in.binY, in.binPhase, in.strength, in.scaleA, in.scaleB, in.scaleC, in.gainR,
+           in.gainG, in.gainB, in.fpcEnable, in.fpcStreams, /*forceLimit=*/false},
           noiseTable);
   if (!in.afeOn) return afe.GenBypass();
   afe.Gen(sensor,
-          {in.x, in.y, in.width, in.height, in.binX, in.binY, in.strength, in.blackLevel, in.level, in.afeExtract,
-           in.afeStreams, in.roi, in.afeAltMode, /*alignment=*/0, kMargin, kMargin, /*bytesPerSite=*/6, /*granule=*/4},
+          {x, y, width, height, in.binX, in.binY, in.strength, in.blackLevel, in.level, in.afeExtract, in.afeStreams,
+           in.roi, in.afeAltMode, /*alignment=*/0, kMargin, kMargin, /*bytesPerSite=*/6, /*granule=*/4},
           noiseTable);
 }
 

@@ -113,11 +113,13 @@ void PDP::Gen(const Sensor& sensor, const Input& input) {
   const bool binned = input.forceBinned || input.binX > 1 || input.binY > 1;
   PdpFrameSet(*this, input.enable && sensor.unit, binned ? PdpMode::kBinned : PdpMode::kFullResolution, input.offset,
               spacing, {input.binX, input.binY});
-  nodeOrigin = FieldBits(0, 15).Of(Quotient(input.x * 2048, spacing.x)) |
-               FieldBits(16, 31).Of(Quotient(input.y * 2048, spacing.y));
+  // A window that the host describes may lie anywhere. The limit keeps sums and products from overflowing.
+  const int x = Saturate<std::int16_t>(input.x), width = Saturate<std::int16_t>(input.width);
+  const int y = Saturate<std::int16_t>(input.y), height = Saturate<std::int16_t>(input.height);
+  nodeOrigin = FieldBits(0, 15).Of(Quotient(x * 2048, spacing.x)) | FieldBits(16, 31).Of(Quotient(y * 2048, spacing.y));
 
   FocusLayout layout;
-  FocusLayout::Crop(sensor.descr->focusLayout, input.x, input.y, input.x + input.width, input.y + input.height, layout);
+  FocusLayout::Crop(sensor.descr->focusLayout, x, y, x + width, y + height, layout);
   Slot slots[kGainSlots];
   SlotsAssign(input, layout, slots);
   std::memset(gainTables, 0, sizeof gainTables);

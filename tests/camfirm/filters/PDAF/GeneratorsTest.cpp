@@ -117,6 +117,17 @@ TEST_F(PDAFGeneratorTest, KernelsAreBalancedAndTheWindowIsLimited) {
   EXPECT_EQ(stream.size, 0u);
 }
 
+TEST_F(PDAFGeneratorTest, AWindowBeyondTheSensorHasNoPhasePixels) {
+  constexpr std::int32_t kFar = 0x7FFF'FFF0;
+  const auto pdp = std::make_unique<ISP::PDP>();
+  pdp->Gen(sensor, {.x = kFar, .y = -kFar, .width = kFar, .height = kFar});
+  EXPECT_EQ(pdp->windowA[0], 0u);
+  const auto pdc = std::make_unique<ISP::PDC>();
+  pdc->Gen(sensor,
+           {.x = kFar, .y = -kFar, .width = kFar, .height = kFar, .fpcStreams = true, .afeOn = true, .roi = {}});
+  EXPECT_EQ(pdc->fpc.streamLayout.size, 0u);
+}
+
 TEST(PDAFDistanceTest, TheModelFollowsTheAttitude) {
   const FocusDistanceModel& model = SensorDescr::Get(GXD_IMX405_2x1HHC)->distanceModels[0];
   EXPECT_EQ(model.PositionToDistance(90, 41), 32767);
