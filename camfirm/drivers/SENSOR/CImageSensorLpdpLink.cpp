@@ -111,9 +111,11 @@ int CImageSensorLpdp::RunningLinkRateOverride(std::uint64_t rate) {
   return 0;
 }
 
+// At the lowest frame rates that the host can ask for, a frame takes minutes, and a stop must end.
 void CImageSensorLpdp::FrameInFlightWait() {
+  constexpr std::uint64_t kLongestMs = 1000;
   const std::uint64_t clocks = std::uint64_t{totalH_} * (Mode().outputHeight + totalV_);
-  KS_delay(0, static_cast<Ticks>(Quotient(clocks * 1000, mainClock_) + 1));
+  KS_delay(0, static_cast<Ticks>(std::min(Quotient(clocks * 1000, mainClock_), kLongestMs) + 1));
 }
 
 void CImageSensorLpdp::SyncConfigure(const SyncPins& pins, bool follows) {
