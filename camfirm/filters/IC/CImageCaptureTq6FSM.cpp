@@ -23,8 +23,9 @@ constexpr char kLogSource[] = "filters/IC/CImageCaptureTq6FSM";
 constexpr std::uint32_t kRecoveryFrames = 2;
 constexpr std::uint32_t kReplayTimeoutFrames = 65535;
 constexpr std::uint32_t kDestinationPolls = 50;
-// How long a stop waits for the lens when no frames restart the time-out. The image flow waits 1500 ms at least.
-constexpr std::uint32_t kParkTimeoutMs = 1000;
+// How long a stop waits for the lens, or for the end of a replayed frame, when no frames restart the time-out. The
+// image flow waits 1500 ms at least.
+constexpr std::uint32_t kStopTimeoutMs = 1000;
 
 }  // namespace
 
@@ -333,7 +334,7 @@ void CImageCaptureTq6::FSMStopping() {
   if (devices_.ois) OisStop();
   StreamPauseEndForStop();
   projector_.runState = IcProjectorState::kStopRequested;
-  if (!IsReplaying()) FrameTimerStart(FrameTimeoutMs(2 * stream_.timeoutFrames));
+  FrameTimerStart(IsReplaying() ? kStopTimeoutMs : FrameTimeoutMs(2 * stream_.timeoutFrames));
   ReplyDefer(eIcReply::Stop);
 }
 
@@ -364,7 +365,7 @@ void CImageCaptureTq6::FSMStopStreaming() {
 
 // The host chooses the steps and their delays, so the way can take minutes.
 void CImageCaptureTq6::LensParkStart() {
-  FrameTimerStart(kParkTimeoutMs);
+  FrameTimerStart(kStopTimeoutMs);
   StartMoveToPosition(0, true);
 }
 
@@ -391,7 +392,7 @@ void CImageCaptureTq6::FSMEventStoppingFocusSettled() {
     fsm_.Post(IC_EVENT_FRAME_END);
     return;
   }
-  FrameTimerStart(FrameTimeoutMs(stream_.timeoutFrames));
+  FrameTimerStart(IsReplaying() ? kStopTimeoutMs : FrameTimeoutMs(stream_.timeoutFrames));
   if (sideData_.HasSideData()) fsm_.Post(IC_EVENT_FRAME_COMPLETE);
 }
 
