@@ -184,6 +184,9 @@ int CDSControllerBase::ChannelTearDownBase(sDSCChannelInfo& info) {
   }
 
   FDStop(info);
+  // In this mode each frame counts as a still, so the next session would get no preview.
+  info.reprocess.quadraMode = QUADRA_OFF;
+  info.capture->QudraFullResCaptureEnable(info.channel, QUADRA_OFF);
   BufferReturn(info);
   for (std::uint32_t kind = 0; kind < kChannelPools; ++kind) {
     result = flow_->BindDynamicBufferPool(info.channel, kind, nullptr);
