@@ -88,6 +88,7 @@ void SetupDefaults(sDSCChannelInfo& info) {
   constexpr std::uint32_t kWholeFrame[] = {0, 0, 1024, 1024};
   info.configuration.selected = kNoConfiguration;
   info.configuration.chosen = false;
+  info.configuration.dmaCompressed = false;  // The capture object has forgotten it, too.
   info.flow.streaming = info.flow.inStandby = info.flow.standbyRequested = false;
   info.reprocess.mode = 0;
   info.fes.cropActive = false;
