@@ -111,8 +111,11 @@ ffwInterProcMsg Stream::nextMessage() {
 // Keeps the buffer of that pool, which is an image or a record, and the metadata that came with it.
 void Stream::keep(const ffwInterProcMsgBuff& delivery, std::uint32_t pool) {
   const auto copy = [&](std::uint32_t address, std::size_t size) {
-    const std::uint8_t* bytes = script::memoryAt(machine_, address, size);
-    return std::vector(bytes, bytes + size);
+    std::vector<std::uint8_t> plane(size);
+    const std::uint64_t lent = host_.window.sizeOf(address);  // The pool's images may be smaller than the preview's.
+    const std::size_t readable = lent == 0 ? size : std::min<std::size_t>(size, lent);
+    std::copy_n(script::memoryAt(machine_, address, readable), readable, plane.begin());
+    return plane;
   };
   for (const ffwInterProcBuffDescr& buffer : std::span(delivery.descriptor, delivery.count)) {
     if (buffer.pool % kPoolsPerChannel == kMetadataPool) keepRecord("metadata", metadata_, buffer.planeAddress[0]);

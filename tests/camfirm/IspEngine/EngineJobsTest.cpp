@@ -1,3 +1,5 @@
+#include <sanitizer/asan_interface.h>
+
 #include <deque>
 #include <map>
 #include <random>
@@ -362,6 +364,7 @@ TEST_F(EngineJobsTest, ADumpedJobStillRunsAndAMaskedClientIsNotCalled) {
     constexpr std::uint32_t kBase = camhost::SharedWindow::kBase, kPage = camhost::SharedWindow::kPageBytes;
     const std::uint32_t bytes = host.window.allocate(kPage, kPage) - kBase;
     const std::string_view memory(reinterpret_cast<const char*>(machine.memory.at(kBase, bytes)), bytes);
+    ASAN_UNPOISON_MEMORY_REGION(memory.data(), memory.size());  // The gaps between blocks are searched, too.
     EXPECT_NE(memory.rfind("source = 8\ndst = [13, 14, 15, 17, 20, 21, ]\n"), std::string::npos);
     delete client;
   });

@@ -222,19 +222,19 @@ TEST_F(CameraControllerTest, DataFilesMustBeWholeAndKnown) {
     std::uint32_t type, address, size;
     bool accepted;
   };
-  static constexpr std::uint32_t kFile = kSharedBase + 0x1000'0000;
-  inTask([this] {
-    for (const Case& row : {Case{3, kFile, 16, true},
-                            {9, kFile, 16, false},
-                            {DATA_FILE_KEPT, kFile, 16, true},
+  const std::uint32_t file = host.window.allocate(8547, 64);
+  inTask([this, file] {
+    for (const Case& row : {Case{3, file, 16, true},
+                            {9, file, 16, false},
+                            {DATA_FILE_KEPT, file, 16, true},
                             {DATA_FILE_KEPT, 0x1000, 16, false},
-                            {DATA_FILE_PROJECTOR_MODULE, kFile, 19, false},
-                            {DATA_FILE_FLOOD_ILLUMINATOR, kFile, 63, false},
-                            {DATA_FILE_DEPTH_CALIBRATION, kFile, 8547, false}}) {
+                            {DATA_FILE_PROJECTOR_MODULE, file, 19, false},
+                            {DATA_FILE_FLOOD_ILLUMINATOR, file, 63, false},
+                            {DATA_FILE_DEPTH_CALIBRATION, file, 8547, false}}) {
       EXPECT_EQ(controller->ProcessDataFile(channel(0), {{}, row.type, row.address, row.size}) == 0, row.accepted)
           << row.type;
     }
-    EXPECT_EQ(controller->Extension(channel(0)).dataFile.address, kFile);
+    EXPECT_EQ(controller->Extension(channel(0)).dataFile.address, file);
   });
 }
 
