@@ -201,6 +201,7 @@ class CImageCaptureTq6 : public CICBase {
   void FSMEventStoppingFocusSettled();
   void FSMStopped();
   void FSMAbort();
+  void StopTimerStart(std::uint32_t frames);
   void LensPark();
   void LensParkStart();
   bool IsStopping() const;

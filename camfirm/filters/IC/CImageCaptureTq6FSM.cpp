@@ -23,8 +23,7 @@ constexpr char kLogSource[] = "filters/IC/CImageCaptureTq6FSM";
 constexpr std::uint32_t kRecoveryFrames = 2;
 constexpr std::uint32_t kReplayTimeoutFrames = 65535;
 constexpr std::uint32_t kDestinationPolls = 50;
-// How long a stop waits for the lens, or for the end of a replayed frame, when no frames restart the time-out. The
-// image flow waits 1500 ms at least.
+// How long a step of a stop waits for the lens or a frame. The image flow waits 1500 ms at least for the whole stop.
 constexpr std::uint32_t kStopTimeoutMs = 1000;
 
 }  // namespace
@@ -334,8 +333,14 @@ void CImageCaptureTq6::FSMStopping() {
   if (devices_.ois) OisStop();
   StreamPauseEndForStop();
   projector_.runState = IcProjectorState::kStopRequested;
-  FrameTimerStart(IsReplaying() ? kStopTimeoutMs : FrameTimeoutMs(2 * stream_.timeoutFrames));
+  StopTimerStart(2 * stream_.timeoutFrames);
   ReplyDefer(eIcReply::Stop);
+}
+
+// At the lowest frame rates that the host can ask for, a frame takes minutes, and a sensor in standby sends none. A
+// replay has no frame rate.
+void CImageCaptureTq6::StopTimerStart(std::uint32_t frames) {
+  FrameTimerStart(IsReplaying() ? kStopTimeoutMs : std::min(FrameTimeoutMs(frames), kStopTimeoutMs));
 }
 
 void CImageCaptureTq6::FSMStoppedOTF() {
@@ -392,7 +397,7 @@ void CImageCaptureTq6::FSMEventStoppingFocusSettled() {
     fsm_.Post(IC_EVENT_FRAME_END);
     return;
   }
-  FrameTimerStart(IsReplaying() ? kStopTimeoutMs : FrameTimeoutMs(stream_.timeoutFrames));
+  StopTimerStart(stream_.timeoutFrames);
   if (sideData_.HasSideData()) fsm_.Post(IC_EVENT_FRAME_COMPLETE);
 }
 
