@@ -50,7 +50,11 @@ std::int16_t Towards(int from, int to, int step) {
 }
 
 // Rec. 709 at k/256, with 255 * 256 as full scale.
-std::uint32_t BaseCurveAt(std::uint32_t k) { return static_cast<std::uint32_t>(65280 * Bt709Encode(k / 256.0) + 0.5); }
+constexpr auto kBaseCurve = [] {
+  std::array<std::uint16_t, sRGBHistStats::kBins> curve = {};
+  for (std::size_t k = 0; k < curve.size(); ++k) curve[k] = 65280 * Bt709Encode(k / 256.0) + 0.5;
+  return curve;
+}();
 
 }  // namespace
 
@@ -242,7 +246,7 @@ void CToneCurveDrv::CurveGenerate() {
     cubic_[i] = Saturate<std::uint16_t>(((secant >> 8) * t + 127) >> 8);
   }
   for (std::uint32_t k = 0; k < kBins; ++k) {
-    const std::uint32_t encoded = BaseCurveAt(k), whole = encoded >> 8, fraction = encoded & 0xff;
+    const std::uint32_t encoded = kBaseCurve[k], whole = encoded >> 8, fraction = encoded & 0xff;
     output_[k] = FixedRound<8>((kOne - fraction) * cubic_[whole] + fraction * cubic_[whole + 1]);
   }
 }

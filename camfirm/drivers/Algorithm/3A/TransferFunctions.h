@@ -6,7 +6,7 @@
 
 // ITU-R BT.709.
 template <typename Real>
-Real Bt709Encode(Real light) {
+constexpr Real Bt709Encode(Real light) {
   return light < Real(0.018) ? Real(4.5) * light : Real(1.099) * std::pow(light, Real(0.45)) - Real(0.099);
 }
 
