@@ -26,8 +26,9 @@ constexpr CodeRange kBeforeStart[] = {
 
 constexpr CodeRange kOnlyStreaming[] = {CISP_CMD_CH_AE_INTEGRATION_TIME_SET, CISP_CMD_CH_FOCUS_POSITION_SET};
 
-constexpr CodeRange kNeverStreaming[] = {CISP_CMD_CH_SENSOR_NVM_GET, CISP_CMD_CH_SENSOR_NVM_RELOAD,
-                                         CISP_CMD_VORTE_CH_LOCAL_HISTOGRAM_ENABLE};
+// A configuration resets the channel, so it is refused like a reset.
+constexpr CodeRange kNeverStreaming[] = {CISP_CMD_CH_CAMERA_CONFIG_SELECT, CISP_CMD_CH_SENSOR_NVM_GET,
+                                         CISP_CMD_CH_SENSOR_NVM_RELOAD, CISP_CMD_VORTE_CH_LOCAL_HISTOGRAM_ENABLE};
 
 }  // namespace
 
