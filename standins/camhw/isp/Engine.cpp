@@ -201,6 +201,7 @@ void Engine::run(const TopLevel::Go& go) {
   if (picture == waiting_.end()) return;
   for (; picture->stagesDone < stages; ++picture->stagesDone) {
     const auto& stage = kStages[picture->stagesDone];
+    if (!go.feeds(stage.destination)) continue;  // Its registers in this bank are those of an earlier job.
     if (stage.destination == eDataDestination::Color) {
       measureTones(machine_, banks_[go.bank], picture->grid);
       mapLocalTones(machine_, go.bank, banks_[go.bank], picture->grid);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "camfirm/IspEngine/driver/Tq11/ColorRegisters.h"
+#include "camfirm/drivers/FE/DmaRegisters.h"
 
 namespace camhw {
 namespace {
@@ -110,12 +111,13 @@ std::vector<std::uint16_t> localHistograms(TableMemory& bank, const Picture& pic
   return counts;
 }
 
-// These ports write a plain run of bytes.
-void store(machine::Machine& machine, TableMemory& bank, _eISPHWTq11DMAId dma, std::span<const std::uint16_t> values) {
-  constexpr std::uint32_t kAddress = 0x10;
-  if (!kEnable.Get(bank.word(dma, 0)) || values.empty()) return;
-  if (std::uint8_t* memory = machine.memory.at(bank.word(dma, kAddress), values.size_bytes()))
-    std::memcpy(memory, values.data(), values.size_bytes());
+// These ports write a plain run of samples, and no more than their length.
+void store(machine::Machine& machine, TableMemory& bank, _eISPHWTq11DMAId dma, std::span<const std::uint16_t> samples) {
+  if (!kEnable.Get(bank.word(dma, DmaRegisters::kEnable))) return;
+  const std::size_t length = DmaRegisters::kLinearLengthBits.Get(bank.word(dma, DmaRegisters::kLinearLength));
+  const auto written = samples.first(std::min(samples.size(), length));
+  std::uint8_t* memory = machine.memory.at(bank.word(dma, DmaRegisters::kLinearAddress), written.size_bytes());
+  if (memory && !written.empty()) std::memcpy(memory, written.data(), written.size_bytes());
 }
 
 }  // namespace
