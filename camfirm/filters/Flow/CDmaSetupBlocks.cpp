@@ -276,9 +276,11 @@ void CDmaSetup::PrepareDmaClrProc() {
                {tables.clrTable1.buffer, gains.address, gains.size, gains.stride, tables.clrTable1.window});
 
   const Picture frame = {WindowOf({job_.inputConfig.width, job_.inputConfig.height}), DMA_RAW16, FE_UNPACKED};
-  const auto statistics = [&](DmaId id, std::uint32_t bit, sFlowArea area) {
-    Program(id, AreaOf(Take(job_.intermediate.hith, VFLOWTq11_BUFFER_POOL_HITH, isOn(bit)), area), frame).linearFlag =
-        1;
+  const auto statistics = [&](DmaId id, std::uint32_t bit, sFlowSamples samples) {
+    const CBuffer* buffer = Take(job_.intermediate.hith, VFLOWTq11_BUFFER_POOL_HITH, isOn(bit));
+    Dma& dma = Program(id, AreaOf(buffer, samples.Area()), frame);
+    dma.size = samples.count;
+    dma.linearFlag = 1;
   };
   statistics(kDmaClrLocalHistogram, kClrLocalHist, tables.hithLocalHist);
   statistics(kDmaClrThumbnail, kClrThumbnail, tables.hithThumbnail);

@@ -94,6 +94,14 @@ struct sFlowArea {
   std::uint32_t size = 0;
 };
 
+// The part of a buffer that 16-bit samples fill. The colour block's statistics ports count samples, not bytes.
+struct sFlowSamples {
+  sFlowArea Area() const { return {offset, count * std::uint32_t{sizeof(std::uint16_t)}}; }
+
+  std::uint32_t offset = 0;  // bytes
+  std::uint16_t count = 0;
+};
+
 // The source image of a channel's jobs.
 struct sFlowBaseInputConfig {
   std::uint16_t inX = 0;
@@ -167,8 +175,8 @@ struct sFlowBaseTableSet {
   std::uint32_t fpcSize[2] = {};
   std::uint32_t afeSize[2] = {};
   std::uint32_t dpcStatSize = 0;
-  sFlowArea hithThumbnail;  // inside the HITH buffer
-  sFlowArea hithLocalHist;
+  sFlowSamples hithThumbnail;  // inside the HITH buffer
+  sFlowSamples hithLocalHist;
   bool fpcToHost = false;  // the first FPC strip is written into a host buffer and goes to the sink
 };
 
