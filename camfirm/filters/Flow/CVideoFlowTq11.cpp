@@ -5,6 +5,7 @@
 #include "camfirm/IspEngine/CIspEngineServer.h"
 #include "camfirm/IspEngine/Tq11/CIspEngineClientTq11.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPLogicalDMAManagerTq11.h"
+#include "camfirm/IspEngine/driver/Tq11/CISPRegActionTq11.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPool.h"
 #include "camfirm/filters/Flow/CDmaSetup.h"
@@ -314,6 +315,7 @@ void CVideoFlowTq11::JobSubmit(sChannelInfoTq11& channel, Job& job) {
   if (linked && !waits) lock.emplace();
   for (const SubJob& subJob : job.SubJobs()) {
     const sFlowJobDescriptor descriptor = {
+        .job = &job,
         .engineCtx = job.engineCtx,
         .managerIndex = subJob.dmaMgr->index,
         .tag = subJob.tag,
@@ -331,13 +333,13 @@ void CVideoFlowTq11::JobSubmit(sChannelInfoTq11& channel, Job& job) {
 
 // A sub-job that the server refuses is acknowledged here, so that its frame is dropped in its turn.
 void CVideoFlowTq11::SubJobStart(sChannelInfoTq11& channel, const sFlowJobDescriptor& subJob, bool linked) {
-  Job* job = FindRunning(channel, subJob.tag);
-  job->started = true;
+  Job& job = *AsJob(subJob.job);
+  job.started = true;
   ++channel.jobPendingCnt;
   if (channel.engineClient->SourceGo(eDataSource{subJob.dataSrc}, subJob.engineCtx, subJob.managerIndex, subJob.tag,
                                      kQueueRow, linked ? kLinkedColumn : kSingleColumn, false) == 0)
     return;
-  job->failed = true;
+  job.failed = true;
   SendIspEngJobDoneAck(subJob.tag);
 }
 
@@ -468,6 +470,7 @@ void CVideoFlowTq11::FreePplResource(Job* job, sChannelInfoTq11& channel) {
   if (channel.lastJob == job) channel.lastJob = nullptr;
   HostBuffersRelease(*job);
   for (const SubJob& subJob : job->SubJobs()) {
+    subJob.dmaMgr->manager->Actions().Discard();  // The engine server may have dropped the sub-job.
     subJob.dmaMgr->manager->DisableAllDMABySource(subJob.src);
     channel.dmaMgrQ.Put(subJob.dmaMgr);
   }

@@ -83,6 +83,7 @@ struct sFlowFrameJob {
 struct sFlowJobDescriptor {
   static constexpr std::uint32_t kLinkedSource = 43;
 
+  sFlowFrameJob* job;
   std::uint32_t engineCtx;
   std::uint32_t managerIndex;
   std::uint32_t tag;

@@ -46,7 +46,7 @@ class CVideoFlowTq11Test : public EngineTest {
 
     rig::Pool raw{8, 2048, 128}, records{8, sizeof(sMetaData)}, bundles{4, sizeof(sFlowAlgDataBundle)};
     rig::Pool statistics{2, 1024}, references{2, 512, 64, 2}, working{2, 512, 64, 4}, pyramids{3, 512, 64, 4};
-    rig::Pool images{8, 512, 64, 2};
+    rig::Pool images{8, 512, 64, 2}, tones{2, 384};
     HostSide side;
     rig::Feed captured, jobs[2], acknowledgements[2];
     rig::Tap previews, algData{32}, pairs, frames;
@@ -108,7 +108,8 @@ class CVideoFlowTq11Test : public EngineTest {
           {VFLOWTq11_BUFFER_POOL_CTF, &g->references},
           {VFLOWTq11_BUFFER_POOL_MSMBNR, &g->working},
           {VFLOWTq11_BUFFER_POOL_CLR_BE, &g->working},
-          {VFLOWTq11_BUFFER_POOL_PYR_LUMA, &g->pyramids}};
+          {VFLOWTq11_BUFFER_POOL_PYR_LUMA, &g->pyramids},
+          {VFLOWTq11_BUFFER_POOL_HITH, &g->tones}};
       for (const auto& [slot, pool] : pools) flow.BindBufferPool(channel, 0, slot, pool);
     }
     flow.Start();
@@ -133,6 +134,7 @@ class CVideoFlowTq11Test : public EngineTest {
     sFlowBaseAlgDataInfo data;
     data.context = Client::RequestAcquire();
     data.pass = info.pass;
+    data.tables = tableSet;
     ASSERT_LT(data.context, kJobSlots);
     ++requestsOut;
     std::uint32_t next;
@@ -184,6 +186,7 @@ class CVideoFlowTq11Test : public EngineTest {
   }
 
   std::unique_ptr<Graph> g;
+  sFlowBaseTableSet tableSet;
   bool toHost = false;
   unsigned engineMs = 5;  // 0: the engine never answers
   std::vector<Run> runs;
@@ -271,6 +274,76 @@ TEST_F(CVideoFlowTq11Test, ASilentEngineEndsInAnAnsweredStop) {
     EXPECT_EQ(g->frames.next().value().context().frameNumber, 2u);
   });
   EXPECT_TRUE(logged("No response from ispEngine for ch=0!!!"));
+}
+
+// The warp of the image step and the pyramid step have the same tag.
+TEST_F(CVideoFlowTq11Test, AStopWaitsForEachSourceOfEachStep) {
+  engineMs = 20;
+  run([&](CVideoFlowTq11& flow) {
+    for (const int stopAt : {20, 40, 50}) {
+      SCOPED_TRACE(stopAt);
+      start();
+      flow.ConfigureMultiPassMultiStep(MULTI_PASS_NONE, 1, MULTI_STEP_HUE_MAP_PYRAMID, 3, 0);
+      flow.ConfigOutStreamSelect(FLOWBASE_OUT_STRM_BES, 0, 0, true, true);
+      flow.EnableTileGDC(true, false, 0);
+      const CBufferRef image = g->raw.take(), record = g->records.take();
+      for (const std::uint8_t step : {STEP_HUE_MAP, STEP_IMAGE, STEP_PYRAMID}) {
+        const std::uint8_t flags = step == STEP_PYRAMID ? sFrameExtraInfo::kWaitForEmptyQueue : 0;
+        submit({image, record}, {.frameNumber = 1, .step = step, .flags = flags});
+      }
+      settle(stopAt);
+      const std::uint64_t asked = machine.clock.now();
+      EXPECT_EQ(flow.StopFlow(0), 0);
+      EXPECT_LT(machine.clock.now() - asked, 200 * machine::Clock::kHz / 1000);
+      collect(1);
+      g->frames.Drop();
+    }
+  });
+}
+
+TEST_F(CVideoFlowTq11Test, WhatAGivenUpJobWouldHaveProgrammedIsForgotten) {
+  constexpr std::uint32_t kOthersImage = 0x1000;
+  const auto scalerAddress = [this](unsigned bank) -> std::uint32_t& {
+    return isp.banks[bank].word(kDmaBesLuma, DmaRegisters::kWrite.address);
+  };
+  engineMs = 0;
+  run([&](CVideoFlowTq11& flow) {
+    start();
+    for (std::uint32_t number = 0; number < 3; ++number) submit({.frameNumber = number});
+    flow.StopFlow(0);
+    isp.top.finish(eDataSource::RawInput0);
+    settle();
+
+    // The next jobs don't use the scaler, with which another camera's job may be writing.
+    engineMs = 5;
+    flow.EnableOptionalPipeDst(FLOWBASE_DST_RSCL0, 0);
+    const sFlowBaseStartInfo again;
+    flow.StartFlow(&again, 0);
+    for (const unsigned bank : {0, 1}) scalerAddress(bank) = kOthersImage;
+    for (std::uint32_t number = 3; number < 9; ++number) {
+      submit({.frameNumber = number});
+      collect(10);
+      g->frames.Drop();
+    }
+  });
+  EXPECT_EQ(done, (Numbers{3, 4, 5, 6, 7, 8}));
+  for (const unsigned bank : {0, 1}) EXPECT_EQ(scalerAddress(bank), kOthersImage);
+}
+
+TEST_F(CVideoFlowTq11Test, ToneStatisticsAreCountedInSamplesAndStayInTheirBuffer) {
+  run([&](CVideoFlowTq11& flow) {
+    start();
+    for (const std::uint32_t bit : {flow::kClrThumbnail, flow::kClrLocalHist})
+      flow.EnableDma(FLOWBASE_DMA_CLR, bit, true, 0);
+    tableSet.hithThumbnail = {128, 64};
+    tableSet.hithLocalHist = {256, 65};  // one too many
+    submit({.frameNumber = 1});
+    collect(10);
+  });
+  camhw::TableMemory& bank = isp.banks[runs.at(0).go.bank];
+  EXPECT_EQ(bank.word(kDmaClrThumbnail, DmaRegisters::kEnable) & 1, 1u);
+  EXPECT_EQ(bank.word(kDmaClrThumbnail, DmaRegisters::kLinearLength), 64u);
+  EXPECT_EQ(bank.word(kDmaClrLocalHistogram, DmaRegisters::kEnable) & 1, 0u);
 }
 
 TEST_F(CVideoFlowTq11Test, TheTemporalFilterReadsWhatThePreviousFrameWrote) {
