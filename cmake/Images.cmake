@@ -58,6 +58,11 @@ foreach(library sensfirm.kernel.lib hardware.lib)
 endforeach()
 set_source_files_properties(hardware/Copy_arm.cpp PROPERTIES COMPILE_OPTIONS -fno-lto)
 
+# Loops over the samples of images, in cached memory, where the processor loads vectors from any address.
+set_source_files_properties(
+  camfirm/filters/Algorithm/BlurM/BlurMProcess.cpp camfirm/filters/Algorithm/BlurM/Wavelet.cpp
+  PROPERTIES COMPILE_OPTIONS "-fvect-cost-model=dynamic;-mno-strict-align;-fno-math-errno")
+
 # The sensor firmware's kernel with a test in place of the firmware.
 add_image(kernel.elf SCRIPT sensfirm/kernel/image.ld TREES sensfirm interproc hardware
   SOURCES tests/emulator/kernel/main.cpp)

@@ -37,6 +37,14 @@ bool Fits(double start, int side, std::uint32_t extent) {
          start + side <= extent;
 }
 
+void PixelsTake(const std::uint8_t* __restrict from, int count, std::uint8_t* __restrict pixels,
+                Sample* __restrict samples) {
+  for (int i = 0; i < count; ++i) {
+    pixels[i] = from[i];
+    samples[i] = from[i] * kSampleScale;
+  }
+}
+
 template <std::size_t samples>
 Bands BandsOf(const Block& x, BandAreas<samples>& areas) {
   return {x.Halved(areas.a), x.Halved(areas.h), x.Halved(areas.v), x.Halved(areas.d)};
@@ -112,9 +120,8 @@ void ObjectMeasure(Context& context, const sBlurMRoiSet& set, std::uint32_t obje
 
     const std::uint8_t* origin = image + static_cast<std::size_t>(y) * input.stride + static_cast<std::size_t>(x);
     for (int line = 0; line < roi.height; ++line)
-      std::memcpy(work.pixels + line * roi.width, origin + std::size_t{input.stride} * line, roi.width);
-    std::transform(work.pixels, work.pixels + roi.Samples().size(), roi.data,
-                   [](std::uint8_t pixel) { return pixel * kSampleScale; });
+      PixelsTake(origin + std::size_t{input.stride} * line, roi.width, work.pixels + line * roi.width,
+                 &roi.At(0, line));
     log("BlurM: PYRYU8[%dx%df][OBJ=%d][Y=%d][X=%d]=[\n", roi.width, roi.height, object, row, column);
     printPyrRoiU8(origin, roi.width, roi.height, input.stride, log);
     log("BlurM: ];\n");

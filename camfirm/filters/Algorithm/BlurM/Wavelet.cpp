@@ -17,6 +17,51 @@ void Lift(Sample& first, Sample& second) {
   first += second;
 }
 
+// The areas of these loops never overlap, so that the compiler can take eight samples at a time.
+using From = const Sample* __restrict;
+using To = Sample* __restrict;
+
+void ColumnsSplit(From x, int pairs, To even, To odd) {
+  for (int i = 0; i < pairs; ++i) {
+    even[i] = x[2 * i];
+    odd[i] = x[2 * i + 1];
+  }
+}
+
+void ColumnsLift(int pairs, To even, To odd) {
+  for (int i = 0; i < pairs; ++i) Lift(even[i], odd[i]);
+}
+
+void RowsCombine(From upper, From lower, int width, To sum, To difference) {
+  for (int i = 0; i < width; ++i) {
+    sum[i] = upper[i] + lower[i];
+    difference[i] = lower[i] - upper[i];
+  }
+}
+
+void RowsLift(From upper, From lower, int width, To mean, To difference) {
+  for (int i = 0; i < width; ++i) {
+    mean[i] = upper[i];
+    difference[i] = lower[i];
+    Lift(mean[i], difference[i]);
+  }
+}
+
+// The root is exact, so that every processor gets the same map: a first one in single precision may be off by one.
+void Magnitude(From h, From v, From d, std::size_t count, To out) {
+  const auto square = [](int value) { return static_cast<std::uint32_t>(value * value); };
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::uint32_t energy = square(h[i]) + square(v[i]) + square(d[i]);
+    const auto root = static_cast<std::uint32_t>(std::sqrt(static_cast<float>(energy)));
+    out[i] = static_cast<Sample>(root - (root * root > energy) + ((root + 1) * (root + 1) <= energy));
+  }
+}
+
+void BlocksMax(From upper, From lower, int width, To out) {
+  for (int i = 0; i < width; ++i)
+    out[i] = std::max(std::max(upper[2 * i], upper[2 * i + 1]), std::max(lower[2 * i], lower[2 * i + 1]));
+}
+
 }  // namespace
 
 void print2dRoiDBL(const Block& x, const Log& log) {
@@ -45,25 +90,16 @@ void hlwt2(const Block& x, const Bands& bands, Sample* evenCols, Sample* oddCols
     Dump("BlurM: H = [\n", high, log);
   };
   const int pairs = low.width * low.height;
-  for (int i = 0; i < pairs; ++i) {
-    evenCols[i] = x.data[2 * i];
-    oddCols[i] = x.data[2 * i + 1];
-  }
+  ColumnsSplit(x.data, pairs, evenCols, oddCols);
   log("BlurM: h_cnt_split = %d\n", pairs);
   halvesLog("BlurM: Splitting\n");
-  for (int i = 0; i < pairs; ++i) Lift(evenCols[i], oddCols[i]);
+  ColumnsLift(pairs, evenCols, oddCols);
   halvesLog("BlurM: Lifting\n");
 
   const auto [a, h, v, d] = bands;
   for (int row = 0; row < a.height; ++row) {
-    for (int column = 0; column < a.width; ++column) {
-      const Sample upper = low.At(column, 2 * row), lower = low.At(column, 2 * row + 1);
-      a.At(column, row) = upper + lower;
-      h.At(column, row) = lower - upper;
-      v.At(column, row) = high.At(column, 2 * row);
-      d.At(column, row) = high.At(column, 2 * row + 1);
-      Lift(v.At(column, row), d.At(column, row));
-    }
+    RowsCombine(&low.At(0, 2 * row), &low.At(0, 2 * row + 1), a.width, &a.At(0, row), &h.At(0, row));
+    RowsLift(&high.At(0, 2 * row), &high.At(0, 2 * row + 1), v.width, &v.At(0, row), &d.At(0, row));
   }
   log("BlurM: v_cnt_split = %d\n", a.width * a.height);
   Dump("BlurM: a = [\n", a, log);
@@ -72,13 +108,8 @@ void hlwt2(const Block& x, const Bands& bands, Sample* evenCols, Sample* oddCols
   Dump("BlurM: d = [\n", d, log);
 }
 
-// The root is exact, so that every processor gets the same map.
 void calcEmap(const Bands& bands, const Block& emap, const Log& log) {
-  const auto square = [](int value) { return static_cast<std::uint32_t>(value * value); };
-  for (std::size_t i = 0; i < emap.Samples().size(); ++i) {
-    const double energy = square(bands.h.data[i]) + square(bands.v.data[i]) + square(bands.d.data[i]);
-    emap.data[i] = static_cast<Sample>(static_cast<int>(std::sqrt(energy)));
-  }
+  Magnitude(bands.h.data, bands.v.data, bands.d.data, emap.Samples().size(), emap.data);
   log("BlurM: calcEmap\n");
   log("BlurM: height=%d\n", emap.height);
   log("BlurM: width=%d\n", emap.width);
@@ -87,7 +118,8 @@ void calcEmap(const Bands& bands, const Block& emap, const Log& log) {
 
 Sample Mean(const Block& x) {
   const std::span samples = x.Samples();
-  return Quotient<std::int64_t>(std::accumulate(samples.begin(), samples.end(), std::int64_t{0}), samples.size());
+  static_assert(kRoiPixelsMax <= 1 << 16);  // so that the sum fits
+  return Quotient<std::int32_t>(std::accumulate(samples.begin(), samples.end(), 0), samples.size());
 }
 
 Noise calcNoiseMAD_Mean(const Block& x, Sample mean, Sample* scratch, const Log& log) {
@@ -108,7 +140,8 @@ Noise calcNoiseMAD_Mean(const Block& x, Sample mean, Sample* scratch, const Log&
 
 void calcNoiseFilter(const Block& x, Sample mean, int shift, Sample sigma, const Block& out, const Log& log) {
   const Sample threshold = mean + (sigma >> shift);
-  std::ranges::transform(x.Samples(), out.data, [threshold](Sample value) { return std::max(value - threshold, 0); });
+  std::ranges::transform(x.Samples(), out.data,
+                         [threshold](Sample value) { return value > threshold ? value - threshold : 0; });
   log("BlurM: length = %d\n", x.width * x.height);
   log("BlurM: x_median = %d\n", mean);
   log("BlurM: noise_factor = %d\n", shift);
@@ -119,12 +152,8 @@ void calcNoiseFilter(const Block& x, Sample mean, int shift, Sample sigma, const
 }
 
 void calcEmax(const Block& x, const Block& out, const Log& log) {
-  for (int row = 0; row < out.height; ++row) {
-    for (int column = 0; column < out.width; ++column) {
-      const Sample *upper = &x.At(2 * column, 2 * row), *lower = upper + x.width;
-      out.At(column, row) = std::max({upper[0], upper[1], lower[0], lower[1]});
-    }
-  }
+  for (int row = 0; row < out.height; ++row)
+    BlocksMax(&x.At(0, 2 * row), &x.At(0, 2 * row + 1), out.width, &out.At(0, row));
   Dump("BlurM: xmax = [\n", out, log);
 }
 
