@@ -42,12 +42,13 @@ bool Task::process(std::uint32_t inputKind, CBuffer* const* planes) {
 
 void Task::RunLocally(int planes) {
   BeginLog("LOCAL_B");
+  Context& context = getUpdate()->context;
   const void* addresses[kPlanesMax];
   for (int i = 0; i < planes; ++i) {
     addresses[i] = reinterpret_cast<const void*>(BSP_SHARED_CACHED_VIRTUAL_VP(inputs_[i]->address[0]));
-    InvalidateDataCacheRange(addresses[i], inputs_[i]->size[0]);
+    InvalidateDataCacheRange(addresses[i], std::min<std::uint64_t>(inputs_[i]->size[0], PlaneBytes(context, i)));
   }
-  Process(std::span(addresses, planes), &getUpdate()->context);
+  Process(std::span(addresses, planes), &context);
   End();
   if (Logs())
     CLogger::Print("PDAF:CH%d %-10s #%08lld (%.2f ms)\n", channel_, "LOCAL_E", sequence_,

@@ -10,6 +10,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Algorithm/3A/AEChannel.h"
 #include "camfirm/filters/Algorithm/3A/CFlickerDetection.h"
+#include "camfirm/filters/Algorithm/3A/LocalStatistics.h"
 #include "camfirm/service/CProcWindowService.h"
 #include "camfirm/service/CROIService.h"
 
@@ -40,7 +41,7 @@ const _FE_3A_Stats_Tq11* StatisticsAt(const void* start, std::uint64_t bytes) {
 
 const _FE_3A_Stats_Tq11* BufferStatistics(CBuffer* buffer) {
   if (!buffer) return nullptr;
-  buffer->Invalidate();
+  StatisticsInvalidate(*buffer);
   return StatisticsAt(reinterpret_cast<const void*>(buffer->address[0]), buffer->size[0]);
 }
 

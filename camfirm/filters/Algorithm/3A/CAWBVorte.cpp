@@ -13,6 +13,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CBufferPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Algorithm/3A/AWBChannel.h"
+#include "camfirm/filters/Algorithm/3A/LocalStatistics.h"
 #include "camfirm/service/CClassifierService.h"
 #include "camfirm/service/CProcWindowService.h"
 #include "camfirm/service/CROIService.h"
@@ -302,7 +303,7 @@ void CAWBVorte::SlaveSettingApply(sMetaData* frame, const sSlaveCameraAWBParam& 
 // The statistics of a frame from the host are inside its metadata.
 void Channel::StatisticsBind() {
   const auto blockOf = [](CBuffer* buffer) {
-    if (buffer) buffer->Invalidate();
+    if (buffer) StatisticsInvalidate(*buffer);
     return BufferRecord<_FE_3A_Stats_Tq11>(buffer);
   };
   const _FE_3A_Stats_Tq11* second = blockOf(inputs[CAWBBase::INPUT_SECOND_STATISTICS].buffers[Stat3ASlot::kStatistics]);

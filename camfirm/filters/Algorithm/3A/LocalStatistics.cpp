@@ -4,6 +4,16 @@
 #include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 
+void StatisticsInvalidate(CBuffer& statistics) {
+  if (!statistics.cached) return;
+  const std::uint32_t bytes = statistics.payload[0];
+  if (bytes < sizeof(_FE_3A_Stats_Tq11)) return statistics.Invalidate();
+  const auto* header = reinterpret_cast<const _FE_3A_Stats_Tq11*>(statistics.address[0]);
+  InvalidateDataCacheRange(header, sizeof *header);
+  const std::uint32_t tiles = header->denseAfOffset;  // the last area
+  InvalidateDataCacheRange(header + 1, (tiles > sizeof *header && tiles < bytes ? tiles : bytes) - sizeof *header);
+}
+
 const _FE_3A_Stats_Tq11* LocalStatisticsOf(const CBuffer* statistics, const HostMetaData& host) {
   using Header = _FE_3A_Stats_Tq11;
   const std::uint8_t* section = host.Bytes(kHostMetaStatistics, sizeof(Header));

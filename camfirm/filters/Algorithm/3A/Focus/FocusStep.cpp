@@ -5,6 +5,8 @@
 #include "camfirm/bases/FocusDebugSections.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/Algorithm/3A/Focus/FrameReadings.h"
+#include "camfirm/ffw64_rtxc/board/Cache.h"
+#include "camfirm/filters/Algorithm/3A/LocalStatistics.h"
 #include "camfirm/service/CTuningParamService.h"
 
 namespace af {
@@ -21,10 +23,23 @@ const _FE_3A_Stats_Tq11* StatisticsAt(const void* start, std::uint64_t bytes) {
   return sound ? header : nullptr;
 }
 
+// Of the dense tiles, focus reads those in the rows of its regions of interest, which count from 1.
+void DenseTilesInvalidate(const _FE_3A_Stats_Tq11& header) {
+  const std::uint64_t rowBytes = std::uint64_t{header.denseCols} * kFEStatsDenseTileBytes;
+  const std::uint8_t* tiles = FEStatsSections(&header).denseAf;
+  for (std::uint32_t roi = 0; tiles && roi < kFEStatsDenseRois; ++roi) {
+    const std::uint64_t begin = rowBytes * (std::max(header.roiStartRow[roi], 1u) - 1);
+    const std::uint64_t end = std::min<std::uint64_t>(rowBytes * header.roiEndRow[roi], header.denseAfSize);
+    if (header.denseRoiValid[roi] && begin < end) InvalidateDataCacheRange(tiles + begin, end - begin);
+  }
+}
+
 const _FE_3A_Stats_Tq11* StatisticsIn(CBuffer* buffer) {
   if (!buffer) return nullptr;
-  buffer->Invalidate();
-  return StatisticsAt(reinterpret_cast<void*>(buffer->address[0]), buffer->size[0]);
+  StatisticsInvalidate(*buffer);
+  const _FE_3A_Stats_Tq11* header = StatisticsAt(reinterpret_cast<void*>(buffer->address[0]), buffer->size[0]);
+  if (header && buffer->cached) DenseTilesInvalidate(*header);
+  return header;
 }
 
 const _FE_3A_Stats_Tq11* StatisticsIn(const HostMetaData& host) {
