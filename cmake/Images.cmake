@@ -43,6 +43,12 @@ foreach(library IN LISTS libraries)
   target_compile_options(${library} PRIVATE $<$<COMPILE_LANGUAGE:CXX>:-Wstack-usage=2048>)
 endforeach()
 
+# Most of a frame's arithmetic. It runs in tasks, so with the address translation on, and only on plain memory. There
+# unaligned accesses are allowed, which the compiler needs to make vector instructions of loops over packed records.
+foreach(library camfirm.filters.PDAF.lib camfirm.drivers.Algorithm.lib)
+  target_compile_options(${library} PRIVATE -mno-strict-align -fvect-cost-model=dynamic)
+endforeach()
+
 # The sensor firmware guards its stacks, with a value from its loader.
 function(guard_stacks)
   foreach(target IN LISTS ARGN)

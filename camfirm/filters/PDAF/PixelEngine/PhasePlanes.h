@@ -26,7 +26,7 @@ struct FpcRecord {
 struct Sample {
   AfeRecord afe;
   FpcRecord values;  // without an FPC plane they are right-aligned 12-bit values
-  int kind;
+  std::uint16_t kind;
 };
 
 // The rows of phase pixels that cross one row of the focus grid, from the top.
@@ -48,30 +48,29 @@ class PhasePlanes {
  public:
   using Planes = const void* const (&)[kInputWindows];
 
+  static constexpr int AfeWords(bool hasFpc) { return hasFpc ? 3 : 4; }  // of a record
+
   // One row of phase pixels within one window.
   struct Run {
     Sample operator[](int index) const { return fpc ? At<true>(index) : At<false>(index); }
 
-    // Calls `visit` with 0, 1, ... and each sample, and looks only once which planes there are.
-    void ForSamples(int first, int count, auto visit) const {
-      if (fpc) {
-        for (int i = 0; i < count; ++i) visit(i, At<true>(first + i));
-      } else {
-        for (int i = 0; i < count; ++i) visit(i, At<false>(first + i));
-      }
-    }
+    int KindAt(int index) const { return firstKind ^ (index & kindMask); }
 
     template <bool kHasFpc>
     Sample At(int index) const {
-      Sample sample;
+      return SampleOf<kHasFpc>(afe, fpc, index, KindAt(index));
+    }
+
+    template <bool kHasFpc>
+    [[gnu::always_inline]] static Sample SampleOf(const std::uint16_t* afe, const FpcRecord* fpc, int index,
+                                                  std::uint16_t kind) {
       const std::uint16_t* words = afe + index * AfeWords(kHasFpc);
-      sample.afe = {static_cast<std::int16_t>(words[0]), static_cast<std::int16_t>(words[1]), words[2]};
-      sample.kind = firstKind ^ (index & kindMask);
+      Sample sample = {{static_cast<std::int16_t>(words[0]), static_cast<std::int16_t>(words[1]), words[2]}, {}, kind};
       if constexpr (kHasFpc) {
         sample.values = fpc[index];
       } else {
-        sample.values.half = words[3];
-        sample.values.whole = words[3] + (sample.kind % 2 ? -sample.afe.Phase() : sample.afe.Phase());
+        const std::uint16_t odd = kind & 1;
+        sample.values = {words[3], static_cast<std::uint16_t>(words[3] + ((sample.afe.Phase() ^ -odd) + odd))};
       }
       return sample;
     }
@@ -111,7 +110,6 @@ class PhasePlanes {
   static std::uint64_t FpcBytes(const Context& context, int window);
 
  private:
-  static int AfeWords(bool hasFpc) { return hasFpc ? 3 : 4; }
   int CorrelatedRow(bool vertical, int row) const;  // the number of rows if there is none
 
   const Geometry& geometry_;

@@ -55,107 +55,141 @@ struct Sums {
   }
 };
 
-// A shift to the left, or one to the right when the tuning's is negative. No 15-bit product needs more to reach its
-// limit.
-struct BinShift {
-  explicit BinShift(int shift) : left(Clamp(shift, 0, 15)), right(Clamp(-shift, 0, 15)) {}
-  int left, right;
+// Multiplies by a power of two, which may be below 1, and limits the result to 15 bits.
+class BinShift {
+ public:
+  explicit BinShift(int shift)
+      : largest_(kUnity >> Clamp(shift, 0, 15)),
+        factor_(1 << Clamp(shift, 0, 15)),
+        fraction_(kUnity >> Clamp(-shift, 0, 15)) {}
+
+  std::uint16_t operator()(std::uint16_t value) const {
+    return std::min<std::uint16_t>(Product(std::min(value, largest_) * factor_, fraction_), kUnity - 1);
+  }
+
+  // The product of two fractions, where 2^15 is one.
+  static std::uint16_t Product(std::uint16_t a, std::uint16_t b) { return std::uint32_t{a} * b >> 15; }
+
+ private:
+  static constexpr int kUnity = 1 << 15;
+
+  const std::uint16_t largest_, factor_, fraction_;
 };
 
-// Collects a tile's samples in blocks. Their arithmetic has no branches and no value beyond 31 bits, so that the
-// compiler makes vector instructions of it; only the shares are then added one by one.
-class SampleBlock {
+// Evaluates a tile's samples. The compiler makes vector instructions of the arithmetic: eight samples at a time,
+// without a branch, and in 16 bits wherever the values fit. Only the shares are then added one by one.
+class TileSampler {
  public:
-  SampleBlock(int valueShift, BinShift shift, TileStatistics& tile)
-      : valueShift_(valueShift), shift_(shift), tile_(tile) {}
+  TileSampler(BinShift shift, TileStatistics& tile) : shift_(shift), tile_(tile) {}
+  ~TileSampler() { sums_.AddTo(tile_); }
 
   void Add(const PhasePlanes::Run& run, int first, int end) {
-    while (first < end) {
-      const int count = std::min(end - first, kSamples - count_);
-      run.ForSamples(first, count, [this, at = count_](int i, const Sample& sample) { Set(at + i, sample); });
-      first += count;
-      count_ += count;
-      if (count_ == kSamples) Evaluate();
+    for (; first < end; first += kSamples) {
+      const int count = std::min(end - first, kSamples);
+      std::ranges::fill(wholes_, 0);
+      if (count < kLanes)
+        FewFind(run, first, count);
+      else
+        SharesFind(run, first, count);
+      SharesAdd(count);
     }
   }
 
-  void Finish() {
-    std::fill(wholes_ + count_, wholes_ + kSamples, 0);
-    Evaluate();
-    sums_.AddTo(tile_);
-  }
-
  private:
-  static constexpr int kSamples = 16;
+  static constexpr int kLanes = 8, kSamples = 6 * kLanes;
 
-  void Set(int i, const Sample& sample) {
-    phases_[i] = sample.afe.phase;
-    magnitudes_[i] = sample.afe.magnitude;
-    weights_[i] = sample.afe.weight;
-    halves_[i] = sample.values.half;
-    wholes_[i] = sample.values.whole;
-    kinds_[i] = sample.kind;
+  // Of fewer than eight samples, a padded copy is evaluated.
+  void FewFind(const PhasePlanes::Run& run, int first, int count) {
+    std::uint16_t afe[PhasePlanes::AfeWords(false) * kLanes] = {};
+    FpcRecord fpc[kLanes] = {};
+    const int words = PhasePlanes::AfeWords(run.fpc);
+    std::copy_n(run.afe + words * first, words * count, afe);
+    if (run.fpc) std::copy_n(run.fpc + first, count, fpc);
+    SharesFind({afe, run.fpc ? fpc : nullptr, run.KindAt(first), run.kindMask}, 0, kLanes);
+    std::fill(wholes_ + count, wholes_ + kLanes, 0);
   }
 
-  void Evaluate() {
-    ValuesAdd();
-    SharesFind();
-    Share* const slots = sums_.slots;
-    const int count = count_;
-    for (int i = 0; i < count; ++i) slots[slots_[i]] += shares_[i];
-    sums_.count += count;
-    count_ = 0;
-    if (sums_.count < Sums::kSamplesMax) return;
-    sums_.AddTo(tile_);
-    sums_ = {};
+  void SharesFind(const PhasePlanes::Run& run, int first, int count) {
+    run.fpc ? SharesFind<true>(run, first, count) : SharesFind<false>(run, first, count);
   }
 
-  void ValuesAdd() {
+  // Chooses without a branch.
+  static std::uint16_t If(bool condition, std::uint16_t then, std::uint16_t otherwise) {
+    return otherwise ^ ((then ^ otherwise) & -std::uint16_t{condition});
+  }
+  static std::uint16_t Size(std::int16_t value) {
+    const std::int16_t sign = value >> 15;
+    return (value ^ sign) - sign;
+  }
+
+  // What a sample adds, and to which slot.
+  struct Evaluated {
+    std::uint16_t slot, count, magnitude, phase;
+  };
+
+  [[gnu::always_inline]] static Evaluated Evaluate(const Sample& sample, BinShift shift) {
+    const std::int16_t rawPhase = sample.afe.phase, rawMagnitude = sample.afe.magnitude;
+    const std::uint16_t rawWeight = sample.afe.weight, magnitudeClass = rawMagnitude & 7;
+    const bool far = magnitudeClass > kLastNearClass;
+    const std::uint16_t size = Size(rawMagnitude >> 3), phase = (Size(rawPhase >> 3) & 0xFFF) * 8;
+    const std::uint16_t magnitude = If(far, (size & 0xFFF) * 4, size * 8) & 0x7FFF;
+    const std::uint16_t count = (rawWeight & 15) + 1;
+    const std::uint16_t weight = shift(BinShift::Product((count >> 1) * (rawWeight >> 4), magnitude));
+    const std::uint16_t bin = magnitudeClass - far + If((rawMagnitude ^ rawPhase) < 0, 0, kClasses);
+
+    const int nearToo = AfeRecord::kSumsOnly | AfeRecord::kSumsOnlyIfNear;
+    const std::uint16_t sumsFlags = rawPhase & If(far, AfeRecord::kSumsOnly, nearToo);
+    const std::uint16_t totalsFlag = rawPhase & AfeRecord::kTotalsOnly;
+    const bool sumsOnly = sumsFlags != 0;
+    return {If(totalsFlag != 0, kNoSlot, If(sumsOnly, kKindSlots + sample.kind, bin)), If(sumsOnly, 1, count),
+            If(sumsOnly, sample.values.whole, BinShift::Product(weight, magnitude)),
+            If(sumsOnly, sample.values.half, BinShift::Product(weight, phase))};
+  }
+
+  // The last eight samples may overlap those before.
+  template <bool kHasFpc>
+  void SharesFind(const PhasePlanes::Run run, int first, int count) {
+    const BinShift shift = shift_;
+    for (int next = 0; next < count; next += kLanes) {
+      const int start = std::min(next, count - kLanes);
+      const std::uint16_t kind = run.KindAt(first + start), kindMask = run.kindMask;
+      const std::uint16_t* const afe = run.afe + PhasePlanes::AfeWords(kHasFpc) * (first + start);
+      const FpcRecord* const fpc = kHasFpc ? run.fpc + first + start : nullptr;
+      std::uint16_t *const wholes = wholes_ + start, *const slots = slots_ + start;
+      Share* const shares = shares_ + start;
+#pragma GCC ivdep  // The planes lie elsewhere.
+      for (int i = 0; i < kLanes; ++i) {
+        Sample sample = PhasePlanes::Run::SampleOf<kHasFpc>(afe, fpc, i, kind ^ (i & kindMask));
+        sample.values.half >>= kHasFpc ? 4 : 0;
+        sample.values.whole >>= kHasFpc ? 4 : 0;
+        const Evaluated share = Evaluate(sample, shift);
+        wholes[i] = sample.values.whole;
+        slots[i] = share.slot;
+        shares[i] = {share.count, share.magnitude, share.phase, 0};
+      }
+    }
+  }
+
+  void SharesAdd(int count) {
     std::uint32_t sum = 0;
     std::uint64_t squares = 0;
-    for (int i = 0; i < kSamples; ++i) {
-      const std::uint32_t whole = wholes_[i] >> valueShift_;
+    for (const std::uint32_t whole : wholes_) {
       sum += whole;
       squares += whole * whole;
     }
     sums_.sum += sum;
     sums_.squares += squares;
+    Share* const slots = sums_.slots;
+#pragma GCC unroll 4
+    for (int i = 0; i < count; ++i) slots[slots_[i]] += shares_[i];
+    sums_.count += count;
+    if (sums_.count <= Sums::kSamplesMax - kSamples) return;
+    sums_.AddTo(tile_);
+    sums_ = {};
   }
 
-  // Chooses without a branch.
-  static int If(bool condition, int then, int otherwise) { return otherwise ^ ((then ^ otherwise) & -int{condition}); }
-
-  void SharesFind() {
-    const BinShift shift = shift_;
-    const int valueShift = valueShift_;
-    for (int i = 0; i < kSamples; ++i) {
-      const int rawPhase = phases_[i], rawMagnitude = magnitudes_[i], rawWeight = weights_[i];
-      const int magnitudeClass = rawMagnitude & 7;
-      const bool far = magnitudeClass > kLastNearClass;
-      const int size = std::abs(rawMagnitude >> 3);
-      const int magnitude = If(far, (size & 0xFFF) * 4, size * 8) & 0x7FFF;
-      const int count = (rawWeight & 15) + 1;
-      const int product = (count >> 1) * (rawWeight >> 4) * magnitude >> 15;
-      const int weight = std::min(product << shift.left >> shift.right, int{INT16_MAX});
-      const int weightedPhase = weight * (std::abs(rawPhase >> 3) & 0xFFF) * 8 >> 15;
-      const int bin = magnitudeClass - far + If((rawMagnitude ^ rawPhase) < 0, 0, kClasses);
-
-      const int sumsFlags = AfeRecord::kSumsOnly | If(far, 0, AfeRecord::kSumsOnlyIfNear);
-      const bool sumsOnly = rawPhase & sumsFlags, totalsOnly = rawPhase & AfeRecord::kTotalsOnly;
-      slots_[i] = If(totalsOnly, kNoSlot, If(sumsOnly, kKindSlots + kinds_[i], bin));
-      shares_[i].count = If(sumsOnly, 1, count);
-      shares_[i].magnitude = If(sumsOnly, wholes_[i] >> valueShift, weight * magnitude >> 15);
-      shares_[i].phase = If(sumsOnly, halves_[i] >> valueShift, weightedPhase);
-      shares_[i].unused = 0;
-    }
-  }
-
-  alignas(16) std::int16_t phases_[kSamples], magnitudes_[kSamples];
-  alignas(16) std::uint16_t weights_[kSamples], halves_[kSamples], wholes_[kSamples], kinds_[kSamples];
-  alignas(16) std::int32_t slots_[kSamples];
+  alignas(16) std::uint16_t wholes_[kSamples], slots_[kSamples];
   Share shares_[kSamples];
-  int count_ = 0;
-  const int valueShift_;
   const BinShift shift_;
   TileStatistics& tile_;
   Sums sums_ = {};
@@ -169,13 +203,12 @@ struct Range {
 void TileAdd(const PhasePlanes& planes, int window, Range columns, Range rows, BinShift shift, TileStatistics& tile) {
   const PatternRows& pattern = planes.Pattern();
   if (columns.first >= columns.end) return;
-  SampleBlock block(planes.HasFpc() ? 4 : 0, shift, tile);
+  TileSampler sampler(shift, tile);
   for (int row = rows.first; row < rows.end; ++row)
     for (int patternRow = 0; patternRow < pattern.count; ++patternRow) {
       const int perCell = pattern.rows[patternRow].samplesPerCell;
-      block.Add(planes.RunAt(window, row, patternRow), columns.first * perCell, columns.end * perCell);
+      sampler.Add(planes.RunAt(window, row, patternRow), columns.first * perCell, columns.end * perCell);
     }
-  block.Finish();
 }
 
 // A tile with strong phases needs less variance to count as textured.
