@@ -1,6 +1,7 @@
 #include "camfirm/service/CNoiseModel.h"
 
 #include <algorithm>
+#include <span>
 
 #include "camfirm/bases/CSensorTuningParam.h"
 #include "camfirm/ffw64_rtxc/board/Processor.h"
@@ -41,10 +42,12 @@ void CNoiseModel::SensorNoiseModelSet(std::uint8_t channel, std::uint32_t sensor
   Channel& state = ChannelGet(channel);
   state.sensorId = sensorId;
   state.nonMonotonic = IsNonMonotonic(channel);
-  state.models[second] = *model;
-  noise::Precompute(*model, second ? state.tablesB : state.stagedA);
+  if (state.models[second] != *model) {
+    state.models[second] = *model;
+    noise::Precompute(*model, second ? state.tablesB : state.stagedA);
+  }
   if (!second && mode == SENSOR_MODE_FULL) state.currentA = state.stagedA;
-  state.cacheValid = false;
+  state.answered = 0;
 }
 
 const sSensorNoiseModel* CNoiseModel::SensorNoiseModelGet(std::uint8_t channel) const {
@@ -60,23 +63,25 @@ noise::Deviations CNoiseModel::Compute(const Channel& channel, const sNoiseTable
   return noise::Narrowed(table);
 }
 
+// Capture, defect correction and algorithm control ask from their own tasks, so a request and its table are read
+// together, as they are written.
+bool CNoiseModel::CachedGet(const Channel& channel, const sNoiseTableRequest& request, noise::Deviations& table) {
+  const CInterruptLock lock;
+  const std::span answers(channel.answers, std::min(channel.answered, kAnswers));
+  const auto answer = std::ranges::find(answers, request, &Answer::request);
+  if (answer == answers.end()) return false;
+  table = answer->table;
+  return true;
+}
+
 void CNoiseModel::GetStdTable(std::uint8_t channel, const sNoiseTableRequest& request, const std::uint16_t* levels,
                               std::uint8_t count, std::uint32_t* deviations) {
   Channel& state = ChannelGet(channel);
-  // Capture, defect correction and algorithm control ask from their own tasks, so key and result change together.
   noise::Deviations table;
-  bool cached = false;
-  {
-    const CInterruptLock lock;
-    cached = state.cacheValid && state.cacheKey == request;
-    table = state.cache;
-  }
-  if (!cached) {
+  if (!CachedGet(state, request, table)) {
     table = Compute(state, request);
     const CInterruptLock lock;
-    state.cacheKey = request;
-    state.cache = table;
-    state.cacheValid = true;
+    state.answers[state.answered++ % kAnswers] = {request, table};
   }
   std::transform(levels, levels + count, deviations, [&](std::uint16_t level) { return noise::At(table, level); });
 }

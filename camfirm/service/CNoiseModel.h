@@ -32,6 +32,13 @@ class CNoiseModel : public CObject {
 
  private:
   static constexpr std::uint32_t kNoSensor = ~0u;
+  // A frame's users ask under three different conditions, which stay the same while its gains do.
+  static constexpr std::uint32_t kAnswers = 4;
+
+  struct Answer {
+    sNoiseTableRequest request;
+    noise::Deviations table;
+  };
 
   struct Channel : ffwAllocated {
     sSensorNoiseModel models[2];  // A and B
@@ -40,12 +47,12 @@ class CNoiseModel : public CObject {
     noise::GainTables stagedA = {};
     noise::GainTables tablesB = {};
     std::uint32_t sensorId = kNoSensor;
-    bool cacheValid = false;
-    sNoiseTableRequest cacheKey;
-    noise::Deviations cache = {};
+    Answer answers[kAnswers] = {};  // the latest, in a ring
+    std::uint32_t answered = 0;     // since the last model
   };
 
   Channel& ChannelGet(std::uint8_t channel) const;
+  static bool CachedGet(const Channel& channel, const sNoiseTableRequest& request, noise::Deviations& table);
   static noise::Deviations Compute(const Channel& channel, const sNoiseTableRequest& request);
 
   const std::uint8_t channelCount_;

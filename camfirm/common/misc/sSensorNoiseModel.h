@@ -8,5 +8,7 @@ struct sSensorNoiseModel {
   std::uint32_t conversionGain = 0;
   std::uint32_t readNoiseHighGain = 0;
   std::uint32_t readNoiseUnitGain = 0;
+
+  bool operator==(const sSensorNoiseModel&) const = default;
 };
 static_assert(sizeof(sSensorNoiseModel) == 16);
