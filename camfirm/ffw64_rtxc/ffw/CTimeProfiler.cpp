@@ -44,7 +44,10 @@ void CTimeProfiler::ProfilingEnd() {
 
 void CTimeProfiler::QuickProfilingBegin() { quickStart_ = Now(); }
 
-void CTimeProfiler::Profiling(const char* event) { Profiling(event, Now()); }
+// Most of the time nobody profiles, and the time is a hardware register.
+void CTimeProfiler::Profiling(const char* event) {
+  if (active_) Profiling(event, Now());
+}
 
 void CTimeProfiler::Profiling(const char* event, std::uint32_t time) {
   if (!active_) return;
