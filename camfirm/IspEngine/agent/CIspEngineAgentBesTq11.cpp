@@ -17,8 +17,6 @@ namespace {
 constexpr char kLogSource[] = "IspEngine/Tq11/CIspEngineAgentBesTq11";
 constexpr std::uint64_t kStackBytes = 16384;
 
-// The luma ports. Chroma has the next one, or when compressed the one after that.
-
 using Matrix = float[9];
 
 // Narrow tiles leave room for more lines.
