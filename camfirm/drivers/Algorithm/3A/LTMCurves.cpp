@@ -34,9 +34,8 @@ float SampleAt(std::span<const float> table, float index) {
 
 float IndexOf(std::span<const float> table, float value) {
   if (!(value > table.front())) return 0;
-  for (std::size_t i = 1; i < table.size(); ++i)
-    if (value <= table[i]) return i - 1 + (value - table[i - 1]) / (table[i] - table[i - 1]);
-  return table.size() - 1;
+  const std::size_t i = std::ranges::lower_bound(table, value) - table.begin();
+  return i == table.size() ? i - 1 : i - 1 + (value - table[i - 1]) / (table[i] - table[i - 1]);
 }
 
 float interpolate(std::span<const float> x, std::span<const float> y, float xi) { return SampleAt(y, IndexOf(x, xi)); }
