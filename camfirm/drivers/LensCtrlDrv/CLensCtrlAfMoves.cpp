@@ -25,10 +25,6 @@ constexpr std::uint32_t kNanosecondsPerMs = 1'000'000;
 constexpr std::uint32_t kParkWaitsMax = 2000;  // a stepped park takes up to 350
 constexpr std::uint8_t kLensParked = 8;        // an sMetaData::lensControlState
 
-constexpr sCFSMElem On(eFocusEvent event, eFocusState next, sCFSMElem::Action action = nullptr) {
-  return sCFSMElem::Transition(static_cast<int>(event), next, action);
-}
-
 }  // namespace
 
 constinit const sCFSMElem CLensCtrlAfDrv::icFSMDefinitionFocus[] = {

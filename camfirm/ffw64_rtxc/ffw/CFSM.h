@@ -39,6 +39,12 @@ struct sCFSMElem {
 };
 static_assert(sizeof(sCFSMElem) == 48);
 
+// A transition without names. The events and states may be scoped enumerations.
+template <typename Event, typename State>
+constexpr sCFSMElem On(Event event, State next, sCFSMElem::Action action = nullptr) {
+  return sCFSMElem::Transition(static_cast<int>(event), static_cast<int>(next), action);
+}
+
 enum eFSMResult : int {
   FSM_DONE = 0,
   FSM_NO_TRANSITION = 1,

@@ -20,9 +20,6 @@ constexpr std::uint32_t kInfraredChannel = 3;
 constexpr std::uint32_t kProbeModeInterleaved = 1;
 
 using Front = CImageCaptureTq11DualFront;
-constexpr auto On = [](int event, int next, sCFSMElem::Action action = nullptr) {
-  return sCFSMElem::Transition(event, next, action);
-};
 
 // In these modes auto-exposure has planned the infrared camera's brackets as well.
 bool HasIrBrackets(std::uint8_t mode) {

@@ -26,9 +26,6 @@ constexpr char kLogSource[] = "filters/IC/CImageCaptureTq11DualPrime";
 constexpr float kEqualExposureRatio = 0.001f;  // A ratio below this asks for the same exposure on both cameras.
 
 using Prime = CImageCaptureTq11DualPrime;
-constexpr auto On = [](int event, int next, sCFSMElem::Action action = nullptr) {
-  return sCFSMElem::Transition(event, next, action);
-};
 
 std::uint32_t LinesFor(float microseconds, const CImageSensor& sensor) {
   return Saturate<std::uint32_t>(std::ceil(Quotient(microseconds, sensor.LineTimeGet())));

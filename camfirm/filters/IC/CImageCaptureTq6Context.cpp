@@ -21,11 +21,6 @@ constexpr std::uint16_t kAllSettings = kAEUpdateRegular | kAEUpdateSensorDigital
 
 enum eHighFpsFocus : std::uint8_t { kHighFpsOff = 0, kHighFpsSwitched = 1, kHighFpsByAE = 2 };
 
-template <class Event>
-constexpr sCFSMElem On(Event event, int next, sCFSMElem::Action action = nullptr) {
-  return sCFSMElem::Transition(static_cast<int>(event), next, action);
-}
-
 // Returns the exposure that gives the same brightness at unity gain in another mode, in 1/256 of that mode's ticks.
 std::uint64_t LightIn(const sAEMetaData& ae, const sCImageSensorConfig& from, const sCImageSensorConfig& to) {
   const std::uint64_t light =

@@ -37,10 +37,6 @@ constexpr std::uint32_t kNoDurationLimit = 0xFFFF'FFFF;
 constexpr std::uint32_t kUnlimitedCoolDownMs = 200;
 constexpr std::uint64_t kCoolDownScale = 1000 * 100 * 256;  // ms in a second, per cent, and the rate's 8.8
 
-constexpr sCFSMElem On(eFlashEvent event, eFlashState next, sCFSMElem::Action action = nullptr) {
-  return sCFSMElem::Transition(static_cast<int>(event), next, action);
-}
-
 void WhitePointRecord(const CStrobeDriver& strobe, std::uint32_t codePair, sFlashMetaData& status) {
   eFlashLEDType type;
   strobe.GetWhitePointProjector(codePair, &status.whitePointX, &status.whitePointY, &type, &status.ledCalibration);

@@ -34,10 +34,6 @@ void PositionReport(std::uint64_t channel, std::uint16_t from, std::uint16_t to,
   if (CLensService::instance) CLensService::instance->AddLenZPos(&report, channel);
 }
 
-constexpr sCFSMElem On(eFocusEvent event, eFocusState next, sCFSMElem::Action action = nullptr) {
-  return sCFSMElem::Transition(static_cast<int>(event), next, action);
-}
-
 }  // namespace
 
 constinit const sCFSMElem CImageCaptureTq6::focusFSMDefinition[] = {

@@ -15,11 +15,6 @@ namespace {
 
 constexpr char kLogSource[] = "filters/IC/CImageCaptureTq6OIS";
 
-template <class Event>
-constexpr sCFSMElem On(Event event, int next, sCFSMElem::Action action = nullptr) {
-  return sCFSMElem::Transition(static_cast<int>(event), next, action);
-}
-
 // Decodes a big-endian angle in sign and magnitude, with eleven fraction bits.
 float AlignmentAngle(const std::uint8_t (&bytes)[2]) {
   const int magnitude = (bytes[0] & 0x7f) << 8 | bytes[1];

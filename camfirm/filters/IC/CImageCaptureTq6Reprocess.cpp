@@ -38,11 +38,6 @@ constexpr std::uint8_t kFormatOfInputKind[] = {7, 11, 8, 12, 15, 3, 2, 1};
 using InputSection = sCIspMetaDataSharedInput;
 using FileName = char[sReplayRequest::kNameBytes + 32];
 
-template <class Event>
-constexpr sCFSMElem On(Event event, int next, sCFSMElem::Action action = nullptr) {
-  return sCFSMElem::Transition(static_cast<int>(event), next, action);
-}
-
 void NameCopy(char (&to)[sReplayRequest::kNameBytes], const char* from) {
   const std::size_t length = from ? strnlen(from, sizeof to - 1) : 0;
   *std::copy_n(from, length, to) = '\0';

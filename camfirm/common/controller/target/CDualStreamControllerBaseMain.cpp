@@ -25,7 +25,7 @@ constexpr std::uint32_t kFourChannels = 15;
 using Controller = CDualStreamControllerBase;
 
 template <int (Controller::*event)()>
-int On(void* controller) {
+int Do(void* controller) {
   return (static_cast<Controller*>(controller)->*event)();
 }
 
@@ -35,24 +35,24 @@ constinit const sCFSMElem CDualStreamControllerBase::fsmMain[] = {
     sCFSMElem::Header(),
 
     sCFSMElem::State(MAIN_OFF),
-    sCFSMElem::Transition(MAIN_POWER_ON, MAIN_POWERED, On<&Controller::PowerOnEvent>),
+    sCFSMElem::Transition(MAIN_POWER_ON, MAIN_POWERED, Do<&Controller::PowerOnEvent>),
 
     sCFSMElem::State(MAIN_POWERED),
-    sCFSMElem::Transition(MAIN_RESET, MAIN_POWERED, On<&Controller::ResetEvent>),
+    sCFSMElem::Transition(MAIN_RESET, MAIN_POWERED, Do<&Controller::ResetEvent>),
     sCFSMElem::Transition(MAIN_STOP, MAIN_POWERED),
-    sCFSMElem::Transition(MAIN_START, MAIN_STARTED, On<&Controller::StartEvent>),
-    sCFSMElem::Transition(MAIN_POWER_OFF, MAIN_OFF, On<&Controller::PowerOffEvent>),
+    sCFSMElem::Transition(MAIN_START, MAIN_STARTED, Do<&Controller::StartEvent>),
+    sCFSMElem::Transition(MAIN_POWER_OFF, MAIN_OFF, Do<&Controller::PowerOffEvent>),
 
     sCFSMElem::State(MAIN_POWERED_IDLE),
-    sCFSMElem::Transition(MAIN_RESET, MAIN_POWERED, On<&Controller::ResetEvent>),
+    sCFSMElem::Transition(MAIN_RESET, MAIN_POWERED, Do<&Controller::ResetEvent>),
     sCFSMElem::Transition(MAIN_STOP, MAIN_POWERED_IDLE),
-    sCFSMElem::Transition(MAIN_START, MAIN_STARTED, On<&Controller::StartEvent>),
-    sCFSMElem::Transition(MAIN_POWER_OFF, MAIN_OFF, On<&Controller::PowerOffEvent>),
+    sCFSMElem::Transition(MAIN_START, MAIN_STARTED, Do<&Controller::StartEvent>),
+    sCFSMElem::Transition(MAIN_POWER_OFF, MAIN_OFF, Do<&Controller::PowerOffEvent>),
 
     sCFSMElem::State(MAIN_STARTED),
-    sCFSMElem::Transition(MAIN_START, MAIN_STARTED, On<&Controller::StartEvent>),
-    sCFSMElem::Transition(MAIN_STOP, MAIN_STARTED, On<&Controller::StopEvent>),
-    sCFSMElem::Transition(MAIN_POWER_OFF, MAIN_OFF, On<&Controller::ForcePowerOffEvent>),
+    sCFSMElem::Transition(MAIN_START, MAIN_STARTED, Do<&Controller::StartEvent>),
+    sCFSMElem::Transition(MAIN_STOP, MAIN_STARTED, Do<&Controller::StopEvent>),
+    sCFSMElem::Transition(MAIN_POWER_OFF, MAIN_OFF, Do<&Controller::ForcePowerOffEvent>),
 
     sCFSMElem::End(),
 };
