@@ -135,7 +135,6 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
   void GainFactorSet(float factor) { gainFactor_ = factor; }
   void VelocityWeightSet(float weight) { velocityWeight_ = weight; }
   void DacClampEnableSet(bool enable) { dacClamp_ = enable; }  // moves by Z keep to the gravity window
-  void EndStopDacUseSet(bool use) { useEndStopDac_ = use; }    // the coil's coupling changes between the end stops
   void DriveScaleSet(float scale) { driveScale_[0] = scale; }
   virtual std::uint32_t ApsClosedLoopControllerGet() const { return kNoApsController; }
   virtual std::uint32_t ApsInnerLoopControllerGet() const { return kNoApsController; }
@@ -161,7 +160,6 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
   virtual void OISGetAFInterOffset(float* x, float* y) {}
   virtual void APSSetB1B2(std::int16_t b1, std::int16_t b2) {}
   virtual float ApsBzCorrection(float drive) { return 0; }
-  void OisBlendSet(float blend) { oisBlend_ = blend; }
   float OisBlendGet() const { return oisBlend_; }
 
   // Driving by Z. `drive` receives what was achieved.
@@ -310,7 +308,7 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
   std::int32_t recalibratedOffset_ = 0;
   std::uint32_t endStopClampMode_ = 0;
   bool dacClamp_ = false;
-  bool useEndStopDac_ = true;
+  bool useEndStopDac_ = true;  // the coil's coupling changes between the end stops
   bool useOffsetEstimate_ = false;
   bool useDeltaEfl_ = false;
   bool sensorsAdd_ = false;  // the two hall channels have the same sign

@@ -155,7 +155,6 @@ class CImageSensor : public CDeviceDriverPeripheral {
   virtual int MipiFreqConfigSet(std::uint64_t index);
   virtual std::uint64_t MipiFreqGet(std::uint64_t index) const { return 0; }
   virtual std::uint64_t LpdpFreqGet(std::uint64_t index) const { return 0; }
-  std::uint32_t PixFreqCountGet() const { return pixFreqCount_; }
   std::uint32_t PixFreqIndexGet() const { return pixFreqIndex_; }
   int PixFreqConfigSet(std::uint64_t index);
   virtual std::uint64_t PixFreqGet(std::uint64_t index) const { return 0; }
@@ -167,7 +166,6 @@ class CImageSensor : public CDeviceDriverPeripheral {
   virtual int LpdpLinkTraining();
   virtual int FullLinkTraining() { return 1; }
   virtual int FastLinkTraining();
-  void FastLinkTrainingAllow(bool allow) { fastLinkTraining_ = allow; }
   virtual std::uint32_t GetLPDPChannelAssignment(std::uint32_t lane) const { return 0xFFFF'FFFF; }
   virtual int SensorHsOutputLevelSet(std::uint16_t millivolts) { return 1; }
 

@@ -338,7 +338,6 @@ void CIOObject::CmdAcknowledge() {
 void CIOObject::CmdDefer(std::uint32_t token) { commands_.Defer(token); }
 void* CIOObject::CmdDeferredReply(std::uint32_t token) { return commands_.DeferredReply(token); }
 void CIOObject::CmdAcknowledgeDeferred(std::uint32_t token) { DeferredAnswer(token); }
-void CIOObject::CmdAcknowledgeAllDeferred() { commands_.AnswerAllDeferred(); }
 
 // The end of a deferred stop answers everybody, as an immediate one does.
 bool CIOObject::DeferredAnswer(std::uint32_t token) {

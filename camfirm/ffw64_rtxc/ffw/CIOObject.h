@@ -74,7 +74,6 @@ class CIOObject : public CObject {
   void CmdDefer(std::uint32_t token);
   void* CmdDeferredReply(std::uint32_t token);  // where its reply goes; null when no sender waits under this token
   void CmdAcknowledgeDeferred(std::uint32_t token);
-  void CmdAcknowledgeAllDeferred();
 
   // Tells whether a data message asks a filter to run its deferred commands.
   static bool IsTrigger(std::uint64_t length, void* data);

@@ -50,9 +50,6 @@ struct sFlowAlgDataInfo {
 };
 
 // "VFlowVIOOut", to odometry.
-namespace FlowOdometrySlot {
-enum : std::uint32_t { kImage, kHostMetaData, kCount };
-}
 struct sFlowOdometryInfo {
   std::uint32_t frameNumber = 0;
   std::uint16_t width = 0;
@@ -68,14 +65,4 @@ enum : std::uint32_t { kFrame, kHostMetaData, kPreview, kClrProc, kSource, kBaye
 // The pyramid, to object detection.
 namespace FlowPyramidSlot {
 enum : std::uint32_t { kMetaData, kLuma = 2, kChroma, kCount };
-}
-
-// The pyramid, to the blur measure.
-namespace FlowBlurSlot {
-enum : std::uint32_t { kLuma, kMetaData, kCount };
-}
-
-// "VFlowQLRscl" and "SFlowQLRscl", to depth.
-namespace FlowRescaleSlot {
-enum : std::uint32_t { kRaw, kMetaData, kHostMetaData, kReprocessOutput, kFrame, kCount };
 }
