@@ -50,6 +50,7 @@ class CDSControllerTq11 : public CDSControllerTq8 {
   void SensorInterfacesConfig(sDSCChannelInfo& info) override;
   void PreCameraStartConfig(sDSCChannelInfo& info) override;
   void PostCameraStopConfig(sDSCChannelInfo& info) override;
+  void UpdateDecimationConfig(std::uint64_t channel) override;
 
  protected:
   int CommandRun(CmdContext& command) override;

@@ -73,6 +73,11 @@ void CDSControllerTq11::PreCameraStartConfig(sDSCChannelInfo& info) {
   algoControl_->DualRsclEnable(info.channel, info.fes.dualRescale, info.fes.dualRescale);
 }
 
+// A camera that doesn't stream may have been configured after this one.
+void CDSControllerTq11::UpdateDecimationConfig(std::uint64_t channel) {
+  DutyCycleSelect(Channel(channel).configuration.frameRate);
+}
+
 // All channels share the duty cycles, and the slowest stream decides.
 void CDSControllerTq11::DutyCycleSelect(std::uint16_t frameRate) {
   struct Band {

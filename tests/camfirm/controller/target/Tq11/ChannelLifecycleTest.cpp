@@ -105,6 +105,17 @@ TEST_F(SlotsTest, ASecondStreamSendsTheFirstThroughMemory) {
   });
 }
 
+TEST_F(SlotsTest, ACameraKeepsItsDutyCyclesThoughAFasterOneWasConfiguredLast) {
+  inTask([this] {
+    channel(1).configuration.frameRate = 30 << 8;
+    channel(0).configuration.frameRate = 60 << 8;
+    controller->DetermineFlowType(channel(0));
+    EXPECT_EQ(CPipelineDecimationService::instance->FrameRateGet(), 60);
+    controller->ChannelStart(1);
+    EXPECT_EQ(CPipelineDecimationService::instance->FrameRateGet(), 30);
+  });
+}
+
 TEST_F(SlotsTest, StandbyOutlastsTheOtherStream) {
   inTask([this] {
     controller->ChannelStart(0);
