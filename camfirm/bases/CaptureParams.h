@@ -156,7 +156,7 @@ struct sCICMasterParams {
 struct sCIspMultiCamSlaveConfig {
   std::uint8_t channel = 0;
   std::uint8_t reserved1[7] = {};
-  std::uint32_t frameRateMode = 0;  // 0: the slave keeps its own frame rate
+  std::uint32_t frameRateMode = 0;  // 0: the slave skips as many frames as its master's frame rate asks for
   std::uint32_t reserved2 = 0;
 };
 static_assert(sizeof(sCIspMultiCamSlaveConfig) == 16 && offsetof(sCIspMultiCamSlaveConfig, frameRateMode) == 8);

@@ -70,7 +70,6 @@ struct sDSCMultiCam {
   std::uint16_t maxActiveSlaves = 0;
   std::uint16_t maxFrameHistories = 0;
   bool maxFrameHistoriesSet = false;
-  std::uint32_t syncMode = 0;
   bool outOfBoundDepth = false;
 };
 

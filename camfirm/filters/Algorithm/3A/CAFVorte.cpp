@@ -29,7 +29,7 @@ void StreamReset(sCAFCameraFocusState& state) {
   state.pdafResult.status = PDAF::Status::kNotAvailable;
   state.search.Reset();
   state.hint.ChannelInitFocusHintParams();
-  state.hint.hintTimerStart = IspTimeCodeGet();
+  state.lastFrame = state.hint.hintTimerStart = IspTimeCodeGet();
   if (const CMotionService* motion = CMotionService::instance) {
     motion->GetQuaternionByTs(0, &state.prevQuaternion, false);
     if (motion->GetGravityByTs(0, &state.hint.gravityNow, false) != 0)

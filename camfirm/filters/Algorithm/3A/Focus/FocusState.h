@@ -42,6 +42,7 @@ struct FocusStreamState {
   static constexpr std::uint8_t kWholeFrameRegion = 15;  // a type of PDAF::FocusRegion
 
   bool firstFrame = true;
+  std::uint64_t lastFrame = 0;  // when it came; before the first, when the stream began
   bool lensPositionKnown = false;
   std::uint16_t focusMoveSeq = 0;  // of the last result that asked for a move
   std::uint32_t apsRunMode = 0;

@@ -3,6 +3,7 @@
 #include "camfirm/filters/Algorithm/3A/Focus/FocusStep.h"
 
 #include "camfirm/bases/FocusDebugSections.h"
+#include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/Algorithm/3A/Focus/FrameReadings.h"
 #include "camfirm/ffw64_rtxc/board/Cache.h"
@@ -97,7 +98,7 @@ bool FocusStep::IsFollower(const sCAFCameraFocusState& other) const {
 }
 
 std::uint32_t FocusStep::MicrosecondsSince(std::uint64_t time) const {
-  return ClockToMicroSecondConvert(static_cast<std::uint32_t>(now_ - time));
+  return ClockToMicroSecondConvert(Saturate<std::uint32_t>(now_ - time));
 }
 
 sOneShotOptions FocusStep::OneShotOptions() const {

@@ -28,6 +28,7 @@ constexpr float kLowLightExposure = 512;  // the gain times the exposure in unit
 constexpr std::uint64_t kNoisyGain = 26;  // from here on peak tracking takes its largest steps
 constexpr std::uint32_t kTopSpeed = sFocusPeakTrackingSpeedTable::kSpeeds - 1;
 constexpr std::uint64_t kTeleChannel = 1;
+constexpr std::uint32_t kSilenceUs = 1'000'000;  // a bracket waits no longer for a camera's next frame
 
 // How long phase detection is waited for before a contrast search starts.
 constexpr std::uint32_t kTeleRequestWaitUs = 500'000, kRequestWaitUs = 1'500'000;
@@ -74,6 +75,7 @@ void FocusStep::Trigger() {
 // Intake
 
 void FocusStep::InputsTake() {
+  state_.lastFrame = now_;
   state_.scanStartedThisFrame = false;
   result_.oneShotDone = result_.flashFocusDone = result_.flashActive = result_.searchRestoredReport = 0;
   if (inputs_.blur) state_.blurMOutput = *inputs_.blur;
@@ -213,7 +215,9 @@ void FocusStep::BracketServe() {
                          (waitedUs > shared_.bracketMinWaitUs && !meta_.af.oneShotScanning);
   if (shared_.bracketSuspendActive && IsLastMoveApplied() && hasWaited) {
     state_.bracketHold = true;
-    const auto isHeld = [](const sCAFCameraFocusState& channel) { return !channel.started || channel.bracketHold; };
+    const auto isHeld = [&](const sCAFCameraFocusState& channel) {
+      return !channel.started || channel.bracketHold || MicrosecondsSince(channel.lastFrame) > kSilenceUs;
+    };
     if (shared_.totActiveCh >= 2 && !shared_.bracketAllChannels && meta_.prevMS)
       for (sCAFCameraFocusState& channel : shared_.channels) channel.bracketHold |= channel.started;
     if (std::ranges::all_of(shared_.channels, isHeld)) {

@@ -327,6 +327,12 @@ TEST_F(CAFVorteTest, ABracketWaitsForBothCamerasAndHoldsThemUntilItsLastFrame) {
     filter->ChannelStop(1, -1);
     rig::settle();
     EXPECT_EQ(sender.answers, 2);
+
+    filter->ChannelStart(1);
+    rig::settle(1100);
+    sender.ask();
+    wide.frame();
+    EXPECT_EQ(sender.answers, 3) << "for a camera that sends no frames";
   });
 }
 
