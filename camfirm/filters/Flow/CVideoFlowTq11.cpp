@@ -78,13 +78,19 @@ void HostBuffersRelease(const Job& job) {
   if (meta && job.isOutput && job.info.kind == sFrameExtraInfo::kKindHostSettings) meta->generalProcess.Release();
 }
 
+// Whether an output fits into a buffer. The pool knows how much a compressed plane takes.
 bool HasRoomFor(const sFlowBaseOutStrmConfig& stream, const CBuffer& buffer) {
+  if (stream.width == 0 || stream.height == 0) return true;
   const std::uint32_t planes = HasTwoPlanes(stream.dmaFmt) ? 2 : 1;
-  if (stream.compressed || buffer.planes < planes) return false;
+  if (buffer.planes < planes) return false;
+  const sCompressBufferConfig* layout = buffer.pool ? buffer.pool->Compression() : nullptr;
   const std::uint32_t lineBytes = QuotientUp((stream.x + stream.width) * DMAPixelCountGet(stream.dmaFmt), 8u);
   for (std::uint32_t plane = 0; plane < planes; ++plane) {
     const std::uint64_t lines = (stream.y + stream.height) >> (plane && Is420(stream.dmaFmt));
-    if (buffer.stride[plane] < lineBytes || buffer.stride[plane] * lines > buffer.size[plane]) return false;
+    const std::uint64_t bytes = !stream.compressed ? buffer.stride[plane] * lines
+                                : layout           ? layout[plane].dataOffset + layout[plane].dataSize
+                                                   : 0;
+    if (bytes > buffer.size[plane] || (!stream.compressed && buffer.stride[plane] < lineBytes)) return false;
   }
   return true;
 }
@@ -97,7 +103,8 @@ CBufferRef HostOutputOf(const Job& job, std::uint32_t stream) {
   if (meta->rawPixelInfo.FromHost()) return stream == 0 ? job.input[FlowSlot::kReprocessOutput] : CBufferRef();
   if (job.info.kind != sFrameExtraInfo::kKindHostSettings) return {};
   CBuffer* image = meta->generalProcess.outputs[sGeneralProcessBuffers::kImage0 + stream].buffer;
-  return CBufferRef::Share(image && HasRoomFor(job.outStrm[FLOWBASE_OUT_STRM_BES][stream], *image) ? image : nullptr);
+  const sFlowBaseOutStrmConfig& output = job.outStrm[FLOWBASE_OUT_STRM_BES][stream];
+  return CBufferRef::Share(image && !output.compressed && HasRoomFor(output, *image) ? image : nullptr);
 }
 
 void DestinationsClear(const sChannelInfoTq11& channel, Job& job) {
@@ -274,22 +281,32 @@ bool CVideoFlowTq11::ImageBuffersTake(Job& job) const {
   const auto poolOfStream = [&](std::uint32_t stream) {
     return job.outStrm[FLOWBASE_OUT_STRM_BES][stream].strmId ? VFLOWTq11_BUFFER_POOL_BES1 : VFLOWTq11_BUFFER_POOL_BES0;
   };
-  const auto take = [&](CBufferRef& buffer, eVFlowTq11Pool slot) {
-    buffer = BufferTake(job.channel, slot);
-    return static_cast<bool>(buffer);
+  // The host may have lent buffers before it asked for larger images. It gets them back.
+  const auto take = [&](CBufferRef& buffer, eVFlowTq11Pool slot, const sFlowBaseOutStrmConfig& stream) {
+    const CBufferPool* pool = ChannelPool(job.channel, slot);
+    for (std::uint64_t left = pool ? pool->BufferInPoolGet() : 0; left > 0; --left) {
+      buffer = BufferTake(job.channel, slot);
+      if (buffer && HasRoomFor(stream, *buffer)) return true;
+    }
+    buffer.Reset();
+    return false;
   };
 
   if (job.Writes(FLOWBASE_OUT_STRM_BES) && job.numBesStrm > 0) {
     job.frameBuf = HostOutputOf(job, 0);
-    if (!job.frameBuf && !take(job.frameBuf, alternate ? VFLOWTq11_BUFFER_POOL_BES_ALTERNATE : poolOfStream(0)))
+    if (!job.frameBuf && !take(job.frameBuf, alternate ? VFLOWTq11_BUFFER_POOL_BES_ALTERNATE : poolOfStream(0),
+                               job.outStrm[FLOWBASE_OUT_STRM_BES][0]))
       return false;
     if (job.numBesStrm > 1 && !isSkipped(sMetaData::kOutputAuxDecimated)) {
       job.previewBuf = HostOutputOf(job, 1);
-      if (!job.previewBuf && !take(job.previewBuf, poolOfStream(1))) return false;
+      if (!job.previewBuf && !take(job.previewBuf, poolOfStream(1), job.outStrm[FLOWBASE_OUT_STRM_BES][1]))
+        return false;
     }
   }
-  return !job.Writes(FLOWBASE_OUT_STRM_CLRPROC) || isSkipped(sMetaData::kOutputBoth) ||
-         take(job.clrBuf, alternate ? VFLOWTq11_BUFFER_POOL_CLR_ALTERNATE : VFLOWTq11_BUFFER_POOL_CLR);
+  if (!job.Writes(FLOWBASE_OUT_STRM_CLRPROC) || isSkipped(sMetaData::kOutputBoth)) return true;
+  sFlowBaseOutStrmConfig cropped = job.outStrm[FLOWBASE_OUT_STRM_CLRPROC][0];
+  cropped.x = cropped.y = 0;  // Its position is in the colour block's image, and not in the buffer.
+  return take(job.clrBuf, alternate ? VFLOWTq11_BUFFER_POOL_CLR_ALTERNATE : VFLOWTq11_BUFFER_POOL_CLR, cropped);
 }
 
 void CVideoFlowTq11::JobSubmit(sChannelInfoTq11& channel, Job& job) {

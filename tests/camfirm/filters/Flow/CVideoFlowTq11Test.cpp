@@ -46,7 +46,7 @@ class CVideoFlowTq11Test : public EngineTest {
 
     rig::Pool raw{8, 2048, 128}, records{8, sizeof(sMetaData)}, bundles{4, sizeof(sFlowAlgDataBundle)};
     rig::Pool statistics{2, 1024}, references{2, 512, 64, 2}, working{2, 512, 64, 4}, pyramids{3, 512, 64, 4};
-    rig::Pool images{8, 512, 64, 2}, tones{2, 384};
+    rig::Pool images{8, 2048, 64, 2}, tones{2, 384};
     HostSide side;
     rig::Feed captured, jobs[2], acknowledgements[2];
     rig::Tap previews, algData{32}, pairs, frames;
@@ -241,6 +241,19 @@ TEST_F(CVideoFlowTq11Test, ASlowHostLosesFramesButNeitherOrderNorBuffers) {
   EXPECT_EQ(std::ranges::adjacent_find(shown, std::greater_equal()), shown.end());
   EXPECT_NEAR(shown.size(), kFrames / 4, 2);
   EXPECT_EQ(done.size() + dropped.size(), kFrames);
+}
+
+TEST_F(CVideoFlowTq11Test, BuffersThatAreTooSmallForTheImageGoBackUnwritten) {
+  run([&](CVideoFlowTq11&) {
+    sFlowBaseOutStrmConfig larger = kPreview;
+    larger.height = 40;
+    start(kPipeline, larger);
+    submit({.frameNumber = 1});
+    collect(10);
+    EXPECT_EQ(g->images.inUse(), 0u);
+  });
+  EXPECT_EQ(dropped, Numbers{1});
+  EXPECT_TRUE(runs.empty());
 }
 
 TEST_F(CVideoFlowTq11Test, AStopWaitsForTheJobInTheEngine) {
