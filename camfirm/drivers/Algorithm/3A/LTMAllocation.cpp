@@ -134,7 +134,7 @@ void brightnessAllocTone(const AllocationModel& model, const AllocationRequest& 
   }
   if (!local) return;
   for (float& value : curve) value /= model.fullBrightness;
-  interpLTC(kKnotPositions, model.scaleCurve, curve, curve);
+  interpLTC(model.scaleCurve, curve, curve);
   for (float& value : curve) value = Clamp(value, 0, 1);
 }
 

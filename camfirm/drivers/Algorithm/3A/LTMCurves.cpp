@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "camfirm/common/math/Lookup.h"
 #include "camfirm/drivers/Algorithm/3A/TransferFunctions.h"
@@ -12,6 +13,13 @@ namespace {
 // A quintic through the tuned points of the rendering curve, from the fifth power down to the first.
 constexpr double kHlgRendering[] = {0.42233194238021193, -1.2369088692294694, 2.065198903834328, -0.7090402265628176,
                                     0.45841824957774724};
+
+void KnotsLookUp(std::pair<float, float> range, auto lookUp, const Curve& xi, Curve& out) {
+  constexpr float kBias = 0.000001f;
+  for (int k = 1; k < kBins; ++k) out[k] = lookUp(xi[k]) - (xi[k] > range.first && xi[k] < range.second ? kBias : 0);
+  out.front() = 0;
+  out.back() = 1;
+}
 
 // Smooths `count` curves that lie `step` apart.
 void LineSmooth(Curve* first, int count, int step, float side) {
@@ -41,20 +49,24 @@ float IndexOf(std::span<const float> table, float value) {
 float interpolate(std::span<const float> x, std::span<const float> y, float xi) { return SampleAt(y, IndexOf(x, xi)); }
 
 void interpLTC(std::span<const float> x, std::span<const float> y, const Curve& xi, Curve& out) {
-  constexpr float kBias = 0.000001f;
-  for (int k = 1; k < kBins; ++k)
-    out[k] = interpolate(x, y, xi[k]) - (xi[k] > x.front() && xi[k] < x.back() ? kBias : 0);
-  out.front() = 0;
-  out.back() = 1;
+  KnotsLookUp(
+      {x.front(), x.back()}, [=](float position) { return interpolate(x, y, position); }, xi, out);
+}
+
+void interpLTC(const Curve& y, const Curve& xi, Curve& out) {
+  KnotsLookUp(
+      {0, 1}, [&](float position) { return SampleAt(y, kBins * position); }, xi, out);
 }
 
 void Smooth(std::span<float> values, float side) {
   float before = values.front();
-  for (std::size_t i = 0; i < values.size(); ++i) {
-    const float value = values[i], after = values[std::min(i + 1, values.size() - 1)];
-    values[i] = side * (before + after) + (1 - 2 * side) * value;
-    before = value;
-  }
+  const auto blend = [&](float& value, float after) {
+    const float own = value;
+    value = side * (before + after) + (1 - 2 * side) * own;
+    before = own;
+  };
+  for (std::size_t i = 0; i + 1 < values.size(); ++i) blend(values[i], values[i + 1]);
+  blend(values.back(), values.back());
 }
 
 // The first row and the first column are smoothed twice.

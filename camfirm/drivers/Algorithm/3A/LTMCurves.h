@@ -39,6 +39,7 @@ float IndexOf(std::span<const float> table, float value);
 float interpolate(std::span<const float> x, std::span<const float> y, float xi);
 // Does so for each inner knot, and pins the ends of the result to 0 and 1.
 void interpLTC(std::span<const float> x, std::span<const float> y, const Curve& xi, Curve& out);
+void interpLTC(const Curve& y, const Curve& xi, Curve& out);  // The x are the knots.
 
 // One pass of the kernel [side, 1 - 2 side, side]. An end value stands in for its missing neighbour.
 void Smooth(std::span<float> values, float side);
