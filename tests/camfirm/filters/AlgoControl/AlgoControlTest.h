@@ -94,7 +94,7 @@ class AlgoControlTest : public EngineTest {
 
   struct Graph {
     rig::Pool raw{200, 2048, 128}, records{100, sizeof(sMetaData)}, bundles{16, sizeof(sFlowAlgDataBundle)};
-    rig::Pool results{8, 128 << 10}, statistics{16, 64}, images{8, 512, 64, 2};
+    rig::Pool results{8, 128 << 10}, statistics{16, 64}, images{8, 2048, 64, 2};
     CBufferRef hostRecord;  // goes with every frame
     Pins pins[kChannels];
     RecordingFlow flows[2];
