@@ -64,10 +64,15 @@ foreach(library sensfirm.kernel.lib hardware.lib)
 endforeach()
 set_source_files_properties(hardware/Copy_arm.cpp PROPERTIES COMPILE_OPTIONS -fno-lto)
 
-# Loops over the samples of images, in cached memory, where the processor loads vectors from any address.
+# More of such arithmetic. Without unaligned accesses each of its vectors would be copied first. None of these options
+# changes a result.
 set_source_files_properties(
-  camfirm/filters/Algorithm/BlurM/BlurMProcess.cpp camfirm/filters/Algorithm/BlurM/Wavelet.cpp
-  PROPERTIES COMPILE_OPTIONS "-fvect-cost-model=dynamic;-mno-strict-align;-fno-math-errno")
+  camfirm/filters/Algorithm/BlurM/BlurMProcess.cpp
+  camfirm/filters/Algorithm/BlurM/Wavelet.cpp
+  camfirm/filters/DCN/modules/fd/FwDetectorFdPostProc.cpp
+  camfirm/filters/DCN/modules/fd/FwDetectorGru.cpp
+  camfirm/filters/DCN/modules/fd/MatrixKernels.cpp
+  PROPERTIES COMPILE_OPTIONS "-O3;-mno-strict-align;-fno-math-errno;-fno-trapping-math")
 
 # The sensor firmware's kernel with a test in place of the firmware.
 add_image(kernel.elf SCRIPT sensfirm/kernel/image.ld TREES sensfirm interproc hardware
