@@ -72,6 +72,9 @@ set_source_files_properties(
   camfirm/filters/DCN/modules/fd/FwDetectorFdPostProc.cpp
   camfirm/filters/DCN/modules/fd/FwDetectorGru.cpp
   camfirm/filters/DCN/modules/fd/MatrixKernels.cpp
+  sensfirm/Audio/dsp/vdsp.cpp
+  sensfirm/Audio/dsp/vdsp_fft.cpp
+  sensfirm/Audio/nde/NdeLayer.cpp
   PROPERTIES COMPILE_OPTIONS "-O3;-mno-strict-align;-fno-math-errno;-fno-trapping-math")
 
 # The sensor firmware's kernel with a test in place of the firmware.

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cmath>
+#include <cstdint>
 #include <numbers>
 #include <utility>
 
@@ -46,6 +47,7 @@ constexpr Complex phasor(std::size_t numerator, std::size_t denominator) {
 template <std::size_t kSamples>
 struct Tables {
   constexpr Tables() {
+    for (std::size_t i = 0; i < kSamples / 2; ++i) reversed[i] = reverseBits(i, kSamples / 2);
     for (std::size_t i = 0; i < kSamples / 4; ++i) {
       twiddles[i] = phasor(reverseBits(i, kSamples / 4), kSamples / 4);
       split[i] = phasor(2 * (i + 1), kSamples);
@@ -54,6 +56,7 @@ struct Tables {
 
   std::array<Complex, kSamples / 4> twiddles = {};  // in bit-reversed order
   std::array<Complex, kSamples / 4> split = {};
+  std::array<std::uint8_t, kSamples / 2> reversed = {};  // each index with its bits reversed
 };
 
 void butterflies(const Complex* z, Complex* y, std::size_t count, const Complex* twiddles) {
@@ -72,8 +75,6 @@ void butterflies(const Complex* z, Complex* y, std::size_t count, const Complex*
       }
     }
   }
-  for (std::size_t i = 0; i < count; ++i)
-    if (const std::size_t partner = reverseBits(i, count); partner > i) std::swap(y[i], y[partner]);
 }
 
 void splitRealSpectrum(Complex* y, std::size_t count, const Complex* rotations) {
@@ -93,6 +94,8 @@ void realTransform(const float* x, float* y) {
   static constexpr Tables<kSamples> kTables;
   auto* const spectrum = reinterpret_cast<Complex*>(y);
   butterflies(reinterpret_cast<const Complex*>(x), spectrum, kSamples / 2, kTables.twiddles.data());
+  for (std::size_t i = 0; i < kSamples / 2; ++i)
+    if (const std::size_t partner = kTables.reversed[i]; partner > i) std::swap(spectrum[i], spectrum[partner]);
   splitRealSpectrum(spectrum, kSamples / 2, kTables.split.data());
 }
 

@@ -29,8 +29,8 @@ bool NdeFrontEnd::init(const NdeFrontEndParameters& parameters, std::uint32_t sa
 
   window_ = scratch.nde_alloc<float>(windowSamples);
   history_ = scratch.nde_alloc<std::int16_t>(windowSamples + 1);
-  frame_ = scratch.nde_alloc<float>(kFftSize + 1);
-  transform_ = scratch.nde_alloc<float>(kFftSize);
+  frame_ = scratch.nde_alloc<float>(kFftSize);
+  transform_ = scratch.nde_alloc<float>(kFftSize + 1);
   filters_ = scratch.nde_alloc<Filter>(parameters.filters);
   features_ = energies_ = scratch.nde_alloc<float>(parameters.filters);
   if (!parameters.outputsEnergies) {
@@ -130,8 +130,9 @@ void NdeFrontEnd::computeSpectrum() {
   float* const frame = frame_.data();
   const std::size_t length = window_.size();
   const float negatedEmphasis = -parameters_.preEmphasis;
-  dsp_int16_to_float(history_.data(), 1, frame, 1, length + 1);
-  dsp_weighted_sum(frame + 1, 1, &kOne, frame, 1, &negatedEmphasis, frame, 1, length);
+  const float* const samples = transform_.data();
+  dsp_int16_to_float(history_.data(), 1, transform_.data(), 1, length + 1);
+  dsp_weighted_sum(samples + 1, 1, &kOne, samples, 1, &negatedEmphasis, frame, 1, length);
   if (parameters_.removesMean) {
     float mean = 0;
     dsp_mean(frame, 1, &mean, length);

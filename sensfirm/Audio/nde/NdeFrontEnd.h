@@ -45,8 +45,8 @@ class NdeFrontEnd {
   std::uint32_t held_ = 0;
   std::uint32_t toSkip_ = 0;  // between frames that don't touch
 
-  std::span<float> frame_;  // the samples, and later the spectrum's bins
-  std::span<float> transform_;
+  std::span<float> frame_;      // the emphasised samples, and later the spectrum's bins
+  std::span<float> transform_;  // the samples, and later their transform
   std::span<float> energies_;
   std::span<float> features_;
 };

@@ -153,17 +153,20 @@ void NdeLayer::affine(const float* x, float* y) const {
   }
 }
 
-// Inputs from 0 to 1 become bytes. The sums wrap, as they do in the vector unit.
+// Inputs from 0 to 1 become bytes, with zeros up to the end of a padded row. The sums wrap, as they do in the vector
+// unit.
 void NdeLayer::affine8(const float* x, float* y) const {
-  std::uint8_t quantised[kWidest];
+  static_assert(kWidest == paddedRow(kWidest));
+  std::uint8_t quantised[kWidest] = {};
   for (std::uint32_t i = 0; i < inputs_; ++i)
     quantised[i] = static_cast<std::uint8_t>(std::lrint(x[i] * kQuantisationSteps));
 
-  const std::uint32_t stride = paddedRow(inputs_);
+  const std::size_t stride = paddedRow(inputs_);
+  const std::int8_t* weights = bytes_;
   const auto* const biases = reinterpret_cast<const std::uint32_t*>(bytes_ + outputs_ * stride);
-  for (std::uint32_t row = 0; row < outputs_; ++row) {
+  for (std::uint32_t row = 0; row < outputs_; ++row, weights += stride) {
     std::uint32_t sum = biases[row];
-    for (std::uint32_t i = 0; i < inputs_; ++i) sum += bytes_[row * stride + i] * quantised[i];
+    for (std::size_t i = 0; i < stride; ++i) sum += weights[i] * quantised[i];
     y[row] = static_cast<float>(static_cast<std::int32_t>(sum)) * scale_;
   }
 }
