@@ -67,6 +67,7 @@ set_source_files_properties(hardware/Copy_arm.cpp PROPERTIES COMPILE_OPTIONS -fn
 # More of such arithmetic. Without unaligned accesses each of its vectors would be copied first. None of these options
 # changes a result.
 set_source_files_properties(
+  camfirm/common/AlgoMisc/ToneCurveSlopes.cpp
   camfirm/filters/Algorithm/BlurM/BlurMProcess.cpp
   camfirm/filters/Algorithm/BlurM/Wavelet.cpp
   camfirm/filters/DCN/modules/fd/FwDetectorFdPostProc.cpp

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "camfirm/common/math/Lookup.h"
+#include "camfirm/common/util/BlasLite.h"
 #include "camfirm/ffw64_rtxc/ffw/StackFrame.h"
 
 namespace {
@@ -21,12 +22,26 @@ constexpr int kMargin = 32;  // points of the resampled curve before level 0 and
 constexpr int kResampledPoints = kCurvePoints + 2 * kMargin;
 constexpr int kLastPoint = kCurvePoints - 1;
 
-// A knot belongs to the segment that ends at it.
-template <typename Knot>
-float CurveAt(const Knot* knots, int count, int step, float x) {
-  const int left = Clamp((Saturate<int>(Clamp(x, 0, 1 << 30)) - 1) / step, 0, count - 2);
-  const auto y0 = static_cast<float>(knots[left]), y1 = static_cast<float>(knots[left + 1]);
-  return y0 + (y1 - y0) * (x - left * step) / step;
+using blaslite::Float4;
+using Word4 [[gnu::vector_size(16)]] = std::uint32_t;
+constexpr int kLanes = 4;
+
+Float4 Limited(Float4 values, float low, float high) {
+  values = values < low ? Float4{} + low : values;
+  return values > high ? Float4{} + high : values;
+}
+
+// Reads a curve at four places. A knot belongs to the segment that ends at it.
+template <int Step, typename Knot>
+Float4 CurveAt(const Knot* knots, std::uint32_t lastSegment, Float4 places) {
+  Word4 segments = (__builtin_convertvector(Limited(places, 1, 1 << 30), Word4) - 1) / Step;
+  segments = segments > lastSegment ? Word4{} + lastSegment : segments;
+  Float4 from, to;
+  for (int i = 0; i < kLanes; ++i) {
+    from[i] = knots[segments[i]];
+    to[i] = knots[segments[i] + 1];
+  }
+  return from + (to - from) * (places - __builtin_convertvector(segments * Step, Float4)) / float{Step};
 }
 
 float SlopeFactor(float level) {
@@ -47,8 +62,8 @@ class RowSlopes {
   void Compute(const std::uint16_t* row, std::uint16_t* out);
 
  private:
-  float Composite(int point) const;
-  int ComposeToKnee(float maximum);
+  Float4 Composite(Word4 inputs) const;
+  int ComposeToKnee();
   void Resample(int knee);
   void Measure();
   void RollOff(int top);
@@ -64,38 +79,44 @@ class RowSlopes {
 };
 
 // A gain below 1 acts before the row's curve, and one above 1 after it.
-float RowSlopes::Composite(int point) const {
-  const float input = static_cast<float>(inputCurve_[point]) * std::min(gain_, 1.0f);
-  float local = row_ ? CurveAt(row_, kLevels, kLevelStep, input) : input;
-  if (gain_ > 1) local = Clamp(gain_ * local, 0, 65535);
-  return CurveAt(outputCurve_, kCurvePoints, kCurveStep, local);
+Float4 RowSlopes::Composite(Word4 inputs) const {
+  Float4 values = __builtin_convertvector(inputs, Float4) * std::min(gain_, 1.0f);
+  if (row_) values = CurveAt<kLevelStep>(row_, kLevels - 2, values);
+  if (gain_ > 1) values = Limited(gain_ * values, 0, 65535);
+  return CurveAt<kCurveStep>(outputCurve_, kCurvePoints - 2, values);
 }
 
-int RowSlopes::ComposeToKnee(float maximum) {
-  for (int point = 0;; ++point) {
-    composite_[point] = Composite(point);
-    if (composite_[point] >= 0.93f * maximum || point == kLastPoint) return point;
+// Gives the first point at or above the knee. Those after it may be missing.
+int RowSlopes::ComposeToKnee() {
+  composite_[kLastPoint] = Composite(Word4{} + inputCurve_[kLastPoint])[0];
+  const float knee = 0.93f * composite_[kLastPoint];
+  for (int first = 0; first < kLastPoint; first += kLanes) {
+    const std::uint32_t* const inputs = inputCurve_ + first;
+    blaslite::Store(composite_ + first, Composite(Word4{inputs[0], inputs[1], inputs[2], inputs[3]}));
+    for (int point = first; point < first + kLanes; ++point)
+      if (composite_[point] >= knee) return point;
   }
+  return kLastPoint;
 }
 
 // The darkest twelfth is left out. A composite with a single knot is level.
 void RowSlopes::Resample(int knee) {
   const int first = std::max(static_cast<int>((knee + 1) / 12.0f + 0.5f), 1) - 1;
-  const auto coarse = [this](int point) { return Saturate<int>(composite_[point] / kCurveStep); };
-  const auto knotAfter = [&](int point) {
-    for (int next = point + 1; next <= knee; ++next)
-      if (coarse(next) > coarse(next - 1)) return next;
-    return point;
+  int from = first, to = first, done = 0;
+  const auto drawSegment = [&](int end) {
+    const float rise = composite_[to] - composite_[from];
+    const float run = std::max(to - from, 1) * kCurveStep;
+    for (; done < end; ++done)
+      resampled_[done] = composite_[from] + rise * ((done - kMargin - from) * kCurveStep) / run;
   };
-  int left = first, right = knotAfter(left), next = knotAfter(right);
-  for (int i = 0; i < kResampledPoints; ++i) {
-    const int point = i - kMargin;
-    for (; right < point && next != right; next = knotAfter(right)) left = std::exchange(right, next);
-    resampled_[i] = composite_[left];
-    if (right != left)
-      resampled_[i] +=
-          (composite_[right] - composite_[left]) * ((point - left) * kCurveStep) / ((right - left) * kCurveStep);
+
+  const auto level = [this](int point) { return std::trunc(composite_[point] / kCurveStep); };
+  for (int point = first + 1; point <= knee; ++point) {
+    if (level(point) <= level(point - 1)) continue;
+    from = std::exchange(to, point);
+    drawSegment(point + kMargin + 1);
   }
+  drawSegment(kResampledPoints);
 }
 
 void RowSlopes::Measure() {
@@ -122,10 +143,9 @@ void RowSlopes::RollOff(int top) {
 
 void RowSlopes::Compute(const std::uint16_t* row, std::uint16_t* out) {
   row_ = row;
-  const float maximum = Composite(kLastPoint);
-  Resample(ComposeToKnee(maximum));
+  Resample(ComposeToKnee());
   Measure();
-  const int bottom = LevelOf(composite_[0]), top = LevelOf(maximum);
+  const int bottom = LevelOf(composite_[0]), top = LevelOf(composite_[kLastPoint]);
   RollOff(top);
   for (int level = 0; level < kLevels; ++level) {
     const bool reached = top > 0 && (level == top || (level >= bottom && level < top));
