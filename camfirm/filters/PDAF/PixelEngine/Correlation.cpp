@@ -31,58 +31,90 @@ struct Rows {
   std::uint16_t *left, *right, *saturation, *upsampledLeft, *upsampledRight;
 };
 
+// The sums of a band's lines over a block of samples.
+class BandSums {
+ public:
+  static constexpr int kSamples = 64;
+
+  BandSums(const PhasePlanes& planes, const CorrelationTuning& tuning)
+      : planes_(planes),
+        shift_(planes.HasFpc() ? 6 : 2),
+        level_(planes.HasFpc() ? std::min(tuning.saturationLevel, 0xFFFFu) : tuning.saturationLevel >> 4 & 0xFFFF) {}
+
+  // Each of the lines is a row.
+  void RowsAdd(int first, int samples, int firstLine, int count) {
+    FpcRecord values[kSamples] = {};
+    for (int line = firstLine; line < firstLine + count; ++line) {
+      planes_.ValuesGet(false, line, first, first + samples, values);
+      for (int i = 0; i < kSamples; ++i) Add(values[i], i);
+    }
+  }
+
+  // Each of the lines is a column, so that a row has a sample of each.
+  void ColumnsAdd(int first, int samples, int firstLine, int count) {
+    FpcRecord values[kSamples] = {};
+    for (int i = 0; i < samples; ++i)
+      for (int line = firstLine, end = firstLine + count; line < end; line += kSamples) {
+        const int lines = std::min(end - line, kSamples);
+        planes_.ValuesGet(true, first + i, line, line + lines, values);
+        for (int column = 0; column < lines; ++column) Add(values[column], i);
+      }
+  }
+
+  std::uint32_t halves[kSamples] = {}, wholes[kSamples] = {};
+  std::uint16_t saturated[kSamples] = {};
+
+ private:
+  void Add(const FpcRecord& value, int i) {
+    halves[i] += value.half >> shift_;
+    wholes[i] += value.whole >> shift_;
+    saturated[i] += (value.half > level_) | (value.whole > level_);
+  }
+
+  const PhasePlanes& planes_;
+  const int shift_;
+  const std::uint16_t level_;
+};
+
 // Gives the mean of `count` lines as 12-bit images. A pixel measures one half; the other is twice the whole less that.
 // Works in blocks of samples, so that the planes are read row by row.
 void BinRows(const PhasePlanes& planes, const CorrelationTuning& tuning, bool vertical, int firstLine, int count,
              int samples, const Rows& rows) {
-  constexpr int kBlockSamples = 64;
-  struct Sums {
-    int half, whole, present, saturated;
+  const int gain = Quotient(128, count), parity = planes.FirstParity(vertical), lastLine = firstLine + count - 1;
+  const auto isHeld = [&](int i) {
+    return vertical ? planes.Holds(firstLine, i) && planes.Holds(lastLine, i) : planes.Holds(i, lastLine);
   };
-  const int shift = planes.HasFpc() ? 6 : 2, gain = Quotient(128, count), parity = planes.FirstParity(vertical);
-  const std::uint32_t level = planes.HasFpc() ? tuning.saturationLevel : tuning.saturationLevel >> 4 & 0xFFFF;
-  const auto add = [=](const FpcRecord& values, Sums& sums) {
-    sums.half += values.half >> shift;
-    sums.whole += values.whole >> shift;
-    sums.saturated += values.half > level || values.whole > level;
-    ++sums.present;
-  };
-  for (int first = 0; first < samples; first += kBlockSamples) {
-    Sums block[kBlockSamples] = {};
-    const int end = std::min(first + kBlockSamples, samples), endLine = firstLine + count;
-    if (vertical) {
-      for (int i = first; i < end; ++i)
-        planes.ForCells(vertical, i, firstLine, endLine,
-                        [&](int, const Sample& sample) { add(sample.values, block[i - first]); });
-    } else {
-      for (int line = firstLine; line < endLine; ++line)
-        planes.ForCells(vertical, line, first, end,
-                        [&](int i, const Sample& sample) { add(sample.values, block[i - first]); });
-    }
-    for (int i = first; i < end; ++i) {
-      const Sums& sums = block[i - first];
-      const int measured = sums.half * gain >> 5, other = std::max(0, (sums.whole * gain >> 4 & ~1) - measured);
-      const bool isLeft = (i + parity) % 2 == 0;
-      const bool invalid = sums.present < count || (tuning.saturationTest && sums.saturated >= tuning.saturatedRows);
-      rows.saturation[i] = sums.saturated;
-      rows.left[i] = invalid ? kInvalid : isLeft ? measured : other;
-      rows.right[i] = invalid ? kInvalid : isLeft ? other : measured;
+  for (int first = 0; first < samples; first += BandSums::kSamples) {
+    const int blockSamples = std::min(samples - first, BandSums::kSamples);
+    BandSums sums(planes, tuning);
+    vertical ? sums.ColumnsAdd(first, blockSamples, firstLine, count)
+             : sums.RowsAdd(first, blockSamples, firstLine, count);
+    for (int i = 0; i < blockSamples; ++i) {
+      const int at = first + i, measured = sums.halves[i] * gain >> 5;
+      const int other = std::max(0, static_cast<int>(sums.wholes[i] * gain >> 4 & ~1) - measured);
+      const bool isLeft = (at + parity) % 2 == 0;
+      const bool invalid =
+          (count && !isHeld(at)) || (tuning.saturationTest && sums.saturated[i] >= tuning.saturatedRows);
+      rows.saturation[at] = sums.saturated[i];
+      rows.left[at] = invalid ? kInvalid : isLeft ? measured : other;
+      rows.right[at] = invalid ? kInvalid : isLeft ? other : measured;
     }
   }
 }
 
-// The sums over the valid pairs of samples.
+// The sums over the valid pairs of samples. A chunk of 32-bit sums only holds small samples.
+template <typename Sum>
 struct PairSums {
-  std::uint64_t left, leftSquared, right, product, rightSquared;
+  Sum left, leftSquared, right, product, rightSquared;
 
   operator ChunkRecord::Sums() const {
-    const auto real = [](std::uint64_t sum) { return static_cast<float>(sum); };
+    const auto real = [](Sum sum) { return static_cast<float>(sum); };
     return {real(left), real(leftSquared), real(right), real(product), real(rightSquared)};
   }
 };
 
-PairSums SumPairs(const std::uint16_t* left, const std::uint16_t* right, int length) {
-  PairSums sums = {};
+PairSums<std::uint64_t> SumPairs(const std::uint16_t* left, const std::uint16_t* right, int length) {
+  PairSums<std::uint64_t> sums = {};
   for (int i = 0; i < length; ++i) {
     if (left[i] == kInvalid || right[i] == kInvalid) continue;
     const std::uint32_t a = left[i], b = right[i];
@@ -95,30 +127,40 @@ PairSums SumPairs(const std::uint16_t* left, const std::uint16_t* right, int len
   return sums;
 }
 
-// Eight shifts, beginning with that of `right`. When all samples are valid, only the products need a pass over the row
-// for each shift: the left image's sums stay, and the right one's change by the samples that leave and enter.
+std::uint16_t Largest(const std::uint16_t* row, int count) {
+  std::uint16_t largest = 0;
+  for (int i = 0; i < count; ++i) largest = std::max(largest, row[i]);
+  return largest;
+}
+
+// Eight shifts, beginning with that of `right`. When all samples are valid, and too small for 32-bit sums to overflow,
+// only the products need a pass over the row for each shift: the left image's sums stay, and the right one's change by
+// the samples that leave and enter.
 void CorrelateBlock8(int length, const std::uint16_t* left, const std::uint16_t* right, ChunkRecord::Sums* slots) {
-  const auto hasInvalid = [](const std::uint16_t* row, int count) {
-    return std::find(row, row + count, kInvalid) != row + count;
-  };
-  if (length == 0 || hasInvalid(left, length) || hasInvalid(right, length + kBlock - 1)) {
+  const std::uint64_t largest = std::max(Largest(left, length), Largest(right, length + kBlock - 1));
+  if (length == 0 || largest == kInvalid || largest * largest * length > UINT32_MAX) {
     for (int shift = 0; shift < kBlock; ++shift) slots[shift] = SumPairs(left, right + shift, length);
     return;
   }
 
-  std::uint64_t products[kBlock] = {};
-  for (int i = 0; i < length; ++i)
+  PairSums<std::uint32_t> sums = {};
+  std::uint32_t products[kBlock] = {};
+  for (int i = 0; i < length; ++i) {
+    const std::uint32_t a = left[i], b = right[i];
+    sums.left += a;
+    sums.leftSquared += a * a;
+    sums.right += b;
+    sums.rightSquared += b * b;
 #pragma GCC unroll 8
-    for (int shift = 0; shift < kBlock; ++shift) products[shift] += std::uint32_t{left[i]} * right[i + shift];
-
-  PairSums sums = SumPairs(left, right, length);
+    for (int shift = 0; shift < kBlock; ++shift) products[shift] += a * right[i + shift];
+  }
   for (int shift = 0; shift < kBlock; ++shift) {
     sums.product = products[shift];
     slots[shift] = sums;
     if (shift + 1 == kBlock) break;
     const std::uint32_t leaves = right[shift], enters = right[shift + length];
-    sums.right += enters - std::uint64_t{leaves};
-    sums.rightSquared += enters * enters - std::uint64_t{leaves * leaves};
+    sums.right += enters - leaves;
+    sums.rightSquared += enters * enters - leaves * leaves;
   }
 }
 
@@ -254,15 +296,20 @@ bool IsFlat(const CorrelationTuning& tuning, const float* values, int peak, int 
 }  // namespace
 
 void Upsample(const std::uint16_t* in, int count, int factor, std::uint16_t* out) {
-  for (int i = 0; i < count; ++i) {
-    *out++ = in[i];
-    if (i + 1 == count || factor < 2) continue;
-    const bool valid = in[i] != kInvalid && in[i + 1] != kInvalid;
-    const int middle = (in[i] + in[i + 1] + 1) >> 1;
-    if (factor == 4) *out++ = valid ? (middle + 1 + in[i]) >> 1 : kInvalid;
-    *out++ = valid ? middle : kInvalid;
-    if (factor == 4) *out++ = valid ? (middle + 1 + in[i + 1]) >> 1 : kInvalid;
-  }
+  const auto fill = [=]<int kFactor>(std::integral_constant<int, kFactor>) {
+#pragma GCC ivdep
+    for (int i = 0; i + 1 < count; ++i) {
+      const int a = in[i], b = in[i + 1], middle = (a + b + 1) >> 1;
+      const bool invalid = a == kInvalid || b == kInvalid;
+      out[kFactor * i] = a;
+      if (kFactor == 4) out[kFactor * i + 1] = invalid ? kInvalid : (middle + 1 + a) >> 1;
+      if (kFactor > 1) out[kFactor * i + kFactor / 2] = invalid ? kInvalid : middle;
+      if (kFactor == 4) out[kFactor * i + 3] = invalid ? kInvalid : (middle + 1 + b) >> 1;
+    }
+    if (count) out[kFactor * (count - 1)] = in[count - 1];
+  };
+  if (factor == 4) return fill(std::integral_constant<int, 4>());
+  factor == 2 ? fill(std::integral_constant<int, 2>()) : fill(std::integral_constant<int, 1>());
 }
 
 Peak FindPeak(const CorrelationTuning& tuning, const ChunkRecord& sums) {

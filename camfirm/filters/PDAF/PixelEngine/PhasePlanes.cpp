@@ -58,6 +58,22 @@ std::uint64_t EndOf(const Context& context, int window, std::uint64_t recordByte
   return end;
 }
 
+// Of each cell's pair, takes the first sample if `parity` is 0, the second if it is 1, and the other of the next cell.
+void EveryOtherCopy(const PhasePlanes::Run& run, int cell, int count, int parity, FpcRecord* values) {
+  if (!run.fpc) {
+    for (int i = 0; i < count; ++i) values[i] = run.ValuesAt(2 * (cell + i) + (parity + i) % 2);
+    return;
+  }
+  const FpcRecord* const pairs = run.fpc + 2 * cell;
+#pragma GCC ivdep  // The planes lie elsewhere.
+  for (int i = 0; i < count; ++i) {
+    const FpcRecord first = pairs[2 * i], second = pairs[2 * i + 1];
+    const std::uint16_t takesSecond = -((parity + i) & 1);
+    values[i].half = first.half ^ ((first.half ^ second.half) & takesSecond);
+    values[i].whole = first.whole ^ ((first.whole ^ second.whole) & takesSecond);
+  }
+}
+
 }  // namespace
 
 const PatternRows& RowsOfPattern(std::uint32_t pattern) {
@@ -88,6 +104,21 @@ PhasePlanes::Run PhasePlanes::RunAt(int window, int cellRow, int patternRow) con
           AfeWords(hasFpc_) * AfeRecordIndex(pattern_, part, cellRow, patternRow),
       hasFpc_ ? reinterpret_cast<const FpcRecord*>(fpc + FpcByteOffset(pattern_, part, cellRow, patternRow)) : nullptr,
       vertical ? kV0 + ((part.verticalKind ^ verticalRow) & 1) : part.horizontalKind & 1, vertical ? 0 : 1};
+}
+
+void PhasePlanes::ValuesGet(bool vertical, int row, int first, int end, FpcRecord* values) const {
+  const int patternRow = CorrelatedRow(vertical, row);
+  if (patternRow == pattern_.count) return;
+  const bool pairs = pattern_.rows[patternRow].samplesPerCell == 2;
+  for (int window = 0, begin = 0; window < kInputWindows; begin += columns_[window++]) {
+    const int start = std::max(first, begin), last = std::min(end, begin + columns_[window]);
+    if (row >= rows_[window] || start >= last) continue;
+    const Run run = RunAt(window, row, patternRow);
+    if (pairs)
+      EveryOtherCopy(run, start - begin, last - start, start % 2, values + (start - first));
+    else
+      for (int cell = start; cell < last; ++cell) values[cell - first] = run.ValuesAt(cell - begin);
+  }
 }
 
 int PhasePlanes::FirstParity(bool vertical) const {

@@ -52,13 +52,10 @@ class PhasePlanes {
 
   // One row of phase pixels within one window.
   struct Run {
-    Sample operator[](int index) const { return fpc ? At<true>(index) : At<false>(index); }
-
     int KindAt(int index) const { return firstKind ^ (index & kindMask); }
 
-    template <bool kHasFpc>
-    Sample At(int index) const {
-      return SampleOf<kHasFpc>(afe, fpc, index, KindAt(index));
+    FpcRecord ValuesAt(int index) const {
+      return fpc ? fpc[index] : SampleOf<false>(afe, fpc, index, KindAt(index)).values;
     }
 
     template <bool kHasFpc>
@@ -89,20 +86,14 @@ class PhasePlanes {
   bool HasFpc() const { return hasFpc_; }
   const PatternRows& Pattern() const { return pattern_; }
 
-  // Calls `visit` with the column and the sample of each cell of a row, from column `first` up to `end`, that takes
-  // part in the correlation along rows or columns. Cells outside the planes are left out. Kinds alternate along a line.
-  void ForCells(bool vertical, int row, int first, int end, auto visit) const {
-    const int patternRow = CorrelatedRow(vertical, row);
-    if (patternRow == pattern_.count) return;
-    const bool pairs = pattern_.rows[patternRow].samplesPerCell == 2;
-    for (int window = 0, begin = 0; window < kInputWindows; begin += columns_[window++]) {
-      const int last = std::min(end, begin + columns_[window]);
-      if (row >= rows_[window] || last <= begin) continue;
-      const Run run = RunAt(window, row, patternRow);
-      for (int column = std::max(first, begin); column < last; ++column)
-        visit(column, run[pairs ? 2 * (column - begin) + column % 2 : column - begin]);
-    }
+  bool Holds(int column, int row) const {
+    const int window = column >= columns_[0];
+    return column < columns_[0] + columns_[1] && row < rows_[window];
   }
+
+  // Copies the values of a row's cells, from column `first` up to `end`, that take part in the correlation along rows
+  // or columns. Cells outside the planes are left out. Kinds alternate along a line.
+  void ValuesGet(bool vertical, int row, int first, int end, FpcRecord* values) const;
   int FirstParity(bool vertical) const;
 
   // How many bytes of a window's planes the update reads.
