@@ -183,19 +183,34 @@ constexpr auto kResultRanges = [] {
   return ranges;
 }();
 
-// Where the search for a register begins.
+// Where the search for a register begins. Most pages lie within one section and have no table, so they need none.
 struct Page {
-  std::uint16_t block;  // the first that ends behind the page's start
-  std::uint16_t table;  // likewise, as an index into kTables
+  std::uint16_t block;    // the first that ends behind the page's start
+  std::uint8_t table;     // likewise, as an index into kTables
+  std::uint8_t tableEnd;  // the first table behind the page
+  std::uint32_t section;  // that of the whole page, or kSeveralSections
 };
-constexpr std::uint32_t kPageBytes = 256;
+constexpr std::uint32_t kPageBytes = 256, kSeveralSections = kNoSection - 1;
+
+constexpr std::uint32_t SectionOfPage(std::uint16_t block, sIspRegRange page) {
+  const std::uint32_t section = kBlocks[block].section;
+  for (std::uint32_t covered = page.first; covered < page.End(); covered = kBlocks[block++].range.End())
+    if (block == kBlocks.size() || kBlocks[block].range.first > covered || kBlocks[block].section != section)
+      return kSeveralSections;
+  return section;
+}
+
 constexpr auto kPages = [] {
   std::array<Page, kIspBankBytes / kPageBytes> pages{};
-  std::uint16_t block = 0, table = 0;
+  std::uint16_t block = 0;
+  std::uint8_t table = 0;
   for (std::uint32_t i = 0; i < pages.size(); ++i) {
-    while (block < kBlocks.size() && kBlocks[block].range.End() <= i * kPageBytes) ++block;
-    while (table < kIspTables && kIspTableMap[kTables[table]].DataPort() < i * kPageBytes) ++table;
-    pages[i] = {block, table};
+    const sIspRegRange range = {i * kPageBytes, kPageBytes};
+    while (block < kBlocks.size() && kBlocks[block].range.End() <= range.first) ++block;
+    while (table < kIspTables && kIspTableMap[kTables[table]].DataPort() < range.first) ++table;
+    std::uint8_t end = table;
+    while (end < kIspTables && kIspTableMap[kTables[end]].window < range.End()) ++end;
+    pages[i] = {block, table, end, block < kBlocks.size() ? SectionOfPage(block, range) : kNoSection};
   }
   return pages;
 }();
@@ -257,16 +272,19 @@ std::span<const sIspResultGroupDesc> IspRegMap::ResultRanges() { return {kResult
 
 std::uint32_t IspRegMap::SectionOf(std::uint32_t offset) {
   if (offset >= kIspBankBytes) return kNoSection;
-  const sIspRegBlockDesc* block = kBlocks.begin() + kPages[offset / kPageBytes].block;
+  const Page& page = kPages[offset / kPageBytes];
+  if (page.section != kSeveralSections) return page.section;
+  const sIspRegBlockDesc* block = kBlocks.begin() + page.block;
   while (block != kBlocks.end() && block->range.End() <= offset) ++block;
   return block != kBlocks.end() && block->range.Contains(offset) ? block->section : kNoSection;
 }
 
 std::uint32_t IspRegMap::TableAt(std::uint32_t offset) {
   if (offset >= kIspBankBytes) return kIspTables;
-  std::uint32_t i = kPages[offset / kPageBytes].table;
-  while (i < kIspTables && kIspTableMap[kTables[i]].DataPort() < offset) ++i;
-  const bool found =
-      i < kIspTables && (offset == kIspTableMap[kTables[i]].window || offset == kIspTableMap[kTables[i]].DataPort());
-  return found ? kTables[i] : kIspTables;
+  const Page& page = kPages[offset / kPageBytes];
+  for (std::uint32_t i = page.table; i < page.tableEnd; ++i) {
+    const sIspTableDesc& table = kIspTableMap[kTables[i]];
+    if (offset == table.window || offset == table.DataPort()) return kTables[i];
+  }
+  return kIspTables;
 }
