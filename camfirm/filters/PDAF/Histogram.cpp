@@ -24,23 +24,26 @@ void Histogram::WeightedSum(const Histogram* sources, const float* weights, std:
 
 void Histogram::reset() {
   bins.fill({});
-  tileCount = 0;
-  refresh();
+  total = {};
+  tileCount = minLocation = maxLocation = 0;
+  for (auto& sums : cumulative_) std::ranges::fill(sums, 0);
 }
 
 void Histogram::refresh() {
-  total = {};
-  minLocation = maxLocation = 0;
-  bool occupied = false;
+  Bin sum;
+  int first = kBins, last = kZeroBin;
   for (int bin = 0; bin < kBins; ++bin) {
-    total.Add(bins[bin], 1);
-    cumulative_[kCount][bin] = total.count;
-    cumulative_[kWeightedCount][bin] = total.weightedCount;
-    if (bins[bin].count == 0) continue;
-    maxLocation = LocationOf(bin);
-    if (!occupied) minLocation = maxLocation;
-    occupied = true;
+    const Bin& next = bins[bin];
+    sum.Add(next, 1);
+    cumulative_[kCount][bin] = sum.count;
+    cumulative_[kWeightedCount][bin] = sum.weightedCount;
+    if (next.count == 0) continue;
+    first = std::min(first, bin);
+    last = bin;
   }
+  total = sum;
+  minLocation = first < kBins ? LocationOf(first) : 0;
+  maxLocation = LocationOf(last);
 }
 
 void Histogram::Add(float location, const Bin& sample) {
@@ -55,6 +58,7 @@ void Histogram::filter() {
   scratch_ = bins;
   bins.fill({});
   for (int bin = 0; bin < kBins; ++bin) {
+    if (scratch_[bin].IsEmpty()) continue;
     bins[bin].Add(scratch_[bin], 0.5);
     for (const int neighbour : {bin - 1, bin + 1}) {
       const bool takes = neighbour >= 0 && neighbour < kBins && scratch_[neighbour].count != 0;

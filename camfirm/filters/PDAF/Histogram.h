@@ -13,6 +13,7 @@ class Histogram {
   enum Channel : unsigned { kCount, kWeightedCount };
 
   struct Bin {
+    bool IsEmpty() const { return confidence == 0 && count == 0 && weightedCount == 0; }
     float Of(unsigned channel) const { return channel == kCount ? count : weightedCount; }
     void Add(const Bin& other, float share) {
       confidence += share * other.confidence;
