@@ -55,18 +55,20 @@ void SidesClear(Histogram& histogram, const Polygon& polygon) {
 // Replaces each row by a weighted sum of the rows below it, and then blurs it sideways.
 void Spread(Histogram& histogram, const Tuning& tuning) {
   constexpr int kReach = 6;
+  const std::uint32_t left = tuning.trimFilterH[0], centre = tuning.trimFilterH[1], right = tuning.trimFilterH[2];
   for (int row = kSide - 1; row >= 0; --row) {
-    std::array<std::uint64_t, kSide + 2> padded = {};
-    for (int column = 0; column < kSide; ++column) {
-      std::uint64_t sum = 0;
-      for (int k = 1; k <= std::min(kReach, row); ++k)
-        sum += std::uint64_t{tuning.trimFilterV[kReach + k]} * histogram[(row - k) * kSide + column];
-      padded[column + 1] = Scaled(sum);
+    std::array<std::uint64_t, kSide> sums = {};
+    for (int k = 1; k <= std::min(kReach, row); ++k) {
+      const std::uint32_t weight = tuning.trimFilterV[kReach + k];
+      const std::uint32_t* const below = &histogram[(row - k) * kSide];
+      for (int column = 0; column < kSide; ++column) sums[column] += std::uint64_t{weight} * below[column];
     }
-    const auto [left, centre, right] = tuning.trimFilterH;
+    std::array<std::uint32_t, kSide + 2> padded = {};
+    for (int column = 0; column < kSide; ++column) padded[column + 1] = Scaled(sums[column]);
     for (int column = 0; column < kSide; ++column)
       histogram[row * kSide + column] =
-          Scaled(left * padded[column] + centre * padded[column + 1] + right * padded[column + 2]);
+          Scaled(std::uint64_t{left} * padded[column] + std::uint64_t{centre} * padded[column + 1] +
+                 std::uint64_t{right} * padded[column + 2]);
   }
 }
 
