@@ -17,7 +17,7 @@ Status run(SharedWindow& window, const sBackChannelRpc& rpc, std::uint32_t plane
   if (!context || context->tag != Context::kTag) return BadParameter;
   const void* planes[kPlanesMax];
   for (std::uint32_t i = 0; i < planeCount; ++i) {
-    planes[i] = window.at(rpc.buffers[i].address, PlaneBytes(*context, i));
+    planes[i] = window.at(rpc.buffers[i].address, PlanePartOf(*context, i).end);
     if (!planes[i]) return BadParameter;
   }
   Process(std::span(planes, planeCount), context);

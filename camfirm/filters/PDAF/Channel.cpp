@@ -182,7 +182,7 @@ Channel::Outcome Channel::process(const FrameInfo& frame, std::uint32_t kind, CB
 Channel::Outcome Channel::Run(Slot slot, Task& task, std::uint32_t kind, CBuffer* const* planes) {
   const Update& update = *task.getUpdate();
   for (int i = 0; i < PixelEngine::PlaneCount(kind); ++i) {
-    if (planes[i]->size[0] >= PixelEngine::PlaneBytes(update.context, i)) continue;
+    if (planes[i]->size[0] >= PixelEngine::PlanePartOf(update.context, i).end) continue;
     Skip(update.header.frame, kEmptyData);
     task.reset();
     return kEmptyData;

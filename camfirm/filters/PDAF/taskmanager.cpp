@@ -45,8 +45,10 @@ void Task::RunLocally(int planes) {
   Context& context = getUpdate()->context;
   const void* addresses[kPlanesMax];
   for (int i = 0; i < planes; ++i) {
-    addresses[i] = reinterpret_cast<const void*>(BSP_SHARED_CACHED_VIRTUAL_VP(inputs_[i]->address[0]));
-    InvalidateDataCacheRange(addresses[i], std::min<std::uint64_t>(inputs_[i]->size[0], PlaneBytes(context, i)));
+    const std::uint64_t start = BSP_SHARED_CACHED_VIRTUAL_VP(inputs_[i]->address[0]);
+    const PlanePart part = PlanePartOf(context, i);
+    InvalidateDataCacheRange(reinterpret_cast<const void*>(start + part.first), part.end - part.first);
+    addresses[i] = reinterpret_cast<const void*>(start);
   }
   Process(std::span(addresses, planes), &context);
   End();

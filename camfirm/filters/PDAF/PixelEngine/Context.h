@@ -47,6 +47,11 @@ struct Geometry {
   AFE afe[kInputWindows];
 };
 
+// The bytes of a plane from `first` up to `end`.
+struct PlanePart {
+  std::uint64_t first = 0, end = 0;
+};
+
 // How the lines of one direction are summed into bands, and each band is cut into chunks.
 struct LineRecord {
   static constexpr int kBandsMax = 4;

@@ -130,13 +130,15 @@ int PlaneCount(std::uint32_t inputKind) {
   return inputKind < kInputKinds ? kPlanes[inputKind] : 0;
 }
 
-std::uint64_t PlaneBytes(const Context& context, int plane) {
+PlanePart PlanePartOf(const Context& context, int plane) {
   if (context.inputKind == kShiftMap) {
     const ShiftMapGeometry& map = context.shiftMapGeometry;
-    return map.endRow > map.firstRow ? (map.endRow - 1ull) * map.stride + sizeof(std::uint16_t) * map.endColumn : 0;
+    if (map.endRow <= map.firstRow) return {};
+    return {std::uint64_t{map.firstRow} * map.stride,
+            (map.endRow - 1ull) * map.stride + sizeof(std::uint16_t) * map.endColumn};
   }
   const int fpcPlanes = HasFpcPlane(context.inputKind) ? PlaneCount(context.inputKind) / 2 : 0;
-  return plane < fpcPlanes ? PhasePlanes::FpcBytes(context, plane) : PhasePlanes::AfeBytes(context, plane - fpcPlanes);
+  return plane < fpcPlanes ? PhasePlanes::FpcPart(context, plane) : PhasePlanes::AfePart(context, plane - fpcPlanes);
 }
 
 void SetupBuffers(Context* context) {

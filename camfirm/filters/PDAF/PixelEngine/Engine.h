@@ -13,9 +13,8 @@ inline constexpr int kPlanesMax = 4;
 // A remote run's function number is this plus the number of planes.
 inline constexpr std::uint32_t kRemoteFunctionBase = 13;
 
-int PlaneCount(std::uint32_t inputKind);  // 0 for an unknown kind
-// The length that a plane must have for this update.
-std::uint64_t PlaneBytes(const Context& context, int plane);
+int PlaneCount(std::uint32_t inputKind);                   // 0 for an unknown kind
+PlanePart PlanePartOf(const Context& context, int plane);  // what the update reads
 
 // Lays out the scratch rows for the line records. Rows that don't fit get no room, and are then not correlated.
 void SetupBuffers(Context* context);

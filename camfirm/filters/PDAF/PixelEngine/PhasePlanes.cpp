@@ -47,15 +47,17 @@ std::uint64_t FpcByteOffset(const PatternRows& pattern, const Geometry::AFE& par
   return part.fpcOffset + cellRow * cellRowBytes + patternRow * first + left;
 }
 
-// Returns the byte after the last record that the update reads, given where a row starts.
-std::uint64_t EndOf(const Context& context, int window, std::uint64_t recordBytes, auto rowStart) {
+// Calculates the update's part of a plane, given where a row of it starts.
+PlanePart PartOf(const Context& context, int window, std::uint64_t recordBytes, auto rowStart) {
   const Geometry::AFE& part = context.geometry.afe[window];
   const PatternRows& pattern = RowsOfPattern(context.geometry.pattern);
-  std::uint64_t end = 0;
-  for (int row = 0; row < pattern.count && ColumnsOf(part) && RowsOf(part); ++row)
-    end = std::max<std::uint64_t>(end, rowStart(pattern, part, RowsOf(part) - 1, row) +
-                                           recordBytes * ColumnsOf(part) * pattern.rows[row].samplesPerCell);
-  return end;
+  if (pattern.count == 0 || !ColumnsOf(part) || !RowsOf(part)) return {};
+  PlanePart bytes = {rowStart(pattern, part, 0, 0)};
+  for (int row = 0; row < pattern.count; ++row)
+    bytes.end =
+        std::max<std::uint64_t>(bytes.end, rowStart(pattern, part, RowsOf(part) - 1, row) +
+                                               recordBytes * ColumnsOf(part) * pattern.rows[row].samplesPerCell);
+  return bytes;
 }
 
 // Of each cell's pair, takes the first sample if `parity` is 0, the second if it is 1, and the other of the next cell.
@@ -136,13 +138,13 @@ int PhasePlanes::CorrelatedRow(bool vertical, int row) const {
   return patternRow;
 }
 
-std::uint64_t PhasePlanes::AfeBytes(const Context& context, int window) {
+PlanePart PhasePlanes::AfePart(const Context& context, int window) {
   const std::uint64_t recordBytes = 2 * AfeWords(HasFpcPlane(context.inputKind));
-  return EndOf(context, window, recordBytes, [=](const auto&... row) { return recordBytes * AfeRecordIndex(row...); });
+  return PartOf(context, window, recordBytes, [=](const auto&... row) { return recordBytes * AfeRecordIndex(row...); });
 }
 
-std::uint64_t PhasePlanes::FpcBytes(const Context& context, int window) {
-  return EndOf(context, window, sizeof(FpcRecord), FpcByteOffset);
+PlanePart PhasePlanes::FpcPart(const Context& context, int window) {
+  return PartOf(context, window, sizeof(FpcRecord), FpcByteOffset);
 }
 
 }  // namespace PDAF::PixelEngine

@@ -96,9 +96,9 @@ class PhasePlanes {
   void ValuesGet(bool vertical, int row, int first, int end, FpcRecord* values) const;
   int FirstParity(bool vertical) const;
 
-  // How many bytes of a window's planes the update reads.
-  static std::uint64_t AfeBytes(const Context& context, int window);
-  static std::uint64_t FpcBytes(const Context& context, int window);
+  // The part of a window's planes that the update reads.
+  static PlanePart AfePart(const Context& context, int window);
+  static PlanePart FpcPart(const Context& context, int window);
 
  private:
   int CorrelatedRow(bool vertical, int row) const;  // the number of rows if there is none

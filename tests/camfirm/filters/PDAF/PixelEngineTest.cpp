@@ -51,8 +51,8 @@ class PDAFEngineTest : public testing::TestWithParam<SensorID> {
     update->Begin(0, tiling, {0, 0, tiling.tiles.x, tiling.tiles.y}, frame);
     UpdateSetup(sensor, kFpcAfeDual, DEFAULT, true, kKeepLarger, {}, *update);
     update->context.implementation = implementation;
-    ASSERT_LE(PlaneBytes(update->context, 1), fpc[1].size() * sizeof(FpcRecord));
-    ASSERT_LE(PlaneBytes(update->context, 3), afe[1].size() * sizeof(AfeRecord));
+    ASSERT_LE(PlanePartOf(update->context, 1).end, fpc[1].size() * sizeof(FpcRecord));
+    ASSERT_LE(PlanePartOf(update->context, 3).end, afe[1].size() * sizeof(AfeRecord));
     Process_x4(fpc[0].data(), fpc[1].data(), afe[0].data(), afe[1].data(), &update->context);
   }
 
