@@ -1,6 +1,7 @@
-// The C library's functions go byte by byte. These move words where both sides allow it, and never access a word that
-// is not aligned: before the address translation is on, that is a fault.
+// The C library's functions go byte by byte. These move up to 16 bytes at once where both sides allow it, and never
+// access a word that is not aligned: before the address translation is on, that is a fault.
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 
@@ -9,16 +10,23 @@
 
 namespace {
 
-using Word = std::uint64_t;
-constexpr std::size_t kWord = sizeof(Word);
+using Vector [[gnu::vector_size(16)]] = std::uint64_t;
 
-std::uintptr_t misalignment(const void* address, std::size_t unit = kWord) {
+std::uintptr_t misalignment(const void* address, std::size_t unit = sizeof(Vector)) {
   return reinterpret_cast<std::uintptr_t>(address) % unit;
 }
 
 template <typename Unit>
 [[gnu::always_inline]] inline void copyUp(std::uint8_t* to, const std::uint8_t* from, std::size_t size) {
-  for (; size && misalignment(to, sizeof(Unit)); --size) *to++ = *from++;
+  constexpr std::size_t kHalf = sizeof(std::uint64_t);
+  const auto copyHalf = [&] {
+    *reinterpret_cast<std::uint64_t*>(to) = *reinterpret_cast<const std::uint64_t*>(from);
+    to += kHalf;
+    from += kHalf;
+    size -= kHalf;
+  };
+  for (; size && misalignment(to, std::min(sizeof(Unit), kHalf)); --size) *to++ = *from++;
+  if (sizeof(Unit) > kHalf && size >= kHalf && misalignment(to)) copyHalf();
   auto* target = reinterpret_cast<Unit*>(to);
   const auto* source = reinterpret_cast<const Unit*>(from);
   for (; size >= 4 * sizeof(Unit); size -= 4 * sizeof(Unit), target += 4, source += 4) {
@@ -31,6 +39,7 @@ template <typename Unit>
   for (; size >= sizeof(Unit); size -= sizeof(Unit)) *target++ = *source++;
   to = reinterpret_cast<std::uint8_t*>(target);
   from = reinterpret_cast<const std::uint8_t*>(source);
+  if (sizeof(Unit) > kHalf && size >= kHalf) copyHalf();
   while (size--) *to++ = *from++;
 }
 
@@ -45,7 +54,8 @@ void copyDown(std::uint8_t* to, const std::uint8_t* from, std::size_t size) {
 // Calls `copy` with a value of the widest type to which both addresses can be aligned together.
 void withWidestUnit(const void* a, const void* b, auto copy) {
   if (misalignment(a) == misalignment(b)) [[likely]]
-    return copy(Word{});
+    return copy(Vector{});
+  if (misalignment(a, 8) == misalignment(b, 8)) return copy(std::uint64_t{});
   if (misalignment(a, 4) == misalignment(b, 4)) return copy(std::uint32_t{});
   copy(std::uint8_t{});
 }
@@ -72,12 +82,13 @@ void* memmove(void* target, const void* source, std::size_t size) {
 
 void* memset(void* target, int value, std::size_t size) {
   auto* to = static_cast<std::uint8_t*>(target);
-  const Word word = Word{static_cast<std::uint8_t>(value)} * 0x0101'0101'0101'0101;
+  const std::uint64_t word = std::uint64_t{static_cast<std::uint8_t>(value)} * 0x0101'0101'0101'0101;
+  const Vector vector = {word, word};
   for (; size && misalignment(to); --size) *to++ = value;
-  for (; size >= 8 * kWord; size -= 8 * kWord, to += 8 * kWord)
+  for (; size >= 8 * sizeof vector; size -= 8 * sizeof vector, to += 8 * sizeof vector)
 #pragma GCC unroll 8
-    for (unsigned i = 0; i < 8; ++i) reinterpret_cast<Word*>(to)[i] = word;
-  for (; size >= kWord; size -= kWord, to += kWord) *reinterpret_cast<Word*>(to) = word;
+    for (unsigned i = 0; i < 8; ++i) reinterpret_cast<Vector*>(to)[i] = vector;
+  for (; size >= sizeof vector; size -= sizeof vector, to += sizeof vector) *reinterpret_cast<Vector*>(to) = vector;
   while (size--) *to++ = value;
   return target;
 }
