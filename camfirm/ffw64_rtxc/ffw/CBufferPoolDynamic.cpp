@@ -1,6 +1,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamic.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "camfirm/ffw64_rtxc/board/Processor.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
@@ -126,6 +127,11 @@ void CBufferPoolDynamic::Return(CBuffer* buffer) {
     sizes[i] = unwireWithBufferSizes_ ? buffer->size[i] : size_[i];
   }
   const bool empty = std::all_of(buffer->payload, buffer->payload + planes, [](std::uint32_t bytes) { return !bytes; });
+  // The pool would take memory that was lent for a smaller layout to have the size of the present one.
+  const bool fits = planes == blocks_ && std::equal(buffer->size, buffer->size + planes, size_, std::greater_equal());
+  const eRecycleMode keptFrom = !fits   ? eRecycleMode::GiveBack
+                                : empty ? eRecycleMode::KeepEmpty
+                                        : eRecycleMode::KeepAll;
   buffer->ipcSyncEntry = nullptr;
   {
     CInterruptLock lock;
@@ -135,7 +141,7 @@ void CBufferPoolDynamic::Return(CBuffer* buffer) {
   }
 
   if (toBeWired_) Unwire(planes, addresses, sizes);
-  const bool kept = manager_->Return(this, tag, planes, addresses, empty);
+  const bool kept = manager_->Return(this, tag, planes, addresses, keptFrom);
 
   // The pool may be deleted from here on.
   CInterruptLock lock;

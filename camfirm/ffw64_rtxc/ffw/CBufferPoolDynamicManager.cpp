@@ -183,18 +183,13 @@ void CBufferPoolDynamicManager::AddBuffer(std::uint64_t index, std::uint64_t tag
 }
 
 bool CBufferPoolDynamicManager::Return(const CBufferPool* pool, std::uint64_t tag, std::uint64_t planes,
-                                       const void** addresses, bool empty) {
+                                       const void** addresses, eRecycleMode keptFrom) {
   const std::uint64_t index = pool->Id();
-  if (PoolGet(index) == pool && Recycles(pools_[index], empty) &&
-      pools_[index].pool->Add(tag, addresses) == CBufferPoolDynamic::eAdded::Yes)
+  if (PoolGet(index) == pool && pools_[index].pool->IsRecycleModeSupported() && keptFrom != eRecycleMode::GiveBack &&
+      pools_[index].mode >= keptFrom && pools_[index].pool->Add(tag, addresses) == CBufferPoolDynamic::eAdded::Yes)
     return true;
   DeliveryReturn(index, tag, planes, addresses);
   return false;
-}
-
-bool CBufferPoolDynamicManager::Recycles(const Pool& entry, bool empty) const {
-  if (!entry.pool->IsRecycleModeSupported()) return false;
-  return entry.mode == eRecycleMode::KeepAll || (entry.mode == eRecycleMode::KeepEmpty && empty);
 }
 
 void CBufferPoolDynamicManager::DeliveryReturn(std::uint64_t index, std::uint64_t tag, std::uint64_t planes,

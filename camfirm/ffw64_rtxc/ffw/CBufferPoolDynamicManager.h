@@ -26,9 +26,10 @@ class CBufferPoolDynamicManager : public CObject {
   // Lets the host have the buffers once they have been released. For one task at a time.
   virtual void GiveAccessToHost(std::uint32_t pin, std::uint64_t count, CBuffer** buffers, std::uint32_t metadataLength,
                                 const void* metadata) = 0;
-  // What becomes of a host buffer after its last release; true when it went back into its pool.
+  // What becomes of a host buffer after its last release; true when it went back into its pool. `keptFrom` is the first
+  // recycle mode in which the pool keeps it; GiveBack: it never does.
   virtual bool Return(const CBufferPool* pool, std::uint64_t tag, std::uint64_t planes, const void** addresses,
-                      bool empty);
+                      eRecycleMode keptFrom);
   virtual void ProcessH2T(void* address, std::uint32_t word1, std::uint32_t word2) = 0;
 
   // Each is run by the manager's task. All ones: there is no such pool, or it can't do this.
@@ -78,7 +79,6 @@ class CBufferPoolDynamicManager : public CObject {
   std::uint64_t Execute(const Command& command);
   std::uint64_t AttachNow(std::uint64_t index, Pool& entry, CBufferPoolDynamic* pool);
   std::uint64_t RecycleNow(std::uint64_t index, Pool& entry, eRecycleMode mode);
-  bool Recycles(const Pool& entry, bool empty) const;
   void RefuseRecycling(std::uint64_t index) const;
   void PrintPool(std::uint64_t index) const;
 

@@ -180,8 +180,9 @@ void CBufferPoolDynamicManagerSynch::Await(Delivery* delivery) {
 
 // In the synchronous manager a buffer that wasn't delivered counts as empty.
 bool CBufferPoolDynamicManagerSynch::Return(const CBufferPool* pool, std::uint64_t tag, std::uint64_t planes,
-                                            const void** addresses, bool) {
-  if (!Match(addresses[0])) return CBufferPoolDynamicManager::Return(pool, tag, planes, addresses, true);
+                                            const void** addresses, eRecycleMode keptFrom) {
+  if (!Match(addresses[0]))
+    return CBufferPoolDynamicManager::Return(pool, tag, planes, addresses, std::min(keptFrom, eRecycleMode::KeepEmpty));
   CountReturned(pool->Id());
   return false;
 }

@@ -17,7 +17,7 @@ class CBufferPoolDynamicManagerSynch : public CBufferPoolDynamicManager {
   void GiveAccessToHost(std::uint32_t pin, std::uint64_t count, CBuffer** buffers, std::uint32_t metadataLength,
                         const void* metadata) override;
   bool Return(const CBufferPool* pool, std::uint64_t tag, std::uint64_t planes, const void** addresses,
-              bool empty) override;
+              eRecycleMode keptFrom) override;
   void ProcessH2T(void* address, std::uint32_t word1, std::uint32_t word2) override;
   void InstallCallback(DeliveryCallback callback, void* context);
 

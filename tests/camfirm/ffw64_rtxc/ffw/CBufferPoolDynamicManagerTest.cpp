@@ -224,6 +224,20 @@ TEST_F(CBufferPoolDynamicManagerTest, RecyclesWhatWasNotDelivered) {
   firmware([this] { EXPECT_EQ(manager->Recycle(124, eRecycleMode::KeepAll), ~0); });
 }
 
+TEST_F(CBufferPoolDynamicManagerTest, DoesNotRecycleWhatIsTooSmallForTheLayout) {
+  create();
+  lend(9);
+  firmware([this] {
+    manager->Recycle(kPool, eRecycleMode::KeepAll);
+    CBuffer* buffer = pool->Get(10);
+    const unsigned long larger = kSizes[0] + 1;
+    pool->Configure(1, &larger, kAlignments, kStrides);
+    buffer->Release(false, false);
+  });
+  EXPECT_EQ(told(), "U 9\n");
+  EXPECT_EQ(pool->BufferInPoolGet(), 0u);
+}
+
 TEST_F(CBufferPoolDynamicManagerTest, RefusesWhatTheHostMustNotSend) {
   create();
   const auto list = [&](std::uint32_t count, std::uint32_t planes, std::uint32_t plane, std::uint32_t index) {
