@@ -247,7 +247,8 @@ struct CDSControllerBase::LinkHandlers {
                                  "[%s] CH = 0x%x   ChargePump Freq Set [%u] in config [%u/%u] %s\n", request.index);
   }
 
-  // Another pixel clock changes the frame sizes that stand for the host's frame rates.
+  // Another pixel clock changes the frame sizes that stand for the host's frame rates. They come last, because exposure
+  // is configured with the mode's own.
   static int PixelClockSelect(Controller& controller, CmdContext& command) {
     sDSCChannelInfo& info = command.info;
     sDSCConfiguration& configuration = info.configuration;
@@ -255,9 +256,9 @@ struct CDSControllerBase::LinkHandlers {
     int result = info.capture->SensorPixFreqSet(info.channel, &request);
     if (!info.IsConfigured() || !info.ae) return result;
     result |= info.capture->ConfigurationGet(info.channel, configuration.selected, &configuration.answer, CONTEXT_NONE);
+    controller.AEConfigure(info, configuration.selected, configuration.answer);
     if (const uint16_t rate = info.exposure.maxFrameRate) result |= controller.AEMinMaxFrameRateSet(info, rate, true);
     if (const uint16_t rate = info.exposure.minFrameRate) result |= controller.AEMinMaxFrameRateSet(info, rate, false);
-    controller.AEConfigure(info, configuration.selected, configuration.answer);
     return result;
   }
 
