@@ -76,8 +76,7 @@ struct sCICHwInfo {
   std::uint32_t strobeType = 0;           // reply 68
   std::uint8_t ledType = 0;               // reply 72
   std::uint16_t preFlashPulse = 0;        // reply 76
-  std::uint16_t mainFlashPulse = 0;       // reply 82
-  std::uint32_t strobePeriod = 0;         // bounds the frame length of a quadra flash capture
+  std::uint16_t mainFlashPulse = 0;       // the longest, in ms; reply 82
   char strobeSerial[kSerialBytes] = {};   // only on request; reply 202
   std::uint32_t projectorStatus[2] = {};  // reply 220 and 221
 };

@@ -129,7 +129,6 @@ void StrobeDescribe(sCICHwInfo& info, CStrobeDriver& strobe, bool isProjector, b
   strobe.DurationGet(&longest, &shortest);
   info.preFlashPulse = shortest;
   info.mainFlashPulse = longest;
-  info.strobePeriod = CStrobeDriver::strobe_hi_period_frames;
   if (withSerialNumber) strobe.GetSerialNumberString(info.strobeSerial, sizeof info.strobeSerial);
 
   if (isProjector) {

@@ -25,16 +25,17 @@ struct TimeRange {
   sHostU64 last;
 };
 
-// At full resolution the flash frame is limited by the period of the strobe, and its exposure to 64 ms.
+// At full resolution a flash shines for two frames. So each may last half as long as the longest pulse, and its
+// exposure 64 ms.
 int QuadraFlashLimitsSet(const sDSCChannelInfo& info, const sCICHwInfo& hardware) {
   sCICConfigurationGet configuration;
   sAEMainFlashParams flash;
   int result =
       info.capture->ConfigurationGet(info.channel, info.configuration.selected, &configuration, CONTEXT_FULL_RES);
   result |= info.ae->MainFlashParamsGet(info.channel, &flash);
-  const std::uint32_t halfPeriod = hardware.strobePeriod / 2;
-  const std::uint32_t pulsesPerMillisecond = Quotient(halfPeriod + 999, halfPeriod);
-  flash.flashFrameLines = Quotient(configuration.pixelClock, pulsesPerMillisecond * configuration.lineLength) + 1;
+  const std::uint32_t longest = hardware.mainFlashPulse / 2;
+  const std::uint32_t framesPerSecond = Quotient(longest + 999, longest);
+  flash.flashFrameLines = Quotient(configuration.pixelClock, framesPerSecond * configuration.lineLength) + 1;
   flash.maxFlashExposure = static_cast<std::uint32_t>(std::uint64_t{configuration.pixelClock} * 8 / 125);
   return result | info.ae->MainFlashParamsSet(info.channel, &flash, kApplyNow);
 }
