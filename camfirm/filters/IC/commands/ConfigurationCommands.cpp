@@ -304,6 +304,7 @@ void CImageCaptureTq6::CmdHwInfoGet(sCICHwInfo& info, bool withSerialNumber) {
   info.sensorId = sensor->IDGet();
   info.sensorVariant = sensor->AltIDGet();
   info.sensorType = module_.sensorInfo.sensorType;
+  info.sideBySideStill = !info.IsIRCamera();  // Their colours are processed at half size.
   info.firstPixel = module_.sensorInfo.firstPixel;
   info.testPatterns = sensor->NumTestPatternsGet();
   info.dataRate = sensor->MipiFreqGet(sensor->MipiFreqIndexGet());
