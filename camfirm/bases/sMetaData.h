@@ -268,8 +268,7 @@ struct sMetaData {
   std::uint16_t stepWord;
   std::uint64_t algoArrivalTime;  // When algorithm control received the frame, in ticks of the ISP's time code.
   std::uint8_t decimationReady[3];
-  float rateValue;
-  float decimationStep;
+  float decimationStep;  // How far the frame moves the duty cycles on, which pass at the rate of their group.
   std::uint32_t genHue;  // The hue map for highlight recovery must be made first.
   std::uint32_t pyramidWord;
   std::uint8_t pyramidFromMaster;

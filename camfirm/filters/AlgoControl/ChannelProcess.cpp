@@ -95,7 +95,7 @@ void StatisticsDecimate(const Frame& frame) {
   auto& state = frame.ch.frame;
   const sMetaData& meta = frame.meta;
   if (!Slots::instance || !CTuningParamService::instance || state.cropReportHold || meta.frameNumber == 0) return;
-  const auto due = [&](std::uint32_t slot) { return IsSlotDue(slot, meta, meta.rateValue); };
+  const auto due = [&](std::uint32_t slot) { return IsSlotDue(slot, meta, meta.decimationStep); };
 
   const bool live = !frame.IsStill() && frame.extra.kind != sFrameExtraInfo::kKindHostSettings;
   CSensorTuningParam* tuning = TuningOf(frame.ch.channel);

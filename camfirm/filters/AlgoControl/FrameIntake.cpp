@@ -52,8 +52,8 @@ void PendingOutputsEnable(Topic<OutputFields>& out, std::uint32_t frame) {
 void PyramidUsersAsk(const sAlgoControlChDescr& ch, sMetaData& meta) {
   if (!CPipelineDecimationService::instance) return;
   if (ch.out.vioEnable) meta.decimationReady[kOdometry] = IsSlotDue(CPipelineDecimationService::kOdometry, meta, 1.0f);
-  meta.decimationReady[kDetection] = meta.prevMS && IsSlotDue(kSlotDetection, meta, meta.rateValue);
-  meta.decimationReady[kOnRequest] = meta.af.blurMAssistReport && IsSlotDue(kSlotOnRequest, meta, meta.rateValue);
+  meta.decimationReady[kDetection] = meta.prevMS && IsSlotDue(kSlotDetection, meta, meta.decimationStep);
+  meta.decimationReady[kOnRequest] = meta.af.blurMAssistReport && IsSlotDue(kSlotOnRequest, meta, meta.decimationStep);
 }
 
 }  // namespace

@@ -126,7 +126,7 @@ void CAlgoControl::ChannelMultiPassProcessInit(const Frame& frame) {
   ch.frame.statsRun = {};
   if (CPipelineDecimationService::instance && !ch.frame.cropReportHold && meta.frameNumber != 0 &&
       !ch.frame.stillInProgress && ch.pair.msSyncMaster)
-    ch.frame.statsRun.statsRunSlot11Copy = IsSlotDue(kSlotToneCurve, meta, meta.rateValue);
+    ch.frame.statsRun.statsRunSlot11Copy = IsSlotDue(kSlotToneCurve, meta, meta.decimationStep);
   ch.frame.dmaEnableCurrent = {};
   if (!ch.frame.multiPassActive) return;
 

@@ -142,7 +142,6 @@ void CImageCaptureTq6::RecordFrameFieldsFill(sMetaData& record) {
   constexpr std::uint32_t kFrameTypes[] = {2, 0, 3, 4};  // By preview stream.
 
   record.postGain = kUnityGain;
-  record.rateValue = 1.0f;
   record.decimationStep = 1.0f;
   record.visionRect = {};
   record.channelsPresent = 0;

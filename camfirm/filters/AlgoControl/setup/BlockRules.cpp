@@ -41,7 +41,7 @@ sRectSize DepthInputSize(const sAlgoControlChDescr& ch, sRectSize displayed) {
 }
 
 bool IsRefreshDue(std::uint32_t slot, const sMetaData& meta) {
-  return CPipelineDecimationService::instance && IsSlotDue(slot, meta, meta.rateValue);
+  return CPipelineDecimationService::instance && IsSlotDue(slot, meta, meta.decimationStep);
 }
 
 TunedKnobs::TunedKnobs(const Frame& frame) {

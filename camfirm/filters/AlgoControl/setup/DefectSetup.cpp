@@ -134,7 +134,7 @@ void FilterResultApply(const Frame& frame) {
     if (!(result->settings.config.flags & sRawProcDPCTq8Config::kStaticTableInUse)) defects.dpcTableInUse = {};
   }
 
-  const bool due = IsSlotDue(Slots::kDynamicDefects, frame.meta, frame.meta.rateValue) && !frame.IsStill();
+  const bool due = IsSlotDue(Slots::kDynamicDefects, frame.meta, frame.meta.decimationStep) && !frame.IsStill();
   ch.drv.rawScaleDrv[0]->DynamicDPCOutputConfig(true, kDynamicOutputBytes);
   defects.staticDpcParams.dynamicOutputSize = kDynamicOutputBytes;
   ch.frame.dmaEnableCurrent[kDmaDynamicDefects0] = due;

@@ -27,8 +27,8 @@ bool IsOutputDue(const Frame& frame) {
   float phase = 0;
   int index = -1, group = -1;
   const std::uint32_t slot = meta.pdRateMode ? Slots::kFocusPixels : Slots::kSecondFocusPixels;
-  const bool due =
-      Slots::instance->IsSlotReadyToRun(slot, 0, meta.frameNumber, phase, index, meta.rateValue, group, meta.chIndex);
+  const bool due = Slots::instance->IsSlotReadyToRun(slot, 0, meta.frameNumber, phase, index, meta.decimationStep,
+                                                     group, meta.chIndex);
   const auto* input = frame.host.Get<sCIspMetaDataSharedInput>();
   return (due || (!meta.pdRateMode && input && phase < input->frameSkippingInterval)) && IsLive(frame);
 }

@@ -42,7 +42,7 @@ bool IsByHand(const sAlgoControlChDescr& ch, ManualFields::Control control) {
 bool IsAlgorithmDue(const Frame& frame) {
   const sAlgoControlChDescr& ch = frame.ch;
   const sMetaData& meta = frame.meta;
-  bool run = ch.frame.cropReportHold || IsSlotDue(Slots::kLocalToneMapping, meta, meta.rateValue);
+  bool run = ch.frame.cropReportHold || IsSlotDue(Slots::kLocalToneMapping, meta, meta.decimationStep);
   if (!IsLive(frame) || meta.ae.bktValid || meta.ae.bktStartsNext) run = false;
   if (frame.FollowsMaster() && !frame.IsStill()) run = ch.pair.ltmRunFromMaster;
   return run && (!ch.ltm.ltmStartFrameValid || ch.ltm.ltmStartFrame + kFramesAfterFlash < meta.frameNumber);
