@@ -112,14 +112,16 @@ void CImageCaptureTq6::FrameBinningApply() {
     record_->fsclCrop = {crop.x / 2, crop.y / 2, crop.width / 2, crop.height / 2};
 }
 
-// Until auto-focus has reported a position, the actuator is asked. At high frame rates there is no time for that.
+// Until auto-focus has reported a position, the actuator is asked. At high frame rates there is no time for that. A
+// lens on its way is recorded where it will rest, because a bracket sequence returns it to the recorded position.
 void CImageCaptureTq6::FrameLensPositionRecord() {
   constexpr std::uint32_t kHighRate = 60 * 256;
   constexpr std::uint32_t kFirstFrames = 5;
   sAFMetaData& af = record_->af;
   const bool unknown =
       record_->frameNumber < kFirstFrames || (af.targetPosition == 0 && !af.afValid && !af.oneShotDone);
-  if (stream_.frameRate < kHighRate && devices_.focus && unknown) af.targetPosition = devices_.focus->PositionGet();
+  if (stream_.frameRate >= kHighRate || !devices_.focus || !unknown) return;
+  af.targetPosition = focusFsm_.IsActive() ? focus_.move.targetPosition : devices_.focus->PositionGet();
 }
 
 void CImageCaptureTq6::FrameRecordFill() {
