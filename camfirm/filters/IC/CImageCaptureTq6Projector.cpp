@@ -430,7 +430,8 @@ void CImageCaptureTq6::ProjectorControl() {
   FrameRecord().projectorTemperature = temperatures.ntc.active;
 }
 
-// The pulse lasts as long as the exposure, so an entry that allows less than the sensor has does not fire.
+// The pulse lasts as long as the exposure, so an entry that allows less than the sensor has does not fire. The emitter
+// would then repeat its latest pulse, unless it is given a dark one.
 void CImageCaptureTq6::ProjectorTableStep() {
   State& p = projector_;
   const std::uint32_t frames = p.live.frameCounter;
@@ -446,6 +447,9 @@ void CImageCaptureTq6::ProjectorTableStep() {
     ProjectorDeviceControl(true, EMISSION_LOAD);
     p.pulses.programmedTime = IcNowUs();
     p.live.flags |= IRProjectorControl::kFired;
+  } else if (p.sequenceActive) {
+    devices_.strobe->ProjectorModeControl(STROBE_NONE, 0, kFullLevel, exposure, &mode);
+    ProjectorDeviceControl(true, EMISSION_LOAD);
   }
 
   p.table.Advance();
