@@ -86,6 +86,8 @@ class CIspHWRegConfigTq11 : public CIspHWRegConfig {
   virtual std::uint32_t GenSectionPIOCfg(std::uint32_t section, std::uint32_t& packetCount, void* out,
                                          std::uint32_t room);
 
+  // For a bank whose tables somebody else has written: the next commit of the section writes them all.
+  void TablesForget(std::uint32_t section);
   // For a bank: stores the critical-path registers of `source`, if the section has them.
   void HWCriticalPathCopy(CIspHWRegConfig* source, std::uint32_t section);
   // For a shadow image: fetches the registers and tables that the hardware has filled.

@@ -114,8 +114,12 @@ void CIspHWRegConfigTq11::UpdatePartVer(std::uint32_t section) {
   state = {state.version};
 }
 
-void CIspHWRegConfigTq11::PowerOffSection(std::uint32_t section) {
+void CIspHWRegConfigTq11::TablesForget(std::uint32_t section) {
   for (const std::uint8_t table : IspRegMap::Section(section).tables) tables_[table].version = VersionTake();
+}
+
+void CIspHWRegConfigTq11::PowerOffSection(std::uint32_t section) {
+  TablesForget(section);
   sections_[section].version = VersionTake();
 }
 

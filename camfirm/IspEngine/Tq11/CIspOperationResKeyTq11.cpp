@@ -22,7 +22,6 @@ enum eWord : std::uint32_t {
   kSecondControl = 7,
   kDetectorSize = 8,
   kTableIndex = 9,
-  kTableData = 10,
   kGridStart = 11,
   kGridCell = 12,
   kThresholds = 13,
@@ -74,9 +73,7 @@ void CIspOperationResKeyTq11::setConfig(const Config& config) {
   ProgramBegin({eDataSource::KeyDetection, IspSection::KeyDetection, 20, 31}, 3);
   RegistersCompile(config, PacketAdd(kRegisters, 4 * kWords).words);
   if (config.control & Config::kNoKeyPoints) return;
-  PacketAdd(kRegisters + 4 * kTableIndex, 4);
-  std::ranges::copy(config.table,
-                    PacketAdd(kRegisters + 4 * kTableData, 4 * sizeof config.table, kIntoOneRegister).words.begin());
+  std::ranges::copy(config.table, TableAdd(kRegisters + 4 * kTableIndex, 4 * sizeof config.table).begin());
 }
 
 void CIspOperationResKeyTq11::RegistersCompile(const Config& config, std::span<std::uint32_t> words) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "camfirm/IspEngine/IspTableMap.h"
 #include "camfirm/IspEngine/Tq11/CIspOperationRuntimeResourceTq11.h"
 #include "camfirm/IspEngine/driver/CPIODMA.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPLogicalDMAManagerTq11.h"
@@ -46,6 +47,11 @@ CIspOperationTq11::Block CIspOperationTq11::PacketAdd(std::uint32_t offset, std:
   return {offset, words};
 }
 
+std::span<std::uint32_t> CIspOperationTq11::TableAdd(std::uint32_t window, std::uint32_t bytes) {
+  PacketAdd(window, sizeof *program_).words[0] = IspTableWindow::kIncrement.Mask();
+  return PacketAdd(window + 4, bytes, kIntoOneRegister).words;
+}
+
 // The program is kept for bank 0 between runs.
 void CIspOperationTq11::WriteRegisterFromPIO(std::uint32_t bank) {
   FFW_ASSERT(bank < kIspBanks);
@@ -54,6 +60,7 @@ void CIspOperationTq11::WriteRegisterFromPIO(std::uint32_t bank) {
   PacketsBankSet(bank);
   ffwCacheFlush(program_, programWords_ * sizeof *program_);
   Bank(bank).WriteRegisterFromPIOPackets(program_, packets_ * CPIODMA::kGenericPacketWords);
+  for (const std::uint8_t section : sectionList_) Bank(bank).TablesForget(section);
   PacketsBankSet(0);
 }
 

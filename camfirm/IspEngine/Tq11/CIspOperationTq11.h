@@ -114,6 +114,8 @@ class CIspOperationTq11 : public CIspHWRegConfigTq11 {
   void ProgramBegin(const Identity& identity, std::uint32_t packetRoom);
   enum ePacketKind : bool { kIntoOneRegister, kIntoConsecutiveRegisters };
   Block PacketAdd(std::uint32_t offset, std::uint32_t bytes, ePacketKind kind = kIntoConsecutiveRegisters);
+  // Adds the two packets that write a table through its window, from the first entry on. Returns the entries.
+  std::span<std::uint32_t> TableAdd(std::uint32_t window, std::uint32_t bytes);
 
   void DmasDisable(CISPLogicalDMAManagerTq11& manager) const;
   static void DmaFill(CISPLogicalDMATq11& dma, const _sBufferInfo& buffer, eDMAPixelFormat format);

@@ -148,8 +148,7 @@ void CIspOperationVisPipeTq11::TableCompile(const Key::Pipe& pipe, const Block& 
   std::ranges::copy(pipe.tableRegisters, registers.words.begin());
   registers[kTableIndex] &= ~kIndexBits;
   registers[kTableData] = Bits(pipe.table[0], 0, 20);
-  PacketAdd(kPipe + kTableIndex, 4);
-  const std::span table = PacketAdd(kPipe + kTableData, kTableBytes, kIntoOneRegister).words;
+  const std::span table = TableAdd(kPipe + kTableIndex, kTableBytes);
   std::copy_n(pipe.table, std::min<std::size_t>(pipe.tableWords, table.size()), table.begin());
 }
 

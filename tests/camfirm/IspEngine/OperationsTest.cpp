@@ -120,6 +120,29 @@ TEST_F(EngineOperations, EachActionRunsItsOwnOperationAndGlobalOnesOutliveTheirR
   }
 }
 
+TEST_F(EngineOperations, AFrameGetsItsOwnTablesBackAfterAnOperation) {
+  constexpr std::uint32_t kResponses = 122;  // the detector's table
+  firmware([&] {
+    CIspHWRegConfigTq11 frame("frame", nullptr, 0, false);
+    std::uint8_t responses[] = {70, 77};
+    frame.AccessTable(kResponses, responses, std::size(responses), 0, 0, true);
+    const auto committed = [&] {
+      CIspHWRegConfigTq11::Bank(0).CopySectionFrom(&frame, IspSection::KeyDetection, true, true, true);
+      return isp.banks[0].table(kResponses)[1];
+    };
+    EXPECT_EQ(committed(), 77u);
+
+    const OneBuffer memory;
+    auto runner = std::make_unique<COperationListRunner>(board, "Test");
+    ASSERT_EQ(runner->Open("Client"), 0);
+    Definition other = definition(7, 48);
+    other.config.table[1] = 5;
+    ASSERT_EQ(runner->Run(List{other}, List{action(7, 1024)}, memory, {}), 0);
+    EXPECT_EQ(isp.banks[0].table(kResponses)[1], 5u);
+    EXPECT_EQ(committed(), 77u);
+  });
+}
+
 TEST_F(EngineOperations, EveryIdentifierKeepsItsOperation) {
   firmware([&] {
     const OneBuffer memory;
