@@ -1,7 +1,9 @@
 // Reading and writing registers and tables.
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <iterator>
+#include <ranges>
 
 #include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
 #include "camfirm/drivers/FE/TopLevelRegisters.h"
@@ -223,9 +225,16 @@ int CIspHWRegConfigTq11::TableAccess(std::uint32_t table, Element* data, std::ui
         data[i] = static_cast<Element>(Load(description.DataPort()));
     }
   } else if (write) {
-    TableWritePrepare(table);
-    for (std::uint32_t each = selected.first; each < selected.end; ++each)
-      std::copy_n(data, count, ComponentData(table, each));
+    // Drivers write their tables for every frame. One that keeps its content also keeps its version, so that it isn't
+    // committed again. Without a predicate std::equal would call memcmp, which is slow on the image.
+    const std::ranges::iota_view components(selected.first, selected.end);
+    const auto isSame = [&](std::uint32_t each) {
+      return std::equal(data, data + count, ComponentData(table, each), std::equal_to<std::uint32_t>());
+    };
+    if (!std::ranges::all_of(components, isSame)) {
+      TableWritePrepare(table);
+      for (const std::uint32_t each : components) std::copy_n(data, count, ComponentData(table, each));
+    }
   } else {
     const std::uint32_t* entries = ComponentData(table, selected.first);
     std::transform(entries, entries + count, data, [](std::uint32_t entry) { return static_cast<Element>(entry); });

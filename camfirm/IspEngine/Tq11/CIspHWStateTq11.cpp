@@ -44,6 +44,7 @@ SectionList CIspHWStateTq11::PowerOffOneDomain(std::uint8_t domain) {
   if (domain != kBackEndDomain || sections_[kBackEndSections[0]].poweredOff) return {};
   if (std::ranges::any_of(kBackEndSections, [this](std::uint8_t i) { return sections_[i].IsHeld(); })) return {};
   ClientSet(true);  // the domain starts powered without a client, and only a client's leaving switches it off
+  if (!isClient_) return {};
   ClientSet(false);
   poweredOffAt_ = IspTimeCodeGet();
   for (const std::uint8_t each : kBackEndSections) sections_[each].poweredOff = true;

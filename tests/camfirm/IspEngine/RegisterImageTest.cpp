@@ -158,6 +158,8 @@ TEST_F(RegisterImageTest, ACommitSparesCriticalRegistersResultsAndUnchangedTable
     EXPECT_EQ(image.Register(0x7'C96C), 456u);
 
     bank.table(kGamma)[9] = 99;  // as after a loss of power
+    std::array<std::uint16_t, 257> unchanged = {};
+    EXPECT_EQ(image.AccessTable(kGamma, unchanged.data(), unchanged.size(), 0, 0, true), 0);
     commit(IspSection::Color);
     EXPECT_EQ(bank.table(kGamma)[9], 99u);
     Image::Bank(1).PowerOffSection(IspSection::Color);
