@@ -4,6 +4,7 @@
 #include <functional>
 #include <iterator>
 #include <ranges>
+#include <utility>
 
 #include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
 #include "camfirm/drivers/FE/TopLevelRegisters.h"
@@ -16,6 +17,8 @@ using namespace IspTableWindow;
 namespace {
 
 constexpr char kLogSource[] = "IspEngine/Tq11/CIspHWRegConfigTq11";
+
+constexpr std::uint32_t kLastPipeSel = std::ranges::max(kPipeSelOffsets);
 
 constexpr bool IsRegister(std::uint32_t offset) { return offset < kIspBankBytes && offset % 4 == 0; }
 
@@ -60,13 +63,15 @@ void CIspHWRegConfigTq11::WriteRegValue(std::uint32_t offset, std::uint32_t valu
     return;
   }
 
-  Store(offset, value);
-  const std::uint32_t section = IspRegMap::SectionOf(offset);
-  if (section != kNoSection) DirtyRangeWiden(section, offset);
-  if (section == IspSection::TopLevel && offset != IspTopLevel::kIdentity) {
+  if (offset <= kLastPipeSel && offset != IspTopLevel::kIdentity) {
     const std::uint32_t* pipeSel = std::ranges::find(kPipeSelOffsets, offset);
     if (pipeSel != std::end(kPipeSelOffsets)) pipeSels_[pipeSel - kPipeSelOffsets] = value;
   }
+  // Most registers get the same value for every frame.
+  std::uint32_t& stored = *RegisterWindow(offset);
+  if (std::exchange(stored, value) == value) return;
+  if (const std::uint32_t section = IspRegMap::SectionOf(offset); section != kNoSection)
+    DirtyRangeWiden(section, offset);
 }
 
 void CIspHWRegConfigTq11::ReadRegValue(std::uint32_t offset, std::uint32_t& value) {
