@@ -63,9 +63,9 @@ void SaveEitParams(sAEMetaData& out, const sAEMetaData& frame, std::uint16_t foc
                    std::uint32_t exposure) {
   out = frame;
   RestoreFieldsSet(out, focusPosition);
-  if (!(updateFlags & kAEUpdateStrobe)) return;
+  if (!(updateFlags & (kAEUpdateStrobe | kAEUpdateProjectorMode))) return;
   out.updateFlags |= kAEUpdateStrobe;
-  out.exposure = exposure;
+  if (updateFlags & kAEUpdateStrobe) out.exposure = exposure;
   out.strobe = {
       .type = frame.strobeMode == 1 ? frame.strobe.type : 0, .type2 = 0, .value = 0, .value2 = kNoRepeatIndex};
 }

@@ -12,8 +12,8 @@
 void GetEitParams(const EITUpdateParams& entry, sAEMetaData& out, std::uint32_t focusPosition,
                   const ProjectorMode* projector, const sAEStrobe* strobe);
 
-// Builds the update that returns to the settings of `frame` after a bracket sequence. If `updateFlags` has
-// kAEUpdateStrobe, the update also sets `exposure` and ends the sequence's illumination.
+// Builds the update that returns to the settings of `frame` after a bracket sequence. If `updateFlags` has one of the
+// illuminator's flags, the update also ends the sequence's illumination, and with kAEUpdateStrobe it sets `exposure`.
 void SaveEitParams(sAEMetaData& out, const sAEMetaData& frame, std::uint16_t focusPosition, std::uint16_t updateFlags,
                    std::uint32_t exposure);
 
