@@ -23,6 +23,10 @@ struct CIspHWRegConfigTq11::PacketSlots {
 
 namespace {
 
+// The drivers of the front end write the tables of these into the banks themselves, so no version tells what they hold.
+constexpr std::uint8_t kStatisticsSections[] = {IspSection::Stats0FrontEnd, IspSection::Stats0BackEnd,
+                                                IspSection::Stats1FrontEnd, IspSection::Stats1BackEnd};
+
 // How far these DMAs have written their compressed payload is a result of the job too.
 constexpr _eISPHWTq11DMAId kCompressingOutputs[] = {kDmaClrLumaCompressed, kDmaClrChromaCompressed,
                                                     kDmaBesLumaCompressed, kDmaBesChromaCompressed,
@@ -163,8 +167,9 @@ void CIspHWRegConfigTq11::SectionCommit(CIspHWRegConfigTq11& source, std::uint32
     const CResourceLock locked(*transferLock_);
     MemoryToBank(source.RegisterWindow(segment.first), segment.first, segment.bytes, true);
   }
+  const bool force = std::ranges::count(kStatisticsSections, section) != 0;
   for (const std::uint8_t table : description.tables)
-    if (!TableDesc(table).result) CopyTableFrom(&source, table, false, true);
+    if (!TableDesc(table).result) CopyTableFrom(&source, table, force, true);
 }
 
 void CIspHWRegConfigTq11::TableCommit(const CIspHWRegConfigTq11& source, std::uint32_t table) {

@@ -165,6 +165,12 @@ TEST_F(RegisterImageTest, ACommitSparesCriticalRegistersResultsAndUnchangedTable
     Image::Bank(1).PowerOffSection(IspSection::Color);
     commit(IspSection::Color);
     EXPECT_EQ(bank.table(kGamma)[9], 0u);
+
+    constexpr std::uint32_t kLinearisation = 0;
+    commit(IspSection::Stats0FrontEnd);
+    bank.table(kLinearisation)[9] = 99;  // as the front end's driver does
+    commit(IspSection::Stats0FrontEnd);
+    EXPECT_EQ(bank.table(kLinearisation)[9], 0u);
   });
 }
 
