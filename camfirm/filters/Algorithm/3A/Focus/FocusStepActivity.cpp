@@ -132,7 +132,9 @@ void FocusStep::StepTake(eActivity activity) {
 // A camera that focuses by itself
 
 void FocusStep::MoveAct(eActivity activity) {
-  if (IsRunning(activity) && IsLastMoveApplied()) return StepTake(activity);
+  // Capture doesn't move a lens that a bracket holds, and the host asks for a manual move only once.
+  const bool waits = activity == kManual && state_.bracketHold;
+  if (IsRunning(activity) && IsLastMoveApplied() && !waits) return StepTake(activity);
   ActivityReport(activity);
   if (IsRunning(activity)) return;
   state_.manualPositionActive = false;

@@ -213,7 +213,8 @@ void FocusStep::BracketServe() {
   const std::uint32_t waitedUs = MicrosecondsSince(shared_.bracketStart);
   const bool hasWaited = meta_.af.motionClass != kLensSearching || waitedUs > shared_.bracketMaxWaitUs ||
                          (waitedUs > shared_.bracketMinWaitUs && !meta_.af.oneShotScanning);
-  if (shared_.bracketSuspendActive && IsLastMoveApplied() && hasWaited) {
+  const bool movesByHand = state_.manualPositionActive && waitedUs <= kSilenceUs;
+  if (shared_.bracketSuspendActive && IsLastMoveApplied() && hasWaited && !movesByHand) {
     state_.bracketHold = true;
     const auto isHeld = [&](const sCAFCameraFocusState& channel) {
       return !channel.started || channel.bracketHold || MicrosecondsSince(channel.lastFrame) > kSilenceUs;
