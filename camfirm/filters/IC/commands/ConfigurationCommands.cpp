@@ -236,7 +236,8 @@ void CImageCaptureTq6::CmdConfigurationSet(std::uint32_t config) {
     return;
   }
   CImageSensor& sensor = *devices_.sensor;
-  stream_.config = config;
+  // The last stream's rate is kept for a restart in the same configuration only.
+  if (std::exchange(stream_.config, config) != config) stream_.targetFrameRate = stream_.initFrameRate;
   sensor.ConfigUpdate(config);
   sensor.ImageDataRegionGet(config, &geometry_.imageData);
 
