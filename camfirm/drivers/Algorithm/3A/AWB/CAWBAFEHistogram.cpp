@@ -43,13 +43,13 @@ std::uint32_t Scaled(std::uint64_t weightedSum) { return Saturate<std::uint32_t>
 void SidesClear(Histogram& histogram, const Polygon& polygon) {
   constexpr int kHalfBin = 128;
   const auto bin = [](int coordinate) { return std::min((coordinate - kHalfBin) >> 8, kSide - 1); };
-  const int firstRow = bin(polygon[kBottom].y);
-  const int leftEnd = bin(polygon[kTopLeft].x), rightStart = bin(std::min(polygon[kTopRight].x, polygon[kRight].x));
-  ForEachBin([&](int i, int column, int row) {
-    const bool left = row <= bin(polygon[kTopLeft].y) && column <= leftEnd;
-    const bool right = row <= bin(polygon[kTopRight].y) && column >= rightStart;
-    if (row >= firstRow && (left || right)) histogram[i] = 0;
-  });
+  const int leftEnd = std::max(bin(polygon[kTopLeft].x) + 1, 0);
+  const int rightStart = std::max(bin(std::min(polygon[kTopRight].x, polygon[kRight].x)), 0);
+  for (int row = std::max(bin(polygon[kBottom].y), 0); row < kSide; ++row) {
+    std::uint32_t* const bins = &histogram[row * kSide];
+    if (row <= bin(polygon[kTopLeft].y)) std::fill(bins, bins + leftEnd, 0);
+    if (row <= bin(polygon[kTopRight].y)) std::fill(bins + rightStart, bins + kSide, 0);
+  }
 }
 
 // Replaces each row by a weighted sum of the rows below it, and then blurs it sideways.

@@ -141,7 +141,7 @@ std::uint64_t CAWBAFE::RawEstimate(const Polygons& points, sAWBInternalParams& p
   }
   const std::uint64_t clip = kClipRatio * Quotient(weighted, bins);
   Centroid plausible, whole;
-  ForEachBin([&](int i, int column, int row) {
+  ForEachFilledBin(current_, [&](int i, int column, int row) {
     plausible.Add(std::min(std::uint64_t{current_[i]} * activeMap_[i], clip), column, row);
     whole.Add(current_[i], column, row);
   });

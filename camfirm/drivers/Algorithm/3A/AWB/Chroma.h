@@ -34,6 +34,13 @@ constexpr void ForEachBin(Visit visit) {
   for (int i = 0; i < kBins; ++i) visit(i, i % kSide, i / kSide);
 }
 
+// The same for the bins that are not empty, which are few in most scenes.
+template <typename Visit>
+constexpr void ForEachFilledBin(const Histogram& histogram, Visit visit) {
+  for (int i = 0; i < kBins; ++i)
+    if (histogram[i] != 0) visit(i, i % kSide, i / kSide);
+}
+
 struct Point {
   float x = 0;
   float y = 0;

@@ -13,7 +13,7 @@ namespace {
 float TintAtNode(const Histogram& histogram, const Tuning& tuning, int node, float whiteX) {
   const int lastColumn = Saturate<int>(whiteX - 0.5f);
   float inside = 0, outside = 0;
-  ForEachBin([&](int i, int column, int) {
+  ForEachFilledBin(histogram, [&](int i, int column, int) {
     if (tuning.weightMaps[node][i] != 0)
       inside += histogram[i];
     else if (column <= lastColumn)
@@ -52,7 +52,7 @@ float calcMixLightingScore(const Histogram& histogram, const WeightMap& map,
                            const std::array<std::uint16_t, 3>& locations) {
   const auto [daylightEnd, warmStart, middleStart] = std::array<int, 3>{locations[0], locations[1], locations[2]};
   std::array<float, kSide> columns = {};
-  ForEachBin([&](int i, int column, int) { columns[column] += histogram[i]; });
+  ForEachFilledBin(histogram, [&](int i, int column, int) { columns[column] += histogram[i]; });
   const int valley = Clamp((daylightEnd + middleStart) >> 9, 1, kSide - 2);
   const float peak = std::ranges::max(columns);
   const float depth = Quotient(std::min({columns[valley - 1], columns[valley], columns[valley + 1]}), peak);
@@ -60,17 +60,17 @@ float calcMixLightingScore(const Histogram& histogram, const WeightMap& map,
 
   const int split = valley * 256;
   float total = 0, plausible = 0, middle = 0, ends = 0, cold = 0, warm = 0;
-  for (int i = 0; i < kBins; ++i) {
+  ForEachFilledBin(histogram, [&](int i, int column, int) {
     total += histogram[i];
-    if (map[i] == 0) continue;
+    if (map[i] == 0) return;
     plausible += histogram[i];
     const float mass = static_cast<float>(histogram[i]) * map[i];
-    const int x = i % kSide * 256 + 128;
+    const int x = column * 256 + 128;
     if (x > std::max(middleStart, split) && x < warmStart) middle += mass;
     if (x < daylightEnd || x > warmStart) ends += mass;
     if (x < std::min(daylightEnd, split)) cold += mass;
     if (x > std::max(warmStart, split)) warm += mass;
-  }
+  });
   if (ends == 0) return 0;
   const float coldScore = std::min(1.0f, std::sqrt(cold / ends));
   const float warmScore = Clamp(10 * (warm - middle) / ends, 0, 1);
@@ -79,7 +79,9 @@ float calcMixLightingScore(const Histogram& histogram, const WeightMap& map,
 
 Point blendGrayWorldforMixLighting(const Histogram& histogram, const WeightMap& map, Point white, float score) {
   Centroid plausible;
-  ForEachBin([&](int i, int column, int row) { plausible.Add(map[i] != 0 ? histogram[i] : 0, column, row); });
+  ForEachFilledBin(histogram, [&](int i, int column, int row) {
+    if (map[i] != 0) plausible.Add(histogram[i], column, row);
+  });
   return plausible.mass > 0 && plausible.Get().x > white.x ? Mix(white, plausible.Get(), score) : white;
 }
 
