@@ -108,11 +108,7 @@ std::uint32_t CIspHWRegConfigTq11::VersionTake() { return shared.versions->Take(
 
 CBundle* CIspHWRegConfigTq11::DumpBundle() { return shared.dump; }
 
-CBuffer* CIspHWRegConfigTq11::TableBufferTake(std::uint32_t table) {
-  CBuffer* buffer = shared.tablePools[table]->Get(kForEver);
-  std::memset(reinterpret_cast<void*>(buffer->address[0]), 0, buffer->size[0]);
-  return buffer;
-}
+CBuffer* CIspHWRegConfigTq11::TableBufferTake(std::uint32_t table) { return shared.tablePools[table]->Get(kForEver); }
 
 CIspHWRegConfigTq11::CIspHWRegConfigTq11(const char* name, CObject* parent, std::uint32_t bankId, bool isBank,
                                          bool noRegisterMemory)

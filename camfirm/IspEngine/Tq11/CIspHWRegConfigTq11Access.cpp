@@ -180,9 +180,12 @@ void CIspHWRegConfigTq11::TableWritePrepare(std::uint32_t table) {
   CBuffer* old = state.buffer;
   if (old && old->GetRetain() == 1) return;
   state.buffer = TableBufferTake(table);
-  if (!old) return;
-  std::memcpy(reinterpret_cast<void*>(state.buffer->address[0]), reinterpret_cast<void*>(old->address[0]),
-              old->size[0]);
+  void* const data = reinterpret_cast<void*>(state.buffer->address[0]);
+  if (!old) {
+    std::memset(data, 0, state.buffer->size[0]);
+    return;
+  }
+  std::memcpy(data, reinterpret_cast<void*>(old->address[0]), old->size[0]);
   old->Release(false, false);
 }
 

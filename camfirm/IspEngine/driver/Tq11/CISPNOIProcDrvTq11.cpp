@@ -407,12 +407,15 @@ void CISPNOIProcDrvTq11::NFProcess(const sNFProcessInput& input) {
     lumaStd_[i] = Saturate<std::uint16_t>((Sample(converted[0], kEvenLevels<kPoints>[i]) * lumaGain + (1 << 25)) >> 26);
 
   const std::uint32_t chromaGain = static_cast<std::uint32_t>(tuned.chromaGain) * input.chromaStrength;
-  const auto chroma = [&](std::uint32_t channel, std::uint32_t i) {
-    return Sample(converted[channel], 128 * AbsoluteDifference(i, kChromaSide / 2)) * chromaGain >> 17;
-  };
+  std::uint64_t cb[kChromaSide], cr[kChromaSide];
+  for (std::uint32_t i = 0; i < kChromaSide; ++i) {
+    const std::uint32_t level = 128 * AbsoluteDifference(i, kChromaSide / 2);
+    cb[i] = Sample(converted[1], level) * chromaGain >> 17;
+    cr[i] = Sample(converted[2], level) * chromaGain >> 17;
+  }
   for (std::uint32_t i = 0; i < kChromaSide; ++i)
     for (std::uint32_t j = 0; j < kChromaSide; ++j)
-      cbStd_[i][j] = crStd_[j][i] = static_cast<std::uint16_t>((chroma(1, i) + chroma(2, j) + 0x8000) >> 16);
+      cbStd_[i][j] = crStd_[j][i] = static_cast<std::uint16_t>((cb[i] + cr[j] + 0x8000) >> 16);
 
   const std::uint32_t strength = 16u * input.chromaStrength;
   const auto relative = [&](std::uint32_t value) { return Quotient(strength * value, lumaGain) >> 7; };
