@@ -7,6 +7,7 @@
 // _FE_3A_Stats_Tq11; FEStatsLayOut places the areas behind it, and FEStatsSections finds them.
 
 inline constexpr std::uint32_t kFEStatsAEAWBWindows = 8;
+inline constexpr std::uint32_t kFEStatsFirstMeteringWindow = 4;  // From here on they are those that exposure meters by.
 inline constexpr std::uint32_t kFEStatsAFWindows = 16;
 inline constexpr std::uint32_t kFEStatsPixelFilters = 4;
 inline constexpr std::uint32_t kFEStatsThumbnails = 6;

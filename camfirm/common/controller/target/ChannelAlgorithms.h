@@ -4,6 +4,7 @@
 
 #include "camfirm/bases/ExposureParams.h"
 #include "camfirm/common/misc/Rectangles.h"
+#include "camfirm/drivers/FE/FEStats.h"
 
 inline constexpr std::uint32_t kExposureGain1x = 4096;
 inline constexpr std::uint32_t kBrackets = 12;  // at most, in one series
@@ -109,7 +110,7 @@ struct sDSCFaceDetection {
 struct sDSCStatistics {
   static constexpr std::uint32_t kFocusWindows = 16;
   static constexpr std::uint32_t kMeteringWindows = 8;
-  static constexpr std::uint32_t kHostExposureWindow = 4;  // the host's window 0
+  static constexpr std::uint32_t kHostExposureWindow = kFEStatsFirstMeteringWindow;  // the host's window 0
 
   std::uint32_t width = 0;  // the frame to which focus windows refer
   std::uint32_t height = 0;

@@ -119,11 +119,10 @@ void CAEAFE::MeasureLux() {
 }
 
 void CAEAFE::MeterWindows() {
-  constexpr std::uint32_t kWindows = 4;
   if (!frame.windows) return;
   const LumaWeights luma = FrameLumaWeights();
   std::uint32_t sum = 0, count = 0;
-  for (std::uint32_t i = 0; i < kWindows; ++i) {
+  for (std::uint32_t i = kFEStatsFirstMeteringWindow; i < kFEStatsAEAWBWindows; ++i) {
     if (frame.curStats->aeWindowSize[i].Word() == 0) continue;
     sum += luma.Brightness(frame.windows[i]);
     ++count;
