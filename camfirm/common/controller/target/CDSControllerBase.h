@@ -187,6 +187,7 @@ class CDSControllerBase : public CObject {
   bool IsForMultiCam(const CHostCommand& command) const;
   void FocusMultiCamSet(const sDSCChannelInfo& info, const CHostCommand& command);  // tells the focus filter
   static int WindowParamsValidate(const sCIspRectNormalized& window);               // 0: it lies in its frame
+  static int MeteringWindowValidate(const sCIspRectNormalized& window);             // or it is empty, and so off
 
  protected:
   // Offers a channel command to this class's topics, and then to the class below. The base ends the chain.

@@ -34,6 +34,11 @@ int CDSControllerBase::WindowParamsValidate(const sCIspRectNormalized& window) {
   return isEmpty || !fits;
 }
 
+int CDSControllerBase::MeteringWindowValidate(const sCIspRectNormalized& window) {
+  const bool switchesOff = window.width == 0 || window.height == 0;
+  return switchesOff ? 0 : WindowParamsValidate(window);
+}
+
 void CDSControllerBase::PipelineDutyCyclControlInit(std::uint64_t channel, const sDSCDutyCycle* table,
                                                     std::uint32_t rows, std::uint32_t mode) {
   CPipelineDecimationService* service = CPipelineDecimationService::instance;

@@ -73,7 +73,7 @@ struct CDSControllerTq8::ExposureHandlers {
     const auto record = command.Read<sCIspCmdVorteChAEWindowParam>();
     CFEStat* statistics = controller.Extension(info).statistics;
     if (record.index >= kHostWindows || !statistics) return kCommandFailed;
-    if (const int result = WindowParamsValidate(record.rect)) {
+    if (const int result = MeteringWindowValidate(record.rect)) {
       command.Auxiliary(AUXILIARY_WRONG_STATE);
       return result;
     }

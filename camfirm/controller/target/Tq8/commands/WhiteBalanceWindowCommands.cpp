@@ -33,7 +33,7 @@ struct CDSControllerTq8::WhiteBalanceWindowHandlers {
 
   static int Set(CDSControllerTq8& c, CmdContext& command) {
     const auto record = command.Read<sCIspCmdVorteChAWBWindowParam>();
-    if (const int result = WindowParamsValidate(record.window); result != 0) {
+    if (const int result = MeteringWindowValidate(record.window); result != 0) {
       command.Auxiliary(AUXILIARY_WRONG_STATE);
       return result;
     }
