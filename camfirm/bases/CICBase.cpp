@@ -135,8 +135,8 @@ int CICBase::CaptureConfig(std::uint64_t channel, std::uint16_t width, std::uint
 
 int CICBase::CreateNewConfig(std::uint64_t channel, std::uint8_t baseConfiguration, std::uint16_t width,
                              std::uint16_t height, std::uint16_t maxFrameRate, std::uint16_t minFrameRate) {
-  return CChannelCmd::Send(*this, channel,
-                           ICCmd::CreateNewConfig{baseConfiguration, width, height, maxFrameRate, minFrameRate});
+  return AskForResult(*this, channel,
+                      ICCmd::CreateNewConfig{baseConfiguration, width, height, maxFrameRate, minFrameRate});
 }
 
 int CICBase::TestPatternConfig(std::uint64_t channel, std::uint16_t enable, std::uint16_t pattern, bool now) {
@@ -424,7 +424,7 @@ int CICBase::SensorPerModuleLSCGet(std::uint64_t channel, std::uint8_t* valid, s
 }
 
 int CICBase::SensorInstall(std::uint64_t channel, std::uint32_t value) {
-  return CChannelCmd::Send(*this, channel, ICCmd::SensorInstall{value});
+  return AskForResult(*this, channel, ICCmd::SensorInstall{value});
 }
 
 int CICBase::SensorPublicKey(std::uint64_t channel, bool get, std::uint8_t* key, std::uint32_t* keyBytes,

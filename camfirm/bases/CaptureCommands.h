@@ -62,6 +62,7 @@ struct CreateNewConfig {
   std::uint16_t height{};
   std::uint16_t maxFrameRate{};
   std::uint16_t minFrameRate{};
+  std::uint32_t result{};  // reply: non-zero is a failure
 };
 struct TestPatternConfig {
   static constexpr std::int32_t kCode = 25;
@@ -261,7 +262,11 @@ struct SensorPerModuleLSCGet {
   float* xPositions{};
   float* yPositions{};
 };
-using SensorInstall = ValueCmd<75, std::uint32_t>;
+struct SensorInstall {
+  static constexpr std::int32_t kCode = 75;
+  std::uint32_t sensorId{};
+  std::uint32_t result{};  // reply: non-zero is a failure
+};
 struct SensorPublicKey {
   static constexpr std::int32_t kCode = 76;
   bool get{};

@@ -405,7 +405,7 @@ class CImageCaptureTq6 : public CICBase {
 
   static std::span<const IcCommand> SensorCommands();
   CImageSensor* SensorOrLog() const;
-  void CmdSensorInstall(std::uint32_t sensorId);
+  bool CmdSensorInstall(std::uint32_t sensorId);  // Returns false if the sensor stays.
   void CmdSensorPublicKey(const ICCmd::SensorPublicKey& command);
   void CmdSensorDefectTableGet(ICCmd::SensorDefectTableGet& command);
   void CmdPowerSupplyInfoGet(sCICPowerSupplyInfo& info) const;

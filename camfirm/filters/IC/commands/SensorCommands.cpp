@@ -86,14 +86,14 @@ std::span<const IcCommand> CImageCaptureTq6::SensorCommands() {
         if (ic.SensorModeGet(c.configuration)) ic.devices_.sensor->BinningModeSupportGet(c.configuration, c.modes);
       }),
       Immediate([](Sensor& s, const ICCmd::SensorEnableSideband& c) { s.SidebandDisable(c.value == 0); }),
-      Immediate([](Sensor& s, const ICCmd::CreateNewConfig& c) {
-        s.CreateNewConfig(c.baseConfiguration, c.width, c.height, c.maxFrameRate, c.minFrameRate);
+      Immediate([](Sensor& s, ICCmd::CreateNewConfig& c) {
+        c.result = s.CreateNewConfig(c.baseConfiguration, c.width, c.height, c.maxFrameRate, c.minFrameRate);
       }),
       Immediate([](Ic& ic, const ICCmd::SensorTemperatureGet& c) {
         c.value->celsius =
             ic.devices_.sensor ? Saturate<std::int16_t>(ic.devices_.sensor->SensorTemperatureReadGet()) : -1;
       }),
-      Immediate([](Ic& ic, const ICCmd::SensorInstall& c) { ic.CmdSensorInstall(c.value); }),
+      Immediate([](Ic& ic, ICCmd::SensorInstall& c) { c.result = !ic.CmdSensorInstall(c.sensorId); }),
       Immediate([](Ic& ic, const ICCmd::SensorPublicKey& c) { ic.CmdSensorPublicKey(c); }),
       Immediate([](Ic& ic, const ICCmd::SensorSecureBootSequenceSet& c) {
         ic.CmdSensorSecureBootSeqSet(c.address, c.bytes);
@@ -196,13 +196,15 @@ CImageSensor* CImageCaptureTq6::SensorOrLog() const {
 
 // What was built for the old sensor is built anew, since the channel may never be reset. The lens controller uses the
 // sensor, and the state machine that belongs to it.
-void CImageCaptureTq6::CmdSensorInstall(std::uint32_t sensorId) {
-  if (!InstallFakeSensor(sensorId) || !initialised_) return;
+bool CImageCaptureTq6::CmdSensorInstall(std::uint32_t sensorId) {
+  if (!InstallFakeSensor(sensorId)) return false;
+  if (!initialised_) return true;
   DeInitialization();
   Initialization();
   if (devices_.lensController && devices_.focus)
     devices_.lensController->SetupLensDeviceByChannel(channel_, devices_.focus, devices_.ois, devices_.sensor,
                                                       FocusMachineGet());
+  return true;
 }
 
 void CImageCaptureTq6::CmdSensorPublicKey(const ICCmd::SensorPublicKey& command) {
