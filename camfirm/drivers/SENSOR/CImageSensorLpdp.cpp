@@ -34,6 +34,7 @@ CImageSensorLpdp::CImageSensorLpdp(const char* name, CObject* parent, CSMBusCont
                                    const Link& link)
     : CImageSensorFamily(name, parent, bus, deviceData, fake, model), link_(link) {
   streamInfo_ = {{{}, {.kind = 11}, {.kind = 15}, {}}};
+  numTestPatterns_ = kTestPatterns;
 }
 
 std::uint16_t CImageSensorLpdp::DriveLevelOfCamera(std::uint64_t channel) {

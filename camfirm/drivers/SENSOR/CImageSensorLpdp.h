@@ -68,6 +68,7 @@ class CImageSensorLpdp : public CImageSensorFamily {
     kLinkPN31,
     kLinkPRBS7,
     kLinkD10_2,
+    kTestPatterns
   };
   static constexpr int kPrintFocusLimits = 104;
   static constexpr std::uint64_t kRateUnitHz = 200'000;  // of the link's rates
