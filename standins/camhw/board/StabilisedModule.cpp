@@ -100,6 +100,15 @@ void writeFocus(ModuleMemory& memory, std::size_t section) {
   memory.u16({code(top), code(bottom), std::lround(reading(top)), std::lround(reading(bottom))}).f16({top, bottom});
 }
 
+// The focal length, and the height at which the lens shows each of the four charts sharply.
+void writeOptics(ModuleMemory& memory, std::size_t section) {
+  const auto sharpHeight = [](double chart) {
+    return Chip::kInfinityHeight + 1000 * Chip::kFocalLength * Chip::kFocalLength / chart;
+  };
+  memory.u8({5, 0}).at(section + 6).f32({Chip::kFocalLength});
+  memory.at(section + 345).f16({sharpHeight(400), sharpHeight(700), sharpHeight(1000), sharpHeight(2000)});
+}
+
 }  // namespace
 
 ModuleMemory imx353Memory() {
@@ -131,7 +140,8 @@ ModuleMemory imx353Memory() {
   writeFocus(memory, kFocus);
   // The maps stay blank: the model of the phase pixels needs no correction.
   memory.section(18, kPhasePixelGains).section(20, kPhasePixelCrosstalk);
-  memory.section(kPair + 14, kDistortion).u8({5, 0}).at(kDistortion + 6).f32({Chip::kFocalLength});
+  memory.section(kPair + 14, kDistortion);
+  writeOptics(memory, kDistortion);
   return memory;
 }
 
