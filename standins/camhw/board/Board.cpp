@@ -31,7 +31,10 @@ Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene
   for (const auto& row : chips) bus(row.bus).attach(row.address, row.chip);
   wide.sensor.follower = &tele.sensor;
   front.sensor.follower = &infrared.sensor;
-  infrared.completeShot = [](Shot& shot) { shot.isInfrared = true; };
+  infrared.completeShot = [this](Shot& shot) {
+    shot.isInfrared = true;
+    projector.strobe();
+  };
   const auto flashLight = [this](Shot& shot) {
     shot.flashMilliamps = flash[0].milliamps(shot.strobe) + flash[1].milliamps(shot.strobe);
   };

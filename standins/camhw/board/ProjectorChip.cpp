@@ -51,6 +51,10 @@ void ProjectorChip::interrupt(std::uint8_t statusRegister, std::uint8_t bits) {
   registers_[kArm] = 0;
 }
 
+void ProjectorChip::strobe() {
+  if (armed() && !registers_[kOutputConfig]) ++darkPulses;
+}
+
 bool ProjectorChip::armed() const { return registers_[kArm] == kArmed; }
 
 double ProjectorChip::milliamps(Output output) const {
@@ -63,7 +67,7 @@ std::uint8_t ProjectorChip::readRegister(std::uint8_t number) {
   if (number >= kMemory && registers_[kPage]) return memory[number - kMemory];
   if (number >= kFirstStatus && number <= kLastStatus) return std::exchange(registers_[number], 0);
   if (number == kState) return armed() ? kStateOn : 0;
-  if (number == kPulseCount) return pulses << 2;
+  if (number == kPulseCount) return (pulses + darkPulses) << 2;
   return number == kSelectC ? 0x80 : registers_[number];
 }
 

@@ -8,7 +8,8 @@
 namespace camhw {
 
 // The emitter chip of the face module. It is on as soon as it is armed, and fires one pulse each time its settings are
-// latched. An interrupt disarms it, and its status clears when it is read.
+// latched. With its outputs off it still counts the sensor's strobes. An interrupt disarms it, and its status clears
+// when it is read.
 class ProjectorChip : public machine::I2CRegisters {
  public:
   static constexpr std::uint8_t kAddress = 0x55;
@@ -23,12 +24,14 @@ class ProjectorChip : public machine::I2CRegisters {
   double milliamps(Output output) const;  // during a pulse
   bool emits() const { return milliamps(kDense) + milliamps(kSparse) + milliamps(kFlood) > 0; }
 
+  void strobe();
+
   void setNtcSample(unsigned sample);  // of ten bits; it falls as the emitter gets warmer
   void interrupt(std::uint8_t statusRegister, std::uint8_t bits);
 
   using I2CRegisters::registers_;
   std::array<std::uint8_t, 80> memory = {};
-  unsigned pulses = 0;
+  unsigned pulses = 0, darkPulses = 0;
   unsigned writes = 0;
 
  private:
