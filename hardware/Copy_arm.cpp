@@ -1,4 +1,4 @@
-// The C library's functions go byte by byte. These move up to 16 bytes at once where both sides allow it, and never
+// The C library's functions go byte by byte. These take up to 16 bytes at once where both sides allow it, and never
 // access a word that is not aligned: before the address translation is on, that is a fault.
 
 #include <algorithm>
@@ -51,6 +51,20 @@ void copyDown(std::uint8_t* to, const std::uint8_t* from, std::size_t size) {
   while (size--) to[size] = from[size];
 }
 
+// Passes over units that are equal, four at a time. Returns how many bytes they hold.
+template <typename Unit>
+std::size_t equalUp(const std::uint8_t* a, const std::uint8_t* b, std::size_t size) {
+  std::size_t done = 0;
+  for (; done < size && misalignment(a + done, sizeof(Unit)); ++done)
+    if (a[done] != b[done]) return done;
+  for (; size - done >= 4 * sizeof(Unit); done += 4 * sizeof(Unit)) {
+    const auto* left = reinterpret_cast<const Unit*>(a + done);
+    const auto* right = reinterpret_cast<const Unit*>(b + done);
+    if ((left[0] ^ right[0]) | (left[1] ^ right[1]) | (left[2] ^ right[2]) | (left[3] ^ right[3])) break;
+  }
+  return done;
+}
+
 // Calls `copy` with a value of the widest type to which both addresses can be aligned together.
 void withWidestUnit(const void* a, const void* b, auto copy) {
   if (misalignment(a) == misalignment(b)) [[likely]]
@@ -91,5 +105,16 @@ void* memset(void* target, int value, std::size_t size) {
   for (; size >= sizeof vector; size -= sizeof vector, to += sizeof vector) *reinterpret_cast<Vector*>(to) = vector;
   while (size--) *to++ = value;
   return target;
+}
+
+int memcmp(const void* a, const void* b, std::size_t size) {
+  const auto *left = static_cast<const std::uint8_t*>(a), *right = static_cast<const std::uint8_t*>(b);
+  std::size_t i = 0;
+  if (misalignment(a, 8) == misalignment(b, 8))
+    i = equalUp<std::uint64_t>(left, right, size);
+  else if (misalignment(a, 4) == misalignment(b, 4))
+    i = equalUp<std::uint32_t>(left, right, size);
+  while (i < size && left[i] == right[i]) ++i;
+  return i < size ? left[i] - right[i] : 0;
 }
 }

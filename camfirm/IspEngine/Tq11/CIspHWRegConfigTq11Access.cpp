@@ -234,11 +234,9 @@ int CIspHWRegConfigTq11::TableAccess(std::uint32_t table, Element* data, std::ui
     }
   } else if (write) {
     // Drivers write their tables for every frame. One that keeps its content also keeps its version, so that it isn't
-    // committed again. Without a predicate std::equal would call memcmp, which is slow on the image.
+    // committed again.
     const std::ranges::iota_view components(selected.first, selected.end);
-    const auto isSame = [&](std::uint32_t each) {
-      return std::equal(data, data + count, ComponentData(table, each), std::equal_to<std::uint32_t>());
-    };
+    const auto isSame = [&](std::uint32_t each) { return std::equal(data, data + count, ComponentData(table, each)); };
     if (!std::ranges::all_of(components, isSame)) {
       TableWritePrepare(table);
       for (const std::uint32_t each : components) std::copy_n(data, count, ComponentData(table, each));
