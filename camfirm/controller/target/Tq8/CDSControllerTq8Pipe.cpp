@@ -185,7 +185,11 @@ int CDSControllerTq8::OutputCropSet(sDSCChannelInfo& info, eBackEndOutput index)
   FFW_ASSERT(index < kBackEndOutputs);
   sDSCOutput& output = info.output[index];
   const int result = besProc_->ScalerCropSet(info.channel, &output.crop, index);
-  if (index != OUTPUT_CAPTURE && !info.preview.windowsChanged) return result;
+  if (index != OUTPUT_CAPTURE && !info.preview.windowsChanged) {
+    // A stream takes each frame's crop from capture; one that starts gets it with the zoom.
+    if (!info.flow.streaming) return result;
+    return result | info.capture->ProcWindowSizeSet(info.channel, WindowOf(index), &output.crop, nullptr);
+  }
   const sRectSize size = {output.width, output.height};
   return info.capture->ProcWindowSizeSet(info.channel, WindowOf(index), &output.crop, &size);
 }
