@@ -66,6 +66,7 @@ void ScalerReset(sDSCChannelInfo& info, std::uint32_t shift) {
   fes.crop = fes.crop1x = {0, 0, sensor.width >> fes.sideBySideShift, sensor.height};
   fes.width = static_cast<std::uint16_t>(std::min(sensor.width >> shift, fes.crop.width));
   fes.height = static_cast<std::uint16_t>(sensor.height >> shift);
+  fes.size1x = {fes.width, fes.height};
   const sBTRect whole = {0, 0, fes.width, fes.height};
   for (sDSCOutput& output : info.output) output.crop = whole;
   info.ycc.crop = info.ycc.captureCrop = whole;

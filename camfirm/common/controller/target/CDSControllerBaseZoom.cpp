@@ -94,11 +94,13 @@ void CDSControllerBase::ComputeMaxZoomFactor(std::uint64_t channel, sMaxZoomFact
     factors->fesVertical = std::max(kZoom1x, Factor(crop.height, info.fes.height));
   }
 
+  // A scaler that the host has not sized gets smaller with the present zoom, which must not limit the next one.
+  const sRectSize input = info.fes.cropActive ? sRectSize{info.fes.width, info.fes.height} : info.fes.size1x;
   for (std::uint32_t i = 0; i < 2; ++i) {
     const sDSCOutput& output = info.output[i];
     if (!output.configured) continue;
-    factors->besHorizontal[i] = Factor(info.fes.width, EffectiveSize(info, i, output.width, info.fes.width));
-    factors->besVertical[i] = Factor(info.fes.height, EffectiveSize(info, i, output.height, info.fes.height));
+    factors->besHorizontal[i] = Factor(input.width, EffectiveSize(info, i, output.width, input.width));
+    factors->besVertical[i] = Factor(input.height, EffectiveSize(info, i, output.height, input.height));
   }
   if (IsFixed(info, factors->besHorizontal[OUTPUT_MAIN])) {
     std::fill(std::begin(factors->besHorizontal), std::end(factors->besHorizontal), kZoom1x);

@@ -42,6 +42,7 @@ struct sDSCFrontEndScaler {
   sBTRect align;
   std::uint16_t width = 0;
   std::uint16_t height = 0;
+  sRectSize size1x;              // the output of crop1x, unless the host has sized it
   std::uint16_t sizedWidth = 0;  // as last set by the host or the automatic adjustment
   std::uint16_t maxWidth = 0;
   std::uint16_t maxHeight = 0;

@@ -46,6 +46,7 @@ void GeometryAdopt(sDSCChannelInfo& info, const sCIspMetaDataSharedInput& input)
                    input.sensorCrop.height};
   info.fes.width = input.sensorOutputWidth;
   info.fes.height = input.sensorOutputHeight;
+  info.fes.size1x = {info.fes.width, info.fes.height};
   info.fes.crop1x = {0, 0, capture.width, capture.height};
   info.fes.align = {capture.x + align.x, capture.y + align.y, align.width, align.height};
 }

@@ -67,9 +67,10 @@ void CropsAdopt(sDSCChannelInfo& info, const sDSCCrops& crops, std::uint16_t sti
   zoom.cascadeImage = crops.size[OUTPUT_MAIN];
   param->fesAlign = info.fes.align = crops.fesAlign;
   param->fesCrop = info.fes.crop = crops.fes;
-  if (info.fes.sideBySide && !info.fes.cropActive) {
-    info.fes.width = static_cast<std::uint16_t>(crops.fesAlign.width >> info.fes.sideBySideShift);
-    info.fes.height = static_cast<std::uint16_t>(crops.fesAlign.height);
+  if (!info.fes.cropActive) {  // The scale stays, because the back end's crops count the scaler's pixels.
+    const sDSCFrontEndScaler& fes = info.fes;
+    info.fes.width = Saturate<std::uint16_t>(Quotient(fes.crop.width * fes.size1x.width, fes.crop1x.width));
+    info.fes.height = Saturate<std::uint16_t>(Quotient(fes.crop.height * fes.size1x.height, fes.crop1x.height));
   }
   param->fesSize = {info.fes.width, info.fes.height};
   for (std::uint32_t i = 0; i < 2; ++i) {

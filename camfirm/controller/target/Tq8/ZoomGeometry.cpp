@@ -28,7 +28,6 @@ sBTRect Rect(Span x, Span y) { return {x.start, y.start, x.length, y.length}; }
 
 uint32_t Even(uint32_t value) { return RoundDown(value, 2); }
 uint32_t Less(uint32_t value, uint32_t amount) { return value > amount ? value - amount : 0; }
-uint32_t Down(uint32_t value, uint32_t unit) { return unit ? RoundDown(value, unit) : value; }
 uint32_t Round(float value) { return RoundAway<uint32_t>(value); }
 float Ratio(uint32_t a, uint32_t b) { return Quotient(static_cast<float>(a), static_cast<float>(b)); }
 float Times(float factor, uint32_t value) { return factor * static_cast<float>(value); }
@@ -73,15 +72,25 @@ sBTRect AlignmentAround(const sDSCChannelInfo& info, const sBTRect& inner, const
               Aligned(Vertical(inner), vertically ? option.fesAlignY : 0, sensor.height));
 }
 
-// The sensor crops symmetrically.
+// The sensor crops symmetrically, or not at all if `unit` is 0.
 Span SensorSpan(uint32_t start, uint32_t limit, uint32_t unit, uint32_t whole) {
-  const uint32_t margin = Down(min(start, limit), unit);
+  const uint32_t margin = unit ? RoundDown(min(start, limit), unit) : 0;
   return {margin, Less(whole, 2 * margin)};
 }
 
 void MoveBack(sBTRect& rect, uint32_t x, uint32_t y) {
   rect.x = Less(rect.x, x);
   rect.y = Less(rect.y, y);
+}
+
+// The front-end scaler may get half of the sensor's columns, and crops before and after it are then in halved columns.
+sBTRect InSensorColumns(const sDSCChannelInfo& info, const sBTRect& rect) {
+  const std::uint8_t shift = info.fes.sideBySideShift;
+  return {rect.x << shift, rect.y, rect.width << shift, rect.height};
+}
+sBTRect InScalerColumns(const sDSCChannelInfo& info, const sBTRect& rect) {
+  const std::uint8_t shift = info.fes.sideBySideShift;
+  return {rect.x >> shift, rect.y, rect.width >> shift, rect.height};
 }
 
 sBTRect RawFrame(const sDSCChannelInfo& info) {
@@ -192,10 +201,14 @@ void FrontEndZoom(const sDSCChannelInfo& info, Zoom2D zoom, const SensorCropRule
   const sBTRect& whole = info.fes.crop1x;
   sBTRect fes = Rect(Centred(Horizontal(whole), Zoomed(whole.width, zoom.x, 2, info.fes.width)),
                      Centred(Vertical(whole), Zoomed(whole.height, zoom.y, 2, info.fes.height)));
+  fes = InSensorColumns(info, fes);
   sBTRect sensor = RawFrame(info);
   if (option.enable && fes.y >= option.sensorAlignY) {
-    sensor = Rect(SensorSpan(fes.x, rules.maxX, option.sensorAlignX, sensor.width),
-                  SensorSpan(fes.y, rules.maxY, option.sensorAlignY, sensor.height));
+    const auto margin = [](Span span, uint32_t length) {
+      return min(span.start, Less(length, span.start + span.length));
+    };
+    sensor = Rect(SensorSpan(margin(Horizontal(fes), sensor.width), rules.maxX, option.sensorAlignX, sensor.width),
+                  SensorSpan(margin(Vertical(fes), sensor.height), rules.maxY, option.sensorAlignY, sensor.height));
     sensor.height = RoundUp(sensor.height, 4);
     if (rules.keep) sensor = info.zoom.sensorCrop;
   }
@@ -206,7 +219,7 @@ void FrontEndZoom(const sDSCChannelInfo& info, Zoom2D zoom, const SensorCropRule
   fes.height = min(fes.height, Less(align.height, fes.y));
   crops->sensor = sensor;
   crops->fesAlign = align;
-  crops->fes = fes;
+  crops->fes = InScalerColumns(info, fes);
   crops->ycc = info.ycc.crop;
 }
 
@@ -217,11 +230,11 @@ void FrontEndEnclose(const sDSCChannelInfo& info, bool cascade, bool withStills,
                         !cascade && info.output[OUTPUT_SCL1].configured};
   BoundingBox scalers, all;
   for (uint32_t i = 0; i < 2; ++i) scalers.Add(used[i], crops->bes[i]);
-  all.Add(true, scalers.Or(RawFrame(info)));
+  all.Add(true, scalers.Or(InScalerColumns(info, RawFrame(info))));
   all.Add(info.ycc.configured, info.ycc.crop);
   all.Add(withStills && info.output[OUTPUT_CAPTURE].cropSet, info.output[OUTPUT_CAPTURE].crop);
   all.Add(withStills && info.ycc.captureCropSet, info.ycc.captureCrop);
-  sBTRect box = all.Or({});
+  sBTRect box = InSensorColumns(info, all.Or({}));
   box = Rect(Grown(Horizontal(box), kMinWorkBox.width), Grown(Vertical(box), kMinWorkBox.height));
 
   Span x = Horizontal(RawFrame(info)), y = Vertical(RawFrame(info));
@@ -238,12 +251,13 @@ void FrontEndEnclose(const sDSCChannelInfo& info, bool cascade, bool withStills,
   crops->sensor = Rect(x, y);
   MoveBack(box, x.start, y.start);
   const sBTRect align = crops->fesAlign = AlignmentAround(info, box, crops->sensor);
-  crops->fes = {0, 0, align.width >> info.fes.sideBySideShift, align.height};
+  crops->fes = InScalerColumns(info, {0, 0, align.width, align.height});
 
+  const sBTRect cut = InScalerColumns(info, {x.start + align.x, y.start + align.y, 0, 0});
   for (uint32_t i = 0; i < 2; ++i)
-    if (used[i]) MoveBack(crops->bes[i], x.start + align.x, y.start + align.y);
+    if (used[i]) MoveBack(crops->bes[i], cut.x, cut.y);
   crops->ycc = info.ycc.crop;
-  MoveBack(crops->ycc, x.start + align.x, y.start + align.y);
+  MoveBack(crops->ycc, cut.x, cut.y);
   if (info.ycc.compressed) {
     crops->ycc.x = RoundDown(crops->ycc.x, kYCCCropUnit.width);
     crops->ycc.y = RoundDown(crops->ycc.y, kYCCCropUnit.height);
