@@ -183,7 +183,7 @@ void ALSCT721::selectMode(std::uint32_t interval) {
 VnxStatus ALSCT721::updateGain() {
   exposure_.updateThresholds();
   log_.note(__LINE__, "%s: setting gain %d register 0x%x", "updateGain", 1 << exposure_.gain, exposure_.gain);
-  return restartSensor();
+  return isPowered_ ? restartSensor() : writeRegister(kGain, &exposure_.gain, 1);
 }
 
 VnxStatus ALSCT721::updateIntegrationTime() {

@@ -150,7 +150,8 @@ TEST_F(ALSCT721Test, TestsSeeCountsWithoutCalibration) {
   runService([](RunLoop& main, Driver& als) {
     als.set(kTest, std::uint8_t{1});
     als.set(kTestGain, 0x18);
-    EXPECT_EQ(reg(0x87), 4);  // A new gain reaches the chip even before any interval is set.
+    EXPECT_EQ(reg(0x87), 4);  // A new gain reaches the chip even before any interval is set,
+    EXPECT_EQ(reg(0x89), 0);  // but only an interval switches it on.
     shine(1);
     sensor().writeRegister(0x97, 0x40);
     sensor().writeRegister(0x98, 0x81);
