@@ -116,8 +116,9 @@ void SmartCover::coverSensorChanged() {
   profile(kCoverSensed, isCoverNear_, attachOnly_);
   note(kCoverMoment, isCoverNear_, time);
   coverChange_ = time;
-  if (attachOnly_) return reportCover(time, isCoverNear_, false);
-  onEvent(time, kCoverChanged);
+  if (!attachOnly_) return onEvent(time, kCoverChanged);
+  reportCover(time, isCoverNear_, false);
+  if (state_ != kDetached) setState(isCoverNear_ ? kClosed : kOpen);  // goes on from what the host knows
 }
 
 void SmartCover::caseSensorChanged() {

@@ -165,6 +165,16 @@ TEST_F(SmartCoverTest, TheStateCatchesUpWithWhatWasOnlyReported) {
     EXPECT_EQ(reportOnly(false), "");
 
     reportOnly(true);
+    EXPECT_EQ(cover.drive(kFlap, false), "open;leave;");
+    reportOnly(false);
+    EXPECT_EQ(cover.drive(kFlap, true), "watch;");
+    reportOnly(true);
+    EXPECT_EQ(cover.drive(kFlap, false), "open;leave;");
+    EXPECT_EQ(cover.drive(kFlap, true), "closed;leave;");
+    reportOnly(false);
+    EXPECT_EQ(cover.drive(kFlap, false), "watch;closed?;");
+
+    reportOnly(true);
     EXPECT_EQ(cover.drive(kAttach, false), "detached;");
     EXPECT_EQ(reportOnly(false), "leave;open;detached;");
   });
