@@ -105,6 +105,9 @@ TEST_F(QvmFusionTest, TheBiasNeedsAModelAndDoesNotJumpWithANewOne) {
     command(QvmConfigureCommand{.disableDynamicBias = 1});
     feel(2 * kQvmSecond, kFaceUp, kBias);
     expectNear(reportedBias(), {1, -1, 0.5f}, 1e-5f);
+    sendFit({0.4f, 0.3f, -0.2f});
+    feel(2 * kQvmSecond, kFaceUp, kBias);
+    expectNear(reportedBias(), {0.4f, 0.3f, -0.2f}, 1e-5f);
   });
 }
 

@@ -18,7 +18,10 @@ class QvmGyroBiasEstimator {
 
   void setTemperatureBias(QvmVector3f bias, bool worstCase, float error);
   void biasFitReset();
-  void shiftCorrection(QvmVector3f delta) { correction_ -= delta; }
+  // Makes up for a change of the model, unless the host wants nothing but the model.
+  void shiftCorrection(QvmVector3f delta) {
+    if (!dynamicDisabled_) correction_ -= delta;
+  }
   void setDynamicDisabled(bool disabled);
   void followActivity(bool isStatic, std::uint64_t time);
 
