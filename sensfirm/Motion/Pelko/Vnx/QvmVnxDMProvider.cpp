@@ -82,6 +82,9 @@ void QvmVnxDMProvider::updateState() {
     tracker_.reset();
     accel_.skipStored();
     accel_.setDemanding();
+    // Clients with their own buffers don't keep the compass on, but get no report without a field.
+    compass_.skipStored();
+    compass_.setPassive();
   }
   if (std::exchange(hasActiveMagnetometerClient_, needsCompass) != needsCompass)
     needsCompass ? startCompass() : compass_.setPassive();
