@@ -257,8 +257,10 @@ VnxStatus VorteXWQAudioMCA2Device::_setProperty(std::uint32_t key, const void* d
   }
 }
 
-// Returns the new count, which is negative after one release too many.
+// Returns the new count. One release too many gives a negative answer and leaves the count at 0, or the requests after
+// it would have the opposite effect.
 std::int32_t VorteXWQAudioMCA2Device::count(std::uint32_t key, bool up) {
+  if (!up && !value(key)) return -1;
   return static_cast<std::int32_t>(up ? ++value(key) : --value(key));
 }
 
