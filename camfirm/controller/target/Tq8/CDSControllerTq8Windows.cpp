@@ -37,7 +37,12 @@ bool HasArea(const sCIspRectNormalized& window) { return window.width != 0 && wi
 bool FitsThumbnails(std::uint32_t width, std::uint32_t height) {
   return width >= dsc::kMinFESSize.width && height >= dsc::kMinFESSize.height;
 }
-sBTRect Shown(const sDSCChannelInfo& info) { return dsc::OnSensor(info, info.CurrentCrop()); }
+
+// A frame that the host sends back comes as it was cropped.
+sBTRect Shown(const sDSCChannelInfo& info) {
+  const sBTRect& crop = info.CurrentCrop();
+  return info.reprocess.mode == 0 ? dsc::InWholeFrame(info, crop) : dsc::OnSensor(info, crop);
+}
 
 sBTRect AsWindow(const sBTRect& rect) {
   return {rect.x & kWindowMask, rect.y & kWindowMask, std::max(rect.width & kWindowMask, kMinWindow),
@@ -152,9 +157,7 @@ CDSControllerTq8::TileLayout CDSControllerTq8::TilesOver(const sDSCChannelInfo& 
 
 int CDSControllerTq8::StatisticsFollowZoom(const sDSCChannelInfo& info, const sBTRect& crop) {
   const sBTRect& sensor = info.configuration.sensor;
-  sBTRect shown = dsc::OnSensor(info, crop);
-  shown.x += info.zoom.sensorCrop.x + info.fes.align.x;
-  shown.y += info.zoom.sensorCrop.y + info.fes.align.y;
+  const sBTRect shown = dsc::InWholeFrame(info, crop);
   const sBTRect span = dsc::PartOf(shown, Extension(info).grid.region);
   const TileLayout tiles = TilesOver(info, {RoundDown(span.x, 4), RoundDown(span.y, 4),
                                             std::min(span.width, sensor.width), std::min(span.height, sensor.height)});

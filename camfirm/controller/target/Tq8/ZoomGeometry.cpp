@@ -347,6 +347,13 @@ sBTRect OnSensor(const sDSCChannelInfo& info, const sBTRect& rect) {
           Quotient(rect.height * fes.crop.height, fes.height)};
 }
 
+sBTRect InWholeFrame(const sDSCChannelInfo& info, const sBTRect& rect) {
+  sBTRect whole = OnSensor(info, rect);
+  whole.x += info.zoom.sensorCrop.x + info.fes.align.x;
+  whole.y += info.zoom.sensorCrop.y + info.fes.align.y;
+  return whole;
+}
+
 sBTRect PartOf(const sBTRect& whole, const sCIspRectNormalized& window) {
   return {whole.x + whole.width * window.x / kPerMille, whole.y + whole.height * window.y / kPerMille,
           whole.width * window.width / kPerMille, whole.height * window.height / kPerMille};

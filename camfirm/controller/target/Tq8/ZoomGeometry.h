@@ -69,6 +69,8 @@ sRectSize MaxScalerSize(const sDSCChannelInfo& info);
 
 // Where a rectangle of the front-end scaler's output lies in the scaler's input frame, in sensor pixels.
 sBTRect OnSensor(const sDSCChannelInfo& info, const sBTRect& rect);
+// The same in the sensor's whole frame, whose pixels the statistics count.
+sBTRect InWholeFrame(const sDSCChannelInfo& info, const sBTRect& rect);
 // The part of `whole` that a window in thousandths names.
 sBTRect PartOf(const sBTRect& whole, const sCIspRectNormalized& window);
 

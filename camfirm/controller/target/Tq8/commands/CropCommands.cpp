@@ -72,7 +72,7 @@ struct CDSControllerTq8::CropHandlers {
     if (info.preview.scaler != index) return result;
 
     CFEStat& statistics = *c.Extension(info).statistics;
-    const sBTRect shown = dsc::OnSensor(info, output.crop);
+    const sBTRect shown = dsc::InWholeFrame(info, output.crop);
     statistics.CropScaleWindowSet(static_cast<std::uint16_t>(output.width), static_cast<std::uint16_t>(output.height),
                                   &shown, kApplyNow);
     const TileLayout tiles = c.TilesOver(info, dsc::PartOf(shown, c.Extension(info).grid.region));
