@@ -53,9 +53,11 @@ int CDSControllerTq8::ChannelConfigurationApply(sDSCChannelInfo& info) {
   CDSControllerBase::ChannelConfigurationApply(info);
 
   sDSCZoom& zoom = info.zoom;
-  if (zoom.isPending || std::ranges::any_of(zoom.pending, [](std::uint16_t factor) { return factor != kZoom1x; })) {
-    ApplyZoomFactor(info.channel, zoom.pending, true, true, zoom.achieved, zoom.isPending || zoom.perOutput);
-    std::ranges::fill(zoom.pending, kZoom1x);
+  const bool hasZoomed = zoom.sequence != 0;  // The record still has the crops of the last stream.
+  if (hasZoomed || zoom.isPending ||
+      std::ranges::any_of(zoom.pending, [](std::uint16_t factor) { return factor != kZoom1x; })) {
+    std::uint16_t factors[] = {zoom.pending[0], zoom.pending[1], zoom.pending[2]};
+    ApplyZoomFactor(info.channel, factors, true, true, zoom.achieved, zoom.isPending || zoom.perOutput);
   }
   return ControlLoopsStart(info);
 }

@@ -230,13 +230,13 @@ int CDSControllerTq8::ProcessZoomCommand(CHostCommand& command, bool reconfigure
 int CDSControllerTq8::ChannelZoom(sDSCChannelInfo& info, std::uint16_t factor, bool reconfigure,
                                   const std::uint16_t (&achieved)[2], bool paired) {
   int result = 0;
+  // The next start needs the factors too, because capture then begins with the whole frame.
+  info.zoom.perOutput = false;
+  std::ranges::fill(info.zoom.pending, factor);
+  if (paired) std::ranges::copy(achieved, info.zoom.achieved);
   if (info.flow.streaming) {
     std::uint16_t factors[] = {factor, factor, factor};
     result = ApplyZoomFactor(info.channel, factors, false, reconfigure, achieved, false);
-  } else {
-    info.zoom.perOutput = false;
-    std::ranges::fill(info.zoom.pending, factor);
-    if (paired) std::ranges::copy(achieved, info.zoom.achieved);
   }
   if (CProcWindowService::instance) {
     sDSCCrops crops;
@@ -288,10 +288,8 @@ int CDSControllerTq8::ProcessSyncGroupZoomCommand(sSyncGroupZoomFactor* group) {
   for (std::uint32_t i = 0; i < group->count; ++i) {
     sDSCChannelInfo& info = Channel(group->channel[i]);
     auto& factor = group->factor[i];
-    if (!info.flow.streaming) {
-      std::ranges::copy(factor, info.zoom.pending);
-      info.zoom.perOutput = true;
-    }
+    std::ranges::copy(factor, info.zoom.pending);
+    info.zoom.perOutput = true;
     if (CProcWindowService::instance) {
       sDSCCrops crops;
       MapPerOutputZoomFactor(info.channel, factor, group->reconfigure[i], &crops);
