@@ -19,6 +19,14 @@ constexpr sRectSize kEvenOrigin = {2, 2};
 
 }  // namespace
 
+void CDSControllerTq8::BackEndCropTake(sDSCChannelInfo& info, eBackEndOutput output, const sBTRect& crop) {
+  info.output[output].crop = crop;
+  const bool isEmpty = crop.width == 0 || crop.height == 0;
+  const bool fits =
+      std::uint64_t{crop.x} + crop.width <= info.fes.width && std::uint64_t{crop.y} + crop.height <= info.fes.height;
+  info.preview.windowsChanged |= fits && !isEmpty;
+}
+
 int CDSControllerTq8::BackEnd1xCropSet(sDSCChannelInfo& info, eBackEndOutput output, const sBTRect& crop) {
   info.output[output].crop1x = crop;
   return besProc_->Zoom1xCropSet(info.channel, &crop, output);
@@ -90,7 +98,7 @@ int CDSControllerTq8::ProcessBESCropCommand(std::uint64_t channel, const sCIspRe
       result |= info.capture->StreamingModeGet(channel, &mode, kApplyNow);
       result |= info.capture->StreamingModeSet(channel, STREAMING_STANDBY, kApplyNow);
     }
-    stored = crop;
+    BackEndCropTake(info, output, crop);
     UpdateFDCrop(info);
     if (!info.preview.outputsChanged) result |= CropRegionSet(info);
     if (idle) result |= info.capture->StreamingModeSet(channel, mode, kApplyNow);

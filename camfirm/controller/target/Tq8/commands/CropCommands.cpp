@@ -67,7 +67,7 @@ struct CDSControllerTq8::CropHandlers {
     sDSCChannelInfo& info = command.info;
     sDSCOutput& output = info.output[index];
     if (command.Value<sCIspRect>() == output.crop) return 0;
-    output.crop = command.Value<sCIspRect>();
+    c.BackEndCropTake(info, index, command.Value<sCIspRect>());
     const int result = c.OutputCropSet(info);
     if (info.preview.scaler != index) return result;
 
