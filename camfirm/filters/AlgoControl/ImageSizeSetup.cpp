@@ -6,6 +6,7 @@
 #include "camfirm/filters/AlgoControl/BlockSizes.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/AlgoControl/Geometry.h"
+#include "camfirm/filters/AlgoControl/setup/ScalerReport.h"
 
 using namespace algoctl;
 
@@ -143,10 +144,12 @@ sBTRect RelativeTo(sBTRect rect, const sBTRect& origin) {
 }
 
 // The crop of a still may reach beyond the part of the frame that was read. Then only part of the output is picture.
-void StillCropDerive(sAlgoControlChDescr& ch) {
+void StillCropDerive(const Frame& frame) {
+  sAlgoControlChDescr& ch = frame.ch;
   const auto& out = ch.out;
+  const sBTRect captured = CapturedPart(frame);
   const sBTRect& crop = out.besCropActive[kOutStill];
-  const sBTRect covered = FindCommonRect(ch.sizes.activeRect, crop);
+  const sBTRect covered = FindCommonRect(captured, crop);
   const std::uint32_t width = out.besOutWidth[kOutStill], height = out.besOutHeight[kOutStill];
   const auto across = [&](std::uint32_t pixels) { return Quotient(pixels * width, crop.width); };
   const auto down = [&](std::uint32_t lines) { return Quotient(lines * height, crop.height); };
@@ -155,7 +158,7 @@ void StillCropDerive(sAlgoControlChDescr& ch) {
   ch.sizes.stillOutValidRect =
       sRect16::From({left + across(covered.x - crop.x), (top + down(covered.y - crop.y)) & ~1u, across(covered.width),
                      down(covered.height) + out.besOutExtraLines[kOutStill]});
-  ch.sizes.stillCropRect = RelativeTo(covered, ch.sizes.activeRect);
+  ch.sizes.stillCropRect = RelativeTo(covered, captured);
 }
 
 sBTRect YccCropOf(const sMetaData& meta, bool still) {
@@ -190,7 +193,7 @@ void CAlgoControl::ImageSizeSetup(const Frame& frame) {
   ch.sizes.imageSizeValid = true;
 
   ch.sizes.stillCropRect = {};
-  if (still) StillCropDerive(ch);
+  if (still) StillCropDerive(frame);
   ch.sizes.yccCropRect = {};
   if (meta.yccMode == kOutputColour || meta.yccMode == kOutputBoth)
     ch.out.clrCrop[PathOf(still)] = ch.sizes.yccCropRect = YccCropOf(meta, still);

@@ -167,7 +167,7 @@ sBTRect Scalers::MainOutputSet() {
   sRectSize size = OutputSize(output);
   if (frame_.IsStill() && !CoversFrame(frame_.meta)) {
     // Only a part of the frame was captured. It keeps the scale that the whole would have had.
-    const sBTRect &active = frame_.meta.activeRect, &whole = out_.besCropActive[kOutStill];
+    const sBTRect active = CapturedPart(frame_), &whole = out_.besCropActive[kOutStill];
     crop = FindCommonRect(active, whole);
     crop.x -= active.x;
     crop.y -= active.y;

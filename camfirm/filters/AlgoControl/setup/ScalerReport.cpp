@@ -68,7 +68,12 @@ sBTRect ValidAreaOf(const Frame& frame) {
 sBTRect PictureIn(const Frame& frame, eBackEndOutput output) {
   constexpr eProcWindowDomain kDomains[] = {PROC_DOMAIN_MAIN, PROC_DOMAIN_SCL1, PROC_DOMAIN_CAPTURE};
   const sAlgoControlChDescr& ch = frame.ch;
-  const sBTRect source = {0, 0, ch.sizes.rgbWidth, ch.sizes.rgbHeight};
+  sBTRect source = {0, 0, ch.sizes.rgbWidth, ch.sizes.rgbHeight};
+  if (output == kOutStill) {  // Its crop counts from the corner of the whole frame.
+    const sBTRect captured = CapturedPart(frame);
+    source.x = captured.x >> ch.frame.sbsActive;
+    source.y = captured.y >> ch.frame.sbsActive;
+  }
   sBTRect mapped = {0, 0, ch.out.besOutWidth[output], ch.out.besOutHeight[output]};
   if (const CProcWindowService* windows = CProcWindowService::instance)
     windows->MapAbsoluteRect(ch.channel, PROC_DOMAIN_FES_SBS, kDomains[output], &source, &mapped,
@@ -111,9 +116,7 @@ void OutputReport(const Frame& frame, OutputSection& section) {
   section.mainValidRegion = {};
   section.auxValidRect = section.window = {};
   if (frame.IsStill()) {
-    sBTRect picture = PictureIn(frame, kOutStill);
-    picture.x += valid.x;
-    picture.y += valid.y;
+    const sBTRect picture = PictureIn(frame, kOutStill);
     sBTRect window = FindCommonRect(frame.ch.sizes.stillOutValidRect.Wide(), picture);
     const sGdcMetaInfo& warp = frame.ch.gdc.gdcMetaInfo;
     if (frame.ch.frame.gdcOn && warp.validW && warp.validH)

@@ -13,6 +13,15 @@ inline bool CoversFrame(const sMetaData& meta) {
   return meta.activeRect.width == meta.frameWidth && meta.activeRect.height == meta.frameHeight;
 }
 
+// The part of the sensor's frame that a still has, in the pixels of the back end's crops: their columns may be halved.
+// A still comes with all that was read out, while a preview's active rectangle is smaller.
+inline sBTRect CapturedPart(const Frame& frame) {
+  const sBTRect& readOut = frame.meta.inputRect;
+  const sRect16& stored = frame.meta.zoomCrop;
+  const std::uint32_t shift = frame.ch.raw.dualRsclEnable;
+  return {(readOut.x + stored.x) >> shift, readOut.y + stored.y, std::uint32_t{stored.width} >> shift, stored.height};
+}
+
 // Takes the crops, sizes and formats of a frame from the host out of its metadata. Returns false if it has none.
 bool ScalerSettingsRestore(const Frame& frame);
 // Updates the channel's zoom ratios, and describes the outputs to the host. `mainCrop` is what the main scaler read.
