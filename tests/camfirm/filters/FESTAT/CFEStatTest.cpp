@@ -39,7 +39,7 @@ class CFEStatTest : public IspTest {
     }
     void send(std::uint32_t bank = 0, CBuffer* shading = nullptr) {
       const CBufferRef record = records.take();
-      BufferRecord<sMetaData>(record)->inputRect = kInput;
+      BufferRecord<sMetaData>(record)->inputRect = BufferRecord<sMetaData>(record)->activeRect = kInput;
       input.send({nullptr, record, nullptr, nullptr, shading},
                  {.width = kInput.width, .height = kInput.height, .bank = bank});
     }
