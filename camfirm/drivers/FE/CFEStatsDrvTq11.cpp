@@ -3,6 +3,7 @@
 #include <cstring>
 #include <span>
 
+#include "camfirm/IspEngine/IspTableMap.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/drivers/FE/FEStats.h"
@@ -33,7 +34,6 @@ struct DefaultTable {
 };
 constexpr DefaultTable kDefaultTables[] = {
     {kLinearisationPort, 19, 0, 0xFFFF}, {kLocalGainPort, 257, 0x8000, 0x8000}, {kGammaPort, 257, 0, 0xFFFF}};
-constexpr std::uint32_t kTableFromStart = 0x10000;
 
 constexpr struct {
   const char* block;
@@ -85,7 +85,7 @@ void CFEStatsDrvTq11::DefaultsLoad(std::uint64_t bank, int unit) {
   const RegisterBlock block{bank + kUnit[unit]};
   RegisterSettingsLoad(block.base, kDefaults, sizeof kDefaults);
   for (const DefaultTable& table : kDefaultTables) {
-    block.Write(table.port, kTableFromStart);
+    block.Write(table.port, IspTableWindow::kIncrement.Mask());
     for (std::uint32_t i = 0; i < table.entries; ++i)
       block.Write(table.port + 4, table.first + (table.last - table.first) * i / (table.entries - 1));
   }
@@ -269,7 +269,7 @@ void CFEStatsDrvTq11::Rectangle(std::uint32_t start, std::uint32_t end, const sB
 void CFEStatsDrvTq11::Table(std::uint32_t port, std::uint32_t address, std::uint32_t* data, std::uint32_t count,
                             bool write, unsigned entryBits) {
   const RegisterField entry = FieldBits(0, entryBits - 1);
-  Unit().Write(port, address);
+  Unit().Write(port, IspTableWindow::kIncrement.Mask() | address);
   for (std::uint32_t i = 0; i < count; ++i) {
     if (write)
       Unit().Write(port + 4, entry.Of(data[i]));

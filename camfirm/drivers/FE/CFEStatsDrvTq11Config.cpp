@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 
+#include "camfirm/IspEngine/IspTableMap.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/drivers/FE/CFEStatsDrvTq11.h"
 #include "camfirm/drivers/FE/FEStats.h"
@@ -466,7 +467,7 @@ void CFEStatsDrvTq11::SLinMemAccess(eFEStatsChannel channel, std::uint32_t* data
 
 void CFEStatsDrvTq11::SetCSCGamma(const std::uint16_t* table, std::uint16_t count) {
   Switch(kGammaControl, {{0, false}});
-  Unit().Write(kGammaPort, 0);
+  Unit().Write(kGammaPort, IspTableWindow::kIncrement.Mask());
   for (std::uint32_t i = 0; i < count; ++i) Unit().Write(kGammaPort + 4, table[i]);
 }
 
