@@ -108,6 +108,10 @@ TEST_F(QvmFusionTest, TheBiasNeedsAModelAndDoesNotJumpWithANewOne) {
     sendFit({0.4f, 0.3f, -0.2f});
     feel(2 * kQvmSecond, kFaceUp, kBias);
     expectNear(reportedBias(), {0.4f, 0.3f, -0.2f}, 1e-5f);
+    sendFit({0, NAN, 0});
+    sendFit({1e30f, 0, 0});
+    feel(2 * kQvmSecond, kFaceUp, kBias);
+    expectNear(reportedBias(), {0.4f, 0.3f, -0.2f}, 1e-5f);
   });
 }
 

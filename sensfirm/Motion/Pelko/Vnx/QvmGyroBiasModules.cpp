@@ -18,6 +18,7 @@ void QvmGyroBiasFitModule::onCommand(const QvmCommand& command) {
   QVM_LOG("GyroBiasFit [%f %f %f] + [%f %f %f]", slope.x, slope.y, slope.z, intercept.x, intercept.y, intercept.z);
   QVM_LOG_DETAIL("SENSOR,GyroBiasEstimator,slope.x,%f,.y,%f,.z,%f,intercept.x,%f,.y,%f,.z,%f,hours,%u", slope.x,
                  slope.y, slope.z, intercept.x, intercept.y, intercept.z, fit.hours);
+  if (!fit.line.isPlausible()) return;
   if (fit_ && temperature_)
     estimator_.shiftCorrection(fit.line.biasAt(*temperature_) - fit_->line.biasAt(*temperature_));
   fit_ = fit;
@@ -36,6 +37,7 @@ void QvmGyroBiasFitModule::onTemperature(float celsius) {
 void QvmGyroBiasModelModule::onCommand(const QvmCommand& command) {
   if (command.code() != QvmCommand::kGyroBiasModel) return QvmEmbeddedBiasEstimation::onCommand(command);
   const QvmGyroPiecewiseModel model = command.as<QvmGyroBiasModelCommand>().model;
+  if (!model.isPlausible()) return;
   if (!model_)
     estimator_.biasFitReset();
   else if (model != *model_ && temperature_)

@@ -4,9 +4,18 @@
 
 #include "sensfirm/Motion/Shared/Math/QvmMath.h"
 
+bool QvmGyroBiasLine::isPlausible() const {
+  constexpr float kColdest = -40;  // °C
+  constexpr float kHottest = 125;
+  constexpr float kRange = 2000 * kQvmRadiansPerDegree;
+  return QvmVector3::norm(biasAt(kColdest)) < kRange && QvmVector3::norm(biasAt(kHottest)) < kRange;
+}
+
 QvmVector3f QvmGyroBiasLine::biasAt(float celsius) const {
   return (slope * celsius + intercept) * kQvmRadiansPerDegree;
 }
+
+bool QvmGyroPiecewiseModel::isPlausible() const { return std::ranges::all_of(segments, &QvmGyroBiasLine::isPlausible); }
 
 QvmVector3f QvmGyroPiecewiseModel::biasAt(float celsius) const {
   std::size_t k = 0;

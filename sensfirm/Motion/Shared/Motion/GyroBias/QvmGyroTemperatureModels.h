@@ -8,6 +8,9 @@
 // The gyroscope's bias over its temperature, as the host knows it. The host sends these records as they stand.
 
 struct QvmGyroBiasLine {
+  // Whether the bias stays within the gyroscope's range at every temperature. Check each line that the host sends: one
+  // bias that isn't a number would stay in the estimate and in every attitude for good.
+  bool isPlausible() const;
   QvmVector3f biasAt(float celsius) const;  // rad/s
   bool operator==(const QvmGyroBiasLine&) const = default;
 
@@ -17,6 +20,7 @@ struct QvmGyroBiasLine {
 
 // Lines that are blended into each other around the breakpoints.
 struct QvmGyroPiecewiseModel {
+  bool isPlausible() const;
   QvmVector3f biasAt(float celsius) const;  // rad/s
   float errorAt(float celsius) const;       // rad/s
   bool operator==(const QvmGyroPiecewiseModel&) const = default;
