@@ -107,7 +107,7 @@ VnxStatus SmartCover::setProperty(std::uint32_t key, const void* data, std::uint
       return VNX_ST_OK;
     case kHold:
       if (value) subscribeRadar(false);
-      hold_ = value;
+      if (std::exchange(hold_, value) && !value) setState(state_);  // which may have come to need the radar
       return VNX_ST_OK;
     default:
       return VNX_ST_ERROR;

@@ -148,6 +148,18 @@ TEST_F(SmartCoverTest, TheHostCanDoWithoutTheRadar) {
     EXPECT_EQ(cover.pass(), "leave;");
     EXPECT_EQ(cover.drive(kAttach, true), "attached;");
     EXPECT_EQ(cover.radarSees(true), "");
+
+    cover.set(217, std::uint8_t{0});
+    EXPECT_EQ(cover.pass(), "leave;");
+    cover.drive(kFlap, false);
+    cover.drive(kFlap, true);
+    EXPECT_EQ(cover.radarSees(true), "leave;closed;");
+    cover.set(217, std::uint8_t{1});
+    cover.pass();
+    EXPECT_EQ(cover.drive(kFlap, false), "closed?;");
+    cover.set(217, std::uint8_t{0});
+    EXPECT_EQ(cover.pass(), "watch;");  // or the opened flap would never be reported
+    EXPECT_EQ(cover.radarSees(false), "leave;open;");
   });
 }
 
