@@ -109,6 +109,11 @@ int CAutoFocusDevice::FocusGravityZOverride(bool enable, std::int16_t gravityZ) 
   return 0;
 }
 
+int CAutoFocusDevice::GravityZImpose(bool enable, std::int16_t gravityZ, bool apply) {
+  if (const int result = FocusGravityZOverride(enable, gravityZ)) return result;
+  return UpdateZGravity(static_cast<float>(gravityZ) / kOneG, apply);
+}
+
 int CAutoFocusDevice::EnableAFRingingControlGet(std::uint8_t* enable) const {
   *enable = false;
   return 1;

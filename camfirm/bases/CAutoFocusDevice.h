@@ -106,6 +106,8 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
   // Gravity along the optical axis, in g. The override is in 1/256 g; values beyond 1 g are refused with 1.
   virtual int UpdateZGravity(float gravityZ, bool apply);
   virtual int FocusGravityZOverride(bool enable, std::int16_t gravityZ);
+  // Overrides it, and also updates the window. A refused value changes nothing.
+  int GravityZImpose(bool enable, std::int16_t gravityZ, bool apply);
   void GravityZSet(float gravityZ) { gravityZ_ = gravityZ; }
   float GravityZGet() const { return gravityZ_; }
   virtual void ApsGetGravitySag(float* sag) {}

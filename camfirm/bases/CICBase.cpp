@@ -617,7 +617,9 @@ int CICBase::FocusEnable(std::uint64_t channel, bool on, std::uint16_t parkPosit
 }
 
 int CICBase::FocusGravityZOverride(std::uint64_t channel, bool on, std::int16_t gravityZ, bool now) {
-  return CChannelCmd::Send(*this, channel, ICCmd::FocusGravityZOverride{on, gravityZ}, now);
+  ICCmd::FocusGravityZOverride command{on, gravityZ};
+  const int result = CChannelCmd::Ask(*this, channel, &command, now);
+  return command.refused ? kFailed : result;
 }
 
 int CICBase::NativeFocusLimitsSet(std::uint64_t channel, std::uint16_t lower, std::uint16_t upper, bool now) {

@@ -406,6 +406,7 @@ struct FocusGravityZOverride {
   static constexpr std::int32_t kCode = 165;
   bool on{};
   std::int16_t gravityZ{};
+  bool refused{};  // reply
 };
 struct NativeFocusLimitsSet {
   static constexpr std::int32_t kCode = 169;

@@ -216,8 +216,7 @@ int CLensCtrlAfDrv::UpdateSubmit(const sLCTimeSensitiveUpdate& update) {
 }
 
 int CLensCtrlAfDrv::FocusGravityZOverride(bool enable, std::int16_t gravityZ) {
-  if (const int result = focus_.FocusGravityZOverride(enable, gravityZ)) return result;
-  return focus_.UpdateZGravity(gravityZ, State() == kFocusIdle);
+  return focus_.GravityZImpose(enable, gravityZ, State() == kFocusIdle);
 }
 
 int CLensCtrlAfDrv::MotionDataProcess(const sMotionDataMeta* motion) {

@@ -390,8 +390,11 @@ int CLensController::FocusPositionSet(Channel channel, std::uint32_t requestId, 
 }
 
 int CLensController::FocusGravityZOverride(Channel channel, std::uint8_t on, std::int16_t gravityZ) {
-  return WithAfDriver(LC_CMD_FOCUS_GRAVITY_Z_OVERRIDE, channel,
-                      [&](CLensCtrlAfDrv& driver) { driver.FocusGravityZOverride(on != 0, gravityZ); });
+  int refused = 0;
+  const int result = WithAfDriver(LC_CMD_FOCUS_GRAVITY_Z_OVERRIDE, channel, [&](CLensCtrlAfDrv& driver) {
+    refused = driver.FocusGravityZOverride(on != 0, gravityZ);
+  });
+  return refused ? kFailed : result;
 }
 
 // The tele camera's sensors feel the magnets of the wide camera, so its calibration needs to know where these are.

@@ -62,10 +62,9 @@ std::span<const IcCommand> CImageCaptureTq6::FocusCommands() {
       Immediate([](Ic& ic, ICCmd::FocusEnable& c) {
         c.notSupported = !ic.devices_.focus || ic.devices_.focus->FocusEnable(c.on, c.parkPosition) != 0;
       }),
-      Immediate([](Ic& ic, const ICCmd::FocusGravityZOverride& c) {
-        if (!ic.devices_.focus) return;
-        ic.devices_.focus->FocusGravityZOverride(c.on, c.gravityZ);
-        ic.devices_.focus->UpdateZGravity(c.gravityZ, !ic.focusFsm_.IsActive());
+      Immediate([](Ic& ic, ICCmd::FocusGravityZOverride& c) {
+        CAutoFocusDevice* focus = ic.devices_.focus;
+        c.refused = focus && focus->GravityZImpose(c.on, c.gravityZ, !ic.focusFsm_.IsActive()) != 0;
       }),
 
       // The position sensor.
