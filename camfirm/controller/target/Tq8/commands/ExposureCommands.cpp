@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "camfirm/common/controller/target/commands/ManualExposure.h"
+#include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
 #include "camfirm/controller/target/Tq8/commands/BracketRecords.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
@@ -78,18 +79,19 @@ struct CDSControllerTq8::ExposureHandlers {
       return result;
     }
     const auto slot = static_cast<int>(sDSCStatistics::kHostExposureWindow + record.index);
+    const bool isOn = record.rect.width != 0 && record.rect.height != 0;
+    // The next start takes the window from the table, so the table has what this camera sees of it.
     sCIspRectNormalized& stored = info.statistics.exposureWindow[slot] = record.rect;
-    if (RefusesUnconfigured(command)) return 0;
-    if (stored.width == 0 || stored.height == 0) return statistics->AEWindowEnable(slot, false, kApplyNow);
-
-    sCIspRectNormalized own = record.rect;
-    if (command.IsMultiChannel() && info.channel != kFrontColourChannel && info.channel != kIRChannel) {
-      controller.MapRefCamNormalizedRect2TargetCam(info.channel, record.rect, &own);
-      own.width = std::max(own.width, kMappedWindowMin);
-      own.height = std::max(own.height, kMappedWindowMin);
+    if (isOn && command.IsMultiChannel() && CSystemConfigurator::IsRear(info.channel)) {
+      controller.MapRefCamNormalizedRect2TargetCam(info.channel, record.rect, &stored);
+      stored.width = std::max(stored.width, kMappedWindowMin);
+      stored.height = std::max(stored.height, kMappedWindowMin);
     }
+    if (RefusesUnconfigured(command)) return 0;
+    if (!isOn) return statistics->AEWindowEnable(slot, false, kApplyNow);
+
     sBTRect pixels;
-    controller.MapNormalizedRawRect2Stat(info, own, &pixels);
+    controller.MapNormalizedRawRect2Stat(info, stored, &pixels);
     int result = statistics->AEWindowSet(slot, &pixels, kApplyNow);
     if (result == 0) {
       result = statistics->AEWindowEnable(slot, true, kApplyNow);
