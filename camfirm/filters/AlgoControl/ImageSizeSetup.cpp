@@ -161,10 +161,12 @@ void StillCropDerive(const Frame& frame) {
   ch.sizes.stillCropRect = RelativeTo(covered, captured);
 }
 
-sBTRect YccCropOf(const sMetaData& meta, bool still) {
+sBTRect YccCropOf(const Frame& frame, bool still) {
+  const sMetaData& meta = frame.meta;
   if (!still) return meta.yccCropVideo;
-  if (meta.activeRect.width == meta.frameWidth && meta.activeRect.height == meta.frameHeight) return meta.yccCropStill;
-  return RelativeTo(FindCommonRect(meta.activeRect, meta.yccCropStill), meta.activeRect);
+  if (CoversFrame(meta)) return meta.yccCropStill;
+  const sBTRect captured = CapturedPart(frame);
+  return RelativeTo(FindCommonRect(captured, meta.yccCropStill), captured);
 }
 
 }  // namespace
@@ -196,7 +198,7 @@ void CAlgoControl::ImageSizeSetup(const Frame& frame) {
   if (still) StillCropDerive(frame);
   ch.sizes.yccCropRect = {};
   if (meta.yccMode == kOutputColour || meta.yccMode == kOutputBoth)
-    ch.out.clrCrop[PathOf(still)] = ch.sizes.yccCropRect = YccCropOf(meta, still);
+    ch.out.clrCrop[PathOf(still)] = ch.sizes.yccCropRect = YccCropOf(frame, still);
   ch.out.clrCrop[kPyramidCrop] = ch.sizes.yccCropRect;
 }
 

@@ -2,6 +2,7 @@
 
 #include "camfirm/filters/AlgoControl/Geometry.h"
 #include "camfirm/filters/AlgoControl/setup/BlockRules.h"
+#include "camfirm/filters/AlgoControl/setup/ScalerReport.h"
 
 namespace algoctl {
 namespace {
@@ -38,11 +39,11 @@ void ColourCropsReport(const Frame& frame, sCIspMetaDataSharedInput& input) {
   const bool still = frame.ch.frame.stillInProgress;
   sBTRect crop;
   if (HasColourOutput(meta))
-    crop = still ? FromActiveRect(sizes.yccCropRect, meta) : OnSensor(frame, sizes.yccCropRect);
+    crop = still ? FromCapturedPart(frame, sizes.yccCropRect) : OnSensor(frame, sizes.yccCropRect);
   input.yccCrop = sRect16::From(still ? crop : WithinFrame(crop, meta));
   input.yccCropUnlimited = sRect16::From({0, 0, crop.width, crop.height});
 
-  const sBTRect stillCrop = still ? FromActiveRect(sizes.stillCropRect, meta) : sBTRect{};
+  const sBTRect stillCrop = still ? FromCapturedPart(frame, sizes.stillCropRect) : sBTRect{};
   input.stillCrop = sRect16::From(stillCrop);
   input.stillCropUnshifted = sRect16::From({0, 0, stillCrop.width, stillCrop.height});
 }

@@ -22,6 +22,13 @@ inline sBTRect CapturedPart(const Frame& frame) {
   return {(readOut.x + stored.x) >> shift, readOut.y + stored.y, std::uint32_t{stored.width} >> shift, stored.height};
 }
 
+// Takes a rectangle that is relative to the captured part. Gives the sensor's pixels behind it.
+inline sBTRect FromCapturedPart(const Frame& frame, const sBTRect& rect) {
+  const sBTRect captured = CapturedPart(frame);
+  const std::uint32_t shift = frame.ch.raw.dualRsclEnable;
+  return {(captured.x + rect.x) << shift, captured.y + rect.y, rect.width << shift, rect.height};
+}
+
 // Takes the crops, sizes and formats of a frame from the host out of its metadata. Returns false if it has none.
 bool ScalerSettingsRestore(const Frame& frame);
 // Updates the channel's zoom ratios, and describes the outputs to the host. `mainCrop` is what the main scaler read.
