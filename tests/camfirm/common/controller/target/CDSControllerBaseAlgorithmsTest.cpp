@@ -105,6 +105,7 @@ class ZoomLimitsTest : public GenerationTest {
     info.fes.crop1x = {0, 0, 4000, 3000};
     info.fes.width = 2000;
     info.fes.height = 1500;
+    info.fes.size1x = {2000, 1500};
     info.output[OUTPUT_MAIN].configured = true;
     info.output[OUTPUT_MAIN].width = 1000;
     info.output[OUTPUT_MAIN].height = 500;
