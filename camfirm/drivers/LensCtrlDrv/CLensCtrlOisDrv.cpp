@@ -31,9 +31,15 @@ bool IsStill(eLCOpticalImageStabilizationMode mode) {
 bool IsAdaptive(eLCOpticalImageStabilizationMode mode) { return IsOneOf(mode, LC_OIS_MODE_VIDEO, LC_OIS_MODE_PREVIEW); }
 bool IsIdle(eLCOpticalImageStabilizationMode mode) { return IsOneOf(mode, LC_OIS_MODE_MANUAL, LC_OIS_MODE_OFF); }
 
+// Margins that would cross leave the middle of the range.
+std::int32_t Confined(std::int32_t value, std::int32_t min, std::int32_t max, std::int32_t margin) {
+  margin = std::min(margin, std::max(0, Difference(max, min) / 2));
+  return std::max(Sum(min, margin), std::min(Difference(max, margin), value));
+}
+
 void Confine(std::int32_t (&point)[2], const sLCOisEndstops& limits, std::int32_t margin = 0) {
-  point[X] = std::max(Sum(limits.minX, margin), std::min(Difference(limits.maxX, margin), point[X]));
-  point[Y] = std::max(Sum(limits.minY, margin), std::min(Difference(limits.maxY, margin), point[Y]));
+  point[X] = Confined(point[X], limits.minX, limits.maxX, margin);
+  point[Y] = Confined(point[Y], limits.minY, limits.maxY, margin);
 }
 
 void Shift(std::int32_t (&point)[2], const std::int32_t (&by)[2]) {
