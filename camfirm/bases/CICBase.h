@@ -115,7 +115,7 @@ class CICBase : public CMultiFilter {
   virtual int Run() = 0;
   virtual void DMAInfo(std::uint64_t /*channel*/) {}
   virtual CImageSensor* ImageSensorGet() { return nullptr; }
-  virtual void StoredValueSet(std::uint32_t value) { storedValue_ = value; }
+  virtual void ModulePoweredSet(bool /*on*/) {}  // To be told by whoever switches the camera module.
   virtual void ChannelReset() {}
 
   // Life cycle. StreamingModeSet and CapturePrepare return only when they have been carried out.
@@ -359,7 +359,6 @@ class CICBase : public CMultiFilter {
   const std::uint32_t extraPools_;
   bool flag_ = false;
   const std::uint64_t firstChannel_;
-  std::uint32_t storedValue_ = 0;
 
  private:
   sCIOObjectCmd postedCommand_;  // of PostStreamingStart, which only one task at a time may call

@@ -281,12 +281,18 @@ void CImageCaptureTq6::SensorPowerOn() {
     power->TurnOnPower(channel_, RAIL_ALL);
     power->WaitHWReady();
   }
-  module_.powered = true;
+  ModulePoweredSet(true);
 }
 
 void CImageCaptureTq6::SensorPowerOff() {
   if (CPowerSupply::instance) CPowerSupply::instance->TurnOffPower(channel_, RAIL_ALL);
-  module_.powered = false;
+  ModulePoweredSet(false);
+}
+
+// Without power the sensor forgets its configuration.
+void CImageCaptureTq6::ModulePoweredSet(bool on) {
+  module_.powered = on;
+  if (!on) stream_.previousConfig = -1;
 }
 
 int CImageCaptureTq6::CmdSensorSecureBootSeqSet(std::uint32_t address, std::uint32_t length) {

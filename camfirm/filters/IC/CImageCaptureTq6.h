@@ -64,6 +64,7 @@ class CImageCaptureTq6 : public CICBase {
   std::uint64_t SpecialFn(std::uint64_t function, std::uint64_t a, std::uint64_t b, std::uint64_t c) override;
   void DMAInfo(std::uint64_t channel) override;
   void ChannelReset() override;  // From another task.
+  void ModulePoweredSet(bool on) override;
   CImageSensor* ImageSensorGet() override { return devices_.sensor; }
   virtual const SemaphoreId* TriggerSemaphoresGet(std::uint64_t* count) const;
   const IcDevices& Devices() const { return devices_; }

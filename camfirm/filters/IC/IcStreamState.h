@@ -23,9 +23,9 @@ struct IcStreamState {
 
   bool HandlesReceiverErrors() const { return (flags & kReceiverErrorHandling) != 0; }
 
-  std::uint32_t config = 0;         // The index of the sensor's configuration.
-  std::uint32_t startedConfig = 0;  // The one with which the stream was started.
-  std::int32_t previousConfig = -1;
+  std::uint32_t config = 0;          // The index of the sensor's configuration.
+  std::uint32_t startedConfig = 0;   // The one with which the stream was started.
+  std::int32_t previousConfig = -1;  // The one that the sensor holds.
   IcSize sensorSize;
   eFEPixelFormat sensorPixelFormat = FE_RAW8;
   IcSize outputSize;  // Of the raw image in memory.

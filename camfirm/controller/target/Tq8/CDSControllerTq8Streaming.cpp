@@ -40,7 +40,7 @@ void ModulePowerSet(const sDSCChannelInfo& info, bool on) {
   } else {
     supply->TurnOffPower(info.channel, RAIL_ALL);
   }
-  info.capture->StoredValueSet(on);
+  info.capture->ModulePoweredSet(on);
 }
 
 void RealTimeDmaSet(std::uint64_t channel, bool active) {
