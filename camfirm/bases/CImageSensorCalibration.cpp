@@ -1,6 +1,7 @@
 // The image-sensor base's access to the module's memory and calibration.
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "camfirm/bases/CImageSensor.h"
 #include "camfirm/drivers/NVMParser/CNVStorageKinds.h"
@@ -18,7 +19,11 @@ void UniformGrid(std::uint8_t count, float first, float last, float* positions) 
 std::uint32_t CImageSensor::NVMDataGet(std::uint32_t offset, std::uint8_t* out, std::uint32_t length, bool reload) {
   if (!data_ || offset >= dataSize_) return 0;
   const std::uint32_t count = std::min(dataSize_ - offset, length);
-  if (reload || !nvmCached_) NVMDataLoadFromSensor(offset, count);
+  if (reload || !nvmCached_) {
+    // Drivers read nothing while the copy counts as complete. It still does after a part of it was read again.
+    const bool wasCached = std::exchange(nvmCached_, false);
+    if (NVMDataLoadFromSensor(offset, count) == 0) nvmCached_ |= wasCached;
+  }
   if (out) std::memcpy(out, data_ + offset, count);
   return count;
 }

@@ -36,6 +36,7 @@ struct Sensor : CImageSensorPlaceholder {
     return 0;
   }
   int NVMDataLoadFromSensor(std::uint32_t offset, std::uint32_t length) override {
+    if (nvmCached_) return 0;
     std::memset(data_ + offset, ++loads, length);
     nvmCached_ = true;
     return 0;
