@@ -39,6 +39,7 @@ int CLTMDrv::Configure(const sLTMConfigureParams* params) {
 
 void CLTMDrv::SetIIRStrength(std::uint16_t strength) {
   settings_.strength = std::min(strength, CLTMCoreLTM51::kFullStrength);
+  settings_.frozen = false;
 }
 
 void CLTMDrv::SetFaceData(const sCIspFDProcDescr* descriptor, const sCIspFDProcFaceDescr* faces) {
@@ -54,11 +55,13 @@ void CLTMDrv::PropertyWrite(std::uint32_t id, std::uint32_t value) {
   Settings& s = settings_;
   switch (id) {
     case LTM_PROPERTY_FREEZE:
-      if (value) s.savedStrength = s.strength;
+      if (value && !s.frozen) s.savedStrength = s.strength;
       s.strength = value ? CLTMCoreLTM51::kFullStrength : s.savedStrength;
+      s.frozen = value != 0;
       break;
     case LTM_PROPERTY_STRENGTH:
       s.strength = value;
+      s.frozen = false;
       break;
     case LTM_PROPERTY_SETTLE:
       s.settle = value != 0;

@@ -62,6 +62,7 @@ class CLTMDrv : public CObject {
   struct Settings {
     std::uint16_t strength = 192;
     std::uint16_t savedStrength = 192;  // while frozen
+    bool frozen = false;                // at full strength, until the host thaws it or sets another strength
     std::uint16_t manualStrength = 0;
     std::uint16_t appliedStrength = 0;
     std::uint32_t strengthMode = kAutomatic;

@@ -118,7 +118,7 @@ TEST_F(LocalToneTest, TheTemporalFilterMixesInThePreviousCurvesButNotASingleFram
     ASSERT_LT(target + 200, before);
 
     b->meta.ae.bktValid = false;
-    b->driver.PropertyWrite(LTM_PROPERTY_FREEZE, 1);
+    for (int again = 0; again < 2; ++again) b->driver.PropertyWrite(LTM_PROPERTY_FREEZE, 1);
     b->frame();
     EXPECT_NEAR(b->block(0, 3)[2], before, 1);
     b->driver.PropertyWrite(LTM_PROPERTY_FREEZE, 0);
