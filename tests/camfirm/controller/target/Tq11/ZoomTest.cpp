@@ -1,3 +1,4 @@
+#include "camfirm/common/controller/target/commands/SessionRecords.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/protocol/HostCommands.h"
 #include "tests/camfirm/controller/target/CameraControllerTest.h"
@@ -115,6 +116,29 @@ TEST_F(ZoomTest, TheFaceDetectorSeesWhatTheSecondOutputOfACascadeShows) {
     EXPECT_EQ(info.output[OUTPUT_SCL1].crop, (sBTRect{0, 0, 528, 792}));
     send(CISP_CMD_CH_FACE_DETECTION_WINDOW_PARAM_SET, sCIspRectNormalized{0, 0, 1000, 1000});
     EXPECT_EQ(info.faceDetection.crop, (sBTRect{0, 0, 1056, 1584}));
+  });
+}
+
+TEST_F(ZoomTest, ACascadesImageFitsTheMainOutputsBuffers) {
+  inTask([this] {
+    sDSCChannelInfo& info = channel(0);
+    scalerSet({0, 0, 2112, 3168}, {1056, 1584});
+    info.zoom.option = {};
+    sDSCOutput &main = info.output[OUTPUT_MAIN], &second = info.output[OUTPUT_SCL1];
+    main.configured = second.configured = true;
+    main.width = second.width = 264;
+    main.height = second.height = 396;
+    send<std::uint32_t>(CISP_CMD_CH_SECONDARY_SCALER_SOURCE_SET, 1);
+    for (const std::uint32_t buffer : {1, 2, 4}) {
+      main.bufferWidth = buffer * main.width;
+      main.bufferHeight = buffer * main.height;
+      sCIspCmdMultiCamZoom request = {{}, 1, {{0, 2048, 1024, 1024}}};
+      CHostCommand command(reinterpret_cast<uCIspCmd*>(&request), sizeof request, nullptr, nullptr);
+      constexpr bool kReconfigure = false;
+      controller->ProcessMulitCamZoomCommand(command, &kReconfigure);
+      const std::uint32_t scale = std::min(buffer, 2u);
+      EXPECT_EQ(info.zoom.cascadeImage, (sRectSize{scale * main.width, scale * main.height})) << buffer;
+    }
   });
 }
 
