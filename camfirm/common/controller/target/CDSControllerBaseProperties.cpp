@@ -272,7 +272,8 @@ bool CDSControllerBase::BackEndPropertyWrite(sDSCChannelInfo& info, std::uint32_
         pyramid.enable = pyramid.option = pyramid.level = 0;
       } else {
         pyramid.enable = true;
-        if (id == kPropertyPyramid) {
+        // Switching the pyramid off cleared its levels, and one without levels delivers nothing.
+        if (id == kPropertyPyramid || pyramid.level == 0) {
           pyramid.option = sDSCPyramid{}.option;
           pyramid.level = sDSCPyramid{}.level;
         }
