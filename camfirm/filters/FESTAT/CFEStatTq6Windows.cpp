@@ -3,6 +3,7 @@
 
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/FE/CFEStatsDrvTq11.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/filters/FESTAT/CFEStatTq6.h"
@@ -191,7 +192,7 @@ void CFEStatTq6::DrawAFWindows(const sMetaData& meta) {
   };
 
   sROIDisplayNode node;
-  node.timeCode = meta.timestamp;
+  node.timeCode = IspTimeStampGet(channel_);  // The frame ends later, and nothing is drawn from the future.
   node.frameNumber = meta.frameNumber;
   node.count = kFEStatsAFWindows;
   for (std::uint32_t i = 0; i < kFEStatsAFWindows; ++i) {
