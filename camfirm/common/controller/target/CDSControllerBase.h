@@ -142,6 +142,8 @@ class CDSControllerBase : public CObject {
                                   eContextSwitchConfiguration context);
   virtual int ChannelReset(std::uint64_t channel, std::uint32_t configuration) = 0;
   virtual int InitProcWindowService(std::uint64_t channel);
+  // Each stop of a stream clears the window service's switches, so they are set again at the start.
+  static void WindowSwitchesSet(const sDSCChannelInfo& info);
 
   virtual void Reset() = 0;
   virtual void Resume() = 0;

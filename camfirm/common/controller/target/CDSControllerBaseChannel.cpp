@@ -91,7 +91,7 @@ void SetupDefaults(sDSCChannelInfo& info) {
   info.configuration.dmaCompressed = false;  // The capture object has forgotten it, too.
   info.flow.streaming = info.flow.inStandby = info.flow.standbyRequested = false;
   info.reprocess.mode = 0;
-  info.fes.cropActive = false;
+  info.fes.cropActive = info.fes.isCropped = false;
   info.zoom = {};
   for (sDSCOutput& output : info.output) output = {};
   info.ycc = {};

@@ -142,9 +142,17 @@ int CDSControllerBase::ChannelConfigSelect(std::uint64_t channel, std::uint32_t 
 
   DetermineFlowType(info);
   info.ae->ConfigurationInfoSet(channel, info.configuration.selected, false, kApplyNow);
-  if (CProcWindowService::instance)
-    CProcWindowService::instance->SbsStillEnableSet(static_cast<std::uint8_t>(channel), info.module.sideBySideStill);
+  WindowSwitchesSet(info);
   return result;
+}
+
+void CDSControllerBase::WindowSwitchesSet(const sDSCChannelInfo& info) {
+  CProcWindowService* windows = CProcWindowService::instance;
+  if (!windows) return;
+  const auto channel = static_cast<std::uint8_t>(info.channel);
+  windows->SbsStillEnableSet(channel, info.module.sideBySideStill);
+  windows->FsclEnableSet(channel, info.fes.isCropped, false);
+  windows->AuxSclCascadeEn(channel, info.zoom.cascade);
 }
 
 int CDSControllerBase::SensorConfigure(sDSCChannelInfo& info, const sCICHwInfo& hardware, std::uint32_t configuration,
@@ -198,9 +206,10 @@ int CDSControllerBase::ChannelResetBase(std::uint64_t channel, std::uint32_t con
 }
 
 int CDSControllerBase::InitProcWindowService(std::uint64_t channel) {
-  if (CProcWindowService::instance)
-    CProcWindowService::instance->FsclEnableSet(static_cast<std::uint8_t>(channel), false, false);
-  ProcWindowUpdate(Channel(channel), CProcWindowService::kAll, CProcWindowService::kAll);
+  sDSCChannelInfo& info = Channel(channel);
+  info.fes.isCropped = false;
+  WindowSwitchesSet(info);
+  ProcWindowUpdate(info, CProcWindowService::kAll, CProcWindowService::kAll);
   return 0;
 }
 

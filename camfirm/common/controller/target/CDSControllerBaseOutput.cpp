@@ -169,6 +169,7 @@ void CDSControllerBase::DeterminePreviewScaler(sDSCChannelInfo& info, std::uint6
 
 int CDSControllerBase::ChannelConfigurationApply(sDSCChannelInfo& info) {
   const std::uint64_t channel = info.channel;
+  WindowSwitchesSet(info);
   TracePoint(KTRACE_EVENT_DSC_OUTPUTCONFIG_SET);
   OutputConfigSet(info);
   TracePoint(KTRACE_EVENT_DSC_CROP_SET);

@@ -47,6 +47,7 @@ struct sDSCFrontEndScaler {
   std::uint16_t maxWidth = 0;
   std::uint16_t maxHeight = 0;
   bool cropActive = false;  // the host has sized it, and it takes its share of the digital zoom
+  bool isCropped = false;   // by the host, so that the window service maps through it
   bool autoAdjust = false;
 
   bool sideBySide = false;

@@ -72,8 +72,8 @@ int CDSControllerTq8::ProcessFESCropCommand(std::uint64_t channel, const sCIspRe
   fes.crop1x = fes.crop = crop;
   int result = bayerProc_->FSCLCropSet(channel, &crop);
   result |= info.capture->Zoom1xFESCropSet(channel, &crop);
-  if (CProcWindowService::instance)
-    CProcWindowService::instance->FsclEnableSet(static_cast<std::uint8_t>(channel), true, false);
+  fes.isCropped = true;
+  WindowSwitchesSet(info);
   ProcWindowUpdate(info, 1u << PROC_CROP_FES, 0);
   if (!info.flow.streaming) result |= info.capture->FSCLSizeSet(channel, &crop, fes.width, fes.height);
   Print("[%s] CH = 0x%x  FES CROP -> [%d, %d][%d, %d] sensor [%d, %d], FSCL output [%d, %d]\n", Name(),
