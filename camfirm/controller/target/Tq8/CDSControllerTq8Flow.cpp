@@ -53,6 +53,7 @@ int CDSControllerTq8::ChannelConfigurationApply(sDSCChannelInfo& info) {
   CDSControllerBase::ChannelConfigurationApply(info);
 
   sDSCZoom& zoom = info.zoom;
+  if (zoom.cascade) algoControl_->AuxSclCascadeEnable(info.channel, true);  // A stop has switched it off.
   const bool hasZoomed = zoom.sequence != 0;  // The record still has the crops of the last stream.
   if (hasZoomed || zoom.isPending ||
       std::ranges::any_of(zoom.pending, [](std::uint16_t factor) { return factor != kZoom1x; })) {
