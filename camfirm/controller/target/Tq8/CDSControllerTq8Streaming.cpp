@@ -81,10 +81,13 @@ int CDSControllerTq8::ChannelStart(std::uint64_t channel) {
   if (lensController_) lensController_->ChannelStart(channel);
   if (motionCapture_) motionCapture_->StartCapture();
   if (lensController_) lensController_->ApsMotionProcessStart(channel, true);
-  if (info.lensShading.configured && info.tone.localStarted)
+  if (info.lensShading.configured && info.tone.localStarted) {
     info.ltm->Start();
-  else
+    // The end of a stream takes this switch from algorithm control, while the tone-curve filter stays suspended.
+    if (info.tone.rgbCurve) LTMRGBToneCurveEnable(channel, true);
+  } else {
     info.ltm->Stop();
+  }
   if (info.awb) info.awb->SetFileVersionUpdate(channel, info.setFileVersion, info.setFileSubVersion);
 
   PreCameraStartConfig(info);
