@@ -33,6 +33,8 @@ struct ImagePort {
         format(bank[block + direction - 4] >> 8 & 0xFF),
         address(bank[block + direction] & ~0x3Fu),
         stride(bank[block + direction + 4] & 0xFFC0),
+        left(bank[block + direction + 8] & 0x3FFF),
+        top(bank[block + direction + 8] >> 16 & 0x3FFF),
         width(bank[block + direction + 12] & 0x3FFF),
         height(bank[block + direction + 12] >> 16 & 0x3FFF) {}
 
@@ -42,7 +44,9 @@ struct ImagePort {
   }
 
   bool enabled;
-  std::uint32_t format, address, stride, width, height;
+  std::uint32_t format, address, stride;
+  std::uint32_t left, top;  // where the image lies in the memory
+  std::uint32_t width, height;
 };
 
 }  // namespace camhw

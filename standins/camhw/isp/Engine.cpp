@@ -229,10 +229,15 @@ void Engine::write(unsigned bankIndex, const Cells& grid) {
   const Bank bank(machine_, bankIndex);
   const ImagePort luma(bank, DmaBlockOffset(kDmaBesLuma), ImagePort::kWrite);
   const ImagePort chroma(bank, DmaBlockOffset(kDmaBesChroma), ImagePort::kWrite);
-  if (luma.format != kYuv420 || luma.width > luma.stride || luma.width > chroma.stride) return;
-  if (std::uint8_t* plane = luma.memory(machine_, std::uint64_t{luma.stride} * luma.height))
+  const std::uint32_t right = luma.left + luma.width, bottom = luma.top + luma.height;
+  if (luma.format != kYuv420 || right > luma.stride || right > chroma.stride) return;
+  const auto begin = [&](const ImagePort& port, std::uint32_t top, std::uint32_t rows) -> std::uint8_t* {
+    std::uint8_t* memory = port.enabled ? machine_.memory.at(port.address, std::uint64_t{port.stride} * rows) : nullptr;
+    return memory ? memory + std::uint64_t{port.stride} * top + luma.left : nullptr;
+  };
+  if (std::uint8_t* plane = begin(luma, luma.top, bottom))
     fillPlane(plane, luma.stride, luma.width, luma.height, grid, 0, 1);
-  if (std::uint8_t* plane = chroma.memory(machine_, std::uint64_t{chroma.stride} * (luma.height / 2)))
+  if (std::uint8_t* plane = begin(chroma, luma.top / 2, bottom / 2))
     fillPlane(plane, chroma.stride, luma.width / 2, luma.height / 2, grid, 1, 2);
 }
 
