@@ -176,6 +176,7 @@ void VideoRequest::SetUp(SemaphoreId flowAck) {
   info.pplMode = JobKind();
   info.dstEn = Destinations();
   StreamsFill(info);
+  AppliedModesSend();  // The flow still has those of its last stream.
   flow_.SetupFlow(&info, channel_);
 
   if (ch_.msInfo.mode != MULTI_STEP_NONE) AppliedModesSend();
