@@ -103,7 +103,7 @@ struct CascadeAxis {
   uint32_t crop0, size0;            // the first scaler's crop and the main output's size
   uint32_t reference0, reference1;  // the crops at 1x
   uint32_t size1;
-  uint32_t buffer0;  // 0 if it is as large as the main output
+  uint32_t second0Max;  // how much larger than the main output its buffers are
   uint32_t unit;
   bool mainEnabled;
 
@@ -114,7 +114,7 @@ struct CascadeAxis {
 
   Result Solve(uint32_t& zoom0, uint32_t& zoom1) const {
     const uint32_t first = Over(reference0, crop0);
-    const uint32_t second0 = mainEnabled ? max(min(Over(zoom0, first), Over(buffer0, size0)), k1x) : k1x;
+    const uint32_t second0 = mainEnabled ? max(min(Over(zoom0, first), second0Max), k1x) : k1x;
     const uint32_t second1 = max(Over(zoom1, first), k1x);
     const uint32_t middle = mainEnabled ? min(RoundDown(second0 * size0 / k1x, unit), crop0) : crop0;
     const uint32_t window = mainEnabled ? min(Zoomed(middle, second0, 2, size0), middle) : middle;
@@ -183,14 +183,15 @@ void CascadeCrops(const sDSCChannelInfo& info, Zoom2D (&zoom)[2], sDSCCrops* cro
   const sDSCOutput &main = info.output[OUTPUT_MAIN], &scl1 = info.output[OUTPUT_SCL1];
   const Zoom2D wider = scl1.configured ? Zoom2D{min(zoom[0].x, zoom[1].x), min(zoom[0].y, zoom[1].y)} : zoom[0];
   const sBTRect crop = BackEndCrop(info, OUTPUT_MAIN, wider, 4, info.fes.cropActive);
-  const auto solve = [&](uint32_t sBTRect::*length, uint32_t sDSCOutput::*size, uint32_t buffer, uint32_t unit,
-                         uint32_t Zoom2D::*direction) {
-    return CascadeAxis{crop.*length, main.*size, main.crop1x.*length, scl1.crop1x.*length, scl1.*size,
-                       buffer,       unit,       main.configured}
-        .Solve(zoom[0].*direction, zoom[1].*direction);
-  };
-  const auto x = solve(&sBTRect::width, &sDSCOutput::width, main.bufferWidth, 4, &Zoom2D::x);
-  const auto y = solve(&sBTRect::height, &sDSCOutput::height, main.bufferHeight, 2, &Zoom2D::y);
+  // The image stands in the middle of a buffer, which ends with the padding rows below the output.
+  const uint32_t rows = min(main.bufferHeight, main.height + 2 * main.paddingRows);
+  const uint32_t room = min(Over(main.bufferWidth, main.width), Over(rows, main.height));
+  const auto x =
+      CascadeAxis{crop.width, main.width, main.crop1x.width, scl1.crop1x.width, scl1.width, room, 4, main.configured}
+          .Solve(zoom[0].x, zoom[1].x);
+  const auto y = CascadeAxis{crop.height, main.height, main.crop1x.height, scl1.crop1x.height, scl1.height,
+                             room,        2,           main.configured}
+                     .Solve(zoom[0].y, zoom[1].y);
   crops->bes[0] = crop;
   crops->size[0] = {x.intermediate, y.intermediate};
   crops->window[0] = Rect(x.window0, y.window0);

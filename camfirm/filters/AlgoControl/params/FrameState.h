@@ -223,6 +223,7 @@ struct Applied {
   bool fdRanThisFrameApplied = false;
   sBTRect activeRectApplied;
   sBTRect inputRectApplied;
+  Size16 mainOutputApplied;
   std::uint32_t slaveCamProcModeApplied = kProcFull;
   Size16 ltmInputSizeApplied;  // of the temporal filter's reference buffers
 

@@ -22,7 +22,7 @@ class VideoRequest : public FlowRequest {
 
   void RegistersCopy(CIspHWRegConfigTq11& shadow, CIspFDRegConfigTq11& faceShadow);
   void SetUp(SemaphoreId flowAck);
-  void Update();
+  bool Update();  // Returns whether it has configured the outputs anew.
   void PyramidSend();
   void ModesUpdate();
   void PairOutputsSelect(bool justSetUp);
@@ -32,10 +32,14 @@ class VideoRequest : public FlowRequest {
  private:
   sRectSize InputRectSize() const { return {ch_.sizes.inputRect.width, ch_.sizes.inputRect.height}; }
   bool CropApply();
+  bool MainOutputApply() {
+    return Apply(applied_.mainOutputApplied, {ch_.out.besOutWidth[kOutVideo], ch_.out.besOutHeight[kOutVideo]});
+  }
   bool StatEnablesApply();
   std::uint32_t Destinations() const;
   sFlowBaseInputConfig SetUpInput();
   eFlowBasePplMode JobKind() const;
+  void ScalerStreamsFill(sFlowBaseSetupInfo& info) const;
   void StreamsFill(sFlowBaseSetupInfo& info) const;
   void SideBuffersSend();
   sFlowBaseOutStrmConfig PdcRawStream() const {
@@ -109,11 +113,19 @@ void VideoRequest::SideBuffersSend() {
 }
 
 // The steps of a frame send their own input configurations.
-void VideoRequest::Update() {
+bool VideoRequest::Update() {
   AlgDataUpdate(AlgDataOf(frame_));
   SideBuffersSend();
   if (!ch_.frame.multiStepActive && CropApply())
     InputUpdate(SplitRawInputConfig(ch_, VideoOrigin(ch_), InputRectSize()));
+  // A zoom changes the size if the second scaler takes the main output's pictures.
+  const bool resized = MainOutputApply() && meta_.outputMode != kOutputColour;
+  if (resized) {
+    sFlowBaseSetupInfo info;
+    ScalerStreamsFill(info);
+    flow_.ConfigOutStream(info.outSel, info.outStrm, info.outStrmCount, channel_);
+    Select(info.outSel, kOn);
+  }
 
   bool destinationsChanged = VisionChanged();
   destinationsChanged |= Apply(applied_.processingDestMaskApplied, destinations_);
@@ -125,6 +137,7 @@ void VideoRequest::Update() {
   if (Changed(kDmaPdcRawOutput)) StreamSwitch(FLOWBASE_OUT_STRM_RSCL, PdcRawStream(), dma_[kDmaPdcRawOutput]);
   if (destinationsChanged || ch_.pair.forceDestUpdate) flow_.EnableOptionalPipeDst(Destinations(), channel_);
   if (VisionChanged() || Changed(kDmaDepthFromScaler)) VisionOutputsSend(ch_.vision.rawResize);
+  return resized;
 }
 
 sFlowBaseInputConfig VideoRequest::SetUpInput() {
@@ -143,15 +156,19 @@ eFlowBasePplMode VideoRequest::JobKind() const {
   return destinations_ ? FLOWBASE_PPL_RAW2YUV : FLOWBASE_PPL_NO_ENGINE;
 }
 
+void VideoRequest::ScalerStreamsFill(sFlowBaseSetupInfo& info) const {
+  info.outSel = FLOWBASE_OUT_STRM_BES;
+  for (eBackEndOutput output : {kOutVideo, kOutAux})
+    if (ch_.out.besOutEnable[output]) info.outStrm[info.outStrmCount++] = ScalerStream(ch_, output);
+}
+
 void VideoRequest::StreamsFill(sFlowBaseSetupInfo& info) const {
   if (meta_.outputMode == kOutputColour) {
     info.outSel = FLOWBASE_OUT_STRM_CLRPROC;
     info.outStrm[info.outStrmCount++] = ColourStream(ch_, ch_.out.clrOutputCompressed);
     return;
   }
-  info.outSel = FLOWBASE_OUT_STRM_BES;
-  for (eBackEndOutput output : {kOutVideo, kOutAux})
-    if (ch_.out.besOutEnable[output]) info.outStrm[info.outStrmCount++] = ScalerStream(ch_, output);
+  ScalerStreamsFill(info);
   if (!ch_.faces.fdRanThisFrame) return;
 
   info.outStrmCount = 1;
@@ -168,6 +185,7 @@ void VideoRequest::StreamsFill(sFlowBaseSetupInfo& info) const {
 void VideoRequest::SetUp(SemaphoreId flowAck) {
   ch_.out.vioReplayChanged = false;
   CropApply();
+  MainOutputApply();
   StatEnablesApply();
   applied_.fdRanThisFrameApplied = ch_.faces.fdRanThisFrame;
   applied_.processingDestMaskApplied = destinations_;
@@ -294,16 +312,17 @@ void CAlgoControlTq11::SendReqToFlow(const Frame& frame) {
 
   VideoFlowTearDownIfNeeded(ch);
   const bool mustSetup = !ch.link[kVideo].running;
+  bool outputsAreNew = mustSetup;
   if (mustSetup)
     request.SetUp(flowAckSemaphore_);
   else
-    request.Update();
+    outputsAreNew = request.Update();
 
   request.PyramidSend();
   frame.meta.pyramidBitDepth = static_cast<std::uint8_t>(DMAPixelCountGet(eDMAPixelFormat{ch.out.pyrPixFmt}));
   if (ch.frame.multiStepActive) UpdateMultiPassConfig(frame, kVideo);
   request.ModesUpdate();
-  request.PairOutputsSelect(mustSetup);
+  request.PairOutputsSelect(outputsAreNew);
   request.DmaSwitchesSend();
   request.SideSwitchesSend();
   request.TemporalFilterUpdate();

@@ -132,6 +132,7 @@ TEST_F(ZoomTest, ACascadesImageFitsTheMainOutputsBuffers) {
     for (const std::uint32_t buffer : {1, 2, 4}) {
       main.bufferWidth = buffer * main.width;
       main.bufferHeight = buffer * main.height;
+      main.paddingRows = (main.bufferHeight - main.height) / 2;
       sCIspCmdMultiCamZoom request = {{}, 1, {{0, 2048, 1024, 1024}}};
       CHostCommand command(reinterpret_cast<uCIspCmd*>(&request), sizeof request, nullptr, nullptr);
       constexpr bool kReconfigure = false;
