@@ -56,7 +56,7 @@ TEST_F(FramePathTest, FirstFrameSetsTheFlowUpAndLaterOnesSendOnlyWhatChanged) {
     frame(1);
     ASSERT_EQ(framesAtFlow(), Numbers{1});
     EXPECT_EQ(g->algo.blocks, "raw bayer rgb ycc scaler ");
-    EXPECT_EQ(flow.codes.front(), FlowCmd::Setup::kCode);
+    EXPECT_EQ(flow.codes[1], FlowCmd::Setup::kCode);
     EXPECT_EQ(flow.setup.inputConfig.width, 4032);
     EXPECT_EQ(flow.setup.inputConfig.height, 3024);
     EXPECT_EQ(flow.setup.outStrmCount, 1u);
