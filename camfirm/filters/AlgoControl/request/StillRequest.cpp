@@ -115,6 +115,7 @@ void StillRequest::SetUp(SemaphoreId flowAck) {
   info.dstEn = FlowDestinationsOf(destinations_);
   info.outSel = PictureSelect();
   info.outStrm[info.outStrmCount++] = PictureStream();
+  AppliedModesSend();  // The flow still has those of its last stream.
   flow_.SetupFlow(&info, channel_);
 
   if (destinations_ & kDestRscl1 && HasPrescaleOutput())
