@@ -21,9 +21,10 @@ void ReportRing::setNotifyThreshold(std::int16_t records) {
   threshold_ = records;
 }
 
-// Without the ring's lock: a link's doorbell takes the link's, under which others write.
+// Without the ring's lock: a link's doorbell takes the link's, under which others write. A peer that sleeps isn't
+// woken: it looks into the ring when it is back.
 void ReportRing::flushNotify() {
-  if (untold_) notify(kNewRecords);
+  if (untold_ && endpoint_->state == HostEndpoint::kOpen) notify(kNewRecords);
 }
 
 void ReportRing::notify(std::uint32_t reason) {

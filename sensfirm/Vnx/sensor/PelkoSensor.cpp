@@ -52,9 +52,11 @@ void PelkoSensor::applyBatchPeriod(std::uint32_t period) {
   hardwareBatch_ = period;
   powerLogs_.setBatchInterval(sampleInterval_ ? period : 0);
   samplesPerHostBatch_ = 0;
-  const SensorClient* host = endpoint() ? controller_->clients().find(endpoint()) : nullptr;
-  if (!period || !sampleInterval_ || !host || !host->sampleInterval) return;
-  samplesPerHostBatch_ = host->batchInterval / period * period / host->sampleInterval;
+  if (!endpoint()) return;
+  const SensorClient* host = controller_->clients().find(endpoint());
+  if (period && sampleInterval_ && host && host->sampleInterval)
+    samplesPerHostBatch_ = host->batchInterval / period * period / host->sampleInterval;
+  // Also without samples: what else is reported must not wait for the rest of a batch.
   constexpr std::uint32_t kMost = std::numeric_limits<std::int16_t>::max();
   endpoint()->setNotifyThreshold(static_cast<std::int16_t>(std::min(samplesPerHostBatch_, kMost)));
 }

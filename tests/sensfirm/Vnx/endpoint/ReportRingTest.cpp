@@ -14,7 +14,10 @@ class ReportRingTest : public HubTest {
  protected:
   using Told = std::vector<std::uint32_t>;
 
-  void SetUp() override { ring.init(memory, sizeof memory, true); }
+  void SetUp() override {
+    ring.init(memory, sizeof memory, true);
+    listener.state = HostEndpoint::kOpen;
+  }
   void write(std::uint32_t argument = 0) {
     const VnxBuffer buffer{"x", 1};  // takes 64 bytes
     EXPECT_TRUE(ring.write(0, argument, {&buffer, 1}));
