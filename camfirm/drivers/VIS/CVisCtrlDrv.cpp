@@ -82,7 +82,7 @@ void CVisCtrlDrv::SwitchesSet(bool enable, bool apply) {
 void CVisCtrlDrv::RunStateReset() {
   charLoaded_ = gvsReady_ = false;
   motionLastIndex_ = lensLastIndex_ = 0;
-  lensShiftOverride_ = -1;
+  lastOisMode_ = LC_OIS_MODE_MANUAL;
 }
 
 std::uint32_t CVisCtrlDrv::Process(const HostMetaData& host, const sMetaData& meta, CISPBESProcDrv& scaler,
@@ -100,7 +100,6 @@ std::uint32_t CVisCtrlDrv::Process(const HostMetaData& host, const sMetaData& me
     warp->version = sCIspMetaDataSharedVisWarp::kVersion;
     warp->count = 0;
   }
-  if (input && input->oisMode == LC_OIS_MODE_OFF) lensShiftOverride_ = 0;
 
   const CMotionService* motion = CMotionService::instance;
   if (!motion) return 0;
@@ -115,8 +114,10 @@ std::uint32_t CVisCtrlDrv::Process(const HostMetaData& host, const sMetaData& me
                        Saturate<std::uint16_t>(info.outWidth * stretch), stretch, 0};
   geometry.zoom = ZoomOf(info, geometry.outWidth);
 
-  // A new output size needs bands of another height.
-  if (!gvsReady_ || options_.cropHeight != info.cropHeight) LibraryInit(meta, info, geometry);
+  // A new output size needs bands of another height, and the lens shifts count from where the lens is when they begin.
+  const bool lensShifts = LensShiftsCount(input ? input->oisMode : LC_OIS_MODE_MANUAL);
+  if (!gvsReady_ || options_.cropHeight != info.cropHeight || options_.lensShiftEnable != lensShifts)
+    LibraryInit(meta, info, geometry, lensShifts);
   GVSSetupValidInputRect(gvsCore_,
                          ValidInput(distortion ? distortion->geometry : nullptr, geometry.inWidth, info.inHeight));
   if (input) StabiliserModeFollow(input->oisMode);
@@ -216,8 +217,19 @@ float CVisCtrlDrv::ZoomOf(const _sVisProcessFrameInfo& info, float regionWidth) 
 
 bool CVisCtrlDrv::IsFrontCamera() const { return CServices::GetCameraOrientationByChannelId(channel_) == 1; }
 
+// What the lens takes back must not be taken back again. The frame in which the lens leaves its rest doesn't count.
+bool CVisCtrlDrv::LensShiftsCount(std::uint32_t mode) const {
+  std::uint64_t newest, unused;
+  bool extrapolate = false;
+  return mode != LC_OIS_MODE_OFF && lastOisMode_ != LC_OIS_MODE_OFF &&
+         (lensShiftOverride_ < 0 ? !IsFrontCamera() : lensShiftOverride_ != 0) && CLensService::instance &&
+         channel_ < kServiceChannels &&
+         CLensService::instance->GetLenXYIndexByTs(channel_, 0, newest, unused, extrapolate) == 0;
+}
+
 // A fast frame changes little while it is read, and needs fewer slices.
-void CVisCtrlDrv::LibraryInit(const sMetaData& meta, const _sVisProcessFrameInfo& info, const Geometry& geometry) {
+void CVisCtrlDrv::LibraryInit(const sMetaData& meta, const _sVisProcessFrameInfo& info, const Geometry& geometry,
+                              bool lensShifts) {
   constexpr std::uint32_t kBandRows = 32, kFastBandRows = 128;
   constexpr std::uint32_t kCropGiven = 1;
   const bool isFast = meta.frameRate >= kFastFrameRate;
@@ -227,11 +239,6 @@ void CVisCtrlDrv::LibraryInit(const sMetaData& meta, const _sVisProcessFrameInfo
   if (bandRowsLog2Override_ >= 1) bandRows = ShiftLeft(1u, bandRowsLog2Override_);
   bandRows *= std::bit_ceil(QuotientUp<std::uint32_t>(info.cropHeight, kScalerBandsMax * bandRows));
 
-  std::uint64_t newest, unused;
-  bool extrapolate = false;
-  const bool hasLensShift = CLensService::instance && channel_ < kServiceChannels &&
-                            CLensService::instance->GetLenXYIndexByTs(channel_, 0, newest, unused, extrapolate) == 0;
-  const bool wantsLensShift = lensShiftOverride_ == -1 ? !IsFrontCamera() : lensShiftOverride_ != 0;
   if (meta.binningH != meta.binningV && LogsWarnings())
     FFW_WARNING("pMetaData binH %d, binW %d\n", meta.binningH, meta.binningV);
 
@@ -256,11 +263,12 @@ void CVisCtrlDrv::LibraryInit(const sMetaData& meta, const _sVisProcessFrameInfo
               .cropMode = kCropGiven,
               .cropWidth = info.cropWidth,
               .cropHeight = info.cropHeight,
-              .lensShiftEnable = hasLensShift && wantsLensShift};
+              .lensShiftEnable = lensShifts};
   GVSProessInitCore(gvsCore_, options_);
   GVSProessInitCore2(gvsCore_, options_);
   gvsCore_.camera.mirror = IsFrontCamera();
   GVSInitHallContext(gvsCore_);
+  lastOisMode_ = LC_OIS_MODE_MANUAL;
   gvsReady_ = true;
 }
 

@@ -75,7 +75,8 @@ class CVisCtrlDrv : public CObject {
   float Margin(float otherwise) const;
   float ZoomOf(const _sVisProcessFrameInfo& info, float regionWidth) const;
   bool IsFrontCamera() const;
-  void LibraryInit(const sMetaData& meta, const _sVisProcessFrameInfo& info, const Geometry& geometry);
+  bool LensShiftsCount(std::uint32_t mode) const;
+  void LibraryInit(const sMetaData& meta, const _sVisProcessFrameInfo& info, const Geometry& geometry, bool lensShifts);
   void SizesUpdate(const sMetaData& meta, const _sVisProcessFrameInfo& info, const Geometry& geometry);
   void StabiliserModeFollow(std::uint32_t mode);
   void CharacterisationLoad();
