@@ -67,7 +67,8 @@ class CVisionResizeTq11 : public CVisionResize {
   void StopAcknowledge();
   void StopAfterFrame();
   void QueueFlush();
-  bool WritesIRCopy() const { return irUnit_ && irOutput_; }
+  // Without a pool there can be no copy, and the resized images go on alone.
+  bool WritesIRCopy() const { return irUnit_ && irOutput_ && Pool(kPoolIR); }
 
   static constexpr std::uint64_t kFramesMax = 4;  // with the one in the unit
 
