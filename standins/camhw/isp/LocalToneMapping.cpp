@@ -14,7 +14,7 @@ using namespace ColorRegisters;
 using Cells = Grid<float>;
 
 constexpr unsigned kGlobalCurveTable = 98;
-constexpr std::uint32_t kKnots = 33, kEntriesWithMatrix = 60;
+constexpr std::uint32_t kKnots = 33, kCoefficientCopies = 3, kEntriesWithMatrix = kKnots + 9 * kCoefficientCopies;
 constexpr float kFullScale = 65535, kUnitWeight = 2048, kUnitCoefficient = 4096;
 
 // Interpolates between the first `count` values that `at` gives.
@@ -42,6 +42,14 @@ float lumaOf(TableMemory& bank, const Cells::Cell& cell) {
   return (average + largest) / 2 / kUnitWeight;
 }
 
+// By the matrix whose coefficients `at` gives, row by row.
+template <typename At>
+void multiply(Cells::Cell& cell, At at) {
+  const Cells::Cell in = cell;
+  for (unsigned row = 0; row < 3; ++row)
+    cell[row] = at(3 * row) * in[0] + at(3 * row + 1) * in[1] + at(3 * row + 2) * in[2];
+}
+
 }  // namespace
 
 void mapLocalTones(machine::Machine& machine, unsigned bankIndex, TableMemory& bank, Cells& rgb) {
@@ -53,11 +61,11 @@ void mapLocalTones(machine::Machine& machine, unsigned bankIndex, TableMemory& b
   const std::uint32_t columns = std::min(port.width, port.stride / 2) / entries;
   if (!table || columns == 0 || port.height == 0) return;
 
-  const auto curves = [&](float x, float y, float luma) {
+  // `at` takes a value from the entries of one cell of the grid.
+  const auto local = [&](float x, float y, auto at) {
     return between(y, port.height, [&](std::uint32_t row) {
       return between(x, columns, [&](std::uint32_t column) {
-        const auto* curve = reinterpret_cast<const std::uint16_t*>(table + row * port.stride) + column * entries;
-        return between(luma / kFullScale * (kKnots - 1), kKnots, [&](std::uint32_t knot) { return curve[knot]; });
+        return at(reinterpret_cast<const std::uint16_t*>(table + row * port.stride) + column * entries);
       });
     });
   };
@@ -66,9 +74,19 @@ void mapLocalTones(machine::Machine& machine, unsigned bankIndex, TableMemory& b
   for (int row = 0; row < Cells::kRows; ++row) {
     const float y = gridPosition(bank, 1, row, Cells::kRows);
     for (int column = 0; column < Cells::kColumns; ++column) {
+      const float x = gridPosition(bank, 0, column, Cells::kColumns);
       Cells::Cell& cell = rgb.at(column, row);
       const float luma = std::max(lumaOf(bank, cell), 1.0f);
-      const float gain = coefficient * curves(gridPosition(bank, 0, column, Cells::kColumns), y, luma) / luma;
+      const float mapped = local(x, y, [&](const std::uint16_t* curve) {
+        return between(luma / kFullScale * (kKnots - 1), kKnots, [&](std::uint32_t knot) { return curve[knot]; });
+      });
+      const float gain = coefficient * mapped / luma;
+      if (entries == kEntriesWithMatrix)
+        multiply(cell, [&](unsigned i) {
+          return local(x, y, [&](const std::uint16_t* curve) {
+            return static_cast<std::int16_t>(curve[kKnots + kCoefficientCopies * i]) / kUnitCoefficient;
+          });
+        });
       for (float& value : cell) {
         value = std::clamp(value * gain, 0.0f, kFullScale);
         if (kLtmGlobalCurve.Get(control))
