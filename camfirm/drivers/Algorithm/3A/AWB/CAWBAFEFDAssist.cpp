@@ -163,6 +163,14 @@ void CAWBAFEFDAssist::UpdateFDTileProbTable(State& state, const FrameStatistics&
     if (state.tileProbability[i] > kConfig.probabilityThreshold) state.colours[state.count++] = state.tileColours[i];
 }
 
+void fdAWBMetaData::SkinForget(eStatus reason) {
+  histogramModified = false;
+  faceFrames = 0;
+  strength = appliedStrength = spread = smallestDistance = overlap = 0;
+  smoothedSkin = smoothedWhite = {};
+  status = reason;
+}
+
 void CAWBAFEFDAssist::MapSkinColorToWhite_weighted(State& state, const SkinToWhiteTable& table) {
   constexpr int kReachX = kSkinColumns / 2, kReachY = kSkinRows / 2;
   state.smallestDistance = kFarAway;
@@ -240,14 +248,7 @@ void CAWBAFEFDAssist::StrengthUpdate(State& state, const Histogram& histogram) c
 
 void CAWBAFEFDAssist::ModifyColorHistogramFD_fdProbApproach(State& state, const SkinToWhiteTable& table,
                                                             Histogram& histogram, bool flashChanged) {
-  if (state.count < 2) {
-    state.histogramModified = false;
-    state.faceFrames = 0;
-    state.strength = state.appliedStrength = state.spread = state.smallestDistance = state.overlap = 0;
-    state.smoothedSkin = state.smoothedWhite = {};
-    state.status = State::kNotModified;
-    return;
-  }
+  if (state.count < 2) return state.SkinForget(State::kNotModified);
 
   const bool smooth = !flashChanged && state.histogramModified;
   SkinPointsAverage(state);

@@ -21,6 +21,9 @@ struct fdAWBMetaData {
     return description.faceCount != 0 && index < kFacesMax ? &faces[index] : nullptr;
   }
 
+  // Drops what earlier frames' skin said about the light.
+  void SkinForget(eStatus reason);
+
   eStatus status;
   float appliedStrength;
 

@@ -152,7 +152,7 @@ bool CAWBAFE::HistogramBuild() {
     current_[i] = measured ? measured[(row + kHardwareMargin) * kHardwareSide + column + kHardwareMargin] : 0;
   });
   if (useTileHistogram_) ComputeChromaHistfromTile();
-  if (tuning_.faces) ComputeSkinColor_fdProbApproach(current_);
+  tuning_.faces ? ComputeSkinColor_fdProbApproach(current_) : faces_.SkinForget(fdAWBMetaData::kNotRun);
   if (!Steady()) filtered_ = current_;
   return Steady();
 }
