@@ -38,9 +38,11 @@ struct ImagePort {
         width(bank[block + direction + 12] & 0x3FFF),
         height(bank[block + direction + 12] >> 16 & 0x3FFF) {}
 
-  // The first `bytes` of the image. Null if the port is off, or they exceed the image or the memory.
+  // The first `bytes` of the image. Null if the port is off, or they exceed the image or the memory. A compressed image
+  // has no stride, and is stored like any other here.
   std::uint8_t* memory(machine::Machine& machine, std::uint64_t bytes) const {
-    return enabled && bytes <= std::uint64_t{stride} * height ? machine.memory.at(address, bytes) : nullptr;
+    const bool fits = stride == 0 || bytes <= std::uint64_t{stride} * height;
+    return enabled && fits ? machine.memory.at(address, bytes) : nullptr;
   }
 
   bool enabled;
