@@ -127,7 +127,8 @@ const Frame& Optics::expose(const Shot& shot) {
   const std::array<double, 3> flash = illuminant(kFlashKelvin),
                               ambient = shot.isInfrared ? std::array{1.0, 1.0, 1.0} : illuminant(scene_.kelvin);
   frame_.greenLevel = levelPerLux * (sceneLux * ambient[kGreen] + flashLux * flash[kGreen]);
-  const double shift = (scene_.yawDegrees(shot.readoutStart) - shot.stabiliserDegrees) / kDegreesPerCell;
+  // A positive turn about the device's X axis, which is up in the picture, points the rear cameras to the left.
+  const double shift = (shot.stabiliserDegrees - scene_.yawDegrees(shot.readoutStart)) / kDegreesPerCell;
   const int wholeShift = static_cast<int>(std::floor(shift));
   const float part = static_cast<float>(shift - wholeShift);
 

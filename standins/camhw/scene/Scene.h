@@ -30,7 +30,7 @@ struct Scene {
   double flickerHz = 0;  // of the mains; the light pulses twice as fast. 0 is steady light.
   std::optional<Region> face;
   bool fineTexture = false;  // The subject has detail far below a cell of the grid, which only phase pixels resolve.
-  double shakeDegrees = 0;   // amplitude of the device's yaw
+  double shakeDegrees = 0;   // amplitude of the device's yaw, which turns the rear cameras to the left
   double gravityZ = 0;       // what gravity adds along the lenses: 1 when they face up, -1 when they face down
 
   double yawDegrees(double seconds) const;
