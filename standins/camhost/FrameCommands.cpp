@@ -25,6 +25,9 @@ constexpr std::uint64_t kFrameLimit = 2'000'000;  // microseconds
 constexpr std::uint32_t kPoolsPerChannel = 31;
 constexpr std::uint32_t kMetadataPool = 0;
 constexpr std::uint32_t kPreviewPool = 1;
+constexpr std::uint64_t kCameras = 4;
+constexpr unsigned kProjectorInterrupt = 12;
+constexpr std::uint32_t kLinkError = 1 << 7;
 
 // A host that keeps a stream going: it takes every delivery, looks at it, and lends its buffers again.
 class Stream {
@@ -237,7 +240,7 @@ void setScene(camhw::Scene& scene, Arguments& arguments) {
 }
 
 camhw::Camera& cameraOf(camhw::Board& board, const script::Value& channel) {
-  return board.camera(script::below(4, number(channel)));
+  return board.camera(script::below(kCameras, number(channel)));
 }
 
 script::Value sensorState(const camhw::SensorChip& sensor, const std::string& name) {
@@ -335,6 +338,19 @@ void addFrameCommands(script::Interpreter& interpreter, machine::Machine& machin
                    [=](Arguments& arguments) { stream->savePicture(arguments); }});
 
   addBoardCommands(interpreter, host.chip.board);
+  interpreter.add({"projectorfault", "REGISTER BITS",
+                   "The face module's projector finds faults, switches itself off, and interrupts the firmware. The "
+                   "status registers are 0x7c, 0x7e, 0x80, 0x82 and 0x84.",
+                   [&](Arguments& arguments) {
+                     const auto status = static_cast<std::uint8_t>(script::below(0x85, arguments.number()));
+                     host.chip.board.projector.interrupt(status, static_cast<std::uint8_t>(arguments.number()));
+                     host.chip.interrupt(kProjectorInterrupt);
+                   }});
+  interpreter.add({"linkerror", "CHANNEL", "A camera's sensor interface finds an error in what the sensor sends.",
+                   [&](Arguments& arguments) {
+                     const auto port = static_cast<std::uint32_t>(script::below(kCameras, arguments.number()));
+                     host.chip.isp.top.raise(SensorInterfaceInterrupt(port), kLinkError);
+                   }});
   interpreter.add({"enginesilent", "ON", "While ON is not 0, the ISP engine finishes no job.",
                    [&](Arguments& arguments) { host.chip.isp.engine.setSilent(arguments.number() != 0); }});
 
