@@ -252,10 +252,7 @@ std::uint32_t CDSControllerBase::LocalStreamingBufferCountGet(sDSCChannelInfo& i
 
 int CDSControllerBase::ImageCaptureInit(std::uint64_t channel) {
   sDSCChannelInfo& info = Channel(channel);
-  const sCICConfigurationGet& answer = info.configuration.answer;
-  // Capture refuses a buffer that is smaller than the sensor's output.
-  const std::uint32_t width = std::max(answer.rawWidth, answer.width);
-  const std::uint32_t height = std::max(answer.rawHeight, answer.height);
+  const std::uint32_t width = info.configuration.answer.rawWidth, height = info.configuration.answer.rawHeight;
 
   const bool paired = IsPaired(channel);
   std::uint32_t count = LocalStreamingBufferCountGet(info, paired);

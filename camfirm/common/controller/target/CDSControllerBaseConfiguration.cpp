@@ -42,11 +42,14 @@ sProcWindowSize Sizes(const sDSCChannelInfo& info) {
   return sizes;
 }
 
+// A second exposure lies below the image in the sensor's output.
 void Adopt(sDSCConfiguration& configuration, const sCICConfigurationGet& answer) {
+  const sRectSize image = answer.interleaved ? sRectSize{answer.imageData.width, answer.imageData.height}
+                                             : sRectSize{answer.width, answer.height};
   configuration.answer = answer;
-  configuration.sensor = {0, 0, answer.width, answer.height};
-  configuration.rawWidth = static_cast<std::uint16_t>(answer.width);
-  configuration.rawHeight = static_cast<std::uint16_t>(answer.height);
+  configuration.sensor = {0, 0, image.width, image.height};
+  configuration.rawWidth = static_cast<std::uint16_t>(image.width);
+  configuration.rawHeight = static_cast<std::uint16_t>(image.height);
   configuration.frameRate = answer.frameRate;
   configuration.horizontalBinning = answer.horizontalBinning;
   configuration.verticalBinning = answer.verticalBinning;

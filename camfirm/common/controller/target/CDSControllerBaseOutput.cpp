@@ -73,7 +73,7 @@ void CDSControllerBase::BufferInputConfigure(sDSCChannelInfo& info) {
   const CBufferPoolDynamic* raw = info.pool[POOL_SENSOR_RAW];
   if (!raw) return;
   const unsigned long stride = raw->BlockStride(0);
-  const std::uint32_t rawHeight = info.configuration.rawHeight;
+  const std::uint32_t rawHeight = info.RawBufferSize().height;
   PoolConfigure(info.pool[POOL_SENSOR_RAW], stride, rawHeight);
 
   const bool unrounded = ChipIDGet() == kUnroundedChip;

@@ -274,8 +274,8 @@ void CImageCaptureTq6::CmdConfigurationGet(std::uint32_t config, eContextSwitchC
 
   sensor.ImageDataRegionGet(config, &answer.imageData);
   answer.rawSized = answer.interleaved;
-  answer.rawWidth = answer.imageData.width;
-  answer.rawHeight = answer.imageData.height;
+  answer.rawWidth = answer.width;
+  answer.rawHeight = answer.height;
   answer.packType = stream_.format.packing;
   answer.pixelMaxValue = sensor.PixelMaxValueGet(config);
   answer.hdr = sensor.IsHDRConfiguration(config);
