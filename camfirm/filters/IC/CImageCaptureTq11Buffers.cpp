@@ -235,7 +235,9 @@ std::uint32_t CImageCaptureTq11::NonImageBufferRequest(bool sideData) {
     return 1;
   }
 
-  if (!Pool(CIC_POOL_THUMBNAIL) || !devices_.thumbnailDma) return 0;
+  // The pool has no memory unless the stream was set up for highlight recovery.
+  const CBufferPool* pool = Pool(CIC_POOL_THUMBNAIL);
+  if (!pool || pool->BlockSize(0) == 0 || !devices_.thumbnailDma) return 0;
   buffers_.secondRaw = BufferTake(CIC_POOL_THUMBNAIL);
   if (!buffers_.secondRaw) {
     if (LogsErrors()) FFW_ERROR("No thumbnail buffer\n");

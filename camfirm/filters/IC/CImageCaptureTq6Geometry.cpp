@@ -176,6 +176,7 @@ void CImageCaptureTq6::UpdateZoomParam() {
     RawPathProgram();
     if (changed.fesAlign) frame.activeRect = geometry_.secondWindow;
   }
+  frame.secondRaw = sifr_.active;
   frame.inputRect = IsReplaying() && !IsEmpty(geometry_.replayWindow) ? geometry_.replayWindow : geometry_.sifrWindow;
   if (IsEmpty(frame.activeRect)) frame.activeRect = {0, 0, frame.inputRect.width, frame.inputRect.height};
   frame.zoomCrop = sRect16::From(geometry_.rawCrop);
@@ -207,7 +208,6 @@ void CImageCaptureTq6::ReadOutWindowApply(sMetaData& frame) {
     if (LogsWarnings()) FFW_WARNING("Sensor config %d but currSifrSkipRatio %d\n", stream_.config, frame.ae.sifrOn);
     sifr_.active = false;
   }
-  frame.secondRaw = sifr_.active;
 }
 
 // Programs the sensor interface and its DMA for the read-out window. With side data, each holds half of its lines.

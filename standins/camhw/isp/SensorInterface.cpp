@@ -13,9 +13,18 @@ namespace {
 constexpr struct {
   std::uint32_t status;
   std::uint32_t outputDma;
-} kPorts[] = {{0x354, 0x7862C}, {0x3B4, 0x78708}, {0x410, 0x787E4}, {0x428, 0x788C0}};
+  _eISPHWTq11DMAId thumbnailDma;
+} kPorts[] = {{0x354, 0x7862C, kDmaSif0Thumbnail},
+              {0x3B4, 0x78708, kDmaSif1Thumbnail},
+              {0x410, 0x787E4, kDmaSif2Thumbnail},
+              {0x428, 0x788C0, kDmaSif3Thumbnail}};
 
-enum Status : std::uint32_t { kFrameStart = 1 << 2, kFrameEnd = 1 << 3, kWritten = 1 << 4 };
+enum Status : std::uint32_t {
+  kFrameStart = 1 << 2,
+  kFrameEnd = 1 << 3,
+  kWritten = 1 << 4,
+  kThumbnailWritten = 1 << 14
+};
 
 eDataSource sourceOf(unsigned port) { return static_cast<eDataSource>(Number(eDataSource::SensorInterface0) + port); }
 
@@ -46,6 +55,9 @@ void SensorInterface::end() {
 
 void SensorInterface::deliver(const TopLevel::Go& go, const Frame& frame) {
   if (store(go, frame)) top_.raise(kPorts[port_].status, kWritten);
+  // The thumbnail for highlight recovery stays empty.
+  const ImagePort thumbnail(Bank(machine_, go.bank), DmaBlockOffset(kPorts[port_].thumbnailDma), ImagePort::kWrite);
+  if (thumbnail.enabled) top_.raise(kPorts[port_].status, kThumbnailWritten);
   if (onFrame) onFrame(go, frame);
   top_.finish(go.source);
 }
