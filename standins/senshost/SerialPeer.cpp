@@ -41,11 +41,17 @@ void SerialPeer::say(std::string frame) {
   wake();
 }
 
+// The firmware doesn't see the pin while it goes to sleep itself, so the pulse is repeated until it answers.
 void SerialPeer::wake() {
   constexpr std::uint64_t kPulse = 100 * machine::Clock::kTicksPerMicrosecond;
+  constexpr std::uint64_t kPatience = 50'000 * machine::Clock::kTicksPerMicrosecond;
   calling_ = true;
   pins_.drive(pin_, true);
   machine_.clock.after(kPulse, [this] { pins_.drive(pin_, false); });
+  machine_.clock.cancel(repetition_);
+  repetition_ = machine_.clock.after(kPatience, [this] {
+    if (calling_) wake();
+  });
 }
 
 void SerialPeer::sleep() {

@@ -44,6 +44,7 @@ class SerialPeer {
   bool awake_ = false;
   bool calling_ = false;
   bool leaving_ = false;
+  machine::Clock::Key repetition_{};
 };
 
 }  // namespace senshost
