@@ -229,11 +229,11 @@ void CLensCtrlDrv::I2CEventApsOis() {
   OisSampleRecord(time, plain);
 }
 
-// Centres the lens when the motion samples have stopped, and again after every further gap.
+// Reports that the motion samples have stopped, and again after every further gap.
 void CLensCtrlDrv::MotionGapCheck(std::uint64_t time) {
   if (lastGapCheck_ == 0 || ClockToMicroSecondConvert(time - lastGapCheck_) <= kMotionGapUs) return;
   lastGapCheck_ = time;
-  std::ranges::fill(ois_.target, 0);
+  OisMotionLost();
   lensSummary_.statusA |= Summary::kMotionStale;
   ++motionGapCount_;
   ++motionInputState.gaps;

@@ -282,6 +282,7 @@ class CLensCtrlDrv : public CObject {
   void OisClosedLoopStep(std::uint64_t time);
   void OisUpdateExternalDisturbanceEst(const std::int32_t (&position)[2], const int (&drive)[2]);
   void OisMotionDataProcess(const sMotionDataMeta& motion);
+  void OisMotionLost();
   void OisStillTarget(const _sQuaternion& attitude);
   void OisVideoTarget(const _sQuaternion& attitude, double seconds);
   void OisDegradedTarget(const _sQuaternion& attitude, double seconds);

@@ -457,6 +457,11 @@ void CLensCtrlDrv::OisMotionDataProcess(const sMotionDataMeta& motion) {
   ois_.lastMotionTimestamp = motion.sampleTime;
 }
 
+// A lens that follows the motion goes to its centre. One that is held in a place has nothing to do with it.
+void CLensCtrlDrv::OisMotionLost() {
+  if (IsStill(oisMode_) || IsAdaptive(oisMode_)) std::ranges::fill(ois_.target, 0);
+}
+
 void CLensCtrlDrv::OisStillTarget(const _sQuaternion& attitude) {
   OisMotionDataToTarget(GVSMultiplyByInverseOfQuaternion(&attitude, &ois_.referenceAttitude));
   OisGravityOffsetConstrained(ois_.gravityOffset);
