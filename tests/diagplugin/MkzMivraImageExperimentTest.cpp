@@ -30,6 +30,18 @@ TEST_F(MkzMivraImageExperimentTest, CountsOnlyWholeImages) {
   EXPECT_EQ(images.at(1).get("timestampInMilliseconds"), 66);
 }
 
+TEST_F(MkzMivraImageExperimentTest, ASecondRunGetsItsOwnImages) {
+  ASSERT_TRUE(run(*experiment, {{"images", 3}, {"timeout", 1}})) << error.description();
+  const auto again = std::make_shared<MkzMivraImageExperiment>();
+  const hostrt::Time start = hostrt::now();
+  const auto result = run(*again, {{"images", 15}, {"timeout", 1}});
+  ASSERT_TRUE(result) << error.description();
+  const Value images = result->auxiliaryData[0].second;
+  ASSERT_EQ(images.size(), 15u);
+  EXPECT_EQ(images.at(0).get("frameID"), 4);
+  EXPECT_GT(hostrt::now() - start, std::chrono::milliseconds(490));
+}
+
 TEST_F(MkzMivraImageExperimentTest, StopsWithoutAnyHIDManager) {
   describe("refuse hid create");
   EXPECT_DEATH(run(*experiment, {}), "No HID Manager available\\?!");

@@ -58,6 +58,7 @@ bool TvkQuarnHIDDeviceInterface::setFeatureReportWithID(std::uint8_t reportID, c
 
 void TvkQuarnHIDDeviceInterface::scheduleWithRunLoop(const std::shared_ptr<RunLoop>& runLoop) {
   runLoop_ = runLoop;
+  ++schedule_;
   sendLater();
 }
 
@@ -67,8 +68,9 @@ void TvkQuarnHIDDeviceInterface::unscheduleFromRunLoop(const std::shared_ptr<Run
 
 void TvkQuarnHIDDeviceInterface::sendLater() {
   runLoop_->post(
-      [self = weak_from_this()] {
-        if (const auto device = self.lock()) device->send();
+      [self = weak_from_this(), schedule = schedule_] {
+        const auto device = self.lock();
+        if (device && device->schedule_ == schedule) device->send();
       },
       kPeriod);
 }

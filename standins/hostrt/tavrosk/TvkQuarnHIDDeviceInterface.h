@@ -41,5 +41,6 @@ class TvkQuarnHIDDeviceInterface final : public std::enable_shared_from_this<Tvk
   std::map<std::uint8_t, Report> features_;
   InputReportCallback callback_;
   std::shared_ptr<hostrt::RunLoop> runLoop_;  // null: not scheduled
+  unsigned schedule_ = 0;                     // tells a report that an earlier schedule left behind from its own
   std::uint32_t images_ = 0;
 };
