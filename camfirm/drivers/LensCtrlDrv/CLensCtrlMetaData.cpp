@@ -97,12 +97,11 @@ void SummaryWrite(SummarySection& section, const Summary& summary, bool hasOis) 
   ForEachField(section, summary, hasOis, [](auto& to, const auto& from) { std::memcpy(&to, &from, sizeof to); });
 }
 
-// Hands over the records up to the frame's time and returns their number. Without any, `toCount` stays as it is.
+// Hands over the records up to the frame's time and returns their number.
 template <typename Record, std::size_t N>
 std::uint16_t Transfer(Record (&log)[N], std::uint16_t& count, Record (&to)[N], std::uint16_t& toCount,
                        std::uint64_t frameTime) {
   const std::uint16_t due = RecordsUpTo<Record>({log, count}, frameTime);
-  if (due == 0) return 0;
   RecordsMove(log, count, due, to);
   count -= due;
   return toCount = due;
