@@ -44,6 +44,8 @@ constexpr struct {
   std::uint32_t offset;
   std::uint32_t bytes;
 } kFieldsCleared[] = {
+    {kHostMetaVisDebug, 4, 4},  // What video stabilisation does, and the number of its matrices.
+    {kHostMetaVisWarp, 4, 4},
     {kHostMetaFaces, 4, 3},  // The number of faces and their state.
     {kHostMetaFaces, 9264, 8},
     {kHostMetaAttention, 0, kHostMetaSectionSizes[kHostMetaAttention]},
