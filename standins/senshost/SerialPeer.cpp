@@ -31,7 +31,8 @@ void SerialPeer::answer(Kind kind) {
   }
   ++wakes;
   awake_ = true;
-  if (!std::exchange(calling_, false)) port_.send(handshake(kind));
+  calling_ = false;
+  port_.send(handshake(kind));  // also when it has called itself: both may have done so at once
   for (; !waiting_.empty(); waiting_.pop_front()) port_.send(waiting_.front());
 }
 
