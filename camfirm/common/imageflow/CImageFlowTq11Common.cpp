@@ -47,6 +47,8 @@ constexpr int kToneMappingPriority = 120;
 constexpr int kNoTaskPriority = 255;
 
 constexpr std::uint32_t kMotionDepth = 3;
+// Each pair of cameras may be busy and leave samples in its pipes, while the lens controller needs the next ones.
+constexpr std::uint32_t kMotionBuffers = 3 * kMotionDepth + 1;
 constexpr std::uint32_t kEngineClientManagers = 6;
 constexpr std::uint64_t kDumpWordsPerChannel = 32;
 
@@ -100,10 +102,9 @@ CBufferPool* NewPool(const sCommonPoolSpec& spec, CObject* flow) {
   }
 }
 
-CBufferPool* NewMotionPool(const char* word, CObject* flow) {
+CBufferPool* NewMotionPool(const char* word, CObject* flow, std::uint32_t buffers) {
   const unsigned long size = sizeof(sMotionDataMeta), alignment = 8;
-  return new CBufferPoolStatic(ChildName(*flow, std::uint64_t{0}, word), flow, kMotionDepth, 1, &size, &alignment,
-                               nullptr);
+  return new CBufferPoolStatic(ChildName(*flow, std::uint64_t{0}, word), flow, buffers, 1, &size, &alignment, nullptr);
 }
 
 }  // namespace
@@ -137,9 +138,9 @@ int CImageFlowTq11::TearDown() {
 }
 
 void CImageFlowTq11::MotionRoutingCreate() {
-  descrCommon->motionCapturePool = NewMotionPool("MotionOut", this);
+  descrCommon->motionCapturePool = NewMotionPool("MotionOut", this, kMotionBuffers);
   FlowAssert(descrCommon->motionCapturePool, "descrCommon->motionCapturePool[CMOTIONCAPTURE_POOL_FRAME] != 0");
-  descrCommon->motionCaptureInPool = NewMotionPool("MotionIn", this);
+  descrCommon->motionCaptureInPool = NewMotionPool("MotionIn", this, kMotionDepth);
   FFW_ASSERT(descrCommon->motionCaptureInPool != 0);
   descrCommon->motionCaptureInPipe = new CPipe(ChildName(*this, "MotionIn"), this, kMotionDepth);
   FFW_ASSERT(descrCommon->motionCaptureInPipe != 0);
