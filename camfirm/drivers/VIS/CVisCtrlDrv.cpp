@@ -137,10 +137,11 @@ std::uint32_t CVisCtrlDrv::Process(const HostMetaData& host, const sMetaData& me
 }
 
 // Above 115 frames per second a frame gets here before the samples of its last rows do, which the always-on processor
-// sends every 4.5 ms or so. Returns false if there is no sample at all.
+// sends every 4.5 ms or so. When that has fallen silent, frames don't wait. Returns false if there is no sample at all.
 bool CVisCtrlDrv::LateSamplesAwait(const CMotionService& motion, const sMetaData& meta,
                                    const _sVisProcessFrameInfo& info, std::uint64_t& latest) {
   constexpr double kInterval = 4.5;
+  constexpr double kSilence = 0.03;  // seconds
   constexpr std::int32_t kWaitMax = 10, kPollsMax = 5;
   if (!motion.GetLatestIndex(latest)) return false;
   const sMotionDataMeta* sample = motion.GetRawMotionDataByIndex(latest);
@@ -148,7 +149,8 @@ bool CVisCtrlDrv::LateSamplesAwait(const CMotionService& motion, const sMetaData
     if (LogsWarnings()) CLogger::Error("WRN: ", kLogSource, 186, "No pMotion data!!!\n");
     return true;
   }
-  if (meta.frameRate < kFastFrameRate) return true;
+  const bool isSilent = SecondsOf(IspTimeCodeGet()) - SecondsOf(sample->timeCode) > kSilence;
+  if (meta.frameRate < kFastFrameRate || isSilent) return true;
 
   const Rows rows(meta);
   const double zoom = ZoomOf(info, info.outWidth);

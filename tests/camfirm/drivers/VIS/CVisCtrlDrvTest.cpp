@@ -86,10 +86,10 @@ TEST_F(CVisCtrlDrvTest, AFastFrameWaitsForItsLastRows) {
   withBench([](Bench& bench) {
     struct Case {
       std::uint16_t framesPerSecond;
-      std::uint64_t newest;  // milliseconds after the frame's start; the last row needs 8.6
+      std::int64_t newest;  // milliseconds after the frame's start; the last row needs 8.6
       double wait;
     };
-    for (const Case& c : {Case{30, 5, 0}, {120, 9, 0}, {120, 5, 6}, {120, 0, 10}}) {
+    for (const Case& c : {Case{30, 5, 0}, {120, 9, 0}, {120, 5, 6}, {120, 0, 10}, {120, -40, 0}}) {
       const std::uint64_t now = IspTimeCodeGet();
       bench.meta->frameRate = c.framesPerSecond << 8;
       bench.move(now + c.newest * kMillisecond);
