@@ -123,6 +123,7 @@ void HueMapInputSet(sFlowBaseInputConfig& input, const sMetaData& meta) {
   input.height = Quotient<std::uint32_t>(input.height, meta.highlight.downScaleY);
   input.dmaFmt = DMA_RAW16;
   input.packType = FE_UNPACKED;
+  input.dualRscl = false;  // The rescalers take no part, and their source would run in place of this one.
   input.dataSrc = Number(eDataSource::HueMap);
 }
 
