@@ -34,6 +34,11 @@ bool* FlagOf(sAlgoControlChDescr& ch, std::uint32_t id) {
   return nullptr;
 }
 
+// Between two steps the channel is ready only while it waits for the host.
+bool IsStepWaiting(sAlgoControlChDescr& ch) {
+  return ch.msInfo.mode != MULTI_STEP_NONE && ch.State() == kReady && ch.PassEntry(ch.frame.stillInProgress);
+}
+
 // The low four bits of the value name a topic, and any of the next four switches it on.
 void TraceControl(std::uint32_t& traceMask, std::uint32_t value) {
   constexpr std::uint32_t kHelp = 101;
@@ -86,8 +91,8 @@ void CAlgoControl::CmdPropertyWrite(Channel& ch, std::uint32_t id, std::uint32_t
       StepGo(ch, value);
       break;
     case kPropertyManualStepOff:
-      ch.manualStep = false;
       ch.stepGoCount = 0;
+      if (std::exchange(ch.manualStep, false) && IsStepWaiting(ch)) ch.Post(kStartOfStep);
       break;
     case kPropertyReprocessAsStill:
       stillForReprocessType_ = on;
@@ -117,7 +122,7 @@ void CAlgoControl::StepGo(Channel& ch, std::uint32_t steps) {
     ALGO_ERROR("Not in multi-step processing mode!");
   } else if (ch.State() == kWaitingForGo) {
     ch.stepGoCount = 0;
-  } else if (ch.State() == kReady && ch.PassEntry(ch.frame.stillInProgress)) {
+  } else if (IsStepWaiting(ch)) {
     ch.stepGoCount = steps - 1;
     ch.Post(kStartOfStep);
   }
