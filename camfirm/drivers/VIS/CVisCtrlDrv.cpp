@@ -55,8 +55,6 @@ struct Rows {
   double lineTime;  // microseconds
 };
 
-bool IsFinite(const _sQuaternion& q) { return std::isfinite(q.w + q.x + q.y + q.z); }
-
 // In these modes the lens shift counts as a whole. In the others only its changes do.
 bool LeavesMeanInShift(std::uint32_t mode) {
   return mode == LC_OIS_MODE_HOLD || mode == LC_OIS_MODE_VIDEO || mode == LC_OIS_MODE_PREVIEW;
@@ -194,7 +192,7 @@ void CVisCtrlDrv::MotionCollect(const CMotionService& motion, const sMetaData& m
   const std::uint64_t held = latest < kRing ? 0 : latest - kRing + 1;
   for (std::uint64_t index = std::max(motionLastIndex_, held); index <= latest; ++index) {
     const sMotionDataMeta* sample = motion.GetRawMotionDataByIndex(index);
-    if (sample && IsFinite(sample->attitude)) SampleAdd(*sample);
+    if (sample) SampleAdd(*sample);
   }
   motionLastIndex_ = latest + 1;
 }

@@ -1,6 +1,7 @@
 // The way of a motion sample from its packet, or from the input pin, to the motion service and the outputs.
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "camfirm/common/misc/SysUtil.h"
@@ -31,6 +32,19 @@ std::size_t BytesNeeded(const MotionPayload& payload) {
   if (payload.version >= MotionPayload::kWithRotation) return MotionPayload::kWithRotation;
   return payload.version >= MotionPayload::kWithAcceleration ? MotionPayload::kWithAcceleration
                                                              : MotionPayload::kWithGravity;
+}
+
+// Filters behind the motion service would keep a NaN for ever.
+bool IsFinite(const MotionPayload& payload) {
+  const auto sum = [](auto... parts) { return (double{0} + ... + parts); };
+  const auto& [x, y, z, w] = payload.attitude;
+  const auto& [px, py, pz, pw] = payload.predictedAttitude;
+  const auto& [gx, gy, gz] = payload.gravity;
+  const auto& [ax, ay, az] = payload.acceleration;
+  const auto& [rx, ry, rz] = payload.rotation;
+  return std::isfinite(sum(x, y, z, w, px, py, pz, pw, gx, gy, gz)) &&
+         (payload.version < MotionPayload::kWithAcceleration || std::isfinite(sum(ax, ay, az, payload.bias))) &&
+         (payload.version < MotionPayload::kWithRotation || std::isfinite(sum(rx, ry, rz)));
 }
 
 void Parse(const MotionPayload& payload, sMotionDataMeta& sample) {
@@ -115,7 +129,7 @@ void CMotionCaptureXWQ::MotionEndpointPacket(xwq::Packet& packet, std::uint64_t 
 
 void CMotionCaptureXWQ::MotionPacket(const xwq::Packet& packet, std::uint64_t timeCode) {
   const auto payload = packet.Get<MotionPayload>();
-  if (packet.Payload().size() < BytesNeeded(payload)) return BadPacket();
+  if (packet.Payload().size() < BytesNeeded(payload) || !IsFinite(payload)) return BadPacket();
   if (logFlags_ & kLogPackets) PrintPacket(packet, payload, timeCode);
   ContinuityCheck(packet, Widened(payload.attitude), timeCode);
 
