@@ -278,14 +278,18 @@ void addBoardCommands(script::Interpreter& interpreter, camhw::Board& board) {
          board.teleLens.jammed = state == "jammed";
          board.teleLens.overheated = state == "hot";
        }});
-  interpreter.add(
-      {"module", "CHANNEL SENSOR", "Gives a camera another sensor at the same bus address, before the boot.",
-       [&board](Arguments& arguments) {
-         camhw::SensorChip& chip = cameraOf(board, arguments.number()).sensor;
-         camhw::SensorChip::Model model = camhw::familySensor(static_cast<std::uint16_t>(arguments.number()));
-         if (model.address != chip.model.address) throw Error("that sensor has another address");
-         chip.become(std::move(model));
-       }});
+  interpreter.add({"module", "CHANNEL SENSOR [PROJECT]",
+                   "Gives a camera another sensor at the same bus address, before the boot. Its module is blank but "
+                   "for the project "
+                   "it was built for, which the older sensors read.",
+                   [&board](Arguments& arguments) {
+                     camhw::SensorChip& chip = cameraOf(board, arguments.number()).sensor;
+                     camhw::SensorChip::Model model =
+                         camhw::familySensor(static_cast<std::uint16_t>(arguments.number()));
+                     if (model.address != chip.model.address) throw Error("that sensor has another address");
+                     model.moduleMemory[1] = static_cast<std::uint8_t>(arguments.number(0));
+                     chip.become(std::move(model));
+                   }});
   const auto addFreeze = [&](const char* name, const char* help, bool frozen) {
     interpreter.add({name, "CHANNEL", help, [&board, frozen](Arguments& arguments) {
                        cameraOf(board, arguments.number()).sensor.frozen = frozen;

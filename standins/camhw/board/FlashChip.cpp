@@ -24,15 +24,15 @@ void FlashChip::writeRegister(std::uint8_t number, std::uint8_t value) {
   if (onWrite) onWrite(number, value);
 }
 
-double FlashChip::milliamps(bool strobe) const {
+double FlashChip::milliamps(double strobe) const {
   const std::uint8_t enable = registers_[kEnable];
   double sum = 0;
   for (const unsigned output : {0, 1}) {
     if (!(enable >> output & 1)) continue;
     if (enable & kTorchMode)
       sum += (registers_[kTorchCodes + output] & 0x7F) * 1.4 + 0.977;
-    else if (strobe && (enable & kStrobeInput))
-      sum += (registers_[kFlashCodes + output] & 0x7F) * 11.725 + 10.9;
+    else if (enable & kStrobeInput)
+      sum += strobe * ((registers_[kFlashCodes + output] & 0x7F) * 11.725 + 10.9);
   }
   return sum;
 }

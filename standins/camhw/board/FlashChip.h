@@ -18,8 +18,8 @@ class FlashChip : public machine::I2CRegisters {
   std::uint8_t readRegister(std::uint8_t number) override;
   void writeRegister(std::uint8_t number, std::uint8_t value) override;
 
-  // Through both LEDs together, with the strobe input high or low.
-  double milliamps(bool strobe) const;
+  // The mean current through both LEDs together, with the strobe input high for that share of the time.
+  double milliamps(double strobe) const;
 
   using I2CRegisters::registers_;
   std::function<void(std::uint8_t number, std::uint8_t value)> onWrite;  // for tests that watch the order

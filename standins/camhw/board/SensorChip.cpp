@@ -13,6 +13,7 @@ enum Register : std::uint16_t {
   kModeSelect = 0x0100,
   kSoftwareReset = 0x0103,
   kFlashTrigger = 0x0340,  // Like an exposure it acts on the frame after the next, and on all until it is cleared.
+  kFlashWidth = 0x0359,    // lines; 3 bytes
   kPageLoad = 0x3200,
   kPageStatus = 0x3201,
   kPageNumber = 0x3202,
@@ -81,7 +82,10 @@ void SensorChip::startFrame() {
   if (frozen) return;
 
   shot.exposureSeconds = std::exchange(runningExposure_, exposureSeconds());
-  shot.strobe = std::exchange(runningStrobe_, registers[kFlashTrigger] == 1) && registers[kFlashTrigger] == 1;
+  if (std::exchange(runningStrobe_, registers[kFlashTrigger] == 1) && registers[kFlashTrigger] == 1) {
+    const double pulse = seconds(get({kFlashWidth, 3}));
+    shot.strobe = pulse > 0 ? std::min(pulse / shot.exposureSeconds, 1.0) : 1;
+  }
   shot.gain = gain();
   registers[kFrameCounter] = static_cast<std::uint8_t>(++frames);
 

@@ -48,7 +48,8 @@ void appendSums(Words& words, const RawGrid& grid, const sBTRect& area, std::uin
     std::uint64_t sum = 0;
     for (int row = top; row <= bottom; ++row)
       for (int column = left; column <= right; ++column) sum += grid.at(column, row)[color];
-    words.insert(words.end(), kFEStatsPixelFilters, sum * samples / cells >> 8);
+    // A sample has eight bits.
+    words.insert(words.end(), kFEStatsPixelFilters, std::min(sum * samples / cells >> 8, 255 * samples));
   }
   words.insert(words.end(), kFEStatsPixelFilters, samples);
 }

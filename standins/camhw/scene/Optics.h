@@ -21,7 +21,7 @@ struct Shot {
   double transmission = 1;         // of the lens, relative to the wide camera's
   std::optional<double> lensCode;  // nothing for a fixed-focus camera, which is always sharp
   bool covered = false;            // A finger lies on the lens.
-  bool strobe = false;             // The sensor's flash output was high during the exposure.
+  double strobe = 0;               // the share of the exposure during which the sensor's flash output was high
   double flashMilliamps = 0;
   bool isInfrared = false;       // The flood illuminator lights what is near: the face.
   double stabiliserDegrees = 0;  // the yaw that the lens's shift takes back
