@@ -103,7 +103,8 @@ void StatisticsDecimate(const Frame& frame) {
   StatsRun& run = state.statsRun;
   run.statsRunSlot5 = due(Slots::kExposureStats);
   run.statsRunSlot7 = due(Slots::kWhiteBalanceStats);
-  run.statsRunSlot6 = due(Slots::kFocusStats);
+  // A flash asks focus for its search in a single frame.
+  run.statsRunSlot6 = due(Slots::kFocusStats) || meta.flash.preflashActive;
   run.statsRunSlot20 = due(Slots::kLensShading);
   if (meta.prevMS) run.statsRunSlot11 = run.statsRunSlot11Copy = due(kSlotToneCurve);
 }

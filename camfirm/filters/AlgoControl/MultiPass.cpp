@@ -80,6 +80,9 @@ void CAlgoControl::MultiPassInfoInit(Channel& ch, eMultiPassMode mode, std::uint
       ReflowMerge(ch, record);
     }
   }
+  // The back end measures previews only, so that no white balance would come for this frame.
+  if (std::ranges::any_of(ch.stat, &StatInstance::statEnable))
+    for (std::uint32_t& awaited : passes.dataDependency) awaited &= ~kDataAwb;
   passes.dataExp = passes.dataDependency[passes.passId];
 }
 
