@@ -116,13 +116,15 @@ std::uint32_t CVisCtrlDrv::Process(const HostMetaData& host, const sMetaData& me
   const bool lensShifts = LensShiftsCount(input ? input->oisMode : LC_OIS_MODE_MANUAL);
   if (!gvsReady_ || options_.cropHeight != info.cropHeight || options_.lensShiftEnable != lensShifts)
     LibraryInit(meta, info, geometry, lensShifts);
-  GVSSetupValidInputRect(gvsCore_,
-                         ValidInput(distortion ? distortion->geometry : nullptr, geometry.inWidth, info.inHeight));
+  _sGvsRect valid = ValidInput(distortion ? distortion->geometry : nullptr, geometry.inWidth, info.inHeight);
+  valid.x -= Saturate<std::int32_t>(info.offsetX * stretch);
+  valid.y -= info.offsetY;
+  GVSSetupValidInputRect(gvsCore_, valid);
   if (input) StabiliserModeFollow(input->oisMode);
   SizesUpdate(meta, info, geometry);
   if (debug) debug->options = options_;
 
-  FrameInFill(meta, geometry);
+  FrameInFill(meta, info, geometry);
   LibraryRun(meta, debug);
   if (warp) {
     warp->count = std::min<std::uint32_t>(gvsCore_.bandCount, std::size(warp->matrices));
@@ -130,7 +132,7 @@ std::uint32_t CVisCtrlDrv::Process(const HostMetaData& host, const sMetaData& me
   }
 
   options_.outWidth = info.inWidth;
-  StripsFill(stretch);
+  StripsFill(info, stretch);
   return MeshWrite(scaler, info, mesh, distortion, debug);
 }
 
@@ -312,7 +314,7 @@ void CVisCtrlDrv::CharacterisationLoad() {
   camera.focalNear1 = camera.focalFar1 = 0;
 }
 
-void CVisCtrlDrv::FrameInFill(const sMetaData& meta, const Geometry& geometry) {
+void CVisCtrlDrv::FrameInFill(const sMetaData& meta, const _sVisProcessFrameInfo& info, const Geometry& geometry) {
   if (!charLoaded_) {
     std::construct_at(&frameIn_);
     CharacterisationLoad();
@@ -326,7 +328,8 @@ void CVisCtrlDrv::FrameInFill(const sMetaData& meta, const Geometry& geometry) {
   frameIn_.characterisation.principalY = static_cast<std::int32_t>(options_.outHeight / 2) - 1;
   frameIn_.characterisation.pixelScale = gvsCore_.camera.pixelScale;
   frameIn_.frameTime = SecondsOf(meta.timestamp);
-  frameIn_.frameTimeNs = 0;
+  frameIn_.frameTimeNs =
+      Saturate<std::int32_t>(Quotient(1000.0 * info.offsetY * rows.count * rows.lineTime, info.inHeight));
   frameIn_.gravityAlongAxis = GravityAlongAxis(frameIn_.frameTime);
   frameIn_.readoutUs = Saturate<std::uint32_t>(rows.count * rows.lineTime);
   frameIn_.readoutRows = frameIn_.sensorRows = rows.count;
@@ -387,8 +390,9 @@ void CVisCtrlDrv::LibraryRun(const sMetaData& meta, sCIspMetaDataSharedVisDebug*
   std::ranges::copy(warpMatrices_, debug->matrices);
 }
 
-// The scaler counts output pixels from the corner of the picture, and knows nothing of the stretching.
-void CVisCtrlDrv::StripsFill(float stretch) {
+// The scaler counts output pixels from the corner of the picture, and knows nothing of the stretching. The library has
+// the region in the middle of the frame.
+void CVisCtrlDrv::StripsFill(const _sVisProcessFrameInfo& info, float stretch) {
   gvsCore_.bandCount = std::min<std::int32_t>(gvsCore_.bandCount, kScalerBandsMax);
   for (std::int32_t band = 0; band < gvsCore_.bandCount; ++band) {
     std::ranges::copy(warpMatrices_[band], strips_[band]);
@@ -396,7 +400,11 @@ void CVisCtrlDrv::StripsFill(float stretch) {
       float* const terms = strips_[band] + 3 * row;
       terms[2] += terms[0] * gvsCore_.marginX + terms[1] * gvsCore_.marginY;
     }
-    for (std::uint32_t column = 0; column < 3; ++column) strips_[band][column] /= stretch;
+    for (std::uint32_t column = 0; column < 3; ++column) {
+      float* const terms = strips_[band] + column;
+      terms[0] = terms[0] / stretch + info.offsetX * terms[6];
+      terms[3] += info.offsetY * terms[6];
+    }
   }
 }
 

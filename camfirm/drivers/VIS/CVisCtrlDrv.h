@@ -22,11 +22,12 @@ struct sMotionDataMeta;
 // compute the warp, gives that to the back-end scaler, and reports it to the host. Its owner calls it from one task.
 class CVisCtrlDrv : public CObject {
  public:
-  // What the scaler makes of the frame: it enlarges or reduces a region in the middle of it to the output picture.
+  // What the scaler makes of the frame: it enlarges or reduces a region of it to the output picture.
   struct _sVisProcessFrameInfo {
     std::uint16_t inWidth = 0, inHeight = 0;      // of the frame
     std::uint16_t cropWidth = 0, cropHeight = 0;  // of the output picture
     std::uint16_t outWidth = 0, outHeight = 0;    // of the region
+    std::int32_t offsetX = 0, offsetY = 0;        // of the region's middle from that of the frame
     std::uint8_t scalerOutput = 0;
     std::uint32_t extraLines = 0;
     std::uint32_t outputFormat = 0;
@@ -80,11 +81,11 @@ class CVisCtrlDrv : public CObject {
   void SizesUpdate(const sMetaData& meta, const _sVisProcessFrameInfo& info, const Geometry& geometry);
   void StabiliserModeFollow(std::uint32_t mode);
   void CharacterisationLoad();
-  void FrameInFill(const sMetaData& meta, const Geometry& geometry);
+  void FrameInFill(const sMetaData& meta, const _sVisProcessFrameInfo& info, const Geometry& geometry);
   float GravityAlongAxis(double time) const;
   void LensShiftsCollect();
   void LibraryRun(const sMetaData& meta, sCIspMetaDataSharedVisDebug* debug);
-  void StripsFill(float stretch);
+  void StripsFill(const _sVisProcessFrameInfo& info, float stretch);
   std::uint32_t MeshWrite(CISPBESProcDrv& scaler, const _sVisProcessFrameInfo& info, Mesh mesh,
                           const Distortion* distortion, sCIspMetaDataSharedVisDebug* debug);
   std::uint32_t ScalerSetup(CISPBESProcDrv& scaler, const _sVisProcessFrameInfo& info, bool hasMesh) const;

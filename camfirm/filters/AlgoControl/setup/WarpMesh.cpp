@@ -137,13 +137,19 @@ bool CAlgoControlTq11::StabilisingMeshMake(const Frame& frame) {
     scaler.EnableGDC(true, kMainScaler);
     scaler.GetM3GDCParamters(&gdc.gdcCfg, &gdc.gdcMetaInfo, &header, &table, 1);
   }
+  const sBTRect& region = out.besCropActive[kOutVideo];
+  const auto offset = [](std::uint32_t start, std::uint32_t size, std::uint32_t whole) {
+    return static_cast<std::int32_t>(start + size / 2) - static_cast<std::int32_t>(whole / 2);
+  };
   const CVisCtrlDrv::_sVisProcessFrameInfo info = {
       .inWidth = ch.sizes.beInWidth,
       .inHeight = ch.sizes.beInHeight,
       .cropWidth = out.besOutWidth[kOutVideo],
       .cropHeight = out.besOutHeight[kOutVideo],
-      .outWidth = static_cast<std::uint16_t>(out.besCropActive[kOutVideo].width),
-      .outHeight = static_cast<std::uint16_t>(out.besCropActive[kOutVideo].height),
+      .outWidth = static_cast<std::uint16_t>(region.width),
+      .outHeight = static_cast<std::uint16_t>(region.height),
+      .offsetX = offset(region.x, region.width, ch.sizes.beInWidth),
+      .offsetY = offset(region.y, region.height, ch.sizes.beInHeight),
       .scalerOutput = kMainScaler,
       .extraLines = out.besOutExtraLines[kOutVideo],
       .outputFormat = out.besOutFormat[kOutVideo],
