@@ -58,7 +58,14 @@ void ServiceEndpoint::resume() {
   send(kResume);
 }
 
+void ServiceEndpoint::neglect(bool on) {
+  isNeglected_ = on;
+  if (!on && std::exchange(hasNews_, false)) readReports();
+}
+
 void ServiceEndpoint::readReports() {
+  hasNews_ = isNeglected_;
+  if (isNeglected_) return;
   readAll(reportRing_, reports);
   readAll(historyRing_, history);
 }

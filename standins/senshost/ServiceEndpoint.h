@@ -21,6 +21,7 @@ class ServiceEndpoint {
   bool request(std::uint32_t key, std::string bytes);  // false when the ring is full, or not there yet
   void suspend();                                      // the host no longer listens
   void resume();
+  void neglect(bool on);  // reports are read when it is over, if the firmware has told of some
 
   void readReports();
 
@@ -44,6 +45,8 @@ class ServiceEndpoint {
   SharedRing requestRing_;
   SharedRing reportRing_;
   SharedRing historyRing_;
+  bool isNeglected_ = false;
+  bool hasNews_ = false;  // told of meanwhile
 };
 
 }  // namespace senshost
