@@ -277,7 +277,9 @@ void CImageCaptureTq6::FSMStart() {
   InterruptsControl(false, static_cast<int>(port_));
   MetaBufferGet();
   pair_.sessionActive = true;
-  pair_.session = {{static_cast<std::uint32_t>(channel_), stream_.config}};
+  pair_.session = {.channel = static_cast<std::uint32_t>(channel_),
+                   .configuration = stream_.config,
+                   .frameCount = sCIspMultiCamSession::kNoFrame};
   if (IsReplaying()) {
     CSMBusController* nowhere = configurator->DummyInstanceGet();
     devices_.sensor->BusControllerSet(nowhere);

@@ -7,11 +7,13 @@
 
 #include "camfirm/bases/CaptureCommands.h"
 #include "camfirm/common/framework/TracePoint.h"
+#include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/drivers/FE/CDMADrv.h"
 #include "camfirm/drivers/FE/CSensorInterface.h"
 #include "camfirm/drivers/I2C/CSMBusController.h"
 #include "camfirm/drivers/LPDP/CLPDPTq11.h"
 #include "camfirm/drivers/MIPI/CMipiCsi2.h"
+#include "camfirm/ffw64_rtxc/board/Processor.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
 #include "camfirm/filters/IC/CImageCaptureTq6.h"
@@ -171,10 +173,27 @@ void CImageCaptureWrapper::StartWait(std::uint64_t index) {
   if (camera.module_.boot == eIcTaskState::Running) camera.ReplyDefer(eIcReply::SensorBoot);
 }
 
+// Called once the camera's first frame has begun. Frames that begin together count as the same one, whichever camera's
+// interrupt came first.
+void CImageCaptureWrapper::SessionOffsetSet(CImageCaptureTq6& camera) const {
+  const CInterruptLock lock;
+  camera.pair_.session.frameCount = camera.frame_.count;
+  for (const CImageCaptureTq6* other : Cameras()) {
+    if (other == &camera || !other->pair_.sessionActive || other->frame_.count < 0) continue;
+    const auto ticksAfter = static_cast<std::int64_t>(camera.times_.frameStart - other->times_.frameStart);
+    const float framesAfter = Quotient(static_cast<float>(ticksAfter), static_cast<float>(camera.frame_.periodTicks));
+    const std::int64_t othersNumber = std::int64_t{other->pair_.session.frameOffset} + other->frame_.count;
+    camera.pair_.session.frameOffset =
+        Saturate<std::uint32_t>(othersNumber + RoundAway(framesAfter) - camera.frame_.count);
+  }
+}
+
 void CImageCaptureWrapper::SessionStatusAppend(sCIspCmdMultiCamSessionStatus& status) const {
+  const CInterruptLock lock;
   for (const CImageCaptureTq6* camera : Cameras()) {
-    if (camera->pair_.sessionActive && status.count < std::size(status.sessions))
-      status.sessions[status.count++] = camera->pair_.session;
+    if (!camera->pair_.sessionActive || status.count == std::size(status.sessions)) continue;
+    sCIspMultiCamSession& session = status.sessions[status.count++] = camera->pair_.session;
+    if (session.frameCount >= 0) session.frameCount = camera->frame_.count;
   }
 }
 
@@ -224,7 +243,10 @@ int CImageCaptureWrapper::SignalProcessor(SemaphoreId semaphore) {
   int result = 0;
   for (CImageCaptureTq6* camera : Cameras()) {
     result = camera->SignalProcessor(semaphore);
-    if (result == 0) break;
+    if (result != 0) continue;
+    if (semaphore == camera->Trigger(IC_TRIGGER_RISING_VSYNC) && camera->pair_.session.frameCount < 0)
+      SessionOffsetSet(*camera);
+    break;
   }
   return result;
 }

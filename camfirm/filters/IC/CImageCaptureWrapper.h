@@ -111,6 +111,7 @@ class CImageCaptureWrapper : public CMultiFilter {
 
   int WrapperCmd(eWrapperCmd code, const Arguments& arguments);
   void StartWait(std::uint64_t index);
+  void SessionOffsetSet(CImageCaptureTq6& camera) const;
   void SessionStatusAppend(sCIspCmdMultiCamSessionStatus& status) const;
   void ZoomUpdate(void* data);
 

@@ -107,14 +107,14 @@ TEST_F(CaptureWrapperTest, SessionsAreAppendedAsFarAsTheRecordHasRoom) {
 
   for (std::uint32_t i = 0; i < 2; ++i) {
     wrapper.stubs[i]->pair_.sessionActive = true;
-    wrapper.stubs[i]->pair_.session.words[0] = 10 + i;
+    wrapper.stubs[i]->pair_.session.channel = 10 + i;
   }
   status.count = 3;
   wrapper.CmdSessionStatusGet(&status);
   wrapper.CmdSessionStatusGet(&status);
   EXPECT_EQ(status.count, 6);
-  EXPECT_EQ(status.sessions[4].words[0], 11u);
-  EXPECT_EQ(status.sessions[5].words[0], 10u);
+  EXPECT_EQ(status.sessions[4].channel, 11u);
+  EXPECT_EQ(status.sessions[5].channel, 10u);
 }
 
 TEST_F(CaptureTest, APairIsWiredAsTheBoardSaysAndComesUpWithoutSensors) {
