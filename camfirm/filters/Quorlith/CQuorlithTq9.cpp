@@ -59,6 +59,14 @@ CQuorlithTq9::Group* CQuorlithTq9::GroupOf(std::uint64_t channel) {
 
 std::uint32_t CQuorlithTq9::StartedChannels() const { return std::ranges::count(sync_, true, &SyncChannel::started); }
 
+// A channel that stops leaves its group, and is in none after a restart until the host assigns it again. Meanwhile the
+// others must not wait for its frames.
+bool CQuorlithTq9::HasPartner(const ChQuorlithDescr& channel) const {
+  const std::uint8_t group = sync_[channel.channel]->group;
+  return std::ranges::count_if(sync_, [=](const SyncChannel* each) { return each->started && each->group == group; }) >
+         1;
+}
+
 void CQuorlithTq9::GroupFlush(std::uint64_t channel) {
   ForEachIn(GroupOf(channel), [this](ChQuorlithDescr& each) { FlushQuorlith(each); });
 }

@@ -55,6 +55,7 @@ class CQuorlithTq9 : public CQuorlith {
   }
   static std::uint64_t IndexOf(const ChQuorlithDescr& channel);
   std::uint32_t StartedChannels() const;
+  bool HasPartner(const ChQuorlithDescr& channel) const;
   void GroupFlush(std::uint64_t channel);
   void GroupLeave(std::uint64_t channel);
   void GroupsSet(std::span<const std::uint32_t> channelsOfGroup, const std::uint8_t* groupOfChannel);

@@ -79,7 +79,7 @@ void CQuorlithTq9::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuff
   auto* meta = synchronised ? BufferRecord<sMetaData>(quorlith::At({buffers, count}, ICOutSlot::kMetaData)) : nullptr;
   if (meta && !meta->noOrdering) {
     RolesTrack(channel, *meta);
-    if (meta->ChannelsInSync() > 1 && StartedChannels() > 1) {
+    if (meta->ChannelsInSync() > 1 && HasPartner(channel)) {
       MasterSlaveProcess(channel, {buffers, count}, sFrameExtraInfo::From(context));
       return BuffersRelease({buffers, count});
     }
