@@ -152,8 +152,7 @@ void CLTMDrvLTM51::ColourTake(const sMetaData& meta) {
   const std::span table(meta.ae.flashFractionMap, image_.flashMap.size());
   const float largest = std::max<std::uint16_t>(std::ranges::max(table), 1);
   for (std::size_t i = 0; i < table.size(); ++i)
-    image_.flashMap[i] =
-        Saturate<std::uint16_t>(meta.ae.flashLTMRatio * ltm::kFlashMapUnit * table[i] / largest + 0.5f);
+    image_.flashMap[i] = Saturate<std::uint16_t>(awb.flashMix * ltm::kFlashMapUnit * table[i] / largest + 0.5f);
 }
 
 void CLTMDrvLTM51::RecordComplete(const sMetaData& meta, sLTMMetaData& out) const {
