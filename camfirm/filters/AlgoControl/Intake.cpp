@@ -135,7 +135,7 @@ void CAlgoControl::AwbRecordReceive(Channel& ch, CBuffer* data) {
   const auto offer = [&](Channel& to, std::uint32_t frame) {
     to.reflow.awbReflowRecord = *record;
     to.reflow.valid = true;
-    const bool matches = frame == to.mpInfo.frame || (!to.pair.msSyncMaster && frame == to.mpInfo.altFrame);
+    const bool matches = to.mpInfo.TakesBalanceOf(frame) || (!to.pair.msSyncMaster && frame == to.mpInfo.altFrame);
     if (!(to.mpInfo.dataExp & kDataAwb) || !matches) return;
     to.mpInfo.dataAct |= kDataAwb;
     MultiPassUpdateData(to, CALGOCONTROL_INPUT_AWB, data);

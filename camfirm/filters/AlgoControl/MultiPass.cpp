@@ -55,7 +55,7 @@ void CAlgoControl::MultiPassInfoInit(Channel& ch, eMultiPassMode mode, std::uint
   MultiPassInfo& passes = ch.mpInfo;
   passes.mode = mode;
   passes.going = mode != MULTI_PASS_NONE;
-  passes.frame = frame;
+  passes.frame = passes.awbFrame = frame;
   passes.altFrame = altFrame;
   passes.passId = mode > MULTI_PASS_RAW_FIRST && !startAtPassZero;
   passes.dataDependency = dataDependency_[mode];
@@ -65,8 +65,11 @@ void CAlgoControl::MultiPassInfoInit(Channel& ch, eMultiPassMode mode, std::uint
 
   const sAWBMetaData& record = ch.reflow.awbReflowRecord;
   if (mode == MULTI_PASS_FLASH) {
-    passes.awbCopied =
-        ch.reflow.valid && (record.frameNumber == frame || (altFrame != kNoFrame && record.frameTag == altFrame));
+    // White balance looks at the first frame that the main flash has lit, and the still is the last.
+    const std::uint32_t litFrames = std::max<std::uint32_t>(StillInPasses(ch).flash.frameCount, 1);
+    passes.awbFrame -= std::min(frame, litFrames - 1);
+    passes.awbCopied = ch.reflow.valid && (passes.TakesBalanceOf(record.frameNumber) ||
+                                           (altFrame != kNoFrame && record.frameTag == altFrame));
     if (passes.awbCopied) WhiteBalanceReplace(StillInPasses(ch), record);
     if (passes.awbCopied && !startAtPassZero) passes.dataAct = kDataAwb;
     if (ch.ltm.ltmRgbToneCurveEnable) passes.dataDependency[kPicturePass[MULTI_PASS_FLASH]] = kDataLtm;

@@ -254,9 +254,9 @@ void CFEStatTq11::AFStatsProcess() {
 void CFEStatTq11::AWBStatsProcess() {
   progress_.completedCategories |= Bit(kAWB);
   sMetaData& meta = current_.Meta();
-  // A flash still waits for the white balance of its own frame.
-  const bool due =
-      IsDue(CPipelineDecimationService::kWhiteBalanceStats, meta) || meta.awbReflowRequest || meta.flashActive;
+  // A flash still waits for the white balance under the main flash.
+  const bool due = IsDue(CPipelineDecimationService::kWhiteBalanceStats, meta) || meta.awbReflowRequest ||
+                   meta.flash.awbPhase == PHASE_MAIN_FLASH;
   if (!due || (meta.ChannelsInSync() > 1 && !meta.statMS) || !Output(CFESTAT_OUTPUT_AWB)) return;
 
   if (histogramCapture_.histogram && progress_.expected[kAWB] & DmaHalf(kColourHist)) {

@@ -82,11 +82,14 @@ constexpr std::uint16_t kNoRequest = 0xFFFF;
 
 // The passes of the still in work, and the engine request of the job in work.
 struct MultiPassInfo {
+  bool TakesBalanceOf(std::uint32_t number) const { return number >= awbFrame && number <= frame; }
+
   CIspHWRegConfigTq11* engineRequest = nullptr;
   std::uint16_t requestIndex = kNoRequest;
   eMultiPassMode mode{};
   std::uint16_t passId = 0;
   std::uint32_t frame = kNoFrame;
+  std::uint32_t awbFrame = kNoFrame;                          // the first of the frames whose white balance it can take
   std::uint32_t altFrame = kNoFrame;                          // a white-balance record is accepted under this tag too
   std::uint32_t dataExp = 0;                                  // the PassData that the coming pass waits for
   std::uint32_t dataAct = 0;                                  // the PassData that has arrived
