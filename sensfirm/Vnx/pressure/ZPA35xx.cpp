@@ -79,9 +79,10 @@ VnxStatus ZPA35xx::setEnabled(bool on) {
 VnxStatus ZPA35xx::configure(std::uint32_t interval, std::uint32_t) {
   TablePair rate;
   nearestInterval(interval, &rate);
-  if (rate.key == sampleInterval()) return VNX_ST_OK;
-  setDriverInterval(rate.key);
-  measure();
+  if (rate.key != sampleInterval()) {
+    setDriverInterval(rate.key);
+    measure();
+  }
   broadcastInterval(rate.key);
   applyBatchPeriod(rate.key);
   return VNX_ST_OK;

@@ -1,5 +1,6 @@
 #include "sensfirm/Vnx/app/Services.h"
 #include "sensfirm/Vnx/pressure/BMP284_scm.h"
+#include "sensfirm/Vnx/pressure/ZPA35xx_scm.h"
 #include "sensfirm/Vnx/sensor/SensorProperty.h"
 #include "sensfirm/Vnx/service/Vnx_subscribe.h"
 #include "standins/senshost/SleepyBarometer.h"
@@ -271,6 +272,29 @@ TEST_F(PressureDriversTest, ASleepyChipIsWokenForEachSample) {
     pressure.set(kSampleInterval, 0, &samples);
     serve(main, 10'000);
     EXPECT_FALSE(sleepy_->isMeasuring());
+  });
+}
+
+// Another client keeps the chip at its rate.
+TEST_F(PressureDriversTest, TheHostsBatchesFollowItsInterval) {
+  runWithRunLoop([](RunLoop& main) {
+    static ZPA35xx_scm service;
+    static SensorController controller(&service);
+    Driver pressure("pressure", &service);
+    pressure.start(main);
+    RecordingEndpoint host;
+    auto* const client = static_cast<HostEndpoint*>(&host);
+    Vnx_service_internal_command(&pressure.row, VNX_COMMAND_ATTACH_ENDPOINT, client);
+    const auto samplesOfBatch = [&] {
+      return pressure.get<std::array<std::uint32_t, 5>>(SensorProperty::kBatching).back();
+    };
+    int other = 0;
+    pressure.set(kSampleInterval, 31'250, &other);
+    pressure.set(SensorProperty::kBatchInterval, 1'000'000, client);
+    pressure.set(kSampleInterval, 31'250, client);
+    EXPECT_EQ(samplesOfBatch(), 32u);
+    pressure.set(kSampleInterval, 500'000, client);
+    EXPECT_EQ(samplesOfBatch(), 2u);
   });
 }
 
