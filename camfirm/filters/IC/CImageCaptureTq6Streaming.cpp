@@ -134,7 +134,7 @@ void CImageCaptureTq6::CaptureDataStartExecute(std::uint32_t linkOffset, bool re
   if (!restart && devices_.focus) FocusInit();
   stream_.startedConfig = stream_.config;
   stream_.previousConfig = static_cast<std::int32_t>(stream_.config);
-  sensor.OutputSizeSet(stream_.sensorSize.width, stream_.sensorSize.height);
+  sensor.OutputSizeSet(mode.outputWidth, mode.outputHeight);
   InitialFrameRateApply(mode);
   if (UsesMipi()) MipiLinkStart(mode, linkOffset);
   InitialExposureApply();
