@@ -63,6 +63,8 @@ constexpr struct LinkRate {
 } kLinkRates[] = {{145, 0x10, 870}, {143, 0x10, 858}, {141, 0x10, 846}, {136, 0x10, 816}, {134, 0x96, 786},
                   {130, 0x96, 780}, {121, 0x10, 726}, {122, 0x10, 732}, {132, 0x96, 792}};
 
+constexpr std::uint16_t kPatternCodes[] = {2, 4, 1, 3, 5, 6};
+
 constexpr PowerStep kPowerOn[] = {{8}, {.rail = 9, .beforeMs = 2}, {6}, {PowerStep::kOnlyWait, 6}};
 constexpr PowerStep kPowerOff[] = {
     {.rail = 6, .afterMs = 2}, {.rail = 9, .afterMs = 2}, {8}, {PowerStep::kOnlyWait, 2}};
@@ -113,6 +115,7 @@ CImageSensorIMX229::CImageSensorIMX229(const char* name, CObject* parent, CSMBus
   totalV_ = 2720;
   hdrRatioRequested_ = hdrRatioApplied_ = 4 * kUnity;
   mipiFreqCount_ = std::size(kLinkRates);
+  numTestPatterns_ = std::size(kPatternCodes);
   if (BoardChoosesRate() || PlatformIsOneOf({167, 168, 169, 170})) CompanionStart();
 }
 
@@ -245,10 +248,11 @@ std::uint32_t CImageSensorIMX229::SensorExtraVBGet() const {
 }
 
 void CImageSensorIMX229::IntegrationSet(std::uint32_t exposure, std::uint32_t totalV) {
-  const bool halved = revision_ != 0 && Mode().binV;
-  const int margin = revision_ == 0 ? 8 : halved ? 4 : 1;
-  const int limit = (static_cast<std::uint16_t>(totalV) >> halved) - margin;
-  integrationLines_ = static_cast<std::uint16_t>(std::max(std::min(Saturate<int>(ExposureLines(exposure)), limit), 2));
+  const bool joined = Mode().binV;
+  const int margin = revision_ == 0 ? 8 : joined ? 4 : 1;
+  const int limit = (static_cast<std::uint16_t>(totalV) >> joined) - margin;
+  const int lines = Saturate<int>(ExposureLines(exposure) >> joined);
+  integrationLines_ = static_cast<std::uint16_t>(std::max(std::min(lines, limit), 2));
 }
 
 int CImageSensorIMX229::ExposureUpdate(std::uint32_t exposure) {
@@ -291,10 +295,9 @@ void CImageSensorIMX229::GainTuningQueue(bool highGain) {
 }
 
 int CImageSensorIMX229::TestPatternSet(std::uint32_t pattern, bool enable) {
-  static constexpr std::uint16_t kGenerators[] = {2, 4, 1, 3, 5, 6};
   RegOneWordUpdate(kTestWidth, Mode().outputWidth);
   if (enable) RegOneWordUpdate(kTestHeight, Mode().outputHeight);
-  RegOneWordUpdate(kTestPattern, enable && pattern < std::size(kGenerators) ? kGenerators[pattern] : 0);
+  RegOneWordUpdate(kTestPattern, enable && pattern < std::size(kPatternCodes) ? kPatternCodes[pattern] : 0);
   return enable ? 0 : bus_->TriggerNow();
 }
 

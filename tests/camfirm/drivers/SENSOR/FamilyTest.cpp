@@ -31,8 +31,7 @@ TEST_F(FamilyTest, EverySensorIsFoundAndStreamsInEachModeWithTheExposureAndGainA
         const std::uint64_t before = chip->frames;
         KS_delay(0, 80);
         EXPECT_GT(chip->frames, before);
-        const int linesJoined = expected.number == 0x229 && mode.binV ? 2 : 1;
-        EXPECT_NEAR(chip->exposureSeconds() * mode.pixelClock / mode.lineLength, 200 * linesJoined, 0.5);
+        EXPECT_NEAR(chip->exposureSeconds() * mode.pixelClock / mode.lineLength, 200, 0.5);
         EXPECT_NEAR(chip->gain(), 256.0 / 66 * 1.5, 1e-6);
         EXPECT_EQ(chip->value(expected.widthRegister, 2), mode.outputWidth);
         sensor.StreamingStop();
@@ -53,7 +52,7 @@ TEST_F(FamilyTest, AnExposureIsLimitedByEachSensorsOwnRule) {
     std::uint32_t longest, longestInNewFrame, shortest;  // lines; the new frame has 4001
   } kCases[] = {{0x343, 0, 1584, 3986, 2}, {0x343, 3, 720, 3976, 0},  {0x356, 7, 2612, 3968, 0},
                 {0x403, 4, 844, 3984, 0},  {0x303, 0, 6370, 3986, 2}, {0x303, 7, 3178, 3986, 2},
-                {0x229, 0, 2709, 3993, 2}, {0x314, 0, 2520, 3993, 1}};
+                {0x229, 0, 2709, 3993, 2}, {0x229, 3, 1305, 1992, 2}, {0x314, 0, 2520, 3993, 1}};
   for (const auto& c : kCases) {
     SCOPED_TRACE(testing::Message() << std::hex << c.number << " mode " << c.mode);
     plug(c.number);
