@@ -68,6 +68,9 @@ constexpr struct ChargePump {
   std::uint32_t hertz;
 } kChargePumpRates[] = {{5, 24'979'591}, {6, 21'857'142}};
 
+constexpr std::uint16_t kSolidColor = 1;
+constexpr std::uint16_t kPatternCodes[] = {2, kSolidColor, kSolidColor, kSolidColor, kSolidColor, 4, 9};
+
 struct LinkRate {
   std::uint8_t divider;
   std::uint16_t multiplier;
@@ -128,6 +131,7 @@ CImageSensorIMX314::CImageSensorIMX314(const char* name, CObject* parent, CSMBus
   mipiFreqCount_ = std::size(kMultipliers);
   chargePumpFreqCount_ = std::size(kChargePumpRates);
   inputClock_ = 12'000'000;
+  numTestPatterns_ = std::size(kPatternCodes);
 }
 
 // The IMX354 has no first revision.
@@ -307,9 +311,7 @@ int CImageSensorIMX314::AnalogGainUpdate(std::uint16_t gain) {
 }
 
 int CImageSensorIMX314::TestPatternSet(std::uint32_t pattern, bool enable) {
-  constexpr std::uint16_t kSolidColor = 1;
-  static constexpr std::uint16_t kGenerators[] = {2, kSolidColor, kSolidColor, kSolidColor, kSolidColor, 4, 9};
-  const bool on = enable && pattern < std::size(kGenerators);
+  const bool on = enable && pattern < std::size(kPatternCodes);
   if (on) {
     RegOneWordUpdate(kTestWidth, kModes[0].outputWidth);
     RegOneWordUpdate(kTestHeight, Mode().outputHeight);
@@ -318,8 +320,8 @@ int CImageSensorIMX314::TestPatternSet(std::uint32_t pattern, bool enable) {
     Unlock(bus_);
     RegOneByteUpdate(kPatternBypass, on ? 0x19 : 0x1F);
   }
-  if (on && kGenerators[pattern] == kSolidColor) TestColorSet(pattern);
-  RegOneWordUpdate(kTestPattern, on ? kGenerators[pattern] : 0);
+  if (on && kPatternCodes[pattern] == kSolidColor) TestColorSet(pattern);
+  RegOneWordUpdate(kTestPattern, on ? kPatternCodes[pattern] : 0);
   return 0;
 }
 
