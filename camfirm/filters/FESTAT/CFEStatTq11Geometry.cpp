@@ -34,6 +34,7 @@ sBTRect PreISPCropOf(const sMetaData& meta) {
 
 void CFEStatTq11::GeometryClear() {
   geometry_.x.shift = geometry_.y.shift = pendingShiftX_ = pendingShiftY_ = 0;
+  tunedShifts_ = {};
   requests_ = {};
   SetDefaultPreISPCrop({});
   GeometryChanged();
@@ -51,7 +52,10 @@ void CFEStatTq11::DecimationProcess(const FrameSlot& frame) {
   if (CSensorTuningParam* tuning = service ? service->TuningParamsByID(meta.sensorId) : nullptr) {
     std::uint8_t shiftX = 0, shiftY = 0;
     tuning->StatDecimationGet(meta.configIndex, meta.frameRate, &shiftX, &shiftY, false);
-    if (shiftX != geometry_.x.shift || shiftY != geometry_.y.shift) {
+    // The controller's choice may be the host's, and holds until a frame of another kind comes.
+    const std::array shifts = {shiftX, shiftY};
+    const bool changed = std::exchange(tunedShifts_, shifts) != shifts;
+    if (!std::exchange(shiftsChosen_, false) && changed) {
       pendingShiftX_ = shiftX;
       pendingShiftY_ = shiftY;
       GeometryChanged();

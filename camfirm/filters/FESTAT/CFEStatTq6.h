@@ -110,6 +110,8 @@ class CFEStatTq6 : public CFEStat {
   festat::BankGeometry banks_[kIspBanks];
   std::uint8_t pendingShiftX_ = 0;
   std::uint8_t pendingShiftY_ = 0;
+  std::array<std::uint8_t, 2> tunedShifts_ = {};  // what the sensor's tuning wanted for the frame before
+  bool shiftsChosen_ = false;                     // The controller has chosen since.
   sBTRect cropScale_;
   festat::Requests requests_;
   festat::Levels levels_;

@@ -285,6 +285,7 @@ int CFEStat::DecimationConfig(std::uint8_t shiftX, std::uint8_t shiftY) {
   return Write(eCmd::DecimationConfig, kAlwaysApplied, [=](CFEStatTq6& f) {
     f.pendingShiftX_ = shiftX;
     f.pendingShiftY_ = shiftY;
+    f.shiftsChosen_ = true;
     f.GeometryChanged();
   });
 }
