@@ -4,9 +4,11 @@
 #include <initializer_list>
 
 // A list with a fixed capacity that can be built at compile time. Adding to a full list is a programming error.
-template <typename T, std::uint32_t kCapacity>
+template <typename T, std::uint32_t capacity>
 class BoundedList {
  public:
+  static constexpr std::uint32_t kCapacity = capacity;
+
   constexpr BoundedList() = default;
   constexpr BoundedList(std::initializer_list<T> items) {
     for (const T& item : items) Add(item);

@@ -9,6 +9,7 @@
 #include "camfirm/IspEngine/CIspUUId.h"
 #include "camfirm/IspEngine/CSharedPools.h"
 #include "camfirm/IspEngine/DefaultImageTune.h"
+#include "camfirm/IspEngine/Tq11/PacketSlots.h"
 #include "camfirm/IspEngine/driver/CPIODMA.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/ffw64_rtxc/board/Cache.h"
@@ -23,7 +24,6 @@ namespace {
 constexpr char kLogSource[] = "IspEngine/Tq11/CIspHWRegConfigTq11";
 
 constexpr std::uint64_t kSpareBankAddress = 0x2'2BA0'0000;  // of a bank image whose number is neither 0 nor 1
-constexpr std::uint32_t kSlotBytes = 2 * kCacheLineBytes;
 
 // The tunables for a system without a tunable manager. A row with mask 0 stands for a register whose reset value needs
 // no tuning.
@@ -50,7 +50,8 @@ int CIspHWRegConfigTq11::Init(std::uint32_t buffersPerTable, std::uint32_t regis
   if (shared.memory) return 0;
   const auto bufferBytes = [](const sIspTableDesc& table) { return ComponentBytes(table) * table.components; };
   const std::uint32_t slots = registerSpaces + kIspBanks;
-  std::uint64_t bytes = CSharedPools::Bytes(registerSpaces, kIspBankBytes) + CSharedPools::Bytes(slots, kSlotBytes);
+  std::uint64_t bytes =
+      CSharedPools::Bytes(registerSpaces, kIspBankBytes) + CSharedPools::Bytes(slots, sizeof(PacketSlots));
   std::uint32_t tableBytes = 0;
   for (const sIspTableDesc& table : kIspTableMap) {
     bytes += CSharedPools::Bytes(buffersPerTable, bufferBytes(table));
@@ -68,7 +69,7 @@ int CIspHWRegConfigTq11::Init(std::uint32_t buffersPerTable, std::uint32_t regis
     shared.tablePools[i] = shared.memory->Add(name, buffersPerTable, bufferBytes(kIspTableMap[i]));
   }
   shared.spacePool = shared.memory->Add("IspTq11RegPool", registerSpaces, kIspBankBytes);
-  shared.slotPool = shared.memory->Add("IspTq11PacketPool", slots, kSlotBytes);
+  shared.slotPool = shared.memory->Add("IspTq11PacketPool", slots, sizeof(PacketSlots));
   shared.dump = new CBundle(1, 1 + kIspTables, kIspBankBytes + tableBytes, "Config", sizeof "Config" - 1);
 
   pHWBank[0] = new CIspHWRegConfigTq11("DefaultTq11HWBank0", nullptr, 0, true);
@@ -123,6 +124,7 @@ CIspHWRegConfigTq11::CIspHWRegConfigTq11(const char* name, CObject* parent, std:
   writeDone_.emplace();
   readbackDone_.emplace();
   slotBuffer_ = shared.slotPool->Get(kForEver);
+  slots_ = reinterpret_cast<PacketSlots*>(slotBuffer_->address[0]);
   if (isBank) {
     transferLock_.emplace();
     space_ = bankId < kIspBanks ? IspBankAddress(bankId) : kSpareBankAddress;

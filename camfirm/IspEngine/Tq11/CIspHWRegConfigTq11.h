@@ -9,6 +9,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CPooledObjects.h"
 
 class CBuffer;
+struct PacketSlots;
 
 // The register image of generation 11.
 //
@@ -108,7 +109,6 @@ class CIspHWRegConfigTq11 : public CIspHWRegConfig {
     std::uint32_t control = 0;  // the window's control word
     std::uint32_t version = 0;
   };
-  struct PacketSlots;
 
   // Every component of a table's buffer follows a header that stays zero.
   static constexpr std::uint32_t kComponentHeaderBytes = 16;
@@ -142,7 +142,10 @@ class CIspHWRegConfigTq11 : public CIspHWRegConfig {
   void TableReadBack(CIspHWRegConfigTq11& bank, std::uint32_t table);
   // Has the first PIO-DMA engine execute packets in shared memory, and waits until it has.
   void PIOWrite(const void* packets, std::uint32_t words);
-  void MemoryToBank(const void* memory, std::uint32_t offset, std::uint32_t bytes, bool increment);
+  // A bank lists what to write into it, and then has the engine execute the list.
+  void TableAdd(const CIspHWRegConfigTq11& source, std::uint32_t table);
+  void PacketAdd(const void* memory, std::uint32_t offset, std::uint32_t bytes, bool increment);
+  void PacketsRun();
   std::uint32_t PIOOffset(std::uint32_t offset) const;
   std::uint32_t TableEntryRead(std::uint32_t table, std::uint32_t component, std::uint32_t index);
   void TableCheck(std::uint32_t table, std::uint32_t component);
@@ -150,6 +153,8 @@ class CIspHWRegConfigTq11 : public CIspHWRegConfig {
   std::uint64_t space_ = 0;  // the bank's address, or that of the shadow registers
   CBuffer* spaceBuffer_ = nullptr;
   CBuffer* slotBuffer_ = nullptr;
+  PacketSlots* slots_ = nullptr;
+  std::uint32_t packets_ = 0;  // listed in the slots
   Section sections_[kIspSections];
   Table tables_[kIspTables];
   std::uint32_t groupVersions_[kIspRegGroups] = {};

@@ -2,24 +2,18 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <utility>
 
 #include "camfirm/IspEngine/CIspFDRegConfig.h"
 #include "camfirm/IspEngine/IspDmaMap.h"
 #include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
+#include "camfirm/IspEngine/Tq11/PacketSlots.h"
 #include "camfirm/IspEngine/driver/CPIODMA.h"
 #include "camfirm/drivers/FE/DmaRegisters.h"
 #include "camfirm/drivers/FE/RegisterBlock.h"
 #include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/ffw/CBuffer.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
-
-// The memory through which an image talks to the PIO-DMA. Each slot has a cache line of its own.
-struct CIspHWRegConfigTq11::PacketSlots {
-  alignas(kCacheLineBytes) PIODMA_Generic_PacketHeader_u packet;
-  alignas(kCacheLineBytes) std::uint32_t readback[4];
-
-  static PacketSlots& In(const CBuffer* buffer) { return *reinterpret_cast<PacketSlots*>(buffer->address[0]); }
-};
 
 namespace {
 
@@ -128,17 +122,16 @@ void CIspHWRegConfigTq11::ResetSection(std::uint32_t section) {
 void CIspHWRegConfigTq11::TableReadBack(CIspHWRegConfigTq11& bank, std::uint32_t table) {
   const sIspTableDesc& description = TableDesc(table);
   const std::uint32_t bytes = 4u * description.entries;
-  PacketSlots& slots = PacketSlots::In(slotBuffer_);
   TableWritePrepare(table);
   const CResourceLock locked(*bank.transferLock_);
   for (std::uint32_t component = 0; component < description.components; ++component) {
     std::uint32_t* data = ComponentData(table, component);
     bank.Store(description.window, ControlWord(description, component));
-    CPIODMA::GeneratebackGenericPIO(&slots.packet, true, false, false, true, DmaAddress(data),
+    CPIODMA::GeneratebackGenericPIO(slots_->packets, true, false, false, true, DmaAddress(data),
                                     bank.PIOOffset(description.DataPort()), bytes);
     WriteBackInvalidateDataCacheRange(data, bytes);
-    while (CPIODMA::pInstance->ReadbackPIO(&slots.packet, CPIODMA::kGenericPacketWords, slots.readback,
-                                           std::size(slots.readback), this, PIOCompleteNotify2, true, true) != 0)
+    while (CPIODMA::pInstance->ReadbackPIO(slots_->packets, CPIODMA::kGenericPacketWords, slots_->readback,
+                                           std::size(slots_->readback), this, PIOCompleteNotify2, true, true) != 0)
       KS_delay(0, 1);
     KS_wait(*readbackDone_);
     InvalidateDataCacheRange(data, bytes);
@@ -160,33 +153,45 @@ void CIspHWRegConfigTq11::ReadResultFromHW(std::uint32_t section, std::uint32_t 
 
 // Into a bank
 
+// The engine writes the registers, and then the tables, in one go.
 void CIspHWRegConfigTq11::SectionCommit(CIspHWRegConfigTq11& source, std::uint32_t section) {
   const sIspSectionDesc& description = IspRegMap::Section(section);
   source.SyncWholeSectionTableValueToRegSpace(section);
-  for (const sIspRegRange& segment : description.pioSegments) {
-    const CResourceLock locked(*transferLock_);
-    MemoryToBank(source.RegisterWindow(segment.first), segment.first, segment.bytes, true);
-  }
+  const CResourceLock locked(*transferLock_);
+  for (const sIspRegRange& segment : description.pioSegments)
+    PacketAdd(source.RegisterWindow(segment.first), segment.first, segment.bytes, true);
   const bool force = std::ranges::count(kStatisticsSections, section) != 0;
   for (const std::uint8_t table : description.tables)
-    if (!TableDesc(table).result) CopyTableFrom(&source, table, force, true);
+    if (!TableDesc(table).result && (force || tables_[table].version != source.tables_[table].version))
+      TableAdd(source, table);
+  PacketsRun();
 }
 
 void CIspHWRegConfigTq11::TableCommit(const CIspHWRegConfigTq11& source, std::uint32_t table) {
-  const sIspTableDesc& description = TableDesc(table);
   const CResourceLock locked(*transferLock_);
+  TableAdd(source, table);
+  PacketsRun();
+}
+
+void CIspHWRegConfigTq11::TableAdd(const CIspHWRegConfigTq11& source, std::uint32_t table) {
+  const sIspTableDesc& description = TableDesc(table);
   for (std::uint32_t component = 0; component < description.components; ++component) {
-    Store(description.window, ControlWord(description, component));
-    MemoryToBank(source.ComponentData(table, component), description.DataPort(), 4u * description.entries, false);
+    const std::uint32_t word = ControlWord(description, component);
+    std::uint32_t& control = slots_->controlWords[IspTableWindow::kComponent.Get(word)] = word;
+    PacketAdd(&control, description.window, sizeof control, false);
+    PacketAdd(source.ComponentData(table, component), description.DataPort(), 4u * description.entries, false);
   }
   tables_[table].version = source.tables_[table].version;
 }
 
-void CIspHWRegConfigTq11::MemoryToBank(const void* memory, std::uint32_t offset, std::uint32_t bytes, bool increment) {
-  PIODMA_Generic_PacketHeader_u& packet = PacketSlots::In(slotBuffer_).packet;
+void CIspHWRegConfigTq11::PacketAdd(const void* memory, std::uint32_t offset, std::uint32_t bytes, bool increment) {
   WriteBackDataCacheRange(memory, bytes);
-  CPIODMA::GeneratebackGenericPIO(&packet, true, increment, false, true, DmaAddress(memory), PIOOffset(offset), bytes);
-  PIOWrite(&packet, CPIODMA::kGenericPacketWords);
+  CPIODMA::GeneratebackGenericPIO(&slots_->packets[packets_++], true, increment, false, true, DmaAddress(memory),
+                                  PIOOffset(offset), bytes);
+}
+
+void CIspHWRegConfigTq11::PacketsRun() {
+  PIOWrite(slots_->packets, std::exchange(packets_, 0) * CPIODMA::kGenericPacketWords);
 }
 
 std::uint32_t CIspHWRegConfigTq11::PIOOffset(std::uint32_t offset) const {
@@ -210,12 +215,13 @@ void CIspHWRegConfigTq11::WritePipeSelToHW(std::uint32_t section, std::uint32_t 
 // PIO packets
 
 void CIspHWRegConfigTq11::WriteRegisterFromPIOPackets(const std::uint32_t* packets, std::uint32_t words) {
-  if (!isBank_ || words == 0) return;
+  if (!isBank_) return;
   const CResourceLock locked(*transferLock_);
   PIOWrite(packets, words);
 }
 
 void CIspHWRegConfigTq11::PIOWrite(const void* packets, std::uint32_t words) {
+  if (words == 0) return;
   while (CPIODMA::pInstance->UpdatePIO(packets, words, this, PIOCompleteNotify, true) != 0) KS_delay(0, 1);
   KS_wait(*writeDone_);
 }
