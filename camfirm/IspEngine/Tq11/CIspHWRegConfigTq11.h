@@ -36,7 +36,7 @@ class CIspHWRegConfigTq11 : public CIspHWRegConfig {
 
   // Plain registers of a shadow image. Their groups get new versions when the section is next copied.
   std::uint32_t Register(std::uint32_t offset) const { return *RegisterWindow(offset); }
-  void RegisterStore(std::uint32_t offset, std::uint32_t value) { WriteRegValue(offset, value); }
+  void RegisterStore(std::uint32_t offset, std::uint32_t value);
   void FieldStore(std::uint32_t offset, RegisterField field, std::uint32_t value) {
     RegisterStore(offset, field.With(Register(offset), value));
   }

@@ -18,8 +18,6 @@ namespace {
 
 constexpr char kLogSource[] = "IspEngine/Tq11/CIspHWRegConfigTq11";
 
-constexpr std::uint32_t kLastPipeSel = std::ranges::max(kPipeSelOffsets);
-
 constexpr bool IsRegister(std::uint32_t offset) { return offset < kIspBankBytes && offset % 4 == 0; }
 
 // The components, counted from 0, that a component select stands for. Empty if the table has no such component.
@@ -52,6 +50,11 @@ void CIspHWRegConfigTq11::Store(std::uint32_t offset, std::uint32_t value) {
     *RegisterWindow(offset) = value;
 }
 
+// Most registers get the same value for every frame. A selection may differ from its register.
+void CIspHWRegConfigTq11::RegisterStore(std::uint32_t offset, std::uint32_t value) {
+  if (offset <= kLastPipeSel || Register(offset) != value) WriteRegValue(offset, value);
+}
+
 void CIspHWRegConfigTq11::WriteRegValue(std::uint32_t offset, std::uint32_t value) {
   if (!IsRegister(offset)) return;
   if (isBank_) return Store(offset, value);
@@ -67,7 +70,6 @@ void CIspHWRegConfigTq11::WriteRegValue(std::uint32_t offset, std::uint32_t valu
     const std::uint32_t* pipeSel = std::ranges::find(kPipeSelOffsets, offset);
     if (pipeSel != std::end(kPipeSelOffsets)) pipeSels_[pipeSel - kPipeSelOffsets] = value;
   }
-  // Most registers get the same value for every frame.
   std::uint32_t& stored = *RegisterWindow(offset);
   if (std::exchange(stored, value) == value) return;
   if (const std::uint32_t section = IspRegMap::SectionOf(offset); section != kNoSection)
