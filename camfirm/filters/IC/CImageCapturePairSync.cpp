@@ -264,8 +264,11 @@ void CImageCapturePair::CaptureDueUpdate(std::uint32_t leader) {
   if (!sync_[kMaster].captureDue && !IsSynchronised()) master_.Post(kSyncMasterExit);
 }
 
+// Nobody is to wait for the frames of a camera whose sensor has died.
 std::uint32_t CImageCapturePair::Delivers(std::uint32_t index) const {
-  return CameraAt(index).pair_.skipPhase == 0 || sync_[index].framesToCapture != 0 || sync_[index].flashDue;
+  const CImageCaptureTq6& camera = CameraAt(index);
+  return !camera.stream_.stalled &&
+         (camera.pair_.skipPhase == 0 || sync_[index].framesToCapture != 0 || sync_[index].flashDue);
 }
 
 std::uint32_t CImageCapturePair::SyncWord(std::uint32_t cameras) const {
