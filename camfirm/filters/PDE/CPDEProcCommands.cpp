@@ -187,7 +187,11 @@ void CPDEProc::OutputConfigApply(std::uint64_t channel, const sPDEOutputConfig& 
   stored.enabled = true;
   const bool isResult = config.output == CPDEPROC_POOL_NORMALIZED || config.output == CPDEPROC_POOL_DEPTH ||
                         (config.output <= CPDEPROC_POOL_DY && config.format & sPDEOutputConfig::kGmsMode);
-  if (isResult) stored = {true, config.width, config.height, config.format};
+  if (isResult) {
+    const pde::OutputConfig wanted = {true, config.width, config.height, config.format};
+    if (stored != wanted) s_.regsType = PDE_REGS_NONE;
+    stored = wanted;
+  }
   if (channel == kIrChannel) s_.roads[CPDEPROC_USECASE_FRONT_STEREO].config = stored;
 }
 

@@ -47,6 +47,8 @@ struct OutputSet {
 };
 
 struct OutputConfig {
+  bool operator==(const OutputConfig&) const = default;
+
   bool enabled = false;
   std::uint16_t width = 0;
   std::uint16_t height = 0;
