@@ -214,6 +214,9 @@ void setScene(camhw::Scene& scene, Arguments& arguments) {
     if (!(value >= least)) throw Error("the value is below " + script::show(least));
     return value;
   };
+  const auto region = [&] {
+    return camhw::Region{atLeast(0) / 1000, atLeast(0) / 1000, atLeast(1) / 1000, atLeast(1) / 1000};
+  };
   const std::string& name = arguments.word();
   if (name == "lux") {
     scene.lux = atLeast(0);
@@ -233,7 +236,10 @@ void setScene(camhw::Scene& scene, Arguments& arguments) {
     scene.subject = camhw::reflectancesOf(camhw::readPng(arguments.text()));
   } else if (name == "face") {
     scene.face.reset();
-    if (!arguments.empty()) scene.face = {atLeast(0) / 1000, atLeast(0) / 1000, atLeast(1) / 1000, atLeast(1) / 1000};
+    if (!arguments.empty()) scene.face = region();
+  } else if (name == "block") {
+    const camhw::Region place = region();
+    scene.block = {place, atLeast(1) / 1000};
   } else {
     throw Error("the scene has no " + name);
   }
@@ -315,12 +321,14 @@ void addBoardCommands(script::Interpreter& interpreter, camhw::Board& board) {
 
 void addFrameCommands(script::Interpreter& interpreter, machine::Machine& machine, Host& host) {
   const auto stream = std::make_shared<Stream>(interpreter, machine, host);
-  interpreter.add({"scene", "NAME VALUE...",
-                   "Changes what the cameras see: lux, kelvin, distance (mm), flicker (mains Hz), shake (degrees), "
-                   "gravity (1 when the rear cameras face up, -1 when they face down), texture (1 gives phase pixels "
-                   "something to measure), picture "
-                   "(a PNG file in place of the chart), or face (X Y WIDTH HEIGHT in thousandths; none removes it).",
-                   [&](Arguments& arguments) { setScene(host.chip.scene, arguments); }});
+  interpreter.add(
+      {"scene", "NAME VALUE...",
+       "Changes what the cameras see: lux, kelvin, distance (mm), flicker (mains Hz), shake (degrees), "
+       "gravity (1 when the rear cameras face up, -1 when they face down), texture (1 gives phase pixels "
+       "something to measure), picture "
+       "(a PNG file in place of the chart), face (X Y WIDTH HEIGHT in thousandths; none removes it), or block "
+       "(the same and a distance in mm, at which the depth engine sees that part).",
+       [&](Arguments& arguments) { setScene(host.chip.scene, arguments); }});
   interpreter.add(
       {"frames", "COUNT [POOL]",
        "Receives deliveries and lends their buffers again, until so many have come from the pool (1, the first "

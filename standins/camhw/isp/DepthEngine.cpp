@@ -1,6 +1,7 @@
 #include "standins/camhw/isp/DepthEngine.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 namespace camhw {
@@ -12,7 +13,14 @@ constexpr unsigned kInterrupt = 14, kChannels = 15, kPointsChannel = 5;
 constexpr std::uint64_t kPassTicks = 3000 * machine::Clock::kTicksPerMicrosecond;
 constexpr std::uint64_t kStarts[] = {0x3C, 0x40, 0x50};
 constexpr std::uint64_t kDepthBin0 = 0x8050, kEnables = 0x1A000, kStatus = 0x1A0A8, kCounters = 0x1A0D0;
+constexpr std::uint64_t kDisparityScale = 0x16014, kInfinity = 0x16020, kInverseDepthScale = 0x1B038;
 constexpr std::uint64_t kDescriptors = 0x1F040, kDescriptorBytes = 48, kAddress = 0x14, kStride = 0x18, kSize = 0x20;
+
+// A signed number in the low `width` bits of a register.
+double fixed(machine::Cells& cells, std::uint64_t offset, unsigned width, int fractionBits) {
+  const auto top = static_cast<std::uint32_t>(cells.read(offset, 4) << (32 - width));
+  return std::ldexp(static_cast<std::int32_t>(top), static_cast<int>(width) - 32 - fractionBits);
+}
 
 }  // namespace
 
@@ -50,10 +58,33 @@ void DepthEngine::output(unsigned channel) {
       std::memcpy(list, points.data(), 8 * count);
     return;
   }
-  const auto disparity = static_cast<std::uint16_t>(sample / std::max(scene_.metres, kNearestMetres));
-  for (std::uint64_t row = 0; row < height; ++row)
-    if (auto* line = machine_.memory.ofFirmware(address + row * stride, 2 * width))
-      for (std::uint64_t x = 0; x < width; ++x) std::memcpy(line + 2 * x, &disparity, sizeof disparity);
+  const std::uint16_t ground = sampleAt(scene_.metres);
+  const std::uint16_t block = scene_.block ? sampleAt(scene_.block->metres) : ground;
+  const Region part = scene_.block ? scene_.block->region : Region{};
+  const auto within = [](std::uint64_t position, std::uint64_t length, double start, double share) {
+    const double place = (position + 0.5) / length - start;
+    return place >= 0 && place < share;
+  };
+  for (std::uint64_t row = 0; row < height; ++row) {
+    auto* line = machine_.memory.ofFirmware(address + row * stride, 2 * width);
+    const bool rowHasBlock = within(row, height, part.y, part.height);
+    for (std::uint64_t x = 0; line && x < width; ++x) {
+      sample = rowHasBlock && within(x, width, part.x, part.width) ? block : ground;
+      std::memcpy(line + 2 * x, &sample, sizeof sample);
+    }
+  }
+}
+
+// The front pair's registers say where infinity lies, and what inverse depth, in 1/mm, a unit of disparity stands for.
+// The rear pair's are fixed, and so is its scale.
+std::uint16_t DepthEngine::sampleAt(double metres) {
+  constexpr double kUnit = 32, kRearInfinity = 58.952, kRearPerDioptre = 13.0476;
+  metres = std::max(metres, kNearestMetres);
+  const double infinity = fixed(*this, kInfinity, 21, 10), scale = fixed(*this, kDisparityScale, 24, 20);
+  const double perUnit = fixed(*this, kInverseDepthScale, 32, 38);
+  const double disparity = infinity != 0 && perUnit != 0 ? infinity - scale / (1000 * metres * perUnit)
+                                                         : kRearInfinity + kRearPerDioptre / metres;
+  return static_cast<std::uint16_t>(std::clamp(std::round(kUnit * disparity), 0.0, 65535.0));
 }
 
 }  // namespace camhw

@@ -6,9 +6,9 @@
 
 namespace camhw {
 
-// The depth engine, in front of a flat wall. A pass takes a few milliseconds, reads nothing, and fills every enabled
-// map with one disparity, which falls with the subject's distance. It finds no depth in a subject right in front of the
-// device.
+// The depth engine. A pass takes a few milliseconds, and fills every enabled map with the disparities that the scene's
+// distances have under the programmed geometry. It reads no pictures, and finds no depth in a subject right in front of
+// the device.
 class DepthEngine : public machine::Cells {
  public:
   static constexpr std::uint64_t kBase = 0x2'2BA0'0000;
@@ -16,7 +16,7 @@ class DepthEngine : public machine::Cells {
   DepthEngine(machine::Machine& machine, InterruptLines lines, const Scene& scene);
   void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) override;
 
-  std::uint16_t sample = 400;  // the disparity at 1 m
+  std::uint16_t sample = 1;  // the last one that it has written
   std::uint32_t pixelsWithDepth = 50'000;
   std::vector<std::uint64_t> points;  // what it matches between two cameras
   bool hangs = false;
@@ -25,6 +25,7 @@ class DepthEngine : public machine::Cells {
  private:
   void finish();
   void output(unsigned channel);
+  std::uint16_t sampleAt(double metres);
 
   machine::Machine& machine_;
   InterruptLines lines_;

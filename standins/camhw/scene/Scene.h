@@ -22,6 +22,10 @@ std::shared_ptr<const Reflectances> reflectancesOf(const RgbPicture& picture);
 // What all cameras look at: one flat subject in one light.
 struct Scene {
   static constexpr double kShakeHz = 5;
+  struct Block {
+    Region region;
+    double metres;
+  };
 
   std::shared_ptr<const Reflectances> subject = testChart();
   double lux = 1000;
@@ -29,9 +33,10 @@ struct Scene {
   double metres = 1;
   double flickerHz = 0;  // of the mains; the light pulses twice as fast. 0 is steady light.
   std::optional<Region> face;
-  bool fineTexture = false;  // The subject has detail far below a cell of the grid, which only phase pixels resolve.
-  double shakeDegrees = 0;   // amplitude of the device's yaw, which turns the rear cameras to the left
-  double gravityZ = 0;       // what gravity adds along the lenses: 1 when they face up, -1 when they face down
+  std::optional<Block> block;  // A part of the subject that only the depth engine sees at another distance.
+  bool fineTexture = false;    // The subject has detail far below a cell of the grid, which only phase pixels resolve.
+  double shakeDegrees = 0;     // amplitude of the device's yaw, which turns the rear cameras to the left
+  double gravityZ = 0;         // what gravity adds along the lenses: 1 when they face up, -1 when they face down
 
   double yawDegrees(double seconds) const;
 };
