@@ -226,6 +226,7 @@ int CPDEProc::TolvinSetCalib(const sCIspCmdChDataFileLoad* load) {
     return 0;
   }
   s_.calibration = reinterpret_cast<Calibration*>(FileOf(*load));
+  s_.regsType = PDE_REGS_NONE;
   const std::uint8_t* u = s_.calibration->uuid;
   CLogger::Print(
       "[PDE] PCE Calibration v%d loaded! (UUID: "
