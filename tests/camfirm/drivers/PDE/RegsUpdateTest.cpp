@@ -12,6 +12,43 @@
 namespace {
 
 using namespace MathLibs;
+using DSIFixedPoint::Format;
+
+// The engine's geometry, read back from its registers.
+struct Engine {
+  double field(std::uint32_t offset, unsigned width, int fraction) const {
+    const auto top = static_cast<std::int32_t>(regs->At()[offset] << (32 - width));
+    return std::ldexp(top, static_cast<int>(width) - 32 - fraction);
+  }
+
+  // A column in the rectified frame.
+  double rectified(std::uint32_t matrix, std::uint32_t lastRow, Point pixel) const {
+    return (field(matrix, 26, 24) * pixel.x + field(matrix + 4, 26, 24) * pixel.y + field(matrix + 8, 27, 14)) /
+           (field(lastRow, 31, 34) * pixel.x + field(lastRow + 4, 31, 34) * pixel.y + field(lastRow + 8, 24, 22));
+  }
+  double disparity(Point first, Point second) const {
+    const Point a = {first.x + field(0x1600c, 20, 8), first.y + field(0x16010, 20, 8)};
+    const Point b = {second.x + 0.5 + field(0x16004, 20, 8), second.y + 0.5 + field(0x16008, 20, 8)};
+    return field(0x16020, 21, 10) +
+           field(0x16014, 24, 20) * (rectified(0x16040, 0x1604c, b) - rectified(0x16058, 0x16070, a));
+  }
+
+  // Where an RGS unit puts a pixel of that disparity.
+  Point moved(std::uint32_t area, Point pixel, double disparity) const {
+    const auto row = [&](std::uint32_t at, Format slope, Format offset) {
+      return field(area + at, slope.width, slope.fraction) * pixel.x +
+             field(area + at + 4, slope.width, slope.fraction) * pixel.y +
+             field(area + at + 8, offset.width, offset.fraction);
+    };
+    const double scale = row(0xb0, {31, 34}, {24, 22});
+    const double inverseDepth =
+        (field(area + 0xc4, 25, 30) * disparity + field(area + 0xc8, 28, 25)) * disparity + field(area + 0xcc, 23, 12);
+    return {row(0x98, {26, 24}, {25, 12}) / scale + inverseDepth * field(area + 0xdc, 26, 23),
+            row(0xa4, {26, 24}, {25, 12}) / scale + inverseDepth * field(area + 0xe0, 26, 23)};
+  }
+
+  DSIFixedPoint::tolvinRegs_t* regs;
+};
 
 struct RegsUpdateTest : testing::Test {
   int build(
@@ -67,6 +104,45 @@ TEST_F(RegsUpdateTest, ThePredictedMatchIsWhereTheGeometryPutsIt) {
   const Point back = RegsUpdate_ApplyHomographyBetweenCams(500, kAxisZ, p->cam[2], p->cam[0], seen);
   EXPECT_NEAR(back.x, 100, 1e-6);
   EXPECT_NEAR(back.y, 200, 1e-6);
+}
+
+// Without distortion, for points all over the IR image.
+TEST_F(RegsUpdateTest, APointHasOneDisparityInBothMapsAndLandsWhereTheOutputsCameraSeesIt) {
+  for (sTolvinIntrinsics* lens : {&calibration.ir, &calibration.proj, &calibration.rgb})
+    std::ranges::copy(lens->undistortedRadii, lens->distortedRadii);
+  calibration.refOrigin[0] = calibration.refToCamTranslation[0] = -30;
+  for (const DepthCfgPreset preset : {PRESET_NEAR, PRESET_RGB_VIEW_NEAR, PRESET_STEREO_IR}) {
+    const bool resized = preset == PRESET_NEAR;
+    ASSERT_EQ(build(preset,
+                    [&] {
+                      config.resizeOutput = resized;
+                      config.outWidth = config.targetWidthF = 480;
+                      config.outHeight = config.targetHeightF = 640;
+                    }),
+              0);
+    const Engine engine{p->regs};
+    for (const double distance : {250.0, 1000.0}) {
+      for (const Point ir : {Point{100, 100}, {550, 660}, {1000, 1200}}) {
+        const Vector3 point = Vector3{{ir.x - 550, ir.y - 660, 1000}} * (distance / 1000);
+        const Point first = RegsUpdate_projectToCamera(p->cam[0], point);
+        const Point second = config.directPair ? RegsUpdate_projectToCamera(p->cam[1], point)
+                                               : RegsUpdate_ApplyHomographyBetweenCams(
+                                                     p->refPlaneDist, p->refPlaneNormal, p->cam[3], p->cam[1],
+                                                     RegsUpdate_projectToCamera(p->cam[2], point));
+        const Point offset = {0.0 + p->predOffsetX, 0.0 + p->predOffsetY};
+        EXPECT_NEAR(engine.disparity(first, {second.x - offset.x, second.y - offset.y}), 10 + 24000 / distance, 0.02);
+
+        // The units take the disparity of their own pair of cameras.
+        const double own = (1 / distance - (config.directPair ? 0 : 1 / p->refPlaneDist)) / p->dxToDispScale;
+        Point place = RegsUpdate_projectToCamera(p->rgsPair[config.skipFirstRgs].A, point);
+        for (const std::uint32_t area : {0x17000, 0x19000})
+          if (word(area) & 1) place = engine.moved(area, place, own + p->disparityOffset);
+        const Point seen = RegsUpdate_projectToCamera(p->outCam, point);
+        EXPECT_NEAR(place.x, resized ? seen.x * 480 / 552 : seen.x, 0.05);
+        EXPECT_NEAR(place.y, resized ? seen.y * 640 / 656 : seen.y, 0.05);
+      }
+    }
+  }
 }
 
 TEST_F(RegsUpdateTest, AComputationDoesNotDependOnTheOneBefore) {
