@@ -26,7 +26,7 @@ struct SensorClient {
   std::uint32_t motionThreshold = 0;
   std::uint32_t motionTime = 0;
 
-  std::uint32_t alignment = 0;  // the sensor's sample interval that `nextDue` allows for
+  std::uint32_t alignment = 0;  // the spacing of the sensor's samples that `nextDue` allows for
   std::int64_t nextDue = 0;     // microseconds; may lie before the system's start
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "sensfirm/Vnx/endpoint/HostEndpoint.h"
 #include "sensfirm/Vnx/sensor/ComponentCheck.h"
@@ -37,13 +38,14 @@ bool PelkoSensor::nearestInterval(std::uint32_t interval, TablePair* out) const 
 
 void PelkoSensor::setDriverInterval(std::uint32_t interval, std::uint32_t multiplier) {
   if (!multiplier) Vnx_panic_assert("PelkoSensor", 0, "no multiplier");
-  powerLogs_.setSampleInterval(interval * multiplier);
+  const std::uint32_t spacing = interval * multiplier;
+  powerLogs_.setSampleInterval(spacing);
   powerLogs_.setMode(!interval         ? SensorPowerLogs::kOff
                      : multiplier == 1 ? SensorPowerLogs::kSingle
                                        : SensorPowerLogs::kMultiple);
-  if (interval == sampleInterval_) return;
-  sampleInterval_ = interval;
-  controller_->realignClients();
+  const bool isNew = std::exchange(sampleInterval_, interval) != interval;
+  if (std::exchange(sampleSpacing_, spacing) != spacing) controller_->realignClients();
+  if (!isNew) return;
   const std::uint32_t rate = interval ? kSecond / interval : 0;  // Hz, although the property is the interval
   Vnx_service_broadcast(VNX_EVENT_PROPERTY_CHANGED, SensorProperty::kSampleInterval, &rate, sizeof rate, record());
 }

@@ -49,7 +49,8 @@ class PelkoSensor : public VnxService {
   void setNames(std::uint32_t chip, const char* vendor, const char* part, const char* revision);
   void setSupportedIntervals(PairTable descending) { intervals_ = descending; }
   bool nearestInterval(std::uint32_t interval, TablePair* out) const;  // false: none is as short, `out` is the shortest
-  void setDriverInterval(std::uint32_t interval, std::uint32_t multiplier = 1);  // the chip's has changed
+  // The chip's has changed. With a multiplier it leaves out that many samples but one.
+  void setDriverInterval(std::uint32_t interval, std::uint32_t multiplier = 1);
   void applyBatchPeriod(std::uint32_t period);
   void broadcastInterval(std::uint32_t period);
   bool shouldReport(std::uint64_t time);  // once for each sample
@@ -68,6 +69,7 @@ class PelkoSensor : public VnxService {
 
   bool isPowered() const { return state_ & kPowered; }
   std::uint32_t sampleInterval() const { return sampleInterval_; }
+  std::uint32_t sampleSpacing() const { return sampleSpacing_; }  // with what the chip leaves out
   std::uint32_t batchInterval() const { return batchInterval_; }
   std::uint32_t clientMode() const { return clientMode_; }  // the smallest that clients ask for, as the driver reads it
   FormatMode formatMode() const { return formatMode_; }
@@ -151,6 +153,7 @@ class PelkoSensor : public VnxService {
   std::uint64_t lastSampleTime_ = 0;
 
   std::uint32_t sampleInterval_ = 0;
+  std::uint32_t sampleSpacing_ = 0;
   std::uint32_t batchInterval_ = 0;
   std::uint32_t hardwareBatch_ = 0;
   std::uint32_t publishedBatch_ = 0;

@@ -33,12 +33,12 @@ void SensorController::setClientSampleInterval(std::uint32_t interval, const voi
   if (!client) return;
   SensorClient& entry = clients_.findOrAdd(client);
   entry.sampleInterval = interval;
-  entry.alignment = sensor_->sampleInterval();
+  entry.alignment = sensor_->sampleSpacing();
   entry.nextDue = static_cast<std::int64_t>(Vnx_get_current_timestamp()) - entry.alignment / 2;
 }
 
 void SensorController::realignClients() {
-  const std::uint32_t alignment = sensor_->sampleInterval();
+  const std::uint32_t alignment = sensor_->sampleSpacing();
   for (SensorClient& client : clients_.entries()) {
     if (!client.isActive()) continue;
     client.nextDue += std::int64_t{client.alignment / 2} - alignment / 2;

@@ -81,6 +81,20 @@ TEST_F(SensorControllerTest, AFasterSensorMovesWhatIsDueByHalfTheDifference) {
   });
 }
 
+// Its clients are served by the samples that come: 5 ms apart here, though the chip counts in 1.25 ms.
+TEST_F(SensorControllerTest, ASensorMayLeaveOutSamples) {
+  run([] {
+    FakeSensor sensor("gyro");
+    SensorController controller(&sensor);
+    FakeClient client(&sensor.row);
+    sensor.set(SensorProperty::kSampleInterval, 6'000, &client);
+    sensor.setDriverInterval(1'250);
+    sensor.setDriverInterval(1'250, 4);
+    feed(sensor, now() + 5'000, 4);
+    EXPECT_EQ(client.samples.size(), 4u);
+  });
+}
+
 TEST_F(SensorControllerTest, DithersAllPacketsOfASampleAlike) {
   run([] {
     FakeSensor sensor;
