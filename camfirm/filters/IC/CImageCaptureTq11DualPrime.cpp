@@ -210,10 +210,13 @@ int CImageCaptureTq11DualPrime::SignalProcessor(SemaphoreId semaphore) {
   return releasesSlave ? HeldSlaveSignalsRun() : result;
 }
 
-// Returns true if the slave's frame has ended before the master's.
+// Returns true if a frame end of the slave is held. It can be the previous frame's: a frame that the master leaves out
+// ends before the slave's has begun. Then this frame's is still to come, and must not be held for another frame.
 bool CImageCaptureTq11DualPrime::MasterFrameEndPair() {
   if (!Streams(kSlave)) sync_[kSlave].firstSyncSeen = false;
-  pairingCount_ = sync_[kSlave].firstSyncSeen && !slaveFrameEndHeld_;
+  const bool slaveHasEnded =
+      slaveFrameEndHeld_ && CameraAt(kSlave).times_.frameEnd >= CameraAt(kMaster).times_.frameStart;
+  pairingCount_ = sync_[kSlave].firstSyncSeen && !slaveHasEnded;
   return slaveFrameEndHeld_;
 }
 
