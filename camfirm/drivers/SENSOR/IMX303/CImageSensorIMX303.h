@@ -149,8 +149,9 @@ class CImageSensorIMX303 : public CImageSensorLpdp {
   void PayloadsAllocate();
   void RateChangeBegin(std::uint16_t steps);
   void MultiDeviceSyncConfig() { SyncConfigure(kUsualSyncPins, syncMode_ == SENSOR_SYNC_SLAVE); }
-  // Its frame holds two images, and the driver's frame length is that of one.
   bool HasDoubleFrame() const { return configIndex_ == 7 && !IsFirstRevision(); }
+  std::uint16_t FrameLengthCode(std::uint32_t totalV) const;
+  void IntegrationQueue(std::uint32_t exposure, std::uint32_t totalV);
   void SecondIntegrationQueue(std::uint32_t lines);
 
   bool HasBadCorrectionSetting() const;

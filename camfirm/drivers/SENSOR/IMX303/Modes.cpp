@@ -109,37 +109,38 @@ void CImageSensorIMX303::SecondIntegrationQueue(std::uint32_t lines) {
   OneWordUpdateQueue(kSecondIntegrationWord, static_cast<std::uint16_t>(second));
 }
 
-// The frame length of a mode with two images may be that of one or of both, so no limit is below the shortest image.
+// A mode with two images has the frame length of one, and the sensor is told that of both.
+std::uint16_t CImageSensorIMX303::FrameLengthCode(std::uint32_t totalV) const {
+  return static_cast<std::uint16_t>(HasDoubleFrame() ? std::max(2 * totalV, kMinDoubleFrameLines) : totalV);
+}
+
 int CImageSensorIMX303::ExposureUpdate(std::uint32_t exposure) {
-  const std::uint32_t frame = totalV_ & 0xFFFF;
-  const std::uint32_t image = HasDoubleFrame() ? std::max(frame, kMinDoubleFrameLines) / 2 : frame;
-  const std::uint32_t lines = IntegrationLines(exposure, image, 2);
-  OneWordUpdateQueue(kIntegrationWord, lines & 0xFFFE);
-  SecondIntegrationQueue(lines);
+  IntegrationQueue(exposure, totalV_);
   return TriggerInBlanking(I2C_UPDATE_EXPOSURE);
 }
 
 int CImageSensorIMX303::ExposureWithTotalVUpdate(std::uint32_t totalV, std::uint32_t exposure) {
-  const auto frame = static_cast<std::uint16_t>(HasDoubleFrame() ? std::max(2 * totalV, kMinDoubleFrameLines) : totalV);
-  const std::uint16_t lines = IntegrationLines(exposure, frame >> HasDoubleFrame(), 2) & 0xFFFE;
-  OneWordUpdateQueue(kIntegrationWord, lines);
-  SecondIntegrationQueue(lines);
-  OneWordUpdateQueue(kFrameLengthWord, frame);
+  IntegrationQueue(exposure, totalV);
+  OneWordUpdateQueue(kFrameLengthWord, FrameLengthCode(totalV));
   return FrameLengthTrigger(I2C_UPDATE_EXPOSURE_AND_FRAME_LENGTH, totalV);
 }
 
+void CImageSensorIMX303::IntegrationQueue(std::uint32_t exposure, std::uint32_t totalV) {
+  const std::uint32_t lines = IntegrationLines(exposure, FrameLengthCode(totalV) >> HasDoubleFrame(), 2) & 0xFFFE;
+  OneWordUpdateQueue(kIntegrationWord, static_cast<std::uint16_t>(lines));
+  SecondIntegrationQueue(lines);
+}
+
 int CImageSensorIMX303::TotalVSizeSet(std::uint32_t totalV) {
-  OneWordUpdateQueue(kFrameLengthWord,
-                     static_cast<std::uint16_t>(HasDoubleFrame() ? std::max(totalV, kMinDoubleFrameLines) : totalV));
+  OneWordUpdateQueue(kFrameLengthWord, FrameLengthCode(totalV));
   return FrameLengthTrigger(I2C_UPDATE_FRAME_LENGTH, totalV);
 }
 
+// The mode with two images keeps its frame length.
 std::uint16_t CImageSensorIMX303::FrameRateSet(std::uint16_t rate) {
   rate = FrameRateClamp(rate);
-  const auto lines =
-      Saturate<std::uint16_t>(HasDoubleFrame() ? std::max(totalV_, kMinDoubleFrameLines) : FrameLengthAt(rate));
-  RegOneWordUpdate(kFrameLengthWord, lines);
-  totalV_ = lines;
+  if (!HasDoubleFrame()) totalV_ = Saturate<std::uint16_t>(FrameLengthAt(rate));
+  RegOneWordUpdate(kFrameLengthWord, FrameLengthCode(totalV_));
   return rate;
 }
 

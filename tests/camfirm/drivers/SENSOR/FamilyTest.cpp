@@ -72,6 +72,21 @@ TEST_F(FamilyTest, AnExposureIsLimitedByEachSensorsOwnRule) {
   }
 }
 
+TEST_F(FamilyTest, EveryWayToSetTheFrameLengthOfTheIMX303AllowsForItsSecondImage) {
+  plug(0x303);
+  withSensor([&](CImageSensor& sensor) {
+    const auto lines = [&] { return held(chip->model.frameLength.number, chip->model.frameLength.bytes); };
+    sensor.ConfigSet(7);
+    sensor.FrameRateSet(30 << 8);
+    EXPECT_EQ(lines(), 6384u);
+    sensor.TotalVSizeSet(4000);
+    EXPECT_EQ(lines(), 8000u);
+    sensor.ExposureWithTotalVUpdate(sensor.TotalVGet(), 0);
+    EXPECT_EQ(lines(), 8000u);
+    sensor.Reset();
+  });
+}
+
 TEST_F(FamilyTest, ChipsWithTheIdentityOfTheIMX353AreToldApartByModuleAndBoard) {
   for (const auto& [sensorByte, number] : {std::pair{0x0C, 0x356u}, {0x10, 0x356u}, {0x14, 0x353u}}) {
     plug(0x353, ModuleMemory(64).at(52).u8({sensorByte}).bytes);
