@@ -10,6 +10,7 @@
 #include "interproc/BufferMessage.h"
 #include "interproc/HostMetaData.h"
 #include "standins/camhost/DeliveredImage.h"
+#include "standins/camhw/board/SecureSensors.h"
 #include "standins/machine/RecentBlocks.h"
 #include "standins/script/CoreCommands.h"
 
@@ -290,8 +291,10 @@ void addBoardCommands(script::Interpreter& interpreter, camhw::Board& board) {
                    "it was built for, which the older sensors read.",
                    [&board](Arguments& arguments) {
                      camhw::SensorChip& chip = cameraOf(board, arguments.number()).sensor;
+                     const auto sensor = static_cast<std::uint16_t>(arguments.number());
+                     constexpr std::uint16_t kImx414 = 0x414;
                      camhw::SensorChip::Model model =
-                         camhw::familySensor(static_cast<std::uint16_t>(arguments.number()));
+                         sensor == kImx414 ? camhw::imx414(true) : camhw::familySensor(sensor);
                      if (model.address != chip.model.address) throw Error("that sensor has another address");
                      model.moduleMemory[1] = static_cast<std::uint8_t>(arguments.number(0));
                      chip.become(std::move(model));

@@ -65,11 +65,12 @@ SensorChip::Model familySensor(std::uint16_t number) {
     std::size_t memoryBytes;
     std::uint16_t auxWindow;  // 0: the link is CSI-2
   };
-  static constexpr Row kRows[] = {{0x343, 0x10, 1584e6, 4096, 0x05E0},    {0x353, 0x20, 1584e6, 4096, 0x05E0},
-                                  {0x356, 0x20, 1584e6, 4096, 0x05E0},    {0x403, 0x10, 2040e6, 6144, 0x05E0},
-                                  {0x303, 0x10, 1603.2e6, 4096, 0xB180},  {0x313, 0x20, 1603.2e6, 4096, 0xB180},
-                                  {0x257, 0x10, 627.057e6, 2048, 0x6180}, {0x229, 0x10, 280.8e6, 768, 0},
-                                  {0x314, 0x10, 349.714e6, 2176, 0},      {0x354, 0x10, 349.714e6, 2176, 0}};
+  static constexpr Row kRows[] = {{0x343, 0x10, 1584e6, 4096, 0x05E0},   {0x353, 0x20, 1584e6, 4096, 0x05E0},
+                                  {0x356, 0x20, 1584e6, 4096, 0x05E0},   {0x403, 0x10, 2040e6, 6144, 0x05E0},
+                                  {0x505, 0x20, 1020e6, 6144, 0x05E0},   {0x303, 0x10, 1603.2e6, 4096, 0xB180},
+                                  {0x313, 0x20, 1603.2e6, 4096, 0xB180}, {0x257, 0x10, 627.057e6, 2048, 0x6180},
+                                  {0x229, 0x10, 280.8e6, 768, 0},        {0x314, 0x10, 349.714e6, 2176, 0},
+                                  {0x354, 0x10, 349.714e6, 2176, 0}};
   const Row* row = std::ranges::find(kRows, number, &Row::number);
   if (row == std::end(kRows)) throw std::invalid_argument("no such sensor");
 
