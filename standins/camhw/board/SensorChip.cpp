@@ -36,6 +36,11 @@ void SensorChip::become(Model sensorModel) {
   model = std::move(sensorModel);
   std::ranges::fill(registers, 0);
   for (const Preset& preset : model.presets) setValue(preset.field.number, preset.field.bytes, preset.value);
+  resetGains();
+}
+
+void SensorChip::resetGains() {
+  setValue(model.analogGain.number, model.analogGain.bytes, 0);
   setValue(model.digitalGain.number, model.digitalGain.bytes, static_cast<std::uint32_t>(model.digitalUnity));
 }
 
@@ -50,7 +55,10 @@ void SensorChip::writeRegister(std::uint16_t number, std::uint8_t byte) {
   if (model.auxWindow && number == model.auxWindow + kAuxCommand && byte >> 6 == kAuxRead)
     registers[model.auxWindow + kAuxData] = kLanesLocked;
   if (number == kModeSelect) setStreaming(byte & 1);
-  if (number == kSoftwareReset && byte) setStreaming(false);
+  if (number == kSoftwareReset && byte) {
+    setStreaming(false);
+    resetGains();
+  }
 }
 
 void SensorChip::loadPage() {
