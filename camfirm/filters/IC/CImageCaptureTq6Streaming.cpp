@@ -251,8 +251,14 @@ void CImageCaptureTq6::InitialExposureApply() {
   record.ae.sifrEnabled = IsSifrRead();
   if (microseconds == 0) return;
   record.ae.exposureTime = std::min(microseconds, sensor.MaxIntegrationTimeGet(stream_.config));
-  record.ae.exposure = ExposureTicks(record.ae.exposureTime);
+  const std::uint32_t wanted = ExposureTicks(record.ae.exposureTime);
+  record.ae.exposure = ExposureLimit(wanted, sensor.TotalVGet(), sensor.TotalHGet());
   sensor.ExposureUpdate(record.ae.exposure);
+  if (record.ae.exposure == wanted) return;
+
+  // Some sensors expose for more than half a frame only if they are told its length, too.
+  record.ae.exposureTime = ExposureMicroseconds(record.ae.exposure);
+  sensor.ExposureWithTotalVUpdate(sensor.TotalVGet(), record.ae.exposure);
 }
 
 std::uint32_t CImageCaptureTq6::InitialExposureUs() const {
