@@ -84,7 +84,7 @@ void SensorChip::getReady() {
 void SensorChip::startFrame() {
   Shot shot;
   shot.readoutStart = static_cast<double>(clock_.now()) / Clock::kHz;
-  shot.readoutSeconds = seconds(get(model.outputHeight));
+  shot.readoutSeconds = seconds(get(model.outputHeight) / (model.pairsRows && registers[model.pairsRows] ? 2.0 : 1.0));
   const double period = std::max(seconds(get(model.frameLength)), shot.readoutSeconds + kMinBlankingSeconds);
   nextFrame_ = clock_.after(ticksOf(period), [this] { getReady(); });
   if (frozen) return;

@@ -105,6 +105,7 @@ SensorChip::Model familySensor(std::uint16_t number) {
   model.analogGain = {0x0157, 1};
   model.digitalGain = {0x0158, 2};
   model.digitalUnity = 256;
+  if (banked) model.pairsRows = 0x0174;
   preset(0xD400, 2, number);
   preset(0x1007, 1, 0x16);
   return model;

@@ -162,8 +162,9 @@ int CDSControllerBase::SensorConfigure(sDSCChannelInfo& info, const sCICHwInfo& 
                                        eContextSwitchConfiguration context, bool keepExposure) {
   const std::uint64_t channel = info.channel;
   info.capture->ConfigurationSet(channel, configuration, kApplyNow);
+  // The normal context of a configuration may be another one. That is meant only when a switch of contexts ends.
   sCICConfigurationGet answer;
-  info.capture->ConfigurationGet(channel, configuration, &answer, context);
+  info.capture->ConfigurationGet(channel, configuration, &answer, keepExposure ? context : CONTEXT_NONE);
   Adopt(info.configuration, answer);
 
   const bool isQuadra = QuirksOf(hardware.sensorId).quadra.Has(configuration);
