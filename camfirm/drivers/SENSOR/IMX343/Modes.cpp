@@ -146,14 +146,15 @@ void CImageSensorIMX343::ReadOutSizeSet(bool window, std::uint16_t, std::uint16_
   constexpr std::uint32_t kAlignment = 4;
   const sCImageSensorConfig& mode = Mode();
   if (window && (mode.binH || mode.binV)) return;
-  const std::uint32_t height = window ? yEnd - yStart + 1 : mode.outputHeight >> IsSifrOnGet(configIndex_);
-  const std::uint32_t first = window ? yStart : mode.cropY;
-  const Rows rows = {RoundDown(first, kAlignment), RoundUp(first + (height << mode.binV), kAlignment) - 1};
-  if (!window) readOutHeight_ = rows.end - rows.start + 1;
-  if (!RowsProgram(rows, height, !window)) return;
-  quietTimeStale_ = true;
   std::uint16_t cropX, cropY;
-  SensorDigitalCropGet(&cropX, &cropY);  // reports a mode without a window
+  SensorDigitalCropGet(&cropX, &cropY);
+  const std::uint32_t image = mode.outputHeight >> IsSifrOnGet(configIndex_);
+  const std::uint32_t first = window ? yStart : mode.cropY;
+  const std::uint32_t read = window ? yEnd - yStart + 1 : image << mode.binV;
+  const Rows rows = {RoundDown(first, kAlignment), RoundUp(first + read, kAlignment) - 1};
+  if (!window) readOutHeight_ = rows.end - rows.start + 1;
+  // A caller's window begins with the rows that the digital crop drops.
+  if (RowsProgram(rows, window ? read - std::min<std::uint32_t>(read, cropY) : image, !window)) quietTimeStale_ = true;
 }
 
 bool CImageSensorIMX343::RowsProgram(const Rows& rows, std::uint32_t height, bool alsoRead) {

@@ -127,11 +127,9 @@ TEST_F(FamilyTest, AWindowIsWidenedToEachSensorsGroupsOfRows) {
   constexpr struct {
     std::uint16_t number, mode;
     std::uint32_t start, end, height;
-  } kCases[] = {{0x343, 0, 20, 119, 98},
-                {0x356, 4, 16, 127, 98},
-                {0x403, 0, 16, 119, 98},
-                {0x303, 0, 21, 118, 98},
-                {0x343, 3, 320, 2703, 1188}};  // A binned mode keeps its own.
+  } kCases[] = {{0x343, 0, 20, 119, 98}, {0x343, 4, 20, 119, 94},  // It drops the first four rows.
+                {0x356, 4, 16, 127, 98}, {0x403, 0, 16, 119, 98},
+                {0x303, 0, 21, 118, 98}, {0x343, 3, 320, 2703, 1188}};  // A binned mode keeps its own.
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.number);
     plug(c.number);
