@@ -55,6 +55,7 @@ void SensorChip::writeRegister(std::uint16_t number, std::uint8_t byte) {
   if (model.auxWindow && number == model.auxWindow + kAuxCommand && byte >> 6 == kAuxRead)
     registers[model.auxWindow + kAuxData] = kLanesLocked;
   if (number == kModeSelect) setStreaming(byte & 1);
+  if (model.linkStop && number == model.linkStop && byte) setStreaming(false);
   if (number == kSoftwareReset && byte) {
     setStreaming(false);
     resetGains();

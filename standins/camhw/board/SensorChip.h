@@ -37,6 +37,7 @@ class SensorChip : public WideRegisters {
     std::uint16_t auxWindow = 0;      // A read of the receiver through it gives locked lanes, whatever was sent before.
     std::uint16_t syncRole = 0x0108;  // Bit 0 tells the sensor to follow.
     double analogSteps = 256;         // takes the place of the 256 in the analogue gain
+    std::uint16_t linkStop = 0;       // A register that ends the stream when it gets a 1; 0: none.
     std::uint16_t pairsRows = 0;      // A register that is not 0 while the sensor reads two rows in a line; 0: none.
     // What a write does to a sensor that starts, stops and shows its memory otherwise than the main family.
     std::function<void(SensorChip&, std::uint16_t number, std::uint8_t byte)> control = {};

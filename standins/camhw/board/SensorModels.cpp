@@ -88,6 +88,7 @@ SensorChip::Model familySensor(std::uint16_t number) {
     preset(row->auxWindow + 8, 1, 1);
     model.auxWindow = row->auxWindow;
     for (const int patchable : {0xAA33, 0x5A33}) preset(patchable, 1, 1);  // the transmitter takes a new program
+    if (number == 0x303 || number == 0x313) model.linkStop = 0xD540;
     if (number == 0x257) {
       model.lineLength = {0x016A, 2};
       model.frameLength = {0x0165, 3};
