@@ -40,7 +40,8 @@ SensorInterface::SensorInterface(machine::Machine& machine, TopLevel& top, IspTi
 }
 
 void SensorInterface::start() {
-  receiving_ = std::exchange(armed_, std::nullopt);
+  // A frame whose end was lost goes on into the next one.
+  if (armed_) receiving_ = std::exchange(armed_, std::nullopt);
   top_.stampFrame(port_);
   timers_.trigger(port_);
   top_.raise(kPorts[port_].status, kFrameStart);
