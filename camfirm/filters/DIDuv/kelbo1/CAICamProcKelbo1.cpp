@@ -105,9 +105,9 @@ int CAICamProcKelbo1::Resource::CropCreate() {
   return crop->operation ? crop->runTime.Acquire() : kFailed;
 }
 
-// Every channel has kernels and score maps of its own, so that its tracking can be switched on at any time. The other
-// buffers are used only within a frame, and are shared. A network's output gets at least the size that the network
-// gives.
+// Every channel has exemplars, kernels and score maps of its own, so that its tracking can be switched on at any time.
+// A batch of exemplars can include those of earlier frames. The other buffers are used only within a frame, and are
+// shared. A network's output gets at least the size that the network gives.
 int CAICamProcKelbo1::Resource::BuffersAllocate() {
   const auto request = [this](AcV1Memory& buffer, std::uint64_t least = 0) {
     buffer.size = std::max(buffer.size, least);
@@ -119,12 +119,12 @@ int CAICamProcKelbo1::Resource::BuffersAllocate() {
   allocator.request(&auxiliary, std::ranges::max_element(models, {}, &COzulModelInfo::sharedSize)->sharedSize,
                     kAlignment);
   for (const Channel& channel : Channels()) {
+    request(channel.nodes->trkBuffers.exemplar);
     request(channel.nodes->trkBuffers.kernels, models[kExemplar].outputSize);
     request(channel.nodes->trkBuffers.scores, models[kCorrelation].outputSize);
   }
   AcV1AlgorithmContainer& first = *channels[0].nodes;
   request(first.trkBuffers.instance);
-  request(first.trkBuffers.exemplar);
   request(first.attrBuffers.input);
   request(first.attrBuffers.output, models[kAttributes].outputSize);
 
@@ -132,7 +132,6 @@ int CAICamProcKelbo1::Resource::BuffersAllocate() {
   if (CDcnProcTq11::NetMemoryAllocate(allocator, memory) != 0) return kFailed;
   for (const Channel& channel : Channels()) {
     channel.nodes->trkBuffers.instance = first.trkBuffers.instance;
-    channel.nodes->trkBuffers.exemplar = first.trkBuffers.exemplar;
     channel.nodes->attrBuffers = first.attrBuffers;
   }
   return 0;

@@ -10,6 +10,7 @@
 
 #include <numeric>
 #include <random>
+#include <set>
 
 namespace {
 
@@ -63,7 +64,7 @@ class CAICamProcKelbo1Test : public WithNeuralEngine<EngineTest> {
     rig::Pool records{2, sizeof(sMetaData)}, planes{2, kFrame.height / 2 * kStride, kStride, 4}, results;
     CProcWindowService windows{"Windows", nullptr, 4, 8};
     CROIService regions{"Regions", nullptr, 8, 1};
-    rig::Feed input;
+    rig::Feed input, secondInput;
     rig::Tap output;
     CAICamProcKelbo1 filter{"DIDuv", nullptr, 123, 96, 4};
 
@@ -155,6 +156,26 @@ TEST_F(CAICamProcKelbo1Test, AFaceKeepsItsIdentityWhileItMovesAndIsDroppedAfterT
     EXPECT_EQ(frame().value().header.faceCount, 1u);
     EXPECT_EQ(frame().value().header.faceCount, 0u);
   });
+}
+
+TEST_F(CAICamProcKelbo1Test, TwoCamerasDoNotShareTheExemplarsOfTheirFaces) {
+  std::set<const std::uint8_t*> exemplars;
+  engine.programs[OZUL_PROGRAM_EXEMPLAR].run = [&](const Buffers& buffers, const sOzulMessage&) {
+    exemplars.insert(buffers[0].data());
+  };
+  run([&] {
+    for (const std::uint64_t channel : {0, 1}) {
+      rig::Feed& input = channel == 0 ? g->input : g->secondInput;
+      g->filter.BindInput(channel, 0, 0, &input);
+      if (channel != 0) g->filter.ChannelStart(channel);
+      const CBufferRef record = g->records.take(), planes = g->planes.take();
+      BufferRecord<sMetaData>(record)->timestamp = BufferRecord<sMetaData>(record)->frameNumber = 1;
+      input.send({record, nullptr, planes, planes}, {.frameNumber = 1, .width = kFrame.width, .height = kFrame.height});
+      rig::settle();
+    }
+    g->filter.ChannelStop(1, -1);
+  });
+  EXPECT_EQ(exemplars.size(), 2u);
 }
 
 TEST_F(CAICamProcKelbo1Test, JudgesSmileAndEyes) {
