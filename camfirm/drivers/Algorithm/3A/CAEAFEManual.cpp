@@ -123,7 +123,8 @@ void CAEAFE::GetMetaDataExpManual(const sMetaData* meta, sAEMetaDataExt* out, CA
   eitUpdate.sifrAnalogGain = eitUpdate.sifrOn ? request->analogGain : 0;
   eitUpdate.sifrIspGain = eitUpdate.sifrOn ? request->ispGain : 0;
 
-  const std::uint64_t needed = Quotient(std::uint64_t{eitUpdate.exposure} + eitUpdate.sifrExposure, sensor->lineLength);
+  // The second exposure has the frame's last lines to itself.
+  const std::uint64_t needed = eitUpdate.sifrBlankLines + Quotient(eitUpdate.exposure, sensor->lineLength);
   const std::uint64_t longest = sensor->minFrameRate != 0 ? linesAt(sensor->minFrameRate) : limits.maxVirtFrmHeight;
   eitUpdate.vFrameSize =
       Saturate<std::uint32_t>(rate != 0 ? linesAt(rate) : Clamp(needed, sensor->frameLines, longest));

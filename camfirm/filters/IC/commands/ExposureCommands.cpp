@@ -160,8 +160,9 @@ void CImageCaptureTq6::CmdExposureGainSet(const ICCmd::ManualExposureGainSet& co
     ae.sifrSensorDigitalGain = ae.sensorDigitalGain;
     ae.sifrIspGain = ae.ispGain;
   }
+  // The second exposure has the frame's last lines to itself.
   ae.vFrameSize = command.frameRate != 0 ? LinesPerFrame(*mode, command.frameRate)
-                                         : FrameLengthFor(*mode, ae.exposure + ae.sifrExposure);
+                                         : FrameLengthFor(*mode, ae.exposure + ae.sifrBlankLines * mode->lineLength);
   AdjustExposure(&ae, false);
   AdjustAEGains(&ae);
   ManualRecordEnque();

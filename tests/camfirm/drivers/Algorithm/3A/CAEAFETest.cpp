@@ -222,6 +222,19 @@ TEST_F(ExposureTest, AManualExposureIsLimitedByItsFrameRateAndNeverBecomesPendin
   EXPECT_FALSE(ae->updates.pendingUpdateValid);
 }
 
+TEST_F(ExposureTest, AManualExposureLeavesRoomForTheSecond) {
+  const SensorConfigParams sensor{.minFrameRate = 1 << 8,
+                                  .lineLength = kLine,
+                                  .frameLines = 994,
+                                  .clock = kClock,
+                                  .lineTime = kLine * 1e6f / kClock};
+  CAEManualExposureGainSet request{.manualTimeUs = 50'000, .analogGain = 512};
+  meta.ae.sifrEnabled = true;
+  ae->GetMetaDataExpManual(&meta, &result, &request, nullptr, nullptr, &sensor);
+  EXPECT_GT(result.sifrBlankLines, 300u);
+  EXPECT_EQ(result.vFrameSize, result.sifrBlankLines + kClock / 20 / kLine);
+}
+
 TEST_F(ExposureTest, ARelativeBiasScalesAFrozenExposureWithAnIntermediateGain) {
   ae->SetExposureBias(512, 9, true);
   ae->GetMetaDataExpBias(&meta, 300'000, &result, nullptr, nullptr, true);
