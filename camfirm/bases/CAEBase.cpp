@@ -215,8 +215,8 @@ int CAEBase::ContextSwitchConfig(std::uint64_t channel, eContextSwitchMode mode,
   return CChannelCmd::Send(*this, channel, AECmd::ContextSwitchConfig{mode}, now);
 }
 
-int CAEBase::ConfigurationInfoSet(std::uint64_t channel, std::uint16_t configuration, bool option, bool now) {
-  return CChannelCmd::Send(*this, channel, AECmd::ConfigurationInfoSet{configuration, option}, now);
+int CAEBase::ConfigurationInfoSet(std::uint64_t channel, std::uint16_t marginLines, bool option, bool now) {
+  return CChannelCmd::Send(*this, channel, AECmd::ConfigurationInfoSet{marginLines, option}, now);
 }
 
 int CAEBase::MultiCamSessionSet(std::uint64_t channel, std::uint8_t count, const std::uint8_t* sessions) {

@@ -82,7 +82,7 @@ class CAEBase : public CAMFBase {
   int EITBoundariesUpdate(std::uint64_t channel, eContextSwitchConfiguration context, bool now);
   int ControlParamGet(std::uint64_t channel, sAEControlParam* answer);
   int ContextSwitchConfig(std::uint64_t channel, eContextSwitchMode mode, bool now);
-  int ConfigurationInfoSet(std::uint64_t channel, std::uint16_t configuration, bool option, bool now);
+  int ConfigurationInfoSet(std::uint64_t channel, std::uint16_t marginLines, bool option, bool now);
   int MultiCamSessionSet(std::uint64_t channel, std::uint8_t count, const std::uint8_t* sessions);
 
   // Manual exposure and operating modes.

@@ -129,7 +129,7 @@ using ControlParamGet = ValueCmd<38, sAEControlParam*>;
 using ContextSwitchConfig = ValueCmd<44, eContextSwitchMode>;
 struct ConfigurationInfoSet {
   static constexpr std::int32_t kCode = 74;
-  std::uint16_t configuration{};
+  std::uint16_t marginLines{};  // that must follow the integration in a frame
   bool option{};
 };
 using MultiCamSessionSet = ValueCmd<75, AlgorithmCmd::SessionList>;

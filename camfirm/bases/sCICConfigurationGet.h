@@ -47,10 +47,11 @@ struct sCICConfigurationGet {
   std::uint16_t splitPdLineLength = 0;   // while the halves of the pixels are read apart; 0 if they never are
   std::uint32_t pixelClock = 0;          // Hz; reply 92
   std::uint32_t fineIntegration = 0;
-  std::uint32_t minExposure = 0;    // ticks of the pixel clock; reply 116 in microseconds
-  std::uint32_t maxExposure = 0;    // reply 112
-  std::uint32_t lanes = 0;          // beyond the first
-  std::uint32_t interfaceType = 0;  // reply 168
+  std::uint16_t integrationMargin = 0;  // lines between the longest integration and the frame size
+  std::uint32_t minExposure = 0;        // ticks of the pixel clock; reply 116 in microseconds
+  std::uint32_t maxExposure = 0;        // reply 112
+  std::uint32_t lanes = 0;              // beyond the first
+  std::uint32_t interfaceType = 0;      // reply 168
 
   // The second exposure (SIFR) and its thumbnail.
   bool interleaved = false;             // two exposures alternate by lines; reply 105

@@ -1,6 +1,7 @@
 #include "standins/camhw/isp/StatisticsUnit.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <memory>
 #include <span>
@@ -93,14 +94,16 @@ void writeFocusResults(const Bank& bank, std::uint32_t unit, std::uint32_t windo
     bank.write(unit + kAfValidCounts + kAfValidCountStride * window + 4 * kAfValidCountOrder[k], sums.extC[k]);
 }
 
-// One sum of luma for every four lines of the region.
-Words rowSums(const RawGrid& grid, const sBTRect& region, std::uint32_t input) {
+// One sum of luma for every four lines of the region, with noise as if its units were photons. Without noise the
+// flicker detector would find bands in the last digits.
+Words rowSums(const RawGrid& grid, const sBTRect& region, std::uint32_t input, std::minstd_rand& random) {
   Words sums;
   for (std::uint32_t y = region.y; y + 4 <= region.y + region.height; y += 4) {
     const int row = std::min<int>(y * RawGrid::kRows / std::max(PairY(input), 1u), RawGrid::kRows - 1);
     std::uint64_t sum = 0;
     for (int column = 0; column < RawGrid::kColumns; ++column) sum += luma(grid.at(column, row));
-    sums.push_back(sum * region.width * 4 / kPixelsPerSample / RawGrid::kColumns >> 8);
+    const double photons = static_cast<double>(sum) * region.width * 4 / kPixelsPerSample / RawGrid::kColumns / 256;
+    sums.push_back(std::lround(std::max(std::normal_distribution(photons, std::sqrt(photons + 1))(random), 0.0)));
   }
   return sums;
 }
@@ -162,7 +165,7 @@ void StatisticsUnit::measure(const TopLevel::Go& go, const Frame& frame) {
     windows |= 1u << i;
   }
   const sBTRect sums = RegionOf(at(kLumaSumRegion), at(kLumaSumRegion + 4));
-  if (at(kLumaSumControl) & 1) store(kMiscOutput, 0, rowSums(grid, sums, input));
+  if (at(kLumaSumControl) & 1) store(kMiscOutput, 0, rowSums(grid, sums, input, noise_));
   store(kMiscOutput, (at(kLumaSumControl) & 1 ? sums.height : 0) + (at(kLumaSumControl) & 2 ? sums.width : 0), misc);
 
   if (isOn(kThumbnailOutput)) store(kThumbnailOutput, 0, thumbnails(bank, kUnit[unit_], grid));

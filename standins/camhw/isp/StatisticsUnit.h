@@ -1,5 +1,7 @@
 #pragma once
 
+#include <random>
+
 #include "standins/camhw/isp/TopLevel.h"
 #include "standins/camhw/scene/Optics.h"
 
@@ -21,6 +23,7 @@ class StatisticsUnit {
   machine::Machine& machine_;
   TopLevel& top_;
   const unsigned unit_;
+  std::minstd_rand noise_;
 };
 
 }  // namespace camhw

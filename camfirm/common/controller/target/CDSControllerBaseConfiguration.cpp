@@ -144,7 +144,7 @@ int CDSControllerBase::ChannelConfigSelect(std::uint64_t channel, std::uint32_t 
   }
 
   DetermineFlowType(info);
-  info.ae->ConfigurationInfoSet(channel, info.configuration.selected, false, kApplyNow);
+  info.ae->ConfigurationInfoSet(channel, info.configuration.answer.integrationMargin, false, kApplyNow);
   WindowSwitchesSet(info);
   return result;
 }

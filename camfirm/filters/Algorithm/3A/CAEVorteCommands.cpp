@@ -193,7 +193,7 @@ constexpr CommandRow kChannelCommands[] = {
       c.value->flickerFrequency = rec.desc.flickerResult;
     }),
     OnChannel<ConfigurationInfoSet>([](sCAERec& rec, auto& c) {
-      rec.algorithm->SetSensorBlanking(c.configuration, 0);
+      rec.algorithm->SetSensorBlanking(c.marginLines, 0);
       rec.desc.configurationInfo = c.option;
     }),
     OnChannel<ExpGainTableSet>([](sCAERec& rec, auto& c) {

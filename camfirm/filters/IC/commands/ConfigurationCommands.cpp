@@ -283,6 +283,7 @@ void CImageCaptureTq6::CmdConfigurationGet(std::uint32_t config, eContextSwitchC
   answer.frameSizeAlignment = sensor.FrameSizeQuery(1, true);
   answer.splitPdLineLength = static_cast<std::uint16_t>(sensor.SplitPdLineLengthGet());
   answer.fineIntegration = sensor.FineIntegrationGet(config);
+  answer.integrationMargin = static_cast<std::uint16_t>(sensor.IntegrationMarginGet());
   answer.interfaceType = sensor.InterfaceType();
   std::ranges::fill(answer.contextGain, 1);
 
