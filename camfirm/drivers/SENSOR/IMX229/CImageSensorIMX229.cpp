@@ -135,6 +135,8 @@ void CImageSensorIMX229::CompanionStart() {
 
 void CImageSensorIMX229::ConfigUpdate(std::uint64_t config) {
   if (!ModeTake(config)) return;
+  const bool joined = Mode().binV;
+  integrationMargin_ = revision_ == 0 ? 8 << joined : joined ? 8 : 1;
   const std::uint32_t dividers = Mode().linkWord;
   InputClockSet(Quotient(Quotient(2'400'000'000u, dividers >> 8), dividers & 0xFF));
 }
@@ -248,11 +250,8 @@ std::uint32_t CImageSensorIMX229::SensorExtraVBGet() const {
 }
 
 void CImageSensorIMX229::IntegrationSet(std::uint32_t exposure, std::uint32_t totalV) {
-  const bool joined = Mode().binV;
-  const int margin = revision_ == 0 ? 8 : joined ? 4 : 1;
-  const int limit = (static_cast<std::uint16_t>(totalV) >> joined) - margin;
-  const int lines = Saturate<int>(ExposureLines(exposure) >> joined);
-  integrationLines_ = static_cast<std::uint16_t>(std::max(std::min(lines, limit), 2));
+  const std::uint32_t lines = IntegrationLines(exposure, static_cast<std::uint16_t>(totalV), 0) >> Mode().binV;
+  integrationLines_ = static_cast<std::uint16_t>(std::max(lines, 2u));
 }
 
 int CImageSensorIMX229::ExposureUpdate(std::uint32_t exposure) {

@@ -70,6 +70,9 @@ void CImageSensorIMX343::ConfigUpdate(std::uint64_t config) {
   if (!ModeTake(config)) return;
   programmedRows_.start = kNoConfig;
   sifrSkipRatio_ = sifrOn_ = IsSifrOnGet(config);
+  const Integration integration = IntegrationOf(configIndex_);
+  integrationMargin_ = integration.margin;
+  integrationMask_ = integration.mask;
 }
 
 CImageSensorIMX343::Integration CImageSensorIMX343::IntegrationOf(std::uint32_t config) const {
@@ -80,9 +83,6 @@ CImageSensorIMX343::Integration CImageSensorIMX343::IntegrationOf(std::uint32_t 
 int CImageSensorIMX343::ConfigSet(std::uint64_t config) {
   ConfigUpdate(config);
   if (config >= Modes().size()) return 1;
-  const Integration integration = IntegrationOf(configIndex_);
-  integrationMargin_ = integration.margin;
-  integrationMask_ = integration.mask;
   InitSettingsSet(Mode().regListIndex);
   OutputConfigure();
   ImageStreamEnable();
