@@ -171,7 +171,7 @@ struct sCIspMetaDataSharedInput {
   std::uint32_t principalPoint[3];
   sRect16 reportedFieldOfView;
   std::uint32_t lensScale[3];
-  sRect16 activeRect;
+  sRect16 inputRect;
   std::uint16_t videoZoomRatio[2];  // Stills leave these as they are.
   std::uint16_t outputSize[2][2];   // Width and height for each scaler; 0 while its output is off.
   sRect16 yccCrop;

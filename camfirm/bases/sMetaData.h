@@ -353,8 +353,8 @@ struct sMetaData {
   std::int32_t rawOriginX;  // Where the read-out starts on the sensor's array.
   std::int32_t rawOriginY;
   sRect16 zoomCrop;    // What the sensor interface keeps of the read-out window.
-  sBTRect inputRect;   // The read-out window.
-  sBTRect activeRect;  // The part of it that the back end processes.
+  sBTRect activeRect;  // The read-out window.
+  sBTRect inputRect;   // The part of it that the back end processes for a preview, relative to its corner.
   sBTRect captureCrop;
   sBTRect fsclCrop;
   sRectSize fsclOutSize;

@@ -47,8 +47,8 @@ double SecondsOf(const sMotionDataMeta& sample) {
 // The rows of the read-out that the back end gets.
 struct Rows {
   explicit Rows(const sMetaData& meta)
-      : first(meta.activeRect.y + meta.fsclCrop.y),
-        count(meta.activeRect.height),
+      : first(meta.inputRect.y + meta.fsclCrop.y),
+        count(meta.inputRect.height),
         lineTime(Quotient(static_cast<double>(meta.readoutTime), meta.frameHeight)) {}
 
   std::uint32_t first, count;

@@ -24,10 +24,10 @@ constexpr std::uint32_t kWindowsWithoutFace[] = {0, 1, 4, 5, 6, 7};
 
 constexpr std::uint32_t Down(std::uint32_t pixels) { return pixels / kGrain * kGrain; }
 
-// While a frame is read, all that is stored of it is measured; from memory, only its active part.
+// While a frame is read, all that is stored of it is measured; from memory, only what a preview shows.
 sBTRect PreISPCropOf(const sMetaData& meta) {
-  const sBTRect crop = meta.frontEndStatistics ? meta.zoomCrop.Wide() : meta.activeRect;
-  return {meta.inputRect.x + crop.x, meta.inputRect.y + crop.y, crop.width, crop.height};
+  const sBTRect crop = meta.frontEndStatistics ? meta.zoomCrop.Wide() : meta.inputRect;
+  return {meta.activeRect.x + crop.x, meta.activeRect.y + crop.y, crop.width, crop.height};
 }
 
 }  // namespace

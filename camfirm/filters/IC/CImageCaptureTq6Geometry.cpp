@@ -163,29 +163,29 @@ void CImageCaptureTq6::UpdateZoomParam() {
   sMetaData& frame = *record_;
   StagedWindowsApply();
   const sZoomParam::Updates changed = std::exchange(geometry_.zoom.update, {});
-  const bool activeRectIsNew = changed.fesAlign || IsEmpty(frame.activeRect);
+  const bool inputRectIsNew = changed.fesAlign || IsEmpty(frame.inputRect);
 
   if (changed.fesAlign || IsEmpty(geometry_.secondWindow)) geometry_.secondWindow = geometry_.zoom.fesAlign;
-  frame.activeRect = geometry_.secondWindow;
-  const bool firstFrame = IsEmpty(frame.inputRect);
+  frame.inputRect = geometry_.secondWindow;
+  const bool firstFrame = IsEmpty(frame.activeRect);
   const bool sifrChanged =
       IsSifrRead() && (frame.ae.sifrOn != geometry_.sifrSkipRatio || !devices_.sensor->OmitsIdleSifr());
   if (devices_.sensor && (changed.sensorCrop || sifrChanged || firstFrame)) {
     if (changed.sensorCrop && !firstFrame && !devices_.sensor->IsReadOutWindowSupported()) frame_.forceStandby = true;
     ReadOutWindowApply(frame);
     RawPathProgram();
-    if (changed.fesAlign) frame.activeRect = geometry_.secondWindow;
+    if (changed.fesAlign) frame.inputRect = geometry_.secondWindow;
   }
   frame.secondRaw = sifr_.active;
-  frame.inputRect = IsReplaying() && !IsEmpty(geometry_.replayWindow) ? geometry_.replayWindow : geometry_.sifrWindow;
-  if (IsEmpty(frame.activeRect)) frame.activeRect = {0, 0, frame.inputRect.width, frame.inputRect.height};
+  frame.activeRect = IsReplaying() && !IsEmpty(geometry_.replayWindow) ? geometry_.replayWindow : geometry_.sifrWindow;
+  if (IsEmpty(frame.inputRect)) frame.inputRect = {0, 0, frame.activeRect.width, frame.activeRect.height};
   frame.zoomCrop = sRect16::From(geometry_.rawCrop);
   frame.captureCrop = stream_.crop;
   frame.compressedHeight = stream_.format.compressed ? stream_.outputSize.height << 8 : 0;
 
   ScalerWindowsRecord(frame, changed);
   UpdateProcWindow();
-  if (devices_.sensor && activeRectIsNew) SplitPdWindowFollow(frame);
+  if (devices_.sensor && inputRectIsNew) SplitPdWindowFollow(frame);
 }
 
 void CImageCaptureTq6::ReadOutWindowApply(sMetaData& frame) {
@@ -199,8 +199,8 @@ void CImageCaptureTq6::ReadOutWindowApply(sMetaData& frame) {
   sensor.ReadOutSizeSet(true, x - cropX, x + window.width - 1, y - cropY, y + window.height - 1, false);
   frame.rawOriginX = originX;
   frame.rawOriginY = originY;
-  frame.activeRect.width = std::min(frame.activeRect.width, window.width + cropX);
-  frame.activeRect.height = std::min(frame.activeRect.height, window.height + cropY);
+  frame.inputRect.width = std::min(frame.inputRect.width, window.width + cropX);
+  frame.inputRect.height = std::min(frame.inputRect.height, window.height + cropY);
 
   if (std::exchange(geometry_.sifrSkipRatio, frame.ae.sifrOn) == frame.ae.sifrOn) return;
   sifr_.active = frame.ae.sifrOn > 0;
@@ -237,14 +237,14 @@ void CImageCaptureTq6::ScalerWindowsRecord(sMetaData& frame, const sZoomParam::U
     geometry_.explicitWindow = zoom.fesCrop;
     geometry_.explicitSize = zoom.fesSize;
   }
-  const sRectSize whole = IsEmpty(stream_.windowSize) ? SizeOf(frame.activeRect)
+  const sRectSize whole = IsEmpty(stream_.windowSize) ? SizeOf(frame.inputRect)
                                                       : sRectSize{stream_.windowSize.width, stream_.windowSize.height};
   frame.fsclCrop = geometry_.explicitWindow;
   if (IsEmpty(frame.fsclCrop))
     frame.fsclCrop = {0, 0, ShiftRight(whole.width, PipelineSettings().preScaleX), whole.height};
   frame.fsclOutSize = IsEmpty(geometry_.explicitSize) ? SizeOf(frame.fsclCrop) : geometry_.explicitSize;
   if (ChipIDGet() == kChipWithoutFrontScaler && geometry_.sbs)
-    frame.fsclOutSize = {ShiftRight(frame.activeRect.width, PipelineSettings().preScaleX), frame.activeRect.height};
+    frame.fsclOutSize = {ShiftRight(frame.inputRect.width, PipelineSettings().preScaleX), frame.inputRect.height};
 
   Copy(zoom.besCrop, frame.scalerCrop);
   Copy(zoom.outputWindow, frame.outRect);
@@ -266,7 +266,7 @@ void CImageCaptureTq6::ScalerWindowsRecord(sMetaData& frame, const sZoomParam::U
 }
 
 void CImageCaptureTq6::SplitPdWindowFollow(sMetaData& frame) {
-  devices_.sensor->SplitPdWindowSet(frame.activeRect);
+  devices_.sensor->SplitPdWindowSet(frame.inputRect);
   if (!sideData_.splitPdActive) return;
   devices_.sensor->SplitPdEnable(true);
   SplitPdInfoRecord();
@@ -291,8 +291,8 @@ void CImageCaptureTq6::UpdateProcWindow() {
   };
 
   size(PROC_SIZE_SENSOR, {stream_.sensorSize.width, stream_.sensorSize.height});
-  crop(PROC_CROP_SENSOR, frame.inputRect);
-  crop(PROC_CROP_FES_ALIGN, frame.activeRect);
+  crop(PROC_CROP_SENSOR, frame.activeRect);
+  crop(PROC_CROP_FES_ALIGN, frame.inputRect);
   crop(PROC_CROP_FES, frame.fsclCrop);
   size(PROC_SIZE_FES, frame.fsclOutSize);
   for (std::uint32_t i = 0; i < sMetaData::kScalers; ++i) {

@@ -367,7 +367,7 @@ void CImageCaptureTq6::InputGeometryReport(InputSection& input) const {
     input.scalerCrop = input.outputCrop = input.fieldOfView = {0, 0, input.rawWidth, input.rawHeight};
   input.imageDataRegion = sRect16::From(frame.imageDataRegion);
   input.captureRect = sRect16::From(stream_.crop);
-  input.activeRect = sRect16::From(frame.activeRect);
+  input.inputRect = sRect16::From(frame.inputRect);
   input.crop = sRect16::From(geometry_.secondWindow);
 
   const std::uint32_t shift = input.cropShift = PipelineSettings().preScaleX;

@@ -96,7 +96,7 @@ void Channel::makeFrameInfo(const sMetaData& meta, const FrameInfo::AFE* afe, co
   frame.frameNumber = frame.frameIndex = meta.frameNumber;
   frame.modeX = meta.binningH + 1;
   frame.modeY = meta.binningV + 1;
-  frame.readoutWindow = OnSensor(sensor_, meta.inputRect);
+  frame.readoutWindow = OnSensor(sensor_, meta.activeRect);
   frame.timeMs = MillisecondsOf(meta.timestamp);
   frame.flashState = FlashStateOf(meta);
   frame.afAllowed = !meta.flashActive && !meta.ae.bktValid && frame.flashState != FlashState::STROBE;

@@ -14,9 +14,9 @@ inline bool CoversFrame(const sMetaData& meta) {
 }
 
 // The part of the sensor's frame that a still has, in the pixels of the back end's crops: their columns may be halved.
-// A still comes with all that was read out, while a preview's active rectangle is smaller.
+// A still comes with all that was read out, of which a preview may show less.
 inline sBTRect CapturedPart(const Frame& frame) {
-  const sBTRect& readOut = frame.meta.inputRect;
+  const sBTRect& readOut = frame.meta.activeRect;
   const sRect16& stored = frame.meta.zoomCrop;
   const std::uint32_t shift = frame.ch.raw.dualRsclEnable;
   return {(readOut.x + stored.x) >> shift, readOut.y + stored.y, std::uint32_t{stored.width} >> shift, stored.height};

@@ -68,7 +68,7 @@ sLsConfigMeta ConfigMetaOf(const sMetaData& meta) {
           .cctValid = meta.awb.stable,
           .flashOption = meta.flash.option,
           .flash = meta.flashActive || meta.ae.bktValid,
-          .geometry = meta.inputRect};
+          .geometry = meta.activeRect};
 }
 
 sLsConfigMeta ConfigMetaOf(const HostMetaData& host) {

@@ -36,7 +36,7 @@ struct Bench {
     debug = host().Get<sCIspMetaDataSharedVisDebug>();
     warp = host().Get<sCIspMetaDataSharedVisWarp>();
     meta->frameRate = 30 << 8;
-    meta->frameHeight = meta->activeRect.height = 1080;
+    meta->frameHeight = meta->inputRect.height = 1080;
     meta->readoutTime = 8000;
     meta->ae.exposureTime = 4000;
     driver->SwitchesSet(true, true);

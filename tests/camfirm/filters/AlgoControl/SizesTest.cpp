@@ -38,7 +38,7 @@ TEST_F(SizesTest, StillThatCoversPartOfItsCropFillsPartOfTheOutput) {
     out.besOutFullWidth[kOutStill] = 1100;
     out.besOutHeight[kOutStill] = out.besOutFullHeight[kOutStill] = 750;
     still(1, MULTI_PASS_NONE, [](sMetaData& meta) {
-      meta.inputRect = {600, 306, 3000, 2000};
+      meta.activeRect = {600, 306, 3000, 2000};
       meta.zoomCrop = sRect16::From({0, 0, 3000, 2000});
       meta.scalerCrop[kOutStill] = {200, 100, 2000, 1500};
     });
