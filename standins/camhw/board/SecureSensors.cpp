@@ -102,11 +102,14 @@ SensorChip::Model imx514() {
   };
   model.moduleMemory = imx514Memory().bytes;
   model.control = imxControl;
+  model.columns = 4032;
+  model.rows = 3024;
   return model;
 }
 
 SensorChip::Model imx414(bool secondRevision) {
   SensorChip::Model model = imx514();
+  model.columns = model.rows = 0;
   model.pixelClockHz = 820.8e6;
   model.presets.push_back({{0xFFC7, 3}, 0x04'142A});
   model.presets.push_back({{0xFFCE, 1}, secondRevision});

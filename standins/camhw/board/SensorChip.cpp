@@ -12,6 +12,11 @@ enum Register : std::uint16_t {
   kFrameCounter = 0x0018,
   kModeSelect = 0x0100,
   kSoftwareReset = 0x0103,
+  kFirstRow = 0x0164,
+  kBinning = 0x0170,
+  kCropX = 0x0174,  // The crops and sizes count binned pixels.
+  kCropY = 0x0176,
+  kOutputWidth = 0x0178,
   kFlashTrigger = 0x0340,  // Like an exposure it acts on the frame after the next, and on all until it is cleared.
   kFlashWidth = 0x0359,    // lines; 3 bytes
   kPageLoad = 0x3200,
@@ -46,6 +51,14 @@ void SensorChip::resetGains() {
 
 double SensorChip::gain() const {
   return model.analogSteps / (model.analogSteps - get(model.analogGain)) * get(model.digitalGain) / model.digitalUnity;
+}
+
+Region SensorChip::view() const {
+  const std::uint32_t width = value(kOutputWidth, 2), height = get(model.outputHeight);
+  if (!model.columns || !width || !height) return {};
+  const double pitch = registers[kBinning] & 1 ? 2 : 1;
+  return {value(kCropX, 2) * pitch / model.columns, (value(kFirstRow, 2) + value(kCropY, 2) * pitch) / model.rows,
+          width * pitch / model.columns, height * pitch / model.rows};
 }
 
 void SensorChip::writeRegister(std::uint16_t number, std::uint8_t byte) {
@@ -97,6 +110,11 @@ void SensorChip::startFrame() {
   }
   shot.gain = gain();
   registers[kFrameCounter] = static_cast<std::uint8_t>(++frames);
+  shot.view = view();
+  if (model.columns) {
+    shot.width = value(kOutputWidth, 2);
+    shot.height = get(model.outputHeight);
+  }
 
   if (onFrameStart) onFrameStart(shot);
   if (follower && std::exchange(follower->awaitsSync_, false)) follower->startFrame();

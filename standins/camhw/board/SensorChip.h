@@ -39,6 +39,7 @@ class SensorChip : public WideRegisters {
     double analogSteps = 256;         // takes the place of the 256 in the analogue gain
     std::uint16_t linkStop = 0;       // A register that ends the stream when it gets a 1; 0: none.
     std::uint16_t pairsRows = 0;      // A register that is not 0 while the sensor reads two rows in a line; 0: none.
+    std::uint16_t columns = 0, rows = 0;  // of the pixel array; 0: the whole field of view is shown, whatever is read
     // What a write does to a sensor that starts, stops and shows its memory otherwise than the main family.
     std::function<void(SensorChip&, std::uint16_t number, std::uint8_t byte)> control = {};
   };
@@ -53,6 +54,7 @@ class SensorChip : public WideRegisters {
   // What the registers hold now.
   double exposureSeconds() const { return seconds(get(model.exposureLines)); }
   double gain() const;
+  Region view() const;  // the part of the pixel array that is read
 
   Model model;
   std::uint64_t frames = 0;

@@ -54,7 +54,9 @@ SensorChip::Model imx405() {
                   {{0x05E8, 1}, 1},            // is ready,
                   {{0x05F0, 1}, 0x77},         // and tells of both lanes locked
               },
-          .moduleMemory = imx405Memory().bytes};
+          .moduleMemory = imx405Memory().bytes,
+          .columns = 4224,
+          .rows = 3176};
 }
 
 SensorChip::Model familySensor(std::uint16_t number) {
@@ -64,12 +66,18 @@ SensorChip::Model familySensor(std::uint16_t number) {
     double pixelClockHz;
     std::size_t memoryBytes;
     std::uint16_t auxWindow;  // 0: the link is CSI-2
+    std::uint16_t columns = 0, rows = 0;
   };
-  static constexpr Row kRows[] = {{0x343, 0x10, 1584e6, 4096, 0x05E0},   {0x353, 0x20, 1584e6, 4096, 0x05E0},
-                                  {0x356, 0x20, 1584e6, 4096, 0x05E0},   {0x403, 0x10, 2040e6, 6144, 0x05E0},
-                                  {0x505, 0x20, 1020e6, 6144, 0x05E0},   {0x303, 0x10, 1603.2e6, 4096, 0xB180},
-                                  {0x313, 0x20, 1603.2e6, 4096, 0xB180}, {0x257, 0x10, 627.057e6, 2048, 0x6180},
-                                  {0x229, 0x10, 280.8e6, 768, 0},        {0x314, 0x10, 349.714e6, 2176, 0},
+  static constexpr Row kRows[] = {{0x343, 0x10, 1584e6, 4096, 0x05E0, 4224, 3024},
+                                  {0x353, 0x20, 1584e6, 4096, 0x05E0, 4224, 3024},
+                                  {0x356, 0x20, 1584e6, 4096, 0x05E0},
+                                  {0x403, 0x10, 2040e6, 6144, 0x05E0},
+                                  {0x505, 0x20, 1020e6, 6144, 0x05E0, 4224, 3176},
+                                  {0x303, 0x10, 1603.2e6, 4096, 0xB180},
+                                  {0x313, 0x20, 1603.2e6, 4096, 0xB180},
+                                  {0x257, 0x10, 627.057e6, 2048, 0x6180},
+                                  {0x229, 0x10, 280.8e6, 768, 0},
+                                  {0x314, 0x10, 349.714e6, 2176, 0},
                                   {0x354, 0x10, 349.714e6, 2176, 0}};
   const Row* row = std::ranges::find(kRows, number, &Row::number);
   if (row == std::end(kRows)) throw std::invalid_argument("no such sensor");
@@ -77,6 +85,8 @@ SensorChip::Model familySensor(std::uint16_t number) {
   SensorChip::Model model = imx405();
   model.address = row->address;
   model.pixelClockHz = row->pixelClockHz;
+  model.columns = row->columns;
+  model.rows = row->rows;
   model.moduleMemory.assign(row->memoryBytes, 0);
   model.presets = {{{0x0000, 2}, number == 0x354 ? 0x314u : number}, {{0x0008, 1}, 2}};
   const auto preset = [&](int at, unsigned bytes, std::uint32_t value) {

@@ -1,6 +1,7 @@
 #include "standins/camhw/isp/Engine.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <memory>
 #include <optional>
@@ -9,6 +10,7 @@
 #include "standins/camhw/isp/DmaPort.h"
 #include "standins/camhw/isp/LocalToneMapping.h"
 #include "standins/camhw/isp/PhasePixels.h"
+#include "standins/camhw/isp/RawBuffer.h"
 #include "standins/camhw/isp/ToneStatistics.h"
 
 namespace camhw {
@@ -31,6 +33,48 @@ enum Block : std::uint32_t {
   kToYCbCr = 0x504DC,
 };
 constexpr unsigned kGammaTable = 105;
+
+// A scaler takes a part of its source. Each position and step stands in two registers, for x and y.
+struct Scaler {
+  std::uint32_t sourceSize, outputSize, start, step, axisDistance;
+};
+constexpr Scaler kFrontScaler = {0x3C000, 0x3CB88, 0x3CB8C, 0x3CB94, 4};
+constexpr Scaler kMainScaler = {0x4C004, 0x4C008, 0x4C4D4, 0x4C4D8, 8};
+constexpr Scaler kAuxScaler = {0x58004, 0x58008, 0x5800C, 0x58010, 8};
+constexpr std::uint32_t kFrontScalerMode = 0x3C274, kFrontScales = 3 << 1;
+constexpr std::uint32_t kAuxSource = 0x5DC, kMainScalerOutput = 0x2F;
+
+// A step is at most 4. That doesn't tell how many more pixels were meant to be skipped, so the part is taken to lie in
+// the middle of the source.
+Region partTakenBy(TableMemory& bank, const Scaler& scaler) {
+  constexpr std::uint32_t kUnitStep = 65536, kLargestStep = 4 * kUnitStep;
+  struct Span {
+    double start = 0, length = 1;
+  };
+  const auto span = [&](unsigned axis) -> Span {
+    const std::uint32_t source = bank.word(scaler.sourceSize) >> 16 * axis & 0x3FFF,
+                        output = bank.word(scaler.outputSize) >> 16 * axis & 0x3FFF,
+                        start = bank.word(scaler.start + axis * scaler.axisDistance) >> 16,
+                        step = bank.word(scaler.step + axis * scaler.axisDistance);
+    if (!source || !output || !step) return {};
+    const double length =
+        step < kLargestStep ? std::round(static_cast<double>(step) * output / kUnitStep) : source - 2.0 * start;
+    return {static_cast<double>(start) / source, length / source};
+  };
+  const Span x = span(0), y = span(1);
+  return {x.start, y.start, x.length, y.length};
+}
+
+// The part of a stored frame that the job reads. Two ports may read a half each, and the second one begins shortly
+// before the middle.
+Region partRead(const Bank& bank, const RawBuffer& raw, const ImagePort& port, bool inHalves) {
+  constexpr std::uint32_t kOverlap = 64;
+  if (!raw.width || !raw.height || !port.width || !port.height) return {};
+  const ImagePort second(bank, DmaBlockOffset(kDmaRawInput1), ImagePort::kRead);
+  const double width = raw.width, height = raw.height,
+               columns = inHalves ? 2.0 * (second.left + kOverlap) - 2.0 * port.left : port.width;
+  return {port.left / width, port.top / height, columns / width, port.height / height};
+}
 
 bool bypassed(TableMemory& bank, Block block) { return bank.word(block) & 1; }
 
@@ -100,18 +144,29 @@ constexpr struct {
 } kStages[] = {
     // A gain too large for the black-level block stands in the linearisation table, which is not modelled.
     {eDataDestination::RawScale0, [](TableMemory& bank, Cells& grid) { applyBayerGains(bank, kBlackLevel, grid); }},
-    {eDataDestination::Bayer, [](TableMemory& bank, Cells& grid) { applyBayerGains(bank, kWhiteBalance, grid); }},
+    {eDataDestination::Bayer,
+     [](TableMemory& bank, Cells& grid) {
+       applyBayerGains(bank, kWhiteBalance, grid);
+       const Region part = bank.word(kFrontScalerMode) & kFrontScales ? partTakenBy(bank, kFrontScaler) : Region();
+       if (part != Region()) grid = *partOf(grid, part);
+     }},
     {eDataDestination::Noise, [](TableMemory& bank, Cells& grid) { applyMatrix(bank, kColorMatrix, grid); }},
     {eDataDestination::Color, applyColorBlock},
     {eDataDestination::Bes, [](TableMemory&, Cells&) {}},
 };
 
-// Fills a plane from the nearest cells, with `count` components from `first` on for each sample.
+// Fills a plane from the nearest cells of a part of the grid, with `count` components from `first` on for each sample.
 void fillPlane(std::uint8_t* plane, std::uint32_t stride, std::uint32_t width, std::uint32_t height, const Cells& grid,
-               int first, int count) {
+               const Region& part, int first, int count) {
+  const auto cellAt = [](double start, double length, int cells) {
+    return std::clamp(static_cast<int>((start + length) * cells), 0, cells - 1);
+  };
+  std::vector<int> columns(width);
+  for (std::uint32_t x = 0; x < width; ++x)
+    columns[x] = cellAt(part.x, part.width * (x + 0.5) / width, Cells::kColumns);
   int previousRow = -1;
   for (std::uint32_t y = 0; y < height; ++y, plane += stride) {
-    const int row = y * Cells::kRows / height;
+    const int row = cellAt(part.y, part.height * (y + 0.5) / height, Cells::kRows);
     if (row == previousRow) {
       std::memcpy(plane, plane - stride, width * count);
       continue;
@@ -119,7 +174,7 @@ void fillPlane(std::uint8_t* plane, std::uint32_t stride, std::uint32_t width, s
     previousRow = row;
     for (std::uint32_t x = 0; x < width; ++x)
       for (int i = 0; i < count; ++i)
-        plane[x * count + i] = static_cast<std::uint8_t>(grid.at(x * Cells::kColumns / width, row)[first + i] / 256);
+        plane[x * count + i] = static_cast<std::uint8_t>(grid.at(columns[x], row)[first + i] / 256);
   }
 }
 
@@ -218,11 +273,14 @@ void Engine::read(const TopLevel::Go& go, _eISPHWTq11DMAId dma) {
   if (waiting_.size() == kMaxWaiting) waiting_.pop_front();
   Cells& grid = waiting_.emplace_back().grid;
   const ImagePort input(Bank(machine_, go.bank), DmaBlockOffset(dma), ImagePort::kRead);
-  const auto* raw = reinterpret_cast<const RawGrid*>(input.memory(machine_, sizeof(RawGrid)));
+  const auto* raw = reinterpret_cast<const RawBuffer*>(input.memory(machine_, sizeof(RawBuffer)));
   if (!raw) return;
-  extractPhasePixels(machine_, go, input.address);
-  for (StatisticsUnit& unit : statistics_) unit.measure(go, *raw);
-  for (std::size_t i = 0; i < grid.cells.size(); ++i) std::ranges::copy(raw->cells[i], grid.cells[i].begin());
+  extractPhasePixels(machine_, go, *raw);
+  const Region part = partRead(Bank(machine_, go.bank), *raw, input, go.feeds(eDataDestination::RawScale1));
+  const auto cropped = part == Region() ? nullptr : partOf(raw->grid, part);
+  const RawGrid& seen = cropped ? *cropped : raw->grid;
+  for (StatisticsUnit& unit : statistics_) unit.measure(go, seen);
+  for (std::size_t i = 0; i < grid.cells.size(); ++i) std::ranges::copy(seen.cells[i], grid.cells[i].begin());
 }
 
 void Engine::write(unsigned bankIndex, const Cells& grid) {
@@ -235,16 +293,19 @@ void Engine::write(unsigned bankIndex, const Cells& grid) {
     std::uint8_t* memory = port.enabled ? machine_.memory.at(port.address, std::uint64_t{port.stride} * rows) : nullptr;
     return memory ? memory + std::uint64_t{port.stride} * top + luma.left : nullptr;
   };
+  const Region part = partTakenBy(banks_[bankIndex], kMainScaler);
   if (std::uint8_t* plane = begin(luma, luma.top, bottom))
-    fillPlane(plane, luma.stride, luma.width, luma.height, grid, 0, 1);
+    fillPlane(plane, luma.stride, luma.width, luma.height, grid, part, 0, 1);
   if (std::uint8_t* plane = begin(chroma, luma.top / 2, bottom / 2))
-    fillPlane(plane, chroma.stride, luma.width / 2, luma.height / 2, grid, 1, 2);
+    fillPlane(plane, chroma.stride, luma.width / 2, luma.height / 2, grid, part, 1, 2);
 }
 
 // The auxiliary scaler's ports: luma and chroma by turns, each level with a size of its own. The first two can also
 // write an ordinary image, whose chroma has half its size.
 void Engine::writePyramid(unsigned bankIndex, const Cells& grid) {
   const Bank bank(machine_, bankIndex);
+  Region part = partTakenBy(banks_[bankIndex], kAuxScaler);
+  if (bank[kAuxSource] == kMainScalerOutput) part = within(partTakenBy(banks_[bankIndex], kMainScaler), part);
   for (std::uint32_t dma = kDmaAuxLuma; dma <= kDmaPyramidChroma4; ++dma) {
     const bool isChroma = (dma - kDmaAuxLuma) % 2;
     const ImagePort port(bank, DmaBlockOffset(_eISPHWTq11DMAId{dma}), ImagePort::kWrite);
@@ -252,7 +313,7 @@ void Engine::writePyramid(unsigned bankIndex, const Cells& grid) {
     const std::uint32_t width = port.width / reduction, height = port.height / reduction;
     if ((port.format != kYuv420 && port.format != kPlane8) || width * components > port.stride) continue;
     if (std::uint8_t* plane = port.memory(machine_, std::uint64_t{port.stride} * height))
-      fillPlane(plane, port.stride, width, height, grid, isChroma, components);
+      fillPlane(plane, port.stride, width, height, grid, part, isChroma, components);
   }
 }
 

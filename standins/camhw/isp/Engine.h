@@ -10,10 +10,11 @@
 
 namespace camhw {
 
-// The ISP's processing blocks, as far as they decide a picture's brightness, colour and size: it reads a raw grid,
-// applies the gains, matrix, gamma and colour conversion of the job's bank to each cell, and scales the result into the
-// output and into the levels of the image pyramid. It measures the statistics for tone mapping, and applies the local
-// tone curves, but not shading. The statistics units that a job feeds measure the raw grid.
+// The ISP's processing blocks, as far as they decide a picture's brightness, colour, crop and size: it reads a part of
+// a raw frame, applies the gains, matrix, gamma and colour conversion of the job's bank to each cell, and scales what
+// each scaler takes of the result into the output and into the levels of the image pyramid. It measures the statistics
+// for tone mapping, and applies the local tone curves, but not shading. The statistics units that a job feeds measure
+// the part that was read.
 //
 // A job may run as several sources, each with its own bank. A picture waits between them, and each block acts in the
 // first source that feeds it.

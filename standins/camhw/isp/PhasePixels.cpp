@@ -15,11 +15,6 @@ namespace {
 
 constexpr int kPitch = 8;  // pixels from one pair to the next
 
-struct Trailer {
-  float disparity;
-  float level;  // of the texture's mean, on a 16-bit scale; 0 without texture
-};
-
 struct PixelPair {
   struct {
     std::uint16_t half, whole;
@@ -34,9 +29,9 @@ struct EstimatePair {
 };
 
 // Vertical stripes of two periods, so that they don't repeat within the correlation's range.
-PixelPair pixelsAt(const Trailer& frame, int x) {
+PixelPair pixelsAt(const RawBuffer& frame, int x) {
   const auto stripes = [&](double at) {
-    return frame.level *
+    return frame.textureLevel *
            (1 + 0.2 * std::sin(2 * std::numbers::pi * at / 67) + 0.1 * std::sin(2 * std::numbers::pi * at / 43));
   };
   const std::uint16_t left = stripes(x - frame.disparity / 2), right = stripes(x + frame.disparity / 2);
@@ -75,28 +70,21 @@ constexpr std::uint32_t kFirstPixel = 0x170, kPixelCounts = 0x1B0, kNodeStepX = 
 
 }  // namespace
 
-void storePhasePixels(machine::Machine& machine, std::uint32_t rawAddress, const Frame& frame) {
+void storePhasePixels(RawBuffer& raw, const Frame& frame) {
   constexpr double kBrightest = 40000;  // keeps the stripes below saturation
-  Trailer trailer;
-  trailer.disparity = frame.disparity;
-  trailer.level = frame.fineTexture ? std::min(kMidGrey * frame.greenLevel, kBrightest) : 0;
-  if (std::uint8_t* memory = machine.memory.at(rawAddress + sizeof(RawGrid), sizeof trailer))
-    std::memcpy(memory, &trailer, sizeof trailer);
+  raw.disparity = frame.disparity;
+  raw.textureLevel = frame.fineTexture ? std::min(kMidGrey * frame.greenLevel, kBrightest) : 0;
 }
 
-void extractPhasePixels(machine::Machine& machine, const TopLevel::Go& go, std::uint32_t rawAddress) {
+void extractPhasePixels(machine::Machine& machine, const TopLevel::Go& go, const RawBuffer& frame) {
   constexpr std::int16_t kFlat = 1;  // marks an estimate whose pixels serve only to check the gain
   constexpr std::size_t kFlatEvery = 5;
-  Trailer frame;
-  const std::uint8_t* stored = machine.memory.at(rawAddress + sizeof(RawGrid), sizeof frame);
-  if (!stored) return;
-  std::memcpy(&frame, stored, sizeof frame);
   const Bank bank(machine, go.bank);
   for (const auto& scaler : kScalers) {
     if (!go.feeds(scaler.destination)) continue;
     const auto estimates = planeOf<EstimatePair>(machine, bank, scaler.estimates);
     const auto pixels = planeOf<PixelPair>(machine, bank, scaler.pixels);
-    if (!(frame.level > 0)) {
+    if (!(frame.textureLevel > 0)) {
       if (!estimates.empty()) std::memset(estimates.data(), 0, estimates.size_bytes());
       if (!pixels.empty()) std::memset(pixels.data(), 0, pixels.size_bytes());
       continue;

@@ -1,6 +1,5 @@
 #include "standins/camhw/isp/SensorInterface.h"
 
-#include <cstring>
 #include <memory>
 #include <utility>
 
@@ -67,9 +66,12 @@ bool SensorInterface::store(const TopLevel::Go& go, const Frame& frame) {
   const ImagePort output(Bank(machine_, go.bank), kPorts[port_].outputDma, ImagePort::kWrite);
   if (!output.enabled) return false;
   // This port has no size of its own: it writes whatever the sensor sends.
-  if (std::uint8_t* memory = machine_.memory.at(output.address, sizeof frame.grid))
-    std::memcpy(memory, &frame.grid, sizeof frame.grid);
-  storePhasePixels(machine_, output.address, frame);
+  if (auto* raw = reinterpret_cast<RawBuffer*>(machine_.memory.at(output.address, sizeof(RawBuffer)))) {
+    raw->grid = frame.grid;
+    raw->width = frame.width;
+    raw->height = frame.height;
+    storePhasePixels(*raw, frame);
+  }
   return true;
 }
 
@@ -89,10 +91,12 @@ void RawReplay::run(const TopLevel::Go& go, _eISPHWTq11DMAId dma) {
   constexpr std::uint64_t kReadTicks = machine::Clock::kHz / 1000;
   machine_.clock.after(kReadTicks, [this, go, dma, port] {
     const ImagePort input(Bank(machine_, go.bank), DmaBlockOffset(dma), ImagePort::kRead);
-    const auto* grid = reinterpret_cast<const RawGrid*>(input.memory(machine_, sizeof(RawGrid)));
-    if (!grid) return top_.finish(go.source);
+    const auto* raw = reinterpret_cast<const RawBuffer*>(input.memory(machine_, sizeof(RawBuffer)));
+    if (!raw) return top_.finish(go.source);
     const auto frame = std::make_unique<Frame>();
-    frame->grid = *grid;
+    frame->grid = raw->grid;
+    frame->width = raw->width;
+    frame->height = raw->height;
     interfaces_[port]->deliver(go, *frame);
   });
 }

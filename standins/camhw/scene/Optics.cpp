@@ -80,8 +80,9 @@ WhitePoint whitePoint(double kelvin) {
   return {kelvin, std::lerp(warm->red, cold->red, fraction), std::lerp(warm->blue, cold->blue, fraction)};
 }
 
-double Frame::contrast(const Region& region) const {
+double Frame::contrast(const Region& part) const {
   if (!unblurred) return 0;
+  const Region region = within(view, part);
   const int left = std::min(cellOf(region.x, kColumns), kColumns - 2),
             top = std::min(cellOf(region.y, kRows), kRows - 1);
   const int right = std::clamp(cellOf(region.x + region.width, kColumns), left + 1, kColumns - 1);
@@ -93,15 +94,16 @@ double Frame::contrast(const Region& region) const {
   return steps / ((right - left) * (bottom - top)) * greenLevel / (1 + std::pow(focusError / kHalfContrastCodes, 2));
 }
 
-void Optics::updateSubject(double blurCells, bool isInfrared) {
-  if (subject_ == scene_.subject && face_ == scene_.face && blurCells_ == blurCells) return;
+void Optics::updateSubject(double blurCells, const Shot& shot) {
+  if (subject_ == scene_.subject && face_ == scene_.face && blurCells_ == blurCells && view_ == shot.view) return;
   subject_ = scene_.subject;
   face_ = scene_.face;
   blurCells_ = blurCells;
+  view_ = shot.view;
 
   auto unblurred = std::make_shared<Reflectances>(*subject_);
-  if (isInfrared) unblurred->cells.fill(kFar);
-  if (face_) paintFace(*unblurred, *face_, isInfrared ? kNear : kSkin);
+  if (shot.isInfrared) unblurred->cells.fill(kFar);
+  if (face_) paintFace(*unblurred, *face_, shot.isInfrared ? kNear : kSkin);
   for (Cell& cell : unblurred->cells) {
     const Cell from = cell;
     for (int color = 0; color < 3; ++color)
@@ -109,9 +111,11 @@ void Optics::updateSubject(double blurCells, bool isInfrared) {
   }
   blurred_ = *unblurred;
   frame_.unblurred = std::move(unblurred);
-  if (blurCells == 0) return;
-  for (int row = 0; row < kRows; ++row) blurLine(&blurred_.at(0, row), kColumns, 1, blurCells);
-  for (int column = 0; column < kColumns; ++column) blurLine(&blurred_.at(column, 0), kRows, kColumns, blurCells);
+  if (blurCells != 0) {
+    for (int row = 0; row < kRows; ++row) blurLine(&blurred_.at(0, row), kColumns, 1, blurCells);
+    for (int column = 0; column < kColumns; ++column) blurLine(&blurred_.at(column, 0), kRows, kColumns, blurCells);
+  }
+  if (view_ != Region()) blurred_ = *partOf(blurred_, view_);
 }
 
 // Each row integrates the ambient light and the flash over its own exposure, as with a rolling shutter.
@@ -119,7 +123,10 @@ const Frame& Optics::expose(const Shot& shot) {
   frame_.fineTexture = scene_.fineTexture;
   frame_.focusError = shot.lensCode ? *shot.lensCode - sharpLensCode(scene_.metres) : 0;
   frame_.disparity = shot.phase.inFocus - shot.phase.perCode * frame_.focusError;
-  updateSubject(std::min<double>(std::abs(frame_.focusError) / kCodesPerBlurCell, kRows), shot.isInfrared);
+  updateSubject(std::min<double>(std::abs(frame_.focusError) / kCodesPerBlurCell, kRows), shot);
+  frame_.view = shot.view;
+  frame_.width = shot.width;
+  frame_.height = shot.height;
 
   const double levelPerLux = shot.exposureSeconds * shot.gain * shot.transmission / kLuxSecondsPerCode * 256 / kMidGrey;
   const double flashLux = shot.flashMilliamps * kFlashLuxPerMilliamp / (scene_.metres * scene_.metres);
@@ -128,7 +135,7 @@ const Frame& Optics::expose(const Shot& shot) {
                               ambient = shot.isInfrared ? std::array{1.0, 1.0, 1.0} : illuminant(scene_.kelvin);
   frame_.greenLevel = levelPerLux * (sceneLux * ambient[kGreen] + flashLux * flash[kGreen]);
   // A positive turn about the device's X axis, which is up in the picture, points the rear cameras to the left.
-  const double shift = (shot.stabiliserDegrees - scene_.yawDegrees(shot.readoutStart)) / kDegreesPerCell;
+  const double shift = (shot.stabiliserDegrees - scene_.yawDegrees(shot.readoutStart)) / kDegreesPerCell / view_.width;
   const int wholeShift = static_cast<int>(std::floor(shift));
   const float part = static_cast<float>(shift - wholeShift);
 

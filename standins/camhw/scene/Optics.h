@@ -26,6 +26,8 @@ struct Shot {
   bool isInfrared = false;       // The flood illuminator lights what is near: the face.
   double stabiliserDegrees = 0;  // the yaw that the lens's shift takes back
   PhaseResponse phase;
+  Region view;                          // the part of the sensor's field of view that is read
+  std::uint32_t width = 0, height = 0;  // of the frame in pixels; 0 if the sensor's model doesn't know
 };
 
 // The sensor's response to a grey surface in light of that temperature, relative to green.
@@ -37,6 +39,7 @@ WhitePoint whitePoint(double kelvin);
 // One frame of one camera.
 struct Frame {
   RawGrid grid;
+  std::uint32_t width = 0, height = 0;  // in pixels, as in the shot
   bool fineTexture = false;
   double focusError = 0;  // lens codes beyond the sharp position
   double disparity = 0;   // between the phase pixels
@@ -46,7 +49,8 @@ struct Frame {
   // codes.
   double contrast(const Region& region) const;
 
-  std::shared_ptr<const Reflectances> unblurred;
+  std::shared_ptr<const Reflectances> unblurred;  // the whole field of view
+  Region view;
   double greenLevel = 0;  // what a reflectance of 1 gives in the grid
 };
 
@@ -61,7 +65,7 @@ class Optics {
   const Frame& expose(const Shot& shot);
 
  private:
-  void updateSubject(double blurCells, bool isInfrared);
+  void updateSubject(double blurCells, const Shot& shot);
 
   const Scene& scene_;
   Frame frame_;
@@ -71,6 +75,7 @@ class Optics {
   std::shared_ptr<const Reflectances> subject_;
   std::optional<Region> face_;
   double blurCells_ = 0;
+  Region view_;
 };
 
 }  // namespace camhw
