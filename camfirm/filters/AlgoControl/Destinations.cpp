@@ -30,6 +30,7 @@ class DestinationChoice {
     else
       ForSingleFrame();
 
+    if (ch_.frame.dualRsclSplit && mask_ & kDestBayer) mask_ |= kDestRscl1;  // It makes the picture's right half.
     mask_ &= ~(kDestSubBand0 | kDestSubBand1);
     if (ch_.frame.subBandActive && !ch_.out.vioReplayEnable) mask_ |= kDestSubBand0 | kDestSubBand1;
     if (!HasScalerOutput()) mask_ &= ~kDestScaler;
