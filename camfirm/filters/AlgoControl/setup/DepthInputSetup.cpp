@@ -147,13 +147,16 @@ bool CAlgoControlTq11::PDESetup(const Frame& frame, sRectSize source, bool fromS
     ch.drv.visStatsDrv->SetPipe0SrcFrame(source.width, source.height);
     crop = VisionCropOf(frame, source);
   }
-  dma[kDmaVisionImage] = vision.visEnables[0] = enable && !fromScaler;
-  dma[kDmaDepthFromScaler] = vision.pdeFromScaler = enable && fromScaler;
+  // The depth engine reads the infrared camera's raw image. The small one, of the same pipe, is for face detection.
+  const bool makesImage = enable && !frame.meta.IsFromIRCamera();
+  dma[kDmaVisionImage] = vision.visEnables[0] = makesImage && !fromScaler;
+  dma[kDmaDepthFromScaler] = vision.pdeFromScaler = makesImage && fromScaler;
   if (!enable) return false;
 
   CropDescribe(frame, crop, size);
   crops.crop[PROC_CROP_VISION] = crop;
   sizes.size[PROC_SIZE_VISION] = size;
+  if (!makesImage) return false;
   vision.visOutWidth[0] = size.width;
   vision.visOutHeight[0] = size.height;
   if (fromScaler) {
