@@ -16,8 +16,13 @@ struct _clkblk {
 namespace rtxc {
 
 struct Semaphore {
+  void add(Task& task) {
+    if (first) shared = true;
+    if (!first || task.precedes(*first)) first = &task;
+  }
+
   Task* first = nullptr;  // of those who wait
-  std::uint32_t waiting = 0;
+  bool shared = false;    // others may wait too
   bool signalled = false;
 };
 
@@ -104,7 +109,7 @@ struct Kernel {
 
  private:
   void leaveSemaphores(Task& task);
-  Task* firstWaiter(SemaphoreId semaphore);
+  void findWaiters(SemaphoreId semaphore);
 };
 
 extern constinit Kernel kernel;

@@ -13,8 +13,12 @@ void Kernel::signal(long number) {
 }
 
 long Kernel::waitAny(const long* list, long time) {
-  for (const long* number = list; *number; ++number)
-    if (std::exchange(semaphores[*number].signalled, false)) return *number;
+  for (const long* number = list; *number; ++number) {
+    Semaphore& semaphore = semaphores[*number];
+    if (!semaphore.signalled) continue;
+    semaphore.signalled = false;
+    return *number;
+  }
   if (time == 0) return kTooLate;
   park(*current, nullptr, time);
   waitFor(*current, list);
@@ -23,11 +27,7 @@ long Kernel::waitAny(const long* list, long time) {
 
 void Kernel::waitFor(Task& task, const long* list) {
   task.semaphores = list;
-  for (const long* number = list; *number; ++number) {
-    Semaphore& semaphore = semaphores[*number];
-    ++semaphore.waiting;
-    if (!semaphore.first || task.precedes(*semaphore.first)) semaphore.first = &task;
-  }
+  for (const long* number = list; *number; ++number) semaphores[*number].add(task);
 }
 
 void Kernel::leaveSemaphores(Task& task) {
@@ -35,18 +35,17 @@ void Kernel::leaveSemaphores(Task& task) {
   if (!list) return;
   for (const long* number = list; *number; ++number) {
     Semaphore& semaphore = semaphores[*number];
-    --semaphore.waiting;
-    if (semaphore.first == &task) semaphore.first = semaphore.waiting ? firstWaiter(*number) : nullptr;
+    if (semaphore.first != &task) continue;
+    semaphore.first = nullptr;
+    if (std::exchange(semaphore.shared, false)) findWaiters(*number);
   }
 }
 
 // Nearly every semaphore has one waiter at most, so that a list for each of them would not pay.
-Task* Kernel::firstWaiter(SemaphoreId semaphore) {
-  Task* first = nullptr;
+void Kernel::findWaiters(SemaphoreId semaphore) {
   for (Task& task : tasks)
     for (const long* number = task.semaphores; number && *number; ++number)
-      if (*number == semaphore && (!first || task.precedes(*first))) first = &task;
-  return first;
+      if (*number == semaphore) semaphores[semaphore].add(task);
 }
 
 }  // namespace rtxc
