@@ -58,8 +58,8 @@ endfunction()
 get_property(libraries GLOBAL PROPERTY TREE_sensfirm)
 guard_stacks(${libraries})
 
-# Its kernel and the access to the processor are many small functions, which the linker inlines.
-foreach(library sensfirm.kernel.lib hardware.lib)
+# The kernels and the access to the processor are many small functions, which the linker inlines.
+foreach(library sensfirm.kernel.lib standins.rtxc.lib hardware.lib)
   target_compile_options(${library} PRIVATE -flto -ffat-lto-objects)
 endforeach()
 set_source_files_properties(hardware/Copy_arm.cpp PROPERTIES COMPILE_OPTIONS -fno-lto)
