@@ -147,10 +147,11 @@ void CAWBAFE::ComputeSkinColor_fdProbApproach(Histogram& histogram) {
 }
 
 bool CAWBAFE::HistogramBuild() {
-  const std::uint32_t* measured = statistics_.colourHistogram;
-  ForEachBin([&](int i, int column, int row) {
-    current_[i] = measured ? measured[(row + kHardwareMargin) * kHardwareSide + column + kHardwareMargin] : 0;
-  });
+  current_ = {};
+  if (const std::uint32_t* measured = statistics_.colourHistogram)
+    ForEachBin([&](int i, int column, int row) {
+      current_[i] = measured[(row + kHardwareMargin) * kHardwareSide + column + kHardwareMargin];
+    });
   if (useTileHistogram_) ComputeChromaHistfromTile();
   tuning_.faces ? ComputeSkinColor_fdProbApproach(current_) : faces_.SkinForget(fdAWBMetaData::kNotRun);
   if (!Steady()) filtered_ = current_;
@@ -218,11 +219,11 @@ void CAWBAFE::TrimHistogram(const Histogram& histogram, std::uint16_t lux) {
   const LuxNodes& nodes = tuning_.nodes;
   const WeightMap& map = lux < nodes.lux[kBrightestTrimNode] ? activeMap_ : tuning_.weightMaps[kBrightestTrimNode];
   Histogram& tail = current_;
-  for (int i = 0; i < kBins; ++i) tail[i] = map[i] == 0 ? histogram[i] : 0;
+  for (int i = 0; i < kBins; ++i) tail[i] = histogram[i] * (map[i] == 0);
   if (nodes.count >= 3) SidesClear(tail, PolygonAt(tuning_.polygons, Clamp<int>(lux, nodes.lux[1], nodes.FromLast(1))));
   Spread(tail, tuning_);
   ForEachBin([&](int i, int column, int) {
-    const std::uint32_t excess = map[i] != 0 ? Scaled(std::uint64_t{tail[i]} * tuning_.trimScale[column]) : 0;
+    const std::uint32_t excess = Scaled(std::uint64_t{tail[i]} * tuning_.trimScale[column]) * (map[i] != 0);
     current_[i] = histogram[i] - std::min(histogram[i], excess);
   });
 }

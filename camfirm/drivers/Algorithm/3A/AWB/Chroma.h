@@ -31,14 +31,20 @@ using WeightMap = std::array<std::uint8_t, kBins>;   // A bin other than 0 is a 
 // Calls `visit(index, column, row)` for every bin.
 template <typename Visit>
 constexpr void ForEachBin(Visit visit) {
-  for (int i = 0; i < kBins; ++i) visit(i, i % kSide, i / kSide);
+  for (int row = 0; row < kSide; ++row)
+    for (int column = 0; column < kSide; ++column) visit(row * kSide + column, column, row);
 }
 
 // The same for the bins that are not empty, which are few in most scenes.
 template <typename Visit>
 constexpr void ForEachFilledBin(const Histogram& histogram, Visit visit) {
-  for (int i = 0; i < kBins; ++i)
-    if (histogram[i] != 0) visit(i, i % kSide, i / kSide);
+  constexpr int kGroup = 8;
+  for (int first = 0; first < kBins; first += kGroup) {
+    std::uint32_t any = 0;
+    for (int i = first; i < first + kGroup; ++i) any |= histogram[i];
+    for (int i = first; any != 0 && i < first + kGroup; ++i)
+      if (histogram[i] != 0) visit(i, i % kSide, i / kSide);
+  }
 }
 
 struct Point {
