@@ -168,7 +168,7 @@ void CAFVorte::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer**
 }
 
 void CAFVorte::CAFProcess(sCAFCameraFocusState& state) {
-  const std::optional<FocusInputs> inputs = FocusInputs::Of(state);
+  const std::optional<FocusInputs> inputs = FocusInputs::Of(state, shared_.ReadsTiles());
   if (!inputs) return;
   const std::uint16_t echoedSeq = state.focusMoveSeq;
   const bool bracketWaited = shared_.bracketSuspendActive;

@@ -11,6 +11,8 @@ namespace af {
 
 // The options and the state that the focus filter's channels have in common, as a reset leaves them.
 struct FocusFilterState {
+  bool ReadsTiles() const { return newCbafStatsEnable && newCbafOptE; }
+
   // Options.
   std::uint32_t focusRangeRestrictionMode = 0;
   bool focusHintEnable = false;  // the firmware, not the host, notices when the scene changes

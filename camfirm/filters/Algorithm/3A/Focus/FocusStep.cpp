@@ -35,11 +35,11 @@ void DenseTilesInvalidate(const _FE_3A_Stats_Tq11& header) {
   }
 }
 
-const _FE_3A_Stats_Tq11* StatisticsIn(CBuffer* buffer) {
+const _FE_3A_Stats_Tq11* StatisticsIn(CBuffer* buffer, bool readsTiles) {
   if (!buffer) return nullptr;
   StatisticsInvalidate(*buffer);
   const _FE_3A_Stats_Tq11* header = StatisticsAt(reinterpret_cast<void*>(buffer->address[0]), buffer->size[0]);
-  if (header && buffer->cached) DenseTilesInvalidate(*header);
+  if (header && buffer->cached && readsTiles) DenseTilesInvalidate(*header);
   return header;
 }
 
@@ -50,17 +50,17 @@ const _FE_3A_Stats_Tq11* StatisticsIn(const HostMetaData& host) {
 
 }  // namespace
 
-std::optional<FocusInputs> FocusInputs::Of(const sCAFCameraFocusState& state) {
+std::optional<FocusInputs> FocusInputs::Of(const sCAFCameraFocusState& state, bool readsTiles) {
   const auto& frame = state.inputSlots[CAFBase::INPUT_STATISTICS].buffers;
   const auto first = [&](CAFBase::eInput input) { return state.inputSlots[input].buffers[0].Get(); };
   const HostMetaData host = HostMetaDataOf(frame[Stat3ASlot::kHostMetaData]);
   const sMetaData* meta = BufferRecord<sMetaData>(frame[Stat3ASlot::kMetaData]);
   const _FE_3A_Stats_Tq11* statistics = StatisticsIn(host);
-  if (!statistics) statistics = StatisticsIn(frame[Stat3ASlot::kStatistics].Get());
+  if (!statistics) statistics = StatisticsIn(frame[Stat3ASlot::kStatistics].Get(), readsTiles);
   if (!meta || !statistics) return std::nullopt;
   return FocusInputs{.meta = *meta,
                      .statistics = *statistics,
-                     .secondStatistics = StatisticsIn(first(CAFBase::INPUT_SECOND_STATISTICS)),
+                     .secondStatistics = StatisticsIn(first(CAFBase::INPUT_SECOND_STATISTICS), readsTiles),
                      .pdaf = BufferRecord<CPDAFResult>(first(CAFBase::INPUT_PDAF)),
                      .blur = BufferRecord<sBlurMOutput>(first(CAFBase::INPUT_BLUR)),
                      .host = host};

@@ -13,8 +13,9 @@ namespace af {
 
 // The records of one frame.
 struct FocusInputs {
-  // Gives nothing if the channel's slots lack the frame's record or sound statistics.
-  static std::optional<FocusInputs> Of(const sCAFCameraFocusState& state);
+  // Gives nothing if the channel's slots lack the frame's record or sound statistics. The tiles of the dense grid are
+  // many, and only made visible for a step that reads them.
+  static std::optional<FocusInputs> Of(const sCAFCameraFocusState& state, bool readsTiles);
 
   const sMetaData& meta;
   const _FE_3A_Stats_Tq11& statistics;
