@@ -285,6 +285,8 @@ void addBoardCommands(script::Interpreter& interpreter, camhw::Board& board) {
          board.teleLens.jammed = state == "jammed";
          board.teleLens.overheated = state == "hot";
        }});
+  interpreter.add({"olderlens", "", "Gives the tele camera's lens an AD5843 in place of its AD5844, before the boot.",
+                   [&board](Arguments&) { board.teleLens.becomeAD5843(); }});
   interpreter.add({"module", "CHANNEL SENSOR [PROJECT]",
                    "Gives a camera another sensor at the same bus address, before the boot. Its module is blank but "
                    "for the project "

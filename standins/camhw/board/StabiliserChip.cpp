@@ -8,7 +8,6 @@ namespace camhw {
 namespace {
 
 constexpr std::uint16_t kSoftReset = 0x0800, kProtection = 0x0200;  // of the control register
-constexpr std::uint16_t kShiftBias = 0x0090, kHeightBias = 0x0120;
 constexpr std::uint16_t kThermalShutdown = 0x0040;
 constexpr double kCountsPerDegree = 2;  // that the height's reading drifts
 constexpr double kReferenceCelsius = 25;
@@ -29,7 +28,7 @@ void pack(std::uint8_t* bytes, double first, double second) {
 }  // namespace
 
 StabiliserChip::StabiliserChip(machine::Clock& clock, const Scene& scene) : clock_(clock), scene_(scene) {
-  registers_[kIdentity] = 5;
+  registers_[kIdentity] = variant_.identity;
   registers_[kRevision] = 1;
   for (int axis : {0, 1}) {
     shift_[axis] = {.neutral = 0,
@@ -40,6 +39,11 @@ StabiliserChip::StabiliserChip(machine::Clock& clock, const Scene& scene) : cloc
                     .bottomStop = kTravel[axis].negative,
                     .topStop = kTravel[axis].positive};
   }
+}
+
+void StabiliserChip::becomeAD5843() {
+  variant_ = kAD5843;
+  registers_[kIdentity] = variant_.identity;
 }
 
 void StabiliserChip::attachTo(machine::I2CBus& bus) {
@@ -62,7 +66,7 @@ void StabiliserChip::startFocusStep() {
   constexpr int kShortestTicks = 128, kRampMode = 3;
   focusFrom_ = focusDrive();
   focusSeconds_ = 0;
-  const std::uint16_t ringing = registers_[kRinging];
+  const std::uint16_t ringing = registers_[variant_.ringing];
   focusRise_ = ringing >> 8 == kRampMode ? kTick * (kShortestTicks + (ringing & 0xFF)) : 0;
 }
 
@@ -140,8 +144,10 @@ void StabiliserChip::fill(std::uint8_t (&frame)[kFrameBytes]) {
   advance();
   std::ranges::fill(frame, 0);
   const std::uint16_t control = overheated ? 0 : registers_[kControl];
-  if ((control & kShiftBias) == kShiftBias) pack(frame, shiftReading(kSensors[0]), shiftReading(kSensors[1]));
-  if ((control & kHeightBias) == kHeightBias) pack(frame + 3, heightReading(), -heightReading());
+  const int first = variant_.firstSensor;
+  if ((control & variant_.shiftBias) == variant_.shiftBias)
+    pack(frame, shiftReading(kSensors[first]), shiftReading(kSensors[1 - first]));
+  if ((control & variant_.heightBias) == variant_.heightBias) pack(frame + 3, heightReading(), -heightReading());
   const auto temperature = static_cast<unsigned>(kTemperatureZero + kTemperatureCounts * celsius);
   frame[7] = static_cast<std::uint8_t>(temperature >> 8);
   frame[8] = static_cast<std::uint8_t>(temperature);
@@ -168,7 +174,8 @@ void StabiliserChip::Words::write(std::uint8_t byte) {
 }
 
 std::uint8_t StabiliserChip::Words::read() {
-  const std::uint16_t value = number == kStatus ? chip.overheated * kThermalShutdown : chip.registers_[number];
+  const std::uint16_t value =
+      number == chip.variant_.status ? chip.overheated * kThermalShutdown : chip.registers_[number];
   if (bytes++ % 2 != 0) return static_cast<std::uint8_t>(value >> 8);
   ++number;
   return static_cast<std::uint8_t>(value);

@@ -48,6 +48,8 @@ class StabiliserChip {
   StabiliserChip(machine::Clock& clock, const Scene& scene);
 
   void attachTo(machine::I2CBus& bus);
+  // Takes the place of the AD5844 with its predecessor, whose lens is moved by loops in the firmware only.
+  void becomeAD5843();
   const LensModel& height() { return advance(), height_; }
   double shift(int axis) { return advance(), shift_[axis].height; }
   void completeShot(Shot& shot);
@@ -65,12 +67,17 @@ class StabiliserChip {
     kDriveY = 0x05,
     kDriveFocus = 0x06,
     kTargetFocus = 0x09,
-    kRinging = 0x12,
     kShiftLoop = 0x54,
     kFocusLoop = 0x55,
     kSwitches = 0x56,
-    kStatus = 0xFF,
   };
+  struct Variant {
+    std::uint16_t identity;
+    std::uint8_t ringing, status;         // registers
+    std::uint16_t shiftBias, heightBias;  // bits of the control register
+    int firstSensor;                      // that the status frame begins with
+  };
+  static constexpr Variant kAD5844 = {5, 0x12, 0xFF, 0x0090, 0x0120, 0}, kAD5843 = {4, 0x0F, 0x28, 0x00A0, 0x0110, 1};
   static constexpr int kFrameBytes = 14;
   static constexpr double kLoopDamping = 0.7;  // that a closed loop adds to the reciprocal of the quality factor
 
@@ -114,6 +121,7 @@ class StabiliserChip {
 
   machine::Clock& clock_;
   const Scene& scene_;
+  Variant variant_ = kAD5844;
   std::uint64_t time_ = 0;
   std::uint16_t registers_[256] = {};
   LensModel height_, shift_[2];
