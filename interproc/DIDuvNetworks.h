@@ -53,10 +53,13 @@ inline constexpr Tensor kTensors[kOutputs] = {
 
 }  // namespace Detector
 
-// The tracker's second network gives a square map of half-precision scores for each search crop. The middle cell stands
-// for a face in the middle of the crop.
+// The tracker's first network makes a kernel of each face's exemplar, a square crop. With it, the second one gives a
+// square map of half-precision scores for each search crop. The middle cell stands for a face in the middle of the
+// crop.
 namespace Tracker {
 
+inline constexpr std::uint32_t kExemplarSize = 64;
+inline constexpr std::uint32_t kKernelBytes = 7 * 7 * 128;
 inline constexpr std::uint32_t kCropSize = 128;
 inline constexpr std::uint32_t kMapSize = 23;
 inline constexpr std::uint32_t kCellPixels = 4;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <vector>
 
 #include "interproc/DIDuvNetworks.h"
 #include "interproc/FaceNetworkFeatures.h"
@@ -39,16 +40,58 @@ bool isSkin(const std::uint8_t* argb) {
   return green > 16 && 100 * red > 112 * green && 100 * green > 105 * blue && 100 * red < 180 * green;
 }
 
-// Blurred edges between other colours may pass for skin, but only in a narrow line.
-std::optional<Box> skinIn(const std::uint8_t* image, std::uint32_t width, std::uint32_t height, std::uint32_t pitch) {
+// The boxes of the connected areas of skin. Blurred edges between other colours may pass for skin, but only in a narrow
+// line.
+std::vector<Box> skinIn(const std::uint8_t* image, std::uint32_t width, std::uint32_t height, std::uint32_t pitch) {
   const std::uint32_t stride = RowBytes(width * kInputPixelBytes), margin = 2 * pitch;
-  return boundsOf(width, height, pitch, [=](std::uint32_t x, std::uint32_t y) {
+  const std::uint32_t columns = width / pitch, rows = height / pitch;
+  std::vector<bool> skin(columns * rows);
+  for (std::uint32_t i = 0; i < skin.size(); ++i) {
+    const std::uint32_t x = i % columns * pitch, y = i / columns * pitch;
     const std::uint8_t* pixel = image + y * stride + x * kInputPixelBytes;
     const auto spans = [&](std::uint32_t at, std::uint32_t size, std::uint32_t step) {
       return isSkin(at + margin < size ? pixel + margin * step : pixel - margin * step);
     };
-    return isSkin(pixel) && spans(x, width, kInputPixelBytes) && spans(y, height, stride);
-  });
+    skin[i] = isSkin(pixel) && spans(x, width, kInputPixelBytes) && spans(y, height, stride);
+  }
+
+  std::vector<Box> boxes;
+  std::vector<std::uint32_t> open;
+  const auto take = [&](std::uint32_t i) {
+    if (skin[i]) open.push_back(i);
+    skin[i] = false;
+  };
+  for (std::uint32_t first = 0; first < skin.size(); ++first) {
+    std::uint32_t left = columns, top = rows, right = 0, bottom = 0;
+    for (take(first); !open.empty();) {
+      const std::uint32_t i = open.back(), x = i % columns, y = i / columns;
+      open.pop_back();
+      left = std::min(left, x), right = std::max(right, x + 1);
+      top = std::min(top, y), bottom = std::max(bottom, y + 1);
+      if (x > 0) take(i - 1);
+      if (x + 1 < columns) take(i + 1);
+      if (y > 0) take(i - columns);
+      if (y + 1 < rows) take(i + columns);
+    }
+    if (left < right)
+      boxes.push_back(
+          {1.0f * left * pitch, 1.0f * top * pitch, 1.0f * (right - left) * pitch, 1.0f * (bottom - top) * pitch});
+  }
+  return boxes;
+}
+
+float fromCentre(const Box& face, std::uint32_t size) {
+  return std::hypot(face.x + (face.width - size) / 2, face.y + (face.height - size) / 2);
+}
+
+std::size_t batchOf(const sOzulMessage& request, std::span<const std::uint8_t> kernels) {
+  return std::min<std::size_t>(request.procedure + 1, kernels.size() / Tracker::kKernelBytes);
+}
+
+// Those in one of a batch of square crops.
+std::vector<Box> facesIn(std::span<const std::uint8_t> crops, std::size_t index, std::uint32_t size) {
+  const std::size_t bytes = RowBytes(size * kInputPixelBytes) * size;
+  return (index + 1) * bytes <= crops.size() ? skinIn(&crops[index * bytes], size, size, 1) : std::vector<Box>();
 }
 
 // The tensor of an output has a plane for each channel, and a padded row for each row of the map.
@@ -139,19 +182,39 @@ void findFace(const NeuralEngine::Buffers& buffers, const sOzulMessage&) {
          channel += split ? 1 : 2)
       negative.fill(channel, kSure);
   }
-  if (const auto face = skinIn(buffers[0].data(), kInputWidth, kInputHeight, 3)) encode(*face, output);
+  for (const Box& face : skinIn(buffers[0].data(), kInputWidth, kInputHeight, 3)) encode(face, output);
+}
+
+// The kernel of a face is its size in the exemplar, whose scale is that of the search crop.
+void learnFaces(const NeuralEngine::Buffers& buffers, const sOzulMessage& request) {
+  using namespace Tracker;
+  for (std::size_t i = 0; i < batchOf(request, buffers[1]); ++i) {
+    const std::span kernel = buffers[1].subspan(i * kKernelBytes, kKernelBytes);
+    std::ranges::fill(kernel, 0);
+    const std::vector<Box> faces = facesIn(buffers[0], i, kExemplarSize);
+    const auto distance = [](const Box& face) { return fromCentre(face, kExemplarSize); };
+    const auto face = std::ranges::min_element(faces, {}, distance);
+    if (face == faces.end()) continue;
+    kernel[0] = static_cast<std::uint8_t>(face->width);
+    kernel[1] = static_cast<std::uint8_t>(face->height);
+  }
 }
 
 void followFaces(const NeuralEngine::Buffers& buffers, const sOzulMessage& request) {
   using namespace Tracker;
-  constexpr std::uint32_t kCropBytes = RowBytes(kCropSize * kInputPixelBytes) * kCropSize;
   constexpr std::uint32_t kRowBytes = RowBytes(kMapSize * sizeof(std::uint16_t));
   constexpr float kReach = 3;  // cells from the peak at which the score has fallen to 0
+  constexpr float kLargestUnlikeness = 0.6f;
   std::ranges::fill(buffers[2], 0);
-  const std::size_t crops = std::min<std::size_t>(request.procedure + 1, buffers[0].size() / kCropBytes);
-  for (std::size_t i = 0; i < crops; ++i) {
-    const auto face = skinIn(&buffers[0][i * kCropBytes], kCropSize, kCropSize, 1);
-    if (!face) continue;
+  for (std::size_t i = 0; i < batchOf(request, buffers[1]); ++i) {
+    const std::uint8_t* kernel = &buffers[1][i * kKernelBytes];
+    const auto unlikeness = [kernel](const Box& face) {
+      return std::max(std::abs(std::log(face.width / kernel[0])), std::abs(std::log(face.height / kernel[1]))) +
+             fromCentre(face, kCropSize) / kCropSize / 2;
+    };
+    const std::vector<Box> faces = facesIn(buffers[0], i, kCropSize);
+    const auto face = std::ranges::min_element(faces, {}, unlikeness);
+    if (face == faces.end() || unlikeness(*face) > kLargestUnlikeness) continue;
     const auto cellOf = [](float position) { return (position - kCropSize / 2) / kCellPixels + kMapSize / 2; };
     const float x = cellOf(face->x + face->width / 2), y = cellOf(face->y + face->height / 2);
     for (std::uint32_t row = 0; row < kMapSize; ++row) {

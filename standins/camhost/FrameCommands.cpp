@@ -236,8 +236,8 @@ void setScene(camhw::Scene& scene, Arguments& arguments) {
   } else if (name == "picture") {
     scene.subject = camhw::reflectancesOf(camhw::readPng(arguments.text()));
   } else if (name == "face") {
-    scene.face.reset();
-    if (!arguments.empty()) scene.face = region();
+    scene.faces.clear();
+    while (!arguments.empty()) scene.faces.push_back(region());
   } else if (name == "block") {
     const camhw::Region place = region();
     scene.block = {place, atLeast(1) / 1000};
@@ -326,14 +326,13 @@ void addBoardCommands(script::Interpreter& interpreter, camhw::Board& board) {
 
 void addFrameCommands(script::Interpreter& interpreter, machine::Machine& machine, Host& host) {
   const auto stream = std::make_shared<Stream>(interpreter, machine, host);
-  interpreter.add(
-      {"scene", "NAME VALUE...",
-       "Changes what the cameras see: lux, kelvin, distance (mm), flicker (mains Hz), shake (degrees), "
-       "gravity (1 when the rear cameras face up, -1 when they face down), texture (1 gives phase pixels "
-       "something to measure), picture "
-       "(a PNG file in place of the chart), face (X Y WIDTH HEIGHT in thousandths; none removes it), or block "
-       "(the same and a distance in mm, at which the depth engine sees that part).",
-       [&](Arguments& arguments) { setScene(host.chip.scene, arguments); }});
+  interpreter.add({"scene", "NAME VALUE...",
+                   "Changes what the cameras see: lux, kelvin, distance (mm), flicker (mains Hz), shake (degrees), "
+                   "gravity (1 when the rear cameras face up, -1 when they face down), texture (1 gives phase pixels "
+                   "something to measure), picture "
+                   "(a PNG file in place of the chart), face (X Y WIDTH HEIGHT in thousandths, for each one), or block "
+                   "(the same and a distance in mm, at which the depth engine sees that part).",
+                   [&](Arguments& arguments) { setScene(host.chip.scene, arguments); }});
   interpreter.add(
       {"frames", "COUNT [POOL]",
        "Receives deliveries and lends their buffers again, until so many have come from the pool (1, the first "

@@ -37,7 +37,7 @@ NeuralEngine::NeuralEngine(machine::Machine& machine, InterruptController& inter
               {OZUL_PROGRAM_ATTENTION, {{16384}, 256, judgeAttention}},
               {OZUL_PROGRAM_LANDMARKS, {{16384}, 8192, findLandmarks}},
               {OZUL_PROGRAM_DETECTOR, {{1089536}, 807296, findFace}},
-              {OZUL_PROGRAM_EXEMPLAR, {{81920}, kKernelBytes}},
+              {OZUL_PROGRAM_EXEMPLAR, {{81920}, kKernelBytes, learnFaces}},
               {OZUL_PROGRAM_CORRELATION, {{327680, kKernelBytes}, 7360, followFaces}},
               {OZUL_PROGRAM_ATTRIBUTES, {{655360}, 104704}},
               {OZUL_PROGRAM_OBJECTS, {{16384}, 2048, findObjects}}};

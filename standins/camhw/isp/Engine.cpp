@@ -42,11 +42,12 @@ constexpr Scaler kFrontScaler = {0x3C000, 0x3CB88, 0x3CB8C, 0x3CB94, 4};
 constexpr Scaler kMainScaler = {0x4C004, 0x4C008, 0x4C4D4, 0x4C4D8, 8};
 constexpr Scaler kAuxScaler = {0x58004, 0x58008, 0x5800C, 0x58010, 8};
 constexpr std::uint32_t kFrontScalerMode = 0x3C274, kFrontScales = 3 << 1;
+constexpr std::uint32_t kPyramidControl = 0x584AC;
 constexpr std::uint32_t kAuxSource = 0x5DC, kMainScalerOutput = 0x2F;
 
 // A step is at most 4. That doesn't tell how many more pixels were meant to be skipped, so the part is taken to lie in
-// the middle of the source.
-Region partTakenBy(TableMemory& bank, const Scaler& scaler) {
+// the middle of the source, unless the output is known to be large enough.
+Region partTakenBy(TableMemory& bank, const Scaler& scaler, bool staysWithinStep = false) {
   constexpr std::uint32_t kUnitStep = 65536, kLargestStep = 4 * kUnitStep;
   struct Span {
     double start = 0, length = 1;
@@ -57,8 +58,8 @@ Region partTakenBy(TableMemory& bank, const Scaler& scaler) {
                         start = bank.word(scaler.start + axis * scaler.axisDistance) >> 16,
                         step = bank.word(scaler.step + axis * scaler.axisDistance);
     if (!source || !output || !step) return {};
-    const double length =
-        step < kLargestStep ? std::round(static_cast<double>(step) * output / kUnitStep) : source - 2.0 * start;
+    const bool isExact = step < kLargestStep || staysWithinStep;
+    const double length = isExact ? std::round(static_cast<double>(step) * output / kUnitStep) : source - 2.0 * start;
     return {static_cast<double>(start) / source, length / source};
   };
   const Span x = span(0), y = span(1);
@@ -304,7 +305,8 @@ void Engine::write(unsigned bankIndex, const Cells& grid) {
 // write an ordinary image, whose chroma has half its size.
 void Engine::writePyramid(unsigned bankIndex, const Cells& grid) {
   const Bank bank(machine_, bankIndex);
-  Region part = partTakenBy(banks_[bankIndex], kAuxScaler);
+  const bool isPyramid = !(banks_[bankIndex].word(kPyramidControl) & 1);  // whose base is made large enough
+  Region part = partTakenBy(banks_[bankIndex], kAuxScaler, isPyramid);
   if (bank[kAuxSource] == kMainScalerOutput) part = within(partTakenBy(banks_[bankIndex], kMainScaler), part);
   for (std::uint32_t dma = kDmaAuxLuma; dma <= kDmaPyramidChroma4; ++dma) {
     const bool isChroma = (dma - kDmaAuxLuma) % 2;

@@ -95,15 +95,15 @@ double Frame::contrast(const Region& part) const {
 }
 
 void Optics::updateSubject(double blurCells, const Shot& shot) {
-  if (subject_ == scene_.subject && face_ == scene_.face && blurCells_ == blurCells && view_ == shot.view) return;
+  if (subject_ == scene_.subject && faces_ == scene_.faces && blurCells_ == blurCells && view_ == shot.view) return;
   subject_ = scene_.subject;
-  face_ = scene_.face;
+  faces_ = scene_.faces;
   blurCells_ = blurCells;
   view_ = shot.view;
 
   auto unblurred = std::make_shared<Reflectances>(*subject_);
   if (shot.isInfrared) unblurred->cells.fill(kFar);
-  if (face_) paintFace(*unblurred, *face_, shot.isInfrared ? kNear : kSkin);
+  for (const Region& face : faces_) paintFace(*unblurred, face, shot.isInfrared ? kNear : kSkin);
   for (Cell& cell : unblurred->cells) {
     const Cell from = cell;
     for (int color = 0; color < 3; ++color)

@@ -73,7 +73,7 @@ class Optics {
 
   // What `blurred_` was made from.
   std::shared_ptr<const Reflectances> subject_;
-  std::optional<Region> face_;
+  std::vector<Region> faces_;
   double blurCells_ = 0;
   Region view_;
 };

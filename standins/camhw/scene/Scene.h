@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "standins/camhw/scene/Png.h"
 #include "standins/camhw/scene/RawGrid.h"
@@ -32,7 +33,7 @@ struct Scene {
   double kelvin = 5000;
   double metres = 1;
   double flickerHz = 0;  // of the mains; the light pulses twice as fast. 0 is steady light.
-  std::optional<Region> face;
+  std::vector<Region> faces;
   std::optional<Block> block;  // A part of the subject that only the depth engine sees at another distance.
   bool fineTexture = false;    // The subject has detail far below a cell of the grid, which only phase pixels resolve.
   double shakeDegrees = 0;     // amplitude of the device's yaw, which turns the rear cameras to the left
