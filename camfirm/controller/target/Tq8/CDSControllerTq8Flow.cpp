@@ -52,6 +52,9 @@ int CDSControllerTq8::ChannelConfigurationApply(sDSCChannelInfo& info) {
   SecondaryStatPipeConfig(info);
   CDSControllerBase::ChannelConfigurationApply(info);
 
+  // What the host has changed in the last stream waits for this one.
+  const sDSCFrontEndScaler& fes = info.fes;
+  if (fes.cropActive || fes.isCropped) info.capture->FSCLSizeSet(info.channel, &fes.crop, fes.width, fes.height);
   sDSCZoom& zoom = info.zoom;
   if (zoom.cascade) algoControl_->AuxSclCascadeEnable(info.channel, true);  // A stop has switched it off.
   const bool hasZoomed = zoom.sequence != 0;  // The record still has the crops of the last stream.
