@@ -169,6 +169,7 @@ class VorteXWQAudioNode : public VorteXWQAudioNodeBase {
   VnxStatus _stateTransistion(std::uint32_t target);
   VnxStatus transition(std::uint32_t current, std::uint32_t target);
   VnxStatus step(Hook hook, std::uint32_t target, std::uint32_t whilePending);
+  bool isFulfilled(std::uint32_t key, std::uint32_t wish);
   VnxStatus setWish(std::uint32_t key, std::uint32_t wish, std::uint32_t target);
   void setLifecycleState(std::uint32_t lifecycleState);
 

@@ -25,9 +25,16 @@ VnxStatus nothingToDo(bool* pending) {
 
 }  // namespace
 
+// A running node is powered, and one that isn't started is stopped. A transition would stop the first, and power the
+// second up.
+bool VorteXWQAudioNode::isFulfilled(std::uint32_t key, std::uint32_t wish) {
+  if (key == Key::kPreWarmed) return wish && state() == State::kRunning;
+  return !wish && (state() == State::kReady || (state() == State::kPowered && !isIORunning()));
+}
+
 // The wish is stored only after the transition, which has to see the previous one.
 VnxStatus VorteXWQAudioNode::setWish(std::uint32_t key, std::uint32_t wish, std::uint32_t target) {
-  AUDIO_PASS(kLog.call(transitionText(target), _stateTransistion(target), "_setProperty"));
+  if (!isFulfilled(key, wish)) AUDIO_PASS(kLog.call(transitionText(target), _stateTransistion(target), "_setProperty"));
   value(key) = wish;
   return VNX_ST_OK;
 }
