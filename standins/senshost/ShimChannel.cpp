@@ -65,6 +65,8 @@ std::uint64_t ShimChannel::read(std::uint64_t offset, unsigned bytes) {
 void ShimChannel::write(std::uint64_t offset, unsigned bytes, std::uint64_t value) {
   if (offset != kTransmitPort) {
     Cells::write(offset, bytes, value);
+    for (const Direction direction : {kTransmit, kReceive})
+      if (offset == kDirectionBytes * direction + kRun && !value) fifos_[direction].clear();
     return onChange();
   }
   widths.push_back(bytes);

@@ -208,7 +208,12 @@ VnxStatus VorteXWQCS42L75DSPButtonOutput::changeIO(const void* data, std::uint32
     return kLog.condition("kClientTypeXWQ == mCurrentPlayAssetRequest.client", VNX_ST_INTERNAL, place);
   if (size < sizeof(std::uint32_t))
     return kLog.condition("sizeof(uint32_t) <= inPropertySize", VNX_ST_BAD_ARGUMENT, place);
-  AUDIO_PASS(changeWholePath(NodeKey::kIORunning, data, size));
+  if (const VnxStatus status = changeWholePath(NodeKey::kIORunning, data, size)) {
+    // Neighbours that kept running would have the chain refuse every later request as busy.
+    const std::uint32_t off = 0;
+    propagate(NodeKey::kIORunning, &off, sizeof off);
+    return status;
+  }
   if (!firstWord(data, size)) return VNX_ST_OK;
 
   const bool isAlternate = wantsAltOutputMode();

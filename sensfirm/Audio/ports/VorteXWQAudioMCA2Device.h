@@ -129,6 +129,7 @@ class VorteXWQAudioMCA2Device final : public VorteXWQAudioNode {
   VnxStatus _powerUp(bool* pending) override;
   VnxStatus _powerDown(bool* pending) override;
   void _handlePowerDisableCompletion() override;
+  void _forceReset() override;
   VnxStatus _startAudio(bool* pending) override;
   VnxStatus _stopAudio(bool* pending) override;
 

@@ -58,6 +58,12 @@ void VorteXWQAudioMCA2Device::_handlePowerDisableCompletion() {
   state() = AudioNodeStates::kReady;
 }
 
+// Nobody tells a node that was reset to complete its power-down.
+void VorteXWQAudioMCA2Device::_forceReset() {
+  VorteXWQAudioNode::_forceReset();
+  if (isPowerDownPending()) _handlePowerDisableCompletion();
+}
+
 VnxStatus VorteXWQAudioMCA2Device::_startAudio(bool*) {
   AUDIO_TRY("_startAudioRxA()", _startAudioRx(kA));
   return kLog.call("_startAudioRxB()", _startAudioRx(kB));
@@ -373,6 +379,9 @@ void VorteXWQAudioMCA2Device::endOverdueDraining() {
       if (!mTx[side].isDraining) continue;
       ++mTxStatus[side].timeouts;
       _stopAudioTx(side);
+      // What was not sent would come before the next sound.
+      _resetTxShim(side);
+      _flushTxFIFO(side);
     }
   });
   reportIOCompletion(VNX_ST_TIMED_OUT);
