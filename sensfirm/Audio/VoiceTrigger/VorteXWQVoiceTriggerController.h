@@ -90,6 +90,8 @@ class VorteXWQVoiceTriggerController {
   void _processMsg(const VoiceTriggerMessage& message);
   VnxStatus processPacket(const VoiceTriggerMessage& message);
   VnxStatus _process(const VoiceTriggerMessage& message);
+  void countDropped(const VoiceTriggerMessage& message);
+  void countDone(std::uint32_t bytes);
   VnxStatus _handleEvents(VoiceTriggerEventKind kind, const VoiceTriggerSpan& keyword);
   VnxStatus _sendTriggerEvent(const VoiceTriggerSpan& keyword);
   VnxStatus _sendTriggerEventV2(const VoiceTriggerSpan& keyword);

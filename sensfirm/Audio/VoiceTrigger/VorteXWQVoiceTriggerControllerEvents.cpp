@@ -48,8 +48,7 @@ VnxStatus VorteXWQVoiceTriggerController::enqueue(const VoiceTriggerMessage& mes
   const VorteXWQVoiceTriggerLock locked;
   const VnxStatus status = mQueue->send(message);
   if (status != VNX_ST_OK) {
-    ++mProperties[kPropertyDroppedPackets];
-    mProperties[kPropertyDroppedBytes] += message.length;
+    countDropped(message);
   } else if (state() == kRunning) {
     mProperties[kPropertyPendingBytes] += sampleBytes(message.length);
   }
@@ -72,9 +71,15 @@ VnxStatus VorteXWQVoiceTriggerController::processPacket(const VoiceTriggerMessag
     return VNX_ST_OK;
   }
   if (state() != kRunning) return VNX_ST_OK;
-  if (type == SubPacket::kAudioData) return _process(message);
-  AUDIO_PASS(_reset());
-  return _start();
+  if (type == SubPacket::kRestart) {
+    AUDIO_PASS(_reset());
+    return _start();
+  }
+  // The queue holds more messages than the audio path has packets, so a late one may find newer sound in its packet.
+  if (message.packet->time == static_cast<std::uint64_t>(message.timestamp)) return _process(message);
+  countDropped(message);
+  countDone(sampleBytes(message.length));
+  return VNX_ST_OK;
 }
 
 VnxStatus VorteXWQVoiceTriggerController::_process(const VoiceTriggerMessage& message) {
@@ -94,9 +99,18 @@ VnxStatus VorteXWQVoiceTriggerController::_process(const VoiceTriggerMessage& me
       VorteXWQVoiceTriggerEngine::Get().Process(samples, &span, &result));
   mProperties[kPropertyLastScore] = result.score;
   AUDIO_TRY("_handleEvents(fTriggerEvent,timeStamp, sampleTime, triggerFrameLen)", _handleEvents(result.event, span));
-  // A packet that was queued before the start was never counted.
-  mProperties[kPropertyPendingBytes] -= std::min(bytes, mProperties[kPropertyPendingBytes]);
+  countDone(bytes);
   return VNX_ST_OK;
+}
+
+void VorteXWQVoiceTriggerController::countDropped(const VoiceTriggerMessage& message) {
+  ++mProperties[kPropertyDroppedPackets];
+  mProperties[kPropertyDroppedBytes] += message.length;
+}
+
+// A packet that was queued before the start was never counted as pending.
+void VorteXWQVoiceTriggerController::countDone(std::uint32_t bytes) {
+  mProperties[kPropertyPendingBytes] -= std::min(bytes, mProperties[kPropertyPendingBytes]);
 }
 
 VnxStatus VorteXWQVoiceTriggerController::_handleEvents(VoiceTriggerEventKind kind, const VoiceTriggerSpan& keyword) {

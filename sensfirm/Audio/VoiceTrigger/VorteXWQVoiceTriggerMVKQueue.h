@@ -7,8 +7,7 @@
 struct VoiceTriggerMessage {
   std::int64_t timestamp;  // microseconds
   std::int64_t sampleTime;
-  const SubPacket*
-      packet;  // stays the audio graph's: a thread that is more than four packets behind sees newer samples
+  const SubPacket* packet;  // stays the audio graph's, which fills it again four packets later
   std::uint64_t length;
 };
 static_assert(sizeof(VoiceTriggerMessage) == 32);
