@@ -11,7 +11,9 @@ namespace {
 
 using FrameBytes = std::array<std::uint8_t, sizeof(AudioPort::Frame)>;
 
-constexpr unsigned kStepsPerSecond = 1000;
+// The firmware waits for room in the shim for a few frames' time only.
+constexpr unsigned kReceptionsPerSecond = 1000;
+constexpr unsigned kTransmissionsPerSecond = 8000;
 constexpr mca::SubModule kReceiver = mca::kReceivers[0];
 constexpr mca::SubModule kTransmitter = mca::kTransmitters[0];
 
@@ -45,7 +47,8 @@ void AudioPort::updateLine() { interrupts_.setLevel(line_, events_ & read(mca::k
 void AudioPort::schedule() {
   if (!isEnabled(kReceiver.control) && !isEnabled(kTransmitter.control)) return;
   if (std::exchange(isScheduled_, true)) return;
-  clock_.after(machine::Clock::kHz / kStepsPerSecond, [this] {
+  const unsigned steps = isEnabled(kTransmitter.control) ? kTransmissionsPerSecond : kReceptionsPerSecond;
+  clock_.after(machine::Clock::kHz / steps, [this] {
     isScheduled_ = false;
     if (isEnabled(kReceiver.control) && shim_.read(mca::kShimReceiveEnabled, 4)) receive();
     if (isEnabled(kTransmitter.control) && shim_.read(mca::kShimTransmitEnabled, 4) && !stalled) transmit();
@@ -54,13 +57,13 @@ void AudioPort::schedule() {
 }
 
 void AudioPort::receive() {
-  for (unsigned i = 0; i < kReceiveRate / kStepsPerSecond; ++i)
+  for (unsigned i = 0; i < kReceiveRate / kReceptionsPerSecond; ++i)
     for (const std::uint8_t byte : std::bit_cast<FrameBytes>(source())) shim_.give(byte);
 }
 
 // The data event tells that the shim has run empty.
 void AudioPort::transmit() {
-  for (unsigned i = 0; i < kTransmitRate / kStepsPerSecond; ++i) {
+  for (unsigned i = 0; i < kTransmitRate / kTransmissionsPerSecond; ++i) {
     FrameBytes frame = {};
     for (std::uint8_t& byte : frame) {
       if (shim_.take(byte)) continue;

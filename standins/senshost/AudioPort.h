@@ -9,7 +9,8 @@
 namespace senshost {
 
 // An audio serial port with sub-module A of each direction. Its FIFOs hold nothing: frames go straight between the wire
-// and the shim, a millisecond's worth at a time, for as long as the sub-module and the shim's channel are enabled.
+// and the shim, a millisecond's worth or less at a time, for as long as the sub-module and the shim's channel are
+// enabled.
 class AudioPort : public machine::Cells {
  public:
   struct Frame {
