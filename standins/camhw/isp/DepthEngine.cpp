@@ -14,12 +14,21 @@ constexpr std::uint64_t kPassTicks = 3000 * machine::Clock::kTicksPerMicrosecond
 constexpr std::uint64_t kStarts[] = {0x3C, 0x40, 0x50};
 constexpr std::uint64_t kDepthBin0 = 0x8050, kEnables = 0x1A000, kStatus = 0x1A0A8, kCounters = 0x1A0D0;
 constexpr std::uint64_t kDisparityScale = 0x16014, kInfinity = 0x16020, kInverseDepthScale = 0x1B038;
+constexpr std::uint64_t kMapType = 0x1A008, kHalfFloat = 3;
 constexpr std::uint64_t kDescriptors = 0x1F040, kDescriptorBytes = 48, kAddress = 0x14, kStride = 0x18, kSize = 0x20;
 
 // A signed number in the low `width` bits of a register.
 double fixed(machine::Cells& cells, std::uint64_t offset, unsigned width, int fractionBits) {
   const auto top = static_cast<std::uint32_t>(cells.read(offset, 4) << (32 - width));
   return std::ldexp(static_cast<std::int32_t>(top), static_cast<int>(width) - 32 - fractionBits);
+}
+
+// The half-precision pattern of a number from 2^-14 to 65504.
+std::uint16_t halfOf(double number) {
+  constexpr int kBias = 15, kFractionBits = 10;
+  const int exponent = std::ilogb(number);
+  const double fraction = std::ldexp(number, -exponent) - 1;
+  return static_cast<std::uint16_t>(std::lround(std::ldexp(exponent + kBias + fraction, kFractionBits)));
 }
 
 }  // namespace
@@ -84,6 +93,7 @@ std::uint16_t DepthEngine::sampleAt(double metres) {
   const double perUnit = fixed(*this, kInverseDepthScale, 32, 38);
   const double disparity = infinity != 0 && perUnit != 0 ? infinity - scale / (1000 * metres * perUnit)
                                                          : kRearInfinity + kRearPerDioptre / metres;
+  if ((read(kMapType, 4) & 3) == kHalfFloat) return disparity > 0 ? halfOf(disparity) : 0;
   return static_cast<std::uint16_t>(std::clamp(std::round(kUnit * disparity), 0.0, 65535.0));
 }
 
