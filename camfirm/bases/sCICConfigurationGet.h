@@ -46,6 +46,7 @@ struct sCICConfigurationGet {
   std::uint16_t lineLength = 0;          // ticks of the pixel clock
   std::uint16_t splitPdLineLength = 0;   // while the halves of the pixels are read apart; 0 if they never are
   std::uint32_t pixelClock = 0;          // Hz; reply 92
+  std::uint16_t unityGain = 256;         // 8.8; less where binned pixels can be summed
   std::uint32_t fineIntegration = 0;
   std::uint16_t integrationMargin = 0;  // lines between the longest integration and the frame size
   std::uint32_t minExposure = 0;        // ticks of the pixel clock; reply 116 in microseconds

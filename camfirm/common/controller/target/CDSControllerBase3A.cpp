@@ -21,10 +21,6 @@ constexpr std::uint32_t kPropertyMaxHDRRatio = 0xa22;
 constexpr std::uint32_t kPropertyHighFrameRate = 264;
 constexpr std::uint32_t kMaxContextGain = 16384;
 
-std::uint32_t BinningFactor(const sCICConfigurationGet& answer) {
-  return 256u >> std::min(answer.horizontalBinning + answer.verticalBinning, 2);
-}
-
 sEITParams Boundaries(const sCICConfigurationGet& answer, std::uint32_t maxFrameSize, std::uint32_t maxGain) {
   sEITParams params;
   params.lineLength = answer.lineLength;
@@ -47,7 +43,7 @@ sEITParams Boundaries(const sCICConfigurationGet& answer, std::uint32_t maxFrame
   params.hasSecondLineLength = answer.splitPdLineLength != 0;
   params.secondLineLength = answer.splitPdLineLength;
   params.clock = answer.pixelClock;
-  params.binning = BinningFactor(answer);
+  params.binning = answer.unityGain;
   return params;
 }
 

@@ -47,6 +47,7 @@ void ModeDescribe(sCICConfigurationGet& answer, const sCImageSensorConfig& mode)
   answer.frameSize = mode.frameLength;
   answer.lineLength = mode.lineLength;
   answer.pixelClock = mode.pixelClock;
+  answer.unityGain = mode.unityGain;
   answer.blackLevel = mode.blackLevel;
   answer.lanes = mode.ifParamB;
 }
