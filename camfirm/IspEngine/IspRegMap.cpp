@@ -167,22 +167,6 @@ constexpr auto kTables = [] {
   return tables;
 }();
 
-// The result groups without the windows of tables: reading a data port would only move its window on.
-constexpr auto kResultRanges = [] {
-  BoundedList<sIspResultGroupDesc, std::size(kResultGroups) + kIspTables> ranges;
-  for (const sIspResultGroupDesc& group : kResultGroups) {
-    std::uint32_t first = group.range.first;
-    for (const std::uint8_t table : kTables) {
-      const std::uint32_t window = kIspTableMap[table].window;
-      if (!group.range.Contains(window)) continue;
-      if (first < window) ranges.Add({group.section, {first, window - first}});
-      first = kIspTableMap[table].DataPort() + 4;
-    }
-    if (first < group.range.End()) ranges.Add({group.section, {first, group.range.End() - first}});
-  }
-  return ranges;
-}();
-
 // Where the search for a register begins. Most pages lie within one section and have no table, so they need none.
 struct Page {
   std::uint16_t block;    // the first that ends behind the page's start
@@ -239,6 +223,18 @@ constexpr auto kSections = [] {
   }
   for (const auto& row : kSectionPipeSels) sections[row.section].pipeSels = row.indices;
 
+  // Reading a table's data port would only move its window on.
+  for (const sIspResultGroupDesc& group : kResultGroups) {
+    std::uint32_t first = group.range.first;
+    for (const std::uint8_t table : kTables) {
+      const std::uint32_t window = kIspTableMap[table].window;
+      if (!group.range.Contains(window)) continue;
+      if (first < window) sections[group.section].results.Add({first, window - first});
+      first = kIspTableMap[table].DataPort() + 4;
+    }
+    if (first < group.range.End()) sections[group.section].results.Add({first, group.range.End() - first});
+  }
+
   for (const sIspRegBlockDesc& block : kBlocks) {
     SegmentList& segments = sections[block.section].segments;
     if (!segments.empty() && segments[segments.size() - 1].End() == block.range.first)
@@ -267,8 +263,6 @@ const sIspRegGroupDesc& IspRegMap::Group(std::uint32_t group) {
 }
 
 std::span<const sIspRegBlockDesc> IspRegMap::Blocks() { return {kBlocks.begin(), kBlocks.end()}; }
-
-std::span<const sIspResultGroupDesc> IspRegMap::ResultRanges() { return {kResultRanges.begin(), kResultRanges.end()}; }
 
 std::uint32_t IspRegMap::SectionOf(std::uint32_t offset) {
   if (offset >= kIspBankBytes) return kNoSection;

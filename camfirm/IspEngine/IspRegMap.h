@@ -40,6 +40,7 @@ struct sIspSectionDesc {
   SegmentList segments;                   // its register blocks, adjacent ones joined
   SegmentList pioSegments;                // the same without the registers that a bulk copy must not touch
   BoundedList<std::uint8_t, 2> pipeSels;  // its selection registers, as indices into kPipeSelOffsets
+  BoundedList<sIspRegRange, 24> results;  // what the hardware fills during a job, without its tables
 };
 
 // Registers that the hardware fills during a job.
@@ -70,7 +71,6 @@ namespace IspRegMap {
 const sIspSectionDesc& Section(std::uint32_t section);
 const sIspRegGroupDesc& Group(std::uint32_t group);
 std::span<const sIspRegBlockDesc> Blocks();  // in ascending order of their offsets
-std::span<const sIspResultGroupDesc> ResultRanges();
 
 std::uint32_t SectionOf(std::uint32_t offset);  // kNoSection if no block holds the register
 std::uint32_t TableAt(std::uint32_t offset);    // the table whose window holds the register, or kIspTables

@@ -143,8 +143,7 @@ void CIspHWRegConfigTq11::ReadResultFromHW(std::uint32_t section, std::uint32_t 
   CIspHWRegConfigTq11& bank = Bank(bankId);
   if (!spaceBuffer_) return;
 
-  for (const sIspResultGroupDesc& results : IspRegMap::ResultRanges())
-    if (results.section == section) RangeCopy(bank, results.range);
+  for (const sIspRegRange& results : description.results) RangeCopy(bank, results);
   for (const std::uint8_t table : description.tables)
     if (TableDesc(table).result) CopyTableFrom(&bank, table, true, true);
   for (const _eISPHWTq11DMAId dma : kCompressingOutputs)
