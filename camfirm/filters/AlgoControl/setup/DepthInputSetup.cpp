@@ -38,6 +38,14 @@ sBTRect GroupWindowIn(const Frame& frame, eProcWindowDomain domain) {
   return Mapped(frame, frame.meta.visionRect, PROC_DOMAIN_SENSOR, domain);
 }
 
+// A zoomed camera's picture can be smaller than the group's window, which is then moved and cut to lie inside.
+sBTRect GroupWindowInPicture(const Frame& frame) {
+  const std::uint32_t pictureWidth = frame.ch.sizes.beifSrcWidth, pictureHeight = frame.ch.sizes.beifSrcHeight;
+  const sBTRect window = GroupWindowIn(frame, PROC_DOMAIN_FES);
+  const std::uint32_t width = std::min(window.width, pictureWidth), height = std::min(window.height, pictureHeight);
+  return {std::min(window.x, pictureWidth - width), std::min(window.y, pictureHeight - height), width, height};
+}
+
 // The rear cameras all take what their master shows. That can change the size of the vision pipe's input.
 sBTRect VisionCropOf(const Frame& frame, sRectSize& source) {
   const sAlgoControlChDescr& ch = frame.ch;
@@ -45,9 +53,9 @@ sBTRect VisionCropOf(const Frame& frame, sRectSize& source) {
   if (wholePicture && ch.channel == kFrontChannel)
     return Mapped(frame, FirstCropOf(ch, {kOutVideo, kOutAux}), PROC_DOMAIN_FES, PROC_DOMAIN_SENSOR_CROP);
   if (!IsRear(ch.channel)) return {0, 0, source.width, source.height};
-  if (wholePicture) return GroupWindowIn(frame, PROC_DOMAIN_FES);
+  if (wholePicture) return GroupWindowInPicture(frame);
   if (ch.out.besOutEnable[kOutVideo]) return GroupWindowIn(frame, PROC_DOMAIN_MAIN);
-  const sBTRect window = GroupWindowIn(frame, PROC_DOMAIN_FES);
+  const sBTRect window = GroupWindowInPicture(frame);
   const auto quarter = [](std::int32_t origin) { return static_cast<std::uint32_t>(origin >> 2); };
   source = {window.width / 4, window.height / 4};
   return {quarter(window.x), quarter(window.y), source.width, source.height};
@@ -142,7 +150,7 @@ bool CAlgoControlTq11::PDESetup(const Frame& frame, sRectSize source, bool fromS
                  ch.sizes.beifSrcHeight, size.width, size.height);
       enable = false;
     }
-    crop = IsRear(ch.channel) ? GroupWindowIn(frame, PROC_DOMAIN_FES) : FirstCropOf(ch, {kOutAux});
+    crop = IsRear(ch.channel) ? GroupWindowInPicture(frame) : FirstCropOf(ch, {kOutAux});
   } else {
     ch.drv.visStatsDrv->SetPipe0SrcFrame(source.width, source.height);
     crop = VisionCropOf(frame, source);

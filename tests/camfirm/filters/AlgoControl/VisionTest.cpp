@@ -47,6 +47,27 @@ TEST_F(AlgoVisionTest, DepthFromTheScalerEndsIfThePictureIsTooSmall) {
   });
 }
 
+// The rear cameras show depth one window of the scene. A zoomed camera may not see all of it.
+TEST_F(AlgoVisionTest, DepthTakesNoMoreThanThePictureHas) {
+  run([&] {
+    CProcWindowService windows("Windows", nullptr, kChannels, 4);
+    g->algo.OutputStreamEnable(0, OUTPUT_MAIN, false, 0);
+    g->algo.OutputStreamEnable(0, OUTPUT_SCL1, true, 0);
+    g->algo.PropertyWrite(0, 5120, 1);
+    size = {2016, 1512};
+    const auto cropFor = [&](const sBTRect& window) {
+      process([&](sMetaData& meta) {
+        meta.scalerCrop[kOutAux] = {0, 0, 2016, 1512};
+        meta.visionRect = window;
+      });
+      return *windows.ProcWindowAbsoluteCropGet(0, PROC_CROP_VISION, nextFrame - 1);
+    };
+    EXPECT_EQ(cropFor({200, 100, 1600, 1200}), (sBTRect{200, 100, 1600, 1200}));
+    EXPECT_EQ(cropFor({500, 100, 1600, 1200}), (sBTRect{416, 100, 1600, 1200}));
+    EXPECT_EQ(cropFor({0, 0, 4032, 3024}), (sBTRect{0, 0, 2016, 1512}));
+  });
+}
+
 // The wide camera is the destination of the first pair, and the source of the second.
 TEST_F(AlgoVisionTest, ThePairsDriversGiveTheLensModelAndCorrectTheDepthPicture) {
   run([&] {
