@@ -88,6 +88,7 @@ class VorteXWQCS42L75DSPButtonOutput final : public VorteXWQAudioIOHandler {
   void stopWatching();
   void drivePlayLine(bool high);
   void acknowledge(Answer answer);
+  void tellChain(CompletionEvent event);
   void XWQHapticsActiveAction();
   void followActiveLine();
   void XWQHapticsActiveTimeout();

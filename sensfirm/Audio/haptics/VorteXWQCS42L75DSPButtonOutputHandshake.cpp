@@ -50,13 +50,16 @@ void VorteXWQCS42L75DSPButtonOutput::drivePlayLine(bool high) {
   recordAudioEvent(AudioEvent::kPlayLine, high, 0, 0, state());
 }
 
-// The chain passes the event on to all its nodes, among them this one.
 void VorteXWQCS42L75DSPButtonOutput::acknowledge(Answer answer) {
   const bool isUp = answer == kRoseAtOnce || answer == kRoseLater;
   stopWatching();
   recordAudioEvent(AudioEvent::kHandshake, answer, 0, 0, state());
-  if (VorteXWQAudioChain* chain = getChainControl())
-    mCallbackQueue.Enqueue({isUp ? CompletionEvent::kPowerEnable : CompletionEvent::kPowerDisable, chain});
+  tellChain(isUp ? CompletionEvent::kPowerEnable : CompletionEvent::kPowerDisable);
+}
+
+// The chain passes the event on to all its nodes, among them this one.
+void VorteXWQCS42L75DSPButtonOutput::tellChain(CompletionEvent event) {
+  if (VorteXWQAudioChain* chain = getChainControl()) mCallbackQueue.Enqueue({event, chain});
 }
 
 VnxStatus VorteXWQCS42L75DSPButtonOutput::_powerUp(bool* pending) {
@@ -87,10 +90,14 @@ VnxStatus VorteXWQCS42L75DSPButtonOutput::_powerDown(bool* pending) {
     Vnx_sleep_us(kAnswerMicroseconds);
     *pending = sXWQHapticsActive.data();
     if (!*pending) acknowledge(kFellAtOnce);
-  } else if (sXWQPlayHaptics.data()) {
+    return VNX_ST_OK;
+  }
+
+  if (sXWQPlayHaptics.data()) {
     AUDIO_LOG("ButOut: unexpected XWQ/CLP gpio state !CLPEn && XWQPlayHaptics");
     drivePlayLine(false);
   }
+  tellChain(CompletionEvent::kPowerDisable);  // the serial port waits for it, whatever the codec does
   return VNX_ST_OK;
 }
 
