@@ -175,6 +175,9 @@ VnxStatus VorteXWQCS42L75DSPButtonOutput::takePlayRequest(const void* data, std:
     kLog.expect(mCallbackQueue.finish(&refused, VNX_ST_BUSY), "mCallbackQueue.Enqueue(req, kQuarnReturnBusy)", place);
     return VNX_ST_BUSY;
   }
+  // One is left only if it failed to start.
+  kLog.expect(mCallbackQueue.finish(&mCurrentPlayAssetRequest, VNX_ST_ABORTED),
+              "mCallbackQueue.Enqueue(&mCurrentPlayAssetRequest, kQuarnReturnAborted)", place);
   AUDIO_PASS(store(Key::kPlayRequest, data, size));
   AUDIO_PASS(kLog.call(
       "mAssetNode->setProperty(VorteXWQButtonHapticsProperties::kCurrentAsset, mCurrentPlayAssetRequest.asset)",

@@ -102,13 +102,23 @@ TEST_F(HapticRequests, TheButtonOutputCompletesEachExactlyOnce) {
     EXPECT_EQ(play(chain, 6), VNX_ST_OK);
     EXPECT_EQ(play(chain, 7), VNX_ST_BUSY);
     chain.handleCompletionEvent(CompletionEvent::kIO, VNX_ST_OK);
+
+    const HapticsEngineRequest noEngine{0, kClientTypeXWQ, 0, {}};
+    chain.EnableHaptics(&noEngine);
+    EXPECT_EQ(play(chain, 8), VNX_ST_NOT_READY);
+    chain.EnableHaptics(&engine);
+    serve(main, 2000);
+    EXPECT_EQ(play(chain, 9), VNX_ST_OK);
+    chain.handleCompletionEvent(CompletionEvent::kIO, VNX_ST_OK);
     EXPECT_EQ(outcomes_, (Outcomes{{1, VNX_ST_OK},
                                    {2, VNX_ST_BUSY},
                                    {3, VNX_ST_ABORTED},
                                    {4, VNX_ST_TIMED_OUT},
                                    {5, VNX_ST_OK},
                                    {7, VNX_ST_BUSY},
-                                   {6, VNX_ST_OK}}));
+                                   {6, VNX_ST_OK},
+                                   {8, VNX_ST_ABORTED},
+                                   {9, VNX_ST_OK}}));
   });
 }
 
