@@ -49,6 +49,7 @@ VnxStatus VorteXWQAudioMCA2Device::_powerUp(bool*) {
 
 VnxStatus VorteXWQAudioMCA2Device::_powerDown(bool* pending) {
   *pending = hasTransmitter();
+  if (!*pending) _handlePowerDisableCompletion();
   return VNX_ST_OK;
 }
 
