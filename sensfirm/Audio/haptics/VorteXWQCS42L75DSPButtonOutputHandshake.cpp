@@ -173,13 +173,13 @@ bool VorteXWQCS42L75DSPButtonOutput::awaitActiveLine() {
 
 VnxStatus VorteXWQCS42L75DSPButtonOutput::_stopAudio(bool*) { return checkPlayClient(); }
 
-void VorteXWQCS42L75DSPButtonOutput::handleIOCompletion(VnxStatus) {
-  VorteXWQAudioIOHandler::handleIOCompletion(VNX_ST_OK);
+void VorteXWQCS42L75DSPButtonOutput::handleIOCompletion(VnxStatus status) {
+  VorteXWQAudioIOHandler::handleIOCompletion(status);
   mCallbackQueue.Drain();
 }
 
-void VorteXWQCS42L75DSPButtonOutput::_handleIOCompletion(VnxStatus) {
-  kLog.expect(mCallbackQueue.finish(&mCurrentPlayAssetRequest, VNX_ST_OK),
+void VorteXWQCS42L75DSPButtonOutput::_handleIOCompletion(VnxStatus status) {
+  kLog.expect(mCallbackQueue.finish(&mCurrentPlayAssetRequest, status),
               "mCallbackQueue.Enqueue(&mCurrentPlayAssetRequest, kQuarnReturnSuccess)");
   const std::uint32_t off = 0;
   _propagatePropertyChangeUpstream(NodeKey::kIORunning, &off, sizeof off);

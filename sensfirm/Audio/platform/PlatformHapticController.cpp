@@ -31,11 +31,11 @@ constexpr struct {
 
 }  // namespace
 
-void PlatformHapticController::handleCompletionEvent(CompletionEvent type, VnxStatus) {
+void PlatformHapticController::handleCompletionEvent(CompletionEvent type, VnxStatus status) {
   for (VorteXWQAudioNode* node : mNodes) {
     if (type == CompletionEvent::kPowerDisable) node->handlePowerDisableCompletion();
     if (type == CompletionEvent::kPowerEnable) node->handlePowerEnableCompletion();
-    if (type == CompletionEvent::kIO) node->handleIOCompletion(VNX_ST_OK);
+    if (type == CompletionEvent::kIO) node->handleIOCompletion(status);
   }
 }
 

@@ -109,7 +109,7 @@ TEST_F(HapticRequests, TheButtonOutputCompletesEachExactlyOnce) {
     chain.EnableHaptics(&engine);
     serve(main, 2000);
     EXPECT_EQ(play(chain, 9), VNX_ST_OK);
-    chain.handleCompletionEvent(CompletionEvent::kIO, VNX_ST_OK);
+    chain.handleCompletionEvent(CompletionEvent::kIO, VNX_ST_TIMED_OUT);
     EXPECT_EQ(outcomes_, (Outcomes{{1, VNX_ST_OK},
                                    {2, VNX_ST_BUSY},
                                    {3, VNX_ST_ABORTED},
@@ -118,7 +118,7 @@ TEST_F(HapticRequests, TheButtonOutputCompletesEachExactlyOnce) {
                                    {7, VNX_ST_BUSY},
                                    {6, VNX_ST_OK},
                                    {8, VNX_ST_ABORTED},
-                                   {9, VNX_ST_OK}}));
+                                   {9, VNX_ST_TIMED_OUT}}));
   });
 }
 
