@@ -7,6 +7,7 @@
 #include <optional>
 #include <utility>
 
+#include "camfirm/drivers/FE/DmaRegisters.h"
 #include "standins/camhw/isp/DmaPort.h"
 #include "standins/camhw/isp/LocalToneMapping.h"
 #include "standins/camhw/isp/PhasePixels.h"
@@ -264,6 +265,7 @@ void Engine::run(const TopLevel::Go& go) {
     }
     stage.apply(banks_[go.bank], picture->grid);
   }
+  if (go.feeds(eDataDestination::Color)) writeColour(go.bank, picture->grid);
   if (go.feeds(eDataDestination::AuxScaler)) writePyramid(go.bank, picture->grid);
   if (stages < std::size(kStages)) return;
   write(go.bank, picture->grid);
@@ -299,6 +301,25 @@ void Engine::write(unsigned bankIndex, const Cells& grid) {
     fillPlane(plane, luma.stride, luma.width, luma.height, grid, part, 0, 1);
   if (std::uint8_t* plane = begin(chroma, luma.top / 2, bottom / 2))
     fillPlane(plane, chroma.stride, luma.width / 2, luma.height / 2, grid, part, 1, 2);
+}
+
+// The colour block's own output is not scaled: each port writes a region of the picture. That of chroma counts its
+// samples, of which there are half as many in each direction, while its picture's size is that of luma.
+void Engine::writeColour(unsigned bankIndex, const Cells& grid) {
+  const Bank bank(machine_, bankIndex);
+  for (const bool isChroma : {false, true}) {
+    const std::uint32_t block = DmaBlockOffset(isChroma ? kDmaClrChroma : kDmaClrLuma), components = isChroma ? 2 : 1;
+    const ImagePort port(bank, block, ImagePort::kWrite);
+    const std::uint32_t start = bank[block + DmaRegisters::kRegionStart], end = bank[block + DmaRegisters::kRegionEnd],
+                        left = start & 0x3FFF, top = start >> 16 & 0x3FFF, width = std::max(end & 0x3FFF, left) - left,
+                        height = std::max(end >> 16 & 0x3FFF, top) - top;
+    if (port.format != kYuv420 || !width || !height || width * components > port.stride) continue;
+    const double across = static_cast<double>(components) / port.width,
+                 down = static_cast<double>(components) / port.height;
+    if (std::uint8_t* plane = port.memory(machine_, std::uint64_t{port.stride} * height))
+      fillPlane(plane, port.stride, width, height, grid, {left * across, top * down, width * across, height * down},
+                isChroma, components);
+  }
 }
 
 // The auxiliary scaler's ports: luma and chroma by turns, each level with a size of its own. The first two can also

@@ -40,6 +40,7 @@ class Engine {
   void finishLater(eDataSource source);
   void read(const TopLevel::Go& go, _eISPHWTq11DMAId dma);
   void write(unsigned bank, const Grid<float>& grid);
+  void writeColour(unsigned bank, const Grid<float>& grid);
   void writePyramid(unsigned bank, const Grid<float>& grid);
 
   machine::Machine& machine_;
