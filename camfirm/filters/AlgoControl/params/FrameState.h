@@ -227,6 +227,7 @@ struct Applied {
   sBTRect activeRectApplied;
   sBTRect inputRectApplied;
   Size16 mainOutputApplied;
+  sBTRect colourCropApplied;
   std::uint32_t slaveCamProcModeApplied = kProcFull;
   Size16 ltmInputSizeApplied;  // of the temporal filter's reference buffers
 

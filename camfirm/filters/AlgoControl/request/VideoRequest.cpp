@@ -126,6 +126,9 @@ bool VideoRequest::Update() {
     flow_.ConfigOutStream(info.outSel, info.outStrm, info.outStrmCount, channel_);
     Select(info.outSel, kOn);
   }
+  // It moves the colour output's crop, too.
+  if (HasColourOutput(meta_) && Apply(applied_.colourCropApplied, ch_.sizes.yccCropRect))
+    StreamSwitch(FLOWBASE_OUT_STRM_CLRPROC, ColourStream(ch_, ch_.out.clrOutputCompressed), kOn);
 
   bool destinationsChanged = VisionChanged();
   destinationsChanged |= Apply(applied_.processingDestMaskApplied, destinations_);
@@ -186,6 +189,7 @@ void VideoRequest::SetUp(SemaphoreId flowAck) {
   ch_.out.vioReplayChanged = false;
   CropApply();
   MainOutputApply();
+  Apply(applied_.colourCropApplied, ch_.sizes.yccCropRect);
   StatEnablesApply();
   applied_.fdRanThisFrameApplied = ch_.faces.fdRanThisFrame;
   applied_.processingDestMaskApplied = destinations_;
