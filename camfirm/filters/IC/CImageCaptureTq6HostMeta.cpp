@@ -101,7 +101,7 @@ void ExposureReport(sCIspMetaDataSharedAE& out, const sAEMetaData& ae, std::uint
   out.bktFirst = ae.bktFirst;
   out.bktLast = ae.bktLast;
   out.bktMode = ae.bktMode;
-  out.bktEV = ae.bktEV;
+  out.bktEV = ae.bktValid ? ae.bktEV : 0;
   out.bktHostByte = ae.bktHostByte;
   out.bktRatio = ae.bktValid ? ae.bktRatio : kUnityGain;
 
