@@ -15,6 +15,7 @@
 #include "camfirm/filters/AlgoControl/hostmeta/LtmReport.h"
 #include "camfirm/filters/AlgoControl/setup/BlockRules.h"
 #include "camfirm/filters/AlgoControl/setup/LtmCompensation.h"
+#include "camfirm/filters/Algorithm/3A/CLTM.h"
 
 using namespace algoctl;
 
@@ -75,6 +76,7 @@ class ToneMapping {
   bool IsPreview() const { return !ch_.frame.stillInProgress; }
   bool& GridDma() const { return ch_.frame.dmaEnableCurrent[kDmaLtmGrid]; }
 
+  void ResultsForget();
   bool StatisticsSet();
   bool MustReconfigure() const;
   void ExposureTake();
@@ -113,6 +115,7 @@ class ToneMapping {
 };
 
 void ToneMapping::Setup() {
+  if (ch_.toneMapper && ch_.toneMapper->IsStopped()) ResultsForget();
   drv_.LTMHorzFiltEnable(true);
   drv_.LTMwMixLUTEnable(true);
   const bool withStatistics = StatisticsSet();
@@ -141,6 +144,14 @@ void ToneMapping::Setup() {
   // After a frame with a result of its own, the next one has to go back to the channel's.
   ltm_.ltmBufferNew = ReferenceResultOf(frame_) != nullptr;
   ltm_.ltmConfigured = true;
+}
+
+// The last curves of an algorithm that has been stopped would map all later scenes, unless the host has locked them.
+void ToneMapping::ResultsForget() {
+  if (!ltm_.ltmBufCurrent || ch_.noise.tfFlags.locked) return;
+  ltm_.ltmBufCurrent.Reset();
+  ltm_.ltmBufPrevious.Reset();
+  ltm_.ltmBufferNew = true;
 }
 
 // Returns whether the statistics are gathered.
