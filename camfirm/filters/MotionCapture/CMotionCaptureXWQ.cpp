@@ -118,8 +118,8 @@ void CMotionCaptureXWQ::CmdXWQRingBufferSet(const MotionCmd::XWQRingBufferSet& c
   ringsSet_ = true;
 }
 
+// The cameras that stream still count as started: each of them will be stopped.
 void CMotionCaptureXWQ::CmdXWQRingBufferReset() {
-  CmdStopCapture();
   KS_stop_timer(watchdog_);
   KS_pend(triggers_[kWatchdog]);  // an expiry that has not been served would start it again
   for (xwq::Endpoint& endpoint : endpoints_) endpoint.Close();

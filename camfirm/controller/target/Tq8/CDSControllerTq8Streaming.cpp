@@ -163,7 +163,7 @@ int CDSControllerTq8::ChannelStop(std::uint64_t channel, bool standby) {
   currentChannel_ = channel;
   sDSCChannelInfo& info = Channel(channel);
   if (lensController_) lensController_->OisMotionProcessStart(channel, false);
-  if (motionCapture_) motionCapture_->StopCapture();
+  if (motionCapture_ && info.flow.streaming) motionCapture_->StopCapture();  // not again after a standby
   if (lensController_) {
     lensController_->ChannelPrepareToStop(channel);
     if (!lensController_->IsChannelRunning(channel)) lensController_->ChannelStop(channel, kForEver);
