@@ -99,6 +99,15 @@ bool CDSControllerBase::UseWideAsStats3AMaster(const sDSCChannelInfo&) const {
   return board && board->StatsMasterModeGet() != 0 && board->StatsMasterGet() == 0 && switches_.masterSlaveSync;
 }
 
+const sDSCChannelInfo* CDSControllerBase::RearLeaderOf(std::uint64_t channel) const {
+  if (!switches_.masterSlaveSync || !CSystemConfigurator::IsRear(channel)) return nullptr;
+  const CSystemConfigurator& board = *CSystemConfigurator::instance;
+  const std::uint32_t leader = board.StatsMasterModeGet() ? board.StatsMasterGet() : board.MasterChannelGet(channel);
+  if (leader == channel || leader >= channels_) return nullptr;
+  const sDSCChannelInfo& info = Channel(leader);
+  return info.flow.streaming && !info.multiCam.independent ? &info : nullptr;
+}
+
 std::uint32_t CDSControllerBase::GetNumberOfChannelsInSync(std::uint64_t channel) {
   if (const std::uint32_t mask = session_.GroupMask(channel)) return static_cast<std::uint32_t>(std::popcount(mask));
   const CSystemConfigurator* board = CSystemConfigurator::instance;

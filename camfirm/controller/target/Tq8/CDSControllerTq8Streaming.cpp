@@ -142,12 +142,8 @@ void CDSControllerTq8::PerformanceBlockInit(const sDSCChannelInfo& info) {
 // A rear camera that joins a running master suspends the master's exposure control until its own has caught up.
 // Exposure statistics are taken from every frame while the command is under way.
 void CDSControllerTq8::MasterExposureHold(std::uint64_t channel) {
-  if (!switches_.masterSlaveSync || !CSystemConfigurator::IsRear(channel)) return;
-  const CSystemConfigurator& board = *CSystemConfigurator::instance;
-  const std::uint32_t master = board.StatsMasterModeGet() ? board.StatsMasterGet() : board.MasterChannelGet(channel);
-  if (master == channel || master >= channels_) return;
-  const sDSCChannelInfo& leader = Channel(master);
-  if (!leader.flow.streaming || leader.multiCam.independent) return;
+  const sDSCChannelInfo* leader = RearLeaderOf(channel);
+  if (!leader) return;
 
   constexpr auto kSlot = CPipelineDecimationService::kExposureStats;
   CPipelineDecimationService* decimation = CPipelineDecimationService::instance;
@@ -155,7 +151,7 @@ void CDSControllerTq8::MasterExposureHold(std::uint64_t channel) {
   std::uint32_t runMask = 0, cycleLength = 0;
   const bool saved = decimation && decimation->GetConfigSetting(kSlot, index, group, &runMask, &cycleLength) == 0;
   if (saved) decimation->AddOrModifyOneConfig(kSlot, 0, 1, 1, index, group);
-  leader.ae->UpdateSuspendAutoResume(channel, master, channel, kApplyNow);
+  leader->ae->UpdateSuspendAutoResume(channel, leader->channel, channel, kApplyNow);
   if (saved) decimation->AddOrModifyOneConfig(kSlot, 0, runMask, cycleLength, index, group);
 }
 
