@@ -7,7 +7,10 @@
 class CImageSensorMipi : public CImageSensorFamily {
  public:
   int Reset() override { return StopWith(SensorFamily::kSoftwareReset, 1); }
-  int Standby(bool) override { return StopWith(SensorFamily::kModeSelect, 0); }
+  int Standby(bool on) override {  // of a stream, which goes on afterwards
+    RegOneByteUpdate(SensorFamily::kModeSelect, streaming_ && !on);
+    return 0;
+  }
   int StreamingStop() override { return StopWith(SensorFamily::kModeSelect, 0); }
   int StreamingStart() override {
     streaming_ = true;
