@@ -83,8 +83,10 @@ void CAlgoControl::MultiPassInfoInit(Channel& ch, eMultiPassMode mode, std::uint
       ReflowMerge(ch, record);
     }
   }
-  // The back end measures previews only, so that no white balance would come for this frame.
-  if (std::ranges::any_of(ch.stat, &StatInstance::statEnable))
+  // No white balance would come for this frame: the back end measures previews only, and white balance sends records of
+  // frames that the flash has lit, but of a night's only on request.
+  const bool unlit = mode == MULTI_PASS_FLASH && kNightMode.Get(StillInPasses(ch).passStepModes) && !awbReflowRequest;
+  if (unlit || std::ranges::any_of(ch.stat, &StatInstance::statEnable))
     for (std::uint32_t& awaited : passes.dataDependency) awaited &= ~kDataAwb;
   passes.dataExp = passes.dataDependency[passes.passId];
 }
