@@ -14,6 +14,7 @@ class RegsUpdate {
   static constexpr int kUnsupportedInput = -1;
   static constexpr int kOutputTooLarge = -100;  // For the crop.
   static constexpr int kBadWindow = -101;       // `rgMode`
+  static constexpr int kMapTooCoarse = -102;    // A stereo map's disparities would not fit their scale's register.
 
   RegsUpdate();
   ~RegsUpdate();

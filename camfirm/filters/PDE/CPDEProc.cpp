@@ -242,13 +242,16 @@ void CPDEProc::OutputPost(const Road& road, std::initializer_list<ePDEProcPool> 
               output.contextLength, 0);
 }
 
-void CPDEProc::EngineProgram(const Road& road, const sCIspCmdChTolvinCalibration& calibration, eCPDERegsType kind) {
-  if (kind == s_.regsType) return;
+bool CPDEProc::EngineProgram(const Road& road, const sCIspCmdChTolvinCalibration& calibration, eCPDERegsType kind) {
+  if (kind == s_.regsType) return true;
   PDEPowerUp(road.input.Channel());
   s_.regsType = kind;
   const CResourceLock lock(s_.calibrationLock);
-  driver_->PrepareCfg(calibration, kind, s_.properties.adjustmentMode, road.config.width, road.config.height);
+  const int result =
+      driver_->PrepareCfg(calibration, kind, s_.properties.adjustmentMode, road.config.width, road.config.height);
   driver_->SetShiftParams();
+  if (result == RegsUpdate::kMapTooCoarse) s_.regsType = PDE_REGS_NONE;
+  return result != RegsUpdate::kMapTooCoarse;
 }
 
 bool CPDEProc::EngineStart(Pass pass, ePDETrigger trigger) {

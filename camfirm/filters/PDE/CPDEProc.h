@@ -122,7 +122,8 @@ class CPDEProc : public CMultiFilter {
   void PassDone();
   void GmcReplied();
   void OutputPost(const pde::Road& road, std::initializer_list<ePDEProcPool> lastPools = {});
-  void EngineProgram(const pde::Road& road, const sCIspCmdChTolvinCalibration& calibration, eCPDERegsType kind);
+  // Returns false if the engine cannot make a map of the road's size.
+  bool EngineProgram(const pde::Road& road, const sCIspCmdChTolvinCalibration& calibration, eCPDERegsType kind);
   // Returns false, and starts nothing, if the engine would read beyond a buffer.
   bool EngineStart(pde::Pass pass, ePDETrigger trigger);
   std::uint32_t GmsCountStore(CBuffer* list);

@@ -387,7 +387,11 @@ void CPDEProc::FrontStereoHandleFrameFirstPassDone() {
   const auto* exposure = road.input.Host().Get<sCIspMetaDataSharedAE>();
   const bool colourGmc = exposure && exposure->isStable && s_.gmc.phase == GmcPhase::ColourWanted;
   driver_->SetInputFormat(FE_RAW14, FE_UNPACKED, ir->stride[0]);
-  EngineProgram(road, *s_.calibration, colourGmc ? PDE_REGS_STEREO_IR_GMC : PDE_REGS_STEREO_IR);
+  if (!EngineProgram(road, *s_.calibration, colourGmc ? PDE_REGS_STEREO_IR_GMC : PDE_REGS_STEREO_IR)) {
+    if (LogsErrors()) FFW_ERROR("no stereo map of %u x %u", road.config.width, road.config.height);
+    OutputPost(road);
+    return FrameEnd(kFront);
+  }
   s_.startTime = IspTimeCodeGet();
 
   driver_->ResetWMAChannels();

@@ -143,10 +143,12 @@ int RegsUpdateImpl::ProduceDxcConfig() {
   };
   constexpr Format kAffineRow[] = {{26, 24}, {26, 24}, {27, 14}}, kLastRow[] = {{31, 34}, {31, 34}, {23, 22}};
   constexpr std::uint32_t kRowBytes = 12;
+  constexpr double kDepthScaleLimit = 8;
 
   Rectification r = {.referenceDisparity = static_cast<double>(disparityOffset)};
   if (!cfg->dxcFlag) Rectify(*this, r);
   if (cfg->directPair) StructuredLightUnitsApply(*this, r);
+  if (cfg->directPair && !(std::fabs(r.depthScale) < kDepthScaleLimit)) return RegsUpdate::kMapTooCoarse;
 
   const Area dxc = regs->At(kDxc);
   dxc.SetLow(kControl, 2, 3);
