@@ -141,11 +141,18 @@ void FilterResultApply(const Frame& frame) {
   ch.frame.dmaEnableCurrent[kDmaDynamicDefects1] = due && ch.raw.dualRsclSecond;
 }
 
+// Returns the part of the static table's picture that a raw scaler works on. A preview shows a part of the read-out, a
+// still has all of it, and the table of a frame with its own settings is for that frame.
 sBTRect StaticWindowOf(const Frame& frame, std::size_t unit) {
   const sMetaData& meta = frame.meta;
-  if (frame.ch.raw.dualRsclSecond) return frame.ch.raw.rsclWindow[unit];
-  return {meta.activeRect.x + meta.zoomCrop.x + meta.inputRect.x,
-          meta.activeRect.y + meta.zoomCrop.y + meta.inputRect.y, meta.inputRect.width, meta.inputRect.height};
+  sBTRect window = frame.ch.raw.rsclWindow[unit];
+  if (HasOwnSettings(frame)) return window;
+  window.x += meta.activeRect.x;
+  window.y += meta.activeRect.y;
+  if (frame.IsStill()) return window;
+  window.x += meta.inputRect.x + meta.zoomCrop.x;
+  window.y += meta.inputRect.y + meta.zoomCrop.y;
+  return window;
 }
 
 // Returns the number of entries.
@@ -155,7 +162,7 @@ std::uint32_t StaticTableWrite(const Frame& frame, const sBTRect& window, CBuffe
       defects.dpcTableInUse.first(std::min(defects.dpcTableInUse.size(), buffer.size[0] / sizeof(std::uint32_t)));
   auto* entries = reinterpret_cast<std::uint32_t*>(buffer.address[0]);
   std::uint32_t count = table.size();
-  if (HasOwnSettings(frame) || (!window.x && !window.y && !frame.ch.raw.dualRsclSecond))
+  if (!window.x && !window.y && !frame.ch.raw.dualRsclSecond)
     std::ranges::copy(table, entries);
   else
     count = StaticDefectsCrop(table, window, entries);
