@@ -27,6 +27,7 @@ int CMotionCaptureBase::StartCapture() { return CFilterCmd::Send(*this, MotionCm
 int CMotionCaptureBase::StopCapture() { return CFilterCmd::Send(*this, MotionCmd::StopCapture{}); }
 int CMotionCaptureBase::MotionDataPostPause() { return CFilterCmd::Send(*this, MotionCmd::Pause{true}); }
 int CMotionCaptureBase::MotionDataPostUnpause() { return CFilterCmd::Send(*this, MotionCmd::Pause{false}); }
+int CMotionCaptureBase::ReplayRestart() { return CFilterCmd::Send(*this, MotionCmd::ReplayRestart{}); }
 int CMotionCaptureBase::XWQRingBufferReset() { return CFilterCmd::Send(*this, MotionCmd::XWQRingBufferReset{}); }
 
 int CMotionCaptureBase::AccelerateSet(std::uint64_t time, std::int32_t x, std::int32_t y, std::int32_t z) {

@@ -67,6 +67,7 @@ struct XWQRingBufferSet {
 };
 using XWQRingBufferReset = PlainCmd<6>;
 using Pause = ValueCmd<9, bool>;
+using ReplayRestart = PlainCmd<10>;
 
 }  // namespace MotionCmd
 
@@ -84,6 +85,8 @@ class CMotionCaptureBase : public CFilter {
   int StopCapture();
   int MotionDataPostPause();
   int MotionDataPostUnpause();
+  // Recorded samples are taken in the order of their times. This lets earlier ones follow.
+  int ReplayRestart();
 
   int PropertyWrite(std::uint32_t id, std::uint32_t value);
   int PropertyRead(std::uint32_t id, std::uint32_t* value);

@@ -86,6 +86,9 @@ int CMotionCaptureXWQ::CmdProcessor(std::int32_t code, std::uint64_t, std::uint6
     case MotionCmd::Pause::kCode:
       paused_ = block.Get<MotionCmd::Pause>().value;
       return 0;
+    case MotionCmd::ReplayRestart::kCode:
+      lastInputTime_ = 0;
+      return 0;
     default:
       CLogger::Print("Got an unknown Command\n");
       return kFailed;

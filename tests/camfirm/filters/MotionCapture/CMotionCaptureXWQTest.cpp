@@ -238,9 +238,9 @@ TEST_F(CMotionCaptureXWQTest, RadarStatesReachTheServiceAndSignalsTheRadar) {
   });
 }
 
-TEST_F(CMotionCaptureXWQTest, ReplayedSamplesMustBeNewer) {
+TEST_F(CMotionCaptureXWQTest, ReplayedSamplesMustBeNewerUntilTheNextReplay) {
   firmware([this] {
-    for (const auto& [time, kind] : {std::pair{20u, 2u}, {10, 2}, {30, 0}, {21, 2}}) {
+    const auto replay = [this](std::uint64_t time, std::uint32_t kind) {
       const auto buffer = CBufferRef::Adopt(pool->Get(0));
       *BufferRecord<sMotionDataMeta>(buffer) = {.timeCode = time, .kind = kind};
       ffwMsg message{};
@@ -248,9 +248,14 @@ TEST_F(CMotionCaptureXWQTest, ReplayedSamplesMustBeNewer) {
       message.list.count = 1;
       message.list.buffers[0] = buffer;
       in->Post(&message, 0);
-    }
+    };
+    for (const auto& [time, kind] : {std::pair{20u, 2u}, {10, 2}, {30, 0}, {21, 2}}) replay(time, kind);
     KS_delay(0, 1);
     EXPECT_EQ(std::tuple(stored(), pool->BufferInPoolGet()), std::tuple(2u, 3u));
+    filter->ReplayRestart();
+    replay(20, 2);
+    KS_delay(0, 1);
+    EXPECT_EQ(stored(), 3u);
     EXPECT_EQ(peer.links[Peer::kMotion].received.at(0).size(), 64u);  // the raw one is passed on
   });
 }

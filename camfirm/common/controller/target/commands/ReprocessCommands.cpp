@@ -115,6 +115,7 @@ struct CDSControllerBase::ReprocessHandlers {
     if (on) clocks.Clear();
     if (CLensService::instance) CLensService::instance->ResetLenXY();
     if (CMotionService::instance) CMotionService::instance->Reset();
+    if (CMotionCaptureBase::instance) CMotionCaptureBase::instance->ReplayRestart();
     return result;
   }
 
