@@ -239,6 +239,8 @@ void setScene(camhw::Scene& scene, Arguments& arguments) {
     scene.faces.clear();
     while (!arguments.empty()) scene.faces.push_back(region());
   } else if (name == "block") {
+    scene.block.reset();
+    if (arguments.empty()) return;
     const camhw::Region place = region();
     scene.block = {place, atLeast(1) / 1000};
   } else {
@@ -331,7 +333,7 @@ void addFrameCommands(script::Interpreter& interpreter, machine::Machine& machin
                    "gravity (1 when the rear cameras face up, -1 when they face down), texture (1 gives phase pixels "
                    "something to measure), picture "
                    "(a PNG file in place of the chart), face (X Y WIDTH HEIGHT in thousandths, for each one), or block "
-                   "(the same and a distance in mm, at which the depth engine sees that part).",
+                   "(the same and a distance in mm, at which that part is; none removes it).",
                    [&](Arguments& arguments) { setScene(host.chip.scene, arguments); }});
   interpreter.add(
       {"frames", "COUNT [POOL]",

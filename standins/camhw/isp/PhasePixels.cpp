@@ -5,7 +5,6 @@
 #include <cstring>
 #include <numbers>
 #include <span>
-#include <vector>
 
 #include "camfirm/IspEngine/IspDmaMap.h"
 #include "standins/camhw/isp/DmaPort.h"
@@ -13,7 +12,15 @@
 namespace camhw {
 namespace {
 
-constexpr int kPitch = 8;  // pixels from one pair to the next
+constexpr int kPitch = 8;                       // pixels from one pair to the next, along a row and from row to row
+constexpr double kAcross = 4224, kDown = 3176;  // the pixels of either rear sensor
+
+bool isInBlock(const RawBuffer& frame, int y) {
+  return y >= frame.block.y * kDown && y < (frame.block.y + frame.block.height) * kDown;
+}
+bool isInBlock(const RawBuffer& frame, int x, int y) {
+  return x >= frame.block.x * kAcross && x < (frame.block.x + frame.block.width) * kAcross && isInBlock(frame, y);
+}
 
 struct PixelPair {
   struct {
@@ -29,12 +36,13 @@ struct EstimatePair {
 };
 
 // Vertical stripes of two periods, so that they don't repeat within the correlation's range.
-PixelPair pixelsAt(const RawBuffer& frame, int x) {
+PixelPair pixelsAt(const RawBuffer& frame, int x, int y) {
+  const double disparity = isInBlock(frame, x, y) ? frame.blockDisparity : frame.disparity;
   const auto stripes = [&](double at) {
     return frame.textureLevel *
            (1 + 0.2 * std::sin(2 * std::numbers::pi * at / 67) + 0.1 * std::sin(2 * std::numbers::pi * at / 43));
   };
-  const std::uint16_t left = stripes(x - frame.disparity / 2), right = stripes(x + frame.disparity / 2);
+  const std::uint16_t left = stripes(x - disparity / 2), right = stripes(x + disparity / 2);
   const std::uint16_t whole = (left + right) / 2;
   return {{{left, whole}, {right, whole}}};
 }
@@ -66,13 +74,16 @@ constexpr struct {
   _eISPHWTq11DMAId pixels, estimates;
 } kScalers[] = {{eDataDestination::RawScale0, 0x30000, kDmaRscl0Fpc, kDmaRscl0Afe},
                 {eDataDestination::RawScale1, 0x34000, kDmaRscl1Fpc, kDmaRscl1Afe}};
-constexpr std::uint32_t kFirstPixel = 0x170, kPixelCounts = 0x1B0, kNodeStepX = 0x1F0, kNodeOrigin = 0x1F8;
+constexpr std::uint32_t kFirstPixel = 0x170, kPixelCounts = 0x1B0, kNodeStepX = 0x1F0, kNodeStepY = 0x1F4,
+                        kNodeOrigin = 0x1F8, kEstimatesStart = 0x944, kEstimatesEnd = 0x948;
 
 }  // namespace
 
 void storePhasePixels(RawBuffer& raw, const Frame& frame) {
   constexpr double kBrightest = 40000;  // keeps the stripes below saturation
-  raw.disparity = frame.disparity;
+  raw.disparity = frame.focus.disparity;
+  raw.blockDisparity = frame.blockFocus.disparity;
+  raw.block = frame.block;
   raw.textureLevel = frame.fineTexture ? std::min(kMidGrey * frame.greenLevel, kBrightest) : 0;
 }
 
@@ -90,18 +101,37 @@ void extractPhasePixels(machine::Machine& machine, const TopLevel::Go& go, const
       continue;
     }
 
-    std::ranges::fill(estimates, estimateOf(frame.disparity));
-    for (std::size_t i = 0; i < estimates.size(); i += kFlatEvery)
-      for (auto& pixel : estimates[i].pixels) pixel.phase = kFlat;
+    // The gain table's origin and steps tell where the scaler's input begins on the sensor.
+    const auto onSensor = [&](std::uint32_t step, std::uint32_t nodes, std::uint32_t offset) -> int {
+      const std::uint32_t nodeStep = bank[scaler.base + step] & 0x3FF'FFFF;
+      return (nodeStep ? std::lround(nodes * 65536.0 / nodeStep) : 0) + (offset & 0x1FFF);
+    };
+    const std::uint32_t nodeOrigin = bank[scaler.base + kNodeOrigin];
+    const auto xOf = [&](std::uint32_t start) { return onSensor(kNodeStepX, nodeOrigin & 0xFFFF, start); };
+    const auto yOf = [&](std::uint32_t start) { return onSensor(kNodeStepY, nodeOrigin >> 16, start >> 16); };
 
-    // The gain table's origin and step tell where the scaler's input begins on the sensor.
-    const std::uint32_t nodeStep = bank[scaler.base + kNodeStepX] & 0x3FF'FFFF;
-    const int origin = nodeStep ? std::lround((bank[scaler.base + kNodeOrigin] & 0xFFFF) * 65536.0 / nodeStep) : 0;
-    const int first = origin + (bank[scaler.base + kFirstPixel] & 0x1FFF);
-    std::vector<PixelPair> row(bank[scaler.base + kPixelCounts] & 0x7FF);
-    for (std::size_t i = 0; i < row.size(); ++i) row[i] = pixelsAt(frame, first + kPitch * i);
-    for (std::size_t at = 0; !row.empty() && at + row.size() <= pixels.size(); at += row.size())
-      std::memcpy(&pixels[at], row.data(), row.size() * sizeof(PixelPair));
+    const std::uint32_t start = bank[scaler.base + kEstimatesStart], end = bank[scaler.base + kEstimatesEnd];
+    const std::size_t columns = std::max<int>(((end & 0x1FFF) - (start & 0x1FFF)) / kPitch, 1);
+    const int left = xOf(start), top = yOf(start);
+    const EstimatePair ground = estimateOf(frame.disparity), block = estimateOf(frame.blockDisparity);
+    for (std::size_t i = 0; i < estimates.size(); ++i) {
+      const int x = left + kPitch * (i % columns), y = top + kPitch * (i / columns);
+      estimates[i] = isInBlock(frame, x, y) ? block : ground;
+      if (i % kFlatEvery != 0) continue;
+      for (auto& pixel : estimates[i].pixels) pixel.phase = kFlat;
+    }
+
+    const std::uint32_t first = bank[scaler.base + kFirstPixel];
+    const int firstX = xOf(first), firstY = yOf(first);
+    const std::size_t count = bank[scaler.base + kPixelCounts] & 0x7FF;
+    for (std::size_t at = 0; count && at + count <= pixels.size(); at += count) {
+      const int y = firstY + kPitch * (at / count);
+      if (at && isInBlock(frame, y) == isInBlock(frame, y - kPitch)) {
+        std::memcpy(&pixels[at], &pixels[at - count], count * sizeof(PixelPair));
+        continue;
+      }
+      for (std::size_t i = 0; i < count; ++i) pixels[at + i] = pixelsAt(frame, firstX + kPitch * i, y);
+    }
   }
 }
 

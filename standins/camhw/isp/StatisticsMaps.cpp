@@ -1,6 +1,7 @@
 #include "standins/camhw/isp/StatisticsMaps.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "camfirm/drivers/FE/FEStats.h"
@@ -71,9 +72,11 @@ std::vector<std::uint32_t> focusTiles(const Bank& bank, std::uint32_t unit, cons
   for (std::uint32_t row = 0; row < rows; ++row) {
     double left = 0;
     for (std::uint32_t column = 0; column < columns; ++column) {
-      left += frame.contrast({(region.x + column * width) / across, (region.y + row * height) / down, width / across,
-                              height / down}) *
-              (width * height / 4) / 4;
+      const double contrast = frame.contrast(
+          {(region.x + column * width) / across, (region.y + row * height) / down, width / across, height / down});
+      // Noise that a still scene keeps: focus takes tiles that agree to the last digit for a failure.
+      const double noise = 1 + 0.03 * std::sin(contrast + 7.0 * column + 13.0 * row);
+      left += noise * contrast * (width * height / 4) / 4;
       const auto sum = static_cast<std::uint64_t>(above[column] += left);
       std::uint32_t* record = &records[(row * columns + column) * kRecordWords];
       for (std::uint32_t filter = 0; filter < kFilters; ++filter) std::memcpy(record + 2 * filter, &sum, sizeof sum);

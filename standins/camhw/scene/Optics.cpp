@@ -46,10 +46,19 @@ double flicker(double mainsHz, double end, double seconds) {
 
 int cellOf(double fraction, int cells) { return static_cast<int>(std::lround(std::clamp(fraction, 0.0, 1.0) * cells)); }
 
+template <typename Visit>
+void forCellsOf(const Region& region, Visit visit) {
+  for (int row = cellOf(region.y, kRows); row < cellOf(region.y + region.height, kRows); ++row)
+    for (int column = cellOf(region.x, kColumns); column < cellOf(region.x + region.width, kColumns); ++column)
+      visit(column, row);
+}
+
+// Stripes of two cells stand for its features, so that focus finds contrast there.
 void paintFace(Reflectances& grid, const Region& face, const Cell& colour) {
-  for (int row = cellOf(face.y, kRows); row < cellOf(face.y + face.height, kRows); ++row)
-    for (int column = cellOf(face.x, kColumns); column < cellOf(face.x + face.width, kColumns); ++column)
-      grid.at(column, row) = colour;
+  forCellsOf(face, [&](int column, int row) {
+    const float shade = column / 2 % 2 ? 1.03f : 0.97f;
+    grid.at(column, row) = {shade * colour[0], shade * colour[1], shade * colour[2]};
+  });
 }
 
 // A box filter along one line of cells. The radius may be fractional, and the line's ends repeat.
@@ -67,6 +76,12 @@ void blurLine(Cell* first, int count, int stride, double radius) {
       sum += at(i + whole + 1)[color] - at(i - whole)[color];
     }
   }
+}
+
+void blur(Reflectances& grid, double radius) {
+  if (radius == 0) return;
+  for (int row = 0; row < kRows; ++row) blurLine(&grid.at(0, row), kColumns, 1, radius);
+  for (int column = 0; column < kColumns; ++column) blurLine(&grid.at(column, 0), kRows, kColumns, radius);
 }
 
 }  // namespace
@@ -87,19 +102,42 @@ double Frame::contrast(const Region& part) const {
             top = std::min(cellOf(region.y, kRows), kRows - 1);
   const int right = std::clamp(cellOf(region.x + region.width, kColumns), left + 1, kColumns - 1);
   const int bottom = std::max(cellOf(region.y + region.height, kRows), top + 1);
-  double steps = 0;
-  for (int row = top; row < bottom; ++row)
-    for (int column = left; column < right; ++column)
-      steps += std::abs(unblurred->at(column + 1, row)[kGreen] - unblurred->at(column, row)[kGreen]);
-  return steps / ((right - left) * (bottom - top)) * greenLevel / (1 + std::pow(focusError / kHalfContrastCodes, 2));
+  const auto steps = [&](int fromColumn, int toColumn, int fromRow, int toRow) {
+    double sum = 0;
+    for (int row = fromRow; row < toRow; ++row)
+      for (int column = fromColumn; column < toColumn; ++column)
+        sum += std::abs(unblurred->at(column + 1, row)[kGreen] - unblurred->at(column, row)[kGreen]);
+    return sum;
+  };
+  const auto sharpness = [](const Focus& at) { return 1 / (1 + std::pow(at.error / kHalfContrastCodes, 2)); };
+  // The outline of a block belongs to it.
+  const int blockLeft = std::max(left, cellOf(block.x, kColumns) - 1), blockTop = std::max(top, cellOf(block.y, kRows));
+  const double inBlock = steps(blockLeft, std::min(right, cellOf(block.x + block.width, kColumns)), blockTop,
+                               std::min(bottom, cellOf(block.y + block.height, kRows)));
+  const double all = steps(left, right, top, bottom);
+  return ((all - inBlock) * sharpness(focus) + inBlock * sharpness(blockFocus)) / ((right - left) * (bottom - top)) *
+         greenLevel;
 }
 
-void Optics::updateSubject(double blurCells, const Shot& shot) {
-  if (subject_ == scene_.subject && faces_ == scene_.faces && blurCells_ == blurCells && view_ == shot.view) return;
+Frame::Focus Optics::focusAt(double metres, const Shot& shot) const {
+  const double error = shot.lensCode ? *shot.lensCode - sharpLensCode(metres) : 0;
+  return {error, shot.phase.inFocus - shot.phase.perCode * error};
+}
+
+void Optics::updateSubject(const Shot& shot) {
+  const auto blurOf = [](const Frame::Focus& at) {
+    return std::min<double>(std::abs(at.error) / kCodesPerBlurCell, kRows);
+  };
+  const double blurCells = blurOf(frame_.focus), blockBlurCells = blurOf(frame_.blockFocus);
+  if (subject_ == scene_.subject && faces_ == scene_.faces && view_ == shot.view && block_ == frame_.block &&
+      blurCells_ == blurCells && blockBlurCells_ == blockBlurCells)
+    return;
   subject_ = scene_.subject;
   faces_ = scene_.faces;
-  blurCells_ = blurCells;
   view_ = shot.view;
+  block_ = frame_.block;
+  blurCells_ = blurCells;
+  blockBlurCells_ = blockBlurCells;
 
   auto unblurred = std::make_shared<Reflectances>(*subject_);
   if (shot.isInfrared) unblurred->cells.fill(kFar);
@@ -110,20 +148,23 @@ void Optics::updateSubject(double blurCells, const Shot& shot) {
       cell[color] = kCrosstalk[color][0] * from[0] + kCrosstalk[color][1] * from[1] + kCrosstalk[color][2] * from[2];
   }
   blurred_ = *unblurred;
-  frame_.unblurred = std::move(unblurred);
-  if (blurCells != 0) {
-    for (int row = 0; row < kRows; ++row) blurLine(&blurred_.at(0, row), kColumns, 1, blurCells);
-    for (int column = 0; column < kColumns; ++column) blurLine(&blurred_.at(column, 0), kRows, kColumns, blurCells);
+  blur(blurred_, blurCells);
+  if (scene_.block) {
+    const auto nearer = std::make_unique<Reflectances>(*unblurred);
+    blur(*nearer, blockBlurCells);
+    forCellsOf(block_, [&](int column, int row) { blurred_.at(column, row) = nearer->at(column, row); });
   }
+  frame_.unblurred = std::move(unblurred);
   if (view_ != Region()) blurred_ = *partOf(blurred_, view_);
 }
 
 // Each row integrates the ambient light and the flash over its own exposure, as with a rolling shutter.
 const Frame& Optics::expose(const Shot& shot) {
   frame_.fineTexture = scene_.fineTexture;
-  frame_.focusError = shot.lensCode ? *shot.lensCode - sharpLensCode(scene_.metres) : 0;
-  frame_.disparity = shot.phase.inFocus - shot.phase.perCode * frame_.focusError;
-  updateSubject(std::min<double>(std::abs(frame_.focusError) / kCodesPerBlurCell, kRows), shot);
+  frame_.focus = focusAt(scene_.metres, shot);
+  frame_.blockFocus = scene_.block ? focusAt(scene_.block->metres, shot) : Frame::Focus{};
+  frame_.block = scene_.block ? scene_.block->region : Region{0, 0, 0, 0};
+  updateSubject(shot);
   frame_.view = shot.view;
   frame_.width = shot.width;
   frame_.height = shot.height;

@@ -41,8 +41,13 @@ struct Frame {
   RawGrid grid;
   std::uint32_t width = 0, height = 0;  // in pixels, as in the shot
   bool fineTexture = false;
-  double focusError = 0;  // lens codes beyond the sharp position
-  double disparity = 0;   // between the phase pixels
+  struct Focus {
+    double error = 0;      // lens codes beyond the sharp position
+    double disparity = 0;  // between the phase pixels
+  };
+  Focus focus;
+  Focus blockFocus;  // of the part at another distance
+  Region block = {0, 0, 0, 0};
 
   // The grid is too coarse to show a focus peak, so contrast is computed apart from it: the mean horizontal step
   // between neighbouring cells of the unblurred picture, in the grid's units, falling to half at a focus error of 60
@@ -65,7 +70,8 @@ class Optics {
   const Frame& expose(const Shot& shot);
 
  private:
-  void updateSubject(double blurCells, const Shot& shot);
+  Frame::Focus focusAt(double metres, const Shot& shot) const;
+  void updateSubject(const Shot& shot);
 
   const Scene& scene_;
   Frame frame_;
@@ -74,8 +80,8 @@ class Optics {
   // What `blurred_` was made from.
   std::shared_ptr<const Reflectances> subject_;
   std::vector<Region> faces_;
-  double blurCells_ = 0;
-  Region view_;
+  Region view_, block_;
+  double blurCells_ = 0, blockBlurCells_ = 0;
 };
 
 }  // namespace camhw

@@ -20,7 +20,7 @@ std::shared_ptr<const Reflectances> testChart();
 // A picture stretched over the whole field of view.
 std::shared_ptr<const Reflectances> reflectancesOf(const RgbPicture& picture);
 
-// What all cameras look at: one flat subject in one light.
+// What all cameras look at: a flat subject in one light, of which a part may be at another distance.
 struct Scene {
   static constexpr double kShakeHz = 5;
   struct Block {
@@ -34,10 +34,10 @@ struct Scene {
   double metres = 1;
   double flickerHz = 0;  // of the mains; the light pulses twice as fast. 0 is steady light.
   std::vector<Region> faces;
-  std::optional<Block> block;  // A part of the subject that only the depth engine sees at another distance.
-  bool fineTexture = false;    // The subject has detail far below a cell of the grid, which only phase pixels resolve.
-  double shakeDegrees = 0;     // amplitude of the device's yaw, which turns the rear cameras to the left
-  double gravityZ = 0;         // what gravity adds along the lenses: 1 when they face up, -1 when they face down
+  std::optional<Block> block;
+  bool fineTexture = false;  // The subject has detail far below a cell of the grid, which only phase pixels resolve.
+  double shakeDegrees = 0;   // amplitude of the device's yaw, which turns the rear cameras to the left
+  double gravityZ = 0;       // what gravity adds along the lenses: 1 when they face up, -1 when they face down
 
   double yawDegrees(double seconds) const;
 };
