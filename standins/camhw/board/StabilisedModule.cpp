@@ -58,15 +58,23 @@ void writeStabiliser(ModuleMemory& memory) {
   memory.f16({hall1.perFocusCode, hall1.perFocusCode, hall2.perFocusCode, hall2.perFocusCode});
 }
 
+// The height in µm at which the lens shows a chart sharply whose distance is in mm.
+double sharpHeight(double chart) {
+  return Chip::kInfinityHeight + 1000 * Chip::kFocalLength * Chip::kFocalLength / chart;
+}
+
+// What holds the lens at a height while it faces up.
+long focusCode(double height) {
+  const LensModel lens;
+  return std::lround((height - lens.neutral) / lens.micrometresPerMa * Chip::kFocusCodesPerMilliamp);
+}
+
 void writeFocus(ModuleMemory& memory, std::size_t section) {
   constexpr double kMacroChart = 400, kInfinityChart = 7500;                 // mm
   constexpr double kLinearBottom = 0, kLinearTop = 360, kLinearMargin = 10;  // µm
   const LensModel lens;
   const auto reading = [&lens](double height) {
     return (height - lens.heightAtZeroReading) / lens.micrometresPerCount;
-  };
-  const auto code = [&lens](double height) {
-    return std::lround((height - lens.neutral) / lens.micrometresPerMa * Chip::kFocusCodesPerMilliamp);
   };
   const auto interaction = [&](double height, double scale) {
     const auto& k = Chip::kInteraction;
@@ -87,7 +95,7 @@ void writeFocus(ModuleMemory& memory, std::size_t section) {
   memory.at(section + 128).u16({std::lround(reading(lens.bottomStop))}).at(section + 134);
   for (const double height : {kLinearBottom, kLinearTop, lens.topStop}) memory.u16({std::lround(reading(height))});
   memory.at(section + 144).f16({kReferenceCelsius, kReferenceCelsius, kReferenceCelsius, kReferenceCelsius});
-  memory.u16({code(lens.bottomStop), code(kLinearBottom), code(kLinearTop), code(lens.topStop)});
+  memory.u16({focusCode(lens.bottomStop), focusCode(kLinearBottom), focusCode(kLinearTop), focusCode(lens.topStop)});
   // The bottom stop has its height in the reading above, and here how far it yields to full drive.
   memory.f16({0, kLinearBottom, kLinearTop, lens.topStop}).at(section + 196);
   interaction(lens.neutral, 1);
@@ -97,14 +105,12 @@ void writeFocus(ModuleMemory& memory, std::size_t section) {
   memory.f24({-lens.neutral / lens.micrometresPerMa, 1 / lens.micrometresPerMa, 0, 0, 1 / lens.micrometresPerMa});
   memory.f24({lens.neutral, lens.micrometresPerMa, 0, 0, lens.micrometresPerMa});
   const double top = kLinearTop + kLinearMargin, bottom = kLinearBottom - kLinearMargin;
-  memory.u16({code(top), code(bottom), std::lround(reading(top)), std::lround(reading(bottom))}).f16({top, bottom});
+  memory.u16({focusCode(top), focusCode(bottom), std::lround(reading(top)), std::lround(reading(bottom))})
+      .f16({top, bottom});
 }
 
 // The focal length, and the height at which the lens shows each of the four charts sharply.
 void writeOptics(ModuleMemory& memory, std::size_t section) {
-  const auto sharpHeight = [](double chart) {
-    return Chip::kInfinityHeight + 1000 * Chip::kFocalLength * Chip::kFocalLength / chart;
-  };
   memory.u8({5, 0}).at(section + 6).f32({Chip::kFocalLength});
   memory.at(section + 345).f16({sharpHeight(400), sharpHeight(700), sharpHeight(1000), sharpHeight(2000)});
 }
@@ -123,7 +129,7 @@ ModuleMemory imx353Memory() {
     kPhasePixelCrosstalk = 0x800
   };
   constexpr int kTeleProject = 24;
-  constexpr int kInfinity = -350, kMacro = 750;  // focus codes
+  constexpr int kInfinity = -350, kMacro = 750;  // the range of focus codes
   const WhitePoint lampA = whitePoint(2856), d50 = whitePoint(5000);
   const LensModel lens;
 
@@ -133,7 +139,9 @@ ModuleMemory imx353Memory() {
   memory.at(kBuild + 18).u8({1, 0, 0, 1 << 5, 1 << 5, 1});
   memory.section(26, kPair);
   memory.section(8, kColorAndFocus).u8({3, 0}).ratios({lampA.red, lampA.blue, d50.red, d50.blue});
-  memory.u16({kInfinity, kMacro, 0, kInfinity, kMacro}).at(kColorAndFocus + 60).f16({2 * lens.halfSag});
+  // The codes that show a distant chart sharply with the lens facing down, and a near one with it facing up.
+  const long farPeak = focusCode(sharpHeight(INFINITY) - 2 * lens.halfSag), nearPeak = focusCode(sharpHeight(400));
+  memory.u16({kInfinity, kMacro, 0, farPeak, nearPeak}).at(kColorAndFocus + 60).f16({2 * lens.halfSag});
   memory.section(22, kStabiliser);
   writeStabiliser(memory);
   memory.section(24, kFocus);
