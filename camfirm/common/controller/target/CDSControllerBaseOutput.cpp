@@ -175,7 +175,11 @@ int CDSControllerBase::ChannelConfigurationApply(sDSCChannelInfo& info) {
   TracePoint(KTRACE_EVENT_DSC_CROP_SET);
   CropRegionSet(info);
   int result = StaticDPCSetup(info);
-  if (pdaf_ && flow_->PDAFAvailableGet(channel)) result = pdaf_->configure(channel, info.configuration.pdaf);
+  if (pdaf_ && flow_->PDAFAvailableGet(channel)) {
+    result = pdaf_->configure(channel, info.configuration.pdaf);
+    // It has missed the windows that the host chose while the camera stood still.
+    pdaf_->setUserDefinedROI(channel, info.statistics.focusWindow, info.statistics.focusEnable, /*wait=*/true);
+  }
 
   if (info.tone.distortionCorrected) {
     const sBTRect& sensor = info.configuration.sensor;
