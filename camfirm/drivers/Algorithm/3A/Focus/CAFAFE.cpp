@@ -274,9 +274,11 @@ std::uint16_t CAFAFE::BlurPosition(const Scan& scan, bool retry) {
   return IsValidResult(first) ? (first + second) / 2 : second;
 }
 
+// A descending scan takes the median of all tiles on purpose, so there a low quality is no reason to leave the face.
 std::uint16_t CAFAFE::FacePosition(const Scan& scan) {
   const std::uint16_t position = search_.tensorFocusLensPositionAFTiles(kFaceObject, scan);
-  return IsDoubtful(position) ? search_.tensorFocusLensPositionAFTiles(kWholeFrameObject, scan) : position;
+  const bool usable = search_.params.selectionMode == kSelectMedian ? IsValidResult(position) : !IsDoubtful(position);
+  return usable ? position : search_.tensorFocusLensPositionAFTiles(kWholeFrameObject, scan);
 }
 
 std::uint16_t CAFAFE::WeightedPeak(const Scores* curve, Positions positions) {
