@@ -187,6 +187,7 @@ void CLensCtrlDrv::OisModeSet(OisMode mode) {
   if (IsIdle(mode)) InnerLoopPost(oisInnerLoopFsm_, kIlEvDisable);
   if (!senses) oisDevice_->SetOISBias(false);
   oisMode_ = mode;
+  if (!senses) oisDevice_->OisStandby();  // or the lens stays where the last sample has driven it
 }
 
 void CLensCtrlDrv::OisModeSwitchEnter(OisMode mode) {
