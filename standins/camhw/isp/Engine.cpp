@@ -282,7 +282,7 @@ void Engine::read(const TopLevel::Go& go, _eISPHWTq11DMAId dma) {
   const Region part = partRead(Bank(machine_, go.bank), *raw, input, go.feeds(eDataDestination::RawScale1));
   const auto cropped = part == Region() ? nullptr : partOf(raw->grid, part);
   const RawGrid& seen = cropped ? *cropped : raw->grid;
-  for (StatisticsUnit& unit : statistics_) unit.measure(go, seen);
+  for (StatisticsUnit& unit : statistics_) unit.measure(go, seen, raw->steps, within(raw->view, part));
   for (std::size_t i = 0; i < grid.cells.size(); ++i) std::ranges::copy(seen.cells[i], grid.cells[i].begin());
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "standins/camhw/scene/RawGrid.h"
+#include "standins/camhw/scene/Optics.h"
 
 namespace camhw {
 
@@ -12,6 +12,9 @@ struct RawBuffer {
   float disparity, textureLevel;
   float blockDisparity;  // in a part of the sensor that sees something at another distance
   Region block;
+  // What focus measures, and the part of the field of view that the frame shows.
+  Frame::Steps steps;
+  Region view;
 };
 
 }  // namespace camhw

@@ -70,6 +70,8 @@ bool SensorInterface::store(const TopLevel::Go& go, const Frame& frame) {
     raw->grid = frame.grid;
     raw->width = frame.width;
     raw->height = frame.height;
+    raw->steps = frame.steps;
+    raw->view = frame.view;
     storePhasePixels(*raw, frame);
   }
   return true;

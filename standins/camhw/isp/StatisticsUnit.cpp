@@ -178,10 +178,13 @@ void StatisticsUnit::measure(const TopLevel::Go& go, const Frame& frame) {
   top_.raise(kPipeStatus, kPipeDone[unit_]);
 }
 
-void StatisticsUnit::measure(const TopLevel::Go& go, const RawGrid& stored) {
+void StatisticsUnit::measure(const TopLevel::Go& go, const RawGrid& stored, const Frame::Steps& steps,
+                             const Region& view) {
   if (!isFedBy(go)) return;
   const auto frame = std::make_unique<Frame>();
   frame->grid = stored;
+  frame->steps = steps;
+  frame->view = view;
   measure(go, *frame);
 }
 

@@ -9,13 +9,14 @@ namespace camhw {
 
 // Measures the frames that are routed to one of the two front-end statistics units. Sums are of 8-bit linear samples,
 // one for every 16 pixels, and every pixel filter passes all of them.
-// Not modelled: local histograms, of which only the interrupt comes, and the contrast of frames from memory.
+// Not modelled: local histograms, of which only the interrupt comes.
 class StatisticsUnit {
  public:
   StatisticsUnit(machine::Machine& machine, TopLevel& top, unsigned unit) : machine_(machine), top_(top), unit_(unit) {}
 
   void measure(const TopLevel::Go& go, const Frame& frame);
-  void measure(const TopLevel::Go& go, const RawGrid& stored);  // a frame from memory
+  // A frame from memory, or a part of one.
+  void measure(const TopLevel::Go& go, const RawGrid& stored, const Frame::Steps& steps, const Region& view);
 
  private:
   bool isFedBy(const TopLevel::Go& go) const;

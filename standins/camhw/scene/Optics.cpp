@@ -96,27 +96,30 @@ WhitePoint whitePoint(double kelvin) {
 }
 
 double Frame::contrast(const Region& part) const {
-  if (!unblurred) return 0;
   const Region region = within(view, part);
   const int left = std::min(cellOf(region.x, kColumns), kColumns - 2),
             top = std::min(cellOf(region.y, kRows), kRows - 1);
   const int right = std::clamp(cellOf(region.x + region.width, kColumns), left + 1, kColumns - 1);
   const int bottom = std::max(cellOf(region.y + region.height, kRows), top + 1);
-  const auto steps = [&](int fromColumn, int toColumn, int fromRow, int toRow) {
-    double sum = 0;
-    for (int row = fromRow; row < toRow; ++row)
-      for (int column = fromColumn; column < toColumn; ++column)
-        sum += std::abs(unblurred->at(column + 1, row)[kGreen] - unblurred->at(column, row)[kGreen]);
-    return sum;
+  double sum = 0;
+  for (int row = top; row < bottom; ++row)
+    for (int column = left; column < right; ++column) sum += steps[row * kColumns + column];
+  return sum / ((right - left) * (bottom - top));
+}
+
+// The outline of a block belongs to it.
+void Optics::measureSteps() {
+  const auto measure = [&](int left, int right, int top, int bottom, const Frame::Focus& at) {
+    const float scale = static_cast<float>(frame_.greenLevel / (1 + std::pow(at.error / kHalfContrastCodes, 2)));
+    for (int row = top; row < bottom; ++row)
+      for (int column = left; column < std::min(right, kColumns - 1); ++column)
+        frame_.steps[row * kColumns + column] =
+            scale * std::abs(unblurred_.at(column + 1, row)[kGreen] - unblurred_.at(column, row)[kGreen]);
   };
-  const auto sharpness = [](const Focus& at) { return 1 / (1 + std::pow(at.error / kHalfContrastCodes, 2)); };
-  // The outline of a block belongs to it.
-  const int blockLeft = std::max(left, cellOf(block.x, kColumns) - 1), blockTop = std::max(top, cellOf(block.y, kRows));
-  const double inBlock = steps(blockLeft, std::min(right, cellOf(block.x + block.width, kColumns)), blockTop,
-                               std::min(bottom, cellOf(block.y + block.height, kRows)));
-  const double all = steps(left, right, top, bottom);
-  return ((all - inBlock) * sharpness(focus) + inBlock * sharpness(blockFocus)) / ((right - left) * (bottom - top)) *
-         greenLevel;
+  measure(0, kColumns, 0, kRows, frame_.focus);
+  if (block_.width > 0)
+    measure(std::max(cellOf(block_.x, kColumns) - 1, 0), cellOf(block_.x + block_.width, kColumns),
+            cellOf(block_.y, kRows), cellOf(block_.y + block_.height, kRows), frame_.blockFocus);
 }
 
 Frame::Focus Optics::focusAt(double metres, const Shot& shot) const {
@@ -139,22 +142,21 @@ void Optics::updateSubject(const Shot& shot) {
   blurCells_ = blurCells;
   blockBlurCells_ = blockBlurCells;
 
-  auto unblurred = std::make_shared<Reflectances>(*subject_);
-  if (shot.isInfrared) unblurred->cells.fill(kFar);
-  for (const Region& face : faces_) paintFace(*unblurred, face, shot.isInfrared ? kNear : kSkin);
-  for (Cell& cell : unblurred->cells) {
+  unblurred_ = *subject_;
+  if (shot.isInfrared) unblurred_.cells.fill(kFar);
+  for (const Region& face : faces_) paintFace(unblurred_, face, shot.isInfrared ? kNear : kSkin);
+  for (Cell& cell : unblurred_.cells) {
     const Cell from = cell;
     for (int color = 0; color < 3; ++color)
       cell[color] = kCrosstalk[color][0] * from[0] + kCrosstalk[color][1] * from[1] + kCrosstalk[color][2] * from[2];
   }
-  blurred_ = *unblurred;
+  blurred_ = unblurred_;
   blur(blurred_, blurCells);
   if (scene_.block) {
-    const auto nearer = std::make_unique<Reflectances>(*unblurred);
+    const auto nearer = std::make_unique<Reflectances>(unblurred_);
     blur(*nearer, blockBlurCells);
     forCellsOf(block_, [&](int column, int row) { blurred_.at(column, row) = nearer->at(column, row); });
   }
-  frame_.unblurred = std::move(unblurred);
   if (view_ != Region()) blurred_ = *partOf(blurred_, view_);
 }
 
@@ -175,6 +177,7 @@ const Frame& Optics::expose(const Shot& shot) {
   const std::array<double, 3> flash = illuminant(kFlashKelvin),
                               ambient = shot.isInfrared ? std::array{1.0, 1.0, 1.0} : illuminant(scene_.kelvin);
   frame_.greenLevel = levelPerLux * (sceneLux * ambient[kGreen] + flashLux * flash[kGreen]);
+  measureSteps();
   // A positive turn about the device's X axis, which is up in the picture, points the rear cameras to the left.
   const double shift = (shot.stabiliserDegrees - scene_.yawDegrees(shot.readoutStart)) / kDegreesPerCell / view_.width;
   const int wholeShift = static_cast<int>(std::floor(shift));

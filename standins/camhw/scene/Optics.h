@@ -49,12 +49,13 @@ struct Frame {
   Focus blockFocus;  // of the part at another distance
   Region block = {0, 0, 0, 0};
 
-  // The grid is too coarse to show a focus peak, so contrast is computed apart from it: the mean horizontal step
-  // between neighbouring cells of the unblurred picture, in the grid's units, falling to half at a focus error of 60
-  // codes.
-  double contrast(const Region& region) const;
+  double contrast(const Region& region) const;  // the mean step there
 
-  std::shared_ptr<const Reflectances> unblurred;  // the whole field of view
+  // What each cell of the whole field of view differs from the next one by, in the grid's units. The grid is too coarse
+  // to show a focus peak, so these are the steps of the unblurred picture, falling to half at a focus error of 60
+  // codes.
+  using Steps = std::array<float, RawGrid::kColumns * RawGrid::kRows>;
+  Steps steps = {};
   Region view;
   double greenLevel = 0;  // what a reflectance of 1 gives in the grid
 };
@@ -72,10 +73,11 @@ class Optics {
  private:
   Frame::Focus focusAt(double metres, const Shot& shot) const;
   void updateSubject(const Shot& shot);
+  void measureSteps();
 
   const Scene& scene_;
   Frame frame_;
-  Reflectances blurred_;  // in the sensor's primaries
+  Reflectances unblurred_, blurred_;  // in the sensor's primaries
 
   // What `blurred_` was made from.
   std::shared_ptr<const Reflectances> subject_;
