@@ -12,6 +12,7 @@ enum Register : std::uint16_t {
   kFrameCounter = 0x0018,
   kModeSelect = 0x0100,
   kSoftwareReset = 0x0103,
+  kFirstColumn = 0x015C,
   kFirstRow = 0x0164,
   kBinning = 0x0170,
   kCropX = 0x0174,  // The crops and sizes count binned pixels.
@@ -57,8 +58,9 @@ Region SensorChip::view() const {
   const std::uint32_t width = value(kOutputWidth, 2), height = get(model.outputHeight);
   if (!model.columns || !width || !height) return {};
   const double pitch = registers[kBinning] & 1 ? 2 : 1;
-  return {value(kCropX, 2) * pitch / model.columns, (value(kFirstRow, 2) + value(kCropY, 2) * pitch) / model.rows,
-          width * pitch / model.columns, height * pitch / model.rows};
+  return {(value(kFirstColumn, 2) + value(kCropX, 2) * pitch) / model.columns,
+          (value(kFirstRow, 2) + value(kCropY, 2) * pitch) / model.rows, width * pitch / model.columns,
+          height * pitch / model.rows};
 }
 
 void SensorChip::writeRegister(std::uint16_t number, std::uint8_t byte) {
