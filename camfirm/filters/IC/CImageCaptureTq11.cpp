@@ -1,5 +1,7 @@
 #include "camfirm/filters/IC/CImageCaptureTq11.h"
 
+#include <algorithm>
+
 #include "camfirm/bases/HostMetaSections.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/SysUtil.h"
@@ -125,11 +127,12 @@ void CImageCaptureTq11::RawImageProcessSizeSetup(const sCImageSensorConfig* mode
   CImageCaptureTq6::RawImageProcessSizeSetup(mode, hostMetadata);
   const auto* input = hostMetadata.Get<sCIspMetaDataSharedInput>();
   if (!input) return;
-  const auto widen = [](const sRect16& rect) { return sBTRect{rect.x, rect.y, rect.width, rect.height}; };
-  geometry_.sensorCrop = widen(input->sensorCrop);
-  geometry_.sensorCropOutputSize = {input->sensorOutputWidth, input->sensorOutputHeight};
-  geometry_.sifrWindow = widen(input->rawCrop);
-  geometry_.secondWindow = geometry_.explicitWindow;
+  geometry_.sifrWindow = input->rawCrop.Wide();
+  geometry_.secondWindow = input->crop.Wide();
+  geometry_.explicitWindow = input->sensorCrop.Wide();
+  geometry_.explicitWindow.x -= std::min(geometry_.explicitWindow.x, geometry_.secondWindow.x);
+  geometry_.explicitWindow.y -= std::min(geometry_.explicitWindow.y, geometry_.secondWindow.y);
+  geometry_.explicitSize = {input->sensorOutputWidth, input->sensorOutputHeight};
 }
 
 void CImageCaptureTq11::RawInputTrigger() {

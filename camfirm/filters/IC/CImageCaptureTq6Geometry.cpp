@@ -162,7 +162,9 @@ void CImageCaptureTq6::UpdateZoomParam() {
   if (!record_) return;
   sMetaData& frame = *record_;
   StagedWindowsApply();
-  const sZoomParam::Updates changed = std::exchange(geometry_.zoom.update, {});
+  // A frame that the host hands back has brought its own windows. The next one from the sensor takes the update.
+  const sZoomParam::Updates changed =
+      frame.reprocessed ? sZoomParam::Updates{} : std::exchange(geometry_.zoom.update, {});
   const bool inputRectIsNew = changed.fesAlign || IsEmpty(frame.inputRect);
 
   if (changed.fesAlign || IsEmpty(geometry_.secondWindow)) geometry_.secondWindow = geometry_.zoom.fesAlign;
@@ -170,7 +172,7 @@ void CImageCaptureTq6::UpdateZoomParam() {
   const bool firstFrame = IsEmpty(frame.activeRect);
   const bool sifrChanged =
       IsSifrRead() && (frame.ae.sifrOn != geometry_.sifrSkipRatio || !devices_.sensor->OmitsIdleSifr());
-  if (devices_.sensor && (changed.sensorCrop || sifrChanged || firstFrame)) {
+  if (devices_.sensor && !frame.reprocessed && (changed.sensorCrop || sifrChanged || firstFrame)) {
     if (changed.sensorCrop && !firstFrame && !devices_.sensor->IsReadOutWindowSupported()) frame_.forceStandby = true;
     ReadOutWindowApply(frame);
     RawPathProgram();

@@ -370,16 +370,17 @@ void CImageCaptureTq6::InputGeometryReport(InputSection& input) const {
   input.inputRect = sRect16::From(frame.inputRect);
   input.crop = sRect16::From(geometry_.secondWindow);
 
+  // The front-end scaler's input and output.
   const std::uint32_t shift = input.cropShift = PipelineSettings().preScaleX;
   sBTRect crop = {ShiftRight(stream_.crop.x, shift), stream_.crop.y, ShiftRight(stream_.crop.width, shift),
                   stream_.crop.height};
   sRectSize size = {crop.width, crop.height};
-  if (geometry_.sensorCropOutputSize.width != 0) {
-    crop.x = geometry_.sensorCrop.x;
-    crop.y = geometry_.sensorCrop.y;
+  if (geometry_.explicitSize.width != 0) {
+    crop.x = geometry_.explicitWindow.x;
+    crop.y = geometry_.explicitWindow.y;
     if (ChipIDGet() != kChipWithoutFrontScaler || !geometry_.sbs) {
-      crop = geometry_.sensorCrop;
-      size = geometry_.sensorCropOutputSize;
+      crop = geometry_.explicitWindow;
+      size = geometry_.explicitSize;
     }
   }
   crop.x += input.crop.x;

@@ -463,8 +463,8 @@ void CImageCaptureTq6::RawImageProcessSizeSetup(const sCImageSensorConfig* mode,
   stream_.sensorSize = {mode->outputWidth, mode->outputHeight};
   SetOutputSize(mode, mode->outputWidth, mode->outputHeight);
   geometry_.sifrWindow = {0, 0, mode->outputWidth, mode->outputHeight};
-  geometry_.sensorCrop = stream_.crop;
-  geometry_.sensorCropOutputSize = {stream_.crop.width, stream_.crop.height};
+  geometry_.explicitWindow = stream_.crop;
+  geometry_.explicitSize = {stream_.crop.width, stream_.crop.height};
 }
 
 void CImageCaptureTq6::RawInputTrigger() {

@@ -24,9 +24,6 @@ struct IcGeometryState {
   sBTRect rawCrop;                 // What the sensor interface keeps of the read-out window.
   std::int32_t sifrSkipRatio = 0;  // The one for which the read-out window was programmed.
 
-  // A crop of the sensor that is reported in place of the capture's own, if its output size is not empty.
-  sBTRect sensorCrop;
-  sRectSize sensorCropOutputSize;
   sBTRect replayWindow;  // The read-out window of a replayed frame; empty if it has none.
 
   sBTRect imageData;
