@@ -204,6 +204,8 @@ class CDSControllerTq8 : public CDSControllerBase {
   // OutputCropSet, unless the crop leaves the front-end scaler's picture.
   void BackEndCropTake(sDSCChannelInfo& info, eBackEndOutput output, const sBTRect& crop);
   int BackEnd1xCropSet(sDSCChannelInfo& info, eBackEndOutput output, const sBTRect& crop);
+  // Measures what an output shows from now on.
+  int StatisticsFollowCrop(const sDSCChannelInfo& info, eBackEndOutput index);
   int StatisticsFollowZoom(const sDSCChannelInfo& info, const sBTRect& crop);
   void FaceDetectionFollowZoom(sDSCChannelInfo& info, sZoomParam* param);
   void HostWindowsSet(const sDSCChannelInfo& info, CFEStat& statistics);

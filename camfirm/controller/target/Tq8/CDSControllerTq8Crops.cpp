@@ -9,6 +9,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
+#include "camfirm/filters/FESTAT/CFEStat.h"
 #include "camfirm/service/CProcWindowService.h"
 
 namespace {
@@ -30,6 +31,17 @@ void CDSControllerTq8::BackEndCropTake(sDSCChannelInfo& info, eBackEndOutput out
 int CDSControllerTq8::BackEnd1xCropSet(sDSCChannelInfo& info, eBackEndOutput output, const sBTRect& crop) {
   info.output[output].crop1x = crop;
   return besProc_->Zoom1xCropSet(info.channel, &crop, output);
+}
+
+int CDSControllerTq8::StatisticsFollowCrop(const sDSCChannelInfo& info, eBackEndOutput index) {
+  const sDSCOutput& output = info.output[index];
+  CFEStat& statistics = *Extension(info).statistics;
+  const sBTRect shown = dsc::InWholeFrame(info, output.crop);
+  statistics.CropScaleWindowSet(static_cast<std::uint16_t>(output.width), static_cast<std::uint16_t>(output.height),
+                                &shown, kApplyNow);
+  const TileLayout tiles = TilesOver(info, dsc::PartOf(shown, Extension(info).grid.region));
+  statistics.TileIntervalSet(tiles.width, tiles.height, kApplyNow);
+  return statistics.ComponentRegionSet(CFESTAT_COMPONENT_TILES, &tiles.region, kApplyNow);
 }
 
 int CDSControllerTq8::ProcessFESSizeCommand(std::uint64_t channel, std::uint32_t width, std::uint32_t height) {
@@ -104,6 +116,7 @@ int CDSControllerTq8::ProcessBESCropCommand(std::uint64_t channel, const sCIspRe
     if (idle) result |= info.capture->StreamingModeSet(channel, mode, kApplyNow);
     result |= BackEnd1xCropSet(info, output, crop);
     ProcWindowUpdate(info, 1u << (PROC_CROP_MAIN + std::uint32_t{output}), 0);
+    if (!idle && info.preview.scaler == output) result |= StatisticsFollowCrop(info, output);
   }
   return idle ? result | besProc_->ScalerCropSet(channel, &stored, output) : result;
 }

@@ -69,15 +69,7 @@ struct CDSControllerTq8::CropHandlers {
     if (command.Value<sCIspRect>() == output.crop) return 0;
     c.BackEndCropTake(info, index, command.Value<sCIspRect>());
     const int result = c.OutputCropSet(info);
-    if (info.preview.scaler != index) return result;
-
-    CFEStat& statistics = *c.Extension(info).statistics;
-    const sBTRect shown = dsc::InWholeFrame(info, output.crop);
-    statistics.CropScaleWindowSet(static_cast<std::uint16_t>(output.width), static_cast<std::uint16_t>(output.height),
-                                  &shown, kApplyNow);
-    const TileLayout tiles = c.TilesOver(info, dsc::PartOf(shown, c.Extension(info).grid.region));
-    statistics.TileIntervalSet(tiles.width, tiles.height, kApplyNow);
-    return statistics.ComponentRegionSet(CFESTAT_COMPONENT_TILES, &tiles.region, kApplyNow);
+    return info.preview.scaler == index ? c.StatisticsFollowCrop(info, index) : result;
   }
 
   static int PreviewScalerSet(Controller& c, CmdContext& command) {
