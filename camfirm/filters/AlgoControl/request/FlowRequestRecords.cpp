@@ -1,5 +1,7 @@
 #include "camfirm/filters/AlgoControl/request/FlowRequestRecords.h"
 
+#include <algorithm>
+
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/drivers/FE/IspTypes.h"
 #include "camfirm/filters/AlgoControl/FormatTables.h"
@@ -112,7 +114,10 @@ sFlowBaseInputConfig SplitRawInputConfig(const sAlgoControlChDescr& ch, Origin o
   sFlowBaseInputConfig input = RawInputConfig(ch, origin, size);
   if (!ch.raw.dualRsclSecond) return input;
   input.dualRsclRect[0] = input.dualRsclRect[1] = {origin.x, origin.y, ch.sizes.rawSegWidth, ch.sizes.rawSegHeight};
-  input.dualRsclRect[1].x += ch.sizes.rawInWidth / 2 - kSplitOverlap;
+  // A still's segments have the whole width. The second one ends with the line, too.
+  const std::uint16_t middle = ch.sizes.rawInWidth / 2 - kSplitOverlap, rest = ch.sizes.rawInWidth - middle;
+  input.dualRsclRect[1].x += middle;
+  input.dualRsclRect[1].width = std::min(ch.sizes.rawSegWidth, rest);
   return input;
 }
 
