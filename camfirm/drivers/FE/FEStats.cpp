@@ -101,6 +101,16 @@ std::uint32_t FEStatsLayOutTq11(_FE_3A_Stats_Tq11& header, std::uint64_t channel
          SumsReserve(header.colSumOn, header.colSumSize);
 }
 
+std::uint32_t FEStatsGrowth(const _FE_3A_Stats_Tq11& header) {
+  constexpr std::uint32_t kLocalHistBytes = sizeof sHITHStatBuffer::localHist;
+  const auto more = [](std::uint32_t most, std::uint32_t now) { return most > now ? most - now : 0; };
+  const std::uint32_t sums =
+      more(header.statsInputHeight, header.rowSumSize) + more(header.statsInputWidth, header.colSumSize);
+  const std::uint32_t tiles = (header.tileCols + header.tileRows + 1) * sizeof(_TILE_Stat_Elem);
+  // The sums count twice, since their separate transfer has room of its own.
+  return Aligned(tiles) + 2 * Aligned(sums) + more(kLocalHistBytes, header.localHistSize);
+}
+
 sFEStatsSections FEStatsSections(const _FE_3A_Stats_Tq11* header) {
   const sFEStatsMiscOffsets misc = FEStatsMiscOffsets(*header);
   sFEStatsSections sections;

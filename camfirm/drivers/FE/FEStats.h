@@ -242,6 +242,10 @@ void FEStatsLayOut(_FE_3A_Stats_Tq11& header);
 // AF tiles. Returns the size that a buffer must have, which may exceed totalSize.
 std::uint32_t FEStatsLayOutTq11(_FE_3A_Stats_Tq11& header, std::uint64_t channel);
 
+// How much larger a stream's buffers may have to become after they were allocated: its regions change with the zoom, so
+// that they can get a row and a column of tiles more, and the local histogram is switched on and off.
+std::uint32_t FEStatsGrowth(const _FE_3A_Stats_Tq11& header);
+
 // Offsets of the sections within the miscellaneous area, counted from the header. A section that is off has offset 0.
 struct sFEStatsMiscOffsets {
   std::uint32_t rowSums;

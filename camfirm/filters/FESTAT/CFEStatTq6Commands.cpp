@@ -65,7 +65,7 @@ int CFEStat::ModeGet(eStreamingMode* mode) {
 int CFEStat::ConfigGet(sCFEStatConfig* config) {
   return Immediate(eCmd::ConfigGet, [=](CFEStatTq6& f) {
     f.StatHdrBufferFill();
-    *config = {.size = f.bufferSize_};
+    *config = {.size = f.bufferSize_ + FEStatsGrowth(*f.header_)};
   });
 }
 
