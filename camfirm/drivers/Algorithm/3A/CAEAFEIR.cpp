@@ -235,10 +235,12 @@ void CAEAFEIR::calculateNextSettings() {
   ++ir.frameCount;
 }
 
-// Lengthens a frame whose pulse would follow too soon on the current one's.
+// Lengthens a frame whose pulse would follow too soon on the one before, which is the current frame's or, while the
+// settings stay, as long as its own.
 std::uint32_t CAEAFEIR::WithIlluminatorRest(std::uint32_t frameSize, std::uint32_t expTimeUs) const {
-  const std::uint64_t gapUs =
-      DifferenceOrZero(std::uint64_t{ExposureToExpTimeUS(limits.Lines(frameSize))} + irMeta.curExpTimeUs, expTimeUs);
+  const std::uint64_t gapUs = DifferenceOrZero(
+      std::uint64_t{ExposureToExpTimeUS(limits.Lines(frameSize))} + std::min(irMeta.curExpTimeUs, expTimeUs),
+      expTimeUs);
   if (gapUs >= kIlluminatorRestUs) return frameSize;
   return frameSize + Quotient(NearestTicks(kIlluminatorRestUs - gapUs), limits.virtFrmWidth) + 1;
 }

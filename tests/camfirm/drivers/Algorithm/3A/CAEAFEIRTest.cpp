@@ -82,7 +82,7 @@ TEST_F(IRExposureTest, MetersTheFaceAndLetsTheIlluminatorRest) {
   Frame(STROBE_FLOOD, 0);
   Decide();
   EXPECT_NEAR(out->exposure, Ticks(3000), Ticks(30));
-  EXPECT_NEAR(out->vFrameSize * kLine, Ticks(16'500 - 4000 + 3000), 2 * kLine);
+  EXPECT_NEAR(out->vFrameSize * kLine, Ticks(16'500), 2 * kLine);  // The frame may repeat.
 }
 
 TEST_F(IRExposureTest, CoachingPutsAProjectorFrameFirst) {
