@@ -242,9 +242,9 @@ void CImageCaptureTq6::InitialExposureApply() {
   std::uint32_t microseconds = saved_.exposureUs;
   if (!saved_.valid) {
     microseconds = InitialExposureUs();
-    record.ae.strobe.type = initial_.strobeType;
+    // Whatever illuminator the initial settings name, nothing lights a frame before the first update.
+    record.ae.strobe.type = record.projectorMode = 0;
     record.ae.strobe.value2 = static_cast<std::uint32_t>(initial_.projectorPattern);
-    record.projectorMode = ProjectorModeConvert(initial_.strobeType);
     record.projectorSubMode = initial_.projectorModeCode;
   }
   record.floodExposureLimit = HasProjector() ? projector_.spec.calibratedFloodWidth : 0;
