@@ -33,7 +33,7 @@ Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene
   front.sensor.follower = &infrared.sensor;
   infrared.completeShot = [this](Shot& shot) {
     shot.isInfrared = true;
-    projector.strobe();
+    shot.projectorMilliamps = projector.strobe();
   };
   const auto flashLight = [this](Shot& shot) {
     shot.flashMilliamps = flash[0].milliamps(shot.strobe) + flash[1].milliamps(shot.strobe);

@@ -51,8 +51,9 @@ void ProjectorChip::interrupt(std::uint8_t statusRegister, std::uint8_t bits) {
   registers_[kArm] = 0;
 }
 
-void ProjectorChip::strobe() {
+double ProjectorChip::strobe() {
   if (armed() && !registers_[kOutputConfig]) ++darkPulses;
+  return std::exchange(pulseDue_, false) ? milliamps() : 0;
 }
 
 bool ProjectorChip::armed() const { return registers_[kArm] == kArmed; }
@@ -74,7 +75,9 @@ std::uint8_t ProjectorChip::readRegister(std::uint8_t number) {
 void ProjectorChip::writeRegister(std::uint8_t number, std::uint8_t value) {
   ++writes;
   (number >= kMemory && registers_[kPage] ? memory[number - kMemory] : registers_[number]) = value;
-  if (number == kLatch && emits()) ++pulses;
+  if (number != kLatch) return;
+  pulseDue_ = milliamps() > 0;
+  if (pulseDue_) ++pulses;
 }
 
 }  // namespace camhw

@@ -8,8 +8,8 @@
 namespace camhw {
 
 // The emitter chip of the face module. It is on as soon as it is armed, and fires one pulse each time its settings are
-// latched. With its outputs off it still counts the sensor's strobes. An interrupt disarms it, and its status clears
-// when it is read.
+// latched, with the sensor's next strobe. With its outputs off it still counts the strobes. An interrupt disarms it,
+// and its status clears when it is read.
 class ProjectorChip : public machine::I2CRegisters {
  public:
   static constexpr std::uint8_t kAddress = 0x55;
@@ -22,9 +22,10 @@ class ProjectorChip : public machine::I2CRegisters {
 
   bool armed() const;
   double milliamps(Output output) const;  // during a pulse
-  bool emits() const { return milliamps(kDense) + milliamps(kSparse) + milliamps(kFlood) > 0; }
+  double milliamps() const { return milliamps(kDense) + milliamps(kSparse) + milliamps(kFlood); }
 
-  void strobe();
+  // Returns the current of the pulse that goes with the sensor's strobe, or 0 if none is due.
+  double strobe();
 
   void setNtcSample(unsigned sample);  // of ten bits; it falls as the emitter gets warmer
   void interrupt(std::uint8_t statusRegister, std::uint8_t bits);
@@ -36,6 +37,8 @@ class ProjectorChip : public machine::I2CRegisters {
 
  private:
   void setSamples(std::uint8_t first, unsigned sample);
+
+  bool pulseDue_ = false;
 };
 
 }  // namespace camhw

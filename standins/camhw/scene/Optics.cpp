@@ -21,7 +21,8 @@ constexpr double kFlickerDepth = 0.6;
 constexpr Cell kSkin = {0.42f, 0.24f, 0.17f};
 constexpr Cell kThroughFinger = {0.06f, 0.008f, 0.004f};                  // in the sensor's primaries
 constexpr Cell kNear = {0.6f, 0.6f, 0.6f}, kFar = {0.05f, 0.05f, 0.05f};  // in infrared light
-constexpr double kFloodLux = 4000;
+constexpr double kInfraredPerLux = 4;                                     // of the surroundings, which lamps light
+constexpr double kProjectorLuxPerMilliamp = 0.2;                          // at one metre
 
 // From sRGB to the sensor's primaries: the inverse of the firmware's default colour matrix at 5000 K.
 constexpr float kCrosstalk[3][3] = {
@@ -173,7 +174,9 @@ const Frame& Optics::expose(const Shot& shot) {
 
   const double levelPerLux = shot.exposureSeconds * shot.gain * shot.transmission / kLuxSecondsPerCode * 256 / kMidGrey;
   const double flashLux = shot.flashMilliamps * kFlashLuxPerMilliamp / (scene_.metres * scene_.metres);
-  const double sceneLux = shot.isInfrared ? kFloodLux : scene_.lux, mainsHz = shot.isInfrared ? 0 : scene_.flickerHz;
+  const double projectorLux = shot.projectorMilliamps * kProjectorLuxPerMilliamp / (scene_.metres * scene_.metres);
+  const double sceneLux = shot.isInfrared ? kInfraredPerLux * scene_.lux + projectorLux : scene_.lux;
+  const double mainsHz = shot.isInfrared ? 0 : scene_.flickerHz;
   const std::array<double, 3> flash = illuminant(kFlashKelvin),
                               ambient = shot.isInfrared ? std::array{1.0, 1.0, 1.0} : illuminant(scene_.kelvin);
   frame_.greenLevel = levelPerLux * (sceneLux * ambient[kGreen] + flashLux * flash[kGreen]);

@@ -23,8 +23,9 @@ struct Shot {
   bool covered = false;            // A finger lies on the lens.
   double strobe = 0;               // the share of the exposure during which the sensor's flash output was high
   double flashMilliamps = 0;
-  bool isInfrared = false;       // The flood illuminator lights what is near: the face.
-  double stabiliserDegrees = 0;  // the yaw that the lens's shift takes back
+  bool isInfrared = false;
+  double projectorMilliamps = 0;  // through the infrared camera's emitters, which light what is near: the face
+  double stabiliserDegrees = 0;   // the yaw that the lens's shift takes back
   PhaseResponse phase;
   Region view;                          // the part of the sensor's field of view that is read
   std::uint32_t width = 0, height = 0;  // of the frame in pixels; 0 if the sensor's model doesn't know
