@@ -289,20 +289,19 @@ void addBoardCommands(script::Interpreter& interpreter, camhw::Board& board) {
        }});
   interpreter.add({"olderlens", "", "Gives the tele camera's lens an AD5843 in place of its AD5844, before the boot.",
                    [&board](Arguments&) { board.teleLens.becomeAD5843(); }});
-  interpreter.add({"module", "CHANNEL SENSOR [PROJECT]",
-                   "Gives a camera another sensor at the same bus address, before the boot. Its module is blank but "
-                   "for the project "
-                   "it was built for, which the older sensors read.",
-                   [&board](Arguments& arguments) {
-                     camhw::SensorChip& chip = cameraOf(board, arguments.number()).sensor;
-                     const auto sensor = static_cast<std::uint16_t>(arguments.number());
-                     constexpr std::uint16_t kImx414 = 0x414;
-                     camhw::SensorChip::Model model =
-                         sensor == kImx414 ? camhw::imx414(true) : camhw::familySensor(sensor);
-                     if (model.address != chip.model.address) throw Error("that sensor has another address");
-                     model.moduleMemory[1] = static_cast<std::uint8_t>(arguments.number(0));
-                     chip.become(std::move(model));
-                   }});
+  interpreter.add(
+      {"module", "CHANNEL SENSOR [PROJECT]",
+       "Gives a camera another sensor at the same bus address, before the boot. Its module's memory is blank "
+       "but for the project that it was built for, which the older sensors read.",
+       [&board](Arguments& arguments) {
+         camhw::SensorChip& chip = cameraOf(board, arguments.number()).sensor;
+         const auto sensor = static_cast<std::uint16_t>(arguments.number());
+         constexpr std::uint16_t kImx414 = 0x414;
+         camhw::SensorChip::Model model = sensor == kImx414 ? camhw::imx414(true) : camhw::familySensor(sensor);
+         if (model.address != chip.model.address) throw Error("that sensor has another address");
+         model.moduleMemory[1] = static_cast<std::uint8_t>(arguments.number(0));
+         chip.become(std::move(model));
+       }});
   const auto addFreeze = [&](const char* name, const char* help, bool frozen) {
     interpreter.add({name, "CHANNEL", help, [&board, frozen](Arguments& arguments) {
                        cameraOf(board, arguments.number()).sensor.frozen = frozen;
@@ -331,9 +330,9 @@ void addFrameCommands(script::Interpreter& interpreter, machine::Machine& machin
   interpreter.add({"scene", "NAME VALUE...",
                    "Changes what the cameras see: lux, kelvin, distance (mm), flicker (mains Hz), shake (degrees), "
                    "gravity (1 when the rear cameras face up, -1 when they face down), texture (1 gives phase pixels "
-                   "something to measure), picture "
-                   "(a PNG file in place of the chart), face (X Y WIDTH HEIGHT in thousandths, for each one), or block "
-                   "(the same and a distance in mm, at which that part is; none removes it).",
+                   "something to measure), picture (a PNG file in place of the chart), face (X Y WIDTH HEIGHT in "
+                   "thousandths, for each one), or block (the same for a part at another distance, and that in mm). "
+                   "Without values, face and block remove theirs.",
                    [&](Arguments& arguments) { setScene(host.chip.scene, arguments); }});
   interpreter.add(
       {"frames", "COUNT [POOL]",

@@ -114,7 +114,7 @@ void addRealReader(Scope& scope, const Machine& machine, const char* name, const
 void addFunctions(Scope& scope, Machine& machine) {
   for (const unsigned bytes : {1, 2, 4, 8}) {
     scope.add({"u" + std::to_string(8 * bytes), "ADDRESS",
-               "The number in memory, in " + std::to_string(bytes) + " bytes.",
+               "The number in memory, of " + std::to_string(8 * bytes) + " bits.",
                [&machine, bytes](const Values& values) { return load(machine, number(values[0]), bytes); }});
   }
   addRealReader<std::int8_t>(scope, machine, "s8", "The signed byte in memory, as a real number.");

@@ -64,11 +64,12 @@ void addHostState(script::Interpreter& interpreter, Host& host) {
                    [&](Arguments& arguments) { endpoint(host, arguments.word()).suspend(); }});
   interpreter.add({"resume", "ENDPOINT", "The host listens again.",
                    [&](Arguments& arguments) { endpoint(host, arguments.word()).resume(); }});
-  interpreter.add({"neglect", "ENDPOINT 0|1",
-                   "The host is too busy to read the endpoint's reports, or has time again for those it was told of.",
+  interpreter.add({"neglect", "ENDPOINT ON",
+                   "While ON is not 0, the host has no time for the endpoint's reports. Afterwards it reads those that "
+                   "it was told of.",
                    [&](Arguments& arguments) {
                      ServiceEndpoint& neglected = endpoint(host, arguments.word());
-                     neglected.neglect(arguments.number());
+                     neglected.neglect(arguments.number() != 0);
                    }});
   interpreter.scope.add({"systemstate", "", "The power state that the firmware has reported last.",
                          [&](const Values&) { return std::uint64_t{host.management.reported}; }});

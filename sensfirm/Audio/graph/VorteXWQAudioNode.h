@@ -39,8 +39,8 @@ struct FrameBlock {
 };
 
 // A node through which audio flows. After start-up it is idle, powered or running; writing kPreWarmed and kIORunning
-// moves it one step. A device may leave a step pending: the state then stays, the property already holds the wish, and
-// the device reports to its chain when it is done.
+// moves it one step, unless it is there already. A device may leave a step pending: the state then stays, the property
+// already holds the wish, and the device reports to its chain when it is done.
 class VorteXWQAudioNode : public VorteXWQAudioNodeBase {
  public:
   using Neighbours = NodeList<VorteXWQAudioNode, 3>;

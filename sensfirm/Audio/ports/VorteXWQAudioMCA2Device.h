@@ -61,7 +61,8 @@ static_assert(sizeof(VorteXWQAudioMCARxStatus) == 24 && sizeof(VorteXWQAudioMCAT
 //
 // Powering it pre-starts the transmitters, which then send silence. The first frames start the shim. The end of the
 // stream begins the draining: the port's interrupt pads the last burst and stops the transmitter when the shim is
-// empty, or a time-out does, and the chain is told. A node with a transmitter powers down only when its chain says so.
+// empty, or a time-out does, and the chain is told. A node with a transmitter powers down only when its chain says so
+// or resets it.
 class VorteXWQAudioMCA2Device final : public VorteXWQAudioNode {
  public:
   enum Side : std::uint32_t { kA, kB, kSides };

@@ -48,7 +48,7 @@ class StabiliserChip {
   StabiliserChip(machine::Clock& clock, const Scene& scene);
 
   void attachTo(machine::I2CBus& bus);
-  // Takes the place of the AD5844 with its predecessor, whose lens is moved by loops in the firmware only.
+  // Becomes the AD5844's predecessor, whose lens is moved by loops in the firmware only.
   void becomeAD5843();
   const LensModel& height() { return advance(), height_; }
   double shift(int axis) { return advance(), shift_[axis].height; }

@@ -126,7 +126,7 @@ bool VideoRequest::Update() {
     flow_.ConfigOutStream(info.outSel, info.outStrm, info.outStrmCount, channel_);
     Select(info.outSel, kOn);
   }
-  // It moves the colour output's crop, too.
+  // A zoom moves the colour output's crop, too.
   if (HasColourOutput(meta_) && Apply(applied_.colourCropApplied, ch_.sizes.yccCropRect))
     StreamSwitch(FLOWBASE_OUT_STRM_CLRPROC, ColourStream(ch_, ch_.out.clrOutputCompressed), kOn);
 

@@ -214,7 +214,8 @@ void CAWBAFE::ActiveMapBlend(int lower, std::uint32_t share) {
 }
 
 // A strongly coloured cluster below the weight map, such as foliage, has a tail that reaches into it. The tail is
-// modelled by spreading the implausible bins upwards, and subtracted. `histogram` must not be `current_`.
+// modelled by spreading the implausible bins upwards, and subtracted. `histogram` must not be `current_`. Bins are
+// masked by a factor, because the compiler vectorises only loops without branches.
 void CAWBAFE::TrimHistogram(const Histogram& histogram, std::uint16_t lux) {
   const LuxNodes& nodes = tuning_.nodes;
   const WeightMap& map = lux < nodes.lux[kBrightestTrimNode] ? activeMap_ : tuning_.weightMaps[kBrightestTrimNode];

@@ -35,7 +35,7 @@ constexpr void ForEachBin(Visit visit) {
     for (int column = 0; column < kSide; ++column) visit(row * kSide + column, column, row);
 }
 
-// The same for the bins that are not empty, which are few in most scenes.
+// The same for the bins that are not empty. They are few in most scenes, so empty ones are skipped in groups.
 template <typename Visit>
 constexpr void ForEachFilledBin(const Histogram& histogram, Visit visit) {
   constexpr int kGroup = 8;
