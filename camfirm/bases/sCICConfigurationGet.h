@@ -55,7 +55,7 @@ struct sCICConfigurationGet {
   std::uint32_t interfaceType = 0;      // reply 168
 
   // The second exposure (SIFR) and its thumbnail.
-  bool interleaved = false;             // two exposures alternate by lines; reply 105
+  bool interleaved = false;             // a second exposure lies below the image; reply 105
   std::uint8_t sifrBinning[2] = {};     // horizontal, vertical; reply 156 and 158
   std::uint32_t sifrReadoutOffset = 0;  // lines
   std::uint32_t sifrHeightOffset = 0;   // lines

@@ -111,7 +111,7 @@ struct sDSCChannelInfo : sDSCChannelObjects {
   bool IsConfigured() const { return configuration.selected != kNoConfiguration; }
   bool AdjustsScaler() const { return ycc.cropSupported && fes.cropActive; }  // to the outputs' crops
   std::optional<std::uint32_t> ForcedFlowType() const;                        // by the host, or else by a session
-  bool WritesOneReadout() const;        // Of an interleaved frame, only half of the lines go to memory.
+  bool WritesOneReadout() const;        // Of a frame with two exposures, only half of the lines go to memory.
   sRectSize RawBufferSize() const;      // of the frames that capture writes to memory
   std::uint32_t MetaDataBytes() const;  // of the host's buffers; asks the capture filter
   // Gives a pool's buffers one plane. A pool that the channel lacks is skipped.
