@@ -76,7 +76,7 @@ void ProjectorChip::writeRegister(std::uint8_t number, std::uint8_t value) {
   ++writes;
   (number >= kMemory && registers_[kPage] ? memory[number - kMemory] : registers_[number]) = value;
   if (number != kLatch) return;
-  pulseDue_ = milliamps() > 0;
+  pulseDue_ = emits();
   if (pulseDue_) ++pulses;
 }
 

@@ -23,6 +23,7 @@ class ProjectorChip : public machine::I2CRegisters {
   bool armed() const;
   double milliamps(Output output) const;  // during a pulse
   double milliamps() const { return milliamps(kDense) + milliamps(kSparse) + milliamps(kFlood); }
+  bool emits() const { return milliamps() > 0; }
 
   // Returns the current of the pulse that goes with the sensor's strobe, or 0 if none is due.
   double strobe();
