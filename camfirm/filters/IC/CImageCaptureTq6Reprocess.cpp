@@ -233,7 +233,13 @@ void CImageCaptureTq6::ReplayFrameRawInputSetup(sReplayControl* replay, sMetaDat
       std::snprintf(name, sizeof name, "%s-%zu.raw", replay->baseName, replay->frameIndex);
     if (ReplayFileRead(name, replay->rawFile, bytes)) data = static_cast<std::uint8_t*>(replay->rawFile.Data());
   }
-  if (!data || bytes == 0 || input->rawHeight < frame_.descriptor.height) return ReplayAbort();
+  if (!data || bytes == 0) return ReplayAbort();
+  if (input->rawHeight < frame_.descriptor.height) {
+    if (LogsErrors())
+      FFW_ERROR("%s: the replayed frame has %u lines, and the stream reads %u\n", Name(), input->rawHeight,
+                frame_.descriptor.height);
+    return ReplayAbort();
+  }
 
   times_.frameStart += Saturate<std::uint64_t>(Quotient(IspTimestampFrequency() * 256, stream_.frameRate));
   if (frame->ae.sifrOn == 0) frame->sideData = sifr_.stacked = false;
