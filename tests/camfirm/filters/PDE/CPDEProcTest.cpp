@@ -64,7 +64,7 @@ TEST(ReferenceFrameTest, DecodesWhatTheLibraryCompressedAndSurvivesDamage) {
 
 // The filter with everything around it, on all four channels.
 struct Bench {
-  static constexpr std::uint16_t kWidth = 160, kHeight = 120;
+  static constexpr std::uint16_t kWidth = 480, kHeight = 360;  // Stereo needs some 300 rows.
   static constexpr std::uint32_t kInputAt = 1024, kSectionAt = 2048, kOutputAt = 4096, kExposureAt = 4096;
 
   explicit Bench(CPlatformEnvironment& env)
