@@ -114,7 +114,8 @@ void CImageCaptureTq6::AERepeatingIRLeadingEntries(const sAEMetaDataExt& ae, boo
 }
 
 // Changes the exposure of the pattern's frames that have the record's illuminator. The leading entries belong to frames
-// that are already programmed, so they run once more as they are, and changed copies take their place in the ring.
+// that are already programmed, so they run once more, and changed copies take their place in the ring. Only the
+// exposure that they program for the frame after them changes at once.
 void CImageCaptureTq6::AEUpdateRepeatingIRexp(const sAEMetaData& ae) {
   CImageCaptureMultiQ& queue = exposure_.irQueue;
   const std::uint32_t leading = LeadingEntryCount(queue);
@@ -129,9 +130,10 @@ void CImageCaptureTq6::AEUpdateRepeatingIRexp(const sAEMetaData& ae) {
 
   const std::uint32_t exposure = AdjustExposure(ae.exposure, ae.vFrameSize);
   const std::uint32_t type = ae.strobe.type;
-  for (std::uint32_t i = leading; queue.UpdatePeek(entry, i); ++i) {
+  for (std::uint32_t i = 0; queue.UpdatePeek(entry, i); ++i) {
     if (auto* unit = entry.Get<sExposureUnit>(); unit && entry.Get<sSyncUnit>()->nextStrobeType == type)
       unit->exposure = exposure;
+    if (i < leading) continue;
     if (auto* strobe = entry.Get<sStrobeUnit>(); strobe && strobe->strobeType == type) strobe->durationTicks = exposure;
     if (auto* meta = entry.Get<sFrameMetaUnit>()) {
       if (meta->strobe.type == type) meta->exposure = exposure;

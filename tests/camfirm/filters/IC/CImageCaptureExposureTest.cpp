@@ -259,7 +259,13 @@ TEST_F(CaptureExposureTest, ARepeatingPatternKeepsEachIlluminatorWithItsExposure
     run(4);
     EXPECT_EQ(illuminator->pulses, (decltype(illuminator->pulses){{4, 3000}, {3, 2000}, {4, 5000}, {3, 2000}}));
 
-    Result(3, 0, 0).aeSequenceMode = kAESequenceRepeatIRCancel;
+    Result(3, 200'000, 0x200).aeSequenceMode = kAESequenceRepeatIRExposure;
+    result.strobe.type = STROBE_FLOOD;
+    camera.AeControl(0, &result, false);
+    run(2);
+    EXPECT_EQ(illuminator->pulses, (decltype(illuminator->pulses){{4, 5000}, {3, 4000}}));
+
+    Result(4, 0, 0).aeSequenceMode = kAESequenceRepeatIRCancel;
     camera.AeControl(0, &result, false);
     run(3);
     EXPECT_EQ(illuminator->pulses, (decltype(illuminator->pulses){{0, 5000}}));
