@@ -18,14 +18,21 @@ constexpr char kLogSource[] = "controller/target/Tq8/CDSControllerTq8";
 constexpr unsigned long kAlignment = 64;
 constexpr sRectSize kEvenOrigin = {2, 2};
 
+// Moves a rectangle into a picture, and cuts it only if it is larger.
+sBTRect MovedInto(sRectSize picture, const sBTRect& rect) {
+  const std::uint32_t width = std::min(rect.width, picture.width), height = std::min(rect.height, picture.height);
+  return {std::min(rect.x, picture.width - width), std::min(rect.y, picture.height - height), width, height};
+}
+
 }  // namespace
 
+// Beyond the front-end scaler's picture a back-end scaler would find nothing, and a later zoom would ask the sensor for
+// pixels that it doesn't have.
 void CDSControllerTq8::BackEndCropTake(sDSCChannelInfo& info, eBackEndOutput output, const sBTRect& crop) {
-  info.output[output].crop = crop;
-  const bool isEmpty = crop.width == 0 || crop.height == 0;
-  const bool fits =
-      std::uint64_t{crop.x} + crop.width <= info.fes.width && std::uint64_t{crop.y} + crop.height <= info.fes.height;
-  info.preview.windowsChanged |= fits && !isEmpty;
+  const sRectSize picture = {info.fes.width, info.fes.height};
+  const bool hasPicture = picture.width != 0 && picture.height != 0, isEmpty = crop.width == 0 || crop.height == 0;
+  info.output[output].crop = hasPicture ? MovedInto(picture, crop) : crop;
+  info.preview.windowsChanged |= hasPicture && !isEmpty;
 }
 
 int CDSControllerTq8::BackEnd1xCropSet(sDSCChannelInfo& info, eBackEndOutput output, const sBTRect& crop) {
@@ -114,7 +121,7 @@ int CDSControllerTq8::ProcessBESCropCommand(std::uint64_t channel, const sCIspRe
     UpdateFDCrop(info);
     if (!info.preview.outputsChanged) result |= CropRegionSet(info);
     if (idle) result |= info.capture->StreamingModeSet(channel, mode, kApplyNow);
-    result |= BackEnd1xCropSet(info, output, crop);
+    result |= BackEnd1xCropSet(info, output, stored);
     ProcWindowUpdate(info, 1u << (PROC_CROP_MAIN + std::uint32_t{output}), 0);
     if (!idle && info.preview.scaler == output) result |= StatisticsFollowCrop(info, output);
   }
