@@ -117,6 +117,7 @@ VnxStatus ALSCT721::setSensorEnabled(bool on) {
 VnxStatus ALSCT721::disableSensor() {
   constexpr std::uint8_t kOff = 0;
   enableTimer_.cancel();
+  isPausing_ = false;
   const VnxStatus status = writeRegister(kSwitch, &kOff, 1);
   int discarded = 0;
   Result result;
@@ -140,6 +141,7 @@ VnxStatus ALSCT721::switchOn(std::uint32_t interval) {
 
 VnxStatus ALSCT721::switchOff() {
   followsWakeHint_ = false;
+  wantedInterval_ = 0;
   const VnxStatus status = setSensorEnabled(false);
   updatePowerResidency(isPowered_);
   return status;
@@ -195,12 +197,12 @@ VnxStatus ALSCT721::updateIntegrationTime() {
 void ALSCT721::alsWakeUpCallback() {
   log_.note(__LINE__, "%s: ALS WAKEUP _powerON = %d, _wakeHintMode = %d", "alsWakeUpCallback", isPowered_,
             followsWakeHint_);
-  if (!calibration_.isLoaded() || followsWakeHint_ || isPowered_) return;
-  followsWakeHint_ = true;
-  switchOn(toMicroseconds(calibration_.wakeHintTime()));
+  if (!calibration_.isLoaded() || followsWakeHint_ || isPowered_ || isPausing_) return;
+  followsWakeHint_ = switchOn(toMicroseconds(calibration_.wakeHintTime())) == VNX_ST_OK;
 }
 
 void ALSCT721::enableSensorTimerCallback() {
+  isPausing_ = false;
   setSensorEnabled(true);
   updatePowerResidency(isPowered_);
 }

@@ -76,7 +76,9 @@ class ALSCT721 final : public ALSXWQDriver {
 
   bool isPowered_ = false;
   bool isTesting_ = false;
-  bool followsWakeHint_ = false;  // until the first report
+  bool isPausing_ = false;            // in full sun, until the enable timer expires
+  bool followsWakeHint_ = false;      // until the first report
+  std::uint32_t wantedInterval_ = 0;  // what the host has asked for meanwhile
   bool hasAutomaticGain_ = false;
   bool detectsOcclusion_ = false;
   bool isSynchronised_ = false;

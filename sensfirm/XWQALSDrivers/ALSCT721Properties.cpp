@@ -96,11 +96,16 @@ VnxStatus ALSCT721::setProperty(std::uint32_t key, const void* data, std::uint32
 
 VnxStatus ALSCT721::setReportInterval(std::uint32_t interval) {
   log_.note(__LINE__, "%s: set report interval %d, _wakeHintMode = %d", kSet, interval, followsWakeHint_);
-  const bool isKept = followsWakeHint_ || (isPowered_ && integrationCode(interval) == integrationCode_);
-  if (interval && isKept) return VNX_ST_OK;
-  if (interval) return switchOn(interval);
-  reports_ = 0;
-  return switchOff();
+  if (!interval) {
+    reports_ = 0;
+    return switchOff();
+  }
+  if (followsWakeHint_) {
+    wantedInterval_ = interval;
+    return VNX_ST_OK;
+  }
+  const bool isInForce = isPowered_ && !exposure_.isBoosted() && integrationCode(interval) == integrationCode_;
+  return isInForce ? VNX_ST_OK : switchOn(interval);
 }
 
 // Bit n stands for a factor of 2^n.

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <utility>
 
 #include "sensfirm/Vnx/service/Vnx_subscribe.h"
 #include "sensfirm/XWQALSDrivers/ALSCT721.h"
@@ -44,6 +45,7 @@ void ALSCT721::handleInterrupt() {
   }
   device_.rearmStream();
   log_.note(__LINE__, "%s: result: %u (status=0x%x)\n", "handleInterrupt", count, status);
+  if (!followsWakeHint_ && wantedInterval_) setReportInterval(std::exchange(wantedInterval_, 0));
 }
 
 void ALSCT721::takeResult(const Result& result, std::uint64_t time) {
@@ -67,6 +69,7 @@ void ALSCT721::takeResult(const Result& result, std::uint64_t time) {
   log_.note(__LINE__, "%s: full saturation, report maximum lux \n", "handleInterrupt");
   setSensorEnabled(false);
   enableTimer_.arm();
+  isPausing_ = true;
   report(result.status, brightest(counts), time);
 }
 

@@ -17,6 +17,7 @@ class ALSExposure {
   void calibrated();
 
   void restart(std::uint32_t baseTime);  // microseconds; without a boost
+  bool isBoosted() const { return boost_; }
   std::uint32_t integrationTime() const { return integrationTime(boost_); }
 
   std::uint8_t gain = 8;  // an index

@@ -188,8 +188,7 @@ TEST_F(ALSCT721Test, AWakeHintBringsOneQuickReport) {
     EXPECT_NE(reg(0x88), 1);
     serve(main, 100'000);
     EXPECT_EQ(reports.size(), 1u);
-    als.set(kInterval, 1'000'000);
-    EXPECT_EQ(reg(0x88), 1);
+    EXPECT_EQ(reg(0x88), 1);  // The host's interval has waited for this report.
 
     als.set(kInterval, 0);
     Vnx_service_post_data(&hintRow, VNX_REPORT_SERVICE_DATA, 0, 0, "", 1);
