@@ -378,7 +378,8 @@ VnxStatus TarvekService::requestMode(std::uint8_t mode) {
   clients_.dispatchMode(mode);
   const ScopedLock guard(&stateLock_);
   requestedMode_ = pendingMode_ = wanted;
-  if (wanted == currentMode_) return VNX_ST_OK;  // A mode that is still pending has been replaced by this one.
+  // A mode that is still pending has been replaced by this one. The current one may only be there for a client.
+  if (wanted == currentMode_ && wanted == configuredMode_) return VNX_ST_OK;
   hasPendingMode_ = true;
   fireScanTimer();
   return VNX_ST_OK;
