@@ -132,8 +132,16 @@ void QvmVnxDMProvider::onAccel() { takeSamples(accel_, &QvmVnxDMProvider::takeAc
 void QvmVnxDMProvider::onGyro() { takeSamples(gyro_, &QvmVnxDMProvider::takeGyro); }
 void QvmVnxDMProvider::onCompass() { takeSamples(compass_, &QvmVnxDMProvider::takeField); }
 
+// After a pause only gravity and the field tell how the device lies. The streams aren't ready until then.
+void QvmVnxDMProvider::beginAnew() {
+  tracker_.restart();
+  context_.fields.clear();
+  forEachActive([](Stream& stream) { stream.filter().restart(); });
+}
+
 void QvmVnxDMProvider::takeAccel(const QvmAccelSample& sample) {
   constexpr float kSaturation = 6.4f;  // g
+  if (QvmIsPause(std::exchange(lastAccelTime_, sample.time), sample.time)) beginAnew();
   tracker_.feedAccel(sample.acceleration);
   forEachActive([&](Stream& stream) {
     if (QvmVector3::maxAbs(sample.acceleration) > kSaturation) stream.status |= Stream::kAccelSaturated;
@@ -178,6 +186,7 @@ void QvmVnxDMProvider::propagateAtRest(std::uint64_t time) {
 
 void QvmVnxDMProvider::takeGyro(const QvmGyroSample& sample) {
   constexpr float kSaturation = 27.92f;  // rad/s
+  if (QvmIsPause(tracker_.lastTime(), sample.time)) beginAnew();
   const QvmVector3f rate = sample.rate * kQvmRadiansPerDegree;
   forEachActive([&](Stream& stream) {
     if (QvmVector3::maxAbs(rate) > kSaturation) stream.status |= Stream::kGyroSaturated;

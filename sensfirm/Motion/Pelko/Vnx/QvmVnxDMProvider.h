@@ -43,6 +43,7 @@ class QvmVnxDMProvider {
   void stopGyro();
   void startCompass();
   void propagateAtRest(std::uint64_t time);
+  void beginAnew();
   void reportPlain(QvmVnxDMStream& stream, std::uint64_t time);
   void reportMagnetic(QvmVnxDMStream& stream, std::uint64_t time);
   void showCalibration(QvmVnxDMStream& stream) const;
@@ -64,6 +65,7 @@ class QvmVnxDMProvider {
   QvmCourseCorrection tracker_{context_};
   bool magnitudeReceived_ = false;
   QvmMagneticDisturbance disturbance_;
+  std::uint64_t lastAccelTime_ = 0;
   std::uint32_t motionCountdown_ = 0;  // accelerometer samples until the gyroscope may stop
   QvmLowPassFilter3 rawField_{0.007957747f, 0.01f};
   float compassRange_ = 0;  // µT

@@ -10,6 +10,7 @@ void QvmVnxOISPredictor::setBias(QvmVector3f bias) {
 }
 
 void QvmVnxOISPredictor::feed(QvmVector3f rate, std::uint64_t time) {
+  if (QvmIsPause(lastTime_, time)) rate_ = filtered_ = {};  // What the device did meanwhile is left out.
   if (lastTime_ && lastTime_ < time) period_ = QvmSeconds(time - lastTime_);
   lastTime_ = time;
   if (!ready_) return;

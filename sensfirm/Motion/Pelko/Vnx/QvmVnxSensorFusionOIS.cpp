@@ -189,6 +189,10 @@ void QvmVnxSensorFusionOIS::send(QvmFusionRecord record, std::uint64_t receiveTi
 
 // A queued acceleration corrects the filter with every gyroscope sample until a record has taken it along.
 void QvmVnxSensorFusionOISWithGravity::feedGyro(std::uint64_t receiveTime, std::uint64_t sampleTime, QvmVector3f rate) {
+  if (QvmIsPause(tracker_.lastTime(), sampleTime)) {
+    tracker_.restart();
+    filter_.restart();
+  }
   filter_.feedGyro(rate * kQvmRadiansPerDegree, sampleTime);
   tracker_.feedGyro(rate * kQvmRadiansPerDegree, sampleTime);
   for (const QvmAccelSample& sample : accelQueue_) {

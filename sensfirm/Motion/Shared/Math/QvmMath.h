@@ -19,6 +19,13 @@ inline constexpr std::uint64_t kQvmMillisecond = 1'000;
 inline constexpr std::uint64_t kQvmSecond = 1'000'000;
 inline constexpr std::uint64_t kQvmNever = ~std::uint64_t{0};
 
+// Whether two motion samples are so far apart that nobody knows what the device has done between them: the processor
+// has slept. There is none before the first sample, when `previous` is 0.
+constexpr bool QvmIsPause(std::uint64_t previous, std::uint64_t time) {
+  constexpr std::uint64_t kLongestGap = 100 * kQvmMillisecond;
+  return previous && time > previous + kLongestGap;
+}
+
 constexpr float QvmSeconds(std::uint64_t microseconds) { return static_cast<float>(microseconds) * 1e-6f; }
 constexpr float QvmSquare(float x) { return x * x; }
 

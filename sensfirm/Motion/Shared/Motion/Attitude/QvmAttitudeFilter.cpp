@@ -7,7 +7,7 @@
 
 using namespace QvmVector3;
 
-void QvmAttitudeFilter::reset() {
+void QvmAttitudeFilter::restart() {
   initialized_ = false;
   q_ = QvmQuaternion::kIdentity;
   setDefaultCovariance();

@@ -19,7 +19,8 @@ class QvmAttitudeFilter {
 
   explicit QvmAttitudeFilter(const QvmVnxDMStabilityTracker& tracker) : tracker_(tracker) { setDefaultCovariance(); }
 
-  virtual void reset();
+  virtual void reset() { restart(); }
+  virtual void restart();  // The attitude is unknown again; what the host has set is kept.
   virtual QvmQuaternionf attitude() const { return q_; }
   virtual bool referenceFlag() const { return false; }
 

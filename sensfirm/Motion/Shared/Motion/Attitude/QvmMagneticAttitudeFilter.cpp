@@ -17,9 +17,14 @@ constexpr float kCompassVariance = 0.0037184698f;  // (3.5°)²
 
 void QvmMagneticAttitudeFilter::reset() {
   QvmAttitudeFilter::reset();
-  northInitialized_ = false;
   setReference(std::nullopt);
   course = {};
+}
+
+void QvmMagneticAttitudeFilter::restart() {
+  QvmAttitudeFilter::restart();
+  northInitialized_ = false;
+  course.stationary = false;
 }
 
 QvmQuaternionf QvmMagneticAttitudeFilter::relativeAttitude() const {

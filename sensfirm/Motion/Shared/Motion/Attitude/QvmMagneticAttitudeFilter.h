@@ -43,6 +43,7 @@ class QvmMagneticAttitudeFilter final : public QvmAttitudeFilter {
       : QvmAttitudeFilter(tracker), context_(context) {}
 
   void reset() override;
+  void restart() override;
   QvmQuaternionf attitude() const override { return relativeAttitude(); }
   bool referenceFlag() const override { return referenceValid_; }
 

@@ -4,13 +4,19 @@
 #include <utility>
 
 void QvmVnxDMStabilityTracker::reset() {
+  restart();
+  hasBias_ = false;
+  bias_ = {};
+  biasVariance_ = kUnknownBiasVariance;
+}
+
+void QvmVnxDMStabilityTracker::restart() {
   accelerations_.clear();
   slowAcceleration_.reset();
   rateMagnitudes_.clear();
   lastTime_ = 0;
-  hasBias_ = quiescent_ = false;
-  bias_ = rate_ = previousRate_ = {};
-  biasVariance_ = kUnknownBiasVariance;
+  quiescent_ = false;
+  rate_ = previousRate_ = {};
   resetRotation();
 }
 

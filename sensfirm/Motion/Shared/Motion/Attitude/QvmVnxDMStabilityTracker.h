@@ -20,6 +20,7 @@ class QvmVnxDMStabilityTracker {
   virtual void onMotionState(const QvmActivityClassRecord& activity) { hasMotionStateMark_ = activity.motionStateMark; }
 
   void reset();
+  void restart();                                        // keeps the bias
   void setBias(QvmVector3f bias, QvmVector3f variance);  // rad/s; until then gyroscope samples are ignored
   void setGyroInterval(std::uint32_t microseconds) { gyroInterval_ = microseconds; }
   void feedAccel(QvmVector3f acceleration);             // g
