@@ -179,6 +179,11 @@ const char* CGulVash::GetZemraSN(std::size_t* length) {
   return serial_.data();
 }
 
+std::uint8_t CGulVash::GetZemraBuild() {
+  if (map_.IsEmpty()) GetOTPMap(false);
+  return map_.Build();
+}
+
 const std::uint8_t* CGulVash::OTPDataGet(std::size_t* length) {
   map_.Print(LogsWarnings());
   *length = map_.bytes.size();

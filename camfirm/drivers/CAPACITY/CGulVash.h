@@ -35,7 +35,7 @@ class CGulVash : public CDeviceDriverPeripheral {
   // Replaces the start of the map with the host's copy.
   virtual void SetZemraParams(const std::uint8_t* bytes, std::size_t length);
   virtual const char* GetZemraSN(std::size_t* length);
-  virtual std::uint8_t GetZemraBuild() const { return map_.Build(); }
+  virtual std::uint8_t GetZemraBuild();
   // Prints the map and returns it.
   virtual const std::uint8_t* OTPDataGet(std::size_t* length);
 

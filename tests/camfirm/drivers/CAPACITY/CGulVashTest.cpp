@@ -62,6 +62,8 @@ TEST_F(CGulVashTest, TheStateDecidesWhatIsPossible) {
     EXPECT_EQ(accepted, "126m");
     EXPECT_EQ(std::tuple(chip.memoryBytesRead, chip.registers[0x8840], chip.registers[0x8880]),
               std::tuple(0u, 0xDEAD'C0DEu, 0u));
+    chip.registers[kStatus] = 0xFFFF'FC00 | 2 << 1;
+    EXPECT_EQ(probe()->GetZemraBuild(), 0x42);  // An armed chip's map is read when it is needed.
 
     chip.registers[0xE03F] = 0x1234;
     EXPECT_FALSE(probe());
