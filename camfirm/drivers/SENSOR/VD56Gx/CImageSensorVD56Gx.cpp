@@ -46,6 +46,7 @@ int CImageSensorVD56Gx::ConfigSet(std::uint64_t config) {
   else if (!BootSequence(config == kSecureMode ? kBootWhole : kBootWithoutKeys) || !booted_)
     return 1;
   InitSettingsSet(Mode().regListIndex);
+  RegOneWordUpdate(chip_.registers.frameLength, static_cast<std::uint16_t>(totalV_));
   OutputSizeSet(Mode().outputWidth, Mode().outputHeight);
   UpdateTimeStamp("ConfigSet end");
   return 0;

@@ -195,6 +195,8 @@ TEST_F(SecureSensorTest, EveryBRevisionOfTheVD56G0FinishesAPartialBootAndStreams
       infrared.setValue(0x0C00, 1, 0xAA);
       ASSERT_EQ(sensor.ConfigSet(0), 0);
       EXPECT_EQ(infrared.value(0x0C00, 1), 0xAAu) << "patched twice";
+      ASSERT_EQ(sensor.ConfigSet(1), 0);
+      EXPECT_EQ(infrared.value(0x015E, 2), 1678u);
       sensor.StreamingStart();
       EXPECT_NEAR(framesIn100ms(infrared), 6, 1);
       EXPECT_NEAR(infrared.exposureSeconds(), 1e-3, 1e-5);
