@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
@@ -179,7 +180,7 @@ int CSMBusController::Reset() {
     if (queued_ || sent_)
       CLogger::Print("%s: Leftover queue objects on reset (%zu, %zu) - returning to requestPool", Name(),
                      std::size_t{queued_}, std::size_t{sent_});
-    queued_ = 0;
+    lostWrites_ += std::exchange(queued_, 0);
     SentDiscard(nullptr);
     completed_ = 0;
     processed_ = 0;

@@ -78,6 +78,9 @@ class CSMBusController : public CIOController {
 
   std::uint32_t SubAddrGet(const std::uint8_t* bytes, std::size_t length) const;  // 0xFFFFFFFF: invalid
 
+  // Grows with each queued write that may not have reached its chip, for callers that do not wait for theirs.
+  std::uint32_t LostWritesGet() const { return lostWrites_; }
+
  protected:
   // Bytes in the caller's buffer or, without one, the low bytes of a value.
   struct Bytes {
@@ -101,6 +104,7 @@ class CSMBusController : public CIOController {
     SemaphoreId done = 0;
     bool synchronous = false;
 
+    bool IsUnwatchedWrite() const { return kind == WRITE && !synchronous; }
     std::size_t Words() const { return subAddress.length + (kind == READ ? 3 : data.length + 1); }
   };
 
@@ -118,6 +122,7 @@ class CSMBusController : public CIOController {
   std::uint32_t divider_ = 0;
   bool hardwareOk_ = true;
   std::uint16_t errDetected_ = 0;
+  std::uint32_t lostWrites_ = 0;
 
  private:
   static constexpr std::uint32_t kRequests = 32;

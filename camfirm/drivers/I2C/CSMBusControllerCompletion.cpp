@@ -91,6 +91,7 @@ void CSMBusController::SentDiscard(const char* label) {
   }
   while (sent_) {
     const sSMBRequest request = SentTake();
+    lostWrites_ += request.IsUnwatchedWrite();
     if (label) CLogger::Print("%s #%d %x - %x\n", label, request.number, request.kind, request.address);
   }
 }
@@ -160,6 +161,7 @@ void CSMBusController::ErrProcess() {
 
   const bool callerWaits = RequestAt(sent_ - 1).synchronous;
   const sSMBRequest request = SentTake();
+  lostWrites_ += request.IsUnwatchedWrite();
   if (!request.synchronous && LogsErrors())
     FFW_ERROR("%s: Async transaction failed ((%#02x) @ %#04x) !", Name(), request.address, request.subAddress.value);
   SentDiscard("Discard");

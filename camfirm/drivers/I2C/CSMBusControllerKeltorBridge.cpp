@@ -3,6 +3,7 @@
 #include "camfirm/drivers/I2C/CSMBusControllerKeltorBridge.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
@@ -324,7 +325,7 @@ int Bridge::Trigger(bool checkTime, eDeviceI2CUpdateType kind, SemaphoreId done)
     if (LogsErrors())
       FFW_ERROR("%s: %s FIFO full fail need LP %u HP %u, last req %s (%#02x, %#04x)\n", Name(), __func__,
                 BatchBytes(SIB_LP), BatchBytes(SIB_HP), last.KindName(), last.address, RequestSubAddrGet(&last));
-    triggerQueue_.count = 0;
+    lostWrites_ += static_cast<std::uint32_t>(std::exchange(triggerQueue_.count, 0));
     return result;
   }
 
@@ -332,7 +333,10 @@ int Bridge::Trigger(bool checkTime, eDeviceI2CUpdateType kind, SemaphoreId done)
   for (sSMBRequest& request : batch) {
     if (result != BUS_OK && request.kind == sSMBRequest::READ) continue;
     request.done = &request == &last && result == BUS_OK ? done : 0;
-    if (const int sent = OneReqProcess(request)) result = sent;
+    if (const int sent = OneReqProcess(request)) {
+      result = sent;
+      ++lostWrites_;
+    }
   }
   triggerQueue_.count = 0;
   return result;

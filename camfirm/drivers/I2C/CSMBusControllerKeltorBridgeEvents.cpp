@@ -101,6 +101,7 @@ void Bridge::QueueFlush(eKeltorSibPriority priority) {
                  request.KindName(), request.commandId, request.address, RequestSubAddrGet(&request),
                  request.data.length, request.done ? "SYNC" : "ASYNC");
     reads |= request.kind == sSMBRequest::READ;
+    lostWrites_ += request.IsUnwatchedWrite();
   }
   lane.sent.count = lane.occupancy = lane.lastId = lane.acknowledgedId = 0;
 
@@ -274,13 +275,14 @@ void Bridge::ErrNackSignal(std::uint8_t commandId, eKeltorSibPriority priority) 
     if (LogsErrors()) FFW_ERROR("%s: %s no matching nack CMD_ID (%u), possible flush?\n", Name(), __func__, commandId);
     return;
   }
+  lostWrites_ += request->IsUnwatchedWrite();
   if (!request->synchronous && LogsErrors())
     FFW_ERROR("%s: %s Async transaction ID %u failed ((%#02x) @ %#04x)!\n", Name(), __func__, commandId,
               request->address, RequestSubAddrGet(&*request));
   RequestFinish(*request, false);
 }
 
-// No request ends here: whoever waits for one times out and tries again.
+// No request ends here: whoever waits for one times out and tries again. Nobody waits for a queued write.
 void Bridge::ErrProcess() {
   ErrorCountAdd(1);
   const std::uint8_t error0 = SibRead(REG_EVENT_ERROR_0).value_or(0), error1 = SibRead(REG_EVENT_ERROR_1).value_or(0);
@@ -295,6 +297,7 @@ void Bridge::ErrProcess() {
   }
   if (!error1) return;
 
+  ++lostWrites_;
   IdleWait();
   std::uint8_t occupancy[2], flush = 0;
   for (const eKeltorSibPriority priority : kPriorities) {

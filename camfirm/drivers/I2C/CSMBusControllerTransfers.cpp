@@ -1,6 +1,7 @@
 // The callers' side of the I2C controller: queueing requests and writing them into the command FIFO.
 #include <algorithm>
 #include <initializer_list>
+#include <utility>
 
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/SysUtil.h"
@@ -98,7 +99,7 @@ int CSMBusController::Trigger(bool checkTime, eDeviceI2CUpdateType kind, Semapho
     result = SendOps(RequestAt(sent_));
     if (result == BUS_OK) ++sent_;
   }
-  queued_ = 0;
+  lostWrites_ += std::exchange(queued_, 0);
   return result;
 }
 

@@ -168,11 +168,17 @@ void CStrobeDrelt::IdleVoltageSet(std::uint32_t millivolts) {
     FFW_ERROR("%s: %d not exists\n", "LUTSearch", millivolts);
 }
 
+void CStrobeDrelt::LossesNote() {
+  const std::uint32_t lost = bus_->LostWritesGet();
+  if (std::exchange(lostWrites_, lost) == lost) return;
+  shadowValid_.reset();
+  mustRepeat_ = true;
+}
+
 // The controller may refuse a write at once, or lose it later together with a transfer that failed. In the first case
 // the setting counts as unknown, and in the second all of them do. A disarm is not left to the next attempt.
 void CStrobeDrelt::OneByteUpdateQueue(std::uint8_t reg, std::uint8_t value) {
-  if (const std::uint32_t errors = bus_->ErrorCountGet(); std::exchange(busErrors_, errors) != errors)
-    shadowValid_.reset();
+  LossesNote();
   if (shadowValid_[reg] && shadow_[reg] == value) return;
 
   bool accepted = Chip().Post(reg, value) == BUS_OK;
@@ -182,6 +188,21 @@ void CStrobeDrelt::OneByteUpdateQueue(std::uint8_t reg, std::uint8_t value) {
   }
   shadow_[reg] = value;
   shadowValid_[reg] = accepted && IsSetting(reg);
+  mustRepeat_ |= !accepted;
+}
+
+// Settings of which a part is missing are not latched, so the chip stays dark for a frame.
+void CStrobeDrelt::SettingsLatch() {
+  LossesNote();
+  if (std::exchange(mustRepeat_, false)) {
+    if (armed_) {
+      ScriptRun(script_);
+      OneByteUpdateQueue(REG_CHANNEL_SELECT, channelSelect_);
+    } else {
+      Disarm();
+    }
+  }
+  if (!mustRepeat_) OneByteUpdateQueue(REG_LATCH, kLatchNow);
 }
 
 void CStrobeDrelt::ScriptRun(std::span<const ScriptEntry> script) {
@@ -433,7 +454,7 @@ int CStrobeDrelt::LEDTorchControl(std::uint32_t command) {
   if ((!powerOn_ || thermalShutdown_) && LogsErrors()) FFW_ERROR("%s: PROJECTOR IS OFF.\n", __func__);
 
   if (command == EMISSION_LATCH) {
-    OneByteUpdateQueue(REG_LATCH, kLatchNow);
+    SettingsLatch();
   } else if (command == EMISSION_OUTPUTS_OFF || command == EMISSION_OUTPUTS_ON) {
     Chip().Post(REG_OUTPUT_CONFIG, command == EMISSION_OUTPUTS_ON ? kAllOutputs : 0);
   } else if (WDTExpired() || command == EMISSION_OFF || !MayEmit()) {

@@ -15,7 +15,8 @@ class CPukko;
 //
 // A mode only prepares the next pulse; an emission command (eEmissionCommand) writes it to the chip. Without
 // permission, or once the watchdog has expired, every such command disarms the chip instead. Register writes do not
-// wait for the bus. Settings are written only when they change, and again after a write may have been lost.
+// wait for the bus. Settings are written only when they change. The chip fires only when its settings are latched, and
+// before that the driver writes again whatever may have been lost: the settings, or that the chip is disarmed.
 //
 // The driver has no lock: it belongs to the capture filter's task.
 class CStrobeDrelt final : public CStrobeDriver {
@@ -166,6 +167,8 @@ class CStrobeDrelt final : public CStrobeDriver {
 
   strobe::ChipPort Chip() const;
   void OneByteUpdateQueue(std::uint8_t reg, std::uint8_t value);
+  void LossesNote();
+  void SettingsLatch();
   void ScriptRun(std::span<const ScriptEntry> script);
   ScriptEntry* ScriptFind(std::uint8_t reg);
   void ScriptSet(std::uint8_t reg, std::uint32_t value);
@@ -226,7 +229,8 @@ class CStrobeDrelt final : public CStrobeDriver {
 
   std::bitset<256> shadowValid_;
   std::uint8_t shadow_[256] = {};
-  std::uint32_t busErrors_ = 0;  // the bus's count when the shadow was last known to be right
+  std::uint32_t lostWrites_ = 0;  // the bus's count when the shadow was last known to be right
+  bool mustRepeat_ = false;       // since a write may have been lost
   ScriptEntry script_[kScriptEntries];
   std::uint8_t idleVoltageCode_ = 0;
   Context context_;
