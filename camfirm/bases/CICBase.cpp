@@ -644,11 +644,11 @@ int CICBase::DoFlash(std::uint64_t channel, const sCICFlashParam* params) {
 }
 
 int CICBase::LEDTorchSet(std::uint64_t channel, std::uint32_t level) {
-  return CChannelCmd::Send(*this, channel, ICCmd::LEDTorchSet{level});
+  return AskForResult(*this, channel, ICCmd::LEDTorchSet{level});
 }
 
 int CICBase::LEDTorchManualSet(std::uint64_t channel, std::uint16_t level) {
-  return CChannelCmd::Send(*this, channel, ICCmd::LEDTorchManualSet{level});
+  return AskForResult(*this, channel, ICCmd::LEDTorchManualSet{level});
 }
 
 int CICBase::LEDTorchColorModeSet(std::uint64_t channel, std::uint8_t mode, std::uint16_t value) {
@@ -667,7 +667,7 @@ int CICBase::LEDIndicatorSet(std::uint64_t channel, std::uint8_t red, std::uint8
   return CChannelCmd::Send(*this, channel, ICCmd::LEDIndicatorSet{red, green, blue});
 }
 
-int CICBase::LEDTurnOff(std::uint64_t channel) { return CChannelCmd::Send(*this, channel, ICCmd::LEDTurnOff{}); }
+int CICBase::LEDTurnOff(std::uint64_t channel) { return AskForResult(*this, channel, ICCmd::LEDTurnOff{}); }
 
 int CICBase::StrobeNTCStatusGet(std::uint64_t channel, std::uint8_t* answer) {
   return CChannelCmd::Fetch<ICCmd::StrobeNTCStatusGet>(*this, channel, answer);

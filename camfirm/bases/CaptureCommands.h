@@ -428,8 +428,16 @@ struct DoFlash {
   sCICFlashParam params{};
   std::int32_t result{};  // reply: non-zero is a failure
 };
-using LEDTorchSet = ValueCmd<33, std::uint32_t>;        // level
-using LEDTorchManualSet = ValueCmd<78, std::uint16_t>;  // level
+struct LEDTorchSet {
+  static constexpr std::int32_t kCode = 33;
+  std::uint32_t level{};
+  std::int32_t result{};  // reply: non-zero if the light may still be on
+};
+struct LEDTorchManualSet {
+  static constexpr std::int32_t kCode = 78;
+  std::uint16_t level{};
+  std::int32_t result{};  // reply, as for LEDTorchSet
+};
 struct LEDTorchColorModeSet {
   static constexpr std::int32_t kCode = 79;
   std::uint8_t mode{};
@@ -446,7 +454,10 @@ struct LEDIndicatorSet {
   std::uint8_t green{};
   std::uint8_t blue{};
 };
-using LEDTurnOff = PlainCmd<35>;
+struct LEDTurnOff {
+  static constexpr std::int32_t kCode = 35;
+  std::int32_t result{};  // reply, as for LEDTorchSet
+};
 using StrobeNTCStatusGet = ValueCmd<37, std::uint8_t>;  // reply
 using StrobeNTCStatusGetEnable = ValueCmd<38, bool>;
 struct LEDParmsSet {

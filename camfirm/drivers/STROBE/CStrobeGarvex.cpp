@@ -220,7 +220,7 @@ int CStrobeGarvex::Standby(bool enter) {
   if (enter || changes) standbyLost_ = Chip().Write(REG_ENABLE, !enter) != BUS_OK && enter;
   if (changes && enter) savedState_ = laserState_;
   if (changes) laserState_ = enter ? LASER_STANDBY : savedState_;
-  return 0;
+  return powerOn_ && standbyLost_;
 }
 
 void CStrobeGarvex::PowerOn() {

@@ -218,10 +218,11 @@ void CStrobeLM3566::NtcByteBuild(bool withOverride) {
 }
 
 int CStrobeLM3566::Standby(bool on) {
-  for (unsigned i = 0; on && i < ChipCount(); ++i) Chip(i).Post(REG_ENABLE, kStandby);
+  bool taken = on;
+  for (unsigned i = 0; on && i < ChipCount(); ++i) taken &= Chip(i).Write(REG_ENABLE, kStandby) == BUS_OK;
   if (PlatformId() == kPlatformWithPreFlashSignal) PreFlashSignalSet(false);
   OutputsForget();
-  return 0;
+  return on ? StandbyNote(taken) : 0;
 }
 
 void CStrobeLM3566::OutputsForget() {
@@ -236,7 +237,7 @@ void CStrobeLM3566::PowerOn() {
 }
 
 void CStrobeLM3566::PowerOff() {
-  if (powerOn_) Standby(true);
+  if (powerOn_ || maybeLit_) Standby(true);
   powerOn_ = false;
   OutputsForget();
 }
@@ -276,7 +277,7 @@ void CStrobeLM3566::TorchProgram(unsigned index, Codes codes, std::uint8_t enabl
 }
 
 void CStrobeLM3566::TorchRecord(Codes codes) {
-  torchOn_ = true;
+  torchOn_ = maybeLit_ = true;
   codes_.torch = CodePair(codes);
   std::fill_n(chipTorchCodes_, ChipCount(), codes_.torch);
 }
@@ -362,6 +363,7 @@ void CStrobeLM3566::FlashOverrideProgram() const {
 }
 
 void CStrobeLM3566::SetStrobe(std::uint32_t codePair) {
+  maybeLit_ = true;
   BoostConfigure();
   if (mainFlashOverride_) return FlashOverrideProgram();
 
@@ -389,7 +391,7 @@ void CStrobeLM3566::SetStrobe(std::uint32_t codePair) {
 
 void CStrobeLM3566::LEDIndividualFlashlightControl(std::uint32_t levels) {
   constexpr int kLogLines[kMaxChips] = {917, 931};
-  powerOn_ = true;
+  powerOn_ = maybeLit_ = true;
   const Codes low = {levels >> 8 & 0xFF, levels & 0xFF};
   const Codes chipLevels[kMaxChips] = {SplitsColors() ? CodesFor(0, low) : Codes{levels >> 24, levels >> 16 & 0xFF},
                                        CodesFor(1, low)};

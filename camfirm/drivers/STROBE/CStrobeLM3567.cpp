@@ -140,11 +140,11 @@ int CStrobeLM3567::Reset() {
 bool CStrobeLM3567::IsPowerOn() const { return bus_ && Chip().Value(REG_CONFIGURATION) != kPowerOnValue; }
 
 int CStrobeLM3567::Standby(bool on) {
-  if (on) Chip().Post(REG_ENABLE, kStandby);
+  const bool taken = on && Chip().Write(REG_ENABLE, kStandby) == BUS_OK;
   if (IsTq12Board()) PreFlashSignalSet(false);
   torchOn_ = false;
   inUse_ = {};
-  return 0;
+  return on ? StandbyNote(taken) : 0;
 }
 
 void CStrobeLM3567::PowerOn() {
@@ -219,6 +219,7 @@ void CStrobeLM3567::TorchProgram(Codes codes, std::uint8_t enableBase, Lit lit) 
   Chip().Post(REG_TORCH_CODES, codes.cool, codes.cool, codes.warm, codes.warm);
   Chip().Post(REG_ENABLE, enable, kTorchMode, kAllOutputs);
   lastTorchCodes_ = CodePair(codes);
+  maybeLit_ = true;
 }
 
 void CStrobeLM3567::SetTorch(std::uint32_t codePair) {
@@ -274,6 +275,7 @@ void CStrobeLM3567::FlashCodesWrite(Codes codes) const {
 
 // With an override the currents are loaded, but the chip is not armed.
 void CStrobeLM3567::SetStrobe(std::uint32_t codePair) {
+  maybeLit_ = true;
   if (mainFlashOverride_) {
     const strobe::Colors<float> amperes = OverrideCurrents(mainFlashOverride_);
     const Codes codes = {FlashCodeOf(amperes.cool * 1000), FlashCodeOf(amperes.warm * 1000)};

@@ -48,11 +48,17 @@ float CStrobeTwoColor::LevelDivisor(std::uint32_t total) {
   return static_cast<float>(total);
 }
 
+int CStrobeTwoColor::StandbyNote(bool taken) {
+  maybeLit_ = maybeLit_ && !taken;
+  return maybeLit_;
+}
+
 // The planned pair is kept, or the next level would scale the codes that SetTorch has recorded.
 int CStrobeTwoColor::LEDTorchControl(std::uint32_t level) {
   const std::uint32_t planned = codes_.torch;
+  int result = 0;
   if (level == 0) {
-    Standby(true);
+    result = Standby(true);
   } else if (level < kFullLevel) {
     const std::uint32_t percent = std::exchange(torch_.percent, level * kOne / kFullLevel);
     SetTorch(codes_.torch);
@@ -62,7 +68,7 @@ int CStrobeTwoColor::LEDTorchControl(std::uint32_t level) {
   }
   codes_.torch = planned;
   torchLevel_ = Saturate<std::uint16_t>(level);
-  return 0;
+  return result;
 }
 
 void CStrobeTwoColor::SetColorMode(std::uint32_t mode, std::uint32_t word) {

@@ -8,8 +8,9 @@
 
 // What the drivers of a flash with a cool and a warm LED share: the choice of colour, the limits and the calibration.
 //
-// The drivers only arm the main flash; the chip's strobe input fires it. They do not wait for their register writes and
-// do not check them. Currents beyond a chip's range are limited, not refused.
+// The drivers only arm the main flash; the chip's strobe input fires it. Currents beyond a chip's range are limited,
+// not refused. The drivers do not wait for their register writes and do not check them, but for the one that makes the
+// chips dark: Standby fails if a chip may still be lit.
 class CStrobeTwoColor : public CStrobeDriver {
  public:
   enum eColorMode : std::uint8_t { COLOR_AUTO = 0, COLOR_FIXED_CCT = 1, COLOR_WARM_PERCENT = 2, COLOR_TORCH_PAIR = 3 };
@@ -64,6 +65,8 @@ class CStrobeTwoColor : public CStrobeDriver {
   virtual std::uint32_t FlashPairLike(std::uint32_t torchPair) const = 0;
   virtual std::uint32_t FullTorchPair() const { return codes_.torch; }
 
+  int StandbyNote(bool taken);  // Returns what Standby has to.
+
   static CSMBusController* WiredBus(CSMBusController* fallback);  // of the board's first flash chip
   static void PreFlashSignalSet(bool on);
   static strobe::Colors<float> OverrideCurrents(std::uint32_t word);
@@ -75,4 +78,5 @@ class CStrobeTwoColor : public CStrobeDriver {
   Pairs codes_;           // The torch pair also serves the pre-flash.
   std::uint16_t torchLevel_ = 0;
   bool torchOn_ = false;
+  bool maybeLit_ = true;  // until every chip has taken its standby
 };

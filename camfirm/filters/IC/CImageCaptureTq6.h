@@ -423,9 +423,9 @@ class CImageCaptureTq6 : public CICBase {
   static std::span<const IcCommand> FlashCommands();
   CStrobeDriver* Led() const { return HasProjector() ? nullptr : devices_.strobe; }
   int CmdDoFlash(const sCICFlashParam& params);  // Returns kFailed while a flash sequence runs.
-  void CmdTorchSet(std::uint32_t level);
-  void CmdTorchOff();
-  void CmdTorchManualSet(std::uint16_t level);
+  int CmdTorchSet(std::uint32_t level);
+  int CmdTorchOff();
+  int CmdTorchManualSet(std::uint16_t level);
 
   static std::span<const IcCommand> ProjectorCommands();
   CStrobeDriver* StrobeOrLog() const;

@@ -23,9 +23,9 @@ std::span<const IcCommand> CImageCaptureTq6::FlashCommands() {
   using Strobe = CStrobeDriver;
   static constexpr IcCommand kTable[] = {
       Immediate([](Ic& ic, ICCmd::DoFlash& c) { c.result = ic.CmdDoFlash(c.params); }),
-      Immediate([](Ic& ic, const ICCmd::LEDTorchSet& c) { ic.CmdTorchSet(c.value); }),
-      Immediate([](Ic& ic, const ICCmd::LEDTurnOff&) { ic.CmdTorchOff(); }),
-      Immediate([](Ic& ic, const ICCmd::LEDTorchManualSet& c) { ic.CmdTorchManualSet(c.value); }),
+      Immediate([](Ic& ic, ICCmd::LEDTorchSet& c) { c.result = ic.CmdTorchSet(c.level); }),
+      Immediate([](Ic& ic, ICCmd::LEDTurnOff& c) { c.result = ic.CmdTorchOff(); }),
+      Immediate([](Ic& ic, ICCmd::LEDTorchManualSet& c) { c.result = ic.CmdTorchManualSet(c.level); }),
       Immediate([](Strobe& s, const ICCmd::LEDTorchColorModeSet& c) { s.SetColorMode(c.mode, c.value); }),
       Immediate([](Ic& ic, ICCmd::LEDTorchCurrentsGet& c) {
         c = {};
@@ -96,10 +96,13 @@ int CImageCaptureTq6::CmdDoFlash(const sCICFlashParam& params) {
   return 0;
 }
 
-void CImageCaptureTq6::CmdTorchSet(std::uint32_t level) {
+int CImageCaptureTq6::CmdTorchSet(std::uint32_t level) {
   CStrobeDriver* strobe = devices_.strobe;
-  if (!strobe) return;
-  if (HasProjector()) return ProjectorPowerOn();
+  if (!strobe) return 0;
+  if (HasProjector()) {
+    ProjectorPowerOn();
+    return 0;
+  }
 
   if (!strobe->TorchOnGet()) {
     hostMeta_.torchOnTime = IspTimeCodeGet();
@@ -110,27 +113,32 @@ void CImageCaptureTq6::CmdTorchSet(std::uint32_t level) {
     if (!HasTofEmitter()) supply->TurnOffPower(channel_, RAIL_SHARED);
     supply->TurnOnPower(channel_, RAIL_STROBE);
   }
-  strobe->LEDTorchControl(level);
+  return strobe->LEDTorchControl(level);
 }
 
-void CImageCaptureTq6::CmdTorchOff() {
+int CImageCaptureTq6::CmdTorchOff() {
   CStrobeDriver* strobe = devices_.strobe;
-  if (!strobe) return;
+  if (!strobe) return 0;
   if (strobe->TorchOnGet()) {
     hostMeta_.torchOffTime = IspTimeCodeGet();
     hostMeta_.torchChanged = true;
   }
-  if (HasProjector()) return ProjectorPowerOff();
+  if (HasProjector()) {
+    ProjectorPowerOff();
+    return 0;
+  }
+  const int result = strobe->Standby(true);
   strobe->PowerOff();
   if (CPowerSupply::instance) CPowerSupply::instance->TurnOnPower(channel_, RAIL_SHARED);
+  return result;
 }
 
-void CImageCaptureTq6::CmdTorchManualSet(std::uint16_t level) {
+int CImageCaptureTq6::CmdTorchManualSet(std::uint16_t level) {
   CStrobeDriver* led = Led();
-  if (!led) return;
+  if (!led) return 0;
   if (record_) {
     const bool reported = std::ranges::count(kTypesWithReportedCct, led->GetLEDType()) != 0;
     led->SetCCT(reported ? record_->awb.reportedCct : record_->awb.cct, record_->ae.luxMean);
   }
-  led->LEDTorchControl(level);
+  return led->LEDTorchControl(level);
 }
