@@ -14,12 +14,14 @@ void Machine::pass() {
 }
 
 std::uint64_t Machine::read(std::uint64_t address, unsigned bytes) {
+  ++reads;
   const std::uint64_t value = bus.read(address, bytes);
   pass();
   return value;
 }
 
 void Machine::write(std::uint64_t address, unsigned bytes, std::uint64_t value) {
+  ++writes;
   bus.write(address, bytes, value);
   pass();
 }

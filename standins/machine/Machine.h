@@ -32,6 +32,7 @@ class Machine {
   Clock clock;
   Bus bus;
   Memory memory;
+  std::uint64_t reads = 0, writes = 0;  // the processor's accesses to registers
 
   // The processor's side. Each call takes a little time, so that polling loops end.
   std::uint64_t read(std::uint64_t address, unsigned bytes);

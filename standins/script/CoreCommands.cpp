@@ -135,6 +135,9 @@ void addFunctions(Scope& scope, Machine& machine) {
          const std::uint64_t address = number(values[0]);
          return machine.bus.read(address, registerWidth(address, values.size() > 1 ? number(values[1]) : 4));
        }});
+  scope.add({"registerreads", "", "How often the firmware has read a register.",
+             [&](const Values&) { return machine.reads; }});
+  scope.add({"registerwrites", "", "How often it has written one.", [&](const Values&) { return machine.writes; }});
   scope.add({"hex", "NUMBER", "The number as a text in hexadecimal.",
              [](const Values& values) { return hexadecimal(number(values[0])); }});
   scope.add({"after", "MARK TEXT", "The number that follows the mark in the text, in decimal or with 0x.",
