@@ -89,6 +89,10 @@ class CIspHWRegConfigTq11 : public CIspHWRegConfig {
 
   // For a bank whose tables somebody else has written: the next commit of the section writes them all.
   void TablesForget(std::uint32_t section);
+  // The version of the table in a bank whose window is at that address; null without such a table, or without an
+  // engine. It changes whenever the engine or a suspension may have changed the table. A driver that writes into a bank
+  // itself gives the table a new one, and can tell by it later that the bank still holds what it wrote.
+  static std::uint32_t* BankTableVersion(std::uint64_t window);
   // For a bank: stores the critical-path registers of `source`, if the section has them.
   void HWCriticalPathCopy(CIspHWRegConfig* source, std::uint32_t section);
   // For a shadow image: fetches the registers and tables that the hardware has filled.

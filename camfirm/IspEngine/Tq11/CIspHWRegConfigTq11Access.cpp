@@ -127,6 +127,14 @@ void CIspHWRegConfigTq11::TablesForget(std::uint32_t section) {
   for (const std::uint8_t table : IspRegMap::Section(section).tables) tables_[table].version = VersionTake();
 }
 
+std::uint32_t* CIspHWRegConfigTq11::BankTableVersion(std::uint64_t window) {
+  const std::uint64_t bank = (window - kIspRegisterBase) / kIspBankStride;
+  if (bank >= kIspBanks || !pHWBank[bank]) return nullptr;
+  const std::uint32_t table =
+      IspRegMap::TableAt(static_cast<std::uint32_t>((window - kIspRegisterBase) % kIspBankStride));
+  return table < kIspTables ? &Bank(bank).tables_[table].version : nullptr;
+}
+
 void CIspHWRegConfigTq11::PowerOffSection(std::uint32_t section) {
   TablesForget(section);
   sections_[section].version = VersionTake();

@@ -1,7 +1,9 @@
 #include "camfirm/drivers/FE/CPDPDrvTq11.h"
 
+#include <cstring>
 #include <iterator>
 
+#include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
 #include "camfirm/drivers/FE/RegisterBlock.h"
 
 namespace {
@@ -46,10 +48,21 @@ void CPDPDrvTq11::PDPSetParams(const PDAF::ISP::PDP& params, int dx, int dy) {
   registers.Write(kNodeStepX, params.nodeStepX);
   registers.Write(kNodeStepY, params.nodeStepY);
   registers.Write(kNodeOrigin, params.nodeOrigin);
+  GainsLoad(params);
+}
+
+// The gains seldom change from frame to frame, and each write waits for the bus.
+void CPDPDrvTq11::GainsLoad(const PDAF::ISP::PDP& params) {
+  std::uint32_t* const version = CIspHWRegConfigTq11::BankTableVersion(registerBase_ + kTableAddress);
+  if (version && *version == gainsVersion_ && std::memcmp(gains_, params.gainTables, sizeof gains_) == 0) return;
+
+  const RegisterBlock registers{registerBase_};
   for (std::uint32_t slot = 0; slot < PDAF::ISP::PDP::kGainSlots; ++slot) {
     registers.Write(kTableAddress, slot * kTableSpacing);
     for (const std::uint32_t gains : params.gainTables[slot]) registers.Write(kTableData, gains);
   }
+  std::memcpy(gains_, params.gainTables, sizeof gains_);
+  if (version) *version = gainsVersion_ = CIspHWRegConfigTq11::VersionTake();
 }
 
 void CPDPDrvTq11::PDPSetBlackLevel(std::int16_t level) {

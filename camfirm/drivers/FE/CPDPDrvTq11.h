@@ -21,5 +21,9 @@ class CPDPDrvTq11 : public CPDPDrv {
   void PDPSetBlackLevel(std::int16_t level);
 
  private:
+  void GainsLoad(const PDAF::ISP::PDP& params);
+
   PDAF::ISP::PDP generated_{};
+  decltype(PDAF::ISP::PDP::gainTables) gains_{};  // what was loaded last,
+  std::uint32_t gainsVersion_ = 0;                // and the version that the hardware's table got; no table has 0
 };
