@@ -108,7 +108,8 @@ constexpr struct {
     {Stats0BackEnd, {26}},      {Stats1BackEnd, {27}},
 };
 
-// The results of a statistics unit's back end are read with its front end.
+// The results of a statistics unit's back end are read with its front end. The other blocks write all else that the
+// firmware uses into tables and memory.
 constexpr sIspResultGroupDesc kResultGroups[] = {
     {TopLevel, {0x348, 0x8}},
     {SensorInterface0, {0x8034, 0x30}},
@@ -121,27 +122,18 @@ constexpr sIspResultGroupDesc kResultGroups[] = {
     {SensorOutput3, {0x7'894C, 0x1C}},
     {RawInput0, {0x7'80E8, 0x48}},
     {RawInput1, {0x7'8130, 0x48}},
-    {RawScale0, {0x3'0000, 0xACC}},
-    {RawScale1, {0x3'4000, 0xACC}},
-    {Stats0FrontEnd, {0x1'C000, 0x660}},
-    {Stats0FrontEnd, {0x1'C680, 0x658}},
+    {RawScale0, {0x3'08F8, 0x4}},  // how many defects it has corrected
+    {RawScale1, {0x3'48F8, 0x4}},
+    {Stats0FrontEnd, {0x1'C1C0, 0x10}},
     {Stats0FrontEnd, {0x2'0A00, 0x480}},
     {Stats0FrontEnd, {0x2'1000, 0x10C0}},
-    {Stats1FrontEnd, {0x2'8000, 0x660}},
-    {Stats1FrontEnd, {0x2'8680, 0x658}},
+    {Stats1FrontEnd, {0x2'81C0, 0x10}},
     {Stats1FrontEnd, {0x2'CA00, 0x480}},
     {Stats1FrontEnd, {0x2'D000, 0x10C0}},
-    {Bayer, {0x3'8000, 0x6C4}},
-    {Rsm, {0x3'C000, 0xD6C}},
-    {Noise, {0x4'0000, 0x714}},
-    {MultiScaleAnalysis, {0x4'4000, 0x490}},
-    {Color, {0x5'0000, 0x5D8}},
-    {Color, {0x5'4000, 0x274}},
-    {Bes, {0x4'C000, 0x4F4}},
     {FaceDetection, {0x7'0014, 0x4}},
     {FaceDetection, {0x7'C124, 0x10}},
-    {VisionPipe0, {0x5'C000, 0x408}},
-    {VisionPipe1, {0x6'0000, 0x408}},
+    {VisionPipe0, {0x5'C3EC, 0x18}},
+    {VisionPipe1, {0x6'03EC, 0x18}},
     {KeyDetection, {0x6'4000, 0x14C}},
     {KeyPatch, {0x6'C000, 0xC0}},
     {CvPipe0, {0x2'4000, 0x128}},

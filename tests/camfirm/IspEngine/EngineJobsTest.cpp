@@ -106,12 +106,13 @@ TEST_F(EngineJobsTest, RandomJobsOfFiveClientsCompleteOnceEachAndInOrder) {
     _eISPHWTq11DMAId dma;
   };
   static constexpr Block kBlocks[] = {
+      {KeyDetection, 0x6'4004, 122, kDmaKeyResized},
       {Bayer, 0x3'8004, 58, kDmaBayerOutput},
       {Rsm, 0x3'C004, 73, kDmaRsmInput},
       {MultiScaleSynthesis, 0x4'8004, 96, _eISPHWTq11DMAId{131}},
       {VisionPipe0, 0x5'C004, 119, kDmaVision0Output},
-      {KeyDetection, 0x6'4004, 122, kDmaKeyResized},
   };
+  static constexpr std::uint32_t kKeyResult = 0x6'4008;
   struct Job {
     Client* client;
     std::uint32_t slot, manager, queue;
@@ -150,7 +151,7 @@ TEST_F(EngineJobsTest, RandomJobsOfFiveClientsCompleteOnceEachAndInOrder) {
       verify(go, tag);
       for (const Block* block : jobs.at(tag).blocks) busyBlocks.erase(block->destination);
       busySources.erase(go.source);
-      isp.banks[go.bank].word(0x3'8008) = jobs.at(tag).blocks[0] == kBlocks ? ~tag : isp.banks[go.bank].word(0x3'8008);
+      if (jobs.at(tag).blocks[0] == kBlocks) isp.banks[go.bank].word(kKeyResult) = ~tag;
       isp.top.finish(go.source);
     });
   });
@@ -159,7 +160,7 @@ TEST_F(EngineJobsTest, RandomJobsOfFiveClientsCompleteOnceEachAndInOrder) {
     const Job job = jobs.at(tag);
     EXPECT_EQ(bits, SourceDoneBit(job.source));
     EXPECT_EQ(slot, job.slot);
-    EXPECT_TRUE(job.blocks[0] != kBlocks || Client::ppReqList[slot]->Register(0x3'8008) == ~tag);
+    EXPECT_TRUE(job.blocks[0] != kBlocks || Client::ppReqList[slot]->Register(kKeyResult) == ~tag);
     jobs.erase(tag);
     job.client->ManagerRelease(job.manager);
     Client::RequestRelease(slot);

@@ -150,11 +150,12 @@ TEST_F(RegisterImageTest, ACommitSparesCriticalRegistersResultsAndUnchangedTable
     Image::Bank(1).HWCriticalPathCopy(&image, IspSection::RawMerge);
     EXPECT_EQ(bank.word(0x5EC) + bank.word(0x630), 2u);
 
-    bank.word(0x5'0284) = 123;
+    constexpr std::uint32_t kDefectCount = 0x3'08F8;
+    bank.word(kDefectCount) = 123;
     bank.word(0x7'C96C) = 456;
-    image.ReadResultFromHW(IspSection::Color, 1);
+    for (const std::uint32_t section : {IspSection::RawScale0, IspSection::Color}) image.ReadResultFromHW(section, 1);
     EXPECT_EQ(Entry(image, kHistogram, 0, 5), 55u);
-    EXPECT_EQ(image.Register(0x5'0284), 123u);
+    EXPECT_EQ(image.Register(kDefectCount), 123u);
     EXPECT_EQ(image.Register(0x7'C96C), 456u);
 
     bank.table(kGamma)[9] = 99;  // as after a loss of power
