@@ -126,6 +126,7 @@ void CMotionCaptureXWQ::CmdXWQRingBufferReset() {
   KS_stop_timer(watchdog_);
   KS_pend(triggers_[kWatchdog]);  // an expiry that has not been served would start it again
   for (xwq::Endpoint& endpoint : endpoints_) endpoint.Close();
+  for (xwq::Exchange* requests : {&rateRequests_, &i2cRequests_, &tarvekRequests_}) requests->Cancel();
 }
 
 std::uint32_t* CMotionCaptureXWQ::PropertyField(std::uint32_t id) {

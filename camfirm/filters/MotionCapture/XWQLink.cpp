@@ -119,4 +119,9 @@ void Exchange::Deliver(const Packet& reply) {
   KS_signal(replied_);
 }
 
+void Exchange::Cancel() {
+  const CResourceLock lock(pendingLock_);
+  if (std::exchange(pending_, nullptr)) KS_signal(replied_);
+}
+
 }  // namespace xwq

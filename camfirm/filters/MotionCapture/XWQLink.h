@@ -51,6 +51,7 @@ class Exchange {
   // status 0, `data` holds as much as fits of what followed the status.
   std::optional<int> Request(Endpoint& endpoint, Packet& request, Ticks timeout, std::span<std::uint8_t> data = {});
   void Deliver(const Packet& reply);
+  void Cancel();  // ends the wait of the present request, since no reply can come any more
 
  private:
   struct Pending {

@@ -1,8 +1,10 @@
 #include <random>
 
+#include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
+#include "camfirm/ffw64_rtxc/ffw/CTaskPool.h"
 #include "camfirm/service/CMotionService.h"
 #include "tests/camfirm/Printed.h"
 #include "tests/camfirm/filters/MotionCapture/MotionLinkTest.h"
@@ -212,6 +214,21 @@ TEST_F(CMotionCaptureXWQTest, RequestsGetTheirOwnReplies) {
     peer.answers = true;
     peer.replyStatus = 1;
     EXPECT_EQ(filter->motionDataRateGet(&rate), kFailed);
+  });
+}
+
+TEST_F(CMotionCaptureXWQTest, ARequestEndsWithTheLink) {
+  firmware([this] {
+    peer.answers = false;
+    const auto close = [] {
+      KS_delay(0, 5);
+      static_cast<CMotionCaptureXWQ*>(KS_inqtask_arg(0))->XWQRingBufferReset();
+      CTaskPool::instance->Terminate(0);
+    };
+    CTaskPool::instance->Spawn("Closer", 30, 4096, close, filter, false);
+    const std::size_t start = IspMicrosecondsGet();
+    EXPECT_EQ(filter->SendI2CWriteMsgToXWQ(0, 0, 0x33, 0, 0, nullptr), kFailed);
+    EXPECT_LT(IspMicrosecondsGet() - start, 10'000u);
   });
 }
 
