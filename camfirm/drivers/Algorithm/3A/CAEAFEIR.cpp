@@ -15,7 +15,8 @@ using namespace AE;
 namespace {
 
 constexpr std::uint32_t kMaxIntegrationUs = 16'666;
-constexpr std::uint32_t kIlluminatorRestUs = 16'500;        // Between the starts of two pulses.
+constexpr std::uint32_t kIlluminatorRestUs = 16'500;  // Between the starts of two pulses.
+constexpr std::uint32_t kLastingRestUs = 17'700;      // The same if they go on for longer than the emitter allows.
 constexpr std::uint32_t kManualTimeOfIlluminator = 0xca1b;  // Stands for the length of the illuminator's pulse.
 constexpr std::uint8_t kBracketModeFirstCoaching = 18;
 constexpr std::uint32_t kFaceCodeNear = 2, kFaceCodeFar = 4;
@@ -241,8 +242,9 @@ std::uint32_t CAEAFEIR::WithIlluminatorRest(std::uint32_t frameSize, std::uint32
   const std::uint64_t gapUs = DifferenceOrZero(
       std::uint64_t{ExposureToExpTimeUS(limits.Lines(frameSize))} + std::min(irMeta.curExpTimeUs, expTimeUs),
       expTimeUs);
-  if (gapUs >= kIlluminatorRestUs) return frameSize;
-  return frameSize + Quotient(NearestTicks(kIlluminatorRestUs - gapUs), limits.virtFrmWidth) + 1;
+  const std::uint32_t restUs = target.aeMode == AE_IR_NORMAL ? kLastingRestUs : kIlluminatorRestUs;
+  if (gapUs >= restUs) return frameSize;
+  return frameSize + Quotient(NearestTicks(restUs - gapUs), limits.virtFrmWidth) + 1;
 }
 
 void CAEAFEIR::SetParamsToMeetTargetEIT(std::uint64_t, EITUpdateParams* update, std::uint32_t) {
