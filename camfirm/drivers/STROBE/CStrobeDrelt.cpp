@@ -191,8 +191,10 @@ void CStrobeDrelt::OneByteUpdateQueue(std::uint8_t reg, std::uint8_t value) {
   mustRepeat_ |= !accepted;
 }
 
-// Settings of which a part is missing are not latched, so the chip stays dark for a frame.
+// Settings of which a part is missing are not latched, so the chip stays dark for a frame. The watchdog is checked
+// here, too, since a mode may last without another command.
 void CStrobeDrelt::SettingsLatch() {
+  if (armed_ && WDTExpired()) EmissionStop(EMISSION_LATCH);
   LossesNote();
   if (std::exchange(mustRepeat_, false)) {
     if (armed_) {
@@ -462,7 +464,10 @@ int CStrobeDrelt::LEDTorchControl(std::uint32_t command) {
   } else {
     SetContext();
     ScriptRun(script_);
-    if (command == EMISSION_ARM || command == EMISSION_REARM || errorRecovery_) OneByteUpdateQueue(REG_ARM, kArmed);
+    if (command == EMISSION_REARM)  // Nobody waits for the chip to come on, so this write must not be lost.
+      armed_ = Chip().Write(REG_ARM, kArmed) == BUS_OK;
+    else if (command == EMISSION_ARM || errorRecovery_)
+      OneByteUpdateQueue(REG_ARM, kArmed);
     if (command != EMISSION_ARM && command != EMISSION_REARM) {
       channelSelect_ = kChannelSelects[context_.channelMask];
       OneByteUpdateQueue(REG_CHANNEL_SELECT, channelSelect_);

@@ -678,7 +678,8 @@ class CImageCaptureTq6 : public CICBase {
   void ProjectorReset();
   void ProjectorRelease();
   void ProjectorStart();
-  void ProjectorStop(bool final);
+  void ProjectorStop();
+  void ProjectorSequenceStop();  // leaves the projector ready for the next sequence
   void ProjectorControl();
   void ProjectorTableStep();
   void ProjectorFirstModeApply();
@@ -694,6 +695,8 @@ class CImageCaptureTq6 : public CICBase {
   bool RadarSupervises() const;
   void ProjectorMetaUpdate(bool modeRecord);
   void TestMiscUpdate(bool start);
+  void ProjectorAllow();
+  void ProjectorRearm();  // after a refused pulse
   void ProjectorPowerOn();
   void ProjectorPowerOff();
   void ProjectorLUTUpdate(const ProjectorMode* mode, std::uint32_t index, std::uint32_t parameter);

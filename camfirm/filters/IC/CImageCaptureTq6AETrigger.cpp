@@ -224,6 +224,7 @@ void CImageCaptureTq6::StrobeProgram(const sStrobeUnit& strobe) {
     applied.pulseWidth = projector_.strobeTimeUs;
     devices_.strobe->ProjectorModeControl(&applied);
   }
+  ProjectorRearm();
   ProjectorDeviceControl(true, EMISSION_LOAD);
 }
 

@@ -167,6 +167,7 @@ void CImageCaptureTq6::ProjectorStart() {
   FrameRecord().tarvekSignal = p.radar.lastSignal = p.radar.pendingSignal = IcRadarState::kNoSignal;
   p.radar.lastLeadUs = 0;
   p.table.Rewind();
+  p.sequenceEnded = false;
   p.pulses = {};
   if (p.Has(State::kTraceConfiguration)) CLogger::Print("ProjectorStart - @ %llu uS\n", IcNowUs());
 
@@ -217,17 +218,15 @@ bool CImageCaptureTq6::ProjectorExposureSet(std::uint32_t microseconds) {
   return true;
 }
 
-void CImageCaptureTq6::ProjectorStop(bool final) {
+void CImageCaptureTq6::ProjectorStop() {
   State& p = projector_;
   if (!HasProjector() || p.runState == State::kStopped) return;
   {
     const CResourceLock lock(lock_);
-    if (final) {
-      ProjectorErrorFilter(State::kReadInterrupts);
-      devices_.strobe->EnterProtectionMode(false, 0);
-      p.hazard.times = {};
-    }
-    ProjectorDeviceControl(false, final ? EMISSION_OFF : EMISSION_LOAD);
+    ProjectorErrorFilter(State::kReadInterrupts);
+    devices_.strobe->EnterProtectionMode(false, 0);
+    p.hazard.times = {};
+    ProjectorDeviceControl(false, EMISSION_OFF);
     p.table = {};
     p.sequenceActive = false;
     p.live.flags = 0;
@@ -241,9 +240,38 @@ void CImageCaptureTq6::ProjectorStop(bool final) {
   IspTimerRelease(timers_.projector);
 }
 
+// The stream goes on, and with it the supervision: exposure may light the next frame, and the host give a new sequence.
+void CImageCaptureTq6::ProjectorSequenceStop() {
+  State& p = projector_;
+  if (!HasProjector() || p.runState == State::kStopped) return;
+  ProjectorDeviceControl(false, EMISSION_LOAD);
+  p.sequenceEnded = static_cast<bool>(p.table);
+  p.table = {};
+  p.sequenceActive = false;
+  p.live.flags = 0;
+  if (const std::uint32_t signal = FrameRecord().tarvekSignal; signal != IcRadarState::kNoSignal)
+    ProjectorTarvekSignal(signal, IcRadarState::kOff, 0);
+}
+
+// A projector that was not allowed when its stream began is still disarmed.
+void CImageCaptureTq6::ProjectorAllow() {
+  CStrobeDriver& strobe = *devices_.strobe;
+  const bool wasAllowed = strobe.PermissionGet() == CStrobeDriver::ON_ALLOWED;
+  strobe.AllowOn();
+  const bool runs = projector_.runState == State::kRunning || projector_.runState == State::kPowerOffRequested;
+  if (!wasAllowed && runs && strobe.PermissionGet() == CStrobeDriver::ON_ALLOWED)
+    ProjectorDeviceControl(true, EMISSION_ARM);
+}
+
+void CImageCaptureTq6::ProjectorRearm() {
+  if (projector_.pulseRefused) ProjectorDeviceControl(true, EMISSION_REARM);
+}
+
 void CImageCaptureTq6::ProjectorPowerOn() {
   const CResourceLock lock(lock_);
-  devices_.strobe->AllowOn();
+  ProjectorAllow();
+  ProjectorRearm();
+  if (projector_.runState == State::kPowerOffRequested) projector_.runState = State::kRunning;
   if (!projector_.table) ProjectorBuildCtrlTbl();
   projector_.sequenceActive = true;
 }
@@ -278,6 +306,7 @@ void CImageCaptureTq6::ProjectorDeviceControl(bool on, std::uint32_t command) {
   }
 
   strobe.LEDTorchControl(command);
+  if (command == EMISSION_ARM || command == EMISSION_REARM) p.pulseRefused = false;
   if (command == EMISSION_ARM) return ProjectorPowerOnWait();
   const bool stopped = p.runState == State::kStopped || p.runState == State::kStopRequested;
   const ProjectorMode* mode = strobe.GetCurrentMode();
@@ -379,7 +408,7 @@ void CImageCaptureTq6::ProjectorBuildCtrlTbl() {
   State& p = projector_;
   if (!p.sequence) return;
   if (p.sequence->FrameCount(p.interleave) == 0) {
-    if (p.runState != State::kStopRequested) ProjectorStop(false);
+    if (p.runState != State::kStopRequested) ProjectorSequenceStop();
     p.table = {};
     return;
   }
@@ -402,6 +431,7 @@ void CImageCaptureTq6::ProjectorCtrlUpdate(ic::ProjectorTable table) {
     table.StartWith(lead);
   }
   projector_.table = std::move(table);
+  ProjectorRearm();
 
   if (!projector_.Has(State::kTraceTables)) return;
   int number = 0;
@@ -444,9 +474,10 @@ void CImageCaptureTq6::ProjectorTableStep() {
     mode.widthMarker = ProjectorMode::kExplicitWidth;
     mode.pulseWidth = exposure;
     devices_.strobe->ProjectorModeControl(&mode);
+    if (mode.groups[ProjectorMode::FLOOD].current == 0) ProjectorRearm();
     ProjectorDeviceControl(true, EMISSION_LOAD);
     p.pulses.programmedTime = IcNowUs();
-    p.live.flags |= IRProjectorControl::kFired;
+    if (ProjectorModeGet().pulseWidth != 0) p.live.flags |= IRProjectorControl::kFired;  // The driver may have refused.
   } else if (p.sequenceActive) {
     devices_.strobe->ProjectorModeControl(STROBE_NONE, 0, kFullLevel, exposure, &mode);
     ProjectorDeviceControl(true, EMISSION_LOAD);
@@ -484,7 +515,7 @@ void CImageCaptureTq6::ProjectorModeReport(sCIspMetaDataSharedProjector& out) {
   out.version = Section::kVersion;
   strobe.IsPDECompatible(&mode, nullptr, &out.pattern, &out.auxiliary);
   FrameRecord().projectorProbeMode = out.auxiliary;
-  if (p.table) {
+  if (std::exchange(projector_.sequenceEnded, false) || p.table) {
     FrameRecord().projectorMode = out.pattern;
     FrameRecord().projectorActive = out.pattern != PATTERN_NONE && out.pattern != PATTERN_FLOOD;
     if (mode.pulseWidth) ae.exposureTime = mode.pulseWidth;

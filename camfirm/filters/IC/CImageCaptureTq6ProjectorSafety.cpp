@@ -258,7 +258,7 @@ void CImageCaptureTq6::ProjectorConfigCheck(eProjectorCheck phase) {
     ProjectorDeviceControl(false, EMISSION_LOAD);
     projector_.runState = State::kRunning;
   } else if (projector_.runState == State::kStopRequested) {
-    ProjectorStop(true);
+    ProjectorStop();
   }
 }
 
@@ -322,6 +322,7 @@ void CImageCaptureTq6::ProjectorNextPulseCheck() {
   if (!flood || !p.Has(State::kFloodChecks) || FloodPulseIsSafe()) return;
   strobe.ProjectorModeControl(STROBE_NONE, 0, kFullLevel, width, &FrameRecord().ae.projector);
   ProjectorDeviceControl(false, EMISSION_OFF);
+  p.pulseRefused = true;
   ProjectorConfigCheck(eProjectorCheck::Dump);
 }
 
@@ -336,7 +337,8 @@ bool CImageCaptureTq6::FloodPulseIsSafe() {
                  limits.minInterval);
     frame_.errors |= IcFrameState::kFloodDutyCycle;
   }
-  const bool tooMany = pulses.floodRun.count >= limits.pulses;
+  const bool rests = pulses.latchTime - pulses.floodRun.last >= kFloodRunLeadUs;
+  const bool tooMany = pulses.floodRun.count >= limits.pulses && !rests;
   if (tooMany) {
     CLogger::Log("Potential flood PC error: {%llu %llu} {%d, %d}\n", pulses.floodRun.start, pulses.latchTime,
                  pulses.floodRun.count, limits.pulses);

@@ -520,7 +520,7 @@ void CImageCaptureTq6::CaptureDataStop(bool quick) {
     devices_.lpdp->PowerOnOff(false, channel_, stream_.config);
   }
   if (devices_.strobe) {
-    ProjectorStop(true);
+    ProjectorStop();
     devices_.strobe->PowerOff();
   }
   if (CImageSensor* sensor = devices_.sensor) {

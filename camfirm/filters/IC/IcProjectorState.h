@@ -96,6 +96,24 @@ struct IcRadarState {
 };
 
 // The structured-light projector and its supervision.
+//
+// Each pulse is latched at the start of the frame before it. So without frames nothing fires, and what a command has to
+// end at a frame start can wait for the next one. Every state ends, whether frames come or not:
+//
+// State                          | Ends with
+// -------------------------------|--------------------------------------------------------------------------------------
+// runState: kStopped             | ProjectorStart, with the next stream
+// kRunning                       | kStopRequested, when the stream is to stop; without frames, ProjectorStop at its end
+// kPowerOffRequested             | the next frame start, being switched on again, or the stream's end
+// kStopRequested                 | the next frame start, or the stream's end
+// sequenceActive                 | being switched off, an empty sequence, or the stream's end
+// an illuminator from exposure   | exposure's next one, a sequence that is switched off or emptied, or the stream's end
+// pulseRefused                   | the next illuminator from exposure, a new sequence, or an entry of it without flood
+// protection: kCounting, kOff    | the first frame without a hazard, or the stream's end
+// overcurrentFrames              | 60 frames, or rarer errors
+//
+// Besides, the driver disarms the emitter when its watchdog expires, when the host forces it off and when the chip
+// reports a fault, and cuts its current when it overheats.
 struct IcProjectorState {
   enum eRunState : std::uint32_t { kStopped = 0, kRunning = 1, kStopRequested = 2, kPowerOffRequested = 4 };
 
@@ -158,6 +176,7 @@ struct IcProjectorState {
   std::unique_ptr<ic::ProjectorSequence> sequence;  // Null without a projector.
   std::uint8_t interleave = 0;                      // Dark frames before each entry of the sequence.
   bool sequenceActive = false;
+  bool sequenceEnded = false;  // The next frame's record still has to say so.
   ic::ProjectorTable table;
   ic::ProjectorTable script;  // Loaded, and not yet in use.
   IRProjectorControl live;    // The entry of the current frame.
@@ -176,6 +195,7 @@ struct IcProjectorState {
   IcRadarState radar;
   std::uint32_t tarvekWindow = kDefaultWindowUs;  // The shortest that is announced.
   std::uint32_t computedTarvekWindow = 0;
+  bool pulseRefused = false;  // It has disarmed the emitter, until ProjectorRearm.
   bool checksStatus = false;  // The flood module's status was read when the projector came on.
   std::uint32_t lastStatus = kNoStatus;
   std::uint32_t errorWords[2] = {};  // Since the last frame.

@@ -151,7 +151,7 @@ void CImageCaptureTq6::CmdProjectorAllowOn() {
   if (devices_.strobe->GetProjectorSpec(&spec) == 0 && spec.hardwareVersion >= kOldestVersionAllowed) {
     CLogger::Print("allow on projector. %04x  %02x %04d\n", spec.hardwareVersion, spec.build,
                    spec.calibratedFloodWidth);
-    devices_.strobe->AllowOn();
+    ProjectorAllow();
   } else {
     CLogger::Print("Cannot allow on projector. %04x  %02x %04d\n", spec.hardwareVersion, spec.build,
                    spec.calibratedFloodWidth);
