@@ -263,6 +263,7 @@ int CStrobeDrelt::Reset() {
                                               {REG_TIMING_0, 6},        {REG_TIMING_1, 0},
                                               {REG_CHANNEL_SELECT, 0},  {REG_CHANNEL_SELECT_C, 0}};
   shadowValid_.reset();
+  ScriptSet(REG_OUTPUT_CONFIG, kAllOutputs);
   SetWDTInterval(0);
   if (gulVash_) gulVash_->PowerOn();
   if (pukko_) pukko_->PowerOn();
@@ -458,7 +459,8 @@ int CStrobeDrelt::LEDTorchControl(std::uint32_t command) {
   if (command == EMISSION_LATCH) {
     SettingsLatch();
   } else if (command == EMISSION_OUTPUTS_OFF || command == EMISSION_OUTPUTS_ON) {
-    Chip().Post(REG_OUTPUT_CONFIG, command == EMISSION_OUTPUTS_ON ? kAllOutputs : 0);
+    ScriptSet(REG_OUTPUT_CONFIG, command == EMISSION_OUTPUTS_ON ? kAllOutputs : 0);
+    OneByteUpdateQueue(REG_OUTPUT_CONFIG, static_cast<std::uint8_t>(ScriptFind(REG_OUTPUT_CONFIG)->value));
   } else if (WDTExpired() || command == EMISSION_OFF || !MayEmit()) {
     EmissionStop(command);
   } else {
@@ -550,6 +552,7 @@ bool CStrobeDrelt::ProjectorIsFiring(std::uint32_t frameRate, bool* flood, std::
   const std::uint32_t(&microamps)[kOutputs] = context_.microamps;
   if (WDTExpired() || !MayEmit() || !armed_ || !context_.enable || !context_.pulseWidthUs) return false;
   if (!microamps[IOUT0] && !microamps[IOUT1] && !microamps[IOUT2]) return false;
+  if (ScriptFind(REG_OUTPUT_CONFIG)->value == 0) return false;
   if (flood) *flood = microamps[IOUT2] != 0;
   if (pulses) *pulses = PulseLimit(microamps, context_.pulseWidthUs, frameRate, kostel_);
   return true;

@@ -150,7 +150,7 @@ eIcEvent CImageCaptureTq6::FrameEventChoose(eStreamingMode mode) {
   MiscBufferRequest();
   if (IsReplaying()) ReplayFrameMetaInputSetup(&replay_.control, record_);
   UpdateZoomParam();
-  return ModeEvent(frame_.forceStandby ? STREAMING_STANDBY : mode);
+  return ModeEvent(frame_.forceStandby || projector_.pulsePaused ? STREAMING_STANDBY : mode);
 }
 
 void CImageCaptureTq6::OneFrameDone() {

@@ -167,7 +167,7 @@ void CImageCaptureTq6::ProjectorStart() {
   FrameRecord().tarvekSignal = p.radar.lastSignal = p.radar.pendingSignal = IcRadarState::kNoSignal;
   p.radar.lastLeadUs = 0;
   p.table.Rewind();
-  p.sequenceEnded = false;
+  p.sequenceEnded = p.pulsePaused = false;
   p.pulses = {};
   if (p.Has(State::kTraceConfiguration)) CLogger::Print("ProjectorStart - @ %llu uS\n", IcNowUs());
 

@@ -265,7 +265,7 @@ void CImageCaptureTq6::ProjectorConfigCheck(eProjectorCheck phase) {
 // A pulse ends where its frame's read-out starts.
 void CImageCaptureTq6::ProjectorPulseRecord() {
   IcProjectorPulses& pulses = projector_.pulses;
-  const ProjectorMode mode = ProjectorModeGet();
+  const ProjectorMode mode = projector_.pulsePaused ? ProjectorMode{} : ProjectorModeGet();
   const std::uint32_t width = mode.pulseWidth, exposure = pulses.Last().exposureUs;
   if (exposure && width > kWidthToleranceUs && Differ(width, exposure))
     CLogger::Log("PW & Exp not the same! frm #%d - %d vs %d\n", frame_.count, width, exposure);
@@ -307,7 +307,12 @@ void CImageCaptureTq6::ProjectorNextPulseCheck() {
                  pulses.latchTime);
   if (p.Has(State::kTraceConfiguration))
     CLogger::Print("frm %d: ld %d, fr %x exp %d @%llu\n", frame_.count, p.frameTimeUs, stream_.frameRate, width, now);
-  if (!p.Has(State::kHeldOn)) strobe.LEDTorchControl(EMISSION_LATCH);
+  if (!p.Has(State::kHeldOn)) {
+    const bool paused = Mode() == STREAMING_STANDBY;
+    if (std::exchange(p.pulsePaused, paused) != paused)
+      strobe.LEDTorchControl(paused ? EMISSION_OUTPUTS_OFF : EMISSION_OUTPUTS_ON);
+    strobe.LEDTorchControl(EMISSION_LATCH);
+  }
 
   bool flood = false;
   if (!strobe.ProjectorIsFiring(stream_.frameRate, &flood, nullptr)) {

@@ -109,6 +109,7 @@ struct IcRadarState {
 // sequenceActive                 | being switched off, an empty sequence, or the stream's end
 // an illuminator from exposure   | exposure's next one, a sequence that is switched off or emptied, or the stream's end
 // pulseRefused                   | the next illuminator from exposure, a new sequence, or an entry of it without flood
+// pulsePaused                    | the first frame start after the pause. The frame that it had left dark is not sent.
 // protection: kCounting, kOff    | the first frame without a hazard, or the stream's end
 // overcurrentFrames              | 60 frames, or rarer errors
 //
@@ -196,6 +197,7 @@ struct IcProjectorState {
   std::uint32_t tarvekWindow = kDefaultWindowUs;  // The shortest that is announced.
   std::uint32_t computedTarvekWindow = 0;
   bool pulseRefused = false;  // It has disarmed the emitter, until ProjectorRearm.
+  bool pulsePaused = false;   // The next frame stays dark, and goes to nobody.
   bool checksStatus = false;  // The flood module's status was read when the projector came on.
   std::uint32_t lastStatus = kNoStatus;
   std::uint32_t errorWords[2] = {};  // Since the last frame.
