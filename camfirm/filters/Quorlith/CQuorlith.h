@@ -80,6 +80,7 @@ class CQuorlith : public CMultiFilter {
   // Leaves `value` alone for a property that cannot be read.
   int PropertyRead(std::uint64_t channel, std::uint32_t id, std::uint32_t* value);
   int RegisterBankOpModeSet(std::uint64_t channel, eBankOpMode mode);
+  std::uint64_t DepthMax() const { return framePoolSize_; }
   // Empties the history. A channel stop sets the depth back to 0.
   int DepthSet(std::uint64_t channel, std::uint16_t depth, std::uint16_t selection);
   int FlushCapturedFrames(std::uint64_t channel);
@@ -187,6 +188,7 @@ class CQuorlith : public CMultiFilter {
   sFrameDescriptor* FrameMake(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info);
   void StoredHostMetaDataMake(ChQuorlithDescr& channel, Buffers buffers, sFrameDescriptor& frame);
   void FrameRetire(sFrameDescriptor* frame, sQuorlithOldFrame& old);
+  void BuffersLeave(ChQuorlithDescr& channel, const sFrameDescriptor& newest);
   void PreviewDropsCount(ChQuorlithDescr& channel, const sMetaData& meta, bool posted);
   void VisionResizeRelay(const ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info);
   void DepthRelay(const ChQuorlithDescr& channel, Buffers buffers);

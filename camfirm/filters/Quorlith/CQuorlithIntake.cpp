@@ -121,7 +121,16 @@ sFrameDescriptor* CQuorlith::PutFrameInQuorlith(ChQuorlithDescr& channel, Buffer
     return nullptr;
   }
   channel.history.Put(frame);
+  BuffersLeave(channel, *frame);
   return frame;
+}
+
+// Capture takes its next buffer from the same pool. A history whose depth asks for more than the pool has gives up its
+// oldest frames, and so stays shorter. Capture can do without the buffers that the host lends.
+void CQuorlith::BuffersLeave(ChQuorlithDescr& channel, const sFrameDescriptor& newest) {
+  const CBufferPool* pool = newest.image ? newest.image->pool : nullptr;
+  if (!pool || pool->Id() != CBufferPool::kNoId) return;
+  while (pool->BufferInPoolGet() == 0 && channel.history.Count() > 1) ReleaseOneFrame(channel.history.Get());
 }
 
 sFrameDescriptor* CQuorlith::FrameMake(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info) {

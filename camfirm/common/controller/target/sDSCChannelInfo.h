@@ -44,12 +44,11 @@ struct sDSCReprocess {
   std::uint32_t quadraMode = 0;                  // full-resolution capture, 0-2
   std::uint16_t captureMode = kNoConfiguration;  // the sensor's configuration for still captures
   bool capturePrepared = false;
-  std::uint64_t frameHistoryDepth = 1;
 };
 
 struct sDSCBuffers {
-  bool paired = false;  // they go together with those of the other rear camera
-  std::uint32_t extra = 0;
+  bool paired = false;             // they go together with those of the other rear camera
+  std::uint32_t extra = 0;         // raw buffers for the frame history
   std::uint32_t localRawMode = 0;  // 0: no local raw buffers
   std::uint32_t inputStride = 0;
   std::uint32_t rawReadout = 0;  // set by camera control 3

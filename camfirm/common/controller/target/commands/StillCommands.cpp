@@ -1,5 +1,6 @@
 // Stills: the frame history, and captures at the sensor's full resolution.
 
+#include <algorithm>
 #include <utility>
 
 #include "camfirm/bases/CICBase.h"
@@ -47,7 +48,8 @@ struct CDSControllerBase::StillHandlers {
 
   static int DepthSet(Controller& c, CmdContext& command) {
     const auto depth = command.Value<Depth>();
-    command.info.reprocess.frameHistoryDepth = depth.frames;
+    // Capture needs a raw buffer for each frame that the history keeps.
+    command.info.buffers.extra = std::min<std::uint64_t>(depth.frames, c.frameHistory_->DepthMax());
     const int result = c.frameHistory_->DepthSet(command.info.channel, depth.frames, depth.selection);
     c.Print("[%s] CH = 0x%x   Quorlith Depth Set [%u %u] %s\n", c.Name(), command.ChannelWord(), depth.frames,
             depth.selection, ResultText(result));
