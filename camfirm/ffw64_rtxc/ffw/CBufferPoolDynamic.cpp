@@ -75,6 +75,10 @@ CBufferPoolDynamic::eAdded CBufferPoolDynamic::Add(std::uint64_t tag, const void
       FFW_ERROR("buffer %#zx of %s: the pool has no layout, or a plane is outside the shared window\n", tag, Name());
     return eAdded::Refused;
   }
+  if (!IsAligned(addresses)) {
+    if (LogsErrors()) FFW_ERROR("buffer %#zx of %s: a plane is misaligned\n", tag, Name());
+    return eAdded::Refused;
+  }
   CBuffer* buffer = spare_.Get(0);
   if (!buffer) return eAdded::PoolFull;
   if (toBeWired_ && !Wire(blocks_, addresses, size_)) {
@@ -94,6 +98,14 @@ bool CBufferPoolDynamic::LiesInHostMemory(const void* const* addresses) const {
   for (std::uint64_t i = 0; i < blocks_; ++i)
     if (size_[i] && !InSharedWindow(Number(addresses[i]), size_[i])) return false;
   return blocks_ > 0;
+}
+
+// The hardware writes whole lines of the cache, or whole tiles of a compressed plane.
+bool CBufferPoolDynamic::IsAligned(const void* const* addresses) const {
+  constexpr std::uint64_t kTileAlignment = 128;
+  const std::uint64_t alignment = Compression() ? kTileAlignment : AlignmentGet(0);
+  return std::all_of(addresses, addresses + blocks_,
+                     [=](const void* address) { return Number(address) % alignment == 0; });
 }
 
 void CBufferPoolDynamic::CallBack() {

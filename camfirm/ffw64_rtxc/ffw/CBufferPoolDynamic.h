@@ -22,7 +22,7 @@ class CBufferPoolDynamic : public CBufferPool {
   using CObject::Info;
   int Info() const override;
   void Return(CBuffer* buffer) override;
-  // Refused: the planes don't lie in the host's memory, whole, or can't be mapped.
+  // Refused: the planes don't lie in the host's memory, whole and aligned, or can't be mapped.
   eAdded Add(std::uint64_t tag, const void* const* addresses);
   // Holds for the buffers that the host lends from now on.
   void Configure(std::uint64_t blocks, const unsigned long* sizes, const unsigned long* alignments,
@@ -40,6 +40,7 @@ class CBufferPoolDynamic : public CBufferPool {
   struct Callbacks;
 
   bool LiesInHostMemory(const void* const* addresses) const;
+  bool IsAligned(const void* const* addresses) const;
   bool Wire(std::uint64_t planes, const void* const* addresses, const unsigned long* sizes) const;
   void Unwire(std::uint64_t planes, const void* const* addresses, const unsigned long* sizes) const;
   void CallBack();

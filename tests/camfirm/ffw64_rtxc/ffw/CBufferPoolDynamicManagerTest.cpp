@@ -255,6 +255,7 @@ TEST_F(CBufferPoolDynamicManagerTest, RefusesWhatTheHostMustNotSend) {
       {0, 1, kPool},
       {0x4000, 1, kPool},
       {0x9fff'fffc, 1, kPool},
+      {plane + 32, 1, kPool},
       {0, 0, kList},
       {0x4000, 0, kList},
       {0x9fff'fffc, 0, kList},
@@ -268,7 +269,7 @@ TEST_F(CBufferPoolDynamicManagerTest, RefusesWhatTheHostMustNotSend) {
   EXPECT_EQ(inFlight(), 0u);
   EXPECT_EQ(pool->BufferInPoolGet(), 0u);
   EXPECT_EQ(host.channels.find("BUF_H2T")->arrivals.size(), std::size(kCases)) << "each entry has its answer";
-  EXPECT_EQ(told(), "U 1\nU 1\nU 1\nU 1\nU 1\nU 0\nU 0\n") << "every buffer of a valid message comes back";
+  EXPECT_EQ(told(), "U 1\nU 1\nU 1\nU 1\nU 1\nU 1\nU 0\nU 0\n") << "every buffer of a valid message comes back";
   release(lent({1}));
   EXPECT_EQ(told(), "U 1\n");
 }
