@@ -78,6 +78,7 @@ class CDmaSetup {
 
   void StatsUnitPrepare(std::uint32_t instance, const StatsUnit& unit);
   void RawInputsPrepare();
+  std::uint32_t LinesBeforeSource() const;
   void RescalerPrepare(std::uint32_t instance, const Rescaler& rescaler);
   void ClrOutputPrepare();
   void RsmPlanePrepare(DmaId id, bool on);

@@ -129,6 +129,15 @@ void CDmaSetup::PrepareDmaRsclProc() {
   }
 }
 
+// A still of the second exposure reads the lines that follow those of the first in the same raw image, or a view that
+// begins with them.
+std::uint32_t CDmaSetup::LinesBeforeSource() const {
+  const sMetaData* meta = job_.Meta();
+  const CBuffer* whole = job_.input[FlowSlot::kStillMainImage];
+  if (!job_.IsAlternateFormat() || !meta || meta->sifrFrameType != sMetaData::kSifrFrame) return 0;
+  return whole && Source() && Source()->address[0] == whole->address[0] ? meta->activeRect.height : 0;
+}
+
 // A compressed raw image has a header of four bytes for each 128 pixels of a line.
 void CDmaSetup::RawInputsPrepare() {
   constexpr std::uint32_t kTilePixels = 128, kTileHeaderBytes = 4, kSizeUnit = 128, kSizeBits = 0x3fff'ffff;
@@ -142,12 +151,12 @@ void CDmaSetup::RawInputsPrepare() {
   if (!Source() && flow_.LogsErrors()) FLOW_ERROR("No Input buffer provided,frame=%d!", job_.info.frameNumber);
 
   Dma& first = program(InputDmaOf(Current().src), config.dualRscl ? config.dualRsclRect[0] : InputPicture().window);
+  const std::uint32_t skipped = LinesBeforeSource();
   if (compressed) {
-    // The second exposure's lines follow those of the main image.
     const CompressedLayout layout(*Source(), 0);
-    const sMetaData* meta = job_.Meta();
-    const bool isSecondExposure = job_.IsAlternateFormat() && meta && meta->sifrFrameType == sMetaData::kSifrFrame;
-    layout.Apply(first, isSecondExposure ? layout[&sCompressBufferConfig::headerStride] * meta->compressedHeight : 0);
+    layout.Apply(first, skipped ? layout[&sCompressBufferConfig::headerStride] * skipped : 0);
+  } else {
+    first.offsetY += skipped;
   }
   if (!config.dualRscl) return;
 

@@ -214,7 +214,7 @@ void CImageCaptureTq11::SplitPdViewLink() {
   CBuffer* raw = buffers_.raw;
   if (!raw) return;
   const unsigned long stride = raw->stride[0];
-  const unsigned long imageBytes = record_->imageDataRegion.height * stride;
+  const unsigned long imageBytes = geometry_.sifrWindow.height * stride;
   const unsigned long offset = stream_.format.compressed ? 0 : imageBytes;
   const unsigned long bytes = stream_.format.compressed ? raw->size[0] : imageBytes;
   if (offset + bytes > raw->size[0]) return;

@@ -86,6 +86,8 @@ void CImageCaptureTq6::FrameSend(CBuffer* metadata, const sMetaData& record) {
     list[ICOutSlot::kSideData] = buffers_.splitPd;
   else if (record.sideData && (sideData_.path & kHasPacket) == kHasPacket)
     list[ICOutSlot::kSideData] = buffers_.sideData;
+  else if (record.hrActive && !IsSifrFrameDisableInDMA())
+    list[ICOutSlot::kSideData] = buffers_.raw;
   if (Mode() == STREAMING_SIF_DMA) list[ICOutSlot::kSifDmaShading] = buffers_.lsc;
 
   if (debug_.Traces(IcDebugState::kSplitPd))

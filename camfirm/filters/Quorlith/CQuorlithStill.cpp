@@ -139,9 +139,9 @@ void CQuorlith::CaptureProcess(ChQuorlithDescr& channel, sFrameDescriptor& frame
     const bool retain = std::exchange(channel.retainQueue, true);
     StillOutput(channel, frame, passes, CISP_CAPTURE_FRAME_MAIN, output);
     channel.retainQueue = retain;
-    passes.mode = meta.sideData ? MULTI_PASS_HELD_OUTPUT : MULTI_PASS_NONE;
+    passes.mode = frame.sifrImage ? MULTI_PASS_HELD_OUTPUT : MULTI_PASS_NONE;
     type = CISP_CAPTURE_FRAME_SIFR;
-  } else if (type == CISP_CAPTURE_FRAME_SIFR && meta.sideData) {
+  } else if (type == CISP_CAPTURE_FRAME_SIFR && frame.sifrImage) {
     passes.mode = MULTI_PASS_HELD_OUTPUT;
   }
   StillOutput(channel, frame, passes, type, output);
@@ -215,7 +215,7 @@ int CQuorlith::StillOutput(ChQuorlithDescr& channel, sFrameDescriptor& frame, sM
   }
   *still = meta;
   StillRecordPrepare(channel, *still, passes);
-  if (type == CISP_CAPTURE_FRAME_SIFR && !meta.sideData) {
+  if (type == CISP_CAPTURE_FRAME_SIFR && !frame.sifrImage) {
     if (LogsWarnings())
       FFW_WARNING("Request capture frame type is sifr but sifr is off, send the main frame for capture instead\n");
     type = CISP_CAPTURE_FRAME_MAIN;

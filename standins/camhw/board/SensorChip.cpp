@@ -18,8 +18,12 @@ enum Register : std::uint16_t {
   kCropX = 0x0174,  // The crops and sizes count binned pixels.
   kCropY = 0x0176,
   kOutputWidth = 0x0178,
-  kFlashTrigger = 0x0340,  // Like an exposure it acts on the frame after the next, and on all until it is cleared.
-  kFlashWidth = 0x0359,    // lines; 3 bytes
+  kSecondImage = 0x0111,
+  kSecondAnalogGain = 0x0191,
+  kSecondDigitalGain = 0x0193,
+  kSecondExposure = 0x0195,  // lines; 3 bytes
+  kFlashTrigger = 0x0340,    // Like an exposure it acts on the frame after the next, and on all until it is cleared.
+  kFlashWidth = 0x0359,      // lines; 3 bytes
   kPageLoad = 0x3200,
   kPageStatus = 0x3201,
   kPageNumber = 0x3202,
@@ -48,10 +52,13 @@ void SensorChip::become(Model sensorModel) {
 void SensorChip::resetGains() {
   setValue(model.analogGain.number, model.analogGain.bytes, 0);
   setValue(model.digitalGain.number, model.digitalGain.bytes, static_cast<std::uint32_t>(model.digitalUnity));
+  setValue(kSecondDigitalGain, 1, static_cast<std::uint8_t>(model.digitalUnity));
 }
 
-double SensorChip::gain() const {
-  return model.analogSteps / (model.analogSteps - get(model.analogGain)) * get(model.digitalGain) / model.digitalUnity;
+double SensorChip::gain() const { return gainOf(model.analogGain, model.digitalGain); }
+
+double SensorChip::gainOf(Field analog, Field digital) const {
+  return model.analogSteps / (model.analogSteps - get(analog)) * get(digital) / model.digitalUnity;
 }
 
 Region SensorChip::view() const {
@@ -111,6 +118,9 @@ void SensorChip::startFrame() {
     shot.strobe = pulse > 0 ? std::min(pulse / shot.exposureSeconds, 1.0) : 1;
   }
   shot.gain = gain();
+  if (registers[kSecondImage] == 1 && shot.exposureSeconds > 0)
+    shot.secondLight = seconds(get({kSecondExposure, 3})) * gainOf({kSecondAnalogGain, 1}, {kSecondDigitalGain, 1}) /
+                       (shot.exposureSeconds * shot.gain);
   registers[kFrameCounter] = static_cast<std::uint8_t>(++frames);
   shot.view = view();
   if (model.columns) {

@@ -66,6 +66,7 @@ class SensorChip : public WideRegisters {
  private:
   std::uint32_t get(Field field) const { return value(field.number, field.bytes); }
   double seconds(double lines) const { return lines * get(model.lineLength) / model.pixelClockHz; }
+  double gainOf(Field analog, Field digital) const;
   void resetGains();
   void loadPage();
   void getReady();

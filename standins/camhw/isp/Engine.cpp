@@ -275,12 +275,15 @@ void Engine::run(const TopLevel::Go& go) {
 void Engine::read(const TopLevel::Go& go, _eISPHWTq11DMAId dma) {
   if (waiting_.size() == kMaxWaiting) waiting_.pop_front();
   Cells& grid = waiting_.emplace_back().grid;
-  const ImagePort input(Bank(machine_, go.bank), DmaBlockOffset(dma), ImagePort::kRead);
+  ImagePort input(Bank(machine_, go.bank), DmaBlockOffset(dma), ImagePort::kRead);
   const auto* raw = reinterpret_cast<const RawBuffer*>(input.memory(machine_, sizeof(RawBuffer)));
   if (!raw) return;
   extractPhasePixels(machine_, go, *raw);
+  const bool isSecond = raw->secondLight > 0 && input.top >= raw->height;
+  if (isSecond) input.top -= raw->height;
   const Region part = partRead(Bank(machine_, go.bank), *raw, input, go.feeds(eDataDestination::RawScale1));
-  const auto cropped = part == Region() ? nullptr : partOf(raw->grid, part);
+  const auto cropped = part == Region() && !isSecond ? nullptr : partOf(raw->grid, part);
+  if (isSecond) dim(*cropped, raw->secondLight);
   const RawGrid& seen = cropped ? *cropped : raw->grid;
   for (StatisticsUnit& unit : statistics_) unit.measure(go, seen, raw->steps, within(raw->view, part));
   for (std::size_t i = 0; i < grid.cells.size(); ++i) std::ranges::copy(seen.cells[i], grid.cells[i].begin());

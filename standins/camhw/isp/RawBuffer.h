@@ -15,6 +15,14 @@ struct RawBuffer {
   // What focus measures, and the part of the field of view that the frame shows.
   Frame::Steps steps;
   Region view;
+  // A second exposure of the same grid follows the frame's lines. It collected this part of the light; 0: there is
+  // none.
+  float secondLight;
 };
+
+inline void dim(RawGrid& grid, float light) {
+  for (RawGrid::Cell& cell : grid.cells)
+    for (std::uint16_t& component : cell) component = static_cast<std::uint16_t>(std::min(component * light, 65535.0f));
+}
 
 }  // namespace camhw

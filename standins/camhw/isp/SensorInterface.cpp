@@ -3,6 +3,7 @@
 #include <memory>
 #include <utility>
 
+#include "camfirm/drivers/FE/DmaRegisters.h"
 #include "standins/camhw/isp/DmaPort.h"
 #include "standins/camhw/isp/PhasePixels.h"
 
@@ -72,9 +73,25 @@ bool SensorInterface::store(const TopLevel::Go& go, const Frame& frame) {
     raw->height = frame.height;
     raw->steps = frame.steps;
     raw->view = frame.view;
+    raw->secondLight = static_cast<float>(frame.secondLight);
     storePhasePixels(*raw, frame);
+    storeCompressedSecond(go, *raw, output.address);
   }
   return true;
+}
+
+// A compressed image begins with its lines' headers. A reader of the second exposure starts with the header of its
+// first line.
+void SensorInterface::storeCompressedSecond(const TopLevel::Go& go, const RawBuffer& first, std::uint32_t address) {
+  const Bank bank(machine_, go.bank);
+  const std::uint32_t port = kPorts[port_].outputDma;
+  if (first.secondLight <= 0 || !(bank[port + DmaRegisters::kCompressionControl] & 1)) return;
+  const std::uint32_t headers = bank[port + DmaRegisters::kHeaderPitch] * first.height;
+  auto* raw = reinterpret_cast<RawBuffer*>(machine_.memory.at(address + headers, sizeof(RawBuffer)));
+  if (!raw || headers < sizeof(RawBuffer)) return;
+  *raw = first;
+  dim(raw->grid, first.secondLight);
+  raw->secondLight = 0;
 }
 
 // Raw input 0 is the engine's.

@@ -8,6 +8,7 @@
 #include "standins/camhw/board/Camera.h"
 #include "standins/camhw/isp/Engine.h"
 #include "standins/camhw/isp/IspTimers.h"
+#include "standins/camhw/isp/RawBuffer.h"
 #include "standins/camhw/isp/TopLevel.h"
 
 namespace camhw {
@@ -26,6 +27,7 @@ class SensorInterface {
   void start();
   void end();
   bool store(const TopLevel::Go& go, const Frame& frame);
+  void storeCompressedSecond(const TopLevel::Go& go, const RawBuffer& first, std::uint32_t address);
 
   machine::Machine& machine_;
   TopLevel& top_;
