@@ -197,6 +197,7 @@ void CQuorlith::StillRecordPrepare(ChQuorlithDescr& channel, sMetaData& still, s
   }
   still.rawPixelInfo.frameOrigin = sRawPixelInfo::kOriginMemory;
   still.passStepModes = WordOf(passes);
+  still.rawOutputOnFirstPass = passes.twoPassCapture;
   still.syncSolo = true;
 }
 
