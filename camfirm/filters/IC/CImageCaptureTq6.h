@@ -108,6 +108,8 @@ class CImageCaptureTq6 : public CICBase {
   eStreamingMode Mode() const { return static_cast<eStreamingMode>(stream_.format.frameOrigin); }
   bool IsMemoryInput() const { return stream_.format.FromHost(); }
   bool IsReplaying() const { return replay_.control.frameCount != 0; }
+  // The frame that was to come from memory is missing. Whoever waited for its data would never be done with it.
+  bool HasReplayFailed() const { return IsReplaying() && replay_.control.failed; }
   sMetaData& FrameRecord() { return record_ ? *record_ : detachedRecord_; }  // For work that may outlast the stream.
   bool HasProjector() const;
   bool HasTofEmitter() const;

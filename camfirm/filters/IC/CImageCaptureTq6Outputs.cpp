@@ -103,7 +103,7 @@ void CImageCaptureTq6::FrameSend(CBuffer* metadata, const sMetaData& record) {
 
 void CImageCaptureTq6::CaptureDataSend2Stat(CBuffer* metadata, CBuffer* extra) {
   const bool due = static_cast<std::uint32_t>(frame_.count) % stream_.statisticsInterval == 0;
-  if (!Output(CIC_OUTPUT_STAT0) || !due || record_->frameType == kFrameTypeNone) return;
+  if (!Output(CIC_OUTPUT_STAT0) || !due || record_->frameType == kFrameTypeNone || HasReplayFailed()) return;
   StatisticsSend(CIC_OUTPUT_STAT0, metadata, extra, buffers_.auxiliaryA);
   if (Output(CIC_OUTPUT_STAT1)) StatisticsSend(CIC_OUTPUT_STAT1, metadata, extra, buffers_.auxiliaryB);
 }
@@ -124,7 +124,8 @@ void CImageCaptureTq6::StatisticsSend(eCICOutput output, CBuffer* metadata, CBuf
 
 void CImageCaptureTq6::CaptureDataSend2AFEProc(CBuffer* metadata) {
   CBuffer* list[] = {metadata};
-  if (Output(CIC_OUTPUT_AFE)) FramePostAndWait(CIC_OUTPUT_AFE, list, kFocusEngineTimeout, "CaptureDataSend2AFEProc");
+  if (Output(CIC_OUTPUT_AFE) && !HasReplayFailed())
+    FramePostAndWait(CIC_OUTPUT_AFE, list, kFocusEngineTimeout, "CaptureDataSend2AFEProc");
 }
 
 int CImageCaptureTq6::FramePost(eCICOutput output, std::span<CBuffer* const> buffers) {

@@ -448,6 +448,7 @@ void CImageCaptureTq6::FrameKindSet(eStreamingMode kind) {
 }
 
 void CImageCaptureTq6::VisionResizeRequest() {
+  if (HasReplayFailed()) return;
   if (stream_.visionRawResize || (record_->visionResizeRequest && sifr_.stacked)) VisionResizeSetup();
 }
 
