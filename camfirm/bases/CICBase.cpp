@@ -795,8 +795,9 @@ int CICBase::ProjectorValidateConfig(std::uint64_t channel, std::int32_t selecto
 
 int CICBase::Replay(std::uint64_t channel, const char* baseName, std::uint64_t frameCount, bool loop,
                     eReplayInputOption source, const char* metadataName, CBuffer* rawBuffer, CBuffer* metadataBuffer) {
-  return CChannelCmd::Send(*this, channel,
-                           ICCmd::Replay{baseName, frameCount, loop, source, metadataName, rawBuffer, metadataBuffer});
+  bool failed = false;
+  const ICCmd::Replay command{baseName, frameCount, loop, source, metadataName, rawBuffer, metadataBuffer, &failed};
+  return CChannelCmd::Send(*this, channel, command) == 0 && !failed ? 0 : kFailed;
 }
 
 int CICBase::ReplayPixelFormatGet(std::uint64_t channel, eFEPixelFormat* format, eFEPixelPackType* packing,

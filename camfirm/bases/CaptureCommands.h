@@ -588,6 +588,7 @@ struct Replay {
   const char* metadataName{};
   CBuffer* rawBuffer{};
   CBuffer* metadataBuffer{};
+  bool* failed{};  // The request is refused, or the replay that its sender waits for fails.
 };
 struct ReplayPixelFormatGet {
   static constexpr std::int32_t kCode = 193;

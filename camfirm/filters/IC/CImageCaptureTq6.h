@@ -329,7 +329,7 @@ class CImageCaptureTq6 : public CICBase {
   void RecordFrameFieldsFill(sMetaData& record);
   void RecordShadingGainsFill(sMetaData& record) const;
   std::uint64_t RawImageBytes(std::uint32_t lines) const;
-  CBufferRef BufferTake(eCICPool pool, int timeout = 0);  // Empty if the pool is unbound or has none.
+  CBufferRef BufferTake(eCICPool pool);  // Empty if the pool is unbound or has none.
 
   // Outputs: CImageCaptureTq6Outputs.cpp.
   virtual void CaptureDataSend(CBuffer* metadata);
@@ -753,6 +753,10 @@ class CImageCaptureTq6 : public CICBase {
   void CmdReplay(const ICCmd::Replay& request);
   void FSMProcessReplayCmd();
   void ReplayAbort();
+  void ReplayReplyDefer(sReplayRequest& request, bool* failed);
+  void ReplayReplyRelease(sReplayRequest& request);
+  void ReplayFrameBegin(eIcEvent event);
+  void ReplayFrameForget();
   bool ReplayReadMetaDataFile();
   bool ReplayFileRead(const char* name, CReplayFile& file, std::uint64_t bytes);
   HostMetaData ReplayStoredRecord() const;

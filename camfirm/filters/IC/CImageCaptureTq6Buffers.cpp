@@ -41,8 +41,8 @@ CBufferRef WithFullPayload(CBufferRef buffer) {
 
 }  // namespace
 
-CBufferRef CImageCaptureTq6::BufferTake(eCICPool pool, int timeout) {
-  return CBufferRef::Adopt(Pool(pool) ? Pool(pool)->Get(timeout) : nullptr);
+CBufferRef CImageCaptureTq6::BufferTake(eCICPool pool) {
+  return CBufferRef::Adopt(Pool(pool) ? Pool(pool)->Get(0) : nullptr);
 }
 
 // Moves the current record out of its buffer, which the pipeline may be reading or the pool may hand out again.
@@ -177,9 +177,8 @@ void CImageCaptureTq6::RecordShadingGainsFill(sMetaData& record) const {
   record.lscGainSaved = shading ? shading->adjustedProfile.normalization : sMetaData::kUnityShadingGain;
 }
 
-// A replay has no frame clock, so it waits for the host's buffers instead of dropping frames.
 void CImageCaptureTq6::MiscBufferRequest() {
-  buffers_.hostMetadata = WithFullPayload(BufferTake(CIC_POOL_HOST_META, IsReplaying() ? kForEver : 0));
+  buffers_.hostMetadata = WithFullPayload(BufferTake(CIC_POOL_HOST_META));
   if (buffers_.hostMetadata) {
     HostMetadataPrepare(buffers_.hostMetadata);
     if (hostMeta_.sections[kHostMetaProjector].enabled) ProjectorMetaUpdate(true);

@@ -271,16 +271,19 @@ void CImageCaptureTq6::NextFrameEventPost() {
     replay.raw.Reset();
     buffers_.replayExtra.Reset();  // The host gets a frame once nobody holds its metadata.
     replay_.framePending = false;
-    ReplyRelease(eIcReply::Replay);
+    ReplayReplyRelease(replay);
     replayFsm_.Post(eReplayEvent::Done);
     return;
   }
 
   if (IsReplaying()) ++frame_.number;
+  const eIcEvent next = sideData_.HasSideData() ? IC_EVENT_NEXT_FRAME : IC_EVENT_FRAME_COMPLETE;
   if (contextSwitchFsm_.Get() == kCsRequested) {
     fsm_.Post(IC_EVENT_CONTEXT_SWITCH);
     contextSwitchFsm_.Post(eCsEvent::Start);
+  } else if (IsReplaying()) {
+    ReplayFrameBegin(next);
   } else {
-    fsm_.Post(sideData_.HasSideData() ? IC_EVENT_NEXT_FRAME : IC_EVENT_FRAME_COMPLETE);
+    fsm_.Post(next);
   }
 }

@@ -208,8 +208,8 @@ std::uint32_t CImageCaptureTq6::ReplayProperty(const Property& p) {
       replay.frameCount = kStoredReplayFrames;
       if (fsm_.Get() != IC_STATE_FRAME_DONE) break;
       replay_.framePending = true;
-      ReplyDefer(eIcReply::Replay);
-      fsm_.Post(IC_EVENT_NEXT_FRAME);
+      ReplayReplyDefer(replay, &replay.failed);
+      ReplayFrameBegin(IC_EVENT_NEXT_FRAME);
       break;
   }
   return 0;

@@ -15,6 +15,7 @@
 #include "camfirm/common/misc/Platform.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/FE/CConfigDrv.h"
+#include "camfirm/ffw64_rtxc/ffw/CBufferPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
 #include "camfirm/ffw64_rtxc/ffw/CTimeProfiler.h"
@@ -85,6 +86,7 @@ constinit const sCFSMElem CImageCaptureTq6::replayFSMDefinition[] = {
 
 // The names are copied at once, because the sender may go on before its request runs.
 void CImageCaptureTq6::CmdReplay(const ICCmd::Replay& command) {
+  *command.failed = true;
   if (replayFsm_.Get() == kReplayRunning && replay_.control.loop) {
     CLogger::Log("Replay loopback in progress, discard new replay request");
     return;
@@ -98,6 +100,7 @@ void CImageCaptureTq6::CmdReplay(const ICCmd::Replay& command) {
     if (LogsErrors()) FFW_ERROR("%s: replay request without its buffers\n", Name());
     return;
   }
+  *command.failed = false;
 
   sReplayRequest& request = replay_.request;
   request.loop = command.loop;
@@ -107,13 +110,14 @@ void CImageCaptureTq6::CmdReplay(const ICCmd::Replay& command) {
   request.hostMetadata = CBufferRef::Share(fromBuffers ? command.metadataBuffer : nullptr);
   NameCopy(request.baseName, command.baseName);
   NameCopy(request.metadataName, command.metadataName);
-  if (stream_.streaming && !request.loop && request.frameCount != 0) ReplyDefer(eIcReply::Replay);
+  if (stream_.streaming && !request.loop && request.frameCount != 0) ReplayReplyDefer(request, command.failed);
   replayFsm_.Post(eReplayEvent::Request);
 }
 
 void CImageCaptureTq6::FSMProcessReplayCmd() {
   sReplayControl& replay = replay_.control;
   static_cast<sReplayRequest&>(replay) = std::move(replay_.request);
+  replay_.request.failedReply = nullptr;
   replay.frameIndex = 0;
   replay.failed = false;
   if (!IsReplaying()) {
@@ -127,8 +131,43 @@ void CImageCaptureTq6::FSMProcessReplayCmd() {
   // The previous replay has left the stream waiting at the end of its last frame.
   if (fsm_.Get() == IC_STATE_FRAME_DONE || replayFsm_.Get() == kReplayRequestPending) {
     ++frame_.number;
-    fsm_.Post(IC_EVENT_NEXT_FRAME);
+    ReplayFrameBegin(IC_EVENT_NEXT_FRAME);
   }
+}
+
+void CImageCaptureTq6::ReplayReplyDefer(sReplayRequest& request, bool* failed) {
+  request.failedReply = failed;
+  ReplyDefer(eIcReply::Replay);
+}
+
+void CImageCaptureTq6::ReplayReplyRelease(sReplayRequest& request) {
+  bool* failed = std::exchange(request.failedReply, nullptr);
+  if (!failed) return;
+  *failed = replay_.control.failed;
+  ReplyRelease(eIcReply::Replay);
+}
+
+// A replay has no frame clock, so it waits for the host's buffers instead of dropping frames. Meanwhile commands are
+// served. One that waits for the end of the replay keeps the host from sending another, so it is not held up for ever.
+void CImageCaptureTq6::ReplayFrameBegin(eIcEvent event) {
+  constexpr std::uint32_t kPollMs = 5, kPatienceMs = 500;
+  const CBufferPool* pool = Pool(CIC_POOL_HOST_META);
+  const bool hasBuffer = !pool || pool->BufferInPoolGet() != 0;
+  const bool isAwaited = replay_.control.failedReply || replay_.request.failedReply;
+  if (!hasBuffer && !(isAwaited && replay_.heldMs >= kPatienceMs)) {
+    replay_.heldEvent = event;
+    replay_.heldMs += kPollMs;
+    return FrameTimerStart(kPollMs);
+  }
+  replay_.heldMs = 0;
+  fsm_.Post(event);
+  if (event != IC_EVENT_STREAMING_ON) return;
+  for (const eIcEvent follower : {IC_EVENT_FRAME_START, IC_EVENT_FRAME_END}) fsm_.Post(follower);
+}
+
+void CImageCaptureTq6::ReplayFrameForget() {
+  if (std::exchange(replay_.heldEvent, std::nullopt)) FrameTimerStop();
+  replay_.heldMs = 0;
 }
 
 // Makes the current frame the last, and has it dropped.
@@ -142,7 +181,7 @@ void CImageCaptureTq6::ReplayAbort() {
 void CImageCaptureTq6::ReplayStart(sReplayControl* replay) {
   times_.frameStart = 0;
   replay->frameIndex = 0;
-  for (eIcEvent event : {IC_EVENT_STREAMING_ON, IC_EVENT_FRAME_START, IC_EVENT_FRAME_END}) fsm_.Post(event);
+  ReplayFrameBegin(IC_EVENT_STREAMING_ON);
 }
 
 void CImageCaptureTq6::ReplayStop(sReplayControl* replay) {
@@ -155,8 +194,8 @@ void CImageCaptureTq6::ReplayStop(sReplayControl* replay) {
   for (sReplayRequest* request : std::initializer_list<sReplayRequest*>{replay, &replay_.request}) {
     request->raw.Reset();
     request->hostMetadata.Reset();
+    ReplayReplyRelease(*request);
   }
-  ReplyRelease(eIcReply::Replay);
   replayFsm_.Post(eReplayEvent::Stop);
 }
 
@@ -208,6 +247,10 @@ std::uint32_t CImageCaptureTq6::ReplayGetDMAInputIndex() {
 void CImageCaptureTq6::ReplayFrameMetaInputSetup(sReplayControl* replay, sMetaData* frame) {
   buffers_.replayExtra = buffers_.hostMetadata;
   replay->failed = false;
+  if (!buffers_.hostMetadata && Pool(CIC_POOL_HOST_META)) {
+    if (LogsErrors()) FFW_ERROR("%s: no buffer was lent for the replayed frame\n", Name());
+    return ReplayAbort();
+  }
   if (!ReplayReadMetaDataFile() || !ReplayStoredRecord().Get<InputSection>()) return ReplayAbort();
   ReplayHostMetaDataConvert(ReplayStoredRecord(), frame);
 }

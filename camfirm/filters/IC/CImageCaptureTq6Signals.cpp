@@ -166,6 +166,7 @@ void CImageCaptureTq6::OnAxiError() {
 // A lone camera restarts its stream; a camera of a pair only reports. A stop always goes on, since it waits for frames
 // that will not come.
 void CImageCaptureTq6::OnFrameTimeout() {
+  if (const auto held = std::exchange(replay_.heldEvent, std::nullopt)) return ReplayFrameBegin(*held);
   const bool stopping = IsStopping();
   if (!stream_.streaming) {
     if (LogsErrors()) FFW_ERROR("Received frameDone Timeout when streaming is not started yet!");

@@ -1,11 +1,13 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/bases/CaptureParams.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
+#include "camfirm/filters/IC/IcFsm.h"
 
 // Shared memory into which the host reads a file. It is kept while it is large enough.
 class CReplayFile {
@@ -38,6 +40,7 @@ struct sReplayRequest {
   CBufferRef raw;
   char baseName[kNameBytes] = {};
   char metadataName[kNameBytes] = {};
+  bool* failedReply = nullptr;  // Of the command that is answered when the replay ends; null if none is.
 };
 
 // A replay of stored raw frames in place of the sensor's.
@@ -59,6 +62,8 @@ struct IcReplayState {
   sReplayControl control;
   sReplayRequest request;  // The next one.
   bool framePending = false;
+  std::optional<eIcEvent> heldEvent;  // It begins the next frame when the host has lent a buffer for that.
+  std::uint32_t heldMs = 0;
   bool devicesDetached = false;           // The sensor, the actuator and the projector talk to the dummy bus.
   std::uint32_t sensorTimeoutFrames = 0;  // The time-out that a replay has replaced; 0 if none has.
   std::uint32_t inputSource = kNoSource;  // The source that reads the stored frames.

@@ -123,6 +123,7 @@ void CImageCaptureTq6::CmdCaptureStop() {
     FFW_WARNING("%s: very short start-stop duraton  (%f seconds, fc %d)!", Name(), seconds, frame_.count);
 
   pair_.sessionActive = false;
+  ReplayFrameForget();
   fsm_.Post(IC_EVENT_STOP);
   flashFsm_.Post(eFlashEvent::Cancel);
   if (IsReplaying()) ReplayStop(&replay_.control);
