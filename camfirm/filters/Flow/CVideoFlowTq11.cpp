@@ -95,14 +95,26 @@ bool HasRoomFor(const sFlowBaseOutStrmConfig& stream, const CBuffer& buffer) {
   return true;
 }
 
+// The host describes its own frames, and can change the description after it was checked.
+bool LiesInItsBuffer(const Job& job) {
+  const sMetaData* meta = job.Meta();
+  const CBuffer* image = job.input[FlowSlot::kImage];
+  const bool isHosts = meta && (meta->rawPixelInfo.FromHost() || job.info.kind == sFrameExtraInfo::kKindHostSettings);
+  const sFlowBaseInputConfig& config = job.inputConfig;
+  if (!isHosts || !image || config.compressed) return true;
+  return std::uint64_t{image->stride[0]} * (config.inY + config.height) <= image->size[0];
+}
+
 // The host may have named buffers for the frame's images, the first for the first scaler output and the second for the
 // second. One that is too small stays unwritten, and so does one without an output.
 CBufferRef HostOutputOf(const Job& job, std::uint32_t stream) {
   const sMetaData* meta = job.Meta();
   if (!meta) return {};
-  if (meta->rawPixelInfo.FromHost()) return stream == 0 ? job.input[FlowSlot::kReprocessOutput] : CBufferRef();
-  if (job.info.kind != sFrameExtraInfo::kKindHostSettings) return {};
-  CBuffer* image = meta->generalProcess.outputs[sGeneralProcessBuffers::kImage0 + stream].buffer;
+  CBuffer* image = nullptr;
+  if (meta->rawPixelInfo.FromHost())
+    image = stream == 0 ? job.input[FlowSlot::kReprocessOutput].Get() : nullptr;
+  else if (job.info.kind == sFrameExtraInfo::kKindHostSettings)
+    image = meta->generalProcess.outputs[sGeneralProcessBuffers::kImage0 + stream].buffer;
   const sFlowBaseOutStrmConfig& output = job.outStrm[FLOWBASE_OUT_STRM_BES][stream];
   return CBufferRef::Share(image && !output.compressed && HasRoomFor(output, *image) ? image : nullptr);
 }
@@ -209,8 +221,9 @@ CFlowBase::ePrepared CVideoFlowTq11::PrepareIspEngJob(std::uint64_t index) {
     const bool lacksImageStep =
         job->IsPyramidStep() && !(channel.lastJob && channel.lastJob->frameNum == job->frameNum);
     const bool lacksRequest = job->RunsOnEngine() && job->engineCtx >= CIspEngineClientTq11::nbrOfReq;
-    const std::optional<ePrepared> obstacle =
-        lacksImageStep || lacksRequest ? ePrepared::Dropped : OutputBuffersTake(channel, *job);
+    const std::optional<ePrepared> obstacle = lacksImageStep || lacksRequest || !LiesInItsBuffer(*job)
+                                                  ? ePrepared::Dropped
+                                                  : OutputBuffersTake(channel, *job);
     if (obstacle) {
       static_cast<OutputBuffers&>(*job) = {};
       if (obstacle == ePrepared::Dropped) DropOldestFrame(channel);

@@ -2,8 +2,20 @@
 
 #include <algorithm>
 
+#include "camfirm/common/controller/target/ChannelOutputs.h"
+#include "camfirm/common/controller/target/OutputPlanes.h"
+#include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
+
+bool HasRoomFor(const sDSCOutput& output, const sHostImagePair& image) {
+  const sOutputPlanes needed = OutputPlanesGet(output);
+  const sHostPlane* planes[] = {&image.first, &image.second};
+  for (std::size_t i = 0; i < std::min(needed.count, std::size(planes)); ++i)
+    if (planes[i]->stride < output.width || !planes[i]->HoldsLines(Quotient(needed.size[i], needed.stride[i])))
+      return false;
+  return true;
+}
 
 int HostBuffersPost(CPipe* pipe, std::initializer_list<CBuffer*> buffers, const void* context,
                     std::size_t contextLength) {

@@ -83,6 +83,8 @@ struct CDSControllerBase::ReprocessHandlers {
     const auto record = command.Read<sCIspCmdChRawFrameProcess>();
     CBufferRef metaData = HostBufferLink(c.dummyPool_, record.metaData), raw = HostBufferLink(c.dummyPool_, record.raw);
     if (!metaData || !raw || !info.lsc) return kCommandFailed;
+    const auto* input = HostMetaDataOf(metaData).Get<sCIspMetaDataSharedInput>();
+    if (input && !record.raw.first.HoldsLines(input->rawHeight)) return kCommandFailed;
     CBufferRef second, output;
     if (record.secondMetaData.address && record.secondMetaData.size)
       second = HostBufferLink(c.dummyPool_, record.secondMetaData);
@@ -91,7 +93,7 @@ struct CDSControllerBase::ReprocessHandlers {
     if (record.output.first.address) {
       const std::size_t planes = OutputFormatTake(info, HostMetaDataOf(metaData));
       output = HostBufferLink(c.dummyPool_, record.output, planes);
-      if (planes && !output) return kCommandFailed;
+      if (planes && (!output || !HasRoomFor(info.output[OUTPUT_MAIN], record.output))) return kCommandFailed;
     }
 
     c.RawReprocessConfigurationUpdate(info, HostMetaDataOf(metaData), false);

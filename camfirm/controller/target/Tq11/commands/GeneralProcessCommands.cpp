@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <iterator>
+#include <span>
 #include <utility>
 
 #include "camfirm/IspEngine/agent/CIspEngineAgentTq11.h"
@@ -107,7 +108,24 @@ std::size_t OutputPlanes(std::uint16_t format) {
   return format == 0 || format == 18 ? 2 : format == 1 || format == 3 || format == 16 || format == 25;
 }
 
+// Whether it is one of the pictures that the back end's scalers write.
+bool IsScaled(std::uint16_t format) { return format == 0 || format == 1 || format == 18 || format == 25; }
+
 std::size_t InputPlanes(std::uint16_t format) { return format == 0 || format == 2 ? 2 : format <= kLastInputFormat; }
+
+// Whether the frame lies in the buffers that the host names for it, and the channel's pictures fit into theirs. What a
+// tile reads and writes is known when it is processed.
+bool FitsItsBuffers(const Request& request, std::uint16_t sessionType, const sDSCChannelInfo& info) {
+  const std::span outputs(request.outputs, request.outputCount);
+  if (sessionType != GENERAL_PROCESSING_FULL) return true;
+  if (!request.input.first.HoldsLines(request.height)) return false;
+  if (InputPlanes(request.inputFormat) == 2 && !request.input.second.HoldsLines(request.height / 2)) return false;
+  std::size_t scaler = 0;
+  return std::ranges::all_of(outputs, [&](const Request::Output& output) {
+    return !IsScaled(output.format) || scaler == std::size(info.output) ||
+           HasRoomFor(info.output[scaler++], output.image);
+  });
+}
 
 // Enters the formats, and returns false if the list is not valid.
 bool ParameterListComplete(const CBuffer& buffer, const Request& request) {
@@ -221,6 +239,7 @@ struct CDSControllerTq11::GeneralProcessHandlers {
     if (request.outputCount > std::size(request.outputs) || request.session >= kProcessingSessions ||
         !command.Holds(offsetof(Request, outputs) + request.outputCount * sizeof(Request::Output)))
       return kInvalid;
+    if (!FitsItsBuffers(request, c.processingSession_[request.session].type, info)) return kInvalid;
     const bool counted =
         !info.multiCam.member && c.processingSession_[request.session].type == GENERAL_PROCESSING_STRIP;
     if (std::uint32_t finished = 0; counted) {
