@@ -114,10 +114,10 @@ bool IsScaled(std::uint16_t format) { return format == 0 || format == 1 || forma
 std::size_t InputPlanes(std::uint16_t format) { return format == 0 || format == 2 ? 2 : format <= kLastInputFormat; }
 
 // Whether the frame lies in the buffers that the host names for it, and the channel's pictures fit into theirs. What a
-// tile reads and writes is known when it is processed.
+// tile reads and writes is known when it is processed, but the scaler that warps it writes no picture of one plane.
 bool FitsItsBuffers(const Request& request, std::uint16_t sessionType, const sDSCChannelInfo& info) {
   const std::span outputs(request.outputs, request.outputCount);
-  if (sessionType != GENERAL_PROCESSING_FULL) return true;
+  if (sessionType != GENERAL_PROCESSING_FULL) return outputs.empty() || OutputPlanes(outputs[0].format) == 2;
   if (!request.input.first.HoldsLines(request.height)) return false;
   if (InputPlanes(request.inputFormat) == 2 && !request.input.second.HoldsLines(request.height / 2)) return false;
   std::size_t scaler = 0;
