@@ -22,6 +22,7 @@ void Amplifier::store(std::uint32_t word) {
   constexpr std::uint32_t kCoreControl = 0x0c00;
   constexpr std::uint32_t kCoreEvents = 0x2824;
   constexpr std::uint32_t kCalibrated = 1u << 27;
+  if (isInReset) return;
   if (lostWrites) {
     --lostWrites;
     return;
@@ -31,7 +32,7 @@ void Amplifier::store(std::uint32_t word) {
 }
 
 std::uint8_t Amplifier::read() {
-  const std::uint32_t word = registers[address_ + bytes_ / kWordBytes * kWordBytes];
+  const std::uint32_t word = isInReset ? 0 : registers[address_ + bytes_ / kWordBytes * kWordBytes];
   return static_cast<std::uint8_t>(word >> 8 * (kWordBytes - 1 - bytes_++ % kWordBytes));
 }
 

@@ -12,6 +12,7 @@ namespace senshost {
 class Amplifier : public machine::I2CSlave {
  public:
   std::map<std::uint32_t, std::uint32_t> registers{{0x0, 0x35'a270}, {0x4, 0xb0}};  // identity and revision
+  bool isInReset = false;                                                           // it reads 0 and takes nothing
   unsigned lostWrites = 0;                                                          // so many of the next ones
 
   void start(bool read) override;

@@ -23,9 +23,11 @@ constexpr bool isControl(std::uint64_t offset) {
 
 }  // namespace
 
-AudioPort::AudioPort(machine::Machine& machine, InterruptController& interrupts, unsigned instance, ShimChannel& shim)
+AudioPort::AudioPort(machine::Machine& machine, PowerManager& power, InterruptController& interrupts, unsigned instance,
+                     ShimChannel& shim)
     : clock_(machine.clock), interrupts_(interrupts), line_(InterruptController::line(18 + 2 * instance)), shim_(shim) {
-  machine.bus.attach(mca::kWindows[instance].port, mca::kWindowBytes, *this);
+  constexpr PowerManager::Domain kDomains[] = {PowerManager::kFirstAudioPort, PowerManager::kSecondAudioPort};
+  power.attach(kDomains[instance], mca::kWindows[instance].port, mca::kWindowBytes, *this);
   for (const std::uint64_t base : mca::kWindows[instance].fifos) machine.bus.attach(base, mca::kWindowBytes, fifo_);
 }
 

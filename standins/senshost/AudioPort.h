@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "standins/senshost/InterruptController.h"
+#include "standins/senshost/PowerManager.h"
 #include "standins/senshost/ShimChannel.h"
 
 namespace senshost {
@@ -19,7 +20,8 @@ class AudioPort : public machine::Cells {
   static constexpr unsigned kReceiveRate = 16000;  // Hz
   static constexpr unsigned kTransmitRate = 48000;
 
-  AudioPort(machine::Machine& machine, InterruptController& interrupts, unsigned instance, ShimChannel& shim);
+  AudioPort(machine::Machine& machine, PowerManager& power, InterruptController& interrupts, unsigned instance,
+            ShimChannel& shim);
 
   std::function<Frame()> source = [] { return Frame{}; };
   std::vector<Frame> sent;

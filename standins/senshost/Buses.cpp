@@ -27,8 +27,9 @@ Sequencer::Bus sequenced(const SpiBus& bus) {
 
 }  // namespace
 
-Buses::Buses(machine::Machine& machine, InterruptController& interrupts)
-    : i2c{{machine, interrupts, 0x2'4A85'4000, line(6)}, {machine, interrupts, 0x2'4A85'8000, line(7)}},
+Buses::Buses(machine::Machine& machine, PowerManager& power, InterruptController& interrupts)
+    : i2c{{power, PowerManager::kFirstI2C, interrupts, 0x2'4A85'4000, line(6)},
+          {power, PowerManager::kSecondI2C, interrupts, 0x2'4A85'8000, line(7)}},
       i2cSequencers{
           {machine, interrupts, {0x2'4A84'4000, 8, line(32), line(34), line(36)}, sequenced(i2c[0])},
           {machine, interrupts, {0x2'4A84'8000, 8, line(37), line(39), line(41)}, sequenced(i2c[1])},

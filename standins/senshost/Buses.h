@@ -8,7 +8,7 @@ namespace senshost {
 
 // The buses to the sensors, each with a sequencer. Chips are attached to i2c[n].bus and to spi.
 struct Buses {
-  Buses(machine::Machine& machine, InterruptController& interrupts);
+  Buses(machine::Machine& machine, PowerManager& power, InterruptController& interrupts);
 
   I2CController i2c[2];
   SpiBus spi;

@@ -18,12 +18,16 @@ struct Chip {
   InterruptController interrupts{owner};
   Mailbox mailbox{owner, interrupts};
   Gpio pins{owner, interrupts};
-  Buses buses{owner, interrupts};
-  DmaShim dma{owner, interrupts};
-  Uart basebandPort{owner, interrupts, 0x2'4AA0'0000, InterruptController::line(15), &dma.serial};
-  Uart freePort{owner, interrupts, 0x2'4AA0'4000, InterruptController::line(16)};
-  Uart touchPort{owner, interrupts, 0x2'4AA0'8000, InterruptController::line(17)};
   PowerManager power{owner};
+  Buses buses{owner, power, interrupts};
+  DmaShim dma{owner, interrupts};
+  Uart basebandPort{owner,      power,         PowerManager::kFirstSerialPort,
+                    interrupts, 0x2'4AA0'0000, InterruptController::line(15),
+                    &dma.serial};
+  Uart freePort{owner,      power,         PowerManager::kSecondSerialPort,
+                interrupts, 0x2'4AA0'4000, InterruptController::line(16)};
+  Uart touchPort{owner,      power,         PowerManager::kThirdSerialPort,
+                 interrupts, 0x2'4AA0'8000, InterruptController::line(17)};
   MemoryPower memoryPower{owner};
 };
 

@@ -22,10 +22,10 @@ constexpr std::uint32_t kComplete = 1u << 27;
 
 }  // namespace
 
-I2CController::I2CController(machine::Machine& machine, InterruptController& interrupts, std::uint64_t base,
-                             std::uint32_t line)
+I2CController::I2CController(PowerManager& power, PowerManager::Domain domain, InterruptController& interrupts,
+                             std::uint64_t base, std::uint32_t line)
     : interrupts_(interrupts), line_(line) {
-  machine.bus.attach(base, kSize, *this);
+  power.attach(domain, base, kSize, *this);
 }
 
 void I2CController::report(std::uint32_t added) {

@@ -2,13 +2,15 @@
 
 #include "standins/machine/I2CBus.h"
 #include "standins/senshost/InterruptController.h"
+#include "standins/senshost/PowerManager.h"
 
 namespace senshost {
 
 // An I2C controller of the sensor processor. It takes command words from the firmware or from its sequencer.
 class I2CController : public machine::Cells {
  public:
-  I2CController(machine::Machine& machine, InterruptController& interrupts, std::uint64_t base, std::uint32_t line);
+  I2CController(PowerManager& power, PowerManager::Domain domain, InterruptController& interrupts, std::uint64_t base,
+                std::uint32_t line);
 
   machine::I2CBus bus;
   bool stuck = false;  // no transaction ends any more

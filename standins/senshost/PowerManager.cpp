@@ -18,7 +18,24 @@ constexpr std::uint64_t kChanging = 1 << 30;
 
 }  // namespace
 
-PowerManager::PowerManager(machine::Machine& machine) { machine.bus.attach(kBase, kSize, *this); }
+PowerManager::PowerManager(machine::Machine& machine) : bus_(machine.bus) { bus_.attach(kBase, kSize, *this); }
+
+void PowerManager::attach(Domain domain, std::uint64_t base, std::uint64_t size, machine::Cells& block) {
+  bus_.attach(base, size, supplied_.emplace_back(*this, domain, block));
+}
+
+// A domain that nobody has switched yet is on.
+bool PowerManager::isOn(Domain domain) {
+  return !switched_.contains(domain) || (Cells::read(domain, 4) & kRequested) == kRequested;
+}
+
+std::uint64_t PowerManager::Supplied::read(std::uint64_t offset, unsigned bytes) {
+  return power.isOn(domain) ? block.read(offset, bytes) : 0;
+}
+
+void PowerManager::Supplied::write(std::uint64_t offset, unsigned bytes, std::uint64_t value) {
+  if (power.isOn(domain)) block.write(offset, bytes, value);
+}
 
 // A domain reaches its state while the firmware looks.
 std::uint64_t PowerManager::read(std::uint64_t offset, unsigned bytes) {
@@ -35,6 +52,9 @@ void PowerManager::write(std::uint64_t offset, unsigned bytes, std::uint64_t val
   }
   if (offset - kClocks < kClocksSize) value &= ~kChanging;
   Cells::write(offset, bytes, value);
+  switched_.insert(offset);
+  for (const Supplied& each : supplied_)
+    if (each.domain == offset && !isOn(each.domain)) each.block.Cells::operator=({});
 }
 
 }  // namespace senshost

@@ -23,6 +23,7 @@ enum Register : std::uint8_t {
   kTemperature = 166,
   kCountCycles = 170,
   kCycles = 171,
+  kReset = 254,
 };
 
 constexpr std::uint8_t kStart = 22;
@@ -39,6 +40,11 @@ Radar::Radar(machine::Clock& clock, std::function<void()> raise) : MeasuringChip
   fuses[67] = 2 << 6 | 12;  // second bank of cells; usual gain above the lowest
   fuses[68] = 4;            // offset of the distance
   fuses[69] = 4;            // cells in use
+  forget();
+}
+
+void Radar::forget() {
+  std::ranges::fill(registers_, 0);
   registers_[kStatus] = registers_[kStatus + 1] = kReady;
 }
 
@@ -56,6 +62,7 @@ void Radar::writeRegister(std::uint8_t number, std::uint8_t value) {
   registers_[number] = value;
   if (number == kWake) isAsleep_ = false;
   if (number == kSleep && value == kOff) isAsleep_ = true;
+  if (number == kReset || isAsleep_) forget();
   if (number == kFuseRead && value) readFuses();
   if (number == kCountCycles && value) put(kCycles, oscillatorHz / 1000, 2);
   if (number == kMeasureLevel && value == kStart) measureLevel();

@@ -25,6 +25,7 @@ class Radar final : public MeasuringChip {
 
  private:
   void measure() override;
+  void forget();
   void readFuses();
   void measureLevel();
   std::uint32_t repetitions() const;

@@ -32,10 +32,10 @@ constexpr struct {
 
 }  // namespace
 
-Uart::Uart(machine::Machine& machine, InterruptController& interrupts, std::uint64_t base, std::uint32_t line,
-           ShimChannel* dma)
+Uart::Uart(machine::Machine& machine, PowerManager& power, PowerManager::Domain domain, InterruptController& interrupts,
+           std::uint64_t base, std::uint32_t line, ShimChannel* dma)
     : machine_(machine), interrupts_(interrupts), line_(line), dma_(dma) {
-  machine.bus.attach(base, kSize, *this);
+  power.attach(domain, base, kSize, *this);
   if (!dma_) return;
   dma_->onFilled = [this] { transmit(); };
   dma_->isIdle = [this] { return idle_ && (!received_.empty() || dma_->holds()); };

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "standins/senshost/InterruptController.h"
+#include "standins/senshost/PowerManager.h"
 #include "standins/senshost/ShimChannel.h"
 
 namespace senshost {
@@ -14,8 +15,8 @@ namespace senshost {
 // A serial port of the sensor processor. Bytes take their time on the line.
 class Uart : public machine::Cells {
  public:
-  Uart(machine::Machine& machine, InterruptController& interrupts, std::uint64_t base, std::uint32_t line,
-       ShimChannel* dma = nullptr);
+  Uart(machine::Machine& machine, PowerManager& power, PowerManager::Domain domain, InterruptController& interrupts,
+       std::uint64_t base, std::uint32_t line, ShimChannel* dma = nullptr);
 
   // The other end of the line.
   std::function<void(std::uint8_t byte)> onSent;
