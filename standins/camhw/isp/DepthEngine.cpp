@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::uint64_t kBytes = 0x1F310;
 constexpr double kNearestMetres = 0.1;
-constexpr unsigned kInterrupt = 14, kChannels = 15, kPointsChannel = 5;
+constexpr unsigned kInterrupt = 14, kChannels = 15, kDistances = 1, kPointsChannel = 5;
 constexpr std::uint64_t kPassTicks = 3000 * machine::Clock::kTicksPerMicrosecond;
 constexpr std::uint64_t kStarts[] = {0x3C, 0x40, 0x50};
 constexpr std::uint64_t kDepthBin0 = 0x8050, kEnables = 0x1A000, kStatus = 0x1A0A8, kCounters = 0x1A0D0;
@@ -67,8 +67,8 @@ void DepthEngine::output(unsigned channel) {
       std::memcpy(list, points.data(), 8 * count);
     return;
   }
-  const std::uint16_t ground = sampleAt(scene_.metres);
-  const std::uint16_t block = scene_.block ? sampleAt(scene_.block->metres) : ground;
+  const std::uint16_t ground = sampleAt(channel, scene_.metres);
+  const std::uint16_t block = scene_.block ? sampleAt(channel, scene_.block->metres) : ground;
   const Region part = scene_.block ? scene_.block->region : Region{};
   const auto within = [](std::uint64_t position, std::uint64_t length, double start, double share) {
     const double place = (position + 0.5) / length - start;
@@ -84,17 +84,25 @@ void DepthEngine::output(unsigned channel) {
   }
 }
 
+// A map of distances counts in 1/8 mm, the others in 1/32 of a disparity. Half-precision floats are whole units.
+std::uint16_t DepthEngine::sampleAt(unsigned channel, double metres) {
+  constexpr double kPerMillimetre = 8, kPerDisparity = 32;
+  const bool isDistance = channel == kDistances;
+  const double value = isDistance ? 1000 * metres : disparityAt(std::max(metres, kNearestMetres));
+  if (isDistance && metres < kNearestMetres) return 0;
+  if ((read(kMapType, 4) & 3) == kHalfFloat) return value > 0 ? halfOf(value) : 0;
+  const double scaled = std::round((isDistance ? kPerMillimetre : kPerDisparity) * value);
+  return static_cast<std::uint16_t>(std::clamp(scaled, 0.0, 65535.0));
+}
+
 // The front pair's registers say where infinity lies, and what inverse depth, in 1/mm, a unit of disparity stands for.
 // The rear pair's are fixed, and so is its scale.
-std::uint16_t DepthEngine::sampleAt(double metres) {
-  constexpr double kUnit = 32, kRearInfinity = 58.952, kRearPerDioptre = 13.0476;
-  metres = std::max(metres, kNearestMetres);
+double DepthEngine::disparityAt(double metres) {
+  constexpr double kRearInfinity = 58.952, kRearPerDioptre = 13.0476;
   const double infinity = fixed(*this, kInfinity, 21, 10), scale = fixed(*this, kDisparityScale, 24, 20);
   const double perUnit = fixed(*this, kInverseDepthScale, 32, 38);
-  const double disparity = infinity != 0 && perUnit != 0 ? infinity - scale / (1000 * metres * perUnit)
-                                                         : kRearInfinity + kRearPerDioptre / metres;
-  if ((read(kMapType, 4) & 3) == kHalfFloat) return disparity > 0 ? halfOf(disparity) : 0;
-  return static_cast<std::uint16_t>(std::clamp(std::round(kUnit * disparity), 0.0, 65535.0));
+  return infinity != 0 && perUnit != 0 ? infinity - scale / (1000 * metres * perUnit)
+                                       : kRearInfinity + kRearPerDioptre / metres;
 }
 
 }  // namespace camhw

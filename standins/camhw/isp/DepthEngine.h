@@ -6,9 +6,9 @@
 
 namespace camhw {
 
-// The depth engine. A pass takes a few milliseconds, and fills every enabled map with the disparities that the scene's
-// distances have under the programmed geometry. It reads no pictures, and finds no depth in a subject right in front of
-// the device.
+// The depth engine. A pass takes a few milliseconds, and fills every enabled map: one with the scene's distances, and
+// the others with the disparities that these have under the programmed geometry. It reads no pictures, and finds no
+// depth in a subject right in front of the device.
 class DepthEngine : public machine::Cells {
  public:
   static constexpr std::uint64_t kBase = 0x2'2BA0'0000;
@@ -25,7 +25,8 @@ class DepthEngine : public machine::Cells {
  private:
   void finish();
   void output(unsigned channel);
-  std::uint16_t sampleAt(double metres);
+  std::uint16_t sampleAt(unsigned channel, double metres);
+  double disparityAt(double metres);
 
   machine::Machine& machine_;
   InterruptLines lines_;

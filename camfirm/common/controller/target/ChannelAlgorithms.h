@@ -94,8 +94,7 @@ struct sDSCFaceDetection {
   enum eMode : std::uint32_t { ONLINE = 1, VISION_RAW = 2 };  // bits
 
   std::uint32_t state = DISABLED;
-  std::uint32_t mode = ONLINE;
-  std::uint32_t enableMask = 1;  // bit 0 the face detector, bit 1 the second one
+  std::uint32_t mode = ONLINE;  // as the host asked for it when it enabled the detection
   std::uint32_t faces = 10;
   std::uint32_t maxFaces = 10;
   bool autoNetwork = false;  // enabling the detector selects the network, until the host chooses one itself

@@ -23,6 +23,8 @@ namespace {
 
 using Bytes = std::vector<std::uint8_t>;
 
+constexpr std::uint16_t kOneMetre = 8000;  // in a map of distances
+
 // Runs of every short period between random bytes.
 Bytes pattern() {
   std::mt19937 random(1);
@@ -205,7 +207,7 @@ TEST_F(CPDEProcTest, StructuredLightDeliversDepthFromTheNearestReferenceAndGuard
       ASSERT_TRUE(result);
       EXPECT_EQ(sectionOf(*result).referenceType, 0x100u + index);
       EXPECT_EQ(sectionOf(*result).width, 444);
-      EXPECT_EQ(lastSample((*result)[5]), engine.sample);
+      EXPECT_EQ(lastSample((*result)[5]), kOneMetre);
       EXPECT_EQ(b.faces.next()->context().width, Bench::kWidth);
     }
     EXPECT_EQ(b.calibration->refToCamTranslation[1], 0.5);
@@ -390,10 +392,10 @@ TEST_F(CPDEProcTest, AStoredFrameIsReprocessedAtItsOwnSize) {
     ASSERT_TRUE(result);
     EXPECT_EQ((*result)[3], depth.Get());
     EXPECT_EQ(result->context().height, Bench::kHeight / 2);
-    EXPECT_EQ(reinterpret_cast<std::uint16_t*>(depth->address[0])[0], engine.sample);
+    EXPECT_EQ(reinterpret_cast<std::uint16_t*>(depth->address[0])[0], kOneMetre);
     EXPECT_EQ(lastSample(depth), 0);
     b.send(b.ir, 2);
-    EXPECT_EQ(lastSample((*b.result())[5]), engine.sample) << "live frames keep theirs";
+    EXPECT_EQ(lastSample((*b.result())[5]), kOneMetre) << "live frames keep theirs";
   });
 }
 

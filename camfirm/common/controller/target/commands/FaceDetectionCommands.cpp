@@ -19,7 +19,7 @@
 namespace {
 
 constexpr std::uint32_t kPerMille = 1000;
-constexpr std::uint32_t kFaceDetector = 1, kBothDetectors = 3;  // masks
+constexpr std::uint32_t kBothDetectors = sDSCFaceDetection::ONLINE | sDSCFaceDetection::VISION_RAW;
 constexpr std::uint32_t kInputScl1 = 1;
 
 constexpr std::uint32_t kPropertyNetworkDetector = 0x1419;
@@ -97,10 +97,12 @@ struct CDSControllerBase::FaceDetectionHandlers {
   static int Enable(Controller& c, CmdContext& command) {
     sDSCChannelInfo& info = command.info;
     const auto asked = command.Value<std::uint8_t>();
-    info.faceDetection.enableMask = asked & kBothDetectors ? asked & kBothDetectors : kBothDetectors;
+    const std::uint32_t mode = asked & kBothDetectors ? asked & kBothDetectors : kBothDetectors;
+    // What runs already is disabled in the mode in which it was enabled.
+    if (info.faceDetection.state == sDSCFaceDetection::DISABLED) info.faceDetection.mode = mode;
     c.Print("[%s] CH = 0x%x   FDEnableMask 0x%x\n", c.Name(), command.ChannelWord(), asked);
     const bool inHardware = CSystemConfigurator::instance->IsHWBlockSupported(ISP_HW_BLOCK_FACE_DETECTION);
-    if ((info.faceDetection.enableMask & kFaceDetector) && (!inHardware || info.faceDetection.autoNetwork)) {
+    if ((mode & sDSCFaceDetection::ONLINE) && (!inHardware || info.faceDetection.autoNetwork)) {
       c.Print("\033[31mKELBO Toggle On\033[39m\n");
       c.PropertyWrite(info.channel, kPropertyNetworkDetector, 1);
       c.flow_->ConfigKelbo(true, info.channel);
