@@ -274,15 +274,14 @@ struct CDualStreamControllerBase::DeviceCommands {
 
   static int MotionRateSet(Controller&, CHostCommand& command) {
     std::uint32_t rate = command.Word(0);
-    if (CMotionCaptureBase::instance) CMotionCaptureBase::instance->motionDataRateSet(&rate);
-    return 0;
+    return CMotionCaptureBase::instance ? CMotionCaptureBase::instance->motionDataRateSet(&rate) : 0;
   }
 
   static int MotionRateGet(Controller&, CHostCommand& command) {
     std::uint32_t rate = command.Word(0);
-    if (CMotionCaptureBase::instance) CMotionCaptureBase::instance->motionDataRateGet(&rate);
-    command.SetWord(0, rate);
-    return 0;
+    const int result = CMotionCaptureBase::instance ? CMotionCaptureBase::instance->motionDataRateGet(&rate) : 0;
+    if (result == 0) command.SetWord(0, rate);
+    return result;
   }
 };
 
