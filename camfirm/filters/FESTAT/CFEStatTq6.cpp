@@ -413,6 +413,7 @@ void CFEStatTq6::HDRStatsProcess() {
 void CFEStatTq6::EventAllStatCollected() {
   constexpr std::uint32_t kPair = 2;
   driver_->TileMiscStatDMAOutputEnable(false);
+  driver_->AFTileDMAOutputEnable(false);
   driver_->ThumbnailDMATransfer(nullptr, 0);
   driver_->LocalHistogramDMATransfer(nullptr, 0);
   driver_->FPNSDMATransfer(nullptr);
