@@ -1,8 +1,9 @@
 #include "camfirm/filters/ozul/COzulClient.h"
-#include <algorithm>
 
+#include <algorithm>
 #include <cstring>
 
+#include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 #include "camfirm/ffw64_rtxc/ffw/CDMediaBusManager.h"
@@ -396,9 +397,12 @@ int COzulClient::CmdFetch(eOzulCommand command, const Request& request) {
     return 0;
   }
   const std::uint32_t requested = loads ? Slot::kLoadRequested : Slot::kDescriptionRequested;
-  if (slot->flags & requested) return kPending;
+  // The timer doesn't notice a single lost answer while others keep coming.
+  const std::uint64_t now = IspMicrosecondsGet();
+  if (slot->flags & requested && now - slot->requestedAt < 1000 * kTimeoutMs) return kPending;
   if (RequestSend(command, request, *slot) != 0) return kFailed;
   slot->flags |= requested;
+  slot->requestedAt = now;
   KS_pend(slot->answered);
   return kPending;
 }

@@ -135,6 +135,7 @@ class COzulClient : public CFilter {
 
     std::uint32_t flags = 0;
     std::uint32_t destination = 0;
+    std::uint64_t requestedAt = 0;  // in microseconds, of the last request for the description or the program
     SharedBuffer buffer;
     CPooledSemaphore answered;
   };
