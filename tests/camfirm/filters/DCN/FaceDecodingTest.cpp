@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <memory>
+#include <tuple>
 #include <vector>
 
 #include "camfirm/filters/DCN/CVukDebugUtils.h"
@@ -78,6 +80,16 @@ TEST_F(FacePostProcTest, DecodesThePoseAndCorrectsTheDistance) {
   EXPECT_NEAR(face.angle, -90, 0.1);
   EXPECT_EQ(face.orientation, kFaceTurnedNegative);
   EXPECT_NEAR(face.distance, 1010, 0.5);
+}
+
+TEST(FaceBoxTest, LandmarksThatCoincideGiveNoBox) {
+  for (const float place : {0.1f, 123.4f, 1311.7f}) {
+    std::array<float, 14> landmarks;
+    landmarks.fill(place);
+    float x = 1, y = 2, width = 3, height = 4;
+    EXPECT_FALSE(fwDetectorFaceBBoxRegress(landmarks.data(), sizeof landmarks, 0.1f, 0.6f, x, y, width, height));
+    EXPECT_EQ(std::tuple(x, y, width, height), std::tuple(1, 2, 3, 4));
+  }
 }
 
 TEST_F(FacePostProcTest, MergesNeighboursAndSelectsWithinTheFieldOfView) {

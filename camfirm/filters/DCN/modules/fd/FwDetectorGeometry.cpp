@@ -64,8 +64,9 @@ bool fwDetectorFaceBBoxRegress(const float* landmarks, std::uint32_t bytes, floa
   constexpr float kBrowMargin = 0.25f;
   if (bytes != 2 * kLandmarks * sizeof(float) || !(threshold > 0 && threshold < 1)) return false;
 
-  float mean[2] = {};
-  for (std::uint32_t i = 0; i < 2 * kLandmarks; ++i) mean[i % 2] += landmarks[i] / kLandmarks;
+  // Summed from the first landmark on, so that landmarks that coincide have no spread at all.
+  float mean[2] = {landmarks[0], landmarks[1]};
+  for (std::uint32_t i = 2; i < 2 * kLandmarks; ++i) mean[i % 2] += (landmarks[i] - landmarks[i % 2]) / kLandmarks;
   float terms[1 + 2 * kLandmarks] = {};
   for (std::uint32_t i = 0; i < 2 * kLandmarks; ++i) {
     terms[1 + i] = landmarks[i] - mean[i % 2];
