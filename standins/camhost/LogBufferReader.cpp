@@ -7,11 +7,12 @@
 namespace camhost {
 
 void LogBufferReader::watch(std::uint32_t buffer, std::uint32_t size, std::uint32_t slot) {
-  const bool usable =
-      slot >= sizeof(sLogBufferHeader) && window_.at<sLogBufferHeader>(buffer) && window_.at(buffer, size);
+  // The header takes the first slot.
+  const bool usable = slot >= sizeof(sLogBufferHeader) && size / 2 >= slot && window_.at<sLogBufferHeader>(buffer) &&
+                      window_.at(buffer, size);
   const bool watching = buffer_;
   buffer_ = usable ? buffer : 0;
-  size_ = size;
+  size_ = usable ? size - size % slot : 0;
   slot_ = slot;
   if (buffer_ && !watching) look();
 }

@@ -245,6 +245,7 @@ void Engine::setSilent(bool silent) {
 }
 
 void Engine::run(const TopLevel::Go& go) {
+  if (go.destinations == 0) return;  // what its ports name belongs to an earlier job
   const auto last = std::find_if(std::rbegin(kStages), std::rend(kStages),
                                  [&](const auto& stage) { return go.feeds(stage.destination); });
   const std::size_t stages = std::rend(kStages) - last;
