@@ -8,6 +8,7 @@
 #include "camfirm/common/imageflow/FlowGraph.h"
 #include "camfirm/common/misc/PixelFormats.h"
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
+#include "camfirm/ffw64_rtxc/ffw/CObjectTree.h"
 #include "camfirm/ffw64_rtxc/ffw/CPooledObjects.h"
 
 class CAEVorte;
@@ -293,8 +294,7 @@ class CImageFlow : public CObject {
 
   template <typename T>
   static void Delete(T*& object) {
-    delete object;
-    object = nullptr;
+    CObjectTree::Delete(object);
   }
 
   const std::uint64_t channels_;

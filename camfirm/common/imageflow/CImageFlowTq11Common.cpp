@@ -133,7 +133,7 @@ int CImageFlowTq11::TearDown() {
   CommonPoolsDelete();
   MotionRoutingDelete();
   hLensController->TearDown();
-  Delete(descrCommon);
+  delete std::exchange(descrCommon, nullptr);
   return 0;
 }
 

@@ -10,6 +10,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CTaskPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CWired.h"
 #include "camfirm/ffw64_rtxc/ffw/DebugCommand.h"
+#include "camfirm/ffw64_rtxc/ffw/DebugCommands.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
@@ -64,7 +65,7 @@ void CDebugAgent::Serve(CHostChannel::Message message) {
   }
 
   auto* record = reinterpret_cast<void*>(message.address);
-  CObject* toBePrinted;
+  std::uint32_t toBePrinted;
   {
     const CWired wired(record, length);
     InvalidateDataCacheRange(record, length);
@@ -80,7 +81,7 @@ void CDebugAgent::Serve(CHostChannel::Message message) {
   }
   debugBufferAvailable = debugBufferFilled = 0;
   channel_.Send(message);
-  if (toBePrinted) toBePrinted->Info(CLogger::Print);
+  if (toBePrinted) DebugCommands::ObjectInfoLog(toBePrinted);
 }
 
 int CDebugAgent::Print(const char* format, ...) {

@@ -135,6 +135,7 @@ CFSM::~CFSM() {
 int CFSM::Info() const {
   CObject::Info();
   int position = 0;
+  const CResourceLock lock(lock_);
   for (const Machine* fsm = newest_; fsm; fsm = fsm->next)
     outputter_("  [%03d] %p - %s - state: %s\n", position++, static_cast<const void*>(fsm), FSMText(fsm->table.Name()),
                FSMText(fsm->state->name));

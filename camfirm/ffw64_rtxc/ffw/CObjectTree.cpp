@@ -9,15 +9,13 @@ constinit CObjectTree::LockFunction CObjectTree::MutexGet = nullptr;
 constinit CObjectTree::LockFunction CObjectTree::MutexGive = nullptr;
 constinit ResourceId CObjectTree::mutexHandle = 0;
 
-// The owner may take it again: objects are dumped under it, and look at their children then.
-struct CObjectTree::Lock {
-  Lock() {
-    if (MutexGet) MutexGet(mutexHandle);
-  }
-  ~Lock() {
-    if (MutexGive) MutexGive(mutexHandle);
-  }
-};
+CObjectTree::Lock::Lock() {
+  if (MutexGet) MutexGet(mutexHandle);
+}
+
+CObjectTree::Lock::~Lock() {
+  if (MutexGive) MutexGive(mutexHandle);
+}
 
 void CObjectTree::Initialize(LockFunction get, LockFunction give, long handle) {
   MutexGet = get;
@@ -26,14 +24,14 @@ void CObjectTree::Initialize(LockFunction get, LockFunction give, long handle) {
 }
 
 CObjectTree* CObjectTree::Base() {
-  Lock lock;
+  const Lock lock;
   if (!base) base = new CObjectTree(nullptr, nullptr);
   return base;
 }
 
 CObjectTree::CObjectTree(CObject* object, CObjectTree* parent) : parent_(parent), object_(object) {
   if (!object) return;
-  Lock lock;  // from here on, or the base node may go in between
+  const Lock lock;  // from here on, or the base node may go in between
   if (!parent_) parent_ = Base();
   Link* link = parent_ ? new Link(this) : nullptr;
   if (!link) return;
@@ -44,7 +42,7 @@ CObjectTree::CObjectTree(CObject* object, CObjectTree* parent) : parent_(parent)
 
 // The lock is not held while a child is deleted: its destructor may wait for a task that needs the tree.
 CObjectTree::~CObjectTree() {
-  if (parent_) delete parent_->Unlink(this);
+  Leave();
   while (Link* link = Unlink(nullptr)) {
     CObject* child = link->child->object_;
     delete link;
@@ -53,8 +51,21 @@ CObjectTree::~CObjectTree() {
   delete UnusedBase();
 }
 
+void CObjectTree::Leave(const CObject& object) {
+  const Lock lock;
+  const CObject* wanted = &object;
+  const auto differs = [](CObject* each, void* leaving) -> int {
+    return each != *static_cast<const CObject**>(leaving);
+  };
+  if (CObjectTree* node = base ? base->MatchInternal(differs, &wanted) : nullptr) node->Leave();
+}
+
+void CObjectTree::Leave() {
+  if (CObjectTree* parent = std::exchange(parent_, nullptr)) delete parent->Unlink(this);
+}
+
 CObjectTree::Link* CObjectTree::Unlink(const CObjectTree* child) {
-  Lock lock;
+  const Lock lock;
   Link** at = &children_;
   while (*at && child && (*at)->child != child) at = &(*at)->next;
   Link* link = *at;
@@ -65,19 +76,19 @@ CObjectTree::Link* CObjectTree::Unlink(const CObjectTree* child) {
 }
 
 CObjectTree* CObjectTree::UnusedBase() {
-  Lock lock;
+  const Lock lock;
   return base && !base->children_ ? std::exchange(base, nullptr) : nullptr;
 }
 
 CObjectTree* CObjectTree::Child(std::uint64_t index) const {
-  Lock lock;
+  const Lock lock;
   const Link* link = children_;
   while (link && index--) link = link->next;
   return link ? link->child : nullptr;
 }
 
 CObjectTree* CObjectTree::Match(int (*test)(CObject*, void*), void* argument) {
-  Lock lock;
+  const Lock lock;
   return MatchInternal(test, argument);
 }
 

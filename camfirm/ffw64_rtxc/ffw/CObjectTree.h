@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 
 #include "camfirm/ffw64_rtxc/ffw/rtxc/ffwHeap.h"
 #include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
@@ -11,6 +12,16 @@ class CObject;
 class CObjectTree : public ffwAllocated {
  public:
   using LockFunction = void (*)(long handle);
+
+  // Keeps every object that is in the tree alive while it lives. The owner may take it again. It must not wait for a
+  // task that creates or deletes objects.
+  class Lock {
+   public:
+    Lock();
+    ~Lock();
+    Lock(const Lock&) = delete;
+    Lock& operator=(const Lock&) = delete;
+  };
 
   CObjectTree(CObject* object, CObjectTree* parent);  // under the base node when there is no parent
   virtual ~CObjectTree();                             // deletes the child objects
@@ -25,6 +36,16 @@ class CObjectTree : public ffwAllocated {
   CObjectTree* Match(int (*test)(CObject* object, void* argument), void* argument);
   CObjectTree* MatchInternal(int (*test)(CObject* object, void* argument), void* argument);  // under the lock already
 
+  // Takes an object out of the tree, with what is below it. The host's debug tools must not find one whose destructor
+  // has begun, which may wait for tasks, so objects that come and go are deleted by Delete(), which forgets them, too.
+  static void Leave(const CObject& object);
+  template <typename T>
+  static void Delete(T*& object) {
+    T* const leaving = std::exchange(object, nullptr);
+    if (leaving) Leave(*leaving);
+    delete leaving;
+  }
+
   CObjectTree* Child(std::uint64_t index) const;  // newest first; null when there are fewer
 
   CObject* Object() const { return object_; }
@@ -37,8 +58,8 @@ class CObjectTree : public ffwAllocated {
     CObjectTree* child;
     Link* next = nullptr;
   };
-  struct Lock;
 
+  void Leave();
   Link* Unlink(const CObjectTree* child);  // the child's link, or the first for null; the caller deletes it
   static CObjectTree* UnusedBase();        // the base node, if nothing hangs there any more; the caller deletes it
 
@@ -47,7 +68,7 @@ class CObjectTree : public ffwAllocated {
   static LockFunction MutexGive;
   static ResourceId mutexHandle;
 
-  CObjectTree* parent_;
+  CObjectTree* parent_;  // null once it has left
   CObject* object_;
   Link* children_ = nullptr;
   std::uint64_t childTot_ = 0;

@@ -39,7 +39,7 @@ class CDebugCommand : public CHostBytes {
   CObject::Outputter Dump() const { return dump_; }  // where the command's text goes
   bool DumpsIntoLog() const;
 
-  CObject* printAfterwards = nullptr;  // its information goes to the log once the host has its answer
+  std::uint32_t printAfterwards = 0;  // the handle of an object that goes to the log once the host has its answer
 
  private:
   CObject::Outputter OpenText(std::uint32_t offset);

@@ -27,6 +27,7 @@ eDebugStatus DebugLevelGet(CDebugCommand& command);
 eDebugStatus DebugLevelSet(CDebugCommand& command);
 eDebugStatus DebugLevelSetRecursive(CDebugCommand& command);
 eDebugStatus SpecialFunction(CDebugCommand& command);
+void ObjectInfoLog(std::uint32_t handle);  // does nothing if the object has gone
 
 // So are state machines.
 eDebugStatus FSMTotal(CDebugCommand& command);

@@ -1,4 +1,5 @@
 #include "camfirm/ffw64_rtxc/ffw/CDebugAgent.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CObjectTree.h"
 #include "camfirm/ffw64_rtxc/ffw/CRoot.h"
 #include "camfirm/ffw64_rtxc/ffw/DebugCommands.h"
@@ -21,6 +22,7 @@ CObject* FindObject(std::uint32_t handle) {
 
 template <void (*work)(CDebugCommand&, CObject&)>
 eDebugStatus OnObject(CDebugCommand& command, CObject* none = nullptr) {
+  const CObjectTree::Lock lock;
   const auto handle = command.Get<std::uint32_t>(kFirstParameter);
   CObject* object = handle ? FindObject(handle) : none;
   if (!object) return RejectHandle(command, handle);
@@ -71,7 +73,7 @@ void List(CDebugCommand& command, CObject& object) {
 
 void PrintInfo(CDebugCommand& command, CObject& object) {
   if (command.DumpsIntoLog())
-    command.printAfterwards = &object;
+    command.printAfterwards = HandleOf(&object);
   else
     object.Info(command.Dump());
 }
@@ -124,6 +126,7 @@ eDebugStatus EnvironmentGet(CDebugCommand& command) {
 }
 
 eDebugStatus ObjectByName(CDebugCommand& command) {
+  const CObjectTree::Lock lock;
   const CObject* object = FindByName(command, CObject::GetByName);
   if (!object) return DEBUG_REJECTED;
   command.Set<std::uint32_t>(kAfterName, HandleOf(object));
@@ -145,6 +148,19 @@ eDebugStatus DebugLevelSet(CDebugCommand& command) { return OnObject<ChangeLevel
 eDebugStatus DebugLevelSetRecursive(CDebugCommand& command) {
   return OnObject<ChangeLevels>(command, CRoot::Instance());
 }
-eDebugStatus SpecialFunction(CDebugCommand& command) { return OnObject<CallSpecial>(command); }
+
+// The function may wait for tasks that need the tree, so the object isn't held meanwhile.
+eDebugStatus SpecialFunction(CDebugCommand& command) {
+  const auto handle = command.Get<std::uint32_t>(kFirstParameter);
+  CObject* object = FindObject(handle);
+  if (!object) return RejectHandle(command, handle);
+  CallSpecial(command, *object);
+  return DEBUG_DONE;
+}
+
+void ObjectInfoLog(std::uint32_t handle) {
+  const CObjectTree::Lock lock;
+  if (CObject* object = FindObject(handle)) object->Info(CLogger::Print);
+}
 
 }  // namespace DebugCommands

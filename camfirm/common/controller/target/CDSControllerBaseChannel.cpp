@@ -8,6 +8,7 @@
 #include "camfirm/drivers/FE/CConfigDrv.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamic.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
+#include "camfirm/ffw64_rtxc/ffw/CObjectTree.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 
@@ -178,11 +179,7 @@ void CDSControllerBase::PipesCreate(sDSCChannelInfo& info) {
 int CDSControllerBase::ChannelTearDownBase(sDSCChannelInfo& info) {
   for (const PipeInput& pipe : kPipes) flow_->BindInput(info.channel, pipe.input, nullptr);
   int result = flow_->Unbind(info.channel);
-  for (const PipeInput& pipe : kPipes) {
-    CPipe*& owned = info.pipes.*pipe.pipe;
-    delete owned;
-    owned = nullptr;
-  }
+  for (const PipeInput& pipe : kPipes) CObjectTree::Delete(info.pipes.*pipe.pipe);
 
   FDStop(info);
   // In this mode each frame counts as a still, so the next session would get no preview.
@@ -191,10 +188,8 @@ int CDSControllerBase::ChannelTearDownBase(sDSCChannelInfo& info) {
   BufferReturn(info);
   for (std::uint32_t kind = 0; kind < kChannelPools; ++kind) {
     result = flow_->BindDynamicBufferPool(info.channel, kind, nullptr);
-    delete info.pool[kind];
-    info.pool[kind] = nullptr;
+    CObjectTree::Delete(info.pool[kind]);
   }
-  delete info.controllerMeta;
-  info.controllerMeta = nullptr;
+  CObjectTree::Delete(info.controllerMeta);
   return result;
 }

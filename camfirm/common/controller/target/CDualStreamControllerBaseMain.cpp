@@ -8,6 +8,7 @@
 #include "camfirm/drivers/POWER/CPowerSupply.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamicManagerSynch.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/ffw64_rtxc/ffw/CObjectTree.h"
 
 namespace {
 
@@ -90,10 +91,9 @@ int CDualStreamControllerBase::PowerOnEvent() {
 }
 
 int CDualStreamControllerBase::PowerOffEvent() {
-  ControllerDelete(generation_);
-  generation_ = nullptr;
-  delete poolManager_;
-  poolManager_ = nullptr;
+  CObjectTree::Leave(*generation_);
+  ControllerDelete(std::exchange(generation_, nullptr));
+  CObjectTree::Delete(poolManager_);
   return 0;
 }
 

@@ -2,6 +2,7 @@
 
 #include "camfirm/controller/target/Tq11/CDSControllerTq11.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "camfirm/bases/CICBase.h"
@@ -12,6 +13,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamic.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/ffw64_rtxc/ffw/CObjectTree.h"
 #include "camfirm/ffw64_rtxc/ffw/CVideoBufferPoolDynamicDummy.h"
 #include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
@@ -95,9 +97,11 @@ void CDSControllerTq11::ProcessBackEndInit() {
 
 void CDSControllerTq11::ProcessBackEndDeInit() {
   if (!std::exchange(backEndExists_, false)) return;
-  delete std::exchange(processDescriptors_, nullptr);
-  delete std::exchange(videoDummyPool_, nullptr);
-  delete std::exchange(processInfo_, nullptr);
+  CObjectTree::Delete(processDescriptors_);
+  CObjectTree::Delete(videoDummyPool_);
+  CObjectTree::Delete(processInfo_);
+  algoControl_ = nullptr;  // the host may ask for information that includes these
+  std::ranges::fill(flows_, nullptr);
   flow_->DeleteProcessBackEnd();
   BackEndFiltersTake();
 }

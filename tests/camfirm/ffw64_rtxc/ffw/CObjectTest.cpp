@@ -90,6 +90,17 @@ TEST(CObjectTest, DeletingAnObjectDeletesItsSubtreeWithoutTheLock) {
   CObjectTree::Initialize(nullptr, nullptr, 0);
 }
 
+TEST(CObjectTest, NobodyFindsAnObjectWhoseDestructorHasBegun) {
+  struct Leaving : CObject {
+    Leaving() : CObject("leaving", nullptr) {}
+    ~Leaving() override { EXPECT_EQ(GetByName("child"), nullptr); }
+  };
+  auto* object = new Leaving;
+  new CObject("child", object);
+  CObjectTree::Delete(object);
+  EXPECT_EQ(object, nullptr);
+}
+
 // Another task deletes the last top-level object, and the base node with it, as soon as it gets the lock.
 TEST(CObjectTest, ANewObjectKeepsTheTreeThatItJoins) {
   static CObject* last;
