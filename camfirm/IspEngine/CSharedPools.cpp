@@ -1,6 +1,7 @@
 #include "camfirm/IspEngine/CSharedPools.h"
 
 #include "camfirm/ffw64_rtxc/board/Cache.h"
+#include "camfirm/ffw64_rtxc/board/CachedView.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -38,7 +39,7 @@ CSharedPools::CSharedPools(const char* name, void* memory, std::uint64_t bytes)
 
 CSharedPools::~CSharedPools() {
   while (CObject* pool = Child(0)) delete pool;
-  WriteBackInvalidateDataCacheRange(CachedView(memory_), bytes_);  // no dirty line may land in the next owner's data
+  CachedViewClean(memory_, bytes_);
   CSharedMemory::Free(memory_);
 }
 

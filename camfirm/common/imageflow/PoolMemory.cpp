@@ -2,6 +2,8 @@
 
 #include "camfirm/common/imageflow/BufferShapes.h"
 #include "camfirm/common/imageflow/FlowAssert.h"
+#include "camfirm/ffw64_rtxc/board/Cache.h"
+#include "camfirm/ffw64_rtxc/board/CachedView.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDiscrete.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
@@ -51,6 +53,8 @@ void CPoolArea::Take(CBufferPool* pool, std::uint64_t bytes, sMemorySource sourc
   onHeap_ = source.tag == sMemorySource::kHeap;
   memory_ = onHeap_ ? _ffwMalloc(bytes) : SharedMalloc(bytes, source, pool);
   FlowAssert(memory_, assertion);
+  // Hardware writes into the buffers, and what the block's last user has left in the cache must not follow.
+  if (onHeap_) WriteBackInvalidateDataCacheRange(memory_, bytes);
 }
 
 void CPoolArea::Allocate(CBufferPool* pool, std::uint64_t count, const sBufferShape& shape, sMemorySource source,
@@ -64,6 +68,7 @@ void CPoolArea::Allocate(CBufferPool* pool, std::uint64_t count, const sBufferSh
 void CPoolArea::AllocateCached(CBufferPool* pool, std::uint64_t bytes, std::uint64_t count, const sBufferShape& shape,
                                sMemorySource source, const char* assertion) {
   Take(pool, bytes, source, assertion);
+  isCached_ = true;
   void* view = reinterpret_cast<void*>(BSP_SHARED_CACHED_VIRTUAL_VP(reinterpret_cast<std::uint64_t>(memory_)));
   pool_->Configure(view, bytes_, count, shape.blocks, shape.sizes, shape.alignments, shape.strides);
 }
@@ -79,6 +84,7 @@ void CPoolArea::Release() {
   if (!memory_) return;
   WaitUntilFull(*pool_);
   pool_->Configure(nullptr, 0, 0, pool_->Blocks(), nullptr, nullptr, nullptr);
+  if (isCached_) CachedViewClean(memory_, bytes_);
   onHeap_ ? _ffwFree(memory_) : CSharedMemory::Free(memory_);
   *this = {};
 }

@@ -45,6 +45,7 @@ class CPoolArea {
   void* memory_ = nullptr;
   std::uint64_t bytes_ = 0;
   bool onHeap_ = false;
+  bool isCached_ = false;
 };
 
 // The buffers of a discrete pool, each in shared memory of its own.

@@ -3,6 +3,8 @@
 #include <iterator>
 
 #include "camfirm/ffw64_rtxc/board/BuildInformation.h"
+#include "camfirm/ffw64_rtxc/board/Cache.h"
+#include "camfirm/ffw64_rtxc/board/CachedView.h"
 #include "camfirm/ffw64_rtxc/board/PageTables.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
@@ -20,10 +22,22 @@ constexpr sMMURegion registers(std::uint64_t address, std::uint64_t size = kMMUP
   return {address, address, size, sMMURegion::Data, true, sMMURegion::Device};
 }
 
+const void* CachedViewOf(const void* memory) {
+  return reinterpret_cast<const void*>(BSP_SHARED_CACHED_VIRTUAL_VP(reinterpret_cast<std::uintptr_t>(memory)));
+}
+
 }  // namespace
 
 std::uint64_t BSP_SHARED_CACHED_VIRTUAL_VP(std::uint64_t address) {
   return CEnvironment::IsDiagsImage() ? address & ~kCachedView : address | kCachedView;
+}
+
+void CachedViewForget(const void* memory, std::uint64_t length) {
+  InvalidateDataCacheRange(CachedViewOf(memory), length);
+}
+
+void CachedViewClean(const void* memory, std::uint64_t length) {
+  WriteBackInvalidateDataCacheRange(CachedViewOf(memory), length);
 }
 
 void BSP_mmu_init(bool wiring) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "camfirm/ffw64_rtxc/board/CachedView.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/CDMediaBusManager.h"
 #include "camfirm/ffw64_rtxc/ffw/CIOPRingBuffer.h"
@@ -59,10 +60,7 @@ int CMediaBusEndpoint::Open(sMediaBusRings& rings) {
 
 int CMediaBusEndpoint::Close(sMediaBusState&) {
   if (!IsRunning()) return manager_.Refuse("the endpoint is not running");
-  for (Region& region : local_) {
-    CSharedMemory::Free(region.address);
-    region = {};
-  }
+  for (Region& region : local_) LocalFree(region);
   for (Region& region : remote_) {
     region.leaving = true;
     if (region.held && manager_.LogsWarnings())
@@ -124,14 +122,20 @@ int CMediaBusEndpoint::Allocate(sMediaBusMemory& memory) {
   return 0;
 }
 
+void CMediaBusEndpoint::LocalFree(Region& region) {
+  if (!region.address) return;
+  CachedViewClean(region.address, region.size);
+  CSharedMemory::Free(region.address);
+  region = {};
+}
+
 // The memory stays while the coprocessor doesn't know that it is to go.
 int CMediaBusEndpoint::Free(sMediaBusMemory& memory) {
   Region* region = memory.slot < local_.size() ? &local_[memory.slot] : nullptr;
   if (!IsRunning() || !region || !region->address || region->address != memory.address) return kFailed;
   sCDMediaBusManagerEndPointRemapCmd request{{}, region->handle, region->size};
   if (Request(&request, sMediaBusHeader::Unmap, sizeof request, !manager_.tearsDown_) != 0) return kFailed;
-  CSharedMemory::Free(region->address);
-  *region = {};
+  LocalFree(*region);
   return 0;
 }
 

@@ -116,6 +116,7 @@ class CMediaBusEndpoint {
   Region* Find(Regions& regions, std::uint32_t handle, std::uint64_t size);
   Region* Referenced(unsigned reference);
   static void Release(Region& region);
+  static void LocalFree(Region& region);
   bool HoldsRemote() const;
   sMediaBusSAP* FindSAP(unsigned number);
 

@@ -5,6 +5,7 @@
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/board/Cache.h"
+#include "camfirm/ffw64_rtxc/board/CachedView.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -214,12 +215,13 @@ bool TaskPool::isSupported() {
 
 void TaskPool::init(CObject* parent, const SemaphoreId* signals) {
   const unsigned long bytes = Update::kBufferBytes, alignment = kCacheLineBytes, stride = 0;
-  const std::uint64_t size = CBufferPoolStatic::PoolSizeGet(count_, 1, &bytes, &alignment);
+  memoryBytes_ = CBufferPoolStatic::PoolSizeGet(count_, 1, &bytes, &alignment);
   if (isSupported())
-    memory_ =
-        CSharedMemory::Malloc(size, SharedMemoryTag("PDAF"), nullptr, nullptr, CACHE_MODE_LEGACY, "taskmanager", 143);
+    memory_ = CSharedMemory::Malloc(memoryBytes_, SharedMemoryTag("PDAF"), nullptr, nullptr, CACHE_MODE_LEGACY,
+                                    "taskmanager", 143);
   if (memory_)
-    updates_ = new CBufferPoolStatic("PDAFUpdatePool", parent, memory_, size, count_, 1, &bytes, &alignment, &stride);
+    updates_ =
+        new CBufferPoolStatic("PDAFUpdatePool", parent, memory_, memoryBytes_, count_, 1, &bytes, &alignment, &stride);
   for (Task& task : Tasks()) {
     task.owner_ = this;
     task.setState(Task::IDLE);
@@ -240,7 +242,9 @@ void TaskPool::deinit() {
   client_ = nullptr;
   lastLookUp_ = 0;
   delete std::exchange(updates_, nullptr);
-  if (memory_) CSharedMemory::Free(std::exchange(memory_, nullptr));
+  if (!memory_) return;
+  CachedViewClean(memory_, memoryBytes_);
+  CSharedMemory::Free(std::exchange(memory_, nullptr));
 }
 
 Task* TaskPool::getTask(std::uint32_t channel, std::uint64_t sequence) {

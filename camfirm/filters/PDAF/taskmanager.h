@@ -102,6 +102,7 @@ class TaskPool {
   std::uint64_t lastLookUp_ = 0;  // ms
   Task tasks_[kTasksMax];
   void* memory_ = nullptr;
+  std::uint64_t memoryBytes_ = 0;
   CBufferPoolStatic* updates_ = nullptr;
 };
 

@@ -148,7 +148,7 @@ int CPDEProc::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_
         TolvinGMCScanAbandon();
         const CResourceLock lock(s_.calibrationLock);
         std::memmove(s_.calibration, record + offsetof(sPDECalDataSet, calibration), sizeof *s_.calibration);
-        s_.regsType = PDE_REGS_NONE;
+        s_.CalibrationChanged();
       }
       break;
     case kOutOfBoundDepth:

@@ -84,6 +84,7 @@ void CPDEProc::TolvinGMCColorRun(const InputSet& frame) {
   sCIspCmdChTolvinCalibration& c = *s_.calibration;
   if (c.colourSlope < 0) c.colourSlope = kDefaultSlope;
   c.rgbRotation[5] = c.colourBase + c.colourSlope * (reading - c.colourReference);
+  WriteBackDataCacheRange(&c, sizeof c);
 }
 
 // What the host needs, and no pool has a buffer for, goes into the filter's own memory.
@@ -211,7 +212,7 @@ void CPDEProc::TolvinGMCCalibrationAccept(std::uint32_t flags) {
   s_.gmc.scanActive = false;
   s_.gmc.scanStep = 0;
   if (!(flags & Properties::kGmcKeepCalibration)) *s_.calibration = s_.shared->snapshot;
-  s_.regsType = PDE_REGS_NONE;
+  s_.CalibrationChanged();
 }
 
 void CPDEProc::TolvinGMCScanStep() {
@@ -228,7 +229,7 @@ void CPDEProc::TolvinGMCScanStep() {
   std::ranges::copy(aboutXThenZ, s_.calibration->refToCamRotation);
   gmc.phase = GmcPhase::Scanning;
   gmc.scanActive = true;
-  s_.regsType = PDE_REGS_NONE;
+  s_.CalibrationChanged();
   CLogger::Log("GMC Scan Mode %d/%d (rotX=%f rotZ=%f)!\n", gmc.scanStep, static_cast<int>(std::size(kTrials)), rotX,
                rotZ);
 }
@@ -240,5 +241,5 @@ void CPDEProc::TolvinGMCScanAbandon() {
   if (s_.calibration) std::ranges::copy(gmc.savedRotation, s_.calibration->refToCamRotation);
   gmc.scanActive = false;
   gmc.scanStep = 0;
-  s_.regsType = PDE_REGS_NONE;
+  s_.CalibrationChanged();
 }

@@ -7,6 +7,7 @@
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/drivers/PDE/CPDEDrvTq11.h"
 #include "camfirm/drivers/PDE/ProbingPatternDetection.h"
+#include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 #include "camfirm/ffw64_rtxc/ffw/CPooledObjects.h"
 #include "camfirm/filters/PDE/CPDEProc.h"
@@ -229,6 +230,12 @@ struct State : ffwAllocated {
     constexpr eCPDERegsType kKinds[] = {PDE_REGS_SPARSE, PDE_REGS_SPARSE_FIRST, PDE_REGS_SPARSE_RGB_VIEW,
                                         PDE_REGS_STEREO_IR_GMC};
     return std::ranges::count(kKinds, regsType) != 0;
+  }
+
+  // It lies in the host's memory and is used through the cache. A line that stayed there could land in the next file.
+  void CalibrationChanged() {
+    regsType = PDE_REGS_NONE;
+    if (calibration) WriteBackDataCacheRange(calibration, sizeof *calibration);
   }
 
   int interruptHandle = 0;

@@ -3,6 +3,7 @@
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/controller/target/Tq11/CDSControllerTq11.h"
+#include "camfirm/ffw64_rtxc/board/CachedView.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/filters/LensController/CLensController.h"
 #include "camfirm/filters/PDE/CPDEProc.h"
@@ -83,6 +84,8 @@ int CDSControllerTq11::ProcessDataFile(sDSCChannelInfo& info, const sCIspCmdChDa
   Print("[%s] CH = 0x%x  Data File Load [%d %d] %x\n", Name(), static_cast<unsigned>(channel),
         static_cast<int>(load.type), static_cast<int>(load.size), load.address);
   if (!InSharedWindow(load.address, load.size)) return kCommandFailed;
+  // An earlier file may have been at the same address. The readers below use the cached view, too.
+  CachedViewForget(reinterpret_cast<const void*>(std::uintptr_t{load.address}), load.size);
   const CHostBytes file(reinterpret_cast<void*>(BSP_SHARED_CACHED_VIRTUAL_VP(load.address)), load.size);
 
   if (load.type >= DATA_FILE_DEPTH_REFERENCE_FIRST && load.type <= DATA_FILE_DEPTH_REFERENCE_LAST)

@@ -9,6 +9,7 @@
 #include "camfirm/bases/DefectRecords.h"
 #include "camfirm/bases/StatMessages.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
+#include "camfirm/ffw64_rtxc/board/CachedView.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
@@ -89,6 +90,7 @@ void FocusPixelsCopy(std::uint8_t* section, const volatile sHostAFStatisticsHead
   constexpr std::uint32_t kRoom = kHostMetaSectionSizes[kHostMetaAFStatistics] - sizeof(sHostAFStatisticsHead);
   const std::uint32_t offset = area.offset, size = area.size;
   if (!size || size > buffer.size[0] || offset > kRoom || size > kRoom - offset) return;
+  CachedViewForget(reinterpret_cast<const void*>(buffer.address[0]), size);
   const auto* data = reinterpret_cast<const void*>(BSP_SHARED_CACHED_VIRTUAL_VP(buffer.address[0]));
   std::memcpy(section + sizeof(sHostAFStatisticsHead) + offset, data, size);
 }

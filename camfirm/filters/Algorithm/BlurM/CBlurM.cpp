@@ -6,6 +6,7 @@
 #include "camfirm/bases/FilterCommand.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/ffw64_rtxc/board/Cache.h"
+#include "camfirm/ffw64_rtxc/board/CachedView.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -160,12 +161,12 @@ CBlurM::CBlurM(const char* name, CObject* parent, int priority, std::uint64_t ch
 
   const unsigned long alignment = CMMU::cacheLineSize;
   const unsigned long contextBytes = BlurM::Context::kBytes, outputBytes = sizeof(sBlurMOutput);
-  const std::uint64_t poolBytes = CBufferPoolStatic::PoolSizeGet(1, 1, &contextBytes, &alignment);
-  contextMemory_ =
-      CSharedMemory::Malloc(poolBytes, SharedMemoryTag("BLUR"), this, nullptr, CACHE_MODE_LEGACY, kLogSource, __LINE__);
+  contextMemoryBytes_ = CBufferPoolStatic::PoolSizeGet(1, 1, &contextBytes, &alignment);
+  contextMemory_ = CSharedMemory::Malloc(contextMemoryBytes_, SharedMemoryTag("BLUR"), this, nullptr, CACHE_MODE_LEGACY,
+                                         kLogSource, __LINE__);
   if (contextMemory_) {
-    contextPool_ = new CBufferPoolStatic("BlurMContextPool", this, contextMemory_, poolBytes, 1, 1, &contextBytes,
-                                         &alignment, &contextBytes);
+    contextPool_ = new CBufferPoolStatic("BlurMContextPool", this, contextMemory_, contextMemoryBytes_, 1, 1,
+                                         &contextBytes, &alignment, &contextBytes);
   }
   outputPool_ = new CBufferPoolStatic("BlurMOutputPool", this, kOutputs, 1, &outputBytes, &alignment, &outputBytes);
   FFW_ASSERT(fsm_ != nullptr && outputPool_ != nullptr);
@@ -178,7 +179,10 @@ CBlurM::CBlurM(const char* name, CObject* parent, int priority, std::uint64_t ch
 CBlurM::~CBlurM() {
   delete outputPool_;
   delete contextPool_;
-  if (contextMemory_) CSharedMemory::Free(contextMemory_);
+  if (contextMemory_) {
+    CachedViewClean(contextMemory_, contextMemoryBytes_);
+    CSharedMemory::Free(contextMemory_);
+  }
   CFSM::instance->Delete(fsm_);
 }
 

@@ -89,6 +89,7 @@ class CBlurM : public CFilter {
   CFSM::Machine* fsm_;
   sBlurMTask task_;
   void* contextMemory_;
+  std::uint64_t contextMemoryBytes_;
   CBufferPoolStatic* contextPool_ = nullptr;  // Null if the host refused the memory.
   CBufferPoolStatic* outputPool_;
   std::uint32_t writeCount = 0;

@@ -3,6 +3,7 @@
 #include "camfirm/bases/ImageSensorRecords.h"
 #include "camfirm/common/controller/target/commands/ExposureValues.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
+#include "camfirm/ffw64_rtxc/board/CachedView.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/CWired.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
@@ -34,8 +35,11 @@ struct CDSControllerBase::ModeHandlers {
     const auto [address, size] = command.Value<sTwoWords>();
     if (!InSharedWindow(address, size)) return kCommandFailed;
     auto* file = reinterpret_cast<std::uint8_t*>(BSP_SHARED_CACHED_VIRTUAL_VP(address));
-    const CWired wired(reinterpret_cast<void*>(std::uintptr_t{address}), size);
+    auto* shared = reinterpret_cast<void*>(std::uintptr_t{address});
+    const CWired wired(shared, size);
+    CachedViewForget(shared, size);
     if (command.info.module.hardwareId != 0) c.SetFileLoad(command.info, file, size);
+    CachedViewClean(shared, size);  // the file's commands have left their answers in it
     return 0;
   }
 
