@@ -221,6 +221,9 @@ void CAFAFE::ProbeJudge(const sPeakTrackingOptions& options) {
   if (rises) {
     t.state = TRACKING_CLIMB_FROM_PROBES;
     t.probeCount = taken;
+  } else if (falls && t.reversals >= kReversalsMax) {
+    // The score falls in every direction: the plan starts at the peak, which often is an end of the range.
+    return LandingBegin(t.planStart, TRACKING_LANDING);
   } else if (falls) {
     t.state = TRACKING_PLAN_REVERSED;
     t.direction = -t.direction;

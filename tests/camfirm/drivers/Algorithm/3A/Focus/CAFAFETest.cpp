@@ -239,6 +239,13 @@ TEST_F(CAFAFETest, PeakTrackingProbesClimbsAndLands) {
     for (const bool adaptive : {false, true}) {
       for (const int peak : {180, 70}) {
         sharpAt(peak);
+  // A subject nearer or farther than the lens can focus is sharpest at an end.
+  for (const auto& [peak, end] : {std::pair{300, 255}, {-45, 0}}) {
+    sharpAt(peak);
+    track({.speed = 3});
+    EXPECT_NEAR(lens(), end, 5);
+  }
+
         track({.filterBank = true, .adaptive = adaptive, .blurMeasure = blurMeasure});
         EXPECT_NEAR(lens(), peak, 3) << blurMeasure << adaptive;
       }
