@@ -112,7 +112,7 @@ void CAFAFE::GetMetaDataCommon(sAFMetaData& result, sCIspMetaDataSharedAF* host,
   result.peakTrackingActive = IsPeakTrackingFocusInProcess();
   result.manualActive = IsManualPositionInProcess();
   result.manualRequestId = manualRequestEcho_;
-  result.firstSearchPosition = searchPositions_[0];
+  result.largeMoveThreshold = searchPositions_[0];
   std::ranges::copy(oneShot_.savedWindows, result.savedStatsConfig);
   result.restartedOnce = oneShot_.restartedOnce;
   result.focusObjectId = focusObject_.window;
