@@ -106,6 +106,7 @@ void CAFAFE::SetSearchPosition(const std::uint8_t* positions, std::uint16_t coun
   if (count == 0 || count > kSteps) return;
   searchCount_ = count;
   std::copy_n(positions, count, searchPositions_);
+  std::copy_n(positions, count, scanPositions_);
 }
 
 void CAFAFE::GetSearchPosition(std::uint8_t* positions, std::uint16_t& count) const {

@@ -399,8 +399,9 @@ class CAFAFE : public CObject {
   void BlurDebugFill(sCIspMetaDataSharedBlurAFDebug& debug) const;
 
   // Settings.
-  std::uint16_t searchPositions_[af::kSteps];  // an adaptive search writes its own into it
+  std::uint16_t searchPositions_[af::kSteps] = {};
   std::uint16_t searchCount_ = 0;
+  std::uint16_t scanPositions_[af::kSteps] = {};  // the running search's copy, which an adaptive one overwrites
   sAFEarlyOutParams earlyOut_;
   float jitterWeights_[2][af::kWindows];
   bool peakPrediction_ = false;

@@ -113,21 +113,21 @@ void CAFAFE::InitScanAfterJitter(const sMetaData& meta, const sOneShotOptions& o
 
   switch (jitter_.start) {
     case Jitter::kFromLowEnd:
-      searchPositions_[0] = hint ? Clamp(hinted - kHintMargin, 0, kMaxPosition) : 0;
+      scanPositions_[0] = hint ? Clamp(hinted - kHintMargin, 0, kMaxPosition) : 0;
       steps_.current = hint ? kHintStep : small;
       break;
     case Jitter::kFromHighEnd:
-      searchPositions_[0] = hint ? std::min(hinted + kHintMargin, kMaxPosition) : kMaxPosition;
+      scanPositions_[0] = hint ? std::min(hinted + kHintMargin, kMaxPosition) : kMaxPosition;
       steps_.current = hint ? kHintStep : coarse;
       fromNear = !hint;
       break;
     case Jitter::kContinue:
-      std::ranges::copy(jitter_.positions, searchPositions_);
+      std::ranges::copy(jitter_.positions, scanPositions_);
       oneShot_.step = oneShot_.nextStep = kProbes - 1;
       if (options.blurM) steps_.current = steps_.blurStep;
       break;
     case Jitter::kFromLastProbe:
-      searchPositions_[0] = jitter_.positions[kProbes - 1];
+      scanPositions_[0] = jitter_.positions[kProbes - 1];
       steps_.current = position <= kMiddle ? small : coarse;
       break;
   }

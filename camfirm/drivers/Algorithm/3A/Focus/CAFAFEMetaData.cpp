@@ -23,10 +23,10 @@ void CAFAFE::GetMetaData(sAFMetaData& result, sCIspMetaDataSharedAF* host, bool 
   GetMetaDataCommon(result, host,
                     probing         ? jitter_.nextPosition
                     : shot.step < 0 ? kNoPosition
-                                    : searchPositions_[shot.step]);
+                                    : scanPositions_[shot.step]);
 
   std::uint16_t target = positionOverride_ <= kMaxPosition ? positionOverride_ : position_;
-  if (shot.scanning) target = searchPositions_[std::max(shot.nextStep, 0)];
+  if (shot.scanning) target = scanPositions_[std::max(shot.nextStep, 0)];
   result.previousTarget = std::exchange(result.targetPosition, probing ? jitter_.nextPosition : target);
   result.oneShotFinalStep = shot.state == ONE_SHOT_FINAL_MOVE;
   result.oneShotDone = shot.state == ONE_SHOT_DONE;

@@ -31,6 +31,7 @@ void CAFAFE::StartSingleAF() {
   scanStartTime_ = IspTimeCodeGet();
   oneShot_.scanning = true;
   oneShot_.step = oneShot_.nextStep = -1;
+  std::ranges::copy(searchPositions_, scanPositions_);
   RecordClear(curves_);
   RecordClear(scan_);
   RecordClear(vote_);
@@ -58,7 +59,7 @@ void CAFAFE::FirstStateChoose(const sOneShotOptions& options, std::uint16_t lux)
   oneShot_.savedWindows = WindowConfiguration();
   FocusObjectRecord();
   if (oneShot_.state == ONE_SHOT_DIRECTION)
-    jitter_.nextPosition = searchPositions_[0];
+    jitter_.nextPosition = scanPositions_[0];
   else
     search_.params.percentile = search_.params.qualityPercentile = kTablePercentile;
 }
@@ -68,7 +69,7 @@ std::array<std::uint16_t, 5> CAFAFE::WindowConfiguration() const {
           stats_->floatWindowSize.width, special_.single};
 }
 
-Positions CAFAFE::MeasuredPositions() const { return {searchPositions_, static_cast<std::size_t>(oneShot_.step + 1)}; }
+Positions CAFAFE::MeasuredPositions() const { return {scanPositions_, static_cast<std::size_t>(oneShot_.step + 1)}; }
 
 void CAFAFE::ProcessSingleAF(sOneShotOptions options, const sMetaData& meta, eAFDirection direction) {
   if (!history_.IsLong()) options = {.multiFilter = options.multiFilter, .brovix = options.brovix};
@@ -132,7 +133,7 @@ bool CAFAFE::StepMeasure(const sOneShotOptions& options, const sMetaData& meta) 
   early |= (options.blurM ? steps_.blur : steps_.focus).slopeTurned;
   if (early && !options.brovix && (!options.adaptive || step >= kAdaptiveStepsMin)) return true;
   if (!options.adaptive) return step + 1 >= searchCount_;
-  return searchPositions_[step] == (steps_.direction < 0 ? 0 : kMaxPosition) || step + 1 == kSteps;
+  return scanPositions_[step] == (steps_.direction < 0 ? 0 : kMaxPosition) || step + 1 == kSteps;
 }
 
 // Follows the best step so far, and returns true once the peak has clearly been passed.
@@ -140,7 +141,7 @@ bool CAFAFE::PeakTrack(const sOneShotOptions& options) {
   const int step = oneShot_.step;
   const bool byBlur = options.multiFilter && options.blurM;
   if (IsMatrixSearch()) {
-    position_ = searchPositions_[step];
+    position_ = scanPositions_[step];
     curves_.weighted.bestStep = step;
     const Scan scan = ScanOf(MeasuredPositions(), options.edgeReject);
     if (byBlur) return search_.tensorBlurMSharpnessEarlyOut(blurObject_, scan);
@@ -150,11 +151,11 @@ bool CAFAFE::PeakTrack(const sOneShotOptions& options) {
 
   if (byBlur) {
     const double* mean = history_.Step(step).blur[blurObject_].mean;
-    if (BestUpdate(curves_.sharpness[kSharpnessL1], mean[kSharpnessL1])) position_ = searchPositions_[step];
+    if (BestUpdate(curves_.sharpness[kSharpnessL1], mean[kSharpnessL1])) position_ = scanPositions_[step];
     BestUpdate(curves_.sharpness[kSharpnessL2], mean[kSharpnessL2]);
     return earlyOut_.enable && position_ != 0 ? peakPredictTensorBlurMEarlyOut() : steps_.blur.slopeTurned;
   }
-  if (BestUpdate(curves_.weighted, curves_.curve[step].weighted)) position_ = searchPositions_[step];
+  if (BestUpdate(curves_.weighted, curves_.curve[step].weighted)) position_ = scanPositions_[step];
   if (options.multiFilter) UpdateWeightedSumModeDataPerFilter();
   if (!earlyOut_.enable || position_ == 0) return false;
   return options.multiFilter ? peakPredictTensorEarlyOut(options.adaptive) : peakPredictEarlyOut();
@@ -163,10 +164,10 @@ bool CAFAFE::PeakTrack(const sOneShotOptions& options) {
 void CAFAFE::StepSizeAdapt(const sOneShotOptions& options, const sMetaData& meta) {
   const int step = oneShot_.step;
   if (options.blurM) {
-    steps_.GetStepSizeFromBlurMSharpnessCurve(step, searchPositions_[step], history_.Step(step).blur[blurObject_].mean);
+    steps_.GetStepSizeFromBlurMSharpnessCurve(step, scanPositions_[step], history_.Step(step).blur[blurObject_].mean);
     steps_.current = steps_.blurStep;
   } else {
-    steps_.GetStepSizeFromFocusCurve(step, searchPositions_[step], curves_.curve[step]);
+    steps_.GetStepSizeFromFocusCurve(step, scanPositions_[step], curves_.curve[step]);
   }
   if (steps_.direction < 0 && !options.hint && meta.af.targetPosition <= search_.params.searchPositions[kFarEndEntry])
     steps_.current = meta.af.tuningTriple[kMediumStep];
@@ -174,8 +175,8 @@ void CAFAFE::StepSizeAdapt(const sOneShotOptions& options, const sMetaData& meta
 
 // The list of positions gives the direction. A scan that would have fewer than three steps starts from the near end.
 void CAFAFE::ScanStartWithoutJitter(const sOneShotOptions& options, const sMetaData& meta) {
-  const int first = searchPositions_[0];
-  if (searchPositions_[1] != first) steps_.direction = searchPositions_[1] > first ? 1 : -1;
+  const int first = scanPositions_[0];
+  if (scanPositions_[1] != first) steps_.direction = scanPositions_[1] > first ? 1 : -1;
   steps_.InitAdaptiveStepSizeParams(meta, search_.params.mainFiltersOnly, options.blurM, options.hint);
   const int reach = 3 * steps_.current;
   if (first == 0 || (steps_.direction < 0 && reach > first))
@@ -194,9 +195,9 @@ void CAFAFE::NextPositionChoose(const sOneShotOptions& options) {
   scan_.stepCount = step + 1;  // The next frame's score is recorded under this number.
   if (!oneShot_.scanning) return;
   if (options.adaptive && step >= 0)
-    searchPositions_[step + 1] =
-        Clamp(searchPositions_[step] + steps_.direction * std::max(steps_.current, 1), 0, kMaxPosition);
-  PositionList(searchPositions_[step + 1]);
+    scanPositions_[step + 1] =
+        Clamp(scanPositions_[step] + steps_.direction * std::max(steps_.current, 1), 0, kMaxPosition);
+  PositionList(scanPositions_[step + 1]);
 }
 
 // The result
@@ -205,7 +206,7 @@ void CAFAFE::FinalPositionChoose(const sOneShotOptions& options) {
   const Scan scan = ScanOf(MeasuredPositions(), options.edgeReject);
   MaxAngleRecord(scan.positions.size());
   if (IsMatrixSearch() && scan.positions.size() == 1) {
-    position_ = searchPositions_[0];
+    position_ = scanPositions_[0];
     return;
   }
   if (!IsMatrixSearch() && !peakPrediction_) return;
@@ -280,7 +281,7 @@ bool CAFAFE::BestUpdate(PeakWatch<T>& watch, T score) {
   if (!(score > watch.best)) return false;
   watch.best = score;
   watch.bestStep = oneShot_.step;
-  watch.bestPosition = searchPositions_[oneShot_.step];
+  watch.bestPosition = scanPositions_[oneShot_.step];
   watch.threshold = score / 64 * earlyOut_.fraction;
   return true;
 }

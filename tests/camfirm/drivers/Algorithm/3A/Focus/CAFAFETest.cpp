@@ -197,6 +197,10 @@ TEST_F(CAFAFETest, AnAdaptiveSearchProbesForItsDirection) {
     EXPECT_EQ(first(oneShot(c.options, c.request), c.start.size()), c.start) << &c - cases;
     EXPECT_NEAR(lens(), c.peak, 3) << &c - cases;
   }
+  std::uint8_t positions[256];
+  std::uint16_t count;
+  driver->GetSearchPosition(positions, count);
+  EXPECT_EQ(Path(positions, positions + count), (Path{0, 32, 64, 96, 128, 160, 192, 224, 255}));  // still the host's
 }
 
 TEST_F(CAFAFETest, AStepWaitsForItsOwnBlurMeasure) {
@@ -235,10 +239,6 @@ TEST_F(CAFAFETest, PeakTrackingProbesClimbsAndLands) {
   lens() = 250;
   EXPECT_EQ(first(track({.direction = AF_DIRECTION_UP, .speed = 3}), 2), (Path{255, 242}));
 
-  for (const bool blurMeasure : {false, true}) {
-    for (const bool adaptive : {false, true}) {
-      for (const int peak : {180, 70}) {
-        sharpAt(peak);
   // A subject nearer or farther than the lens can focus is sharpest at an end.
   for (const auto& [peak, end] : {std::pair{300, 255}, {-45, 0}}) {
     sharpAt(peak);
@@ -246,6 +246,10 @@ TEST_F(CAFAFETest, PeakTrackingProbesClimbsAndLands) {
     EXPECT_NEAR(lens(), end, 5);
   }
 
+  for (const bool blurMeasure : {false, true}) {
+    for (const bool adaptive : {false, true}) {
+      for (const int peak : {180, 70}) {
+        sharpAt(peak);
         track({.filterBank = true, .adaptive = adaptive, .blurMeasure = blurMeasure});
         EXPECT_NEAR(lens(), peak, 3) << blurMeasure << adaptive;
       }
