@@ -135,6 +135,8 @@ int CAutoFocusAD5844::ApsInnerLoopEnable(bool on) {
 }
 int CAutoFocusAD5844::OisInnerLoopEnable(bool on) { return loops_.Enable(Port(), AD5844InnerLoop::OIS, on, __func__); }
 int CAutoFocusAD5844::ApsInnerLoopClose(bool close) {
+  // The drive register holds the code of an open loop, and only the modulation of a closed one.
+  focusWordDue_ |= close != loops_.focusState.closed;
   return loops_.Close(Port(), AD5844InnerLoop::FOCUS, close, __func__);
 }
 int CAutoFocusAD5844::OisInnerLoopClose(bool close) {

@@ -181,7 +181,7 @@ int CAutoFocusAD5844::ApsDACWrite(std::int16_t code, bool force) {
                  TimeCodeMilliseconds(), closed ? "CLOSE" : "OPEN", code, bits);
     return result;
   }
-  focusWordDue_ = wordQueued;
+  if (wordQueued) focusWordDue_ = false;
   focusCode_ = code;
   return 0;
 }

@@ -204,7 +204,7 @@ TEST_F(SensingFocusTest, AClosedInnerLoopGetsTargetsAndCannotBeDisabled) {
     focus.ApsSetRawActuatorValue(-3);
     focus.ApsSetRawActuatorValue(-3);
     focus.ApsSetRawActuatorValue(1);
-    EXPECT_EQ(bench.take(), "1c:550027 1c:56?2 1c:55?2 1c:55002f 1c:56d7fd 1c:0907fd 1c:12029f 1c:090001 ");
+    EXPECT_EQ(bench.take(), "1c:550027 1c:56?2 1c:55?2 1c:55002f 1c:56d7fd 1c:061000 1c:0907fd 1c:12029f 1c:090001 ");
   });
 }
 
