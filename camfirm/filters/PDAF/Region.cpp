@@ -13,6 +13,8 @@ namespace {
 using PixelEngine::kTilesMax;
 using PixelEngine::Result;
 
+constexpr float kDefocusMax = 1000;  // lens positions: four times the range
+
 int CeilingOf(int dividend, int divisor) { return Quotient(dividend + divisor - 1, divisor); }
 
 // A narrow last tile is shared out among the others.
@@ -174,9 +176,9 @@ void Region::update(const Update* update, unsigned logMask) {
       Tile& tile = tiles_[(global.y + row) * tiling.tiles.x + global.x + column];
       tile.weight += (fresh.weight - tile.weight) >> 2;
       std::ranges::copy(fresh.results, tile.results);
-      // The host may have computed them, and one NaN would stay in the scene's filters for ever.
+      // The host may have computed them, and one wild value would stay in the scene's filters for ever.
       for (Result& result : tile.results)
-        if (!std::isfinite(result.defocus)) result = {0, 0, 0, -1, 0, Result::kOutOfRange};
+        if (!(std::fabs(result.defocus) <= kDefocusMax)) result = {0, 0, 0, -1, 0, Result::kOutOfRange};
     }
   }
   Summarise();

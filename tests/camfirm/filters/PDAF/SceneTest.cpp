@@ -64,10 +64,11 @@ TEST(PDAFSceneTest, TheNearerSubjectWinsAndFollowsTheLens) {
     update->context.output.tiles[i].results[0] = {100, 5000, i % 2 ? 40.0f : -20.0f,
                                                   -1,  0,    PixelEngine::Result::kValid};
   update->context.output.tiles[0].results[0].defocus = NAN;
+  update->context.output.tiles[2].results[0].defocus = 1e30f;
   scene->update(kTuning, PHOTO, *update, false, false);
   const SceneDefocus& estimate = scene->chains[Scene::kMain].defocus;
   EXPECT_NEAR(estimate.defocus, 40, 3);
-  EXPECT_EQ(estimate.validTiles, tiling.Count() - 1);
+  EXPECT_EQ(estimate.validTiles, tiling.Count() - 2);
 
   frame.focusPos = 124;
   update->Begin(0, tiling, {}, frame);
