@@ -137,7 +137,6 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
   void GainFactorSet(float factor) { gainFactor_ = factor; }
   void VelocityWeightSet(float weight) { velocityWeight_ = weight; }
   void DacClampEnableSet(bool enable) { dacClamp_ = enable; }  // moves by Z keep to the gravity window
-  void DriveScaleSet(float scale) { driveScale_[0] = scale; }
   virtual std::uint32_t ApsClosedLoopControllerGet() const { return kNoApsController; }
   virtual std::uint32_t ApsInnerLoopControllerGet() const { return kNoApsController; }
   virtual std::uint32_t ApsGcolControllerGet() const { return kNoApsController; }
@@ -318,7 +317,6 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
   float oisBlend_ = 0;
   float gainFactor_ = 1.0f;
   float velocityWeight_ = -1.5f;
-  float driveScale_[2] = {1.0f, 1.0f};
 };
 
 #pragma GCC diagnostic pop

@@ -299,7 +299,7 @@ void CImageCaptureTq6::ActuatorProperty(const Property& p, CAutoFocusDevice& foc
   if (!p.write) return;
   if (p.id == IC_PROPERTY_FOCUS_GAIN_FACTOR) focus.GainFactorSet(p.SignedFixed());
   if (p.id == IC_PROPERTY_FOCUS_VELOCITY_WEIGHT) focus.VelocityWeightSet(p.SignedFixed());
-  if (p.id == IC_PROPERTY_FOCUS_DRIVE_SCALE) focus.DriveScaleSet(p.SignedFixed());
+  if (p.id == IC_PROPERTY_FOCUS_Z_OFFSET) focus.ZOffsetCorrectionSet(p.SignedFixed());
   if (p.id == IC_PROPERTY_FOCUS_DAC_CLAMP) focus.DacClampEnableSet(p.value != 0);
 }
 
