@@ -55,6 +55,12 @@ struct sLCOisEndstops {
   std::int32_t maxX = 25600, minX = -25600, maxY = 25600, minY = -25600;
 };
 
+// What the host knows about how a stabiliser is built in.
+struct sLCOisMounting {
+  float alignment[3] = {};          // The camera's turns about the device's axes, in degrees.
+  std::uint8_t hardStopSelect = 1;  // 1: in a video the lens may use its whole travel.
+};
+
 struct sLCApsPosition {
   std::int32_t position = 0;
   std::int32_t zFeedback = 0;

@@ -3,6 +3,7 @@
 #include "camfirm/drivers/LensCtrlDrv/CLensCtrlDrv.h"
 
 #include <cstdio>
+#include <utility>
 
 #include "camfirm/bases/CImageSensor.h"
 #include "camfirm/common/framework/TracePoint.h"
@@ -126,6 +127,7 @@ int CLensCtrlDrv::Start(bool resume) {
   }
   // The completion of a read that was under way at the last stop has been dropped.
   oisRead_ = apsRead_ = {};
+  if (std::exchange(oisCalibrationDue_, false)) OisCalibrationLoad();
   focus_.Reset();
   focus_.Start();
   ApsStart(resume);
@@ -140,6 +142,13 @@ int CLensCtrlDrv::Stop() {
   safeModeCount_ = 0;
   safeModeActive_ = tsdForce_ = tsdOisOff_ = metaLogCollect_ = false;
   return 0;
+}
+
+// A new calibration resets the chip, which lets go of the lens.
+void CLensCtrlDrv::CalibrationRestart() {
+  Stop();
+  Start(true);
+  if (!IsLensHeldByLoop()) focus_.MoveToPosition(focus_.PositionGet());
 }
 
 void CLensCtrlDrv::Suspend() {

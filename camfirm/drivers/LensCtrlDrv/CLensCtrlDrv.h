@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -166,6 +167,10 @@ class CLensCtrlDrv : public CObject {
   void OisSetFFWOverride(bool on);
   void OisContactStopValueSet(std::uint32_t micrometres);
   std::uint32_t OisContactStopValueGet() const { return oisContactStopBuffer_ / Lens::kMicrometre; }
+  // Another task may call these two. The mounting takes effect with the next motion sample, and the sensor's new
+  // calibration with the next frame or start.
+  void OisMountingSet(const sLCOisMounting& mounting);
+  void OisCalibrationRenew() { oisCalibrationDue_ = true; }
   sLCOISPosition GetLensPosition();  // powers the stabiliser's sensors for one reading; needs an OIS device
 
   // The factory calibrations block the task for seconds and leave the focus loop in manual mode. Without APS they leave
@@ -213,6 +218,7 @@ class CLensCtrlDrv : public CObject {
   void TemperatureUpdate();
   bool DetectTSDEvent(const std::int32_t (&oisPosition)[2]);
   void BackupModesEnter();
+  void CalibrationRestart();
   std::uint32_t TestScriptControl(std::uint32_t request);
   void RunAFTestScript();
   void ScriptCommandRun(const Lens::ScriptCommand& command);
@@ -267,6 +273,7 @@ class CLensCtrlDrv : public CObject {
   void ApsMotionDataProcess(const sMotionDataMeta& motion);
 
   void OisInit();
+  void OisCalibrationLoad();
   void OisInitParameter();
   void OisStart();
   void OisStop();
@@ -288,6 +295,7 @@ class CLensCtrlDrv : public CObject {
   void OisDegradedTarget(const _sQuaternion& attitude, double seconds);
   void OisMotionDataToTarget(const _sQuaternion& rotation);
   double OisFocalLength() const;
+  std::array<double, 2> OisImageShift(const _sQuaternion& rotation) const;
   bool OisSettlingEstimator();
   void OisUpdateSettlingStats();
   void OisUpdateWexolStatus(std::uint32_t& status) const;
@@ -357,6 +365,9 @@ class CLensCtrlDrv : public CObject {
   OisMode oisMode_ = LC_OIS_MODE_OFF;
   eLCOpticalImageStabilizationBoostMode boostMode_ = LC_OIS_BOOST_OFF;
   Lens::OisLoop ois_;
+  sLCOisMounting oisMounting_;
+  double oisAlignment_[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};  // the mounting's rotation matrix, row by row
+  bool oisAlignmentDue_ = false, oisCalibrationDue_ = false;
   Lens::OisModeSwitch modeSwitch_;
   _clkblk* oisTimer_ = nullptr;
   std::uint32_t oisInnerLoopSettleCount_ = 0;

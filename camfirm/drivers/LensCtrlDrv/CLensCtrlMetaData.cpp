@@ -418,6 +418,7 @@ int CLensCtrlDrv::NewFrame(const sMetaData* meta) {
   lensSummary_.statusA = Summary::kNoMotion;
   lensSummary_.statusB = 0;
   if (modeSwitch_.exitDue) OisModeSwitchExit();
+  if (oisCalibrationDue_ && oisDevice_) CalibrationRestart();
   if (meta && meta->ae.bktLast && modeSwitch_.pending) modeSwitch_.exitDue = true;
   return 0;
 }

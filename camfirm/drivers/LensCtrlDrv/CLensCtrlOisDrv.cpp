@@ -2,12 +2,14 @@
 
 #include <array>
 #include <cstdlib>
+#include <utility>
 
 #include "camfirm/bases/CImageSensor.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/LensCtrlDrv/CLensCtrlDrv.h"
 #include "camfirm/drivers/LensCtrlDrv/CameraProjects.h"
 #include "camfirm/drivers/LensCtrlDrv/DegradedOISMode.h"
+#include "camfirm/drivers/VIS/Rotations.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CTimerPool.h"
 #include "camfirm/service/CLensService.h"
@@ -66,10 +68,14 @@ double LowPassStep(OisLoop::LowPass& filter, double input) {
 
 }  // namespace
 
-void CLensCtrlDrv::OisInit() {
+void CLensCtrlDrv::OisCalibrationLoad() {
   if (imageSensor_) imageSensor_->OisCalDataGet(&oisCalData_);
   oisDevice_->OisCalibrationDataSet(&oisCalData_);
   oisModel_->SetCalibrationData(&oisCalData_);
+}
+
+void CLensCtrlDrv::OisInit() {
+  OisCalibrationLoad();
   if (DbgLevel() == kDbgDump) {
     oisDevice_->Info();
     oisModel_->Info();
@@ -236,7 +242,7 @@ sLCOisEndstops CLensCtrlDrv::OisLimits(bool videoSet, std::uint8_t select) const
 
 sLCOisEndstops CLensCtrlDrv::OisHardStopPosGet(eLimits limits) const {
   constexpr sLCOisEndstops kMost;
-  const sLCOisEndstops stops = OisLimits(oisMode_ == LC_OIS_MODE_VIDEO, ois_.hardStopSelect);
+  const sLCOisEndstops stops = OisLimits(oisMode_ == LC_OIS_MODE_VIDEO, oisMounting_.hardStopSelect);
   if (limits == eLimits::kDevice) return stops;
   return {std::min(stops.maxX, kMost.maxX), std::max(stops.minX, kMost.minX), std::min(stops.maxY, kMost.maxY),
           std::max(stops.minY, kMost.minY)};
@@ -291,6 +297,11 @@ void CLensCtrlDrv::OisOutputDisturbanceSet(std::int32_t x, std::int32_t y) {
 void CLensCtrlDrv::OisInputDisturbanceSet(std::int32_t x, std::int32_t y) {
   std::ranges::copy(std::array{x, y}, ois_.inputDisturbance);
   std::ranges::fill(ois_.outputDisturbance, 0);
+}
+
+void CLensCtrlDrv::OisMountingSet(const sLCOisMounting& mounting) {
+  oisMounting_ = mounting;
+  oisAlignmentDue_ = true;
 }
 
 void CLensCtrlDrv::OisActuatorSet(std::int16_t x, std::int16_t y) {
@@ -425,11 +436,15 @@ void CLensCtrlDrv::OisUpdateExternalDisturbanceEst(const std::int32_t (&position
   for (int axis : {X, Y})
     ois_.disturbanceEstimate[axis] =
         Saturate<std::int32_t>(LowPassStep(ois_.disturbanceFilter[axis], Difference(position[axis], drive[axis])));
-  Confine(ois_.disturbanceEstimate, OisLimits(true, ois_.hardStopSelect));
+  Confine(ois_.disturbanceEstimate, OisLimits(true, oisMounting_.hardStopSelect));
 }
 
 void CLensCtrlDrv::OisMotionDataProcess(const sMotionDataMeta& motion) {
   if (!oisDevice_ || motion.kind == sMotionDataMeta::kRaw) return;
+  if (std::exchange(oisAlignmentDue_, false)) {
+    const auto& [x, y, z] = oisMounting_.alignment;
+    RotationMatrixFromAngles(oisAlignment_, x, y, z);
+  }
   const _sQuaternion attitude = motion.IsValid() ? motion.predictedAttitude : _sQuaternion{1};
   const std::uint64_t now = IspTimeCodeGet();
   if (lastMotionTime_ == 0 || ClockToMicroSecondConvert(now - lastMotionTime_) > kMotionGapUs)
@@ -497,8 +512,7 @@ void CLensCtrlDrv::OisVideoTarget(const _sQuaternion& attitude, double seconds) 
 void CLensCtrlDrv::OisDegradedTarget(const _sQuaternion& attitude, double seconds) {
   constexpr double kShortestStep = 0.001;
   const _sQuaternion relative = GVSMultiplyByInverseOfQuaternion(&attitude, &ois_.degradedReference);
-  const auto shift =
-      ImageShift(GVSMultiplyByInverseOfQuaternion(&relative, &ois_.previousRelativeAttitude), OisFocalLength());
+  const auto shift = OisImageShift(GVSMultiplyByInverseOfQuaternion(&relative, &ois_.previousRelativeAttitude));
   ois_.previousRelativeAttitude = relative;
   const double toRate = 1 / (std::fabs(seconds) > kShortestStep ? seconds : kMotionPeriod) / kMicrometre;
   DegradedOISModeInputs inputs = {oisMode_, static_cast<float>(shift[X] * toRate),
@@ -516,8 +530,13 @@ double CLensCtrlDrv::OisFocalLength() const {
   return (imageSensor_ && IsWideProject(imageSensor_->GetProjectID()) ? kWideUm : kTeleUm) * kMicrometre;
 }
 
+// The camera may be askew in the device, whose rotation this is.
+std::array<double, 2> CLensCtrlDrv::OisImageShift(const _sQuaternion& rotation) const {
+  return ImageShift(GVSAlignQuaternion(rotation, oisAlignment_), OisFocalLength());
+}
+
 void CLensCtrlDrv::OisMotionDataToTarget(const _sQuaternion& rotation) {
-  std::ranges::transform(ImageShift(rotation, OisFocalLength()), ois_.target,
+  std::ranges::transform(OisImageShift(rotation), ois_.target,
                          [](double shift) { return Saturate<std::int32_t>(shift); });
 }
 

@@ -270,7 +270,6 @@ struct OisLoop {
   LowPass disturbanceFilter[2];
   std::int32_t holdLimit = 50 * kMicrometre;
   bool hostPositionSet = false, forcedOff = false;
-  std::uint8_t hardStopSelect = 1;
   std::uint32_t verbose = 0;
   _sQuaternion referenceAttitude = {1}, degradedReference = {1}, previousRelativeAttitude = {1};
   _sQuaternion abwFilteredAttitude = {1}, abwOutput = {1};

@@ -617,7 +617,8 @@ class CImageCaptureTq6 : public CICBase {
   void TriggerOisModeSwitchEnter(std::uint32_t mode) { OisModeSwitchPost({mode, 1}); }
   void TriggerOisModeSwitchExit() { OisModeSwitchPost({0, 0}); }
   void CameraAlignmentCalibrationDataSet(const sCameraAlignmentCalInfo& info);
-  void CameraOisExtendedStrokeSet(bool on) { ois_.extendedStroke = on; }
+  void CameraOisExtendedStrokeSet(bool on);
+  void OisMountingSend();  // The lens controller forgets it with each start of the cameras.
   void WexolBoostModeProcess();
   void NoGelDetection();
 

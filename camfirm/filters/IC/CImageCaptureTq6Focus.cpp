@@ -309,6 +309,7 @@ void CImageCaptureTq6::AFMultistepVCMReset() {
 void CImageCaptureTq6::FocusInit() { focus_.move.SettingsLoad(*devices_.focus); }
 
 void CImageCaptureTq6::FocusStart() {
+  OisMountingSend();
   const std::uint16_t position = focus_.resumePosition;
   if (position != 0 || IsInStandby(*devices_.focus)) FocusPositionUpdate(position);
   if (record_) record_->af.startTarget = position;

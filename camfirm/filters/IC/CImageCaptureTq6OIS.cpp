@@ -10,6 +10,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "camfirm/filters/IC/CImageCaptureTq6.h"
+#include "camfirm/filters/LensController/CLensController.h"
 
 namespace {
 
@@ -104,7 +105,17 @@ void CImageCaptureTq6::CameraAlignmentCalibrationDataSet(const sCameraAlignmentC
   if (devices_.sensor) devices_.sensor->NVMDataGet(0, moduleId, sizeof moduleId, false);
   const bool matches = std::ranges::equal(moduleId, info.moduleId);
   for (std::size_t i = 0; i < std::size(info.angles); ++i)
-    ois_.alignment[i] = matches ? AlignmentAngle(info.angles[i]) : 0;
+    ois_.mounting.alignment[i] = matches ? AlignmentAngle(info.angles[i]) : 0;
+  OisMountingSend();
+}
+
+void CImageCaptureTq6::CameraOisExtendedStrokeSet(bool on) {
+  ois_.mounting.hardStopSelect = on;
+  OisMountingSend();
+}
+
+void CImageCaptureTq6::OisMountingSend() {
+  if (devices_.ois && devices_.lensController) devices_.lensController->OisMountingSet(channel_, ois_.mounting);
 }
 
 void CImageCaptureTq6::WexolBoostModeProcess() {

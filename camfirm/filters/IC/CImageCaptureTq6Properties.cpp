@@ -12,7 +12,6 @@
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/drivers/I2C/CSMBusController.h"
 #include "camfirm/drivers/LPDP/CLPDPTq11.h"
-#include "camfirm/drivers/LensCtrlDrv/COisModelDrv.h"
 #include "camfirm/drivers/MIPI/CMipiCsi2.h"
 #include "camfirm/drivers/NVMParser/CalRecords.h"
 #include "camfirm/drivers/POWER/CPowerSupply.h"
@@ -23,6 +22,7 @@
 #include "camfirm/filters/IC/IcProperties.h"
 #include "camfirm/filters/IC/IcTime.h"
 #include "camfirm/filters/IC/Tof/sTofChannel.h"
+#include "camfirm/filters/LensController/CLensController.h"
 #include "camfirm/filters/MotionCapture/CMotionCaptureXWQ.h"
 
 // One access to a property.
@@ -258,11 +258,7 @@ void CImageCaptureTq6::SensorBusSelect(std::uint32_t bus) {
 }
 
 void CImageCaptureTq6::OisCalibrationRenew() {
-  sOisCalData data = {};
-  devices_.sensor->OisCalDataGet(&data);
-  if (!devices_.ois || !devices_.oisModel) return;
-  devices_.ois->OisCalibrationDataSet(&data);
-  devices_.oisModel->SetCalibrationData(&data);
+  if (devices_.ois && devices_.lensController) devices_.lensController->OisCalibrationRenew(channel_);
 }
 
 std::uint32_t CImageCaptureTq6::LensProperty(const Property& p) {

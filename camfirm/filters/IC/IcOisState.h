@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "camfirm/bases/LensCtrlTypes.h"
 #include "camfirm/filters/IC/NoGelDetector.h"
 
 // Sampling of the optical stabiliser.
@@ -20,8 +21,7 @@ struct IcOisState {
   std::uint32_t requestedBoostMode = 0;
   bool boostPending = false;
   std::uint32_t hostWord = 0;  // Kept for the host.
-  bool extendedStroke = false;
-  float alignment[3] = {};  // The camera's three angles against the device.
+  sLCOisMounting mounting;
 
   // The check for a stabiliser that has lost its damping gel.
   struct NoGel {

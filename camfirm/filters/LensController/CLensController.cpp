@@ -238,6 +238,14 @@ void CLensController::HostMetaDataEnable(Channel channel, eCISPMetaDataField fie
   if (field >= kHostMetaMotionStatistics && field <= kHostMetaOisStatistics) driver->EnableStatsMetaData(enable);
 }
 
+void CLensController::OisMountingSet(Channel channel, const sLCOisMounting& mounting) {
+  if (HasDriver(channel)) Driver(channel)->OisMountingSet(mounting);
+}
+
+void CLensController::OisCalibrationRenew(Channel channel) {
+  if (HasDriver(channel)) Driver(channel)->OisCalibrationRenew();
+}
+
 std::uint32_t CLensController::DriverPropertyAccess(Channel channel, std::uint32_t id, std::uint32_t value,
                                                     bool write) {
   return HasDriver(channel) ? Driver(channel)->PropertyAccess(id, value, write) : 0;

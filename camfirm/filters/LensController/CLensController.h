@@ -53,6 +53,8 @@ class CLensController : public CMultiFilter {
   int MoveToPosition(Channel channel, std::uint16_t position, std::optional<std::uint16_t> fraction = {});
   bool HasDriver(Channel channel) const { return Driver(channel) != nullptr; }
   void HostMetaDataEnable(Channel channel, eCISPMetaDataField field, bool enable);
+  void OisMountingSet(Channel channel, const sLCOisMounting& mounting);
+  void OisCalibrationRenew(Channel channel);  // The sensor has a new one.
   std::uint32_t DriverPropertyAccess(Channel channel, std::uint32_t id, std::uint32_t value, bool write);
   // `address` and `size` must lie in the shared window. Returns the driver's result, or 0 without one.
   int AFTestScriptSet(Channel channel, std::uint32_t address, std::uint32_t size, bool append);
