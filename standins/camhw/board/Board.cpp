@@ -40,6 +40,7 @@ Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene
   };
   wide.completeShot = [=, this](Shot& shot) {
     shot.lensCode = wideFocus.code();
+    shot.infinityCode = FocusChip::kInfinityCode;
     flashLight(shot);
   };
   tele.sensor.model.moduleMemory = imx353Memory().bytes;

@@ -8,6 +8,7 @@ namespace camhw {
 class FocusChip : public machine::I2CRegisters {
  public:
   static constexpr std::uint8_t kAddress = 0x0E;
+  static constexpr double kInfinityCode = 305;  // The module's range begins at 300, a little beyond infinity.
 
   FocusChip() {
     registers_[kIdentity] = 0x24;

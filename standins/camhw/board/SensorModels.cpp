@@ -4,6 +4,7 @@
 #include <cmath>
 #include <stdexcept>
 
+#include "standins/camhw/board/FocusChip.h"
 #include "standins/camhw/board/ModuleMemory.h"
 #include "standins/camhw/board/SensorChip.h"
 
@@ -13,7 +14,9 @@ namespace camhw {
 ModuleMemory imx405Memory() {
   constexpr double kInfinityChart = 2000, kMacroChart = 100, kFocalLength = 4;  // mm
   constexpr double kMicronsPerMilliamp = 4.2;
-  const auto sharpCode = [](double millimetres) { return std::lround(Optics::sharpLensCode(millimetres / 1000)); };
+  const auto sharpCode = [](double millimetres) {
+    return std::lround(Optics::sharpLensCode(millimetres / 1000, FocusChip::kInfinityCode));
+  };
   const WhitePoint lampA = whitePoint(2856), d50 = whitePoint(5000);
 
   ModuleMemory memory(6144);

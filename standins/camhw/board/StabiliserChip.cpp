@@ -123,7 +123,7 @@ void StabiliserChip::advance() {
 void StabiliserChip::completeShot(Shot& shot) {
   constexpr double kMicrometresPerVergence = kFocalLength * kFocalLength, kCodesPerVergence = 40;
   const double vergence = (height().height - kInfinityHeight) / kMicrometresPerVergence;
-  shot.lensCode = Optics::sharpLensCode(INFINITY) + kCodesPerVergence * vergence;
+  shot.lensCode = shot.infinityCode + kCodesPerVergence * vergence;
   shot.stabiliserDegrees = -std::atan(shift(0) / (1000 * kFocalLength)) * 180 / std::numbers::pi;
 }
 

@@ -124,7 +124,7 @@ void Optics::measureSteps() {
 }
 
 Frame::Focus Optics::focusAt(double metres, const Shot& shot) const {
-  const double error = shot.lensCode ? *shot.lensCode - sharpLensCode(metres) : 0;
+  const double error = shot.lensCode ? *shot.lensCode - sharpLensCode(metres, shot.infinityCode) : 0;
   return {error, shot.phase.inFocus - shot.phase.perCode * error};
 }
 

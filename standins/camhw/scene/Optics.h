@@ -21,6 +21,7 @@ struct Shot {
   double secondLight = 0;          // what a second exposure collects, relative to this one; 0 if there is none
   double transmission = 1;         // of the lens, relative to the wide camera's
   std::optional<double> lensCode;  // nothing for a fixed-focus camera, which is always sharp
+  double infinityCode = 300;       // at which the lens is sharp at infinity
   bool covered = false;            // A finger lies on the lens.
   double strobe = 0;               // the share of the exposure during which the sensor's flash output was high
   double flashMilliamps = 0;
@@ -66,7 +67,7 @@ struct Frame {
 // Turns the scene into frames. It keeps the blurred subject from frame to frame, so each camera has its own.
 class Optics {
  public:
-  static double sharpLensCode(double metres) { return 300 + 40 / metres; }
+  static double sharpLensCode(double metres, double infinityCode) { return infinityCode + 40 / metres; }
 
   explicit Optics(const Scene& scene) : scene_(scene) {}
 

@@ -65,7 +65,7 @@ TEST_F(IMXx05ModuleTest, TheDefaultModuleIsCalibratedToTheScene) {
     EXPECT_THAT(module.moduleSerialNumString, testing::StartsWith("DN8642307TKJX9R1"));
     EXPECT_EQ(std::tuple(module.moduleYear, module.moduleWorkWeek, module.moduleDayofWeek), std::tuple(6, 42, 3));
     EXPECT_NEAR(module.colorCal[module.colorCalMode].bgD50 / 16384.0, 0.521, 0.001);
-    EXPECT_EQ(std::tuple(module.afInfinityLimit, module.afInfinityPeak, module.afMacroPeak), std::tuple(300, 320, 700));
+    EXPECT_EQ(std::tuple(module.afInfinityLimit, module.afInfinityPeak, module.afMacroPeak), std::tuple(300, 325, 705));
     EXPECT_NEAR(module.vcmSensitivity, 4.2, 0.001);
     EXPECT_EQ(std::tuple(module.macroChartDistance, module.vcmResonance), std::tuple(100, 80));
 
