@@ -289,7 +289,7 @@ class CImageFlowTq11 : public CImageFlow {
   int StatsBufferFree(std::uint64_t channel);
 
   std::uint32_t CommonRawBuffersOfOthers(std::uint64_t channel) const;
-  int FamilyFill(CPoolBuffers& buffers, eCommonPool pool, const sBufferShape& shape, const char* tag,
+  int FamilyFill(CPoolBuffers& buffers, eCommonPool pool, const sBufferShape& shape, bool shared, const char* tag,
                  const char* failure);
   void FamiliesLeave(std::uint64_t channelMask);
 

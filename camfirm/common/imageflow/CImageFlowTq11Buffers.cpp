@@ -1,6 +1,7 @@
 // The memory that pools get when the host or a command asks for it.
 
 #include <algorithm>
+#include <bit>
 
 #include "camfirm/common/imageflow/BufferShapes.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
@@ -41,6 +42,20 @@ bool HoldsRawFrame(const CBufferPool& pool, const sBufferShape& frame, std::uint
   if ((needed.type != 0) != (layout != nullptr)) return false;
   if (stride < frame.strides[0] || stride * lines > dataBytes) return false;
   return !layout || (layout->headerStride >= needed.headerStride && layout->headerStride * lines <= layout->headerSize);
+}
+
+// Whether an image of that shape fits into the pool's buffers.
+bool Holds(const CBufferPool& pool, const sBufferShape& shape) {
+  const sCompressBufferConfig* layout = pool.Compression();
+  if (pool.Blocks() < shape.blocks) return false;
+  for (std::uint64_t block = 0; block < shape.blocks; ++block) {
+    const sCompressBufferConfig& needed = shape.compression[block];
+    if (pool.BlockStride(block) < shape.strides[block] || pool.BlockSize(block) < shape.sizes[block]) return false;
+    if (layout && (layout[block].headerStride < needed.headerStride || layout[block].headerSize < needed.headerSize ||
+                   layout[block].dataSize < needed.dataSize))
+      return false;
+  }
+  return true;
 }
 
 }  // namespace
@@ -142,8 +157,14 @@ int CImageFlowTq11::ReleaseBufForSifr(std::uint64_t channel) {
 }
 
 // Fills a flow-wide pool to its capacity. `failure` takes the size and the index of the buffer that the host refused.
-int CImageFlowTq11::FamilyFill(CPoolBuffers& buffers, eCommonPool pool, const sBufferShape& shape, const char* tag,
-                               const char* failure) {
+// While channels share the buffers, these keep their shape, and a channel whose images don't fit is refused.
+int CImageFlowTq11::FamilyFill(CPoolBuffers& buffers, eCommonPool pool, const sBufferShape& shape, bool shared,
+                               const char* tag, const char* failure) {
+  if (buffers.Count() != 0 && !Holds(*buffPools[pool], shape) && (shared || !buffers.ReleaseIfIdle())) {
+    if (LogsErrors())
+      FFW_ERROR("%s: the buffers of %s are too small for this channel", Name(), buffPools[pool]->Name());
+    return kFailed;
+  }
   if (buffers.Fill(buffPools[pool], Capacity(buffPools[pool]), shape, {SharedMemoryTag(tag)})) return 0;
   if (LogsErrors()) FFW_ERROR(failure, static_cast<long>(buffers.BufferBytes()), static_cast<int>(buffers.Count()));
   return kFailed;
@@ -172,10 +193,10 @@ int CImageFlowTq11::RequestMBNRBuffers(std::uint64_t channel, std::uint32_t, std
   low.AppendPlane(all.strides[0], all.lines[0]);
   for (std::uint32_t plane = 1; plane < kAllLevels; ++plane) high.AppendPlane(all.strides[plane], all.lines[plane]);
 
-  if (FamilyFill(common.mbnrLow, Tq11BUFFPOOL_SBS_LOW, low, "LOWB",
+  if (FamilyFill(common.mbnrLow, Tq11BUFFPOOL_SBS_LOW, low, true, "LOWB",
                  "Shared Malloc failed for SBSLow buf: mallocSize=%ld, %dth buffer") != 0)
     return kFailed;
-  return FamilyFill(common.mbnrHigh, Tq11BUFFPOOL_SBS_HIGH, high, "HIGB",
+  return FamilyFill(common.mbnrHigh, Tq11BUFFPOOL_SBS_HIGH, high, true, "HIGB",
                     "Shared Malloc failed for SBSHigh buf: mallocSize=%ld, %dth buffer");
 }
 
@@ -188,15 +209,18 @@ int CImageFlowTq11::ReleaseMBNRBuffers() {
 int CImageFlowTq11::RequestAuxsclPYRBuffers(std::uint64_t channel, std::uint32_t width, std::uint32_t height,
                                             bool wantUV, std::uint32_t levels, eCIspOutputFormats format,
                                             std::uint32_t) {
-  if (!FamilyJoin(descrCommon->pyramidUsers, channel, {&descrCommon->pyramidY, &descrCommon->pyramidUV}))
-    return kFailed;
-  const int result =
-      FamilyFill(descrCommon->pyramidY, Tq11BUFFPOOL_AUXSCL_PYR_Y, PyramidShape(width, height, levels, format, false),
+  sCommon& common = *descrCommon;
+  const std::uint64_t others = common.pyramidUsers;
+  if (!FamilyJoin(common.pyramidUsers, channel, {&common.pyramidY, &common.pyramidUV})) return kFailed;
+  const bool shared = !std::has_single_bit(common.pyramidUsers);
+  int result =
+      FamilyFill(common.pyramidY, Tq11BUFFPOOL_AUXSCL_PYR_Y, PyramidShape(width, height, levels, format, false), shared,
                  "PYRY", "Shared Malloc failed for AuxsclPyrY buf: mallocSize=%ld, %dth buffer");
-  if (result != 0 || !wantUV) return result;
-  return FamilyFill(descrCommon->pyramidUV, Tq11BUFFPOOL_AUXSCL_PYR_UV,
-                    PyramidShape(width, height, levels, format, true), "PYRU",
-                    "Shared Malloc failed for AuxsclPyrUV buf: mallocSize=%ld, %dth buffer");
+  if (result == 0 && wantUV)
+    result = FamilyFill(common.pyramidUV, Tq11BUFFPOOL_AUXSCL_PYR_UV, PyramidShape(width, height, levels, format, true),
+                        shared, "PYRU", "Shared Malloc failed for AuxsclPyrUV buf: mallocSize=%ld, %dth buffer");
+  if (result != 0) common.pyramidUsers = others;
+  return result;
 }
 
 int CImageFlowTq11::ReleaseAuxsclPYRBuffers() {
@@ -207,9 +231,14 @@ int CImageFlowTq11::ReleaseAuxsclPYRBuffers() {
 
 int CImageFlowTq11::RequestClrBeTileBuffers(std::uint64_t channel, std::uint32_t width, std::uint32_t height,
                                             std::uint32_t, eCIspOutputFormats format) {
-  if (!FamilyJoin(descrCommon->tileUsers, channel, {&descrCommon->tiles})) return kFailed;
-  return FamilyFill(descrCommon->tiles, Tq11BUFFPOOL_CLRBE_TILE, TileShape(width, height, format), "TILE",
-                    "Shared Malloc failed for ClrBe Tile buf: mallocSize=%ld, %dth buffer");
+  sCommon& common = *descrCommon;
+  const std::uint64_t others = common.tileUsers;
+  if (!FamilyJoin(common.tileUsers, channel, {&common.tiles})) return kFailed;
+  const int result = FamilyFill(common.tiles, Tq11BUFFPOOL_CLRBE_TILE, TileShape(width, height, format),
+                                !std::has_single_bit(common.tileUsers), "TILE",
+                                "Shared Malloc failed for ClrBe Tile buf: mallocSize=%ld, %dth buffer");
+  if (result != 0) common.tileUsers = others;
+  return result;
 }
 
 // The reference frames of the temporal filter.

@@ -194,12 +194,21 @@ int CDSControllerBase::ChannelConfigurationApply(sDSCChannelInfo& info) {
   return result;
 }
 
+// The cameras share these buffers, and the first one that starts decides on their shape. So it asks for what the others
+// will need.
 int CDSControllerBase::DistortionBuffersRequest(const sDSCChannelInfo& info) {
   const std::uint8_t mode = info.reprocess.cropMode;
   const std::uint32_t height = mode <= CROP_SCL1 ? info.output[mode].height : info.maxRawHeight;
   const std::uint32_t offset = height < info.maxRawHeight ? (info.maxRawHeight - height) / 2 : 0;
-  return flow_->RequestClrBeTileBuffers(info.channel, info.maxRawWidth, info.maxRawHeight, offset,
-                                        static_cast<eCIspOutputFormats>(info.ycc.pixelFormat));
+  std::uint32_t width = info.maxRawWidth, lines = info.maxRawHeight, format = info.ycc.pixelFormat;
+  for (std::uint64_t channel = 0; channel < channels_; ++channel) {
+    const sDSCChannelInfo& other = Channel(channel);
+    if (!other.IsConfigured() || !other.tone.distortionCorrected) continue;
+    width = std::max(width, other.maxRawWidth);
+    lines = std::max(lines, other.maxRawHeight);
+    format = WiderFormat(format, other.ycc.pixelFormat);
+  }
+  return flow_->RequestClrBeTileBuffers(info.channel, width, lines, offset, eCIspOutputFormats{format});
 }
 
 int CDSControllerBase::DistortionEnable(sDSCChannelInfo& info, bool on, bool video, bool still, bool stillTwoPass,

@@ -26,3 +26,18 @@ sOutputPlanes OutputPlanesGet(const sDSCOutput& output) {
   }
   return {};
 }
+
+std::uint32_t WiderFormat(std::uint32_t first, std::uint32_t second) {
+  const auto sampleBits = [](std::uint32_t format) -> std::uint32_t {
+    switch (format) {
+      case 18:
+      case 25:
+        return 16;
+      case 19:
+      case 26:
+        return 11;  // three samples in 32 bits
+    }
+    return 8;
+  };
+  return sampleBits(second) > sampleBits(first) ? second : first;
+}

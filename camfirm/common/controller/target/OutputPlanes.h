@@ -14,3 +14,6 @@ struct sOutputPlanes {
 struct sDSCOutput;
 
 sOutputPlanes OutputPlanesGet(const sDSCOutput& output);
+
+// Returns the one whose samples take more room. The numbers are those of eCIspOutputFormats.
+std::uint32_t WiderFormat(std::uint32_t first, std::uint32_t second);

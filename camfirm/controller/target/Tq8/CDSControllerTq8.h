@@ -188,7 +188,7 @@ class CDSControllerTq8 : public CDSControllerBase {
 
   void FiltersTake(sDSCChannelInfo& info);
   void FiltersForget(sDSCChannelInfo& info);
-  void BackEndBuffersRequest(const sDSCChannelInfo& info);
+  int BackEndBuffersRequest(const sDSCChannelInfo& info);
   void PerformanceBlockInit(const sDSCChannelInfo& info);
   void MasterExposureHold(std::uint64_t channel);
   int ControlLoopsStart(sDSCChannelInfo& info);

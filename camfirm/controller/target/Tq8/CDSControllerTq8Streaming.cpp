@@ -1,6 +1,7 @@
 // Starts and stops a channel's stream. The order of the calls is what the hardware and the filters rely on.
 
 #include "camfirm/bases/CICBase.h"
+#include "camfirm/common/controller/target/OutputPlanes.h"
 #include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
@@ -23,12 +24,11 @@ constexpr char kLogSource[] = "controller/target/Tq8/CDSControllerTq8";
 constexpr std::uint32_t kExposurePropertyRestart = 0x111;
 
 // The format of the output from which the pyramid is made.
-eCIspOutputFormats PyramidSourceFormat(const sDSCChannelInfo& info) {
+std::uint32_t PyramidSourceFormat(const sDSCChannelInfo& info) {
   const bool showsSCL1 = info.preview.stream == 1 || info.preview.stream == 3;
   const sDSCOutput& scl1 = info.output[OUTPUT_SCL1];
-  if (showsSCL1 && (scl1.configured || info.output[OUTPUT_MAIN].configured))
-    return static_cast<eCIspOutputFormats>(scl1.pixelFormat);
-  return static_cast<eCIspOutputFormats>(!showsSCL1 && info.ycc.configured ? info.ycc.pixelFormat : 0);
+  if (showsSCL1 && (scl1.configured || info.output[OUTPUT_MAIN].configured)) return scl1.pixelFormat;
+  return !showsSCL1 && info.ycc.configured ? info.ycc.pixelFormat : 0;
 }
 
 void ModulePowerSet(const sDSCChannelInfo& info, bool on) {
@@ -72,7 +72,7 @@ int CDSControllerTq8::ChannelStart(std::uint64_t channel) {
   }
   TracePoint(KTRACE_EVENT_CaptureStart);
 
-  BackEndBuffersRequest(info);
+  if (BackEndBuffersRequest(info) != 0) return kCommandFailed;
   ModulePowerSet(info, true);
   UpdateDecimationConfig(channel);
   PerformanceBlockInit(info);
@@ -108,16 +108,30 @@ int CDSControllerTq8::ChannelStart(std::uint64_t channel) {
   return result;
 }
 
-void CDSControllerTq8::BackEndBuffersRequest(const sDSCChannelInfo& info) {
+// The pyramids' buffers are shared like those for distortion correction.
+int CDSControllerTq8::BackEndBuffersRequest(const sDSCChannelInfo& info) {
+  int result = 0;
   const sDSCPyramid& pyramid = info.pyramid;
   if (pyramid.enable && !(info.channel == CIMAGEFLOW_FCAM_IR && session_.frontSyncGroup)) {
     std::uint64_t width = 0, height = 0;
     GetMaxFESOutputSize(&width, &height);
-    flow_->RequestAuxsclPYRBuffers(info.channel, static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height),
-                                   pyramid.option, pyramid.level, PyramidSourceFormat(info), 0);
+    std::uint32_t format = PyramidSourceFormat(info), levels = pyramid.level;
+    for (std::uint64_t channel = 0; channel < channels_; ++channel) {
+      const sDSCChannelInfo& other = Channel(channel);
+      if (!other.IsConfigured() || !other.pyramid.enable) continue;
+      if (!(session_.channelMask >> channel & 1)) {
+        width = std::max<std::uint64_t>(width, other.maxRawWidth);
+        height = std::max<std::uint64_t>(height, other.maxRawHeight);
+      }
+      format = WiderFormat(format, PyramidSourceFormat(other));
+      levels = std::max<std::uint32_t>(levels, other.pyramid.level);
+    }
+    result = flow_->RequestAuxsclPYRBuffers(info.channel, static_cast<std::uint32_t>(width),
+                                            static_cast<std::uint32_t>(height), pyramid.option, levels,
+                                            eCIspOutputFormats{format}, 0);
     algoControl_->AuxSclPyrConfig(info.channel, pyramid.enable, pyramid.option, pyramid.level);
   }
-  if (info.tone.distortionCorrected) DistortionBuffersRequest(info);
+  return info.tone.distortionCorrected ? result | DistortionBuffersRequest(info) : result;
 }
 
 // The register tunables depend on which slots use the front end. The first stream chooses them for its whole session.

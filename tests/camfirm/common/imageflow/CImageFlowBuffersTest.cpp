@@ -114,6 +114,9 @@ TEST_F(FlowBuffersTest, AFamilyStaysUntilItsLastChannelStopsAndItsBuffersAreBack
     }
     EXPECT_EQ(taken(), 5u + 5 + 3);
     EXPECT_EQ(flow->AuxSclPYRYOutputStrideGet(1), 192u);
+    // What would not fit into the shared buffers is refused.
+    EXPECT_EQ(flow->RequestAuxsclPYRBuffers(2, 656, 480, true, 3, {}, 0), kFailed);
+    EXPECT_EQ(flow->RequestClrBeTileBuffers(2, 320, 120, 0, {}), kFailed);
     const auto run = [&](std::uint64_t channel) {
       flow->ChannelStart(channel, STREAMING_STANDBY);
       flow->ChannelStop(channel);
