@@ -199,7 +199,7 @@ int CDSControllerBase::BufferPoolConfig(sDSCChannelInfo& info, CHostCommand& com
 
   const bool isPlain = HasOnePlane(kind);
   const std::uint32_t planes = isPlain ? 1 : command.Get<std::uint16_t>(kConfigPlaneCount);
-  if (planes > CBuffer::kPlanesMax) return kCommandFailed;
+  if (planes == 0 || planes > CBuffer::kPlanesMax) return kCommandFailed;
   std::uint32_t type = isPlain ? CISP_COMPRESS_TYPE_NONCOMP : command.Get<std::uint32_t>(kConfigCompression);
   if (type > CISP_COMPRESS_TYPE_COMP) {
     if (LogsErrors())

@@ -98,8 +98,10 @@ TEST_F(BuffersTest, PoolConfigurationFromTheHost) {
   EXPECT_EQ(pool(POOL_PREVIEW).BlockSize(0), 60u);
   EXPECT_TRUE(pool(POOL_PREVIEW).Compression());
 
-  record.set<std::uint16_t>(148, 5);
-  EXPECT_NE(configure(), 0);
+  for (const std::uint16_t planes : {0, 5}) {
+    record.set<std::uint16_t>(148, planes);
+    EXPECT_NE(configure(), 0);
+  }
   EXPECT_EQ(pool(POOL_PREVIEW).Blocks(), 2u);
   record.set<std::uint16_t>(12, kChannelPools);
   EXPECT_NE(configure(), 0);
