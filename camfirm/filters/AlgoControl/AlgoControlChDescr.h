@@ -151,6 +151,15 @@ struct sAlgoControlChDescr : ffwAllocated {
   sEntry*& PassEntry(bool still) { return still ? passStillEntry : passVideoEntry; }
   // The flow that takes a frame of that kind. A channel without a still flow sends its stills to the video flow.
   eAlgoControlFlowType FlowTypeFor(bool still) const { return algoctl::PathOf(still && link[algoctl::kStill].flow); }
+  // The warp reads the colour block's output back in compressed tiles. In the video flow the host may get that output
+  // instead, and then it decides whether it is compressed.
+  bool CanWarp(bool still) const {
+    return FlowTypeFor(still) == algoctl::kStill || !out.yccEnable || out.clrOutputCompressed;
+  }
+  bool Warps(bool still) const {
+    using algoctl::GdcFields;
+    return gdc.tileGdc[still ? GdcFields::kStill : GdcFields::kVideo] && CanWarp(still);
+  }
 
   CAlgoControl* owner = nullptr;
   std::uint64_t channel = 0;

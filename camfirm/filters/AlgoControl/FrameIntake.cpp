@@ -135,8 +135,7 @@ void CAlgoControl::SequencePlan(Channel& ch, sMetaData& meta, bool still) {
 
 eMultiStepMode CAlgoControl::StepModeChoose(Channel& ch, sMetaData& meta, bool still) {
   const auto& tileGdc = ch.gdc.tileGdc;
-  const bool twoPassWarp = still ? tileGdc[GdcFields::kStill] && tileGdc[GdcFields::kStillTwoPass]
-                                 : tileGdc[GdcFields::kVideo] && tileGdc[GdcFields::kVideoTwoPass];
+  const bool twoPassWarp = ch.Warps(still) && tileGdc[still ? GdcFields::kStillTwoPass : GdcFields::kVideoTwoPass];
   meta.genHue = meta.hrActive != 0;
   eMultiStepMode mode = twoPassWarp ? kStepsTwoPassWarp : meta.hrActive ? MULTI_STEP_HUE_MAP : MULTI_STEP_NONE;
   if (!meta.hrActive && meta.hrStepRequest) mode = kStepsSideData;

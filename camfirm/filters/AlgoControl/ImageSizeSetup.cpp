@@ -34,8 +34,8 @@ void CropsTake(sAlgoControlChDescr& ch, const sMetaData& meta) {
     out.besOutWidth[kOutVideo] = meta.outSize[kOutVideo].width;
     out.besOutHeight[kOutVideo] = meta.outSize[kOutVideo].height;
   }
-  const bool cascaded = out.auxSclCascade == kCascadeAlways ||
-                        (out.auxSclCascade == kCascadeWithGdc && ch.gdc.tileGdc[GdcFields::kVideo]);
+  const bool cascaded =
+      out.auxSclCascade == kCascadeAlways || (out.auxSclCascade == kCascadeWithGdc && ch.Warps(false));
   if (meta.out0SizeOverride || cascaded) out.besOutExtraLines[kOutVideo] = 0;
 }
 

@@ -157,7 +157,7 @@ void CAlgoControl::ChannelMultiPassProcess(const Frame& frame) {
   Channel& ch = frame.ch;
   sMetaData& meta = frame.meta;
   const MultiPassInfo& passes = ch.mpInfo;
-  ch.frame.gdcOn = ch.gdc.tileGdc[ch.frame.stillInProgress ? GdcFields::kStill : GdcFields::kVideo];
+  ch.frame.gdcOn = ch.Warps(ch.frame.stillInProgress);
   FieldSet(meta.passStepModes, kPassIndex, ch.frame.multiPassActive ? passes.passId : 0);
 
   if (ch.frame.multiStepActive) {

@@ -126,7 +126,11 @@ void CAlgoControl::FrameFlagsSet(Channel& ch, const sMetaData& meta, bool still)
   frame.dualRsclSplit = !still && ch.raw.dualRsclSecond;
   frame.sbsActive = ch.raw.sbsEnable || (still && !meta.IsFromIRCamera());
   frame.pyramidEn = meta.pyramidWord != 0;
-  frame.gdcOn = ch.gdc.tileGdc[still ? GdcFields::kStill : GdcFields::kVideo];
+  frame.gdcOn = ch.Warps(still);
+  const bool withheld = !still && ch.gdc.tileGdc[GdcFields::kVideo] && !ch.CanWarp(still);
+  if (withheld && !ch.gdc.withheld && LogsWarnings())
+    FFW_WARNING("ch=%zu: no distortion correction beside an uncompressed colour output", ch.channel);
+  if (!still) ch.gdc.withheld = withheld;
   frame.gdcTwoPass = ch.gdc.tileGdc[still ? GdcFields::kStillTwoPass : GdcFields::kVideoTwoPass];
   frame.flashPass = meta.flashActive && meta.flash.option && meta.flash.commandValue == kPreflashWhiteBalance;
   frame.feStatSetupDone = false;

@@ -144,6 +144,7 @@ struct GdcFields {
     bool gdcMeshDirty = false;
     std::array<std::uint8_t, 36> lensReport = {};  // for the host
     float maxGdcStrength = 0;                      // of this frame
+    bool withheld = false;                         // although the host has asked for it
   };
   struct Settings {
     bool distCorrOn = true;

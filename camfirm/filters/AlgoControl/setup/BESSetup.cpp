@@ -44,7 +44,7 @@ class Scalers {
         drv_(*frame.ch.drv.besProcDrv),
         image_(image),
         warn_(warn),
-        tileGdc_(ch_.gdc.tileGdc[ch_.frame.stillInProgress ? GdcFields::kStill : GdcFields::kVideo]),
+        tileGdc_(ch_.Warps(ch_.frame.stillInProgress)),
         shortFilter_(frame.extra.width > kWideFrame && ch_.frame.gdcOn && ch_.gdc.distCorrOn) {}
 
   // Returns the main scaler's crop.
