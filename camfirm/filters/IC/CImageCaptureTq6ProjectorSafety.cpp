@@ -328,7 +328,8 @@ void CImageCaptureTq6::ProjectorNextPulseCheck() {
   strobe.ProjectorModeControl(STROBE_NONE, 0, kFullLevel, width, &FrameRecord().ae.projector);
   ProjectorDeviceControl(false, EMISSION_OFF);
   p.pulseRefused = true;
-  ProjectorConfigCheck(eProjectorCheck::Dump);
+  // The dump's pauses cost frames, and a sequence may have a pulse refused each time round.
+  if (!std::exchange(pulses.refusalDumped, true)) ProjectorConfigCheck(eProjectorCheck::Dump);
 }
 
 // Looks for what the chip would take for an error of the duty cycle (DC) or of the pulse count (PC).

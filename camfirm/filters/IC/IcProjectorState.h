@@ -76,6 +76,7 @@ struct IcProjectorPulses {
   unsigned long long latchTime = 0;       // When the next pulse begins.
   unsigned long long programmedTime = 0;  // When the control table last gave one.
   bool dumpPending = false;
+  bool refusalDumped = false;
   bool radarNotified = false;  // The radar's processor is awake, and can read the module's second sensor.
 };
 
