@@ -18,6 +18,16 @@ class CPukko;
 // wait for the bus. Settings are written only when they change. The chip fires only when its settings are latched, and
 // before that the driver writes again whatever may have been lost: the settings, or that the chip is disarmed.
 //
+// What the driver is in, and what ends it:
+//
+// State               | Ends with
+// --------------------|------------------------------------------------------------------------------------------------
+// armed               | EMISSION_OFF, LockDown, a fault; the watchdog with the next latch, a denial with the next mode
+// outputs off         | EMISSION_OUTPUTS_ON, Reset
+// protection          | EnterProtectionMode(false), Reset
+// thermal shutdown    | both sensors below 60 °C, Reset
+// a lost write        | the next latch that the bus takes with all that goes before it
+//
 // The driver has no lock: it belongs to the capture filter's task.
 class CStrobeDrelt final : public CStrobeDriver {
  public:

@@ -11,6 +11,9 @@
 // The drivers only arm the main flash; the chip's strobe input fires it. Currents beyond a chip's range are limited,
 // not refused. The drivers do not wait for their register writes and do not check them, but for the one that makes the
 // chips dark: Standby fails if a chip may still be lit.
+//
+// A torch, a pre-flash and an armed main flash last until Standby or PowerOff. Capture calls these at the end of the
+// flash sequence, of the stream and of the session.
 class CStrobeTwoColor : public CStrobeDriver {
  public:
   enum eColorMode : std::uint8_t { COLOR_AUTO = 0, COLOR_FIXED_CCT = 1, COLOR_WARM_PERCENT = 2, COLOR_TORCH_PAIR = 3 };

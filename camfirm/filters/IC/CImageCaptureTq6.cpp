@@ -143,7 +143,9 @@ int CImageCaptureTq6::SetupExecute() {
   return 0;
 }
 
+// A torch may be lit without a stream, whose end would switch it off.
 int CImageCaptureTq6::TearDownExecute() {
+  if (CStrobeDriver* led = Led()) led->PowerOff();
   fsm_.Post(IC_EVENT_TEARDOWN);
   if (CPowerSupply::instance) CPowerSupply::instance->TurnOffPower(channel_, RAIL_ALL);
   return 0;
