@@ -643,6 +643,12 @@ int CICBase::DoFlash(std::uint64_t channel, const sCICFlashParam* params) {
   return AskForResult(*this, channel, ICCmd::DoFlash{*params});
 }
 
+int CICBase::FlashCancel(std::uint64_t channel) { return CChannelCmd::Send(*this, channel, ICCmd::FlashCancel{}); }
+
+int CICBase::FlashRunsGet(std::uint64_t channel, bool* runs) {
+  return CChannelCmd::Fetch<ICCmd::FlashRunsGet>(*this, channel, runs);
+}
+
 int CICBase::LEDTorchSet(std::uint64_t channel, std::uint32_t level) {
   return AskForResult(*this, channel, ICCmd::LEDTorchSet{level});
 }

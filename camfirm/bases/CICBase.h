@@ -292,8 +292,11 @@ class CICBase : public CMultiFilter {
   int OisStatusGet(std::uint64_t channel, sCICOisStatus* answer);
   int CameraOisVideoExtendedStroke(std::uint64_t channel, bool on);
 
-  // Flash and torch. DoFlash fails while another flash sequence runs.
+  // Flash and torch. DoFlash fails while another flash sequence runs. FlashCancel ends one whose measurements won't
+  // come; the LEDs go on cooling down.
   int DoFlash(std::uint64_t channel, const sCICFlashParam* params);
+  int FlashCancel(std::uint64_t channel);
+  int FlashRunsGet(std::uint64_t channel, bool* runs);
   int LEDTorchSet(std::uint64_t channel, std::uint32_t level);
   int LEDTorchManualSet(std::uint64_t channel, std::uint16_t level);
   int LEDTorchColorModeSet(std::uint64_t channel, std::uint8_t mode, std::uint16_t value);

@@ -428,6 +428,8 @@ struct DoFlash {
   sCICFlashParam params{};
   std::int32_t result{};  // reply: non-zero is a failure
 };
+using FlashCancel = PlainCmd<215>;
+using FlashRunsGet = ValueCmd<216, bool>;  // reply
 struct LEDTorchSet {
   static constexpr std::int32_t kCode = 33;
   std::uint32_t level{};

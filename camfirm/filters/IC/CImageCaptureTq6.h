@@ -642,6 +642,8 @@ class CImageCaptureTq6 : public CICBase {
   void FSMFlashMainFlash1Done2AWB();
   void FSMFlashMainFlash2FrameDone();
   void FSMFlashMainFlash2Done();
+  void FSMFlashCancel();
+  void FlashFinish();
   sFlashMetaData& FlashStatus();
   void MainFlashFrameSet(bool lit);
   void MainFlashFrameRequest();
@@ -649,6 +651,8 @@ class CImageCaptureTq6 : public CICBase {
   void FlashOutputProgram(CImageSensor& sensor);
   bool FlashSwitchesOis() const;
   void FlashTimerStart(std::uint32_t milliseconds);
+  void FlashTimerStop();
+  void FlashMeasurementAwait();
 
   // Switches of the sensor's context: CImageCaptureTq6Context.cpp.
   static const sCFSMElem contextSwitchFSMDefinition[];

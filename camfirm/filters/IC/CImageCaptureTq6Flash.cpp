@@ -28,6 +28,7 @@ constexpr std::uint32_t kOisModesForFlash[] = {1, 8};
 constexpr std::uint32_t kOisModeAfterFlash = 4;
 constexpr std::uint32_t kOisSettlingMs = 50;
 
+constexpr std::uint32_t kMeasurementFrames = 90;
 constexpr std::uint32_t kMinHighPeriodFrames = 2;
 constexpr std::uint32_t kUntimedHighPeriodFrames = 4;  // The flash output is then a level, not a pulse.
 constexpr float kPulseLeadUs = 1800;
@@ -45,6 +46,18 @@ void WhitePointRecord(const CStrobeDriver& strobe, std::uint32_t codePair, sFlas
 
 }  // namespace
 
+// What ends each state. A cancel ends any of them: the host has stopped the camera, paused it, or stopped what measures
+// the flash, or no frames come. It switches the LEDs off.
+//
+//   state               waits for                               and without it
+//   Off                 the host's request
+//   Requested           the end of the frame                    a cancel, when the frames' time-out expires
+//   Preflash1, 2        exposure, white balance, then focus     a cancel after kMeasurementFrames
+//   PreflashDone        the timer
+//   MainDelayDone       exposure of the main flash              a cancel after kMeasurementFrames
+//   MainAE...MainSet    the sensor's settings and context       the same
+//   Main1, 2            the ends of the lit frames              a cancel, when the frames' time-out expires
+//   CoolDown...         the timer
 constinit const sCFSMElem CImageCaptureTq6::flashFSMDefinition[] = {
     sCFSMElem::Header("flashFSMDefinition"),
 
@@ -53,70 +66,77 @@ constinit const sCFSMElem CImageCaptureTq6::flashFSMDefinition[] = {
     On(eFlashEvent::Request, kFlashRequested),
 
     sCFSMElem::State(kFlashRequested),
-    On(eFlashEvent::Cancel, kFlashOff),
+    On(eFlashEvent::Cancel, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
     On(eFlashEvent::FrameEnd, kFlashPreflash1, Action<&CImageCaptureTq6::FSMFlashPreflash1Start>),
 
     sCFSMElem::State(kFlashPreflash1),
-    On(eFlashEvent::Cancel, kFlashOff),
+    On(eFlashEvent::Cancel, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
+    On(eFlashEvent::Timer, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
     On(eFlashEvent::AEResult, kFlashPreflash1, Action<&CImageCaptureTq6::FSMFlashPreflash1AEUpdate>),
     On(eFlashEvent::AWBResult, kFlashPreflash1, Action<&CImageCaptureTq6::FSMFlashPreflash1AWBUpdate>),
     On(eFlashEvent::StartPreflash2, kFlashPreflash2, Action<&CImageCaptureTq6::FSMFlashPreflash2Start>),
     On(eFlashEvent::PreflashDone, kFlashPreflashDone, Action<&CImageCaptureTq6::FSMPreflashDone>),
 
     sCFSMElem::State(kFlashPreflash2),
-    On(eFlashEvent::Cancel, kFlashOff),
+    On(eFlashEvent::Cancel, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
+    On(eFlashEvent::Timer, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
     On(eFlashEvent::AEResult, kFlashPreflash2, Action<&CImageCaptureTq6::FSMFlashPreflash2AEUpdate>),
     On(eFlashEvent::AFResult, kFlashPreflash2, Action<&CImageCaptureTq6::FSMFlashPreflashAFUpdate>),
     On(eFlashEvent::AWBResult, kFlashPreflash2, Action<&CImageCaptureTq6::FSMFlashPreflash2AWBUpdate>),
     On(eFlashEvent::PreflashDone, kFlashPreflashDone, Action<&CImageCaptureTq6::FSMPreflashDone>),
 
     sCFSMElem::State(kFlashPreflashDone),
-    On(eFlashEvent::Cancel, kFlashOff),
+    On(eFlashEvent::Cancel, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
     On(eFlashEvent::Timer, kFlashMainDelayDone, Action<&CImageCaptureTq6::FSMPMainflashDelayDone>),
 
     sCFSMElem::State(kFlashMainDelayDone),
-    On(eFlashEvent::Cancel, kFlashOff),
+    On(eFlashEvent::Cancel, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
+    On(eFlashEvent::Timer, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
     On(eFlashEvent::AEResult, kFlashMainAE, Action<&CImageCaptureTq6::FSMPMainflashAEDone>),
 
     // The main flash needs both its exposure in the sensor and the sensor's context, in either order.
     sCFSMElem::State(kFlashMainAE),
-    On(eFlashEvent::Cancel, kFlashOff),
+    On(eFlashEvent::Cancel, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
+    On(eFlashEvent::Timer, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
     On(eFlashEvent::SettingsApplied, kFlashMainAEApplied),
     On(eFlashEvent::MainAEDone, kFlashMainWaitApply),
 
     sCFSMElem::State(kFlashMainAEApplied),
     On(eFlashEvent::FrameEnd, kFlashMainAEApplied),
-    On(eFlashEvent::Cancel, kFlashOff),
+    On(eFlashEvent::Cancel, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
+    On(eFlashEvent::Timer, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
     On(eFlashEvent::FrameStart, kFlashMainAEApplied),
     On(eFlashEvent::MainAEDone, kFlashMainSet, Action<&CImageCaptureTq6::FSMFlashMainFlashSettingApplied>),
 
     sCFSMElem::State(kFlashMainWaitApply),
-    On(eFlashEvent::Cancel, kFlashOff),
+    On(eFlashEvent::Cancel, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
+    On(eFlashEvent::Timer, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
     On(eFlashEvent::SettingsApplied, kFlashMainSet, Action<&CImageCaptureTq6::FSMFlashMainFlashSettingApplied>),
 
     sCFSMElem::State(kFlashMainSet),
-    On(eFlashEvent::Cancel, kFlashOff),
+    On(eFlashEvent::Cancel, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
+    On(eFlashEvent::Timer, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
     On(eFlashEvent::FrameStart, kFlashMain1),
 
     sCFSMElem::State(kFlashMain1),
     On(eFlashEvent::FrameEnd, kFlashMain1, Action<&CImageCaptureTq6::FSMFlashMainFlash1FrameDone>),
-    On(eFlashEvent::Cancel, kFlashOff),
+    On(eFlashEvent::Cancel, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
     On(eFlashEvent::MainFlash1Done, kFlashMain2, Action<&CImageCaptureTq6::FSMFlashMainFlash1Done>),
 
     sCFSMElem::State(kFlashMain2),
     On(eFlashEvent::FrameEnd, kFlashMain2, Action<&CImageCaptureTq6::FSMFlashMainFlash2FrameDone>),
-    On(eFlashEvent::Cancel, kFlashOff),
+    On(eFlashEvent::Cancel, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
     On(eFlashEvent::MainFramesDone, kFlashCoolDown, Action<&CImageCaptureTq6::FSMFlashMainFlash2Done>),
 
     sCFSMElem::State(kFlashCoolDown),
     On(eFlashEvent::FrameEnd, kFlashCoolDown, Action<&CImageCaptureTq6::FSMFlashOffFrameDone>),
     On(eFlashEvent::Timer, kFlashOff),
     On(eFlashEvent::Request, kFlashCoolDownRequested),
-    On(eFlashEvent::Cancel, kFlashOff),
+    On(eFlashEvent::Cancel, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
 
     sCFSMElem::State(kFlashCoolDownRequested),
     On(eFlashEvent::FrameEnd, kFlashCoolDownRequested, Action<&CImageCaptureTq6::FSMFlashOffFrameDone>),
-    On(eFlashEvent::Cancel, kFlashOff),
+    On(eFlashEvent::Cancel, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
     On(eFlashEvent::Timer, kFlashRequested),
 
     sCFSMElem::End(),
@@ -141,9 +161,18 @@ bool CImageCaptureTq6::FlashSwitchesOis() const {
 
 void CImageCaptureTq6::FlashTimerStart(std::uint32_t milliseconds) {
   const Ticks ticks = Saturate<Ticks>(rtxc_timer_convert_ms_to_ticks(milliseconds));
-  KS_stop_timer(timers_.flash);
+  FlashTimerStop();
   KS_start_timer(timers_.flash, ticks, 0, Trigger(IC_TRIGGER_FLASH_TIMER));
 }
+
+// An expiry that the task has not served yet goes with the timer.
+void CImageCaptureTq6::FlashTimerStop() {
+  KS_stop_timer(timers_.flash);
+  KS_pend(Trigger(IC_TRIGGER_FLASH_TIMER));
+}
+
+// Limits the wait for a step that other filters decide on.
+void CImageCaptureTq6::FlashMeasurementAwait() { FlashTimerStart(FrameTimeoutMs(kMeasurementFrames)); }
 
 void CImageCaptureTq6::FSMFlashOffFrameDone() {
   sFlashMetaData& status = FlashStatus();
@@ -163,6 +192,7 @@ void CImageCaptureTq6::FSMFlashPreflash1Start() {
   if (CPowerSupply::instance) CPowerSupply::instance->TurnOffPower(kFlashSupplyDevice, RAIL_SHARED);
   flash_.supplyOff = true;
   FSMFlashPreflashCommon();
+  FlashMeasurementAwait();
   if (flash_.request.focusAssist && devices_.focus) flash_.afDone = 0;
 
   sFlashMetaData& status = FlashStatus();
@@ -216,6 +246,7 @@ void CImageCaptureTq6::FSMFlashPreflash2Start() {
   FrameRecord().af.flashScanRequest = 1;
   FrameRecord().af.flashFocusRequest = 0;
   flash_.afDone = 0;
+  FlashMeasurementAwait();
 }
 
 void CImageCaptureTq6::FSMFlashPreflashAFUpdate() {
@@ -260,6 +291,7 @@ void CImageCaptureTq6::FSMPMainflashDelayDone() {
   TracePoint(KTRACE_EVENT_MAINFLASH_DELAY_DONE);
   flash_.oisSwitched = true;
   FlashStatus().aePhase = PHASE_MAIN_FLASH;
+  FlashMeasurementAwait();
   TracePoint(KTRACE_EVENT_MAIN_FLASH_AE);
 }
 
@@ -361,14 +393,29 @@ void CImageCaptureTq6::FSMFlashMainFlash2Done() {
   } else {
     OnFlashTimer();
   }
-  if (devices_.sensor) devices_.sensor->FlashOutRequest(false);
   if (HasStillContext()) exposure_.captureRequest = IcExposureState::kCaptureOver;
+  FlashFinish();
+  TracePoint(KTRACE_EVENT_FLASH_CAPTURE_DONE);
+}
 
+void CImageCaptureTq6::FSMFlashCancel() {
+  FlashTimerStop();
+  if (devices_.strobe) devices_.strobe->Standby(true);
+  if (exposure_.captureRequest != IcExposureState::kNoCapture && HasStillContext())
+    exposure_.captureRequest = IcExposureState::kCaptureOver;
+  FlashFinish();
+  FSMFlashOffFrameDone();
+  if (std::exchange(flash_.acknowledgeAfterFlash, false)) ReplyRelease(eIcReply::CapturePrepare);
+}
+
+// Tells the algorithms, with the next frame, that the sequence is over.
+void CImageCaptureTq6::FlashFinish() {
+  if (devices_.sensor) devices_.sensor->FlashOutRequest(false);
+  sFlashMetaData& status = FlashStatus();
   MainFlashFrameSet(false);
   status.frameCount = 0;
   status.aePhase = status.awbPhase = status.strobePhase = PHASE_FINISHED;
   status.preflashActive = status.option = 0;
   status.commandValue = 0;
   flash_.inProgress = false;
-  TracePoint(KTRACE_EVENT_FLASH_CAPTURE_DONE);
 }

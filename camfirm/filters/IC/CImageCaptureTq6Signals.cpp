@@ -109,7 +109,7 @@ void CImageCaptureTq6::OnFallingVsync() {
   if (stream_.streaming) {
     Profile("\tFVSYNC");
     if (devices_.sensor) contextSwitchFsm_.PostIfActive(eCsEvent::FrameEnd);
-    // A sequence that was cancelled, or had no cool-down, is cleared up after with the next frame.
+    // A sequence that had no cool-down is cleared up after with the next frame.
     if (flashFsm_.IsActive() || flash_.supplyOff) flashFsm_.Post(eFlashEvent::FrameEnd);
     const bool drains = channel_ == kInfraredChannel && fsm_.Get() == IC_STATE_STOPPING;
     fsm_.Post(drains ? IC_EVENT_FRAME_END_DRAIN : IC_EVENT_FRAME_END);
@@ -183,6 +183,7 @@ void CImageCaptureTq6::OnFrameTimeout() {
   fsm_.Log(CLogger::Log);
 
   if (stopping || (stream_.flags != 0 && !devices_.sensor->IsSimulated())) fsm_.Post(IC_EVENT_FRAME_DONE_TIMEOUT);
+  flashFsm_.PostIfActive(eFlashEvent::Cancel);
   // Commands wait for a frame boundary, and some senders with them. Let them through, so that the host can stop.
   stream_.stalled = stream_.streaming;
   FSMEventExeCmd();

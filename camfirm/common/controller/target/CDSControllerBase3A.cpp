@@ -19,6 +19,7 @@ constexpr std::uint32_t kBootArgContextSwitch = 5;
 constexpr std::uint32_t kPropertyMinHDRRatio = 0xa21;
 constexpr std::uint32_t kPropertyMaxHDRRatio = 0xa22;
 constexpr std::uint32_t kPropertyHighFrameRate = 264;
+constexpr std::uint32_t kPropertyBracketResume = 1810;
 constexpr std::uint32_t kMaxContextGain = 16384;
 
 sEITParams Boundaries(const sCICConfigurationGet& answer, std::uint32_t maxFrameSize, std::uint32_t maxGain) {
@@ -151,10 +152,17 @@ std::uint32_t CDSControllerBase::AEMinMaxFrameRateGet(sDSCChannelInfo& info, boo
   return size ? info.configuration.answer.frameSize * info.configuration.frameRate / size : 0;
 }
 
+// What automatic exposure has begun ends with it: a flash, and the hold of the lens for brackets.
 int CDSControllerBase::AEEnable(std::uint64_t channel, bool on) {
   sDSCChannelInfo& info = Channel(channel);
   info.exposure.enabled = on;
-  on ? info.ae->ChannelStart(channel) : info.ae->ChannelStop(channel, kForEver);
+  if (on) {
+    info.ae->ChannelStart(channel);
+    return 0;
+  }
+  info.capture->FlashCancel(channel);
+  info.ae->ChannelStop(channel, kForEver);
+  if (info.af) info.af->PropertyWrite(channel, kPropertyBracketResume, 1, kForEver);
   return 0;
 }
 

@@ -97,10 +97,16 @@ struct CDSControllerTq8::Slots {
     return StartBeside(context);
   }
 
+  // Nothing measures a flash in standby.
+  static int Pause(const sDSCChannelInfo& info) {
+    info.capture->FlashCancel(info.channel);
+    return ModeSet(info, STREAMING_STANDBY);
+  }
+
   static int Stop(void* context) {
     Controller& c = Of(context);
     sDSCChannelInfo& info = Current(context);
-    int result = info.flow.standbyRequested ? ModeSet(info, STREAMING_STANDBY) : c.flow_->ChannelStop(info.channel);
+    int result = info.flow.standbyRequested ? Pause(info) : c.flow_->ChannelStop(info.channel);
     info.flow.inStandby = info.flow.standbyRequested;
 
     const sBTRect& sensor = info.configuration.sensor;

@@ -23,6 +23,10 @@ std::span<const IcCommand> CImageCaptureTq6::FlashCommands() {
   using Strobe = CStrobeDriver;
   static constexpr IcCommand kTable[] = {
       Immediate([](Ic& ic, ICCmd::DoFlash& c) { c.result = ic.CmdDoFlash(c.params); }),
+      Immediate([](Ic& ic, const ICCmd::FlashCancel&) {
+        if (ic.flashFsm_.Get() != kFlashCoolDown) ic.flashFsm_.PostIfActive(eFlashEvent::Cancel);
+      }),
+      Immediate([](Ic& ic, ICCmd::FlashRunsGet& c) { c.value = ic.flash_.inProgress; }),
       Immediate([](Ic& ic, ICCmd::LEDTorchSet& c) { c.result = ic.CmdTorchSet(c.level); }),
       Immediate([](Ic& ic, ICCmd::LEDTurnOff& c) { c.result = ic.CmdTorchOff(); }),
       Immediate([](Ic& ic, ICCmd::LEDTorchManualSet& c) { c.result = ic.CmdTorchManualSet(c.level); }),

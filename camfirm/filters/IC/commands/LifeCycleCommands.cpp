@@ -124,8 +124,8 @@ void CImageCaptureTq6::CmdCaptureStop() {
 
   pair_.sessionActive = false;
   ReplayFrameForget();
+  flashFsm_.PostIfActive(eFlashEvent::Cancel);
   fsm_.Post(IC_EVENT_STOP);
-  flashFsm_.Post(eFlashEvent::Cancel);
   if (IsReplaying()) ReplayStop(&replay_.control);
   if (const std::uint32_t frames = std::exchange(replay_.sensorTimeoutFrames, 0)) stream_.timeoutFrames = frames;
   if (std::exchange(replay_.devicesDetached, false)) {
@@ -133,9 +133,6 @@ void CImageCaptureTq6::CmdCaptureStop() {
          std::initializer_list<CDeviceDriverPeripheral*>{devices_.sensor, devices_.focus, devices_.strobe})
       if (device) device->BusControllerRestore();
   }
-  if (devices_.strobe) flashFsm_.Post(eFlashEvent::Cancel);
-  flash_.inProgress = false;
-  if (std::exchange(flash_.acknowledgeAfterFlash, false)) ReplyRelease(eIcReply::CapturePrepare);
 }
 
 void CImageCaptureTq6::CmdStreamingModeSet(eStreamingMode mode) {
