@@ -22,6 +22,7 @@ class CQuorlith;
 class CSensorTuningParam;
 class CServices;
 class HostMetaData;
+enum eAESequence : std::uint8_t;
 enum class eRecycleMode : std::uint32_t;
 struct ffwInterProcMsgBuff;
 struct sCICHwInfo;
@@ -255,6 +256,8 @@ class CDSControllerBase : public CObject {
   bool UseWideAsStats3AMaster(const sDSCChannelInfo& info) const;
   // The running camera from which a rear camera takes its exposure and white balance, or null if it has its own.
   const sDSCChannelInfo* RearLeaderOf(std::uint64_t channel) const;
+  // Tells whether exposure can serve a flash or brackets now. Logs a refusal.
+  bool IsExposureFree(const sDSCChannelInfo& info, eAESequence sequence) const;
   CSensorTuningParam& Tuning(const sDSCChannelInfo& info) const;  // of the channel's sensor
 
   bool print_;

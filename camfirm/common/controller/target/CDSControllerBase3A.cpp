@@ -5,6 +5,7 @@
 #include "camfirm/bases/CSensorTuningParam.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/SensorQuirks.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
@@ -14,6 +15,8 @@
 #include "camfirm/filters/Algorithm/3A/CToneCurve.h"
 
 namespace {
+
+constexpr char kLogSource[] = "common/controller/target/CDSControllerBase";
 
 constexpr std::uint32_t kBootArgContextSwitch = 5;
 constexpr std::uint32_t kPropertyMinHDRRatio = 0xa21;
@@ -164,6 +167,16 @@ int CDSControllerBase::AEEnable(std::uint64_t channel, bool on) {
   info.ae->ChannelStop(channel, kForEver);
   if (info.af) info.af->PropertyWrite(channel, kPropertyBracketResume, 1, kForEver);
   return 0;
+}
+
+bool CDSControllerBase::IsExposureFree(const sDSCChannelInfo& info, eAESequence sequence) const {
+  bool allowed = false, flashes = false;
+  info.ae->SequenceAllowedGet(info.channel, sequence, &allowed);
+  info.capture->FlashRunsGet(info.channel, &flashes);
+  const bool isFree = allowed && !flashes;
+  if (!isFree && LogsErrors())
+    FFW_ERROR("CH = 0x%x: exposure is off, or busy with a flash or brackets\n", static_cast<int>(info.channel));
+  return isFree;
 }
 
 int CDSControllerBase::DefaultSetupAE(std::uint64_t channel) {

@@ -180,7 +180,8 @@ int CDSControllerTq8::BracketingDualParamSet(CmdContext& command, bool withIR) {
     command.Auxiliary(AUXILIARY_NOT_STREAMING);
     return 0;
   }
-  if (request.count > kBrackets || request.windows > kWindows) return kCommandFailed;
+  if (request.count > kBrackets || request.windows > kWindows || !IsExposureFree(info, AE_SEQUENCE_BRACKETS))
+    return kCommandFailed;
 
   auto mode = static_cast<std::int32_t>(exposure.BracketingMode());
   if (withIR && (mode < kFirstIRMode || mode > kLastIRMode)) mode = kLastIRMode;

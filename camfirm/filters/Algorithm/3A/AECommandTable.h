@@ -54,6 +54,11 @@ using MaxDGSet = ValueCmd<96, std::uint32_t>;
 using FlickerDetectionTuningParamsConfigure = ValueCmd<97, sAntiFlickerTuningParamters>;
 using ContextSwitchTransitionPointSet = ValueCmd<98, std::uint32_t>;
 using AeBodyDetectionSet = ValueCmd<99, std::uint8_t>;
+struct SequenceAllowedGet {
+  static constexpr std::int32_t kCode = 100;
+  eAESequence sequence{};
+  bool allowed{};  // reply
+};
 
 }  // namespace AECmd
 

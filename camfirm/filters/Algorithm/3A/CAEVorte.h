@@ -22,6 +22,9 @@ enum eAEMultiChUseCase : std::uint32_t {
   AE_USECASE_REAR_FOUR = 5,
 };
 
+// What needs automatic exposure for itself.
+enum eAESequence : std::uint8_t { AE_SEQUENCE_FLASH, AE_SEQUENCE_BRACKETS };
+
 // Auto-exposure for a group of channels. Each frame's statistics become an event of the channel's state machine, whose
 // action runs the algorithm (CAEAFE) and sends capture one result.
 //
@@ -70,6 +73,7 @@ class CAEVorte : public CAEBase {
   int GainConvergenceNormalizationSet(std::uint64_t channel, std::uint8_t on);
   int GainConvergenceNormalizationGet(std::uint64_t channel, std::uint8_t* on);
   int ContextSwitchTransitionPointSet(std::uint64_t channel, std::uint32_t point);
+  int SequenceAllowedGet(std::uint64_t channel, eAESequence sequence, bool* allowed);
   virtual int MaxDGSet(std::uint64_t channel, std::uint32_t gain);
   virtual int AeBodyDetectionSet(std::uint64_t channel, std::uint8_t on);
   virtual int FlickerDetectionTuningParamsConfigure(std::uint64_t channel, const sAntiFlickerTuningParamters* params);
@@ -106,7 +110,7 @@ class CAEVorte : public CAEBase {
   // The tokens of deferred answers; the channel is added.
   static constexpr std::uint32_t kSuspendToken = 0x100;
   static constexpr std::uint32_t kConvergeToken = 0x200;
-  // A sender that waits for a processed frame is answered after this many others.
+  // After so many others, a processed frame, or one that shows the last update, is waited for no longer.
   static constexpr std::uint32_t kSkippedFramesMax = 60;
 
   static const sCFSMElem m_staAEFSMDefinition[];
@@ -134,6 +138,7 @@ class CAEVorte : public CAEBase {
   void ForceToStable(sCAERec& rec);
 
   // Brackets (CAEVorteBrackets.cpp).
+  bool MayStartSequence(const sCAERec& rec, eAESequence sequence) const;
   bool MayStartBrackets(const sCAERec& rec, std::uint32_t count, std::uint32_t channels = 1) const;
   void BracketingInit(sCAERec& rec);
   void ProcessBracketing(sCAERec& rec);

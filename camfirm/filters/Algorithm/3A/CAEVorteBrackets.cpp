@@ -34,9 +34,17 @@ sAEBracketChannel* BlockOf(sAEMetaDataExt& out, std::uint32_t channel) {
 
 }  // namespace
 
+// Brackets may follow each other at once. A preflash would light those that capture has yet to take.
+bool CAEVorte::MayStartSequence(const sCAERec& rec, eAESequence sequence) const {
+  const eState state = rec.State();
+  if (sequence == AE_SEQUENCE_FLASH)
+    return !rec.stopped && state == kStateNormal && !rec.desc.bracketingCaptureInProgress;
+  return !rec.stopped && (state == kStateNormal || state == kStateAfterBracketing1 || state == kStateAfterBracketing2);
+}
+
 bool CAEVorte::MayStartBrackets(const sCAERec& rec, std::uint32_t count, std::uint32_t channels) const {
   if (count <= kAEBracketsMax && channels <= kAEBracketChannelsMax)
-    return rec.State() == kStateNormal && count != 0 && channels != 0;
+    return MayStartSequence(rec, AE_SEQUENCE_BRACKETS) && count != 0 && channels != 0;
   if (LogsErrors()) FFW_ERROR("%s: too many brackets (%u) or channels (%u)", Name(), count, channels);
   return false;
 }
@@ -49,9 +57,7 @@ void CAEVorte::BracketingInit(sCAERec& rec) {
   desc.blockStart = 0;
   desc.blockEnd = std::min<std::uint8_t>(count, kAEBracketsMax);
   desc.framesToWait = 2 * count + 2;
-  desc.bracketingBaseEIT = algorithm.currentEIT();
   desc.bracketingCaptureInProgress = true;
-  algorithm.bracket.savedUpdate = algorithm.eitUpdate;
   const bool hasLimits = !IsUnified(settings.mode) && settings.mode != kBracketUnifiedMultiChannel;
   algorithm.SetBracketingConstraints(hasLimits ? settings.maxIntegrationTime : 0,
                                      static_cast<std::int16_t>(hasLimits ? settings.maxGain : 0));
@@ -63,11 +69,17 @@ void CAEVorte::ProcessBracketing(sCAERec& rec) {
   EstimateSceneBrightness(rec);
   PostExposureControlProcess(rec, true);
   const std::uint32_t illuminator = rec.frame.meta->ae.strobe.type;
-  if (!rec.IsEchoed() || (illuminator != 0 && illuminator != STROBE_FLOOD)) {
+  const bool awaitsUpdate = !rec.IsEchoed() && ++desc.framesSkipped <= kSkippedFramesMax;
+  if (awaitsUpdate || (illuminator != 0 && illuminator != STROBE_FLOOD)) {
     ReportWithoutUpdate(rec);
     return OutputPost(rec);
   }
 
+  if (desc.blockStart == 0) {
+    // The last frame before the host's request may have been a bracket itself, or lit by a flash.
+    desc.bracketingBaseEIT = rec.algorithm->currentEIT();
+    rec.algorithm->bracket.savedUpdate = rec.algorithm->eitUpdate;
+  }
   TracePoint(KTRACE_EVENT_AE_BRACKETING);
   if (rec.frame.hostAE) rec.frame.hostAE->suspended = false;
   const std::uint32_t mode = rec.bracketing.settings.mode;

@@ -283,6 +283,8 @@ struct CAEVorte::Handlers {
           if (rec.algorithm->SetEITBoundaries(c.context, &c.params) == 0) rec.filter.SensorConfigure(rec, c.params);
         }),
         OnChannel<AECmd::MultiCamSessionSet>([](sCAERec& rec, auto& c) { CmdMultiCamSessionSet(rec.filter, c.value); }),
+        OnChannel<AECmd::SequenceAllowedGet>(
+            [](sCAERec& rec, auto& c) { c.allowed = rec.filter.MayStartSequence(rec, c.sequence); }),
         OnChannel<AECmd::ConvergeAndSaveAEParams>(
             [](sCAERec& rec, auto& c) { rec.filter.ConvergeAndSave(rec, c.value); }),
         OnChannel<AECmd::BracketingParamsSet>([](sCAERec& rec, auto& c) { CmdBracketingParamsSet(rec, c); }),

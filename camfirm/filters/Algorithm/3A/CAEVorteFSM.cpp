@@ -93,6 +93,16 @@ struct CAEVorte::Actions {
   static constexpr sCFSMElem On(eEvent event, eState next) { return sCFSMElem::Transition(event, next); }
 };
 
+// What ends each state. A stop of automatic exposure ends any of them. In a pause no frames come: the host can start
+// nothing then, and the first frame after it ends what still goes on.
+//
+//   state                   goes on until                        and if that doesn't come
+//   Normal                  the host or capture begins one
+//   Preflash..., MainFlash  capture takes its next step          capture cancels, and its next frame restores exposure
+//   Bracketing              a frame shows the last update        the brackets go out after kSkippedFramesMax
+//   AfterBracketing...      the next frame
+//   ForceToStable           exposure settles or has had its time the state is saved after kSkippedFramesMax
+//   RepeatSequence          the host cancels the pattern
 constinit const sCFSMElem CAEVorte::m_staAEFSMDefinition[] = {
     sCFSMElem::Header(),
 
@@ -149,10 +159,12 @@ constinit const sCFSMElem CAEVorte::m_staAEFSMDefinition[] = {
 
     sCFSMElem::State(kStateAfterBracketing1),
     Actions::On<Actions::FSMSkipFrame>(kEventFrame, kStateAfterBracketing2),
+    Actions::On<Actions::FSMBracketingInit>(kEventBracketingStart, kStateBracketing),
     Actions::On(kEventStop, kStateNormal),
 
     sCFSMElem::State(kStateAfterBracketing2),
     Actions::On<Actions::FSMSkipFrame>(kEventFrame, kStateNormal),
+    Actions::On<Actions::FSMBracketingInit>(kEventBracketingStart, kStateBracketing),
     Actions::On(kEventStop, kStateNormal),
 
     sCFSMElem::State(kStateForceToStable),

@@ -87,6 +87,13 @@ int CAEVorte::ContextSwitchTransitionPointSet(std::uint64_t channel, std::uint32
   return CChannelCmd::Send(*this, channel, AECmd::ContextSwitchTransitionPointSet{point});
 }
 
+int CAEVorte::SequenceAllowedGet(std::uint64_t channel, eAESequence sequence, bool* allowed) {
+  AECmd::SequenceAllowedGet command = {sequence};
+  const int result = CChannelCmd::Ask(*this, channel, &command);
+  *allowed = command.allowed;
+  return result;
+}
+
 int CAEVorte::MaxDGSet(std::uint64_t channel, std::uint32_t gain) {
   return CChannelCmd::Send(*this, channel, AECmd::MaxDGSet{gain});
 }

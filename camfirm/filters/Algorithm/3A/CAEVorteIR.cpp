@@ -173,6 +173,7 @@ const AE::CommandRow* CAEVorteIR::CommandFind(std::int32_t code) const {
   static constexpr auto self = [](sCAERec& rec) -> CAEVorteIR& { return static_cast<CAEVorteIR&>(rec.filter); };
   static constexpr AE::CommandRow kCommands[] = {
       OnChannel<AECmd::BracketingParamsSet>([](sCAERec& rec, auto& c) { self(rec).CmdBracketingParamsSet(c); }),
+      OnChannel<AECmd::SequenceAllowedGet>([](sCAERec&, auto& c) { c.allowed = true; }),  // It keeps them for later.
       OnChannel<AECmd::VUKStart>([](sCAERec& rec, auto& c) { self(rec).CmdVUKStart(c); }),
       OnChannel<AECmd::VUKStop>([](sCAERec& rec, auto&) { self(rec).CmdVUKStop(); }),
       OnChannel<AECmd::ProjectorRepeatParamsSet>([](sCAERec& rec, auto& c) {

@@ -186,11 +186,12 @@ bool CAEVorte::RunProcess(sCAERec& rec, Run run) {
   return runs;
 }
 
-// A sequence waits for the echo of its last update. Of cameras in sync, none goes back behind the newest frame seen.
+// A sequence waits for the echo of its last update, unless capture seems to have lost it. Of cameras in sync, none goes
+// back behind the newest frame seen.
 bool CAEVorte::IsReady(const sCAERec& rec) {
   const sCAEDesc& desc = rec.desc;
   const bool isInSequence = desc.bracketingCaptureInProgress || desc.restorePending || desc.suspendRequested;
-  const bool isReady = rec.firstFrame || !isInSequence || rec.IsEchoed();
+  const bool isReady = rec.firstFrame || !isInSequence || rec.IsEchoed() || desc.framesSkipped >= kSkippedFramesMax;
   const CSystemConfigurator* system = CSystemConfigurator::instance;
   if (!system || !(system->MasterSlaveMaskGet() >> rec.channel & 1)) return isReady;
   // Between the times that they run in step the tags are absent, and afterwards they begin again.

@@ -154,6 +154,7 @@ struct CDSControllerBase::ExposureModeHandlers {
         FFW_ERROR("CH = 0x%x: nothing would measure the flash\n", static_cast<int>(info.channel));
       return kCommandFailed;
     }
+    if (!controller.IsExposureFree(info, AE_SEQUENCE_FLASH)) return kCommandFailed;
     const auto record = command.Read<sCIspCmdChAEStrobeParamSet>();
     const sCICFlashParam flash = {
         .multiChannel = command.IsMultiChannel(),

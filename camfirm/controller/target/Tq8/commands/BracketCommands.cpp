@@ -77,6 +77,8 @@ struct CDSControllerTq8::BracketHandlers {
   static int Start(Controller& controller, CmdContext& command, const Variant& variant, const auto& record,
                    sAEBracketingParams& params, int& focusResult) {
     sDSCChannelInfo& info = command.info;
+    focusResult = 0;
+    if (!controller.IsExposureFree(info, AE_SEQUENCE_BRACKETS)) return kCommandFailed;
     focusResult =
         controller.BracketingCaptureFocusHelper(info, {record.window, record.windows}, command.IsMultiChannel());
     info.exposure.BracketSequenceAdvance(true, record.fromHistory);

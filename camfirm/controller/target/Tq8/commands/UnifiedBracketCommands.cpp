@@ -90,6 +90,10 @@ struct CDSControllerTq8::UnifiedBracketHandlers {
                                                                      : Master(controller, info);
   }
 
+  static bool IsStatsMasterFree(const Controller& controller, const sDSCChannelInfo& info) {
+    return controller.IsExposureFree(controller.Channel(StatsMaster(controller, info)), AE_SEQUENCE_BRACKETS);
+  }
+
   static int FocusPrepare(Controller& controller, const CmdContext& command, const FocusRequest& focus,
                           bool forOneCamera = false) {
     const sDSCChannelInfo& info = command.info;
@@ -141,6 +145,7 @@ struct CDSControllerTq8::UnifiedBracketHandlers {
     int result = 0;
     if (!RefusesStopped(command)) {
       if ((params.count = BracketCount(info, head.count)) != 0) {
+        if (!controller.IsExposureFree(info, AE_SEQUENCE_BRACKETS)) return kCommandFailed;
         params.mode = kBracketUnified;
         params.captureFlag = command.IsMultiChannel();
         std::copy_n(head.first, params.count, params.primary);
@@ -196,6 +201,7 @@ struct CDSControllerTq8::UnifiedBracketHandlers {
     int result = 0;
     if (!RefusesStopped(command)) {
       params.count = BracketCount(command.info, record.head.count);
+      if (params.count != 0 && !IsStatsMasterFree(controller, command.info)) return kCommandFailed;
       if (params.count != 0) result = PairStart(controller, command, record, params);
       result |= Arm(controller, command, kBracketUnifiedPair, params.count != 0, record.capture);
     }
@@ -217,6 +223,7 @@ struct CDSControllerTq8::UnifiedBracketHandlers {
     const std::uint8_t count = BracketCount(command.info, record.count);
     const auto cameras = std::min<std::uint16_t>(record.cameras, sAEMultiChUnifiedBracketingParams::kChannelsMax);
     if (count == 0 || cameras == 0) return 0;
+    if (!IsStatsMasterFree(controller, command.info)) return kCommandFailed;
     for (std::uint32_t i = 0; i < cameras; ++i) {
       auto& block = params.channel[i];
       block = command.Get<sCIspCmdChChannelBracketingParams>(MultiRecord::kBlocks + i * sizeof block);
