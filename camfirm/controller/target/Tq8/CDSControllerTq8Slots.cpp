@@ -7,6 +7,7 @@
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
+#include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 
 namespace {
 
@@ -83,6 +84,7 @@ struct CDSControllerTq8::Slots {
     sDSCChannelInfo& info = Current(context);
     if (!info.flow.inStandby) return FlowStart(context, flowMode);
     info.flow.inStandby = false;
+    info.ae->PauseSet(info.channel, false);
     return ModeSet(info, resumeMode);
   }
   static constexpr auto Start = StartOrResume<STREAMING_OTF, STREAMING_DMA_OTF>;
@@ -97,10 +99,12 @@ struct CDSControllerTq8::Slots {
     return StartBeside(context);
   }
 
-  // Nothing measures a flash in standby.
+  // Nothing measures a flash in standby, nor comes a frame that shows a change of exposure.
   static int Pause(const sDSCChannelInfo& info) {
     info.capture->FlashCancel(info.channel);
-    return ModeSet(info, STREAMING_STANDBY);
+    const int result = ModeSet(info, STREAMING_STANDBY);
+    info.ae->PauseSet(info.channel, true);
+    return result;
   }
 
   static int Stop(void* context) {

@@ -144,6 +144,7 @@ struct sCAERec : ffwAllocated {
   AE::FrameInWork frame;
   AE::LastFrame last;
   bool stopped = true;
+  bool paused = false;
   bool firstFrame = false;
   std::uint32_t framesProcessed = 0;
   std::uint16_t sequenceNumber = 0;  // Of the last update sent.

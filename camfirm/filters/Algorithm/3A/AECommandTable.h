@@ -59,6 +59,7 @@ struct SequenceAllowedGet {
   eAESequence sequence{};
   bool allowed{};  // reply
 };
+using PauseSet = ValueCmd<101, bool>;
 
 }  // namespace AECmd
 

@@ -139,6 +139,7 @@ void CAEVorte::ChannelStarted(std::uint64_t channel) {
 void CAEVorte::ChannelCleanUp(sCAERec& rec) {
   sCAEDesc& desc = rec.desc;
   desc.previousFrameActive = rec.stopped = true;
+  rec.paused = false;
   desc.updateInFlight = desc.bracketingCaptureInProgress = desc.restorePending = desc.mainFlashDone = false;
   if (desc.suspendRequested) SuspensionComplete(rec);
   CmdAcknowledgeDeferred(kConvergeToken + rec.channel);

@@ -74,6 +74,8 @@ class CAEVorte : public CAEBase {
   int GainConvergenceNormalizationGet(std::uint64_t channel, std::uint8_t* on);
   int ContextSwitchTransitionPointSet(std::uint64_t channel, std::uint32_t point);
   int SequenceAllowedGet(std::uint64_t channel, eAESequence sequence, bool* allowed);
+  // No frames come during a pause, so nothing waits for one.
+  int PauseSet(std::uint64_t channel, bool on);
   virtual int MaxDGSet(std::uint64_t channel, std::uint32_t gain);
   virtual int AeBodyDetectionSet(std::uint64_t channel, std::uint8_t on);
   virtual int FlickerDetectionTuningParamsConfigure(std::uint64_t channel, const sAntiFlickerTuningParamters* params);

@@ -222,6 +222,7 @@ constexpr CommandRow kChannelCommands[] = {
       rec.manualFlash = c.value;
       rec.algorithm->SetManualFlashExposure(&c.value);
     }),
+    OnChannel<PauseSet>([](sCAERec& rec, auto& c) { rec.paused = c.value; }),
     OnChannel<FlickerFreqSet>([](sCAERec& rec, auto& c) { PhotometerReportTake(rec, c); }),
     OnChannel<FlickerDetectionTuningParamsConfigure>(
         [](sCAERec& rec, auto& c) { rec.flickerDetection->Tune(c.value); }),

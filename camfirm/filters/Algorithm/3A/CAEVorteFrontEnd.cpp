@@ -94,6 +94,10 @@ int CAEVorte::SequenceAllowedGet(std::uint64_t channel, eAESequence sequence, bo
   return result;
 }
 
+int CAEVorte::PauseSet(std::uint64_t channel, bool on) {
+  return CChannelCmd::Send(*this, channel, AECmd::PauseSet{on});
+}
+
 int CAEVorte::MaxDGSet(std::uint64_t channel, std::uint32_t gain) {
   return CChannelCmd::Send(*this, channel, AECmd::MaxDGSet{gain});
 }

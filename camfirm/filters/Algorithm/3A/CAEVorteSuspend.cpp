@@ -22,7 +22,8 @@ void CAEVorte::UpdateSuspendHelper(sCAERec& rec) {
   }
   if (!rec.suspended) rec.algorithm->StoreAEParams(&rec.saved);
   const bool isChanging = rec.desc.updateInFlight || rec.desc.biasChanged;
-  if (!last.isKnown || !last.isActive || last.isBracket || rec.stopped || !isChanging) return SuspensionComplete(rec);
+  if (!last.isKnown || !last.isActive || last.isBracket || rec.stopped || rec.paused || !isChanging)
+    return SuspensionComplete(rec);
   rec.desc.suspendRequested = true;
   CmdDefer(kSuspendToken + rec.channel);
 }
