@@ -152,7 +152,6 @@ struct sCAERec : ffwAllocated {
   bool assumesFace = false;
 
   bool suspended = false;
-  bool frameSizeChanged = false;  // While suspended.
   sFlashAEParams saved;
   CAEManualExposureGainSet manual;
   sAEFlashManualExposure manualFlash;

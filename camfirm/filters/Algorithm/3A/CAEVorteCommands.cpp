@@ -180,7 +180,11 @@ constexpr CommandRow kChannelCommands[] = {
       rec.lineLength = c.lineLength;
       rec.minFrameSize = c.minFrameSize;
       rec.maxFrameSize = c.maxFrameSize;
-      rec.frameSizeChanged |= rec.suspended;
+      // What the host sets during a flash or a lock outlasts it.
+      for (sFlashAEParams* saved : {&rec.saved, &rec.algorithm->flash.ambientParams}) {
+        saved->virtFrmHeight = c.minFrameSize;
+        saved->maxVirtFrmHeight = c.maxFrameSize;
+      }
     }),
     OnChannel<EITBoundariesUpdate>([](sCAERec& rec, auto& c) {
       const sEITParams* boundaries = rec.algorithm->GetEITBoundaries(c.value);

@@ -39,15 +39,7 @@ void CAEVorte::CmdUpdateResume(sCAERec& rec) {
   // A suspension that still waits for its frame doesn't come any more.
   if (std::exchange(rec.desc.suspendRequested, false)) CmdAcknowledgeDeferred(kSuspendToken + rec.channel);
   if (!rec.suspended) return;
-  if (rec.State() <= kStateNormal) {
-    // The frame's size is the host's: a change made during the suspension outlasts it.
-    if (rec.frameSizeChanged) {
-      rec.saved.virtFrmHeight = rec.minFrameSize;
-      rec.saved.maxVirtFrmHeight = rec.maxFrameSize;
-    }
-    rec.algorithm->RestoreAEParams(&rec.saved);
-    rec.frameSizeChanged = false;
-  }
+  if (rec.State() <= kStateNormal) rec.algorithm->RestoreAEParams(&rec.saved);
   rec.desc.forceFullUpdate = true;
   rec.suspended = false;
 }
