@@ -22,6 +22,7 @@ constexpr char kLogSource[] = "filters/Algorithm/3A/CAEVorte";
 
 constexpr std::uint32_t kFlickerRows = 32;
 constexpr std::uint32_t kFlickerGroupBytes = kFlickerRows * sizeof(std::uint32_t);
+constexpr std::uint32_t kLinesPerSum = 8;  // Of the sensor: four pairs of lines.
 constexpr std::uint32_t kDefaultThumbnailChannels = 3;
 
 // Returns the statistics at `start`, or null unless every area that exposure reads lies within `bytes`.
@@ -63,7 +64,7 @@ void StatisticsHandOver(const sCAERec& rec, const _FE_3A_Stats_Tq11* stats) {
                           stats->thumbnailChannels);
 }
 
-// The statistics have one sum for every four lines. The detector gets the means of 32 equal groups of them.
+// The detector gets the means of 32 equal groups of the statistics' sums.
 void FlickerDetect(sCAERec& rec, const _FE_3A_Stats_Tq11& stats) {
   const std::uint32_t* sums = FEStatsSections(&stats).rowSums;
   if (!sums) return;
@@ -79,9 +80,8 @@ void FlickerDetect(sCAERec& rec, const _FE_3A_Stats_Tq11& stats) {
   sCAEDesc& desc = rec.desc;
   if (desc.flickerOverride != 0) return;
   const std::uint32_t reportedHz = std::exchange(desc.flickerReported, 0) >> 16;
-  desc.flickerResult =
-      rec.flickerDetection->Process(rows, kFlickerRows, group * kFlickerGroupBytes, &rec.frame.meta->ae, reportedHz)
-      << 16;
+  const std::uint32_t lines = group * kFlickerRows * kLinesPerSum;
+  desc.flickerResult = rec.flickerDetection->Process(rows, kFlickerRows, lines, &rec.frame.meta->ae, reportedHz) << 16;
 }
 
 void FlickerChoose(sCAERec& rec, const _FE_3A_Stats_Tq11* stats) {

@@ -158,5 +158,10 @@ bool CFlickerDetection::IsFlickering(const stFlickDetectData_t* data, bool& vali
   const std::int64_t regular =
       std::ranges::count_if(bands, [width](std::int32_t band) { return std::abs(band - width) <= kBandTolerance; });
   const std::int64_t irregularMax = std::int64_t{m_nToleranceValidFlickerBandCnt} + (bandCount_ < 6 ? 1 : 2);
-  return regular >= 1 && regular >= bandCount_ - irregularMax && regular * width >= data->count / 2;
+  if (regular < 1 || regular < bandCount_ - irregularMax) return false;
+  if (regular * width >= data->count / 2) return true;
+  // A short read-out shows only one whole band, which may be narrower than half the rows.
+  const std::uint32_t otherLines = m_eAntiFlickerMode == kAntiFlicker50Hz ? lines60 : lines50;
+  const auto expected = static_cast<std::int32_t>(Quotient(otherLines / 2 * data->count, data->lineSpan));
+  return bandCount_ == 1 && std::abs(width - expected) <= kBandTolerance;
 }
