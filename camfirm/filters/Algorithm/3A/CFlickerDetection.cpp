@@ -27,7 +27,7 @@ constexpr std::uint32_t kScoreHit = 4178;
 
 bool IsWholePeriods(std::uint32_t microseconds, std::uint32_t mainsHz) {
   const double periods = microseconds * 1e-6 * 2 * mainsHz, whole = std::round(periods);
-  return whole != 0 && std::abs(periods - whole) <= kPeriodTolerance;
+  return whole != 0 && std::abs(periods - whole) <= kPeriodTolerance * whole;
 }
 
 void Smooth(std::span<std::uint32_t> rows) {
