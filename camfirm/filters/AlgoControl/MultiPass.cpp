@@ -86,7 +86,10 @@ void CAlgoControl::MultiPassInfoInit(Channel& ch, eMultiPassMode mode, std::uint
   // No white balance would come for this frame: the back end measures previews only, and white balance sends records of
   // frames that the flash has lit, but of a night's only on request.
   const bool unlit = mode == MULTI_PASS_FLASH && kNightMode.Get(StillInPasses(ch).passStepModes) && !awbReflowRequest;
-  if (unlit || std::ranges::any_of(ch.stat, &StatInstance::statEnable))
+  const bool unmeasured = std::ranges::any_of(ch.stat, &StatInstance::statEnable);
+  if (unmeasured && mode == MULTI_PASS_FLASH && StillInPasses(ch).flashActive)
+    WhiteBalanceMerge(StillInPasses(ch), StillInPasses(ch).awb);  // As white balance has foreseen it.
+  if (unlit || unmeasured)
     for (std::uint32_t& awaited : passes.dataDependency) awaited &= ~kDataAwb;
   passes.dataExp = passes.dataDependency[passes.passId];
 }

@@ -56,6 +56,7 @@ struct Channel : ffwAllocated {
   void StatisticsBind();
   void FlashStateGive(bool flashOn);
   void FlashProject();
+  awb::Rgb Light() const;  // The mean colour of the frame, divided by its exposure.
 
   CAWBVorte& owner;
   const std::uint64_t slot;
@@ -85,6 +86,8 @@ struct Channel : ffwAllocated {
   sAWBBracketingParams bracketing;  // Its count is that of the frames still to come.
   CBufferRef normalResult;          // The last one before a flash, and the host's section that went with it.
   sCIspMetaDataSharedAWB normalHostSection = {};
+  awb::Rgb ambientLight = {};  // Of the last frame before a flash, and its settings.
+  sAWBSettings ambientSettings = {};
 };
 
 }  // namespace awb

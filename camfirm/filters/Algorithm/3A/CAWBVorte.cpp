@@ -327,6 +327,15 @@ void Channel::FlashProject() {
   driver.ProjectFlashWP(flash.whitePointX, flash.whitePointY, eFlashLEDType{flash.ledType}, flash.ledCalibration);
 }
 
+awb::Rgb Channel::Light() const {
+  const sAEMetaData& ae = Meta().ae;
+  const float exposure =
+      static_cast<float>(ae.exposure) * ae.analogGain * ae.sensorDigitalGain * ae.ispGain / (kUnityGain * kUnityGain);
+  awb::Rgb light = driver.GetMeanColour();
+  for (float& component : light) component = Quotient(component, exposure);
+  return light;
+}
+
 void Channel::Stop() {
   Post(kStop);
   normalResult.Reset();

@@ -4,6 +4,11 @@
 // its frames are used up, which the result tells capture. The first frame of the main flash gets a result of its own,
 // and the first normal frame afterwards gets the result from before the flash. Bracket frames get no result.
 
+#include <algorithm>
+
+#include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/math/FixedPoint.h"
+#include "camfirm/drivers/Algorithm/3A/AWB/BayerGains.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/filters/Algorithm/3A/AWBChannel.h"
@@ -31,6 +36,11 @@ struct CAWBVorte::Machine {
   static void FSMProcess(Channel& channel) {
     channel.owner.Process(channel);
     const sMetaData& meta = channel.Meta();
+    // The preflash burns some frames before white balance is to look at it.
+    if (!meta.frontEndStatistics && !meta.flash.preflashActive) {
+      channel.ambientLight = channel.Light();
+      channel.ambientSettings = channel.Result();
+    }
     LockedReport(channel, channel.suspended || meta.ae.bktValid || meta.ae.bktStartsNext);
     sAWBMetaData& result = channel.Result();
     result.flashSequenceDone = 0;
@@ -44,6 +54,24 @@ struct CAWBVorte::Machine {
     }
     channel.owner.ResultSend(channel, channel.result, CAWB_OUTPUT_CAPTURE);
     if (meta.awbReflowRequest) channel.owner.ResultSend(channel, channel.result, CAWB_OUTPUT_ALGOCONTROL);
+  }
+
+  // The back end measures no still, so it never sees the main flash. That adds a multiple of the preflash's light, and
+  // the white balance moves with the colour of the whole. Algorithm control gives it to the still.
+  static void MainFlashForecast(Channel& channel) {
+    const sFlashMetaData& flash = channel.Meta().flash;
+    const float ratio = FixedToFloat<8>(flash.preflashStrength) * FixedToFloat<8>(flash.flashGain);
+    Rgb change = channel.Light();
+    for (std::size_t i = 0; i < change.size(); ++i) {
+      const float added = Quotient(change[i], channel.ambientLight[i]) - 1;
+      change[i] = 1 + ratio * std::max(added, 0.0f);
+    }
+    sAWBSettings& still = channel.Result().reflow = channel.ambientSettings;
+    for (std::uint16_t* gains : {still.gains, still.calibratedGains}) {
+      gains[0] = Saturate<std::uint16_t>(gains[0] * change[kGreen] / change[kRed]);
+      gains[3] = Saturate<std::uint16_t>(gains[3] * change[kGreen] / change[kBlue]);
+    }
+    GainsNormalise(still);
   }
 
   static void FSMInitForPreflash1(Channel& channel) {
@@ -61,6 +89,7 @@ struct CAWBVorte::Machine {
     LockedReport(channel, false);
     if (channel.preflashCountdown > 0) --channel.preflashCountdown;
     channel.Result().flashSequenceDone = channel.driver.GetStability() || channel.preflashCountdown == 0;
+    if (!channel.Meta().frontEndStatistics) MainFlashForecast(channel);
     channel.owner.ResultSend(channel, channel.result, CAWB_OUTPUT_CAPTURE);
   }
 

@@ -111,6 +111,7 @@ class CAWBAFE : public CObject {
   virtual void ProcessMatchSlaveAWB(std::uint64_t, SensorConfigAWBParams&, sSlaveCameraAWBParam&,
                                     sCIspMetaDataSharedAWB*) {}
   bool GetStability() const { return stable_; }
+  awb::Rgb GetMeanColour() const;  // Of the last frame, linear. Black without statistics.
   std::uint32_t GetCurrentCCT() const { return cct_; }
   const awb::Gains& GetPreCCMGain() const { return gains_; }
   const awb::Gains& Get2ndGain() const { return secondGains_; }

@@ -85,6 +85,15 @@ void CAWBAFE::ComputeAWBGainsGrayworld() {
   WhitePointSet(Inside(GetBinIndices(WholeLevels(plane_, sum), AWB_STAT_LUMA)));
 }
 
+Rgb CAWBAFE::GetMeanColour() const {
+  Rgb mean = {};
+  for (const _TILE_Stat_Elem& tile : statistics_.tiles) {
+    const Rgb colour = MeanOf(tile, kAllPixels);
+    for (std::size_t i = 0; i < mean.size(); ++i) mean[i] += colour[i] / static_cast<float>(statistics_.tiles.size());
+  }
+  return mean;
+}
+
 // The grey-world gains of the central tiles, without the module's calibration. As that depends on the colour
 // temperature, a first pass estimates the temperature.
 void CAWBAFE::ComputeAWBGainsGrayworld(std::uint32_t windowX, std::uint32_t windowY) {
