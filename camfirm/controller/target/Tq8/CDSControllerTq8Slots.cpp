@@ -381,6 +381,9 @@ int CDSControllerTq8::RawReprocessEnable(std::uint64_t channel, bool on) {
   } else {
     if (!info.flow.inStandby) board.UnloadRawReprocessingTunables(channel);
     flow_->RestoreDefautFlowConnection(channel, static_cast<eImageFlowConnectionType>(info.flow.connectionMode));
+    // The next stream is the sensor's again.
+    DetermineFlowType(info);
+    info.capture->StreamingModeSet(channel, STREAMING_OTF, kApplyNow);
   }
   return result;
 }
