@@ -139,7 +139,7 @@ struct CDSControllerBase::ReprocessHandlers {
       if (!raw || !metaData) return kCommandFailed;
     }
     c.switches_.visionRawResize = false;
-    info.reprocess.mode = sDSCReprocess::kReplay;
+    info.reprocess.mode = record.frames != 0 ? sDSCReprocess::kReplay : 0;  // Without frames the sensor is back.
 
     const auto option =
         record.inputOption <= REPLAY_HOST_BUFFERS ? eReplayInputOption{record.inputOption} : REPLAY_NUMBERED_FILES;
