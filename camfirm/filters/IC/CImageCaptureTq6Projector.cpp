@@ -167,7 +167,7 @@ void CImageCaptureTq6::ProjectorStart() {
   FrameRecord().tarvekSignal = p.radar.lastSignal = p.radar.pendingSignal = IcRadarState::kNoSignal;
   p.radar.lastLeadUs = 0;
   p.table.Rewind();
-  p.sequenceEnded = p.pulsePaused = false;
+  p.reportsMode = p.pulsePaused = false;
   p.pulses = {};
   if (p.Has(State::kTraceConfiguration)) CLogger::Print("ProjectorStart - @ %llu uS\n", IcNowUs());
 
@@ -241,11 +241,12 @@ void CImageCaptureTq6::ProjectorStop() {
 }
 
 // The stream goes on, and with it the supervision: exposure may light the next frame, and the host give a new sequence.
+// Without a table, an illuminator that is lit is exposure's.
 void CImageCaptureTq6::ProjectorSequenceStop() {
   State& p = projector_;
-  if (!HasProjector() || p.runState == State::kStopped) return;
+  if (!HasProjector() || p.runState == State::kStopped || !p.table) return;
   ProjectorDeviceControl(false, EMISSION_LOAD);
-  p.sequenceEnded = static_cast<bool>(p.table);
+  p.reportsMode = true;
   p.table = {};
   p.sequenceActive = false;
   p.live.flags = 0;
@@ -272,6 +273,7 @@ void CImageCaptureTq6::ProjectorPowerOn() {
   ProjectorAllow();
   ProjectorRearm();
   if (projector_.runState == State::kPowerOffRequested) projector_.runState = State::kRunning;
+  projector_.reportsMode = true;  // Exposure may have taken frames for lit since the projector was switched off.
   if (!projector_.table) ProjectorBuildCtrlTbl();
   projector_.sequenceActive = true;
 }
@@ -515,7 +517,7 @@ void CImageCaptureTq6::ProjectorModeReport(sCIspMetaDataSharedProjector& out) {
   out.version = Section::kVersion;
   strobe.IsPDECompatible(&mode, nullptr, &out.pattern, &out.auxiliary);
   FrameRecord().projectorProbeMode = out.auxiliary;
-  if (std::exchange(projector_.sequenceEnded, false) || p.table) {
+  if (std::exchange(projector_.reportsMode, false) || p.table) {
     FrameRecord().projectorMode = out.pattern;
     FrameRecord().projectorActive = out.pattern != PATTERN_NONE && out.pattern != PATTERN_FLOOD;
     if (mode.pulseWidth) ae.exposureTime = mode.pulseWidth;

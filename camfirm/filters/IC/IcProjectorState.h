@@ -178,7 +178,7 @@ struct IcProjectorState {
   std::unique_ptr<ic::ProjectorSequence> sequence;  // Null without a projector.
   std::uint8_t interleave = 0;                      // Dark frames before each entry of the sequence.
   bool sequenceActive = false;
-  bool sequenceEnded = false;  // The next frame's record still has to say so.
+  bool reportsMode = false;  // The next frame's record has to say what the emitter does, though no table runs.
   ic::ProjectorTable table;
   ic::ProjectorTable script;  // Loaded, and not yet in use.
   IRProjectorControl live;    // The entry of the current frame.
