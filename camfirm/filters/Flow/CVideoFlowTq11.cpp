@@ -453,12 +453,13 @@ Job* CVideoFlowTq11::HeldJobOf(const sChannelInfoTq11& channel, const Job& job) 
   });
 }
 
-// Frees a finished job, or holds it for the step or pass that sends its images.
+// Frees a finished job, or holds it for the step or pass that sends its images. A first pass that writes the Bayer
+// image has no others.
 void CVideoFlowTq11::JobRetire(sChannelInfoTq11& channel, Job& job) {
   const sMetaData* meta = job.Meta();
-  const bool holdsPass = job.mpMode == MULTI_PASS_HELD_OUTPUT && !job.isOutput;
-  if (!job.isOutput && job.info.pass == 0 && job.bayerBuf && meta && meta->rawOutputOnFirstPass)
-    channel.heldPassBuf = std::move(job.bayerBuf);
+  const bool bayerOnly = !job.isOutput && job.info.pass == 0 && meta && meta->rawOutputOnFirstPass;
+  if (bayerOnly && job.bayerBuf) channel.heldPassBuf = std::move(job.bayerBuf);
+  const bool holdsPass = job.mpMode == MULTI_PASS_HELD_OUTPUT && !job.isOutput && !bayerOnly;
   if (job.isLastStep && !holdsPass) HeldJobsFree(channel, job.frameNum);
 
   // With a pyramid step it is the image step that has the pass's images.
