@@ -421,6 +421,7 @@ void CImageCaptureTq6::FSMStopped() {
   FrameTimerStop();
   FocusAbort();
   PendingControlFlush();
+  AEUpdatesFlush(true);
   BuffersRelease();
   MetaBufferRelease();
   if (devices_.sensor) InterruptsControl(true, static_cast<int>(port_));

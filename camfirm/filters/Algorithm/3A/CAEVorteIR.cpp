@@ -149,6 +149,10 @@ int CAEVorteIR::SignalProcessor(SemaphoreId semaphore) {
 }
 
 void CAEVorteIR::CaptureStartInit(std::uint64_t, std::uint32_t exposure) {
+  if (rec_.operationMode == AE_IR_REPEAT) {  // The pattern has ended with its stream.
+    rec_.operationMode = AE_IR_IDLE;
+    algorithm_->SetOperationMode(AE_IR_IDLE);
+  }
   if (VUKState() == kStateNonVUK) return;
   std::uint32_t rate = algorithm_->VsizeToFrameRate(rec_.minFrameSize);
   if (ProximityAsksForSlowFrames()) {
