@@ -47,6 +47,8 @@ std::uint64_t FpcByteOffset(const PatternRows& pattern, const Geometry::AFE& par
   return part.fpcOffset + cellRow * cellRowBytes + patternRow * first + left;
 }
 
+std::uintptr_t Address(const void* memory) { return reinterpret_cast<std::uintptr_t>(memory); }
+
 // Calculates the update's part of a plane, given where a row of it starts.
 PlanePart PartOf(const Context& context, int window, std::uint64_t recordBytes, auto rowStart) {
   const Geometry::AFE& part = context.geometry.afe[window];
@@ -60,20 +62,22 @@ PlanePart PartOf(const Context& context, int window, std::uint64_t recordBytes, 
   return bytes;
 }
 
-// Of each cell's pair, takes the first sample if `parity` is 0, the second if it is 1, and the other of the next cell.
-void EveryOtherCopy(const PhasePlanes::Run& run, int cell, int count, int parity, FpcRecord* values) {
+// Of each cell's pair, takes the first sample if the parity is 0, the second if it is 1, and the other of the next
+// cell.
+template <int kParity>
+void EveryOtherCopy(const PhasePlanes::Run& run, int cell, int count, FpcRecord* values) {
   if (!run.fpc) {
-    for (int i = 0; i < count; ++i) values[i] = run.ValuesAt(2 * (cell + i) + (parity + i) % 2);
+    for (int i = 0; i < count; ++i) values[i] = run.ValuesAt(2 * (cell + i) + (kParity + i) % 2);
     return;
   }
-  const FpcRecord* const pairs = run.fpc + 2 * cell;
+  const auto* const from = reinterpret_cast<const std::uint32_t*>(run.fpc + 2 * cell);
+  auto* const to = reinterpret_cast<std::uint32_t*>(values);
 #pragma GCC ivdep  // The planes lie elsewhere.
-  for (int i = 0; i < count; ++i) {
-    const FpcRecord first = pairs[2 * i], second = pairs[2 * i + 1];
-    const std::uint16_t takesSecond = -((parity + i) & 1);
-    values[i].half = first.half ^ ((first.half ^ second.half) & takesSecond);
-    values[i].whole = first.whole ^ ((first.whole ^ second.whole) & takesSecond);
+  for (int i = 0; i < count / 2; ++i) {
+    to[2 * i] = from[4 * i + kParity];
+    to[2 * i + 1] = from[4 * i + 3 - kParity];
   }
+  if (count % 2) to[count - 1] = from[2 * (count - 1) + kParity];
 }
 
 }  // namespace
@@ -83,28 +87,28 @@ const PatternRows& RowsOfPattern(std::uint32_t pattern) {
 }
 
 PhasePlanes::PhasePlanes(const Context& context, Planes fpc, Planes afe)
-    : geometry_(context.geometry),
-      pattern_(RowsOfPattern(geometry_.pattern)),
-      hasFpc_(HasFpcPlane(context.inputKind)),
-      fpc_{fpc[0], fpc[1]},
-      afe_{afe[0], afe[1]} {
+    : geometry_(context.geometry), pattern_(RowsOfPattern(geometry_.pattern)), hasFpc_(HasFpcPlane(context.inputKind)) {
   for (int window = 0; window < kInputWindows; ++window) {
     const Geometry::AFE& part = geometry_.afe[window];
     if (!afe[window] || (hasFpc_ && !fpc[window]) || !ColumnsOf(part) || !RowsOf(part)) continue;
     columns_[window] = ColumnsOf(part);
     rows_[window] = RowsOf(part);
+    for (int row = 0; row < pattern_.count; ++row) {
+      const auto firstRun = [&](int cellRow) { return RunOf(part, fpc[window], afe[window], cellRow, row); };
+      const Run first = firstRun(0), third = firstRun(2);
+      rowPairs_[window][row] = {{first, firstRun(1)}, third.afe - first.afe, Address(third.fpc) - Address(first.fpc)};
+    }
   }
 }
 
-PhasePlanes::Run PhasePlanes::RunAt(int window, int cellRow, int patternRow) const {
-  const Geometry::AFE& part = geometry_.afe[window];
+PhasePlanes::Run PhasePlanes::RunOf(const Geometry::AFE& part, const void* fpc, const void* afe, int cellRow,
+                                    int patternRow) const {
   const bool vertical = pattern_.rows[patternRow].vertical;
   const int verticalRow = pattern_.count == 3 ? patternRow : cellRow;
-  const auto* fpc = static_cast<const std::uint8_t*>(fpc_[window]);
   return {
-      static_cast<const std::uint16_t*>(afe_[window]) +
-          AfeWords(hasFpc_) * AfeRecordIndex(pattern_, part, cellRow, patternRow),
-      hasFpc_ ? reinterpret_cast<const FpcRecord*>(fpc + FpcByteOffset(pattern_, part, cellRow, patternRow)) : nullptr,
+      static_cast<const std::uint16_t*>(afe) + AfeWords(hasFpc_) * AfeRecordIndex(pattern_, part, cellRow, patternRow),
+      hasFpc_ ? reinterpret_cast<const FpcRecord*>(Address(fpc) + FpcByteOffset(pattern_, part, cellRow, patternRow))
+              : nullptr,
       vertical ? kV0 + ((part.verticalKind ^ verticalRow) & 1) : part.horizontalKind & 1, vertical ? 0 : 1};
 }
 
@@ -117,7 +121,7 @@ void PhasePlanes::ValuesGet(bool vertical, int row, int first, int end, FpcRecor
     if (row >= rows_[window] || start >= last) continue;
     const Run run = RunAt(window, row, patternRow);
     if (pairs)
-      EveryOtherCopy(run, start - begin, last - start, start % 2, values + (start - first));
+      (start % 2 ? EveryOtherCopy<1> : EveryOtherCopy<0>)(run, start - begin, last - start, values + (start - first));
     else
       for (int cell = start; cell < last; ++cell) values[cell - first] = run.ValuesAt(cell - begin);
   }

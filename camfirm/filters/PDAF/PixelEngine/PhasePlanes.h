@@ -82,7 +82,14 @@ class PhasePlanes {
   // The cells of the update that a window holds; 0 if it has no plane.
   int Columns(int window) const { return columns_[window]; }
   int Rows(int window) const { return rows_[window]; }
-  Run RunAt(int window, int cellRow, int patternRow) const;
+  Run RunAt(int window, int cellRow, int patternRow) const {
+    const RowPairs& pairs = rowPairs_[window][patternRow];
+    Run run = pairs.first[cellRow & 1];
+    run.afe += pairs.afeStep * (cellRow >> 1);
+    run.fpc =
+        reinterpret_cast<const FpcRecord*>(reinterpret_cast<std::uintptr_t>(run.fpc) + pairs.fpcStep * (cellRow >> 1));
+    return run;
+  }
   bool HasFpc() const { return hasFpc_; }
   const PatternRows& Pattern() const { return pattern_; }
 
@@ -101,13 +108,20 @@ class PhasePlanes {
   static PlanePart FpcPart(const Context& context, int window);
 
  private:
+  // Two rows of cells and the next two differ only in their place: kinds and lengths of rows may alternate.
+  struct RowPairs {
+    Run first[2];
+    std::int64_t afeStep;    // words from a pair to the next
+    std::uintptr_t fpcStep;  // bytes
+  };
+
+  Run RunOf(const Geometry::AFE& part, const void* fpc, const void* afe, int cellRow, int patternRow) const;
   int CorrelatedRow(bool vertical, int row) const;  // the number of rows if there is none
 
   const Geometry& geometry_;
   const PatternRows& pattern_;
   const bool hasFpc_;
-  const void* fpc_[kInputWindows];
-  const void* afe_[kInputWindows];
+  RowPairs rowPairs_[kInputWindows][3];  // by row of the pattern
   int columns_[kInputWindows] = {};
   int rows_[kInputWindows] = {};
 };
