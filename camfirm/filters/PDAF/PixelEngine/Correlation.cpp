@@ -34,11 +34,10 @@ struct Rows {
 // The sums of a band's lines over a block of samples.
 class BandSums {
  public:
-  static constexpr int kSamples = 64;
+  static constexpr int kSamples = 64;  // even, so that the kinds of each block begin alike
 
   BandSums(const PhasePlanes& planes, const CorrelationTuning& tuning)
       : planes_(planes),
-        shift_(planes.HasFpc() ? 6 : 2),
         level_(planes.HasFpc() ? std::min(tuning.saturationLevel, 0xFFFFu) : tuning.saturationLevel >> 4 & 0xFFFF) {}
 
   // Each of the lines is a row.
@@ -46,7 +45,7 @@ class BandSums {
     FpcRecord values[kSamples] = {};
     for (int line = firstLine; line < firstLine + count; ++line) {
       planes_.ValuesGet(false, line, first, first + samples, values);
-      for (int i = 0; i < kSamples; ++i) Add(values[i], i);
+      planes_.HasFpc() ? RowAdd<true>(values) : RowAdd<false>(values);
     }
   }
 
@@ -57,7 +56,8 @@ class BandSums {
       for (int line = firstLine, end = firstLine + count; line < end; line += kSamples) {
         const int lines = std::min(end - line, kSamples);
         planes_.ValuesGet(true, first + i, line, line + lines, values);
-        for (int column = 0; column < lines; ++column) Add(values[column], i);
+        for (int column = 0; column < lines; ++column)
+          planes_.HasFpc() ? Add<true>(values[column], i) : Add<false>(values[column], i);
       }
   }
 
@@ -65,14 +65,20 @@ class BandSums {
   std::uint16_t saturated[kSamples] = {};
 
  private:
+  template <bool kHasFpc>
+  void RowAdd(const FpcRecord (&values)[kSamples]) {
+    for (int i = 0; i < kSamples; ++i) Add<kHasFpc>(values[i], i);
+  }
+
+  template <bool kHasFpc>
   void Add(const FpcRecord& value, int i) {
-    halves[i] += value.half >> shift_;
-    wholes[i] += value.whole >> shift_;
+    constexpr int kShift = kHasFpc ? 6 : 2;
+    halves[i] += value.half >> kShift;
+    wholes[i] += value.whole >> kShift;
     saturated[i] += (value.half > level_) | (value.whole > level_);
   }
 
   const PhasePlanes& planes_;
-  const int shift_;
   const std::uint16_t level_;
 };
 
@@ -81,6 +87,7 @@ class BandSums {
 void BinRows(const PhasePlanes& planes, const CorrelationTuning& tuning, bool vertical, int firstLine, int count,
              int samples, const Rows& rows) {
   const int gain = Quotient(128, count), parity = planes.FirstParity(vertical), lastLine = firstLine + count - 1;
+  const int saturationLimit = tuning.saturationTest ? tuning.saturatedRows : kInvalid + 1;
   const auto isHeld = [&](int i) {
     return vertical ? planes.Holds(firstLine, i) && planes.Holds(lastLine, i) : planes.Holds(i, lastLine);
   };
@@ -89,16 +96,21 @@ void BinRows(const PhasePlanes& planes, const CorrelationTuning& tuning, bool ve
     BandSums sums(planes, tuning);
     vertical ? sums.ColumnsAdd(first, blockSamples, firstLine, count)
              : sums.RowsAdd(first, blockSamples, firstLine, count);
+    std::uint16_t *const saturation = rows.saturation + first, *const left = rows.left + first,
+                         *const right = rows.right + first;
+#pragma GCC ivdep  // The rows lie apart.
     for (int i = 0; i < blockSamples; ++i) {
-      const int at = first + i, measured = sums.halves[i] * gain >> 5;
+      const int measured = sums.halves[i] * gain >> 5;
       const int other = std::max(0, static_cast<int>(sums.wholes[i] * gain >> 4 & ~1) - measured);
-      const bool isLeft = (at + parity) % 2 == 0;
-      const bool invalid =
-          (count && !isHeld(at)) || (tuning.saturationTest && sums.saturated[i] >= tuning.saturatedRows);
-      rows.saturation[at] = sums.saturated[i];
-      rows.left[at] = invalid ? kInvalid : isLeft ? measured : other;
-      rows.right[at] = invalid ? kInvalid : isLeft ? other : measured;
+      const bool isLeft = (i + parity) % 2 == 0, invalid = sums.saturated[i] >= saturationLimit;
+      saturation[i] = sums.saturated[i];
+      left[i] = invalid ? kInvalid : isLeft ? measured : other;
+      right[i] = invalid ? kInvalid : isLeft ? other : measured;
     }
+    // The planes hold whatever lies between two samples that they hold.
+    if (count == 0 || (isHeld(first) && isHeld(first + blockSamples - 1))) continue;
+    for (int i = 0; i < blockSamples; ++i)
+      if (!isHeld(first + i)) left[i] = right[i] = kInvalid;
   }
 }
 
