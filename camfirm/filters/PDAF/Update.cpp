@@ -244,7 +244,9 @@ Rect Tiling::SensorRectOf(const Rect& tileRect) const {
 }
 
 void Update::Begin(std::uint32_t region, const Tiling& tiling, const Rect& chunk, const FrameInfo& frame) {
-  std::memset(static_cast<void*>(this), 0, sizeof *this);
+  std::memset(static_cast<void*>(this), 0, offsetof(Update, context.accumulators));
+  std::memset(static_cast<void*>(&context.output), 0,
+              offsetof(PixelEngine::Context, scratch) - offsetof(PixelEngine::Context, output));
   header.regionIndex = region;
   header.sensorRect = tiling.SensorRectOf(chunk);
   header.chunk = chunk;

@@ -37,7 +37,7 @@ struct UpdateHeader {
 struct Update {
   static constexpr std::size_t kHeaderBytes = 512, kBufferBytes = 520704;
 
-  // Clears the record and describes the chunk.
+  // Clears the header and what the engine reads and returns, and describes the chunk.
   void Begin(std::uint32_t region, const Tiling& tiling, const Rect& chunk, const FrameInfo& frame);
 
   UpdateHeader header;

@@ -1,6 +1,7 @@
 #include "camfirm/filters/PDAF/taskmanager.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/SysUtil.h"
@@ -64,6 +65,8 @@ bool Task::RunRemotely(CRPCClient& client, int planes) {
   const bool waits = owner_->protocol == REMOTE_BLOCKING;
   Context& context = getUpdate()->context;
   BeginLog("REMOTE_B");
+  std::memset(static_cast<void*>(context.accumulators), 0, offsetof(Context, output) - offsetof(Context, accumulators));
+  std::memset(context.scratch, 0, sizeof context.scratch);
   WriteBackDataCacheRange(&context, sizeof context);
   request_ = {};
   request_.identifier = planes ? kRemoteFunctionBase + planes : 0;

@@ -246,7 +246,7 @@ struct ScratchBuffer {
   std::uint32_t offset, size, capacity;
 };
 
-// Must be all zero before its description is written.
+// The description and the output must be zero before they are written. A host's engine gets all else as zeros, too.
 struct Context {
   static constexpr std::uint32_t kTag = 272;
   static constexpr int kChunksMax = 512;

@@ -6,6 +6,7 @@
 
 #include <cmath>
 #include <cstdlib>
+#include <type_traits>
 
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/filters/PDAF/PixelEngine/Stages.h"
@@ -18,181 +19,181 @@ constexpr int kClasses = kPhaseBins / 2, kLastNearClass = 5;
 constexpr int kBinWeights[kPhaseBins] = {4, 4, 3, 2, 1, 1, 1, 1, 1, 1, 2, 3, 4, 4};
 constexpr float kNegativeShare[kPhaseBins] = {1, 1, 1, 1, 1, 1, 0.75, 0.5, 0.25, 0.125, 0, 0, 0, 0};
 
-// What one sample adds. A sample that tells its phase adds to a bin, and one that only takes part in the gain's sums to
-// its kind's slot, where `magnitude` and `phase` hold the whole and the half pixel's value. One vector addition adds
-// all.
-struct alignas(16) Share {
-  using Vector [[gnu::vector_size(16), gnu::may_alias]] = std::uint32_t;
-
-  void operator+=(const Share& other) { reinterpret_cast<Vector&>(*this) += reinterpret_cast<const Vector&>(other); }
-
-  std::uint32_t count, magnitude, phase, unused;
+// What one sample adds: its count, magnitude and phase to a bin, or its whole and half pixel's value to its kind's slot
+// if it only takes part in the gain's sums. The last word, the whole pixel's value, is summed over all slots. One
+// vector addition adds all.
+struct alignas(8) Share {
+  std::uint16_t count, magnitude, phase, whole;
 };
+using SlotSums [[gnu::vector_size(16)]] = std::uint32_t;
 constexpr int kKindSlots = kPhaseBins, kNoSlot = kKindSlots + kKinds, kSlots = kNoSlot + 1;
 
-// What is added to a tile's record. A share is below 2^16, so the narrow sums hold this many samples.
+// What is added to a tile's record. The narrow sums hold this many samples.
 struct Sums {
   static constexpr std::uint32_t kSamplesMax = 1 << 16;
 
-  Share slots[kSlots];
-  std::uint32_t count;
-  std::uint64_t sum, squares;
-
   void AddTo(TileStatistics& tile) const {
     for (int i = 0; i < kPhaseBins; ++i) {
-      tile.bins[i].count += slots[i].count;
-      tile.bins[i].magnitude += slots[i].magnitude;
-      tile.bins[i].phase += slots[i].phase;
+      tile.bins[i].count += slots[i][0];
+      tile.bins[i].magnitude += slots[i][1];
+      tile.bins[i].phase += slots[i][2];
     }
     for (int i = 0; i < kKinds; ++i) {
-      tile.kinds[i].count += slots[kKindSlots + i].count;
-      tile.kinds[i].whole += slots[kKindSlots + i].magnitude;
-      tile.kinds[i].half += slots[kKindSlots + i].phase;
+      tile.kinds[i].count += slots[kKindSlots + i][0];
+      tile.kinds[i].whole += slots[kKindSlots + i][1];
+      tile.kinds[i].half += slots[kKindSlots + i][2];
     }
+    for (const SlotSums& slot : slots) tile.sum += slot[3];
     tile.count += count;
-    tile.sum += sum;
     tile.squares += squares;
   }
+
+  SlotSums slots[kSlots];
+  std::uint32_t count;
+  std::uint64_t squares;
 };
+
+// Eight samples at a time, in one vector register.
+constexpr int kLanes = 8;
+using Words [[gnu::vector_size(2 * kLanes)]] = std::uint16_t;
+using SignedWords [[gnu::vector_size(2 * kLanes)]] = std::int16_t;
+using WideWords [[gnu::vector_size(4 * kLanes)]] = std::uint32_t;
+
+[[gnu::always_inline]] inline Words All(std::uint16_t value) { return value + Words{}; }
+
+// The product of two fractions, where 2^15 is one.
+[[gnu::always_inline]] inline Words Product(Words a, Words b) {
+  return __builtin_convertvector(__builtin_convertvector(a, WideWords) * __builtin_convertvector(b, WideWords) >> 15,
+                                 Words);
+}
+
+[[gnu::always_inline]] inline Words Size(SignedWords value) {
+  return reinterpret_cast<Words>(value < 0 ? -value : value);
+}
 
 // Multiplies by a power of two, which may be below 1, and limits the result to 15 bits.
 class BinShift {
  public:
   explicit BinShift(int shift)
-      : largest_(kUnity >> Clamp(shift, 0, 15)),
-        factor_(1 << Clamp(shift, 0, 15)),
-        fraction_(kUnity >> Clamp(-shift, 0, 15)) {}
+      : largest_(kUnity >> Clamp(shift, 0, 15)), up_(Clamp(shift, 0, 15)), down_(Clamp(-shift, 0, 15)) {}
 
-  std::uint16_t operator()(std::uint16_t value) const {
-    return std::min<std::uint16_t>(Product(std::min(value, largest_) * factor_, fraction_), kUnity - 1);
+  [[gnu::always_inline]] Words operator()(Words value) const {
+    const Words shifted = (value < largest_ ? value : All(largest_)) << up_ >> down_;
+    return shifted < kUnity ? shifted : All(kUnity - 1);
   }
 
-  // The product of two fractions, where 2^15 is one.
-  static std::uint16_t Product(std::uint16_t a, std::uint16_t b) { return std::uint32_t{a} * b >> 15; }
-
  private:
-  static constexpr int kUnity = 1 << 15;
+  static constexpr std::uint16_t kUnity = 1 << 15;
 
-  const std::uint16_t largest_, factor_, fraction_;
+  const std::uint16_t largest_, up_, down_;
 };
 
-// Evaluates a tile's samples. The compiler makes vector instructions of the arithmetic: eight samples at a time,
-// without a branch, and in 16 bits wherever the values fit. Only the shares are then added one by one.
+// Evaluates a tile's samples: eight at a time, without a branch, and in 16 bits wherever the values fit. Only the
+// shares are then added one by one.
+template <bool kHasFpc>
 class TileSampler {
  public:
   TileSampler(BinShift shift, TileStatistics& tile) : shift_(shift), tile_(tile) {}
   ~TileSampler() { sums_.AddTo(tile_); }
 
   void Add(const PhasePlanes::Run& run, int first, int end) {
-    for (; first < end; first += kSamples) {
-      const int count = std::min(end - first, kSamples);
-      std::ranges::fill(wholes_, 0);
-      if (count < kLanes)
-        FewFind(run, first, count);
-      else
-        SharesFind(run, first, count);
-      SharesAdd(count);
+    if (sums_.count + (end - first) > Sums::kSamplesMax) {
+      sums_.AddTo(tile_);
+      sums_ = {};
     }
+    sums_.count += end - first;
+
+    const BinShift shift = shift_;
+    int next = first;
+    for (; next + kLanes <= end; next += kLanes) {
+      SharesFind(run, next, shift);
+      SharesAdd(0);
+    }
+    if (next >= end) return;
+    // The rest is evaluated once more with the samples before it, or else as a padded copy.
+    const int known = kLanes - (end - next);
+    if (end - first >= kLanes) {
+      SharesFind(run, end - kLanes, shift);
+    } else {
+      std::uint16_t afe[PhasePlanes::AfeWords(false) * kLanes] = {};
+      FpcRecord fpc[kLanes] = {};
+      constexpr int kWords = PhasePlanes::AfeWords(kHasFpc);
+      std::copy_n(run.afe + kWords * next, kWords * (end - next), afe + kWords * known);
+      if (kHasFpc) std::copy_n(run.fpc + next, end - next, fpc + known);
+      SharesFind({afe, fpc, run.KindAt(next - known), run.kindMask}, 0, shift);
+    }
+    for (int i = 0; i < known; ++i) wholes_[i] = 0;
+    SharesAdd(known);
   }
 
  private:
-  static constexpr int kLanes = 8, kSamples = 6 * kLanes;
-
-  // Of fewer than eight samples, a padded copy is evaluated.
-  void FewFind(const PhasePlanes::Run& run, int first, int count) {
-    std::uint16_t afe[PhasePlanes::AfeWords(false) * kLanes] = {};
-    FpcRecord fpc[kLanes] = {};
-    const int words = PhasePlanes::AfeWords(run.fpc);
-    std::copy_n(run.afe + words * first, words * count, afe);
-    if (run.fpc) std::copy_n(run.fpc + first, count, fpc);
-    SharesFind({afe, run.fpc ? fpc : nullptr, run.KindAt(first), run.kindMask}, 0, kLanes);
-    std::fill(wholes_ + count, wholes_ + kLanes, 0);
-  }
-
-  void SharesFind(const PhasePlanes::Run& run, int first, int count) {
-    run.fpc ? SharesFind<true>(run, first, count) : SharesFind<false>(run, first, count);
-  }
-
-  // Chooses without a branch.
-  static std::uint16_t If(bool condition, std::uint16_t then, std::uint16_t otherwise) {
-    return otherwise ^ ((then ^ otherwise) & -std::uint16_t{condition});
-  }
-  static std::uint16_t Size(std::int16_t value) {
-    const std::int16_t sign = value >> 15;
-    return (value ^ sign) - sign;
-  }
-
-  // What a sample adds, and to which slot.
-  struct Evaluated {
-    std::uint16_t slot, count, magnitude, phase;
+  struct Samples {
+    SignedWords phase, magnitude;  // as the hardware packs them
+    Words weight, half, whole, kind;
   };
 
-  [[gnu::always_inline]] static Evaluated Evaluate(const Sample& sample, BinShift shift) {
-    const std::int16_t rawPhase = sample.afe.phase, rawMagnitude = sample.afe.magnitude;
-    const std::uint16_t rawWeight = sample.afe.weight, magnitudeClass = rawMagnitude & 7;
-    const bool far = magnitudeClass > kLastNearClass;
-    const std::uint16_t size = Size(rawMagnitude >> 3), phase = (Size(rawPhase >> 3) & 0xFFF) * 8;
-    const std::uint16_t magnitude = If(far, (size & 0xFFF) * 4, size * 8) & 0x7FFF;
-    const std::uint16_t count = (rawWeight & 15) + 1;
-    const std::uint16_t weight = shift(BinShift::Product((count >> 1) * (rawWeight >> 4), magnitude));
-    const std::uint16_t bin = magnitudeClass - far + If((rawMagnitude ^ rawPhase) < 0, 0, kClasses);
-
-    const int nearToo = AfeRecord::kSumsOnly | AfeRecord::kSumsOnlyIfNear;
-    const std::uint16_t sumsFlags = rawPhase & If(far, AfeRecord::kSumsOnly, nearToo);
-    const std::uint16_t totalsFlag = rawPhase & AfeRecord::kTotalsOnly;
-    const bool sumsOnly = sumsFlags != 0;
-    return {If(totalsFlag != 0, kNoSlot, If(sumsOnly, kKindSlots + sample.kind, bin)), If(sumsOnly, 1, count),
-            If(sumsOnly, sample.values.whole, BinShift::Product(weight, magnitude)),
-            If(sumsOnly, sample.values.half, BinShift::Product(weight, phase))};
-  }
-
-  // The last eight samples may overlap those before.
-  template <bool kHasFpc>
-  void SharesFind(const PhasePlanes::Run run, int first, int count) {
-    const BinShift shift = shift_;
-    for (int next = 0; next < count; next += kLanes) {
-      const int start = std::min(next, count - kLanes);
-      const std::uint16_t kind = run.KindAt(first + start), kindMask = run.kindMask;
-      const std::uint16_t* const afe = run.afe + PhasePlanes::AfeWords(kHasFpc) * (first + start);
-      const FpcRecord* const fpc = kHasFpc ? run.fpc + first + start : nullptr;
-      std::uint16_t *const wholes = wholes_ + start, *const slots = slots_ + start;
-      Share* const shares = shares_ + start;
+  [[gnu::always_inline]] static Samples Load(const PhasePlanes::Run& run, int first) {
+    const std::uint16_t kind = run.KindAt(first), kindMask = run.kindMask;
+    const std::uint16_t* const afe = run.afe + PhasePlanes::AfeWords(kHasFpc) * first;
+    const FpcRecord* const fpc = kHasFpc ? run.fpc + first : nullptr;
+    Samples samples;
 #pragma GCC ivdep  // The planes lie elsewhere.
-      for (int i = 0; i < kLanes; ++i) {
-        Sample sample = PhasePlanes::Run::SampleOf<kHasFpc>(afe, fpc, i, kind ^ (i & kindMask));
-        sample.values.half >>= kHasFpc ? 4 : 0;
-        sample.values.whole >>= kHasFpc ? 4 : 0;
-        const Evaluated share = Evaluate(sample, shift);
-        wholes[i] = sample.values.whole;
-        slots[i] = share.slot;
-        shares[i] = {share.count, share.magnitude, share.phase, 0};
-      }
+    for (int i = 0; i < kLanes; ++i) {
+      const Sample sample = PhasePlanes::Run::SampleOf<kHasFpc>(afe, fpc, i, kind ^ (i & kindMask));
+      samples.phase[i] = sample.afe.phase;
+      samples.magnitude[i] = sample.afe.magnitude;
+      samples.weight[i] = sample.afe.weight;
+      samples.half[i] = sample.values.half >> (kHasFpc ? 4 : 0);
+      samples.whole[i] = sample.values.whole >> (kHasFpc ? 4 : 0);
+      samples.kind[i] = sample.kind;
     }
+    return samples;
   }
 
-  void SharesAdd(int count) {
-    std::uint32_t sum = 0;
-    std::uint64_t squares = 0;
-    for (const std::uint32_t whole : wholes_) {
-      sum += whole;
-      squares += whole * whole;
-    }
-    sums_.sum += sum;
+  [[gnu::always_inline]] void SharesFind(const PhasePlanes::Run& run, int first, BinShift shift) {
+    const Samples in = Load(run, first);
+    const Words rawPhase = reinterpret_cast<Words>(in.phase);
+    const Words magnitudeClass = reinterpret_cast<Words>(in.magnitude) & 7;
+    const auto far = magnitudeClass > All(kLastNearClass);
+    const Words size = Size(in.magnitude >> 3), phase = (Size(in.phase >> 3) & 0xFFF) * 8;
+    const Words magnitude = (far ? (size & 0xFFF) * 4 : size * 8) & 0x7FFF;
+    const Words count = (in.weight & 15) + 1;
+    const Words weight = shift(Product((count >> 1) * (in.weight >> 4), magnitude));
+    const Words bin =
+        magnitudeClass + reinterpret_cast<Words>(far) + ((in.magnitude ^ in.phase) < 0 ? Words{} : All(kClasses));
+
+    constexpr std::uint16_t kNearToo = AfeRecord::kSumsOnly | AfeRecord::kSumsOnlyIfNear;
+    const auto sumsOnly = (rawPhase & (far ? All(AfeRecord::kSumsOnly) : All(kNearToo))) != 0;
+    const auto totalsOnly = (rawPhase & All(AfeRecord::kTotalsOnly)) != 0;
+    wholes_ = in.whole;
+    slots_ = (totalsOnly ? All(kNoSlot) : sumsOnly ? All(kKindSlots) + in.kind : bin) * All(sizeof(SlotSums));
+    const Words counts = sumsOnly ? All(1) : count;
+    const Words magnitudes = sumsOnly ? in.whole : Product(weight, magnitude);
+    const Words phases = sumsOnly ? in.half : Product(weight, phase);
+    for (int i = 0; i < kLanes; ++i) shares_[i] = {counts[i], magnitudes[i], phases[i], in.whole[i]};
+  }
+
+  [[gnu::always_inline]] void SharesAdd(int first) {
+    // With an FPC plane the values have 12 bits.
+    std::conditional_t<kHasFpc, std::uint32_t, std::uint64_t> squares = 0;
+    for (int i = 0; i < kLanes; ++i) squares += std::uint32_t{wholes_[i]} * wholes_[i];
     sums_.squares += squares;
-    Share* const slots = sums_.slots;
-#pragma GCC unroll 4
-    for (int i = 0; i < count; ++i) slots[slots_[i]] += shares_[i];
-    sums_.count += count;
-    if (sums_.count <= Sums::kSamplesMax - kSamples) return;
-    sums_.AddTo(tile_);
-    sums_ = {};
+#pragma GCC unroll 8
+    for (int i = first; i < kLanes; ++i) {
+      const Share& share = shares_[i];
+      Slot(slots_[i]) += SlotSums{share.count, share.magnitude, share.phase, share.whole};
+    }
   }
 
-  alignas(16) std::uint16_t wholes_[kSamples], slots_[kSamples];
-  Share shares_[kSamples];
+  SlotSums& Slot(std::uint16_t offset) {
+    return *reinterpret_cast<SlotSums*>(reinterpret_cast<std::uint8_t*>(sums_.slots) + offset);
+  }
+
+  Sums sums_ = {};
+  Words wholes_, slots_;  // the slots as offsets in bytes, which saves an instruction for each sample
+  alignas(16) Share shares_[kLanes];
   const BinShift shift_;
   TileStatistics& tile_;
-  Sums sums_ = {};
 };
 
 struct Range {
@@ -200,10 +201,11 @@ struct Range {
 };
 
 // Adds the samples of a rectangle of cells, which lie in one tile.
+template <bool kHasFpc>
 void TileAdd(const PhasePlanes& planes, int window, Range columns, Range rows, BinShift shift, TileStatistics& tile) {
   const PatternRows& pattern = planes.Pattern();
   if (columns.first >= columns.end) return;
-  TileSampler sampler(shift, tile);
+  TileSampler<kHasFpc> sampler(shift, tile);
   for (int row = rows.first; row < rows.end; ++row)
     for (int patternRow = 0; patternRow < pattern.count; ++patternRow) {
       const int perCell = pattern.rows[patternRow].samplesPerCell;
@@ -366,12 +368,14 @@ void PassRun(Context& context, int pass) {
 void AccumulateStats(const PhasePlanes& planes, Context& context) {
   const Geometry& geometry = context.geometry;
   const int width = Saturate<std::int16_t>(geometry.tileWidth), height = Saturate<std::int16_t>(geometry.tileHeight);
+  std::fill_n(context.accumulators, geometry.Tiles(), TileStatistics{});
   if (width == 0 || height == 0) return;
+  const auto tileAdd = planes.HasFpc() ? TileAdd<true> : TileAdd<false>;
   for (int window = 0; window < kInputWindows; ++window) {
     const int before = window ? planes.Columns(0) : 0;
     for (int tile = 0; tile < geometry.Tiles(); ++tile) {
       const int column = tile % geometry.tilesAcross * width - before, row = tile / geometry.tilesAcross * height;
-      TileAdd(planes, window, {std::max(column, 0), std::min(column + width, planes.Columns(window))},
+      tileAdd(planes, window, {std::max(column, 0), std::min(column + width, planes.Columns(window))},
               {row, std::min(row + height, planes.Rows(window))}, BinShift(context.statistics.binShift),
               context.accumulators[tile]);
     }
