@@ -69,7 +69,7 @@ void GainsAdd(PDP& pdp, int index, const Slot& slot, const Sensor& sensor, const
   }
 }
 
-// The loop over the nodes tests no switch: each combination has a body of its own.
+// The loop over the nodes tests no switch: each combination has a body of its own. A correction by 0 is left out.
 using GainsLoop = void (*)(PDP&, int, const Slot&, const Sensor&, const PDP::Input&);
 constexpr GainsLoop kGainsLoops[2][2][2] = {
     {{GainsAdd<0, 0, 0>, GainsAdd<0, 0, 1>}, {GainsAdd<0, 1, 0>, GainsAdd<0, 1, 1>}},
@@ -126,8 +126,11 @@ void PDP::Gen(const Sensor& sensor, const Input& input) {
   for (int index = 0; index < kGainSlots && sensor.unit; ++index) {
     const Slot& slot = slots[index];
     if (slot.kind == Slot::kEmpty) continue;
-    kGainsLoops[input.distanceComp][input.oisComp][slot.own != 1 || slot.others != 0](*this, index, slot, sensor,
-                                                                                      input);
+    const bool isElsewhere =
+        InverseDistanceChange(input.distance, sensor.descr->focusModel[slot.kind].refDistance) != 0;
+    const bool isShifted = input.oisX != 0 || input.oisY != 0, isBinned = slot.own != 1 || slot.others != 0;
+    kGainsLoops[input.distanceComp && isElsewhere][input.oisComp && isShifted][isBinned](*this, index, slot, sensor,
+                                                                                         input);
   }
 
   for (auto& entry : layout.Used()) entry.grid = Grid::Bin(entry.grid, input.binX, input.binY);
