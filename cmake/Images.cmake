@@ -46,7 +46,8 @@ endforeach()
 # Most of a frame's arithmetic. It runs in tasks, so with the address translation on, and only on plain memory. There
 # unaligned accesses are allowed, which the compiler needs to make vector instructions of loops over packed records.
 foreach(library camfirm.filters.PDAF.lib camfirm.drivers.Algorithm.lib)
-  target_compile_options(${library} PRIVATE -mno-strict-align -fvect-cost-model=dynamic)
+  target_compile_options(${library} PRIVATE
+    -mno-strict-align -fvect-cost-model=dynamic -fno-math-errno -fno-trapping-math)
 endforeach()
 
 # The sensor firmware guards its stacks, with a value from its loader.
@@ -67,6 +68,7 @@ set_source_files_properties(hardware/Copy_arm.cpp PROPERTIES COMPILE_OPTIONS -fn
 # More of such arithmetic. Without unaligned accesses each of its vectors would be copied first. None of these options
 # changes a result.
 set_source_files_properties(
+  camfirm/IspEngine/Tq11/CIspHWRegConfigTq11Access.cpp
   camfirm/common/AlgoMisc/ToneCurveSlopes.cpp
   camfirm/filters/Algorithm/BlurM/BlurMProcess.cpp
   camfirm/filters/Algorithm/BlurM/Wavelet.cpp

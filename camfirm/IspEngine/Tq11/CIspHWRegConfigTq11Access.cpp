@@ -30,6 +30,14 @@ Components Selected(const sIspTableDesc& table, std::uint32_t select) {
   return select <= table.components ? Components{select - 1, select} : Components{0, 0};
 }
 
+// Without an early end, so that the compiler compares several entries at a time.
+template <typename Element>
+bool IsEqual(const Element* data, const std::uint32_t* entries, std::uint32_t count) {
+  std::uint32_t difference = 0;
+  for (std::uint32_t i = 0; i < count; ++i) difference |= data[i] ^ entries[i];
+  return difference == 0;
+}
+
 }  // namespace
 
 // Registers
@@ -246,7 +254,7 @@ int CIspHWRegConfigTq11::TableAccess(std::uint32_t table, Element* data, std::ui
     // Drivers write their tables for every frame. One that keeps its content also keeps its version, so that it isn't
     // committed again.
     const std::ranges::iota_view components(selected.first, selected.end);
-    const auto isSame = [&](std::uint32_t each) { return std::equal(data, data + count, ComponentData(table, each)); };
+    const auto isSame = [&](std::uint32_t each) { return IsEqual(data, ComponentData(table, each), count); };
     if (!std::ranges::all_of(components, isSame)) {
       TableWritePrepare(table);
       for (const std::uint32_t each : components) std::copy_n(data, count, ComponentData(table, each));
