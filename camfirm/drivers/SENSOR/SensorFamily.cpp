@@ -258,6 +258,7 @@ bool CImageSensorFamily::NvmRead(std::uint32_t offset, std::uint32_t length) {
   const bool wholePages = offset == 0 && length % kNvmPageBytes == 0 && paging != kSelectOnlyByWords;
   const std::uint32_t transfer = wholePages ? kNvmPageBytes : 4;
   const std::uint64_t end = std::min<std::uint64_t>(std::uint64_t{offset} + length, dataSize_);
+  bool complete = offset == 0 && length == dataSize_;
   for (std::uint64_t position = offset; position < end;) {
     const std::uint32_t inPage = position % kNvmPageBytes;
     if (inPage == 0 || position == offset) {
@@ -268,9 +269,9 @@ bool CImageSensorFamily::NvmRead(std::uint32_t offset, std::uint32_t length) {
         return false;
     }
     const auto bytes = std::min<std::uint64_t>({transfer, kNvmPageBytes - inPage, end - position});
-    RegistersRead(static_cast<std::uint16_t>(kNvmData + inPage), data_ + position, bytes);
+    complete &= RegistersRead(static_cast<std::uint16_t>(kNvmData + inPage), data_ + position, bytes) == BUS_OK;
     position += bytes;
   }
-  if (offset == 0 && length == dataSize_) nvmCached_ = true;
+  nvmCached_ |= complete;
   return true;
 }

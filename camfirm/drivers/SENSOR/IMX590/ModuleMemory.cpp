@@ -82,6 +82,7 @@ int CImageSensorIMX590::NVMDataLoadFromSensor(std::uint32_t offset, std::uint32_
 
   const std::uint32_t transfer = offset == 0 && length % kNvmPageBytes == 0 ? kNvmPageBytes : 4;
   const auto end = std::min<std::uint64_t>(std::uint64_t{offset} + length, dataSize_);
+  bool complete = offset == 0 && length == dataSize_;
   for (std::uint32_t position = offset; position < end;) {
     const std::uint32_t inPage = position % kNvmPageBytes;
     if (inPage == 0 || position == offset) {
@@ -90,10 +91,10 @@ int CImageSensorIMX590::NVMDataLoadFromSensor(std::uint32_t offset, std::uint32_
       if (const int result = BitsWait(kNvmStatus, 1, true)) return result;
     }
     const std::uint32_t bytes = std::min(transfer, kNvmPageBytes - inPage);
-    ReadBytes(static_cast<std::uint16_t>(kNvmData + inPage), {data_ + position, bytes});
+    complete &= ReadBytes(static_cast<std::uint16_t>(kNvmData + inPage), {data_ + position, bytes}) == BUS_OK;
     position += bytes;
   }
-  nvmCached_ = offset == 0 && length == dataSize_;
+  nvmCached_ = complete;
   return 0;
 }
 

@@ -81,16 +81,17 @@ int CImageSensorIMXx14::NVMDataLoadFromSensor(std::uint32_t offset, std::uint32_
   KS_delay(0, kTransferTicks);
 
   length = std::min(length, kNvmBytes - offset);
+  bool complete = length == kNvmBytes;
   const std::uint32_t transfer = offset == 0 && length % kPageBytes == 0 ? kPageBytes : kWordBytes;
   for (std::uint32_t position = offset, end = offset + length; position < end;) {
     const std::uint32_t inPage = position % kPageBytes;
     if (inPage == 0 || position == offset)
       RegOneByteUpdate(kNvmPageNumber, static_cast<std::uint8_t>(position / kPageBytes));
     const std::uint32_t bytes = std::min(transfer, kPageBytes - inPage);
-    RegistersRead(static_cast<std::uint16_t>(kNvmWindow + inPage), data_ + position, bytes);
+    complete &= RegistersRead(static_cast<std::uint16_t>(kNvmWindow + inPage), data_ + position, bytes) == BUS_OK;
     position += bytes;
   }
-  nvmCached_ = length == kNvmBytes;
+  nvmCached_ = complete;
   return 0;
 }
 

@@ -82,14 +82,15 @@ int CImageSensorVD56Gx::NVMDataLoadFromSensor(std::uint32_t offset, std::uint32_
   if (!WaitForState(chip_.registers.nvmStatus, kMemoryReady, kMemoryReady, 200) && LogsErrors())
     FFW_ERROR("%s NVM read time out.\n", chip_.name);
   const auto end = std::min<std::uint64_t>(std::uint64_t{offset} + length, dataSize_);
+  bool complete = offset == 0 && length == dataSize_;
   for (std::uint64_t position = offset; position < end; position += kPieceBytes) {
-    RegistersRead(static_cast<std::uint16_t>(chip_.registers.nvmWindow + position), data_ + position,
-                  std::min(kPieceBytes, end - position));
+    complete &= RegistersRead(static_cast<std::uint16_t>(chip_.registers.nvmWindow + position), data_ + position,
+                              std::min(kPieceBytes, end - position)) == BUS_OK;
   }
   TracePoint(KTRACE_EVENT_IC_SensorNVMLoadDone);
   UpdateTimeStamp("NVM load end");
   PhaseDataCheck();
-  NvmLoaded(offset == 0 && length == dataSize_);
+  NvmLoaded(complete);
   return 0;
 }
 
