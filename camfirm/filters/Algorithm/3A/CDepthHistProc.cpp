@@ -5,11 +5,11 @@
 #include "camfirm/bases/CStrobeDriver.h"
 #include "camfirm/bases/CTOFSensor.h"
 #include "camfirm/common/math/Arithmetic.h"
-#include "camfirm/drivers/POWER/CPowerSupply.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
+#include "camfirm/filters/IC/CModulePower.h"
 
 namespace {
 
@@ -19,7 +19,6 @@ constexpr std::uint64_t kStackBytes = 4096;  // The device drivers log from this
 constexpr std::uint64_t kReportedBuffer = 2;
 constexpr eTofOutputParam kActiveBank{0}, kModulationOutput{1}, kBankOutput{2};
 constexpr std::uint8_t kNoBank = Compliance::kNoHeadroomSampler;
-constexpr ePowerRail kMeasuredRails[] = {RAIL_SENSOR, RAIL_STROBE};
 
 void SensorOutputsGet(CTOFSensor& sensor, Compliance& record) {
   float bank = 0;
@@ -126,13 +125,8 @@ void CDepthHistProc::CmdTofProjectorComplianceGet(std::uint64_t channel, Complia
   else
     record.headroomSampler = kNoBank;
 
-  CPowerSupply* supply = CPowerSupply::instance;
-  const bool wasOff = supply && !supply->IsPowerOn(channel, RAIL_ALL);
-  if (wasOff)
-    for (const ePowerRail rail : kMeasuredRails) supply->TurnOnPower(channel, rail);
+  const CModulePower power(channel, {RAIL_SENSOR, RAIL_STROBE});
   record.sensorTemperature = sensor_->SensorTemperatureReadGet();
   if (strobe_) strobe_->TofGetProjectorCompliance(&record);
-  if (supply) SupplyOutputsGet(*supply, record);
-  if (wasOff)
-    for (const ePowerRail rail : kMeasuredRails) supply->TurnOffPower(channel, rail);
+  if (CPowerSupply* supply = CPowerSupply::instance) SupplyOutputsGet(*supply, record);
 }

@@ -13,6 +13,7 @@
 #include "camfirm/drivers/NVMParser/CNVStorage.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/Rounding.h"
+#include "camfirm/filters/IC/CModulePower.h"
 #include "camfirm/filters/IC/ExposureRecords.h"
 #include "camfirm/filters/IC/IcCommand.h"
 #include "camfirm/filters/PDAF/Sensor.h"
@@ -300,6 +301,7 @@ void CImageCaptureTq6::CmdHwInfoGet(sCICHwInfo& info, bool withSerialNumber) {
   CImageSensor* sensor = devices_.sensor;
   if (!sensor) return;
   if (!std::exchange(module_.moduleInfoCached, true)) {
+    const CModulePower power(channel_, {RAIL_ALL});  // The host may ask before it starts the camera.
     sensor->ModuleInfoGet();
     sensor->InfoGet(&module_.sensorInfo);
   }

@@ -129,7 +129,7 @@ std::span<const IcCommand> CImageCaptureTq6::ProjectorCommands() {
       Immediate([](Ic& ic, ICCmd::ProjectorValidateConfig& c) {
         c.result = 0;
         if (!ic.devices_.strobe) return;
-        const auto power = CModulePower::ForEmitter(ic.channel_);
+        const CModulePower power(ic.channel_, {RAIL_SENSOR, RAIL_STROBE});
         c.result = ic.devices_.strobe->ValidateConfig(c.selector);
       }),
   };
@@ -180,7 +180,7 @@ void CImageCaptureTq6::CmdProjectorTemperatureGet(sCICProjectorTemp& temperature
     temperatures.pukko =
         stream_.streaming ? reading.pukko : static_cast<std::int32_t>(strobe->SpecialFn(kFnPukko, 5, 0, 0));
   } else if (HasTofEmitter()) {
-    const auto power = CModulePower::ForEmitter(channel_);
+    const CModulePower power(channel_, {RAIL_SENSOR, RAIL_STROBE});
     strobe->ProjectorTemperatureReadGet(&reading);
     TemperaturesCopy(reading, temperatures);
   } else if (LogsErrors()) {
@@ -206,10 +206,10 @@ void CImageCaptureTq6::CmdProjectorRequest(const ICCmd::ProjectorRequest& reques
   Store(request.firstResult, kNoResult);
   Store(request.secondResult, kNoResult);
   if (HasProjector()) {
-    const CModulePower power(channel_, CModulePower::IsOff(channel_, RAIL_STROBE), {RAIL_STROBE});
+    const CModulePower power(channel_, {RAIL_STROBE});
     ProjectorRequestServe(request);
   } else if (HasTofEmitter()) {
-    const auto power = CModulePower::ForEmitter(channel_);
+    const CModulePower power(channel_, {RAIL_SENSOR, RAIL_STROBE});
     LaserRequestServe(*devices_.strobe, request);
   } else if (Request(request.kind, request.subKind) == kRequestLastStatus && request.secondResult) {
     Store(request.firstResult, 0);

@@ -157,13 +157,13 @@ std::span<const IcCommand> CImageCaptureTq6::SensorCommands() {
       Immediate([](Ic& ic, ICCmd::SensorValidateConfig& c) {
         c.value = 0;
         if (!ic.devices_.sensor) return;
-        const CModulePower power(ic.channel_, CModulePower::IsOff(ic.channel_, RAIL_ALL), {RAIL_SENSOR});
+        const CModulePower power(ic.channel_, {RAIL_SENSOR});
         c.value = ic.devices_.sensor->ValidateConfig();
       }),
       Immediate([](Ic& ic, ICCmd::PowerSupplyValidateConfig& c) {
         c.value = 0;
         if (!ic.HasTofEmitter() || !CPowerSupply::instance) return;
-        const auto power = CModulePower::ForEmitter(ic.channel_);
+        const CModulePower power(ic.channel_, {RAIL_SENSOR, RAIL_STROBE});
         c.value = CPowerSupply::instance->PowerSupplyConfigValidate();
       }),
       Immediate([](Ic& ic, const ICCmd::PowerSupplyInfoGet& c) { ic.CmdPowerSupplyInfoGet(*c.value); }),

@@ -46,8 +46,7 @@ std::span<const IcCommand> CImageCaptureTq6::StorageCommands() {
   using Ic = CImageCaptureTq6;
   static constexpr IcCommand kTable[] = {
       Immediate([](Ic& ic, ICCmd::DeviceNVMGet& c) {
-        const CModulePower power(ic.channel_, !ic.module_.powered, {RAIL_ALL});
-        if (power.SwitchedOn()) CPowerSupply::instance->WaitHWReady();
+        const CModulePower power(ic.channel_, {RAIL_ALL});
         c.bytes = ic.DeviceNVMRead(c);
       }),
       Immediate([](Ic& ic, const ICCmd::DeviceNVMReload& c) { ic.CmdDeviceNVMReload(c); }),
@@ -103,11 +102,8 @@ std::uint64_t CImageCaptureTq6::DeviceNVMRead(const ICCmd::DeviceNVMGet& request
 }
 
 void CImageCaptureTq6::CmdDeviceNVMReload(const ICCmd::DeviceNVMReload& request) {
-  const CModulePower power(channel_, !module_.powered, {RAIL_ALL});
-  if (power.SwitchedOn()) {
-    CPowerSupply::instance->WaitHWReady();
-    if (devices_.sensor) devices_.sensor->Reset();
-  }
+  const CModulePower power(channel_, {RAIL_ALL});
+  if (power.SwitchedOn() && devices_.sensor) devices_.sensor->Reset();
   if (request.device != CIC_DEVICE_SENSOR) {
     if (LogsErrors()) FFW_ERROR("%s: There is no device", Name());
     return;

@@ -120,11 +120,8 @@ struct CDSControllerBase::ModuleCalHandlers {
   static int RecalibrationSet(Controller& controller, CmdContext& command) {
     const auto data = SizedData(command);
     if (!data) return kCommandFailed;
-    const std::uint64_t channel = command.info.channel;
-    const bool focusWasOff = CModulePower::IsOff(channel, RAIL_FOCUS);
-    const CModulePower sensor(channel, CModulePower::IsOff(channel, RAIL_SENSOR), {RAIL_SENSOR});
-    const CModulePower focus(channel, focusWasOff, {RAIL_FOCUS});
-    return Recalibrate(controller, channel, *data);
+    const CModulePower power(command.info.channel, {RAIL_SENSOR, RAIL_FOCUS});
+    return Recalibrate(controller, command.info.channel, *data);
   }
 
   static int ProjectorCurrentSet(Controller& controller, CmdContext& command, Data data) {

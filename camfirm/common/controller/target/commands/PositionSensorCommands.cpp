@@ -3,8 +3,8 @@
 
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/common/controller/target/commands/LensCommands.h"
-#include "camfirm/drivers/POWER/CPowerSupply.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/filters/IC/CModulePower.h"
 #include "camfirm/protocol/HostCommands.h"
 
 using namespace LensCmd;
@@ -37,18 +37,12 @@ struct sSearchLimits {
   std::uint32_t first, second;
 };
 
-// Runs a handler with a rail on, and leaves the rail as it was.
-template <ePowerRail rail, int (*handler)(CDSControllerBase&, CmdContext&)>
+// Runs a handler with rails of its module on, and leaves them as they were.
+template <int (*handler)(CDSControllerBase&, CmdContext&), ePowerRail... rails>
 int Powered(CDSControllerBase& controller, CmdContext& command) {
-  CPowerSupply* supply = CPowerSupply::instance;
-  const bool wasOff = supply && !supply->IsPowerOn(command.info.channel, rail);
-  if (wasOff) supply->TurnOnPower(command.info.channel, rail);
-  const int result = handler(controller, command);
-  if (wasOff) supply->TurnOffPower(command.info.channel, rail);
-  return result;
+  const CModulePower power(command.info.channel, {rails...});
+  return handler(controller, command);
 }
-template <int (*handler)(CDSControllerBase&, CmdContext&)>
-constexpr auto kBothRailsOn = Powered<RAIL_SENSOR, Powered<RAIL_FOCUS, handler>>;
 
 template <typename Payload, std::uint32_t property>
 int CapturePropertySet(CDSControllerBase&, CmdContext& command) {
@@ -189,13 +183,13 @@ CmdResult CDSControllerBase::PositionSensorCommands(CmdContext& command) {
   };
   static constexpr Row kAnyModule[] = {
       {CISP_CMD_CH_CAMERA_APS_FIELD_CALIBRATION, kPayloadOf<sLCApsFieldCalibration>,
-       kBothRailsOn<Get<&L::ApsFieldCalibration>>},
+       Powered<Get<&L::ApsFieldCalibration>, RAIL_SENSOR, RAIL_FOCUS>},
       {CISP_CMD_CH_CAMERA_APS_FIELD_CALIBRATION_SET, kPayloadOf<sLCApsFieldCalibration>,
-       Powered<RAIL_FOCUS, Set<&L::ApsFieldCalibrationSet>>},
+       Powered<Set<&L::ApsFieldCalibrationSet>, RAIL_FOCUS>},
       {CISP_CMD_CH_CAMERA_VKF_ENDSTOP_CALIBRATION, kPayloadOf<sLCVkfEndStopCalibration>,
-       kBothRailsOn<Get<&L::VkfEndStopCalibration>>},
+       Powered<Get<&L::VkfEndStopCalibration>, RAIL_SENSOR, RAIL_FOCUS>},
       {CISP_CMD_CH_CAMERA_VKF_ENDSTOP_CALIBRATION_SET, kPayloadOf<sLCVkfEndStopCalibration>,
-       kBothRailsOn<Set<&L::VkfEndStopCalibrationSet>>},
+       Powered<Set<&L::VkfEndStopCalibrationSet>, RAIL_SENSOR, RAIL_FOCUS>},
       {CISP_CMD_CH_CAMERA_APS_CLAMPING_MODE_SET, kWord, H::ClampingModeSet},
       {CISP_CMD_CH_CAMERA_APS_CLAMPING_MODE_GET, kWord, ModeGet<&L::APSClampingModeGet, kClampingModes>},
       GetRow<&L::VkfIdentCalibration>(CISP_CMD_CH_CAMERA_VKF_IDENT_CALIBRATION),
