@@ -102,6 +102,8 @@ void CImageCaptureTq6::CmdCaptureStart() {
   if (stream_.startTask != eIcTaskState::Idle)
     CLogger::Print("%s capture start task already %s!\n", Name(),
                    stream_.startTask == eIcTaskState::Running ? "STARTED" : "DONE");
+  // The lens controller's start has reset the actuator, and out of standby nothing else moves it.
+  if (stream_.streaming && devices_.focus) LensMove(devices_.focus->PositionGet(), 0);
   stream_.streamingStartRequested = false;
   fsm_.Post(IC_EVENT_START);
 }
