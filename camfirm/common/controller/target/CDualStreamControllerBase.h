@@ -155,6 +155,7 @@ class CDualStreamControllerBase : public CController {
   static void suspendWrapper(void* controller, int mode);
   void SuspendHook(int mode);
   void Suspend();
+  void ModulesPowerOn();
   void Resume();
 
   static const sCFSMElem fsmMain[];

@@ -5,6 +5,7 @@
 #include "camfirm/IspEngine/driver/CPIODMA.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/CDualStreamControllerBase.h"
+#include "camfirm/common/controller/target/ControllerEvents.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/TunableManager.h"
 #include "camfirm/drivers/FE/CConfigDrv.h"
@@ -90,18 +91,29 @@ void CDualStreamControllerBase::SuspendHook(int mode) { mode == CEnvironment::Be
 void CDualStreamControllerBase::Suspend() {
   generation_->Reset();
   Mark(0x5a04'0100);
+  // The lens loops would go on writing to chips without power.
+  if (CLensController* lenses = generation_->LensController())
+    for (std::uint64_t channel = 0; channel < channels_; ++channel) lenses->Suspend(channel);
   if (CPowerSupply::instance) CPowerSupply::instance->TurnOffAllRail();
   Mark(0x5a04'0200);
   SuspendBoard();
   Mark(0x5a04'0300);
   if (CMotionCaptureBase::instance) CMotionCaptureBase::instance->XWQRingBufferReset();
-  if (CLensController* lenses = generation_->LensController())
-    for (std::uint64_t channel = 0; channel < channels_; ++channel) lenses->Suspend(channel);
   Mark(0x5a04'0400);
   CallIfSet(CISPBESProcDrv::suspendFunc);
   Mark(0x5a04'0500);
   MultiSessionDestroy();
   profiler_->Profiling("CISP_CMD_SUSPEND_Done");
+}
+
+// A camera that the host had not stopped gets its supply back, so that it can be stopped or recover.
+void CDualStreamControllerBase::ModulesPowerOn() {
+  if (!CPowerSupply::instance) return;
+  for (const Channel& channel : Channels()) {
+    const int state = CFSM::instance->Get(channel.fsm);
+    if (state == CHANNEL_STREAMING || state == CHANNEL_STANDBY)
+      CPowerSupply::instance->TurnOnPower(channel.number, RAIL_ALL);
+  }
 }
 
 void CDualStreamControllerBase::Resume() {
@@ -127,6 +139,7 @@ void CDualStreamControllerBase::Resume() {
   ResumeSensorLink();
   done(0x5a06'0600, "Sensor_Reset_Done");
   if (CPowerSupply::instance) CPowerSupply::instance->Reset();
+  ModulesPowerOn();
   done(0x5a06'0700, "PowerSupply_Reset_Done");
   for (std::uint64_t channel = 0; channel < channels_; ++channel) ResumeCapture(*generation_, channel, {5, 7});
   CallIfSet(CFEStatsDrv::resumeFunc);
