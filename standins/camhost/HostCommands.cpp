@@ -91,6 +91,8 @@ void addBoard(script::Interpreter& interpreter, camhw::Board& board) {
   interpreter.scope.add({"powerchip", "REGISTER", "A register of the cameras' power chip.", [&](const Values& values) {
                            return std::uint64_t{board.power.registers[below(0x1'0000, number(values[0]))]};
                          }});
+  interpreter.scope.add({"darktransfers", "", "How often the firmware has addressed a camera's chip without power.",
+                         [&](const Values&) { return std::uint64_t{board.transfersToDarkChips()}; }});
   interpreter.scope.set("pmu", camhw::PowerDomains::kBase);
 }
 

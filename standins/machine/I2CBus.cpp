@@ -8,11 +8,19 @@ void I2CRegisters::write(std::uint8_t byte) {
   numbered_ = true;
 }
 
+void I2CBus::setPowered(std::uint8_t address, bool powered) {
+  const auto found = slaves_.find(address);
+  if (!powered && !dark_[address] && found != slaves_.end()) found->second->losePower();
+  dark_[address] = !powered;
+}
+
 bool I2CBus::run(std::uint32_t command, std::deque<std::uint8_t>& received) {
   const std::uint8_t byte = command;
   if (command & kStart) {
-    const auto found = slaves_.find(byte >> 1);
-    selected_ = found == slaves_.end() || silent_[byte >> 1] ? nullptr : found->second;
+    const std::uint8_t address = byte >> 1;
+    const auto found = slaves_.find(address);
+    transfersToDarkChips_ += found != slaves_.end() && dark_[address];
+    selected_ = found == slaves_.end() || silent_[address] || dark_[address] ? nullptr : found->second;
     if (selected_) selected_->start(byte & 1);
   }
   if (!selected_) return false;

@@ -14,6 +14,7 @@ class I2CSlave {
   virtual void start(bool /*read*/) {}
   virtual void write(std::uint8_t byte) = 0;
   virtual std::uint8_t read() = 0;
+  virtual void losePower() {}  // It forgets what was written to it.
 };
 
 // The most common kind: the first byte written names a register, and whatever follows goes on from there.
@@ -43,6 +44,9 @@ class I2CBus {
   void detach(std::uint8_t address) { slaves_.erase(address); }
   // A chip that does not answer stays attached, with its state.
   void setAnswering(std::uint8_t address, bool answers) { silent_[address] = !answers; }
+  // A chip without power doesn't answer either, and each transfer to it is counted.
+  void setPowered(std::uint8_t address, bool powered);
+  unsigned transfersToDarkChips() const { return transfersToDarkChips_; }
 
   // Appends what was read. False when no chip answered to its address.
   bool run(std::uint32_t command, std::deque<std::uint8_t>& received);
@@ -53,7 +57,8 @@ class I2CBus {
 
  private:
   std::map<std::uint8_t, I2CSlave*> slaves_;
-  std::bitset<128> silent_;
+  std::bitset<128> silent_, dark_;
+  unsigned transfersToDarkChips_ = 0;
   I2CSlave* selected_ = nullptr;
 };
 

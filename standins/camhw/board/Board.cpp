@@ -4,31 +4,49 @@
 #include "standins/camhw/board/SecureSensors.h"
 
 namespace camhw {
+namespace {
+
+SensorChip::Model teleSensor() {
+  SensorChip::Model model = familySensor(0x353);
+  model.moduleMemory = imx353Memory().bytes;
+  model.presets.push_back({{0x0129, 1}, 94});  // 30 °C
+  return model;
+}
+
+}  // namespace
 
 Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene& scene)
     : i2c{{machine, 0, lines}, {machine, 1, lines}, {machine, 2, lines}, {machine, 3, lines}},
+      supplies(machine, power),
       wide(machine, scene, imx405()),
-      tele(machine, scene, familySensor(0x353)),
+      tele(machine, scene, teleSensor()),
       teleLens(machine.clock, scene),
       front(machine, scene, imx514()),
       infrared(machine, scene, vd56g0()) {
+  bus(0).attach(PowerChip::kAddress, power);
   const struct {
+    Supplies::Load load;
     unsigned bus;
     std::uint8_t address;
     machine::I2CSlave& chip;
   } chips[] = {
-      {0, PowerChip::kAddress, power},
-      {3, CapacitanceChip::kAddress, capacitance},
-      {3, ProjectorChip::kAddress, projector},
-      {3, FlashChip::kAddresses[0], flash[0]},
-      {3, FlashChip::kAddresses[1], flash[1]},
-      {0, wide.sensor.model.address, wide.sensor},
-      {0, FocusChip::kAddress, wideFocus},
-      {1, tele.sensor.model.address, tele.sensor},
-      {2, front.sensor.model.address, front.sensor},
-      {2, infrared.sensor.model.address, infrared.sensor},
+      {Supplies::kWide, 0, wide.sensor.model.address, wide.sensor},
+      {Supplies::kWide, 0, FocusChip::kAddress, wideFocus},
+      {Supplies::kTele, 1, tele.sensor.model.address, tele.sensor},
+      {Supplies::kFront, 2, front.sensor.model.address, front.sensor},
+      {Supplies::kInfrared, 2, infrared.sensor.model.address, infrared.sensor},
+      {Supplies::kProjector, 3, CapacitanceChip::kAddress, capacitance},
+      {Supplies::kProjector, 3, ProjectorChip::kAddress, projector},
+      {Supplies::kFlash, 3, FlashChip::kAddresses[0], flash[0]},
+      {Supplies::kFlash, 3, FlashChip::kAddresses[1], flash[1]},
   };
-  for (const auto& row : chips) bus(row.bus).attach(row.address, row.chip);
+  for (const auto& row : chips) {
+    bus(row.bus).attach(row.address, row.chip);
+    supplies.feed(row.load, bus(row.bus), row.address);
+  }
+  teleLens.attachTo(bus(1));
+  for (const std::uint8_t address : {StabiliserChip::kAddress, StabiliserChip::kStreamAddress})
+    supplies.feed(Supplies::kTele, bus(1), address);
   wide.sensor.follower = &tele.sensor;
   front.sensor.follower = &infrared.sensor;
   infrared.completeShot = [this](Shot& shot) {
@@ -43,9 +61,6 @@ Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene
     shot.infinityCode = FocusChip::kInfinityCode;
     flashLight(shot);
   };
-  tele.sensor.model.moduleMemory = imx353Memory().bytes;
-  tele.sensor.setValue(0x0129, 1, 94);  // 30 °C
-  teleLens.attachTo(bus(1));
   tele.completeShot = [=, this](Shot& shot) {
     teleLens.completeShot(shot);
     flashLight(shot);

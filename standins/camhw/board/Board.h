@@ -7,13 +7,15 @@
 #include "standins/camhw/board/PowerChip.h"
 #include "standins/camhw/board/ProjectorChip.h"
 #include "standins/camhw/board/StabiliserChip.h"
+#include "standins/camhw/board/Supplies.h"
 #include "standins/camhw/isp/I2CController.h"
 
 namespace camhw {
 
-// The board of platform 194: the ISP's four I2C buses and the chips on them. Chips answer whatever the rails do.
+// The board of platform 194: the ISP's four I2C buses and the chips on them.
 //
-// A new chip derives from WideRegisters or machine::I2CRegisters, becomes a member here, and gets a row in Board.cpp.
+// A new chip derives from WideRegisters or machine::I2CRegisters, becomes a member here, and gets a row in Board.cpp,
+// which also says what feeds it.
 struct Board {
   Board(machine::Machine& machine, const InterruptLines& lines, const Scene& scene);
 
@@ -22,9 +24,15 @@ struct Board {
     return *cameras[channel];
   }
   machine::I2CBus& bus(unsigned index) { return i2c[index].bus; }
+  unsigned transfersToDarkChips() const {
+    unsigned sum = 0;
+    for (const I2CController& controller : i2c) sum += controller.bus.transfersToDarkChips();
+    return sum;
+  }
 
   I2CController i2c[I2CController::kCount];
   PowerChip power;
+  Supplies supplies;
   CapacitanceChip capacitance;
   ProjectorChip projector;
   FlashChip flash[2];

@@ -18,12 +18,16 @@ constexpr std::uint8_t kNtc[] = {0x88, 0xD2, 0x92, 0x4A, 0xC4, 0x7E, 0x34, 0x80}
 
 }  // namespace
 
-CapacitanceChip::CapacitanceChip()
-    : registers{{kIdentity, 0x0159'52A0}, {kTrim, 600 << 10 | 300}, {kCount, 1000}, {kStatus, kArmedAndSound}} {
+CapacitanceChip::CapacitanceChip() {
+  losePower();
   memory[0] = kVersion;
   memory[kBuildAt] = kBuild;
   std::ranges::copy(kSerial, &memory[kSerialAt]);
   std::ranges::copy(kNtc, &memory[kNtcAt]);
+}
+
+void CapacitanceChip::losePower() {
+  registers = {{kIdentity, 0x0159'52A0}, {kTrim, 600 << 10 | 300}, {kCount, 1000}, {kStatus, kArmedAndSound}};
 }
 
 void CapacitanceChip::start(bool) {

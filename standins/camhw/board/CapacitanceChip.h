@@ -20,6 +20,7 @@ class CapacitanceChip : public machine::I2CSlave {
   void start(bool read) override;
   void write(std::uint8_t byte) override;
   std::uint8_t read() override;
+  void losePower() override;
 
   std::map<std::uint16_t, std::uint32_t> registers;
   std::array<std::uint8_t, 256> memory = {};

@@ -1,5 +1,6 @@
 #include "standins/camhw/board/FlashChip.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace camhw {
@@ -10,7 +11,8 @@ constexpr std::uint8_t kStrobeInput = 0x20;
 
 }  // namespace
 
-FlashChip::FlashChip() {
+void FlashChip::losePower() {
+  std::ranges::fill(registers_, 0);
   registers_[kEnable] = 0x80;
   registers_[kRevision] = 3;
 }

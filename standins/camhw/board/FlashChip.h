@@ -13,8 +13,9 @@ class FlashChip : public machine::I2CRegisters {
   static constexpr std::uint8_t kAddresses[] = {0x63, 0x67};
   enum Register { kEnable = 0x01, kFlashCodes = 0x03, kTorchCodes = 0x05, kFlags = 0x0A, kRevision = 0x0C };
 
-  FlashChip();
+  FlashChip() { losePower(); }
 
+  void losePower() override;
   std::uint8_t readRegister(std::uint8_t number) override;
   void writeRegister(std::uint8_t number, std::uint8_t value) override;
 

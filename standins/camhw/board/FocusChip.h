@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "standins/machine/I2CBus.h"
 
 namespace camhw {
@@ -10,7 +12,10 @@ class FocusChip : public machine::I2CRegisters {
   static constexpr std::uint8_t kAddress = 0x0E;
   static constexpr double kInfinityCode = 305;  // The module's range begins at 300, a little beyond infinity.
 
-  FocusChip() {
+  FocusChip() { losePower(); }
+
+  void losePower() override {
+    std::ranges::fill(registers_, 0);
     registers_[kIdentity] = 0x24;
     registers_[kRevision] = 6;
   }

@@ -26,6 +26,7 @@ PowerChip::PowerChip() {
 
 void PowerChip::writeRegister(std::uint16_t number, std::uint8_t value) {
   registers[number] = value;
+  if (onChange) onChange();
   if (number != kAdcSelect) return;
   registers[kAdcResult] = adc[value] & 0xF;
   registers[kAdcResult + 1] = adc[value] >> 4;

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 
 #include "standins/camhw/board/WideRegisters.h"
 
@@ -14,6 +15,10 @@ class PowerChip : public WideRegisters {
 
   PowerChip();
   void writeRegister(std::uint16_t number, std::uint8_t value) override;
+
+  // Of a regulator or a switch.
+  bool isOn(std::uint16_t enable) const { return registers[enable] & 1; }
+  std::function<void()> onChange;
 
   std::array<std::uint16_t, 256> adc;  // the 12-bit code of each channel, whatever the enables say
 };

@@ -30,13 +30,20 @@ constexpr std::uint8_t kLimits[] = {0x00, 0x0C, 0x0A, 0x0F};  // 1894, 1578 and 
 }  // namespace
 
 ProjectorChip::ProjectorChip() {
-  registers_[0] = 0x01;
-  registers_[1] = 0xB6;
-  setSamples(kDieSamples, 700);
-  setNtcSample(560);
+  losePower();
   for (std::uint8_t i = 0; i < kLimitsAt; ++i) memory[i] = i + 1;
   std::ranges::copy(kLimits, &memory[kLimitsAt]);
   memory[kRevisionAt] = 4;
+}
+
+void ProjectorChip::losePower() {
+  std::ranges::fill(registers_, 0);
+  registers_[0] = 0x01;
+  registers_[1] = 0xB6;
+  setSamples(kDieSamples, 700);
+  setSamples(kNtcSamples, ntcSample_);
+  pulsesBefore_ = pulses + darkPulses;
+  pulseDue_ = false;
 }
 
 void ProjectorChip::setSamples(std::uint8_t first, unsigned sample) {
@@ -44,7 +51,10 @@ void ProjectorChip::setSamples(std::uint8_t first, unsigned sample) {
   for (unsigned i = 0; i < 4; ++i) registers_[first + i] = packed >> 8 * i;
 }
 
-void ProjectorChip::setNtcSample(unsigned sample) { setSamples(kNtcSamples, sample); }
+void ProjectorChip::setNtcSample(unsigned sample) {
+  ntcSample_ = sample;
+  setSamples(kNtcSamples, sample);
+}
 
 void ProjectorChip::interrupt(std::uint8_t statusRegister, std::uint8_t bits) {
   registers_[statusRegister] |= bits;
@@ -68,7 +78,7 @@ std::uint8_t ProjectorChip::readRegister(std::uint8_t number) {
   if (number >= kMemory && registers_[kPage]) return memory[number - kMemory];
   if (number >= kFirstStatus && number <= kLastStatus) return std::exchange(registers_[number], 0);
   if (number == kState) return armed() ? kStateOn : 0;
-  if (number == kPulseCount) return (pulses + darkPulses) << 2;
+  if (number == kPulseCount) return (pulses + darkPulses - pulsesBefore_) << 2;
   return number == kSelectC ? 0x80 : registers_[number];
 }
 

@@ -19,6 +19,7 @@ class ProjectorChip : public machine::I2CRegisters {
 
   std::uint8_t readRegister(std::uint8_t number) override;
   void writeRegister(std::uint8_t number, std::uint8_t value) override;
+  void losePower() override;
 
   bool armed() const;
   double milliamps(Output output) const;  // during a pulse
@@ -39,6 +40,8 @@ class ProjectorChip : public machine::I2CRegisters {
  private:
   void setSamples(std::uint8_t first, unsigned sample);
 
+  unsigned ntcSample_ = 560;
+  unsigned pulsesBefore_ = 0;  // the chip was last switched on
   bool pulseDue_ = false;
 };
 

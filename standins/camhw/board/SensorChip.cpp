@@ -49,6 +49,14 @@ void SensorChip::become(Model sensorModel) {
   resetGains();
 }
 
+// The frame that is being read out never ends.
+void SensorChip::losePower() {
+  setStreaming(false);
+  if (readoutEnd_) clock_.cancel(*std::exchange(readoutEnd_, std::nullopt));
+  runningStrobe_ = false;
+  become(std::move(model));
+}
+
 void SensorChip::resetGains() {
   setValue(model.analogGain.number, model.analogGain.bytes, 0);
   setValue(model.digitalGain.number, model.digitalGain.bytes, static_cast<std::uint32_t>(model.digitalUnity));
@@ -121,7 +129,8 @@ void SensorChip::startFrame() {
   if (registers[kSecondImage] == 1 && shot.exposureSeconds > 0)
     shot.secondLight = seconds(get({kSecondExposure, 3})) * gainOf({kSecondAnalogGain, 1}, {kSecondDigitalGain, 1}) /
                        (shot.exposureSeconds * shot.gain);
-  registers[kFrameCounter] = static_cast<std::uint8_t>(++frames);
+  ++frames;
+  ++registers[kFrameCounter];
   shot.view = view();
   if (model.columns) {
     shot.width = value(kOutputWidth, 2);
@@ -130,7 +139,8 @@ void SensorChip::startFrame() {
 
   if (onFrameStart) onFrameStart(shot);
   if (follower && std::exchange(follower->awaitsSync_, false)) follower->startFrame();
-  clock_.after(ticksOf(shot.readoutSeconds), [this] {
+  readoutEnd_ = clock_.after(ticksOf(shot.readoutSeconds), [this] {
+    readoutEnd_.reset();
     if (onFrameEnd && !frozen) onFrameEnd();
   });
 }

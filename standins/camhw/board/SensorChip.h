@@ -49,6 +49,7 @@ class SensorChip : public WideRegisters {
   void become(Model sensorModel);  // as if it had just been switched on
 
   void writeRegister(std::uint16_t number, std::uint8_t byte) override;
+  void losePower() override;
   void setStreaming(bool on);
 
   // What the registers hold now.
@@ -73,7 +74,7 @@ class SensorChip : public WideRegisters {
   void startFrame();
 
   machine::Clock& clock_;
-  std::optional<machine::Clock::Key> nextFrame_;
+  std::optional<machine::Clock::Key> nextFrame_, readoutEnd_;
   bool awaitsSync_ = false;
   double runningExposure_ = 0;  // of the next frame, seconds
   bool runningStrobe_ = false;

@@ -48,7 +48,7 @@ void StabiliserChip::becomeAD5843() {
 
 void StabiliserChip::attachTo(machine::I2CBus& bus) {
   bus.attach(kAddress, words_);
-  bus.attach(kAddress + 1, stream_);
+  bus.attach(kStreamAddress, stream_);
 }
 
 double StabiliserChip::reading(const Sensor& sensor, const double (&place)[2], const int (&codes)[2], int focusCode) {
@@ -151,6 +151,12 @@ void StabiliserChip::fill(std::uint8_t (&frame)[kFrameBytes]) {
   const auto temperature = static_cast<unsigned>(kTemperatureZero + kTemperatureCounts * celsius);
   frame[7] = static_cast<std::uint8_t>(temperature >> 8);
   frame[8] = static_cast<std::uint8_t>(temperature);
+}
+
+void StabiliserChip::losePower() {
+  advance();
+  std::fill(&registers_[kControl], std::end(registers_), std::uint16_t{0});
+  targets_[0] = targets_[1] = 0;
 }
 
 void StabiliserChip::writeRegister(std::uint8_t number, std::uint16_t value) {

@@ -12,9 +12,10 @@ namespace camhw {
 // the transfers. The chip's own position loops take positions and damp the lens.
 class StabiliserChip {
  public:
-  static constexpr std::uint8_t kAddress = 0x1C;  // The frames and the drive codes of the shift pass through the next.
-  static constexpr double kFocalLength = 6.4;     // mm
-  static constexpr double kInfinityHeight = 60;   // µm, where a distant subject is sharp
+  static constexpr std::uint8_t kAddress = 0x1C;
+  static constexpr std::uint8_t kStreamAddress = 0x1D;  // for the frames and the drive codes of the shift
+  static constexpr double kFocalLength = 6.4;           // mm
+  static constexpr double kInfinityHeight = 60;         // µm, where a distant subject is sharp
   static constexpr double kFocusCodesPerMilliamp = 2047 / 300.0;
   static constexpr int kMaxCode = 1023;
 
@@ -87,6 +88,7 @@ class StabiliserChip {
     void start(bool read) override { bytes = read; }
     void write(std::uint8_t byte) override;
     std::uint8_t read() override;
+    void losePower() override { chip.losePower(); }
 
     StabiliserChip& chip;
     std::uint8_t number = 0, high = 0;
@@ -104,6 +106,7 @@ class StabiliserChip {
     std::uint32_t codes = 0;
   };
 
+  void losePower();
   void writeRegister(std::uint8_t number, std::uint16_t value);
   int code(Register drive) const;  // signed, 11 bits
   bool isShutDown() const;

@@ -13,6 +13,7 @@ class CGulVashTest : public ServiceTest {
   static constexpr std::uint16_t kStatus = 0x6088;
 
   CGulVashTest() {
+    host.chip.board.bus(kBus).setPowered(chip.kAddress, true);  // This fixture has no power supply.
     chip.registers[kStatus] = 0;
     firmware([this] { bus = new CSMBusController("Smb", services, 0x2'2BAB'3000, kBus, 20); });
   }
