@@ -100,6 +100,7 @@ int CImageCaptureTq6::CmdDoFlash(const sCICFlashParam& params) {
   return 0;
 }
 
+// During a flash sequence the LEDs are not the torch's, and afterwards they are off.
 int CImageCaptureTq6::CmdTorchSet(std::uint32_t level) {
   CStrobeDriver* strobe = devices_.strobe;
   if (!strobe) return 0;
@@ -107,6 +108,7 @@ int CImageCaptureTq6::CmdTorchSet(std::uint32_t level) {
     ProjectorPowerOn();
     return 0;
   }
+  if (flash_.inProgress) return kFailed;
 
   if (!strobe->TorchOnGet()) {
     hostMeta_.torchOnTime = IspTimeCodeGet();
@@ -122,7 +124,7 @@ int CImageCaptureTq6::CmdTorchSet(std::uint32_t level) {
 
 int CImageCaptureTq6::CmdTorchOff() {
   CStrobeDriver* strobe = devices_.strobe;
-  if (!strobe) return 0;
+  if (!strobe || flash_.inProgress) return 0;
   if (strobe->TorchOnGet()) {
     hostMeta_.torchOffTime = IspTimeCodeGet();
     hostMeta_.torchChanged = true;
@@ -140,6 +142,7 @@ int CImageCaptureTq6::CmdTorchOff() {
 int CImageCaptureTq6::CmdTorchManualSet(std::uint16_t level) {
   CStrobeDriver* led = Led();
   if (!led) return 0;
+  if (flash_.inProgress) return kFailed;
   if (record_) {
     const bool reported = std::ranges::count(kTypesWithReportedCct, led->GetLEDType()) != 0;
     led->SetCCT(reported ? record_->awb.reportedCct : record_->awb.cct, record_->ae.luxMean);
