@@ -268,9 +268,10 @@ void Engine::run(const TopLevel::Go& go) {
   }
   if (go.feeds(eDataDestination::Color)) writeColour(go.bank, picture->grid);
   if (go.feeds(eDataDestination::AuxScaler)) writePyramid(go.bank, picture->grid);
-  if (stages < std::size(kStages)) return;
-  write(go.bank, picture->grid);
-  waiting_.erase(picture);
+  const bool complete = stages == std::size(kStages);
+  if (complete) write(go.bank, picture->grid);
+  // What leaves as a Bayer image is not taken up again.
+  if (complete || (begins && !go.feeds(eDataDestination::Rsm))) waiting_.erase(picture);
 }
 
 void Engine::read(const TopLevel::Go& go, _eISPHWTq11DMAId dma) {
