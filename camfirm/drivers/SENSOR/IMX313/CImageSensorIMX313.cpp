@@ -76,6 +76,7 @@ std::uint32_t CImageSensorIMX313::GetLPDPChannelAssignment(std::uint32_t lane) c
 
 int CImageSensorIMX313::RunningRateOverride(std::uint64_t rate) {
   LinkRateQueue(static_cast<std::uint16_t>(rate));
+  linkRateOverride_ = static_cast<std::uint32_t>(rate);
   return 0;
 }
 

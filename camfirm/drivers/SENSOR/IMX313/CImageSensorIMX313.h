@@ -17,7 +17,7 @@ class CImageSensorIMX313 : public CImageSensorIMX303 {
 
  private:
   std::uint16_t DefaultDriveLevel() const override { return 400; }
-  int RunningRateOverride(std::uint64_t rate) override;  // takes any, and does not remember it
+  int RunningRateOverride(std::uint64_t rate) override;  // takes any
   void RateChangeContinue(bool lastStep) override;
   void ModuleInfoGetQZT() override;
   void NVExtBaseCalDataLoadFromNVM();

@@ -45,7 +45,7 @@ std::uint16_t CImageSensorIMXx05::DefaultDriveLevel() const {
 int CImageSensorIMXx05::MipiFreqConfigSet(std::uint64_t value) {
   if (value < mipiFreqCount_) {
     linkRateChanges_ = true;
-    if (value != mipiFreqIndex_) {
+    if (value != mipiFreqIndex_ || linkRateOverride_ != 0) {
       LinkRateQueue(linkRates_[value]);
       mipiFreqIndex_ = static_cast<std::uint16_t>(value);
       linkRateOverride_ = 0;

@@ -234,7 +234,7 @@ TEST_F(FamilyTest, ARunningLinkChangesItsRateWithinEachSensorsLimits) {
 }
 
 TEST_F(FamilyTest, ChoosingARateOfTheTableEndsAnOverride) {
-  for (const std::uint16_t number : {0x343, 0x303}) {
+  for (const std::uint16_t number : {0x343, 0x303, 0x313}) {
     plug(number, {1});
     withSensor([&](CImageSensor& sensor) {
       sensor.ConfigSet(0);

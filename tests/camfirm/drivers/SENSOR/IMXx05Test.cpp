@@ -95,6 +95,8 @@ TEST_F(IMXx05Test, ARunningLinkChangesItsRateOnlyALittle) {
     EXPECT_EQ(sensor.MipiFreqConfigSet(31050 + 1600), 1);
     EXPECT_EQ(sensor.MipiFreqConfigSet(31050 + 1500), 0);
     EXPECT_EQ(held(0x0528, 2), 32550u);
+    EXPECT_EQ(sensor.MipiFreqConfigSet(0), 0);
+    EXPECT_EQ(held(0x0528, 2), 31050u);
     EXPECT_EQ(sensor.MipiFreqConfigSet(1), 0);
     EXPECT_EQ(held(0x0528, 2), 30050u);
     EXPECT_EQ(sensor.LpdpFreqGet(1), 6'010'000'000u);
