@@ -102,6 +102,7 @@ void CImageCaptureTq6::FrameSend(CBuffer* metadata, const sMetaData& record) {
 }
 
 void CImageCaptureTq6::CaptureDataSend2Stat(CBuffer* metadata, CBuffer* extra) {
+  if (devices_.sensor->IsSimulated()) return;  // Its frames don't pass the statistics unit.
   const bool due = static_cast<std::uint32_t>(frame_.count) % stream_.statisticsInterval == 0;
   if (!Output(CIC_OUTPUT_STAT0) || !due || record_->frameType == kFrameTypeNone || HasReplayFailed()) return;
   StatisticsSend(CIC_OUTPUT_STAT0, metadata, extra, buffers_.auxiliaryA);
