@@ -122,7 +122,10 @@ int CAlgoControl::RNFRadialGainsInit(std::uint64_t channel, const std::uint16_t*
 }
 
 int CAlgoControl::RNFKnobSet(std::uint64_t channel, std::uint8_t knob) {
-  return Execute(Code::RNFKnobSet, channel, [&](Channel& ch) { ch.raw.rnfKnob = ch.raw.rnfKnobActive = knob; });
+  return Execute(Code::RNFKnobSet, channel, [&](Channel& ch) {
+    ch.raw.rnfKnob = ch.raw.rnfKnobActive = knob;
+    ch.raw.rnfStrength.fill(knob);  // from which each frame takes its own
+  });
 }
 
 int CAlgoControl::RNFKnobGet(std::uint64_t channel, std::uint8_t* knob) {

@@ -54,7 +54,7 @@ void RnfRefresh(const Frame& frame) {
   auto& raw = frame.ch.raw;
   const sMetaData& meta = frame.meta;
   const sAEMetaData& ae = meta.ae;
-  const auto& gains = meta.awb.normalizedGains;
+  const auto& gains = meta.awb.gains;
   const std::uint16_t sensorGain = std::uint32_t{ae.analogGain} * ae.sensorDigitalGain >> 8;
   raw.rnfKnobActive = TunedKnobs(frame).Or(TunedKnobs::kRawNoise, raw.rnfKnobActive);
   raw.rnfReport = {
