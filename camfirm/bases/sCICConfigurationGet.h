@@ -34,6 +34,7 @@ struct sCICConfigurationGet {
   std::uint32_t pixelMaxValue = 0;
   std::uint16_t horizontalBinning = 0;  // a shift; reply 24
   std::uint16_t verticalBinning = 0;    // reply 26
+  std::uint8_t binningPattern = 0;      // how the sensor combines binned pixels
   bool hdr = false;                     // reply 104
   bool nonQuadra = false;               // reply 106
 

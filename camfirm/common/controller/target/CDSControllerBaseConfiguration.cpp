@@ -53,6 +53,7 @@ void Adopt(sDSCConfiguration& configuration, const sCICConfigurationGet& answer)
   configuration.frameRate = answer.frameRate;
   configuration.horizontalBinning = answer.horizontalBinning;
   configuration.verticalBinning = answer.verticalBinning;
+  configuration.binningPattern = answer.binningPattern;
   configuration.pixelFormat = answer.pixelFormat;
   configuration.packType = answer.packType;
   configuration.blackLevel = answer.blackLevel;

@@ -280,6 +280,7 @@ void CImageCaptureTq6::CmdConfigurationGet(std::uint32_t config, eContextSwitchC
   answer.rawHeight = answer.height;
   answer.packType = stream_.format.packing;
   answer.pixelMaxValue = sensor.PixelMaxValueGet(config);
+  answer.binningPattern = static_cast<std::uint8_t>(sensor.ConfigBinningModeGet(config));
   answer.hdr = sensor.IsHDRConfiguration(config);
   answer.nonQuadra = sensor.IsNonQudraConfiguration(config);
   answer.frameSizeAlignment = sensor.FrameSizeQuery(1, true);
