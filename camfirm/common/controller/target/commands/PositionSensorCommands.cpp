@@ -44,6 +44,12 @@ int Powered(CDSControllerBase& controller, CmdContext& command) {
   return handler(controller, command);
 }
 
+// A calibration measures the lens, also that of a camera which is off.
+template <auto get>
+constexpr CmdRow<CDSControllerBase> CalibrationRow(std::uint16_t code) {
+  return {code, kPayloadOf<RecordOf<get>>, Powered<Get<get>, RAIL_SENSOR, RAIL_FOCUS>};
+}
+
 template <typename Payload, std::uint32_t property>
 int CapturePropertySet(CDSControllerBase&, CmdContext& command) {
   return command.info.capture->PropertyWrite(command.info.channel, property, command.Value<Payload>());
@@ -182,21 +188,19 @@ CmdResult CDSControllerBase::PositionSensorCommands(CmdContext& command) {
       GetRow<&L::LensTemperatureGet>(CISP_CMD_CH_LENS_TEMPERATURE_GET),
   };
   static constexpr Row kAnyModule[] = {
-      {CISP_CMD_CH_CAMERA_APS_FIELD_CALIBRATION, kPayloadOf<sLCApsFieldCalibration>,
-       Powered<Get<&L::ApsFieldCalibration>, RAIL_SENSOR, RAIL_FOCUS>},
+      CalibrationRow<&L::ApsFieldCalibration>(CISP_CMD_CH_CAMERA_APS_FIELD_CALIBRATION),
       {CISP_CMD_CH_CAMERA_APS_FIELD_CALIBRATION_SET, kPayloadOf<sLCApsFieldCalibration>,
        Powered<Set<&L::ApsFieldCalibrationSet>, RAIL_FOCUS>},
-      {CISP_CMD_CH_CAMERA_VKF_ENDSTOP_CALIBRATION, kPayloadOf<sLCVkfEndStopCalibration>,
-       Powered<Get<&L::VkfEndStopCalibration>, RAIL_SENSOR, RAIL_FOCUS>},
+      CalibrationRow<&L::VkfEndStopCalibration>(CISP_CMD_CH_CAMERA_VKF_ENDSTOP_CALIBRATION),
       {CISP_CMD_CH_CAMERA_VKF_ENDSTOP_CALIBRATION_SET, kPayloadOf<sLCVkfEndStopCalibration>,
        Powered<Set<&L::VkfEndStopCalibrationSet>, RAIL_SENSOR, RAIL_FOCUS>},
       {CISP_CMD_CH_CAMERA_APS_CLAMPING_MODE_SET, kWord, H::ClampingModeSet},
       {CISP_CMD_CH_CAMERA_APS_CLAMPING_MODE_GET, kWord, ModeGet<&L::APSClampingModeGet, kClampingModes>},
-      GetRow<&L::VkfIdentCalibration>(CISP_CMD_CH_CAMERA_VKF_IDENT_CALIBRATION),
+      CalibrationRow<&L::VkfIdentCalibration>(CISP_CMD_CH_CAMERA_VKF_IDENT_CALIBRATION),
       SetRow<&L::VkfIdentCalibrationSet>(CISP_CMD_CH_CAMERA_VKF_IDENT_CALIBRATION_SET),
-      GetRow<&L::AfIdentCalibration>(CISP_CMD_CH_CAMERA_AF_IDENT_CALIBRATION),
+      CalibrationRow<&L::AfIdentCalibration>(CISP_CMD_CH_CAMERA_AF_IDENT_CALIBRATION),
       SetRow<&L::AfIdentCalibrationSet>(CISP_CMD_CH_CAMERA_AF_IDENT_CALIBRATION_SET),
-      GetRow<&L::ApsVkfIntrCalibration>(CISP_CMD_CH_CAMERA_APS_VKF_INTR_CALIBRATION),
+      CalibrationRow<&L::ApsVkfIntrCalibration>(CISP_CMD_CH_CAMERA_APS_VKF_INTR_CALIBRATION),
       SetRow<&L::ApsVkfIntrCalibrationSet>(CISP_CMD_CH_CAMERA_APS_VKF_INTR_CALIBRATION_SET),
       GetRow<&L::PflDacFitGet>(CISP_CMD_CH_PFL_DAC_FIT_GET),
       {CISP_CMD_CH_APS_MODE_SWITCH_ENABLE_SET, kFlagPayload, PropertySet<std::uint8_t, kModeSwitch>},
