@@ -8,6 +8,7 @@
 #include "camfirm/bases/ImageSensorRecords.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/commands/ExposureValues.h"
+#include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/protocol/HostCommands.h"
 #include "camfirm/service/CLensService.h"
 
@@ -199,11 +200,17 @@ struct CDSControllerBase::SensorHandlers {
     return result;
   }
 
-  static int Install(Controller&, CmdContext& command) {
+  static int Install(Controller& controller, CmdContext& command) {
     const auto sensor = command.Value<uint32_t>();
-    const int result = command.info.capture->SensorInstall(command.info.channel, sensor);
-    if (result == 0) command.info.module.sensorId = sensor;
-    return result;
+    sDSCChannelInfo& info = command.info;
+    const int result = info.capture->SensorInstall(info.channel, sensor);
+    if (result != 0) return result;
+    info.module.sensorId = sensor;
+    if (!info.IsConfigured() || !controller.algoControl_) return 0;
+    // The phase pixels' calibration has gone with the old sensor.
+    info.configuration.pdaf = {};
+    info.capture->PDAFInfoGet(info.channel, info.configuration.selected, &info.configuration.pdaf);
+    return controller.algoControl_->PDAFSensorSet(info.channel, info.configuration.pdaf);
   }
 
   static int BinningModeSet(Controller&, CmdContext& command) {
