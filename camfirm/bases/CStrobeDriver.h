@@ -42,6 +42,7 @@ class CStrobeDriver : public CDeviceDriverPeripheral {
   virtual int LEDIndicatorContrl(std::uint16_t level, std::uint8_t first, std::uint8_t second) { return level; }
   virtual void CorrectionFactorSet(std::uint16_t factor) {}  // of an indicator, from the module's colour calibration
   virtual bool TorchOnGet() const { return false; }
+  virtual bool IsMaybeLit() const { return false; }  // It was switched off, but a chip may not have taken it.
   virtual void LEDTorchCurrentsGet(std::uint16_t* cool, std::uint16_t* warm) const { *cool = *warm = 0; }
   virtual void LEDConvertStrobeRegisterToCurrents(std::uint32_t codePair, std::uint32_t* total,
                                                   std::uint32_t* cool) const {

@@ -220,7 +220,7 @@ int CStrobeGarvex::Standby(bool enter) {
   if (enter || changes) standbyLost_ = Chip().Write(REG_ENABLE, !enter) != BUS_OK && enter;
   if (changes && enter) savedState_ = laserState_;
   if (changes) laserState_ = enter ? LASER_STANDBY : savedState_;
-  return powerOn_ && standbyLost_;
+  return 0;
 }
 
 void CStrobeGarvex::PowerOn() {
@@ -237,7 +237,7 @@ void CStrobeGarvex::PowerOff() {
   Standby(true);
   laserState_ = LASER_OFF;
   powerOn_ = false;
-  SensorWrite(bus_, kSensorLaserSupply, 0);
+  if (SensorWrite(bus_, kSensorLaserSupply, 0) == BUS_OK) standbyLost_ = false;
 }
 
 int CStrobeGarvex::LEDTorchControl(std::uint32_t command) {

@@ -57,6 +57,7 @@ class CStrobeGarvex final : public CStrobeDriver {
     *maxMilliseconds = *minMilliseconds = 0;
   }
   int LEDTorchControl(std::uint32_t command) override;  // an eEmissionCommand
+  bool IsMaybeLit() const override { return standbyLost_; }
   std::uint32_t ProjectorState(bool, std::uint8_t*) override { return laserState_; }
 
   bool ISRReady() const override { return true; }

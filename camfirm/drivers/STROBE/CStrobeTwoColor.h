@@ -27,6 +27,7 @@ class CStrobeTwoColor : public CStrobeDriver {
   int LEDTorchControl(std::uint32_t level) override;  // 0 is off, and 255 the whole of the limit
   int LEDIndicatorContrl(std::uint16_t, std::uint8_t, std::uint8_t) override { return Reset(); }
   bool TorchOnGet() const override { return torchOn_; }
+  bool IsMaybeLit() const override { return maybeLit_; }
 
   void SetColorMode(std::uint32_t mode, std::uint32_t value) override;
   void SetCCT(std::uint16_t cct, std::uint32_t blend) override;  // A lit torch keeps its colour.

@@ -133,10 +133,9 @@ int CImageCaptureTq6::CmdTorchOff() {
     ProjectorPowerOff();
     return 0;
   }
-  const int result = strobe->Standby(true);
   strobe->PowerOff();
   if (CPowerSupply::instance) CPowerSupply::instance->TurnOnPower(channel_, RAIL_SHARED);
-  return result;
+  return strobe->IsMaybeLit();
 }
 
 int CImageCaptureTq6::CmdTorchManualSet(std::uint16_t level) {
