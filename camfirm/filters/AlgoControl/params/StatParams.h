@@ -106,6 +106,7 @@ struct StatFields {
 
     bool bracketAFConfigured = false;
     bool bracketRestorePending = false;
+    bool bracketWindowsSaved = false;
     std::array<sBTRect, kFEStatsAFWindows> bracketAFWindow = {};
     std::array<SavedAfWindow, kFEStatsAFWindows> savedAfWindows = {};
     std::array<sBTRect, kFEStatsAFWindows> afWindowLatched = {};

@@ -82,24 +82,27 @@ void CAlgoControl::ConfigAF4Floating(const StatUnit& unit, const sBTRect& rect) 
   unit.header.afWindowOn[window] = HasArea(rect);
 }
 
+// A bracket borrows the windows from its first frame to the frame after its last. A still may take several passes, each
+// of which comes here.
 void CAlgoControl::ConfigAFWindow4BracketCapture(const StatUnit& unit, const sMetaData& meta) {
   StatInstance& stat = unit.stat;
   const bool inBracket = meta.ae.bktValid;
-  if (inBracket && !meta.bracketNotFirst)
+  if (inBracket && !std::exchange(stat.bracketWindowsSaved, true))
     for (std::uint16_t window = 0; window < kFEStatsAFWindows; ++window)
       stat.savedAfWindows[window] = {unit.header.afWindowOn[window] != 0, unit.AfWindow(window)};
 
-  if (std::exchange(stat.bracketRestorePending, false)) {
+  const bool cutOff = !inBracket && stat.bracketWindowsSaved;
+  if (std::exchange(stat.bracketRestorePending, false) || cutOff) {
     stat.bracketAFWindow = {};
     RestoreAFStatWindows(unit);
-    stat.bracketAFConfigured = false;
-  } else if (inBracket) {
-    for (std::uint16_t window = 0; window < kFEStatsAFWindows; ++window) {
-      ConfigAFWindow(unit, window, stat.bracketAFWindow[window]);
-      unit.AfWindowEnable(window, stat.bracketAFWindow[window] != sBTRect{});
-    }
+    stat.bracketAFConfigured = stat.bracketWindowsSaved = false;
+    return;
   }
-  if (inBracket && meta.ae.bktLast) stat.bracketRestorePending = true;
+  for (std::uint16_t window = 0; inBracket && window < kFEStatsAFWindows; ++window) {
+    ConfigAFWindow(unit, window, stat.bracketAFWindow[window]);
+    unit.AfWindowEnable(window, stat.bracketAFWindow[window] != sBTRect{});
+  }
+  stat.bracketRestorePending = inBracket && meta.ae.bktLast;
 }
 
 void CAlgoControl::RestoreAFStatWindows(const StatUnit& unit) {
