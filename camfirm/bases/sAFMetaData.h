@@ -103,6 +103,7 @@ struct sAFMetaData : sAFReport {
   std::uint8_t moveDelayed;      // In a frame: the move's completion will be reported in a later frame.
   std::uint8_t afValid;
   std::uint32_t manualRequestId;
+  std::uint16_t endedBrackets;  // In a frame: how many have ended. Focus doesn't see the frames of every bracket.
 
   // Requests of the flash sequence, which capture sets for one frame.
   std::uint8_t flashScanRequest;   // Focus is to search under the preflash.

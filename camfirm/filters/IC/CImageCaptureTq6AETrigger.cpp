@@ -100,6 +100,7 @@ void CImageCaptureTq6::AEUpdateTrigger(bool atReadoutSync) {
   const auto* meta = entry.Get<sFrameMetaUnit>();
   if (meta) {
     if (!DigitalGainsWrite(entry, *meta)) return;
+    if (record_->ae.bktLast) ++record_->af.endedBrackets;
     FrameSettingsRecord(*meta);
   }
   if (const auto* info = entry.Get<sFlashInfoUnit>()) {

@@ -128,10 +128,10 @@ void CAFVorte::ChannelStarted(std::uint64_t channel) {
 
 void CAFVorte::ChannelStopped(std::uint64_t channel) {
   sCAFCameraFocusState& state = shared_.channels[channel];
-  if (std::exchange(shared_.bracketSuspendActive, false)) {
-    shared_.bracketHoldActive = false;
-    for (sCAFCameraFocusState& other : shared_.channels) other.bracketHold = false;
-  }
+  if (std::exchange(shared_.bracketSuspendActive, false) || shared_.bracketChannel == channel) shared_.BracketRelease();
+  // Nobody is left to follow, or to be followed.
+  shared_.slaveSyncPending = shared_.slaveOneShotRunning = shared_.slaveTriggerPending = false;
+  shared_.followRequest = shared_.followActive = false;
   CmdAcknowledgeDeferred(kBracketToken);
   if (std::exchange(state.started, false)) --shared_.totActiveCh;
   InputsRelease(state);

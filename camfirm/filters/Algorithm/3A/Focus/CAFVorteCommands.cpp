@@ -126,8 +126,8 @@ struct CAFVorte::Commands {
       case kBracketSuspend:
         return BracketSuspend();
       case kBracketResume:
-        shared.bracketSuspendActive = shared.bracketHoldActive = false;
-        for (sCAFCameraFocusState& channel : shared.channels) channel.bracketHold = false;
+        shared.bracketSuspendActive = false;
+        shared.BracketRelease();
         return filter.CmdAcknowledgeDeferred(kBracketToken);
       case kInfo:
         filter.Info();
@@ -321,6 +321,7 @@ struct CAFVorte::Commands {
   void BracketSuspend() {
     shared.bracketSuspendActive = true;
     shared.bracketStart = IspTimeCodeGet();
+    shared.bracketChannel = state.channel;
   }
 
   // Without a stream no frame would ever answer the command.
@@ -393,7 +394,10 @@ int CAFVorte::FocusNow(std::uint64_t channel, const sCIspCmdVorteChAFFocusNow* r
 }
 
 int CAFVorte::FocusAndSuspendForBracket(std::uint64_t channel, bool allChannels) {
-  return CChannelCmd::Send(*this, channel, AFCmd::FocusAndSuspendForBracket{allChannels}, kApplyNow, kFrameWaitTicks);
+  const int result =
+      CChannelCmd::Send(*this, channel, AFCmd::FocusAndSuspendForBracket{allChannels}, kApplyNow, kFrameWaitTicks);
+  if (result != 0) PropertyWrite(channel, kBracketResume, 1, kForEver);  // or a later frame would hold the lens
+  return result;
 }
 
 int CAFVorte::FocusAndSuspendForBracketParams(std::uint64_t channel, std::uint32_t minWaitUs) {

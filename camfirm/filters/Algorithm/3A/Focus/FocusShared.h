@@ -54,6 +54,7 @@ struct FocusFilterState {
   bool bracketSuspendActive = false;
   bool bracketHoldActive = false;
   bool bracketAllChannels = false;
+  std::uint64_t bracketChannel = 0;  // the one whose end ends the bracket
   std::uint64_t bracketStart = 0;
   std::uint64_t bracketHoldStart = 0;
   std::uint32_t bracketMinWaitUs = 500'000;
@@ -65,6 +66,7 @@ struct FocusShared : FocusFilterState {
   sCAFCameraFocusState& PairOf(const sCAFCameraFocusState& state) const;
   // Tells whether the slave's focus depends on its master's.
   bool CouplesPair() const { return multiCamEnable && (pairTriggerEnable || slaveSearchEnable); }
+  void BracketRelease();  // gives the lenses back
 
   std::span<sCAFCameraFocusState> channels;
   std::uint32_t totActiveCh = 0;

@@ -44,7 +44,9 @@ struct FocusStreamState {
   bool firstFrame = true;
   std::uint64_t lastFrame = 0;  // when it came; before the first, when the stream began
   bool lensPositionKnown = false;
-  std::uint16_t focusMoveSeq = 0;  // of the last result that asked for a move
+  std::uint16_t focusMoveSeq = 0;       // of the last result that asked for a move
+  std::uint32_t framesWithoutEcho = 0;  // that have shown another move, or a lens on its way
+  std::uint32_t framesWithoutPdaf = 0, framesWithoutBlur = 0;
   std::uint32_t apsRunMode = 0;
 
   // Activities.
@@ -89,6 +91,7 @@ struct FocusStreamState {
 
   // Captures.
   bool bracketHold = false;
+  std::uint16_t endedBrackets = 0;  // of the camera, as its last frame told
   bool bInFlash = false;
   bool focusDoneHold = false;  // the flash search has ended
 
@@ -131,6 +134,11 @@ struct sCAFCameraFocusState : ffwAllocated, af::FocusChannelSettings, af::FocusS
   af::SearchPlan search;
   af::FocusHint hint;
 };
+
+inline void af::FocusShared::BracketRelease() {
+  bracketHoldActive = false;
+  for (sCAFCameraFocusState& channel : channels) channel.bracketHold = false;
+}
 
 inline sCAFCameraFocusState& af::FocusShared::PairOf(const sCAFCameraFocusState& state) const {
   return channels[state.channel == 0 && channels.size() > 1 ? 1 : 0];

@@ -85,10 +85,20 @@ FocusStep::FocusStep(FocusShared& shared, sCAFCameraFocusState& state, const Foc
       tuning_(CTuningParamService::instance ? CTuningParamService::instance->TuningParamsByID(meta_.sensorId)
                                             : nullptr) {}
 
-bool FocusStep::IsLastMoveApplied() const {
+void FocusStep::EchoTake() {
   const sAFMetaData& echo = meta_.af;
-  return (echo.requestMask & echo.moveKind) == 0 && !echo.moveInProgress && echo.moveSeq == state_.focusMoveSeq;
+  const bool applied =
+      (echo.requestMask & echo.moveKind) == 0 && !echo.moveInProgress && echo.moveSeq == state_.focusMoveSeq;
+  state_.framesWithoutEcho = applied ? 0 : state_.framesWithoutEcho + 1;
 }
+
+// Capture drops a move that finds its queue full. That one is never echoed, so the next step waits only for a while.
+bool FocusStep::IsLastMoveApplied() const {
+  return state_.framesWithoutEcho == 0 || state_.framesWithoutEcho > kSilentFrames;
+}
+
+// Capture doesn't move a lens that a bracket holds. What steps then would take the next frames for those of its moves.
+bool FocusStep::IsLensFree() const { return IsLastMoveApplied() && !state_.bracketHold; }
 
 bool FocusStep::IsContinuous() const { return state_.cafEnabled && !state_.bracketHold && !IsFocusFrozen(meta_); }
 
@@ -107,7 +117,7 @@ sOneShotOptions FocusStep::OneShotOptions() const {
           .adaptive = shared_.newCbafOptA,
           .direction = shared_.newCbafOptC,
           .edgeReject = shared_.newCbafOptE,
-          .blurM = shared_.newCbafOptF,
+          .blurM = shared_.newCbafOptF && state_.framesWithoutBlur <= kSilentFrames,
           .hint = shared_.lowLightFocus};
 }
 

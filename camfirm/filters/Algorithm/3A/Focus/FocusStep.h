@@ -26,6 +26,18 @@ struct FocusInputs {
 };
 
 // The focus filter's work on one frame of one channel. It may also change the state of the other channels.
+//
+// What is waited for, and what ends the wait if it doesn't come:
+//
+//   a search or move, for the echo of its last step      32 frames
+//   a search, for the blur measure of its lens position  32 frames, after which it does without
+//   continuous focus, for phase detection                32 frames, after which contrast takes over
+//   a bracket, for the lens to rest (bracketSuspend...)  243 ms; 1 s for a silent camera; 3 s end the host's command
+//   a held lens, for the bracket's end (bracketHold)     10 s, the end of exposure, or a stop of the camera
+//   a search or manual move, for a held lens             the end of the hold
+//   a flash, for its search (bInFlash)                   whatever ends the search
+//   the slave, for its master's position (slaveSync...)  a stop of either camera, or a change of their roles
+//   a request to focus now (focusNowPending)             its time-out
 class FocusStep {
  public:
   FocusStep(FocusShared& shared, sCAFCameraFocusState& state, const FocusInputs& inputs, sAFMetaData& result,
@@ -38,6 +50,8 @@ class FocusStep {
  private:
   enum eActivity { kOneShot, kPeakTracking, kManual, kFollow, kPhaseDetection };
   enum eSearchRange { kWholeRange, kAroundPdaf };
+
+  static constexpr std::uint32_t kSilentFrames = 32;  // after which an input isn't waited for any longer
 
   // Trigger.
   void InputsTake();
@@ -92,7 +106,9 @@ class FocusStep {
   void HostSectionFill();
 
   bool IsSearching() const { return IsRunning(kOneShot) || IsRunning(kPeakTracking); }
+  void EchoTake();
   bool IsLastMoveApplied() const;
+  bool IsLensFree() const;
   bool IsContinuous() const;
   bool PdafIs(PDAF::Status status) const { return pdaf_.status == status; }
   bool IsFollower(const sCAFCameraFocusState& other) const;

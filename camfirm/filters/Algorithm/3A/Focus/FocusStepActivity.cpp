@@ -104,7 +104,7 @@ void FocusStep::StepTake(eActivity activity) {
       driver_.ProcessPeakTrackingAF({.filterBank = shared_.newCbafStatsEnable,
                                      .adaptive = shared_.newCbafOptB,
                                      .faceTiles = shared_.newCbafOptE,
-                                     .blurMeasure = shared_.newCbafOptF,
+                                     .blurMeasure = OneShotOptions().blurM,
                                      .pdafFocused = pdaf_.muteFocusHint,
                                      .useDesignated = state_.cafEnabled && state_.pdafEnabled,
                                      .abort = state_.cafEnabled && state_.panningDetected,
@@ -123,6 +123,7 @@ void FocusStep::StepTake(eActivity activity) {
       break;
   }
   MetaDataGet(activity == kFollow ? kOneShot : activity, true);
+  state_.framesWithoutEcho = 0;
   if (shared_.updateSuspended)
     result_.moveKind = 0;
   else
@@ -132,9 +133,7 @@ void FocusStep::StepTake(eActivity activity) {
 // A camera that focuses by itself
 
 void FocusStep::MoveAct(eActivity activity) {
-  // Capture doesn't move a lens that a bracket holds, and the host asks for a manual move only once.
-  const bool waits = activity == kManual && state_.bracketHold;
-  if (IsRunning(activity) && IsLastMoveApplied() && !waits) return StepTake(activity);
+  if (IsRunning(activity) && IsLensFree()) return StepTake(activity);
   ActivityReport(activity);
   if (IsRunning(activity)) return;
   state_.manualPositionActive = false;
@@ -143,7 +142,7 @@ void FocusStep::MoveAct(eActivity activity) {
 
 void FocusStep::ContrastAct() {
   const eActivity activity = IsRunning(kOneShot) ? kOneShot : kPeakTracking;
-  if (!IsRunning(activity) || !(IsLastMoveApplied() || shared_.updateSuspended)) return ActivityReport(activity);
+  if (!IsRunning(activity) || !(IsLensFree() || shared_.updateSuspended)) return ActivityReport(activity);
   StepTake(activity);
   if (activity == kOneShot && shared_.multiCamBehavior == CAF_MULTICAM_SLAVE_FOLLOWS && KnowsPosition(pair_))
     state_.pairLensPosition = meta_.af.targetPosition;
@@ -226,7 +225,7 @@ void FocusStep::SlaveAct() {
 
   // The master's final position takes a frame to reach the slave's record.
   if (shared_.slaveSyncPending && shared_.slaveSyncFrames++ != 0) return SlaveSearchStart();
-  if (shared_.slaveOneShotRunning && IsRunning(kOneShot) && (IsLastMoveApplied() || shared_.updateSuspended))
+  if (shared_.slaveOneShotRunning && IsRunning(kOneShot) && (IsLensFree() || shared_.updateSuspended))
     return SlaveSearchStep();
   if (!shared_.independentFocus) return ActivityReport(kOneShot);
   SlaveFollow();
@@ -314,7 +313,7 @@ void FocusStep::RegionsReport() {
 
 // A pair's flash waits for the previewing camera, or with `preFlashHintCombine` for both.
 void FocusStep::FlashComplete() {
-  if (result_.oneShotDone) {
+  if (result_.oneShotDone || !IsSearching()) {  // a search that was broken off reports no end
     state_.focusDoneHold = true;
     hint_.hintScanPrepared = hint_.preFlashScanStarted = false;
   }

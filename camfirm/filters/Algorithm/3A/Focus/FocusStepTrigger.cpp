@@ -76,10 +76,21 @@ void FocusStep::Trigger() {
 
 void FocusStep::InputsTake() {
   state_.lastFrame = now_;
+  EchoTake();
   state_.scanStartedThisFrame = false;
   result_.oneShotDone = result_.flashFocusDone = result_.flashActive = result_.searchRestoredReport = 0;
-  if (inputs_.blur) state_.blurMOutput = *inputs_.blur;
-  if (inputs_.pdaf) PdafTake(*inputs_.pdaf);
+  ++state_.framesWithoutBlur;
+  if (inputs_.blur) {
+    state_.blurMOutput = *inputs_.blur;
+    state_.framesWithoutBlur = 0;
+  }
+  ++state_.framesWithoutPdaf;
+  if (inputs_.pdaf) {
+    PdafTake(*inputs_.pdaf);
+    state_.framesWithoutPdaf = 0;
+  } else if (state_.framesWithoutPdaf > kSilentFrames) {
+    pdaf_.status = Status::kNotAvailable;
+  }
   driver_.UpdatePDAF(pdaf_);
 
   const PDAF::Rect& area = pdaf_.requestedArea;
@@ -210,6 +221,10 @@ void FocusStep::FlashRequestServe() {
 }
 
 void FocusStep::BracketServe() {
+  const bool ended = std::exchange(state_.endedBrackets, meta_.af.endedBrackets) != meta_.af.endedBrackets;
+  const bool timedOut = MicrosecondsSince(shared_.bracketHoldStart) > FocusShared::kBracketHoldTimeoutUs;
+  if (shared_.bracketHoldActive && (ended || timedOut)) shared_.BracketRelease();
+
   const std::uint32_t waitedUs = MicrosecondsSince(shared_.bracketStart);
   const bool hasWaited = meta_.af.motionClass != kLensSearching || waitedUs > shared_.bracketMaxWaitUs ||
                          (waitedUs > shared_.bracketMinWaitUs && !meta_.af.oneShotScanning);
@@ -227,10 +242,6 @@ void FocusStep::BracketServe() {
       shared_.bracketHoldStart = now_;
     }
   }
-  if (!shared_.bracketHoldActive) return;
-  if (!meta_.ae.bktLast && MicrosecondsSince(shared_.bracketHoldStart) <= FocusShared::kBracketHoldTimeoutUs) return;
-  shared_.bracketHoldActive = false;
-  for (sCAFCameraFocusState& channel : shared_.channels) channel.bracketHold = false;
 }
 
 // The hint

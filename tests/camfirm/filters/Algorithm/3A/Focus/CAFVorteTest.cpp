@@ -319,9 +319,12 @@ TEST_F(CAFVorteTest, ABracketWaitsForBothCamerasAndHoldsThemUntilItsLastFrame) {
     EXPECT_EQ(sender.answers, 0);
     tele.frame();
     EXPECT_EQ(sender.answers, 1);
-    tele.meta.ae.bktLast = 1;
+    filter->OneShot(0, true);
+    EXPECT_EQ(wide.frame().moveKind, 0);  // The search waits for the lens.
+    ++tele.meta.af.endedBrackets;
     tele.frame();
     EXPECT_FALSE(wide.frame().bracketHoldReport);
+    EXPECT_EQ(wide.result.moveKind, sAFMetaData::kMoveLens);
 
     sender.ask();
     filter->ChannelStop(1, -1);
@@ -331,6 +334,7 @@ TEST_F(CAFVorteTest, ABracketWaitsForBothCamerasAndHoldsThemUntilItsLastFrame) {
     filter->ChannelStart(1);
     rig::settle(1100);
     sender.ask();
+    rig::settle(300);  // The search has not ended.
     wide.frame();
     EXPECT_EQ(sender.answers, 3) << "for a camera that sends no frames";
   });
