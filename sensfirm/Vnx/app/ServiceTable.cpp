@@ -9,7 +9,7 @@ constexpr std::uint32_t kHub = VNX_SERVICE_INFRASTRUCTURE;
 }
 
 // Services are built, started and numbered in this order. A row without one is dropped at start.
-[[gnu::section(".vnx.service"), gnu::used]] VnxServiceRow _vnx_service[VNX_SERVICES] = {
+[[gnu::section(".vnx.service"), gnu::used]] VnxServiceRow _vnx_service[] = {
     {.name = "VnxApp", .flags = kHub, .service = Services::application()},
 
     {.name = "wakehint", .service = Services::wakeHint()},
@@ -60,3 +60,5 @@ constexpr std::uint32_t kHub = VNX_SERVICE_INFRASTRUCTURE;
 };
 
 static HostEndpoints endpoints;
+
+std::span<VnxServiceRow> Vnx_service_table() { return _vnx_service; }

@@ -2,5 +2,4 @@
 
 #include "sensfirm/Vnx/service/VnxServiceRow.h"
 
-inline constexpr std::size_t VNX_SERVICES = 33;
-extern VnxServiceRow _vnx_service[VNX_SERVICES];
+std::span<VnxServiceRow> Vnx_service_table();

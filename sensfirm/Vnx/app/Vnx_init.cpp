@@ -30,7 +30,7 @@ void Vnx_init() {
   PelkoSensor::reportsSamples = MVK_patchbay_get<std::uint8_t>("nCal");
 
   ServicePhases phases(main);
-  phases.start(_vnx_service);
+  phases.start(Vnx_service_table());
   phases.attachEndpoints();
   phases.finish();
 
