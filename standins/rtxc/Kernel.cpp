@@ -34,7 +34,7 @@ void Kernel::wake(Task& task, long result) {
 void Kernel::endWait(Task& task) {
   TaskList::remove(task);
   OrderedList<Alarm>::remove(task.alarm);
-  leaveSemaphores(task);
+  task.semaphores = nullptr;
   if (RTXCMSG* message = std::exchange(task.message, nullptr)) withdraw(*message);
   if (Resource* resource = std::exchange(task.wanted, nullptr)) settlePriority(resource->owner);
 }

@@ -16,13 +16,8 @@ struct _clkblk {
 namespace rtxc {
 
 struct Semaphore {
-  void add(Task& task) {
-    if (first) shared = true;
-    if (!first || task.precedes(*first)) first = &task;
-  }
-
-  Task* first = nullptr;  // of those who wait
-  bool shared = false;    // others may wait too
+  Task* waiter = nullptr;  // who waited last; it may have left since
+  bool shared = false;     // others may wait too
   bool signalled = false;
 };
 
@@ -102,14 +97,11 @@ struct Kernel {
   void setAlarm(Alarm& alarm, std::uint64_t due);
   void signal(SemaphoreId semaphore);
   long waitAny(const long* list, long time);
-  void waitFor(Task& task, const long* list);
-  void withdraw(RTXCMSG& message);  // if nobody has received it
+  void enlist(Task& task, SemaphoreId number);  // as one that may wait
+  Task* waiterOf(SemaphoreId number);           // the most urgent one, or null
+  void withdraw(RTXCMSG& message);              // if nobody has received it
   void settlePriority(Task* task);
   void releaseResource(Resource& resource);
-
- private:
-  void leaveSemaphores(Task& task);
-  void findWaiters(SemaphoreId semaphore);
 };
 
 extern constinit Kernel kernel;

@@ -82,7 +82,8 @@ KSRC KS_sendt(MailboxId mailbox, RTXCMSG* message, int priority, SemaphoreId sem
   deliver(kernel.mailboxes[mailbox], *message, priority, semaphore);
   kernel.park(*kernel.current, nullptr, ticks == 0 ? 1 : ticks);  // an answer takes a turn of the receiver's
   kernel.current->message = message;
-  kernel.waitFor(*kernel.current, list);
+  kernel.current->semaphores = list;
+  if (semaphore) kernel.enlist(*kernel.current, semaphore);
   return kernel.sleep() == kTooLate ? RC_TIMEOUT : RC_GOOD;
 }
 

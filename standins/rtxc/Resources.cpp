@@ -34,12 +34,9 @@ void Kernel::settlePriority(Task* task) {
     const int priority = inheritedPriority(*task);
     if (priority == task->priority) return;
     TaskList* list = task->list;
-    const SemaphoreId* awaited = task->semaphores;
     TaskList::remove(*task);
-    leaveSemaphores(*task);
     task->priority = priority;
     if (list) list->add(*task);
-    if (awaited) waitFor(*task, awaited);
     task = task->wanted ? task->wanted->owner : nullptr;
   }
 }

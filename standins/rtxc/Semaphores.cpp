@@ -5,47 +5,48 @@
 namespace rtxc {
 
 void Kernel::signal(long number) {
-  Semaphore& semaphore = semaphores[number];
-  if (semaphore.first)
-    wake(*semaphore.first, number);
+  if (Task* waiter = waiterOf(number))
+    wake(*waiter, number);
   else
-    semaphore.signalled = true;
+    semaphores[number].signalled = true;
 }
 
 long Kernel::waitAny(const long* list, long time) {
   for (const long* number = list; *number; ++number) {
     Semaphore& semaphore = semaphores[*number];
-    if (!semaphore.signalled) continue;
-    semaphore.signalled = false;
-    return *number;
+    if (semaphore.signalled) {
+      semaphore.signalled = false;
+      return *number;
+    }
+    if (semaphore.waiter != current) enlist(*current, *number);
   }
   if (time == 0) return kTooLate;
   park(*current, nullptr, time);
-  waitFor(*current, list);
+  current->semaphores = list;
   return sleep();
 }
 
-void Kernel::waitFor(Task& task, const long* list) {
-  task.semaphores = list;
-  for (const long* number = list; *number; ++number) semaphores[*number].add(task);
-}
-
-void Kernel::leaveSemaphores(Task& task) {
-  const long* list = std::exchange(task.semaphores, nullptr);
-  if (!list) return;
-  for (const long* number = list; *number; ++number) {
-    Semaphore& semaphore = semaphores[*number];
-    if (semaphore.first != &task) continue;
-    semaphore.first = nullptr;
-    if (std::exchange(semaphore.shared, false)) findWaiters(*number);
-  }
+// A task stays enlisted when its wait ends, since most wait for the same semaphores again.
+void Kernel::enlist(Task& task, SemaphoreId number) {
+  Semaphore& semaphore = semaphores[number];
+  if (semaphore.waiter && semaphore.waiter != &task && semaphore.waiter->awaits(number))
+    semaphore.shared = true;
+  else
+    semaphore.waiter = &task;
 }
 
 // Nearly every semaphore has one waiter at most, so that a list for each of them would not pay.
-void Kernel::findWaiters(SemaphoreId semaphore) {
-  for (Task& task : tasks)
-    for (const long* number = task.semaphores; number && *number; ++number)
-      if (*number == semaphore) semaphores[semaphore].add(task);
+Task* Kernel::waiterOf(SemaphoreId number) {
+  Semaphore& semaphore = semaphores[number];
+  if (std::exchange(semaphore.shared, false)) {
+    semaphore.waiter = nullptr;
+    for (Task& task : tasks) {
+      if (!task.awaits(number)) continue;
+      semaphore.shared = semaphore.waiter != nullptr;
+      if (!semaphore.waiter || task.precedes(*semaphore.waiter)) semaphore.waiter = &task;
+    }
+  }
+  return semaphore.waiter && semaphore.waiter->awaits(number) ? semaphore.waiter : nullptr;
 }
 
 }  // namespace rtxc
@@ -87,8 +88,8 @@ SemaphoreId KS_waitmt(const SemaphoreId* semaphores, Ticks ticks) {
 
 long KS_inqsema(long number) {
   Masked masked;
-  const Semaphore& semaphore = kernel.semaphores[number];
-  if (semaphore.signalled) return 0;
-  const TaskId waiter = semaphore.first ? kernel.tasks.number(*semaphore.first) : 0;
+  if (kernel.semaphores[number].signalled) return 0;
+  const Task* task = kernel.waiterOf(number);
+  const TaskId waiter = task ? kernel.tasks.number(*task) : 0;
   return waiter ? waiter : -1;  // the boot context has no number of its own
 }

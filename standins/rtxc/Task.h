@@ -20,6 +20,11 @@ struct Task : Link<Task> {
   bool precedes(const Task& other) const {
     return priority != other.priority ? priority < other.priority : turn < other.turn;
   }
+  bool awaits(SemaphoreId semaphore) const {
+    const SemaphoreId* number = semaphores;
+    while (number && *number && *number != semaphore) ++number;
+    return number && *number;
+  }
 
   TaskState state = TaskState::kFree;
   int ownPriority = kLeastUrgent;

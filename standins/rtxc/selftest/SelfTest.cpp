@@ -95,6 +95,23 @@ const char* semaphoreWakesItsWaitersByTheirPresentPriorities() {
   return nullptr;
 }
 
+const char* semaphoreForgetsWhoAwaitsOthersNow() {
+  a = newSemaphore();
+  b = newSemaphore();
+  list[0] = a, list[1] = 0;
+  start(50, [] {
+    KS_waitm(list), note('1');
+    list[0] = b;
+    KS_waitm(list), note('2');
+  });
+  KS_signal(a);
+  KS_signal(a);
+  EXPECT(KS_inqsema(a) == 0);
+  KS_signal(b);
+  EXPECT(noted("12"));
+  return nullptr;
+}
+
 const char* semaphoreTellsItsState() {
   a = newSemaphore();
   EXPECT(KS_inqsema(a) == -1);
@@ -465,6 +482,7 @@ constexpr SelfTest kTests[] = {
     {"long lists are watched", longListsAreWatched},
     {"a semaphore wakes its waiters in order", semaphoreWakesItsWaitersInOrder},
     {"a semaphore wakes its waiters by their present priorities", semaphoreWakesItsWaitersByTheirPresentPriorities},
+    {"a semaphore forgets who awaits others now", semaphoreForgetsWhoAwaitsOthersNow},
     {"a semaphore tells its state", semaphoreTellsItsState},
     {"a queue keeps order and count", queueKeepsOrderAndCount},
     {"a queue makes writers and readers wait", queueMakesWritersAndReadersWait},
