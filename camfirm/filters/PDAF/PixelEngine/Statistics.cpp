@@ -4,6 +4,10 @@
 // because noise pulls large phases towards zero. Flat samples instead compare phase pixels with whole ones; stray light
 // upsets that ratio, so its distribution measures flare.
 
+#ifdef __ARM_NEON
+#include <arm_neon.h>
+#endif
+
 #include <cmath>
 #include <cstdlib>
 #include <type_traits>
@@ -61,10 +65,14 @@ using WideWords [[gnu::vector_size(4 * kLanes)]] = std::uint32_t;
 
 [[gnu::always_inline]] inline Words All(std::uint16_t value) { return value + Words{}; }
 
-// The product of two fractions, where 2^15 is one.
+// The product of two fractions below one, where 2^15 is one.
 [[gnu::always_inline]] inline Words Product(Words a, Words b) {
+#ifdef __ARM_NEON  // has an instruction for it
+  return reinterpret_cast<Words>(vqdmulhq_s16(reinterpret_cast<int16x8_t>(a), reinterpret_cast<int16x8_t>(b)));
+#else
   return __builtin_convertvector(__builtin_convertvector(a, WideWords) * __builtin_convertvector(b, WideWords) >> 15,
                                  Words);
+#endif
 }
 
 [[gnu::always_inline]] inline Words Size(SignedWords value) {
@@ -104,23 +112,24 @@ class TileSampler {
     sums_.count += end - first;
 
     const BinShift shift = shift_;
+    const int firstKind = run.KindAt(first);
     int next = first;
     for (; next + kLanes <= end; next += kLanes) {
-      SharesFind(run, next, shift);
+      SharesFind(run, next, firstKind, shift);
       SharesAdd(0);
     }
     if (next >= end) return;
     // The rest is evaluated once more with the samples before it, or else as a padded copy.
     const int known = kLanes - (end - next);
     if (end - first >= kLanes) {
-      SharesFind(run, end - kLanes, shift);
+      SharesFind(run, end - kLanes, run.KindAt(end - kLanes), shift);
     } else {
       std::uint16_t afe[PhasePlanes::AfeWords(false) * kLanes] = {};
       FpcRecord fpc[kLanes] = {};
       constexpr int kWords = PhasePlanes::AfeWords(kHasFpc);
       std::copy_n(run.afe + kWords * next, kWords * (end - next), afe + kWords * known);
       if (kHasFpc) std::copy_n(run.fpc + next, end - next, fpc + known);
-      SharesFind({afe, fpc, run.KindAt(next - known), run.kindMask}, 0, shift);
+      SharesFind({afe, fpc, 0, run.kindMask}, 0, run.KindAt(next - known), shift);
     }
     for (int i = 0; i < known; ++i) wholes_[i] = 0;
     SharesAdd(known);
@@ -132,14 +141,14 @@ class TileSampler {
     Words weight, half, whole, kind;
   };
 
-  [[gnu::always_inline]] static Samples Load(const PhasePlanes::Run& run, int first) {
-    const std::uint16_t kind = run.KindAt(first), kindMask = run.kindMask;
+  [[gnu::always_inline]] static Samples Load(const PhasePlanes::Run& run, int first, std::uint16_t firstKind) {
+    const std::uint16_t kindMask = run.kindMask;
     const std::uint16_t* const afe = run.afe + PhasePlanes::AfeWords(kHasFpc) * first;
     const FpcRecord* const fpc = kHasFpc ? run.fpc + first : nullptr;
     Samples samples;
 #pragma GCC ivdep  // The planes lie elsewhere.
     for (int i = 0; i < kLanes; ++i) {
-      const Sample sample = PhasePlanes::Run::SampleOf<kHasFpc>(afe, fpc, i, kind ^ (i & kindMask));
+      const Sample sample = PhasePlanes::Run::SampleOf<kHasFpc>(afe, fpc, i, firstKind ^ (i & kindMask));
       samples.phase[i] = sample.afe.phase;
       samples.magnitude[i] = sample.afe.magnitude;
       samples.weight[i] = sample.afe.weight;
@@ -150,13 +159,13 @@ class TileSampler {
     return samples;
   }
 
-  [[gnu::always_inline]] void SharesFind(const PhasePlanes::Run& run, int first, BinShift shift) {
-    const Samples in = Load(run, first);
+  [[gnu::always_inline]] void SharesFind(const PhasePlanes::Run& run, int first, int firstKind, BinShift shift) {
+    const Samples in = Load(run, first, firstKind);
     const Words rawPhase = reinterpret_cast<Words>(in.phase);
     const Words magnitudeClass = reinterpret_cast<Words>(in.magnitude) & 7;
     const auto far = magnitudeClass > All(kLastNearClass);
-    const Words size = Size(in.magnitude >> 3), phase = (Size(in.phase >> 3) & 0xFFF) * 8;
-    const Words magnitude = (far ? (size & 0xFFF) * 4 : size * 8) & 0x7FFF;
+    const Words phase = (Size(in.phase >> 3) & 0xFFF) * 8;
+    const Words magnitude = (Size(in.magnitude >> 3) & 0xFFF) * 8 >> reinterpret_cast<Words>(-far);
     const Words count = (in.weight & 15) + 1;
     const Words weight = shift(Product((count >> 1) * (in.weight >> 4), magnitude));
     const Words bin =
