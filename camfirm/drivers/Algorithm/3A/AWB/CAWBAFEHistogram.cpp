@@ -16,9 +16,9 @@ constexpr int kHardwareMargin = (kHardwareSide - kSide) / 2;
 constexpr float kReferenceLuma = 138;  // A tile of this level counts once for each of its pixels.
 constexpr int kBrightestTrimNode = 3;
 
-// Spreads a mass over the four bins that a unit square round the point touches.
-void Splat(Histogram& histogram, Point point, float mass) {
-  const int column = Rounded(point.x), row = Rounded(point.y);
+// Spreads a mass over the four bins that a unit square round the point touches. The column and row are the rounded
+// point.
+void Splat(Histogram& histogram, Point point, int column, int row, float mass) {
   const auto shares = [](float position, int edge) {
     return std::array{edge - std::max(position - 0.5f, 0.0f), std::min<float>(position + 0.5f, kSide) - edge};
   };
@@ -125,10 +125,11 @@ std::uint32_t CAWBAFE::TilesAdd(float bias) {
 
     const float level = TableLog(colour[kGreen]), mass = colour[kGreen] * pixels / kReferenceLuma;
     if (level < darkest || level > brightest || !(mass > 0)) continue;
-    const Point point = GetBinIndices(colour, AWB_STAT_LUMA);
+    const Point point = GetBinIndices({TableLog(colour[kRed]), level, TableLog(colour[kBlue])}, AWB_STAT_LOGARITHMS);
     if (!(point.x >= 0 && point.x <= kSide - 1 && point.y >= 0 && point.y <= kSide - 1)) continue;
-    Splat(current_, point, mass);
-    if (activeMap_[Rounded(point.y) * kSide + Rounded(point.x)] != 0) plausiblePixels += pixels / 2;
+    const int column = Rounded(point.x), row = Rounded(point.y);
+    Splat(current_, point, column, row, mass);
+    if (activeMap_[row * kSide + column] != 0) plausiblePixels += pixels / 2;
   }
   return plausiblePixels;
 }
