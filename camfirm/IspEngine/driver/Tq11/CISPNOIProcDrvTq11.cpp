@@ -389,13 +389,13 @@ void CISPNOIProcDrvTq11::NFProcess(const sNFProcessInput& input) {
   const sBTRGGB16& wb = *input.whiteBalance;
   const float scale = static_cast<float>(std::min(input.stdScale, kUnityScale)) / kUnityScale;
   const float gains[] = {Quotient<float>(wb.r, wb.gr), 1, Quotient<float>(wb.b, wb.gr)};
-  const auto variance = [&](std::uint32_t colour, std::uint32_t i) {
-    return square(Amplified(square(curve[0]), square(curve[i]), scale * gains[colour]));
-  };
-  float converted[3][kPoints] = {};
+  float variances[3][kPoints], converted[3][kPoints] = {};
+  for (std::uint32_t colour = 0; colour < 3; ++colour)
+    for (std::uint32_t i = 0; i < kPoints; ++i)
+      variances[colour][i] = square(Amplified(square(curve[0]), square(curve[i]), scale * gains[colour]));
   for (std::uint32_t k = 0; k < 9; ++k)
     for (std::uint32_t i = 0; i < kPoints; ++i)
-      converted[k / 3][i] += Amplified(variance(k % 3, 0), variance(k % 3, i), std::fabs(input.toYCbCr[k] / 4096.0f));
+      converted[k / 3][i] += Amplified(variances[k % 3][0], variances[k % 3][i], std::fabs(input.toYCbCr[k] / 4096.0f));
   converted[0][0] *= 4;
 
   sCLRProcNFConfigTq10 tuned;
