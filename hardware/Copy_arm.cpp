@@ -98,11 +98,13 @@ void* memset(void* target, int value, std::size_t size) {
   auto* to = static_cast<std::uint8_t*>(target);
   const std::uint64_t word = std::uint64_t{static_cast<std::uint8_t>(value)} * 0x0101'0101'0101'0101;
   const Vector vector = {word, word};
-  for (; size && misalignment(to); --size) *to++ = value;
+  for (; size && misalignment(to, 4); --size) *to++ = value;
+  for (; size >= 4 && misalignment(to); size -= 4, to += 4) *reinterpret_cast<std::uint32_t*>(to) = word;
   for (; size >= 8 * sizeof vector; size -= 8 * sizeof vector, to += 8 * sizeof vector)
 #pragma GCC unroll 8
     for (unsigned i = 0; i < 8; ++i) reinterpret_cast<Vector*>(to)[i] = vector;
   for (; size >= sizeof vector; size -= sizeof vector, to += sizeof vector) *reinterpret_cast<Vector*>(to) = vector;
+  for (; size >= 4 && !misalignment(to, 4); size -= 4, to += 4) *reinterpret_cast<std::uint32_t*>(to) = word;
   while (size--) *to++ = value;
   return target;
 }
