@@ -208,11 +208,12 @@ std::uint32_t Contrast(const ChunkRecord& chunk, float noiseGain, float scale) {
 }
 
 void ChunkEvaluate(const CorrelationTuning& tuning, ChunkRecord& chunk) {
-  const Peak peak = FindPeak(tuning, chunk);
   chunk.contrast = Contrast(chunk, tuning.noiseGain, 65536);
+  if (chunk.contrast < tuning.chunkContrastLimit) return;  // Its peak doesn't matter.
+  const Peak peak = FindPeak(tuning, chunk);
   chunk.confidence = peak.confidence;
   chunk.shift = peak.shift;
-  chunk.passed = chunk.confidence >= tuning.chunkConfidenceLimit && chunk.contrast >= tuning.chunkContrastLimit;
+  chunk.passed = chunk.confidence >= tuning.chunkConfidenceLimit;
 }
 
 bool IsUsable(const Context& context, const LineRecord& line) {
