@@ -50,6 +50,10 @@ foreach(library camfirm.filters.PDAF.lib camfirm.drivers.Algorithm.lib)
     -mno-strict-align -fvect-cost-model=dynamic -fno-math-errno -fno-trapping-math)
 endforeach()
 
+# This one compares the ISP's tables.
+set_source_files_properties(camfirm/IspEngine/Tq11/CIspHWRegConfigTq11Access.cpp
+  PROPERTIES COMPILE_OPTIONS "-mno-strict-align;-fvect-cost-model=dynamic")
+
 # The sensor firmware guards its stacks, with a value from its loader.
 function(guard_stacks)
   foreach(target IN LISTS ARGN)
@@ -68,7 +72,6 @@ set_source_files_properties(hardware/Copy_arm.cpp PROPERTIES COMPILE_OPTIONS -fn
 # More of such arithmetic. Without unaligned accesses each of its vectors would be copied first. None of these options
 # changes a result.
 set_source_files_properties(
-  camfirm/IspEngine/Tq11/CIspHWRegConfigTq11Access.cpp
   camfirm/common/AlgoMisc/ToneCurveSlopes.cpp
   camfirm/filters/Algorithm/BlurM/BlurMProcess.cpp
   camfirm/filters/Algorithm/BlurM/Wavelet.cpp
