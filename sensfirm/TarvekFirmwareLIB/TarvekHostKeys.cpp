@@ -42,7 +42,7 @@ enum Key : std::uint8_t {
   kErrors = 0xf3,
 };
 
-constexpr VnxStatus kReplyTooSmall = 0xe00002e8;
+constexpr VnxStatus kReplyTooSmall{0xe00002e8};
 
 // Keys that only hold a byte.
 constexpr struct Setting {
@@ -360,8 +360,8 @@ void TarvekService::setPathChoice(std::uint8_t mode, std::uint8_t parameter) {
 }
 
 VnxStatus TarvekService::writeRegisters(const std::uint8_t* data, std::uint32_t length) {
-  constexpr VnxStatus kWrongMode = 0xe00002c4;
-  constexpr VnxStatus kProtected = 0xe00002cf;
+  constexpr VnxStatus kWrongMode{0xe00002c4};
+  constexpr VnxStatus kProtected{0xe00002cf};
   if (length != settings_.rawLength) return VNX_ST_BAD_ARGUMENT;
   const GateGuard guard(runLoop_);
   if (requestedMode_ != TarvekMode::kIdle) return kWrongMode;

@@ -27,12 +27,20 @@ VnxStatus AudioLog::refusal(VnxStatus status, Place place) const {
 }
 
 VnxStatus AudioLog::call(const char* text, VnxStatus status, Place place) const {
-  if (status == VNX_ST_OK) return status;
+  if (status != VNX_ST_OK) reportCall(text, status, place);
+  return status;
+}
+
+VnxStatus AudioLog::call(const char* text, MVK_status status, Place place) const {
+  if (MVK_ST_IS_ERROR(status)) reportCall(text, status, place);
+  return Vnx_status_of(status);
+}
+
+void AudioLog::reportCall(const char* text, std::uint32_t status, const Place& place) const {
   Vnx_log(kLevel, file, place.line,
           wording_ == kAudio ? "exp \"%s\" fail, %s(), ln %d, stat %#x"
                              : "expression \"%s\" failed, %s(), line %d, status: 0x%x",
           text, place.operation, place.line, status);
-  return status;
 }
 
 void AudioLog::expect(bool holds, const char* text, Place place) const {

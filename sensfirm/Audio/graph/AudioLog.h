@@ -6,7 +6,8 @@
 #include "sensfirm/Vnx/util/Vnx_log.h"
 
 // Logs the failed checks of one source file, which names its object `kLog`. The host's tools match the texts, which
-// read like source code but are literals. Each operation returns the status that it was given:
+// read like source code but are literals. Each operation returns the status that it was given, as a
+// service's:
 //
 //   if (!data) return kLog.null("inPropertyData", VNX_ST_BAD_ARGUMENT);
 class AudioLog {
@@ -31,6 +32,7 @@ class AudioLog {
   VnxStatus condition(const char* text, VnxStatus status, Place place = {}) const;
   VnxStatus refusal(VnxStatus status, Place place = {}) const;
   VnxStatus call(const char* text, VnxStatus status, Place place = {}) const;  // silent for VNX_ST_OK
+  VnxStatus call(const char* text, MVK_status status, Place place = {}) const;
 
   // For failures after which the operation goes on. They are silent when there is none.
   void expect(bool holds, const char* text, Place place = {}) const;
@@ -41,6 +43,8 @@ class AudioLog {
   const char* const file;
 
  private:
+  void reportCall(const char* text, std::uint32_t status, const Place& place) const;
+
   const Wording wording_;
 };
 

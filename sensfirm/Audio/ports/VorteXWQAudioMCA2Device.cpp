@@ -307,8 +307,8 @@ VnxStatus VorteXWQAudioMCA2Device::_powerOnMCA(bool on) {
   const std::int32_t users = count(Key::kMCA2PowerEnable, on);
   if (users < 0)
     return kLog.condition("!(((int32_t)mPropertyTable[MCA2Properties::kMCA2PowerEnable].value < 0))", VNX_ST_ERROR);
-  return MVK_dev_call(&_mvk_pmgr, MVK_PMGR_SET_STATE, kFirstPowerDomain + mWiring.instance,
-                      users ? MVK_PMGR_ON : MVK_PMGR_OFF);
+  return Vnx_status_of(MVK_dev_call(&_mvk_pmgr, MVK_PMGR_SET_STATE, kFirstPowerDomain + mWiring.instance,
+                                    users ? MVK_PMGR_ON : MVK_PMGR_OFF));
 }
 
 VnxStatus VorteXWQAudioMCA2Device::_doutPinEnable() {

@@ -85,11 +85,11 @@ VnxStatus VorteXWQAudioMCA2Device::switchShim(MVK_shim_channel* shim, std::uint3
                                               AudioLog::Place place) {
   constexpr std::uint32_t kShimIsEnabled = 1;
   if (!enable) {
-    AUDIO_PASS(MVK_dev_control(shim, MVK_SHIM_CLEAR_READY_CALLBACK));
+    AUDIO_PASS(Vnx_status_of(MVK_dev_control(shim, MVK_SHIM_CLEAR_READY_CALLBACK)));
     return waitUntilClear(shim, enabledOffset, kShimIsEnabled, place);
   }
   void (*const onReady)(void*) = [](void* source) { static_cast<RunLoopEventSource*>(source)->signal(); };
-  AUDIO_PASS(MVK_dev_control(shim, MVK_SHIM_SET_READY_CALLBACK, onReady, &mShimCompletion));
+  AUDIO_PASS(Vnx_status_of(MVK_dev_control(shim, MVK_SHIM_SET_READY_CALLBACK, onReady, &mShimCompletion)));
   return waitUntilSet(shim, enabledOffset, kShimIsEnabled, place);
 }
 

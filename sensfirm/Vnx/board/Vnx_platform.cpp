@@ -89,8 +89,7 @@ void Vnx_platform_start_services() {
 }
 
 VnxStatus Vnx_ap_force_wake(bool wake) {
-  const MVK_status status = MVK_dev_control(MVK_force_wakeup_ap, wake ? MVK_FORCE_ASSERT : MVK_FORCE_RELEASE);
-  return MVK_ST_IS_ERROR(status) ? VNX_ST_ERROR : VNX_ST_OK;
+  return Vnx_status_of(MVK_dev_control(MVK_force_wakeup_ap, wake ? MVK_FORCE_ASSERT : MVK_FORCE_RELEASE));
 }
 
 void Vnx_ap_power_hook(std::uint32_t hostState) {

@@ -16,9 +16,9 @@ constexpr Line kLines[] = {{6, 33}, {5, 38}};
 VnxStatus radio_signal_motion(std::uint32_t bits) {
   for (const Line& line : kLines) {
     const MVK_status status = MVK_dev_call(MVK_gpio, MVK_GPIO_SET_LEVEL, line.pin, bits & 1);
-    if (status != MVK_ST_OK) {
+    if (MVK_ST_IS_ERROR(status)) {
       Vnx_log_failure("radio", line.source, status);
-      return status;
+      return Vnx_status_of(status);
     }
     bits >>= 1;
   }

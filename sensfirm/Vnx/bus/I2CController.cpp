@@ -12,8 +12,8 @@
 
 namespace {
 
-constexpr VnxStatus kNotFree = 0xe00002c9;
-constexpr VnxStatus kNoSlot = 0xe00002da;
+constexpr VnxStatus kNotFree{0xe00002c9};
+constexpr VnxStatus kNoSlot{0xe00002da};
 
 RunLoop* worker;  // of all controllers
 I2CController* controllers;

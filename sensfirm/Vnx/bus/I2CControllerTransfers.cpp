@@ -9,8 +9,8 @@ namespace {
 
 constexpr char kFile[] = "I2CController";
 
-constexpr VnxStatus kWrongCount = 0xe00002c9;
-constexpr VnxStatus kBusJammed = 0xe00002ca;
+constexpr VnxStatus kWrongCount{0xe00002c9};
+constexpr VnxStatus kBusJammed{0xe00002ca};
 
 enum Register : std::uint32_t {
   kCommands = 0x00,

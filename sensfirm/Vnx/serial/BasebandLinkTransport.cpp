@@ -7,17 +7,16 @@ namespace {
 constexpr std::uint32_t kStopEvent = 63;  // of the profiler
 constexpr std::uint32_t kCode = 3;
 
-VnxStatus answer(MVK_status status) { return MVK_ST_IS_ERROR(status) ? VNX_ST_ERROR : VNX_ST_OK; }
-
 VnxStatus move(MVK_device* device, std::uint32_t direction, const void* data, std::size_t* length) {
-  return answer(MVK_dev_transfer(device, direction, const_cast<void*>(data), length));
+  return Vnx_status_of(MVK_dev_transfer(device, direction, const_cast<void*>(data), length));
 }
 
 }  // namespace
 
 VnxStatus BasebandLinkTransport::open() {
   for (MVK_shim_channel* channel : {channels_.transmit, channels_.receive})
-    if (const VnxStatus status = answer(MVK_dev_control(channel, MVK_DEV_INIT, channels_.controller))) return status;
+    if (const VnxStatus status = Vnx_status_of(MVK_dev_control(channel, MVK_DEV_INIT, channels_.controller)))
+      return status;
   return VNX_ST_OK;
 }
 
@@ -28,7 +27,7 @@ void BasebandLinkTransport::listen(MVK_shim_channel* channel, CallbackKind kind)
 VnxStatus BasebandLinkTransport::startTransmit() {
   listen(channels_.transmit, kWritable);
   control(MVK_UART_TRANSMIT_MODE, 1);
-  return answer(control(MVK_UART_TRANSMIT_TRIGGER, MVK_UART_BY_DMA));
+  return Vnx_status_of(control(MVK_UART_TRANSMIT_TRIGGER, MVK_UART_BY_DMA));
 }
 
 VnxStatus BasebandLinkTransport::stopTransmit() {
@@ -37,7 +36,7 @@ VnxStatus BasebandLinkTransport::stopTransmit() {
   deviceControl36(port(), kDrainTime);
   control(MVK_UART_TRANSMIT_TRIGGER, 0);
   control(MVK_UART_TRANSMIT_MODE, 0);
-  return answer(MVK_dev_control(channels_.transmit, MVK_SHIM_CLEAR_READY_CALLBACK));
+  return Vnx_status_of(MVK_dev_control(channels_.transmit, MVK_SHIM_CLEAR_READY_CALLBACK));
 }
 
 VnxStatus BasebandLinkTransport::write(const void* data, std::size_t* length, bool fill) {
@@ -48,7 +47,7 @@ VnxStatus BasebandLinkTransport::startReceive() {
   if (callback(kBreak).function) control(MVK_UART_BREAK_CALLBACK, callback(kBreak).function, callback(kBreak).context);
   listen(channels_.receive, kReceived);
   control(MVK_UART_RECEIVE_MODE, 1);
-  return answer(control(MVK_UART_RECEIVE_TRIGGER, MVK_UART_BY_DMA));
+  return Vnx_status_of(control(MVK_UART_RECEIVE_TRIGGER, MVK_UART_BY_DMA));
 }
 
 VnxStatus BasebandLinkTransport::stopReceive() {
@@ -56,7 +55,7 @@ VnxStatus BasebandLinkTransport::stopReceive() {
     control(function);
   control(MVK_UART_RECEIVE_TRIGGER, 0);
   control(MVK_UART_RECEIVE_MODE, 0);
-  return answer(MVK_dev_control(channels_.receive, MVK_SHIM_CLEAR_READY_CALLBACK));
+  return Vnx_status_of(MVK_dev_control(channels_.receive, MVK_SHIM_CLEAR_READY_CALLBACK));
 }
 
 // Bytes that are too few for the DMA stay in the port.

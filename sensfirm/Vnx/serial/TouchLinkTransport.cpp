@@ -32,7 +32,7 @@ VnxStatus TouchLinkTransport::open() {
 }
 
 VnxStatus TouchLinkTransport::secondPower(bool on) {
-  return on ? control(MVK_UART_ERROR_CALLBACK, onError, this) : control(MVK_UART_ERROR_CALLBACK);
+  return Vnx_status_of(on ? control(MVK_UART_ERROR_CALLBACK, onError, this) : control(MVK_UART_ERROR_CALLBACK));
 }
 
 VnxStatus TouchLinkTransport::startTransmit() {
@@ -42,9 +42,9 @@ VnxStatus TouchLinkTransport::startTransmit() {
   beginAnew(kWritten);
   beginAnew(kUnused);
   if (writable.function) control(MVK_UART_TRANSMIT_CALLBACK, writable.function, writable.context);
-  const VnxStatus status = control(MVK_UART_TRANSMIT_MODE, 1);
+  const MVK_status status = control(MVK_UART_TRANSMIT_MODE, 1);
   call(kWritable);
-  return status;
+  return Vnx_status_of(status);
 }
 
 VnxStatus TouchLinkTransport::stopTransmit() {
@@ -52,7 +52,7 @@ VnxStatus TouchLinkTransport::stopTransmit() {
   deviceControl36(port(), kDrainTime);
   log(kTransmitEvent, false);
   control(MVK_UART_TRANSMIT_MODE, 0);
-  return control(MVK_UART_TRANSMIT_CALLBACK);
+  return Vnx_status_of(control(MVK_UART_TRANSMIT_CALLBACK));
 }
 
 VnxStatus TouchLinkTransport::write(const void* data, std::size_t* length, bool fill) {
@@ -80,14 +80,14 @@ VnxStatus TouchLinkTransport::startReceive() {
     control(MVK_UART_SOURCE_4_CALLBACK, onReceived, this);
     control(MVK_UART_SOURCE_3_CALLBACK, onReceived, this);
   }
-  return control(MVK_UART_RECEIVE_MODE, 1);
+  return Vnx_status_of(control(MVK_UART_RECEIVE_MODE, 1));
 }
 
 VnxStatus TouchLinkTransport::stopReceive() {
   log(kReceiveEvent, false);
   for (const std::uint32_t function : {MVK_UART_BREAK_CALLBACK, MVK_UART_SOURCE_4_CALLBACK, MVK_UART_SOURCE_3_CALLBACK})
     control(function);
-  return control(MVK_UART_RECEIVE_MODE, 0);
+  return Vnx_status_of(control(MVK_UART_RECEIVE_MODE, 0));
 }
 
 VnxStatus TouchLinkTransport::read(void* out, std::size_t* length) {

@@ -18,8 +18,8 @@ void Vnx_log(std::uint32_t level, const char* file, int line, const char* format
   va_end(arguments);
 }
 
-void Vnx_log_failure(const char* file, int line, VnxStatus status) {
-  Vnx_log(kFailureLevel, file, line, "AssertMacros: %s error: %x", " ", status);
+void Vnx_log_failure(const char* file, int line, std::uint32_t value) {
+  Vnx_log(kFailureLevel, file, line, "AssertMacros: %s error: %x", " ", value);
 }
 
 [[gnu::noinline]] void Vnx_panic_assert(const char* file, int line, std::uint64_t value) {

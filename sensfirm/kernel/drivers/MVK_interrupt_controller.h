@@ -8,7 +8,7 @@ inline constexpr MVK_slot<MVK_status(MVK_device*, std::uint32_t fast)> MVK_ICU_D
 inline constexpr MVK_slot<MVK_interrupt_id(MVK_device*)> MVK_ICU_CURRENT{4};  // all ones when none
 // MVK_ICU_WAS_ENABLED, MVK_ST_OK when it wasn't, or an error.
 inline constexpr MVK_slot<MVK_status(MVK_device*, MVK_interrupt_id, std::uint32_t enable)> MVK_ICU_ENABLE{5};
-inline constexpr MVK_status MVK_ICU_WAS_ENABLED = 1;
+inline constexpr MVK_status MVK_ICU_WAS_ENABLED{1};
 inline constexpr MVK_slot<MVK_status(MVK_device*, MVK_interrupt_id)> MVK_ICU_TRIGGER{6};
 inline constexpr MVK_slot<MVK_status(MVK_device*, MVK_interrupt_id, MVK_interrupt_handler, void* context)>
     MVK_ICU_SET_HANDLER{7};

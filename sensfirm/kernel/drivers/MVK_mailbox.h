@@ -18,7 +18,7 @@ inline constexpr MVK_slot<MVK_status(MVK_device*, MVK_mailbox_entry*)> MVK_MAILB
 // `count` is the room, then the number of entries. MVK_MAILBOX_MORE when others are left.
 inline constexpr MVK_slot<MVK_status(MVK_device*, MVK_mailbox_entry*, std::uint32_t* count)> MVK_MAILBOX_RECEIVE_BATCH{
     6};
-inline constexpr MVK_status MVK_MAILBOX_MORE = 1;
+inline constexpr MVK_status MVK_MAILBOX_MORE{1};
 
 enum MVK_mailbox_function : std::uint32_t {
   MVK_MAILBOX_READ_REGISTER = 10,

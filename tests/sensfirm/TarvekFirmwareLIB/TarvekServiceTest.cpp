@@ -13,9 +13,9 @@ namespace {
 
 using Bytes = std::vector<std::uint8_t>;
 
-constexpr VnxStatus kWrongMode = 0xe00002c4;
-constexpr VnxStatus kProtected = 0xe00002cf;
-constexpr VnxStatus kReplyTooSmall = 0xe00002e8;
+constexpr VnxStatus kWrongMode{0xe00002c4};
+constexpr VnxStatus kProtected{0xe00002cf};
+constexpr VnxStatus kReplyTooSmall{0xe00002e8};
 
 enum Key : std::uint8_t { kRate = 0x42, kChannel = 0x44, kMode = 0x50, kRawAccess = 0xb1, kRawData = 0xb2 };
 

@@ -119,7 +119,7 @@ TEST_F(QuarnSMBDeviceTest, ReportsHowATransferFailed) {
       EXPECT_EQ(device.read(0x0f, &value, 1), expected);
       EXPECT_EQ(value, expected == VNX_ST_OK ? 0x10 : 0);
     };
-    constexpr VnxStatus kBusError = 0xe00002eb;
+    constexpr VnxStatus kBusError{0xe00002eb};
     Device nobody(kAddress + 1);
     Device slave;
     read(nobody.device, kBusError);

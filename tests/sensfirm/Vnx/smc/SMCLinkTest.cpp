@@ -195,7 +195,7 @@ TEST_F(SMCLinkTest, PinsAreKeys) {
     } cases[] = {{1, 0x3000001}, {0x101, 0x3000003}, {0, 0x3000000}, {0x100, 0x3000000}, {0x200, 0}, {2, 0}};
     for (const auto& [level, value] : cases) {
       static VnxStatus result;
-      result = 1;
+      result = VNX_ST_ERROR;
       SMCLink::writeGpio(
           13, level, [](void*, VnxStatus status, const void*, std::uint32_t) { result = status; }, nullptr);
       const auto request = controller->receive();
