@@ -163,10 +163,18 @@ int CDSControllerBase::AEEnable(std::uint64_t channel, bool on) {
     info.ae->ChannelStart(channel);
     return 0;
   }
-  info.capture->FlashCancel(channel);
+  FlashCancel(info);
   info.ae->ChannelStop(channel, kForEver);
   if (info.af) info.af->PropertyWrite(channel, kPropertyBracketResume, 1, kForEver);
   return 0;
+}
+
+void CDSControllerBase::FlashCancel(const sDSCChannelInfo& info) {
+  bool flashes = false;
+  info.capture->FlashRunsGet(info.channel, &flashes);
+  if (!flashes) return;
+  info.capture->FlashCancel(info.channel);
+  info.ae->FlashCancel(info.channel);
 }
 
 bool CDSControllerBase::IsExposureFree(const sDSCChannelInfo& info, eAESequence sequence) const {

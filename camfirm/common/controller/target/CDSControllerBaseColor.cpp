@@ -60,7 +60,7 @@ void TuningSet(CAWBVorte& awb, std::uint64_t channel, const sAWBTuningParams& pa
 
 int CDSControllerBase::AWBEnable(std::uint64_t channel, bool on) {
   sDSCChannelInfo& info = Channel(channel);
-  if (!on) info.capture->FlashCancel(channel);  // It waits for white balance.
+  if (!on) FlashCancel(info);  // It waits for white balance.
   info.whiteBalance.enabled = on;
   if (info.awb) on ? info.awb->ChannelStart(channel) : info.awb->ChannelStop(channel, kForEver);
   return 0;

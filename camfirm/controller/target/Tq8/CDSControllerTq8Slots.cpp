@@ -101,7 +101,7 @@ struct CDSControllerTq8::Slots {
 
   // Nothing measures a flash in standby, nor comes a frame that shows a change of exposure.
   static int Pause(const sDSCChannelInfo& info) {
-    info.capture->FlashCancel(info.channel);
+    FlashCancel(info);
     const int result = ModeSet(info, STREAMING_STANDBY);
     info.ae->PauseSet(info.channel, true);
     return result;

@@ -60,6 +60,7 @@ struct SequenceAllowedGet {
   bool allowed{};  // reply
 };
 using PauseSet = ValueCmd<101, bool>;
+using FlashCancel = PlainCmd<102>;
 
 }  // namespace AECmd
 

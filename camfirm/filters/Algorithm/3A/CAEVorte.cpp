@@ -145,6 +145,7 @@ void CAEVorte::ChannelCleanUp(sCAERec& rec) {
   CmdAcknowledgeDeferred(kConvergeToken + rec.channel);
   AutoResumeRelease(1 << rec.channel, false);
   rec.manual.pending = 0;
+  FlashBiasRestore(rec);
   rec.algorithm->Reset();
   desc.splitPd = 0;
   latestSyncTag_ = 0;

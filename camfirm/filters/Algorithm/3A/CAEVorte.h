@@ -74,6 +74,8 @@ class CAEVorte : public CAEBase {
   int GainConvergenceNormalizationGet(std::uint64_t channel, std::uint8_t* on);
   int ContextSwitchTransitionPointSet(std::uint64_t channel, std::uint32_t point);
   int SequenceAllowedGet(std::uint64_t channel, eAESequence sequence, bool* allowed);
+  // For a flash that ends before exposure has seen a frame of it.
+  int FlashCancel(std::uint64_t channel);
   // No frames come during a pause, so nothing waits for one.
   int PauseSet(std::uint64_t channel, bool on);
   virtual int MaxDGSet(std::uint64_t channel, std::uint32_t gain);
@@ -137,6 +139,7 @@ class CAEVorte : public CAEBase {
   void MainFlashSend(sCAERec& rec);
   void Restore(sCAERec& rec, bool flashOff);
   void ConvergeAndSave(sCAERec& rec, bool inOneFrame);
+  void FlashBiasRestore(sCAERec& rec);
   void ForceToStable(sCAERec& rec);
 
   // Brackets (CAEVorteBrackets.cpp).

@@ -290,6 +290,9 @@ struct CAEVorte::Handlers {
         OnChannel<AECmd::MultiCamSessionSet>([](sCAERec& rec, auto& c) { CmdMultiCamSessionSet(rec.filter, c.value); }),
         OnChannel<AECmd::SequenceAllowedGet>(
             [](sCAERec& rec, auto& c) { c.allowed = rec.filter.MayStartSequence(rec, c.sequence); }),
+        OnChannel<AECmd::FlashCancel>([](sCAERec& rec, auto&) {
+          if (rec.State() == kStateNormal) rec.filter.FlashBiasRestore(rec);
+        }),
         OnChannel<AECmd::ConvergeAndSaveAEParams>(
             [](sCAERec& rec, auto& c) { rec.filter.ConvergeAndSave(rec, c.value); }),
         OnChannel<AECmd::BracketingParamsSet>([](sCAERec& rec, auto& c) { CmdBracketingParamsSet(rec, c); }),

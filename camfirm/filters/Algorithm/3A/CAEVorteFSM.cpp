@@ -58,9 +58,7 @@ struct CAEVorte::Actions {
   static void FSMProcessPreflash(CAEVorte& filter, sCAERec& rec) { filter.ProcessPreflash(rec); }
   static void FSMCalcParamsMainFlash(CAEVorte& filter, sCAERec& rec) { filter.MainFlashSend(rec); }
   static void FSMFlashRestore(CAEVorte& filter, sCAERec& rec) {
-    std::uint16_t bias;
-    rec.algorithm->GetExposureBias(&bias);
-    rec.algorithm->SetExposureBiasInternal(bias, rec.desc.biasTransition, rec.suspended);
+    filter.FlashBiasRestore(rec);
     filter.Restore(rec, true);
   }
   static int CheckAEDone(void* context, eEvent done) {
@@ -196,6 +194,13 @@ void CAEVorte::ConvergeAndSave(sCAERec& rec, bool inOneFrame) {
   algorithm.convergence.oneStepConvergence = true;
   rec.Post(kEventConverge);
   CmdDefer(kConvergeToken + rec.channel);
+}
+
+// A flash is metered without the host's bias.
+void CAEVorte::FlashBiasRestore(sCAERec& rec) {
+  std::uint16_t bias;
+  rec.algorithm->GetExposureBias(&bias);
+  rec.algorithm->SetExposureBiasInternal(bias, rec.desc.biasTransition, rec.suspended);
 }
 
 void CAEVorte::ForceToStable(sCAERec& rec) {

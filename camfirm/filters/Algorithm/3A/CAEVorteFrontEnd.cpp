@@ -94,6 +94,8 @@ int CAEVorte::SequenceAllowedGet(std::uint64_t channel, eAESequence sequence, bo
   return result;
 }
 
+int CAEVorte::FlashCancel(std::uint64_t channel) { return CChannelCmd::Send(*this, channel, AECmd::FlashCancel{}); }
+
 int CAEVorte::PauseSet(std::uint64_t channel, bool on) {
   return CChannelCmd::Send(*this, channel, AECmd::PauseSet{on});
 }
