@@ -494,12 +494,21 @@ void CLensCtrlDrv::ApsAutoModeUpdate(ApsMode request) {
   if (mode == old) return;
 
   ApsRunModeStore(mode);
+  ApsPositionReport();
   if (apsModel_) apsModel_->SetMode(mode);
   ApsModeEffects(old, mode, closedLoopChosen);
   if (afSyncForFactory_ && imageSensor_ && imageSensor_->FactoryAFSyncGet()) {
     CLogger::Log("ch %d af sync enabled for factory. APS runmode set from %d -> %d\n", channel_, old, mode);
     MoveToPosition(focus_.PositionGet());
   }
+}
+
+// A closed loop takes the lens to its own target, which those who move the lens by logical positions must know.
+void CLensCtrlDrv::ApsPositionReport() {
+  std::int32_t high = 0, low = 0;
+  focus_.ClosedLoopFocusSearchLimitsGet(&high, &low);
+  if (IsClosedLoop(ApsModeGet()) && focus_.StateGet() == DEVICE_ACTIVE && high > low)
+    focus_.PositionSet(Clamp<std::int64_t>((std::int64_t{aps_.target} - low) * 255 / (high - low), 0, 255));
 }
 
 void CLensCtrlDrv::RingingControlSet(bool on) {

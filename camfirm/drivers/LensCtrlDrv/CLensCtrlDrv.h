@@ -233,6 +233,7 @@ class CLensCtrlDrv : public CObject {
   void ApsTargetFromDistance();
   std::int32_t ApsNeutralTarget() const;
   void ApsGainAdapt();
+  void ApsPositionReport();
   void ApsILGainSet(std::uint32_t gain);
   void InnerLoopGainApply(float gain);
   void ApsRunModeStore(ApsMode mode);

@@ -36,6 +36,11 @@ void PositionReport(std::uint64_t channel, std::uint16_t from, std::uint16_t to,
 
 }  // namespace
 
+// What ends each state, besides FocusAbort() when the stream stops:
+//
+//   moving   the step timer, once for each step
+//   waking   the step timer, until the actuator's driver has left standby
+//   parking  the step timer, and then the driver's standby, which is asked for 100 times at most
 constinit const sCFSMElem CImageCaptureTq6::focusFSMDefinition[] = {
     sCFSMElem::Header(),
 
@@ -80,7 +85,9 @@ void CImageCaptureTq6::AfControl(std::uint64_t, void* afResult) {
   static_cast<sAFReport&>(frame) = result;
   frame.requestMask |= result.requestMask | result.moveKind;
   frame.moveKind |= result.moveKind;
-  const bool atTarget = frame.targetPosition == result.targetPosition;
+  // The host's commands to the focus loop may have moved the lens meanwhile.
+  const bool atTarget = frame.targetPosition == result.targetPosition &&
+                        (!devices_.focus || devices_.focus->PositionGet() == result.targetPosition);
   if (result.manualRequestId != frame.manualRequestId) {
     focus_.latestRequestId = frame.manualRequestId = result.manualRequestId;
     if (atTarget) focus_.settledRequestId = result.manualRequestId;
