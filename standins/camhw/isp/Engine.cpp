@@ -213,22 +213,22 @@ Engine::Engine(machine::Machine& machine, TopLevel& top, std::span<TableMemory> 
                std::span<StatisticsUnit> statistics)
     : machine_(machine), top_(top), banks_(banks), statistics_(statistics) {
   using enum eDataSource;
-  for (const eDataSource source : {RawInput0, RawInputPair, MultiScaleSynthesis, NoiseInput, ColorInput, BesInput})
+  for (const eDataSource source :
+       {RawInput0, RawInputPair, MultiScaleSynthesis, NoiseInput, ColorInput, BesInput, PyramidInput})
     top.onGo(source, [this](const TopLevel::Go& go) { start(go); });
-  top.onGo(PyramidInput, [this](const TopLevel::Go& go) {
-    auto picture = std::make_unique<Cells>();
-    if (readPicture(machine_, Bank(machine_, go.bank), *picture)) writePyramid(go.bank, *picture);
-    finishLater(go.source);
+}
+
+// A source reads its bank and its input until it ends, so both must last that long.
+void Engine::start(const TopLevel::Go& go) {
+  machine_.clock.after(kSourceTicks, [this, go] {
+    go.source == eDataSource::PyramidInput ? resample(go.bank) : run(go);
+    finish(go.source);
   });
 }
 
-void Engine::start(const TopLevel::Go& go) {
-  run(go);
-  finishLater(go.source);
-}
-
-void Engine::finishLater(eDataSource source) {
-  machine_.clock.after(kSourceTicks, [this, source] { finish(source); });
+void Engine::resample(unsigned bank) {
+  auto picture = std::make_unique<Cells>();
+  if (readPicture(machine_, Bank(machine_, bank), *picture)) writePyramid(bank, *picture);
 }
 
 void Engine::finish(eDataSource source) {

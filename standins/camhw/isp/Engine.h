@@ -37,7 +37,7 @@ class Engine {
   };
 
   void run(const TopLevel::Go& go);
-  void finishLater(eDataSource source);
+  void resample(unsigned bank);  // the picture in memory from which a pyramid is made
   void read(const TopLevel::Go& go, _eISPHWTq11DMAId dma);
   void write(unsigned bank, const Grid<float>& grid);
   void writeColour(unsigned bank, const Grid<float>& grid);
