@@ -175,7 +175,10 @@ int CLensController::CmdProcessor(std::int32_t code, std::uint64_t, std::uint64_
   const CChannelCmd command(data);
   if (code == LC_CMD_MOVE_TO_POSITION) {
     const Move move = command.Get<Move>();
-    if (CLensCtrlDrv* driver = Driver(command.Channel()))
+    CLensCtrlDrv* const driver = Driver(command.Channel());
+    if (driver && lenses_[command.Channel()].suspended)
+      driver->FocusDevice().PositionSet(move.position);
+    else if (driver)
       move.hasFraction ? driver->MoveToPosition(move.position, move.fraction) : driver->MoveToPosition(move.position);
   } else if (code == LC_CMD_RESET) {
     if (CLensCtrlDrv* driver = Driver(command.Channel())) {
@@ -631,5 +634,8 @@ int CLensController::Recover(Channel channel) {
 }
 
 int CLensController::Suspend(Channel channel) {
-  return WithDriver(LC_CMD_SUSPEND, channel, [&](CLensCtrlDrv& driver) { driver.Suspend(); });
+  return WithDriver(LC_CMD_SUSPEND, channel, [&](CLensCtrlDrv& driver) {
+    driver.Suspend();
+    lenses_[channel].suspended = lenses_[channel].running;
+  });
 }

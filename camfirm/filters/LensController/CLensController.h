@@ -35,7 +35,7 @@ class CLensController : public CMultiFilter {
                                const CFSM::Machine* captureContext);
   virtual int NVMDataExchange() { return 0; }
   virtual int TearDown() { return 0; }
-  virtual int Suspend(Channel channel);
+  virtual int Suspend(Channel channel);  // A running lens moves again only after its next start.
   int Recover(Channel channel);
   bool IsChannelRunning(Channel channel) const { return IsChannelStarted(channel); }
   int ChannelPrepareToStop(Channel channel);
@@ -122,6 +122,7 @@ class CLensController : public CMultiFilter {
     CLensCtrlAfDrv* afDrv = nullptr;  // null if capture moves the lens
     SemaphoreId triggers[kChannelTriggers] = {};
     bool running = false, apsMotionEnable = false, oisMotionEnable = false;
+    bool suspended = false;  // since the last start; the rest of a move is dropped
     sCIOObjectCmd moveMessage;
   };
 

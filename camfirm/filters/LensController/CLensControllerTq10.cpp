@@ -117,7 +117,7 @@ void CLensControllerTq10::ChannelStopped(Channel channel) {
   if (CLensCtrlAfDrv* const focus = AfDriver(channel); focus && focus->Stop() != 0)
     CLogger::Log("%s: %s: %s stop failed\n", Name(), __func__, focus->Name());
   if (driver->Stop() != 0) CLogger::Log("%s: %s: %s stop failed\n", Name(), __func__, driver->Name());
-  lenses_[channel].running = false;
+  lenses_[channel].running = lenses_[channel].suspended = false;
 }
 
 void CLensControllerTq10::LensCtrlStart(std::uint32_t rateHz) {
