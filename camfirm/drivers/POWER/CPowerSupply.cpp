@@ -8,6 +8,7 @@
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/GPIO/CGPIODriverISP.h"
+#include "camfirm/drivers/I2C/CSMBusController.h"
 #include "camfirm/ffw64_rtxc/board/Processor.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
@@ -45,6 +46,15 @@ constexpr std::uint64_t kStackBytes = 1024;
 constexpr std::int32_t kWantsReply = 0x8000;
 constexpr std::size_t kReplyIndexByte = ffwMsg::kCommandDataMax - 1;
 constexpr int kNoWait = 0;
+
+// What has been written to a camera's chips reaches them before their supply goes. Drivers don't wait for it.
+void TransfersFinish(std::uint64_t device) {
+  constexpr int kFullFifoTicks = 4;
+  const sConnectivity* wiring = CSystemConfigurator::ConnectivitiesGet(device);
+  if (!wiring || !CSystemConfigurator::instance) return;
+  for (const std::int32_t bus : {wiring->sensor, wiring->focus})
+    if (bus != sConnectivity::kNone) CSystemConfigurator::instance->SMBInstanceGet(bus)->Wait(kFullFifoTicks, 0);
+}
 
 // Calls `use` with the index of the field in sPowerRailInfo and the GPIO, for each entry of the list.
 template <typename Use>
@@ -161,6 +171,7 @@ int CPowerSupply::TurnOnPower(std::uint64_t device, ePowerRail rail) {
 }
 
 int CPowerSupply::TurnOffPower(std::uint64_t device, ePowerRail rail) {
+  TransfersFinish(device);
   Cmd(eCode::TurnOffPower, {.device = device, .rail = rail}, kForEver);
   return 1;
 }
@@ -169,7 +180,10 @@ int CPowerSupply::TurnOffSelRail(std::uint32_t deviceMask, std::uint64_t devices
   return Cmd(eCode::TurnOffSelRail, {.device = devices, .bits = deviceMask}, kForEver);
 }
 
-int CPowerSupply::TurnOffAllRail() { return Cmd(eCode::TurnOffAllRail, {}, kForEver); }
+int CPowerSupply::TurnOffAllRail() {
+  for (std::uint64_t device = 0; device < kDevices; ++device) TransfersFinish(device);
+  return Cmd(eCode::TurnOffAllRail, {}, kForEver);
+}
 
 int CPowerSupply::TurnOnAllRail() { return Cmd(eCode::TurnOnAllRail, {}, kNoWait); }
 
