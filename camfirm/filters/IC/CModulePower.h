@@ -12,7 +12,7 @@ class CModulePower {
   // Takes one or two rails.
   CModulePower(std::uint64_t channel, std::initializer_list<ePowerRail> rails) : channel_(channel) {
     for (ePowerRail rail : rails) {
-      if (!IsOff(rail)) continue;
+      if (!IsOff(channel_, rail)) continue;
       CPowerSupply::instance->TurnOnPower(channel_, rail);
       rails_[count_++] = rail;
     }
@@ -25,13 +25,13 @@ class CModulePower {
 
   bool SwitchedOn() const { return count_ != 0; }
 
- private:
   // The rail that all modules share may be off while this one is in use.
-  bool IsOff(ePowerRail rail) const {
+  static bool IsOff(std::uint64_t channel, ePowerRail rail) {
     const CPowerSupply* supply = CPowerSupply::instance;
-    return supply && !supply->IsPowerOn(channel_, rail == RAIL_ALL ? RAIL_SENSOR : rail);
+    return supply && !supply->IsPowerOn(channel, rail == RAIL_ALL ? RAIL_SENSOR : rail);
   }
 
+ private:
   std::uint64_t channel_;
   ePowerRail rails_[2] = {};
   std::size_t count_ = 0;

@@ -165,7 +165,9 @@ std::span<const IcCommand> CImageCaptureTq6::ConfigurationCommands() {
         CImageSensor* sensor = ic.devices_.sensor;
         if (!sensor) return;
         ic.stream_.testPattern = c.enable ? c.pattern : IcStreamState::kNoTestPattern;
-        if (sensor->NumTestPatternsGet() != 0) sensor->TestPatternSet(c.pattern, c.enable != 0);
+        // A sensor without power gets it at the next start.
+        if (sensor->NumTestPatternsGet() != 0 && !CModulePower::IsOff(ic.channel_, RAIL_SENSOR))
+          sensor->TestPatternSet(c.pattern, c.enable != 0);
       }),
       Queued([](Ic& ic, const ICCmd::SensorInterfaceConfig& c) { ic.CmdSifConfig(c); }),
       Queued([](Ic& ic, const ICCmd::SetImageOrientation& c) { ic.stream_.imageOrientation = c.value; }),

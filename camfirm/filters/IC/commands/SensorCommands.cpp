@@ -90,6 +90,7 @@ std::span<const IcCommand> CImageCaptureTq6::SensorCommands() {
         c.result = s.CreateNewConfig(c.baseConfiguration, c.width, c.height, c.maxFrameRate, c.minFrameRate);
       }),
       Immediate([](Ic& ic, const ICCmd::SensorTemperatureGet& c) {
+        const CModulePower power(ic.channel_, {RAIL_SENSOR});
         c.value->celsius =
             ic.devices_.sensor ? Saturate<std::int16_t>(ic.devices_.sensor->SensorTemperatureReadGet()) : -1;
       }),
@@ -134,7 +135,8 @@ std::span<const IcCommand> CImageCaptureTq6::SensorCommands() {
       Immediate([](Ic& ic, const ICCmd::DynamicBLCEnable& c) {
         ic.blackLevel_.softwareMode = c.value;
         ic.blackLevel_.history.Restart();
-        if (ic.devices_.sensor) ic.devices_.sensor->BlackLevelClampEnable(!c.value);
+        if (ic.devices_.sensor && !CModulePower::IsOff(ic.channel_, RAIL_SENSOR))
+          ic.devices_.sensor->BlackLevelClampEnable(!c.value);
       }),
       Immediate([](Ic& ic, const ICCmd::DynamicBLCConfig& c) {
         ic.blackLevel_.sameLevel = c.sameLevel;
