@@ -13,7 +13,7 @@ namespace {
 constexpr char kLogSource[] = "common/controller/target/CDSControllerBaseChannelCmd";
 
 constexpr std::uint32_t kRunModes = 10, kBoostModes = 2;
-constexpr std::uint32_t kFirstAntiBlurProperty = 1296;  // of capture
+constexpr std::uint32_t kFirstBandwidthProperty = 1296;  // of capture
 constexpr std::uint32_t kVideoContactStopProperty = 1316;
 
 // The payloads.
@@ -23,7 +23,7 @@ struct sPosition {
 struct sCodes {
   std::int16_t x, y;
 };
-struct sAntiBlurWeights {
+struct sAdaptiveBandwidthParams {
   std::uint32_t values[6];
 };
 
@@ -64,21 +64,21 @@ struct CDSControllerBase::StabiliserHandlers {
     return result;
   }
 
-  static int AntiBlurSet(Controller&, CmdContext& command) {
-    const auto weights = command.Value<sAntiBlurWeights>();
-    std::uint32_t property = kFirstAntiBlurProperty;
+  static int AdaptiveBandwidthSet(Controller&, CmdContext& command) {
+    const auto params = command.Value<sAdaptiveBandwidthParams>();
+    std::uint32_t property = kFirstBandwidthProperty;
     int result = 0;
-    for (const std::uint32_t value : weights.values)
+    for (const std::uint32_t value : params.values)
       result |= command.info.capture->PropertyWrite(command.info.channel, property++, value);
     return result;
   }
-  static int AntiBlurGet(Controller&, CmdContext& command) {
-    sAntiBlurWeights weights = {};
-    std::uint32_t property = kFirstAntiBlurProperty;
+  static int AdaptiveBandwidthGet(Controller&, CmdContext& command) {
+    sAdaptiveBandwidthParams params = {};
+    std::uint32_t property = kFirstBandwidthProperty;
     int result = 0;
-    for (std::uint32_t& value : weights.values)
+    for (std::uint32_t& value : params.values)
       result |= command.info.capture->PropertyRead(command.info.channel, property++, &value);
-    command.SetValue<sAntiBlurWeights>(weights);
+    command.SetValue<sAdaptiveBandwidthParams>(params);
     return result;
   }
 
@@ -111,8 +111,8 @@ CmdResult CDSControllerBase::StabiliserCommands(CmdContext& command) {
       GetRow<&L::OisTemperatureGet>(CISP_CMD_CH_OIS_TEMPERATURE_GET),
       {CISP_CMD_CH_OIS_STATUS_GET, kWord, H::StatusGet},
       {CISP_CMD_CH_OIS_RUN_MODE_GET, kWord, ModeGet<&L::OisRunModeGet, kRunModes>},
-      {CISP_CMD_CH_OIS_ABWC_PARAM_SET, kPayloadOf<sAntiBlurWeights>, H::AntiBlurSet},
-      {CISP_CMD_CH_OIS_ABWC_PARAM_GET, kPayloadOf<sAntiBlurWeights>, H::AntiBlurGet},
+      {CISP_CMD_CH_OIS_ABWC_PARAM_SET, kPayloadOf<sAdaptiveBandwidthParams>, H::AdaptiveBandwidthSet},
+      {CISP_CMD_CH_OIS_ABWC_PARAM_GET, kPayloadOf<sAdaptiveBandwidthParams>, H::AdaptiveBandwidthGet},
       {CISP_CMD_CH_OIS_ACTUATOR_SET, kPayloadOf<sCodes>, H::ActuatorSet},
       {CISP_CMD_CH_OIS_BOOST_MODE, kWord, H::BoostModeSet},
       {CISP_CMD_CH_OIS_BOOST_MODE_GET, kWord, ModeGet<&L::OisBoostModeGet, kBoostModes>},
