@@ -146,6 +146,21 @@ TEST_F(ALSCT721Test, TheGainFollowsTheLight) {
   });
 }
 
+TEST_F(ALSCT721Test, AnIntervalThatTheDarkHasBroughtAboutIsStillTheHosts) {
+  runService([](RunLoop& main, Driver& als) {
+    als.set(kCalibration, CalibrationBlock{});
+    als.set(kInterval, 350'000);
+    shine(0.0001f);
+    serve(main, 10'000'000);
+    const std::uint8_t longer = reg(0x88);
+    ASSERT_LT(longer, 256 - 350'000 / 2'780);
+    als.set(kInterval, (256 - longer) * 2'780);
+    shine(1);
+    serve(main, 10'000'000);
+    EXPECT_EQ(reg(0x88), longer);
+  });
+}
+
 TEST_F(ALSCT721Test, TestsSeeCountsWithoutCalibration) {
   runService([](RunLoop& main, Driver& als) {
     als.set(kTest, std::uint8_t{1});
