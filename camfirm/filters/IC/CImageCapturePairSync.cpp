@@ -264,10 +264,10 @@ void CImageCapturePair::CaptureDueUpdate(std::uint32_t leader) {
   if (!sync_[kMaster].captureDue && !IsSynchronised()) master_.Post(kSyncMasterExit);
 }
 
-// Nobody is to wait for the frames of a camera whose sensor has died.
+// Nobody is to wait for the frames of a camera that pauses, or whose sensor has died.
 std::uint32_t CImageCapturePair::Delivers(std::uint32_t index) const {
   const CImageCaptureTq6& camera = CameraAt(index);
-  return !camera.stream_.stalled &&
+  return !camera.stream_.stalled && camera.Mode() != STREAMING_STANDBY &&
          (camera.pair_.skipPhase == 0 || sync_[index].framesToCapture != 0 || sync_[index].flashDue);
 }
 
