@@ -104,6 +104,8 @@ bool CImageCaptureTq6::NeedsReadoutSlot(const sAEMetaData& ae) const {
   if (channel_ == kFrontColorChannel && ae.bktFirst && (ae.bktTag & kTagReadoutSync) &&
       std::ranges::count(kPairedBracketModes, ae.bktMode) != 0)
     return true;
+  // The colour camera has prepared its next frame already, and this one may still have to.
+  if (ae.aeSequenceMode == kAESequenceBracketInRepeatIR && ae.bktFirst) return true;
   if (ae.aeSequenceMode == kAESequenceReadoutSync) return exposure_.mainQueue.UpdateQueueSize() == 0 || !frame_.endSeen;
   return ae.aeSequenceMode == kAESequenceReadoutFrameSize;
 }
