@@ -369,10 +369,19 @@ void CImageCaptureTq11DualFront::SlaveUpdate() {
   } else {
     update.updateFlags |= kAEUpdateMetaDataOnly;
   }
+  if (request && HasIrBrackets(request->bktMode)) PreviewRestore(update);
   update.aeSequenceMode = request ? kAESequenceIRFrameSize : kAESequenceReadoutFrameSize;
   CameraAt(kSlave).AEUpdateRepeatingIRVsize(&update);
   update.bktHostByte = source.bktHostByte;
   sync.slaveStarted = sync.aeUpdateRequested = false;
+}
+
+// The infrared camera's own brackets change its gain and its illuminator, too. A repeating pattern restores them
+// itself.
+void CImageCaptureTq11DualFront::PreviewRestore(sAEMetaData& update) const {
+  update.updateFlags &= ~kAEUpdateMetaDataOnly;
+  update.updateFlags |= kAEUpdateExposure | kAEUpdateGains | kAEUpdateStrobe;
+  update.strobe = ic::StrobeAfterBrackets(CameraAt(kSlave).record_->ae);
 }
 
 // Gives the infrared camera one frame for each of the colour camera's brackets, and of the same length.

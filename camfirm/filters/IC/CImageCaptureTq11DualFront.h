@@ -51,6 +51,7 @@ class CImageCaptureTq11DualFront : public CImageCapturePair {
   void SlaveStart();
   void SlaveUpdate();
   std::uint32_t SlaveFrameLength(std::uint32_t masterLines) const;
+  void PreviewRestore(sAEMetaData& update) const;
   void ProcessBracketingRequest(const sAEMetaDataExt& request);
   void IrBracketEnque();
 

@@ -66,8 +66,7 @@ void SaveEitParams(sAEMetaData& out, const sAEMetaData& frame, std::uint16_t foc
   if (!(updateFlags & (kAEUpdateStrobe | kAEUpdateProjectorMode))) return;
   out.updateFlags |= kAEUpdateStrobe;
   if (updateFlags & kAEUpdateStrobe) out.exposure = exposure;
-  out.strobe = {
-      .type = frame.strobeMode == 1 ? frame.strobe.type : 0, .type2 = 0, .value = 0, .value2 = kNoRepeatIndex};
+  out.strobe = ic::StrobeAfterBrackets(frame);
 }
 
 void SaveExposureParams(sAEMetaData& out, const sAEMetaData& frame, std::uint16_t focusPosition) {
@@ -93,6 +92,10 @@ void SaveExposureParams(sAEMetaData& out, const sAEMetaData& frame, std::uint16_
   out.evMinusGain = frame.evMinusGain;
   out.currentEIT = frame.currentEIT;
   RestoreFieldsSet(out, focusPosition);
+}
+
+sAEStrobe ic::StrobeAfterBrackets(const sAEMetaData& frame) {
+  return {.type = frame.strobeMode == 1 ? frame.strobe.type : 0, .type2 = 0, .value = 0, .value2 = kNoRepeatIndex};
 }
 
 std::uint64_t ic::TotalExposure(const sAEMetaData& ae) {

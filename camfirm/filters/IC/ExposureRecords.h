@@ -22,6 +22,9 @@ void SaveExposureParams(sAEMetaData& out, const sAEMetaData& frame, std::uint16_
 
 namespace ic {
 
+// The illuminator after a bracket sequence that begins at `frame`.
+sAEStrobe StrobeAfterBrackets(const sAEMetaData& frame);
+
 // Has the sensor apply the digital gain that the algorithm planned for the ISP.
 inline void IspGainMoveToSensor(sAEMetaData& ae) {
   ae.sensorDigitalGain = ae.ispGain;
