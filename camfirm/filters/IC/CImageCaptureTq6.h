@@ -558,6 +558,7 @@ class CImageCaptureTq6 : public CICBase {
   void AERepeatingIRLeadingEntries(const sAEMetaDataExt& ae, bool cancel);
   void AEUpdateRepeatingIRexp(const sAEMetaData& ae);
   void AEUpdateRepeatingIRVsize(sAEMetaData* ae);
+  void RepeatingIRNumberFollow();
   // Takes from the pattern what AEUpdateSplitAndEnque needs to interrupt it. Each argument may be null.
   void SplitAEIRLeadingBKT(sUpdateUnit* leadMeta, std::uint32_t* exposure, sUpdateUnit* meta);
 

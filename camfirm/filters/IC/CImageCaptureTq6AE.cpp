@@ -58,6 +58,7 @@ void CImageCaptureTq6::AeControl(std::uint64_t, void* aeRecord, bool force) {
 void CImageCaptureTq6::AeControlRegular(sAEMetaDataExt& ae, bool force) {
   TracePoint(KTRACE_EVENT_GETAEIRQ);
   const std::uint16_t firstNumber = ae.sequenceNumber;
+  const bool isUpdate = ae.updateFlags != 0;
 
   if (ae.updateFlags & kAEUpdateFlashParams) flash_.aeParams = ae.flashParams;
   flash_.mainFlashWait = ae.csTransition == CONTEXT_NORMAL || ae.csTransition == CONTEXT_LOW_LIGHT || HasStillContext();
@@ -75,6 +76,7 @@ void CImageCaptureTq6::AeControlRegular(sAEMetaDataExt& ae, bool force) {
     AeEntriesEnque(ae, force);
   }
   exposure_.lastUpdateCounter = firstNumber + ae.bktCount;
+  if (isUpdate) RepeatingIRNumberFollow();
 }
 
 // Returns true if the result asks for another context of the sensor. The switch then applies the result.

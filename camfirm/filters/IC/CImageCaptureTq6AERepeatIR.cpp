@@ -156,6 +156,15 @@ void CImageCaptureTq6::AEUpdateRepeatingIRVsize(sAEMetaData* ae) {
   }
 }
 
+// While a pattern repeats, the main queue's updates wait until it ends, and auto-exposure would wait for their echo.
+void CImageCaptureTq6::RepeatingIRNumberFollow() {
+  if (exposure_.mainQueueFirst) return;
+  sUpdateEntry entry;
+  for (std::uint32_t i = 0; exposure_.irQueue.UpdatePeek(entry, i); ++i)
+    if (auto* meta = entry.Get<sFrameMetaUnit>())
+      meta->sequenceNumber = static_cast<std::uint16_t>(exposure_.lastUpdateCounter);
+}
+
 void CImageCaptureTq6::SplitAEIRLeadingBKT(sUpdateUnit* leadMeta, std::uint32_t* exposure, sUpdateUnit* meta) {
   CImageCaptureMultiQ& queue = exposure_.irQueue;
   sUpdateEntry oldest;

@@ -114,7 +114,10 @@ void CImageCaptureTq6::AEUpdateTrigger(bool atReadoutSync) {
 
   if (IsIrCamera()) {
     if (record_->irTrace) IrTriggerLog(entry, atReadoutSync);
-    if (meta && meta->bktLast) exposure_.mainQueueFirst = false;
+    if (meta && meta->bktLast) {
+      exposure_.mainQueueFirst = false;
+      RepeatingIRNumberFollow();
+    }
   }
   const bool settingsApplied = meta != nullptr;
   queue.UpdateGet(entry);

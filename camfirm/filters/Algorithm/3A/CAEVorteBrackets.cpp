@@ -57,6 +57,7 @@ void CAEVorte::BracketingInit(sCAERec& rec) {
   desc.blockStart = 0;
   desc.blockEnd = std::min<std::uint8_t>(count, kAEBracketsMax);
   desc.framesToWait = 2 * count + 2;
+  desc.framesSkipped = 0;
   desc.bracketingCaptureInProgress = true;
   const bool hasLimits = !IsUnified(settings.mode) && settings.mode != kBracketUnifiedMultiChannel;
   algorithm.SetBracketingConstraints(hasLimits ? settings.maxIntegrationTime : 0,
@@ -69,8 +70,10 @@ void CAEVorte::ProcessBracketing(sCAERec& rec) {
   EstimateSceneBrightness(rec);
   PostExposureControlProcess(rec, true);
   const std::uint32_t illuminator = rec.frame.meta->ae.strobe.type;
-  const bool awaitsUpdate = !rec.IsEchoed() && ++desc.framesSkipped <= kSkippedFramesMax;
-  if (awaitsUpdate || (illuminator != 0 && illuminator != STROBE_FLOOD)) {
+  const bool hasDots = illuminator != 0 && illuminator != STROBE_FLOOD;
+  // A repeating pattern that shows nothing but dots for so long has no other frame.
+  const std::uint32_t framesMax = rec.IsEchoed() ? kAEBracketsMax : kSkippedFramesMax;
+  if ((hasDots || !rec.IsEchoed()) && ++desc.framesSkipped <= framesMax) {
     ReportWithoutUpdate(rec);
     return OutputPost(rec);
   }
