@@ -554,8 +554,8 @@ class CImageCaptureTq6 : public CICBase {
   // The IR camera's repeating pattern: CImageCaptureTq6AERepeatIR.cpp.
   void AeControlRepeatIREnque(const sAEMetaDataExt& ae);
   void AEUpdateSplitAndEnqueRepeatingIR(const sAEMetaDataExt& ae);
-  void AEUpdateCancelRepeatingIR(const sAEMetaDataExt& ae);
-  void AERepeatingIRLeadingEntries(const sAEMetaDataExt& ae, bool cancel);
+  void AEUpdateCancelRepeatingIR();
+  void AERepeatingIRLeadingEntries(const sAEMetaDataExt* next);
   void AEUpdateRepeatingIRexp(const sAEMetaData& ae);
   void AEUpdateRepeatingIRVsize(sAEMetaData* ae);
   void RepeatingIRNumberFollow();

@@ -61,13 +61,13 @@ sFrameMetaUnit PatternFrameMeta(const sAEMetaDataExt& ae, std::uint32_t index, s
 void CImageCaptureTq6::AeControlRepeatIREnque(const sAEMetaDataExt& ae) {
   if (ae.aeSequenceMode == kAESequenceRepeatIR) AEUpdateSplitAndEnqueRepeatingIR(ae);
   if (ae.aeSequenceMode == kAESequenceRepeatIRExposure) AEUpdateRepeatingIRexp(ae);
-  if (ae.aeSequenceMode == kAESequenceRepeatIRCancel) AEUpdateCancelRepeatingIR(ae);
+  if (ae.aeSequenceMode == kAESequenceRepeatIRCancel) AEUpdateCancelRepeatingIR();
   exposure_.lastUpdateCounter = ae.sequenceNumber;
 }
 
 void CImageCaptureTq6::AEUpdateSplitAndEnqueRepeatingIR(const sAEMetaDataExt& ae) {
   if (ae.updateFlags == 0) return;
-  AERepeatingIRLeadingEntries(ae, false);
+  AERepeatingIRLeadingEntries(&ae);
 
   const std::uint32_t frames = std::clamp<std::uint32_t>(ae.bktCount, 1, kAEBracketsMax);
   const auto exposureOf = [&](std::uint32_t i) {
@@ -88,11 +88,13 @@ void CImageCaptureTq6::AEUpdateSplitAndEnqueRepeatingIR(const sAEMetaDataExt& ae
   }
 }
 
-void CImageCaptureTq6::AEUpdateCancelRepeatingIR(const sAEMetaDataExt& ae) { AERepeatingIRLeadingEntries(ae, true); }
+void CImageCaptureTq6::AEUpdateCancelRepeatingIR() {
+  if (LeadingEntryCount(exposure_.irQueue) != 0) AERepeatingIRLeadingEntries(nullptr);
+}
 
 // Replaces the queue's content by entries that run once. They describe the frames that the old pattern has already
-// programmed, the last of which stays dark, and unless `cancel` is set they program the new pattern's first exposure.
-void CImageCaptureTq6::AERepeatingIRLeadingEntries(const sAEMetaDataExt& ae, bool cancel) {
+// programmed, the last of which stays dark, and they program the first exposure of the next pattern, if there is one.
+void CImageCaptureTq6::AERepeatingIRLeadingEntries(const sAEMetaDataExt* next) {
   CImageCaptureMultiQ& queue = exposure_.irQueue;
   const std::uint32_t leading = LeadingEntryCount(queue);
   const sUpdateUnit leadUnit = leading > kEntriesPerFrame ? MetaUnitAt(queue, 0) : sUpdateUnit{};
@@ -100,10 +102,11 @@ void CImageCaptureTq6::AERepeatingIRLeadingEntries(const sAEMetaDataExt& ae, boo
   queue.UpdateFlush();
 
   if (const auto* lead = leadUnit.As<sFrameMetaUnit>()) Append(queue, *lead);
-  const sUpdateEntry readout = Append(queue, sSyncUnit{.atReadoutSync = true, .nextStrobeType = ae.bktStrobe[0].type});
+  const sUpdateEntry readout =
+      Append(queue, sSyncUnit{.atReadoutSync = true, .nextStrobeType = next ? next->bktStrobe[0].type : 0});
   const sUpdateEntry frame = Append(queue);
-  if (!cancel) {
-    const EITUpdateParams& first = ae.bktPrimary[0];
+  if (next) {
+    const EITUpdateParams& first = next->bktPrimary[0];
     readout.Set(sExposureUnit{.exposure = AdjustExposure(first.exposure, first.vFrameSize)});
     readout.Set(sFrameLengthUnit{.totalVSize = first.vFrameSize});
   }

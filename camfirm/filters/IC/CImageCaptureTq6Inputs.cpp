@@ -17,7 +17,7 @@ namespace {
 constexpr char kLogSource[] = "filters/IC/CImageCaptureTq6";
 
 // The top four bits of a control word from auto-exposure.
-enum eAeWordKind : std::uint32_t { kAeTarvek = 1, kAeInitialSettings = 2, kAePause = 3 };
+enum eAeWordKind : std::uint32_t { kAeTarvek = 1, kAeInitialSettings = 2, kAePause = 3, kAePatternEnd = 4 };
 
 }  // namespace
 
@@ -111,6 +111,9 @@ void CImageCaptureTq6::AeWordsTake(const std::array<std::uint32_t, 4>& words) {
   switch (words[0] >> 28) {
     case kAePause:
       StreamPauseCommand(value != 0);
+      break;
+    case kAePatternEnd:
+      AEUpdateCancelRepeatingIR();
       break;
     case kAeInitialSettings:
       initial_.analogGain = projector_.initialGain = static_cast<std::uint16_t>(words[0]);

@@ -100,7 +100,7 @@ struct CAEVorte::Actions {
 //   Bracketing              a frame shows the last update        the brackets go out after kSkippedFramesMax
 //   AfterBracketing...      the next frame
 //   ForceToStable           exposure settles or has had its time the state is saved after kSkippedFramesMax
-//   RepeatSequence          the host cancels the pattern
+//   RepeatSequence          the last update takes effect
 constinit const sCFSMElem CAEVorte::m_staAEFSMDefinition[] = {
     sCFSMElem::Header(),
 
@@ -172,6 +172,7 @@ constinit const sCFSMElem CAEVorte::m_staAEFSMDefinition[] = {
 
     sCFSMElem::State(kStateRepeatSequence),
     Actions::On<Actions::FSMRepeatSequenceProcess>(kEventFrame, kStateRepeatSequence),
+    Actions::On<Actions::FSMBracketingInit>(kEventBracketingStart, kStateBracketing),  // The pattern comes afterwards.
     Actions::On(kEventRepeatDone, kStateNormal),
     Actions::On(kEventStop, kStateNormal),
 

@@ -29,6 +29,7 @@ constexpr std::uint32_t kEventRing = 32;
 constexpr std::uint32_t kMessageSession = 0x1000'0000;
 constexpr std::uint32_t kMessageStart = 0x2000'0000;
 constexpr std::uint32_t kMessageStreaming = 0x3000'0000;
+constexpr std::uint32_t kMessagePatternEnd = 0x4000'0000;
 
 constexpr std::uint32_t kLitFramesMax = 3;
 constexpr std::uint32_t kLitFramesToLock = 2;
@@ -90,6 +91,12 @@ int CAEVorteIR::Info() const {
   return CFSM::instance->Log(vukFsm_, outputter_);
 }
 
+void CAEVorteIR::ChannelStopped(std::uint64_t channel) {
+  CAEVorte::ChannelStopped(channel);
+  PatternSettle();
+  repeatPending_ = false;
+}
+
 void CAEVorteIR::Stopped() {
   if (capturePending_ && LogsWarnings()) {
     FFW_WARNING("%s: Pending bio capture not finished (prev %f, cur %f) ", Name(), requestSeconds_, IspSecondsGet());
@@ -125,6 +132,31 @@ void CAEVorteIR::SessionSet(bool on) {
 
 void CAEVorteIR::StreamingControl(bool on) { DataPost(kMessageStreaming | on); }
 
+void CAEVorteIR::PatternModeSet(bool runs) {
+  patternRuns_ = runs;
+  rec_.operationMode = runs ? AE_IR_REPEAT : AE_IR_IDLE;
+  algorithm_->SetOperationMode(runs ? AE_IR_REPEAT : sessionMode_);
+}
+
+// The exposure of a face session. Beside a pattern, the session has to do with the pattern's flood frames.
+void CAEVorteIR::SessionModeSet(eAEIRMode mode) {
+  sessionMode_ = mode;
+  if (!patternRuns_) algorithm_->SetOperationMode(mode);
+}
+
+// Ends the pattern at once, without a frame of exposure's.
+void CAEVorteIR::PatternEnd() {
+  if (!patternRuns_) return;
+  DataPost(kMessagePatternEnd);
+  PatternModeSet(false);
+  lastUpdateLost_ = true;
+}
+
+// While exposure is stopped or paused, no frame brings the change of a pattern, and the old one must not fire on.
+void CAEVorteIR::PatternSettle() {
+  if (repeatPending_ && (rec_.stopped || rec_.paused)) PatternEnd();
+}
+
 void CAEVorteIR::VUKModeSet(std::uint32_t mode) {
   vukMode_ = mode;
   const sAEIRMiscParam param = {sAEIRMiscParam::kVUKMode, mode, vukArgument_};
@@ -149,10 +181,7 @@ int CAEVorteIR::SignalProcessor(SemaphoreId semaphore) {
 }
 
 void CAEVorteIR::CaptureStartInit(std::uint64_t, std::uint32_t exposure) {
-  if (rec_.operationMode == AE_IR_REPEAT) {  // The pattern has ended with its stream.
-    rec_.operationMode = AE_IR_IDLE;
-    algorithm_->SetOperationMode(AE_IR_IDLE);
-  }
+  if (patternRuns_) PatternModeSet(false);  // It has ended with its stream.
   if (VUKState() == kStateNonVUK) return;
   std::uint32_t rate = algorithm_->VsizeToFrameRate(rec_.minFrameSize);
   if (ProximityAsksForSlowFrames()) {
@@ -165,7 +194,7 @@ void CAEVorteIR::CaptureStartInit(std::uint64_t, std::uint32_t exposure) {
   const std::uint32_t floodUs = lastLitExposureUs_ != 0 ? lastLitExposureUs_ : exposure / 2;
   const auto timeUs = Saturate<std::uint16_t>(coaches ? CAEAFEIR::kProjectorExposureUs : floodUs);
   const eAEIRMode mode = coaches ? AE_IR_COACHING : AE_IR_FACE;
-  algorithm_->SetOperationMode(mode);
+  SessionModeSet(mode);
   DataPost(kMessageStart | mode << 16 | kUnityGain, timeUs | std::uint32_t{Saturate<std::uint16_t>(rate)} << 16,
            vukMode_, coaches);
   fdaeActive_ = true;
@@ -182,7 +211,12 @@ const AE::CommandRow* CAEVorteIR::CommandFind(std::int32_t code) const {
       OnChannel<AECmd::VUKStop>([](sCAERec& rec, auto&) { self(rec).CmdVUKStop(); }),
       OnChannel<AECmd::ProjectorRepeatParamsSet>([](sCAERec& rec, auto& c) {
         self(rec).repeat_ = *c.value;
-        rec.Post(AE::kEventRepeatStart);
+        self(rec).repeatPending_ = true;
+        self(rec).PatternSettle();
+      }),
+      OnChannel<AECmd::PauseSet>([](sCAERec& rec, auto& c) {
+        rec.paused = c.value;
+        self(rec).PatternSettle();
       }),
   };
   const AE::CommandRow* row = AE::RowOf(kCommands, code);
@@ -279,6 +313,7 @@ void CAEVorteIR::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer
                                  void* context) {
   if (pin % kInputs == INPUT_ATTENTION && count != 0) ProcessFDInput(buffers[0]);
   if (pin % kInputs == INPUT_DEPTH) GMCDoneNotification();
+  if (repeatPending_ && rec_.State() == AE::kStateNormal) rec_.Post(AE::kEventRepeatStart);
   CAEVorte::BufferProcessor(pin, count, buffers, contextLength, context);
 }
 
@@ -306,7 +341,7 @@ bool CAEVorteIR::RunProcess(sCAERec& rec, Run run) {
   const bool isForced = run == Run::kEvenIfSuspended || run == Run::kInThisContext;
   if (isWaiting && (!rec.suspended || isForced)) return false;
   if (run == Run::kNever || rec.frame.captureKind == sFrameExtraInfo::kKindStill) return false;
-  if (rec.operationMode == AE_IR_REPEAT) return meta.ae.strobe.type == STROBE_FLOOD;
+  if (patternRuns_) return meta.ae.strobe.type == STROBE_FLOOD;
   // A coaching start shows only the projector's dots until the first update brings the flood illuminator.
   const bool startsCoaching = rec.firstFrame && vukMode_ == kCoaching;
   return meta.statMS && !meta.ae.bktValid && !meta.ae.bktStartsNext &&
@@ -317,6 +352,7 @@ void CAEVorteIR::PostExposureControlProcess(sCAERec& rec, bool skipped) {
   const sMetaData& meta = *rec.frame.meta;
   const sAEStrobe& strobe = meta.ae.strobe;
   const bool isLit = strobe.type == STROBE_FLOOD, isDark = strobe.type == 0;
+  if (std::exchange(lastUpdateLost_, false)) rec.sequenceNumber = meta.ae.sequenceNumber;
   if (capturePending_ && rec.assumesFace) VUKPost(kEventFaceFound);
   if (isLit || isDark) {
     litFrames_ = isLit ? litFrames_ + 1 : 0;
@@ -334,6 +370,10 @@ void CAEVorteIR::PostExposureControlProcess(sCAERec& rec, bool skipped) {
                    meta.ae.exposure, strobe.type, strobe.type2, strobe.value, skipped);
 
   if (meta.ae.bktLast) CaptureEnded(meta.ae.bktMode);
+  if (meta.ae.bktLast && patternRuns_) {  // It goes on where the series has interrupted it.
+    PatternModeSet(true);
+    lastUpdateLost_ = true;
+  }
   if (skipped) return;
   if (isDark) SessionSet(false);
   if (isLit) lastLitExposureUs_ = meta.ae.exposureTime;
@@ -380,21 +420,24 @@ void CAEVorteIR::PreExposureControlProcess(sCAERec& rec) {
   if (out.strobe.type != 0 && (out.updateFlags & kAEUpdateStrobe)) SessionSet(true);
 }
 
-// Starts, replaces or ends the repeating pattern once the last update has taken effect.
+// Ends the repeating pattern, or starts or replaces it once the last update has taken effect.
 void CAEVorteIR::ProcessRepeatSequence(sCAERec& rec) {
   PostExposureControlProcess(rec, true);
   sAEMetaDataExt& out = *rec.frame.out;
   const bool starts = repeat_.count != 0;
-  const bool hasWork = starts || rec.operationMode == AE_IR_REPEAT;
-  if (hasWork && rec.IsEchoed()) {
+  const bool hasWork = starts || patternRuns_;
+  const bool isDue = !starts || rec.IsEchoed();
+  if (hasWork && isDue) {
     algorithm_->SetProjectorRepeatSequence(repeat_, &out, rec.frame.hostAE, rec.frame.meta);
-    rec.operationMode = starts ? AE_IR_REPEAT : AE_IR_IDLE;
-    algorithm_->SetOperationMode(rec.operationMode);
+    PatternModeSet(starts);
     if (starts) rec.sequenceNumber += repeat_.floodCount;
-    rec.Post(AE::kEventRepeatDone);
+    lastUpdateLost_ = !starts;
   } else {
     ReportWithoutUpdate(rec);
-    if (!hasWork) rec.Post(AE::kEventRepeatDone);
+  }
+  if (isDue) {
+    repeatPending_ = false;
+    rec.Post(AE::kEventRepeatDone);
   }
   out.flickerFreq = AE::Flicker::k60Hz;
   out.csTransition = kAENoContextTransition;

@@ -71,6 +71,7 @@ class CAEVorteIR : public CAEVorte {
   using CObject::Info;
   int Info() const override;
 
+  void ChannelStopped(std::uint64_t channel) override;
   void Stopped() override;
   void BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
                        void* context) override;
@@ -111,6 +112,11 @@ class CAEVorteIR : public CAEVorte {
   void FirstLitFrame();
   void GMCDoneNotification() { VUKPost(VUK::kEventGMCDone); }
 
+  void SessionModeSet(eAEIRMode mode);
+  void PatternModeSet(bool runs);
+  void PatternEnd();
+  void PatternSettle();
+
   void VUKModeSet(std::uint32_t mode);
   void sendFDStatus(eVUKFaceDetectionStatus status);
   void SessionSet(bool on);
@@ -147,6 +153,11 @@ class CAEVorteIR : public CAEVorte {
   sAEBracketingParams pending_;
   double requestSeconds_ = 0;
 
+  // The repeating pattern of illuminators. It waits while a series has the illuminators.
   sAEProjectorRepeatSequenceParams repeat_;
+  bool repeatPending_ = false;  // Capture has yet to get `repeat_`.
+  bool patternRuns_ = false;
+  eAEIRMode sessionMode_ = AE_IR_IDLE;  // The algorithm's without a pattern.
+  bool lastUpdateLost_ = false;         // No frame will show it, so the next one's number counts.
   std::uint16_t messages_ = 0;
 };
