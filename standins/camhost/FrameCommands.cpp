@@ -368,8 +368,13 @@ void addFrameCommands(script::Interpreter& interpreter, machine::Machine& machin
                      const auto port = static_cast<std::uint32_t>(script::below(kCameras, arguments.number()));
                      host.chip.isp.top.raise(SensorInterfaceInterrupt(port), kLinkError);
                    }});
-  interpreter.add({"enginesilent", "ON", "While ON is not 0, the ISP engine finishes no job.",
-                   [&](Arguments& arguments) { host.chip.isp.engine.setSilent(arguments.number() != 0); }});
+  interpreter.add({"enginesilent", "ON",
+                   "While ON is not 0, the ISP engine finishes no job. With 2, a reset makes it work again.",
+                   [&](Arguments& arguments) {
+                     using enum camhw::Engine::Silence;
+                     const std::uint64_t on = arguments.number();
+                     host.chip.isp.engine.setSilent(on == 0 ? None : on == 2 ? UntilReset : Lasting);
+                   }});
 
   script::Scope& scope = interpreter.scope;
   scope.set("Y", std::uint64_t{DeliveredImage::kLuma});

@@ -216,13 +216,17 @@ Engine::Engine(machine::Machine& machine, TopLevel& top, std::span<TableMemory> 
   for (const eDataSource source :
        {RawInput0, RawInputPair, MultiScaleSynthesis, NoiseInput, ColorInput, BesInput, PyramidInput})
     top.onGo(source, [this](const TopLevel::Go& go) { start(go); });
+  top.onReset = [this] {
+    waiting_.clear();
+    unfinished_.clear();
+    if (silence_ == Silence::UntilReset) silence_ = Silence::None;
+  };
 }
 
 // A source reads its bank and its input until it ends, so both must last that long.
 void Engine::start(const TopLevel::Go& go) {
   machine_.clock.after(kSourceTicks, [this, go] {
-    go.source == eDataSource::PyramidInput ? resample(go.bank) : run(go);
-    finish(go.source);
+    finish(go.source, [this, go] { go.source == eDataSource::PyramidInput ? resample(go.bank) : run(go); });
   });
 }
 
@@ -231,17 +235,19 @@ void Engine::resample(unsigned bank) {
   if (readPicture(machine_, Bank(machine_, bank), *picture)) writePyramid(bank, *picture);
 }
 
-void Engine::finish(eDataSource source) {
-  if (silent_)
-    unfinished_.push_back(source);
-  else
+void Engine::finish(eDataSource source, std::function<void()> work) {
+  if (silence_ != Silence::None) {
+    unfinished_.emplace_back(source, std::move(work));
+  } else if (top_.isBusy(source)) {  // It was not reset meanwhile.
+    work();
     top_.finish(source);
+  }
 }
 
-void Engine::setSilent(bool silent) {
-  silent_ = silent;
-  if (silent) return;
-  for (const eDataSource source : std::exchange(unfinished_, {})) top_.finish(source);
+void Engine::setSilent(Silence silence) {
+  silence_ = silence;
+  if (silence != Silence::None) return;
+  for (auto& [source, work] : std::exchange(unfinished_, {})) finish(source, std::move(work));
 }
 
 void Engine::run(const TopLevel::Go& go) {

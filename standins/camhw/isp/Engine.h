@@ -1,6 +1,8 @@
 #pragma once
 
 #include <deque>
+#include <functional>
+#include <utility>
 #include <vector>
 
 #include "standins/camhw/isp/StatisticsUnit.h"
@@ -26,9 +28,11 @@ class Engine {
   // interface.
   void start(const TopLevel::Go& go);
 
-  // While it is silent no source finishes. Those that were due do so afterwards.
-  void setSilent(bool silent);
-  void finish(eDataSource source);
+  // While it is silent no source finishes. Those that were due do so afterwards, unless the blocks were reset.
+  enum class Silence { None, UntilReset, Lasting };
+  void setSilent(Silence silence);
+  // Ends a source with the last of its work.
+  void finish(eDataSource source, std::function<void()> work);
 
  private:
   struct Picture {
@@ -48,8 +52,8 @@ class Engine {
   std::span<TableMemory> banks_;
   std::span<StatisticsUnit> statistics_;
   std::deque<Picture> waiting_;
-  bool silent_ = false;
-  std::vector<eDataSource> unfinished_;
+  Silence silence_ = Silence::None;
+  std::vector<std::pair<eDataSource, std::function<void()>>> unfinished_;
 };
 
 }  // namespace camhw

@@ -86,8 +86,7 @@ void detect(machine::Machine& machine, TableMemory& registers, const Bank& bank)
 KeyDetector::KeyDetector(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks, Engine& engine) {
   top.onGo(eDataSource::KeyDetection, [&machine, banks, &engine](const TopLevel::Go& go) {
     machine.clock.after(kRunTicks, [&machine, banks, &engine, go] {
-      detect(machine, banks[go.bank], Bank(machine, go.bank));
-      engine.finish(go.source);
+      engine.finish(go.source, [&machine, banks, go] { detect(machine, banks[go.bank], Bank(machine, go.bank)); });
     });
   });
 }

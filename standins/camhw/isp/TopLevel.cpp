@@ -6,6 +6,8 @@ namespace camhw {
 namespace {
 
 constexpr std::uint32_t kChip11 = 0x000B'0000;
+constexpr std::uint64_t kResetRegister = kIspRegisterBase + 0x2A'4300;
+constexpr std::uint32_t kStatisticsUnits = 0x6000;  // their bits in it
 constexpr std::uint64_t kJobTicks = 1000 * machine::Clock::kTicksPerMicrosecond;
 
 bool readsMemory(eDataSource source) { return Number(source) >= Number(eDataSource::RawInput0); }
@@ -24,6 +26,14 @@ TopLevel::TopLevel(machine::Machine& machine, InterruptLines lines) : machine_(m
   for (std::uint32_t source = kFirstEngineSource; source < kDataSources; ++source)
     roles_[GoWord(eDataSource{source}) / 4] = Role::Go;
   machine.bus.attach(kIspRegisterBase, kBytes, *this);
+  machine.bus.attach(kResetRegister, sizeof(std::uint32_t), resetRegister_);
+}
+
+void TopLevel::ResetRegister::write(std::uint64_t offset, unsigned bytes, std::uint64_t value) {
+  Cells::write(offset, bytes, value);
+  if (!(value & ~kStatisticsUnits)) return;
+  top.at(kBusySources) = 0;
+  if (top.onReset) top.onReset();
 }
 
 std::uint64_t TopLevel::read(std::uint64_t offset, unsigned) { return words_[offset / 4] >> 8 * (offset % 4); }

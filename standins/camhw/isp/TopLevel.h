@@ -30,6 +30,7 @@ class TopLevel : public machine::Device {
 
   void onGo(eDataSource source, GoHandler handler) { handlers_[Number(source)] = std::move(handler); }
   void finish(eDataSource source);
+  bool isBusy(eDataSource source) const { return word(IspTopLevel::kBusySources) & SourceDoneBit(source); }
   void raise(std::uint32_t statusRegister, std::uint32_t bits);
   void raise(eAispInterruptSource source, std::uint32_t bits) {
     raise(sAispInterruptLine[Number(source)].status, bits);
@@ -41,7 +42,16 @@ class TopLevel : public machine::Device {
   std::uint64_t read(std::uint64_t offset, unsigned bytes) override;
   void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) override;
 
+  std::function<void()> onReset;  // The processing blocks have lost what they were doing, but not their registers.
+
  private:
+  // Resets the blocks whose bits are set.
+  struct ResetRegister : machine::Cells {
+    explicit ResetRegister(TopLevel& owner) : top(owner) {}
+    void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) override;
+    TopLevel& top;
+  };
+
   enum class Role : std::uint8_t { Plain, ReadOnly, Status, Enable, Go };
 
   std::uint32_t& at(std::uint32_t offset) { return words_[offset / 4]; }
@@ -54,6 +64,7 @@ class TopLevel : public machine::Device {
   std::array<Role, IspTopLevel::kBytes / 4> roles_{};
   std::array<GoHandler, kDataSources> handlers_;
   std::bitset<kIspLines> raised_;
+  ResetRegister resetRegister_{*this};
 };
 
 }  // namespace camhw
