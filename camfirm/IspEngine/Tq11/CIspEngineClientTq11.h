@@ -37,12 +37,13 @@ class CIspEngineClientTq11 : public CIspEngineClient {
 
   // The engine must exist. The client gets registerSets + 8 DMA managers.
   CIspEngineClientTq11(const char* name, CObject* parent, std::uint32_t registerSets, bool ownImage);
-  // Jobs that have not started are dropped, and no handler is called any more. A job that runs still uses its buffers.
+  // Jobs that have not started are dropped, and no handler is called any more. One that still runs is ended by a reset
+  // of the ISP's blocks, so that buffers can be freed.
   ~CIspEngineClientTq11() override;
   using CObject::Info;
   int Info() const override { return 0; }
 
-  // For an owner whose jobs get no answer: those that have not started never will, and no handler of theirs is called.
+  // For an owner whose jobs get no answer: they end as if the client were deleted.
   void JobsAbandon();
 
   std::uint32_t ManagerAcquire();  // kNoIndex when all are in use

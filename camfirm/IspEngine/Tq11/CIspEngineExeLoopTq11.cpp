@@ -9,6 +9,8 @@
 #include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
 #include "camfirm/IspEngine/Tq11/CIspHwResourceServiceTq11.h"
 #include "camfirm/common/misc/SysUtil.h"
+#include "camfirm/drivers/FE/CConfigDrv.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
@@ -16,6 +18,8 @@
 namespace {
 
 using ConnectionUse = CIspEngineServerTq11::ConnectionUse;
+
+constexpr char kLogSource[] = "IspEngine/Tq11/CIspEngineExeLoopTq11";
 
 constexpr std::uint64_t kStackBytes = 4096;
 constexpr std::uint64_t kEvents = 100;
@@ -160,6 +164,10 @@ int CIspEngineExeLoopTq11::SignalProcessor(SemaphoreId trigger) {
   const auto index = static_cast<std::uint32_t>(std::ranges::find(triggers_, trigger) - triggers_);
   if (index < kAbortTriggers) SlotAbort(index);
   EventsServe();
+  if (index == kAbandonedTrigger) {
+    if (std::ranges::any_of(slots_, [this](const Slot& slot) { return IsAbandoned(slot); })) AbandonedJobsReset();
+    KS_signal(abandonedEnded_);
+  }
   return 0;
 }
 
@@ -198,5 +206,38 @@ void CIspEngineExeLoopTq11::SlotAbort(std::uint32_t index) {
   resources_.ExecutionRelease(slot.item.request.sections, user_);
   Notify(ConnectionUse(server_, slot.item.request), slot.item.request, AbortSource(index), 0);
   slot.busy = false;
+  WaitingItemsStart();
+}
+
+// Abandoned jobs
+
+void CIspEngineExeLoopTq11::AbandonedJobsEnd() {
+  const CResourceLock locked(abandonLock_);
+  KS_signal(triggers_[kAbandonedTrigger]);
+  KS_wait(abandonedEnded_);
+}
+
+bool CIspEngineExeLoopTq11::IsAbandoned(const Slot& slot) const {
+  return slot.busy && !ConnectionUse(server_, slot.item.request).connection;
+}
+
+// Should the banks have lost anything, the next jobs write it anew.
+void CIspEngineExeLoopTq11::AbandonedJobsReset() {
+  if (LogsErrors()) FFW_ERROR("%s: a job doesn't end, the ISP's blocks are reset", Name());
+  CConfigDrv::Instance()->ProcessingReset();
+  for (CIspHWRegConfig* bank : CIspHWRegConfig::pHWBank)
+    for (std::uint32_t section = 0; section < kIspSections; ++section) bank->PowerOffSection(section);
+  EventsServe();  // of jobs that had ended by then
+  for (Slot& slot : slots_) {
+    const _sIspRequest& request = slot.item.request;
+    if (!slot.busy) continue;
+    if (const ConnectionUse client(server_, request); client.connection) {
+      SourceStart(request);
+      continue;
+    }
+    resources_.ExecutionRelease(request.sections, user_);
+    slot.busy = false;
+    server_.SendRegisterBankUpdate(request.sections, request.bank);
+  }
   WaitingItemsStart();
 }

@@ -24,6 +24,9 @@ class CIspEngineExeLoopTq11 : public CIspEngineExeLoop {
   int Info() const override;
 
   int SendHWRequest(const _sIspRequest& request) override;
+  // Returns when no job of a client that has gone is running, so that its buffers can be freed. If one still is, the
+  // blocks are reset, and the other clients' jobs begin anew.
+  void AbandonedJobsEnd();
 
   void DataProcessor(std::uint64_t pin, std::uint64_t length, void* data) override;
   int SignalProcessor(SemaphoreId trigger) override;
@@ -34,6 +37,7 @@ class CIspEngineExeLoopTq11 : public CIspEngineExeLoop {
   // Each of the first triggers aborts the job in its slot. The last one announces events.
   static constexpr std::uint32_t kTriggers = 30;
   static constexpr std::uint32_t kAbortTriggers = 18;
+  static constexpr std::uint32_t kAbandonedTrigger = kTriggers - 2;
   static constexpr std::uint32_t kEventTrigger = kTriggers - 1;
 
   struct Item {
@@ -58,6 +62,8 @@ class CIspEngineExeLoopTq11 : public CIspEngineExeLoop {
   bool SourceDoneHandler(const Event& event);
   bool HandleOneSourceDone(std::uint32_t slot, const Event& event);
   void SlotAbort(std::uint32_t slot);
+  bool IsAbandoned(const Slot& slot) const;
+  void AbandonedJobsReset();
 
   CIspEngineServerTq11& server_;
   CIspHwResourceServiceTq11& resources_;
@@ -68,4 +74,6 @@ class CIspEngineExeLoopTq11 : public CIspEngineExeLoop {
   SemaphoreId triggers_[kTriggers];
   Slot slots_[kEngineSources];
   std::uint32_t user_;
+  CPooledLock abandonLock_;  // one client at a time waits for the end of its jobs
+  CPooledSemaphore abandonedEnded_;
 };

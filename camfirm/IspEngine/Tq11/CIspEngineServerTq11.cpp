@@ -96,6 +96,7 @@ void CIspEngineServerTq11::DeleteUserConnection(std::uint32_t handle) {
     connection->serial = 0;
   }
   { const CResourceLock loopHasLetGo(connectionUseLock_); }
+  loop_->AbandonedJobsEnd();
   const CResourceLock locked(lock_);
   connections_.Return(connections_.ItemAt(handle));
 }

@@ -41,7 +41,7 @@ class CIspOperationRuntimeResourceTq11 {
   // Each start that succeeds is followed by one Wait. `result` must live until then; it may be null.
   int Start(CIspOperationTq11* operation, std::uint32_t connection, sCIspBuffer* result, std::uint32_t column);
   int Start(eDataSource source, eDataDestination destination, std::uint32_t column);  // the image, on connection 0
-  // After a time-out, Release makes the engine drop the run if it has not begun; its late end then reaches nobody.
+  // After a time-out, Release ends the run, so that its buffers can be freed.
   int Wait(std::uint32_t connection, int timeout);
 
   // In ticks. A run that takes longer is stuck. A flow waits as long for the engine when it stops.

@@ -45,6 +45,9 @@ class CConfigDrv : public CDeviceDriver {
   virtual int InSel(eInSel input, eDataDestination destination) = 0;
   // Returns 0 once the processing destinations are idle, and 1 if they are still busy after that many ticks.
   virtual int CheckProcessingDestinations(std::uint32_t ticks) = 0;
+  // Ends what all blocks but the statistics units are doing, which have resets of their own. Returns when nothing is
+  // written any more.
+  virtual void ProcessingReset() = 0;
 
   virtual void TimerConfig(bool enable, std::uint8_t mode) = 0;
   virtual void TimeCodeGet(std::uint32_t* low, std::uint32_t* high) = 0;

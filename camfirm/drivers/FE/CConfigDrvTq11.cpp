@@ -34,7 +34,6 @@ constexpr std::uint32_t kBesInputColor = 0x1A;
 // Registers of other blocks, from the same base.
 constexpr std::uint32_t kBeifConfig = 0x7'0004;
 constexpr std::uint32_t kBlockReset = 0x2A'4300;
-constexpr std::uint32_t kAllBlocks = 0x7FCF'F800;
 constexpr std::uint32_t kBlockControl = 0x2A'4308;
 constexpr std::uint32_t kBandwidthOverride = 0x2A'5400;
 constexpr std::uint32_t kLatencyOverride = 0x2A'5500;
@@ -118,7 +117,11 @@ CConfigDrvTq11::~CConfigDrvTq11() {
   if (CISRManager* interrupts = CISRManager::instance)
     for (const int handle : lineHandles_) interrupts->Unregister(handle);
   TimerConfig(false, 1);
-  top_.Modify(kBlockReset, 0, kAllBlocks);
+  BlocksReset(kAllBlocks);
+}
+
+void CConfigDrvTq11::BlocksReset(std::uint32_t blocks) {
+  top_.Modify(kBlockReset, 0, blocks);
   KS_delay(0, 1);
   top_.Write(kBlockReset, 0);
   KS_delay(0, 1);

@@ -29,6 +29,7 @@ class CConfigDrvTq11 : public CConfigDrv {
   void DataDestinationConfig(eDataSource source, eDataDestination destination, eRegisterBank bank) override;
   int InSel(eInSel input, eDataDestination destination) override;
   int CheckProcessingDestinations(std::uint32_t ticks) override;
+  void ProcessingReset() override { BlocksReset(kProcessingBlocks); }
 
   void TimerConfig(bool enable, std::uint8_t mode) override;
   void TimeCodeGet(std::uint32_t* low, std::uint32_t* high) override;
@@ -60,7 +61,10 @@ class CConfigDrvTq11 : public CConfigDrv {
 
  private:
   static constexpr std::uint32_t kWiredSources = std::size(sAispInterruptLine);
+  static constexpr std::uint32_t kAllBlocks = 0x7FCF'F800, kStatisticsUnits = 0x6000;
+  static constexpr std::uint32_t kProcessingBlocks = kAllBlocks & ~kStatisticsUnits;
 
+  void BlocksReset(std::uint32_t blocks);
   bool IsLineInUse(std::uint32_t line) const;
   void InputSelectWrite(eDataSource source, eDataDestination destination);
   void CompandingTablesClear(eRegisterBank bank);

@@ -286,20 +286,26 @@ TEST_F(EngineJobsTest, AStartWritesSelectionsAndFaceDetectionAndADoneReadsItsRes
   });
 }
 
-TEST_F(EngineJobsTest, TheJobsOfADeletedClientEndQuietlyAndFreeTheWay) {
+TEST_F(EngineJobsTest, TheJobsOfADeletedClientEndQuietlyAndOthersBeginAnew) {
   firmware([this] {
     Client* leaving = newClient();
     for (const std::uint32_t job : {0, 1, 2, 3}) submit(*leaving, job, eDataSource::RawInput0, {Bayer}, job, 0, job);
+    Client* staying = newClient();
+    submit(*staying, 5, eDataSource::HueMap, {HueMap}, 5, 5);
     settle();
     delete leaving;
+    EXPECT_FALSE(isp.top.isBusy(eDataSource::RawInput0));
+    EXPECT_EQ(started.size(), 3u);
+    finish(eDataSource::HueMap);
+    delete staying;
     // One of these gets the same connection handle.
     std::vector<Client*> clients(20);
     for (Client*& client : clients) client = newClient();
     submit(*clients.back(), 4, eDataSource::RawInput0, {Bayer}, 4);
+    settle();
     finish(eDataSource::RawInput0);
-    finish(eDataSource::RawInput0);
-    EXPECT_EQ(started.size(), 2u);
-    EXPECT_EQ(completed, Tags{4});
+    EXPECT_EQ(started.size(), 4u);
+    EXPECT_EQ(completed, (Tags{5, 4}));
     EXPECT_TRUE(nothingIsHeld());
 
     clients.push_back(newClient());
