@@ -103,7 +103,11 @@ int CImageFlowTq11::ImageCaptureLocalRawOutEnable(std::uint64_t channel, std::ui
     }
     const std::uint32_t wanted = std::min(count, Capacity(pool));
     buffers.Reshape(wanted, shape);
-    FlowAssert(buffers.Fill(pool, wanted, shape, source), "rawBuf[i] != 0");
+    if (!buffers.Fill(pool, wanted, shape, source)) {
+      if (LogsErrors()) FFW_ERROR("%s: the host has no memory for the buffers of %s", Name(), pool->Name());
+      buffers.Release();
+      return kFailed;
+    }
   } else if (ofOthers != 0) {
     buffers.Fill(pool, std::min(ofOthers + count, Capacity(pool)), shape, source);  // It can do with fewer.
   }

@@ -101,6 +101,7 @@ int CDSControllerTq8::ChannelStart(std::uint64_t channel) {
 
   info.capture->CaptureStart(channel);
   const int prepared = ImageCaptureInit(channel);
+  if (prepared != 0) info.capture->CaptureStop(channel, kForEver);  // The flow only stops what it has started.
   const int result = prepared != 0 ? prepared : SlotStart(info);
   if (lensController_) lensController_->OisMotionProcessStart(channel, true);
   // After a failure the host's channel does not count as streaming, so no stop will come.
