@@ -22,6 +22,7 @@ namespace {
 constexpr char kLogSource[] = "controller/target/Tq8/CDSControllerTq8";
 
 constexpr std::uint32_t kExposurePropertyRestart = 0x111;
+constexpr std::uint32_t kFromTheFirstFrame = 0;
 
 // The format of the output from which the pyramid is made.
 std::uint32_t PyramidSourceFormat(const sDSCChannelInfo& info) {
@@ -88,6 +89,9 @@ int CDSControllerTq8::ChannelStart(std::uint64_t channel) {
   } else {
     info.ltm->Stop();
   }
+  // It takes the stills' output, too, and they would come unwritten. Those of colour processing don't need it.
+  if (info.output[OUTPUT_CAPTURE].configured && !info.ycc.configured)
+    algoControl_->OutputStreamEnable(channel, OUTPUT_CAPTURE, true, kFromTheFirstFrame);
   if (info.awb) info.awb->SetFileVersionUpdate(channel, info.setFileVersion, info.setFileSubVersion);
 
   PreCameraStartConfig(info);

@@ -82,6 +82,7 @@ struct CDSControllerBase::OutputHandlers {
 
   static int CaptureConfigSet(Controller& c, CmdContext& command) {
     sDSCChannelInfo& info = command.info;
+    info.output[OUTPUT_CAPTURE].configured = true;
     c.BufferOutputConfigure(info, command, OUTPUT_CAPTURE);
     if (!info.multiCam.member) c.ProcWindowUpdate(info, 0, 1u << PROC_SIZE_CAPTURE);
     c.OutputConfigSet(info);

@@ -82,8 +82,9 @@ struct CDSControllerBase::StillHandlers {
     return result;
   }
 
-  // A bracketing mode holds for one capture.
+  // A bracketing mode holds for one capture. Without an output, the host's buffer would come back unwritten.
   static int CaptureFromHistory(Controller& c, CmdContext& command) {
+    if (!command.info.output[OUTPUT_CAPTURE].configured && !command.info.ycc.configured) return kCommandFailed;
     const auto record = command.Read<sCIspCmdChQuorlithCapture>();
     if (record.frames > sQuorlithSnapShot::kFramesMax) return kCommandFailed;
     const std::int32_t mode = std::exchange(command.info.exposure.bracketingMode, sDSCExposure::kNoBracketing);
