@@ -45,10 +45,12 @@ endforeach()
 
 # Most of a frame's arithmetic. It runs in tasks, so with the address translation on, and only on plain memory. There
 # unaligned accesses are allowed, which the compiler needs to make vector instructions of loops over packed records.
+set(arithmetic -mno-strict-align -fvect-cost-model=dynamic -fno-math-errno -fno-trapping-math)
 foreach(library camfirm.filters.PDAF.lib camfirm.drivers.Algorithm.lib)
-  target_compile_options(${library} PRIVATE
-    -mno-strict-align -fvect-cost-model=dynamic -fno-math-errno -fno-trapping-math)
+  target_compile_options(${library} PRIVATE ${arithmetic})
 endforeach()
+file(GLOB phasePixels CONFIGURE_DEPENDS camfirm/bases/PDAF/*.cpp)
+set_source_files_properties(${phasePixels} PROPERTIES COMPILE_OPTIONS "${arithmetic}")
 
 # This one compares the ISP's tables.
 set_source_files_properties(camfirm/IspEngine/Tq11/CIspHWRegConfigTq11Access.cpp

@@ -3,10 +3,10 @@
 
 #include <algorithm>
 
+#include "camfirm/bases/PDAF/Sensor.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/drivers/SENSOR/Dummy/CImageSensorDummy.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
-#include "camfirm/filters/PDAF/Sensor.h"
 
 namespace {
 

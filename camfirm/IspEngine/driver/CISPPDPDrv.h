@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "camfirm/IspEngine/driver/CISPDriver.h"
-#include "camfirm/filters/PDAF/PDP.h"
+#include "camfirm/bases/PDAF/PDP.h"
 
 // A stage that corrects the gain of phase-detection pixels.
 class CISPPDPDrv : public CISPDriver {

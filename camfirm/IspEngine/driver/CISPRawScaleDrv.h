@@ -3,9 +3,9 @@
 #include <cstdint>
 
 #include "camfirm/IspEngine/driver/CISPDriver.h"
+#include "camfirm/bases/PDAF/PDP.h"
 #include "camfirm/common/misc/PixelFormats.h"
 #include "camfirm/common/misc/Rectangles.h"
-#include "camfirm/filters/PDAF/PDP.h"
 
 struct sRawProcDPCTq8Config;
 struct sRawProcDPCTq8Settings;

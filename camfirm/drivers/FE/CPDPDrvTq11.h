@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
+#include "camfirm/bases/PDAF/PDP.h"
 #include "camfirm/drivers/FE/CPDPDrv.h"
-#include "camfirm/filters/PDAF/PDP.h"
 
 // The block that corrects the gain of phase pixels. Each statistics unit and each vision unit has one.
 class CPDPDrvTq11 : public CPDPDrv {

@@ -2,11 +2,11 @@
 
 #include <memory>
 
+#include "camfirm/bases/PDAF/SensorDescr.h"
+#include "camfirm/bases/PDAF/SensorUnit.h"
 #include "camfirm/drivers/NVMParser/NvmBytes.h"
 #include "camfirm/drivers/SENSOR/ModeGeometry.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/ffwHeap.h"
-#include "camfirm/filters/PDAF/SensorDescr.h"
-#include "camfirm/filters/PDAF/SensorUnit.h"
 
 namespace SensorFamily {
 

@@ -1,6 +1,6 @@
+#include "camfirm/bases/PDAF/Sensor.h"
 #include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
-#include "camfirm/filters/PDAF/Sensor.h"
 
 int CAlgoControlBayerProc::DPCEnable(std::uint64_t channel, bool enable, bool now) {
   return Both(&CAlgoControl::DPCEnable, channel, enable, now);

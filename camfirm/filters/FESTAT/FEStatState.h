@@ -4,10 +4,10 @@
 #include <span>
 
 #include "camfirm/bases/FrameMessages.h"
+#include "camfirm/bases/PDAF/Sensor.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 #include "camfirm/filters/FESTAT/CFEStatRecords.h"
 #include "camfirm/filters/FESTAT/Geometry.h"
-#include "camfirm/filters/PDAF/Sensor.h"
 
 struct sMetaData;
 class HostMetaData;

@@ -4,6 +4,7 @@
 
 #include "camfirm/bases/CSensorTuningParam.h"
 #include "camfirm/bases/HostMetaSections.h"
+#include "camfirm/bases/PDAF/SensorDescr.h"
 #include "camfirm/common/math/FixedPoint.h"
 #include "camfirm/drivers/FE/CDMADrv.h"
 #include "camfirm/drivers/LPDP/CLPDPTq11.h"
@@ -12,7 +13,6 @@
 #include "camfirm/filters/IC/CImageCaptureTq11.h"
 #include "camfirm/filters/IC/HighlightRecovery.h"
 #include "camfirm/filters/IC/IcTime.h"
-#include "camfirm/filters/PDAF/SensorDescr.h"
 #include "hardware/RegisterField.h"
 
 namespace {

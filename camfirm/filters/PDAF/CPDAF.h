@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
+#include "camfirm/bases/PDAF/Sensor.h"
 #include "camfirm/ffw64_rtxc/ffw/CMultiFilter.h"
-#include "camfirm/filters/PDAF/Sensor.h"
 
 struct sCIspCmdVorteChAFFocusNow;
 struct sCIspRectNormalized;

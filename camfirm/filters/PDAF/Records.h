@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "camfirm/filters/PDAF/FocusTuning.h"
+#include "camfirm/bases/PDAF/FocusTuning.h"
 
 // The records that pass between the parts of phase detection.
 namespace PDAF {

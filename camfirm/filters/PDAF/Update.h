@@ -3,9 +3,9 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "camfirm/bases/PDAF/SensorDescr.h"
 #include "camfirm/filters/PDAF/PixelEngine/Context.h"
 #include "camfirm/filters/PDAF/Records.h"
-#include "camfirm/filters/PDAF/SensorDescr.h"
 
 namespace PDAF {
 

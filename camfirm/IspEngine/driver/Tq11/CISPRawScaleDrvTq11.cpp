@@ -4,8 +4,8 @@
 
 #include "camfirm/IspEngine/driver/Tq11/BlockTables.h"
 #include "camfirm/bases/DefectRecords.h"
+#include "camfirm/bases/PDAF/PDC.h"
 #include "camfirm/common/math/Arithmetic.h"
-#include "camfirm/filters/PDAF/PDC.h"
 
 namespace {
 

@@ -2,10 +2,10 @@
 
 #include <cstdint>
 
+#include "camfirm/bases/PDAF/Sensor.h"
 #include "camfirm/bases/sCICConfigurationGet.h"
 #include "camfirm/common/misc/Rectangles.h"
 #include "camfirm/common/misc/sSensorNoiseModel.h"
-#include "camfirm/filters/PDAF/Sensor.h"
 
 inline constexpr std::uint16_t kNoConfiguration = 0xffff;
 inline constexpr std::uint16_t k120FramesPerSecond = 120 << 8;

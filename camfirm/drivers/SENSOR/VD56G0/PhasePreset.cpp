@@ -1,7 +1,7 @@
 // The settings that the ISP needs for the phase pixels of a B2 or BA module.
+#include "camfirm/bases/PDAF/PDP.h"
 #include "camfirm/drivers/SENSOR/VD56G0/CImageSensorVD56G0B0.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/ffwHeap.h"
-#include "camfirm/filters/PDAF/PDP.h"
 
 void CImageSensorVD56G0B0::PresetAllocate() { preset_ = static_cast<PDAF::ISP::PDP*>(_ffwCalloc(1, sizeof *preset_)); }
 

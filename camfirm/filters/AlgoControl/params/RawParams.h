@@ -3,11 +3,11 @@
 #include "camfirm/IspEngine/driver/RawProcTypes.h"
 #include "camfirm/bases/DefectRecords.h"
 #include "camfirm/bases/LensShadingParams.h"
+#include "camfirm/bases/PDAF/PDC.h"
+#include "camfirm/bases/PDAF/PDP.h"
 #include "camfirm/common/misc/Rectangles.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 #include "camfirm/filters/AlgoControl/params/Topic.h"
-#include "camfirm/filters/PDAF/PDC.h"
-#include "camfirm/filters/PDAF/PDP.h"
 
 struct sCIspCmdVorteChFlashLSCConfigure;
 struct sCIspCmdVorteChLSCConfigure;

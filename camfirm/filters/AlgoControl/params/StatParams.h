@@ -1,9 +1,9 @@
 #pragma once
 
+#include "camfirm/bases/PDAF/Sensor.h"
 #include "camfirm/common/misc/Rectangles.h"
 #include "camfirm/filters/AlgoControl/params/Topic.h"
 #include "camfirm/filters/FESTAT/CFEStatRecords.h"
-#include "camfirm/filters/PDAF/Sensor.h"
 
 class CBuffer;
 

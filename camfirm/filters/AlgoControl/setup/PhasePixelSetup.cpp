@@ -4,10 +4,10 @@
 #include <cstring>
 
 #include "camfirm/IspEngine/driver/CISPRawScaleDrv.h"
+#include "camfirm/bases/PDAF/SensorDescr.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
 #include "camfirm/filters/AlgoControl/setup/BlockRules.h"
-#include "camfirm/filters/PDAF/SensorDescr.h"
 #include "camfirm/service/CLensService.h"
 #include "camfirm/service/CMotionService.h"
 

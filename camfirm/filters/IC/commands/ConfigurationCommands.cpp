@@ -6,6 +6,7 @@
 
 #include "camfirm/bases/CAutoFocusDevice.h"
 #include "camfirm/bases/CStrobeDriver.h"
+#include "camfirm/bases/PDAF/Sensor.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/Records.h"
@@ -16,7 +17,6 @@
 #include "camfirm/filters/IC/CModulePower.h"
 #include "camfirm/filters/IC/ExposureRecords.h"
 #include "camfirm/filters/IC/IcCommand.h"
-#include "camfirm/filters/PDAF/Sensor.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "camfirm/filters/PDAF/FocusTuning.h"
+#include "camfirm/bases/PDAF/FocusTuning.h"
 
 // The pixel engine's working record. The host may run the engine on it, so every offset is part of the interface.
 namespace PDAF::PixelEngine {

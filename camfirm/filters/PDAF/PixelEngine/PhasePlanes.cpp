@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "camfirm/bases/PDAF/SensorDescr.h"
 #include "camfirm/common/math/Arithmetic.h"
-#include "camfirm/filters/PDAF/SensorDescr.h"
 
 namespace PDAF::PixelEngine {
 namespace {

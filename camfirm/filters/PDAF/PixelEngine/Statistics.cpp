@@ -12,9 +12,9 @@
 #include <cstdlib>
 #include <type_traits>
 
+#include "camfirm/bases/PDAF/SensorDescr.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/filters/PDAF/PixelEngine/Stages.h"
-#include "camfirm/filters/PDAF/SensorDescr.h"
 
 namespace PDAF::PixelEngine {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <random>
 
+#include "camfirm/bases/PDAF/Sensor.h"
 #include "camfirm/drivers/NVMParser/CalRecords.h"
-#include "camfirm/filters/PDAF/Sensor.h"
 #include "standins/camhw/board/ModuleMemory.h"
 #include "tests/camfirm/drivers/SENSOR/IMXx05Test.h"
 

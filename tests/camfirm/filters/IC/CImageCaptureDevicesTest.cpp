@@ -1,6 +1,6 @@
+#include "camfirm/bases/PDAF/SensorDescr.h"
 #include "camfirm/drivers/I2C/CSMBusControllerDummy.h"
 #include "camfirm/drivers/NVMParser/CNVStorageKinds.h"
-#include "camfirm/filters/PDAF/SensorDescr.h"
 #include "tests/camfirm/drivers/NVMParser/SealedSection.h"
 #include "tests/camfirm/filters/IC/CaptureTest.h"
 

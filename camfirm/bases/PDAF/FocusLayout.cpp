@@ -1,4 +1,4 @@
-#include "camfirm/filters/PDAF/FocusLayout.h"
+#include "camfirm/bases/PDAF/FocusLayout.h"
 
 #include <algorithm>
 

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-#include "camfirm/filters/PDAF/Sensor.h"
-#include "camfirm/filters/PDAF/SensorUnit.h"
+#include "camfirm/bases/PDAF/Sensor.h"
+#include "camfirm/bases/PDAF/SensorUnit.h"
 
 namespace PDAF::ISP {
 

@@ -1,11 +1,11 @@
-#include "camfirm/filters/PDAF/PDP.h"
+#include "camfirm/bases/PDAF/PDP.h"
 
 #include <algorithm>
 #include <cstring>
 
+#include "camfirm/bases/PDAF/PDPFields.h"
+#include "camfirm/bases/PDAF/SensorDescr.h"
 #include "camfirm/common/math/Arithmetic.h"
-#include "camfirm/filters/PDAF/PDPFields.h"
-#include "camfirm/filters/PDAF/SensorDescr.h"
 
 namespace PDAF::ISP {
 namespace {

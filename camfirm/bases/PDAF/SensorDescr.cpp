@@ -1,7 +1,7 @@
 // The descriptors of all sensors with phase pixels. Their focus models are smooth maps that are computed at compile
 // time.
 
-#include "camfirm/filters/PDAF/SensorDescr.h"
+#include "camfirm/bases/PDAF/SensorDescr.h"
 
 #include <algorithm>
 #include <initializer_list>

@@ -4,9 +4,9 @@
 #include <memory>
 #include <vector>
 
-#include "camfirm/filters/PDAF/PDC.h"
-#include "camfirm/filters/PDAF/PDP.h"
-#include "camfirm/filters/PDAF/SensorDescr.h"
+#include "camfirm/bases/PDAF/PDC.h"
+#include "camfirm/bases/PDAF/PDP.h"
+#include "camfirm/bases/PDAF/SensorDescr.h"
 
 namespace PDAF {
 namespace {

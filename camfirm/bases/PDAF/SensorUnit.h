@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "camfirm/filters/PDAF/FocusLayout.h"
+#include "camfirm/bases/PDAF/FocusLayout.h"
 
 namespace PDAF {
 

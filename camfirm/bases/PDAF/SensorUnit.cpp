@@ -1,16 +1,16 @@
 // The decoders of the modules' phase-pixel calibration. Each unpacks a map on the nodes at which the factory measured
 // it, and resamples it onto the nodes of the hardware's tables.
 
-#include "camfirm/filters/PDAF/SensorUnit.h"
+#include "camfirm/bases/PDAF/SensorUnit.h"
 
 #include <algorithm>
 #include <array>
 #include <cstring>
 
+#include "camfirm/bases/PDAF/PDPFields.h"
+#include "camfirm/bases/PDAF/SensorDescr.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
-#include "camfirm/filters/PDAF/PDPFields.h"
-#include "camfirm/filters/PDAF/SensorDescr.h"
 
 namespace PDAF {
 namespace {

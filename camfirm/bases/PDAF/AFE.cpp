@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "camfirm/bases/PDAF/PDC.h"
+#include "camfirm/bases/PDAF/PDPFields.h"
+#include "camfirm/bases/PDAF/SensorDescr.h"
 #include "camfirm/common/math/Arithmetic.h"
-#include "camfirm/filters/PDAF/PDC.h"
-#include "camfirm/filters/PDAF/PDPFields.h"
-#include "camfirm/filters/PDAF/SensorDescr.h"
 
 namespace PDAF::ISP {
 namespace {

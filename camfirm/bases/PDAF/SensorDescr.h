@@ -2,10 +2,10 @@
 
 #include <cstdint>
 
-#include "camfirm/filters/PDAF/FocusLayout.h"
-#include "camfirm/filters/PDAF/FocusTuning.h"
-#include "camfirm/filters/PDAF/Sensor.h"
-#include "camfirm/filters/PDAF/SensorUnit.h"
+#include "camfirm/bases/PDAF/FocusLayout.h"
+#include "camfirm/bases/PDAF/FocusTuning.h"
+#include "camfirm/bases/PDAF/Sensor.h"
+#include "camfirm/bases/PDAF/SensorUnit.h"
 
 namespace PDAF {
 

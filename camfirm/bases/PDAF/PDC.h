@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-#include "camfirm/filters/PDAF/Sensor.h"
-#include "camfirm/filters/PDAF/SensorUnit.h"
+#include "camfirm/bases/PDAF/Sensor.h"
+#include "camfirm/bases/PDAF/SensorUnit.h"
 
 // The register images of the phase-pixel correction stage in the raw-scaling block.
 namespace PDAF::ISP {

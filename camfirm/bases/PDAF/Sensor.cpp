@@ -1,4 +1,4 @@
-#include "camfirm/filters/PDAF/Sensor.h"
+#include "camfirm/bases/PDAF/Sensor.h"
 
 #include <algorithm>
 

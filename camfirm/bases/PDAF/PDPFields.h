@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "camfirm/filters/PDAF/PDP.h"
+#include "camfirm/bases/PDAF/PDP.h"
 #include "hardware/RegisterField.h"
 
 // What the two writers of the PDP image share: the generator, and the preset from a module's memory.
