@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-// Consecutive command codes, or a single one.
+// Consecutive codes, or a single one.
 struct CodeRange {
   constexpr CodeRange(std::uint16_t code) : first(code), last(code) {}
   constexpr CodeRange(std::uint16_t from, std::uint16_t to) : first(from), last(to) {}
