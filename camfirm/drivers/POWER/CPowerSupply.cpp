@@ -246,10 +246,9 @@ int CPowerSupply::CmdTurnOnPower(std::uint64_t device, ePowerRail rail) {
 int CPowerSupply::CmdTurnOffPower(std::uint64_t device, ePowerRail rail) {
   if (device >= kDevices || rail > RAIL_ALL) return 0;
   const std::uint32_t bits = ConvertPowerRailBitfields(device, rail);
-  CmdTurnOffDevicePower(bits);
-  const int result = setCameraEnable(bits, false);
   FlagsSet(device, rail, false);
-  return result;
+  CmdTurnOffDevicePower(bits);
+  return setCameraEnable(bits, false);
 }
 
 int CPowerSupply::CmdTurnOnAllRail() {
@@ -259,9 +258,15 @@ int CPowerSupply::CmdTurnOnAllRail() {
 }
 
 void CPowerSupply::DeviceTurnOff(std::uint64_t device) {
+  FlagsSet(device, RAIL_ALL, false);
   CmdTurnOffDevicePower((ConvertPowerRailBitfields(device, RAIL_ALL) & 0xFF'FFFF) | static_cast<std::uint32_t>(device)
                                                                                         << 24);
-  FlagsSet(device, RAIL_ALL, false);
+}
+
+bool CPowerSupply::IsStrobeInUse(std::uint32_t bits) const {
+  for (std::uint64_t device = 0; device < kDevices; ++device)
+    if (IsPowerOn(device, RAIL_STROBE) && ConvertPowerRailBitfields(device, RAIL_STROBE) & bits) return true;
+  return false;
 }
 
 int CPowerSupply::CmdTurnOffAllRail() {

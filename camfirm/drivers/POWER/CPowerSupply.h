@@ -140,6 +140,8 @@ class CPowerSupply : public CDeviceDriver {
   void BlockLog() const;
 
   bool IsOn(std::uint32_t bits) const { return cameraPowerBitEnable & bits; }  // any of them
+  // Whether a device has a strobe on that needs one of the bits, perhaps as a torch without its camera.
+  bool IsStrobeInUse(std::uint32_t bits) const;
   void TimeCodesSet(std::uint32_t bits, std::uint64_t timeCode);
 
   void ClassInfo(const char* className) const;  // the body of a chip driver's Info

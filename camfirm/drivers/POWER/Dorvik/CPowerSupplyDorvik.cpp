@@ -310,15 +310,17 @@ int CPowerSupplyDorvik::CmdTurnOffDevicePower(std::uint32_t bits) {
   CLogger::Print(" %s Start: TS: %f bitfield: 0x%x\n", __func__, IspSecondsGet(), bits);
   if (IsPlatform164()) bits &= ~kFcam;
   if (bits & kCommon) ScriptWrite(kCommonSupply, 0);
-  if ((bits & kFlash) && !IsOn(kRear)) {
+  const auto flashOff = [this] {
+    if (IsStrobeInUse(kFlash)) return;
     ScriptWrite(kFlashSwitch, kSwitchOff);
     cameraPowerBitEnable &= ~kFlash;
-  }
+  };
+  if ((bits & kFlash) && !IsOn(kRear)) flashOff();
   CamerasOff(bits);
   if ((bits & kRear) && !IsOn(kRear)) {
-    sendScript({Write(kFlashSwitch, kSwitchOff), Write(kAuxSupply, 0), Write(kVcmSupply, 0)});
+    flashOff();
+    sendScript({Write(kAuxSupply, 0), Write(kVcmSupply, 0)});
     if (!IsOn(kFcam | kCorvel)) ScriptWrite(kCommonSupply, 0);
-    cameraPowerBitEnable &= ~kFlash;
   }
   if (!IsOn(kRear | kProjector)) ScriptWrite(kSharedSvdd, 0);
   if (bits != kCommon) ISP_delay(0, 2);

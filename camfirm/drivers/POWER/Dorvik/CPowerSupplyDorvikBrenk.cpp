@@ -19,7 +19,6 @@ constexpr sConfigScript kInit[] = {Write(kFcamDvddVoltage, 0x6A), Write(kWideAvd
 constexpr sConfigScript kFlashOn = Write(Switch(0), kSwitchOn);
 constexpr sConfigScript kFlashOff = Write(Switch(0), kSwitchOff);
 constexpr sConfigScript kRearOn[] = {Write(kVcmSupply, 1), Write(kSharedSvdd, 1), Wait(1), kFlashOn};
-constexpr sConfigScript kRearOff[] = {kFlashOff, Write(kVcmSupply, 0)};
 
 constexpr sConfigScript kWideOnRegulator[] = {
     Write(kWideAdc, 1), Write(kWideDvdd, 1), Write(kWideAvdd, 1), Wait(1), ClockOn(WIDE), Wait(1), Release(WIDE)};
@@ -118,15 +117,17 @@ void CPowerSupplyDorvikBrenk::CameraOff(eCamera camera) {
 int CPowerSupplyDorvikBrenk::CmdTurnOffDevicePower(std::uint32_t bits) {
   if (bits == kCommon) return 1;
   CLogger::Print("Brenk %s Start: TS: %f bitfield: 0x%x\n", __func__, IspSecondsGet(), bits);
-  if ((bits & kFlash) && !IsOn(kRear)) {
+  const auto flashOff = [this] {
+    if (IsStrobeInUse(kFlash)) return;
     sendScript({kFlashOff});
     cameraPowerBitEnable &= ~kFlash;
-  }
+  };
+  if ((bits & kFlash) && !IsOn(kRear)) flashOff();
   for (const eCamera camera : {WIDE, TELE, FCAM, CORVEL})
     if (bits >> camera & 1) CameraOff(camera);
   if ((bits & kRear) && !IsOn(kRear)) {
-    sendScript(kRearOff);
-    cameraPowerBitEnable &= ~kFlash;
+    flashOff();
+    sendScript({Write(kVcmSupply, 0)});
   }
   if (!IsOn(kRear | kProjector)) ScriptWrite(kSharedSvdd, 0);
   SwitchedOff(bits);

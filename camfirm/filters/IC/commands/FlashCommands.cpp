@@ -6,6 +6,7 @@
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/POWER/CPowerSupply.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/filters/IC/CModulePower.h"
 #include "camfirm/filters/IC/IcCommand.h"
 
 namespace {
@@ -134,7 +135,10 @@ int CImageCaptureTq6::CmdTorchOff() {
     return 0;
   }
   strobe->PowerOff();
-  if (CPowerSupply::instance) CPowerSupply::instance->TurnOnPower(channel_, RAIL_SHARED);
+  if (CPowerSupply* supply = CPowerSupply::instance) {
+    supply->TurnOnPower(channel_, RAIL_SHARED);
+    if (CModulePower::IsOff(channel_, RAIL_SENSOR)) supply->TurnOffPower(channel_, RAIL_STROBE);
+  }
   return strobe->IsMaybeLit();
 }
 
