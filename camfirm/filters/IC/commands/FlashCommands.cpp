@@ -44,7 +44,10 @@ std::span<const IcCommand> CImageCaptureTq6::FlashCommands() {
         if (Strobe* led = ic.Led()) led->LEDIndividualFlashlightControl(c.value);
       }),
       Immediate([](Strobe& s, const ICCmd::LEDIndicatorSet& c) { s.LEDIndicatorContrl(c.red, c.green, c.blue); }),
-      Immediate([](Strobe& s, ICCmd::StrobeNTCStatusGet& c) { c.value = s.StrobeNTCStatusGet(); }),
+      Immediate([](Ic& ic, ICCmd::StrobeNTCStatusGet& c) {
+        const CModulePower power(ic.channel_, {RAIL_STROBE});
+        c.value = ic.devices_.strobe ? ic.devices_.strobe->StrobeNTCStatusGet() : 0;
+      }),
       Immediate([](Ic& ic, const ICCmd::StrobeNTCStatusGetEnable& c) { ic.hostMeta_.reportsStrobeStatus = c.value; }),
 
       // Limits of the currents.
