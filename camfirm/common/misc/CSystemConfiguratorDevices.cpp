@@ -1,5 +1,4 @@
 // The devices that the configurator creates or lends: buses, the power supply, strobes and timers.
-#include <algorithm>
 #include <utility>
 
 #include "camfirm/common/misc/CSystemConfigurator.h"
@@ -14,6 +13,7 @@
 #include "camfirm/drivers/STROBE/CStrobeVemmo.h"
 #include "camfirm/ffw64_rtxc/board/Processor.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/service/SensorTuning/SensorModelTuning.h"
 
 namespace {
 
@@ -25,13 +25,6 @@ constexpr std::uint32_t kPlatformWithoutBus1 = 160;
 
 using PowerProbe = CPowerSupply* (*)(CSMBusController* bus, const char* name, CObject* parent);
 constexpr PowerProbe powerSupplyArray[] = {CPowerSupplyDorvik::IsAttached, CPowerSupplyAlt::IsAttached};
-
-// The sensor models, by the light that their modules have.
-constexpr std::uint16_t kWithFlash[] = {0x403, 0x405, 0x505, 0x337, 0x343, 0x353, 0x356, 0x372};
-constexpr std::uint16_t kWithScreenLight[] = {0x190, 0x314, 0x414, 0x354};
-constexpr std::uint16_t kWithProjector = 0xd56;
-constexpr std::uint16_t kWithLaser = 0x590;
-constexpr std::uint16_t kWithoutLight = 0x229;
 
 CStrobeDriver* OfType(CStrobeDriver* strobe, eFlashLEDType type) {
   if (strobe) strobe->SetLEDType(type, 0);
@@ -82,20 +75,26 @@ CPowerSupply* CSystemConfigurator::PowerDiscoverSMB(const char* name, CObject* p
 
 CStrobeDriver* CSystemConfigurator::StrobeConfiguratorGet(CSMBusController* bus, const char* name,
                                                           std::uint16_t sensorId, std::uint64_t channel) {
-  if (std::ranges::count(kWithFlash, sensorId))
-    return OfType(CStrobeLM3566::IsAttached(bus, name, this, channel), LED_TYPE_TWO_COLOR);
-  if (sensorId == kWithProjector) return OfType(CStrobeDrelt::IsAttached(bus, name, this, channel), LED_TYPE_PROJECTOR);
-  if (sensorId == kWithLaser) return CStrobeGarvex::IsAttached(bus, name, this, channel);
-
-  if (std::ranges::count(kWithScreenLight, sensorId)) {
-    if (PlatformIsOneOf({44, 45, 80, 81, 82, 83, 162, 164, 167, 168, 169, 170, 180, 181, 182, 183, 194, 195}))
-      return OfType(CStrobeDisplay::IsAttached(bus, name, this, channel), LED_TYPE_DISPLAY);
-    if (PlatformIsOneOf({160, 161, 196}))
-      return OfType(CStrobeVemmo::IsAttached(bus, name, this, channel), LED_TYPE_DISPLAY);
-    if (LogsErrors()) FFW_ERROR("Unknown Sensor: 0x%x\n", sensorId);
-  } else if (sensorId != kWithoutLight) {
-    CLogger::Print("Unknown Strobe combination, 0x%x\n", sensorId);
+  switch (tuning::LightOf(sensorId)) {
+    case tuning::Light::kNone:
+      return nullptr;
+    case tuning::Light::kFlash:
+      return OfType(CStrobeLM3566::IsAttached(bus, name, this, channel), LED_TYPE_TWO_COLOR);
+    case tuning::Light::kProjector:
+      return OfType(CStrobeDrelt::IsAttached(bus, name, this, channel), LED_TYPE_PROJECTOR);
+    case tuning::Light::kLaser:
+      return CStrobeGarvex::IsAttached(bus, name, this, channel);
+    case tuning::Light::kScreen:
+      if (PlatformIsOneOf({44, 45, 80, 81, 82, 83, 162, 164, 167, 168, 169, 170, 180, 181, 182, 183, 194, 195}))
+        return OfType(CStrobeDisplay::IsAttached(bus, name, this, channel), LED_TYPE_DISPLAY);
+      if (PlatformIsOneOf({160, 161, 196}))
+        return OfType(CStrobeVemmo::IsAttached(bus, name, this, channel), LED_TYPE_DISPLAY);
+      if (LogsErrors()) FFW_ERROR("Unknown Sensor: 0x%x\n", sensorId);
+      return nullptr;
+    case tuning::Light::kUnknown:
+      break;
   }
+  CLogger::Print("Unknown Strobe combination, 0x%x\n", sensorId);
   return nullptr;
 }
 

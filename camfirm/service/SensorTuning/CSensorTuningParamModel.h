@@ -75,13 +75,6 @@ class CSensorTuningParamModel : public CSensorTuningParam {
   const tuning::Model& model_;
 };
 
-namespace tuning {
-
-extern const Model kIMX229, kOV9762, kIMX303, kIMX313, kIMX314, kIMX343, kIMX353, kIMX354, kIMX356, kIMX403, kIMX405,
-    kVD56G0, kIMX414, kIMX514, kIMX590, kIMX505;
-
-}  // namespace tuning
-
 // The tuning of one model, whose Create stands beside the driver's probe in the discovery tables.
 template <const tuning::Model& model>
 class CSensorTuningParamOf : public CSensorTuningParamModel {
@@ -92,19 +85,11 @@ class CSensorTuningParamOf : public CSensorTuningParamModel {
   }
 };
 
-using CSensorTuningParamIMX229 = CSensorTuningParamOf<tuning::kIMX229>;
-using CSensorTuningParamOV9762 = CSensorTuningParamOf<tuning::kOV9762>;
-using CSensorTuningParamIMX303 = CSensorTuningParamOf<tuning::kIMX303>;
-using CSensorTuningParamIMX313 = CSensorTuningParamOf<tuning::kIMX313>;
-using CSensorTuningParamIMX314 = CSensorTuningParamOf<tuning::kIMX314>;
-using CSensorTuningParamIMX343 = CSensorTuningParamOf<tuning::kIMX343>;
-using CSensorTuningParamIMX353 = CSensorTuningParamOf<tuning::kIMX353>;
-using CSensorTuningParamIMX354 = CSensorTuningParamOf<tuning::kIMX354>;
-using CSensorTuningParamIMX356 = CSensorTuningParamOf<tuning::kIMX356>;
-using CSensorTuningParamIMX403 = CSensorTuningParamOf<tuning::kIMX403>;
-using CSensorTuningParamIMX405 = CSensorTuningParamOf<tuning::kIMX405>;
-using CSensorTuningParamVD56G0 = CSensorTuningParamOf<tuning::kVD56G0>;
-using CSensorTuningParamIMX414 = CSensorTuningParamOf<tuning::kIMX414>;
-using CSensorTuningParamIMX514 = CSensorTuningParamOf<tuning::kIMX514>;
-using CSensorTuningParamIMX590 = CSensorTuningParamOf<tuning::kIMX590>;
-using CSensorTuningParamIMX505 = CSensorTuningParamOf<tuning::kIMX505>;
+// Declares tuning::kIMX229 and CSensorTuningParamIMX229, and so on.
+#define SENSOR_MODEL(name)    \
+  namespace tuning {          \
+  extern const Model k##name; \
+  }                           \
+  using CSensorTuningParam##name = CSensorTuningParamOf<tuning::k##name>;
+#include "camfirm/service/SensorTuning/SensorModels.inc"
+#undef SENSOR_MODEL

@@ -6,7 +6,8 @@
 
 #include "camfirm/bases/CSensorTuningParam.h"
 
-// How a sensor model's tuning differs from the defaults of CSensorTuningParam. Every member starts at that default.
+// What the firmware knows of a sensor model, besides its driver: how its tuning differs from the defaults of
+// CSensorTuningParam, at which every member starts, and the light of its module.
 namespace tuning {
 
 // A set of sensor configurations.
@@ -98,8 +99,11 @@ struct FocusEstimator {
 
 enum class SpatialNoiseKnob { kFixed, kFollowsGain, kFollowsGainOutsideBursts };
 
+enum class Light { kUnknown, kNone, kFlash, kScreen, kProjector, kLaser };
+
 struct Model {
   std::uint32_t id;
+  Light light = Light::kUnknown;
   Tables tables = {};
   std::span<const PlatformTables> platformTables = {};
 
@@ -140,5 +144,7 @@ struct Model {
   UseCases afFrameSkipping = {};
   FocusEstimator estimator = {};
 };
+
+Light LightOf(std::uint32_t sensorId);
 
 }  // namespace tuning

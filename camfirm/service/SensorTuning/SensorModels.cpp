@@ -1,4 +1,4 @@
-// The tuning of every supported sensor. No module has been measured yet, so all models use the default tables of
+// The tuning and the light of every supported sensor. No module has been measured yet, so all use the default tables of
 // bases/CSensorTuningParamTables.cpp. To give a model a table of its own, define it here and name it in the model's
 // `tables`, or in its `platformTables` if it depends on the platform.
 
@@ -61,6 +61,7 @@ constexpr PlatformTables kPlatformTablesIMX353[] = {
 
 constexpr Model kIMX229 = {
     .id = 0x229,
+    .light = Light::kNone,
     .tables = {.afStats = &af_stats_config_IMX229},
     .highGainUseCases = kAll,
     .highGainCap = 32 * kGain1x,
@@ -103,6 +104,7 @@ constexpr Model kIMX313 = {
 
 constexpr Model kIMX314 = {
     .id = 0x314,
+    .light = Light::kScreen,
     .highGainUseCases = kAll,
     .highGainCap = 96 * kGain1x,
     .evMinusConnections = kUsualEVMinus,
@@ -117,6 +119,7 @@ constexpr Model kIMX314 = {
 
 constexpr Model kIMX343 = {
     .id = 0x343,
+    .light = Light::kFlash,
     .tables = {.afStats = &af_stats_config_IMX343},
     .highGainUseCases = {0, 1, 7},
     .highGainCap = 80 * kGain1x,
@@ -144,6 +147,7 @@ constexpr Model kIMX343 = {
 
 constexpr Model kIMX353 = {
     .id = 0x353,
+    .light = Light::kFlash,
     .tables = {.afStats = &af_stats_config_IMX353_KZX_XQT},
     .platformTables = kPlatformTablesIMX353,
     .highGainUseCases = {0, 1},
@@ -166,6 +170,7 @@ constexpr Model kIMX353 = {
 
 constexpr Model kIMX354 = {
     .id = 0x354,
+    .light = Light::kScreen,
     .highGainUseCases = kAll,
     .highGainCap = 96 * kGain1x,
     .evMinusConnections = kUsualEVMinus,
@@ -177,10 +182,11 @@ constexpr Model kIMX354 = {
     .sbs = kAll,
 };
 
-constexpr Model kIMX356 = {.id = 0x356, .dynamicBlackLevel = {0, 1, 2, 5, 6, 7, 8, 9}};
+constexpr Model kIMX356 = {.id = 0x356, .light = Light::kFlash, .dynamicBlackLevel = {0, 1, 2, 5, 6, 7, 8, 9}};
 
 constexpr Model kIMX403 = {
     .id = 0x403,
+    .light = Light::kFlash,
     .tables = {.afStats = &af_stats_config_IMX403},
     .evMinusConnections = kUsualEVMinus,
     .dynamicBlackLevel = {0, 1, 2, 5, 6, 7},
@@ -199,6 +205,7 @@ constexpr Model kIMX403 = {
 
 constexpr Model kIMX405 = {
     .id = 0x405,
+    .light = Light::kFlash,
     .tables = {.afStats = &af_stats_config_IMX405},
     .highGainUseCases = {0, 1, 2, 3, 8},
     .highGainCap = 80 * kGain1x,
@@ -215,10 +222,11 @@ constexpr Model kIMX405 = {
     .cropRules = kCropsIMX405,
 };
 
-constexpr Model kVD56G0 = {.id = 0xD56, .highGainUseCases = kAll, .highGainCap = kGain1x};
+constexpr Model kVD56G0 = {.id = 0xD56, .light = Light::kProjector, .highGainUseCases = kAll, .highGainCap = kGain1x};
 
 constexpr Model kIMX414 = {
     .id = 0x414,
+    .light = Light::kScreen,
     .highGainUseCases = kAll,
     .highGainCap = 96 * kGain1x,
     .evMinusConnections = kUsualEVMinus,
@@ -242,10 +250,11 @@ constexpr Model kIMX514 = {
     .keepsSensorCrop = true,
 };
 
-constexpr Model kIMX590 = {.id = 0x590, .statisticsInEngine = kAll};
+constexpr Model kIMX590 = {.id = 0x590, .light = Light::kLaser, .statisticsInEngine = kAll};
 
 constexpr Model kIMX505 = {
     .id = 0x505,
+    .light = Light::kFlash,
     .tables = {.afStats = &af_stats_config_IMX505},
     .highGainUseCases = {0, 1, 2, 4, 5, 7},
     .highGainCap = 80 * kGain1x,
@@ -260,5 +269,23 @@ constexpr Model kIMX505 = {
     .decimationCanBeForced = true,
     .cropRules = kCropsIMX505,
 };
+
+Light LightOf(std::uint32_t sensorId) {
+  switch (sensorId) {
+#define SENSOR_MODEL(name) \
+  case k##name.id:         \
+    return k##name.light;
+#include "camfirm/service/SensorTuning/SensorModels.inc"
+#undef SENSOR_MODEL
+
+    // No driver exists for these.
+    case 0x190:
+      return Light::kScreen;
+    case 0x337:
+    case 0x372:
+      return Light::kFlash;
+  }
+  return Light::kUnknown;
+}
 
 }  // namespace tuning
