@@ -68,6 +68,24 @@ struct CIspEngineAgentBesTq11::Picture {
     dma.EnableSet(true);
   }
 
+  // Where the tile begins in a plane. Nothing for one that is empty or goes beyond it.
+  std::optional<std::uint64_t> StartIn(std::uint32_t plane, bool isInput) const {
+    const bool onePlane = format.planes == 1;
+    const std::uint64_t pixelBytes = isInput && onePlane ? 2 : format.sampleBytes;
+    const std::uint64_t stride = buffer.stride[plane];
+    const std::uint64_t start = pixelBytes * area.x + (stride * area.y >> plane);
+    const std::uint64_t lines = (area.height + plane) >> plane;
+    const std::uint64_t lineBytes = std::uint64_t{area.width} * format.sampleBytes * (onePlane ? 2 : 1);
+    if (!area.width || !lines || !HostBytes(&buffer, plane).Holds(start, stride * (lines - 1) + lineBytes))
+      return std::nullopt;
+    return start;
+  }
+  bool Fits(bool isInput) const {
+    for (std::uint32_t plane = 0; plane < format.planes; ++plane)
+      if (!StartIn(plane, isInput)) return false;
+    return true;
+  }
+
   const CBuffer& buffer;
   sWarpTile::Area area;
   Format format;
@@ -152,6 +170,16 @@ void CIspEngineAgentBesTq11::StripProcess(std::span<CBuffer*> buffers) {
   ffwCacheFlush(std::memcpy(reinterpret_cast<void*>(answer.Address() + offset), &sizes, sizeof sizes), sizeof sizes);
 }
 
+bool CIspEngineAgentBesTq11::TilesFit(const CBuffer& input, const CBuffer& output, HostBytes tileTable) {
+  const auto table = tileTable.Read<_sCBesWarpPicTileInfo>(0);
+  const auto in = table ? Format::OfInput(table->inputFormat) : std::nullopt;
+  if (!in || table->tileCount > std::size(table->tiles)) return false;
+  const Format out = Format::OfOutput(table->outputFormat);
+  return std::ranges::all_of(std::span(table->tiles, table->tileCount), [&](const sWarpTile& tile) {
+    return Picture{input, tile.input, *in}.Fits(true) && Picture{output, tile.output, out}.Fits(false);
+  });
+}
+
 int CIspEngineAgentBesTq11::PicWarpTileProcess(const CBuffer& input, const CBuffer& output, HostBytes tileTable,
                                                sCIspGeneralProcessOutputCompressedSize* sizes) {
   constexpr std::uint32_t kTileOffsetBits = 0x0fff'ffff;
@@ -233,22 +261,16 @@ std::uint32_t CIspEngineAgentBesTq11::ScalerSetup(const sWarpTile& tile, HostByt
 // samples.
 int CIspEngineAgentBesTq11::PlainDmasSetup(const Picture& picture, std::uint32_t firstDma, std::uint32_t planes) {
   constexpr std::uint32_t kAlignment = 64;
-  const sWarpTile::Area& area = picture.area;
-  const bool isInterleavedInput = firstDma == kDmaBesLumaIn && planes == 1;
-  const std::uint64_t pixelBytes = isInterleavedInput ? 2 : picture.format.sampleBytes;
+  const bool isInput = firstDma == kDmaBesLumaIn;
   for (std::uint32_t plane = 0; plane < planes; ++plane) {
-    const HostBytes memory(&picture.buffer, plane);
-    const std::uint64_t stride = picture.buffer.stride[plane];
-    const std::uint64_t start = pixelBytes * area.x + (stride * area.y >> plane);
-    const std::uint64_t lines = (area.height + plane) >> plane;
-    const std::uint64_t lineBytes = std::uint64_t{area.width} * picture.format.sampleBytes * (planes == 1 ? 2 : 1);
-    if (!area.width || !lines || !memory.Holds(start, stride * (lines - 1) + lineBytes)) return kFailed;
+    const auto start = picture.StartIn(plane, isInput);
+    if (!start) return kFailed;
 
     CISPLogicalDMATq11& dma = *engine_.Manager().GetDma(_eISPHWTq11DMAId{firstDma + plane});
     picture.Describe(dma);
-    dma.stride = stride;
-    dma.address = memory.Address() + start;
-    if (isInterleavedInput) continue;
+    dma.stride = picture.buffer.stride[plane];
+    dma.address = HostBytes(&picture.buffer, plane).Address() + *start;
+    if (isInput && planes == 1) continue;
     dma.offsetX = dma.address % kAlignment >> plane;
     dma.address -= dma.address % kAlignment;
   }

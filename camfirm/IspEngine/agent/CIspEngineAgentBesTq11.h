@@ -22,6 +22,9 @@ class CIspEngineAgentBesTq11 : public CMultiFilter {
   void CompressConfigSet(const sCIspCmdChGeneralProcessCompressConfig* config);
   std::uint32_t stripProcessingFrameCnt() const { return stripFrames_; }
 
+  // Whether each of the tiles lies within its pictures, which are not compressed.
+  static bool TilesFit(const CBuffer& input, const CBuffer& output, HostBytes tileTable);
+
   void BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
                        void* context) override;
 

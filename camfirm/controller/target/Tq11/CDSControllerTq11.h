@@ -58,7 +58,8 @@ class CDSControllerTq11 : public CDSControllerTq8 {
 #include "camfirm/controller/target/Tq11/commands/Topics.inc"
 #undef COMMAND_TOPIC
 
-  bool backEndExists_ = false;  // the rest exists only while it does
+  bool backEndExists_ = false;    // the rest exists only while it does
+  bool tilesCompressed_ = false;  // the pictures of the host's tiles, as it has described them last
   CBufferPoolStatic* processDescriptors_ = nullptr;
   CBufferPoolStatic* processInfo_ = nullptr;
   CVideoBufferPoolDynamicDummy* videoDummyPool_ = nullptr;

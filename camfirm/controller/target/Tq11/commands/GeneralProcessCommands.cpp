@@ -7,6 +7,7 @@
 #include <span>
 #include <utility>
 
+#include "camfirm/IspEngine/agent/CIspEngineAgentBesTq11.h"
 #include "camfirm/IspEngine/agent/CIspEngineAgentTq11.h"
 #include "camfirm/bases/CarriedBuffers.h"
 #include "camfirm/bases/GeneralProcess.h"
@@ -113,8 +114,8 @@ bool IsScaled(std::uint16_t format) { return format == 0 || format == 1 || forma
 
 std::size_t InputPlanes(std::uint16_t format) { return format == 0 || format == 2 ? 2 : format <= kLastInputFormat; }
 
-// Whether the frame lies in the buffers that the host names for it, and the channel's pictures fit into theirs. What a
-// tile reads and writes is known when it is processed, but the scaler that warps it writes no picture of one plane.
+// Whether the frame lies in the buffers that the host names for it, and the channel's pictures fit into theirs.
+// TilesFit looks at what tiles read and write, but the scaler that warps them writes no picture of one plane.
 bool FitsItsBuffers(const Request& request, std::uint16_t sessionType, const sDSCChannelInfo& info) {
   const std::span outputs(request.outputs, request.outputCount);
   if (sessionType != GENERAL_PROCESSING_FULL) return outputs.empty() || OutputPlanes(outputs[0].format) == 2;
@@ -208,8 +209,25 @@ struct CDSControllerTq11::GeneralProcessHandlers {
 
   static int CompressConfigSet(Controller& c, CmdContext& command) {
     const void* record = command.At(0, sizeof(sCIspCmdChGeneralProcessCompressConfig));
+    c.tilesCompressed_ =
+        IsCompressed(command.Get<sCompressionFlags>(offsetof(sCIspCmdChGeneralProcessCompressConfig, flags)));
     return c.userAgent_->StripProcessingCompressConfigSet(
         static_cast<const sCIspCmdChGeneralProcessCompressConfig*>(record));
+  }
+
+  static bool IsCompressed(const sCompressionFlags& flags) {
+    return flags.inputIsCompressed || flags.outputIsCompressed;
+  }
+
+  // How compressed pictures lie in their buffers is known when their tiles are processed.
+  static bool TilesFit(Controller& c, const sDSCGeneralProcess& held) {
+    const HostBytes parameters(held.parameters);
+    const sStripParameters head = parameters.Read<sStripParameters>(0).value_or(sStripParameters{});
+    if (head.version >= head.kFirstVersionWithCompression && head.compressionOffset)
+      c.tilesCompressed_ =
+          IsCompressed(parameters.Read<sCompressionFlags>(head.compressionOffset).value_or(sCompressionFlags{}));
+    return c.tilesCompressed_ || !head.tilesOffset || !held.output[0] ||
+           CIspEngineAgentBesTq11::TilesFit(*held.input, *held.output[0], parameters.From(head.tilesOffset));
   }
 
   // The buffers stay in the channel's record. Returns the request's status.
@@ -249,6 +267,7 @@ struct CDSControllerTq11::GeneralProcessHandlers {
 
     sDSCGeneralProcess& held = info.generalProcess;
     if (const std::uint16_t status = BuffersLink(c, request, held)) return status;
+    if (c.processingSession_[request.session].type != GENERAL_PROCESSING_FULL && !TilesFit(c, held)) return kInvalid;
     const CBufferRef buffer = CBufferRef::Adopt(c.processDescriptors_->Get(0));
     auto* descriptor = BufferRecord<sGeneralProcessDescr>(buffer);
     if (!descriptor) return Lacks(c, "%s: pIODescrBuffer == 0\n");
