@@ -98,14 +98,14 @@ struct CDSControllerBase::ReprocessHandlers {
 
     c.RawReprocessConfigurationUpdate(info, HostMetaDataOf(metaData), false);
     info.lsc->ConfigRawReprocessLSC(nullptr, metaData, nullptr, kApplyNow);
-    const int posted = HostBuffersPost(info.pipes.reprocess, {raw, metaData, output});
+    int result = HostBuffersPost(info.pipes.reprocess, {raw, metaData, output});
     const void* const traced[] = {raw.Get(), metaData.Get(), output.Get()};
     for (CBufferRef* buffer : {&raw, &metaData, &output, &second}) buffer->Reset();
     KS_delay(0, kIntakeDelay);
-    if (posted == 0 && !record.waitForGo) c.algoControl_->ReProcessingGo(info.channel);
+    if (result == 0 && !record.waitForGo) result = c.algoControl_->ReProcessingGo(info.channel);
     c.Print("[%s] CH = 0x%x   Raw processing, pRaw = %p, meta = %p, output = %p\n", c.Name(), command.ChannelWord(),
             traced[0], traced[1], traced[2]);
-    return 0;
+    return result;
   }
 
   // While frames are reprocessed, the clocks and the motion are those recorded with them.
