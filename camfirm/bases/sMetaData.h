@@ -9,6 +9,7 @@
 #include "camfirm/bases/sAWBMetaData.h"
 #include "camfirm/common/misc/Rectangles.h"
 #include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 class CBuffer;
 namespace PDAF::ISP {
@@ -191,7 +192,6 @@ struct sMetaData {
   static constexpr std::uint32_t kSyncTagValid = 0x80000000;
   static constexpr std::uint32_t kEventOisCommand = 8;  // A bit of `eventFlags`.
   static constexpr std::uint32_t kScalers = 3;
-  static constexpr std::uint8_t kIRChannel = 3;
   static constexpr std::uint32_t kFrameTypeNone = 1;  // A `frameType`: no statistics and no preview.
   static constexpr std::uint32_t kOutputBoth = 3;     // Values of `outputMode`.
   static constexpr std::uint32_t kOutputAuxDecimated = 4;
@@ -203,7 +203,7 @@ struct sMetaData {
   std::uint32_t SyncWordWith(std::uint32_t channels) const {
     return (syncTag & ~(0xfu << 24)) | (channels & 0xf) << 24;
   }
-  bool IsFromIRCamera() const { return chIndex == kIRChannel; }
+  bool IsFromIRCamera() const { return chIndex == kInfraredChannel; }
   // The word by which the host tells from which frame a tone curve was computed.
   std::uint16_t ToneReport() const {
     const std::uint32_t flags =

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "camfirm/common/misc/Platform.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/CClassifierService.h"
 #include "camfirm/service/CHostMetaDataService.h"
 #include "camfirm/service/CLensService.h"
@@ -60,6 +61,6 @@ CServices::~CServices() {
 }
 
 std::uint32_t CServices::GetCameraOrientationByChannelId(std::uint64_t channel) {
-  if (std::ranges::count(kPlatformsWithRearPair, PlatformId()) == 0) return channel != 0;
+  if (std::ranges::count(kPlatformsWithRearPair, PlatformId()) == 0) return channel != kWideChannel;
   return channel < std::size(kOrientationWithRearPair) ? kOrientationWithRearPair[channel] : 1;
 }

@@ -10,6 +10,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
 #include "camfirm/ffw64_rtxc/ffw/CObjectTree.h"
 #include "camfirm/ffw64_rtxc/ffw/CPooledObjects.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 class CAEVorte;
 class CAFVorte;
@@ -34,7 +35,7 @@ class CSyncSink;
 class CToneCurve;
 struct sCIspCmdMultiCamSessionStatus;
 
-enum eImageFlowChannel : std::uint64_t { CIMAGEFLOW_FCAM_RGB = 2, CIMAGEFLOW_FCAM_IR = 3 };
+enum eImageFlowChannel : std::uint64_t { CIMAGEFLOW_FCAM_RGB = kFrontChannel, CIMAGEFLOW_FCAM_IR = kInfraredChannel };
 
 // The pipes through which the controller feeds a channel.
 enum eCImageFlowInput : std::uint32_t {

@@ -19,6 +19,7 @@
 #include "camfirm/filters/MotionCapture/CMotionCaptureXWQ.h"
 #include "camfirm/filters/Quorlith/CQuorlithTq9.h"
 #include "camfirm/filters/Sink/CSyncSink.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace {
 
@@ -347,7 +348,6 @@ int CImageFlowTq11::SetupHardware(std::uint64_t channel) {
 }
 
 int CImageFlowTq11::WaitHardware(std::uint64_t channel) {
-  constexpr std::uint64_t kLastRearChannel = 1;
   CImageCaptureWrapper* wrapper = WrapperGet(channel);
   if (!wrapper) return 0;
   wrapper->WaitForAsyncStartDone(IndexInPair(channel));
@@ -357,7 +357,7 @@ int CImageFlowTq11::WaitHardware(std::uint64_t channel) {
   if (devices.focus)
     hLensController->SetupLensDeviceByChannel(channel, devices.focus, devices.ois, devices.sensor,
                                               camera.FocusMachineGet());
-  if (channel == kLastRearChannel) hLensController->NVMDataExchange();
+  if (channel == kTeleChannel) hLensController->NVMDataExchange();
   return 0;
 }
 

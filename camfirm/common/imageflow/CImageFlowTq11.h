@@ -2,6 +2,7 @@
 
 #include "camfirm/common/imageflow/CImageFlow.h"
 #include "camfirm/common/imageflow/PoolMemory.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 class CAICamProcKelbo1;
 class CAlgoControlBESProc;
@@ -246,7 +247,9 @@ class CImageFlowTq11 : public CImageFlow {
     std::uint64_t tileUsers = 0;
   };
 
-  static std::uint64_t OtherChannel(std::uint64_t channel) { return channel == 0 ? 1 : 0; }
+  static std::uint64_t OtherChannel(std::uint64_t channel) {
+    return channel == kWideChannel ? kTeleChannel : kWideChannel;
+  }
 
   void WrapperStart(CImageCaptureWrapper& wrapper, std::uint64_t firstChannel);
   void DetectionFiltersCreate();

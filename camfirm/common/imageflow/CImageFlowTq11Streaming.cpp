@@ -18,6 +18,7 @@
 #include "camfirm/filters/DPC/CDPCVorte.h"
 #include "camfirm/filters/IC/CImageCaptureTq11DualFront.h"
 #include "camfirm/filters/IC/CImageCaptureTq11DualPrime.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/CProcWindowService.h"
 #include "camfirm/service/CROIService.h"
 
@@ -36,7 +37,9 @@ int FramesToStopTicks(const CImageSensor* sensor) {
 }
 
 // The back end has two statistics streams. The channels of a pair use different ones.
-std::uint32_t StatisticsStream(std::uint64_t channel) { return channel == 0 || channel == CIMAGEFLOW_FCAM_IR ? 0 : 1; }
+std::uint32_t StatisticsStream(std::uint64_t channel) {
+  return channel == kWideChannel || channel == CIMAGEFLOW_FCAM_IR ? 0 : 1;
+}
 
 }  // namespace
 

@@ -17,6 +17,7 @@
 #include "camfirm/drivers/TIMER/CISPTimer.h"
 #include "camfirm/ffw64_rtxc/board/Processor.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace {
 

@@ -71,7 +71,6 @@ class CSystemConfigurator : public CObject {
   // The board's wiring. ConnectivitiesGet returns null for a channel that the board does not have.
   static const sConnectivity* ConnectivitiesGet(std::uint64_t channel);
   static void SifInterfaceUpdate(std::uint64_t channel, std::int32_t sif);
-  static constexpr bool IsRear(std::uint64_t channel) { return channel == 0 || channel == 1 || channel == 4; }
   // Buses and cameras are below 4. The lines are offsets in the ISP's GPIO block, the voltages in mV.
   static void GetDeviceSMBRegisterMap(std::uint64_t bus, sSMBSetupRegs* setup);
   static std::uint32_t GetDeviceSensorResetMap(std::uint64_t camera);

@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "camfirm/protocol/CameraChannels.h"
+
 // The numberings of the ISP's top-level block. They look alike but overlap, so each has a type of its own. A number
 // without a name is written as eDataSource{24}.
 
@@ -16,7 +18,7 @@ enum class eRegisterBank : std::uint32_t { Bank0 = 0, Bank1 = 1, None = 255 };
 
 // The bank from which a camera channel's front end runs.
 constexpr eRegisterBank ChannelBank(std::uint64_t channel) {
-  return channel == 1 || channel == 2 ? eRegisterBank::Bank1 : eRegisterBank::Bank0;
+  return channel == kTeleChannel || channel == kFrontChannel ? eRegisterBank::Bank1 : eRegisterBank::Bank0;
 }
 
 // What a go word starts: one pass through the pipeline, named after the place where its pixels enter.

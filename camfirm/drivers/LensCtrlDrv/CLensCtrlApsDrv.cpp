@@ -11,6 +11,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/CLensService.h"
 
 using namespace Lens;

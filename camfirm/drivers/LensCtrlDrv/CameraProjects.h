@@ -7,7 +7,6 @@
 // What the lens drivers conclude from the camera project in a module's memory.
 namespace Lens {
 
-inline constexpr std::uint64_t kWideChannel = 0, kTeleChannel = 1;
 inline constexpr std::uint32_t kFirstWideProject = 13;
 
 // These actuators are driven one way only, so their lens rests at the middle of the drive's range.

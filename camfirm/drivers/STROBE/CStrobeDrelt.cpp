@@ -13,6 +13,7 @@
 #include "camfirm/drivers/STROBE/DreltRegisters.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 using namespace drelt;
 
@@ -22,7 +23,6 @@ constexpr std::uint32_t kDeviceId = 0x01B6;
 constexpr std::uint32_t kOldDeviceId = 0x00B6;
 constexpr std::uint8_t kOldDeviceRevision = 0x10;
 constexpr std::uint32_t kOldestHardware = 0x102;
-constexpr std::uint64_t kInfraredChannel = 3;
 
 // The fields of sPowerRailInfo, in the order in which they are switched on.
 constexpr std::size_t kRails[] = {3, 4, 9, 8};

@@ -10,6 +10,7 @@
 #include "camfirm/filters/AlgoControl/params/StatParams.h"
 #include "camfirm/filters/AlgoControl/params/ToneParams.h"
 #include "camfirm/filters/AlgoControl/params/VisionParams.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 class CAlgoControl;
 class CFlowBase;
@@ -38,13 +39,6 @@ class CISPVisionStatsDrv;
 namespace algoctl {
 
 struct StillShading;
-
-constexpr std::uint64_t kWideChannel = 0;
-constexpr std::uint64_t kTeleChannel = 1;
-constexpr std::uint64_t kFrontChannel = 2;
-constexpr std::uint64_t kInfraredChannel = 3;
-constexpr std::uint64_t kSuperWideChannel = 4;
-constexpr bool IsRear(std::uint64_t channel) { return channel <= kTeleChannel || channel == kSuperWideChannel; }
 
 // The indices of sMetaData::fovRatios. Each is the field of view of the first camera over that of the second.
 enum FovRatio { kWideFromTele, kTeleFromWide, kSuperWideFromWide, kWideFromSuperWide };

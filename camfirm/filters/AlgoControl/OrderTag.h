@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "camfirm/bases/sMetaData.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 // The entries of the FIFOs that order the output of a camera pair. A tag names the channel whose frame is to leave
 // next.
@@ -12,7 +13,7 @@ namespace algoctl {
 // So the master's frame stands for channel 0 and the slave's for channel 1, whichever camera has which role.
 inline std::uint64_t OrderTagOf(const sMetaData& meta) {
   constexpr std::uint64_t kMarker = std::uint64_t{1} << 32;  // a FIFO cannot hold 0
-  const std::uint64_t channel = meta.chIndex <= 1 ? !meta.prevMS : meta.chIndex;
+  const std::uint64_t channel = IsInRearPair(meta.chIndex) ? !meta.prevMS : meta.chIndex;
   return kMarker | channel << 24 | meta.SyncTag();
 }
 

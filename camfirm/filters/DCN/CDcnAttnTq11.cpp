@@ -8,6 +8,7 @@
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 #include "camfirm/filters/DCN/CDcnAttnTq11State.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 using namespace AttentionFilter;
 
@@ -136,7 +137,7 @@ bool CDcnAttnTq11::NetworksAwait(const AttnFrameContext& context) {
 }
 
 void CDcnAttnTq11::ChannelStarted(std::uint64_t channel) {
-  if (channel == kIRChannel) {
+  if (channel == kInfraredChannel) {
     const CResourceLock lock(lock_);
     CLogger::Log("AD ChannelStarted %zu at 0x%llx\n", channel, static_cast<unsigned long long>(IspTimeCodeGet()));
     control_->wasEngaged = false;
@@ -149,7 +150,7 @@ void CDcnAttnTq11::ChannelStarted(std::uint64_t channel) {
 void CDcnAttnTq11::ChannelStopped(std::uint64_t channel) {
   constexpr int kDetail = 50;
   const CResourceLock lock(lock_);
-  if (channel == kIRChannel && initialized_) {
+  if (channel == kInfraredChannel && initialized_) {
     CLogger::Log("AD ChannelStopped %zu at 0x%llx\n", channel, static_cast<unsigned long long>(IspTimeCodeGet()));
     bool answers = true;
     for (AttnFrameContext& context : std::span(resource_->contexts, kContexts)) {

@@ -4,6 +4,7 @@
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/filters/DCN/CDcnAttnTq11State.h"
 #include "camfirm/filters/DCN/CVukDebugUtils.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 using namespace AttentionFilter;
 
@@ -35,7 +36,7 @@ enum eProperty : std::uint32_t {
 
 int CDcnAttnTq11::CmdPropertyWrite(CObject*, std::int32_t, std::uint64_t, void* record) {
   const auto [channel, count, id, value] = PropertyOf(record);
-  if (channel != 0 && channel != kIRChannel) {
+  if (channel != kWideChannel && channel != kInfraredChannel) {
     if (LogsErrors()) FFW_ERROR("DCN Propertywrite only for ch. 3 (0 as well for historial reasons");
     return 0;
   }

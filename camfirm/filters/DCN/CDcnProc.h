@@ -53,7 +53,6 @@ class CDetectionFilter : public CMultiFilter {
 class CDcnProc : public CDetectionFilter {
  public:
   enum eCommand : std::int32_t { kCmdOnlineCustomization, kCmdPropertyWrite, kCmdReserved };
-  static constexpr std::uint64_t kIRChannel = 3;
   static constexpr std::uint64_t kInputs = 4;
   static constexpr std::uint64_t kOutputs = 2;
   static constexpr std::uint64_t kPools = 1;

@@ -5,6 +5,7 @@
 #include "camfirm/common/Debug/CDebugUtility.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace {
 
@@ -43,13 +44,13 @@ CDcnProcTq11::CDcnProcTq11(const char* name, CObject* parent, int priority, std:
       postProcPipe_(new CPipe("PostProcPipe", this, kPipeDepth)),
       contextPool_(new CIndexPool(kContexts)) {
   TaskSpawn();
-  BindInput(kIRChannel, 0, kPostProcInput, postProcPipe_);
+  BindInput(kInfraredChannel, 0, kPostProcInput, postProcPipe_);
 }
 
 CDcnProcTq11::~CDcnProcTq11() {
   if (COzulClient* client = COzulClient::Ready()) client->UnRegIpcSapCallBacks(this);
   delete contextPool_;
-  if (BindInput(kIRChannel, 0, kPostProcInput, nullptr) != 0 && LogsErrors()) FFW_ERROR("BindInput failed");
+  if (BindInput(kInfraredChannel, 0, kPostProcInput, nullptr) != 0 && LogsErrors()) FFW_ERROR("BindInput failed");
   delete postProcPipe_;
 }
 

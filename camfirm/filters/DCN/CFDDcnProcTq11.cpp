@@ -7,6 +7,7 @@
 #include "camfirm/filters/DCN/CFDDcnProcTq11State.h"
 #include "camfirm/filters/DCN/DetectorPlatform.h"
 #include "camfirm/filters/DCN/modules/fd/FaceModel.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 using namespace FaceFilter;
 
@@ -27,12 +28,12 @@ CFDDcnProcTq11::CFDDcnProcTq11(const char* name, CObject* parent, int priority, 
       postProcPipe_(new CPipe("PostProcPipe", this, kPipeDepth)) {
   FFW_ASSERT(control_ && resource_ && postProcPipe_);
   TaskSpawn();
-  BindInput(kIRChannel, 0, kPostProcInput, postProcPipe_);
+  BindInput(kInfraredChannel, 0, kPostProcInput, postProcPipe_);
 }
 
 CFDDcnProcTq11::~CFDDcnProcTq11() {
   if (COzulClient* client = COzulClient::Ready()) client->UnRegIpcSapCallBacks(this);
-  BindInput(kIRChannel, 0, kPostProcInput, nullptr);
+  BindInput(kInfraredChannel, 0, kPostProcInput, nullptr);
   ReleaseResources();
   delete postProcPipe_;
   delete resource_;
@@ -138,18 +139,18 @@ void CFDDcnProcTq11::ContextRelease(FrameContext& context) {
 }
 
 void CFDDcnProcTq11::ChannelStarted(std::uint64_t channel) {
-  if (channel == kIRChannel) {
+  if (channel == kInfraredChannel) {
     control_->run = {.channelStartTime = IspMicrosecondsGet(), .ir = {}, .depth = {}};
     resource_->log.Clear();
   }
   CFDDcnProc::ChannelStarted(channel);
-  if (channel == kIRChannel)
+  if (channel == kInfraredChannel)
     CLogger::Log("FD ChannelStarted %zu at 0x%llx\n", channel, static_cast<unsigned long long>(IspTimeCodeGet()));
 }
 
 void CFDDcnProcTq11::ChannelStopped(std::uint64_t channel) {
   const CResourceLock lock(lock_);
-  if (channel == kIRChannel && initialized_) {
+  if (channel == kInfraredChannel && initialized_) {
     CLogger::Log("FD ChannelStopped %zu at 0x%llx\n", channel, static_cast<unsigned long long>(IspTimeCodeGet()));
     Drain();
     if (control_->showLogAtStop) resource_->log.Show(control_->showLogWithPauses);

@@ -4,6 +4,7 @@
 #include "camfirm/filters/DCN/CFDDcnProcTq11State.h"
 #include "camfirm/filters/DCN/CVukDebugUtils.h"
 #include "camfirm/filters/DCN/modules/fd/FaceModel.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 using namespace FaceFilter;
 
@@ -104,7 +105,7 @@ void CFDDcnProcTq11::SingleFrameModeSet(bool on) {
 }
 
 void CFDDcnProcTq11::CmdPropertyWrite(const PropertyRecord& record) {
-  if (record.channel != 0 && record.channel != kIRChannel) {
+  if (record.channel != kWideChannel && record.channel != kInfraredChannel) {
     CLogger::Print("FD Propertywrite only for ch. 3 (0 as well for historial reasons");
     return;
   }

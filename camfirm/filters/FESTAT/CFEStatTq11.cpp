@@ -13,6 +13,7 @@
 #include "camfirm/ffw64_rtxc/board/Processor.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/CPipelineDecimationService.h"
 
 constexpr char kLogSource[] = "filters/FESTAT/CFEStatTq11";
@@ -60,7 +61,7 @@ CFEStatTq11::CFEStatTq11(const char* name, CObject* parent, int priority, std::u
                          std::uint64_t channel)
     : CFEStatTq6(name, parent, priority, queueDepth, channel, kInputs, kOutputs, kPools) {
   constexpr std::uint16_t kLocalHistBins = 64;
-  unit_ = channel != 0 && channel != 3;
+  unit_ = channel != kWideChannel && channel != kInfraredChannel;
   int* handle = interruptHandles_;
   const auto serve = [&](const Source& source, CConfigDrv::InterruptHandler handler) {
     *handle++ = CConfigDrv::Instance()->InterruptRegister(eAispInterruptSource{source[unit_]}, handler, this);

@@ -4,6 +4,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CFSM.h"
 #include "camfirm/filters/FESTAT/CFEStat.h"
 #include "camfirm/filters/FESTAT/FEStatState.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 class CFEStatsDrvTq11;
 struct _clkblk;
@@ -65,7 +66,7 @@ class CFEStatTq6 : public CFEStat {
   virtual void ConfigRTDMAs(const FrameSlot&) {}
 
   // The frame cycle.
-  bool HasDenseGrid() const { return channel_ < 2; }
+  bool HasDenseGrid() const { return IsInRearPair(channel_); }
   bool IsLinked() const;
   void FramePost(eCFEStatOutput output, CBuffer* hostMetaData);
   void HistogramCaptureEnd(int result);

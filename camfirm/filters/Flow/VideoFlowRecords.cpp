@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "camfirm/filters/Flow/FlowDmaBits.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 std::uint32_t flow::BesOutputBits(std::span<const sFlowBaseOutStrmConfig> streams) {
   std::uint32_t bits = 0;
@@ -30,6 +31,6 @@ void sIspPipelineInfoTq11::SyncRecordFill(const sIspPipelineInfoTq11& from, CBuf
   syncRec->buffers[FlowSyncSlot::kMetaData] = input[FlowSlot::kMetaData];
   syncRec->buffers[FlowSyncSlot::kHostMetaData] = input[FlowSlot::kHostMetaData];
   syncRec->buffers[FlowSyncSlot::kVisionImage] =
-      channel == sMetaData::kIRChannel ? from.sel3Buf : from.intermediate.visionImage;
+      channel == kInfraredChannel ? from.sel3Buf : from.intermediate.visionImage;
   syncRec->state = sFlowSyncRecord::kFilling;
 }

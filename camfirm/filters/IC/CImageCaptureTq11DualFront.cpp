@@ -9,14 +9,13 @@
 #include "camfirm/filters/IC/CImageCaptureTq6.h"
 #include "camfirm/filters/IC/ExposureRecords.h"
 #include "camfirm/filters/IC/IcProperties.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace {
 
 constexpr char kLogSource[] = "filters/IC/CImageCaptureTq11DualFront";
 
 constexpr std::uint32_t kWatchdogFrames = 3;
-constexpr std::uint32_t kColourChannel = 2;
-constexpr std::uint32_t kInfraredChannel = 3;
 constexpr std::uint32_t kProbeModeInterleaved = 1;
 
 using Front = CImageCaptureTq11DualFront;
@@ -128,7 +127,7 @@ bool CImageCaptureTq11DualFront::PropertyWrite(std::uint32_t index, std::uint32_
       if (value == 0 && IsSynchronised()) value = 1;
       return false;
     case PAIR_PROPERTY_CLOCK_MASTER:
-      if (value != kColourChannel && LogsErrors()) FFW_ERROR("Unsupported clock master %d", value);
+      if (value != kFrontChannel && LogsErrors()) FFW_ERROR("Unsupported clock master %d", value);
       return true;
     case PAIR_PROPERTY_REFERENCE:
       reference_ = value == kInfraredChannel ? kSlave : kMaster;

@@ -16,6 +16,7 @@
 #include "camfirm/filters/IC/CImageCaptureTq11DualPrime.h"
 #include "camfirm/filters/IC/CImageCaptureTq6.h"
 #include "camfirm/filters/PDE/PDERecords.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/CLensService.h"
 #include "camfirm/service/CProcWindowService.h"
 
@@ -74,7 +75,7 @@ void PoseMirror(sExtBaseCalData& record) {
 }  // namespace
 
 void CImageCaptureTq11DualPrime::DistortionCreate() {
-  distortion_ = new CDistDrv(baseChannel_ == 0 ? "DistDrv" : "DistDrvSWide", this, LENS_PAIR_TELE_WIDE);
+  distortion_ = new CDistDrv(baseChannel_ == kWideChannel ? "DistDrv" : "DistDrvSWide", this, LENS_PAIR_TELE_WIDE);
   FFW_ASSERT(distortion_ != nullptr);
 }
 
@@ -99,7 +100,7 @@ void CImageCaptureTq11DualPrime::CalibrationLoad(std::uint32_t index, bool withP
   if (!sensor || sensor->DistCalDataGet(&opticsWork_.cal) != 0) return;
   sExtBaseCalData pose;
   const bool hasPose = withPose && sensor->ExtBaseCalDataGet(&pose) == 0;
-  distortion_->SetCalibrationData(baseChannel_ == 0 ? LensOf(index) : ofSecondPair, &opticsWork_.cal,
+  distortion_->SetCalibrationData(baseChannel_ == kWideChannel ? LensOf(index) : ofSecondPair, &opticsWork_.cal,
                                   hasPose ? &pose : nullptr);
 }
 

@@ -15,6 +15,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/IC/CImageCaptureTq11.h"
 #include "camfirm/filters/IC/IcTime.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace {
 
@@ -322,8 +323,6 @@ int CImageCaptureTq11::SignalProcessor(SemaphoreId semaphore) {
 }
 
 void CImageCaptureTq11::FrameStartServe() {
-  constexpr std::uint64_t kFrontColorChannel = 2;
-
   // A simulated sensor signals the trigger itself, so no interrupt has counted the frame.
   if (devices_.sensor && devices_.sensor->IsSimulated()) {
     ++frame_.count;
@@ -346,7 +345,7 @@ void CImageCaptureTq11::FrameStartServe() {
     ProjectorConfigCheck(eProjectorCheck::NextPulse);
   } else if (IsTofSoftwareSynced() && !tof_.dnlActive) {
     devices_.tof->TriggerManualSync(sideBand_.frameStartTime);
-  } else if (channel_ == kFrontColorChannel) {
+  } else if (channel_ == kFrontChannel) {
     AEUpdateTrigger(true);
   }
   if (devices_.lpdp && count == 1) devices_.lpdp->PHYCheckEqualizationBypass(channel_);

@@ -7,12 +7,12 @@
 #include "camfirm/filters/IC/CImageCaptureTq6.h"
 #include "camfirm/filters/IC/GainSplit.h"
 #include "camfirm/filters/IC/UpdatePlan.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace {
 
 constexpr char kLogSource[] = "filters/IC/CImageCaptureTq6AE";
 
-constexpr std::uint64_t kFrontColorChannel = 2;
 constexpr std::uint8_t kPairedBracketModes[] = {5, 6, 7, 16, kAEBracketModeMultiChannel};
 constexpr std::uint8_t kHdrBracketModes[] = {1, 6};
 constexpr std::uint8_t kTagReadoutSync = 4;  // A bit of `bktTag`.
@@ -101,7 +101,7 @@ ic::UpdateLatencies CImageCaptureTq6::UpdateLatenciesGet(const sAEMetaData& ae) 
 }
 
 bool CImageCaptureTq6::NeedsReadoutSlot(const sAEMetaData& ae) const {
-  if (channel_ == kFrontColorChannel && ae.bktFirst && (ae.bktTag & kTagReadoutSync) &&
+  if (channel_ == kFrontChannel && ae.bktFirst && (ae.bktTag & kTagReadoutSync) &&
       std::ranges::count(kPairedBracketModes, ae.bktMode) != 0)
     return true;
   // The colour camera has prepared its next frame already, and this one may still have to.

@@ -14,13 +14,13 @@
 #include "camfirm/ffw64_rtxc/ffw/CTimeProfiler.h"
 #include "camfirm/filters/IC/CImageCaptureTq6.h"
 #include "camfirm/filters/IC/IcTime.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "hardware/Hw.h"
 
 namespace {
 
 constexpr char kLogSource[] = "filters/IC/CImageCaptureTq6";
 
-constexpr std::uint64_t kInfraredChannel = 3;
 constexpr std::uint32_t kOisLoopRateHz = 1000;
 constexpr std::uint32_t kSifErrorsPerRecovery = 128;
 constexpr std::uint64_t kSensorFaultDump = 0xeaa0a;  // A special function of the sensor drivers.

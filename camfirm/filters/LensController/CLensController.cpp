@@ -16,6 +16,7 @@
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace {
 
@@ -413,9 +414,9 @@ int CLensController::ApsFieldCalibration(Channel channel, sLCApsFieldCalibration
   return WithDriver(LC_CMD_APS_FIELD_CALIBRATION, channel, [&](CLensCtrlDrv& driver) {
     constexpr Ticks kPowerDownMs = 10;
     const bool powered = ::Lens::CalibrationPowerOn();
-    const bool isTele = channel == ::Lens::kTeleChannel;
+    const bool isTele = channel == kTeleChannel;
     if (isTele) driver.adjacentLensPosition = {};
-    if (CLensCtrlDrv* wide = Driver(::Lens::kWideChannel); isTele && wide && wide->OisDevice()) {
+    if (CLensCtrlDrv* wide = Driver(kWideChannel); isTele && wide && wide->OisDevice()) {
       driver.adjacentLensPosition = wide->GetLensPosition();
       driver.FocusDevice().GravityZSet(wide->FocusDevice().GravityZGet());
     }

@@ -16,10 +16,8 @@
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/sMotionDataMeta.h"
-
-using Lens::kTeleChannel;
-using Lens::kWideChannel;
 
 namespace {
 

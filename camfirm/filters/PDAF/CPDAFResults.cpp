@@ -11,6 +11,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/filters/PDAF/CPDAFState.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/CProcWindowService.h"
 #include "camfirm/service/CROIService.h"
 
@@ -111,7 +112,6 @@ void CPDAF::State::ResultsPost(Channel& channel) {
 // When the wide camera has no data, all fall back to contrast together. When only the tele camera has none, it stays
 // where it is for as long as the wide camera remains in focus through the hints.
 void CPDAF::State::postOutputMultiCam() {
-  constexpr std::size_t kWide = 0, kTele = 1;
   std::uint32_t stable = 0;
   for (std::size_t index = 0; index < kChannels; ++index) {
     if (!IsEnabled(index)) continue;
@@ -123,14 +123,16 @@ void CPDAF::State::postOutputMultiCam() {
   }
   stableMask_ &= stable;
 
-  const bool fallsBack = IsEnabled(kWide) && !outputs_[kWide].available;
+  const bool fallsBack = IsEnabled(kWideChannel) && !outputs_[kWideChannel].available;
   for (std::size_t index = 0; index < kChannels; ++index) {
     if (!IsEnabled(index)) continue;
     PDAF::Output& output = outputs_[index];
     channels_[index]->controller.forced = fallsBack;
     if (fallsBack) NoDataMake(output);
-    postOutputToCAF(*channels_[index],
-                    index == kTele && stable >> kWide & 1 && !output.available && hintCounts_[kWide] > 1, output);
+    postOutputToCAF(
+        *channels_[index],
+        index == kTeleChannel && stable >> kWideChannel & 1 && !output.available && hintCounts_[kWideChannel] > 1,
+        output);
     RegionsRecord(index, output);
   }
 }

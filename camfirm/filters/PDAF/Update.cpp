@@ -7,6 +7,7 @@
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/filters/PDAF/PixelEngine/Engine.h"
 #include "camfirm/filters/PDAF/Rects.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace PDAF {
 namespace {
@@ -93,7 +94,7 @@ void StatisticsSetup(const SensorDescr& descr, const FrameInfo& frame, float dev
       Square(deviation) / 8192 * Square(descr.params[SensorDescr::kPhaseGain] / 2.5f) * pattern.magnitudeFactor;
   out.blockSize[0] = descr.tuning.engine.blockSize0;
   out.blockSize[1] = descr.tuning.engine.blockSize1;
-  out.mixingStrength = frame.channel == 0 ? EstimateCurve(kMixing, frame.NoiseGain()) : 0;
+  out.mixingStrength = frame.channel == kWideChannel ? EstimateCurve(kMixing, frame.NoiseGain()) : 0;
   out.texture[0] = {pattern.spreadLimits[0], 200};
   out.texture[1] = {pattern.spreadLimits[1], 50};
   out.texture[2] = {pattern.spreadLimits[2], 10};

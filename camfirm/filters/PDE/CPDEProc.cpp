@@ -156,8 +156,8 @@ bool CPDEProc::Dispatch(eCPDEUseCase useCase) {
       if (LogsErrors()) FFW_ERROR("unknown input channel for rear portrait %zu", channel);
       return false;
     case CPDEPROC_USECASE_FRONT_STEREO:
-      if (channel == kIrChannel) return FrontStereoHandleFrameIr();
-      if (channel == kRgbChannel) return FrontStereoHandleFrameRGB();
+      if (channel == kInfraredChannel) return FrontStereoHandleFrameIr();
+      if (channel == kFrontChannel) return FrontStereoHandleFrameRGB();
       if (LogsErrors()) FFW_ERROR("unknown input channel for front portrait %zu", channel);
       return false;
     default:
@@ -380,7 +380,7 @@ void CPDEProc::ChannelStopped(std::uint64_t channel) {
       channel, s_.framesSent, s_.framesCompleted, s_.busy, s_.startedChannels);
   for (Ring& ring : s_.rings)
     while (!ring.IsEmpty()) Take(ring);
-  if (channel == kIrChannel) {
+  if (channel == kInfraredChannel) {
     TolvinGMCScanAbandon();
     s_.gmc.phase = GmcPhase::Wanted;
     s_.tolvin.sequence = Sequence::SingleFrame;

@@ -182,8 +182,9 @@ void CPDEProc::PropertyApply(std::uint32_t id, std::uint32_t value) {
 }
 
 void CPDEProc::OutputConfigApply(std::uint64_t channel, const sPDEOutputConfig& config) {
-  if (channel != kIrChannel && channel > kTeleChannel) return;
-  pde::OutputConfig& stored = s_.roads[channel == kIrChannel ? CPDEPROC_USECASE_TOLVIN : CPDEPROC_USECASE_SDOF].config;
+  if (channel != kInfraredChannel && channel > kTeleChannel) return;
+  pde::OutputConfig& stored =
+      s_.roads[channel == kInfraredChannel ? CPDEPROC_USECASE_TOLVIN : CPDEPROC_USECASE_SDOF].config;
   stored.enabled = true;
   const bool isResult = config.output == CPDEPROC_POOL_NORMALIZED || config.output == CPDEPROC_POOL_DEPTH ||
                         (config.output <= CPDEPROC_POOL_DY && config.format & sPDEOutputConfig::kGmsMode);
@@ -192,7 +193,7 @@ void CPDEProc::OutputConfigApply(std::uint64_t channel, const sPDEOutputConfig& 
     if (stored != wanted) s_.regsType = PDE_REGS_NONE;
     stored = wanted;
   }
-  if (channel == kIrChannel) s_.roads[CPDEPROC_USECASE_FRONT_STEREO].config = stored;
+  if (channel == kInfraredChannel) s_.roads[CPDEPROC_USECASE_FRONT_STEREO].config = stored;
 }
 
 int CPDEProc::TolvinSetRef(const sCIspCmdChDataFileLoad* load) {

@@ -99,7 +99,7 @@ void CPDEProc::TolvinGMCTargetsSet(const Road& road) {
 }
 
 // The IR camera's exposure control waits for the end of each run.
-void CPDEProc::TolvinGMCNotify() { BuffersPost(OutputIndexGet(kIrChannel, 0, CPDEPROC_OUTPUT_AEIR), {nullptr}); }
+void CPDEProc::TolvinGMCNotify() { BuffersPost(OutputIndexGet(kInfraredChannel, 0, CPDEPROC_OUTPUT_AEIR), {nullptr}); }
 
 void CPDEProc::TolvinGMCRun(const Road& road, const InputSet& frame) {
   GmcState& gmc = s_.gmc;

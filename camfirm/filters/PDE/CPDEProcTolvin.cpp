@@ -390,7 +390,7 @@ void CPDEProc::TolvinFPDNotifySafety(const InputSet& frame, bool verdict) {
   const sMetaData& meta = *frame.Meta();
   const bool safe = verdict || (s_.properties.safetyMode == kLowPowerIsSafe && SubModeOf(meta) == PATTERN_SPARSE_LOW);
   s_.tolvin.safetyState = safe;
-  CPipe* pipe = Output(OutputIndexGet(kIrChannel, 0, CPDEPROC_OUTPUT_IC));
+  CPipe* pipe = Output(OutputIndexGet(kInfraredChannel, 0, CPDEPROC_OUTPUT_IC));
   if (!pipe) return;
   const sPDEProjectorSafety report = {SubModeOf(meta) | (safe ? 0 : sPDEProjectorSafety::kUnsafe), meta.frameNumber,
                                       meta.timestamp};
@@ -412,7 +412,7 @@ void CPDEProc::TolvinGetLastFace(const InputSet& frame, bool colour) {
   const CProcWindowService* windows = CProcWindowService::instance;
   if (!CROIService::instance || !windows || meta.chIndex >= kChannels) return;
   if (CROIService::instance->GetLatest(colour ? ROI_FACES : ROI_IR_FACES, &s_.faces,
-                                       colour ? kRgbChannel : meta.chIndex) != 0)
+                                       colour ? kFrontChannel : meta.chIndex) != 0)
     return;
   const std::uint32_t age = ClockToMicroSecondConvert(Saturate<std::uint32_t>(GetTimePassed(s_.faces.timeCode)));
   if (s_.faces.count == 0 || age > s_.properties.faceAgeLimit) return;

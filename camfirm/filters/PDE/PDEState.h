@@ -12,12 +12,12 @@
 #include "camfirm/ffw64_rtxc/ffw/CPooledObjects.h"
 #include "camfirm/filters/PDE/CPDEProc.h"
 #include "camfirm/filters/PDE/PDERecords.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/RoiRecords.h"
 
 // The state of the depth filter. Every record holds references of its own on its buffers.
 namespace pde {
 
-inline constexpr std::uint64_t kWideChannel = 0, kTeleChannel = 1, kRgbChannel = 2, kIrChannel = 3;
 inline constexpr std::uint32_t kNone = ~0u;
 inline constexpr std::uint32_t kModeFactor = 1000;  // Two fields of the metadata carry a mode in their thousands.
 

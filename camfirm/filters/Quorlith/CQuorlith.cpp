@@ -4,12 +4,12 @@
 
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/filters/Quorlith/QuorlithChannel.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace {
 
 constexpr std::uint64_t kStackBytes = 2048;
 constexpr std::uint32_t kDefaultDropGrace = 30;
-constexpr std::uint64_t kFirstFrontChannel = 2;
 
 }  // namespace
 
@@ -49,7 +49,7 @@ void CQuorlith::ParamReset(std::uint64_t channel) {
   quorlith::ChannelParams* params = channels_[channel];
   std::destroy_at(params);
   std::construct_at(params);
-  params->flashMultiPass = channel != sMetaData::kIRChannel;
+  params->flashMultiPass = channel != kInfraredChannel;
 }
 
 void CQuorlith::ChannelStarted(std::uint64_t index) {
@@ -57,7 +57,7 @@ void CQuorlith::ChannelStarted(std::uint64_t index) {
   channel.dropsInWindow = channel.failedPosts = 0;
   channel.dropGrace = kDefaultDropGrace;
   const CSystemConfigurator* system = CSystemConfigurator::instance;
-  if (index >= kFirstFrontChannel) channel.frontPair = system && system->FrontPairSyncGet();
+  if (!IsInRearPair(index)) channel.frontPair = system && system->FrontPairSyncGet();
 }
 
 void CQuorlith::ChannelStopped(std::uint64_t index) {

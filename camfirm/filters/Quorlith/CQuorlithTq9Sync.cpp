@@ -7,13 +7,11 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Algorithm/3A/CAWBVorte.h"
 #include "camfirm/filters/Quorlith/QuorlithSyncChannel.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace {
 
 constexpr char kLogSource[] = "filters/Quorlith/CQuorlithTq9";
-constexpr std::uint64_t kWide = 0, kTele = 1, kFrontRgb = 2;
-
-bool IsRear(std::uint64_t channel) { return channel < kFrontRgb; }
 
 // A slave has its part in the master's still if its own exposure follows the bracket or the flash.
 bool FollowsBracket(const sMetaData& meta) { return quorlith::IsOfBracket(meta); }
@@ -35,7 +33,7 @@ void IRFrameReport(const HostMetaData& master, const HostMetaData& slave) {
   list->count = index + 1;
   sHostSlaveCamera& frame = list->records[index];
   frame.version = 1;
-  frame.channel = sMetaData::kIRChannel;
+  frame.channel = kInfraredChannel;
   if (const auto* projector = slave.Get<sCIspMetaDataSharedProjector>()) frame.projectorPattern = projector->pattern;
 }
 
@@ -83,7 +81,7 @@ void CQuorlithTq9::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuff
       MasterSlaveProcess(channel, {buffers, count}, sFrameExtraInfo::From(context));
       return BuffersRelease({buffers, count});
     }
-    if (IsRear(channel.channel)) SlaveAWBProcess(channel.channel, *meta);
+    if (IsInRearPair(channel.channel)) SlaveAWBProcess(channel.channel, *meta);
   }
   CQuorlith::BufferProcessor(pin, count, buffers, contextLength, context);
 }
@@ -175,7 +173,7 @@ void CQuorlithTq9::SetMark(FrameSet& set) {
         sync_[index]->whiteBalance = matched;
     }
     SlaveAWBProcess(index, meta);
-    if (IsRear(index)) channels_[index]->channelsInSync = isProcessed(index) ? processed : 1;
+    if (IsInRearPair(index)) channels_[index]->channelsInSync = isProcessed(index) ? processed : 1;
   });
 }
 
@@ -229,11 +227,11 @@ void CQuorlithTq9::SetStamp(FrameSet& set) {
   }
 
   if (channels_[set.master]->pdeEnable) {
-    if (set.master != kFrontRgb) AssignPairedChannelsForPDE(set);
+    if (set.master != kFrontChannel) AssignPairedChannelsForPDE(set);
     return;
   }
   set.ForEach([&](std::uint64_t index, sMSFrameDescriptor& frame) {
-    if (set.master != kFrontRgb) {
+    if (set.master != kFrontChannel) {
       frame.Meta().syncSolo = true;
       SyncWordReport(frame, channels_[index]->channelsInSync);
     } else if (const auto* input = frame.Host().Get<sCIspMetaDataSharedInput>()) {
@@ -244,10 +242,10 @@ void CQuorlithTq9::SetStamp(FrameSet& set) {
 
 // The depth engine pairs the wide camera's frame with the tele camera's while that is the master.
 void CQuorlithTq9::AssignPairedChannelsForPDE(FrameSet& set) {
-  const bool hasPair = set.master == kTele && set.frames[kWide];
-  const bool wideIsShown = set.isStill || channels_[kWide]->slaveProcMode == QUORLITH_SLAVE_PROC_FULL;
+  const bool hasPair = set.master == kTeleChannel && set.frames[kWideChannel];
+  const bool wideIsShown = set.isStill || channels_[kWideChannel]->slaveProcMode == QUORLITH_SLAVE_PROC_FULL;
   set.ForEach([&](std::uint64_t index, sMSFrameDescriptor& frame) {
-    const bool paired = hasPair && IsRear(index);
+    const bool paired = hasPair && IsInRearPair(index);
     frame.Meta().syncSolo = !paired;
     channels_[index]->channelsInSync = paired && wideIsShown ? 2 : 1;
     SyncWordReport(frame, channels_[index]->channelsInSync);

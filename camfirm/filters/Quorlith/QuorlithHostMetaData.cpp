@@ -7,6 +7,7 @@
 #include "camfirm/bases/HostMetaSections.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/math/FixedPoint.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace quorlith {
 namespace {
@@ -152,12 +153,11 @@ void FillHostMetaData(const sMetaData& meta, CBuffer* buffer) {
 
 void GenerateHostMetaData(const sMetaData& meta, CBuffer* destination, CBuffer* source, std::uint32_t channelsInSync,
                           eCopy copy) {
-  constexpr std::uint8_t kRearChannels = 2;
   const HostMetaData to = HostMetaDataOf(destination), from = HostMetaDataOf(source);
   if (!to || !from) return;
   *to.Header() = *from.Header();
   destination->PayloadSet(std::min(source->payload[0], destination->size[0]));
-  if (auto* input = from.Get<sCIspMetaDataSharedInput>(); input && meta.chIndex < kRearChannels)
+  if (auto* input = from.Get<sCIspMetaDataSharedInput>(); input && IsInRearPair(meta.chIndex))
     input->syncTag = meta.SyncWordWith(channelsInSync);
 
   const SectionCopier copier(to, from);

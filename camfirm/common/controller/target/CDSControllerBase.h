@@ -7,6 +7,7 @@
 #include "camfirm/common/controller/target/sDSCChannelInfo.h"
 #include "camfirm/common/controller/target/sDSCSession.h"
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 class CAlgoControl;
 class CBufferPoolDynamicDummy;
@@ -201,7 +202,9 @@ class CDSControllerBase : public CObject {
 #undef COMMAND_TOPIC
 
   sDSCChannelInfo& Channel(std::uint64_t channel) const { return info_[channel]; }
-  sDSCChannelInfo& Partner(const sDSCChannelInfo& info) const { return Channel(info.channel == 0 ? 1 : 0); }
+  sDSCChannelInfo& Partner(const sDSCChannelInfo& info) const {
+    return Channel(info.channel == kWideChannel ? kTeleChannel : kWideChannel);
+  }
   void ChannelCommonInit(std::uint64_t channel);
   static void SizeLimitsRead(sDSCChannelInfo& info);
   // The name gets the number appended. A size of 0 is configured later.

@@ -10,6 +10,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace {
 
@@ -277,6 +278,5 @@ int CDSControllerBase::ImageCaptureInit(std::uint64_t channel) {
 
 bool CDSControllerBase::IsPaired(std::uint64_t channel) const {
   const CSystemConfigurator* board = CSystemConfigurator::instance;
-  return board && CSystemConfigurator::IsRear(channel) && (board->MasterSlaveMaskGet() >> channel & 1) &&
-         board->StatsMasterGet() == channel;
+  return board && IsRear(channel) && (board->MasterSlaveMaskGet() >> channel & 1) && board->StatsMasterGet() == channel;
 }

@@ -11,6 +11,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CObjectTree.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/ffw64_rtxc/ffw/Rounding.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace {
 
@@ -105,7 +106,7 @@ void SetupDefaults(sDSCChannelInfo& info) {
 }
 
 std::uint16_t RawLineLimit(std::uint64_t channel) {
-  if (channel <= 1 && PlatformIsOneOf({145, 161, 172, 173, 194, 195})) return 2048;
+  if (IsInRearPair(channel) && PlatformIsOneOf({145, 161, 172, 173, 194, 195})) return 2048;
   return PlatformIsOneOf({162, 164}) ? 1843 : 1024;
 }
 

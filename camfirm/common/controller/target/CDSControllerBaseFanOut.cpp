@@ -3,15 +3,12 @@
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/protocol/HostCommands.h"
 
 namespace {
 
 constexpr char kLogSource[] = "common/controller/target/CDSControllerBase";
-
-constexpr std::uint32_t kWide = 0;
-constexpr std::uint32_t kFrontRGB = 2;
-constexpr std::uint32_t kFrontIR = 3;
 
 std::uint32_t MasterOf(std::uint32_t channel) {
   return CSystemConfigurator::instance ? CSystemConfigurator::instance->MasterChannelGet(channel) : channel;
@@ -49,14 +46,14 @@ CDSControllerBase::CommandTargets CDSControllerBase::TargetsOf(const CHostComman
                                                                std::uint32_t addressed) const {
   const bool isForStatsMaster = UseWideAsStats3AMaster(Channel(addressed)) && IsForStatsMaster(command, code);
   if (!switches_.masterSlaveSync || !command.IsMultiChannel())
-    return {isForStatsMaster && CSystemConfigurator::IsRear(addressed) ? kWide : addressed, 0};
+    return {isForStatsMaster && IsRear(addressed) ? kWideChannel : addressed, 0};
 
   const bool isForGroup = Has(code, kForGroup);
   const std::uint32_t master = MasterOf(addressed);
-  if (!CSystemConfigurator::IsRear(master))
-    return {master, isForGroup ? 1u << (master == kFrontRGB ? kFrontIR : kFrontRGB) : 0};
+  if (!IsRear(master))
+    return {master, isForGroup ? 1u << (master == kFrontChannel ? kInfraredChannel : kFrontChannel) : 0};
 
-  const std::uint32_t first = isForStatsMaster || Has(code, kForWide) ? kWide : master;
+  const std::uint32_t first = isForStatsMaster || Has(code, kForWide) ? kWideChannel : master;
   const std::uint32_t takers = TakersOf(code);
   return {takers >> first & 1 ? first : CSystemConfigurator::kNoChannel,
           isForGroup ? GroupOf(command, first) & takers & ~(1u << first) : 0};

@@ -5,6 +5,7 @@
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/CPipelineDecimationService.h"
 
 namespace {
@@ -100,7 +101,7 @@ bool CDSControllerBase::UseWideAsStats3AMaster(const sDSCChannelInfo&) const {
 }
 
 const sDSCChannelInfo* CDSControllerBase::RearLeaderOf(std::uint64_t channel) const {
-  if (!switches_.masterSlaveSync || !CSystemConfigurator::IsRear(channel)) return nullptr;
+  if (!switches_.masterSlaveSync || !IsRear(channel)) return nullptr;
   const CSystemConfigurator& board = *CSystemConfigurator::instance;
   const std::uint32_t leader = board.StatsMasterModeGet() ? board.StatsMasterGet() : board.MasterChannelGet(channel);
   if (leader == channel || leader >= channels_) return nullptr;

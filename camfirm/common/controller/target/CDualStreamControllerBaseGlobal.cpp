@@ -17,6 +17,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CTimeProfiler.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/filters/MotionCapture/CMotionCaptureBase.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/protocol/HostCommands.h"
 #include "camfirm/service/PowerControlService/CPowerControlService.h"
 
@@ -387,7 +388,7 @@ struct CDualStreamControllerBase::GlobalCommands {
     if (!board) return 0;
     board->StatsMasterModeSet(mode);
     board->StatsMasterSet(channel);
-    if (CSystemConfigurator::IsRear(channel) && channel < c.channels_) c.generation_->SetStatsMaster(channel, mode);
+    if (IsRear(channel) && channel < c.channels_) c.generation_->SetStatsMaster(channel, mode);
     return 0;
   }
 

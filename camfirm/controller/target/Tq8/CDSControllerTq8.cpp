@@ -174,7 +174,7 @@ int CDSControllerTq8::DefaultConfigurationSetup(sDSCChannelInfo& info) {
   if (info.awb) info.awb->ColorHistConfigUpdate(channel, &dsc::kDefaultColorHist);
   const int result = statistics.StatPixelOutputConfig({}, static_cast<eFEStatsPixelOutputSrc>(extension.pixelOutput));
 
-  if (channel == 0) {
+  if (channel == kWideChannel) {
     for (const dsc::DutyCycleTable& table : dsc::kDutyCycles)
       PipelineDutyCyclControlInit(channel, table.rows.data(), dsc::kDutyCycleRows, table.mode);
   }

@@ -7,6 +7,7 @@
 #include "camfirm/controller/target/Tq8/ZoomGeometry.h"
 #include "camfirm/controller/target/Tq8/sDSCChannelInfoTq8.h"
 #include "camfirm/ffw64_rtxc/ffw/CFSM.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 class CAlgoControlBESProc;
 class CAlgoControlBayerProc;
@@ -92,7 +93,9 @@ class CDSControllerTq8 : public CDSControllerBase {
   static constexpr std::uint32_t kSlots = 2;
   static constexpr std::uint32_t kProcessingSessions = 10;
   static constexpr std::uint32_t kPropertyWaitSensorReady = 0x6080;
-  static constexpr std::uint32_t SlotOf(std::uint64_t channel) { return channel == 0 || channel == 3 ? 0 : 1; }
+  static constexpr std::uint32_t SlotOf(std::uint64_t channel) {
+    return channel == kWideChannel || channel == kInfraredChannel ? 0 : 1;
+  }
 
   // The groups of the decimation service.
   enum eDutyCycleGroup : std::uint32_t { DUTY_EVERY_FRAME = 0, DUTY_240_FPS = 1, DUTY_60_FPS = 2, DUTY_120_FPS = 3 };

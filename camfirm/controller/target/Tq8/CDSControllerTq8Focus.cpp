@@ -22,6 +22,7 @@
 #include "camfirm/filters/LensController/CLensController.h"
 #include "camfirm/filters/PDAF/CPDAF.h"
 #include "camfirm/filters/Quorlith/CQuorlith.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/protocol/HostCommands.h"
 #include "camfirm/service/CProcWindowService.h"
 #include "camfirm/service/CROIService.h"
@@ -121,7 +122,7 @@ void CDSControllerTq8::StabiliserBracketingModeSend(const sDSCChannelInfo& info,
                                                     bool rearPair) const {
   if (!lensController_) return;
   for (std::uint64_t channel = 0; channel < channels_; ++channel) {
-    if (rearPair ? channel > 1 : channel != master) continue;
+    if (rearPair ? !IsInRearPair(channel) : channel != master) continue;
     lensController_->DriverPropertyAccess(channel, CLensCtrlDrv::PROPERTY_OIS_MODE_SWITCH,
                                           info.exposure.oisBracketingMode, true);
   }

@@ -14,6 +14,7 @@
 #include "camfirm/filters/Algorithm/3A/CToneCurve.h"
 #include "camfirm/filters/FESTAT/CFEStat.h"
 #include "camfirm/filters/PDAF/CPDAF.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/CProcWindowService.h"
 
 namespace {
@@ -320,17 +321,18 @@ std::uint32_t CDSControllerTq8::GroupOrDefaultMask(std::uint64_t channel) const 
 // The reference is the camera with the widest view in the group: channel 4, then 0, then 1.
 void CDSControllerTq8::MapRefCamNormalizedRect2TargetCam(std::uint64_t channel, const sCIspRectNormalized& in,
                                                          sCIspRectNormalized* out) {
-  constexpr std::uint64_t kWide = 0, kTele = 1, kUltraWide = 4;
   const std::uint32_t mask = GroupOrDefaultMask(channel);
   const float first = Channel(channel).multiCam.fieldOfView[0] / float{kZoom1x};
   const float second = Channel(channel).multiCam.fieldOfView[1] / float{kZoom1x};
   float ratio;
-  if (mask >> kUltraWide & 1)
-    ratio = channel == kTele ? Quotient(1.0f, first * second) : channel == kWide ? Quotient(1.0f, second) : 1;
-  else if (mask >> kWide & 1)
-    ratio = channel == kTele ? Quotient(1.0f, first) : channel == kUltraWide ? second : 1;
+  if (mask >> kSuperWideChannel & 1)
+    ratio = channel == kTeleChannel   ? Quotient(1.0f, first * second)
+            : channel == kWideChannel ? Quotient(1.0f, second)
+                                      : 1;
+  else if (mask >> kWideChannel & 1)
+    ratio = channel == kTeleChannel ? Quotient(1.0f, first) : channel == kSuperWideChannel ? second : 1;
   else
-    ratio = channel == kWide ? first : channel == kUltraWide ? first * second : 1;
+    ratio = channel == kWideChannel ? first : channel == kSuperWideChannel ? first * second : 1;
   CProcWindowService::MapRawNormalizedRect(ratio, &in, out);
 }
 

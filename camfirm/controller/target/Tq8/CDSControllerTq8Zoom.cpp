@@ -11,6 +11,7 @@
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/CProcWindowService.h"
 
 namespace {
@@ -249,7 +250,6 @@ int CDSControllerTq8::ChannelZoom(sDSCChannelInfo& info, std::uint16_t factor, b
 
 int CDSControllerTq8::ProcessMulitCamZoomCommand(CHostCommand& command, const bool* reconfigure) {
   enum { kRear, kThirdRear, kFront, kGroups };
-  constexpr std::uint16_t kThirdRearChannel = 4;
   auto request = command.Read<sCIspCmdMultiCamZoom>();
   if (request.count > sCIspCmdMultiCamZoom::kEntries) return kCommandFailed;
 
@@ -260,8 +260,8 @@ int CDSControllerTq8::ProcessMulitCamZoomCommand(CHostCommand& command, const bo
     if (!IsSetUp(entry.channel)) return kCommandFailed;
     for (std::uint16_t* factor : {&entry.backEndScaler, &entry.auxiliary, &entry.ycc})
       *factor = std::max(*factor, kZoom1x);
-    const bool isFront = entry.channel == 2 || entry.channel == 3;
-    const bool isApart = entry.channel == kThirdRearChannel && thirdRearApart;
+    const bool isFront = IsInFrontPair(entry.channel);
+    const bool isApart = entry.channel == kSuperWideChannel && thirdRearApart;
     sSyncGroupZoomFactor& group = groups[isFront ? kFront : isApart ? kThirdRear : kRear];
     if (group.count == sSyncGroupZoomFactor::kChannels) return kCommandFailed;
     group.channel[group.count] = entry.channel;

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "camfirm/common/math/FixedPoint.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace {
 
@@ -48,7 +49,7 @@ void ALS2DefaultProfilesMake(std::uint32_t channel, Profiles& out) {
 
   out.gridWidth = Profiles::kGridWidth;
   out.gridHeight = Profiles::kGridHeight;
-  const float pitchX = channel == 0 ? 64 : 21.5f, pitchY = channel == 0 ? 63 : 20.2f;
+  const float pitchX = channel == kWideChannel ? 64 : 21.5f, pitchY = channel == kWideChannel ? 63 : 20.2f;
   for (std::uint32_t i = 0; i < Profiles::kGridWidth; ++i) out.breakX[i] = RoundAway<std::uint16_t>(i * pitchX);
   for (std::uint32_t i = 0; i < Profiles::kGridHeight; ++i) out.breakY[i] = RoundAway<std::uint16_t>(i * pitchY);
 

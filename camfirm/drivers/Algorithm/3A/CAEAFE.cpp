@@ -9,6 +9,7 @@
 #include "camfirm/drivers/Algorithm/3A/ExposureArithmetic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 using namespace AE;
 
@@ -205,7 +206,7 @@ int CAEAFE::PropertyWrite(std::uint32_t id, std::uint32_t value) {
       tables.sifrTableType = value;
       return 0;
     case kAEPropertyTableVariant: {
-      if (!frame.isKnown || frame.camera == sMetaData::kIRChannel) return 0;
+      if (!frame.isKnown || frame.camera == kInfraredChannel) return 0;
       const bool isVariant = value == kTableVariant || value == kTableShortExposure;
       return ExposureGainTableSet(frame.camera, AE_TABLE_CUSTOM, 0, nullptr,
                                   isVariant ? value : std::uint32_t{kTableDefault});

@@ -8,6 +8,7 @@
 #include "camfirm/drivers/Algorithm/3A/BracketRecord.h"
 #include "camfirm/drivers/Algorithm/3A/CAEAFE.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 using namespace AE;
 
@@ -96,10 +97,10 @@ void CAEAFE::SplitBracketByStep(const BracketRequest& request, std::int16_t stop
 
 void CAEAFE::SplitBracketByKind(const BracketRequest& request, std::int16_t kind, bool forPartner, bool raisesGainCap,
                                 EITUpdateParams& record) {
-  const bool isTele = (request.meta.chIndex == 1) != forPartner, isMetered = kind == kKindMetered;
+  const bool isTele = (request.meta.chIndex == kTeleChannel) != forPartner, isMetered = kind == kKindMetered;
   const float scale = forPartner ? request.partnerScale : 1;
   const std::uint64_t own = isMetered ? MeteredEIT(request.baseEIT, !forPartner) : request.baseEIT;
-  if (isMetered && raisesGainCap && request.meta.chIndex == 0) limits.blankGainCap = kMeteredGainCap;
+  if (isMetered && raisesGainCap && request.meta.chIndex == kWideChannel) limits.blankGainCap = kMeteredGainCap;
   SetParamsToMeetTargetEIT(
       forPartner ? Scaled(own, scale) : own, kind == kKindShort ? StillTable(isTele) : LongTable(isTele), &record,
       {.noFrameLimit = true, .noEITClamp = isMetered, .frameSize = request.meta.ae.requestedFrameSize});

@@ -8,6 +8,7 @@
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/drivers/Algorithm/3A/CAEAFE.h"
 #include "camfirm/drivers/Algorithm/3A/Q8Curve.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/CClassifierService.h"
 #include "camfirm/service/CROIService.h"
 
@@ -21,7 +22,6 @@ constexpr std::array<std::uint16_t, 3> kTargetBase = {92, 140, 184};
 constexpr std::int16_t kFaceTarget = 225;
 
 constexpr std::uint32_t kBodyAgeMax = 7;  // Frames.
-constexpr std::uint8_t kRearChannels = 2;
 constexpr float kStageEntryConfidence = 0.172f;
 constexpr float kStageExitConfidence = 0.055f;
 
@@ -114,7 +114,7 @@ bool CAEAFE::DetectStage(const sMetaData& meta) {
   const bool isKnown =
       classifier && classifier->GetSceneClassConfidenceforAE(meta.chIndex, &smallest, &largest, &confidence, &isNew);
   if (isNew) face.fdClassFrame = state.frameCounter;
-  face.stageDetectAllowed = isKnown && meta.chIndex < kRearChannels && face.stageDetectEnable;
+  face.stageDetectAllowed = isKnown && IsInRearPair(meta.chIndex) && face.stageDetectEnable;
   if (!face.stageDetectAllowed) return false;
   face.fdClassConfidence = confidence;
   return confidence > (state.stageActive ? kStageExitConfidence : kStageEntryConfidence);

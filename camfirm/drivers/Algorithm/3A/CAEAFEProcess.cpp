@@ -5,6 +5,7 @@
 #include "camfirm/drivers/Algorithm/3A/CAEAFE.h"
 #include "camfirm/drivers/Algorithm/3A/ExposureArithmetic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 // The control loop. A frame's brightness and the EIT with which it was exposed give the EIT that would meet the target.
 // An update needs a few frames to reach the sensor, and further ones are sent meanwhile. So that these do not add up to
@@ -58,7 +59,7 @@ void CAEAFE::Process(std::uint32_t flickerFreqRequest, const sMetaData* meta, co
   frame.thumbnail = thumbnail;
   frame.thumbnailChannels = thumbnailChannels;
   convergence.keepExposureFlag = keepExposure;
-  const bool leads = meta->statMS && meta->prevMS && (meta->chIndex == 1 || meta->chIndex == 2);
+  const bool leads = meta->statMS && meta->prevMS && (meta->chIndex == kTeleChannel || meta->chIndex == kFrontChannel);
   face.fdWeightMultiplier = leads ? kLeadingCameraFaceWeight : face.fdWeightMultiplierHost;
 
   const bool contextChanged = FollowContext(meta->ae.csTransition);
@@ -104,7 +105,8 @@ void CAEAFE::FollowCrop(const sMetaData& meta) {
 }
 
 void CAEAFE::ChooseConvergenceFrames(const sMetaData& meta) {
-  const bool followsAnother = meta.chIndex == 1 || (meta.chIndex == 2 && meta.ChannelsInSync() > 1);
+  const bool followsAnother =
+      meta.chIndex == kTeleChannel || (meta.chIndex == kFrontChannel && meta.ChannelsInSync() > 1);
   const bool isQuick = meta.ae.sifrEnabled && meta.ae.sifrOn != 0 && !followsAnother;
   convergence.convFramesPrimary = isQuick ? 2 : 3;
   convergence.convFramesSecondary = isQuick ? 1 : 2;
@@ -216,7 +218,7 @@ CAEAFE::Candidate CAEAFE::ChooseAndSplit(const Candidates& candidates, const EIT
 void CAEAFE::FlagTableSplit(const EITUpdateParams& reference, EITUpdateParams& update) {
   FlagUpdate(reference, update);
   const bool frameSizeNeedsExposure =
-      tables.tableSplitMode() != kTableDefault && frame.camera <= 1 && PlatformIsOneOf({194, 195});
+      tables.tableSplitMode() != kTableDefault && IsInRearPair(frame.camera) && PlatformIsOneOf({194, 195});
   if (frameSizeNeedsExposure && update.vFrameSize != reference.vFrameSize) update.updateFlags = kAEUpdateRegular;
 }
 

@@ -3,6 +3,7 @@
 #include "camfirm/drivers/Algorithm/3A/CAEAFE.h"
 #include "camfirm/drivers/Algorithm/3A/ExposureArithmetic.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 using namespace AE;
 
@@ -111,7 +112,7 @@ void CAEAFE::SecondExposureFromTable(eCAETableType type, float ratio, std::uint6
 
 std::uint64_t CAEAFE::SifrTurnoff() const {
   if (tables.tableSplitMode() == kTableVariant)
-    return Scaled(limits.eitClock, frame.camera == 1 ? 0.6666667f : 1.0666667f);
+    return Scaled(limits.eitClock, frame.camera == kTeleChannel ? 0.6666667f : 1.0666667f);
   return DetermineSifrTurnoffEIT(static_cast<eCAETableType>(StreamTable()), sifr.sifrRatio);
 }
 

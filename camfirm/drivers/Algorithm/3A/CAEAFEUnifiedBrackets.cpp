@@ -6,6 +6,7 @@
 #include "camfirm/common/misc/Platform.h"
 #include "camfirm/drivers/Algorithm/3A/BracketRecord.h"
 #include "camfirm/drivers/Algorithm/3A/CAEAFE.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 using namespace AE;
 
@@ -17,7 +18,7 @@ constexpr std::uint32_t kAnyFrameSize = 1;  // The other cameras' frames are lon
 
 eCAETableType BracketTable(std::uint8_t camera, std::uint8_t kind) {
   if (kind == kBracketKindStream) return AE_TABLE_CUSTOM;
-  const bool sharesThirdTable = camera == 0 && PlatformIsOneOf({80, 81, 82, 83, 167, 168, 169, 170});
+  const bool sharesThirdTable = camera == kWideChannel && PlatformIsOneOf({80, 81, 82, 83, 167, 168, 169, 170});
   return static_cast<eCAETableType>(AE_TABLE_BRACKET + (sharesThirdTable ? 2 : std::min<std::uint8_t>(camera, 2)));
 }
 
@@ -71,8 +72,8 @@ void CAEAFE::BuildUnifiedBracket(const BracketRequest& request, const sAEUnified
   EITUpdateParams &primary = request.out.bktPrimary[slot], &secondary = request.out.bktSecondary[slot];
 
   const std::uint64_t baseEIT = partnerLeads ? Scaled(request.baseEIT, request.partnerScale) : request.baseEIT;
-  SplitUnifiedBracket(meta, partnerLeads ? meta.chIndex != 1 : meta.chIndex, partnerLeads ? other : own, baseEIT,
-                      sifrMode);
+  SplitUnifiedBracket(meta, partnerLeads ? meta.chIndex != kTeleChannel : meta.chIndex, partnerLeads ? other : own,
+                      baseEIT, sifrMode);
   eitUpdate.eit = ComputeEIT(&eitUpdate, evMinus.evMinusGain);
   RelateTo(baseEIT, eitUpdate);
   Stamp(eitUpdate, index, params.count);
@@ -164,7 +165,7 @@ void CAEAFE::BuildChannelBracket(const BracketRequest& request, std::uint8_t cam
 void CAEAFE::GetMetaDataMultiChUnifiedBracketing(const BracketRequest& request,
                                                  const sAEMultiChUnifiedBracketingParams& params, std::uint32_t slot) {
   const sCIspCmdChChannelBracketingParams& block = params.channel[slot];
-  const bool isIR = block.channelId == sMetaData::kIRChannel;
+  const bool isIR = block.channelId == kInfraredChannel;
   const std::uint32_t count = std::min<std::uint32_t>(params.numBrackets, kAEBracketsMax);
   sAEMetaDataExt& out = request.out;
   eitUpdate.bktMode = kAEBracketModeMultiChannel;

@@ -1,4 +1,5 @@
 #include "camfirm/drivers/Algorithm/3A/ExposureGainTable.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace AE {
 namespace {
@@ -53,7 +54,7 @@ TableEntries BuiltInTable(eCAETableType type, std::uint64_t camera, std::uint8_t
       return {isPlatform161 ? Entries(kType3Platform161) : Entries(kType3), {}};
     case AE_TABLE_CUSTOM:
     case 5:
-      if (camera == 1) return {kStreamCamera1, kStreamCamera1Second};
+      if (camera == kTeleChannel) return {kStreamCamera1, kStreamCamera1Second};
       return {kStream, kStreamSecond};
     case AE_TABLE_BRACKET:
       return {kBracketCamera0, {}};

@@ -13,6 +13,7 @@
 #include "camfirm/drivers/SENSOR/SensorProbe.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "hardware/Hw.h"
 
 using namespace IMX414;
@@ -102,11 +103,10 @@ SensorFamily::ModeGeometry CImageSensorIMX414::GeometryOf(std::uint32_t config) 
 
 // Only the shutdown line is pulsed; the rails stay on.
 void CImageSensorIMX414::HWReset() {
-  constexpr std::uint64_t kFrontCamera = 2;
   constexpr std::uint32_t kShutDown = 0, kReleased = 0x41;
   constexpr int kPulseTicks = 2, kStartTicks = 60;
   CLogger::Print("IMX414: HWReset: %llu\n", IspTimeCodeMicroseconds());
-  const std::uint64_t line = CGPIODriverISP::kBlock + CSystemConfigurator::GetDeviceSensorResetMap(kFrontCamera);
+  const std::uint64_t line = CGPIODriverISP::kBlock + CSystemConfigurator::GetDeviceSensorResetMap(kFrontChannel);
   HwWrite32(line, kShutDown);
   KS_delay(0, kPulseTicks);
   HwWrite32(line, kReleased);

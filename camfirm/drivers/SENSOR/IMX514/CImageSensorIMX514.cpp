@@ -15,6 +15,7 @@
 #include "camfirm/drivers/SENSOR/SensorProbe.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 using namespace IMX514;
 using SensorFamily::PowerStep;
@@ -25,7 +26,6 @@ constexpr char kLogSource[] = "drivers/SENSOR/IMX514/CImageSensorIMX514";
 
 constexpr std::uint16_t kId = 0x514;
 constexpr std::uint32_t kPixelClock = 1'020'000'000, kLinkWord = 0x0100'041E;
-constexpr std::uint64_t kFrontChannel = 2;  // The link's wiring is always taken from this one.
 constexpr std::uint16_t kChargePumpDividers[] = {0x0328, 0x032C}, kLanePolarity = 0x05D4, kSyncOutput = 0x0658;
 
 constexpr PowerStep kPowerOn[] = {{3}, {2}, {0}, {PowerStep::kOnlyWait, 2}, {9}, {8}, {PowerStep::kOnlyWait, 6}};

@@ -9,14 +9,13 @@
 #include "camfirm/drivers/Algorithm/3A/ExposureArithmetic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Algorithm/3A/AEChannel.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 using namespace AE;
 
 namespace {
 
 constexpr char kLogSource[] = "filters/Algorithm/3A/CAEVorte";
-
-constexpr std::uint8_t kFrontColourChannel = 2;
 
 bool IsUnified(std::uint32_t mode) { return mode == kBracketUnified || mode == kBracketUnifiedPair; }
 
@@ -97,7 +96,7 @@ void CAEVorte::ProcessBracketing(sCAERec& rec) {
     out.BracketsClear();
     ReportWithoutUpdate(rec);
   }
-  if (rec.channel != kFrontColourChannel && !withIR) ProcessMatchingSlaveBracketing(rec, mode);
+  if (rec.channel != kFrontChannel && !withIR) ProcessMatchingSlaveBracketing(rec, mode);
 
   const std::uint8_t total = BracketCount(rec);
   desc.blockStart = desc.blockEnd;
@@ -147,8 +146,8 @@ bool CAEVorte::MultiChannelBracketsBuild(sCAERec& rec, const BracketRequest& req
   }
 
   sAEMetaDataExt& out = request.out;
-  const sAEBracketChannel* colour = BlockOf(out, kFrontColourChannel);
-  sAEBracketChannel* infrared = BlockOf(out, sMetaData::kIRChannel);
+  const sAEBracketChannel* colour = BlockOf(out, kFrontChannel);
+  sAEBracketChannel* infrared = BlockOf(out, kInfraredChannel);
   const bool withIR = params.numChannels == 2 && colour && infrared;
   for (std::uint32_t i = 0; withIR && i < out.bktCount; ++i) infrared->records[i].bktTag = colour->records[i].bktTag;
 

@@ -8,6 +8,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Algorithm/3A/AECommandTable.h"
 #include "camfirm/filters/Algorithm/3A/CFlickerDetection.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 using namespace AE;
 using namespace AECmd;
@@ -30,7 +31,7 @@ std::uint32_t NearestMains(std::uint32_t frequency) {
 
 // In dim light the photometer reports low frequencies that are not there.
 bool IsDimSceneArtefact(const sCAERec& rec, std::uint32_t frequency) {
-  const std::uint32_t dimLux = rec.channel == 2 ? 60 : 30;
+  const std::uint32_t dimLux = rec.channel == kFrontChannel ? 60 : 30;
   return rec.last.lux < dimLux && frequency < Hz(70) && NearestMains(frequency) == 0;
 }
 

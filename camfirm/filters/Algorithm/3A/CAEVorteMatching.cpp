@@ -6,6 +6,7 @@
 #include "camfirm/common/math/FixedPoint.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Algorithm/3A/AEChannel.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/CLensService.h"
 
 namespace {
@@ -66,7 +67,7 @@ void SlaveFramesAdd(sAEMetaDataExt& out, std::uint32_t channel, EITUpdateParams*
 
 // The slowest camera of a session decides how much of the frame all of them keep for the second exposure.
 void CAEVorte::SensorConfigure(sCAERec& rec, const sEITParams& params) {
-  rec.sensor.isChannel0 = rec.channel == 0;
+  rec.sensor.isChannel0 = rec.channel == kWideChannel;
   TimingTake(rec.sensor, params);
   std::uint32_t rate = rec.sensor.maxFrameRate;
   if (rec.IsInSession())
@@ -83,8 +84,8 @@ void CAEVorte::ExposureScaleSet(sCAERec& rec, std::uint32_t scale) {
   const auto set = [](sCAERec* to, float value) {
     if (to) to->sensor.baseExposureScale = to->sensor.currentExposureScale = value;
   };
-  set(&rec, rec.channel == 0 ? 1 : FixedToFloat<8>(scale));
-  if (rec.channel == 0 && scale != kUnityGain) set(Record(1), FixedToFloat<8>(scale));
+  set(&rec, rec.channel == kWideChannel ? 1 : FixedToFloat<8>(scale));
+  if (rec.channel == kWideChannel && scale != kUnityGain) set(Record(kTeleChannel), FixedToFloat<8>(scale));
 }
 
 // A lens that has moved out to focus lets less light reach the sensor, by the square of its distance.

@@ -6,6 +6,7 @@
 
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/filters/Algorithm/BlurM/BlurM.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace BlurM {
 namespace {
@@ -188,7 +189,9 @@ void Prepare(Context* context, Log::Printer printer) {
   config.isFD = context->isFD;
   config.isTTF = context->isTTF;
   config.useLevel = LevelChoose(*context);
-  const ThresholdTuning& tuning = context->channel == 0 ? kWide : context->channel == 1 ? kTele : kOther;
+  const ThresholdTuning& tuning = context->channel == kWideChannel   ? kWide
+                                  : context->channel == kTeleChannel ? kTele
+                                                                     : kOther;
   config.thSlope = tuning.slope;
   config.thIntercept = tuning.intercept;
 

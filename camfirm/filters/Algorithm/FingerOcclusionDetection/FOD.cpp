@@ -13,6 +13,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/CProcWindowService.h"
 
 namespace {
@@ -66,7 +67,7 @@ void FOD::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buff
     ResultSend(channel, {});
   } else if (meta->ChannelsInSync() == kCamerasInPair && meta->SyncTag() > discardedTag_) {
     WindowUpdate(channel, *statistics, *meta);
-    const bool isWide = meta->chIndex == 0;
+    const bool isWide = meta->chIndex == kWideChannel;
     Camera& camera = isWide ? wide_ : tele_;
     Reduce(*buffers[Stat3ASlot::kStatistics], isWide ? TeleArea(meta->fovRatios[kTeleInWide]) : fod::Area{},
            camera.grids);

@@ -6,12 +6,12 @@
 #include "camfirm/filters/DCN/CDcnVUKMetaManager.h"
 #include "camfirm/filters/DCN/CFDDcnProcTq11.h"
 #include "camfirm/filters/PDE/PDERecords.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/CROIService.h"
 #include "tests/camfirm/filters/NeuralEngineTest.h"
 
 namespace {
 
-constexpr std::uint64_t kIR = 3;
 constexpr std::uint32_t kSmallWidth = 216, kSmallHeight = 256, kStride = 448;
 constexpr float kScale = 1312 / 256.0f;
 using Section = sCIspMetaDataSharedAttention;
@@ -41,18 +41,18 @@ class CDcnAttnTq11Test : public WithNeuralEngine<EngineTest> {
   void run(const std::function<void()>& test) {
     withClient([&] {
       g = std::make_unique<Graph>();
-      for (const int pin : {0, 1}) g->filter.BindInput(kIR, 0, pin, &g->input[pin]);
-      g->filter.BindOutput(kIR, 0, CDCNPROC_OUTPUT_1, &g->output);
+      for (const int pin : {0, 1}) g->filter.BindInput(kInfraredChannel, 0, pin, &g->input[pin]);
+      g->filter.BindOutput(kInfraredChannel, 0, CDCNPROC_OUTPUT_1, &g->output);
       g->filter.Start();
-      g->filter.ChannelStart(kIR);
+      g->filter.ChannelStart(kInfraredChannel);
       property(0x1908, 1);
       test();
-      g->filter.ChannelStop(kIR, -1);
+      g->filter.ChannelStop(kInfraredChannel, -1);
       g->filter.Stop();
       g.reset();
     });
   }
-  void property(std::uint32_t id, std::uint32_t value) { g->filter.PropertyWrite(kIR, id, value); }
+  void property(std::uint32_t id, std::uint32_t value) { g->filter.PropertyWrite(kInfraredChannel, id, value); }
 
   void send(const Shot& shot, int pin = 0) {
     constexpr std::uint32_t kLeft = 30, kTop = 50;
@@ -130,7 +130,7 @@ TEST_F(CDcnAttnTq11Test, JudgesTheSelectedFace) {
     EXPECT_NEAR(nose.y, (50 + 0.58 * 150) * kScale, 6);
 
     _sROIInfoNode node;
-    ASSERT_EQ(g->regions.GetLatest(ROI_IR_FACES, &node, kIR, true), 0);
+    ASSERT_EQ(g->regions.GetLatest(ROI_IR_FACES, &node, kInfraredChannel, true), 0);
     EXPECT_EQ(std::tuple(node.count, node.regions[0].attentive), std::tuple(1u, true));
     EXPECT_NEAR(node.regions[0].rect.x, 30 * kScale / 1104, 0.01);
 
@@ -169,17 +169,17 @@ TEST_F(CDcnAttnTq11Test, TheDepthMapGivesTheDistance) {
 TEST_F(CDcnAttnTq11Test, JudgesTheFaceThatTheDetectorHasFound) {
   run([&] {
     CFDDcnProcTq11& detector = g->detector;
-    detector.BindInput(kIR, 0, CFDDCNPROC_INPUT_FRAME, &g->detectorInput);
-    detector.BindOutput(kIR, 0, CFDDCNPROC_OUTPUT_FRAME, &g->faces);
-    g->filter.BindInput(kIR, 0, CDCNPROC_INPUT_0, &g->faces);
+    detector.BindInput(kInfraredChannel, 0, CFDDCNPROC_INPUT_FRAME, &g->detectorInput);
+    detector.BindOutput(kInfraredChannel, 0, CFDDCNPROC_OUTPUT_FRAME, &g->faces);
+    g->filter.BindInput(kInfraredChannel, 0, CDCNPROC_INPUT_0, &g->faces);
     detector.Start();
-    detector.ChannelStart(kIR);
-    detector.PropertyWrite(kIR, 0x1808, 1);
+    detector.ChannelStart(kInfraredChannel);
+    detector.PropertyWrite(kInfraredChannel, 0x1808, 1);
     usesDetector = true;
     const Section section = judge({.side = 80});
     EXPECT_EQ(std::tuple(section.engaged, section.attentionStatus, section.frameFlags), std::tuple(1, 0u, 9u));
     EXPECT_NEAR(section.landmarks[4].x, (30 + 40) * kScale, 6);
-    detector.ChannelStop(kIR, -1);
+    detector.ChannelStop(kInfraredChannel, -1);
     detector.Stop();
   });
 }
@@ -228,7 +228,7 @@ TEST_F(CDcnAttnTq11Test, EveryFrameLeavesOnceWhateverTheCoprocessorDoes) {
     send({});
     EXPECT_EQ(leave(400), std::vector<std::uint64_t>{9});
     send({});
-    g->filter.ChannelStop(kIR, -1);
+    g->filter.ChannelStop(kInfraredChannel, -1);
     EXPECT_EQ(g->images.inUse(), 0u);
   });
 }

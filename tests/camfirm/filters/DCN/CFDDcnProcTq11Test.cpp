@@ -5,11 +5,11 @@
 #include "camfirm/filters/DCN/CDcnVUKMetaManager.h"
 #include "camfirm/filters/DCN/CVukDebugUtils.h"
 #include "camfirm/filters/DCN/modules/fd/FaceModel.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "tests/camfirm/filters/NeuralEngineTest.h"
 
 namespace {
 
-constexpr std::uint64_t kIR = 3;
 constexpr float kScale = 1312 / 256.0f;
 using Section = sCIspMetaDataSharedFDDCN;
 
@@ -26,14 +26,14 @@ class CFDDcnProcTq11Test : public WithNeuralEngine<IspTest> {
     withClient([&] {
       g = std::make_unique<Graph>();
       for (const int pin : {0, 1}) {
-        g->filter.BindInput(kIR, 0, pin, &g->input[pin]);
-        g->filter.BindOutput(kIR, 0, pin, &g->output[pin]);
+        g->filter.BindInput(kInfraredChannel, 0, pin, &g->input[pin]);
+        g->filter.BindOutput(kInfraredChannel, 0, pin, &g->output[pin]);
       }
       g->filter.Start();
-      g->filter.ChannelStart(kIR);
-      g->filter.PropertyWrite(kIR, 0x1808, 1);
+      g->filter.ChannelStart(kInfraredChannel);
+      g->filter.PropertyWrite(kInfraredChannel, 0x1808, 1);
       test();
-      g->filter.ChannelStop(kIR, -1);
+      g->filter.ChannelStop(kInfraredChannel, -1);
       g->filter.Stop();
       g.reset();
     });
@@ -110,13 +110,13 @@ TEST_F(CFDDcnProcTq11Test, LosesNoBufferToASilentCoprocessorAndRecoversWithTheLi
     engine.silent = true;
     for (int i = 0; i < 9; ++i) send(40);
     EXPECT_EQ(g->images.inUse(), 8u);
-    g->filter.ChannelStop(kIR, -1);
+    g->filter.ChannelStop(kInfraredChannel, -1);
     EXPECT_EQ(g->images.inUse(), 0u);
 
-    g->filter.ChannelStart(kIR);
+    g->filter.ChannelStart(kInfraredChannel);
     client->IpcEndpointUnset(0);
     linkUp();
-    g->filter.PropertyWrite(kIR, 0x1808, 1);  // It is answered although nothing can be loaded.
+    g->filter.PropertyWrite(kInfraredChannel, 0x1808, 1);  // It is answered although nothing can be loaded.
     engine.silent = false;
     send(40);
     rig::settle(250);  // The last unanswered request must time out first.
@@ -137,7 +137,7 @@ TEST_F(CFDDcnProcTq11Test, TheLinkGoesDownInMidFrame) {
 
 TEST_F(CFDDcnProcTq11Test, TheFakeBoxReplacesTheFace) {
   run([&] {
-    g->filter.PropertyWrite(kIR, 0x1807, 0x30308080);
+    g->filter.PropertyWrite(kInfraredChannel, 0x1807, 0x30308080);
     send(40);
     const sFwDetectorBox box = result().value().faces[0].box;
     EXPECT_EQ(std::tuple(box.x, box.y, box.width, box.height), std::tuple(207, 246, 552, 656));

@@ -12,6 +12,7 @@
 #include "camfirm/filters/Algorithm/3A/CLTM.h"
 #include "camfirm/filters/Algorithm/3A/CToneCurve.h"
 #include "camfirm/filters/Quorlith/CQuorlith.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "interproc/HostMetaData.h"
 
 using namespace dsc;
@@ -119,8 +120,7 @@ struct CDSControllerBase::ExposureModeHandlers {
     const auto channel = static_cast<uint32_t>(command.info.channel);
     if (!controller.IsForMultiCam(command)) return 0;
     const bool hasGroup = command.ChannelMask() != 0 || controller.session_.GroupMask(channel) != 0;
-    const uint32_t mask =
-        hasGroup || CSystemConfigurator::IsRear(channel) ? controller.GroupOf(command, channel) : kFrontPairMask;
+    const uint32_t mask = hasGroup || IsRear(channel) ? controller.GroupOf(command, channel) : kFrontPairMask;
     int count = 0;
     for (std::uint64_t i = 0; i < controller.channels_; ++i)
       count += (mask >> i & 1) && controller.Channel(i).module.hasFocus && controller.Channel(i).IsConfigured();

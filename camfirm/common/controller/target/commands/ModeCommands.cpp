@@ -11,6 +11,7 @@
 #include "camfirm/filters/Algorithm/3A/CLTM.h"
 #include "camfirm/filters/IC/IcProperties.h"
 #include "camfirm/filters/Quorlith/CQuorlith.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace {
 
@@ -87,7 +88,7 @@ struct CDSControllerBase::ModeHandlers {
   }
 
   static int SyncJoin(Controller& c, sDSCChannelInfo& info, bool asMaster) {
-    const bool front = !asMaster || !CSystemConfigurator::IsRear(info.channel);
+    const bool front = !asMaster || !IsRear(info.channel);
     std::uint32_t mask = asMaster ? c.session_.GroupMask(info.channel) : 0;
     if (mask == 0)
       mask = front ? sDSCSession::kFrontChannels : sDSCSession::DefaultMask(CEnvironment::instance->PlatformIdGet());

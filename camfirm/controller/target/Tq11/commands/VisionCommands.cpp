@@ -8,6 +8,7 @@
 #include "camfirm/filters/IC/IcProperties.h"
 #include "camfirm/filters/PDE/CPDEProc.h"
 #include "camfirm/filters/Quorlith/CQuorlith.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/protocol/HostCommands.h"
 
 namespace {
@@ -56,11 +57,11 @@ struct CDSControllerTq11::VisionHandlers {
   using Controller = CDSControllerTq11;
 
   static int HighlightRecoveryEnable(Controller& c, CmdContext& command) {
-    constexpr std::uint32_t kPreview = 0, kRearCameras = 2;
+    constexpr std::uint32_t kPreview = 0;
     const sDSCChannelInfo& info = command.info;
     const auto [useCase, enable] = command.Value<HighlightRecovery>();
     int result = 0;
-    if (info.channel < kRearCameras && useCase == kPreview)
+    if (IsInRearPair(info.channel) && useCase == kPreview)
       result = info.capture->PropertyWrite(info.channel, IC_PROPERTY_SIFR_ACTIVE, enable);
     result |= c.algoControl_->HREnable(info.channel, enable, useCase);
     c.Print("[%s] CH = 0x%x   HR Enable  %u usecase %d %s\n", c.Name(), command.ChannelWord(), enable, useCase,

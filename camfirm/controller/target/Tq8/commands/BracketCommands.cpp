@@ -7,12 +7,12 @@
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
 #include "camfirm/controller/target/Tq8/commands/BracketRecords.h"
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 using namespace dsc;
 
 namespace {
 
-constexpr std::uint32_t kFrontColourChannel = 2;
 constexpr std::uint32_t kChannelsMode = ~0u;  // The mode that the host has set for the channel.
 
 // What tells the commands of one family apart.
@@ -193,7 +193,7 @@ struct CDSControllerTq8::BracketHandlers {
   }
 
   static int Dual(Controller& controller, CmdContext& command) {
-    const bool isFront = CSystemConfigurator::instance->MasterChannelGet(command.info.channel) == kFrontColourChannel;
+    const bool isFront = CSystemConfigurator::instance->MasterChannelGet(command.info.channel) == kFrontChannel;
     return isFront ? controller.BracketingDualRGBIRParamSet(command) : controller.BracketingDualRGBParamSet(command);
   }
 

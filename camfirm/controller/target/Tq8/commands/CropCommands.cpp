@@ -14,6 +14,7 @@
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/FESTAT/CFEStat.h"
 #include "camfirm/filters/PDAF/CPDAF.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/protocol/HostCommands.h"
 #include "camfirm/service/CProcWindowService.h"
 
@@ -114,7 +115,7 @@ struct CDSControllerTq8::CropHandlers {
     }
     const auto record = command.Read<std::array<std::uint8_t, sizeof info.zoom.command>>();
     for (std::uint64_t channel = 0; channel < c.channels_; ++channel)
-      if (command.IsMultiChannel() ? channel < 2 : channel == info.channel)
+      if (command.IsMultiChannel() ? IsInRearPair(channel) : channel == info.channel)
         std::ranges::copy(record, c.Channel(channel).zoom.command);
     c.ProcessZoomCommand(command, reconfigure);
     return 0;
@@ -143,8 +144,8 @@ struct CDSControllerTq8::CropHandlers {
     const bool hasUltraWide = hasThree || (platform >= 80 && platform <= 83) || platform == 175;
     const std::uint32_t tele = command.info.multiCam.fieldOfView[0], wide = command.info.multiCam.fieldOfView[1];
     std::uint32_t factor = k1x;
-    if (command.info.channel == 0 && hasUltraWide) factor = wide;
-    if (command.info.channel == 1) factor = hasThree ? tele * wide / k1x : hasUltraWide ? k1x : tele;
+    if (command.info.channel == kWideChannel && hasUltraWide) factor = wide;
+    if (command.info.channel == kTeleChannel) factor = hasThree ? tele * wide / k1x : hasUltraWide ? k1x : tele;
     command.SetValue<std::uint16_t>(static_cast<std::uint16_t>(factor));
     return 0;
   }
@@ -164,8 +165,7 @@ struct CDSControllerTq8::CropHandlers {
       command.Auxiliary(AUXILIARY_WRONG_STATE);
       return invalid;
     }
-    if (!c.IsForMultiCam(command) || !CSystemConfigurator::IsRear(info.channel))
-      return RegionSet(c, info, info, region);
+    if (!c.IsForMultiCam(command) || !IsRear(info.channel)) return RegionSet(c, info, info, region);
     int result = 0;
     for (std::uint64_t channel = 0; channel < c.channels_; ++channel) {
       if (!(c.GroupOrDefaultMask(info.channel) >> channel & 1) || !c.IsSetUp(channel)) continue;

@@ -8,14 +8,13 @@
 #include "camfirm/controller/target/Tq8/commands/BracketRecords.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/FESTAT/CFEStat.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 using namespace dsc;
 
 namespace {
 
 constexpr std::uint32_t kAlgoPropertyPanorama = 0x140e;
-constexpr std::uint64_t kFrontColourChannel = 2;
-constexpr std::uint64_t kIRChannel = 3;
 constexpr std::uint16_t kMappedWindowMin = 10;  // Thousandths.
 constexpr std::uint32_t kHostWindows = sDSCStatistics::kMeteringWindows - sDSCStatistics::kHostExposureWindow;
 
@@ -65,7 +64,7 @@ struct CDSControllerTq8::ExposureHandlers {
   }
 
   static int BodyDetectionSet(Controller& controller, CmdContext& command) {
-    if (command.info.channel == kFrontColourChannel) return 0;
+    if (command.info.channel == kFrontChannel) return 0;
     return ExposureValueSet<std::uint8_t, &CAEVorte::AeBodyDetectionSet>(controller, command);
   }
 
@@ -82,7 +81,7 @@ struct CDSControllerTq8::ExposureHandlers {
     const bool isOn = record.rect.width != 0 && record.rect.height != 0;
     // The next start takes the window from the table, so the table has what this camera sees of it.
     sCIspRectNormalized& stored = info.statistics.exposureWindow[slot] = record.rect;
-    if (isOn && command.IsMultiChannel() && CSystemConfigurator::IsRear(info.channel)) {
+    if (isOn && command.IsMultiChannel() && IsRear(info.channel)) {
       controller.MapRefCamNormalizedRect2TargetCam(info.channel, record.rect, &stored);
       stored.width = std::max(stored.width, kMappedWindowMin);
       stored.height = std::max(stored.height, kMappedWindowMin);
@@ -140,10 +139,10 @@ struct CDSControllerTq8::ExposureHandlers {
   static int RepeatSequenceSet(Controller& controller, CmdContext& command) {
     const auto record = command.Read<sCIspCmdChAEProjectorRepeatSequenceSet>();
     sAEProjectorRepeatSequenceParams sequence = {.multiChannel = command.IsMultiChannel()};
-    const bool isValid = command.info.channel == kIRChannel && RepeatSequenceRead(record, sequence);
+    const bool isValid = command.info.channel == kInfraredChannel && RepeatSequenceRead(record, sequence);
     if (!isValid) command.Auxiliary(AUXILIARY_NOT_STREAMING);
     const int result =
-        isValid ? command.info.ae->ProjectorRepeatParamsSet(kIRChannel, &sequence, kApplyNow) : kCommandFailed;
+        isValid ? command.info.ae->ProjectorRepeatParamsSet(kInfraredChannel, &sequence, kApplyNow) : kCommandFailed;
     Traced(controller, command, result, "[%s] CH = 0x%x  Projector repeat sequence %s, [#%d] with %u flood, %s\n",
            record.count != 0 ? "set" : "clear", record.count, sequence.floodCount);
     for (int i = 0; result == 0 && i < sequence.count; ++i)

@@ -11,13 +11,11 @@
 #include "camfirm/controller/target/Tq8/commands/BracketRecords.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 using namespace dsc;
 
 namespace {
-
-constexpr std::uint32_t kFrontColourChannel = 2;
-constexpr std::uint32_t kIRChannel = 3;
 
 struct FocusRequest {
   std::uint16_t windows;
@@ -68,7 +66,7 @@ using MultiRecord = sCIspCmdChMultiUnifiedBracketingParamsSet;
 static_assert(sizeof(MultiRecord) == MultiRecord::kBlocks);
 
 std::uint8_t BracketCount(const sDSCChannelInfo& info, std::uint16_t requested) {
-  return info.channel == kIRChannel ? 0 : std::min<std::uint16_t>(requested, kBrackets);
+  return info.channel == kInfraredChannel ? 0 : std::min<std::uint16_t>(requested, kBrackets);
 }
 
 double Seconds() { return Quotient<double>(IspTimeCodeGet(), IspTimestampFrequency()); }
@@ -98,7 +96,7 @@ struct CDSControllerTq8::UnifiedBracketHandlers {
                           bool forOneCamera = false) {
     const sDSCChannelInfo& info = command.info;
     if (focus.waitMs <= 0) {
-      const bool rearPair = command.IsMultiChannel() && (forOneCamera || info.channel <= 1);
+      const bool rearPair = command.IsMultiChannel() && (forOneCamera || IsInRearPair(info.channel));
       controller.StabiliserBracketingModeSend(info, Master(controller, info), rearPair);
       return 0;
     }
@@ -171,7 +169,7 @@ struct CDSControllerTq8::UnifiedBracketHandlers {
     const std::uint32_t master = Master(controller, info), statsMaster = StatsMaster(controller, info);
     params.mode = kBracketUnifiedPair;
     params.captureFlag = command.IsMultiChannel();
-    params.irFixed = master == kFrontColourChannel;
+    params.irFixed = master == kFrontChannel;
     const bool swaps = statsMaster != master && !params.irFixed;
     std::copy_n(swaps ? record.second : record.head.first, params.count, params.primary);
 
@@ -181,7 +179,7 @@ struct CDSControllerTq8::UnifiedBracketHandlers {
         params.secondary[i].tag = params.primary[i].tag;
         params.irWord[i] = StrobePatternOf(record.second[i].evOffset);
       }
-      result = FrameTypesSend(controller, kIRChannel, params.secondary, params.count);
+      result = FrameTypesSend(controller, kInfraredChannel, params.secondary, params.count);
     } else {
       std::copy_n(swaps ? record.head.first : record.second, params.count, params.secondary);
       const std::uint32_t others = controller.GroupOrDefaultMask(master) & ~(1u << master);
@@ -228,7 +226,7 @@ struct CDSControllerTq8::UnifiedBracketHandlers {
       auto& block = params.channel[i];
       block = command.Get<sCIspCmdChChannelBracketingParams>(MultiRecord::kBlocks + i * sizeof block);
       if (!controller.IsSetUp(block.channelId)) return kCommandFailed;
-      for (std::uint32_t k = 0; block.channelId == kIRChannel && k < count; ++k)
+      for (std::uint32_t k = 0; block.channelId == kInfraredChannel && k < count; ++k)
         block.entries[k].bracket.evOffset =
             static_cast<std::int16_t>(StrobePatternOf(block.entries[k].bracket.evOffset));
     }

@@ -6,6 +6,7 @@
 #include "camfirm/bases/HostMetaSections.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/math/FixedPoint.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 using namespace awb;
 
@@ -122,7 +123,6 @@ float CAWBAFETq11::calculateCCMDesatFactorForSkin(float strength, std::uint16_t 
 }
 
 void CAWBAFETq11::ProjectFlashWP(float strength, float ratio, eFlashLEDType type, sPerModuleLEDCalibData calibration) {
-  constexpr std::uint8_t kTeleChannel = 1;
   if (calibration.valid && frame_.channel == kTeleChannel) calculateSTRBkeyForTeleCamera(calibration);
   CAWBAFE::ProjectFlashWP(strength, ratio, type, calibration);
 }

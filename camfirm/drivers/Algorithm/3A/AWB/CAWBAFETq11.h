@@ -3,6 +3,7 @@
 #include "camfirm/bases/sAWBMetaData.h"
 #include "camfirm/drivers/Algorithm/3A/AWB/CAWBAFE.h"
 #include "camfirm/drivers/Algorithm/3A/AWB/CAWBAFEPhotometerAssist.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 // The white-balance driver of generation 11. It lets the ambient photometer steer the estimate towards daylight,
 // desaturates the CCM where skin disagrees with the scene, and matches other cameras to its result: an affine model
@@ -38,7 +39,7 @@ class CAWBAFETq11 : public CAWBAFE {
   void PhotometerReport(sCIspMetaDataSharedAWB& host) const;
 
   // CAWBAFETq11Matching.cpp
-  const Sensor& Partner() const { return sensors_[frame_.channel == 0 ? 1 : 0]; }
+  const Sensor& Partner() const { return sensors_[frame_.channel == kWideChannel ? kTeleChannel : kWideChannel]; }
   const awb::MatchingModel::Sensor& ModelScales(std::uint32_t sensorId) const;
   awb::Gains calculateSlaveCameraWBGain(const awb::Gains& gains, std::uint32_t sensorId) const;
   awb::Point GetBinIndicesWithConfig(const awb::Rgb& colour, eAWBStatState state,

@@ -7,6 +7,7 @@
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/drivers/Algorithm/3A/AWB/CAWBAFETq11.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 using namespace awb;
 
@@ -132,9 +133,8 @@ void CAWBAFETq11::processSlaveCameraWB(std::uint16_t lux, const Gains& gains) {
 }
 
 void CAWBAFETq11::PartnerReport(sCIspMetaDataSharedAWB& host) {
-  constexpr std::uint8_t kPairChannels = 2;
   const CSystemConfigurator* system = CSystemConfigurator::instance;
-  if (frame_.channel >= kPairChannels || !system || !(system->MasterSlaveMaskGet() >> frame_.channel & 1)) return;
+  if (!IsInRearPair(frame_.channel) || !system || !(system->MasterSlaveMaskGet() >> frame_.channel & 1)) return;
   setSlaveCameraCSensorCalGain(frame_.channel);
   processSlaveCameraWB(SceneLux(), gains_);
   ColourSpaceApply(colourSpace_, partnerResult_);

@@ -5,6 +5,7 @@
 
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/drivers/Algorithm/3A/Focus/FrameReadings.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace af {
 namespace {
@@ -13,7 +14,6 @@ constexpr int kRange = kMaxPosition + 1;
 constexpr float kScanLimitMs = 900, kBlurScanLimitMs = 500;
 constexpr float kStepOverheadMs = 16;  // beyond the two frames that a step takes
 constexpr int kStepsMin = 10, kBlurStepsMin = 6, kTeleBlurStepsMin = 7;
-constexpr std::uint8_t kTeleChannel = 1;
 constexpr int kHintStep = 10, kIncrementMin = 2;
 constexpr double kExtentMax = 0.75;  // a frame that is more blurred than this tells nothing
 constexpr std::uint32_t kFirstPredictingStep = 4;

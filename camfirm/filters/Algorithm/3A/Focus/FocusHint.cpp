@@ -13,6 +13,7 @@
 #include "camfirm/drivers/Algorithm/3A/Focus/CAFAFE.h"
 #include "camfirm/drivers/Algorithm/3A/Focus/FrameReadings.h"
 #include "camfirm/drivers/Algorithm/3A/Focus/WindowSums.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace af {
 namespace {
@@ -21,7 +22,6 @@ namespace {
 constexpr std::uint8_t kGridWeights[] = {2, 8, 16, 8, 2, 4, 16, 16, 16, 4, 2, 8, 16, 8, 2};
 constexpr std::uint32_t kRecentFrames = 3, kShakeFrames = 20;
 constexpr std::uint32_t kLatchedFramesRequired = 10;
-constexpr std::uint64_t kRearCameras = 2;
 
 // The squared gravity of a device at rest, 0.85 to 1.15 g, and the share of it along the lens when that is not upright.
 constexpr float kRestingMin = 0.7225f, kRestingMax = 1.3225f, kFlatShare = 0.81f;
@@ -220,8 +220,7 @@ void FocusHint::MotionTrack(const HintFrame& frame) {
   motionRing_[motionIndex_] = motion;
   motionIndex_ = (motionIndex_ + 1) % kMotionFrames;
   gravityPrev = g;
-  if (SquaredLength(g) > kRestingMin && SquaredLength(g) < kRestingMax)
-    OrientationVote(g, frame.channel < kRearCameras);
+  if (SquaredLength(g) > kRestingMin && SquaredLength(g) < kRestingMax) OrientationVote(g, IsInRearPair(frame.channel));
   if (const float calm = 4 * motionLimit * motionLimit; motion < calm) motionStability_ = motion * 0.1f / calm + 0.9f;
 
   if (frame.meta.af.motionClass == kLensAtRest) return;

@@ -8,13 +8,13 @@
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/drivers/Algorithm/3A/Focus/FrameReadings.h"
 #include "camfirm/filters/Algorithm/3A/Focus/FocusHint.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace af {
 namespace {
 
 constexpr std::uint16_t kDimLuxMax = 15;
 constexpr std::uint32_t kPdafWaitFrames = 15;
-constexpr std::uint64_t kTeleChannel = 1;
 
 bool IsPhoto(const HintFrame& frame) { return frame.focusNow.type == sCIspCmdVorteChAFFocusNow::kPhoto; }
 

@@ -12,6 +12,7 @@
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/Algorithm/3A/Focus/FrameReadings.h"
 #include "camfirm/filters/Algorithm/3A/Focus/FocusStep.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/CLensService.h"
 #include "camfirm/service/CMotionService.h"
 #include "camfirm/service/CProcWindowService.h"
@@ -27,7 +28,6 @@ constexpr std::int16_t kLargeStepMax = 25;
 constexpr float kLowLightExposure = 512;  // the gain times the exposure in units of 256 microseconds
 constexpr std::uint64_t kNoisyGain = 26;  // from here on peak tracking takes its largest steps
 constexpr std::uint32_t kTopSpeed = sFocusPeakTrackingSpeedTable::kSpeeds - 1;
-constexpr std::uint64_t kTeleChannel = 1;
 constexpr std::uint32_t kSilenceUs = 1'000'000;  // a bracket waits no longer for a camera's next frame
 
 // How long phase detection is waited for before a contrast search starts.
@@ -434,7 +434,7 @@ void FocusStep::WindowTrack() {
   state_.focusWindowTrack = {window.x, window.y, window.width, window.height};
   if (!shared_.multiCamEnable || !meta_.statMS) return;
   sCIspRectNormalized mapped;
-  CProcWindowService::MapRawNormalizedRect(meta_.fovRatios[state_.channel == 0 ? 1 : 0], &window, &mapped);
+  CProcWindowService::MapRawNormalizedRect(meta_.fovRatios[state_.channel == kWideChannel ? 1 : 0], &window, &mapped);
   for (sCAFCameraFocusState& other : shared_.channels)
     if (IsFollower(other)) other.focusWindowTrack = {mapped.x, mapped.y, mapped.width, mapped.height};
 }

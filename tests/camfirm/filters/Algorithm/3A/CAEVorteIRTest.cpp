@@ -3,6 +3,7 @@
 #include <deque>
 
 #include "camfirm/bases/sMetaData.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "tests/camfirm/IspTest.h"
 #include "tests/camfirm/filters/FilterRig.h"
 
@@ -11,7 +12,7 @@ namespace {
 using IRFilterTest = IspTest;
 using Types = std::vector<std::uint32_t>;
 
-constexpr std::uint64_t kChannel = sMetaData::kIRChannel;
+constexpr std::uint64_t kChannel = kInfraredChannel;
 constexpr std::uint32_t kStreamingOff = 0x3000'0000, kStreamingOn = 0x3000'0001;
 
 // The filter with a capture that applies each result to the next frames.
