@@ -71,8 +71,7 @@ void EveryOtherCopy(const PhasePlanes::Run& run, int cell, int count, FpcRecord*
     return;
   }
   const auto* const from = reinterpret_cast<const std::uint32_t*>(run.fpc + 2 * cell);
-  auto* const to = reinterpret_cast<std::uint32_t*>(values);
-#pragma GCC ivdep  // The planes lie elsewhere.
+  auto* const __restrict to = reinterpret_cast<std::uint32_t*>(values);  // The planes lie elsewhere.
   for (int i = 0; i < count / 2; ++i) {
     to[2 * i] = from[4 * i + kParity];
     to[2 * i + 1] = from[4 * i + 3 - kParity];
