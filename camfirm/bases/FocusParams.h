@@ -11,11 +11,6 @@ enum eCAF_FOCUS_MULTICAM_BEHAVIOR : std::uint32_t {
   CAF_MULTICAM_TOGETHER = 1,       // both cameras of the pair are triggered at once
 };
 
-// The properties of the focus filter that others write or read by name.
-inline constexpr std::uint32_t kAFPropertySlaveSearch = 6, kAFPropertyPairTrigger = 7;
-inline constexpr std::uint32_t kAFPropertyOneShotDeferToScan = 0x718, kAFPropertyOneShotKeepCaf = 0x719;
-inline constexpr std::uint32_t kAFPropertyWindowValid = 0x727, kAFPropertyMultiCam = 0x72b, kAFPropertyHint = 0x741;
-
 struct sAFSearchPos {
   std::uint8_t* positions = nullptr;
   std::uint16_t count = 0;

@@ -3,6 +3,8 @@
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/common/imageflow/FlowWiring.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/filters/DCN/AttentionProperties.h"
+#include "camfirm/filters/DCN/FDProperties.h"
 #include "camfirm/filters/MotionCapture/CMotionCaptureBase.h"
 
 namespace {
@@ -479,8 +481,8 @@ int CImageFlowTq11::FDEnable(std::uint64_t channel, std::uint32_t mask) {
     result = mpAlgoControl->FDEnable(channel, true);
   }
   if (!(mask & kFDDepthOutputs)) return result;
-  hFDDcnProc->PropertyWrite(channel, CFDDcnProcTq11::kPropertyDepthOutput, 1);
-  hADDcnProc->PropertyWrite(channel, CDcnAttnTq11::kPropertyDepthOutput, 1);
+  hFDDcnProc->PropertyWrite(channel, FD_PROPERTY_ENABLE, 1);
+  hADDcnProc->PropertyWrite(channel, ATTENTION_PROPERTY_ENABLE, 1);
   return Connect(channel, kDepthOutputs);
 }
 

@@ -7,6 +7,8 @@ namespace algoctl {
 // The identifiers of CAlgoControl::PropertyWrite and PropertyRead.
 enum Property : std::uint32_t {
   kPropertyStabilisation = 0x802,
+  kPropertyStabiliserParameters = 0x804,  // the first of four, which are accepted without effect, as the next
+  kPropertyConstantFieldOfView = 0x808,
   kPropertyWarpOverride = 0x80b,
   kPropertyDepth = 0x1400,  // a write also sets it for stills
   kPropertyDepthMap = 0x1401,

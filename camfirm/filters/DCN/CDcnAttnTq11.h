@@ -20,8 +20,6 @@ struct sMetaData;
 // The filter's task holds the lock while it works, so that the coprocessor's memory cannot be taken away under it.
 class CDcnAttnTq11 : public CDcnProcTq11 {
  public:
-  static constexpr std::uint32_t kPropertyDepthOutput = 0x1908;
-
   CDcnAttnTq11(const char* name, CObject* parent, int priority, std::uint32_t identifier, std::uint64_t channels);
   ~CDcnAttnTq11() override;
 

@@ -2,37 +2,14 @@
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
+#include "camfirm/filters/DCN/AttentionProperties.h"
 #include "camfirm/filters/DCN/CDcnAttnTq11State.h"
 #include "camfirm/filters/DCN/CVukDebugUtils.h"
 #include "camfirm/protocol/CameraChannels.h"
 
 using namespace AttentionFilter;
 
-namespace {
-
-enum eProperty : std::uint32_t {
-  kPipelineConfig = 0x18b0,
-  kDebugLevel = 0x18b1,
-  kDummyResults = 0x18b2,
-  kRelease = 0x18b4,
-  kOutputMode = 0x1902,
-  kPerformanceTest = 0x1906,
-  kFakeAttention = 0x1907,
-  kEnable = CDcnAttnTq11::kPropertyDepthOutput,
-  kAttentionEnable = 0x1909,
-  kRetryType = 0x190a,
-  kSaveIntermediate = 0x190b,
-  kSessionStart = 0x190c,
-  kSessionStop = 0x190d,
-  kBitExactTest = 0x1910,
-  kDepthInput = 0x1911,
-  kForceObjects = 0x1912,
-  kPdp = 0x1913,
-  kPrintMemory = 0x1914,
-  kVisionPipeTest = 0x1930,
-};
-
-}  // namespace
+namespace {}  // namespace
 
 int CDcnAttnTq11::CmdPropertyWrite(CObject*, std::int32_t, std::uint64_t, void* record) {
   const auto [channel, count, id, value] = PropertyOf(record);
@@ -44,70 +21,70 @@ int CDcnAttnTq11::CmdPropertyWrite(CObject*, std::int32_t, std::uint64_t, void* 
   ControlBlock& control = *control_;
   const bool on = value != 0;
   switch (id) {
-    case kPipelineConfig:
+    case ATTENTION_PROPERTY_PIPELINE_CONFIG:
       PipelineConfigSet(value);
       break;
-    case kDebugLevel:
+    case ATTENTION_PROPERTY_DEBUG_LEVEL:
       if (value & 1 << 0) DbgLevelSet(kDbgDetails);
       if (value & 1 << 1) DbgLevelSet(kDbgVerbose);
       if (value & 1 << 10) DbgLevelSet(kDbgWarnings);
       break;
-    case kDummyResults:
+    case ATTENTION_PROPERTY_DUMMY_RESULTS:
       control.hasDummyResults = getDummyADResult(control.dummyResults);
       if (!control.hasDummyResults)
         CLogger::Print("Fail:Check if dummy result file is in device, or its format is correct\n");
       break;
-    case kRelease:
+    case ATTENTION_PROPERTY_RELEASE:
       // While the coprocessor may still write to the buffers, they stay.
       for (const AttnFrameContext& context : std::span(resource_->contexts, kContexts))
         if (!NetworksAwait(context)) return kFailed;
       ReleaseResources();
       break;
-    case kOutputMode:
+    case ATTENTION_PROPERTY_OUTPUT_MODE:
       if (LogsWarnings()) FFW_WARNING("Attn: output mode for A0 obsolete");
       break;
-    case kPerformanceTest:
+    case ATTENTION_PROPERTY_PERFORMANCE_TEST:
       CLogger::Print("Attn: Perf Test %d\n", control.performanceTest = on);
       break;
-    case kFakeAttention:
+    case ATTENTION_PROPERTY_FAKE_ATTENTION:
       CLogger::Print("Attn: fake attn %d\n", control.fakesAttention = on);
       break;
-    case kEnable:
+    case ATTENTION_PROPERTY_ENABLE:
       if (value == 1 && !control.bypassesNetworks && InitializeOnce() == 0) CLogger::Print("AD: enabled models\n");
       break;
-    case kAttentionEnable:
+    case ATTENTION_PROPERTY_ATTENTION_ENABLE:
       control.skipsAttention = !on;
       CLogger::Print("Attn: Enable %d skipAdNet %d\n", value, control.skipsAttention);
       break;
-    case kRetryType:
+    case ATTENTION_PROPERTY_RETRY_TYPE:
       CLogger::Print("Attn: RetryType %d\n", control.retryType = value);
       break;
-    case kSaveIntermediate:
+    case ATTENTION_PROPERTY_SAVE_INTERMEDIATE:
       control.saveIntermediate = true;
       break;
-    case kSessionStart:
+    case ATTENTION_PROPERTY_SESSION_START:
       control.wasEngaged = false;
       CLogger::Print("Attn: FlowType %d Reset Engagement\n", value);
       break;
-    case kSessionStop:
+    case ATTENTION_PROPERTY_SESSION_STOP:
       CLogger::Print("Attn: VUK stopped\n");
       break;
-    case kBitExactTest:
+    case ATTENTION_PROPERTY_BIT_EXACT_TEST:
       CLogger::Print("Attn: bit Perfect Test %d\n", control.bitExactTest = on);
       break;
-    case kDepthInput:
+    case ATTENTION_PROPERTY_DEPTH_INPUT:
       control.takesDepth = on;
       break;
-    case kForceObjects:
+    case ATTENTION_PROPERTY_FORCE_OBJECTS:
       CLogger::Print("Attn: force OD %d\n", control.forcesObjects = on);
       break;
-    case kPdp:
+    case ATTENTION_PROPERTY_PDP:
       if (value <= 1) control.pdpDisabled = value == 0;
       break;
-    case kPrintMemory:
+    case ATTENTION_PROPERTY_PRINT_MEMORY:
       MemoryPrint();
       break;
-    case kVisionPipeTest:
+    case ATTENTION_PROPERTY_VISION_PIPE_TEST:
       CLogger::Print("Vispipe Operation starts\n");
       for (int pass = 0; pass < 3; ++pass) VisionPipeTest();
       CLogger::Print("Vispipe Operation ends\n");

@@ -18,7 +18,6 @@ struct sOzulIpcProgramCallParam;
 // be taken away under it.
 class CFDDcnProcTq11 : public CFDDcnProc {
  public:
-  static constexpr std::uint32_t kPropertyDepthOutput = 0x1808;
   static constexpr std::uint16_t ModelIndexs = 0;
 
   CFDDcnProcTq11(const char* name, CObject* parent, int priority, std::uint32_t identifier, std::uint64_t channels);

@@ -3,43 +3,13 @@
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/filters/DCN/CFDDcnProcTq11State.h"
 #include "camfirm/filters/DCN/CVukDebugUtils.h"
+#include "camfirm/filters/DCN/FDProperties.h"
 #include "camfirm/filters/DCN/modules/fd/FaceModel.h"
 #include "camfirm/protocol/CameraChannels.h"
 
 using namespace FaceFilter;
 
 namespace {
-
-enum eProperty : std::uint32_t {
-  kInputSource = 0x1800,
-  kInputType = 0x1801,
-  kOutputConnect = 0x1802,
-  kSingleFrameMode = 0x1803,
-  kPrintContracts = 0x1805,
-  kPerformanceTest = 0x1806,
-  kFakeBox = 0x1807,
-  kEnable = CFDDcnProcTq11::kPropertyDepthOutput,
-  kPrintTest = 0x180a,
-  kSaveIntermediate = 0x180b,
-  kFlowType = 0x180c,
-  kFlowStop = 0x180d,
-  kSkip3DCheck = 0x180e,
-  kBitPerfectTest = 0x1810,
-  kFov = 0x1811,
-  kRepeatedPostProcTest = 0x1812,
-  kTestDecimation = 0x1813,
-  kIpcTest = 0x1814,
-  kAllFramesMatch = 0x1820,
-  kPrintMemory = 0x18a0,
-  kPrintLog = 0x18a1,
-  kLogAtStop = 0x18a2,
-  kPostProcTest = 0x18a3,
-  kPipelineConfig = 0x18b0,
-  kDebugLevel = 0x18b1,
-  kDummyFace = 0x18b2,
-  kNetworkTest = 0x18b3,
-  kRelease = 0x18b4,
-};
 
 constexpr std::uint32_t kFlowEnrollment = 1;
 
@@ -113,46 +83,46 @@ void CFDDcnProcTq11::CmdPropertyWrite(const PropertyRecord& record) {
   if (TestPropertyWrite(record.id, value)) return;
   ControlBlock& control = *control_;
   switch (record.id) {
-    case kInputType:
+    case FD_PROPERTY_INPUT_TYPE:
       CLogger::Print("FD: set input type %d \n", control.inputType = value);
       break;
-    case kOutputConnect:
+    case FD_PROPERTY_OUTPUT_CONNECT:
       control.outputDisconnected = value == 0;
       CLogger::Print("FD: output disconnected \n");
       break;
-    case kSingleFrameMode:
+    case FD_PROPERTY_SINGLE_FRAME_MODE:
       SingleFrameModeSet(value != 0);
       CLogger::Print("FD: force single frame mode %s\n", value ? "True" : "False");
       break;
-    case kEnable:
+    case FD_PROPERTY_ENABLE:
       if (value == 1 && !control.bypassOzul && InitializeOnce() == 0) CLogger::Print("FD: enabled models\n");
       break;
-    case kFlowType:
+    case FD_PROPERTY_FLOW_TYPE:
       resource_->postProc.setFov(value == kFlowEnrollment && !control.fovDisabled ? control.fov
                                                                                   : sCIspFwDetectorFdFov{});
       CLogger::Print("FD: FlowType %d\n", control.flowType = value);
       break;
-    case kFlowStop:
+    case FD_PROPERTY_FLOW_STOP:
       CLogger::Print("FD: VUK stopped\n");
       break;
-    case kSkip3DCheck:
+    case FD_PROPERTY_SKIP_3D_CHECK:
       CLogger::Print("FD: skip fd3d for match %d\n", control.skip3DCheck = value != 0);
       break;
-    case kFov:
+    case FD_PROPERTY_FOV:
       FovSet(control.fov, value);
       break;
-    case kAllFramesMatch:
+    case FD_PROPERTY_ALL_FRAMES_MATCH:
       CLogger::Print("FD: all valid Vuk Frames match %d\n", control.allFramesMatch = value != 0);
       break;
-    case kPipelineConfig:
+    case FD_PROPERTY_PIPELINE_CONFIG:
       PipelineConfigSet(value);
       break;
-    case kDebugLevel:
+    case FD_PROPERTY_DEBUG_LEVEL:
       if (value & 1 << 0) DbgLevelsSet(kDbgDetails);
       if (value & 1 << 1) DbgLevelsSet(kDbgVerbose);
       if (value & 1 << 10) DbgLevelsSet(kDbgWarnings);
       break;
-    case kRelease:
+    case FD_PROPERTY_RELEASE:
       Drain();
       ReleaseResources();
       break;
@@ -163,62 +133,62 @@ bool CFDDcnProcTq11::TestPropertyWrite(std::uint32_t id, std::uint32_t value) {
   constexpr int kPostProcRuns = 100;
   ControlBlock& control = *control_;
   switch (id) {
-    case kInputSource:
+    case FD_PROPERTY_INPUT_SOURCE:
       CLogger::Print("FD: set input source %d \n", control.inputSource = value);
       break;
-    case kPrintContracts:
+    case FD_PROPERTY_PRINT_CONTRACTS:
       ContractsPrint();
       break;
-    case kPerformanceTest:
+    case FD_PROPERTY_PERFORMANCE_TEST:
       CLogger::Print("FD: PerfTest %d\n", control.performanceTest = value != 0);
       break;
-    case kFakeBox: {
+    case FD_PROPERTY_FAKE_BOX: {
       const sFwDetectorBox box = FakeBox(control.fakeBox = value);
       CLogger::Print("FD: fakeBox %x, (x %.3f y %.3f w %.3f h %.3f) (IR scale)\n", value, double{box.x}, double{box.y},
                      double{box.width}, double{box.height});
       break;
     }
-    case kPrintTest:
+    case FD_PROPERTY_PRINT_TEST:
       for (const double number : {3.1415927, -0.0012345}) CLogger::Print("%f %.6f %.3f\n", number, number, number);
       break;
-    case kSaveIntermediate:
+    case FD_PROPERTY_SAVE_INTERMEDIATE:
       control.saveIntermediate = true;
       CLogger::Print("FD: save intermediate results\n");
       break;
-    case kBitPerfectTest:
+    case FD_PROPERTY_BIT_PERFECT_TEST:
       control.bitPerfectTest = control.allFramesMatch = true;
       CLogger::Print("FD: net input source %d \n", control.inputSource);
       CLogger::Print("FD: net input type forced as %d \n", control.inputType = ControlBlock::kTypeIR);
       CLogger::Print("FD: test network output %d\n", control.bitPerfectTest);
       break;
-    case kRepeatedPostProcTest:
+    case FD_PROPERTY_REPEATED_POST_PROC_TEST:
       CLogger::Print("FD: test repeated post processing %d\n", control.repeatedPostProcTest = value != 0);
       break;
-    case kTestDecimation:
+    case FD_PROPERTY_TEST_DECIMATION:
       CLogger::Print("FD: testDecimation %d\n", control.testDecimation = value);
       break;
-    case kIpcTest:
+    case FD_PROPERTY_IPC_TEST:
       IpcTest();
       break;
-    case kPrintMemory:
+    case FD_PROPERTY_PRINT_MEMORY:
       MemoryPrint();
       break;
-    case kPrintLog:
+    case FD_PROPERTY_PRINT_LOG:
       resource_->log.Show(true);
       break;
-    case kLogAtStop:
+    case FD_PROPERTY_LOG_AT_STOP:
       control.showLogAtStop = control.showLogWithPauses = value != 0;
       break;
-    case kPostProcTest:
+    case FD_PROPERTY_POST_PROC_TEST:
       CLogger::Print("FD: test postprocessing\n");
       PostProcTest(kPostProcRuns);
       break;
-    case kDummyFace:
+    case FD_PROPERTY_DUMMY_FACE:
       control.dummyFaceValid = getDummyFDResult(control.dummyFace);
       if (!control.dummyFaceValid)
         CLogger::Print("Fail:Check if dummy result file is in device, or its format is correct\n");
       break;
-    case kNetworkTest:
+    case FD_PROPERTY_NETWORK_TEST:
       if (auto* test = new CVukNetworkTest) {
         test->verifyNet(this, {ModelIndexs, FaceModel::kTestInput, FaceModel::kTestOutput});
         delete test;

@@ -25,6 +25,7 @@
 #include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/filters/IC/BuildStrings.h"
+#include "camfirm/filters/IC/IcProperties.h"
 
 constinit BuildStrings gBuildStrings = {};
 
@@ -248,11 +249,9 @@ void CImageCaptureTq6::ErrorCountersReport() {
 }
 
 void CImageCaptureTq6::ChannelReset() {
-  constexpr std::uint32_t kPropertyPairSync = 0x533;
   constexpr std::uint32_t kPairSyncStop = 2;
-  constexpr std::uint32_t kPropertySensorSyncMode = 0x540;
-  PropertyWrite(channel_, kPropertyPairSync, kPairSyncStop);
-  PropertyWrite(channel_, kPropertySensorSyncMode, SENSOR_SYNC_OFF);
+  PropertyWrite(channel_, PAIR_PROPERTY_SYNC_CONTROL, kPairSyncStop);
+  PropertyWrite(channel_, IC_PROPERTY_SENSOR_SYNC_MODE, SENSOR_SYNC_OFF);
   Reset(channel_, kApplyNow);
   if (devices_.sensor) devices_.sensor->SetSyncMode(SENSOR_SYNC_OFF);
 }

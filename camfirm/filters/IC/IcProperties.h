@@ -16,6 +16,7 @@ enum eIcProperty : std::uint32_t {
   IC_PROPERTY_CROSS_TRIGGER = 0x50c,
   IC_PROPERTY_LPDP_COEFFICIENTS = 0x50d,  // The equalisers' coefficients are kept when the link is powered off.
   IC_PROPERTY_METADATA_SECTIONS_RESET = 0x50e,
+  IC_PROPERTY_OIS_BANDWIDTH = 0x510,     // The first of six, which are accepted without effect.
   IC_PROPERTY_OIS_FUDGE_FACTOR = 0x516,  // 24.8
   IC_PROPERTY_OIS_WORD = 0x521,
   IC_PROPERTY_NO_GEL_THRESHOLD = 0x526,
@@ -51,6 +52,7 @@ enum eIcProperty : std::uint32_t {
   IC_PROPERTY_PROJECTOR_DEBUG_FLAGS = 0x5a2,
   IC_PROPERTY_TARVEK_WINDOW = 0x5a3,
   IC_PROPERTY_PROJECTOR_INTERLEAVE = 0x5a4,
+  IC_PROPERTY_STILL_CHANNELS = 0x5a6,  // Accepted without effect.
   IC_PROPERTY_FAKE_SENSOR = 0x5b0,
   IC_PROPERTY_VISION_RAW_RESIZE = 0x5c0,
   IC_PROPERTY_FOCUS_MULTI_STEP = 0x5c1,
@@ -71,6 +73,7 @@ enum eIcProperty : std::uint32_t {
   IC_PROPERTY_FOCUS_ENABLE = 0x71d,  // The flag in the low half, the parking position in the high half.
   IC_PROPERTY_PROJECTOR_SCRIPT_ENABLE = 0x731,
   IC_PROPERTY_FOCUS_MACRO_LIMITING = 0x735,
+  IC_PROPERTY_IR_TYPE = 0xe00,  // Accepted without effect.
   IC_PROPERTY_STROBE_DEBUG_ENTRY = 0x3000,
   IC_PROPERTY_STROBE_OVERRIDES = 0x3101,  // The first of eight.
 };

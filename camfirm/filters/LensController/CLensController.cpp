@@ -16,6 +16,7 @@
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
+#include "camfirm/filters/LensController/LensProperties.h"
 #include "camfirm/protocol/CameraChannels.h"
 
 namespace {
@@ -89,40 +90,6 @@ enum eCommand : std::int32_t {
 constexpr std::int32_t kRetiredCommands[] = {4, 5, 7, 8, 9, 57};  // accepted without effect
 constexpr std::int32_t kUnassignedCommands[] = {6, 58};
 
-enum eProperty : std::uint32_t {
-  kOisVerbose = 0x520,
-  kOisContactStop = 0x524,
-  kOisFeedForward = 0x525,
-  kOisInnerLoop = 0x52a,
-  kOisController = 0x52b,
-  kApsVerbose = 0x550,
-  kApsRequestedMode = 0x554,
-  kApsModeInUse = 0x555,
-  kApsSaturationTrace = 0x556,
-  kApsOffsetCalculation = 0x557,
-  kApsInnerLoop = 0x55a,
-  kApsController = 0x55b,
-  kReserved = 0x55c,
-  kApsDeviceHold = 0x55f,
-  kApsModeSwitchArmed = 0x560,
-  kApsOffsetCorrection = 0x561,
-  kApsModeSwitchTrace = 0x562,
-  kMetaLogCollect = 0x565,
-  kApsMetaFrameStats = 0x566,
-  kApsMetaSampleCount = 0x567,
-  kOisMetaFrameStats = 0x568,
-  kOisMetaSampleCount = 0x569,
-  kApsControlArch = 0x56a,
-  kFocusEarlyCompletion = 0x56b,
-  kApsInnerLoopGain = 0x56d,
-  kApsOpticalOffset = 0x56e,
-  kPowerRegister = 0x56f,
-  kFocusFineStep = 0x5c1,
-  kFocusReportLogical = 0x5c2,
-  kOpenLoopMapping = 0x5c3,
-  kFactoryAFSync = 0x5c4,
-};
-
 constexpr std::uint32_t kLoopRateHz = 1000;
 
 struct Call {
@@ -137,7 +104,7 @@ struct Move {
 };
 
 void ReservedPropertyReport(const char* name) {
-  CLogger::Print("%s: Unsupported property: %d (not yet implemented)\n", name, kReserved);
+  CLogger::Print("%s: Unsupported property: %d (not yet implemented)\n", name, LENS_PROPERTY_RESERVED);
 }
 
 }  // namespace
@@ -268,88 +235,88 @@ int CLensController::PropertyWrite(Channel channel, std::uint32_t id, std::uint3
 void CLensController::CmdPropertyWrite(Channel channel, CLensCtrlDrv& driver, std::uint32_t id, std::uint32_t value) {
   const bool on = value != 0;
   if (CLensCtrlAfDrv* const focus = AfDriver(channel)) {
-    if (id == kFocusEarlyCompletion) focus->earlyCompletion = on;
-    if (id == kFocusFineStep) focus->fineStepEnable = on;
-    if (id == kFocusReportLogical) focus->reportLogicalPosition = on;
+    if (id == LENS_PROPERTY_FOCUS_EARLY_COMPLETION) focus->earlyCompletion = on;
+    if (id == LENS_PROPERTY_FOCUS_FINE_STEP) focus->fineStepEnable = on;
+    if (id == LENS_PROPERTY_FOCUS_REPORT_LOGICAL) focus->reportLogicalPosition = on;
   }
-  if ((id == kOisController || id == kApsController) && lenses_[channel].running) {
+  if ((id == LENS_PROPERTY_OIS_CONTROLLER || id == LENS_PROPERTY_APS_CONTROLLER) && lenses_[channel].running) {
     CLogger::Print("%s: controller set fail while streaming\n", Name());
     return;
   }
   switch (id) {
-    case kOisVerbose:
+    case LENS_PROPERTY_OIS_VERBOSE:
       return driver.OisVerboseFlag(on);
-    case kOisContactStop:
+    case LENS_PROPERTY_OIS_CONTACT_STOP:
       return driver.OisContactStopValueSet(value);
-    case kOisFeedForward:
+    case LENS_PROPERTY_OIS_FEED_FORWARD:
       return driver.OisSetFFWOverride(on);
-    case kOisInnerLoop:
+    case LENS_PROPERTY_OIS_INNER_LOOP:
       driver.OisInnerLoopSet(on);
       return;
-    case kOisController:
+    case LENS_PROPERTY_OIS_CONTROLLER:
       return driver.OisSelectController(eOpticalImageStabilizatioController{value});
-    case kApsVerbose:
+    case LENS_PROPERTY_APS_VERBOSE:
       return driver.ApsVerboseFlag(on);
-    case kApsRequestedMode:
+    case LENS_PROPERTY_APS_REQUESTED_MODE:
       return driver.ApsModeSet(eLCAbsolutePositionSystemMode{value});
-    case kApsModeInUse:
+    case LENS_PROPERTY_APS_MODE_IN_USE:
       if (driver.ApsRequestedModeGet() == LC_APS_MODE_AUTO)
         driver.ApsAutoModeUpdate(eLCAbsolutePositionSystemMode{value});
       return;
-    case kApsSaturationTrace:
+    case LENS_PROPERTY_APS_SATURATION_TRACE:
       driver.apsSaturationTrace = on;
       return;
-    case kApsOffsetCalculation:
+    case LENS_PROPERTY_APS_OFFSET_CALCULATION:
       return driver.ApsOffsetCalculationEnable(on);
-    case kApsInnerLoop:
+    case LENS_PROPERTY_APS_INNER_LOOP:
       driver.ApsInnerLoopSet(on);
       return;
-    case kApsController:
+    case LENS_PROPERTY_APS_CONTROLLER:
       return driver.ApsSelectController(eAbsolutePositionSystemController{value});
-    case kReserved:
+    case LENS_PROPERTY_RESERVED:
       return ReservedPropertyReport(Name());
-    case kApsDeviceHold:
+    case LENS_PROPERTY_APS_DEVICE_HOLD:
       driver.apsDeviceHold = on;
       return;
-    case kApsModeSwitchArmed:
+    case LENS_PROPERTY_APS_MODE_SWITCH_ARMED:
       driver.apsModeSwitchArmed = on;
       return;
-    case kApsOffsetCorrection:
+    case LENS_PROPERTY_APS_OFFSET_CORRECTION:
       return driver.EnableOffsetCorrection(on);
-    case kApsModeSwitchTrace:
+    case LENS_PROPERTY_APS_MODE_SWITCH_TRACE:
       driver.apsModeSwitchTrace = value;
       return;
-    case kMetaLogCollect:
+    case LENS_PROPERTY_META_LOG_COLLECT:
       return driver.MetaLogCollectSet(on);
-    case kApsControlArch:
+    case LENS_PROPERTY_APS_CONTROL_ARCH:
       return driver.ApsControlArchSet(value);
-    case kApsInnerLoopGain:
+    case LENS_PROPERTY_APS_INNER_LOOP_GAIN:
       return driver.ApsILGainSetManual(value);
-    case kApsOpticalOffset:
+    case LENS_PROPERTY_APS_OPTICAL_OFFSET:
       return driver.ApsOpticalOffsetSetManual(value);
-    case kPowerRegister:
+    case LENS_PROPERTY_POWER_REGISTER:
       return driver.SetPowerRegOffset(value);
-    case kOpenLoopMapping:
+    case LENS_PROPERTY_OPEN_LOOP_MAPPING:
       return driver.EnableCLToOLFocusPosMapping(on);
-    case kFactoryAFSync:
+    case LENS_PROPERTY_FACTORY_AF_SYNC:
       return driver.AFSyncForFactoryEnableSet(on);
   }
 }
 
 int CLensController::PropertyRead(Channel channel, std::uint32_t id, std::uint32_t* value) {
   return WithDriver(LC_CMD_PROPERTY_READ, channel, [&](CLensCtrlDrv& driver) {
-    if (id == kOisContactStop) *value = driver.OisContactStopValueGet();
-    if (id == kApsRequestedMode) *value = driver.ApsRequestedModeGet();
-    if (id == kApsModeInUse) *value = driver.ApsModeGet();
-    if (id == kReserved) ReservedPropertyReport(Name());
-    if (id == kApsMetaFrameStats) *value = std::bit_cast<std::uint32_t>(driver.ApsLogCounters().frames);
-    if (id == kApsMetaSampleCount) *value = driver.ApsLogCounters().samples;
-    if (id == kOisMetaFrameStats) *value = std::bit_cast<std::uint32_t>(driver.OisLogCounters().frames);
-    if (id == kOisMetaSampleCount) *value = driver.OisLogCounters().samples;
-    if (id == kFactoryAFSync) *value = driver.AFSyncForFactoryEnableGet();
+    if (id == LENS_PROPERTY_OIS_CONTACT_STOP) *value = driver.OisContactStopValueGet();
+    if (id == LENS_PROPERTY_APS_REQUESTED_MODE) *value = driver.ApsRequestedModeGet();
+    if (id == LENS_PROPERTY_APS_MODE_IN_USE) *value = driver.ApsModeGet();
+    if (id == LENS_PROPERTY_RESERVED) ReservedPropertyReport(Name());
+    if (id == LENS_PROPERTY_APS_META_FRAME_STATS) *value = std::bit_cast<std::uint32_t>(driver.ApsLogCounters().frames);
+    if (id == LENS_PROPERTY_APS_META_SAMPLE_COUNT) *value = driver.ApsLogCounters().samples;
+    if (id == LENS_PROPERTY_OIS_META_FRAME_STATS) *value = std::bit_cast<std::uint32_t>(driver.OisLogCounters().frames);
+    if (id == LENS_PROPERTY_OIS_META_SAMPLE_COUNT) *value = driver.OisLogCounters().samples;
+    if (id == LENS_PROPERTY_FACTORY_AF_SYNC) *value = driver.AFSyncForFactoryEnableGet();
     const CLensCtrlAfDrv* const focus = AfDriver(channel);
-    if (focus && id == kFocusFineStep) *value = focus->fineStepEnable;
-    if (focus && id == kFocusReportLogical) *value = focus->reportLogicalPosition;
+    if (focus && id == LENS_PROPERTY_FOCUS_FINE_STEP) *value = focus->fineStepEnable;
+    if (focus && id == LENS_PROPERTY_FOCUS_REPORT_LOGICAL) *value = focus->reportLogicalPosition;
   });
 }
 

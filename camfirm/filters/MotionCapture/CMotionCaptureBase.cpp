@@ -1,6 +1,7 @@
 #include "camfirm/filters/MotionCapture/CMotionCaptureBase.h"
 
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/filters/MotionCapture/MotionProperties.h"
 
 namespace {
 

@@ -16,21 +16,6 @@ enum eXWQEndpoint : std::uint32_t {
   CISP_CMD_XWQISP_ENDPOINT_TYPES = 3,
 };
 
-enum eMotionCaptureProperty : std::uint32_t {
-  MC_PROPERTY_LOG_FLAGS = 2305,
-  MC_PROPERTY_OUTPUT_KIND = 2306,  // 0: raw samples; otherwise parsed ones
-  MC_PROPERTY_LOOP_BACK = 2307,    // every packet of the motion endpoint is echoed
-  // Writing one of these tests a request.
-  MC_PROPERTY_TOLVIN_MESSAGE = 2308,
-  MC_PROPERTY_I2C_READ = 2309,
-  MC_PROPERTY_I2C_WRITE = 2310,
-  MC_PROPERTY_TARVEK_REPORT = 2311,
-  MC_PROPERTY_TARVEK_DETECTION_MODE = 2312,
-  MC_PROPERTY_I2C_READ_WRITE = 2313,
-  MC_PROPERTY_RATE_SET = 2314,
-  MC_PROPERTY_RATE_GET = 2315,
-};
-
 // The two rings of an endpoint, and the register and value that tell the other processor of new items.
 struct sXWQRings {
   std::uint64_t readAddress;

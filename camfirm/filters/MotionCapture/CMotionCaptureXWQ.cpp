@@ -8,6 +8,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CTimerPool.h"
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
 #include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
+#include "camfirm/filters/MotionCapture/MotionProperties.h"
 #include "camfirm/service/MotionInputState.h"
 
 namespace {

@@ -1,43 +1,27 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/PDAF/CPDAFState.h"
+#include "camfirm/filters/PDAF/PDAFProperties.h"
 
 using namespace PDAF;
 
 namespace {
 
-enum eProperty : std::uint32_t {
-  kProtocol = 0x780,
-  kEngineImpl = 0x782,
-  kLogging,
-  kMultiCamBehavior,
-  kMaxWorkload,
-  kRecordedRois,
-  kCorrEnable,
-  kHistoIirOverride,
-  kTraces,
-  kIgnoreUpdates,
-  kVerticalMode,
-  kFocusMapMaxWorkload,
-  kFocusMapCorrEnable,
-  kFocusMapMergeMethod,
-  kTest,
-  kObjectCategory,
-  kIntent,
-  kWeightMapEnable,
-};
-
 constexpr struct {
-  eProperty id;
+  ePDAFProperty id;
   const char* line;
   int Channel::Settings::*setting;
 } kChannelSettings[] = {
-    {kMaxWorkload, "PDAF: setMaxWorkload(ch=%zu, workload=%d)\n", &Channel::Settings::maxWorkload},
-    {kCorrEnable, "PDAF: setCorrEnable(ch=%zu, value=%d)\n", &Channel::Settings::correlation},
-    {kVerticalMode, "PDAF: setAFEVerticalMode(ch=%zu, verticalMode=%d)\n", &Channel::Settings::verticalMode},
-    {kFocusMapMaxWorkload, "PDAF: setFocusMapMaxWorkload(ch=%zu, workload=%d)\n", &Channel::Settings::focusMapWorkload},
-    {kFocusMapCorrEnable, "PDAF: setFocusMapCorrEnable(ch=%zu, value=%d)\n", &Channel::Settings::focusMapCorrelation},
-    {kFocusMapMergeMethod, "PDAF: setFocusMapMergeMethod(ch=%zu, value=%d)\n", &Channel::Settings::focusMapMergeMethod},
-    {kWeightMapEnable, "PDAF: setWeightMapEnable(ch=%zu, value=%d)\n", &Channel::Settings::weightMap},
+    {PDAF_PROPERTY_MAX_WORKLOAD, "PDAF: setMaxWorkload(ch=%zu, workload=%d)\n", &Channel::Settings::maxWorkload},
+    {PDAF_PROPERTY_CORR_ENABLE, "PDAF: setCorrEnable(ch=%zu, value=%d)\n", &Channel::Settings::correlation},
+    {PDAF_PROPERTY_VERTICAL_MODE, "PDAF: setAFEVerticalMode(ch=%zu, verticalMode=%d)\n",
+     &Channel::Settings::verticalMode},
+    {PDAF_PROPERTY_FOCUS_MAP_MAX_WORKLOAD, "PDAF: setFocusMapMaxWorkload(ch=%zu, workload=%d)\n",
+     &Channel::Settings::focusMapWorkload},
+    {PDAF_PROPERTY_FOCUS_MAP_CORR_ENABLE, "PDAF: setFocusMapCorrEnable(ch=%zu, value=%d)\n",
+     &Channel::Settings::focusMapCorrelation},
+    {PDAF_PROPERTY_FOCUS_MAP_MERGE_METHOD, "PDAF: setFocusMapMergeMethod(ch=%zu, value=%d)\n",
+     &Channel::Settings::focusMapMergeMethod},
+    {PDAF_PROPERTY_WEIGHT_MAP_ENABLE, "PDAF: setWeightMapEnable(ch=%zu, value=%d)\n", &Channel::Settings::weightMap},
 };
 
 constexpr const char* kProtocolLines[] = {"PDAF: protocol(LOCAL)\n", "PDAF: protocol(REMOTE_BLOCKING)\n",
@@ -63,39 +47,39 @@ bool Choose(std::span<const char* const> lines, std::uint32_t value, Enum& setti
 void CPDAF::State::CmdPropertyWrite(std::size_t channel, const Property& property) {
   const std::uint32_t value = property.value;
   switch (property.id) {
-    case kProtocol:
+    case PDAF_PROPERTY_PROTOCOL:
       if (!Choose(kProtocolLines, value, pool.protocol))
         CLogger::Print("PDAF: protocol(value=0x%08X) ignored\n", value);
       break;
-    case kEngineImpl:
+    case PDAF_PROPERTY_ENGINE_IMPL:
       if (!Choose(kEngineLines, value, pool.implementation))
         CLogger::Print("PDAF: engineImpl(value=0x%08X) ignored\n", value);
       break;
-    case kMultiCamBehavior:
+    case PDAF_PROPERTY_MULTI_CAM_BEHAVIOR:
       if (!Choose(kBehaviorLines, value + 1, behaviorOverride_))
         CLogger::Print("PDAF: multiCamBehavior(value=0x%08X) ignored\n", value);
       break;
-    case kLogging:
+    case PDAF_PROPERTY_LOGGING:
       CLogger::Print("PDAF: logging(0x%08X)\n", value);
       logMask_ = pool.logMask = value;
       for (Channel* each : channels_)
         if (each) each->LogMaskSet(value);
       break;
-    case kRecordedRois:
+    case PDAF_PROPERTY_RECORDED_ROIS:
       CLogger::Print("PDAF: recordedROIs(0x%08X)\n", recordedRois_ = value);
       break;
-    case kHistoIirOverride:
+    case PDAF_PROPERTY_HISTO_IIR_OVERRIDE:
       CLogger::Print("PDAF: histoIIRoverride(%d)\n", histoIirOverride_ = value);
       break;
-    case kTraces:
+    case PDAF_PROPERTY_TRACES:
       CLogger::Print("PDAF: traces(ch=%zu, 0x%08X)\n", channel, traceMasks_[channel] = value);
       break;
-    case kTest:
+    case PDAF_PROPERTY_TEST:
       CLogger::Print("PDAF: setTest(value=%d)\n", Debug::testWord = value);
       break;
-    case kObjectCategory:
+    case PDAF_PROPERTY_OBJECT_CATEGORY:
       return CategoryStateSet(value);
-    case kIntent:
+    case PDAF_PROPERTY_INTENT:
       return IntentOverrideSet(value);
     default:
       return ChannelPropertyWrite(channel, property.id, value);
@@ -104,7 +88,7 @@ void CPDAF::State::CmdPropertyWrite(std::size_t channel, const Property& propert
 
 void CPDAF::State::ChannelPropertyWrite(std::size_t index, std::uint32_t id, std::int32_t value) {
   Channel* channel = channels_[index];
-  if (id == kIgnoreUpdates) {
+  if (id == PDAF_PROPERTY_IGNORE_UPDATES) {
     CLogger::Print("PDAF: setIgnoreUpdates(ch=%zu, %s)\n", index, value ? "YES" : "NO");
     if (channel) channel->settings.ignoreUpdates = value;
   }

@@ -6,6 +6,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
+#include "camfirm/filters/PDE/PDEProperties.h"
 #include "camfirm/filters/PDE/PDEState.h"
 #include "camfirm/protocol/DataFile.h"
 
@@ -24,28 +25,28 @@ enum eCommand : std::int32_t {
   kOutOfBoundDepth
 };
 
-enum eProperty : std::uint32_t {
-  kPowered = 0x4008,
-  kRegisterValue = 0x400b,
-  kAdjustmentMode = 0x400e,
-  kGmcFlags = 0x400f,
-  kColourFlags = 0x4016
-};
-
 struct StoredProperty {
   std::uint32_t id;
   std::uint32_t Properties::*member;
 };
-constexpr StoredProperty kStoredProperties[] = {
-    {0x400a, &Properties::registerOffset},  {0x400c, &Properties::selectionMode},
-    {0x400d, &Properties::alwaysProcess},   {kAdjustmentMode, &Properties::adjustmentMode},
-    {kGmcFlags, &Properties::gmcFlags},     {0x4010, &Properties::faceAgeLimit},
-    {0x4011, &Properties::probingDisabled}, {0x4012, &Properties::forcedSequence},
-    {0x4013, &Properties::dumpMask},        {0x4014, &Properties::resultDumpPeriod},
-    {0x4015, &Properties::frameDumps},      {kColourFlags, &Properties::colourFlags},
-    {0x4017, &Properties::noEarlySend},     {0x4018, &Properties::spare0},
-    {0x4019, &Properties::spare1},          {0x401a, &Properties::inputDumpPeriod},
-    {0x401b, &Properties::safetyMode},      {0x401c, &Properties::bitExact}};
+constexpr StoredProperty kStoredProperties[] = {{PDE_PROPERTY_REGISTER_OFFSET, &Properties::registerOffset},
+                                                {PDE_PROPERTY_SELECTION_MODE, &Properties::selectionMode},
+                                                {PDE_PROPERTY_ALWAYS_PROCESS, &Properties::alwaysProcess},
+                                                {PDE_PROPERTY_ADJUSTMENT_MODE, &Properties::adjustmentMode},
+                                                {PDE_PROPERTY_GMC_FLAGS, &Properties::gmcFlags},
+                                                {PDE_PROPERTY_FACE_AGE_LIMIT, &Properties::faceAgeLimit},
+                                                {PDE_PROPERTY_PROBING_DISABLED, &Properties::probingDisabled},
+                                                {PDE_PROPERTY_FORCED_SEQUENCE, &Properties::forcedSequence},
+                                                {PDE_PROPERTY_DUMP_MASK, &Properties::dumpMask},
+                                                {PDE_PROPERTY_RESULT_DUMP_PERIOD, &Properties::resultDumpPeriod},
+                                                {PDE_PROPERTY_FRAME_DUMPS, &Properties::frameDumps},
+                                                {PDE_PROPERTY_COLOUR_FLAGS, &Properties::colourFlags},
+                                                {PDE_PROPERTY_NO_EARLY_SEND, &Properties::noEarlySend},
+                                                {PDE_PROPERTY_SPARE0, &Properties::spare0},
+                                                {PDE_PROPERTY_SPARE1, &Properties::spare1},
+                                                {PDE_PROPERTY_INPUT_DUMP_PERIOD, &Properties::inputDumpPeriod},
+                                                {PDE_PROPERTY_SAFETY_MODE, &Properties::safetyMode},
+                                                {PDE_PROPERTY_BIT_EXACT, &Properties::bitExact}};
 
 std::uint8_t* FileOf(const sCIspCmdChDataFileLoad& load) {
   return reinterpret_cast<std::uint8_t*>(BSP_SHARED_CACHED_VIRTUAL_VP(load.address));
@@ -140,7 +141,7 @@ int CPDEProc::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_
       PropertyApply(command.id, command.value);
       break;
     case kPropertyRead:
-      if (command.id == kPowered) command.value = s_.powered;
+      if (command.id == PDE_PROPERTY_POWERED) command.value = s_.powered;
       std::memcpy(data, &command, sizeof command);
       break;
     case kCalDataSet:
@@ -162,19 +163,19 @@ void CPDEProc::PropertyApply(std::uint32_t id, std::uint32_t value) {
   for (const StoredProperty& property : kStoredProperties)
     if (property.id == id) s_.properties.*property.member = value;
   switch (id) {
-    case kRegisterValue:
+    case PDE_PROPERTY_REGISTER_VALUE:
       if (s_.powered) driver_->RegisterWrite(s_.properties.registerOffset, value);
       s_.properties.registerOffset = kNone;
       break;
-    case kAdjustmentMode:
+    case PDE_PROPERTY_ADJUSTMENT_MODE:
       s_.regsType = PDE_REGS_NONE;
       break;
-    case kGmcFlags:
+    case PDE_PROPERTY_GMC_FLAGS:
       TolvinGMCScanAbandon();
       s_.gmc.phase = GmcPhase::Wanted;
       s_.gmc.temperature = GmcState::kNoTemperature;
       break;
-    case kColourFlags:
+    case PDE_PROPERTY_COLOUR_FLAGS:
       TolvinGMCScanAbandon();
       s_.gmc.phase = GmcPhase::ColourWanted;
       break;

@@ -58,17 +58,6 @@ class CQuorlith : public CMultiFilter {
   static constexpr std::uint64_t kChannels = 4;
   static constexpr std::uint32_t kSessions = 10;
   static constexpr std::uint32_t kGroupsMax = 3;
-  enum eProperty : std::uint32_t {
-    kPropertyAttachOldFrame = 0xd00,
-    kPropertySyncEnable = 0xd01,
-    kPropertyContinueBetweenPasses = 0xd02,
-    kPropertyStoredFlag = 0xd03,
-    kPropertyFlashMultiPass = 0xd04,  // this and the next two cannot be read
-    kPropertySuspend = 0xd05,         // until the next frame that is a capture itself
-    kPropertyEnqueueFrames = 0xd06,
-    kPropertyStillChannelMask = 0xd07,
-  };
-
   // The histories of all channels share `framePoolSize` frames.
   CQuorlith(const char* name, CObject* parent, int priority, std::uint64_t framePoolSize);
   ~CQuorlith() override;

@@ -5,6 +5,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Quorlith/QuorlithChannel.h"
 #include "camfirm/filters/Quorlith/QuorlithCommands.h"
+#include "camfirm/filters/Quorlith/QuorlithProperties.h"
 
 namespace {
 
@@ -17,9 +18,9 @@ std::uint64_t TimestampOf(const sFrameDescriptor* frame) {
 
 // Leaves the value alone for a property that cannot be read.
 void PropertyGet(const ChQuorlithDescr& channel, QuorlithCmd::PropertyRead& property) {
-  if (property.id == CQuorlith::kPropertyAttachOldFrame) property.value = channel.attachOldFrame;
-  if (property.id == CQuorlith::kPropertyContinueBetweenPasses) property.value = channel.continueBetweenPasses;
-  if (property.id == CQuorlith::kPropertyStoredFlag) property.value = channel.storedFlag;
+  if (property.id == QUORLITH_PROPERTY_ATTACH_OLD_FRAME) property.value = channel.attachOldFrame;
+  if (property.id == QUORLITH_PROPERTY_CONTINUE_BETWEEN_PASSES) property.value = channel.continueBetweenPasses;
+  if (property.id == QUORLITH_PROPERTY_STORED_FLAG) property.value = channel.storedFlag;
 }
 
 }  // namespace
@@ -206,12 +207,12 @@ void CQuorlith::ChannelCmdProcess(ChQuorlithDescr& channel, std::int32_t code, c
 }
 
 void CQuorlith::CmdPropertyWrite(ChQuorlithDescr& channel, std::uint32_t id, std::uint32_t value) {
-  if (id == kPropertyAttachOldFrame) channel.attachOldFrame = value != 0;
-  if (id == kPropertyContinueBetweenPasses) channel.continueBetweenPasses = value;
-  if (id == kPropertyStoredFlag) channel.storedFlag = value != 0;
-  if (id == kPropertyFlashMultiPass) channel.flashMultiPass = value != 0;
-  if (id == kPropertySuspend) channel.suspended = value != 0;
-  if (id == kPropertyEnqueueFrames) channel.enqueueFrames = value != 0;
+  if (id == QUORLITH_PROPERTY_ATTACH_OLD_FRAME) channel.attachOldFrame = value != 0;
+  if (id == QUORLITH_PROPERTY_CONTINUE_BETWEEN_PASSES) channel.continueBetweenPasses = value;
+  if (id == QUORLITH_PROPERTY_STORED_FLAG) channel.storedFlag = value != 0;
+  if (id == QUORLITH_PROPERTY_FLASH_MULTI_PASS) channel.flashMultiPass = value != 0;
+  if (id == QUORLITH_PROPERTY_SUSPEND) channel.suspended = value != 0;
+  if (id == QUORLITH_PROPERTY_ENQUEUE_FRAMES) channel.enqueueFrames = value != 0;
 }
 
 void CQuorlith::CmdDepthSet(ChQuorlithDescr& channel, std::uint16_t depth, eQuorlithSelection selection) {

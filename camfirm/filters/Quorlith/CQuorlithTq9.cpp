@@ -6,6 +6,7 @@
 
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Quorlith/QuorlithCommands.h"
+#include "camfirm/filters/Quorlith/QuorlithProperties.h"
 #include "camfirm/filters/Quorlith/QuorlithSyncChannel.h"
 
 namespace {
@@ -104,14 +105,14 @@ int CQuorlithTq9::CmdProcessor(std::int32_t code, std::uint64_t length, std::uin
   switch (code) {
     case QuorlithCmd::PropertyWrite::kCode: {
       const auto property = command.Get<QuorlithCmd::PropertyWrite>();
-      if (property.id == kPropertySyncEnable) syncEnabled_ = property.value != 0;
-      if (property.id == kPropertyStillChannelMask) StillMaskSet(property.value);
+      if (property.id == QUORLITH_PROPERTY_SYNC_ENABLE) syncEnabled_ = property.value != 0;
+      if (property.id == QUORLITH_PROPERTY_STILL_CHANNEL_MASK) StillMaskSet(property.value);
       break;
     }
     case QuorlithCmd::PropertyRead::kCode: {
       auto property = command.Get<QuorlithCmd::PropertyRead>();
-      if (property.id == kPropertySyncEnable) property.value = syncEnabled_;
-      if (property.id == kPropertyStillChannelMask) property.value = stillChannelMask_;
+      if (property.id == QUORLITH_PROPERTY_SYNC_ENABLE) property.value = syncEnabled_;
+      if (property.id == QUORLITH_PROPERTY_STILL_CHANNEL_MASK) property.value = stillChannelMask_;
       command.Reply(property);
       break;
     }

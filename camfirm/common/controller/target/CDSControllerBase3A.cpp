@@ -5,6 +5,8 @@
 #include "camfirm/bases/CSensorTuningParam.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/SensorQuirks.h"
+#include "camfirm/drivers/Algorithm/3A/AEProperties.h"
+#include "camfirm/drivers/Algorithm/3A/ToneCurveProperties.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
@@ -13,16 +15,13 @@
 #include "camfirm/filters/Algorithm/3A/CLSC.h"
 #include "camfirm/filters/Algorithm/3A/CLTM.h"
 #include "camfirm/filters/Algorithm/3A/CToneCurve.h"
+#include "camfirm/filters/Algorithm/3A/Focus/AFProperties.h"
 
 namespace {
 
 constexpr char kLogSource[] = "common/controller/target/CDSControllerBase";
 
 constexpr std::uint32_t kBootArgContextSwitch = 5;
-constexpr std::uint32_t kPropertyMinHDRRatio = 0xa21;
-constexpr std::uint32_t kPropertyMaxHDRRatio = 0xa22;
-constexpr std::uint32_t kPropertyHighFrameRate = 264;
-constexpr std::uint32_t kPropertyBracketResume = 1810;
 constexpr std::uint32_t kMaxContextGain = 16384;
 
 sEITParams Boundaries(const sCICConfigurationGet& answer, std::uint32_t maxFrameSize, std::uint32_t maxGain) {
@@ -89,7 +88,7 @@ int CDSControllerBase::AEConfigure(sDSCChannelInfo& info, std::uint32_t configur
                              isCustom ? info.exposure.gainTable : nullptr, isCustom ? info.exposure.gainTableSource : 0,
                              kApplyNow);
   }
-  if (answer.frameRate > k120FramesPerSecond) info.ae->PropertyWrite(channel, kPropertyHighFrameRate, 14, kForEver);
+  if (answer.frameRate > k120FramesPerSecond) info.ae->PropertyWrite(channel, AE_PROPERTY_TABLE_TYPE, 14, kForEver);
 
   const int result = ContextSwitchConfigure(info, configuration, answer);
   if (QuirksOf(info.module.sensorId).hasTransitionPoint) return result;
@@ -165,7 +164,7 @@ int CDSControllerBase::AEEnable(std::uint64_t channel, bool on) {
   }
   FlashCancel(info);
   info.ae->ChannelStop(channel, kForEver);
-  if (info.af) info.af->PropertyWrite(channel, kPropertyBracketResume, 1, kForEver);
+  if (info.af) info.af->PropertyWrite(channel, AF_PROPERTY_BRACKET_RESUME, 1, kForEver);
   return 0;
 }
 
@@ -232,8 +231,8 @@ int CDSControllerBase::DefaultSetupToneCurve(std::uint64_t channel) {
   std::uint32_t minRatio = 0;
   std::uint32_t maxRatio = 0;
   if (tuning.ExposureLimit(&minRatio, &maxRatio) != 0) return 0;
-  info.toneCurve->PropertyWrite(kPropertyMinHDRRatio, minRatio, kForEver);
-  info.toneCurve->PropertyWrite(kPropertyMaxHDRRatio, maxRatio, kForEver);
+  info.toneCurve->PropertyWrite(TONE_CURVE_PROPERTY_MIN_RATIO, minRatio, kForEver);
+  info.toneCurve->PropertyWrite(TONE_CURVE_PROPERTY_MAX_RATIO, maxRatio, kForEver);
   return 0;
 }
 

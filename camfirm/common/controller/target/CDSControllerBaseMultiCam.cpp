@@ -5,6 +5,7 @@
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/filters/IC/IcProperties.h"
 #include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/CPipelineDecimationService.h"
 
@@ -13,8 +14,6 @@ namespace {
 constexpr char kLogSource[] = "common/controller/target/CDSControllerBase";
 
 constexpr int kPerMille = 1000;
-constexpr std::uint32_t kPropertySkipRatio = 0x509;
-constexpr std::uint32_t kPropertyStatsMaster = 0x545;
 constexpr std::uint32_t kSlaveFrameRate = 10 << 8;  // what frame skipping leaves of a master's rate, at most
 
 // Frames per second that each mode's duty cycles are made for; mode 0 runs every block on every frame.
@@ -126,11 +125,11 @@ void CDSControllerBase::SlaveCameraFrameSkippingControl(sDSCChannelInfo& info) {
   const std::uint32_t ratio = (Channel(timed).configuration.frameRate + kSlaveFrameRate - 1) / kSlaveFrameRate;
   Channel(slave).multiCam.skipRatio = ratio;
   if (ratio == 0 && LogsWarnings()) FFW_WARNING("skipRatio=0 ch%d\n", static_cast<int>(slave));
-  Channel(slave).capture->PropertyWrite(slave, kPropertySkipRatio, ratio);
+  Channel(slave).capture->PropertyWrite(slave, PAIR_PROPERTY_SKIP_INTERVAL, ratio);
 }
 
 void CDSControllerBase::SetStatsMaster(std::uint32_t channel, std::uint32_t) {
-  Channel(channel).capture->PropertyWrite(channel, kPropertyStatsMaster, channel);
+  Channel(channel).capture->PropertyWrite(channel, PAIR_PROPERTY_OBSOLETE, channel);
 }
 
 void CDSControllerBase::MasterChannelReset(std::uint64_t channel) {

@@ -3,6 +3,7 @@
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/OutputPlanes.h"
+#include "camfirm/common/controller/target/PropertyRoutes.h"
 #include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/common/math/Arithmetic.h"
@@ -20,7 +21,6 @@ constexpr char kLogSource[] = "common/controller/target/CDSControllerBase";
 
 constexpr std::uint32_t kAlignment = 64;
 constexpr std::uint32_t kUnroundedChip = 5;
-constexpr std::uint32_t kPropertyColorTiles = 0x1419;
 
 // Offsets in the output configuration record. Older hosts leave out the last field.
 constexpr std::uint32_t kWidth = 12;
@@ -183,7 +183,7 @@ int CDSControllerBase::ChannelConfigurationApply(sDSCChannelInfo& info) {
 
   if (info.tone.distortionCorrected) {
     const sBTRect& sensor = info.configuration.sensor;
-    PropertyWrite(channel, kPropertyColorTiles, 1);
+    PropertyWrite(channel, kPropertyPyramid, 1);
     flow_->RequestClrBeTileBuffers(channel, sensor.width / 4, sensor.height / 4, 0, eCIspOutputFormats{});
   }
   if (CSystemConfigurator::instance) {

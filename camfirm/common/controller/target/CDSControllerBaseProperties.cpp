@@ -11,10 +11,13 @@
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/TunableManager.h"
 #include "camfirm/common/util/EventLogger.h"
+#include "camfirm/drivers/Algorithm/3A/LTMProperties.h"
+#include "camfirm/drivers/Algorithm/3A/ToneCurveProperties.h"
 #include "camfirm/drivers/I2C/CSMBusController.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CMMU.h"
 #include "camfirm/ffw64_rtxc/ffw/CMMULogger.h"
+#include "camfirm/filters/AlgoControl/AlgoControlProperties.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
@@ -22,7 +25,9 @@
 #include "camfirm/filters/Algorithm/3A/CLSC.h"
 #include "camfirm/filters/Algorithm/3A/CLTM.h"
 #include "camfirm/filters/Algorithm/3A/CToneCurve.h"
+#include "camfirm/filters/Algorithm/3A/Focus/AFProperties.h"
 #include "camfirm/filters/Flow/CFlowBase.h"
+#include "camfirm/filters/IC/IcProperties.h"
 #include "camfirm/filters/LensController/CLensController.h"
 #include "camfirm/filters/MotionCapture/CMotionCaptureBase.h"
 #include "camfirm/filters/PDAF/CPDAF.h"
@@ -38,7 +43,6 @@ enum eProperty : std::uint32_t {
   kPerformanceBlock = 0x2,
   kTunablesCheck = 0x3,
   kStatDecimation = 0x4,
-  kMasterSlaveContrastFocus = 0x7,
   kDrawFocusWindows = 0x8,
   kSynchronisedFocus = 0x9,
   kStrobeHighPeriod = 0xc,
@@ -53,22 +57,17 @@ enum eProperty : std::uint32_t {
   kLoggerResume = 0x24,
   kLoggerPause = 0x25,
   kLoggerReport = 0x26,
-  kExposureAndCapture = 0x10d,
-  kRGBToneCurve = 0x207,
   kBusClock = 0x505,
   kSnapShot = 0x506,
-  kSensorInterface = 0x508,
   kBusDump = 0x598,
   kHighFrameRateFocus = 0x700,
   kDirectFocus = 0x710,
-  kToneCurveEVMinus = 0xa60,
   kMonitorStart = 0xf00,
   kMonitorAbort = 0xf01,
   kMonitorDma = 0xf02,
   kDmaDump = 0xfff,
   kSideBySide = 0x1100,
   kRawCompressed = 0x1101,
-  kDepthEnable = 0x1400,
   kMultiBandEnable = 0x1411,
   kMultiBandConfig = 0x1412,
   kPyramidToggle = 0x1421,
@@ -199,7 +198,7 @@ int CDSControllerBase::PropertyWrite(std::uint64_t channel, std::uint32_t id, st
     case kRawCompressed:
       info.overrides.rawCompressed = static_cast<std::uint8_t>(value);
       return 0;
-    case kRGBToneCurve:
+    case LTM_PROPERTY_RGB_TONE_CURVE:
       if (info.ltm && algoControl_) LTMRGBToneCurveEnable(channel, value != 0);
       info.tone.rgbCurve = value != 0;
       return 0;
@@ -219,18 +218,18 @@ int CDSControllerBase::PropertyWrite(std::uint64_t channel, std::uint32_t id, st
       return 0;
 
     // These go on to their owner.
-    case kMasterSlaveContrastFocus:
+    case AF_PROPERTY_PAIR_TRIGGER:
       switches_.masterSlaveContrastFocus = value != 0;
       break;
-    case kExposureAndCapture:
+    case IC_PROPERTY_PROJECTOR_DEBUG:  // exposure knows it as AE_PROPERTY_PATTERN_FOUR_OFF
       if (info.capture) info.capture->PropertyWrite(channel, id, value);
       break;
-    case kSensorInterface:
+    case PAIR_PROPERTY_SENSOR_INTERFACE:
       CSystemConfigurator::SifInterfaceUpdate(channel, static_cast<std::int32_t>(value));
       break;
   }
   OwnerPropertyWrite(info, id, value);
-  if (id == kToneCurveEVMinus && info.ae)
+  if (id == TONE_CURVE_PROPERTY_SEARCH_MODE && info.ae)
     info.ae->EVMinusMinMaxSet(channel, kToneEVMinusMin, kToneEVMinusMax, kApplyNow);
   return 0;
 }
@@ -252,7 +251,7 @@ bool CDSControllerBase::BackEndPropertyWrite(sDSCChannelInfo& info, std::uint32_
   const auto field = [=](std::uint32_t first, std::uint32_t count) { return PropertyField(value, first, count); };
   sDSCPyramid& pyramid = info.pyramid;
   switch (id) {
-    case kDepthEnable:
+    case algoctl::kPropertyDepth:
       if (value != 0) flow_->AllocatePDEBuffers();
       return false;
     case kMultiBandEnable:
@@ -357,7 +356,7 @@ int CDSControllerBase::PropertyRead(std::uint64_t channel, std::uint32_t id, std
     case kStatDecimation:
       *value = (info.statistics.decimation[0] != 0) | (info.statistics.decimation[1] != 0) << 1;
       break;
-    case kMasterSlaveContrastFocus:
+    case AF_PROPERTY_PAIR_TRIGGER:
       *value = switches_.masterSlaveContrastFocus;
       break;
     case kDrawFocusWindows:

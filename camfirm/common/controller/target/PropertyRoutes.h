@@ -35,5 +35,7 @@ constexpr std::uint8_t PropertyField(std::uint32_t value, std::uint32_t first, s
   return static_cast<std::uint8_t>(value >> first & ((1u << count) - 1));
 }
 
-inline constexpr std::uint32_t kPropertyGroupAlgoControl = 0x1400;
-inline constexpr std::uint32_t kPropertyPyramid = 0x1419;
+inline constexpr std::uint16_t kPropertyGroupAlgoControl = 0x1400;
+inline constexpr std::uint16_t kPropertyGroupVideoFlow = 0x2000;
+inline constexpr std::uint16_t kPropertyGroupStillFlow = 0x2100;
+inline constexpr std::uint32_t kPropertyPyramid = 0x1419;  // served by the controller

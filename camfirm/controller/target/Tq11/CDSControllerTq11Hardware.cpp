@@ -13,13 +13,13 @@
 #include "camfirm/controller/target/Tq11/PipelineClock.h"
 #include "camfirm/drivers/FE/CConfigDrv.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/filters/IC/IcProperties.h"
 
 namespace {
 
 constexpr char kLogSource[] = "controller/target/Tq11/CDSControllerTq11";
 
 constexpr std::uint64_t kBootArgFixedClock = 5;
-constexpr std::uint32_t kCapturePropertySkipRatio = 0x509;
 constexpr std::uint32_t kDitherBelowFrameRate = 61 << 8;
 constexpr std::uint32_t kSensorInterfaces = 4;
 constexpr std::uint8_t kPartners[] = {1, 0, 3, 2, 0, 2};
@@ -28,7 +28,7 @@ constexpr std::uint8_t kPartners[] = {1, 0, 3, 2, 0, 2};
 std::uint32_t SkipRatio(const sDSCChannelInfo& info) {
   std::uint32_t ratio = 1;
   if (CSystemConfigurator::instance->MasterChannelGet(info.channel) != info.channel)
-    info.capture->PropertyRead(info.channel, kCapturePropertySkipRatio, &ratio);
+    info.capture->PropertyRead(info.channel, PAIR_PROPERTY_SKIP_INTERVAL, &ratio);
   return std::max(ratio, 1u);
 }
 

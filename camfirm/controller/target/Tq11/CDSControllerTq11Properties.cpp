@@ -9,10 +9,13 @@
 #include "camfirm/controller/target/Tq11/CDSControllerTq11.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
+#include "camfirm/filters/Algorithm/3A/Focus/AFProperties.h"
 #include "camfirm/filters/Algorithm/BlurM/CBlurM.h"
+#include "camfirm/filters/DCN/AttentionProperties.h"
 #include "camfirm/filters/DCN/CDcnAttnTq11.h"
 #include "camfirm/filters/DCN/CFDDcnProcTq11.h"
 #include "camfirm/filters/DIDuv/kelbo1/CAICamProcKelbo1.h"
+#include "camfirm/filters/DIDuv/kelbo1/DIDuvProperties.h"
 #include "camfirm/filters/PDE/CPDEProc.h"
 #include "camfirm/filters/VIO/Tq11/CVioProcTq11.h"
 #include "camfirm/filters/VisionProc/CVisionResize.h"
@@ -39,14 +42,10 @@ enum eGroup : std::uint32_t {
 };
 
 enum eProperty : std::uint32_t {
-  kFocusFirst = 0x732,  // The caller gets the filter's answer to these two.
-  kFocusSecond = 0x733,
   kDisplaySelect = 0x1301,
   kKelbo = 0x1420,
   kBothNetworksFirst = 0x18b0,
   kBothNetworksLast = 0x18bf,
-  kAttentionPDP = 0x1913,
-  kDIDuvOutput = 0x1b02,
 };
 
 enum eDebugRequest : std::uint32_t { kDebugClear = 0, kDebugSleep = 2, kDebugMark = 3 };
@@ -70,14 +69,15 @@ int CDSControllerTq11::PropertyWrite(std::uint64_t channel, std::uint32_t id, st
   if (channel >= channels_) return CDSControllerTq8::PropertyWrite(channel, id, value);
   sDSCChannelInfo& info = Channel(channel);
   if (GroupPropertyWrite(info, id, value) || IsIgnored(id)) return 0;
-  if (id == kFocusFirst || id == kFocusSecond)
+  // The caller gets the filter's answer to these two.
+  if (id == AF_PROPERTY_MULTI_CAM_BEHAVIOR || id == AF_PROPERTY_PAIR_FOCUS_REPORT)
     return info.af ? info.af->PropertyWrite(channel, id, value, kForEver) : 0;
   if (id != kKelbo) return CDSControllerTq8::PropertyWrite(channel, id, value);
 
   info.faceDetection.autoNetwork = false;
   const int result = CDSControllerTq8::PropertyWrite(channel, kPropertyPyramid, value & 1);
   if (backEndExists_) flow_->ConfigKelbo(value & 1, channel);
-  if (diduv_) diduv_->PropertyWrite(channel, CAICamProcKelbo1::kPropertyAttributeTest, value);
+  if (diduv_) diduv_->PropertyWrite(channel, DIDUV_PROPERTY_ATTRIBUTE_TEST, value);
   return result;
 }
 
@@ -97,7 +97,7 @@ bool CDSControllerTq11::GroupPropertyWrite(const sDSCChannelInfo& info, std::uin
       return true;
     case kGroupAttentionNetwork:
       if (attentionNetwork_) attentionNetwork_->PropertyWrite(info.channel, id, value);
-      if (resize && id == kAttentionPDP) resize->PDPEnable(value != 0);
+      if (resize && id == ATTENTION_PROPERTY_PDP) resize->PDPEnable(value != 0);
       return true;
     case kGroupVisionResize:
       if (resize) resize->PropertyWrite(info.channel, id, value);
@@ -107,7 +107,8 @@ bool CDSControllerTq11::GroupPropertyWrite(const sDSCChannelInfo& info, std::uin
       return true;
     case kGroupDIDuv:
       if (diduv_) diduv_->PropertyWrite(info.channel, id, value);
-      if (diduv_ && id == kDIDuvOutput) info.PoolConfigure(POOL_FACE_DETECTION, 1, flow_->FDBufferOutputSize());
+      if (diduv_ && id == DIDUV_PROPERTY_DEBUG_OPTIONS)
+        info.PoolConfigure(POOL_FACE_DETECTION, 1, flow_->FDBufferOutputSize());
       return true;
     case kGroupDebug:
       if (value == kDebugClear) debugWord_ = 0;
@@ -145,7 +146,8 @@ int CDSControllerTq11::PropertyRead(std::uint64_t channel, std::uint32_t id, std
       return neuralEngine_->PropertyRead(id, *value);
   }
   if (IsIgnored(id)) return 0;
-  if (id != kFocusFirst && id != kFocusSecond) return CDSControllerTq8::PropertyRead(channel, id, value);
+  if (id != AF_PROPERTY_MULTI_CAM_BEHAVIOR && id != AF_PROPERTY_PAIR_FOCUS_REPORT)
+    return CDSControllerTq8::PropertyRead(channel, id, value);
   CAFVorte* focus = Channel(channel).af;
   return focus ? focus->PropertyRead(channel, id, value) : 0;
 }

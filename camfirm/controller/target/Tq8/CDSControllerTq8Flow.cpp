@@ -6,11 +6,13 @@
 #include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
+#include "camfirm/drivers/Algorithm/3A/AEProperties.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
 #include "camfirm/filters/Algorithm/3A/CToneCurve.h"
 #include "camfirm/filters/FESTAT/CFEStat.h"
+#include "camfirm/filters/IC/IcProperties.h"
 #include "camfirm/service/CPipelineDecimationService.h"
 
 namespace {
@@ -18,9 +20,6 @@ namespace {
 constexpr std::uint32_t k60FramesPerSecond = 60 << 8;
 constexpr std::uint32_t kConnectionMode4 = 4;
 constexpr std::uint16_t kLTMBlockParameter = 4;
-constexpr std::uint32_t kCapturePropertyRateClass = 0x530;
-constexpr std::uint32_t kExposurePropertyEVMinusEnable = 0x104;
-constexpr std::uint32_t kExposurePropertyEVMinus = 0x105;
 
 // The frame rate in units of `unit`, rounded to nearest.
 std::uint32_t RateIn(std::uint32_t frameRate, std::uint32_t unit) { return (frameRate + unit / 2) / unit; }
@@ -28,7 +27,7 @@ std::uint32_t RateIn(std::uint32_t frameRate, std::uint32_t unit) { return (fram
 std::uint32_t FlowTypeBySensor(const sDSCChannelInfo& info) {
   const sSensorQuirks& quirks = QuirksOf(info.module.sensorId);
   if (quirks.wantsRateClass)
-    info.capture->PropertyWrite(info.channel, kCapturePropertyRateClass,
+    info.capture->PropertyWrite(info.channel, IC_PROPERTY_STATISTICS_INTERVAL,
                                 RateIn(info.configuration.frameRate, k120FramesPerSecond));
   const bool listed = quirks.flow.configurations.Has(info.configuration.selected);
   const std::int8_t type = listed ? quirks.flow.listedType : quirks.flow.otherType;
@@ -152,7 +151,7 @@ void CDSControllerTq8::FlowTypeSet(sDSCChannelInfo& info, std::uint32_t type) {
 int CDSControllerTq8::FlowConfigurationApply(sDSCChannelInfo& info) {
   const std::uint64_t channel = info.channel;
   const std::uint32_t connection = info.flow.connectionMode;
-  info.ae->PropertyWrite(channel, kExposurePropertyEVMinusEnable, 0, kForEver);
+  info.ae->PropertyWrite(channel, AE_PROPERTY_EV_MINUS_ENABLE, 0, kForEver);
   const bool isSlow = QuirksOf(info.module.sensorId).slowExposure.Has(info.configuration.selected);
   info.ae->ProcessFreqSet(channel, isSlow ? 4 : 1, kApplyNow);
   info.toneCurve->ProcessFreqSet(static_cast<std::uint16_t>(RateIn(info.configuration.frameRate, k60FramesPerSecond)),
@@ -166,8 +165,8 @@ int CDSControllerTq8::FlowConfigurationApply(sDSCChannelInfo& info) {
   if (connection != FLOW_CONNECTION_OTHER_AWB && connection <= kConnectionMode4) {
     result = BlackLevelPathSelect(*Extension(info).statistics);
     if (connection != FLOW_CONNECTION_NONE) {
-      info.ae->PropertyWrite(channel, kExposurePropertyEVMinus, evMinus, kForEver);
-      result = info.ae->PropertyWrite(channel, kExposurePropertyEVMinusEnable, 1, kForEver);
+      info.ae->PropertyWrite(channel, AE_PROPERTY_EV_MINUS_RATIO, evMinus, kForEver);
+      result = info.ae->PropertyWrite(channel, AE_PROPERTY_EV_MINUS_ENABLE, 1, kForEver);
     }
     if (connection == FLOW_CONNECTION_OTHER_HDR) result = SecondaryStatPipeSetup(info);
   }

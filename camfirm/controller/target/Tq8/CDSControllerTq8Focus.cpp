@@ -19,6 +19,7 @@
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
 #include "camfirm/filters/FESTAT/CFEStat.h"
+#include "camfirm/filters/IC/IcProperties.h"
 #include "camfirm/filters/LensController/CLensController.h"
 #include "camfirm/filters/PDAF/CPDAF.h"
 #include "camfirm/filters/Quorlith/CQuorlith.h"
@@ -33,7 +34,6 @@ constexpr std::uint32_t kWindows = sDSCStatistics::kFocusWindows;
 constexpr std::uint32_t kPerMille = 1000;
 constexpr std::int32_t kColorDisabled = 3, kColorFirstWindow = 4, kColorLastWindow = 1;
 constexpr std::uint32_t kBusySession = 3;  // channels
-constexpr std::uint32_t kPropertyCaptureChannels = 0x5a6;
 
 // Values of the focus-now command.
 constexpr std::uint32_t kObjectFocusFaces = 2;
@@ -162,7 +162,7 @@ int CDSControllerTq8::QuorlithCapture(CmdContext& command, const sCIspCmdChQuorl
         request.form);
   for (int i = 0; i < request.frames; ++i)
     Print("-- frameIdx[%d]:%u frameType[%d]:%u\n", i, request.frame[i].index, i, request.frame[i].type);
-  info.capture->PropertyWrite(info.channel, kPropertyCaptureChannels, request.header.channelWord >> 16 & 0x7fff);
+  info.capture->PropertyWrite(info.channel, IC_PROPERTY_STILL_CHANNELS, request.header.channelWord >> 16 & 0x7fff);
   const std::uint32_t master = CSystemConfigurator::instance->MasterChannelGet(info.channel);
   return frameHistory_->SnapShot(command.IsMultiChannel() ? command.ChannelWord()
                                  : master < channels_     ? master

@@ -7,6 +7,7 @@
 #include "camfirm/controller/target/Tq8/ProxyComponents.h"
 #include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
 #include "camfirm/filters/Algorithm/3A/CLSC.h"
+#include "camfirm/filters/Algorithm/3A/LSCProperties.h"
 #include "camfirm/filters/DPC/CDPCVorte.h"
 #include "camfirm/filters/FESTAT/CFEStat.h"
 
@@ -15,9 +16,6 @@ namespace {
 constexpr std::uint32_t kGroupScaler = 0x800;
 
 enum eProperty : std::uint32_t {
-  kShadingFirst = 0x304,  // The caller gets the filter's answer to these two.
-  kShadingSecond = 0x305,
-  kDefectCorrection = 0x480,
   kFloatingFocusWindows = 0x70c,
   kFaceFocusSource = 0x72c,
   kForceFlowType3 = 0x802,
@@ -37,10 +35,10 @@ int CDSControllerTq8::PropertyWrite(std::uint64_t channel, std::uint32_t id, std
     return 0;
   }
   switch (id) {
-    case kShadingFirst:
-    case kShadingSecond:
+    case LSC_PROPERTY_PER_NODE_NORMALIZATION:  // The caller gets the filter's answer to these two.
+    case LSC_PROPERTY_NORM_SELECT:
       return info.lsc ? info.lsc->PropertyWrite(id, value, kForEver) : 0;
-    case kDefectCorrection:
+    case CDPCVorte::kPropertyDisableCorrection:
       return extension.defectPixels ? extension.defectPixels->PropertyWrite(id, value) : 0;
     case kFloatingFocusWindows:
       return ForFocusStatistics(info, [=](CFEStat& statistics) {
@@ -78,10 +76,10 @@ int CDSControllerTq8::PropertyRead(std::uint64_t channel, std::uint32_t id, std:
   const sDSCChannelInfoTq8& extension = Extension(info);
   if (PropertyGroup(id) == kGroupScaler) return besProc_ ? besProc_->PropertyRead(channel, id, value) : 0;
   switch (id) {
-    case kShadingFirst:
-    case kShadingSecond:
+    case LSC_PROPERTY_PER_NODE_NORMALIZATION:
+    case LSC_PROPERTY_NORM_SELECT:
       return info.lsc ? info.lsc->PropertyRead(id, value) : 0;
-    case kDefectCorrection:
+    case CDPCVorte::kPropertyDisableCorrection:
       return extension.defectPixels ? extension.defectPixels->PropertyRead(id, value) : 0;
     case kFaceFocusSource: {
       if (!extension.statistics) return 0;

@@ -11,14 +11,15 @@
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 #include "camfirm/filters/Algorithm/3A/CAWBVorte.h"
+#include "camfirm/filters/IC/IcProperties.h"
 #include "camfirm/filters/Quorlith/CQuorlith.h"
+#include "camfirm/filters/Quorlith/QuorlithProperties.h"
 
 namespace {
 
 constexpr char kLogSource[] = "controller/target/Tq8/CDSControllerTq8";
 
 constexpr std::uint32_t kSyncInStep = 1;
-constexpr std::uint32_t kPropertyGroupLeader = 0x535;
 constexpr std::uint8_t kLoopChannels = 4;  // the entries of the group table that the control loops take
 
 void LoopsTell(const sDSCChannelInfo& info, const std::uint8_t* groups) {
@@ -50,7 +51,7 @@ int CDSControllerTq8::SessionBegin(const CHostCommand& command) {
     for (std::uint32_t channel = 0; channel < channels_ && group.channelMask >> channel != 0; ++channel) {
       const sDSCChannelInfo& info = Channel(channel);
       if (group.channelMask >> channel & 1) {
-        if (mask == 0 && info.capture) info.capture->PropertyWrite(channel, kPropertyGroupLeader, channel);
+        if (mask == 0 && info.capture) info.capture->PropertyWrite(channel, PAIR_PROPERTY_CLOCK_MASTER, channel);
         session_.group[channel] = index;
         mask |= 1u << channel;
       }
@@ -64,7 +65,7 @@ int CDSControllerTq8::SessionBegin(const CHostCommand& command) {
 
   if (!frameHistory_) return 0;
   const bool synchronised = rear != 0 || front != 0;
-  frameHistory_->PropertyWrite(synchronised, CQuorlith::kPropertySyncEnable, 1);
+  frameHistory_->PropertyWrite(synchronised, QUORLITH_PROPERTY_SYNC_ENABLE, 1);
   frameHistory_->MultiCamSessionsCreate(synchronised, session_.groups, session_.groupMask, session_.group);
   algoControl_->MSControlEnable(rear);
   return 0;

@@ -7,6 +7,7 @@
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/TunableManager.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
+#include "camfirm/drivers/Algorithm/3A/AEProperties.h"
 #include "camfirm/drivers/POWER/CPowerSupply.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
@@ -21,7 +22,6 @@ namespace {
 
 constexpr char kLogSource[] = "controller/target/Tq8/CDSControllerTq8";
 
-constexpr std::uint32_t kExposurePropertyRestart = 0x111;
 constexpr std::uint32_t kFromTheFirstFrame = 0;
 
 // The format of the output from which the pyramid is made.
@@ -100,7 +100,7 @@ int CDSControllerTq8::ChannelStart(std::uint64_t channel) {
   PipelineFrequencyRequest(info);
   UpdateSetFileParams(channel);
   ProjectorAnnounce(info);
-  info.ae->PropertyWrite(channel, kExposurePropertyRestart, 0, kForEver);
+  info.ae->PropertyWrite(channel, AE_PROPERTY_INTERMEDIATE_GAIN, 0, kForEver);
   MasterExposureHold(channel);
 
   info.capture->CaptureStart(channel);

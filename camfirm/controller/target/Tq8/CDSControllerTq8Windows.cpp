@@ -13,6 +13,7 @@
 #include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
 #include "camfirm/filters/Algorithm/3A/CToneCurve.h"
 #include "camfirm/filters/FESTAT/CFEStat.h"
+#include "camfirm/filters/IC/IcProperties.h"
 #include "camfirm/filters/PDAF/CPDAF.h"
 #include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/CProcWindowService.h"
@@ -22,7 +23,6 @@ namespace {
 constexpr std::uint32_t kPerMille = 1000;
 constexpr std::uint32_t kWindowMask = 0x7ffffc;  // Windows lie on multiples of 4 pixels.
 constexpr std::uint32_t kMinWindow = 4;
-constexpr std::uint32_t kPropertyThumbnails = 0x507;
 constexpr std::uint16_t kThumbnails = 6;
 constexpr sRectSize kFocusTiles = {32, 24};
 
@@ -187,7 +187,7 @@ int CDSControllerTq8::StatWindowsSet(std::uint64_t channel, CFEStat* statistics)
   const bool isLarge = FitsThumbnails(info.fes.width >> info.fes.sideBySide, info.fes.height >> info.fes.sideBySide);
   ColourThumbnailsSet(*noiseColorProc_, channel, isLarge);
   if (!isLarge) noiseColorProc_->ComponentEnable(channel, dsc::kColorThumbnail, false, false);
-  info.capture->PropertyWrite(channel, kPropertyThumbnails, 1);
+  info.capture->PropertyWrite(channel, IC_PROPERTY_STATISTICS_BYPASS, 1);
   statistics->ComponentEnable(CFESTAT_COMPONENT_DPR, false, kApplyNow);
 
   const TileLayout tiles = TilesOver(info, dsc::PartOf(shown, Extension(info).grid.region));

@@ -24,28 +24,6 @@ enum eAEPhotometerDataStatus : std::uint32_t {
   kPhotometerNoData = 4
 };
 
-enum eAEProperty : std::uint32_t {
-  kAEPropertyExpTimeLimitGain = 256,
-  kAEPropertyExpTimeLimit = 257,  // Microseconds.
-  kAEPropertyMode = 258,
-  kAEPropertyLockMode = 259,
-  kAEPropertyEVMinusEnable = 260,
-  kAEPropertyEVMinusRatio = 261,
-  kAEPropertyFlashBrightLux = 262,  // Above it the preflash is judged by its mean lux alone.
-  kAEPropertyTableType = 264,
-  kAEPropertyFlashRestore = 267,  // The flash-on time in the low half; a high half asks for the restore sequence.
-  kAEPropertySlowSyncFlash = 268,
-  kAEPropertyPatternFourOff = 269,
-  kAEPropertyAssumeFace = 270,
-  kAEPropertyExposureScale = 271,
-  kAEPropertyTargetBrightness = 272,
-  kAEPropertyIntermediateGain = 273,
-  kAEPropertyMinExpTime = 274,  // Microseconds; only the IR camera heeds it.
-  kAEPropertyHdrRatio = 275,
-  kAEPropertyForcedLux = 276,
-  kAEPropertyTableVariant = 277,
-};
-
 // The weights of scene metering's zones, and how far from the centre's brightness a zone counts as bright or dark.
 struct sCAESceneDynamicMeteringParams {
   std::uint32_t centreWeight = 96;

@@ -6,6 +6,7 @@
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/math/FixedPoint.h"
 #include "camfirm/common/misc/Platform.h"
+#include "camfirm/drivers/Algorithm/3A/AEProperties.h"
 #include "camfirm/drivers/Algorithm/3A/ExposureArithmetic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
@@ -181,61 +182,61 @@ int CAEAFE::RefuseProperty(std::uint32_t id) const {
 
 int CAEAFE::PropertyWrite(std::uint32_t id, std::uint32_t value) {
   switch (id) {
-    case kAEPropertyExpTimeLimitGain:
+    case AE_PROPERTY_EXP_TIME_LIMIT_GAIN:
       limits.expTimeLimitGain = value;
       convergence.forceUpdate = true;
       return RebuildRanges();
-    case kAEPropertyExpTimeLimit:
+    case AE_PROPERTY_EXP_TIME_LIMIT:
       SetExposureTimeLimit(value);
       convergence.forceUpdate = true;
       return RebuildRanges();
-    case kAEPropertyMode:
+    case AE_PROPERTY_MODE:
       SetOperationMode(value);
       return 0;
-    case kAEPropertyEVMinusEnable:
+    case AE_PROPERTY_EV_MINUS_ENABLE:
       convergence.forceUpdate |= static_cast<std::uint32_t>(evMinus.evMinusEnable) != value;
       evMinus.evMinusEnable = value != 0;
       return 0;
-    case kAEPropertyEVMinusRatio:
+    case AE_PROPERTY_EV_MINUS_RATIO:
       evMinus.evMinusRatio = std::max<std::uint32_t>(value, kUnityGain);
       convergence.forceUpdate = true;
       return 0;
-    case kAEPropertyTableType:
+    case AE_PROPERTY_TABLE_TYPE:
       if (value >= AE_TABLES && value != Tables::kNoTable) return RefuseProperty(id);
       convergence.forceUpdate |= tables.sifrTableType != value;
       tables.sifrTableType = value;
       return 0;
-    case kAEPropertyTableVariant: {
+    case AE_PROPERTY_TABLE_VARIANT: {
       if (!frame.isKnown || frame.camera == kInfraredChannel) return 0;
       const bool isVariant = value == kTableVariant || value == kTableShortExposure;
       return ExposureGainTableSet(frame.camera, AE_TABLE_CUSTOM, 0, nullptr,
                                   isVariant ? value : std::uint32_t{kTableDefault});
     }
-    case kAEPropertyLockMode:
+    case AE_PROPERTY_LOCK_MODE:
       target.aeLockMode = value;
       return 0;
-    case kAEPropertyFlashBrightLux:
+    case AE_PROPERTY_FLASH_BRIGHT_LUX:
       flash.brightSceneLux = value;
       return 0;
-    case kAEPropertyFlashRestore:
+    case AE_PROPERTY_FLASH_RESTORE:
       flash.flashRestoreWord = value;
       return 0;
-    case kAEPropertyExposureScale:
+    case AE_PROPERTY_EXPOSURE_SCALE:
       target.exposureScale = FixedToFloat<8>(value);
       return 0;
-    case kAEPropertySlowSyncFlash:
+    case AE_PROPERTY_SLOW_SYNC_FLASH:
       flash.slowSyncFlash = value != 0;
       return 0;
-    case kAEPropertyTargetBrightness:
+    case AE_PROPERTY_TARGET_BRIGHTNESS:
       SetTargetBrightness(value);
       return 0;
-    case kAEPropertyHdrRatio:
+    case AE_PROPERTY_HDR_RATIO:
       target.hdrExposureRatio = static_cast<std::uint16_t>(value);
       return 0;
-    case kAEPropertyForcedLux:
+    case AE_PROPERTY_FORCED_LUX:
       metering.forcedLux = value;
       return 0;
-    case kAEPropertyMinExpTime:
+    case AE_PROPERTY_MIN_EXP_TIME:
       return 0;
     default:
       return RefuseProperty(id);
@@ -244,28 +245,28 @@ int CAEAFE::PropertyWrite(std::uint32_t id, std::uint32_t value) {
 
 int CAEAFE::PropertyRead(std::uint32_t id, std::uint32_t* value) {
   switch (id) {
-    case kAEPropertyExpTimeLimitGain:
+    case AE_PROPERTY_EXP_TIME_LIMIT_GAIN:
       *value = limits.expTimeLimitGain;
       return 0;
-    case kAEPropertyExpTimeLimit:
+    case AE_PROPERTY_EXP_TIME_LIMIT:
       *value = limits.expTimeLimitUs;
       return 0;
-    case kAEPropertyMode:
+    case AE_PROPERTY_MODE:
       *value = target.aeMode;
       return 0;
-    case kAEPropertyLockMode:
+    case AE_PROPERTY_LOCK_MODE:
       *value = target.aeLockMode;
       return 0;
-    case kAEPropertyEVMinusEnable:
+    case AE_PROPERTY_EV_MINUS_ENABLE:
       *value = evMinus.evMinusEnable;
       return 0;
-    case kAEPropertyEVMinusRatio:
+    case AE_PROPERTY_EV_MINUS_RATIO:
       *value = evMinus.evMinusRatio;
       return 0;
-    case kAEPropertyFlashBrightLux:
+    case AE_PROPERTY_FLASH_BRIGHT_LUX:
       *value = flash.brightSceneLux;
       return 0;
-    case kAEPropertyTableType:
+    case AE_PROPERTY_TABLE_TYPE:
       *value = tables.sifrTableType;
       return 0;
     default:

@@ -7,6 +7,7 @@
 
 #include "camfirm/bases/HostMetaSections.h"
 #include "camfirm/bases/sMetaData.h"
+#include "camfirm/drivers/Algorithm/3A/AEProperties.h"
 #include "camfirm/drivers/Algorithm/3A/BracketRecord.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 
@@ -70,9 +71,9 @@ void CAEAFEIR::IRLimitsUpdate() {
 }
 
 int CAEAFEIR::PropertyWrite(std::uint32_t id, std::uint32_t value) {
-  if (id == kAEPropertyMinExpTime) {
+  if (id == AE_PROPERTY_MIN_EXP_TIME) {
     minExpTimeUs_ = minExpTimeUsSetting_ = value;
-  } else if (id == kAEPropertyPatternFourOff) {
+  } else if (id == AE_PROPERTY_PATTERN_FOUR_OFF) {
     patternFourOff_ = value != 0;
   } else {
     return CAEAFE::PropertyWrite(id, value);
@@ -81,7 +82,7 @@ int CAEAFEIR::PropertyWrite(std::uint32_t id, std::uint32_t value) {
 }
 
 int CAEAFEIR::PropertyRead(std::uint32_t id, std::uint32_t* value) {
-  if (id != kAEPropertyPatternFourOff) return CAEAFE::PropertyRead(id, value);
+  if (id != AE_PROPERTY_PATTERN_FOUR_OFF) return CAEAFE::PropertyRead(id, value);
   *value = patternFourOff_;
   return 0;
 }

@@ -7,6 +7,7 @@
 
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/math/FixedPoint.h"
+#include "camfirm/drivers/Algorithm/3A/ToneCurveProperties.h"
 
 namespace {
 
@@ -149,39 +150,39 @@ int CAEHdrExposureRatio::Process(const sMetaData* frame, Output* out) {
 void CAEHdrExposureRatio::PropertyWrite(std::uint32_t id, std::uint32_t value) {
   const float real = FixedToFloat<8>(value);
   switch (id) {
-    case kHold:
-    case kRelease:
-      hold_ = id == kHold;
+    case TONE_CURVE_PROPERTY_HOLD:
+    case TONE_CURVE_PROPERTY_RELEASE:
+      hold_ = id == TONE_CURVE_PROPERTY_HOLD;
       break;
-    case kManualUnity:
-    case kManualValue:
+    case TONE_CURVE_PROPERTY_MANUAL_UNITY:
+    case TONE_CURVE_PROPERTY_MANUAL_VALUE:
       manualRequest_ = true;
-      manualValue_ = id == kManualUnity ? 1 : Clamp(real, 1, kManualMax);
+      manualValue_ = id == TONE_CURVE_PROPERTY_MANUAL_UNITY ? 1 : Clamp(real, 1, kManualMax);
       break;
-    case kUpThreshold:
+    case TONE_CURVE_PROPERTY_UP_THRESHOLD:
       upThreshold_ = Saturate<std::int16_t>(value);
       break;
-    case kDownThreshold:
+    case TONE_CURVE_PROPERTY_DOWN_THRESHOLD:
       downThreshold_ = Saturate<std::int16_t>(value);
       break;
-    case kMinRatio:
+    case TONE_CURVE_PROPERTY_MIN_RATIO:
       minRatio_ = Clamp(real, 1, maxRatio_);
       break;
-    case kMaxRatio:
+    case TONE_CURVE_PROPERTY_MAX_RATIO:
       maxRatio_ = Clamp(real, minRatio_, kRatioMax);
       break;
-    case kAlpha:
+    case TONE_CURVE_PROPERTY_ALPHA:
       model_.alpha = std::min(real, 1.0f);
       break;
-    case kTarget:
+    case TONE_CURVE_PROPERTY_TARGET:
       model_.target = std::min(real, 1.0f);
       break;
-    case kSearchMode:
+    case TONE_CURVE_PROPERTY_SEARCH_MODE:
       searchMode_ = value;
       break;
   }
 }
 
 void CAEHdrExposureRatio::PropertyRead(std::uint32_t id, std::uint32_t* value) const {
-  if (id == kRatio) *value = FloatToFixed<8, std::uint32_t>(ratio_);
+  if (id == TONE_CURVE_PROPERTY_RATIO) *value = FloatToFixed<8, std::uint32_t>(ratio_);
 }

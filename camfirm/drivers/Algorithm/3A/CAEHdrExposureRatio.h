@@ -15,22 +15,6 @@ struct sMetaData;
 // target, the ratio rises by 2 % or falls by 1 % a step, or the bias moves by an eighth of a stop.
 class CAEHdrExposureRatio : public CObject {
  public:
-  // Ratios and factors are 8.8.
-  enum eProperty : std::uint32_t {
-    kHold = 2561,
-    kRelease = 2562,
-    kManualUnity = 2563,
-    kUpThreshold = 2577,  // frames
-    kDownThreshold = 2578,
-    kMinRatio = 2593,
-    kMaxRatio = 2594,
-    kAlpha = 2625,
-    kTarget = 2626,
-    kManualValue = 2641,
-    kRatio = 2642,  // the only one that can be read
-    kSearchMode = 2656,
-  };
-
   using CObject::CObject;
 
   void Initialize();  // The next frame's ratio or bias becomes the starting point.

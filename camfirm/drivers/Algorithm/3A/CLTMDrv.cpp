@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "camfirm/drivers/Algorithm/3A/CLTMCoreLTM51.h"
+#include "camfirm/drivers/Algorithm/3A/LTMProperties.h"
 
 int CLTMDrv::Info() const {
   CObject::Info();

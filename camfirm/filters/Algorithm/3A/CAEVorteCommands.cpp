@@ -5,6 +5,7 @@
 
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/Platform.h"
+#include "camfirm/drivers/Algorithm/3A/AEProperties.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Algorithm/3A/AECommandTable.h"
 #include "camfirm/filters/Algorithm/3A/CFlickerDetection.h"
@@ -170,7 +171,7 @@ constexpr CommandRow kAlgorithmCommands[] = {
 // The commands that also change the channel's record.
 constexpr CommandRow kChannelCommands[] = {
     OnChannel<AlgorithmCmd::PropertyRead>([](sCAERec& rec, auto& c) {
-      if (c.id == kAEPropertyAssumeFace) {
+      if (c.id == AE_PROPERTY_ASSUME_FACE) {
         c.value = rec.assumesFace;
       } else {
         rec.algorithm->PropertyRead(c.id, &c.value);
@@ -239,13 +240,13 @@ constexpr CommandRow kChannelCommands[] = {
 struct CAEVorte::Handlers {
   static void CmdPropertyWrite(sCAERec& rec, std::uint32_t id, std::uint32_t value) {
     switch (id) {
-      case kAEPropertyIntermediateGain:
+      case AE_PROPERTY_INTERMEDIATE_GAIN:
         rec.desc.sendsIntermediateGain = value != 0;
         break;
-      case kAEPropertyAssumeFace:
+      case AE_PROPERTY_ASSUME_FACE:
         rec.assumesFace = value != 0;
         break;
-      case kAEPropertyExposureScale:
+      case AE_PROPERTY_EXPOSURE_SCALE:
         rec.filter.ExposureScaleSet(rec, value);
         break;
       default:

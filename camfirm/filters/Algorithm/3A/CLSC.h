@@ -19,15 +19,6 @@ class CLSC : public CAFilterBase {
   enum eOutput : std::uint32_t { OUTPUT_RESULT, kOutputs };
   enum ePool : std::uint32_t { POOL_RESULT, kPools };
 
-  enum eProperty : std::uint32_t {
-    kPropertyManualStrength = 768,  // 8.8; a value above 1 returns to automatic
-    kPropertyBrightness = 769,      // the modulation table's first << 16 | its last
-    kPropertyWeights = 770,         // likewise
-    kPropertyDebugFlags = 771,
-    kPropertyPerNodeNormalization = 772,
-    kPropertyNormSelect = 773,
-  };
-
   ~CLSC() override;
   using CObject::Info;
   int Info() const override;

@@ -7,6 +7,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Algorithm/3A/CLSC.h"
 #include "camfirm/filters/Algorithm/3A/FilterCommandTable.h"
+#include "camfirm/filters/Algorithm/3A/LSCProperties.h"
 
 namespace {
 
@@ -89,22 +90,22 @@ struct CLSC::Handlers {
 
   static void CmdPropertyWrite(CLSC& f, AlgorithmCmd::PropertyWrite c) {
     switch (c.id) {
-      case kPropertyManualStrength:
+      case LSC_PROPERTY_MANUAL_STRENGTH:
         f.modulation_.manualStrength = c.value;
         f.modulation_.manual = c.value <= ShadingModulation::kFullStrength;
         break;
-      case kPropertyBrightness:
+      case LSC_PROPERTY_BRIGHTNESS:
         Unpack(c.value, f.modulation_.reportedBrightness);
         break;
-      case kPropertyWeights:
+      case LSC_PROPERTY_WEIGHTS:
         Unpack(c.value, f.modulation_.reportedWeight);
         break;
-      case kPropertyDebugFlags:
+      case LSC_PROPERTY_DEBUG_FLAGS:
         f.debugFlags_ = c.value;
         break;
-      case kPropertyPerNodeNormalization:
+      case LSC_PROPERTY_PER_NODE_NORMALIZATION:
         return CmdLSCSplittingEnableSet(f, {c.value != 0});
-      case kPropertyNormSelect:
+      case LSC_PROPERTY_NORM_SELECT:
         return CmdLSNormSelectSet(f, {static_cast<eLSNormSelect>(c.value)});
       default:
         return;
@@ -113,12 +114,12 @@ struct CLSC::Handlers {
   }
 
   static void CmdPropertyRead(CLSC& f, AlgorithmCmd::PropertyRead& c) {
-    if (c.id == kPropertyManualStrength) c.value = f.modulation_.manualStrength;
-    if (c.id == kPropertyBrightness) c.value = Packed(f.modulation_.reportedBrightness);
-    if (c.id == kPropertyWeights) c.value = Packed(f.modulation_.reportedWeight);
-    if (c.id == kPropertyDebugFlags) c.value = f.debugFlags_;
-    if (c.id == kPropertyPerNodeNormalization) c.value = f.perNodeRequested_;
-    if (c.id == kPropertyNormSelect) c.value = f.normSelectRequested_;
+    if (c.id == LSC_PROPERTY_MANUAL_STRENGTH) c.value = f.modulation_.manualStrength;
+    if (c.id == LSC_PROPERTY_BRIGHTNESS) c.value = Packed(f.modulation_.reportedBrightness);
+    if (c.id == LSC_PROPERTY_WEIGHTS) c.value = Packed(f.modulation_.reportedWeight);
+    if (c.id == LSC_PROPERTY_DEBUG_FLAGS) c.value = f.debugFlags_;
+    if (c.id == LSC_PROPERTY_PER_NODE_NORMALIZATION) c.value = f.perNodeRequested_;
+    if (c.id == LSC_PROPERTY_NORM_SELECT) c.value = f.normSelectRequested_;
   }
 
   static void CmdLSParamsFullImageSet(CLSC& f, Command::FullImageSet c) {

@@ -12,6 +12,7 @@
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/Records.h"
 #include "camfirm/drivers/Algorithm/3A/CLTMDrv.h"
+#include "camfirm/drivers/Algorithm/3A/LTMProperties.h"
 #include "camfirm/drivers/FE/FEStats.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPool.h"
 #include "camfirm/filters/Algorithm/3A/FilterCommandTable.h"

@@ -14,7 +14,7 @@ enum e3AControlPixelFilterUsage : std::uint32_t { PIXEL_FILTER_USAGE_DEFAULT = 0
 const sCFEStatPixelFilterSelect* GetPixelFilterSeletionConfig(std::uint64_t channel, e3AControlPixelFilterUsage usage);
 
 // Turns each frame's RGB histograms into the global tone curve, and advises exposure on the HDR ratio. Its properties
-// are those of CAEHdrExposureRatio.
+// are those of eToneCurveProperty.
 //
 // At most one curve is on its way: the next one is computed only from a histogram whose context returns that curve's
 // number. A frame that forces a curve ends free running, and until the next start only forced frames get one.

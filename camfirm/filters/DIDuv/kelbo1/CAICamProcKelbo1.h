@@ -29,7 +29,6 @@ class CAICamProc : public CDetectionFilter {
 class CAICamProcKelbo1 : public CAICamProc {
  public:
   static constexpr std::uint16_t ModelIndexs[] = {4, 5, 6, 7};
-  static constexpr std::uint32_t kPropertyAttributeTest = 0x1b08;
 
   CAICamProcKelbo1(const char* name, CObject* parent, int priority, std::uint32_t identifier, std::uint64_t channels);
   ~CAICamProcKelbo1() override;

@@ -1,39 +1,11 @@
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/filters/DIDuv/kelbo1/CAICamProcKelbo1State.h"
+#include "camfirm/filters/DIDuv/kelbo1/DIDuvProperties.h"
 #include "camfirm/service/CROIService.h"
 
 using namespace DIDuv;
 
 namespace {
-
-enum eProperty : std::uint32_t {
-  kMode = 0x1b01,
-  kDebugOptions = 0x1b02,
-  kPrivateDebug = 0x1b03,
-  kDrawFaces = 0x1b04,
-  kSaveInputCount = 0x1b05,
-  kUnitTestInput = 0x1b06,
-  kBitPerfect = 0x1b07,
-  kAttributeTest = CAICamProcKelbo1::kPropertyAttributeTest,
-  kProfileClear = 0x1b0a,
-  kFrameDecimation = 0x1b0b,
-  kEnable = 0x1b0c,
-  kAttributeBatches = 0x1b0d,
-  kTrackerBatches = 0x1b0e,
-  kNotifyTimeout = 0x1b0f,
-  kOfflineEvaluation = 0x1b10,
-  kSaveIntermediate = 0x1b11,
-  kOriginalWidth = 0x1b12,
-  kOriginalHeight = 0x1b13,
-  kAttributesOn = 0x1b14,
-  kTracking = 0x1b15,
-  kAssociationOnly = 0x1b16,
-  kSkipRestore = 0x1b17,
-  kExternalInput = 0x1b20,
-  kCornerFaces = 0x1b40,
-  kOneShotTest = 0x1b50,
-  kDisplayOptions = 0x1b60,
-};
 
 constexpr bool Bit(std::uint32_t value, int bit) { return value >> bit & 1; }
 
@@ -66,19 +38,19 @@ int CAICamProcKelbo1::CmdProcessor(std::int32_t code, std::uint64_t, std::uint64
 
 void CAICamProcKelbo1::CmdPropertyWrite(const PropertyRecord& record) {
   static constexpr struct {
-    eProperty id;
+    eDIDuvProperty id;
     bool ControlBlock::*flag;
     const char* name;
   } kSwitches[] = {
-      {kUnitTestInput, &ControlBlock::unitTestInput, "unitTestInput"},
-      {kBitPerfect, &ControlBlock::testBitPerfect, "testBitPerfect"},
-      {kOfflineEvaluation, &ControlBlock::offlineEvalMode, "offlineEvalMode"},
-      {kSaveIntermediate, &ControlBlock::saveIntermediateOutput, "saveIntermediateOutput"},
-      {kTracking, &ControlBlock::enableTrk, "enableTrk"},
-      {kAssociationOnly, &ControlBlock::enableDaOnly, "enableDaOnly"},
-      {kSkipRestore, &ControlBlock::skipTrkRestoreExtState, "skipTrkRestoreExtState"},
-      {kExternalInput, &ControlBlock::loadExternalArgb, "loadExternalArgb"},
-      {kCornerFaces, &ControlBlock::appendCornerFaces, "appendCornerFaces"},
+      {DIDUV_PROPERTY_UNIT_TEST_INPUT, &ControlBlock::unitTestInput, "unitTestInput"},
+      {DIDUV_PROPERTY_BIT_PERFECT, &ControlBlock::testBitPerfect, "testBitPerfect"},
+      {DIDUV_PROPERTY_OFFLINE_EVALUATION, &ControlBlock::offlineEvalMode, "offlineEvalMode"},
+      {DIDUV_PROPERTY_SAVE_INTERMEDIATE, &ControlBlock::saveIntermediateOutput, "saveIntermediateOutput"},
+      {DIDUV_PROPERTY_TRACKING, &ControlBlock::enableTrk, "enableTrk"},
+      {DIDUV_PROPERTY_ASSOCIATION_ONLY, &ControlBlock::enableDaOnly, "enableDaOnly"},
+      {DIDUV_PROPERTY_SKIP_RESTORE, &ControlBlock::skipTrkRestoreExtState, "skipTrkRestoreExtState"},
+      {DIDUV_PROPERTY_EXTERNAL_INPUT, &ControlBlock::loadExternalArgb, "loadExternalArgb"},
+      {DIDUV_PROPERTY_CORNER_FACES, &ControlBlock::appendCornerFaces, "appendCornerFaces"},
   };
   if (record.channel >= resource_->channelCount) return;
   ControlBlock& control = resource_->channels[record.channel].control;
@@ -87,65 +59,65 @@ void CAICamProcKelbo1::CmdPropertyWrite(const PropertyRecord& record) {
     if (id == record.id) CLogger::Print("%s = %d\n", name, control.*flag = value != 0);
 
   switch (record.id) {
-    case kMode:
+    case DIDUV_PROPERTY_MODE:
       control.mode1 = value == 1;
       control.bypass = value == 2;
       break;
-    case kDebugOptions:
+    case DIDUV_PROPERTY_DEBUG_OPTIONS:
       DebugOptionsSet(control, value);
       break;
-    case kPrivateDebug:
+    case DIDUV_PROPERTY_PRIVATE_DEBUG:
       if (Bit(value, 0)) DbgLevelsSet(kDbgVerbose);
       CLogger::Print("\t Priv Debug %d\n", control.profileSummary = Bit(value, 1));
       break;
-    case kDrawFaces:
+    case DIDUV_PROPERTY_DRAW_FACES:
       if (value != 0) FacesDraw(static_cast<int>(value));
       break;
-    case kSaveInputCount:
+    case DIDUV_PROPERTY_SAVE_INPUT_COUNT:
       CLogger::Print("saveInputCount = %d\n", control.saveInputCount = value);
       break;
-    case kAttributeTest:
+    case DIDUV_PROPERTY_ATTRIBUTE_TEST:
       control.enableAttrOfflineTest = Bit(value, 2);
       if (control.enableAttrOfflineTest) control.enableAttr = Bit(value, 1);
       CLogger::Print("\t enableAttrOfflineTest attrEn %d\n", control.enableAttrOfflineTest);
       CLogger::Print("\t enableAttr %d\n", control.enableAttr);
       break;
-    case kProfileClear:
+    case DIDUV_PROPERTY_PROFILE_CLEAR:
       resource_->profile.clear();
       resource_->profile.summary(255);
       break;
-    case kFrameDecimation:
+    case DIDUV_PROPERTY_FRAME_DECIMATION:
       CLogger::Print("frameDecimation = %d\n", control.frameDecimation = static_cast<std::uint8_t>(value));
       break;
-    case kEnable:
+    case DIDUV_PROPERTY_ENABLE:
       if (!enabled_) Enable();
       break;
-    case kAttributeBatches:
-    case kTrackerBatches:
+    case DIDUV_PROPERTY_ATTRIBUTE_BATCHES:
+    case DIDUV_PROPERTY_TRACKER_BATCHES:
       CLogger::Print("\t KelboAttr MpEn %x\n",
-                     (record.id == kTrackerBatches ? control.trkBatchMask : control.attrBatchMask) =
+                     (record.id == DIDUV_PROPERTY_TRACKER_BATCHES ? control.trkBatchMask : control.attrBatchMask) =
                          static_cast<std::uint16_t>(value));
       break;
-    case kNotifyTimeout:
+    case DIDUV_PROPERTY_NOTIFY_TIMEOUT:
       control.notifyTimeout = value != 0;
       break;
-    case kOriginalWidth:
+    case DIDUV_PROPERTY_ORIGINAL_WIDTH:
       CLogger::Print("NOT SUPPORTED: originalImageWidth \n");
       break;
-    case kOriginalHeight:
+    case DIDUV_PROPERTY_ORIGINAL_HEIGHT:
       CLogger::Print("NOT SUPPORTED: originalImageHeight \n");
       break;
-    case kAttributesOn:
+    case DIDUV_PROPERTY_ATTRIBUTES_ON:
       if (control.enableAttrOfflineTest) {
         CLogger::Print("CISP_CMD_CH_FACE_DETECTION_CONFIG_SET enableAttr ignored during offline testing");
       } else {
         CLogger::Print("CISP_CMD_CH_FACE_DETECTION_CONFIG_SET enableAttr = %d\n", control.enableAttr = value != 0);
       }
       break;
-    case kOneShotTest:
+    case DIDUV_PROPERTY_ONE_SHOT_TEST:
       CLogger::Print("Trigger kelbo one shot bitperfect test\n");
       break;
-    case kDisplayOptions:
+    case DIDUV_PROPERTY_DISPLAY_OPTIONS:
       DisplayOptionsSet(value);
       break;
   }

@@ -5,6 +5,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/ffw64_rtxc/ffw/CTaskPool.h"
+#include "camfirm/filters/MotionCapture/MotionProperties.h"
 #include "camfirm/service/CMotionService.h"
 #include "tests/camfirm/Printed.h"
 #include "tests/camfirm/filters/MotionCapture/MotionLinkTest.h"

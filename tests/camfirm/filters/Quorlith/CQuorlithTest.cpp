@@ -4,6 +4,7 @@
 #include "camfirm/filters/Quorlith/BestFrame.h"
 #include "camfirm/filters/Quorlith/CQuorlithTq9.h"
 #include "camfirm/filters/Quorlith/HostFrame.h"
+#include "camfirm/filters/Quorlith/QuorlithProperties.h"
 #include "tests/camfirm/IspTest.h"
 #include "tests/camfirm/filters/FilterRig.h"
 
@@ -120,7 +121,7 @@ TEST_F(CQuorlithTest, WithoutDepthAFrameIsOnlyPreviewed) {
 TEST_F(CQuorlithTest, TheOldestFrameLeavesWithThePreviewAndItsOwnCopyOfTheHostMetadata) {
   run([&](CQuorlith& history) {
     history.DepthSet(0, 3, 1);
-    history.PropertyWrite(0, CQuorlith::kPropertyAttachOldFrame, 1);
+    history.PropertyWrite(0, QUORLITH_PROPERTY_ATTACH_OLD_FRAME, 1);
     const CBuffer* first = frame(1).value()[QuorlithOutSlot::kImage];
     frame(2);
     EXPECT_EQ(frame(3).value()[QuorlithOutSlot::kOldImage], nullptr);
@@ -148,7 +149,7 @@ TEST_F(CQuorlithTest, ACaptureEmptiesTheHistoryAndEndsOnlyThePropertysSuspension
     const auto flash = [](sMetaData& meta) { meta.flashActive = true; };
     history.DepthSet(0, 3, 1);
     frame(1);
-    history.PropertyWrite(0, CQuorlith::kPropertySuspend, 1);
+    history.PropertyWrite(0, QUORLITH_PROPERTY_SUSPEND, 1);
     frame(2);
     EXPECT_EQ(stored(), Range(1, 1));
     frame(3, flash);
@@ -225,7 +226,7 @@ class CQuorlithGroupTest : public CQuorlithTest {
   void runGroup(const std::function<void(CQuorlith&)>& test) {
     run([&](CQuorlith& history) {
       history.ChannelStart(1);
-      history.PropertyWrite(0, CQuorlith::kPropertySyncEnable, 1);
+      history.PropertyWrite(0, QUORLITH_PROPERTY_SYNC_ENABLE, 1);
       history.MSControlEnable(0b11);
       for (const int channel : {0, 1}) history.DepthSet(channel, 2, 1);
       history.EnqueueFrameEnable(1, true, false);

@@ -8,6 +8,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamic.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamicManager.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
+#include "camfirm/filters/IC/IcProperties.h"
 #include "camfirm/filters/LensController/CLensController.h"
 #include "camfirm/filters/PDAF/CPDAF.h"
 #include "camfirm/protocol/HostCommands.h"
@@ -15,8 +16,6 @@
 
 namespace {
 
-constexpr std::uint32_t kCapturePropertySection = 0x502;  // A write toggles the section, and a read tells its state.
-constexpr std::uint32_t kCapturePropertySectionsReset = 0x50e;
 constexpr std::uint32_t kPDAFDebugRecord = 1;
 constexpr std::uint8_t kLensRecovers = 1;  // bit of sCICHwInfo::lensBits
 
@@ -142,9 +141,9 @@ struct CDSControllerBase::BufferHandlers {
     const bool on = record.on != 0;
 
     std::uint32_t state = section;
-    info.capture->PropertyRead(info.channel, kCapturePropertySection, &state);
+    info.capture->PropertyRead(info.channel, IC_PROPERTY_METADATA_SECTION, &state);
     if ((state != 0) != on) {
-      info.capture->PropertyWrite(info.channel, kCapturePropertySection, section);
+      info.capture->PropertyWrite(info.channel, IC_PROPERTY_METADATA_SECTION, section);
       if (c.lensController_ && std::ranges::count(kLensSections, section))
         c.lensController_->HostMetaDataEnable(info.channel, section, on);
     }
@@ -168,7 +167,7 @@ struct CDSControllerBase::BufferHandlers {
 
   static int MetaDataSectionsReset(Controller& c, CmdContext& command) {
     const sDSCChannelInfo& info = command.info;
-    info.capture->PropertyWrite(info.channel, kCapturePropertySectionsReset, 0);
+    info.capture->PropertyWrite(info.channel, IC_PROPERTY_METADATA_SECTIONS_RESET, 0);
     if (!c.lensController_) return 0;
     for (const eCISPMetaDataField section : kLensSections)
       c.lensController_->HostMetaDataEnable(info.channel, section, false);

@@ -7,6 +7,7 @@
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Algorithm/3A/CLTM.h"
+#include "camfirm/filters/IC/IcProperties.h"
 
 using namespace dsc;
 using std::uint16_t;
@@ -15,8 +16,6 @@ using std::uint8_t;
 
 namespace {
 
-constexpr uint32_t kCapturePropertyGainCap = 1338;
-constexpr uint32_t kCapturePropertyMaxIntegrationTime = 1339;
 constexpr uint8_t kToneMappingFilterStrength = 128;
 
 struct sCIspCmdChAEBiasExposureSet {
@@ -140,7 +139,7 @@ struct CDSControllerBase::ExposureHandlers {
     int result = info.ae->GainCapSet(info.channel, cap, kApplyNow);
     if (result == 0) {
       info.exposure.maxGain = cap;
-      result = info.capture->PropertyWrite(info.channel, kCapturePropertyGainCap, cap);
+      result = info.capture->PropertyWrite(info.channel, IC_PROPERTY_GAIN_CAP, cap);
     }
     return Traced(controller, command, result, "[%s] CH = 0x%x   AE Gain Cap Set [%u] %s\n", cap);
   }
@@ -149,7 +148,7 @@ struct CDSControllerBase::ExposureHandlers {
     const sDSCChannelInfo& info = command.info;
     const auto time = command.Value<uint32_t>();
     int result = info.ae->MaxIntegrationTimeSet(info.channel, time, kApplyNow);
-    result |= info.capture->PropertyWrite(info.channel, kCapturePropertyMaxIntegrationTime, time);
+    result |= info.capture->PropertyWrite(info.channel, IC_PROPERTY_MAX_EXPOSURE, time);
     return Traced(controller, command, result, "[%s] CH = 0x%x   AE Integration Time Max Set [%u] %s\n", time);
   }
 

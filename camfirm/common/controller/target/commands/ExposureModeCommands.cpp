@@ -6,12 +6,18 @@
 #include "camfirm/bases/FrameWait.h"
 #include "camfirm/common/controller/target/commands/ManualExposure.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
+#include "camfirm/drivers/Algorithm/3A/AEProperties.h"
+#include "camfirm/drivers/Algorithm/3A/LTMProperties.h"
+#include "camfirm/drivers/Algorithm/3A/ToneCurveProperties.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
 #include "camfirm/filters/Algorithm/3A/CLSC.h"
 #include "camfirm/filters/Algorithm/3A/CLTM.h"
 #include "camfirm/filters/Algorithm/3A/CToneCurve.h"
+#include "camfirm/filters/Algorithm/3A/Focus/AFProperties.h"
+#include "camfirm/filters/IC/IcProperties.h"
 #include "camfirm/filters/Quorlith/CQuorlith.h"
+#include "camfirm/filters/Quorlith/QuorlithProperties.h"
 #include "camfirm/protocol/CameraChannels.h"
 #include "interproc/HostMetaData.h"
 
@@ -25,12 +31,6 @@ namespace {
 
 constexpr char kLogSource[] = "common/controller/target/CDSControllerBase";
 
-constexpr uint32_t kToneMappingPropertyPanorama = 0x203;
-constexpr uint32_t kFocusPropertyFlash = 0x736;
-constexpr uint32_t kFocusPropertyFlashAssist = 0x737;
-constexpr uint32_t kHistoryPropertyFlashChannels = 3335;
-constexpr uint32_t kToneCurvePropertyRatioSuspend = 2561;
-constexpr uint32_t kToneCurvePropertyRatioResume = 2562;
 constexpr uint32_t kFrontPairMask = 0b1100;
 
 constexpr uint32_t kInvalidOisMode = 3;
@@ -136,8 +136,8 @@ struct CDSControllerBase::ExposureModeHandlers {
     const bool hasHint = info.af->FocusNowHintPreFlashFWGet(info.channel, &hint) == 0;
     uint32_t isWanted = 0;
     const bool hintDecides = hint.focus || hint.combine;
-    if (!hintDecides) info.af->PropertyRead(info.channel, kFocusPropertyFlashAssist, &isWanted);
-    info.af->PropertyWrite(info.channel, kFocusPropertyFlash, 1, kForEver);
+    if (!hintDecides) info.af->PropertyRead(info.channel, AF_PROPERTY_ANY_ONE_SHOT, &isWanted);
+    info.af->PropertyWrite(info.channel, AF_PROPERTY_CAF_HOLD, 1, kForEver);
     return hintDecides ? !hasHint || hint.focus : isRequested || isWanted;
   }
 
@@ -173,8 +173,8 @@ struct CDSControllerBase::ExposureModeHandlers {
 
     CaptureChannelsAnnounce(command);
     if (command.IsMultiChannel() && controller.frameHistory_)
-      result =
-          controller.frameHistory_->PropertyWrite(info.channel, kHistoryPropertyFlashChannels, command.ChannelMask());
+      result = controller.frameHistory_->PropertyWrite(info.channel, QUORLITH_PROPERTY_STILL_CHANNEL_MASK,
+                                                       command.ChannelMask());
     result |= info.capture->DoFlash(info.channel, &flash);
     const auto channel = static_cast<int>(info.channel);
     return Traced(controller, command, result,
@@ -200,7 +200,7 @@ struct CDSControllerBase::ExposureModeHandlers {
     const sDSCChannelInfo& info = command.info;
     if (RefusesStopped(command)) return 0;
     const auto mode = static_cast<eAEMode>(command.Value<uint16_t>());
-    if (info.ltm) info.ltm->PropertyWrite(kToneMappingPropertyPanorama, mode == AE_MODE_AROUND_LOCKED, kFrameWaitTicks);
+    if (info.ltm) info.ltm->PropertyWrite(LTM_PROPERTY_SETTLE, mode == AE_MODE_AROUND_LOCKED, kFrameWaitTicks);
     return Traced(controller, command, info.ae->OperationModeSet(info.channel, mode, kApplyNow),
                   "[%s] CH = 0x%x   AE Mode %d %s\n", mode);
   }
@@ -213,13 +213,13 @@ struct CDSControllerBase::ExposureModeHandlers {
 
   static int PanoAdjustmentSet(Controller& controller, CmdContext& command) {
     const auto value = command.Value<uint32_t>();
-    const int result = command.info.ae->PropertyWrite(command.info.channel, kAEPropertyLockMode, value, kForEver);
+    const int result = command.info.ae->PropertyWrite(command.info.channel, AE_PROPERTY_LOCK_MODE, value, kForEver);
     return Traced(controller, command, result, "[%s] CH = 0x%x   Max Exposure Adjustment %d %s\n", value);
   }
 
   static int PanoAdjustmentGet(Controller&, CmdContext& command) {
     uint32_t value;
-    const int result = command.info.ae->PropertyRead(command.info.channel, kAEPropertyLockMode, &value);
+    const int result = command.info.ae->PropertyRead(command.info.channel, AE_PROPERTY_LOCK_MODE, &value);
     if (result == 0) command.SetValue<uint32_t>(value);
     return result;
   }
@@ -315,8 +315,7 @@ struct CDSControllerBase::ExposureModeHandlers {
 
   static int MasterSlaveRatioSet(Controller& controller, CmdContext& command) {
     const auto ratio = command.Value<uint32_t>();
-    const int result =
-        command.info.capture->PropertyWrite(command.info.channel, kCapturePropertyMasterSlaveRatio, ratio);
+    const int result = command.info.capture->PropertyWrite(command.info.channel, PAIR_PROPERTY_EXPOSURE_RATIO, ratio);
     return Traced(controller, command, result, "[%s] CH = 0x%x   AE M/S ratio  [0x%x] %s\n", ratio);
   }
 
@@ -352,9 +351,8 @@ CmdResult CDSControllerBase::ExposureModeCommands(CmdContext& command) {
       {CISP_CMD_CH_AE_PANO_LIMIT_SET, kPayloadOf<Pair<int16_t>>, H::PanoLimitSet},
       {CISP_CMD_CH_AE_PANO_MAX_EXP_ADJUSTMENT_SET, kWord, H::PanoAdjustmentSet},
       {CISP_CMD_CH_AE_PANO_MAX_EXP_ADJUSTMENT_GET, kWord, H::PanoAdjustmentGet},
-      {CISP_CMD_CH_AE_EXPOSURE_RATIO_UPDATE_SUSPEND, kNoPayload,
-       H::ExposureRatioUpdate<kToneCurvePropertyRatioSuspend>},
-      {CISP_CMD_CH_AE_EXPOSURE_RATIO_UPDATE_RESUME, kNoPayload, H::ExposureRatioUpdate<kToneCurvePropertyRatioResume>},
+      {CISP_CMD_CH_AE_EXPOSURE_RATIO_UPDATE_SUSPEND, kNoPayload, H::ExposureRatioUpdate<TONE_CURVE_PROPERTY_HOLD>},
+      {CISP_CMD_CH_AE_EXPOSURE_RATIO_UPDATE_RESUME, kNoPayload, H::ExposureRatioUpdate<TONE_CURVE_PROPERTY_RELEASE>},
       {CISP_CMD_CH_AE_INTEGRATION_GAIN_SET, sizeof(sCIspCmdChAEIntegrationGainSet), H::IntegrationGainSet},
       {CISP_CMD_CH_AE_EVMINUS_MINMAX_SET, kPayloadOf<Pair<uint16_t>>, H::EVMinusSet},
       {CISP_CMD_CH_AE_EVMINUS_MINMAX_GET, kPayloadOf<Pair<uint16_t>>, H::EVMinusGet},

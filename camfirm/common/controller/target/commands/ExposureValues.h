@@ -5,13 +5,11 @@
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
+#include "camfirm/filters/IC/IcProperties.h"
 #include "camfirm/protocol/HostCommands.h"
 
 // What the handlers of the exposure commands share.
 namespace dsc {
-
-constexpr std::uint32_t kCapturePropertyMasterSlaveRatio = 1332;
-constexpr std::uint32_t kCapturePropertyStillChannels = 1446;
 
 // Handlers for a payload that is one value from, or for, one operation of the filter.
 template <typename T, auto operation>
@@ -60,7 +58,7 @@ inline bool RefusesStopped(CmdContext& command) {
 // Tells capture which channels the coming still is for.
 inline void CaptureChannelsAnnounce(const CmdContext& command) {
   const sDSCChannelInfo& info = command.info;
-  info.capture->PropertyWrite(info.channel, kCapturePropertyStillChannels,
+  info.capture->PropertyWrite(info.channel, IC_PROPERTY_STILL_CHANNELS,
                               command.IsMultiChannel() ? command.ChannelMask() : 1u << info.channel);
 }
 

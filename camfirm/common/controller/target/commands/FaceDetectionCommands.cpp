@@ -7,6 +7,7 @@
 #include "camfirm/bases/CaptureParams.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
+#include "camfirm/common/controller/target/PropertyRoutes.h"
 #include "camfirm/common/controller/target/commands/HostBuffers.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/common/math/Arithmetic.h"
@@ -14,6 +15,7 @@
 #include "camfirm/common/misc/Records.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamicDummy.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
+#include "camfirm/filters/DIDuv/kelbo1/DIDuvProperties.h"
 #include "camfirm/protocol/HostCommands.h"
 
 namespace {
@@ -21,10 +23,6 @@ namespace {
 constexpr std::uint32_t kPerMille = 1000;
 constexpr std::uint32_t kBothDetectors = sDSCFaceDetection::ONLINE | sDSCFaceDetection::VISION_RAW;
 constexpr std::uint32_t kInputScl1 = 1;
-
-constexpr std::uint32_t kPropertyNetworkDetector = 0x1419;
-constexpr std::uint32_t kPropertyAttributes = 0x1b14, kPropertyFirstOptionOff = 0x1b19,
-                        kPropertySecondOptionOff = 0x1b18;
 
 struct sCIspCmdChFDConfigSet {
   sCIspControllerCmdHdrCh header;
@@ -83,9 +81,9 @@ struct CDSControllerBase::FaceDetectionHandlers {
     const std::uint64_t channel = command.info.channel;
     command.SetValue<std::uint32_t>(Clamp(record.faces, 1, command.info.faceDetection.maxFaces));
     c.FDConfigSet(command.info, command);
-    c.PropertyWrite(channel, kPropertyAttributes, std::ranges::max(record.attributes) != 0);
-    c.PropertyWrite(channel, kPropertyFirstOptionOff, record.options[0] == 0);
-    c.PropertyWrite(channel, kPropertySecondOptionOff, record.options[1] == 0);
+    c.PropertyWrite(channel, DIDUV_PROPERTY_ATTRIBUTES_ON, std::ranges::max(record.attributes) != 0);
+    c.PropertyWrite(channel, DIDUV_PROPERTY_FIRST_OPTION_OFF, record.options[0] == 0);
+    c.PropertyWrite(channel, DIDUV_PROPERTY_SECOND_OPTION_OFF, record.options[1] == 0);
     return 0;
   }
 
@@ -104,7 +102,7 @@ struct CDSControllerBase::FaceDetectionHandlers {
     const bool inHardware = CSystemConfigurator::instance->IsHWBlockSupported(ISP_HW_BLOCK_FACE_DETECTION);
     if ((mode & sDSCFaceDetection::ONLINE) && (!inHardware || info.faceDetection.autoNetwork)) {
       c.Print("\033[31mKELBO Toggle On\033[39m\n");
-      c.PropertyWrite(info.channel, kPropertyNetworkDetector, 1);
+      c.PropertyWrite(info.channel, kPropertyPyramid, 1);
       c.flow_->ConfigKelbo(true, info.channel);
     }
     return c.FDEnable(info);

@@ -7,7 +7,9 @@
 #include "camfirm/bases/FocusHostRecords.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
+#include "camfirm/filters/Algorithm/3A/Focus/AFProperties.h"
 #include "camfirm/filters/PDAF/CPDAF.h"
+#include "camfirm/filters/PDAF/PDAFProperties.h"
 #include "camfirm/protocol/HostCommands.h"
 
 namespace {
@@ -44,7 +46,7 @@ struct CDSControllerBase::FocusHandlers {
   // While the firmware's own hint is on, it chooses the searches and their parameters.
   static bool IsLocked(const sDSCChannelInfo& info) {
     std::uint32_t hint = 0;
-    info.af->PropertyRead(info.channel, kAFPropertyHint, &hint);
+    info.af->PropertyRead(info.channel, AF_PROPERTY_HINT, &hint);
     return hint != 0;
   }
 
@@ -190,18 +192,17 @@ struct CDSControllerBase::FocusHandlers {
   }
 
   static int TrackingEnable(Controller& c, CmdContext& command) {
-    constexpr std::uint32_t kPdafPropertyTracking = 0x717;
     const sDSCChannelInfo& info = command.info;
     const std::uint8_t on = command.Value<std::uint8_t>();
-    int result = c.pdaf_ ? c.pdaf_->PropertyWrite(info.channel, kPdafPropertyTracking, on, kForEver) : 0;
-    for (std::uint32_t id : {kAFPropertyOneShotDeferToScan, kAFPropertyOneShotKeepCaf})
+    int result = c.pdaf_ ? c.pdaf_->PropertyWrite(info.channel, PDAF_PROPERTY_TRACKING, on, kForEver) : 0;
+    for (std::uint32_t id : {AF_PROPERTY_ONE_SHOT_DEFER_TO_SCAN, AF_PROPERTY_ONE_SHOT_KEEP_CAF})
       if (result == 0) result = info.af->PropertyWrite(info.channel, id, on, kForEver);
     return result;
   }
 };
 
 void CDSControllerBase::FocusMultiCamSet(const sDSCChannelInfo& info, const CHostCommand& command) {
-  info.af->PropertyWrite(info.channel, kAFPropertyMultiCam, IsForMultiCam(command), kForEver);
+  info.af->PropertyWrite(info.channel, AF_PROPERTY_MULTI_CAM, IsForMultiCam(command), kForEver);
 }
 
 CmdResult CDSControllerBase::FocusCommands(CmdContext& command) {

@@ -7,12 +7,12 @@
 #include "camfirm/common/math/FixedPoint.h"
 #include "camfirm/drivers/STROBE/FlashPlanner.h"
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
+#include "camfirm/filters/Algorithm/3A/Focus/AFProperties.h"
 #include "camfirm/filters/LensController/CLensController.h"
 #include "camfirm/protocol/HostCommands.h"
 
 namespace {
 
-constexpr std::uint32_t kFocusPropertyTorch = 0x749;
 constexpr std::uint16_t kLastColorMode = 3;
 
 template <typename T>
@@ -84,7 +84,7 @@ struct CDSControllerBase::LightHandlers {
     const sDSCChannelInfo& info = command.info;
     const int result = on ? info.capture->LEDTorchSet(info.channel, command.Value<std::uint32_t>())
                           : info.capture->LEDTurnOff(info.channel);
-    if (info.af) info.af->PropertyWrite(info.channel, kFocusPropertyTorch, on, kForEver);
+    if (info.af) info.af->PropertyWrite(info.channel, AF_PROPERTY_HINT_OPTION, on, kForEver);
     return result;
   }
 

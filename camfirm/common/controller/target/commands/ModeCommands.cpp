@@ -3,6 +3,7 @@
 #include "camfirm/bases/ImageSensorRecords.h"
 #include "camfirm/common/controller/target/commands/ExposureValues.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
+#include "camfirm/drivers/Algorithm/3A/AEProperties.h"
 #include "camfirm/ffw64_rtxc/board/CachedView.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/CWired.h"
@@ -11,6 +12,7 @@
 #include "camfirm/filters/Algorithm/3A/CLTM.h"
 #include "camfirm/filters/IC/IcProperties.h"
 #include "camfirm/filters/Quorlith/CQuorlith.h"
+#include "camfirm/filters/Quorlith/QuorlithProperties.h"
 #include "camfirm/protocol/CameraChannels.h"
 
 namespace {
@@ -19,8 +21,6 @@ enum eSyncMode : std::uint32_t { kOff = 0, kMaster = 1, kSlave = 2, kExternal = 
 
 constexpr std::uint32_t kPairSyncStop = 2;  // Values of PAIR_PROPERTY_SYNC_CONTROL.
 constexpr std::uint32_t kPairSyncStart = 3;
-constexpr std::uint32_t kHistoryPropertyInSync = 0xd01;
-constexpr std::uint32_t kExposurePropertyEVMinus = 0x104;
 
 struct sTwoWords {
   std::uint32_t first;
@@ -65,7 +65,7 @@ struct CDSControllerBase::ModeHandlers {
   static int BackEndSyncSet(Controller& c, std::uint64_t channel, std::uint32_t controlMask, std::uint32_t mask) {
     int result = c.algoControl_->MSControlEnable(controlMask);
     result |= c.frameHistory_->MSControlEnable(mask);
-    return result | c.frameHistory_->PropertyWrite(channel, kHistoryPropertyInSync, mask != 0);
+    return result | c.frameHistory_->PropertyWrite(channel, QUORLITH_PROPERTY_SYNC_ENABLE, mask != 0);
   }
 
   static int SyncLeave(Controller& c, sDSCChannelInfo& info, std::uint32_t mode) {
@@ -79,7 +79,7 @@ struct CDSControllerBase::ModeHandlers {
     system.MasterChannelSet(info.channel, CSystemConfigurator::kNoChannel);
     system.Master3AChannelSet(info.channel, CSystemConfigurator::kNoChannel);
     int result = info.ltm ? info.ltm->MSControlEnable(false) : 0;
-    if (!c.session_.enabled) result |= c.frameHistory_->PropertyWrite(info.channel, kHistoryPropertyInSync, 0);
+    if (!c.session_.enabled) result |= c.frameHistory_->PropertyWrite(info.channel, QUORLITH_PROPERTY_SYNC_ENABLE, 0);
     const std::uint32_t sensorSync = mode == kExternal       ? SENSOR_SYNC_EXTERNAL
                                      : mode == kSensorMaster ? SENSOR_SYNC_MASTER
                                                              : SENSOR_SYNC_OFF;
@@ -161,7 +161,7 @@ struct CDSControllerBase::ModeHandlers {
   static int EVMinusEnable(Controller&, CmdContext& command) {
     const sDSCChannelInfo& info = command.info;
     if (info.ae)
-      info.ae->PropertyWrite(info.channel, kExposurePropertyEVMinus, command.Value<std::uint16_t>(), kForEver);
+      info.ae->PropertyWrite(info.channel, AE_PROPERTY_EV_MINUS_ENABLE, command.Value<std::uint16_t>(), kForEver);
     return 0;
   }
 };

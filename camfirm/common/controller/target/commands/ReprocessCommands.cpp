@@ -9,6 +9,7 @@
 #include "camfirm/common/controller/target/commands/HostBuffers.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamicDummy.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
+#include "camfirm/filters/AlgoControl/AlgoControlProperties.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/Algorithm/3A/CLSC.h"
 #include "camfirm/filters/MotionCapture/CMotionCaptureBase.h"
@@ -18,7 +19,6 @@
 
 namespace {
 
-constexpr std::uint32_t kPropertyStillFlow = 0x1417;
 constexpr Ticks kIntakeDelay = 10;  // Capture gets this long to take the frame in.
 
 struct sCIspCmdChRawFrameProcess {
@@ -124,7 +124,8 @@ struct CDSControllerBase::ReprocessHandlers {
   static int Go(Controller& c, CmdContext& command) { return c.algoControl_->ReProcessingGo(command.info.channel); }
 
   static int StillFlowSet(Controller& c, CmdContext& command) {
-    c.algoControl_->PropertyWrite(command.info.channel, kPropertyStillFlow, command.Value<std::uint32_t>());
+    c.algoControl_->PropertyWrite(command.info.channel, algoctl::kPropertyReprocessAsStill,
+                                  command.Value<std::uint32_t>());
     return 0;
   }
 

@@ -4,6 +4,8 @@
 #include "camfirm/bases/CaptureReplies.h"
 #include "camfirm/common/controller/target/commands/LensCommands.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/filters/IC/IcProperties.h"
+#include "camfirm/filters/LensController/LensProperties.h"
 #include "camfirm/protocol/HostCommands.h"
 
 using namespace LensCmd;
@@ -13,8 +15,6 @@ namespace {
 constexpr char kLogSource[] = "common/controller/target/CDSControllerBaseChannelCmd";
 
 constexpr std::uint32_t kRunModes = 10, kBoostModes = 2;
-constexpr std::uint32_t kFirstBandwidthProperty = 1296;  // of capture
-constexpr std::uint32_t kVideoContactStopProperty = 1316;
 
 // The payloads.
 struct sPosition {
@@ -66,7 +66,7 @@ struct CDSControllerBase::StabiliserHandlers {
 
   static int AdaptiveBandwidthSet(Controller&, CmdContext& command) {
     const auto params = command.Value<sAdaptiveBandwidthParams>();
-    std::uint32_t property = kFirstBandwidthProperty;
+    std::uint32_t property = IC_PROPERTY_OIS_BANDWIDTH;
     int result = 0;
     for (const std::uint32_t value : params.values)
       result |= command.info.capture->PropertyWrite(command.info.channel, property++, value);
@@ -74,7 +74,7 @@ struct CDSControllerBase::StabiliserHandlers {
   }
   static int AdaptiveBandwidthGet(Controller&, CmdContext& command) {
     sAdaptiveBandwidthParams params = {};
-    std::uint32_t property = kFirstBandwidthProperty;
+    std::uint32_t property = IC_PROPERTY_OIS_BANDWIDTH;
     int result = 0;
     for (std::uint32_t& value : params.values)
       result |= command.info.capture->PropertyRead(command.info.channel, property++, &value);
@@ -119,7 +119,7 @@ CmdResult CDSControllerBase::StabiliserCommands(CmdContext& command) {
       GetRow<&L::OisEndstopGet>(CISP_CMD_CH_OIS_ENDSTOP_GET),
       SetRow<&L::OisActivePreviewLimit>(CISP_CMD_CH_OIS_ACTIVE_PREVIEW_LIMIT),
       {CISP_CMD_CH_OIS_ACTUATOR_GET, kPayloadOf<sCodes>, H::ActuatorGet},
-      {CISP_CMD_CH_OIS_VIDEO_CONTACT_STOP_SET, kWord, PropertySet<std::uint32_t, kVideoContactStopProperty>},
+      {CISP_CMD_CH_OIS_VIDEO_CONTACT_STOP_SET, kWord, PropertySet<std::uint32_t, LENS_PROPERTY_OIS_CONTACT_STOP>},
       {CISP_CMD_CH_OIS_AFE_ON, kFlagPayload, H::FrontEndOn},
   };
   return RunCommandIf(command.info.module.oisType != 0 && lensController_, kCommands, *this, command);

@@ -9,6 +9,7 @@
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 #include "camfirm/filters/Quorlith/CQuorlith.h"
+#include "camfirm/filters/Quorlith/QuorlithProperties.h"
 #include "camfirm/protocol/HostCommands.h"
 #include "interproc/HostMetaData.h"
 
@@ -58,7 +59,7 @@ struct CDSControllerBase::StillHandlers {
 
   static int AttachOldFrame(Controller& c, CmdContext& command) {
     const auto value = command.Value<std::uint16_t>();
-    const int result = c.frameHistory_->PropertyWrite(command.info.channel, CQuorlith::kPropertyAttachOldFrame, value);
+    const int result = c.frameHistory_->PropertyWrite(command.info.channel, QUORLITH_PROPERTY_ATTACH_OLD_FRAME, value);
     c.Print("[%s] CH = 0x%x   Quorlith Attach Raw/Meta  [%u] %s\n", c.Name(), command.ChannelWord(), value,
             ResultText(result));
     return result;

@@ -1,14 +1,11 @@
 // The adaptive global tone curve, and the HDR ratio that its filter derives.
 
 #include "camfirm/common/controller/target/CDSControllerBase.h"
+#include "camfirm/drivers/Algorithm/3A/ToneCurveProperties.h"
 #include "camfirm/filters/Algorithm/3A/CToneCurve.h"
 #include "camfirm/protocol/HostCommands.h"
 
 namespace {
-
-constexpr std::uint32_t kPropertyClipScoreStrength = 0xa41;
-constexpr std::uint32_t kPropertyClipSensitivity = 0xa42;
-constexpr std::uint32_t kPropertyManualRatio = 0xa51;
 
 struct CurveParams {
   std::int16_t black;
@@ -72,10 +69,10 @@ CmdResult CDSControllerBase::ToneCurveCommands(CmdContext& command) {
       {CISP_CMD_VORTE_CH_TONE_CURVE_PARAM_GET, kPayloadOf<CurveParams>, H::ParamsGet},
       {CISP_CMD_VORTE_CH_TONE_CURVE_UPDATE_SUSPEND, kNoPayload, H::Hold<true>},
       {CISP_CMD_VORTE_CH_TONE_CURVE_UPDATE_RESUME, kNoPayload, H::Hold<false>},
-      {CISP_CMD_VORTE_CH_HDRRATIO_CLIPSCORE_IIRSTRENGTH_SET, kWord, H::RatioSet<kPropertyClipScoreStrength>},
+      {CISP_CMD_VORTE_CH_HDRRATIO_CLIPSCORE_IIRSTRENGTH_SET, kWord, H::RatioSet<TONE_CURVE_PROPERTY_ALPHA>},
       {CISP_CMD_VORTE_CH_HDRRATIO_HIGHLIGHTCLIP_DETECTION_SENSITIVITY_SET, kWord,
-       H::RatioSet<kPropertyClipSensitivity>},
-      {CISP_CMD_VORTE_CH_HDRRATIO_MANUAL_SET, kWord, H::RatioSet<kPropertyManualRatio>},
+       H::RatioSet<TONE_CURVE_PROPERTY_TARGET>},
+      {CISP_CMD_VORTE_CH_HDRRATIO_MANUAL_SET, kWord, H::RatioSet<TONE_CURVE_PROPERTY_MANUAL_VALUE>},
   };
   return RunCommandIf(command.info.toneCurve, kCommands, *this, command);
 }

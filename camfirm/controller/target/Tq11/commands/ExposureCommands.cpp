@@ -4,8 +4,10 @@
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/common/math/FixedPoint.h"
 #include "camfirm/controller/target/Tq11/CDSControllerTq11.h"
+#include "camfirm/drivers/Algorithm/3A/AEProperties.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/Algorithm/FingerOcclusionDetection/FOD.h"
+#include "camfirm/filters/IC/IcProperties.h"
 
 namespace {
 
@@ -25,8 +27,8 @@ struct CDSControllerTq11::ExposureHandlers {
     const sDSCChannelInfo& info = command.info;
     const float nominal = FixedToFloat<8>(command.Value<std::uint32_t>()), ratio = CalibratedRatio(info, nominal);
     const auto fixed = Saturate<std::uint32_t>(ratio * 256 + 0.5f);
-    info.capture->PropertyWrite(info.channel, dsc::kCapturePropertyMasterSlaveRatio, fixed);
-    const int result = info.ae->PropertyWrite(info.channel, kAEPropertyExposureScale, fixed, kForEver);
+    info.capture->PropertyWrite(info.channel, PAIR_PROPERTY_EXPOSURE_RATIO, fixed);
+    const int result = info.ae->PropertyWrite(info.channel, AE_PROPERTY_EXPOSURE_SCALE, fixed, kForEver);
     if (controller.algoControl_) controller.algoControl_->AEMasterSlaveRatioSet(info.channel, ratio);
     if (FOD* detector = controller.flow_->FODGet()) detector->SetSyncExposureRatio(ratio);
     return dsc::Traced(controller, command, result, "[%s] CH = 0x%x   AE M/S ratio [%6.4f]->[%6.4f] %s\n",

@@ -5,24 +5,17 @@
 #include "camfirm/controller/target/Tq11/CDSControllerTq11.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
+#include "camfirm/filters/DCN/AttentionProperties.h"
 #include "camfirm/filters/DCN/CDcnAttnTq11.h"
 #include "camfirm/filters/DCN/CFDDcnProcTq11.h"
+#include "camfirm/filters/DCN/FDProperties.h"
 #include "camfirm/filters/PDE/CPDEProc.h"
+#include "camfirm/filters/PDE/PDEProperties.h"
 #include "camfirm/protocol/HostCommands.h"
 
 namespace {
 
-enum Property : std::uint32_t {
-  kIdentificationFeatures = 0x1703,
-  kFaceSessionStart = 0x180c,
-  kFaceSessionStop = 0x180d,
-  kFaceAttributes = 0x1902,
-  kAttentionEnable = 0x1909,
-  kAttentionRetries = 0x190a,
-  kAttentionSessionStart = 0x190c,
-  kAttentionSessionStop = 0x190d,
-  kDepthRetries = 0x401b,
-};
+constexpr std::uint32_t kIdentificationFeatures = 0x1703;  // a property without an owner
 
 constexpr const char* kModeNames[] = {"AUTHENTICATION", "ENROLLMENT", "ATTENTION", "AUTH_W_COACHING_3DOD"};
 
@@ -69,12 +62,12 @@ struct CDSControllerTq11::FaceIdHandlers {
     const int result =
         isValid ? info.ae->VUKStart(info.channel, session.mode, session.frameRate, session.retries, session.id)
                 : kCommandFailed;
-    if (c.faceNetwork_) c.faceNetwork_->PropertyWrite(info.channel, kFaceSessionStart, session.mode);
+    if (c.faceNetwork_) c.faceNetwork_->PropertyWrite(info.channel, FD_PROPERTY_FLOW_TYPE, session.mode);
     if (c.attentionNetwork_) {
-      c.attentionNetwork_->PropertyWrite(info.channel, kAttentionSessionStart, session.mode);
-      c.attentionNetwork_->PropertyWrite(info.channel, kAttentionRetries, session.retries);
+      c.attentionNetwork_->PropertyWrite(info.channel, ATTENTION_PROPERTY_SESSION_START, session.mode);
+      c.attentionNetwork_->PropertyWrite(info.channel, ATTENTION_PROPERTY_RETRY_TYPE, session.retries);
     }
-    if (c.depth_) c.depth_->PropertyWrite(info.channel, kDepthRetries, session.retries);
+    if (c.depth_) c.depth_->PropertyWrite(info.channel, PDE_PROPERTY_SAFETY_MODE, session.retries);
     CLogger::Log("[%s] CH = 0x%zx  VUK (%s), fps %.3f, sessionID %u, reTry %u %s\n", c.Name(), info.channel,
                  isValid ? kModeNames[session.mode] : "INVALID", session.frameRate / 256.0, session.id, session.retries,
                  ResultText(result));
@@ -84,8 +77,8 @@ struct CDSControllerTq11::FaceIdHandlers {
   static int Stop(Controller& c, CmdContext& command) {
     const std::uint64_t channel = command.info.channel;
     const int result = command.info.ae->VUKStop(channel);
-    if (c.faceNetwork_) c.faceNetwork_->PropertyWrite(channel, kFaceSessionStop, 0);
-    if (c.attentionNetwork_) c.attentionNetwork_->PropertyWrite(channel, kAttentionSessionStop, 0);
+    if (c.faceNetwork_) c.faceNetwork_->PropertyWrite(channel, FD_PROPERTY_FLOW_STOP, 0);
+    if (c.attentionNetwork_) c.attentionNetwork_->PropertyWrite(channel, ATTENTION_PROPERTY_SESSION_STOP, 0);
     c.Print("[%s] CH = 0x%zx VUKStop\n", c.Name(), channel);
     return result;
   }
@@ -100,14 +93,14 @@ struct CDSControllerTq11::FaceIdHandlers {
   static int AttributesSet(Controller& c, CmdContext& command) {
     const auto attributes = command.Value<std::uint16_t>();
     c.Print("[%s] CH = 0x%x FD ARGS set attr %d\n", c.Name(), command.ChannelWord(), attributes);
-    c.PropertyWrite(CIMAGEFLOW_FCAM_IR, kFaceAttributes, attributes);
+    c.PropertyWrite(CIMAGEFLOW_FCAM_IR, ATTENTION_PROPERTY_OUTPUT_MODE, attributes);
     return 0;
   }
 
   static int AttentionEnable(Controller& c, CmdContext& command) {
     const auto enable = command.Value<std::uint8_t>();
     if (c.attentionNetwork_) {
-      c.attentionNetwork_->PropertyWrite(command.info.channel, kAttentionEnable, enable);
+      c.attentionNetwork_->PropertyWrite(command.info.channel, ATTENTION_PROPERTY_ATTENTION_ENABLE, enable);
       c.Print("[%s] CH = 0x%x Attn Enable %d\n", c.Name(), command.ChannelWord(), enable);
     } else {
       c.Print("[%s] CH = 0x%x Attn not avaiable \n", c.Name(), command.ChannelWord());

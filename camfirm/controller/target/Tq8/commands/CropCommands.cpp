@@ -10,6 +10,7 @@
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
+#include "camfirm/filters/AlgoControl/AlgoControlProperties.h"
 #include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/FESTAT/CFEStat.h"
@@ -23,7 +24,6 @@ namespace {
 constexpr char kLogSource[] = "controller/target/Tq8/CDSControllerTq8CmdProcess";
 
 constexpr std::uint32_t k1x = kZoom1x;
-constexpr std::uint32_t kPropertyConstantFieldOfView = 0x808;
 constexpr std::uint32_t kPreviewStreamScaled = 1;
 
 struct ZoomPair {
@@ -134,7 +134,7 @@ struct CDSControllerTq8::CropHandlers {
 
   static int ConstantFieldOfViewEnable(Controller& c, CmdContext& command) {
     const bool enable = command.info.zoom.constantFieldOfView = command.Value<std::uint16_t>() != 0;
-    return c.besProc_->PropertyWrite(command.info.channel, kPropertyConstantFieldOfView, enable);
+    return c.besProc_->PropertyWrite(command.info.channel, algoctl::kPropertyConstantFieldOfView, enable);
   }
 
   // The zoom factor at which this camera takes over from the next wider one.

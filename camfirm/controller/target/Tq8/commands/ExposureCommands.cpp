@@ -6,6 +6,7 @@
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
 #include "camfirm/controller/target/Tq8/commands/BracketRecords.h"
+#include "camfirm/filters/AlgoControl/AlgoControlProperties.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/FESTAT/CFEStat.h"
 #include "camfirm/protocol/CameraChannels.h"
@@ -14,7 +15,6 @@ using namespace dsc;
 
 namespace {
 
-constexpr std::uint32_t kAlgoPropertyPanorama = 0x140e;
 constexpr std::uint16_t kMappedWindowMin = 10;  // Thousandths.
 constexpr std::uint32_t kHostWindows = sDSCStatistics::kMeteringWindows - sDSCStatistics::kHostExposureWindow;
 
@@ -59,7 +59,7 @@ struct CDSControllerTq8::ExposureHandlers {
   static int ModeSet(Controller& controller, CmdContext& command) {
     const bool isPanorama = command.Value<std::uint16_t>() == AE_MODE_AROUND_LOCKED;
     if (controller.algoControl_)
-      controller.algoControl_->PropertyWrite(command.info.channel, kAlgoPropertyPanorama, isPanorama);
+      controller.algoControl_->PropertyWrite(command.info.channel, algoctl::kPropertyLtmStatsSuppress, isPanorama);
     return controller.CDSControllerBase::CommandRun(command);
   }
 

@@ -4,6 +4,7 @@
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
 #include "camfirm/drivers/FE/FEStats.h"
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
+#include "camfirm/filters/Algorithm/3A/Focus/AFProperties.h"
 #include "camfirm/filters/FESTAT/CFEStat.h"
 #include "camfirm/filters/PDAF/CPDAF.h"
 #include "camfirm/protocol/HostCommands.h"
@@ -79,7 +80,7 @@ struct CDSControllerTq8::FocusHandlers {
       c.MapRefCamNormalizedRect2TargetCam(info.channel, window.rect, &mapped);
       const bool valid = store(info, mapped);
       if (valid || &info != &command.info)
-        command.info.af->PropertyWrite(info.channel, kAFPropertyWindowValid, valid, kForEver);
+        command.info.af->PropertyWrite(info.channel, AF_PROPERTY_WINDOW_VALID, valid, kForEver);
     };
     storeMapped(command.info);
     ForOtherCameras(c, command, storeMapped);
@@ -130,13 +131,13 @@ struct CDSControllerTq8::FocusHandlers {
   // The pair
 
   static int ApsFocusEnable(Controller&, CmdContext& command) {
-    command.info.af->PropertyWrite(command.info.channel, kAFPropertySlaveSearch, command.Value<std::uint8_t>(),
+    command.info.af->PropertyWrite(command.info.channel, AF_PROPERTY_SLAVE_SEARCH, command.Value<std::uint8_t>(),
                                    kForEver);
     return 0;
   }
   static int ContrastFocusEnable(Controller& c, CmdContext& command) {
     const bool on = c.switches_.masterSlaveContrastFocus = command.Value<std::uint8_t>() != 0;
-    command.info.af->PropertyWrite(command.info.channel, kAFPropertyPairTrigger, on, kForEver);
+    command.info.af->PropertyWrite(command.info.channel, AF_PROPERTY_PAIR_TRIGGER, on, kForEver);
     return 0;
   }
   template <int (CAFVorte::*get)(std::uint64_t, int*)>

@@ -8,6 +8,7 @@
 #include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
+#include "camfirm/filters/Algorithm/3A/Focus/AFProperties.h"
 #include "camfirm/filters/DPC/CLuxAdaptiveController.h"
 #include "camfirm/protocol/HostCommands.h"
 
@@ -211,12 +212,11 @@ struct CDSControllerTq8::KnobHandlers {
   }
 
   static int ToneMappingModeSet(Controller& c, CmdContext& command) {
-    constexpr std::uint32_t kFocusPropertyToneMappingMode = 0x74a, kModeKnownToFocus = 1;
+    constexpr std::uint32_t kModeKnownToFocus = 1;
     const sDSCChannelInfo& info = command.info;
     const auto mode = command.Value<eCIspLTMProcMode>();
     c.algoControl_->LTMProcModeSet(info.channel, mode);
-    if (info.af)
-      info.af->PropertyWrite(info.channel, kFocusPropertyToneMappingMode, mode == kModeKnownToFocus, kForEver);
+    if (info.af) info.af->PropertyWrite(info.channel, AF_PROPERTY_LOW_LIGHT, mode == kModeKnownToFocus, kForEver);
     return 0;
   }
 

@@ -3,6 +3,7 @@
 #include "camfirm/common/controller/target/commands/ExposureValues.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
+#include "camfirm/drivers/Algorithm/3A/LTMProperties.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/CWired.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
@@ -28,9 +29,6 @@ enum eManualControl : std::uint32_t {
 };
 
 constexpr eControlType kAlgoFlashWhiteBalance{5};
-constexpr std::uint32_t kLtmPropertyControlMode = 0x204;
-constexpr std::uint32_t kLtmPropertyFirstValue = 0x205;
-constexpr std::uint32_t kLtmPropertySecondValue = 0x206;
 
 // Bits of IC_PROPERTY_REPLAY_OPTIONS.
 constexpr std::uint32_t kReplayValue = 1u << 0;
@@ -205,7 +203,7 @@ struct CDSControllerTq8::ModeHandlers {
         return result | (type == kToneCurve ? UpdatesFollow(info.toneCurve, mode) : UpdatesFollow(info.ltm, mode));
       }
       case kLocalToneFirstValue:
-        return LtmPropertyWrite(info, kLtmPropertyControlMode, mode);
+        return LtmPropertyWrite(info, LTM_PROPERTY_STRENGTH_MODE, mode);
       case kFlashWhiteBalance:
         return c.algoControl_->ManualControlEnable(info.channel, kAlgoFlashWhiteBalance, mode);
       case kReplaySecondExposure:
@@ -248,11 +246,12 @@ struct CDSControllerTq8::ModeHandlers {
         return WithArray<Word>(command, kManualData, kCurvePoints,
                                [&](auto* curve) { return algo.ManualControlConfigLTMGTC(channel, curve); });
       case kLocalToneFirstValue:
-        return WithArray<Word>(command, kManualData, 1,
-                               [&](auto* value) { return LtmPropertyWrite(info, kLtmPropertyFirstValue, *value); });
+        return WithArray<Word>(command, kManualData, 1, [&](auto* value) {
+          return LtmPropertyWrite(info, LTM_PROPERTY_MANUAL_STRENGTH, *value);
+        });
       case kLocalToneSecondValue:
         return WithArray<std::uint32_t>(command, kManualData, 1, [&](auto* value) {
-          return LtmPropertyWrite(info, kLtmPropertySecondValue, *value);
+          return LtmPropertyWrite(info, LTM_PROPERTY_HOST_WORD, *value);
         });
       case kReplaySecondExposure:
         return WithArray<std::uint8_t>(command, kManualData, 1,

@@ -11,13 +11,12 @@
 #include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/Algorithm/FingerOcclusionDetection/FOD.h"
+#include "camfirm/filters/IC/IcProperties.h"
 #include "camfirm/filters/VisionProc/CVisionResize.h"
 #include "camfirm/protocol/HostCommands.h"
 
 namespace {
 
-constexpr std::uint32_t kPropertyFirstStabiliserParameter = 0x804;
-constexpr std::uint32_t kCapturePropertyIrType = 0xe00;
 constexpr std::uint32_t kLineAlignment = 64;
 
 struct Stabilisation {
@@ -62,7 +61,7 @@ struct CDSControllerTq8::VisionHandlers {
 
   static int StabiliserParametersSet(Controller& c, CmdContext& command) {
     int result = 0;
-    std::uint32_t property = kPropertyFirstStabiliserParameter;
+    std::uint32_t property = algoctl::kPropertyStabiliserParameters;
     for (const std::int32_t value : command.Value<StabiliserParameters>())
       result |= c.besProc_->PropertyWrite(command.info.channel, property++, std::max(value, -1));
     return result;
@@ -114,7 +113,7 @@ struct CDSControllerTq8::VisionHandlers {
 
   static int IrTypeSelect(Controller& c, CmdContext& command) {
     const auto type = command.Value<std::uint16_t>();
-    const int result = command.info.capture->PropertyWrite(command.info.channel, kCapturePropertyIrType, type);
+    const int result = command.info.capture->PropertyWrite(command.info.channel, IC_PROPERTY_IR_TYPE, type);
     c.Print("[%s] CH = 0x%x   IR Select  [Type %u] %s\n", c.Name(), command.ChannelWord(), type, ResultText(result));
     return result;
   }

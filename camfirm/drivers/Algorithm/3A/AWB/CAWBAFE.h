@@ -73,12 +73,6 @@ class CAWBAFE : public CObject {
  public:
   static constexpr std::uint32_t kSensors = 4;
   static constexpr std::uint32_t kMarkerUnset = 0xdeadbeef;
-  enum eProperty : std::uint32_t {
-    kPropertyHold = 1024,
-    kPropertyFaces = 1025,
-    kPropertySpatialCcm = 1026,
-    kPropertySnow = 1027,
-  };
   using LuxLevels = CDualLEDsWhitePointProjector::LuxLevels;
   template <typename Entry>
   using List = std::span<const Entry>;

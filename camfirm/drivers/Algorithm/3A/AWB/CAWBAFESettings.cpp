@@ -1,6 +1,7 @@
 // What the host sets in the white-balance driver.
 
 #include "camfirm/common/math/FixedPoint.h"
+#include "camfirm/drivers/Algorithm/3A/AWB/AWBProperties.h"
 #include "camfirm/drivers/Algorithm/3A/AWB/CAWBAFE.h"
 
 using namespace awb;
@@ -28,13 +29,13 @@ std::uint32_t CAWBAFE::PropertyRead(std::uint32_t id) {
 
 bool* CAWBAFE::Property(std::uint32_t id) {
   switch (id) {
-    case kPropertyHold:
+    case AWB_PROPERTY_HOLD:
       return &hold_;
-    case kPropertyFaces:
+    case AWB_PROPERTY_FACES:
       return &tuning_.faces;
-    case kPropertySpatialCcm:
+    case AWB_PROPERTY_SPATIAL_CCM:
       return &tuning_.spatialCcm;
-    case kPropertySnow:
+    case AWB_PROPERTY_SNOW:
       return &snow_;
     default:
       return nullptr;

@@ -11,6 +11,7 @@
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
+#include "camfirm/filters/Algorithm/3A/Focus/AFProperties.h"
 #include "camfirm/filters/Algorithm/3A/Focus/FocusState.h"
 
 using namespace af;
@@ -19,50 +20,35 @@ namespace {
 
 constexpr char kLogSource[] = "filters/Algorithm/3A/CAFVorte";
 
-// The properties that do more than store a value.
-enum eProperty : std::uint32_t {
-  kContinuousFocus = 1793,
-  kPhaseDetection = 1795,
-  kBracketSuspend = 1809,
-  kBracketResume = 1810,
-  kInfo = 1812,
-  kSlavePosition = 1833,
-  kSlaveDistance = 1834,
-  kMultiCamBehavior = 1842,
-  kCafHold = 1846,
-  kAnyOneShot = 1847,
-  kBrovix = 1888,
-};
-
 // Calls `access` with the field of a property that is written and read as it is.
 template <typename Access>
 void PlainProperty(FocusShared& shared, sCAFCameraFocusState& state, std::uint32_t id, Access access) {
   // clang-format off
   switch (id) {
-    case 1794: return access(state.peakTrackingSpeed);
-    case 1805: return access(state.pdafStartPositionA);
-    case 1806: return access(state.pdafStartPositionB);
-    case kAFPropertyOneShotDeferToScan: return access(state.oneShotDeferToScan);
-    case kAFPropertyOneShotKeepCaf: return access(state.oneShotKeepCaf);
-    case kAFPropertyWindowValid: return access(state.pdafAbortOnMove);
-    case kAFPropertyMultiCam: return access(shared.multiCamEnable);
-    case kMultiCamBehavior: return access(shared.multiCamBehavior);
-    case 1843: return access(shared.pairFocusReportEnable);
-    case 1844: return access(shared.focusRoiRecordEnable);
-    case 1848: return access(shared.independentFocus);
-    case 1849: return access(shared.newCbafStatsEnable);
-    case 1856: return access(state.hint.preFlashFocusNeeded);
-    case kAFPropertyHint: return access(shared.focusHintEnable);
-    case 1858: return access(shared.focusRangeRestrictionMode);
-    case 1859: return access(shared.newCbafOptA);
-    case 1860: return access(shared.newCbafOptB);
-    case 1861: return access(shared.newCbafOptC);
-    case 1862: return access(shared.newCbafOptD);
-    case 1863: return access(shared.newCbafOptE);
-    case 1864: return access(shared.newCbafOptF);
-    case 1865: return access(shared.hintOptionFlag);
-    case 1866: return access(shared.lowLightEnable);
-    case kBrovix: return access(shared.brovixEnable);
+    case AF_PROPERTY_PEAK_TRACKING_SPEED: return access(state.peakTrackingSpeed);
+    case AF_PROPERTY_PDAF_START_POSITION_A: return access(state.pdafStartPositionA);
+    case AF_PROPERTY_PDAF_START_POSITION_B: return access(state.pdafStartPositionB);
+    case AF_PROPERTY_ONE_SHOT_DEFER_TO_SCAN: return access(state.oneShotDeferToScan);
+    case AF_PROPERTY_ONE_SHOT_KEEP_CAF: return access(state.oneShotKeepCaf);
+    case AF_PROPERTY_WINDOW_VALID: return access(state.pdafAbortOnMove);
+    case AF_PROPERTY_MULTI_CAM: return access(shared.multiCamEnable);
+    case AF_PROPERTY_MULTI_CAM_BEHAVIOR: return access(shared.multiCamBehavior);
+    case AF_PROPERTY_PAIR_FOCUS_REPORT: return access(shared.pairFocusReportEnable);
+    case AF_PROPERTY_ROI_RECORD: return access(shared.focusRoiRecordEnable);
+    case AF_PROPERTY_INDEPENDENT_FOCUS: return access(shared.independentFocus);
+    case AF_PROPERTY_NEW_CBAF_STATS: return access(shared.newCbafStatsEnable);
+    case AF_PROPERTY_PRE_FLASH_FOCUS_NEEDED: return access(state.hint.preFlashFocusNeeded);
+    case AF_PROPERTY_HINT: return access(shared.focusHintEnable);
+    case AF_PROPERTY_RANGE_RESTRICTION: return access(shared.focusRangeRestrictionMode);
+    case AF_PROPERTY_NEW_CBAF_OPT_A: return access(shared.newCbafOptA);
+    case AF_PROPERTY_NEW_CBAF_OPT_B: return access(shared.newCbafOptB);
+    case AF_PROPERTY_NEW_CBAF_OPT_C: return access(shared.newCbafOptC);
+    case AF_PROPERTY_NEW_CBAF_OPT_D: return access(shared.newCbafOptD);
+    case AF_PROPERTY_NEW_CBAF_OPT_E: return access(shared.newCbafOptE);
+    case AF_PROPERTY_NEW_CBAF_OPT_F: return access(shared.newCbafOptF);
+    case AF_PROPERTY_HINT_OPTION: return access(shared.hintOptionFlag);
+    case AF_PROPERTY_LOW_LIGHT: return access(shared.lowLightEnable);
+    case AF_PROPERTY_BROVIX: return access(shared.brovixEnable);
   }
   // clang-format on
 }
@@ -110,35 +96,35 @@ struct CAFVorte::Commands {
   void CmdPropertyWrite(AlgorithmCmd::PropertyWrite& c) {
     PlainProperty(shared, state, c.id, [&]<typename T>(T& field) { field = static_cast<T>(c.value); });
     switch (c.id) {
-      case kAFPropertySlaveSearch:
+      case AF_PROPERTY_SLAVE_SEARCH:
         shared.slaveSearchEnable = c.value;
         break;
-      case kAFPropertyPairTrigger:
+      case AF_PROPERTY_PAIR_TRIGGER:
         shared.pairTriggerEnable = c.value;
         break;
-      case kContinuousFocus:  // 0 is off, and 1 to 3 are on in the mode of one less.
+      case AF_PROPERTY_CONTINUOUS_FOCUS:  // 0 is off, and 1 to 3 are on in the mode of one less.
         if (c.value > kCafPeakTracking + 1) return ContinuousFocusRestart(state.cafEnabled);
         state.cafMode = c.value ? c.value - 1 : 0;
         return ContinuousFocusRestart(state.cafRequested = c.value);
-      case kPhaseDetection:
+      case AF_PROPERTY_PHASE_DETECTION:
         state.pdafRequested = c.value;
         break;
-      case kBracketSuspend:
+      case AF_PROPERTY_BRACKET_SUSPEND:
         return BracketSuspend();
-      case kBracketResume:
+      case AF_PROPERTY_BRACKET_RESUME:
         shared.bracketSuspendActive = false;
         shared.BracketRelease();
         return filter.CmdAcknowledgeDeferred(kBracketToken);
-      case kInfo:
+      case AF_PROPERTY_INFO:
         filter.Info();
         break;
-      case kMultiCamBehavior:
+      case AF_PROPERTY_MULTI_CAM_BEHAVIOR:
         shared.independentFocus = c.value == CAF_MULTICAM_SLAVE_FOLLOWS;
         break;
-      case kCafHold:
+      case AF_PROPERTY_CAF_HOLD:
         shared.cafHoldRequest = c.value;
         break;
-      case kBrovix:
+      case AF_PROPERTY_BROVIX:
         CLogger::Print("CAFVorte::CmdPropertyWrite brovixEnable=[%d]\n", shared.brovixEnable);
         break;
     }
@@ -147,30 +133,30 @@ struct CAFVorte::Commands {
   void CmdPropertyRead(AlgorithmCmd::PropertyRead& c) {
     PlainProperty(shared, state, c.id, [&](auto field) { c.value = field; });
     switch (c.id) {
-      case kContinuousFocus:
+      case AF_PROPERTY_CONTINUOUS_FOCUS:
         c.value = state.cafEnabled;
         break;
-      case kPhaseDetection:
+      case AF_PROPERTY_PHASE_DETECTION:
         c.value = state.pdafEnabled;
         break;
-      case kBracketSuspend:
+      case AF_PROPERTY_BRACKET_SUSPEND:
         c.value = shared.bracketSuspendActive;
         break;
-      case kBracketResume:
+      case AF_PROPERTY_BRACKET_RESUME:
         c.value = shared.bracketHoldActive;
         break;
-      case kInfo:
+      case AF_PROPERTY_INFO:
         filter.Info();
         break;
-      case kSlavePosition:
+      case AF_PROPERTY_SLAVE_POSITION:
         c.value = state.slaveFocusPosition;
         CLogger::Print("slaveFocusPosition %f mm (0x%08x)\n\n", state.slaveFocusPosition / 256.0, c.value);
         break;
-      case kSlaveDistance:
+      case AF_PROPERTY_SLAVE_DISTANCE:
         c.value = state.slaveObjectDistance;
         CLogger::Print("slaveObjectDistance %f cm (0x%08x)\n\n", state.slaveObjectDistance / 256.0, c.value);
         break;
-      case kAnyOneShot:
+      case AF_PROPERTY_ANY_ONE_SHOT:
         c.value = std::ranges::any_of(shared.channels, [](const auto& s) { return s.started && s.oneShotStarted; });
         break;
     }
@@ -396,7 +382,8 @@ int CAFVorte::FocusNow(std::uint64_t channel, const sCIspCmdVorteChAFFocusNow* r
 int CAFVorte::FocusAndSuspendForBracket(std::uint64_t channel, bool allChannels) {
   const int result =
       CChannelCmd::Send(*this, channel, AFCmd::FocusAndSuspendForBracket{allChannels}, kApplyNow, kFrameWaitTicks);
-  if (result != 0) PropertyWrite(channel, kBracketResume, 1, kForEver);  // or a later frame would hold the lens
+  if (result != 0)
+    PropertyWrite(channel, AF_PROPERTY_BRACKET_RESUME, 1, kForEver);  // or a later frame would hold the lens
   return result;
 }
 

@@ -1,4 +1,5 @@
 #include "camfirm/filters/Quorlith/CQuorlith.h"
+#include "camfirm/filters/Quorlith/QuorlithProperties.h"
 #include "tests/camfirm/controller/target/CameraControllerTest.h"
 
 namespace {
@@ -11,8 +12,8 @@ TEST_F(CameraControllerTest, PropertiesReadBackAsTheirOwnersKeepThem) {
   inTask([this] {
     for (const Case& row : {Case{0x8, 5, 1},
                             {0xc03, 0x12345, 0xffff},
-                            {CQuorlith::kPropertyStoredFlag, 1, 1},
-                            {CQuorlith::kPropertySyncEnable, 0, kUntouched},
+                            {QUORLITH_PROPERTY_STORED_FLAG, 1, 1},
+                            {QUORLITH_PROPERTY_SYNC_ENABLE, 0, kUntouched},
                             {0x1280, 1, kUntouched},
                             {0x10008, 0, kUntouched}}) {
       std::uint32_t value = kUntouched;

@@ -1,3 +1,4 @@
+#include "camfirm/drivers/Algorithm/3A/AEProperties.h"
 #include "camfirm/drivers/Algorithm/3A/CAEAFEIR.h"
 
 #include "tests/camfirm/drivers/Algorithm/3A/ExposureTest.h"
@@ -110,7 +111,7 @@ TEST_F(IRExposureTest, ChoosesThePatternsOfProbePairs) {
   EXPECT_EQ(out->bktPrimary[1].exposure, Ticks(2940));
   Face(401);
   EXPECT_EQ(Illuminators(params), (Types{3, 4, 4, 3}));
-  ir->PropertyWrite(kAEPropertyPatternFourOff, 1);
+  ir->PropertyWrite(AE_PROPERTY_PATTERN_FOUR_OFF, 1);
   EXPECT_EQ(Illuminators(params), (Types{3, 5, 5, 3}));
 
   // The calibration frame takes the place of the last pair of a full sequence.

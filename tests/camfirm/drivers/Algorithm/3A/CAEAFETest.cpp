@@ -1,3 +1,4 @@
+#include "camfirm/drivers/Algorithm/3A/AEProperties.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "tests/camfirm/drivers/Algorithm/3A/ExposureTest.h"
 
@@ -49,14 +50,14 @@ TEST_F(ExposureTest, WithoutOneFrameModeAnUpdateWaitsForTheEchoOfThePreviousOne)
 
 TEST_F(ExposureTest, ALockedExposureMovesByAtMostOneStop) {
   Run(800, 20);
-  ae->PropertyWrite(kAEPropertyMode, AE_MODE_AROUND_LOCKED);
+  ae->PropertyWrite(AE_PROPERTY_MODE, AE_MODE_AROUND_LOCKED);
   EXPECT_NEAR(Run(100, 30).back(), 50, 3);
   EXPECT_NEAR(result.lockedEITRatio, 128, 1);
   EXPECT_NEAR(host.lockedEITRatio, 512, 3);
 }
 
 TEST_F(ExposureTest, EVMinusUnderexposesTheSensorAndKeepsTheLevel) {
-  ae->PropertyWrite(kAEPropertyEVMinusEnable, 1);
+  ae->PropertyWrite(AE_PROPERTY_EV_MINUS_ENABLE, 1);
   EXPECT_NEAR(Run(20'000, 80).back(), 200, 8);
   EXPECT_EQ(result.evMinusGain, 362);
   EXPECT_NEAR(result.luxMean, 20'000, 400);
@@ -130,9 +131,9 @@ TEST_F(ExposureTest, BadIndicesAndSizesAreRefusedAndAnEmptyTableLeavesTheSplitTo
   EXPECT_EQ(ae->ExposureGainTableSet(0, AE_TABLES, 0, nullptr, AE::kTableDefault), kFailed);
   EXPECT_EQ(ae->SetEITBoundaries(CONTEXT_NONE, &params), kFailed);
   EXPECT_EQ(ae->SetTileWeights(33, 1, nullptr), kFailed);
-  EXPECT_EQ(ae->PropertyWrite(kAEPropertyTableType, AE_TABLES), kFailed);
+  EXPECT_EQ(ae->PropertyWrite(AE_PROPERTY_TABLE_TYPE, AE_TABLES), kFailed);
 
-  ASSERT_EQ(ae->PropertyWrite(kAEPropertyTableType, 9), 0);
+  ASSERT_EQ(ae->PropertyWrite(AE_PROPERTY_TABLE_TYPE, 9), 0);
   EXPECT_NEAR(Run(500, 20).back(), 200, 8);
   stats->header.tileRows = 17;
   Run(5, 5);

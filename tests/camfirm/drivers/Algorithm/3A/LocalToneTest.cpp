@@ -6,6 +6,7 @@
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/drivers/Algorithm/3A/CLTMCoreLTM51.h"
 #include "camfirm/drivers/Algorithm/3A/CLTMDrvLTM51.h"
+#include "camfirm/drivers/Algorithm/3A/LTMProperties.h"
 #include "tests/camfirm/IspTest.h"
 
 namespace {

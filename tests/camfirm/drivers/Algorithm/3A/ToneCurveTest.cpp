@@ -5,6 +5,7 @@
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/drivers/Algorithm/3A/CAEHdrExposureRatio.h"
 #include "camfirm/drivers/Algorithm/3A/CToneCurveDrv.h"
+#include "camfirm/drivers/Algorithm/3A/ToneCurveProperties.h"
 #include "tests/camfirm/NativeHeap.h"
 
 namespace {
@@ -104,8 +105,8 @@ TEST_F(HdrRatioTest, HoldManualValuesAndAnEmptyImage) {
   EXPECT_EQ(frames(3, clipped), 512);
   meta.fsclOutSize = {320, 200};
   EXPECT_EQ(frames(1, clipped), 522);
-  ratio.PropertyWrite(Ratio::kHold, 0);
-  ratio.PropertyWrite(Ratio::kManualValue, 2048);
+  ratio.PropertyWrite(TONE_CURVE_PROPERTY_HOLD, 0);
+  ratio.PropertyWrite(TONE_CURVE_PROPERTY_MANUAL_VALUE, 2048);
   EXPECT_EQ(frames(1, clipped), 1920);
   EXPECT_FALSE(out.held);
   EXPECT_EQ(frames(3, clipped), 1920);
@@ -113,7 +114,7 @@ TEST_F(HdrRatioTest, HoldManualValuesAndAnEmptyImage) {
 }
 
 TEST_F(HdrRatioTest, TheBiasClimbsItsLadderToTwoStops) {
-  ratio.PropertyWrite(Ratio::kSearchMode, 0);
+  ratio.PropertyWrite(TONE_CURVE_PROPERTY_SEARCH_MODE, 0);
   EXPECT_EQ(frames(2, clipped), 304);
   EXPECT_EQ(out.kind, sAEHDRExposureOutputMeta::kBias);
   EXPECT_EQ(frames(30, clipped), 1024);

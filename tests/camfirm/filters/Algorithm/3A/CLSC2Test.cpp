@@ -3,6 +3,7 @@
 #include "camfirm/bases/HostMetaSections.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/drivers/FE/FEStats.h"
+#include "camfirm/filters/Algorithm/3A/LSCProperties.h"
 #include "tests/camfirm/IspTest.h"
 #include "tests/camfirm/drivers/Algorithm/3A/ShadingCalibration.h"
 #include "tests/camfirm/filters/FilterRig.h"
@@ -70,7 +71,7 @@ TEST_F(ShadingFilterTest, WeakensTheCorrectionInTheDarkUnlessItIsHeld) {
     EXPECT_NEAR(dark.adjustedTable[1], 10240, 2);
     EXPECT_EQ(dark.baseTable[1], GainAt(0, 0, 0));
 
-    bench.filter.PropertyWrite(CLSC::kPropertyManualStrength, 200, -1);
+    bench.filter.PropertyWrite(LSC_PROPERTY_MANUAL_STRENGTH, 200, -1);
     EXPECT_EQ(bench.frames(1).state.strength, 200u);
 
     const CBufferRef spare = bench.records.take();

@@ -1,6 +1,7 @@
 #include "camfirm/bases/sLensShadingMeta.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/drivers/Algorithm/3A/CLTMDrv.h"
+#include "camfirm/drivers/Algorithm/3A/LTMProperties.h"
 #include "camfirm/drivers/FE/FEStats.h"
 #include "camfirm/filters/Algorithm/3A/CLTMTq11.h"
 #include "tests/camfirm/IspTest.h"

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "camfirm/drivers/Algorithm/3A/AWB/AWBProperties.h"
 #include "tests/camfirm/NativeHeap.h"
 #include "tests/camfirm/drivers/Algorithm/3A/AWB/WhiteBalanceTest.h"
 
@@ -83,7 +84,7 @@ TEST_F(CAWBAFETest, BothGenerationsFollowAChangeAtALimitedSpeedAndThenRest) {
 }
 
 TEST_F(CAWBAFETest, StartUpEndsWhenExposureReactsAndHoldOnlyThen) {
-  driver->PropertyWrite(CAWBAFE::kPropertyHold, 1);
+  driver->PropertyWrite(AWB_PROPERTY_HOLD, 1);
   meta.ae.exposure = 1000;
   scene.paint(k4997K);
   run(2);

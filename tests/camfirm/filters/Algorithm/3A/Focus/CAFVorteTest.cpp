@@ -10,6 +10,7 @@
 #include "camfirm/bases/sBlurMOutput.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/misc/SysUtil.h"
+#include "camfirm/filters/Algorithm/3A/Focus/AFProperties.h"
 #include "camfirm/service/CLensService.h"
 #include "camfirm/service/CMotionService.h"
 #include "tests/camfirm/drivers/Algorithm/3A/Focus/FocusRig.h"
@@ -163,7 +164,7 @@ TEST_F(CAFVorteTest, EveryVersionOfTheHintSearchesOnceForEachChangeOfTheScene) {
   withFilter([&](Camera& wide, Camera&) {
     wide.blur.config.roiSets[0].enable[0] = 1;
     wide.blur.config.roiSets[0].tilesX[0] = wide.blur.config.roiSets[0].tilesY[0] = 1;
-    set(kAFPropertyHint, 1);
+    set(AF_PROPERTY_HINT, 1);
     continuous(1);
     wide.meta.af.targetPosition = wide.peak;
     for (const std::uint32_t option : {0u, kHintLater, kBlurMeasure}) {
@@ -182,7 +183,7 @@ TEST_F(CAFVorteTest, EveryVersionOfTheHintSearchesOnceForEachChangeOfTheScene) {
 
 TEST_F(CAFVorteTest, TheHintWaitsForTheExposureAndNoticesMotionAndFaces) {
   withFilter([&](Camera& wide, Camera&) {
-    set(kAFPropertyHint, 1);
+    set(AF_PROPERTY_HINT, 1);
     continuous(1);
     wide.meta.ae.isStable = 0;
     wide.run(20);
@@ -218,7 +219,7 @@ TEST_F(CAFVorteTest, TheHintsListsAreEvenOnTheLensScaleAndDoNotShrink) {
       wide.run(1);
       return searchPositions();
     };
-    set(kAFPropertyHint, 1);
+    set(AF_PROPERTY_HINT, 1);
     EXPECT_EQ(list(), (Path{13, 31, 48, 66, 86, 107, 128, 149, 171, 192, 213, 234, 255}));
     set(kRestriction, 1);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(list(), (Path{86, 107, 128, 149, 171, 192, 213, 234, 255}));
@@ -278,7 +279,7 @@ TEST_F(CAFVorteTest, AFlashSearchIsReportedOnceAndContinuousFocusResumes) {
 
 TEST_F(CAFVorteTest, ALockingRequestIsDoneWhenItsSearchIs) {
   withFilter([&](Camera& wide, Camera&) {
-    set(kAFPropertyHint, 1);
+    set(AF_PROPERTY_HINT, 1);
     continuous(1);
     sCIspCmdVorteChAFFocusNow request = {};
     request.lockWhenDone = 1;
@@ -343,7 +344,7 @@ TEST_F(CAFVorteTest, ABracketWaitsForBothCamerasAndHoldsThemUntilItsLastFrame) {
 TEST_F(CAFVorteTest, TheSlaveSearchesAroundThePredictedPositionAndGetsItsListBack) {
   withFilter([&](Camera& wide, Camera& tele) {
     const Path own = searchPositions(1);
-    set(kAFPropertyMultiCam, 1);
+    set(AF_PROPERTY_MULTI_CAM, 1);
     filter->FocusMultiCamBehaviorSet(0, CAF_MULTICAM_SLAVE_FOLLOWS);
     CLensService::instance->SetApsRunMode(1, LC_APS_MODE_CLOSED_LOOP);
     tele.meta.statMS = 0;
