@@ -370,10 +370,7 @@ void CAEVorteIR::PostExposureControlProcess(sCAERec& rec, bool skipped) {
                    meta.ae.exposure, strobe.type, strobe.type2, strobe.value, skipped);
 
   if (meta.ae.bktLast) CaptureEnded(meta.ae.bktMode);
-  if (meta.ae.bktLast && patternRuns_) {  // It goes on where the series has interrupted it.
-    PatternModeSet(true);
-    lastUpdateLost_ = true;
-  }
+  if (meta.ae.bktLast && patternRuns_) PatternModeSet(true);  // It goes on where the series has interrupted it.
   if (skipped) return;
   if (isDark) SessionSet(false);
   if (isLit) lastLitExposureUs_ = meta.ae.exposureTime;
@@ -420,18 +417,17 @@ void CAEVorteIR::PreExposureControlProcess(sCAERec& rec) {
   if (out.strobe.type != 0 && (out.updateFlags & kAEUpdateStrobe)) SessionSet(true);
 }
 
-// Ends the repeating pattern, or starts or replaces it once the last update has taken effect.
+// Starts, replaces or ends the repeating pattern once the last update has taken effect.
 void CAEVorteIR::ProcessRepeatSequence(sCAERec& rec) {
   PostExposureControlProcess(rec, true);
   sAEMetaDataExt& out = *rec.frame.out;
   const bool starts = repeat_.count != 0;
   const bool hasWork = starts || patternRuns_;
-  const bool isDue = !starts || rec.IsEchoed();
+  const bool isDue = !hasWork || rec.IsEchoed();
   if (hasWork && isDue) {
     algorithm_->SetProjectorRepeatSequence(repeat_, &out, rec.frame.hostAE, rec.frame.meta);
     PatternModeSet(starts);
     if (starts) rec.sequenceNumber += repeat_.floodCount;
-    lastUpdateLost_ = !starts;
   } else {
     ReportWithoutUpdate(rec);
   }
