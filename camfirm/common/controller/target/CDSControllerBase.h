@@ -196,7 +196,7 @@ class CDSControllerBase : public CObject {
  protected:
   // Offers a channel command to this class's topics, and then to the class below. The base ends the chain.
   virtual int CommandRun(CmdContext& command);
-  int CommandUnknown(const CHostCommand& command) const;  // logs the error, and returns kCommandFailed
+  int CommandUnknown(const CHostCommand& command) const;  // logs the error, and returns kFailed
 #define COMMAND_TOPIC(topic) COMMAND_TOPIC_DECLARE(topic)
 #include "camfirm/common/controller/target/commands/Topics.inc"
 #undef COMMAND_TOPIC

@@ -135,7 +135,7 @@ int CDSControllerBase::AEMinMaxFrameRateSet(sDSCChannelInfo& info, std::uint32_t
   info.capture->ConfigurationGet(info.channel, info.configuration.selected, &answer, CONTEXT_NONE);
   sAEControlParam control;
   info.ae->ControlParamGet(info.channel, &control);
-  if (rate == 0) return kCommandFailed;
+  if (rate == 0) return kFailed;
 
   const std::uint32_t size = QuirksOf(info.module.sensorId).fixedFrameSize
                                  ? answer.frameSize
@@ -279,19 +279,19 @@ int CDSControllerBase::AFFocusModeGet(std::uint64_t channel, std::uint16_t* mode
 int CDSControllerBase::AFMatrixModeConfigSet(std::uint64_t channel, CHostCommand& command) {
   constexpr std::size_t kRecord = 22;
   auto* record = static_cast<sCIspCmdVorteChAFMatrixModeConfigSet*>(command.At(0, kRecord));
-  return record ? Channel(channel).af->MatrixModeConfigSet(channel, record, true) : kCommandFailed;
+  return record ? Channel(channel).af->MatrixModeConfigSet(channel, record, true) : kFailed;
 }
 
 int CDSControllerBase::AFMatrixModeConfigGet(std::uint64_t channel, CHostCommand& command) {
   constexpr std::size_t kRecord = 22;
   auto* record = static_cast<sCIspCmdVorteChAFMatrixModeConfigGet*>(command.At(0, kRecord));
-  return record ? Channel(channel).af->MatrixModeConfigGet(channel, record, true) : kCommandFailed;
+  return record ? Channel(channel).af->MatrixModeConfigGet(channel, record, true) : kFailed;
 }
 
 int CDSControllerBase::AFMatrixModeDebugGet(std::uint64_t channel, CHostCommand& command) {
   constexpr std::size_t kRecord = 2714;
   auto* record = static_cast<sCIspCmdVorteChAFMatrixModeDebugGet*>(command.At(0, kRecord));
-  return record ? Channel(channel).af->MatrixModeDebugGet(channel, record, true) : kCommandFailed;
+  return record ? Channel(channel).af->MatrixModeDebugGet(channel, record, true) : kFailed;
 }
 
 int CDSControllerBase::AFOverrideFocusPos(std::uint64_t channel, std::uint16_t position) {

@@ -194,13 +194,13 @@ std::uint32_t CDSControllerBase::PoolBufferSizeGet(const sDSCChannelInfo& info, 
 
 int CDSControllerBase::BufferPoolConfig(sDSCChannelInfo& info, CHostCommand& command) {
   const std::uint32_t kind = command.Get<std::uint16_t>(kConfigKind);
-  if (kind >= kChannelPools) return kCommandFailed;
+  if (kind >= kChannelPools) return kFailed;
   CBufferPoolDynamic* pool = info.pool[kind];
   if (!pool) return 0;
 
   const bool isPlain = HasOnePlane(kind);
   const std::uint32_t planes = isPlain ? 1 : command.Get<std::uint16_t>(kConfigPlaneCount);
-  if (planes == 0 || planes > CBuffer::kPlanesMax) return kCommandFailed;
+  if (planes == 0 || planes > CBuffer::kPlanesMax) return kFailed;
   std::uint32_t type = isPlain ? CISP_COMPRESS_TYPE_NONCOMP : command.Get<std::uint32_t>(kConfigCompression);
   if (type > CISP_COMPRESS_TYPE_COMP) {
     if (LogsErrors())

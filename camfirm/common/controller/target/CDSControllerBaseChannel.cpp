@@ -144,7 +144,7 @@ int CDSControllerBase::ChannelSetupBase(sDSCChannelInfo& info) {
   info.module.rawLineLimit[1] = 2048;
   // The last pool is the largest: where memory was short for another, there is none for this one.
   const bool hadMemory = info.controllerMeta && info.controllerMeta->BufferInPoolGet() == kControllerMetadataBuffers;
-  return hadMemory ? result : kCommandFailed;
+  return hadMemory ? result : kFailed;
 }
 
 void CDSControllerBase::PoolsCreate(sDSCChannelInfo& info) {

@@ -17,7 +17,7 @@ int CDSControllerBase::ChannelCommand(uCIspCmd* record, std::uint32_t length, st
   *auxiliary = 0;
   const CHostCommand header(record, length, replyLength, auxiliary);
   const std::uint16_t channel = header.Channel();
-  if (channel >= channels_ && !AddressesBus(header.Code())) return kCommandFailed;
+  if (channel >= channels_ && !AddressesBus(header.Code())) return kFailed;
   CmdContext command(Channel(channel < channels_ ? channel : 0), embedded, record, length, replyLength, auxiliary);
   return CommandRun(command);
 }
@@ -36,5 +36,5 @@ int CDSControllerBase::CommandRun(CmdContext& command) {
 
 int CDSControllerBase::CommandUnknown(const CHostCommand& command) const {
   if (LogsErrors()) FFW_ERROR("[%s] CMD = %#04x: UNKNOWN COMMAND\n", Name(), command.Code());
-  return kCommandFailed;
+  return kFailed;
 }

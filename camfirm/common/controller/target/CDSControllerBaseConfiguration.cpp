@@ -232,7 +232,7 @@ void CDSControllerBase::ProcWindowUpdate(const sDSCChannelInfo& info, std::uint3
 int CDSControllerBase::ConfigurationRead(const sDSCChannelInfo& info, std::uint32_t configuration,
                                          sCICConfigurationGet* answer) {
   const int result = info.capture->ConfigurationGet(info.channel, configuration, answer, CONTEXT_NONE);
-  return result == 0 && answer->width == 0 ? kCommandFailed : result;
+  return result == 0 && answer->width == 0 ? kFailed : result;
 }
 
 bool CDSControllerBase::ConfigurationExists(const sDSCChannelInfo& info, std::uint32_t configuration) {

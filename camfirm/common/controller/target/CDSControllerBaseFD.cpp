@@ -52,7 +52,7 @@ int CDSControllerBase::FDEnable(sDSCChannelInfo& info) {
 int CDSControllerBase::FDDisable(sDSCChannelInfo& info) {
   FD& detection = info.faceDetection;
   if (detection.state == FD::DISABLED) return 0;
-  if (detection.state != FD::ENABLED) return kCommandFailed;
+  if (detection.state != FD::ENABLED) return kFailed;
   flow_->FDDisable(info.channel, detection.mode);
   detection.state = FD::DISABLED;
   return VisionRawResize(info, false);
@@ -71,7 +71,7 @@ int CDSControllerBase::VisionRawResize(const sDSCChannelInfo& info, bool on) {
 int CDSControllerBase::FDStart(sDSCChannelInfo& info) {
   FD& detection = info.faceDetection;
   if (detection.state == FD::STARTED) return 0;
-  if (detection.state != FD::ENABLED) return kCommandFailed;
+  if (detection.state != FD::ENABLED) return kFailed;
   const int result = flow_->FDStart(info.channel, detection.mode);
   if (result == 0) detection.state = FD::STARTED;
   return result;
@@ -80,7 +80,7 @@ int CDSControllerBase::FDStart(sDSCChannelInfo& info) {
 int CDSControllerBase::FDStop(sDSCChannelInfo& info) {
   FD& detection = info.faceDetection;
   if (detection.state == FD::DISABLED || detection.state == FD::ENABLED) return 0;
-  if (detection.state != FD::STARTED) return kCommandFailed;
+  if (detection.state != FD::STARTED) return kFailed;
   const int result = flow_->FDStop(info.channel, detection.mode);
   if (result == 0) detection.state = FD::ENABLED;
   return result;

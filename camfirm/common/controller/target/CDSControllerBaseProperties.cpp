@@ -237,7 +237,7 @@ int CDSControllerBase::PropertyWrite(std::uint64_t channel, std::uint32_t id, st
 int CDSControllerBase::BusPropertyWrite(std::uint64_t bus, std::uint32_t id, std::uint32_t value) {
   if (bus >= CSystemConfigurator::kSMBuses) {
     if (LogsErrors()) FFW_ERROR("invalid I2C: [0, %d]", CSystemConfigurator::kSMBuses - 1);
-    return kCommandFailed;
+    return kFailed;
   }
   CSMBusController* controller = CSystemConfigurator::instance->SMBInstanceGet(bus);
   if (controller && id == kBusClock) controller->SetOutputClockFrequency(value);

@@ -140,7 +140,7 @@ void PostMotion(const sMotionDataMeta& sample, CBufferPool& pool, CPipe& pipe) {
 
 int CDSControllerBase::SetFileLoad(sDSCChannelInfo& info, std::uint8_t* setFile, std::uint32_t length) {
   const CHostBytes file(setFile, length);
-  if (!file.Holds(kSetFileHeader)) return kCommandFailed;
+  if (!file.Holds(kSetFileHeader)) return kFailed;
   const auto version = file.Get<std::uint32_t>(kSetFileVersion);
   const auto subVersion = file.Get<std::uint32_t>(kSetFileSubVersion);
   info.capture->SetfileInfoSet(info.channel, version, subVersion);
@@ -152,8 +152,8 @@ int CDSControllerBase::SetFileLoad(sDSCChannelInfo& info, std::uint8_t* setFile,
     const auto bytes = file.Get<std::uint32_t>(at);
     at += kLengthBytes;
     void* record = file.At(at, bytes);
-    if (!record || bytes < CHostCommand::kChannelPayload) return kCommandFailed;
-    if (EmbeddedCommand(info, static_cast<uCIspCmd*>(record), bytes) != 0) return kCommandFailed;
+    if (!record || bytes < CHostCommand::kChannelPayload) return kFailed;
+    if (EmbeddedCommand(info, static_cast<uCIspCmd*>(record), bytes) != 0) return kFailed;
     at += bytes;
   }
   return 0;
@@ -168,7 +168,7 @@ int CDSControllerBase::EmbeddedCommand(const sDSCChannelInfo& info, uCIspCmd* re
   const bool isNested = code == kSetFileLoadCode;
   if (!isNested && ChannelCommand(record, length, &replyLength, &auxiliary, true) == 0 && auxiliary == 0) return 0;
   if (LogsErrors()) FFW_ERROR("Cmd %#x failed", code);
-  return kCommandFailed;
+  return kFailed;
 }
 
 int CDSControllerBase::RawReprocessMetadataProcess(sCIspMetaDataShared* metadata, std::uint32_t length) {

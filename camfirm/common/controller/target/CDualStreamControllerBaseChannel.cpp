@@ -92,7 +92,7 @@ int CDualStreamControllerBase::ChannelCommand(CHostCommand& command) {
 
   std::uint16_t channels[CDSControllerBase::kChannelsPerCommand];
   const std::uint32_t count = generation_->MultiChannelCommandCheck(command, channels);
-  int result = kCommandFailed;
+  int result = kFailed;
   bool refused = false;
   for (std::uint32_t i = 0; i < count; ++i) {
     command.SetChannel(channels[i]);
@@ -127,7 +127,7 @@ int CDualStreamControllerBase::GenerationCommand() {
 }
 
 int CDualStreamControllerBase::PostChannel(const Channel& channel, int event) {
-  result_ = kCommandFailed;  // when the machine has no room for the event, nobody calls back
+  result_ = kFailed;  // when the machine has no room for the event, nobody calls back
   CFSM::instance->PostCallback(channel.fsm, event, ChCmdQuickCallback);
   return result_;
 }
@@ -149,7 +149,7 @@ int CDualStreamControllerBase::ChannelCmdInvalid(void* context) {
   if (owner.print_)
     CLogger::Print("CH = %zx NOT READY, CMD = %#04x [%s]\n", std::size_t{owner.Command().ChannelWord()}, owner.Code(),
                    owner.CodeName());
-  return kCommandFailed;
+  return kFailed;
 }
 
 // After a failure the machine stays idle, where nobody tears the channel down.

@@ -132,7 +132,7 @@ struct CDualStreamControllerBase::DeviceCommands {
     constexpr std::uint32_t kAcknowledge = 0x40;
     const sEndpointRings rings = command.Read<sCIspCmdIpcEndpointSet>().rings;
     CLogger::Log("IPC: Endpoint Config Set\n");
-    if (!rings.AreSound()) return kCommandFailed;
+    if (!rings.AreSound()) return kFailed;
     rings.Wire();
     Echo(c, rings);
     if (COzulClient::instance)
@@ -146,7 +146,7 @@ struct CDualStreamControllerBase::DeviceCommands {
     const auto [header, endpoint, rings] = command.Read<sCIspCmdIpcEndpointSet>();
     CLogger::Log("IPC: Endpoint Config Unset **********\n");
     Echo(c, rings);
-    if (endpoint >= COzulClient::kEndpoints) return kCommandFailed;
+    if (endpoint >= COzulClient::kEndpoints) return kFailed;
     if (COzulClient::instance) COzulClient::instance->IpcEndpointUnset(endpoint);
     rings.Unwire();
     return 0;
@@ -155,7 +155,7 @@ struct CDualStreamControllerBase::DeviceCommands {
   static int MotionEndpointSet(Controller& c, CHostCommand& command) {
     const auto [header, endpoint, reserved, rings] = command.Read<sCIspCmdMotionEndpointSet>();
     CLogger::Log("XWQ: Endpoint Config\n");
-    if (!rings.AreSound()) return kCommandFailed;
+    if (!rings.AreSound()) return kFailed;
     rings.Wire();
     c.Print("[%s] CMD = %#04x endPointId %d\n", c.Name(), c.Code(), static_cast<int>(endpoint));
     Echo(c, rings);
@@ -178,7 +178,7 @@ struct CDualStreamControllerBase::DeviceCommands {
     c.Print("[%s]  CMD = %#04x [%s] : BUS = 0x%x\n", c.Name(), c.Code(), c.CodeName(), transfer.bus);
     c.Print("SPMI read slave 0x%x, addr 0x%04x, addrLen %u, dataLen %u\n", transfer.slave, transfer.address,
             transfer.addressLength, transfer.dataLength);
-    if (!transfer.IsSound()) return kCommandFailed;
+    if (!transfer.IsSound()) return kFailed;
 
     std::uint8_t address[sSpmiTransfer::kAddressMax];
     std::uint8_t data[sSpmiTransfer::kDataMax] = {};
@@ -197,7 +197,7 @@ struct CDualStreamControllerBase::DeviceCommands {
     c.Print("[%s]  CMD = %#04x [%s] : BUS = 0x%x\n", c.Name(), c.Code(), c.CodeName(), transfer.bus);
     c.Print("SPMI write slave 0x%x, addr 0x%04x, addrLen %u, data 0x%08x dataLen %u\n", transfer.slave,
             transfer.address, transfer.addressLength, transfer.data, transfer.dataLength);
-    if (!transfer.IsSound()) return kCommandFailed;
+    if (!transfer.IsSound()) return kFailed;
 
     std::uint8_t address[sSpmiTransfer::kAddressMax];
     std::uint8_t data[sSpmiTransfer::kDataMax];
@@ -241,11 +241,11 @@ struct CDualStreamControllerBase::DeviceCommands {
     constexpr double kOne = 1024;
     const auto request = command.Read<Record>();
     const std::uint32_t entries = std::min<std::uint32_t>(request.count, Record::kEntries);
-    if (!command.Holds(offsetof(Record, entry) + entries * sizeof(Record::Entry))) return kCommandFailed;
+    if (!command.Holds(offsetof(Record, entry) + entries * sizeof(Record::Entry))) return kFailed;
     bool reconfigure[Record::kEntries] = {};
     for (std::uint32_t i = 0; i < entries; ++i) {
       const Record::Entry& entry = request.entry[i];
-      if (entry.channel >= c.channels_) return kCommandFailed;
+      if (entry.channel >= c.channels_) return kFailed;
       c.Print("ch %d BES = %fx [%d] AUX = %fx [%d] YCC = %fx [%d]\n", entry.channel, entry.backEndScaler / kOne,
               entry.backEndScaler, entry.auxiliary / kOne, entry.auxiliary, entry.ycc / kOne, entry.ycc);
       reconfigure[i] = CFSM::instance->Get(c.channel_[entry.channel].fsm) != CHANNEL_STREAMING;
@@ -312,7 +312,7 @@ int CDualStreamControllerBase::MultiSessionCreate(CHostCommand& command) {
   const auto request = command.Read<Record>();
   const std::uint16_t channelMask = request.channelMask;
   const std::uint32_t described = std::min<std::uint32_t>(request.groups, sDSCSession::kGroups);
-  if (!command.Holds(offsetof(Record, group) + described * sizeof(Record::Group))) return kCommandFailed;
+  if (!command.Holds(offsetof(Record, group) + described * sizeof(Record::Group))) return kFailed;
   Print("[%s] Create Session numCh %d, chMask %x numGrps %d\n", Name(), request.channels, channelMask, request.groups);
   for (const Record::Group& group : std::span(request.group, described)) {
     Print("[%s] numChInGrp %u, chMaskInGrp %x, syncType %u\n", Name(), group.channels, group.channelMask,

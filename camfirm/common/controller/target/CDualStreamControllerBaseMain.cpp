@@ -63,7 +63,7 @@ void CDualStreamControllerBase::CmdInternalProcessor(std::uint32_t code) {
 }
 
 int CDualStreamControllerBase::PostMain(int event) {
-  result_ = kCommandFailed;  // when the machine has no room for the event, nobody calls back
+  result_ = kFailed;  // when the machine has no room for the event, nobody calls back
   CFSM::instance->PostCallback(fsm_, event, CmdQuickCallback);
   return result_;
 }
@@ -127,7 +127,7 @@ int CDualStreamControllerBase::StartEvent() {
     SetUpSelected();
   const int started = isFirst ? generation_->Start() : 0;
   if (result == 0) result = started;
-  if (result == 0 && !AreSelectedSetUp()) result = kCommandFailed;
+  if (result == 0 && !AreSelectedSetUp()) result = kFailed;
   // After a failed first start the machine does not count as started, and no stop would undo the rest.
   if (result != 0 && isFirst) StopAll();
   return result;

@@ -6,11 +6,9 @@
 
 #include "camfirm/common/controller/target/uCIspCmd.h"
 #include "camfirm/ffw64_rtxc/ffw/CHostBytes.h"
+#include "camfirm/ffw64_rtxc/ffw/Result.h"
 
-// Handlers return 0, kCommandFailed or the status of the operation that failed.
-inline constexpr int kCommandFailed = -1;
-
-// The end of a command's trace line.
+// The end of a command's trace line. Handlers return 0, kFailed or the status of the operation that failed.
 constexpr const char* ResultText(int result) { return result == 0 ? "" : "--- FAILED!!!"; }
 
 // Accepted, but not carried out.

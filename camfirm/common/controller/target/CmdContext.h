@@ -34,7 +34,7 @@ template <typename Controller, typename Command, std::size_t rows>
 CmdResult RunCommand(const CmdRow<Controller, Command> (&table)[rows], Controller& controller, Command& command) {
   for (const CmdRow<Controller, Command>& row : table) {
     if (row.code != command.Code()) continue;
-    return command.Holds(row.length) ? row.handler(controller, command) : kCommandFailed;
+    return command.Holds(row.length) ? row.handler(controller, command) : kFailed;
   }
   return std::nullopt;
 }
@@ -45,7 +45,7 @@ CmdResult RunCommandIf(bool ready, const CmdRow<Controller> (&table)[rows], Cont
                        CmdContext& command) {
   if (ready) return RunCommand(table, controller, command);
   for (const CmdRow<Controller>& row : table)
-    if (row.code == command.Code()) return kCommandFailed;
+    if (row.code == command.Code()) return kFailed;
   return std::nullopt;
 }
 
@@ -57,7 +57,7 @@ inline constexpr std::uint16_t kFlagPayload = kPayloadOf<std::uint8_t>;
 
 // Handlers for the codes that are accepted, or refused, without anything being done.
 constexpr auto kAccept = [](auto&, auto&) { return 0; };
-constexpr auto kRefuse = [](auto&, auto&) { return kCommandFailed; };
+constexpr auto kRefuse = [](auto&, auto&) { return kFailed; };
 
 // Each generation controller lists its topics in commands/Topics.inc. For a topic Foo, commands/FooCommands.cpp defines
 // the nested struct FooHandlers, whose static functions may use all of the controller, and the member FooCommands(),

@@ -168,7 +168,7 @@ int CDSControllerTq11::ChannelConfigSelect(std::uint64_t channel, std::uint32_t 
 
 int CDSControllerTq11::PerformDiagnosis(sDSCChannelInfo& info, std::uint32_t mode, std::uint32_t) {
   constexpr std::uint32_t kFaceIdentification = 2;
-  if (mode != kFaceIdentification) return kCommandFailed;
+  if (mode != kFaceIdentification) return kFailed;
   if (faceNetwork_) faceNetwork_->Info(CLogger::Log);
   if (info.ae) info.ae->Info(CLogger::Log);
   return 0;

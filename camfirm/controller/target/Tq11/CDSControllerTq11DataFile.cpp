@@ -41,7 +41,7 @@ struct sDepthCalibrationSize {
 static_assert(sizeof(sDepthCalibrationCamera) == 32);
 
 int ProjectorModuleLoad(const CDSControllerBase& c, const sDSCChannelInfo& info, const CHostBytes& file) {
-  if (!file.Holds(sizeof(sProjectorModuleFile))) return kCommandFailed;
+  if (!file.Holds(sizeof(sProjectorModuleFile))) return kFailed;
   const auto module = file.Get<sProjectorModuleFile>(0);
   const auto channel = static_cast<unsigned>(info.channel);
   int result = info.capture->ProjectorSerialNumSet(channel, 0, module.serialNumber, sizeof module.serialNumber);
@@ -57,14 +57,14 @@ int ProjectorModuleLoad(const CDSControllerBase& c, const sDSCChannelInfo& info,
 int FloodIlluminatorLoad(const CDSControllerBase& c, const sDSCChannelInfo& info, const CHostBytes& file) {
   const std::uint32_t bytes = file.Get<sFloodIlluminatorHeader>(0).parameterBytes;
   const auto* parameters = static_cast<const std::uint8_t*>(file.At(sizeof(sFloodIlluminatorHeader), bytes));
-  const int result = parameters ? info.capture->ZemraParamsSet(info.channel, parameters, bytes) : kCommandFailed;
+  const int result = parameters ? info.capture->ZemraParamsSet(info.channel, parameters, bytes) : kFailed;
   c.Print("[%s] CH = 0x%x DataFile Calibrated Params %s\n", c.Name(), static_cast<unsigned>(info.channel),
           ResultText(result));
   return result;
 }
 
 int CameraCalibrationLoad(const sDSCChannelInfo& camera, const CHostBytes& file) {
-  if (!file.At(sDepthCalibrationSize::kOffset, sizeof(sDepthCalibrationSize))) return kCommandFailed;
+  if (!file.At(sDepthCalibrationSize::kOffset, sizeof(sDepthCalibrationSize))) return kFailed;
   const auto model = file.Get<sDepthCalibrationCamera>(sDepthCalibrationCamera::kOffset);
   const auto size = file.Get<sDepthCalibrationSize>(sDepthCalibrationSize::kOffset);
   const sCameraCalibrationData calibration = {model.focalLength,
@@ -83,13 +83,13 @@ int CDSControllerTq11::ProcessDataFile(sDSCChannelInfo& info, const sCIspCmdChDa
   const std::uint64_t channel = info.channel;
   Print("[%s] CH = 0x%x  Data File Load [%d %d] %x\n", Name(), static_cast<unsigned>(channel),
         static_cast<int>(load.type), static_cast<int>(load.size), load.address);
-  if (!InSharedWindow(load.address, load.size)) return kCommandFailed;
+  if (!InSharedWindow(load.address, load.size)) return kFailed;
   // An earlier file may have been at the same address. The readers below use the cached view, too.
   CachedViewForget(reinterpret_cast<const void*>(std::uintptr_t{load.address}), load.size);
   const CHostBytes file(reinterpret_cast<void*>(BSP_SHARED_CACHED_VIRTUAL_VP(load.address)), load.size);
 
   if (load.type >= DATA_FILE_DEPTH_REFERENCE_FIRST && load.type <= DATA_FILE_DEPTH_REFERENCE_LAST)
-    return depth_ ? depth_->TolvinSetRef(&load) : kCommandFailed;
+    return depth_ ? depth_->TolvinSetRef(&load) : kFailed;
   const bool extendsScript =
       load.type >= DATA_FILE_LENS_SCRIPT_PART_FIRST && load.type <= DATA_FILE_LENS_SCRIPT_PART_LAST;
   if (extendsScript || load.type == DATA_FILE_LENS_SCRIPT)
@@ -109,12 +109,12 @@ int CDSControllerTq11::ProcessDataFile(sDSCChannelInfo& info, const sCIspCmdChDa
       Extension(info).dataFile = {load.address, load.size};
       return 0;
     case DATA_FILE_SPOT_DATABASE:
-      return depth_ ? depth_->TolvinSetSpotDB(&load) : kCommandFailed;
+      return depth_ ? depth_->TolvinSetSpotDB(&load) : kFailed;
     case DATA_FILE_DEPTH_CALIBRATION: {
-      const int result = depth_ ? depth_->TolvinSetCalib(&load) : kCommandFailed;
+      const int result = depth_ ? depth_->TolvinSetCalib(&load) : kFailed;
       return channels_ > CIMAGEFLOW_FCAM_RGB ? result | CameraCalibrationLoad(Channel(CIMAGEFLOW_FCAM_RGB), file)
                                              : result;
     }
   }
-  return kCommandFailed;
+  return kFailed;
 }

@@ -195,7 +195,7 @@ int CDSControllerTq8::ChannelTearDown(std::uint64_t channel) {
 
 int CDSControllerTq8::ChannelReset(std::uint64_t channel, std::uint32_t configuration) {
   sDSCChannelInfo& info = Channel(channel);
-  if (!ConfigurationExists(info, configuration)) return kCommandFailed;
+  if (!ConfigurationExists(info, configuration)) return kFailed;
   ChannelResetBase(channel, configuration);
   RestoreSettingsFromSetfile(info);
   flow_->StatAlgoControlEnable(channel, info.flow.BypassesFrontEnd());

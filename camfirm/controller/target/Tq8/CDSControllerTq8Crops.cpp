@@ -52,7 +52,7 @@ int CDSControllerTq8::StatisticsFollowCrop(const sDSCChannelInfo& info, eBackEnd
 }
 
 int CDSControllerTq8::ProcessFESSizeCommand(std::uint64_t channel, std::uint32_t width, std::uint32_t height) {
-  if (width > UINT16_MAX || height > UINT16_MAX) return kCommandFailed;
+  if (width > UINT16_MAX || height > UINT16_MAX) return kFailed;
   sDSCChannelInfo& info = Channel(channel);
   sDSCFrontEndScaler& fes = info.fes;
   fes.width = static_cast<std::uint16_t>(width);

@@ -176,7 +176,7 @@ int CDSControllerTq8::FlowConfigurationApply(sDSCChannelInfo& info) {
 int CDSControllerTq8::SecondaryStatPipeSetup(sDSCChannelInfo& info) {
   constexpr std::uint16_t kAllWindows = 0xffff;
   CFEStat* secondary = Extension(Partner(info)).statistics;
-  if (!secondary) return kCommandFailed;  // The partner is not set up.
+  if (!secondary) return kFailed;  // The partner is not set up.
   const int result = info.flow.connectionMode == FLOW_CONNECTION_OTHER_HDR ? BlackLevelPathSelect(*secondary) : 0;
   if (!info.statistics.secondaryFocus) return result;
 

@@ -83,7 +83,7 @@ void CDSControllerTq8::DrawAFWindows(sDSCChannelInfo& info, std::uint32_t color,
 int CDSControllerTq8::ProcessAFWindowWeightSet(CmdContext& command) {
   sDSCChannelInfo& info = command.info;
   sDSCStatistics& settings = info.statistics;
-  if (!info.af || !command.Holds(kNoPayload + kWindows)) return kCommandFailed;
+  if (!info.af || !command.Holds(kNoPayload + kWindows)) return kFailed;
   std::ranges::copy(command.Value<std::array<std::uint8_t, kWindows>>(), settings.focusEnable);
   const int result = info.af->WindowWeightSet(info.channel, settings.focusEnable, kApplyNow);
 
@@ -132,7 +132,7 @@ int CDSControllerTq8::BracketingCaptureFocusHelper(const sDSCChannelInfo& info,
                                                    std::span<const sCIspAFBracketCaptureRect> windows,
                                                    bool multiChannel) {
   if (info.reprocess.mode == sDSCReprocess::kReplay) return 0;
-  if (std::ranges::any_of(windows, [](const auto& window) { return window.index >= kWindows; })) return kCommandFailed;
+  if (std::ranges::any_of(windows, [](const auto& window) { return window.index >= kWindows; })) return kFailed;
   const std::uint64_t master =
       switches_.masterSlaveSync ? CSystemConfigurator::instance->MasterChannelGet(info.channel) : info.channel;
   const std::uint64_t other = master == 0 ? 1 : 0;
@@ -155,7 +155,7 @@ int CDSControllerTq8::BracketingCaptureFocusHelper(const sDSCChannelInfo& info,
 
 int CDSControllerTq8::QuorlithCapture(CmdContext& command, const sCIspCmdChQuorlithCapture& request) {
   const sDSCChannelInfo& info = command.info;
-  if (request.frames > sQuorlithSnapShot::kFramesMax || !frameHistory_) return kCommandFailed;
+  if (request.frames > sQuorlithSnapShot::kFramesMax || !frameHistory_) return kFailed;
   const sQuorlithSnapShot shot = SnapShotOf(request, info.exposure.bracketingMode, info.exposure.bracketSequence);
   Print("QL Capture: ch:0x%x num:%u retain:%u fstype:%u ts:%u mode:%u bktag:0x%x rqtype:%u\n", command.ChannelWord(),
         request.frames, request.retain, request.selection, request.timestamp[0], shot.bracketingMode, shot.captureTag,
@@ -182,7 +182,7 @@ int CDSControllerTq8::BracketingDualParamSet(CmdContext& command, bool withIR) {
     return 0;
   }
   if (request.count > kBrackets || request.windows > kWindows || !IsExposureFree(info, AE_SEQUENCE_BRACKETS))
-    return kCommandFailed;
+    return kFailed;
 
   auto mode = static_cast<std::int32_t>(exposure.BracketingMode());
   if (withIR && (mode < kFirstIRMode || mode > kLastIRMode)) mode = kLastIRMode;

@@ -171,7 +171,7 @@ int CDSControllerTq8::OutputColorRangeConfig(sDSCChannelInfo& info, eCIspVOutput
   const dsc::ColorConversion* conversion = dsc::ColorConversionOf(mode);
   if (!conversion) {
     if (LogsErrors()) FFW_ERROR("Unknown color range %u, the conversion stays as it is", unsigned{mode});
-    return kCommandFailed;
+    return kFailed;
   }
   sCLRProcCSCSettings settings = {};
   std::ranges::copy(conversion->offset, settings.outputOffset);

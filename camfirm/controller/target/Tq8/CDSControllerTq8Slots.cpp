@@ -370,7 +370,7 @@ int CDSControllerTq8::RawReprocessEnable(std::uint64_t channel, bool on) {
   sDSCChannelInfo& info = Channel(channel);
   currentChannel_ = channel;
   // A stream must stop first. Its capture, started once more, would move the buffers to which its frames are written.
-  if (on && info.flow.streaming && !info.flow.inStandby) return kCommandFailed;
+  if (on && info.flow.streaming && !info.flow.inStandby) return kFailed;
   info.reprocess.mode = on ? sDSCReprocess::kRaw : 0;
   const int result = CFSM::instance->PostCallback(slots_, (on ? kOn : kOff)[SlotOf(channel)], nullptr);
 

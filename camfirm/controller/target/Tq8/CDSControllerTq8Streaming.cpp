@@ -66,14 +66,14 @@ int CDSControllerTq8::ChannelStart(std::uint64_t channel) {
   currentChannel_ = channel;
   sDSCChannelInfo& info = Channel(channel);
   const std::uint16_t last = info.configuration.requested;
-  if (!info.IsConfigured() && ChannelReset(channel, last != kNoConfiguration ? last : 0) != 0) return kCommandFailed;
+  if (!info.IsConfigured() && ChannelReset(channel, last != kNoConfiguration ? last : 0) != 0) return kFailed;
   if (!SlotIsFree(info)) {
     if (LogsErrors()) FFW_ERROR("%s: ch[%zu] needs the statistics unit of a camera that streams", Name(), info.channel);
-    return kCommandFailed;
+    return kFailed;
   }
   TracePoint(KTRACE_EVENT_CaptureStart);
 
-  if (BackEndBuffersRequest(info) != 0) return kCommandFailed;
+  if (BackEndBuffersRequest(info) != 0) return kFailed;
   ModulePowerSet(info, true);
   UpdateDecimationConfig(channel);
   PerformanceBlockInit(info);

@@ -40,7 +40,7 @@ int CDSControllerTq8::TemporalFilterStart(std::uint64_t channel, std::uint32_t w
       withMotionHistory ? nullptr : flow_->CTFBufferMalloc(channel, filter.stride * height, filter.stride);
   if (!filter.reference) {
     if (LogsErrors()) FFW_ERROR("TF reference frame memory unavailable!");
-    return kCommandFailed;
+    return kFailed;
   }
   const int result = BuffersAnnounce(*noiseColorProc_, channel, filter, filter.reference, width, height, FE_RAW12);
   filter.state = sDSCTemporalFilter::RUNNING;

@@ -274,7 +274,7 @@ int CDSControllerTq8::SecondaryStatPipeConfig(sDSCChannelInfo& info) {
   if (!info.statistics.secondaryFocusInFlow) return flow_->BindFEStatSecondary(channel, false, false);
 
   CFEStat* borrowed = Extension(Partner(info)).statistics;
-  if (!borrowed) return kCommandFailed;  // The partner is not set up.
+  if (!borrowed) return kFailed;  // The partner is not set up.
   flow_->BindFEStatSecondary(channel, true, info.statistics.secondaryFocus);
   FEStatPipeInit(channel, info.configuration.selected, borrowed);
   StatWindowsSet(channel, borrowed);

@@ -219,7 +219,7 @@ int CDSControllerTq8::ProcessZoomCommand(CHostCommand& command, bool reconfigure
   const std::uint16_t factor[2] = {wanted,
                                    wanted > ratio ? Saturate<std::uint16_t>(Quotient(wanted * k1x, ratio)) : kZoom1x};
   const std::uint32_t active = factor[1] > kZoom1x;
-  if (!IsSetUp(0) || !IsSetUp(1)) return kCommandFailed;
+  if (!IsSetUp(0) || !IsSetUp(1)) return kFailed;
   sDSCCrops crops;
   MapZoomFactor(active, std::max(factor[active], kZoom1x), reconfigure, &crops);
   for (std::uint32_t i = 0; i < 2; ++i)
@@ -251,19 +251,19 @@ int CDSControllerTq8::ChannelZoom(sDSCChannelInfo& info, std::uint16_t factor, b
 int CDSControllerTq8::ProcessMulitCamZoomCommand(CHostCommand& command, const bool* reconfigure) {
   enum { kRear, kThirdRear, kFront, kGroups };
   auto request = command.Read<sCIspCmdMultiCamZoom>();
-  if (request.count > sCIspCmdMultiCamZoom::kEntries) return kCommandFailed;
+  if (request.count > sCIspCmdMultiCamZoom::kEntries) return kFailed;
 
   const bool thirdRearApart = BootArgOrZero(kBootArgZoomGroups) >> 1 & 1;
   sSyncGroupZoomFactor groups[kGroups];
   for (std::uint32_t i = 0; i < request.count; ++i) {
     sCIspCmdMultiCamZoom::Entry& entry = request.entry[i];
-    if (!IsSetUp(entry.channel)) return kCommandFailed;
+    if (!IsSetUp(entry.channel)) return kFailed;
     for (std::uint16_t* factor : {&entry.backEndScaler, &entry.auxiliary, &entry.ycc})
       *factor = std::max(*factor, kZoom1x);
     const bool isFront = IsInFrontPair(entry.channel);
     const bool isApart = entry.channel == kSuperWideChannel && thirdRearApart;
     sSyncGroupZoomFactor& group = groups[isFront ? kFront : isApart ? kThirdRear : kRear];
-    if (group.count == sSyncGroupZoomFactor::kChannels) return kCommandFailed;
+    if (group.count == sSyncGroupZoomFactor::kChannels) return kFailed;
     group.channel[group.count] = entry.channel;
     std::ranges::copy(std::initializer_list{entry.backEndScaler, entry.auxiliary, entry.ycc},
                       group.factor[group.count]);

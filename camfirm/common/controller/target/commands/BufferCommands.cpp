@@ -135,7 +135,7 @@ struct CDSControllerBase::BufferHandlers {
 
   static int MetaDataEnable(Controller& c, CmdContext& command) {
     auto record = command.Read<sCIspCmdChMetaDataEnable>();
-    if (record.section >= kHostMetaSectionCount) return kCommandFailed;
+    if (record.section >= kHostMetaSectionCount) return kFailed;
     const sDSCChannelInfo& info = command.info;
     const auto section = static_cast<eCISPMetaDataField>(record.section);
     const bool on = record.on != 0;

@@ -94,7 +94,7 @@ struct Stability {
 
 int ManualExposureApply(const sDSCChannelInfo& info, sCIspCmdChAEIntegrationGainSet manual) {
   if (const int result = info.flow.streaming ? manual.FitTo(info) : 0) return result;
-  if (info.exposure.Runs()) return kCommandFailed;
+  if (info.exposure.Runs()) return kFailed;
   if (info.exposure.enabled && info.flow.streaming)
     return info.ae->ManualExposureGainSet(info.channel, manual.exposureUs, manual.analogGain, manual.ispGain,
                                           manual.sensorDigitalGain, manual.frameRate, manual.tag, kApplyNow);
@@ -152,9 +152,9 @@ struct CDSControllerBase::ExposureModeHandlers {
     if (!MeasuresFlash(controller, info)) {
       if (controller.LogsErrors())
         FFW_ERROR("CH = 0x%x: nothing would measure the flash\n", static_cast<int>(info.channel));
-      return kCommandFailed;
+      return kFailed;
     }
-    if (!controller.IsExposureFree(info, AE_SEQUENCE_FLASH)) return kCommandFailed;
+    if (!controller.IsExposureFree(info, AE_SEQUENCE_FLASH)) return kFailed;
     const auto record = command.Read<sCIspCmdChAEStrobeParamSet>();
     const sCICFlashParam flash = {
         .multiChannel = command.IsMultiChannel(),
@@ -191,7 +191,7 @@ struct CDSControllerBase::ExposureModeHandlers {
       controller.Channel(master).exposure.bracketingMode = record.mode;
     const bool isValid = IsOisMode(controller, record.oisMode, kLastBracketOisMode);
     if (isValid) exposure.oisBracketingMode = record.oisMode;
-    return Traced(controller, command, isValid ? 0 : kCommandFailed,
+    return Traced(controller, command, isValid ? 0 : kFailed,
                   "[%s] CH = 0x%x   AE Bracketing Mode %d, WexolMode %d %s\n", exposure.bracketingMode,
                   exposure.oisBracketingMode);
   }
@@ -226,7 +226,7 @@ struct CDSControllerBase::ExposureModeHandlers {
 
   template <uint32_t property>
   static int ExposureRatioUpdate(Controller&, CmdContext& command) {
-    return command.info.toneCurve ? command.info.toneCurve->PropertyWrite(property, 1, kForEver) : kCommandFailed;
+    return command.info.toneCurve ? command.info.toneCurve->PropertyWrite(property, 1, kForEver) : kFailed;
   }
 
   static int IntegrationGainSet(Controller& controller, CmdContext& command) {
@@ -263,12 +263,12 @@ struct CDSControllerBase::ExposureModeHandlers {
     };
     constexpr char kTrace[] = "[%s] CH = 0x%x AE ExpGainTable Set type %u, count %u, %d, %s\n";
     if (record.type >= kHostTableTypes)
-      return trace(kCommandFailed, "[%s] CH = 0x%x AE ExpGainTable Set invalid type %u, count %u, %d, %s\n");
+      return trace(kFailed, "[%s] CH = 0x%x AE ExpGainTable Set invalid type %u, count %u, %d, %s\n");
     const uint16_t count = record.source == kTableFromHost ? record.count : 0;
     const bool needsEntries = record.source == kTableFromHost || (record.source != 0 && record.type != AE_TABLE_CUSTOM);
     if (record.count > kTableEntriesMax || !command.Holds(kTableHead + count * sizeof record.entries[0]) ||
         (needsEntries && count == 0))
-      return trace(kCommandFailed, kTrace);
+      return trace(kFailed, kTrace);
 
     const auto channel = static_cast<unsigned>(info.channel);
     sCAEExpGainEntry entries[kTableEntriesMax];
@@ -299,7 +299,7 @@ struct CDSControllerBase::ExposureModeHandlers {
   static int TableGet(Controller& controller, CmdContext& command) {
     auto record = command.Read<sCIspCmdChAEIntegrationTable>();
     sCAEExpGainEntry entries[kTableEntriesMax];
-    int result = kCommandFailed;
+    int result = kFailed;
     if (record.type < AE_TABLES) {
       result = command.info.ae->ExpGainTableGet(command.info.channel, static_cast<eCAETableType>(record.type),
                                                 &record.count, entries, &record.source);

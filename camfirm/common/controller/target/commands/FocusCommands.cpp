@@ -58,7 +58,7 @@ struct CDSControllerBase::FocusHandlers {
   template <typename Params, int (CAFBase::*get)(std::uint64_t, Params*)>
   static int ParamsGet(Controller&, CmdContext& command) {
     Params params;
-    if ((command.info.af->*get)(command.info.channel, &params) != 0) return kCommandFailed;
+    if ((command.info.af->*get)(command.info.channel, &params) != 0) return kFailed;
     command.SetValue<Params>(params);
     return 0;
   }
@@ -79,7 +79,7 @@ struct CDSControllerBase::FocusHandlers {
     sAFSearchPos list = {positions, 0};
     const int result = command.info.af->SearchPositionGet(command.info.channel, &list);
     auto* reply = static_cast<std::uint8_t*>(command.At(kListStart, list.count));
-    if (!reply) return kCommandFailed;
+    if (!reply) return kFailed;
     command.SetValue<std::uint32_t>(list.count);
     std::copy_n(positions, list.count, reply);
     return result;
@@ -87,7 +87,7 @@ struct CDSControllerBase::FocusHandlers {
   static int SearchPositionSet(Controller&, CmdContext& command) {
     if (IsLocked(command.info)) return 0;
     const auto count = command.Value<std::uint32_t>();
-    if (count == 0 || count > kSearchPositionsMax || !command.Holds(kListStart + count)) return kCommandFailed;
+    if (count == 0 || count > kSearchPositionsMax || !command.Holds(kListStart + count)) return kFailed;
     const sAFSearchPos list = {static_cast<std::uint8_t*>(command.At(kListStart, count)),
                                static_cast<std::uint16_t>(count)};
     return command.info.af->SearchPositionSet(command.info.channel, &list, kApplyNow);
@@ -173,7 +173,7 @@ struct CDSControllerBase::FocusHandlers {
       sFocusPixelsControl request;
     };
     const sFocusPixelsControl request = command.Read<Record>().request;
-    return c.pdaf_ ? c.pdaf_->control(command.info.channel, request.control, request.data) : kCommandFailed;
+    return c.pdaf_ ? c.pdaf_->control(command.info.channel, request.control, request.data) : kFailed;
   }
 
   // The host tells that the scene has changed. Without phase detection that starts a search at once.

@@ -45,7 +45,7 @@ struct CDSControllerBase::GeometryHandlers {
   using Controller = CDSControllerBase;
 
   static int OdometrySuspend(Controller& c, CmdContext& command) {
-    if (!c.algoControl_) return kCommandFailed;
+    if (!c.algoControl_) return kFailed;
     const std::uint64_t channel = command.info.channel;
     const auto suspend = command.Value<std::uint32_t>();
     c.algoControl_->VIOEnable(channel, !suspend);
@@ -112,7 +112,7 @@ struct CDSControllerBase::GeometryHandlers {
     if (firstA == 0 || firstB == 0) {
       if (c.LogsErrors())
         FFW_ERROR("error CIC_CMD_DISTORTION_DATA_GET ch %zu %d %d", command.info.channel, firstA, firstB);
-      return kCommandFailed;
+      return kFailed;
     }
     if (std::ranges::count(kTracedFormats, command.Get<std::uint32_t>(kBlockC)))
       BlockTrace(c, command, kBlockA, kBlocksBytes);
@@ -135,10 +135,10 @@ struct CDSControllerBase::GeometryHandlers {
   static int PlatformInfoGet(Controller& c, CmdContext& command) {
     switch (command.Value<ePlatformInfo>()) {
       case kProjectorTemperatures:
-        if (!command.Holds(kPlatformInfo + sizeof(dsc::ProjectorTemperatures))) return kCommandFailed;
+        if (!command.Holds(kPlatformInfo + sizeof(dsc::ProjectorTemperatures))) return kFailed;
         return dsc::ProjectorTemperaturesReply(c, command, kPlatformInfo);
       case kPowerSupply:
-        return command.Holds(kPlatformInfo + sizeof(PowerSupplyReply)) ? PowerSupplyGet(command) : kCommandFailed;
+        return command.Holds(kPlatformInfo + sizeof(PowerSupplyReply)) ? PowerSupplyGet(command) : kFailed;
     }
     return 0;
   }

@@ -86,7 +86,7 @@ struct CDSControllerBase::KnobHandlers {
 
   static int BracketTuningSet(Controller& c, CmdContext& command) {
     const auto tuning = command.Value<sCIspBracketingTuningInfo>();
-    if (tuning.count > tuning.entries.size()) return kCommandFailed;
+    if (tuning.count > tuning.entries.size()) return kFailed;
     c.Print("PreBracketing buffer pool type %u bracketCount %u\n", tuning.poolType, tuning.count);
     for (std::uint32_t i = 0; i < tuning.count; ++i) BracketTuningPrint(c, tuning.entries[i]);
     c.frameHistory_->BracketingTuningSet(command.info.channel, &tuning);

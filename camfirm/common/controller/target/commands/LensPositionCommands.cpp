@@ -70,7 +70,7 @@ struct CDSControllerBase::LensPositionHandlers {
       result = info.capture->FocusPositionSet(info.channel, move.requestId, move.position, kApplyNow);
       if (c.lensController_) result |= c.lensController_->FocusPositionSet(info.channel, move.requestId, move.position);
     } else {
-      if (!info.af) return kCommandFailed;
+      if (!info.af) return kFailed;
       c.FocusMultiCamSet(info, command);
       result = info.af->ManualPositionSet(info.channel, move.requestId, move.position, kApplyNow);
     }
@@ -161,11 +161,11 @@ struct CDSControllerBase::LensPositionHandlers {
   }
 
   static int RingingControlSet(Controller& c, CmdContext& command) {
-    if (!c.lensController_) return kCommandFailed;
+    if (!c.lensController_) return kFailed;
     return c.lensController_->EnableAFRingingControlSet(command.info.channel, command.Value<std::uint8_t>());
   }
   static int RingingControlGet(Controller& c, CmdContext& command) {
-    if (!c.lensController_) return kCommandFailed;
+    if (!c.lensController_) return kFailed;
     std::uint8_t on = 0;
     const int result = c.lensController_->EnableAFRingingControlGet(command.info.channel, &on);
     command.SetValue<std::uint8_t>(on);

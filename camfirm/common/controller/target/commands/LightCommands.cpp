@@ -145,14 +145,14 @@ struct CDSControllerBase::LightHandlers {
   static int ColorTableSet(Controller&, CmdContext& command) {
     const auto [minCCT, maxCCT, entries] = command.Value<ColorTableHead>();
     const void* table = command.At(kPayloadOf<ColorTableHead>, entries * sizeof(strobe::ColorEntry));
-    if (!table) return kCommandFailed;
+    if (!table) return kFailed;
     return command.info.capture->LEDColorConfigParamsSet(command.info.channel, minCCT, maxCCT, entries, table);
   }
 
   static int LumaTableSet(Controller&, CmdContext& command) {
     const auto [warmFactor, entries] = command.Value<LumaTableHead>();
     const void* table = command.At(kPayloadOf<LumaTableHead>, entries * sizeof(strobe::LumaEntry));
-    if (!table) return kCommandFailed;
+    if (!table) return kFailed;
     return command.info.capture->LEDLumaConfigParamsSet(command.info.channel, warmFactor, entries, table);
   }
 
@@ -162,14 +162,14 @@ struct CDSControllerBase::LightHandlers {
 
   static int DynamicVoltageEnable(Controller& c, CmdContext& command) {
     const auto enable = command.Value<std::uint8_t>();
-    const int result = c.lensController_ ? c.lensController_->DynamicVoltageEnable(enable != 0) : kCommandFailed;
+    const int result = c.lensController_ ? c.lensController_->DynamicVoltageEnable(enable != 0) : kFailed;
     c.Print("[%s]  Enable Dynamic Voltage to [%d] %s\n", c.Name(), enable, ResultText(result));
     return result;
   }
 
   static int DynamicVoltageMarginSet(Controller& c, CmdContext& command) {
     const auto margin = command.Value<std::int16_t>();
-    const int result = c.lensController_ ? c.lensController_->DynamicVoltageMarginSet(margin) : kCommandFailed;
+    const int result = c.lensController_ ? c.lensController_->DynamicVoltageMarginSet(margin) : kFailed;
     c.Print("[%s]  Set Dynamic Voltage Margin to  [%f] %s\n", c.Name(), FixedToFloat<8>(margin), ResultText(result));
     return result;
   }

@@ -144,9 +144,9 @@ struct CDSControllerBase::LinkHandlers {
     if (controller.switches_.traceI2C)
       controller.Print("[%s] CH = 0x%x I2C read addr %#x subAddr %#x subAddrLen %u dataLen %u\n", controller.Name(),
                        number, record.device, record.subAddress, record.subAddressBytes, record.dataBytes);
-    if (!BusExists(controller, number) || !record.LengthsFit()) return kCommandFailed;
+    if (!BusExists(controller, number) || !record.LengthsFit()) return kFailed;
     CSMBusController* const bus = BusOrLog(number);
-    if (!bus) return kCommandFailed;
+    if (!bus) return kFailed;
 
     uint8_t data[sizeof record.data] = {};
     const int result = bus->Read(record.device, BusBytes(record.subAddress, record.subAddressBytes).bytes,
@@ -164,17 +164,17 @@ struct CDSControllerBase::LinkHandlers {
       controller.Print("[%s] CH = 0x%x I2C write addr %#x subAddr %#x subAddrLen %u data %#x dataLen %u\n",
                        controller.Name(), number, record.device, record.subAddress, record.subAddressBytes, record.data,
                        record.dataBytes);
-    if (!BusExists(controller, number) || !record.LengthsFit()) return kCommandFailed;
+    if (!BusExists(controller, number) || !record.LengthsFit()) return kFailed;
     if (number < controller.channels_ && command.info.capture) {
       bool allowed = false;
       command.info.capture->DevAccessAllowed(number, record.device, &allowed);
       if (!allowed) {
         CLogger::Print("I2C access to (%lu %02x) don't allowed", static_cast<unsigned long>(number), record.device);
-        return kCommandFailed;
+        return kFailed;
       }
     }
     CSMBusController* const bus = BusOrLog(number);
-    if (!bus) return kCommandFailed;
+    if (!bus) return kFailed;
     return bus->Write(record.device, BusBytes(record.subAddress, record.subAddressBytes).bytes, record.subAddressBytes,
                       BusBytes(record.data, record.dataBytes).bytes, record.dataBytes, kBusTimeout);
   }
@@ -271,8 +271,7 @@ struct CDSControllerBase::LinkHandlers {
     const bool isExplicit = record.head.index == kExplicitList;
     if (!isExplicit) record.head.count = 0;
     const uint32_t count = record.head.count;
-    if (count > std::size(record.values) || !command.Holds(sizeof record.head + count * sizeof *values))
-      return kCommandFailed;
+    if (count > std::size(record.values) || !command.Holds(sizeof record.head + count * sizeof *values)) return kFailed;
 
     const int result = command.info.capture->SensorCurrentAgileFreqArraySet(command.info.channel, &record.head);
     if (!isExplicit)
@@ -287,7 +286,7 @@ struct CDSControllerBase::LinkHandlers {
 
   static int ErrorCountGet(Controller& controller, CmdContext& command) {
     const auto source = command.Value<uint16_t>();
-    if (source > CIC_ERROR_STROBE) return kCommandFailed;
+    if (source > CIC_ERROR_STROBE) return kFailed;
     uint32_t count = 0;
     const int result = command.info.capture->ErrorCountGet(command.info.channel, eCICErrorSource{source}, &count);
     command.Set<uint32_t>(kAnswer, count);
@@ -316,11 +315,11 @@ struct CDSControllerBase::LinkHandlers {
   static int ReceiverTuningSet(Controller&, CmdContext& command) {
     const auto count = command.Value<uint32_t>();
     const auto* const values = static_cast<const uint32_t*>(command.At(kAnswer, count * sizeof(uint32_t)));
-    return values && LinkReceiver() ? LinkReceiver()->ReceiverTuningSet(values, count) : kCommandFailed;
+    return values && LinkReceiver() ? LinkReceiver()->ReceiverTuningSet(values, count) : kFailed;
   }
 
   static int Equalize(Controller&, CmdContext& command) {
-    if (!LinkReceiver()) return kCommandFailed;
+    if (!LinkReceiver()) return kFailed;
     const auto record = command.Read<sCIspCmdChLpdpEqualization>();
     const auto& [a, b, c, d, e] = record.settings;
     LinkReceiver()->PHYAdaptiveEqualization(record.mode, a, b, c, d, e, record.dfeMode);
@@ -328,7 +327,7 @@ struct CDSControllerBase::LinkHandlers {
   }
 
   static int CoefficientsGet(Controller&, CmdContext& command) {
-    if (!LinkReceiver()) return kCommandFailed;
+    if (!LinkReceiver()) return kFailed;
     EqualizerCoefficients answer = {};
     auto& taps = answer.taps;
     LinkReceiver()->GetAdaptiveEqualizationCoefficients(taps[0].lanes, taps[1].lanes, taps[2].lanes, taps[3].lanes,

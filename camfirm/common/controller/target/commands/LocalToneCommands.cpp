@@ -44,7 +44,7 @@ struct CDSControllerBase::LocalToneHandlers {
 
   template <int (*handler)(Controller&, CmdContext&)>
   static int IfPresent(Controller& c, CmdContext& command) {
-    return command.info.ltm && command.info.toneCurve ? handler(c, command) : kCommandFailed;
+    return command.info.ltm && command.info.toneCurve ? handler(c, command) : kFailed;
   }
 };
 

@@ -18,7 +18,7 @@ struct sCIspCmdChAEIntegrationGainSet {
     const std::uint32_t highestRate = (configuration.maxFrameRate + 128u) & 0xff00;
     const bool fits = frameRate <= highestRate && frameRate >= configuration.minFrameRate &&
                       exposureUs <= dsc::FramePeriodUs(frameRate);
-    if (frameRate != 0 && !fits) return kCommandFailed;
+    if (frameRate != 0 && !fits) return kFailed;
     exposureUs = std::min(exposureUs, dsc::FramePeriodUs(configuration.minFrameRate));
     return 0;
   }

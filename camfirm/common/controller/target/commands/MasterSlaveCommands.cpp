@@ -50,7 +50,7 @@ struct CDSControllerBase::MasterSlaveHandlers {
   static int SlavesMaxSet(Controller& c, CmdContext& command) {
     const auto most = command.Value<std::uint16_t>();
     const auto count = ForGroup(c, command, [&](sDSCMultiCam& multiCam) { multiCam.maxActiveSlaves = most; });
-    if (!count) return kCommandFailed;
+    if (!count) return kFailed;
     c.Print("[%s] CH = 0x%zx MultiCam Slave Property: maxNumActiveSlaveCams %d totalChInGroup %d\n", c.Name(),
             command.info.channel, most, *count);
     return 0;
@@ -62,7 +62,7 @@ struct CDSControllerBase::MasterSlaveHandlers {
       command.info.multiCam.maxFrameHistoriesSet = true;
       multiCam.maxFrameHistories = most + 1;  // the master's
     });
-    if (!count) return kCommandFailed;
+    if (!count) return kFailed;
     c.Print("[%s] CH = 0x%zx MultiCam Quorlith Property: maxNumActiveQuorliths %d totalChInGroup %d\n", c.Name(),
             command.info.channel, most, *count);
     return 0;
@@ -105,7 +105,7 @@ struct CDSControllerBase::MasterSlaveHandlers {
     const auto record = command.Read<ParamsRecord>();
     int result = 0;
     if (command.IsMultiChannel())
-      result = NamesChannels(c, command, record) ? RolesSet(c, command.info, record) : kCommandFailed;
+      result = NamesChannels(c, command, record) ? RolesSet(c, command.info, record) : kFailed;
     c.Print("[%s] CH = 0x%zx previewMaster %d statsMasterMode %d statsMasterCh %d totalSlave %d\n", c.Name(),
             command.info.channel, record.master.masterChannel, record.master.statsMasterMode,
             record.master.statsMasterChannel, record.slaveCount);

@@ -34,7 +34,7 @@ struct CDSControllerBase::ModeHandlers {
 
   static int SetFileLoad(Controller& c, CmdContext& command) {
     const auto [address, size] = command.Value<sTwoWords>();
-    if (!InSharedWindow(address, size)) return kCommandFailed;
+    if (!InSharedWindow(address, size)) return kFailed;
     auto* file = reinterpret_cast<std::uint8_t*>(BSP_SHARED_CACHED_VIRTUAL_VP(address));
     auto* shared = reinterpret_cast<void*>(std::uintptr_t{address});
     const CWired wired(shared, size);
@@ -103,8 +103,7 @@ struct CDSControllerBase::ModeHandlers {
   static int SyncSet(Controller& c, CmdContext& command) {
     sDSCChannelInfo& info = command.info;
     const auto mode = command.Value<std::uint32_t>();
-    if (mode == kMaster && c.session_.enabled && c.session_.group[info.channel] >= sDSCSession::kGroups)
-      return kCommandFailed;
+    if (mode == kMaster && c.session_.enabled && c.session_.group[info.channel] >= sDSCSession::kGroups) return kFailed;
     const bool joins = mode == kMaster || mode == kSlave;
     const int result = joins                   ? SyncJoin(c, info, mode == kMaster)
                        : mode <= kSensorMaster ? SyncLeave(c, info, mode)
@@ -117,7 +116,7 @@ struct CDSControllerBase::ModeHandlers {
     sDSCChannelInfo& info = command.info;
     CSystemConfigurator& system = *CSystemConfigurator::instance;
     const auto master = command.Value<std::uint32_t>();
-    if (master >= c.channels_) return kCommandFailed;
+    if (master >= c.channels_) return kFailed;
     const int result = info.capture->PropertyWrite(info.channel, PAIR_PROPERTY_REFERENCE, master);
     system.MasterChannelSet(info.channel, master);
     system.Master3AChannelSet(info.channel, system.StatsMasterModeGet() ? system.StatsMasterGet() : master);

@@ -74,7 +74,7 @@ std::optional<Data> SizedData(const CmdContext& command) {
 int ReceiverTune(Data data) {
   uint32_t values[255];
   CLPDP* const receiver = CSystemConfigurator::instance ? CSystemConfigurator::instance->LPDPInstanceGet() : nullptr;
-  if (!receiver || data.size() > std::size(values)) return kCommandFailed;
+  if (!receiver || data.size() > std::size(values)) return kFailed;
   std::ranges::copy(data, values);
   return receiver->ReceiverTuningSet(values, static_cast<uint32_t>(data.size()));
 }
@@ -87,7 +87,7 @@ struct CDSControllerBase::ModuleCalHandlers {
   static int IsoSet(Controller&, CmdContext& command) {
     const auto record = command.Read<sCIspCmdChISOParams>();
     auto& table = command.info.configuration.iso;
-    if (record.gainStep >= std::size(table)) return kCommandFailed;
+    if (record.gainStep >= std::size(table)) return kFailed;
     std::ranges::copy(record.iso, table[record.gainStep]);
     return command.info.capture->ISOChareterizationSet(command.info.channel, static_cast<uint8_t>(record.gainStep),
                                                        record.iso[0], record.iso[1]);
@@ -96,7 +96,7 @@ struct CDSControllerBase::ModuleCalHandlers {
   static int IsoGet(Controller&, CmdContext& command) {
     auto record = command.Read<sCIspCmdChISOParams>();
     const auto& table = command.info.configuration.iso;
-    if (record.gainStep >= std::size(table)) return kCommandFailed;
+    if (record.gainStep >= std::size(table)) return kFailed;
     std::ranges::copy(table[record.gainStep], record.iso);
     command.Write(record);
     return 0;
@@ -104,7 +104,7 @@ struct CDSControllerBase::ModuleCalHandlers {
 
   static int AlignmentSet(Controller&, CmdContext& command) {
     const auto data = SizedData(command);
-    if (!data) return kCommandFailed;
+    if (!data) return kFailed;
     return command.info.capture->CameraAlignmentCalSet(command.info.channel, data->data(), data->size());
   }
 
@@ -113,24 +113,24 @@ struct CDSControllerBase::ModuleCalHandlers {
   }
 
   static int Recalibrate(Controller& controller, std::uint64_t channel, Data data) {
-    if (!controller.lensController_) return kCommandFailed;
+    if (!controller.lensController_) return kFailed;
     return controller.lensController_->ApsReCalSet(channel, data.data(), static_cast<uint32_t>(data.size()));
   }
 
   static int RecalibrationSet(Controller& controller, CmdContext& command) {
     const auto data = SizedData(command);
-    if (!data) return kCommandFailed;
+    if (!data) return kFailed;
     const CModulePower power(command.info.channel, {RAIL_SENSOR, RAIL_FOCUS});
     return Recalibrate(controller, command.info.channel, *data);
   }
 
   static int ProjectorCurrentSet(Controller& controller, CmdContext& command, Data data) {
-    if (data.empty() || !command.Holds(kKeyData + sizeof(ProjectorCurrentKey))) return kCommandFailed;
+    if (data.empty() || !command.Holds(kKeyData + sizeof(ProjectorCurrentKey))) return kFailed;
     const auto key = command.Get<ProjectorCurrentKey>(kKeyData);
     const auto check = static_cast<uint8_t>(-std::accumulate(data.begin(), data.end() - 1, 0u));
     if (key.check != check || key.version != ProjectorCurrentKey::kVersion) {
       CLogger::Print("SysCfgKey corrupted. %x %x %x\n", check, key.check, key.version);
-      return kCommandFailed;
+      return kFailed;
     }
     const uint32_t currents[5] = {0, 0, key.current};
     const int result = command.info.capture->ProjectorCalCurrentSet(command.info.channel, currents);
@@ -143,7 +143,7 @@ struct CDSControllerBase::ModuleCalHandlers {
     const std::uint64_t channel = command.info.channel;
     controller.Print("Data Type %x, ch %d, size %d\n", key.type, static_cast<int>(channel), key.size);
     const auto data = DataAt(command, kKeyData, key.size);
-    if (!data) return kCommandFailed;
+    if (!data) return kFailed;
 
     CICBase& capture = *command.info.capture;
     switch (key.type) {
@@ -156,7 +156,7 @@ struct CDSControllerBase::ModuleCalHandlers {
       case SYSCFG_RECEIVER_TUNING:
         return ReceiverTune(*data);
       case SYSCFG_OIS_EXTENDED_STROKE:
-        if (!command.Holds(kKeyData + sizeof(uint32_t))) return kCommandFailed;
+        if (!command.Holds(kKeyData + sizeof(uint32_t))) return kFailed;
         return capture.CameraOisVideoExtendedStroke(channel, command.Get<uint32_t>(kKeyData) != 0);
       case SYSCFG_PROJECTOR_SERIAL:
         return Traced(controller, command, capture.ProjectorSerialNumSet(channel, 0, data->data(), key.size),
@@ -165,7 +165,7 @@ struct CDSControllerBase::ModuleCalHandlers {
         return capture.LEDPerModuleCalibDataSet(channel, data->data(), key.size);
     }
     if (controller.LogsErrors()) FFW_ERROR("[%s]: UNKNOWN SysCfgKey %d\n", controller.Name(), key.type);
-    return kCommandFailed;
+    return kFailed;
   }
 };
 

@@ -78,10 +78,10 @@ struct CDSControllerBase::PositionSensorHandlers {
   static int RunModeSet(Controller& c, CmdContext& command) {
     const sDSCModule& module = command.info.module;
     const auto mode = command.Value<std::uint32_t>();
-    if (!module.apsFull && !module.apsReduced) return kCommandFailed;
+    if (!module.apsFull && !module.apsReduced) return kFailed;
     if (mode >= kRunModes || (!module.apsFull && !(kModesWithoutSensor >> mode & 1))) {
       if (c.LogsErrors()) FFW_ERROR("Invalid APS mode  0x%08x\n", mode);
-      return kCommandFailed;
+      return kFailed;
     }
     if (!c.lensController_) return 0;
     const int result = ModeSet<&CLensController::ApsRunModeSet>(c, command, mode);

@@ -82,9 +82,9 @@ struct CDSControllerBase::ReprocessHandlers {
     sDSCChannelInfo& info = command.info;
     const auto record = command.Read<sCIspCmdChRawFrameProcess>();
     CBufferRef metaData = HostBufferLink(c.dummyPool_, record.metaData), raw = HostBufferLink(c.dummyPool_, record.raw);
-    if (!metaData || !raw || !info.lsc) return kCommandFailed;
+    if (!metaData || !raw || !info.lsc) return kFailed;
     const auto* input = HostMetaDataOf(metaData).Get<sCIspMetaDataSharedInput>();
-    if (input && !record.raw.first.HoldsLines(input->rawHeight)) return kCommandFailed;
+    if (input && !record.raw.first.HoldsLines(input->rawHeight)) return kFailed;
     CBufferRef second, output;
     if (record.secondMetaData.address && record.secondMetaData.size)
       second = HostBufferLink(c.dummyPool_, record.secondMetaData);
@@ -93,7 +93,7 @@ struct CDSControllerBase::ReprocessHandlers {
     if (record.output.first.address) {
       const std::size_t planes = OutputFormatTake(info, HostMetaDataOf(metaData));
       output = HostBufferLink(c.dummyPool_, record.output, planes);
-      if (planes && (!output || !HasRoomFor(info.output[OUTPUT_MAIN], record.output))) return kCommandFailed;
+      if (planes && (!output || !HasRoomFor(info.output[OUTPUT_MAIN], record.output))) return kFailed;
     }
 
     c.RawReprocessConfigurationUpdate(info, HostMetaDataOf(metaData), false);
@@ -137,7 +137,7 @@ struct CDSControllerBase::ReprocessHandlers {
     if (record.source[0] == '\0') {
       raw = HostBufferLink(c.dummyPool_, record.raw);
       metaData = HostBufferLink(c.dummyPool_, record.metaData);
-      if (!raw || !metaData) return kCommandFailed;
+      if (!raw || !metaData) return kFailed;
     }
     c.switches_.visionRawResize = false;
     info.reprocess.mode = record.frames != 0 ? sDSCReprocess::kReplay : 0;  // Without frames the sensor is back.
@@ -166,7 +166,7 @@ struct CDSControllerBase::ReprocessHandlers {
 
   template <int (*handler)(Controller&, CmdContext&)>
   static int WithBackEnd(Controller& c, CmdContext& command) {
-    return c.algoControl_ ? handler(c, command) : kCommandFailed;
+    return c.algoControl_ ? handler(c, command) : kFailed;
   }
 };
 

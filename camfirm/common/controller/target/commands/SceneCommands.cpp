@@ -48,7 +48,7 @@ struct CDSControllerBase::SceneHandlers {
     const auto context = command.Value<std::uint16_t>();
     int result = 0;
     if (info.configuration.answer.contextSwitchMode == sCICConfigurationGet::kNoContextSwitch)
-      result = kCommandFailed;
+      result = kFailed;
     else if (info.reprocess.quadraMode == kQuadraFullResolution)
       info.configuration.context = ModeOf(context);
     else
@@ -70,7 +70,7 @@ struct CDSControllerBase::SceneHandlers {
     else if (context == kFullResolutionOn || context == kFullResolutionOff)
       info.capture->PropertyWrite(info.channel, IC_PROPERTY_FULL_RES_STILL, context == kFullResolutionOn);
     else
-      result = kCommandFailed;
+      result = kFailed;
     c.Print("[%s] CH = 0x%x   Context Switch Mode Set [%u]\n", c.Name(), command.ChannelWord(), context);
     return result;
   }
@@ -78,7 +78,7 @@ struct CDSControllerBase::SceneHandlers {
   static int NoiseModelSet(Controller&, CmdContext& command) {
     sDSCChannelInfo& info = command.info;
     const auto request = command.Value<NoiseModel>();
-    if (request.sensorMode >= std::size(info.configuration.noiseModel)) return kCommandFailed;
+    if (request.sensorMode >= std::size(info.configuration.noiseModel)) return kFailed;
     sSensorNoiseModel& model = info.configuration.noiseModel[request.sensorMode];
     model = {request.set, request.conversionGain, request.readNoiseHighGain, request.readNoiseUnitGain};
     return info.capture->SensorChareterizationSet(info.channel, static_cast<std::uint8_t>(request.sensorMode), &model);
@@ -86,7 +86,7 @@ struct CDSControllerBase::SceneHandlers {
 
   static int NoiseModelGet(Controller&, CmdContext& command) {
     const std::uint32_t mode = command.Value<NoiseModel>().sensorMode;
-    if (mode >= std::size(command.info.configuration.noiseModel)) return kCommandFailed;
+    if (mode >= std::size(command.info.configuration.noiseModel)) return kFailed;
     const sSensorNoiseModel& model = command.info.configuration.noiseModel[mode];
     command.SetValue<NoiseModel>(
         {mode, model.set, model.conversionGain, model.readNoiseUnitGain, model.readNoiseHighGain});
@@ -96,7 +96,7 @@ struct CDSControllerBase::SceneHandlers {
   static int TileWeightsSet(Controller&, CmdContext& command) {
     const auto grid = command.Value<TileWeights>();
     const void* weights = command.At(kPayloadOf<TileWeights>, std::size_t{grid.columns} * grid.rows);
-    if (!weights) return kCommandFailed;
+    if (!weights) return kFailed;
     return command.info.ae->TileWeightsSet(command.info.channel, grid.columns, grid.rows,
                                            static_cast<const std::uint8_t*>(weights), true);
   }

@@ -159,7 +159,7 @@ struct CDSControllerBase::SensorHandlers {
     const auto record = command.Read<sCIspCmdChSensorCustomSettings>();
     if (record.count > std::size(record.values) ||
         !command.Holds(offsetof(sCIspCmdChSensorCustomSettings, values) + record.count))
-      return kCommandFailed;
+      return kFailed;
     return command.info.capture->SensorCustomSettingsSet(command.info.channel, record.count, record.registers,
                                                          record.values);
   }
@@ -182,7 +182,7 @@ struct CDSControllerBase::SensorHandlers {
 
   static int ShadingGet(Controller&, CmdContext& command) {
     uint8_t* const table = ShadingTableRoom(command, kPayloadOf<uint8_t>);
-    if (!table) return kCommandFailed;
+    if (!table) return kFailed;
     uint8_t valid = 0;
     const int result =
         command.info.capture->SensorPerModuleLSCGet(command.info.channel, &valid, table, nullptr, nullptr);
@@ -193,7 +193,7 @@ struct CDSControllerBase::SensorHandlers {
   static int ShadingGridGet(Controller&, CmdContext& command) {
     auto record = command.Read<sCIspCmdChSensorLSCGridGet>();
     uint8_t* const table = ShadingTableRoom(command, sizeof record);
-    if (!table) return kCommandFailed;
+    if (!table) return kFailed;
     const int result =
         command.info.capture->SensorPerModuleLSCGet(command.info.channel, &record.valid, table, record.x, record.y);
     command.Write(record);
@@ -265,7 +265,7 @@ struct CDSControllerBase::SensorHandlers {
       return result;
     auto* const defects =
         static_cast<sCIspStaticDPCData*>(command.At(kDefectAnswer, count * sizeof(sCIspStaticDPCData)));
-    if (!defects) return kCommandFailed;
+    if (!defects) return kFailed;
     return info.capture->SensorDefectTableGet(info.channel, configuration, nullptr, &count, defects, false);
   }
 
@@ -276,7 +276,7 @@ struct CDSControllerBase::SensorHandlers {
     auto record = command.Read<Record>();
     const eKeyOperation operation = record.operation;
     if (operation > KEY_ALL_SET) return 0;
-    if (!command.Holds(kLengths[operation])) return kCommandFailed;
+    if (!command.Holds(kLengths[operation])) return kFailed;
     CICBase& capture = *command.info.capture;
     const std::uint64_t channel = command.info.channel;
 
@@ -293,7 +293,7 @@ struct CDSControllerBase::SensorHandlers {
     const bool withKey = operation != KEY_NONCE_SET;
     const bool withInput = operation == KEY_ALL_SET;
     uint32_t keyBytes = withKey ? record.keyBytes : 0;
-    if (keyBytes > sizeof record.key) return kCommandFailed;
+    if (keyBytes > sizeof record.key) return kFailed;
     const std::uint64_t nonce = operation == KEY_SET ? 0 : std::uint64_t{record.nonce[1]} << 32 | record.nonce[0];
     return capture.SensorPublicKey(channel, false, withKey ? record.key : nullptr, &keyBytes, nonce,
                                    withInput ? record.derivationInput : nullptr,

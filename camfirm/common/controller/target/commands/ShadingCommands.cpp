@@ -41,13 +41,13 @@ int ManualCCTSet(CLSC& filter, CmdContext& command) {
 
 int PolynomialSet(CLSC& filter, CmdContext& command) {
   const auto record = command.Read<sCIspCmdChALSPolynomial>();
-  if (!HoldsCoefficients(command, record)) return kCommandFailed;
+  if (!HoldsCoefficients(command, record)) return kFailed;
   return filter.ALSPolynomialTableSet(record.table, record.count, record.cct, record.coefficients, kApplyNow);
 }
 
 int PolynomialGet(CLSC& filter, CmdContext& command) {
   auto record = command.Read<sCIspCmdChALSPolynomial>();
-  if (record.table >= CAdaptiveLS::kReferences) return kCommandFailed;
+  if (record.table >= CAdaptiveLS::kReferences) return kFailed;
   const int result = filter.ALSPolynomialTableGet(record.table, &record.count, &record.cct, record.coefficients);
   command.Write(record);
   return result;
@@ -75,7 +75,7 @@ int ModulationSuspendSet(CLSC& filter, CmdContext& command) {
 
 template <int (*handler)(CLSC&, CmdContext&)>
 int ToFilter(CDSControllerBase&, CmdContext& command) {
-  return command.info.lsc ? handler(*command.info.lsc, command) : kCommandFailed;
+  return command.info.lsc ? handler(*command.info.lsc, command) : kFailed;
 }
 
 }  // namespace

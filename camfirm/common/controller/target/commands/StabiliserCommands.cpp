@@ -43,7 +43,7 @@ struct CDSControllerBase::StabiliserHandlers {
   static int RunModeSet(Controller& c, CmdContext& command) {
     const auto mode = command.Value<std::uint32_t>();
     if (mode >= kRunModes && c.LogsErrors()) FFW_ERROR("Invalid OIS mode  0x%08x\n", mode);
-    const int result = mode < kRunModes ? ModeSet<&CLensController::OisRunModeSet>(c, command, mode) : kCommandFailed;
+    const int result = mode < kRunModes ? ModeSet<&CLensController::OisRunModeSet>(c, command, mode) : kFailed;
     c.Print("[%s] CH = 0x%x  Set OIS run mode [%u] %s\n", c.Name(), command.ChannelWord(), mode, ResultText(result));
     return result;
   }
@@ -51,8 +51,7 @@ struct CDSControllerBase::StabiliserHandlers {
   static int BoostModeSet(Controller& c, CmdContext& command) {
     const auto mode = command.Value<std::uint32_t>();
     if (mode >= kBoostModes && c.LogsErrors()) FFW_ERROR("Invalid OIS boost mode  0x%08x\n", mode);
-    const int result =
-        mode < kBoostModes ? ModeSet<&CLensController::OisBoostModeSet>(c, command, mode) : kCommandFailed;
+    const int result = mode < kBoostModes ? ModeSet<&CLensController::OisBoostModeSet>(c, command, mode) : kFailed;
     c.Print("[%s] CH = 0x%x  Set OIS boost mode [%u] %s\n", c.Name(), command.ChannelWord(), mode, ResultText(result));
     return result;
   }

@@ -85,9 +85,9 @@ struct CDSControllerBase::StillHandlers {
 
   // A bracketing mode holds for one capture. Without an output, the host's buffer would come back unwritten.
   static int CaptureFromHistory(Controller& c, CmdContext& command) {
-    if (!command.info.output[OUTPUT_CAPTURE].configured && !command.info.ycc.configured) return kCommandFailed;
+    if (!command.info.output[OUTPUT_CAPTURE].configured && !command.info.ycc.configured) return kFailed;
     const auto record = command.Read<sCIspCmdChQuorlithCapture>();
-    if (record.frames > sQuorlithSnapShot::kFramesMax) return kCommandFailed;
+    if (record.frames > sQuorlithSnapShot::kFramesMax) return kFailed;
     const std::int32_t mode = std::exchange(command.info.exposure.bracketingMode, sDSCExposure::kNoBracketing);
     const sQuorlithSnapShot request =
         SnapShotOf(record, mode, mode == sDSCExposure::kNoBracketing ? 0 : sQuorlithSnapShot::kReplaceLtm);
@@ -137,7 +137,7 @@ struct CDSControllerBase::StillHandlers {
 
   template <int (*handler)(Controller&, CmdContext&)>
   static int ToHistory(Controller& c, CmdContext& command) {
-    return c.frameHistory_ ? handler(c, command) : kCommandFailed;
+    return c.frameHistory_ ? handler(c, command) : kFailed;
   }
 };
 

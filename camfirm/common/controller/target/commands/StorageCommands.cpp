@@ -36,7 +36,7 @@ int InfoGet(CDSControllerBase&, CmdContext& command) {
 
 int DataGet(CDSControllerBase& c, CmdContext& command) {
   auto record = command.Read<sCIspCmdChNVStorageData>();
-  if (!DeviceExists(c, record.device)) return kCommandFailed;
+  if (!DeviceExists(c, record.device)) return kFailed;
   record.bytes = std::min<std::uint32_t>(record.bytes, command.Length() - sizeof record);
   const int result = command.info.capture->DeviceNVMGet(
       command.info.channel, static_cast<eCICDevice>(CIC_DEVICE_STORAGE + record.device),
@@ -46,7 +46,7 @@ int DataGet(CDSControllerBase& c, CmdContext& command) {
 }
 
 int DataSet(CDSControllerBase& c, CmdContext& command) {
-  return DeviceExists(c, command.Value<std::uint32_t>()) ? 0 : kCommandFailed;
+  return DeviceExists(c, command.Value<std::uint32_t>()) ? 0 : kFailed;
 }
 
 }  // namespace

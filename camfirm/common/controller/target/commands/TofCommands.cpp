@@ -71,14 +71,14 @@ struct CDSControllerBase::TofHandlers {
   static int PreloadFrameSet(Controller&, CmdContext& command) {
     const auto bank = command.Value<sCIspTofBankCommandParams>();
     const auto frame = FrameOf(command);
-    if (!frame) return kCommandFailed;
+    if (!frame) return kFailed;
     return command.info.capture->TofPreloadFrameSet(command.info.channel, &bank, frame->Config());
   }
 
   static int FrameSet(Controller&, CmdContext& command) {
     const auto bank = command.Value<sCIspTofBankCommandParams>();
     const auto frame = FrameOf(command);
-    if (!frame) return kCommandFailed;
+    if (!frame) return kFailed;
     return command.info.capture->TofFrameSet(command.info.channel, &bank, frame->Config(),
                                              command.Get<std::uint32_t>(kFrameIdOffset));
   }
@@ -92,8 +92,8 @@ struct CDSControllerBase::TofHandlers {
   static int SequenceSet(Controller&, CmdContext& command) {
     using Record = sCIspCmdChTofFrameSequenceSet;
     const auto record = command.Read<Record>();
-    if (record.count > Record::kSequencesMax) return kCommandFailed;
-    if (!command.Holds(Record::kShortest + record.count * Record::kSequenceBytes)) return kCommandFailed;
+    if (record.count > Record::kSequencesMax) return kFailed;
+    if (!command.Holds(Record::kShortest + record.count * Record::kSequenceBytes)) return kFailed;
     return command.info.capture->TofFrameSequenceSet(command.info.channel,
                                                      reinterpret_cast<const sCIspTofFrameSequences*>(&record.count));
   }
@@ -104,7 +104,7 @@ struct CDSControllerBase::TofHandlers {
   }
 
   static int ProjectorComplianceGet(Controller&, CmdContext& command) {
-    if (!command.info.depthHistogram) return kCommandFailed;
+    if (!command.info.depthHistogram) return kFailed;
     auto compliance = command.Value<sCIspTofProjectorCompliance>();
     const int result = command.info.depthHistogram->TofProjectorComplianceGet(command.info.channel, &compliance);
     command.SetValue<sCIspTofProjectorCompliance>(compliance);

@@ -58,7 +58,7 @@ template <typename Entry>
 int ListSet(CmdContext& command, std::uint32_t count,
             int (CAWBVorte::*operation)(std::uint64_t, std::uint32_t, const Entry*)) {
   const void* entries = command.At(kListStart, count * sizeof(Entry));
-  if (!entries || reinterpret_cast<std::uintptr_t>(entries) % alignof(Entry) != 0) return kCommandFailed;
+  if (!entries || reinterpret_cast<std::uintptr_t>(entries) % alignof(Entry) != 0) return kFailed;
   return (command.info.awb->*operation)(command.info.channel, count, static_cast<const Entry*>(entries));
 }
 template <auto operation, typename Count = std::uint32_t>
@@ -143,7 +143,7 @@ struct CDSControllerBase::WhiteBalanceHandlers {
       return 0;
     }
     const std::size_t bytes = params.count * sizeof params.value[0];
-    if (bytes > sizeof params.value || !command.At(kListStart, bytes)) return kCommandFailed;
+    if (bytes > sizeof params.value || !command.At(kListStart, bytes)) return kFailed;
     std::memcpy(params.value, command.At(kListStart, bytes), bytes);
     return command.info.awb->BracketingParamsSet(command.info.channel, &params, kApplyNow);
   }

@@ -61,7 +61,7 @@ struct CDSControllerTq11::FaceIdHandlers {
     const bool isValid = session.mode < std::size(kModeNames);
     const int result =
         isValid ? info.ae->VUKStart(info.channel, session.mode, session.frameRate, session.retries, session.id)
-                : kCommandFailed;
+                : kFailed;
     if (c.faceNetwork_) c.faceNetwork_->PropertyWrite(info.channel, FD_PROPERTY_FLOW_TYPE, session.mode);
     if (c.attentionNetwork_) {
       c.attentionNetwork_->PropertyWrite(info.channel, ATTENTION_PROPERTY_SESSION_START, session.mode);

@@ -187,7 +187,7 @@ struct CDSControllerTq11::GeneralProcessHandlers {
 
   static int SessionStart(Controller& c, CmdContext& command) {
     auto [type, session] = command.Value<std::array<std::uint16_t, 2>>();
-    if (type > GENERAL_PROCESSING_STRIP_DUAL) return kCommandFailed;
+    if (type > GENERAL_PROCESSING_STRIP_DUAL) return kFailed;
     const int result = c.frameHistory_->GeneralProcessSessionStart(eGeneralProcessingType{type}, &session);
     command.SetValue<std::array<std::uint16_t, 2>>({type, session});
     if (result != 0) return result;
@@ -287,7 +287,7 @@ struct CDSControllerTq11::GeneralProcessHandlers {
     ProfileBegin();
     const std::uint16_t status = RequestPost(c, command);
     command.Set<std::uint16_t>(offsetof(Request, status), status);
-    return status ? kCommandFailed : 0;
+    return status ? kFailed : 0;
   }
 
   // Returns the request's status. After a failure the caller releases what has been linked.
@@ -339,7 +339,7 @@ struct CDSControllerTq11::GeneralProcessHandlers {
 
   template <int (*handler)(Controller&, CmdContext&)>
   static int WithBackEnd(Controller& c, CmdContext& command) {
-    return c.backEndExists_ && c.IsSetUp(command.info.channel) ? handler(c, command) : kCommandFailed;
+    return c.backEndExists_ && c.IsSetUp(command.info.channel) ? handler(c, command) : kFailed;
   }
 };
 

@@ -80,7 +80,7 @@ struct CDSControllerTq11::OdometryHandlers {
   static int ActionSet(Controller& c, CmdContext& command) {
     const auto [type, size] = command.Value<Action>();
     const void* config = command.At(kPayloadOf<Action>, size);
-    if (!config) return kCommandFailed;
+    if (!config) return kFailed;
     c.odometry_->SetConfig(command.info.channel, eCIspVioConfigType{type}, static_cast<const std::uint8_t*>(config),
                            size);
     c.Print("[%s] CH = 0x%zx Set VIO action config: type %d, config %p size %d\n", c.Name(), command.info.channel, type,

@@ -112,7 +112,7 @@ struct CDSControllerTq11::VisionHandlers {
   }
 
   static int DepthOutputConfigure(Controller& c, CmdContext& command) {
-    if (!c.depth_) return kCommandFailed;
+    if (!c.depth_) return kFailed;
     const auto config = command.Value<sPDEOutputConfig>();
     command.info.PoolConfigure(DepthPoolOf(config.output), config.stride, config.height);
     return c.depth_->OutputConfig(command.info.channel, &config);
@@ -120,7 +120,7 @@ struct CDSControllerTq11::VisionHandlers {
 
   template <auto operation>
   static int DepthCalibration(Controller& c, CmdContext& command) {
-    if (!c.depth_) return kCommandFailed;
+    if (!c.depth_) return kFailed;
     return (c.depth_->*operation)(command.info.channel, command.At(0, command.Length()), command.Length());
   }
 

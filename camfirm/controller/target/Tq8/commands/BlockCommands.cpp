@@ -53,7 +53,7 @@ struct CDSControllerTq8::BlockHandlers {
     if (id == kMultiBandBlock) return c.algoControl_->ComponentEnable(channel, algoctl::kPipeMBNR, on, true);
     if (id == kVisionPhasePixelBlock) {
       CVisionResize* vision = c.Extension(command.info).visionResize;
-      return vision ? vision->PDPEnable(on) : kCommandFailed;
+      return vision ? vision->PDPEnable(on) : kFailed;
     }
     if (c.LogsErrors()) FFW_ERROR("%s: Unsupported command request; CMD id = 0x%x", c.Name(), id);
     return 0;
@@ -76,7 +76,7 @@ struct CDSControllerTq8::BlockHandlers {
   template <int (*handler)(CDPCVorte&, const CmdContext&)>
   static int Defects(Controller& c, CmdContext& command) {
     CDPCVorte* filter = c.Extension(command.info).defectPixels;
-    return filter ? handler(*filter, command) : kCommandFailed;
+    return filter ? handler(*filter, command) : kFailed;
   }
 
   template <auto operation>

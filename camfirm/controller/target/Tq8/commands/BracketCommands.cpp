@@ -60,11 +60,11 @@ std::uint32_t ModeOf(const Variant& variant, const sDSCExposure& exposure) {
   return variant.mode == kChannelsMode ? exposure.BracketingMode() : variant.mode;
 }
 
-// Also refuses, with kCommandFailed, more brackets or windows than there is room for.
+// Also refuses, with kFailed, more brackets or windows than there is room for.
 std::optional<int> Refusal(CmdContext& command, std::uint32_t count, std::uint32_t windows = 0) {
   if (count == 0) command.Auxiliary(AUXILIARY_NOT_STREAMING);
   if (RefusesStopped(command) || count == 0) return 0;
-  if (count > kBrackets || windows > sDSCStatistics::kFocusWindows) return kCommandFailed;
+  if (count > kBrackets || windows > sDSCStatistics::kFocusWindows) return kFailed;
   return std::nullopt;
 }
 
@@ -78,7 +78,7 @@ struct CDSControllerTq8::BracketHandlers {
                    sAEBracketingParams& params, int& focusResult) {
     sDSCChannelInfo& info = command.info;
     focusResult = 0;
-    if (!controller.IsExposureFree(info, AE_SEQUENCE_BRACKETS)) return kCommandFailed;
+    if (!controller.IsExposureFree(info, AE_SEQUENCE_BRACKETS)) return kFailed;
     focusResult =
         controller.BracketingCaptureFocusHelper(info, {record.window, record.windows}, command.IsMultiChannel());
     info.exposure.BracketSequenceAdvance(true, record.fromHistory);

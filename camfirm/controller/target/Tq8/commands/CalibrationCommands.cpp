@@ -33,7 +33,7 @@ struct CDSControllerTq8::CalibrationHandlers {
   static int ShadingSet(CDSControllerTq8& c, CmdContext& command) {
     sDSCChannelInfo& info = command.info;
     const auto copy = CheckedCopy<sCIspCmdVorteChLSCConfigure>(command);
-    if (!copy || !info.lsc) return kCommandFailed;
+    if (!copy || !info.lsc) return kFailed;
     info.lsc->LSParamsFullImageSet(&copy->record);
     info.lensShading.configured = true;
     return c.bayerProc_->LsParamsFullImageSet(info.channel, &copy->record);
@@ -41,7 +41,7 @@ struct CDSControllerTq8::CalibrationHandlers {
 
   static int FlashShadingSet(CDSControllerTq8& c, CmdContext& command) {
     const auto copy = CheckedCopy<sCIspCmdVorteChFlashLSCConfigure>(command);
-    return copy ? c.bayerProc_->FlashLsParamsFullImageSet(command.info.channel, &copy->record) : kCommandFailed;
+    return copy ? c.bayerProc_->FlashLsParamsFullImageSet(command.info.channel, &copy->record) : kFailed;
   }
 };
 

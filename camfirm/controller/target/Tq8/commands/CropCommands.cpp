@@ -74,7 +74,7 @@ struct CDSControllerTq8::CropHandlers {
   }
 
   static int PreviewScalerSet(Controller& c, CmdContext& command) {
-    if (command.Value<std::uint8_t>() > CROP_YCC) return kCommandFailed;
+    if (command.Value<std::uint8_t>() > CROP_YCC) return kFailed;
     command.info.preview.scaler = command.Value<std::uint8_t>();
     return c.FDRecMappingReionSet(command.info);
   }
@@ -192,7 +192,7 @@ struct CDSControllerTq8::CropHandlers {
 
   static int FESSizeSet(Controller& c, CmdContext& command) {
     const auto size = command.Value<sRectSize>();
-    if (size.width > UINT16_MAX || size.height > UINT16_MAX) return kCommandFailed;
+    if (size.width > UINT16_MAX || size.height > UINT16_MAX) return kFailed;
     command.info.requestFrame.width = static_cast<std::uint16_t>(size.width);
     command.info.requestFrame.height = static_cast<std::uint16_t>(size.height);
     c.ComputeSinglePipelineMaxFESOutputSize(command.info.channel);
@@ -213,7 +213,7 @@ struct CDSControllerTq8::CropHandlers {
   // For the commands that reach the filters, which a channel has only once it is set up.
   template <int (*handler)(Controller&, CmdContext&)>
   static int IfSetUp(Controller& c, CmdContext& command) {
-    return c.IsSetUp(command.info.channel) ? handler(c, command) : kCommandFailed;
+    return c.IsSetUp(command.info.channel) ? handler(c, command) : kFailed;
   }
 };
 

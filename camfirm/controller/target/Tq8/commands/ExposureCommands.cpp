@@ -72,7 +72,7 @@ struct CDSControllerTq8::ExposureHandlers {
     sDSCChannelInfo& info = command.info;
     const auto record = command.Read<sCIspCmdVorteChAEWindowParam>();
     CFEStat* statistics = controller.Extension(info).statistics;
-    if (record.index >= kHostWindows || !statistics) return kCommandFailed;
+    if (record.index >= kHostWindows || !statistics) return kFailed;
     if (const int result = MeteringWindowValidate(record.rect)) {
       command.Auxiliary(AUXILIARY_WRONG_STATE);
       return result;
@@ -104,7 +104,7 @@ struct CDSControllerTq8::ExposureHandlers {
   static int WindowGet(Controller& controller, CmdContext& command) {
     auto record = command.Read<sCIspCmdVorteChAEWindowParam>();
     CFEStat* statistics = controller.Extension(command.info).statistics;
-    if (record.index >= kHostWindows || !statistics) return kCommandFailed;
+    if (record.index >= kHostWindows || !statistics) return kFailed;
     if (RefusesUnconfigured(command)) return 0;
     sBTRect pixels = {};
     const int result =
@@ -116,7 +116,7 @@ struct CDSControllerTq8::ExposureHandlers {
 
   static int ProjectorExposureApply(const Controller& controller, const CmdContext& command) {
     const sDSCChannelInfo& info = command.info;
-    if (info.exposure.Runs()) return kCommandFailed;
+    if (info.exposure.Runs()) return kFailed;
     auto [manual, setting] = command.Read<sCIspCmdChAEIntegrationGainProjectorSet>();
     controller.Print(
         "[%s] CH = 0x%x   Manual AE Projector  [EXP %d, GAIN 0x%x (AG: 0x%x, ISP: 0x%x DG: 0x%x), FRAMERATE %d, tag "
@@ -142,7 +142,7 @@ struct CDSControllerTq8::ExposureHandlers {
     const bool isValid = command.info.channel == kInfraredChannel && RepeatSequenceRead(record, sequence);
     if (!isValid) command.Auxiliary(AUXILIARY_NOT_STREAMING);
     const int result =
-        isValid ? command.info.ae->ProjectorRepeatParamsSet(kInfraredChannel, &sequence, kApplyNow) : kCommandFailed;
+        isValid ? command.info.ae->ProjectorRepeatParamsSet(kInfraredChannel, &sequence, kApplyNow) : kFailed;
     Traced(controller, command, result, "[%s] CH = 0x%x  Projector repeat sequence %s, [#%d] with %u flood, %s\n",
            record.count != 0 ? "set" : "clear", record.count, sequence.floodCount);
     for (int i = 0; result == 0 && i < sequence.count; ++i)

@@ -64,7 +64,7 @@ struct CDSControllerTq8::FaceIdBracketHandlers {
 
   static int ManualSet(Controller& c, CmdContext& command) {
     const auto burst = command.Value<ManualBurst>();
-    const int result = Traced(c, command, burst.count > kBracketFramesMax ? kCommandFailed : 0,
+    const int result = Traced(c, command, burst.count > kBracketFramesMax ? kFailed : 0,
                               "[%s] CH = 0x%x  VUK-Projector Manual Bracketing Set [#%d], %s\n", burst.count);
     if (burst.count == 0) command.Auxiliary(AUXILIARY_NOT_STREAMING);
     if (RefusesStopped(command) || burst.count == 0) return 0;
@@ -86,7 +86,7 @@ struct CDSControllerTq8::FaceIdBracketHandlers {
   static int DoubletSet(Controller& c, CmdContext& command) {
     const auto burst = command.Value<DoubletBurst>();
     const int result =
-        Traced(c, command, burst.count > kPairsMax ? kCommandFailed : 0,
+        Traced(c, command, burst.count > kPairsMax ? kFailed : 0,
                "[%s] CH = 0x%x  VUK-Projector Doublet Bracketing Set #%d, rnd %d, powerProfile %d(%d), %s\n",
                burst.count, burst.randomOrder, burst.powerProfile, burst.probeProfile);
     if (RefusesStopped(command)) return 0;

@@ -46,10 +46,10 @@ struct CDSControllerTq8::FocusHandlers {
 
   static int WindowGet(Controller& c, CmdContext& command) {
     auto window = command.Value<sWindow>();
-    if (window.index >= kFocusWindows) return kCommandFailed;
+    if (window.index >= kFocusWindows) return kFailed;
     if (!IsConfigured(command.info)) return Decline(command);
     sBTRect pixels;
-    int result = kCommandFailed;
+    int result = kFailed;
     c.ForFocusStatistics(command.info,
                          [&](CFEStat& statistics) { return result = statistics.AFWindowGet(window.index, &pixels); });
     c.StatWindow2User(command.info, pixels, &window.rect);
@@ -61,7 +61,7 @@ struct CDSControllerTq8::FocusHandlers {
   // The windows reach the statistics with the next weights.
   static int WindowSet(Controller& c, CmdContext& command) {
     const auto window = command.Value<sWindow>();
-    if (window.index >= kFocusWindows) return kCommandFailed;
+    if (window.index >= kFocusWindows) return kFailed;
     const auto store = [&](sDSCChannelInfo& info, const sCIspRectNormalized& rect) {
       const bool valid = WindowParamsValidate(rect) == 0 && IsConfigured(info);
       if (valid)
@@ -97,7 +97,7 @@ struct CDSControllerTq8::FocusHandlers {
     sDSCChannelInfo& info = command.info;
     auto face = command.Value<sFaceWindow>();
     const bool on = face.index != kFEStatsNoWindow;
-    if (on && face.index >= kFocusWindows) return kCommandFailed;
+    if (on && face.index >= kFocusWindows) return kFailed;
     if (face.scale == 0) face.scale = kUnityFaceScale;
     command.SetValue<sFaceWindow>(face);
     c.Extension(info).statistics->AF4FDEnableSet(on, kApplyNow);

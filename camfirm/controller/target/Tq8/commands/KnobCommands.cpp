@@ -141,7 +141,7 @@ struct CDSControllerTq8::KnobHandlers {
   static int LuxModeSet(Controller& c, CmdContext& command) {
     constexpr std::uint32_t kWithoutManualMode = 3;
     const auto id = command.Value<eLATableID>();
-    if (id >= sDSCToneMapping::kLuxTables || id == kWithoutManualMode) return kCommandFailed;
+    if (id >= sDSCToneMapping::kLuxTables || id == kWithoutManualMode) return kFailed;
     return c.noiseColorProc_->LuxAdaptationOpModeSet(command.info.channel, id, mode);
   }
 
@@ -152,7 +152,7 @@ struct CDSControllerTq8::KnobHandlers {
 
   static int LuxTableSet(Controller& c, CmdContext& command) {
     const auto request = command.Value<LuxTable>();
-    if (request.id >= sDSCToneMapping::kLuxTables) return kCommandFailed;
+    if (request.id >= sDSCToneMapping::kLuxTables) return kFailed;
     sLATable table = {.count = static_cast<std::uint8_t>(request.count)};
     std::ranges::copy(request.lightLevel, table.lightLevel);
     std::ranges::copy(request.knobLevel, table.knobLevel);

@@ -75,7 +75,7 @@ Mode ModeOf(std::uint32_t value) {
 template <typename T, typename Action>
 int WithArray(const CHostCommand& command, std::uint32_t offset, std::uint32_t count, Action action) {
   const void* values = command.At(offset, count * sizeof(T));
-  return values ? action(static_cast<const T*>(values)) : kCommandFailed;
+  return values ? action(static_cast<const T*>(values)) : kFailed;
 }
 
 int ReplayOptionsChange(const sDSCChannelInfo& info, std::uint32_t mask, std::uint32_t bits) {
@@ -86,11 +86,11 @@ int ReplayOptionsChange(const sDSCChannelInfo& info, std::uint32_t mask, std::ui
 }
 
 int LtmPropertyWrite(const sDSCChannelInfo& info, std::uint32_t id, std::uint32_t value) {
-  return info.ltm ? info.ltm->PropertyWrite(id, value, kWaitForever) : kCommandFailed;
+  return info.ltm ? info.ltm->PropertyWrite(id, value, kWaitForever) : kFailed;
 }
 
 int UpdatesFollow(CAFilterBase* filter, eControlMode mode) {
-  if (!filter) return kCommandFailed;
+  if (!filter) return kFailed;
   return mode == CONTROL_LOCKED ? filter->UpdateSuspend(kApplyNow) : filter->UpdateResume(kApplyNow);
 }
 
@@ -100,7 +100,7 @@ struct CDSControllerTq8::ModeHandlers {
   using Controller = CDSControllerTq8;
 
   static int FileProcess(Controller& c, CmdContext& command, const sDataFile& file) {
-    if (!InSharedWindow(file.address, file.size)) return kCommandFailed;
+    if (!InSharedWindow(file.address, file.size)) return kFailed;
     auto load = command.Read<sCIspCmdChDataFileLoad>();
     load.type = file.type;
     load.address = file.address;
@@ -117,7 +117,7 @@ struct CDSControllerTq8::ModeHandlers {
   static int DataFilesLoad(Controller& c, CmdContext& command) {
     constexpr std::uint32_t kFirst = kPayloadOf<std::uint32_t>;
     const auto count = command.Value<std::uint32_t>();
-    if (count > (command.Length() - kFirst) / sizeof(sDataFile)) return kCommandFailed;
+    if (count > (command.Length() - kFirst) / sizeof(sDataFile)) return kFailed;
     int result = 0;
     for (std::uint32_t i = 0; i < count; ++i)
       result |= FileProcess(c, command, command.Get<sDataFile>(kFirst + i * sizeof(sDataFile)));

@@ -60,7 +60,7 @@ struct CDSControllerTq8::NoiseHandlers {
     sDSCTemporalFilter& filter = Temporal(c, command);
     if (on && !filter.reference) {
       if (c.LogsErrors()) FFW_ERROR("Temporal filtering is not started yet!");
-      return kCommandFailed;
+      return kFailed;
     }
     const int result = c.noiseColorProc_->TFEnable(command.info.channel, on, true);
     if (result == 0) filter.enabled = on;
@@ -68,7 +68,7 @@ struct CDSControllerTq8::NoiseHandlers {
   }
 
   static int AverageStart(Controller& c, CmdContext& command) {
-    if (command.Value<eCTFAverageMode>() != CTF_AVERAGE_EQUAL) return kCommandFailed;
+    if (command.Value<eCTFAverageMode>() != CTF_AVERAGE_EQUAL) return kFailed;
     return c.noiseColorProc_->TFTNRAverageEnable(command.info.channel, true, CTF_AVERAGE_EQUAL);
   }
 

@@ -40,7 +40,7 @@ struct CDSControllerTq8::ShadingHandlers {
 
   static int PolynomialSet(Controller& c, CmdContext& command) {
     const auto record = command.Read<sCIspCmdChALSPolynomial>();
-    if (!HoldsCoefficients(command, record) || record.table >= CAdaptiveLS::kReferences) return kCommandFailed;
+    if (!HoldsCoefficients(command, record) || record.table >= CAdaptiveLS::kReferences) return kFailed;
     c.CDSControllerBase::CommandRun(command);
     return c.bayerProc_->ALSPolynomialTableSet(command.info.channel, record.table, record.count, record.cct,
                                                record.coefficients);
@@ -54,7 +54,7 @@ struct CDSControllerTq8::ShadingHandlers {
   static int ProfileSet(Controller& c, CmdContext& command) {
     const auto* record = static_cast<const sCIspCmdChAls2ProfileSet*>(command.At(0, sizeof(sCIspCmdChAls2ProfileSet)));
     if (reinterpret_cast<std::uintptr_t>(record) % alignof(sALS2Profiles) != 0 || !record->profiles.IsValid())
-      return kCommandFailed;
+      return kFailed;
     command.info.lsc->ALS2ProfileSet(record);
     return c.bayerProc_->ALS2ProfileSet(command.info.channel, record);
   }
@@ -94,7 +94,7 @@ struct CDSControllerTq8::ShadingHandlers {
 
   template <int (*handler)(Controller&, CmdContext&)>
   static int IfSetUp(Controller& c, CmdContext& command) {
-    return c.IsSetUp(command.info.channel) && command.info.lsc ? handler(c, command) : kCommandFailed;
+    return c.IsSetUp(command.info.channel) && command.info.lsc ? handler(c, command) : kFailed;
   }
 };
 

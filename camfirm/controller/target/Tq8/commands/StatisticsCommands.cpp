@@ -224,7 +224,7 @@ struct CDSControllerTq8::StatisticsHandlers {
     sDSCChannelInfo& partner = c.Partner(info);
     auto maps = command.Value<EdgeMaps>();
     const bool both = maps.source[0] || maps.source[1];
-    if (both && !c.IsSetUp(partner.channel)) return kCommandFailed;
+    if (both && !c.IsSetUp(partner.channel)) return kFailed;
     info.statistics.secondaryFocus = both;
     maps.output[0] = PixelOutputOf(c, info, maps.source[0], info.channel);
     command.SetValue<EdgeMaps>(maps);

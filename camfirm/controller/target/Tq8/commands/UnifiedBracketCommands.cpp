@@ -110,7 +110,7 @@ struct CDSControllerTq8::UnifiedBracketHandlers {
   static int FrameTypesSend(const Controller& controller, std::uint32_t channel, const std::uint8_t* types,
                             const sAWBReflowParam* reflow, std::uint8_t count) {
     CICBase* capture = controller.IsSetUp(channel) ? controller.Channel(channel).capture : nullptr;
-    return capture ? capture->UBCaptureFramePropertySet(channel, types, reflow, count) : kCommandFailed;
+    return capture ? capture->UBCaptureFramePropertySet(channel, types, reflow, count) : kFailed;
   }
   static int FrameTypesSend(const Controller& controller, std::uint32_t channel, const sAEUnifiedBracket* brackets,
                             std::uint8_t count) {
@@ -138,12 +138,12 @@ struct CDSControllerTq8::UnifiedBracketHandlers {
   static int Single(Controller& controller, CmdContext& command) {
     const sDSCChannelInfo& info = command.info;
     const auto [head, capture] = command.Read<sCIspCmdChUnifiedBracketingParamsSet>();
-    if (head.windows > sDSCStatistics::kFocusWindows) return kCommandFailed;
+    if (head.windows > sDSCStatistics::kFocusWindows) return kFailed;
     sAEUnifiedBracketingParams params;
     int result = 0;
     if (!RefusesStopped(command)) {
       if ((params.count = BracketCount(info, head.count)) != 0) {
-        if (!controller.IsExposureFree(info, AE_SEQUENCE_BRACKETS)) return kCommandFailed;
+        if (!controller.IsExposureFree(info, AE_SEQUENCE_BRACKETS)) return kFailed;
         params.mode = kBracketUnified;
         params.captureFlag = command.IsMultiChannel();
         std::copy_n(head.first, params.count, params.primary);
@@ -194,12 +194,12 @@ struct CDSControllerTq8::UnifiedBracketHandlers {
 
   static int Pair(Controller& controller, CmdContext& command) {
     const auto record = command.Read<sCIspCmdChDualUnifiedBracketingParamsSet>();
-    if (record.head.windows > sDSCStatistics::kFocusWindows) return kCommandFailed;
+    if (record.head.windows > sDSCStatistics::kFocusWindows) return kFailed;
     sAEUnifiedBracketingParams params;
     int result = 0;
     if (!RefusesStopped(command)) {
       params.count = BracketCount(command.info, record.head.count);
-      if (params.count != 0 && !IsStatsMasterFree(controller, command.info)) return kCommandFailed;
+      if (params.count != 0 && !IsStatsMasterFree(controller, command.info)) return kFailed;
       if (params.count != 0) result = PairStart(controller, command, record, params);
       result |= Arm(controller, command, kBracketUnifiedPair, params.count != 0, record.capture);
     }
@@ -221,11 +221,11 @@ struct CDSControllerTq8::UnifiedBracketHandlers {
     const std::uint8_t count = BracketCount(command.info, record.count);
     const auto cameras = std::min<std::uint16_t>(record.cameras, sAEMultiChUnifiedBracketingParams::kChannelsMax);
     if (count == 0 || cameras == 0) return 0;
-    if (!IsStatsMasterFree(controller, command.info)) return kCommandFailed;
+    if (!IsStatsMasterFree(controller, command.info)) return kFailed;
     for (std::uint32_t i = 0; i < cameras; ++i) {
       auto& block = params.channel[i];
       block = command.Get<sCIspCmdChChannelBracketingParams>(MultiRecord::kBlocks + i * sizeof block);
-      if (!controller.IsSetUp(block.channelId)) return kCommandFailed;
+      if (!controller.IsSetUp(block.channelId)) return kFailed;
       for (std::uint32_t k = 0; block.channelId == kInfraredChannel && k < count; ++k)
         block.entries[k].bracket.evOffset =
             static_cast<std::int16_t>(StrobePatternOf(block.entries[k].bracket.evOffset));
@@ -264,7 +264,7 @@ struct CDSControllerTq8::UnifiedBracketHandlers {
 
   static int Multi(Controller& controller, CmdContext& command) {
     const auto record = command.Read<MultiRecord>();
-    if (record.windows > sDSCStatistics::kFocusWindows) return kCommandFailed;
+    if (record.windows > sDSCStatistics::kFocusWindows) return kFailed;
     sAEMultiChUnifiedBracketingParams params;
     int result = 0;
     if (!RefusesStopped(command)) {

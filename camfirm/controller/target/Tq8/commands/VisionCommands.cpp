@@ -91,14 +91,14 @@ struct CDSControllerTq8::VisionHandlers {
 
   static int RawCropSet(Controller& c, CmdContext& command) {
     sDSCChannelInfoTq8& extension = c.Extension(command.info);
-    if (!extension.visionResize) return kCommandFailed;
+    if (!extension.visionResize) return kFailed;
     extension.vision.crop = command.Value<sBTRect>();
     return extension.visionResize->InputCropSet(&extension.vision.crop);
   }
 
   static int RawOutputSet(Controller& c, CmdContext& command) {
     sDSCChannelInfoTq8& extension = c.Extension(command.info);
-    if (!extension.visionResize) return kCommandFailed;
+    if (!extension.visionResize) return kFailed;
     const auto [size, wanted] = command.Value<RawOutput>();
     const eDMAPixelFormat format = std::min(eDMAPixelFormat{wanted}, DMA_RAW16);
     extension.vision.width = size.width;
@@ -120,12 +120,12 @@ struct CDSControllerTq8::VisionHandlers {
 
   static int OcclusionDetectionEnable(Controller& c, CmdContext& command) {
     FOD* detector = c.flow_->FODGet();
-    return detector ? detector->Enable(command.Flag()) : kCommandFailed;
+    return detector ? detector->Enable(command.Flag()) : kFailed;
   }
 
   static int OcclusionDetectionEnabledGet(Controller& c, CmdContext& command) {
     FOD* detector = c.flow_->FODGet();
-    if (!detector) return kCommandFailed;
+    if (!detector) return kFailed;
     bool on = false;
     const int result = detector->EnableGet(&on);
     command.SetValue<std::uint8_t>(on);

@@ -23,7 +23,7 @@ struct CDSControllerTq8::WhiteBalanceWindowHandlers {
       return 0;
     }
     auto record = command.Read<sCIspCmdVorteChAWBWindowParam>();
-    if (record.index >= sDSCStatistics::kMeteringWindows) return kCommandFailed;
+    if (record.index >= sDSCStatistics::kMeteringWindows) return kFailed;
     sBTRect pixels;
     const int result = c.Extension(command.info).statistics->AWBWindowGet(record.index, &pixels);
     c.MeteringWindow2User(command.info, pixels, &record.window);
@@ -37,7 +37,7 @@ struct CDSControllerTq8::WhiteBalanceWindowHandlers {
       command.Auxiliary(AUXILIARY_WRONG_STATE);
       return result;
     }
-    if (record.index >= sDSCStatistics::kMeteringWindows) return kCommandFailed;
+    if (record.index >= sDSCStatistics::kMeteringWindows) return kFailed;
     sCIspRectNormalized& stored = command.info.statistics.whiteBalanceWindow[record.index] = record.window;
     if (!command.info.IsConfigured()) return 0;
 

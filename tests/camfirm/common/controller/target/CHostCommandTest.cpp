@@ -103,7 +103,7 @@ TEST_F(HostCommandTest, HandlersRunOnlyOnWholeRecords) {
   };
   sDSCChannelInfo info;
   for (const Case& test : {Case{CISP_CMD_CH_AE_GAIN_CAP_SET, 16, 1, 1},
-                           {CISP_CMD_CH_AE_GAIN_CAP_SET, 15, kCommandFailed, 0},
+                           {CISP_CMD_CH_AE_GAIN_CAP_SET, 15, kFailed, 0},
                            {CISP_CMD_CH_AE_STOP, 16, std::nullopt, 0}}) {
     SCOPED_TRACE(testing::Message() << test.code << ", " << test.length << " bytes");
     Recorder recorder;

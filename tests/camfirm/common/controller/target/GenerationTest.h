@@ -102,7 +102,7 @@ struct TestGeneration : CDSControllerBase {
                      bool) override {
     const CHostCommand command(record, length, replyLength, auxiliary);
     commands.push_back({command.Code(), command.Channel(), length});
-    return command.Code() == refused ? kCommandFailed : 0;
+    return command.Code() == refused ? kFailed : 0;
   }
 
   using CDSControllerBase::AEMinMaxFrameRateSet;

@@ -81,16 +81,16 @@ TEST_F(SensorCommandsTest, EachKeyOperationPassesOnlyItsOwnFields) {
   }
 
   payload[1] = 129;
-  EXPECT_EQ(run(CISP_CMD_CH_SENSOR_PUBLIC_KEY, payload), kCommandFailed);
+  EXPECT_EQ(run(CISP_CMD_CH_SENSOR_PUBLIC_KEY, payload), kFailed);
   payload[0] = 0;
   EXPECT_EQ(run(CISP_CMD_CH_SENSOR_PUBLIC_KEY, payload), 0);
   EXPECT_EQ(std::tuple(capture->key.size(), record[47], record[48]), std::tuple(128u, 0x01020304u, 0x05060708u));
 }
 
 TEST_F(SensorCommandsTest, AProjectorCurrentIsTakenOnlyFromAnIntactKey) {
-  EXPECT_EQ(run(CISP_CMD_CH_SYSCFG_KEY_SET, {0, 16, 0x0123'0200, 0, 0, 0xdb00'0000}), kCommandFailed);
-  EXPECT_EQ(run(CISP_CMD_CH_SYSCFG_KEY_SET, {0, 16, 0x0123'0101, 0, 0, 0xda00'0000}), kCommandFailed);
-  EXPECT_EQ(run(CISP_CMD_CH_SYSCFG_KEY_SET, {0, 17, 0x0123'0200, 0, 0, 0xda00'0000}), kCommandFailed);
+  EXPECT_EQ(run(CISP_CMD_CH_SYSCFG_KEY_SET, {0, 16, 0x0123'0200, 0, 0, 0xdb00'0000}), kFailed);
+  EXPECT_EQ(run(CISP_CMD_CH_SYSCFG_KEY_SET, {0, 16, 0x0123'0101, 0, 0, 0xda00'0000}), kFailed);
+  EXPECT_EQ(run(CISP_CMD_CH_SYSCFG_KEY_SET, {0, 17, 0x0123'0200, 0, 0, 0xda00'0000}), kFailed);
   EXPECT_TRUE(capture->currents.empty());
   EXPECT_EQ(run(CISP_CMD_CH_SYSCFG_KEY_SET, {0, 16, 0x0123'0200, 0, 0, 0xda00'0000}), 0);
   EXPECT_EQ(capture->currents, (std::vector<std::uint32_t>{0, 0, 0x123, 0, 0}));

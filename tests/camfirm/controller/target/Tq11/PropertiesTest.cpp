@@ -33,7 +33,7 @@ TEST_F(CameraControllerTest, AForcedFlowTypeShowsOnlyOnceItIsInEffect) {
     controller->DetermineFlowType(channel(0));
     controller->PropertyRead(0, 0x1, &type);
     EXPECT_EQ(type, 3u);
-    EXPECT_EQ(controller->PropertyWrite(4, 0x505, 400000), kCommandFailed);
+    EXPECT_EQ(controller->PropertyWrite(4, 0x505, 400000), kFailed);
   });
 }
 

@@ -182,7 +182,7 @@ TEST_F(ZoomTest, EmptyAndHugeGeometryIsSurvived) {
       send<std::uint32_t>(CISP_CMD_CH_SECONDARY_SCALER_SOURCE_SET, size & 1);
       send<std::uint16_t>(CISP_CMD_CH_ZOOM_FACTOR_SET, 0xffff);
     }
-    send(CISP_CMD_CH_FES_OUTPUT_SIZE_SET, sRectSize{0x10000, 16}, kCommandFailed);
+    send(CISP_CMD_CH_FES_OUTPUT_SIZE_SET, sRectSize{0x10000, 16}, kFailed);
   });
 }
 
