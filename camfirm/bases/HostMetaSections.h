@@ -225,7 +225,7 @@ struct sCIspMetaDataSharedOutput {
   std::uint8_t reserved4190[2];
   sBTRect validRects[3];
   std::uint32_t compressedSizes[6];
-  std::uint32_t historyWord;
+  std::uint32_t compressedTileOffset;  // of the raw frame, in bytes
   float hdrScore;
   float hdrRatio;
   float maxGdcStrength;
@@ -295,7 +295,7 @@ struct sCIspMetaDataSharedAE {
   std::uint16_t flickerWordB[2];
   std::uint16_t flickerStatus;
   std::uint8_t reserved1986[2];
-  std::uint32_t faceMeteringWord;
+  std::uint32_t meteredFaces;
   std::uint32_t flashState[9];
   std::int32_t motion[2];
   std::uint16_t flashFractionMap[512];
@@ -443,7 +443,7 @@ struct sCIspMetaDataSharedAWB {
   std::uint16_t lscModulationSuspend;
   std::uint32_t lscBrightnessTarget;
   std::uint32_t lscStrength;
-  std::uint32_t flashValueA;
+  std::uint32_t ambientLuxMean;
   std::uint32_t rawHistogramMeans[4];
   std::uint16_t enoughStatistics;
   std::int16_t pixelFilterBlend;
@@ -455,8 +455,8 @@ struct sCIspMetaDataSharedAWB {
   std::uint16_t resultValid;
   std::uint32_t sceneCoordinates[2];
   std::uint32_t sceneLuxCompanions[2];
-  std::uint32_t flashValueB;
-  std::uint32_t flashValueC;
+  std::uint32_t ambientLuxP25;
+  std::uint32_t ambientLuxP75;
   std::uint16_t cctRendering[3];
   std::uint8_t lscPerNodeNormalization;
   std::uint8_t rgbColorSpace;
@@ -552,7 +552,7 @@ struct sCIspMetaDataSharedRawProc {
   std::uint8_t reserved64[2];
   std::uint8_t rnfKnob;
   std::uint8_t reserved67[2];
-  std::uint8_t rawFlag;
+  std::uint8_t ctfBypassed;
   std::uint8_t rnfBypassed;  // This and the other bypasses count only with `hostRawSettings`.
   std::uint8_t dpcBypassed;
   std::uint8_t rnfBypassA;

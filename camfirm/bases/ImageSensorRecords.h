@@ -24,8 +24,8 @@ struct sCImageSensorConfig {
   std::uint32_t pixelClock = 0;   // Hz
   std::uint32_t regListIndex = 0;
   std::uint16_t blackLevel = 0;
-  std::uint16_t ifParamA = 0;  // for the set-up of the sensor interface
-  std::uint16_t ifParamB = 0;
+  std::uint16_t ifParamA = 0;  // how long the link's receiver lets a lane settle
+  std::uint16_t ifParamB = 0;  // the data lanes beyond the first
   std::uint16_t reserved1 = 0;
   std::uint16_t cropX = 0;  // of the delivered window in the pixel array
   std::uint16_t cropY = 0;

@@ -17,9 +17,9 @@ void WhiteBalanceReport(sCIspMetaDataSharedAWB& out, const sAWBMetaData& awb) {
   std::ranges::copy(awb.sceneLuxCompanions, out.sceneLuxCompanions);
   out.tooFewStatistics = awb.tooFewStatistics;
   out.enoughStatistics = awb.enoughStatistics;
-  out.flashValueA = awb.flashValues[0];
-  out.flashValueB = awb.flashValues[1];
-  out.flashValueC = awb.flashValues[2];
+  out.ambientLuxMean = awb.ambientLux[0];
+  out.ambientLuxP25 = awb.ambientLux[1];
+  out.ambientLuxP75 = awb.ambientLux[2];
   std::ranges::copy(awb.rawHistogramMeans, out.rawHistogramMeans);
   out.pixelFilterBlend = awb.pixelFilterBlend;
   out.lowLightDesaturation = awb.lowLightDesaturation;

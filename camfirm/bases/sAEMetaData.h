@@ -60,7 +60,7 @@ constexpr std::uint32_t kAENoContextTransition = 0xffffffff;
 // One exposure: the update that auto-exposure is building, or one entry of a bracket sequence.
 struct EITUpdateParams {
   std::uint16_t updateFlags;
-  std::uint32_t vFrameSize;
+  std::uint32_t vFrameSize;  // Lines, with the blanking.
   std::uint32_t exposure;
   std::uint16_t analogGain;
   std::uint16_t ispGain;
@@ -72,11 +72,11 @@ struct EITUpdateParams {
   std::uint8_t bktIndex;
   std::uint8_t bktFirst;
   std::uint8_t bktLast;
-  std::uint32_t bktRatio;  // The base EIT over this bracket's EIT, 8.8.
-  std::uint32_t bktNextRatio;
-  std::int16_t bktEV;        // Stops from the base EIT, 8.8.
-  std::int16_t bktFocusPos;  // An offset from the current lens position.
-  std::uint8_t bktFocusMove;
+  std::uint32_t bktRatio;      // The base EIT over this bracket's EIT, 8.8.
+  std::uint32_t bktNextRatio;  // The same of the next bracket.
+  std::int16_t bktEV;          // Stops from the base EIT, 8.8.
+  std::int16_t bktFocusPos;    // An offset from the current lens position.
+  std::uint8_t bktFocusMove;   // The lens moves for this bracket.
 
   std::uint32_t sifrExposure;
   float sifrBlend;
@@ -84,7 +84,7 @@ struct EITUpdateParams {
   std::uint16_t sifrIspGain;
   std::uint32_t sifrBlankLines;
   std::uint8_t bktTag;
-  std::int32_t sifrOn;
+  std::int32_t sifrOn;  // As in sAEMetaData.
   std::uint8_t sifrHeld;
 
   std::uint8_t splitPd;
@@ -122,25 +122,25 @@ struct sAEMeasurements {
 
   std::uint32_t flickerFreq;  // Hz, 16.16
   std::int32_t avgBrightness;
-  std::uint16_t luxMean;
+  std::uint16_t luxMean;  // These three are the scene's mean and quartiles.
   std::uint16_t luxP25;
   std::uint16_t luxP75;
   std::uint16_t flashLux[3];
-  std::uint16_t maxHighAGC;
+  std::uint16_t maxHighAGC;  // The highest gain.
   std::uint32_t curSceneBrightnessEstimate;
   std::uint32_t targetSceneBrightness;
   std::uint32_t mainFlashTarget;
   std::uint8_t isStable;
-  std::uint8_t gainAtCap;
-  std::uint8_t csFlag;
-  std::uint8_t evMinusSettled;
+  std::uint8_t gainAtCap;       // More gain would be needed, but isn't allowed.
+  std::uint8_t csFlag;          // The sensor has switched its context within the last frames.
+  std::uint8_t evMinusSettled;  // `evMinusGain` has converged.
   std::uint16_t numTilesX;
   std::uint16_t numTilesY;
   std::uint32_t tileBrightness[kTileRowsMax][kTileColumnsMax];
-  std::uint32_t maxTileChange;
+  std::uint32_t maxTileChange;  // The largest change of a tile since the last frame.
   std::uint32_t minTileBrightness;
   std::uint32_t maxTileBrightness;
-  std::uint32_t expBiasState;
+  std::uint32_t expBiasState;  // As `requestId`.
   std::uint32_t faceDebug[12];
   std::uint16_t meteringMode;
   std::uint32_t flickerStatus;
@@ -150,8 +150,8 @@ struct sAEMeasurements {
   std::uint16_t flickerWordB[2];
   std::uint32_t luxCalcScale;
   std::uint32_t luxCalcShift;
-  std::uint16_t pseudoYWeights[3];
-  std::uint16_t lockedEITRatio;
+  std::uint16_t pseudoYWeights[3];  // Of red, green and blue in the brightness; 4.12.
+  std::uint16_t lockedEITRatio;     // The locked EIT over the last one, 8.8; 0 if it isn't locked.
   std::uint8_t flashRatioEnabled;
   float flashLTMRatio;
   float fdExposureRatio;
@@ -175,14 +175,14 @@ struct sAEMetaData : sAEMeasurements {
   std::uint16_t ispGain;
   std::uint16_t rangeGain;  // Expands the range above the black level; written by capture.
   std::uint16_t intermediateGain;
-  std::uint64_t intermediateEIT;
+  std::uint64_t intermediateEIT;  // The EIT with that gain.
   std::uint32_t vFrameSize;
   std::uint32_t requestedFrameSize;  // 0 if there is no request.
   std::uint16_t binningFactor;       // 256, 128 or 64.
   std::uint64_t currentEIT;
   std::uint16_t hdrExposureRatio;
-  std::uint16_t evMinusGain;
-  std::uint16_t exposureBias;
+  std::uint16_t evMinusGain;   // Makes up for an exposure that is kept short for the highlights.
+  std::uint16_t exposureBias;  // What the host has asked for.
   std::uint32_t gainRatio;
 
   // Settings of the second exposure, which is read out within the same frame (SIFR).
@@ -229,10 +229,10 @@ struct sAEMetaData : sAEMeasurements {
   std::uint32_t bktUser1;
 
   // The IR camera's illuminator.
-  sAEStrobe strobe;          // Valid with kAEUpdateStrobe.
-  ProjectorMode projector;   // Valid with kAEUpdateProjectorMode.
-  std::uint32_t strobeMode;  // 1 keeps the illuminator for the frame that follows a bracket sequence.
-  std::uint32_t irParameter;
+  sAEStrobe strobe;           // Valid with kAEUpdateStrobe.
+  ProjectorMode projector;    // Valid with kAEUpdateProjectorMode.
+  std::uint32_t strobeMode;   // 1 keeps the illuminator for the frame that follows a bracket sequence.
+  std::uint32_t irParameter;  // The kind of face identification that the frame is for.
 
   sBTRect meteringRegion;  // Valid if its width is not 0.
   std::uint32_t meteringRegionWeight;

@@ -9,25 +9,25 @@ struct sAFReport {
   static constexpr std::uint32_t kWindows = 16;
 
   // Phase detection.
-  std::uint32_t pdafStatus;
-  std::uint8_t pdafActive;
+  std::uint32_t pdafStatus;  // A PDAF::Status.
+  std::uint8_t pdafActive;   // Phase detection moves the lens.
   float pdafConfidence;
   float pdafEstimatedPosition;
   float pdafFilteredPosition;
   std::uint16_t pdafTarget;
-  sBTRect pdafTailRect;
-  std::uint16_t pdafWord;
-  std::uint16_t pdafTailValue;
+  sBTRect pdafTailRect;         // The area of which phase detection wants the pixels.
+  std::uint16_t pdafWord;       // How the engine is to gather them; see `controlWord` of CPDAFResult.
+  std::uint16_t pdafTailValue;  // 1 compares them vertically.
 
   // Scores of the focus windows.
-  std::uint32_t largestWindowSize;
+  std::uint32_t largestWindowSize;  // Lines.
   std::uint64_t usedWindowScores[kWindows];
   std::uint64_t filter2Scores[kWindows];
   std::uint64_t filter3Scores[kWindows];
   float channelMeans[5][kWindows];
   std::uint8_t windowWeights[kWindows];
   std::uint64_t designatedWindowScore;
-  std::uint16_t designatedWindow;
+  std::uint16_t designatedWindow;  // The one on which focus relies most.
   std::int32_t slaveWindowId;
   std::int32_t usedWindowId;
 
@@ -46,8 +46,8 @@ struct sAFReport {
   std::uint16_t peakTrackingActive;
   std::uint16_t pdafContinuousActive;
   std::uint16_t stepTaken;
-  std::uint32_t motionClass;
-  std::uint32_t activityCode;
+  std::uint32_t motionClass;   // An eMotionClass.
+  std::uint32_t activityCode;  // What moves the lens.
   std::uint8_t cafEnabledReport;
   std::uint8_t pdafEnabledReport;
   sBTRect focusWindowReport;
@@ -63,7 +63,7 @@ struct sAFReport {
   std::uint8_t lowLightReport;
   std::uint8_t brovixReport;
   std::uint8_t searchRestoredReport;
-  std::uint16_t savedStatsConfig[5];
+  std::uint16_t savedStatsConfig[5];  // The windows that a one-shot search will restore.
   std::uint8_t restartedOnce;
   std::uint16_t focusObjectId;  // The window of the face on which the last search began; its size is 0 without one.
   std::uint16_t focusObjectWidth;

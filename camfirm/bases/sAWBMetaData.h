@@ -11,7 +11,7 @@
 struct sSlaveCameraAWBParam {
   std::uint16_t calGainR;
   std::uint16_t calGainB;
-  std::uint32_t cct;
+  std::uint32_t cct;  // Kelvin
   std::uint32_t gains[3];
   std::uint32_t calibratedGains[3];
   std::int32_t ccm[9];
@@ -41,25 +41,25 @@ struct sAWBMetaData : sAWBSettings {
 
   std::uint8_t flashSequenceDone;
   std::uint8_t suspended;
-  std::uint16_t version;  // 0 if the algorithm skipped the frame.
-  std::uint32_t manualGainMarker;
-  std::uint32_t manualCctMarker;
+  std::uint16_t version;           // 0 if the algorithm skipped the frame.
+  std::uint32_t manualGainMarker;  // The host's tag of the gains that it has set.
+  std::uint32_t manualCctMarker;   // That of the colour temperature.
   sSlaveCameraAWBParam slaves[kSlaves];
   std::uint32_t rgbColorSpace;
   std::uint8_t spatialCcm;
   std::uint16_t skinGains[4];
-  std::uint8_t flashFrame;
+  std::uint8_t flashFrame;  // `flashMix` and `flashGains` are valid.
   float flashMix;
   std::uint16_t flashGains[4];
   std::uint8_t hostMetaDataPresent;
-  std::uint16_t reportedCct;
+  std::uint16_t reportedCct;  // Kelvin
   std::uint16_t stable;
   std::uint8_t tooFewStatistics;
   std::uint16_t useTileHistogram;
   std::uint16_t rgbGains[3];
-  std::uint32_t sceneLux;
-  std::uint32_t sceneLuxCompanions[2];
-  std::uint32_t flashValues[3];
+  std::uint32_t sceneLux;               // The mean.
+  std::uint32_t sceneLuxCompanions[2];  // The lower and the upper quartile.
+  std::uint32_t ambientLux[3];          // Before the flash: the mean and the quartiles.
   std::uint32_t rawHistogramMeans[4];
   std::uint16_t enoughStatistics;
   std::int16_t pixelFilterBlend;      // 8.8
@@ -67,15 +67,15 @@ struct sAWBMetaData : sAWBSettings {
   std::int16_t faceAssistStatus;
   std::int32_t faceAssistStrength;  // 8.8
   sBTRect mainFace;
-  std::uint16_t greyWorldGains[3];
+  std::uint16_t greyWorldGains[3];  // They would make the scene's mean grey.
   std::uint16_t cctRendering[3];
   std::uint32_t frameWord;
-  std::int32_t rawWhitePoint[2];  // 20.12
-  std::uint32_t sourceFrameNumber;
+  std::int32_t rawWhitePoint[2];    // 20.12
+  std::uint32_t sourceFrameNumber;  // The frame whose statistics were used.
   std::uint32_t frameNumber;
   std::uint16_t sensorCalibration[4];  // R/G and B/G of pair A, then of pair B.
-  std::uint32_t frameTag;
-  std::uint8_t tagFlag;
+  std::uint32_t frameTag;              // The SyncTag() of frame `frameNumber`.
+  std::uint8_t tagFlag;                // The tag is valid, and other cameras share it.
 
   std::uint32_t reflowFrameNumber;  // In a still: the frame whose result was merged into it.
   sAWBSettings reflow;              // The settings that algorithm control merges into a still.

@@ -62,13 +62,14 @@ static_assert(sizeof(sLensShadingProfile) == 36976);
 
 // The set-up of a lens-shading block for one gain table.
 struct uLensShadingConfiguration {
-  std::uint8_t enable;
+  std::uint8_t firstPixel;  // an eFEFirstPixelType
   std::uint8_t reserved1[3];
   std::uint16_t cellWidthMinus1;
   std::uint16_t cellHeightMinus1;
   std::uint16_t startX;
   std::uint16_t startY;
-  std::uint32_t reserved12;
+  std::uint16_t gridSpacingH;
+  std::uint16_t gridSpacingV;
   std::uint32_t cellAreaReciprocal;  // 2^32 / (cell width * cell height)
   std::uint16_t columns;             // of the full image
   std::uint16_t rows;

@@ -22,13 +22,13 @@ struct sRawPixelInfo {
   static constexpr std::uint8_t kOriginReprocess = 5;
   static constexpr std::uint8_t kOriginHostSingle = 6;
 
-  std::uint8_t firstPixel;   // The Bayer order as the hardware encodes it.
-  std::uint8_t frameOrigin;  // An eStreamingMode.
-  std::uint8_t pixelFormat;  // An eFEPixelFormat.
-  std::uint8_t sensorFirstPixel;
-  std::uint8_t packing;  // An eFEPixelPackType.
-  std::uint8_t compandType;
-  std::uint8_t startMemoryInput;
+  std::uint8_t firstPixel;        // The Bayer order as the hardware encodes it.
+  std::uint8_t frameOrigin;       // An eStreamingMode.
+  std::uint8_t pixelFormat;       // An eFEPixelFormat.
+  std::uint8_t sensorFirstPixel;  // The same in the sensor's own numbers.
+  std::uint8_t packing;           // An eFEPixelPackType.
+  std::uint8_t compandType;       // How the values are compressed; 0 if they are linear.
+  std::uint8_t startMemoryInput;  // The statistics unit starts to read a frame from memory itself.
   std::uint8_t compressed;
 
   // Returns true for a raw frame that the host handed back.
@@ -50,26 +50,26 @@ enum eFlashPhase : std::uint32_t {
 struct sFlashMetaData {
   std::uint32_t preflashStrength;  // 8.8
   std::uint16_t flashGain;         // 8.8
-  std::uint16_t frameCount;
-  std::uint32_t aeResult[2];
-  std::uint32_t aePhase;
-  std::uint32_t awbPhase;
-  std::uint32_t strobePhase;
-  std::uint8_t preflashActive;
-  std::uint8_t option;
-  float whitePointX;  // The intensity, from 0 to 1.
-  float whitePointY;  // The warm LED's share of the current.
-  std::uint32_t ledType;
+  std::uint16_t frameCount;        // The flash frames so far.
+  std::uint32_t aeResult[2];       // The `result` of sAEFlashParams.
+  std::uint32_t aePhase;           // How far exposure is, as an eFlashPhase.
+  std::uint32_t awbPhase;          // The same of white balance.
+  std::uint32_t strobePhase;       // The same of the flash.
+  std::uint8_t preflashActive;     // The preflash is lit.
+  std::uint8_t option;             // The host asked for a flash of several cameras.
+  float intensity;                 // Of the light, from 0 to 1.
+  float warmShare;                 // The warm LED's share of the current.
+  std::uint32_t ledType;           // An eFlashLEDType.
   sPerModuleLEDCalibData ledCalibration;
-  std::uint32_t commandValue;
+  std::uint32_t commandValue;  // What came with the host's request.
 };
 
 // Black levels of the four colour channels as the sensor measured them, on a 16-bit scale.
 struct sBlackLevels {
-  std::int32_t average[4];
-  std::int32_t averageSecond[4];
-  std::int32_t current[4];
-  std::int32_t currentSecond[4];
+  std::int32_t average[4];        // Over the last frames.
+  std::int32_t averageSecond[4];  // The same of the second exposure.
+  std::int32_t current[4];        // In this frame.
+  std::int32_t currentSecond[4];  // The same of the second exposure.
 };
 
 // A curve that linearises an HDR sensor's output.
@@ -109,9 +109,9 @@ struct sOisReport {
 
 // How the second, short exposure restores clipped highlights, and the thumbnail from which that is judged.
 struct sHighlightRecovery {
-  float gains[3];  // Red, green, blue.
-  float exposureRatio;
-  float aeFactor;
+  float gains[3];       // Red, green, blue.
+  float exposureRatio;  // The main exposure over the second one.
+  float aeFactor;       // How much of that ratio exposure control wants used.
   float blend;
   std::uint16_t sourceWidth;
   std::uint16_t sourceHeight;
@@ -121,9 +121,9 @@ struct sHighlightRecovery {
   std::uint32_t downScaleY;
   std::uint16_t clipLevel;
   float clipGain;
-  std::uint16_t pedestal;
-  float pedestalGain;
-  std::uint16_t gainLimit;
+  std::uint16_t pedestal;   // The black level, on a 16-bit scale.
+  float pedestalGain;       // Stretches what is above the pedestal to the full scale.
+  std::uint16_t gainLimit;  // Of `hrGain`; 4.12.
 };
 
 // The optics of the frame's lens. Positions and lengths are pixels of the sensor unless noted.
@@ -168,8 +168,8 @@ struct sPairFocusHint {
   std::int32_t focusPosition;
   std::int32_t upperBound;
   std::int32_t lowerBound;
-  std::uint32_t inverseDistance;
-  std::int32_t minPosition;  // The actuator's range.
+  std::uint32_t inverseDistance;  // 2^24 over the distance in centimetres.
+  std::int32_t minPosition;       // The actuator's range.
   std::int32_t maxPosition;
 };
 
@@ -213,28 +213,28 @@ struct sMetaData {
   bool HasDots() const { return ae.strobe.type >= 4; }  // The projector's patterns follow the flood illuminator.
 
   // Identity and timing.
-  std::uint32_t marker;
+  std::uint32_t marker;  // 0 until capture has filled the record.
   std::uint32_t frameNumber;
   std::uint64_t timestamp;    // The start of the frame plus one period, in ticks of the ISP's time code.
   std::uint32_t readoutTime;  // Microseconds.
   std::uint16_t frameRate;    // Frames per second, 8.8.
   std::uint8_t chIndex;
   std::uint8_t frameValid;
-  std::uint8_t startingUp;
+  std::uint8_t startingUp;    // One of the stream's first frames.
   std::uint32_t sensorId;     // It also selects the tuning parameters.
   std::uint16_t configIndex;  // The sensor configuration. It selects among the tuning parameters.
   std::uint32_t sensorConfigMode;
-  std::uint32_t sensorCharacterization[6];
-  std::int16_t sensorTemperature;  // Degrees Celsius.
+  std::uint32_t sensorCharacterization[6];  // The parameters of the sensor's noise.
+  std::int16_t sensorTemperature;           // Degrees Celsius.
   sSensorTiming sensorTiming;
   std::uint32_t engineSourceMode;  // The data source from which the ISP engine reads the frame.
   std::uint32_t frameType;         // An eImageCaptureType.
-  std::uint32_t statsDataSource;
+  std::uint32_t statsDataSource;   // The one from which the statistics unit reads it.
   sRawPixelInfo rawPixelInfo;
   std::uint8_t binningH;
   std::uint8_t binningV;
   std::uint16_t binningMode;
-  std::uint32_t eventFlags;
+  std::uint32_t eventFlags;      // See `kEventOisCommand`.
   std::uint32_t noGelThreshold;  // Micrometres.
 
   // The results of the three control loops.
@@ -243,55 +243,55 @@ struct sMetaData {
   sAWBMetaData awb;  // The latest result.
 
   // Camera pairs. A camera on its own has `statMS` and `prevMS` set.
-  std::uint8_t statMS;    // This camera's statistics drive the control loops.
-  std::uint8_t prevMS;    // This camera delivers the preview.
-  std::uint32_t syncTag;  // Bits 0-23 count frames, bits 24-27 are the channels in sync, bit 31 marks it valid.
-  std::uint8_t syncTagOverride;
-  std::uint8_t syncSolo;
-  std::uint8_t masterChannel;
+  std::uint8_t statMS;           // This camera's statistics drive the control loops.
+  std::uint8_t prevMS;           // This camera delivers the preview.
+  std::uint32_t syncTag;         // Bits 0-23 count frames, bits 24-27 are the channels in sync, bit 31 marks it valid.
+  std::uint8_t syncTagOverride;  // Another tag replaces `syncTag` when the frame goes out.
+  std::uint8_t syncSolo;         // No frame of another camera goes with this one.
+  std::uint8_t masterChannel;    // The camera that the group follows.
   std::uint8_t channelsPresent;  // A bit for each channel of the pair that has begun a frame.
-  std::uint8_t roleChangeMark;
-  std::uint8_t noOrdering;
-  std::uint8_t skipDepth;  // The depth engine leaves this frame out.
-  std::uint8_t syncWait;   // Algorithm control holds the frame back until `syncWaitDone` is set.
+  std::uint8_t roleChangeMark;   // This camera has just become its group's master, or ceased to be.
+  std::uint8_t noOrdering;       // The frame doesn't wait until its group's frames can leave in order.
+  std::uint8_t skipDepth;        // The depth engine leaves this frame out.
+  std::uint8_t syncWait;         // Algorithm control holds the frame back until `syncWaitDone` is set.
   std::uint8_t syncWaitDone;
   sSlaveModes slaveModes;
   std::uint16_t masterLux;  // In a frame of the IR camera: what its group's master has measured.
   sBTRect visionRect;       // What the group shows, in the sensor's pixels; x and y are signed.
   sPairFocusHint pairFocus;
-  std::uint16_t msOffset[2];
-  float fovRatios[4];  // Ratios between the fields of view of the two cameras.
+  std::uint16_t msOffset[2];  // Reported to the host while cameras work as a pair.
+  float fovRatios[4];         // Ratios between the fields of view of the two cameras.
 
   // Passes and steps of processing.
-  std::uint32_t processingScope;  // The eDataSource at which a frame from the host enters the pipe, or 0.
-  std::uint32_t passStepModes;    // Bits 0-3 passes, 4-7 pass index, 8-11 input kind, 12-15 mode, 16-18 flags.
-  std::uint16_t stepWord;
-  std::uint64_t algoArrivalTime;  // When algorithm control received the frame, in ticks of the ISP's time code.
-  std::uint8_t decimationReady[3];
-  float decimationStep;  // How far the frame moves the duty cycles on, which pass at the rate of their group.
-  std::uint32_t genHue;  // The hue map for highlight recovery must be made first.
-  std::uint32_t pyramidWord;
-  std::uint8_t pyramidFromMaster;
+  std::uint32_t processingScope;    // The eDataSource at which a frame from the host enters the pipe, or 0.
+  std::uint32_t passStepModes;      // Bits 0-3 passes, 4-7 pass index, 8-11 input kind, 12-15 mode, 16-18 flags.
+  std::uint16_t stepWord;           // Bits 0-3 steps, 4-7 step index, 8-11 eMultiStepMode.
+  std::uint64_t algoArrivalTime;    // When algorithm control received the frame, in ticks of the ISP's time code.
+  std::uint8_t decimationReady[3];  // The frame is due for odometry, object detection, the blur measure.
+  float decimationStep;            // How far the frame moves the duty cycles on, which pass at the rate of their group.
+  std::uint32_t genHue;            // The hue map for highlight recovery must be made first.
+  std::uint32_t pyramidWord;       // 1 if the auxiliary scaler makes an image pyramid.
+  std::uint8_t pyramidFromMaster;  // A slave's frame gets a pyramid if its master's frames do.
   std::uint8_t pyramidBitDepth;
   std::uint32_t outputMode;  // 0 scalers, 1 none, 2 colour processing, 3 both, 4 auxiliary output decimated.
   std::uint8_t rawOutputOnFirstPass;
-  std::uint32_t yccMode;
+  std::uint32_t yccMode;  // What `outputMode` is without a decimated output.
 
   // Kinds of frame.
-  std::uint8_t takesReference;  // The still is one of several of a bracketed capture: it gets the tone mapping and
-                                // colours of the reference frame, and the third set of quality settings.
-  std::uint8_t quadraFullRes;
-  std::uint8_t bracketNotFirst;
-  std::uint8_t hrActive;  // Highlight recovery uses the second exposure.
-  std::uint8_t hrStepRequest;
+  std::uint8_t takesReference;   // The still is one of several of a bracketed capture: it gets the tone mapping and
+                                 // colours of the reference frame, and the third set of quality settings.
+  std::uint8_t quadraFullRes;    // The frame is read without binning, from a sensor with four pixels under each colour.
+  std::uint8_t bracketNotFirst;  // A later frame of a bracket.
+  std::uint8_t hrActive;         // Highlight recovery uses the second exposure.
+  std::uint8_t hrStepRequest;    // The second stream of data takes a step of its own.
   sHighlightRecovery highlight;
-  std::uint8_t sideData;  // The frame has a second stream of data.
-  std::uint8_t secondRaw;
+  std::uint8_t sideData;   // The frame has a second stream of data.
+  std::uint8_t secondRaw;  // The second exposure has a buffer of its own.
   std::uint32_t sifrFrameType;
   std::uint8_t captureFrameType;  // Which exposures a still is to show, as an eCIspCaptureFrameType.
   sSplitPdFrameInfo splitPd;
-  std::uint8_t reprocessed;
-  std::uint8_t replayStatus;
+  std::uint8_t reprocessed;   // The host has handed the frame back.
+  std::uint8_t replayStatus;  // IC_PROPERTY_REPLAY_STATUS at a replayed frame.
   std::uint32_t replayIndex;
 
   // A frame of a general-process session.
@@ -302,38 +302,38 @@ struct sMetaData {
   sFlashMetaData flash;
   std::uint8_t flashActive;        // The frame is the one that the main flash lit.
   std::uint8_t flashSecondOutput;  // The frame history sends the flash frame for the second time.
-  std::uint8_t projectorActive;
-  std::uint8_t projectorFault;
-  std::uint32_t projectorMode;  // 0 or 0x1000 for a frame without dots.
+  std::uint8_t projectorActive;    // The projector shows dots.
+  std::uint8_t projectorFault;     // An overcurrent was reported.
+  std::uint32_t projectorMode;     // 0 or 0x1000 for a frame without dots.
   std::uint32_t projectorSubMode;
   std::uint32_t projectorProbeMode;
   float projectorTemperature;        // Degrees Celsius.
   std::uint32_t floodExposureLimit;  // The length of the flood illuminator's pulse in microseconds; 0 without one.
-  std::uint8_t irTrace;
-  std::uint32_t tarvekSignal;
-  std::uint32_t tarvekState;
+  std::uint8_t irTrace;              // The exposure updates are logged.
+  std::uint32_t tarvekSignal;        // The last one from the proximity radar, which guards the projector.
+  std::uint32_t tarvekState;         // What the radar's supervision has made of it.
 
   // Levels and gains beside those of `ae`.
   std::uint16_t blackLevel;  // The pedestal, on a 16-bit scale.
   sBlackLevels blackLevelPerChannel;
-  std::uint32_t rawPedestal;
-  std::uint16_t postGain;      // The inverse black-level gain as the statistics set-up rewrites it.
-  std::uint16_t blcRangeGain;  // Expands the range above the measured black level.
-  std::uint32_t gainWord4;
-  std::uint16_t exposureGainA;
-  std::uint16_t exposureGainB;
-  std::uint16_t gainCapMin;
-  std::uint16_t hrGain;  // 4.12
-  std::uint16_t hdrRatio;
-  std::uint8_t slinEnable;
-  std::uint8_t statsUseSlin;  // The statistics take the black level off with the linearisation curve.
+  std::uint32_t rawPedestal;    // The same in the sensor's own values.
+  std::uint16_t postGain;       // The inverse black-level gain as the statistics set-up rewrites it.
+  std::uint16_t blcRangeGain;   // Expands the range above the measured black level.
+  std::uint32_t gainWord4;      // The fourth factor of the total gain, beside the three of `ae`; 8.8.
+  std::uint16_t exposureGainA;  // Scales the levels in the noise models; 8.8.
+  std::uint16_t exposureGainB;  // Scales the colour conversion of the statistics; 8.8.
+  std::uint16_t gainCapMin;     // The focus filters follow the total gain at least up to this one; 8.8.
+  std::uint16_t hrGain;         // 4.12
+  std::uint16_t hdrRatio;       // Between the exposures of an HDR sensor; 8.8.
+  std::uint8_t slinEnable;      // `slin` linearises the sensor's output.
+  std::uint8_t statsUseSlin;    // The statistics take the black level off with the linearisation curve.
   sLinearisationCurve slin;
   sLinearisationCurve slinSecond;
   std::uint32_t slinWhiteLevel;
 
   // Colour and shading.
-  std::uint16_t wbGains[4];  // Red, green, green, blue; 4.12.
-  std::uint8_t useAltAwbGains;
+  std::uint16_t wbGains[4];       // Red, green, green, blue; 4.12.
+  std::uint8_t useAltAwbGains;    // The picture gets the calibrated gains of `awb`, not `wbGains`.
   std::uint8_t awbReflowRequest;  // This and the next are what the host wants of a bracket's frame.
   std::uint8_t awbReflowMerge;
   std::uint8_t awbMatched;  // `awb` has been matched to another camera's white balance.
@@ -356,32 +356,32 @@ struct sMetaData {
   sBTRect activeRect;  // The read-out window.
   sBTRect inputRect;   // The part of it that the back end processes for a preview, relative to its corner.
   sBTRect captureCrop;
-  sBTRect fsclCrop;
-  sRectSize fsclOutSize;
-  sBTRect scalerCrop[kScalers];
-  sBTRect outRect[kScalers];
+  sBTRect fsclCrop;              // The input of the front-end scaler.
+  sRectSize fsclOutSize;         // Its output.
+  sBTRect scalerCrop[kScalers];  // What each output shows.
+  sBTRect outRect[kScalers];     // The picture's place in each output.
   sRectSize outSize[kScalers];
   sBTRect outOffsetRect[kScalers];
   std::uint8_t out0SizeOverride;
   std::uint8_t previewScaler;  // The window that is displayed: scaler 0, scaler 1, or else the video crop.
   sBTRect yccCropVideo;
   sBTRect yccCropStill;
-  sBTRect fdRect;
+  sBTRect fdRect;  // What face detection sees.
   sRectSize fdRequestSize;
   std::uint8_t fdRequestValid;
-  sBTRect cameraControlRoi;  // Thousandths of the frame.
-  std::uint16_t zoomScale[2];
+  sBTRect cameraControlRoi;    // Thousandths of the frame.
+  std::uint16_t zoomScale[2];  // The zoom of each back-end scaler; 1024 is 1.0.
   std::uint32_t zoomSequence;  // The zoom whose crops the frame has.
   std::uint8_t cascadeSub;     // A warped preview keeps the size of the back end's input.
   std::uint8_t unscaledInput;
-  std::uint32_t compressedHeight;
-  std::uint8_t validRegion;
+  std::uint32_t compressedHeight;  // Lines times 256; 0 if the raw frame is not compressed.
+  std::uint8_t validRegion;        // The crop that the host is told ends where `activeRect` does.
   std::uint8_t visionResizeRequest;
   sLensCalibrationReport lensCal;
 
   // Lens, phase detection and defects.
   std::uint8_t lensControlState;
-  std::int32_t lensPosX256;
+  std::int32_t lensPosX256;  // How far the stabiliser has moved the lens; 24.8.
   std::int32_t lensPosY256;
   sOisReport ois;
   float objectDistance;
@@ -390,23 +390,23 @@ struct sMetaData {
   sBTRect pdpWindow[2];
   sBTRect pdcWindowA[2];
   sBTRect pdcWindowB[2];
-  std::uint32_t pdcWindowFlag;
-  std::uint8_t pdRateMode;
+  std::uint32_t pdcWindowFlag;  // The phase pixels are compared vertically.
+  std::uint8_t pdRateMode;      // Their output keeps the rate of kFocusPixels, not of kSecondFocusPixels.
   sShiftMapReport shiftMap;
-  CBuffer* recordedDpcBuffer;
+  CBuffer* recordedDpcBuffer;  // The defect settings that were recorded with a replayed frame.
   std::uint8_t recordedDpcValid;
 
   // Statistics.
   std::uint8_t frontEndStatistics;  // They are gathered while the frame is read, and not later from memory.
-  std::uint8_t afStatsHold;
+  std::uint8_t afStatsHold;         // The focus filters and windows stay as they are.
   std::uint8_t afStatsHoldAux;
   std::uint8_t afClipConfigMode;  // 1 takes the focus filters' clips from the tuning, unless the next is set.
   std::uint8_t afClipFromConfigOff;
-  std::uint8_t afClipInstance1;  // The second statistics instance clips its default focus filters.
-  std::uint8_t afFaceCheckEnable;
-  std::uint8_t denseGridFaceRoi;
-  std::uint8_t statMSChanged;  // This camera has just become the one whose statistics drive white balance.
-  std::uint8_t statsTwoPass;   // The statistics unit sees the frame twice, at frameWidth x frameHeight.
+  std::uint8_t afClipInstance1;    // The second statistics instance clips its default focus filters.
+  std::uint8_t afFaceCheckEnable;  // Focus ignores faces outside the dense focus tiles.
+  std::uint8_t denseGridFaceRoi;   // The dense focus tiles cover a face.
+  std::uint8_t statMSChanged;      // This camera has just become the one whose statistics drive white balance.
+  std::uint8_t statsTwoPass;       // The statistics unit sees the frame twice, at frameWidth x frameHeight.
 
   // Noise filters.
   std::uint32_t tfControl;  // 1 switches the temporal filter on; 2 and 3 leave it as it is.
@@ -414,22 +414,22 @@ struct sMetaData {
 
   // Tone mapping.
   CBuffer* frameToneCurveBuffer;  // The curve that the host gave with the frame, or null.
-  std::uint32_t ltmProcModeOut;
+  std::uint32_t ltmProcModeOut;   // The tone-mapping mode that was chosen for the frame.
   std::uint8_t ltmDisable;
-  std::uint8_t ltmReset;
+  std::uint8_t ltmReset;  // The hardware's grid has to be set again.
   std::uint16_t ltmReportValue;
   float luxRatio;  // The HDR factor of the newest result.
   CBuffer* ltmBuffer;
   // How algorithm control has scaled the statistics of local tone mapping.
-  float ltmReferenceGain;   // The ISP gain that the next grid is to be computed for.
-  float ltmGainRatio;       // The frame's ISP gain over that, at least 1; the thumbnails' gain.
-  float ltmHistogramScale;  // Of the local histograms.
-  std::uint8_t ltmStaticClut;
-  std::uint8_t ltmStill;
+  float ltmReferenceGain;      // The ISP gain that the next grid is to be computed for.
+  float ltmGainRatio;          // The frame's ISP gain over that, at least 1; the thumbnails' gain.
+  float ltmHistogramScale;     // Of the local histograms.
+  std::uint8_t ltmStaticClut;  // The colour table comes from the sensor's tuning.
+  std::uint8_t ltmStill;       // The tone-mapping statistics are a still's.
 
   // Face detection and depth; written by algorithm control.
-  std::uint32_t fdMapInfo[7];
-  std::uint32_t fdPreMapSize;
+  std::uint32_t fdMapInfo[7];  // Where each map for the detector begins in their buffer, in bytes.
+  std::uint32_t fdPreMapSize;  // All the maps, in bytes.
   std::uint16_t fdInputSize[2];
   std::uint16_t fdOutputSize[2];
   std::uint16_t fdMapDims[2];

@@ -30,7 +30,7 @@ struct sMotionDataMeta {
   std::uint32_t padding1 = 0;
   _sQuaternion predictedAttitude = {};
   _sVector3d acceleration = {};
-  std::uint32_t accelerationFlag = 0;
+  std::uint32_t accelerationFlag = 0;  // bit 0 goes with the sample, bit 1 marks the fast rate
   float bias = 0;
   _sVector3d rotation = {};
   std::uint8_t flag = 0;

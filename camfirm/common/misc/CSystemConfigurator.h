@@ -45,7 +45,7 @@ struct sSystemConfig {
   std::uint32_t ltmDriver = 0;        // which driver the local tone mapping uses
   std::uint32_t masterSlaveMask = 0;  // the channels that run in master-slave pairs
   std::uint32_t useCase = 0;          // overrides the choice of register tunables
-  bool useCaseFlag = false;
+  bool keepsClock = false;            // stills do not raise the clock of the ISP
 };
 
 // The one object that knows the board. It exists while the ISP is powered, and owns what the cameras share: the I2C

@@ -23,7 +23,7 @@ int CDMADrvTq11::Info() const {
   const std::uint32_t bytesPerPixel = (GetBitsPerPixel(picture.format) + 7) / 8;
   outputter_(" %s: Width: (%04d), Height: (%04d), Size: (%d), Format: %s %s, Nblks (%d). \n", Name(), picture.width,
              picture.height, bytesPerPixel * picture.width * picture.height, GetDMAPixelFormatString(picture.format),
-             picture.packFlag == FE_UNPACKED ? "UNPACKED" : "PACKED", Registers().Read(kBlockCount, FieldBits(0, 10)));
+             picture.pack == FE_UNPACKED ? "UNPACKED" : "PACKED", Registers().Read(kBlockCount, FieldBits(0, 10)));
   return 0;
 }
 
@@ -34,7 +34,7 @@ void CDMADrvTq11::DMAConfigInfoGet(std::uint64_t channel, const HostMetaData& me
   const Picture picture = PictureRead();
   *entry = {.name = {},
             .enabled = 1,
-            .pack = picture.packFlag,
+            .pack = picture.pack,
             .pixelFormat = static_cast<std::uint8_t>(picture.format),
             .bitsPerPixel = static_cast<std::uint8_t>(GetBitsPerPixel(picture.format)),
             .width = picture.width,

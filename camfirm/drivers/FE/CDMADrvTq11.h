@@ -37,7 +37,7 @@ class CDMADrvTq11 : public CDMADrv {
  private:
   struct Picture {
     eDMAPixelFormat format;
-    bool packFlag;
+    bool pack;
     std::uint16_t width;
     std::uint16_t height;
   };

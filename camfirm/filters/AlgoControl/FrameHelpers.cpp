@@ -80,7 +80,7 @@ void CAlgoControl::ISPPowerControl() {
   std::uint32_t fixedClock = 0;
   if (CEnvironment::instance) CEnvironment::instance->BootArg(kFixedClockArgument, &fixedClock);
   CSystemConfigurator* system = CSystemConfigurator::instance;
-  if (fixedClock || !system || system->SysConfigGet()->useCaseFlag) return;
+  if (fixedClock || !system || system->SysConfigGet()->keepsClock) return;
   if (stillFramesInFlight_)
     system->PMPFrequencyRequest(ISP_CLOCK_HIGH);
   else

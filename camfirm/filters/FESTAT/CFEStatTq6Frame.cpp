@@ -256,13 +256,13 @@ void CFEStatTq6::ShadingProgram(const FrameSlot& frame) {
   }
   const uLensShadingConfiguration& grid = shading->baseConfig;
   ShadingWrite({
-      .firstPixel = grid.enable,
+      .firstPixel = grid.firstPixel,
       .gridIntervalX = grid.cellWidthMinus1,
       .gridIntervalY = grid.cellHeightMinus1,
       .gridOffsetX = grid.startX,
       .gridOffsetY = grid.startY,
-      .gridSpacingX = static_cast<std::uint16_t>(PairX(grid.reserved12)),
-      .gridSpacingY = static_cast<std::uint16_t>(PairY(grid.reserved12)),
+      .gridSpacingX = grid.gridSpacingH,
+      .gridSpacingY = grid.gridSpacingV,
       .tableAddress = grid.tableAddress,
       .tableSize = grid.tablePitch,
   });

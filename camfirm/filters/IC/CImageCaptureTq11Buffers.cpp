@@ -84,7 +84,7 @@ void CImageCaptureTq11::CaptureDataStop(bool quick) {
 
 void CImageCaptureTq11::SifCompressedSizeProcess(CBuffer* hostMetadata) {
   if (auto* output = HostMetaDataOf(hostMetadata).Get<sCIspMetaDataSharedOutput>())
-    output->historyWord = stream_.format.compressed ? devices_.dmaOut->DMACmpTileOffsetGet() : 0;
+    output->compressedTileOffset = stream_.format.compressed ? devices_.dmaOut->DMACmpTileOffsetGet() : 0;
 }
 
 void CImageCaptureTq11::VisionResizeSetup() {

@@ -40,7 +40,7 @@ constexpr std::uint64_t kCoolDownScale = 1000 * 100 * 256;  // ms in a second, p
 
 void WhitePointRecord(const CStrobeDriver& strobe, std::uint32_t codePair, sFlashMetaData& status) {
   eFlashLEDType type;
-  strobe.GetWhitePointProjector(codePair, &status.whitePointX, &status.whitePointY, &type, &status.ledCalibration);
+  strobe.GetWhitePointProjector(codePair, &status.intensity, &status.warmShare, &type, &status.ledCalibration);
   status.ledType = type;
 }
 

@@ -176,9 +176,9 @@ void StoredReplaySettingsTake(const HostMetaData& stored, sMetaData& frame, std:
     if (frame.flashActive) ae.flashWords[0] = from->flashResults[0];
   }
   if (const auto* awb = stored.Get<sCIspMetaDataSharedAWB>()) {
-    frame.awb.flashValues[0] = awb->flashValueA;
-    frame.awb.flashValues[1] = awb->flashValueB;
-    frame.awb.flashValues[2] = awb->flashValueC;
+    frame.awb.ambientLux[0] = awb->ambientLuxMean;
+    frame.awb.ambientLux[1] = awb->ambientLuxP25;
+    frame.awb.ambientLux[2] = awb->ambientLuxP75;
   }
 
   const auto* second = stored.Get<sCIspMetaDataSharedSifr>();

@@ -162,7 +162,7 @@ void GenerateHostMetaData(const sMetaData& meta, CBuffer* destination, CBuffer* 
 
   const SectionCopier copier(to, from);
   for (const eCISPMetaDataField section : kWholeSections) copier.Copy(section);
-  copier.Copy(kHostMetaOutput, offsetof(sCIspMetaDataSharedOutput, historyWord), sizeof(std::uint32_t));
+  copier.Copy(kHostMetaOutput, offsetof(sCIspMetaDataSharedOutput, compressedTileOffset), sizeof(std::uint32_t));
   if (copier.Word(kHostMetaLocalHistogram, 0) != 0) copier.Copy(kHostMetaLocalHistogram);
   if (copy == eCopy::Full) LogsCopy(copier, from.Bytes(kHostMetaOisSamples));
   BlackLevelsCopy(meta, to, from);

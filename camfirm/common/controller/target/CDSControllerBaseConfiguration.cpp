@@ -58,8 +58,8 @@ void Adopt(sDSCConfiguration& configuration, const sCICConfigurationGet& answer)
   configuration.packType = answer.packType;
   configuration.blackLevel = answer.blackLevel;
   configuration.whiteLevel = answer.pixelMaxValue;
-  configuration.binningFlag[0] = answer.hdr;
-  configuration.binningFlag[1] = answer.nonQuadra;
+  configuration.hdr = answer.hdr;
+  configuration.nonQuadra = answer.nonQuadra;
 }
 
 // The whole image goes through the front-end scaler to every output. `shift` halves the scaler's output.

@@ -90,7 +90,7 @@ bool BoardPropertyWrite(CSystemConfigurator& board, std::uint32_t id, std::uint3
   switch (id) {
     case kPerformanceBlock:
       board.SysConfigGet()->useCase = PropertyField(value, 0, 4);
-      board.SysConfigGet()->useCaseFlag = PropertyField(value, 16, 4) != 0;
+      board.SysConfigGet()->keepsClock = PropertyField(value, 16, 4) != 0;
       return true;
     case kTunablesCheck:
       board.StaticTunablesCheck();

@@ -30,7 +30,8 @@ struct sDSCConfiguration {
   std::uint16_t horizontalBinning = 0;
   std::uint16_t verticalBinning = 0;
   std::uint8_t binningPattern = 0;
-  bool binningFlag[2] = {};
+  bool hdr = false;
+  bool nonQuadra = false;
   bool sensorVariant = false;
 
   std::uint8_t pixelFormat = 0;  // of the sensor interface, as the next three

@@ -23,8 +23,8 @@ std::uint32_t Scaled(std::uint32_t value, std::uint32_t factor, std::uint32_t di
 
 std::uint32_t PixelPitch(const sDSCConfiguration& configuration, const sDSCFrontEndScaler& fes) {
   std::uint32_t pitch = kQuarters << std::min<std::uint32_t>(configuration.binningPattern, 2);
-  if (configuration.binningFlag[0]) pitch /= 2;  // averaged, which keeps detail
-  if (configuration.binningFlag[1]) pitch /= 4;
+  if (configuration.hdr) pitch /= 2;  // averaged, which keeps detail
+  if (configuration.nonQuadra) pitch /= 4;
   if (fes.sideBySideShift) pitch *= 2;
   if (fes.cropActive && fes.width) pitch = Scaled(pitch, fes.crop.width, fes.width);
   return std::max(pitch, 1u);

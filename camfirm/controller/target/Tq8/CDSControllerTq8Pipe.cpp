@@ -36,7 +36,7 @@ void NoiseModelsInstall(sDSCChannelInfo& info) {
   sDSCConfiguration& configuration = info.configuration;
   const auto mode = static_cast<eCIspCameraConfigModeEnum>(
       GetSensorConfigMode(configuration.horizontalBinning, configuration.verticalBinning, configuration.binningPattern,
-                          configuration.binningFlag[0], configuration.binningFlag[1], configuration.sensorVariant));
+                          configuration.hdr, configuration.nonQuadra, configuration.sensorVariant));
   const sSensorNoiseModel& full = configuration.noiseModel[SENSOR_MODE_FULL];
   for (const eCIspCameraConfigModeEnum other : {SENSOR_MODE_NON_QUADRA, SENSOR_MODE_HDR})
     if (full.set && !configuration.noiseModel[other].set) configuration.noiseModel[other] = full;

@@ -185,7 +185,7 @@ void CAEAFE::ReportFacesToHost(sCIspMetaDataSharedAE& host) const {
   const FaceBlock& block = *face.fdAEBlock;
   const FaceResults& results = face.results;
   std::ranges::copy(block.debug.Words(), host.faceDebug);
-  host.faceMeteringWord = block.fdFaceDescr.faceCount;
+  host.meteredFaces = block.fdFaceDescr.faceCount;
 
   FaceReport report = {.unsmoothed = results.fdNonFilter,
                        .measured = block.bodyDebug,

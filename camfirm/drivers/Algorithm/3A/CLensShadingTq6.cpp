@@ -42,13 +42,14 @@ void TableWrite(std::uint16_t* table, const sLSCoeffs& cell, std::uint32_t colum
 void GridConfigure(std::uint16_t cellWidthMinus1, std::uint16_t cellHeightMinus1, std::uint16_t startX,
                    std::uint16_t startY, std::uint32_t columns, uLensShadingConfiguration& config) {
   const std::uint64_t area = std::uint64_t{cellWidthMinus1 + 1u} * (cellHeightMinus1 + 1u);
-  config = {.enable = 1,
+  config = {.firstPixel = 1,
             .reserved1 = {},
             .cellWidthMinus1 = cellWidthMinus1,
             .cellHeightMinus1 = cellHeightMinus1,
             .startX = startX,
             .startY = startY,
-            .reserved12 = 0,
+            .gridSpacingH = 0,
+            .gridSpacingV = 0,
             .cellAreaReciprocal = static_cast<std::uint32_t>((std::uint64_t{1} << 32) / area),
             .columns = config.columns,
             .rows = config.rows,

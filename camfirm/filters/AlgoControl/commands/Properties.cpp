@@ -19,7 +19,7 @@ bool* FlagOf(sAlgoControlChDescr& ch, std::uint32_t id) {
   const std::pair<Property, bool*> flags[] = {
       {kPropertyDepth, &ch.vision.pdeEnPreview},
       {kPropertyDepthMap, &ch.vision.dpmEnable},
-      {kPropertyVisionFlag, &ch.vision.visionFlag},
+      {kPropertyVisionFlag, &ch.vision.visionControl},
       {kPropertyRawBlockDebug, &ch.raw.rawBlockDebug},
       {kPropertyStaticClut, &ch.colour.staticClutEnable},
       {kPropertyDepthFromScaler, &ch.vision.visMasterChannel},

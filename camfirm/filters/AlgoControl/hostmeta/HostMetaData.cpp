@@ -124,7 +124,7 @@ void RawBlocksReport(const Frame& frame, RawSection& section) {
   else if (ch.frame.dmaEnableCurrent[kDmaPrescaleRawOutput])
     section.pdpEnabled = !raw.IsPDPBypass(1);
   section.hrEnabled = meta.hrActive && !IsNeutralPass(meta);
-  section.rawFlag = 0;
+  section.ctfBypassed = 0;
   section.ctfEnabled = !ch.drv.noiProcDrv->IsCTFBypass();
 
   const sBlackLevels& black = meta.blackLevelPerChannel;

@@ -118,11 +118,11 @@ struct StatsRun {
 
 // The format of the input image.
 struct FlowFrameInfo {
-  std::uint32_t dmaFormat = 3;
-  std::uint32_t packType = 1;
+  std::uint32_t dmaFormat = 3;  // an eDMAPixelFormat
+  std::uint32_t packType = 1;   // an eFEPixelPackType
   bool compressed = false;
   std::uint32_t compandType = 0;
-  std::uint32_t formatWord = 0;
+  std::uint32_t formatWord = 0;  // lines times 256 of a compressed image, or 0
 };
 
 // What StartOfFrameInit and the processing order decide for the frame in work.
@@ -150,9 +150,12 @@ struct FrameFields {
     std::array<std::uint64_t, 2> metaDataRequired = {};  // a bit for each section; video, still
   };
   struct Run {
+    // Most blocks take new settings only in some frames.
+    bool AreSettingsDue() const { return statsRunSlot18; }
+
     std::uint32_t camProcMode = kProcFull;
     bool frameNeedsUpdate = false;  // the frame belongs to a bracket or a capture sequence
-    bool statsRunSlot18 = true;     // the block settings are refreshed
+    bool statsRunSlot18 = true;     // see AreSettingsDue
     bool statsAny = true;
     StatsRun statsRun;
 

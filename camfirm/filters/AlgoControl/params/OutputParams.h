@@ -73,8 +73,8 @@ struct Pyramid {
   bool auxPyrEnable = false;
   bool auxPyrHalfStep = false;
   std::uint8_t auxPyrLevels = 0;
-  std::uint32_t pyrPixFmt = 0;
-  std::uint32_t pyrPack = 0;
+  std::uint32_t pyrPixFmt = 0;  // an eDMAPixelFormat
+  std::uint32_t pyrPack = 0;    // an eFEPixelPackType
   std::uint16_t pyrBaseWidth = 0;
   std::uint16_t pyrBaseHeight = 0;
 };
@@ -82,8 +82,8 @@ struct Pyramid {
 // The outputs of the back-end scalers and of colour processing.
 struct OutputFields {
   struct Kept {
-    PerOutput<std::uint16_t> besOutExtraLines = {};
-    PerOutput<std::uint16_t> besOutFullWidth = {};  // of the frame around the picture
+    PerOutput<std::uint16_t> besOutExtraLines = {};  // below the picture
+    PerOutput<std::uint16_t> besOutFullWidth = {};   // of the frame around the picture
     PerOutput<std::uint16_t> besOutFullHeight = {};
     PerOutput<bool> besOutTileFlag = {};  // the output is compressed
     PerOutput<sBTRect> besZoom1xCrop = {};
@@ -99,14 +99,14 @@ struct OutputFields {
     PerOutput<std::uint16_t> besOutWidth = Filled<std::uint16_t, kOutputs>(kDefaultCrop.width);
     PerOutput<std::uint16_t> besOutHeight = Filled<std::uint16_t, kOutputs>(kDefaultCrop.height);
     PerOutput<std::uint32_t> besOutFormat = {4, 4, 4};
-    PerOutput<std::uint32_t> besOutPack = {1, 1, 1};
-    std::array<std::uint32_t, 2> besLastStepX = {};  // by scaler
+    PerOutput<std::uint32_t> besOutPack = {1, 1, 1};  // an eFEPixelPackType
+    std::array<std::uint32_t, 2> besLastStepX = {};   // by scaler
     std::array<std::uint32_t, 2> besLastStepY = {};
     std::array<PerOutput<std::uint8_t>, 2> chromaSampleOffset = {};  // the first and the second offset
     std::uint8_t scalerSharpnessKnob = 0;
     bool interleave = false;
-    std::uint32_t besVisOn = 0;
-    std::uint32_t besVisEffective = 0;
+    std::uint32_t besVisOn = 0;         // VideoStabilisation bits that the host has set
+    std::uint32_t besVisEffective = 0;  // and those in force
     std::uint32_t maxInputTileLines = 0;
 
     std::uint32_t clrOutputFormat = 0;
@@ -119,8 +119,8 @@ struct OutputFields {
     PerOutput<bool> besOutEnable = {};
     PerOutput<bool> besOutEnablePending = {};
     PerOutput<std::uint32_t> besOutEnableFrame = {};
-    bool besAuxDecimate = false;  // the video and the auxiliary output are both enabled
-    std::array<std::uint16_t, 2> besZoomRatio = {1024, 1024};
+    bool besAuxDecimate = false;                               // the video and the auxiliary output are both enabled
+    std::array<std::uint16_t, 2> besZoomRatio = {1024, 1024};  // by scaler; 1024 is 1.0
     std::uint32_t auxSclCascade = kCascadeWithGdc;
 
     // Either of these makes the next video request rebuild the flow.

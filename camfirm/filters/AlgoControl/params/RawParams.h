@@ -25,8 +25,8 @@ struct RnfReport {
   std::uint32_t ispGain = kUnityQ8;
   std::uint32_t reserved = 0;
   std::array<std::uint16_t, 3> noiseWbGain = {kUnityQ12, kUnityQ12, kUnityQ12};
-  std::uint32_t exposureGainB = kUnityQ8;
-  std::uint32_t exposureGainA = kUnityQ8;
+  std::uint32_t exposureGainB = kUnityQ8;  // the scale of the colour statistics
+  std::uint32_t exposureGainA = kUnityQ8;  // the scale of the noise model's levels
 };
 
 // The hue map that the first step of a frame writes and highlight recovery reads. The highlight-recovery setup clears
@@ -45,7 +45,7 @@ struct RawFields {
 
   struct Kept {
     std::uint8_t rnfRadiusScale = 4;
-    Curve rnfRadialGains = Filled<std::uint16_t, kCurvePoints>(kUnityQ12);
+    Curve rnfRadialGains = Filled<std::uint16_t, kCurvePoints>(kUnityQ12);  // as the host has set them
     bool rnfConfigA = false;
     bool rnfConfigB = false;
     sHRout hrConfig = {};
@@ -62,7 +62,7 @@ struct RawFields {
 
     bool rnfEnable = false;
     std::uint8_t rnfKnob = kKnobNeutral;
-    std::uint8_t rnfKnobActive = kKnobNeutral;
+    std::uint8_t rnfKnobActive = kKnobNeutral;  // of this frame
     bool rnfKnobGainAdaptationEnable = true;
     std::array<bool, 2> rnfBypassFlags = {true, true};
     bool rnfBinningA = true;
@@ -73,15 +73,15 @@ struct RawFields {
     std::array<std::uint8_t, kGainAdaptPoints> rnfGainAdaptKnob = Filled<std::uint8_t, kGainAdaptPoints>(kKnobNeutral);
     Curve rnfRadialGainsActive = {};  // the generation sets its default
 
-    bool rvfEnable = true;
-    bool hrdEnable = true;
+    bool rvfEnable = true;  // the vertical filter
+    bool hrdEnable = true;  // the filter of highlight recovery
     bool rawBlockEnable3 = true;
     bool rawBlockDebug = false;  // a property writes it
     std::uint32_t hrdParam = 0;  // the generation sets its default
     std::array<bool, kUseCases> hrEnable = {true, true, true};
     HrOutput hrOutput;
 
-    bool sbsEnable = false;
+    bool sbsEnable = false;  // the sub-band split
     std::uint32_t demosaicParam = 0x80;
     std::uint32_t demosaicTotalGain = kUnityQ8;  // of this frame
     std::uint32_t digitalGainRatio = kUnityQ8;   // of this frame
@@ -103,8 +103,8 @@ struct StaticDpcTable {
   static constexpr std::size_t kBytesMax = 2400;
 
   std::array<std::uint32_t, kBytesMax / sizeof(std::uint32_t)> entries = {};
-  std::uint32_t size = 0;  // in bytes
-  std::uint32_t value = 0xFFFF;
+  std::uint32_t size = 0;        // in bytes
+  std::uint32_t value = 0xFFFF;  // the sensor configuration that it is for
 };
 
 // Sizes that the defect and focus-pixel setups keep for the flow.
@@ -130,10 +130,10 @@ struct DefectFields {
   };
   struct Settings {
     bool dpcEnable = true;
-    std::array<bool, 2> pdcRawEnable = {};  // video, still
-    std::array<bool, 2> fpcDataEnable = {};
-    bool pdcRawEnableActive = false;
-    bool fpcDataEnableActive = false;
+    std::array<bool, 2> pdcRawEnable = {};   // video, still
+    std::array<bool, 2> fpcDataEnable = {};  // likewise
+    bool pdcRawEnableActive = false;         // of this frame
+    bool fpcDataEnableActive = false;        // likewise
     StaticDpcParams staticDpcParams;
     PDAF::Sensor pdafSensor;
     std::array<bool, 6> focusPixelEnable = Filled<bool, 6>(true);

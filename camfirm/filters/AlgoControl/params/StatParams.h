@@ -15,9 +15,9 @@ using StatDmaSwitches = std::array<bool, kStatDmas>;
 
 // The lens-shading grid of the statistics path, at full resolution.
 struct StatLscGrid {
-  std::uint16_t intervalH = 0;
+  std::uint16_t intervalH = 0;  // pixels between two nodes, minus 1
   std::uint16_t intervalV = 0;
-  std::uint16_t offsetX = 0;
+  std::uint16_t offsetX = 0;  // of the image in its first cell
   std::uint16_t offsetY = 0;
   std::uint16_t spacingX = 0;
   std::uint16_t spacingY = 0;
@@ -83,15 +83,15 @@ struct StatFields {
   struct Settings : StatGeometry {
     bool colorHistCaptureRequest = false;
     std::uint32_t* colorHistCaptureDest = nullptr;
-    std::uint32_t pixelOutputSrc = 7;
-    std::uint32_t pixelOutputDest = 0;
+    std::uint32_t pixelOutputSrc = 7;   // an eFEStatsPixelOutputSrc
+    std::uint32_t pixelOutputDest = 0;  // an eFEStatsPixelOutputDest
     std::array<std::uint32_t, 4> blcGainRecip = Filled<std::uint32_t, 4>(kUnityQ12);
     std::array<std::uint32_t, 4> blcOffset0 = {};
     std::array<std::uint32_t, 4> blcOffset1 = {};
     std::array<std::uint16_t, 2> cropScaleParam = {};
     bool cropScaleChanged = false;
 
-    std::uint16_t af4fdParam = kUnityQ12;
+    std::uint16_t af4fdParam = kUnityQ12;  // white balance's face window over the face; 4.12
     std::uint16_t af4fdWindowIndex = kFEStatsNoWindow;
     bool af4fdEnable = false;
     bool af4fdEnableChanged = false;

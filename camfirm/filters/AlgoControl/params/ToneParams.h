@@ -85,7 +85,7 @@ struct SlavePreviewGrid {
 };
 
 struct ExposureSetting {
-  std::uint32_t integrationTime = 0;
+  std::uint32_t integrationTime = 0;  // in ticks of the sensor's pixel clock
   std::array<std::uint16_t, 4> gains = {};
 
   bool operator==(const ExposureSetting&) const = default;
@@ -103,8 +103,8 @@ struct LtmFields {
     bool ltmMetaDataEnable = false;
     bool ltmStatsSuppress = false;
     bool ltmStillGridAdjust = false;  // a still's grid is adjusted without a camera pair too; the generation decides
-    std::uint16_t ltmReportA = kUnityQ8;
-    float ltmScale = 1.0f;  // the exposure ratio of master and slave
+    std::uint16_t ltmReportA = kUnityQ8;  // the HDR exposure ratio for the tone curve
+    float ltmScale = 1.0f;                // the exposure ratio of master and slave
   };
   struct Run {
     CBufferRef ltmBufCurrent;
@@ -131,17 +131,17 @@ struct LtmFields {
     CBuffer* ltmGridBuffer = nullptr;
     std::uint64_t ltmGridPtr = 0;
     std::uint32_t ltmGridBytes = 0;
-    std::uint16_t ltmGridPitch = 0;
+    std::uint16_t ltmGridPitch = 0;  // in bytes
     std::uint16_t ltmGridWidthBytes = 0;
     std::uint16_t ltmGridRowsPadded = 0;
-    std::uint16_t ltmStatOffsetX = 0;
+    std::uint16_t ltmStatOffsetX = 0;  // the frame's first entry in the grid
     std::uint16_t ltmStatOffsetY = 0;
 
-    std::uint64_t ltmExposureRef = 0;
+    std::uint64_t ltmExposureRef = 0;  // the exposure that the grid was computed for: time and gains
     float ltmDigitalGainRef = 1.0f;
     float ltmExposureRatioRef = 1.0f;
-    std::uint16_t ltmLinFiltShift = kUnityQ8;
-    std::uint32_t ltmStartFrame = 0;  // the last frame with flash
+    std::uint16_t ltmLinFiltShift = kUnityQ8;  // the gain that is left for after tone mapping
+    std::uint32_t ltmStartFrame = 0;           // the last frame with flash
     bool ltmStartFrameValid = false;
 
     // The slave of a pair uses its master's grid.
@@ -158,8 +158,8 @@ struct HithFields {
 
   struct Kept {
     Size16 thumbnailSize;
-    std::array<std::uint16_t, 2> thumbnailDownsample = {};
-    std::array<std::uint16_t, 4> localHistConfig = {};  // block sizes
+    std::array<std::uint16_t, 2> thumbnailDownsample = {};  // x, y
+    std::array<std::uint16_t, 4> localHistConfig = {};      // block sizes
     std::uint8_t localHistShift = 0;
     std::array<std::uint32_t, 3> hithAreaOffset = {};  // by Area
     bool hithLastPostStill = false;
@@ -174,8 +174,8 @@ struct HithFields {
     bool bhistEnable = false;
   };
   struct Run {
-    std::uint32_t thumbnailBufferSize = 0;
-    std::uint32_t thumbnailBufferStride = 0;
+    std::uint32_t thumbnailBufferSize = 0;    // in bytes
+    std::uint32_t thumbnailBufferStride = 0;  // the entries of the local histograms; 0 without them
   };
 };
 
@@ -210,7 +210,7 @@ struct ColourFields {
     bool toneCurveIgnore = false;
     std::uint16_t toneCurveId = 0;  // of the last curve received; the RGB histogram returns it to the tone-curve filter
     std::array<std::uint32_t, 2> toneCurveWords = {};  // the second is its number of entries
-    std::uint32_t toneCurveFrame = 0;
+    std::uint32_t toneCurveFrame = 0;                  // the frame that it was computed from
 
     bool hppAltFormat = false;
     std::uint16_t hppGridFormat = 0;

@@ -23,19 +23,19 @@ static_assert(sizeof(FacePreInit) == 544);
 // The input of face detection.
 struct FaceFields {
   struct Kept {
-    std::array<std::uint32_t, kFaceMaps> fdPreMapInfoA = {};
-    std::array<std::uint32_t, kFaceMaps> fdPreMapInfoB = {};
-    std::array<std::uint16_t, kFaceMaps> fdPreMapInfoC = {};
+    std::array<std::uint32_t, kFaceMaps> fdPreMapInfoA = {};  // the offset of each map in the buffer,
+    std::array<std::uint32_t, kFaceMaps> fdPreMapInfoB = {};  // its size,
+    std::array<std::uint16_t, kFaceMaps> fdPreMapInfoC = {};  // and its line pitch, all in bytes
     FacePreInit fdPreInit;
   };
   struct Settings {
     bool fdEnable = false;
-    std::array<std::uint16_t, 4> fdMapSize = {};
+    std::array<std::uint16_t, 4> fdMapSize = {};  // the width and height of the output, and then of the maps
     Size16 fdInSize;
     sBTRect fdCrop;
     std::uint16_t fdCropParam = 0;
-    bool fdCropSet = false;  // the input is taken at half width
-    std::uint32_t fdPreMapSize = 0;
+    bool fdCropSet = false;          // the input is taken at half width
+    std::uint32_t fdPreMapSize = 0;  // of all maps, in bytes
     // The last configuration. These defaults match no request.
     std::uint16_t fdConfigId = 0xFFFF;
     Size16 fdConfiguredSize = {0xFFFF, 0xFFFF};
@@ -81,7 +81,7 @@ struct VisionFields {
     std::array<std::uint32_t, kVisionOutputs> visOutWidth = {};
     std::array<std::uint32_t, kVisionOutputs> visOutHeight = {};
     bool visionResSizeSet = false;
-    bool visionFlag = true;  // a property writes it
+    bool visionControl = true;  // the host writes and reads it, and nothing else does
     bool visUseBeifSource = false;
 
     // The pixel formats in which the three possible sources leave the vision pipe.
@@ -103,7 +103,7 @@ struct VisionFields {
     sRectSize dpmSize = {512, 384};
 
     bool rawResize = false;
-    bool rawResizeForce = true;
+    bool rawResizeForce = true;  // by at least one step in each direction
     std::uint8_t rawResizeSensorMode = 0;
     sRectSize rawResizeSize = {216, 256};
     std::array<std::uint8_t, 3> rawResizeLumaCoeff = {4, 8, 4};

@@ -107,7 +107,7 @@ void CAlgoControlTq11::RsclCropMergeSetup(const Frame& frame) {
 
 void CAlgoControlTq11::BLCSetup(const Frame& frame) {
   Channel& ch = frame.ch;
-  if (!ch.drv.rawProcDrv || !ch.frame.statsRunSlot18) return;
+  if (!ch.drv.rawProcDrv || !ch.frame.AreSettingsDue()) return;
   ch.raw.blcState = BlackAdjustmentOf(frame);
   sRecordedSettings& own = frame.meta.recorded;
   if (HasOwnSettings(frame))

@@ -206,7 +206,7 @@ void CAlgoControlTq11::YSHSetup(const Frame& frame) {
 void CAlgoControlTq11::ColorRangeSetup(const Frame& frame) {
   Channel& ch = frame.ch;
   CISPCLRProcDrv* drv = ch.drv.clrProcDrv;
-  if (!drv || !ch.frame.statsRunSlot18) return;
+  if (!drv || !ch.frame.AreSettingsDue()) return;
   sCLRProcColorRangeSetting setting = ch.colour.clrCsc[frame.IsStill()];
   if (HasOwnSettings(frame)) {
     const sGeneralProcessOutput& image = frame.meta.generalProcess.outputs[sGeneralProcessBuffers::kImage0];

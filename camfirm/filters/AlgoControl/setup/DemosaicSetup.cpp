@@ -90,7 +90,7 @@ void CAlgoControlTq11::DemosaicSetup(const Frame& frame) {
     drv->DemosaicInit();
     drv->DemosaicRadiusScaleSet(RadiusScaleOf(frame));
   }
-  if (ch.frame.statsRunSlot18) drv->DemosaicGainAdaptiveSet();
+  if (ch.frame.AreSettingsDue()) drv->DemosaicGainAdaptiveSet();
 }
 
 void CAlgoControlTq11::CCFSetup(const Frame& frame) {

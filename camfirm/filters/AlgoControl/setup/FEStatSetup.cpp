@@ -203,14 +203,10 @@ void ShadingProgram(const StatUnit& unit, CBuffer* buffer) {
   if (!record) return unit.Lsc().Enable(false);
 
   const uLensShadingConfiguration& config = record->baseConfig;
-  const StatLscGrid& grid = stat.lscGridCopy = {config.cellWidthMinus1,
-                                                config.cellHeightMinus1,
-                                                config.startX,
-                                                config.startY,
-                                                static_cast<std::uint16_t>(config.reserved12),
-                                                static_cast<std::uint16_t>(config.reserved12 >> 16)};
+  const StatLscGrid& grid = stat.lscGridCopy = {config.cellWidthMinus1, config.cellHeightMinus1, config.startX,
+                                                config.startY,          config.gridSpacingH,     config.gridSpacingV};
   unit.ShadingGridProgram();
-  unit.Lsc().ConfigFirstPix(static_cast<eFEFirstPixelType>(config.enable));
+  unit.Lsc().ConfigFirstPix(static_cast<eFEFirstPixelType>(config.firstPixel));
   stat.statBufferInfo = {.statLscBuffer = buffer,
                          .statLscTableSize = config.tablePitch,
                          .statLscTableAddress = config.tableAddress,

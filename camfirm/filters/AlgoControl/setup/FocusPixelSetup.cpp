@@ -162,7 +162,7 @@ void CAlgoControlTq11::FocusPixelSetup(const Frame& frame) {
   std::ranges::fill(meta.pdcWindowA, sBTRect{});
   std::ranges::fill(meta.pdcWindowB, sBTRect{});
   meta.pdcWindowFlag = 0;
-  if (!ch.frame.statsRunSlot18) return;
+  if (!ch.frame.AreSettingsDue()) return;
 
   ConditionsSet(frame, common);
   for (std::size_t unit = 0; unit < kRawScaleUnits; ++unit) {

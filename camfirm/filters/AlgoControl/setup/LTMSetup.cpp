@@ -161,12 +161,13 @@ bool ToneMapping::StatisticsSet() {
   const bool due = IsAlgorithmDue(frame_);
   const bool on = ch_.frame.multiPassActive ? IsStatisticsPass(ch_) : due;
   auto& hith = ch_.hith;
+  const bool localHistograms = on && hith.hithParamA, globalHistogram = on && hith.hithParamB;
   const std::uint32_t thumbnails = on ? hith.hithEnableCount : 0;
   for (std::size_t i = 0; i < HithFields::kThumbnails; ++i) drv_.ThumbnailEnable(i, on && hith.hithEnable[i]);
-  drv_.LocalHistogramEnable(on && hith.hithParamA);
-  drv_.GlobalHistogramEnable(on && hith.hithParamB);
+  drv_.LocalHistogramEnable(localHistograms);
+  drv_.GlobalHistogramEnable(globalHistogram);
   ch_.frame.dmaEnableCurrent[kDmaThumbnail] = thumbnails != 0;
-  ch_.frame.dmaEnableCurrent[kDmaLocalHistogram] = on && hith.hithParamA;
+  ch_.frame.dmaEnableCurrent[kDmaLocalHistogram] = localHistograms;
   hith.thumbnailBufferSize = thumbnails * hith.thumbnailSize.width * hith.thumbnailSize.height;
   hith.thumbnailBufferStride = on ? kLocalHistogramEntries : 0;
   if (!on) return false;

@@ -123,7 +123,7 @@ void CAlgoControlTq11::CTFSetup(const Frame& frame) {
 
   // The first frame after a pause only fills the history.
   const auto* bypasses = RecordedBypassesOf(frame);
-  off = IsTemporalFilterOff(frame) || (bypasses && bypasses->rawFlag);
+  off = IsTemporalFilterOff(frame) || (bypasses && bypasses->ctfBypassed);
   drv->CTFBypass(off || noise.tfEnableCounter == 0 || noise.tfWasOff);
   noise.tfWasOff = off;
 
@@ -133,7 +133,7 @@ void CAlgoControlTq11::CTFSetup(const Frame& frame) {
     if (!off && noise.ctfMotionLoaded) MotionTableLoad(ch, 0);
   } else {
     drv->CTFConfig(0, 0, noise.tfConfigFlag2, false, eNoiProcMLUTMode{2}, 1, 1, 0, 0);
-    if (ch.frame.statsRunSlot18) motionScale = MotionTableUpdate(frame);
+    if (ch.frame.AreSettingsDue()) motionScale = MotionTableUpdate(frame);
   }
   if (auto* report = frame.host.Get<sCIspMetaDataSharedRawProc>())
     report->motionScale = Saturate<std::uint32_t>(motionScale * 65536);

@@ -177,7 +177,7 @@ void CAlgoControlTq11::PDPSetup(const Frame& frame) {
   Channel& ch = frame.ch;
   sMetaData& meta = frame.meta;
   std::ranges::fill(meta.pdpWindow, sBTRect{});
-  if (!ch.drv.rawProcDrv || !ch.frame.statsRunSlot18) return;
+  if (!ch.drv.rawProcDrv || !ch.frame.AreSettingsDue()) return;
   const auto* bypasses = RecordedBypassesOf(frame);
   const bool enable = ch.defects.focusPixelEnable[DefectFields::kExtraction] && !(bypasses && bypasses->pdpBypassed) &&
                       (meta.pdpParams || ch.defects.pdafSensor.descr);

@@ -108,14 +108,13 @@ void CAlgoControlTq11::LSCSetup(const Frame& frame) {
   drv->GridIntervalSet(x.step, y.step);
   drv->GridOffsetSet(x.offset, y.offset);
 
-  const std::uint16_t spacingX = config.reserved12, spacingY = config.reserved12 >> 16;
-  drv->GridSpacingSet(spacingX, spacingY);
-  drv->ConfigFirstPix(eFEFirstPixelType{config.enable});  // always 1: every table has the same colour order
+  drv->GridSpacingSet(config.gridSpacingH, config.gridSpacingV);
+  drv->ConfigFirstPix(eFEFirstPixelType{config.firstPixel});  // always 1: every table has the same colour order
   shading.lscBufferInUse = buffer;
   shading.lscTableAddress = config.tableAddress;
   shading.lscTableSize = config.tablePitch;
   shading.lscTableBufferSize = sLensShadingMeta::kTableBytes;
   auto& dma = shading.lscDma;
-  GetLSCDMASetting(x.step, y.step, spacingX, spacingY, x.offset, y.offset, 0, 0, ch.sizes.rawPartWidth,
-                   ch.sizes.rawPartHeight, &dma[0], &dma[1], &dma[2], &dma[3]);
+  GetLSCDMASetting(x.step, y.step, config.gridSpacingH, config.gridSpacingV, x.offset, y.offset, 0, 0,
+                   ch.sizes.rawPartWidth, ch.sizes.rawPartHeight, &dma[0], &dma[1], &dma[2], &dma[3]);
 }

@@ -324,7 +324,7 @@ void Channel::FlashStateGive(bool flashOn) {
 
 void Channel::FlashProject() {
   const sFlashMetaData& flash = Meta().flash;
-  driver.ProjectFlashWP(flash.whitePointX, flash.whitePointY, eFlashLEDType{flash.ledType}, flash.ledCalibration);
+  driver.ProjectFlashWP(flash.intensity, flash.warmShare, eFlashLEDType{flash.ledType}, flash.ledCalibration);
 }
 
 awb::Rgb Channel::Light() const {

@@ -71,7 +71,7 @@ void CAWBAFE::GetMetaData(sAWBMetaData& record, sCIspMetaDataSharedAWB* host) {
   Copy(greyWorldGains_, record.greyWorldGains);
   record.sceneLux = SceneLux();
   std::copy(lux_.begin() + 1, lux_.end(), record.sceneLuxCompanions);
-  Copy(ambientLux_, record.flashValues);
+  Copy(ambientLux_, record.ambientLux);
   Copy(rawMeans_, record.rawHistogramMeans);
   record.pixelFilterBlend = Q8(pixelFilterBlend_);
   record.lowLightDesaturation = Q8(lowLightDesaturation_);

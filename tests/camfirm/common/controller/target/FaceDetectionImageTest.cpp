@@ -44,7 +44,7 @@ TEST(FaceDetectionImageTest, PitchFollowsBinningAndScaling) {
   EXPECT_EQ(PixelPitch(configuration, fes), kPitch1);
   configuration.binningPattern = 2;
   EXPECT_EQ(PixelPitch(configuration, fes), 4 * kPitch1);
-  configuration.binningFlag[0] = true;
+  configuration.hdr = true;
   fes.sideBySideShift = 1;
   EXPECT_EQ(PixelPitch(configuration, fes), 4 * kPitch1);
   fes.cropActive = true;
