@@ -38,7 +38,8 @@ int go_application() {
 
 // The start's own context becomes the idle loop.
 int main() {
-  CPlatformEnvironment::Create(kBootArguments, nullptr, false, false, false);
+  CPlatformEnvironment::Create(kBootArguments, nullptr, /*pageWiring=*/false, /*handshakeOption=*/false,
+                               /*mmuLogger=*/false);
   go_application();
   CEnvironment::instance->Idle();
   return 0;

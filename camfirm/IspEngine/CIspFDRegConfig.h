@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "camfirm/IspEngine/SectionCopy.h"
 #include "camfirm/drivers/FE/IspTypes.h"
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
 
@@ -19,10 +20,9 @@ class CIspFDRegConfig : public CObject {
   CIspFDRegConfig(const char* name, CObject* parent, std::uint32_t bankId, bool isBank)
       : CObject(name, parent), isBank_(isBank), bankId_(bankId) {}
 
-  // The control registers exist once for both banks. Into a bank, the job section is either the part for that bank
-  // (`control` clear) or the control registers and the selection of that bank (`control` set).
-  virtual void CopySectionFrom(CIspFDRegConfig* source, std::uint32_t section, bool last, bool withResultTables,
-                               bool control) = 0;
+  // The control registers exist once for both banks. Into a bank, the job section is the part for that bank or, with
+  // kCopyControl, the control registers and the selection of that bank. The other eSectionCopy bits change nothing.
+  virtual void CopySectionFrom(CIspFDRegConfig* source, std::uint32_t section, std::uint32_t how) = 0;
   virtual void ResetSection(std::uint32_t section) = 0;
   virtual void WritePipeSelToHW(std::uint32_t section, std::uint32_t bank) = 0;
   virtual void DumpSectionRegister(std::uint32_t section) = 0;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "camfirm/IspEngine/SectionCopy.h"
 #include "camfirm/drivers/FE/IspTypes.h"
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
 
@@ -26,12 +27,10 @@ class CIspHWRegConfig : public CObject {
   virtual std::uint64_t GetTableBaseAddress(std::uint32_t table) = 0;
   virtual std::uint32_t GetSectionIdFromOffset(std::uint32_t offset) = 0;  // 0xFFFFFFFF if none holds it
 
-  // Copies a section into this image. Parts whose versions match are skipped unless `force` is set. Shadow images share
-  // their tables until one of them writes; tables that the hardware fills are shared only with `withResultTables`.
-  // Copies to and from a bank go by PIO-DMA and block the caller.
-  virtual void CopySectionFrom(CIspHWRegConfig* source, std::uint32_t section, bool last, bool withResultTables,
-                               bool force) = 0;
-  virtual void CopyTableFrom(CIspHWRegConfig* source, std::uint32_t table, bool force, bool last) = 0;
+  // Copies a section into this image, as the eSectionCopy bits of `how` say. Shadow images share their tables until one
+  // of them writes. Copies to and from a bank go by PIO-DMA and block the caller.
+  virtual void CopySectionFrom(CIspHWRegConfig* source, std::uint32_t section, std::uint32_t how) = 0;
+  virtual void CopyTableFrom(CIspHWRegConfig* source, std::uint32_t table, std::uint32_t how) = 0;
 
   // Reads or writes the first `count` entries of a table, at most as many as it has. Components count from 1; 0 writes
   // all of them and reads the first. `start` is not used. Returns 0, or kFailed for a component that the table lacks.

@@ -36,7 +36,7 @@ bool CAFBase::RequestOutputBuffer(std::uint64_t channel) {
 }
 
 void CAFBase::ReleaseOutputBuffer() {
-  if (outputBuffer_) outputBuffer_->Release(false, false);
+  if (outputBuffer_) outputBuffer_->Release();
   outputBuffer_ = nullptr;
 }
 

@@ -141,12 +141,13 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
   virtual std::uint32_t ApsInnerLoopControllerGet() const { return kNoApsController; }
   virtual std::uint32_t ApsGcolControllerGet() const { return kNoApsController; }
 
-  // Sensing the position. With `read` the chip is asked first.
+  // Sensing the position. With `read` or kApsRead the chip is asked first.
+  enum eApsSensing : std::uint32_t { kApsStored = 0, kApsRead = 1 << 0, kApsEvaluation = 1 << 1 };
   virtual void APSTriggerPositionRead() {}
   virtual void ApsGetRawSensorMeasurement(std::int16_t* west, std::int16_t* east, int* coilResistance, bool read) {}
   virtual void SetAPSRaw(std::int16_t west, std::int16_t east, float temperature) {}
   virtual void APSGetPosition(int* z, int oisX, int oisY, float current, bool read) {}
-  virtual void APSDeltaGetPosition(int* z, int oisX, int oisY, float current, bool read, bool evaluation) {}
+  virtual void APSDeltaGetPosition(int* z, int oisX, int oisY, float current, std::uint32_t how) {}
   virtual void APSDeltaGetTempCorrZ(int* z) {}
   std::int32_t ApsZGet() const { return z_; }
   std::int32_t ApsZGcolGet() const { return zGcol_; }

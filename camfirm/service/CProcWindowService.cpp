@@ -100,7 +100,7 @@ const CProcWindowService::Record& CProcWindowService::Find(std::uint8_t channel,
 void CProcWindowService::ProcWindowSet(std::uint8_t channel, std::uint32_t frame, const sProcWindowRect* crops,
                                        const sProcWindowSize* sizes, bool byFrame, std::uint32_t cropMask,
                                        std::uint32_t sizeMask, eVisionPipe0Config vision, ePDEPipelineConfig depth,
-                                       bool sbs, bool doubleWidth, bool setVision, bool setDepth) {
+                                       const WindowFlags& flags) {
   Channel& state = ChannelGet(channel);
   if (state.historyInUse && !byFrame) return;
 
@@ -112,10 +112,10 @@ void CProcWindowService::ProcWindowSet(std::uint8_t channel, std::uint32_t frame
   }
 
   record->frame = frame;
-  if (setVision) record->vision = vision;
-  if (setDepth) record->depth = depth;
-  record->sbs = sbs;
-  record->doubleWidth = doubleWidth;
+  if (flags.setVision) record->vision = vision;
+  if (flags.setDepth) record->depth = depth;
+  record->sbs = flags.sbs;
+  record->doubleWidth = flags.doubleWidth;
   record->switches = state.current.switches;
   record->hasScalerStage = ChipIDGet() != kChipWithoutScalerStage;
   for (std::uint32_t i = 0; i < PROC_CROPS; ++i)

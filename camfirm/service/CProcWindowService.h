@@ -115,6 +115,12 @@ struct sProcWindowRectDatabase {
 class CProcWindowService : public CObject {
  public:
   static constexpr std::uint32_t kAll = ~0u;
+  struct WindowFlags {
+    bool sbs = false;  // the picture is split into sub-bands side by side
+    bool doubleWidth = false;
+    bool setVision = false;  // or `vision` is ignored
+    bool setDepth = false;   // or `depth` is ignored
+  };
 
   CProcWindowService(const char* name, CObject* parent, std::uint8_t channels, std::uint16_t depth);
   ~CProcWindowService() override;
@@ -131,8 +137,7 @@ class CProcWindowService : public CObject {
   // record, or nowhere once the history is in use.
   void ProcWindowSet(std::uint8_t channel, std::uint32_t frame, const sProcWindowRect* crops,
                      const sProcWindowSize* sizes, bool byFrame, std::uint32_t cropMask, std::uint32_t sizeMask,
-                     eVisionPipe0Config vision, ePDEPipelineConfig depth, bool sbs, bool doubleWidth, bool setVision,
-                     bool setDepth);
+                     eVisionPipe0Config vision, ePDEPipelineConfig depth, const WindowFlags& flags);
   static void UpdateNormailizedCropDatabase(sProcWindowRectDatabase* record, std::uint32_t cropMask);
 
   // Never null. Later writes change what they point to: copy it at once.

@@ -39,15 +39,15 @@ bool MVK_interrupt_has_handler(MVK_interrupt_id id) {
 }
 
 bool MVK_interrupt_dispatch() {
-  MVK_trace_switch(MVK_TRACE_INTERRUPT, true, true);
+  MVK_trace_switch(MVK_TRACE_INTERRUPT, MVK_TRACE_COUNT | MVK_TRACE_MASKED);
   MVK_dev_call(MVK_interrupt_controller, MVK_ICU_DISPATCH, 0);
-  MVK_trace_switch(MVK_TRACE_THREAD, false, false);
+  MVK_trace_switch(MVK_TRACE_THREAD);
   return _mvk_reschedule_pending;
 }
 
 // Comes in any context, also while interrupts are masked, and never switches threads.
 void MVK_fast_interrupt_dispatch() {
-  MVK_trace_switch(MVK_TRACE_NESTED, true, true);
+  MVK_trace_switch(MVK_TRACE_NESTED, MVK_TRACE_COUNT | MVK_TRACE_MASKED);
   MVK_dev_call(MVK_interrupt_controller, MVK_ICU_DISPATCH, 1);
-  MVK_trace_switch(MVK_TRACE_THREAD, false, false);  // only ends the nested event
+  MVK_trace_switch(MVK_TRACE_THREAD);  // only ends the nested event
 }

@@ -90,13 +90,13 @@ std::uint32_t MVK_platform_suspend(std::uint32_t power_state) {
   MVK_dev_control(&_mvk_platform, MVK_DEV_SUSPEND, power_state);
   times.last_suspend = MVK_timebase_get_us(MVK_timebase);
   times.awake += times.last_suspend - times.last_resume;
-  MVK_trace_switch(MVK_TRACE_IDLE, true, true);
+  MVK_trace_switch(MVK_TRACE_IDLE, MVK_TRACE_COUNT | MVK_TRACE_MASKED);
   return 0;
 }
 
 std::uint32_t MVK_platform_resume(std::uint32_t power_state) {
   MVK_dev_control(&_mvk_platform, MVK_DEV_RESUME, power_state);
-  MVK_trace_switch(MVK_TRACE_THREAD, false, false);
+  MVK_trace_switch(MVK_TRACE_THREAD);
   times.last_resume = MVK_timebase_get_us(MVK_timebase);
   times.asleep += times.last_resume - times.last_suspend;
   return 0;

@@ -36,9 +36,9 @@ bool is_blocked(const MVK_thread* thread) { return thread->state != MVK_THRSTATE
 // The blocked thread keeps the processor while nobody else can use it.
 [[gnu::noinline]] void idle(const MVK_thread* self) {
   while (is_blocked(self)) {
-    MVK_trace_switch(MVK_TRACE_IDLE, true, true);
+    MVK_trace_switch(MVK_TRACE_IDLE, MVK_TRACE_COUNT | MVK_TRACE_MASKED);
     MVK_cpu_wait();
-    MVK_trace_switch(MVK_TRACE_THREAD, false, false);
+    MVK_trace_switch(MVK_TRACE_THREAD);
     MVK_interrupts_restore(true);
     MVK_interrupts_disable();
   }
@@ -125,7 +125,7 @@ bool _mvk_disarm(const void* wait_object) {
 }
 
 bool MVK_schedule() {
-  MVK_trace_switch(MVK_TRACE_SCHEDULER, false, false);
+  MVK_trace_switch(MVK_TRACE_SCHEDULER);
   MVK_arch_open_system_errors();
   const MVK_thread* previous = _mvk_current_thread;
   if (_mvk_reschedule_pending) {
@@ -139,7 +139,7 @@ bool MVK_schedule() {
       MVK_arch_set_current_context(best->context);
     }
   }
-  MVK_trace_switch(MVK_TRACE_THREAD, true, false);
+  MVK_trace_switch(MVK_TRACE_THREAD, MVK_TRACE_COUNT);
   return _mvk_current_thread != previous;
 }
 

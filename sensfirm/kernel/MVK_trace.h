@@ -66,8 +66,15 @@ void _mvk_trace_nested(std::uint64_t now, bool masked);  // opens a nested event
 
 // These run at every switch of threads, so they are inline.
 
-// Returns the previous kind. `count` counts an entry, `masked` starts the masked time. Interrupts are masked.
-inline std::uint32_t MVK_trace_switch(std::uint32_t kind, bool count, bool masked) {
+// What MVK_trace_switch does beside the switch.
+enum MVK_trace_switch_option : std::uint32_t {
+  MVK_TRACE_COUNT = 1 << 0,   // counts an entry
+  MVK_TRACE_MASKED = 1 << 1,  // starts the masked time
+};
+
+// Returns the previous kind. Interrupts are masked.
+inline std::uint32_t MVK_trace_switch(std::uint32_t kind, std::uint32_t options = 0) {
+  const bool count = options & MVK_TRACE_COUNT, masked = options & MVK_TRACE_MASKED;
   const std::uint32_t previous = _mvk_trace.kind;
   if (kind < MVK_TRACE_THREAD || kind > MVK_TRACE_IDLE || _mvk_current_thread == MVK_THREAD_INIT_THREAD)
     return previous;

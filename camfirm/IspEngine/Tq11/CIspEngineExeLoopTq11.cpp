@@ -139,8 +139,8 @@ void CIspEngineExeLoopTq11::SourceStart(const _sIspRequest& request) {
     if (const eDataDestination destination = DestinationOf(section); destination != eDataDestination::None)
       resources_.DataDestinationConfig(user_, request.source, destination, bank);
     if (section == IspSection::FaceDetection && request.fdImage)
-      CIspFDRegConfig::pHWBank[request.bank]->CopySectionFrom(request.fdImage, CIspFDRegConfig::kJobSection, true, true,
-                                                              true);
+      CIspFDRegConfig::pHWBank[request.bank]->CopySectionFrom(request.fdImage, CIspFDRegConfig::kJobSection,
+                                                              kCopyControl);
   }
   resources_.SourceGo(user_, request.source, bank);
 }

@@ -193,10 +193,10 @@ void CIspEngineServerTq11::SectionsCommit(const _sIspRequest& request) {
   if (request.image->IsOperation())
     return static_cast<CIspOperationTq11*>(request.image)->WriteRegisterFromPIO(request.bank);
   for (const std::uint8_t section : request.sections) {
-    CIspHWRegConfig::pHWBank[request.bank]->CopySectionFrom(request.image, section, true, true, true);
+    CIspHWRegConfig::pHWBank[request.bank]->CopySectionFrom(request.image, section, kCopyWhole);
     if (section == IspSection::FaceDetection && request.fdImage)
-      CIspFDRegConfig::pHWBank[request.bank]->CopySectionFrom(request.fdImage, CIspFDRegConfig::kJobSection, true, true,
-                                                              false);
+      CIspFDRegConfig::pHWBank[request.bank]->CopySectionFrom(request.fdImage, CIspFDRegConfig::kJobSection,
+                                                              kCopyPlain);
   }
 }
 

@@ -68,7 +68,7 @@ CIspFDRegConfigTq11::CIspFDRegConfigTq11(const char* name, CObject* parent, std:
 }
 
 CIspFDRegConfigTq11::~CIspFDRegConfigTq11() {
-  if (buffer_) buffer_->Release(false, false);
+  if (buffer_) buffer_->Release();
 }
 
 std::uint32_t* CIspFDRegConfigTq11::RegisterWindow(std::uint32_t offset) const {
@@ -77,10 +77,11 @@ std::uint32_t* CIspFDRegConfigTq11::RegisterWindow(std::uint32_t offset) const {
 }
 
 void CIspFDRegConfigTq11::ResetSection(std::uint32_t section) {
-  if (pDefaultHWRegValue) CopySectionFrom(pDefaultHWRegValue, section, true, true, false);
+  if (pDefaultHWRegValue) CopySectionFrom(pDefaultHWRegValue, section, kCopyPlain);
 }
 
-void CIspFDRegConfigTq11::CopySectionFrom(CIspFDRegConfig* from, std::uint32_t section, bool, bool, bool control) {
+void CIspFDRegConfigTq11::CopySectionFrom(CIspFDRegConfig* from, std::uint32_t section, std::uint32_t how) {
+  const bool control = how & kCopyControl;
   const auto& source = *static_cast<CIspFDRegConfigTq11*>(from);
   if (!IsSupported() || section > kJobSection || (isBank_ && source.isBank_)) return;
   if (isBank_) return source.Commit(bankId_, section, control);

@@ -21,8 +21,7 @@ class CIspFDRegConfigTq11 : public CIspFDRegConfig {
   // The words of a shadow image from the byte `offset` on.
   std::uint32_t* RegisterWindow(std::uint32_t offset) const;
 
-  void CopySectionFrom(CIspFDRegConfig* source, std::uint32_t section, bool last, bool withResultTables,
-                       bool control) override;
+  void CopySectionFrom(CIspFDRegConfig* source, std::uint32_t section, std::uint32_t how) override;
   void ResetSection(std::uint32_t section) override;
   void WritePipeSelToHW(std::uint32_t, std::uint32_t) override {}
   void DumpSectionRegister(std::uint32_t) override {}

@@ -136,7 +136,7 @@ CIspHWRegConfigTq11::CIspHWRegConfigTq11(const char* name, CObject* parent, std:
       std::memset(RegisterWindow(block.range.first), 0, block.range.bytes);
     // The image has no table buffers yet: each copy shares that of the defaults, or reads a bank into a new one.
     for (std::uint32_t section = 0; section < kIspSections; ++section)
-      CopySectionFrom(pDefaultHWRegValue, section, true, true, true);
+      CopySectionFrom(pDefaultHWRegValue, section, kCopyWhole);
   }
   for (std::uint32_t section = 0; section < kIspSections; ++section)
     for (const std::uint8_t index : IspRegMap::Section(section).pipeSels)
@@ -145,7 +145,7 @@ CIspHWRegConfigTq11::CIspHWRegConfigTq11(const char* name, CObject* parent, std:
 
 CIspHWRegConfigTq11::~CIspHWRegConfigTq11() {
   for (const Table& table : tables_)
-    if (table.buffer) table.buffer->Release(false, false);
+    if (table.buffer) table.buffer->Release();
   for (CBuffer* buffer : {spaceBuffer_, slotBuffer_})
-    if (buffer) buffer->Release(false, false);
+    if (buffer) buffer->Release();
 }

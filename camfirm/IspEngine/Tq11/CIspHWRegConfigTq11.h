@@ -53,9 +53,8 @@ class CIspHWRegConfigTq11 : public CIspHWRegConfig {
   void SyncWholeSectionTableValueToRegSpace(std::uint32_t section) override;
   std::uint64_t GetTableBaseAddress(std::uint32_t table) override;
   std::uint32_t GetSectionIdFromOffset(std::uint32_t offset) override { return IspRegMap::SectionOf(offset); }
-  void CopySectionFrom(CIspHWRegConfig* source, std::uint32_t section, bool last, bool withResultTables,
-                       bool force) override;
-  void CopyTableFrom(CIspHWRegConfig* source, std::uint32_t table, bool force, bool last) override;
+  void CopySectionFrom(CIspHWRegConfig* source, std::uint32_t section, std::uint32_t how) override;
+  void CopyTableFrom(CIspHWRegConfig* source, std::uint32_t table, std::uint32_t how) override;
   int AccessTable(std::uint32_t table, std::uint32_t* data, std::uint32_t count, std::uint32_t start,
                   std::uint32_t component, bool write) override;
   int AccessTable(std::uint32_t table, std::uint16_t* data, std::uint32_t count, std::uint32_t start,

@@ -185,8 +185,8 @@ void CIspHWRegConfigTq11::SyncWholeSectionTableValueToRegSpace(std::uint32_t sec
 
 // The only place where a table becomes shared.
 void CIspHWRegConfigTq11::TableShare(const CIspHWRegConfigTq11& source, std::uint32_t table) {
-  source.tables_[table].buffer->Retain(false, false);
-  if (tables_[table].buffer) tables_[table].buffer->Release(false, false);
+  source.tables_[table].buffer->Retain();
+  if (tables_[table].buffer) tables_[table].buffer->Release();
   tables_[table] = source.tables_[table];
   SyncTableValueToRegSpace(table);
 }
@@ -204,7 +204,7 @@ void CIspHWRegConfigTq11::TableWritePrepare(std::uint32_t table) {
     return;
   }
   std::memcpy(data, reinterpret_cast<void*>(old->address[0]), old->size[0]);
-  old->Release(false, false);
+  old->Release();
 }
 
 void CIspHWRegConfigTq11::DataPortWrite(std::uint32_t table, std::uint32_t value) {

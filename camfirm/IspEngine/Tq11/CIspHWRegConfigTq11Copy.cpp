@@ -55,8 +55,7 @@ class PacketWriter {
 
 }  // namespace
 
-void CIspHWRegConfigTq11::CopySectionFrom(CIspHWRegConfig* from, std::uint32_t section, bool last,
-                                          bool withResultTables, bool force) {
+void CIspHWRegConfigTq11::CopySectionFrom(CIspHWRegConfig* from, std::uint32_t section, std::uint32_t how) {
   const sIspSectionDesc& description = IspRegMap::Section(section);
   CIspHWRegConfigTq11& source = Image(from);
   if (section == IspSection::FaceDetection && !CIspFDRegConfig::IsSupported()) return;
@@ -65,22 +64,23 @@ void CIspHWRegConfigTq11::CopySectionFrom(CIspHWRegConfig* from, std::uint32_t s
     return;
   }
 
-  GroupsCopy(source, section, force);
+  GroupsCopy(source, section, how & kCopyForced);
   for (const std::uint8_t table : description.tables) {
     if (source.isBank_)
-      CopyTableFrom(from, table, force, last);
-    else if (tables_[table].buffer != source.tables_[table].buffer && (withResultTables || !TableDesc(table).result))
+      CopyTableFrom(from, table, how);
+    else if (tables_[table].buffer != source.tables_[table].buffer &&
+             (how & kCopyResultTables || !TableDesc(table).result))
       TableShare(source, table);
   }
   for (const std::uint8_t index : description.pipeSels) pipeSels_[index] = source.pipeSels_[index];
 }
 
-void CIspHWRegConfigTq11::CopyTableFrom(CIspHWRegConfig* from, std::uint32_t table, bool force, bool) {
+void CIspHWRegConfigTq11::CopyTableFrom(CIspHWRegConfig* from, std::uint32_t table, std::uint32_t how) {
   TableDesc(table);
   CIspHWRegConfigTq11& source = Image(from);
   if (source.isBank_) {
     if (!isBank_) TableReadBack(source, table);
-  } else if (force || tables_[table].version != source.tables_[table].version) {
+  } else if (how & kCopyForced || tables_[table].version != source.tables_[table].version) {
     isBank_ ? TableCommit(source, table) : TableShare(source, table);
   }
   SyncTableValueToRegSpace(table);
@@ -127,11 +127,12 @@ void CIspHWRegConfigTq11::TableReadBack(CIspHWRegConfigTq11& bank, std::uint32_t
   for (std::uint32_t component = 0; component < description.components; ++component) {
     std::uint32_t* data = ComponentData(table, component);
     bank.Store(description.window, ControlWord(description, component));
-    CPIODMA::GeneratebackGenericPIO(slots_->packets, true, false, false, true, DmaAddress(data),
+    CPIODMA::GeneratebackGenericPIO(slots_->packets, CPIODMA::kFirst | CPIODMA::kToRegister, DmaAddress(data),
                                     bank.PIOOffset(description.DataPort()), bytes);
     WriteBackInvalidateDataCacheRange(data, bytes);
     while (CPIODMA::pInstance->ReadbackPIO(slots_->packets, CPIODMA::kGenericPacketWords, slots_->readback,
-                                           std::size(slots_->readback), this, PIOCompleteNotify2, true, true) != 0)
+                                           std::size(slots_->readback), this, PIOCompleteNotify2, /*cleanPackets=*/true,
+                                           /*invalidateReadback=*/true) != 0)
       KS_delay(0, 1);
     KS_wait(*readbackDone_);
     InvalidateDataCacheRange(data, bytes);
@@ -145,7 +146,7 @@ void CIspHWRegConfigTq11::ReadResultFromHW(std::uint32_t section, std::uint32_t 
 
   for (const sIspRegRange& results : description.results) RangeCopy(bank, results);
   for (const std::uint8_t table : description.tables)
-    if (TableDesc(table).result) CopyTableFrom(&bank, table, true, true);
+    if (TableDesc(table).result) CopyTableFrom(&bank, table, kCopyWhole);
   for (const _eISPHWTq11DMAId dma : kCompressingOutputs)
     if (kIspDmaMap[dma].section == section) RangeCopy(bank, {DmaBlockOffset(dma) + DmaRegisters::kTileOffset, 4});
 }
@@ -185,8 +186,10 @@ void CIspHWRegConfigTq11::TableAdd(const CIspHWRegConfigTq11& source, std::uint3
 
 void CIspHWRegConfigTq11::PacketAdd(const void* memory, std::uint32_t offset, std::uint32_t bytes, bool increment) {
   WriteBackDataCacheRange(memory, bytes);
-  CPIODMA::GeneratebackGenericPIO(&slots_->packets[packets_++], true, increment, false, true, DmaAddress(memory),
-                                  PIOOffset(offset), bytes);
+  CPIODMA::GeneratebackGenericPIO(
+      &slots_->packets[packets_++],
+      CPIODMA::kFirst | CPIODMA::kToRegister | (increment ? CPIODMA::kIncrements : CPIODMA::kSameAddress),
+      DmaAddress(memory), PIOOffset(offset), bytes);
 }
 
 void CIspHWRegConfigTq11::PacketsRun() {

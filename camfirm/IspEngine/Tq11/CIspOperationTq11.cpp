@@ -40,10 +40,10 @@ CIspOperationTq11::Block CIspOperationTq11::PacketAdd(std::uint32_t offset, std:
   const std::span words(program_ + programWords_, bytes / sizeof *program_);
   std::ranges::fill(words, 0);
   programWords_ += words.size();
-  CPIODMA::GeneratebackGenericPIO(reinterpret_cast<Packet*>(program_) + packets_++, /*first=*/true, kind,
-                                  /*sourceIsRegister=*/false, /*destinationIsRegister=*/true,
-                                  static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(words.data())), offset,
-                                  bytes);
+  CPIODMA::GeneratebackGenericPIO(
+      reinterpret_cast<Packet*>(program_) + packets_++,
+      CPIODMA::kFirst | CPIODMA::kToRegister | (kind ? CPIODMA::kIncrements : CPIODMA::kSameAddress),
+      static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(words.data())), offset, bytes);
   return {offset, words};
 }
 

@@ -56,8 +56,8 @@ class CIspOperationTq11 : public CIspHWRegConfigTq11 {
 
   // There are no registers or tables for these to work on.
   std::uint64_t GetTableBaseAddress(std::uint32_t) override { return 0; }
-  void CopySectionFrom(CIspHWRegConfig*, std::uint32_t, bool, bool, bool) override {}
-  void CopyTableFrom(CIspHWRegConfig*, std::uint32_t, bool, bool) override {}
+  void CopySectionFrom(CIspHWRegConfig*, std::uint32_t, std::uint32_t) override {}
+  void CopyTableFrom(CIspHWRegConfig*, std::uint32_t, std::uint32_t) override {}
   int AccessTable(std::uint32_t, std::uint32_t*, std::uint32_t, std::uint32_t, std::uint32_t, bool) override {
     return 0;
   }

@@ -146,17 +146,17 @@ void CPIODMA::GeneratebackPIO(std::uint64_t, std::uint32_t words, std::uint32_t 
                 header.kBank.Of(target.bank);
 }
 
-PIODMA_Generic_PacketHeader_u* CPIODMA::GeneratebackGenericPIO(PIODMA_Generic_PacketHeader_u* packet, bool first,
-                                                               bool destinationIncrements, bool sourceIsRegister,
-                                                               bool destinationIsRegister, std::uint64_t source,
+PIODMA_Generic_PacketHeader_u* CPIODMA::GeneratebackGenericPIO(PIODMA_Generic_PacketHeader_u* packet,
+                                                               std::uint32_t options, std::uint64_t source,
                                                                std::uint64_t destination, std::uint32_t bytes) {
+  const bool sourceIsRegister = options & kFromRegister, destinationIsRegister = options & kToRegister;
   using Packet = PIODMA_Generic_PacketHeader_u;
   const auto space = [](bool isRegister, std::uint64_t at) { return isRegister ? Split(at).bank : Packet::kMemory; };
   const auto address = [](bool isRegister, std::uint64_t at) -> std::uint64_t {
     return isRegister ? Split(at).offset : at & Packet::kAddressMask;
   };
-  const std::uint32_t flags = Packet::kKind.Of(Packet::kGeneric) | Packet::kFirstFlag.Of(first) |
-                              Packet::kDestinationIncrements.Of(destinationIncrements) |
+  const std::uint32_t flags = Packet::kKind.Of(Packet::kGeneric) | Packet::kFirstFlag.Of((options & kFirst) != 0) |
+                              Packet::kDestinationIncrements.Of((options & kIncrements) != 0) |
                               Packet::kSourceIsRegister.Of(sourceIsRegister) |
                               Packet::kDestinationIsRegister.Of(destinationIsRegister) |
                               Packet::kSourceSpace.Of(space(sourceIsRegister, source)) |

@@ -37,9 +37,15 @@ class CPIODMA : public CDeviceDriver {
   // has room for the first 256 KB of a bank only.
   static void GeneratebackPIO(std::uint64_t unusedBase, std::uint32_t words, std::uint32_t offset, bool increment,
                               bool flag, PIODMA_PacketHeader_u& header);
-  static PIODMA_Generic_PacketHeader_u* GeneratebackGenericPIO(PIODMA_Generic_PacketHeader_u* packet, bool first,
-                                                               bool destinationIncrements, bool sourceIsRegister,
-                                                               bool destinationIsRegister, std::uint64_t source,
+  enum ePacketOption : std::uint32_t {
+    kSameAddress = 0,  // every word goes to the same address
+    kFirst = 1 << 0,
+    kIncrements = 1 << 1,    // every word goes to the next address
+    kFromRegister = 1 << 2,  // and otherwise from memory
+    kToRegister = 1 << 3,
+  };
+  static PIODMA_Generic_PacketHeader_u* GeneratebackGenericPIO(PIODMA_Generic_PacketHeader_u* packet,
+                                                               std::uint32_t options, std::uint64_t source,
                                                                std::uint64_t destination, std::uint32_t bytes);
   static void PacketPIOUpdateBank(std::uint32_t bank, PIODMA_PacketHeader_u& header);
   // These write as many classic packets as the data needs and return the words written: 0 if `room` words are too few.

@@ -61,7 +61,7 @@ void AlgoMisc::CalcMBNRNFCoeff(std::uint32_t gain, std::uint8_t strength1, std::
   const float widest = mode == 0 ? AtGain({1, 64, 96}, {kNarrowestSigma, 0.8f, 0.8f}, gain) : 0.9f;
   KernelFill(widest * strength1 / kUnitStrength, mode > 0, false, kernel1);
   if (mode == 0) std::fill_n(kernel2, 25, 0);
-  if (mode > 0) KernelFill(strength2 * 1.8f / kUnitStrength, true, false, kernel2);
+  if (mode > 0) KernelFill(strength2 * 1.8f / kUnitStrength, /*full=*/true, /*compact=*/false, kernel2);
 }
 
 void AlgoMiscTq11::CalcMBNRNFCoeff(std::uint32_t gain, std::uint8_t strength1, std::uint8_t strength2, float factor,

@@ -50,7 +50,7 @@ void CSystemConfiguratorTq11::SaveHWRegConfigs() {
   if (!savedBanks_[0]) return;
   for (std::uint32_t section = 0; section < kIspSections; ++section)
     for (std::uint32_t bank = 0; bank < kIspBanks; ++bank)
-      savedBanks_[bank]->CopySectionFrom(CIspHWRegConfig::pHWBank[bank], section, true, true, true);
+      savedBanks_[bank]->CopySectionFrom(CIspHWRegConfig::pHWBank[bank], section, kCopyWhole);
 }
 
 void CSystemConfiguratorTq11::LoadHWRegConfigs() {
@@ -58,7 +58,7 @@ void CSystemConfiguratorTq11::LoadHWRegConfigs() {
   for (std::uint32_t section = 0; section < kIspSections; ++section) {
     for (std::uint32_t bank = 0; bank < kIspBanks; ++bank) {
       CEnvironment::instance->LogToGPR(kRestoringBank[bank] + section, GPR_PROGRESS);
-      CIspHWRegConfig::pHWBank[bank]->CopySectionFrom(savedBanks_[bank], section, true, true, true);
+      CIspHWRegConfig::pHWBank[bank]->CopySectionFrom(savedBanks_[bank], section, kCopyWhole);
     }
   }
 }

@@ -27,7 +27,8 @@ class CSensorInterface : public CDeviceDriver {
   int Reset() override { return 1; }
   int Standby(bool) override { return 1; }
 
-  virtual void Enable(bool /*on*/, bool /*flag*/) {}
+  static constexpr bool kSingleBank = true;
+  virtual void Enable(bool /*on*/, bool /*singleBank*/) {}
   virtual void ChannelBind(std::uint64_t /*channel*/) {}  // for the length of a capture
   virtual void ChannelRelease(std::uint64_t /*channel*/) {}
   virtual void SifrEnable(bool /*on*/) {}  // the frame has a second read-out under the image

@@ -92,9 +92,9 @@ RegisterBlock CSensorInterfaceTq11::Fep() const {
   return {fep_};
 }
 
-void CSensorInterfaceTq11::Enable(bool on, bool flag) {
-  constexpr RegisterField kEnable = FieldBit(0), kFlag = FieldBit(4);
-  Registers().Modify(kControl, kEnable.Mask() | kFlag.Mask(), kEnable.Of(on) | kFlag.Of(flag));
+void CSensorInterfaceTq11::Enable(bool on, bool singleBank) {
+  constexpr RegisterField kEnable = FieldBit(0), kSingle = FieldBit(4);
+  Registers().Modify(kControl, kEnable.Mask() | kSingle.Mask(), kEnable.Of(on) | kSingle.Of(singleBank));
   Fep().Set(kFepControl, kFepEnabled, 1);
 }
 

@@ -14,7 +14,7 @@ class CSensorInterfaceTq11 : public CSensorInterface {
   // address the interface has no DMAs and no FEP block.
   CSensorInterfaceTq11(const char* name, CObject* parent, std::uint64_t bank0, std::uint64_t bank1);
 
-  void Enable(bool on, bool flag) override;
+  void Enable(bool on, bool singleBank) override;
   void Config(std::uint16_t width, std::uint16_t height, eFEPixelFormat format) override;
   void ConfigFEPSrcSize(std::uint16_t width, std::uint16_t height) override;
   void Crop(std::uint16_t x0, std::uint16_t y0, std::uint16_t x1, std::uint16_t y1) override;

@@ -40,7 +40,7 @@ class CAutoFocusAD5842 final : public CAutoFocusAD5841 {
   // Calibration and sensing.
   void APSCalibrationDataSet(const sApsCalData* data) override;
   void APSGetPosition(int* z, int oisX, int oisY, float, bool read) override;
-  void APSDeltaGetPosition(int* z, int oisX, int oisY, float, bool read, bool) override;
+  void APSDeltaGetPosition(int* z, int oisX, int oisY, float, std::uint32_t how) override;
   float APSGetOisInterOffset(const sApsWexolCalData& neutral, const sApsWexolCalData& macro, float x, float y, float,
                              float) override;
   void SetAPSRaw(std::int16_t west, std::int16_t east, float temperature) override;

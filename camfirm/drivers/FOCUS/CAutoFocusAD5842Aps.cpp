@@ -62,7 +62,7 @@ void CAutoFocusAD5842::APSCalibrationDataSet(const sApsCalData* data) {
 int CAutoFocusAD5842::Evaluate(StoredReading reading) {
   int z;
   SetAPSRaw(reading.Raw(), 0, reading.temperature);
-  APSDeltaGetPosition(&z, 0, 0, 0, false, true);
+  APSDeltaGetPosition(&z, 0, 0, 0, kApsEvaluation);
   return z;
 }
 
@@ -166,7 +166,8 @@ void CAutoFocusAD5842::APSGetPosition(int* z, int oisX, int oisY, float, bool re
   *z = z_ = zFeedback_ = Truncated(sum / 2 * kZPerMicrometre + pflOffset_.zOffset);
 }
 
-void CAutoFocusAD5842::APSDeltaGetPosition(int* z, int oisX, int oisY, float, bool read, bool) {
+void CAutoFocusAD5842::APSDeltaGetPosition(int* z, int oisX, int oisY, float, std::uint32_t how) {
+  const bool read = how & kApsRead;
   const sApsCalData& c = cal_;
   const Codes readings = Readings(read);
   zGcol_ = Truncated(static_cast<double>(ToZ(focusCode_ * c.vcmSensitivity / kCodesPerMilliampere)) + RestingZ());
@@ -231,7 +232,7 @@ void CAutoFocusAD5842::SetRecalibratedApsRawOffsetValue(std::int16_t west, std::
   const float reference = delta_;
   selfInteraction_ = true;
   pointLoad();
-  APSDeltaGetPosition(&z, oisX, oisY, 0, false, true);
+  APSDeltaGetPosition(&z, oisX, oisY, 0, kApsEvaluation);
   offsets_.endStop = delta_ - reference;
 
   oisInteraction_ = offsets_.recalibrated = true;

@@ -112,7 +112,8 @@ void CAutoFocusAD5843::OpenLoopDrive(int z, std::int32_t wanted, double sensitiv
   lastDrive_ = code == wanted ? z : DriveOf(code, sensitivity);
 }
 
-void CAutoFocusAD5843::APSDeltaGetPosition(int* z, int oisX, int oisY, float current, bool read, bool) {
+void CAutoFocusAD5843::APSDeltaGetPosition(int* z, int oisX, int oisY, float current, std::uint32_t how) {
+  const bool read = how & kApsRead;
   const float reading = Reading(read, false);
   const Interference terms = {.oisPosition = oisInteraction_ ? OisInteraction(oisX, oisY).offset : 0,
                               .drive = cal_.Cross_AF_emCoupling_C1 * current,

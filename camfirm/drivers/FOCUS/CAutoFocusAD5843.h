@@ -17,7 +17,7 @@ class CAutoFocusAD5843 final : public CAutoFocusAD584x {
   bool GetThermalShutdownStatus(sAFTSDDetectionVar* detection) override;
 
   // `current` is that of the neighbouring camera's focus coil.
-  void APSDeltaGetPosition(int* z, int oisX, int oisY, float current, bool read, bool evaluation) override;
+  void APSDeltaGetPosition(int* z, int oisX, int oisY, float current, std::uint32_t how) override;
   using CAutoFocusAD584x::APSMoveToPosition;
   void APSMoveToPosition(int z, int* drive) override;
   std::uint32_t ApsGetEFL() override;

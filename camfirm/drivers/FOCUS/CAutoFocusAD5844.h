@@ -27,7 +27,7 @@ class CAutoFocusAD5844 final : public CAutoFocusAD584x {
   std::uint32_t OisControllerGet() const override { return oisCal_.controllerVersion; }
   std::uint32_t OisInnerLoopControllerGet() const override { return oisCal_.controllerVersionIL; }
 
-  void APSDeltaGetPosition(int* z, int oisX, int oisY, float, bool read, bool evaluation) override;
+  void APSDeltaGetPosition(int* z, int oisX, int oisY, float, std::uint32_t how) override;
   std::int32_t APSGetLastZFeedbackValue() const override { return HasHybrid() ? hybridZ_ : zFeedback_; }
   void APSMoveToPosition(int z, int* drive) override;
   int APSMoveToPosition(int z, int* drive, int reference) override;  // adds the drive that holds the reference

@@ -119,7 +119,8 @@ float CAutoFocusAD5844::ApsDeltaGetSelfAFInterOffset() {
   return gain * focusCode_;
 }
 
-void CAutoFocusAD5844::APSDeltaGetPosition(int* z, int oisX, int oisY, float, bool read, bool evaluation) {
+void CAutoFocusAD5844::APSDeltaGetPosition(int* z, int oisX, int oisY, float, std::uint32_t how) {
+  const bool read = how & kApsRead, evaluation = how & kApsEvaluation;
   Interference terms;
   if (oisInteraction_) {
     terms.oisPosition = ApsDeltaGetOisPositionInterOffset(oisX, oisY);

@@ -81,7 +81,7 @@ void CAutoFocusAD584x::SensorOptionsTake() {
 int CAutoFocusAD584x::Evaluate(StoredReading reading, int oisX, int oisY) {
   int z;
   SetAPSRaw(reading.Raw(), 0, reading.temperature);
-  APSDeltaGetPosition(&z, oisX, oisY, 0, false, true);
+  APSDeltaGetPosition(&z, oisX, oisY, 0, kApsEvaluation);
   return z;
 }
 
@@ -278,7 +278,7 @@ void CAutoFocusAD584x::SetRecalibratedApsRawOffsetValue(std::int16_t west, std::
   selfInteraction_ = true;
   SetAPSRaw(west, east, temperature);
   ApsSetRawActuatorValueManual(code);
-  APSDeltaGetPosition(nullptr, oisX, oisY, 0, false, true);
+  APSDeltaGetPosition(nullptr, oisX, oisY, 0, kApsEvaluation);
 
   oisInteraction_ = offsets_.recalibrated = true;
   offsets_.endStop = delta_ - reference;

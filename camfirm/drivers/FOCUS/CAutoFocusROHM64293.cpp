@@ -278,7 +278,7 @@ void CAutoFocusROHM64293::ApsGetRawSensorMeasurement(std::int16_t* west, std::in
   if (coilResistance) *coilResistance = 0;
 }
 
-void CAutoFocusROHM64293::APSDeltaGetPosition(int* z, int, int, float, bool, bool) {
+void CAutoFocusROHM64293::APSDeltaGetPosition(int* z, int, int, float, std::uint32_t) {
   GetOLTargetPosition(rawDac_ - kMidScale, &zGcol_, gravity_);
   z_ = zFeedback_ = sample_.z[0] = sample_.z[1] = zGcol_;
   sample_.gravityZ = ToZ(gravity_);

@@ -39,7 +39,7 @@ class CAutoFocusROHM64293 final : public CAutoFocusDevice {
 
   void APSCalibrationDataSet(const sApsCalData* data) override;
   void ApsGetRawSensorMeasurement(std::int16_t* west, std::int16_t* east, int* coilResistance, bool) override;
-  void APSDeltaGetPosition(int* z, int, int, float, bool, bool) override;
+  void APSDeltaGetPosition(int* z, int, int, float, std::uint32_t how) override;
   void APSInternalDataGet(CAutoFocusApsMetaDataSample* sample) override { *sample = sample_; }
 
   void APSGetFocusOffset() override { focusOffset_ = Focus::ToZ(cal_.apsOpticalOffset * 1000.0); }

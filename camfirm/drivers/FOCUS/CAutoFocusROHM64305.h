@@ -60,7 +60,7 @@ class CAutoFocusROHM64305 final : public CAutoFocusROHM11Bit {
   void ApsGetRawSensorMeasurement(std::int16_t* west, std::int16_t* east, int* coilResistance, bool read) override;
   void ApsGetCoilTemp(int* resistance, int* temperature) override;
   void SetAPSRaw(std::int16_t west, std::int16_t east, float temperature) override;
-  void APSDeltaGetPosition(int* z, int oisX, int oisY, float current, bool read, bool) override;
+  void APSDeltaGetPosition(int* z, int oisX, int oisY, float current, std::uint32_t how) override;
   float APSGetOisInterOffset(const sApsWexolCalData& neutral, const sApsWexolCalData& macro, float x, float y, float,
                              float) override;
   void APSSetB1B2(std::int16_t b1, std::int16_t b2) override;

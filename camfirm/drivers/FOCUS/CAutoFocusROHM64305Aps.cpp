@@ -66,7 +66,8 @@ float CAutoFocusROHM64305::APSGetOisInterOffset(const sApsWexolCalData& neutral,
 
 // Half the difference of the two channels loses the fields of the coils, its offsets and its drift with the
 // temperature, part of which depends on the height. A cubic then gives the height, and a line the linearised height.
-void CAutoFocusROHM64305::APSDeltaGetPosition(int* z, int oisX, int oisY, float current, bool read, bool) {
+void CAutoFocusROHM64305::APSDeltaGetPosition(int* z, int oisX, int oisY, float current, std::uint32_t how) {
+  const bool read = how & kApsRead;
   const sApsCalData& c = cal_;
   GetOLTargetPosition(rawDac_, &zGcol_, gravity_);
   std::int16_t west, east;
@@ -111,7 +112,7 @@ void CAutoFocusROHM64305::ApsGetZOffsetEst(float* withOffset, float* estimate, f
 
 int CAutoFocusROHM64305::Evaluate(StoredReading reading, int oisX, int oisY) {
   SetAPSRaw(reading.Raw(), 0, reading.temperature);
-  APSDeltaGetPosition(nullptr, oisX, oisY, 0, false, true);
+  APSDeltaGetPosition(nullptr, oisX, oisY, 0, kApsEvaluation);
   return z_;
 }
 
@@ -266,7 +267,7 @@ void CAutoFocusROHM64305::SetRecalibratedApsRawOffsetValue(std::int16_t west, st
   selfInteraction_ = true;
   SetAPSRaw(west, east, temperature);
   ApsSetRawActuatorValueManual(dac);
-  APSDeltaGetPosition(nullptr, oisX, oisY, 0, false, true);
+  APSDeltaGetPosition(nullptr, oisX, oisY, 0, kApsEvaluation);
 
   oisInteraction_ = offsets_.recalibrated = true;
   offsets_.endStop = delta_ - reference;

@@ -213,7 +213,7 @@ void CLensCtrlDrv::RunAps(ApsMode mode, int x, int y, float current, std::uint64
 
 void CLensCtrlDrv::ApsMeasure(ApsStep& step, int x, int y, float current, CLensService* history) {
   int measured = 0;
-  focus_.APSDeltaGetPosition(&measured, x, y, current, false, false);
+  focus_.APSDeltaGetPosition(&measured, x, y, current, CAutoFocusDevice::kApsStored);
   focus_.APSGetRawActuatorValue(&step.rawDrive);
   aps_.rawDriveForCurrent = step.rawDrive;
   step.gcolValid = focus_.ApsGcolValidGet();
@@ -523,19 +523,22 @@ void CLensCtrlDrv::ApsModeEffects(ApsMode from, ApsMode to, bool closedLoopChose
     ApsOffsetSelectCorrMode(LC_APS_OFFSET_CORR_NONE);
     InnerLoopPost(apsInnerLoopFsm_, kIlEvDisable);
   }
-  const auto apply = [this](bool ringingControl, bool inUse, bool selectsController) {
-    RingingControlSet(ringingControl);
-    focus_.ApsFlagSet(inUse);
-    if (selectsController) ApsSelectControllerRunTime();
+  struct Effects {
+    bool ringingControl = false, inUse = false, selectsController = false;
+  };
+  const auto apply = [this](const Effects& effects) {
+    RingingControlSet(effects.ringingControl);
+    focus_.ApsFlagSet(effects.inUse);
+    if (effects.selectsController) ApsSelectControllerRunTime();
   };
   const bool hold = apsDeviceHold;
   if (ShapesMoves(from)) {
-    if (to == LC_APS_MODE_GCOL) return apply(!hold, false, hold);
-    if (!ShapesMoves(to)) apply(true, true, false);
+    if (to == LC_APS_MODE_GCOL) return apply({.ringingControl = !hold, .selectsController = hold});
+    if (!ShapesMoves(to)) apply({.ringingControl = true, .inUse = true});
   } else if (ShapesMoves(to)) {
-    apply(closedLoopChosen && !hold, false, true);
+    apply({.ringingControl = closedLoopChosen && !hold, .selectsController = true});
   } else if (to != LC_APS_MODE_OFF) {
-    apply(!hold, !hold, hold);
+    apply({.ringingControl = !hold, .inUse = !hold, .selectsController = hold});
   }
 }
 

@@ -87,7 +87,7 @@ int CLensCtrlDrv::Bench::FocusPosition(std::int16_t drive) const {
   int z = 0;
   focus_.SetAPSRaw(west, east, temperature);
   focus_.ApsSetRawActuatorValueManual(drive);
-  focus_.APSDeltaGetPosition(&z, ois[0], ois[1], 0, false, true);
+  focus_.APSDeltaGetPosition(&z, ois[0], ois[1], 0, CAutoFocusDevice::kApsEvaluation);
   return z;
 }
 
@@ -167,7 +167,7 @@ void CLensCtrlDrv::FieldEndstopCalibration(sLCApsFieldCalibration& record) {
     KS_delay(0, kSampleMs);
     if (!apsSaturationTrace) continue;
     int z = 0;
-    focus_.APSDeltaGetPosition(&z, bench.ois[0], bench.ois[1], 0, false, true);
+    focus_.APSDeltaGetPosition(&z, bench.ois[0], bench.ois[1], 0, CAutoFocusDevice::kApsEvaluation);
     CLogger::Log("Field Cal APS_W:%6d   APS_E:%6d   DAC:%6d   APSD_BZ:%.2f   Ze:%.2f\n", west[n], east[n], driveAt(n),
                  height[n], Micrometres(z));
   }

@@ -174,7 +174,7 @@ void CLensCtrlDrv::APSWExolCal(sLCApsVkfIntrCalibration& record) {
           bench.Cycle();
           bench.PlainPositionRead();
           corrected += Micrometres(bench.FocusPosition(drive)) / kReads;
-          focus_.APSDeltaGetPosition(&z, 0, 0, 0, false, true);
+          focus_.APSDeltaGetPosition(&z, 0, 0, 0, CAutoFocusDevice::kApsEvaluation);
           focus_.APSDeltaGetTempCorrZ(&z);
           points[i].x += Micrometres(bench.ois[X]) / kReads;
           points[i].y += Micrometres(bench.ois[Y]) / kReads;

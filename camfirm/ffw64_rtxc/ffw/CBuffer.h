@@ -19,8 +19,10 @@ class CBuffer : public ffwAllocated {
   CBuffer& operator=(const CBuffer&) = delete;
   virtual int DbgLevelSet(int level);
   virtual std::uint64_t SpecialFn(std::uint64_t, std::uint64_t, std::uint64_t, std::uint64_t);
-  virtual void Retain(bool, bool);   // the flags have no meaning for a plain buffer
-  virtual void Release(bool, bool);  // once for each reference that you hold
+  virtual void Retain(bool, bool);  // the flags have no meaning for a plain buffer
+  virtual void Release(bool, bool);
+  void Retain() { Retain(false, false); }
+  void Release() { Release(false, false); }  // once for each reference that you hold
 
   void Assign(std::uint64_t tag, std::uint64_t planes, const void* const* addresses, const unsigned long* sizes,
               const unsigned long* strides);

@@ -117,7 +117,7 @@ void CBufferPoolDynamic::CallBack() {
   CBuffer* buffer = Get(kForEver);
   std::for_each_n(callbacks_->entry, callbacks_->count,
                   [buffer](const auto& entry) { entry.function(entry.context, buffer); });
-  buffer->Release(false, false);
+  buffer->Release();
 }
 
 int CBufferPoolDynamic::InstallCallback(Callback callback, void* context) {

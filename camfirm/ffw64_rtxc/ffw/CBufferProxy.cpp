@@ -14,5 +14,5 @@ void CBufferProxy::Release(bool first, bool second) {
 
 void CBufferProxy::SetRef(CBuffer* buffer) {
   reference_ = buffer;
-  buffer->Retain(false, false);
+  buffer->Retain();
 }

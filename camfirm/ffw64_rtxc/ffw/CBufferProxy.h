@@ -6,6 +6,8 @@
 class CBufferProxy : public CBuffer {
  public:
   using CBuffer::CBuffer;
+  using CBuffer::Release;
+  using CBuffer::Retain;
   void Retain(bool, bool) override;
   void Release(bool, bool) override;
   void SetRef(CBuffer* buffer);

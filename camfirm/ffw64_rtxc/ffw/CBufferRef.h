@@ -21,12 +21,12 @@ class CBufferRef {
   static CBufferRef Adopt(CBuffer* buffer) { return CBufferRef(buffer); }
   // Takes a new reference; the caller keeps its own.
   static CBufferRef Share(CBuffer* buffer) {
-    if (buffer) buffer->Retain(false, false);
+    if (buffer) buffer->Retain();
     return CBufferRef(buffer);
   }
 
   void Reset() {
-    if (CBuffer* buffer = std::exchange(buffer_, nullptr)) buffer->Release(false, false);
+    if (CBuffer* buffer = std::exchange(buffer_, nullptr)) buffer->Release();
   }
   CBuffer* Get() const { return buffer_; }
   operator CBuffer*() const& { return buffer_; }

@@ -47,7 +47,7 @@ int CIOObject::SignalProcessor(SemaphoreId) { return 0; }
 
 void CIOObject::BufferProcessor(std::uint64_t, std::uint64_t count, CBuffer** buffers, std::uint64_t, void*) {
   for (std::uint64_t i = 0; i < count; ++i)
-    if (buffers[i]) buffers[i]->Release(false, false);
+    if (buffers[i]) buffers[i]->Release();
 }
 
 int CIOObject::Start() { return FrameworkCmd(kStart, {}); }

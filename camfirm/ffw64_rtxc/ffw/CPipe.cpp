@@ -91,7 +91,7 @@ CPipe::Dropped CPipe::Drop() {
   for (ffwMsg message; Pend(&message, 0) == 0; ++dropped.messages) {
     dropped.buffers += BufferCount(message);
     for (CBuffer* buffer : message.Buffers())
-      if (buffer) buffer->Release(false, false);
+      if (buffer) buffer->Release();
   }
   return dropped;
 }

@@ -182,7 +182,8 @@ void CAlgoControl::FrameFinish(const Frame& frame) {
   }
   if (meta.ae.bktIndex + 1 == ch.bracketingTuning.count) ch.bracketingTuning.count = 0;
 
-  if (ch.frame.multiPassActive) MultiPassInfoInit(ch, MULTI_PASS_NONE, kNoFrame, false, false, kNoFrame);
+  if (ch.frame.multiPassActive)
+    MultiPassInfoInit(ch, MULTI_PASS_NONE, kNoFrame, /*startAtPassZero=*/false, /*awbReflowRequest=*/false, kNoFrame);
   if (ch.PassEntry(still) == ch.currentEntry) ch.PassEntry(still) = nullptr;
   BuffRefFree(ch.currentEntry);
 }

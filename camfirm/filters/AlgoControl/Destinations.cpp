@@ -178,6 +178,6 @@ void CAlgoControlTq11::UpdateProcWindow(const Frame& frame) {
     sizes.size[PROC_SIZE_THUMBNAIL] = {ch.out.pyrBaseWidth, ch.out.pyrBaseHeight};
   }
   windows->ProcWindowSet(ch.channel, frame.meta.frameNumber, &crops, &sizes, true, 1 << PROC_CROP_THUMBNAIL,
-                         1 << PROC_SIZE_THUMBNAIL, VISION_PIPE_DEFAULT, PDE_PIPELINE_DEFAULT, ch.frame.sbsActive,
-                         ch.raw.dualRsclSecond, false, false);
+                         1 << PROC_SIZE_THUMBNAIL, VISION_PIPE_DEFAULT, PDE_PIPELINE_DEFAULT,
+                         {.sbs = ch.frame.sbsActive, .doubleWidth = ch.raw.dualRsclSecond});
 }

@@ -108,7 +108,7 @@ sEntry* CAlgoControl::RecordBuild(const Frame& frame, bool frameDone) {
   record->second = CMsgQueue::kBuffersMax;
   for (std::uint32_t slot = 0; slot < kFrameSlots; ++slot) {
     record->buffers[slot] = frame.buffers[slot];
-    if (frame.buffers[slot]) frame.buffers[slot]->Retain(false, false);
+    if (frame.buffers[slot]) frame.buffers[slot]->Retain();
   }
   for (std::size_t instance = 0; instance < kStatInstances; ++instance)
     record->buffers[kStatHeaderSlot + instance] = HeaderCopy(*statHeaderPool_, ch.stat[instance]);

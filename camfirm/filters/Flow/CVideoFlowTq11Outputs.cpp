@@ -67,7 +67,7 @@ void BundleFill(const Job& job, sFlowAlgDataBundle& bundle) {
              from.fpc[1], from.defects[1], from.afe[1], from.stats[0], from.stats[1], from.faceDetection,
              from.rawResize, from.responseMap, nullptr, from.keyPoints, from.hueMap}};
   for (CBuffer* buffer : bundle.buffers)
-    if (buffer) buffer->Retain(false, false);
+    if (buffer) buffer->Retain();
 }
 
 }  // namespace

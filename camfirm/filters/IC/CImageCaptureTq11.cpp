@@ -92,7 +92,7 @@ bool CImageCaptureTq11::SensorInterfaceGo(int port) {
 
 // A go without destinations takes back the one before it.
 int CImageCaptureTq11::SensorInterfaceUnArm() {
-  devices_.sensorInterface->Enable(false, true);
+  devices_.sensorInterface->Enable(false, CSensorInterface::kSingleBank);
   if (port_ >= kPorts) return 0;
   CConfigDrv& config = *CConfigDrv::Instance();
   const eDataSource source = SensorInterfaceSource(static_cast<std::uint32_t>(port_));

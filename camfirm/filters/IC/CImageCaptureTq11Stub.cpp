@@ -105,7 +105,7 @@ void CImageCaptureTq11Stub::ReadOutWindowProgram() {
   sensor.ReadOutOffsetGet(&offsetX, &offsetY, CImageSensor::kCurrentConfig);
   sensor.SensorDigitalCropGet(&cropX, &cropY);
   if (pair_.skipPhase != 0) {
-    devices_.sensorInterface->Enable(false, true);
+    devices_.sensorInterface->Enable(false, CSensorInterface::kSingleBank);
     sensor.ReadOutSizeSet(true, 0, stream_.outputSize.width - 1, offsetY, offsetY + kSkippedFrameLines - 1, false);
     return;
   }

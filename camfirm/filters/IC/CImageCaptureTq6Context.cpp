@@ -190,7 +190,7 @@ void CImageCaptureTq6::FSMEventNormal2HighFPS() {
 
 void CImageCaptureTq6::ContextSwitchInit() {
   SensorInterfaceUnArm();
-  devices_.sensorInterface->Enable(false, true);
+  devices_.sensorInterface->Enable(false, CSensorInterface::kSingleBank);
   context_.countdown = 1;
   SensorConfigurationSwitch();
   // The controller reads the new configuration back, so it is told when that is in place.
@@ -325,7 +325,7 @@ void CImageCaptureTq6::FSMEventContextSwitchCompleted() {
   frame.sequenceNumber = exposure_.lastUpdateCounter;
   frame.status &= ~exposure_.lastUpdateMask;
   if (!devices_.thumbnailDma) devices_.thumbnailDma = devices_.sensorInterface->ThumbOutputDMAGet();
-  devices_.sensorInterface->Enable(true, true);
+  devices_.sensorInterface->Enable(true, CSensorInterface::kSingleBank);
   frame.csTransition = context_.target;
   flashFsm_.Post(eFlashEvent::MainAEDone);
   fsm_.Post(IC_EVENT_CONTEXT_SWITCH_DONE);

@@ -359,7 +359,7 @@ void CImageCaptureTq6::FSMStopStreaming() {
     CaptureDataSend(buffers_.outputMetadata);
   }
   BuffersRelease();
-  if (devices_.sensorInterface) devices_.sensorInterface->Enable(false, true);
+  if (devices_.sensorInterface) devices_.sensorInterface->Enable(false, CSensorInterface::kSingleBank);
   if (!devices_.focus) {
     fsm_.Post(IC_EVENT_LENS_PARKED);
   } else if (focusFsm_.Get() != kFocusParking) {

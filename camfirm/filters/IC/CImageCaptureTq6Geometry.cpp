@@ -306,8 +306,8 @@ void CImageCaptureTq6::UpdateProcWindow() {
   crop(PROC_CROP_FACE, geometry_.zoom.faceDetectionCrop);
   size(PROC_SIZE_FACE, geometry_.zoom.faceDetectionSize);
   CProcWindowService::instance->ProcWindowSet(channel_, frame.frameNumber, &crops, &sizes, true, cropMask, sizeMask,
-                                              VISION_PIPE_DEFAULT, PDE_PIPELINE_DEFAULT, geometry_.sbs,
-                                              PipelineSettings().preScaleX != 0, false, false);
+                                              VISION_PIPE_DEFAULT, PDE_PIPELINE_DEFAULT,
+                                              {.sbs = geometry_.sbs, .doubleWidth = PipelineSettings().preScaleX != 0});
 }
 
 // The table belongs to the sensor's driver, which builds it anew for every request.

@@ -145,7 +145,7 @@ void CImageCaptureTq6::CaptureDataStartExecute(std::uint32_t linkOffset, bool re
   errors_.missedArm = 0;
   if (!restart && devices_.focus) FocusStart();
   devices_.sensorInterface->InputSet(SensorInterfaceType(), channel_);
-  devices_.sensorInterface->Enable(false, true);
+  devices_.sensorInterface->Enable(false, CSensorInterface::kSingleBank);
   SensorInterfaceBinningConfig();
   stream_.binningActive = false;
   times_.go = 0;

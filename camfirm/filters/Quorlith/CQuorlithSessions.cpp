@@ -95,7 +95,7 @@ void CQuorlith::HostFrameSend(ChQuorlithDescr& channel, eGeneralProcessingType t
   quorlith::GenerateMetaData(*this, channel.channel, frame, request, *meta);
 
   sGeneralProcessBuffers& carried = meta->generalProcess;
-  parameters->Retain(false, false);
+  parameters->Retain();
   carried.parameters = meta->recordedDpcBuffer = parameters;
   for (sGeneralProcessOutput& output : OutputsOf(request))
     if (sGeneralProcessOutput* place = PlaceFor(carried, output.format, type == GENERAL_PROCESSING_STRIP_DUAL))

@@ -57,7 +57,7 @@ CSyncSink::SyncBuffer* CSyncSink::SyncBuffer::Of(const CBuffer* buffer) {
 
 bool CSyncSink::SyncBuffer::Add(CBuffer* buffer) {
   if (count == kBuffersMax) return false;
-  buffer->Retain(false, false);
+  buffer->Retain();
   buffer->releaseContext = this;
   buffer->releaseCallback = Callback;
   buffers[count++] = buffer;

@@ -243,7 +243,7 @@ void CVisionResizeTq11::FixedIRSetup() {
   unit_->PreProcessingSubsampleFactorSet(1, 1, false);
   CVisionResDrvTq11& resampler = unit_->Pipe0Res();
   resampler.Enable(true);
-  resampler.SetResMode(false, false);
+  resampler.SetResMode(/*upscaleX=*/false, /*upscaleY=*/false);
   resampler.SetSrcSize(kInput.width / 4, kInput.height / 4);
   resampler.SetupRes(0, 0, kStep, kStep, kInverseStep, kInverseStep, kOutput.width, kOutput.height);
 }

@@ -77,7 +77,8 @@ COzulClient::COzulClient(const char* name, CObject* parent, int priority)
   Spawn(kStackBytes, std::size(triggers), triggers, true);
   Setup();
 
-  bus_ = new CDMediaBusManager("DMBusManager", this, priority, kBusDepth, false, true);
+  bus_ = new CDMediaBusManager("DMBusManager", this, priority, kBusDepth, /*firmwareInitialisesRings=*/false,
+                               /*maskHandles=*/true);
   commandPool_ = new CBufferPoolStatic("COzulClientCmdPool", this, kCommandBuffers, 1, &kCommandBufferBytes,
                                        &kCommandBufferAlignment, &kCommandBufferBytes);
   pipe_ = new CPipe("COzulClientPipe", this, kPipeDepth);

@@ -103,7 +103,7 @@ void SmartCover::attachChanged(Time time) {
   } else {
     coverSensor_.disable();
     subscribeRadar(false);
-    if (state_ >= kClosed) reportCover(time, false, false);
+    if (state_ >= kClosed) reportCover(time, /*closed=*/false, /*unknown=*/false);
     state_ = kDetached;
   }
   reportAttach(time, isAttached_);
@@ -117,7 +117,7 @@ void SmartCover::coverSensorChanged() {
   note(kCoverMoment, isCoverNear_, time);
   coverChange_ = time;
   if (!attachOnly_) return onEvent(time, kCoverChanged);
-  reportCover(time, isCoverNear_, false);
+  reportCover(time, isCoverNear_, /*unknown=*/false);
   if (state_ != kDetached) setState(isCoverNear_ ? kClosed : kOpen);  // goes on from what the host knows
 }
 

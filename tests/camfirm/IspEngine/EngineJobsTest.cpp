@@ -197,7 +197,7 @@ TEST_F(EngineJobsTest, RandomJobsOfFiveClientsCompleteOnceEachAndInOrder) {
       std::vector<eDataDestination> destinations;
       for (const Block* block : job.blocks) {
         settings.RegisterStore(block->marker, tag);
-        Client::ppReqList[slot]->CopySectionFrom(&settings, SectionsOf(block->destination)[0], true, false, false);
+        Client::ppReqList[slot]->CopySectionFrom(&settings, SectionsOf(block->destination)[0], kCopyLast);
         CISPLogicalDMATq11* dma = client->ManagerGet(job.manager)->GetDma(block->dma);
         dma->address = tag << 6;
         dma->EnableSet(true);

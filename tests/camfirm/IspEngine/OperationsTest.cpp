@@ -127,7 +127,7 @@ TEST_F(EngineOperations, AFrameGetsItsOwnTablesBackAfterAnOperation) {
     std::uint8_t responses[] = {70, 77};
     frame.AccessTable(kResponses, responses, std::size(responses), 0, 0, true);
     const auto committed = [&] {
-      CIspHWRegConfigTq11::Bank(0).CopySectionFrom(&frame, IspSection::KeyDetection, true, true, true);
+      CIspHWRegConfigTq11::Bank(0).CopySectionFrom(&frame, IspSection::KeyDetection, kCopyWhole);
       return isp.banks[0].table(kResponses)[1];
     };
     EXPECT_EQ(committed(), 77u);
@@ -256,7 +256,7 @@ TEST_F(EngineOperations, TheAgentRunsTheHostsListsAndReturnsTheirBuffersInOrder)
     agent->ChannelStart(0);
 
     const auto given = [](CBuffer* buffer) {
-      buffer->Retain(false, false);
+      buffer->Retain();
       return buffer;
     };
     const CBufferRef record = records.take(), operations = lists.take(), actions = lists.take(), rest = lists.take();

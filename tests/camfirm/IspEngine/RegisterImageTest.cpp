@@ -109,10 +109,10 @@ TEST_F(RegisterImageTest, RandomWritesCopiesAndCommitsMatchAPlainModel) {
         images[shadow]->WriteRegValue(table.window, place.component << 24 | place.index);
         images[shadow]->WriteRegValue(table.DataPort(), models[shadow][at] = step);
       } else if (action < 14) {
-        images[other]->CopySectionFrom(images[shadow], place.section, true, true, false);
+        images[other]->CopySectionFrom(images[shadow], place.section, kCopyLast | kCopyResultTables);
         copyModel(models[other], models[shadow]);
       } else if (action == 14) {
-        images[shadow]->CopySectionFrom(images[other], place.section, true, true, true);
+        images[shadow]->CopySectionFrom(images[other], place.section, kCopyWhole);
         copyModel(models[shadow], models[other]);
       } else {
         images[shadow]->ResetSection(place.section);
@@ -136,9 +136,7 @@ TEST_F(RegisterImageTest, ACommitSparesCriticalRegistersResultsAndUnchangedTable
   firmware([this] {
     Image image("image", nullptr, 0, false);
     camhw::TableMemory& bank = isp.banks[1];
-    const auto commit = [&](std::uint32_t section) {
-      Image::Bank(1).CopySectionFrom(&image, section, true, true, true);
-    };
+    const auto commit = [&](std::uint32_t section) { Image::Bank(1).CopySectionFrom(&image, section, kCopyWhole); };
     for (const std::uint32_t offset : {0x5EC, 0x630, 0x7'C3EC, 0x7'C3F0, 0x7'C400, 0x7'C404})
       image.RegisterStore(offset, 1);
     bank.table(kHistogram)[5] = 55;
@@ -182,7 +180,7 @@ TEST_F(RegisterImageTest, ACommitOutlastsAnEngineWithoutFreeSlots) {
   firmware([] {
     Image image("image", nullptr, 0, false);
     image.RegisterStore(0x3'8004, 7);
-    Image::Bank(0).CopySectionFrom(&image, IspSection::Bayer, true, true, true);
+    Image::Bank(0).CopySectionFrom(&image, IspSection::Bayer, kCopyWhole);
   });
   EXPECT_EQ(isp.banks[0].word(0x3'8004), 7u);
 }
@@ -205,7 +203,7 @@ TEST_F(RegisterImageTest, ASuspensionAndTheEngineServerShareABank) {
     Image job("job", nullptr, 0, false);
     bool resumed = false, finished = false;
     std::function<void()> server = [&] {
-      for (; !resumed; KS_delay(0, 1)) Image::Bank(1).CopySectionFrom(&job, IspSection::Bayer, true, true, true);
+      for (; !resumed; KS_delay(0, 1)) Image::Bank(1).CopySectionFrom(&job, IspSection::Bayer, kCopyWhole);
       finished = true;
       CTaskPool::instance->Terminate(0);
     };
@@ -295,13 +293,13 @@ TEST_F(RegisterImageTest, FaceDetectionGetsItsBankPartAndItsControlPartApart) {
   firmware([this] {
     CIspFDRegConfigTq11 image("image", nullptr, 0, false);
     for (std::uint32_t offset = 0; offset < image.kBytes; offset += 4) *image.RegisterWindow(offset) = offset;
-    CIspFDRegConfig::pHWBank[1]->CopySectionFrom(&image, image.kJobSection, true, true, false);
+    CIspFDRegConfig::pHWBank[1]->CopySectionFrom(&image, image.kJobSection, kCopyPlain);
     const Recorder::Writes bankPart = recorder.take();
     ASSERT_EQ(bankPart.size(), 24u + 64);
     EXPECT_EQ((Recorder::Writes{bankPart[0], bankPart[22], bankPart[23], bankPart[24]}),
               (Recorder::Writes{{0x8004, 0x22C}, {0x8108, 0x284}, {0x8000, 0x228}, {0x6'9400, 0x100}}));
 
-    CIspFDRegConfig::pHWBank[1]->CopySectionFrom(&image, image.kJobSection, true, true, true);
+    CIspFDRegConfig::pHWBank[1]->CopySectionFrom(&image, image.kJobSection, kCopyControl);
     const Recorder::Writes control = recorder.take();
     ASSERT_EQ(control.size(), 10u);
     EXPECT_EQ((Recorder::Writes{control[7], control[8], control[9]}),
@@ -317,7 +315,8 @@ TEST(PIOPacketTest, HeadersHaveTheHardwaresLayout) {
   EXPECT_EQ(header.word, 0x3FFC'0000u);
 
   PIODMA_Generic_PacketHeader_u packet;
-  CPIODMA::GeneratebackGenericPIO(&packet, true, true, false, true, 0x8765'4320, 0x10'0014, 64);
+  CPIODMA::GeneratebackGenericPIO(&packet, CPIODMA::kFirst | CPIODMA::kIncrements | CPIODMA::kToRegister, 0x8765'4320,
+                                  0x10'0014, 64);
   EXPECT_EQ(packet.low, 0x4087'6543'2032'C007u);
   EXPECT_EQ(packet.high, 0x40'0000'0001u);
 

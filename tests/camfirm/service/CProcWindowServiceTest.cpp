@@ -23,8 +23,8 @@ class CProcWindowServiceTest : public ServiceTest {
   }
 
   void set(std::uint32_t frame, bool byFrame, std::uint32_t cropMask = ~0u, std::uint32_t sizeMask = ~0u) {
-    service().ProcWindowSet(1, frame, &crops, &sizes, byFrame, cropMask, sizeMask, vision, depth, sbs, doubleWidth,
-                            true, true);
+    service().ProcWindowSet(1, frame, &crops, &sizes, byFrame, cropMask, sizeMask, vision, depth,
+                            {sbs, doubleWidth, true, true});
   }
   static sBTRect map(std::uint32_t from, std::uint32_t to, sBTRect rect, bool still = false) {
     service().MapAbsoluteRect(1, eProcWindowDomain{from}, eProcWindowDomain{to}, &rect, &rect, 0, still);
@@ -129,7 +129,8 @@ TEST_F(CProcWindowServiceTest, FieldsOfView) {
   firmware([this] {
     set(0, false);
     crops.crop[PROC_CROP_MAIN] = {403, 306, 800, 600};
-    service().ProcWindowSet(0, 0, &crops, &sizes, false, ~0u, ~0u, vision, depth, false, false, true, true);
+    service().ProcWindowSet(0, 0, &crops, &sizes, false, ~0u, ~0u, vision, depth,
+                            {.setVision = true, .setDepth = true});
     float corners[4][2];
     service().GetRelativeFOV(0, 1, PROC_CROP_MAIN, 0, 0, 1, corners);
     EXPECT_EQ(std::tuple(corners[1][0], corners[1][1], corners[2][0], corners[2][1]),

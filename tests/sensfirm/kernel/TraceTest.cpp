@@ -50,9 +50,9 @@ TEST_F(TraceTest, ANestedEventCountsWithinTheInterruptedContext) {
   run([] {
     const MVK_trace_capsule& interrupt = MVK_trace_capsule_of(MVK_TRACE_INTERRUPT);
     interruptAfter(10, [] {
-      MVK_trace_switch(MVK_TRACE_NESTED, true, true);
+      MVK_trace_switch(MVK_TRACE_NESTED, MVK_TRACE_COUNT | MVK_TRACE_MASKED);
       MVK_delay_us(100);
-      EXPECT_EQ(MVK_trace_switch(MVK_TRACE_THREAD, true, false), MVK_TRACE_INTERRUPT);
+      EXPECT_EQ(MVK_trace_switch(MVK_TRACE_THREAD, MVK_TRACE_COUNT), MVK_TRACE_INTERRUPT);
       MVK_delay_us(50);
     });
     MVK_delay_us(300);

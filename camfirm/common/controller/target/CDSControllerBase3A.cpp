@@ -240,7 +240,7 @@ int CDSControllerBase::DefaultSetupLSC(std::uint64_t channel) {
   const sDSCChannelInfo& info = Channel(channel);
   if (!info.lsc) return 0;
   CSensorTuningParam& tuning = Tuning(info);
-  info.lsc->LensShadingEnableSet(true, true);
+  info.lsc->LensShadingEnableSet(true, kApplyNow);
   if (const sLSCModulationTable* table = tuning.LSCModulationTable())
     info.lsc->LensShadingModulationTableSet(table, tuning.LSCLuxModulationTable(), true);
   info.lsc->ALSCOperationModeSet(ALSC_MODE_DEFAULT, true);

@@ -124,7 +124,7 @@ void CDSControllerBase::BufferReturn(sDSCChannelInfo& info) {
 void CDSControllerBase::PoolReturn(sDSCChannelInfo& info, std::uint32_t kind) {
   CBufferPoolDynamic& pool = *info.pool[kind];
   const std::uint32_t number = PoolNumber(info.channel, kind);
-  while (CBuffer* buffer = pool.Get(0)) buffer->Release(false, false);
+  while (CBuffer* buffer = pool.Get(0)) buffer->Release();
 
   std::uint64_t inFlight = poolManager_->InFlight(number);
   for (std::uint32_t i = 0; i < kReturnWaits && inFlight; ++i) {

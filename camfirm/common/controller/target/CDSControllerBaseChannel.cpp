@@ -166,7 +166,8 @@ void CDSControllerBase::PoolCreate(sDSCChannelInfo& info, ePoolKind kind, const 
   char full[kNameBytes];
   info.pool[kind] = new CBufferPoolDynamic(NameAppend(full, name, number), this, poolManager_, sharedCached_,
                                            PoolNumber(info.channel, kind), kPoolBuffers, 1, &size, &kAlignment, &stride,
-                                           false, true, false, false);
+                                           /*skipWiring=*/false, /*synced=*/true, /*unwireWithBufferSizes=*/false,
+                                           /*callbackMode=*/false);
 }
 
 void CDSControllerBase::PipesCreate(sDSCChannelInfo& info) {

@@ -225,7 +225,10 @@ void CDSControllerBase::ProcWindowUpdate(const sDSCChannelInfo& info, std::uint3
   const bool whole = cropMask == CProcWindowService::kAll;
   CProcWindowService::instance->ProcWindowSet(static_cast<std::uint8_t>(info.channel), 0, &crops, &sizes, false,
                                               cropMask, sizeMask, VISION_PIPE_DEFAULT, PDE_PIPELINE_DEFAULT,
-                                              info.fes.sideBySide, info.fes.sideBySideShift != 0, whole, whole);
+                                              {.sbs = info.fes.sideBySide,
+                                               .doubleWidth = info.fes.sideBySideShift != 0,
+                                               .setVision = whole,
+                                               .setDepth = whole});
 }
 
 // Capture describes a configuration that it does not know as one without pixels.

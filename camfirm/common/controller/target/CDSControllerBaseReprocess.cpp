@@ -133,7 +133,7 @@ void PostMotion(const sMotionDataMeta& sample, CBufferPool& pool, CPipe& pipe) {
     message.list.buffers[0] = buffer;
     pipe.Post(&message, 0);
   }
-  buffer->Release(false, false);
+  buffer->Release();
 }
 
 }  // namespace

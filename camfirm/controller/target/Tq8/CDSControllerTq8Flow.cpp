@@ -60,7 +60,8 @@ int CDSControllerTq8::ChannelConfigurationApply(sDSCChannelInfo& info) {
   if (hasZoomed || zoom.isPending ||
       std::ranges::any_of(zoom.pending, [](std::uint16_t factor) { return factor != kZoom1x; })) {
     std::uint16_t factors[] = {zoom.pending[0], zoom.pending[1], zoom.pending[2]};
-    ApplyZoomFactor(info.channel, factors, true, true, zoom.achieved, zoom.isPending || zoom.perOutput);
+    ApplyZoomFactor(info.channel, factors, /*first=*/true, /*reconfigure=*/true, zoom.achieved,
+                    zoom.isPending || zoom.perOutput);
   }
   return ControlLoopsStart(info);
 }

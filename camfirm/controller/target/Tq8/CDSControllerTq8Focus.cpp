@@ -229,7 +229,7 @@ void CDSControllerTq8::BracketingDualTrace(const CmdContext& command,
 
 void CDSControllerTq8::ReleaseGeneralProcessBuffers(sDSCChannelInfo& info) {
   const auto release = [](CBuffer* buffer) {
-    if (buffer) buffer->Release(false, false);
+    if (buffer) buffer->Release();
   };
   const sDSCGeneralProcess held = std::exchange(info.generalProcess, {});
   for (CBuffer* buffer : {held.parameters, held.outputMeta, held.input}) release(buffer);

@@ -186,7 +186,7 @@ int CDSControllerTq8::StatWindowsSet(std::uint64_t channel, CFEStat* statistics)
   ThumbnailsSet(sensor, *statistics);
   const bool isLarge = FitsThumbnails(info.fes.width >> info.fes.sideBySide, info.fes.height >> info.fes.sideBySide);
   ColourThumbnailsSet(*noiseColorProc_, channel, isLarge);
-  if (!isLarge) noiseColorProc_->ComponentEnable(channel, dsc::kColorThumbnail, false, false);
+  if (!isLarge) noiseColorProc_->ComponentEnable(channel, dsc::kColorThumbnail, false, !kApplyNow);
   info.capture->PropertyWrite(channel, IC_PROPERTY_STATISTICS_BYPASS, 1);
   statistics->ComponentEnable(CFESTAT_COMPONENT_DPR, false, kApplyNow);
 
@@ -271,7 +271,8 @@ int CDSControllerTq8::SecondaryStatPipeConfig(sDSCChannelInfo& info) {
     flow_->BindFEStatPrimary(channel);
     info.statistics.lentToPartner = false;
   }
-  if (!info.statistics.secondaryFocusInFlow) return flow_->BindFEStatSecondary(channel, false, false);
+  if (!info.statistics.secondaryFocusInFlow)
+    return flow_->BindFEStatSecondary(channel, /*dual=*/false, /*dualAF=*/false);
 
   CFEStat* borrowed = Extension(Partner(info)).statistics;
   if (!borrowed) return kFailed;  // The partner is not set up.

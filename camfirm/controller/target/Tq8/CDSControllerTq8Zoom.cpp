@@ -44,9 +44,9 @@ void ProcWindowCropsSet(const sDSCChannelInfo& info, const sDSCCrops& crops, std
   windows.crop[PROC_CROP_SCL1] = crops.bes[OUTPUT_SCL1];
   windows.crop[PROC_CROP_YCC] = crops.ycc;
   windows.crop[PROC_CROP_MAIN_AUX] = crops.window[OUTPUT_MAIN];
-  CProcWindowService::instance->ProcWindowSet(static_cast<std::uint8_t>(info.channel), 0, &windows, nullptr, false,
-                                              mask, 0, VISION_PIPE_DEFAULT, PDE_PIPELINE_DEFAULT, info.fes.sideBySide,
-                                              info.fes.sideBySideShift != 0, false, false);
+  CProcWindowService::instance->ProcWindowSet(
+      static_cast<std::uint8_t>(info.channel), 0, &windows, nullptr, false, mask, 0, VISION_PIPE_DEFAULT,
+      PDE_PIPELINE_DEFAULT, {.sbs = info.fes.sideBySide, .doubleWidth = info.fes.sideBySideShift != 0});
 }
 
 // The zoom that a chain of crops gives an output: the smaller of its two directions.
@@ -237,7 +237,7 @@ int CDSControllerTq8::ChannelZoom(sDSCChannelInfo& info, std::uint16_t factor, b
   if (paired) std::ranges::copy(achieved, info.zoom.achieved);
   if (info.flow.streaming) {
     std::uint16_t factors[] = {factor, factor, factor};
-    result = ApplyZoomFactor(info.channel, factors, false, reconfigure, achieved, false);
+    result = ApplyZoomFactor(info.channel, factors, /*first=*/false, reconfigure, achieved, false);
   }
   if (CProcWindowService::instance) {
     sDSCCrops crops;

@@ -173,11 +173,11 @@ void CAEAFE::BuildBracket(const BracketRequest& request, const sAEBracketingPara
   if (isPair) partner = eitUpdate;
   switch (mode) {
     case kBracketSame:
-      SplitBracketByKind(request, kKindShort, false, false, eitUpdate);
+      SplitBracketByKind(request, kKindShort, /*forPartner=*/false, /*raisesGainCap=*/false, eitUpdate);
       eitUpdate.bktKind = static_cast<std::uint8_t>(step);
       break;
     case kBracketByKind:
-      SplitBracketByKind(request, step, false, PlatformId() == 196, eitUpdate);
+      SplitBracketByKind(request, step, /*forPartner=*/false, PlatformId() == 196, eitUpdate);
       break;
     case kBracketPairEV:
     case kBracketPairEVAlternative:
@@ -188,8 +188,8 @@ void CAEAFE::BuildBracket(const BracketRequest& request, const sAEBracketingPara
     case kBracketPairSame:
     case kBracketPairByKind: {
       const bool isSame = mode == kBracketPairSame, raisesGainCap = PlatformIsOneOf({194, 195, 196});
-      SplitBracketByKind(request, isSame ? kKindShort : step, false, raisesGainCap, eitUpdate);
-      SplitBracketByKind(request, isSame ? kKindShort : partnerStep, true, raisesGainCap, partner);
+      SplitBracketByKind(request, isSame ? kKindShort : step, /*forPartner=*/false, raisesGainCap, eitUpdate);
+      SplitBracketByKind(request, isSame ? kKindShort : partnerStep, /*forPartner=*/true, raisesGainCap, partner);
       ShareFrameSize(eitUpdate, partner, limits.maxVirtFrmHeight);
       break;
     }
@@ -224,7 +224,7 @@ void CAEAFE::GetMetaDataRGBIRBracketing(const BracketRequest& request, const sAE
   if (!isKnown) LogWrongBracketMode(mode);
   for (std::uint32_t i = request.first, k = 0; isKnown && i < request.end; ++i, ++k) {
     if (mode == kBracketPairSame) {
-      SplitBracketByKind(request, kKindShort, false, false, eitUpdate);
+      SplitBracketByKind(request, kKindShort, /*forPartner=*/false, /*raisesGainCap=*/false, eitUpdate);
     } else {
       SplitBracketByStep(request, StepOf(params, 0, i), 1, eitUpdate);
     }

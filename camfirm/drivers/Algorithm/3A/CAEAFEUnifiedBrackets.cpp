@@ -40,7 +40,11 @@ void CAEAFE::SplitUnifiedBracket(const sMetaData& meta, std::uint8_t camera, con
       wanted.sifrRatioValid ? StopsToFactor(std::min<std::int16_t>(wanted.sifrRatioEV, 0)) : sifr.sifrRatio;
   SetParamsToMeetTargetEIT(UBTargetEIT(camera, wanted.evOffset, wanted.kind, baseEIT),
                            BracketTable(camera, wanted.kind), &eitUpdate,
-                           {true, true, UnifiedFrameSize(meta), ratio, sifrMode});
+                           {.noFrameLimit = true,
+                            .noEITClamp = true,
+                            .frameSize = UnifiedFrameSize(meta),
+                            .sifrRatio = ratio,
+                            .sifrMode = sifrMode});
   eitUpdate.updateFlags = kAEUpdateRegular;
 }
 

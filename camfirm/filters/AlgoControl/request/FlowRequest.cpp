@@ -55,8 +55,6 @@ constexpr struct DmaRow {
     {kDmaPyramidChroma + 3, FLOWBASE_DMA_BES, kBesLevel1Chroma + 6, kVideoOnly},
 };
 
-constexpr bool kForce = true;
-
 }  // namespace
 
 FlowRequest::FlowRequest(const Frame& frame, eAlgoControlFlowType type)
@@ -72,11 +70,11 @@ FlowRequest::FlowRequest(const Frame& frame, eAlgoControlFlowType type)
       destinations_(ch_.frame.processingDestMask[type]) {}
 
 void FlowRequest::SectionsCopy(CIspHWRegConfigTq11& shadow, std::initializer_list<std::uint32_t> sections) {
-  for (std::uint32_t section : sections) request_.CopySectionFrom(&shadow, section, false, false, kForce);
+  for (std::uint32_t section : sections) request_.CopySectionFrom(&shadow, section, kCopyForced);
 }
 
 void FlowRequest::LastSectionCopy(CIspHWRegConfigTq11& shadow) {
-  request_.CopySectionFrom(&shadow, IspSection::AuxScaler, true, false, kForce);
+  request_.CopySectionFrom(&shadow, IspSection::AuxScaler, kCopyLast | kCopyForced);
   if (IsHueMapStep()) SectionsCopy(shadow, {IspSection::HueMap});
 }
 

@@ -80,8 +80,8 @@ void VideoRequest::RegistersCopy(CIspHWRegConfigTq11& shadow, CIspFDRegConfigTq1
 
   constexpr std::uint32_t kFacePreprocessing = 1;
   if (ch_.faces.fdEnable)
-    CIspEngineClientTq11::ppFDReqList[ch_.mpInfo.requestIndex]->CopySectionFrom(&faceShadow, kFacePreprocessing, true,
-                                                                                false, false);
+    CIspEngineClientTq11::ppFDReqList[ch_.mpInfo.requestIndex]->CopySectionFrom(&faceShadow, kFacePreprocessing,
+                                                                                kCopyPlain);
 }
 
 bool VideoRequest::CropApply() {

@@ -181,7 +181,7 @@ sBTRect Scalers::MainOutputSet() {
   if (out_.vioReplayEnable) mainInput_ = FormatOf(output).format;
   Scale(crop, Picture(SizeOf(crop), size, output, mainInput_), kMainScaler);
   if (frame_.IsStill() || !ch_.frame.pyramidEn || out_.besOutEnable[kOutAux])
-    drv_.SetAuxSclPyrConfig(false, false, 0);
+    drv_.SetAuxSclPyrConfig(false, /*halfStep=*/false, /*levels=*/0);
   else
     PyramidFromMainSet(crop, size);
   TilesSet(output, kMainScaler);

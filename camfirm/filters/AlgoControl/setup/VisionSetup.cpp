@@ -112,10 +112,10 @@ void CAlgoControlTq11::VisionSetup(const Frame& frame) {
   sProcWindowSize sizes;
   PDESetup(frame, source.size, source.fromScaler, crops, sizes);
   if (CProcWindowService* windows = CProcWindowService::instance)
-    windows->ProcWindowSet(ch.channel, meta.frameNumber, &crops, &sizes, true, kCrops, kSizes,
-                           vision.visUseBeifSource ? VISION_PIPE_FROM_FES : VISION_PIPE_DEFAULT,
-                           ePDEPipelineConfig{source.fromScaler}, ch.frame.sbsActive, ch.raw.dualRsclSecond, true,
-                           true);
+    windows->ProcWindowSet(
+        ch.channel, meta.frameNumber, &crops, &sizes, true, kCrops, kSizes,
+        vision.visUseBeifSource ? VISION_PIPE_FROM_FES : VISION_PIPE_DEFAULT, ePDEPipelineConfig{source.fromScaler},
+        {.sbs = ch.frame.sbsActive, .doubleWidth = ch.raw.dualRsclSecond, .setVision = true, .setDepth = true});
 }
 
 void CAlgoControlTq11::VisionRawResize(const Frame& frame) {

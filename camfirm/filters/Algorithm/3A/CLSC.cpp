@@ -177,7 +177,7 @@ void CLSC::ConfigLSC(CBuffer* metaData, CBuffer* hostMetaData, CBuffer* record) 
     state_.als2.method = adaptiveLS_->Method();
   }
   if (const auto* meta = BufferRecord<sMetaData>(metaData)) frame = ConfigMetaOf(*meta);
-  ProcessLSC(frame, previous, false, true);
+  ProcessLSC(frame, previous, /*startsStream=*/false, /*fixed=*/true);
 }
 
 bool CLSC::PendingSettingsTake() {
@@ -260,7 +260,7 @@ void CLSC::ProfilesAdapt(sLensShadingMeta& record, bool fixed) {
   const auto& [a, b] = thumbnails_;
   adaptiveLS_->ApplyALS2(sceneCoordinates_[0], sceneCoordinates_[1], index, &record.adjustedProfile, a.ratio, b.ratio,
                          a.mask, b.mask, fixed, Normalises());
-  adaptiveLS_->ApplyALS2BaseProfile(index, &record.baseProfile, fixed, false, false);
+  adaptiveLS_->ApplyALS2BaseProfile(index, &record.baseProfile, fixed, /*normalised=*/false, /*half=*/false);
 }
 
 void CLSC::RecordSend(CBuffer* buffer, sLensShadingMeta& record) {

@@ -56,8 +56,8 @@ sBTRect Scaled(const AcV1Box& box, float scale) {
 
 void PlaneCopy(std::uint64_t from, std::uint8_t* to, std::uint64_t bytes) {
   if (CPIODMA* dma = CPIODMA::pInstance2)
-    dma->Memcpy(reinterpret_cast<const void*>(from), to, static_cast<std::uint32_t>(bytes / 4), nullptr, nullptr, false,
-                true, true);
+    dma->Memcpy(reinterpret_cast<const void*>(from), to, static_cast<std::uint32_t>(bytes / 4), nullptr, nullptr,
+                /*cleanSource=*/false, /*invalidateDestination=*/true, /*wait=*/true);
 }
 
 }  // namespace

@@ -70,7 +70,14 @@ void CAICamProcKelbo1::AcV1SetFrameInfo(FrameContext& frame) {
       channel.control.testBitPerfect ? sRectSize{kAcInputWidth, kAcInputHeight} : frame.input.content;
   const std::uint32_t orientation = OrientationOf(frame.meta.sourceChannel % kChannelsMax);
   channel.detControl = {width, height, 0};
-  channel.trkControl = {width, height, frame.input.pyramid, orientation, channel.control.restart, false, false, false};
+  channel.trkControl = {.width = width,
+                        .height = height,
+                        .pyramid = frame.input.pyramid,
+                        .orientation = orientation,
+                        .restart = channel.control.restart,
+                        .initWithDetResults = false,
+                        .searchAll = false,
+                        .withoutNetworks = false};
   channel.attrControl = {width, height, frame.input.pyramid, orientation};
 }
 

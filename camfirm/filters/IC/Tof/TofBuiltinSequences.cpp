@@ -169,7 +169,7 @@ CTofSequencer::Compliance CTofSequencer::ComplianceFramesAdd(std::uint32_t mode)
     pattern_.bank.exposureCount = cycles(train.frames[i].exposure);
     if (train.shortCycle) pattern_.global.modulation.entries[0].period = kShortPeriod;
     if (train.alternatesDark) pattern_.global.laserIntensity = i % 2 ? 0 : kAlternatingIntensity;
-    store.AddFrame(ParamsOf(bank), pattern_, kComplianceId + i, false, false);
+    store.AddFrame(ParamsOf(bank), pattern_, kComplianceId + i, /*derate=*/false, /*running=*/false);
   }
   return {OneSequence(kComplianceId, std::size(train.frames)), train.firstPeriodMs, train.periodMs, train.oneShotId};
 }
@@ -181,7 +181,7 @@ const sCIspTofFrameConfig& CTofSequencer::CurrentConfig(std::uint32_t bank) cons
 // These two return the number of frames. The frames are for a new sequence, even if one with their identifiers runs.
 std::uint32_t CTofSequencer::FourFramesAdd(std::uint32_t firstId) {
   for (std::uint32_t bank = 0; bank < kTofBanks; ++bank)
-    store.AddFrame(ParamsOf(bank), work_[bank], firstId + bank, false, false);
+    store.AddFrame(ParamsOf(bank), work_[bank], firstId + bank, /*derate=*/false, /*running=*/false);
   return kTofBanks;
 }
 

@@ -36,7 +36,7 @@ TEST_F(FlowBuffersTest, CommonRawBuffersAreSharedAndOnlyChangeWhileNobodyUsesThe
     EXPECT_EQ(enableRaw(1, 960), kFailed);
     flow->ImageCaptureLocalRawOutDisable(0);
     EXPECT_EQ(taken(), 4u);
-    held->Release(false, false);
+    held->Release();
     EXPECT_EQ(enableRaw(1, 960), 0);
     EXPECT_EQ(pool->BlockSize(0), 1280u * 960);
 
@@ -95,7 +95,7 @@ TEST_F(FlowBuffersTest, OwnRawBuffersAreKeptForASmallerFrameAndLimitedToThePool)
     const auto firstAddress = [&] {
       CBuffer* buffer = rawPool(0)->Get(0);
       const std::uint64_t address = buffer->address[0];
-      buffer->Release(false, false);
+      buffer->Release();
       return address;
     };
     const std::uint64_t address = firstAddress();
@@ -127,7 +127,7 @@ TEST_F(FlowBuffersTest, AFamilyStaysUntilItsLastChannelStopsAndItsBuffersAreBack
     run(1);
     EXPECT_EQ(taken(), 3u);
     EXPECT_EQ(flow->RequestClrBeTileBuffers(0, 320, 120, 0, {}), kFailed);
-    held->Release(false, false);
+    held->Release();
     EXPECT_EQ(flow->RequestClrBeTileBuffers(0, 320, 120, 0, {}), 0);
     EXPECT_EQ(flow->CommonPoolGet(Tq11BUFFPOOL_CLRBE_TILE)->BlockStride(0), 384u);
     flow->Stop();
@@ -182,7 +182,7 @@ TEST_F(FlowBuffersTest, FreeingWaitsForAFilterThatKeepsABufferAndSaysSo) {
     held = flow->PoolGet(0, {FILTER_VIDEOFLOW, VFLOWTq11_BUFFER_POOL_CTF})->Get(0);
     const auto release = [] {
       KS_delay(0, 1200);
-      static_cast<CBuffer*>(KS_inqtask_arg(0))->Release(false, false);
+      static_cast<CBuffer*>(KS_inqtask_arg(0))->Release();
       CTaskPool::instance->Terminate(0);
     };
     CTaskPool::instance->Spawn("Holder", 70, 4096, release, held, false);

@@ -47,7 +47,7 @@ TEST_F(CPDPDrvTq11Test, LoadsTheGainsAgainOnlyWhenTheHardwareMayHoldOthers) {
     EXPECT_TRUE(loads());
 
     CIspHWRegConfigTq11 image("image", nullptr, 0, false);
-    CIspHWRegConfigTq11::Bank(0).CopySectionFrom(&image, IspSection::Stats0FrontEnd, true, true, true);
+    CIspHWRegConfigTq11::Bank(0).CopySectionFrom(&image, IspSection::Stats0FrontEnd, kCopyWhole);
     EXPECT_TRUE(loads());
     board->SaveHWRegConfigs();
     board->LoadHWRegConfigs();

@@ -39,7 +39,7 @@ class SensingFocusTest : public BootedTest {
   }
   static double sensed(Bench& bench) {
     int z = 0;
-    bench.focus->APSDeltaGetPosition(&z, 0, 0, 0, true, false);
+    bench.focus->APSDeltaGetPosition(&z, 0, 0, 0, CAutoFocusDevice::kApsRead);
     return z / 256.0;
   }
 };
@@ -237,7 +237,7 @@ TEST_F(SensingFocusTest, TheFirstDampedMoveTakesTheLensToBeAtRest) {
     for (const bool damped : {false, true}) {
       Bench bench(kAD5842);
       calibrate(bench, calibrationOf(bench.lens));
-      bench.focus->APSDeltaGetPosition(&z, 0, 0, 0, true, false);
+      bench.focus->APSDeltaGetPosition(&z, 0, 0, 0, CAutoFocusDevice::kApsRead);
       ASSERT_GT(z, 0);
       if (damped)
         bench.focus->APSMoveToPositionVelOL(z + 20 * 256, &reached);

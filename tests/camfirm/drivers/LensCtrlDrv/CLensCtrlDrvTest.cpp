@@ -109,7 +109,7 @@ class LensDriverTest : public BootedTest {
   static void sample(CLensCtrlDrv& driver, sensing::Bench& bench, int count) {
     for (int i = 0, z; i < count; ++i) {
       bench.lens.run(bench.milliamperes(), 0.001);
-      bench.focus->APSDeltaGetPosition(&z, 0, 0, 0, true, true);
+      bench.focus->APSDeltaGetPosition(&z, 0, 0, 0, CAutoFocusDevice::kApsRead | CAutoFocusDevice::kApsEvaluation);
       driver.I2CEvent();
     }
   }

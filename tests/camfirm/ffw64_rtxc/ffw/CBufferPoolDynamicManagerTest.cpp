@@ -79,7 +79,7 @@ class CBufferPoolDynamicManagerTest : public BootedTest {
   }
   void release(const std::vector<CBuffer*>& buffers) {
     firmware([&] {
-      for (CBuffer* buffer : buffers) buffer->Release(false, false);
+      for (CBuffer* buffer : buffers) buffer->Release();
     });
   }
   std::uint64_t inFlight(std::uint64_t index = kPool) {
@@ -134,7 +134,7 @@ TEST_F(CBufferPoolDynamicManagerTest, TakesTheBuffersOfTheHost) {
     for (const std::uint64_t tag : {0x1ull, 0x5'0000'0002ull, 0x5'0000'0004ull}) {
       CBuffer* buffer = pool->Get(0);
       EXPECT_EQ(buffer->tag, tag);
-      buffer->Release(false, false);
+      buffer->Release();
     }
     EXPECT_EQ(pool->Get(0), nullptr);
   });
@@ -214,7 +214,7 @@ TEST_F(CBufferPoolDynamicManagerTest, RecyclesWhatWasNotDelivered) {
       EXPECT_EQ(manager->Recycle(kPool, c.mode), 0);
       CBuffer* buffer = pool->Get(10);
       buffer->payload[0] = 1;
-      buffer->Release(false, false);
+      buffer->Release();
     });
     EXPECT_EQ(told(), c.told);
     EXPECT_EQ(pool->BufferInPoolGet(), c.left);
@@ -232,7 +232,7 @@ TEST_F(CBufferPoolDynamicManagerTest, DoesNotRecycleWhatIsTooSmallForTheLayout) 
     CBuffer* buffer = pool->Get(10);
     const unsigned long larger = kSizes[0] + 1;
     pool->Configure(1, &larger, kAlignments, kStrides);
-    buffer->Release(false, false);
+    buffer->Release();
   });
   EXPECT_EQ(told(), "U 9\n");
   EXPECT_EQ(pool->BufferInPoolGet(), 0u);
@@ -288,7 +288,7 @@ TEST_F(CBufferPoolDynamicManagerTest, UsesOnlyItsOwnMessages) {
   arrivals.clear();
   for (int i = 0; i < 62; ++i) release(lent({5}));
   const auto last = lent({6});
-  begin([&] { last[0]->Release(false, false); });
+  begin([&] { last[0]->Release(); });
   std::set<std::uint32_t> used;
   for (const auto& arrival : arrivals) used.insert(arrival.message.address);
   EXPECT_EQ(messages().size(), 62u);
@@ -306,7 +306,7 @@ TEST_F(CBufferPoolDynamicManagerTest, AFullPoolHoldsUpOnlyLending) {
   EXPECT_EQ(host.channels.find("BUF_H2T")->arrivals.size(), 2u);
   release({buffers[0]});
   EXPECT_EQ(told(), "U 1\n");
-  firmware([this] { pool->Get(0)->Release(false, false); });
+  firmware([this] { pool->Get(0)->Release(); });
   release({buffers[1]});
   EXPECT_EQ(told(), "U 3\nU 2\n");
 }
@@ -327,7 +327,7 @@ TEST_F(CBufferPoolDynamicManagerTest, WaitsForTheHostToReturnMessages) {
   const auto buffers = lent({64, 65});
   bool released = false;
   begin([&] {
-    for (CBuffer* buffer : buffers) buffer->Release(false, false);
+    for (CBuffer* buffer : buffers) buffer->Release();
     released = true;
   });
   EXPECT_EQ(messages().size(), 64u);
@@ -369,7 +369,7 @@ TEST_F(CBufferPoolDynamicManagerTest, LinkedMemoryGoesToTheHostLikeItsOwn) {
     CBuffer* buffer = dummy.BufferLink(77, 2, addresses, sizes, sizes, sizes);
     EXPECT_EQ(buffer->payload[1], 32u);
     EXPECT_EQ(dummy.BufferLink(78, 2, addresses, sizes, sizes, sizes), nullptr);
-    buffer->Release(false, false);
+    buffer->Release();
     EXPECT_EQ(manager->InFlight(29), 0u);
   });
   const auto all = messages();
@@ -389,8 +389,8 @@ TEST_F(CBufferPoolDynamicManagerTest, NoDeliveryWaitsForABufferWithoutMemory) {
     CBuffer* both[] = {dummy.BufferLink(77, 1, nowhere, sizes, sizes, sizes), buffers[0]};
     manager->GiveAccessToHost(0, 1, both, 0, nullptr);
     manager->GiveAccessToHost(0, 2, both, 0, nullptr);
-    both[1]->Release(false, false);
-    both[0]->Release(false, false);
+    both[1]->Release();
+    both[0]->Release();
   });
   EXPECT_EQ(told(), "D 77\nD 77 1\nU 77\n");
 }
@@ -473,7 +473,7 @@ TEST_F(CBufferPoolDynamicManagerTest, MapsMemoryWhileItIsLent) {
     mmu->Info(Printed::print);
     EXPECT_NE(Printed::take().find("Wired: successful = 1, failed = 0\n    UnWired: successful = 0"),
               std::string::npos);
-    buffer->Release(false, false);
+    buffer->Release();
     mmu->Info(Printed::print);
     EXPECT_NE(Printed::take().find("Wired: successful = 1, failed = 0\n    UnWired: successful = 1"),
               std::string::npos);
@@ -522,7 +522,7 @@ TEST_F(CBufferPoolDynamicManagerTest, LosesNoBuffer) {
   }
   release(held);
   firmware([this] {
-    while (CBuffer* buffer = pool->Get(0)) buffer->Release(false, false);
+    while (CBuffer* buffer = pool->Get(0)) buffer->Release();
   });
   takeHome();
   std::ranges::sort(home);

@@ -37,7 +37,7 @@ TEST_F(CBufferPoolTest, AStaticPoolLaysEachPlaneOutAsAnArray) {
     EXPECT_EQ(buffers[i]->address[1], 0u);
     EXPECT_EQ(buffers[i]->stride[2], 15u);
   }
-  for (CBuffer* buffer : buffers) buffer->Release(false, false);
+  for (CBuffer* buffer : buffers) buffer->Release();
 }
 
 TEST_F(CBufferPoolTest, AStaticPoolStaysInsideItsMemory) {
@@ -51,7 +51,7 @@ TEST_F(CBufferPoolTest, AStaticPoolStaysInsideItsMemory) {
       EXPECT_LE(buffer->address[2] + 256, reinterpret_cast<std::uint64_t>(memory.data() + size));
       kept.push_back(buffer);
     }
-    for (; !kept.empty(); kept.pop_back()) kept.back()->Release(false, false);
+    for (; !kept.empty(); kept.pop_back()) kept.back()->Release();
   }
 }
 
@@ -64,7 +64,7 @@ TEST_F(CBufferPoolTest, ReconfiguringWaitsForBuffersInUse) {
   });
   KS_delay(0, 10);
   EXPECT_EQ(KS_waitt(done, 0), RC_TIMEOUT);
-  buffer->Release(false, false);
+  buffer->Release();
   EXPECT_EQ(KS_waitt(done, 10), RC_GOOD);
   EXPECT_EQ(pool.Get(0), nullptr) << "a pool without memory is empty";
 }
@@ -82,8 +82,8 @@ TEST_F(CBufferPoolTest, TellsWhenItIsFull) {
   EXPECT_EQ(second->tag, 11u);
   EXPECT_FALSE(pool.WaitUntilFull(done, 0));
   EXPECT_FALSE(pool.WaitUntilFull(done, 3));
-  interruptAfter(5, [=] { first->Release(false, false); });
-  interruptAfter(10, [=] { second->Release(false, false); });
+  interruptAfter(5, [=] { first->Release(); });
+  interruptAfter(10, [=] { second->Release(); });
   EXPECT_TRUE(pool.WaitUntilFull(done, -1));
   EXPECT_EQ(pool.BufferInPoolGet(), 2u);
 
@@ -96,13 +96,13 @@ TEST_F(CBufferPoolTest, SignalsEveryReturn) {
   pool.ReturnSemaphoreSet(done);
   CBuffer* buffer = pool.Get(0);
   EXPECT_EQ(KS_waitt(done, 0), RC_TIMEOUT);
-  buffer->Release(false, false);
+  buffer->Release();
   EXPECT_EQ(KS_waitt(done, 0), RC_GOOD);
 }
 
 TEST_F(CBufferPoolTest, PrintsWhoIsInUse) {
   CBufferPoolStatic pool("frames", nullptr, 3, 1, kSizes, kAlignments, kStrides);
-  for (int i = 0; i < 2; ++i) pool.Get(0)->Release(false, false);
+  for (int i = 0; i < 2; ++i) pool.Get(0)->Release();
   CBuffer* buffer = pool.Get(0);
   pool.Info(Printed::print);
   const std::string info = Printed::take();
@@ -112,7 +112,7 @@ TEST_F(CBufferPoolTest, PrintsWhoIsInUse) {
       << info;
   EXPECT_NE(info.find("- Active Buffers -------------\nBUFFER: child of frames\n"), std::string::npos) << info;
   EXPECT_NE(info.find("  in-use = 1, watermark = 1\n"), std::string::npos) << info;
-  buffer->Release(false, false);
+  buffer->Release();
 }
 
 }  // namespace

@@ -23,15 +23,15 @@ TEST_F(CBufferTest, ReturnsWithItsLastReference) {
   CBuffer* buffer = pool.Get(0);
   buffer->Retain(true, true);
   buffer->writeBackPending = true;
-  buffer->Release(false, false);
+  buffer->Release();
   EXPECT_TRUE(buffer->writeBackPending);
   EXPECT_EQ(pool.BufferInPoolGet(), 0u);
-  buffer->Release(false, false);
+  buffer->Release();
   EXPECT_FALSE(buffer->writeBackPending);
   EXPECT_EQ(pool.BufferInPoolGet(), 1u);
 
-  for (int i = 0; i < 2; ++i) buffer->Release(false, false);
-  buffer->Retain(false, false);
+  for (int i = 0; i < 2; ++i) buffer->Release();
+  buffer->Retain();
   EXPECT_EQ(buffer->GetRetain(), CBuffer::kIdle);
   EXPECT_EQ(pool.BufferInPoolGet(), 1u);
 }
@@ -44,8 +44,8 @@ TEST_F(CBufferTest, TellsOfAReleaseOnlyTheUserWhoAsked) {
   CBuffer* buffer = pool.Get(0);
   buffer->releaseCallback = count;
   buffer->releaseContext = &first;
-  buffer->Retain(false, false);
-  buffer->Release(false, false);
+  buffer->Retain();
+  buffer->Release();
   EXPECT_EQ(first, 1);
   spawn(40, [&] {
     CBuffer* again = pool.Get(-1);
@@ -53,10 +53,10 @@ TEST_F(CBufferTest, TellsOfAReleaseOnlyTheUserWhoAsked) {
     again->releaseCallback = count;
     again->releaseContext = &second;
   });
-  buffer->Release(false, false);
+  buffer->Release();
   EXPECT_EQ(first, 2);
   EXPECT_EQ(second, 0);
-  buffer->Release(false, false);
+  buffer->Release();
   EXPECT_EQ(second, 1);
 }
 
@@ -65,19 +65,19 @@ TEST_F(CBufferTest, AWindowHoldsItsBuffer) {
   CBuffer* proxy = window(buffer);
   ASSERT_NE(proxy, nullptr);
   EXPECT_EQ(window(buffer), nullptr);
-  buffer->Release(false, false);
-  proxy->Retain(false, false);
-  proxy->Release(false, false);
+  buffer->Release();
+  proxy->Retain();
+  proxy->Release();
   EXPECT_EQ(pool.BufferInPoolGet(), 0u);
-  proxy->Release(false, false);
+  proxy->Release();
   EXPECT_EQ(pool.BufferInPoolGet(), 1u);
 
   // An idle window has nothing to do with its last buffer any more.
   buffer = pool.Get(0);
-  proxy->Retain(false, false);
-  proxy->Release(false, false);
+  proxy->Retain();
+  proxy->Release();
   EXPECT_EQ(buffer->GetRetain(), 1);
-  buffer->Release(false, false);
+  buffer->Release();
 }
 
 TEST_F(CBufferTest, AWindowLiesInsideItsBuffer) {
@@ -93,8 +93,8 @@ TEST_F(CBufferTest, AWindowLiesInsideItsBuffer) {
                 static_cast<void*>(proxy), reinterpret_cast<void*>(proxy->address[0]));
   proxy->Info(Printed::print);
   EXPECT_EQ(Printed::take(), text);
-  proxy->Release(false, false);
-  buffer->Release(false, false);
+  proxy->Release();
+  buffer->Release();
 }
 
 }  // namespace

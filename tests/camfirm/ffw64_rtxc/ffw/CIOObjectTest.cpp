@@ -168,7 +168,7 @@ TEST_F(CIOObjectTest, DropsWhatAReboundPipeHolds) {
   message.list.count = 1;
   message.list.buffers[0] = pool.Get(0);
   for (int i = 0; i < 4; ++i) pipe.Post(&message, 0);
-  message.list.buffers[0]->Release(false, false);
+  message.list.buffers[0]->Release();
   EXPECT_EQ(pool.BufferInPoolGet(), 0u);
   KS_signal(gate);
   EXPECT_EQ(pool.BufferInPoolGet(), 1u);

@@ -32,8 +32,8 @@ class CPipeTest : public FrameworkTest {
 
   // The pool waits for lost references until the test gives up.
   ~CPipeTest() override {
-    a->Release(false, false);
-    b->Release(false, false);
+    a->Release();
+    b->Release();
   }
 
   // The lines of Info from "messages" on.
@@ -75,8 +75,8 @@ TEST_F(CPipeTest, HandsReferencesOverToTheConsumer) {
   EXPECT_EQ(traffic(),
             "  messages:\n    posted = 1\n    exchanged = 1\n    in-use = 0, watermark = 1\n    free = 2\n"
             "  buffer ref messages:\n    posted = 2\n    exchanged = 2\n    in-use = 0, watermark = 2\n");
-  a->Release(false, false);
-  b->Release(false, false);
+  a->Release();
+  b->Release();
   EXPECT_EQ(pipe.Pend(&taken, 3), ~0);
 }
 
@@ -127,7 +127,7 @@ TEST_F(CPipeTest, SignalsOnceForEachMessage) {
   int count = 0;
   for (; KS_waitt(arrived, 0) == RC_GOOD; ++count) {
     EXPECT_EQ(pipe.Pend(&taken, 0), 0);
-    for (CBuffer* buffer : {a, b}) buffer->Release(false, false);
+    for (CBuffer* buffer : {a, b}) buffer->Release();
   }
   EXPECT_EQ(count, 2);
 }

@@ -101,15 +101,15 @@ class PipelineTest : public FrameworkTest {
     CBuffer* window = scene.windows.BufferLink(0, frame, 1, &offset, &kSize, &offset, &kSize);
     const ffwMsg message = messageOf(frame, window);
     scene.anyPipe()->Post(&message, timeout);
-    if (window) window->Release(false, false);
-    frame->Release(false, false);
+    if (window) window->Release();
+    frame->Release();
   }
 
   void feed(Scene& scene) {
     CBuffer* frame = scene.frames.Get(pick(5));
     if (!frame) return;
-    frame->Retain(false, false);
-    frame->Release(false, false);
+    frame->Retain();
+    frame->Release();
     post(scene, frame, pickTimeout());
   }
 

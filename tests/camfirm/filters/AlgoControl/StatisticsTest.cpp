@@ -17,7 +17,7 @@ class StatisticsTest : public AlgoControlTest {
       const Job job = std::move(jobs.front());
       jobs.pop_front();
       const CBufferRef bundle = g->bundles.take();
-      statistics->Retain(false, false);
+      statistics->Retain();
       BufferRecord<Bundle>(bundle)->buffers[slot] = statistics;
       post(g->pins[0].statistics[job.path], bundle,
            sFlowAlgDataInfo{.frameNumber = job.info.frameNumber,

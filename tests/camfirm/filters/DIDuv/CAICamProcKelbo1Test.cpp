@@ -100,7 +100,7 @@ class CAICamProcKelbo1Test : public WithNeuralEngine<EngineTest> {
       sProcWindowSize sizes;
       std::ranges::fill(crops.crop, sBTRect{0, 0, kFrame.width, kFrame.height});
       std::ranges::fill(sizes.size, kFrame);
-      g->windows.ProcWindowSet(0, 0, &crops, &sizes, false, ~0u, ~0u, {}, {}, false, false, false, false);
+      g->windows.ProcWindowSet(0, 0, &crops, &sizes, false, ~0u, ~0u, {}, {}, {});
       g->filter.BindInput(0, 0, 0, &g->input);
       g->filter.BindOutput(0, 0, 0, &g->output);
       g->filter.BindBufferPool(0, 0, 0, &g->results);

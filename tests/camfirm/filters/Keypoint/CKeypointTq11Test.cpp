@@ -161,7 +161,7 @@ TEST_F(CKeypointTq11Test, ShowsKeyPointsInThePreview) {
     std::ranges::fill(crops.crop, sBTRect{0, 0, 128, 128});
     std::ranges::fill(sizes.size, sRectSize{128, 128});
     CProcWindowService::instance->ProcWindowSet(kChannel, 0, &crops, &sizes, false, ~0u, ~0u, VISION_PIPE_DEFAULT,
-                                                PDE_PIPELINE_DEFAULT, false, false, true, true);
+                                                PDE_PIPELINE_DEFAULT, {.setVision = true, .setDepth = true});
     filter->PropertyWrite(kChannel, ISP_PROPERTY_KEYPOINT_DISPLAY, 1);
     send();
 

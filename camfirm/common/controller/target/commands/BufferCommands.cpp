@@ -99,7 +99,7 @@ struct CDSControllerBase::BufferHandlers {
     if (CBufferPoolDynamic* pool = info.pool[kind]) {
       c.poolManager_->Recycle(number, eRecycleMode::GiveBack);
       for (auto queued = pool->BufferInPoolGet(); queued > 0; --queued)
-        if (CBuffer* buffer = pool->Get(0)) buffer->Release(false, false);
+        if (CBuffer* buffer = pool->Get(0)) buffer->Release();
       c.poolManager_->Recycle(number, info.recycling.emptyOnly ? eRecycleMode::KeepEmpty : eRecycleMode::KeepAll);
     }
 

@@ -167,7 +167,7 @@ void DescriptorFill(const Request& request, const sDSCGeneralProcess& held, std:
 
 // Returns the buffer with a reference that the caller must release.
 CBuffer* Held(const CBufferRef& buffer) {
-  if (buffer) buffer->Retain(false, false);
+  if (buffer) buffer->Retain();
   return buffer.Get();
 }
 

@@ -173,7 +173,7 @@ TEST_F(MetadataReplayTest, MotionSamplesGoToTheMotionInput) {
     EXPECT_EQ(sample.timeCode, 6u);
     EXPECT_EQ(sample.attitude.w, 0.5);
     EXPECT_EQ(sample.rotation.x, -0.5f);
-    buffer->Release(false, false);
+    buffer->Release();
     EXPECT_NE(pipe->Pend(&message, 0), 0);
     EXPECT_EQ(pool->BufferInPoolGet(), 4u);
   });

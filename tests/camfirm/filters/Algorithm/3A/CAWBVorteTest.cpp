@@ -182,7 +182,7 @@ TEST_F(CAWBVorteTest, TheLargestOfTheLargeFacesIsTheMainOne) {
     sizes.size[PROC_SIZE_SENSOR] = {2000, 1000};
     crops.crop[PROC_CROP_SENSOR] = {100, 50, 1800, 900};
     crops.crop[PROC_CROP_FES_ALIGN] = {8, 300, 1700, 600};
-    windows.ProcWindowSet(0, 0, &crops, &sizes, false, 3, 1, {}, {}, false, false, false, false);
+    windows.ProcWindowSet(0, 0, &crops, &sizes, false, 3, 1, {}, {}, {});
     const auto node = std::make_unique<sROIInfoNode>();
     node->timeCode = 1;
     for (const sFloatRect rect : {sFloatRect{0, 0, 0.1f, 0.2f}, {0, 0, 0.2f, 0.2f}, {0.5f, 0.25f, 0.25f, 0.5f}}) {
