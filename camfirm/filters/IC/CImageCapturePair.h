@@ -129,6 +129,7 @@ class CImageCapturePair : public CImageCaptureWrapper {
   bool Streams(std::uint32_t index) const;
   bool IsInSession(std::uint32_t index) const;
   bool IsSlaveReadyToStart() const;
+  bool AwaitsSlaveStart() const;
   sAEMetaData& PendingExposure(std::uint32_t index) const;
   sAEMetaDataExt* PendingBrackets() const { return BufferRecord<sAEMetaDataExt>(pendingBracketing_); }
   static const EITUpdateParams* BracketListOf(const sAEMetaDataExt& request, std::uint64_t channel);

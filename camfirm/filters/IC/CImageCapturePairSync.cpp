@@ -68,6 +68,9 @@ bool CImageCapturePair::IsSlaveReadyToStart() const {
          slave.pause_.state == IcPauseState::kRunning;
 }
 
+// Until the slave's first frame nothing is queued, unless that frame is overdue.
+bool CImageCapturePair::AwaitsSlaveStart() const { return slaveStartPending_ && !CameraAt(kSlave).stream_.stalled; }
+
 sAEMetaData& CImageCapturePair::PendingExposure(std::uint32_t index) const {
   return static_cast<CImageCaptureTq11Stub&>(CameraAt(index)).pendingExposure_;
 }
@@ -267,7 +270,8 @@ void CImageCapturePair::CaptureDueUpdate(std::uint32_t leader) {
 // Nobody is to wait for the frames of a camera that pauses, or whose sensor has died.
 std::uint32_t CImageCapturePair::Delivers(std::uint32_t index) const {
   const CImageCaptureTq6& camera = CameraAt(index);
-  return !camera.stream_.stalled && camera.Mode() != STREAMING_STANDBY &&
+  const bool pauses = camera.Mode() == STREAMING_STANDBY || camera.pause_.state == IcPauseState::kPaused;
+  return !camera.stream_.stalled && !pauses &&
          (camera.pair_.skipPhase == 0 || sync_[index].framesToCapture != 0 || sync_[index].flashDue);
 }
 

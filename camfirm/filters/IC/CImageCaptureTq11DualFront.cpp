@@ -27,6 +27,18 @@ bool HasIrBrackets(std::uint8_t mode) {
 
 }  // namespace
 
+// What ends each state. A stop of either camera ends any of them, as the host does by separating the two. The colour
+// camera then goes on alone; the infrared sensor takes its frames from the colour one's, and has none until it is
+// started again. A camera that pauses keeps the step, but no set of frames waits for its part.
+//
+//   state                goes on until                       and if that doesn't come
+//   AwaitSlaveStart      the infrared camera's first frame   after that one's time-out the colour camera goes on alone
+//   Syncing              the next frame ends                 as below
+//   AwaitSlaveFrameEnd   the infrared frame ends             the next colour frame ends the wait
+//   SlaveFrameEnded      the colour frame is done            the watchdog
+//   Recovering           the watchdog has restarted both
+//
+// The watchdog expires when no infrared frame has ended for `kWatchdogFrames`.
 constinit const sCFSMElem Front::MasterFSMDefinition[] = {
     sCFSMElem::Header("MasterFSMDefinition"),
     sCFSMElem::State(kMasterIdle),
@@ -67,6 +79,12 @@ constinit const sCFSMElem Front::MasterFSMDefinition[] = {
     On(kSyncWatchdog, kMasterRecovering),
     sCFSMElem::End()};
 
+//   state                goes on until                       and if that doesn't come
+//   AwaitFirstSync       the camera's first frame starts     the watchdog starts the cameras again
+//   Syncing              a frame of either camera ends       the watchdog
+//   MasterDone           the camera's own frame ends         the watchdog
+//   FrameEndEarly        the colour frame is done            the camera's next frame makes it OutOfStep
+//   OutOfStep            the colour frame is done            the stop of a camera
 constinit const sCFSMElem Front::SlaveFSMDefinition[] = {
     sCFSMElem::Header("SlaveFSMDefinition"),
     sCFSMElem::State(kSlaveIdle),
@@ -306,7 +324,7 @@ std::uint32_t CImageCaptureTq11DualFront::MasterSlaveSynchronousUpdate() {
   ++syncState_;
   if (!master_.IsActive() || !IsSynchronised()) return 0;
   if (IsSlaveReadyToStart()) SlaveStart();
-  if (slaveStartPending_ || !Streams(kMaster)) return 0;
+  if (AwaitsSlaveStart() || !Streams(kMaster)) return 0;
 
   if (sAEMetaDataExt* request = PendingBrackets()) {
     sync_[kMaster].framesToCapture = framesPerRequest_;

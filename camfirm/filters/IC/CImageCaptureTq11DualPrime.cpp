@@ -37,6 +37,14 @@ float TimeOf(std::uint32_t lines, const CImageSensor& sensor) {
 
 }  // namespace
 
+// What ends each state. The host ends any of them by separating the cameras. The tele camera's sensor takes its frames
+// from the wide one's, so it has none after that has stopped, until the host starts it again.
+//
+//   state             goes on until                       and if that doesn't come
+//   Syncing (master)  the cameras are separated           no set of frames waits for a camera that pauses or is silent
+//   AwaitFirstSync    the tele camera's first frame       after its time-out the wide camera goes on alone
+//   Syncing (slave)   the cameras are separated           the time-out serves the frame end that waits for the wide
+//   one's
 constinit const sCFSMElem Prime::MasterFSMDefinition[] = {
     sCFSMElem::Header("MasterFSMDefinition"),
     sCFSMElem::State(kMasterIdle),
@@ -305,7 +313,7 @@ std::uint32_t CImageCaptureTq11DualPrime::MasterSlaveSynchronousUpdate(std::uint
   if (master_.Get() != kMasterSyncing || !IsSynchronised()) return 0;
   if (IsSlaveReadyToStart()) SlaveStart(leader);
   sAEMetaData& pending = PendingExposure(leader);
-  if (slaveStartPending_ || !Streams(leader) || pending.exposure == 0) return 0;
+  if (AwaitsSlaveStart() || !Streams(leader) || pending.exposure == 0) return 0;
 
   // The frame must be long enough for both sensors.
   const CImageSensor& sensor = *SensorOf(leader);
