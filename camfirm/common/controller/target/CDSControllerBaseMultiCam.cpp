@@ -118,8 +118,10 @@ void CDSControllerBase::SlaveCameraFrameSkippingControl(sDSCChannelInfo& info) {
   const CSystemConfigurator* board = CSystemConfigurator::instance;
   if (!switches_.masterSlaveSync || !board) return;
   const std::uint32_t master = board->MasterChannelGet(info.channel);
-  const std::uint32_t slave = master == 0 ? 1 : master == 1 ? 0 : 3;
-  const std::uint32_t timed = master < 2 ? master : 2;
+  const std::uint32_t slave = master == kWideChannel   ? kTeleChannel
+                              : master == kTeleChannel ? kWideChannel
+                                                       : kInfraredChannel;
+  const std::uint32_t timed = IsInRearPair(master) ? master : kFrontChannel;
   if (slave >= channels_ || timed >= channels_ || !Channel(slave).multiCam.skipsFrames) return;
 
   const std::uint32_t ratio = (Channel(timed).configuration.frameRate + kSlaveFrameRate - 1) / kSlaveFrameRate;

@@ -2,13 +2,16 @@
 
 #include <cstdint>
 
+#include "camfirm/protocol/CameraChannels.h"
+
 // Channels that a multi-camera session binds into groups, whose members run in step.
 struct sDSCSession {
   static constexpr std::uint32_t kChannels = 6;
   static constexpr std::uint32_t kGroups = 3;
   static constexpr std::uint8_t kNoGroup = 0xff;
-  static constexpr std::uint32_t kRearChannels = 0x13;  // masks
-  static constexpr std::uint32_t kFrontChannels = 0xc;
+  // Masks.
+  static constexpr std::uint32_t kRearChannels = 1u << kWideChannel | 1u << kTeleChannel | 1u << kSuperWideChannel;
+  static constexpr std::uint32_t kFrontChannels = 1u << kFrontChannel | 1u << kInfraredChannel;
 
   bool enabled = false;
   bool frontSyncGroup = false;

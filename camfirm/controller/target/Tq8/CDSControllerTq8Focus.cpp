@@ -135,7 +135,7 @@ int CDSControllerTq8::BracketingCaptureFocusHelper(const sDSCChannelInfo& info,
   if (std::ranges::any_of(windows, [](const auto& window) { return window.index >= kWindows; })) return kFailed;
   const std::uint64_t master =
       switches_.masterSlaveSync ? CSystemConfigurator::instance->MasterChannelGet(info.channel) : info.channel;
-  const std::uint64_t other = master == 0 ? 1 : 0;
+  const std::uint64_t other = master == kWideChannel ? kTeleChannel : kWideChannel;
   const bool bothCameras = multiChannel && switches_.masterSlaveSync && Channel(other).multiCam.skipsFrames;
   // The focus filter answers with a frame, and gets none of a camera whose lens doesn't move.
   const bool focuses = info.af && info.module.hasFocus;

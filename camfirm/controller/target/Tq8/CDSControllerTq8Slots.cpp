@@ -8,6 +8,7 @@
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace {
 
@@ -390,7 +391,7 @@ int CDSControllerTq8::RawReprocessEnable(std::uint64_t channel, bool on) {
 
 int CDSControllerTq8::ContextSwitchNotificaiton(std::uint64_t channel, const sContextSwitchParams* params) {
   Channel(channel).configuration.contextSwitch = *params;
-  if (channel == 0) return CFSM::instance->PostCallback(slots_, SWITCH0, Slots::Ch0ContextSwitchRejected);
+  if (channel == kWideChannel) return CFSM::instance->PostCallback(slots_, SWITCH0, Slots::Ch0ContextSwitchRejected);
   return CFSM::instance->PostCallback(slots_, SWITCH1, Slots::Ch1ContextSwitchRejected);
 }
 

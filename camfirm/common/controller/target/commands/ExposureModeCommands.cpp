@@ -31,8 +31,6 @@ namespace {
 
 constexpr char kLogSource[] = "common/controller/target/CDSControllerBase";
 
-constexpr uint32_t kFrontPairMask = 0b1100;
-
 constexpr uint32_t kInvalidOisMode = 3;
 constexpr uint32_t kLastFlashOisMode = 8;
 constexpr uint32_t kLastBracketOisMode = 9;
@@ -120,7 +118,8 @@ struct CDSControllerBase::ExposureModeHandlers {
     const auto channel = static_cast<uint32_t>(command.info.channel);
     if (!controller.IsForMultiCam(command)) return 0;
     const bool hasGroup = command.ChannelMask() != 0 || controller.session_.GroupMask(channel) != 0;
-    const uint32_t mask = hasGroup || IsRear(channel) ? controller.GroupOf(command, channel) : kFrontPairMask;
+    const uint32_t mask =
+        hasGroup || IsRear(channel) ? controller.GroupOf(command, channel) : sDSCSession::kFrontChannels;
     int count = 0;
     for (std::uint64_t i = 0; i < controller.channels_; ++i)
       count += (mask >> i & 1) && controller.Channel(i).module.hasFocus && controller.Channel(i).IsConfigured();
