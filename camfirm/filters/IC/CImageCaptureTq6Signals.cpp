@@ -13,6 +13,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CTimeProfiler.h"
 #include "camfirm/filters/IC/CImageCaptureTq6.h"
+#include "camfirm/filters/IC/CModulePower.h"
 #include "camfirm/filters/IC/IcTime.h"
 #include "camfirm/protocol/CameraChannels.h"
 #include "hardware/Hw.h"
@@ -190,6 +191,7 @@ void CImageCaptureTq6::OnFrameTimeout() {
 }
 
 void CImageCaptureTq6::SensorFrameCountPrint() {
+  if (CModulePower::IsOff(channel_, RAIL_SENSOR)) return;  // a suspension has ended the frame
   CLogger::Print("Sensor frm cnt: %d\n", devices_.sensor->GetFrameCount());
 }
 
