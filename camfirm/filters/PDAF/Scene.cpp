@@ -200,7 +200,12 @@ void Scene::update(const FocusTuning&, Intent intent, const Update& update, bool
     correction.accumulatedActive.reset();
   }
   if (!ignore) LensMoveCompensate(frame.focusPos);
-  for (SceneInfo& chain : chains) chain.lensPosition = frame.focusPos;
+  for (SceneInfo& chain : chains) {
+    // The subject stays where it was last seen, or its old distance from the lens would drive the lens on and on.
+    if (ignore && chain.lensPosition != SceneInfo::kUnknownPosition)
+      chain.defocus.defocus -= frame.focusPos - chain.lensPosition;
+    chain.lensPosition = frame.focusPos;
+  }
   if (ignore) return;
 
   for (Region& region : regions)

@@ -48,7 +48,7 @@ class Scene {
   void setRegion(int index, const Sensor& sensor, const Rect& clip, const Rect& rect, RoiType type, bool reset);
   // Returns the region within `window` that has waited longest, or null.
   Region* getNextRegionToUpdate(const Rect& window);
-  // With `ignore`, only the lens position is noted.
+  // With `ignore`, nothing is measured, and only the lens position is noted.
   void update(const FocusTuning& tuning, Intent intent, const Update& update, bool weightMap, bool ignore);
   void info(std::size_t channel) const;
 

@@ -74,6 +74,11 @@ TEST(PDAFSceneTest, TheNearerSubjectWinsAndFollowsTheLens) {
   update->Begin(0, tiling, {}, frame);
   scene->update(kTuning, PHOTO, *update, false, false);
   EXPECT_NEAR(estimate.defocus, 16, 3);
+  const float before = estimate.defocus;
+  frame.focusPos = 134;
+  update->Begin(0, tiling, {}, frame);
+  scene->update(kTuning, PHOTO, *update, false, true);
+  EXPECT_EQ(estimate.defocus, before - 10) << "an ignored update keeps the subject's place";
 
   const auto debug = std::make_unique<Debug::Metadata>();
   const Controller controller;
