@@ -108,8 +108,8 @@ static_assert(sizeof(sAEUnifiedBracket) == 8);
 
 struct sAEUnifiedBracketingParams {
   std::uint32_t mode = 0;
-  bool captureFlag = false;
-  bool irFixed = false;  // The second camera is the IR camera.
+  bool captureFlag = false;  // The host's command was for several cameras.
+  bool irFixed = false;      // The second camera is the IR camera.
   std::uint8_t count = 0;
   sAEUnifiedBracket primary[kBracketFramesMax];
   sAEUnifiedBracket secondary[kBracketFramesMax];
@@ -139,7 +139,7 @@ struct sAEMultiChUnifiedBracketingParams {
   std::uint16_t numChannels = 0;
   std::uint16_t numBrackets = 0;
   sCIspCmdChChannelBracketingParams channel[kChannelsMax];
-  bool captureFlag = false;
+  bool captureFlag = false;  // As above.
 };
 static_assert(sizeof(sAEMultiChUnifiedBracketingParams) == 1032);
 

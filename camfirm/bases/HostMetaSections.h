@@ -71,21 +71,21 @@ struct sCIspMetaDataSharedInput {
   std::uint16_t binningH;
   std::uint16_t binningV;
   sRect16 scalerCrop;
-  std::uint16_t flashValue;
+  std::uint16_t flashValue;  // The flash frames so far, as in `flashFrameCount`.
   std::uint8_t flashActive;
-  std::uint8_t cropMode;
+  std::uint8_t cropMode;  // 0 or kCropUnscaled.
   std::uint8_t processingBitDepth;
   std::uint8_t rawBitDepth;
   std::uint8_t configIndex;
-  std::uint8_t lscTableSource;
-  std::uint32_t frameRate;  // Frames per second, 8.8.
+  std::uint8_t lscTableSource;  // What the host has set.
+  std::uint32_t frameRate;      // Frames per second, 8.8.
   sRect16 outputCrop;
   std::uint16_t moduleVersion[2];
   std::uint16_t binningFactor;
   std::uint16_t binningMode;
   std::uint16_t pixelFormat;
   std::uint16_t packing;
-  std::uint8_t flashOption;
+  std::uint8_t flashOption;  // Whether the flash was asked for several cameras.
   std::uint8_t hostRawSettings;
   std::uint8_t moduleSerial[8];
   std::uint16_t moduleBuild[2];
@@ -98,12 +98,12 @@ struct sCIspMetaDataSharedInput {
   std::uint32_t setfileMainVersion;
   std::uint32_t setfileSubVersion;
   std::uint8_t reserved328[8];
-  std::int16_t sensorTemperature;  // Degrees Celsius.
-  std::uint8_t frameSkippingInterval;
+  std::int16_t sensorTemperature;      // Degrees Celsius.
+  std::uint8_t frameSkippingInterval;  // One frame of so many is processed.
   std::uint8_t previewMaster;
   std::uint32_t sensorConfigMode;
   std::uint32_t sensorCharacterization[6];
-  std::uint32_t startConfigIndex;
+  std::uint32_t startConfigIndex;  // The configuration with which the stream started.
   std::uint32_t sensorContext;
   std::uint32_t blackLevel;  // In the raw bit depth.
   std::uint16_t strobeCurrents[2];
@@ -128,7 +128,7 @@ struct sCIspMetaDataSharedInput {
   std::uint32_t oisMeanJitter[2];
   std::uint16_t oisMeanCoilCurrent;
   std::uint16_t channel;
-  std::uint8_t strobeStatus;
+  std::uint8_t strobeStatus;  // From the flash driver's thermistor.
   std::uint8_t hdrConfiguration;
   std::uint8_t reserved462[2];
   std::uint32_t oisBoost;
@@ -145,7 +145,7 @@ struct sCIspMetaDataSharedInput {
   sHostU64 preflashStartTime;
   sHostU64 preflashEndTime;
   std::int16_t relativeFieldOfView[4][2];  // The corners of the tele camera's, in thousandths of this one's.
-  std::uint32_t decimationWords[2];
+  std::uint32_t decimationWords[2];        // The scale of the statistics' input, across and down; 16.16.
   std::uint16_t sensorVersion;
   std::uint8_t reserved590[2];
   std::uint32_t pairWord;
@@ -156,9 +156,9 @@ struct sCIspMetaDataSharedInput {
   std::uint8_t reserved606[2];
   std::uint32_t focalLength;  // 16.16
   std::uint32_t oisMeanPosition[2];
-  std::uint32_t strobeValue;
+  std::uint32_t strobeValue;  // How often the flash driver's voltage monitor has tripped.
   sRect16 captureRect;
-  std::uint8_t cropShift;
+  std::uint8_t cropShift;  // How often the front-end scaler halves the width.
   std::uint8_t strobePulseCount;
   std::uint16_t captureErrors;
   std::uint32_t distortionWord;
@@ -182,9 +182,9 @@ struct sCIspMetaDataSharedInput {
   std::uint8_t pairState;
   std::uint8_t requestedIndex;
   std::uint8_t reserved751[3];
-  std::uint16_t fsclRatio;  // 6.10
-  std::uint8_t focusFlag;   // A fixed-focus module, or a focus time-out.
-  std::uint8_t compandType;
+  std::uint16_t fsclRatio;   // 6.10
+  std::uint8_t focusFlag;    // A fixed-focus module, or a focus time-out.
+  std::uint8_t compandType;  // As in sRawPixelInfo.
   std::uint8_t reserved758[2];
 };
 static_assert(sizeof(sCIspMetaDataSharedInput) == 760);
@@ -225,7 +225,7 @@ struct sCIspMetaDataSharedOutput {
   std::uint8_t reserved4190[2];
   sBTRect validRects[3];
   std::uint32_t compressedSizes[6];
-  std::uint32_t compressedTileOffset;  // of the raw frame, in bytes
+  std::uint32_t compressedTileOffset;  // Of the raw frame, in bytes.
   float hdrScore;
   float hdrRatio;
   float maxGdcStrength;

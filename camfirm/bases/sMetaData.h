@@ -213,12 +213,12 @@ struct sMetaData {
   bool HasDots() const { return ae.strobe.type >= 4; }  // The projector's patterns follow the flood illuminator.
 
   // Identity and timing.
-  std::uint32_t marker;  // 0 until capture has filled the record.
-  std::uint32_t frameNumber;
+  std::uint32_t marker;       // 0 until capture has filled the record.
+  std::uint32_t frameNumber;  // Counts from 0 with the stream.
   std::uint64_t timestamp;    // The start of the frame plus one period, in ticks of the ISP's time code.
   std::uint32_t readoutTime;  // Microseconds.
   std::uint16_t frameRate;    // Frames per second, 8.8.
-  std::uint8_t chIndex;
+  std::uint8_t chIndex;       // The camera's channel.
   std::uint8_t frameValid;
   std::uint8_t startingUp;    // One of the stream's first frames.
   std::uint32_t sensorId;     // It also selects the tuning parameters.
@@ -285,9 +285,9 @@ struct sMetaData {
   std::uint8_t hrActive;         // Highlight recovery uses the second exposure.
   std::uint8_t hrStepRequest;    // The second stream of data takes a step of its own.
   sHighlightRecovery highlight;
-  std::uint8_t sideData;   // The frame has a second stream of data.
-  std::uint8_t secondRaw;  // The second exposure has a buffer of its own.
-  std::uint32_t sifrFrameType;
+  std::uint8_t sideData;          // The frame has a second stream of data.
+  std::uint8_t secondRaw;         // The second exposure has a buffer of its own.
+  std::uint32_t sifrFrameType;    // See `kSifrFrame`.
   std::uint8_t captureFrameType;  // Which exposures a still is to show, as an eCIspCaptureFrameType.
   sSplitPdFrameInfo splitPd;
   std::uint8_t reprocessed;   // The host has handed the frame back.

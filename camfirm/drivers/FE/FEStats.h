@@ -128,7 +128,7 @@ struct _FE_3A_Stats_Tq11 {
   std::uint16_t localHistBins;
   std::uint16_t localHistBlockWidth;
   std::uint16_t localHistBlockHeight;
-  sFEStatsSize fpnsRegion;
+  sFEStatsSize fpnsRegion;  // of the fixed-pattern-noise statistics
   std::uint16_t fpnsOn;
 
   std::uint16_t faceAfWindowIndex;  // or kFEStatsNoWindow
@@ -137,7 +137,7 @@ struct _FE_3A_Stats_Tq11 {
   std::uint16_t reserved258;
   sFEStatsSize floatWindowSize;
   std::uint16_t aeawbWideMask;  // in this and the next three, bit i stands for window i
-  std::uint16_t afExtAMask;
+  std::uint16_t afExtAMask;     // these three tell which extensions a window's record has
   std::uint16_t afExtBMask;
   std::uint16_t afExtCMask;
   std::uint16_t faceAfCentre[2];  // x, y
@@ -172,7 +172,7 @@ struct _FE_3A_Stats_Tq11 {
   PerRoi roiEndRow;
   PerRoi roiTileCols;
   PerRoi roiTileRows;
-  PerRoi roiTileCols2;
+  PerRoi roiTileCols2;  // the same again
   PerRoi roiTileRows2;
   PerRoi roiSubCount;
   SubCols subTopLeftCol;
