@@ -95,6 +95,7 @@ void CImageCaptureTq6::AEUpdateTrigger(bool atReadoutSync) {
   // After a failed write the entry stays at the head of the queue, and the next matching sync repeats all of it.
   if (!SensorTimingWrite(entry) || !AnalogGainWrite(entry)) return;
   const auto* focus = devices_.focus ? entry.Get<sFocusUnit>() : nullptr;
+  const bool movesLens = focus && devices_.focus->PositionGet() != focus->focusPosition;
   if (focus) FocusPositionUpdate(focus->focusPosition);
   if (auto* strobe = entry.Get<sStrobeUnit>(); strobe && devices_.strobe) StrobeProgram(*strobe);
   const auto* meta = entry.Get<sFrameMetaUnit>();
@@ -110,7 +111,7 @@ void CImageCaptureTq6::AEUpdateTrigger(bool atReadoutSync) {
   }
   record_->bracketNotFirst = record_->ae.bktValid && record_->ae.bktIndex != 0;
   FramePropertiesTake(*record_);
-  focus_.movedByExposure = focus && !record_->ae.bktValid;
+  focus_.movedByExposure = movesLens && !record_->ae.bktValid;
 
   if (IsIrCamera()) {
     if (record_->irTrace) IrTriggerLog(entry, atReadoutSync);

@@ -93,10 +93,12 @@ void CImageCaptureTq6::AfControl(std::uint64_t, void* afResult) {
     if (atTarget) focus_.settledRequestId = result.manualRequestId;
   }
   flash_.afDone |= result.flashFocusDone;
+  // A move that follows a result without one was decided after exposure's.
+  const bool movedByExposure = std::exchange(focus_.movedByExposure, false);
   if ((result.requestMask | result.moveKind) == 0) return;
 
   context_.highFpsFocus = 0;
-  focus_.moved = std::exchange(focus_.movedByExposure, false) || result.bracketHoldReport;
+  focus_.moved = movedByExposure || result.bracketHoldReport;
   if (atTarget || focus_.moved) {
     frame.moveSeq = result.moveSeq;
     frame.moveKind &= ~sAFMetaData::kMoveBits;
