@@ -260,7 +260,7 @@ class CDSControllerBase : public CObject {
   // The running camera from which a rear camera takes its exposure and white balance, or null if it has its own.
   const sDSCChannelInfo* RearLeaderOf(std::uint64_t channel) const;
   static void FlashCancel(const sDSCChannelInfo& info);  // Does nothing without a flash.
-  // Tells whether exposure can serve a flash or brackets now. Logs a refusal.
+  // Tells whether exposure can serve a flash or brackets now. It can't on a camera that has a leader. Logs a refusal.
   bool IsExposureFree(const sDSCChannelInfo& info, eAESequence sequence) const;
   CSensorTuningParam& Tuning(const sDSCChannelInfo& info) const;  // of the channel's sensor
 

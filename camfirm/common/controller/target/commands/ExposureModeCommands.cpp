@@ -140,15 +140,13 @@ struct CDSControllerBase::ExposureModeHandlers {
     return hintDecides ? !hasHint || hint.focus : isRequested || isWanted;
   }
 
-  // The preflash burns until exposure and white balance have measured it. A camera that another one leads has neither.
-  static bool MeasuresFlash(const Controller& controller, const sDSCChannelInfo& info) {
-    return info.exposure.enabled && info.whiteBalance.enabled && !controller.RearLeaderOf(info.channel);
-  }
+  // The preflash burns until exposure and white balance have measured it.
+  static bool MeasuresFlash(const sDSCChannelInfo& info) { return info.exposure.enabled && info.whiteBalance.enabled; }
 
   static int StrobeParamSet(Controller& controller, CmdContext& command) {
     sDSCChannelInfo& info = command.info;
     if (RefusesStopped(command)) return 0;
-    if (!MeasuresFlash(controller, info)) {
+    if (!MeasuresFlash(info)) {
       if (controller.LogsErrors())
         FFW_ERROR("CH = 0x%x: nothing would measure the flash\n", static_cast<int>(info.channel));
       return kFailed;
