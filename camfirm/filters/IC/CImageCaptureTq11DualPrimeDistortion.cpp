@@ -136,7 +136,8 @@ void CImageCaptureTq11DualPrime::OpticsReport(std::uint32_t index) {
 void CImageCaptureTq11DualPrime::CropWindowsUpdate() {
   CImageCaptureTq6& wide = CameraAt(kMaster);
   CImageCaptureTq6& tele = CameraAt(kSlave);
-  const bool teleHasBegun = SensorOf(kSlave) && tele.times_.frameStart != 0;
+  // The wide camera's exposure is held until the tele camera has begun, but not for ever if that one stays silent.
+  const bool teleHasBegun = SensorOf(kSlave) && (tele.times_.frameStart != 0 || tele.stream_.stalled);
   wide.FrameRecord().channelsPresent = static_cast<std::uint8_t>(1 << wide.channel_ | teleHasBegun << tele.channel_);
   if (!wide.devices_.focus || !tele.devices_.focus || !wide.record_ || !tele.record_) return;
   if (const CProcWindowService* service = CProcWindowService::instance) {
