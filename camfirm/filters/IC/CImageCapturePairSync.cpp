@@ -267,11 +267,15 @@ void CImageCapturePair::CaptureDueUpdate(std::uint32_t leader) {
   if (!sync_[kMaster].captureDue && !IsSynchronised()) master_.Post(kSyncMasterExit);
 }
 
+bool CImageCapturePair::Pauses(std::uint32_t index) const {
+  const CImageCaptureTq6& camera = CameraAt(index);
+  return camera.Mode() == STREAMING_STANDBY || camera.pause_.state == IcPauseState::kPaused;
+}
+
 // Nobody is to wait for the frames of a camera that pauses, or whose sensor has died.
 std::uint32_t CImageCapturePair::Delivers(std::uint32_t index) const {
   const CImageCaptureTq6& camera = CameraAt(index);
-  const bool pauses = camera.Mode() == STREAMING_STANDBY || camera.pause_.state == IcPauseState::kPaused;
-  return !camera.stream_.stalled && !pauses &&
+  return !camera.stream_.stalled && !Pauses(index) &&
          (camera.pair_.skipPhase == 0 || sync_[index].framesToCapture != 0 || sync_[index].flashDue);
 }
 

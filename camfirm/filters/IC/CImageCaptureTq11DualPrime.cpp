@@ -261,9 +261,13 @@ bool CImageCaptureTq11DualPrime::HasStatisticsMaster() const {
   return configurator.StatsMasterModeGet() != 0 && configurator.StatsMasterGet() == kMaster;
 }
 
+// While a camera is stopped or pauses, the other one does its part.
+std::uint32_t CImageCaptureTq11DualPrime::RunningInsteadOf(std::uint32_t wanted) const {
+  return Streams(wanted) && !Pauses(wanted) ? wanted : 1 - wanted;
+}
+
 std::uint32_t CImageCaptureTq11DualPrime::Leader() const {
-  const std::uint32_t wanted = HasStatisticsMaster() ? kMaster : reference_;
-  return Streams(wanted) ? wanted : 1 - wanted;
+  return RunningInsteadOf(HasStatisticsMaster() ? kMaster : reference_);
 }
 
 void CImageCaptureTq11DualPrime::FrameSkippingUpdate(std::uint32_t index) {
@@ -272,8 +276,9 @@ void CImageCaptureTq11DualPrime::FrameSkippingUpdate(std::uint32_t index) {
   CSensorTuningParam* tuning = service ? service->TuningParamsByChannel(camera.channel_) : nullptr;
   const bool focusNeedsFrames =
       tuning && tuning->AFFrameSkippingOverrideSupported(camera.stream_.config) && camera.FrameRecord().af.pairFocusing;
-  camera.pair_.prevMS = index == reference_;
-  if (index == reference_ || focusNeedsFrames || (index == kMaster && HasStatisticsMaster()))
+  const bool isReference = index == RunningInsteadOf(reference_);
+  camera.pair_.prevMS = isReference;
+  if (isReference || focusNeedsFrames || (index == kMaster && HasStatisticsMaster()))
     SkipIntervalSet(index, 1);
   else
     SkipIntervalRestore(index, kDefaultInterval);
@@ -290,7 +295,8 @@ void CImageCaptureTq11DualPrime::FSMMasterSyncProcessFrame() {
   following.pair_.statMS = 0;
 
   const std::uint32_t highFrames = CStrobeDriver::strobe_hi_period_frames;
-  FlashShare(reference_, highFrames >= 2 && CameraAt(reference_).flash_.countdown == std::min(highFrames - 1, 2u));
+  const std::uint32_t flashing = RunningInsteadOf(reference_);
+  FlashShare(flashing, highFrames >= 2 && CameraAt(flashing).flash_.countdown == std::min(highFrames - 1, 2u));
   if (leading.Mode() != STREAMING_SIF_DMA && following.Mode() != STREAMING_SIF_DMA && following.record_)
     SlaveAWBMatching(following.record_, &leading.FrameRecord());
 

@@ -46,6 +46,7 @@ class CImageCaptureTq11DualPrime : public CImageCapturePair {
   bool MasterFrameEndPair();
   int HeldSlaveSignalsRun();
   bool HasStatisticsMaster() const;
+  std::uint32_t RunningInsteadOf(std::uint32_t wanted) const;
   std::uint32_t Leader() const;
   void FrameSkippingUpdate(std::uint32_t index);
   void SlaveAWBMatching(sMetaData* slave, const sMetaData* reference);
