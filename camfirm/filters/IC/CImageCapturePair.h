@@ -83,6 +83,8 @@ class CImageCapturePair : public CImageCaptureWrapper {
     CIcMachine<eSlaveState, eSyncEvent> fsm;
     std::uint64_t framesToCapture = 0;  // These are delivered regardless of the interval.
     bool slaveStarted = false;
+    bool follows = false;    // Its sensor was started to take its frames from the master's.
+    bool runsAlone = false;  // It did so until the master stopped.
     bool captureDue = false;
     bool flashDue = false;  // The main flash lights the next frame.
     bool captureRequested = false;
@@ -131,6 +133,8 @@ class CImageCapturePair : public CImageCaptureWrapper {
   bool IsInSession(std::uint32_t index) const;
   bool IsSlaveReadyToStart() const;
   bool AwaitsSlaveStart() const;
+  void SlavePartRenew();
+  void SlavePartReset();
   sAEMetaData& PendingExposure(std::uint32_t index) const;
   sAEMetaDataExt* PendingBrackets() const { return BufferRecord<sAEMetaDataExt>(pendingBracketing_); }
   static const EITUpdateParams* BracketListOf(const sAEMetaDataExt& request, std::uint64_t channel);

@@ -7,6 +7,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/IC/CImageCapturePair.h"
 #include "camfirm/filters/IC/CImageCaptureTq11Stub.h"
+#include "camfirm/filters/IC/CModulePower.h"
 #include "camfirm/filters/IC/IcProperties.h"
 
 namespace {
@@ -70,6 +71,31 @@ bool CImageCapturePair::IsSlaveReadyToStart() const {
 
 // Until the slave's first frame nothing is queued, unless that frame is overdue.
 bool CImageCapturePair::AwaitsSlaveStart() const { return slaveStartPending_ && !CameraAt(kSlave).stream_.stalled; }
+
+// A sensor that follows has no frames after its master has stopped, so it starts again alone. When the master is about
+// to start, it stops for the pair to start it in step. Either happens between two frames.
+void CImageCapturePair::SlavePartRenew() {
+  CameraSync& sync = sync_[kSlave];
+  auto& slave = static_cast<CImageCaptureTq11Stub&>(CameraAt(kSlave));
+  const bool joins = sync.runsAlone && IsSynchronised() && IsInSession(kMaster);
+  const bool parts = sync.follows && !IsInSession(kMaster) && !Streams(kMaster);
+  if (!joins && !parts) return;
+  if (!Streams(kSlave) || !IsInSession(kSlave) || slave.pause_.state != IcPauseState::kRunning ||
+      slave.frame_.preparedAtCount != slave.frame_.count || CModulePower::IsOff(slave.channel_, RAIL_SENSOR))
+    return;
+  sync.follows = false;
+  sync.runsAlone = parts;
+  sync.fsm.Post(parts ? kSyncSlaveExit : kSyncHardwareStart);
+  if (parts) SkipIntervalSet(kSlave, 1);
+  slave.SensorRestart();
+}
+
+// A slave that has stopped starts in step again, even if it ran alone.
+void CImageCapturePair::SlavePartReset() {
+  CameraSync& sync = sync_[kSlave];
+  slaveStartPending_ = sync.follows = false;
+  if (std::exchange(sync.runsAlone, false) && IsSynchronised()) sync.fsm.Post(kSyncHardwareStart);
+}
 
 sAEMetaData& CImageCapturePair::PendingExposure(std::uint32_t index) const {
   return static_cast<CImageCaptureTq11Stub&>(CameraAt(index)).pendingExposure_;

@@ -38,7 +38,7 @@ float TimeOf(std::uint32_t lines, const CImageSensor& sensor) {
 }  // namespace
 
 // What ends each state. The host ends any of them by separating the cameras. The tele camera's sensor takes its frames
-// from the wide one's, so it has none after that has stopped, until the host starts it again.
+// from the wide one's. While that is stopped, it runs alone.
 //
 //   state             goes on until                       and if that doesn't come
 //   Syncing (master)  the cameras are separated           no set of frames waits for a camera that pauses or is silent
@@ -122,7 +122,7 @@ int CImageCaptureTq11DualPrime::CmdProcessor(std::int32_t code, std::uint64_t le
       HeldSlaveSignalsRun();
       RecordClear(PendingExposure(index));
       pendingZoom_[index].pending = false;
-      if (index == kSlave) slaveStartPending_ = false;
+      if (index == kSlave) SlavePartReset();
       break;
     case ICCmd::DistortionInfoGet::kCode:
       if (index <= kSlave) DistortionInfoGet(index, command.Get<ICCmd::DistortionInfoGet>().value);
@@ -214,8 +214,10 @@ int CImageCaptureTq11DualPrime::SignalProcessor(SemaphoreId semaphore) {
     }
   }
 
-  const int result = CImageCapturePair::SignalProcessor(semaphore);
-  return releasesSlave ? HeldSlaveSignalsRun() : result;
+  int result = CImageCapturePair::SignalProcessor(semaphore);
+  if (releasesSlave) result = HeldSlaveSignalsRun();
+  SlavePartRenew();
+  return result;
 }
 
 // Returns true if a frame end of the slave is held. It can be the previous frame's: a frame that the master leaves out
@@ -362,7 +364,7 @@ void CImageCaptureTq11DualPrime::SlaveStart(std::uint32_t leader) {
   SensorOf(kSlave)->AnalogGainUpdate(first.analogGain, first.sifrAnalogGain);
   slave.record_->ae.sifrOn = first.sifrOn;
   slave.StartStreamingSlave(first.vFrameSize, first.exposure, first.analogGain);
-  sync_[kSlave].slaveStarted = true;
+  sync_[kSlave].slaveStarted = sync_[kSlave].follows = true;
   sync_[kSlave].firstSyncSeen = false;
 
   // A result that is waiting keeps the frame length that its exposure needs.

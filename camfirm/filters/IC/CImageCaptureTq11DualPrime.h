@@ -21,6 +21,7 @@ class CImageCaptureTq11DualPrime : public CImageCapturePair {
   void GetSensorHandles(CImageSensor** first, CImageSensor** second) const;  // Either may be null.
   CDistDrv* DistortionDriverGet() const { return distortion_; }
 
+  bool QueuesExposures() const override { return IsSynchronised() && !sync_[kSlave].runsAlone; }
   void ChannelStarted(std::uint64_t index) override;
   void BufferProcessor(std::uint64_t input, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
                        void* context) override;

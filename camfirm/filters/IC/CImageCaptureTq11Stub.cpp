@@ -84,6 +84,26 @@ void CImageCaptureTq11Stub::StartStreamingSlave(std::uint32_t frameLength, std::
   StreamingBegin();
 }
 
+// A sensor takes another part in the synchronisation only when it is programmed anew. The frame that is armed for it,
+// its buffers and the lens stay as they are, and so does the exposure.
+void CImageCaptureTq11Stub::SensorRestart() {
+  CImageSensor& sensor = *devices_.sensor;
+  const sCImageSensorConfig& mode = SensorMode();
+  const sAEMetaData& ae = record_->ae;
+  sensor.StreamingStop();
+  SensorPrepare();
+  ReceiverPrepare(mode);
+  sensor.OutputSizeSet(mode.outputWidth, mode.outputHeight);
+  if (UsesMipi()) MipiLinkStart(mode, stream_.startLinkOffset);
+  sensor.SifrSkipRatioSet(ae.sifrOn);
+  sensor.AnalogGainUpdate(ae.analogGain, ae.sifrAnalogGain);
+  if (ae.sifrEnabled)
+    sensor.ExposureWithTotalVUpdate(ae.vFrameSize, ae.sifrBlankLines, ae.exposure, ae.sifrExposure);
+  else
+    sensor.ExposureWithTotalVUpdate(ae.vFrameSize, ae.exposure);
+  StartStreaming();
+}
+
 // A camera that does not lead its pair delivers one frame in `skipInterval`, and any frame that the pair asks for.
 void CImageCaptureTq11Stub::NewFrameProcessing(eStreamingMode mode) {
   pair_.frameDue = wrapper_->CaptureFrameDueGet(index_);
