@@ -4,8 +4,12 @@
 #include <utility>
 
 #include "camfirm/common/framework/TracePoint.h"
+#include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/ffw64_rtxc/ffw/CTimerPool.h"
+#include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
+#include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "camfirm/filters/Algorithm/3A/Focus/FocusStep.h"
 #include "camfirm/service/CMotionService.h"
 
@@ -15,6 +19,8 @@ namespace {
 
 constexpr char kLogSource[] = "filters/Algorithm/3A/CAFVorte";
 constexpr std::uint64_t kStackBytes = 8192;
+constexpr Ticks kBracketCheckTicks = 100;
+constexpr std::uint32_t kSilenceUs = 300'000, kManualSilenceUs = 1'000'000;
 constexpr CAFBase::eInput kTriggerInputs[] = {CAFBase::INPUT_STATISTICS, CAFBase::INPUT_SECOND_STATISTICS};
 
 void InputsRelease(sCAFCameraFocusState& state, std::span<const CAFBase::eInput> inputs) {
@@ -52,11 +58,17 @@ CAFVorte::CAFVorte(const char* name, CObject* parent, int priority, std::uint64_
     FFW_ASSERT(state.driver);
     StreamReset(state);
   }
-  Spawn(kStackBytes, 0, nullptr, true);
+  bracketTimer_ = CTimerPool::instance->Acquire();
+  bracketTimerExpired_ = TriggerAcquire();
+  Spawn(kStackBytes, 1, &bracketTimerExpired_, true);
   TracePoint(KTRACE_EVENT_AF_CREATED);
 }
 
 CAFVorte::~CAFVorte() {
+  if (bracketTimer_) {
+    KS_stop_timer(bracketTimer_);
+    CTimerPool::instance->Return(bracketTimer_);
+  }
   for (sCAFCameraFocusState& state : shared_.channels) delete state.driver;
   delete[] shared_.channels.data();
 }
@@ -165,6 +177,31 @@ void CAFVorte::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer**
     TracePoint(KTRACE_EVENT_E_AF);
   }
   InputsRelease(state, kTriggerInputs);
+}
+
+void CAFVorte::BracketTimerStart() {
+  if (!bracketTimer_) return;
+  KS_stop_timer(bracketTimer_);
+  KS_start_timer(bracketTimer_, kBracketCheckTicks, 0, bracketTimerExpired_);
+}
+
+// While the host waits for its bracket command, it returns no buffers. The frames that focus measures may end with
+// them, and the lenses are then held where they are. A manual move is given the time of slow frames.
+int CAFVorte::SignalProcessor(SemaphoreId) {
+  if (!shared_.bracketSuspendActive) return 0;
+  const std::uint64_t now = IspTimeCodeGet();
+  const auto isSilent = [&](const sCAFCameraFocusState& channel) {
+    const std::uint32_t silentUs = ClockToMicroSecondConvert(Saturate<std::uint32_t>(now - channel.lastFrame));
+    return !channel.started || silentUs > (channel.manualPositionActive ? kManualSilenceUs : kSilenceUs);
+  };
+  if (!std::ranges::all_of(shared_.channels, isSilent)) {
+    BracketTimerStart();
+    return 0;
+  }
+  for (sCAFCameraFocusState& channel : shared_.channels) channel.bracketHold |= channel.started;
+  shared_.BracketHoldBegin(now);
+  CmdAcknowledgeDeferred(kBracketToken);
+  return 0;
 }
 
 void CAFVorte::CAFProcess(sCAFCameraFocusState& state) {

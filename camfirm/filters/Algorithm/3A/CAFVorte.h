@@ -68,6 +68,7 @@ class CAFVorte : public CAFBase {
   void BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
                        void* context) override;
   int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
+  int SignalProcessor(SemaphoreId semaphore) override;
 
  private:
   struct Commands;
@@ -75,7 +76,10 @@ class CAFVorte : public CAFBase {
 
   void ChannelResetState(sCAFCameraFocusState& state);
   void CAFProcess(sCAFCameraFocusState& state);
+  void BracketTimerStart();
 
   const std::uint64_t channelBaseNumber_;
   af::FocusShared shared_;
+  _clkblk* bracketTimer_;  // may be null
+  SemaphoreId bracketTimerExpired_;
 };

@@ -314,7 +314,9 @@ struct CAFVorte::Commands {
   void CmdFocusAndSuspendForBracket(AFCmd::FocusAndSuspendForBracket& c) {
     BracketSuspend();
     shared.bracketAllChannels = c.value;
-    if (shared.totActiveCh != 0) filter.CmdDefer(kBracketToken);
+    if (shared.totActiveCh == 0) return;
+    filter.CmdDefer(kBracketToken);
+    filter.BracketTimerStart();
   }
 
   void CmdFocusAndSuspendForBracketParams(AFCmd::FocusAndSuspendForBracketParams& c) {

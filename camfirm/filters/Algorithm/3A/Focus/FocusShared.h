@@ -66,7 +66,8 @@ struct FocusShared : FocusFilterState {
   sCAFCameraFocusState& PairOf(const sCAFCameraFocusState& state) const;
   // Tells whether the slave's focus depends on its master's.
   bool CouplesPair() const { return multiCamEnable && (pairTriggerEnable || slaveSearchEnable); }
-  void BracketRelease();  // gives the lenses back
+  void BracketHoldBegin(std::uint64_t now);  // ends the wait for the lenses to rest
+  void BracketRelease();                     // gives the lenses back
 
   std::span<sCAFCameraFocusState> channels;
   std::uint32_t totActiveCh = 0;

@@ -135,6 +135,12 @@ struct sCAFCameraFocusState : ffwAllocated, af::FocusChannelSettings, af::FocusS
   af::FocusHint hint;
 };
 
+inline void af::FocusShared::BracketHoldBegin(std::uint64_t now) {
+  bracketSuspendActive = false;
+  bracketHoldActive = true;
+  bracketHoldStart = now;
+}
+
 inline void af::FocusShared::BracketRelease() {
   bracketHoldActive = false;
   for (sCAFCameraFocusState& channel : channels) channel.bracketHold = false;

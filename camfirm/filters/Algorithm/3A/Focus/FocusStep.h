@@ -32,7 +32,7 @@ struct FocusInputs {
 //   a search or move, for the echo of its last step      32 frames
 //   a search, for the blur measure of its lens position  32 frames, after which it does without
 //   continuous focus, for phase detection                32 frames, after which contrast takes over
-//   a bracket, for the lens to rest (bracketSuspend...)  243 ms; 1 s for a silent camera; 3 s end the host's command
+//   a bracket, for the lens to rest (bracketSuspend...)  243 ms; 1 s for a silent camera; 0.3 s if all are silent
 //   a held lens, for the bracket's end (bracketHold)     10 s, the end of exposure, or a stop of the camera
 //   a search or manual move, for a held lens             the end of the hold
 //   a flash, for its search (bInFlash)                   whatever ends the search

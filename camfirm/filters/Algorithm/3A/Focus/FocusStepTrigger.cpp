@@ -236,11 +236,7 @@ void FocusStep::BracketServe() {
     };
     if (shared_.totActiveCh >= 2 && !shared_.bracketAllChannels && meta_.prevMS)
       for (sCAFCameraFocusState& channel : shared_.channels) channel.bracketHold |= channel.started;
-    if (std::ranges::all_of(shared_.channels, isHeld)) {
-      shared_.bracketSuspendActive = false;
-      shared_.bracketHoldActive = true;
-      shared_.bracketHoldStart = now_;
-    }
+    if (std::ranges::all_of(shared_.channels, isHeld)) shared_.BracketHoldBegin(now_);
   }
 }
 

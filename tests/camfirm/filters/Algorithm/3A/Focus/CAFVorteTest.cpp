@@ -334,10 +334,18 @@ TEST_F(CAFVorteTest, ABracketWaitsForBothCamerasAndHoldsThemUntilItsLastFrame) {
 
     filter->ChannelStart(1);
     rig::settle(1100);
-    sender.ask();
-    rig::settle(300);  // The search has not ended.
     wide.frame();
+    sender.ask();
+    for (int i = 0; i < 2; ++i) {
+      rig::settle(150);  // The search has not ended.
+      EXPECT_EQ(sender.answers, 2);
+      wide.frame();
+    }
     EXPECT_EQ(sender.answers, 3) << "for a camera that sends no frames";
+
+    sender.ask();
+    rig::settle(500);
+    EXPECT_EQ(sender.answers, 4) << "though no camera sends frames";
   });
 }
 
