@@ -26,6 +26,15 @@ constexpr bool IsOneOf(T value, Others... others) {
 }
 
 // The state machine that both actuators' own position loops follow.
+//
+// What ends each state, besides a stop of the lens's camera:
+//
+//   stopped   a start; the loop then settles if it was enabled, and is open otherwise
+//   open      a mode that needs the loop
+//   settling  the number of samples that the actuator's driver asks for, or a mode that opens the loop
+//   closed    a mode that opens the loop
+//
+// The focus loop settles only when the checks of its range are over, which end after a number of samples, too.
 enum eInnerLoopState { kIlStopped = 0, kIlStoppedEnabled = 1, kIlRunOpen = 16, kIlRunClosed = 17, kIlRunSettling = 18 };
 enum eInnerLoopEvent { kIlEvStop = 0, kIlEvStart = 1, kIlEvEnable = 2, kIlEvSettled = 3, kIlEvDisable = 4 };
 inline constexpr std::uint32_t kSettleCheckInterval = 20;  // samples
