@@ -27,9 +27,9 @@ bool HasIrBrackets(std::uint8_t mode) {
 
 }  // namespace
 
-// What ends each state. A stop of either camera ends any of them, as the host does by separating the two. The colour
-// camera then goes on alone; the infrared sensor takes its frames from the colour one's, and has none until it is
-// started again. A camera that pauses keeps the step, but no set of frames waits for its part.
+// What ends each state. A stop of either camera ends any of them, as the host does by separating the two. The other
+// camera then goes on alone; the infrared sensor, which took its frames from the colour one's, starts again for that. A
+// camera that pauses keeps the step, but no set of frames waits for its part.
 //
 //   state                goes on until                       and if that doesn't come
 //   AwaitSlaveStart      the infrared camera's first frame   after that one's time-out the colour camera goes on alone
@@ -134,7 +134,9 @@ int CImageCaptureTq11DualFront::CmdProcessor(std::int32_t code, std::uint64_t le
   if (code == ICCmd::CaptureStart::kCode) TriggerSyncStart();
   if (code == ICCmd::CaptureStop::kCode) {
     if (IsSynchronised()) SyncStop();
-    if (const std::uint64_t index = CChannelCmd(data).Channel(); index <= kSlave) pendingZoom_[index].pending = false;
+    const std::uint64_t index = CChannelCmd(data).Channel();
+    if (index <= kSlave) pendingZoom_[index].pending = false;
+    if (index == kSlave) sync_[kSlave].follows = sync_[kSlave].runsAlone = false;
   }
   return CImageCapturePair::CmdProcessor(code, length, replyCapacity, data);
 }
@@ -179,6 +181,12 @@ void CImageCaptureTq11DualFront::BufferProcessor(std::uint64_t input, std::uint6
 // Signals
 
 int CImageCaptureTq11DualFront::SignalProcessor(SemaphoreId semaphore) {
+  const int result = SignalRoute(semaphore);
+  SlavePartRenew();
+  return result;
+}
+
+int CImageCaptureTq11DualFront::SignalRoute(SemaphoreId semaphore) {
   const std::uint32_t index = CameraAt(kMaster).TriggerOf(semaphore) != IC_TRIGGER_COUNT ? kMaster : kSlave;
   const eIcTrigger trigger = CameraAt(index).TriggerOf(semaphore);
   if (trigger == IC_TRIGGER_RISING_VSYNC && index == kMaster) master_.PostIfActive(kSyncMasterFrameStart);
@@ -355,7 +363,7 @@ void CImageCaptureTq11DualFront::SlaveStart() {
   slaveStartPending_ = true;
   slave.StartStreamingSlaveVUpdate(syncMode_ == kSyncOwnRate ? slave.SensorMode().maxFrameRate : rate + (rate >> 5));
   sync_[kSlave].firstSyncSeen = false;
-  sync_[kSlave].slaveStarted = true;
+  sync_[kSlave].slaveStarted = sync_[kSlave].follows = true;
   PendingExposure(kSlave).vFrameSize = SensorOf(kMaster)->TotalVGet();
   master.record_->ae.requestedFrameSize = master.record_->ae.vFrameSize;
   sync_[kSlave].fsm.Post(kSyncSlaveRestarted);

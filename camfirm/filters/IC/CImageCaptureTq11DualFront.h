@@ -34,6 +34,7 @@ class CImageCaptureTq11DualFront : public CImageCapturePair {
   static const sCFSMElem SlaveFSMDefinition[];
 
   void TriggerSyncStart();
+  int SignalRoute(SemaphoreId semaphore);
   void FSMMasterErrHandleRestart();
   void FSMSlaveFirstSyncingRising(CameraSync& sync) { sync.firstSyncSeen = true; }
   void FSMSlaveErrorHandling(CameraSync&) {}
