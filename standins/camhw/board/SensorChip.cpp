@@ -126,7 +126,8 @@ void SensorChip::startFrame() {
     shot.strobe = pulse > 0 ? std::min(pulse / shot.exposureSeconds, 1.0) : 1;
   }
   shot.gain = gain();
-  if (registers[kSecondImage] == 1 && shot.exposureSeconds > 0)
+  shot.hasSecond = registers[kSecondImage] == 1;
+  if (shot.hasSecond && shot.exposureSeconds > 0)
     shot.secondLight = seconds(get({kSecondExposure, 3})) * gainOf({kSecondAnalogGain, 1}, {kSecondDigitalGain, 1}) /
                        (shot.exposureSeconds * shot.gain);
   ++frames;

@@ -31,14 +31,14 @@ std::uint32_t sampleOf(const RawGrid::Cell& cell, std::uint32_t input) {
 
 }  // namespace
 
-std::vector<std::uint16_t> thumbnails(const Bank& bank, std::uint32_t unit, const RawGrid& grid) {
+std::vector<std::uint16_t> thumbnails(const Bank& bank, std::uint32_t unit, std::uint32_t frame, const RawGrid& grid) {
   std::vector<std::uint32_t> inputs;
   for (std::uint32_t i = 0; i < kFEStatsThumbnails; ++i)
     if (const std::uint32_t control = bank[unit + kThumbnailControl + 4 * i]; kEnable.Get(control))
       inputs.push_back(kInputSelect.Get(control));
 
   constexpr std::uint32_t kStep = kThumbnailDownsample + 4;
-  const std::uint32_t frame = bank[unit + kBackFrameSize], step = bank[unit + kStep];
+  const std::uint32_t step = bank[unit + kStep];
   const sBTRect region = RegionOf(bank[unit + kThumbnailRegion], bank[unit + kThumbnailRegion + 4]);
   const auto width = static_cast<std::uint16_t>(region.width), height = static_cast<std::uint16_t>(region.height);
   std::vector<std::uint16_t> samples;
@@ -58,9 +58,9 @@ std::vector<std::uint16_t> thumbnails(const Bank& bank, std::uint32_t unit, cons
   return samples;
 }
 
-std::vector<std::uint32_t> focusTiles(const Bank& bank, std::uint32_t unit, const Frame& frame) {
+std::vector<std::uint32_t> focusTiles(const Bank& bank, std::uint32_t unit, std::uint32_t size, const Frame& frame) {
   constexpr std::uint32_t kRecordWords = kFEStatsDenseTileBytes / 4, kFilters = 12;
-  const std::uint32_t size = bank[unit + kBackFrameSize], interval = bank[unit + kAfTileInterval];
+  const std::uint32_t interval = bank[unit + kAfTileInterval];
   const std::uint32_t width = PairX(interval, 12), height = PairY(interval, 12);
   const sBTRect region = RegionOf(bank[unit + kAfTileRegion], bank[unit + kAfTileRegion + 4]);
   if (!width || !height || !PairX(size) || !PairY(size)) return {};

@@ -126,7 +126,9 @@ void StatisticsUnit::measure(const TopLevel::Go& go, const Frame& frame) {
     if (isOn(output) && memory && skip < room && !units.empty())
       std::memcpy(memory + skip, units.data(), std::min<std::uint64_t>(room - skip, sizeof(Unit) * units.size()));
   };
-  const std::uint32_t input = at(kBackFrameSize);
+  // The grid shows the first exposure only. The second one follows its lines.
+  const std::uint32_t whole = at(kBackFrameSize);
+  const std::uint32_t input = frame.hasSecond ? PairWord(PairX(whole), PairY(whole) / 2) : whole;
 
   // The inverse black level applies the ISP's gain, less the room for a pedestal, which the grid doesn't have.
   const float gain = (at(kInverseBlackLevel + GocRegisters::kGain) & 0xFFFF) * kPedestalRoom / 4096;
@@ -142,7 +144,7 @@ void StatisticsUnit::measure(const TopLevel::Go& go, const Frame& frame) {
       appendSums(tiles, grid, {region.x + x, region.y + y, width, height}, input);
   store(kTileOutput, 0, tiles);
 
-  Words misc = at(kColorHistControl) & 1 ? colourHistogram(bank, kUnit[unit_], grid) : Words();
+  Words misc = at(kColorHistControl) & 1 ? colourHistogram(bank, kUnit[unit_], input, grid) : Words();
   for (std::uint32_t control : {kHist0.control, kHist0B.control})
     if (at(control) & 1) appendHistogram(misc, grid, input);
   std::uint32_t windows = 0;
@@ -168,8 +170,8 @@ void StatisticsUnit::measure(const TopLevel::Go& go, const Frame& frame) {
   if (at(kLumaSumControl) & 1) store(kMiscOutput, 0, rowSums(grid, sums, input, noise_));
   store(kMiscOutput, (at(kLumaSumControl) & 1 ? sums.height : 0) + (at(kLumaSumControl) & 2 ? sums.width : 0), misc);
 
-  if (isOn(kThumbnailOutput)) store(kThumbnailOutput, 0, thumbnails(bank, kUnit[unit_], grid));
-  if (isOn(kAFTileOutput)) store(kAFTileOutput, 0, focusTiles(bank, kUnit[unit_], frame));
+  if (isOn(kThumbnailOutput)) store(kThumbnailOutput, 0, thumbnails(bank, kUnit[unit_], input, grid));
+  if (isOn(kAFTileOutput)) store(kAFTileOutput, 0, focusTiles(bank, kUnit[unit_], input, frame));
 
   top_.raise(kWindowStatus[unit_], windows);
   top_.raise(kDmaStatus[unit_], isOn(kMiscOutput) * (kData | kRowSumsDone | kColourHist | kHist0Done | kWindowRecords) |

@@ -18,6 +18,7 @@ struct Shot {
   double readoutSeconds = 0;  // from the first row to the last
   double exposureSeconds = 0;
   double gain = 1;                 // analogue times digital
+  bool hasSecond = false;          // A second exposure follows this one in the same frame.
   double secondLight = 0;          // what a second exposure collects, relative to this one; 0 if there is none
   double transmission = 1;         // of the lens, relative to the wide camera's
   std::optional<double> lensCode;  // nothing for a fixed-focus camera, which is always sharp
@@ -43,6 +44,7 @@ WhitePoint whitePoint(double kelvin);
 struct Frame {
   RawGrid grid;
   std::uint32_t width = 0, height = 0;  // in pixels, as in the shot
+  bool hasSecond = false;
   double secondLight = 0;
   bool fineTexture = false;
   struct Focus {
