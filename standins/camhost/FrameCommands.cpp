@@ -289,6 +289,10 @@ void addBoardCommands(script::Interpreter& interpreter, camhw::Board& board) {
        }});
   interpreter.add({"olderlens", "", "Gives the tele camera's lens an AD5843 in place of its AD5844, before the boot.",
                    [&board](Arguments&) { board.teleLens.becomeAD5843(); }});
+  interpreter.add({"lensdriver", "NUMBER",
+                   "Gives the wide camera's lens another driver chip in place of its AD5816, before the boot: 0x5820, "
+                   "0x5823, 0x8750, 0x9712, 0x9717a, 0x64241 or 0x64742.",
+                   [&board](Arguments& arguments) { board.fitLensDriver(arguments.number()); }});
   interpreter.add(
       {"module", "CHANNEL SENSOR [PROJECT]",
        "Gives a camera another sensor at the same bus address, before the boot. Its module's memory is blank "

@@ -31,7 +31,7 @@ Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene
     machine::I2CSlave& chip;
   } chips[] = {
       {Supplies::kWide, 0, wide.sensor.model.address, wide.sensor},
-      {Supplies::kWide, 0, FocusChip::kAddress, wideFocus},
+      {Supplies::kWide, 0, wideFocus.kind().address, wideFocus},
       {Supplies::kTele, 1, tele.sensor.model.address, tele.sensor},
       {Supplies::kFront, 2, front.sensor.model.address, front.sensor},
       {Supplies::kInfrared, 2, infrared.sensor.model.address, infrared.sensor},
@@ -67,6 +67,16 @@ Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene
     shot.transmission = 1 / 2.8286;
     shot.phase = {0.55, 0.0335};
   };
+}
+
+void Board::fitLensDriver(std::uint32_t number) {
+  const FocusChip::Kind& kind = FocusChip::kindOf(number);
+  bus(0).detach(wideFocus.kind().address);
+  wideFocus.become(kind);
+  bus(0).attach(kind.address, wideFocus);
+  supplies.feed(Supplies::kWide, bus(0), kind.address);
+  constexpr std::size_t kActuatorByte = 53;  // of the module's memory, with the code in its upper three bits
+  wide.sensor.model.moduleMemory.at(kActuatorByte) = static_cast<std::uint8_t>(kind.moduleCode << 5);
 }
 
 }  // namespace camhw

@@ -19,6 +19,9 @@ namespace camhw {
 struct Board {
   Board(machine::Machine& machine, const InterruptLines& lines, const Scene& scene);
 
+  // Gives the wide camera's lens another driver chip, and names it in the module's memory.
+  void fitLensDriver(std::uint32_t number);
+
   Camera& camera(unsigned channel) {
     Camera* const cameras[] = {&wide, &tele, &front, &infrared};
     return *cameras[channel];
