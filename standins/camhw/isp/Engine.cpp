@@ -337,7 +337,9 @@ void Engine::writeColour(unsigned bankIndex, const Cells& grid) {
 // write an ordinary image, whose chroma has half its size.
 void Engine::writePyramid(unsigned bankIndex, const Cells& grid) {
   const Bank bank(machine_, bankIndex);
-  const bool isPyramid = !(banks_[bankIndex].word(kPyramidControl) & 1);  // whose base is made large enough
+  const ImagePort base(bank, DmaBlockOffset(kDmaAuxLuma), ImagePort::kWrite);
+  // The base of a pyramid is made large enough, but for one that begins with an image for the host.
+  const bool isPyramid = !(banks_[bankIndex].word(kPyramidControl) & 1) && base.format != kYuv420;
   Region part = partTakenBy(banks_[bankIndex], kAuxScaler, isPyramid);
   if (bank[kAuxSource] == kMainScalerOutput) part = within(partTakenBy(banks_[bankIndex], kMainScaler), part);
   for (std::uint32_t dma = kDmaAuxLuma; dma <= kDmaPyramidChroma4; ++dma) {
