@@ -51,8 +51,6 @@ constexpr std::int16_t kMultiStreamMode = 4;
 
 }  // namespace
 
-constinit CImageSensorIMX303* CImageSensorIMX303::instance = nullptr;
-
 CImageSensor* CImageSensorIMX303::IsAttached(CSMBusController* bus, const char* name, CObject* parent,
                                              const sSensorModuleDeviceData* deviceData, std::uint8_t,
                                              std::uint64_t channel) {
@@ -88,11 +86,6 @@ CImageSensorIMX303::CImageSensorIMX303(const char* name, CObject* parent, CSMBus
   linkUpdate_ = linkSleeps_ = 1;
   maxDriveLevel_ = 400;
   rowMarker_ = DefectList::kWithoutMarker;
-  instance = this;
-}
-
-CImageSensorIMX303::~CImageSensorIMX303() {
-  if (instance == this) instance = nullptr;
 }
 
 int CImageSensorIMX303::Reset() {

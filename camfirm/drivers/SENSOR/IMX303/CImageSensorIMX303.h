@@ -1,10 +1,11 @@
 #pragma once
 
 #include "camfirm/drivers/SENSOR/CImageSensorLpdp.h"
+#include "camfirm/drivers/SENSOR/LastCreated.h"
 
 // The IMX303, and the base of the IMX313. Its first revision (ES1) has its own modes and lists, and changes the link's
 // rate over two frames. The driver decodes all of its module's memory itself.
-class CImageSensorIMX303 : public CImageSensorLpdp {
+class CImageSensorIMX303 : public CImageSensorLpdp, public LastCreated<CImageSensorIMX303> {
  public:
   static constexpr std::size_t kModes = 8;
   static constexpr std::uint32_t kNvmBytes = 4096;
@@ -50,11 +51,9 @@ class CImageSensorIMX303 : public CImageSensorLpdp {
                                       std::uint64_t sensorId);
   // Makes the text of a serial number of eleven bytes, cut to `size`. Returns 0 if its check character is right.
   static int getSensorSerialNumStringQZT(char* out, std::size_t size, const std::uint8_t* raw);
-  static CImageSensorIMX303* instance;  // the one created last
 
   CImageSensorIMX303(const char* name, CObject* parent, CSMBusController* bus,
                      const sSensorModuleDeviceData* deviceData, bool fake);
-  ~CImageSensorIMX303() override;
 
   // Power and the link.
   int Reset() override;

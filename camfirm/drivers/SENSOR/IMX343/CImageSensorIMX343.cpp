@@ -30,8 +30,6 @@ constexpr CImageSensorIMX343::Chip kChip = {.model = {.id = 0x343,
 
 }  // namespace
 
-constinit CImageSensorIMX343* CImageSensorIMX343::instance = nullptr;
-
 CImageSensor* CImageSensorIMX343::IsAttached(CSMBusController* bus, const char* name, CObject* parent,
                                              const sSensorModuleDeviceData* deviceData, std::uint8_t,
                                              std::uint64_t channel) {
@@ -58,11 +56,6 @@ CImageSensorIMX343::CImageSensorIMX343(const char* name, CObject* parent, CSMBus
   sifrSkipRatio_ = ~0u;
   syncParameter_ = 40;
   linkRates_ = kLinkRates;
-  instance = this;
-}
-
-CImageSensorIMX343::~CImageSensorIMX343() {
-  if (instance == this) instance = nullptr;
 }
 
 int CImageSensorIMX343::Reset() {

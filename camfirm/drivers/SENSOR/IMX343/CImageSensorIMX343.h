@@ -6,11 +6,12 @@
 #include "camfirm/drivers/NVMParser/NVMParserDualCameraV2/CNVMParserDualCamera.h"
 #include "camfirm/drivers/SENSOR/CImageSensorLpdp.h"
 #include "camfirm/drivers/SENSOR/FocusPixels.h"
+#include "camfirm/drivers/SENSOR/LastCreated.h"
 #include "camfirm/drivers/SENSOR/ShadingGrid.h"
 
 // The IMX343, and the base of the IMX353, IMX356 and IMX403. Its module's memory either consists of sections, which
 // parsers decode, or has the older fixed layout, which the driver decodes itself.
-class CImageSensorIMX343 : public CImageSensorLpdp {
+class CImageSensorIMX343 : public CImageSensorLpdp, public LastCreated<CImageSensorIMX343> {
  public:
   using ModeTable = std::span<const sCImageSensorConfig>;
 
@@ -47,11 +48,9 @@ class CImageSensorIMX343 : public CImageSensorLpdp {
   static CImageSensor* IsAttached(CSMBusController* bus, const char* name, CObject* parent,
                                   const sSensorModuleDeviceData* deviceData, std::uint8_t moduleConfig,
                                   std::uint64_t channel);
-  static CImageSensorIMX343* instance;  // the one created last
 
   CImageSensorIMX343(const char* name, CObject* parent, CSMBusController* bus,
                      const sSensorModuleDeviceData* deviceData, bool fake);
-  ~CImageSensorIMX343() override;
 
   // Power and the link.
   int Reset() override;

@@ -88,8 +88,6 @@ constexpr std::uint32_t IMX405_VERSION_24MHZ_ES2 = 0x21'01'01;
 
 }  // namespace
 
-constinit CImageSensorIMX405* CImageSensorIMX405::instance = nullptr;
-
 CImageSensor* CImageSensorIMX405::IsAttached(CSMBusController* bus, const char* name, CObject* parent,
                                              const sSensorModuleDeviceData* deviceData, std::uint8_t,
                                              std::uint64_t channel) {
@@ -98,13 +96,7 @@ CImageSensor* CImageSensorIMX405::IsAttached(CSMBusController* bus, const char* 
 
 CImageSensorIMX405::CImageSensorIMX405(const char* name, CObject* parent, CSMBusController* bus,
                                        const sSensorModuleDeviceData* deviceData, bool fake)
-    : CImageSensorIMXx05(name, parent, bus, deviceData, fake, kChip) {
-  instance = this;
-}
-
-CImageSensorIMX405::~CImageSensorIMX405() {
-  if (instance == this) instance = nullptr;
-}
+    : CImageSensorIMXx05(name, parent, bus, deviceData, fake, kChip) {}
 
 void CImageSensorIMX405::GetBasicModuleInfo(bool* hasFocus, bool* hasStrobe, eSensorType* type, bool* hasOis) const {
   *hasFocus = *hasOis = true;

@@ -91,8 +91,6 @@ int StartLogged(int result, int line = __builtin_LINE()) {
 
 }  // namespace
 
-constinit CImageSensorIMX505* CImageSensorIMX505::instance = nullptr;
-
 CImageSensor* CImageSensorIMX505::IsAttached(CSMBusController* bus, const char* name, CObject* parent,
                                              const sSensorModuleDeviceData* deviceData, std::uint8_t,
                                              std::uint64_t channel) {
@@ -101,13 +99,7 @@ CImageSensor* CImageSensorIMX505::IsAttached(CSMBusController* bus, const char* 
 
 CImageSensorIMX505::CImageSensorIMX505(const char* name, CObject* parent, CSMBusController* bus,
                                        const sSensorModuleDeviceData* deviceData, bool fake)
-    : CImageSensorIMXx05(name, parent, bus, deviceData, fake, kChip) {
-  instance = this;
-}
-
-CImageSensorIMX505::~CImageSensorIMX505() {
-  if (instance == this) instance = nullptr;
-}
+    : CImageSensorIMXx05(name, parent, bus, deviceData, fake, kChip) {}
 
 void CImageSensorIMX505::GetBasicModuleInfo(bool* hasFocus, bool* hasStrobe, eSensorType* type, bool* hasOis) const {
   *hasFocus = *hasOis = false;

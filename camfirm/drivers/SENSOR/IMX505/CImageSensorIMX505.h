@@ -2,19 +2,18 @@
 
 #include "camfirm/drivers/NVMParser/NVMParserDualCameraV2/CNVMParserDualCamera.h"
 #include "camfirm/drivers/SENSOR/IMXx05/CImageSensorIMXx05.h"
+#include "camfirm/drivers/SENSOR/LastCreated.h"
 
 // The IMX505, which uses the middle of its array and leaves its module's memory to the section parser.
-class CImageSensorIMX505 : public CImageSensorIMXx05 {
+class CImageSensorIMX505 : public CImageSensorIMXx05, public LastCreated<CImageSensorIMX505> {
  public:
   // Returns a new driver, or null if the sensor or its memory does not answer.
   static CImageSensor* IsAttached(CSMBusController* bus, const char* name, CObject* parent,
                                   const sSensorModuleDeviceData* deviceData, std::uint8_t moduleConfig,
                                   std::uint64_t channel);
-  static CImageSensorIMX505* instance;  // the one created last
 
   CImageSensorIMX505(const char* name, CObject* parent, CSMBusController* bus,
                      const sSensorModuleDeviceData* deviceData, bool fake);
-  ~CImageSensorIMX505() override;
 
   int InitSettingsSet(std::uint32_t regListIndex) override;
   int StreamingStart() override;
