@@ -54,14 +54,14 @@ void CAutoFocusGravityWindow::FocusLimitsSet(std::uint16_t min, std::uint16_t ma
   CAutoFocusSimple::FocusLimitsSet(min, max);
   const bool hasMargin = dacLimiting_ && dacCurrent_ > 0 && sensitivity_ > 0;
   margin_ = hasMargin ? Saturate<std::uint16_t>(kMarginMicrometres / dacCurrent_ / sensitivity_) : 0;
-  window_ = {min, max};
-  limited_ = {static_cast<std::uint16_t>(min + margin_), static_cast<std::uint16_t>(max - margin_)};
+  window_ = {minDac_, maxDac_};
+  limited_ = {static_cast<std::uint16_t>(minDac_ + margin_), static_cast<std::uint16_t>(maxDac_ - margin_)};
 }
 
 void CAutoFocusGravityWindow::NativeFocusLimitsSet(std::uint16_t min, std::uint16_t max) {
   FocusLimitsSet(min, max);
-  infinityPeakDac_ = infinityNominalDac_ = min;
-  macroPeakDac_ = macroNominalDac_ = max;
+  infinityPeakDac_ = infinityNominalDac_ = minDac_;
+  macroPeakDac_ = macroNominalDac_ = maxDac_;
 }
 
 int CAutoFocusGravityWindow::UpdateZGravity(float gravityZ, bool apply) {

@@ -62,6 +62,11 @@ int CAutoFocusSimple::MoveToPosition(std::uint16_t position, std::uint16_t fract
   return 0;
 }
 
+void CAutoFocusSimple::FocusLimitsSet(std::uint16_t min, std::uint16_t max) {
+  constexpr std::uint16_t kLargestCode = 1023;
+  CAutoFocusDevice::FocusLimitsSet(std::min(min, kLargestCode), std::min(max, kLargestCode));
+}
+
 std::uint16_t CAutoFocusSimple::DacOf(std::uint16_t position) const {
   return static_cast<std::uint16_t>(minDac_ + (std::int64_t{maxDac_ - minDac_ + 1} * position >> 8));
 }

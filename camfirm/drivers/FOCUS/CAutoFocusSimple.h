@@ -58,6 +58,9 @@ class CAutoFocusSimple : public CAutoFocusDevice {
   int MoveToPosition(std::uint16_t position) override { return MoveToPosition(position, 0); }
   int MoveToPosition(std::uint16_t position, std::uint16_t fraction) override;
 
+  // The chips' codes have ten bits. A blank module, or the host, may give limits beyond them.
+  void FocusLimitsSet(std::uint16_t min, std::uint16_t max) override;
+
  protected:
   static constexpr std::uint16_t kStepSize = 143;
 

@@ -128,6 +128,23 @@ TEST_F(SimpleFocusTest, GravityShiftsTheWindowAndOnlyTheRohmReturnsToItsCode) {
   });
 }
 
+TEST_F(SimpleFocusTest, LimitsBeyondTheTenBitsOfACodeAreCut) {
+  static const struct {
+    std::uint16_t code;
+    std::deque<std::uint8_t> answers;
+    std::string middle;
+  } cases[] = {{5, {0x24, 6}, "0e:030201 "}, {3, {}, "0c:200f "}, {2, {}, "0c:c600 "}};
+  withBus([](RecordingBus& bus) {
+    for (const auto& c : cases) {
+      const Driver driver = discover(bus, c.code, c.answers);
+      driver->NativeFocusLimitsSet(0, 2047);
+      bus.take();
+      driver->MoveToPosition(128);
+      EXPECT_EQ(bus.take(), c.middle);
+    }
+  });
+}
+
 TEST_F(SimpleFocusTest, ParkingAndUnparkingGoInSteps) {
   static const struct {
     std::uint16_t code;
