@@ -88,11 +88,14 @@ void CImageCaptureTq6::TaskTearDown() {
   TransientTasksWait();
 }
 
+void CImageCaptureTq6::TransientTaskWait(const eIcTaskState& state, TaskId task) {
+  while (state == eIcTaskState::Running && task && CTaskPool::instance->IsAlive(task)) KS_delay(0, 1);
+}
+
 void CImageCaptureTq6::TransientTasksWait() const {
-  const auto runs = [](eIcTaskState state, TaskId task) {
-    return state == eIcTaskState::Running && task && CTaskPool::instance->IsAlive(task);
-  };
-  while (runs(module_.boot, module_.bootTaskId) || runs(stream_.startTask, stream_.startTaskId)) KS_delay(0, 1);
+  TransientTaskWait(module_.boot, module_.bootTaskId);
+  TransientTaskWait(stream_.startTask, stream_.startTaskId);
+  TransientTaskWait(focus_.parkTask, focus_.parkTaskId);
 }
 
 void CImageCaptureTq6::CommonInitialization() {

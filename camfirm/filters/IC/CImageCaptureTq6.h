@@ -133,6 +133,7 @@ class CImageCaptureTq6 : public CICBase {
   virtual void Initialization();
   virtual void DeInitialization();
   void TaskTearDown();  // For the destructor of the derived class, whose operations the task may still call.
+  static void TransientTaskWait(const eIcTaskState& state, TaskId task);
   void TransientTasksWait() const;
   void FSMPowerUp();
   void FSMReset();
@@ -584,6 +585,9 @@ class CImageCaptureTq6 : public CICBase {
   void FSMFocusMovement2Next();
   void FSMFocusMovementDone();
   void FSMFocusMovement2ParkDone();
+  void LensStandbyStart();
+  static void LensStandbyTask();
+  void LensStandbyExecute();
   void FSMFocusStandby2Inf();
   void AFMultistepVCMReset();
   void FocusInit();

@@ -11,6 +11,7 @@
 #include "camfirm/drivers/TIMER/CISPTimer.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
+#include "camfirm/ffw64_rtxc/ffw/CTaskPool.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "camfirm/filters/IC/CImageCaptureTq6.h"
 #include "camfirm/filters/LensController/CLensController.h"
@@ -20,6 +21,7 @@ namespace {
 
 constexpr char kLogSource[] = "filters/IC/CImageCaptureTq6Focus";
 
+constexpr std::uint64_t kParkStackBytes = 1536;  // The task pool makes it 9216.
 constexpr std::uint32_t kNanosecondsPerUs = 1000;
 constexpr int kStandbyTriesMax = 100;
 constexpr std::uint32_t kActivityPhaseDetection = 4;  // An `activityCode`; its moves are timed by their settling alone.
@@ -289,17 +291,43 @@ void CImageCaptureTq6::FSMFocusMovementDone() {
 }
 
 void CImageCaptureTq6::FSMFocusMovement2ParkDone() {
-  CAutoFocusDevice& focus = *devices_.focus;
   sSoftLanding& move = focus_.move;
-  if (move.nextFraction == 0 && move.StepsOn(focus.PositionGet())) return FocusStepRequest();
-  if (IsInStandby(focus)) return FocusSettle(move.targetPosition, 0);
+  if (focus_.parkTask == eIcTaskState::Running) return;
+  if (std::exchange(focus_.parkTask, eIcTaskState::Idle) == eIcTaskState::Done) {
+    if (focus_.parkDelayNs != 0) return FocusTimerStart(focus_.parkDelayNs);
+    return FocusSettle(move.nextPosition, move.stepDelayUs);
+  }
+  if (move.nextFraction == 0 && move.StepsOn(devices_.focus->PositionGet())) return FocusStepRequest();
+  if (IsInStandby(*devices_.focus)) return FocusSettle(move.targetPosition, 0);
+  LensStandbyStart();
+}
 
+// Some drivers lower the lens in steps of a millisecond, which would hold up the other camera of a pair. So this runs
+// beside the filter's task, and its end counts as a timer event. Without a free task it runs here.
+void CImageCaptureTq6::LensStandbyStart() {
+  focus_.parkTask = eIcTaskState::Running;
+  focus_.parkTaskId =
+      CTaskPool::instance->Spawn("Capture_park", KS_inqpriority(0), kParkStackBytes, LensStandbyTask, this, true);
+  if (focus_.parkTaskId) return;
+  LensStandbyExecute();
+  focusFsm_.Post(eFocusEvent::Timer);
+}
+
+void CImageCaptureTq6::LensStandbyTask() {
+  auto& self = *static_cast<CImageCaptureTq6*>(KS_inqtask_arg(0));
+  self.LensStandbyExecute();
+  KS_signal(self.Trigger(IC_TRIGGER_FOCUS_FSM));
+  CTaskPool::instance->Terminate(0);
+}
+
+void CImageCaptureTq6::LensStandbyExecute() {
   std::uint32_t delayNs = 0;
-  bool done = focus.InfinityToStandby(&delayNs);
-  if (delayNs != 0) return FocusTimerStart(delayNs);
-  for (int tries = 1; !done && tries < kStandbyTriesMax; ++tries) done = focus.InfinityToStandby(&delayNs);
-  if (!done && LogsErrors()) FFW_ERROR("%s: focus actuator does not enter standby\n", Name());
-  FocusSettle(move.nextPosition, move.stepDelayUs);
+  bool done = false;
+  for (int tries = 0; !done && delayNs == 0 && tries < kStandbyTriesMax; ++tries)
+    done = devices_.focus->InfinityToStandby(&delayNs);
+  if (!done && delayNs == 0 && LogsErrors()) FFW_ERROR("%s: focus actuator does not enter standby\n", Name());
+  focus_.parkDelayNs = delayNs;
+  focus_.parkTask = eIcTaskState::Done;
 }
 
 void CImageCaptureTq6::FSMFocusStandby2Inf() {
@@ -324,7 +352,12 @@ void CImageCaptureTq6::FocusStart() {
   if (record_) record_->af.startTarget = position;
 }
 
-void CImageCaptureTq6::FocusDeinit() { devices_.focus->Standby(true); }
+// A driver that still lowers the lens would move it again after this.
+void CImageCaptureTq6::FocusDeinit() {
+  TransientTaskWait(focus_.parkTask, focus_.parkTaskId);
+  focus_.parkTask = eIcTaskState::Idle;
+  devices_.focus->Standby(true);
+}
 
 void CImageCaptureTq6::FocusAbort() {
   if (timers_.focus) timers_.focus->Stop();

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "camfirm/drivers/FOCUS/SoftLanding.h"
+#include "camfirm/filters/IC/IcDevices.h"
 
 // Moves of the focus actuator.
 struct IcFocusState {
@@ -12,6 +13,10 @@ struct IcFocusState {
   bool multiStepAllowed = false;
   std::uint16_t resumePosition = 0;  // Where the lens stood when the stream stopped.
   std::uint16_t commandedPosition = 0;
+
+  eIcTaskState parkTask = eIcTaskState::Idle;  // Puts the actuator into standby.
+  TaskId parkTaskId = 0;
+  std::uint32_t parkDelayNs = 0;  // What the driver asks for before the next step; 0: none.
 
   sTimeSensitiveUpdate delayed[kDelayedMax];  // Oldest first.
   std::uint32_t delayedCount = 0;
