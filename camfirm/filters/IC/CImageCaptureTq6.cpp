@@ -95,6 +95,7 @@ void CImageCaptureTq6::TransientTaskWait(const eIcTaskState& state, TaskId task)
 void CImageCaptureTq6::TransientTasksWait() const {
   TransientTaskWait(module_.boot, module_.bootTaskId);
   TransientTaskWait(stream_.startTask, stream_.startTaskId);
+  TransientTaskWait(stream_.stopTask, stream_.stopTaskId);
   TransientTaskWait(focus_.parkTask, focus_.parkTaskId);
 }
 
@@ -209,6 +210,7 @@ void CImageCaptureTq6::Stopped() {
   if (state != IC_STATE_OFF && state != IC_STATE_IDLE) {
     fsm_.Post(IC_EVENT_STOP);
     if (IsStopping()) fsm_.Post(IC_EVENT_FRAME_DONE_TIMEOUT);
+    TransientTasksWait();
   }
   PendingControlFlush();
   AEUpdatesFlush(true);

@@ -254,6 +254,9 @@ class CImageCaptureTq6 : public CICBase {
   virtual void CaptureDataConfig();
   virtual void CaptureDataStop(bool quick);
   static void CaptureStartTask();
+  void SensorStop();
+  static void SensorStopTask();
+  void SensorStopExecute();
   void CaptureDataReset();
   void CaptureWindowsPrepare(const sCImageSensorConfig& mode);
   void SensorPrepare();

@@ -433,7 +433,7 @@ void CImageCaptureTq6::FSMStopped() {
   TofTimersRelease();
   pause_.state = IcPauseState::kRunning;
   times_.frameStart = 0;
-  ReplyRelease(eIcReply::Stop);
+  if (stream_.stopTask != eIcTaskState::Running) ReplyRelease(eIcReply::Stop);
 }
 
 // The frame in flight has not arrived whole, so nobody gets its image.

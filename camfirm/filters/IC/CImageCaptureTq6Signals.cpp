@@ -206,7 +206,13 @@ void CImageCaptureTq6::OnOisLoopRate() {
     OisLoopRateAdjust(kOisLoopRateHz);
 }
 
+// The task that prepares the sensor has ended, or the one that stops it.
 void CImageCaptureTq6::OnStartDone() {
+  if (stream_.stopTask == eIcTaskState::Done) {
+    stream_.stopTask = eIcTaskState::Idle;
+    ReplyRelease(eIcReply::Stop);
+  }
+  if (stream_.startTask == eIcTaskState::Running) return;
   if (stream_.streamingStartRequested)
     StartStreaming();
   else if (fsm_.Get() == IC_STATE_STOP_PENDING_PREP)

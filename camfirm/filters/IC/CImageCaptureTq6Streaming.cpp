@@ -24,7 +24,7 @@
 
 namespace {
 
-constexpr std::uint64_t kStartStackBytes = 1536;  // The task pool makes it 9216.
+constexpr std::uint64_t kTaskStackBytes = 1536;  // The task pool makes it 9216.
 constexpr std::uint8_t kProcessingBitDepth = 14;
 
 constexpr std::uint32_t kProjectorTimerNs = 11'000'000;
@@ -105,7 +105,7 @@ void CImageCaptureTq6::CaptureDataStart(std::uint32_t linkOffset, bool restart) 
   stream_.startLinkOffset = linkOffset;
   stream_.startIsRestart = restart;
   stream_.startTaskId =
-      CTaskPool::instance->Spawn("Capture_start", KS_inqpriority(0), kStartStackBytes, CaptureStartTask, this, true);
+      CTaskPool::instance->Spawn("Capture_start", KS_inqpriority(0), kTaskStackBytes, CaptureStartTask, this, true);
   if (stream_.startTaskId) return;
   CaptureDataStartExecute(linkOffset, restart);
   KS_signal(Trigger(IC_TRIGGER_START_DONE));
@@ -119,6 +119,7 @@ void CImageCaptureTq6::CaptureStartTask() {
 }
 
 void CImageCaptureTq6::CaptureDataStartExecute(std::uint32_t linkOffset, bool restart) {
+  TransientTaskWait(stream_.stopTask, stream_.stopTaskId);
   pause_.state = IcPauseState::kRunning;
   pause_.start = 0;
   pause_.minimum = 0;
@@ -524,11 +525,10 @@ void CImageCaptureTq6::CaptureDataStop(bool quick) {
     ProjectorStop();
     devices_.strobe->PowerOff();
   }
-  if (CImageSensor* sensor = devices_.sensor) {
+  if (devices_.sensor) {
     if (devices_.lpdp) SideDataStop();
     SensorFrameCountPrint();
-    sensor->StreamingStop();
-    sensor->StreamingStopSimulate();
+    quick ? SensorStopExecute() : SensorStop();
   }
   if (buffers_.raw) CaptureDataSend(buffers_.outputMetadata);
 
@@ -543,6 +543,30 @@ void CImageCaptureTq6::CaptureDataStop(bool quick) {
   pair_.syncTag = 0;
   if (saved_.enabled && record_) StreamSave();
   initial_.projectorPattern = IcInitialSettings::kNoPattern;
+}
+
+// Some sensors wait for the frame in flight, which would hold up the other camera of a pair. So a sensor stops beside
+// the filter's task, and only the sender of the stop waits for it. Without a free task it stops here.
+void CImageCaptureTq6::SensorStop() {
+  stream_.stopTask = eIcTaskState::Running;
+  stream_.stopTaskId =
+      CTaskPool::instance->Spawn("Capture_stop", KS_inqpriority(0), kTaskStackBytes, SensorStopTask, this, true);
+  if (stream_.stopTaskId) return;
+  SensorStopExecute();
+  stream_.stopTask = eIcTaskState::Idle;
+}
+
+void CImageCaptureTq6::SensorStopTask() {
+  auto& self = *static_cast<CImageCaptureTq6*>(KS_inqtask_arg(0));
+  self.SensorStopExecute();
+  self.stream_.stopTask = eIcTaskState::Done;
+  KS_signal(self.Trigger(IC_TRIGGER_START_DONE));
+  CTaskPool::instance->Terminate(0);
+}
+
+void CImageCaptureTq6::SensorStopExecute() {
+  devices_.sensor->StreamingStop();
+  devices_.sensor->StreamingStopSimulate();
 }
 
 void CImageCaptureTq6::StreamSave() {

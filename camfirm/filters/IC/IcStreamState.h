@@ -72,7 +72,9 @@ struct IcStreamState {
   TaskId startTaskId = 0;
   std::uint32_t startLinkOffset = 0;  // The start task's arguments.
   bool startIsRestart = false;
-  bool streamingStartRequested = false;  // StreamingStart came while the start task ran.
+  bool streamingStartRequested = false;        // StreamingStart came while the start task ran.
+  eIcTaskState stopTask = eIcTaskState::Idle;  // Stops the sensor.
+  TaskId stopTaskId = 0;
   bool streaming = false;
   bool stalled = false;         // The frame time-out has expired, and no frame has started since.
   std::uint64_t startTime = 0;  // The time code of the StreamingStart command.
