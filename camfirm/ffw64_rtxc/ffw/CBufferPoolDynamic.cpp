@@ -151,6 +151,7 @@ void CBufferPoolDynamic::Return(CBuffer* buffer) {
     ++exchanged_;
     Store(buffer, spare_);
   }
+  manager_->RoomMade();
 
   if (toBeWired_) Unwire(planes, addresses, sizes);
   const bool kept = manager_->Return(this, tag, planes, addresses, keptFrom);

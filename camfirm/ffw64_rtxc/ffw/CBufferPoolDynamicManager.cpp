@@ -77,7 +77,10 @@ void CBufferPoolDynamicManager::Task() {
   running_ = true;
   KS_signal(done_);
   const SemaphoreId awaited[] = {lent_, returned_, commanded_, 0};
-  while (running_) Serve(KS_waitm(awaited));
+  while (running_) {
+    Serve(KS_waitm(awaited));
+    PlaceWaiting();
+  }
   messages_.channel.Unregister();
   lending_.Unregister();
 }
@@ -134,6 +137,7 @@ std::uint64_t CBufferPoolDynamicManager::Execute(const Command& command) {
     case eCommand::Recycle:
       return RecycleNow(command.index, entry, static_cast<eRecycleMode>(command.value));
     case eCommand::InFlight:  // a pool may return more than the host lent: what was linked
+      PlaceWaiting();
       return entry.received - std::min(entry.received, entry.returned);
   }
   return kFailed;
@@ -163,23 +167,40 @@ const CBufferPoolDynamic* CBufferPoolDynamicManager::PoolGet(std::uint64_t index
   return index < poolTot_ ? pools_[index].pool : nullptr;
 }
 
-// The pool may go while this waits.
+// A host that lends more than a pool holds must not keep the others from theirs.
 void CBufferPoolDynamicManager::AddBuffer(std::uint64_t index, std::uint64_t tag, std::uint64_t planes,
                                           const void* const* addresses) {
-  const SemaphoreId others[] = {returned_, commanded_, 0};
-  while (running_ && PoolGet(index)) {
-    const auto result = pools_[index].pool->Add(tag, addresses);
-    if (result == CBufferPoolDynamic::eAdded::Refused) break;
-    if (result == CBufferPoolDynamic::eAdded::Yes) {
-      ++pools_[index].received;
-      return;
-    }
-    Serve(KS_waitmt(others, 1));
+  Waiting buffer{index, tag, planes, {}};
+  std::copy_n(addresses, CBuffer::kPlanesMax, buffer.addresses);
+  if (Place(buffer)) return;
+  if (waitingCount_ < kWaitingMax) {
+    waiting_[waitingCount_++] = buffer;
+  } else {
+    ++pools_[index].received;
+    DeliveryReturn(index, tag, planes, addresses);
   }
-  if (!PoolGet(index) && LogsWarnings()) FFW_WARNING("buffer %#zx for pool %zu, which does not exist\n", tag, index);
-  if (!running_) return;
+}
+
+bool CBufferPoolDynamicManager::Place(const Waiting& buffer) {
+  const std::uint64_t index = buffer.index;
+  const auto result =
+      PoolGet(index) ? pools_[index].pool->Add(buffer.tag, buffer.addresses) : CBufferPoolDynamic::eAdded::Refused;
+  if (result == CBufferPoolDynamic::eAdded::PoolFull) return false;
+  if (!PoolGet(index) && LogsWarnings())
+    FFW_WARNING("buffer %#zx for pool %zu, which does not exist\n", buffer.tag, index);
   if (index < poolTot_) ++pools_[index].received;
-  DeliveryReturn(index, tag, planes, addresses);
+  if (result == CBufferPoolDynamic::eAdded::Refused) DeliveryReturn(index, buffer.tag, buffer.planes, buffer.addresses);
+  return true;
+}
+
+void CBufferPoolDynamicManager::RoomMade() {
+  if (waitingCount_) KS_signal(lent_);
+}
+
+void CBufferPoolDynamicManager::PlaceWaiting() {
+  Waiting* const end =
+      std::remove_if(waiting_, waiting_ + waitingCount_, [this](const Waiting& buffer) { return Place(buffer); });
+  waitingCount_ = static_cast<std::uint32_t>(end - waiting_);
 }
 
 bool CBufferPoolDynamicManager::Return(const CBufferPool* pool, std::uint64_t tag, std::uint64_t planes,

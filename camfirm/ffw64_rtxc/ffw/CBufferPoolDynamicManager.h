@@ -2,11 +2,11 @@
 
 #include <cstdint>
 
+#include "camfirm/ffw64_rtxc/ffw/CBuffer.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferMessages.h"
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
 #include "camfirm/ffw64_rtxc/kernel/KernelIds.h"
 
-class CBuffer;
 class CBufferPool;
 class CBufferPoolDynamic;
 
@@ -30,6 +30,8 @@ class CBufferPoolDynamicManager : public CObject {
   // recycle mode in which the pool keeps it; GiveBack: it never does.
   virtual bool Return(const CBufferPool* pool, std::uint64_t tag, std::uint64_t planes, const void** addresses,
                       eRecycleMode keptFrom);
+  // A pool has got room again. For any task.
+  void RoomMade();
   virtual void ProcessH2T(void* address, std::uint32_t word1, std::uint32_t word2) = 0;
 
   // Each is run by the manager's task. All ones: there is no such pool, or it can't do this.
@@ -44,8 +46,9 @@ class CBufferPoolDynamicManager : public CObject {
 
   void Start();
   void End();
-  // For the manager's task. While the pool is full, the task serves only commands and messages that the host returns.
-  // A buffer that no pool takes goes back to the host, with the `planes` addresses that it came with.
+  // For the manager's task. `addresses` has an entry for each possible plane. While the pool is full, the buffer waits.
+  // One that no pool takes, or for which there is no room to wait, goes back to the host, with the `planes` addresses
+  // that it came with.
   void AddBuffer(std::uint64_t index, std::uint64_t tag, std::uint64_t planes, const void* const* addresses);
   void DeliveryReturn(std::uint64_t index, std::uint64_t tag, std::uint64_t planes, const void* const* addresses);
   void CountReturned(std::uint64_t index);
@@ -71,10 +74,21 @@ class CBufferPoolDynamicManager : public CObject {
   enum class eCommand : std::uint32_t { Exit, Attach, Detach, Recycle, InFlight };
   struct Command;
 
+  // A buffer that has come for a full pool. The other pools' buffers pass it.
+  struct Waiting {
+    std::uint64_t index;
+    std::uint64_t tag;
+    std::uint64_t planes;
+    const void* addresses[CBuffer::kPlanesMax];
+  };
+  static constexpr std::uint32_t kWaitingMax = 128;
+
   static void TaskEntry();
   void Task();
   void Serve(SemaphoreId semaphore);
   void ProcessLent();
+  bool Place(const Waiting& buffer);  // false: its pool is full
+  void PlaceWaiting();
   std::uint64_t Run(eCommand code, std::uint64_t index, std::uint64_t argument);
   std::uint64_t Execute(const Command& command);
   std::uint64_t AttachNow(std::uint64_t index, Pool& entry, CBufferPoolDynamic* pool);
@@ -88,6 +102,8 @@ class CBufferPoolDynamicManager : public CObject {
   int priority_;
   TaskId task_ = 0;
   bool running_ = false;
+  Waiting waiting_[kWaitingMax];  // oldest first
+  std::uint32_t waitingCount_ = 0;
   MailboxId mailbox_;
   SemaphoreId done_;
   SemaphoreId commanded_;

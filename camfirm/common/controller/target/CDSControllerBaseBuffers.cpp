@@ -124,12 +124,14 @@ void CDSControllerBase::BufferReturn(sDSCChannelInfo& info) {
 void CDSControllerBase::PoolReturn(sDSCChannelInfo& info, std::uint32_t kind) {
   CBufferPoolDynamic& pool = *info.pool[kind];
   const std::uint32_t number = PoolNumber(info.channel, kind);
-  while (CBuffer* buffer = pool.Get(0)) buffer->Release();
-
-  std::uint64_t inFlight = poolManager_->InFlight(number);
+  const auto drained = [&] {
+    while (CBuffer* buffer = pool.Get(0)) buffer->Release();
+    return poolManager_->InFlight(number);
+  };
+  std::uint64_t inFlight = drained();
   for (std::uint32_t i = 0; i < kReturnWaits && inFlight; ++i) {
     KS_delay(0, kReturnTicks);
-    inFlight = poolManager_->InFlight(number);
+    inFlight = drained();  // Those that have waited for room follow.
   }
   if (!inFlight) return;
   if (LogsErrors())

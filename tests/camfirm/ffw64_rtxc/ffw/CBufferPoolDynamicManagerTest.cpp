@@ -298,17 +298,36 @@ TEST_F(CBufferPoolDynamicManagerTest, UsesOnlyItsOwnMessages) {
   end();
 }
 
-TEST_F(CBufferPoolDynamicManagerTest, AFullPoolHoldsUpOnlyLending) {
+// Whoever lends too much to one camera must not keep the other one from its buffers.
+TEST_F(CBufferPoolDynamicManagerTest, AFullPoolHoldsUpNoOther) {
   create({.capacity = 2});
+  CBufferPoolDynamic* other = nullptr;
+  firmware([&] {
+    other = new CBufferPoolDynamic("others", nullptr, manager, true, 0, 2, 1, kSizes, kAlignments, kStrides, false,
+                                   true, false, false);
+  });
   const auto buffers = lent({1, 2});
   lend(3);
+  post({host.window.allocate(4096), 4, 0});
   EXPECT_EQ(inFlight(), 2u);
-  EXPECT_EQ(host.channels.find("BUF_H2T")->arrivals.size(), 2u);
+  EXPECT_EQ(other->BufferInPoolGet(), 1u);
   release({buffers[0]});
   EXPECT_EQ(told(), "U 1\n");
   firmware([this] { pool->Get(0)->Release(); });
   release({buffers[1]});
   EXPECT_EQ(told(), "U 3\nU 2\n");
+
+  // What finds no room to wait goes back.
+  for (std::uint32_t tag = 0; tag < 131; ++tag) {
+    lend(tag);
+    inFlight();  // The manager has taken it.
+  }
+  EXPECT_EQ(told(), "U 130\n");
+  firmware([&] {
+    other->Get(0)->Release();
+    delete other;
+  });
+  EXPECT_EQ(told(), "U 4\n");
 }
 
 TEST_F(CBufferPoolDynamicManagerTest, ABufferThatWaitsForRoomOutlastsANewLayout) {
