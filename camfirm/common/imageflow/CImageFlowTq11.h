@@ -154,6 +154,7 @@ class CImageFlowTq11 : public CImageFlow {
   int GeneralProcessStop(std::uint64_t channel) override;
   int MultiCamSesionStatusGet(sCIspCmdMultiCamSessionStatus* status) override;
   int StatsBufferMalloc(std::uint64_t channel) override;
+  bool ChannelStreams(std::uint64_t channel) const;
   int ImageCaptureNonImageEnable(std::uint64_t) override { return 1; }
   int ImageCaptureNonImageDisable(std::uint64_t) override { return 1; }
   std::uint64_t PreviewOutputStrideGet(std::uint64_t channel, ePreviewScaler scaler) const;  // 0 without such a pool
@@ -288,6 +289,9 @@ class CImageFlowTq11 : public CImageFlow {
   int FPCBufferFree(std::uint64_t channel);
   int AFEBufferFree(std::uint64_t channel);
   int HITHBufferMalloc(std::uint64_t channel);
+  bool StatisticsMemoryGrow(std::uint64_t channel);
+  bool StreamMemoryAllocate(std::uint64_t channel);  // Returns false if some is missing; what there is stays.
+  void StreamMemoryFree(std::uint64_t channel);
   int HITHBufferFree(std::uint64_t channel);
   int StatsBufferFree(std::uint64_t channel);
 

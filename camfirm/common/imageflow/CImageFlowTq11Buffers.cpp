@@ -141,13 +141,12 @@ int CImageFlowTq11::AllocateBufForSifr(std::uint64_t channel, std::uint32_t widt
   CPoolArea& hueMapMemory = common ? descrCommon->hueMapBuffer : chDescrTq11[channel].hueMapBuffer;
   if (!common && !(thumbnailMemory.ReleaseIfIdle() && hueMapMemory.ReleaseIfIdle())) return kFailed;
 
-  if (!thumbnailMemory.Exists())
-    thumbnailMemory.Allocate(thumbnailPool, thumbnails, ThumbnailShape(width, height), kThumbnails,
-                             common ? "descrCommon->thumbnailBuffer != 0" : "chEntryTq11->thumbnailBuffer != 0");
+  if (!thumbnailMemory.Exists() &&
+      !thumbnailMemory.Allocate(thumbnailPool, thumbnails, ThumbnailShape(width, height), kThumbnails))
+    return kFailed;
   ICGet(channel)->BindBufferPool(channel, 0, CIC_POOL_THUMBNAIL, thumbnailPool);
-  if (!hueMapMemory.Exists())
-    hueMapMemory.Allocate(hueMapPool, hueMaps, HueMapShape(width, height), kHueMaps,
-                          common ? "descrCommon->hueMapBuffer" : "chEntryTq11->hueMapBuffer != 0");
+  if (!hueMapMemory.Exists() && !hueMapMemory.Allocate(hueMapPool, hueMaps, HueMapShape(width, height), kHueMaps))
+    return kFailed;
   return hQuorlith->BindBufferPool(channel, 0, CQUORLITH_POOL_HUE_MAP, hueMapPool);
 }
 
@@ -266,9 +265,9 @@ void CImageFlowTq11::AllocatePDEBuffers() {
   if (descrCommon->pdeBuffer.Exists()) return;
   const sRectSize frame = DepthPlatformOf(PlatformId()).depthFrame;
   CBufferPool* pool = buffPools[Tq11BUFFPOOL_PDE];
-  descrCommon->pdeBuffer.Allocate(pool, Capacity(pool),
-                                  sBufferShape::Single(frame.width * frame.height, kAlignment, frame.width),
-                                  {SharedMemoryTag("PDE")}, "descrCommon->pdeBuffer");
+  const sBufferShape shape = sBufferShape::Single(frame.width * frame.height, kAlignment, frame.width);
+  FlowAssert(descrCommon->pdeBuffer.Allocate(pool, Capacity(pool), shape, {SharedMemoryTag("PDE")}),
+             "descrCommon->pdeBuffer");
 }
 
 void CImageFlowTq11::AllocateFDMapPool() {
@@ -276,8 +275,9 @@ void CImageFlowTq11::AllocateFDMapPool() {
   const unsigned long reserved = ahfdSize, alignment = fdAlignment;
   const std::uint64_t bytes =
       RoundUp(CBufferPoolStatic::PoolSizeGet(kFDMaps, 1, &reserved, &alignment), ArmDataCacheLineLength());
-  pFDMapMem.AllocateCached(fdMapPool, bytes, kFDMaps, sBufferShape::Single(kFDMapBytes, fdAlignment),
-                           {SharedMemoryTag("FD--")}, "pFDMapMem != 0");
+  FlowAssert(pFDMapMem.AllocateCached(fdMapPool, bytes, kFDMaps, sBufferShape::Single(kFDMapBytes, fdAlignment),
+                                      {SharedMemoryTag("FD--")}),
+             "pFDMapMem != 0");
 }
 
 void CImageFlowTq11::FreeFDMapPool() { pFDMapMem.ReleaseIfIdle(); }

@@ -208,7 +208,7 @@ void CImageFlowTq11::CommonPoolsCreate() {
     for (const auto& shared : kShared) {
       if (shared.pool != spec.index) continue;
       const sBufferShape shape = sBufferShape::Single(spec.bytes, spec.alignment, spec.stride);
-      (descrCommon->*shared.area).Allocate(pool, spec.buffers, shape, shared.source, shared.assertion);
+      FlowAssert((descrCommon->*shared.area).Allocate(pool, spec.buffers, shape, shared.source), shared.assertion);
     }
   }
 }

@@ -10,6 +10,7 @@
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/common/imageflow/FlowPins.h"
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlFEStat.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
@@ -23,6 +24,8 @@
 #include "camfirm/service/CROIService.h"
 
 namespace {
+
+constexpr char kLogSource[] = "common/imageflow/CImageFlowTq11";
 
 constexpr std::uint64_t kAlignment = 64;
 constexpr float kFramesToStop = 4;
@@ -91,16 +94,17 @@ void CImageFlowTq11::ChannelsStop(std::uint64_t channel, std::initializer_list<e
 // The readers of the sensor's frames start before it does. Those that general processing has started are left alone.
 int CImageFlowTq11::ChannelStart(std::uint64_t channel, eStreamingMode mode) {
   sChannel& entry = chDescr[channel];
+  if (!StreamMemoryAllocate(channel)) {
+    if (LogsErrors()) FFW_ERROR("%s: ch[%zu] has no memory for its statistics", Name(), channel);
+    StreamMemoryFree(channel);
+    return kFailed;
+  }
   if (!entry.streaming) ++startedCnt;
   if (CROIService::instance) CROIService::instance->ResetROIByChannel(channel);
   if (!entry.generalProcess) ChannelsStart(channel, {FILTER_SINK});
 
   TracePoint(KTRACE_EVENT_CH_FESTAT_START);
   ImageCaptureNonImageEnable(channel);
-  FPCBufferMalloc(channel);
-  AFEBufferMalloc(channel);
-  StatsBufferMalloc(channel);
-  HITHBufferMalloc(channel);
   StatisticsStart(channel);
   TracePoint(KTRACE_EVENT_CH_FESTAT_STARTED);
 
@@ -126,11 +130,24 @@ int CImageFlowTq11::ChannelStart(std::uint64_t channel, eStreamingMode mode) {
   return result;
 }
 
+bool CImageFlowTq11::StreamMemoryAllocate(std::uint64_t channel) {
+  const bool dual = chDescrTq11[channel].dualStatistics;
+  return FPCBufferMalloc(channel) == 0 && AFEBufferMalloc(channel) == 0 && StatisticsMemoryGrow(channel) &&
+         (!dual || StatisticsMemoryGrow(OtherChannel(channel))) && HITHBufferMalloc(channel) == 0;
+}
+
+void CImageFlowTq11::StreamMemoryFree(std::uint64_t channel) {
+  HITHBufferFree(channel);
+  StatsBufferFree(channel);
+  if (chDescrTq11[channel].dualStatistics) StatsBufferFree(OtherChannel(channel));
+  FPCBufferFree(channel);
+  AFEBufferFree(channel);
+}
+
 void CImageFlowTq11::StatisticsStart(std::uint64_t channel) {
   ChannelsStart(channel, {FILTER_AF, FILTER_FESTAT});
   if (!chDescrTq11[channel].dualStatistics) return;
   const std::uint64_t other = OtherChannel(channel);
-  StatsBufferMalloc(other);
   ChannelsStart(other, {FILTER_FESTAT});
   if (chDescrTq11[channel].dualFocus) hAFDualPrime->ChannelStart(other);
 }
@@ -146,12 +163,8 @@ int CImageFlowTq11::ChannelStop(std::uint64_t channel) {
   ControlLoopsStop(channel);
   ProcessingStop(channel);
 
-  HITHBufferFree(channel);
-  StatsBufferFree(channel);
-  if (chDescrTq11[channel].dualStatistics) StatsBufferFree(OtherChannel(channel));
+  StreamMemoryFree(channel);
   ImageCaptureNonImageDisable(channel);
-  FPCBufferFree(channel);
-  AFEBufferFree(channel);
 
   AlgoControlFEStatGet(channel)->InitHandle(mpAlgoControl, nullptr, FEStatGet(channel), channel, 0);
   mpAlgoControl->FDSuspend(false);
@@ -226,6 +239,8 @@ std::uint64_t CImageFlowTq11::AuxSclPYRYOutputStrideGet(std::uint32_t level) con
   return pool && level < pool->Blocks() ? pool->BlockStride(level) : 0;
 }
 
+bool CImageFlowTq11::ChannelStreams(std::uint64_t channel) const { return chDescr[channel].streaming; }
+
 bool CImageFlowTq11::OtherChannelStreams(std::uint64_t channel) const {
   for (std::uint64_t other = 0; other < channels_; ++other)
     if (other != channel && chDescr[other].streaming) return true;
@@ -236,7 +251,6 @@ bool CImageFlowTq11::OtherChannelStreams(std::uint64_t channel) const {
 struct CImageFlowTq11::sFocusPixelMemory {
   std::uint32_t sCICConfigurationGet::*bytes;
   std::uint32_t tag;
-  const char* assertion;
 };
 
 // The first channel that has focus pixels allocates the memory, large enough for any camera's first configuration.
@@ -254,19 +268,17 @@ int CImageFlowTq11::FocusPixelMemoryAllocate(std::uint64_t channel, const sFocus
 
   std::uint32_t bytes = 0;
   for (std::uint64_t camera = 0; camera < channels_; ++camera) bytes = std::max(bytes, bytesOf(camera, 0));
-  memory.Allocate(pool, kFocusPixelBuffers, sBufferShape::Single(bytes, kAlignment), {kind.tag}, kind.assertion);
-  return 0;
+  return memory.Allocate(pool, kFocusPixelBuffers, sBufferShape::Single(bytes, kAlignment), {kind.tag}) ? 0 : kFailed;
 }
 
 // The corrector writes the phase pixels of its whole input, whatever limits the extraction has.
 int CImageFlowTq11::FPCBufferMalloc(std::uint64_t channel) {
-  constexpr sFocusPixelMemory kFPC = {&sCICConfigurationGet::alternativeFpcBytes, SharedMemoryTag("FPC"),
-                                      "icFPCBufferMem != 0"};
+  constexpr sFocusPixelMemory kFPC = {&sCICConfigurationGet::alternativeFpcBytes, SharedMemoryTag("FPC")};
   return FocusPixelMemoryAllocate(channel, kFPC, icFPCBufferMem, icFPCBufferPool);
 }
 
 int CImageFlowTq11::AFEBufferMalloc(std::uint64_t channel) {
-  constexpr sFocusPixelMemory kAFE = {&sCICConfigurationGet::afeBytes, SharedMemoryTag("AFE"), "icAFEBufferMem != 0"};
+  constexpr sFocusPixelMemory kAFE = {&sCICConfigurationGet::afeBytes, SharedMemoryTag("AFE")};
   return FocusPixelMemoryAllocate(channel, kAFE, icAFEBufferMem, icAFEBufferPool);
 }
 
@@ -283,15 +295,13 @@ int CImageFlowTq11::AFEBufferFree(std::uint64_t channel) {
 int CImageFlowTq11::HITHBufferMalloc(std::uint64_t channel) {
   sChannelTq11& entry = chDescrTq11[channel];
   std::uint32_t bytes = 0;
-  const int result = hNoiClrProc->HITHBufferSizeGet(channel, &bytes);
+  hNoiClrProc->HITHBufferSizeGet(channel, &bytes);
   const sBufferShape shape = sBufferShape::Single(bytes, kAlignment);
   CBufferPool* video = PoolGet(channel, {FILTER_VIDEOFLOW, VFLOWTq11_BUFFER_POOL_HITH});
   CBufferPool* still = PoolGet(channel, {FILTER_STILLFLOW, VFLOWTq11_BUFFER_POOL_HITH});
-  if (entry.hithOutputBuffer.Grow(video, video->Capacity(), shape, {sMemorySource::kHeap},
-                                  "chEntryVorte->hithOutputBuffer != 0"))
-    entry.hithOutputBufferStill.Allocate(still, video->Capacity(), shape, {sMemorySource::kHeap},
-                                         "chEntryVorte->hithOutputBufferStill");
-  return result;
+  const bool allocated = entry.hithOutputBuffer.Grow(video, video->Capacity(), shape, {sMemorySource::kHeap}) &&
+                         entry.hithOutputBufferStill.Grow(still, video->Capacity(), shape, {sMemorySource::kHeap});
+  return allocated ? 0 : kFailed;
 }
 
 int CImageFlowTq11::HITHBufferFree(std::uint64_t channel) {
@@ -300,19 +310,21 @@ int CImageFlowTq11::HITHBufferFree(std::uint64_t channel) {
   return 0;
 }
 
-// The partner of a channel with dual statistics may not be set up.
-int CImageFlowTq11::StatsBufferMalloc(std::uint64_t channel) {
+// Returns false if there is no memory. The partner of a channel with dual statistics may not be set up, and needs none.
+bool CImageFlowTq11::StatisticsMemoryGrow(std::uint64_t channel) {
   CBufferPool* pool = PoolGet(channel, {FILTER_FESTAT, CFESTAT_POOL_STATS});
-  if (!pool) return kFailed;
+  if (!pool) return true;
   sCFEStatConfig config{}, ofBackEnd{};
-  const int result = AlgoControlFEStatGet(channel)->ConfigGet(&config);
+  AlgoControlFEStatGet(channel)->ConfigGet(&config);
   // Since its last stop the statistics filter answers, even if the back end is going to measure.
   mpAlgoControl->StatConfigGet(channel, StatisticsStream(channel), &ofBackEnd);
   config.size = std::max(config.size, ofBackEnd.size);
-  chDescrTq11[channel].statsOutputBuffer.Grow(pool, pool->Capacity(),
-                                              sBufferShape::Single(config.size, config.alignment),
-                                              {SharedMemoryTag("STAT")}, "chEntryVorte->statsOutputBuffer != 0");
-  return result;
+  return chDescrTq11[channel].statsOutputBuffer.Grow(
+      pool, pool->Capacity(), sBufferShape::Single(config.size, config.alignment), {SharedMemoryTag("STAT")});
+}
+
+int CImageFlowTq11::StatsBufferMalloc(std::uint64_t channel) {
+  return PoolGet(channel, {FILTER_FESTAT, CFESTAT_POOL_STATS}) && StatisticsMemoryGrow(channel) ? 0 : kFailed;
 }
 
 int CImageFlowTq11::StatsBufferFree(std::uint64_t channel) {

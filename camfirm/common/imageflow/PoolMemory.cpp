@@ -46,38 +46,42 @@ void Configure(CBufferPoolDiscrete& pool, const sBufferShape& shape) {
 
 }  // namespace
 
-void CPoolArea::Take(CBufferPool* pool, std::uint64_t bytes, sMemorySource source, const char* assertion) {
+bool CPoolArea::Take(CBufferPool* pool, std::uint64_t bytes, sMemorySource source) {
   Release();
+  const bool onHeap = source.tag == sMemorySource::kHeap;
+  void* memory = onHeap ? _ffwMalloc(bytes) : SharedMalloc(bytes, source, pool);
+  if (!memory) return false;
   pool_ = static_cast<CBufferPoolStatic*>(pool);
+  memory_ = memory;
   bytes_ = bytes;
-  onHeap_ = source.tag == sMemorySource::kHeap;
-  memory_ = onHeap_ ? _ffwMalloc(bytes) : SharedMalloc(bytes, source, pool);
-  FlowAssert(memory_, assertion);
+  onHeap_ = onHeap;
   // Hardware writes into the buffers, and what the block's last user has left in the cache must not follow.
   if (onHeap_) WriteBackInvalidateDataCacheRange(memory_, bytes);
+  return true;
 }
 
-void CPoolArea::Allocate(CBufferPool* pool, std::uint64_t count, const sBufferShape& shape, sMemorySource source,
-                         const char* assertion) {
+bool CPoolArea::Allocate(CBufferPool* pool, std::uint64_t count, const sBufferShape& shape, sMemorySource source) {
   const std::uint64_t bytes = AreaBytes(count, shape);
-  if (!pool || bytes == 0) return Release();
-  Take(pool, bytes, source, assertion);
+  if (!pool || bytes == 0) {
+    Release();
+    return true;
+  }
+  if (!Take(pool, bytes, source)) return false;
   pool_->Configure(memory_, bytes_, count, shape.blocks, shape.sizes, shape.alignments, shape.strides);
+  return true;
 }
 
-void CPoolArea::AllocateCached(CBufferPool* pool, std::uint64_t bytes, std::uint64_t count, const sBufferShape& shape,
-                               sMemorySource source, const char* assertion) {
-  Take(pool, bytes, source, assertion);
+bool CPoolArea::AllocateCached(CBufferPool* pool, std::uint64_t bytes, std::uint64_t count, const sBufferShape& shape,
+                               sMemorySource source) {
+  if (!Take(pool, bytes, source)) return false;
   isCached_ = true;
   void* view = reinterpret_cast<void*>(BSP_SHARED_CACHED_VIRTUAL_VP(reinterpret_cast<std::uint64_t>(memory_)));
   pool_->Configure(view, bytes_, count, shape.blocks, shape.sizes, shape.alignments, shape.strides);
+  return true;
 }
 
-bool CPoolArea::Grow(CBufferPool* pool, std::uint64_t count, const sBufferShape& shape, sMemorySource source,
-                     const char* assertion) {
-  if (AreaBytes(count, shape) <= bytes_) return false;
-  Allocate(pool, count, shape, source, assertion);
-  return true;
+bool CPoolArea::Grow(CBufferPool* pool, std::uint64_t count, const sBufferShape& shape, sMemorySource source) {
+  return AreaBytes(count, shape) <= bytes_ || Allocate(pool, count, shape, source);
 }
 
 void CPoolArea::Release() {

@@ -25,21 +25,19 @@ struct sMemorySource {
 // One area for all buffers of a static pool.
 class CPoolArea {
  public:
-  // Replaces the area by one for `count` buffers. Stops the firmware with the assertion if there is no memory.
-  void Allocate(CBufferPool* pool, std::uint64_t count, const sBufferShape& shape, sMemorySource source,
-                const char* assertion);
+  // Replaces the area by one for `count` buffers. Returns false, with none, if there is no memory.
+  bool Allocate(CBufferPool* pool, std::uint64_t count, const sBufferShape& shape, sMemorySource source);
   // Likewise with an area of the given size, which the pool uses through its cached view.
-  void AllocateCached(CBufferPool* pool, std::uint64_t bytes, std::uint64_t count, const sBufferShape& shape,
-                      sMemorySource source, const char* assertion);
-  // Keeps an area that is large enough for `count` buffers as it is. Returns whether it has allocated another.
-  bool Grow(CBufferPool* pool, std::uint64_t count, const sBufferShape& shape, sMemorySource source,
-            const char* assertion);
+  bool AllocateCached(CBufferPool* pool, std::uint64_t bytes, std::uint64_t count, const sBufferShape& shape,
+                      sMemorySource source);
+  // Allocates only if the area is too small for `count` buffers.
+  bool Grow(CBufferPool* pool, std::uint64_t count, const sBufferShape& shape, sMemorySource source);
   void Release();
   bool ReleaseIfIdle();
   bool Exists() const { return memory_; }
 
  private:
-  void Take(CBufferPool* pool, std::uint64_t bytes, sMemorySource source, const char* assertion);
+  bool Take(CBufferPool* pool, std::uint64_t bytes, sMemorySource source);
 
   CBufferPoolStatic* pool_ = nullptr;
   void* memory_ = nullptr;

@@ -272,7 +272,7 @@ int CDSControllerBase::ImageCaptureInit(std::uint64_t channel) {
   }
   if (info.module.splitPDBytes) flow_->AllocateBufForSplitPD(channel, info.module.splitPDBytes, count);
   if (info.fes.sideBySide) {
-    flow_->AllocateBufForSifr(channel, info.fes.width, info.fes.height);
+    result |= flow_->AllocateBufForSifr(channel, info.fes.width, info.fes.height);
     result |= info.capture->InitSifrBufferConfig(channel);
   }
   return result;

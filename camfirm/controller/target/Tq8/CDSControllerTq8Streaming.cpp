@@ -104,9 +104,14 @@ int CDSControllerTq8::ChannelStart(std::uint64_t channel) {
   MasterExposureHold(channel);
 
   info.capture->CaptureStart(channel);
-  const int prepared = ImageCaptureInit(channel);
-  if (prepared != 0) info.capture->CaptureStop(channel, kForEver);  // The flow only stops what it has started.
-  const int result = prepared != 0 ? prepared : SlotStart(info);
+  int result = ImageCaptureInit(channel);
+  if (result == 0) result = SlotStart(info);
+  // The slots' machine doesn't tell whether the flow has started.
+  if (!flow_->ChannelStreams(channel)) result = kFailed;
+  if (result != 0) {  // The flow only stops what it has started.
+    info.capture->CaptureStop(channel, kForEver);
+    flow_->ImageCaptureLocalRawOutDisable(channel);
+  }
   if (lensController_) lensController_->OisMotionProcessStart(channel, true);
   // After a failure the host's channel does not count as streaming, so no stop will come.
   if (result != 0) ChannelStop(channel, false);
