@@ -101,6 +101,9 @@ class CDSControllerBase : public CObject {
 
   virtual int RawReprocessEnable(std::uint64_t channel, bool on) = 0;
   virtual int ImageCaptureInit(std::uint64_t channel);
+  // Gives capture the format that the host has asked for since the last call. A stream's buffers have the shape for its
+  // own format, also in a pause, so it must have stopped.
+  static int InterfaceFormatApply(sDSCChannelInfo& info);
   virtual std::uint32_t GetNumberOfChannelsInSync(std::uint64_t channel);
 
   virtual int DefaultSetupAE(std::uint64_t channel);

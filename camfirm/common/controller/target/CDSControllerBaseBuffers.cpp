@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <utility>
 
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
@@ -276,6 +277,17 @@ int CDSControllerBase::ImageCaptureInit(std::uint64_t channel) {
     result |= info.capture->InitSifrBufferConfig(channel);
   }
   return result;
+}
+
+int CDSControllerBase::InterfaceFormatApply(sDSCChannelInfo& info) {
+  sDSCConfiguration& configuration = info.configuration;
+  const std::optional<sDSCInterfaceFormat> format = std::exchange(configuration.nextFormat, std::nullopt);
+  if (!format) return 0;
+  configuration.pixelFormat = format->pixelFormat;
+  configuration.packType = format->packType;
+  configuration.dmaCompressed = format->compressed;
+  return info.capture->SensorInterfaceConfig(info.channel, eFEPixelFormat{format->pixelFormat},
+                                             eFEPixelPackType{format->packType}, format->compressed, false);
 }
 
 bool CDSControllerBase::IsPaired(std::uint64_t channel) const {

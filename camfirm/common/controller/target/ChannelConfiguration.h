@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "camfirm/bases/PDAF/Sensor.h"
 #include "camfirm/bases/sCICConfigurationGet.h"
@@ -12,6 +13,13 @@ inline constexpr std::uint16_t k120FramesPerSecond = 120 << 8;
 
 struct sContextSwitchParams {
   std::uint32_t words[2] = {};
+};
+
+// How the sensor interface stores raw frames.
+struct sDSCInterfaceFormat {
+  std::uint8_t pixelFormat;
+  std::uint8_t packType;
+  bool compressed;
 };
 
 // The selected camera configuration. Binnings are shifts.
@@ -38,6 +46,7 @@ struct sDSCConfiguration {
   std::uint8_t packType = 0;
   bool dmaCompressed = false;
   bool companded = false;
+  std::optional<sDSCInterfaceFormat> nextFormat;  // asked for in a stream, which keeps its own
 
   PDAF::Sensor pdaf;
   sSensorNoiseModel noiseModel[13];  // by sensor configuration mode

@@ -209,8 +209,9 @@ int CDSControllerTq8::ChannelStop(std::uint64_t channel, bool standby) {
   PropertyWrite(channel, kPropertyWaitSensorReady, 0);
   // A running lens loop parks the lens while the frames run out, and stops only now.
   if (lensController_ && lensController_->IsChannelRunning(channel)) lensController_->ChannelStop(channel, kForEver);
-  // A start out of standby doesn't program the sensor again.
-  if (!standby) ModulePowerSet(info, false);
+  if (standby) return result;  // A start out of it doesn't program the sensor again.
+  InterfaceFormatApply(info);
+  ModulePowerSet(info, false);
   return result;
 }
 

@@ -188,20 +188,17 @@ struct CDSControllerBase::LinkHandlers {
     sDSCConfiguration& configuration = info.configuration;
     const uint8_t override = info.overrides.rawCompressed;
     const bool wanted = (override == sDSCOverrides::kUnset ? format.compressed : override) != 0;
-    configuration.dmaCompressed = wanted && CanCompress(info.channel);
+    const bool compressed = wanted && CanCompress(info.channel);
     if (format.companded && controller.LogsWarnings())
       FFW_WARNING("SIF companding currently not supported for Tq10/Tq11");
     format.companded = configuration.companded = false;
     command.SetValue<InterfaceFormat>(format);
 
-    const int result =
-        info.capture->SensorInterfaceConfig(info.channel, eFEPixelFormat{format.pixelFormat},
-                                            eFEPixelPackType{format.packType}, configuration.dmaCompressed, false);
-    configuration.pixelFormat = format.pixelFormat;
-    configuration.packType = format.packType;
+    configuration.nextFormat = {format.pixelFormat, format.packType, compressed};
+    const int result = info.flow.streaming || info.flow.inStandby ? 0 : InterfaceFormatApply(info);
     return Traced(controller, command, result,
                   "[%s] CH = 0x%x   Sif Pixel Format%x, type %x DmaCompress %d Companding %d %s\n", format.pixelFormat,
-                  format.packType, configuration.dmaCompressed, configuration.companded);
+                  format.packType, compressed, configuration.companded);
   }
 
   // The index of the frequency in use, or how many there are to choose from.
