@@ -196,7 +196,6 @@ int CDSControllerBase::ChannelResetBase(std::uint64_t channel, std::uint32_t con
 
   // The crops refer to the scaler's output, and cannot be larger than it.
   for (sDSCOutput& output : info.output) output.crop = {0, 0, info.fes.width, info.fes.height};
-  info.output[OUTPUT_SCL1].crop.width = info.configuration.sensor.width / 2;
   int result = info.capture->StreamingModeSet(channel, STREAMING_OTF, kApplyNow);
   if (info.faceDetection.state == sDSCFaceDetection::STARTED) result = FDStop(info);
   if (info.faceDetection.state == sDSCFaceDetection::ENABLED) result = FDDisable(info);

@@ -114,7 +114,7 @@ TEST_F(ChannelConfigurationTest, ResetStopsFaceDetectionAndShowsTheWholeSensor) 
     EXPECT_EQ(generation->ChannelResetBase(0, 4), 0);
     EXPECT_EQ(info.faceDetection.state, sDSCFaceDetection::DISABLED);
     EXPECT_EQ(info.output[OUTPUT_MAIN].crop, (sBTRect{0, 0, 4000, 3000}));
-    EXPECT_EQ(info.output[OUTPUT_SCL1].crop, (sBTRect{0, 0, 2000, 3000}));
+    EXPECT_EQ(info.output[OUTPUT_SCL1].crop, (sBTRect{0, 0, 4000, 3000}));
     EXPECT_EQ(info.configuration.requested, 4);
     EXPECT_FALSE(info.zoom.isPending);
     EXPECT_TRUE(info.zoom.cascade);  // the host's choice
