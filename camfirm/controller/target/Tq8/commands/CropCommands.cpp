@@ -37,6 +37,9 @@ struct FESGeometry {
 };
 static_assert(kPayloadOf<FESGeometry> == 36);
 
+// A scaler whose source or result is empty would leave exposure nothing to measure.
+bool IsEmpty(std::uint32_t width, std::uint32_t height) { return width == 0 || height == 0; }
+
 std::uint32_t Magnification(const sBTRect& whole, const sBTRect& crop) {
   return std::min(Quotient(whole.width * k1x, crop.width), Quotient(whole.height * k1x, crop.height));
 }
@@ -50,6 +53,7 @@ struct CDSControllerTq8::CropHandlers {
   static int CropSet(Controller& c, CmdContext& command) {
     sDSCChannelInfo& info = command.info;
     const auto crop = command.Value<sCIspRect>();
+    if (IsEmpty(crop.width, crop.height)) return kFailed;
     info.output[output].request = {true, crop};
     const bool fits =
         std::uint64_t{crop.x} + crop.width <= info.fes.width && std::uint64_t{crop.y} + crop.height <= info.fes.height;
@@ -67,8 +71,10 @@ struct CDSControllerTq8::CropHandlers {
   static int ScalerCropSet(Controller& c, CmdContext& command) {
     sDSCChannelInfo& info = command.info;
     sDSCOutput& output = info.output[index];
-    if (command.Value<sCIspRect>() == output.crop) return 0;
-    c.BackEndCropTake(info, index, command.Value<sCIspRect>());
+    const auto crop = command.Value<sCIspRect>();
+    if (IsEmpty(crop.width, crop.height)) return kFailed;
+    if (crop == output.crop) return 0;
+    c.BackEndCropTake(info, index, crop);
     const int result = c.OutputCropSet(info);
     return info.preview.scaler == index ? c.StatisticsFollowCrop(info, index) : result;
   }
@@ -185,14 +191,16 @@ struct CDSControllerTq8::CropHandlers {
   }
 
   static int FESCropSet(Controller& c, CmdContext& command) {
-    const sBTRect crop = command.info.requestFrame.domain = command.Value<sCIspRect>();
+    const sBTRect crop = command.Value<sCIspRect>();
+    if (IsEmpty(crop.width, crop.height)) return kFailed;
+    command.info.requestFrame.domain = crop;
     c.ComputeSinglePipelineMaxFESOutputSize(command.info.channel);
     return c.ProcessFESCropCommand(command.info.channel, crop);
   }
 
   static int FESSizeSet(Controller& c, CmdContext& command) {
     const auto size = command.Value<sRectSize>();
-    if (size.width > UINT16_MAX || size.height > UINT16_MAX) return kFailed;
+    if (size.width > UINT16_MAX || size.height > UINT16_MAX || IsEmpty(size.width, size.height)) return kFailed;
     command.info.requestFrame.width = static_cast<std::uint16_t>(size.width);
     command.info.requestFrame.height = static_cast<std::uint16_t>(size.height);
     c.ComputeSinglePipelineMaxFESOutputSize(command.info.channel);

@@ -173,12 +173,14 @@ TEST_F(ZoomTest, ACompressedOutputStartsOnATile) {
   });
 }
 
-TEST_F(ZoomTest, EmptyAndHugeGeometryIsSurvived) {
+TEST_F(ZoomTest, EmptyGeometryIsRefusedAndHugeSurvived) {
   inTask([this] {
     send<std::uint8_t>(CISP_CMD_CH_FES_OUTPUT_SIZE_AUTO_ADJUST_ENABLE, 1);
     for (const std::uint32_t size : {0u, 0xffffu}) {
-      scalerSet({size, size, size, size}, {size, size});
-      send(CISP_CMD_CH_CROP_SET, sBTRect{size, 0, size, size});
+      const int expected = size == 0 ? kFailed : 0;
+      send(CISP_CMD_CH_FES_CROP_SET, sBTRect{size, size, size, size}, expected);
+      send(CISP_CMD_CH_FES_OUTPUT_SIZE_SET, sRectSize{size, size}, expected);
+      send(CISP_CMD_CH_CROP_SET, sBTRect{size, 0, size, size}, expected);
       send<std::uint32_t>(CISP_CMD_CH_SECONDARY_SCALER_SOURCE_SET, size & 1);
       send<std::uint16_t>(CISP_CMD_CH_ZOOM_FACTOR_SET, 0xffff);
     }
