@@ -116,9 +116,6 @@ struct sDSCZoomProgress {
   sRectSize cascadeImage;  // the main output's result, in which SCL1's crop lies
 };
 
-// Returns the crop of an image in the pixels of the larger picture of which the image shows `part`.
-sBTRect CropInPicture(const sBTRect& crop, const sRectSize& image, const sBTRect& part);
-
 struct sDSCZoom : sDSCZoomProgress {
   std::uint32_t sequence = 0;  // counts applied zooms
   bool cascade = false;        // SCL1 scales the main output's result

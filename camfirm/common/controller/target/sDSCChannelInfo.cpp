@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "camfirm/bases/CICBase.h"
+#include "camfirm/common/misc/CropInPicture.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamic.h"
 #include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 
@@ -11,12 +12,6 @@ namespace {
 constexpr unsigned long kAlignment = 64;
 
 }  // namespace
-
-sBTRect CropInPicture(const sBTRect& crop, const sRectSize& image, const sBTRect& part) {
-  if (image.width == 0 || image.height == 0) return crop;
-  return {part.x + part.width * crop.x / image.width, part.y + part.height * crop.y / image.height,
-          crop.width * part.width / image.width, crop.height * part.height / image.height};
-}
 
 sBTRect sDSCChannelInfo::CurrentCrop() const {
   if (cropInUse == CROP_YCC) return ycc.crop;

@@ -7,6 +7,7 @@
 #include "camfirm/bases/sZoomParam.h"
 #include "camfirm/common/controller/target/commands/SessionRecords.h"
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/CropInPicture.h"
 #include "camfirm/common/misc/Platform.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"

@@ -1,5 +1,6 @@
 #include "camfirm/filters/AlgoControl/hostmeta/GeometryReport.h"
 
+#include "camfirm/common/misc/CropInPicture.h"
 #include "camfirm/filters/AlgoControl/Geometry.h"
 #include "camfirm/filters/AlgoControl/setup/BlockRules.h"
 #include "camfirm/filters/AlgoControl/setup/ScalerReport.h"
@@ -67,6 +68,13 @@ sBTRect MainCropOf(const Frame& frame) {
   return frame.meta.validRegion ? FindCommonRect(crop, ScaledActiveRect(frame.meta)) : crop;
 }
 
+// In a cascade the second scaler's crop counts the pixels of the main one's image.
+sBTRect AuxCropInPicture(const Frame& frame, const sBTRect& crop) {
+  const auto& out = frame.ch.out;
+  if (!frame.meta.out0SizeOverride) return crop;
+  return CropInPicture(crop, {out.besOutWidth[kOutVideo], out.besOutHeight[kOutVideo]}, out.besCropActive[kOutVideo]);
+}
+
 }  // namespace
 
 void InputCropsReport(const Frame& frame, sCIspMetaDataSharedInput& input) {
@@ -84,7 +92,8 @@ void InputCropsReport(const Frame& frame, sCIspMetaDataSharedInput& input) {
     input.reportedFieldOfView = input.reportedCrop;
   } else {
     input.reportedCrop = sRect16::From(WithinFrame(OnSensor(frame, Shown(frame, input.outputCrop.Wide())), meta));
-    input.reportedFieldOfView = sRect16::From(WithinFrame(OnSensor(frame, input.fieldOfView.Wide()), meta));
+    input.reportedFieldOfView =
+        sRect16::From(WithinFrame(OnSensor(frame, AuxCropInPicture(frame, input.fieldOfView.Wide())), meta));
   }
   ColourCropsReport(frame, input);
 }
@@ -106,7 +115,8 @@ void ValidRectsReport(const Frame& frame, sCIspMetaDataSharedOutput& output) {
   };
   const auto& out = ch.out;
   output.validRects[0] = valid(out.besOutEnable[kOutVideo] || ch.frame.stillInProgress, MainCropOf(frame), corrected);
-  output.validRects[1] = valid(out.besOutEnable[kOutAux], out.besCropActive[kOutAux], corrected);
+  output.validRects[1] =
+      valid(out.besOutEnable[kOutAux], AuxCropInPicture(frame, out.besCropActive[kOutAux]), corrected);
   output.validRects[2] = valid(out.yccEnable, ch.sizes.yccCropRect, {});
   output.gdcOn = ch.frame.gdcOn;
   output.maxGdcStrength = ch.gdc.maxGdcStrength;
