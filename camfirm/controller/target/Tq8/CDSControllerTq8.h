@@ -203,6 +203,8 @@ class CDSControllerTq8 : public CDSControllerBase {
   // Zooms a streaming channel at once, and any other at its next start.
   int ChannelZoom(sDSCChannelInfo& info, std::uint16_t factor, bool reconfigure, const std::uint16_t (&achieved)[2],
                   bool paired);
+  // Computes a streaming channel's crops anew, because its outputs have changed since its last zoom.
+  int ZoomRepeat(sDSCChannelInfo& info);
   // Takes the host's crop of an output. Capture, which gives every frame its windows, hears of it with the next
   // OutputCropSet, unless the crop leaves the front-end scaler's picture.
   void BackEndCropTake(sDSCChannelInfo& info, eBackEndOutput output, const sBTRect& crop);

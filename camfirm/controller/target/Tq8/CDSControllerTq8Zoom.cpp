@@ -249,6 +249,16 @@ int CDSControllerTq8::ChannelZoom(sDSCChannelInfo& info, std::uint16_t factor, b
   return result;
 }
 
+int CDSControllerTq8::ZoomRepeat(sDSCChannelInfo& info) {
+  const auto& [main, scl1, ycc] = info.zoom.pending;
+  if (!info.zoom.perOutput && !info.zoom.cascade)
+    return ChannelZoom(info, main, /*reconfigure=*/false, info.zoom.achieved, false);
+  sCIspCmdMultiCamZoom request = {{}, 1, {{static_cast<std::uint16_t>(info.channel), main, scl1, ycc}}};
+  CHostCommand command(reinterpret_cast<uCIspCmd*>(&request), sizeof request, nullptr, nullptr);
+  const bool reconfigure = false;
+  return ProcessMulitCamZoomCommand(command, &reconfigure);
+}
+
 int CDSControllerTq8::ProcessMulitCamZoomCommand(CHostCommand& command, const bool* reconfigure) {
   enum { kRear, kThirdRear, kFront, kGroups };
   auto request = command.Read<sCIspCmdMultiCamZoom>();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/common/controller/target/commands/SessionRecords.h"
@@ -183,10 +184,13 @@ struct CDSControllerTq8::CropHandlers {
   }
 
   static int SecondaryScalerSourceSet(Controller& c, CmdContext& command) {
-    const bool cascade = command.info.zoom.cascade = command.Value<std::uint32_t>() == 1;
+    const bool cascade = command.Value<std::uint32_t>() == 1;
+    const bool changed = std::exchange(command.info.zoom.cascade, cascade) != cascade;
     c.algoControl_->AuxSclCascadeEnable(command.info.channel, cascade);
     if (CProcWindowService::instance)
       CProcWindowService::instance->AuxSclCascadeEn(static_cast<std::uint8_t>(command.info.channel), cascade);
+    // The second scaler's crop now lies in another picture.
+    if (changed && command.info.flow.streaming) c.ZoomRepeat(command.info);
     return 0;
   }
 

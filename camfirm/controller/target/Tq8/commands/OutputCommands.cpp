@@ -1,5 +1,6 @@
 // The outputs of the back end: what generation 8 adds to the base's commands, and the outputs of colour processing.
 
+#include <algorithm>
 #include <bit>
 #include <cstddef>
 #include <utility>
@@ -62,13 +63,25 @@ bool StartsOnTile(const sBTRect& crop) {
   return crop.x % kCompressionTile.width == 0 && crop.y % kCompressionTile.height == 0;
 }
 
-// Within a session an output starts with the first frame that has its crops, and otherwise at once.
-std::uint32_t StartFrame(const sDSCChannelInfo& info) { return info.multiCam.member ? info.zoom.sequence : 0; }
+// Zooms leave out the outputs that are off. In a cascade the outputs' crops depend on their sizes.
+bool HasMissedZoom(const sDSCChannelInfo& info, bool wasOn) {
+  const bool isZoomed = info.fes.crop != info.fes.crop1x ||
+                        std::ranges::any_of(info.zoom.pending, [](std::uint16_t factor) { return factor != kZoom1x; });
+  return info.flow.streaming && (info.zoom.cascade || (!wasOn && isZoomed));
+}
 
 }  // namespace
 
 struct CDSControllerTq8::OutputHandlers {
   using Controller = CDSControllerTq8;
+
+  // Within a session, and after a zoom that it has missed, an output starts with the first frame that has its crops,
+  // and otherwise at once. Returns that frame's zoom.
+  static std::uint32_t ZoomCatchUp(Controller& c, sDSCChannelInfo& info, bool wasOn) {
+    const bool missed = HasMissedZoom(info, wasOn);
+    if (missed) c.ZoomRepeat(info);
+    return missed || info.multiCam.member ? info.zoom.sequence : 0;
+  }
 
   // A new output size changes the crops that the session's last zoom comes to.
   static void SessionZoomRepeat(Controller& c, const sDSCChannelInfo& info) {
@@ -82,11 +95,13 @@ struct CDSControllerTq8::OutputHandlers {
 
   template <eBackEndOutput output>
   static int ConfigSet(Controller& c, CmdContext& command) {
-    const sDSCChannelInfo& info = command.info;
+    sDSCChannelInfo& info = command.info;
+    const bool wasOn = info.output[output].configured;
     const int result = c.CDSControllerBase::CommandRun(command);
     if (output != OUTPUT_CAPTURE) c.ProcWindowUpdate(info, 0, 1u << (PROC_SIZE_MAIN + std::uint32_t{output}));
     SessionZoomRepeat(c, info);
-    c.besProc_->OutputStreamEnable(info.channel, output, true, output == OUTPUT_CAPTURE ? 0 : StartFrame(info));
+    c.besProc_->OutputStreamEnable(info.channel, output, true,
+                                   output == OUTPUT_CAPTURE ? 0 : ZoomCatchUp(c, info, wasOn));
     return result;
   }
 
@@ -114,7 +129,7 @@ struct CDSControllerTq8::OutputHandlers {
     const unsigned long alignments[] = {kAlignment, kAlignment};
     const unsigned long strides[] = {stride, stride};
     if (CBufferPoolDynamic* pool = info.pool[POOL_YCC_PROC_DMA]) pool->Configure(2, sizes, alignments, strides);
-    info.ycc.configured = true;
+    const bool wasOn = std::exchange(info.ycc.configured, true);
     c.DeterminePreviewScaler(info, info.channel);
     SessionZoomRepeat(c, info);
 
@@ -125,7 +140,7 @@ struct CDSControllerTq8::OutputHandlers {
     if (command.Length() != sizeof request) return result;
     c.algoControl_->ClrProcOutputFormatSet(info.channel, static_cast<eCIspOutputFormats>(request.pixelFormat),
                                            info.ycc.compressed);
-    return c.algoControl_->ClrProcOutputEnable(info.channel, true, StartFrame(info));
+    return c.algoControl_->ClrProcOutputEnable(info.channel, true, ZoomCatchUp(c, info, wasOn));
   }
 
   static int YCCCaptureConfigSet(Controller& c, CmdContext& command) {
@@ -133,9 +148,9 @@ struct CDSControllerTq8::OutputHandlers {
     sDSCChannelInfo& info = command.info;
     info.ycc.captureStride = request.stride;
     info.PoolConfigure(POOL_CAPTURE_OUTPUT_YCC, request.stride, request.height);
-    info.ycc.configured = true;
+    const bool wasOn = std::exchange(info.ycc.configured, true);
     c.OutputColorRangeConfig(info, static_cast<eCIspVOutputColorRangeModes>(request.colorRange), OUTPUT_CAPTURE);
-    return c.algoControl_->ClrProcOutputEnable(info.channel, true, StartFrame(info));
+    return c.algoControl_->ClrProcOutputEnable(info.channel, true, ZoomCatchUp(c, info, wasOn));
   }
 
   static int ChromaSampleOffsetSet(Controller& c, CmdContext& command) {
@@ -187,11 +202,13 @@ struct CDSControllerTq8::OutputHandlers {
             request.enable);
     bool wasOn = false;
     if (request.output == OUTPUT_MAIN || request.output == OUTPUT_SCL1) {
-      c.besProc_->OutputStreamEnable(info.channel, static_cast<eBackEndOutput>(request.output), on, info.zoom.sequence);
       wasOn = Switch(info.output[request.output], on);
+      ZoomCatchUp(c, info, wasOn || !on);
+      c.besProc_->OutputStreamEnable(info.channel, static_cast<eBackEndOutput>(request.output), on, info.zoom.sequence);
     } else if (request.output == sCIspCmdChOutputEnable::kYCC) {
-      c.algoControl_->ClrProcOutputEnable(info.channel, on, info.zoom.sequence);
       wasOn = Switch(info.ycc, on);
+      ZoomCatchUp(c, info, wasOn || !on);
+      c.algoControl_->ClrProcOutputEnable(info.channel, on, info.zoom.sequence);
     }
     if (wasOn && !on) c.algoControl_->WaitOutputStreamChangeReady(info.channel);
     return 0;
