@@ -1,5 +1,7 @@
 #include "camfirm/drivers/FE/FEStats.h"
 
+#include <algorithm>
+
 #include "camfirm/common/math/Arithmetic.h"
 
 namespace {
@@ -101,12 +103,14 @@ std::uint32_t FEStatsLayOutTq11(_FE_3A_Stats_Tq11& header, std::uint64_t channel
          SumsReserve(header.colSumOn, header.colSumSize);
 }
 
-std::uint32_t FEStatsGrowth(const _FE_3A_Stats_Tq11& header) {
+std::uint32_t FEStatsGrowth(const _FE_3A_Stats_Tq11& header, sFEStatsSize frame) {
   constexpr std::uint32_t kLocalHistBytes = sizeof sHITHStatBuffer::localHist;
+  constexpr int kDefaultGridSide = 16;  // Small regions round to fewer tiles.
   const auto more = [](std::uint32_t most, std::uint32_t now) { return most > now ? most - now : 0; };
-  const std::uint32_t sums =
-      more(header.statsInputHeight, header.rowSumSize) + more(header.statsInputWidth, header.colSumSize);
-  const std::uint32_t tiles = (header.tileCols + header.tileRows + 1) * sizeof(_TILE_Stat_Elem);
+  const std::uint32_t sums = more(frame.height, header.rowSumSize) + more(frame.width, header.colSumSize);
+  const std::uint32_t columns = std::max<int>(header.tileCols, kDefaultGridSide) + 1;
+  const std::uint32_t rows = std::max<int>(header.tileRows, kDefaultGridSide) + 1;
+  const std::uint32_t tiles = more(columns * rows * sizeof(_TILE_Stat_Elem), header.tileSize);
   // The sums count twice, since their separate transfer has room of its own.
   return Aligned(tiles) + 2 * Aligned(sums) + more(kLocalHistBytes, header.localHistSize);
 }

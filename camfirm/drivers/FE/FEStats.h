@@ -243,8 +243,8 @@ void FEStatsLayOut(_FE_3A_Stats_Tq11& header);
 std::uint32_t FEStatsLayOutTq11(_FE_3A_Stats_Tq11& header, std::uint64_t channel);
 
 // How much larger a stream's buffers may have to become after they were allocated: its regions change with the zoom, so
-// that they can get a row and a column of tiles more, and the local histogram is switched on and off.
-std::uint32_t FEStatsGrowth(const _FE_3A_Stats_Tq11& header);
+// that they can get more tiles and cover all of `frame`, and the local histogram is switched on and off.
+std::uint32_t FEStatsGrowth(const _FE_3A_Stats_Tq11& header, sFEStatsSize frame);
 
 // Offsets of the sections within the miscellaneous area, counted from the header. A section that is off has offset 0.
 struct sFEStatsMiscOffsets {

@@ -65,7 +65,9 @@ int CFEStat::ModeGet(eStreamingMode* mode) {
 int CFEStat::ConfigGet(sCFEStatConfig* config) {
   return Immediate(eCmd::ConfigGet, [=](CFEStatTq6& f) {
     f.StatHdrBufferFill();
-    *config = {.size = f.bufferSize_ + FEStatsGrowth(*f.header_)};
+    const festat::Geometry& g = f.geometry_;
+    const sFEStatsSize frame = g.ScaledSize({0, 0, g.x.input, g.y.input});
+    *config = {.size = f.bufferSize_ + FEStatsGrowth(*f.header_, frame)};
   });
 }
 

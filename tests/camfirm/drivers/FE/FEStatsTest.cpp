@@ -46,4 +46,23 @@ TEST(FEStatsTest, AreasFollowEachOtherAndOnlyRearChannelsHaveFocusTiles) {
   }
 }
 
+TEST(FEStatsTest, BuffersOfASmallRegionHaveRoomForTheWholeFrame) {
+  constexpr std::uint16_t kWidth = 2112, kHeight = 1512;
+  const auto sizeOf = [](_FE_3A_Stats_Tq11& header) {
+    FEStatsLayOut(header);
+    return FEStatsLayOutTq11(header, 0);
+  };
+  const auto header = std::make_unique<_FE_3A_Stats_Tq11>();
+  header->rowSumOn = 1;
+  header->rowSumSize = 120;
+  header->colSumSize = 320;
+  header->tileCols = 15;
+  header->tileRows = 12;
+  const std::uint32_t allocated = sizeOf(*header) + FEStatsGrowth(*header, sFEStatsSize::Of(kWidth, kHeight));
+  header->rowSumSize = kHeight;
+  header->colSumSize = kWidth;
+  header->tileCols = header->tileRows = 17;
+  EXPECT_GE(allocated, sizeOf(*header));
+}
+
 }  // namespace
