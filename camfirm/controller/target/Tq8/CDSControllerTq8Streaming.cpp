@@ -189,7 +189,7 @@ int CDSControllerTq8::ChannelStop(std::uint64_t channel, bool standby) {
     if (!lensController_->IsChannelRunning(channel)) lensController_->ChannelStop(channel, kForEver);
   }
 
-  info.cropInUse = CROP_MAIN;
+  if (!standby) info.cropInUse = CROP_MAIN;  // After a standby the host doesn't configure the outputs again.
   info.reprocess.cropMode = CROP_MAIN;
   info.flow.standbyRequested = standby;
   const int result = SlotStop(info);
