@@ -57,12 +57,15 @@ int CDSControllerTq8::ChannelConfigurationApply(sDSCChannelInfo& info) {
   sDSCZoom& zoom = info.zoom;
   if (zoom.cascade) algoControl_->AuxSclCascadeEnable(info.channel, true);  // A stop has switched it off.
   const bool hasZoomed = zoom.sequence != 0;  // The record still has the crops of the last stream.
-  if (hasZoomed || zoom.isPending ||
-      std::ranges::any_of(zoom.pending, [](std::uint16_t factor) { return factor != kZoom1x; })) {
+  const bool isZoomed = std::ranges::any_of(zoom.pending, [](std::uint16_t factor) { return factor != kZoom1x; });
+  const auto apply = [&](bool reconfigure) {
     std::uint16_t factors[] = {zoom.pending[0], zoom.pending[1], zoom.pending[2]};
-    ApplyZoomFactor(info.channel, factors, /*first=*/true, /*reconfigure=*/true, zoom.achieved,
+    ApplyZoomFactor(info.channel, factors, /*first=*/true, reconfigure, zoom.achieved,
                     zoom.isPending || zoom.perOutput);
-  }
+  };
+  if (hasZoomed || zoom.isPending || isZoomed) apply(/*reconfigure=*/true);
+  // A sensor that keeps its crop while it streams has now got that of the whole picture. The zoom comes on top.
+  if (isZoomed && zoom.option.keepSensorCrop) apply(/*reconfigure=*/false);
   return ControlLoopsStart(info);
 }
 
