@@ -38,6 +38,8 @@ struct sDSCReprocess {
   static constexpr std::uint32_t kRaw = 1;  // Values of `mode`.
   static constexpr std::uint32_t kReplay = 2;
 
+  bool IsRaw() const { return mode == kRaw; }
+
   std::uint32_t mode = 0;
   std::uint32_t outputFormat = 0;
   std::uint8_t cropMode = CROP_MAIN;             // the output that raw crops and statistics follow

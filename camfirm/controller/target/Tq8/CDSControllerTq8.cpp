@@ -184,7 +184,7 @@ int CDSControllerTq8::DefaultConfigurationSetup(sDSCChannelInfo& info) {
 int CDSControllerTq8::ChannelTearDown(std::uint64_t channel) {
   sDSCChannelInfo& info = Channel(channel);
   // Raw reprocessing runs without the channel's streaming, so nothing has stopped it yet.
-  if (info.reprocess.mode == sDSCReprocess::kRaw) RawReprocessEnable(channel, false);
+  if (info.reprocess.IsRaw()) RawReprocessEnable(channel, false);
   ChannelTearDownBase(info);
   info.multiCam.member = false;
   info.flow.sessionType = sDSCFlow::kNotForced;

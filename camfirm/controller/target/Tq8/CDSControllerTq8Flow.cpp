@@ -162,7 +162,7 @@ int CDSControllerTq8::FlowConfigurationApply(sDSCChannelInfo& info) {
                                  kApplyNow);
 
   flow_->MakeFlowConnection(channel, static_cast<eImageFlowConnectionType>(connection), info.flow.BypassesFrontEnd(),
-                            info.reprocess.mode == sDSCReprocess::kRaw);
+                            info.reprocess.IsRaw());
   int result = info.capture->StatsUseSlinForBLC(channel, false);
 
   const std::uint16_t evMinus = Tuning(info).EVMinusGet(connection);

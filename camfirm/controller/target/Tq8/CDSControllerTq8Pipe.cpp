@@ -127,7 +127,7 @@ int CDSControllerTq8::StaticDPCSetup(sDSCChannelInfo& info) {
 int CDSControllerTq8::CropRegionSet(sDSCChannelInfo& info) {
   const std::uint64_t channel = info.channel;
   OutputCropSet(info);
-  if (!info.statistics.windowsSet || info.reprocess.mode == sDSCReprocess::kRaw) {
+  if (!info.statistics.windowsSet || info.reprocess.IsRaw()) {
     StatWindowsSet(channel, Extension(info).statistics);
     info.statistics.windowsSet = true;
   }

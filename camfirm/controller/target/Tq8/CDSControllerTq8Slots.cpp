@@ -113,6 +113,8 @@ struct CDSControllerTq8::Slots {
     sDSCChannelInfo& info = Current(context);
     int result = info.flow.standbyRequested ? Pause(info) : c.flow_->ChannelStop(info.channel);
     info.flow.inStandby = info.flow.standbyRequested;
+    info.statistics.windowsSet = false;
+    if (!info.flow.inStandby) info.tone.localWidth = 0;  // Local tone mapping forgets its geometry with the flow.
 
     const sBTRect& sensor = info.configuration.sensor;
     const sDSCTemporalFilter& filter = c.Extension(info).temporalFilter;
@@ -338,7 +340,7 @@ bool CDSControllerTq8::SlotIsFree(const sDSCChannelInfo& info) const {
   const bool shares = !HasTwoSlots() && info.flow.BypassesFrontEnd();
   for (std::uint64_t other = 0; other < channels_; ++other) {
     const sDSCFlow& flow = Channel(other).flow;
-    const bool isUsed = flow.streaming || (HasTwoSlots() && flow.inStandby);
+    const bool isUsed = flow.streaming || Channel(other).reprocess.IsRaw() || (HasTwoSlots() && flow.inStandby);
     if (other == info.channel || SlotOf(other) != SlotOf(info.channel) || !isUsed) continue;
     if (!shares || !flow.BypassesFrontEnd()) return false;
   }
@@ -370,17 +372,19 @@ int CDSControllerTq8::RawReprocessEnable(std::uint64_t channel, bool on) {
   constexpr eSlotEvent kOff[kSlots] = {RAW_OFF0, RAW_OFF1};
   sDSCChannelInfo& info = Channel(channel);
   currentChannel_ = channel;
-  // A stream must stop first. Its capture, started once more, would move the buffers to which its frames are written.
-  if (on && info.flow.streaming && !info.flow.inStandby) return kFailed;
+  // A stream must stop first, also one that rests. Its capture, started once more, would move the buffers to which its
+  // frames are written.
+  if (on && (info.flow.streaming || info.flow.inStandby || !SlotIsFree(info))) return kFailed;
+  if (!on && !info.reprocess.IsRaw()) return 0;  // The steps below would take a stream its flow.
   info.reprocess.mode = on ? sDSCReprocess::kRaw : 0;
   const int result = CFSM::instance->PostCallback(slots_, (on ? kOn : kOff)[SlotOf(channel)], nullptr);
 
   CSystemConfigurator& board = *CSystemConfigurator::instance;
   if (on) {
     info.capture->CaptureStart(channel);
-    if (!info.flow.inStandby) board.LoadRawReprocessingTunables(channel);
+    board.LoadRawReprocessingTunables(channel);
   } else {
-    if (!info.flow.inStandby) board.UnloadRawReprocessingTunables(channel);
+    board.UnloadRawReprocessingTunables(channel);
     flow_->RestoreDefautFlowConnection(channel, static_cast<eImageFlowConnectionType>(info.flow.connectionMode));
     // The next stream is the sensor's again.
     DetermineFlowType(info);

@@ -66,6 +66,7 @@ int CDSControllerTq8::ChannelStart(std::uint64_t channel) {
   currentChannel_ = channel;
   sDSCChannelInfo& info = Channel(channel);
   const std::uint16_t last = info.configuration.requested;
+  if (info.reprocess.IsRaw()) return kFailed;  // Its flow runs, but the sensor's frames wouldn't come.
   if (!info.IsConfigured() && ChannelReset(channel, last != kNoConfiguration ? last : 0) != 0) return kFailed;
   if (!SlotIsFree(info)) {
     if (LogsErrors()) FFW_ERROR("%s: ch[%zu] needs the statistics unit of a camera that streams", Name(), info.channel);
@@ -195,8 +196,6 @@ int CDSControllerTq8::ChannelStop(std::uint64_t channel, bool standby) {
   const int result = SlotStop(info);
 
   flow_->RestoreDefautFlowConnection(channel, static_cast<eImageFlowConnectionType>(info.flow.connectionMode));
-  info.statistics.windowsSet = false;
-  if (!standby) info.tone.localWidth = 0;  // Local tone mapping forgets its geometry when the flow stops.
   info.flow.streaming = false;
   if (channel == CIMAGEFLOW_FCAM_IR) session_.frontSyncGroup = false;
   if (!session_.enabled && session_.Leave(channel)) {
