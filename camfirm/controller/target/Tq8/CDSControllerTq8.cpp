@@ -197,6 +197,7 @@ int CDSControllerTq8::ChannelReset(std::uint64_t channel, std::uint32_t configur
   sDSCChannelInfo& info = Channel(channel);
   if (!ConfigurationExists(info, configuration)) return kFailed;
   ChannelResetBase(channel, configuration);
+  Extension(info).replacedGeometry.reset();
   RestoreSettingsFromSetfile(info);
   flow_->StatAlgoControlEnable(channel, info.flow.BypassesFrontEnd());
   FEStatPipeInit(channel, configuration, Extension(info).statistics);

@@ -122,6 +122,8 @@ class CDSControllerTq8 : public CDSControllerBase {
   void SlotsCreate();
 
   // The steps of DetermineFlowType and ProcWindowRegionSet that the later generations share.
+  // Ends what raw frames from the host have put in place of the sensor's geometry.
+  void SensorGeometryRestore(sDSCChannelInfo& info);
   void SecondaryFocusDecide(sDSCChannelInfo& info);
   void ConnectionDecide(sDSCChannelInfo& info);
   void FlowTypeSet(sDSCChannelInfo& info, std::uint32_t type);

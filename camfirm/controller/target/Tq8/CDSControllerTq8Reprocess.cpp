@@ -1,6 +1,7 @@
 // Takes a channel's geometry from the metadata of a raw frame that the host hands back.
 
 #include <cstring>
+#include <utility>
 
 #include "camfirm/bases/HostMetaSections.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
@@ -51,6 +52,16 @@ void GeometryAdopt(sDSCChannelInfo& info, const sCIspMetaDataSharedInput& input)
   info.fes.align = {capture.x + align.x, capture.y + align.y, align.width, align.height};
 }
 
+sDSCSensorGeometry GeometryOf(const sDSCChannelInfo& info) {
+  const auto& configuration = info.configuration;
+  return {configuration.sensor,
+          configuration.rawWidth,
+          configuration.rawHeight,
+          info.zoom.sensorCrop,
+          {info.output[OUTPUT_MAIN].crop, info.output[OUTPUT_SCL1].crop},
+          info.fes};
+}
+
 }  // namespace
 
 int CDSControllerTq8::RawReprocessConfigurationUpdate(sDSCChannelInfo& info, const HostMetaData& metadata, bool force) {
@@ -65,6 +76,19 @@ int CDSControllerTq8::RawReprocessConfigurationUpdate(sDSCChannelInfo& info, con
   // The section's byte for video HDR also selects the output that the raw crop follows.
   info.reprocess.cropMode = version < kVersionWithCropMode ? std::uint8_t{CROP_MAIN} : input->vhdrEnabled;
   if (!changed) return 0;
+  if (auto& replaced = Extension(info).replacedGeometry; !replaced) replaced = GeometryOf(info);
   GeometryAdopt(info, *input);
   return CropRegionSet(info);
+}
+
+void CDSControllerTq8::SensorGeometryRestore(sDSCChannelInfo& info) {
+  const auto geometry = std::exchange(Extension(info).replacedGeometry, std::nullopt);
+  if (!geometry) return;
+  info.configuration.sensor = geometry->sensor;
+  info.configuration.rawWidth = geometry->rawWidth;
+  info.configuration.rawHeight = geometry->rawHeight;
+  info.zoom.sensorCrop = geometry->zoomCrop;
+  info.output[OUTPUT_MAIN].crop = geometry->outputCrops[OUTPUT_MAIN];
+  info.output[OUTPUT_SCL1].crop = geometry->outputCrops[OUTPUT_SCL1];
+  info.fes = geometry->fes;
 }

@@ -387,6 +387,7 @@ int CDSControllerTq8::RawReprocessEnable(std::uint64_t channel, bool on) {
     board.UnloadRawReprocessingTunables(channel);
     flow_->RestoreDefautFlowConnection(channel, static_cast<eImageFlowConnectionType>(info.flow.connectionMode));
     // The next stream is the sensor's again.
+    SensorGeometryRestore(info);
     DetermineFlowType(info);
     info.capture->StreamingModeSet(channel, STREAMING_OTF, kApplyNow);
   }

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
+#include "camfirm/common/controller/target/ChannelOutputs.h"
 #include "camfirm/common/misc/Rectangles.h"
 #include "camfirm/drivers/FE/FEStatConfig.h"
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
@@ -60,6 +62,16 @@ struct sDSCDataFile {
   std::uint32_t size = 0;
 };
 
+// What a raw frame from the host replaces with its own.
+struct sDSCSensorGeometry {
+  sBTRect sensor;
+  std::uint16_t rawWidth = 0;
+  std::uint16_t rawHeight = 0;
+  sBTRect zoomCrop;
+  sBTRect outputCrops[2];
+  sDSCFrontEndScaler fes;
+};
+
 // What the controllers add to a channel from generation 8 on.
 struct sDSCChannelInfoTq8 : ffwAllocated {
   static constexpr std::uint32_t kNoPixelOutput = 0xffffffff;
@@ -86,5 +98,6 @@ struct sDSCChannelInfoTq8 : ffwAllocated {
   bool localHistogramInhibited = false;
   bool rawAverage = false;
   sDSCVisionOutput vision;
+  std::optional<sDSCSensorGeometry> replacedGeometry;  // until raw processing ends
   sDSCDataFile dataFile;
 };
