@@ -52,8 +52,10 @@ struct OutputFormat {
   std::uint16_t planes;
   std::uint16_t reprocessKind;
 };
-constexpr OutputFormat kOutputFormats[] = {{0, 0, 2, 4},   {1, 1, 1, 4},   {2, 2, 1, 3},   {3, 3, 1, 2},  {4, 12, 1, 1},
-                                           {13, 13, 1, 5}, {14, 15, 1, 1}, {17, 17, 1, 8}, {20, 24, 1, 9}};
+constexpr std::uint16_t kKindDepth = 9;
+constexpr OutputFormat kOutputFormats[] = {{0, 0, 2, 4},   {1, 1, 1, 4},   {2, 2, 1, 3},
+                                           {3, 3, 1, 2},   {4, 12, 1, 1},  {13, 13, 1, 5},
+                                           {14, 15, 1, 1}, {17, 17, 1, 8}, {20, 24, 1, kKindDepth}};
 
 // Returns the number of planes that the output has, or 0.
 std::size_t OutputFormatTake(sDSCChannelInfo& info, const HostMetaData& metaData) {
@@ -66,6 +68,14 @@ std::size_t OutputFormatTake(sDSCChannelInfo& info, const HostMetaData& metaData
     return row.planes;
   }
   return 0;
+}
+
+// A depth map has the size that the request names, and any other image that of the channel's output.
+bool HasRoomForResult(const sDSCOutput& output, const HostMetaData& metaData, const sHostImagePair& image) {
+  constexpr std::uint32_t kDepthBytes = 2;
+  const auto* request = metaData.Get<sCIspMetaDataSharedOutput>();
+  if (!request || request->reprocessKind != kKindDepth) return HasRoomFor(output, image);
+  return image.first.stride >= kDepthBytes * request->width && image.first.HoldsLines(request->height);
 }
 
 }  // namespace
@@ -93,7 +103,8 @@ struct CDSControllerBase::ReprocessHandlers {
     if (record.output.first.address) {
       const std::size_t planes = OutputFormatTake(info, HostMetaDataOf(metaData));
       output = HostBufferLink(c.dummyPool_, record.output, planes);
-      if (planes && (!output || !HasRoomFor(info.output[OUTPUT_MAIN], record.output))) return kFailed;
+      if (planes && (!output || !HasRoomForResult(info.output[OUTPUT_MAIN], HostMetaDataOf(metaData), record.output)))
+        return kFailed;
     }
 
     c.RawReprocessConfigurationUpdate(info, HostMetaDataOf(metaData), false);
