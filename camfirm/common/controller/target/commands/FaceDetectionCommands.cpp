@@ -128,8 +128,7 @@ struct CDSControllerBase::FaceDetectionHandlers {
     const CBufferRef output = HostBufferLink(c.dummyPool_, record.output);
     const CBufferRef metaData = OfflineMetaDataMake(command.info.controllerMeta, onePlane);
     const std::uint32_t context[] = {1, record.request};
-    HostBuffersPost(command.info.pipes.offlineFaceDetection, {image, metaData, output}, context, sizeof context);
-    return 0;
+    return HostBuffersPost(command.info.pipes.offlineFaceDetection, {image, metaData, output}, context, sizeof context);
   }
 
   static int OfflineStart(Controller& c, CmdContext& command) {
