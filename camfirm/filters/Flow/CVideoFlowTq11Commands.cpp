@@ -213,8 +213,7 @@ void CVideoFlowTq11::CmdStopFlow(std::uint64_t index) {
   channel.heldPassBuf.Reset();
 
   runningMask_ &= ~Bit(index);
-  channel.vioScale = channel.vio.level = 0;
-  channel.pyramidConfig = {};
+  channel.pyramidConfig = {};  // Odometry's scale stays as the host has set it, also after a pause.
   channel.Post(FLOWBASE_EVENT_STOP);
   SignalIfFramesWait();
 }

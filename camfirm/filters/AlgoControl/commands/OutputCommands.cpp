@@ -40,24 +40,22 @@ sRectSize PyramidLimited(sRectSize size, const sBTRect& source) {
   return {size.width & ~3u, size.height & ~3u};
 }
 
-// Returns false if the channel has no output to make a pyramid from.
-bool PyramidBaseGet(const Topic<OutputFields>& out, std::uint32_t reduction, sRectSize& base) {
-  const auto limited = [&](sRectSize size, const sBTRect& source) {
-    return reduction == 1 ? size : PyramidLimited(size, source);
-  };
-  if (out.pyrBaseWidth && out.pyrBaseHeight) {
-    base = {out.pyrBaseWidth, out.pyrBaseHeight};
-  } else if (out.besOutEnable[kOutAux]) {
-    base = {out.besOutWidth[kOutAux], out.besOutHeight[kOutAux]};
-  } else if (out.yccEnable) {
-    base = limited({out.clrCrop[kVideo].width, out.clrCrop[kVideo].height}, out.clrCrop[kVideo]);
-  } else if (out.besOutEnable[kOutVideo]) {
-    const std::uint32_t lines = out.besOutHeight[kOutVideo] + out.besOutExtraLines[kOutVideo];
-    base = limited({out.besOutWidth[kOutVideo], lines}, out.besScalerCrop[kOutVideo]);
-  } else {
-    return false;
-  }
-  return true;
+// Odometry at full scale gets an output's image itself. Returns no size without an output.
+sRectSize OdometryImageSize(const Topic<OutputFields>& out) {
+  for (const eBackEndOutput output : {kOutAux, kOutVideo})
+    if (out.besOutEnable[output])
+      return {out.besOutWidth[output], std::uint32_t{out.besOutHeight[output]} + out.besOutExtraLines[output]};
+  return out.yccEnable ? sRectSize{out.clrCrop[kVideo].width, out.clrCrop[kVideo].height} : sRectSize{};
+}
+
+// The picture that the pyramid's levels are halves of. Before the first frame it is predicted.
+sRectSize PyramidSourceSize(const Topic<OutputFields>& out) {
+  if (out.pyrBaseWidth && out.pyrBaseHeight) return {out.pyrBaseWidth, out.pyrBaseHeight};
+  if (out.besOutEnable[kOutAux]) return {out.besOutWidth[kOutAux], out.besOutHeight[kOutAux]};
+  const sBTRect& colour = out.clrCrop[kVideo];
+  if (out.yccEnable) return PyramidLimited({colour.width, colour.height}, colour);
+  if (!out.besOutEnable[kOutVideo]) return {};
+  return PyramidLimited(OdometryImageSize(out), out.besScalerCrop[kOutVideo]);
 }
 
 }  // namespace
@@ -160,8 +158,8 @@ int CAlgoControl::PYRVIOOutputConfig(std::uint64_t channel, sPyrVioOutputConfigI
   *level = {};
   return Execute(eAlgoControlCmd::PyrVIOOutputConfigGet, channel, [&](Channel& ch) -> int {
     const std::uint32_t reduction = scale >> 10;
-    sRectSize size;
-    if (!PyramidBaseGet(ch.out, reduction, size)) {
+    sRectSize size = reduction == 1 ? OdometryImageSize(ch.out) : PyramidSourceSize(ch.out);
+    if (size == sRectSize{}) {
       if (LogsErrors()) CLogger::Error("ERR: ", kLogSource, __LINE__, "No output is enabled!");
       return kFailed;
     }

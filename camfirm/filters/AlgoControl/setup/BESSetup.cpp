@@ -23,6 +23,7 @@ constexpr std::uint16_t kWideFrame = 2048;      // pixels in half of the warp's 
 constexpr bool Is420(std::uint32_t format) { return format >= 4 && format <= 6; }
 constexpr sRectSize SizeOf(const sBTRect& rect) { return {rect.width, rect.height}; }
 constexpr sRectSize EvenHalf(sRectSize size) { return {size.width / 2 & ~1u, size.height / 2 & ~1u}; }
+constexpr sRectSize Doubled(sRectSize size) { return {2 * size.width, 2 * size.height}; }
 
 constexpr std::uint32_t besFormatOfClrFormat(std::uint32_t format) {
   constexpr std::uint32_t kFirst = 18, kOther = 4;
@@ -133,7 +134,8 @@ class Scalers {
     MainScalerSourceSet(drv_, image_, source, warpBits);
   }
 
-  void PyramidBaseSet(sRectSize size, DmaFormat format) {
+  // The flow halves the size for each level, also for the first one.
+  void PyramidSourceSet(sRectSize size, DmaFormat format) {
     out_.pyrPack = format.pack;
     out_.pyrPixFmt = format.format;
     out_.pyrBaseWidth = size.width;
@@ -200,7 +202,7 @@ sBTRect Scalers::MainOutputSet() {
   return crop;
 }
 
-// The base of this pyramid is already its first level of half size.
+// The auxiliary scaler writes the first level of this pyramid, which has half the target's size.
 void Scalers::PyramidFromMainSet(const sBTRect& crop, sRectSize size) {
   sBTRect source = IsCascaded() ? sBTRect{0, 0, size.width, size.height} : crop;
   sRectSize target = size;
@@ -214,17 +216,17 @@ void Scalers::PyramidFromMainSet(const sBTRect& crop, sRectSize size) {
   } else if (IsBelowHalfOf(target, source)) {
     target = {source.width / 2, source.height / 2};
     // Every small preview meets this limit, so it is reported only when the pyramid's size changes.
-    if (warn_ && EvenHalf(target) != sRectSize{out_.pyrBaseWidth, out_.pyrBaseHeight})
+    if (warn_ && Doubled(EvenHalf(target)) != sRectSize{out_.pyrBaseWidth, out_.pyrBaseHeight})
       CLogger::Error("WRN: ", "filters/AlgoControl/CAlgoControlTq11", __LINE__, kAuxScalerLimitWarning);
   }
 
-  const sRectSize base = EvenHalf(target);
-  sBESProcPicture picture = Picture(SizeOf(source), base, kOutVideo, mainInput_);
+  const sRectSize first = EvenHalf(target);
+  sBESProcPicture picture = Picture(SizeOf(source), first, kOutVideo, mainInput_);
   picture.extraLines = 0;
   picture.updateSteps = StepsChange(SizeOf(crop), size, kMainScaler);
   picture.shortVerticalFilter = false;
   Scale(source, picture, kAuxScaler);
-  PyramidBaseSet(base, FormatOf(kOutVideo));
+  PyramidSourceSet(Doubled(first), FormatOf(kOutVideo));
   drv_.SetAuxSclPyrConfig(true, out_.auxPyrHalfStep, out_.auxPyrLevels - 1);
 }
 
@@ -242,7 +244,7 @@ bool Scalers::AuxOutputSet() {
   bool& pyramid = ch_.frame.pyramidEn;
   const bool isBase = !out_.auxPyrHalfStep || !IsAboveHalfOf(out_, crop);
   if (isBase) {
-    PyramidBaseSet(size, FormatOf(kOutAux));
+    PyramidSourceSet(size, FormatOf(kOutAux));
   } else if (std::exchange(pyramid, false)) {
     CLogger::Error("WRN: ", kLogSource, __LINE__, "PyramidEn=%d but less than 2x downscale is used,ch=%ld,frame=%d!", 1,
                    static_cast<long>(ch_.channel), frame_.meta.frameNumber);
@@ -263,13 +265,13 @@ void Scalers::UnscaledWarpSet() {
 
 void Scalers::PyramidFromColourSet() {
   const sBTRect& crop = out_.clrCrop[kPyramidCrop];
-  const sRectSize base = EvenHalf(SizeOf(crop));
+  const sRectSize first = EvenHalf(SizeOf(crop));
   sBESProcPicture picture =
-      Picture(SizeOf(crop), base, kOutVideo, ch_.frame.gdcOn ? DMA_YCC4208_2PLANE : DMA_YCC4228_2PLANE);
+      Picture(SizeOf(crop), first, kOutVideo, ch_.frame.gdcOn ? DMA_YCC4208_2PLANE : DMA_YCC4228_2PLANE);
   picture.extraLines = 0;
   picture.format = eBESProcOutputFormat{besFormatOfClrFormat(out_.clrOutputFormat)};
   Scale(crop, picture, kAuxScaler);
-  PyramidBaseSet(base, clrFormatOfOutFormat(out_.clrOutputFormat));
+  PyramidSourceSet(Doubled(first), clrFormatOfOutFormat(out_.clrOutputFormat));
   drv_.SetAuxSclPyrConfig(true, out_.auxPyrHalfStep, out_.auxPyrLevels - 1);
 }
 

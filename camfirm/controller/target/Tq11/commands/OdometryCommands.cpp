@@ -7,6 +7,7 @@
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/controller/target/Tq11/CDSControllerTq11.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/Flow/CFlowBase.h"
 #include "camfirm/filters/VIO/Tq11/CVioProcTq11.h"
@@ -149,15 +150,21 @@ struct CDSControllerTq11::OdometryHandlers {
     return 0;
   }
 
+  static ePreviewScaler FullScaleOutput(const sDSCChannelInfo& info) {
+    if (info.output[OUTPUT_SCL1].configured) return PREVIEW_SCALER_SCL1;
+    return info.output[OUTPUT_MAIN].configured ? PREVIEW_SCALER_MAIN : PREVIEW_SCALER_YCC;
+  }
+
   static int InputConfigGet(Controller& c, CmdContext& command) {
     const sDSCChannelInfo& info = command.info;
     const std::uint32_t reduction = ReductionOf(info.pyramid.vioDownScale);
+    // The pyramid can't be much smaller than the crop, which a channel otherwise gets only when it starts.
+    if (!info.flow.streaming) c.besProc_->ScalerCropSet(info.channel, &info.output[OUTPUT_MAIN].crop, OUTPUT_MAIN);
     sPyrVioOutputConfigInfo size = {};
     const int result = c.algoControl_->PYRVIOOutputConfig(info.channel, &size, info.pyramid.vioDownScale);
     const std::uint32_t level = std::bit_width(reduction / 4);  // The pyramid's base is at half the size.
-    const std::uint64_t stride =
-        reduction == 1 ? c.flow_->PreviewOutputStrideGet(info.channel, ePreviewScaler{info.preview.scaler})
-                       : c.flow_->AuxSclPYRYOutputStrideGet(level);
+    const std::uint64_t stride = reduction == 1 ? c.flow_->PreviewOutputStrideGet(info.channel, FullScaleOutput(info))
+                                                : c.flow_->AuxSclPYRYOutputStrideGet(level);
     const std::uint32_t format = command.Value<InputConfig>().format;
     command.SetValue<InputConfig>({format, size.width, static_cast<std::uint32_t>(stride), size.height});
     c.Print("[%s] CH = 0x%zx VIO input format %d [%d, %d], stride[%d] %zu rc= %d\n", c.Name(), info.channel, format,
