@@ -54,8 +54,8 @@ class Scalers {
     if (frame_.IsStill() || out_.besOutEnable[kOutVideo]) mainCrop = MainOutputSet();
     const bool auxIsBase = out_.besOutEnable[kOutAux] && !frame_.meta.rawPixelInfo.FromHost() && AuxOutputSet();
     if (ch_.frame.gdcOn && !tileGdc_ && frame_.meta.cascadeSub) UnscaledWarpSet();
-    if (!out_.besOutEnable[kOutAux] && !tileGdc_ && ch_.frame.pyramidEn && !IsEmpty(out_.clrCrop[kPyramidCrop]))
-      PyramidFromColourSet();
+    const bool hasColourSource = !tileGdc_ && !IsCascaded() && !IsEmpty(out_.clrCrop[kPyramidCrop]);
+    if (!out_.besOutEnable[kOutAux] && ch_.frame.pyramidEn && hasColourSource) PyramidFromColourSet();
 
     const int levels = ch_.frame.pyramidEn ? out_.auxPyrLevels - 1 + auxIsBase : 0;
     for (int level = 0; level < kPyramidDmaLevels; ++level) {
@@ -206,7 +206,7 @@ sBTRect Scalers::MainOutputSet() {
 void Scalers::PyramidFromMainSet(const sBTRect& crop, sRectSize size) {
   sBTRect source = IsCascaded() ? sBTRect{0, 0, size.width, size.height} : crop;
   sRectSize target = size;
-  if (out_.yccEnable) {
+  if (out_.yccEnable && !IsCascaded()) {
     const sBTRect& colour = out_.clrCrop[kPyramidCrop];
     source = {colour.x, colour.y, ch_.sizes.beInWidth - 2 * colour.x, ch_.sizes.beInHeight - 2 * colour.y};
     target = SizeOf(colour);
