@@ -163,22 +163,32 @@ int CDSControllerTq8::DefaultConfigurationSetup(sDSCChannelInfo& info) {
   bayerProc_->ALSCOperationModeSet(channel, ALSC_MODE_DEFAULT);
   bayerProc_->ALSEnableSet(channel, false, kDefaultALSMethod);
 
-  CFEStat& statistics = *extension.statistics;
-  extension.statConfig.csc = dsc::kDefaultCSC;
-  statistics.CSCConfigSet(&extension.statConfig.csc);
-  if (info.awb) info.awb->CSCConfigUpdate(channel, &extension.statConfig.csc);
-  extension.statConfig.csc2 = dsc::kDefaultCSC2;
-  statistics.CSC2ConfigSet(&extension.statConfig.csc2);
-  statistics.CSCGammaSet(dsc::kDefaultStatGamma.data(), kFEStatGammaEntries);
-  statistics.ColorHistConfigSet(&dsc::kDefaultColorHist);
-  if (info.awb) info.awb->ColorHistConfigUpdate(channel, &dsc::kDefaultColorHist);
-  const int result = statistics.StatPixelOutputConfig({}, static_cast<eFEStatsPixelOutputSrc>(extension.pixelOutput));
+  sDSCStatConfig& config = extension.statConfig;
+  config.csc = dsc::kDefaultCSC;
+  config.csc2 = dsc::kDefaultCSC2;
+  config.colorHist = dsc::kDefaultColorHist;
+  std::ranges::copy(dsc::kDefaultStatGamma, config.gamma);
+  StatColourSetup(extension);
+  if (info.awb) info.awb->CSCConfigUpdate(channel, &config.csc);
+  if (info.awb) info.awb->ColorHistConfigUpdate(channel, &config.colorHist);
+  const int result =
+      extension.statistics->StatPixelOutputConfig({}, static_cast<eFEStatsPixelOutputSrc>(extension.pixelOutput));
 
   if (channel == kWideChannel) {
     for (const dsc::DutyCycleTable& table : dsc::kDutyCycles)
       PipelineDutyCyclControlInit(channel, table.rows.data(), dsc::kDutyCycleRows, table.mode);
   }
   return result;
+}
+
+// White balance takes the statistics to be in these units, whichever block measures them.
+void CDSControllerTq8::StatColourSetup(const sDSCChannelInfoTq8& extension) {
+  const sDSCStatConfig& config = extension.statConfig;
+  CFEStat& statistics = *extension.statistics;
+  statistics.CSCConfigSet(&config.csc);
+  statistics.CSC2ConfigSet(&config.csc2);
+  statistics.CSCGammaSet(config.gamma, kFEStatGammaEntries);
+  statistics.ColorHistConfigSet(&config.colorHist);
 }
 
 int CDSControllerTq8::ChannelTearDown(std::uint64_t channel) {
@@ -200,6 +210,7 @@ int CDSControllerTq8::ChannelReset(std::uint64_t channel, std::uint32_t configur
   Extension(info).replacedGeometry.reset();
   RestoreSettingsFromSetfile(info);
   flow_->StatAlgoControlEnable(channel, info.flow.BypassesFrontEnd());
+  StatColourSetup(Extension(info));
   FEStatPipeInit(channel, configuration, Extension(info).statistics);
   TracePoint(KTRACE_EVENT_DSC_STAT_INIT);
   ProcessingPipeInit(channel, configuration);

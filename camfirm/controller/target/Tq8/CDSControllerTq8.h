@@ -117,6 +117,7 @@ class CDSControllerTq8 : public CDSControllerBase {
   // This generation keeps no motion history.
   int TemporalFilterMotionHistoryStart(std::uint64_t, std::uint32_t, std::uint32_t) { return 0; }
   int TemporalFilterMotionHistoryStop(std::uint64_t, std::uint32_t, std::uint32_t) { return 0; }
+  static void StatColourSetup(const sDSCChannelInfoTq8& extension);
   int UpdateSetFileParams(std::uint64_t channel);
   bool AnyChannelStreams() const;
   void SlotsCreate();
