@@ -59,9 +59,10 @@ struct Limits {
   std::uint32_t minVBlankLines = 0;
 
   std::uint32_t minAG = kUnityGain;
-  std::uint32_t maxAGC = 1920;      // At the nominal frame rate.
-  std::uint32_t maxHighAGC = 4096;  // At any frame rate.
-  std::uint32_t blankGainCap = 0;   // For an exposure that is cut to fit its frame; 0 means `maxHighAGC`.
+  std::uint32_t maxAGC = 1920;            // At the nominal frame rate.
+  std::uint32_t maxAGCWithoutCap = 1920;  // What the host or the sensor's context allows there, whatever the gain cap.
+  std::uint32_t maxHighAGC = 4096;        // At any frame rate.
+  std::uint32_t blankGainCap = 0;         // For an exposure that is cut to fit its frame; 0 means `maxHighAGC`.
   std::uint32_t maxGainCapInIntegration = 0;
   std::uint32_t minEITwGainCapInMicroSec = 0;
   std::uint64_t minEITwGainCap = 0;

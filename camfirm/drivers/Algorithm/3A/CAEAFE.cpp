@@ -113,6 +113,11 @@ int CAEAFE::Configure() {
   limits.maxEITExtFrame = longestExposure(limits.maxVirtFrmHeight, limits.maxEITExtFrame);
   limits.frameEIT = Saturate<std::uint32_t>(limits.Lines(limits.maxVirtFrmHeight));
   UpdateFlickerPeriod();
+  return FollowNewLimits();
+}
+
+// A settled exposure is divided anew, too.
+int CAEAFE::FollowNewLimits() {
   convergence.forceUpdate = true;
   return RebuildRanges();
 }
@@ -184,12 +189,10 @@ int CAEAFE::PropertyWrite(std::uint32_t id, std::uint32_t value) {
   switch (id) {
     case AE_PROPERTY_EXP_TIME_LIMIT_GAIN:
       limits.expTimeLimitGain = value;
-      convergence.forceUpdate = true;
-      return RebuildRanges();
+      return FollowNewLimits();
     case AE_PROPERTY_EXP_TIME_LIMIT:
       SetExposureTimeLimit(value);
-      convergence.forceUpdate = true;
-      return RebuildRanges();
+      return FollowNewLimits();
     case AE_PROPERTY_MODE:
       SetOperationMode(value);
       return 0;

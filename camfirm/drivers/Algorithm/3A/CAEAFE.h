@@ -291,6 +291,7 @@ class CAEAFE : public CObject {
   };
 
   int RebuildRanges() { return InitExposureModeRanges(&limits.modeRanges); }
+  int FollowNewLimits();
   void SetClock(std::uint32_t hertz);
   std::uint64_t TicksOf(std::uint64_t microseconds) const;
   std::uint32_t MicrosecondsOf(std::uint64_t ticks) const;

@@ -61,7 +61,10 @@ void CAEAFE::RestoreBracketLimits() {
     limits.maxEITOfOneFrame = bracket.savedMaxEITOfOneFrame;
     limits.maxEITExtFrame = bracket.savedMaxEITExtFrame;
   }
-  if (bracket.bktGainLimited) SetAGCs(bracket.savedMaxAGC, bracket.savedMaxHighAGC);
+  if (bracket.bktGainLimited) {
+    limits.maxAGC = bracket.savedMaxAGC;
+    limits.maxHighAGC = bracket.savedMaxHighAGC;
+  }
   if (bracket.bktTimeLimited || bracket.bktGainLimited) RebuildRanges();
   bracket.bktTimeLimited = bracket.bktGainLimited = false;
 }

@@ -44,7 +44,7 @@ int CAEAFE::UpdateEITBoundaries(eContextSwitchConfiguration context) {
   limits.minEIT = to.minExposure;
   limits.virtFrmOffset1 = to.frameOffset[0];
   limits.virtFrmOffset2 = to.frameOffset[1];
-  limits.maxAGC = to.maxGain;
+  limits.maxAGC = limits.maxAGCWithoutCap = to.maxGain;
   // The fast contexts make up for their shorter frames with gain.
   const bool isFast = context == CONTEXT_HIGH_FPS || context == CONTEXT_AE_HIGH_FPS;
   limits.maxHighAGC = isFast ? Quotient(from.maxFrameSize * from.maxHighGain, to.maxFrameSize) : to.maxHighGain;

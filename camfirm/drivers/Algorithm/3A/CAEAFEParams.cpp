@@ -9,33 +9,33 @@ using namespace AE;
 
 void CAEAFE::SetGainCap(const std::uint32_t* gain) {
   limits.maxHighAGC = *gain;
-  limits.maxAGC = std::min(limits.maxAGC, *gain);
-  RebuildRanges();
+  limits.maxAGC = std::min(limits.maxAGCWithoutCap, *gain);
+  FollowNewLimits();
   sifr.boundariesChanged = true;
 }
 
 void CAEAFE::SetGainCapMin(std::uint64_t, const std::uint32_t* gain) {
   limits.minAG = std::max<std::uint32_t>(kUnityGain, std::min(*gain, limits.maxAGC));
-  RebuildRanges();
+  FollowNewLimits();
 }
 
 void CAEAFE::SetMaxGainCapInIntegration(const std::uint32_t* gain) {
   limits.maxGainCapInIntegration = *gain == 0 ? 0 : std::max<std::uint32_t>({limits.minAG, kUnityGain, *gain});
-  RebuildRanges();
+  FollowNewLimits();
 }
 
 void CAEAFE::SetMinEITwGainCapInMicroSec(const std::uint32_t* microseconds) {
   limits.minEITwGainCapInMicroSec = *microseconds;
-  RebuildRanges();
+  FollowNewLimits();
 }
 
 void CAEAFE::SetMaxFrameRateGainLimit(const std::uint32_t* gain) {
-  limits.maxAGC = *gain;
-  RebuildRanges();
+  limits.maxAGC = limits.maxAGCWithoutCap = *gain;
+  FollowNewLimits();
 }
 
 void CAEAFE::SetAGCs(std::uint32_t maxAGC, std::uint32_t maxHighAGC) {
-  limits.maxAGC = maxAGC;
+  limits.maxAGC = limits.maxAGCWithoutCap = maxAGC;
   limits.maxHighAGC = maxHighAGC;
 }
 
@@ -48,8 +48,8 @@ void CAEAFE::LimitIntegration(std::uint64_t ticks) {
 void CAEAFE::SetMaxIntegrationTime(const std::uint32_t* microseconds) {
   limits.maxIntegrationTimeUs = *microseconds;
   LimitIntegration(TicksOf(*microseconds));
-  RebuildRanges();
-  sifr.boundariesChanged = convergence.forceUpdate = limits.useBoundariesCap = true;
+  FollowNewLimits();
+  sifr.boundariesChanged = limits.useBoundariesCap = true;
 }
 
 void CAEAFE::GetMaxIntegrationTime(std::uint32_t* microseconds) const {

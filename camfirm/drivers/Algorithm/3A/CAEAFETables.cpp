@@ -22,7 +22,7 @@ int CAEAFE::ExposureGainTableSet(std::uint64_t camera, eCAETableType type, std::
     tables.secondExposure.Load(chosen.secondExposure, source, limits.eitClock);
     tables.sifrTables[type] = &tables.secondExposure;
   }
-  sifr.boundariesChanged = true;
+  sifr.boundariesChanged = convergence.forceUpdate = true;
   return 0;
 }
 
