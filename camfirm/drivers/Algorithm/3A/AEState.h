@@ -148,6 +148,7 @@ struct Target {
   std::uint32_t aeLockMode = 0xffffffff;
   std::uint64_t lockedEIT = 0;
   std::int16_t evBias[2] = {256, -256};  // Stops above and below `lockedEIT`.
+  bool lockAwaitsScene = false;          // `lockedEIT` follows until exposure has first settled.
   std::uint16_t hdrExposureRatio = kUnityGain;
   float exposureScale = 1;
 };

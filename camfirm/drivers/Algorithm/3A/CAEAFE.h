@@ -182,6 +182,8 @@ class CAEAFE : public CObject {
   void GetStabilityToUnstable(std::uint32_t* range) const { *range = convergence.stableRangeGoOut; }
   void SetStabilityToStable(const std::uint32_t* range) { convergence.stableRangeGoIn = *range; }
   void GetStabilityToStable(std::uint32_t* range) const { *range = convergence.stableRangeGoIn; }
+  // True if the exposure has settled or can't go further.
+  bool HasConverged() const { return convergence.isStable || convergence.convergingDown || convergence.convergingUp; }
   void GetStability(bool& stable, bool& down, bool& up) const;
   void SetOneFrameAEEnable(bool on) { options.oneFrameAEEnable = on; }
   void SetGainConvergenceNormalization(std::uint8_t on) { convergence.frameTimeGainNorm = on != 0; }
@@ -309,6 +311,7 @@ class CAEAFE : public CObject {
   Candidates Plan(const sMetaData& meta, std::uint64_t appliedEIT, bool noContextSwitch);
   std::uint64_t WithinLockedRange(std::uint64_t eit) const;
   bool IsInBand() const;
+  void FollowLockedEIT();
   bool SendsEveryFrame() const { return options.oneFrameAEEnable && !flash.preflashMetering; }
   void SplitForStream(std::uint64_t eit, EITUpdateParams& update);
   Candidate ChooseAndSplit(const Candidates& candidates, const EITUpdateParams& reference, EITUpdateParams& update);

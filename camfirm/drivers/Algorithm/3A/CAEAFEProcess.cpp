@@ -90,6 +90,7 @@ void CAEAFE::Process(std::uint32_t flickerFreqRequest, const sMetaData* meta, co
     convergence.convergingUp = currentEIT() <= meta->ae.currentEIT && brightness < target.targetSceneBrightness;
     convergence.convergingDown = currentEIT() >= meta->ae.currentEIT && brightness > target.targetSceneBrightness;
   }
+  FollowLockedEIT();
   WatchForStall(*meta);
   EstimateMotion();
 }
@@ -157,10 +158,16 @@ CAEAFE::Candidates CAEAFE::Plan(const sMetaData& meta, std::uint64_t appliedEIT,
 }
 
 std::uint64_t CAEAFE::WithinLockedRange(std::uint64_t eit) const {
-  if (target.aeMode != AE_MODE_AROUND_LOCKED) return eit;
+  if (target.aeMode != AE_MODE_AROUND_LOCKED || target.lockAwaitsScene) return eit;
   const std::uint64_t upper = Scaled(target.lockedEIT, StopsToFactor(target.evBias[0]));
   const std::uint64_t lower = Scaled(target.lockedEIT, StopsToFactor(target.evBias[1]));
   return std::max(std::min(eit, upper), lower);
+}
+
+void CAEAFE::FollowLockedEIT() {
+  if (!target.lockAwaitsScene) return;
+  target.lockedEIT = currentEIT();
+  target.lockAwaitsScene = !HasConverged();
 }
 
 bool CAEAFE::IsInBand() const {

@@ -91,6 +91,7 @@ struct sCAEDesc {
 
   // Suspension.
   bool suspendRequested = false;
+  bool suspendsOnceSettled = false;  // The host has locked an exposure that hadn't met the scene yet.
   bool biasChanged = false;
   std::uint32_t biasTransition = AE::Target::kNoBiasRequest;
   std::uint64_t suspendedEIT = 0;

@@ -152,6 +152,7 @@ class CAEVorte : public CAEBase {
 
   // Suspension (CAEVorteSuspend.cpp).
   void UpdateSuspendHelper(sCAERec& rec);
+  static bool SuspensionIsDue(const sCAERec& rec);
   void SuspensionComplete(sCAERec& rec);
   void CmdUpdateResume(sCAERec& rec);
   void CmdSuspendAutoResume(std::uint64_t master, std::uint64_t slave);

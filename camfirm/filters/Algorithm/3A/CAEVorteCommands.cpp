@@ -69,6 +69,12 @@ void PhotometerReportTake(sCAERec& rec, const FlickerFreqSet& report) {
   }
 }
 
+// Before the first frame there is no exposure that would be worth a lock.
+void ModeTake(sCAERec& rec, std::uint32_t mode) {
+  rec.algorithm->SetOperationMode(mode);
+  rec.algorithm->target.lockAwaitsScene = rec.framesProcessed == 0;
+}
+
 // The commands that only reach the channel's algorithm.
 constexpr CommandRow kAlgorithmCommands[] = {
     // Convergence and stability.
@@ -214,7 +220,7 @@ constexpr CommandRow kChannelCommands[] = {
     }),
     OnChannel<OperationModeSet>([](sCAERec& rec, auto& c) {
       rec.operationMode = c.value;
-      rec.algorithm->SetOperationMode(c.value);
+      ModeTake(rec, c.value);
     }),
     OnChannel<MainFlashParamsSet>([](sCAERec& rec, auto& c) {
       std::ranges::copy(c.value.preflash, rec.desc.preflashFrames);
@@ -245,6 +251,9 @@ struct CAEVorte::Handlers {
         break;
       case AE_PROPERTY_ASSUME_FACE:
         rec.assumesFace = value != 0;
+        break;
+      case AE_PROPERTY_MODE:
+        ModeTake(rec, value);
         break;
       case AE_PROPERTY_EXPOSURE_SCALE:
         rec.filter.ExposureScaleSet(rec, value);

@@ -24,9 +24,7 @@ bool ConvergenceStep(sCAERec& rec) {
   sCAEDesc& desc = rec.desc;
   if (desc.minFramesLeft != 0) --desc.minFramesLeft;
   if (desc.maxFramesLeft != 0) --desc.maxFramesLeft;
-  bool stable, down, up;
-  rec.algorithm->GetStability(stable, down, up);
-  return desc.minFramesLeft == 0 && (stable || down || up || desc.maxFramesLeft == 0);
+  return desc.minFramesLeft == 0 && (rec.algorithm->HasConverged() || desc.maxFramesLeft == 0);
 }
 
 }  // namespace

@@ -125,7 +125,7 @@ bool CAEVorte::Process(sCAERec& rec, Run run) {
     FlickerChoose(rec, stats);
     TracePoint(KTRACE_EVENT_B_AE);
     PostExposureControlProcess(rec, false);
-    if (desc.suspendRequested) SuspensionComplete(rec);
+    if (SuspensionIsDue(rec)) SuspensionComplete(rec);
     if (!SuspendedChangeApply(rec)) AlgorithmRun(rec, run);
     rec.firstFrame = false;
     TracePoint(KTRACE_EVENT_E_AE);
@@ -225,7 +225,8 @@ void CAEVorte::ReportWithoutUpdate(sCAERec& rec) {
 void CAEVorte::FrameSkip(sCAERec& rec) {
   const sMetaData& meta = *rec.frame.meta;
   sCAEDesc& desc = rec.desc;
-  if (desc.suspendRequested && (!meta.statMS || desc.framesSkipped >= kSkippedFramesMax)) SuspensionComplete(rec);
+  const bool isWaiting = desc.suspendRequested || desc.suspendsOnceSettled;
+  if (isWaiting && (!meta.statMS || desc.framesSkipped >= kSkippedFramesMax)) SuspensionComplete(rec);
   PostExposureControlProcess(rec, true);
   rec.algorithm->EstimateCurrentBrightness();
   if (meta.flashActive == 1) rec.algorithm->CalculateFlashLTMAdjustment();

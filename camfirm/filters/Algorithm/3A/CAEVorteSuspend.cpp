@@ -20,7 +20,11 @@ void CAEVorte::UpdateSuspendHelper(sCAERec& rec) {
     if (LogsErrors()) FFW_ERROR("%s: Lock AE in the middle of fast AF!", Name());
     return;
   }
-  if (!rec.suspended) rec.algorithm->StoreAEParams(&rec.saved);
+  // The answer doesn't wait, because the first frame may depend on the host's next commands.
+  if (!rec.suspended && rec.framesProcessed == 0) {
+    rec.desc.suspendsOnceSettled = true;
+    return;
+  }
   const bool isChanging = rec.desc.updateInFlight || rec.desc.biasChanged;
   if (!last.isKnown || !last.isActive || last.isBracket || rec.stopped || rec.paused || !isChanging)
     return SuspensionComplete(rec);
@@ -28,8 +32,15 @@ void CAEVorte::UpdateSuspendHelper(sCAERec& rec) {
   CmdDefer(kSuspendToken + rec.channel);
 }
 
+bool CAEVorte::SuspensionIsDue(const sCAERec& rec) {
+  if (rec.desc.suspendRequested) return true;
+  const bool hasSettled = !rec.firstFrame && rec.IsEchoed() && rec.algorithm->HasConverged();
+  return rec.desc.suspendsOnceSettled && (hasSettled || rec.framesProcessed >= kSkippedFramesMax);
+}
+
 void CAEVorte::SuspensionComplete(sCAERec& rec) {
-  rec.desc.suspendRequested = false;
+  if (!rec.suspended) rec.algorithm->StoreAEParams(&rec.saved);
+  rec.desc.suspendRequested = rec.desc.suspendsOnceSettled = false;
   rec.desc.suspendedEIT = rec.algorithm->currentEIT();
   rec.suspended = true;
   CmdAcknowledgeDeferred(kSuspendToken + rec.channel);
@@ -38,6 +49,7 @@ void CAEVorte::SuspensionComplete(sCAERec& rec) {
 void CAEVorte::CmdUpdateResume(sCAERec& rec) {
   // A suspension that still waits for its frame doesn't come any more.
   if (std::exchange(rec.desc.suspendRequested, false)) CmdAcknowledgeDeferred(kSuspendToken + rec.channel);
+  rec.desc.suspendsOnceSettled = false;
   if (!rec.suspended) return;
   if (rec.State() <= kStateNormal) rec.algorithm->RestoreAEParams(&rec.saved);
   rec.desc.forceFullUpdate = true;
