@@ -119,7 +119,7 @@ class CAEAFE : public CObject {
                                  std::uint16_t cropWidth);
   std::uint32_t SceneAE();
   void SetSceneDynamicMeteringParams(const sCAESceneDynamicMeteringParams* params);
-  void StartSceneDynamicMetering() { metering.meteringMode = kMeteringScene; }
+  void StartSceneDynamicMetering() { SetMeteringMode(kMeteringScene); }
   void StopSceneDynamicMetering() { SetMeteringMode(kMeteringWeighted); }
   void EstimateBrightnessForCS(std::uint64_t eit);
   float EstimateLuxLevel(float brightness, std::uint16_t binning, std::uint64_t eit) const;

@@ -152,7 +152,10 @@ void CAEAFE::SetLuxCalcParams(const sLuxCalcParams* params) {
   options.luxCalcShift = params->luxCalcShift;
 }
 
+// Metering by faces chooses the target itself, lower in the dark.
 void CAEAFE::SetMeteringMode(MeteringMode mode) {
+  if (metering.meteringMode == kMeteringFaces && mode != kMeteringFaces)
+    target.inputTargetBrightness = target.normalTargetBrightness;
   metering.meteringMode = mode;
   metering.sceneAEResult = {};
 }
