@@ -81,7 +81,7 @@ void CAEAFE::GetMetaDataExpBias(const sMetaData* meta, std::uint64_t baseEIT, sA
     NoteFrame(*meta);
     FollowContext(out->csTransition);
     const std::uint64_t biased = WithGain(baseEIT, target.exposureBiasStep);
-    const std::uint64_t eit = Usable(evMinus.evMinusEnable ? WithoutGain(biased, evMinus.evMinusGain) : biased);
+    const std::uint64_t eit = Usable(WithoutGain(biased, evMinus.evMinusGain));
     if (tables.tableSplitMode() == kTableDefault) {
       SetParamsToMeetTargetEIT(eit, &eitUpdate, 0);
     } else {

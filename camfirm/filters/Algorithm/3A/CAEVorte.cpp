@@ -122,7 +122,11 @@ void CAEVorte::CounterReset(sCAERec& rec) { rec.sequenceNumber = 0; }
 void CAEVorte::ChannelStarted(std::uint64_t channel) {
   if (sCAERec* rec = Record(channel); rec && rec->stopped) {
     sCAEDesc& desc = rec->desc;
-    desc.biasChanged = desc.suspendRequested = desc.updateInFlight = false;
+    desc.suspendRequested = desc.updateInFlight = desc.biasChanged = false;
+    if (rec->suspended) {  // The sensor has forgotten the locked exposure.
+      desc.biasChanged = true;
+      rec->algorithm->evMinus.evMinusGain = rec->saved.evMinusGain;
+    }
     desc.framesSkipped = desc.lastRequest = desc.incomingCounter = 0;
     desc.skipCountdown = sCAEDesc().skipCountdown;
     desc.biasTransition = Target::kNoBiasRequest;
