@@ -235,9 +235,11 @@ int CFEStat::AEWindowGet(int index, sBTRect* window) {
 
 int CFEStat::AWBWindowGet(int index, sBTRect* window) { return CFEStat::AEWindowGet(index, window); }
 
+// A zoom places the requested windows anew, so a window that is switched off is no longer requested.
 int CFEStat::AEWindowEnable(int index, bool enable, bool now) {
   if (!InRange("AE window", index, kFEStatsAEAWBWindows)) return kFailed;
   return Write(eCmd::AEWindowEnable, now, [=](CFEStatTq6& f) {
+    if (!enable) f.requests_.aeawbWindows[index] = {};
     if (!enable) f.header_->aeWindowSize[index] = {};
     f.driver_->AWBAECongfig(index, enable);
     f.header_->aeWindowOn[index] = enable;
@@ -247,6 +249,7 @@ int CFEStat::AEWindowEnable(int index, bool enable, bool now) {
 int CFEStat::AWBWindowEnable(int index, bool enable, bool now) {
   if (!InRange("AWB window", index, kFEStatsAEAWBWindows)) return kFailed;
   return Write(eCmd::AWBWindowEnable, now, [=](CFEStatTq6& f) {
+    if (!enable) f.requests_.aeawbWindows[index] = {};
     if (!enable) f.header_->awbWindowSize[index] = {};
     f.driver_->AWBAECongfig(index, enable);
     f.header_->awbWindowOn[index] = enable;
