@@ -22,7 +22,7 @@ constexpr char kLogSource[] = "filters/Algorithm/3A/CAEVorte";
 
 constexpr std::uint32_t kFlickerRows = 32;
 constexpr std::uint32_t kFlickerGroupBytes = kFlickerRows * sizeof(std::uint32_t);
-constexpr std::uint32_t kLinesPerSum = 8;  // Of the sensor: four pairs of lines.
+constexpr std::uint64_t kLinesPerSum = 4;  // of the statistics' input, which is often scaled down
 constexpr std::uint32_t kDefaultThumbnailChannels = 3;
 
 // Returns the statistics at `start`, or null unless every area that exposure reads lies within `bytes`.
@@ -80,7 +80,8 @@ void FlickerDetect(sCAERec& rec, const _FE_3A_Stats_Tq11& stats) {
   sCAEDesc& desc = rec.desc;
   if (desc.flickerOverride != 0) return;
   const std::uint32_t reportedHz = std::exchange(desc.flickerReported, 0) >> 16;
-  const std::uint32_t lines = group * kFlickerRows * kLinesPerSum;
+  const std::uint32_t scale = ShiftRight(stats.scaleY, stats.decimationShiftY);  // 16.16
+  const auto lines = Saturate<std::uint32_t>(Quotient(group * kFlickerRows * kLinesPerSum << 16, scale));
   desc.flickerResult = rec.flickerDetection->Process(rows, kFlickerRows, lines, &rec.frame.meta->ae, reportedHz) << 16;
 }
 
