@@ -105,6 +105,14 @@ void ExposureReport(sCIspMetaDataSharedAE& out, const sAEMetaData& ae, std::uint
   out.bktHostByte = ae.bktHostByte;
   out.bktRatio = ae.bktValid ? ae.bktRatio : kUnityGain;
 
+  // Auto-exposure replaces these while it measures the frame. When it is stopped, its last ones stay.
+  out.isStable = ae.isStable;
+  out.curSceneBrightnessEstimate = ae.curSceneBrightnessEstimate;
+  out.targetSceneBrightness = ae.targetSceneBrightness;
+  out.luxMean = ae.luxMean;
+  out.luxP25 = ae.luxP25;
+  out.luxP75 = ae.luxP75;
+
   out.requestId = ae.requestId;
   out.repeatIndex = ae.strobe.value2;
   out.hostTag = ae.hostTag;
