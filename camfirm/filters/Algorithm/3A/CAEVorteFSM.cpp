@@ -195,7 +195,7 @@ void CAEVorte::ConvergeAndSave(sCAERec& rec, bool inOneFrame) {
   CmdDefer(kConvergeToken + rec.channel);
 }
 
-// A flash is metered without the host's bias.
+// A flash is metered without the host's bias, which the main flash then has.
 void CAEVorte::FlashBiasRestore(sCAERec& rec) {
   std::uint16_t bias;
   rec.algorithm->GetExposureBias(&bias);
@@ -249,6 +249,7 @@ void CAEVorte::MainFlashSend(sCAERec& rec) {
   if (rec.IsPartlyApplied() || !rec.IsEchoed()) return;
   sAEMetaDataExt& out = *rec.frame.out;
   CAEAFE& algorithm = *rec.algorithm;
+  FlashBiasRestore(rec);
   algorithm.AdjustParamsForMainFlash(&out);
   algorithm.GetMetaData(rec.frame.meta, &out, rec.frame.hostAE, nullptr, nullptr);
   algorithm.ManualFlashExposureOverride(&out);
