@@ -58,6 +58,8 @@ void CImageCaptureTq11Stub::AEUpdateSplitAndEnque(sAEMetaData* ae, bool force, s
     pendingExposure_ = *ae;
 }
 
+bool CImageCaptureTq11Stub::TorchPutOut() { return wrapper_->TorchesPutOut(); }
+
 void CImageCaptureTq11Stub::UpdaetAEParameters(sAEMetaData* destination, const sAEMetaData* source) {
   destination->exposure = source->exposure;
   destination->exposureTime = source->exposureTime;

@@ -431,6 +431,7 @@ class CImageCaptureTq6 : public CICBase {
   int CmdDoFlash(const sCICFlashParam& params);  // Returns kFailed while a flash sequence runs.
   int CmdTorchSet(std::uint32_t level);
   int CmdTorchOff();
+  virtual bool TorchPutOut();  // Returns whether it was lit.
   int CmdTorchManualSet(std::uint16_t level);
 
   static std::span<const IcCommand> ProjectorCommands();
@@ -633,6 +634,7 @@ class CImageCaptureTq6 : public CICBase {
   // Flash: CImageCaptureTq6Flash.cpp.
   static const sCFSMElem flashFSMDefinition[];
   void FSMFlashOffFrameDone();
+  void FSMFlashRequestedFrameDone();
   void FSMFlashPreflash1Start();
   void FSMFlashPreflashCommon();
   void FSMFlashPreflash1AEUpdate();

@@ -29,6 +29,7 @@ constexpr std::uint32_t kOisModeAfterFlash = 4;
 constexpr std::uint32_t kOisSettlingMs = 50;
 
 constexpr std::uint32_t kMeasurementFrames = 90;
+constexpr std::uint16_t kTorchFramesMin = 4;  // until exposure has seen a frame without the torch
 constexpr std::uint32_t kMinHighPeriodFrames = 2;
 constexpr std::uint32_t kUntimedHighPeriodFrames = 4;  // The flash output is then a level, not a pulse.
 constexpr float kPulseLeadUs = 1800;
@@ -51,7 +52,8 @@ void WhitePointRecord(const CStrobeDriver& strobe, std::uint32_t codePair, sFlas
 //
 //   state               waits for                               and without it
 //   Off                 the host's request
-//   Requested           the end of the frame                    a cancel, when the frames' time-out expires
+//   Requested           the end of the frame, or exposure's     a cancel, when the frames' time-out expires
+//                       settling after a torch
 //   Preflash1, 2        exposure, white balance, then focus     a cancel after kMeasurementFrames
 //   PreflashDone        the timer
 //   MainDelayDone       exposure of the main flash              a cancel after kMeasurementFrames
@@ -67,7 +69,8 @@ constinit const sCFSMElem CImageCaptureTq6::flashFSMDefinition[] = {
 
     sCFSMElem::State(kFlashRequested),
     On(eFlashEvent::Cancel, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
-    On(eFlashEvent::FrameEnd, kFlashPreflash1, Action<&CImageCaptureTq6::FSMFlashPreflash1Start>),
+    On(eFlashEvent::FrameEnd, kFlashRequested, Action<&CImageCaptureTq6::FSMFlashRequestedFrameDone>),
+    On(eFlashEvent::SceneMeasured, kFlashPreflash1, Action<&CImageCaptureTq6::FSMFlashPreflash1Start>),
 
     sCFSMElem::State(kFlashPreflash1),
     On(eFlashEvent::Cancel, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
@@ -185,6 +188,15 @@ void CImageCaptureTq6::FSMFlashOffFrameDone() {
   }
   if (CPowerSupply::instance) CPowerSupply::instance->TurnOnPower(kFlashSupplyDevice, RAIL_SHARED);
   flash_.supplyOff = false;
+}
+
+void CImageCaptureTq6::FSMFlashRequestedFrameDone() {
+  const bool mayBeSettled = flash_.torchFrames <= IcFlashState::kTorchFramesMax - kTorchFramesMin;
+  if (flash_.torchFrames == 0 || (mayBeSettled && FrameRecord().ae.isStable)) {
+    flashFsm_.Post(eFlashEvent::SceneMeasured);
+  } else {
+    --flash_.torchFrames;
+  }
 }
 
 void CImageCaptureTq6::FSMFlashPreflash1Start() {

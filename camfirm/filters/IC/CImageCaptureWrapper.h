@@ -60,6 +60,7 @@ class CImageCaptureWrapper : public CMultiFilter {
   bool IsSynchronised() const { return syncMode_ != 0; }
   // True while the wrapper's work for each frame queues the cameras' exposures, instead of each camera its own.
   virtual bool QueuesExposures() const { return IsSynchronised(); }
+  bool TorchesPutOut() const;  // The cameras light the same LEDs. Returns whether one of them did.
   std::uint64_t IndexOf(std::uint64_t channel) const { return channel - baseChannel_; }
 
   void ChannelStarted(std::uint64_t index) override;

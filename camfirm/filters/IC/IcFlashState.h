@@ -11,7 +11,9 @@ struct IcFlashState {
   sFlashMetaData status = {};
   std::uint8_t mainFlashFrame = 0;
 
-  std::uint16_t countdown = 0;  // The frames of the main flash that are left.
+  static constexpr std::uint16_t kTorchFramesMax = 8;
+  std::uint16_t torchFrames = 0;  // For so many more frames exposure may settle after a torch.
+  std::uint16_t countdown = 0;    // The frames of the main flash that are left.
   bool oisSwitched = false;
   bool supplyOff = false;  // The supply that all cameras share is off until the sequence has ended.
   std::uint8_t afDone = 0;

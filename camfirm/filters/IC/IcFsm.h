@@ -143,6 +143,7 @@ enum class eFlashEvent : int {
   MainFlash1Done = 11,
   Cancel = 12,
   MainAEDone = 13,
+  SceneMeasured = 14,
 };
 
 // The machine that carries out one switch of the sensor's context.

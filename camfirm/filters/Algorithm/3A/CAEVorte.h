@@ -134,6 +134,7 @@ class CAEVorte : public CAEBase {
   bool SuspendedChangeApply(sCAERec& rec);
 
   // Flash and convergence (CAEVorteFSM.cpp).
+  void SceneSave(sCAERec& rec);
   void PreflashStart(sCAERec& rec, bool first);
   void ProcessPreflash(sCAERec& rec);
   void MainFlashSend(sCAERec& rec);

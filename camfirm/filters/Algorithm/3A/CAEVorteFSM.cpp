@@ -216,6 +216,14 @@ void CAEVorte::ForceToStable(sCAERec& rec) {
   OutputPost(rec);
 }
 
+// The scene may have changed since the host's request, above all if a torch has gone out.
+void CAEVorte::SceneSave(sCAERec& rec) {
+  std::uint16_t bias;
+  rec.algorithm->GetExposureBias(&bias);
+  if (bias == kUnityGain) rec.algorithm->StoreAEParamsAmbient();
+  rec.algorithm->StoreAEParamsWithFlashOff();
+}
+
 void CAEVorte::PreflashStart(sCAERec& rec, bool first) {
   sCAEDesc& desc = rec.desc;
   const sAEPreflashFrames frames = desc.preflashFrames[first ? 0 : 1];
@@ -224,6 +232,7 @@ void CAEVorte::PreflashStart(sCAERec& rec, bool first) {
   desc.mainFlashRatio = rec.frame.meta->flash.preflashStrength;
   desc.mainFlashScale = rec.frame.meta->flash.flashGain;
   desc.firstPreflash = first;
+  if (first) SceneSave(rec);
   rec.algorithm->convergence.oneStepConvergence = true;
   ProcessPreflash(rec);
 }

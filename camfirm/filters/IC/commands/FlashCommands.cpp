@@ -89,6 +89,9 @@ std::span<const IcCommand> CImageCaptureTq6::FlashCommands() {
 
 int CImageCaptureTq6::CmdDoFlash(const sCICFlashParam& params) {
   if (flashFsm_.Get() != kFlashOff && flashFsm_.Get() != kFlashCoolDown) return kFailed;
+  // The torch uses the same LEDs, and exposure would take its light for the scene's.
+  flash_.torchFrames = TorchPutOut() ? IcFlashState::kTorchFramesMax : 0;
+
   flash_.request = params;
   flash_.inProgress = true;
 
@@ -143,6 +146,12 @@ int CImageCaptureTq6::CmdTorchOff() {
     if (CModulePower::IsOff(channel_, RAIL_SENSOR)) supply->TurnOffPower(channel_, RAIL_STROBE);
   }
   return strobe->IsMaybeLit();
+}
+
+bool CImageCaptureTq6::TorchPutOut() {
+  const bool wasLit = Led() && Led()->TorchOnGet();
+  if (wasLit) CmdTorchOff();
+  return wasLit;
 }
 
 int CImageCaptureTq6::CmdTorchManualSet(std::uint16_t level) {
