@@ -69,9 +69,9 @@ struct sDSCFocus {
 struct sDSCToneMapping {
   static constexpr std::uint32_t kLuxTables = 5;
 
-  bool curveEnabled = false;
-  bool curveHeld = false;  // by the host
-  bool rgbCurve = false;   // local tone mapping applies the curve
+  bool curveEnabled = true;  // as the tone-curve filter starts
+  bool curveHeld = false;    // by the host
+  bool rgbCurve = false;     // local tone mapping applies the curve
   bool localStarted = false;
   std::uint16_t blockParameter = 4;
   std::uint32_t localWidth = 0;  // what local tone mapping was last set up for, as the next two

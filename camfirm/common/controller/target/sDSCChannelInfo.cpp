@@ -63,7 +63,8 @@ void sDSCChannelInfo::Reset() {
   exposure.oisBracketingMode = exposure.bracketSequence = 0;
   whiteBalance.enabled = false;
   focus.hintFallback = sDSCFocus::HINT_ONE_SHOT;
-  tone.curveEnabled = tone.curveHeld = tone.rgbCurve = tone.localStarted = false;
+  tone.curveEnabled = sDSCToneMapping().curveEnabled;
+  tone.curveHeld = tone.rgbCurve = tone.localStarted = false;
   faceDetection = {};
   multiCam.member = multiCam.independent = multiCam.skipsFrames = false;
   std::ranges::copy(sDSCReserved().resetTo, reserved.resetTo);
