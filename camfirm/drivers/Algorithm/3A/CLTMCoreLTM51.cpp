@@ -293,12 +293,14 @@ void CLTMCoreLTM51::ToneAllocate(const Frame& frame) {
   }
   for (float& value : meanCurve_) value /= grid_.Blocks();
   levelSmooth(BlockCurves(), grid_, false);
+  Compensate(meanCurve_, frame.image.exposureBias);
+  for (Curve& curve : BlockCurves()) Compensate(curve, frame.image.exposureBias);
 }
 
 void CLTMCoreLTM51::updateGlobalLUTWithFlareSubtraction(const Frame& frame, const Curve& globalBrightness) {
   const float brightness = SampleAt(globalBrightness, frame.flare.effectiveLevel);
   const float output = SampleAt(scaleCurve_, kBins * brightness / FullBrightness());
-  const float level = (std::sqrt(frame.overrange - 1) * frame.brightness + 1) * output;
+  const float level = (std::sqrt(frame.overrange - 1) * frame.brightness + 1) * output * frame.image.exposureBias;
   makeScaleGTC(globalLut_, std::min(level, 0.5f), frame.flare.strength);
 }
 

@@ -47,6 +47,8 @@ float CLTMDrvLTM51::computeExposureRatio(const sMetaData* meta) {
   return ratio * HdrFactor(*meta);
 }
 
+float CLTMDrvLTM51::ExposureBias(const sMetaData& meta) { return OrUnity(FixedToFloat<8>(meta.ae.exposureBias)); }
+
 void CLTMDrvLTM51::InitParamsSet(std::uint16_t width, std::uint16_t height, eLTMMode mode) {
   state_ = {};
   CLTMDrv::InitParamsSet(width, height, mode);
@@ -131,7 +133,8 @@ void CLTMDrvLTM51::ExposureTake(const sMetaData& meta) {
   image_.hdr = meta.hrActive;
   image_.bracketedHdr = meta.ltmProcModeOut == kModeBracketed;
   image_.singleFrame = ae.bktValid;
-  image_.thumbnailGain = FloatToFixed<8, std::int16_t>(thumbnailGain);
+  image_.exposureBias = ExposureBias(meta);
+  image_.thumbnailGain = FloatToFixed<8, std::int16_t>(thumbnailGain / image_.exposureBias);
   image_.thumbnailLumaGain = FloatToFixed<8, std::int16_t>(OrUnity(meta.ltmHistogramScale));
   image_.thumbnailDoubling = meta.ltmStaticClut;
 }

@@ -10,6 +10,9 @@ class CLTMDrvLTM51 : public CLTMDrv {
 
   // The gain that the frame needs on top of the sensor's exposure: how far the scene's range exceeds the image's.
   static float computeExposureRatio(const sMetaData* meta);
+  // The host's exposure compensation, as a factor. Tones are mapped for the scene without it, and then made as much
+  // brighter or darker as the host asks for.
+  static float ExposureBias(const sMetaData& meta);
 
   void InitParamsSet(std::uint16_t width, std::uint16_t height, eLTMMode mode) override;
   int ResetParams(std::uint16_t width, std::uint16_t height) override;

@@ -69,6 +69,14 @@ void Smooth(std::span<float> values, float side) {
   blend(values.back(), values.back());
 }
 
+void Compensate(Curve& curve, float bias) {
+  const Curve metered = curve;
+  for (int k = 1; k < kBins; ++k) {
+    const float metering = k / bias;
+    curve[k] = metering < kBins ? std::min(bias * SampleAt(metered, metering), 1.0f) : kKnotPositions[k];
+  }
+}
+
 // The first row and the first column are smoothed twice.
 void levelSmooth(std::span<Curve> curves, Grid grid, bool strong) {
   const float side = strong ? 1 / 3.0f : 1 / 4.0f;

@@ -44,6 +44,10 @@ void interpLTC(const Curve& y, const Curve& xi, Curve& out);  // The x are the k
 // One pass of the kernel [side, 1 - 2 side, side]. An end value stands in for its missing neighbour.
 void Smooth(std::span<float> values, float side);
 
+// Turns the curve of a metered exposure into that of one which is `bias` times as bright, and leaves it so in the
+// output. Lights that only a darker exposure can hold continue the curve at its end.
+void Compensate(Curve& curve, float bias);
+
 // Smooths each inner knot across the blocks, along the rows and then along the columns.
 void levelSmooth(std::span<Curve> curves, Grid grid, bool strong);
 

@@ -41,6 +41,7 @@ struct sImageMetaData {
   float brightnessScale;
   float sceneFactor;
   std::uint64_t exposureProduct;
+  float exposureBias;  // the host's compensation; the statistics are those of the scene without it
   bool hdr;
   bool bracketedHdr;  // All blocks get the same curve.
 

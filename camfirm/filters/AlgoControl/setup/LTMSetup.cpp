@@ -109,6 +109,7 @@ class ToneMapping {
   const bool fromFirstPass_;  // of a flash still, which is measured without tone mapping
 
   LtmExposure exposure_;
+  const float exposureBias_ = CLTMDrvLTM51::ExposureBias(frame_.meta);
   std::uint16_t histogramScales_[4] = {512, 512, 512, 256};  // red, green, blue, luma
   std::uint32_t strength_ = kUnityQ12;
   bool withOffsets_ = false;
@@ -263,14 +264,19 @@ void ToneMapping::WeightsSet(float gain) {
   ch_.drv.rawProcDrv->LTMCompCoeffMaxYSet(maximum);
 }
 
+// The statistics show the scene without the host's exposure compensation.
 void ToneMapping::LocalHistogramScaleSet(float scale) {
+  scale /= exposureBias_;
   frame_.meta.ltmHistogramScale = scale;
   drv_.LocalHistogramOffsetScaleSet(0, FloatToFixed<11, std::uint16_t>(scale));
 }
 
 void ToneMapping::GlobalHistogramScalesSet() {
   constexpr std::uint16_t kNoOffsets[4] = {};
-  drv_.GlobalHistogramOffsetScaleSet(kNoOffsets, histogramScales_);
+  std::uint16_t scales[4];
+  std::ranges::transform(histogramScales_, scales,
+                         [&](std::uint16_t scale) { return Saturate<std::uint16_t>(scale / exposureBias_); });
+  drv_.GlobalHistogramOffsetScaleSet(kNoOffsets, scales);
 }
 
 // A still, and a locked grid, keep the brightness that their exposure gives them.

@@ -107,6 +107,27 @@ TEST_F(LocalToneTest, CurvesRiseFromBlackToWhiteInEveryScene) {
   });
 }
 
+TEST_F(LocalToneTest, ExposureCompensationShowsInFull) {
+  inTask([] {
+    const auto curveWith = [](std::uint16_t bias) {
+      const auto b = std::make_unique<Bench>();
+      b->scene(3000, 20000);
+      // The hardware scales all but the colours back to the metered exposure.
+      for (std::uint16_t& sample : b->thumbnail) sample = sample * bias / 256;
+      b->meta.ltmHistogramScale = 256.0f / bias;
+      b->meta.ae.exposureBias = bias;
+      EXPECT_EQ(b->frame(), 0);
+      b->expectCurvesRise();
+      return b->block(0, 3);
+    };
+    const Entries metered = curveWith(256), darker = curveWith(128), brighter = curveWith(512);
+    EXPECT_NEAR(darker[1], metered[2] / 2, 1);
+    EXPECT_NEAR(darker[24], 24 * 2048, 1);  // white at the metered exposure is at knot 16
+    EXPECT_NEAR(brighter[2], std::min(2 * metered[1], UINT16_MAX), 2);
+    EXPECT_EQ(brighter[30], UINT16_MAX);
+  });
+}
+
 TEST_F(LocalToneTest, TheTemporalFilterMixesInThePreviousCurvesButNotASingleFrames) {
   inTask([] {
     const auto b = std::make_unique<Bench>();
