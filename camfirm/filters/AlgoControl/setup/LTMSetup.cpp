@@ -86,6 +86,7 @@ class ToneMapping {
   void LocalHistogramScaleSet(float scale);
   void GlobalHistogramScalesSet();
   void LinearFilterSet(float gain, float referenceRatio);
+  void GainAroundCurvesSet(float gain);
   void HoldUpdate();
   bool PrefersPrevious();
   CBuffer* ResultChoose(bool previous) const;
@@ -282,6 +283,10 @@ void ToneMapping::GlobalHistogramScalesSet() {
 // A still, and a locked grid, keep the brightness that their exposure gives them.
 void ToneMapping::LinearFilterSet(float gain, float referenceRatio) {
   if (!IsPreview() || ch_.noise.tfFlags.locked) gain = Quotient(exposure_.ratio, referenceRatio);
+  GainAroundCurvesSet(gain);
+}
+
+void ToneMapping::GainAroundCurvesSet(float gain) {
   const LinearFilterGain split(gain);
   ch_.colour.ltmLinFiltCoeff = FloatToFixed<12>(gain);
   ltm_.ltmLinFiltShift = split.afterwards;
@@ -433,7 +438,9 @@ void ToneMapping::GlobalCurveLoad(const std::uint16_t* curve) {
   if (curve) image_.AccessTable(kGlobalCurveTable, const_cast<std::uint16_t*>(curve), kCurvePoints, 0, 0, true);
 }
 
+// Without the curves the linear filter does nothing, so no other stage may take a part of its gain.
 void ToneMapping::CurvesOff() {
+  GainAroundCurvesSet(1.0f);
   drv_.LTCEnable(false);
   drv_.LTMCCMEnable(false);
   drv_.LTMwMixLUTEnable(false);
