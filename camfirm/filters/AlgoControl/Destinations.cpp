@@ -119,7 +119,8 @@ class DestinationChoice {
       mask_ = kDestRscl0 | kDestBayer;
       ProcessingOff();
       Off({kDmaVisionImage, kDmaVisionResponse, kDmaDepthFromScaler, kDmaPdcRawOutput});
-    } else if ((mode == MULTI_PASS_RAW_FIRST && pass == 1) || (mode == MULTI_PASS_FLASH && pass == 3)) {
+    } else if ((mode == MULTI_PASS_RAW_FIRST && pass == 1) || (mode == MULTI_PASS_FLASH && pass == 3) ||
+               mode == MULTI_PASS_BRACKET) {
       mask_ = kDestAll | Vision();
     } else if (mode == MULTI_PASS_FLASH && pass != 0) {
       mask_ = kDestPipe;
