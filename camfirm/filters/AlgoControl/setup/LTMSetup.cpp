@@ -144,7 +144,7 @@ void ToneMapping::Setup() {
   }
   ColourStagesSet();
   // After a frame with a result of its own, the next one has to go back to the channel's.
-  ltm_.ltmBufferNew = ReferenceResultOf(frame_) != nullptr;
+  ltm_.ltmBufferNew = ReferenceResultOf(frame_) || HasOwnSettings(frame_);
   ltm_.ltmConfigured = true;
 }
 
@@ -187,7 +187,7 @@ bool ToneMapping::MustReconfigure() const {
   const sMetaData& meta = frame_.meta;
   return !ltm_.ltmConfigured || meta.ae.bktValid || meta.ltmReset || ltm_.ltmBufferNew || ltm_.ltmUsedGrid2 ||
          ltm_.ltmHold || ch_.pair.msControl || ch_.frame.cropReportHold || frame_.IsStill() ||
-         ReferenceResultOf(frame_) || IsByHand(ch_, ManualFields::kLtmGrid) ||
+         ReferenceResultOf(frame_) || HasOwnSettings(frame_) || IsByHand(ch_, ManualFields::kLtmGrid) ||
          IsByHand(ch_, ManualFields::kLtmToneCurve);
 }
 

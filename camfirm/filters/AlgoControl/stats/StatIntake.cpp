@@ -134,10 +134,14 @@ void CAlgoControlTq11::ChannelStatProcess(Channel& ch, Buffers buffers, sEntry& 
   const bool madeImage = hasHueMapStep ? info.step == STEP_IMAGE : info.msMode == eMultiStepMode{};
 
   const FinishedJob job(ch, record);
-  if (stats[Bundle::kHith]) HITHStatProcess(job, *stats[Bundle::kHith], info);
+  // The host's frames don't pass all blocks. What looks like the others' statistics then must not steer the preview.
+  const bool isHosts = job.processed.kind == sFrameExtraInfo::kKindHostSettings;
+  if (stats[Bundle::kHith] && !isHosts) HITHStatProcess(job, *stats[Bundle::kHith], info);
   if (madeImage) RGBHistProcess(job);
-  AFEStatProcess(job, {stats[Bundle::kFpc0], stats[Bundle::kFpc1]}, {stats[Bundle::kAfe0], stats[Bundle::kAfe1]});
-  DPCStatProcess(job, {stats[Bundle::kDefects0], stats[Bundle::kDefects1]});
+  if (!isHosts) {
+    AFEStatProcess(job, {stats[Bundle::kFpc0], stats[Bundle::kFpc1]}, {stats[Bundle::kAfe0], stats[Bundle::kAfe1]});
+    DPCStatProcess(job, {stats[Bundle::kDefects0], stats[Bundle::kDefects1]});
+  }
   if (madeImage) TFDoneProcess(job);
   FEStatProcess(job, {stats[Bundle::kStats0], stats[Bundle::kStats1]});
   if (stats[Bundle::kFaceDetection]) FDProcess(job, *stats[Bundle::kFaceDetection]);
