@@ -170,6 +170,7 @@ void GenerateMetaData(const CObject& filter, std::uint8_t channel, const HostFra
   meta.frameWidth = request.width;
   meta.frameHeight = request.height;
   meta.zoomCrop = {0, 0, request.width, request.height};
+  meta.inputRect = {0, 0, request.width, request.height};
   meta.rawPixelInfo.packing = request.unpacked ? FE_UNPACKED : FE_PACKED;
   const bool isRaw = request.inputFormat >= kFirstRawFormat && request.inputFormat <= kLastRawFormat;
   meta.processingScope = Number(isRaw ? RawInputSource(2) : eDataSource::BesInput);
