@@ -121,7 +121,8 @@ void CAlgoControl::LtmDataReceive(Channel& ch, CBuffer* data) {
     return;
   }
 
-  if (ch.noise.tfFlags.locked) return;
+  // A lock from before the stream has nothing to hold, and takes the stream's first curves.
+  if (ch.noise.tfFlags.locked && ch.ltm.ltmBufCurrent) return;
   ch.ltm.ltmBufPrevious = std::exchange(ch.ltm.ltmBufCurrent, CBufferRef::Share(data));
   ch.ltm.ltmBufStill.Reset();
   ch.ltm.ltmBufferNew = true;

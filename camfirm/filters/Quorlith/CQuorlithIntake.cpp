@@ -37,7 +37,7 @@ void CQuorlith::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer*
       GeneralProcessing(channel, buffers);
       break;
     case CQUORLITH_INPUT_LTM:
-      if (!channel.ltmLock) channel.latest.ltm = CBufferRef::Share(At(buffers, 0));
+      if (!channel.ltmLock || !channel.latest.ltm) channel.latest.ltm = CBufferRef::Share(At(buffers, 0));
       BuffersPost(OutputOf(channel, CQUORLITH_OUTPUT_LTM), {At(buffers, 0)}, context, contextLength);
       break;
     case CQUORLITH_INPUT_TONECURVE:
