@@ -242,10 +242,14 @@ Scan CAFAFE::ScanOf(Positions positions, bool edgeReject) const {
   return {history_, frame_, positions, weights_, edgeReject, oneShot_.flash, special_.hasSingle};
 }
 
-// A face is a single tile, so the whole frame's tiles vote with it, and it takes the last of the sixteen places.
+// A face's window votes alone. In the blur measure a face is a single tile, so the whole frame's tiles vote with it,
+// and it takes the last of the sixteen places.
 void CAFAFE::Vote(bool blurM, int step, Undefined undefined) {
   const bool face = blurM && blurObject_ == kFaceObject;
-  std::uint32_t voters = blurM ? frame_.blurTileCount[blurObject_] : frame_.usedCount;
+  const std::uint32_t firstWindow = special_.hasSingle ? frame_.singlePlace : 0;
+  std::uint32_t voters = blurM                ? frame_.blurTileCount[blurObject_]
+                         : special_.hasSingle ? std::min(frame_.usedCount, 1u)
+                                              : frame_.usedCount;
   if (face) voters = std::min(voters + frame_.blurTileCount[kWholeFrameObject], kTiles);
 
   RecordClear(vote_);
@@ -256,7 +260,7 @@ void CAFAFE::Vote(bool blurM, int step, Undefined undefined) {
       const auto at = [&](std::uint32_t probe) {
         const DetailScores& scores = history_.Probe(probe);
         return blurM ? scores.blur[object].tile[tile][measure]
-                     : static_cast<double>(scores.windows.filter[voter][kMainFilters[measure]]);
+                     : static_cast<double>(scores.windows.filter[firstWindow + voter][kMainFilters[measure]]);
       };
       const double gradient = vote_.gradients[measure][voter] = NormalisedSlope(at(0), at(1), at(2), step, step);
       const bool rises = std::isnan(gradient) ? undefined == Undefined::kRises : gradient >= 0;
@@ -275,11 +279,18 @@ std::uint16_t CAFAFE::BlurPosition(const Scan& scan, bool retry) {
   return IsValidResult(first) ? (first + second) / 2 : second;
 }
 
-// A descending scan takes the median of all tiles on purpose, so there a low quality is no reason to leave the face.
+// The other windows and tiles show the background, so a face is only left if its curve has no peak at all.
+bool CAFAFE::IsFacePosition(std::uint16_t position) const { return IsValidResult(position) && search_.hasPeak; }
+
 std::uint16_t CAFAFE::FacePosition(const Scan& scan) {
   const std::uint16_t position = search_.tensorFocusLensPositionAFTiles(kFaceObject, scan);
-  const bool usable = search_.params.selectionMode == kSelectMedian ? IsValidResult(position) : !IsDoubtful(position);
-  return usable ? position : search_.tensorFocusLensPositionAFTiles(kWholeFrameObject, scan);
+  return IsFacePosition(position) ? position : search_.tensorFocusLensPositionAFTiles(kWholeFrameObject, scan);
+}
+
+// All windows decide where the single curve has no certain peak.
+std::uint16_t CAFAFE::SinglePositionOrAll(std::uint16_t peak, const Scan& scan) {
+  const bool usable = special_.hasSingle ? IsFacePosition(peak) : !IsDoubtful(peak);
+  return usable || !history_.IsLong() ? peak : search_.tensorFocusLensPosition(scan);
 }
 
 std::uint16_t CAFAFE::WeightedPeak(const Scores* curve, Positions positions) {

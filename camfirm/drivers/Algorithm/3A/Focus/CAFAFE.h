@@ -326,7 +326,9 @@ class CAFAFE : public CObject {
   af::Scan ScanOf(af::Positions positions, bool edgeReject) const;
   void Vote(bool blurM, int step, Undefined undefined);
   std::uint16_t BlurPosition(const af::Scan& scan, bool retry);
+  bool IsFacePosition(std::uint16_t position) const;
   std::uint16_t FacePosition(const af::Scan& scan);
+  std::uint16_t SinglePositionOrAll(std::uint16_t peak, const af::Scan& scan);
   bool IsDoubtful(std::uint16_t position) const;
 
   // The one-shot search.

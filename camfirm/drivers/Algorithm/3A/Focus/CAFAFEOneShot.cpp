@@ -236,8 +236,7 @@ std::uint16_t CAFAFE::PredictedPosition(const sOneShotOptions& options, const Sc
     return BlurPosition(scan, true);
   }
   if (decideAFTile4FD(options.edgeReject)) return FacePosition(scan);
-  const std::uint16_t position = search_.tensorSingleWinFocusLensPos(curves_.curve, scan);
-  return IsDoubtful(position) && history_.IsLong() ? search_.tensorFocusLensPosition(scan) : position;
+  return SinglePositionOrAll(search_.tensorSingleWinFocusLensPos(curves_.curve, scan), scan);
 }
 
 // The records of each step

@@ -61,7 +61,9 @@ void CAFAFE::ProcessPeakTrackingAF(sPeakTrackingOptions options, const sMetaData
   if (options.adaptive) options.speed = kTopSpeed;
   if (options.blurMeasure) SetBlurMObjectIdForAf();
 
-  const Scores& scores = options.useDesignated && special_.hasDesignated ? frame_.designated : frame_.whole;
+  const Scores& scores = options.useDesignated && special_.hasDesignated ? frame_.designated
+                         : special_.hasSingle                            ? frame_.single
+                                                                         : frame_.whole;
   tracker_.now.scores.weighted = scores.weighted;
   if (options.filterBank) tracker_.now.scores = scores;
   if (options.filterBank && options.blurMeasure) std::ranges::copy(frame_.blur[blurObject_].mean, tracker_.now.blur);
@@ -338,7 +340,7 @@ bool CAFAFE::IsPeakPassed(const sPeakTrackingOptions& options) {
   const Scan scan = ScanOf({t.hillPositions, t.hillCount}, true);
   const bool vote = options.blurMeasure
                         ? search_.tensorBlurMSharpnessEarlyOut(blurObject_, scan) || steps_.blur.slopeTurned
-                        : search_.tensorFocusEarlyOut(scan) || steps_.focus.slopeTurned;
+                        : (!special_.hasSingle && search_.tensorFocusEarlyOut(scan)) || steps_.focus.slopeTurned;
   return vote && t.hillCount >= kAdaptiveHillMin;
 }
 
@@ -364,7 +366,7 @@ std::uint16_t CAFAFE::HillPeak(const sPeakTrackingOptions& options) {
     peak = FacePosition(scan);
   } else {
     peak = search_.tensorSingleWinFocusLensPosPeakTracking(tracker_.hill, scan);
-    if (options.adaptive && IsDoubtful(peak)) peak = search_.tensorFocusLensPosition(scan);
+    if (options.adaptive) peak = SinglePositionOrAll(peak, scan);
   }
   return IsValidResult(peak) || (peak == 0 && !options.adaptive) ? peak : position_;
 }

@@ -65,6 +65,7 @@ void CAFAFETq10::ComputeWeightedAFScore(const sAFHostSections& host, const sMeta
     Scores scores = {};
     if (frame_.used[window]) {
       scores = newStats ? FilterBankScores(window) : GradientScore(window);
+      if (window == special_.single) frame_.singlePlace = frame_.usedCount;
       std::ranges::copy(scores.filter, frame_.windows.filter[frame_.usedCount]);
       frame_.usedScores[frame_.usedCount++] = scores.weighted;
       if (special_.hasSingle && window == special_.single && weights_[window] != 0) frame_.single = scores;

@@ -63,6 +63,7 @@ struct FrameScores : DetailScores {
   Scores single;      // the face window
   bool used[kWindows];
   std::uint32_t usedCount;
+  std::uint32_t singlePlace;  // of the face window among those in use
   std::uint64_t usedScores[kWindows];
   std::uint32_t tileCount[kObjects];  // at most kTiles; 0 for an object that is off
   std::uint32_t blurTileCount[kObjects];

@@ -224,9 +224,11 @@ std::uint16_t WindowSearch::TensorSearch(std::uint32_t windows, std::uint32_t fi
   CandidatesReport(candidates, scan);
   selectedWindow = kNone;
   fellBack = true;
+  hasPeak = false;
   if (candidates.empty()) return debug.result = 0;
 
   Rank(candidates);
+  hasPeak = IsValidQuality(candidates[0].quality);
   for (std::uint32_t i = 0; i < windows; ++i) curve_[i] = static_cast<std::uint64_t>(candidates[i].quality);
   const float threshold =
       std::max(params.qualityThreshold, computePercentile({curve_, windows}, params.qualityPercentile));
@@ -270,7 +272,7 @@ std::uint16_t WindowSearch::SingleSearch(const Scores* curves, bool mainOnly, co
   const bool lower = (params.lowerThresholdEnable || scan.singleWindow) && params.lux <= kDarkLux && !scan.flash;
   fellBack = best.quality < (lower ? params.lowerQualityThreshold : params.qualityThreshold);
   debug.bestFilters[0] = best.filter;
-  debug.valid[0] = IsValidQuality(best.quality);
+  debug.valid[0] = hasPeak = IsValidQuality(best.quality);
   return debug.result = static_cast<std::int16_t>(best.peak);
 }
 

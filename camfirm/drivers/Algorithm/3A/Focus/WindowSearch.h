@@ -94,6 +94,7 @@ class WindowSearch {
   std::int32_t selectedWindow = kNone;  // the one that decided the last search
   std::int16_t defaultOverride = kNone;
   bool fellBack = false;  // the last result is a default, or is not to be trusted
+  bool hasPeak = false;   // the clearest curve of the last tensor search rises on both sides to its peak
 
  private:
   struct Candidate {

@@ -33,7 +33,8 @@ class CAFAFETest : public IspTimeTest {
   }
   void expose(bool newStats, bool blurM) {
     const float sharpness = curve(lens());
-    for (std::uint32_t window : {0, 1}) statistics.fill(window, 800'000 * sharpness);
+    statistics.fill(0, 800'000 * (background ? background(lens()) : sharpness));
+    statistics.fill(1, 800'000 * sharpness);
     blur.tiles[0] = {{sharpness}, {sharpness}, {0.1f}, {0.7f - 0.6f * sharpness}};
     blur.config.lensPosition = lens();
     score(newStats, blurM);
@@ -81,7 +82,7 @@ class CAFAFETest : public IspTimeTest {
   }
 
   std::unique_ptr<CAFAFE> driver{new CAFAFETq10("Dev", nullptr)};
-  std::function<double(int)> curve;
+  std::function<double(int)> curve, background;
   FocusStatistics statistics;
   sMetaData meta = {};
   sBlurMOutput blur = {};
@@ -254,6 +255,23 @@ TEST_F(CAFAFETest, PeakTrackingProbesClimbsAndLands) {
         EXPECT_NEAR(lens(), peak, 3) << blurMeasure << adaptive;
       }
     }
+  }
+}
+
+TEST_F(CAFAFETest, AFaceDecidesAlone) {
+  statistics.header.faceAfWindowIndex = 1;
+  statistics.header.faceAfWindowSize = sFEStatsSize::Of(16, 16);
+  background = [](int position) { return 4 * FocusStatistics::sharpness(position, 20); };
+  sharpAt(140);
+  for (const int start : {10, 200}) {
+    for (const auto& [filterBank, adaptive] : {std::pair{false, false}, {true, false}, {true, true}}) {
+      lens() = start;
+      track({.filterBank = filterBank, .adaptive = adaptive});
+      EXPECT_NEAR(lens(), 140, 8) << start << filterBank << adaptive;
+    }
+    lens() = start;
+    oneShot({.multiFilter = true, .adaptive = true, .direction = true});
+    EXPECT_NEAR(lens(), 140, 8) << start;
   }
 }
 
