@@ -204,6 +204,18 @@ TEST_F(CAFAFETest, AnAdaptiveSearchProbesForItsDirection) {
   EXPECT_EQ(Path(positions, positions + count), (Path{0, 32, 64, 96, 128, 160, 192, 224, 255}));  // still the host's
 }
 
+TEST_F(CAFAFETest, AnAdaptiveSearchEndsAtTheRangesEndForASubjectBeyondIt) {
+  const sOneShotOptions adaptive = {.multiFilter = true, .adaptive = true, .direction = true};
+  for (const auto& [peak, end] : {std::pair{-20, 0}, {4, 0}, {270, 255}}) {
+    for (const int start : {0, 100, 250}) {
+      lens() = start;
+      sharpAt(peak);
+      oneShot(adaptive);
+      EXPECT_NEAR(lens(), end, 8) << peak << " from " << start;
+    }
+  }
+}
+
 TEST_F(CAFAFETest, AStepWaitsForItsOwnBlurMeasure) {
   sharpAt(100);
   driver->SingleAF(false);
