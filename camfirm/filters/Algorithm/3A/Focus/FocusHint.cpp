@@ -84,12 +84,17 @@ bool HasFace(const _FE_3A_Stats_Tq11& statistics) {
   return statistics.faceAfWindowSize.Word() != 0 && statistics.faceAfWindowIndex < kWindows;
 }
 
-std::uint32_t WindowsCount(const _FE_3A_Stats_Tq11& statistics) {
+// Finds the windows that the hint watches: the face's alone if there is one, or else all but the floating one.
+std::uint32_t WindowsFind(const _FE_3A_Stats_Tq11& statistics, HintWindow (&windows)[kWindows]) {
   const bool face = statistics.faceAfWindowSize.Word() != 0;
   std::uint32_t count = 0;
-  for (std::uint32_t window = 0; window < kWindows; ++window)
-    count += statistics.afWindowSize[window].Word() != 0 && window != statistics.floatWindowIndex &&
-             (!face || window == statistics.faceAfWindowIndex);
+  std::uint8_t place = 0;
+  for (std::uint8_t window = 0; window < kWindows; ++window) {
+    if (statistics.afWindowSize[window].Word() == 0) continue;
+    if (window != statistics.floatWindowIndex && (!face || window == statistics.faceAfWindowIndex))
+      windows[count++] = {window, place};
+    ++place;
+  }
   return count;
 }
 
@@ -180,7 +185,7 @@ void FocusHint::Watch(const HintFrame& frame, eVersion version) {
 // Returns false, and disarms, while the lens is moving.
 bool FocusHint::FrameBegin(const HintFrame& frame, bool busy) {
   hintRefocus = preFlashFocusNeeded = hintScanPrepared = preFlashScanStarted = false;
-  hintWindowCount_ = WindowsCount(frame.statistics);
+  hintWindowCount_ = WindowsFind(frame.statistics, windows_);
   hintGainProduct = std::ldexp(static_cast<float>(GainProduct(frame.meta)), -24);
   hintLowLight_ = Lux(frame.meta);
   hintGateLevel_ = frame.meta.frameRate;
@@ -208,9 +213,9 @@ bool FocusHint::IsHeld(const HintFrame& frame) {
   return true;
 }
 
-void FocusHint::ReadyCount(const HintFrame& frame) {
-  readyCount_ = IsExposureReady(frame.meta) || frame.leaderReady ? readyCount_ + 1 : 0;
-}
+bool FocusHint::IsReady(const HintFrame& frame) const { return IsExposureReady(frame.meta) || frame.leaderReady; }
+
+void FocusHint::ReadyCount(const HintFrame& frame) { readyCount_ = IsReady(frame) ? readyCount_ + 1 : 0; }
 
 // Motion
 
@@ -255,12 +260,15 @@ bool FocusHint::MovedThroughout() {
 
 // Samples and bands
 
-// Returns false until the histories are full.
+// Returns false until the histories are full. The bands are set by frames with a settled exposure, or they would be so
+// wide that no change is ever noticed.
 bool FocusHint::SamplesTake(const HintFrame& frame, eVersion version) {
+  if (!hintArmed && readyFrames != 0 && !IsReady(frame)) warmupCount_ = 0;
   const sAFMetaData& echo = frame.meta.af;
   for (std::uint32_t k = 0; k < hintWindowCount_; ++k) {
-    Push(score_.history[k], version == kVersion1 ? echo.usedWindowScores[k] : echo.filter2Scores[k]);
-    Push(sharpness_.history[k], echo.channelMeans[WindowSums::kLuma][k]);
+    const auto [window, place] = windows_[k];
+    Push(score_.history[k], version == kVersion1 ? echo.usedWindowScores[place] : echo.filter2Scores[place]);
+    Push(sharpness_.history[k], echo.channelMeans[WindowSums::kLuma][window]);
     if (version != kVersion3) continue;
     const sBlurMTile& tile = frame.blur.tiles[k];
     Push(blur_[0].history[k], tile.blurExtent[BLURM_DEFAULT] - tile.blurConf[BLURM_DEFAULT]);

@@ -52,6 +52,12 @@ struct HintSeries {
   std::uint32_t stableFrames = 0;  // in a row in which most of the weight was steady
 };
 
+// A window that the hint watches.
+struct HintWindow {
+  std::uint8_t window;
+  std::uint8_t place;  // of its scores among those of the windows in use
+};
+
 struct HintTuning {
   std::uint32_t readyFrames = 3;  // of settled exposure before the hint arms
   std::uint32_t warmupFrames = kHintSamples;
@@ -149,6 +155,7 @@ class FocusHint : public HintTuning {
   void RegionTrack(const HintFrame& frame);
   bool SamplesTake(const HintFrame& frame, eVersion version);
   void MeansUpdate(eVersion version);
+  bool IsReady(const HintFrame& frame) const;
   void ReadyCount(const HintFrame& frame);
   bool Arm(const HintFrame& frame, eVersion version);
   void SetAcceptableFocusBands();
@@ -165,6 +172,7 @@ class FocusHint : public HintTuning {
 
   // Windows.
   std::uint32_t hintWindowCount_ = 0;
+  HintWindow windows_[kWindows] = {};
   HintSeries<std::uint64_t, std::int64_t> score_;
   HintSeries<float> sharpness_;  // the mean of the luma
   HintSeries<double> blur_[kBlurSeries];

@@ -190,6 +190,8 @@ TEST_F(CAFVorteTest, TheHintWaitsForTheExposureAndNoticesMotionAndFaces) {
     EXPECT_FALSE(wide.host.debug.hintArmed);
     wide.meta.ae.isStable = 1;
     EXPECT_EQ(wide.run(5), Path{});
+    EXPECT_FALSE(wide.host.debug.hintArmed);  // The bands come from seven such frames.
+    EXPECT_EQ(wide.run(4), Path{});
     EXPECT_TRUE(wide.host.debug.hintArmed);
 
     // The first sample of gravity is a jolt, which voids the bands.
