@@ -128,8 +128,12 @@ void CAFVorte::ChannelStarted(std::uint64_t channel) {
   sCAFCameraFocusState& state = shared_.channels[channel];
   // A channel that is started twice keeps the sequence number that capture echoes.
   const std::uint16_t moveSeq = state.started ? state.focusMoveSeq : 0;
+  // Standby doesn't stop a channel. A search that it has interrupted would leave the lens anywhere, so it starts again.
+  const CAFAFE& driver = *state.driver;
+  const bool searched = state.started && (driver.IsOneShotFocusInProcess() || driver.IsPeakTrackingFocusInProcess());
   StreamReset(state);
   state.driver->EnableContinuousFocus(state.cafEnabled);
+  if (searched) state.driver->SingleAF(false);
   state.focusMoveSeq = moveSeq;
   shared_.cafHoldRequest = shared_.cafHold = shared_.leaderHintReady = false;
   state.expectedTriggerInputs =

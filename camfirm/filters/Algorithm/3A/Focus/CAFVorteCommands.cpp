@@ -89,7 +89,17 @@ struct CAFVorte::Commands {
 
   void CmdReset(AlgorithmCmd::Reset&) { filter.ChannelResetState(state); }
   void CmdUpdateSuspend(AlgorithmCmd::UpdateSuspend&) { shared.updateSuspended = true; }
-  void CmdUpdateResume(AlgorithmCmd::UpdateResume&) { shared.updateSuspended = false; }
+  // A search has learnt nothing from a lens that didn't move, so it starts again.
+  void CmdUpdateResume(AlgorithmCmd::UpdateResume&) {
+    shared.updateSuspended = false;
+    for (sCAFCameraFocusState& channel : shared.channels) {
+      if (!std::exchange(channel.searchedInVain, false) || !channel.started || channel.manualPositionActive) continue;
+      if (channel.driver->IsPeakTrackingFocusInProcess())
+        channel.driver->PeakTrackingAFStart(TRACKING_TYPE_CONTRAST);
+      else
+        channel.driver->SingleAF(false);
+    }
+  }
 
   // Properties
 

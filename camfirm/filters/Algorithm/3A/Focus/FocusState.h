@@ -56,6 +56,7 @@ struct FocusStreamState {
   bool scanStartedThisFrame = false;
   bool oneShotStarted = false;  // by continuous focus or by the pair
   bool focusDone = false;
+  bool searchedInVain = false;  // while updates were suspended, and the lens stayed
   std::uint8_t cafMode = kCafAutomatic;
   std::uint8_t cafModeEffective = kCafAutomatic;
   std::uint32_t scanDirectionHint = AF_DIRECTION_ANY;

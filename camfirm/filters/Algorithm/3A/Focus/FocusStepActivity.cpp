@@ -124,10 +124,12 @@ void FocusStep::StepTake(eActivity activity) {
   }
   MetaDataGet(activity == kFollow ? kOneShot : activity, true);
   state_.framesWithoutEcho = 0;
-  if (shared_.updateSuspended)
+  if (shared_.updateSuspended) {
     result_.moveKind = 0;
-  else
+    state_.searchedInVain |= activity == kOneShot || activity == kPeakTracking;
+  } else {
     ++state_.focusMoveSeq;
+  }
 }
 
 // A camera that focuses by itself
