@@ -236,8 +236,9 @@ struct CAFVorte::Commands {
 
   // Searches
 
+  // Only continuous focus serves a request for a scan.
   void CmdOneShot(AFCmd::OneShot&) {
-    if (state.pdafRequested && state.oneShotDeferToScan) {
+    if (state.cafEnabled && state.pdafRequested && state.oneShotDeferToScan) {
       state.focusScanRequest = true;
     } else {
       state.restartRequest = false;
