@@ -285,12 +285,15 @@ struct CAFVorte::Commands {
     state.focusScanRequest = !state.pdafFocusedFlag;
   }
 
+  // A request for both cameras of a pair comes once for each. The second leaves what the first has begun.
   void CmdFocusNow(AFCmd::FocusNow& c) {
     const std::uint64_t now = IspTimeCodeGet();
-    const std::uint32_t previousId = state.focusNowId;
+    const bool repeated = state.focusNowId == c.value.requestId;
+    const std::uint32_t previousId = repeated ? state.focusNowDoneId : state.focusNowId;
     for (sCAFCameraFocusState* channel : {&shared.PairOf(state), &state}) {
       channel->focusNowParams = c.value;
-      channel->focusNowPending = channel == &state || shared.multiCamBehavior == CAF_MULTICAM_TOGETHER;
+      channel->focusNowPending = channel == &state || shared.multiCamBehavior == CAF_MULTICAM_TOGETHER ||
+                                 (repeated && channel->focusNowPending);
       channel->focusNowDoneId = previousId;
       channel->focusNowId = c.value.requestId;
       channel->focusNowSeen = channel->focusNowStarted = false;
