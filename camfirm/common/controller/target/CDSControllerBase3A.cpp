@@ -16,6 +16,7 @@
 #include "camfirm/filters/Algorithm/3A/CLTM.h"
 #include "camfirm/filters/Algorithm/3A/CToneCurve.h"
 #include "camfirm/filters/Algorithm/3A/Focus/AFProperties.h"
+#include "camfirm/filters/IC/IcProperties.h"
 
 namespace {
 
@@ -76,6 +77,8 @@ int CDSControllerBase::AEConfigure(sDSCChannelInfo& info, std::uint32_t configur
                                    const sCICConfigurationGet& answer) {
   const std::uint64_t channel = info.channel;
   info.exposure.maxGain = GetAEMaxGain(info, configuration);
+  // It also holds for the exposure that a pair's leader gives to this camera.
+  info.capture->PropertyWrite(channel, IC_PROPERTY_GAIN_CAP, info.exposure.maxGain);
   info.exposure.minFrameSize = answer.frameSize;
   info.exposure.maxFrameSize = 2 * answer.frameSize;
   const sEITParams boundaries = Boundaries(answer, info.exposure.maxFrameSize, info.exposure.maxGain);
