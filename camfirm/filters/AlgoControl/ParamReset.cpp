@@ -102,8 +102,11 @@ void CAlgoControl::StreamStopParamReset(Channel& ch) {
     link.lastSentTag = 0;
   }
 
+  // The cameras remain a group, since the host formed it. Only who leads is found out anew.
   if (ch.pair.msControl) {
-    group_ = {};
+    group_ = {.msControlEnabled = group_.msControlEnabled,
+              .msChannelMask = group_.msChannelMask,
+              .slaveCount = group_.slaveCount};
     handOver_ = {};
   }
   group_.lastChannel = Group{}.lastChannel;
