@@ -178,7 +178,11 @@ void CAlgoControl::SendFrameBufferToFlow(Channel& ch, sEntry& record) {
     buffers[FlowSlot::kImage] = record.buffers[QuorlithOutSlot::kSideData];
 
   sFrameExtraInfo context = FlowContextOf(record);
-  context.channelsInSync = meta.syncSolo ? 1 : meta.ChannelsInSync();
+  // The flow pairs the frames of cameras that measure depth together. One that does so alone has no partner to wait
+  // for.
+  const bool measuresWithPartner = ch.vision.pdeEnPreview && syncOutputRequest_[kVideo];
+  const bool isPaired = !meta.syncSolo && (IsFrontPairInSync(ch) || measuresWithPartner);
+  context.channelsInSync = isPaired ? meta.ChannelsInSync() : 1;
   if (WaitsForEmptyQueue(job)) context.flags |= sFrameExtraInfo::kWaitForEmptyQueue;
   FramePost(ch, kVideo, record, Buffers(buffers).first(FlowSlot::kVideoCount), context);
 }
