@@ -395,10 +395,23 @@ void CImageCaptureTq11DualFront::SlaveUpdate() {
     update.updateFlags |= kAEUpdateMetaDataOnly;
   }
   if (request && HasIrBrackets(request->bktMode)) PreviewRestore(update);
+  PulseExposureSet(update);
   update.aeSequenceMode = request ? kAESequenceIRFrameSize : kAESequenceReadoutFrameSize;
   CameraAt(kSlave).AEUpdateRepeatingIRVsize(&update);
   update.bktHostByte = source.bktHostByte;
   sync.slaveStarted = sync.aeUpdateRequested = false;
+}
+
+// While the projector fires a sequence, the infrared frames are exposed for as long as its pulses.
+bool CImageCaptureTq11DualFront::FiresSequence() const {
+  const CImageCaptureTq6& slave = CameraAt(kSlave);
+  return slave.projector_.sequenceActive && slave.projector_.table &&
+         slave.initial_.exposureUs != IcInitialSettings::kUnset;
+}
+
+void CImageCaptureTq11DualFront::PulseExposureSet(sAEMetaData& update) const {
+  const CImageCaptureTq6& slave = CameraAt(kSlave);
+  if (FiresSequence()) update.exposure = slave.ExposureTicks(slave.initial_.exposureUs);
 }
 
 // The infrared camera's own brackets change its gain and its illuminator, too. A repeating pattern restores them
@@ -427,6 +440,7 @@ void CImageCaptureTq11DualFront::ProcessBracketingRequest(const sAEMetaDataExt& 
       work.strobe.type2 = work.strobe.type;
     } else {
       IcContextState::Exposure::Of(frame.ae).CopyTo(work);
+      PulseExposureSet(work);
       work.currentEIT = frame.ae.currentEIT;
       work.evMinusGain = kUnityGain;
     }

@@ -53,6 +53,8 @@ class CImageCaptureTq11DualFront : public CImageCapturePair {
   void SlaveUpdate();
   std::uint32_t SlaveFrameLength(std::uint32_t masterLines) const;
   void PreviewRestore(sAEMetaData& update) const;
+  bool FiresSequence() const;
+  void PulseExposureSet(sAEMetaData& update) const;
   void ProcessBracketingRequest(const sAEMetaDataExt& request);
   void IrBracketEnque();
 
