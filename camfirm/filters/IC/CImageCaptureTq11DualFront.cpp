@@ -175,6 +175,9 @@ void CImageCaptureTq11DualFront::BufferProcessor(std::uint64_t input, std::uint6
                                                  std::uint64_t contextLength, void* context) {
   if (input % kCICInputs == CIC_INPUT_AE && count && AeResultIntercept(PinChannelGet(input), buffers[0]))
     return BuffersRelease({buffers, count});
+  // A repeating pattern brings frames of its own length, which may be longer than the colour camera's.
+  const auto* ae = input % kCICInputs == CIC_INPUT_AE && count ? BufferRecord<sAEMetaDataExt>(buffers[0]) : nullptr;
+  if (ae && ae->updateFlags && PinChannelGet(input) == kSlave) sync_[kSlave].aeUpdateRequested = true;
   CImageCapturePair::BufferProcessor(input, count, buffers, contextLength, context);
 }
 
