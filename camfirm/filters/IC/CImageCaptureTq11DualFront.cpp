@@ -17,6 +17,7 @@ constexpr char kLogSource[] = "filters/IC/CImageCaptureTq11DualFront";
 
 constexpr std::uint32_t kWatchdogFrames = 3;
 constexpr std::uint32_t kProbeModeInterleaved = 1;
+constexpr float kFloodPeriodUs = 17'700;  // of flood pulses that go on for longer than the emitter allows without rests
 
 using Front = CImageCaptureTq11DualFront;
 
@@ -390,19 +391,31 @@ void CImageCaptureTq11DualFront::SlaveUpdate() {
   }
   if ((!source.updateFlags && !request && !sync.aeUpdateRequested) || source.vFrameSize < kSyncMarginLines) return;
 
-  update.updateFlags = request ? kAEUpdateFocusPosition : 0;
+  const bool hasOwn = !request && OwnResultTake(update, source.vFrameSize);
+  if (request) update.updateFlags = kAEUpdateFocusPosition;
   if (syncMode_ == kSyncMatched) {
     update.updateFlags |= kAEUpdateExposure | kAEUpdateFrameSize;
     update.vFrameSize = SlaveFrameLength(source.vFrameSize);
-  } else {
+  } else if (!hasOwn) {
     update.updateFlags |= kAEUpdateMetaDataOnly;
   }
   if (request && HasIrBrackets(request->bktMode)) PreviewRestore(update);
   PulseExposureSet(update);
-  update.aeSequenceMode = request ? kAESequenceIRFrameSize : kAESequenceReadoutFrameSize;
+  update.aeSequenceMode = kAESequenceReadoutFrameSize;
+  if (hasOwn) update.aeSequenceMode = kAESequenceReadoutSync;
+  if (request) update.aeSequenceMode = kAESequenceIRFrameSize;
   CameraAt(kSlave).AEUpdateRepeatingIRVsize(&update);
   update.bktHostByte = source.bktHostByte;
   sync.slaveStarted = sync.aeUpdateRequested = false;
+}
+
+// Leaves of exposure control's result for the infrared camera what holds in step: not its frame length, and no flood
+// light if the colour camera's frames follow each other too fast for the illuminator. The projector's sequences have
+// their own exposure and light. Returns false if nothing is left.
+bool CImageCaptureTq11DualFront::OwnResultTake(sAEMetaData& update, std::uint32_t masterLines) const {
+  update.updateFlags &= FiresSequence() ? 0 : kAEUpdateExposure | kAEUpdateGains | kAEUpdateStrobe;
+  if (SensorOf(kMaster)->LineTimeGet() * static_cast<float>(masterLines) < kFloodPeriodUs) update.strobe.type = 0;
+  return update.updateFlags != 0;
 }
 
 // While the projector fires a sequence, the infrared frames are exposed for as long as its pulses.

@@ -59,6 +59,10 @@ struct FrameInWork {
   std::uint8_t captureKind = 0;
   CBufferRef outputBuffer;
   sAEMetaDataExt* out = nullptr;
+
+  // Returns true if the frame's own statistics decide how its camera exposes. A camera that follows takes the exposure
+  // of the one that leads, but the infrared camera sees another light, and takes only the frame rate.
+  bool IsActive() const { return meta->statMS || meta->IsFromIRCamera(); }
 };
 
 // What commands and other channels need of the last frame, whose buffers are gone by then.

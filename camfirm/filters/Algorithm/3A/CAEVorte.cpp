@@ -39,7 +39,7 @@ void FrameEventPost(const sCAERec& rec) {
                                      kEventPreflash2Done, kEventMainFlashFrame};
   const sMetaData& meta = *rec.frame.meta;
   const std::uint32_t step = meta.flash.aePhase;
-  if (step == kNormalStep || !meta.statMS) return rec.Post(kEventFrame);
+  if (step == kNormalStep || !rec.frame.IsActive()) return rec.Post(kEventFrame);
   const bool hasFired = step == kMainFlashStep && meta.flashActive == 1;
   if (step >= kFirstPreflashStep && step <= kMainFlashStep && (hasFired || rec.IsEchoed()))
     rec.Post(kFlashEvents[step - kFirstPreflashStep]);
@@ -202,7 +202,7 @@ void CAEVorte::FrameTake(sCAERec& rec, std::span<CBuffer*> buffers, const void* 
   frame.captureKind = sFrameExtraInfo::From(context).kind;
   ++rec.framesProcessed;
   rec.last.isKnown = true;
-  rec.last.isActive = meta->statMS;
+  rec.last.isActive = frame.IsActive();
   rec.last.isFastFocus = meta->ae.csTransition == CONTEXT_HIGH_FPS;
   rec.last.isBracket = meta->ae.bktValid;
 

@@ -204,7 +204,7 @@ void CAEVorte::FlashBiasRestore(sCAERec& rec) {
 
 void CAEVorte::ForceToStable(sCAERec& rec) {
   const bool hasRun = Process(rec, Run::kInThisContext);
-  const bool willNeverRun = !rec.frame.meta->statMS || rec.desc.framesSkipped >= kSkippedFramesMax;
+  const bool willNeverRun = !rec.frame.IsActive() || rec.desc.framesSkipped >= kSkippedFramesMax;
   if (hasRun ? ConvergenceStep(rec) : willNeverRun) {
     rec.algorithm->StoreAEParamsWithFlashOff();
     rec.Post(kEventConverged);

@@ -344,7 +344,7 @@ bool CAEVorteIR::RunProcess(sCAERec& rec, Run run) {
   if (patternRuns_) return meta.ae.strobe.type == STROBE_FLOOD;
   // A coaching start shows only the projector's dots until the first update brings the flood illuminator.
   const bool startsCoaching = rec.firstFrame && vukMode_ == kCoaching;
-  return meta.statMS && !meta.ae.bktValid && !meta.ae.bktStartsNext &&
+  return rec.frame.IsActive() && !meta.ae.bktValid && !meta.ae.bktStartsNext &&
          (meta.ae.strobe.type == 0 || meta.ae.strobe.type == STROBE_FLOOD || startsCoaching);
 }
 

@@ -52,7 +52,7 @@ void BlankLinesSet(SensorConfigParams& sensor, double seconds) {
   sensor.sifrBlankLines = QuotientUp(lines, alignment) * alignment;
 }
 
-bool LeadsSession(const sCAERec& rec) { return rec.frame.meta->statMS && rec.IsInSession(); }
+bool LeadsSession(const sCAERec& rec) { return rec.frame.IsActive() && rec.IsInSession(); }
 
 void SlaveFramesAdd(sAEMetaDataExt& out, std::uint32_t channel, EITUpdateParams* records) {
   if (out.slaveCount == sAEMetaDataExt::kBracketSlavesMax) return;

@@ -168,21 +168,21 @@ void CAEVorte::AppliedUpdateTake(sCAERec& rec) {
     algorithm.SetCurrentEITUpdateParam(&meta.ae);
   }
 
-  const bool takesOver = meta.statMS && !desc.previousFrameActive;
+  const bool takesOver = rec.frame.IsActive() && !desc.previousFrameActive;
   if (takesOver) {
     rec.firstFrame = algorithm.convergence.forceUpdate = true;
     algorithm.updates.pendingUpdateValid = false;
     rec.sequenceNumber = meta.ae.sequenceNumber;
   }
   algorithm.updates.updateFrameCounter = rec.sequenceNumber;
-  desc.previousFrameActive = meta.statMS;
+  desc.previousFrameActive = rec.frame.IsActive();
 }
 
 bool CAEVorte::RunProcess(sCAERec& rec, Run run) {
   const sMetaData& meta = *rec.frame.meta;
   if (!meta.startingUp) AutoResumeRelease(meta.channelsPresent | 1 << rec.channel, true);
   const bool runs = IsReady(rec) && run != Run::kNever && rec.frame.captureKind != sFrameExtraInfo::kKindStill &&
-                    Remainder(meta.frameNumber, processFrequency_) == 0 && meta.statMS;
+                    Remainder(meta.frameNumber, processFrequency_) == 0 && rec.frame.IsActive();
   SequencesWatch(rec);
   return runs;
 }
@@ -227,7 +227,7 @@ void CAEVorte::FrameSkip(sCAERec& rec) {
   const sMetaData& meta = *rec.frame.meta;
   sCAEDesc& desc = rec.desc;
   const bool isWaiting = desc.suspendRequested || desc.suspendsOnceSettled;
-  if (isWaiting && (!meta.statMS || desc.framesSkipped >= kSkippedFramesMax)) SuspensionComplete(rec);
+  if (isWaiting && (!rec.frame.IsActive() || desc.framesSkipped >= kSkippedFramesMax)) SuspensionComplete(rec);
   PostExposureControlProcess(rec, true);
   rec.algorithm->EstimateCurrentBrightness();
   if (meta.flashActive == 1) rec.algorithm->CalculateFlashLTMAdjustment();
@@ -239,7 +239,7 @@ void CAEVorte::FrameSkip(sCAERec& rec) {
   ForEachPartner(rec, [&](const sCAERec& other) {
     if (!leader && other.desc.previousFrameActive && other.last.hasOutput) leader = &other;
   });
-  if (!meta.statMS && leader) rec.frame.out->isStable = leader->last.isStable;
+  if (!rec.frame.IsActive() && leader) rec.frame.out->isStable = leader->last.isStable;
   ++desc.framesSkipped;
   if (desc.skipCountdown > 0) --desc.skipCountdown;
 }
