@@ -144,6 +144,20 @@ void CAEVorteIR::SessionModeSet(eAEIRMode mode) {
   if (!patternRuns_) algorithm_->SetOperationMode(mode);
 }
 
+// A series without exposures of its own takes the current one, which then waits for the series' end.
+void CAEVorteIR::SeriesHold() {
+  const auto mode = static_cast<eAEIRMode>(algorithm_->target.aeMode);
+  if (mode != AE_IR_HOLD) modeBeforeSeries_ = mode;
+  algorithm_->SetOperationMode(AE_IR_HOLD);
+}
+
+// A face session may have gone on meanwhile, and knows better.
+void CAEVorteIR::SeriesHoldEnd() {
+  const eAEIRMode before = std::exchange(modeBeforeSeries_, AE_IR_HOLD);
+  if (before == AE_IR_HOLD || algorithm_->target.aeMode != AE_IR_HOLD) return;
+  algorithm_->SetOperationMode(VUKState() == kStateNonVUK ? before : sessionMode_);
+}
+
 // Ends the pattern at once, without a frame of exposure's.
 void CAEVorteIR::PatternEnd() {
   if (!patternRuns_) return;
@@ -291,7 +305,7 @@ void CAEVorteIR::CmdBracketingParamsSet(const AECmd::BracketingParamsSet& comman
 
   if (!capturePending_) {
     rec_.Post(AE::kEventBracketingStart);
-    if (settings.mode != kBracketVukManual) algorithm_->SetOperationMode(AE_IR_HOLD);
+    if (settings.mode != kBracketVukManual) SeriesHold();
   } else if (settings.mode == kBracketVukSecret) {
     secretPending_ = true;
     VUKPost(kEventSecretRequested);
@@ -336,6 +350,7 @@ void CAEVorteIR::ProcessFDInput(CBuffer* buffer) {
 }
 
 bool CAEVorteIR::RunProcess(sCAERec& rec, Run run) {
+  if (run == Run::kNormally) SeriesHoldEnd();
   const sMetaData& meta = *rec.frame.meta;
   const bool isWaiting = !rec.firstFrame && (rec.IsPartlyApplied() || !rec.IsEchoed());
   const bool isForced = run == Run::kEvenIfSuspended || run == Run::kInThisContext;

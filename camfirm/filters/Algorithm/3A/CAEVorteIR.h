@@ -113,6 +113,8 @@ class CAEVorteIR : public CAEVorte {
   void GMCDoneNotification() { VUKPost(VUK::kEventGMCDone); }
 
   void SessionModeSet(eAEIRMode mode);
+  void SeriesHold();
+  void SeriesHoldEnd();
   void PatternModeSet(bool runs);
   void PatternEnd();
   void PatternSettle();
@@ -157,7 +159,8 @@ class CAEVorteIR : public CAEVorte {
   sAEProjectorRepeatSequenceParams repeat_;
   bool repeatPending_ = false;  // Capture has yet to get `repeat_`.
   bool patternRuns_ = false;
-  eAEIRMode sessionMode_ = AE_IR_IDLE;  // The algorithm's without a pattern.
-  bool lastUpdateLost_ = false;         // No frame will show it, so the next one's number counts.
+  eAEIRMode sessionMode_ = AE_IR_IDLE;       // The algorithm's without a pattern.
+  eAEIRMode modeBeforeSeries_ = AE_IR_HOLD;  // AE_IR_HOLD: no series holds the exposure.
+  bool lastUpdateLost_ = false;              // No frame will show it, so the next one's number counts.
   std::uint16_t messages_ = 0;
 };
