@@ -85,6 +85,7 @@ class CImageCapturePair : public CImageCaptureWrapper {
     bool slaveStarted = false;
     bool follows = false;    // Its sensor was started to take its frames from the master's.
     bool runsAlone = false;  // It did so until the master stopped.
+    bool rejoins = false;    // It ran alone, and starts again in step.
     bool captureDue = false;
     bool flashDue = false;  // The main flash lights the next frame.
     bool captureRequested = false;
@@ -135,6 +136,7 @@ class CImageCapturePair : public CImageCaptureWrapper {
   bool AwaitsSlaveStart() const;
   void SlavePartRenew();
   void SlavePartReset();
+  void SlaveRestart(bool inStep);
   sAEMetaData& PendingExposure(std::uint32_t index) const;
   sAEMetaDataExt* PendingBrackets() const { return BufferRecord<sAEMetaDataExt>(pendingBracketing_); }
   static const EITUpdateParams* BracketListOf(const sAEMetaDataExt& request, std::uint64_t channel);

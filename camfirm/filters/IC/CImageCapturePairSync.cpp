@@ -84,16 +84,34 @@ void CImageCapturePair::SlavePartRenew() {
       slave.frame_.preparedAtCount != slave.frame_.count || CModulePower::IsOff(slave.channel_, RAIL_SENSOR))
     return;
   sync.follows = false;
-  sync.runsAlone = parts;
-  sync.fsm.Post(parts ? kSyncSlaveExit : kSyncHardwareStart);
-  if (parts) SkipIntervalSet(kSlave, 1);
-  slave.SensorRestart();
+  sync.runsAlone = !joins;
+  sync.rejoins = joins;
+  if (!joins) SkipIntervalSet(kSlave, 1);
+  SlaveRestart(joins);
+  if (joins)
+    slave.pair_.session.frameCount = sCIspMultiCamSession::kNoFrame;  // The host finds its frames' places anew.
+}
+
+// Some sensors forget their part in the synchronisation when they stop. In step, the pair starts the sensor.
+void CImageCapturePair::SlaveRestart(bool inStep) {
+  CIcMachine<eSlaveState, eSyncEvent>& fsm = sync_[kSlave].fsm;
+  auto& slave = static_cast<CImageCaptureTq11Stub&>(CameraAt(kSlave));
+  fsm.Post(kSyncSlaveExit);
+  SensorOf(kSlave)->StreamingStop();
+  if (inStep) fsm.Post(kSyncHardwareStart);
+  slave.SensorRenew();
+  if (!inStep) return slave.StartStreaming();
+
+  // The pair's next update goes on from what the camera found alone. Its number must not fall back, or auto-exposure
+  // would wait for the newer one.
+  slave.UpdaetAEParameters(&slave.pendingExposure_, &slave.record_->ae);
+  slave.pendingExposure_.sequenceNumber = static_cast<std::uint16_t>(slave.exposure_.lastUpdateCounter);
 }
 
 // A slave that has stopped starts in step again, even if it ran alone.
 void CImageCapturePair::SlavePartReset() {
   CameraSync& sync = sync_[kSlave];
-  slaveStartPending_ = sync.follows = false;
+  slaveStartPending_ = sync.follows = sync.rejoins = false;
   if (std::exchange(sync.runsAlone, false) && IsSynchronised()) sync.fsm.Post(kSyncHardwareStart);
 }
 

@@ -347,7 +347,8 @@ std::uint32_t CImageCaptureTq11DualPrime::MasterSlaveSynchronousUpdate(std::uint
   return delivering;
 }
 
-// The slave's first frame gets the exposure that matches the master's current one.
+// The slave's first frame gets the exposure that matches the master's current one. A slave that has been leading alone
+// keeps its own, since the master has yet to find one.
 void CImageCaptureTq11DualPrime::SlaveStart(std::uint32_t leader) {
   CImageCaptureTq6& slave = CameraAt(kSlave);
   const sAEMetaData& masterAe = CameraAt(kMaster).record_->ae;
@@ -359,6 +360,11 @@ void CImageCaptureTq11DualPrime::SlaveStart(std::uint32_t leader) {
   first.updateFlags = pendingBracketing_ ? kAEUpdateFocusPosition : 0;
   sifrSkipRatio_ = masterAe.sifrOn;
   ExposureMatching(kMaster, kSlave, masterAe, first, false, RatioFrom(leader));
+  if (std::exchange(sync_[kSlave].rejoins, false) && reference_ == kSlave && !HasStatisticsMaster()) {
+    const std::uint32_t frameLength = std::max(first.vFrameSize, slave.record_->ae.vFrameSize);
+    SaveExposureParams(first, slave.record_->ae, slave.record_->af.targetPosition);
+    first.vFrameSize = frameLength;
+  }
 
   SensorOf(kSlave)->SifrSkipRatioSet(first.sifrOn);
   SensorOf(kSlave)->AnalogGainUpdate(first.analogGain, first.sifrAnalogGain);

@@ -86,13 +86,14 @@ void CImageCaptureTq11Stub::StartStreamingSlave(std::uint32_t frameLength, std::
   StreamingBegin();
 }
 
-// A sensor takes another part in the synchronisation only when it is programmed anew. The frame that is armed for it,
-// its buffers and the lens stay as they are, and so does the exposure.
-void CImageCaptureTq11Stub::SensorRestart() {
+// A sensor takes another part in the synchronisation only when it has stopped and is programmed anew. The frame that is
+// armed for it, its buffers and the lens stay as they are, and so does the exposure.
+void CImageCaptureTq11Stub::SensorRenew() {
   CImageSensor& sensor = *devices_.sensor;
   const sCImageSensorConfig& mode = SensorMode();
   const sAEMetaData& ae = record_->ae;
-  sensor.StreamingStop();
+  stream_.streaming = false;  // There is no frame whose end its registers would have to be written at.
+  FrameTimerStop();
   SensorPrepare();
   ReceiverPrepare(mode);
   sensor.OutputSizeSet(mode.outputWidth, mode.outputHeight);
@@ -103,7 +104,6 @@ void CImageCaptureTq11Stub::SensorRestart() {
     sensor.ExposureWithTotalVUpdate(ae.vFrameSize, ae.sifrBlankLines, ae.exposure, ae.sifrExposure);
   else
     sensor.ExposureWithTotalVUpdate(ae.vFrameSize, ae.exposure);
-  StartStreaming();
 }
 
 // A camera that does not lead its pair delivers one frame in `skipInterval`, and any frame that the pair asks for.

@@ -35,8 +35,8 @@ class CImageCaptureTq11Stub : public CImageCaptureTq11 {
   void CaptureDataStartExecute(std::uint32_t linkOffset, bool restart) override;
   void StartStreamingSlave(std::uint32_t frameLength, std::uint32_t exposure, std::uint16_t gain) override;
   void NewFrameProcessing(eStreamingMode mode) override;
-  void SensorRestart();
   bool TorchPutOut() override;
+  void SensorRenew();
   static void UpdaetAEParameters(sAEMetaData* destination, const sAEMetaData* source);
 
   // While the pair is synchronised, exposure results wait here until the pair has matched them. Empty without flags.
