@@ -72,16 +72,21 @@ bool CImageCapturePair::IsSlaveReadyToStart() const {
 // Until the slave's first frame nothing is queued, unless that frame is overdue.
 bool CImageCapturePair::AwaitsSlaveStart() const { return slaveStartPending_ && !CameraAt(kSlave).stream_.stalled; }
 
-// A sensor that follows has no frames after its master has stopped, so it starts again alone. When the master is about
-// to start, it stops for the pair to start it in step. Either happens between two frames.
+// A sensor that follows has no frames after its master has stopped, so it starts again alone. One that is started
+// without its master begins alone. When the master is about to start, it stops for the pair to start it in step. Any of
+// this happens between two frames.
 void CImageCapturePair::SlavePartRenew() {
   CameraSync& sync = sync_[kSlave];
   auto& slave = static_cast<CImageCaptureTq11Stub&>(CameraAt(kSlave));
-  const bool joins = sync.runsAlone && IsSynchronised() && IsInSession(kMaster);
-  const bool parts = sync.follows && !IsInSession(kMaster) && !Streams(kMaster);
-  if (!joins && !parts) return;
-  if (!Streams(kSlave) || !IsInSession(kSlave) || slave.pause_.state != IcPauseState::kRunning ||
-      slave.frame_.preparedAtCount != slave.frame_.count || CModulePower::IsOff(slave.channel_, RAIL_SENSOR))
+  const bool masterIsOff = !IsInSession(kMaster) && !Streams(kMaster);
+  const bool streams = Streams(kSlave);
+  const bool joins = streams && sync.runsAlone && IsSynchronised() && IsInSession(kMaster);
+  const bool parts = streams && sync.follows && masterIsOff;
+  const bool begins = !streams && IsSynchronised() && masterIsOff && slave.stream_.startTask == eIcTaskState::Done;
+  if (!joins && !parts && !begins) return;
+  if (!IsInSession(kSlave) || slave.pause_.state != IcPauseState::kRunning ||
+      (streams && slave.frame_.preparedAtCount != slave.frame_.count) ||
+      CModulePower::IsOff(slave.channel_, RAIL_SENSOR))
     return;
   sync.follows = false;
   sync.runsAlone = !joins;

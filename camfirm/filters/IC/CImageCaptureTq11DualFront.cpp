@@ -132,7 +132,9 @@ CImageCaptureTq11DualFront::~CImageCaptureTq11DualFront() {
 
 int CImageCaptureTq11DualFront::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity,
                                              void* data) {
-  if (code == ICCmd::CaptureStart::kCode) TriggerSyncStart();
+  // A camera that runs alone stays so when it wakes from a pause.
+  const bool staysAlone = sync_[kSlave].runsAlone && CChannelCmd(data).Channel() == kSlave;
+  if (code == ICCmd::CaptureStart::kCode && !staysAlone) TriggerSyncStart();
   if (code == ICCmd::CaptureStop::kCode) {
     if (IsSynchronised()) SyncStop();
     const std::uint64_t index = CChannelCmd(data).Channel();

@@ -18,7 +18,7 @@ class CImageCaptureTq11DualFront : public CImageCapturePair {
   int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
   int SignalProcessor(SemaphoreId semaphore) override;
   // A camera that stops ends this work, but not the mode, in which both start again.
-  bool QueuesExposures() const override { return IsSynchronised() && master_.IsActive(); }
+  bool QueuesExposures() const override { return IsSynchronised() && master_.IsActive() && !sync_[kSlave].runsAlone; }
 
  protected:
   const char* CameraName(std::uint64_t index, const sConnectivity&) const override {
