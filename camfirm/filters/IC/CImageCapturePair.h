@@ -91,8 +91,9 @@ class CImageCapturePair : public CImageCaptureWrapper {
     bool captureRequested = false;
     bool firstSyncSeen = false;
     bool aeUpdateRequested = false;
-    CBufferRef heldAe;    // A result that came while the synchronisation was ending.
-    float frameTime = 0;  // Microseconds.
+    CBufferRef heldAe;                 // A result that came while the synchronisation was ending.
+    std::uint32_t ownFrameLength = 0;  // What exposure control has chosen, in lines. The other camera may need more.
+    float frameTime = 0;               // Microseconds.
   };
 
   CImageCapturePair(const char* name, CObject* parent, int priority, std::uint64_t baseChannel, std::uint64_t cameras,

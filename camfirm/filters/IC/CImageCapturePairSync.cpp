@@ -92,6 +92,7 @@ void CImageCapturePair::SlavePartRenew() {
   sync.runsAlone = !joins;
   sync.rejoins = joins;
   if (!joins) SkipIntervalSet(kSlave, 1);
+  if (parts && sync.ownFrameLength != 0) slave.record_->ae.vFrameSize = sync.ownFrameLength;
   SlaveRestart(joins);
   if (joins)
     slave.pair_.session.frameCount = sCIspMultiCamSession::kNoFrame;  // The host finds its frames' places anew.

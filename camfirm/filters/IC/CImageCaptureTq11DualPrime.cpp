@@ -323,15 +323,7 @@ std::uint32_t CImageCaptureTq11DualPrime::MasterSlaveSynchronousUpdate(std::uint
   sAEMetaData& pending = PendingExposure(leader);
   if (AwaitsSlaveStart() || !Streams(leader) || pending.exposure == 0) return 0;
 
-  // The frame must be long enough for both sensors.
-  const CImageSensor& sensor = *SensorOf(leader);
-  if (const CImageSensor* other = SensorOf(1 - leader)) {
-    float shortest = other->MinFrameTimeGet();
-    if (leader == kMaster && syncMode_ == kSyncMatched)
-      shortest = std::max(shortest, std::ceil(TimeOf(kSyncMarginLines, *other)));
-    if (TimeOf(pending.vFrameSize, sensor) < shortest) pending.vFrameSize = LinesFor(shortest, sensor);
-  }
-
+  FrameLengthFit(leader);
   if (sAEMetaDataExt* request = PendingBrackets())
     LeaderBracketsUpdate(leader, *request);
   else
@@ -345,6 +337,25 @@ std::uint32_t CImageCaptureTq11DualPrime::MasterSlaveSynchronousUpdate(std::uint
   }
   PendingUpdatesDrop();
   return delivering;
+}
+
+// The leader's frame must be long enough for both sensors, and returns to its own length when the other one stops.
+void CImageCaptureTq11DualPrime::FrameLengthFit(std::uint32_t leader) {
+  sAEMetaData& pending = PendingExposure(leader);
+  std::uint32_t& own = sync_[leader].ownFrameLength;
+  if (pending.updateFlags) own = pending.vFrameSize;
+  const bool hasFollower = Streams(1 - leader);
+  if (std::exchange(hasFollower_, hasFollower) != hasFollower && own != 0) {
+    pending.vFrameSize = own;
+    pending.updateFlags |= kAEUpdateFrameSize;
+  }
+  if (!hasFollower) return;
+
+  const CImageSensor &sensor = *SensorOf(leader), &other = *SensorOf(1 - leader);
+  float shortest = other.MinFrameTimeGet();
+  if (leader == kMaster && syncMode_ == kSyncMatched)
+    shortest = std::max(shortest, std::ceil(TimeOf(kSyncMarginLines, other)));
+  if (TimeOf(pending.vFrameSize, sensor) < shortest) pending.vFrameSize = LinesFor(shortest, sensor);
 }
 
 // The slave's first frame gets the exposure that matches the master's current one. A slave that has been leading alone

@@ -53,6 +53,7 @@ class CImageCaptureTq11DualPrime : public CImageCapturePair {
   void SlaveAWBMatching(sMetaData* slave, const sMetaData* reference);
   std::uint32_t MasterSlaveSynchronousUpdate(std::uint32_t leader);
   void SlaveStart(std::uint32_t leader);
+  void FrameLengthFit(std::uint32_t leader);
   void LeaderUpdate(std::uint32_t leader);
   void LeaderBracketsUpdate(std::uint32_t leader, sAEMetaDataExt& request);
   void FollowerUpdate(std::uint32_t leader);
@@ -94,6 +95,7 @@ class CImageCaptureTq11DualPrime : public CImageCapturePair {
 
   // The first of the two frame ends of a period makes this 1, and the second 0 again.
   std::uint8_t pairingCount_ = 0;
+  bool hasFollower_ = false;  // Both sensors streamed at the last frame.
   bool slaveFrameEndHeld_ = false;
   bool slaveFrameDoneHeld_ = false;
 
