@@ -119,18 +119,25 @@ void CAlgoControlTq11::AdjustMasterStillLTMSizeAndGrid(Channel& ch, const sMetaD
   ExtendTo(ch, rect, ch.ltm.ltmGridActive.grid, {ch.sizes.rgbWidth, ch.sizes.rgbHeight});
 }
 
+// All columns here are those that leave the raw scaler, which may have halved them. The crop of the front scaler counts
+// them already.
 void CAlgoControlTq11::ComputeSlaveStillLTMSizeGridInfo(const Channel& master, Channel& slave, const sMetaData& meta,
                                                         sBTRect& rect, LtmGrid& grid) {
   const float zoom = meta.fovRatios[master.channel == kWideChannel ? kTeleFromWide : kWideFromTele];
   const std::uint32_t shift = slave.frame.sbsActive;
+  const std::uint32_t masterHalved = master.raw.dualRsclEnable, halved = slave.raw.dualRsclEnable;
   const auto& [active, input, crop] = master.pair.groupCrops;
   const Size16 masters = master.sizes.procImageSize, own = slave.sizes.procImageSize;
-  const sBTRect& window = slave.sizes.activeRect;
+  const auto& sizes = slave.sizes;
+  const sBTRect window = {(sizes.activeRect.x + sizes.zoomCropOriginX) >> halved,
+                          sizes.activeRect.y + sizes.zoomCropOriginY, sizes.rsclInWidth, sizes.rsclInHeight};
   const sLTMBlockGeometry blocks = CLTMCoreLTM51::GetLTMBlockSize(crop.width >> shift, crop.height >> shift);
   slave.ltm.ltmShareStill = true;
-  StillAxisPlace(Across(rect, grid),
-                 {active.x + input.x + crop.x, crop.width, masters.width, window.x, window.width, own.width}, blocks.x,
-                 zoom, shift);
+  StillAxisPlace(
+      Across(rect, grid),
+      {((active.x + input.x) >> masterHalved) + crop.x, crop.width, std::uint32_t{masters.width} >> masterHalved,
+       window.x, window.width, std::uint32_t{own.width} >> halved},
+      blocks.x, zoom, shift);
   StillAxisPlace(Down(rect, grid),
                  {active.y + input.y + crop.y, crop.height, masters.height, window.y, window.height, own.height},
                  blocks.y, zoom, shift);
