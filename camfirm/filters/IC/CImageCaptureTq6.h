@@ -507,6 +507,7 @@ class CImageCaptureTq6 : public CICBase {
   bool HasStillContext() const { return stream_.quadraFullResMode == QUADRA_ON_DEMAND; }
   void AeControl(std::uint64_t frame, void* aeRecord, bool force);  // Takes an sAEMetaDataExt, and changes its head.
   void AeControlRegular(sAEMetaDataExt& ae, bool force);
+  void AeLightEnd();
   void AeControlSequence(sAEMetaDataExt& ae, bool force);
   bool AeContextRequestPost(const sAEMetaDataExt& ae);
   void AeEntriesEnque(sAEMetaDataExt& ae, bool force);

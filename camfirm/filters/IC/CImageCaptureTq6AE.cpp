@@ -174,6 +174,19 @@ void CImageCaptureTq6::InputExposureReport(const sAEMetaData& ae) {
   buffers_.replayExtra.Reset();
 }
 
+// Puts out the illuminator that exposure has lit, after the updates that are already queued. A table of the host's has
+// the projector for itself.
+void CImageCaptureTq6::AeLightEnd() {
+  if (!record_ || !stream_.streaming || projector_.table) return;
+  sAEMetaData& dark = exposure_.work = record_->ae;
+  dark.updateFlags = kAEUpdateStrobe;
+  dark.strobe.type = 0;
+  dark.aeSequenceMode = kAESequenceRegular;
+  dark.sequenceNumber = static_cast<std::uint16_t>(exposure_.lastUpdateCounter);
+  dark.bktValid = dark.bktFirst = dark.bktLast = 0;
+  AEUpdateSplitAndEnque(&dark, false, nullptr, nullptr, nullptr);
+}
+
 void CImageCaptureTq6::AeControlSequence(sAEMetaDataExt& ae, bool force) {
   const std::uint16_t firstNumber = ae.sequenceNumber;
   exposure_.lastUpdateMask = ae.updateFlags;

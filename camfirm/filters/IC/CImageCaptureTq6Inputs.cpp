@@ -17,7 +17,13 @@ namespace {
 constexpr char kLogSource[] = "filters/IC/CImageCaptureTq6";
 
 // The top four bits of a control word from auto-exposure.
-enum eAeWordKind : std::uint32_t { kAeTarvek = 1, kAeInitialSettings = 2, kAePause = 3, kAePatternEnd = 4 };
+enum eAeWordKind : std::uint32_t {
+  kAeTarvek = 1,
+  kAeInitialSettings = 2,
+  kAePause = 3,
+  kAePatternEnd = 4,
+  kAeLightEnd = 5,
+};
 
 }  // namespace
 
@@ -114,6 +120,9 @@ void CImageCaptureTq6::AeWordsTake(const std::array<std::uint32_t, 4>& words) {
       break;
     case kAePatternEnd:
       AEUpdateCancelRepeatingIR();
+      break;
+    case kAeLightEnd:
+      AeLightEnd();
       break;
     case kAeInitialSettings:
       initial_.analogGain = projector_.initialGain = static_cast<std::uint16_t>(words[0]);

@@ -30,6 +30,7 @@ constexpr std::uint32_t kMessageSession = 0x1000'0000;
 constexpr std::uint32_t kMessageStart = 0x2000'0000;
 constexpr std::uint32_t kMessageStreaming = 0x3000'0000;
 constexpr std::uint32_t kMessagePatternEnd = 0x4000'0000;
+constexpr std::uint32_t kMessageLightEnd = 0x5000'0000;
 
 constexpr std::uint32_t kLitFramesMax = 3;
 constexpr std::uint32_t kLitFramesToLock = 2;
@@ -91,7 +92,9 @@ int CAEVorteIR::Info() const {
   return CFSM::instance->Log(vukFsm_, outputter_);
 }
 
+// The preview keeps the light that it was exposed with, but a search for a face has ended.
 void CAEVorteIR::ChannelStopped(std::uint64_t channel) {
+  if (!patternRuns_ && algorithm_->target.aeMode != AE_IR_NORMAL) DataPost(kMessageLightEnd);
   CAEVorte::ChannelStopped(channel);
   PatternSettle();
   repeatPending_ = false;
@@ -386,6 +389,8 @@ void CAEVorteIR::PostExposureControlProcess(sCAERec& rec, bool skipped) {
 
   if (meta.ae.bktLast) CaptureEnded(meta.ae.bktMode);
   if (meta.ae.bktLast && patternRuns_) PatternModeSet(true);  // It goes on where the series has interrupted it.
+  // A locked exposure has no update that would put out the light of a face session that is over.
+  if (isLit && rec.suspended && !patternRuns_ && algorithm_->target.aeMode == AE_IR_IDLE) DataPost(kMessageLightEnd);
   if (skipped) return;
   if (isDark) SessionSet(false);
   if (isLit) lastLitExposureUs_ = meta.ae.exposureTime;
