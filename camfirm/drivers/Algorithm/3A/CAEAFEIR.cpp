@@ -222,8 +222,10 @@ void CAEAFEIR::calculateNextSettings() {
       break;
     default:
       if (isLit) {
-        const bool staysLit = wanted >= std::uint64_t{minExpTimeUs_} * kUnityGain || ir.frameCount <= ir.holdFrame;
-        decide(staysLit ? wanted : held, staysLit ? litCap : darkCap, staysLit ? ir.projectorLevelB : 0);
+        const bool isInRange = wanted >= std::uint64_t{minExpTimeUs_} * kUnityGain || ir.frameCount <= ir.holdFrame;
+        // Light that the host has made with an exposure or a sequence of its own is not exposure's to keep.
+        const bool staysLit = isInRange && ir.nextIlluminator != 0;
+        decide(isInRange ? wanted : held, staysLit ? litCap : darkCap, staysLit ? ir.projectorLevelB : 0);
       } else if (wanted < std::uint64_t{limits.maxHighAGC} * darkCap) {
         decide(wanted, darkCap, 0);
       } else {
