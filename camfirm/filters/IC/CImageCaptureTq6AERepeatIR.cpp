@@ -12,10 +12,18 @@ namespace {
 
 constexpr std::uint32_t kEntriesPerFrame = 2;
 
+// After a change of exposure, entries that run once stand before those that repeat.
+bool IsRepeating(const CImageCaptureMultiQ& queue) {
+  sUpdateEntry entry;
+  for (std::uint32_t i = 0; queue.UpdatePeek(entry, i); ++i)
+    if (entry.Repeats()) return true;
+  return false;
+}
+
 // Returns the number of entries before the ring's second whole frame, or 0 if no pattern is repeating.
 std::uint32_t LeadingEntryCount(const CImageCaptureMultiQ& queue) {
   sUpdateEntry oldest;
-  if (queue.UpdateQueueSize() <= kEntriesPerFrame || !queue.UpdatePeek(oldest) || !oldest.Repeats()) return 0;
+  if (queue.UpdateQueueSize() <= kEntriesPerFrame || !queue.UpdatePeek(oldest) || !IsRepeating(queue)) return 0;
   return oldest.AtReadoutSync() ? kEntriesPerFrame : kEntriesPerFrame + 1;
 }
 
@@ -122,9 +130,9 @@ void CImageCaptureTq6::AERepeatingIRLeadingEntries(const sAEMetaDataExt* next) {
 void CImageCaptureTq6::AEUpdateRepeatingIRexp(const sAEMetaData& ae) {
   CImageCaptureMultiQ& queue = exposure_.irQueue;
   const std::uint32_t leading = LeadingEntryCount(queue);
-  if (ae.updateFlags == 0 || leading == 0) return;
-
   sUpdateEntry entry;
+  if (ae.updateFlags == 0 || leading == 0 || !queue.UpdatePeek(entry) || !entry.Repeats()) return;
+
   for (std::uint32_t i = 0; i < leading && queue.UpdatePeek(entry, i); ++i) {
     const sUpdateEntry copy = Append(queue);
     for (std::uint32_t kind = 0; kind < kUpdateUnitKinds; ++kind) *copy.units[kind] = *entry.units[kind];
