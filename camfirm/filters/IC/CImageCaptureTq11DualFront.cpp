@@ -246,17 +246,26 @@ int CImageCaptureTq11DualFront::CameraSignal(std::uint32_t index, int trigger) {
   return camera.SignalProcessor(camera.Trigger(static_cast<eIcTrigger>(trigger)));
 }
 
+// A master that pauses has no image whose arrival would say that its frame is done.
 int CImageCaptureTq11DualFront::OnMasterFrameEnd() {
   if (!Streams(kSlave)) sync_[kSlave].firstSyncSeen = false;
-  const int result = CameraSignal(kMaster, IC_TRIGGER_FALLING_VSYNC);
-  if (master_.Get() == kMasterSlaveFrameEnded) return CameraSignal(kSlave, IC_TRIGGER_FALLING_VSYNC);
-  if (master_.Get() == kMasterAwaitSlaveFrameEnd) sync_[kSlave].fsm.Post(kSyncMasterDone);
+  int result = CameraSignal(kMaster, IC_TRIGGER_FALLING_VSYNC);
+  if (master_.Get() == kMasterSlaveFrameEnded)
+    result = CameraSignal(kSlave, IC_TRIGGER_FALLING_VSYNC);
+  else if (master_.Get() == kMasterAwaitSlaveFrameEnd)
+    sync_[kSlave].fsm.Post(kSyncMasterDone);
+  if (Pauses(kMaster)) MasterFrameFinish();
   return result;
 }
 
 int CImageCaptureTq11DualFront::OnMasterFrameDone() {
   const int result = CameraSignal(kMaster, IC_TRIGGER_DMA_DONE);
-  if (!master_.IsActive()) return result;
+  MasterFrameFinish();
+  return result;
+}
+
+void CImageCaptureTq11DualFront::MasterFrameFinish() {
+  if (!master_.IsActive()) return;
   master_.Post(kSyncMasterFrameDone);
   sync_[kSlave].fsm.Post(kSyncMasterDone);
   if (master_.Get() == kMasterSyncing || master_.Get() == kMasterSlaveFrameEnded) {
@@ -264,7 +273,6 @@ int CImageCaptureTq11DualFront::OnMasterFrameDone() {
     FrameStamp(kSlave);
   }
   FrameStamp(kMaster);
-  return result;
 }
 
 // A frame end that comes before the master's is served with that.

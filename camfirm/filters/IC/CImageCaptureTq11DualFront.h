@@ -42,6 +42,7 @@ class CImageCaptureTq11DualFront : public CImageCapturePair {
   int UnsyncedSignal(std::uint32_t index, SemaphoreId semaphore);
   int OnMasterFrameEnd();
   int OnMasterFrameDone();
+  void MasterFrameFinish();
   int OnSlaveFrameEnd();
   int CameraSignal(std::uint32_t index, int trigger);
   void FrameStamp(std::uint32_t index);
