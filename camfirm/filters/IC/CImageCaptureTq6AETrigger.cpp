@@ -92,6 +92,7 @@ void CImageCaptureTq6::AEUpdateTrigger(bool atReadoutSync) {
   sUpdateEntry entry;
   if (!record_ || !devices_.sensor || !queue.UpdatePeek(entry) || entry.AtReadoutSync() != atReadoutSync) return;
 
+  VBlankMarginRegister();  // The other camera of the pair may be on the same bus.
   // After a failed write the entry stays at the head of the queue, and the next matching sync repeats all of it.
   if (!SensorTimingWrite(entry) || !AnalogGainWrite(entry)) return;
   const auto* focus = devices_.focus ? entry.Get<sFocusUnit>() : nullptr;
