@@ -154,6 +154,7 @@ class CImageCapturePair : public CImageCaptureWrapper {
   void ExposureEnque(std::uint32_t index, sAEMetaData& ae);
   void BracketWorkPrepare(const sAEMetaData& request, std::uint32_t slave);
   void PendingUpdatesDrop();
+  bool SlaveWaitsForMaster(std::uint32_t index) const;
   void FrameTimeoutReport(std::uint32_t index) const;
 
   CIcMachine<eMasterState, eSyncEvent> master_;

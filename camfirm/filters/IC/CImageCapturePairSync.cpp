@@ -369,6 +369,17 @@ void CImageCapturePair::PendingUpdatesDrop() {
   pendingBracketing_.Reset();
 }
 
+// The slave's next frame comes with the master's, however long that one takes. Returns true if the slave waits on.
+bool CImageCapturePair::SlaveWaitsForMaster(std::uint32_t index) const {
+  const CImageCaptureTq6& master = CameraAt(kMaster);
+  CImageCaptureTq6& slave = CameraAt(kSlave);
+  if (index != kSlave || !sync_[kSlave].follows || !Streams(kMaster) || master.stream_.stalled || slave.IsStopping() ||
+      master.times_.frameStart > slave.times_.frameStart)
+    return false;
+  slave.FrameTimerStart(slave.FrameTimeoutMs(slave.stream_.timeoutFrames));
+  return true;
+}
+
 void CImageCapturePair::FrameTimeoutReport(std::uint32_t index) const {
   if (CameraAt(index).IsReplaying()) return;
   if (LogsErrors())

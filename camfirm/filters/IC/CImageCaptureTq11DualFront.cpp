@@ -39,7 +39,7 @@ bool HasIrBrackets(std::uint8_t mode) {
 //   SlaveFrameEnded      the colour frame is done            the watchdog
 //   Recovering           the watchdog has restarted both
 //
-// The watchdog expires when no infrared frame has ended for `kWatchdogFrames`.
+// The watchdog expires when no infrared frame has ended for `kWatchdogFrames` of the colour camera.
 constinit const sCFSMElem Front::MasterFSMDefinition[] = {
     sCFSMElem::Header("MasterFSMDefinition"),
     sCFSMElem::State(kMasterIdle),
@@ -215,11 +215,17 @@ int CImageCaptureTq11DualFront::SignalRoute(SemaphoreId semaphore) {
       return result;
     }
     case IC_TRIGGER_FRAME_TIMEOUT:
+      if (SlaveWaitsForMaster(index)) return 0;
       FrameTimeoutReport(index);
       break;
     case IC_TRIGGER_PAIR_WATCHDOG:
       if (!IsInSession(kMaster) || !IsInSession(kSlave) || CameraAt(kSlave).pause_.state != IcPauseState::kRunning)
         break;
+      // The colour camera's next frame can be much longer than the one whose length the timer knew.
+      if (CameraAt(kMaster).frame_.count < masterFrameAtWatchdog_ + static_cast<int>(kWatchdogFrames)) {
+        WatchdogTimerStart();
+        break;
+      }
       master_.Post(kSyncWatchdog);
       master_.Post(kSyncRestart);
       break;
@@ -296,6 +302,11 @@ void CImageCaptureTq11DualFront::FrameStamp(std::uint32_t index) {
 }
 
 void CImageCaptureTq11DualFront::WatchdogStart() {
+  masterFrameAtWatchdog_ = CameraAt(kMaster).frame_.count;
+  WatchdogTimerStart();
+}
+
+void CImageCaptureTq11DualFront::WatchdogTimerStart() {
   const CImageCaptureTq6& slave = CameraAt(kSlave);
   WatchdogStop();
   KS_start_timer(watchdog_, static_cast<Ticks>(rtxc_timer_convert_ms_to_ticks(slave.FrameTimeoutMs(kWatchdogFrames))),

@@ -47,6 +47,7 @@ class CImageCaptureTq11DualFront : public CImageCapturePair {
   int CameraSignal(std::uint32_t index, int trigger);
   void FrameStamp(std::uint32_t index);
   void WatchdogStart();
+  void WatchdogTimerStart();
   void WatchdogStop();
 
   std::uint32_t MasterSlaveSynchronousUpdate();
@@ -61,4 +62,5 @@ class CImageCaptureTq11DualFront : public CImageCapturePair {
   void IrBracketEnque();
 
   _clkblk* watchdog_ = nullptr;
+  int masterFrameAtWatchdog_ = 0;  // The colour camera's frame count when the watchdog was last told of a frame.
 };

@@ -209,6 +209,7 @@ int CImageCaptureTq11DualPrime::SignalProcessor(SemaphoreId semaphore) {
       index == kMaster ? master_.PostIfActive(kSyncMasterFrameStart)
                        : sync_[index].fsm.PostIfActive(kSyncSlaveFrameStart);
     } else if (trigger == IC_TRIGGER_FRAME_TIMEOUT) {
+      if (SlaveWaitsForMaster(index)) return 0;
       HeldSlaveSignalsRun();
       FrameTimeoutReport(index);
     }
