@@ -86,6 +86,7 @@ class CImageCapturePair : public CImageCaptureWrapper {
     bool follows = false;    // Its sensor was started to take its frames from the master's.
     bool runsAlone = false;  // It did so until the master stopped.
     bool rejoins = false;    // It ran alone, and starts again in step.
+    bool recovers = false;   // It starts again because it was silent, and nobody waits for it.
     bool captureDue = false;
     bool flashDue = false;  // The main flash lights the next frame.
     bool captureRequested = false;

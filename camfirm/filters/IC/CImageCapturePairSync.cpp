@@ -214,6 +214,9 @@ void CImageCapturePair::SyncControl(std::uint32_t control) {
 
 void CImageCapturePair::SyncStart(std::uint16_t defaultInterval) {
   if (!SensorOf(kMaster)) return;
+  // Only a new start counts from 0. While the pair recovers a silent sensor the count goes on, since auto-exposure
+  // skips frames whose tags have fallen back.
+  if (!master_.IsActive()) syncState_ = 0;
   master_.Post(kSyncHardwareStart);
   if (SensorOf(kSlave)) sync_[kSlave].fsm.Post(kSyncHardwareStart);
   SkipIntervalSet(reference_, 1);
@@ -257,7 +260,6 @@ bool CImageCapturePair::AeResultIntercept(std::uint32_t index, CBuffer* result) 
 
 void CImageCapturePair::FSMMasterHWSyncTrigger() {
   framesPerRequest_ = 0;
-  syncState_ = 0;
   SensorOf(kMaster)->SetSyncMode(SENSOR_SYNC_MASTER);
 }
 

@@ -1,6 +1,7 @@
 #include "camfirm/filters/IC/CImageCaptureTq11DualFront.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -37,7 +38,7 @@ bool HasIrBrackets(std::uint8_t mode) {
 //   Syncing              the next frame ends                 as below
 //   AwaitSlaveFrameEnd   the infrared frame ends             the next colour frame ends the wait
 //   SlaveFrameEnded      the colour frame is done            the watchdog
-//   Recovering           the watchdog has restarted both
+//   Recovering           the watchdog has restarted the infrared sensor
 //
 // The watchdog expires when no infrared frame has ended for `kWatchdogFrames` of the colour camera.
 constinit const sCFSMElem Front::MasterFSMDefinition[] = {
@@ -81,7 +82,7 @@ constinit const sCFSMElem Front::MasterFSMDefinition[] = {
     sCFSMElem::End()};
 
 //   state                goes on until                       and if that doesn't come
-//   AwaitFirstSync       the camera's first frame starts     the watchdog starts the cameras again
+//   AwaitFirstSync       the camera's first frame starts     the watchdog starts the infrared sensor again
 //   Syncing              a frame of either camera ends       the watchdog
 //   MasterDone           the camera's own frame ends         the watchdog
 //   FrameEndEarly        the colour frame is done            the camera's next frame makes it OutOfStep
@@ -318,15 +319,15 @@ void CImageCaptureTq11DualFront::WatchdogStop() {
   KS_pend(CameraAt(kSlave).Trigger(IC_TRIGGER_PAIR_WATCHDOG));
 }
 
+// Only the silent sensor starts again. The frame that it broke off is armed once more, since its statistics unit waits
+// for that.
 void CImageCaptureTq11DualFront::FSMMasterErrHandleRestart() {
   WatchdogStop();
   master_.Post(kSyncHardwareStart);
-  sync_[kSlave].fsm.Post(kSyncSlaveExit);
-  sync_[kSlave].fsm.Post(kSyncHardwareStart);
-  for (CImageCaptureTq6* camera : Cameras()) {
-    camera->fsm_.Post(IC_EVENT_SYNC_LOST);
-    if (camera->fsm_.Get() == IC_STATE_SYNC_RECOVERY) camera->OutOfSyncErrorRecoverStart();
-  }
+  sync_[kSlave].recovers = true;
+  SlaveRestart(true);
+  CImageCaptureTq6& slave = CameraAt(kSlave);
+  slave.SensorInterfaceGo(static_cast<int>(slave.port_));
 }
 
 // The work for each frame
@@ -385,7 +386,7 @@ void CImageCaptureTq11DualFront::SlaveStart() {
   CImageCaptureTq6& master = CameraAt(kMaster);
   CImageCaptureTq6& slave = CameraAt(kSlave);
   const std::uint32_t rate = master.stream_.frameRate;
-  slaveStartPending_ = true;
+  slaveStartPending_ = !std::exchange(sync_[kSlave].recovers, false);
   slave.StartStreamingSlaveVUpdate(syncMode_ == kSyncOwnRate ? slave.SensorMode().maxFrameRate : rate + (rate >> 5));
   sync_[kSlave].firstSyncSeen = false;
   sync_[kSlave].slaveStarted = sync_[kSlave].follows = true;

@@ -6,7 +6,7 @@
 struct _clkblk;
 
 // The front pair: the colour and the infrared camera. While they run in step, the infrared camera keeps its own
-// exposure and takes only its frame period from the colour camera. A watchdog restarts both if its frames stop.
+// exposure and takes only its frame period from the colour camera. A watchdog restarts it if its frames stop.
 class CImageCaptureTq11DualFront : public CImageCapturePair {
  public:
   CImageCaptureTq11DualFront(const char* name, CObject* parent, int priority, std::uint64_t baseChannel,

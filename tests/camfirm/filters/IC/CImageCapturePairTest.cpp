@@ -211,12 +211,13 @@ TEST_F(FrontPairTest, BothCamerasFramesCarryTheSameTag) {
   ExpectCleanStop();
 }
 
-TEST_F(FrontPairTest, TheWatchdogRestartsBothWhenTheSlavesFramesStop) {
+TEST_F(FrontPairTest, TheWatchdogRestartsTheSlaveWhenItsFramesStop) {
   sensors[1]->dead = true;
   Frames(4);
   sensors[1]->dead = false;
   Frames(4);
-  EXPECT_GE(sensors[0]->starts, 2);
+  EXPECT_EQ(sensors[0]->starts, 1);
+  EXPECT_GE(sensors[1]->starts, 2);
   for (Surroundings& camera : around) camera.output.frames.clear();
   Frames(4);
   for (Surroundings& camera : around) EXPECT_GE(camera.output.frames.size(), 3u);
