@@ -260,8 +260,9 @@ void CImageCaptureTq6::ProjectorAllow() {
   const bool wasAllowed = strobe.PermissionGet() == CStrobeDriver::ON_ALLOWED;
   strobe.AllowOn();
   const bool runs = projector_.runState == State::kRunning || projector_.runState == State::kPowerOffRequested;
-  if (!wasAllowed && runs && strobe.PermissionGet() == CStrobeDriver::ON_ALLOWED)
-    ProjectorDeviceControl(true, EMISSION_ARM);
+  if (wasAllowed || !runs || strobe.PermissionGet() != CStrobeDriver::ON_ALLOWED) return;
+  ProjectorDeviceControl(true, EMISSION_ARM);
+  projector_.reportsMode = true;  // Exposure may have taken frames for lit before.
 }
 
 void CImageCaptureTq6::ProjectorRearm() {
@@ -479,7 +480,8 @@ void CImageCaptureTq6::ProjectorTableStep() {
     if (mode.groups[ProjectorMode::FLOOD].current == 0) ProjectorRearm();
     ProjectorDeviceControl(true, EMISSION_LOAD);
     p.pulses.programmedTime = IcNowUs();
-    if (ProjectorModeGet().pulseWidth != 0) p.live.flags |= IRProjectorControl::kFired;  // The driver may have refused.
+    // The driver may have refused.
+    if (ProjectorModeGet().HasMainCurrent()) p.live.flags |= IRProjectorControl::kFired;
   } else if (p.sequenceActive) {
     devices_.strobe->ProjectorModeControl(STROBE_NONE, 0, kFullLevel, exposure, &mode);
     ProjectorDeviceControl(true, EMISSION_LOAD);
@@ -517,13 +519,15 @@ void CImageCaptureTq6::ProjectorModeReport(sCIspMetaDataSharedProjector& out) {
   out.version = Section::kVersion;
   strobe.IsPDECompatible(&mode, nullptr, &out.pattern, &out.auxiliary);
   FrameRecord().projectorProbeMode = out.auxiliary;
-  if (std::exchange(projector_.reportsMode, false) || p.table) {
+  if (std::exchange(projector_.reportsMode, false) || p.pulseRefused || p.table) {
     FrameRecord().projectorMode = out.pattern;
     FrameRecord().projectorActive = out.pattern != PATTERN_NONE && out.pattern != PATTERN_FLOOD;
     if (mode.pulseWidth) ae.exposureTime = mode.pulseWidth;
     ae.strobe.type = StrobeTypeOf(out.pattern);
   }
-  out.fired = (p.sequenceActive && (p.live.flags & IRProjectorControl::kFired)) || ae.strobe.type != 0;
+  // Exposure may ask for light that the host doesn't allow.
+  out.fired = (p.sequenceActive && (p.live.flags & IRProjectorControl::kFired)) ||
+              (ae.strobe.type != 0 && mode.HasMainCurrent());
   out.kind = out.pattern == PATTERN_NONE    ? Section::kNone
              : out.pattern == PATTERN_FLOOD ? Section::kFlood
                                             : Section::kDots;
