@@ -9,6 +9,7 @@
 
 #include "camfirm/bases/CStrobeDriver.h"
 #include "camfirm/common/framework/CRPCClient.h"
+#include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/math/FixedPoint.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
@@ -32,6 +33,7 @@ constexpr int kPowerOnTries = 100;
 constexpr int kTriesPerCommand = 16;
 constexpr std::uint32_t kTracedSlots = 16;
 constexpr std::uint32_t kTemperatureErrorShift = 9;  // From the driver's fault flags to the frame's error word.
+constexpr std::uint32_t kRoundingUs = 2;             // Of an exposure in ticks.
 constexpr std::uint32_t kNotifyNtc = 8;
 constexpr std::uint32_t kNotifyPukko = 9;
 
@@ -64,6 +66,10 @@ class StateLog {
 #define GROUPS_FORMAT "{%d %d, %d}, {%d, %d, %d}, {%d, %d, %d}, {%d, %d, %d}\n"
 #define GROUP_FIELDS(mode, i) (mode).groups[i].current, (mode).groups[i].delay, (mode).groups[i].pulseWidth
 #define GROUPS_FIELDS(mode) GROUP_FIELDS(mode, 0), GROUP_FIELDS(mode, 1), GROUP_FIELDS(mode, 2), GROUP_FIELDS(mode, 3)
+
+bool HasOnlyDots(const ProjectorMode& mode) {
+  return mode.HasMainCurrent() && mode.groups[ProjectorMode::FLOOD].current == 0;
+}
 
 void SequenceTrace(const char* name, const Sequence& sequence) {
   CLogger::Print("%s: Projector Modes:\n", name);
@@ -487,9 +493,12 @@ void CImageCaptureTq6::ProjectorTableStep() {
     ProjectorDeviceControl(true, EMISSION_LOAD);
   }
 
+  // Exposure control measures no frames with dots. What it has written before them must not stay in the sensor.
   p.table.Advance();
-  const std::uint32_t next = p.table.Current().exposureUs;
-  if (next && next != initial_.exposureUs && !ProjectorExposureSet(next))
+  const IRProjectorControl& next = p.table.Current();
+  const bool isAmongDots = p.sequenceActive && HasOnlyDots(ProjectorModeGet()) && HasOnlyDots(next.mode);
+  const std::uint32_t current = isAmongDots ? p.sensorExposureUs : initial_.exposureUs;
+  if (next.exposureUs && next.exposureUs != current && !ProjectorExposureSet(next.exposureUs))
     CLogger::Print("ProjectorControl ExposureTimeUpdate FAILed.\n");
 }
 
@@ -522,7 +531,12 @@ void CImageCaptureTq6::ProjectorModeReport(sCIspMetaDataSharedProjector& out) {
   if (std::exchange(projector_.reportsMode, false) || p.pulseRefused || p.table) {
     FrameRecord().projectorMode = out.pattern;
     FrameRecord().projectorActive = out.pattern != PATTERN_NONE && out.pattern != PATTERN_FLOOD;
-    if (mode.pulseWidth) ae.exposureTime = mode.pulseWidth;
+    // The frame has the exposure that the sensor was given last. If it is lit, its pulse tells the time.
+    const std::uint32_t sensorUs = p.pulses.Last().exposureUs;
+    const std::uint32_t exposureUs = mode.HasMainCurrent() && mode.pulseWidth != 0 ? mode.pulseWidth : sensorUs;
+    if (exposureUs != 0) ae.exposureTime = exposureUs;
+    if (sensorUs != 0 && AbsoluteDifference(ExposureMicroseconds(ae.exposure), sensorUs) > kRoundingUs)
+      ae.exposure = ExposureTicks(sensorUs);
     ae.strobe.type = StrobeTypeOf(out.pattern);
   }
   // Exposure may ask for light that the host doesn't allow.
