@@ -117,10 +117,11 @@ void CVideoFlowTq11::PyramidOutput(const sChannelInfoTq11& channel, const Job& j
 }
 
 // The infrared camera's frames, for depth. A frame without the projector's light is left out, and so is one outside a
-// repeat sequence unless the channel's second property flag asks for it; a stored frame is always processed again.
+// repeat sequence unless the channel's second property flag asks for it; a stored frame is always processed again. A
+// frame that is paired with the colour camera's goes with it.
 void CVideoFlowTq11::RescaleOutput(const sChannelInfoTq11& channel, const Job& job, const sMetaData& meta) {
   constexpr std::uint32_t kOutsideSequence = ~0u;
-  if (!meta.IsFromIRCamera() || syncOutEnabled_) return;
+  if (!meta.IsFromIRCamera() || job.syncRec) return;
   const sAEStrobe& strobe = meta.ae.strobe;
   const bool unwanted = strobe.value2 == kOutsideSequence && !channel.propertyFlags[1];
   if (!meta.reprocessed && (unwanted || strobe.type == 0)) return;
