@@ -40,7 +40,7 @@ CNoiseModel::Channel& CNoiseModel::ChannelGet(std::uint8_t channel) const {
 void CNoiseModel::SensorNoiseModelSet(std::uint8_t channel, std::uint32_t sensorId, const sSensorNoiseModel* model,
                                       eCIspCameraConfigModeEnum mode, bool second) {
   Channel& state = ChannelGet(channel);
-  state.sensorId = sensorId;
+  state.sensorIds[second] = sensorId;
   state.nonMonotonic = IsNonMonotonic(channel);
   if (state.models[second] != *model) {
     state.models[second] = *model;
@@ -88,12 +88,17 @@ void CNoiseModel::GetStdTable(std::uint8_t channel, const sNoiseTableRequest& re
 
 void CNoiseModel::GetStdTableByID(std::uint32_t sensorId, const sNoiseTableRequest& request,
                                   const std::uint16_t* levels, std::uint8_t count, std::uint32_t* deviations) {
-  std::uint8_t channel = 0;
-  while (channel < channelCount_ && channels_[channel].sensorId != sensorId) ++channel;
-  if (channel == channelCount_) {
-    channel = 0;
+  const std::span channels(channels_, channelCount_);
+  const auto withModel = [&](bool second) {
+    return std::ranges::find_if(channels, [&](const Channel& each) { return each.sensorIds[second] == sensorId; });
+  };
+  auto found = withModel(request.useModelB);
+  if (found == channels.end()) found = withModel(!request.useModelB);
+  if (found == channels.end()) {
+    found = channels.begin();
     if (LogsErrors())
-      FFW_ERROR("No matched sensor found for ID=%#x! Choose the default sensorID=%#x", sensorId, channels_[0].sensorId);
+      FFW_ERROR("No matched sensor found for ID=%#x! Choose the default sensorID=%#x", sensorId, found->sensorIds[0]);
   }
+  const auto channel = static_cast<std::uint8_t>(found - channels.begin());
   GetStdTable(channel, request, levels, count, deviations);
 }

@@ -24,7 +24,8 @@ class CNoiseModel : public CObject {
   // Writes the deviation at each of `count` signal levels (0 to 1024), in 16.16 fixed point of the 16-bit range.
   void GetStdTable(std::uint8_t channel, const sNoiseTableRequest& request, const std::uint16_t* levels,
                    std::uint8_t count, std::uint32_t* deviations);
-  // The same for the first channel with that sensor, or else for channel 0.
+  // The same for the first channel whose requested model is of that sensor, or else one with the other model, or else
+  // channel 0.
   void GetStdTableByID(std::uint32_t sensorId, const sNoiseTableRequest& request, const std::uint16_t* levels,
                        std::uint8_t count, std::uint32_t* deviations);
 
@@ -46,9 +47,9 @@ class CNoiseModel : public CObject {
     noise::GainTables currentA = {};
     noise::GainTables stagedA = {};
     noise::GainTables tablesB = {};
-    std::uint32_t sensorId = kNoSensor;
-    Answer answers[kAnswers] = {};  // the latest, in a ring
-    std::uint32_t answered = 0;     // since the last model
+    std::uint32_t sensorIds[2] = {kNoSensor, kNoSensor};  // of the two models
+    Answer answers[kAnswers] = {};                        // the latest, in a ring
+    std::uint32_t answered = 0;                           // since the last model
   };
 
   Channel& ChannelGet(std::uint8_t channel) const;

@@ -69,9 +69,10 @@ TEST_F(CNoiseModelTest, ANewModelReplacesTheCachedTable) {
     CNoiseModel::instance->SensorNoiseModelSet(1, 0x405, &noisier, SENSOR_MODE_BINNING2, false);
     EXPECT_NEAR(at({}, 0), 2 * before, 10);
     EXPECT_NEAR(at(precomputed, 0), before, 10);  // these follow only the full read-out's model
-    CNoiseModel::instance->SensorNoiseModelSet(1, 0x405, &noisier, SENSOR_MODE_FULL, true);
-    EXPECT_NEAR(at({.useModelB = true, .allowPrecomputed = true}, 0), 2 * before, 10);
-    EXPECT_EQ(at({}, 0, 0x999), 0);  // channel 0 has no model
+    CNoiseModel::instance->SensorNoiseModelSet(1, 0x353, &noisier, SENSOR_MODE_FULL, true);
+    EXPECT_NEAR(at({.useModelB = true, .allowPrecomputed = true}, 0, 0x353), 2 * before, 10);
+    EXPECT_NEAR(at(precomputed, 0), before, 10);  // Another sensor's model B leaves the first model its own.
+    EXPECT_EQ(at({}, 0, 0x999), 0);               // channel 0 has no model
   });
 }
 
