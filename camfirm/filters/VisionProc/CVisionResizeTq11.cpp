@@ -1,5 +1,6 @@
 #include "camfirm/filters/VisionProc/CVisionResizeTq11.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "camfirm/bases/HostMetaSections.h"
@@ -50,11 +51,26 @@ std::unique_ptr<CVisionStatsDrvTq11> UnitCreate(const char* name, CObject* paren
 
 sRectSize RawSize(const sMetaData& meta) { return {meta.frameWidth, meta.frameHeight}; }
 
+// The part of the frame that the sensor reads. A zoom leaves the others out.
+sBTRect ReadPart(const sMetaData& meta) {
+  const sBTRect& read = meta.activeRect;
+  return read.width && read.height ? read : sBTRect{0, 0, meta.frameWidth, meta.frameHeight};
+}
+
+// Makes a crop relative to the part. One that lies outside takes all of it.
+sBTRect Within(const sBTRect& crop, const sBTRect& part) {
+  const std::uint32_t left = std::max(crop.x, part.x), right = std::min(crop.x + crop.width, part.x + part.width);
+  const std::uint32_t top = std::max(crop.y, part.y), bottom = std::min(crop.y + crop.height, part.y + part.height);
+  if (left >= right || top >= bottom) return {0, 0, part.width, part.height};
+  return {left - part.x, top - part.y, right - left, bottom - top};
+}
+
 void InputSetup(CVisionStatsDrvTq11& unit, const sMetaData& meta, std::uint32_t select, std::uint8_t port) {
   const sRawPixelInfo& raw = meta.rawPixelInfo;
-  const sVisionDrvIOConfig config{static_cast<std::uint16_t>(meta.frameWidth),
-                                  static_cast<std::uint16_t>(meta.frameHeight), raw.sensorFirstPixel,
-                                  eFEPixelFormat{raw.pixelFormat}, eFEPixelPackType{raw.packing & 0xFu}};
+  const sBTRect read = ReadPart(meta);
+  const sVisionDrvIOConfig config{static_cast<std::uint16_t>(read.width), static_cast<std::uint16_t>(read.height),
+                                  raw.sensorFirstPixel, eFEPixelFormat{raw.pixelFormat},
+                                  eFEPixelPackType{raw.packing & 0xFu}};
   unit.InputConfig(&config, eVisionDrvConfigInSelTq11{select}, port);
 }
 
@@ -249,7 +265,9 @@ void CVisionResizeTq11::FixedIRSetup() {
 }
 
 void CVisionResizeTq11::ResizeSetup(const sMetaData& meta) {
-  const sVisionResizePlan plan = VisionResizePlan(RawSize(meta), inputCrop_, outputSize_, forceSubsampling_);
+  const sBTRect read = ReadPart(meta);
+  const sVisionResizePlan plan =
+      VisionResizePlan({read.width, read.height}, Within(inputCrop_, read), outputSize_, forceSubsampling_);
   unit_->PreProcessingConfig(VISION_PIXELS_BAYER, plan.PreProcesses() ? VISION_DOWNSIZE_BAYER : VISION_DOWNSIZE_OFF);
   unit_->PreProcessingLumaCoeffSet(lumaWeights_[0], lumaWeights_[1], lumaWeights_[2]);
   unit_->PreProcessingSubsampleFactorSet(plan.FactorX(), plan.FactorY(), plan.wide);
