@@ -145,11 +145,11 @@ void CAICamProcKelbo1::Resource::Release() {
     channel.nodes->StopAttr();
     delete std::exchange(channel.nodes, nullptr);
   }
+  if (crop) crop->runTime.Release();  // first, since a run that has timed out may still write
   allocator.deallocate();
   detInput = detOutput = auxiliary = 0;
   awaited = false;
   if (crop) {
-    if (crop->runTime.IsAcquired()) crop->runTime.Release();
     delete crop->operation;
     CSharedMemory::Free(crop->pioMemory);
     delete std::exchange(crop, nullptr);
@@ -174,6 +174,7 @@ void CAICamProcKelbo1::IpcDownCb(void* owner) {
   filter.linkDown_ = true;
   KS_signal(filter.resource_->done);
   const CResourceLock lock(filter.lock_);
+  if (filter.resource_->crop) filter.resource_->crop->runTime.Release();
   filter.resource_->allocator.deallocate();
 }
 
