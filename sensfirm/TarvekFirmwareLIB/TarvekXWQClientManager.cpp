@@ -17,10 +17,10 @@ VnxStatus TarvekXWQClientManager::add(VnxServiceRow* client, Event event) {
   auto found = std::ranges::find(clients_, client, &Client::row);
   if (found == clients_.end()) found = std::ranges::find(clients_, nullptr, &Client::row);
   if (found == clients_.end()) return VNX_ST_NO_ROOM;
+  found->pending |= event;  // also for a client that has restarted and knows nothing
   if (found->events & event) return VNX_ST_ERROR;
   found->row = client;
   found->events |= event;
-  found->pending |= event;
   return VNX_ST_OK;
 }
 
