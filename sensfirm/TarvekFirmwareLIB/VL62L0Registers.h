@@ -34,7 +34,8 @@ enum Register : std::uint8_t {
 inline constexpr std::uint16_t kSumsLength = 30;
 inline constexpr std::uint8_t kStart = 22;
 
-// Ten milliseconds, the longest measurement that fits between two others.
-inline constexpr std::uint16_t kOwnRate = 2 << 8 | 151;
+// 8.3 milliseconds: 36 times an economical measurement, with a sixth of its noise. It still fits between two pulses of
+// the projector at 70 frames a second.
+inline constexpr std::uint16_t kOwnRate = 2 << 8 | 126;
 
 }  // namespace VL62L0Registers

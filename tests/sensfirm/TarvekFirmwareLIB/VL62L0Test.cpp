@@ -51,6 +51,7 @@ class VL62L0Test : public BusTest {
 TEST_F(VL62L0Test, MeasuresOverI2C) {
   runWithRunLoop([](RunLoop& main) {
     constexpr std::uint8_t kAllPaths = 255;
+    constexpr std::uint32_t kRepetitions = 505;
     TarvekStatus status;
     const I2CBoard board(startController());
     VL62L0 chip(status, board);
@@ -66,9 +67,9 @@ TEST_F(VL62L0Test, MeasuresOverI2C) {
       serve(main, 20'000);
       ASSERT_EQ(scans.size(), done);
       EXPECT_TRUE(scans.back().isValid);
-      EXPECT_NEAR(scans.back().time - start, 10'000, 1'000);
-      EXPECT_EQ(chip.result().counts[0], 605u);
-      EXPECT_EQ(chip.result().sums[2].b, 6 * 605u);
+      EXPECT_NEAR(scans.back().time - start, 8'300, 500);
+      EXPECT_EQ(chip.result().counts[0], kRepetitions);
+      EXPECT_EQ(chip.result().sums[2].b, 6 * kRepetitions);
       EXPECT_EQ(chip.trimOscillator(), VNX_ST_OK);  // which needs the pin for itself
     }
 
