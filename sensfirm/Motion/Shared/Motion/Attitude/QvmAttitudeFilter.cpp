@@ -59,6 +59,7 @@ bool QvmAttitudeFilter::initializeState(QvmVector3f north, QvmVector3f reference
     setDefaultCovariance();
   }
   averages_.strongShare.initWithState(0.1f);
+  if (!initialized_) averages_.down.initWithState(down());  // whichever sensor's sample has led here
   return true;
 }
 

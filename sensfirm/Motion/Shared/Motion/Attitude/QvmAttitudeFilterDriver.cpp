@@ -51,7 +51,6 @@ bool QvmAttitudeFilter::correctWithAccel() {
   constexpr float kQuiescentVariance = 0.1f;
   if (!initialized_) {
     initialize();
-    averages_.down.initWithState(down());
     return false;
   }
   averages_.down.feed(down());
