@@ -1,6 +1,7 @@
 #include "sensfirm/Vnx/imu/FilteringAccelController.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "sensfirm/Vnx/sensor/AxisSample.h"
 #include "sensfirm/Vnx/sensor/PelkoSensor.h"
@@ -33,8 +34,14 @@ bool FilteringAccelController::filter(Packet& packet) {
   const bool applies = control_ & kFilterActive && sample->stream == PelkoSensor::kSamples &&
                        sensor()->formatMode() == PelkoSensor::kCalibrated;
   if (!applies) return true;
-  const auto apply = [](LowPassFilter& each, std::int32_t value) {
-    return Vnx_float_to_fixed(each.apply(Vnx_fixed_to_float(value)));
+  // After a longer gap the processor has slept, and what the device felt before that no longer counts.
+  constexpr std::uint64_t kLongestGap = 100'000;  // microseconds
+  const std::uint64_t time = packet.header.time;
+  const bool hasSlept = time > std::exchange(lastTime_, time) + kLongestGap;
+  const auto apply = [=](LowPassFilter& each, std::int32_t fixed) {
+    const float value = Vnx_fixed_to_float(fixed);
+    if (hasSlept) each.settleAt(value);
+    return Vnx_float_to_fixed(each.apply(value));
   };
   sample->setValues({apply(filters_[0], sample->x), apply(filters_[1], sample->y), apply(filters_[2], sample->z)});
   return filters_[0].hasSettled();

@@ -19,4 +19,5 @@ class FilteringAccelController final : public SensorController {
   bool filter(Packet& packet);
 
   LowPassFilter filters_[3];
+  std::uint64_t lastTime_ = 0;  // of a filtered sample
 };

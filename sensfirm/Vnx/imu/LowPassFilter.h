@@ -8,6 +8,8 @@ class LowPassFilter {
   static constexpr std::uint32_t kSettlingSamples = 8;  // their results mean nothing
 
   void reset() { *this = {}; }
+  // Goes on as if the value had been this for long.
+  void settleAt(float value) { inputs_[0] = inputs_[1] = outputs_[0] = outputs_[1] = value; }
   float apply(float value);
   bool hasSettled() const { return samples_ > kSettlingSamples; }
 
