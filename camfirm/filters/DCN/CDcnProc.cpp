@@ -11,7 +11,7 @@
 namespace {
 
 constexpr std::uint64_t kStackBytes = 4096;
-constexpr Ticks kAnswerTicks = 1000, kCheckTicks = 250;
+constexpr Ticks kAnswerTicks = 1000, kLostTicks = 3000, kCheckTicks = 250;
 constexpr std::uint64_t kTimeCodePerTick = 6000;
 
 }  // namespace
@@ -42,6 +42,14 @@ void CDetectionFilter::AnswerExpect() {
 
 bool CDetectionFilter::IsOverdue(std::uint64_t callTime) {
   return IspTimeCodeGet() - callTime >= kAnswerTicks * kTimeCodePerTick;
+}
+
+bool CDetectionFilter::IsLost(std::uint64_t callTime) {
+  constexpr std::uint64_t kLost = kLostTicks * kTimeCodePerTick;
+  const std::uint64_t now = IspTimeCodeGet();
+  if (now - callTime < kLost || (answeredAt_ <= callTime && now - retriedAt_ < kLost)) return false;
+  retriedAt_ = now;
+  return true;
 }
 
 int CDetectionFilter::SignalProcessor(SemaphoreId) {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/ffw/CMultiFilter.h"
 
 struct _clkblk;
@@ -38,6 +39,11 @@ class CDetectionFilter : public CMultiFilter {
   void AnswerExpect();
   virtual bool OverdueComplete() { return false; }
   static bool IsOverdue(std::uint64_t callTime);
+  // Tells whether the answer to a call was lost, so that its buffers can serve again: after three seconds, if later
+  // calls have been answered. While the coprocessor is silent, it releases one call every three seconds, to try it
+  // again.
+  bool IsLost(std::uint64_t callTime);
+  void AnswerCount() { answeredAt_ = IspTimeCodeGet(); }
   int SignalProcessor(SemaphoreId semaphore) override;
 
   std::uint32_t identifier_;
@@ -47,6 +53,7 @@ class CDetectionFilter : public CMultiFilter {
   _clkblk* timer_ = nullptr;
   SemaphoreId timerExpired_ = 0;
   bool expectsAnswer_ = false;
+  std::uint64_t answeredAt_ = 0, retriedAt_ = 0;  // time codes
 };
 
 // The base of the attention filter.

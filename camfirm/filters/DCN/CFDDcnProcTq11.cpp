@@ -123,6 +123,7 @@ void CFDDcnProcTq11::NetProcDone(const sOzulIpcProgramCallParam* call, std::uint
   CFDDcnProcTq11& filter = *static_cast<CFDDcnProcTq11*>(owner);
   const sOzulMessage& message = call->message;
   ++filter.control_->run.completions;
+  filter.AnswerCount();
   if (message.contextIndex >= kContexts) return;
   FrameContext& context = filter.resource_->contexts[message.contextIndex];
   if (!context.awaited || message.frameTag != static_cast<std::uint16_t>(context.message.frameTag)) return;

@@ -122,6 +122,8 @@ void CFDDcnProcTq11::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBu
   if (frame.pin == CFDDCNPROC_INPUT_DEPTH) return DepthFramePass(frame);
 
   ControlBlock::Run& run = control_->run;
+  for (FrameContext& held : resource_->contexts)
+    if (held.awaited && !held.inUse && IsLost(held.callTime)) held.awaited = false;
   FrameContext* context = resource_->ContextAcquire();
   if (!context) {
     FFW_WARNING("FD frSkip no ctx: ave %.3f (ms) for %d frs",

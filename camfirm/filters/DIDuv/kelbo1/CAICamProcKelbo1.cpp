@@ -273,11 +273,12 @@ bool CAICamProcKelbo1::FrameBegin(FrameContext& frame) {
   ControlBlock& control = frame.channel->control;
   CAICamMetaKelbo1& meta = frame.meta;
   resource_->historyIndex = std::min<std::uint16_t>(resource_->historyIndex + 1, Resource::kHistory - 1);
-  if (resource_->awaited) {
+  if (resource_->awaited && !IsLost(resource_->callTime)) {
     if (LogsWarnings()) FFW_WARNING("DIDuv frSkip noCtx fr %d", meta.frameNumber);
     resource_->history[resource_->historyIndex] |= Resource::kSkippedNoContext;
     return false;
   }
+  resource_->awaited = false;
   if (control.saveInputCount != 0 && !control.offlineEvalMode) PyramidSave(frame, resource_->received);
   if (meta.frameMeta && meta.frameMeta->pyramidBitDepth == kDeepPyramidBits)
     frame.input.pyramid.format = AcV1InputPyramidInfo::k10Bit;

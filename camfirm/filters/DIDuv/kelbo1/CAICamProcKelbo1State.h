@@ -123,7 +123,8 @@ struct CAICamProcKelbo1::Resource : ffwAllocated {
   COzulSharedMemoryHandle memory;
   std::uint64_t detInput = 0, detOutput = 0, auxiliary = 0;
 
-  // The one call that may be under way. While it is awaited, its buffers are the coprocessor's and no frame is taken.
+  // The one call that may be under way. While it is awaited, its buffers are the coprocessor's and no frame is taken,
+  // unless its answer was lost.
   sOzulIpcProgramCallParam call;
   bool awaited = false;
   std::uint64_t callTime = 0, doneTime = 0;

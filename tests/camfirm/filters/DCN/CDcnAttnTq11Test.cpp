@@ -213,6 +213,10 @@ TEST_F(CDcnAttnTq11Test, EveryFrameLeavesOnceWhateverTheCoprocessorDoes) {
     send({});
     EXPECT_EQ(leave(20), std::vector<std::uint64_t>{4});  // The contexts stay taken, since answers may still come.
     EXPECT_EQ(g->images.inUse(), 0u);
+    leave(2000);
+    for (int i = 0; i < 2; ++i) send({});
+    EXPECT_EQ(leave(20), std::vector<std::uint64_t>{4});  // Only one frame tries whether the coprocessor answers again.
+    leave(1300);
 
     client->IpcEndpointUnset(0);
     linkUp();

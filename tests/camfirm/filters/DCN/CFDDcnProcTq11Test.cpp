@@ -114,6 +114,20 @@ TEST_F(CFDDcnProcTq11Test, LosesNoBufferToASilentCoprocessorAndRecoversWithTheLi
     EXPECT_EQ(g->images.inUse(), 0u);
 
     g->filter.ChannelStart(kInfraredChannel);
+    send(40);
+    EXPECT_EQ(g->images.inUse(), 0u);  // The answers may still come.
+    rig::settle(3000);
+    for (int i = 0; i < 9; ++i) send(40);
+    EXPECT_EQ(g->images.inUse(), 1u);
+    engine.silent = false;
+    rig::settle(3000);
+    while (g->output[0].next()) continue;
+    for (int i = 0; i < 9; ++i) {
+      send(40);
+      EXPECT_EQ(result().value().faceCount, 1u);
+    }
+
+    engine.silent = true;
     client->IpcEndpointUnset(0);
     linkUp();
     g->filter.PropertyWrite(kInfraredChannel, 0x1808, 1);  // It is answered although nothing can be loaded.

@@ -206,6 +206,14 @@ TEST_F(CAICamProcKelbo1Test, SurvivesASilentCoprocessorAndALinkThatGoesDownInMid
     engine.silent = true;
     EXPECT_EQ(frame(1100).value().header.faceCount, 0u);
     EXPECT_FALSE(frame());
+    engine.silent = false;
+    rig::settle(2000);
+    std::uint32_t faces = 0;
+    for (int i = 0; i < 7; ++i) faces = frame(100).value().header.faceCount;
+    EXPECT_EQ(faces, 1u);
+
+    engine.silent = true;
+    frame(1100);
     client->IpcEndpointUnset(0);
     engine.silent = false;
     linkUp();
