@@ -93,6 +93,7 @@ void CFEStatsDrvTq11::DefaultsLoad(std::uint64_t bank, int unit) {
 }
 
 void CFEStatsDrvTq11::Resume() {
+  ++suspensions;
   for (int unit : {0, 1})
     for (std::uint32_t bank : {0, 1}) DefaultsLoad(IspBankAddress(bank), unit);
 }

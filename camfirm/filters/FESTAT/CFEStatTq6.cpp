@@ -461,7 +461,8 @@ void CFEStatTq6::EventStopInReady() {
 }
 
 void CFEStatTq6::EventStopping() {
-  KS_start_timer(stopTimer_, kStopTimeout, 0, triggers_[kTriggerStopTimer]);
+  const bool isLost = current_.suspensions != CFEStatsDrv::suspensions;
+  KS_start_timer(stopTimer_, isLost ? 1 : kStopTimeout, 0, triggers_[kTriggerStopTimer]);
   CmdDeferringRequest();
 }
 

@@ -102,6 +102,7 @@ void CFEStatTq6::InputProcessCommon(FrameSlot& frame) {
   if (wasStatisticsMaster_ != (meta.statMS != 0) && !afterStop_) roleChanged_ = true;
   wasStatisticsMaster_ = meta.statMS;
 
+  frame.suspensions = CFEStatsDrv::suspensions;
   BankSelect(frame);
   if (CommandProcess()) StatHdrBufferFill();
   DecimationProcess(frame);

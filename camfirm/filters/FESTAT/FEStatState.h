@@ -43,6 +43,7 @@ struct FrameSlot {
   CBufferRef statistics;  // empty if they go into the host's metadata
   CBufferRef rawOutput;
   std::uint8_t* address = nullptr;  // of the statistics; null if there was no room, and the frame is not measured
+  std::uint32_t suspensions = 0;    // before the frame
 };
 
 // The interrupt handlers collect status bits until a category has all that it expects. In the masks of AE, AWB and AF

@@ -340,8 +340,9 @@ void CImageCaptureTq6::FSMStopping() {
 }
 
 // At the lowest frame rates that the host can ask for, a frame takes minutes, and a sensor in standby sends none. A
-// replay has no frame rate.
+// replay has no frame rate. Nothing is worth waiting for if no frame is in sight, as after a suspension.
 void CImageCaptureTq6::StopTimerStart(std::uint32_t frames) {
+  if (stream_.stalled) return FrameTimerStart(1);
   FrameTimerStart(IsReplaying() ? kStopTimeoutMs : std::min(FrameTimeoutMs(frames), kStopTimeoutMs));
 }
 

@@ -181,7 +181,10 @@ void CImageCaptureTq6::DeviceResetByKind(std::uint32_t kind) {
   if (kind == DEVICE_STROBE && HasProjector()) devices_.strobe->Resume();
   if (kind == DEVICE_LPDP && devices_.lpdp) devices_.lpdp->Reset();
   if (kind == kResetPowerSupply && CPowerSupply::instance) CPowerSupply::instance->Reset();
-  if (kind == DEVICE_SENSOR) stream_.previousConfig = -1;
+  if (kind == DEVICE_SENSOR) {  // It has lost its registers.
+    stream_.previousConfig = -1;
+    stream_.stalled = stream_.streaming;
+  }
   if (kind != DEVICE_SENSOR || !devices_.sensor || module_.boot == eIcTaskState::Running) return;
 
   devices_.sensor->InfoGet(&module_.sensorInfo);

@@ -76,7 +76,7 @@ struct IcStreamState {
   eIcTaskState stopTask = eIcTaskState::Idle;  // Stops the sensor.
   TaskId stopTaskId = 0;
   bool streaming = false;
-  bool stalled = false;         // The frame time-out has expired, and no frame has started since.
+  bool stalled = false;         // After a time-out or a reset no frame has started yet.
   std::uint64_t startTime = 0;  // The time code of the StreamingStart command.
 };
 
