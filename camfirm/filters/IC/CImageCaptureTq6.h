@@ -703,6 +703,7 @@ class CImageCaptureTq6 : public CICBase {
   void ProjectorFirstModeApply();
   std::uint32_t ProjectorExposureUs();
   bool ProjectorExposureSet(std::uint32_t microseconds);
+  void ProjectorExposureForget();
   // Takes an eEmissionCommand. Arming waits until the chip is on. Off, only EMISSION_OFF disarms it.
   void ProjectorDeviceControl(bool on, std::uint32_t command);
   void ProjectorPowerOnWait();

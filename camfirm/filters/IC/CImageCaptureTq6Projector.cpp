@@ -224,6 +224,11 @@ bool CImageCaptureTq6::ProjectorExposureSet(std::uint32_t microseconds) {
   return true;
 }
 
+// While no sequence ran, exposure control has written the sensor.
+void CImageCaptureTq6::ProjectorExposureForget() {
+  if (projector_.runState != State::kStopped) initial_.exposureUs = IcInitialSettings::kUnset;
+}
+
 void CImageCaptureTq6::ProjectorStop() {
   State& p = projector_;
   if (!HasProjector() || p.runState == State::kStopped) return;
@@ -282,6 +287,7 @@ void CImageCaptureTq6::ProjectorPowerOn() {
   if (projector_.runState == State::kPowerOffRequested) projector_.runState = State::kRunning;
   projector_.reportsMode = true;  // Exposure may have taken frames for lit since the projector was switched off.
   if (!projector_.table) ProjectorBuildCtrlTbl();
+  if (!projector_.sequenceActive) ProjectorExposureForget();
   projector_.sequenceActive = true;
 }
 
@@ -425,8 +431,8 @@ void CImageCaptureTq6::ProjectorBuildCtrlTbl() {
   ProjectorCtrlUpdate(p.sequence->Build(p.interleave));
 }
 
-// The sensor already has the exposure of the old table's next entry, so that entry still runs. Without an old table a
-// dark frame gives the exposure time to shrink.
+// The sensor already has the exposure of the old table's next entry, so that entry still runs. Without an old table the
+// sensor has exposure control's settings, and a dark frame gives a longer one time to shrink.
 void CImageCaptureTq6::ProjectorCtrlUpdate(ic::ProjectorTable table) {
   if (!table) {
     if (LogsErrors()) FFW_ERROR("%s: projector table is empty or too long; the current one stays.\n", Name());
@@ -434,10 +440,13 @@ void CImageCaptureTq6::ProjectorCtrlUpdate(ic::ProjectorTable table) {
   }
   if (projector_.table) {
     table.StartWith(projector_.table.Current());
-  } else if (frame_.count >= 0 && table.Current().exposureUs < FrameRecord().ae.exposureTime) {
-    IRProjectorControl lead = table.Current();
-    for (ProjectorMode::Group& group : lead.mode.groups) group.current = 0;
-    table.StartWith(lead);
+  } else if (frame_.count >= 0) {
+    ProjectorExposureForget();
+    if (table.Current().exposureUs < std::max(FrameRecord().ae.exposureTime, projector_.sensorExposureUs)) {
+      IRProjectorControl lead = table.Current();
+      for (ProjectorMode::Group& group : lead.mode.groups) group.current = 0;
+      table.StartWith(lead);
+    }
   }
   projector_.table = std::move(table);
   ProjectorRearm();
