@@ -334,6 +334,11 @@ void CAEVorteIR::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer
   CAEVorte::BufferProcessor(pin, count, buffers, contextLength, context);
 }
 
+void CAEVorteIR::FaceForget() {
+  if (std::exchange(rec_.faceHeader.faceCount, 0u) != 0) algorithm_->SetFaceData(&rec_.faceHeader, rec_.faces, nullptr);
+}
+
+// A face that the illuminator has shown is not gone because a dark frame doesn't show it.
 void CAEVorteIR::ProcessFDInput(CBuffer* buffer) {
   const HostMetaData host = HostMetaDataOf(buffer);
   const auto* list = reinterpret_cast<const sCIspMetaDataSharedFDDCN*>(
@@ -341,8 +346,14 @@ void CAEVorteIR::ProcessFDInput(CBuffer* buffer) {
   if (!list) return;
   const std::span faces(list->faces, std::min<std::uint32_t>(list->acceptedCount, kDetectorFacesMax));
   const auto chosen = std::ranges::find_if(faces, [](const auto& face) { return face.selected != 0; });
-  if (chosen == faces.end()) return;
+  const auto* projector = host.Get<sCIspMetaDataSharedProjector>();
+  const bool isLit = projector && projector->fired;
+  if (chosen == faces.end()) {
+    if (isLit || !faceIsLit_) FaceForget();
+    return;
+  }
 
+  faceIsLit_ = isLit;
   rec_.faceHeader.faceCount = 1;
   rec_.faceHeader.irDistance = Saturate<std::uint32_t>(chosen->distance);
   rec_.faces[0].rect = {static_cast<std::uint32_t>(Saturate<std::int32_t>(chosen->box.x)),

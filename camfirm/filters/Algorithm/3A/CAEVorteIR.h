@@ -108,6 +108,7 @@ class CAEVorteIR : public CAEVorte {
   void BracketingCaptureStart(std::uint32_t mode);
   void CaptureEnded(std::uint32_t mode);
   void ProcessFDInput(CBuffer* buffer);
+  void FaceForget();
   void FDAEAuthentication(VUK::eState state, bool isLit);
   void FirstLitFrame();
   void GMCDoneNotification() { VUKPost(VUK::kEventGMCDone); }
@@ -138,6 +139,7 @@ class CAEVorteIR : public CAEVorte {
   bool coaching3DOD_ = false;
   bool fdaeActive_ = false;
   bool sessionOn_ = false;
+  bool faceIsLit_ = false;  // The illuminator has shown the face that exposure measures.
 
   std::uint32_t litFrames_ = 0;  // In a row, as are the dark ones.
   std::uint32_t darkFrames_ = 0;

@@ -35,6 +35,7 @@ struct CAEVorteIR::Actions {
     f.litFrames_ = f.darkFrames_ = f.timeOuts_ = f.backOffLevel_ = 0;
     f.fdaeActive_ = f.gmcDoubletDone_ = false;
     f.VUKModeSet(CAEAFEIR::kNoVUKMode);
+    f.FaceForget();  // There may be no more results.
     ModeSet(f, AE_IR_IDLE);
   }
 
