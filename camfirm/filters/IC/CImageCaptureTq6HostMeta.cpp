@@ -228,7 +228,7 @@ void CImageCaptureTq6::HostMetadataPrepare(CBuffer* hostMetadata) {
     ae->written = 0;
   }
   if (auto* af = host.Get<sCIspMetaDataSharedAF>()) af->written = af->driverWritten = 0;
-  if (auto* awb = host.Get<sCIspMetaDataSharedAWB>()) awb->resultValid = 0;
+  if (auto* awb = host.Get<sCIspMetaDataSharedAWB>()) RecordClear(*awb);
   if (auto* motion = host.Get<sCIspMetaDataSharedMotion>()) motion->count = 0;
   if (auto* dma = host.Get<sCIspMetaDataSharedDmaConfig>()) dma->count = 0;
 
@@ -459,8 +459,9 @@ void CImageCaptureTq6::ResultSectionsReport(const HostMetaData& host) const {
   }
   if (auto* awb = host.Get<sCIspMetaDataSharedAWB>()) {
     if (const auto* shading = BufferRecord<sLensShadingMeta>(buffers_.lsc)) ShadingReport(*awb, shading->state);
-    // White balance itself fills the section if its frame has host metadata.
-    if (!frame.awb.hostMetaDataPresent) {
+    // White balance fills the section itself, but only of the frames that it looks at. It gets those of the sensor
+    // later.
+    if (!IsMemoryInput() || !frame.awb.hostMetaDataPresent) {
       WhiteBalanceReport(*awb, frame.awb);
       awb->resultValid = 1;
     }
