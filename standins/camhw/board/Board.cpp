@@ -54,7 +54,8 @@ Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene
     shot.projectorMilliamps = projector.strobe();
   };
   const auto flashLight = [this](Shot& shot) {
-    shot.flashMilliamps = flash[0].milliamps(shot.strobe) + flash[1].milliamps(shot.strobe);
+    shot.flash = {};
+    for (const FlashChip& chip : flash) shot.flash += chip.light(shot.strobe);
   };
   wide.completeShot = [=, this](Shot& shot) {
     shot.lensCode = wideFocus.code();

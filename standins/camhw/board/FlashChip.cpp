@@ -26,17 +26,26 @@ void FlashChip::writeRegister(std::uint8_t number, std::uint8_t value) {
   if (onWrite) onWrite(number, value);
 }
 
-double FlashChip::milliamps(double strobe) const {
+FlashChip::Drive FlashChip::driveOf(unsigned output, double strobe) const {
   const std::uint8_t enable = registers_[kEnable];
-  double sum = 0;
-  for (const unsigned output : {0, 1}) {
-    if (!(enable >> output & 1)) continue;
-    if (enable & kTorchMode)
-      sum += (registers_[kTorchCodes + output] & 0x7F) * 1.4 + 0.977;
-    else if (enable & kStrobeInput)
-      sum += strobe * ((registers_[kFlashCodes + output] & 0x7F) * 11.725 + 10.9);
-  }
-  return sum;
+  if (!(enable >> output & 1)) return {};
+  if (enable & kTorchMode) return {(registers_[kTorchCodes + output] & 0x7F) * 1.4 + 0.977, 1};
+  if (enable & kStrobeInput) return {(registers_[kFlashCodes + output] & 0x7F) * 11.725 + 10.9, strobe};
+  return {};
+}
+
+double FlashChip::milliamps(double strobe) const {
+  const Drive cool = driveOf(0, strobe), warm = driveOf(1, strobe);
+  return cool.share * cool.milliamps + warm.share * warm.milliamps;
+}
+
+// An LED is twice as efficient at a low current as at its full one, and the warm LED half as efficient as the cool one.
+FlashLight FlashChip::light(double strobe) const {
+  constexpr double kFullMilliamps = 950, kCoolLuxPerMilliamp = 1, kWarmLuxPerMilliamp = 0.52;
+  const auto lux = [](const Drive& led, double luxPerMilliamp) {
+    return led.share * luxPerMilliamp * led.milliamps / (1 + led.milliamps / kFullMilliamps);
+  };
+  return {lux(driveOf(0, strobe), kCoolLuxPerMilliamp), lux(driveOf(1, strobe), kWarmLuxPerMilliamp)};
 }
 
 }  // namespace camhw

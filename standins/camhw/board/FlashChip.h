@@ -3,11 +3,13 @@
 #include <cstdint>
 #include <functional>
 
+#include "standins/camhw/scene/Optics.h"
 #include "standins/machine/I2CBus.h"
 
 namespace camhw {
 
-// An LM3566 with its two LEDs. Its fault flags clear when they are read.
+// An LM3566 with its two LEDs, a cool one on the first output and a warm one on the second. Its fault flags clear when
+// they are read.
 class FlashChip : public machine::I2CRegisters {
  public:
   static constexpr std::uint8_t kAddresses[] = {0x63, 0x67};
@@ -22,8 +24,18 @@ class FlashChip : public machine::I2CRegisters {
   // The mean current through both LEDs together, with the strobe input high for that share of the time.
   double milliamps(double strobe) const;
 
+  // What the LEDs give a subject at one metre.
+  FlashLight light(double strobe) const;
+
   using I2CRegisters::registers_;
   std::function<void(std::uint8_t number, std::uint8_t value)> onWrite;  // for tests that watch the order
+
+ private:
+  // A current, and the share of the time for which it flows.
+  struct Drive {
+    double milliamps = 0, share = 0;
+  };
+  Drive driveOf(unsigned output, double strobe) const;
 };
 
 }  // namespace camhw

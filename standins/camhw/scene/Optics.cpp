@@ -15,8 +15,7 @@ constexpr double kLuxSecondsPerCode = 0.604;  // what raises mid grey's 8-bit li
 constexpr double kCodesPerBlurCell = 40;
 constexpr double kHalfContrastCodes = 60;
 constexpr double kDegreesPerCell = 0.4;
-constexpr double kFlashLuxPerMilliamp = 0.5;  // at one metre
-constexpr double kFlashKelvin = 5500;
+constexpr double kCoolFlashKelvin = 5500, kWarmFlashKelvin = 2500;
 constexpr double kFlickerDepth = 0.6;
 constexpr Cell kSkin = {0.42f, 0.24f, 0.17f};
 constexpr Cell kThroughFinger = {0.06f, 0.008f, 0.004f};                  // in the sensor's primaries
@@ -175,13 +174,15 @@ const Frame& Optics::expose(const Shot& shot) {
   frame_.secondLight = shot.secondLight;
 
   const double levelPerLux = shot.exposureSeconds * shot.gain * shot.transmission / kLuxSecondsPerCode * 256 / kMidGrey;
-  const double flashLux = shot.flashMilliamps * kFlashLuxPerMilliamp / (scene_.metres * scene_.metres);
   const double projectorLux = shot.projectorMilliamps * kProjectorLuxPerMilliamp / (scene_.metres * scene_.metres);
   const double sceneLux = shot.isInfrared ? kInfraredPerLux * scene_.lux + projectorLux : scene_.lux;
   const double mainsHz = shot.isInfrared ? 0 : scene_.flickerHz;
-  const std::array<double, 3> flash = illuminant(kFlashKelvin),
-                              ambient = shot.isInfrared ? std::array{1.0, 1.0, 1.0} : illuminant(scene_.kelvin);
-  frame_.greenLevel = levelPerLux * (sceneLux * ambient[kGreen] + flashLux * flash[kGreen]);
+  const std::array<double, 3> ambient = shot.isInfrared ? std::array{1.0, 1.0, 1.0} : illuminant(scene_.kelvin);
+  const std::array<double, 3> cool = illuminant(kCoolFlashKelvin), warm = illuminant(kWarmFlashKelvin);
+  const auto flash = [&](int color) {
+    return (shot.flash.cool * cool[color] + shot.flash.warm * warm[color]) / (scene_.metres * scene_.metres);
+  };
+  frame_.greenLevel = levelPerLux * (sceneLux * ambient[kGreen] + flash(kGreen));
   measureSteps();
   // A positive turn about the device's X axis, which is up in the picture, points the rear cameras to the left.
   const double shift = (shot.stabiliserDegrees - scene_.yawDegrees(shot.readoutStart)) / kDegreesPerCell / view_.width;
@@ -192,8 +193,7 @@ const Frame& Optics::expose(const Shot& shot) {
     const double end = shot.readoutStart + shot.readoutSeconds * row / kRows;
     const double lux = sceneLux * flicker(mainsHz, end, shot.exposureSeconds);
     Cell level;
-    for (int color = 0; color < 3; ++color)
-      level[color] = levelPerLux * (lux * ambient[color] + flashLux * flash[color]);
+    for (int color = 0; color < 3; ++color) level[color] = levelPerLux * (lux * ambient[color] + flash(color));
     for (int column = 0; column < kColumns; ++column) {
       const Cell& left = blurred_.at(std::clamp(column + wholeShift, 0, kColumns - 1), row);
       const Cell& right = blurred_.at(std::clamp(column + wholeShift + 1, 0, kColumns - 1), row);

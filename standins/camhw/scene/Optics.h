@@ -12,6 +12,17 @@ struct PhaseResponse {
   double perCode = 0.051;  // how far it falls for each code of the lens beyond the sharp position
 };
 
+// What the flash gives a subject at one metre, in lux.
+struct FlashLight {
+  FlashLight& operator+=(const FlashLight& other) {
+    cool += other.cool;
+    warm += other.warm;
+    return *this;
+  }
+
+  double cool = 0, warm = 0;
+};
+
 // The state of sensor, lens and flash during one frame.
 struct Shot {
   double readoutStart = 0;    // seconds since the run began; the first row's exposure ends here
@@ -25,7 +36,7 @@ struct Shot {
   double infinityCode = 300;       // at which the lens is sharp at infinity
   bool covered = false;            // A finger lies on the lens.
   double strobe = 0;               // the share of the exposure during which the sensor's flash output was high
-  double flashMilliamps = 0;
+  FlashLight flash;
   bool isInfrared = false;
   double projectorMilliamps = 0;  // through the infrared camera's emitters, which light what is near: the face
   double stabiliserDegrees = 0;   // the yaw that the lens's shift takes back

@@ -82,6 +82,7 @@ struct Channel : ffwAllocated {
 
   // Across frames.
   std::uint32_t previousFrame = 0;
+  bool litByFlash = false;
   std::uint8_t preflashCountdown = 0;
   sAWBBracketingParams bracketing;  // Its count is that of the frames still to come.
   CBufferRef normalResult;          // The last one before a flash, and the host's section that went with it.

@@ -338,6 +338,7 @@ awb::Rgb Channel::Light() const {
 
 void Channel::Stop() {
   Post(kStop);
+  litByFlash = false;
   normalResult.Reset();
   inputs = {};
 }

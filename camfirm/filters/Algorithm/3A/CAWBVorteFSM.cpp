@@ -5,6 +5,7 @@
 // and the first normal frame afterwards gets the result from before the flash. Bracket frames get no result.
 
 #include <algorithm>
+#include <utility>
 
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/math/FixedPoint.h"
@@ -33,18 +34,24 @@ struct CAWBVorte::Machine {
     channel.driver.MinimalReset();
   }
 
+  static void FlashFollow(Channel& channel, bool lit) {
+    if (std::exchange(channel.litByFlash, lit) == lit) return;
+    lit ? channel.driver.AmbientKeep() : channel.driver.AmbientReturn();
+  }
+
   static void FSMProcess(Channel& channel) {
-    channel.owner.Process(channel);
     const sMetaData& meta = channel.Meta();
     // The preflash burns some frames before white balance is to look at it.
-    if (!meta.frontEndStatistics && !meta.flash.preflashActive) {
+    FlashFollow(channel, meta.flash.preflashActive);
+    channel.owner.Process(channel);
+    if (!meta.frontEndStatistics && !channel.litByFlash) {
       channel.ambientLight = channel.Light();
       channel.ambientSettings = channel.Result();
     }
     LockedReport(channel, channel.suspended || meta.ae.bktValid || meta.ae.bktStartsNext);
     sAWBMetaData& result = channel.Result();
     result.flashSequenceDone = 0;
-    if (!channel.suspended) {
+    if (!channel.suspended && !channel.litByFlash) {
       channel.normalResult = channel.result;
       if (channel.hostSection) channel.normalHostSection = *channel.hostSection;
     }
@@ -75,6 +82,7 @@ struct CAWBVorte::Machine {
   }
 
   static void FSMInitForPreflash1(Channel& channel) {
+    FlashFollow(channel, true);
     channel.preflashCountdown = channel.preflash1Frames;
     FSMProcessPreflash(channel);
   }
@@ -106,6 +114,7 @@ struct CAWBVorte::Machine {
 
   static void FSMCalcParamsMainFlash(Channel& channel) {
     const sMetaData& meta = channel.Meta();
+    FlashFollow(channel, true);
     channel.StatisticsBind();
     channel.FlashStateGive(true);
     channel.driver.SetFrameRateForHistAWB(meta.frameRate);
@@ -123,6 +132,7 @@ struct CAWBVorte::Machine {
   }
 
   static void FSMReturnToNormal(Channel& channel) {
+    FlashFollow(channel, false);
     if (channel.hostSection) *channel.hostSection = channel.normalHostSection;
     if (channel.normalResult) channel.owner.ResultSend(channel, channel.normalResult, CAWB_OUTPUT_CAPTURE);
   }

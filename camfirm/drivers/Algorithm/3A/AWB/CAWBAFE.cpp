@@ -277,6 +277,22 @@ void CAWBAFE::GetCalibrationMatrix(std::array<std::uint32_t, 2>& ccts, std::arra
   matrices = {GetRawRGBtoXYZCCM(ccts[0]), GetRawRGBtoXYZCCM(ccts[1])};
 }
 
+void CAWBAFE::AmbientKeep() {
+  ambient_.filtered = filtered_;
+  ambient_.estimate = estimate_;
+  ambient_.white = white_;
+}
+
+// The first frames after a flash still have its exposure, and may be too dark to show any colour. So the end of the
+// flash doesn't count as a change that is followed at once.
+void CAWBAFE::AmbientReturn() {
+  filtered_ = ambient_.filtered;
+  estimate_ = ambient_.estimate;
+  WhitePointSet(ambient_.white);
+  ComputeChannelGainsfromHistWP();
+  flashOn_ = false;
+}
+
 void CAWBAFE::ProjectFlashWP(float strength, float ratio, eFlashLEDType type, sPerModuleLEDCalibData calibration) {
   if (calibration.valid) {
     const auto correct = [this](float& value, CalibrationIndex index) {

@@ -98,6 +98,9 @@ class CAWBAFE : public CObject {
   }
   virtual void Process(const sMetaData& meta);
   virtual void ProjectFlashWP(float strength, float ratio, eFlashLEDType type, sPerModuleLEDCalibData calibration);
+  // Keeps the white balance before the flash lights the scene, and takes it up again when the flash is over.
+  void AmbientKeep();
+  void AmbientReturn();
 
   // Results: CAWBAFEMetaData.cpp. `host` may be null.
   virtual void GetMetaData(sAWBMetaData& record, sCIspMetaDataSharedAWB* host);
@@ -335,6 +338,11 @@ class CAWBAFE : public CObject {
   sAWBInternalParams estimate_ = {};
   awb::Point target_;  // This frame's estimate.
   awb::Point white_;   // The white point in effect.
+  struct Ambient {
+    awb::Histogram filtered = {};
+    sAWBInternalParams estimate = {};
+    awb::Point white = kCentre;
+  } ambient_;
   static constexpr std::uint32_t kLuxTilesMax = 512;
   std::array<std::uint32_t, kLuxTilesMax> tileLevels_;
 
