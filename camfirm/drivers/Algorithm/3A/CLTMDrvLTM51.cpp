@@ -76,7 +76,8 @@ int CLTMDrvLTM51::Process(const sMetaData& meta, const sLTMStatistics& statistic
   out.meta.gridEnable = out.meta.rgbToneCurveWritten = false;
   LevelsTake(meta);
   ExposureTake(meta);
-  if (shading) {
+  // While the preview is too small for thumbnails, its flash stills have none either.
+  if (shading && statistics.samplesPerPixel != 0) {
     image_.temporalStrength = settings_.appliedStrength = TemporalStrength(meta);
     image_.genRGBToneCurve = settings_.genRGBToneCurve;
     image_.rgbToneCurveState = settings_.rgbToneCurveState;

@@ -17,7 +17,8 @@ class CLTMDrvLTM51 : public CLTMDrv {
   void InitParamsSet(std::uint16_t width, std::uint16_t height, eLTMMode mode) override;
   int ResetParams(std::uint16_t width, std::uint16_t height) override;
   void Reset() override;
-  // Returns kFailed and marks the record as not valid without a shading record, or if the core has no result.
+  // Returns kFailed and marks the record as not valid without a shading record or thumbnails, or if the core has no
+  // result.
   int Process(const sMetaData& meta, const sLTMStatistics& statistics, const sLensShadingMeta* shading,
               sLTMMetaDataBuffer& out) override;
   int setFOVCoordinates(const float corners[4][2]) override;

@@ -107,6 +107,14 @@ TEST_F(LocalToneTest, CurvesRiseFromBlackToWhiteInEveryScene) {
   });
 }
 
+TEST_F(LocalToneTest, FramesWithoutThumbnailsKeepTheirTones) {
+  inTask([] {
+    const auto b = std::make_unique<Bench>();
+    EXPECT_NE(b->driver.Process(b->meta, {{}, 0, b->histograms}, &b->shading, b->out), 0);
+    EXPECT_FALSE(b->out.meta.gridEnable);
+  });
+}
+
 TEST_F(LocalToneTest, ExposureCompensationShowsInFull) {
   inTask([] {
     const auto curveWith = [](std::uint16_t bias) {
