@@ -151,6 +151,12 @@ std::uint16_t halfPrecision(float value) {
   return static_cast<std::uint16_t>((exponent + 14) * 1024 + mantissa * 1023);
 }
 
+// A face that fills its exemplar was cut off there, and may be larger.
+float unlikenessOf(float size, std::uint8_t learnt) {
+  const float larger = std::log(size / learnt);
+  return learnt >= Tracker::kExemplarSize ? std::max(-larger, 0.0f) : std::abs(larger);
+}
+
 }  // namespace
 
 void findIRFace(const NeuralEngine::Buffers& buffers, const sOzulMessage&) {
@@ -200,6 +206,7 @@ void learnFaces(const NeuralEngine::Buffers& buffers, const sOzulMessage& reques
   }
 }
 
+// A face scores where it is, by how much its size is like the kernel's. The firmware chooses between several.
 void followFaces(const NeuralEngine::Buffers& buffers, const sOzulMessage& request) {
   using namespace Tracker;
   constexpr std::uint32_t kRowBytes = RowBytes(kMapSize * sizeof(std::uint16_t));
@@ -208,20 +215,20 @@ void followFaces(const NeuralEngine::Buffers& buffers, const sOzulMessage& reque
   std::ranges::fill(buffers[2], 0);
   for (std::size_t i = 0; i < batchOf(request, buffers[1]); ++i) {
     const std::uint8_t* kernel = &buffers[1][i * kKernelBytes];
-    const auto unlikeness = [kernel](const Box& face) {
-      return std::max(std::abs(std::log(face.width / kernel[0])), std::abs(std::log(face.height / kernel[1]))) +
-             fromCentre(face, kCropSize) / kCropSize / 2;
-    };
-    const std::vector<Box> faces = facesIn(buffers[0], i, kCropSize);
-    const auto face = std::ranges::min_element(faces, {}, unlikeness);
-    if (face == faces.end() || unlikeness(*face) > kLargestUnlikeness) continue;
-    const auto cellOf = [](float position) { return (position - kCropSize / 2) / kCellPixels + kMapSize / 2; };
-    const float x = cellOf(face->x + face->width / 2), y = cellOf(face->y + face->height / 2);
-    for (std::uint32_t row = 0; row < kMapSize; ++row) {
-      auto* scores = reinterpret_cast<std::uint16_t*>(&buffers[2][(i * kMapSize + row) * kRowBytes]);
-      for (std::uint32_t column = 0; column < kMapSize; ++column)
-        scores[column] = halfPrecision(1 - std::hypot(column - x, row - y) / kReach);
+    float best[kMapSize][kMapSize] = {};
+    for (const Box& face : facesIn(buffers[0], i, kCropSize)) {
+      const float unlikeness = std::max(unlikenessOf(face.width, kernel[0]), unlikenessOf(face.height, kernel[1]));
+      if (!(unlikeness <= kLargestUnlikeness)) continue;
+      const auto cellOf = [](float position) { return (position - kCropSize / 2) / kCellPixels + kMapSize / 2; };
+      const float x = cellOf(face.x + face.width / 2), y = cellOf(face.y + face.height / 2);
+      for (std::uint32_t row = 0; row < kMapSize; ++row)
+        for (std::uint32_t column = 0; column < kMapSize; ++column)
+          best[row][column] =
+              std::max(best[row][column], (1 - unlikeness) * (1 - std::hypot(column - x, row - y) / kReach));
     }
+    for (std::uint32_t row = 0; row < kMapSize; ++row)
+      std::transform(best[row], best[row] + kMapSize,
+                     reinterpret_cast<std::uint16_t*>(&buffers[2][(i * kMapSize + row) * kRowBytes]), halfPrecision);
   }
 }
 
