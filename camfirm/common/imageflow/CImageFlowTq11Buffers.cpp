@@ -139,14 +139,19 @@ int CImageFlowTq11::AllocateBufForSifr(std::uint64_t channel, std::uint32_t widt
       common ? buffPools[BUFFPOOL_HUEMAP] : PoolGet(channel, {FILTER_QUORLITH, CQUORLITH_POOL_HUE_MAP});
   CPoolArea& thumbnailMemory = common ? descrCommon->thumbnailBuffer : chDescrTq11[channel].thumbnailBuffer;
   CPoolArea& hueMapMemory = common ? descrCommon->hueMapBuffer : chDescrTq11[channel].hueMapBuffer;
-  if (!common && !(thumbnailMemory.ReleaseIfIdle() && hueMapMemory.ReleaseIfIdle())) return kFailed;
+  const sBufferShape thumbnail = ThumbnailShape(width, height), hueMap = HueMapShape(width, height);
+  // A camera that returns from standby may still use the hue maps of its last stills.
+  const auto isRenewable = [](CPoolArea& memory, const CBufferPool* pool, const sBufferShape& shape) {
+    return memory.ReleaseIfIdle() || Holds(*pool, shape);
+  };
+  if (!common &&
+      !(isRenewable(thumbnailMemory, thumbnailPool, thumbnail) && isRenewable(hueMapMemory, hueMapPool, hueMap)))
+    return kFailed;
 
-  if (!thumbnailMemory.Exists() &&
-      !thumbnailMemory.Allocate(thumbnailPool, thumbnails, ThumbnailShape(width, height), kThumbnails))
+  if (!thumbnailMemory.Exists() && !thumbnailMemory.Allocate(thumbnailPool, thumbnails, thumbnail, kThumbnails))
     return kFailed;
   ICGet(channel)->BindBufferPool(channel, 0, CIC_POOL_THUMBNAIL, thumbnailPool);
-  if (!hueMapMemory.Exists() && !hueMapMemory.Allocate(hueMapPool, hueMaps, HueMapShape(width, height), kHueMaps))
-    return kFailed;
+  if (!hueMapMemory.Exists() && !hueMapMemory.Allocate(hueMapPool, hueMaps, hueMap, kHueMaps)) return kFailed;
   return hQuorlith->BindBufferPool(channel, 0, CQUORLITH_POOL_HUE_MAP, hueMapPool);
 }
 
