@@ -306,6 +306,15 @@ void addBoardCommands(script::Interpreter& interpreter, camhw::Board& board) {
          model.moduleMemory[1] = static_cast<std::uint8_t>(arguments.number(0));
          chip.become(std::move(model));
        }});
+  interpreter.add({"modulememory", "CHANNEL OFFSET DATA",
+                   "Writes into the memory of a camera's module, before the boot.", [&board](Arguments& arguments) {
+                     auto& memory = cameraOf(board, arguments.number()).sensor.model.moduleMemory;
+                     const std::uint64_t offset = arguments.number();
+                     const std::vector<std::uint8_t> data = arguments.data();
+                     if (offset > memory.size() || data.size() > memory.size() - offset)
+                       throw Error("the module's memory ends before that");
+                     std::ranges::copy(data, memory.begin() + static_cast<std::ptrdiff_t>(offset));
+                   }});
   const auto addFreeze = [&](const char* name, const char* help, bool frozen) {
     interpreter.add({name, "CHANNEL", help, [&board, frozen](Arguments& arguments) {
                        cameraOf(board, arguments.number()).sensor.frozen = frozen;

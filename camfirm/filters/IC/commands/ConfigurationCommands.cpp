@@ -114,7 +114,8 @@ void FocusDescribe(sCICHwInfo& info, const CAutoFocusDevice& focus) {
   info.hasOpenLoopModel = focus.GcolAvailableGet();
   info.focusId = focus.IDGet();
   info.focusType = focus.AltIDGet();
-  if (info.nativeFocusLower < info.nativeFocusUpper) return;
+  const bool reachesRange = info.nativeFocusLower >> focus.NativeDacUnitsGet() == 0;
+  if (reachesRange && info.nativeFocusLower < info.nativeFocusUpper) return;
 
   // The module's memory has no usable limits, so the lens keeps the range that its driver starts with.
   std::uint16_t bits;
