@@ -187,6 +187,7 @@ void QvmVnxDMProvider::propagateAtRest(std::uint64_t time) {
 void QvmVnxDMProvider::takeGyro(const QvmGyroSample& sample) {
   constexpr float kSaturation = 27.92f;  // rad/s
   if (QvmIsPause(tracker_.lastTime(), sample.time)) beginAnew();
+  if (!tracker_.hasBias()) fellBehind_ = true;
   const QvmVector3f rate = sample.rate * kQvmRadiansPerDegree;
   forEachActive([&](Stream& stream) {
     if (QvmVector3::maxAbs(rate) > kSaturation) stream.status |= Stream::kGyroSaturated;
@@ -255,6 +256,7 @@ void QvmVnxDMProvider::onGyroBias() {
   const QvmGyroBiasRecord record = gyroBias_.read();
   if (!record.ready) return;
   const MVK_lock_guard guard(&lock_);
+  if (std::exchange(fellBehind_, false)) beginAnew();
   tracker_.setBias(record.bias, record.variance);
   forEachActive(
       [&](Stream& stream) { stream.status |= Stream::kHasBias | (record.updated ? Stream::kBiasUpdated : 0); });

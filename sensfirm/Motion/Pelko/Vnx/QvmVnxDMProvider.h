@@ -66,6 +66,7 @@ class QvmVnxDMProvider {
   bool magnitudeReceived_ = false;
   QvmMagneticDisturbance disturbance_;
   std::uint64_t lastAccelTime_ = 0;
+  bool fellBehind_ = false;            // the gyroscope has run without a bias, and the attitudes haven't followed it
   std::uint32_t motionCountdown_ = 0;  // accelerometer samples until the gyroscope may stop
   QvmLowPassFilter3 rawField_{0.007957747f, 0.01f};
   float compassRange_ = 0;  // µT
