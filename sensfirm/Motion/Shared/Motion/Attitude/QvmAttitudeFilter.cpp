@@ -59,7 +59,8 @@ bool QvmAttitudeFilter::initializeState(QvmVector3f north, QvmVector3f reference
     setDefaultCovariance();
   }
   averages_.strongShare.initWithState(0.1f);
-  if (!initialized_) averages_.down.initWithState(down());  // whichever sensor's sample has led here
+  // It will be compared with the average acceleration, so it begins with the same past.
+  if (!initialized_) averages_.down.initWithState(tracker_.slowAcceleration());
   return true;
 }
 
