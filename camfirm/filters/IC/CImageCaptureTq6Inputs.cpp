@@ -73,6 +73,9 @@ void CImageCaptureTq6::BufferProcessor(std::uint64_t pin, std::uint64_t count, C
 void CImageCaptureTq6::AwbResultTake(CBuffer* result, CBuffer* hrLtmSetting) {
   const auto* awb = BufferRecord<sAWBMetaData>(result);
   if (!awb || !record_) return;
+  // That of the main flash comes too late for its last frame, and would discolour the next. The still gets it from
+  // algorithm control.
+  if (awb->flashFrame && flash_.countdown <= 1) return;
   if (!record_->ae.bktValid && !record_->ae.bktStartsNext) {
     record_->awb = *awb;
     record_->awbMatched = 0;
