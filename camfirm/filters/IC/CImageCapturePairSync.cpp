@@ -327,7 +327,7 @@ bool CImageCapturePair::Pauses(std::uint32_t index) const {
 // Nobody is to wait for the frames of a camera that pauses, or whose sensor has died.
 std::uint32_t CImageCapturePair::Delivers(std::uint32_t index) const {
   const CImageCaptureTq6& camera = CameraAt(index);
-  return !camera.stream_.stalled && !Pauses(index) &&
+  return !camera.stream_.stalled && !Pauses(index) && !camera.pause_.awaitsFrame &&
          (camera.pair_.skipPhase == 0 || sync_[index].framesToCapture != 0 || sync_[index].flashDue);
 }
 

@@ -18,7 +18,8 @@ constexpr char kLogSource[] = "filters/IC/CImageCaptureTq11DualFront";
 
 constexpr std::uint32_t kWatchdogFrames = 3;
 constexpr std::uint32_t kProbeModeInterleaved = 1;
-constexpr float kFloodPeriodUs = 17'700;  // of flood pulses that go on for longer than the emitter allows without rests
+constexpr float kFloodPeriodUs = 16'500;         // of flood pulses that soon pause, as those of a search for a face do
+constexpr float kLastingFloodPeriodUs = 17'700;  // of those that go on for longer than the emitter allows without rests
 
 using Front = CImageCaptureTq11DualFront;
 
@@ -436,7 +437,8 @@ void CImageCaptureTq11DualFront::SlaveUpdate() {
 // their own exposure and light. Returns false if nothing is left.
 bool CImageCaptureTq11DualFront::OwnResultTake(sAEMetaData& update, std::uint32_t masterLines) const {
   update.updateFlags &= FiresSequence() ? 0 : kAEUpdateExposure | kAEUpdateGains | kAEUpdateStrobe;
-  if (SensorOf(kMaster)->LineTimeGet() * static_cast<float>(masterLines) < kFloodPeriodUs) update.strobe.type = 0;
+  const float periodUs = ic::LightLasts(update) ? kLastingFloodPeriodUs : kFloodPeriodUs;
+  if (SensorOf(kMaster)->LineTimeGet() * static_cast<float>(masterLines) < periodUs) update.strobe.type = 0;
   return update.updateFlags != 0;
 }
 

@@ -1,6 +1,7 @@
 // Pauses of the stream, which auto-exposure asks for so that the projector can cool down.
 
 #include <algorithm>
+#include <utility>
 
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -14,12 +15,23 @@ constexpr char kLogSource[] = "filters/IC/CImageCaptureTq6";
 constexpr std::uint32_t kMinimumUnitUs = 100;
 constexpr std::uint16_t kMinimumWaitedOut = 0xffff;
 
+// A sensor that takes its frames from another one's starts only if it is given its settings. They are written at once,
+// since there is no frame whose end they would have to wait for. Returns false for other sensors, which keep theirs.
+bool FollowerStart(CImageSensor& sensor, const sAEMetaData& ae, bool& hasFrames) {
+  if (sensor.SyncModeGet() != SENSOR_SYNC_SLAVE) return false;
+  const bool hadFrames = std::exchange(hasFrames, false);
+  sensor.StreamingStart(sensor.TotalVGet(), ae.exposure, ae.analogGain);
+  hasFrames = hadFrames;
+  return true;
+}
+
 }  // namespace
 
 // Called at each frame start. A requested pause lets the frames that are already exposed pass.
 void CImageCaptureTq6::StreamPauseAdvance() {
   switch (pause_.state) {
     case IcPauseState::kRunning:
+      pause_.awaitsFrame = false;
       if (!IsReplaying()) FrameTimerStart(FrameTimeoutMs(stream_.timeoutFrames));
       break;
     case IcPauseState::kRequested:
@@ -82,15 +94,18 @@ void CImageCaptureTq6::StreamPauseCommand(bool resume) {
                      IcMicroseconds(pause_.start), pause_.minimum * kMinimumUnitUs);
       StreamPauseWaitOut(now);
     }
-    if (sideData_.HasImage())
-      StartDeviceStreaming(0, 0, 0);
-    else
-      devices_.sensor->Standby(false);
+    if (!FollowerStart(*devices_.sensor, FrameRecord().ae, stream_.streaming)) {
+      if (sideData_.HasImage())
+        StartDeviceStreaming(0, 0, 0);
+      else
+        devices_.sensor->Standby(false);
+    }
     UpdateCoolDownState();
     if (debug_.Traces(IcDebugState::kPause) || pause_.minimum == kMinimumWaitedOut)
       CLogger::Print("%s AE stream restarted %d @ %llu\n", Name(), pause_.state, IcNowUs());
     pause_.start = 0;
     pause_.minimum = 0;
+    pause_.awaitsFrame = true;
   }
   pause_.state = IcPauseState::kRunning;
 }
@@ -105,7 +120,7 @@ void CImageCaptureTq6::StreamPauseEndForStop() {
                      IcMicroseconds(now), IcMicroseconds(pause_.start), pause_.minimum * kMinimumUnitUs);
       StreamPauseWaitOut(now);
     }
-    devices_.sensor->StreamingStart();
+    if (!FollowerStart(*devices_.sensor, FrameRecord().ae, stream_.streaming)) devices_.sensor->StreamingStart();
     UpdateCoolDownState();
   }
   pause_.state = IcPauseState::kRunning;
