@@ -178,12 +178,24 @@ void CImageCaptureTq11DualFront::SyncStop() {
 
 void CImageCaptureTq11DualFront::BufferProcessor(std::uint64_t input, std::uint64_t count, CBuffer** buffers,
                                                  std::uint64_t contextLength, void* context) {
-  if (input % kCICInputs == CIC_INPUT_AE && count && AeResultIntercept(PinChannelGet(input), buffers[0]))
+  if (input % kCICInputs == CIC_INPUT_AE && count &&
+      (SlaveSeriesTake(PinChannelGet(input), buffers[0]) || AeResultIntercept(PinChannelGet(input), buffers[0])))
     return BuffersRelease({buffers, count});
   // A repeating pattern brings frames of its own length, which may be longer than the colour camera's.
   const auto* ae = input % kCICInputs == CIC_INPUT_AE && count ? BufferRecord<sAEMetaDataExt>(buffers[0]) : nullptr;
   if (ae && ae->updateFlags && PinChannelGet(input) == kSlave) sync_[kSlave].aeUpdateRequested = true;
   CImageCapturePair::BufferProcessor(input, count, buffers, contextLength, context);
+}
+
+// A series that the infrared camera's exposure control has made is that camera's alone. In step it only takes the frame
+// length from the colour camera. Returns false for other results.
+bool CImageCaptureTq11DualFront::SlaveSeriesTake(std::uint32_t index, CBuffer* result) {
+  auto* series = BufferRecord<sAEMetaDataExt>(result);
+  if (index != kSlave || !series || !series->bktValid || !QueuesExposures()) return false;
+  CImageCaptureTq6& slave = CameraAt(kSlave);
+  for (EITUpdateParams& entry : series->bktPrimary) entry.vFrameSize = SlaveFrameLength(SensorOf(kMaster)->TotalVGet());
+  slave.AeControl(slave.channel_, series, true);
+  return true;
 }
 
 // Signals

@@ -34,6 +34,7 @@ class CImageCaptureTq11DualFront : public CImageCapturePair {
   static const sCFSMElem SlaveFSMDefinition[];
 
   void TriggerSyncStart();
+  bool SlaveSeriesTake(std::uint32_t index, CBuffer* result);
   int SignalRoute(SemaphoreId semaphore);
   void FSMMasterErrHandleRestart();
   void FSMSlaveFirstSyncingRising(CameraSync& sync) { sync.firstSyncSeen = true; }
