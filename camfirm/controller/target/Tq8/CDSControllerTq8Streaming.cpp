@@ -67,6 +67,10 @@ int CDSControllerTq8::ChannelStart(std::uint64_t channel) {
   sDSCChannelInfo& info = Channel(channel);
   const std::uint16_t last = info.configuration.requested;
   if (info.reprocess.IsRaw()) return kFailed;  // Its flow runs, but the sensor's frames wouldn't come.
+  if (!ChannelSensorAvailableGet(channel)) {
+    if (LogsErrors()) FFW_ERROR("%s: ch[%zu] has no sensor", Name(), info.channel);
+    return kFailed;
+  }
   if (!info.IsConfigured() && ChannelReset(channel, last != kNoConfiguration ? last : 0) != 0) return kFailed;
   if (!SlotIsFree(info)) {
     if (LogsErrors()) FFW_ERROR("%s: ch[%zu] needs the statistics unit of a camera that streams", Name(), info.channel);
