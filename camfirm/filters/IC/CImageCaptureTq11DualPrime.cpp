@@ -192,7 +192,8 @@ int CImageCaptureTq11DualPrime::SignalProcessor(SemaphoreId semaphore) {
   bool releasesSlave = false;
   if (masterEnds) DistortionFrameUpdate();
   if (IsSynchronised()) {
-    if (semaphore == CameraAt(reference_).Trigger(IC_TRIGGER_RISING_VSYNC)) ApplySynchronizedZoom();
+    const std::uint32_t shown = RunningInsteadOf(reference_);
+    if (semaphore == CameraAt(shown).Trigger(IC_TRIGGER_RISING_VSYNC)) ApplySynchronizedZoom();
     if (masterEnds) {
       releasesSlave = MasterFrameEndPair();
       CropWindowsUpdate();
