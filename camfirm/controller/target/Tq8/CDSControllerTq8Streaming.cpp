@@ -134,10 +134,8 @@ int CDSControllerTq8::BackEndBuffersRequest(const sDSCChannelInfo& info) {
     for (std::uint64_t channel = 0; channel < channels_; ++channel) {
       const sDSCChannelInfo& other = Channel(channel);
       if (!other.IsConfigured() || !other.pyramid.enable) continue;
-      if (!(session_.channelMask >> channel & 1)) {
-        width = std::max<std::uint64_t>(width, other.maxRawWidth);
-        height = std::max<std::uint64_t>(height, other.maxRawHeight);
-      }
+      width = std::max<std::uint64_t>(width, other.maxRawWidth);  // It may change its configuration meanwhile.
+      height = std::max<std::uint64_t>(height, other.maxRawHeight);
       format = WiderFormat(format, PyramidSourceFormat(other));
       levels = std::max<std::uint32_t>(levels, other.pyramid.level);
     }
