@@ -58,8 +58,6 @@ CQuorlithTq9::Group* CQuorlithTq9::GroupOf(std::uint64_t channel) {
   return sync_[channel]->group < groupCount_ ? &groups_[sync_[channel]->group] : nullptr;
 }
 
-std::uint32_t CQuorlithTq9::StartedChannels() const { return std::ranges::count(sync_, true, &SyncChannel::started); }
-
 // A channel that stops leaves its group, and is in none after a restart until the host assigns it again. Meanwhile the
 // others must not wait for its frames.
 bool CQuorlithTq9::HasPartner(const ChQuorlithDescr& channel) const {

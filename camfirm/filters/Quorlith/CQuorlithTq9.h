@@ -54,7 +54,6 @@ class CQuorlithTq9 : public CQuorlith {
       if (group && (group->channels >> IndexOf(*channel) & 1)) action(*channel);
   }
   static std::uint64_t IndexOf(const ChQuorlithDescr& channel);
-  std::uint32_t StartedChannels() const;
   bool HasPartner(const ChQuorlithDescr& channel) const;
   void GroupFlush(std::uint64_t channel);
   void GroupLeave(std::uint64_t channel);

@@ -75,7 +75,7 @@ int CQuorlithTq9::GroupCapture(ChQuorlithDescr& channel, std::uint32_t mask, con
     return QuorlithCmd::kRefused;
   }
   StillMaskCheck(channel.channel, mask);
-  if (StartedChannels() < 2 || !multiCapFSM_ || CaptureAwaitsSet()) return QuorlithCmd::kRefused;
+  if (!HasPartner(*channels_[group->master]) || !multiCapFSM_ || CaptureAwaitsSet()) return QuorlithCmd::kRefused;
 
   capture_.requested = true;
   const int status = RequestServe(*channels_[group->master], request);
