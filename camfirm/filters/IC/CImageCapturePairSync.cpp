@@ -145,6 +145,9 @@ int CImageCapturePair::CmdProcessor(std::int32_t code, std::uint64_t length, std
       command.Reply(property);
       return 0;
     }
+  } else if (code == ICCmd::MasterSlaveParamsSet::kCode) {
+    std::uint32_t master = command.Get<ICCmd::MasterSlaveParamsSet>().master.masterChannel;
+    PropertyWrite(command.Channel(), PAIR_PROPERTY_REFERENCE, master);
   } else if (code == ICCmd::CaptureNow::kCode && static_cast<std::int64_t>(command.Channel()) < 0) {
     if (command.Get<ICCmd::CaptureNow>().value.mode == kCaptureOneFrame) {
       framesPerRequest_ = 1;
