@@ -130,6 +130,9 @@ struct FaceResultContext {
 };
 
 inline eMultiPassMode PassModeOf(const sMetaData& meta) { return eMultiPassMode{kPassMode.Get(meta.passStepModes)}; }
+inline bool WaitsBetweenPasses(const sMetaData& meta) {
+  return PassModeOf(meta) == MULTI_PASS_FLASH || PassModeOf(meta) == MULTI_PASS_BRACKET;
+}
 inline eMultiStepMode StepModeOf(const sMetaData& meta) { return eMultiStepMode{kStepMode.Get(meta.stepWord)}; }
 
 constexpr std::uint32_t kSlotToneCurve = 11;

@@ -176,6 +176,7 @@ void CAlgoControl::FrameFinish(const Frame& frame) {
   Channel& ch = frame.ch;
   const sMetaData& meta = frame.meta;
   const bool still = ch.frame.stillInProgress;
+  if (still && WaitsBetweenPasses(meta)) group_.lastChannel[kStill] = IsInSync(meta) ? ch.channel : Group::kNoChannel;
   if (still && ch.pair.msControl && meta.slaveModes.present && meta.slaveModes.count >= kCamerasInLargeGroup &&
       IsInSync(meta)) {
     group_.stillDoneMask |= 1u << ch.channel;

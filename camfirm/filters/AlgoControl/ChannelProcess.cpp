@@ -118,7 +118,8 @@ void CAlgoControl::RoleUpdate(const Frame& frame) {
   if (group_.msControlEnabled && IsInSync(meta) && pair.msControl) {
     if (meta.prevMS) {
       group_.syncMasterSeen = true;
-      group_.syncMasterChannel = frame.ch.channel;
+      const bool isNew = std::exchange(group_.syncMasterChannel, frame.ch.channel) != frame.ch.channel;
+      if (isNew && stillFramesInFlight_ == 0) group_.lastChannel[kStill] = Group::kNoChannel;  // It goes first.
     }
     if (meta.statMS) group_.syncStatChannel = frame.ch.channel;
   }

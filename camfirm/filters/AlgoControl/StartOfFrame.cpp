@@ -43,9 +43,9 @@ bool CAlgoControl::StartOfFrameInit(Channel& ch, sMetaData& meta, bool still) {
   if (still && ch.channel == kTeleChannel) StaleStillFlush();
   if (!admitted) return false;
 
-  const bool waitsBetweenPasses = PassModeOf(meta) == MULTI_PASS_FLASH || PassModeOf(meta) == MULTI_PASS_BRACKET;
   // The cameras take turns within a set only. After a frame that the master takes alone, it begins the next set, too.
-  if (!waitsBetweenPasses) group_.lastChannel[PathOf(still)] = IsInSync(meta) ? ch.channel : Group::kNoChannel;
+  // A still that waits between its passes has its turn until the last one.
+  if (!WaitsBetweenPasses(meta)) group_.lastChannel[PathOf(still)] = IsInSync(meta) ? ch.channel : Group::kNoChannel;
   const Channel& master = channels_[group_.syncMasterChannel];
   if (still && IsPureSlave(meta) && master.mpInfo.mode == MULTI_PASS_FLASH) SlaveWhiteBalanceTake(meta, master.reflow);
 

@@ -341,10 +341,11 @@ std::uint32_t CImageCapturePair::SyncWord(std::uint32_t cameras) const {
 
 // One flash lights both cameras' frames, and both must deliver the frame that it lights.
 void CImageCapturePair::FlashShare(std::uint32_t from, bool lit) {
-  const sMetaData& source = CameraAt(from).FrameRecord();
+  const sFlashMetaData& source = CameraAt(from).FrameRecord().flash;
   sMetaData& other = CameraAt(1 - from).FrameRecord();
-  other.flashActive = source.flashActive;
-  other.flash.frameCount = source.flash.frameCount;
+  other.flashActive = lit;
+  other.flash.frameCount = source.frameCount;
+  other.flash.option = source.option;
   for (CameraSync& sync : sync_) sync.flashDue = lit;
 }
 

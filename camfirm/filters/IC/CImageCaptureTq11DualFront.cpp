@@ -352,7 +352,8 @@ void CImageCaptureTq11DualFront::FSMMasterSyncProcessFrame() {
     CameraAt(index).pair_.prevMS = index == reference_;
     CameraAt(index).pair_.statMS = index == kMaster;
   }
-  FlashShare(kMaster, CameraAt(reference_).flash_.countdown == 1);
+  constexpr bool kStartIsServed = true;
+  FlashShare(kMaster, CameraAt(reference_).IsMainFlashNext(kStartIsServed));
 
   std::int16_t centre[2];
   SensorOf(kMaster)->OpticalCenterGet(&centre[0], &centre[1]);

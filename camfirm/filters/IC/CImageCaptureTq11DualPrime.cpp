@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "camfirm/bases/CSensorTuningParam.h"
-#include "camfirm/bases/CStrobeDriver.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/Records.h"
 #include "camfirm/common/misc/sConnectivity.h"
@@ -298,9 +297,11 @@ void CImageCaptureTq11DualPrime::FSMMasterSyncProcessFrame() {
   leading.pair_.statMS = 1;
   following.pair_.statMS = 0;
 
-  const std::uint32_t highFrames = CStrobeDriver::strobe_hi_period_frames;
   const std::uint32_t flashing = RunningInsteadOf(reference_);
-  FlashShare(flashing, highFrames >= 2 && CameraAt(flashing).flash_.countdown == std::min(highFrames - 1, 2u));
+  // The tele camera's next frame begins when the wide one's ends.
+  const IcFrameState& tele = CameraAt(kSlave).frame_;
+  const bool startIsServed = flashing == kMaster || tele.number == tele.count;
+  FlashShare(flashing, CameraAt(flashing).IsMainFlashNext(startIsServed));
   if (leading.Mode() != STREAMING_SIF_DMA && following.Mode() != STREAMING_SIF_DMA && following.record_)
     SlaveAWBMatching(following.record_, &leading.FrameRecord());
 

@@ -353,6 +353,7 @@ class CImageCaptureTq6 : public CICBase {
   void AeWordsTake(const std::array<std::uint32_t, 4>& words);
   void PDESafetyUpdate(std::uint32_t word, std::uint32_t number, std::uint64_t time);
   void SignalFlashAFDone(std::uint8_t done);
+  bool IsMainFlashNext(bool startIsServed) const;
   void PendingControlFlush();
 
   // What depends on the generation of the hardware.

@@ -153,6 +153,15 @@ void CImageCaptureTq6::MainFlashFrameSet(bool lit) {
   (Mode() == STREAMING_SIF_DMA ? flash_.mainFlashFrame : FrameRecord().flashActive) = lit;
 }
 
+// Returns whether the frame that is prepared next is the still that the main flash lights. The start of the present
+// frame may not have been served yet.
+bool CImageCaptureTq6::IsMainFlashNext(bool startIsServed) const {
+  const eFlashState state = flashFsm_.Get();
+  if (CStrobeDriver::strobe_hi_period_frames > kMinHighPeriodFrames)
+    return state == kFlashMain2 && flash_.countdown == 2;
+  return state == kFlashMain1 || (!startIsServed && state == kFlashMainSet);
+}
+
 void CImageCaptureTq6::MainFlashFrameRequest() {
   MainFlashFrameSet(true);
   if (HasStillContext()) exposure_.captureRequest = IcExposureState::kCaptureWanted;

@@ -13,9 +13,10 @@ namespace {
 
 constexpr char kLogSource[] = "filters/Quorlith/CQuorlithTq9";
 
-// A slave has its part in the master's still if its own exposure follows the bracket or the flash.
+// A slave has its part in the master's still if its own exposure follows the bracket, or if the host asked for a flash
+// of several cameras.
 bool FollowsBracket(const sMetaData& meta) { return quorlith::IsOfBracket(meta); }
-bool FollowsFlash(const sMetaData& meta) { return meta.flashActive; }
+bool FollowsFlash(const sMetaData& meta) { return meta.flashActive && meta.flash.option; }
 
 void SettingsTake(ChQuorlithDescr& channel, const sMetaData& meta) {
   const sSlaveModes& modes = meta.slaveModes;
