@@ -148,6 +148,7 @@ void CAICamProcKelbo1::Resource::Release() {
   if (crop) crop->runTime.Release();  // first, since a run that has timed out may still write
   allocator.deallocate();
   detInput = detOutput = auxiliary = 0;
+  detContent = {};
   awaited = false;
   if (crop) {
     delete crop->operation;

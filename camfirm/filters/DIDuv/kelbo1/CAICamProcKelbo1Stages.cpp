@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <utility>
 
 #include "camfirm/common/Debug/CDebugUtility.h"
@@ -108,7 +109,8 @@ bool CAICamProcKelbo1::AcV1CropFromYuvPyramid(const AcV1CropResizeCfg& order, co
   // The pipe's three channels read the luma, read the chroma, and write the result.
   const auto& [luma, chroma] = frame.input.levels[order.level];
   const auto& strides = pyramid.stride[order.level];
-  const std::uint32_t stride = bmRowBytes(order.outputWidth * kDetectorInput.channels, kBmU8);
+  const std::uint32_t rowWidth = destination == resource_->detInput ? kDetectorInput.width : order.outputWidth;
+  const std::uint32_t stride = bmRowBytes(rowWidth * kDetectorInput.channels, kBmU8);
   const CIspOperationCvPipeTq11::Buffers buffers = {
       sCIspBuffer{luma.address + order.lumaOffset, 1, config.inputWidth, config.inputHeight, strides.luma, format},
       sCIspBuffer{chroma.address + order.chromaOffset, 1, config.inputWidth, (config.inputHeight + 1u) / 2,
@@ -161,7 +163,8 @@ bool CAICamProcKelbo1::NetRun(eNetwork network, const FrameContext& frame, std::
   return !resource.awaited && !linkDown_;
 }
 
-// The detector sees a whole level, scaled into the top left of its input.
+// The detector sees a whole level, scaled into the top left of its input. The rest stays black: beyond its source the
+// pipe would repeat the last column or row, and draw out a face that touches it.
 bool CAICamProcKelbo1::PreProcessor(FrameContext& frame) {
   constexpr std::uint32_t kLevelWidthMax = 2 * kAcInputWidth;
   const Timed timed(resource_->profile, kDetPre, "DetPre");
@@ -174,11 +177,24 @@ bool CAICamProcKelbo1::PreProcessor(FrameContext& frame) {
   const auto step = static_cast<std::uint16_t>(frame.input.IsWide() ? width * kUnit / kAcInputWidth
                                                                     : height * kUnit / kAcInputHeight);
   const auto half = static_cast<std::uint16_t>(step / 2);
-  const AcV1CropResizeCfg order{1,  level, width,        height,      0, 0, kAcInputWidth, kAcInputHeight,
-                                {}, {},    {step, half}, {step, half}};
+  const sRectSize content = frame.input.content;
+  const AcV1CropResizeCfg order{.valid = 1,
+                                .level = level,
+                                .windowWidth = width,
+                                .windowHeight = height,
+                                .lumaOffset = 0,
+                                .chromaOffset = 0,
+                                .outputWidth = static_cast<std::uint16_t>(content.width),
+                                .outputHeight = static_cast<std::uint16_t>(content.height),
+                                .xPhase = {},
+                                .yPhase = {},
+                                .xStep = {step, half},
+                                .yStep = {step, half}};
+  void* input = reinterpret_cast<void*>(resource_->detInput);
+  if (resource_->detContent != content) std::memset(input, 0, kDetectorInput.InputBytes());
+  resource_->detContent = control.loadExternalArgb ? sRectSize{} : content;
   if (!AcV1CropFromYuvPyramid(order, frame, resource_->detInput, "CVPipeOp")) return false;
 
-  void* input = reinterpret_cast<void*>(resource_->detInput);
   if (control.loadExternalArgb && CDebugUtility::instance)
     CDebugUtility::instance->fileRead(input, kDetectorInput.InputBytes(), "Replay/ac-net-input-%d.argb",
                                       frame.replayIndex);

@@ -122,6 +122,7 @@ struct CAICamProcKelbo1::Resource : ffwAllocated {
   CAllocatorLinear allocator{0, ALLOCATOR_NEURAL_ENGINE};
   COzulSharedMemoryHandle memory;
   std::uint64_t detInput = 0, detOutput = 0, auxiliary = 0;
+  sRectSize detContent;  // what the latest frame has filled of the detector's input
 
   // The one call that may be under way. While it is awaited, its buffers are the coprocessor's and no frame is taken,
   // unless its answer was lost.
