@@ -40,8 +40,8 @@ bool isSkin(const std::uint8_t* argb) {
   return green > 16 && 100 * red > 112 * green && 100 * green > 105 * blue && 100 * red < 180 * green;
 }
 
-// The boxes of the connected areas of skin. Blurred edges between other colours may pass for skin, but only in a narrow
-// line.
+// The boxes of the connected areas of skin. Blurred edges between other colours may pass for skin, but only in narrow
+// lines, which are no faces.
 std::vector<Box> skinIn(const std::uint8_t* image, std::uint32_t width, std::uint32_t height, std::uint32_t pitch) {
   const std::uint32_t stride = RowBytes(width * kInputPixelBytes), margin = 2 * pitch;
   const std::uint32_t columns = width / pitch, rows = height / pitch;
@@ -73,7 +73,8 @@ std::vector<Box> skinIn(const std::uint8_t* image, std::uint32_t width, std::uin
       if (y > 0) take(i - columns);
       if (y + 1 < rows) take(i + columns);
     }
-    if (left < right)
+    constexpr std::uint32_t kLeastCells = 3;
+    if (left + kLeastCells <= right && top + kLeastCells <= bottom)
       boxes.push_back(
           {1.0f * left * pitch, 1.0f * top * pitch, 1.0f * (right - left) * pitch, 1.0f * (bottom - top) * pitch});
   }
@@ -151,10 +152,24 @@ std::uint16_t halfPrecision(float value) {
   return static_cast<std::uint16_t>((exponent + 14) * 1024 + mantissa * 1023);
 }
 
-// A face that fills its exemplar was cut off there, and may be larger.
-float unlikenessOf(float size, std::uint8_t learnt) {
-  const float larger = std::log(size / learnt);
-  return learnt >= Tracker::kExemplarSize ? std::max(-larger, 0.0f) : std::abs(larger);
+// Along one axis, where a face in the search crop lies if it is the one of the exemplar, and how unlike they are.
+struct Match {
+  float centre, unlikeness;
+};
+
+// The edges that the exemplar shows line up with those in the search crop. At a crop's border a face has no edge: it
+// was cut off there, or drawn out by the repeated pixels beyond the picture.
+Match matchOf(float first, float last, const std::uint8_t* learnt) {
+  using namespace Tracker;
+  constexpr float kBorder = 2, kDoubt = 0.15f;
+  const float atFirst = first + kExemplarSize / 2 - learnt[0], atLast = last + kExemplarSize / 2 - learnt[1];
+  const bool learntFirst = learnt[0] > kBorder, learntLast = learnt[1] < kExemplarSize - kBorder;
+  const bool hasFirst = learntFirst && first > kBorder, hasLast = learntLast && last < kCropSize - kBorder;
+  if (hasFirst && hasLast)
+    return {(atFirst + atLast) / 2, std::abs(std::log((last - first) / (learnt[1] - learnt[0])))};
+  const float unlikeness = learntFirst != hasFirst || learntLast != hasLast ? kDoubt : 0;
+  if (hasFirst || hasLast) return {hasFirst ? atFirst : atLast, unlikeness};
+  return {std::clamp<float>(kCropSize / 2, std::min(atFirst, atLast), std::max(atFirst, atLast)), unlikeness};
 }
 
 }  // namespace
@@ -191,7 +206,7 @@ void findFace(const NeuralEngine::Buffers& buffers, const sOzulMessage&) {
   for (const Box& face : skinIn(buffers[0].data(), kInputWidth, kInputHeight, 3)) encode(face, output);
 }
 
-// The kernel of a face is its size in the exemplar, whose scale is that of the search crop.
+// The kernel of a face is its box in the exemplar, whose scale is that of the search crop.
 void learnFaces(const NeuralEngine::Buffers& buffers, const sOzulMessage& request) {
   using namespace Tracker;
   for (std::size_t i = 0; i < batchOf(request, buffers[1]); ++i) {
@@ -201,8 +216,8 @@ void learnFaces(const NeuralEngine::Buffers& buffers, const sOzulMessage& reques
     const auto distance = [](const Box& face) { return fromCentre(face, kExemplarSize); };
     const auto face = std::ranges::min_element(faces, {}, distance);
     if (face == faces.end()) continue;
-    kernel[0] = static_cast<std::uint8_t>(face->width);
-    kernel[1] = static_cast<std::uint8_t>(face->height);
+    const float edges[] = {face->x, face->x + face->width, face->y, face->y + face->height};
+    std::ranges::copy(edges, kernel.begin());
   }
 }
 
@@ -217,14 +232,18 @@ void followFaces(const NeuralEngine::Buffers& buffers, const sOzulMessage& reque
     const std::uint8_t* kernel = &buffers[1][i * kKernelBytes];
     float best[kMapSize][kMapSize] = {};
     for (const Box& face : facesIn(buffers[0], i, kCropSize)) {
-      const float unlikeness = std::max(unlikenessOf(face.width, kernel[0]), unlikenessOf(face.height, kernel[1]));
+      if (kernel[1] == 0) break;  // none was learnt
+      const Match across = matchOf(face.x, face.x + face.width, kernel);
+      const Match down = matchOf(face.y, face.y + face.height, kernel + 2);
+      const float unlikeness = std::max(across.unlikeness, down.unlikeness);
       if (!(unlikeness <= kLargestUnlikeness)) continue;
       const auto cellOf = [](float position) { return (position - kCropSize / 2) / kCellPixels + kMapSize / 2; };
-      const float x = cellOf(face.x + face.width / 2), y = cellOf(face.y + face.height / 2);
+      const float x = cellOf(across.centre), y = cellOf(down.centre);
       for (std::uint32_t row = 0; row < kMapSize; ++row)
         for (std::uint32_t column = 0; column < kMapSize; ++column)
-          best[row][column] =
-              std::max(best[row][column], (1 - unlikeness) * (1 - std::hypot(column - x, row - y) / kReach));
+          best[row][column] = std::max(
+              best[row][column],
+              (1 - unlikeness) * (1 - (std::pow(column - x, 2.0f) + std::pow(row - y, 2.0f)) / (kReach * kReach)));
     }
     for (std::uint32_t row = 0; row < kMapSize; ++row)
       std::transform(best[row], best[row] + kMapSize,
