@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "camfirm/bases/ExposureModes.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CTimerPool.h"
@@ -450,7 +451,7 @@ void CImageCaptureTq11DualFront::SlaveUpdate() {
 // their own exposure and light. Returns false if nothing is left.
 bool CImageCaptureTq11DualFront::OwnResultTake(sAEMetaData& update, std::uint32_t masterLines) const {
   update.updateFlags &= FiresSequence() ? 0 : kAEUpdateExposure | kAEUpdateGains | kAEUpdateStrobe;
-  const float periodUs = ic::LightLasts(update) ? kLastingFloodPeriodUs : kFloodPeriodUs;
+  const float periodUs = update.strobeMode == AE_MODE_NORMAL ? kLastingFloodPeriodUs : kFloodPeriodUs;
   if (SensorOf(kMaster)->LineTimeGet() * static_cast<float>(masterLines) < periodUs) update.strobe.type = 0;
   return update.updateFlags != 0;
 }

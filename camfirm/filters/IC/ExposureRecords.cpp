@@ -95,7 +95,7 @@ void SaveExposureParams(sAEMetaData& out, const sAEMetaData& frame, std::uint16_
 }
 
 sAEStrobe ic::StrobeAfterBrackets(const sAEMetaData& frame) {
-  return {.type = LightLasts(frame) ? frame.strobe.type : 0, .type2 = 0, .value = 0, .value2 = kNoRepeatIndex};
+  return {.type = frame.strobeMode == 1 ? frame.strobe.type : 0, .type2 = 0, .value = 0, .value2 = kNoRepeatIndex};
 }
 
 std::uint64_t ic::TotalExposure(const sAEMetaData& ae) {

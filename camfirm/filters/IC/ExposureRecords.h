@@ -22,9 +22,6 @@ void SaveExposureParams(sAEMetaData& out, const sAEMetaData& frame, std::uint16_
 
 namespace ic {
 
-// Tells whether exposure control lights the scene for as long as it is dark, and not in a search for a face.
-inline bool LightLasts(const sAEMetaData& ae) { return ae.strobeMode == 1; }
-
 // The illuminator after a bracket sequence that begins at `frame`.
 sAEStrobe StrobeAfterBrackets(const sAEMetaData& frame);
 
