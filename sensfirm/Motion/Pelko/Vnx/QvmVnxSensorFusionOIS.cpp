@@ -199,7 +199,10 @@ void QvmVnxSensorFusionOISWithGravity::feedGyro(std::uint64_t receiveTime, std::
     tracker_.feedAccel(sample.acceleration);
     filter_.correctWithAccel();
   }
-  bias_.gravity = filter_.down();
+  // The camera can't tell that the filter hasn't begun. Until then the device is taken to be at rest.
+  const QvmVector3f slow = tracker_.slowAcceleration();
+  const bool hasBegun = filter_.isInitialized() || QvmVector3::norm(slow) == 0;
+  bias_.gravity = hasBegun ? filter_.down() : QvmVector3::normalized(slow);
   QvmVnxSensorFusionOIS::feedGyro(receiveTime, sampleTime, rate);
 }
 
