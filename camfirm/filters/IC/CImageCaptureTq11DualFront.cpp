@@ -426,7 +426,8 @@ void CImageCaptureTq11DualFront::SlaveUpdate() {
     sync.framesToCapture = framesPerRequest_;
     ProcessBracketingRequest(*request);
   }
-  if ((!source.updateFlags && !request && !sync.aeUpdateRequested) || source.vFrameSize < kSyncMarginLines) return;
+  const bool isDue = source.updateFlags || update.updateFlags || request || sync.aeUpdateRequested;
+  if (!isDue || source.vFrameSize < kSyncMarginLines) return;
 
   const bool hasOwn = !request && OwnResultTake(update, source.vFrameSize);
   if (request) update.updateFlags = kAEUpdateFocusPosition;
