@@ -419,6 +419,10 @@ std::uint32_t CImageCaptureTq11DualFront::SlaveFrameLength(std::uint32_t masterL
 
 void CImageCaptureTq11DualFront::SlaveUpdate() {
   CameraSync& sync = sync_[kSlave];
+  if (CameraAt(kSlave).stream_.stalled) {  // A silent camera would get them all when its frames come again.
+    sync.aeUpdateRequested = true;
+    return;
+  }
   const sAEMetaData& source = PendingExposure(kMaster);
   sAEMetaData& update = PendingExposure(kSlave);
   const sAEMetaDataExt* request = PendingBrackets();
