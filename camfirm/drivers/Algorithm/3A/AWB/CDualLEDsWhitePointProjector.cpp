@@ -46,7 +46,8 @@ constexpr Config FlashModel(Point cool, Point warm, float halfMix, bool dualLed)
           .blendsCcm = dualLed};
 }
 
-constexpr Point k5500K = {0.337f, 0.365f}, k3200K = {0.432f, 0.414f}, k2800K = {0.462f, 0.423f};
+constexpr Point k5500K = {0.337f, 0.365f}, k3200K = {0.432f, 0.414f}, k2800K = {0.462f, 0.423f},
+                k2500K = {0.488f, 0.425f};
 constexpr Config ledWhitePointProjectionConfigDeepRed = FlashModel(k5500K, k2800K, 0.0018f, true);
 constexpr Config ledWhitePointProjectionConfigOstivDualFlash = FlashModel(k5500K, k3200K, 0.0018f, true);
 constexpr Config ledWhitePointProjectionConfigDisplay = FlashModel(k5500K, k3200K, 0.0036f, true);
@@ -73,7 +74,8 @@ void CurveLoad(ThreePointCurve& curve, const HostEntry::Curve host) {
 
 }  // namespace
 
-constinit const Config ledWhitePointProjectionConfigClassic = FlashModel(k5500K, k5500K, 0.0018f, false);
+// Of modules whose host gives them no other.
+constinit const Config ledWhitePointProjectionConfigClassic = FlashModel(k5500K, k2500K, 0.0018f, false);
 
 void Config::Load(const HostEntry& entry) {
   for (std::size_t i = 0; i < rgbToXyz.size(); ++i) {
