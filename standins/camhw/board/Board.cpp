@@ -1,5 +1,7 @@
 #include "standins/camhw/board/Board.h"
 
+#include <algorithm>
+
 #include "standins/camhw/board/ModuleMemory.h"
 #include "standins/camhw/board/SecureSensors.h"
 
@@ -53,18 +55,21 @@ Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene
     shot.isInfrared = true;
     shot.projectorMilliamps = projector.strobe();
   };
-  const auto flashLight = [this](Shot& shot) {
+  // The pulse for one camera lights what the other one sees at the time.
+  const auto flashLight = [this](Shot& shot, const SensorChip& other) {
+    if (const double pulse = other.flashPulse(); pulse > 0)
+      shot.strobe = std::max(shot.strobe, std::min(pulse / shot.exposureSeconds, 1.0));
     shot.flash = {};
     for (const FlashChip& chip : flash) shot.flash += chip.light(shot.strobe);
   };
   wide.completeShot = [=, this](Shot& shot) {
     shot.lensCode = wideFocus.code();
     shot.infinityCode = FocusChip::kInfinityCode;
-    flashLight(shot);
+    flashLight(shot, tele.sensor);
   };
   tele.completeShot = [=, this](Shot& shot) {
     teleLens.completeShot(shot);
-    flashLight(shot);
+    flashLight(shot, wide.sensor);
     shot.transmission = 1 / 2.8286;
     shot.phase = {0.55, 0.0335};
   };

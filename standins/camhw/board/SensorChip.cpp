@@ -1,6 +1,7 @@
 #include "standins/camhw/board/SensorChip.h"
 
 #include <algorithm>
+#include <limits>
 #include <utility>
 
 namespace camhw {
@@ -112,6 +113,17 @@ void SensorChip::getReady() {
   if (!awaitsSync_) startFrame();
 }
 
+double SensorChip::flashPulseDue() const {
+  if (!runningStrobe_ || registers[kFlashTrigger] != 1) return 0;
+  const double pulse = seconds(get({kFlashWidth, 3}));
+  return pulse > 0 ? pulse : std::numeric_limits<double>::infinity();
+}
+
+double SensorChip::flashPulse() const {
+  if (frameStart_ == clock_.now()) return flashPulse_;
+  return awaitsSync_ ? flashPulseDue() : 0;
+}
+
 void SensorChip::startFrame() {
   Shot shot;
   shot.readoutStart = static_cast<double>(clock_.now()) / Clock::kHz;
@@ -121,10 +133,10 @@ void SensorChip::startFrame() {
   if (frozen) return;
 
   shot.exposureSeconds = std::exchange(runningExposure_, exposureSeconds());
-  if (std::exchange(runningStrobe_, registers[kFlashTrigger] == 1) && registers[kFlashTrigger] == 1) {
-    const double pulse = seconds(get({kFlashWidth, 3}));
-    shot.strobe = pulse > 0 ? std::min(pulse / shot.exposureSeconds, 1.0) : 1;
-  }
+  flashPulse_ = flashPulseDue();
+  runningStrobe_ = registers[kFlashTrigger] == 1;
+  frameStart_ = clock_.now();
+  shot.strobe = flashPulse_ > 0 ? std::min(flashPulse_ / shot.exposureSeconds, 1.0) : 0;
   shot.gain = gain();
   shot.hasSecond = registers[kSecondImage] == 1;
   if (shot.hasSecond && shot.exposureSeconds > 0)

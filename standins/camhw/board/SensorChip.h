@@ -57,6 +57,9 @@ class SensorChip : public WideRegisters {
   double gain() const;
   Region view() const;  // the part of the pixel array that is read
 
+  // How many seconds the flash output is high in the frame that begins now; infinity: all the time.
+  double flashPulse() const;
+
   Model model;
   std::uint64_t frames = 0;
   bool frozen = false;  // It still answers on its bus, but no frame starts, and the one that has begun never ends.
@@ -70,6 +73,7 @@ class SensorChip : public WideRegisters {
   double gainOf(Field analog, Field digital) const;
   void resetGains();
   void loadPage();
+  double flashPulseDue() const;
   void getReady();
   void startFrame();
 
@@ -78,6 +82,8 @@ class SensorChip : public WideRegisters {
   bool awaitsSync_ = false;
   double runningExposure_ = 0;  // of the next frame, seconds
   bool runningStrobe_ = false;
+  double flashPulse_ = 0;  // of the frame that began at the time below, seconds
+  std::uint64_t frameStart_ = 0;
 };
 
 SensorChip::Model imx405();
