@@ -110,8 +110,12 @@ int CDcnAttnTq11::InitializeOnce() {
   const CResourceLock lock(lock_);
   if (initialized_) return 0;
   initialized_ = resource_->Initialize(*this, *control_) == 0;
-  if (!initialized_) resource_->Release();
-  return initialized_ ? 0 : kFailed;
+  if (!initialized_) {
+    resource_->Release();
+    return kFailed;
+  }
+  AnswerCount();  // the coprocessor has loaded the networks
+  return 0;
 }
 
 // The frames in flight go on without their networks' results.

@@ -171,7 +171,7 @@ void CDcnAttnTq11::AdFrameProcessor(AttnFrameContext& context) {
   context.output[0] = context.attentionOutput;
   context.input[1] = context.networkImage;
   context.output[1] = context.landmarkOutput;
-  if (!NetworksCall(context, {Resource::kAttention, Resource::kLandmarks}))
+  if (!NetworksCall(context, {Resource::kAttention, Resource::kLandmarks}) || IsSilent())
     FrameDone(context, context.flags | kPostProcFailed);
 }
 
@@ -182,7 +182,8 @@ void CDcnAttnTq11::OdFrameProcessor(AttnFrameContext& context) {
   }
   context.input[0] = context.objectInput;
   context.output[0] = context.objectOutput;
-  if (!NetworksCall(context, {Resource::kObjects})) FrameDone(context, context.flags | kObjectPostProcFailed);
+  if (!NetworksCall(context, {Resource::kObjects}) || IsSilent())
+    FrameDone(context, context.flags | kObjectPostProcFailed);
 }
 
 int CDcnAttnTq11::PostProcessor(std::uint32_t index) {

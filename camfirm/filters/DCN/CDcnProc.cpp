@@ -47,7 +47,9 @@ bool CDetectionFilter::IsOverdue(std::uint64_t callTime) {
 bool CDetectionFilter::IsLost(std::uint64_t callTime) {
   constexpr std::uint64_t kLost = kLostTicks * kTimeCodePerTick;
   const std::uint64_t now = IspTimeCodeGet();
-  if (now - callTime < kLost || (answeredAt_ <= callTime && now - retriedAt_ < kLost)) return false;
+  if (now - callTime < kLost) return false;
+  if (answeredAt_ > callTime) return true;
+  if (now - retriedAt_ < kLost) return false;
   retriedAt_ = now;
   return true;
 }

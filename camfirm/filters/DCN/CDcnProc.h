@@ -43,6 +43,8 @@ class CDetectionFilter : public CMultiFilter {
   // calls have been answered. While the coprocessor is silent, it releases one call every three seconds, to try it
   // again.
   bool IsLost(std::uint64_t callTime);
+  // From a lost answer to the next one, frames don't wait for theirs: they would hold up the camera's preview.
+  bool IsSilent() const { return retriedAt_ > answeredAt_; }
   void AnswerCount() { answeredAt_ = IspTimeCodeGet(); }
   int SignalProcessor(SemaphoreId semaphore) override;
 

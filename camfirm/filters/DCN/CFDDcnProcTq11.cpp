@@ -103,8 +103,12 @@ int CFDDcnProcTq11::InitializeOnce() {
   const CResourceLock lock(lock_);
   if (initialized_) return 0;
   initialized_ = resource_->Initialize(*this, *control_) == 0;
-  if (!initialized_) resource_->Release();
-  return initialized_ ? 0 : kFailed;
+  if (!initialized_) {
+    resource_->Release();
+    return kFailed;
+  }
+  AnswerCount();  // the coprocessor has loaded the networks
+  return 0;
 }
 
 void CFDDcnProcTq11::ReleaseResources() {
@@ -130,7 +134,8 @@ void CFDDcnProcTq11::NetProcDone(const sOzulIpcProgramCallParam* call, std::uint
   context.completion = message.completion;
   context.doneTime = IspTimeCodeGet();
   context.awaited = false;
-  if (context.message.PostTo(*filter.postProcPipe_, 0) != 0) FFW_WARNING("FD: post processing pipe full");
+  if (context.inUse && context.message.PostTo(*filter.postProcPipe_, 0) != 0)
+    FFW_WARNING("FD: post processing pipe full");
 }
 
 void CFDDcnProcTq11::ContextRelease(FrameContext& context) {

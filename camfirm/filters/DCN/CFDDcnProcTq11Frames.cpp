@@ -272,7 +272,11 @@ void CFDDcnProcTq11::NetProcess(FrameContext& context) {
     ++control_->run.requests;
     context.awaited = true;
     AnswerExpect();
-    if (CDcnProcTq11::NetCall(context.call) == 0) return;
+    if (CDcnProcTq11::NetCall(context.call) == 0) {
+      if (!IsSilent()) return;
+      context.hasOutput = false;
+      return FrameComplete(context);
+    }
     context.awaited = context.hasOutput = false;
   }
   ++control_->run.completions;

@@ -215,8 +215,8 @@ TEST_F(CDcnAttnTq11Test, EveryFrameLeavesOnceWhateverTheCoprocessorDoes) {
     EXPECT_EQ(g->images.inUse(), 0u);
     leave(2000);
     for (int i = 0; i < 2; ++i) send({});
-    EXPECT_EQ(leave(20), std::vector<std::uint64_t>{4});  // Only one frame tries whether the coprocessor answers again.
-    leave(1300);
+    // One frame tries whether the coprocessor answers again, but doesn't wait for it.
+    EXPECT_EQ(leave(20), (std::vector<std::uint64_t>{0x808, 4}));
 
     client->IpcEndpointUnset(0);
     linkUp();

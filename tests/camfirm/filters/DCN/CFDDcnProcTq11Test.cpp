@@ -117,11 +117,13 @@ TEST_F(CFDDcnProcTq11Test, LosesNoBufferToASilentCoprocessorAndRecoversWithTheLi
     send(40);
     EXPECT_EQ(g->images.inUse(), 0u);  // The answers may still come.
     rig::settle(3000);
-    for (int i = 0; i < 9; ++i) send(40);
-    EXPECT_EQ(g->images.inUse(), 1u);
+    send(40);
+    EXPECT_EQ(result().value().faceCount, 0u);  // It tries whether an answer comes, but doesn't wait for it.
     engine.silent = false;
     rig::settle(3000);
-    while (g->output[0].next()) continue;
+    send(40);
+    EXPECT_EQ(result().value().faceCount, 0u);
+    rig::settle(20);
     for (int i = 0; i < 9; ++i) {
       send(40);
       EXPECT_EQ(result().value().faceCount, 1u);
