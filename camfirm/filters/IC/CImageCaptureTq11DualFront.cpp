@@ -210,6 +210,10 @@ int CImageCaptureTq11DualFront::SignalProcessor(SemaphoreId semaphore) {
 int CImageCaptureTq11DualFront::SignalRoute(SemaphoreId semaphore) {
   const std::uint32_t index = CameraAt(kMaster).TriggerOf(semaphore) != IC_TRIGGER_COUNT ? kMaster : kSlave;
   const eIcTrigger trigger = CameraAt(index).TriggerOf(semaphore);
+  if (trigger == IC_TRIGGER_FRAME_TIMEOUT && CameraAt(index).pause_.endsLater) {
+    CameraAt(index).StreamPauseCommand(true);
+    return 0;
+  }
   if (trigger == IC_TRIGGER_RISING_VSYNC && index == kMaster) master_.PostIfActive(kSyncMasterFrameStart);
   if (trigger == IC_TRIGGER_RISING_VSYNC && index == kSlave) {
     if (sync_[kSlave].fsm.Get() == kSlaveAwaitFirstSync) master_.Post(kSyncSlaveFirstFrameStart);

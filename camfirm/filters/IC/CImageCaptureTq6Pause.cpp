@@ -25,6 +25,13 @@ bool FollowerStart(CImageSensor& sensor, const sAEMetaData& ae, bool& hasFrames)
   return true;
 }
 
+// Returns the rest of the minimum in whole milliseconds; more than a tenth of one is rounded up.
+std::uint32_t RemainingMs(const IcPauseState& pause, std::uint64_t now) {
+  constexpr std::uint64_t kTicksPerMs = 1000 * kIcTicksPerUs;
+  const std::uint64_t remaining = pause.start + pause.minimum * kMinimumUnitUs * kIcTicksPerUs - now;
+  return static_cast<std::uint32_t>((remaining + kTicksPerMs * 9 / 10) / kTicksPerMs);
+}
+
 }  // namespace
 
 // Called at each frame start. A requested pause lets the frames that are already exposed pass.
@@ -79,6 +86,7 @@ void CImageCaptureTq6::StreamPauseEnter() {
 
 void CImageCaptureTq6::StreamPauseCommand(bool resume) {
   if (!stream_.streaming) return;
+  pause_.endsLater = false;
   if (!resume) {
     if (pause_.state != IcPauseState::kRunning) return;
     pause_.state = IcPauseState::kRequested;
@@ -87,6 +95,12 @@ void CImageCaptureTq6::StreamPauseCommand(bool resume) {
   }
 
   if (pause_.state == IcPauseState::kPaused) {
+    // Waiting here would hold up the camera from whose frames the sensor takes its own.
+    if (const std::uint64_t now = IspTimeCodeGet();
+        devices_.sensor->SyncModeGet() == SENSOR_SYNC_SLAVE && IsPauseTooShort(now)) {
+      pause_.endsLater = true;
+      return FrameTimerStart(std::max(RemainingMs(pause_, now), 1u));
+    }
     if (HasProjector()) ProjectorDeviceControl(true, EMISSION_ARM);
     const std::uint64_t now = IspTimeCodeGet();
     if (IsPauseTooShort(now)) {
@@ -112,6 +126,7 @@ void CImageCaptureTq6::StreamPauseCommand(bool resume) {
 
 // A stop needs frames to end, so it wakes a paused sensor first.
 void CImageCaptureTq6::StreamPauseEndForStop() {
+  pause_.endsLater = false;
   if (pause_.state == IcPauseState::kPaused) {
     const std::uint64_t now = IspTimeCodeGet();
     CLogger::Print("sensor in pause state, restarting %llu\n", IcMicroseconds(now));
@@ -130,11 +145,8 @@ bool CImageCaptureTq6::IsPauseTooShort(std::uint64_t now) const {
   return now - pause_.start < pause_.minimum * kMinimumUnitUs * kIcTicksPerUs;
 }
 
-// Sleeps for the rest of the minimum, in whole milliseconds; more than a tenth of one is rounded up.
 void CImageCaptureTq6::StreamPauseWaitOut(std::uint64_t now) {
-  constexpr std::uint64_t kTicksPerMs = 1000 * kIcTicksPerUs;
-  const std::uint64_t remaining = pause_.start + pause_.minimum * kMinimumUnitUs * kIcTicksPerUs - now;
-  ISP_delay(0, static_cast<std::uint32_t>((remaining + kTicksPerMs * 9 / 10) / kTicksPerMs));
+  ISP_delay(0, RemainingMs(pause_, now));
   pause_.minimum = kMinimumWaitedOut;
 }
 
