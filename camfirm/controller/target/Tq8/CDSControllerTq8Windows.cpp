@@ -184,7 +184,9 @@ int CDSControllerTq8::StatWindowsSet(std::uint64_t channel, CFEStat* statistics)
   ComponentSet(*statistics, CFESTAT_COMPONENT_LSC, {0, 0, sensor.width, sensor.height}, info.lensShading.configured);
 
   ThumbnailsSet(sensor, *statistics);
-  const bool isLarge = FitsThumbnails(info.fes.width >> info.fes.sideBySide, info.fes.height >> info.fes.sideBySide);
+  // A zoomed picture keeps the statistics of the whole one, to which the stream may return.
+  const sRectSize whole = info.fes.cropActive ? sRectSize{info.fes.width, info.fes.height} : info.fes.size1x;
+  const bool isLarge = FitsThumbnails(whole.width >> info.fes.sideBySide, whole.height >> info.fes.sideBySide);
   ColourThumbnailsSet(*noiseColorProc_, channel, isLarge);
   if (!isLarge) noiseColorProc_->ComponentEnable(channel, dsc::kColorThumbnail, false, !kApplyNow);
   info.capture->PropertyWrite(channel, IC_PROPERTY_STATISTICS_BYPASS, 1);
