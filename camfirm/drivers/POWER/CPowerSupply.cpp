@@ -393,7 +393,8 @@ std::uint32_t CPowerSupply::ClockLineGet(std::uint32_t camera) {
 }
 
 void CPowerSupply::LineLog(const char* format, std::uint32_t camera) const {
-  CLogger::Print(format, Name(), IspSecondsGet(), ShutdownLineGet(camera));
+  const double seconds = IspSecondsGet();
+  CLogger::Print(format, Name(), seconds, ShutdownLineGet(camera));
 }
 
 void CPowerSupply::BlockLog() const { CLogger::Print("Addr: %p\n", reinterpret_cast<void*>(registerBase_)); }

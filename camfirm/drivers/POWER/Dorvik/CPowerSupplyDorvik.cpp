@@ -144,8 +144,11 @@ void CPowerSupplyDorvik::CmdInit(bool reset) {
 }
 
 void CPowerSupplyDorvik::ShutdownLinesLog(const char* operation) const {
-  CLogger::Print("%s: TS: %f CAM0_SD=%x,CAM1_SD=%x,CAM2_SD=%x,CAM3_SD=%x\n", operation, IspSecondsGet(),
-                 ShutdownLineGet(WIDE), ShutdownLineGet(TELE), ShutdownLineGet(FCAM), ShutdownLineGet(CORVEL));
+  const double seconds = IspSecondsGet();
+  const std::uint32_t lines[] = {ShutdownLineGet(WIDE), ShutdownLineGet(TELE), ShutdownLineGet(FCAM),
+                                 ShutdownLineGet(CORVEL)};
+  CLogger::Print("%s: TS: %f CAM0_SD=%x,CAM1_SD=%x,CAM2_SD=%x,CAM3_SD=%x\n", operation, seconds, lines[0], lines[1],
+                 lines[2], lines[3]);
 }
 
 void CPowerSupplyDorvik::deinit() {
