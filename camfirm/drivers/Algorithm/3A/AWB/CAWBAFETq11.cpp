@@ -19,7 +19,7 @@ void CAWBAFETq11::InitialReset(bool useTileHistogram) {
   constexpr std::uint16_t kInitialLux = 1000;
   MinimalReset();
   CAWBAFE::InitialReset(useTileHistogram);
-  partnerColour_ = slaveCameraColorConfigDefault;
+  partnerColour_.reset();
   model_ = slaveCameraColorMatchingModelDefault;
   partnerCalibration_ = kNeutralCalibration;
   photometer_ = {};

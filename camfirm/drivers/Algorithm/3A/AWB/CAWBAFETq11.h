@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "camfirm/bases/sAWBMetaData.h"
 #include "camfirm/drivers/Algorithm/3A/AWB/CAWBAFE.h"
 #include "camfirm/drivers/Algorithm/3A/AWB/CAWBAFEPhotometerAssist.h"
@@ -58,7 +60,7 @@ class CAWBAFETq11 : public CAWBAFE {
   awb::MatchingModel model_ = {};
 
   // The other camera of the pair.
-  sSlaveCameraColorConfig partnerColour_ = {};
+  std::optional<sSlaveCameraColorConfig> partnerColour_;  // What the host has loaded.
   AWBCalibration partnerCalibration_ = {};
   sSlaveCameraAWBParam partnerResult_ = {};
 };

@@ -129,7 +129,8 @@ void CAWBAFETq11::setSlaveCameraCSensorCalGain(SensorConfigAWBParams& sensor) co
 }
 
 void CAWBAFETq11::processSlaveCameraWB(std::uint16_t lux, const Gains& gains) {
-  partnerResult_ = Match(gains, Partner().fileId, partnerColour_, partnerCalibration_, ComputeAmbientLuxLevel(lux));
+  const sSlaveCameraColorConfig colour = partnerColour_.value_or(plane_.Fitted(slaveCameraColorConfigDefault));
+  partnerResult_ = Match(gains, Partner().fileId, colour, partnerCalibration_, ComputeAmbientLuxLevel(lux));
 }
 
 void CAWBAFETq11::PartnerReport(sCIspMetaDataSharedAWB& host) {

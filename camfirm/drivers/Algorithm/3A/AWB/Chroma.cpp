@@ -66,6 +66,14 @@ ChromaPlane ChromaPlane::For(const sSlaveCameraColorConfig& config) const {
           .divisor = divisor};
 }
 
+sSlaveCameraColorConfig ChromaPlane::Fitted(sSlaveCameraColorConfig config) const {
+  config.offsetX *= divisor;
+  config.offsetY *= divisor;
+  config.scaleX /= divisor;
+  config.scaleY /= divisor;
+  return config;
+}
+
 float ChromaPlane::Luma(const Rgb& colour) const {
   const auto [red, green, blue] = lumaWeights;
   return (colour[kRed] * red + colour[kGreen] * green + colour[kBlue] * blue) / (red + green + blue);

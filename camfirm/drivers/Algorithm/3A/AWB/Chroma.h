@@ -111,6 +111,8 @@ struct ChromaPlane {
   void Configure(const sFEStatColorHistConfig& config);
   // Another camera's plane, on the same hardware.
   ChromaPlane For(const sSlaveCameraColorConfig& config) const;
+  // Converts a set-up for logarithms in whole steps to those of this plane.
+  sSlaveCameraColorConfig Fitted(sSlaveCameraColorConfig config) const;
 
   float Luma(const Rgb& colour) const;
   // Recovers green from a colour that has luma in its place.
