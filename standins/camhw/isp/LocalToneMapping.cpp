@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <numeric>
 
 #include "camfirm/IspEngine/driver/Tq11/ColorRegisters.h"
 #include "standins/camhw/isp/DmaPort.h"
@@ -33,15 +34,6 @@ float gridPosition(TableMemory& bank, unsigned axis, int cell, int cells) {
   return std::ldexp(offset, -16) + pixel * std::ldexp(bank.word(kLtmGridStep + 4 * axis), -32);
 }
 
-float lumaOf(TableMemory& bank, const Cells::Cell& cell) {
-  float average = 0, largest = 0;
-  for (unsigned color = 0; color < 3; ++color) {
-    average += cell[color] * static_cast<std::int16_t>(bank.word(kLtmAverageWeights + 4 * color));
-    largest = std::max(largest, cell[color] * (bank.word(kLtmMaximumWeights + 4 * color) & 0xFFFF));
-  }
-  return (average + largest) / 2 / kUnitWeight;
-}
-
 // By the matrix whose coefficients `at` gives, row by row.
 template <typename At>
 void multiply(Cells::Cell& cell, At at) {
@@ -51,6 +43,21 @@ void multiply(Cells::Cell& cell, At at) {
 }
 
 }  // namespace
+
+ToneLuma::ToneLuma(TableMemory& bank) {
+  for (unsigned color = 0; color < 3; ++color) {
+    averageWeights_[color] = static_cast<std::int16_t>(bank.word(kLtmAverageWeights + 4 * color)) / kUnitWeight;
+    maximumWeights_[color] = (bank.word(kLtmMaximumWeights + 4 * color) & 0xFFFF) / kUnitWeight;
+  }
+}
+
+float ToneLuma::average(const Cells::Cell& cell) const {
+  return std::inner_product(cell.begin(), cell.end(), averageWeights_.begin(), 0.0f);
+}
+
+float ToneLuma::largest(const Cells::Cell& cell) const {
+  return std::max({cell[0] * maximumWeights_[0], cell[1] * maximumWeights_[1], cell[2] * maximumWeights_[2]});
+}
 
 void mapLocalTones(machine::Machine& machine, unsigned bankIndex, TableMemory& bank, Cells& rgb) {
   const std::uint32_t control = bank.word(kLtmControl);
@@ -70,13 +77,14 @@ void mapLocalTones(machine::Machine& machine, unsigned bankIndex, TableMemory& b
     });
   };
   const std::span<const std::uint32_t> global = bank.table(kGlobalCurveTable);
+  const ToneLuma toneLuma(bank);
   const float coefficient = static_cast<std::int16_t>(bank.word(kLtmFilter)) / kUnitCoefficient;
   for (int row = 0; row < Cells::kRows; ++row) {
     const float y = gridPosition(bank, 1, row, Cells::kRows);
     for (int column = 0; column < Cells::kColumns; ++column) {
       const float x = gridPosition(bank, 0, column, Cells::kColumns);
       Cells::Cell& cell = rgb.at(column, row);
-      const float luma = std::max(lumaOf(bank, cell), 1.0f);
+      const float luma = std::max(toneLuma.mixed(cell), 1.0f);
       const float mapped = local(x, y, [&](const std::uint16_t* curve) {
         return between(luma / kFullScale * (kKnots - 1), kKnots, [&](std::uint32_t knot) { return curve[knot]; });
       });

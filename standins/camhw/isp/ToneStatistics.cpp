@@ -7,6 +7,7 @@
 
 #include "camfirm/IspEngine/driver/Tq11/ColorRegisters.h"
 #include "camfirm/drivers/FE/DmaRegisters.h"
+#include "standins/camhw/isp/LocalToneMapping.h"
 
 namespace camhw {
 namespace {
@@ -17,8 +18,8 @@ using Cells = Grid<float>;
 constexpr unsigned kGlobalHistTable = 102;
 constexpr std::size_t kBins = 256, kLocalBins = 64, kLocalColumns = 8, kLocalRows = 6;
 constexpr float kFullScale = 65535, kUnitGlobalScale = 256, kUnitLocalScale = 2048;
-enum Input : std::uint32_t { kLuma = 0, kToneLuma = 2, kInputRed = 4, kInputGreen = 5, kInputBlue = 6 };
-constexpr Input kHistogramInputs[] = {kInputRed, kInputGreen, kInputBlue, kLuma};
+enum Input : std::uint32_t { kAverage = 0, kLargest = 1, kMixed = 2, kInputRed = 4, kInputGreen = 5, kInputBlue = 6 };
+constexpr Input kHistogramInputs[] = {kInputRed, kInputGreen, kInputBlue, kAverage};
 
 struct Pair {
   explicit Pair(std::uint32_t word) : x(word & 0x1FFF), y(word >> 16 & 0x1FFF) {}
@@ -34,16 +35,23 @@ Area regionAt(TableMemory& bank, std::uint32_t offset) {
   return {start.x, start.y, std::max(end.x, start.x) - start.x, std::max(end.y, start.y) - start.y};
 }
 
-// Tone mapping looks at a mix of the luma and the largest component.
-float valueOf(const Cells::Cell& cell, std::uint32_t input) {
-  if (input >= kInputRed && input <= kInputBlue) return cell[input - kInputRed];
-  const float luma = 0.213f * cell[kRed] + 0.715f * cell[kGreen] + 0.072f * cell[kBlue];
-  return input == kToneLuma ? (luma + std::ranges::max(cell)) / 2 : luma;
-}
-
 class Picture {
  public:
-  Picture(const Cells& grid, Pair size) : grid_(grid), width_(std::max(size.x, 1u)), height_(std::max(size.y, 1u)) {}
+  Picture(const Cells& grid, Pair size, ToneLuma luma = {})
+      : grid_(grid), width_(std::max(size.x, 1u)), height_(std::max(size.y, 1u)), luma_(luma) {}
+
+  float valueOf(const Cells::Cell& cell, std::uint32_t input) const {
+    switch (input) {
+      case kAverage:
+        return luma_.average(cell);
+      case kLargest:
+        return luma_.largest(cell);
+      case kMixed:
+        return luma_.mixed(cell);
+      default:
+        return cell[std::clamp<std::uint32_t>(input, kInputRed, kInputBlue) - kInputRed];
+    }
+  }
 
   // Visits the cells that the area covers, at least one, and returns their number.
   template <typename Visit>
@@ -73,6 +81,7 @@ class Picture {
 
   const Cells& grid_;
   std::uint32_t width_, height_;
+  ToneLuma luma_;
 };
 
 std::vector<std::uint16_t> thumbnails(TableMemory& bank, const Picture& picture) {
@@ -86,9 +95,9 @@ std::vector<std::uint16_t> thumbnails(TableMemory& bank, const Picture& picture)
         const std::uint32_t control = bank.word(kThumbnailControl + 4 * index);
         if (!kEnable.Get(control)) continue;
         float sum = 0;
-        const int cells =
-            picture.forEachCell({region.x + x, region.y + y, step.x, step.y},
-                                [&](const Cells::Cell& cell) { sum += valueOf(cell, kInputSelect.Get(control)); });
+        const int cells = picture.forEachCell(
+            {region.x + x, region.y + y, step.x, step.y},
+            [&](const Cells::Cell& cell) { sum += picture.valueOf(cell, kInputSelect.Get(control)); });
         samples.push_back(static_cast<std::uint16_t>(std::min(sum / cells, kFullScale)));
       }
     }
@@ -123,11 +132,12 @@ void store(machine::Machine& machine, TableMemory& bank, _eISPHWTq11DMAId dma, s
 }  // namespace
 
 void measureTones(machine::Machine& machine, TableMemory& bank, const Cells& rgb) {
-  const Picture picture(rgb, Pair(bank.word(kSourceSize)));
+  const Pair size(bank.word(kSourceSize));
+  const Picture picture(rgb, size, ToneLuma(bank)), plain(rgb, size);
   for (std::uint32_t i = 0; i < std::size(kHistogramInputs); ++i) {
     if (!kBypass.Get(bank.word(kHistControl)))
-      picture.histogram(regionAt(bank, kHistRegion), kHistogramInputs[i], 1, 0,
-                        bank.table(kHistTable).subspan(i * kBins, kBins));
+      plain.histogram(regionAt(bank, kHistRegion), kHistogramInputs[i], 1, 0,
+                      bank.table(kHistTable).subspan(i * kBins, kBins));
     if (kEnable.Get(bank.word(kGlobalHistControl)))
       picture.histogram(regionAt(bank, kGlobalHistRegion), kHistogramInputs[i],
                         (bank.word(kGlobalHistScales + 4 * i) & 0xFFFF) / kUnitGlobalScale, 0,
