@@ -65,7 +65,7 @@ constinit const sCFSMElem Front::MasterFSMDefinition[] = {
     On(kSyncWatchdog, kMasterRecovering),
     sCFSMElem::State(kMasterAwaitSlaveFrameEnd),
     On(kSyncSlaveEndedInOrder, kMasterSyncing),
-    On(kSyncMasterFrameDone, kMasterSyncing),
+    On(kSyncMasterFrameDone, kMasterSyncing, MasterAction<Front, &Front::FSMMasterOvertakesSlave>),
     On(kSyncMasterFrameStart, kMasterAwaitSlaveFrameEnd, MasterAction<Front, &Front::FSMMasterSyncingRising>),
     On(kSyncSlaveFirstFrameStart, kMasterSyncing),
     On(kSyncMasterExit, kMasterIdle, MasterAction<Front, &Front::FSMMasterSyncExit>),
@@ -370,6 +370,13 @@ void CImageCaptureTq11DualFront::FSMMasterSyncProcessFrame() {
   for (CImageCaptureTq6* camera : Cameras())
     camera->pair_.syncTag = camera->pair_.sessionActive ? word : word & sMetaData::kSyncTagValid;
   CaptureDueUpdate(kMaster);
+}
+
+// A colour camera that is faster than the infrared one begins its next frame while that still reads out the last.
+// Nobody is to wait for that frame's partner.
+void CImageCaptureTq11DualFront::FSMMasterOvertakesSlave() {
+  std::uint32_t& word = CameraAt(kMaster).pair_.syncTag;
+  if (sMetaData::ChannelsIn(word) > 1) word = SyncWord(1);
 }
 
 // Queues both cameras' updates, and returns the number of cameras that deliver the frame.

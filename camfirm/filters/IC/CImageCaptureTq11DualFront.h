@@ -37,6 +37,7 @@ class CImageCaptureTq11DualFront : public CImageCapturePair {
   bool SlaveSeriesTake(std::uint32_t index, CBuffer* result);
   int SignalRoute(SemaphoreId semaphore);
   void FSMMasterErrHandleRestart();
+  void FSMMasterOvertakesSlave();
   void FSMSlaveFirstSyncingRising(CameraSync& sync) { sync.firstSyncSeen = true; }
   void FSMSlaveErrorHandling(CameraSync&) {}
 
