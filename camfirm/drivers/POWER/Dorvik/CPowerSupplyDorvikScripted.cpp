@@ -57,8 +57,9 @@ std::uint64_t CPowerSupplyDorvikScripted::SpecialFn(std::uint64_t code, std::uin
   if (code != kPrintAdc) return 0;
   CLogger::Print("%s CORVEL AVDD:\n", Name());
   expander_->ChannelsPrint(kCorvelChannels);
-  CLogger::Print("   DVDD_EN=%d CORVEL_SHUTDOWN=%x CORVEL_CLK=%x\n", expander_->GpioRead(kCorvelDvddLine),
-                 ShutdownLineGet(CORVEL), ClockLineGet(FCAM));
+  const auto dvddEnabled = expander_->GpioRead(kCorvelDvddLine);
+  const std::uint32_t shutdown = ShutdownLineGet(CORVEL), clock = ClockLineGet(FCAM);
+  CLogger::Print("   DVDD_EN=%d CORVEL_SHUTDOWN=%x CORVEL_CLK=%x\n", dvddEnabled, shutdown, clock);
   return 0;
 }
 
