@@ -73,8 +73,9 @@ std::vector<Box> skinIn(const std::uint8_t* image, std::uint32_t width, std::uin
       if (y > 0) take(i - columns);
       if (y + 1 < rows) take(i + columns);
     }
-    constexpr std::uint32_t kLeastCells = 3;
-    if (left + kLeastCells <= right && top + kLeastCells <= bottom)
+    constexpr std::uint32_t kLeastCells = 3, kLongest = 4;  // times as long as wide
+    const std::uint32_t across = std::max(right, left) - left, down = std::max(bottom, top) - top;
+    if (std::min(across, down) >= kLeastCells && std::max(across, down) <= kLongest * std::min(across, down))
       boxes.push_back(
           {1.0f * left * pitch, 1.0f * top * pitch, 1.0f * (right - left) * pitch, 1.0f * (bottom - top) * pitch});
   }
