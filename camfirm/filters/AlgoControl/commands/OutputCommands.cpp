@@ -35,7 +35,7 @@ sRectSize PyramidLimited(sRectSize size, const sBTRect& source) {
     size = PyramidNarrowed(size);
   } else if (IsBelowHalfOf(size, source)) {
     CLogger::Error("WRN: ", kLogSource, __LINE__, kAuxScalerLimitWarning);
-    size = {source.width / 2, source.height / 2};
+    size = PyramidLeast(size, source);
   }
   return {size.width & ~3u, size.height & ~3u};
 }
