@@ -164,6 +164,7 @@ class CImageCapturePair : public CImageCaptureWrapper {
   bool slaveStartPending_ = false;
   std::uint64_t framesPerRequest_ = 0;
   bool longExposure_ = false;
+  std::uint32_t bracketingCamera_ = kMaster;  // Its exposure control has made the pending series.
 
   // Scratch records for a bracket entry of the slave and of the leader.
   sAEMetaData slaveWork_ = {};

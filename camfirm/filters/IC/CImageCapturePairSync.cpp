@@ -47,7 +47,7 @@ bool CImageCapturePair::CaptureFrameDueGet(std::uint64_t index) {
 // The image flow waits for its pools to fill.
 void CImageCapturePair::ChannelStopped(std::uint64_t index) {
   sync_[index].heldAe.Reset();
-  pendingBracketing_.Reset();
+  if (index == bracketingCamera_) pendingBracketing_.Reset();
   CImageCaptureWrapper::ChannelStopped(index);
 }
 
@@ -226,12 +226,14 @@ void CImageCapturePair::SyncStart(std::uint16_t defaultInterval) {
   SkipIntervalRestore(1 - reference_, defaultInterval);
 }
 
+// A series that was about to begin in both cameras goes to the one whose exposure control has made it, since that waits
+// for it.
 void CImageCapturePair::SyncStop() {
+  if (pendingBracketing_) sync_[bracketingCamera_].heldAe = std::move(pendingBracketing_);
   sync_[kSlave].fsm.Post(kSyncSlaveExit);
   for (std::uint32_t index : {kMaster, kSlave}) SkipIntervalSet(index, 1);
   master_.Post(kSyncMasterExit);
   slaveStartPending_ = false;
-  pendingBracketing_.Reset();
 }
 
 void CImageCapturePair::SkipIntervalSet(std::uint32_t index, std::uint16_t interval) {
@@ -255,6 +257,7 @@ bool CImageCapturePair::AeResultIntercept(std::uint32_t index, CBuffer* result) 
   }
   if (!ae->bktValid || !QueuesExposures()) return false;
   pendingBracketing_ = CBufferRef::Share(result);
+  bracketingCamera_ = index;
   framesPerRequest_ = ae->bktCount + ae->bktFocusMoveCount + 1;
   return true;
 }
@@ -297,7 +300,7 @@ void CImageCapturePair::SyncLeave(CameraSync& sync) {
   pending.updateFlags = 0;
   sync.captureDue = sync.flashDue = sync.firstSyncSeen = false;
   if (const CBufferRef held = std::move(sync.heldAe))
-    camera.AeControl(camera.channel_, BufferRecord<sAEMetaDataExt>(held), false);
+    camera.AeControl(camera.channel_, BufferRecord<sAEMetaDataExt>(held), true);
   SensorOf(sync.index)->SetSyncMode(SENSOR_SYNC_OFF);
   camera.pair_.statMS = camera.pair_.prevMS = 1;
   camera.pair_.syncTag = 0;
