@@ -54,8 +54,7 @@ class Scalers {
     if (frame_.IsStill() || out_.besOutEnable[kOutVideo]) mainCrop = MainOutputSet();
     const bool auxIsBase = out_.besOutEnable[kOutAux] && !frame_.meta.rawPixelInfo.FromHost() && AuxOutputSet();
     if (ch_.frame.gdcOn && !tileGdc_ && frame_.meta.cascadeSub) UnscaledWarpSet();
-    const bool hasColourSource = !tileGdc_ && !IsCascaded() && !IsEmpty(out_.clrCrop[kPyramidCrop]);
-    if (!out_.besOutEnable[kOutAux] && ch_.frame.pyramidEn && hasColourSource) PyramidFromColourSet();
+    if (IsPyramidFromColour()) PyramidFromColourSet();
 
     const int levels = ch_.frame.pyramidEn ? out_.auxPyrLevels - 1 + auxIsBase : 0;
     for (int level = 0; level < kPyramidDmaLevels; ++level) {
@@ -88,6 +87,11 @@ class Scalers {
   bool IsCascaded() const {
     const bool wanted = out_.auxSclCascade == kCascadeAlways || (out_.auxSclCascade == kCascadeWithGdc && tileGdc_);
     return wanted && (!ch_.frame.multiPassActive || IsLastPass(ch_.mpInfo.mode, ch_.mpInfo.passId));
+  }
+
+  bool IsPyramidFromColour() const {
+    const bool hasSource = !tileGdc_ && !IsCascaded() && !IsEmpty(out_.clrCrop[kPyramidCrop]);
+    return hasSource && ch_.frame.pyramidEn && !out_.besOutEnable[kOutAux];
   }
 
   sRectSize OutputSize(eBackEndOutput output) const { return {out_.besOutWidth[output], out_.besOutHeight[output]}; }
@@ -184,7 +188,7 @@ sBTRect Scalers::MainOutputSet() {
   Scale(crop, Picture(SizeOf(crop), size, output, mainInput_), kMainScaler);
   if (frame_.IsStill() || !ch_.frame.pyramidEn || out_.besOutEnable[kOutAux])
     drv_.SetAuxSclPyrConfig(false, /*halfStep=*/false, /*levels=*/0);
-  else
+  else if (!IsPyramidFromColour())
     PyramidFromMainSet(crop, size);
   TilesSet(output, kMainScaler);
 
