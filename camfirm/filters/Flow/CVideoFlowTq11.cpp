@@ -167,7 +167,10 @@ CBufferRef CVideoFlowTq11::BufferTake(std::uint64_t channel, eVFlowTq11Pool slot
   return CBufferRef::Adopt(pool ? pool->Get(0) : nullptr);
 }
 
-void CVideoFlowTq11::ChannelStopped(std::uint64_t channel) { WaitingFramesDrop(Channel(channel)); }
+void CVideoFlowTq11::ChannelStopped(std::uint64_t channel) {
+  WaitingFramesDrop(Channel(channel));
+  Channel(channel).smallBuffers = 0;
+}
 
 sFlowFrameJob* CVideoFlowTq11::GetPplInfo(const sFrameExtraInfo& info, std::uint64_t index) {
   sChannelInfoTq11& channel = Channel(index);
@@ -255,9 +258,9 @@ bool CVideoFlowTq11::HasWorkingBuffers(const Job& job) const {
 }
 
 // Returns what is to become of the job if a buffer is lacking.
-std::optional<CFlowBase::ePrepared> CVideoFlowTq11::OutputBuffersTake(const sChannelInfoTq11& channel, Job& job) const {
+std::optional<CFlowBase::ePrepared> CVideoFlowTq11::OutputBuffersTake(sChannelInfoTq11& channel, Job& job) const {
   const bool hasRoom = channel.queuedFrames < channel.maxQueuedFrames;
-  if (!ImageBuffersTake(job)) {
+  if (!ImageBuffersTake(channel, job)) {
     // Waiting must not starve capture of raw buffers, nor delay a stream that the host has lent nothing for.
     const CBuffer* source = job.input[FlowSlot::kImage];
     const bool starvesCapture = source && source->pool && source->pool->BufferInPoolGet() == 0;
@@ -283,8 +286,9 @@ std::optional<CFlowBase::ePrepared> CVideoFlowTq11::OutputBuffersTake(const sCha
   return std::nullopt;
 }
 
-// Takes the frame, preview and ClrProc buffers. Returns false if a pool is empty.
-bool CVideoFlowTq11::ImageBuffersTake(Job& job) const {
+// Takes the frame, preview and ClrProc buffers. Returns false if a pool is empty. An output for which the host has lent
+// only buffers that are too small is left out, so that the others go on.
+bool CVideoFlowTq11::ImageBuffersTake(sChannelInfoTq11& channel, Job& job) const {
   const sMetaData* meta = job.Meta();
   const bool alternate = job.pplMode == FLOWBASE_PPL_RAW2YUV_ALTERNATE || job.IsAlternateFormat();
   const auto isSkipped = [&](std::uint32_t decimatedMode) {
@@ -295,14 +299,24 @@ bool CVideoFlowTq11::ImageBuffersTake(Job& job) const {
     return job.outStrm[FLOWBASE_OUT_STRM_BES][stream].strmId ? VFLOWTq11_BUFFER_POOL_BES1 : VFLOWTq11_BUFFER_POOL_BES0;
   };
   // The host may have lent buffers before it asked for larger images. It gets them back.
+  bool isComplete = true;
   const auto take = [&](CBufferRef& buffer, eVFlowTq11Pool slot, const sFlowBaseOutStrmConfig& stream) {
     const CBufferPool* pool = ChannelPool(job.channel, slot);
+    const std::uint32_t bit = 1u << slot;
     for (std::uint64_t left = pool ? pool->BufferInPoolGet() : 0; left > 0; --left) {
       buffer = BufferTake(job.channel, slot);
-      if (buffer && HasRoomFor(stream, *buffer)) return true;
+      if (buffer && HasRoomFor(stream, *buffer)) {
+        channel.smallBuffers &= ~bit;
+        return true;
+      }
+      if (buffer && !(std::exchange(channel.smallBuffers, channel.smallBuffers | bit) & bit))
+        FFW_WARNING("ch=%d: the buffers of pool %d are too small for %dx%d", static_cast<int>(job.channel),
+                    static_cast<int>(slot), stream.width, stream.height);
     }
     buffer.Reset();
-    return false;
+    const bool isLeftOut = channel.smallBuffers & bit;
+    isComplete &= !isLeftOut;
+    return isLeftOut;
   };
 
   if (job.Writes(FLOWBASE_OUT_STRM_BES) && job.numBesStrm > 0) {
@@ -316,10 +330,13 @@ bool CVideoFlowTq11::ImageBuffersTake(Job& job) const {
         return false;
     }
   }
-  if (!job.Writes(FLOWBASE_OUT_STRM_CLRPROC) || isSkipped(sMetaData::kOutputBoth)) return true;
-  sFlowBaseOutStrmConfig cropped = job.outStrm[FLOWBASE_OUT_STRM_CLRPROC][0];
-  cropped.x = cropped.y = 0;  // Its position is in the colour block's image, and not in the buffer.
-  return take(job.clrBuf, alternate ? VFLOWTq11_BUFFER_POOL_CLR_ALTERNATE : VFLOWTq11_BUFFER_POOL_CLR, cropped);
+  if (job.Writes(FLOWBASE_OUT_STRM_CLRPROC) && !isSkipped(sMetaData::kOutputBoth)) {
+    sFlowBaseOutStrmConfig cropped = job.outStrm[FLOWBASE_OUT_STRM_CLRPROC][0];
+    cropped.x = cropped.y = 0;  // Its position is in the colour block's image, and not in the buffer.
+    if (!take(job.clrBuf, alternate ? VFLOWTq11_BUFFER_POOL_CLR_ALTERNATE : VFLOWTq11_BUFFER_POOL_CLR, cropped))
+      return false;
+  }
+  return isComplete || job.frameBuf || job.previewBuf || job.clrBuf;
 }
 
 void CVideoFlowTq11::JobSubmit(sChannelInfoTq11& channel, Job& job) {

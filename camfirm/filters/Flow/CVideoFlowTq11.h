@@ -99,8 +99,8 @@ class CVideoFlowTq11 : public CFlowBase {
 
   // Preparing and starting.
   bool HasWorkingBuffers(const Job& job) const;
-  std::optional<ePrepared> OutputBuffersTake(const sChannelInfoTq11& channel, Job& job) const;
-  bool ImageBuffersTake(Job& job) const;
+  std::optional<ePrepared> OutputBuffersTake(sChannelInfoTq11& channel, Job& job) const;
+  bool ImageBuffersTake(sChannelInfoTq11& channel, Job& job) const;
   void JobSubmit(sChannelInfoTq11& channel, Job& job);
   void SubJobStart(sChannelInfoTq11& channel, const sFlowJobDescriptor& subJob, bool linked);
   void ChainStart(sChannelInfoTq11& channel, bool endsWithFrame);

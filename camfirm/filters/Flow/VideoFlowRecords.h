@@ -159,4 +159,5 @@ struct sChannelInfoTq11 : sChannelInfoBase, flow::JobConfig {
   CBufferRef heldPassBuf;  // the Bayer image of a frame's first pass
   sFlowDmaManager dmaMgrRec[kManagers];
   sIspPipelineInfoTq11* lastJob = nullptr;  // whose pyramid step is still to come
+  std::uint32_t smallBuffers = 0;  // bits of eVFlowTq11Pool: the last that the host lent had no room for the image
 };
