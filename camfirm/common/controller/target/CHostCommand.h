@@ -54,7 +54,8 @@ class CHostCommand : public CHostBytes {
     return Get<T>(kChannelPayload);
   }
   template <typename T>
-  void SetValue(const std::type_identity_t<T>& value) {
+  void SetValue(std::type_identity_t<T> value) {
+    __builtin_clear_padding(&value);  // The host isn't to see what the stack held.
     Set<T>(kChannelPayload, value);
   }
 

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <cstring>
 #include <limits>
 
 #include "camfirm/common/controller/target/CmdContext.h"
@@ -53,6 +54,17 @@ TEST_F(HostCommandTest, ReadsAndWritesOnlyInsideTheRecord) {
     EXPECT_EQ(command.At(access.offset, 4) != nullptr, access.inside);
     ExpectUntouchedFrom(access.inside ? access.offset + 4 : 0);
   }
+}
+
+TEST_F(HostCommandTest, ClearsThePaddingOfAValue) {
+  struct Padded {
+    std::uint32_t word;
+    std::uint8_t byte;
+  } value;
+  std::memset(&value, 0xff, sizeof value);
+  value.byte = 2;
+  Command(20).SetValue<Padded>(value);
+  EXPECT_EQ(Command(20).Get<std::uint32_t>(16), 2u);
 }
 
 TEST_F(HostCommandTest, SplitsTheHeader) {
