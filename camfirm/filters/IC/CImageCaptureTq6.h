@@ -664,7 +664,7 @@ class CImageCaptureTq6 : public CICBase {
   bool FlashSwitchesOis() const;
   void FlashTimerStart(std::uint32_t milliseconds);
   void FlashTimerStop();
-  void FlashMeasurementAwait();
+  void FlashMeasurementAwait(std::uint32_t frames);
 
   // Switches of the sensor's context: CImageCaptureTq6Context.cpp.
   static const sCFSMElem contextSwitchFSMDefinition[];

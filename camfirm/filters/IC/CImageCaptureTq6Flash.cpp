@@ -29,6 +29,7 @@ constexpr std::uint32_t kOisModeAfterFlash = 4;
 constexpr std::uint32_t kOisSettlingMs = 50;
 
 constexpr std::uint32_t kMeasurementFrames = 90;
+constexpr std::uint32_t kFocusFrames = 200;   // Both cameras of a pair may search, one after the other.
 constexpr std::uint16_t kTorchFramesMin = 4;  // until exposure has seen a frame without the torch
 constexpr std::uint32_t kMinHighPeriodFrames = 2;
 constexpr std::uint32_t kUntimedHighPeriodFrames = 4;  // The flash output is then a level, not a pulse.
@@ -54,7 +55,8 @@ void WhitePointRecord(const CStrobeDriver& strobe, std::uint32_t codePair, sFlas
 //   Off                 the host's request
 //   Requested           the end of the frame, or exposure's     a cancel, when the frames' time-out expires
 //                       settling after a torch
-//   Preflash1, 2        exposure, white balance, then focus     a cancel after kMeasurementFrames
+//   Preflash1           exposure, then white balance            a cancel after kMeasurementFrames
+//   Preflash2           focus, exposure, then white balance     a cancel after kFocusFrames
 //   PreflashDone        the timer
 //   MainDelayDone       exposure of the main flash              a cancel after kMeasurementFrames
 //   MainAE...MainSet    the sensor's settings and context       the same
@@ -184,7 +186,7 @@ void CImageCaptureTq6::FlashTimerStop() {
 }
 
 // Limits the wait for a step that other filters decide on.
-void CImageCaptureTq6::FlashMeasurementAwait() { FlashTimerStart(FrameTimeoutMs(kMeasurementFrames)); }
+void CImageCaptureTq6::FlashMeasurementAwait(std::uint32_t frames) { FlashTimerStart(FrameTimeoutMs(frames)); }
 
 void CImageCaptureTq6::FSMFlashOffFrameDone() {
   sFlashMetaData& status = FlashStatus();
@@ -213,7 +215,7 @@ void CImageCaptureTq6::FSMFlashPreflash1Start() {
   if (CPowerSupply::instance) CPowerSupply::instance->TurnOffPower(kFlashSupplyDevice, RAIL_SHARED);
   flash_.supplyOff = true;
   FSMFlashPreflashCommon();
-  FlashMeasurementAwait();
+  FlashMeasurementAwait(kMeasurementFrames);
   if (flash_.request.focusAssist && devices_.focus) flash_.afDone = 0;
 
   sFlashMetaData& status = FlashStatus();
@@ -267,7 +269,7 @@ void CImageCaptureTq6::FSMFlashPreflash2Start() {
   FrameRecord().af.flashScanRequest = 1;
   FrameRecord().af.flashFocusRequest = 0;
   flash_.afDone = 0;
-  FlashMeasurementAwait();
+  FlashMeasurementAwait(kFocusFrames);
 }
 
 void CImageCaptureTq6::FSMFlashPreflashAFUpdate() {
@@ -312,7 +314,7 @@ void CImageCaptureTq6::FSMPMainflashDelayDone() {
   TracePoint(KTRACE_EVENT_MAINFLASH_DELAY_DONE);
   flash_.oisSwitched = true;
   FlashStatus().aePhase = PHASE_MAIN_FLASH;
-  FlashMeasurementAwait();
+  FlashMeasurementAwait(kMeasurementFrames);
   TracePoint(KTRACE_EVENT_MAIN_FLASH_AE);
 }
 

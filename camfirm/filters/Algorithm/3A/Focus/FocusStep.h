@@ -97,6 +97,7 @@ class FocusStep {
   void ActivityReport(eActivity activity);
   void MetaDataGet(eActivity activity, bool stepTaken);
   void RegionsReport();
+  bool IsReadyForFlash(const sCAFCameraFocusState& channel) const;
   void FlashComplete();
   void FocusingReport();
   sOneShotOptions OneShotOptions() const;
@@ -112,6 +113,7 @@ class FocusStep {
   bool IsContinuous() const;
   bool PdafIs(PDAF::Status status) const { return pdaf_.status == status; }
   bool IsFollower(const sCAFCameraFocusState& other) const;
+  bool IsSilent(const sCAFCameraFocusState& channel) const;
   std::uint64_t IndexIf(bool role) const { return role ? state_.channel : 0; }
   std::uint32_t MicrosecondsSince(std::uint64_t time) const;
 

@@ -313,6 +313,15 @@ void FocusStep::RegionsReport() {
   std::ranges::copy(rects, host_.af->focusRoiRects);
 }
 
+// Tells whether a flash of both cameras has to wait for this one no longer. The one that follows begins its own search
+// when its master's has ended.
+bool FocusStep::IsReadyForFlash(const sCAFCameraFocusState& channel) const {
+  if (!channel.started || IsSilent(channel)) return true;
+  if (channel.bInFlash) return channel.focusDoneHold;
+  const bool searches = shared_.slaveOneShotRunning && channel.driver->IsOneShotFocusInProcess();
+  return channel.pdafResult.status != Status::kNoData || !(shared_.slaveSyncPending || searches);
+}
+
 // A pair's flash waits for the previewing camera, or with `preFlashHintCombine` for both.
 void FocusStep::FlashComplete() {
   if (result_.oneShotDone || !IsSearching()) {  // a search that was broken off reports no end
@@ -323,7 +332,9 @@ void FocusStep::FlashComplete() {
   if (!paired || (!shared_.preFlashHintCombine && IndexIf(meta_.prevMS) == state_.channel)) {
     result_.flashFocusDone = std::exchange(state_.focusDoneHold, false);
     if (result_.flashFocusDone) state_.bInFlash = false;
-  } else if (shared_.preFlashHintCombine && shared_.channels[0].focusDoneHold && shared_.channels[1].focusDoneHold) {
+  } else if (shared_.preFlashHintCombine && std::ranges::all_of(shared_.channels.first(2), [this](const auto& channel) {
+               return IsReadyForFlash(channel);
+             })) {
     result_.flashFocusDone = 1;
     shared_.preFlashHintCombine = false;
     for (sCAFCameraFocusState& channel : shared_.channels) channel.focusDoneHold = channel.bInFlash = false;

@@ -28,7 +28,7 @@ constexpr std::int16_t kLargeStepMax = 25;
 constexpr float kLowLightExposure = 512;  // the gain times the exposure in units of 256 microseconds
 constexpr std::uint64_t kNoisyGain = 26;  // from here on peak tracking takes its largest steps
 constexpr std::uint32_t kTopSpeed = sFocusPeakTrackingSpeedTable::kSpeeds - 1;
-constexpr std::uint32_t kSilenceUs = 1'000'000;  // a bracket waits no longer for a camera's next frame
+constexpr std::uint32_t kSilenceUs = 1'000'000;  // captures wait no longer for a camera's next frame
 
 // How long phase detection is waited for before a contrast search starts.
 constexpr std::uint32_t kTeleRequestWaitUs = 500'000, kRequestWaitUs = 1'500'000;
@@ -220,6 +220,10 @@ void FocusStep::FlashRequestServe() {
     FlashBegin(pair_);
 }
 
+bool FocusStep::IsSilent(const sCAFCameraFocusState& channel) const {
+  return MicrosecondsSince(channel.lastFrame) > kSilenceUs;
+}
+
 void FocusStep::BracketServe() {
   const bool ended = std::exchange(state_.endedBrackets, meta_.af.endedBrackets) != meta_.af.endedBrackets;
   const bool timedOut = MicrosecondsSince(shared_.bracketHoldStart) > FocusShared::kBracketHoldTimeoutUs;
@@ -232,7 +236,7 @@ void FocusStep::BracketServe() {
   if (shared_.bracketSuspendActive && IsLastMoveApplied() && hasWaited && !movesByHand) {
     state_.bracketHold = true;
     const auto isHeld = [&](const sCAFCameraFocusState& channel) {
-      return !channel.started || channel.bracketHold || MicrosecondsSince(channel.lastFrame) > kSilenceUs;
+      return !channel.started || channel.bracketHold || IsSilent(channel);
     };
     if (shared_.totActiveCh >= 2 && !shared_.bracketAllChannels && meta_.prevMS)
       for (sCAFCameraFocusState& channel : shared_.channels) channel.bracketHold |= channel.started;
