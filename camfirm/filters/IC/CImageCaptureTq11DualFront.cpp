@@ -86,7 +86,7 @@ constinit const sCFSMElem Front::MasterFSMDefinition[] = {
 //   state                goes on until                       and if that doesn't come
 //   AwaitFirstSync       the camera's first frame starts     the watchdog starts the infrared sensor again
 //   Syncing              a frame of either camera ends       the watchdog
-//   MasterDone           the camera's own frame ends         the watchdog
+//   MasterDone           the camera's own frame ends         the watchdog, or the first frame after a pause
 //   FrameEndEarly        the colour frame is done            the camera's next frame makes it OutOfStep
 //   OutOfStep            the colour frame is done            the stop of a camera
 constinit const sCFSMElem Front::SlaveFSMDefinition[] = {
@@ -104,6 +104,7 @@ constinit const sCFSMElem Front::SlaveFSMDefinition[] = {
     sCFSMElem::State(kSlaveMasterDone),
     On(kSyncSlaveFrameEnd, kSlaveSyncing, SlaveAction<Front, &Front::FSMSlaveSyncProcessFrame>),
     On(kSyncSlaveFrameStart, kSlaveMasterDone, SlaveAction<Front, &Front::FSMSlaveSyncingRising>),
+    On(kSyncSlaveRestarted, kSlaveSyncing),
     On(kSyncSlaveExit, kSlaveIdle, SlaveAction<Front, &Front::FSMSlaveSyncExit>),
     sCFSMElem::State(kSlaveFrameEndEarly),
     On(kSyncSlaveFrameEnd, kSlaveOutOfStep, SlaveAction<Front, &Front::FSMSlaveErrorHandling>),
@@ -216,7 +217,9 @@ int CImageCaptureTq11DualFront::SignalRoute(SemaphoreId semaphore) {
   }
   if (trigger == IC_TRIGGER_RISING_VSYNC && index == kMaster) master_.PostIfActive(kSyncMasterFrameStart);
   if (trigger == IC_TRIGGER_RISING_VSYNC && index == kSlave) {
-    if (sync_[kSlave].fsm.Get() == kSlaveAwaitFirstSync) master_.Post(kSyncSlaveFirstFrameStart);
+    const bool pauseEnds = CameraAt(kSlave).pause_.awaitsFrame;
+    if (pauseEnds) sync_[kSlave].fsm.Post(kSyncSlaveRestarted);
+    if (pauseEnds || sync_[kSlave].fsm.Get() == kSlaveAwaitFirstSync) master_.Post(kSyncSlaveFirstFrameStart);
     sync_[kSlave].fsm.PostIfActive(kSyncSlaveFrameStart);
   }
   if (!IsSynchronised()) return UnsyncedSignal(index, semaphore);
