@@ -274,15 +274,16 @@ int CImageCaptureTq11DualFront::CameraSignal(std::uint32_t index, int trigger) {
   return camera.SignalProcessor(camera.Trigger(static_cast<eIcTrigger>(trigger)));
 }
 
-// A master that pauses has no image whose arrival would say that its frame is done.
+// A master that pauses or found no buffer has no image whose arrival would say that its frame is done.
 int CImageCaptureTq11DualFront::OnMasterFrameEnd() {
   if (!Streams(kSlave)) sync_[kSlave].firstSyncSeen = false;
+  const bool hasImage = static_cast<bool>(CameraAt(kMaster).buffers_.raw);  // The camera arms its next frame below.
   int result = CameraSignal(kMaster, IC_TRIGGER_FALLING_VSYNC);
   if (master_.Get() == kMasterSlaveFrameEnded)
     result = CameraSignal(kSlave, IC_TRIGGER_FALLING_VSYNC);
   else if (master_.Get() == kMasterAwaitSlaveFrameEnd)
     sync_[kSlave].fsm.Post(kSyncMasterDone);
-  if (Pauses(kMaster)) MasterFrameFinish();
+  if (Pauses(kMaster) || !hasImage) MasterFrameFinish();
   return result;
 }
 
