@@ -77,6 +77,10 @@ inline bool WantsRawPath(const sMetaData& meta) { return WantsRawPathInPasses(me
 inline sMetaData& MetaDataOf(const sEntry& entry) {
   return *reinterpret_cast<sMetaData*>(entry.buffers[QuorlithOutSlot::kMetaData]->address[0]);
 }
+// A still stays in its queue until its first pass starts.
+inline sMetaData& StillInPasses(const sAlgoControlChDescr& ch) {
+  return MetaDataOf(ch.passStillEntry ? *ch.passStillEntry : *ch.stillQueue->PeekByIndex(0));
+}
 inline sFrameExtraInfo& ExtraInfoOf(sEntry& entry) { return *reinterpret_cast<sFrameExtraInfo*>(entry.context); }
 inline sAlgoControlProcessedFrame& ProcessedFrameOf(sEntry& record) {
   return *reinterpret_cast<sAlgoControlProcessedFrame*>(record.context);

@@ -148,9 +148,13 @@ void CAlgoControl::AwbRecordReceive(Channel& ch, CBuffer* data) {
 
 void CAlgoControl::ToneCurveReceive(Channel& ch, CBuffer* curve, Bytes side) {
   const auto context = RecordFrom<sToneCurveContext>(side);
+  const bool awaited = ch.mpInfo.dataExp & kDataToneCurve && ch.mpInfo.frame == context.frameNumber;
   if (curve) {
     ch.colour.toneCurveId = context.id;
-    if (!ch.colour.toneCurveIgnore) {
+    // The filter begins anew after a flash, so the preview can keep its curve until then.
+    if (awaited && StillInPasses(ch).flashActive) {
+      ch.mpInfo.toneCurveOfFlash = CBufferRef::Share(curve);
+    } else if (!ch.colour.toneCurveIgnore) {
       ch.colour.toneCurveBuffer = CBufferRef::Share(curve);
       ch.colour.toneCurveUpdated = true;
       ch.colour.toneCurveWords = context.words;
@@ -158,7 +162,7 @@ void CAlgoControl::ToneCurveReceive(Channel& ch, CBuffer* curve, Bytes side) {
     }
   }
 
-  if (!(ch.mpInfo.dataExp & kDataToneCurve) || ch.mpInfo.frame != context.frameNumber) return;
+  if (!awaited) return;
   ch.mpInfo.dataAct |= kDataToneCurve;
   if (!curve) ALGO_ERROR("ch=%ld,No ToneCurve updated for frame=%d", ch.channel, context.frameNumber);
   PassResume(ch);

@@ -22,11 +22,6 @@ bool StepsStartInThisPass(const MultiPassInfo& passes, eMultiStepMode steps) {
   return passes.passId == kPicturePass[passes.mode];
 }
 
-// A still stays in its queue until its first pass starts.
-sMetaData& StillInPasses(const sAlgoControlChDescr& ch) {
-  return MetaDataOf(ch.passStillEntry ? *ch.passStillEntry : *ch.stillQueue->PeekByIndex(0));
-}
-
 // UpdateHostMetaData leaves local tone mapping out for these stills, since they report before its result is there.
 void LateLtmReport(const sAlgoControlChDescr& ch, const sLTMMetaData& ltm) {
   if (!ch.passStillEntry) return;
@@ -62,6 +57,7 @@ void CAlgoControl::MultiPassInfoInit(Channel& ch, eMultiPassMode mode, std::uint
   passes.dataAct = 0;
   passes.awbCopied = false;
   passes.ltmBufMultiPass.Reset();
+  passes.toneCurveOfFlash.Reset();
 
   const sAWBMetaData& record = ch.reflow.awbReflowRecord;
   if (mode == MULTI_PASS_FLASH) {

@@ -316,8 +316,8 @@ void CAlgoControl::UpdateHostMetaData(const Frame& frame) {
   ToneMappingReport(frame);
   Report(frame, GammaReport);
   if (!fromHost)
-    ToneCurveStateReport(frame, frame.FollowsMaster() ? &pairToneCurveRecord_
-                                                      : BufferRecord<sToneCurveOutput>(ch.colour.toneCurveBuffer));
+    ToneCurveStateReport(
+        frame, frame.FollowsMaster() ? &pairToneCurveRecord_ : BufferRecord<sToneCurveOutput>(ToneCurveOf(ch)));
 
   Report(frame, InputCropsReport);
   Report(frame, LensReport);

@@ -97,6 +97,7 @@ struct MultiPassInfo {
   bool going = false;
   bool awbCopied = false;  // the frame got its white-balance record when the passes began
   CBufferRef ltmBufMultiPass;
+  CBufferRef toneCurveOfFlash;
 };
 
 struct MultiStepInfo {

@@ -39,6 +39,11 @@ inline bool IsMonochrome(const sMetaData& meta) {
 inline bool IsHdrBracket(const sMetaData& meta) {
   return meta.ae.bktValid && (meta.ae.bktMode == 1 || meta.ae.bktMode == 6);
 }
+// The result of the tone-curve filter for the frame in work. A flash still has its own.
+inline const CBuffer* ToneCurveOf(const sAlgoControlChDescr& ch) {
+  const bool ofFlash = ch.frame.multiPassActive && ch.mpInfo.toneCurveOfFlash;
+  return (ofFlash ? ch.mpInfo.toneCurveOfFlash : ch.colour.toneCurveBuffer).Get();
+}
 inline bool IsTemporalFilterRunning(const sAlgoControlChDescr& ch) {
   return !ch.noise.tfFlags.bypass && !ch.frame.stillInProgress;
 }

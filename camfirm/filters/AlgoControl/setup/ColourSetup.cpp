@@ -56,7 +56,7 @@ const std::uint16_t* OwnToneCurve(const sAlgoControlChDescr& ch) {
   if (IsCurveByHand(ch)) return ch.paramManual.gtcManual.data();
   const auto* ltm = BufferRecord<sLTMMetaDataBuffer>(ch.ltm.ltmMetaBuffer);
   if (ch.ltm.ltmRgbToneCurveEnable && ltm) return ltm->rgbToneCurve;
-  const std::uint16_t* adapted = CurveIn(ch.colour.toneCurveBuffer);
+  const std::uint16_t* adapted = CurveIn(ToneCurveOf(ch));
   return adapted ? adapted : ch.colour.gammaTable.data();
 }
 
@@ -147,8 +147,8 @@ const std::uint16_t* CAlgoControlTq11::ToneCurveChoose(const Frame& frame) {
     return given ? given : colour.gammaTable.data();
   }
 
-  colour.toneCurveFromFrame =
-      meta.ae.bktValid || (meta.ae.bktStartsNext && colour.sqrtToneCurveActive) || ch.frame.flashPass;
+  colour.toneCurveFromFrame = meta.ae.bktValid || (meta.ae.bktStartsNext && colour.sqrtToneCurveActive) ||
+                              ch.frame.flashPass || ToneCurveOf(ch) != colour.toneCurveBuffer;
   if (ch.frame.flashPass) colour.sqrtToneCurveActive = true;
   const std::uint16_t* curve = OwnToneCurve(ch);
   std::uint16_t* shared = pairToneCurveRecord_.toneCurve.curve;
@@ -157,7 +157,7 @@ const std::uint16_t* CAlgoControlTq11::ToneCurveChoose(const Frame& frame) {
     return IsCurveByHand(ch) || !shared[kCurvePoints - 1] ? curve : shared;
   }
   if (ch.pair.msControl) {
-    if (const auto* record = BufferRecord<sToneCurveOutput>(colour.toneCurveBuffer))
+    if (const auto* record = BufferRecord<sToneCurveOutput>(ToneCurveOf(ch)))
       pairToneCurveRecord_ = *record;
     else
       std::copy_n(curve, kCurvePoints, shared);
