@@ -65,7 +65,7 @@ bool CImageCapturePair::IsInSession(std::uint32_t index) const {
 // A sensor that is still being prepared, or that pauses, is left alone.
 bool CImageCapturePair::IsSlaveReadyToStart() const {
   const CImageCaptureTq6& slave = CameraAt(kSlave);
-  return Streams(kMaster) && IsInSession(kSlave) && !Streams(kSlave) && slave.stream_.startTask == eIcTaskState::Done &&
+  return Streams(kMaster) && IsInSession(kSlave) && !Streams(kSlave) && slave.stream_.startTask.IsDone() &&
          slave.pause_.state == IcPauseState::kRunning;
 }
 
@@ -82,7 +82,7 @@ void CImageCapturePair::SlavePartRenew() {
   const bool streams = Streams(kSlave);
   const bool joins = streams && sync.runsAlone && IsSynchronised() && IsInSession(kMaster);
   const bool parts = streams && sync.follows && masterIsOff;
-  const bool begins = !streams && IsSynchronised() && masterIsOff && slave.stream_.startTask == eIcTaskState::Done;
+  const bool begins = !streams && IsSynchronised() && masterIsOff && slave.stream_.startTask.IsDone();
   if (!joins && !parts && !begins) return;
   if (!IsInSession(kSlave) || slave.pause_.state != IcPauseState::kRunning ||
       (streams && slave.frame_.preparedAtCount != slave.frame_.count) ||

@@ -88,15 +88,20 @@ void CImageCaptureTq6::TaskTearDown() {
   TransientTasksWait();
 }
 
-void CImageCaptureTq6::TransientTaskWait(const eIcTaskState& state, TaskId task) {
-  while (state == eIcTaskState::Running && task && CTaskPool::instance->IsAlive(task)) KS_delay(0, 1);
+bool CImageCaptureTq6::TransientTaskStart(IcTransientTask& task, const char* label, void (*entry)()) {
+  constexpr std::uint64_t kStackBytes = 1536;  // The task pool makes it 9216.
+  task.state = eIcTaskState::Running;
+  task.id = CTaskPool::instance->Spawn(label, KS_inqpriority(0), kStackBytes, entry, this, true);
+  return task.id != 0;
+}
+
+void CImageCaptureTq6::TransientTaskWait(const IcTransientTask& task) {
+  while (task.IsRunning() && task.id && CTaskPool::instance->IsAlive(task.id)) KS_delay(0, 1);
 }
 
 void CImageCaptureTq6::TransientTasksWait() const {
-  TransientTaskWait(module_.boot, module_.bootTaskId);
-  TransientTaskWait(stream_.startTask, stream_.startTaskId);
-  TransientTaskWait(stream_.stopTask, stream_.stopTaskId);
-  TransientTaskWait(focus_.parkTask, focus_.parkTaskId);
+  for (const IcTransientTask* task : {&module_.boot, &stream_.startTask, &stream_.stopTask, &focus_.parkTask})
+    TransientTaskWait(*task);
 }
 
 void CImageCaptureTq6::CommonInitialization() {
@@ -227,8 +232,8 @@ void CImageCaptureTq6::FSMReset() {
 }
 
 void CImageCaptureTq6::StreamStateReset() {
-  if (module_.boot != eIcTaskState::Running) module_.boot = eIcTaskState::Idle;
-  stream_.startTask = eIcTaskState::Idle;
+  if (!module_.boot.IsRunning()) module_.boot.state = eIcTaskState::Idle;
+  stream_.startTask.state = eIcTaskState::Idle;
   pair_.frameDue = false;
   pair_.statMS = pair_.prevMS = 1;
   BuffersRelease();
@@ -263,12 +268,12 @@ void CImageCaptureTq6::ChannelReset() {
 
 // The boot counts as running from here on, so that whoever waits for it cannot slip in before the task begins.
 void CImageCaptureTq6::SensorBootStart() {
-  if (module_.boot != eIcTaskState::Idle)
-    CLogger::Print("%s WRN: sensor already booted! %x\n", Name(), static_cast<int>(module_.boot));
-  module_.boot = eIcTaskState::Running;
-  module_.bootTaskId =
+  if (module_.boot.state != eIcTaskState::Idle)
+    CLogger::Print("%s WRN: sensor already booted! %x\n", Name(), static_cast<int>(module_.boot.state));
+  module_.boot.state = eIcTaskState::Running;
+  module_.boot.id =
       CTaskPool::instance->Spawn("SensorBootTask", KS_inqpriority(0) + 1, kBootStackBytes, SensorBootTask, this, true);
-  if (!module_.bootTaskId) SensorBoot();
+  if (!module_.boot.id) SensorBoot();
 }
 
 void CImageCaptureTq6::SensorBootTask() {

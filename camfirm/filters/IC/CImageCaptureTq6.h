@@ -133,7 +133,9 @@ class CImageCaptureTq6 : public CICBase {
   virtual void Initialization();
   virtual void DeInitialization();
   void TaskTearDown();  // For the destructor of the derived class, whose operations the task may still call.
-  static void TransientTaskWait(const eIcTaskState& state, TaskId task);
+  // Starts a task that gets this filter as its argument. Returns false if none is free.
+  bool TransientTaskStart(IcTransientTask& task, const char* label, void (*entry)());
+  static void TransientTaskWait(const IcTransientTask& task);
   void TransientTasksWait() const;
   void FSMPowerUp();
   void FSMReset();

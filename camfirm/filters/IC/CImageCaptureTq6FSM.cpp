@@ -259,7 +259,7 @@ void CImageCaptureTq6::FSMStart() {
   focus_.latestRequestId = focus_.settledRequestId = sAFMetaData::kNoRequest;
   errors_.droppedFrames = 0;
   ois_.droppedSamples = 0;
-  stream_.startTask = eIcTaskState::Idle;
+  stream_.startTask.state = eIcTaskState::Idle;
   stream_.streamingStartRequested = false;
   stream_.stalled = false;
 
@@ -293,7 +293,7 @@ void CImageCaptureTq6::FSMStart() {
       replay_.sensorTimeoutFrames = std::exchange(stream_.timeoutFrames, kReplayTimeoutFrames);
   }
   if (IsMemoryInput()) return;
-  stream_.startTask = eIcTaskState::Running;
+  stream_.startTask.state = eIcTaskState::Running;
   CaptureDataStart(0, false);
 }
 
@@ -406,12 +406,12 @@ void CImageCaptureTq6::FSMEventStoppingFocusSettled() {
 
 void CImageCaptureTq6::FSMStopped() {
   pair_.sessionActive = false;
-  if (stream_.startTask == eIcTaskState::Running) {
+  if (stream_.startTask.IsRunning()) {
     stream_.streamingStartRequested = false;
     ReplyRelease(eIcReply::StreamingStart);
     fsm_.Post(IC_EVENT_STOP_DEFERRED);
     CLogger::Print("%s CAPTURE_STOP: ic prep task still running! %d %llu\n", Name(),
-                   static_cast<int>(stream_.startTask), IcNowUs());
+                   static_cast<int>(stream_.startTask.state), IcNowUs());
     return;
   }
 
@@ -434,7 +434,7 @@ void CImageCaptureTq6::FSMStopped() {
   TofTimersRelease();
   pause_.state = IcPauseState::kRunning;
   times_.frameStart = 0;
-  if (stream_.stopTask != eIcTaskState::Running) ReplyRelease(eIcReply::Stop);
+  if (!stream_.stopTask.IsRunning()) ReplyRelease(eIcReply::Stop);
 }
 
 // The frame in flight has not arrived whole, so nobody gets its image.

@@ -21,7 +21,6 @@ namespace {
 
 constexpr char kLogSource[] = "filters/IC/CImageCaptureTq6Focus";
 
-constexpr std::uint64_t kParkStackBytes = 1536;  // The task pool makes it 9216.
 constexpr std::uint32_t kNanosecondsPerUs = 1000;
 constexpr int kStandbyTriesMax = 100;
 constexpr std::uint32_t kActivityPhaseDetection = 4;  // An `activityCode`; its moves are timed by their settling alone.
@@ -42,7 +41,7 @@ void PositionReport(std::uint64_t channel, std::uint16_t from, std::uint16_t to,
 //
 //   moving   the step timer, once for each step
 //   waking   the step timer, until the actuator's driver has left standby
-//   parking  the step timer, and then the driver's standby, which is asked for 100 times at most
+//   parking  the step timer, and then the driver's standby, which a task of its own asks for 100 times at most
 constinit const sCFSMElem CImageCaptureTq6::focusFSMDefinition[] = {
     sCFSMElem::Header(),
 
@@ -292,8 +291,8 @@ void CImageCaptureTq6::FSMFocusMovementDone() {
 
 void CImageCaptureTq6::FSMFocusMovement2ParkDone() {
   sSoftLanding& move = focus_.move;
-  if (focus_.parkTask == eIcTaskState::Running) return;
-  if (std::exchange(focus_.parkTask, eIcTaskState::Idle) == eIcTaskState::Done) {
+  if (focus_.parkTask.IsRunning()) return;
+  if (std::exchange(focus_.parkTask.state, eIcTaskState::Idle) == eIcTaskState::Done) {
     if (focus_.parkDelayNs != 0) return FocusTimerStart(focus_.parkDelayNs);
     return FocusSettle(move.nextPosition, move.stepDelayUs);
   }
@@ -305,10 +304,7 @@ void CImageCaptureTq6::FSMFocusMovement2ParkDone() {
 // Some drivers lower the lens in steps of a millisecond, which would hold up the other camera of a pair. So this runs
 // beside the filter's task, and its end counts as a timer event. Without a free task it runs here.
 void CImageCaptureTq6::LensStandbyStart() {
-  focus_.parkTask = eIcTaskState::Running;
-  focus_.parkTaskId =
-      CTaskPool::instance->Spawn("Capture_park", KS_inqpriority(0), kParkStackBytes, LensStandbyTask, this, true);
-  if (focus_.parkTaskId) return;
+  if (TransientTaskStart(focus_.parkTask, "Capture_park", LensStandbyTask)) return;
   LensStandbyExecute();
   focusFsm_.Post(eFocusEvent::Timer);
 }
@@ -327,7 +323,7 @@ void CImageCaptureTq6::LensStandbyExecute() {
     done = devices_.focus->InfinityToStandby(&delayNs);
   if (!done && delayNs == 0 && LogsErrors()) FFW_ERROR("%s: focus actuator does not enter standby\n", Name());
   focus_.parkDelayNs = delayNs;
-  focus_.parkTask = eIcTaskState::Done;
+  focus_.parkTask.state = eIcTaskState::Done;
 }
 
 void CImageCaptureTq6::FSMFocusStandby2Inf() {
@@ -354,8 +350,8 @@ void CImageCaptureTq6::FocusStart() {
 
 // A driver that still lowers the lens would move it again after this.
 void CImageCaptureTq6::FocusDeinit() {
-  TransientTaskWait(focus_.parkTask, focus_.parkTaskId);
-  focus_.parkTask = eIcTaskState::Idle;
+  TransientTaskWait(focus_.parkTask);
+  focus_.parkTask.state = eIcTaskState::Idle;
   devices_.focus->Standby(true);
 }
 

@@ -185,7 +185,7 @@ void CImageCaptureTq6::DeviceResetByKind(std::uint32_t kind) {
     stream_.previousConfig = -1;
     stream_.stalled = stream_.streaming;
   }
-  if (kind != DEVICE_SENSOR || !devices_.sensor || module_.boot == eIcTaskState::Running) return;
+  if (kind != DEVICE_SENSOR || !devices_.sensor || module_.boot.IsRunning()) return;
 
   devices_.sensor->InfoGet(&module_.sensorInfo);
   if (module_.sensorInfo.sensorType != SENSOR_TYPE_IR || !devices_.sensor->IsBootRequired()) return;

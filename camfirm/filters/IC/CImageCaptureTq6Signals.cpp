@@ -208,24 +208,24 @@ void CImageCaptureTq6::OnOisLoopRate() {
 
 // The task that prepares the sensor has ended, or the one that stops it.
 void CImageCaptureTq6::OnStartDone() {
-  if (stream_.stopTask == eIcTaskState::Done) {
-    stream_.stopTask = eIcTaskState::Idle;
+  if (stream_.stopTask.IsDone()) {
+    stream_.stopTask.state = eIcTaskState::Idle;
     ReplyRelease(eIcReply::Stop);
   }
-  if (stream_.startTask == eIcTaskState::Running) return;
+  if (stream_.startTask.IsRunning()) return;
   if (stream_.streamingStartRequested)
     StartStreaming();
   else if (fsm_.Get() == IC_STATE_STOP_PENDING_PREP)
     fsm_.Post(IC_EVENT_STOP);
   ReplyRelease(eIcReply::StreamingStart);
-  if (module_.boot != eIcTaskState::Running) ReplyRelease(eIcReply::DeviceReady);
+  if (!module_.boot.IsRunning()) ReplyRelease(eIcReply::DeviceReady);
 }
 
 void CImageCaptureTq6::OnSensorBootDone() {
-  module_.boot = eIcTaskState::Done;
-  CLogger::Print("%s SensorBootDone. ictask %d @ %llu\n", Name(), static_cast<int>(stream_.startTask), IcNowUs());
+  module_.boot.state = eIcTaskState::Done;
+  CLogger::Print("%s SensorBootDone. ictask %d @ %llu\n", Name(), static_cast<int>(stream_.startTask.state), IcNowUs());
   ReplyRelease(eIcReply::SensorBoot);
-  if (stream_.startTask != eIcTaskState::Running) ReplyRelease(eIcReply::DeviceReady);
+  if (!stream_.startTask.IsRunning()) ReplyRelease(eIcReply::DeviceReady);
 }
 
 std::uint32_t CImageCaptureTq6::FrameTimeoutMs(std::uint32_t frames) const {

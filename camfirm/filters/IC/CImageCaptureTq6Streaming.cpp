@@ -24,7 +24,6 @@
 
 namespace {
 
-constexpr std::uint64_t kTaskStackBytes = 1536;  // The task pool makes it 9216.
 constexpr std::uint8_t kProcessingBitDepth = 14;
 
 constexpr std::uint32_t kProjectorTimerNs = 11'000'000;
@@ -104,9 +103,7 @@ void CImageCaptureTq6::CaptureDataStart(std::uint32_t linkOffset, bool restart) 
   if (!stream_.asyncStart) return CaptureDataStartExecute(linkOffset, restart);
   stream_.startLinkOffset = linkOffset;
   stream_.startIsRestart = restart;
-  stream_.startTaskId =
-      CTaskPool::instance->Spawn("Capture_start", KS_inqpriority(0), kTaskStackBytes, CaptureStartTask, this, true);
-  if (stream_.startTaskId) return;
+  if (TransientTaskStart(stream_.startTask, "Capture_start", CaptureStartTask)) return;
   CaptureDataStartExecute(linkOffset, restart);
   KS_signal(Trigger(IC_TRIGGER_START_DONE));
 }
@@ -119,7 +116,7 @@ void CImageCaptureTq6::CaptureStartTask() {
 }
 
 void CImageCaptureTq6::CaptureDataStartExecute(std::uint32_t linkOffset, bool restart) {
-  TransientTaskWait(stream_.stopTask, stream_.stopTaskId);
+  TransientTaskWait(stream_.stopTask);
   pause_.state = IcPauseState::kRunning;
   pause_.start = 0;
   pause_.minimum = 0;
@@ -151,7 +148,7 @@ void CImageCaptureTq6::CaptureDataStartExecute(std::uint32_t linkOffset, bool re
   stream_.binningActive = false;
   times_.go = 0;
   BlackLevelPrepare(mode);
-  stream_.startTask = eIcTaskState::Done;
+  stream_.startTask.state = eIcTaskState::Done;
   TracePoint(KTRACE_EVENT_CaptureDataStartExecuteDone);
 }
 
@@ -552,18 +549,15 @@ void CImageCaptureTq6::CaptureDataStop(bool quick) {
 // Some sensors wait for the frame in flight, which would hold up the other camera of a pair. So a sensor stops beside
 // the filter's task, and only the sender of the stop waits for it. Without a free task it stops here.
 void CImageCaptureTq6::SensorStop() {
-  stream_.stopTask = eIcTaskState::Running;
-  stream_.stopTaskId =
-      CTaskPool::instance->Spawn("Capture_stop", KS_inqpriority(0), kTaskStackBytes, SensorStopTask, this, true);
-  if (stream_.stopTaskId) return;
+  if (TransientTaskStart(stream_.stopTask, "Capture_stop", SensorStopTask)) return;
   SensorStopExecute();
-  stream_.stopTask = eIcTaskState::Idle;
+  stream_.stopTask.state = eIcTaskState::Idle;
 }
 
 void CImageCaptureTq6::SensorStopTask() {
   auto& self = *static_cast<CImageCaptureTq6*>(KS_inqtask_arg(0));
   self.SensorStopExecute();
-  self.stream_.stopTask = eIcTaskState::Done;
+  self.stream_.stopTask.state = eIcTaskState::Done;
   KS_signal(self.Trigger(IC_TRIGGER_START_DONE));
   CTaskPool::instance->Terminate(0);
 }

@@ -170,7 +170,7 @@ int CImageCaptureWrapper::CmdProcessor(std::int32_t code, std::uint64_t length, 
 void CImageCaptureWrapper::StartWait(std::uint64_t index) {
   KS_waitt(startDone_[index], 0);
   CImageCaptureTq6& camera = CameraAt(index);
-  if (camera.module_.boot == eIcTaskState::Running) camera.ReplyDefer(eIcReply::SensorBoot);
+  if (camera.module_.boot.IsRunning()) camera.ReplyDefer(eIcReply::SensorBoot);
 }
 
 // Called once the camera's first frame has begun. Frames that begin together count as the same one, whichever camera's

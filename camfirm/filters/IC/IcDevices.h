@@ -71,16 +71,23 @@ struct IcDevices {
   COisModelDrv* oisModel = nullptr;
 };
 
-// The progress of a transient task: the sensor's boot, or the preparation of a capture.
+// A task that does one thing beside the filter's: the sensor's boot, for example.
 enum class eIcTaskState : int { Idle = 0, Running = 1, Done = 2 };
+
+struct IcTransientTask {
+  bool IsRunning() const { return state == eIcTaskState::Running; }
+  bool IsDone() const { return state == eIcTaskState::Done; }
+
+  eIcTaskState state = eIcTaskState::Idle;
+  TaskId id = 0;
+};
 
 // What discovery has learnt about the camera module.
 struct IcModuleState {
   bool discovered = false;
   bool powered = false;
   bool moduleInfoCached = false;
-  eIcTaskState boot = eIcTaskState::Idle;
-  TaskId bootTaskId = 0;
+  IcTransientTask boot;
   sCImageSensorInfo sensorInfo = {};
   const sSensorModuleDeviceData* deviceData = nullptr;  // From the host, in shared memory.
   sSensorModuleDeviceData fakeDeviceData = {};          // A fake sensor keeps its address.

@@ -14,8 +14,7 @@ struct IcFocusState {
   std::uint16_t resumePosition = 0;  // Where the lens stood when the stream stopped.
   std::uint16_t commandedPosition = 0;
 
-  eIcTaskState parkTask = eIcTaskState::Idle;  // Puts the actuator into standby.
-  TaskId parkTaskId = 0;
+  IcTransientTask parkTask;       // Puts the actuator into standby.
   std::uint32_t parkDelayNs = 0;  // What the driver asks for before the next step; 0: none.
 
   sTimeSensitiveUpdate delayed[kDelayedMax];  // Oldest first.

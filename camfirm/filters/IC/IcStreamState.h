@@ -68,13 +68,11 @@ struct IcStreamState {
   std::uint16_t nvmLoadBytes = 0;
 
   bool asyncStart = true;  // The start is prepared in a task of its own.
-  eIcTaskState startTask = eIcTaskState::Idle;
-  TaskId startTaskId = 0;
+  IcTransientTask startTask;
   std::uint32_t startLinkOffset = 0;  // The start task's arguments.
   bool startIsRestart = false;
-  bool streamingStartRequested = false;        // StreamingStart came while the start task ran.
-  eIcTaskState stopTask = eIcTaskState::Idle;  // Stops the sensor.
-  TaskId stopTaskId = 0;
+  bool streamingStartRequested = false;  // StreamingStart came while the start task ran.
+  IcTransientTask stopTask;              // Stops the sensor.
   bool streaming = false;
   bool stalled = false;         // After a time-out or a reset no frame has started yet.
   std::uint64_t startTime = 0;  // The time code of the StreamingStart command.

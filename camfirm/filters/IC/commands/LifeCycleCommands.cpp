@@ -39,7 +39,7 @@ std::span<const IcCommand> CImageCaptureTq6::LifeCycleCommands() {
         if (sensor.IsStreaming()) sensor.Standby(c.value);
       }),
       Immediate([](Ic& ic, const ICCmd::WaitDeviceReady& c) {
-        const bool busy = ic.module_.boot == eIcTaskState::Running || ic.stream_.startTask == eIcTaskState::Running;
+        const bool busy = ic.module_.boot.IsRunning() || ic.stream_.startTask.IsRunning();
         if (c.value == CIC_DEVICE_SENSOR && ic.devices_.sensor && busy) ic.ReplyDefer(eIcReply::DeviceReady);
       }),
       Immediate([](Ic& ic, const ICCmd::PropertyWrite& c) { ic.PropertyAccess(c.id, c.value, true); }),
@@ -99,9 +99,8 @@ std::span<const IcCommand> CImageCaptureTq6::LifeCycleCommands() {
 }
 
 void CImageCaptureTq6::CmdCaptureStart() {
-  if (stream_.startTask != eIcTaskState::Idle)
-    CLogger::Print("%s capture start task already %s!\n", Name(),
-                   stream_.startTask == eIcTaskState::Running ? "STARTED" : "DONE");
+  if (stream_.startTask.state != eIcTaskState::Idle)
+    CLogger::Print("%s capture start task already %s!\n", Name(), stream_.startTask.IsRunning() ? "STARTED" : "DONE");
   // The lens controller's start has reset the actuator, and out of standby nothing else moves it.
   if (stream_.streaming && devices_.focus) LensMove(devices_.focus->PositionGet(), 0);
   stream_.streamingStartRequested = false;
@@ -111,9 +110,9 @@ void CImageCaptureTq6::CmdCaptureStart() {
 void CImageCaptureTq6::CmdStreamingStart() {
   stream_.startTime = IspTimeCodeGet();
   if (IsMemoryInput()) return;
-  if (stream_.startTask == eIcTaskState::Done) {
+  if (stream_.startTask.IsDone()) {
     StartStreaming();
-  } else if (stream_.startTask == eIcTaskState::Running) {
+  } else if (stream_.startTask.IsRunning()) {
     stream_.streamingStartRequested = true;
     ReplyDefer(eIcReply::StreamingStart);
   }

@@ -203,7 +203,7 @@ struct Open : Base {
   }
   void Stream() {
     Do([&] {
-      if (stream_.startTask != eIcTaskState::Running) return this->StartStreaming();
+      if (!stream_.startTask.IsRunning()) return this->StartStreaming();
       stream_.streamingStartRequested = true;
       this->ReplyDefer(eIcReply::StreamingStart);
     });
