@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "camfirm/bases/ExposureMessages.h"
 #include "camfirm/bases/HostMetaSections.h"
 #include "camfirm/bases/sLTMMetaDataBuffer.h"
 #include "camfirm/bases/sLensShadingMeta.h"
@@ -15,15 +16,6 @@
 namespace {
 
 constexpr char kLogSource[] = "filters/IC/CImageCaptureTq6";
-
-// The top four bits of a control word from auto-exposure.
-enum eAeWordKind : std::uint32_t {
-  kAeTarvek = 1,
-  kAeInitialSettings = 2,
-  kAePause = 3,
-  kAePatternEnd = 4,
-  kAeLightEnd = 5,
-};
 
 }  // namespace
 
@@ -116,18 +108,18 @@ void CImageCaptureTq6::DataProcessor(std::uint64_t pin, std::uint64_t length, vo
 }
 
 void CImageCaptureTq6::AeWordsTake(const std::array<std::uint32_t, 4>& words) {
-  const std::uint32_t value = words[0] & 0x0fff'ffff;
-  switch (words[0] >> 28) {
-    case kAePause:
+  const std::uint32_t value = words[0] & ~kExposureMessageBits;
+  switch (words[0] & kExposureMessageBits) {
+    case EXPOSURE_MESSAGE_STREAMING:
       StreamPauseCommand(value != 0);
       break;
-    case kAePatternEnd:
+    case EXPOSURE_MESSAGE_PATTERN_END:
       AEUpdateCancelRepeatingIR();
       break;
-    case kAeLightEnd:
+    case EXPOSURE_MESSAGE_LIGHT_END:
       AeLightEnd();
       break;
-    case kAeInitialSettings:
+    case EXPOSURE_MESSAGE_FIRST_SETTINGS:
       initial_.analogGain = projector_.initialGain = static_cast<std::uint16_t>(words[0]);
       initial_.strobeType = projector_.initialStrobeType = words[0] >> 16 & 0xff;
       initial_.exposureUs = projector_.initialExposureUs = static_cast<std::uint16_t>(words[1]);
@@ -136,7 +128,7 @@ void CImageCaptureTq6::AeWordsTake(const std::array<std::uint32_t, 4>& words) {
       initial_.projectorParameter = words[3];
       initial_.projectorModeCode = words[3] ? 6 : 3;
       break;
-    case kAeTarvek:
+    case EXPOSURE_MESSAGE_SESSION:
       if (debug_.Traces(IcDebugState::kTarvek))
         CLogger::Print(" %s CIC_INPUT_AE Tarvek: %08x %08x\n", Name(), words[0], words[1]);
       if (words[1] == 0 && record_ && record_->tarvekSignal) {

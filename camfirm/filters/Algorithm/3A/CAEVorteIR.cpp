@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "camfirm/bases/ExposureMessages.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -24,13 +25,6 @@ constexpr char kLogSource[] = "filters/Algorithm/3A/CAEVorteIR";
 
 constexpr std::uint64_t kStackBytes = 8192;
 constexpr std::uint32_t kEventRing = 32;
-
-// The kinds of a data message to capture.
-constexpr std::uint32_t kMessageSession = 0x1000'0000;
-constexpr std::uint32_t kMessageStart = 0x2000'0000;
-constexpr std::uint32_t kMessageStreaming = 0x3000'0000;
-constexpr std::uint32_t kMessagePatternEnd = 0x4000'0000;
-constexpr std::uint32_t kMessageLightEnd = 0x5000'0000;
 
 constexpr std::uint32_t kLitFramesMax = 3;
 constexpr std::uint32_t kLitFramesToLock = 2;
@@ -94,7 +88,7 @@ int CAEVorteIR::Info() const {
 
 // The preview keeps the light that it was exposed with, but a search for a face has ended.
 void CAEVorteIR::ChannelStopped(std::uint64_t channel) {
-  if (!patternRuns_ && algorithm_->target.aeMode != AE_IR_NORMAL) DataPost(kMessageLightEnd);
+  if (!patternRuns_ && algorithm_->target.aeMode != AE_IR_NORMAL) DataPost(EXPOSURE_MESSAGE_LIGHT_END);
   CAEVorte::ChannelStopped(channel);
   PatternSettle();
   repeatPending_ = false;
@@ -126,14 +120,16 @@ void CAEVorteIR::DataPost(std::uint32_t first, std::uint32_t second, std::uint32
   pipe->Post(&message, 0);
 }
 
-void CAEVorteIR::UpdateTolvinSessionState(std::uint32_t signal, bool on) { DataPost(kMessageSession | signal, on); }
+void CAEVorteIR::UpdateTolvinSessionState(std::uint32_t signal, bool on) {
+  DataPost(EXPOSURE_MESSAGE_SESSION | signal, on);
+}
 
 void CAEVorteIR::SessionSet(bool on) {
   if (sessionOn_ != on) UpdateTolvinSessionState(0, on);
   sessionOn_ = on;
 }
 
-void CAEVorteIR::StreamingControl(bool on) { DataPost(kMessageStreaming | on); }
+void CAEVorteIR::StreamingControl(bool on) { DataPost(EXPOSURE_MESSAGE_STREAMING | on); }
 
 void CAEVorteIR::PatternModeSet(bool runs) {
   patternRuns_ = runs;
@@ -164,7 +160,7 @@ void CAEVorteIR::SeriesHoldEnd() {
 // Ends the pattern at once, without a frame of exposure's.
 void CAEVorteIR::PatternEnd() {
   if (!patternRuns_) return;
-  DataPost(kMessagePatternEnd);
+  DataPost(EXPOSURE_MESSAGE_PATTERN_END);
   PatternModeSet(false);
   lastUpdateLost_ = true;
 }
@@ -212,8 +208,8 @@ void CAEVorteIR::CaptureStartInit(std::uint64_t, std::uint32_t exposure) {
   const auto timeUs = Saturate<std::uint16_t>(coaches ? CAEAFEIR::kProjectorExposureUs : floodUs);
   const eAEIRMode mode = coaches ? AE_IR_COACHING : AE_IR_FACE;
   SessionModeSet(mode);
-  DataPost(kMessageStart | mode << 16 | kUnityGain, timeUs | std::uint32_t{Saturate<std::uint16_t>(rate)} << 16,
-           vukMode_, coaches);
+  DataPost(EXPOSURE_MESSAGE_FIRST_SETTINGS | mode << 16 | kUnityGain,
+           timeUs | std::uint32_t{Saturate<std::uint16_t>(rate)} << 16, vukMode_, coaches);
   fdaeActive_ = true;
   algorithm_->initVUKAEParams(timeUs, kUnityGain, STROBE_FLOOD);
 }
@@ -401,7 +397,8 @@ void CAEVorteIR::PostExposureControlProcess(sCAERec& rec, bool skipped) {
   if (meta.ae.bktLast) CaptureEnded(meta.ae.bktMode);
   if (meta.ae.bktLast && patternRuns_) PatternModeSet(true);  // It goes on where the series has interrupted it.
   // A locked exposure has no update that would put out the light of a face session that is over.
-  if (isLit && rec.suspended && !patternRuns_ && algorithm_->target.aeMode == AE_IR_IDLE) DataPost(kMessageLightEnd);
+  if (isLit && rec.suspended && !patternRuns_ && algorithm_->target.aeMode == AE_IR_IDLE)
+    DataPost(EXPOSURE_MESSAGE_LIGHT_END);
   if (skipped) return;
   if (isDark) SessionSet(false);
   if (isLit) lastLitExposureUs_ = meta.ae.exposureTime;
