@@ -458,9 +458,9 @@ void CImageCaptureTq11DualFront::SlaveUpdate() {
   }
   if (request && HasIrBrackets(request->bktMode)) PreviewRestore(update);
   PulseExposureSet(update);
-  update.aeSequenceMode = kAESequenceReadoutFrameSize;
-  if (hasOwn) update.aeSequenceMode = kAESequenceReadoutSync;
-  if (request) update.aeSequenceMode = kAESequenceIRFrameSize;
+  update.aeSequenceMode = request  ? kAESequenceIRFrameSize
+                          : hasOwn ? kAESequenceReadoutSync
+                                   : kAESequenceReadoutFrameSize;
   CameraAt(kSlave).AEUpdateRepeatingIRVsize(&update);
   update.bktHostByte = source.bktHostByte;
   sync.slaveStarted = sync.aeUpdateRequested = false;
@@ -470,22 +470,16 @@ void CImageCaptureTq11DualFront::SlaveUpdate() {
 // light if the colour camera's frames follow each other too fast for the illuminator. The projector's sequences have
 // their own exposure and light. Returns false if nothing is left.
 bool CImageCaptureTq11DualFront::OwnResultTake(sAEMetaData& update, std::uint32_t masterLines) const {
-  update.updateFlags &= FiresSequence() ? 0 : kAEUpdateExposure | kAEUpdateGains | kAEUpdateStrobe;
+  update.updateFlags &=
+      CameraAt(kSlave).ProjectorDecidesExposure() ? 0 : kAEUpdateExposure | kAEUpdateGains | kAEUpdateStrobe;
   const float periodUs = update.strobeMode == AE_MODE_NORMAL ? kLastingFloodPeriodUs : kFloodPeriodUs;
   if (SensorOf(kMaster)->LineTimeGet() * static_cast<float>(masterLines) < periodUs) update.strobe.type = 0;
   return update.updateFlags != 0;
 }
 
-// While the projector fires a sequence, the infrared frames are exposed for as long as its pulses.
-bool CImageCaptureTq11DualFront::FiresSequence() const {
-  const CImageCaptureTq6& slave = CameraAt(kSlave);
-  return slave.projector_.sequenceActive && slave.projector_.table &&
-         slave.initial_.exposureUs != IcInitialSettings::kUnset;
-}
-
 void CImageCaptureTq11DualFront::PulseExposureSet(sAEMetaData& update) const {
   const CImageCaptureTq6& slave = CameraAt(kSlave);
-  if (FiresSequence()) update.exposure = slave.ExposureTicks(slave.initial_.exposureUs);
+  if (slave.ProjectorDecidesExposure()) update.exposure = slave.ExposureTicks(slave.initial_.exposureUs);
 }
 
 // The infrared camera's own brackets change its gain and its illuminator, too. A repeating pattern restores them

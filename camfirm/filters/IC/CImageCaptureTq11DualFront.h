@@ -58,7 +58,6 @@ class CImageCaptureTq11DualFront : public CImageCapturePair {
   bool OwnResultTake(sAEMetaData& update, std::uint32_t masterLines) const;
   std::uint32_t SlaveFrameLength(std::uint32_t masterLines) const;
   void PreviewRestore(sAEMetaData& update) const;
-  bool FiresSequence() const;
   void PulseExposureSet(sAEMetaData& update) const;
   void ProcessBracketingRequest(const sAEMetaDataExt& request);
   void IrBracketEnque();

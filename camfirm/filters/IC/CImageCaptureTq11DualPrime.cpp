@@ -42,8 +42,7 @@ float TimeOf(std::uint32_t lines, const CImageSensor& sensor) {
 //   state             goes on until                       and if that doesn't come
 //   Syncing (master)  the cameras are separated           no set of frames waits for a camera that pauses or is silent
 //   AwaitFirstSync    the tele camera's first frame       after its time-out the wide camera goes on alone
-//   Syncing (slave)   the cameras are separated           the time-out serves the frame end that waits for the wide
-//   one's
+//   Syncing (slave)   the cameras are separated           its frame's end waits for the wide one's until the time-out
 constinit const sCFSMElem Prime::MasterFSMDefinition[] = {
     sCFSMElem::Header("MasterFSMDefinition"),
     sCFSMElem::State(kMasterIdle),

@@ -704,6 +704,8 @@ class CImageCaptureTq6 : public CICBase {
   void ProjectorControl();
   void ProjectorTableStep();
   void ProjectorFirstModeApply();
+  // True while the projector fires a sequence: its pulses last as long as `initial_.exposureUs`, and so does exposure.
+  bool ProjectorDecidesExposure() const;
   std::uint32_t ProjectorExposureUs();
   bool ProjectorExposureSet(std::uint32_t microseconds);
   void ProjectorExposureForget();

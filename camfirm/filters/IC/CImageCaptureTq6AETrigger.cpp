@@ -297,12 +297,13 @@ void CImageCaptureTq6::VBlankMarginRegister() {
 }
 
 // The sensor latches its registers some lines before the next frame starts. A sensor on the serial link is timed from
-// the frame's start, and any other from the frame's end, which is estimated while it has not been seen.
+// the frame's start, and any other from the frame's end, which is estimated while it has not been seen. A sensor that
+// pauses has no frame for which its settings would have to wait.
 std::uint32_t CImageCaptureTq6::GetVBlankMargin(void* filter, eDeviceI2CUpdateType kind) {
   const auto& self = *static_cast<const CImageCaptureTq6*>(filter);
   const CImageSensor* sensor = self.devices_.sensor;
   const bool timed = kind >= I2C_UPDATE_EXPOSURE && kind <= I2C_UPDATE_EXPOSURE_AND_FRAME_LENGTH;
-  const bool hasFrames = self.stream_.streaming && self.frame_.count >= 0;
+  const bool hasFrames = self.stream_.streaming && self.frame_.count >= 0 && self.pause_.state != IcPauseState::kPaused;
   if (!timed || !sensor || !sensor->IsStreaming() || !hasFrames || !self.record_) return kNoMarginLimit;
   if (!sensor->IsUpdateAllowed(kind, self.frame_.endSeen && !self.frame_.sent)) return 0;
 

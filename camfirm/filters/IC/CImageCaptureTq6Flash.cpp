@@ -53,8 +53,8 @@ void WhitePointRecord(const CStrobeDriver& strobe, std::uint32_t codePair, sFlas
 //
 //   state               waits for                               and without it
 //   Off                 the host's request
-//   Requested           the end of the frame, or exposure's     a cancel, when the frames' time-out expires
-//                       settling after a torch
+//   Requested           the end of the frame; after a torch,    a cancel, when the frames' time-out expires
+//                       exposure's settling or kTorchFramesMax
 //   Preflash1           exposure, then white balance            a cancel after kMeasurementFrames
 //   Preflash2           focus, exposure, then white balance     a cancel after kFocusFrames
 //   PreflashDone        the timer

@@ -1,7 +1,6 @@
 // Pauses of the stream, which auto-exposure asks for so that the projector can cool down.
 
 #include <algorithm>
-#include <utility>
 
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -15,13 +14,11 @@ constexpr char kLogSource[] = "filters/IC/CImageCaptureTq6";
 constexpr std::uint32_t kMinimumUnitUs = 100;
 constexpr std::uint16_t kMinimumWaitedOut = 0xffff;
 
-// A sensor that takes its frames from another one's starts only if it is given its settings. They are written at once,
-// since there is no frame whose end they would have to wait for. Returns false for other sensors, which keep theirs.
-bool FollowerStart(CImageSensor& sensor, const sAEMetaData& ae, bool& hasFrames) {
+// A sensor that takes its frames from another one's starts only if it is given its settings. Returns false for other
+// sensors, which keep theirs.
+bool FollowerStart(CImageSensor& sensor, const sAEMetaData& ae) {
   if (sensor.SyncModeGet() != SENSOR_SYNC_SLAVE) return false;
-  const bool hadFrames = std::exchange(hasFrames, false);
   sensor.StreamingStart(sensor.TotalVGet(), ae.exposure, ae.analogGain);
-  hasFrames = hadFrames;
   return true;
 }
 
@@ -108,7 +105,7 @@ void CImageCaptureTq6::StreamPauseCommand(bool resume) {
                      IcMicroseconds(pause_.start), pause_.minimum * kMinimumUnitUs);
       StreamPauseWaitOut(now);
     }
-    if (!FollowerStart(*devices_.sensor, FrameRecord().ae, stream_.streaming)) {
+    if (!FollowerStart(*devices_.sensor, FrameRecord().ae)) {
       if (sideData_.HasImage())
         StartDeviceStreaming(0, 0, 0);
       else
@@ -135,7 +132,7 @@ void CImageCaptureTq6::StreamPauseEndForStop() {
                      IcMicroseconds(now), IcMicroseconds(pause_.start), pause_.minimum * kMinimumUnitUs);
       StreamPauseWaitOut(now);
     }
-    if (!FollowerStart(*devices_.sensor, FrameRecord().ae, stream_.streaming)) devices_.sensor->StreamingStart();
+    if (!FollowerStart(*devices_.sensor, FrameRecord().ae)) devices_.sensor->StreamingStart();
     UpdateCoolDownState();
   }
   pause_.state = IcPauseState::kRunning;

@@ -224,6 +224,11 @@ bool CImageCaptureTq6::ProjectorExposureSet(std::uint32_t microseconds) {
   return true;
 }
 
+bool CImageCaptureTq6::ProjectorDecidesExposure() const {
+  return HasProjector() && projector_.sequenceActive && projector_.table &&
+         initial_.exposureUs != IcInitialSettings::kUnset;
+}
+
 // While no sequence ran, exposure control has written the sensor.
 void CImageCaptureTq6::ProjectorExposureForget() {
   if (projector_.runState != State::kStopped) initial_.exposureUs = IcInitialSettings::kUnset;

@@ -338,10 +338,7 @@ int CImageCaptureTq6::StartDeviceStreaming(std::uint32_t frameLength, std::uint3
   if (devices_.lpdp) SideDataStart();
   const int result =
       frameLength && exposure && gain ? sensor.StreamingStart(frameLength, exposure, gain) : sensor.StreamingStart();
-  // The projector's pulses last as long as the exposure that its sequence has set.
-  if (HasProjector() && projector_.sequenceActive && projector_.table &&
-      initial_.exposureUs != IcInitialSettings::kUnset)
-    ProjectorExposureSet(initial_.exposureUs);
+  if (ProjectorDecidesExposure()) ProjectorExposureSet(initial_.exposureUs);
 
   projector_.timerRunning = pause_.state != IcPauseState::kPaused && HasProjector() && timers_.projector;
   if (projector_.timerRunning)

@@ -108,7 +108,8 @@ struct IcRadarState {
 // kPowerOffRequested             | the next frame start, being switched on again, or the stream's end
 // kStopRequested                 | the next frame start, or the stream's end
 // sequenceActive                 | being switched off, an empty sequence, or the stream's end
-// an illuminator from exposure   | exposure's next one, a sequence that is switched off or emptied, or the stream's end
+// an illuminator from exposure   | exposure's next one or its end, a sequence that is switched off or emptied, or the
+//                                | stream's end
 // pulseRefused                   | the next illuminator from exposure, a new sequence, or an entry of it without flood
 // pulsePaused                    | the first frame start after the pause. The frame that it had left dark is not sent.
 // protection: kCounting, kOff    | the first frame without a hazard, or the stream's end
