@@ -289,11 +289,12 @@ class CImageFlowTq11 : public CImageFlow {
   int FPCBufferFree(std::uint64_t channel);
   int AFEBufferFree(std::uint64_t channel);
   int HITHBufferMalloc(std::uint64_t channel);
-  bool StatisticsMemoryGrow(std::uint64_t channel);
-  bool StreamMemoryAllocate(std::uint64_t channel);  // Returns false if some is missing; what there is stays.
-  void StreamMemoryFree(std::uint64_t channel);
   int HITHBufferFree(std::uint64_t channel);
+  bool StatisticsMemoryGrow(std::uint64_t channel);
   int StatsBufferFree(std::uint64_t channel);
+  // All of them. Returns false if some is missing; what there is stays.
+  bool StreamMemoryAllocate(std::uint64_t channel);
+  void StreamMemoryFree(std::uint64_t channel);
 
   std::uint32_t CommonRawBuffersOfOthers(std::uint64_t channel) const;
   int FamilyFill(CPoolBuffers& buffers, eCommonPool pool, const sBufferShape& shape, bool shared, const char* tag,

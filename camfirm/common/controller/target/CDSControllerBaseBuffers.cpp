@@ -125,14 +125,14 @@ void CDSControllerBase::BufferReturn(sDSCChannelInfo& info) {
 void CDSControllerBase::PoolReturn(sDSCChannelInfo& info, std::uint32_t kind) {
   CBufferPoolDynamic& pool = *info.pool[kind];
   const std::uint32_t number = PoolNumber(info.channel, kind);
-  const auto drained = [&] {
+  const auto drain = [&] {
     while (CBuffer* buffer = pool.Get(0)) buffer->Release();
     return poolManager_->InFlight(number);
   };
-  std::uint64_t inFlight = drained();
+  std::uint64_t inFlight = drain();
   for (std::uint32_t i = 0; i < kReturnWaits && inFlight; ++i) {
     KS_delay(0, kReturnTicks);
-    inFlight = drained();  // Those that have waited for room follow.
+    inFlight = drain();  // Those that have waited for room follow.
   }
   if (!inFlight) return;
   if (LogsErrors())

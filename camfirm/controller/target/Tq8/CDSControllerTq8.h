@@ -107,9 +107,8 @@ class CDSControllerTq8 : public CDSControllerBase {
 
   sDSCChannelInfoTq8& Extension(const sDSCChannelInfo& info) const { return extension_[info.channel]; }
   bool IsSetUp(std::uint64_t channel) const { return channel < channels_ && extension_[channel].statistics; }
-  bool IsReady(const sDSCChannelInfo& info) const {
-    return IsSetUp(info.channel) && algoControl_;
-  }  // and the back end exists
+  // Returns true if the back end exists, too.
+  bool IsReady(const sDSCChannelInfo& info) const { return IsSetUp(info.channel) && algoControl_; }
 
   int ContextSwitchNotificaitonProcess(std::uint64_t channel, const sContextSwitchParams* params);
   int TemporalFilterStart(std::uint64_t channel, std::uint32_t width, std::uint32_t height, bool withMotionHistory);
@@ -117,14 +116,15 @@ class CDSControllerTq8 : public CDSControllerBase {
   // This generation keeps no motion history.
   int TemporalFilterMotionHistoryStart(std::uint64_t, std::uint32_t, std::uint32_t) { return 0; }
   int TemporalFilterMotionHistoryStop(std::uint64_t, std::uint32_t, std::uint32_t) { return 0; }
-  static void StatColourSetup(const sDSCChannelInfoTq8& extension);
   int UpdateSetFileParams(std::uint64_t channel);
   bool AnyChannelStreams() const;
   void SlotsCreate();
 
-  // The steps of DetermineFlowType and ProcWindowRegionSet that the later generations share.
+  static void StatColourSetup(const sDSCChannelInfoTq8& extension);
   // Ends what raw frames from the host have put in place of the sensor's geometry.
   void SensorGeometryRestore(sDSCChannelInfo& info);
+
+  // The steps of DetermineFlowType and ProcWindowRegionSet that the later generations share.
   void SecondaryFocusDecide(sDSCChannelInfo& info);
   void ConnectionDecide(sDSCChannelInfo& info);
   void FlowTypeSet(sDSCChannelInfo& info, std::uint32_t type);
@@ -199,6 +199,7 @@ class CDSControllerTq8 : public CDSControllerBase {
   void MasterExposureHold(std::uint64_t channel);
   int ControlLoopsStart(sDSCChannelInfo& info);
   bool SlotIsFree(const sDSCChannelInfo& info) const;
+  int CaptureAndFlowStart(const sDSCChannelInfo& info);
   int SlotStart(const sDSCChannelInfo& info);
   int SlotStop(const sDSCChannelInfo& info);
   void SlotsReset();
@@ -206,6 +207,8 @@ class CDSControllerTq8 : public CDSControllerBase {
   // Zooms a streaming channel at once, and any other at its next start.
   int ChannelZoom(sDSCChannelInfo& info, std::uint16_t factor, bool reconfigure, const std::uint16_t (&achieved)[2],
                   bool paired);
+  // Zooms the main output, SCL1 and the colour output of one camera, each by its own factor.
+  int OutputsZoom(const sDSCChannelInfo& info, std::span<const std::uint16_t, 3> factors, bool reconfigure);
   // Computes a streaming channel's crops anew, because its outputs have changed since its last zoom.
   int ZoomRepeat(sDSCChannelInfo& info);
   // Takes the host's crop of an output. Capture, which gives every frame its windows, hears of it with the next

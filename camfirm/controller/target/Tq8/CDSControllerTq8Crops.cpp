@@ -134,16 +134,16 @@ int CDSControllerTq8::ProcessYCCCropCommand(std::uint64_t channel, const sCIspRe
   Print("[%s] CH = 0x%x  YCC CROP -> [%d, %d][%d, %d]  original crop = [%d %d %d %d]\n", Name(),
         static_cast<unsigned>(channel), crop.x, crop.y, crop.width, crop.height, stored.x, stored.y, stored.width,
         stored.height);
-  const bool changed = crop != stored, idle = !info.flow.streaming;
+  const bool changed = crop != stored, streams = info.flow.streaming;
   stored = crop;
   // A front end that passes on only a part of the frame may have to pass on another one now.
-  if (changed && !idle && info.fes.crop != info.fes.crop1x) return ZoomRepeat(info);
+  if (changed && streams && info.fes.crop != info.fes.crop1x) return ZoomRepeat(info);
   int result = 0;
   if (changed) {
     ProcWindowUpdate(info, 1u << PROC_CROP_YCC, 0);
     result = info.capture->ProcWindowSizeSet(channel, PROC_WINDOW_YCC, &stored, nullptr);
   }
-  return idle ? result | algoControl_->ClrProcCropSet(channel, &stored, ALGOCONTROL_FLOW_VIDEO) : result;
+  return streams ? result : result | algoControl_->ClrProcCropSet(channel, &stored, ALGOCONTROL_FLOW_VIDEO);
 }
 
 void CDSControllerTq8::ComputeSinglePipelineMaxFESOutputSize(std::uint64_t channel) {

@@ -108,18 +108,26 @@ int CDSControllerTq8::ChannelStart(std::uint64_t channel) {
   info.ae->PropertyWrite(channel, AE_PROPERTY_INTERMEDIATE_GAIN, 0, kForEver);
   MasterExposureHold(channel);
 
+  const int result = CaptureAndFlowStart(info);
+  if (lensController_) lensController_->OisMotionProcessStart(channel, true);
+  // After a failure the host's channel does not count as streaming, so no stop will come.
+  if (result != 0) ChannelStop(channel, false);
+  return result;
+}
+
+// After a failure neither runs.
+int CDSControllerTq8::CaptureAndFlowStart(const sDSCChannelInfo& info) {
+  const std::uint64_t channel = info.channel;
   info.capture->CaptureStart(channel);
   int result = ImageCaptureInit(channel);
   if (result == 0) result = SlotStart(info);
   // The slots' machine doesn't tell whether the flow has started.
   if (!flow_->ChannelStreams(channel)) result = kFailed;
-  if (result != 0) {  // The flow only stops what it has started.
-    info.capture->CaptureStop(channel, kForEver);
-    flow_->ImageCaptureLocalRawOutDisable(channel);
-  }
-  if (lensController_) lensController_->OisMotionProcessStart(channel, true);
-  // After a failure the host's channel does not count as streaming, so no stop will come.
-  if (result != 0) ChannelStop(channel, false);
+  if (result == 0) return 0;
+
+  // The flow only stops what it has started.
+  info.capture->CaptureStop(channel, kForEver);
+  flow_->ImageCaptureLocalRawOutDisable(channel);
   return result;
 }
 

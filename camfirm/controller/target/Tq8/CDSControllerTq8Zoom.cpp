@@ -249,14 +249,18 @@ int CDSControllerTq8::ChannelZoom(sDSCChannelInfo& info, std::uint16_t factor, b
   return result;
 }
 
-int CDSControllerTq8::ZoomRepeat(sDSCChannelInfo& info) {
-  const auto& [main, scl1, ycc] = info.zoom.pending;
-  if (!info.zoom.perOutput && !info.zoom.cascade)
-    return ChannelZoom(info, main, /*reconfigure=*/false, info.zoom.achieved, false);
-  sCIspCmdMultiCamZoom request = {{}, 1, {{static_cast<std::uint16_t>(info.channel), main, scl1, ycc}}};
+int CDSControllerTq8::OutputsZoom(const sDSCChannelInfo& info, std::span<const std::uint16_t, 3> factors,
+                                  bool reconfigure) {
+  const auto channel = static_cast<std::uint16_t>(info.channel);
+  sCIspCmdMultiCamZoom request = {{}, 1, {{channel, factors[0], factors[1], factors[2]}}};
   CHostCommand command(reinterpret_cast<uCIspCmd*>(&request), sizeof request, nullptr, nullptr);
-  const bool reconfigure = false;
   return ProcessMulitCamZoomCommand(command, &reconfigure);
+}
+
+int CDSControllerTq8::ZoomRepeat(sDSCChannelInfo& info) {
+  const sDSCZoom& zoom = info.zoom;
+  if (zoom.perOutput || zoom.cascade) return OutputsZoom(info, zoom.pending, /*reconfigure=*/false);
+  return ChannelZoom(info, zoom.pending[0], /*reconfigure=*/false, zoom.achieved, false);
 }
 
 int CDSControllerTq8::ProcessMulitCamZoomCommand(CHostCommand& command, const bool* reconfigure) {

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "camfirm/bases/CICBase.h"
-#include "camfirm/common/controller/target/commands/SessionRecords.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
@@ -115,9 +114,8 @@ struct CDSControllerTq8::CropHandlers {
     if (info.reprocess.mode == sDSCReprocess::kReplay) info.zoom.settled = false;
     const bool reconfigure = !info.flow.streaming;
     if (info.zoom.cascade) {
-      sCIspCmdMultiCamZoom request = {{}, 1, {{static_cast<std::uint16_t>(info.channel), factor, factor, factor}}};
-      CHostCommand single(reinterpret_cast<uCIspCmd*>(&request), sizeof request, nullptr, nullptr);
-      c.ProcessMulitCamZoomCommand(single, &reconfigure);
+      const std::uint16_t factors[] = {factor, factor, factor};
+      c.OutputsZoom(info, factors, reconfigure);
       return 0;
     }
     const auto record = command.Read<std::array<std::uint8_t, sizeof info.zoom.command>>();

@@ -1,13 +1,12 @@
 // The outputs of the back end: what generation 8 adds to the base's commands, and the outputs of colour processing.
 
 #include <algorithm>
-#include <bit>
 #include <cstddef>
+#include <span>
 #include <utility>
 
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/common/controller/target/commands/OutputRecords.h"
-#include "camfirm/common/controller/target/commands/SessionRecords.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -86,11 +85,7 @@ struct CDSControllerTq8::OutputHandlers {
   // A new output size changes the crops that the session's last zoom comes to.
   static void SessionZoomRepeat(Controller& c, const sDSCChannelInfo& info) {
     if (!info.multiCam.member || info.multiCam.zoomed == 0) return;
-    sCIspCmdMultiCamZoom zoom = {{}, 1, {std::bit_cast<sCIspCmdMultiCamZoom::Entry>(info.multiCam.lastZoom)}};
-    const bool reconfigure[sCIspCmdMultiCamZoom::kEntries] = {zoom.entry[0].channel == info.channel};
-    std::uint32_t replyLength = 0, auxiliary = 0;
-    CHostCommand command(reinterpret_cast<uCIspCmd*>(&zoom), sizeof zoom, &replyLength, &auxiliary);
-    c.ProcessMulitCamZoomCommand(command, reconfigure);
+    c.OutputsZoom(info, std::span(info.multiCam.lastZoom).subspan<1>(), /*reconfigure=*/true);
   }
 
   template <eBackEndOutput output>
