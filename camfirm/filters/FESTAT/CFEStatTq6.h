@@ -185,6 +185,7 @@ class CFEStatTq6 : public CFEStat {
   // Windows.
   void WindowsProgram(const FrameSlot& frame);
   void AEAWBWindowWrite(std::uint32_t index, const sBTRegion& window, sFEStatsSize& headerSize);
+  void AEAWBWindowSwitch(int index, bool enable, sFEStatsSize& headerSize);
   void AFWindowSwitch(std::uint32_t index, bool on);
   sBTRect AFWindowRead(std::uint32_t index) const;  // in input pixels
   sBTRegion AFWindowProgrammed(std::uint32_t index) const;

@@ -31,6 +31,15 @@ void CFEStatTq6::AEAWBWindowWrite(std::uint32_t index, const sBTRegion& window, 
   RegionWrite(*driver_, &Driver::AWBAEWindowCongfig, window, index);
 }
 
+// A zoom places the requested windows anew, so a window that is switched off is no longer requested.
+void CFEStatTq6::AEAWBWindowSwitch(int index, bool enable, sFEStatsSize& headerSize) {
+  if (!enable) {
+    requests_.aeawbWindows[index] = {};
+    headerSize = {};
+  }
+  driver_->AWBAECongfig(index, enable);
+}
+
 void CFEStatTq6::ConfigAWBWindow(std::uint32_t index, const sBTRect& request) {
   const sBTRegion window = geometry_.AlignedAWBWindow(request);
   if (!HasArea(window)) return;
@@ -235,13 +244,10 @@ int CFEStat::AEWindowGet(int index, sBTRect* window) {
 
 int CFEStat::AWBWindowGet(int index, sBTRect* window) { return CFEStat::AEWindowGet(index, window); }
 
-// A zoom places the requested windows anew, so a window that is switched off is no longer requested.
 int CFEStat::AEWindowEnable(int index, bool enable, bool now) {
   if (!InRange("AE window", index, kFEStatsAEAWBWindows)) return kFailed;
   return Write(eCmd::AEWindowEnable, now, [=](CFEStatTq6& f) {
-    if (!enable) f.requests_.aeawbWindows[index] = {};
-    if (!enable) f.header_->aeWindowSize[index] = {};
-    f.driver_->AWBAECongfig(index, enable);
+    f.AEAWBWindowSwitch(index, enable, f.header_->aeWindowSize[index]);
     f.header_->aeWindowOn[index] = enable;
   });
 }
@@ -249,9 +255,7 @@ int CFEStat::AEWindowEnable(int index, bool enable, bool now) {
 int CFEStat::AWBWindowEnable(int index, bool enable, bool now) {
   if (!InRange("AWB window", index, kFEStatsAEAWBWindows)) return kFailed;
   return Write(eCmd::AWBWindowEnable, now, [=](CFEStatTq6& f) {
-    if (!enable) f.requests_.aeawbWindows[index] = {};
-    if (!enable) f.header_->awbWindowSize[index] = {};
-    f.driver_->AWBAECongfig(index, enable);
+    f.AEAWBWindowSwitch(index, enable, f.header_->awbWindowSize[index]);
     f.header_->awbWindowOn[index] = enable;
   });
 }

@@ -18,8 +18,10 @@ void AeAwbWindowGet(const StatUnit& unit, int index, sBTRect* window) {
 
 // Exposure and white balance share the hardware's windows, but each has its own entries in the header.
 void AeAwbWindowEnable(const StatUnit& unit, int index, bool enable, sFEStatsSize* sizes, std::uint8_t* enables) {
-  if (!enable) unit.stat.aeAwbWindow[index] = {};  // A zoom places the requested windows anew.
-  if (!enable) sizes[index] = {};
+  if (!enable) {
+    unit.stat.aeAwbWindow[index] = {};  // A zoom would place it anew.
+    sizes[index] = {};
+  }
   unit.drv.AWBAECongfig(index, enable);
   enables[index] = enable;
 }
