@@ -114,7 +114,7 @@ int CDcnAttnTq11::InitializeOnce() {
     resource_->Release();
     return kFailed;
   }
-  AnswerCount();  // the coprocessor has loaded the networks
+  AnswerNote();  // the coprocessor has loaded the networks
   return 0;
 }
 

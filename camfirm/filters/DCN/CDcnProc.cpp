@@ -44,7 +44,7 @@ bool CDetectionFilter::IsOverdue(std::uint64_t callTime) {
   return IspTimeCodeGet() - callTime >= kAnswerTicks * kTimeCodePerTick;
 }
 
-bool CDetectionFilter::IsLost(std::uint64_t callTime) {
+bool CDetectionFilter::Reclaim(std::uint64_t callTime) {
   constexpr std::uint64_t kLost = kLostTicks * kTimeCodePerTick;
   const std::uint64_t now = IspTimeCodeGet();
   if (now - callTime < kLost) return false;

@@ -39,13 +39,13 @@ class CDetectionFilter : public CMultiFilter {
   void AnswerExpect();
   virtual bool OverdueComplete() { return false; }
   static bool IsOverdue(std::uint64_t callTime);
-  // Tells whether the answer to a call was lost, so that its buffers can serve again: after three seconds, if later
-  // calls have been answered. While the coprocessor is silent, it releases one call every three seconds, to try it
-  // again.
-  bool IsLost(std::uint64_t callTime);
+  // Takes the buffers of a call back, which then can serve again, if its answer was lost: after three seconds, if later
+  // calls have been answered. From a silent coprocessor it takes one call back every three seconds, to try it again.
+  // Returns false if the answer may still come.
+  bool Reclaim(std::uint64_t callTime);
   // From a lost answer to the next one, frames don't wait for theirs: they would hold up the camera's preview.
   bool IsSilent() const { return retriedAt_ > answeredAt_; }
-  void AnswerCount() { answeredAt_ = IspTimeCodeGet(); }
+  void AnswerNote() { answeredAt_ = IspTimeCodeGet(); }
   int SignalProcessor(SemaphoreId semaphore) override;
 
   std::uint32_t identifier_;

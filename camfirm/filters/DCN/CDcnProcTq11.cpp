@@ -130,7 +130,7 @@ void CDcnProcTq11::NetProcDone(const sOzulIpcProgramCallParam* call, std::uint32
   CDcnProcTq11& filter = *static_cast<CDcnProcTq11*>(owner);
   const sOzulMessage& message = call->message;
   ++filter.counters_.completions;
-  filter.AnswerCount();
+  filter.AnswerNote();
   if (message.contextIndex >= kContexts || message.programId >= OZUL_PROGRAMS) return;
   FrameContext& context = *filter.ctxs(message.contextIndex);
   if (message.frameTag != static_cast<std::uint16_t>(context.frameTag) || !context.awaited[message.programId]) return;
@@ -155,7 +155,7 @@ void CDcnProcTq11::PostProcContextRelease(std::uint32_t index) {
 
 void CDcnProcTq11::PostProcContextReturn(std::uint32_t index) {
   FrameContext& context = *ctxs(index);
-  if (!context.taken || context.inUse || (context.IsAwaited() && !IsLost(context.callTime))) return;
+  if (!context.taken || context.inUse || (context.IsAwaited() && !Reclaim(context.callTime))) return;
   std::ranges::fill(context.awaited, false);
   context.taken = false;
   contextPool_->Return(index);

@@ -107,7 +107,7 @@ int CFDDcnProcTq11::InitializeOnce() {
     resource_->Release();
     return kFailed;
   }
-  AnswerCount();  // the coprocessor has loaded the networks
+  AnswerNote();  // the coprocessor has loaded the networks
   return 0;
 }
 
@@ -127,7 +127,7 @@ void CFDDcnProcTq11::NetProcDone(const sOzulIpcProgramCallParam* call, std::uint
   CFDDcnProcTq11& filter = *static_cast<CFDDcnProcTq11*>(owner);
   const sOzulMessage& message = call->message;
   ++filter.control_->run.completions;
-  filter.AnswerCount();
+  filter.AnswerNote();
   if (message.contextIndex >= kContexts) return;
   FrameContext& context = filter.resource_->contexts[message.contextIndex];
   if (!context.awaited || message.frameTag != static_cast<std::uint16_t>(context.message.frameTag)) return;

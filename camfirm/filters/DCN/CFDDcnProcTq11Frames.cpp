@@ -123,7 +123,7 @@ void CFDDcnProcTq11::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBu
 
   ControlBlock::Run& run = control_->run;
   for (FrameContext& held : resource_->contexts)
-    if (held.awaited && !held.inUse && IsLost(held.callTime)) held.awaited = false;
+    if (held.awaited && !held.inUse && Reclaim(held.callTime)) held.awaited = false;
   FrameContext* context = resource_->ContextAcquire();
   if (!context) {
     FFW_WARNING("FD frSkip no ctx: ave %.3f (ms) for %d frs",

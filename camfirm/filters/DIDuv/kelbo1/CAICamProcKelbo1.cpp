@@ -274,7 +274,7 @@ bool CAICamProcKelbo1::FrameBegin(FrameContext& frame) {
   ControlBlock& control = frame.channel->control;
   CAICamMetaKelbo1& meta = frame.meta;
   resource_->historyIndex = std::min<std::uint16_t>(resource_->historyIndex + 1, Resource::kHistory - 1);
-  if (resource_->awaited && !IsLost(resource_->callTime)) {
+  if (resource_->awaited && !Reclaim(resource_->callTime)) {
     if (LogsWarnings()) FFW_WARNING("DIDuv frSkip noCtx fr %d", meta.frameNumber);
     resource_->history[resource_->historyIndex] |= Resource::kSkippedNoContext;
     return false;
