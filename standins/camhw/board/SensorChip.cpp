@@ -138,10 +138,10 @@ void SensorChip::startFrame() {
   frameStart_ = clock_.now();
   shot.strobe = flashPulse_ > 0 ? std::min(flashPulse_ / shot.exposureSeconds, 1.0) : 0;
   shot.gain = gain();
-  shot.hasSecond = registers[kSecondImage] == 1;
-  if (shot.hasSecond && shot.exposureSeconds > 0)
-    shot.secondLight = seconds(get({kSecondExposure, 3})) * gainOf({kSecondAnalogGain, 1}, {kSecondDigitalGain, 1}) /
-                       (shot.exposureSeconds * shot.gain);
+  if (registers[kSecondImage] == 1) {
+    const double light = seconds(get({kSecondExposure, 3})) * gainOf({kSecondAnalogGain, 1}, {kSecondDigitalGain, 1});
+    shot.secondLight = shot.exposureSeconds > 0 ? light / (shot.exposureSeconds * shot.gain) : 0;
+  }
   ++frames;
   ++registers[kFrameCounter];
   shot.view = view();

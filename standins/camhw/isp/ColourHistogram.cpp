@@ -29,7 +29,7 @@ Colour product(const Matrix& matrix, const Colour& in) {
 
 }  // namespace
 
-std::vector<std::uint32_t> colourHistogram(const Bank& bank, std::uint32_t unit, std::uint32_t frame,
+std::vector<std::uint32_t> colourHistogram(const Bank& bank, std::uint32_t unit, std::uint32_t size,
                                            const RawGrid& grid) {
   const auto at = [&](std::uint32_t offset) { return bank[unit + offset]; };
   const auto matrixAt = [&](std::uint32_t offset) {
@@ -40,7 +40,7 @@ std::vector<std::uint32_t> colourHistogram(const Bank& bank, std::uint32_t unit,
   const Matrix first = matrixAt(kCcm), second = matrixAt(kCsc), offsets = matrixAt(kCscLimits);
   const float scales[] = {at(kColorHistZoomX + 4) / 65536.0f, at(kColorHistZoomX + 12) / 65536.0f};
   const sBTRect region = RegionOf(at(kColorHistRegion), at(kColorHistRegion + 4));
-  const std::uint32_t width = PairX(frame), height = PairY(frame);
+  const std::uint32_t width = PairX(size), height = PairY(size);
   const std::uint32_t samples =
       std::uint64_t{width} * height * kCellStep * kCellStep / kPixelsPerSample / grid.cells.size();
 

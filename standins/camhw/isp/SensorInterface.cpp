@@ -73,7 +73,7 @@ bool SensorInterface::store(const TopLevel::Go& go, const Frame& frame) {
     raw->height = frame.height;
     raw->steps = frame.steps;
     raw->view = frame.view;
-    raw->secondLight = static_cast<float>(frame.secondLight);
+    raw->secondLight = static_cast<float>(frame.secondLight.value_or(0));
     storePhasePixels(*raw, frame);
     storeCompressedSecond(go, *raw, output.address);
   }

@@ -31,7 +31,7 @@ std::uint32_t sampleOf(const RawGrid::Cell& cell, std::uint32_t input) {
 
 }  // namespace
 
-std::vector<std::uint16_t> thumbnails(const Bank& bank, std::uint32_t unit, std::uint32_t frame, const RawGrid& grid) {
+std::vector<std::uint16_t> thumbnails(const Bank& bank, std::uint32_t unit, std::uint32_t size, const RawGrid& grid) {
   std::vector<std::uint32_t> inputs;
   for (std::uint32_t i = 0; i < kFEStatsThumbnails; ++i)
     if (const std::uint32_t control = bank[unit + kThumbnailControl + 4 * i]; kEnable.Get(control))
@@ -44,9 +44,9 @@ std::vector<std::uint16_t> thumbnails(const Bank& bank, std::uint32_t unit, std:
   std::vector<std::uint16_t> samples;
   if (inputs.empty() || !PairX(step) || !PairY(step)) return samples;
   for (std::uint32_t y = 0; y + PairY(step) <= height; y += PairY(step)) {
-    const Span rows = cellsOf(region.y + y, PairY(step), PairY(frame), RawGrid::kRows);
+    const Span rows = cellsOf(region.y + y, PairY(step), PairY(size), RawGrid::kRows);
     for (std::uint32_t x = 0; x + PairX(step) <= width; x += PairX(step)) {
-      const Span columns = cellsOf(region.x + x, PairX(step), PairX(frame), RawGrid::kColumns);
+      const Span columns = cellsOf(region.x + x, PairX(step), PairX(size), RawGrid::kColumns);
       for (const std::uint32_t input : inputs) {
         std::uint64_t sum = 0;
         for (int row = rows.first; row < rows.end; ++row)

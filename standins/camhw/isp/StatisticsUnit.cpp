@@ -128,7 +128,7 @@ void StatisticsUnit::measure(const TopLevel::Go& go, const Frame& frame) {
   };
   // The grid shows the first exposure only. The second one follows its lines.
   const std::uint32_t whole = at(kBackFrameSize);
-  const std::uint32_t input = frame.hasSecond ? PairWord(PairX(whole), PairY(whole) / 2) : whole;
+  const std::uint32_t input = frame.secondLight ? PairWord(PairX(whole), PairY(whole) / 2) : whole;
 
   // The inverse black level applies the ISP's gain, less the room for a pedestal, which the grid doesn't have.
   const float gain = (at(kInverseBlackLevel + GocRegisters::kGain) & 0xFFFF) * kPedestalRoom / 4096;

@@ -170,7 +170,6 @@ const Frame& Optics::expose(const Shot& shot) {
   frame_.view = shot.view;
   frame_.width = shot.width;
   frame_.height = shot.height;
-  frame_.hasSecond = shot.hasSecond;
   frame_.secondLight = shot.secondLight;
 
   const double levelPerLux = shot.exposureSeconds * shot.gain * shot.transmission / kLuxSecondsPerCode * 256 / kMidGrey;

@@ -28,9 +28,9 @@ struct Shot {
   double readoutStart = 0;    // seconds since the run began; the first row's exposure ends here
   double readoutSeconds = 0;  // from the first row to the last
   double exposureSeconds = 0;
-  double gain = 1;                 // analogue times digital
-  bool hasSecond = false;          // A second exposure follows this one in the same frame.
-  double secondLight = 0;          // what a second exposure collects, relative to this one; 0 if there is none
+  double gain = 1;  // analogue times digital
+  // What a second exposure collects, relative to this one, if it follows in the same frame.
+  std::optional<double> secondLight;
   double transmission = 1;         // of the lens, relative to the wide camera's
   std::optional<double> lensCode;  // nothing for a fixed-focus camera, which is always sharp
   double infinityCode = 300;       // at which the lens is sharp at infinity
@@ -55,8 +55,7 @@ WhitePoint whitePoint(double kelvin);
 struct Frame {
   RawGrid grid;
   std::uint32_t width = 0, height = 0;  // in pixels, as in the shot
-  bool hasSecond = false;
-  double secondLight = 0;
+  std::optional<double> secondLight;    // as in the shot
   bool fineTexture = false;
   struct Focus {
     double error = 0;      // lens codes beyond the sharp position
