@@ -344,11 +344,11 @@ std::uint32_t CImageCapturePair::SyncWord(std::uint32_t cameras) const {
 
 // One flash lights both cameras' frames, and both must deliver the frame that it lights.
 void CImageCapturePair::FlashShare(std::uint32_t from, bool lit) {
-  const sFlashMetaData& source = CameraAt(from).FrameRecord().flash;
-  sMetaData& other = CameraAt(1 - from).FrameRecord();
-  other.flashActive = lit;
-  other.flash.frameCount = source.frameCount;
-  other.flash.option = source.option;
+  const sFlashMetaData& source = CameraAt(from).FlashStatus();
+  CImageCaptureTq6& other = CameraAt(1 - from);
+  other.MainFlashFrameSet(lit);
+  other.FlashStatus().frameCount = source.frameCount;
+  other.FlashStatus().option = source.option;
   for (CameraSync& sync : sync_) sync.flashDue = lit;
 }
 

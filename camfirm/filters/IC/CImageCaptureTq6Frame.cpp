@@ -59,6 +59,10 @@ void CImageCaptureTq6::NewFrameProcessing(eStreamingMode mode) {
   record.syncTag = pair_.syncTag;
   record.statMS = pair_.statMS;
   record.prevMS = pair_.prevMS;
+  if (Mode() == STREAMING_SIF_DMA) {
+    record.flash = flash_.status;
+    record.flashActive = flash_.mainFlashFrame;
+  }
   record.rawPixelInfo = stream_.format;  // Commands may have changed it since the record was taken.
   if (IsReplaying()) ++frame_.count;
   frame_.preparedAtCount = frame_.count;
@@ -236,8 +240,6 @@ void CImageCaptureTq6::SifDmaFrameSend() {
   CaptureDataSend(buffers_.outputMetadata);
   frame_.sent = false;
   MetaBufferGet();
-  record_->flash = flash_.status;
-  record_->flashActive = flash_.mainFlashFrame;
 }
 
 void CImageCaptureTq6::FrameStatusReport() {
