@@ -369,7 +369,8 @@ bool FocusStep::HintTimerServe() {
     if (photo) state_.panningDetected = false;
     ScanRequest(kWholeRange);
   }
-  if (state_.focusScanRequest || pdaf_.status > Status::kNoData || (pdaf_.muteFocusHint && !state_.focusNowPending))
+  const bool pdafSteers = state_.pdafEnabled && pdaf_.status > Status::kNoData;
+  if (state_.focusScanRequest || pdafSteers || (pdaf_.muteFocusHint && !state_.focusNowPending))
     hint_.hintTimerRunning = state_.focusNowPending = false;
   return timedOut;
 }
