@@ -432,6 +432,18 @@ std::uint32_t CImageCaptureTq11DualFront::SlaveFrameLength(std::uint32_t masterL
   return Saturate<std::uint32_t>(Quotient(std::max(frameTime, slave.MinFrameTimeGet()), slave.LineTimeGet()));
 }
 
+// The infrared camera's updates may queue for several frames. Until a shorter frame length is written, the sensor
+// misses the start of each second colour frame, so that can't wait. To be too short for a while does no harm.
+void CImageCaptureTq11DualFront::SlaveFrameShorten(std::uint32_t lines) {
+  const CImageCaptureMultiQ& queue = CameraAt(kSlave).exposure_.mainQueue;
+  sUpdateEntry entry;
+  for (std::uint32_t i = 0; queue.UpdatePeek(entry, i); ++i) {
+    if (auto* length = entry.Get<sFrameLengthUnit>()) length->totalVSize = std::min(length->totalVSize, lines);
+    if (auto* meta = entry.Get<sFrameMetaUnit>()) meta->vFrameSize = std::min(meta->vFrameSize, lines);
+  }
+  if (lines < SensorOf(kSlave)->TotalVGet() && queue.UpdatePeek(entry)) entry.Set(sFrameLengthUnit{lines});
+}
+
 void CImageCaptureTq11DualFront::SlaveUpdate() {
   CameraSync& sync = sync_[kSlave];
   if (CameraAt(kSlave).stream_.stalled) {  // A silent camera would get them all when its frames come again.
@@ -462,6 +474,7 @@ void CImageCaptureTq11DualFront::SlaveUpdate() {
                           : hasOwn ? kAESequenceReadoutSync
                                    : kAESequenceReadoutFrameSize;
   CameraAt(kSlave).AEUpdateRepeatingIRVsize(&update);
+  if (syncMode_ == kSyncMatched) SlaveFrameShorten(update.vFrameSize);
   update.bktHostByte = source.bktHostByte;
   sync.slaveStarted = sync.aeUpdateRequested = false;
 }

@@ -54,6 +54,7 @@ class CImageCaptureTq11DualFront : public CImageCapturePair {
 
   std::uint32_t MasterSlaveSynchronousUpdate();
   void SlaveStart();
+  void SlaveFrameShorten(std::uint32_t lines);
   void SlaveUpdate();
   bool OwnResultTake(sAEMetaData& update, std::uint32_t masterLines) const;
   std::uint32_t SlaveFrameLength(std::uint32_t masterLines) const;
