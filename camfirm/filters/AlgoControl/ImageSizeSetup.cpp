@@ -230,7 +230,8 @@ void CAlgoControl::PreviewLtmSetup(const Frame& frame) {
   ltm.ltmGridActive = {CornersOf(ltm.slavePreviewGrid.rect), ltm.slavePreviewGrid.grid};
 }
 
-// A still of the preview's camera uses the preview's grid, which covers only what the preview shows.
+// A still of the preview's camera uses the preview's grid, which covers only what the preview shows. The raw scaler may
+// have halved the still's columns, which the front scaler's crop takes into account already.
 void CAlgoControl::StillLtmSetup(const Frame& frame) {
   Channel& ch = frame.ch;
   const sMetaData& meta = frame.meta;
@@ -239,8 +240,9 @@ void CAlgoControl::StillLtmSetup(const Frame& frame) {
   sBTRect region = {0, 0, size.width, size.height};
   if (meta.prevMS) {
     const std::uint32_t shift = ch.frame.sbsActive;
-    region = {(meta.fsclCrop.x + meta.inputRect.x) >> shift, (meta.fsclCrop.y + meta.inputRect.y) >> shift,
-              meta.fsclCrop.width >> shift, meta.fsclCrop.height >> shift};
+    region = {(meta.fsclCrop.x + (meta.inputRect.x >> ch.raw.dualRsclEnable)) >> shift,
+              (meta.fsclCrop.y + meta.inputRect.y) >> shift, meta.fsclCrop.width >> shift,
+              meta.fsclCrop.height >> shift};
   }
   active.grid = GridOf(CLTMCoreLTM51::GetLTMBlockSize(region.width, region.height));
   if ((IsRear(ch.channel) && ch.pair.msControl) || ch.ltm.ltmStillGridAdjust)

@@ -47,6 +47,19 @@ TEST_F(SizesTest, StillThatCoversPartOfItsCropFillsPartOfTheOutput) {
   });
 }
 
+TEST_F(SizesTest, ToneMappingOfAZoomedStillIsPlacedWhereThePreviewWas) {
+  size = {4032, 1520};
+  run([&] {
+    ch().raw.dualRsclEnable = true;
+    ch().ltm.ltmStillGridAdjust = false;
+    still(1, MULTI_PASS_NONE, [](sMetaData& meta) {
+      meta.inputRect = {1008, 380, 2016, 760};
+      meta.fsclCrop = {0, 0, 1008, 760};
+    });
+    EXPECT_EQ(ch().ltm.ltmGridActive.region, (sBTRegion{252, 190, 756, 570}));
+  });
+}
+
 TEST_F(SizesTest, ProcessingModeLimitsTheBlocksAndTheDestinations) {
   run([&] {
     const std::tuple<ProcMode, const char*, std::uint32_t> cases[] = {
