@@ -275,6 +275,9 @@ void FocusStep::HintPrepare() {
     SearchRestart(kWholeRange);
     hint_.hintScanPrepared = hint_.hintPairRequest = hint_.hintPairPending = false;
   }
+  // The host's own searches keep to a new range, too.
+  if (state_.search.restrictionMode != shared_.focusRangeRestrictionMode && driver_.CanSetOneShotSearchPositions())
+    SearchRestart(kWholeRange);
   const bool prepares = IsCaptureHolding(meta_) && hint_.preFlashScanStarted && !hint_.hintScanPrepared;
   if (prepares) {
     SearchRestart(kWholeRange);

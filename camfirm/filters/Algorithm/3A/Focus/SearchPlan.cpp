@@ -65,7 +65,7 @@ void SearchPlan::setupSearchPositions(const SearchFrame& frame, CAFAFE& driver) 
   const FocusFilterState& options = frame.options;
   scanStart2 = Clamp(scanStart2, scanStart, scanStop);
   startsCoincide = scanStart == scanStart2;
-  const std::uint32_t mode = options.focusRangeRestrictionMode;
+  const std::uint32_t mode = restrictionMode = options.focusRangeRestrictionMode;
   restrictLow = mode == kFarOnly ? 0.4f : 1;
   restrictHigh = mode == kNearOnly ? 0.5f : 0;
   rangeRestricted = mode == kNearOnly || mode == kFarOnly;

@@ -53,7 +53,8 @@ struct SearchPlan {
   float lensModelFarSlope = 1;
   bool peakPredictionEnable = true;
 
-  float restrictLow = 1;  // fractions of the range
+  std::uint32_t restrictionMode = 0;  // that the positions keep to
+  float restrictLow = 1;              // fractions of the range
   float restrictHigh = 0;
   bool rangeRestricted = false;
   bool hintInitScan = false;  // the next list is narrowed to phase detection's positions
