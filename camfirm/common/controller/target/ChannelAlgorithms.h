@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "camfirm/bases/BracketingParams.h"
 #include "camfirm/bases/ExposureParams.h"
 #include "camfirm/common/misc/Rectangles.h"
 #include "camfirm/drivers/FE/FEStats.h"
@@ -20,6 +21,11 @@ struct sDSCExposure {
   bool Runs() const { return enabled && !suspendedByHost; }
   std::uint32_t BracketingMode() const { return bracketingMode == kNoBracketing ? 1 : bracketingMode; }
   bool IsBracketArmed() const { return bracketSequence >> 16 & 1; }
+  // In a unified mode a list of brackets repeats the last unified series. A still without brackets has left none.
+  bool TakesBracketLists() const {
+    const bool isUnified = bracketingMode >= int{kBracketUnified} && bracketingMode <= int{kBracketUnifiedMultiChannel};
+    return !isUnified || IsBracketArmed();
+  }
   bool IsBracketFromHistory() const { return bracketSequence >> 17 & 1; }
   void BracketSequenceAdvance(bool armed, bool fromHistory) {
     bracketSequence = (bracketSequence & ~0x3ffffu) | (bracketSequence + 1) % 16 | armed << 16 | fromHistory << 17;

@@ -183,6 +183,7 @@ int CDSControllerTq8::BracketingDualParamSet(CmdContext& command, bool withIR) {
   }
   if (request.count > kBrackets || request.windows > kWindows || !IsExposureFree(info, AE_SEQUENCE_BRACKETS))
     return kFailed;
+  if (!withIR && !exposure.TakesBracketLists()) return kFailed;
 
   auto mode = static_cast<std::int32_t>(exposure.BracketingMode());
   if (withIR && (mode < kFirstIRMode || mode > kLastIRMode)) mode = kLastIRMode;

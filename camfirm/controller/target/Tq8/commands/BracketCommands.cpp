@@ -79,6 +79,7 @@ struct CDSControllerTq8::BracketHandlers {
     sDSCChannelInfo& info = command.info;
     focusResult = 0;
     if (!controller.IsExposureFree(info, AE_SEQUENCE_BRACKETS)) return kFailed;
+    if (variant.mode == kChannelsMode && !info.exposure.TakesBracketLists()) return kFailed;
     focusResult =
         controller.BracketingCaptureFocusHelper(info, {record.window, record.windows}, command.IsMultiChannel());
     info.exposure.BracketSequenceAdvance(true, record.fromHistory);
