@@ -220,6 +220,10 @@ const AE::CommandRow* CAEVorteIR::CommandFind(std::int32_t code) const {
   static constexpr AE::CommandRow kCommands[] = {
       OnChannel<AECmd::BracketingParamsSet>([](sCAERec& rec, auto& c) { self(rec).CmdBracketingParamsSet(c); }),
       OnChannel<AECmd::SequenceAllowedGet>([](sCAERec&, auto& c) { c.allowed = true; }),  // It keeps them for later.
+      OnChannel<AlgorithmCmd::Reset>([](sCAERec& rec, auto&) {
+        self(rec).ChannelReset(rec);
+        if (self(rec).VUKState() != kStateNonVUK) self(rec).CmdVUKStop();  // The host has to ask again.
+      }),
       OnChannel<AECmd::VUKStart>([](sCAERec& rec, auto& c) { self(rec).CmdVUKStart(c); }),
       OnChannel<AECmd::VUKStop>([](sCAERec& rec, auto&) { self(rec).CmdVUKStop(); }),
       OnChannel<AECmd::ProjectorRepeatParamsSet>([](sCAERec& rec, auto& c) {
