@@ -171,12 +171,13 @@ void CImageCaptureTq11DualPrime::ProcessBracketingRequest(std::uint32_t leader, 
       work.exposureTime = camera.ExposureMicroseconds(work.exposure);
       ic::IspGainMoveToSensor(work);
       camera.AdjustAEGains(&work);
-      if (work.bktFocusMove) camera.FocusMoveFrameEnque(work, true);
-      ExposureEnque(slave, work);
     } else {
       GetEitParams(entries[k], leaderWork_, CameraAt(leader).FrameRecord().af.targetPosition, nullptr, nullptr);
       work.updateFlags = 0;
-      ExposureMatching(leader, slave, leaderWork_, work, true, RatioFrom(leader));
+      ExposureMatching(leader, slave, leaderWork_, work, false, RatioFrom(leader));
     }
+    // The leader has this extra frame too.
+    if (work.bktFocusMove) camera.FocusMoveFrameEnque(work, true);
+    ExposureEnque(slave, work);
   }
 }
