@@ -138,6 +138,7 @@ class CImageCapturePair : public CImageCaptureWrapper {
   bool AwaitsSlaveStart() const;
   void SlavePartRenew();
   void SlavePartReset();
+  void SeriesDrop(std::uint32_t index);
   void SlaveRestart(bool inStep);
   sAEMetaData& PendingExposure(std::uint32_t index) const;
   sAEMetaDataExt* PendingBrackets() const { return BufferRecord<sAEMetaDataExt>(pendingBracketing_); }

@@ -47,7 +47,7 @@ bool CImageCapturePair::CaptureFrameDueGet(std::uint64_t index) {
 // The image flow waits for its pools to fill.
 void CImageCapturePair::ChannelStopped(std::uint64_t index) {
   sync_[index].heldAe.Reset();
-  if (index == bracketingCamera_) pendingBracketing_.Reset();
+  SeriesDrop(index);
   CImageCaptureWrapper::ChannelStopped(index);
 }
 
@@ -112,6 +112,11 @@ void CImageCapturePair::SlaveRestart(bool inStep) {
   // would wait for the newer one.
   slave.UpdaetAEParameters(&slave.pendingExposure_, &slave.record_->ae);
   slave.pendingExposure_.sequenceNumber = static_cast<std::uint16_t>(slave.exposure_.lastUpdateCounter);
+}
+
+// Exposure control ends only when its buffers are back, so a camera that stops gives up its series.
+void CImageCapturePair::SeriesDrop(std::uint32_t index) {
+  if (index == bracketingCamera_) pendingBracketing_.Reset();
 }
 
 // A slave that has stopped starts in step again, even if it ran alone.
@@ -255,7 +260,7 @@ bool CImageCapturePair::AeResultIntercept(std::uint32_t index, CBuffer* result) 
     sync_[index].heldAe = CBufferRef::Share(result);
     return true;
   }
-  if (!ae->bktValid || !QueuesExposures()) return false;
+  if (!ae->bktValid || !QueuesExposures() || !IsInSession(index)) return false;
   pendingBracketing_ = CBufferRef::Share(result);
   bracketingCamera_ = index;
   framesPerRequest_ = ae->bktCount + ae->bktFocusMoveCount + 1;

@@ -119,6 +119,7 @@ int CImageCaptureTq11DualPrime::CmdProcessor(std::int32_t code, std::uint64_t le
       }
       HeldSlaveSignalsRun();
       RecordClear(PendingExposure(index));
+      SeriesDrop(index);
       pendingZoom_[index].pending = false;
       if (index == kSlave) SlavePartReset();
       break;
