@@ -65,6 +65,7 @@ class CImageCapturePair : public CImageCaptureWrapper {
   int Info() const override;
   bool CaptureFrameDueGet(std::uint64_t index) override;
   void ChannelStopped(std::uint64_t index) override;
+  void DataProcessor(std::uint64_t input, std::uint64_t length, void* data) override;
   int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
 
  protected:

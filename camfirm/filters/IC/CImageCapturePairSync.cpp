@@ -44,6 +44,12 @@ bool CImageCapturePair::CaptureFrameDueGet(std::uint64_t index) {
   return sync_[index].captureDue || sync_[index].flashDue;
 }
 
+// Exposure control may have ended a pause, during which the slave's part had to wait.
+void CImageCapturePair::DataProcessor(std::uint64_t input, std::uint64_t length, void* data) {
+  CImageCaptureWrapper::DataProcessor(input, length, data);
+  SlavePartRenew();
+}
+
 // The image flow waits for its pools to fill.
 void CImageCapturePair::ChannelStopped(std::uint64_t index) {
   sync_[index].heldAe.Reset();
