@@ -317,11 +317,14 @@ int CImageCaptureTq11DualFront::OnSlaveFrameEnd() {
   return result;
 }
 
-// The camera has armed its next frame before the pair computed the status word for it.
+// The camera has armed its next frame before the pair computed the status word for it. Nobody is to wait for the
+// partner of a colour frame if the infrared camera has no buffer.
 void CImageCaptureTq11DualFront::FrameStamp(std::uint32_t index) {
   CImageCaptureTq6& camera = CameraAt(index);
+  std::uint32_t& word = camera.pair_.syncTag;
+  if (index == kMaster && !CameraAt(kSlave).buffers_.raw && sMetaData::ChannelsIn(word) > 1) word = SyncWord(1);
   for (const CBufferRef* buffer : {&camera.buffers_.previousMetadata, &camera.buffers_.outputMetadata})
-    if (auto* record = BufferRecord<sMetaData>(*buffer)) record->syncTag = camera.pair_.syncTag;
+    if (auto* record = BufferRecord<sMetaData>(*buffer)) record->syncTag = word;
 }
 
 void CImageCaptureTq11DualFront::WatchdogStart() {
