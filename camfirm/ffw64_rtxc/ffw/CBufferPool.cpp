@@ -11,6 +11,10 @@
 
 namespace {
 
+constexpr char kLogSource[] = "ffw64_rtxc/ffw/CBufferPool";
+
+constexpr int kRecallPatienceMs = 3000;
+
 void PrintRule(CObject::Outputter to, char mark) {
   constexpr int kPairs = 39;
   char line[2 * kPairs + 1];
@@ -94,9 +98,13 @@ bool CBufferPool::WaitUntilFull(SemaphoreId semaphore, int timeout) {
   return full;
 }
 
+// The memory of a buffer in use can't be given up, however long its user keeps it.
 void CBufferPool::Recall() {
   if (InUse() > 0 && LogsWarnings()) Info(CLogger::Log);
-  while (InUse() > 0) KS_delay(0, 1);
+  for (int waitedMs = 0; InUse() > 0; ++waitedMs) {
+    if (waitedMs == kRecallPatienceMs && LogsErrors()) FFW_ERROR("%s: %zu buffers don't come back\n", Name(), InUse());
+    KS_delay(0, 1);
+  }
   while (CBuffer* buffer = free_.Get(0)) spare_.Put(buffer);
 }
 
