@@ -159,8 +159,8 @@ void CAEVorteIR::SeriesHoldEnd() {
 
 // Ends the pattern at once, without a frame of exposure's.
 void CAEVorteIR::PatternEnd() {
-  if (!patternRuns_) return;
   DataPost(EXPOSURE_MESSAGE_PATTERN_END);
+  if (!patternRuns_) return;
   PatternModeSet(false);
   lastUpdateLost_ = true;
 }
@@ -194,7 +194,7 @@ int CAEVorteIR::SignalProcessor(SemaphoreId semaphore) {
 }
 
 void CAEVorteIR::CaptureStartInit(std::uint64_t, std::uint32_t exposure) {
-  if (patternRuns_) PatternModeSet(false);  // It has ended with its stream.
+  if (patternRuns_ && !rec_.paused) PatternModeSet(false);  // It has ended with its stream, but outlasts a pause.
   if (VUKState() == kStateNonVUK) return;
   std::uint32_t rate = algorithm_->VsizeToFrameRate(rec_.minFrameSize);
   if (ProximityAsksForSlowFrames()) {
@@ -462,6 +462,7 @@ void CAEVorteIR::ProcessRepeatSequence(sCAERec& rec) {
     if (starts) rec.sequenceNumber += repeat_.floodCount;
   } else {
     ReportWithoutUpdate(rec);
+    if (isDue) PatternEnd();  // In case capture has one all the same.
   }
   if (isDue) {
     repeatPending_ = false;
