@@ -146,8 +146,9 @@ class CImageFlowTq11 : public CImageFlow {
   int StreamingModeSet(std::uint64_t channel, eImageFlowStreamingMode mode, bool dual,
                        bool statsFromAlgoControl) override;
   int StatAlgoControlEnable(std::uint64_t channel, bool enable) override;
-  int ChannelStart(std::uint64_t channel,
-                   eStreamingMode mode) override;  // returns the result of setting the capture's mode
+  // Both return the result of setting the capture's mode. Out of standby a channel only needs that.
+  int ChannelStart(std::uint64_t channel, eStreamingMode mode) override;
+  int ChannelResume(std::uint64_t channel, eStreamingMode mode);
   // Does nothing to a channel that does not run. Waits without limit for the buffers whose memory it frees.
   int ChannelStop(std::uint64_t channel) override;
   int GeneralProcessStart(std::uint64_t channel) override;

@@ -121,13 +121,18 @@ int CImageFlowTq11::ChannelStart(std::uint64_t channel, eStreamingMode mode) {
   ChannelsStart(channel, {FILTER_LSC, FILTER_PDAF});
 
   TracePoint(KTRACE_EVENT_CH_IC_START);
-  const int result = entry.hIC->StreamingModeSet(channel, CaptureMode(entry.streamingMode, mode), kApplyNow);
+  const int result = ChannelResume(channel, mode);
   StatAlgoControlEnable(channel, entry.streamingMode == FLOW_STREAMING_BACK_END || entry.statsFromAlgoControl);
   entry.hIC->StreamingStart(channel);
   entry.hIC->PostStreamingStart(channel);
   entry.streaming = true;
   TracePoint(KTRACE_EVENT_CH_STARTED);
   return result;
+}
+
+int CImageFlowTq11::ChannelResume(std::uint64_t channel, eStreamingMode mode) {
+  const sChannel& entry = chDescr[channel];
+  return entry.hIC->StreamingModeSet(channel, CaptureMode(entry.streamingMode, mode), kApplyNow);
 }
 
 bool CImageFlowTq11::StreamMemoryAllocate(std::uint64_t channel) {

@@ -213,7 +213,7 @@ int CDSControllerBase::DistortionBuffersRequest(const sDSCChannelInfo& info) {
 
 int CDSControllerBase::DistortionEnable(sDSCChannelInfo& info, bool on, bool video, bool still, bool stillTwoPass,
                                         bool videoTwoPass) {
-  if (on && info.flow.streaming && DistortionBuffersRequest(info) != 0) return kFailed;
+  if (on && info.flow.HasStarted() && DistortionBuffersRequest(info) != 0) return kFailed;
   info.tone.distortionCorrected = on;
   algoControl_->TileGDCEnable(info.channel, video, still, stillTwoPass, videoTwoPass);
   return 0;

@@ -17,6 +17,8 @@ struct sDSCFlow {
 
   bool BypassesFrontEnd() const { return type == 3; }
   bool ReadsMemory() const { return type == 1 || BypassesFrontEnd(); }  // The back end does not take the frames live.
+  // In standby, too, what the host changes must reach the filters at once, since no start will bring it.
+  bool HasStarted() const { return streaming || inStandby; }
 
   std::uint32_t type = kUndetermined;
   std::int32_t sessionType = kNotForced;  // wanted by a multi-camera session, unless the host overrides it

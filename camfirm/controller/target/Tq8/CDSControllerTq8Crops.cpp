@@ -58,7 +58,7 @@ int CDSControllerTq8::ProcessFESSizeCommand(std::uint64_t channel, std::uint32_t
   fes.width = static_cast<std::uint16_t>(width);
   fes.height = static_cast<std::uint16_t>(height);
   int result = bayerProc_->FSCLOutputSizeSet(channel, fes.width, fes.height);
-  if (!info.flow.streaming) result |= info.capture->FSCLSizeSet(channel, &fes.crop, fes.width, fes.height);
+  if (!info.flow.HasStarted()) result |= info.capture->FSCLSizeSet(channel, &fes.crop, fes.width, fes.height);
 
   for (const eBackEndOutput index : {OUTPUT_MAIN, OUTPUT_SCL1}) {
     sDSCOutput& output = info.output[index];
@@ -73,7 +73,7 @@ int CDSControllerTq8::ProcessFESSizeCommand(std::uint64_t channel, std::uint32_t
   }
   if (!info.ycc.request.requested) info.ycc.crop = {0, 0, width, height};
 
-  if (const unsigned long stride = info.buffers.inputStride; stride != 0 && !info.flow.streaming) {
+  if (const unsigned long stride = info.buffers.inputStride; stride != 0 && !info.flow.HasStarted()) {
     BufferInputConfigure(info);
     const unsigned long sizes[] = {stride * height, stride * height / 2};
     const unsigned long alignments[] = {kAlignment, kAlignment}, strides[] = {stride, stride};
@@ -94,7 +94,7 @@ int CDSControllerTq8::ProcessFESCropCommand(std::uint64_t channel, const sCIspRe
   fes.isCropped = true;
   WindowSwitchesSet(info);
   ProcWindowUpdate(info, 1u << PROC_CROP_FES, 0);
-  if (!info.flow.streaming) result |= info.capture->FSCLSizeSet(channel, &crop, fes.width, fes.height);
+  if (!info.flow.HasStarted()) result |= info.capture->FSCLSizeSet(channel, &crop, fes.width, fes.height);
   Print("[%s] CH = 0x%x  FES CROP -> [%d, %d][%d, %d] sensor [%d, %d], FSCL output [%d, %d]\n", Name(),
         static_cast<unsigned>(channel), crop.x, crop.y, crop.width, crop.height, info.configuration.sensor.width,
         info.configuration.sensor.height, fes.width, fes.height);
@@ -109,7 +109,7 @@ int CDSControllerTq8::ProcessBESCropCommand(std::uint64_t channel, const sCIspRe
   Print("[%s] CH = 0x%x  BES[%d] CROP -> [%d, %d][%d, %d] within [%d, %d][%d, %d]  original crop = [%d %d %d %d]\n",
         Name(), static_cast<unsigned>(channel), output, crop.x, crop.y, crop.width, crop.height, sensor.x, sensor.y,
         sensor.width, sensor.height, stored.x, stored.y, stored.width, stored.height);
-  const bool idle = !info.flow.streaming;
+  const bool idle = !info.flow.HasStarted();
   int result = 0;
   if (crop != stored) {
     eStreamingMode mode = STREAMING_DMA_OTF;
@@ -134,7 +134,7 @@ int CDSControllerTq8::ProcessYCCCropCommand(std::uint64_t channel, const sCIspRe
   Print("[%s] CH = 0x%x  YCC CROP -> [%d, %d][%d, %d]  original crop = [%d %d %d %d]\n", Name(),
         static_cast<unsigned>(channel), crop.x, crop.y, crop.width, crop.height, stored.x, stored.y, stored.width,
         stored.height);
-  const bool changed = crop != stored, streams = info.flow.streaming;
+  const bool changed = crop != stored, streams = info.flow.HasStarted();
   stored = crop;
   // A front end that passes on only a part of the frame may have to pass on another one now.
   if (changed && streams && info.fes.crop != info.fes.crop1x) return ZoomRepeat(info);

@@ -187,7 +187,7 @@ int CDSControllerTq8::OutputCropSet(sDSCChannelInfo& info, eBackEndOutput index)
   const int result = besProc_->ScalerCropSet(info.channel, &output.crop, index);
   if (index != OUTPUT_CAPTURE && !info.preview.windowsChanged) {
     // A stream takes each frame's crop from capture; one that starts gets it with the zoom.
-    if (!info.flow.streaming) return result;
+    if (!info.flow.HasStarted()) return result;
     return result | info.capture->ProcWindowSizeSet(info.channel, WindowOf(index), &output.crop, nullptr);
   }
   const sRectSize size = {output.width, output.height};

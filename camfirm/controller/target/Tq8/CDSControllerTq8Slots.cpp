@@ -79,19 +79,18 @@ struct CDSControllerTq8::Slots {
     return Of(context).flow_->ChannelStart(info.channel, mode);
   }
 
-  // A channel in standby has kept its set-up, and only needs capture's mode back.
-  template <eStreamingMode flowMode, eStreamingMode resumeMode>
+  // A wake is no start: a channel in standby has kept its set-up, and only needs capture's mode back.
+  template <eStreamingMode mode>
   static int StartOrResume(void* context) {
     sDSCChannelInfo& info = Current(context);
-    if (!info.flow.inStandby) return FlowStart(context, flowMode);
+    if (!info.flow.inStandby) return FlowStart(context, mode);
     info.flow.inStandby = false;
     info.ae->PauseSet(info.channel, false);
-    return ModeSet(info, resumeMode);
+    return Of(context).flow_->ChannelResume(info.channel, mode);
   }
-  static constexpr auto Start = StartOrResume<STREAMING_OTF, STREAMING_DMA_OTF>;
-  static constexpr auto StartBeside = StartOrResume<STREAMING_DMA, STREAMING_DMA>;
-
-  static int StartFromMemory(void* context) { return FlowStart(context, STREAMING_DMA); }
+  static constexpr auto Start = StartOrResume<STREAMING_OTF>;
+  static constexpr auto StartBeside = StartOrResume<STREAMING_DMA>;
+  static constexpr auto StartFromMemory = StartBeside;
 
   template <std::uint32_t other>
   static int StartDual(void* context) {
@@ -113,8 +112,10 @@ struct CDSControllerTq8::Slots {
     sDSCChannelInfo& info = Current(context);
     int result = info.flow.standbyRequested ? Pause(info) : c.flow_->ChannelStop(info.channel);
     info.flow.inStandby = info.flow.standbyRequested;
-    info.statistics.windowsSet = false;
-    if (!info.flow.inStandby) info.tone.localWidth = 0;  // Local tone mapping forgets its geometry with the flow.
+    if (!info.flow.inStandby) {
+      info.statistics.windowsSet = false;
+      info.tone.localWidth = 0;  // Local tone mapping forgets its geometry with the flow.
+    }
 
     const sBTRect& sensor = info.configuration.sensor;
     const sDSCTemporalFilter& filter = c.Extension(info).temporalFilter;

@@ -236,7 +236,7 @@ int CDSControllerTq8::ChannelZoom(sDSCChannelInfo& info, std::uint16_t factor, b
   info.zoom.perOutput = false;
   std::ranges::fill(info.zoom.pending, factor);
   if (paired) std::ranges::copy(achieved, info.zoom.achieved);
-  if (info.flow.streaming) {
+  if (info.flow.HasStarted()) {
     std::uint16_t factors[] = {factor, factor, factor};
     result = ApplyZoomFactor(info.channel, factors, /*first=*/false, reconfigure, achieved, false);
   }

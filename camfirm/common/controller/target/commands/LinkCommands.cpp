@@ -195,7 +195,7 @@ struct CDSControllerBase::LinkHandlers {
     command.SetValue<InterfaceFormat>(format);
 
     configuration.nextFormat = {format.pixelFormat, format.packType, compressed};
-    const int result = info.flow.streaming || info.flow.inStandby ? 0 : InterfaceFormatApply(info);
+    const int result = info.flow.HasStarted() ? 0 : InterfaceFormatApply(info);
     return Traced(controller, command, result,
                   "[%s] CH = 0x%x   Sif Pixel Format%x, type %x DmaCompress %d Companding %d %s\n", format.pixelFormat,
                   format.packType, compressed, configuration.companded);

@@ -159,7 +159,7 @@ struct CDSControllerTq11::OdometryHandlers {
     const sDSCChannelInfo& info = command.info;
     const std::uint32_t reduction = ReductionOf(info.pyramid.vioDownScale);
     // The pyramid can't be much smaller than the crop, which a channel otherwise gets only when it starts.
-    if (!info.flow.streaming) c.besProc_->ScalerCropSet(info.channel, &info.output[OUTPUT_MAIN].crop, OUTPUT_MAIN);
+    if (!info.flow.HasStarted()) c.besProc_->ScalerCropSet(info.channel, &info.output[OUTPUT_MAIN].crop, OUTPUT_MAIN);
     sPyrVioOutputConfigInfo size = {};
     const int result = c.algoControl_->PYRVIOOutputConfig(info.channel, &size, info.pyramid.vioDownScale);
     const std::uint32_t level = std::bit_width(reduction / 4);  // The pyramid's base is at half the size.

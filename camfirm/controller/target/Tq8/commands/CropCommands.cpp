@@ -112,7 +112,7 @@ struct CDSControllerTq8::CropHandlers {
     const std::uint16_t factor = std::max(command.Value<std::uint16_t>(), kZoom1x);
     command.SetValue<std::uint16_t>(factor);
     if (info.reprocess.mode == sDSCReprocess::kReplay) info.zoom.settled = false;
-    const bool reconfigure = !info.flow.streaming;
+    const bool reconfigure = !info.flow.HasStarted();
     if (info.zoom.cascade) {
       const std::uint16_t factors[] = {factor, factor, factor};
       c.OutputsZoom(info, factors, reconfigure);
@@ -188,7 +188,7 @@ struct CDSControllerTq8::CropHandlers {
     if (CProcWindowService::instance)
       CProcWindowService::instance->AuxSclCascadeEn(static_cast<std::uint8_t>(command.info.channel), cascade);
     // The second scaler's crop now lies in another picture.
-    if (changed && command.info.flow.streaming) c.ZoomRepeat(command.info);
+    if (changed && command.info.flow.HasStarted()) c.ZoomRepeat(command.info);
     return 0;
   }
 

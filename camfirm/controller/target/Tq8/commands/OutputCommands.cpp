@@ -66,7 +66,7 @@ bool StartsOnTile(const sBTRect& crop) {
 bool HasMissedZoom(const sDSCChannelInfo& info, bool wasOn) {
   const bool isZoomed = info.fes.crop != info.fes.crop1x ||
                         std::ranges::any_of(info.zoom.pending, [](std::uint16_t factor) { return factor != kZoom1x; });
-  return info.flow.streaming && (info.zoom.cascade || (!wasOn && isZoomed));
+  return info.flow.HasStarted() && (info.zoom.cascade || (!wasOn && isZoomed));
 }
 
 }  // namespace
