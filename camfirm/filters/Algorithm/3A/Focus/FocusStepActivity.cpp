@@ -151,7 +151,6 @@ void FocusStep::ContrastAct() {
   state_.focusDone = !IsRunning(activity);
   if (!state_.focusDone) return;
 
-  if (shared_.updateSuspended) state_.bInFlash = false;
   if (activity == kOneShot) OneShotEnd(false);
   PairHandOver();
 }

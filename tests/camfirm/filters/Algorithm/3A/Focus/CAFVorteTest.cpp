@@ -279,6 +279,18 @@ TEST_F(CAFVorteTest, AFlashSearchIsReportedOnceAndContinuousFocusResumes) {
   });
 }
 
+TEST_F(CAFVorteTest, AFlashDoesNotWaitForALockedLens) {
+  withFilter([&](Camera& wide, Camera&) {
+    wide.run(2);
+    filter->UpdateSuspend(0, kApplyNow);
+    wide.meta.af.flashScanRequest = 1;
+    int reports = 0;
+    for (int i = 0; i < 15; ++i) reports += wide.frame().flashFocusDone;
+    EXPECT_EQ(reports, 1);
+    EXPECT_EQ(wide.run(1), Path{});
+  });
+}
+
 TEST_F(CAFVorteTest, ALockingRequestIsDoneWhenItsSearchIs) {
   withFilter([&](Camera& wide, Camera&) {
     set(AF_PROPERTY_HINT, 1);
