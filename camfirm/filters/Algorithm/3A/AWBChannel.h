@@ -41,10 +41,6 @@ struct Channel : ffwAllocated {
   ~Channel();
 
   void Post(Event event) const { CFSM::instance->PostCallback(fsm, event, nullptr); }
-  void Suspend(bool on) {
-    driver.Suspend(on);
-    suspended = on;
-  }
   void BracketingRequest(const sAWBBracketingParams& params);
   void Stop();
 
@@ -64,7 +60,6 @@ struct Channel : ffwAllocated {
   CFSM::Machine* fsm;
 
   // Settings.
-  bool suspended = false;
   bool highResolutionSuspended = false;
   bool suspendUponAEStable = false;
   std::uint8_t preflash1Frames = 0;
@@ -82,13 +77,11 @@ struct Channel : ffwAllocated {
 
   // Across frames.
   std::uint32_t previousFrame = 0;
-  bool litByFlash = false;
   std::uint8_t preflashCountdown = 0;
   sAWBBracketingParams bracketing;  // Its count is that of the frames still to come.
-  CBufferRef normalResult;          // The last one before a flash, and the host's section that went with it.
+  CBufferRef normalResult;          // The last one before a flash, the host's section that went with it, and the light.
   sCIspMetaDataSharedAWB normalHostSection = {};
-  awb::Rgb ambientLight = {};  // Of the last frame before a flash, and its settings.
-  sAWBSettings ambientSettings = {};
+  awb::Rgb normalLight = {};
 };
 
 }  // namespace awb

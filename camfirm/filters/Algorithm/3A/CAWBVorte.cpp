@@ -111,7 +111,7 @@ void CAWBVorte::InputsCount(Channel& channel) {
 void CAWBVorte::ChannelStarted(std::uint64_t slot) {
   Channel* channel = ChannelAt(slot);
   if (!channel) return;
-  channel->Suspend(false);
+  channel->driver.Suspend(false);
   channel->highResolutionSuspended = false;
   channel->previousFrame = 0;
   InputsCount(*channel);
@@ -241,14 +241,14 @@ void CAWBVorte::Process(Channel& channel) {
 
   // A frame from the host keeps the section that it was recorded with while white balance is suspended.
   const bool reprocessed = meta.rawPixelInfo.frameOrigin == sRawPixelInfo::kOriginReprocess;
-  const bool keepsHost = reprocessed && channel.suspended;
+  const bool keepsHost = reprocessed && driver.IsSuspended();
   sCIspMetaDataSharedAWB* host = keepsHost ? nullptr : channel.hostSection;
   sAWBMetaData& result = channel.Result();
   driver.GetMetaData(result, host);
   ProcessMatchingSlaveCameraAWBParam(channel, result, host);
   if (reprocessed && !keepsHost) driver.GetHostMetaData4Reprocess(result, channel.Host());
   if (reprocessed) result.hostMetaDataPresent = 1;
-  result.suspended = channel.suspended;
+  result.suspended = driver.IsSuspended();
   if (skip) result.version = 0;
   TracePoint(KTRACE_EVENT_E_AWB);
 }
@@ -338,7 +338,7 @@ awb::Rgb Channel::Light() const {
 
 void Channel::Stop() {
   Post(kStop);
-  litByFlash = false;
+  driver.SetLitByFlash(false);
   normalResult.Reset();
   inputs = {};
 }

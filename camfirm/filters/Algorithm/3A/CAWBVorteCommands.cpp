@@ -15,9 +15,9 @@ constexpr char kLogSource[] = "filters/Algorithm/3A/CAWBVorte";
 
 void CmdReset(Channel& channel, AlgorithmCmd::Reset&) { channel.driver.MinimalReset(); }
 
-void CmdUpdateSuspend(Channel& channel, AlgorithmCmd::UpdateSuspend&) { channel.Suspend(true); }
+void CmdUpdateSuspend(Channel& channel, AlgorithmCmd::UpdateSuspend&) { channel.driver.Suspend(true); }
 
-void CmdUpdateResume(Channel& channel, AlgorithmCmd::UpdateResume&) { channel.Suspend(false); }
+void CmdUpdateResume(Channel& channel, AlgorithmCmd::UpdateResume&) { channel.driver.Suspend(false); }
 
 void CmdPropertyWrite(Channel& channel, AlgorithmCmd::PropertyWrite& command) {
   channel.driver.PropertyWrite(command.id, command.value);

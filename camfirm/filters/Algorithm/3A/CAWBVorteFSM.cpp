@@ -34,26 +34,19 @@ struct CAWBVorte::Machine {
     channel.driver.MinimalReset();
   }
 
-  static void FlashFollow(Channel& channel, bool lit) {
-    if (std::exchange(channel.litByFlash, lit) == lit) return;
-    lit ? channel.driver.AmbientKeep() : channel.driver.AmbientReturn();
-  }
-
   static void FSMProcess(Channel& channel) {
     const sMetaData& meta = channel.Meta();
     // The preflash burns some frames before white balance is to look at it.
-    FlashFollow(channel, meta.flash.preflashActive);
+    CAWBAFE& driver = channel.driver;
+    driver.SetLitByFlash(meta.flash.preflashActive);
     channel.owner.Process(channel);
-    if (!meta.frontEndStatistics && !channel.litByFlash) {
-      channel.ambientLight = channel.Light();
-      channel.ambientSettings = channel.Result();
-    }
-    LockedReport(channel, channel.suspended || meta.ae.bktValid || meta.ae.bktStartsNext);
+    LockedReport(channel, driver.IsSuspended() || meta.ae.bktValid || meta.ae.bktStartsNext);
     sAWBMetaData& result = channel.Result();
     result.flashSequenceDone = 0;
-    if (!channel.suspended && !channel.litByFlash) {
+    if (!driver.IsLitByFlash()) {
       channel.normalResult = channel.result;
       if (channel.hostSection) channel.normalHostSection = *channel.hostSection;
+      if (!meta.frontEndStatistics) channel.normalLight = channel.Light();
     }
     if (meta.ae.bktValid) {
       result.reflowRequest = meta.awbReflowRequest;
@@ -64,16 +57,17 @@ struct CAWBVorte::Machine {
   }
 
   // The back end measures no still, so it never sees the main flash. That adds a multiple of the preflash's light, and
-  // the white balance moves with the colour of the whole. Algorithm control gives it to the still.
+  // the white balance moves with the colour of the whole, unless it is locked. Algorithm control gives it to the still.
   static void MainFlashForecast(Channel& channel) {
+    if (channel.driver.IsSuspended() || !channel.normalResult) return;
     const sFlashMetaData& flash = channel.Meta().flash;
     const float ratio = FixedToFloat<8>(flash.preflashStrength) * FixedToFloat<8>(flash.flashGain);
     Rgb change = channel.Light();
     for (std::size_t i = 0; i < change.size(); ++i) {
-      const float added = Quotient(change[i], channel.ambientLight[i]) - 1;
+      const float added = Quotient(change[i], channel.normalLight[i]) - 1;
       change[i] = 1 + ratio * std::max(added, 0.0f);
     }
-    sAWBSettings& still = channel.Result().reflow = channel.ambientSettings;
+    sAWBSettings& still = channel.Result().reflow = *BufferRecord<sAWBMetaData>(channel.normalResult);
     for (std::uint16_t* gains : {still.gains, still.calibratedGains}) {
       gains[0] = Saturate<std::uint16_t>(gains[0] * change[kGreen] / change[kRed]);
       gains[3] = Saturate<std::uint16_t>(gains[3] * change[kGreen] / change[kBlue]);
@@ -82,7 +76,7 @@ struct CAWBVorte::Machine {
   }
 
   static void FSMInitForPreflash1(Channel& channel) {
-    FlashFollow(channel, true);
+    channel.driver.SetLitByFlash(true);
     channel.preflashCountdown = channel.preflash1Frames;
     FSMProcessPreflash(channel);
   }
@@ -114,7 +108,7 @@ struct CAWBVorte::Machine {
 
   static void FSMCalcParamsMainFlash(Channel& channel) {
     const sMetaData& meta = channel.Meta();
-    FlashFollow(channel, true);
+    channel.driver.SetLitByFlash(true);
     channel.StatisticsBind();
     channel.FlashStateGive(true);
     channel.driver.SetFrameRateForHistAWB(meta.frameRate);
@@ -132,7 +126,7 @@ struct CAWBVorte::Machine {
   }
 
   static void FSMReturnToNormal(Channel& channel) {
-    FlashFollow(channel, false);
+    channel.driver.SetLitByFlash(false);
     if (channel.hostSection) *channel.hostSection = channel.normalHostSection;
     if (channel.normalResult) channel.owner.ResultSend(channel, channel.normalResult, CAWB_OUTPUT_CAPTURE);
   }

@@ -77,7 +77,7 @@ void CAWBAFE::MinimalReset() {
 
 void CAWBAFE::Suspend(bool on) {
   if (on && !suspended_) {
-    std::ranges::copy(gains_, appliedGains_.begin());
+    std::ranges::copy(room_ ? room_->gains : gains_, appliedGains_.begin());
     scheme_ = AWB_SCHEME_MANUAL;
     manual_.fromCct = false;
   } else if (!on && suspended_) {
@@ -277,20 +277,24 @@ void CAWBAFE::GetCalibrationMatrix(std::array<std::uint32_t, 2>& ccts, std::arra
   matrices = {GetRawRGBtoXYZCCM(ccts[0]), GetRawRGBtoXYZCCM(ccts[1])};
 }
 
-void CAWBAFE::AmbientKeep() {
-  ambient_.filtered = filtered_;
-  ambient_.estimate = estimate_;
-  ambient_.white = white_;
-}
-
 // The first frames after a flash still have its exposure, and may be too dark to show any colour. So the end of the
 // flash doesn't count as a change that is followed at once.
-void CAWBAFE::AmbientReturn() {
-  filtered_ = ambient_.filtered;
-  estimate_ = ambient_.estimate;
-  WhitePointSet(ambient_.white);
+void CAWBAFE::SetLitByFlash(bool lit) {
+  if (lit == IsLitByFlash()) return;
+  if (lit) {
+    Room& room = room_.emplace();
+    room.filtered = filtered_;
+    room.estimate = estimate_;
+    room.white = white_;
+    room.gains = gains_;
+    return;
+  }
+  filtered_ = room_->filtered;
+  estimate_ = room_->estimate;
+  WhitePointSet(room_->white);
   ComputeChannelGainsfromHistWP();
   flashOn_ = false;
+  room_.reset();
 }
 
 void CAWBAFE::ProjectFlashWP(float strength, float ratio, eFlashLEDType type, sPerModuleLEDCalibData calibration) {

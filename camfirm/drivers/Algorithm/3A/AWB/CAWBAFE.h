@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "camfirm/bases/WhiteBalanceParams.h"
@@ -84,7 +85,8 @@ class CAWBAFE : public CObject {
   // Life cycle and the per-frame step: CAWBAFE.cpp.
   virtual void InitialReset(bool useTileHistogram);
   virtual void MinimalReset();  // At the start of a stream; the tuning stays.
-  void Suspend(bool on);        // Freezes the gains, and lets the manual settings take effect.
+  void Suspend(bool on);        // Freezes the gains for the room's light, and lets the manual settings take effect.
+  bool IsSuspended() const { return suspended_; }
   virtual void SetFrameRoleByte(std::uint8_t role) { frameRole_ = role; }
   // The block holds `bytes` bytes, and must stay until the frame is done.
   void SetStats(const _FE_3A_Stats_Tq11* block, std::size_t bytes, const _FE_3A_Stats_Tq11* second);
@@ -98,9 +100,10 @@ class CAWBAFE : public CObject {
   }
   virtual void Process(const sMetaData& meta);
   virtual void ProjectFlashWP(float strength, float ratio, eFlashLEDType type, sPerModuleLEDCalibData calibration);
-  // Keeps the white balance before the flash lights the scene, and takes it up again when the flash is over.
-  void AmbientKeep();
-  void AmbientReturn();
+  // While a flash lights the scene, the white balance of the room's own light is kept. It is in effect again
+  // afterwards.
+  void SetLitByFlash(bool lit);
+  bool IsLitByFlash() const { return room_.has_value(); }
 
   // Results: CAWBAFEMetaData.cpp. `host` may be null.
   virtual void GetMetaData(sAWBMetaData& record, sCIspMetaDataSharedAWB* host);
@@ -338,11 +341,13 @@ class CAWBAFE : public CObject {
   sAWBInternalParams estimate_ = {};
   awb::Point target_;  // This frame's estimate.
   awb::Point white_;   // The white point in effect.
-  struct Ambient {
-    awb::Histogram filtered = {};
-    sAWBInternalParams estimate = {};
-    awb::Point white = kCentre;
-  } ambient_;
+  struct Room {
+    awb::Histogram filtered;
+    sAWBInternalParams estimate;
+    awb::Point white;
+    awb::Gains gains;
+  };
+  std::optional<Room> room_;
   static constexpr std::uint32_t kLuxTilesMax = 512;
   std::array<std::uint32_t, kLuxTilesMax> tileLevels_;
 
