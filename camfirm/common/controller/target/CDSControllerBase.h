@@ -89,6 +89,7 @@ class CDSControllerBase : public CObject {
   virtual int AEEnable(std::uint64_t channel, bool on);
   virtual int AWBEnable(std::uint64_t channel, bool on);
   virtual int ToneCurveEnable(std::uint64_t channel, bool on);
+  static int ToneCurveFollow(const sDSCChannelInfo& info);  // Suspends or resumes the filter as the host wants it.
   virtual int LTMRGBToneCurveEnable(std::uint64_t channel, bool on);
   virtual int AFPeakTrackingEnable(std::uint64_t channel, bool on);
   virtual int AFPeakTrackingStart(std::uint64_t channel, std::uint32_t direction, std::uint32_t speed);

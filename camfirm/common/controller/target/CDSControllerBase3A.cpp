@@ -206,12 +206,16 @@ int CDSControllerBase::ToneCurveEnable(std::uint64_t channel, bool on) {
   sDSCChannelInfo& info = Channel(channel);
   info.tone.curveEnabled = on;
   if (info.tone.rgbCurve) return on ? info.ltm->StartRGBToneCurve() : info.ltm->StopRGBToneCurve();
-  return on ? info.toneCurve->UpdateResume(true) : info.toneCurve->UpdateSuspend(true);
+  return ToneCurveFollow(info);
+}
+
+int CDSControllerBase::ToneCurveFollow(const sDSCChannelInfo& info) {
+  return info.tone.CurveAdapts() ? info.toneCurve->UpdateResume(true) : info.toneCurve->UpdateSuspend(true);
 }
 
 int CDSControllerBase::LTMRGBToneCurveEnable(std::uint64_t channel, bool on) {
   const sDSCChannelInfo& info = Channel(channel);
-  const bool active = info.tone.curveEnabled && !info.tone.curveHeld;
+  const bool active = info.tone.CurveAdapts();
   info.ltm->EnableRGBToneCurve(on);
   if (algoControl_) algoControl_->LTMRGBToneCurveEnable(channel, on);
   if (!on) {

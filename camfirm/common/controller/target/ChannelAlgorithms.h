@@ -75,9 +75,16 @@ struct sDSCFocus {
 struct sDSCToneMapping {
   static constexpr std::uint32_t kLuxTables = 5;
 
+  // A tone curve adapts unless the host has stopped or held it, or locked it by manual control.
+  bool CurveAdapts() const { return curveEnabled && !curveHeld && !curveLocked; }
+  bool GridAdapts() const { return !gridLocked && !gridCurveLocked; }
+
   bool curveEnabled = true;  // as the tone-curve filter starts
-  bool curveHeld = false;    // by the host
-  bool rgbCurve = false;     // local tone mapping applies the curve
+  bool curveHeld = false;
+  bool curveLocked = false;
+  bool gridLocked = false;  // of local tone mapping, by manual control, as the next one
+  bool gridCurveLocked = false;
+  bool rgbCurve = false;  // local tone mapping applies the curve
   bool localStarted = false;
   std::uint16_t blockParameter = 4;
   std::uint32_t localWidth = 0;  // what local tone mapping was last set up for, as the next two

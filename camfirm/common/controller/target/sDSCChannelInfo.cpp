@@ -64,7 +64,8 @@ void sDSCChannelInfo::Reset() {
   whiteBalance.enabled = false;
   focus.hintFallback = sDSCFocus::HINT_ONE_SHOT;
   tone.curveEnabled = sDSCToneMapping().curveEnabled;
-  tone.curveHeld = tone.rgbCurve = tone.localStarted = false;
+  tone.curveHeld = tone.curveLocked = tone.gridLocked = tone.gridCurveLocked = false;
+  tone.rgbCurve = tone.localStarted = false;
   faceDetection = {};
   multiCam.member = multiCam.independent = multiCam.skipsFrames = false;
   std::ranges::copy(sDSCReserved().resetTo, reserved.resetTo);

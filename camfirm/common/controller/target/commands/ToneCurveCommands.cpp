@@ -31,7 +31,7 @@ struct CDSControllerBase::ToneCurveHandlers {
     sDSCChannelInfo& info = command.info;
     if (info.tone.rgbCurve && info.tone.localStarted) return 0;
     info.tone.curveHeld = held;
-    return held ? info.toneCurve->UpdateSuspend(true) : info.toneCurve->UpdateResume(true);
+    return ToneCurveFollow(info);
   }
 
   static int ParamsSet(Controller&, CmdContext& command) {

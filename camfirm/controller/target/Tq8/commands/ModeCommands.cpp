@@ -89,9 +89,9 @@ int LtmPropertyWrite(const sDSCChannelInfo& info, std::uint32_t id, std::uint32_
   return info.ltm ? info.ltm->PropertyWrite(id, value, kWaitForever) : kFailed;
 }
 
-int UpdatesFollow(CAFilterBase* filter, eControlMode mode) {
-  if (!filter) return kFailed;
-  return mode == CONTROL_LOCKED ? filter->UpdateSuspend(kApplyNow) : filter->UpdateResume(kApplyNow);
+int LocalToneFollow(const sDSCChannelInfo& info) {
+  if (!info.ltm) return kFailed;
+  return info.tone.GridAdapts() ? info.ltm->UpdateResume(kApplyNow) : info.ltm->UpdateSuspend(kApplyNow);
 }
 
 }  // namespace
@@ -191,17 +191,20 @@ struct CDSControllerTq8::ModeHandlers {
     return 0;
   }
 
-  static int ManualModeSet(Controller& c, const sDSCChannelInfo& info, eManualControl type, eControlMode mode) {
+  static int ManualModeSet(Controller& c, sDSCChannelInfo& info, eManualControl type, eControlMode mode) {
+    const bool locked = mode == CONTROL_LOCKED;
     switch (type) {
       case kWhiteBalance:
       case kColorMatrix:
         return c.algoControl_->ManualControlEnable(info.channel, eControlType{type}, mode);
       case kToneCurve:
+        info.tone.curveLocked = locked;
+        return c.algoControl_->ManualControlEnable(info.channel, eControlType{type}, mode) |
+               (info.toneCurve ? ToneCurveFollow(info) : kFailed);
       case kLocalTone:
-      case kLocalToneCurve: {
-        const int result = c.algoControl_->ManualControlEnable(info.channel, eControlType{type}, mode);
-        return result | (type == kToneCurve ? UpdatesFollow(info.toneCurve, mode) : UpdatesFollow(info.ltm, mode));
-      }
+      case kLocalToneCurve:
+        (type == kLocalTone ? info.tone.gridLocked : info.tone.gridCurveLocked) = locked;
+        return c.algoControl_->ManualControlEnable(info.channel, eControlType{type}, mode) | LocalToneFollow(info);
       case kLocalToneFirstValue:
         return LtmPropertyWrite(info, LTM_PROPERTY_STRENGTH_MODE, mode);
       case kFlashWhiteBalance:
