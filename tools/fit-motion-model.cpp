@@ -7,6 +7,7 @@
 #include <memory>
 #include <numbers>
 #include <random>
+#include <utility>
 #include <vector>
 
 #include "sensfirm/Motion/Pelko/QvmMotionFrontEnd.h"
@@ -27,7 +28,7 @@ namespace {
 using Model = QvmMotionModel;
 constexpr std::size_t kFeatures = QvmMotionFeatureExtractor::kFeatures;
 constexpr std::size_t kCoordinates = Model::kCoordinates;
-constexpr int kExamples = 1500;  // of each class
+constexpr int kExamples = 4000;  // of each class
 
 template <std::size_t N>
 using Point = std::array<double, N>;
@@ -43,6 +44,7 @@ struct Range {
 struct Motion {
   Range cadence;
   Range bounce;
+  double impact;   // of the feet at their hardest, as a multiple of the bounce
   Range drift;     // of the slow pushes of hands, bends and brakes
   Range rattle;    // broad
   Range hum = {};  // of an engine or of tyres
@@ -50,15 +52,15 @@ struct Motion {
 
 // In the order of Model::kCodes.
 constexpr Motion kMotions[Model::kClasses] = {
-    {{0.9, 1.5}, {0.5, 0.9}, {0.02, 0.06}, {0.08, 0.16}},
-    {{0.9, 1.5}, {0.0, 0.04}, {0.02, 0.06}, {0.15, 0.35}},
-    {{1.8, 3.0}, {0.03, 0.09}, {0.02, 0.06}, {0.05, 0.10}},
-    {{1.0, 2.0}, {0.0, 0.02}, {0.05, 0.12}, {0.008, 0.02}, {0.005, 0.02}},
-    {{1.0, 2.0}, {0.0, 0.02}, {0.01, 0.04}, {0.015, 0.04}, {0.015, 0.05}},
-    {{2.4, 3.3}, {0.7, 1.4}, {0.0, 0.06}, {0.0, 0.08}},
-    {{1.5, 2.3}, {0.2, 0.55}, {0.0, 0.04}, {0.0, 0.03}},
-    {{1.0, 1.5}, {0.1, 0.22}, {0.0, 0.03}, {0.0, 0.02}},
-    {{0.5, 2.0}, {0.0, 0.01}, {0.0, 0.15}, {0.0, 0.005}},
+    {{0.9, 1.5}, {0.5, 0.9}, 0, {0.02, 0.06}, {0.08, 0.16}},
+    {{0.9, 1.5}, {0.0, 0.04}, 0, {0.02, 0.06}, {0.15, 0.35}},
+    {{1.8, 3.0}, {0.03, 0.09}, 0, {0.02, 0.06}, {0.05, 0.10}},
+    {{1.0, 2.0}, {0.0, 0.02}, 0, {0.05, 0.12}, {0.008, 0.02}, {0.005, 0.02}},
+    {{1.0, 2.0}, {0.0, 0.02}, 0, {0.01, 0.04}, {0.015, 0.04}, {0.015, 0.05}},
+    {{2.4, 3.3}, {0.5, 1.3}, 3, {0.0, 0.06}, {0.0, 0.08}},
+    {{1.5, 2.3}, {0.2, 0.5}, 8, {0.0, 0.04}, {0.0, 0.08}},
+    {{1.0, 1.6}, {0.08, 0.22}, 1, {0.0, 0.03}, {0.0, 0.02}},
+    {{0.5, 2.0}, {0.0, 0.01}, 0, {0.0, 0.15}, {0.0, 0.005}},
 };
 
 std::mt19937 generator;
@@ -69,24 +71,14 @@ QvmVector3f drawVector(double size) {
 }
 
 struct Wave {
+  QvmVector3f at(double time) const {
+    return amplitude * float(std::sin(2 * std::numbers::pi * frequency * time + phase));
+  }
+
   QvmVector3f amplitude;
   double frequency;
   double phase = draw({0, 2 * std::numbers::pi});
 };
-
-std::vector<Wave> wavesOf(const Motion& motion) {
-  const double cadence = draw(motion.cadence);
-  const double bounce = draw(motion.bounce);
-  const auto share = [=](Range range) { return float(bounce * draw(range)); };
-  std::vector<Wave> waves = {
-      {{0, 0, share({1, 1})}, cadence},          {{0, 0, share({0.1, 0.4})}, 2 * cadence},
-      {{0, 0, share({0, 0.15})}, 3 * cadence},   {{share({0.2, 0.6}), 0, 0}, cadence},
-      {{0, share({0.1, 0.45}), 0}, cadence / 2}, {drawVector(draw(motion.hum)), draw({12, 40})},
-  };
-  const double drift = draw(motion.drift);
-  for (int i = 0; i < 3; ++i) waves.push_back({drawVector(drift), draw({0.05, 0.8})});
-  return waves;
-}
 
 // A third of the devices lie along one of their axes, as they often do.
 QvmQuaternionf drawAttitude() {
@@ -96,10 +88,62 @@ QvmQuaternionf drawAttitude() {
   return QvmQuaternion::fromRotationVector(turn);
 }
 
+// What a device feels that somebody carries. The rhythm is never quite even, and each foot's impact rings on in the
+// device for a moment, which puts harmonics of the strides up to 25 Hz into the spectrum.
+class Carrier {
+ public:
+  explicit Carrier(const Motion& motion)
+      : cadence_(draw(motion.cadence)), rattle_(draw(motion.rattle) + 0.001), attitude_(drawAttitude()) {
+    const double bounce = draw(motion.bounce);
+    const auto share = [=](Range range) { return float(bounce * draw(range)); };
+    gait_ = {{{0, 0, share({1, 1})}, 1},
+             {{0, 0, share({0.1, 0.4})}, 2},
+             {{0, 0, share({0, 0.15})}, 3},
+             {{share({0.2, 0.6}), 0, 0}, 1},
+             {{0, share({0.1, 0.45}), 0}, 0.5}};
+    const double hardness = draw({0, 1});  // of the ground, the shoes and the pocket
+    for (QvmVector3f& impact : impacts_) impact = drawVector(bounce * motion.impact * hardness * hardness);
+
+    pushes_ = {{drawVector(draw(motion.hum)), draw({12, 40})}};
+    const double drift = draw(motion.drift);
+    for (int i = 0; i < 3; ++i) pushes_.push_back({drawVector(drift), draw({0.05, 0.8})});
+  }
+
+  // To be called for one time after the other, in seconds.
+  QvmVector3f feel(double time) {
+    const double before = std::exchange(steps_, steps_ + cadence_ * pace_ * (time - std::exchange(time_, time)));
+    if (std::floor(steps_) != std::floor(before)) {
+      pace_ = draw({0.94, 1.06});
+      strike_ = impacts_[std::size_t(steps_) % impacts_.size()] * float(draw({0.6, 1.4}));
+      strikeTime_ = time;
+    }
+    QvmVector3f felt = QvmQuaternion::kDown + drawVector(rattle_ * std::numbers::sqrt3);
+    for (const Wave& wave : gait_) felt += wave.at(steps_);
+    for (const Wave& wave : pushes_) felt += wave.at(time);
+    const double since = time - strikeTime_;
+    felt += strike_ * float(std::exp(-since / fading_) * std::sin(2 * std::numbers::pi * ringing_ * since));
+    return QvmQuaternion::rotate(attitude_, felt);
+  }
+
+ private:
+  double cadence_;
+  double rattle_;
+  QvmQuaternionf attitude_;
+  std::vector<Wave> gait_;              // their frequencies are multiples of the cadence
+  std::vector<Wave> pushes_;            // and these are in Hz
+  std::array<QvmVector3f, 2> impacts_;  // of the left and the right foot
+  double ringing_ = draw({3, 12});      // Hz
+  double fading_ = draw({0.03, 0.08});  // seconds
+
+  double time_ = 0;
+  double steps_ = 0;
+  double pace_ = 1;
+  QvmVector3f strike_{};
+  double strikeTime_ = 0;
+};
+
 Point<kFeatures> exampleOf(const Motion& motion) {
-  const std::vector<Wave> waves = wavesOf(motion);
-  const QvmQuaternionf attitude = drawAttitude();
-  const double rattle = draw(motion.rattle) + 0.001;
+  Carrier carrier(motion);
   const auto frontEnd = std::make_unique<QvmMotionFrontEnd>();
   QvmMotionFeatureExtractor extractor;
   std::uint64_t time = 0;
@@ -107,10 +151,7 @@ Point<kFeatures> exampleOf(const Motion& motion) {
     QvmMotionFrontEnd::Block block;
     for (QvmAccelSample& sample : block) {
       time += 10 * kQvmMillisecond;
-      QvmVector3f felt = QvmQuaternion::kDown + drawVector(rattle * std::numbers::sqrt3);
-      for (const Wave& wave : waves)
-        felt += wave.amplitude * float(std::sin(2 * std::numbers::pi * wave.frequency * QvmSeconds(time) + wave.phase));
-      sample = {QvmQuaternion::rotate(attitude, felt), time};
+      sample = {carrier.feel(QvmSeconds(time)), time};
     }
     frontEnd->update(block);
     if (!frontEnd->isDue(kQvmWindowSamples / 2)) continue;

@@ -22,10 +22,13 @@ class QvmActivityTest : public MotionTest {
   void move(float seconds, const std::function<QvmVector3f(float)>& acceleration) {
     for (int i = 0; i < std::lround(seconds * 100); ++i) feel(10 * kQvmMillisecond, acceleration(i * 0.01f));
   }
-  void walk(int steps, float cadence, float bounce) {
+  // The feet's impacts are in g, and ring on for a moment.
+  void walk(int steps, float cadence, float bounce, float impact = 0) {
     move(steps / cadence, [=](float t) {
       const float step = 2 * kQvmPi * cadence * t;
-      return QvmVector3f{0, -1, 0} +
+      const float since = std::fmod(t, 1 / cadence);
+      const float strike = impact * std::exp(-since / 0.05f) * std::sin(50 * since);
+      return QvmVector3f{0.5f * strike, strike - 1, 0} +
              QvmVector3f{0.3f * std::sin(step / 2), std::sin(step) + 0.2f * std::sin(2 * step), 0.4f * std::cos(step)} *
                  bounce;
     });
@@ -97,6 +100,15 @@ TEST_F(QvmActivityTest, APromptSessionLosesNoStepAfterAStop) {
       rest(pause);
       EXPECT_GE(steps() - before, 7u) << pause;  // the last one fades into the rest
     }
+  });
+}
+
+TEST_F(QvmActivityTest, HardStepsMakeNoRun) {
+  runReporting([this] {
+    walk(60, 1.9f, 0.4f, 1.2f);
+    EXPECT_EQ(code(), QvmActivity::kWalking);
+    walk(60, 2.7f, 1.1f, 2);
+    EXPECT_EQ(code(), QvmActivity::kRunning);
   });
 }
 
