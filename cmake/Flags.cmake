@@ -1,6 +1,7 @@
 option(BARE_METAL "Build the Arm images" OFF)
 option(SANITIZE "Address and undefined-behaviour sanitizers" OFF)
 option(DEBUGGABLE "No optimisation and full debug information" OFF)
+option(LATE "Computing takes virtual time" OFF)
 
 # `common`: every target. Contraction is off so that floating point gives the same bits on both processors.
 add_library(common INTERFACE)
