@@ -72,6 +72,7 @@ void MailboxSharedMemoryEndpoint::start(RunLoop* runLoop) {
   if (flags & kStoresAndWakes) powerClient_ = PowerStateManager::newClient();
   const auto call = [](void* self) { return static_cast<MailboxSharedMemoryEndpoint*>(self)->handleMessages(); };
   messages_.init(call, this);
+  messages_.isAnnouncement = [](std::uint64_t message) { return typeOf(message) == kRequests; };
   messages_.listen(runLoop, routeTo(name));
   if (flags & kPeerBegins)
     step_ = Step::kAwaitGreeting;

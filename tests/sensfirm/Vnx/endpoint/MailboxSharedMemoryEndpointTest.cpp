@@ -193,6 +193,31 @@ TEST_F(MailboxSharedMemoryEndpointTest, AHostThatAnswersOutOfTurnIsNotHeard) {
   });
 }
 
+// The mailbox's queue holds 8 messages.
+TEST_F(MailboxSharedMemoryEndpointTest, AHostMaySendManyRequestsAtOnce) {
+  struct Adapter : RecordingEndpoint {
+    void parseRequests(std::uint32_t key, const void*, std::uint32_t, std::uint32_t) override { keys.push_back(key); }
+    std::vector<std::uint32_t> keys;
+  };
+  runWithRunLoop([](RunLoop& main) {
+    static HostEndpoints endpoints;
+    allowAll();
+    HostEndpoint& misc = find("misc");
+    misc.open();
+    misc.attach(&main);
+    settle(main);
+    Adapter adapter;
+    misc.adapter = &adapter;
+    std::vector<std::uint32_t> sent;
+    while (sent.size() < 40) {
+      sent.push_back(static_cast<std::uint32_t>(sent.size()));
+      EXPECT_TRUE(host().endpoints["misc"].request(sent.back(), "request"));
+      if (sent.size() % 20 == 0) settle(main);
+    }
+    EXPECT_EQ(adapter.keys, sent);
+  });
+}
+
 TEST_F(MailboxSharedMemoryEndpointTest, TheFirmwareMayGiveTheMemory) {
   runWithRunLoop([](RunLoop& main) {
     alignas(64) static std::uint8_t memory[0x10000];
