@@ -81,6 +81,11 @@ inline sMetaData& MetaDataOf(const sEntry& entry) {
 inline sMetaData& StillInPasses(const sAlgoControlChDescr& ch) {
   return MetaDataOf(ch.passStillEntry ? *ch.passStillEntry : *ch.stillQueue->PeekByIndex(0));
 }
+// A preview frame that a flash has lit, or that is still exposed for it, shows nothing that later ones should follow.
+inline bool IsNearFlash(const sAlgoControlChDescr& ch, const sMetaData& meta) {
+  constexpr std::uint32_t kFramesAfterFlash = 3;
+  return ch.ltm.ltmStartFrameValid && meta.frameNumber <= ch.ltm.ltmStartFrame + kFramesAfterFlash;
+}
 inline sFrameExtraInfo& ExtraInfoOf(sEntry& entry) { return *reinterpret_cast<sFrameExtraInfo*>(entry.context); }
 inline sAlgoControlProcessedFrame& ProcessedFrameOf(sEntry& record) {
   return *reinterpret_cast<sAlgoControlProcessedFrame*>(record.context);

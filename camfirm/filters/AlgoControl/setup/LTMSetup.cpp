@@ -23,7 +23,6 @@ namespace {
 
 constexpr std::uint32_t kGlobalCurveTable = 98;
 constexpr std::uint32_t kGridColumns = 11, kGridRows = 9;  // with the padding
-constexpr std::uint32_t kFramesAfterFlash = 3;             // whose statistics are not used
 constexpr std::uint32_t kGridKindWithOffsets = 3;          // its colours pass the look-up table, lifted above zero
 
 // A still of a capture sequence can bring the result of the sequence's reference frame.
@@ -46,7 +45,7 @@ bool IsAlgorithmDue(const Frame& frame) {
   bool run = ch.frame.cropReportHold || IsSlotDue(Slots::kLocalToneMapping, meta, meta.decimationStep);
   if (!IsLive(frame) || meta.ae.bktValid || meta.ae.bktStartsNext) run = false;
   if (frame.FollowsMaster() && !frame.IsStill()) run = ch.pair.ltmRunFromMaster;
-  return run && (!ch.ltm.ltmStartFrameValid || ch.ltm.ltmStartFrame + kFramesAfterFlash < meta.frameNumber);
+  return run && !IsNearFlash(ch, meta);
 }
 
 // The pass of a still in which its own statistics are gathered.

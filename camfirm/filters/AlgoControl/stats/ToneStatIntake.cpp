@@ -108,10 +108,11 @@ void RgbHistogramReport(const FinishedJob& job) {
 
 sRGBHistContext RgbHistContextOf(const FinishedJob& job) {
   const sMetaData& meta = job.meta;
-  // The picture's own camera always gets a new curve, but none from the light of a preflash.
-  return {.force = {job.processed.passMode == MULTI_PASS_FLASH || meta.prevMS, meta.statMS != 0},
+  const bool ofFlashStill = job.processed.passMode == MULTI_PASS_FLASH;
+  // The picture's own camera always gets a new curve, but the preview none from the light of a flash.
+  return {.force = {ofFlashStill || meta.prevMS, meta.statMS != 0},
           .suspendReport = meta.ae.bktValid || meta.ae.bktStartsNext,
-          .histogramOnly = meta.flash.aePhase == PHASE_PREFLASH1,
+          .histogramOnly = meta.flash.aePhase == PHASE_PREFLASH1 || (!ofFlashStill && IsNearFlash(job.ch, meta)),
           .reinitialise = static_cast<std::uint8_t>(meta.flash.frameCount),
           .captureMode = meta.rawPixelInfo.frameOrigin,
           .toneCurveId = job.ch.colour.toneCurveId,
