@@ -137,4 +137,5 @@ void CAEAFE::GetMetaDataExpManual(const sMetaData* meta, sAEMetaDataExt* out, CA
   out->sifrSensorDigitalGain = eitUpdate.sifrOn ? request->sensorDigitalGain : 0;
   out->aeSequenceMode = kAESequenceManual;
   GetMetaData(meta, out, hostAE, nullptr, ctm);
+  out->exposureBias = kUnityGain;  // The host's compensation is meant for automatic exposure.
 }

@@ -57,7 +57,8 @@ const sCImageSensorConfig* CImageCaptureTq6::ManualModeGet() const {
   return AcceptsManualExposure() ? SensorModeGet(devices_.sensor->ConfigIndexGet()) : nullptr;
 }
 
-// Starts a record with the current frame's exposure and gains, or with the least ones before the first frame.
+// Starts a record with the current frame's exposure and gains, or with the least ones before the first frame. The
+// host's compensation is meant for automatic exposure, and doesn't count.
 sAEMetaData& CImageCaptureTq6::ManualRecordBegin(std::uint16_t updateFlags) {
   sAEMetaData& ae = exposure_.work;
   RecordClear(ae);
@@ -66,10 +67,10 @@ sAEMetaData& CImageCaptureTq6::ManualRecordBegin(std::uint16_t updateFlags) {
     ae.*field = record_ ? record_->ae.*field : otherwise;
   };
   take(&sAEMetaData::exposure, 1);
-  for (auto gain :
-       {&sAEMetaData::analogGain, &sAEMetaData::sensorDigitalGain, &sAEMetaData::ispGain, &sAEMetaData::binningFactor,
-        &sAEMetaData::hdrExposureRatio, &sAEMetaData::evMinusGain, &sAEMetaData::exposureBias})
+  for (auto gain : {&sAEMetaData::analogGain, &sAEMetaData::sensorDigitalGain, &sAEMetaData::ispGain,
+                    &sAEMetaData::binningFactor, &sAEMetaData::hdrExposureRatio, &sAEMetaData::evMinusGain})
     take(gain, kUnityGain);
+  ae.exposureBias = kUnityGain;
   take(&sAEMetaData::gainRatio, kUnityGain);
   take(&sAEMetaData::requestId, sAFMetaData::kNoRequest);
   ae.sequenceNumber = record_ ? exposure_.lastUpdateCounter : 0;
