@@ -139,6 +139,11 @@ void CPDEDrv::SetRMAChannel(ePDERMACh channel, std::uint64_t address, std::uint3
   Store(ReadDescriptor(kReadDescriptorOf[channel]) + Read::kAddress, address & kDmaAddress.Mask());
 }
 
+void CPDEDrv::SetRMAChannel(ePDERMACh channel, const CBuffer* image) {
+  SetRMAChannel(channel, image->address[0], image->size[0]);
+  SetRMAStride(channel, image->stride[0]);
+}
+
 void CPDEDrv::SetRMAStride(ePDERMACh channel, std::uint32_t stride) {
   if (channel <= PDE_RMA_SECOND)
     HwFieldWrite(registerBase_ + ReadDescriptor(channel) + Read::kStride, kDmaStride, stride / kDmaUnit);

@@ -69,6 +69,8 @@ class CPDEDrv : public CDeviceDriver {
 
   // The engine may read `size` bytes at the address.
   void SetRMAChannel(ePDERMACh channel, std::uint64_t address, std::uint32_t size);
+  // Reads an image, whose line length depends on the pool that it came from.
+  void SetRMAChannel(ePDERMACh channel, const CBuffer* image);
   void SetRMAStride(ePDERMACh channel, std::uint32_t stride);
   // Has the first channel read back the tiled output of an earlier pass.
   void SetRMAChannelDR(ePDERMACh channel, std::uint64_t address, std::uint32_t size, std::uint32_t stride);

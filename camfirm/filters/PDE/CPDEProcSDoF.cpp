@@ -106,11 +106,6 @@ sCIspMetaDataSharedPDE* SectionOf(const OutputSet& output) {
   return HostMetaDataOf(output.passThrough).Get<sCIspMetaDataSharedPDE>();
 }
 
-void ReadChannelSet(CPDEDrv& driver, ePDERMACh channel, const CBuffer* image) {
-  driver.SetRMAChannel(channel, image->address[0], image->size[0]);
-  driver.SetRMAStride(channel, image->stride[0]);
-}
-
 // Where structured light found no disparity, the map takes that of the stereo pair.
 void HolesFill(const CBuffer* map, const CBuffer* stereo, const pde::OutputConfig& config) {
   constexpr std::uint16_t kInvalid = 8191;
@@ -259,8 +254,8 @@ bool CPDEProc::SDoFProduceTeleWideDepth(std::uint64_t completingChannel) {
     driver_->SetWMAChannel(PDE_WMA_NORMALIZED, output[CPDEPROC_POOL_NORMALIZED]);
   }
   driver_->SetWMAChannel(PDE_WMA_GMS, s_.gmsInternal, CPDEDrv::kGmsHeaderBytes);
-  ReadChannelSet(*driver_, PDE_RMA_FIRST, tele.buffers[kImage]);
-  ReadChannelSet(*driver_, PDE_RMA_SECOND, wide.buffers[kImage]);
+  driver_->SetRMAChannel(PDE_RMA_FIRST, tele.buffers[kImage]);
+  driver_->SetRMAChannel(PDE_RMA_SECOND, wide.buffers[kImage]);
   s_.sdof.lastPairedFrame = road.input.Meta()->SyncTag();
   return EngineStart(gmsMode ? Pass::RearGms : Pass::Rear, PDE_TRIGGER_BOTH);
 }
@@ -375,7 +370,7 @@ bool CPDEProc::FrontStereoHandleFrameRGB() {
   s_.startTime = IspTimeCodeGet();
   EngineProgram(road, *s_.calibration, PDE_REGS_STEREO_RGB);
   driver_->setMemForOutputTileWma(PDE_WMA_TILED_SECOND, tiles.Address());
-  ReadChannelSet(*driver_, PDE_RMA_SECOND, image);
+  driver_->SetRMAChannel(PDE_RMA_SECOND, image);
   ImageCopy(road.input);
   return EngineStart(Pass::StereoRgb, PDE_TRIGGER_SECOND);
 }
@@ -395,7 +390,7 @@ void CPDEProc::FrontStereoHandleFrameFirstPassDone() {
   s_.startTime = IspTimeCodeGet();
 
   driver_->ResetWMAChannels();
-  driver_->SetRMAChannel(PDE_RMA_FIRST, ir->address[0], ir->size[0]);
+  driver_->SetRMAChannel(PDE_RMA_FIRST, ir);
   driver_->SetRMAChannel(PDE_RMA_SECOND, s_.scratch.secondTiles.Address(), s_.scratch.secondTiles.size);
   driver_->SetWMAChannel(PDE_WMA_GMS, road.output[CPDEPROC_POOL_GMS_POINTS], CPDEDrv::kGmsHeaderBytes);
   driver_->SetWMAChannel(PDE_WMA_DX, road.output[CPDEPROC_POOL_DX]);

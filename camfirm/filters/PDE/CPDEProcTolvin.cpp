@@ -227,7 +227,7 @@ bool CPDEProc::TolvinHandleFrame(eCPDEUseCase useCase) {
   if (s_.SuitsGmc() && s_.tolvin.sequence != Sequence::Projector && gmc.phase == GmcPhase::Scanning)
     driver_->SetRMAChannelDR(PDE_RMA_FIRST, tiled.Address(), tiled.size, tiled.stride / 2);
   else
-    driver_->SetRMAChannel(PDE_RMA_FIRST, frame.buffers[kImage]->address[0], frame.buffers[kImage]->size[0]);
+    driver_->SetRMAChannel(PDE_RMA_FIRST, frame.buffers[kImage]);
   TolvinSetSmartRef(PDE_RMA_SECOND, reference);
 
   if (Section* section = frame.Section()) section->regsType = RegsReport(s_);
@@ -359,7 +359,7 @@ bool CPDEProc::TolvinHandleReprocessFrame(eCPDEUseCase useCase) {
   TolvinReconfigurePDE(useCase, PatternOf(meta));
   driver_->SetDepthScaleCrop(*s_.calibration, s_.regsType, road.config.width, road.config.height, false, 0, 0, 0, 0);
   TolvinWriteChannelsSet(road);
-  driver_->SetRMAChannel(PDE_RMA_FIRST, frame.buffers[kImage]->address[0], frame.buffers[kImage]->size[0]);
+  driver_->SetRMAChannel(PDE_RMA_FIRST, frame.buffers[kImage]);
   // The registers stand; the live frames get their settings back.
   road.config = liveConfig;
   s_.gmc.phase = livePhase;

@@ -117,7 +117,7 @@ struct Bench {
   void send(
       rig::Feed& feed, std::uint32_t number, const std::function<void(sMetaData&)>& change = [](sMetaData&) {},
       CBuffer* reprocessed = nullptr) {
-    const CBufferRef image = images.take(), record = records.take(), host = records.take();
+    const CBufferRef image = images[number % 2].take(), record = records.take(), host = records.take();
     sMetaData& meta = *BufferRecord<sMetaData>(record);
     meta.frameNumber = meta.syncTag = number;
     meta.rawPixelInfo.pixelFormat = FE_RAW14;
@@ -159,8 +159,8 @@ struct Bench {
 
   CRPCClient client;
   CPowerControlServiceTq11 power{"Power", nullptr};
-  rig::Pool images{6, 2240 * 1312, 2240}, records{18, sizeof(sMetaData)}, maps{12, 2 * kWidth*kHeight, 2 * kWidth},
-      points{1, 64064}, metas{2, 4096};
+  rig::Pool images[2] = {{3, 2560 * 1312, 2560}, {3, 2240 * 1312, 2240}};  // The camera's pools differ in their lines.
+  rig::Pool records{18, sizeof(sMetaData)}, maps{12, 2 * kWidth*kHeight, 2 * kWidth}, points{1, 64064}, metas{2, 4096};
   rig::Feed ir, pairs[4];
   rig::Tap sink, capture, faces;
   CPDEProc filter{"PDE", nullptr, 57, 0};
@@ -201,8 +201,9 @@ struct CPDEProcTest : IspTest {
 
 TEST_F(CPDEProcTest, StructuredLightDeliversDepthFromTheNearestReferenceAndGuardsTheProjector) {
   run([&](Bench& b) {
+    std::uint32_t frame = 0;
     for (const auto& [temperature, index] : {std::pair{24.9f, 0}, {25.0f, 1}, {80.0f, 2}, {-5.0f, 0}}) {
-      b.send(b.ir, 1, [t = temperature](sMetaData& meta) { meta.projectorTemperature = t; });
+      b.send(b.ir, ++frame, [t = temperature](sMetaData& meta) { meta.projectorTemperature = t; });
       const auto result = b.result();
       ASSERT_TRUE(result);
       EXPECT_EQ(sectionOf(*result).referenceType, 0x100u + index);
