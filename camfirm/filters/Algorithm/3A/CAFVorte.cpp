@@ -29,8 +29,9 @@ void InputsRelease(sCAFCameraFocusState& state, std::span<const CAFBase::eInput>
 
 void InputsRelease(sCAFCameraFocusState& state) { std::ranges::fill(state.inputSlots, sCAFCameraFocusState::Slot{}); }
 
-// What a stream starts with. The host's choices of continuous focus, and its last focus-now request, stay.
+// What a stream starts with. What the host wants from stream to stream, and its last focus-now request, stay.
 void StreamReset(sCAFCameraFocusState& state) {
+  static_cast<FocusStreamWishes&>(state) = {};
   static_cast<FocusStreamState&>(state) = {};
   state.pdafResult.status = PDAF::Status::kNotAvailable;
   state.search.Reset();
@@ -92,9 +93,9 @@ int CAFVorte::Info() const {
     outputter_("  started = %d\n", state.started);
     outputter_("  driver  = %p [%s]\n", state.driver, state.driver->Name());
     outputter_("\n");
-    outputter_("  CAF enabled = %d\n", state.cafEnabled);
+    outputter_("  CAF enabled = %d\n", state.IsContinuous());
     outputter_("  PDAF enabled = %d\n", state.pdafEnabled);
-    outputter_("  bInFlash = %d\n", state.bInFlash);
+    outputter_("  bInFlash = %d\n", state.flash != kNoFlash);
     outputter_("\n");
     state.driver->Info(outputter_);
   }
@@ -120,21 +121,21 @@ int CAFVorte::ChannelStop(std::uint64_t channel, int timeout) {
 }
 
 void CAFVorte::Started() {
-  shared_.updateSuspended = false;
+  for (sCAFCameraFocusState& state : shared_.channels) {
+    state.locked = false;
+    state.byHand.reset();
+  }
   CAFBase::Started();
 }
 
 void CAFVorte::ChannelStarted(std::uint64_t channel) {
   sCAFCameraFocusState& state = shared_.channels[channel];
-  // A channel that is started twice keeps the sequence number that capture echoes.
+  // A channel that is started twice keeps the sequence number that capture echoes, and its open search.
   const std::uint16_t moveSeq = state.started ? state.focusMoveSeq : 0;
-  // Standby doesn't stop a channel. A search that it has interrupted would leave the lens anywhere, so it starts again.
-  const CAFAFE& driver = *state.driver;
-  const bool searched = state.started && (driver.IsOneShotFocusInProcess() || driver.IsPeakTrackingFocusInProcess());
+  const eSearch openSearch = state.started ? state.openSearch : kNoSearch;
   StreamReset(state);
-  state.driver->EnableContinuousFocus(state.cafEnabled);
-  if (searched) state.driver->SingleAF(false);
   state.focusMoveSeq = moveSeq;
+  state.openSearch = openSearch;
   shared_.cafHoldRequest = shared_.cafHold = shared_.leaderHintReady = false;
   state.expectedTriggerInputs =
       std::ranges::count_if(kTriggerInputs, [&](eInput input) { return Input(PinIndexGet(channel, 0, input)); });
@@ -145,9 +146,7 @@ void CAFVorte::ChannelStarted(std::uint64_t channel) {
 void CAFVorte::ChannelStopped(std::uint64_t channel) {
   sCAFCameraFocusState& state = shared_.channels[channel];
   if (std::exchange(shared_.bracketSuspendActive, false) || shared_.bracketChannel == channel) shared_.BracketRelease();
-  // Nobody is left to follow, or to be followed.
-  shared_.slaveSyncPending = shared_.slaveOneShotRunning = shared_.slaveTriggerPending = false;
-  shared_.followRequest = shared_.followActive = false;
+  shared_.slaveFollow = FocusShared::kFollowsNobody;  // Nobody is left to follow, or to be followed.
   CmdAcknowledgeDeferred(kBracketToken);
   if (std::exchange(state.started, false)) --shared_.totActiveCh;
   InputsRelease(state);
@@ -158,7 +157,9 @@ void CAFVorte::ChannelResetState(sCAFCameraFocusState& state) {
   const std::uint16_t moveSeq = state.focusMoveSeq;
   StreamReset(state);
   state.focusMoveSeq = moveSeq;
-  static_cast<FocusChannelSettings&>(state) = {};
+  const bool locked = state.locked;
+  static_cast<FocusWishes&>(state) = {.locked = locked};
+  static_cast<FocusPairState&>(state) = {};
   static_cast<FocusFilterState&>(shared_) = {};
   CmdAcknowledgeDeferred(kBracketToken);
 }
@@ -196,7 +197,7 @@ int CAFVorte::SignalProcessor(SemaphoreId) {
   const std::uint64_t now = IspTimeCodeGet();
   const auto isSilent = [&](const sCAFCameraFocusState& channel) {
     const std::uint32_t silentUs = ClockToMicroSecondConvert(Saturate<std::uint32_t>(now - channel.lastFrame));
-    return !channel.started || silentUs > (channel.manualPositionActive ? kManualSilenceUs : kSilenceUs);
+    return !channel.started || silentUs > (channel.driver->IsManualPositionInProcess() ? kManualSilenceUs : kSilenceUs);
   };
   if (!std::ranges::all_of(shared_.channels, isSilent)) {
     BracketTimerStart();

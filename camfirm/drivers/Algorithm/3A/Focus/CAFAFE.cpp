@@ -104,7 +104,7 @@ void CAFAFE::SetOneShotJitterWinWeights(const float* a, const float* b, std::uin
 
 void CAFAFE::SetSearchPosition(const std::uint8_t* positions, std::uint16_t count) {
   if (count == 0 || count > kSteps) return;
-  searchCount_ = count;
+  searchCount_ = scanCount_ = count;
   std::copy_n(positions, count, searchPositions_);
   std::copy_n(positions, count, scanPositions_);
 }

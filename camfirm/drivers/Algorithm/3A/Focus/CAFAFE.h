@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 
 #include "camfirm/bases/PDAFTypes.h"
 #include "camfirm/drivers/Algorithm/3A/Focus/ScoreHistory.h"
@@ -136,7 +137,8 @@ class CAFAFE : public CObject {
                                       bool blurM);
 
   // The activities. Starting one ends the others.
-  void SingleAF(bool flash);
+  // A search over `positions`, of which there are at most 256, leaves those that the host has set alone.
+  void SingleAF(bool flash, std::span<const std::uint8_t> positions = {});
   void ProcessSingleAF(sOneShotOptions options, const sMetaData& meta, eAFDirection direction);
   void PeakTrackingAFStart(eAFPeakTrackingType type);
   void ProcessPeakTrackingAF(sPeakTrackingOptions options, const sMetaData& meta);
@@ -404,7 +406,8 @@ class CAFAFE : public CObject {
   // Settings.
   std::uint16_t searchPositions_[af::kSteps] = {};
   std::uint16_t searchCount_ = 0;
-  std::uint16_t scanPositions_[af::kSteps] = {};  // the running search's copy, which an adaptive one overwrites
+  std::uint16_t scanPositions_[af::kSteps] = {};  // the running search's own, which an adaptive one overwrites
+  std::uint16_t scanCount_ = 0;
   sAFEarlyOutParams earlyOut_;
   float jitterWeights_[2][af::kWindows];
   bool peakPrediction_ = false;

@@ -21,10 +21,13 @@ constexpr std::uint32_t kFarEndEntry = 4;  // of the list of positions; below it
 
 }  // namespace
 
-void CAFAFE::SingleAF(bool flash) {
+void CAFAFE::SingleAF(bool flash, std::span<const std::uint8_t> positions) {
   oneShot_.state = ONE_SHOT_REQUESTED;
   oneShot_.flash = flash;
   StartSingleAF();
+  if (positions.empty()) return;
+  scanCount_ = positions.size();
+  std::ranges::copy(positions, scanPositions_);
 }
 
 void CAFAFE::StartSingleAF() {
@@ -32,6 +35,7 @@ void CAFAFE::StartSingleAF() {
   oneShot_.scanning = true;
   oneShot_.step = oneShot_.nextStep = -1;
   std::ranges::copy(searchPositions_, scanPositions_);
+  scanCount_ = searchCount_;
   RecordClear(curves_);
   RecordClear(scan_);
   RecordClear(vote_);
@@ -132,7 +136,7 @@ bool CAFAFE::StepMeasure(const sOneShotOptions& options, const sMetaData& meta) 
 
   early |= (options.blurM ? steps_.blur : steps_.focus).slopeTurned;
   if (early && !options.brovix && (!options.adaptive || step >= kAdaptiveStepsMin)) return true;
-  if (!options.adaptive) return step + 1 >= searchCount_;
+  if (!options.adaptive) return step + 1 >= scanCount_;
   return scanPositions_[step] == (steps_.direction < 0 ? 0 : kMaxPosition) || step + 1 == kSteps;
 }
 

@@ -88,17 +88,11 @@ struct CAFVorte::Commands {
   static constexpr Row kRows[] = {{decltype(CommandOf(handlers))::kCode, Run<handlers>}...};
 
   void CmdReset(AlgorithmCmd::Reset&) { filter.ChannelResetState(state); }
-  void CmdUpdateSuspend(AlgorithmCmd::UpdateSuspend&) { shared.updateSuspended = true; }
+  void CmdUpdateSuspend(AlgorithmCmd::UpdateSuspend&) { state.locked = true; }
   // A search has learnt nothing from a lens that didn't move, so it starts again.
   void CmdUpdateResume(AlgorithmCmd::UpdateResume&) {
-    shared.updateSuspended = false;
-    for (sCAFCameraFocusState& channel : shared.channels) {
-      if (!std::exchange(channel.searchedInVain, false) || !channel.started || channel.manualPositionActive) continue;
-      if (channel.driver->IsPeakTrackingFocusInProcess())
-        channel.driver->PeakTrackingAFStart(TRACKING_TYPE_CONTRAST);
-      else
-        channel.driver->SingleAF(false);
-    }
+    if (state.IsLocked() && state.openSearch != kNoSearch) driver.AbortFocus();
+    state.locked = false;
   }
 
   // Properties
@@ -113,9 +107,8 @@ struct CAFVorte::Commands {
         shared.pairTriggerEnable = c.value;
         break;
       case AF_PROPERTY_CONTINUOUS_FOCUS:  // 0 is off, and 1 to 3 are on in the mode of one less.
-        if (c.value > kCafPeakTracking + 1) return ContinuousFocusRestart(state.cafEnabled);
-        state.cafMode = c.value ? c.value - 1 : 0;
-        return ContinuousFocusRestart(state.cafRequested = c.value);
+        if (c.value > kCafPeakTracking + 1) return ContinuousFocusSet(state.continuous, state.cafMode);
+        return ContinuousFocusSet(c.value, c.value ? c.value - 1 : 0);
       case AF_PROPERTY_PHASE_DETECTION:
         state.pdafRequested = c.value;
         break;
@@ -144,7 +137,7 @@ struct CAFVorte::Commands {
     PlainProperty(shared, state, c.id, [&](auto field) { c.value = field; });
     switch (c.id) {
       case AF_PROPERTY_CONTINUOUS_FOCUS:
-        c.value = state.cafEnabled;
+        c.value = state.IsContinuous();
         break;
       case AF_PROPERTY_PHASE_DETECTION:
         c.value = state.pdafEnabled;
@@ -167,7 +160,7 @@ struct CAFVorte::Commands {
         CLogger::Print("slaveObjectDistance %f cm (0x%08x)\n\n", state.slaveObjectDistance / 256.0, c.value);
         break;
       case AF_PROPERTY_ANY_ONE_SHOT:
-        c.value = std::ranges::any_of(shared.channels, [](const auto& s) { return s.started && s.oneShotStarted; });
+        c.value = std::ranges::any_of(shared.channels, &sCAFCameraFocusState::IsSearchDue);
         break;
     }
   }
@@ -236,48 +229,47 @@ struct CAFVorte::Commands {
 
   // Searches
 
+  void SearchAsk(eSearch search) {
+    state.byHand.reset();
+    state.openSearch = search;
+    state.SearchStart();
+  }
+
   // Only continuous focus serves a request for a scan.
   void CmdOneShot(AFCmd::OneShot&) {
-    if (state.cafEnabled && state.pdafRequested && state.oneShotDeferToScan) {
+    const bool continues = state.continuous && state.pdafRequested;
+    if (continues && state.oneShotDeferToScan)
       state.focusScanRequest = true;
-    } else {
-      state.restartRequest = false;
-      driver.SingleAF(false);
-    }
-    state.ContinuousFocusSet(state.cafEnabled && state.pdafRequested && state.oneShotKeepCaf);
+    else
+      SearchAsk(kOneShotSearch);
+    state.continuous = continues && state.oneShotKeepCaf;
   }
 
   void CmdManualPositionSet(AFCmd::ManualPositionSet& c) {
-    state.manualPositionActive = true;
-    state.ContinuousFocusSet(false);
+    state.byHand = {c.position, c.mode};
+    state.continuous = false;
+    state.openSearch = kNoSearch;
     driver.ManualPositionSet(c.mode, c.position, shared.newCbafStatsEnable);
   }
 
   void CmdPeakTrackingEnable(AFCmd::PeakTrackingEnable&) {}
 
   void CmdPeakTrackingStart(AFCmd::PeakTrackingStart& c) {
-    state.peakTrackingStartRequested = state.restartRequest = true;
     state.scanDirectionHint = c.direction;
     state.peakTrackingSpeed = c.speed;
-    state.ContinuousFocusSet(false);
-    driver.PeakTrackingAFStart(TRACKING_TYPE_CONTRAST);
+    state.continuous = false;
+    SearchAsk(kPeakTrackingSearch);
   }
 
-  void ContinuousFocusRestart(bool on) {
-    state.ContinuousFocusSet(on);
-    state.peakTrackingSpeed = FocusStreamState::kDefaultSpeed;
-    state.restartRequest = true;
+  void ContinuousFocusSet(bool on, std::uint8_t mode) {
+    if (on) state.byHand.reset();
+    state.continuous = on;
+    state.cafMode = mode;
+    state.peakTrackingSpeed = FocusStreamWishes::kDefaultSpeed;
   }
 
-  void CmdContinuousFocusEnable(AFCmd::ContinuousFocusEnable& c) {
-    state.cafMode = c.mode;
-    ContinuousFocusRestart(state.cafRequested = c.enable);
-  }
-
-  void CmdPDAFEnable(AFCmd::PDAFEnable& c) {
-    state.pdafRequested = c.value;
-    state.restartRequest = true;
-  }
+  void CmdContinuousFocusEnable(AFCmd::ContinuousFocusEnable& c) { ContinuousFocusSet(c.enable, c.mode); }
+  void CmdPDAFEnable(AFCmd::PDAFEnable& c) { state.pdafRequested = c.value; }
 
   void CmdFocusHint(AFCmd::FocusHint&) {
     sCAFCameraFocusState& pair = shared.PairOf(state);
@@ -306,16 +298,18 @@ struct CAFVorte::Commands {
 
   // Captures
 
-  // Focus needs the preflash unless phase detection is confident, and no search is under way.
+  // Focus needs the preflash unless phase detection is confident, and no search is under way. It doesn't if the host
+  // holds the lens.
   void CmdFocusNowHintPreFlashFWGet(AFCmd::FocusNowHintPreFlashFWGet& c) {
     constexpr std::uint16_t kConfidentPercent = 66;
     sCAFCameraFocusState& pair = shared.PairOf(state);
     shared.preFlashHintCombine = c.value.combine;
     const bool confident =
         state.pdafResult.status > PDAF::Status::kNoData && state.pdafResult.confidencePercent >= kConfidentPercent;
-    const bool searching = state.oneShotStarted || (shared.preFlashHintCombine && pair.oneShotStarted);
+    const bool searching = state.IsSearchDue() || (shared.preFlashHintCombine && pair.IsSearchDue());
+    const bool held = state.locked || state.byHand || state.focusNowParams.lockWhenDone;
     c.value.focus = state.hint.preFlashFocusNeeded = pair.hint.preFlashFocusNeeded =
-        (!confident || searching) && !state.focusNowParams.lockWhenDone && state.historyBufferCount != 0;
+        (!confident || searching) && !held && state.historyBufferCount != 0;
   }
 
   void BracketSuspend() {

@@ -42,12 +42,7 @@ struct FocusFilterState {
   bool independentFocus = false;
   std::uint32_t pairFocusReportEnable = 1;
   bool leaderHintReady = false;
-  bool slaveSyncPending = false;
-  std::uint32_t slaveSyncFrames = 0;
-  bool slaveOneShotRunning = false;
-  bool slaveTriggerPending = false;
-  bool followRequest = false;
-  bool followActive = false;
+  enum eFollow : std::uint8_t { kFollowsNobody, kFollowRequested, kFollows } slaveFollow = kFollowsNobody;
 
   // A bracket capture first waits for the lens to rest, and then holds it. Times are ISP time codes.
   static constexpr std::uint32_t kBracketHoldTimeoutUs = 10'000'000;
@@ -71,7 +66,6 @@ struct FocusShared : FocusFilterState {
 
   std::span<sCAFCameraFocusState> channels;
   std::uint32_t totActiveCh = 0;
-  bool updateSuspended = false;  // searches go on, but the lens stays
 };
 
 }  // namespace af

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "camfirm/bases/CAFBase.h"
 #include "camfirm/bases/CPDAFResult.h"
@@ -17,14 +18,46 @@ namespace af {
 
 enum eCafMode : std::uint8_t { kCafAutomatic = 0, kCafOneShot = 1, kCafPeakTracking = 2 };
 
-// What a channel keeps from stream to stream.
-struct FocusChannelSettings {
-  bool cafRequested = false;  // by the host
-  bool cafEnabled = false;    // off during a manual move or a flash search
+// A search for the sharpest position.
+enum eSearch : std::uint8_t { kNoSearch, kOneShotSearch, kPeakTrackingSearch };
+
+// How far focus is for a flash.
+enum eFlashFocus : std::uint8_t {
+  kNoFlash,
+  kFlashAwaitsRest,  // it only waits for what moves the lens
+  kFlashSearches,    // under the light of the preflash
+  kFlashFocused,     // and perhaps waits for the other camera
+};
+
+// What the host wants of a camera from stream to stream. Only its commands and a reset write these.
+struct FocusWishes {
+  struct ByHand {
+    std::uint16_t position;
+    std::uint32_t requestId;
+  };
+
+  bool continuous = false;            // the camera keeps its focus by itself
+  bool locked = false;                // searches go on, but the lens stays
+  std::optional<ByHand> byHand = {};  // where the lens stays until the host wants it focused
   bool oneShotDeferToScan = false;
   bool oneShotKeepCaf = false;
+};
 
-  // The pair. Distances are centimetres and positions millimetres, with 8 fractional bits.
+// What it wants of one stream. The next starts with these values.
+struct FocusStreamWishes {
+  static constexpr std::uint32_t kDefaultSpeed = 3;
+
+  std::uint8_t cafMode = kCafAutomatic;
+  std::uint32_t peakTrackingSpeed = kDefaultSpeed;
+  bool pdafRequested = true;
+  bool pdafAbortOnMove = false;
+  std::int16_t pdafStartPositionA = 1;
+  std::int16_t pdafStartPositionB = 0;  // the defocus beyond which it takes over from peak tracking
+};
+
+// A camera's part in the pair, which it keeps from stream to stream. Distances are centimetres and positions
+// millimetres, with 8 fractional bits.
+struct FocusPairState {
   std::uint32_t slaveObjectDistance = 0;
   std::uint32_t slaveInverseDistance = 0;
   std::int32_t slaveFocusPosition = 0;
@@ -37,7 +70,6 @@ struct FocusChannelSettings {
 
 // What a channel's stream starts with.
 struct FocusStreamState {
-  static constexpr std::uint32_t kDefaultSpeed = 3;
   static constexpr std::uint32_t kNoRequest = 0xdeadbeef;
   static constexpr std::uint8_t kWholeFrameRegion = 15;  // a type of PDAF::FocusRegion
 
@@ -50,51 +82,35 @@ struct FocusStreamState {
   std::uint32_t apsRunMode = 0;
 
   // Activities.
-  bool manualPositionActive = false;
-  bool peakTrackingStartRequested = false;
+  eSearch openSearch = kNoSearch;  // asked for by the host, continuous focus or the pair, until one has ended
+  bool masterPositionKnown = true;
   bool focusScanRequest = false;  // lives for one frame
   bool scanStartedThisFrame = false;
-  bool oneShotStarted = false;  // by continuous focus or by the pair
-  bool focusDone = false;
-  bool searchedInVain = false;  // while updates were suspended, and the lens stayed
-  std::uint8_t cafMode = kCafAutomatic;
-  std::uint8_t cafModeEffective = kCafAutomatic;
   std::uint32_t scanDirectionHint = AF_DIRECTION_ANY;
-  std::uint32_t peakTrackingSpeed = kDefaultSpeed;
-  bool restartRequest = false;
-  std::uint32_t directionLatched = AF_DIRECTION_ANY;  // these three hold for the current frame
+  std::uint32_t directionLatched = AF_DIRECTION_ANY;  // these two hold for the current frame
   std::uint32_t speedLatched = 1;
-  bool restartLatched = false;
   std::int32_t singleAfRoiType = -1;
 
   // Phase detection.
-  bool pdafRequested = true;
   bool pdafEnabled = false;
   bool pdafFocusedFlag = false;
   bool pdafPairValid = false;  // it has just become stable
-  bool pdafAbortOnMove = false;
-  bool pdafAbortedThisFrame = false;
-  std::int16_t pdafStartPositionA = 1;
-  std::int16_t pdafStartPositionB = 0;  // the defocus beyond which it takes over from peak tracking
   PDAF::Status prevPdafStatus = PDAF::Status::kNotAvailable;
   bool prevPdafFocused = false;
   bool prevPdafLock = false;
   std::uint8_t prevPdafState = kWholeFrameRegion;
   sBTRect focusWindowTrack;  // thousandths
   std::int16_t pairPdafTarget = -1;
-  std::int16_t pairLensPosition = -1;
 
   // Panning.
   _sQuaternion prevQuaternion = {1, 0, 0, 0};
   _sPanningRingBuffer panningRing;
   bool panningDetected = false;
-  bool notPanning = true;
 
   // Captures.
   bool bracketHold = false;
   std::uint16_t endedBrackets = 0;  // of the camera, as its last frame told
-  bool bInFlash = false;
-  bool focusDoneHold = false;  // the flash search has ended
+  eFlashFocus flash = kNoFlash;
 
   // The host's focus-now request.
   std::uint32_t focusNowId = kNoRequest;
@@ -102,22 +118,29 @@ struct FocusStreamState {
   bool focusNowPending = false;
   bool focusNowSeen = false;
   bool focusNowStarted = false;
-
-  // The driver's own search positions while those of a slave search replace them.
-  std::uint8_t savedSearchPositions[kSteps] = {};
-  std::uint16_t savedSearchCount = 0;
 };
 
 }  // namespace af
 
 // Everything that the focus filter knows about one camera.
-struct sCAFCameraFocusState : ffwAllocated, af::FocusChannelSettings, af::FocusStreamState {
+struct sCAFCameraFocusState : ffwAllocated,
+                              af::FocusWishes,
+                              af::FocusStreamWishes,
+                              af::FocusPairState,
+                              af::FocusStreamState {
   struct Slot {
     bool arrived = false;
     CBufferRef buffers[Stat3ASlot::kShading];
   };
 
-  void ContinuousFocusSet(bool on) { driver->EnableContinuousFocus(cafEnabled = on); }
+  // What the host wants is in force but for the search of a flash, and a lock that comes during one keeps what it
+  // finds.
+  bool IsContinuous() const { return continuous && flash != af::kFlashSearches; }
+  bool IsLocked() const { return locked && flash != af::kFlashSearches; }
+  // Tells whether a search goes on, or is to begin as soon as it can.
+  bool IsSearchDue() const { return started && !IsLocked() && openSearch != af::kNoSearch; }
+  // Starts the open search, or starts it anew. During that of a flash, one search serves both.
+  void SearchStart();
 
   CAFAFE* driver;
   std::uint64_t channel;  // counted from the filter's first
@@ -135,6 +158,13 @@ struct sCAFCameraFocusState : ffwAllocated, af::FocusChannelSettings, af::FocusS
   af::SearchPlan search;
   af::FocusHint hint;
 };
+
+inline void sCAFCameraFocusState::SearchStart() {
+  if (openSearch == af::kPeakTrackingSearch && flash != af::kFlashSearches)
+    driver->PeakTrackingAFStart(continuous && pdafEnabled ? TRACKING_TYPE_WITH_PDAF : TRACKING_TYPE_CONTRAST);
+  else
+    driver->SingleAF(flash == af::kFlashSearches);
+}
 
 inline void af::FocusShared::BracketHoldBegin(std::uint64_t now) {
   bracketSuspendActive = false;

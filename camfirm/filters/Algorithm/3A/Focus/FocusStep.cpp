@@ -100,7 +100,7 @@ bool FocusStep::IsLastMoveApplied() const {
 // Capture doesn't move a lens that a bracket holds. What steps then would take the next frames for those of its moves.
 bool FocusStep::IsLensFree() const { return IsLastMoveApplied() && !state_.bracketHold; }
 
-bool FocusStep::IsContinuous() const { return state_.cafEnabled && !state_.bracketHold && !IsFocusFrozen(meta_); }
+bool FocusStep::IsContinuous() const { return state_.IsContinuous() && !state_.bracketHold && !IsFocusFrozen(meta_); }
 
 // Tells whether `other` is a streaming camera that has no phase detection of its own to go by.
 bool FocusStep::IsFollower(const sCAFCameraFocusState& other) const {

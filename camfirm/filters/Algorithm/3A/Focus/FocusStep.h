@@ -35,8 +35,9 @@ struct FocusInputs {
 //   a bracket, for the lens to rest (bracketSuspend...)  243 ms; 1 s for a silent camera; 0.3 s if all are silent
 //   a held lens, for the bracket's end (bracketHold)     10 s, the end of exposure, or a stop of the camera
 //   a search or manual move, for a held lens             the end of the hold
-//   a flash, for its search (bInFlash)                   whatever ends the search
-//   the slave, for its master's position (slaveSync...)  a stop of either camera, or a change of their roles
+//   a flash, for its search (flash)                      whatever ends the search
+//   the slave, for its master's position                 its next frame
+//   an open search, for a lens that it may move          the end of the flash, lock or hold; phase detection; a stop
 //   a request to focus now (focusNowPending)             its time-out
 class FocusStep {
  public:
@@ -84,14 +85,13 @@ class FocusStep {
   void SlaveSearchStep();
   void SlaveFollow();
   int SlaveScale(std::int32_t position) const;
-  void SearchPositionsRestore();
+  void LensAssign();
   void MoveAct(eActivity activity);
   void ContrastAct();
-  void OneShotEnd(bool restart);
   void PairHandOver();
   void PdafAct();
   void SlaveWindowsSet(std::int32_t window);
-  void SlaveSyncRequest();
+  void SlaveSearchAsk();
   bool IsRunning(eActivity activity) const;
   void StepTake(eActivity activity);
   void ActivityReport(eActivity activity);
@@ -107,6 +107,8 @@ class FocusStep {
   void HostSectionFill();
 
   bool IsSearching() const { return IsRunning(kOneShot) || IsRunning(kPeakTracking); }
+  bool IsDazzled() const;
+  void SearchGiveUp();
   void EchoTake();
   bool IsLastMoveApplied() const;
   bool IsLensFree() const;

@@ -6,6 +6,7 @@
 
 #include "camfirm/bases/LensApsMode.h"
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/drivers/Algorithm/3A/Focus/FrameReadings.h"
 #include "camfirm/filters/Algorithm/3A/Focus/FocusStep.h"
 
 namespace af {
@@ -34,16 +35,13 @@ std::optional<std::int32_t> RoiTypeOf(std::uint8_t region) {
 void FocusStep::Act() {
   if (IsContinuous() && state_.pdafEnabled && IsRunning(kPeakTracking) && !PdafIs(Status::kNoData) &&
       std::abs(pdaf_.focusPosition - pdaf_.focusPositionGoal) > state_.pdafStartPositionB) {
-    driver_.AbortFocus();
-    state_.focusDoneHold = state_.focusDone = false;
-    state_.pdafAbortedThisFrame = true;
+    SearchGiveUp();
   }
-  if (!IsRunning(kOneShot)) SearchPositionsRestore();  // after a slave search that was aborted
-
-  if (IsSlave() && PdafIs(Status::kNoData))
-    SlaveAct();
-  else if (state_.manualPositionActive)
+  LensAssign();
+  if (IsRunning(kManual))
     MoveAct(kManual);
+  else if (IsSlave() && PdafIs(Status::kNoData))
+    SlaveAct();
   else if (!IsContinuous() || !state_.pdafEnabled || IsSearching())
     ContrastAct();
   else
@@ -51,11 +49,36 @@ void FocusStep::Act() {
 
   RegionsReport();
   result_.panningReport = state_.panningDetected;
-  if (state_.bInFlash) FlashComplete();
-  result_.flashActive = state_.bInFlash;
+  if (state_.flash != kNoFlash) FlashComplete();
+  result_.flashActive = state_.flash != kNoFlash;
   result_.focusNowTypeReport = focusNow_.type;
   FocusingReport();
   result_.moveSeq = state_.focusMoveSeq;
+}
+
+// Works out who moves the lens from what the host wants and what goes on now, and starts what the driver lacks. A
+// slave's search begins with its master's position. Where nothing is open, phase detection steers if continuous focus
+// is on.
+void FocusStep::LensAssign() {
+  driver_.EnableContinuousFocus(state_.IsContinuous());
+  if (IsDazzled() && IsSearching()) driver_.AbortFocus();
+  const bool held = state_.IsLocked() || state_.bracketHold || IsFocusFrozen(meta_);
+  if (held || IsDazzled() || IsSearching() || IsRunning(kManual)) return;
+  if (state_.openSearch != kNoSearch) {
+    if (!IsSlave()) state_.SearchStart();
+  } else if (const auto& byHand = state_.byHand; byHand && byHand->position != meta_.af.targetPosition) {
+    driver_.ManualPositionSet(byHand->requestId, byHand->position, shared_.newCbafStatsEnable);
+  }
+}
+
+// Tells whether the flash lights this frame, but not for focus. A search would take its light for sharpness.
+bool FocusStep::IsDazzled() const {
+  return IsCaptureHolding(meta_) && state_.flash == kNoFlash && pair_.flash == kNoFlash;
+}
+
+void FocusStep::SearchGiveUp() {
+  if (IsSearching()) driver_.AbortFocus();
+  state_.openSearch = kNoSearch;
 }
 
 // Steps
@@ -106,8 +129,8 @@ void FocusStep::StepTake(eActivity activity) {
                                      .faceTiles = shared_.newCbafOptE,
                                      .blurMeasure = OneShotOptions().blurM,
                                      .pdafFocused = pdaf_.muteFocusHint,
-                                     .useDesignated = state_.cafEnabled && state_.pdafEnabled,
-                                     .abort = state_.cafEnabled && state_.panningDetected,
+                                     .useDesignated = state_.IsContinuous() && state_.pdafEnabled,
+                                     .abort = state_.IsContinuous() && state_.panningDetected,
                                      .direction = direction,
                                      .speed = state_.speedLatched},
                                     meta_);
@@ -124,43 +147,26 @@ void FocusStep::StepTake(eActivity activity) {
   }
   MetaDataGet(activity == kFollow ? kOneShot : activity, true);
   state_.framesWithoutEcho = 0;
-  if (shared_.updateSuspended) {
+  if (state_.IsLocked())
     result_.moveKind = 0;
-    state_.searchedInVain |= activity == kOneShot || activity == kPeakTracking;
-  } else {
+  else
     ++state_.focusMoveSeq;
-  }
 }
 
 // A camera that focuses by itself
 
 void FocusStep::MoveAct(eActivity activity) {
-  if (IsRunning(activity) && IsLensFree()) return StepTake(activity);
-  ActivityReport(activity);
-  if (IsRunning(activity)) return;
-  state_.manualPositionActive = false;
-  state_.focusDone = true;
+  IsRunning(activity) && IsLensFree() ? StepTake(activity) : ActivityReport(activity);
 }
 
 void FocusStep::ContrastAct() {
   const eActivity activity = IsRunning(kOneShot) ? kOneShot : kPeakTracking;
-  if (!IsRunning(activity) || !(IsLensFree() || shared_.updateSuspended)) return ActivityReport(activity);
+  if (!IsRunning(activity) || !(IsLensFree() || state_.IsLocked())) return ActivityReport(activity);
   StepTake(activity);
-  if (activity == kOneShot && shared_.multiCamBehavior == CAF_MULTICAM_SLAVE_FOLLOWS && KnowsPosition(pair_))
-    state_.pairLensPosition = meta_.af.targetPosition;
-  state_.focusDone = !IsRunning(activity);
-  if (!state_.focusDone) return;
-
-  if (activity == kOneShot) OneShotEnd(false);
+  // A search learns nothing from a locked lens, so it stays open.
+  if (IsRunning(activity) || state_.IsLocked()) return;
+  state_.openSearch = kNoSearch;
   PairHandOver();
-}
-
-// Continuous focus resumes after its own search, and after that of a flash.
-void FocusStep::OneShotEnd(bool restart) {
-  const bool own = std::exchange(state_.oneShotStarted, false) && state_.cafModeEffective == kCafOneShot;
-  if (!state_.cafRequested || !(own || state_.bInFlash)) return;
-  state_.ContinuousFocusSet(true);
-  state_.restartRequest = restart;
 }
 
 void FocusStep::SlaveWindowsSet(std::int32_t window) {
@@ -168,37 +174,35 @@ void FocusStep::SlaveWindowsSet(std::int32_t window) {
     if (IsFollower(other)) other.slaveWindowId = window;
 }
 
-void FocusStep::SlaveSyncRequest() {
-  shared_.slaveSyncFrames = 0;
-  shared_.slaveSyncPending = true;
+void FocusStep::SlaveSearchAsk() {
+  if (pair_.byHand) return;
+  pair_.driver->AbortFocus();
+  pair_.openSearch = kOneShotSearch;
+  pair_.masterPositionKnown = false;
 }
 
 void FocusStep::PairHandOver() {
   if (!shared_.CouplesPair() || !meta_.statMS) return;
   SlaveWindowsSet(CAFAFE::kNoWindow);
-  if (shared_.multiCamBehavior != CAF_MULTICAM_SLAVE_FOLLOWS) return;
-  SlaveSyncRequest();
-  pair_.driver->ResetPdafState(Status::kNotAvailable);
+  if (shared_.multiCamBehavior == CAF_MULTICAM_SLAVE_FOLLOWS) SlaveSearchAsk();
 }
 
 void FocusStep::PdafAct() {
   WindowTrack();
   if (!IsLastMoveApplied()) return ActivityReport(kPhaseDetection);
   StepTake(kPhaseDetection);
-  state_.focusDone = std::exchange(state_.pdafPairValid, false) || (shared_.slaveTriggerPending && result_.oneShotDone);
-  if (!state_.focusDone || !shared_.multiCamEnable || !meta_.statMS) return;
+  const bool focused = std::exchange(state_.pdafPairValid, false) || (state_.flash != kNoFlash && result_.oneShotDone);
+  if (!focused || !shared_.multiCamEnable || !meta_.statMS) return;
 
   SlaveWindowsSet(pdaf_.focusRegion.index);
-  shared_.slaveTriggerPending = false;
   if (shared_.multiCamBehavior != CAF_MULTICAM_SLAVE_FOLLOWS || pair_.pdafResult.status != Status::kNoData) return;
   if (state_.pairPdafTarget == -1 || std::abs(state_.pairPdafTarget - pdaf_.focusPositionGoal) > kPairResyncDistance) {
-    SlaveSyncRequest();
+    SlaveSearchAsk();
     state_.pairPdafTarget = pdaf_.focusPositionGoal;
   } else {
     pair_.focusNowStarted = true;
+    pair_.driver->ResetPdafState(Status::kNotAvailable);
   }
-  pair_.driver->ResetPdafState(Status::kNotAvailable);
-  shared_.slaveSyncFrames = 0;
 }
 
 // A camera that waits for its master
@@ -224,10 +228,10 @@ void FocusStep::SlaveAct() {
   }
   state_.singleAfRoiType = driver_.GetSingleAFRoiType();
 
+  if (IsRunning(kOneShot) && (IsLensFree() || state_.IsLocked())) return SlaveSearchStep();
   // The master's final position takes a frame to reach the slave's record.
-  if (shared_.slaveSyncPending && shared_.slaveSyncFrames++ != 0) return SlaveSearchStart();
-  if (shared_.slaveOneShotRunning && IsRunning(kOneShot) && (IsLensFree() || shared_.updateSuspended))
-    return SlaveSearchStep();
+  const bool mayStart = std::exchange(state_.masterPositionKnown, true) && !IsDazzled();
+  if (mayStart && state_.IsSearchDue() && !IsSearching()) return SlaveSearchStart();
   if (!shared_.independentFocus) return ActivityReport(kOneShot);
   SlaveFollow();
 }
@@ -240,53 +244,42 @@ int FocusStep::SlaveScale(std::int32_t position) const {
 
 // The search spans the uncertainty of the predicted position, with at least one step on either side.
 void FocusStep::SlaveSearchStart() {
+  std::uint8_t positions[2 * kSlaveStepsMax + 1];
+  std::size_t count = 0;
   driver_.SetSlaveWindowID(state_.slaveWindowId);
   if (KnowsPosition(state_)) {
-    shared_.followRequest = shared_.followActive = false;
+    shared_.slaveFollow = FocusShared::kFollowsNobody;
     const int predicted = state_.slaveDefaultPosition = SlaveScale(state_.slaveFocusPosition);
     driver_.MatrixModeOverrideDefaultPosition(predicted);
     const int centre = Clamp(predicted, kSlaveStep, kMaxPosition - kSlaveStep);
     const auto steps = [](int distance) { return Clamp((distance + kSlaveStep - 1) / kSlaveStep, 1, kSlaveStepsMax); };
     const int above = steps(SlaveScale(state_.slaveFocusLimits[0]) - centre);
     const int below = steps(centre - SlaveScale(state_.slaveFocusLimits[1]));
-    std::uint8_t positions[2 * kSlaveStepsMax + 1];
-    for (int k = -below; k <= above; ++k) positions[below + k] = Clamp(centre + k * kSlaveStep, 0, kMaxPosition);
-    if (state_.savedSearchCount == 0) driver_.GetSearchPosition(state_.savedSearchPositions, state_.savedSearchCount);
-    driver_.SetSearchPosition(positions, below + above + 1);
+    for (int k = -below; k <= above; ++k) positions[count++] = Clamp(centre + k * kSlaveStep, 0, kMaxPosition);
   }
-  shared_.slaveSyncPending = state_.restartRequest = false;
-  shared_.slaveOneShotRunning = state_.focusNowStarted = state_.oneShotStarted = true;
-  driver_.SingleAF(false);
+  state_.focusNowStarted = true;
+  driver_.SingleAF(false, {positions, count});
   ActivityReport(kOneShot);
 }
 
 void FocusStep::SlaveSearchStep() {
   StepTake(kOneShot);
-  state_.focusDone = !IsRunning(kOneShot);
-  if (!state_.focusDone) return;
-  OneShotEnd(true);
-  shared_.slaveTriggerPending = shared_.slaveOneShotRunning = false;
+  if (IsRunning(kOneShot)) return;
+  if (!state_.IsLocked()) state_.openSearch = kNoSearch;
   state_.slaveWindowId = CAFAFE::kNoWindow;
   driver_.ResetSlaveWindowID();
-  if (state_.savedSearchCount != 0) result_.searchRestoredReport = !driver_.MatrixModeUsedOverrideDefaultPosition();
-  SearchPositionsRestore();
-}
-
-void FocusStep::SearchPositionsRestore() {
-  if (const std::uint16_t count = std::exchange(state_.savedSearchCount, 0))
-    driver_.SetSearchPosition(state_.savedSearchPositions, count);
+  if (KnowsPosition(state_)) result_.searchRestoredReport = !driver_.MatrixModeUsedOverrideDefaultPosition();
 }
 
 void FocusStep::SlaveFollow() {
-  if (std::exchange(shared_.followRequest, false) && !shared_.slaveOneShotRunning && !shared_.slaveSyncPending &&
-      !shared_.followActive) {
+  if (shared_.slaveFollow == FocusShared::kFollowRequested && state_.openSearch == kNoSearch) {
     state_.slaveDefaultPosition = SlaveScale(state_.slaveFocusPosition);
     driver_.FollowPositionSet(state_.slaveDefaultPosition, shared_.newCbafStatsEnable);
-    shared_.followActive = true;
+    shared_.slaveFollow = FocusShared::kFollows;
   }
-  if (!shared_.followActive) return ActivityReport(kOneShot);
+  if (shared_.slaveFollow != FocusShared::kFollows) return ActivityReport(kOneShot);
   MoveAct(kFollow);
-  shared_.followActive = IsRunning(kFollow);
+  if (!IsRunning(kFollow)) shared_.slaveFollow = FocusShared::kFollowsNobody;
 }
 
 // The result
@@ -316,27 +309,26 @@ void FocusStep::RegionsReport() {
 // when its master's has ended.
 bool FocusStep::IsReadyForFlash(const sCAFCameraFocusState& channel) const {
   if (!channel.started || IsSilent(channel)) return true;
-  if (channel.bInFlash) return channel.focusDoneHold;
-  const bool searches = shared_.slaveOneShotRunning && channel.driver->IsOneShotFocusInProcess();
-  return channel.pdafResult.status != Status::kNoData || !(shared_.slaveSyncPending || searches);
+  if (channel.flash != kNoFlash) return channel.flash == kFlashFocused;
+  return channel.pdafResult.status != Status::kNoData || !channel.IsSearchDue();
 }
 
 // A pair's flash waits for the previewing camera, or with `preFlashHintCombine` for both.
 void FocusStep::FlashComplete() {
   if (result_.oneShotDone || !IsSearching()) {  // a search that was broken off reports no end
-    state_.focusDoneHold = true;
+    state_.flash = kFlashFocused;
     hint_.hintScanPrepared = hint_.preFlashScanStarted = false;
   }
   const bool paired = shared_.multiCamEnable && shared_.totActiveCh >= 2;
-  if (!paired || (!shared_.preFlashHintCombine && IndexIf(meta_.prevMS) == state_.channel)) {
-    result_.flashFocusDone = std::exchange(state_.focusDoneHold, false);
-    if (result_.flashFocusDone) state_.bInFlash = false;
-  } else if (shared_.preFlashHintCombine && std::ranges::all_of(shared_.channels.first(2), [this](const auto& channel) {
-               return IsReadyForFlash(channel);
-             })) {
+  if (!paired || !shared_.preFlashHintCombine) {
+    if (state_.flash != kFlashFocused) return;
+    result_.flashFocusDone = !paired || IndexIf(meta_.prevMS) == state_.channel;
+    state_.flash = kNoFlash;
+  } else if (std::ranges::all_of(shared_.channels.first(2),
+                                 [this](const auto& channel) { return IsReadyForFlash(channel); })) {
     result_.flashFocusDone = 1;
     shared_.preFlashHintCombine = false;
-    for (sCAFCameraFocusState& channel : shared_.channels) channel.focusDoneHold = channel.bInFlash = false;
+    for (sCAFCameraFocusState& channel : shared_.channels) channel.flash = kNoFlash;
   }
 }
 
@@ -345,14 +337,13 @@ void FocusStep::FocusingReport() {
     return c.started && (c.driver->IsOneShotFocusInProcess() || c.driver->IsPeakTrackingFocusInProcess());
   });
   const bool any = first != shared_.channels.end();
-  result_.anyChannelFocusing = any || shared_.slaveSyncPending;
+  result_.anyChannelFocusing = any || std::ranges::any_of(shared_.channels, &sCAFCameraFocusState::IsSearchDue);
   result_.pairFocusing = any && &*first == &state_ && shared_.pairFocusReportEnable != 0;
 }
 
 // The host's metadata
 
 void FocusStep::Report() {
-  state_.pdafAbortedThisFrame = false;
   driver_.GetScanHistoryMetaData(host_.af);
   driver_.GetNewStatsScanHistoryMetaData(host_, meta_.af, OneShotOptions());
   if (state_.focusNowId != state_.focusNowDoneId) FocusNowComplete();
@@ -388,7 +379,7 @@ void FocusStep::HostSectionFill() {
     for (std::uint32_t i = 0; i < kFilters - kLumaFilters; ++i)
       section.windowFocusValues[window][i] = WindowSums(windows[window]).Filter(kLumaFilters + i) >> 16;
   section.pdafEnabledReport = state_.pdafEnabled;
-  section.cafEnabledReport = state_.cafEnabled;
+  section.cafEnabledReport = state_.IsContinuous();
   if (pdaf_.status <= Status::kLocked) section.pdafStatusReport = static_cast<std::uint32_t>(pdaf_.status);
   section.pdafDefocusReport = RoundAway<std::int16_t>((pdaf_.targetPosition - pdaf_.focusPosition) * 4);
   section.pdafQualityReport = pdaf_.confidencePercent;

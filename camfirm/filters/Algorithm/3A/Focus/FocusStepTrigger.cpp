@@ -49,7 +49,7 @@ void FocusStep::Trigger() {
   TracePoint(KTRACE_EVENT_B_AF);
   state_.pdafEnabled = state_.pdafRequested && !PdafIs(Status::kNotAvailable);
   BracketServe();
-  result_.cafEnabledReport = state_.cafEnabled;
+  result_.cafEnabledReport = state_.IsContinuous();
   result_.pdafEnabledReport = state_.pdafEnabled;
   result_.bracketHoldReport = state_.bracketHold;
 
@@ -69,7 +69,6 @@ void FocusStep::Trigger() {
   state_.focusScanRequest = false;
   state_.speedLatched = GainProduct(meta_) >> 24 >= kNoisyGain ? kTopSpeed : state_.peakTrackingSpeed;
   state_.directionLatched = state_.scanDirectionHint;
-  state_.restartLatched = state_.restartRequest;
 }
 
 // Intake
@@ -103,7 +102,7 @@ void FocusStep::InputsTake() {
   result_.blurAfDebugPresent = host_.blurDebug != nullptr;
 
   const bool pdafTakesOver = state_.pdafEnabled && PdafIs(Status::kTracking) && !pdaf_.marginal;
-  if (IsContinuous() && !IsHintFrozen(meta_) && pdafTakesOver && IsRunning(kOneShot)) driver_.AbortFocus();
+  if (IsContinuous() && !IsHintFrozen(meta_) && pdafTakesOver && !IsRunning(kPeakTracking)) SearchGiveUp();
   if (focusNow_.IsVideo() && meta_.frameRate >= kHighFrameRate) {
     pdaf_.muteFocusHint = false;
     pdaf_.searchPositionCount = 0;
@@ -126,7 +125,8 @@ void FocusStep::PdafTake(const CPDAFResult& fresh) {
   pdaf_.searchPositionCount = std::min<std::uint16_t>(pdaf_.searchPositionCount, CPDAFResult::kSearchPositionsMax);
 }
 
-// A search that a camera began in one role of the pair does not go on in the other.
+// A search that a camera began in one role of the pair does not go on in the other. The one that leads from now on
+// begins anew.
 void FocusStep::RolesFollow() {
   const bool leads = meta_.statMS, previews = meta_.prevMS;
   if (leads && shared_.cafHold && !IsCaptureHolding(meta_)) shared_.cafHoldRequest = shared_.cafHold = false;
@@ -137,13 +137,11 @@ void FocusStep::RolesFollow() {
   state_.prevSceneFlagB = previews;
   if (!shared_.focusHintEnable) state_.firstFrame = false;
   if (!changed || !shared_.multiCamEnable) return;
-  if (shared_.focusHintEnable) {
-    hint_.hintPairChanged = true;
-    return;
-  }
-  shared_.slaveSyncPending = shared_.slaveOneShotRunning = state_.focusDone = false;
+  if (shared_.focusHintEnable) hint_.hintPairChanged = true;
+  if (shared_.focusHintEnable && shared_.multiCamBehavior == CAF_MULTICAM_TOGETHER) return;
   driver_.SetSlaveWindowID(state_.slaveWindowId = CAFAFE::kNoWindow);
   driver_.AbortFocus();
+  if (leads && !state_.byHand && state_.openSearch == kNoSearch) state_.openSearch = pair_.openSearch;
 }
 
 // Returns nothing if no motion is known for the time of the frame.
@@ -191,7 +189,7 @@ void FocusStep::OptionsReport() {
   const bool pdafInDoubt = state_.prevPdafLock || pdaf_.marginal || state_.prevPdafStatus == Status::kNoData ||
                            pdaf_.status < Status::kTracking;
   result_.blurMAssistReport = shared_.blurMAssistActive =
-      shared_.newCbafOptF && state_.historyBufferCount != 0 && (!state_.cafEnabled || pdafInDoubt);
+      shared_.newCbafOptF && state_.historyBufferCount != 0 && (!state_.IsContinuous() || pdafInDoubt);
   result_.lowLightReport = shared_.lowLightFocus =
       PdafIs(Status::kNoData) && shared_.lowLightEnable && Lux(meta_) == 0 &&
       GainLevel() / 256.0f * (meta_.ae.exposureTime / 256.0f) > kLowLightExposure;
@@ -199,25 +197,24 @@ void FocusStep::OptionsReport() {
 
 // Captures
 
+// The flash doesn't wait for a lens that is locked.
 void FocusStep::FlashBegin(sCAFCameraFocusState& channel) {
+  if (!channel.started) return;
+  channel.flash = channel.locked ? kFlashFocused : kFlashAwaitsRest;
+  if (channel.locked) return;
   if (channel.driver->IsOneShotFocusInProcess()) channel.driver->AbortFocus();
-  channel.bInFlash = true;
   if (!meta_.af.flashScanRequest || channel.historyBufferCount == 0) return;
-  channel.restartRequest = channel.focusScanRequest = channel.hint.hintTimerRunning = false;
-  channel.ContinuousFocusSet(false);
-  channel.driver->SingleAF(true);
+  channel.focusScanRequest = channel.hint.hintTimerRunning = false;
+  channel.flash = kFlashSearches;
+  channel.openSearch = kOneShotSearch;
+  channel.SearchStart();
   channel.hint.preFlashScanStarted = true;
 }
 
 void FocusStep::FlashRequestServe() {
   if (!meta_.af.flashScanRequest && !meta_.af.flashFocusRequest) return;
-  for (sCAFCameraFocusState& channel : shared_.channels) channel.focusDoneHold = channel.focusDone = false;
   FlashBegin(state_);
-  if (!shared_.CouplesPair()) return;
-  if (shared_.multiCamBehavior == CAF_MULTICAM_SLAVE_FOLLOWS)
-    shared_.slaveTriggerPending = true;
-  else
-    FlashBegin(pair_);
+  if (shared_.CouplesPair() && shared_.multiCamBehavior != CAF_MULTICAM_SLAVE_FOLLOWS) FlashBegin(pair_);
 }
 
 bool FocusStep::IsSilent(const sCAFCameraFocusState& channel) const {
@@ -232,7 +229,7 @@ void FocusStep::BracketServe() {
   const std::uint32_t waitedUs = MicrosecondsSince(shared_.bracketStart);
   const bool hasWaited = meta_.af.motionClass != kLensSearching || waitedUs > shared_.bracketMaxWaitUs ||
                          (waitedUs > shared_.bracketMinWaitUs && !meta_.af.oneShotScanning);
-  const bool movesByHand = state_.manualPositionActive && waitedUs <= kSilenceUs;
+  const bool movesByHand = IsRunning(kManual) && waitedUs <= kSilenceUs;
   if (shared_.bracketSuspendActive && IsLastMoveApplied() && hasWaited && !movesByHand) {
     state_.bracketHold = true;
     const auto isHeld = [&](const sCAFCameraFocusState& channel) {
@@ -324,7 +321,7 @@ bool FocusStep::HintEvaluate() {
 
   RefocusFromHint();
   bool timedOut = HintTimerServe();
-  const bool pdafAsks = pdaf_.forcedTrigger && !pdaf_.muteFocusHint && state_.cafEnabled;
+  const bool pdafAsks = pdaf_.forcedTrigger && !pdaf_.muteFocusHint && state_.IsContinuous();
   const bool locksWithoutPdaf = state_.focusNowPending && focusNow_.lockWhenDone &&
                                 (!focusNow_.usePhaseDetection || PdafIs(Status::kNotAvailable));
   if (pdafAsks || locksWithoutPdaf) {
@@ -356,7 +353,7 @@ void FocusStep::RefocusFromHint() {
 }
 
 bool FocusStep::HintTimerServe() {
-  const bool mayScan = state_.cafEnabled && !focusNow_.lockWhenDone;
+  const bool mayScan = state_.IsContinuous() && !focusNow_.lockWhenDone;
   const bool pdafLost = PdafIs(Status::kNoData) && state_.prevPdafStatus == Status::kTracking && !state_.prevPdafLock;
   const bool unmuted = state_.prevPdafFocused && !pdaf_.muteFocusHint;
   if (mayScan && (pdafLost || unmuted || state_.focusNowPending) && !std::exchange(hint_.hintTimerRunning, true))
@@ -389,12 +386,8 @@ void FocusStep::PairPropagate() {
 // Continuous focus
 
 void FocusStep::ContinuousTrigger(bool timedOut) {
-  const bool asksForTracking = pdaf_.focusNow.contrastMethod == 2 || pdaf_.focusNow.contrastMethod == 3;
-  state_.notPanning = !state_.panningDetected;
-  state_.cafModeEffective = state_.cafMode;
-  if (state_.cafMode == kCafAutomatic) state_.cafModeEffective = asksForTracking ? kCafPeakTracking : kCafOneShot;
-
-  bool triggered = !IsSlave() && state_.notPanning && (timedOut || state_.focusScanRequest || pdaf_.forcedTrigger);
+  bool triggered =
+      !IsSlave() && !state_.panningDetected && (timedOut || state_.focusScanRequest || pdaf_.forcedTrigger);
   if (shared_.focusHintEnable && shared_.multiCamEnable && shared_.multiCamBehavior == CAF_MULTICAM_TOGETHER &&
       std::exchange(hint_.hintPairPending, false)) {
     triggered = driver_.CanSetOneShotSearchPositions();
@@ -418,11 +411,10 @@ void FocusStep::ScanStart() {
   state_.scanDirectionHint = PdafDirection();
   WindowTrack();
   state_.scanStartedThisFrame = true;
-  if (state_.cafModeEffective != kCafOneShot)
-    return driver_.PeakTrackingAFStart(state_.pdafEnabled ? TRACKING_TYPE_WITH_PDAF : TRACKING_TYPE_CONTRAST);
-  state_.restartRequest = false;
-  state_.oneShotStarted = true;
-  driver_.SingleAF(false);
+  const bool asksForTracking = pdaf_.focusNow.contrastMethod == 2 || pdaf_.focusNow.contrastMethod == 3;
+  const bool tracks = state_.cafMode == kCafAutomatic ? asksForTracking : state_.cafMode == kCafPeakTracking;
+  state_.openSearch = tracks ? kPeakTrackingSearch : kOneShotSearch;
+  state_.SearchStart();
 }
 
 eAFDirection FocusStep::PdafDirection() const {

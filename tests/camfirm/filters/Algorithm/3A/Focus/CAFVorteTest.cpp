@@ -279,10 +279,12 @@ TEST_F(CAFVorteTest, AFlashSearchIsReportedOnceAndContinuousFocusResumes) {
   });
 }
 
-TEST_F(CAFVorteTest, AFlashDoesNotWaitForALockedLens) {
-  withFilter([&](Camera& wide, Camera&) {
+TEST_F(CAFVorteTest, AFlashDoesNotWaitForALockedLensAndTheOtherCameraIsFree) {
+  withFilter([&](Camera& wide, Camera& tele) {
     wide.run(2);
     filter->UpdateSuspend(0, kApplyNow);
+    filter->OneShot(1, kApplyNow);
+    EXPECT_EQ(tele.run(3), (Path{32, 64}));
     wide.meta.af.flashScanRequest = 1;
     int reports = 0;
     for (int i = 0; i < 15; ++i) reports += wide.frame().flashFocusDone;
@@ -386,8 +388,10 @@ TEST_F(CAFVorteTest, TheSlaveSearchesAroundThePredictedPositionAndGetsItsListBac
 
     masterFocuses();
     tele.run(4);
+    wide.meta.statMS = 0;
     tele.meta.statMS = 1;
-    EXPECT_EQ(tele.run(3), Path{});
+    EXPECT_EQ(tele.run(3), (Path{0, 32, 64})) << "it leads now, and searches the whole range";
+    EXPECT_EQ(tele.run(12).back(), 128);
     EXPECT_EQ(searchPositions(1), own);
   });
 }
