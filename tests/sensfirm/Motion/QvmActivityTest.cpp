@@ -63,13 +63,13 @@ TEST_F(QvmActivityTest, CountsStepsOfEveryPaceButNotAFewJolts) {
   runReporting([this] {
     const struct {
       int steps;
-      float cadence, bounce;
+      float cadence, bounce, impact;
       int counted;
-    } cases[] = {
-        {6, 1.8f, 0.3f, 0}, {60, 1.4f, 0.25f, 60}, {60, 2.1f, 0.5f, 60}, {90, 3.1f, 1.2f, 90}, {60, 2, 0.04f, 0}};
-    for (const auto& [made, cadence, bounce, counted] : cases) {
+    } cases[] = {{6, 1.8f, 0.3f, 0, 0},   {60, 1.4f, 0.25f, 0, 60}, {60, 1.4f, 0.15f, 1, 60},
+                 {60, 2.1f, 0.5f, 0, 60}, {90, 3.1f, 1.2f, 0, 90},  {60, 2, 0.04f, 0, 0}};
+    for (const auto& [made, cadence, bounce, impact, counted] : cases) {
       const std::uint32_t before = steps();
-      walk(made, cadence, bounce);
+      walk(made, cadence, bounce, impact);
       rest(11);
       EXPECT_NEAR(steps() - before, counted, counted / 15) << cadence;
     }

@@ -11,6 +11,8 @@ using Tracker = QvmStepFrequencyTracker;
 constexpr float kLowestFrequency = 0.4f;
 constexpr float kProminent = 0.5f;
 constexpr float kDistinct = 0.55f;
+constexpr float kFastestWalkingStrides = 1.25f;
+constexpr float kFastestSteps = 3.5f;
 
 template <typename Test>
 QvmPeak firstPeak(std::span<const QvmPeak> peaks, Test test) {
@@ -114,7 +116,8 @@ bool Tracker::update(const QvmPeakLists& peaks, bool isWalking) {
     evidence_ = kStepRate;
   } else {
     evidence_ = testHarmonics(axisPeaks());
-    if (evidence_ == kStepRate) evidence_ = testHarmonics(peaks.at50.summed);
+    const bool isFaint = evidence_ == kStrideRate && doubleRatio_ < kLeastDoubleRatio;
+    if (evidence_ == kStepRate || isFaint) evidence_ = testHarmonics(peaks.at50.summed);
   }
   return true;
 }
@@ -155,15 +158,22 @@ Tracker::Range Tracker::rangeOf(Cadence cadence, float strength) {
   return blend(0, std::min((strength - 2) / 0.8f, 0.8f));
 }
 
-// The limit gives way to a strongest peak that lies only a little above it, lest the strides be taken for the steps.
+// The limit gives way to a strongest peak above it, lest the strides be taken for the steps. In a walk that peak may
+// also be the second harmonic of the steps, which then show in the summed spectrum.
 QvmPeak Tracker::candidateOf(const QvmPeakList& list) const {
   float limit = std::max(2 * range_.stepRateLow, range_.stepRateLow + 0.4f);
-  if (list[0].prominence > kDistinct && list[0].frequency <= 1.5f * limit)
-    limit = std::max(limit, list[0].frequency + kBin);
+  const QvmPeak& top = list[0];
+  const auto isWalkersStep = [&](const QvmPeak& peak) {
+    return peak.prominence > kProminent && peak.frequency > kFastestWalkingStrides &&
+           isNear(2 * peak.frequency, top.frequency, kTwoBins);
+  };
+  const bool isHarmonic = cadence_ <= kWalk && std::ranges::any_of(lists_.summed, isWalkersStep);
+  if (top.prominence > kDistinct && top.frequency <= kFastestSteps && !isHarmonic)
+    limit = std::max(limit, top.frequency + kBin);
   const QvmPeak found = firstPeak(list, [&](const QvmPeak& peak) {
     return peak.frequency > range_.floor && peak.frequency <= limit && peak.prominence > kProminent;
   });
-  return found.frequency > 0 ? found : list[0];
+  return found.frequency > 0 ? found : top;
 }
 
 // An axis with a higher frequency is favoured, since the lower one is likely that of the strides.
@@ -177,8 +187,10 @@ bool Tracker::isWorthSwitching(std::size_t axis) const {
 }
 
 // Peaks at odd halves of the frequency are the strides' harmonics, so the peak itself is the steps. Without them, a
-// peak at twice the frequency may be the steps.
+// peak at twice the frequency may be the steps. At low frequencies a peak can be near both, and is taken for the
+// latter.
 Tracker::Evidence Tracker::testHarmonics(const QvmPeakList& list) {
+  doubleRatio_ = 0;
   if (peak_.prominence < kDistinct) return kIndistinct;
   const auto peakAt = [&](float multiple) {
     return firstPeak(list, [&](const QvmPeak& other) {
@@ -186,9 +198,21 @@ Tracker::Evidence Tracker::testHarmonics(const QvmPeakList& list) {
     });
   };
   const float own = std::max(peakAt(1).magnitude, peak_.magnitude);
-  if (std::max(peakAt(1.5f).magnitude, peakAt(2.5f).magnitude) > 0.3f * own) return kSecondHarmonic;
-  doubleRatio_ = peakAt(2).magnitude / own;
-  return doubleRatio_ > 0 ? kStrideRate : kStepRate;
+  const float atOddHalf = std::max(peakAt(1.5f).magnitude, peakAt(2.5f).magnitude);
+  const float atDouble = peakAt(2).magnitude;
+  if (atOddHalf > 0.3f * own && atOddHalf > atDouble) return kSecondHarmonic;
+  if (atDouble == 0 || !mayBeStrides()) return kStepRate;
+  doubleRatio_ = atDouble / own;
+  return kStrideRate;
+}
+
+// Whether the peak is slow enough for a walker's strides, and nothing swings at half its frequency, as strides do
+// beside the steps.
+bool Tracker::mayBeStrides() const {
+  if (cadence_ <= kWalk && peak_.frequency > kFastestWalkingStrides) return false;
+  return std::ranges::none_of(lists_.summed, [this](const QvmPeak& other) {
+    return other.prominence > kProminent && isNear(2 * other.frequency, peak_.frequency, kBin);
+  });
 }
 
 bool Tracker::harmonicsAgree() const {

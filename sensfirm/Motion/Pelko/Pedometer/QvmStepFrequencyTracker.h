@@ -23,6 +23,7 @@ class QvmStepFrequencyTracker {
  public:
   static constexpr float kBin = 0.1984127f;  // of the 50 Hz spectrum
   static constexpr float kTwoBins = 0.3968254f;
+  static constexpr float kLeastDoubleRatio = 0.3f;  // from which a peak at twice the frequency is that of the steps
 
   enum Cadence : std::uint8_t { kWeak, kStroll, kWalk, kJog, kRun };
   // What the harmonics say about the step peak.
@@ -65,6 +66,7 @@ class QvmStepFrequencyTracker {
   QvmPeak candidateOf(const QvmPeakList& list) const;
   bool isWorthSwitching(std::size_t axis) const;
   Evidence testHarmonics(const QvmPeakList& list);
+  bool mayBeStrides() const;
 
   QvmPeakAnalysis analysis25_;
   QvmPeakAnalysis analysis50_;
