@@ -168,7 +168,7 @@ CmdResult CDSControllerBase::PositionSensorCommands(CmdContext& command) {
   };
   static constexpr Row kFull[] = {
       {CISP_CMD_CH_APS_RAW_OFFSET, kPayloadOf<sRawOffset>, H::RawOffsetSet},
-      {CISP_CMD_CH_PWM_MODE_SET, kPayloadOf<sPwmModes>, H::PwmModeSet},
+      {CISP_CMD_CH_PWM_MODE_SET, kPayloadOf<sPwmModes>, Powered<H::PwmModeSet, RAIL_SENSOR, RAIL_FOCUS>},
       {CISP_CMD_CH_APS_AFE_ON, kFlagPayload, H::FrontEndOn},
   };
   static constexpr Row kFullOrReduced[] = {
