@@ -12,9 +12,11 @@ class CModulePower {
   // Takes one or two rails.
   CModulePower(std::uint64_t channel, std::initializer_list<ePowerRail> rails) : channel_(channel) {
     for (ePowerRail rail : rails) {
-      if (!IsOff(channel_, rail)) continue;
-      CPowerSupply::instance->TurnOnPower(channel_, rail);
-      rails_[count_++] = rail;
+      if (rail != RAIL_ALL || IsOff(channel_, RAIL_STROBE)) {
+        TurnOn(rail);
+      } else {  // A torch may burn although the camera is off.
+        for (ePowerRail part : {RAIL_SENSOR, RAIL_SENSOR_AUX, RAIL_FOCUS}) TurnOn(part);
+      }
     }
   }
   CModulePower(const CModulePower&) = delete;
@@ -32,7 +34,13 @@ class CModulePower {
   }
 
  private:
+  void TurnOn(ePowerRail rail) {
+    if (!IsOff(channel_, rail)) return;
+    CPowerSupply::instance->TurnOnPower(channel_, rail);
+    rails_[count_++] = rail;
+  }
+
   std::uint64_t channel_;
-  ePowerRail rails_[2] = {};
+  ePowerRail rails_[4] = {};
   std::size_t count_ = 0;
 };
