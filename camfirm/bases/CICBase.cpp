@@ -649,6 +649,10 @@ int CICBase::FlashRunsGet(std::uint64_t channel, bool* runs) {
   return CChannelCmd::Fetch<ICCmd::FlashRunsGet>(*this, channel, runs);
 }
 
+int CICBase::LampsFreeGet(std::uint64_t channel, bool* free) {
+  return CChannelCmd::Fetch<ICCmd::LampsFreeGet>(*this, channel, free);
+}
+
 int CICBase::LEDTorchSet(std::uint64_t channel, std::uint32_t level) {
   return AskForResult(*this, channel, ICCmd::LEDTorchSet{level});
 }
@@ -658,7 +662,7 @@ int CICBase::LEDTorchManualSet(std::uint64_t channel, std::uint16_t level) {
 }
 
 int CICBase::LEDTorchColorModeSet(std::uint64_t channel, std::uint8_t mode, std::uint16_t value) {
-  return CChannelCmd::Send(*this, channel, ICCmd::LEDTorchColorModeSet{mode, value});
+  return AskForResult(*this, channel, ICCmd::LEDTorchColorModeSet{mode, value});
 }
 
 int CICBase::LEDTorchCurrentsGet(std::uint64_t channel, std::uint16_t* first, std::uint16_t* second) {
@@ -670,7 +674,7 @@ int CICBase::LEDTorchCurrentsGet(std::uint64_t channel, std::uint16_t* first, st
 }
 
 int CICBase::LEDIndicatorSet(std::uint64_t channel, std::uint8_t red, std::uint8_t green, std::uint8_t blue) {
-  return CChannelCmd::Send(*this, channel, ICCmd::LEDIndicatorSet{red, green, blue});
+  return AskForResult(*this, channel, ICCmd::LEDIndicatorSet{red, green, blue});
 }
 
 int CICBase::LEDTurnOff(std::uint64_t channel) { return AskForResult(*this, channel, ICCmd::LEDTurnOff{}); }
@@ -688,37 +692,37 @@ int CICBase::LEDParmsSet(std::uint64_t channel, std::uint16_t ledType, std::uint
 }
 
 int CICBase::LEDFlashlightSelectSet(std::uint64_t channel, std::uint32_t value) {
-  return CChannelCmd::Send(*this, channel, ICCmd::LEDFlashlightSelectSet{value});
+  return AskForResult(*this, channel, ICCmd::LEDFlashlightSelectSet{value});
 }
 
 int CICBase::LEDPreFlashCurrentSet(std::uint64_t channel, std::uint16_t percent, std::uint16_t value) {
-  return CChannelCmd::Send(*this, channel, ICCmd::LEDPreFlashCurrentSet{percent, value});
+  return AskForResult(*this, channel, ICCmd::LEDPreFlashCurrentSet{percent, value});
 }
 
 int CICBase::LEDMainFlashCurrentSet(std::uint64_t channel, std::uint16_t percent, std::uint16_t value) {
-  return CChannelCmd::Send(*this, channel, ICCmd::LEDMainFlashCurrentSet{percent, value});
+  return AskForResult(*this, channel, ICCmd::LEDMainFlashCurrentSet{percent, value});
 }
 
 int CICBase::LEDTorchCurrentSet(std::uint64_t channel, std::uint16_t percent, std::uint16_t value) {
-  return CChannelCmd::Send(*this, channel, ICCmd::LEDTorchCurrentSet{percent, value});
+  return AskForResult(*this, channel, ICCmd::LEDTorchCurrentSet{percent, value});
 }
 
 int CICBase::LEDFlashlightCurrentSet(std::uint64_t channel, std::uint16_t percent, std::uint16_t value) {
-  return CChannelCmd::Send(*this, channel, ICCmd::LEDFlashlightCurrentSet{percent, value});
+  return AskForResult(*this, channel, ICCmd::LEDFlashlightCurrentSet{percent, value});
 }
 
 int CICBase::LEDTotalStrobeOverrideSet(std::uint64_t channel, std::uint32_t first, std::uint32_t second) {
-  return CChannelCmd::Send(*this, channel, ICCmd::LEDTotalStrobeOverrideSet{first, second});
+  return AskForResult(*this, channel, ICCmd::LEDTotalStrobeOverrideSet{first, second});
 }
 
 int CICBase::LEDColorConfigParamsSet(std::uint64_t channel, std::uint16_t minCCT, std::uint16_t maxCCT,
                                      std::uint16_t entries, const void* table) {
-  return CChannelCmd::Send(*this, channel, ICCmd::LEDColorConfigParamsSet{minCCT, maxCCT, entries, table});
+  return AskForResult(*this, channel, ICCmd::LEDColorConfigParamsSet{minCCT, maxCCT, entries, table});
 }
 
 int CICBase::LEDLumaConfigParamsSet(std::uint64_t channel, std::uint16_t maxLuma, std::uint16_t entries,
                                     const void* table) {
-  return CChannelCmd::Send(*this, channel, ICCmd::LEDLumaConfigParamsSet{maxLuma, entries, table});
+  return AskForResult(*this, channel, ICCmd::LEDLumaConfigParamsSet{maxLuma, entries, table});
 }
 
 int CICBase::LEDPerModuleCalibDataSet(std::uint64_t channel, const void* data, std::uint64_t bytes) {

@@ -292,11 +292,12 @@ class CICBase : public CMultiFilter {
   int OisStatusGet(std::uint64_t channel, sCICOisStatus* answer);
   int CameraOisVideoExtendedStroke(std::uint64_t channel, bool on);
 
-  // Flash and torch. DoFlash fails while another flash sequence runs. FlashCancel ends one whose measurements won't
-  // come; the LEDs go on cooling down.
+  // Flash and torch. While a flash sequence runs, with the same LEDs, DoFlash and all that changes their light fail,
+  // but LEDTurnOff doesn't. FlashCancel ends a sequence whose measurements won't come; the LEDs go on cooling down.
   int DoFlash(std::uint64_t channel, const sCICFlashParam* params);
   int FlashCancel(std::uint64_t channel);
   int FlashRunsGet(std::uint64_t channel, bool* runs);
+  int LampsFreeGet(std::uint64_t channel, bool* free);  // Whether no flash of any camera uses this one's LEDs.
   int LEDTorchSet(std::uint64_t channel, std::uint32_t level);
   int LEDTorchManualSet(std::uint64_t channel, std::uint16_t level);
   int LEDTorchColorModeSet(std::uint64_t channel, std::uint8_t mode, std::uint16_t value);

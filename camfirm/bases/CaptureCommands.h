@@ -430,6 +430,7 @@ struct DoFlash {
 };
 using FlashCancel = PlainCmd<215>;
 using FlashRunsGet = ValueCmd<216, bool>;  // reply
+using LampsFreeGet = ValueCmd<217, bool>;  // reply
 struct LEDTorchSet {
   static constexpr std::int32_t kCode = 33;
   std::uint32_t level{};
@@ -444,6 +445,7 @@ struct LEDTorchColorModeSet {
   static constexpr std::int32_t kCode = 79;
   std::uint8_t mode{};
   std::uint16_t value{};
+  std::int32_t result{};  // reply: non-zero while a flash needs the LEDs as they are
 };
 struct LEDTorchCurrentsGet {
   static constexpr std::int32_t kCode = 80;
@@ -455,6 +457,7 @@ struct LEDIndicatorSet {
   std::uint8_t red{};
   std::uint8_t green{};
   std::uint8_t blue{};
+  std::int32_t result{};  // reply, as for LEDTorchColorModeSet
 };
 struct LEDTurnOff {
   static constexpr std::int32_t kCode = 35;
@@ -467,31 +470,40 @@ struct LEDParmsSet {
   std::uint16_t ledType{};
   std::uint16_t option{};
 };
-using LEDFlashlightSelectSet = ValueCmd<172, std::uint32_t>;
+struct LEDFlashlightSelectSet {
+  static constexpr std::int32_t kCode = 172;
+  std::uint32_t levels{};
+  std::int32_t result{};  // reply, as for LEDTorchColorModeSet
+};
 struct LEDPreFlashCurrentSet {
   static constexpr std::int32_t kCode = 173;
   std::uint16_t percent{};
   std::uint16_t value{};
+  std::int32_t result{};  // reply, as for LEDTorchColorModeSet
 };
 struct LEDMainFlashCurrentSet {
   static constexpr std::int32_t kCode = 174;
   std::uint16_t percent{};
   std::uint16_t value{};
+  std::int32_t result{};  // reply, as for LEDTorchColorModeSet
 };
 struct LEDTorchCurrentSet {
   static constexpr std::int32_t kCode = 175;
   std::uint16_t percent{};
   std::uint16_t value{};
+  std::int32_t result{};  // reply, as for LEDTorchColorModeSet
 };
 struct LEDFlashlightCurrentSet {
   static constexpr std::int32_t kCode = 177;
   std::uint16_t percent{};
   std::uint16_t value{};
+  std::int32_t result{};  // reply, as for LEDTorchColorModeSet
 };
 struct LEDTotalStrobeOverrideSet {
   static constexpr std::int32_t kCode = 176;
   std::uint32_t first{};
   std::uint32_t second{};
+  std::int32_t result{};  // reply, as for LEDTorchColorModeSet
 };
 struct LEDColorConfigParamsSet {
   static constexpr std::int32_t kCode = 179;
@@ -499,12 +511,14 @@ struct LEDColorConfigParamsSet {
   std::uint16_t maxCCT{};
   std::uint16_t entries{};
   const void* table{};
+  std::int32_t result{};  // reply, as for LEDTorchColorModeSet
 };
 struct LEDLumaConfigParamsSet {
   static constexpr std::int32_t kCode = 180;
   std::uint16_t maxLuma{};
   std::uint16_t entries{};
   const void* table{};
+  std::int32_t result{};  // reply, as for LEDTorchColorModeSet
 };
 struct LEDPerModuleCalibDataSet {
   static constexpr std::int32_t kCode = 181;

@@ -8,6 +8,7 @@ CImageCaptureTq11Stub::CImageCaptureTq11Stub(const char* name, CObject* parent, 
       wrapper_(wrapper),
       index_(wrapper->IndexOf(channel)) {
   commandHost_ = wrapper;
+  lamps_ = &wrapper->Lamps();
   stream_.flags = 0;  // A camera of a pair does not restart on its own after a receiver error.
 }
 
@@ -57,8 +58,6 @@ void CImageCaptureTq11Stub::AEUpdateSplitAndEnque(sAEMetaData* ae, bool force, s
   else if (ae->updateFlags)
     pendingExposure_ = *ae;
 }
-
-bool CImageCaptureTq11Stub::TorchPutOut() { return wrapper_->TorchesPutOut(); }
 
 void CImageCaptureTq11Stub::UpdaetAEParameters(sAEMetaData* destination, const sAEMetaData* source) {
   destination->exposure = source->exposure;

@@ -35,7 +35,6 @@ class CImageCaptureTq11Stub : public CImageCaptureTq11 {
   void CaptureDataStartExecute(std::uint32_t linkOffset, bool restart) override;
   void StartStreamingSlave(std::uint32_t frameLength, std::uint32_t exposure, std::uint16_t gain) override;
   void NewFrameProcessing(eStreamingMode mode) override;
-  bool TorchPutOut() override;
   void SensorRenew();
   static void UpdaetAEParameters(sAEMetaData* destination, const sAEMetaData* source);
 

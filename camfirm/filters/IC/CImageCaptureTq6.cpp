@@ -155,7 +155,10 @@ int CImageCaptureTq6::SetupExecute() {
 
 // A torch may be lit without a stream, whose end would switch it off.
 int CImageCaptureTq6::TearDownExecute() {
-  if (CStrobeDriver* led = Led()) led->PowerOff();
+  if (Lamps())
+    lamps_->CameraStopped(*this);
+  else if (CStrobeDriver* laser = Led())
+    laser->PowerOff();
   fsm_.Post(IC_EVENT_TEARDOWN);
   if (CPowerSupply::instance) CPowerSupply::instance->TurnOffPower(channel_, RAIL_ALL);
   return 0;

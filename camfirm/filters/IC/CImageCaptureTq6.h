@@ -10,6 +10,7 @@
 #include "camfirm/common/misc/sSensorNoiseModel.h"
 #include "camfirm/drivers/FE/CDMADrv.h"
 #include "camfirm/filters/IC/CIcMachine.h"
+#include "camfirm/filters/IC/FlashLamps.h"
 #include "camfirm/filters/IC/IcBlackLevelState.h"
 #include "camfirm/filters/IC/IcCommandState.h"
 #include "camfirm/filters/IC/IcContextState.h"
@@ -76,6 +77,13 @@ class CImageCaptureTq6 : public CICBase {
   // that answered or, if none did, the row at which it started.
   virtual void AttachDevice(eDeviceType kind, CDeviceDriver* driver);
   virtual std::uint64_t SensorDiscover();
+
+  // For the LEDs that it shares with the other camera of its pair.
+  bool IsFlashing() const { return flashFsm_.IsActive() && flashFsm_.Get() != kFlashCoolDown; }
+  bool IsCooling() const { return flashFsm_.Get() == kFlashCoolDown || flashFsm_.Get() == kFlashCoolDownRequested; }
+  CStrobeDriver* Lamps() const { return HasTofEmitter() ? nullptr : Led(); }
+  int TorchLight(eTorch kind, std::uint32_t levels);
+  int TorchPutOut();  // Returns non-zero if a chip may still be lit.
 
   // What the task delivers.
   int SignalProcessor(SemaphoreId semaphore) override;  // Returns kFailed for a semaphore that is not this filter's.
@@ -399,7 +407,7 @@ class CImageCaptureTq6 : public CICBase {
   void CmdCameraCalibrationDataSet(const sCameraCalibrationData& calibration);
 
   static std::span<const IcCommand> ExposureCommands();
-  bool AcceptsManualExposure() const { return devices_.sensor && !flash_.inProgress; }
+  bool AcceptsManualExposure() const { return devices_.sensor && !IsFlashing(); }
   const sCImageSensorConfig* ManualModeGet() const;
   sAEMetaData& ManualRecordBegin(std::uint16_t updateFlags);
   sAEMetaData& FrameSettingsRepeat();
@@ -434,8 +442,12 @@ class CImageCaptureTq6 : public CICBase {
   int CmdDoFlash(const sCICFlashParam& params);  // Returns kFailed while a flash sequence runs.
   int CmdTorchSet(std::uint32_t level);
   int CmdTorchOff();
-  virtual bool TorchPutOut();  // Returns whether it was lit.
-  int CmdTorchManualSet(std::uint16_t level);
+  int CmdLedLight(eTorch kind, std::uint32_t levels);
+  void LampSupplyTurnOn();
+  template <typename Setting>
+  int LampConfigure(Setting setting);
+  template <typename Setting>
+  int LampsLimit(Setting setting);
 
   static std::span<const IcCommand> ProjectorCommands();
   CStrobeDriver* StrobeOrLog() const;
@@ -657,6 +669,8 @@ class CImageCaptureTq6 : public CICBase {
   void FSMFlashMainFlash2FrameDone();
   void FSMFlashMainFlash2Done();
   void FSMFlashCancel();
+  void FSMFlashRest();
+  void FlashPost(eFlashEvent event);  // For the events that may begin or end the use of the LEDs.
   void FlashFinish();
   sFlashMetaData& FlashStatus();
   void MainFlashFrameSet(bool lit);
@@ -874,6 +888,9 @@ class CImageCaptureTq6 : public CICBase {
   IcFocusState focus_;
   IcOisState ois_;
   IcFlashState flash_;
+  CImageCaptureTq6* const self_ = this;
+  FlashLamps ownLamps_{{&self_, 1}};
+  FlashLamps* lamps_ = &ownLamps_;  // Those of its pair, if it belongs to one.
   IcContextState context_;
   IcProjectorState projector_;
   IcReplayState replay_;

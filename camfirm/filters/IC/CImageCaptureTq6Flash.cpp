@@ -48,20 +48,22 @@ void WhitePointRecord(const CStrobeDriver& strobe, std::uint32_t codePair, sFlas
 
 }  // namespace
 
-// What ends each state. A cancel ends any of them: the host has stopped the camera, paused it, or stopped what measures
-// the flash, or no frames come. It switches the LEDs off.
+// What ends each state. A cancel ends any of them but the LEDs' rest: the host has stopped the camera, paused it, or
+// stopped what measures the flash, or no frames come. It switches the LEDs off.
 //
 //   state               waits for                               and without it
 //   Off                 the host's request
-//   Requested           the end of the frame; after a torch,    a cancel, when the frames' time-out expires
-//                       exposure's settling or kTorchFramesMax
+//   Requested           the end of the frame; the LEDs' rest    a cancel, when the frames' time-out expires
+//                       after the other camera's flash; after a
+//                       torch, exposure's settling or
+//                       kTorchFramesMax
 //   Preflash1           exposure, then white balance            a cancel after kMeasurementFrames
 //   Preflash2           focus, exposure, then white balance     a cancel after kFocusFrames
 //   PreflashDone        the timer
 //   MainDelayDone       exposure of the main flash              a cancel after kMeasurementFrames
 //   MainAE...MainSet    the sensor's settings and context       the same
 //   Main1, 2            the ends of the lit frames              a cancel, when the frames' time-out expires
-//   CoolDown...         the timer
+//   CoolDown...         the timer; a cancel only ends a request
 constinit const sCFSMElem CImageCaptureTq6::flashFSMDefinition[] = {
     sCFSMElem::Header("flashFSMDefinition"),
 
@@ -137,11 +139,11 @@ constinit const sCFSMElem CImageCaptureTq6::flashFSMDefinition[] = {
     On(eFlashEvent::FrameEnd, kFlashCoolDown, Action<&CImageCaptureTq6::FSMFlashOffFrameDone>),
     On(eFlashEvent::Timer, kFlashOff),
     On(eFlashEvent::Request, kFlashCoolDownRequested),
-    On(eFlashEvent::Cancel, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
+    On(eFlashEvent::Cancel, kFlashCoolDown, Action<&CImageCaptureTq6::FSMFlashRest>),
 
     sCFSMElem::State(kFlashCoolDownRequested),
     On(eFlashEvent::FrameEnd, kFlashCoolDownRequested, Action<&CImageCaptureTq6::FSMFlashOffFrameDone>),
-    On(eFlashEvent::Cancel, kFlashOff, Action<&CImageCaptureTq6::FSMFlashCancel>),
+    On(eFlashEvent::Cancel, kFlashCoolDown, Action<&CImageCaptureTq6::FSMFlashRest>),
     On(eFlashEvent::Timer, kFlashRequested),
 
     sCFSMElem::End(),
@@ -203,10 +205,10 @@ void CImageCaptureTq6::FSMFlashOffFrameDone() {
 
 void CImageCaptureTq6::FSMFlashRequestedFrameDone() {
   const bool mayBeSettled = flash_.torchFrames <= IcFlashState::kTorchFramesMax - kTorchFramesMin;
-  if (flash_.torchFrames == 0 || (mayBeSettled && FrameRecord().ae.isStable)) {
-    flashFsm_.Post(eFlashEvent::SceneMeasured);
-  } else {
+  if (flash_.torchFrames != 0 && !(mayBeSettled && FrameRecord().ae.isStable)) {
     --flash_.torchFrames;
+  } else if (!Lamps() || !lamps_->AreCooling()) {
+    flashFsm_.Post(eFlashEvent::SceneMeasured);
   }
 }
 
@@ -431,6 +433,17 @@ void CImageCaptureTq6::FSMFlashCancel() {
   if (std::exchange(flash_.acknowledgeAfterFlash, false)) ReplyRelease(eIcReply::CapturePrepare);
 }
 
+// The camera may stop in the meantime, but the LEDs rest as long as ever.
+void CImageCaptureTq6::FSMFlashRest() {
+  FSMFlashOffFrameDone();
+  if (std::exchange(flash_.acknowledgeAfterFlash, false)) ReplyRelease(eIcReply::CapturePrepare);
+}
+
+void CImageCaptureTq6::FlashPost(eFlashEvent event) {
+  flashFsm_.Post(event);
+  lamps_->Update();
+}
+
 // Tells the algorithms, with the next frame, that the sequence is over.
 void CImageCaptureTq6::FlashFinish() {
   if (devices_.sensor) devices_.sensor->FlashOutRequest(false);
@@ -440,5 +453,4 @@ void CImageCaptureTq6::FlashFinish() {
   status.aePhase = status.awbPhase = status.strobePhase = PHASE_FINISHED;
   status.preflashActive = status.option = 0;
   status.commandValue = 0;
-  flash_.inProgress = false;
 }

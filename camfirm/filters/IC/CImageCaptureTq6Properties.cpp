@@ -19,6 +19,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "camfirm/filters/IC/CImageCaptureTq6.h"
+#include "camfirm/filters/IC/CModulePower.h"
 #include "camfirm/filters/IC/IcProperties.h"
 #include "camfirm/filters/IC/IcTime.h"
 #include "camfirm/filters/IC/Tof/sTofChannel.h"
@@ -179,6 +180,10 @@ void CImageCaptureTq6::DeviceResetByKind(std::uint32_t kind) {
   if (kind == DEVICE_BUS && devices_.bus) devices_.bus->Reset();
   if (kind == DEVICE_MIPI && devices_.mipi) devices_.mipi->Reset();
   if (kind == DEVICE_STROBE && HasProjector()) devices_.strobe->Resume();
+  if (kind == DEVICE_STROBE && Lamps() && lamps_->IsTorchLit()) {  // The suspension has put it out.
+    const CModulePower power(channel_, {RAIL_STROBE});
+    lamps_->CameraStopped(*this);
+  }
   if (kind == DEVICE_LPDP && devices_.lpdp) devices_.lpdp->Reset();
   if (kind == kResetPowerSupply && CPowerSupply::instance) CPowerSupply::instance->Reset();
   if (kind == DEVICE_SENSOR) {  // It has lost its registers.

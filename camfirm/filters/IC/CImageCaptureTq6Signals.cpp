@@ -184,7 +184,7 @@ void CImageCaptureTq6::OnFrameTimeout() {
   fsm_.Log(CLogger::Log);
 
   if (stopping || (stream_.flags != 0 && !devices_.sensor->IsSimulated())) fsm_.Post(IC_EVENT_FRAME_DONE_TIMEOUT);
-  flashFsm_.PostIfActive(eFlashEvent::Cancel);
+  FlashPost(eFlashEvent::Cancel);
   // Commands wait for a frame boundary, and some senders with them. Let them through, so that the host can stop.
   stream_.stalled = stream_.streaming;
   FSMEventExeCmd();
@@ -196,7 +196,7 @@ void CImageCaptureTq6::SensorFrameCountPrint() {
 }
 
 void CImageCaptureTq6::OnFlashTimer() {
-  flashFsm_.Post(eFlashEvent::Timer);
+  FlashPost(eFlashEvent::Timer);
   if (std::exchange(flash_.acknowledgeAfterFlash, false)) ReplyRelease(eIcReply::CapturePrepare);
 }
 

@@ -521,7 +521,10 @@ void CImageCaptureTq6::CaptureDataStop(bool quick) {
   }
   if (devices_.strobe) {
     ProjectorStop();
-    devices_.strobe->PowerOff();
+    if (Lamps())
+      lamps_->CameraStopped(*this);
+    else
+      devices_.strobe->PowerOff();
   }
   if (devices_.sensor) {
     if (devices_.lpdp) SideDataStop();

@@ -197,12 +197,6 @@ void CImageCaptureWrapper::SessionStatusAppend(sCIspCmdMultiCamSessionStatus& st
   }
 }
 
-bool CImageCaptureWrapper::TorchesPutOut() const {
-  bool wereLit = false;
-  for (CImageCaptureTq6* camera : Cameras()) wereLit |= camera->CImageCaptureTq6::TorchPutOut();
-  return wereLit;
-}
-
 // Synchronised cameras must change their zoom on the same frame, so their records wait for a frame start.
 void CImageCaptureWrapper::ZoomUpdate(void* data) {
   const auto command = CChannelCmd(data).Get<ICCmd::MultiCamZoomUpdate>();

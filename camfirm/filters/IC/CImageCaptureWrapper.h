@@ -6,6 +6,7 @@
 #include "camfirm/bases/sZoomParam.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 #include "camfirm/ffw64_rtxc/ffw/CMultiFilter.h"
+#include "camfirm/filters/IC/FlashLamps.h"
 
 class CDMADrv;
 class CImageCaptureTq6;
@@ -60,7 +61,7 @@ class CImageCaptureWrapper : public CMultiFilter {
   bool IsSynchronised() const { return syncMode_ != 0; }
   // True while the wrapper's work for each frame queues the cameras' exposures, instead of each camera its own.
   virtual bool QueuesExposures() const { return IsSynchronised(); }
-  bool TorchesPutOut() const;  // The cameras light the same LEDs. Returns whether one of them did.
+  FlashLamps& Lamps() { return lamps_; }
   std::uint64_t IndexOf(std::uint64_t channel) const { return channel - baseChannel_; }
 
   void ChannelStarted(std::uint64_t index) override;
@@ -82,6 +83,7 @@ class CImageCaptureWrapper : public CMultiFilter {
   const std::uint64_t baseChannel_;
   const std::uint64_t cameraCount_;
   CImageCaptureTq6* cameras_[kCamerasMax] = {};
+  FlashLamps lamps_{cameras_};
 
   std::uint32_t syncState_ = 0;  // Counts synchronised frames.
   std::uint32_t syncMode_ = 0;   // Not 0 while the sensors are synchronised by hardware.

@@ -20,7 +20,6 @@ struct IcFlashState {
   bool acknowledgeAfterFlash = false;  // CapturePrepare waits for the flash timer.
 
   sCICFlashParam request;
-  bool inProgress = false;  // Manual exposure is ignored meanwhile.
   sAEFlashParams aeParams = {};
   bool mainFlashWait = false;  // The main flash waits for a switch of the sensor's context.
   std::uint64_t preflashStartTime = 0;

@@ -183,7 +183,9 @@ bool CDSControllerBase::IsExposureFree(const sDSCChannelInfo& info, eAESequence 
   bool allowed = false, flashes = false;
   info.ae->SequenceAllowedGet(info.channel, sequence, &allowed);
   info.capture->FlashRunsGet(info.channel, &flashes);
-  const bool isFree = allowed && !flashes && !RearLeaderOf(info.channel);
+  bool lampsAreFree = true;
+  if (sequence == AE_SEQUENCE_FLASH) info.capture->LampsFreeGet(info.channel, &lampsAreFree);
+  const bool isFree = allowed && !flashes && lampsAreFree && !RearLeaderOf(info.channel);
   if (!isFree && LogsErrors())
     FFW_ERROR("CH = 0x%x: exposure is off, or busy with a flash or brackets\n", static_cast<int>(info.channel));
   return isFree;

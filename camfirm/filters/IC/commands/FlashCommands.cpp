@@ -24,26 +24,32 @@ std::span<const IcCommand> CImageCaptureTq6::FlashCommands() {
   using Strobe = CStrobeDriver;
   static constexpr IcCommand kTable[] = {
       Immediate([](Ic& ic, ICCmd::DoFlash& c) { c.result = ic.CmdDoFlash(c.params); }),
-      Immediate([](Ic& ic, const ICCmd::FlashCancel&) {
-        if (ic.flashFsm_.Get() != kFlashCoolDown) ic.flashFsm_.PostIfActive(eFlashEvent::Cancel);
-      }),
-      Immediate([](Ic& ic, ICCmd::FlashRunsGet& c) { c.value = ic.flash_.inProgress; }),
+      Immediate([](Ic& ic, const ICCmd::FlashCancel&) { ic.FlashPost(eFlashEvent::Cancel); }),
+      Immediate([](Ic& ic, ICCmd::FlashRunsGet& c) { c.value = ic.IsFlashing(); }),
+      Immediate([](Ic& ic, ICCmd::LampsFreeGet& c) { c.value = !ic.Lamps() || !ic.lamps_->AreFlashing(); }),
       Immediate([](Ic& ic, ICCmd::LEDTorchSet& c) { c.result = ic.CmdTorchSet(c.level); }),
       Immediate([](Ic& ic, ICCmd::LEDTurnOff& c) { c.result = ic.CmdTorchOff(); }),
-      Immediate([](Ic& ic, ICCmd::LEDTorchManualSet& c) { c.result = ic.CmdTorchManualSet(c.level); }),
-      Immediate([](Strobe& s, const ICCmd::LEDTorchColorModeSet& c) { s.SetColorMode(c.mode, c.value); }),
+      Immediate([](Ic& ic, ICCmd::LEDTorchManualSet& c) { c.result = ic.CmdLedLight(eTorch::Manual, c.level); }),
+      Immediate([](Ic& ic, ICCmd::LEDTorchColorModeSet& c) {
+        c.result = ic.LampConfigure([&](Strobe& led) {
+          led.SetColorMode(c.mode, c.value);
+          ic.lamps_->TorchRenew();  // It knows a torch's level, but not those of single lamps.
+        });
+      }),
       Immediate([](Ic& ic, ICCmd::LEDTorchCurrentsGet& c) {
         c = {};
         if (ic.devices_.strobe) ic.devices_.strobe->LEDTorchCurrentsGet(&c.first, &c.second);
       }),
-      Immediate([](Ic& ic, const ICCmd::LEDFlashlightSelectSet& c) {
-        if (CPowerSupply* supply = CPowerSupply::instance) {
-          supply->TurnOffPower(ic.channel_, RAIL_SHARED);
-          supply->TurnOnPower(ic.channel_, RAIL_STROBE);
-        }
-        if (Strobe* led = ic.Led()) led->LEDIndividualFlashlightControl(c.value);
+      Immediate([](Ic& ic, ICCmd::LEDFlashlightSelectSet& c) {
+        if (!ic.Led()) ic.LampSupplyTurnOn();
+        c.result = ic.CmdLedLight(eTorch::SingleLamps, c.levels);
       }),
-      Immediate([](Strobe& s, const ICCmd::LEDIndicatorSet& c) { s.LEDIndicatorContrl(c.red, c.green, c.blue); }),
+      Immediate([](Ic& ic, ICCmd::LEDIndicatorSet& c) {
+        c.result = ic.LampConfigure([&](Strobe& led) {
+          ic.LampSupplyTurnOn();
+          led.LEDIndicatorContrl(c.red, c.green, c.blue);
+        });
+      }),
       Immediate([](Ic& ic, ICCmd::StrobeNTCStatusGet& c) {
         const CModulePower power(ic.channel_, {RAIL_STROBE});
         c.value = ic.devices_.strobe ? ic.devices_.strobe->StrobeNTCStatusGet() : 0;
@@ -51,29 +57,35 @@ std::span<const IcCommand> CImageCaptureTq6::FlashCommands() {
       Immediate([](Ic& ic, const ICCmd::StrobeNTCStatusGetEnable& c) { ic.hostMeta_.reportsStrobeStatus = c.value; }),
 
       // Limits of the currents.
-      Immediate([](Ic& ic, const ICCmd::LEDPreFlashCurrentSet& c) {
-        if (Strobe* led = ic.Led()) led->LEDPreFlashCurrentLimitSet(c.percent, c.value);
+      Immediate([](Ic& ic, ICCmd::LEDPreFlashCurrentSet& c) {
+        c.result = ic.LampsLimit([&](Strobe& led) { led.LEDPreFlashCurrentLimitSet(c.percent, c.value); });
       }),
-      Immediate([](Ic& ic, const ICCmd::LEDMainFlashCurrentSet& c) {
-        if (Strobe* led = ic.Led()) led->LEDMainFlashCurrentLimitSet(c.percent, c.value);
+      Immediate([](Ic& ic, ICCmd::LEDMainFlashCurrentSet& c) {
+        c.result = ic.LampsLimit([&](Strobe& led) {
+          led.LEDMainFlashCurrentLimitSet(c.percent, c.value);
+          const std::uint32_t share = c.percent ? std::uint32_t{c.value} << 8 : kFullLoad;
+          const bool isTaken = led.LEDMainFlashCurrentLimitGet() == share;
+          if (isTaken) ic.lamps_->mainFlashShare = share;
+        });
       }),
-      Immediate([](Ic& ic, const ICCmd::LEDTorchCurrentSet& c) {
-        if (Strobe* led = ic.Led()) led->LEDTorchCurrentLimitSet(c.percent, c.value);
+      Immediate([](Ic& ic, ICCmd::LEDTorchCurrentSet& c) {
+        c.result = ic.LampsLimit([&](Strobe& led) { led.LEDTorchCurrentLimitSet(c.percent, c.value); });
       }),
-      Immediate([](Ic& ic, const ICCmd::LEDFlashlightCurrentSet& c) {
-        if (Strobe* led = ic.Led()) led->LEDFlashlightCurrentLimitSet(c.percent, c.value);
+      Immediate([](Ic& ic, ICCmd::LEDFlashlightCurrentSet& c) {
+        c.result = ic.LampsLimit([&](Strobe& led) { led.LEDFlashlightCurrentLimitSet(c.percent, c.value); });
       }),
-      Immediate([](Ic& ic, const ICCmd::LEDTotalStrobeOverrideSet& c) {
-        if (Strobe* led = ic.Led()) led->LEDTotalStrobeOverrideSet(c.first, c.second);
+      Immediate([](Ic& ic, ICCmd::LEDTotalStrobeOverrideSet& c) {
+        c.result = ic.LampConfigure([&](Strobe& led) { led.LEDTotalStrobeOverrideSet(c.first, c.second); });
       }),
 
       // Calibration.
       Immediate([](Strobe& s, const ICCmd::LEDParmsSet& c) { s.SetLEDType(eFlashLEDType{c.ledType}, c.option); }),
-      Immediate([](Strobe& s, const ICCmd::LEDColorConfigParamsSet& c) {
-        s.LEDColorParamsConfig(c.minCCT, c.maxCCT, c.entries, c.table);
+      Immediate([](Ic& ic, ICCmd::LEDColorConfigParamsSet& c) {
+        c.result =
+            ic.LampConfigure([&](Strobe& led) { led.LEDColorParamsConfig(c.minCCT, c.maxCCT, c.entries, c.table); });
       }),
-      Immediate([](Strobe& s, const ICCmd::LEDLumaConfigParamsSet& c) {
-        s.LEDLumaParamsConfig(c.maxLuma, c.entries, c.table);
+      Immediate([](Ic& ic, ICCmd::LEDLumaConfigParamsSet& c) {
+        c.result = ic.LampConfigure([&](Strobe& led) { led.LEDLumaParamsConfig(c.maxLuma, c.entries, c.table); });
       }),
       Immediate([](Strobe& s, const ICCmd::LEDPerModuleCalibDataSet& c) {
         s.SetLEDPerModuleCalibData(static_cast<const std::uint8_t*>(c.data), Saturate<std::uint32_t>(c.bytes));
@@ -87,52 +99,85 @@ std::span<const IcCommand> CImageCaptureTq6::FlashCommands() {
   return kTable;
 }
 
-int CImageCaptureTq6::CmdDoFlash(const sCICFlashParam& params) {
-  if (flashFsm_.Get() != kFlashOff && flashFsm_.Get() != kFlashCoolDown) return kFailed;
-  // The torch uses the same LEDs, and exposure would take its light for the scene's.
-  flash_.torchFrames = TorchPutOut() ? IcFlashState::kTorchFramesMax : 0;
+template <typename Setting>
+int CImageCaptureTq6::LampsLimit(Setting setting) {
+  return Lamps() ? lamps_->Limit(setting) : 0;
+}
 
-  flash_.request = params;
-  flash_.inProgress = true;
-
-  if (CStrobeDriver* strobe = devices_.strobe) {
-    if (params.strobeMaxLoad > kFullLoad) {
-      CLogger::Log("CIC_CMD_DO_FLASH: camStrobeMaxLoad > 0x10000\n");
-    } else if (params.strobeMaxLoad != strobe->LEDMainFlashCurrentLimitGet()) {
-      CLogger::Log("CIC_CMD_DO_FLASH: camStrobeMaxLoad : 0x%08x\n", params.strobeMaxLoad);
-      strobe->LEDMainFlashCurrentLimitSet(1, params.strobeMaxLoad >> 8);
-    }
-  }
-  flashFsm_.Post(eFlashEvent::Request);
+// A flash that has been measured needs the LEDs as they were.
+template <typename Setting>
+int CImageCaptureTq6::LampConfigure(Setting setting) {
+  CStrobeDriver* led = Lamps();
+  if (!led) return 0;
+  if (lamps_->AreFlashing()) return kFailed;
+  setting(*led);
   return 0;
 }
 
-// During a flash sequence the LEDs are not the torch's, and afterwards they are off.
-int CImageCaptureTq6::CmdTorchSet(std::uint32_t level) {
-  CStrobeDriver* strobe = devices_.strobe;
-  if (!strobe) return 0;
-  if (HasProjector()) {
-    ProjectorPowerOn();
-    return 0;
-  }
-  if (flash_.inProgress) return kFailed;
+int CImageCaptureTq6::CmdDoFlash(const sCICFlashParam& params) {
+  if (IsFlashing() || (Lamps() && lamps_->AreFlashing())) return kFailed;
+  // The torch uses the same LEDs, and exposure would take its light for the scene's.
+  flash_.torchFrames = Lamps() && lamps_->IsTorchLit() ? IcFlashState::kTorchFramesMax : 0;
+  flash_.request = params;
 
-  if (!strobe->TorchOnGet()) {
-    hostMeta_.torchOnTime = IspTimeCodeGet();
-    hostMeta_.torchChanged = true;
+  if (CStrobeDriver* strobe = devices_.strobe) {
+    const std::uint32_t load = std::min(params.strobeMaxLoad, lamps_->mainFlashShare);
+    if (params.strobeMaxLoad > kFullLoad) {
+      CLogger::Log("CIC_CMD_DO_FLASH: camStrobeMaxLoad > 0x10000\n");
+    } else if (load != strobe->LEDMainFlashCurrentLimitGet()) {
+      CLogger::Log("CIC_CMD_DO_FLASH: camStrobeMaxLoad : 0x%08x\n", load);
+      strobe->LEDMainFlashCurrentLimitSet(1, load >> 8);
+    }
   }
-  if (record_ && stream_.streaming) strobe->SetCCT(record_->awb.cct, record_->ae.luxMean);
-  if (CPowerSupply* supply = CPowerSupply::instance) {
-    if (!HasTofEmitter()) supply->TurnOffPower(channel_, RAIL_SHARED);
-    supply->TurnOnPower(channel_, RAIL_STROBE);
-  }
-  return strobe->LEDTorchControl(level);
+  FlashPost(eFlashEvent::Request);
+  return 0;
+}
+
+int CImageCaptureTq6::CmdTorchSet(std::uint32_t level) {
+  if (!HasProjector()) return CmdLedLight(eTorch::Level, level);
+  ProjectorPowerOn();
+  return 0;
+}
+
+int CImageCaptureTq6::CmdLedLight(eTorch kind, std::uint32_t levels) {
+  if (Lamps()) return lamps_->TorchLight(*this, kind, levels);
+  return HasTofEmitter() ? TorchLight(kind, levels) : 0;
 }
 
 int CImageCaptureTq6::CmdTorchOff() {
-  CStrobeDriver* strobe = devices_.strobe;
-  if (!strobe || flash_.inProgress) return 0;
-  if (strobe->TorchOnGet()) {
+  if (!devices_.strobe) return 0;
+  return Lamps() ? lamps_->TorchPutOut(*this) : TorchPutOut();
+}
+
+int CImageCaptureTq6::TorchLight(eTorch kind, std::uint32_t levels) {
+  CStrobeDriver& led = *devices_.strobe;
+  if (kind == eTorch::Level) {
+    if (!led.TorchOnGet()) {
+      hostMeta_.torchOnTime = IspTimeCodeGet();
+      hostMeta_.torchChanged = true;
+    }
+    if (record_ && stream_.streaming) led.SetCCT(record_->awb.cct, record_->ae.luxMean);
+  } else if (kind == eTorch::Manual && record_) {
+    const bool reported = std::ranges::count(kTypesWithReportedCct, led.GetLEDType()) != 0;
+    led.SetCCT(reported ? record_->awb.reportedCct : record_->awb.cct, record_->ae.luxMean);
+  }
+  LampSupplyTurnOn();
+  if (kind != eTorch::SingleLamps) return led.LEDTorchControl(levels);
+  led.LEDIndividualFlashlightControl(levels);
+  return 0;
+}
+
+// The host may light the torch of a stopped camera.
+void CImageCaptureTq6::LampSupplyTurnOn() {
+  CPowerSupply* supply = CPowerSupply::instance;
+  if (!supply) return;
+  if (!HasTofEmitter()) supply->TurnOffPower(channel_, RAIL_SHARED);
+  supply->TurnOnPower(channel_, RAIL_STROBE);
+}
+
+int CImageCaptureTq6::TorchPutOut() {
+  CStrobeDriver& strobe = *devices_.strobe;
+  if (strobe.TorchOnGet()) {
     hostMeta_.torchOffTime = IspTimeCodeGet();
     hostMeta_.torchChanged = true;
   }
@@ -140,27 +185,10 @@ int CImageCaptureTq6::CmdTorchOff() {
     ProjectorPowerOff();
     return 0;
   }
-  strobe->PowerOff();
+  strobe.PowerOff();
   if (CPowerSupply* supply = CPowerSupply::instance) {
     supply->TurnOnPower(channel_, RAIL_SHARED);
     if (CModulePower::IsOff(channel_, RAIL_SENSOR)) supply->TurnOffPower(channel_, RAIL_STROBE);
   }
-  return strobe->IsMaybeLit();
-}
-
-bool CImageCaptureTq6::TorchPutOut() {
-  const bool wasLit = Led() && Led()->TorchOnGet();
-  if (wasLit) CmdTorchOff();
-  return wasLit;
-}
-
-int CImageCaptureTq6::CmdTorchManualSet(std::uint16_t level) {
-  CStrobeDriver* led = Led();
-  if (!led) return 0;
-  if (flash_.inProgress) return kFailed;
-  if (record_) {
-    const bool reported = std::ranges::count(kTypesWithReportedCct, led->GetLEDType()) != 0;
-    led->SetCCT(reported ? record_->awb.reportedCct : record_->awb.cct, record_->ae.luxMean);
-  }
-  return led->LEDTorchControl(level);
+  return strobe.IsMaybeLit();
 }

@@ -125,7 +125,7 @@ void CImageCaptureTq6::CmdCaptureStop() {
 
   pair_.sessionActive = false;
   ReplayFrameForget();
-  flashFsm_.PostIfActive(eFlashEvent::Cancel);
+  FlashPost(eFlashEvent::Cancel);
   fsm_.Post(IC_EVENT_STOP);
   if (IsReplaying()) ReplayStop(&replay_.control);
   if (const std::uint32_t frames = std::exchange(replay_.sensorTimeoutFrames, 0)) stream_.timeoutFrames = frames;

@@ -24,9 +24,9 @@ class CaptureCommandTest : public LoneCameraTest {
 
 TEST_F(CaptureCommandTest, EveryCodeHasAHandlerButThoseThatAreRefused) {
   std::vector<int> refused;
-  for (int code = -1; code <= 217; ++code)
+  for (int code = -1; code <= 218; ++code)
     if (!camera.CommandFind(code)) refused.push_back(code);
-  EXPECT_EQ(refused, (std::vector{-1, 96, 103, 106, 117, 118, 120, 171, 178, 208, 217}));
+  EXPECT_EQ(refused, (std::vector{-1, 96, 103, 106, 117, 118, 120, 171, 178, 208, 218}));
 }
 
 TEST_F(CaptureCommandTest, AStreamStartsAndStopsAndDescribesItsFramesToTheHost) {

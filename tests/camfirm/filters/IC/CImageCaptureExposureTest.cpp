@@ -218,7 +218,8 @@ TEST_F(CaptureExposureTest, ManualCommandsAreTimedLikeResults) {
   camera.ManualFrameRateSet(0, 10 * 256, MANUAL_FRAME_RATE_FIXED, kApplyNow);
   EXPECT_EQ(last().ae.vFrameSize, 5000u);
 
-  camera.flash_.inProgress = true;
+  const sCICFlashParam flash = {};
+  EXPECT_EQ(camera.DoFlash(0, &flash), 0);
   camera.ManualAnalogGainSet(0, 0x400, kApplyNow);
   EXPECT_EQ(last().ae.analogGain, 0x240);
 }
