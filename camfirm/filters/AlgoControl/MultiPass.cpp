@@ -69,7 +69,7 @@ void CAlgoControl::MultiPassInfoInit(Channel& ch, eMultiPassMode mode, std::uint
     if (passes.awbCopied) WhiteBalanceReplace(StillInPasses(ch), record);
     if (passes.awbCopied && !startAtPassZero) passes.dataAct = kDataAwb;
     if (ch.ltm.ltmRgbToneCurveEnable) passes.dataDependency[kPicturePass[MULTI_PASS_FLASH]] = kDataLtm;
-  } else if (mode == MULTI_PASS_BRACKET && awbReflowRequest && !ch.frame.awbSuspended) {
+  } else if (mode == MULTI_PASS_BRACKET && awbReflowRequest && !StillInPasses(ch).awb.suspended) {
     if (!ch.reflow.valid || record.frameNumber < frame) {
       passes.dataDependency[kPassLocalTone] = kDataAwb;
     } else {

@@ -62,8 +62,9 @@ int CAlgoControl::PDEEnable(std::uint64_t channel, bool preview, bool still) {
   });
 }
 
-int CAlgoControl::SuspendAWB(std::uint64_t channel, bool suspend) {
-  return Execute(Code::SuspendAWB, channel, [&](Channel& ch) { ch.frame.awbSuspended = suspend; });
+// Each frame's record says whether its white balance was suspended, which a start of the filter ends, too.
+int CAlgoControl::SuspendAWB(std::uint64_t channel, bool) {
+  return Execute(Code::SuspendAWB, channel, [](Channel&) {});
 }
 
 int CAlgoControl::MSControlEnable(std::uint32_t channelMask) {

@@ -147,7 +147,6 @@ struct FrameFields {
     FlowFrameInfo flowFrameInfo;
   };
   struct Settings {
-    bool awbSuspended = false;
     std::array<std::uint64_t, 2> metaDataRequired = {};  // a bit for each section; video, still
   };
   struct Run {

@@ -62,7 +62,7 @@ void CAWBAFE::InitialReset(bool useTileHistogram) {
 
 void CAWBAFE::MinimalReset() {
   manual_.cctMarker = manual_.gainMarker = kMarkerUnset;
-  manual_.fromCct = false;
+  manual_.source = Manual::kHeld;
   hold_ = seeded_ = suspended_ = false;
   frameCounter_ = 0;
   skinDesaturation_ = 1;
@@ -79,7 +79,7 @@ void CAWBAFE::Suspend(bool on) {
   if (on && !suspended_) {
     std::ranges::copy(room_ ? room_->gains : gains_, appliedGains_.begin());
     scheme_ = AWB_SCHEME_MANUAL;
-    manual_.fromCct = false;
+    manual_.source = Manual::kHeld;
   } else if (!on && suspended_) {
     scheme_ = AWB_SCHEME_2D_HISTOGRAM;
     manual_.calibrated = false;

@@ -283,8 +283,9 @@ class CAWBAFE : public CObject {
   };
   std::array<Sensor, kSensors> sensors_;  // By channel.
   struct Manual {
-    bool fromCct = false;  // Else from the applied gains.
+    enum { kHeld, kCct, kGains } source = kHeld;  // The gains as they were, or by the host's hand.
     std::uint32_t cct = kDefaultCct;
+    std::array<std::uint16_t, 3> gains = {};
     std::uint32_t cctMarker = kMarkerUnset;  // The host's tags.
     std::uint32_t gainMarker = kMarkerUnset;
     bool calibrated = false;  // `calibrationGains` replace the module's calibration.
@@ -357,7 +358,7 @@ class CAWBAFE : public CObject {
   awb::Gains gains_ = {};
   awb::Gains calibratedGains_ = {};
   awb::CalibrationGains calibrationGains_;
-  std::array<std::uint16_t, 3> appliedGains_ = {};  // What the manual scheme keeps.
+  std::array<std::uint16_t, 3> appliedGains_ = {};  // What the manual scheme keeps. A follower's are its leader's.
   awb::Gains secondGains_ = {};
   awb::Gains greyWorldGains_ = {};
   awb::Gains skinGains_ = {};

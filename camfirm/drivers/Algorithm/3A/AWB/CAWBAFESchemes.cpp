@@ -61,7 +61,11 @@ void CAWBAFE::ProcessSchemeTapToWB() {
     stable_ = ComputeNeutralTargetAWB();
 }
 
-void CAWBAFE::ProcessSchemeManualWB() { manual_.fromCct ? ComputeAWBGainsfromCCT() : ApplyManualWBGains(); }
+void CAWBAFE::ProcessSchemeManualWB() {
+  if (manual_.source == Manual::kCct) return ComputeAWBGainsfromCCT();
+  if (manual_.source == Manual::kGains) appliedGains_ = manual_.gains;
+  ApplyManualWBGains();
+}
 
 // Takes the mean of all tiles for grey.
 void CAWBAFE::ComputeAWBGainsGrayworld() {

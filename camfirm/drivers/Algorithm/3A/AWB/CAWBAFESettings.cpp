@@ -51,7 +51,7 @@ void CAWBAFE::SetManualCCT(const sCAWBManualCCT& manual) {
   manual_.cct = manual.cct;
   if (!suspended_) return;
   scheme_ = AWB_SCHEME_MANUAL;
-  manual_.fromCct = true;
+  manual_.source = Manual::kCct;
   manual_.cctMarker = manual.tag;
   manual_.gainMarker = kMarkerUnset;
 }
@@ -66,7 +66,8 @@ void CAWBAFE::SetManualWBGain(const sCAWBManualWBGain& manual) {
                    Saturate<std::uint16_t>(manual.blue)};
   if (!suspended_) return;
   scheme_ = AWB_SCHEME_MANUAL;
-  manual_.fromCct = false;
+  manual_.source = Manual::kGains;
+  manual_.gains = appliedGains_;
   manual_.gainMarker = manual.tag;
   manual_.cctMarker = kMarkerUnset;
 }

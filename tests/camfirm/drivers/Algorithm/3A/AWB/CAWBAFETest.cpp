@@ -236,6 +236,7 @@ TEST_F(CAWBAFETest, ManualSettingsNeedASuspendedDriver) {
   EXPECT_EQ(std::tuple(result.cct, result.manualCctMarker, result.calGainR, result.calGainB),
             std::tuple(6500u, 6u, 16384, 18842));
   driver->SetManualWBGain({3000, 4096, 5000, 7});
+  driver->UpdateMatchedWBGain(6000, 4096, 6000);  // The camera has followed another one for a while.
   run();
   EXPECT_THAT(result.gains, ElementsAre(4096, 4096, 4096, 5000));
   EXPECT_EQ(std::pair(result.manualGainMarker, result.manualCctMarker), std::pair(7u, 0xdeadbeefu));
