@@ -76,35 +76,49 @@ void QvmFloorTracker::track() {
   const std::optional<float> earlier = altitudeAt(now - kLookBack);
   const float change = altitude - earlier.value_or(altitude);
 
-  if (change * leg_.sign() < kKeepsLeg) creditIfOnFoot(leg_.height);
+  if (change * leg_.sign() < kKeepsLeg) {
+    const bool hasLastSteps = leg_.flight.seconds && altitude * leg_.sign() > leg_.lastAltitude * leg_.sign();
+    if (hasLastSteps) extendLeg(altitude, from, now);
+    finishFlight();
+  }
   if (change * leg_.sign() < -kStartsLeg) finishLeg();
   if (leg_.direction == kLevel && std::fabs(change) > kStartsLeg) {
-    beginLeg(change > 0 ? kUp : kDown, now - (altitudeAt(now - 2 * kLookBack) ? 2 * kLookBack : kLookBack));
+    // The altitude further back counts, unless the device still went the other way then.
+    const std::optional<float> first = altitudeAt(now - 2 * kLookBack);
+    const bool hasFirst = first && (*earlier - *first) * change >= 0;
+    leg_ = {.direction = change > 0 ? kUp : kDown,
+            .start = now - (hasFirst ? 2 * kLookBack : kLookBack),
+            .lastAltitude = hasFirst ? *first : *earlier};
     extendLeg(altitude, now - kLookBack, now);
   } else if (change * leg_.sign() >= kKeepsLeg) {
-    extendLeg(altitude, from, now);
+    const bool isNewFlight = leg_.flight.seconds == 0;
+    if (isNewFlight) leg_.lastAltitude = *earlier;
+    extendLeg(altitude, isNewFlight ? now - kLookBack : from, now);
   }
   leg_.lastAltitude = altitude;
 }
 
-void QvmFloorTracker::beginLeg(Direction direction, std::uint64_t start) {
-  leg_ = {.direction = direction, .start = start, .lastAltitude = *altitudeAt(start)};
-}
-
 // Height is credited one record late, since the start of a ride in a lift looks like stairs.
 void QvmFloorTracker::extendLeg(float altitude, std::uint64_t from, std::uint64_t to) {
-  const float previousHeight = leg_.height;
-  leg_.height += (altitude - leg_.lastAltitude) * leg_.sign();
-  leg_.seconds += QvmSeconds(to - from);
-  leg_.steps += stepsAt(to) - stepsAt(from);
+  Flight& flight = leg_.flight;
+  const float previousHeight = flight.height;
+  flight.height += (altitude - leg_.lastAltitude) * leg_.sign();
+  flight.seconds += QvmSeconds(to - from);
+  flight.steps += stepsAt(to) - stepsAt(from);
   creditIfOnFoot(previousHeight);
 }
 
 void QvmFloorTracker::creditIfOnFoot(float height) {
   constexpr float kLeastGrade = 0.12f;  // m/s
   const float leastStepsPerMetre = leg_.direction == kUp ? 2.73f : 3.3f;
-  if (leg_.steps > leastStepsPerMetre * leg_.height && leg_.height >= kLeastGrade * leg_.seconds)
-    leg_.credited = std::max(leg_.credited, height);
+  Flight& flight = leg_.flight;
+  if (flight.steps > leastStepsPerMetre * flight.height && flight.height >= kLeastGrade * flight.seconds)
+    flight.credited = std::max(flight.credited, height);
+}
+
+void QvmFloorTracker::finishFlight() {
+  creditIfOnFoot(leg_.flight.height);
+  leg_.credited += std::exchange(leg_.flight, {}).credited;
 }
 
 // More than half a floor counts as a whole one; less is carried over.
@@ -118,6 +132,8 @@ void QvmFloorTracker::finishLeg() {
 
 std::uint32_t QvmFloorTracker::floors(Direction direction) const {
   const Tally& tally = direction == kUp ? ascent_ : descent_;
-  return tally.floors + QvmTruncate<std::uint32_t>(
-                            (tally.remainder + (leg_.direction == direction ? leg_.credited : 0)) / kFloorHeight);
+  return tally.floors +
+         QvmTruncate<std::uint32_t>(
+             (tally.remainder + (leg_.direction == direction ? leg_.credited + leg_.flight.credited : 0)) /
+             kFloorHeight);
 }
