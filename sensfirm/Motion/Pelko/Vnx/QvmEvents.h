@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "sensfirm/Motion/Pelko/Vnx/QvmCommands.h"
 #include "sensfirm/Motion/Pelko/Vnx/QvmEvent.h"
@@ -68,6 +69,11 @@ struct QvmHistories {
 
 extern constinit QvmEvents qvmEvents;
 extern constinit QvmHistories qvmHistories;
+
+// Where gravity points while the device moves. In a walk or run that is the mean of the acceleration's history, in
+// which the steps cancel out; in a turn it is the newest sample, since any mean lags behind. Nothing when samples are
+// missing.
+std::optional<QvmVector3f> qvmGravityInMotion();
 
 using QvmAccelSubscriber = QvmCursorSubscriber<decltype(QvmHistories::accel)>;
 using QvmCompassSubscriber = QvmCursorSubscriber<decltype(QvmHistories::compass)>;

@@ -139,10 +139,20 @@ void QvmVnxDMProvider::beginAnew() {
   forEachActive([](Stream& stream) { stream.filter().restart(); });
 }
 
+// For a stream that begins while the device moves.
+std::optional<QvmVector3f> QvmVnxDMProvider::knownGravity() const {
+  std::optional<QvmVector3f> known;
+  forEachActive([&](Stream& stream) {
+    if (stream.filter().isReady()) known = stream.filter().down();
+  });
+  return known ? known : qvmGravityInMotion();
+}
+
 void QvmVnxDMProvider::takeAccel(const QvmAccelSample& sample) {
   constexpr float kSaturation = 6.4f;  // g
   if (QvmIsPause(std::exchange(lastAccelTime_, sample.time), sample.time)) beginAnew();
   tracker_.feedAccel(sample.acceleration);
+  tracker_.storedGravity = knownGravity();
   forEachActive([&](Stream& stream) {
     if (QvmVector3::maxAbs(sample.acceleration) > kSaturation) stream.status |= Stream::kAccelSaturated;
     if (stream.filter().correctWithAccel()) stream.status |= Stream::kAccelCorrected;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "sensfirm/Motion/Pelko/Vnx/QvmCourseCorrection.h"
 #include "sensfirm/Motion/Pelko/Vnx/QvmEvents.h"
@@ -44,6 +45,7 @@ class QvmVnxDMProvider {
   void startCompass();
   void propagateAtRest(std::uint64_t time);
   void beginAnew();
+  std::optional<QvmVector3f> knownGravity() const;
   void reportPlain(QvmVnxDMStream& stream, std::uint64_t time);
   void reportMagnetic(QvmVnxDMStream& stream, std::uint64_t time);
   void showCalibration(QvmVnxDMStream& stream) const;

@@ -197,6 +197,7 @@ void QvmVnxSensorFusionOISWithGravity::feedGyro(std::uint64_t receiveTime, std::
   tracker_.feedGyro(rate * kQvmRadiansPerDegree, sampleTime);
   for (const QvmAccelSample& sample : accelQueue_) {
     tracker_.feedAccel(sample.acceleration);
+    if (!filter_.isInitialized()) tracker_.storedGravity = qvmGravityInMotion();
     filter_.correctWithAccel();
   }
   // The camera can't tell that the filter hasn't begun. Until then the device is taken to be at rest.
