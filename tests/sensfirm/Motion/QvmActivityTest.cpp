@@ -76,6 +76,17 @@ TEST_F(QvmActivityTest, CountsStepsOfEveryPaceButNotAFewJolts) {
   });
 }
 
+TEST_F(QvmActivityTest, ASwingingArmShowsStridesButItsStepsCountFromTheFirst) {
+  runReporting([this] {
+    move(60 / 1.9f, [](float t) {
+      const float step = 2 * kQvmPi * 1.9f * t;
+      return QvmVector3f{0.35f * std::sin(step / 2) + 0.1f * std::sin(step), 0.1f * std::sin(step) - 1, 0};
+    });
+    rest(11);
+    EXPECT_NEAR(steps(), 60, 4);
+  });
+}
+
 TEST_F(QvmActivityTest, APromptSessionHearsOfStartAndStop) {
   runReporting([this] {
     command(QvmValueCommand{QvmCommand::kActivitySessionOverride, QvmPedometer::kPromptSession});

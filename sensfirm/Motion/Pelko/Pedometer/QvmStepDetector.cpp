@@ -131,7 +131,7 @@ int QvmStepDetector::confirm(std::uint64_t time) {
   firstStepTime_ = runStart_;
   lastStepTime_ = time;
   phase_ = kConfirmed;
-  return tracker_.doubleRatio() >= 1 ? 2 * mode_.needRun : mode_.needRun;
+  return tracker_.strideRatio() >= 1 ? 2 * mode_.needRun : mode_.needRun;
 }
 
 int QvmStepDetector::creditWalking(std::uint64_t time, float sinceStep, Interval interval) {
@@ -148,7 +148,7 @@ int QvmStepDetector::creditWalking(std::uint64_t time, float sinceStep, Interval
       periods > 1.5f && (periods <= 2.5f || (periods < 3.5f && std::ranges::any_of(tracker_.axisPeaks(), fitsGap)));
   if (spansTwo && tracker_.peak().prominence >= kDistinct) return 2;
 
-  const bool isStride = tracker_.doubleRatio() >= QvmStepFrequencyTracker::kLeastDoubleRatio &&
-                        sinceCredit >= 0.65f * period_ && tracker_.frequency() <= 1.15f * tracker_.stepRateLow();
+  const bool isStride = tracker_.strideRatio() >= 0.3f && sinceCredit >= 0.65f * period_ &&
+                        tracker_.frequency() <= 1.15f * tracker_.stepRateLow();
   return (interval == kAfterMissedStep ? 2 : 1) * (isStride ? 2 : 1);
 }

@@ -79,7 +79,7 @@ void QvmPeakAnalysis::analyse(const QvmPeakList& list, float highest, float leas
 void Tracker::reset() {
   axis_.reset();
   cadence_ = kWeak;
-  doubleRatio_ = 0;
+  strideRatio_ = 0;
   for (Candidates& each : candidates_) each.clear();
 }
 
@@ -109,15 +109,14 @@ bool Tracker::update(const QvmPeakLists& peaks, bool isWalking) {
 
   peak_ = fundamentalOf(axisPeaks(), axisPeaks()[0].magnitude);
   harmonic_ = harmonicOf(axisPeaks(), peak_);
-  doubleRatio_ = 0;
+  strideRatio_ = 0;
   if (cadence_ == kWeak) {
     evidence_ = kUntested;
   } else if (peak_.frequency > 1.2f * range_.stepRateLow) {
     evidence_ = kStepRate;
   } else {
     evidence_ = testHarmonics(axisPeaks());
-    const bool isFaint = evidence_ == kStrideRate && doubleRatio_ < kLeastDoubleRatio;
-    if (evidence_ == kStepRate || isFaint) evidence_ = testHarmonics(peaks.at50.summed);
+    if (evidence_ == kStepRate) evidence_ = testHarmonics(peaks.at50.summed);
   }
   return true;
 }
@@ -187,22 +186,23 @@ bool Tracker::isWorthSwitching(std::size_t axis) const {
 }
 
 // Peaks at odd halves of the frequency are the strides' harmonics, so the peak itself is the steps. Without them, a
-// peak at twice the frequency may be the steps. At low frequencies a peak can be near both, and is taken for the
+// clear peak at twice the frequency may be the steps. At low frequencies a peak can be near both, and is taken for the
 // latter.
 Tracker::Evidence Tracker::testHarmonics(const QvmPeakList& list) {
-  doubleRatio_ = 0;
   if (peak_.prominence < kDistinct) return kIndistinct;
-  const auto peakAt = [&](float multiple) {
-    return firstPeak(list, [&](const QvmPeak& other) {
+  const auto magnitudeAt = [&](float multiple) {
+    const auto isThere = [&](const QvmPeak& other) {
       return other.prominence > kProminent && isNear(other.frequency, multiple * peak_.frequency, kBin);
-    });
+    };
+    return firstPeak(list, isThere).magnitude;
   };
-  const float own = std::max(peakAt(1).magnitude, peak_.magnitude);
-  const float atOddHalf = std::max(peakAt(1.5f).magnitude, peakAt(2.5f).magnitude);
-  const float atDouble = peakAt(2).magnitude;
-  if (atOddHalf > 0.3f * own && atOddHalf > atDouble) return kSecondHarmonic;
-  if (atDouble == 0 || !mayBeStrides()) return kStepRate;
-  doubleRatio_ = atDouble / own;
+  const float own = std::max(magnitudeAt(1), peak_.magnitude);
+  const float atOddHalf = std::max(magnitudeAt(1.5f), magnitudeAt(2.5f));
+  const float atDouble = magnitudeAt(2);
+  const float least = 0.3f * own;
+  if (atOddHalf > least && atOddHalf > atDouble) return kSecondHarmonic;
+  if (atDouble < least || !mayBeStrides()) return kStepRate;
+  strideRatio_ = own / atDouble;
   return kStrideRate;
 }
 

@@ -23,7 +23,6 @@ class QvmStepFrequencyTracker {
  public:
   static constexpr float kBin = 0.1984127f;  // of the 50 Hz spectrum
   static constexpr float kTwoBins = 0.3968254f;
-  static constexpr float kLeastDoubleRatio = 0.3f;  // from which a peak at twice the frequency is that of the steps
 
   enum Cadence : std::uint8_t { kWeak, kStroll, kWalk, kJog, kRun };
   // What the harmonics say about the step peak.
@@ -40,8 +39,8 @@ class QvmStepFrequencyTracker {
   const QvmPeakList& axisPeaks() const { return lists_.axes[*axis_]; }
   Cadence cadence() const { return cadence_; }
   float stepRateLow() const { return range_.stepRateLow; }
-  // The magnitude at twice the peak's frequency, relative to the peak, if that may be the strides and not the steps.
-  float doubleRatio() const { return doubleRatio_; }
+  // The peak's magnitude relative to that at twice its frequency, if they may be the strides' and the steps'; else 0.
+  float strideRatio() const { return strideRatio_; }
   bool isPeriodic() const {
     return analysis50_.fundamental.prominence > 0.6f && analysis50_.harmonic.prominence > 0.6f;
   }
@@ -80,5 +79,5 @@ class QvmStepFrequencyTracker {
   QvmPeak peak_;
   QvmPeak harmonic_;
   Evidence evidence_ = kUntested;
-  float doubleRatio_ = 0;
+  float strideRatio_ = 0;
 };
