@@ -396,7 +396,7 @@ bool CImageCapturePair::SlaveWaitsForMaster(std::uint32_t index) const {
   if (index != kSlave || !sync_[kSlave].follows || !Streams(kMaster) || master.stream_.stalled || slave.IsStopping() ||
       master.times_.frameStart > slave.times_.frameStart)
     return false;
-  slave.FrameTimerStart(slave.FrameTimeoutMs(slave.stream_.timeoutFrames));
+  slave.FrameAwait();
   return true;
 }
 

@@ -211,7 +211,7 @@ int CImageCaptureTq11DualFront::SignalProcessor(SemaphoreId semaphore) {
 int CImageCaptureTq11DualFront::SignalRoute(SemaphoreId semaphore) {
   const std::uint32_t index = CameraAt(kMaster).TriggerOf(semaphore) != IC_TRIGGER_COUNT ? kMaster : kSlave;
   const eIcTrigger trigger = CameraAt(index).TriggerOf(semaphore);
-  if (trigger == IC_TRIGGER_FRAME_TIMEOUT && CameraAt(index).pause_.endsLater) {
+  if (trigger == IC_TRIGGER_FRAME_TIMEOUT && CameraAt(index).timers_.framePurpose == eFrameTimer::PauseEnd) {
     CameraAt(index).StreamPauseCommand(true);
     return 0;
   }

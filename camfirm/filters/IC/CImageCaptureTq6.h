@@ -243,7 +243,8 @@ class CImageCaptureTq6 : public CICBase {
   void OnStartDone();
   void OnSensorBootDone();
   std::uint32_t FrameTimeoutMs(std::uint32_t frames) const;
-  void FrameTimerStart(std::uint32_t milliseconds);
+  void FrameTimerStart(eFrameTimer purpose, std::uint32_t milliseconds);
+  void FrameAwait();  // Starts the timer for the next frame's start.
   void FrameTimerStop();
 
   // Pauses of the stream: CImageCaptureTq6Pause.cpp.

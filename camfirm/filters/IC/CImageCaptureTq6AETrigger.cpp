@@ -177,7 +177,7 @@ bool CImageCaptureTq6::SensorTimingWrite(const sUpdateEntry& entry) {
 
   const std::uint32_t previousRate = stream_.frameRate;
   stream_.frameRate = ic::FrameRate(SensorMode().pixelClock, sensor.TotalVGet(), LineLength(sideData_.splitPdActive));
-  if (stream_.frameRate < previousRate && !IsReplaying()) FrameTimerStart(FrameTimeoutMs(stream_.timeoutFrames));
+  if (stream_.frameRate < previousRate && timers_.framePurpose == eFrameTimer::Frame) FrameAwait();
   return true;
 }
 

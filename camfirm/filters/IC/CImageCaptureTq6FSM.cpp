@@ -342,8 +342,8 @@ void CImageCaptureTq6::FSMStopping() {
 // At the lowest frame rates that the host can ask for, a frame takes minutes, and a sensor in standby sends none. A
 // replay has no frame rate. Nothing is worth waiting for if no frame is in sight, as after a suspension.
 void CImageCaptureTq6::StopTimerStart(std::uint32_t frames) {
-  if (stream_.stalled) return FrameTimerStart(1);
-  FrameTimerStart(IsReplaying() ? kStopTimeoutMs : std::min(FrameTimeoutMs(frames), kStopTimeoutMs));
+  if (stream_.stalled) return FrameTimerStart(eFrameTimer::Stop, 1);
+  FrameTimerStart(eFrameTimer::Stop, IsReplaying() ? kStopTimeoutMs : std::min(FrameTimeoutMs(frames), kStopTimeoutMs));
 }
 
 void CImageCaptureTq6::FSMStoppedOTF() {
@@ -373,7 +373,7 @@ void CImageCaptureTq6::FSMStopStreaming() {
 
 // The host chooses the steps and their delays, so the way can take minutes.
 void CImageCaptureTq6::LensParkStart() {
-  FrameTimerStart(kStopTimeoutMs);
+  FrameTimerStart(eFrameTimer::Stop, kStopTimeoutMs);
   StartMoveToPosition(0, true);
 }
 

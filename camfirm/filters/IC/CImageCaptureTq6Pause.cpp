@@ -36,7 +36,7 @@ void CImageCaptureTq6::StreamPauseAdvance() {
   switch (pause_.state) {
     case IcPauseState::kRunning:
       pause_.awaitsFrame = false;
-      if (!IsReplaying()) FrameTimerStart(FrameTimeoutMs(stream_.timeoutFrames));
+      FrameAwait();
       break;
     case IcPauseState::kRequested:
     case IcPauseState::kLastFrame:
@@ -83,8 +83,8 @@ void CImageCaptureTq6::StreamPauseEnter() {
 
 void CImageCaptureTq6::StreamPauseCommand(bool resume) {
   if (!stream_.streaming) return;
-  pause_.endsLater = false;
   if (!resume) {
+    if (timers_.framePurpose == eFrameTimer::PauseEnd) FrameTimerStop();  // It goes on.
     if (pause_.state != IcPauseState::kRunning) return;
     pause_.state = IcPauseState::kRequested;
     if (debug_.Traces(IcDebugState::kPause)) CLogger::Print("%s AE pause stream @ %llu\n", Name(), IcNowUs());
@@ -94,10 +94,8 @@ void CImageCaptureTq6::StreamPauseCommand(bool resume) {
   if (pause_.state == IcPauseState::kPaused) {
     // Waiting here would hold up the camera from whose frames the sensor takes its own.
     if (const std::uint64_t now = IspTimeCodeGet();
-        devices_.sensor->SyncModeGet() == SENSOR_SYNC_SLAVE && IsPauseTooShort(now)) {
-      pause_.endsLater = true;
-      return FrameTimerStart(std::max(RemainingMs(pause_, now), 1u));
-    }
+        devices_.sensor->SyncModeGet() == SENSOR_SYNC_SLAVE && IsPauseTooShort(now))
+      return FrameTimerStart(eFrameTimer::PauseEnd, std::max(RemainingMs(pause_, now), 1u));
     if (HasProjector()) ProjectorDeviceControl(true, EMISSION_ARM);
     const std::uint64_t now = IspTimeCodeGet();
     if (IsPauseTooShort(now)) {
@@ -123,7 +121,6 @@ void CImageCaptureTq6::StreamPauseCommand(bool resume) {
 
 // A stop needs frames to end, so it wakes a paused sensor first.
 void CImageCaptureTq6::StreamPauseEndForStop() {
-  pause_.endsLater = false;
   if (pause_.state == IcPauseState::kPaused) {
     const std::uint64_t now = IspTimeCodeGet();
     CLogger::Print("sensor in pause state, restarting %llu\n", IcMicroseconds(now));

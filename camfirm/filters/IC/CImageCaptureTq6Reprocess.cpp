@@ -157,7 +157,7 @@ void CImageCaptureTq6::ReplayFrameBegin(eIcEvent event) {
   if (!hasBuffer && !(isAwaited && replay_.heldMs >= kPatienceMs)) {
     replay_.heldEvent = event;
     replay_.heldMs += kPollMs;
-    return FrameTimerStart(kPollMs);
+    return FrameTimerStart(eFrameTimer::ReplayBuffer, kPollMs);
   }
   replay_.heldMs = 0;
   fsm_.Post(event);
@@ -166,7 +166,7 @@ void CImageCaptureTq6::ReplayFrameBegin(eIcEvent event) {
 }
 
 void CImageCaptureTq6::ReplayFrameForget() {
-  if (std::exchange(replay_.heldEvent, std::nullopt)) FrameTimerStop();
+  if (timers_.framePurpose == eFrameTimer::ReplayBuffer) FrameTimerStop();
   replay_.heldMs = 0;
 }
 

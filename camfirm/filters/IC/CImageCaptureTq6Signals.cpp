@@ -167,7 +167,9 @@ void CImageCaptureTq6::OnAxiError() {
 // A lone camera restarts its stream; a camera of a pair only reports. A stop always goes on, since it waits for frames
 // that will not come.
 void CImageCaptureTq6::OnFrameTimeout() {
-  if (const auto held = std::exchange(replay_.heldEvent, std::nullopt)) return ReplayFrameBegin(*held);
+  const eFrameTimer purpose = std::exchange(timers_.framePurpose, eFrameTimer::None);
+  if (purpose == eFrameTimer::ReplayBuffer) return ReplayFrameBegin(replay_.heldEvent);
+  if (purpose == eFrameTimer::PauseEnd) return StreamPauseCommand(true);
   const bool stopping = IsStopping();
   if (!stream_.streaming) {
     if (LogsErrors()) FFW_ERROR("Received frameDone Timeout when streaming is not started yet!");
@@ -232,8 +234,13 @@ std::uint32_t CImageCaptureTq6::FrameTimeoutMs(std::uint32_t frames) const {
   return frames * Quotient(256'000u, stream_.frameRate);
 }
 
-void CImageCaptureTq6::FrameTimerStart(std::uint32_t milliseconds) {
+void CImageCaptureTq6::FrameAwait() {
+  if (!IsReplaying()) FrameTimerStart(eFrameTimer::Frame, FrameTimeoutMs(stream_.timeoutFrames));
+}
+
+void CImageCaptureTq6::FrameTimerStart(eFrameTimer purpose, std::uint32_t milliseconds) {
   FrameTimerStop();
+  timers_.framePurpose = purpose;
   KS_start_timer(timers_.frameTimeout, static_cast<Ticks>(rtxc_timer_convert_ms_to_ticks(milliseconds)), 0,
                  Trigger(IC_TRIGGER_FRAME_TIMEOUT));
 }
@@ -241,5 +248,6 @@ void CImageCaptureTq6::FrameTimerStart(std::uint32_t milliseconds) {
 // An expiry that the task has not served yet goes with the timer.
 void CImageCaptureTq6::FrameTimerStop() {
   KS_stop_timer(timers_.frameTimeout);
+  timers_.framePurpose = eFrameTimer::None;
   KS_pend(Trigger(IC_TRIGGER_FRAME_TIMEOUT));
 }

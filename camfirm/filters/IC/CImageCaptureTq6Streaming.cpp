@@ -398,7 +398,7 @@ void CImageCaptureTq6::StreamingResultPost(int result) {
 void CImageCaptureTq6::StreamingBegin() {
   stream_.streaming = true;
   stream_.stalled = false;
-  if (!IsReplaying()) FrameTimerStart(FrameTimeoutMs(stream_.timeoutFrames));
+  FrameAwait();
 }
 
 void CImageCaptureTq6::StartStreaming() {

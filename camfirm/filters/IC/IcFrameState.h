@@ -103,8 +103,18 @@ struct IcErrorCounters {
   std::uint32_t axi[kAxiWords] = {};
 };
 
+// What the frame timer waits for.
+enum class eFrameTimer {
+  None,
+  Frame,         // The sensor counts as silent if it has begun no frame by then.
+  Stop,          // A step of a stop goes on without the frame or the lens that it waits for.
+  PauseEnd,      // The sensor has finished its frame, and may start again.
+  ReplayBuffer,  // The host may have lent a buffer for the next frame of a replay.
+};
+
 struct IcTimers {
   _clkblk* frameTimeout = nullptr;
+  eFrameTimer framePurpose = eFrameTimer::None;
   _clkblk* flash = nullptr;
 
   // Borrowed from the system configurator, which has only four: any may be null.

@@ -62,7 +62,7 @@ struct IcReplayState {
   sReplayControl control;
   sReplayRequest request;  // The next one.
   bool framePending = false;
-  std::optional<eIcEvent> heldEvent;  // It begins the next frame when the host has lent a buffer for that.
+  eIcEvent heldEvent = IC_EVENT_NEXT_FRAME;  // It begins the next frame when the host has lent a buffer for that.
   std::uint32_t heldMs = 0;
   bool devicesDetached = false;           // The sensor, the actuator and the projector talk to the dummy bus.
   std::uint32_t sensorTimeoutFrames = 0;  // The time-out that a replay has replaced; 0 if none has.

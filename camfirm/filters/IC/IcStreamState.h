@@ -142,7 +142,6 @@ struct IcPauseState {
   enum eState : int { kRunning = 0, kRequested = 1, kLastFrame = 2, kDue = 3, kPaused = 4 };
 
   eState state = kRunning;
-  bool endsLater = false;           // When the frame timer expires.
   bool awaitsFrame = false;         // It is over, but the sensor has yet to begin a frame.
   std::uint64_t start = 0;          // Time code.
   std::uint16_t minimum = 0;        // The shortest pause that lets the running frame end, in units of 100 µs.
