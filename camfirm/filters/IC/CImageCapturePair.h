@@ -2,6 +2,7 @@
 
 #include "camfirm/bases/sAEMetaData.h"
 #include "camfirm/filters/IC/CIcMachine.h"
+#include "camfirm/filters/IC/CImageCaptureTq11Stub.h"
 #include "camfirm/filters/IC/CImageCaptureWrapper.h"
 
 class CImageSensor;
@@ -47,6 +48,15 @@ enum eSyncEvent : int {
   kSyncWatchdog = 22,
 };
 
+// Whose frames the slave's sensor takes. It is programmed anew to take another part.
+enum class eSlavePart {
+  Off,         // The camera is stopped.
+  Joining,     // It starts with the master's next frame, and the pair waits for its first one.
+  InStep,      // It takes its frames from the master's.
+  Alone,       // It has its own frames, since the master is off.
+  Recovering,  // Its frames had stopped. It starts in step again, and nobody waits for it.
+};
+
 // What the rear and the front pair have in common: two cameras, wired as the board's connectivity records say, whose
 // sensors can run in step.
 //
@@ -64,6 +74,7 @@ class CImageCapturePair : public CImageCaptureWrapper {
   using CObject::Info;
   int Info() const override;
   bool CaptureFrameDueGet(std::uint64_t index) override;
+  bool HasFrames(std::uint64_t index) const override;
   void ChannelStopped(std::uint64_t index) override;
   void DataProcessor(std::uint64_t input, std::uint64_t length, void* data) override;
   int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
@@ -83,15 +94,9 @@ class CImageCapturePair : public CImageCaptureWrapper {
     std::uint32_t index = 0;
     CIcMachine<eSlaveState, eSyncEvent> fsm;
     std::uint64_t framesToCapture = 0;  // These are delivered regardless of the interval.
-    bool slaveStarted = false;
-    bool follows = false;    // Its sensor was started to take its frames from the master's.
-    bool runsAlone = false;  // It did so until the master stopped.
-    bool rejoins = false;    // It ran alone, and starts again in step.
-    bool recovers = false;   // It starts again because it was silent, and nobody waits for it.
     bool captureDue = false;
     bool flashDue = false;  // The main flash lights the next frame.
     bool captureRequested = false;
-    bool firstSyncSeen = false;
     bool aeUpdateRequested = false;
     CBufferRef heldAe;                 // A result that came while the synchronisation was ending.
     std::uint32_t ownFrameLength = 0;  // What exposure control has chosen, in lines. The other camera may need more.
@@ -108,6 +113,8 @@ class CImageCapturePair : public CImageCaptureWrapper {
   virtual bool PropertyWrite(std::uint32_t index, std::uint32_t id, std::uint32_t& value);
   virtual void SyncControl(std::uint32_t control);
   virtual void SyncStop();
+  virtual void StepEnd() = 0;  // A camera is about to stop.
+  virtual bool HasSlaveBegun() const;
   virtual void FSMMasterSyncProcessFrame() = 0;
 
   // Turn a member function of a pair into an action of the master machine, or of a slave machine.
@@ -127,6 +134,7 @@ class CImageCapturePair : public CImageCaptureWrapper {
   void FSMMasterSyncingRising();
   void FSMMasterSyncExit();
   void FSMSlaveHWSyncTrigger(CameraSync& sync);
+  void FSMSlaveFirstSyncingRising(CameraSync& sync) { FSMSlaveSyncingRising(sync); }
   void FSMSlaveSyncingRising(CameraSync& sync);
   void FSMSlaveSyncProcessFrame(CameraSync& sync);
   void FSMSlaveSyncExit(CameraSync& sync);
@@ -135,12 +143,11 @@ class CImageCapturePair : public CImageCaptureWrapper {
   bool Streams(std::uint32_t index) const;
   bool Pauses(std::uint32_t index) const;
   bool IsInSession(std::uint32_t index) const;
-  bool IsSlaveReadyToStart() const;
+  bool IsSlaveReadyToStart() const { return Streams(kMaster) && CameraAt(kSlave).IsReadyToStart(); }
   bool AwaitsSlaveStart() const;
-  void SlavePartRenew();
-  void SlavePartReset();
+  bool SlaveFollows() const { return slavePart_ != eSlavePart::Off && slavePart_ != eSlavePart::Alone; }
+  void SlavePartRenew(bool isLost = false);  // Called after each event. `isLost`: the slave's frames have stopped.
   void SeriesDrop(std::uint32_t index);
-  void SlaveRestart(bool inStep);
   sAEMetaData& PendingExposure(std::uint32_t index) const;
   sAEMetaDataExt* PendingBrackets() const { return BufferRecord<sAEMetaDataExt>(pendingBracketing_); }
   static const EITUpdateParams* BracketListOf(const sAEMetaDataExt& request, std::uint64_t channel);
@@ -162,8 +169,8 @@ class CImageCapturePair : public CImageCaptureWrapper {
 
   CIcMachine<eMasterState, eSyncEvent> master_;
   CameraSync sync_[2];
-  std::uint32_t reference_ = 0;  // The camera whose exposure leads, and whose frames are the preview.
-  bool slaveStartPending_ = false;
+  std::uint32_t reference_ = 0;             // The camera whose exposure leads, and whose frames are the preview.
+  eSlavePart slavePart_ = eSlavePart::Off;  // Only SlavePartRenew writes it.
   std::uint64_t framesPerRequest_ = 0;
   bool longExposure_ = false;
   std::uint32_t bracketingCamera_ = kMaster;  // Its exposure control has made the pending series.
@@ -175,6 +182,9 @@ class CImageCapturePair : public CImageCaptureWrapper {
  private:
   void CameraInstall(std::uint64_t index);
   bool PropertyRead(std::uint32_t id, std::uint32_t& value) const;
+  int CommandServe(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data);
+  int CaptureStop(std::uint64_t index);
+  void SlaveRestart();
   void CaptureCountdown(CameraSync& sync);
   void SyncLeave(CameraSync& sync);
 

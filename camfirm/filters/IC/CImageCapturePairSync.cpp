@@ -44,7 +44,7 @@ bool CImageCapturePair::CaptureFrameDueGet(std::uint64_t index) {
   return sync_[index].captureDue || sync_[index].flashDue;
 }
 
-// Exposure control may have ended a pause, during which the slave's part had to wait.
+// Exposure control may have ended a pause, in which the slave's sensor is left alone.
 void CImageCapturePair::DataProcessor(std::uint64_t input, std::uint64_t length, void* data) {
   CImageCaptureWrapper::DataProcessor(input, length, data);
   SlavePartRenew();
@@ -59,65 +59,70 @@ void CImageCapturePair::ChannelStopped(std::uint64_t index) {
 
 CImageSensor* CImageCapturePair::SensorOf(std::uint32_t index) const { return CameraAt(index).devices_.sensor; }
 
-bool CImageCapturePair::Streams(std::uint32_t index) const {
-  return SensorOf(index) && SensorOf(index)->IsStreaming() && CameraAt(index).record_;
-}
+bool CImageCapturePair::Streams(std::uint32_t index) const { return CameraAt(index).Streams(); }
+bool CImageCapturePair::IsInSession(std::uint32_t index) const { return CameraAt(index).IsInSession(); }
 
-bool CImageCapturePair::IsInSession(std::uint32_t index) const {
-  const CImageCaptureTq6& camera = CameraAt(index);
-  return camera.pair_.sessionActive && camera.record_ && !camera.IsStopping();
-}
-
-// A sensor that is still being prepared, or that pauses, is left alone.
-bool CImageCapturePair::IsSlaveReadyToStart() const {
-  const CImageCaptureTq6& slave = CameraAt(kSlave);
-  return Streams(kMaster) && IsInSession(kSlave) && !Streams(kSlave) && slave.stream_.startTask.IsDone() &&
-         slave.pause_.state == IcPauseState::kRunning;
+bool CImageCapturePair::HasFrames(std::uint64_t index) const {
+  return index != kSlave || !SlaveFollows() || Streams(kMaster);
 }
 
 // Until the slave's first frame nothing is queued, unless that frame is overdue.
-bool CImageCapturePair::AwaitsSlaveStart() const { return slaveStartPending_ && !CameraAt(kSlave).stream_.stalled; }
+bool CImageCapturePair::AwaitsSlaveStart() const {
+  return slavePart_ == eSlavePart::Joining && Streams(kSlave) && !CameraAt(kSlave).IsSilent();
+}
 
-// A sensor that follows has no frames after its master has stopped, so it starts again alone. One that is started
-// without its master begins alone. When the master is about to start, it stops for the pair to start it in step. Any of
-// this happens between two frames.
-void CImageCapturePair::SlavePartRenew() {
-  CameraSync& sync = sync_[kSlave];
-  auto& slave = static_cast<CImageCaptureTq11Stub&>(CameraAt(kSlave));
+bool CImageCapturePair::HasSlaveBegun() const {
+  const eSlaveState state = sync_[kSlave].fsm.Get();
+  return state != kSlaveIdle && state != kSlaveAwaitFirstSync;
+}
+
+// A sensor that follows has no frames after its master has stopped, so it starts again alone. So does one that would
+// begin without its master, or that waits for it when it is asked to stop, since a stop needs a frame. When the master
+// is about to start, a sensor that runs alone stops for the pair to start it in step.
+void CImageCapturePair::SlavePartRenew(bool isLost) {
+  CImageCaptureTq11Stub& slave = CameraAt(kSlave);
+  const bool streams = slave.Streams();
+  const bool joins = IsSynchronised() && slave.IsInSession();
   const bool masterIsOff = !IsInSession(kMaster) && !Streams(kMaster);
-  const bool streams = Streams(kSlave);
-  const bool joins = streams && sync.runsAlone && IsSynchronised() && IsInSession(kMaster);
-  const bool parts = streams && sync.follows && masterIsOff;
-  const bool begins = !streams && IsSynchronised() && masterIsOff && slave.stream_.startTask.IsDone();
-  if (!joins && !parts && !begins) return;
-  if (!IsInSession(kSlave) || slave.pause_.state != IcPauseState::kRunning ||
-      (streams && slave.frame_.preparedAtCount != slave.frame_.count) ||
-      CModulePower::IsOff(slave.channel_, RAIL_SENSOR))
-    return;
-  sync.follows = false;
-  sync.runsAlone = !joins;
-  sync.rejoins = joins;
-  if (!joins) SkipIntervalSet(kSlave, 1);
-  if (parts && sync.ownFrameLength != 0) slave.record_->ae.vFrameSize = sync.ownFrameLength;
-  SlaveRestart(joins);
-  if (joins)
-    slave.pair_.session.frameCount = sCIspMultiCamSession::kNoFrame;  // The host finds its frames' places anew.
+  if (!slave.IsStarted())
+    slavePart_ = eSlavePart::Off;
+  else if (slavePart_ == eSlavePart::Off && (streams || joins))
+    slavePart_ = streams ? eSlavePart::Alone : eSlavePart::Joining;
+  else if (SlaveFollows() && streams && HasSlaveBegun())
+    slavePart_ = eSlavePart::InStep;
+
+  if (isLost) {
+    slavePart_ = eSlavePart::Recovering;
+    return SlaveRestart();
+  }
+  const bool mayJoin = slavePart_ == eSlavePart::Alone && streams && joins && IsInSession(kMaster);
+  const bool starves = SlaveFollows() && (masterIsOff || !(streams || joins));
+  if (!(mayJoin || starves) || !slave.MayRestart()) return;
+  slavePart_ = mayJoin ? eSlavePart::Joining : eSlavePart::Alone;
+  SlaveRestart();
 }
 
 // Some sensors forget their part in the synchronisation when they stop. In step, the pair starts the sensor.
-void CImageCapturePair::SlaveRestart(bool inStep) {
-  CIcMachine<eSlaveState, eSyncEvent>& fsm = sync_[kSlave].fsm;
-  auto& slave = static_cast<CImageCaptureTq11Stub&>(CameraAt(kSlave));
-  fsm.Post(kSyncSlaveExit);
+void CImageCapturePair::SlaveRestart() {
+  CameraSync& sync = sync_[kSlave];
+  CImageCaptureTq11Stub& slave = CameraAt(kSlave);
+  const bool alone = slavePart_ == eSlavePart::Alone;
+  if (alone) {
+    SkipIntervalSet(kSlave, 1);
+    if (slave.Streams() && sync.ownFrameLength != 0) slave.record_->ae.vFrameSize = sync.ownFrameLength;
+    if (pendingBracketing_ && bracketingCamera_ == kSlave) sync.heldAe = std::move(pendingBracketing_);
+  }
+  sync.fsm.Post(kSyncSlaveExit);
   SensorOf(kSlave)->StreamingStop();
-  if (inStep) fsm.Post(kSyncHardwareStart);
+  if (!alone) sync.fsm.Post(kSyncHardwareStart);
   slave.SensorRenew();
-  if (!inStep) return slave.StartStreaming();
+  if (alone) return slave.StartStreaming();
 
   // The pair's next update goes on from what the camera found alone. Its number must not fall back, or auto-exposure
-  // would wait for the newer one.
+  // would wait for the newer one. The host finds its frames' places anew.
   slave.UpdaetAEParameters(&slave.pendingExposure_, &slave.record_->ae);
   slave.pendingExposure_.sequenceNumber = static_cast<std::uint16_t>(slave.exposure_.lastUpdateCounter);
+  if (slavePart_ == eSlavePart::Joining) slave.pair_.session.frameCount = sCIspMultiCamSession::kNoFrame;
 }
 
 // Exposure control ends only when its buffers are back, so a camera that stops gives up its series.
@@ -125,16 +130,7 @@ void CImageCapturePair::SeriesDrop(std::uint32_t index) {
   if (index == bracketingCamera_) pendingBracketing_.Reset();
 }
 
-// A slave that has stopped starts in step again, even if it ran alone.
-void CImageCapturePair::SlavePartReset() {
-  CameraSync& sync = sync_[kSlave];
-  slaveStartPending_ = sync.follows = sync.rejoins = false;
-  if (std::exchange(sync.runsAlone, false) && IsSynchronised()) sync.fsm.Post(kSyncHardwareStart);
-}
-
-sAEMetaData& CImageCapturePair::PendingExposure(std::uint32_t index) const {
-  return static_cast<CImageCaptureTq11Stub&>(CameraAt(index)).pendingExposure_;
-}
+sAEMetaData& CImageCapturePair::PendingExposure(std::uint32_t index) const { return CameraAt(index).pendingExposure_; }
 
 // A sequence for several cameras that has no list for the channel gives its first list.
 const EITUpdateParams* CImageCapturePair::BracketListOf(const sAEMetaDataExt& request, std::uint64_t channel) {
@@ -146,7 +142,14 @@ const EITUpdateParams* CImageCapturePair::BracketListOf(const sAEMetaDataExt& re
 // Commands
 
 int CImageCapturePair::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) {
+  const int result = CommandServe(code, length, replyCapacity, data);
+  SlavePartRenew();
+  return result;
+}
+
+int CImageCapturePair::CommandServe(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) {
   const CChannelCmd command(data);
+  if (code == ICCmd::CaptureStop::kCode && CaptureStop(command.Channel()) != 0) return kFailed;
   if (code == ICCmd::PropertyWrite::kCode) {
     auto property = command.Get<ICCmd::PropertyWrite>();
     if (PropertyWrite(command.Channel(), property.id, property.value)) return 0;
@@ -167,6 +170,18 @@ int CImageCapturePair::CmdProcessor(std::int32_t code, std::uint64_t length, std
     return 0;
   }
   return CImageCaptureWrapper::CmdProcessor(code, length, replyCapacity, data);
+}
+
+int CImageCapturePair::CaptureStop(std::uint64_t index) {
+  if (index > kSlave) {
+    if (LogsErrors()) FFW_ERROR("invalid channel %zu\n", index);
+    return kFailed;
+  }
+  StepEnd();
+  SeriesDrop(index);
+  RecordClear(PendingExposure(index));
+  pendingZoom_[index].pending = false;
+  return 0;
 }
 
 bool CImageCapturePair::PropertyRead(std::uint32_t id, std::uint32_t& value) const {
@@ -244,7 +259,6 @@ void CImageCapturePair::SyncStop() {
   sync_[kSlave].fsm.Post(kSyncSlaveExit);
   for (std::uint32_t index : {kMaster, kSlave}) SkipIntervalSet(index, 1);
   master_.Post(kSyncMasterExit);
-  slaveStartPending_ = false;
 }
 
 void CImageCapturePair::SkipIntervalSet(std::uint32_t index, std::uint16_t interval) {
@@ -295,7 +309,6 @@ void CImageCapturePair::FSMSlaveHWSyncTrigger(CameraSync& sync) {
 
 void CImageCapturePair::FSMSlaveSyncingRising(CameraSync& sync) {
   sync.frameTime = SensorOf(sync.index)->FrameTimeGet();
-  slaveStartPending_ = false;
 }
 
 void CImageCapturePair::FSMSlaveSyncProcessFrame(CameraSync& sync) {
@@ -305,11 +318,11 @@ void CImageCapturePair::FSMSlaveSyncProcessFrame(CameraSync& sync) {
 
 // Auto-exposure waits for each of its results to be echoed, so the last one must still be applied.
 void CImageCapturePair::SyncLeave(CameraSync& sync) {
-  CImageCaptureTq6& camera = CameraAt(sync.index);
+  CImageCaptureTq11Stub& camera = CameraAt(sync.index);
   sAEMetaData& pending = PendingExposure(sync.index);
   if (!sync.heldAe && pending.updateFlags && Streams(sync.index)) ExposureEnque(sync.index, pending);
   pending.updateFlags = 0;
-  sync.captureDue = sync.flashDue = sync.firstSyncSeen = false;
+  sync.captureDue = sync.flashDue = false;
   if (const CBufferRef held = std::move(sync.heldAe))
     camera.AeControl(camera.channel_, BufferRecord<sAEMetaDataExt>(held), true);
   SensorOf(sync.index)->SetSyncMode(SENSOR_SYNC_OFF);
@@ -337,13 +350,13 @@ void CImageCapturePair::CaptureDueUpdate(std::uint32_t leader) {
 }
 
 bool CImageCapturePair::Pauses(std::uint32_t index) const {
-  const CImageCaptureTq6& camera = CameraAt(index);
+  const CImageCaptureTq11Stub& camera = CameraAt(index);
   return camera.Mode() == STREAMING_STANDBY || camera.pause_.state == IcPauseState::kPaused;
 }
 
 // Nobody is to wait for the frames of a camera that pauses, or whose sensor has died.
 std::uint32_t CImageCapturePair::Delivers(std::uint32_t index) const {
-  const CImageCaptureTq6& camera = CameraAt(index);
+  const CImageCaptureTq11Stub& camera = CameraAt(index);
   return !camera.stream_.stalled && !Pauses(index) && !camera.pause_.awaitsFrame &&
          (camera.pair_.skipPhase == 0 || sync_[index].framesToCapture != 0 || sync_[index].flashDue);
 }
@@ -356,7 +369,7 @@ std::uint32_t CImageCapturePair::SyncWord(std::uint32_t cameras) const {
 // One flash lights both cameras' frames, and both must deliver the frame that it lights.
 void CImageCapturePair::FlashShare(std::uint32_t from, bool lit) {
   const sFlashMetaData& source = CameraAt(from).FlashStatus();
-  CImageCaptureTq6& other = CameraAt(1 - from);
+  CImageCaptureTq11Stub& other = CameraAt(1 - from);
   other.MainFlashFrameSet(lit);
   other.FlashStatus().frameCount = source.frameCount;
   other.FlashStatus().option = source.option;
@@ -391,9 +404,9 @@ void CImageCapturePair::PendingUpdatesDrop() {
 
 // The slave's next frame comes with the master's, however long that one takes. Returns true if the slave waits on.
 bool CImageCapturePair::SlaveWaitsForMaster(std::uint32_t index) const {
-  const CImageCaptureTq6& master = CameraAt(kMaster);
-  CImageCaptureTq6& slave = CameraAt(kSlave);
-  if (index != kSlave || !sync_[kSlave].follows || !Streams(kMaster) || master.stream_.stalled || slave.IsStopping() ||
+  const CImageCaptureTq11Stub& master = CameraAt(kMaster);
+  CImageCaptureTq11Stub& slave = CameraAt(kSlave);
+  if (index != kSlave || !SlaveFollows() || !Streams(kMaster) || master.stream_.stalled || slave.IsStopping() ||
       master.times_.frameStart > slave.times_.frameStart)
     return false;
   slave.FrameAwait();

@@ -8,7 +8,6 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CTimerPool.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
-#include "camfirm/filters/IC/CImageCaptureTq6.h"
 #include "camfirm/filters/IC/ExposureRecords.h"
 #include "camfirm/filters/IC/IcProperties.h"
 #include "camfirm/protocol/CameraChannels.h"
@@ -137,14 +136,8 @@ CImageCaptureTq11DualFront::~CImageCaptureTq11DualFront() {
 int CImageCaptureTq11DualFront::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity,
                                              void* data) {
   // A camera that runs alone stays so when it wakes from a pause.
-  const bool staysAlone = sync_[kSlave].runsAlone && CChannelCmd(data).Channel() == kSlave;
+  const bool staysAlone = slavePart_ == eSlavePart::Alone && CChannelCmd(data).Channel() == kSlave;
   if (code == ICCmd::CaptureStart::kCode && !staysAlone) TriggerSyncStart();
-  if (code == ICCmd::CaptureStop::kCode) {
-    if (IsSynchronised()) SyncStop();
-    const std::uint64_t index = CChannelCmd(data).Channel();
-    if (index <= kSlave) pendingZoom_[index].pending = false;
-    if (index == kSlave) sync_[kSlave].follows = sync_[kSlave].runsAlone = false;
-  }
   return CImageCapturePair::CmdProcessor(code, length, replyCapacity, data);
 }
 
@@ -178,6 +171,10 @@ void CImageCaptureTq11DualFront::SyncStop() {
   CImageCapturePair::SyncStop();
 }
 
+void CImageCaptureTq11DualFront::StepEnd() {
+  if (IsSynchronised()) SyncStop();
+}
+
 void CImageCaptureTq11DualFront::BufferProcessor(std::uint64_t input, std::uint64_t count, CBuffer** buffers,
                                                  std::uint64_t contextLength, void* context) {
   if (input % kCICInputs == CIC_INPUT_AE && count &&
@@ -194,7 +191,7 @@ void CImageCaptureTq11DualFront::BufferProcessor(std::uint64_t input, std::uint6
 bool CImageCaptureTq11DualFront::SlaveSeriesTake(std::uint32_t index, CBuffer* result) {
   auto* series = BufferRecord<sAEMetaDataExt>(result);
   if (index != kSlave || !series || !series->bktValid || !QueuesExposures()) return false;
-  CImageCaptureTq6& slave = CameraAt(kSlave);
+  CImageCaptureTq11Stub& slave = CameraAt(kSlave);
   for (EITUpdateParams& entry : series->bktPrimary) entry.vFrameSize = SlaveFrameLength(SensorOf(kMaster)->TotalVGet());
   slave.AeControl(slave.channel_, series, true);
   return true;
@@ -211,10 +208,8 @@ int CImageCaptureTq11DualFront::SignalProcessor(SemaphoreId semaphore) {
 int CImageCaptureTq11DualFront::SignalRoute(SemaphoreId semaphore) {
   const std::uint32_t index = CameraAt(kMaster).TriggerOf(semaphore) != IC_TRIGGER_COUNT ? kMaster : kSlave;
   const eIcTrigger trigger = CameraAt(index).TriggerOf(semaphore);
-  if (trigger == IC_TRIGGER_FRAME_TIMEOUT && CameraAt(index).timers_.framePurpose == eFrameTimer::PauseEnd) {
-    CameraAt(index).StreamPauseCommand(true);
-    return 0;
-  }
+  if (trigger == IC_TRIGGER_FRAME_TIMEOUT && !CameraAt(index).IsFrameOverdue())
+    return CameraAt(index).SignalProcessor(semaphore);
   if (trigger == IC_TRIGGER_RISING_VSYNC && index == kMaster) master_.PostIfActive(kSyncMasterFrameStart);
   if (trigger == IC_TRIGGER_RISING_VSYNC && index == kSlave) {
     const bool pauseEnds = CameraAt(kSlave).pause_.awaitsFrame;
@@ -258,7 +253,7 @@ int CImageCaptureTq11DualFront::SignalRoute(SemaphoreId semaphore) {
 }
 
 int CImageCaptureTq11DualFront::UnsyncedSignal(std::uint32_t index, SemaphoreId semaphore) {
-  const CImageCaptureTq6& camera = CameraAt(index);
+  const CImageCaptureTq11Stub& camera = CameraAt(index);
   if (semaphore == camera.Trigger(IC_TRIGGER_FALLING_VSYNC)) {
     index == kMaster ? master_.PostIfActive(kSyncMasterFrameEndUnsynced)
                      : sync_[kSlave].fsm.PostIfActive(kSyncSlaveFrameEndUnsynced);
@@ -270,13 +265,12 @@ int CImageCaptureTq11DualFront::UnsyncedSignal(std::uint32_t index, SemaphoreId 
 }
 
 int CImageCaptureTq11DualFront::CameraSignal(std::uint32_t index, int trigger) {
-  CImageCaptureTq6& camera = CameraAt(index);
+  CImageCaptureTq11Stub& camera = CameraAt(index);
   return camera.SignalProcessor(camera.Trigger(static_cast<eIcTrigger>(trigger)));
 }
 
 // A master that pauses or found no buffer has no image whose arrival would say that its frame is done.
 int CImageCaptureTq11DualFront::OnMasterFrameEnd() {
-  if (!Streams(kSlave)) sync_[kSlave].firstSyncSeen = false;
   const bool hasImage = static_cast<bool>(CameraAt(kMaster).buffers_.raw);  // The camera arms its next frame below.
   int result = CameraSignal(kMaster, IC_TRIGGER_FALLING_VSYNC);
   if (master_.Get() == kMasterSlaveFrameEnded)
@@ -320,7 +314,7 @@ int CImageCaptureTq11DualFront::OnSlaveFrameEnd() {
 // The camera has armed its next frame before the pair computed the status word for it. Nobody is to wait for the
 // partner of a colour frame if the infrared camera has no buffer.
 void CImageCaptureTq11DualFront::FrameStamp(std::uint32_t index) {
-  CImageCaptureTq6& camera = CameraAt(index);
+  CImageCaptureTq11Stub& camera = CameraAt(index);
   std::uint32_t& word = camera.pair_.syncTag;
   if (index == kMaster && !CameraAt(kSlave).buffers_.raw && sMetaData::ChannelsIn(word) > 1) word = SyncWord(1);
   for (const CBufferRef* buffer : {&camera.buffers_.previousMetadata, &camera.buffers_.outputMetadata})
@@ -333,7 +327,7 @@ void CImageCaptureTq11DualFront::WatchdogStart() {
 }
 
 void CImageCaptureTq11DualFront::WatchdogTimerStart() {
-  const CImageCaptureTq6& slave = CameraAt(kSlave);
+  const CImageCaptureTq11Stub& slave = CameraAt(kSlave);
   WatchdogStop();
   KS_start_timer(watchdog_, static_cast<Ticks>(rtxc_timer_convert_ms_to_ticks(slave.FrameTimeoutMs(kWatchdogFrames))),
                  0, slave.Trigger(IC_TRIGGER_PAIR_WATCHDOG));
@@ -349,10 +343,9 @@ void CImageCaptureTq11DualFront::WatchdogStop() {
 void CImageCaptureTq11DualFront::FSMMasterErrHandleRestart() {
   WatchdogStop();
   master_.Post(kSyncHardwareStart);
-  sync_[kSlave].recovers = true;
-  SlaveRestart(true);
-  CImageCaptureTq6& slave = CameraAt(kSlave);
-  slave.SensorInterfaceGo(static_cast<int>(slave.port_));
+  constexpr bool kIsLost = true;
+  SlavePartRenew(kIsLost);
+  CameraAt(kSlave).Rearm();
 }
 
 // The work for each frame
@@ -404,7 +397,7 @@ std::uint32_t CImageCaptureTq11DualFront::MasterSlaveSynchronousUpdate() {
 
   if (IsInSession(kMaster) && IsInSession(kSlave)) {
     if (syncMode_ == kSyncMatched || syncMode_ == kSyncOwnRate) SlaveUpdate();
-    const CImageCaptureTq6& slave = CameraAt(kSlave);
+    const CImageCaptureTq11Stub& slave = CameraAt(kSlave);
     const ic::ProjectorTable& table = slave.projector_.table;
     const bool dark = slave.record_->projectorProbeMode == kProbeModeInterleaved && table &&
                       (table.Current().flags & IRProjectorControl::kInserted);
@@ -416,13 +409,10 @@ std::uint32_t CImageCaptureTq11DualFront::MasterSlaveSynchronousUpdate() {
 
 // A slave that follows the master's rate starts 1/32 faster, so that it is waiting when the sync pulse comes.
 void CImageCaptureTq11DualFront::SlaveStart() {
-  CImageCaptureTq6& master = CameraAt(kMaster);
-  CImageCaptureTq6& slave = CameraAt(kSlave);
+  CImageCaptureTq11Stub& master = CameraAt(kMaster);
+  CImageCaptureTq11Stub& slave = CameraAt(kSlave);
   const std::uint32_t rate = master.stream_.frameRate;
-  slaveStartPending_ = !std::exchange(sync_[kSlave].recovers, false);
   slave.StartStreamingSlaveVUpdate(syncMode_ == kSyncOwnRate ? slave.SensorMode().maxFrameRate : rate + (rate >> 5));
-  sync_[kSlave].firstSyncSeen = false;
-  sync_[kSlave].slaveStarted = sync_[kSlave].follows = true;
   PendingExposure(kSlave).vFrameSize = SensorOf(kMaster)->TotalVGet();
   master.record_->ae.requestedFrameSize = master.record_->ae.vFrameSize;
   sync_[kSlave].fsm.Post(kSyncSlaveRestarted);
@@ -479,7 +469,7 @@ void CImageCaptureTq11DualFront::SlaveUpdate() {
   CameraAt(kSlave).AEUpdateRepeatingIRVsize(&update);
   if (syncMode_ == kSyncMatched) SlaveFrameShorten(update.vFrameSize);
   update.bktHostByte = source.bktHostByte;
-  sync.slaveStarted = sync.aeUpdateRequested = false;
+  sync.aeUpdateRequested = false;
 }
 
 // Leaves of exposure control's result for the infrared camera what holds in step: not its frame length, and no flood
@@ -494,7 +484,7 @@ bool CImageCaptureTq11DualFront::OwnResultTake(sAEMetaData& update, std::uint32_
 }
 
 void CImageCaptureTq11DualFront::PulseExposureSet(sAEMetaData& update) const {
-  const CImageCaptureTq6& slave = CameraAt(kSlave);
+  const CImageCaptureTq11Stub& slave = CameraAt(kSlave);
   if (slave.ProjectorDecidesExposure()) update.exposure = slave.ExposureTicks(slave.initial_.exposureUs);
 }
 
@@ -537,7 +527,7 @@ void CImageCaptureTq11DualFront::ProcessBracketingRequest(const sAEMetaDataExt& 
 
 // The first bracket takes the place of a frame of the repeating pattern.
 void CImageCaptureTq11DualFront::IrBracketEnque() {
-  CImageCaptureTq6& slave = CameraAt(kSlave);
+  CImageCaptureTq11Stub& slave = CameraAt(kSlave);
   sUpdateUnit lead;
   sUpdateUnit last;
   std::uint32_t exposure = 0;

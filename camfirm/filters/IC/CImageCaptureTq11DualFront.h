@@ -18,7 +18,9 @@ class CImageCaptureTq11DualFront : public CImageCapturePair {
   int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
   int SignalProcessor(SemaphoreId semaphore) override;
   // A camera that stops ends this work, but not the mode, in which both start again.
-  bool QueuesExposures() const override { return IsSynchronised() && master_.IsActive() && !sync_[kSlave].runsAlone; }
+  bool QueuesExposures() const override {
+    return IsSynchronised() && master_.IsActive() && slavePart_ != eSlavePart::Alone;
+  }
 
  protected:
   const char* CameraName(std::uint64_t index, const sConnectivity&) const override {
@@ -27,6 +29,11 @@ class CImageCaptureTq11DualFront : public CImageCapturePair {
   bool PropertyWrite(std::uint32_t index, std::uint32_t id, std::uint32_t& value) override;
   void SyncControl(std::uint32_t control) override;
   void SyncStop() override;
+  void StepEnd() override;
+  // Its first frame passes, so the pair waits for the one that is armed then.
+  bool HasSlaveBegun() const override {
+    return CImageCapturePair::HasSlaveBegun() && CameraAt(kSlave).HasArmedFrameBegun();
+  }
   void FSMMasterSyncProcessFrame() override;
 
  private:
@@ -38,7 +45,6 @@ class CImageCaptureTq11DualFront : public CImageCapturePair {
   int SignalRoute(SemaphoreId semaphore);
   void FSMMasterErrHandleRestart();
   void FSMMasterOvertakesSlave();
-  void FSMSlaveFirstSyncingRising(CameraSync& sync) { sync.firstSyncSeen = true; }
   void FSMSlaveErrorHandling(CameraSync&) {}
 
   int UnsyncedSignal(std::uint32_t index, SemaphoreId semaphore);

@@ -13,7 +13,6 @@
 #include "camfirm/drivers/Distortion/CDistDrv.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Algorithm/3A/CAWBVorte.h"
-#include "camfirm/filters/IC/CImageCaptureTq6.h"
 #include "camfirm/filters/IC/ExposureRecords.h"
 #include "camfirm/filters/IC/IcProperties.h"
 #include "camfirm/service/CTuningParamService.h"
@@ -111,17 +110,9 @@ int CImageCaptureTq11DualPrime::CmdProcessor(std::int32_t code, std::uint64_t le
     }
     case ICCmd::CaptureStart::kCode:
       DistortionReset();
-      break;
-    case ICCmd::CaptureStop::kCode:
-      if (index > kSlave) {
-        if (LogsErrors()) FFW_ERROR("invalid channel %zu\n", index);
-        return kFailed;
-      }
-      HeldSlaveSignalsRun();
-      RecordClear(PendingExposure(index));
-      SeriesDrop(index);
-      pendingZoom_[index].pending = false;
-      if (index == kSlave) SlavePartReset();
+      // It may have run alone before it was stopped.
+      if (index == kSlave && SensorOf(kSlave) && IsSynchronised() && slavePart_ == eSlavePart::Off)
+        sync_[kSlave].fsm.Post(kSyncHardwareStart);
       break;
     case ICCmd::DistortionInfoGet::kCode:
       if (index <= kSlave) DistortionInfoGet(index, command.Get<ICCmd::DistortionInfoGet>().value);
@@ -209,7 +200,7 @@ int CImageCaptureTq11DualPrime::SignalProcessor(SemaphoreId semaphore) {
       index == kMaster ? master_.PostIfActive(kSyncMasterFrameStart)
                        : sync_[index].fsm.PostIfActive(kSyncSlaveFrameStart);
     } else if (trigger == IC_TRIGGER_FRAME_TIMEOUT) {
-      if (SlaveWaitsForMaster(index)) return 0;
+      if (CameraAt(index).IsFrameOverdue() && SlaveWaitsForMaster(index)) return 0;
       HeldSlaveSignalsRun();
       FrameTimeoutReport(index);
     }
@@ -224,16 +215,15 @@ int CImageCaptureTq11DualPrime::SignalProcessor(SemaphoreId semaphore) {
 // Returns true if a frame end of the slave is held. It can be the previous frame's: a frame that the master leaves out
 // ends before the slave's has begun. Then this frame's is still to come, and must not be held for another frame.
 bool CImageCaptureTq11DualPrime::MasterFrameEndPair() {
-  if (!Streams(kSlave)) sync_[kSlave].firstSyncSeen = false;
   const bool slaveHasEnded =
       slaveFrameEndHeld_ && CameraAt(kSlave).times_.frameEnd >= CameraAt(kMaster).times_.frameStart;
-  pairingCount_ = sync_[kSlave].firstSyncSeen && !slaveHasEnded;
+  pairingCount_ = slavePart_ == eSlavePart::InStep && Streams(kSlave) && !slaveHasEnded;
   return slaveFrameEndHeld_;
 }
 
 // The master's frame end decides what both cameras do next, so the slave's must not be served before it.
 bool CImageCaptureTq11DualPrime::SlaveSignalHold(SemaphoreId semaphore) {
-  const CImageCaptureTq6& slave = CameraAt(kSlave);
+  const CImageCaptureTq11Stub& slave = CameraAt(kSlave);
   if (slave.IsReplaying()) return false;
   if (semaphore == slave.Trigger(IC_TRIGGER_DMA_DONE) && slaveFrameEndHeld_) return slaveFrameDoneHeld_ = true;
   if (semaphore != slave.Trigger(IC_TRIGGER_FALLING_VSYNC)) return false;
@@ -246,15 +236,10 @@ bool CImageCaptureTq11DualPrime::SlaveSignalHold(SemaphoreId semaphore) {
 
 int CImageCaptureTq11DualPrime::HeldSlaveSignalsRun() {
   if (!std::exchange(slaveFrameEndHeld_, false)) return 0;
-  CImageCaptureTq6& slave = CameraAt(kSlave);
+  CImageCaptureTq11Stub& slave = CameraAt(kSlave);
   const int result = slave.SignalProcessor(slave.Trigger(IC_TRIGGER_FALLING_VSYNC));
   sync_[kSlave].fsm.PostIfActive(kSyncSlaveFrameEnd);
   return std::exchange(slaveFrameDoneHeld_, false) ? slave.SignalProcessor(slave.Trigger(IC_TRIGGER_DMA_DONE)) : result;
-}
-
-void CImageCaptureTq11DualPrime::FSMSlaveFirstSyncingRising(CameraSync& sync) {
-  sync.firstSyncSeen = true;
-  slaveStartPending_ = false;
 }
 
 // The work for each frame
@@ -274,7 +259,7 @@ std::uint32_t CImageCaptureTq11DualPrime::Leader() const {
 }
 
 void CImageCaptureTq11DualPrime::FrameSkippingUpdate(std::uint32_t index) {
-  CImageCaptureTq6& camera = CameraAt(index);
+  CImageCaptureTq11Stub& camera = CameraAt(index);
   CTuningParamService* service = CTuningParamService::instance;
   CSensorTuningParam* tuning = service ? service->TuningParamsByChannel(camera.channel_) : nullptr;
   const bool focusNeedsFrames =
@@ -292,8 +277,8 @@ void CImageCaptureTq11DualPrime::FSMMasterSyncProcessFrame() {
   CaptureRequestsCount();
 
   const std::uint32_t leader = Leader();
-  CImageCaptureTq6& leading = CameraAt(leader);
-  CImageCaptureTq6& following = CameraAt(1 - leader);
+  CImageCaptureTq11Stub& leading = CameraAt(leader);
+  CImageCaptureTq11Stub& following = CameraAt(1 - leader);
   leading.pair_.statMS = 1;
   following.pair_.statMS = 0;
 
@@ -364,17 +349,17 @@ void CImageCaptureTq11DualPrime::FrameLengthFit(std::uint32_t leader) {
 // The slave's first frame gets the exposure that matches the master's current one. A slave that has been leading alone
 // keeps its own, since the master has yet to find one.
 void CImageCaptureTq11DualPrime::SlaveStart(std::uint32_t leader) {
-  CImageCaptureTq6& slave = CameraAt(kSlave);
+  CImageCaptureTq11Stub& slave = CameraAt(kSlave);
   const sAEMetaData& masterAe = CameraAt(kMaster).record_->ae;
   sAEMetaData& first = slaveWork_;
-  slaveStartPending_ = true;
 
   RecordClear(first);
   SaveExposureParams(first, masterAe, slave.record_->af.targetPosition);
   first.updateFlags = pendingBracketing_ ? kAEUpdateFocusPosition : 0;
   sifrSkipRatio_ = masterAe.sifrOn;
   ExposureMatching(kMaster, kSlave, masterAe, first, false, RatioFrom(leader));
-  if (std::exchange(sync_[kSlave].rejoins, false) && reference_ == kSlave && !HasStatisticsMaster()) {
+  const bool ranAlone = slave.frame_.count >= 0;
+  if (ranAlone && reference_ == kSlave && !HasStatisticsMaster()) {
     const std::uint32_t frameLength = std::max(first.vFrameSize, slave.record_->ae.vFrameSize);
     SaveExposureParams(first, slave.record_->ae, slave.record_->af.targetPosition);
     first.vFrameSize = frameLength;
@@ -384,8 +369,6 @@ void CImageCaptureTq11DualPrime::SlaveStart(std::uint32_t leader) {
   SensorOf(kSlave)->AnalogGainUpdate(first.analogGain, first.sifrAnalogGain);
   slave.record_->ae.sifrOn = first.sifrOn;
   slave.StartStreamingSlave(first.vFrameSize, first.exposure, first.analogGain);
-  sync_[kSlave].slaveStarted = sync_[kSlave].follows = true;
-  sync_[kSlave].firstSyncSeen = false;
 
   // A result that is waiting keeps the frame length that its exposure needs.
   if (sAEMetaData& pending = PendingExposure(leader); pending.updateFlags == 0)
@@ -451,5 +434,5 @@ void CImageCaptureTq11DualPrime::FollowerUpdate(std::uint32_t leader) {
       ExposureMatching(leader, follower, source, matched, true, RatioFrom(leader));
     }
   }
-  sync.slaveStarted = sync.aeUpdateRequested = false;
+  sync.aeUpdateRequested = false;
 }

@@ -21,7 +21,7 @@ class CImageCaptureTq11DualPrime : public CImageCapturePair {
   void GetSensorHandles(CImageSensor** first, CImageSensor** second) const;  // Either may be null.
   CDistDrv* DistortionDriverGet() const { return distortion_; }
 
-  bool QueuesExposures() const override { return IsSynchronised() && !sync_[kSlave].runsAlone; }
+  bool QueuesExposures() const override { return IsSynchronised() && slavePart_ != eSlavePart::Alone; }
   void ChannelStarted(std::uint64_t index) override;
   void BufferProcessor(std::uint64_t input, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
                        void* context) override;
@@ -34,6 +34,7 @@ class CImageCaptureTq11DualPrime : public CImageCapturePair {
   bool PropertyWrite(std::uint32_t index, std::uint32_t id, std::uint32_t& value) override;
   void SyncControl(std::uint32_t control) override;
   void SyncStop() override;
+  void StepEnd() override { HeldSlaveSignalsRun(); }
   void FSMMasterSyncProcessFrame() override;
 
  private:
@@ -42,7 +43,6 @@ class CImageCaptureTq11DualPrime : public CImageCapturePair {
   static const sCFSMElem SlaveFSMDefinition[];
 
   // Synchronisation: CImageCaptureTq11DualPrime.cpp.
-  void FSMSlaveFirstSyncingRising(CameraSync& sync);
   bool SlaveSignalHold(SemaphoreId semaphore);
   bool MasterFrameEndPair();
   int HeldSlaveSignalsRun();

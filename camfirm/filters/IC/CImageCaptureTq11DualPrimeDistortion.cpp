@@ -14,7 +14,6 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/filters/IC/CImageCaptureTq11DualPrime.h"
-#include "camfirm/filters/IC/CImageCaptureTq6.h"
 #include "camfirm/filters/PDE/PDERecords.h"
 #include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/CLensService.h"
@@ -108,7 +107,7 @@ void CImageCaptureTq11DualPrime::CalibrationLoad(std::uint32_t index, bool withP
 
 void CImageCaptureTq11DualPrime::DistortionFrameUpdate() {
   for (const std::uint32_t index : {kMaster, kSlave}) {
-    const CImageCaptureTq6& camera = CameraAt(index);
+    const CImageCaptureTq11Stub& camera = CameraAt(index);
     _sLenPositionXY lens;
     if (CLensService::instance && camera.devices_.focus) CLensService::instance->GetLatestLenXY(camera.channel_, &lens);
     const sCenterCorrection shift = {lens.x, lens.y};
@@ -134,15 +133,15 @@ void CImageCaptureTq11DualPrime::OpticsReport(std::uint32_t index) {
 }
 
 void CImageCaptureTq11DualPrime::CropWindowsUpdate() {
-  CImageCaptureTq6& wide = CameraAt(kMaster);
-  CImageCaptureTq6& tele = CameraAt(kSlave);
+  CImageCaptureTq11Stub& wide = CameraAt(kMaster);
+  CImageCaptureTq11Stub& tele = CameraAt(kSlave);
   // The wide camera's exposure is held until the tele camera has begun, but not for ever if that one stays silent.
   const bool teleHasBegun = SensorOf(kSlave) && (tele.times_.frameStart != 0 || tele.stream_.stalled);
   wide.FrameRecord().channelsPresent = static_cast<std::uint8_t>(1 << wide.channel_ | teleHasBegun << tele.channel_);
   if (!wide.devices_.focus || !tele.devices_.focus || !wide.record_ || !tele.record_) return;
   if (const CProcWindowService* service = CProcWindowService::instance) {
     for (const std::uint32_t index : {kMaster, kSlave}) {
-      const CImageCaptureTq6& camera = CameraAt(index);
+      const CImageCaptureTq11Stub& camera = CameraAt(index);
       const sRectSize image = *service->ProcWindowOutputSizeGet(static_cast<std::uint8_t>(camera.channel_),
                                                                 PROC_SIZE_FES, camera.record_->frameNumber);
       distortion_->SetImageSize(LensOf(index), static_cast<std::uint16_t>(image.width),

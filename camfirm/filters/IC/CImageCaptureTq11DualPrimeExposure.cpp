@@ -5,7 +5,6 @@
 #include <limits>
 
 #include "camfirm/filters/IC/CImageCaptureTq11DualPrime.h"
-#include "camfirm/filters/IC/CImageCaptureTq6.h"
 #include "camfirm/filters/IC/ExposureRecords.h"
 #include "camfirm/filters/IC/PairExposure.h"
 
@@ -73,7 +72,7 @@ std::uint32_t CImageCaptureTq11DualPrime::AdjustSlaveTiming(std::uint32_t leader
 // `destination` starts as a copy of `source`.
 void CImageCaptureTq11DualPrime::ExposureMatching(std::uint32_t leader, std::uint32_t slave, const sAEMetaData& source,
                                                   sAEMetaData& destination, bool queue, float ratio) {
-  CImageCaptureTq6& camera = CameraAt(slave);
+  CImageCaptureTq11Stub& camera = CameraAt(slave);
   const CImageSensor& sensor = *SensorOf(slave);
   destination.bktHostByte = source.bktHostByte;
   destination.sifrEnabled = source.sifrEnabled;
@@ -141,7 +140,7 @@ void CImageCaptureTq11DualPrime::SecondExposureMatch(std::uint32_t leader, const
 
 // Gives the slave the leader's exposure. What does not fit into its frame becomes gain.
 void CImageCaptureTq11DualPrime::AdjustSlaveExposure(std::uint32_t leader, std::uint32_t slave, sAEMetaData& ae) {
-  CImageCaptureTq6& camera = CameraAt(slave);
+  CImageCaptureTq11Stub& camera = CameraAt(slave);
   AdjustSlaveTiming(leader, slave, ae);
   camera.AdjustExposure(&ae, true);
   ae.exposureTime = camera.ExposureMicroseconds(ae.exposure);
@@ -153,7 +152,7 @@ void CImageCaptureTq11DualPrime::AdjustSlaveExposure(std::uint32_t leader, std::
 
 void CImageCaptureTq11DualPrime::ProcessBracketingRequest(std::uint32_t leader, std::uint32_t slave,
                                                           const sAEMetaDataExt& request) {
-  CImageCaptureTq6& camera = CameraAt(slave);
+  CImageCaptureTq11Stub& camera = CameraAt(slave);
   const bool planned = HasSlaveBrackets(request.bktMode);
   const EITUpdateParams* entries = planned ? request.bktSecondary : request.bktPrimary;
   if (request.bktMode == kAEBracketModeMultiChannel) entries = BracketListOf(request, baseChannel_ + slave);

@@ -11,7 +11,6 @@
 #include "camfirm/drivers/Algorithm/3A/Focus/CAMSAFWrapper.h"
 #include "camfirm/drivers/Distortion/CDistDrv.h"
 #include "camfirm/filters/IC/CImageCaptureTq11DualPrime.h"
-#include "camfirm/filters/IC/CImageCaptureTq6.h"
 #include "camfirm/filters/IC/IcTime.h"
 #include "camfirm/service/CLensService.h"
 #include "camfirm/service/CTuningParamService.h"
@@ -69,7 +68,7 @@ void CImageCaptureTq11DualPrime::EstimatorStart() {
 }
 
 CImageCaptureTq11DualPrime::LensReading CImageCaptureTq11DualPrime::LensRead(std::uint32_t index) const {
-  CImageCaptureTq6& camera = CameraAt(index);
+  CImageCaptureTq11Stub& camera = CameraAt(index);
   CAutoFocusDevice& focus = *camera.devices_.focus;
   LensReading lens;
   lens.position = static_cast<float>(LensHeight(focus, camera.channel_)) / 256;
@@ -87,8 +86,8 @@ int CImageCaptureTq11DualPrime::FocusWordGet(std::uint32_t index) const {
 }
 
 void CImageCaptureTq11DualPrime::MasterSlaveSyncForAF(std::uint32_t leader) {
-  CImageCaptureTq6& leading = CameraAt(leader);
-  CImageCaptureTq6& following = CameraAt(1 - leader);
+  CImageCaptureTq11Stub& leading = CameraAt(leader);
+  CImageCaptureTq11Stub& following = CameraAt(1 - leader);
   if (!leading.devices_.focus || !following.devices_.focus) return;
   CAutoFocusDevice& leadingFocus = *leading.devices_.focus;
   CAutoFocusDevice& followingFocus = *following.devices_.focus;

@@ -1,6 +1,7 @@
 #include "camfirm/filters/IC/CImageCaptureTq11Stub.h"
 
 #include "camfirm/filters/IC/CImageCaptureWrapper.h"
+#include "camfirm/filters/IC/CModulePower.h"
 
 CImageCaptureTq11Stub::CImageCaptureTq11Stub(const char* name, CObject* parent, int priority, std::uint64_t channel,
                                              std::uint64_t sensorInterface, CImageCaptureWrapper* wrapper)
@@ -58,6 +59,22 @@ void CImageCaptureTq11Stub::AEUpdateSplitAndEnque(sAEMetaData* ae, bool force, s
   else if (ae->updateFlags)
     pendingExposure_ = *ae;
 }
+
+bool CImageCaptureTq11Stub::IsInSession() const { return pair_.sessionActive && record_ && !IsStopping(); }
+
+// A sensor that pauses is left alone.
+bool CImageCaptureTq11Stub::IsReadyToStart() const {
+  return IsInSession() && !Streams() && stream_.startTask.IsDone() && pause_.state == IcPauseState::kRunning;
+}
+
+// Its next frame is armed and has yet to begin. A stop waits for that frame, too.
+bool CImageCaptureTq11Stub::MayRestart() const {
+  const bool needsFrame = IsInSession() || (fsm_.Get() == IC_STATE_STOPPING && !stream_.stalled);
+  return needsFrame && stream_.startTask.IsDone() && pause_.state == IcPauseState::kRunning &&
+         (!Streams() || frame_.preparedAtCount == frame_.count) && !CModulePower::IsOff(channel_, RAIL_SENSOR);
+}
+
+bool CImageCaptureTq11Stub::HasFrames() const { return CImageCaptureTq11::HasFrames() && wrapper_->HasFrames(index_); }
 
 void CImageCaptureTq11Stub::UpdaetAEParameters(sAEMetaData* destination, const sAEMetaData* source) {
   destination->exposure = source->exposure;

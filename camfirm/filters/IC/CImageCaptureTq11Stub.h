@@ -26,15 +26,29 @@ class CImageCaptureTq11Stub : public CImageCaptureTq11 {
   int ChannelStart(std::uint64_t channel) override;
   int ChannelStop(std::uint64_t channel, int timeout) override;
 
+  // For the pair.
+  bool IsStarted() const { return record_ != nullptr; }  // until its stop has ended
+  bool IsInSession() const;                              // until it is asked to stop
+  bool Streams() const { return record_ && devices_.sensor && devices_.sensor->IsStreaming(); }
+  bool IsReadyToStart() const;
+  bool MayRestart() const;  // No frame would be lost.
+  bool HasArmedFrameBegun() const { return frame_.preparedAtCount >= 0 && frame_.number > frame_.preparedAtCount; }
+  bool IsSilent() const { return stream_.stalled; }
+  void Rearm() { SensorInterfaceGo(static_cast<int>(port_)); }  // for the frame that its sensor has broken off
+  void AEUpdateSplitAndEnque(sAEMetaData* ae, bool force, sUpdateUnit* leadMeta, std::uint32_t* flashExposure,
+                             sUpdateUnit* strobeMeta) override;
+  void StartStreamingSlave(std::uint32_t frameLength, std::uint32_t exposure, std::uint16_t gain) override;
+  bool IsFrameOverdue() const {  // once the frame timer has expired
+    return timers_.framePurpose == eFrameTimer::Frame || timers_.framePurpose == eFrameTimer::Stop;
+  }
+
  protected:
   friend class CImageCapturePair;
 
   void InstallDevices() override;
-  void AEUpdateSplitAndEnque(sAEMetaData* ae, bool force, sUpdateUnit* leadMeta, std::uint32_t* flashExposure,
-                             sUpdateUnit* strobeMeta) override;
   void CaptureDataStartExecute(std::uint32_t linkOffset, bool restart) override;
-  void StartStreamingSlave(std::uint32_t frameLength, std::uint32_t exposure, std::uint16_t gain) override;
   void NewFrameProcessing(eStreamingMode mode) override;
+  bool HasFrames() const override;
   void SensorRenew();
   static void UpdaetAEParameters(sAEMetaData* destination, const sAEMetaData* source);
 

@@ -219,6 +219,8 @@ class CImageCaptureTq6 : public CICBase {
   void LensPark();
   void LensParkStart();
   bool IsStopping() const;
+  // Whoever waits for a frame asks first.
+  virtual bool HasFrames() const { return devices_.sensor && devices_.sensor->IsStreaming(); }
   void FSMEventAckReadyMIPIError();
   void FSMEventMipiError();
   void FSMEventMipiRecovery();

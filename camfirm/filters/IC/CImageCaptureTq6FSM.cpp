@@ -396,7 +396,7 @@ void CImageCaptureTq6::FSMEventStoppingAckReady() {
 }
 
 void CImageCaptureTq6::FSMEventStoppingFocusSettled() {
-  if (!devices_.sensor || !devices_.sensor->IsStreaming()) {
+  if (!HasFrames()) {
     fsm_.Post(IC_EVENT_FRAME_END);
     return;
   }

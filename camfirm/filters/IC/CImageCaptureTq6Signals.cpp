@@ -112,7 +112,7 @@ void CImageCaptureTq6::OnFallingVsync() {
     if (devices_.sensor) contextSwitchFsm_.PostIfActive(eCsEvent::FrameEnd);
     // A sequence that had no cool-down is cleared up after with the next frame.
     if (flashFsm_.IsActive() || flash_.supplyOff) flashFsm_.Post(eFlashEvent::FrameEnd);
-    const bool drains = channel_ == kInfraredChannel && fsm_.Get() == IC_STATE_STOPPING;
+    const bool drains = channel_ == kInfraredChannel && fsm_.Get() == IC_STATE_STOPPING && HasFrames();
     fsm_.Post(drains ? IC_EVENT_FRAME_END_DRAIN : IC_EVENT_FRAME_END);
   }
   frame_.endSeen = true;

@@ -16,7 +16,7 @@
 #include "camfirm/ffw64_rtxc/board/Processor.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
-#include "camfirm/filters/IC/CImageCaptureTq6.h"
+#include "camfirm/filters/IC/CImageCaptureTq11Stub.h"
 
 namespace {
 
@@ -79,9 +79,9 @@ int CImageCaptureWrapper::Run(bool) {
   return 0;
 }
 
-CImageCaptureTq6& CImageCaptureWrapper::CameraAt(std::uint64_t index) const {
+CImageCaptureTq11Stub& CImageCaptureWrapper::CameraAt(std::uint64_t index) const {
   FFW_ASSERT(Camera(index) != nullptr);
-  return *cameras_[index];
+  return static_cast<CImageCaptureTq11Stub&>(*cameras_[index]);
 }
 
 void CImageCaptureWrapper::CameraInterfaceSelect(CImageCaptureTq6& camera, const cameraInterface& drivers) {
@@ -142,7 +142,7 @@ int CImageCaptureWrapper::CmdSessionStatusGet(sCIspCmdMultiCamSessionStatus* sta
 
 int CImageCaptureWrapper::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity,
                                        void* data) {
-  CImageCaptureTq6& camera = CameraAt(Unaligned<std::uint64_t>(data, IndexOffset(code)));
+  CImageCaptureTq11Stub& camera = CameraAt(Unaligned<std::uint64_t>(data, IndexOffset(code)));
   const auto arguments = Unaligned<Arguments>(data);
   switch (code) {
     case kCameraBindInput:
@@ -169,7 +169,7 @@ int CImageCaptureWrapper::CmdProcessor(std::int32_t code, std::uint64_t length, 
 // The start was ahead of this command in the same mailbox, so its signal is there already or will never come.
 void CImageCaptureWrapper::StartWait(std::uint64_t index) {
   KS_waitt(startDone_[index], 0);
-  CImageCaptureTq6& camera = CameraAt(index);
+  CImageCaptureTq11Stub& camera = CameraAt(index);
   if (camera.module_.boot.IsRunning()) camera.ReplyDefer(eIcReply::SensorBoot);
 }
 

@@ -9,6 +9,7 @@
 #include "camfirm/filters/IC/FlashLamps.h"
 
 class CDMADrv;
+class CImageCaptureTq11Stub;
 class CImageCaptureTq6;
 class CLPDPTq11;
 class CMipiCsi2;
@@ -58,6 +59,7 @@ class CImageCaptureWrapper : public CMultiFilter {
   // For the cameras.
   static void CmdAddress(sCIOObjectCmd& command, std::uint64_t index);  // Marks a command as one for that camera.
   virtual bool CaptureFrameDueGet(std::uint64_t /*index*/) { return false; }
+  virtual bool HasFrames(std::uint64_t /*index*/) const { return true; }  // False while nothing drives its sensor.
   bool IsSynchronised() const { return syncMode_ != 0; }
   // True while the wrapper's work for each frame queues the cameras' exposures, instead of each camera its own.
   virtual bool QueuesExposures() const { return IsSynchronised(); }
@@ -77,7 +79,7 @@ class CImageCaptureWrapper : public CMultiFilter {
   virtual void AllChannelsReady() {}
   static void CameraInterfaceSelect(CImageCaptureTq6& camera, const cameraInterface& drivers);
   void ApplySynchronizedZoom();
-  CImageCaptureTq6& CameraAt(std::uint64_t index) const;
+  CImageCaptureTq11Stub& CameraAt(std::uint64_t index) const;
   std::span<CImageCaptureTq6* const> Cameras() const { return {cameras_, cameraCount_}; }
 
   const std::uint64_t baseChannel_;
