@@ -122,12 +122,17 @@ void CImageCaptureTq11Stub::SensorRenew() {
     sensor.ExposureWithTotalVUpdate(ae.vFrameSize, ae.exposure);
 }
 
+// In step, the pair says which frames are waited for.
+bool CImageCaptureTq11Stub::IsFrameWanted() const {
+  return !wrapper_->QueuesExposures() && CImageCaptureTq11::IsFrameWanted();
+}
+
 // A camera that does not lead its pair delivers one frame in `skipInterval`, and any frame that the pair asks for.
 void CImageCaptureTq11Stub::NewFrameProcessing(eStreamingMode mode) {
   pair_.frameDue = wrapper_->CaptureFrameDueGet(index_);
   const bool delivers = pair_.frameDue || (pair_.skipPhase == 0 && pair_.skipInterval != 0);
   CImageCaptureTq11::NewFrameProcessing(delivers ? mode : STREAMING_STANDBY);
-  if (pair_.frameDue) pair_.skipPhase = 0;
+  if (pair_.frameDue || IsFrameWanted()) pair_.skipPhase = 0;
 
   if (wrapper_->IsSynchronised()) ReadOutWindowProgram();
   devices_.sensor->UpdateQuietTime();

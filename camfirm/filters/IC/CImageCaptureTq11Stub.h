@@ -49,6 +49,7 @@ class CImageCaptureTq11Stub : public CImageCaptureTq11 {
   void CaptureDataStartExecute(std::uint32_t linkOffset, bool restart) override;
   void NewFrameProcessing(eStreamingMode mode) override;
   bool HasFrames() const override;
+  bool IsFrameWanted() const override;
   void SensorRenew();
   static void UpdaetAEParameters(sAEMetaData* destination, const sAEMetaData* source);
 

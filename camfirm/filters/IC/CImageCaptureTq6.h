@@ -330,6 +330,7 @@ class CImageCaptureTq6 : public CICBase {
   void SifDmaFrameSend();
   void FrameStamp(sMetaData& record) const;
   bool IsCaptureRequested() const;
+  virtual bool IsFrameWanted() const;  // Somebody waits for it, so it can't be skipped.
   void FrameDropCount();
   void FrameStatusReport();
   void NextFrameEventPost();

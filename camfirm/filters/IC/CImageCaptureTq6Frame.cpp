@@ -31,6 +31,8 @@ bool CImageCaptureTq6::IsCaptureRequested() const {
   return record_->ae.bktValid || record_->ae.bktStartsNext || record_->flashActive;
 }
 
+bool CImageCaptureTq6::IsFrameWanted() const { return IsCaptureRequested() || IsFlashing(); }
+
 void CImageCaptureTq6::ProcessAtSOF() {
   CImageSensor& sensor = *devices_.sensor;
   frame_.sensorTemperature = sensor.SensorTemperatureReadGet();
@@ -67,15 +69,15 @@ void CImageCaptureTq6::NewFrameProcessing(eStreamingMode mode) {
   if (IsReplaying()) ++frame_.count;
   frame_.preparedAtCount = frame_.count;
   frame_.forceStandby = false;
-  // The output DMA of a channel has the channel's number in the bandwidth budget.
-  if (TunableManager* tunables = TunableManager::GetInstance())
-    tunables->ConfigRTDma(channel_, mode != STREAMING_STANDBY, channel_, 0);
-
   if (record.ae.csTransition == CONTEXT_FULL_RES) record.frameType = kFrameTypeNone;
   FrameBinningApply();
   if (frame_.startupCountdown > 0) --frame_.startupCountdown;
   ++frame_.newFrameCount;
   AEUpdateTrigger(false);
+  if (IsFrameWanted()) mode = Mode();
+  // The output DMA of a channel has the channel's number in the bandwidth budget.
+  if (TunableManager* tunables = TunableManager::GetInstance())
+    tunables->ConfigRTDma(channel_, mode != STREAMING_STANDBY, channel_, 0);
   UpdateAFDelayedList();
   record.af.moveInProgress = focus_.framesUntilValid > 1;
   if (focus_.framesUntilValid > 0) --focus_.framesUntilValid;
