@@ -55,7 +55,9 @@ struct sCAEFDExposureParameters {
 static_assert(sizeof(sCAEFDExposureParameters) == 24);
 
 struct CAEManualExposureGainSet {
-  std::uint32_t pending = 0;
+  bool operator==(const CAEManualExposureGainSet&) const = default;
+
+  std::uint32_t isSet = 0;
   std::uint32_t manualTimeUs = 0;
   std::uint16_t analogGain = kUnityGain;
   std::uint16_t sensorDigitalGain = kUnityGain;

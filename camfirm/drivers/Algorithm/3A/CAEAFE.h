@@ -89,6 +89,7 @@ class CAEAFE : public CObject {
   // The split by regions, and the frame size (CAEAFESplit.cpp). A `frameSize` of 0 means the nominal one.
   virtual int InitExposureModeRanges(EITModeRanges* ranges);
   virtual void SetParamsToMeetTargetEIT(std::uint64_t eit, EITUpdateParams* update, std::uint32_t frameSize);
+  virtual void SplitFrozen(std::uint64_t eit);
   void SetParamsToMeetTargetEITPrimary(std::uint64_t eit, EITUpdateParams* update);
   void SetSifrParam(EITUpdateParams* update, float ratio) const;
   void ComputeFrameSize(EITUpdateParams* update, std::uint32_t frameSize, bool noFrameLimit) const;

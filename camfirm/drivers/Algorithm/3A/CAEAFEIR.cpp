@@ -252,6 +252,17 @@ std::uint32_t CAEAFEIR::WithIlluminatorRest(std::uint32_t frameSize, std::uint32
 
 void CAEAFEIR::SetParamsToMeetTargetEIT(std::uint64_t, EITUpdateParams* update, std::uint32_t) {
   calculateNextSettings();
+  NextSettingsWrite(update);
+}
+
+// A frozen exposure is not measured anew.
+void CAEAFEIR::SplitFrozen(std::uint64_t eit) {
+  irMeta.next = SplitUs(Quotient(eit * kMicrosecondsPerSecond * kUnityGain, limits.eitClock),
+                        std::min(irMeta.maxExpTimeUs, limits.maxIntegrationTimeUs));
+  NextSettingsWrite(&eitUpdate);
+}
+
+void CAEAFEIR::NextSettingsWrite(EITUpdateParams* update) {
   irAEMetaData::Setting& next = irMeta.next;
   const bool lights = irMeta.nextIlluminator != 0 && target.aeMode != AE_IR_IDLE;
   if (lights) next.expTimeUs = std::min(next.expTimeUs, IlluminatorLimitUs());

@@ -98,6 +98,7 @@ class CAEAFEIR : public CAEAFE {
   using CAEAFE::SetParamsToMeetTargetEIT;
   // Ignores `eit` and `frameSize`: the decision is the algorithm's own.
   void SetParamsToMeetTargetEIT(std::uint64_t eit, EITUpdateParams* update, std::uint32_t frameSize) override;
+  void SplitFrozen(std::uint64_t eit) override;
 
   // All results must be sAEMetaDataIR.
   void GetMetaData(const sMetaData* meta, sAEMetaData* out, sCIspMetaDataSharedAE* hostAE,
@@ -144,6 +145,7 @@ class CAEAFEIR : public CAEAFE {
   std::uint32_t calculateFaceAverage(const sCIspFDRect& rect) const;
   irAEMetaData::Setting SplitUs(std::uint64_t eit, std::uint32_t capUs) const;
   void calculateNextSettings();
+  void NextSettingsWrite(EITUpdateParams* update);
   std::uint32_t WithIlluminatorRest(std::uint32_t frameSize, std::uint32_t expTimeUs) const;
 
   void DoubletWrite(sAEMetaDataExt& out) const;

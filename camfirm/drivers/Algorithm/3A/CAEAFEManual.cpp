@@ -73,6 +73,14 @@ void CAEAFE::SetCurrentEITUpdateParam(const sAEMetaData* applied) {
              eitUpdate.sifrAnalogGain, eitUpdate.sifrIspGain);
 }
 
+void CAEAFE::SplitFrozen(std::uint64_t eit) {
+  if (tables.tableSplitMode() == kTableDefault) {
+    SetParamsToMeetTargetEIT(eit, &eitUpdate, 0);
+  } else {
+    SetParamsToMeetTargetEIT(eit, AE_TABLE_CUSTOM, &eitUpdate);
+  }
+}
+
 // Applies a change of the bias to an exposure that is otherwise frozen at `baseEIT`.
 void CAEAFE::GetMetaDataExpBias(const sMetaData* meta, std::uint64_t baseEIT, sAEMetaDataExt* out,
                                 sCIspMetaDataSharedAE* hostAE, const sCIspMetaDataSharedCTMStats* ctm, bool apply) {
@@ -82,11 +90,7 @@ void CAEAFE::GetMetaDataExpBias(const sMetaData* meta, std::uint64_t baseEIT, sA
     FollowContext(out->csTransition);
     const std::uint64_t biased = WithGain(baseEIT, target.exposureBiasStep);
     const std::uint64_t eit = Usable(WithoutGain(biased, evMinus.evMinusGain));
-    if (tables.tableSplitMode() == kTableDefault) {
-      SetParamsToMeetTargetEIT(eit, &eitUpdate, 0);
-    } else {
-      SetParamsToMeetTargetEIT(eit, AE_TABLE_CUSTOM, &eitUpdate);
-    }
+    SplitFrozen(eit);
     eitUpdate.eit = ComputeEIT(&eitUpdate, evMinus.evMinusGain);
     eitUpdate.updateFlags |= kAEUpdateRegular;
   } else {

@@ -85,7 +85,6 @@ struct sCAEDesc {
   std::uint16_t status = 0;
   std::uint16_t incomingCounter = 0;
   std::uint16_t lastRequest = 0;
-  bool updateInFlight = false;
   bool previousFrameActive = true;
   bool forceFullUpdate = false;
   bool sendsIntermediateGain = false;
@@ -93,12 +92,7 @@ struct sCAEDesc {
   std::uint32_t framesSkipped = 0;
   std::int32_t skipCountdown = 2;
 
-  // Suspension.
-  bool suspendRequested = false;
-  bool suspendsOnceSettled = false;  // The host has locked an exposure that hadn't met the scene yet.
-  bool biasChanged = false;
   std::uint32_t biasTransition = AE::Target::kNoBiasRequest;
-  std::uint64_t suspendedEIT = 0;
 
   // Brackets. The window [blockStart, blockEnd) is sent next.
   std::uint8_t blockStart = 0;
@@ -125,6 +119,13 @@ struct sCAEDesc {
   std::uint8_t tableMode = 0;
 };
 
+struct sHeldExposure {
+  bool operator==(const sHeldExposure&) const = default;
+
+  std::uint32_t bias = 0;
+  CAEManualExposureGainSet manual;
+};
+
 struct sCAERec : ffwAllocated {
   sCAERec(CAEVorte& owner, std::uint8_t number) : filter(owner), channel(number) {}
 
@@ -137,7 +138,7 @@ struct sCAERec : ffwAllocated {
   bool IsEchoed() const { return frame.meta->ae.sequenceNumber == sequenceNumber; }
   bool IsPartlyApplied() const { return (frame.meta->ae.updateFlags & frame.meta->ae.status) != 0; }
   bool IsInSession() const { return session != AlgorithmCmd::SessionList::kNoSession; }
-  const sFlashAEParams* SavedIfSuspended() const { return suspended ? &saved : nullptr; }
+  const sFlashAEParams* SavedIfHeld() const { return held ? &saved : nullptr; }
 
   CAEVorte& filter;
   const std::uint8_t channel;
@@ -156,10 +157,19 @@ struct sCAERec : ffwAllocated {
   std::uint32_t operationMode = AE_MODE_NORMAL;
   bool assumesFace = false;
 
-  bool suspended = false;
-  sFlashAEParams saved;
+  // What the host has asked for. A manual exposure ends with the lock.
+  bool locked = false;
   CAEManualExposureGainSet manual;
   sAEFlashManualExposure manualFlash;
+
+  bool settling = true;  // Until exposure has met the scene, or without a lock until it has seen a frame of it.
+
+  // What is in force: only HoldFollow() and HeldExposureSend() write these.
+  bool held = false;
+  sFlashAEParams saved;
+  std::uint64_t heldEIT = 0;
+  std::uint32_t heldBias = kUnityGain;  // `heldEIT` has it already.
+  sHeldExposure sent;                   // Empty if the sensor may have another exposure.
 
   std::uint8_t session = AlgorithmCmd::SessionList::kNoSession;
   SensorConfigParams sensor;

@@ -122,18 +122,15 @@ void CAEVorte::CounterReset(sCAERec& rec) { rec.sequenceNumber = 0; }
 void CAEVorte::ChannelStarted(std::uint64_t channel) {
   if (sCAERec* rec = Record(channel); rec && rec->stopped) {
     sCAEDesc& desc = rec->desc;
-    desc.suspendRequested = desc.updateInFlight = desc.biasChanged = false;
-    if (rec->suspended) {  // The sensor has forgotten the locked exposure.
-      desc.biasChanged = true;
-      rec->algorithm->evMinus.evMinusGain = rec->saved.evMinusGain;
-    }
+    rec->sent = {};
+    if (rec->held) rec->algorithm->evMinus.evMinusGain = rec->saved.evMinusGain;
     desc.framesSkipped = desc.lastRequest = desc.incomingCounter = 0;
     desc.skipCountdown = sCAEDesc().skipCountdown;
     desc.biasTransition = Target::kNoBiasRequest;
     rec->last.isKnown = rec->stopped = false;
-    rec->firstFrame = true;
+    rec->firstFrame = rec->settling = true;
     CounterReset(*rec);
-    rec->framesProcessed = rec->manual.pending = rec->flickerHoldCounter = rec->previousLux = 0;
+    rec->framesProcessed = rec->flickerHoldCounter = rec->previousLux = 0;
     latestSyncTag_ = 0;
     if (rec->State() == kStateCreated) rec->Post(kEventStart);
   }
@@ -144,11 +141,10 @@ void CAEVorte::ChannelCleanUp(sCAERec& rec) {
   sCAEDesc& desc = rec.desc;
   desc.previousFrameActive = rec.stopped = true;
   rec.paused = false;
-  desc.updateInFlight = desc.bracketingCaptureInProgress = desc.restorePending = desc.mainFlashDone = false;
-  if (desc.suspendRequested) SuspensionComplete(rec);
+  desc.bracketingCaptureInProgress = desc.restorePending = desc.mainFlashDone = false;
+  HoldFollow(rec, false);
   CmdAcknowledgeDeferred(kConvergeToken + rec.channel);
   AutoResumeRelease(1 << rec.channel, false);
-  rec.manual.pending = 0;
   FlashBiasRestore(rec);
   rec.algorithm->Reset();
   desc.splitPd = 0;
@@ -173,10 +169,17 @@ void CAEVorte::ChannelReset(sCAERec& rec) {
   rec.desc = {};
   rec.last = {};
   rec.stopped = true;
-  rec.suspended = false;
+  rec.locked = rec.held = false;
+  rec.manual = {};
   rec.session = AlgorithmCmd::SessionList::kNoSession;
   rec.sensor.clock = 0;
   rec.algorithm->Initialize();
+}
+
+void CAEVorte::PauseTake(sCAERec& rec, bool paused) {
+  rec.paused = paused;
+  rec.sent = {};
+  HoldFollow(rec, false);
 }
 
 void CAEVorte::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
@@ -208,6 +211,7 @@ void CAEVorte::FrameTake(sCAERec& rec, std::span<CBuffer*> buffers, const void* 
 
   if (rec.State() <= kStatePreflash2) ProcessFDInput(rec);
   FrameEventPost(rec);
+  HoldFollow(rec, false);
   rec.algorithm->ReleaseStats();
   frame = {};
 }

@@ -106,6 +106,7 @@ class CAEVorte : public CAEBase {
   void OutputPost(sCAERec& rec);
   void ReportWithoutUpdate(sCAERec& rec);
   void ChannelReset(sCAERec& rec);
+  void PauseTake(sCAERec& rec, bool paused);
 
  private:
   struct Actions;
@@ -131,7 +132,6 @@ class CAEVorte : public CAEBase {
   void SequencesWatch(sCAERec& rec);
   void FrameSkip(sCAERec& rec);
   void AlgorithmRun(sCAERec& rec, Run run);
-  bool SuspendedChangeApply(sCAERec& rec);
 
   // Flash and convergence (CAEVorteFSM.cpp).
   void SceneSave(sCAERec& rec);
@@ -152,10 +152,12 @@ class CAEVorte : public CAEBase {
   bool MultiChannelBracketsBuild(sCAERec& rec, const AE::BracketRequest& request);
 
   // Suspension (CAEVorteSuspend.cpp).
-  void UpdateSuspendHelper(sCAERec& rec);
-  static bool SuspensionIsDue(const sCAERec& rec);
-  void SuspensionComplete(sCAERec& rec);
-  void CmdUpdateResume(sCAERec& rec);
+  bool IsToBeHeld(const sCAERec& rec) const;
+  bool AwaitsHold(const sCAERec& rec) const;
+  void HoldFollow(sCAERec& rec, bool isOnFrame);
+  void HoldBegin(sCAERec& rec);
+  bool HeldExposureSend(sCAERec& rec);
+  static void BiasApply(sCAERec& rec, std::uint32_t bias);
   void CmdSuspendAutoResume(std::uint64_t master, std::uint64_t slave);
   void AutoResumeRelease(std::uint8_t channels, bool savesMaster);
 

@@ -215,7 +215,6 @@ constexpr CommandRow kChannelCommands[] = {
     OnChannel<IntegrationTimeSet>(
         [](sCAERec& rec, auto& c) { rec.algorithm->SetIntegrationTime(c.value, rec.stopped); }),
     OnChannel<ManualExposureGainSet>([](sCAERec& rec, auto& c) {
-      if (rec.State() != kStateNormal) return;
       rec.manual = {true, c.microseconds, c.analogGain, c.sensorDigitalGain, c.ispGain, c.frameRate, c.tag};
     }),
     OnChannel<OperationModeSet>([](sCAERec& rec, auto& c) {
@@ -234,7 +233,6 @@ constexpr CommandRow kChannelCommands[] = {
       rec.manualFlash = c.value;
       rec.algorithm->SetManualFlashExposure(&c.value);
     }),
-    OnChannel<PauseSet>([](sCAERec& rec, auto& c) { rec.paused = c.value; }),
     OnChannel<FlickerFreqSet>([](sCAERec& rec, auto& c) { PhotometerReportTake(rec, c); }),
     OnChannel<FlickerDetectionTuningParamsConfigure>(
         [](sCAERec& rec, auto& c) { rec.flickerDetection->Tune(c.value); }),
@@ -283,17 +281,25 @@ struct CAEVorte::Handlers {
   static const CommandRow* Find(std::int32_t code) {
     static constexpr CommandRow kCommands[] = {
         OnChannel<AlgorithmCmd::Reset>([](sCAERec& rec, auto&) { rec.filter.ChannelReset(rec); }),
-        OnChannel<AlgorithmCmd::UpdateSuspend>([](sCAERec& rec, auto&) { rec.filter.UpdateSuspendHelper(rec); }),
-        OnChannel<AlgorithmCmd::UpdateResume>([](sCAERec& rec, auto&) { rec.filter.CmdUpdateResume(rec); }),
+        OnChannel<AlgorithmCmd::UpdateSuspend>([](sCAERec& rec, auto&) {
+          rec.locked = true;
+          rec.filter.HoldBegin(rec);
+        }),
+        OnChannel<AlgorithmCmd::UpdateResume>([](sCAERec& rec, auto&) {
+          rec.locked = false;
+          rec.manual = {};
+          rec.filter.HoldFollow(rec, false);
+        }),
+        OnChannel<AECmd::PauseSet>([](sCAERec& rec, auto& c) { rec.filter.PauseTake(rec, c.value); }),
         OnChannel<AlgorithmCmd::PropertyWrite>([](sCAERec& rec, auto& c) { CmdPropertyWrite(rec, c.id, c.value); }),
         OnChannel<AlgorithmCmd::ProcessFreqSet>([](sCAERec& rec, auto& c) { rec.filter.processFrequency_ = c.value; }),
         OnChannel<AECmd::UpdateSuspendAutoResume>(
             [](sCAERec& rec, auto& c) { rec.filter.CmdSuspendAutoResume(c.master, c.slave); }),
         OnChannel<AECmd::suspendMaskGet>([](sCAERec& rec, auto& c) { c.value = rec.filter.autoResumeMask_; }),
         OnChannel<AECmd::ExposureBiasSet>([](sCAERec& rec, auto& c) {
-          rec.algorithm->SetExposureBias(c.bias, c.transition, rec.suspended);
+          if (c.bias != rec.algorithm->target.hostExposureBias) rec.manual = {};  // The locked exposure follows again.
+          rec.algorithm->SetExposureBias(c.bias, c.transition, rec.held);
           rec.desc.biasTransition = c.transition;
-          rec.desc.biasChanged |= rec.filter.autoResumeMask_ == 0;
         }),
         OnChannel<AECmd::EITBoundariesSet>([](sCAERec& rec, auto& c) {
           if (rec.algorithm->SetEITBoundaries(c.context, &c.params) == 0) rec.filter.SensorConfigure(rec, c.params);

@@ -58,6 +58,7 @@ struct CAEVorte::Actions {
   static void FSMFlashRestore(CAEVorte& filter, sCAERec& rec) {
     filter.FlashBiasRestore(rec);
     filter.Restore(rec, true);
+    rec.sent.manual = {};
   }
   static int CheckAEDone(void* context, eEvent done) {
     sCAERec& rec = *static_cast<sCAERec*>(context);
@@ -184,10 +185,10 @@ void CAEVorte::ConvergeAndSave(sCAERec& rec, bool inOneFrame) {
   std::uint16_t bias;
   algorithm.GetExposureBias(&bias);
   algorithm.StoreAEParamsAmbient();
-  if (rec.stopped || (!rec.suspended && !inOneFrame && bias == kUnityGain))
+  if (rec.stopped || rec.paused || (!rec.held && !inOneFrame && bias == kUnityGain))
     return algorithm.StoreAEParamsWithFlashOff();
 
-  algorithm.SetExposureBiasInternal(kUnityGain, rec.desc.biasTransition, rec.suspended);
+  BiasApply(rec, kUnityGain);
   rec.desc.minFramesLeft = 0;
   rec.desc.maxFramesLeft = inOneFrame ? 0 : kConvergeFramesMax;
   algorithm.convergence.oneStepConvergence = true;
@@ -196,11 +197,7 @@ void CAEVorte::ConvergeAndSave(sCAERec& rec, bool inOneFrame) {
 }
 
 // A flash is metered without the host's bias, which the main flash then has.
-void CAEVorte::FlashBiasRestore(sCAERec& rec) {
-  std::uint16_t bias;
-  rec.algorithm->GetExposureBias(&bias);
-  rec.algorithm->SetExposureBiasInternal(bias, rec.desc.biasTransition, rec.suspended);
-}
+void CAEVorte::FlashBiasRestore(sCAERec& rec) { BiasApply(rec, rec.algorithm->target.hostExposureBias); }
 
 void CAEVorte::ForceToStable(sCAERec& rec) {
   const bool hasRun = Process(rec, Run::kInThisContext);
@@ -269,7 +266,7 @@ void CAEVorte::MainFlashSend(sCAERec& rec) {
   out.sequenceNumber = rec.sequenceNumber + 1;
 
   if (out.flashParams.timedPulse) {
-    algorithm.AddRestoreParamsForMainFlash(&out, rec.SavedIfSuspended());
+    algorithm.AddRestoreParamsForMainFlash(&out, rec.SavedIfHeld());
     rec.sequenceNumber += kFramesWithRestore;
     ProcessMatchingSlaveBracketing(rec, out.bktMode);
   } else {
@@ -285,8 +282,7 @@ void CAEVorte::Restore(sCAERec& rec, bool flashOff) {
   EstimateSceneBrightness(rec);
   SuspendMarkClear(rec);
   if (flashOff) {
-    rec.algorithm->RestoreFlashOffAEParams(frame.meta, frame.out, frame.hostAE, rec.SavedIfSuspended(),
-                                           &frame.meta->flash);
+    rec.algorithm->RestoreFlashOffAEParams(frame.meta, frame.out, frame.hostAE, rec.SavedIfHeld(), &frame.meta->flash);
     rec.desc.restorePending = true;
   }
   if (std::exchange(rec.desc.mainFlashDone, false)) {

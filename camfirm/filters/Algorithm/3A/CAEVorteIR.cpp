@@ -232,7 +232,7 @@ const AE::CommandRow* CAEVorteIR::CommandFind(std::int32_t code) const {
         self(rec).PatternSettle();
       }),
       OnChannel<AECmd::PauseSet>([](sCAERec& rec, auto& c) {
-        rec.paused = c.value;
+        self(rec).PauseTake(rec, c.value);
         self(rec).PatternSettle();
       }),
   };
@@ -368,7 +368,7 @@ bool CAEVorteIR::RunProcess(sCAERec& rec, Run run) {
   const sMetaData& meta = *rec.frame.meta;
   const bool isWaiting = !rec.firstFrame && (rec.IsPartlyApplied() || !rec.IsEchoed());
   const bool isForced = run == Run::kEvenIfSuspended || run == Run::kInThisContext;
-  if (isWaiting && (!rec.suspended || isForced)) return false;
+  if (isWaiting && (!rec.held || isForced)) return false;
   if (run == Run::kNever || rec.frame.captureKind == sFrameExtraInfo::kKindStill) return false;
   if (patternRuns_) return meta.ae.strobe.type == STROBE_FLOOD;
   // A coaching start shows only the projector's dots until the first update brings the flood illuminator.
@@ -401,7 +401,7 @@ void CAEVorteIR::PostExposureControlProcess(sCAERec& rec, bool skipped) {
   if (meta.ae.bktLast) CaptureEnded(meta.ae.bktMode);
   if (meta.ae.bktLast && patternRuns_) PatternModeSet(true);  // It goes on where the series has interrupted it.
   // A locked exposure has no update that would put out the light of a face session that is over.
-  if (isLit && rec.suspended && !patternRuns_ && algorithm_->target.aeMode == AE_IR_IDLE)
+  if (isLit && rec.held && !patternRuns_ && algorithm_->target.aeMode == AE_IR_IDLE)
     DataPost(EXPOSURE_MESSAGE_LIGHT_END);
   if (skipped) return;
   if (isDark) SessionSet(false);

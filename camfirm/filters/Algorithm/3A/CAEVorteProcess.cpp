@@ -126,25 +126,25 @@ bool CAEVorte::Process(sCAERec& rec, Run run) {
     FlickerChoose(rec, stats);
     TracePoint(KTRACE_EVENT_B_AE);
     PostExposureControlProcess(rec, false);
-    if (SuspensionIsDue(rec)) SuspensionComplete(rec);
-    if (!SuspendedChangeApply(rec)) AlgorithmRun(rec, run);
+    const bool isOrdinary = run == Run::kNormally;
+    if (isOrdinary) HoldFollow(rec, true);
+    if (!isOrdinary || !HeldExposureSend(rec)) AlgorithmRun(rec, run);
     rec.firstFrame = false;
     TracePoint(KTRACE_EVENT_E_AE);
     // Capture would never echo the number of an update that focus holds back.
     if (run == Run::kNormally && rec.last.isFastFocus) {
       out.updateFlags = 0;
-    } else if (!rec.suspended && std::exchange(desc.forceFullUpdate, false)) {
+    } else if (!rec.held && std::exchange(desc.forceFullUpdate, false)) {
       out.updateFlags |= kAEUpdateRegular;
     }
     SequenceNumberAssign(rec);
   } else {
     FrameSkip(rec);
   }
-  if (rec.frame.hostAE) rec.frame.hostAE->suspended = rec.suspended;
+  if (rec.frame.hostAE) rec.frame.hostAE->suspended = rec.held || (rec.locked && !rec.frame.IsActive());
 
   FocalLengthFollow(rec);
   ProcessMatchingSlave(rec);
-  desc.updateInFlight = static_cast<std::int16_t>(rec.sequenceNumber - desc.incomingCounter) > 0;
   const std::uint8_t listed = out.aeSequenceMode == kAESequenceList ? out.bktCount : 0;
   out.BracketsClear();
   out.bktCount = listed;
@@ -171,6 +171,8 @@ void CAEVorte::AppliedUpdateTake(sCAERec& rec) {
   const bool takesOver = rec.frame.IsActive() && !desc.previousFrameActive;
   if (takesOver) {
     rec.firstFrame = algorithm.convergence.forceUpdate = true;
+    rec.settling = false;  // The other camera's exposure has met the scene.
+    rec.sent = {};
     algorithm.updates.pendingUpdateValid = false;
     rec.sequenceNumber = meta.ae.sequenceNumber;
   }
@@ -191,7 +193,7 @@ bool CAEVorte::RunProcess(sCAERec& rec, Run run) {
 // back behind the newest frame seen.
 bool CAEVorte::IsReady(const sCAERec& rec) {
   const sCAEDesc& desc = rec.desc;
-  const bool isInSequence = desc.bracketingCaptureInProgress || desc.restorePending || desc.suspendRequested;
+  const bool isInSequence = desc.bracketingCaptureInProgress || desc.restorePending || AwaitsHold(rec);
   const bool isReady = rec.firstFrame || !isInSequence || rec.IsEchoed() || desc.framesSkipped >= kSkippedFramesMax;
   const CSystemConfigurator* system = CSystemConfigurator::instance;
   if (!system || !(system->MasterSlaveMaskGet() >> rec.channel & 1)) return isReady;
@@ -226,8 +228,7 @@ void CAEVorte::ReportWithoutUpdate(sCAERec& rec) {
 void CAEVorte::FrameSkip(sCAERec& rec) {
   const sMetaData& meta = *rec.frame.meta;
   sCAEDesc& desc = rec.desc;
-  const bool isWaiting = desc.suspendRequested || desc.suspendsOnceSettled;
-  if (isWaiting && (!rec.frame.IsActive() || desc.framesSkipped >= kSkippedFramesMax)) SuspensionComplete(rec);
+  if (desc.framesSkipped >= kSkippedFramesMax) HoldFollow(rec, true);
   PostExposureControlProcess(rec, true);
   rec.algorithm->EstimateCurrentBrightness();
   if (meta.flashActive == 1) rec.algorithm->CalculateFlashLTMAdjustment();
@@ -247,31 +248,13 @@ void CAEVorte::FrameSkip(sCAERec& rec) {
 void CAEVorte::AlgorithmRun(sCAERec& rec, Run run) {
   FrameInWork& frame = rec.frame;
   CAEAFE& algorithm = *rec.algorithm;
-  const bool keepsExposure = rec.suspended && run == Run::kNormally;
+  const bool keepsExposure = rec.held && run == Run::kNormally;
   algorithm.Process(rec.desc.flickerResult, frame.meta, algorithm.frame.thumbnail, algorithm.frame.thumbnailChannels,
                     keepsExposure, run == Run::kInThisContext);
   algorithm.GetMetaData(frame.meta, frame.out, frame.hostAE, &frame.meta->flash, nullptr);
   if (rec.desc.sendsIntermediateGain && !rec.firstFrame) algorithm.GetIntermediateGain(frame.meta, frame.out);
   PreExposureControlProcess(rec);
   if (keepsExposure) frame.out->updateFlags = 0;
-}
-
-// Sends a manual exposure, or a new bias, that the host has given a suspended channel. Returns false if there is none.
-bool CAEVorte::SuspendedChangeApply(sCAERec& rec) {
-  if (!rec.suspended || autoResumeMask_ != 0 || !(rec.manual.pending || rec.desc.biasChanged)) return false;
-  FrameInWork& frame = rec.frame;
-  CAEAFE& algorithm = *rec.algorithm;
-  frame.out->csTransition = frame.meta->ae.csTransition;
-  algorithm.EstimateCurrentBrightness();
-  if (rec.manual.pending) {
-    algorithm.GetMetaDataExpManual(frame.meta, frame.out, &rec.manual, frame.hostAE, nullptr, &rec.sensor);
-    rec.manual.pending = false;
-  } else {
-    algorithm.GetMetaDataExpBias(frame.meta, rec.desc.suspendedEIT, frame.out, frame.hostAE, nullptr, true);
-    algorithm.StoreAEParams(&rec.saved);
-    rec.desc.biasChanged = false;
-  }
-  return true;
 }
 
 // Hands the newest faces to the algorithm, in pixels of the cropped frame from which the statistics are taken.

@@ -1,6 +1,5 @@
-// A suspended channel goes on measuring and reporting, but leaves the exposure as it is.
-
-#include <utility>
+// A channel's exposure is held while the host has locked it, and while a partner starts up. It then goes on measuring
+// and reporting, but leaves the exposure as it is.
 
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Algorithm/3A/AEChannel.h"
@@ -11,49 +10,76 @@ namespace {
 
 constexpr char kLogSource[] = "filters/Algorithm/3A/CAEVorte";
 
+bool IsChanging(const sCAERec& rec) {
+  return !rec.stopped && !rec.paused && static_cast<std::int16_t>(rec.sequenceNumber - rec.desc.incomingCounter) > 0;
+}
+
+bool HasSettled(const sCAERec& rec) { return !rec.firstFrame && rec.IsEchoed() && rec.algorithm->HasConverged(); }
+
 }  // namespace
 
-// While a change is on its way to the sensor, the sender waits for the frame that shows it.
-void CAEVorte::UpdateSuspendHelper(sCAERec& rec) {
-  const LastFrame& last = rec.last;
-  if (last.isKnown && last.isFastFocus) {
-    if (LogsErrors()) FFW_ERROR("%s: Lock AE in the middle of fast AF!", Name());
-    return;
+bool CAEVorte::IsToBeHeld(const sCAERec& rec) const {
+  return rec.locked || (autoResumeMask_ != 0 && rec.channel == autoResumeMaster_);
+}
+
+// Flashes, brackets and fast searches have exposures of their own, a camera that follows has the leader's, and one that
+// has just started has none that is worth a lock. The lock begins when that has ended.
+bool CAEVorte::AwaitsHold(const sCAERec& rec) const {
+  const bool isOrdinary = !rec.last.isKnown || (!rec.last.isFastFocus && !rec.last.isBracket);
+  return IsToBeHeld(rec) && !rec.held && rec.State() <= kStateNormal && isOrdinary && rec.desc.previousFrameActive &&
+         (!rec.settling || rec.manual.isSet);
+}
+
+// Decides whether exposure is held, after each event that matters to it. `isOnFrame` tells that a frame shows the
+// exposure. Otherwise a change that is on its way to the sensor is waited for, and with it the command's answer.
+void CAEVorte::HoldFollow(sCAERec& rec, bool isOnFrame) {
+  const bool isWanted = IsToBeHeld(rec);
+  if (isOnFrame) rec.settling &= isWanted && !HasSettled(rec) && rec.framesProcessed < kSkippedFramesMax;
+  if (rec.held && !isWanted) {
+    if (rec.State() <= kStateNormal) rec.algorithm->RestoreAEParams(&rec.saved);
+    rec.desc.forceFullUpdate = true;
+    rec.held = false;
+  } else if (AwaitsHold(rec) && (isOnFrame || !IsChanging(rec))) {
+    rec.algorithm->StoreAEParams(&rec.saved);
+    rec.heldEIT = rec.algorithm->currentEIT();
+    rec.heldBias = rec.algorithm->target.hostExposureBias;
+    rec.sent = {rec.heldBias, {}};
+    rec.held = true;
   }
-  // The answer doesn't wait, because the first frame may depend on the host's next commands.
-  if (!rec.suspended && rec.framesProcessed == 0) {
-    rec.desc.suspendsOnceSettled = true;
-    return;
+  if (!AwaitsHold(rec)) CmdAcknowledgeDeferred(kSuspendToken + rec.channel);
+}
+
+void CAEVorte::HoldBegin(sCAERec& rec) {
+  if (rec.last.isKnown && rec.last.isFastFocus && LogsErrors())
+    FFW_ERROR("%s: Lock AE in the middle of fast AF!", Name());
+  HoldFollow(rec, false);
+  if (AwaitsHold(rec)) CmdDefer(kSuspendToken + rec.channel);
+}
+
+// Sends what is to be held, if the sensor lacks it: the host's manual exposure or the locked one, with the host's bias.
+bool CAEVorte::HeldExposureSend(sCAERec& rec) {
+  CAEAFE& algorithm = *rec.algorithm;
+  const sHeldExposure wanted = {algorithm.target.hostExposureBias, rec.manual};
+  if (!rec.held || autoResumeMask_ != 0 || rec.sent == wanted) return false;
+  rec.sent = wanted;
+  const FrameInWork& frame = rec.frame;
+  frame.out->csTransition = frame.meta->ae.csTransition;
+  algorithm.EstimateCurrentBrightness();
+  if (rec.manual.isSet) {
+    CAEManualExposureGainSet request = rec.manual;
+    algorithm.GetMetaDataExpManual(frame.meta, frame.out, &request, frame.hostAE, nullptr, &rec.sensor);
+  } else {
+    BiasApply(rec, wanted.bias);
+    algorithm.GetMetaDataExpBias(frame.meta, rec.heldEIT, frame.out, frame.hostAE, nullptr, true);
   }
-  const bool isChanging = rec.desc.updateInFlight || rec.desc.biasChanged;
-  if (!last.isKnown || !last.isActive || last.isBracket || rec.stopped || rec.paused || !isChanging)
-    return SuspensionComplete(rec);
-  rec.desc.suspendRequested = true;
-  CmdDefer(kSuspendToken + rec.channel);
+  algorithm.StoreAEParams(&rec.saved);
+  return true;
 }
 
-bool CAEVorte::SuspensionIsDue(const sCAERec& rec) {
-  if (rec.desc.suspendRequested) return true;
-  const bool hasSettled = !rec.firstFrame && rec.IsEchoed() && rec.algorithm->HasConverged();
-  return rec.desc.suspendsOnceSettled && (hasSettled || rec.framesProcessed >= kSkippedFramesMax);
-}
-
-void CAEVorte::SuspensionComplete(sCAERec& rec) {
-  if (!rec.suspended) rec.algorithm->StoreAEParams(&rec.saved);
-  rec.desc.suspendRequested = rec.desc.suspendsOnceSettled = false;
-  rec.desc.suspendedEIT = rec.algorithm->currentEIT();
-  rec.suspended = true;
-  CmdAcknowledgeDeferred(kSuspendToken + rec.channel);
-}
-
-void CAEVorte::CmdUpdateResume(sCAERec& rec) {
-  // A suspension that still waits for its frame doesn't come any more.
-  if (std::exchange(rec.desc.suspendRequested, false)) CmdAcknowledgeDeferred(kSuspendToken + rec.channel);
-  rec.desc.suspendsOnceSettled = false;
-  if (!rec.suspended) return;
-  if (rec.State() <= kStateNormal) rec.algorithm->RestoreAEParams(&rec.saved);
-  rec.desc.forceFullUpdate = true;
-  rec.suspended = false;
+// A held exposure changes by the difference to the bias that it has.
+void CAEVorte::BiasApply(sCAERec& rec, std::uint32_t bias) {
+  if (rec.held) rec.algorithm->target.exposureBiasRef = rec.heldBias;
+  rec.algorithm->SetExposureBiasInternal(static_cast<std::uint16_t>(bias), rec.desc.biasTransition, rec.held);
 }
 
 // Holds a master's exposure while a slave starts up.
@@ -61,7 +87,7 @@ void CAEVorte::CmdSuspendAutoResume(std::uint64_t master, std::uint64_t slave) {
   if (master == slave || !Record(master) || slave >= kChannelsMax) return;
   autoResumeMaster_ = static_cast<std::uint8_t>(master);
   autoResumeMask_ |= 1 << slave;
-  UpdateSuspendHelper(*Record(master));
+  HoldBegin(*Record(master));
 }
 
 void CAEVorte::AutoResumeRelease(std::uint8_t channels, bool savesMaster) {
@@ -69,7 +95,6 @@ void CAEVorte::AutoResumeRelease(std::uint8_t channels, bool savesMaster) {
   autoResumeMask_ &= ~channels;
   if (autoResumeMask_ != 0) return;
   sCAERec& master = *Record(autoResumeMaster_);
-  if (master.desc.suspendRequested) SuspensionComplete(master);
-  if (savesMaster) master.algorithm->StoreAEParams(&master.saved);
-  CmdUpdateResume(master);
+  if (savesMaster && !master.locked) master.algorithm->StoreAEParams(&master.saved);
+  HoldFollow(master, false);
 }

@@ -61,12 +61,11 @@ struct CDSControllerBase::ExposureHandlers {
     sDSCChannelInfo& info = command.info;
     uint8_t mask;
     info.ae->suspendMaskGet(info.channel, &mask);
-    if (mask != 0) {
+    // The wish is kept, and takes effect when the slave has started.
+    if (mask != 0)
       CLogger::Log(suspends ? "WRN:AE suspend not supported during startup of slave channel (autoSuspendMask = 0x%x)\n"
                             : "WRN:AE resume not supported during startup of slave channel (autoSuspendMask = 0x%x)\n",
                    mask);
-      return 0;
-    }
     const int result =
         suspends ? info.ae->UpdateSuspend(info.channel, kApplyNow) : info.ae->UpdateResume(info.channel, kApplyNow);
     if (result == 0) info.exposure.suspendedByHost = suspends;
