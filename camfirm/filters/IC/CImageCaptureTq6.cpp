@@ -241,6 +241,7 @@ void CImageCaptureTq6::StreamStateReset() {
   pair_.statMS = pair_.prevMS = 1;
   BuffersRelease();
   MetaBufferRelease();
+  exposure_.manual = {};
   initial_.exposureUs = IcInitialSettings::kUnset;
   initial_.analogGain = initial_.sensorDigitalGain = initial_.ispGain = kUnityGain;
   context_.target = CONTEXT_NONE;

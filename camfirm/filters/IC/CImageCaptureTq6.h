@@ -416,6 +416,8 @@ class CImageCaptureTq6 : public CICBase {
   sAEMetaData& ManualRecordBegin(std::uint16_t updateFlags);
   sAEMetaData& FrameSettingsRepeat();
   void ManualRecordEnque();
+  ICCmd::ManualExposureGainSet& ManualSettings();
+  void ManualExposureFollow();
   void CmdExposureTimeSet(std::uint32_t microseconds);
   void CmdAGCSet(std::uint16_t gain);
   void CmdSDGCSet(std::uint16_t gain);

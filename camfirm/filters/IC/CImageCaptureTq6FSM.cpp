@@ -405,7 +405,7 @@ void CImageCaptureTq6::FSMEventStoppingFocusSettled() {
 }
 
 void CImageCaptureTq6::FSMStopped() {
-  pair_.sessionActive = false;
+  pair_.sessionActive = exposure_.manual.isSent = false;
   if (stream_.startTask.IsRunning()) {
     stream_.streamingStartRequested = false;
     ReplyRelease(eIcReply::StreamingStart);

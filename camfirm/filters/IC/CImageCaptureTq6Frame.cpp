@@ -61,6 +61,7 @@ void CImageCaptureTq6::NewFrameProcessing(eStreamingMode mode) {
   record.syncTag = pair_.syncTag;
   record.statMS = pair_.statMS;
   record.prevMS = pair_.prevMS;
+  ManualExposureFollow();
   if (Mode() == STREAMING_SIF_DMA) {
     record.flash = flash_.status;
     record.flashActive = flash_.mainFlashFrame;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "camfirm/bases/CaptureCommands.h"
 #include "camfirm/bases/CaptureParams.h"
 #include "camfirm/bases/sAEMetaData.h"
 #include "camfirm/filters/IC/CImageCaptureMultiQ.h"
@@ -26,6 +27,13 @@ struct IcExposureState {
   eCaptureRequest captureRequest = kNoCapture;
   std::uint32_t captureCountdown = 0;  // Frames that the host has asked for.
   bool capturePending = false;
+
+  // What the host has set by hand while automatic exposure is off. The next result of that ends it.
+  struct Manual {
+    bool isSet = false;
+    bool isSent = false;  // The sensor has had no other since.
+    ICCmd::ManualExposureGainSet settings;
+  } manual;
 
   // What the host wants of each frame of a unified bracket.
   struct FrameProperties {

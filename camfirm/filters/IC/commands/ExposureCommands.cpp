@@ -2,6 +2,7 @@
 // like any other update. What a command does not set comes from the current frame.
 
 #include <algorithm>
+#include <utility>
 
 #include "camfirm/bases/CStrobeDriver.h"
 #include "camfirm/common/misc/Records.h"
@@ -82,7 +83,30 @@ void CImageCaptureTq6::ManualRecordEnque() {
   AEUpdateSplitAndEnque(&exposure_.work, false, nullptr, nullptr, nullptr);
 }
 
+// Returns the host's manual exposure, for a command to change its part. The others are first those of the current frame.
+ICCmd::ManualExposureGainSet& CImageCaptureTq6::ManualSettings() {
+  IcExposureState::Manual& manual = exposure_.manual;
+  if (!std::exchange(manual.isSet, true)) {
+    manual.settings = {InitialExposureUs(), kUnityGain, kUnityGain, kUnityGain};
+    if (record_) {
+      const sAEMetaData& ae = record_->ae;
+      manual.settings = {ae.exposureTime, ae.analogGain, ae.ispGain, ae.sensorDigitalGain};
+    }
+  }
+  manual.isSent = stream_.streaming && AcceptsManualExposure();
+  return manual.settings;
+}
+
+// While a camera follows another, it has that one's exposure. Once it leads or is alone, it gets the host's again.
+void CImageCaptureTq6::ManualExposureFollow() {
+  IcExposureState::Manual& manual = exposure_.manual;
+  const bool leads = record_->statMS || record_->IsFromIRCamera();
+  manual.isSent &= leads;
+  if (leads && manual.isSet && !manual.isSent && AcceptsManualExposure()) CmdExposureGainSet(manual.settings);
+}
+
 void CImageCaptureTq6::CmdExposureTimeSet(std::uint32_t microseconds) {
+  ManualSettings().microseconds = microseconds;
   if (!stream_.streaming) {
     initial_.exposureUs = microseconds;
     return;
@@ -99,6 +123,9 @@ void CImageCaptureTq6::CmdExposureTimeSet(std::uint32_t microseconds) {
 }
 
 void CImageCaptureTq6::CmdAGCSet(std::uint16_t gain) {
+  ICCmd::ManualExposureGainSet& settings = ManualSettings();
+  settings.analogGain = gain;
+  settings.sensorDigitalGain = settings.ispGain = kUnityGain;
   initial_.analogGain = gain;
   if (!AcceptsManualExposure()) return;
   sAEMetaData& ae = ManualRecordBegin(kAEUpdateAnalogGain);
@@ -109,6 +136,7 @@ void CImageCaptureTq6::CmdAGCSet(std::uint16_t gain) {
 }
 
 void CImageCaptureTq6::CmdSDGCSet(std::uint16_t gain) {
+  ManualSettings().sensorDigitalGain = gain;
   if (!AcceptsManualExposure()) return;
   sAEMetaData& ae = ManualRecordBegin(kAEUpdateSensorDigitalGain);
   ae.sensorDigitalGain = gain;
@@ -117,12 +145,14 @@ void CImageCaptureTq6::CmdSDGCSet(std::uint16_t gain) {
 }
 
 void CImageCaptureTq6::CmdDGCSet(std::uint16_t gain) {
+  ManualSettings().ispGain = gain;
   if (!AcceptsManualExposure()) return;
   ManualRecordBegin(kAEUpdateIspGain).ispGain = gain;
   ManualRecordEnque();
 }
 
 void CImageCaptureTq6::CmdExposureGainSet(const ICCmd::ManualExposureGainSet& command) {
+  ManualSettings() = command;
   std::uint32_t microseconds = command.microseconds;
   if (microseconds == kCalibratedExposure && HasProjector()) {
     devices_.strobe->GetProjectorSpec(&projector_.spec);
@@ -170,6 +200,7 @@ void CImageCaptureTq6::CmdExposureGainSet(const ICCmd::ManualExposureGainSet& co
 }
 
 void CImageCaptureTq6::CmdExposureGainProjectorSet(const ICCmd::ManualExposureGainProjectorSet& command) {
+  exposure_.manual = {};  // The pattern's exposure is no one's but the projector's.
   initial_.exposureUs = command.microseconds;
   const sCImageSensorConfig* mode = ManualModeGet();
   if (!mode) return;
@@ -200,6 +231,7 @@ void CImageCaptureTq6::CmdFrameRateSet(std::uint16_t frameRate, eCICManualFrameR
   const sCImageSensorConfig* mode = ManualModeGet();
   if (!mode || !record_ || frameRate == 0) return;
   if (rateMode == MANUAL_FRAME_RATE_RAISE_ONLY && frameRate <= stream_.frameRate) return;
+  ManualSettings().frameRate = frameRate;
 
   sAEMetaData& ae = FrameSettingsRepeat();
   const auto scaled = Saturate<std::uint32_t>(std::uint64_t{mode->frameLength} * mode->maxFrameRate / frameRate);
