@@ -117,6 +117,8 @@ bool CAEVorte::ChannelInMF(std::uint64_t channel) const {
   return SetupChannelUseCase(channel & kChannelBits, useCase_);
 }
 
+void CAEVorte::OperationModeTake(sCAERec& rec, std::uint32_t mode) { rec.algorithm->SetOperationMode(mode); }
+
 void CAEVorte::CounterReset(sCAERec& rec) { rec.sequenceNumber = 0; }
 
 void CAEVorte::ChannelStarted(std::uint64_t channel) {

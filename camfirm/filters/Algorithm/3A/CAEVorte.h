@@ -101,6 +101,7 @@ class CAEVorte : public CAEBase {
   virtual void ProcessRepeatSequence(sCAERec&) {}
   virtual void PostExposureControlProcess(sCAERec&, bool /*skipped*/) {}
   virtual void PreExposureControlProcess(sCAERec&) {}
+  virtual void OperationModeTake(sCAERec& rec, std::uint32_t mode);  // The host's.
 
   bool OutputBufferGet(sCAERec& rec, std::uint32_t bytes);
   void OutputPost(sCAERec& rec);

@@ -69,12 +69,6 @@ void PhotometerReportTake(sCAERec& rec, const FlickerFreqSet& report) {
   }
 }
 
-// Before the first frame there is no exposure that would be worth a lock.
-void ModeTake(sCAERec& rec, std::uint32_t mode) {
-  rec.algorithm->SetOperationMode(mode);
-  rec.algorithm->target.lockAwaitsScene = rec.framesProcessed == 0;
-}
-
 // The commands that only reach the channel's algorithm.
 constexpr CommandRow kAlgorithmCommands[] = {
     // Convergence and stability.
@@ -217,10 +211,6 @@ constexpr CommandRow kChannelCommands[] = {
     OnChannel<ManualExposureGainSet>([](sCAERec& rec, auto& c) {
       rec.manual = {true, c.microseconds, c.analogGain, c.sensorDigitalGain, c.ispGain, c.frameRate, c.tag};
     }),
-    OnChannel<OperationModeSet>([](sCAERec& rec, auto& c) {
-      rec.operationMode = c.value;
-      ModeTake(rec, c.value);
-    }),
     OnChannel<MainFlashParamsSet>([](sCAERec& rec, auto& c) {
       std::ranges::copy(c.value.preflash, rec.desc.preflashFrames);
       rec.algorithm->SetMainFlashParamsSet(&c.value);
@@ -242,6 +232,12 @@ constexpr CommandRow kChannelCommands[] = {
 
 // The commands that concern the filter as a whole.
 struct CAEVorte::Handlers {
+  // Before the first frame there is no exposure that would be worth a lock.
+  static void ModeTake(sCAERec& rec, std::uint32_t mode) {
+    rec.filter.OperationModeTake(rec, mode);
+    rec.algorithm->target.lockAwaitsScene = rec.framesProcessed == 0;
+  }
+
   static void CmdPropertyWrite(sCAERec& rec, std::uint32_t id, std::uint32_t value) {
     switch (id) {
       case AE_PROPERTY_INTERMEDIATE_GAIN:
@@ -300,6 +296,10 @@ struct CAEVorte::Handlers {
           if (c.bias != rec.algorithm->target.hostExposureBias) rec.manual = {};  // The locked exposure follows again.
           rec.algorithm->SetExposureBias(c.bias, c.transition, rec.held);
           rec.desc.biasTransition = c.transition;
+        }),
+        OnChannel<AECmd::OperationModeSet>([](sCAERec& rec, auto& c) {
+          rec.operationMode = c.value;
+          ModeTake(rec, c.value);
         }),
         OnChannel<AECmd::EITBoundariesSet>([](sCAERec& rec, auto& c) {
           if (rec.algorithm->SetEITBoundaries(c.context, &c.params) == 0) rec.filter.SensorConfigure(rec, c.params);

@@ -88,10 +88,10 @@ int CAEVorteIR::Info() const {
 
 // The preview keeps the light that it was exposed with, but a search for a face has ended.
 void CAEVorteIR::ChannelStopped(std::uint64_t channel) {
-  if (!patternRuns_ && algorithm_->target.aeMode != AE_IR_NORMAL) DataPost(EXPOSURE_MESSAGE_LIGHT_END);
+  if (!PatternRuns() && algorithm_->target.aeMode != AE_IR_NORMAL) DataPost(EXPOSURE_MESSAGE_LIGHT_END);
   CAEVorte::ChannelStopped(channel);
   PatternSettle();
-  repeatPending_ = false;
+  repeat_ = given_;
 }
 
 void CAEVorteIR::Stopped() {
@@ -131,43 +131,39 @@ void CAEVorteIR::SessionSet(bool on) {
 
 void CAEVorteIR::StreamingControl(bool on) { DataPost(EXPOSURE_MESSAGE_STREAMING | on); }
 
-void CAEVorteIR::PatternModeSet(bool runs) {
-  patternRuns_ = runs;
-  rec_.operationMode = runs ? AE_IR_REPEAT : AE_IR_IDLE;
-  algorithm_->SetOperationMode(runs ? AE_IR_REPEAT : sessionMode_);
+bool CAEVorteIR::PatternIsPending() const {
+  return repeat_.count != given_.count || !std::ranges::equal(repeat_.strobePattern, given_.strobePattern);
 }
 
-// The exposure of a face session. Beside a pattern, the session has to do with the pattern's flood frames.
-void CAEVorteIR::SessionModeSet(eAEIRMode mode) {
-  sessionMode_ = mode;
-  if (!patternRuns_) algorithm_->SetOperationMode(mode);
+// Decides the algorithm's mode: a series comes first, then the pattern, then the host or the face session. Beside a
+// pattern, the session has to do with the pattern's flood frames.
+void CAEVorteIR::ModeFollow() {
+  algorithm_->SetOperationMode(seriesHolds_ ? AE_IR_HOLD : PatternRuns() ? AE_IR_REPEAT : ownMode_);
 }
 
-// A series without exposures of its own takes the current one, which then waits for the series' end.
-void CAEVorteIR::SeriesHold() {
-  const auto mode = static_cast<eAEIRMode>(algorithm_->target.aeMode);
-  if (mode != AE_IR_HOLD) modeBeforeSeries_ = mode;
-  algorithm_->SetOperationMode(AE_IR_HOLD);
+void CAEVorteIR::OwnModeSet(eAEIRMode mode) {
+  ownMode_ = mode;
+  ModeFollow();
 }
 
-// A face session may have gone on meanwhile, and knows better.
-void CAEVorteIR::SeriesHoldEnd() {
-  const eAEIRMode before = std::exchange(modeBeforeSeries_, AE_IR_HOLD);
-  if (before == AE_IR_HOLD || algorithm_->target.aeMode != AE_IR_HOLD) return;
-  algorithm_->SetOperationMode(VUKState() == kStateNonVUK ? before : sessionMode_);
+// After a pattern, only a face session lights the scene.
+void CAEVorteIR::PatternGiven(const sAEProjectorRepeatSequenceParams& pattern) {
+  const bool ran = PatternRuns();
+  given_ = pattern;
+  if (ran && !PatternRuns() && VUKState() == kStateNonVUK) ownMode_ = AE_IR_IDLE;
+  if (ran || PatternRuns()) ModeFollow();
+}
+
+// While exposure is stopped or paused, no frame brings the change of a pattern, and the old one must not fire on.
+void CAEVorteIR::PatternSettle() {
+  if (PatternIsPending() && (rec_.stopped || rec_.paused)) PatternEnd();
 }
 
 // Ends the pattern at once, without a frame of exposure's.
 void CAEVorteIR::PatternEnd() {
   DataPost(EXPOSURE_MESSAGE_PATTERN_END);
-  if (!patternRuns_) return;
-  PatternModeSet(false);
-  lastUpdateLost_ = true;
-}
-
-// While exposure is stopped or paused, no frame brings the change of a pattern, and the old one must not fire on.
-void CAEVorteIR::PatternSettle() {
-  if (repeatPending_ && (rec_.stopped || rec_.paused)) PatternEnd();
+  lastUpdateLost_ |= PatternRuns();
+  PatternGiven({});
 }
 
 void CAEVorteIR::VUKModeSet(std::uint32_t mode) {
@@ -194,7 +190,7 @@ int CAEVorteIR::SignalProcessor(SemaphoreId semaphore) {
 }
 
 void CAEVorteIR::CaptureStartInit(std::uint64_t, std::uint32_t exposure) {
-  if (patternRuns_ && !rec_.paused) PatternModeSet(false);  // It has ended with its stream, but outlasts a pause.
+  if (PatternRuns() && !rec_.paused) PatternGiven(repeat_ = {});  // It has ended with its stream, but outlasts a pause.
   if (VUKState() == kStateNonVUK) return;
   std::uint32_t rate = algorithm_->VsizeToFrameRate(rec_.minFrameSize);
   if (ProximityAsksForSlowFrames()) {
@@ -207,7 +203,7 @@ void CAEVorteIR::CaptureStartInit(std::uint64_t, std::uint32_t exposure) {
   const std::uint32_t floodUs = lastLitExposureUs_ != 0 ? lastLitExposureUs_ : exposure / 2;
   const auto timeUs = Saturate<std::uint16_t>(coaches ? CAEAFEIR::kProjectorExposureUs : floodUs);
   const eAEIRMode mode = coaches ? AE_IR_COACHING : AE_IR_FACE;
-  SessionModeSet(mode);
+  OwnModeSet(mode);
   DataPost(EXPOSURE_MESSAGE_FIRST_SETTINGS | mode << 16 | kUnityGain,
            timeUs | std::uint32_t{Saturate<std::uint16_t>(rate)} << 16, vukMode_, coaches);
   fdaeActive_ = true;
@@ -222,14 +218,17 @@ const AE::CommandRow* CAEVorteIR::CommandFind(std::int32_t code) const {
       OnChannel<AECmd::SequenceAllowedGet>([](sCAERec&, auto& c) { c.allowed = true; }),  // It keeps them for later.
       OnChannel<AlgorithmCmd::Reset>([](sCAERec& rec, auto&) {
         self(rec).ChannelReset(rec);
+        self(rec).repeat_ = self(rec).given_ = {};
+        self(rec).seriesHolds_ = false;
+        self(rec).OwnModeSet(AE_IR_NORMAL);
         if (self(rec).VUKState() != kStateNonVUK) self(rec).CmdVUKStop();  // The host has to ask again.
       }),
       OnChannel<AECmd::VUKStart>([](sCAERec& rec, auto& c) { self(rec).CmdVUKStart(c); }),
       OnChannel<AECmd::VUKStop>([](sCAERec& rec, auto&) { self(rec).CmdVUKStop(); }),
       OnChannel<AECmd::ProjectorRepeatParamsSet>([](sCAERec& rec, auto& c) {
         self(rec).repeat_ = *c.value;
-        self(rec).repeatPending_ = true;
         self(rec).PatternSettle();
+        if (c.value->count == 0 && !self(rec).PatternRuns()) self(rec).PatternEnd();  // It always reaches capture.
       }),
       OnChannel<AECmd::PauseSet>([](sCAERec& rec, auto& c) {
         self(rec).PauseTake(rec, c.value);
@@ -308,7 +307,10 @@ void CAEVorteIR::CmdBracketingParamsSet(const AECmd::BracketingParamsSet& comman
 
   if (!capturePending_) {
     rec_.Post(AE::kEventBracketingStart);
-    if (settings.mode != kBracketVukManual) SeriesHold();
+    if (settings.mode != kBracketVukManual) {
+      seriesHolds_ = true;
+      ModeFollow();
+    }
   } else if (settings.mode == kBracketVukSecret) {
     secretPending_ = true;
     VUKPost(kEventSecretRequested);
@@ -330,7 +332,7 @@ void CAEVorteIR::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer
                                  void* context) {
   if (pin % kInputs == INPUT_ATTENTION && count != 0) ProcessFDInput(buffers[0]);
   if (pin % kInputs == INPUT_DEPTH) GMCDoneNotification();
-  if (repeatPending_ && rec_.State() == AE::kStateNormal) rec_.Post(AE::kEventRepeatStart);
+  if (PatternIsPending() && rec_.State() == AE::kStateNormal) rec_.Post(AE::kEventRepeatStart);
   CAEVorte::BufferProcessor(pin, count, buffers, contextLength, context);
 }
 
@@ -364,13 +366,13 @@ void CAEVorteIR::ProcessFDInput(CBuffer* buffer) {
 }
 
 bool CAEVorteIR::RunProcess(sCAERec& rec, Run run) {
-  if (run == Run::kNormally) SeriesHoldEnd();
+  if (run == Run::kNormally && std::exchange(seriesHolds_, false)) ModeFollow();
   const sMetaData& meta = *rec.frame.meta;
   const bool isWaiting = !rec.firstFrame && (rec.IsPartlyApplied() || !rec.IsEchoed());
   const bool isForced = run == Run::kEvenIfSuspended || run == Run::kInThisContext;
   if (isWaiting && (!rec.held || isForced)) return false;
   if (run == Run::kNever || rec.frame.captureKind == sFrameExtraInfo::kKindStill) return false;
-  if (patternRuns_) return meta.ae.strobe.type == STROBE_FLOOD;
+  if (PatternRuns()) return meta.ae.strobe.type == STROBE_FLOOD;
   // A coaching start shows only the projector's dots until the first update brings the flood illuminator.
   const bool startsCoaching = rec.firstFrame && vukMode_ == kCoaching;
   return rec.frame.IsActive() && !meta.ae.bktValid && !meta.ae.bktStartsNext &&
@@ -399,9 +401,8 @@ void CAEVorteIR::PostExposureControlProcess(sCAERec& rec, bool skipped) {
                    meta.ae.exposure, strobe.type, strobe.type2, strobe.value, skipped);
 
   if (meta.ae.bktLast) CaptureEnded(meta.ae.bktMode);
-  if (meta.ae.bktLast && patternRuns_) PatternModeSet(true);  // It goes on where the series has interrupted it.
   // A locked exposure has no update that would put out the light of a face session that is over.
-  if (isLit && rec.held && !patternRuns_ && algorithm_->target.aeMode == AE_IR_IDLE)
+  if (isLit && rec.held && !PatternRuns() && algorithm_->target.aeMode == AE_IR_IDLE)
     DataPost(EXPOSURE_MESSAGE_LIGHT_END);
   if (skipped) return;
   if (isDark) SessionSet(false);
@@ -423,7 +424,7 @@ void CAEVorteIR::CaptureEnded(std::uint32_t mode) {
     VUKPost(kEventSecretCaptured);
   } else if (mode == kBracketVukCalibration) {
     VUKPost(kEventGMCCaptured);
-    algorithm_->SetOperationMode(AE_IR_HOLD);
+    OwnModeSet(AE_IR_HOLD);
   }
 }
 
@@ -454,18 +455,16 @@ void CAEVorteIR::ProcessRepeatSequence(sCAERec& rec) {
   PostExposureControlProcess(rec, true);
   sAEMetaDataExt& out = *rec.frame.out;
   const bool starts = repeat_.count != 0;
-  const bool hasWork = starts || patternRuns_;
+  const bool hasWork = starts || PatternRuns();
   const bool isDue = !hasWork || rec.IsEchoed();
   if (hasWork && isDue) {
     algorithm_->SetProjectorRepeatSequence(repeat_, &out, rec.frame.hostAE, rec.frame.meta);
-    PatternModeSet(starts);
     if (starts) rec.sequenceNumber += repeat_.floodCount;
   } else {
     ReportWithoutUpdate(rec);
-    if (isDue) PatternEnd();  // In case capture has one all the same.
   }
   if (isDue) {
-    repeatPending_ = false;
+    PatternGiven(repeat_);
     rec.Post(AE::kEventRepeatDone);
   }
   out.flickerFreq = AE::Flicker::k60Hz;

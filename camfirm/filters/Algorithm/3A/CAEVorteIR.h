@@ -90,6 +90,7 @@ class CAEVorteIR : public CAEVorte {
   void ProcessRepeatSequence(sCAERec& rec) override;
   void PostExposureControlProcess(sCAERec& rec, bool skipped) override;
   void PreExposureControlProcess(sCAERec& rec) override;
+  void OperationModeTake(sCAERec&, std::uint32_t mode) override { OwnModeSet(static_cast<eAEIRMode>(mode)); }
 
  private:
   struct Actions;
@@ -113,12 +114,13 @@ class CAEVorteIR : public CAEVorte {
   void FirstLitFrame();
   void GMCDoneNotification() { VUKPost(VUK::kEventGMCDone); }
 
-  void SessionModeSet(eAEIRMode mode);
-  void SeriesHold();
-  void SeriesHoldEnd();
-  void PatternModeSet(bool runs);
-  void PatternEnd();
+  bool PatternRuns() const { return given_.count != 0; }
+  bool PatternIsPending() const;
+  void OwnModeSet(eAEIRMode mode);
+  void ModeFollow();
+  void PatternGiven(const sAEProjectorRepeatSequenceParams& pattern);
   void PatternSettle();
+  void PatternEnd();
 
   void VUKModeSet(std::uint32_t mode);
   void sendFDStatus(eVUKFaceDetectionStatus status);
@@ -157,12 +159,12 @@ class CAEVorteIR : public CAEVorte {
   sAEBracketingParams pending_;
   double requestSeconds_ = 0;
 
-  // The repeating pattern of illuminators. It waits while a series has the illuminators.
+  // The repeating pattern of illuminators, as the host wants it and as capture has it. A change waits while a series
+  // has the illuminators.
   sAEProjectorRepeatSequenceParams repeat_;
-  bool repeatPending_ = false;  // Capture has yet to get `repeat_`.
-  bool patternRuns_ = false;
-  eAEIRMode sessionMode_ = AE_IR_IDLE;       // The algorithm's without a pattern.
-  eAEIRMode modeBeforeSeries_ = AE_IR_HOLD;  // AE_IR_HOLD: no series holds the exposure.
-  bool lastUpdateLost_ = false;              // No frame will show it, so the next one's number counts.
+  sAEProjectorRepeatSequenceParams given_;
+  bool seriesHolds_ = false;          // A series without exposures of its own takes the current one.
+  eAEIRMode ownMode_ = AE_IR_NORMAL;  // The host's or the face session's.
+  bool lastUpdateLost_ = false;       // No frame will show it, so the next one's number counts.
   std::uint16_t messages_ = 0;
 };

@@ -28,7 +28,7 @@ constexpr Ticks kBioCaptureDelayMs = 0;
 struct CAEVorteIR::Actions {
   using Step = void (*)(CAEVorteIR&);
 
-  static void ModeSet(CAEVorteIR& f, eAEIRMode mode) { f.SessionModeSet(mode); }
+  static void ModeSet(CAEVorteIR& f, eAEIRMode mode) { f.OwnModeSet(mode); }
 
   static void FSMEnterNonVUK(CAEVorteIR& f) {
     f.algorithm_->ResetVUKAEParams();
