@@ -229,6 +229,8 @@ void setScene(camhw::Scene& scene, Arguments& arguments) {
     scene.flickerHz = atLeast(0);
   } else if (name == "texture") {
     scene.fineTexture = atLeast(0) != 0;
+  } else if (name == "noise") {
+    scene.noisePercent = atLeast(0);
   } else if (name == "shake") {
     scene.shakeDegrees = atLeast(0);
   } else if (name == "gravity") {
@@ -340,13 +342,14 @@ void addBoardCommands(script::Interpreter& interpreter, camhw::Board& board) {
 
 void addFrameCommands(script::Interpreter& interpreter, machine::Machine& machine, Host& host) {
   const auto stream = std::make_shared<Stream>(interpreter, machine, host);
-  interpreter.add({"scene", "NAME VALUE...",
-                   "Changes what the cameras see: lux, kelvin, distance (mm), flicker (mains Hz), shake (degrees), "
-                   "gravity (1 when the rear cameras face up, -1 when they face down), texture (1 gives phase pixels "
-                   "something to measure), picture (a PNG file in place of the chart), face (X Y WIDTH HEIGHT in "
-                   "thousandths, for each one), or block (the same for a part at another distance, and that in mm). "
-                   "Without values, face and block remove theirs.",
-                   [&](Arguments& arguments) { setScene(host.chip.scene, arguments); }});
+  interpreter.add(
+      {"scene", "NAME VALUE...",
+       "Changes what the cameras see: lux, kelvin, distance (mm), flicker (mains Hz), noise (percent of each "
+       "level), shake (degrees), gravity (1 when the rear cameras face up, -1 when they face down), texture "
+       "(1 gives phase pixels something to measure), picture (a PNG file in place of the chart), face (X Y "
+       "WIDTH HEIGHT in thousandths, for each one), or block (the same for a part at another distance, and "
+       "that in mm). Without values, face and block remove theirs.",
+       [&](Arguments& arguments) { setScene(host.chip.scene, arguments); }});
   interpreter.add(
       {"frames", "COUNT [POOL]",
        "Receives deliveries and lends their buffers again, until so many have come from the pool (1, the first "

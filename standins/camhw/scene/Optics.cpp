@@ -160,6 +160,15 @@ void Optics::updateSubject(const Shot& shot) {
   if (view_ != Region()) blurred_ = *partOf(blurred_, view_);
 }
 
+void Optics::addNoise() {
+  if (scene_.noisePercent == 0) return;
+  std::normal_distribution<float> factor(1, static_cast<float>(scene_.noisePercent / 100));
+  for (int cell = 0; cell < kColumns * kRows; ++cell) {
+    frame_.steps[cell] *= std::abs(factor(noise_));
+    for (auto& level : frame_.grid.cells[cell]) level = std::clamp(level * factor(noise_), 0.0f, 65535.0f);
+  }
+}
+
 // Each row integrates the ambient light and the flash over its own exposure, as with a rolling shutter.
 const Frame& Optics::expose(const Shot& shot) {
   frame_.fineTexture = scene_.fineTexture;
@@ -203,6 +212,7 @@ const Frame& Optics::expose(const Shot& shot) {
       }
     }
   }
+  addNoise();
   return frame_;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <random>
 
 #include "standins/camhw/scene/Scene.h"
 
@@ -90,9 +91,11 @@ class Optics {
   Frame::Focus focusAt(double metres, const Shot& shot) const;
   void updateSubject(const Shot& shot);
   void measureSteps();
+  void addNoise();
 
   const Scene& scene_;
   Frame frame_;
+  std::minstd_rand noise_;
   Reflectances unblurred_, blurred_;  // in the sensor's primaries
 
   // What `blurred_` was made from.

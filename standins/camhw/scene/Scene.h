@@ -36,6 +36,7 @@ struct Scene {
   std::vector<Region> faces;
   std::optional<Block> block;
   bool fineTexture = false;  // The subject has detail far below a cell of the grid, which only phase pixels resolve.
+  double noisePercent = 0;   // of the level in each cell of the grid, as a standard deviation
   double shakeDegrees = 0;   // amplitude of the device's yaw, which turns the rear cameras to the left
   double gravityZ = 0;       // what gravity adds along the lenses: 1 when they face up, -1 when they face down
 

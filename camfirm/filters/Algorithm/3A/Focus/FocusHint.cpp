@@ -298,7 +298,7 @@ bool FocusHint::Arm(const HintFrame& frame, eVersion version) {
 }
 
 // A band reaches some standard deviations to either side of the mean. Where it would reach below zero, it ends at a
-// share of the mean. So do both ends where the score has no noise at all, or its next step up would count as a change.
+// share of the mean.
 void FocusHint::SetAcceptableFocusBands() {
   for (std::uint32_t k = 0; k < hintWindowCount_; ++k) {
     SpreadMeasure(score_, k);
@@ -306,8 +306,7 @@ void FocusHint::SetAcceptableFocusBands() {
     const auto mean = static_cast<double>(score_.bandMean[k]), sd = static_cast<double>(score_.bandSd[k]);
     const bool floored = bandSigmaLowU / 100.0 > Quotient(score_.bandMean[k], score_.bandSd[k]);
     score_.low[k] = Saturate<std::int64_t>(floored ? mean * bandFloorU / 100 : mean - sd * bandSigmaLowU / 100);
-    score_.high[k] =
-        Saturate<std::int64_t>(sd == 0 ? mean * (200 - bandFloorU) / 100 : mean + sd * bandSigmaHighU / 100);
+    score_.high[k] = Saturate<std::int64_t>(mean + sd * bandSigmaHighU / 100);
 
     SpreadMeasure(sharpness_, k);
     const float level = sharpness_.bandMean[k], noise = sharpness_.bandSd[k];
