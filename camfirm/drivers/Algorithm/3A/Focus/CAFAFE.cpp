@@ -10,6 +10,7 @@
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/Records.h"
 #include "camfirm/common/misc/SysUtil.h"
+#include "camfirm/drivers/Algorithm/3A/Focus/FrameReadings.h"
 #include "camfirm/drivers/Algorithm/3A/Focus/WindowSums.h"
 #include "camfirm/service/CMotionService.h"
 
@@ -153,7 +154,7 @@ void CAFAFE::SetStats(const _FE_3A_Stats_Tq11* primary, const _FE_3A_Stats_Tq11*
   tileStats_ = sections.denseAf;
   secondaryStats_ = secondary;
   configuredWindows_ = kWindows - std::ranges::count(primary->afWindowSize, sFEStatsSize{});
-  special_ = {.hasSingle = primary->faceAfWindowSize.Word() != 0,
+  special_ = {.hasSingle = HasFace(*primary),
               .single = primary->faceAfWindowIndex,
               .hasDesignated = primary->floatWindowSize.Word() != 0,
               .designated = primary->floatWindowIndex};

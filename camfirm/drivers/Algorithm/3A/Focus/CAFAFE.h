@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "camfirm/bases/PDAFTypes.h"
@@ -344,7 +345,7 @@ class CAFAFE : public CObject {
   void StepSizeAdapt(const sOneShotOptions& options, const sMetaData& meta);
   void ScanStartWithoutJitter(const sOneShotOptions& options, const sMetaData& meta);
   void FinalPositionChoose(const sOneShotOptions& options);
-  bool IsSharpestAtEnd(af::Positions positions) const;
+  std::optional<std::uint16_t> SharpestEnd(af::Positions positions) const;
   std::uint16_t MatrixPosition(const sOneShotOptions& options, const af::Scan& scan);
   std::uint16_t PredictedPosition(const sOneShotOptions& options, const af::Scan& scan);
   std::uint16_t WeightedPeak(const af::Scores* curve, af::Positions positions);

@@ -217,18 +217,18 @@ void CAFAFE::FinalPositionChoose(const sOneShotOptions& options) {
 
   position_ = IsMatrixSearch() ? MatrixPosition(options, scan) : PredictedPosition(options, scan);
   if (position_ > kMaxPosition || (options.adaptive && !IsValidResult(position_))) {
-    position_ = IsSharpestAtEnd(scan.positions) ? curves_.weighted.bestPosition
-                                                : std::min<int>(search_.params.defaultPosition, kMaxPosition);
+    position_ = SharpestEnd(scan.positions).value_or(std::min<int>(search_.params.defaultPosition, kMaxPosition));
     search_.fellBack = true;
   }
 }
 
 // A subject that is farther or nearer than the lens can focus has no peak within the range, but is no flat one either.
-bool CAFAFE::IsSharpestAtEnd(Positions positions) const {
-  const std::uint16_t best = curves_.weighted.bestPosition;
-  if (best != 0 && best != kMaxPosition) return false;
-  const auto [lowest, highest] = std::ranges::minmax(std::span(curves_.curve, positions.size()), {}, &Scores::weighted);
-  return (highest.weighted - lowest.weighted) * 100 > highest.weighted * search_.params.minimumContrast;
+std::optional<std::uint16_t> CAFAFE::SharpestEnd(Positions positions) const {
+  const std::span curve(curves_.curve, positions.size());
+  const auto [lowest, highest] = std::ranges::minmax_element(curve, {}, &Scores::weighted);
+  const std::uint16_t best = positions[highest - curve.begin()];
+  const bool peaks = (highest->weighted - lowest->weighted) * 100 > highest->weighted * search_.params.minimumContrast;
+  return peaks && (best == 0 || best == kMaxPosition) ? std::optional(best) : std::nullopt;
 }
 
 std::uint16_t CAFAFE::MatrixPosition(const sOneShotOptions& options, const Scan& scan) {

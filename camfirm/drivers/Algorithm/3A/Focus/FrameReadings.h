@@ -3,6 +3,8 @@
 #include <cstdint>
 
 #include "camfirm/bases/sMetaData.h"
+#include "camfirm/drivers/Algorithm/3A/Focus/FocusScores.h"
+#include "camfirm/drivers/FE/FEStats.h"
 
 // What focus reads from a frame's record, by its meaning for focus.
 namespace af {
@@ -25,6 +27,12 @@ inline std::uint16_t Lux(const sMetaData& meta) { return meta.ae.luxMean; }
 
 // Exposure has settled, or can go no further.
 inline bool IsExposureReady(const sMetaData& meta) { return meta.ae.isStable || meta.ae.gainAtCap; }
+
+// Without weight the face's window isn't measured, and can't decide.
+inline bool HasFace(const _FE_3A_Stats_Tq11& statistics) {
+  const std::uint16_t window = statistics.faceAfWindowIndex;
+  return statistics.faceAfWindowSize.Word() != 0 && window < kWindows && statistics.afWindowOn[window];
+}
 
 // The preflash is lit: continuous focus starts no search.
 inline bool IsCaptureHolding(const sMetaData& meta) { return meta.flash.preflashActive; }

@@ -80,13 +80,9 @@ void StableCount(HintSeries<T, Bound>& series, std::uint64_t total, std::uint64_
 float Diagonal(float a, float b) { return std::sqrt(a * a + b * b); }
 float SquaredLength(const _sVector3d& v) { return v.x * v.x + v.y * v.y + v.z * v.z; }
 
-bool HasFace(const _FE_3A_Stats_Tq11& statistics) {
-  return statistics.faceAfWindowSize.Word() != 0 && statistics.faceAfWindowIndex < kWindows;
-}
-
 // Finds the windows that the hint watches: the face's alone if there is one, or else all but the floating one.
 std::uint32_t WindowsFind(const _FE_3A_Stats_Tq11& statistics, HintWindow (&windows)[kWindows]) {
-  const bool face = statistics.faceAfWindowSize.Word() != 0;
+  const bool face = HasFace(statistics);
   std::uint32_t count = 0;
   std::uint8_t place = 0;
   for (std::uint8_t window = 0; window < kWindows; ++window) {

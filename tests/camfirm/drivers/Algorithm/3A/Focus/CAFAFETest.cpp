@@ -115,6 +115,15 @@ TEST_F(CAFAFETest, ScoresAreWeightedWithoutTheFloatingWindow) {
   EXPECT_EQ(host.filter9Scores[0], 3u << 22);
 }
 
+TEST_F(CAFAFETest, AFaceWhoseWindowIsNotMeasuredDoesNotDecide) {
+  statistics.layOut(2);
+  statistics.header.faceAfWindowIndex = 1;
+  statistics.header.faceAfWindowSize = sFEStatsSize::Of(16, 16);
+  statistics.header.afWindowOn[1] = 0;
+  sharpAt(118);
+  EXPECT_EQ(oneShot().back(), 128);
+}
+
 TEST_F(CAFAFETest, AClippedWindowUnderAFlashIsDividedByItsBrightness) {
   statistics.header.afExtCMask = 3;
   for (const auto& [window, unclipped] : {std::pair{0, 57}, {1, 63}}) {
