@@ -76,6 +76,7 @@ void CAFAFE::Initialize() {
   pdaf_ = {};
   focusObject_ = {};
   position_ = settledPosition_ = 0;
+  expected_ = {};
   scanStartTime_ = scanEndTime_ = scanDurationUs_ = 0;
   blurObject_ = kWholeFrameObject;
   SetSlaveWindowID(kNoWindow);
@@ -214,6 +215,7 @@ void CAFAFE::ActivitiesEnd() {
   oneShot_.scanning = oneShot_.flash = false;
   tracker_.state = TRACKING_IDLE;
   follow_.state = kMoveIdle;
+  expected_ = {};
   ResetPdafState(PDAF::Status::kNotAvailable);
 }
 
@@ -233,6 +235,18 @@ void CAFAFE::MaxAngleRecord(std::uint32_t steps) {
 
 void CAFAFE::PositionList(std::uint16_t position) {
   if (scan_.stepCount < kSteps) scan_.positions[scan_.stepCount] = position;
+}
+
+// The scan's nearest position tells what to expect at the final one.
+void CAFAFE::ExpectationSet(Scores FrameScores::*source, const Scores* curve, Positions positions) {
+  const auto distance = [this](std::uint16_t position) { return AbsoluteDifference(position, position_); };
+  const std::size_t nearest = std::ranges::min_element(positions, {}, distance) - positions.begin();
+  expected_ = {source, positions.empty() ? 0 : curve[nearest].weighted};
+}
+
+bool CAFAFE::HasSubjectMoved() const {
+  constexpr std::uint64_t kLeastPercent = 80;
+  return (frame_.*expected_.source).weighted * 100 < expected_.score * kLeastPercent;
 }
 
 void CAFAFE::FocusObjectRecord() {

@@ -155,6 +155,8 @@ class CAFAFE : public CObject {
   bool IsOneShotFocusInProcess() const { return oneShot_.state != ONE_SHOT_IDLE; }
   bool IsPeakTrackingFocusInProcess() const { return tracker_.state != TRACKING_IDLE; }
   bool IsPDAFInProcess() const { return IsPdafSteering() && pdaf_.active; }
+  // Tells whether the picture is less sharp than when the last search passed the position that it then chose.
+  bool HasSubjectMoved() const;
   bool IsManualPositionInProcess() const { return manual_.state != kMoveIdle; }
   bool IsFollowPositionInProcess() const { return follow_.state != kMoveIdle && follow_.state != kMoveDone; }
 
@@ -327,6 +329,8 @@ class CAFAFE : public CObject {
   void PositionList(std::uint16_t position);
   void ActivitiesEnd();
   af::Scan ScanOf(af::Positions positions, bool edgeReject) const;
+  af::Scores af::FrameScores::*CurveSource() const;
+  void ExpectationSet(af::Scores af::FrameScores::*source, const af::Scores* curve, af::Positions positions);
   void Vote(bool blurM, int step, Undefined undefined);
   std::uint16_t BlurPosition(const af::Scan& scan, bool retry);
   bool IsFacePosition(std::uint16_t position) const;
@@ -421,6 +425,10 @@ class CAFAFE : public CObject {
   std::uint16_t position_ = 0;  // where the driver wants the lens
   Sample settled_;              // what was measured where the last activity ended
   std::uint16_t settledPosition_ = 0;
+  struct {
+    af::Scores af::FrameScores::*source = &af::FrameScores::whole;
+    std::uint64_t score = 0;
+  } expected_;  // where the last search has left the lens
   std::uint64_t scanStartTime_ = 0;
   std::uint64_t scanEndTime_ = 0;
   std::uint32_t scanDurationUs_ = 0;

@@ -87,6 +87,7 @@ void CAFAFE::ProcessSingleAF(sOneShotOptions options, const sMetaData& meta, eAF
   }
   if (shot.state == ONE_SHOT_FINAL_MOVE) {
     PositionScoreRecord(slaveWindow_ != kNoWindow ? frame_.slave : frame_.whole, true, position_);
+    ExpectationSet(CurveSource(), curves_.curve, MeasuredPositions());
     shot.state = ONE_SHOT_DONE;
     scanEndTime_ = IspTimeCodeGet();
   }
@@ -254,13 +255,15 @@ std::uint16_t CAFAFE::PredictedPosition(const sOneShotOptions& options, const Sc
 
 // The records of each step
 
+Scores FrameScores::*CAFAFE::CurveSource() const {
+  if (slaveWindow_ != kNoWindow) return &FrameScores::slave;
+  if (special_.hasDesignated && pdaf_.status != PDAF::Status::kNotAvailable) return &FrameScores::designated;
+  return special_.hasSingle ? &FrameScores::single : &FrameScores::whole;
+}
+
 void CAFAFE::UpdateOneShotScanData(std::uint32_t step, bool multiFilter, bool afTiles) {
   GravityRecord(step);
-  const bool followsPdaf = special_.hasDesignated && pdaf_.status != PDAF::Status::kNotAvailable;
-  curves_.curve[step] = slaveWindow_ != kNoWindow ? frame_.slave
-                        : followsPdaf             ? frame_.designated
-                        : special_.hasSingle      ? frame_.single
-                                                  : frame_.whole;
+  curves_.curve[step] = frame_.*CurveSource();
   history_.StoreWindows(step, multiFilter);
   if (afTiles) history_.StoreTiles(step);
 }

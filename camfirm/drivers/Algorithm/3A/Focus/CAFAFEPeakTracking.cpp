@@ -61,13 +61,16 @@ void CAFAFE::ProcessPeakTrackingAF(sPeakTrackingOptions options, const sMetaData
   if (options.adaptive) options.speed = kTopSpeed;
   if (options.blurMeasure) SetBlurMObjectIdForAf();
 
-  const Scores& scores = options.useDesignated && special_.hasDesignated ? frame_.designated
-                         : special_.hasSingle                            ? frame_.single
-                                                                         : frame_.whole;
+  const auto source = options.useDesignated && special_.hasDesignated ? &FrameScores::designated
+                      : special_.hasSingle                            ? &FrameScores::single
+                                                                      : &FrameScores::whole;
+  const Scores& scores = frame_.*source;
   tracker_.now.scores.weighted = scores.weighted;
   if (options.filterBank) tracker_.now.scores = scores;
   if (options.filterBank && options.blurMeasure) std::ranges::copy(frame_.blur[blurObject_].mean, tracker_.now.blur);
   if (tracker_.state != TRACKING_START) ++scan_.stepCount;
+  if (tracker_.state == TRACKING_FINISHED)
+    ExpectationSet(source, tracker_.hill, {tracker_.hillPositions, tracker_.hillCount});
   if (ProcessSinglePeakTrackingAF(options, meta)) tracker_.previous = tracker_.now;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "camfirm/bases/CPDAFResult.h"
 #include "camfirm/common/math/Arithmetic.h"
@@ -90,8 +91,8 @@ void CAFAFE::ProcessPDAF(const CPDAFResult& result) {
   pdaf_.previousPosition = position_;
   if (AsksForNoMove(result.status))
     PositionScoreRecord(frame_.designated, true, next);
-  else
-    position_ = next;
+  else if (std::exchange(position_, next) != next)
+    expected_ = {};
   pdaf_.status = result.status;
   pdaf_.active = result.focusStable;
 }

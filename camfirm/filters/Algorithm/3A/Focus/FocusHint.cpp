@@ -21,6 +21,8 @@ namespace {
 // Fifteen windows are a grid of five by three.
 constexpr std::uint8_t kGridWeights[] = {2, 8, 16, 8, 2, 4, 16, 16, 16, 4, 2, 8, 16, 8, 2};
 constexpr std::uint32_t kRecentFrames = 3, kShakeFrames = 20;
+constexpr std::uint32_t kUnsteadyFramesMax = 60;
+constexpr std::uint32_t kRepeatsMax = 2;
 constexpr std::uint32_t kLatchedFramesRequired = 10;
 
 // The squared gravity of a device at rest, 0.85 to 1.15 g, and the share of it along the lens when that is not upright.
@@ -105,7 +107,7 @@ void FocusHint::ChannelInitFocusHintParams() {
 
 void FocusHint::Disarm() {
   hintArmed = false;
-  readyCount_ = warmupCount_ = outOfBandFrames_ = score_.stableFrames = sharpness_.stableFrames = 0;
+  readyCount_ = warmupCount_ = unsteadyFrames_ = outOfBandFrames_ = score_.stableFrames = sharpness_.stableFrames = 0;
   holdStart_ = holdEnd_ = holdDurationUs_ = 0;
   maxScanAngle_ = 0;
 }
@@ -256,10 +258,9 @@ bool FocusHint::MovedThroughout() {
 
 // Samples and bands
 
-// Returns false until the histories are full. The bands are set by frames with a settled exposure, or they would be so
-// wide that no change is ever noticed.
+// Returns false until the histories are full. Only frames with a settled exposure count, or the bands would be so wide
+// that no change is ever noticed. In light that is never steady, the others have to do.
 bool FocusHint::SamplesTake(const HintFrame& frame, eVersion version) {
-  if (!hintArmed && readyFrames != 0 && !IsReady(frame)) warmupCount_ = 0;
   const sAFMetaData& echo = frame.meta.af;
   for (std::uint32_t k = 0; k < hintWindowCount_; ++k) {
     const auto [window, place] = windows_[k];
@@ -272,7 +273,8 @@ bool FocusHint::SamplesTake(const HintFrame& frame, eVersion version) {
     Push(blur_[2].history[k], tile.sharpnessL2[BLURM_DEFAULT]);
   }
   if (warmupCount_ >= warmupFrames) return true;
-  ++warmupCount_;
+  const bool counts = readyFrames == 0 || IsReady(frame) || unsteadyFrames_ == kUnsteadyFramesMax;
+  ++(counts ? warmupCount_ : unsteadyFrames_);
   return false;
 }
 
@@ -283,14 +285,18 @@ void FocusHint::MeansUpdate(eVersion version) {
   for (HintSeries<double>& series : blur_) MeansOf(series, hintWindowCount_);
 }
 
-// Returns false if the device tilted during the last search, whose result is then not to be trusted.
+// Returns false if the device tilted or the subject moved during the last search, whose result is then not to be
+// trusted.
 bool FocusHint::Arm(const HintFrame& frame, eVersion version) {
   maxScanAngle_ = frame.driver.GetAfMaxScanAngle();
   frame.driver.GetAFScanTimes(&lastScanStart_, &lastScanFinish, &lastScanDurationUs_);
   savedGravityLogCount_ = std::exchange(gravityLogCount_, 0);
   version == kVersion3 ? SetAcceptableFocusBandsV3() : SetAcceptableFocusBands();
   hintArmed = true;
-  return !(maxScanAngle_ > scanAngleLimit);
+  // A picture that is never still would be searched again and again.
+  const bool moved = frame.driver.HasSubjectMoved() && repeatedScans_ < kRepeatsMax;
+  repeatedScans_ = moved ? repeatedScans_ + 1 : 0;
+  return !moved && !(maxScanAngle_ > scanAngleLimit);
 }
 
 // A band reaches some standard deviations to either side of the mean. Where it would reach below zero, it ends at a

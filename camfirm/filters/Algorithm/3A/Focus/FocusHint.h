@@ -184,6 +184,8 @@ class FocusHint : public HintTuning {
   // Counters and times.
   std::uint32_t readyCount_ = 0;
   std::uint32_t warmupCount_ = 0;
+  std::uint32_t unsteadyFrames_ = 0;  // left out of the warm-up
+  std::uint32_t repeatedScans_ = 0;   // in a row, since the subject had moved
   std::uint32_t outOfBandFrames_ = 0;
   std::uint64_t lastScanStart_ = 0;
   std::uint32_t lastScanDurationUs_ = 0;

@@ -315,7 +315,7 @@ bool FocusStep::IsReadyForFlash(const sCAFCameraFocusState& channel) const {
 
 // A pair's flash waits for the previewing camera, or with `preFlashHintCombine` for both.
 void FocusStep::FlashComplete() {
-  if (result_.oneShotDone || !IsSearching()) {  // a search that was broken off reports no end
+  if (!IsSearching() && !state_.IsSearchDue()) {
     state_.flash = kFlashFocused;
     hint_.hintScanPrepared = hint_.preFlashScanStarted = false;
   }
