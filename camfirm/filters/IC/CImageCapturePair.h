@@ -147,9 +147,15 @@ class CImageCapturePair : public CImageCaptureWrapper {
   bool AwaitsSlaveStart() const;
   bool SlaveFollows() const { return slavePart_ != eSlavePart::Off && slavePart_ != eSlavePart::Alone; }
   void SlavePartRenew(bool isLost = false);  // Called after each event. `isLost`: the slave's frames have stopped.
+  void LeadRenew();                          // The same.
+  virtual void LeadBegin() {}                // The host has chosen the camera that leads now.
   void SeriesDrop(std::uint32_t index);
   sAEMetaData& PendingExposure(std::uint32_t index) const;
-  sAEMetaDataExt* PendingBrackets() const { return BufferRecord<sAEMetaDataExt>(pendingBracketing_); }
+  // A series of the camera that is to lead waits for the other one's flash.
+  bool DoesSeriesWait() const { return lead_ != reference_ && bracketingCamera_ == reference_; }
+  sAEMetaDataExt* PendingBrackets() const {
+    return DoesSeriesWait() ? nullptr : BufferRecord<sAEMetaDataExt>(pendingBracketing_);
+  }
   static const EITUpdateParams* BracketListOf(const sAEMetaDataExt& request, std::uint64_t channel);
 
   void SyncStart(std::uint16_t defaultInterval);
@@ -169,7 +175,9 @@ class CImageCapturePair : public CImageCaptureWrapper {
 
   CIcMachine<eMasterState, eSyncEvent> master_;
   CameraSync sync_[2];
-  std::uint32_t reference_ = 0;             // The camera whose exposure leads, and whose frames are the preview.
+  std::uint32_t reference_ = 0;  // The camera that the host has chosen to lead.
+  // The one whose exposure leads, and whose frames are the preview. Only LeadRenew writes it.
+  std::uint32_t lead_ = 0;
   eSlavePart slavePart_ = eSlavePart::Off;  // Only SlavePartRenew writes it.
   std::uint64_t framesPerRequest_ = 0;
   bool longExposure_ = false;

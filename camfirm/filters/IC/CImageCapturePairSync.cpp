@@ -125,6 +125,13 @@ void CImageCapturePair::SlaveRestart() {
   if (slavePart_ == eSlavePart::Joining) slave.pair_.session.frameCount = sCIspMultiCamSession::kNoFrame;
 }
 
+// A camera that flashes leads until it has fired, since the other one has measured nothing for that.
+void CImageCapturePair::LeadRenew() {
+  if (lead_ == reference_ || CameraAt(lead_).IsFlashing()) return;
+  lead_ = reference_;
+  LeadBegin();
+}
+
 // Exposure control ends only when its buffers are back, so a camera that stops gives up its series.
 void CImageCapturePair::SeriesDrop(std::uint32_t index) {
   if (index == bracketingCamera_) pendingBracketing_.Reset();
@@ -143,6 +150,7 @@ const EITUpdateParams* CImageCapturePair::BracketListOf(const sAEMetaDataExt& re
 
 int CImageCapturePair::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) {
   const int result = CommandServe(code, length, replyCapacity, data);
+  LeadRenew();
   SlavePartRenew();
   return result;
 }
@@ -248,8 +256,8 @@ void CImageCapturePair::SyncStart(std::uint16_t defaultInterval) {
   if (!master_.IsActive()) syncState_ = 0;
   master_.Post(kSyncHardwareStart);
   if (SensorOf(kSlave)) sync_[kSlave].fsm.Post(kSyncHardwareStart);
-  SkipIntervalSet(reference_, 1);
-  SkipIntervalRestore(1 - reference_, defaultInterval);
+  SkipIntervalSet(lead_, 1);
+  SkipIntervalRestore(1 - lead_, defaultInterval);
 }
 
 // A series that was about to begin in both cameras goes to the one whose exposure control has made it, since that waits
@@ -399,7 +407,7 @@ void CImageCapturePair::BracketWorkPrepare(const sAEMetaData& request, std::uint
 
 void CImageCapturePair::PendingUpdatesDrop() {
   for (std::uint32_t index : {kMaster, kSlave}) PendingExposure(index).updateFlags = 0;
-  pendingBracketing_.Reset();
+  if (!DoesSeriesWait()) pendingBracketing_.Reset();
 }
 
 // The slave's next frame comes with the master's, however long that one takes. Returns true if the slave waits on.

@@ -201,6 +201,7 @@ bool CImageCaptureTq11DualFront::SlaveSeriesTake(std::uint32_t index, CBuffer* r
 
 int CImageCaptureTq11DualFront::SignalProcessor(SemaphoreId semaphore) {
   const int result = SignalRoute(semaphore);
+  LeadRenew();
   SlavePartRenew();
   return result;
 }
@@ -221,7 +222,7 @@ int CImageCaptureTq11DualFront::SignalRoute(SemaphoreId semaphore) {
 
   switch (trigger) {
     case IC_TRIGGER_RISING_VSYNC:
-      if (index == reference_) ApplySynchronizedZoom();
+      if (index == lead_) ApplySynchronizedZoom();
       break;
     case IC_TRIGGER_FALLING_VSYNC:
       return index == kMaster ? OnMasterFrameEnd() : OnSlaveFrameEnd();
@@ -352,13 +353,13 @@ void CImageCaptureTq11DualFront::FSMMasterErrHandleRestart() {
 
 void CImageCaptureTq11DualFront::FSMMasterSyncProcessFrame() {
   CaptureRequestsCount();
-  SkipIntervalSet(reference_, 1);
+  SkipIntervalSet(lead_, 1);
   for (std::uint32_t index : {kMaster, kSlave}) {
-    CameraAt(index).pair_.prevMS = index == reference_;
+    CameraAt(index).pair_.prevMS = index == lead_;
     CameraAt(index).pair_.statMS = index == kMaster;
   }
   constexpr bool kStartIsServed = true;
-  FlashShare(kMaster, CameraAt(reference_).IsMainFlashNext(kStartIsServed));
+  FlashShare(kMaster, CameraAt(lead_).IsMainFlashNext(kStartIsServed));
 
   std::int16_t centre[2];
   SensorOf(kMaster)->OpticalCenterGet(&centre[0], &centre[1]);

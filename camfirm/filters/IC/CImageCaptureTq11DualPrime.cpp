@@ -137,10 +137,14 @@ bool CImageCaptureTq11DualPrime::PropertyWrite(std::uint32_t index, std::uint32_
     case PAIR_PROPERTY_REFERENCE:
       if (value > kSlave) return true;
       reference_ = value;
-      sync_[HasStatisticsMaster() ? kMaster : Leader()].aeUpdateRequested = true;
+      if (lead_ == value) LeadBegin();
       return true;
   }
   return CImageCapturePair::PropertyWrite(index, id, value);
+}
+
+void CImageCaptureTq11DualPrime::LeadBegin() {
+  sync_[HasStatisticsMaster() ? kMaster : Leader()].aeUpdateRequested = true;
 }
 
 void CImageCaptureTq11DualPrime::SyncControl(std::uint32_t control) {
@@ -169,7 +173,8 @@ void CImageCaptureTq11DualPrime::BufferProcessor(std::uint64_t input, std::uint6
       break;
     case CIC_INPUT_AE:
       if (!AeResultIntercept(PinChannelGet(input), first)) break;
-      if (IsSynchronised() && PendingBrackets()->bktMode == kAEBracketModeSilent) framesPerRequest_ = 1;
+      if (IsSynchronised() && BufferRecord<sAEMetaDataExt>(first)->bktMode == kAEBracketModeSilent)
+        framesPerRequest_ = 1;
       return BuffersRelease({buffers, count});
   }
   CImageCapturePair::BufferProcessor(input, count, buffers, contextLength, context);
@@ -182,7 +187,7 @@ int CImageCaptureTq11DualPrime::SignalProcessor(SemaphoreId semaphore) {
   bool releasesSlave = false;
   if (masterEnds) DistortionFrameUpdate();
   if (IsSynchronised()) {
-    const std::uint32_t shown = RunningInsteadOf(reference_);
+    const std::uint32_t shown = RunningInsteadOf(lead_);
     if (semaphore == CameraAt(shown).Trigger(IC_TRIGGER_RISING_VSYNC)) ApplySynchronizedZoom();
     if (masterEnds) {
       releasesSlave = MasterFrameEndPair();
@@ -208,6 +213,7 @@ int CImageCaptureTq11DualPrime::SignalProcessor(SemaphoreId semaphore) {
 
   int result = CImageCapturePair::SignalProcessor(semaphore);
   if (releasesSlave) result = HeldSlaveSignalsRun();
+  LeadRenew();
   SlavePartRenew();
   return result;
 }
@@ -255,7 +261,7 @@ std::uint32_t CImageCaptureTq11DualPrime::RunningInsteadOf(std::uint32_t wanted)
 }
 
 std::uint32_t CImageCaptureTq11DualPrime::Leader() const {
-  return RunningInsteadOf(HasStatisticsMaster() ? kMaster : reference_);
+  return RunningInsteadOf(HasStatisticsMaster() ? kMaster : lead_);
 }
 
 void CImageCaptureTq11DualPrime::FrameSkippingUpdate(std::uint32_t index) {
@@ -264,7 +270,7 @@ void CImageCaptureTq11DualPrime::FrameSkippingUpdate(std::uint32_t index) {
   CSensorTuningParam* tuning = service ? service->TuningParamsByChannel(camera.channel_) : nullptr;
   const bool focusNeedsFrames =
       tuning && tuning->AFFrameSkippingOverrideSupported(camera.stream_.config) && camera.FrameRecord().af.pairFocusing;
-  const bool isReference = index == RunningInsteadOf(reference_);
+  const bool isReference = index == RunningInsteadOf(lead_);
   camera.pair_.prevMS = isReference;
   if (isReference || focusNeedsFrames || (index == kMaster && HasStatisticsMaster()))
     SkipIntervalSet(index, 1);
@@ -282,7 +288,7 @@ void CImageCaptureTq11DualPrime::FSMMasterSyncProcessFrame() {
   leading.pair_.statMS = 1;
   following.pair_.statMS = 0;
 
-  const std::uint32_t flashing = RunningInsteadOf(reference_);
+  const std::uint32_t flashing = RunningInsteadOf(lead_);
   // The tele camera's next frame begins when the wide one's ends.
   const IcFrameState& tele = CameraAt(kSlave).frame_;
   const bool startIsServed = flashing == kMaster || tele.number == tele.count;
@@ -359,7 +365,7 @@ void CImageCaptureTq11DualPrime::SlaveStart(std::uint32_t leader) {
   sifrSkipRatio_ = masterAe.sifrOn;
   ExposureMatching(kMaster, kSlave, masterAe, first, false, RatioFrom(leader));
   const bool ranAlone = slave.frame_.count >= 0;
-  if (ranAlone && reference_ == kSlave && !HasStatisticsMaster()) {
+  if (ranAlone && lead_ == kSlave && !HasStatisticsMaster()) {
     const std::uint32_t frameLength = std::max(first.vFrameSize, slave.record_->ae.vFrameSize);
     SaveExposureParams(first, slave.record_->ae, slave.record_->af.targetPosition);
     first.vFrameSize = frameLength;

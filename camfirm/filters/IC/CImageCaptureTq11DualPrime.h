@@ -34,6 +34,7 @@ class CImageCaptureTq11DualPrime : public CImageCapturePair {
   bool PropertyWrite(std::uint32_t index, std::uint32_t id, std::uint32_t& value) override;
   void SyncControl(std::uint32_t control) override;
   void SyncStop() override;
+  void LeadBegin() override;
   void StepEnd() override { HeldSlaveSignalsRun(); }
   void FSMMasterSyncProcessFrame() override;
 

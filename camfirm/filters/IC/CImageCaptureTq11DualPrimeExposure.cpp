@@ -83,7 +83,7 @@ void CImageCaptureTq11DualPrime::ExposureMatching(std::uint32_t leader, std::uin
   if (ratio < 1) {
     settings = ic::ExposureReduce(settings, ratio);
   } else {
-    const bool prefersExposure = reference_ == kSlave || longExposure_;
+    const bool prefersExposure = lead_ == kSlave || longExposure_;
     settings = ic::ExposureRaise(
         settings, {.ratio = ratio,
                    .exposureShare = prefersExposure ? ratio : secondExposureRatio_,
