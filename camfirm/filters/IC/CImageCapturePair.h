@@ -141,7 +141,6 @@ class CImageCapturePair : public CImageCaptureWrapper {
 
   CImageSensor* SensorOf(std::uint32_t index) const;
   bool Streams(std::uint32_t index) const;
-  bool Pauses(std::uint32_t index) const;
   bool IsInSession(std::uint32_t index) const;
   bool IsSlaveReadyToStart() const { return Streams(kMaster) && CameraAt(kSlave).IsReadyToStart(); }
   bool AwaitsSlaveStart() const;

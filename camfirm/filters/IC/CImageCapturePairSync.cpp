@@ -57,7 +57,7 @@ void CImageCapturePair::ChannelStopped(std::uint64_t index) {
   CImageCaptureWrapper::ChannelStopped(index);
 }
 
-CImageSensor* CImageCapturePair::SensorOf(std::uint32_t index) const { return CameraAt(index).devices_.sensor; }
+CImageSensor* CImageCapturePair::SensorOf(std::uint32_t index) const { return CameraAt(index).Devices().sensor; }
 
 bool CImageCapturePair::Streams(std::uint32_t index) const { return CameraAt(index).Streams(); }
 bool CImageCapturePair::IsInSession(std::uint32_t index) const { return CameraAt(index).IsInSession(); }
@@ -109,7 +109,7 @@ void CImageCapturePair::SlaveRestart() {
   const bool alone = slavePart_ == eSlavePart::Alone;
   if (alone) {
     SkipIntervalSet(kSlave, 1);
-    if (slave.Streams() && sync.ownFrameLength != 0) slave.record_->ae.vFrameSize = sync.ownFrameLength;
+    if (slave.Streams() && sync.ownFrameLength != 0) slave.FrameRecord().ae.vFrameSize = sync.ownFrameLength;
     if (pendingBracketing_ && bracketingCamera_ == kSlave) sync.heldAe = std::move(pendingBracketing_);
   }
   sync.fsm.Post(kSyncSlaveExit);
@@ -118,11 +118,9 @@ void CImageCapturePair::SlaveRestart() {
   slave.SensorRenew();
   if (alone) return slave.StartStreaming();
 
-  // The pair's next update goes on from what the camera found alone. Its number must not fall back, or auto-exposure
-  // would wait for the newer one. The host finds its frames' places anew.
-  slave.UpdaetAEParameters(&slave.pendingExposure_, &slave.record_->ae);
-  slave.pendingExposure_.sequenceNumber = static_cast<std::uint16_t>(slave.exposure_.lastUpdateCounter);
-  if (slavePart_ == eSlavePart::Joining) slave.pair_.session.frameCount = sCIspMultiCamSession::kNoFrame;
+  // The host finds its frames' places anew.
+  slave.ExposureCarryOver();
+  if (slavePart_ == eSlavePart::Joining) slave.PairState().session.frameCount = sCIspMultiCamSession::kNoFrame;
 }
 
 // A camera that flashes leads until it has fired, since the other one has measured nothing for that.
@@ -137,7 +135,7 @@ void CImageCapturePair::SeriesDrop(std::uint32_t index) {
   if (index == bracketingCamera_) pendingBracketing_.Reset();
 }
 
-sAEMetaData& CImageCapturePair::PendingExposure(std::uint32_t index) const { return CameraAt(index).pendingExposure_; }
+sAEMetaData& CImageCapturePair::PendingExposure(std::uint32_t index) const { return CameraAt(index).PendingExposure(); }
 
 // A sequence for several cameras that has no list for the channel gives its first list.
 const EITUpdateParams* CImageCapturePair::BracketListOf(const sAEMetaDataExt& request, std::uint64_t channel) {
@@ -212,9 +210,9 @@ bool CImageCapturePair::PropertyWrite(std::uint32_t index, std::uint32_t id, std
   switch (id) {
     case PAIR_PROPERTY_SENSOR_INTERFACE:
       // The running stream's interrupts belong to the old unit.
-      if (value >= CImageCaptureTq6::kChannels || CameraAt(index).record_) return true;
+      if (value >= CImageCaptureTq6::kChannels || CameraAt(index).IsStarted()) return true;
       SelectSifInterface(index, value);
-      CameraAt(index).port_ = value;
+      CameraAt(index).PortSet(value);
       return true;
     case PAIR_PROPERTY_SYNC_CONTROL:
       SyncControl(value);
@@ -270,13 +268,13 @@ void CImageCapturePair::SyncStop() {
 }
 
 void CImageCapturePair::SkipIntervalSet(std::uint32_t index, std::uint16_t interval) {
-  IcPairState& state = CameraAt(index).pair_;
+  IcPairState& state = CameraAt(index).PairState();
   state.skipInterval = interval;
   if (interval == 1) state.skipPhase = 0;
 }
 
 void CImageCapturePair::SkipIntervalRestore(std::uint32_t index, std::uint16_t defaultInterval) {
-  const std::uint16_t configured = CameraAt(index).pair_.configuredSkipInterval;
+  const std::uint16_t configured = CameraAt(index).PairState().configuredSkipInterval;
   SkipIntervalSet(index, configured ? configured : defaultInterval);
 }
 
@@ -331,11 +329,10 @@ void CImageCapturePair::SyncLeave(CameraSync& sync) {
   if (!sync.heldAe && pending.updateFlags && Streams(sync.index)) ExposureEnque(sync.index, pending);
   pending.updateFlags = 0;
   sync.captureDue = sync.flashDue = false;
-  if (const CBufferRef held = std::move(sync.heldAe))
-    camera.AeControl(camera.channel_, BufferRecord<sAEMetaDataExt>(held), true);
+  if (const CBufferRef held = std::move(sync.heldAe)) camera.SeriesEnque(*BufferRecord<sAEMetaDataExt>(held));
   SensorOf(sync.index)->SetSyncMode(SENSOR_SYNC_OFF);
-  camera.pair_.statMS = camera.pair_.prevMS = 1;
-  camera.pair_.syncTag = 0;
+  camera.PairState().statMS = camera.PairState().prevMS = 1;
+  camera.PairState().syncTag = 0;
 }
 
 // Steps of the work for each frame
@@ -357,16 +354,11 @@ void CImageCapturePair::CaptureDueUpdate(std::uint32_t leader) {
   if (!sync_[kMaster].captureDue && !IsSynchronised()) master_.Post(kSyncMasterExit);
 }
 
-bool CImageCapturePair::Pauses(std::uint32_t index) const {
-  const CImageCaptureTq11Stub& camera = CameraAt(index);
-  return camera.Mode() == STREAMING_STANDBY || camera.pause_.state == IcPauseState::kPaused;
-}
-
 // Nobody is to wait for the frames of a camera that pauses, or whose sensor has died.
 std::uint32_t CImageCapturePair::Delivers(std::uint32_t index) const {
   const CImageCaptureTq11Stub& camera = CameraAt(index);
-  return !camera.stream_.stalled && !Pauses(index) && !camera.pause_.awaitsFrame &&
-         (camera.pair_.skipPhase == 0 || sync_[index].framesToCapture != 0 || sync_[index].flashDue);
+  return !camera.IsSilent() && !camera.Pauses() && !camera.AwaitsFrame() &&
+         (camera.PairState().skipPhase == 0 || sync_[index].framesToCapture != 0 || sync_[index].flashDue);
 }
 
 std::uint32_t CImageCapturePair::SyncWord(std::uint32_t cameras) const {
@@ -414,8 +406,8 @@ void CImageCapturePair::PendingUpdatesDrop() {
 bool CImageCapturePair::SlaveWaitsForMaster(std::uint32_t index) const {
   const CImageCaptureTq11Stub& master = CameraAt(kMaster);
   CImageCaptureTq11Stub& slave = CameraAt(kSlave);
-  if (index != kSlave || !SlaveFollows() || !Streams(kMaster) || master.stream_.stalled || slave.IsStopping() ||
-      master.times_.frameStart > slave.times_.frameStart)
+  if (index != kSlave || !SlaveFollows() || !Streams(kMaster) || master.IsSilent() || slave.IsStopping() ||
+      master.Times().frameStart > slave.Times().frameStart)
     return false;
   slave.FrameAwait();
   return true;
@@ -424,7 +416,7 @@ bool CImageCapturePair::SlaveWaitsForMaster(std::uint32_t index) const {
 void CImageCapturePair::FrameTimeoutReport(std::uint32_t index) const {
   if (CameraAt(index).IsReplaying()) return;
   if (LogsErrors())
-    FFW_ERROR("%s: SYNC \033[31m Frame done timeout!\033[0m frameCount = %d", Name(), CameraAt(index).frame_.count);
+    FFW_ERROR("%s: SYNC \033[31m Frame done timeout!\033[0m frameCount = %d", Name(), CameraAt(index).Frame().count);
   for (std::uint32_t i : {kMaster, kSlave})
     if (SensorOf(i) && (i == index || IsSynchronised())) SensorOf(i)->EventDump();
 }

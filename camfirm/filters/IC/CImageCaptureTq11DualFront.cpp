@@ -17,7 +17,6 @@ namespace {
 constexpr char kLogSource[] = "filters/IC/CImageCaptureTq11DualFront";
 
 constexpr std::uint32_t kWatchdogFrames = 3;
-constexpr std::uint32_t kProbeModeInterleaved = 1;
 constexpr float kFloodPeriodUs = 16'500;         // of flood pulses that soon pause, as those of a search for a face do
 constexpr float kLastingFloodPeriodUs = 17'700;  // of those that go on for longer than the emitter allows without rests
 
@@ -193,7 +192,7 @@ bool CImageCaptureTq11DualFront::SlaveSeriesTake(std::uint32_t index, CBuffer* r
   if (index != kSlave || !series || !series->bktValid || !QueuesExposures()) return false;
   CImageCaptureTq11Stub& slave = CameraAt(kSlave);
   for (EITUpdateParams& entry : series->bktPrimary) entry.vFrameSize = SlaveFrameLength(SensorOf(kMaster)->TotalVGet());
-  slave.AeControl(slave.channel_, series, true);
+  slave.SeriesEnque(*series);
   return true;
 }
 
@@ -213,7 +212,7 @@ int CImageCaptureTq11DualFront::SignalRoute(SemaphoreId semaphore) {
     return CameraAt(index).SignalProcessor(semaphore);
   if (trigger == IC_TRIGGER_RISING_VSYNC && index == kMaster) master_.PostIfActive(kSyncMasterFrameStart);
   if (trigger == IC_TRIGGER_RISING_VSYNC && index == kSlave) {
-    const bool pauseEnds = CameraAt(kSlave).pause_.awaitsFrame;
+    const bool pauseEnds = CameraAt(kSlave).AwaitsFrame();
     if (pauseEnds) sync_[kSlave].fsm.Post(kSyncSlaveRestarted);
     if (pauseEnds || sync_[kSlave].fsm.Get() == kSlaveAwaitFirstSync) master_.Post(kSyncSlaveFirstFrameStart);
     sync_[kSlave].fsm.PostIfActive(kSyncSlaveFrameStart);
@@ -237,10 +236,9 @@ int CImageCaptureTq11DualFront::SignalRoute(SemaphoreId semaphore) {
       FrameTimeoutReport(index);
       break;
     case IC_TRIGGER_PAIR_WATCHDOG:
-      if (!IsInSession(kMaster) || !IsInSession(kSlave) || CameraAt(kSlave).pause_.state != IcPauseState::kRunning)
-        break;
+      if (!IsInSession(kMaster) || !IsInSession(kSlave) || CameraAt(kSlave).IsPausing()) break;
       // The colour camera's next frame can be much longer than the one whose length the timer knew.
-      if (CameraAt(kMaster).frame_.count < masterFrameAtWatchdog_ + static_cast<int>(kWatchdogFrames)) {
+      if (CameraAt(kMaster).Frame().count < masterFrameAtWatchdog_ + static_cast<int>(kWatchdogFrames)) {
         WatchdogTimerStart();
         break;
       }
@@ -259,7 +257,7 @@ int CImageCaptureTq11DualFront::UnsyncedSignal(std::uint32_t index, SemaphoreId 
     index == kMaster ? master_.PostIfActive(kSyncMasterFrameEndUnsynced)
                      : sync_[kSlave].fsm.PostIfActive(kSyncSlaveFrameEndUnsynced);
   } else if (semaphore == camera.Trigger(IC_TRIGGER_FRAME_TIMEOUT) && !camera.IsReplaying()) {
-    if (LogsErrors()) FFW_ERROR("%s: \033[31mFrame done timeout!\033[0m frameCount = %d", Name(), camera.frame_.count);
+    if (LogsErrors()) FFW_ERROR("%s: \033[31mFrame done timeout!\033[0m frameCount = %d", Name(), camera.Frame().count);
     if (SensorOf(index)) SensorOf(index)->EventDump();
   }
   return CImageCapturePair::SignalProcessor(semaphore);
@@ -272,13 +270,13 @@ int CImageCaptureTq11DualFront::CameraSignal(std::uint32_t index, int trigger) {
 
 // A master that pauses or found no buffer has no image whose arrival would say that its frame is done.
 int CImageCaptureTq11DualFront::OnMasterFrameEnd() {
-  const bool hasImage = static_cast<bool>(CameraAt(kMaster).buffers_.raw);  // The camera arms its next frame below.
+  const bool hasImage = CameraAt(kMaster).HasImage();  // The camera arms its next frame below.
   int result = CameraSignal(kMaster, IC_TRIGGER_FALLING_VSYNC);
   if (master_.Get() == kMasterSlaveFrameEnded)
     result = CameraSignal(kSlave, IC_TRIGGER_FALLING_VSYNC);
   else if (master_.Get() == kMasterAwaitSlaveFrameEnd)
     sync_[kSlave].fsm.Post(kSyncMasterDone);
-  if (Pauses(kMaster) || !hasImage) MasterFrameFinish();
+  if (CameraAt(kMaster).Pauses() || !hasImage) MasterFrameFinish();
   return result;
 }
 
@@ -316,14 +314,13 @@ int CImageCaptureTq11DualFront::OnSlaveFrameEnd() {
 // partner of a colour frame if the infrared camera has no buffer.
 void CImageCaptureTq11DualFront::FrameStamp(std::uint32_t index) {
   CImageCaptureTq11Stub& camera = CameraAt(index);
-  std::uint32_t& word = camera.pair_.syncTag;
-  if (index == kMaster && !CameraAt(kSlave).buffers_.raw && sMetaData::ChannelsIn(word) > 1) word = SyncWord(1);
-  for (const CBufferRef* buffer : {&camera.buffers_.previousMetadata, &camera.buffers_.outputMetadata})
-    if (auto* record = BufferRecord<sMetaData>(*buffer)) record->syncTag = word;
+  std::uint32_t& word = camera.PairState().syncTag;
+  if (index == kMaster && !CameraAt(kSlave).HasImage() && sMetaData::ChannelsIn(word) > 1) word = SyncWord(1);
+  camera.FrameTagRenew();
 }
 
 void CImageCaptureTq11DualFront::WatchdogStart() {
-  masterFrameAtWatchdog_ = CameraAt(kMaster).frame_.count;
+  masterFrameAtWatchdog_ = CameraAt(kMaster).Frame().count;
   WatchdogTimerStart();
 }
 
@@ -355,8 +352,8 @@ void CImageCaptureTq11DualFront::FSMMasterSyncProcessFrame() {
   CaptureRequestsCount();
   SkipIntervalSet(lead_, 1);
   for (std::uint32_t index : {kMaster, kSlave}) {
-    CameraAt(index).pair_.prevMS = index == lead_;
-    CameraAt(index).pair_.statMS = index == kMaster;
+    CameraAt(index).PairState().prevMS = index == lead_;
+    CameraAt(index).PairState().statMS = index == kMaster;
   }
   constexpr bool kStartIsServed = true;
   FlashShare(kMaster, CameraAt(lead_).IsMainFlashNext(kStartIsServed));
@@ -368,15 +365,17 @@ void CImageCaptureTq11DualFront::FSMMasterSyncProcessFrame() {
     std::ranges::copy(centre, *reported);
 
   const std::uint32_t word = SyncWord(MasterSlaveSynchronousUpdate());
-  for (CImageCaptureTq6* camera : Cameras())
-    camera->pair_.syncTag = camera->pair_.sessionActive ? word : word & sMetaData::kSyncTagValid;
+  for (const std::uint32_t index : {kMaster, kSlave}) {
+    IcPairState& state = CameraAt(index).PairState();
+    state.syncTag = state.sessionActive ? word : word & sMetaData::kSyncTagValid;
+  }
   CaptureDueUpdate(kMaster);
 }
 
 // A colour camera that is faster than the infrared one begins its next frame while that still reads out the last.
 // Nobody is to wait for that frame's partner.
 void CImageCaptureTq11DualFront::FSMMasterOvertakesSlave() {
-  std::uint32_t& word = CameraAt(kMaster).pair_.syncTag;
+  std::uint32_t& word = CameraAt(kMaster).PairState().syncTag;
   if (sMetaData::ChannelsIn(word) > 1) word = SyncWord(1);
 }
 
@@ -389,7 +388,7 @@ std::uint32_t CImageCaptureTq11DualFront::MasterSlaveSynchronousUpdate() {
 
   if (sAEMetaDataExt* request = PendingBrackets()) {
     sync_[kMaster].framesToCapture = framesPerRequest_;
-    CameraAt(kMaster).AeControl(request->bktMode, request, true);
+    CameraAt(kMaster).SeriesEnque(*request);
   } else if (sAEMetaData& pending = PendingExposure(kMaster); pending.updateFlags) {
     pending.aeSequenceMode = kAESequenceReadoutSync;
     ExposureEnque(kMaster, pending);
@@ -398,10 +397,7 @@ std::uint32_t CImageCaptureTq11DualFront::MasterSlaveSynchronousUpdate() {
 
   if (IsInSession(kMaster) && IsInSession(kSlave)) {
     if (syncMode_ == kSyncMatched || syncMode_ == kSyncOwnRate) SlaveUpdate();
-    const CImageCaptureTq11Stub& slave = CameraAt(kSlave);
-    const ic::ProjectorTable& table = slave.projector_.table;
-    const bool dark = slave.record_->projectorProbeMode == kProbeModeInterleaved && table &&
-                      (table.Current().flags & IRProjectorControl::kInserted);
+    const bool dark = CameraAt(kSlave).FiresInsertedPulse();
     delivering += dark ? sync_[kSlave].framesToCapture != 0 : Delivers(kSlave);
   }
   PendingUpdatesDrop();
@@ -412,10 +408,10 @@ std::uint32_t CImageCaptureTq11DualFront::MasterSlaveSynchronousUpdate() {
 void CImageCaptureTq11DualFront::SlaveStart() {
   CImageCaptureTq11Stub& master = CameraAt(kMaster);
   CImageCaptureTq11Stub& slave = CameraAt(kSlave);
-  const std::uint32_t rate = master.stream_.frameRate;
+  const std::uint32_t rate = master.Stream().frameRate;
   slave.StartStreamingSlaveVUpdate(syncMode_ == kSyncOwnRate ? slave.SensorMode().maxFrameRate : rate + (rate >> 5));
   PendingExposure(kSlave).vFrameSize = SensorOf(kMaster)->TotalVGet();
-  master.record_->ae.requestedFrameSize = master.record_->ae.vFrameSize;
+  master.FrameRecord().ae.requestedFrameSize = master.FrameRecord().ae.vFrameSize;
   sync_[kSlave].fsm.Post(kSyncSlaveRestarted);
   WatchdogStart();
 }
@@ -426,21 +422,9 @@ std::uint32_t CImageCaptureTq11DualFront::SlaveFrameLength(std::uint32_t masterL
   return Saturate<std::uint32_t>(Quotient(std::max(frameTime, slave.MinFrameTimeGet()), slave.LineTimeGet()));
 }
 
-// The infrared camera's updates may queue for several frames. Until a shorter frame length is written, the sensor
-// misses the start of each second colour frame, so that can't wait. To be too short for a while does no harm.
-void CImageCaptureTq11DualFront::SlaveFrameShorten(std::uint32_t lines) {
-  const CImageCaptureMultiQ& queue = CameraAt(kSlave).exposure_.mainQueue;
-  sUpdateEntry entry;
-  for (std::uint32_t i = 0; queue.UpdatePeek(entry, i); ++i) {
-    if (auto* length = entry.Get<sFrameLengthUnit>()) length->totalVSize = std::min(length->totalVSize, lines);
-    if (auto* meta = entry.Get<sFrameMetaUnit>()) meta->vFrameSize = std::min(meta->vFrameSize, lines);
-  }
-  if (lines < SensorOf(kSlave)->TotalVGet() && queue.UpdatePeek(entry)) entry.Set(sFrameLengthUnit{lines});
-}
-
 void CImageCaptureTq11DualFront::SlaveUpdate() {
   CameraSync& sync = sync_[kSlave];
-  if (CameraAt(kSlave).stream_.stalled) {  // A silent camera would get them all when its frames come again.
+  if (CameraAt(kSlave).IsSilent()) {  // A silent camera would get them all when its frames come again.
     sync.aeUpdateRequested = true;
     return;
   }
@@ -468,7 +452,7 @@ void CImageCaptureTq11DualFront::SlaveUpdate() {
                           : hasOwn ? kAESequenceReadoutSync
                                    : kAESequenceReadoutFrameSize;
   CameraAt(kSlave).AEUpdateRepeatingIRVsize(&update);
-  if (syncMode_ == kSyncMatched) SlaveFrameShorten(update.vFrameSize);
+  if (syncMode_ == kSyncMatched) CameraAt(kSlave).FrameLengthLimit(update.vFrameSize);
   update.bktHostByte = source.bktHostByte;
   sync.aeUpdateRequested = false;
 }
@@ -477,16 +461,14 @@ void CImageCaptureTq11DualFront::SlaveUpdate() {
 // light if the colour camera's frames follow each other too fast for the illuminator. The projector's sequences have
 // their own exposure and light. Returns false if nothing is left.
 bool CImageCaptureTq11DualFront::OwnResultTake(sAEMetaData& update, std::uint32_t masterLines) const {
-  update.updateFlags &=
-      CameraAt(kSlave).ProjectorDecidesExposure() ? 0 : kAEUpdateExposure | kAEUpdateGains | kAEUpdateStrobe;
+  update.updateFlags &= CameraAt(kSlave).PulseExposure() ? 0 : kAEUpdateExposure | kAEUpdateGains | kAEUpdateStrobe;
   const float periodUs = update.strobeMode == AE_MODE_NORMAL ? kLastingFloodPeriodUs : kFloodPeriodUs;
   if (SensorOf(kMaster)->LineTimeGet() * static_cast<float>(masterLines) < periodUs) update.strobe.type = 0;
   return update.updateFlags != 0;
 }
 
 void CImageCaptureTq11DualFront::PulseExposureSet(sAEMetaData& update) const {
-  const CImageCaptureTq11Stub& slave = CameraAt(kSlave);
-  if (slave.ProjectorDecidesExposure()) update.exposure = slave.ExposureTicks(slave.initial_.exposureUs);
+  if (const std::uint32_t pulse = CameraAt(kSlave).PulseExposure()) update.exposure = pulse;
 }
 
 // The infrared camera's own brackets change its gain and its illuminator, too. A repeating pattern restores them
@@ -494,7 +476,7 @@ void CImageCaptureTq11DualFront::PulseExposureSet(sAEMetaData& update) const {
 void CImageCaptureTq11DualFront::PreviewRestore(sAEMetaData& update) const {
   update.updateFlags &= ~kAEUpdateMetaDataOnly;
   update.updateFlags |= kAEUpdateExposure | kAEUpdateGains | kAEUpdateStrobe;
-  update.strobe = ic::StrobeAfterBrackets(CameraAt(kSlave).record_->ae);
+  update.strobe = ic::StrobeAfterBrackets(CameraAt(kSlave).FrameRecord().ae);
 }
 
 // Gives the infrared camera one frame for each of the colour camera's brackets, and of the same length.
@@ -502,7 +484,7 @@ void CImageCaptureTq11DualFront::ProcessBracketingRequest(const sAEMetaDataExt& 
   const bool hasLists = request.bktMode == kAEBracketModeMultiChannel;
   const EITUpdateParams* colour = hasLists ? BracketListOf(request, baseChannel_ + kMaster) : request.bktPrimary;
   const EITUpdateParams* infrared = hasLists ? BracketListOf(request, baseChannel_ + kSlave) : request.bktSecondary;
-  const sMetaData& frame = *CameraAt(kSlave).record_;
+  const sMetaData& frame = CameraAt(kSlave).FrameRecord();
   const bool planned = HasIrBrackets(request.bktMode);
   BracketWorkPrepare(request, kSlave);
 
@@ -522,17 +504,6 @@ void CImageCaptureTq11DualFront::ProcessBracketingRequest(const sAEMetaDataExt& 
     work.vFrameSize = SlaveFrameLength(colour[k].vFrameSize);
     work.aeSequenceMode = kAESequenceBracketInRepeatIR;
     work.updateFlags |= kAEUpdateFrameSize;
-    planned&& work.bktFirst ? IrBracketEnque() : ExposureEnque(kSlave, work);
+    planned&& work.bktFirst ? CameraAt(kSlave).IrBracketEnque(work) : ExposureEnque(kSlave, work);
   }
-}
-
-// The first bracket takes the place of a frame of the repeating pattern.
-void CImageCaptureTq11DualFront::IrBracketEnque() {
-  CImageCaptureTq11Stub& slave = CameraAt(kSlave);
-  sUpdateUnit lead;
-  sUpdateUnit last;
-  std::uint32_t exposure = 0;
-  slave.SplitAEIRLeadingBKT(&lead, &exposure, &last);
-  const auto ifFilled = [](sUpdateUnit& unit) { return unit.id == kUpdateUnitFrameMeta ? &unit : nullptr; };
-  slave.AEUpdateSplitAndEnque(&slaveWork_, true, ifFilled(lead), exposure ? &exposure : nullptr, ifFilled(last));
 }

@@ -60,14 +60,12 @@ class CImageCaptureTq11DualFront : public CImageCapturePair {
 
   std::uint32_t MasterSlaveSynchronousUpdate();
   void SlaveStart();
-  void SlaveFrameShorten(std::uint32_t lines);
   void SlaveUpdate();
   bool OwnResultTake(sAEMetaData& update, std::uint32_t masterLines) const;
   std::uint32_t SlaveFrameLength(std::uint32_t masterLines) const;
   void PreviewRestore(sAEMetaData& update) const;
   void PulseExposureSet(sAEMetaData& update) const;
   void ProcessBracketingRequest(const sAEMetaDataExt& request);
-  void IrBracketEnque();
 
   _clkblk* watchdog_ = nullptr;
   int masterFrameAtWatchdog_ = 0;  // The colour camera's frame count when the watchdog was last told of a frame.

@@ -201,7 +201,7 @@ int CImageCaptureTq11DualPrime::SignalProcessor(SemaphoreId semaphore) {
     if (trigger == IC_TRIGGER_FALLING_VSYNC) {
       index == kMaster ? master_.PostIfActive(kSyncMasterFrameDone) : sync_[index].fsm.PostIfActive(kSyncSlaveFrameEnd);
     } else if (trigger == IC_TRIGGER_RISING_VSYNC) {
-      if (CameraAt(kSlave).frame_.count <= 0 && !slaveFrameEndHeld_) pairingCount_ = 0;
+      if (CameraAt(kSlave).Frame().count <= 0 && !slaveFrameEndHeld_) pairingCount_ = 0;
       index == kMaster ? master_.PostIfActive(kSyncMasterFrameStart)
                        : sync_[index].fsm.PostIfActive(kSyncSlaveFrameStart);
     } else if (trigger == IC_TRIGGER_FRAME_TIMEOUT) {
@@ -222,7 +222,7 @@ int CImageCaptureTq11DualPrime::SignalProcessor(SemaphoreId semaphore) {
 // ends before the slave's has begun. Then this frame's is still to come, and must not be held for another frame.
 bool CImageCaptureTq11DualPrime::MasterFrameEndPair() {
   const bool slaveHasEnded =
-      slaveFrameEndHeld_ && CameraAt(kSlave).times_.frameEnd >= CameraAt(kMaster).times_.frameStart;
+      slaveFrameEndHeld_ && CameraAt(kSlave).Times().frameEnd >= CameraAt(kMaster).Times().frameStart;
   pairingCount_ = slavePart_ == eSlavePart::InStep && Streams(kSlave) && !slaveHasEnded;
   return slaveFrameEndHeld_;
 }
@@ -257,7 +257,7 @@ bool CImageCaptureTq11DualPrime::HasStatisticsMaster() const {
 
 // While a camera is stopped or pauses, the other one does its part.
 std::uint32_t CImageCaptureTq11DualPrime::RunningInsteadOf(std::uint32_t wanted) const {
-  return Streams(wanted) && !Pauses(wanted) ? wanted : 1 - wanted;
+  return Streams(wanted) && !CameraAt(wanted).Pauses() ? wanted : 1 - wanted;
 }
 
 std::uint32_t CImageCaptureTq11DualPrime::Leader() const {
@@ -267,11 +267,11 @@ std::uint32_t CImageCaptureTq11DualPrime::Leader() const {
 void CImageCaptureTq11DualPrime::FrameSkippingUpdate(std::uint32_t index) {
   CImageCaptureTq11Stub& camera = CameraAt(index);
   CTuningParamService* service = CTuningParamService::instance;
-  CSensorTuningParam* tuning = service ? service->TuningParamsByChannel(camera.channel_) : nullptr;
-  const bool focusNeedsFrames =
-      tuning && tuning->AFFrameSkippingOverrideSupported(camera.stream_.config) && camera.FrameRecord().af.pairFocusing;
+  CSensorTuningParam* tuning = service ? service->TuningParamsByChannel(camera.Channel()) : nullptr;
+  const bool focusNeedsFrames = tuning && tuning->AFFrameSkippingOverrideSupported(camera.Stream().config) &&
+                                camera.FrameRecord().af.pairFocusing;
   const bool isReference = index == RunningInsteadOf(lead_);
-  camera.pair_.prevMS = isReference;
+  camera.PairState().prevMS = isReference;
   if (isReference || focusNeedsFrames || (index == kMaster && HasStatisticsMaster()))
     SkipIntervalSet(index, 1);
   else
@@ -285,19 +285,22 @@ void CImageCaptureTq11DualPrime::FSMMasterSyncProcessFrame() {
   const std::uint32_t leader = Leader();
   CImageCaptureTq11Stub& leading = CameraAt(leader);
   CImageCaptureTq11Stub& following = CameraAt(1 - leader);
-  leading.pair_.statMS = 1;
-  following.pair_.statMS = 0;
+  leading.PairState().statMS = 1;
+  following.PairState().statMS = 0;
 
   const std::uint32_t flashing = RunningInsteadOf(lead_);
   // The tele camera's next frame begins when the wide one's ends.
-  const IcFrameState& tele = CameraAt(kSlave).frame_;
+  const IcFrameState& tele = CameraAt(kSlave).Frame();
   const bool startIsServed = flashing == kMaster || tele.number == tele.count;
   FlashShare(flashing, CameraAt(flashing).IsMainFlashNext(startIsServed));
-  if (leading.Mode() != STREAMING_SIF_DMA && following.Mode() != STREAMING_SIF_DMA && following.record_)
-    SlaveAWBMatching(following.record_, &leading.FrameRecord());
+  if (leading.Mode() != STREAMING_SIF_DMA && following.Mode() != STREAMING_SIF_DMA && following.IsStarted())
+    SlaveAWBMatching(&following.FrameRecord(), &leading.FrameRecord());
 
   const std::uint32_t word = SyncWord(MasterSlaveSynchronousUpdate(leader));
-  for (CImageCaptureTq6* camera : Cameras()) camera->pair_.syncTag = camera->pair_.sessionActive ? word : 0;
+  for (const std::uint32_t index : {kMaster, kSlave}) {
+    IcPairState& state = CameraAt(index).PairState();
+    state.syncTag = state.sessionActive ? word : 0;
+  }
   CaptureDueUpdate(leader);
 }
 
@@ -356,24 +359,24 @@ void CImageCaptureTq11DualPrime::FrameLengthFit(std::uint32_t leader) {
 // keeps its own, since the master has yet to find one.
 void CImageCaptureTq11DualPrime::SlaveStart(std::uint32_t leader) {
   CImageCaptureTq11Stub& slave = CameraAt(kSlave);
-  const sAEMetaData& masterAe = CameraAt(kMaster).record_->ae;
+  const sAEMetaData& masterAe = CameraAt(kMaster).FrameRecord().ae;
   sAEMetaData& first = slaveWork_;
 
   RecordClear(first);
-  SaveExposureParams(first, masterAe, slave.record_->af.targetPosition);
+  SaveExposureParams(first, masterAe, slave.FrameRecord().af.targetPosition);
   first.updateFlags = pendingBracketing_ ? kAEUpdateFocusPosition : 0;
   sifrSkipRatio_ = masterAe.sifrOn;
   ExposureMatching(kMaster, kSlave, masterAe, first, false, RatioFrom(leader));
-  const bool ranAlone = slave.frame_.count >= 0;
+  const bool ranAlone = slave.Frame().count >= 0;
   if (ranAlone && lead_ == kSlave && !HasStatisticsMaster()) {
-    const std::uint32_t frameLength = std::max(first.vFrameSize, slave.record_->ae.vFrameSize);
-    SaveExposureParams(first, slave.record_->ae, slave.record_->af.targetPosition);
+    const std::uint32_t frameLength = std::max(first.vFrameSize, slave.FrameRecord().ae.vFrameSize);
+    SaveExposureParams(first, slave.FrameRecord().ae, slave.FrameRecord().af.targetPosition);
     first.vFrameSize = frameLength;
   }
 
   SensorOf(kSlave)->SifrSkipRatioSet(first.sifrOn);
   SensorOf(kSlave)->AnalogGainUpdate(first.analogGain, first.sifrAnalogGain);
-  slave.record_->ae.sifrOn = first.sifrOn;
+  slave.FrameRecord().ae.sifrOn = first.sifrOn;
   slave.StartStreamingSlave(first.vFrameSize, first.exposure, first.analogGain);
 
   // A result that is waiting keeps the frame length that its exposure needs.
@@ -388,7 +391,7 @@ void CImageCaptureTq11DualPrime::SlaveStart(std::uint32_t leader) {
 void CImageCaptureTq11DualPrime::LeaderUpdate(std::uint32_t leader) {
   sAEMetaData& pending = PendingExposure(leader);
   CameraSync& sync = sync_[leader];
-  const bool isReference = CameraAt(leader).pair_.prevMS;
+  const bool isReference = CameraAt(leader).PairState().prevMS;
   const bool hasResult = pending.updateFlags != 0;
   if (hasResult || sync_[1 - leader].aeUpdateRequested) sifrSkipRatio_ = pending.sifrOn;
   if (!isReference && sync.framesToCapture == 0) pending.sifrOn = 0;
@@ -413,7 +416,7 @@ void CImageCaptureTq11DualPrime::LeaderBracketsUpdate(std::uint32_t leader, sAEM
       request.bktPrimary[k].vFrameSize = request.bktSecondary[k].vFrameSize = lines;
     }
   }
-  CameraAt(leader).AeControl(request.bktMode, &request, true);
+  CameraAt(leader).SeriesEnque(request);
 }
 
 void CImageCaptureTq11DualPrime::FollowerUpdate(std::uint32_t leader) {
@@ -430,7 +433,7 @@ void CImageCaptureTq11DualPrime::FollowerUpdate(std::uint32_t leader) {
 
   // After brackets, this returns the follower to the preview's exposure.
   if (source.updateFlags || request || sync.aeUpdateRequested) {
-    SaveExposureParams(matched, source, CameraAt(follower).record_->af.targetPosition);
+    SaveExposureParams(matched, source, CameraAt(follower).FrameRecord().af.targetPosition);
     matched.updateFlags = request ? kAEUpdateFocusPosition : 0;
     matched.sequenceNumber = source.sequenceNumber;
     if (exposureRatio_ < kEqualExposureRatio) {

@@ -109,7 +109,8 @@ void CImageCaptureTq11DualPrime::DistortionFrameUpdate() {
   for (const std::uint32_t index : {kMaster, kSlave}) {
     const CImageCaptureTq11Stub& camera = CameraAt(index);
     _sLenPositionXY lens;
-    if (CLensService::instance && camera.devices_.focus) CLensService::instance->GetLatestLenXY(camera.channel_, &lens);
+    if (CLensService::instance && camera.Devices().focus)
+      CLensService::instance->GetLatestLenXY(camera.Channel(), &lens);
     const sCenterCorrection shift = {lens.x, lens.y};
     const bool isSource = LensOf(index) == DIST_LENS_SOURCE;
     distortion_->CenterXYAdjust(isSource ? &shift : nullptr, isSource ? nullptr : &shift, nullptr);
@@ -136,28 +137,28 @@ void CImageCaptureTq11DualPrime::CropWindowsUpdate() {
   CImageCaptureTq11Stub& wide = CameraAt(kMaster);
   CImageCaptureTq11Stub& tele = CameraAt(kSlave);
   // The wide camera's exposure is held until the tele camera has begun, but not for ever if that one stays silent.
-  const bool teleHasBegun = SensorOf(kSlave) && (tele.times_.frameStart != 0 || tele.stream_.stalled);
-  wide.FrameRecord().channelsPresent = static_cast<std::uint8_t>(1 << wide.channel_ | teleHasBegun << tele.channel_);
-  if (!wide.devices_.focus || !tele.devices_.focus || !wide.record_ || !tele.record_) return;
+  const bool teleHasBegun = SensorOf(kSlave) && (tele.Times().frameStart != 0 || tele.IsSilent());
+  wide.FrameRecord().channelsPresent = static_cast<std::uint8_t>(1 << wide.Channel() | teleHasBegun << tele.Channel());
+  if (!wide.Devices().focus || !tele.Devices().focus || !wide.IsStarted() || !tele.IsStarted()) return;
   if (const CProcWindowService* service = CProcWindowService::instance) {
     for (const std::uint32_t index : {kMaster, kSlave}) {
-      const CImageCaptureTq11Stub& camera = CameraAt(index);
-      const sRectSize image = *service->ProcWindowOutputSizeGet(static_cast<std::uint8_t>(camera.channel_),
-                                                                PROC_SIZE_FES, camera.record_->frameNumber);
+      CImageCaptureTq11Stub& camera = CameraAt(index);
+      const sRectSize image = *service->ProcWindowOutputSizeGet(static_cast<std::uint8_t>(camera.Channel()),
+                                                                PROC_SIZE_FES, camera.FrameRecord().frameNumber);
       distortion_->SetImageSize(LensOf(index), static_cast<std::uint16_t>(image.width),
                                 static_cast<std::uint16_t>(image.height));
     }
   }
 
   // A replayed frame brings its window.
-  if (wide.record_->visionRect.width != 0) return;
+  if (wide.FrameRecord().visionRect.width != 0) return;
   sBTRect wideWindow, teleWindow;
   const bool matched =
       distortion_->GetCropWindow(&wideWindow, &teleWindow, FocusWordGet(kMaster), FocusWordGet(kSlave), nullptr, 0);
   for (const std::uint32_t index : {kMaster, kSlave}) OpticsReport(index);
   if (!matched) return;
-  wide.record_->visionRect = wideWindow;
-  tele.record_->visionRect = teleWindow;
+  wide.FrameRecord().visionRect = wideWindow;
+  tele.FrameRecord().visionRect = teleWindow;
 }
 
 void CImageCaptureTq11DualPrime::PrincipalOffsetTake(const void* context, std::uint64_t length) {

@@ -93,9 +93,9 @@ void CImageCaptureTq11DualPrime::ExposureMatching(std::uint32_t leader, std::uin
   }
 
   const auto flicker = Saturate<std::uint32_t>(ic::FlickerPeriod(sensor.MainClockGet(), source.flickerFreq));
-  if (const std::uint32_t longest = camera.pair_.maxExposureUs)
+  if (const std::uint32_t longest = camera.PairState().maxExposureUs)
     settings = ic::ExposureShorten(settings, camera.ExposureTicks(longest), flicker, kFlickerTolerance);
-  if (const std::uint32_t cap = camera.pair_.gainCap) {
+  if (const std::uint32_t cap = camera.PairState().gainCap) {
     const std::uint64_t total =
         (std::uint64_t{settings.gain} * destination.ispGain >> 8) * destination.sensorDigitalGain;
     settings.gain = std::min<std::uint64_t>(total >> 8, cap);
@@ -104,13 +104,11 @@ void CImageCaptureTq11DualPrime::ExposureMatching(std::uint32_t leader, std::uin
   Store(destination, settings);
 
   if ((source.updateFlags & kAEUpdateIntermediateGain) && (source.updateFlags & kAEUpdateExposure))
-    SmoothingGainSet(destination, camera.FrameRecord().ae, camera.pair_.gainCap);
+    SmoothingGainSet(destination, camera.FrameRecord().ae, camera.PairState().gainCap);
   SecondExposureMatch(leader, source, destination, flicker);
 
-  camera.AdjustExposure(&destination, true);
-  camera.AdjustAEGains(&destination);
-  destination.exposureTime = camera.ExposureMicroseconds(destination.exposure);
-  if (!camera.pair_.prevMS && sync_[kMaster].framesToCapture == 0) destination.sifrOn = destination.sifrHeld = 0;
+  camera.ExposureFit(destination);
+  if (!camera.PairState().prevMS && sync_[kMaster].framesToCapture == 0) destination.sifrOn = destination.sifrHeld = 0;
   destination.updateFlags |= kMatchedUpdate;
   if (queue) ExposureEnque(slave, destination);
 }
@@ -142,9 +140,7 @@ void CImageCaptureTq11DualPrime::SecondExposureMatch(std::uint32_t leader, const
 void CImageCaptureTq11DualPrime::AdjustSlaveExposure(std::uint32_t leader, std::uint32_t slave, sAEMetaData& ae) {
   CImageCaptureTq11Stub& camera = CameraAt(slave);
   AdjustSlaveTiming(leader, slave, ae);
-  camera.AdjustExposure(&ae, true);
-  ae.exposureTime = camera.ExposureMicroseconds(ae.exposure);
-  camera.AdjustAEGains(&ae);
+  camera.ExposureFit(ae);
   ae.updateFlags = kMatchedUpdate | kAEUpdateFocusPosition;
   ae.focusPosition = camera.FrameRecord().af.targetPosition;
   ExposureEnque(slave, ae);
@@ -166,10 +162,8 @@ void CImageCaptureTq11DualPrime::ProcessBracketingRequest(std::uint32_t leader, 
     work.sensorDigitalGain = kUnityGain;
     if (planned) {
       AdjustSlaveTiming(leader, slave, work);
-      camera.AdjustExposure(&work, true);
-      work.exposureTime = camera.ExposureMicroseconds(work.exposure);
       ic::IspGainMoveToSensor(work);
-      camera.AdjustAEGains(&work);
+      camera.ExposureFit(work);
     } else {
       GetEitParams(entries[k], leaderWork_, CameraAt(leader).FrameRecord().af.targetPosition, nullptr, nullptr);
       work.updateFlags = 0;

@@ -69,9 +69,9 @@ void CImageCaptureTq11DualPrime::EstimatorStart() {
 
 CImageCaptureTq11DualPrime::LensReading CImageCaptureTq11DualPrime::LensRead(std::uint32_t index) const {
   CImageCaptureTq11Stub& camera = CameraAt(index);
-  CAutoFocusDevice& focus = *camera.devices_.focus;
+  CAutoFocusDevice& focus = *camera.Devices().focus;
   LensReading lens;
-  lens.position = static_cast<float>(LensHeight(focus, camera.channel_)) / 256;
+  lens.position = static_cast<float>(LensHeight(focus, camera.Channel())) / 256;
   lens.temperature = camera.FrameRecord().sensorTemperature;
   lens.positionAt25 = focus.CorrectForTempTo25(lens.position, lens.temperature);
   lens.imageDistance =
@@ -88,11 +88,11 @@ int CImageCaptureTq11DualPrime::FocusWordGet(std::uint32_t index) const {
 void CImageCaptureTq11DualPrime::MasterSlaveSyncForAF(std::uint32_t leader) {
   CImageCaptureTq11Stub& leading = CameraAt(leader);
   CImageCaptureTq11Stub& following = CameraAt(1 - leader);
-  if (!leading.devices_.focus || !following.devices_.focus) return;
-  CAutoFocusDevice& leadingFocus = *leading.devices_.focus;
-  CAutoFocusDevice& followingFocus = *following.devices_.focus;
+  if (!leading.Devices().focus || !following.Devices().focus) return;
+  CAutoFocusDevice& leadingFocus = *leading.Devices().focus;
+  CAutoFocusDevice& followingFocus = *following.Devices().focus;
 
-  const int height = LensHeight(leadingFocus, leading.channel_);
+  const int height = LensHeight(leadingFocus, leading.Channel());
   const int distance = leadingFocus.APSGetObjectDistance(leadingFocus.APSGetOpticalFocusPosition(height));
   sPairFocusHint& own = leading.FrameRecord().pairFocus;
   DistanceHintSet(own, distance, leadingFocus);
@@ -141,12 +141,6 @@ void CImageCaptureTq11DualPrime::EstimatorRecordAppend(std::uint32_t index, cons
                    static_cast<std::uint32_t>(estimator_->GetMeasurementStatus())};
   record.timeCode = IspTimeCodeGet();
 
-  IcHostMetaState& ring = CameraAt(index).hostMeta_;
-  const std::uint32_t size = std::size(ring.events);
-  ring.events[(ring.eventStart + ring.eventCount) % size] = std::bit_cast<sHostCaptureEvent>(record);
-  if (ring.eventCount < size)
-    ++ring.eventCount;
-  else
-    ring.eventStart = (ring.eventStart + 1) % size;
-  ring.eventValue = static_cast<std::uint32_t>(estimatorStartTime_);
+  CameraAt(index).HostEventAppend(std::bit_cast<sHostCaptureEvent>(record),
+                                  static_cast<std::uint32_t>(estimatorStartTime_));
 }

@@ -1,5 +1,8 @@
 #include "camfirm/filters/IC/CImageCaptureTq11Stub.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "camfirm/filters/IC/CImageCaptureWrapper.h"
 #include "camfirm/filters/IC/CModulePower.h"
 
@@ -75,6 +78,71 @@ bool CImageCaptureTq11Stub::MayRestart() const {
 }
 
 bool CImageCaptureTq11Stub::HasFrames() const { return CImageCaptureTq11::HasFrames() && wrapper_->HasFrames(index_); }
+
+// Such a pulse lights no frame of its own.
+bool CImageCaptureTq11Stub::FiresInsertedPulse() const {
+  constexpr std::uint32_t kProbeModeInterleaved = 1;
+  const ic::ProjectorTable& table = projector_.table;
+  return record_ && record_->projectorProbeMode == kProbeModeInterleaved && table &&
+         (table.Current().flags & IRProjectorControl::kInserted);
+}
+
+std::uint32_t CImageCaptureTq11Stub::PulseExposure() const {
+  return ProjectorDecidesExposure() ? ExposureTicks(initial_.exposureUs) : 0;
+}
+
+void CImageCaptureTq11Stub::FrameTagRenew() {
+  for (const CBufferRef* buffer : {&buffers_.previousMetadata, &buffers_.outputMetadata})
+    if (auto* record = BufferRecord<sMetaData>(*buffer)) record->syncTag = pair_.syncTag;
+}
+
+// Updates may queue for several frames. Until a shorter frame length is written, a sensor that follows misses the start
+// of each second frame, so that can't wait. To be too short for a while does no harm.
+void CImageCaptureTq11Stub::FrameLengthLimit(std::uint32_t lines) {
+  const CImageCaptureMultiQ& queue = exposure_.mainQueue;
+  sUpdateEntry entry;
+  for (std::uint32_t i = 0; queue.UpdatePeek(entry, i); ++i) {
+    if (auto* length = entry.Get<sFrameLengthUnit>()) length->totalVSize = std::min(length->totalVSize, lines);
+    if (auto* meta = entry.Get<sFrameMetaUnit>()) meta->vFrameSize = std::min(meta->vFrameSize, lines);
+  }
+  if (lines < devices_.sensor->TotalVGet() && queue.UpdatePeek(entry)) entry.Set(sFrameLengthUnit{lines});
+}
+
+void CImageCaptureTq11Stub::ExposureFit(sAEMetaData& ae) {
+  AdjustExposure(&ae, true);
+  AdjustAEGains(&ae);
+  ae.exposureTime = ExposureMicroseconds(ae.exposure);
+}
+
+// The first bracket takes the place of a frame of the repeating pattern.
+void CImageCaptureTq11Stub::IrBracketEnque(sAEMetaData& bracket) {
+  sUpdateUnit lead;
+  sUpdateUnit last;
+  std::uint32_t exposure = 0;
+  SplitAEIRLeadingBKT(&lead, &exposure, &last);
+  const auto ifFilled = [](sUpdateUnit& unit) { return unit.id == kUpdateUnitFrameMeta ? &unit : nullptr; };
+  AEUpdateSplitAndEnque(&bracket, true, ifFilled(lead), exposure ? &exposure : nullptr, ifFilled(last));
+}
+
+void CImageCaptureTq11Stub::HostEventAppend(const sHostCaptureEvent& event, std::uint32_t value) {
+  const std::uint32_t size = std::size(hostMeta_.events);
+  hostMeta_.events[(hostMeta_.eventStart + hostMeta_.eventCount) % size] = event;
+  if (hostMeta_.eventCount < size)
+    ++hostMeta_.eventCount;
+  else
+    hostMeta_.eventStart = (hostMeta_.eventStart + 1) % size;
+  hostMeta_.eventValue = value;
+}
+
+void CImageCaptureTq11Stub::SensorBootAwait() {
+  if (module_.boot.IsRunning()) ReplyDefer(eIcReply::SensorBoot);
+}
+
+// The number must not fall back, or auto-exposure would wait for the newer one.
+void CImageCaptureTq11Stub::ExposureCarryOver() {
+  UpdaetAEParameters(&pendingExposure_, &record_->ae);
+  pendingExposure_.sequenceNumber = static_cast<std::uint16_t>(exposure_.lastUpdateCounter);
+}
 
 void CImageCaptureTq11Stub::UpdaetAEParameters(sAEMetaData* destination, const sAEMetaData* source) {
   destination->exposure = source->exposure;

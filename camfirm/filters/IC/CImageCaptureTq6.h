@@ -93,11 +93,6 @@ class CImageCaptureTq6 : public CICBase {
   int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
 
  protected:
-  friend class CImageCaptureWrapper;
-  friend class CImageCapturePair;
-  friend class CImageCaptureTq11DualPrime;
-  friend class CImageCaptureTq11DualFront;
-
   static constexpr int kSharedInterrupts = -1;  // In place of a port: the sources that all channels share.
   static constexpr int kStrobeInterrupt = 12;
   static constexpr std::uint32_t kFrameTypeNone = 1;  // A frame for which no statistics are gathered.

@@ -72,7 +72,7 @@ int CImageCaptureWrapper::Run(bool) {
     end = std::copy_n(own, count, end);
   }
   if (Spawn(kStackBytes, end - triggers, triggers, true) != 0) return kFailed;
-  for (CImageCaptureTq6* camera : Cameras()) camera->ownsTriggers_ = false;
+  for (std::uint64_t i = 0; i < cameraCount_; ++i) CameraAt(i).TriggersHandOver();
   Setup();
   Start();
   TracePoint(KTRACE_EVENT_IC_SETUP);
@@ -169,31 +169,32 @@ int CImageCaptureWrapper::CmdProcessor(std::int32_t code, std::uint64_t length, 
 // The start was ahead of this command in the same mailbox, so its signal is there already or will never come.
 void CImageCaptureWrapper::StartWait(std::uint64_t index) {
   KS_waitt(startDone_[index], 0);
-  CImageCaptureTq11Stub& camera = CameraAt(index);
-  if (camera.module_.boot.IsRunning()) camera.ReplyDefer(eIcReply::SensorBoot);
+  CameraAt(index).SensorBootAwait();
 }
 
 // Called once the camera's first frame has begun. Frames that begin together count as the same one, whichever camera's
 // interrupt came first.
-void CImageCaptureWrapper::SessionOffsetSet(CImageCaptureTq6& camera) const {
+void CImageCaptureWrapper::SessionOffsetSet(CImageCaptureTq11Stub& camera) const {
   const CInterruptLock lock;
-  camera.pair_.session.frameCount = camera.frame_.count;
-  for (const CImageCaptureTq6* other : Cameras()) {
-    if (other == &camera || !other->pair_.sessionActive || other->frame_.count < 0) continue;
-    const auto ticksAfter = static_cast<std::int64_t>(camera.times_.frameStart - other->times_.frameStart);
-    const float framesAfter = Quotient(static_cast<float>(ticksAfter), static_cast<float>(camera.frame_.periodTicks));
-    const std::int64_t othersNumber = std::int64_t{other->pair_.session.frameOffset} + other->frame_.count;
-    camera.pair_.session.frameOffset =
-        Saturate<std::uint32_t>(othersNumber + RoundAway(framesAfter) - camera.frame_.count);
+  camera.PairState().session.frameCount = camera.Frame().count;
+  for (std::uint64_t i = 0; i < cameraCount_; ++i) {
+    const CImageCaptureTq11Stub* other = &CameraAt(i);
+    if (other == &camera || !other->PairState().sessionActive || other->Frame().count < 0) continue;
+    const auto ticksAfter = static_cast<std::int64_t>(camera.Times().frameStart - other->Times().frameStart);
+    const float framesAfter = Quotient(static_cast<float>(ticksAfter), static_cast<float>(camera.Frame().periodTicks));
+    const std::int64_t othersNumber = std::int64_t{other->PairState().session.frameOffset} + other->Frame().count;
+    camera.PairState().session.frameOffset =
+        Saturate<std::uint32_t>(othersNumber + RoundAway(framesAfter) - camera.Frame().count);
   }
 }
 
 void CImageCaptureWrapper::SessionStatusAppend(sCIspCmdMultiCamSessionStatus& status) const {
   const CInterruptLock lock;
-  for (const CImageCaptureTq6* camera : Cameras()) {
-    if (!camera->pair_.sessionActive || status.count == std::size(status.sessions)) continue;
-    sCIspMultiCamSession& session = status.sessions[status.count++] = camera->pair_.session;
-    if (session.frameCount >= 0) session.frameCount = camera->frame_.count;
+  for (std::uint64_t i = 0; i < cameraCount_; ++i) {
+    const CImageCaptureTq11Stub* camera = &CameraAt(i);
+    if (!camera->PairState().sessionActive || status.count == std::size(status.sessions)) continue;
+    sCIspMultiCamSession& session = status.sessions[status.count++] = camera->PairState().session;
+    if (session.frameCount >= 0) session.frameCount = camera->Frame().count;
   }
 }
 
@@ -204,7 +205,7 @@ void CImageCaptureWrapper::ZoomUpdate(void* data) {
     const std::uint64_t index = entry.channel - baseChannel_;
     if (!Camera(index)) continue;
     if (!IsSynchronised() || entry.zoom.fullUpdate)
-      cameras_[index]->ProcessZoomUpdate(&entry.zoom);
+      CameraAt(index).ProcessZoomUpdate(&entry.zoom);
     else
       pendingZoom_[index] = {true, entry.zoom};
   }
@@ -212,7 +213,7 @@ void CImageCaptureWrapper::ZoomUpdate(void* data) {
 
 void CImageCaptureWrapper::ApplySynchronizedZoom() {
   for (std::uint64_t i = 0; i < cameraCount_; ++i)
-    if (std::exchange(pendingZoom_[i].pending, false)) cameras_[i]->ProcessZoomUpdate(&pendingZoom_[i].zoom);
+    if (std::exchange(pendingZoom_[i].pending, false)) CameraAt(i).ProcessZoomUpdate(&pendingZoom_[i].zoom);
 }
 
 void CImageCaptureWrapper::ChannelStarted(std::uint64_t index) {
@@ -241,10 +242,11 @@ void CImageCaptureWrapper::DataProcessor(std::uint64_t input, std::uint64_t leng
 
 int CImageCaptureWrapper::SignalProcessor(SemaphoreId semaphore) {
   int result = 0;
-  for (CImageCaptureTq6* camera : Cameras()) {
+  for (std::uint64_t i = 0; i < cameraCount_; ++i) {
+    CImageCaptureTq11Stub* camera = &CameraAt(i);
     result = camera->SignalProcessor(semaphore);
     if (result != 0) continue;
-    if (semaphore == camera->Trigger(IC_TRIGGER_RISING_VSYNC) && camera->pair_.session.frameCount < 0)
+    if (semaphore == camera->Trigger(IC_TRIGGER_RISING_VSYNC) && camera->PairState().session.frameCount < 0)
       SessionOffsetSet(*camera);
     break;
   }

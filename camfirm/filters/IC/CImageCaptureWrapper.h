@@ -80,7 +80,6 @@ class CImageCaptureWrapper : public CMultiFilter {
   static void CameraInterfaceSelect(CImageCaptureTq6& camera, const cameraInterface& drivers);
   void ApplySynchronizedZoom();
   CImageCaptureTq11Stub& CameraAt(std::uint64_t index) const;
-  std::span<CImageCaptureTq6* const> Cameras() const { return {cameras_, cameraCount_}; }
 
   const std::uint64_t baseChannel_;
   const std::uint64_t cameraCount_;
@@ -116,7 +115,7 @@ class CImageCaptureWrapper : public CMultiFilter {
 
   int WrapperCmd(eWrapperCmd code, const Arguments& arguments);
   void StartWait(std::uint64_t index);
-  void SessionOffsetSet(CImageCaptureTq6& camera) const;
+  void SessionOffsetSet(CImageCaptureTq11Stub& camera) const;
   void SessionStatusAppend(sCIspCmdMultiCamSessionStatus& status) const;
   void ZoomUpdate(void* data);
 
