@@ -68,7 +68,8 @@ void CDSControllerTq11::DetermineFlowType(sDSCChannelInfo& info) {
   DutyCycleSelect(info.configuration.frameRate);
 }
 
-// Algorithm control forgets this when the channel stops, but the frames of the next stream are as wide.
+// Algorithm control forgets this when the channel stops, but the frames of the next stream are as wide. A stored frame
+// names its own width.
 void CDSControllerTq11::PreCameraStartConfig(sDSCChannelInfo& info) {
   algoControl_->DualRsclEnable(info.channel, info.fes.dualRescale, info.fes.dualRescale);
 }
@@ -121,7 +122,9 @@ int CDSControllerTq11::RawReprocessConfigurationUpdate(sDSCChannelInfo& info, co
   if (const auto* input = metadata.Get<sCIspMetaDataSharedInput>()) {
     const bool sideBySide = input->sbsActive != 0;
     force |= std::exchange(info.fes.sideBySide, sideBySide) != sideBySide;
+    info.fes.dualRescale = input->cropShift != 0;
   }
+  PreCameraStartConfig(info);
 
   int result = 0;
   if (const auto* noise = metadata.Get<sCIspMetaDataSharedRawProc>()) {
