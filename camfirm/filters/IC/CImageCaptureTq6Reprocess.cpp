@@ -95,7 +95,7 @@ void CImageCaptureTq6::CmdReplay(const ICCmd::Replay& command) {
     CLogger::Log("One replay in progress and one replay in pending, discard new replay request");
     return;
   }
-  const bool fromBuffers = command.source == REPLAY_HOST_BUFFERS;
+  const bool fromBuffers = command.source == REPLAY_HOST_BUFFERS && command.frameCount != 0;
   if (fromBuffers && (!command.rawBuffer || !command.metadataBuffer)) {
     if (LogsErrors()) FFW_ERROR("%s: replay request without its buffers\n", Name());
     return;
@@ -240,7 +240,9 @@ HostMetaData CImageCaptureTq6::ReplayStoredRecord() const {
 // The steps of a replayed frame
 
 std::uint32_t CImageCaptureTq6::ReplayGetDMAInputIndex() {
-  constexpr std::uint32_t kInputs[kChannels] = {2, 3, 1, 2};
+  // The engine reads the infrared camera's frames through input 3, so no camera that it streams beside may replay
+  // there.
+  constexpr std::uint32_t kInputs[kChannels] = {3, 2, 1, 2};
   return kInputs[channel_];
 }
 

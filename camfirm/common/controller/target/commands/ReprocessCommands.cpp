@@ -147,7 +147,7 @@ struct CDSControllerBase::ReprocessHandlers {
     auto record = command.Read<sCIspCmdChReplay>();
     std::end(record.source)[-1] = std::end(record.metaDataSource)[-1] = '\0';
     CBufferRef raw, metaData;
-    if (record.source[0] == '\0') {
+    if (record.source[0] == '\0' && record.frames != 0) {
       raw = HostBufferLink(c.dummyPool_, record.raw);
       metaData = HostBufferLink(c.dummyPool_, record.metaData);
       if (!raw || !metaData) return kFailed;
