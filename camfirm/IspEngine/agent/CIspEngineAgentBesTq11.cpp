@@ -8,6 +8,7 @@
 #include "camfirm/bases/FrameMessages.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/framework/TracePoint.h"
+#include "camfirm/common/misc/HostPictures.h"
 #include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
@@ -28,10 +29,10 @@ std::uint32_t LineMode(std::uint32_t inputWidth) {
 
 struct CIspEngineAgentBesTq11::Format {
   static std::optional<Format> OfInput(std::uint8_t code) {
-    constexpr Format kFormats[] = {{DMA_YCC4208_2PLANE, 1, 2},
-                                   {DMA_YCC4228_1PLANE, 1, 1},
-                                   {DMA_YCC42010_2PLANE, 2, 2},
-                                   {DMA_YCC42210_1PLANE, 2, 1}};
+    constexpr Format kFormats[] = {{HostPictureFormat(0), 1, 2},
+                                   {HostPictureFormat(1), 1, 1},
+                                   {HostPictureFormat(2), 2, 2},
+                                   {HostPictureFormat(3), 2, 1}};
     return code < std::size(kFormats) ? std::optional(kFormats[code]) : std::nullopt;
   }
 

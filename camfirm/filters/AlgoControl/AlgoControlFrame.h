@@ -117,10 +117,8 @@ struct Frame {
   // The frame belongs to a slave of a camera group, and follows the master's settings.
   bool FollowsMaster() const { return ch.pair.msControl && !meta.prevMS; }
 
-  // The host has handed back a processed picture, which enters at the back-end scalers.
-  bool IsYuvFromHost() const {
-    return ch.frame.cropReportHold && eDataSource{ch.frame.processingScope} == eDataSource::BesInput;
-  }
+  // The host has handed in a finished picture, which enters at the back-end scalers.
+  bool IsYuvFromHost() const { return eDataSource{meta.processingScope} == eDataSource::BesInput; }
   // The frame is a still by its context. `ch.frame.stillInProgress` says the same while it is in work.
   bool IsStill() const { return extra.kind == sFrameExtraInfo::kKindStill; }
 

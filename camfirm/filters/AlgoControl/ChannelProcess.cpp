@@ -55,6 +55,7 @@ void LimitToPass(Groups& groups, const Frame& frame) {
 Groups GroupsChoose(const Frame& frame) {
   sAlgoControlChDescr& ch = frame.ch;
   Groups groups = GroupsOfScope(ch.frame.processingScope);
+  if (frame.IsYuvFromHost()) ch.frame.gdcOn = false;
   if (ch.frame.multiPassActive) {
     LimitToPass(groups, frame);
   } else if (ch.frame.stillInProgress || !frame.FollowsMaster()) {

@@ -6,6 +6,7 @@
 #include "camfirm/filters/AlgoControl/BlockSizes.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/AlgoControl/Geometry.h"
+#include "camfirm/filters/AlgoControl/setup/BlockRules.h"
 #include "camfirm/filters/AlgoControl/setup/ScalerReport.h"
 
 using namespace algoctl;
@@ -41,8 +42,7 @@ void CropsTake(sAlgoControlChDescr& ch, const sMetaData& meta) {
 
 // A frame from the frame history's store comes with all that the sensor interface has kept.
 Size16 InputSizeOf(const Frame& frame) {
-  const bool stored = frame.IsStill() || frame.extra.kind == sFrameExtraInfo::kKindHostSettings;
-  if (stored && !frame.ch.frame.cropReportHold) return {frame.meta.zoomCrop.width, frame.meta.zoomCrop.height};
+  if (!IsLive(frame) && !frame.ch.frame.cropReportHold) return {frame.meta.zoomCrop.width, frame.meta.zoomCrop.height};
   return Narrow({frame.meta.inputRect.width, frame.meta.inputRect.height});
 }
 
@@ -66,13 +66,14 @@ Size16 PyramidLevelOf(Size16 size, std::uint32_t step) {
   return Narrow({width >> (level - 1), QuotientUp<std::uint32_t>(size.height, 1 << level)});
 }
 
-// Returns the size that leaves the front scaler. It does not scale stills.
-Size16 RgbSizesDerive(sAlgoControlChDescr& ch, std::uint32_t frameNumber) {
+// Returns the size that leaves the front scaler. It scales only live frames.
+Size16 RgbSizesDerive(const Frame& frame) {
   constexpr std::uint32_t kDownwardSteps = 4;
+  sAlgoControlChDescr& ch = frame.ch;
   auto& sizes = ch.sizes;
   const Size16 rescaled = {sizes.rsclInWidth, sizes.rsclInHeight};
   if (!sizes.fsclOutputSizeSet) sizes.fsclOutputSize = rescaled;
-  Size16 scaled = ch.frame.stillInProgress ? rescaled : sizes.fsclOutputSize;
+  Size16 scaled = ch.frame.stillInProgress || HasOwnSettings(frame) ? rescaled : sizes.fsclOutputSize;
   const std::uint32_t shift = ch.frame.sbsActive;
   Size16 rgb = Narrow({std::uint32_t{scaled.width} >> shift, std::uint32_t{scaled.height} >> shift});
 
@@ -88,7 +89,7 @@ Size16 RgbSizesDerive(sAlgoControlChDescr& ch, std::uint32_t frameNumber) {
   sizes.rgbHeight = rgb.height;
   sizes.beifSrcWidth = rgb.width << shift;
   sizes.beifSrcHeight = rgb.height << shift;
-  sizes.rgbSizeChanged = rgb != sizes.lastVideoRgbSize && frameNumber != 0;
+  sizes.rgbSizeChanged = rgb != sizes.lastVideoRgbSize && frame.meta.frameNumber != 0;
   if (!ch.frame.stillInProgress) sizes.lastVideoRgbSize = rgb;
   return scaled;
 }
@@ -178,7 +179,7 @@ void CAlgoControl::ImageSizeSetup(const Frame& frame) {
   ch.sizes.stillFullRes = still && !ch.frame.sbsActive;
   CropsTake(ch, meta);
   RawSizesDerive(ch, InputSizeOf(frame));
-  const Size16 scaled = RgbSizesDerive(ch, meta.frameNumber);
+  const Size16 scaled = RgbSizesDerive(frame);
   const Size16 backEnd = BackEndInputOf(frame);
   ch.sizes.beInWidth = backEnd.width;
   ch.sizes.beInHeight = backEnd.height;

@@ -177,13 +177,8 @@ void CDmaSetup::PrepareDmaYuv2Yuv() {
   Program(kDmaBesLumaInCompressed, PlaneOf(Source()), InputPicture());
   if (job_.IsDmaOn(FLOWBASE_DMA_BES, kBesInput1))
     Program(kDmaBesChromaInCompressed, PlaneOf(Source(), 1), InputPicture());
-  for (std::uint32_t i = 0; i < job_.numBesStrm; ++i) {
-    const sFlowBaseOutStrmConfig& stream = job_.outStrm[FLOWBASE_OUT_STRM_BES][i];
-    const CBuffer* buffer = i == 0 ? job_.frameBuf : job_.previewBuf;
-    Program(stream.scaler ? kDmaAuxLuma : kDmaBesLuma, PlaneOf(buffer), PictureOf(stream));
-    Program(stream.scaler ? kDmaAuxChroma : kDmaBesChroma, PlaneOf(HasTwoPlanes(stream.dmaFmt) ? buffer : nullptr, 1),
-            PictureOf(stream));
-  }
+  for (std::uint32_t i = 0; i < job_.numBesStrm; ++i)
+    BesStreamPrepare(Current(), i, i == 0 ? job_.frameBuf : job_.previewBuf);
   if (job_.dstEn & FLOWBASE_DST_BES) Route(job_.channelSrc, eDataDestination::Bes);
   if (job_.dstEn & FLOWBASE_DST_AUX) Route(eDataDestination::AuxScaler);
 

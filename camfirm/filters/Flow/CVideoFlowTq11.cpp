@@ -48,7 +48,13 @@ struct ChainLock {
   ~ChainLock() { CIspEngineServer::unlockCmpnReq(); }
 };
 
-// Adds the DMAs that follow from the job's outputs.
+// A finished picture enters behind the blocks that a raw frame runs through.
+eFlowBasePplMode JobKindOf(const sChannelInfoTq11& channel) {
+  if (channel.pplMode != FLOWBASE_PPL_RAW2YUV && channel.pplMode != FLOWBASE_PPL_YUV2YUV) return channel.pplMode;
+  return eDataSource{channel.dataSrc} == eDataSource::BesInput ? FLOWBASE_PPL_YUV2YUV : FLOWBASE_PPL_RAW2YUV;
+}
+
+// Adds the DMAs that follow from the job's input and outputs.
 void DmaMasksDerive(Job& job) {
   constexpr std::uint32_t kClrOutputs = Bit(kClrOutput0) | Bit(kClrOutput1);
   constexpr std::uint32_t kBesInputs = Bit(kBesInput0) | Bit(kBesInput1);
@@ -56,8 +62,10 @@ void DmaMasksDerive(Job& job) {
   std::uint32_t& bes = job.dmaEn[FLOWBASE_DMA_BES];
   const bool replay = job.pplMode == FLOWBASE_PPL_YUV_REPLAY;
   clr &= ~kClrOutputs;
-  if (job.pplMode != FLOWBASE_PPL_YUV2YUV) bes &= ~kBesInputs;
-  if (replay) {
+  bes &= ~kBesInputs;
+  if (job.pplMode == FLOWBASE_PPL_YUV2YUV) {
+    bes |= HasTwoPlanes(job.inputConfig.dmaFmt) ? kBesInputs : Bit(kBesInput0);
+  } else if (replay) {
     bes |= job.pyramidConfig.pyrEnable ? Bit(kBesPyramidInput0) | Bit(kBesPyramidInput1)
                                        : Bit(kBesReplay0) | Bit(kBesReplay1);
   } else if (job.tileGdc) {
@@ -186,7 +194,7 @@ sFlowFrameJob* CVideoFlowTq11::GetPplInfo(const sFrameExtraInfo& info, std::uint
   channel.seqNum += job.isOutput;
 
   static_cast<JobConfig&>(job) = channel;
-  job.pplMode = channel.pplMode;
+  job.pplMode = JobKindOf(channel);
   job.channelSrc = eDataSource{channel.dataSrc};
   job.inputConfig = channel.inputConfig;
   job.msMbnrConfig = channel.msMbnrConfig;
@@ -195,6 +203,7 @@ sFlowFrameJob* CVideoFlowTq11::GetPplInfo(const sFrameExtraInfo& info, std::uint
   job.tileGdc = channel.tileGdc;
   job.dstEn = channel.dstEn;
   job.outSel = channel.outSel[info.pass];
+  if (job.pplMode == FLOWBASE_PPL_YUV2YUV) job.outSel &= Bit(FLOWBASE_OUT_STRM_BES);  // the others come before it
   job.numBesStrm = channel.numBesStrm;
   DmaMasksDerive(job);
 

@@ -95,8 +95,6 @@ void Configure(sChannelInfoTq11& channel, const sFlowBaseSetupInfo& info) {
   if (info.pplMode == FLOWBASE_PPL_RAW2YUV || info.pplMode == FLOWBASE_PPL_RAW2YUV_ALTERNATE)
     channel.dmaEn[FLOWBASE_DMA_RAW_INPUT] = Bit(4 * channel.channel + 2);
   if (info.pplMode == FLOWBASE_PPL_RAW2YUV_ALTERNATE) channel.maxQueuedFrames = kAlternateQueuedFrames;
-  if (info.pplMode == FLOWBASE_PPL_YUV2YUV)
-    channel.dmaEn[FLOWBASE_DMA_BES] = Bit(kBesInput0) | (HasTwoPlanes(info.inputConfig.dmaFmt) ? Bit(kBesInput1) : 0);
 }
 
 // A manager may come with DMAs that its previous user left enabled.

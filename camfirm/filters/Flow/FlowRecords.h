@@ -15,7 +15,7 @@ class CIspEngineClientTq11;
 // The kind of engine job that a channel runs for each frame.
 enum eFlowBasePplMode : std::uint32_t {
   FLOWBASE_PPL_RAW2YUV = 0,
-  FLOWBASE_PPL_YUV2YUV = 1,
+  FLOWBASE_PPL_YUV2YUV = 1,            // RAW2YUV and this one follow the engine source of each frame
   FLOWBASE_PPL_RAW2YUV_ALTERNATE = 2,  // writes into the alternate output pools
   FLOWBASE_PPL_NO_ENGINE = 3,
   FLOWBASE_PPL_YUV_REPLAY = 4,
@@ -86,6 +86,8 @@ struct sFlowWindow {
   std::uint16_t y = 0;
   std::uint16_t width = 0;
   std::uint16_t height = 0;
+
+  bool operator==(const sFlowWindow&) const = default;
 };
 
 // A part of a buffer, in bytes.
@@ -117,6 +119,8 @@ struct sFlowBaseInputConfig {
   sFlowWindow dualRsclRect[2] = {};
   std::uint16_t clrWidth = 0;  // the frame size of the ClrProc output
   std::uint16_t clrHeight = 0;
+
+  bool operator==(const sFlowBaseInputConfig&) const = default;
 };
 
 struct sFlowBaseOutStrmConfig {

@@ -6,7 +6,7 @@
 #include "camfirm/bases/RangeExpansion.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/math/FixedPoint.h"
-#include "camfirm/common/misc/PixelFormats.h"
+#include "camfirm/common/misc/HostPictures.h"
 #include "camfirm/common/misc/Records.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/FE/IspTypes.h"
@@ -174,6 +174,8 @@ void GenerateMetaData(const CObject& filter, std::uint8_t channel, const HostFra
   meta.rawPixelInfo.packing = request.unpacked ? FE_UNPACKED : FE_PACKED;
   const bool isRaw = request.inputFormat >= kFirstRawFormat && request.inputFormat <= kLastRawFormat;
   meta.processingScope = Number(isRaw ? RawInputSource(2) : eDataSource::BesInput);
+  // No raw format has the number of a picture's.
+  if (!isRaw) meta.rawPixelInfo.pixelFormat = static_cast<std::uint8_t>(HostPictureFormat(request.inputFormat));
   meta.generalProcess.requestCount = request.requestCount;
 
   if (frame.hasCapture) CaptureApply(frame.capture, meta);

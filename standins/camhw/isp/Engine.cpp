@@ -51,7 +51,7 @@ constexpr std::uint32_t kAuxSource = 0x5DC, kMainScalerOutput = 0x2F;
 Region partTakenBy(TableMemory& bank, const Scaler& scaler, bool staysWithinStep = false) {
   constexpr std::uint32_t kUnitStep = 65536, kLargestStep = 4 * kUnitStep;
   struct Span {
-    double start = 0, length = 1;
+    double start = 0, length = 0;  // nothing while the scaler isn't set up
   };
   const auto span = [&](unsigned axis) -> Span {
     const std::uint32_t source = bank.word(scaler.sourceSize) >> 16 * axis & 0x3FFF,
@@ -181,9 +181,9 @@ void fillPlane(std::uint8_t* plane, std::uint32_t stride, std::uint32_t width, s
 }
 
 // The nearest samples of a 4:2:0 picture in memory. False if there is none.
-bool readPicture(machine::Machine& machine, const Bank& bank, Cells& grid) {
-  const ImagePort luma(bank, DmaBlockOffset(kDmaPyramidLumaIn), ImagePort::kRead);
-  const ImagePort chroma(bank, DmaBlockOffset(kDmaPyramidChromaIn), ImagePort::kRead);
+bool readPicture(machine::Machine& machine, const Bank& bank, std::array<_eISPHWTq11DMAId, 2> planes, Cells& grid) {
+  const ImagePort luma(bank, DmaBlockOffset(planes[0]), ImagePort::kRead);
+  const ImagePort chroma(bank, DmaBlockOffset(planes[1]), ImagePort::kRead);
   const std::uint8_t* y = luma.memory(machine, std::uint64_t{luma.stride} * luma.height);
   const std::uint8_t* c = machine.memory.at(chroma.address, std::uint64_t{chroma.stride} * (luma.height / 2));
   if (luma.format != kYuv420 || luma.width > std::min(luma.stride, chroma.stride) || !luma.height || !y || !c)
@@ -232,7 +232,8 @@ void Engine::start(const TopLevel::Go& go) {
 
 void Engine::resample(unsigned bank) {
   auto picture = std::make_unique<Cells>();
-  if (readPicture(machine_, Bank(machine_, bank), *picture)) writePyramid(bank, *picture);
+  if (readPicture(machine_, Bank(machine_, bank), {kDmaPyramidLumaIn, kDmaPyramidChromaIn}, *picture))
+    writePyramid(bank, *picture);
 }
 
 void Engine::finish(eDataSource source, std::function<void()> work) {
@@ -256,8 +257,8 @@ void Engine::run(const TopLevel::Go& go) {
                                  [&](const auto& stage) { return go.feeds(stage.destination); });
   const std::size_t stages = std::rend(kStages) - last;
   const std::optional<_eISPHWTq11DMAId> input = RawInputDma(go.source);
-  const bool begins = input.has_value();
-  if (begins) read(go, *input);
+  if (input) read(go, *input);
+  const bool begins = input || readFinished(go);
 
   // Later sources take the pictures in the order in which they began.
   const auto picture = std::ranges::find_if(
@@ -295,6 +296,19 @@ void Engine::read(const TopLevel::Go& go, _eISPHWTq11DMAId dma) {
   const RawGrid& seen = cropped ? *cropped : raw->grid;
   for (StatisticsUnit& unit : statistics_) unit.measure(go, seen, raw->steps, within(raw->view, part));
   for (std::size_t i = 0; i < grid.cells.size(); ++i) std::ranges::copy(seen.cells[i], grid.cells[i].begin());
+}
+
+// A finished picture goes straight to the scalers. What the warp reads back is compressed, and still waits here.
+bool Engine::readFinished(const TopLevel::Go& go) {
+  if (go.source != eDataSource::BesInput) return false;
+  auto picture = std::make_unique<Picture>();
+  if (!readPicture(machine_, Bank(machine_, go.bank), {kDmaBesLumaInCompressed, kDmaBesChromaInCompressed},
+                   picture->grid))
+    return false;
+  picture->stagesDone = std::size(kStages) - 1;
+  if (waiting_.size() == kMaxWaiting) waiting_.pop_front();
+  waiting_.push_back(*picture);
+  return true;
 }
 
 void Engine::write(unsigned bankIndex, const Cells& grid) {

@@ -43,6 +43,7 @@ class Engine {
   void run(const TopLevel::Go& go);
   void resample(unsigned bank);  // the picture in memory from which a pyramid is made
   void read(const TopLevel::Go& go, _eISPHWTq11DMAId dma);
+  bool readFinished(const TopLevel::Go& go);  // false if the source doesn't read one
   void write(unsigned bank, const Grid<float>& grid);
   void writeColour(unsigned bank, const Grid<float>& grid);
   void writePyramid(unsigned bank, const Grid<float>& grid);

@@ -7,6 +7,7 @@
 #include "camfirm/filters/AlgoControl/PassesAndSteps.h"
 #include "camfirm/filters/AlgoControl/params/StatParams.h"
 #include "camfirm/filters/AlgoControl/params/VisionParams.h"
+#include "camfirm/filters/Flow/FlowRecords.h"
 
 class CIspHWRegConfigTq11;
 
@@ -227,8 +228,7 @@ struct Applied {
   // The video flow only.
   std::array<bool, kStatInstances> statEnableSent = {};
   bool fdRanThisFrameApplied = false;
-  sBTRect activeRectApplied;
-  sBTRect inputRectApplied;
+  sFlowBaseInputConfig inputApplied;
   Size16 mainOutputApplied;
   sBTRect colourCropApplied;
   std::uint32_t slaveCamProcModeApplied = kProcFull;

@@ -144,6 +144,14 @@ void ReplayInputSet(sFlowBaseInputConfig& input, const sAlgoControlChDescr& ch) 
   input.packType = format.pack;
 }
 
+void PictureInputSet(sFlowBaseInputConfig& input, const Frame& frame) {
+  input.dualRscl = false;
+  input.dataSrc = Number(eDataSource::BesInput);
+  input.width = frame.ch.sizes.beInWidth;
+  input.height = frame.ch.sizes.beInHeight;
+  input.dmaFmt = eDMAPixelFormat{frame.meta.rawPixelInfo.pixelFormat};
+}
+
 sFlowBaseHueMapDmaDstConfigInfo HueMapOutputOf(const Frame& frame) {
   const std::uint32_t width = Quotient<std::uint32_t>(frame.ch.sizes.rawInWidth, frame.meta.highlight.downScaleX);
   const std::uint32_t height = Quotient<std::uint32_t>(frame.ch.sizes.rawInHeight, frame.meta.highlight.downScaleY);
@@ -153,9 +161,11 @@ sFlowBaseHueMapDmaDstConfigInfo HueMapOutputOf(const Frame& frame) {
 // The picture lies in the middle of its frame.
 sFlowBaseOutStrmConfig ScalerStream(const sAlgoControlChDescr& ch, eBackEndOutput output) {
   const auto& out = ch.out;
+  // A stored frame may have been recorded with a larger output than the channel has now.
+  const auto margin = [](int full, int used) { return Even(std::max(full - used, 0) / 2); };
   return ScalerStreamAt(ch, output,
-                        {Even((out.besOutFullWidth[output] - out.besOutWidth[output]) / 2),
-                         Even((out.besOutFullHeight[output] - out.besOutHeight[output]) / 2), out.besOutWidth[output],
+                        {margin(out.besOutFullWidth[output], out.besOutWidth[output]),
+                         margin(out.besOutFullHeight[output], out.besOutHeight[output]), out.besOutWidth[output],
                          static_cast<std::uint16_t>(out.besOutHeight[output] + out.besOutExtraLines[output])});
 }
 

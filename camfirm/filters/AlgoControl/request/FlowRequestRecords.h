@@ -22,6 +22,8 @@ sRectSize RawInSize(const sAlgoControlChDescr& ch);
 void HueMapInputSet(sFlowBaseInputConfig& input, const sMetaData& meta);
 // Turns an input configuration into that of a picture which is replayed into the back end.
 void ReplayInputSet(sFlowBaseInputConfig& input, const sAlgoControlChDescr& ch);
+// Turns an input configuration into that of a finished picture from the host.
+void PictureInputSet(sFlowBaseInputConfig& input, const Frame& frame);
 sFlowBaseHueMapDmaDstConfigInfo HueMapOutputOf(const Frame& frame);
 
 // `output` is the video or the auxiliary output.

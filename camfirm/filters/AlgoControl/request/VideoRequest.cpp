@@ -30,14 +30,12 @@ class VideoRequest : public FlowRequest {
   void TemporalFilterUpdate();
 
  private:
-  sRectSize InputRectSize() const { return {ch_.sizes.inputRect.width, ch_.sizes.inputRect.height}; }
-  bool CropApply();
   bool MainOutputApply() {
     return Apply(applied_.mainOutputApplied, {ch_.out.besOutWidth[kOutVideo], ch_.out.besOutHeight[kOutVideo]});
   }
   bool StatEnablesApply();
   std::uint32_t Destinations() const;
-  sFlowBaseInputConfig SetUpInput();
+  sFlowBaseInputConfig FrameInput();
   eFlowBasePplMode JobKind() const;
   void ScalerStreamsFill(sFlowBaseSetupInfo& info) const;
   void StreamsFill(sFlowBaseSetupInfo& info) const;
@@ -84,11 +82,6 @@ void VideoRequest::RegistersCopy(CIspHWRegConfigTq11& shadow, CIspFDRegConfigTq1
                                                                                 kCopyPlain);
 }
 
-bool VideoRequest::CropApply() {
-  const bool activeChanged = Apply(applied_.activeRectApplied, ch_.sizes.activeRect);
-  return Apply(applied_.inputRectApplied, ch_.sizes.inputRect) || activeChanged;
-}
-
 bool VideoRequest::StatEnablesApply() {
   return Apply(applied_.statEnableSent, {ch_.stat[0].statEnableActive, ch_.stat[1].statEnableActive});
 }
@@ -116,8 +109,8 @@ void VideoRequest::SideBuffersSend() {
 bool VideoRequest::Update() {
   AlgDataUpdate(AlgDataOf(frame_));
   SideBuffersSend();
-  if (!ch_.frame.multiStepActive && CropApply())
-    InputUpdate(SplitRawInputConfig(ch_, VideoOrigin(ch_), InputRectSize()));
+  if (!ch_.frame.multiStepActive)
+    if (const sFlowBaseInputConfig input = FrameInput(); Apply(applied_.inputApplied, input)) InputUpdate(input);
   // A zoom changes the size if the second scaler takes the main output's pictures.
   const bool resized = MainOutputApply() && meta_.outputMode != kOutputColour;
   if (resized) {
@@ -143,12 +136,13 @@ bool VideoRequest::Update() {
   return resized;
 }
 
-sFlowBaseInputConfig VideoRequest::SetUpInput() {
-  sRectSize size = frame_.IsYuvFromHost() ? sRectSize{ch_.sizes.beInWidth, ch_.sizes.beInHeight} : RawInSize(ch_);
-  if (IsHueMapStep()) size = InputRectSize();
+sFlowBaseInputConfig VideoRequest::FrameInput() {
+  const sRectSize size =
+      IsHueMapStep() ? sRectSize{ch_.sizes.inputRect.width, ch_.sizes.inputRect.height} : RawInSize(ch_);
   sFlowBaseInputConfig input = SplitRawInputConfig(ch_, VideoOrigin(ch_), size);
   input.dataSrc = RawSource();
   if (IsHueMapStep()) HueMapInputTake(input);
+  if (frame_.IsYuvFromHost()) PictureInputSet(input, frame_);
   if (ch_.out.vioReplayEnable) ReplayInputSet(input, ch_);
   return input;
 }
@@ -187,14 +181,14 @@ void VideoRequest::StreamsFill(sFlowBaseSetupInfo& info) const {
 
 void VideoRequest::SetUp(SemaphoreId flowAck) {
   ch_.out.vioReplayChanged = false;
-  CropApply();
   MainOutputApply();
   Apply(applied_.colourCropApplied, ch_.sizes.yccCropRect);
   StatEnablesApply();
   applied_.fdRanThisFrameApplied = ch_.faces.fdRanThisFrame;
   applied_.processingDestMaskApplied = destinations_;
 
-  sFlowBaseSetupInfo info = SetupInfo(SetUpInput(), flowAck);
+  applied_.inputApplied = FrameInput();
+  sFlowBaseSetupInfo info = SetupInfo(applied_.inputApplied, flowAck);
   info.pplMode = JobKind();
   info.dstEn = Destinations();
   StreamsFill(info);
@@ -228,11 +222,7 @@ void VideoRequest::PyramidSend() {
 // A change of modes makes the flow forget which streams are selected.
 void VideoRequest::ModesUpdate() {
   if (!ModesChanged()) return;
-  if (StepMode() == MULTI_STEP_NONE) {
-    sFlowBaseInputConfig input = SplitRawInputConfig(ch_, VideoOrigin(ch_), RawInSize(ch_));
-    if (ch_.out.vioReplayEnable) ReplayInputSet(input, ch_);
-    InputUpdate(input);
-  }
+  if (StepMode() == MULTI_STEP_NONE) InputUpdate(FrameInput());
   ModesSend();
   if (PassModeOf(meta_) != MULTI_PASS_NONE) return;
   if (HasColourOutput(meta_)) Select(FLOWBASE_OUT_STRM_CLRPROC, kOn);
@@ -277,7 +267,7 @@ void VideoRequest::SideSwitchesSend() {
 
 // The reference pictures start anew when the size changes, and after a still.
 void VideoRequest::TemporalFilterUpdate() {
-  if (!IsLastStep()) return;
+  if (!IsLastStep() || frame_.IsYuvFromHost()) return;
   auto& noise = ch_.noise;
   const Size16 size = ch_.sizes.rgbSize;
   const bool afterStill = ch_.frame.lastWasStill && !ch_.frame.stillInProgress;

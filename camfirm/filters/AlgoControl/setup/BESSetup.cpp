@@ -51,6 +51,7 @@ class Scalers {
   // Returns the main scaler's crop.
   sBTRect OutputsSet() {
     sBTRect mainCrop;
+    if (HasOwnSettings(frame_)) WholeFrameTake();
     if (frame_.IsStill() || out_.besOutEnable[kOutVideo]) mainCrop = MainOutputSet();
     const bool auxIsBase = out_.besOutEnable[kOutAux] && !frame_.meta.rawPixelInfo.FromHost() && AuxOutputSet();
     if (ch_.frame.gdcOn && !tileGdc_ && frame_.meta.cascadeSub) UnscaledWarpSet();
@@ -84,7 +85,17 @@ class Scalers {
   }
 
  private:
+  // A frame that the host hands in fills its outputs. The second scaler counts the pixels that it gets.
+  void WholeFrameTake() const {
+    const sBTRect whole = {0, 0, ch_.sizes.beInWidth, ch_.sizes.beInHeight};
+    out_.besCropActive[kOutVideo] = whole;
+    out_.besCropActive[kOutAux] =
+        IsCascaded() ? sBTRect{0, 0, out_.besOutWidth[kOutVideo], out_.besOutHeight[kOutVideo]} : whole;
+  }
+
+  // Only the main scaler can take a finished picture.
   bool IsCascaded() const {
+    if (frame_.IsYuvFromHost()) return true;
     const bool wanted = out_.auxSclCascade == kCascadeAlways || (out_.auxSclCascade == kCascadeWithGdc && tileGdc_);
     return wanted && (!ch_.frame.multiPassActive || IsLastPass(ch_.mpInfo.mode, ch_.mpInfo.passId));
   }
@@ -184,6 +195,7 @@ sBTRect Scalers::MainOutputSet() {
     UpdateGDCMetaInfo(frame_, crop, size);
     mainInput_ = DMA_YCC4208_2PLANE;
   }
+  if (frame_.IsYuvFromHost()) mainInput_ = eDMAPixelFormat{frame_.meta.rawPixelInfo.pixelFormat};
   if (out_.vioReplayEnable) mainInput_ = FormatOf(output).format;
   Scale(crop, Picture(SizeOf(crop), size, output, mainInput_), kMainScaler);
   if (frame_.IsStill() || !ch_.frame.pyramidEn || out_.besOutEnable[kOutAux])
@@ -194,6 +206,8 @@ sBTRect Scalers::MainOutputSet() {
 
   if (out_.vioReplayEnable) {
     MainSourceSet(out_.auxPyrEnable ? kFromPyramidInput : kFromReplayInput, kWarpFeedsScaler | kWarpOff);
+  } else if (frame_.IsYuvFromHost()) {
+    MainSourceSet(kFromWarp, kWarpFeedsScaler | kWarpOff);
   } else if (ch_.frame.gdcOn) {
     // The warp reads what colour processing has written, which therefore gets the output's format.
     constexpr std::pair<std::uint32_t, std::uint32_t> kColourFormats[] = {{1, 1}, {3, 25}, {4, 0}, {5, 19}};
@@ -293,7 +307,7 @@ void CAlgoControlTq11::BESSetup(const Frame& frame) {
   drv->EnableScaler(!ScalerSettingsRestore(frame), kAuxScaler);
 
   Scalers scalers(frame, *RegConfigsOf(ch).main, LogsWarnings());
-  const sBTRect mainCrop = HasOwnSettings(frame) ? sBTRect{} : scalers.OutputsSet();
+  const sBTRect mainCrop = scalers.OutputsSet();
   scalers.WarpSet();
   MeshUpdate(frame);
   ScalersReport(frame, mainCrop);

@@ -1,5 +1,6 @@
 #include "camfirm/filters/AlgoControl/setup/ScalerReport.h"
 
+#include "camfirm/bases/StoredPicture.h"
 #include "camfirm/filters/AlgoControl/Geometry.h"
 #include "camfirm/filters/AlgoControl/setup/BlockRules.h"
 #include "camfirm/service/CProcWindowService.h"
@@ -142,16 +143,12 @@ bool ScalerSettingsRestore(const Frame& frame) {
     return false;
 
   auto& out = frame.ch.out;
-  if (!section->window.width || !section->window.height) {
-    out.besCropActive[kOutVideo] = (input->vhdrEnabled ? input->fieldOfView : input->outputCrop).Wide();
-    out.besOutWidth[kOutVideo] = section->width;
-    out.besOutHeight[kOutVideo] = section->height;
-  } else {
-    const eBackEndOutput output = frame.ch.frame.stillInProgress ? kOutStill : kOutVideo;
-    out.besCropActive[output] = input->outputCrop.Wide();
-    out.besOutWidth[output] = std::min(input->outputCrop.width, input->crop.width);
-    out.besOutHeight[output] = std::min(input->outputCrop.height, input->crop.height);
-  }
+  const bool wasStill = section->window.width && section->window.height;
+  const eBackEndOutput output = wasStill && frame.ch.frame.stillInProgress ? kOutStill : kOutVideo;
+  const sRectSize size = StoredPictureSize(*input, *section);
+  out.besCropActive[output] = (!wasStill && input->vhdrEnabled ? input->fieldOfView : input->outputCrop).Wide();
+  out.besOutWidth[output] = size.width;
+  out.besOutHeight[output] = size.height;
   out.besCropActive[kOutAux] = input->fieldOfView.Wide();
   out.besOutExtraLines[kOutVideo] =
       frame.host.Header()->version >= kFirstVersionWithExtraLines ? section->extraLines : 0;

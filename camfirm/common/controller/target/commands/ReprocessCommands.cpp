@@ -1,10 +1,12 @@
 // Raw frames that come from the host instead of the sensor: one at a time, or as a replayed stream.
 
+#include <algorithm>
 #include <cstring>
 #include <iterator>
 
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/bases/HostMetaSections.h"
+#include "camfirm/bases/StoredPicture.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/commands/HostBuffers.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamicDummy.h"
@@ -52,10 +54,10 @@ struct OutputFormat {
   std::uint16_t planes;
   std::uint16_t reprocessKind;
 };
-constexpr std::uint16_t kKindDepth = 9;
-constexpr OutputFormat kOutputFormats[] = {{0, 0, 2, 4},   {1, 1, 1, 4},   {2, 2, 1, 3},
-                                           {3, 3, 1, 2},   {4, 12, 1, 1},  {13, 13, 1, 5},
-                                           {14, 15, 1, 1}, {17, 17, 1, 8}, {20, 24, 1, kKindDepth}};
+constexpr std::uint16_t kKindScaled = 4, kKindDepth = 9;
+constexpr OutputFormat kOutputFormats[] = {{0, 0, 2, kKindScaled}, {1, 1, 1, kKindScaled}, {2, 2, 1, 3},
+                                           {3, 3, 1, 2},           {4, 12, 1, 1},          {13, 13, 1, 5},
+                                           {14, 15, 1, 1},         {17, 17, 1, 8},         {20, 24, 1, kKindDepth}};
 
 // Returns the number of planes that the output has, or 0.
 std::size_t OutputFormatTake(sDSCChannelInfo& info, const HostMetaData& metaData) {
@@ -70,11 +72,20 @@ std::size_t OutputFormatTake(sDSCChannelInfo& info, const HostMetaData& metaData
   return 0;
 }
 
-// A depth map has the size that the request names, and any other image that of the channel's output.
-bool HasRoomForResult(const sDSCOutput& output, const HostMetaData& metaData, const sHostImagePair& image) {
+// A depth map has the size that the request names, and any other image that of the channel's output, or that with which
+// the frame was stored.
+bool HasRoomForResult(sDSCOutput output, const HostMetaData& metaData, const sHostImagePair& image) {
   constexpr std::uint32_t kDepthBytes = 2;
   const auto* request = metaData.Get<sCIspMetaDataSharedOutput>();
-  if (!request || request->reprocessKind != kKindDepth) return HasRoomFor(output, image);
+  if (!request || request->reprocessKind != kKindDepth) {
+    const auto* input = metaData.Get<sCIspMetaDataSharedInput>();
+    if (request && input && request->reprocessKind == kKindScaled) {
+      const sRectSize stored = StoredPictureSize(*input, *request);
+      output.width = std::max(output.width, stored.width);
+      output.height = std::max(output.height, stored.height);
+    }
+    return HasRoomFor(output, image);
+  }
   return image.first.stride >= kDepthBytes * request->width && image.first.HoldsLines(request->height);
 }
 
