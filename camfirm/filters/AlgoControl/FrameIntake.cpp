@@ -98,7 +98,8 @@ int CAlgoControl::ProcInputFrame(Buffers buffers, Bytes side) {
   extra.flags &= ~kFlagNoiseReduction;
   if (UsesSubBandNoiseReduction(ch, meta, still)) extra.flags |= kFlagNoiseReduction;
   PendingOutputsEnable(ch.out, meta.zoomSequence);
-  PyramidUsersAsk(ch, meta);
+  // Face detection and odometry must not see a foreign picture.
+  if (extra.kind != sFrameExtraInfo::kKindHostSettings) PyramidUsersAsk(ch, meta);
   SequencePlan(ch, meta, still);
 
   ISPPowerControl();
