@@ -26,8 +26,7 @@ constexpr Row kRows[] = {
     {CISP_CMD_CH_BUFFER_RETURN, kAnyTime | kNeverIgnored},
     {CISP_CMD_CH_CAMERA_CONFIG_CURRENT_GET, kAnyTime},
     {CISP_CMD_CH_CAMERA_CONFIG_GET, kAnyTime | kNeverIgnored},
-    // It resets the channel, so it is refused like a reset.
-    {CISP_CMD_CH_CAMERA_CONFIG_SELECT, kBeforeStart | kNeverStreaming | kNeverIgnored},
+    {CISP_CMD_CH_CAMERA_CONFIG_SELECT, kBeforeStart | kResets | kNeverIgnored},
     {CISP_CMD_CH_RAW_FRAME_PROCESS, CISP_CMD_CH_RAW_FRAME_PROCESS_STOP, kNeverIgnored},
     {CISP_CMD_CH_I2C_READ, CISP_CMD_CH_I2C_WRITE, kAnyTime},
     {CISP_CMD_CH_INFO_GET, CISP_CMD_CH_BUFFER_RECYCLE_START, kAnyTime | kNeverIgnored},

@@ -15,7 +15,9 @@ enum CommandTrait : std::uint16_t {
   kForWide = 1 << 6,         // for the wide camera, whichever rear camera it names
   kForStatsMaster = 1 << 7,  // for the wide camera while its statistics serve the others
   kNeedsWhiteBalance = 1 << 8,
-  kNeedsFocus = 1 << 9
+  kNeedsFocus = 1 << 9,
+
+  kResets = 1 << 10  // the channel, whose stream must have stopped: a pause isn't enough
 };
 
 bool Has(std::uint16_t code, CommandTrait trait);

@@ -15,6 +15,7 @@ std::optional<eChannelEvent> EventWhenStarted(std::uint16_t code, bool toStandby
       return toStandby ? CHANNEL_TO_STANDBY : CHANNEL_START;
   }
   const bool streaming = channelState == CHANNEL_STREAMING;
+  if ((streaming || channelState == CHANNEL_STANDBY) && Has(code, kResets)) return std::nullopt;
   if (streaming ? Has(code, kNeverStreaming) : Has(code, kOnlyStreaming)) return std::nullopt;
   return Has(code, kAnyTime) ? CHANNEL_COMMAND_ANY_TIME : CHANNEL_COMMAND;
 }

@@ -11,21 +11,14 @@ TEST(ControllerEventsTest, WhenStarted) {
     std::optional<eChannelEvent> event;
   };
   constexpr Case kCases[] = {
-      {0x0100, CHANNEL_IDLE, CHANNEL_START},
-      {0x0101, CHANNEL_STREAMING, CHANNEL_STOP},
-      {0x0102, CHANNEL_STREAMING, CHANNEL_RESET},
-      {0x0106, CHANNEL_IDLE, CHANNEL_COMMAND_ANY_TIME},
-      {0x0107, CHANNEL_STREAMING, std::nullopt},
-      {0x010a, CHANNEL_IDLE, CHANNEL_COMMAND},
-      {0x0110, CHANNEL_STREAMING, CHANNEL_COMMAND_ANY_TIME},
-      {0x0119, CHANNEL_STREAMING, CHANNEL_COMMAND},
-      {0x020f, CHANNEL_STREAMING, CHANNEL_COMMAND},
-      {0x020f, CHANNEL_STANDBY, std::nullopt},
-      {0x0702, CHANNEL_CONFIGURED, std::nullopt},
-      {0x0501, CHANNEL_STREAMING, std::nullopt},
-      {0x0501, CHANNEL_STANDBY, CHANNEL_COMMAND},
-      {0xc01a, CHANNEL_STREAMING, std::nullopt},
-      {0xffff, CHANNEL_STREAMING, CHANNEL_COMMAND},
+      {0x0100, CHANNEL_IDLE, CHANNEL_START},        {0x0101, CHANNEL_STREAMING, CHANNEL_STOP},
+      {0x0102, CHANNEL_STREAMING, CHANNEL_RESET},   {0x0106, CHANNEL_IDLE, CHANNEL_COMMAND_ANY_TIME},
+      {0x0107, CHANNEL_STREAMING, std::nullopt},    {0x0107, CHANNEL_STANDBY, std::nullopt},
+      {0x010a, CHANNEL_IDLE, CHANNEL_COMMAND},      {0x0110, CHANNEL_STREAMING, CHANNEL_COMMAND_ANY_TIME},
+      {0x0119, CHANNEL_STREAMING, CHANNEL_COMMAND}, {0x020f, CHANNEL_STREAMING, CHANNEL_COMMAND},
+      {0x020f, CHANNEL_STANDBY, std::nullopt},      {0x0702, CHANNEL_CONFIGURED, std::nullopt},
+      {0x0501, CHANNEL_STREAMING, std::nullopt},    {0x0501, CHANNEL_STANDBY, CHANNEL_COMMAND},
+      {0xc01a, CHANNEL_STREAMING, std::nullopt},    {0xffff, CHANNEL_STREAMING, CHANNEL_COMMAND},
   };
   for (const Case& test : kCases)
     EXPECT_EQ(EventWhenStarted(test.code, false, test.state), test.event) << std::hex << test.code << ' ' << test.state;
