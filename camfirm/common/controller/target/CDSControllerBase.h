@@ -238,6 +238,7 @@ class CDSControllerBase : public CObject {
   int DistortionEnable(sDSCChannelInfo& info, bool on, bool video, bool still, bool stillTwoPass, bool videoTwoPass);
   void DeterminePreviewScaler(sDSCChannelInfo& info, std::uint64_t channel);
   int SetFileLoad(sDSCChannelInfo& info, std::uint8_t* setFile, std::uint32_t length);
+  static void RecordedTimeUse(bool on);
   int RawReprocessMetadataProcess(sCIspMetaDataShared* metadata, std::uint32_t length);
   void GetMaxFESOutputSize(std::uint64_t* width, std::uint64_t* height);
   void ComputeMaxZoomFactor(std::uint64_t channel, sMaxZoomFactor* factors);

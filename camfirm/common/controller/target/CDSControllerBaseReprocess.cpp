@@ -9,7 +9,9 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
+#include "camfirm/filters/MotionCapture/CMotionCaptureBase.h"
 #include "camfirm/service/CLensService.h"
+#include "camfirm/service/CMotionService.h"
 #include "camfirm/service/sMotionDataMeta.h"
 
 namespace {
@@ -137,6 +139,16 @@ void PostMotion(const sMotionDataMeta& sample, CBufferPool& pool, CPipe& pipe) {
 }
 
 }  // namespace
+
+// While frames are reprocessed, the clocks and the motion are those recorded with them.
+void CDSControllerBase::RecordedTimeUse(bool on) {
+  CClockPairs& clocks = CEnvironment::instance->ClockPairs();
+  clocks.locked = on;
+  if (on) clocks.Clear();
+  if (CLensService::instance) CLensService::instance->ResetLenXY();
+  if (CMotionService::instance) CMotionService::instance->Reset();
+  if (CMotionCaptureBase::instance) CMotionCaptureBase::instance->ReplayRestart();
+}
 
 int CDSControllerBase::SetFileLoad(sDSCChannelInfo& info, std::uint8_t* setFile, std::uint32_t length) {
   const CHostBytes file(setFile, length);

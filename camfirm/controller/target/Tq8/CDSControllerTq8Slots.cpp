@@ -107,15 +107,19 @@ struct CDSControllerTq8::Slots {
     return result;
   }
 
+  static int FlowStop(void* context) {
+    sDSCChannelInfo& info = Current(context);
+    info.flow.inStandby = info.flow.standbyRequested = false;
+    info.statistics.windowsSet = false;
+    info.tone.localWidth = 0;  // Local tone mapping forgets its geometry with the flow.
+    return Of(context).flow_->ChannelStop(info.channel);
+  }
+
   static int Stop(void* context) {
     Controller& c = Of(context);
     sDSCChannelInfo& info = Current(context);
-    int result = info.flow.standbyRequested ? Pause(info) : c.flow_->ChannelStop(info.channel);
+    int result = info.flow.standbyRequested ? Pause(info) : FlowStop(context);
     info.flow.inStandby = info.flow.standbyRequested;
-    if (!info.flow.inStandby) {
-      info.statistics.windowsSet = false;
-      info.tone.localWidth = 0;  // Local tone mapping forgets its geometry with the flow.
-    }
 
     const sBTRect& sensor = info.configuration.sensor;
     const sDSCTemporalFilter& filter = c.Extension(info).temporalFilter;
@@ -134,8 +138,10 @@ struct CDSControllerTq8::Slots {
     return ModeSet(running, STREAMING_DMA_OTF);
   }
 
+  // It ends a pause: the rest of the stream would wait for the host's frame, and the wake starts a new one.
   static int RawStart(void* context) {
     sDSCChannelInfo& info = Current(context);
+    if (info.flow.inStandby) FlowStop(context);
     Of(context).RawReprocessConfigurationApply(info);
     return Of(context).flow_->ChannelStart(info.channel, STREAMING_HOST_RAW);
   }
@@ -149,17 +155,6 @@ struct CDSControllerTq8::Slots {
   static int RawStartBesideStandby(void* context) {
     Of(context).RawReprocessConfigurationApply(Current(context));
     return ModeSet(Current(context), STREAMING_HOST_RAW);
-  }
-
-  static int StandbyToRaw(void* context) {
-    Current(context).flow.inStandby = false;
-    return 0;
-  }
-
-  template <std::uint32_t other>
-  static int StandbyToRawBesideStream(void* context) {
-    StandbyToRaw(context);
-    return ModeSet(InSlot(context, other), STREAMING_DMA);
   }
 
   template <std::uint32_t slot>
@@ -187,9 +182,9 @@ struct CDSControllerTq8::Slots {
   static constexpr sCFSMElem::Action Ch1RawStartInCh0Event = RawStartBesideStream<0>;
   static constexpr sCFSMElem::Action Ch0RawStartInS1Event = RawStartBesideStandby;
   static constexpr sCFSMElem::Action Ch1RawStartInS0Event = RawStartBesideStandby;
-  static constexpr sCFSMElem::Action Ch0Standby2RawEvent = StandbyToRaw, Ch1Standby2RawEvent = StandbyToRaw;
-  static constexpr sCFSMElem::Action Ch0RawStartInS0R1Event = StandbyToRawBesideStream<1>;
-  static constexpr sCFSMElem::Action Ch1RawStartInS1R0Event = StandbyToRawBesideStream<0>;
+  static constexpr sCFSMElem::Action Ch0Standby2RawEvent = RawStart, Ch1Standby2RawEvent = RawStart;
+  static constexpr sCFSMElem::Action Ch0RawStartInS0R1Event = RawStartBesideStream<1>;
+  static constexpr sCFSMElem::Action Ch1RawStartInS1R0Event = RawStartBesideStream<0>;
   static constexpr sCFSMElem::Action Ch0ContextSwitchEvent = ContextSwitch<0>, Ch1ContextSwitchEvent = ContextSwitch<1>;
   static constexpr CFSM::Callback Ch0ContextSwitchRejected = ContextSwitchRejected<0>;
   static constexpr CFSM::Callback Ch1ContextSwitchRejected = ContextSwitchRejected<1>;
@@ -373,10 +368,10 @@ int CDSControllerTq8::RawReprocessEnable(std::uint64_t channel, bool on) {
   constexpr eSlotEvent kOff[kSlots] = {RAW_OFF0, RAW_OFF1};
   sDSCChannelInfo& info = Channel(channel);
   currentChannel_ = channel;
-  // A stream must stop first, also one that rests. Its capture, started once more, would move the buffers to which its
-  // frames are written.
-  if (on && (info.flow.streaming || info.flow.inStandby || !SlotIsFree(info))) return kFailed;
-  if (!on && !info.reprocess.IsRaw()) return 0;  // The steps below would take a stream its flow.
+  // A stream must stop or pause first. Its capture, started once more, would move the buffers to which its frames are
+  // written.
+  if (on && (info.flow.streaming || !SlotIsFree(info))) return kFailed;
+  if (on == info.reprocess.IsRaw()) return 0;  // The steps below would take a stream its flow.
   info.reprocess.mode = on ? sDSCReprocess::kRaw : 0;
   const int result = CFSM::instance->PostCallback(slots_, (on ? kOn : kOff)[SlotOf(channel)], nullptr);
 
@@ -392,6 +387,7 @@ int CDSControllerTq8::RawReprocessEnable(std::uint64_t channel, bool on) {
     DetermineFlowType(info);
     info.capture->StreamingModeSet(channel, STREAMING_OTF, kApplyNow);
   }
+  RecordedTimeUse(on);
   return result;
 }
 

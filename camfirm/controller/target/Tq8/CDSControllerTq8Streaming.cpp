@@ -193,6 +193,7 @@ void CDSControllerTq8::MasterExposureHold(std::uint64_t channel) {
 int CDSControllerTq8::ChannelStop(std::uint64_t channel, bool standby) {
   currentChannel_ = channel;
   sDSCChannelInfo& info = Channel(channel);
+  if (info.reprocess.IsRaw()) RawReprocessEnable(channel, false);  // It has begun in a pause, which ends now.
   if (lensController_) lensController_->OisMotionProcessStart(channel, false);
   if (motionCapture_ && info.flow.streaming) motionCapture_->StopCapture();  // not again after a standby
   if (lensController_) {

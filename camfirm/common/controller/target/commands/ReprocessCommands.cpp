@@ -10,14 +10,11 @@
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/commands/HostBuffers.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamicDummy.h"
-#include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/filters/AlgoControl/AlgoControlProperties.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/Algorithm/3A/CLSC.h"
 #include "camfirm/filters/MotionCapture/CMotionCaptureBase.h"
 #include "camfirm/protocol/HostCommands.h"
-#include "camfirm/service/CLensService.h"
-#include "camfirm/service/CMotionService.h"
 
 namespace {
 
@@ -130,19 +127,9 @@ struct CDSControllerBase::ReprocessHandlers {
     return result;
   }
 
-  // While frames are reprocessed, the clocks and the motion are those recorded with them.
   template <bool on>
   static int RawProcessEnable(Controller& c, CmdContext& command) {
-    const bool wasOn = command.info.reprocess.IsRaw();
-    const int result = c.RawReprocessEnable(command.info.channel, on);
-    if (command.info.reprocess.IsRaw() == wasOn) return result;
-    CClockPairs& clocks = CEnvironment::instance->ClockPairs();
-    clocks.locked = on;
-    if (on) clocks.Clear();
-    if (CLensService::instance) CLensService::instance->ResetLenXY();
-    if (CMotionService::instance) CMotionService::instance->Reset();
-    if (CMotionCaptureBase::instance) CMotionCaptureBase::instance->ReplayRestart();
-    return result;
+    return c.RawReprocessEnable(command.info.channel, on);
   }
 
   static int Go(Controller& c, CmdContext& command) { return c.algoControl_->ReProcessingGo(command.info.channel); }
