@@ -23,6 +23,7 @@ namespace {
 constexpr char kLogSource[] = "controller/target/Tq8/CDSControllerTq8";
 
 constexpr std::uint32_t kFromTheFirstFrame = 0;
+constexpr std::uint32_t kOutputOf10Bits = 18;
 
 // The format of the output from which the pyramid is made.
 std::uint32_t PyramidSourceFormat(const sDSCChannelInfo& info) {
@@ -139,6 +140,7 @@ int CDSControllerTq8::BackEndBuffersRequest(const sDSCChannelInfo& info) {
     std::uint64_t width = 0, height = 0;
     GetMaxFESOutputSize(&width, &height);
     std::uint32_t format = PyramidSourceFormat(info), levels = pyramid.level;
+    bool shared = false;
     for (std::uint64_t channel = 0; channel < channels_; ++channel) {
       const sDSCChannelInfo& other = Channel(channel);
       if (!other.IsConfigured() || !other.pyramid.enable) continue;
@@ -146,10 +148,21 @@ int CDSControllerTq8::BackEndBuffersRequest(const sDSCChannelInfo& info) {
       height = std::max<std::uint64_t>(height, other.maxRawHeight);
       format = WiderFormat(format, PyramidSourceFormat(other));
       levels = std::max<std::uint32_t>(levels, other.pyramid.level);
+      shared |= channel != info.channel;
     }
-    result = flow_->RequestAuxsclPYRBuffers(info.channel, static_cast<std::uint32_t>(width),
+    const auto request = [&](std::uint32_t source) {
+      return flow_->RequestAuxsclPYRBuffers(info.channel, static_cast<std::uint32_t>(width),
                                             static_cast<std::uint32_t>(height), pyramid.option, levels,
-                                            eCIspOutputFormats{format}, 0);
+                                            eCIspOutputFormats{source}, 0);
+    };
+    // Another camera may get an output of 10 bits and start while this one streams. If the host lacks the memory, that
+    // one is refused.
+    const std::uint32_t widest = shared ? WiderFormat(format, kOutputOf10Bits) : format;
+    result = request(widest);
+    if (result != 0 && widest != format) {
+      if (!AnyChannelStreams()) flow_->ReleaseAuxsclPYRBuffers();
+      result = request(format);
+    }
     algoControl_->AuxSclPyrConfig(info.channel, pyramid.enable, pyramid.option, pyramid.level);
   }
   return info.tone.distortionCorrected ? result | DistortionBuffersRequest(info) : result;
