@@ -281,7 +281,7 @@ int CDSControllerBase::ImageCaptureInit(std::uint64_t channel) {
 
 int CDSControllerBase::InterfaceFormatApply(sDSCChannelInfo& info) {
   sDSCConfiguration& configuration = info.configuration;
-  const std::optional<sDSCInterfaceFormat> format = std::exchange(configuration.nextFormat, std::nullopt);
+  const std::optional<sDSCInterfaceFormat>& format = configuration.hostFormat;
   if (!format) return 0;
   configuration.pixelFormat = format->pixelFormat;
   configuration.packType = format->packType;

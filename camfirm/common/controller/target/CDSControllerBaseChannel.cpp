@@ -91,7 +91,7 @@ void SetupDefaults(sDSCChannelInfo& info) {
   info.configuration.selected = kNoConfiguration;
   info.configuration.chosen = false;
   info.configuration.dmaCompressed = false;  // The capture object has forgotten it, too.
-  info.configuration.nextFormat.reset();
+  info.configuration.hostFormat.reset();
   info.flow.streaming = info.flow.inStandby = info.flow.standbyRequested = false;
   info.reprocess.mode = 0;
   info.fes.cropActive = info.fes.isCropped = false;

@@ -54,8 +54,10 @@ void Adopt(sDSCConfiguration& configuration, const sCICConfigurationGet& answer)
   configuration.horizontalBinning = answer.horizontalBinning;
   configuration.verticalBinning = answer.verticalBinning;
   configuration.binningPattern = answer.binningPattern;
-  configuration.pixelFormat = answer.pixelFormat;
-  configuration.packType = answer.packType;
+  if (!configuration.hostFormat) {
+    configuration.pixelFormat = answer.pixelFormat;
+    configuration.packType = answer.packType;
+  }
   configuration.blackLevel = answer.blackLevel;
   configuration.whiteLevel = answer.pixelMaxValue;
   configuration.hdr = answer.hdr;

@@ -46,7 +46,7 @@ struct sDSCConfiguration {
   std::uint8_t packType = 0;
   bool dmaCompressed = false;
   bool companded = false;
-  std::optional<sDSCInterfaceFormat> nextFormat;  // asked for in a stream, which keeps its own
+  std::optional<sDSCInterfaceFormat> hostFormat;  // holds from the next stream on
 
   PDAF::Sensor pdaf;
   sSensorNoiseModel noiseModel[13];  // by sensor configuration mode

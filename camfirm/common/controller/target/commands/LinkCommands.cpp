@@ -194,7 +194,7 @@ struct CDSControllerBase::LinkHandlers {
     format.companded = configuration.companded = false;
     command.SetValue<InterfaceFormat>(format);
 
-    configuration.nextFormat = {format.pixelFormat, format.packType, compressed};
+    configuration.hostFormat = {format.pixelFormat, format.packType, compressed};
     const int result = info.flow.HasStarted() ? 0 : InterfaceFormatApply(info);
     return Traced(controller, command, result,
                   "[%s] CH = 0x%x   Sif Pixel Format%x, type %x DmaCompress %d Companding %d %s\n", format.pixelFormat,
