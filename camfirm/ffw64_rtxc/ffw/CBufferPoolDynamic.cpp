@@ -100,12 +100,9 @@ bool CBufferPoolDynamic::LiesInHostMemory(const void* const* addresses) const {
   return blocks_ > 0;
 }
 
-// The hardware writes whole lines of the cache, or whole tiles of a compressed plane.
 bool CBufferPoolDynamic::IsAligned(const void* const* addresses) const {
-  constexpr std::uint64_t kTileAlignment = 128;
-  const std::uint64_t alignment = Compression() ? kTileAlignment : AlignmentGet(0);
-  return std::all_of(addresses, addresses + blocks_,
-                     [=](const void* address) { return Number(address) % alignment == 0; });
+  return std::equal(addresses, addresses + blocks_, alignment_,
+                    [](const void* address, unsigned long alignment) { return Number(address) % alignment == 0; });
 }
 
 void CBufferPoolDynamic::CallBack() {
