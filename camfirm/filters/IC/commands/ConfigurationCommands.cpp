@@ -11,6 +11,7 @@
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/Records.h"
 #include "camfirm/common/misc/sConnectivity.h"
+#include "camfirm/drivers/I2C/CSMBusController.h"
 #include "camfirm/drivers/NVMParser/CNVStorage.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/Rounding.h"
@@ -304,10 +305,13 @@ void CImageCaptureTq6::CmdHwInfoGet(sCICHwInfo& info, bool withSerialNumber) {
   RecordClear(info);
   CImageSensor* sensor = devices_.sensor;
   if (!sensor) return;
-  if (!std::exchange(module_.moduleInfoCached, true)) {
+  if (!module_.moduleInfoCached) {
     const CModulePower power(channel_, {RAIL_ALL});  // The host may ask before it starts the camera.
+    const auto busErrors = [this] { return devices_.bus ? devices_.bus->ErrorCountGet() : 0; };
+    const std::uint32_t before = busErrors();
     sensor->ModuleInfoGet();
     sensor->InfoGet(&module_.sensorInfo);
+    module_.moduleInfoCached = busErrors() == before;  // After a fault it is read again next time.
   }
   info.hasSensor = true;
   info.sensorId = sensor->IDGet();
