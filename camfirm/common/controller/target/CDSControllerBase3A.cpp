@@ -51,9 +51,10 @@ sEITParams Boundaries(const sCICConfigurationGet& answer, std::uint32_t maxFrame
   return params;
 }
 
-// Lines in a second, 8.8 fixed point as frame rates are.
+// Lines in a second, 8.8 fixed point as frame rates are. Limits are set and read with it, so that one that the host
+// writes back stays as it is.
 std::uint64_t LineRate(const sDSCChannelInfo& info, const sCICConfigurationGet& answer) {
-  const std::uint64_t rate = answer.lineLength ? (std::uint64_t{answer.pixelClock} << 8) / answer.lineLength : 0;
+  const std::uint64_t rate = std::uint64_t{answer.frameSize} * answer.frameRate;
   return QuirksOf(info.module.sensorId).readsTwice.Has(info.configuration.selected) ? rate / 2 : rate;
 }
 
@@ -154,7 +155,7 @@ std::uint32_t CDSControllerBase::AEMinMaxFrameRateGet(sDSCChannelInfo& info, boo
   sAEControlParam control;
   info.ae->ControlParamGet(info.channel, &control);
   const std::uint32_t size = isMax ? control.minFrameSize : control.maxFrameSize;
-  return size ? info.configuration.answer.frameSize * info.configuration.frameRate / size : 0;
+  return size ? static_cast<std::uint32_t>(LineRate(info, info.configuration.answer) / size) : 0;
 }
 
 // What automatic exposure has begun ends with it: a flash, and the hold of the lens for brackets.

@@ -9,8 +9,8 @@ class AlgorithmsTest : public GenerationTest {};
 
 TEST_F(AlgorithmsTest, FrameRateLimitsBecomeFrameSizes) {
   TestCapture& capture = *generation->capture[0];
-  capture.configuration.lineLength = 5000;
-  capture.configuration.pixelClock = 480'000'000;  // 96000 lines a second
+  capture.configuration.frameSize = 3200;
+  capture.configuration.frameRate = 30 << 8;  // 96000 lines a second
   capture.configuration.minFrameRate = 1 << 8;
   capture.configuration.maxFrameRate = 60 << 8;
   struct Case {
