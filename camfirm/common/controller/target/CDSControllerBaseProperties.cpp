@@ -297,7 +297,11 @@ void CDSControllerBase::OwnerPropertyWrite(const sDSCChannelInfo& info, std::uin
     if (owner) owner->PropertyWrite(info.channel, id, value, kForEver);
   };
   const auto toFilter = [&](CAFilterBase* owner) {
-    if (owner) owner->PropertyWrite(id, value, kFrameWaitTicks);  // tone mapping answers one of them with a frame
+    if (!owner) return;
+    if (id == LTM_PROPERTY_SETTLE && info.flow.inStandby)  // It is answered with a frame, and none comes in a pause.
+      CFilterCmd::Send(*owner, AlgorithmCmd::PropertyWrite{id, value}, kApplyAtTrigger);
+    else
+      owner->PropertyWrite(id, value, kFrameWaitTicks);
   };
   const auto toShared = [&](auto* owner) {
     if (owner) owner->PropertyWrite(id, value);

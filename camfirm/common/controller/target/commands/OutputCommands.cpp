@@ -72,7 +72,8 @@ struct CDSControllerBase::OutputHandlers {
     c.DeterminePreviewScaler(info, info.channel);
     c.BufferOutputConfigure(info, command, index);
     c.OutputConfigSet(info);
-    if (wasConfigured && info.multiCam.member) c.algoControl_->WaitOutputStreamChangeReady(info.channel);
+    if (wasConfigured && info.multiCam.member && info.flow.streaming)
+      c.algoControl_->WaitOutputStreamChangeReady(info.channel);
     if (index == OUTPUT_SCL1 && ChipIDGet() == kChipWithTwoStepPyramid) PyramidStepsCheck(c, output);
     c.Print("[%s] CH = 0x%x Scl=%d Output Config: format=%d,range=%d,size=%dx%d,paddingRows=%d,cmpEn=%d\n", c.Name(),
             command.Channel(), int{index}, output.pixelFormat, output.colorRange, output.width, output.height,

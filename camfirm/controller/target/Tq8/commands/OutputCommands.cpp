@@ -205,7 +205,7 @@ struct CDSControllerTq8::OutputHandlers {
       ZoomCatchUp(c, info, wasOn || !on);
       c.algoControl_->ClrProcOutputEnable(info.channel, on, info.zoom.sequence);
     }
-    if (wasOn && !on) c.algoControl_->WaitOutputStreamChangeReady(info.channel);
+    if (wasOn && !on && info.flow.streaming) c.algoControl_->WaitOutputStreamChangeReady(info.channel);
     return 0;
   }
 

@@ -183,6 +183,7 @@ struct CDSControllerTq8::StatisticsHandlers {
 
   // The bins go straight into the record.
   static int HistogramCapture(Controller& c, CmdContext& command) {
+    if (command.info.flow.inStandby) return kFailed;  // It takes a frame, and none comes.
     void* bins = command.At(kNoPayload, kFEStatsColourHistBytes);
     return Filter(c, command).ColorHistCapture(static_cast<std::uint32_t*>(bins));
   }
