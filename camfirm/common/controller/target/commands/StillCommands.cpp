@@ -85,10 +85,10 @@ struct CDSControllerBase::StillHandlers {
 
   // A bracketing mode holds for one capture. Without an output, the host's buffer would come back unwritten.
   static int CaptureFromHistory(Controller& c, CmdContext& command) {
+    const std::int32_t mode = std::exchange(command.info.exposure.bracketingMode, sDSCExposure::kNoBracketing);
     if (!command.info.output[OUTPUT_CAPTURE].configured && !command.info.ycc.configured) return kFailed;
     const auto record = command.Read<sCIspCmdChQuorlithCapture>();
     if (record.frames > sQuorlithSnapShot::kFramesMax) return kFailed;
-    const std::int32_t mode = std::exchange(command.info.exposure.bracketingMode, sDSCExposure::kNoBracketing);
     const sQuorlithSnapShot request =
         SnapShotOf(record, mode, mode == sDSCExposure::kNoBracketing ? 0 : sQuorlithSnapShot::kReplaceLtm);
     const int result = c.frameHistory_->SnapShot(command.info.channel, &request);
