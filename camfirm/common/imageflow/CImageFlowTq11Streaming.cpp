@@ -144,7 +144,8 @@ bool CImageFlowTq11::StreamMemoryAllocate(std::uint64_t channel) {
 void CImageFlowTq11::StreamMemoryFree(std::uint64_t channel) {
   HITHBufferFree(channel);
   StatsBufferFree(channel);
-  if (chDescrTq11[channel].dualStatistics) StatsBufferFree(OtherChannel(channel));
+  const std::uint64_t other = OtherChannel(channel);
+  if (chDescrTq11[channel].dualStatistics && !chDescr[other].streaming) StatsBufferFree(other);
   FPCBufferFree(channel);
   AFEBufferFree(channel);
 }
