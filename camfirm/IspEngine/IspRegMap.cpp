@@ -108,8 +108,8 @@ constexpr struct {
     {Stats0BackEnd, {26}},      {Stats1BackEnd, {27}},
 };
 
-// The results of a statistics unit's back end are read with its front end. The other blocks write all else that the
-// firmware uses into tables and memory.
+// The groups that the firmware reads; the hardware has more. The results of a statistics unit's back end are read with
+// its front end.
 constexpr sIspResultGroupDesc kResultGroups[] = {
     {TopLevel, {0x348, 0x8}},
     {SensorInterface0, {0x8034, 0x30}},
