@@ -5,6 +5,7 @@
 
 #include "hardware/HwLine_native.h"
 #include "standins/machine/Machine.h"
+#include "standins/senshost/BusTime.h"
 
 // The preset late has the firmwares call the function at the end of this file at each of their basic blocks. So
 // computing takes time, and an interrupt may come nearly anywhere, elsewhere with each seed.
@@ -26,6 +27,9 @@ std::uint64_t setting(const char* name, std::uint64_t otherwise) {
 std::uint64_t randomState = setting("LATE_SEED", 1);
 const std::uint64_t blockNanoseconds = setting("LATE_BLOCK", 10);
 const std::uint64_t burstInterval = setting("LATE_BURSTS", 0) * Clock::kHz / 1000;  // given in milliseconds; 0 for none
+
+// This file is linked only where computing takes time, and there buses do, too.
+const std::uint64_t busWordTicks = senshost::busWordTicks = setting("LATE_BUS", 5) * Clock::kTicksPerMicrosecond;
 
 bool inBurst(std::uint64_t now) { return burstInterval && now % burstInterval + kBurstTicks >= burstInterval; }
 

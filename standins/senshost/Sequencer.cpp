@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "standins/senshost/BusTime.h"
+
 namespace senshost {
 namespace {
 
@@ -50,7 +52,12 @@ constexpr std::uint64_t kRingWords = 0x50;
 }  // namespace
 
 Sequencer::Sequencer(machine::Machine& machine, InterruptController& interrupts, const Wiring& wiring, Bus bus)
-    : machine_(machine), interrupts_(interrupts), wiring_(wiring), bus_(std::move(bus)), timers_(wiring.sequences) {
+    : machine_(machine),
+      interrupts_(interrupts),
+      wiring_(wiring),
+      bus_(std::move(bus)),
+      timers_(wiring.sequences),
+      ends_(wiring.sequences) {
   machine.bus.attach(wiring.base, kSize, *this);
 }
 
@@ -75,7 +82,19 @@ void Sequencer::run(unsigned sequence) {
   if (!(before & kEnable) || !isRunning()) return;
   set(sequence, kConfiguration, before | kBusy);
   if (stuck) return;
+  if (!busWordTicks) return finish(sequence);
 
+  // Runs wait for the bus. Who asks again before the end gets the same run.
+  if (ends_[sequence] > machine_.clock.now()) return;
+  const std::uint64_t words = 1 + (get(sequence, kProgramWords) & 0xffff);  // the first is for the start
+  busFree_ = ends_[sequence] = std::max(busFree_, machine_.clock.now()) + words * busWordTicks;
+  machine_.clock.at(busFree_, [this, sequence] {
+    if (get(sequence, kConfiguration) & kBusy && isRunning()) finish(sequence);
+  });
+}
+
+void Sequencer::finish(unsigned sequence) {
+  const std::uint32_t before = get(sequence, kConfiguration);
   const std::uint32_t words = get(sequence, kProgramWords) & 0xffff;
   const auto* program = memory(getAddress(sequence, kProgram), words);
   Words results;

@@ -46,6 +46,7 @@ class Sequencer : public machine::Cells {
   void load(unsigned sequence);
   void schedule(unsigned sequence);
   void run(unsigned sequence);
+  void finish(unsigned sequence);
   void store(unsigned sequence, const Words& results);
 
   bool isRunning();
@@ -60,6 +61,8 @@ class Sequencer : public machine::Cells {
   const Wiring wiring_;
   const Bus bus_;
   std::vector<machine::Clock::Key> timers_;  // of periodic sequences
+  std::vector<std::uint64_t> ends_;          // of each sequence's last run, where the bus takes time
+  std::uint64_t busFree_ = 0;                // the latest of them
   std::set<unsigned> finished_;              // runs that are still to be reported
 };
 
