@@ -34,3 +34,8 @@ endif()
 if(NOT BARE_METAL)
   target_compile_definitions(firmware INTERFACE main=firmware_main)
 endif()
+
+# These sum with fused multiply-adds, each of which would be a call on x86 processors from before 2013.
+if(CMAKE_SYSTEM_PROCESSOR STREQUAL x86_64)
+  set_source_files_properties(camfirm/filters/DCN/modules/fd/MatrixKernels.cpp PROPERTIES COMPILE_OPTIONS -mfma)
+endif()

@@ -77,6 +77,8 @@ set_source_files_properties(
   camfirm/common/AlgoMisc/ToneCurveSlopes.cpp
   camfirm/filters/Algorithm/BlurM/BlurMProcess.cpp
   camfirm/filters/Algorithm/BlurM/Wavelet.cpp
+  camfirm/filters/DCN/CDcnAttnTq11Images.cpp
+  camfirm/filters/DCN/CFDDcnProcTq11Frames.cpp
   camfirm/filters/DCN/modules/fd/FwDetectorFdPostProc.cpp
   camfirm/filters/DCN/modules/fd/FwDetectorGru.cpp
   camfirm/filters/DCN/modules/fd/MatrixKernels.cpp

@@ -10,12 +10,10 @@ enum BLASLITE_TRANSPOSE { BLASLITE_AS_STORED = 111, BLASLITE_TRANSPOSED = 112 };
 namespace blaslite {
 
 using Float4 [[gnu::vector_size(16)]] = float;
+using UnalignedFloat4 [[gnu::vector_size(16), gnu::aligned(4), gnu::may_alias]] = float;
 
-inline Float4 Load(const float* from) {
-  Float4 value;
-  std::memcpy(&value, from, sizeof(value));
-  return value;
-}
+// Where single elements are used, the compiler would take a memcpy apart.
+inline Float4 Load(const float* from) { return *reinterpret_cast<const UnalignedFloat4*>(from); }
 
 inline void Store(float* to, Float4 value) { std::memcpy(to, &value, sizeof(value)); }
 

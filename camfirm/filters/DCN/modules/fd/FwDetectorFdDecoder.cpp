@@ -63,6 +63,18 @@ float FwDetectorFdDecoder::expectation(const float* cell, eFdHead head) {
   return bmVectorDotCore(probabilities_, bins_[head].Row(0), config_.headSize[head]);
 }
 
+float FwDetectorFdDecoder::score(const float* cell) {
+  softmax(cell, kHeadScore);
+  return probabilities_[1];
+}
+
+bool FwDetectorFdDecoder::isCandidate(const float* cell, eCIspFwDetectorFdSensitivity sensitivity) {
+  const float threshold = sensitivity == kFdSensitivityHigh
+                              ? std::min(config_.candidateThreshold, config_.sensitiveThreshold)
+                              : config_.candidateThreshold;
+  return score(cell) >= threshold;
+}
+
 void FwDetectorFdDecoder::decode(const float* cell, std::uint32_t row, std::uint32_t column,
                                  sCIspFwDetectorFace& face) {
   const float scale = std::min(static_cast<float>(config_.netWidth) / config_.imageWidth,
@@ -103,22 +115,18 @@ bool FwDetectorFdDecoder::process(const FwDetectorBuffer* input, std::uint64_t t
   std::memcpy(results.decoderVersion, fwDetectorVersion(), sizeof results.decoderVersion);
   results.faceCount = results.acceptedCount = 0;
   const bool sensitive = sensitivity == kFdSensitivityHigh;
-  const float threshold =
-      sensitive ? std::min(config_.candidateThreshold, config_.sensitiveThreshold) : config_.candidateThreshold;
 
   std::uint32_t candidates = 0;
   for (std::uint32_t row = 0; row < input->rows; ++row) {
     for (std::uint32_t column = 0; column < input->cols / channels_; ++column) {
       const float* cell = input->Row(row) + column * channels_;
-      softmax(cell, kHeadScore);
-      const float score = probabilities_[1];
-      if (!(score >= threshold)) continue;
+      if (!isCandidate(cell, sensitivity)) continue;
       if (candidates == kCandidatesMax) {
         FFW_ERROR("FD decoder: too many candidates!\n");
         return false;
       }
       sCIspFwDetectorFace& face = scratch_->candidates[candidates++] = {};
-      face.score = score;
+      face.score = score(cell);
       decode(cell, row, column, face);
     }
   }

@@ -37,6 +37,8 @@ class FwDetectorFdDecoder {
              const sCIspFwDetectorFdFov& fov);
   bool process(const FwDetectorBuffer* input, std::uint64_t timeCode, eCIspFwDetectorFdSensitivity sensitivity,
                sCIspFwDetectorFDResults& results, float& thresholdUsed);
+  // Of a cell that is no candidate nothing but the score is read.
+  bool isCandidate(const float* cell, eCIspFwDetectorFdSensitivity sensitivity);
   void stop() { scratch_ = nullptr; }
   // Returns the index of the first face that is accepted, or `count`.
   std::uint32_t selectFace(const sCIspFwDetectorFace* faces, std::uint32_t count, float threshold,
@@ -51,6 +53,7 @@ class FwDetectorFdDecoder {
   void decode(const float* cell, std::uint32_t row, std::uint32_t column, sCIspFwDetectorFace& face);
   void softmax(const float* cell, eFdHead head);
   float expectation(const float* cell, eFdHead head);
+  float score(const float* cell);
   void merge(std::uint32_t candidates, sCIspFwDetectorFDResults& results);
   void track(sCIspFwDetectorFace& face, std::uint64_t timeCode);
   void endTrack();

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
+#include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 #include "camfirm/filters/DCN/modules/fd/MatrixKernels.h"
 
 using fwdetector::kLogSource;
@@ -42,6 +43,8 @@ bool FwDetectorFdPostProc::start(const FwDetectorFdPostProcConfig& config, const
   channels_ = 0;
   for (const std::uint32_t size : config.headSize) channels_ += size;
   if (channels_ > Weights::kChannelsMax) return Refuse("Scratch buffer overrun!\n");
+  const std::uint32_t scored = config.headSize[kHeadBox] + config.headSize[kHeadScore];
+  scoredChannels_ = std::min(RoundUp(scored, kSdotStripRows), channels_);
 
   projection_ = Floats(state.weights.projection, channels_, kHidden);
   projectionBias_ = Floats(state.weights.projectionBias, 1, channels_);
@@ -92,12 +95,19 @@ void FwDetectorFdPostProc::dequantize(const FwDetectorBuffer& netOutput) {
   }
 }
 
-void FwDetectorFdPostProc::project() {
+// Most cells show no face. Of those the decoder reads only the score.
+void FwDetectorFdPostProc::project(eCIspFwDetectorFdSensitivity sensitivity) {
   for (std::uint32_t row = 0; row < kGridHeight; ++row) {
     for (std::uint32_t column = 0; column < kGridWidth; ++column) {
+      const float* hidden = gruOutput_.Row(row) + column * kHidden;
       float* cell = decoderInput_.Row(row) + column * channels_;
-      blaslite_lstm_sdot_arm64(kHidden, channels_, 1, projection_.Row(0), gruOutput_.Row(row) + column * kHidden, cell);
-      for (std::uint32_t i = 0; i < channels_; ++i) cell[i] += projectionBias_.Row(0)[i];
+      const auto fill = [&](std::uint32_t first, std::uint32_t end) {
+        const float* weights = projection_.Row(0) + first * kHidden;
+        blaslite_lstm_sdot_arm64(kHidden, end - first, 1, weights, hidden, cell + first);
+        for (std::uint32_t i = first; i < end; ++i) cell[i] += projectionBias_.Row(0)[i];
+      };
+      fill(0, scoredChannels_);
+      if (decoder_.isCandidate(cell, sensitivity)) fill(scoredChannels_, channels_);
     }
   }
 }
@@ -119,7 +129,7 @@ bool FwDetectorFdPostProc::process(FwDetectorBuffer netOutput, std::uint64_t tim
 
   dequantize(netOutput);
   if (!gru_.process(gruInput_, &gruOutput_)) return Refuse("GRU process failed!\n");
-  project();
+  project(sensitivity);
   if (!decoder_.process(&decoderInput_, timeCode, sensitivity, results, results.metaData.selectThreshold))
     return Refuse("FD decoder failed!\n");
   for (sCIspFwDetectorFace& face : std::span(results.faces, results.faceCount))

@@ -91,7 +91,7 @@ class FwDetectorFdPostProc {
  private:
   bool startGru(FwDetectorFdPostProcState& state);
   void dequantize(const FwDetectorBuffer& netOutput);
-  void project();
+  void project(eCIspFwDetectorFdSensitivity sensitivity);
 
   char version_[8] = {};
   bool ocDisabled_ = false;
@@ -100,6 +100,7 @@ class FwDetectorFdPostProc {
   float dequantMax_ = 0;
   FwDetectorGru gru_;
   std::uint32_t channels_ = 0;
+  std::uint32_t scoredChannels_ = 0;  // The whole strips of the projection up to the score.
   FwDetectorBuffer projection_;
   FwDetectorBuffer projectionBias_;
   FwDetectorFdDecoder decoder_;

@@ -1,8 +1,9 @@
 #include "camfirm/filters/DCN/modules/fd/FwDetectorGru.h"
 
 #include <algorithm>
-#include <cmath>
+#include <limits>
 
+#include "camfirm/common/math/Exponential.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/DCN/modules/fd/MatrixKernels.h"
 
@@ -10,11 +11,23 @@ using fwdetector::kLogSource;
 
 namespace {
 
-float Logistic(float value) { return 1 / (std::exp(-value) + 1); }
+using blaslite::Float4;
+using blaslite::Load;
+using blaslite::Store;
 
-float Tanh(float value) {
-  const float e = std::exp(2 * value);
-  return std::isinf(e) ? 1 : (e - 1) / (e + 1);
+Float4 Logistic(Float4 value) { return 1 / (Exponential(-value) + 1); }
+
+Float4 Tanh(Float4 value) {
+  const Float4 e = Exponential(2 * value);
+  return e > std::numeric_limits<float>::max() ? 1 : (e - 1) / (e + 1);
+}
+
+// Replaces each element of `values` by what `function` makes of it and of those of `a` and `b` at its place.
+template <typename Function>
+void Transform(float* values, const float* a, const float* b, std::uint32_t count, Function function) {
+  std::uint32_t i = 0;
+  for (; i + 4 <= count; i += 4) Store(values + i, function(Load(values + i), Load(a + i), Load(b + i)));
+  for (; i < count; ++i) values[i] = function(Float4{values[i]}, Float4{a[i]}, Float4{b[i]})[0];
 }
 
 bool Refuse(const char* reason) {
@@ -76,14 +89,14 @@ bool FwDetectorGru::process(FwDetectorBuffer input, const FwDetectorBuffer* outp
     const bool recurs = step > 0;
     if (recurs) {
       accumulate(reset_, x, h);
-      for (std::uint32_t i = 0; i < count; ++i) r[i] = Logistic(r[i]) * h[i];
+      Transform(r, h, h, count, [](Float4 reset, Float4 state, Float4) { return Logistic(reset) * state; });
     }
     accumulate(update_, x, recurs ? h : nullptr);
     accumulate(candidate_, x, recurs ? r : nullptr);
-    for (std::uint32_t i = 0; i < count; ++i) {
-      const float kept = Logistic(z[i]);
-      h[i] = kept * h[i] + (1 - kept) * Tanh(n[i]);
-    }
+    Transform(h, z, n, count, [](Float4 state, Float4 update, Float4 candidate) {
+      const Float4 kept = Logistic(update);
+      return kept * state + (1 - kept) * Tanh(candidate);
+    });
     for (std::uint32_t row = 0; row < height; ++row)
       std::copy_n(hidden_.Row(row * width), output.cols, output.Row(row));
   }

@@ -28,11 +28,6 @@ void FwDetectorCropResizeCfg::ScaleSet(float x, float y) {
   }
 }
 
-std::uint8_t FwDetectorAdPreProcGocCfg::Apply(std::uint16_t sample) const {
-  const std::int64_t scaled = (std::int64_t{offset1} + sample) * static_cast<std::uint16_t>(gain);
-  return static_cast<std::uint8_t>(std::clamp<std::int64_t>(offset2 + ((scaled + 2048) >> 12), minimum, maximum));
-}
-
 bool FwDetectorMtPreProc::start(const FwDetectorMtPreProcConfig& config, SysPlatformId platform) {
   if (platform == 0) return Refuse("Unknown platform ID!\n");
   if (!(config.rangeHigh > config.rangeLow)) return Refuse("Invalid input range in FwDetectorAdPreProcConfig!\n");
@@ -163,9 +158,12 @@ void FwDetectorMtPreProc::rotateUpright(const FwDetectorBuffer& source, eCIspFwD
   const auto at = [&](std::uint32_t row, std::uint32_t column) { return source.Row<const std::uint16_t>(row)[column]; };
   for (std::uint32_t row = 0; row < destination.rows; ++row) {
     auto* out = destination.Row<std::uint16_t>(row);
+    if (orientation == kFaceUpright) {
+      std::copy_n(source.Row<const std::uint16_t>(row), destination.cols, out);
+      continue;
+    }
     for (std::uint32_t column = 0; column < destination.cols; ++column) {
-      out[column] = orientation == kFaceUpright          ? at(row, column)
-                    : orientation == kFaceTurnedPositive ? at(lastRow - column, row)
+      out[column] = orientation == kFaceTurnedPositive   ? at(lastRow - column, row)
                     : orientation == kFaceTurnedNegative ? at(column, lastColumn - row)
                                                          : at(lastRow - row, lastColumn - column);
     }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "camfirm/filters/DCN/DetectorPlatform.h"
 #include "camfirm/filters/DCN/DetectorRecords.h"
 #include "camfirm/filters/DCN/modules/fd/FwDetectorBuffer.h"
@@ -74,7 +76,10 @@ struct FwDetectorAdPreProcMmsCfg {
 
 // A sample x becomes offset2 + (offset1 + x) * gain / 4096, within the limits.
 struct FwDetectorAdPreProcGocCfg {
-  std::uint8_t Apply(std::uint16_t sample) const;
+  std::uint8_t Apply(std::uint16_t sample) const {
+    const std::int64_t scaled = (std::int64_t{offset1} + sample) * static_cast<std::uint16_t>(gain);
+    return static_cast<std::uint8_t>(std::clamp<std::int64_t>(offset2 + ((scaled + 2048) >> 12), minimum, maximum));
+  }
 
   std::uint32_t gain;
   std::int32_t offset1;

@@ -1,8 +1,12 @@
 #include "camfirm/filters/DCN/modules/fd/MatrixKernels.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "camfirm/common/util/BlasLite.h"
+#ifdef __ARM_NEON
+#include <arm_neon.h>
+#endif
 
 namespace {
 
@@ -13,21 +17,38 @@ using blaslite::Store;
 constexpr std::int64_t kStripColumns = 8;
 constexpr std::int64_t kCacheBytes = 384 * 1024;
 
+// sum + values * factor, rounded once.
+inline Float4 MultiplyAdd(Float4 values, float factor, Float4 sum) {
+#ifdef __ARM_NEON
+  return vfmaq_n_f32(sum, values, factor);
+#else
+  return Float4{std::fma(values[0], factor, sum[0]), std::fma(values[1], factor, sum[1]),
+                std::fma(values[2], factor, sum[2]), std::fma(values[3], factor, sum[3])};
+#endif
+}
+
+// Adds the products of the next values in each row of A, 4 or 1 of them, with as many rows of a strip of B.
+template <int Steps, int Rows>
+void TileStep(const float* b, const float* a, std::int64_t k, Float4 (&sums)[Rows][2]) {
+  for (int row = 0; row < Rows; ++row, a += k) {
+    const Float4 factors = Steps == 4 ? Load(a) : Float4{*a};
+#pragma GCC unroll 4
+    for (int step = 0; step < Steps; ++step) {
+      sums[row][0] = MultiplyAdd(Load(b + step * kStripColumns), factors[step], sums[row][0]);
+      sums[row][1] = MultiplyAdd(Load(b + step * kStripColumns + 4), factors[step], sums[row][1]);
+    }
+  }
+}
+
 // Adds the product of `Rows` rows of A with every 8-column strip of B. A tile of C stays in vector registers while k
 // runs, so that each weight is loaded once for all its rows.
 template <int Rows>
 void TileRows(std::int64_t n, std::int64_t k, const float* b, const float* a, float* c, std::int64_t cStride) {
-  for (std::int64_t column = 0; column + kStripColumns <= n; column += kStripColumns) {
+  for (std::int64_t column = 0; column + kStripColumns <= n; column += kStripColumns, b += k * kStripColumns) {
     Float4 sums[Rows][2] = {};
-    for (std::int64_t i = 0; i < k; ++i, b += kStripColumns) {
-      const Float4 left = Load(b);
-      const Float4 right = Load(b + 4);
-#pragma GCC unroll 4
-      for (int row = 0; row < Rows; ++row) {
-        sums[row][0] += left * a[row * k + i];
-        sums[row][1] += right * a[row * k + i];
-      }
-    }
+    std::int64_t i = 0;
+    for (; i + 4 <= k; i += 4) TileStep<4>(b + i * kStripColumns, a + i, k, sums);
+    for (; i < k; ++i) TileStep<1>(b + i * kStripColumns, a + i, k, sums);
     for (int row = 0; row < Rows; ++row) {
       float* out = c + row * cStride + column;
       Store(out, Load(out) + sums[row][0]);
@@ -36,15 +57,18 @@ void TileRows(std::int64_t n, std::int64_t k, const float* b, const float* a, fl
   }
 }
 
-void NarrowStrip(std::int64_t m, std::int64_t width, std::int64_t k, const float* b, const float* a, float* c,
-                 std::int64_t cStride) {
-  for (std::int64_t row = 0; row < m; ++row) {
-    for (std::int64_t column = 0; column < width; ++column) {
-      float sum = 0;
-      for (std::int64_t i = 0; i < k; ++i) sum += a[row * k + i] * b[i * width + column];
-      c[row * cStride + column] += sum;
-    }
+// The same for a strip of `Width` columns, if n leaves one behind the wider strips. Moves b and c on to the next.
+template <int Width>
+void NarrowStrip(std::int64_t m, std::int64_t n, std::int64_t k, const float*& b, const float* a, float*& c) {
+  if (!(n & Width)) return;
+  for (std::int64_t row = 0; row < m; ++row, a += k) {
+    float sums[Width] = {};
+    for (std::int64_t i = 0; i < k; ++i)
+      for (int column = 0; column < Width; ++column) sums[column] = std::fma(a[i], b[i * Width + column], sums[column]);
+    for (int column = 0; column < Width; ++column) c[row * n + column] += sums[column];
   }
+  b += Width * k;
+  c += Width;
 }
 
 void DotStrip(std::size_t height, std::size_t k, const float* w, const float* x, float* y) {
@@ -93,12 +117,11 @@ void blaslite_lstm_sgemm_arm64(std::int32_t m, std::int32_t n, std::int32_t k, c
     if (m & 2) lite_sgemm_compute_block_2x8(columns, k, strips, a + fours * k, c + fours * n + first, n);
     if (m & 1) TileRows<1>(columns, k, strips, a + (m - 1) * k, c + (m - 1) * n + first, n);
   }
-  std::int64_t first = wide;
-  for (const std::int64_t width : {4, 2, 1}) {
-    if (!(n & width)) continue;
-    NarrowStrip(m, width, k, b + first * k, a, c + first, n);
-    first += width;
-  }
+  b += wide * k;
+  c += wide;
+  NarrowStrip<4>(m, n, k, b, a, c);
+  NarrowStrip<2>(m, n, k, b, a, c);
+  NarrowStrip<1>(m, n, k, b, a, c);
 }
 
 void blaslite_lstm_sdot_arm64(std::int64_t k, std::int64_t m, std::int64_t groups, const float* w, const float* x,

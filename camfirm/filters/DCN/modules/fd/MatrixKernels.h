@@ -32,8 +32,12 @@ constexpr std::size_t SgemmPackedIndex(std::size_t rows, std::size_t columns, st
   }
 }
 
-// The rows are cut into strips of 16, then at most one each of 8 and 4, and the rest.
-constexpr std::size_t SdotStripRows(std::size_t left) { return left >= 16 ? 16 : left >= 8 ? 8 : left >= 4 ? 4 : left; }
+// The rows are cut into strips of 16, then at most one each of 8 and 4, and the rest. So a matrix can be cut after any
+// whole strip.
+inline constexpr std::size_t kSdotStripRows = 16;
+constexpr std::size_t SdotStripRows(std::size_t left) {
+  return left >= kSdotStripRows ? kSdotStripRows : left >= 8 ? 8 : left >= 4 ? 4 : left;
+}
 
 // The place of an element within a strip of `height` rows. Strips of 16 and 4 are stored column by column. One of 8 has
 // chunks of four columns, the upper half before the lower. Smaller ones have chunks of 4, 2 and 1 columns, row by row.
