@@ -3,6 +3,7 @@
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
+#include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 #include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/protocol/HostCommands.h"
 
@@ -80,6 +81,25 @@ bool CDSControllerBase::IsValidFor(const sDSCChannelInfo& info, std::uint16_t co
   const bool lacksWhiteBalance = !info.awb && Has(code, kNeedsWhiteBalance);
   const bool lacksFocus = !info.module.hasFocus && Has(code, kNeedsFocus);
   return !lacksWhiteBalance && !lacksFocus;
+}
+
+CmdResult CDSControllerBase::RefusalOf(CmdContext& command) const {
+  const sDSCChannelInfo& info = command.info;
+  const auto needs = [code = command.Code()](CommandTrait trait) { return Has(code, trait); };
+  if (needs(kNeedsRawFrames) && !info.reprocess.IsRaw())
+    return kFailed;  // A stream would wait for it, and stand still.
+  if (needs(kNeedsFrames) && !info.flow.streaming) {
+    command.Auxiliary(AUXILIARY_NOT_STREAMING);
+    return 0;
+  }
+  // The preflash burns until exposure and white balance have measured it.
+  if (needs(kNeedsFlash) && !(info.exposure.enabled && info.whiteBalance.enabled)) {
+    if (LogsErrors()) FFW_ERROR("CH = 0x%x: nothing would measure the flash\n", static_cast<int>(info.channel));
+    return kFailed;
+  }
+  if (needs(kNeedsFlash) && !IsExposureFree(info, AE_SEQUENCE_FLASH)) return kFailed;
+  if (needs(kNeedsExposure) && !IsExposureFree(info, AE_SEQUENCE_BRACKETS)) return kFailed;
+  return std::nullopt;
 }
 
 int CDSControllerBase::ChannelCommandPreprocess(CmdContext& command, bool force) {

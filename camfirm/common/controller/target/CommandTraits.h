@@ -17,7 +17,13 @@ enum CommandTrait : std::uint16_t {
   kNeedsWhiteBalance = 1 << 8,
   kNeedsFocus = 1 << 9,
 
-  kResets = 1 << 10  // the channel, whose stream must have stopped: a pause isn't enough
+  kResets = 1 << 10,  // the channel, whose stream must have stopped: a pause isn't enough
+
+  // What its camera must be able to give now. CDSControllerBase::RefusalOf() answers for a channel.
+  kNeedsFrames = 1 << 11,    // a stream that doesn't pause
+  kNeedsExposure = 1 << 12,  // free for a series of brackets
+  kNeedsFlash = 1 << 13,     // exposure, free for a flash, and white balance, which measure it
+  kNeedsRawFrames = 1 << 14  // the host's, in place of the sensor's
 };
 
 bool Has(std::uint16_t code, CommandTrait trait);

@@ -177,12 +177,12 @@ int CDSControllerTq8::BracketingDualParamSet(CmdContext& command, bool withIR) {
   sDSCChannelInfo& info = command.info;
   sDSCExposure& exposure = info.exposure;
   const auto request = command.Read<sCIspCmdChAEBracketingDualParamsSet>();
-  if (!info.flow.streaming || request.count == 0) {
+  if (request.count == 0) {
     command.Auxiliary(AUXILIARY_NOT_STREAMING);
     return 0;
   }
-  if (request.count > kBrackets || request.windows > kWindows || !IsExposureFree(info, AE_SEQUENCE_BRACKETS))
-    return kFailed;
+  if (const CmdResult refusal = RefusalOf(command)) return *refusal;
+  if (request.count > kBrackets || request.windows > kWindows) return kFailed;
   if (!withIR && !exposure.TakesBracketLists()) return kFailed;
 
   auto mode = static_cast<std::int32_t>(exposure.BracketingMode());

@@ -140,18 +140,9 @@ struct CDSControllerBase::ExposureModeHandlers {
     return hintDecides ? !hasHint || hint.focus : isRequested || isWanted;
   }
 
-  // The preflash burns until exposure and white balance have measured it.
-  static bool MeasuresFlash(const sDSCChannelInfo& info) { return info.exposure.enabled && info.whiteBalance.enabled; }
-
   static int StrobeParamSet(Controller& controller, CmdContext& command) {
     sDSCChannelInfo& info = command.info;
-    if (RefusesStopped(command)) return 0;
-    if (!MeasuresFlash(info)) {
-      if (controller.LogsErrors())
-        FFW_ERROR("CH = 0x%x: nothing would measure the flash\n", static_cast<int>(info.channel));
-      return kFailed;
-    }
-    if (!controller.IsExposureFree(info, AE_SEQUENCE_FLASH)) return kFailed;
+    if (const CmdResult refusal = controller.RefusalOf(command)) return *refusal;
     const auto record = command.Read<sCIspCmdChAEStrobeParamSet>();
     const sCICFlashParam flash = {
         .multiChannel = command.IsMultiChannel(),
@@ -195,7 +186,7 @@ struct CDSControllerBase::ExposureModeHandlers {
 
   static int ModeSet(Controller& controller, CmdContext& command) {
     const sDSCChannelInfo& info = command.info;
-    if (RefusesStopped(command)) return 0;
+    if (const CmdResult refusal = controller.RefusalOf(command)) return *refusal;
     const auto mode = static_cast<eAEMode>(command.Value<uint16_t>());
     if (info.ltm) info.ltm->PropertyWrite(LTM_PROPERTY_SETTLE, mode == AE_MODE_AROUND_LOCKED, kFrameWaitTicks);
     return Traced(controller, command, info.ae->OperationModeSet(info.channel, mode, kApplyNow),

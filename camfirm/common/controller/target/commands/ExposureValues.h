@@ -44,15 +44,10 @@ int ExposureValueSetTraced(CDSControllerBase& controller, CmdContext& command, c
   return Traced(controller, command, ExposureValueSet<T, operation>(controller, command), format, command.Value<T>());
 }
 
-// These two return true, and tell the host so, if the channel is not ready for the command.
+// Returns true, and tells the host so, if the channel has no configuration yet.
 inline bool RefusesUnconfigured(CmdContext& command) {
   if (!command.info.IsConfigured()) command.Auxiliary(AUXILIARY_WRONG_STATE);
   return !command.info.IsConfigured();
-}
-
-inline bool RefusesStopped(CmdContext& command) {
-  if (!command.info.flow.streaming) command.Auxiliary(AUXILIARY_NOT_STREAMING);
-  return !command.info.flow.streaming;
 }
 
 // Tells capture which channels the coming still is for.

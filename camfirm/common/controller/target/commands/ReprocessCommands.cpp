@@ -175,14 +175,9 @@ struct CDSControllerBase::ReprocessHandlers {
     return command.info.capture->ReplaySifDMAEn(command.info.channel, command.Value<std::uint32_t>() != 0);
   }
 
-  // A stream would wait for the frame, and stand still.
-  template <int (*handler)(Controller&, CmdContext&)>
-  static int BetweenStartAndStop(Controller& c, CmdContext& command) {
-    return command.info.reprocess.IsRaw() ? WithBackEnd<handler>(c, command) : kFailed;
-  }
-
   template <int (*handler)(Controller&, CmdContext&)>
   static int WithBackEnd(Controller& c, CmdContext& command) {
+    if (const CmdResult refusal = c.RefusalOf(command)) return *refusal;
     return c.algoControl_ ? handler(c, command) : kFailed;
   }
 };
@@ -191,10 +186,10 @@ CmdResult CDSControllerBase::ReprocessCommands(CmdContext& command) {
   using H = ReprocessHandlers;
   static constexpr CmdRow<CDSControllerBase> kCommands[] = {
       {CISP_CMD_CH_RAW_FRAME_PROCESS, offsetof(sCIspCmdChRawFrameProcess, secondMetaData),
-       H::BetweenStartAndStop<H::RawFrameProcess>},
+       H::WithBackEnd<H::RawFrameProcess>},
       {CISP_CMD_CH_RAW_FRAME_PROCESS_START, kNoPayload, H::WithBackEnd<H::RawProcessEnable<true>>},
       {CISP_CMD_CH_RAW_FRAME_PROCESS_STOP, kNoPayload, H::WithBackEnd<H::RawProcessEnable<false>>},
-      {CISP_CMD_CH_RAW_FRAME_PROCESS_GO, kNoPayload, H::BetweenStartAndStop<H::Go>},
+      {CISP_CMD_CH_RAW_FRAME_PROCESS_GO, kNoPayload, H::WithBackEnd<H::Go>},
       {CISP_CMD_CH_RAW_FRAME_PROCESS_STILL_FLOW, kPayloadOf<std::uint32_t>, H::WithBackEnd<H::StillFlowSet>},
       {CISP_CMD_CH_REPLAY, offsetof(sCIspCmdChReplay, raw), H::Replay},
       {CISP_CMD_CH_YUV_REPLAY_ENABLE, kPayloadOf<std::uint8_t>, H::WithBackEnd<H::YuvReplayEnable>},

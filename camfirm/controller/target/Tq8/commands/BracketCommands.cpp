@@ -60,25 +60,28 @@ std::uint32_t ModeOf(const Variant& variant, const sDSCExposure& exposure) {
   return variant.mode == kChannelsMode ? exposure.BracketingMode() : variant.mode;
 }
 
-// Also refuses, with kFailed, more brackets or windows than there is room for.
-std::optional<int> Refusal(CmdContext& command, std::uint32_t count, std::uint32_t windows = 0) {
-  if (count == 0) command.Auxiliary(AUXILIARY_NOT_STREAMING);
-  if (RefusesStopped(command) || count == 0) return 0;
-  if (count > kBrackets || windows > sDSCStatistics::kFocusWindows) return kFailed;
-  return std::nullopt;
-}
-
 }  // namespace
 
 struct CDSControllerTq8::BracketHandlers {
   using Controller = CDSControllerTq8;
+
+  // Also refuses, with kFailed, more brackets or windows than there is room for.
+  static CmdResult Refusal(const Controller& controller, CmdContext& command, std::uint32_t count,
+                           std::uint32_t windows = 0) {
+    if (count == 0) {
+      command.Auxiliary(AUXILIARY_NOT_STREAMING);
+      return 0;
+    }
+    if (const CmdResult refusal = controller.RefusalOf(command)) return refusal;
+    if (count > kBrackets || windows > sDSCStatistics::kFocusWindows) return kFailed;
+    return std::nullopt;
+  }
 
   // Completes `params` and sends it. Returns the result without that of the focus windows, which goes to `focusResult`.
   static int Start(Controller& controller, CmdContext& command, const Variant& variant, const auto& record,
                    sAEBracketingParams& params, int& focusResult) {
     sDSCChannelInfo& info = command.info;
     focusResult = 0;
-    if (!controller.IsExposureFree(info, AE_SEQUENCE_BRACKETS)) return kFailed;
     if (variant.mode == kChannelsMode && !info.exposure.TakesBracketLists()) return kFailed;
     focusResult =
         controller.BracketingCaptureFocusHelper(info, {record.window, record.windows}, command.IsMultiChannel());
@@ -133,7 +136,7 @@ struct CDSControllerTq8::BracketHandlers {
   }
 
   static int ListStart(Controller& controller, CmdContext& command, const Variant& variant, const ListRecord& record) {
-    if (const auto refusal = Refusal(command, record.count, record.windows)) return *refusal;
+    if (const auto refusal = Refusal(controller, command, record.count, record.windows)) return *refusal;
     sAEBracketingParams params;
     params.settings.maxIntegrationTime = record.maxIntegrationTime;
     params.settings.maxGain = record.maxGain;
@@ -167,7 +170,7 @@ struct CDSControllerTq8::BracketHandlers {
                        record.capture.retain, record.capture.frames, exposure.IsBracketArmed(),
                        exposure.IsBracketFromHistory());
     }
-    if (const auto refusal = Refusal(command, record.count, record.windows)) return *refusal;
+    if (const auto refusal = Refusal(controller, command, record.count, record.windows)) return *refusal;
 
     sAEBracketingParams params;
     params.settings.manual = !isPair;
@@ -201,7 +204,7 @@ struct CDSControllerTq8::BracketHandlers {
   static int Projector(Controller& controller, CmdContext& command) {
     const auto record = command.Read<ProjectorRecord>();
     Traced(controller, command, 0, "[%s] CH = 0x%x  AE-Projector Manual Bracketing Set [#%d], %s\n", record.count);
-    if (const auto refusal = Refusal(command, record.count)) return *refusal;
+    if (const auto refusal = Refusal(controller, command, record.count)) return *refusal;
     sAEBracketingParams params;
     params.settings = {.mode = kBracketProjectorManual,
                        .multiChannel = command.IsMultiChannel(),

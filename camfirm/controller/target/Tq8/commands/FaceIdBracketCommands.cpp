@@ -66,8 +66,11 @@ struct CDSControllerTq8::FaceIdBracketHandlers {
     const auto burst = command.Value<ManualBurst>();
     const int result = Traced(c, command, burst.count > kBracketFramesMax ? kFailed : 0,
                               "[%s] CH = 0x%x  VUK-Projector Manual Bracketing Set [#%d], %s\n", burst.count);
-    if (burst.count == 0) command.Auxiliary(AUXILIARY_NOT_STREAMING);
-    if (RefusesStopped(command) || burst.count == 0) return 0;
+    if (burst.count == 0) {
+      command.Auxiliary(AUXILIARY_NOT_STREAMING);
+      return 0;
+    }
+    if (const CmdResult refusal = c.RefusalOf(command)) return *refusal;
     if (result != 0) return result;
 
     sAEBracketingParams params = BurstOf(command, kBracketVukManual, burst.count);
@@ -89,7 +92,7 @@ struct CDSControllerTq8::FaceIdBracketHandlers {
         Traced(c, command, burst.count > kPairsMax ? kFailed : 0,
                "[%s] CH = 0x%x  VUK-Projector Doublet Bracketing Set #%d, rnd %d, powerProfile %d(%d), %s\n",
                burst.count, burst.randomOrder, burst.powerProfile, burst.probeProfile);
-    if (RefusesStopped(command)) return 0;
+    if (const CmdResult refusal = c.RefusalOf(command)) return *refusal;
     if (result != 0) return result;
 
     const std::uint32_t pairs = burst.count ? burst.count : DoubletBurst::kUsualCount;
@@ -113,7 +116,7 @@ struct CDSControllerTq8::FaceIdBracketHandlers {
               command.ChannelWord(), request.profile);
       request.profile = 0;
     }
-    if (RefusesStopped(command)) return 0;
+    if (const CmdResult refusal = c.RefusalOf(command)) return *refusal;
 
     sAEBracketingParams params = BurstOf(command, kBracketVukSecret, request.useDoublet ? 2 : 1);
     params.projector.illumination.probeProfile = request.profile;

@@ -141,7 +141,7 @@ struct CDSControllerTq8::UnifiedBracketHandlers {
     if (head.windows > sDSCStatistics::kFocusWindows) return kFailed;
     sAEUnifiedBracketingParams params;
     int result = 0;
-    if (!RefusesStopped(command)) {
+    if (!controller.RefusalOf(command)) {
       if ((params.count = BracketCount(info, head.count)) != 0) {
         if (!controller.IsExposureFree(info, AE_SEQUENCE_BRACKETS)) return kFailed;
         params.mode = kBracketUnified;
@@ -197,7 +197,7 @@ struct CDSControllerTq8::UnifiedBracketHandlers {
     if (record.head.windows > sDSCStatistics::kFocusWindows) return kFailed;
     sAEUnifiedBracketingParams params;
     int result = 0;
-    if (!RefusesStopped(command)) {
+    if (!controller.RefusalOf(command)) {
       params.count = BracketCount(command.info, record.head.count);
       if (params.count != 0 && !IsStatsMasterFree(controller, command.info)) return kFailed;
       if (params.count != 0) result = PairStart(controller, command, record, params);
@@ -267,7 +267,7 @@ struct CDSControllerTq8::UnifiedBracketHandlers {
     if (record.windows > sDSCStatistics::kFocusWindows) return kFailed;
     sAEMultiChUnifiedBracketingParams params;
     int result = 0;
-    if (!RefusesStopped(command)) {
+    if (!controller.RefusalOf(command)) {
       result = MultiStart(controller, command, record, params);
       if (result == 0 || params.numBrackets != 0)
         result |= Arm(controller, command, kBracketUnifiedMultiChannel, params.numBrackets != 0,
