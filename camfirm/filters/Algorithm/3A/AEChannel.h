@@ -123,6 +123,8 @@ struct sHeldExposure {
   bool operator==(const sHeldExposure&) const = default;
 
   std::uint32_t bias = 0;
+  std::uint32_t minFrameSize = 0;  // lines
+  std::uint32_t maxFrameSize = 0;
   CAEManualExposureGainSet manual;
 };
 

@@ -43,7 +43,7 @@ void CAEVorte::HoldFollow(sCAERec& rec, bool isOnFrame) {
     rec.algorithm->StoreAEParams(&rec.saved);
     rec.heldEIT = rec.algorithm->currentEIT();
     rec.heldBias = rec.algorithm->target.hostExposureBias;
-    rec.sent = {rec.heldBias, {}};
+    rec.sent = {rec.heldBias, rec.minFrameSize, rec.maxFrameSize, {}};
     rec.held = true;
   }
   if (!AwaitsHold(rec)) CmdAcknowledgeDeferred(kSuspendToken + rec.channel);
@@ -56,10 +56,11 @@ void CAEVorte::HoldBegin(sCAERec& rec) {
   if (AwaitsHold(rec)) CmdDefer(kSuspendToken + rec.channel);
 }
 
-// Sends what is to be held, if the sensor lacks it: the host's manual exposure or the locked one, with the host's bias.
+// Sends what is to be held, if the sensor lacks it: the host's manual exposure or the locked one, with the host's bias
+// and within its frame rates.
 bool CAEVorte::HeldExposureSend(sCAERec& rec) {
   CAEAFE& algorithm = *rec.algorithm;
-  const sHeldExposure wanted = {algorithm.target.hostExposureBias, rec.manual};
+  const sHeldExposure wanted = {algorithm.target.hostExposureBias, rec.minFrameSize, rec.maxFrameSize, rec.manual};
   if (!rec.held || autoResumeMask_ != 0 || rec.sent == wanted) return false;
   rec.sent = wanted;
   const FrameInWork& frame = rec.frame;

@@ -83,7 +83,7 @@ void CImageCaptureTq6::ManualRecordEnque() {
   AEUpdateSplitAndEnque(&exposure_.work, false, nullptr, nullptr, nullptr);
 }
 
-// Returns the host's manual exposure, for a command to change its part. The others are first those of the current frame.
+// Returns the host's manual exposure, for a command to change its part. The others are first the current frame's.
 ICCmd::ManualExposureGainSet& CImageCaptureTq6::ManualSettings() {
   IcExposureState::Manual& manual = exposure_.manual;
   if (!std::exchange(manual.isSet, true)) {
