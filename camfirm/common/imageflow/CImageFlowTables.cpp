@@ -5,12 +5,15 @@
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDiscrete.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
 #include "camfirm/ffw64_rtxc/ffw/CFilter.h"
+#include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CMultiFilter.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/filters/Sink/CSyncSink.h"
 
 namespace {
+
+constexpr char kLogSource[] = "common/imageflow/CImageFlow";
 
 const char* PoolName(char* name, const sPoolSpec& pool, const CObject* owner, std::uint64_t channel) {
   if (pool.name == sPoolSpec::Word) return pool.word;
@@ -106,13 +109,17 @@ int CImageFlow::Connect(std::uint64_t channel, const sFlowLink& link, std::uint6
   if (!filter.Object()) return 0;
   LoanNote(channel, link, lender);
   int result = 0;
-  for (std::uint8_t offset = 0; offset < link.count; ++offset) result = PinBind(channel, filter, link, offset, lender);
+  for (std::uint8_t offset = 0; offset < link.count; ++offset) {
+    if (PinBind(channel, filter, link, offset, lender) == 0) continue;
+    if (LogsErrors()) FFW_ERROR("ch %zu: %s has no pin %u", channel, filter.Object()->Name(), link.pin + offset);
+    result = kFailed;
+  }
   return result;
 }
 
 int CImageFlow::Connect(std::uint64_t channel, std::span<const sFlowLink> links) {
   int result = 0;
-  for (const sFlowLink& link : links) result = Connect(channel, link);
+  for (const sFlowLink& link : links) result |= Connect(channel, link);
   return result;
 }
 
@@ -120,7 +127,7 @@ int CImageFlow::Disconnect(std::uint64_t channel, std::span<const sFlowLink> lin
   int result = 0;
   for (sFlowLink link : links) {
     link.source = {};
-    result = Connect(channel, link);
+    result |= Connect(channel, link);
   }
   return result;
 }

@@ -57,7 +57,7 @@ constexpr sFlowLink kPrimaryStatistics[] = {
     Pool(FILTER_IC, CIC_POOL_STAT0),
     In(FILTER_FESTAT, 0, "ICStatOut0"),
     In(FILTER_AWB, CAWBBase::INPUT_STATISTICS, "Stat2AWB"),
-    Outputs(FILTER_FESTAT, kFEStatOutputs),
+    Outputs(FILTER_FESTAT, CFESTAT_OUTPUTS),
     Out("Algo2AE"),
     Out("Algo2AF"),
     Out("Algo2AWB"),
@@ -117,8 +117,8 @@ constexpr sFlowLink kFramePath[] = {
 // What other operations may have added to the frame path.
 constexpr sFlowLink kFramePathExtras[] = {
     NoInputs(FILTER_FESTAT, 1),
-    Pools(FILTER_FESTAT, kFEStatPools),
-    Outputs(FILTER_FESTAT, kFEStatOutputs),
+    Pools(FILTER_FESTAT, CFESTAT_POOLS),
+    Outputs(FILTER_FESTAT, CFESTAT_OUTPUTS),
     NoInputs(FILTER_QUORLITH, CQUORLITH_INPUTS),
     Out("QuorlithLTM"),
     NoInputs(FILTER_ALGOCONTROL, CALGOCONTROL_INPUT_TOT, CALGOCONTROL_GROUP_STAT),
@@ -326,7 +326,7 @@ int CImageFlowTq11::Bind3AControlLoop(std::uint64_t channel) {
 }
 
 int CImageFlowTq11::BindFE(std::uint64_t channel) {
-  Connect(channel, Pools(FILTER_FESTAT, kFEStatPools));
+  Connect(channel, Pools(FILTER_FESTAT, CFESTAT_POOLS));
   BindFEStatPrimary(channel);
   return Connect(channel, kFramePath);
 }

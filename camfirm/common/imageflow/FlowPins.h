@@ -34,9 +34,5 @@ inline constexpr std::uint64_t CKEYPOINT_POOL_0 = CKEYPOINT_POOL;
 inline constexpr std::uint64_t CVISIONRESIZE_OUTPUT_0 = CVisionResize::kOutputImage;
 inline constexpr std::uint64_t CVISIONRESIZE_OUTPUT_1 = CVisionResize::kOutputIR;
 
-// Pins that nothing writes in this generation.
-inline constexpr std::uint64_t CFESTAT_OUTPUT_LTM = 4;
+// Nothing writes it in this generation.
 inline constexpr std::uint64_t CVUKDCNPROC_OUTPUT_FRAME = 0;
-
-inline constexpr std::uint64_t kFEStatOutputs = CFESTAT_OUTPUT_FOD + 1;
-inline constexpr std::uint64_t kFEStatPools = CFESTAT_POOL_RAW_OUTPUT + 1;

@@ -3,13 +3,9 @@
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 
-namespace {
-constexpr std::uint64_t kInputs = 1, kOutputs = 7, kPools = 2;  // as the statistics filter has them
-}
-
 CAlgoControlFEStat::CAlgoControlFEStat(const char* name, CObject* parent, int priority, std::uint64_t channelCount,
                                        std::uint64_t channel)
-    : CFEStatTq6(name, parent, priority, channelCount, channel, kInputs, kOutputs, kPools) {}
+    : CFEStatTq6(name, parent, priority, channelCount, channel, /*inputs=*/1, CFESTAT_OUTPUTS, CFESTAT_POOLS) {}
 
 void CAlgoControlFEStat::InitHandle(CAlgoControl* primary, CAlgoControl* secondary, CFEStat* statFilter,
                                     std::uint32_t channel, std::uint32_t statsIndex) {

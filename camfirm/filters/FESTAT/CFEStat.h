@@ -21,10 +21,12 @@ enum eCFEStatOutput : std::uint64_t {
   CFESTAT_OUTPUT_AF = 1,
   CFESTAT_OUTPUT_AWB = 2,
   CFESTAT_OUTPUT_HDR = 3,
+  CFESTAT_OUTPUT_LTM = 4,  // nothing writes it in this generation
   CFESTAT_OUTPUT_LSC = 5,
   CFESTAT_OUTPUT_FOD = 6,
+  CFESTAT_OUTPUTS
 };
-enum eCFEStatPool : std::uint64_t { CFESTAT_POOL_STATISTICS = 0, CFESTAT_POOL_RAW_OUTPUT = 1 };
+enum eCFEStatPool : std::uint64_t { CFESTAT_POOL_STATISTICS = 0, CFESTAT_POOL_RAW_OUTPUT = 1, CFESTAT_POOLS };
 
 // The configuration interface of a channel's front-end statistics filter. Every operation is a command to the filter's
 // task, and returns once the task has accepted it. Reads are answered at once. Writes take effect at once while the

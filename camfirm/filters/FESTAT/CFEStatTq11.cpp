@@ -24,8 +24,6 @@ using namespace StatsStatus;
 namespace {
 
 constexpr std::uint64_t kInputs = 1;
-constexpr std::uint64_t kOutputs = 7;
-constexpr std::uint64_t kPools = 2;
 constexpr int kHandled = 1;
 
 // Interrupt sources, by unit.
@@ -59,7 +57,7 @@ bool IsDue(CPipelineDecimationService::eSlot slot, const sMetaData& meta) {
 
 CFEStatTq11::CFEStatTq11(const char* name, CObject* parent, int priority, std::uint64_t queueDepth,
                          std::uint64_t channel)
-    : CFEStatTq6(name, parent, priority, queueDepth, channel, kInputs, kOutputs, kPools) {
+    : CFEStatTq6(name, parent, priority, queueDepth, channel, kInputs, CFESTAT_OUTPUTS, CFESTAT_POOLS) {
   constexpr std::uint16_t kLocalHistBins = 64;
   unit_ = channel != kWideChannel && channel != kInfraredChannel;
   int* handle = interruptHandles_;
