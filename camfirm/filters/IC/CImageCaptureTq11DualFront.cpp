@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "camfirm/bases/ExposureModes.h"
+#include "camfirm/bases/FloodPulses.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CTimerPool.h"
@@ -17,8 +18,6 @@ namespace {
 constexpr char kLogSource[] = "filters/IC/CImageCaptureTq11DualFront";
 
 constexpr std::uint32_t kWatchdogFrames = 3;
-constexpr float kFloodPeriodUs = 16'500;         // of flood pulses that soon pause, as those of a search for a face do
-constexpr float kLastingFloodPeriodUs = 17'700;  // of those that go on for longer than the emitter allows without rests
 
 using Front = CImageCaptureTq11DualFront;
 

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "camfirm/bases/CStrobeDriver.h"
+#include "camfirm/bases/FloodPulses.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/drivers/TIMER/CISPTimer.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -39,7 +40,6 @@ constexpr std::uint32_t kFramesBeforeAlarm = 10;
 
 constexpr std::uint32_t kHighCurrentMa = 1250;
 constexpr std::uint32_t kWidthToleranceUs = 50;
-constexpr std::uint32_t kFloodRunLeadUs = 17'650;  // Flood pulses that are further apart do not add up.
 constexpr std::uint32_t kMaxJitterUs = 3000;
 constexpr std::uint32_t kLatchMarginUs = 100;
 constexpr std::uint32_t kTrackToleranceUs = 8000;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "camfirm/bases/FloodPulses.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/Algorithm/3A/BracketRecord.h"
@@ -15,7 +16,6 @@ namespace {
 
 constexpr char kLogSource[] = "drivers/Algorithm/3A/CAEAFEIR";
 
-constexpr std::uint32_t kRepeatFloodUsMax = 9000;
 constexpr std::uint32_t kSequenceLinesMax = 0xffff;
 
 // The projector's patterns for each of the host's profiles.
