@@ -9,8 +9,6 @@
 
 using namespace AttentionFilter;
 
-namespace {}  // namespace
-
 int CDcnAttnTq11::CmdPropertyWrite(CObject*, std::int32_t, std::uint64_t, void* record) {
   const auto [channel, count, id, value] = PropertyOf(record);
   if (channel != kWideChannel && channel != kInfraredChannel) {

@@ -22,7 +22,7 @@ constexpr std::uint16_t kUnity = 0x100;
 constexpr std::uint16_t kCurrentFromExposure = 0xFFFF;
 constexpr std::uint64_t kFlashSupplyDevice = 0;  // whichever camera fires
 constexpr std::uint32_t kSlowestFrameRate = 15;
-constexpr eFlashLEDType kTypesWithReportedCct[] = {LED_TYPE_GPIO, eFlashLEDType{9}, LED_TYPE_DISPLAY};
+constexpr eFlashLEDType kPreflashTypesWithReportedCct[] = {LED_TYPE_GPIO, eFlashLEDType{9}, LED_TYPE_DISPLAY};
 
 constexpr std::uint32_t kOisModesForFlash[] = {1, 8};
 constexpr std::uint32_t kOisModeAfterFlash = 4;
@@ -234,7 +234,7 @@ void CImageCaptureTq6::FSMFlashPreflashCommon() {
   if (!strobe) return;
 
   const sMetaData& frame = FrameRecord();
-  const bool reported = std::ranges::count(kTypesWithReportedCct, strobe->GetLEDType()) != 0;
+  const bool reported = std::ranges::count(kPreflashTypesWithReportedCct, strobe->GetLEDType()) != 0;
   strobe->SetCCT(static_cast<std::uint16_t>(reported ? frame.awb.reportedCct : frame.awb.cct), frame.ae.luxMean);
   if (devices_.focus && devices_.sensor) {
     const std::uint32_t pixelClock = devices_.sensor->MainClockGet();

@@ -83,8 +83,8 @@ int CDSControllerBase::AEConfigure(sDSCChannelInfo& info, std::uint32_t configur
   info.exposure.minFrameSize = answer.frameSize;
   info.exposure.maxFrameSize = 2 * answer.frameSize;
   const sEITParams boundaries = Boundaries(answer, info.exposure.maxFrameSize, info.exposure.maxGain);
-  info.ae->EITBoundariesSet(channel, CONTEXT_NORMAL, &boundaries, true);
-  info.ae->EITBoundariesUpdate(channel, CONTEXT_NORMAL, true);
+  info.ae->EITBoundariesSet(channel, CONTEXT_NORMAL, &boundaries, kApplyNow);
+  info.ae->EITBoundariesUpdate(channel, CONTEXT_NORMAL, kApplyNow);
 
   for (std::uint32_t i = 0; i < AE_TABLES; ++i) {
     const bool isCustom = i == AE_TABLE_CUSTOM;
@@ -96,7 +96,7 @@ int CDSControllerBase::AEConfigure(sDSCChannelInfo& info, std::uint32_t configur
 
   const int result = ContextSwitchConfigure(info, configuration, answer);
   if (QuirksOf(info.module.sensorId).hasTransitionPoint) return result;
-  return info.ae->ContextSwitchConfig(channel, CONTEXT_SWITCH_OFF, true);
+  return info.ae->ContextSwitchConfig(channel, CONTEXT_SWITCH_OFF, kApplyNow);
 }
 
 int CDSControllerBase::ContextSwitchConfigure(sDSCChannelInfo& info, std::uint32_t configuration,
@@ -104,7 +104,7 @@ int CDSControllerBase::ContextSwitchConfigure(sDSCChannelInfo& info, std::uint32
   info.focus.highFrameRate = false;
   if (answer.contextSwitchMode == sCICConfigurationGet::kNoContextSwitch) {
     info.configuration.context = CONTEXT_SWITCH_OFF;
-    return info.ae->ContextSwitchConfig(info.channel, CONTEXT_SWITCH_OFF, true);
+    return info.ae->ContextSwitchConfig(info.channel, CONTEXT_SWITCH_OFF, kApplyNow);
   }
   std::uint32_t bootArg = 0;
   CEnvironment::instance->BootArg(kBootArgContextSwitch, &bootArg);
@@ -113,7 +113,7 @@ int CDSControllerBase::ContextSwitchConfigure(sDSCChannelInfo& info, std::uint32
     ContextBoundariesSet(info, configuration, answer, static_cast<eContextSwitchConfiguration>(i));
   info.focus.highFrameRate = on;
   info.configuration.context = on ? CONTEXT_SWITCH_ON : CONTEXT_SWITCH_OFF;
-  return info.ae->ContextSwitchConfig(info.channel, on ? CONTEXT_SWITCH_ON : CONTEXT_SWITCH_OFF, true);
+  return info.ae->ContextSwitchConfig(info.channel, on ? CONTEXT_SWITCH_ON : CONTEXT_SWITCH_OFF, kApplyNow);
 }
 
 void CDSControllerBase::ContextBoundariesSet(sDSCChannelInfo& info, std::uint32_t configuration,
@@ -130,7 +130,7 @@ void CDSControllerBase::ContextBoundariesSet(sDSCChannelInfo& info, std::uint32_
   if (!isFast) answer.frameSize = normal.frameSize;
   const std::uint32_t maxFrameSize = context == CONTEXT_AE_HIGH_FPS ? answer.frameSize : 2 * answer.frameSize;
   const sEITParams boundaries = Boundaries(answer, maxFrameSize, gain);
-  info.ae->EITBoundariesSet(info.channel, context, &boundaries, true);
+  info.ae->EITBoundariesSet(info.channel, context, &boundaries, kApplyNow);
   exposure.maxFrameSize = std::max(exposure.maxFrameSize, maxFrameSize);
 }
 
@@ -148,7 +148,7 @@ int CDSControllerBase::AEMinMaxFrameRateSet(sDSCChannelInfo& info, std::uint32_t
   (isMax ? exposure.minFrameSize : exposure.maxFrameSize) = size;
   const std::uint32_t min = isMax ? size : std::min(size, exposure.minFrameSize);
   const std::uint32_t max = isMax ? std::max(size, exposure.maxFrameSize) : size;
-  return info.ae->VirtualFrameSizeSet(info.channel, control.lineLength, min, max, answer.pixelClock, true);
+  return info.ae->VirtualFrameSizeSet(info.channel, control.lineLength, min, max, answer.pixelClock, kApplyNow);
 }
 
 std::uint32_t CDSControllerBase::AEMinMaxFrameRateGet(sDSCChannelInfo& info, bool isMax) {
@@ -194,11 +194,11 @@ bool CDSControllerBase::IsExposureFree(const sDSCChannelInfo& info, eAESequence 
 
 int CDSControllerBase::DefaultSetupAE(std::uint64_t channel) {
   const sDSCChannelInfo& info = Channel(channel);
-  info.ae->StabilityToUnstableSet(channel, 8, true);
-  info.ae->EVMinusMinMaxSet(channel, 2083, 7692, true);
-  const int result = info.ae->ConvergenceSpeedSet(channel, 128, 128, true);
+  info.ae->StabilityToUnstableSet(channel, 8, kApplyNow);
+  info.ae->EVMinusMinMaxSet(channel, 2083, 7692, kApplyNow);
+  const int result = info.ae->ConvergenceSpeedSet(channel, 128, 128, kApplyNow);
   CSensorTuningParam& tuning = Tuning(info);
-  if (const sLuxCalcParams* lux = tuning.LuxCalcParams()) info.ae->LuxCalcParamsSet(channel, lux, true);
+  if (const sLuxCalcParams* lux = tuning.LuxCalcParams()) info.ae->LuxCalcParamsSet(channel, lux, kApplyNow);
   if (const sAntiFlickerTuningParamters* flicker = tuning.FlickerParameters())
     info.ae->FlickerDetectionTuningParamsConfigure(channel, flicker);
   if (QuirksOf(info.module.sensorId).hasTransitionPoint) info.ae->ContextSwitchTransitionPointSet(channel, 50);
@@ -213,7 +213,7 @@ int CDSControllerBase::ToneCurveEnable(std::uint64_t channel, bool on) {
 }
 
 int CDSControllerBase::ToneCurveFollow(const sDSCChannelInfo& info) {
-  return info.tone.CurveAdapts() ? info.toneCurve->UpdateResume(true) : info.toneCurve->UpdateSuspend(true);
+  return info.tone.CurveAdapts() ? info.toneCurve->UpdateResume(kApplyNow) : info.toneCurve->UpdateSuspend(kApplyNow);
 }
 
 int CDSControllerBase::LTMRGBToneCurveEnable(std::uint64_t channel, bool on) {
@@ -222,11 +222,11 @@ int CDSControllerBase::LTMRGBToneCurveEnable(std::uint64_t channel, bool on) {
   info.ltm->EnableRGBToneCurve(on);
   if (algoControl_) algoControl_->LTMRGBToneCurveEnable(channel, on);
   if (!on) {
-    if (active) info.toneCurve->UpdateResume(true);
+    if (active) info.toneCurve->UpdateResume(kApplyNow);
     return info.ltm->StopRGBToneCurve();
   }
   if (!active) return 0;
-  info.toneCurve->UpdateSuspend(true);
+  info.toneCurve->UpdateSuspend(kApplyNow);
   return info.ltm->StartRGBToneCurve();
 }
 
@@ -252,12 +252,12 @@ int CDSControllerBase::DefaultSetupLSC(std::uint64_t channel) {
   CSensorTuningParam& tuning = Tuning(info);
   info.lsc->LensShadingEnableSet(true, kApplyNow);
   if (const sLSCModulationTable* table = tuning.LSCModulationTable())
-    info.lsc->LensShadingModulationTableSet(table, tuning.LSCLuxModulationTable(), true);
-  info.lsc->ALSCOperationModeSet(ALSC_MODE_DEFAULT, true);
-  info.lsc->ALSCCTFilterSet(ALSC_CCT_FILTER_RECURSIVE, true);
-  info.lsc->ALSCCTThresholdSet(50, true);
-  info.lsc->ALSCCTConvSpeedSet(64, 256, true);
-  info.lsc->ALSEnableSet(false, ALS_METHOD_DEFAULT, true);
+    info.lsc->LensShadingModulationTableSet(table, tuning.LSCLuxModulationTable(), kApplyNow);
+  info.lsc->ALSCOperationModeSet(ALSC_MODE_DEFAULT, kApplyNow);
+  info.lsc->ALSCCTFilterSet(ALSC_CCT_FILTER_RECURSIVE, kApplyNow);
+  info.lsc->ALSCCTThresholdSet(50, kApplyNow);
+  info.lsc->ALSCCTConvSpeedSet(64, 256, kApplyNow);
+  info.lsc->ALSEnableSet(false, ALS_METHOD_DEFAULT, kApplyNow);
   return 0;
 }
 
@@ -265,47 +265,47 @@ int CDSControllerBase::AFOneShot(std::uint64_t channel) {
   const sDSCChannelInfo& info = Channel(channel);
   const bool stays = info.exposure.enabled && !info.exposure.restore;
   info.capture->HighFPSAFRestoreAEEnable(channel, !stays);
-  return info.af->OneShot(channel, true);
+  return info.af->OneShot(channel, kApplyNow);
 }
 
 int CDSControllerBase::AFEnable(std::uint64_t, bool) { return 0; }
 
 int CDSControllerBase::AFPeakTrackingEnable(std::uint64_t channel, bool on) {
-  return Channel(channel).af->PeakTrackingEnable(channel, on, true);
+  return Channel(channel).af->PeakTrackingEnable(channel, on, kApplyNow);
 }
 
 int CDSControllerBase::AFPeakTrackingStart(std::uint64_t channel, std::uint32_t direction, std::uint32_t speed) {
-  return Channel(channel).af->PeakTrackingStart(channel, direction, speed, true);
+  return Channel(channel).af->PeakTrackingStart(channel, direction, speed, kApplyNow);
 }
 
 int CDSControllerBase::AFFocusModeSet(std::uint64_t channel, std::uint16_t mode) {
-  return Channel(channel).af->FocusModeSet(channel, mode, true);
+  return Channel(channel).af->FocusModeSet(channel, mode, kApplyNow);
 }
 
 int CDSControllerBase::AFFocusModeGet(std::uint64_t channel, std::uint16_t* mode) {
-  return Channel(channel).af->FocusModeGet(channel, mode, true);
+  return Channel(channel).af->FocusModeGet(channel, mode, kApplyNow);
 }
 
 int CDSControllerBase::AFMatrixModeConfigSet(std::uint64_t channel, CHostCommand& command) {
   constexpr std::size_t kRecord = 22;
   auto* record = static_cast<sCIspCmdVorteChAFMatrixModeConfigSet*>(command.At(0, kRecord));
-  return record ? Channel(channel).af->MatrixModeConfigSet(channel, record, true) : kFailed;
+  return record ? Channel(channel).af->MatrixModeConfigSet(channel, record, kApplyNow) : kFailed;
 }
 
 int CDSControllerBase::AFMatrixModeConfigGet(std::uint64_t channel, CHostCommand& command) {
   constexpr std::size_t kRecord = 22;
   auto* record = static_cast<sCIspCmdVorteChAFMatrixModeConfigGet*>(command.At(0, kRecord));
-  return record ? Channel(channel).af->MatrixModeConfigGet(channel, record, true) : kFailed;
+  return record ? Channel(channel).af->MatrixModeConfigGet(channel, record, kApplyNow) : kFailed;
 }
 
 int CDSControllerBase::AFMatrixModeDebugGet(std::uint64_t channel, CHostCommand& command) {
   constexpr std::size_t kRecord = 2714;
   auto* record = static_cast<sCIspCmdVorteChAFMatrixModeDebugGet*>(command.At(0, kRecord));
-  return record ? Channel(channel).af->MatrixModeDebugGet(channel, record, true) : kFailed;
+  return record ? Channel(channel).af->MatrixModeDebugGet(channel, record, kApplyNow) : kFailed;
 }
 
 int CDSControllerBase::AFOverrideFocusPos(std::uint64_t channel, std::uint16_t position) {
-  return Channel(channel).af->FocusPosOverride(channel, position, true);
+  return Channel(channel).af->FocusPosOverride(channel, position, kApplyNow);
 }
 
 int CDSControllerBase::DefaultSetupAF(std::uint64_t channel) {

@@ -98,7 +98,7 @@ struct CAEVorte::Actions {
 //   Preflash..., MainFlash  capture takes its next step          capture cancels, and its next frame restores exposure
 //   Bracketing              a frame shows the last update        the brackets go out after kSkippedFramesMax
 //   AfterBracketing...      the next frame
-//   ForceToStable           exposure settles or has had its time the state is saved after kSkippedFramesMax
+//   ForceToStable           exposure settles or its time is up    the state is saved after kSkippedFramesMax
 //   RepeatSequence          the last update takes effect
 constinit const sCFSMElem CAEVorte::m_staAEFSMDefinition[] = {
     sCFSMElem::Header(),

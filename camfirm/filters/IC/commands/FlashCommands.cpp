@@ -14,7 +14,7 @@ namespace {
 constexpr std::uint32_t kFullLoad = 0x10000;
 
 // The drivers of these types take the colour temperature as it is reported to the host.
-constexpr eFlashLEDType kTypesWithReportedCct[] = {LED_TYPE_GPIO, eFlashLEDType{9}};
+constexpr eFlashLEDType kTorchTypesWithReportedCct[] = {LED_TYPE_GPIO, eFlashLEDType{9}};
 
 }  // namespace
 
@@ -158,7 +158,7 @@ int CImageCaptureTq6::TorchLight(eTorch kind, std::uint32_t levels) {
     }
     if (record_ && stream_.streaming) led.SetCCT(record_->awb.cct, record_->ae.luxMean);
   } else if (kind == eTorch::Manual && record_) {
-    const bool reported = std::ranges::count(kTypesWithReportedCct, led.GetLEDType()) != 0;
+    const bool reported = std::ranges::count(kTorchTypesWithReportedCct, led.GetLEDType()) != 0;
     led.SetCCT(reported ? record_->awb.reportedCct : record_->awb.cct, record_->ae.luxMean);
   }
   LampSupplyTurnOn();

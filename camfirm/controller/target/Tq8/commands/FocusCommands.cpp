@@ -80,7 +80,7 @@ struct CDSControllerTq8::FocusHandlers {
       c.MapRefCamNormalizedRect2TargetCam(info.channel, window.rect, &mapped);
       const bool valid = store(info, mapped);
       if (valid || &info != &command.info)
-        command.info.af->PropertyWrite(info.channel, AF_PROPERTY_WINDOW_VALID, valid, kForEver);
+        command.info.af->PropertyWrite(info.channel, AF_PROPERTY_PDAF_ABORT_ON_MOVE, valid, kForEver);
     };
     storeMapped(command.info);
     ForOtherCameras(c, command, storeMapped);

@@ -30,7 +30,7 @@ void PlainProperty(FocusShared& shared, sCAFCameraFocusState& state, std::uint32
     case AF_PROPERTY_PDAF_START_POSITION_B: return access(state.pdafStartPositionB);
     case AF_PROPERTY_ONE_SHOT_DEFER_TO_SCAN: return access(state.oneShotDeferToScan);
     case AF_PROPERTY_ONE_SHOT_KEEP_CAF: return access(state.oneShotKeepCaf);
-    case AF_PROPERTY_WINDOW_VALID: return access(state.pdafAbortOnMove);
+    case AF_PROPERTY_PDAF_ABORT_ON_MOVE: return access(state.pdafAbortOnMove);
     case AF_PROPERTY_MULTI_CAM: return access(shared.multiCamEnable);
     case AF_PROPERTY_MULTI_CAM_BEHAVIOR: return access(shared.multiCamBehavior);
     case AF_PROPERTY_PAIR_FOCUS_REPORT: return access(shared.pairFocusReportEnable);
@@ -207,9 +207,9 @@ struct CAFVorte::Commands {
   void CmdNewCBAFStatsParamsSet(AFCmd::NewCBAFStatsParamsSet& c) {
     const bool on = shared.newCbafStatsEnable = c.value.enable;
     shared.newCbafOptA = shared.newCbafOptB = shared.newCbafOptC = shared.newCbafOptD = on;
-    shared.newCbafOptE =
-        on && PlatformIsOneOf({44, 45, 80, 81, 82, 83, 167, 168, 169, 170, 180, 181, 182, 183, 194, 195, 196});
-    shared.newCbafOptF = on && PlatformIsOneOf({172, 173, 175});
+    shared.newCbafOptE = on && BoardIsOneOf({eBoard::Belqo, eBoard::Zuvek, eBoard::Board167, eBoard::Kopri,
+                                             eBoard::Parvo, eBoard::Hemko});
+    shared.newCbafOptF = on && BoardIsOneOf({eBoard::Board172, eBoard::Board175});
   }
   void CmdNewCBAFStatsParamsGet(AFCmd::NewCBAFStatsParamsGet& c) { c.value.enable = shared.newCbafStatsEnable; }
   void CmdNewCBAFSearchParamsSet(AFCmd::NewCBAFSearchParamsSet& c) {
