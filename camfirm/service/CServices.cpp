@@ -26,8 +26,9 @@ constexpr std::uint32_t kDecimationGroups = 7;
 constexpr std::uint32_t kDecimationSlots = 26;
 constexpr std::uint16_t kWindowHistory = 32;
 
-constexpr std::uint32_t kPlatformsWithRearPair[] = {80,  81,  82,  83,  144, 145, 146, 160, 161, 162,
-                                                    164, 167, 168, 169, 170, 172, 173, 175, 194, 195};
+using enum eBoard;
+constexpr eBoard kBoardsWithRearPair[] = {Zuvek,    Board144, Board145, Board146, Board160, Board161,
+                                          Board162, Board164, Board167, Board172, Board175, Parvo};
 constexpr std::uint8_t kOrientationWithRearPair[] = {0, 0, 1, 1, 0};
 
 }  // namespace
@@ -61,6 +62,6 @@ CServices::~CServices() {
 }
 
 std::uint32_t CServices::GetCameraOrientationByChannelId(std::uint64_t channel) {
-  if (std::ranges::count(kPlatformsWithRearPair, PlatformId()) == 0) return channel != kWideChannel;
+  if (std::ranges::count(kBoardsWithRearPair, BoardDesign()) == 0) return channel != kWideChannel;
   return channel < std::size(kOrientationWithRearPair) ? kOrientationWithRearPair[channel] : 1;
 }

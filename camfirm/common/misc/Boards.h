@@ -3,16 +3,17 @@
 #include <cstdint>
 #include <span>
 
+#include "camfirm/common/misc/BoardDesign.h"
 #include "camfirm/common/misc/sConnectivity.h"
 
-// Everything that the firmware knows of a board.
+// The cameras of a board, and how they are connected.
 struct sBoard {
   static constexpr std::uint32_t kMaxChannels = 6;
   static constexpr std::uint32_t kMaxGroups = 2;
   static constexpr std::uint32_t kCameras = 4;  // with lines in the ISP's GPIO block
   static constexpr std::uint32_t kBuses = 4;
 
-  std::uint32_t platforms[4];  // unused entries are 0
+  eBoard design;
   std::span<const sConnectivity> channels;
   std::span<const sMultiChannelGroup> groups;
   std::span<const sSMBSetupRegs, kBuses> buses;

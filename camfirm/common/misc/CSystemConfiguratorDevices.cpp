@@ -21,7 +21,7 @@ constexpr char kLogSource[] = "common/misc/CSystemConfigurator";
 
 constexpr std::uint64_t kFirstSmbBlock = 0x2'2BAB'0000;
 constexpr std::uint64_t kSmbBlockBytes = 0x1000;
-constexpr std::uint32_t kPlatformWithoutBus1 = 160;
+constexpr eBoard kBoardWithoutBus1 = eBoard::Board160;
 
 using PowerProbe = CPowerSupply* (*)(CSMBusController* bus, const char* name, CObject* parent);
 constexpr PowerProbe powerSupplyArray[] = {CPowerSupplyDorvik::IsAttached, CPowerSupplyAlt::IsAttached};
@@ -64,7 +64,7 @@ CSMBusController* CSystemConfigurator::SMBInstanceGet(std::uint64_t bus) {
 CPowerSupply* CSystemConfigurator::PowerDiscoverSMB(const char* name, CObject* parent) {
   CPowerSupply* supply = nullptr;
   for (std::uint64_t bus = 0; bus < kSMBuses; ++bus) {
-    if (bus == 1 && PlatformId() == kPlatformWithoutBus1) continue;
+    if (bus == 1 && BoardDesign() == kBoardWithoutBus1) continue;
     for (const PowerProbe probe : powerSupplyArray)
       if (!supply) supply = probe(SMBInstanceGet(bus), name, parent);
   }
@@ -85,9 +85,10 @@ CStrobeDriver* CSystemConfigurator::StrobeConfiguratorGet(CSMBusController* bus,
     case tuning::Light::kLaser:
       return CStrobeGarvex::IsAttached(bus, name, this, channel);
     case tuning::Light::kScreen:
-      if (PlatformIsOneOf({44, 45, 80, 81, 82, 83, 162, 164, 167, 168, 169, 170, 180, 181, 182, 183, 194, 195}))
+      if (BoardIsOneOf({eBoard::Belqo, eBoard::Zuvek, eBoard::Board162, eBoard::Board164, eBoard::Board167,
+                        eBoard::Kopri, eBoard::Parvo}))
         return OfType(CStrobeDisplay::IsAttached(bus, name, this, channel), LED_TYPE_DISPLAY);
-      if (PlatformIsOneOf({160, 161, 196}))
+      if (BoardIsOneOf({eBoard::Board160, eBoard::Board161, eBoard::Hemko}))
         return OfType(CStrobeVemmo::IsAttached(bus, name, this, channel), LED_TYPE_DISPLAY);
       if (LogsErrors()) FFW_ERROR("Unknown Sensor: 0x%x\n", sensorId);
       return nullptr;

@@ -66,8 +66,8 @@ void CSystemConfigurator::GpioMapInitParvo(sGPIOConfig* config, CObject* parent)
 void CSystemConfigurator::GeneralGpioInit() {
   gpioLock_ = CResourcePool::instance->ObjectAcquire();
   KS_defres(gpioLock_, 1);
-  if (PlatformIsOneOf({44, 45, 80, 81, 82, 83})) return;
-  if (!PlatformIsOneOf({194, 195})) return GpioDriverAdd(&gpio_, 0, new CGPIODriverISP("GPIODrvISP", this));
+  if (BoardIsOneOf({eBoard::Belqo, eBoard::Zuvek})) return;
+  if (BoardDesign() != eBoard::Parvo) return GpioDriverAdd(&gpio_, 0, new CGPIODriverISP("GPIODrvISP", this));
   if (!powerSupply_) {
     if (LogsErrors()) FFW_ERROR("Missing hPowerSupplyDrv!\n");
     return;

@@ -39,7 +39,7 @@ struct sSpmiDescription {
   std::uint32_t busBase;
 };
 
-bool HasSpmi() { return PlatformIsOneOf({80, 81, 82, 83}); }
+bool HasSpmi() { return BoardDesign() == eBoard::Zuvek; }
 
 void SpmiDoneMark() {
   if (CTimeProfiler::instance) CTimeProfiler::instance->Profiling("MSC_SPMI_DONE");
@@ -64,7 +64,7 @@ CSystemConfiguratorTq11::CSystemConfiguratorTq11(const char* name, CObject* pare
   hasFaceDetection_ = BootArgOrZero(kBootArgNoFaceDetection) == 0;
 
   if (HasSpmi()) CSystemConfiguratorTq11::SpmiControllerInit();
-  if (!powerSupply_ || !(HasSpmi() || PlatformIsOneOf({44, 45}))) return;
+  if (!powerSupply_ || !(HasSpmi() || BoardDesign() == eBoard::Belqo)) return;
   powerSupply_->WaitTaskReady();
   HasSpmi() ? powerSupply_->Init() : powerSupply_->TurnOnAllRail();
 }

@@ -6,9 +6,9 @@
 
 std::uint32_t PlatformId() { return CEnvironment::instance ? CEnvironment::instance->PlatformIdGet() : 0; }
 
-bool PlatformIsOneOf(std::initializer_list<std::uint32_t> identifiers) {
-  return std::ranges::count(identifiers, PlatformId()) != 0;
-}
+eBoard BoardDesign() { return BoardDesignOf(PlatformId()); }
+
+bool BoardIsOneOf(std::initializer_list<eBoard> designs) { return std::ranges::count(designs, BoardDesign()) != 0; }
 
 std::uint32_t BootArgOrZero(std::uint64_t index) {
   std::uint32_t value = 0;

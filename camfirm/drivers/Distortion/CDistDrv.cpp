@@ -34,9 +34,13 @@ constexpr Windows kUsualWindows = {{672, 480, 360}, kSmallSource};
 constexpr Windows kSuperWideWindows = {{1224, 936, 720}, {1152, 864, 648}};
 
 const Windows* PlatformWindows(eLensPair pair) {
-  if (PlatformIsOneOf({44, 45, 160, 161, 174, 180, 181, 182, 183, 192, 196, 224})) return &kLowWindows;
-  if (PlatformIsOneOf({80, 81, 82, 83, 162, 164, 167, 168, 169, 170, 194, 195})) return &kUsualWindows;
-  if (PlatformIsOneOf({172, 173, 175})) return pair == LENS_PAIR_WIDE_SUPER_WIDE ? &kSuperWideWindows : &kUsualWindows;
+  if (BoardIsOneOf({eBoard::Belqo, eBoard::Board160, eBoard::Board161, eBoard::Board174, eBoard::Kopri,
+                    eBoard::Board192, eBoard::Hemko, eBoard::Board224}))
+    return &kLowWindows;
+  if (BoardIsOneOf({eBoard::Zuvek, eBoard::Board162, eBoard::Board164, eBoard::Board167, eBoard::Parvo}))
+    return &kUsualWindows;
+  if (BoardIsOneOf({eBoard::Board172, eBoard::Board175}))
+    return pair == LENS_PAIR_WIDE_SUPER_WIDE ? &kSuperWideWindows : &kUsualWindows;
   return nullptr;
 }
 

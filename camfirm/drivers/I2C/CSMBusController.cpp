@@ -28,7 +28,7 @@ constexpr std::uint32_t kFastModeHz = 400'000;
 constexpr std::uint32_t kMaxSpeedHz = 1'000'000;
 constexpr std::uint32_t kMinComputedDivider = 4;
 constexpr std::uint32_t kFastDivider = 2;
-constexpr std::uint32_t kPlatformWithFilter = 174;
+constexpr eBoard kBoardWithFilter = eBoard::Board174;
 
 ResourceId LockCreate() {
   const ResourceId lock = CResourcePool::instance->ObjectAcquire();
@@ -235,7 +235,7 @@ int CSMBusController::SetSMBRegisters(std::uint64_t channel, bool) {
   BoardSpeedTake(channel);
   RegisterWrite(kTiming1, setup_.timing1);
   RegisterWrite(kTiming0, setup_.timing0);
-  if (PlatformId() == kPlatformWithFilter) RegisterWrite(kFilter, setup_.filter);
+  if (BoardDesign() == kBoardWithFilter) RegisterWrite(kFilter, setup_.filter);
   DividerWrite();
   return 0;
 }

@@ -23,7 +23,7 @@ constexpr struct {
 }  // namespace
 
 CPowerSupply* CPowerSupplyAlt::IsAttached(CSMBusController*, const char* name, CObject* parent) {
-  if (!PlatformIsOneOf({167, 168, 169, 170, 180, 181, 182, 183})) return nullptr;
+  if (!BoardIsOneOf({eBoard::Board167, eBoard::Kopri})) return nullptr;
   CPowerSupply* supply = new CPowerSupplyAlt(name, parent);
   if (supply) supply->Run();
   return supply;

@@ -61,12 +61,12 @@ constexpr std::uint16_t kPresetTorchMa = 50 << 8;
 constexpr std::uint16_t kPresetFlashlightMa = 100 << 8;
 constexpr std::uint16_t kPresetMainFlash = 243;
 
-constexpr std::uint32_t kPlatformWithBoostSetting = 164;
-constexpr std::uint32_t kPlatformWithPreFlashSignal = 174;
+constexpr eBoard kBoardWithBoostSetting = eBoard::Board164;
+constexpr eBoard kBoardWithPreFlashSignal = eBoard::Board174;
 constexpr std::uint64_t kFlashBus = 3;
 
-bool SplitsColors() { return PlatformIsOneOf({172, 173}); }
-bool HasLowThresholds() { return PlatformIsOneOf({80, 81, 82, 83}); }
+bool SplitsColors() { return BoardDesign() == eBoard::Board172; }
+bool HasLowThresholds() { return BoardDesign() == eBoard::Zuvek; }
 
 std::uint8_t OutputsOf(strobe::Colors<bool> lit) { return (lit.cool ? kOutput1 : 0) | (lit.warm ? kOutput2 : 0); }
 std::uint8_t OutputsOr(strobe::Colors<bool> lit, std::uint8_t ifDark) {
@@ -114,13 +114,14 @@ void LimitCheck(const char* operation, bool percent, std::uint16_t limit, std::u
 }  // namespace
 
 CStrobeDriver* CStrobeLM3566::IsAttached(CSMBusController* bus, const char* name, CObject* parent, std::uint64_t) {
-  if (PlatformIsOneOf({160, 161, 162, 164, 194, 195, 196})) {
+  if (BoardIsOneOf(
+          {eBoard::Board160, eBoard::Board161, eBoard::Board162, eBoard::Board164, eBoard::Parvo, eBoard::Hemko})) {
     bus = CSystemConfigurator::instance->SMBInstanceGet(kFlashBus);
-  } else if (PlatformIsOneOf({172, 173, 175})) {
+  } else if (BoardIsOneOf({eBoard::Board172, eBoard::Board175})) {
     CLogger::Print("LM3566 Kiplo for Tq12 devices mapping: vcConnect->I2Cs[I2C_FLASH_STROBE0]: 0x%x\n",
                    CSystemConfigurator::ConnectivitiesGet(0)->strobeA);
     bus = WiredBus(bus);
-  } else if (PlatformIsOneOf({80, 81, 82, 83, 167, 168, 169, 170})) {
+  } else if (BoardIsOneOf({eBoard::Zuvek, eBoard::Board167})) {
     bus = WiredBus(bus);
   }
 
@@ -189,7 +190,7 @@ void CStrobeLM3566::ProtectionsProgram() {
 }
 
 void CStrobeLM3566::BoostConfigure() const {
-  if (PlatformId() != kPlatformWithBoostSetting) return;
+  if (BoardDesign() != kBoardWithBoostSetting) return;
   for (unsigned i = 0; i < ChipCount(); ++i) Chip(i).Post(REG_BOOST, kBoostValue);
 }
 
@@ -220,7 +221,7 @@ void CStrobeLM3566::NtcByteBuild(bool withOverride) {
 int CStrobeLM3566::Standby(bool on) {
   bool taken = on;
   for (unsigned i = 0; on && i < ChipCount(); ++i) taken &= Chip(i).Write(REG_ENABLE, kStandby) == BUS_OK;
-  if (PlatformId() == kPlatformWithPreFlashSignal) PreFlashSignalSet(false);
+  if (BoardDesign() == kBoardWithPreFlashSignal) PreFlashSignalSet(false);
   OutputsForget();
   return on ? StandbyNote(taken) : 0;
 }
@@ -333,7 +334,7 @@ void CStrobeLM3566::SetPreFlash(std::uint32_t codePair) {
                                                 : OutputsOr(plan.lit, preFlashOverride_ ? 0 : kOutput1);
     TorchProgram(i, plan.codes, Enable(kTorchMode, outputs), true);
   }
-  if (PlatformId() == kPlatformWithPreFlashSignal) PreFlashSignalSet(true);
+  if (BoardDesign() == kBoardWithPreFlashSignal) PreFlashSignalSet(true);
   TorchRecord(plan.codes);
 }
 

@@ -74,12 +74,12 @@ constexpr std::uint32_t kDefaultTorchMa = 100;
 constexpr std::uint32_t kFullTorchPercent = 144;
 constexpr std::uint32_t kMainFlashUnlimited = 0x2'8000;  // 2.5 A
 
-bool IsTq12Board() { return PlatformIsOneOf({172, 173, 175}); }
+bool IsTq12Board() { return BoardIsOneOf({eBoard::Board172, eBoard::Board175}); }
 
 bool IsP1Board() {
   const bool flagged = BootArgOrZero(0) >> 20 & 1;
   const std::uint32_t revision = BootArgOrZero(13);
-  const bool listed = PlatformId() == 175 ? revision == 8 : revision == 6 || revision == 10;
+  const bool listed = BoardDesign() == eBoard::Board175 ? revision == 8 : revision == 6 || revision == 10;
   return IsTq12Board() && (flagged || listed || (revision == 0xFFFF'FFFF && BootArgOrZero(12) == 1));
 }
 

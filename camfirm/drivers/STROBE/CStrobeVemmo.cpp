@@ -15,12 +15,14 @@ constexpr std::uint16_t kCctCoolest = 7000;
 constexpr std::uint32_t kMinDurationMs = 10;
 constexpr std::uint32_t kMaxDurationMs = 220;
 constexpr std::uint32_t kUnityRatio = 256;  // of main flash to pre-flash
-constexpr std::uint32_t kPlatformWithDisplayLine = 162;
+constexpr eBoard kBoardWithDisplayLine = eBoard::Board162;
 
 }  // namespace
 
 CStrobeDriver* CStrobeVemmo::IsAttached(CSMBusController* bus, const char* name, CObject* parent, std::uint64_t) {
-  return PlatformIsOneOf({160, 161, 174, 175, 196}) ? new CStrobeVemmo(name, parent, bus) : nullptr;
+  return BoardIsOneOf({eBoard::Board160, eBoard::Board161, eBoard::Board174, eBoard::Board175, eBoard::Hemko})
+             ? new CStrobeVemmo(name, parent, bus)
+             : nullptr;
 }
 
 CStrobeVemmo::CStrobeVemmo(const char* name, CObject* parent, CSMBusController* bus)
@@ -49,8 +51,8 @@ void CStrobeVemmo::SetCCT(std::uint16_t cct, std::uint32_t blend) {
 }
 
 std::uint32_t CStrobeVemmo::gStrLookup(std::uint32_t, std::uint32_t) {
-  if (PlatformIsOneOf({160, 161, 174, 196})) return 852;
-  return PlatformId() == 175 ? 678 : kUnityRatio;
+  if (BoardIsOneOf({eBoard::Board160, eBoard::Board161, eBoard::Board174, eBoard::Hemko})) return 852;
+  return BoardDesign() == eBoard::Board175 ? 678 : kUnityRatio;
 }
 
 void CStrobeVemmo::LEDConvertStrobeRegisterToCurrents(std::uint32_t, std::uint32_t* total, std::uint32_t* cool) const {
@@ -72,7 +74,7 @@ CStrobeDriver* CStrobeDisplay::IsAttached(CSMBusController* bus, const char* nam
 
 CStrobeDisplay::CStrobeDisplay(const char* name, CObject* parent, CSMBusController* bus)
     : CStrobeVemmo(name, parent, bus) {
-  if (PlatformId() != kPlatformWithDisplayLine) gpio_ = nullptr;
+  if (BoardDesign() != kBoardWithDisplayLine) gpio_ = nullptr;
 }
 
 void CStrobeDisplay::DurationGet(std::uint32_t* maxMilliseconds, std::uint32_t* minMilliseconds) const {

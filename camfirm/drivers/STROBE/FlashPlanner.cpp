@@ -6,6 +6,7 @@
 
 #include "camfirm/common/math/FixedPoint.h"
 #include "camfirm/common/math/Lookup.h"
+#include "camfirm/common/misc/BoardDesign.h"
 
 namespace strobe {
 namespace {
@@ -177,10 +178,11 @@ void LedCalibrationParse(const std::uint8_t* data, std::uint32_t platform, sPerM
   struct Limits {
     std::uint16_t low, high;
   };
-  static constexpr Limits kLimits194[] = {{8192, 16384}, {1638, 8192}, {4915, 11469}, {4915, 11469}};
+  static constexpr Limits kLimitsParvo[] = {{8192, 16384}, {1638, 8192}, {4915, 11469}, {4915, 11469}};
   static constexpr Limits kLimits162[] = {{17945, 20909}, {1283, 3119}, {6809, 7853}, {5397, 8085}};
   static constexpr Limits kOtherLimits[] = {{4096, 24576}, {1024, 8192}, {2048, 16384}, {2048, 16384}};
-  const Limits* limits = platform == 194 || platform == 195 ? kLimits194 : platform == 162 ? kLimits162 : kOtherLimits;
+  const eBoard board = BoardDesignOf(platform);
+  const Limits* limits = board == eBoard::Parvo ? kLimitsParvo : board == eBoard::Board162 ? kLimits162 : kOtherLimits;
 
   struct {
     std::uint8_t header;

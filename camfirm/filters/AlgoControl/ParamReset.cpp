@@ -2,7 +2,7 @@
 
 #include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
 #include "camfirm/bases/CSensorTuningParam.h"
-#include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
+#include "camfirm/common/misc/Platform.h"
 #include "camfirm/filters/AlgoControl/AlgoControlChDescr.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/service/CTuningParamService.h"
@@ -19,11 +19,9 @@ struct DepthInputSizes {
 };
 
 DepthInputSizes DepthInputSizesOf(std::uint64_t channel) {
-  constexpr std::uint32_t kWideInputPlatforms[] = {0xA2, 0xA4, 0xAC, 0xAD, 0xAF, 0xC2, 0xC3};
   if (channel == kSuperWideChannel) return {1224, 936, 720, {640, 480}};
   if (channel != kWideChannel) return {640, 480, 360, {640, 480}};
-  const CEnvironment* environment = CEnvironment::instance;
-  if (environment && std::ranges::count(kWideInputPlatforms, environment->PlatformIdGet()))
+  if (BoardIsOneOf({eBoard::Board162, eBoard::Board164, eBoard::Board172, eBoard::Board175, eBoard::Parvo}))
     return {672, 480, 360, {672, 480}};
   return {640, 512, 400, {640, 512}};
 }

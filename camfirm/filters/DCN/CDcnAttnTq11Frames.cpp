@@ -22,7 +22,7 @@ constexpr std::uint8_t kNoBracket = 0xff;
 constexpr std::uint32_t kFlowAttention = 2, kFlowTypes = 4;
 constexpr std::uint32_t kUxNoDepth = 256;
 
-bool BoardHasObjectDetection() { return PlatformIsOneOf({80, 81, 82, 83, 167, 168, 169, 170}); }
+bool BoardHasObjectDetection() { return BoardIsOneOf({eBoard::Zuvek, eBoard::Board167}); }
 
 }  // namespace
 

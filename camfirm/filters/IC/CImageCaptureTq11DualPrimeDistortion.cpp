@@ -87,7 +87,7 @@ void CImageCaptureTq11DualPrime::DistortionSizeSet(std::uint32_t index, const sC
 // On some boards the cameras start one by one, and the picture needs a lens's calibration before the other one's.
 void CImageCaptureTq11DualPrime::ChannelStarted(std::uint64_t index) {
   CImageCapturePair::ChannelStarted(index);
-  if (PlatformIsOneOf({80, 81, 82, 83}) && !(IsChannelStarted(kMaster) && IsChannelStarted(kSlave)))
+  if (BoardDesign() == eBoard::Zuvek && !(IsChannelStarted(kMaster) && IsChannelStarted(kSlave)))
     CalibrationLoad(static_cast<std::uint32_t>(index), false);
 }
 

@@ -27,15 +27,15 @@ constexpr std::uint64_t kStackBytes = 4608;
 constexpr std::uint32_t kLoopRateHz = 1000;
 constexpr std::uint64_t kTicksPerVoltageStep = 5;
 constexpr std::uint32_t kRVSyncBit = 4, kFVSyncBit = 8;
-constexpr std::uint32_t kPlatformWithoutTeleCurrent = 0xa1;
+constexpr eBoard kBoardWithoutTeleCurrent = eBoard::Board161;
 // What a capture filter that leaves the lens to this one sends beside the frame's metadata.
 constexpr std::size_t kFocusMetaDataSlot = 3, kFocusHintSlot = 4, kHostMetaDataCopySlot = 5;
 
-constexpr sDynamicVoltageConfig kBoardA0 = {{{14, 14, 16}, {0.002f, 0.113f, 0.117f, 0.0653f, 0.1362f}}, {}, 0.097f};
-constexpr sDynamicVoltageConfig kBoardA1 = {{{14, 14, 16}, {0.005f, 0.085f, 0.122f, 0.1136f, 0.103f}}, {}, 0.08f};
-constexpr sDynamicVoltageConfig kBoardA2 = {{{14, 14, 16}, {0.03f, 0.119f, 0.1f, 0.0613f, 0.0749f}},
-                                            {{13.131f, 13.988f, 13.338f}, {0.002f, 0.097f, 0.111f, 0.0537f, 0.0784f}},
-                                            0.072f};
+constexpr sDynamicVoltageConfig kBoard160 = {{{14, 14, 16}, {0.002f, 0.113f, 0.117f, 0.0653f, 0.1362f}}, {}, 0.097f};
+constexpr sDynamicVoltageConfig kBoard161 = {{{14, 14, 16}, {0.005f, 0.085f, 0.122f, 0.1136f, 0.103f}}, {}, 0.08f};
+constexpr sDynamicVoltageConfig kBoard162 = {{{14, 14, 16}, {0.03f, 0.119f, 0.1f, 0.0613f, 0.0749f}},
+                                             {{13.131f, 13.988f, 13.338f}, {0.002f, 0.097f, 0.111f, 0.0537f, 0.0784f}},
+                                             0.072f};
 
 }  // namespace
 
@@ -63,13 +63,16 @@ int CLensControllerTq10::TearDown() {
 }
 
 std::span<const CLensControllerTq10::Board> CLensControllerTq10::Boards() const {
-  static constexpr Board kBoards[] = {{0xa0, &kBoardA0}, {0xa1, &kBoardA1}, {0xa2, &kBoardA2}, {0xa4, &kBoardA2}};
+  static constexpr Board kBoards[] = {{eBoard::Board160, &kBoard160},
+                                      {eBoard::Board161, &kBoard161},
+                                      {eBoard::Board162, &kBoard162},
+                                      {eBoard::Board164, &kBoard162}};
   return kBoards;
 }
 
 void CLensControllerTq10::CommonInit() {
   const std::span<const Board> boards = Boards();
-  const auto board = std::ranges::find(boards, PlatformId(), &Board::platform);
+  const auto board = std::ranges::find(boards, BoardDesign(), &Board::design);
   if (board == boards.end()) CLogger::Log("%s: platform ID 0x%zx is not support\n", Name(), std::size_t{PlatformId()});
   dvEnable_ = board != boards.end() && board->config;
   if (dvEnable_) dvConfig_ = *board->config;
@@ -192,7 +195,7 @@ void CLensControllerTq10::DynamicVoltageStep() {
   float celsius[2] = {};
   for (const Channel channel : {kWideChannel, kTeleChannel}) {
     CLensCtrlDrv* const driver = Driver(channel);
-    if (!driver || (channel == kTeleChannel && PlatformId() == kPlatformWithoutTeleCurrent)) continue;
+    if (!driver || (channel == kTeleChannel && BoardDesign() == kBoardWithoutTeleCurrent)) continue;
     currents[channel] = driver->getCurret();
     driver->FocusDevice().APSGetRawActuatorValue(&currents[channel].coil[2]);
     celsius[channel] = driver->LensTemperatureFiltered();

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <span>
 
+#include "camfirm/common/misc/BoardDesign.h"
 #include "camfirm/drivers/FE/IspTypes.h"
 #include "camfirm/filters/LensController/CLensController.h"
 #include "camfirm/filters/LensController/DynamicVoltage.h"
@@ -21,7 +22,7 @@ class CLensControllerTq10 : public CLensController {
 
  protected:
   struct Board {
-    std::uint32_t platform;
+    eBoard design;
     const sDynamicVoltageConfig* config;  // null: the supply is fixed
   };
 

@@ -4,10 +4,10 @@
 
 namespace {
 
-constexpr sDynamicVoltageConfig kBoardC2 = {{{14, 14, 16}, {0.07f, 0.216f, 0.202f, 0.104f, 0.114f}},
-                                            {{13.131f, 13.988f, 13.338f}, {0.033f, 0.108f, 0.101f, 0.083f, 0.056f}},
-                                            0.101f};
-constexpr sDynamicVoltageConfig kBoardC4 = {
+constexpr sDynamicVoltageConfig kParvo = {{{14, 14, 16}, {0.07f, 0.216f, 0.202f, 0.104f, 0.114f}},
+                                          {{13.131f, 13.988f, 13.338f}, {0.033f, 0.108f, 0.101f, 0.083f, 0.056f}},
+                                          0.101f};
+constexpr sDynamicVoltageConfig kHemko = {
     {{14, 14, 16}, {0.033f, 0.163f, 0.115f, 0.083f, 0.115f}}, {{14, 14, 16}}, 0.086f};
 
 }  // namespace
@@ -20,8 +20,7 @@ CLensControllerTq11::CLensControllerTq11(const char* name, CObject* parent, int 
 }
 
 std::span<const CLensControllerTq10::Board> CLensControllerTq11::Boards() const {
-  static constexpr Board kBoards[] = {{0xc2, &kBoardC2}, {0xc3, &kBoardC2}, {0xc4, &kBoardC4},
-                                      {0xb4, nullptr},   {0xb5, nullptr},   {0xb6, nullptr},
-                                      {0xb7, nullptr},   {0x2c, nullptr},   {0x2d, nullptr}};
+  static constexpr Board kBoards[] = {
+      {eBoard::Parvo, &kParvo}, {eBoard::Hemko, &kHemko}, {eBoard::Kopri, nullptr}, {eBoard::Belqo, nullptr}};
   return kBoards;
 }

@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/Platform.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
-#include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/filters/PDAF/Rects.h"
 
 namespace PDAF {
@@ -14,7 +14,7 @@ namespace {
 using PixelEngine::Task;
 using PixelEngine::TaskPool;
 
-constexpr std::uint32_t kFocusMapPlatform = 196;
+constexpr eBoard kBoardWithFocusMap = eBoard::Hemko;
 constexpr int kNoDataBeforeCorrelation = 3;
 
 }  // namespace
@@ -24,9 +24,7 @@ Intent IntentOf(const sCIspCmdVorteChAFFocusNow& request, Intent current) {
 }
 
 Channel::Channel(std::size_t channelIndex, ROIManager& rois)
-    : index(channelIndex),
-      rois_(rois),
-      focusMapSupported_(CEnvironment::instance && CEnvironment::instance->PlatformIdGet() == kFocusMapPlatform) {
+    : index(channelIndex), rois_(rois), focusMapSupported_(BoardDesign() == kBoardWithFocusMap) {
   reset();
 }
 

@@ -24,7 +24,7 @@ constexpr float kUnitZoom = 1024;
 constexpr float kFusionStartZoom = 1.5f;  // from here the second camera's field of view takes part
 constexpr float kFusionFullZoom = 2;
 
-bool IsOn(tuning::Platforms platforms) { return std::ranges::count(platforms, PlatformId()) != 0; }
+bool IsOn(tuning::Boards boards) { return std::ranges::count(boards, BoardDesign()) != 0; }
 
 std::uint8_t SharpeningAt(float gain) {
   if (!(gain > 0.6f)) return 98;
@@ -71,7 +71,7 @@ CSensorTuningParamModel::CSensorTuningParamModel(const char* name, CObject* pare
 template <typename Slot, typename Table>
 Table* CSensorTuningParamModel::Own(Slot slot, Table* byDefault) const {
   for (const tuning::PlatformTables& variant : model_.platformTables)
-    if (slot(variant.tables) && IsOn(variant.platforms)) return slot(variant.tables);
+    if (slot(variant.tables) && IsOn(variant.boards)) return slot(variant.tables);
   return slot(model_.tables) ? slot(model_.tables) : byDefault;
 }
 

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "camfirm/bases/CSensorTuningParam.h"
+#include "camfirm/common/misc/BoardDesign.h"
 
 // What the firmware knows of a sensor model, besides its driver: how its tuning differs from the defaults of
 // CSensorTuningParam, at which every member starts, and the light of its module.
@@ -34,8 +35,7 @@ class UseCases {
   std::uint32_t bits_ = 0;
 };
 
-// Platform identifiers.
-using Platforms = std::span<const std::uint8_t>;
+using Boards = std::span<const eBoard>;
 
 // The tables that a model can have of its own. Where a pointer is null, the default table serves.
 struct Tables {
@@ -62,7 +62,7 @@ struct Tables {
 
 // Tables that take the place of the model's on some platforms.
 struct PlatformTables {
-  Platforms platforms;
+  Boards boards;
   Tables tables;
 };
 
@@ -78,7 +78,7 @@ struct CropOption {
 struct CropRule {
   UseCases useCases;
   CropOption option;
-  Platforms onlyOn = {};
+  Boards onlyOn = {};
 };
 
 // The knobs of video frames without temporal filtering. 0 leaves a knob alone.
@@ -94,7 +94,7 @@ struct NoiseKnobs {
 struct FocusEstimator {
   bool hasSlope = false;
   bool hasConfiguration = false;
-  Platforms withShorterSlave = {};  // their second camera has another range of focus
+  Boards withShorterSlave = {};  // their second camera has another range of focus
 };
 
 enum class SpatialNoiseKnob { kFixed, kFollowsGain, kFollowsGainOutsideBursts };
@@ -118,11 +118,11 @@ struct Model {
   bool doubleZeroBias = false;
   UseCases dynamicBlackLevel = {};
   UseCases moreDynamicBlackLevel = {};
-  Platforms withMoreDynamicBlackLevel = {};
+  Boards withMoreDynamicBlackLevel = {};
   bool unscaledNoiseModel = false;
   NoiseKnobs noiseKnobs = {};
   SpatialNoiseKnob spatialNoiseKnob = SpatialNoiseKnob::kFixed;
-  Platforms staticClut = {};
+  Boards staticClut = {};
 
   // The path through the ISP.
   UseCases preScaledStatistics = {};
@@ -137,7 +137,7 @@ struct Model {
   // Cropping.
   std::span<const CropRule> cropRules = {};  // the first that applies holds
   UseCases cropFollowsZoom = {};
-  Platforms withWiderPadding = {};
+  Boards withWiderPadding = {};
   bool keepsSensorCrop = false;
 
   // Focus.

@@ -11,13 +11,13 @@ constexpr UseCases kAll = UseCases::AllBut({});
 constexpr std::uint32_t kGain1x = 256;
 constexpr std::uint32_t kUsualEVMinus = 1 << 1 | 1 << 3 | 1 << 4;
 
-constexpr std::uint8_t kPlatform162[] = {162};
-constexpr std::uint8_t kPlatforms162And164[] = {162, 164};
-constexpr std::uint8_t kPlatforms172And173[] = {172, 173};
-constexpr std::uint8_t kPlatform174[] = {174};
-constexpr std::uint8_t kPlatforms194And195[] = {194, 195};
-constexpr std::uint8_t kTeleStaticClut[] = {144, 145};
-constexpr std::uint8_t kStaticClut[] = {144, 145, 149, 150, 156, 157};
+constexpr eBoard kBoard162[] = {eBoard::Board162};
+constexpr eBoard kBoards162And164[] = {eBoard::Board162, eBoard::Board164};
+constexpr eBoard kBoard172[] = {eBoard::Board172};
+constexpr eBoard kBoard174[] = {eBoard::Board174};
+constexpr eBoard kParvo[] = {eBoard::Parvo};
+constexpr eBoard kTeleStaticClut[] = {eBoard::Board144, eBoard::Board145};
+constexpr eBoard kStaticClut[] = {eBoard::Board144, eBoard::Board145, eBoard::Board149, eBoard::Board156};
 
 constexpr CropOption kCropBoth{.sensorCrop = true, .ispCrop = true, .sensorAlignY = 16, .ispAlignY = 8};
 constexpr CropOption kCropIspRows{.ispCrop = true, .ispAlignY = 8};
@@ -26,7 +26,7 @@ constexpr CropOption kCropIspBy8{.ispCrop = true, .ispAlignX = 8, .ispAlignY = 8
 constexpr CropRule kCropsIMX303[] = {{{1}, kCropBoth}, {{2, 3}, kCropIspRows}};
 constexpr CropRule kCropsIMX313[] = {{{1, 2}, kCropIspRows}, {{3}, {.ispCrop = true, .ispAlignX = 16, .ispAlignY = 8}}};
 constexpr CropRule kCropsIMX343[] = {
-    {{0, 1}, kCropBoth}, {{6}, kCropBoth, kPlatform174}, {{2}, kCropIspRows}, {{3}, kCropIspBy8}};
+    {{0, 1}, kCropBoth}, {{6}, kCropBoth, kBoard174}, {{2}, kCropIspRows}, {{3}, kCropIspBy8}};
 constexpr CropRule kCropsIMX353[] = {
     {{1, 2}, kCropBoth},
     {{3}, kCropIspBy8},
@@ -52,9 +52,9 @@ constinit sAfStatsConfig af_stats_config_IMX405 = AfStatsConfigDefault();
 constinit sAfStatsConfig af_stats_config_IMX505 = AfStatsConfigDefault();
 
 constexpr PlatformTables kPlatformTablesIMX353[] = {
-    {kPlatforms162And164, {.afStats = &af_stats_config_IMX353_ZVJ}},
-    {kPlatforms172And173, {.afStats = &af_stats_config_IMX356A_JQX}},
-    {kPlatforms194And195, {.afStats = &af_stats_config_IMX353_ZVJ_QVR}},
+    {kBoards162And164, {.afStats = &af_stats_config_IMX353_ZVJ}},
+    {kBoard172, {.afStats = &af_stats_config_IMX356A_JQX}},
+    {kParvo, {.afStats = &af_stats_config_IMX353_ZVJ_QVR}},
 };
 
 }  // namespace
@@ -127,7 +127,7 @@ constexpr Model kIMX343 = {
     .evMinusConnections = kUsualEVMinus,
     .dynamicBlackLevel = {0, 1, 2, 6, 7, 8},
     .moreDynamicBlackLevel = {4, 5},
-    .withMoreDynamicBlackLevel = kPlatform174,
+    .withMoreDynamicBlackLevel = kBoard174,
     .unscaledNoiseModel = true,
     .staticClut = kStaticClut,
     .preScaledStatistics = {0, 1, 2, 4, 5},
@@ -140,9 +140,9 @@ constexpr Model kIMX343 = {
     .algoControlDecimation = {3},
     .cropRules = kCropsIMX343,
     .cropFollowsZoom = {0, 1},
-    .withWiderPadding = kPlatform162,
+    .withWiderPadding = kBoard162,
     .afFrameSkipping = {1},
-    .estimator = {.hasSlope = true, .hasConfiguration = true, .withShorterSlave = kPlatform162},
+    .estimator = {.hasSlope = true, .hasConfiguration = true, .withShorterSlave = kBoard162},
 };
 
 constexpr Model kIMX353 = {
@@ -200,7 +200,7 @@ constexpr Model kIMX403 = {
     .fhs = {5},
     .algoControlDecimation = {3},
     .afFrameSkipping = {1, 7},
-    .estimator = {.hasConfiguration = true, .withShorterSlave = kPlatforms162And164},
+    .estimator = {.hasConfiguration = true, .withShorterSlave = kBoards162And164},
 };
 
 constexpr Model kIMX405 = {

@@ -107,8 +107,9 @@ void SetupDefaults(sDSCChannelInfo& info) {
 }
 
 std::uint16_t RawLineLimit(std::uint64_t channel) {
-  if (IsInRearPair(channel) && PlatformIsOneOf({145, 161, 172, 173, 194, 195})) return 2048;
-  return PlatformIsOneOf({162, 164}) ? 1843 : 1024;
+  if (IsInRearPair(channel) && BoardIsOneOf({eBoard::Board145, eBoard::Board161, eBoard::Board172, eBoard::Parvo}))
+    return 2048;
+  return BoardIsOneOf({eBoard::Board162, eBoard::Board164}) ? 1843 : 1024;
 }
 
 }  // namespace

@@ -1,21 +1,23 @@
 #include "camfirm/common/controller/target/StartMask.h"
 
+#include "camfirm/common/misc/BoardDesign.h"
+
 namespace {
 
 struct Rule {
-  std::uint32_t first;  // platforms
-  std::uint32_t last;
+  eBoard board;
   std::uint32_t mask;
 };
+using enum eBoard;
 constexpr Rule kRules[] = {
-    {44, 45, 5},    {80, 83, 61},  {160, 160, 5},  {161, 161, 7}, {162, 162, 15}, {167, 170, 13},
-    {172, 173, 63}, {174, 174, 5}, {175, 175, 63}, {180, 183, 5}, {194, 195, 15}, {196, 196, 13},
+    {Belqo, 5},     {Zuvek, 61},   {Board160, 5},  {Board161, 7}, {Board162, 15}, {Board167, 13},
+    {Board172, 63}, {Board174, 5}, {Board175, 63}, {Kopri, 5},    {Parvo, 15},    {Hemko, 13},
 };
 
 }  // namespace
 
 std::uint32_t DefaultStartMask(std::uint32_t platform, std::uint32_t previous) {
   for (const Rule& rule : kRules)
-    if (rule.first <= platform && platform <= rule.last) return rule.mask;
+    if (rule.board == BoardDesignOf(platform)) return rule.mask;
   return previous;
 }

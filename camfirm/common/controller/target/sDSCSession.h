@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "camfirm/common/misc/BoardDesign.h"
 #include "camfirm/protocol/CameraChannels.h"
 
 // Channels that a multi-camera session binds into groups, whose members run in step.
@@ -40,5 +41,7 @@ struct sDSCSession {
   }
 
   // The rear cameras, which run in step where no session says otherwise.
-  static constexpr std::uint32_t DefaultMask(std::uint32_t platform) { return platform == 175 ? 0x11 : 0x3; }
+  static constexpr std::uint32_t DefaultMask(std::uint32_t platform) {
+    return BoardDesignOf(platform) == eBoard::Board175 ? 0x11 : 0x3;
+  }
 };

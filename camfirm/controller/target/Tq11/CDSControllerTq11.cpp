@@ -35,8 +35,8 @@ constexpr std::uint32_t kShiftPools = 6;
 
 // The number of register images that the ISP engine gets.
 std::uint32_t EngineSize() {
-  if (PlatformIsOneOf({0x2c, 0x2d, 0xb4, 0xb5, 0xb6, 0xb7, 0xc4})) return 27;
-  return PlatformIsOneOf({0x50, 0x51, 0x52, 0x53}) ? 33 : 30;
+  if (BoardIsOneOf({eBoard::Belqo, eBoard::Kopri, eBoard::Hemko})) return 27;
+  return BoardDesign() == eBoard::Zuvek ? 33 : 30;
 }
 
 CBufferPoolStatic* NewProcessPool(const char* name, CObject* parent, unsigned long bytes) {

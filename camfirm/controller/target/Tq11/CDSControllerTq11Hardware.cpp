@@ -86,7 +86,8 @@ void CDSControllerTq11::PipelineFrequencyRequest(sDSCChannelInfo& info) {
     FFW_WARNING("Required freq = %d is more than ISP_PIPELINE_CLOCK = %d", Saturate<int>(required),
                 int{dsc::kMaxPipelineClock});
   const dsc::PipelineClock clock = fitting.value_or(dsc::PipelineClock{ISP_CLOCK_HIGH, 0, dsc::kMaxPipelineClock});
-  const bool mayDither = info.configuration.frameRate < kDitherBelowFrameRate && PlatformIsOneOf({0xc2, 0xc3, 0xc4});
+  const bool mayDither =
+      info.configuration.frameRate < kDitherBelowFrameRate && BoardIsOneOf({eBoard::Parvo, eBoard::Hemko});
   const std::uint16_t dither = mayDither ? clock.dither : 0;
   CSystemConfigurator::instance->FreqDitherModeSet(dither);
   CSystemConfigurator::instance->DefaultISPClkControlSet(clock.level, dither ? clock.frequency / 1'000'000 : 0);

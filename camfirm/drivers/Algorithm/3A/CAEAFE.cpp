@@ -53,7 +53,7 @@ void CAEAFE::Initialize() {
   face.restart = true;
   ResetCentreWeights();
   tables.sifrTableType = Tables::kNoTable;
-  tables.isPlatform161 = PlatformId() == 161;
+  tables.isPlatform161 = BoardDesign() == eBoard::Board161;
 
   eitUpdate = {};
   eitUpdate.vFrameSize = limits.virtFrmHeight;

@@ -180,7 +180,7 @@ void CAEAFE::BuildBracket(const BracketRequest& request, const sAEBracketingPara
       eitUpdate.bktKind = static_cast<std::uint8_t>(step);
       break;
     case kBracketByKind:
-      SplitBracketByKind(request, step, /*forPartner=*/false, PlatformId() == 196, eitUpdate);
+      SplitBracketByKind(request, step, /*forPartner=*/false, BoardDesign() == eBoard::Hemko, eitUpdate);
       break;
     case kBracketPairEV:
     case kBracketPairEVAlternative:
@@ -190,7 +190,7 @@ void CAEAFE::BuildBracket(const BracketRequest& request, const sAEBracketingPara
       break;
     case kBracketPairSame:
     case kBracketPairByKind: {
-      const bool isSame = mode == kBracketPairSame, raisesGainCap = PlatformIsOneOf({194, 195, 196});
+      const bool isSame = mode == kBracketPairSame, raisesGainCap = BoardIsOneOf({eBoard::Parvo, eBoard::Hemko});
       SplitBracketByKind(request, isSame ? kKindShort : step, /*forPartner=*/false, raisesGainCap, eitUpdate);
       SplitBracketByKind(request, isSame ? kKindShort : partnerStep, /*forPartner=*/true, raisesGainCap, partner);
       ShareFrameSize(eitUpdate, partner, limits.maxVirtFrmHeight);

@@ -225,7 +225,7 @@ CAEAFE::Candidate CAEAFE::ChooseAndSplit(const Candidates& candidates, const EIT
 void CAEAFE::FlagTableSplit(const EITUpdateParams& reference, EITUpdateParams& update) {
   FlagUpdate(reference, update);
   const bool frameSizeNeedsExposure =
-      tables.tableSplitMode() != kTableDefault && IsInRearPair(frame.camera) && PlatformIsOneOf({194, 195});
+      tables.tableSplitMode() != kTableDefault && IsInRearPair(frame.camera) && BoardDesign() == eBoard::Parvo;
   if (frameSizeNeedsExposure && update.vFrameSize != reference.vFrameSize) update.updateFlags = kAEUpdateRegular;
 }
 

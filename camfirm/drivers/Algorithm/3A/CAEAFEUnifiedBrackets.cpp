@@ -18,7 +18,7 @@ constexpr std::uint32_t kAnyFrameSize = 1;  // The other cameras' frames are lon
 
 eCAETableType BracketTable(std::uint8_t camera, std::uint8_t kind) {
   if (kind == kBracketKindStream) return AE_TABLE_CUSTOM;
-  const bool sharesThirdTable = camera == kWideChannel && PlatformIsOneOf({80, 81, 82, 83, 167, 168, 169, 170});
+  const bool sharesThirdTable = camera == kWideChannel && BoardIsOneOf({eBoard::Zuvek, eBoard::Board167});
   return static_cast<eCAETableType>(AE_TABLE_BRACKET + (sharesThirdTable ? 2 : std::min<std::uint8_t>(camera, 2)));
 }
 

@@ -321,7 +321,8 @@ CNVMParserDualCamera* CNVMParserDualCamera::IsSupported(const char* name, CObjec
   if (char* tail = std::strstr(ownName, "SensorNVM")) std::strcpy(tail, "NVM");
 
   const bool supported = IsOneOf(sensorId, {0x337, 0x403, 0x503, 0x505}) ||
-                         (IsOneOf(sensorId, {0x353, 0x356, 0x372}) && PlatformIsOneOf({164, 172, 173, 175, 194, 195}));
+                         (IsOneOf(sensorId, {0x353, 0x356, 0x372}) &&
+                          BoardIsOneOf({eBoard::Board164, eBoard::Board172, eBoard::Board175, eBoard::Parvo}));
   auto* parser = supported ? new CNVMParserDualCamera(ownName, parent, image) : nullptr;
   if (parser) parser->ParseNVMData(image);
   CLogger::Print("supported = %d pNVMParserV2 = %p\n", supported, static_cast<void*>(parser));

@@ -50,7 +50,7 @@ std::optional<ProjectDefaults> DefaultsOf(std::uint32_t project, bool knowsProje
   constexpr OutputWindows kPlatform196 = {{640, 640}, {512, 512}, {400, 400}};
   constexpr OutputWindows kTele = {{640, 640}, {480, 480}, {360, 360}};
   constexpr OutputWindows kLarge = {{1224, 1224}, {936, 936}, {720, 720}};
-  const bool platform196 = PlatformId() == 196;
+  const bool platform196 = BoardDesign() == eBoard::Hemko;
   if (project == kWideKJQ) return {{platform196 ? kPlatform196 : kWideWindows, 1.4f}};
   if (project == kTele54) return {{kTele, 1.0f}};
   if (project == kProject40) return {{platform196 ? kPlatform196 : kLarge, 1.0f}};

@@ -277,7 +277,8 @@ int CNVMParserWexolCalV5::GetOISCalData(sOisCalData* ois, float fudgeFactor) con
     UnsupportedProjectLog(NVM_SECTION_SOURCE("CNVMParserWexolCalV5"), kOperation, project);
   ContactStopsDerive(ois, {.iterations = static_cast<std::uint8_t>(project == kTele36 ? 2 : 0)}, kContactStops);
 
-  if (project != kWideXKQ || container_.GetBuildInfoProjectVersion() != 27 || PlatformId() != 196) return result;
+  if (project != kWideXKQ || container_.GetBuildInfoProjectVersion() != 27 || BoardDesign() != eBoard::Hemko)
+    return result;
   ois->contactHardStopPX -= kPositiveTrim;
   ois->contactHardStopNX += kNegativeTrim;
   ois->contactHardStopPY -= kPositiveTrim;

@@ -19,8 +19,8 @@ namespace {
 constexpr char kLogSource[] = "drivers/POWER/Dorvik/CPowerSupplyDorvik";
 
 // The two boards with an infrared camera.
-bool IsPlatform162() { return PlatformId() == 162; }
-bool IsPlatform164() { return PlatformId() == 164; }
+bool IsPlatform162() { return BoardDesign() == eBoard::Board162; }
+bool IsPlatform164() { return BoardDesign() == eBoard::Board164; }
 
 // On these boards the regulators and switches feed other loads than their names say.
 constexpr std::uint16_t kFlashSwitch = Switch(0);
@@ -71,9 +71,9 @@ CPowerSupply* CPowerSupplyDorvik::IsAttached(CSMBusController* bus, const char* 
   if (!answered || id != kChipIdValue) return nullptr;
 
   CPowerSupply* supply;
-  if (PlatformIsOneOf({194, 195}))
+  if (BoardDesign() == eBoard::Parvo)
     supply = new CPowerSupplyDorvikBrenk(name, parent, bus);
-  else if (PlatformId() == 196)
+  else if (BoardDesign() == eBoard::Hemko)
     supply = new CPowerSupplyDorvikHemko(name, parent, bus);
   else
     supply = new CPowerSupplyDorvik(name, parent, bus);

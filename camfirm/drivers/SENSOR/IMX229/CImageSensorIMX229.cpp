@@ -82,7 +82,8 @@ constexpr Model kModel = {
     .paging = NvmPaging::kSelectOnlyByWords,
     .info = {.busSpeed = 400'000, .sensorKind = 6, .firstPixel = 2, .widthRegister = kOutputWidth}};
 
-bool BoardChoosesRate() { return PlatformIsOneOf({180, 181, 182, 183, 44, 45}); }
+constexpr std::uint32_t kPlatformsWithoutStrobe[] = {35, 36, 56, 57, 59, 60, 61, 62};
+bool BoardChoosesRate() { return BoardIsOneOf({eBoard::Belqo, eBoard::Kopri}); }
 
 // The start of the module's memory. Parts are named in the upper half of their bytes.
 struct ModuleHead {
@@ -116,7 +117,7 @@ CImageSensorIMX229::CImageSensorIMX229(const char* name, CObject* parent, CSMBus
   hdrRatioRequested_ = hdrRatioApplied_ = 4 * kUnity;
   mipiFreqCount_ = std::size(kLinkRates);
   numTestPatterns_ = std::size(kPatternCodes);
-  if (BoardChoosesRate() || PlatformIsOneOf({167, 168, 169, 170})) CompanionStart();
+  if (BoardChoosesRate() || BoardDesign() == eBoard::Board167) CompanionStart();
 }
 
 void CImageSensorIMX229::CompanionStart() {
@@ -380,7 +381,7 @@ int CImageSensorIMX229::ModuleInfoGet() {
 void CImageSensorIMX229::GetBasicModuleInfo(bool* hasFocus, bool* hasStrobe, eSensorType* type, bool* hasOis) const {
   CImageSensor::GetBasicModuleInfo(hasFocus, hasStrobe, type, hasOis);
   *hasFocus = true;
-  *hasStrobe = !PlatformIsOneOf({35, 36, 56, 57, 59, 60, 61, 62});
+  *hasStrobe = std::ranges::count(kPlatformsWithoutStrobe, PlatformId()) == 0;
 }
 
 int CImageSensorIMX229::getSensorSerialNumString() {

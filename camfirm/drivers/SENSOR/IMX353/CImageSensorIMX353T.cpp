@@ -7,7 +7,7 @@ using namespace SensorFamily;
 
 namespace {
 
-constexpr std::uint32_t kPlatform = 164;
+constexpr eBoard kBoard = eBoard::Board164;
 
 constexpr auto kModes = [] {
   using Mode = sCImageSensorConfig;
@@ -33,7 +33,7 @@ CImageSensor* CImageSensorIMX353T::IsAttached(CSMBusController* bus, const char*
                                               const sSensorModuleDeviceData* deviceData, std::uint8_t,
                                               std::uint64_t channel) {
   return Probe<CImageSensorIMX353T>(kChip.model, bus, name, parent, deviceData, channel, [](std::uint16_t identity) {
-    return identity == kChip.model.id && PlatformId() == kPlatform;
+    return identity == kChip.model.id && BoardDesign() == kBoard;
   });
 }
 
@@ -49,7 +49,7 @@ CImageSensorIMX353T::CImageSensorIMX353T(const char* name, CObject* parent, CSMB
 int CImageSensorIMX353T::InitSettingsSet(std::uint32_t regListIndex) {
   constexpr std::uint8_t kOneLane = 0x81;
   CImageSensorIMX353::InitSettingsSet(regListIndex);
-  if (PlatformId() != kPlatform || regListIndex >= kModes.size()) return 0;
+  if (BoardDesign() != kBoard || regListIndex >= kModes.size()) return 0;
   RegOneWordUpdate(kLineLength, static_cast<std::uint16_t>(kClocksPerPixel * kModes[regListIndex].lineLength));
   RegOneByteUpdate(kLinkLanes, kOneLane);
   return 0;

@@ -39,7 +39,7 @@ constexpr Model kModel = {.id = kId,
 void StartUpWait() {
   constexpr std::uint32_t kStartUpMicroseconds = 4000, kSensorRail = 3;
   std::uint32_t elapsed = 0;
-  if (PlatformIsOneOf({160, 161, 162}) && CPowerSupply::instance)
+  if (BoardIsOneOf({eBoard::Board160, eBoard::Board161, eBoard::Board162}) && CPowerSupply::instance)
     elapsed = ClockToMicroSecondConvert(
         Saturate<std::uint32_t>(IspTimeCodeGet() - CPowerSupply::instance->GetPowerOnTimeCode(kSensorRail)));
   if (elapsed < kStartUpMicroseconds) ISP_delay(0, QuotientUp(kStartUpMicroseconds - elapsed, 1000));

@@ -144,7 +144,7 @@ int CImageSensorIMX405::InitSettingsSet(std::uint32_t regListIndex) {
   RegOneByteUpdate(kLinkRateChange, linkRateChanges_);
   TimingReadBack();
   RegOneByteUpdate(0x5204, 0);
-  if (PlatformIsOneOf({0xC2, 0xC3})) {
+  if (BoardDesign() == eBoard::Parvo) {
     InputClock24MHzSet();
     CLogger::Print("IMX405 running on 24.000MHz\n");
   }

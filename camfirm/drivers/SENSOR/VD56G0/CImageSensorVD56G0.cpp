@@ -1,5 +1,6 @@
 #include "camfirm/drivers/SENSOR/VD56G0/CImageSensorVD56G0.h"
 
+#include "camfirm/common/misc/Platform.h"
 #include "camfirm/drivers/I2C/CSMBusController.h"
 #include "camfirm/drivers/SENSOR/SensorProbe.h"
 #include "camfirm/drivers/SENSOR/VD56G0/CImageSensorVD56G0A0.h"
@@ -7,7 +8,6 @@
 #include "camfirm/drivers/SENSOR/VD56G2/CImageSensorVD56G2.h"
 #include "camfirm/drivers/SENSOR/VD56Gx/MakerData.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
-#include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 
 using namespace VD56Gx;
 using SensorFamily::PowerStep;
@@ -109,8 +109,7 @@ int CImageSensorVD56G0::Reset() {
 }
 
 void CImageSensorVD56G0::PowerOff() {
-  const std::uint32_t platform = CEnvironment::instance->PlatformIdGet();
-  SensorFamily::PowerSequenceRun(platform == 172 || platform == 173 ? kSlowPowerOff : kPowerOff, powerRails_, false);
+  SensorFamily::PowerSequenceRun(BoardDesign() == eBoard::Board172 ? kSlowPowerOff : kPowerOff, powerRails_, false);
 }
 
 int CImageSensorVD56G0::Boot() {

@@ -60,7 +60,7 @@ void PhotometerReportTake(sCAERec& rec, const FlickerFreqSet& report) {
   sCAEDesc& desc = rec.desc;
   if (!report.useAsOverride) {
     desc.flickerReported = desc.flickerResult = frequency;
-  } else if (status == kPhotometerSteady && !PlatformIsOneOf({160, 161, 162})) {
+  } else if (status == kPhotometerSteady && !BoardIsOneOf({eBoard::Board160, eBoard::Board161, eBoard::Board162})) {
     desc.flickerOverride = desc.tableMode != 0 ? kNoFlicker : Flicker::k60Hz;
   } else if (status == kPhotometerFlickers && rec.flickerHoldCounter == 0) {
     const bool isIgnored =

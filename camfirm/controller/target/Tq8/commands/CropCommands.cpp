@@ -7,9 +7,9 @@
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
+#include "camfirm/common/misc/Platform.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
-#include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/filters/AlgoControl/AlgoControlProperties.h"
 #include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
@@ -144,9 +144,8 @@ struct CDSControllerTq8::CropHandlers {
 
   // The zoom factor at which this camera takes over from the next wider one.
   static int SwitchOverZoomGet(Controller&, CmdContext& command) {
-    const std::uint32_t platform = CEnvironment::instance->PlatformIdGet();
-    const bool hasThree = platform == 172 || platform == 173;
-    const bool hasUltraWide = hasThree || (platform >= 80 && platform <= 83) || platform == 175;
+    const bool hasThree = BoardDesign() == eBoard::Board172;
+    const bool hasUltraWide = hasThree || BoardIsOneOf({eBoard::Zuvek, eBoard::Board175});
     const std::uint32_t tele = command.info.multiCam.fieldOfView[0], wide = command.info.multiCam.fieldOfView[1];
     std::uint32_t factor = k1x;
     if (command.info.channel == kWideChannel && hasUltraWide) factor = wide;

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <optional>
 
+#include "camfirm/common/misc/BoardDesign.h"
+
 using Table = sPhotometerTuningTable;
 using State = sPhotometerAWBMetadata;
 
@@ -134,16 +136,17 @@ void State::Restart() {
 
 CAWBAFEPhotometerAssist::CAWBAFEPhotometerAssist(std::uint32_t platform) : tuning_(&photometerTuningParamsDefault) {
   static constexpr struct {
-    std::uint32_t first, last;
+    eBoard board;
     eType type;
     const Tuning* tuning;
-  } kPlatforms[] = {{80, 83, kGramovZuvek, &photometerTuningParamsGramovZuvek},
-                    {172, 173, kGramovOrangeMask, &photometerTuningParamsGramovOrangeMask},
-                    {174, 174, kSennik, &photometerTuningParamsSennik},
-                    {175, 175, kGramovOrangeMask, &photometerTuningParamsGramovOrangeMask},
-                    {194, 196, kDefault, &photometerTuningParamsDefault}};
-  for (const auto& row : kPlatforms) {
-    if (platform < row.first || platform > row.last) continue;
+  } kBoards[] = {{eBoard::Zuvek, kGramovZuvek, &photometerTuningParamsGramovZuvek},
+                 {eBoard::Board172, kGramovOrangeMask, &photometerTuningParamsGramovOrangeMask},
+                 {eBoard::Board174, kSennik, &photometerTuningParamsSennik},
+                 {eBoard::Board175, kGramovOrangeMask, &photometerTuningParamsGramovOrangeMask},
+                 {eBoard::Parvo, kDefault, &photometerTuningParamsDefault},
+                 {eBoard::Hemko, kDefault, &photometerTuningParamsDefault}};
+  for (const auto& row : kBoards) {
+    if (row.board != BoardDesignOf(platform)) continue;
     type_ = row.type;
     tuning_ = row.tuning;
   }
