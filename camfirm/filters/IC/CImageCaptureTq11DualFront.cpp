@@ -305,6 +305,7 @@ int CImageCaptureTq11DualFront::OnSlaveFrameEnd() {
   if (state == kSlaveFrameEndEarly) master_.Post(kSyncSlaveEndedFirst);
   if (state != kSlaveSyncing && state != kSlaveIdle) return 0;
   const int result = CameraSignal(kSlave, IC_TRIGGER_FALLING_VSYNC);
+  MasterTagRenew();
   master_.Post(state == kSlaveSyncing ? kSyncSlaveEndedInOrder : kSyncRestart);
   return result;
 }
@@ -316,6 +317,13 @@ void CImageCaptureTq11DualFront::FrameStamp(std::uint32_t index) {
   std::uint32_t& word = camera.PairState().syncTag;
   if (index == kMaster && !CameraAt(kSlave).HasImage() && sMetaData::ChannelsIn(word) > 1) word = SyncWord(1);
   camera.FrameTagRenew();
+}
+
+// When the master's frame is done first, the slave arms its part of the next one only at its own frame end.
+void CImageCaptureTq11DualFront::MasterTagRenew() {
+  if (master_.Get() != kMasterAwaitSlaveFrameEnd) return;
+  CameraAt(kMaster).PairState().syncTag = CameraAt(kSlave).PairState().syncTag;
+  FrameStamp(kMaster);
 }
 
 void CImageCaptureTq11DualFront::WatchdogStart() {

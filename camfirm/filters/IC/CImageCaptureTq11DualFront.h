@@ -54,6 +54,7 @@ class CImageCaptureTq11DualFront : public CImageCapturePair {
   int OnSlaveFrameEnd();
   int CameraSignal(std::uint32_t index, int trigger);
   void FrameStamp(std::uint32_t index);
+  void MasterTagRenew();
   void WatchdogStart();
   void WatchdogTimerStart();
   void WatchdogStop();
