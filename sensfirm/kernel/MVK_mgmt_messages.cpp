@@ -57,7 +57,11 @@ void take_host_power(std::uint32_t state) {
   MVK_power_set_host_target(state);
 }
 
-// Runs in interrupt context. What takes longer is left to the work loop.
+MVK_status answer_ping(std::uint64_t message, std::uint32_t timeout) {
+  return _mvk_mgmt_send(_MVK_MGMT_PING_REPLY, low_word(message), timeout);
+}
+
+// Runs in interrupt context. What takes longer is left to the work loop, as are pings whose answer has no room yet.
 bool on_message(void*, std::uint64_t message) {
   switch (type_of(message)) {
     case 0:
@@ -76,6 +80,9 @@ bool on_message(void*, std::uint64_t message) {
     case _MVK_MGMT_HOST_POWER:
       take_host_power(power_state_of(message));
       return true;
+    case _MVK_MGMT_PING:
+      if (answer_ping(message, 0) == MVK_ST_OK) return true;
+      [[fallthrough]];
     default:
       MVK_workloop_source_signal(&source);
       return false;
@@ -113,7 +120,7 @@ void handle(std::uint64_t message) {
     case _MVK_MGMT_HOST_HELLO:
       return take_hello(message);
     case _MVK_MGMT_PING:
-      _mvk_mgmt_send(_MVK_MGMT_PING_REPLY, low_word(message), MVK_MBI_FOREVER);
+      answer_ping(message, MVK_MBI_FOREVER);
       return;
     case _MVK_MGMT_PING_REPLY:
       refuse(message, MVK_ST_BAD_FUNCTION);

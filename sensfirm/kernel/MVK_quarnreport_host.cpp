@@ -1,3 +1,5 @@
+#include <atomic>
+
 #include "sensfirm/kernel/MVK_panic.h"
 #include "sensfirm/kernel/MVK_power.h"
 #include "sensfirm/kernel/MVK_quarnreport_parts.h"
@@ -22,6 +24,7 @@ constexpr std::uint32_t kind_of(std::uint64_t word) {
 struct {
   MVK_mbi_endpoint_id endpoint;
   MVK_workloop_source requests;
+  std::atomic<std::uint32_t> refreshes;  // that the host has asked for and not got yet
   MVK_shared_buffer memory;
   MVK_quarnreport_buffer buffer;
   std::uint32_t uses;
@@ -91,13 +94,13 @@ void refresh() {
   check(send(message(kRefresh)), 349);
 }
 
-bool take_requests(void*) {
-  std::uint64_t word;
-  while (MVK_mbi_receive(state.endpoint, &word, 0) == MVK_ST_OK)
-    if (kind_of(word) == kRefresh) refresh();
+bool serve_refreshes(void*) {
+  for (; state.refreshes; --state.refreshes) refresh();
   return false;
 }
 
+// Runs in interrupt context. Requests are counted and not queued, since the host may send any number of them before the
+// work loop can run.
 bool take_message(void*, std::uint64_t word) {
   switch (kind_of(word)) {
     case kAdded:
@@ -107,9 +110,12 @@ bool take_message(void*, std::uint64_t word) {
       state.answer = word;
       state.is_answered = true;
       break;
-    default:
+    case kRefresh:
+      ++state.refreshes;
       MVK_workloop_source_signal(&state.requests);
-      return false;
+      return true;
+    default:
+      return true;
   }
   MVK_thread_wake(&state);
   return true;
@@ -145,7 +151,7 @@ MVK_status MVK_quarnreport_open(MVK_mbi_endpoint_id endpoint) {
   MVK_status status = MVK_ST_OK;
   if (_mvk_quarnreport_memory.is_local)
     status = MVK_shared_buffer_create(&state.memory, _mvk_quarnreport_memory, kBytes, MVK_MC_CACHED_MAPPED);
-  MVK_workloop_source_init(&state.requests, take_requests, nullptr);
+  MVK_workloop_source_init(&state.requests, serve_refreshes, nullptr);
   if (status == MVK_ST_OK) status = MVK_workloop_add_source(MVK_mbi_workloop(), &state.requests);
   if (status == MVK_ST_OK) status = MVK_mbi_set_handler(endpoint, take_message, nullptr);
   return status == MVK_ST_OK ? MVK_power_register_handler(on_power_change, nullptr) : status;

@@ -43,6 +43,22 @@ TEST_F(MgmtTest, TheLinkComesUpBeforeAnythingElse) {
   });
 }
 
+// More than a queue holds, and faster than the work loop.
+TEST_F(MgmtTest, EveryPingIsAnswered) {
+  run([] {
+    connect();
+    static std::vector<std::uint64_t> replies;
+    host().messages.serve(MVK_ENDPOINT_MANAGEMENT, [](std::uint64_t reply) { replies.push_back(reply); });
+    std::vector<std::uint64_t> due;
+    for (std::uint32_t i = 0; i < 40; ++i) {
+      host().management.ping(i);
+      due.push_back(message(4, i));
+    }
+    settle();
+    EXPECT_EQ(replies, due);
+  });
+}
+
 TEST_F(MgmtTest, WhatTheProtocolDoesNotKnowStopsTheKernel) {
   constexpr std::uint64_t kVersion9 = message(2, 9 << 16);
   constexpr std::uint64_t kPingReply = message(4, 1);

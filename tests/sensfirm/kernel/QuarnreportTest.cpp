@@ -58,8 +58,10 @@ TEST_F(QuarnreportTest, TheHostReadsCountersWhenItWants) {
 
     base = 20;
     const std::uint32_t refreshed = host().counters.refreshed;
-    refresh();
-    EXPECT_EQ(host().counters.refreshed, refreshed + 1);
+    constexpr std::uint32_t kHasty = 40;  // requests at once, more than a queue holds
+    for (std::uint32_t i = 0; i < kHasty; ++i) host().counters.refresh();
+    MVK_thread_sleep(10'000);
+    EXPECT_EQ(host().counters.refreshed, refreshed + kHasty);
     EXPECT_EQ(channels("simple") + channels("state") + channels("array"), ":21,0 :20,40 :21,40 :20,0 :21,0 :22,0 ");
     const auto group = host().counters.find("simple");
     EXPECT_EQ(group.name, "Seventeen letter");
