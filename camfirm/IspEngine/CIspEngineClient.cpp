@@ -19,6 +19,20 @@ int CIspEngineClient::InterruptRegister(eAispInterruptSource source, InterruptHa
 
 void CIspEngineClient::InterruptUnregister(int handle) { handlers_.Remove(handle); }
 
+CIspEngineClient::JobEndHandles CIspEngineClient::JobEndsRegister(InterruptHandler handler, void* context) {
+  JobEndHandles ends;
+  for (std::size_t i = 0; i < std::size(kJobEnds); ++i) {
+    ends.handles[i] = InterruptRegister(kJobEnds[i], handler, context);
+    Unmask(kJobEnds[i]);
+  }
+  return ends;
+}
+
+void CIspEngineClient::JobEndsUnregister(const JobEndHandles& ends) {
+  for (const int handle : ends.handles) InterruptUnregister(handle);
+  for (const eAispInterruptSource source : kJobEnds) Mask(source);
+}
+
 void CIspEngineClient::Mask(eAispInterruptSource source) {
   if (unmaskCounts_[IndexOf(source)] != 0) --unmaskCounts_[IndexOf(source)];
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <iterator>
 
 #include "camfirm/drivers/FE/InterruptHandlerTable.h"
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
@@ -14,16 +15,25 @@ class CIspEngineClient : public CObject {
  public:
   // Called in the execution loop's task, so it must not block. For a completed job the source is
   // eAispInterruptSource::SourceDone, `bits` is the SourceDoneBit of its data source, and `job` and `tag` are as given.
+  // `bits` is 0 for an aborted one.
   using InterruptHandler = int (*)(void* context, std::uint32_t bits, eAispInterruptSource source, std::uint32_t job,
                                    std::uint32_t tag);
 
   static constexpr std::uint32_t kNoIndex = 0xFFFF'FFFF;  // as a job slot or a DMA manager
 
+  // A job ends with one of these. The first says that it is done, and the others, by its data source, that it was
+  // aborted: what it should have written is undefined.
+  static constexpr eAispInterruptSource kJobEnds[] = {eAispInterruptSource::SourceDone, eAispInterruptSource{89},
+                                                      eAispInterruptSource{90}};
+  struct JobEndHandles {
+    int handles[std::size(kJobEnds)] = {};
+  };
+
   using CObject::CObject;
 
   // Submits the job in a slot with the sections that its destinations need, and returns without waiting. Jobs with the
   // same row (0 or 1) and column (0 to 3) start in order. `manager` may be kNoIndex. Returns kFailed if the server
-  // refuses the job; otherwise it completes exactly once.
+  // refuses the job; otherwise it ends exactly once.
   virtual int SourceGo(eDataSource source, std::uint32_t job, std::uint32_t manager, std::uint32_t tag,
                        std::uint32_t row, std::uint32_t column, bool dump) = 0;
   // Adds a destination to a source in a job slot. They stay until eDataDestination::None clears the source.
@@ -32,6 +42,9 @@ class CIspEngineClient : public CObject {
   // Returns a handle, or 0 when the source already has 16 handlers. The newest handler is called first.
   virtual int InterruptRegister(eAispInterruptSource source, InterruptHandler handler, void* context);
   virtual void InterruptUnregister(int handle);
+  // The same for all of kJobEnds, which it also unmasks and masks again.
+  JobEndHandles JobEndsRegister(InterruptHandler handler, void* context);
+  void JobEndsUnregister(const JobEndHandles& ends);
   // Counted; every source starts masked.
   virtual void Mask(eAispInterruptSource source);
   virtual void Unmask(eAispInterruptSource source);

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <new>
 
+#include "camfirm/IspEngine/CIspEngineClient.h"
 #include "camfirm/IspEngine/EngineMessage.h"
 #include "camfirm/IspEngine/Tq11/CIspEngineServerTq11.h"
 #include "camfirm/IspEngine/Tq11/CIspFDRegConfigTq11.h"
 #include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
 #include "camfirm/IspEngine/Tq11/CIspHwResourceServiceTq11.h"
 #include "camfirm/common/misc/SysUtil.h"
-#include "camfirm/drivers/FE/CConfigDrv.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
@@ -34,8 +34,9 @@ constexpr std::uint8_t kCompletionOrder[kEngineSources] = {0,  1,  2,  3,  4,  5
                                                            10, 11, 17, 18, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28};
 
 // What the client of an aborted job is told.
-eAispInterruptSource AbortSource(std::uint32_t slot) {
-  return eAispInterruptSource{(slot >= 9 && slot <= 11) || slot == 17 ? 90u : 89u};
+eAispInterruptSource AbortSource(eDataSource source) {
+  const std::uint32_t slot = Number(source) - kFirstEngineSource;
+  return CIspEngineClient::kJobEnds[(slot >= 9 && slot <= 11) || slot == 17 ? 2 : 1];
 }
 
 void ResultsRead(const _sIspRequest& request) {
@@ -96,7 +97,7 @@ int CIspEngineExeLoopTq11::SendHWRequest(const _sIspRequest& request) {
     const CResourceLock locked(lock_);
     item = items_.Get();
   }
-  return item ? EngineMessagePost(pipe_, messagesDelivered_++, new (item) Item{request}) : kFailed;
+  return item ? EngineMessagePost(pipe_, messagesDelivered_++, new (item) Item{request, server_.Resets()}) : kFailed;
 }
 
 // Starting
@@ -109,20 +110,24 @@ void CIspEngineExeLoopTq11::DataProcessor(std::uint64_t, std::uint64_t, void* da
 }
 
 // Returns false if the item has to wait. Otherwise it has gone back to its pool, and its slot is busy unless the job
-// was dropped.
+// was dropped or aborted.
 bool CIspEngineExeLoopTq11::TryStart(Item* item) {
   const _sIspRequest& request = item->request;
-  Slot& slot = SlotOf(request.source);
-  // A source without a section of its own is not excluded by the holds.
-  if (slot.busy || !resources_.ExecutionHold(request.sections, user_, eHoldMode::Notify)) return false;
-  item->started = IspTimeCodeGet();
-  if (const ConnectionUse client(server_, request); client.connection && request.image) {
-    SourceStart(request);
-    slot = {true, *item};
-  }
-  if (!slot.busy) {
-    resources_.ExecutionRelease(request.sections, user_);
-    server_.SendRegisterBankUpdate(request.sections, request.bank);
+  if (item->resets != server_.Resets()) {
+    JobAbort(request);
+  } else {
+    Slot& slot = SlotOf(request.source);
+    // A source without a section of its own is not excluded by the holds.
+    if (slot.busy || !resources_.ExecutionHold(request.sections, user_, eHoldMode::Notify)) return false;
+    item->started = IspTimeCodeGet();
+    if (const ConnectionUse client(server_, request); client.connection && request.image) {
+      SourceStart(request);
+      slot = {true, *item};
+    }
+    if (!slot.busy) {
+      resources_.ExecutionRelease(request.sections, user_);
+      server_.SendRegisterBankUpdate(request.sections, request.bank);
+    }
   }
   const CResourceLock locked(lock_);
   items_.Return(item);
@@ -162,10 +167,13 @@ void CIspEngineExeLoopTq11::WaitingItemsStart() {
 
 int CIspEngineExeLoopTq11::SignalProcessor(SemaphoreId trigger) {
   const auto index = static_cast<std::uint32_t>(std::ranges::find(triggers_, trigger) - triggers_);
-  if (index < kAbortTriggers) SlotAbort(index);
+  if (index < kAbortTriggers) {
+    SlotAbort(index);
+    WaitingItemsStart();
+  }
   EventsServe();
   if (index == kAbandonedTrigger) {
-    if (std::ranges::any_of(slots_, [this](const Slot& slot) { return IsAbandoned(slot); })) AbandonedJobsReset();
+    if (std::ranges::any_of(slots_, [this](const Slot& slot) { return MustEnd(slot); })) AllJobsAbort();
     KS_signal(abandonedEnded_);
   }
   return 0;
@@ -204,9 +212,13 @@ void CIspEngineExeLoopTq11::SlotAbort(std::uint32_t index) {
   Slot& slot = slots_[index];
   if (!slot.busy) return;
   resources_.ExecutionRelease(slot.item.request.sections, user_);
-  Notify(ConnectionUse(server_, slot.item.request), slot.item.request, AbortSource(index), 0);
   slot.busy = false;
-  WaitingItemsStart();
+  JobAbort(slot.item.request);
+}
+
+void CIspEngineExeLoopTq11::JobAbort(const _sIspRequest& request) {
+  Notify(ConnectionUse(server_, request), request, AbortSource(request.source), 0);
+  server_.SendRegisterBankUpdate(request.sections, request.bank);
 }
 
 // Abandoned jobs
@@ -217,27 +229,18 @@ void CIspEngineExeLoopTq11::AbandonedJobsEnd() {
   KS_wait(abandonedEnded_);
 }
 
-bool CIspEngineExeLoopTq11::IsAbandoned(const Slot& slot) const {
-  return slot.busy && !ConnectionUse(server_, slot.item.request).connection;
+// A job takes milliseconds. One that has run for a second holds up all others, though its client may not know yet.
+bool CIspEngineExeLoopTq11::MustEnd(const Slot& slot) const {
+  if (!slot.busy) return false;
+  const bool isStuck = IspTimeCodeGet() - slot.item.started > IspTimestampFrequency();
+  return isStuck || !ConnectionUse(server_, slot.item.request).connection;
 }
 
-// Should the banks have lost anything, the next jobs write it anew.
-void CIspEngineExeLoopTq11::AbandonedJobsReset() {
+void CIspEngineExeLoopTq11::AllJobsAbort() {
   if (LogsErrors()) FFW_ERROR("%s: a job doesn't end, the ISP's blocks are reset", Name());
-  CConfigDrv::Instance()->ProcessingReset();
-  for (CIspHWRegConfig* bank : CIspHWRegConfig::pHWBank)
-    for (std::uint32_t section = 0; section < kIspSections; ++section) bank->PowerOffSection(section);
-  EventsServe();  // of jobs that had ended by then
-  for (Slot& slot : slots_) {
-    const _sIspRequest& request = slot.item.request;
-    if (!slot.busy) continue;
-    if (const ConnectionUse client(server_, request); client.connection) {
-      SourceStart(request);
-      continue;
-    }
-    resources_.ExecutionRelease(request.sections, user_);
-    slot.busy = false;
-    server_.SendRegisterBankUpdate(request.sections, request.bank);
+  server_.BlocksReset();
+  for (Event event; events_.Read(&event);) {  // The results of a job that had ended by then are lost, too.
   }
+  for (std::uint32_t slot = 0; slot < kEngineSources; ++slot) SlotAbort(slot);
   WaitingItemsStart();
 }

@@ -24,8 +24,8 @@ class CIspEngineExeLoopTq11 : public CIspEngineExeLoop {
   int Info() const override;
 
   int SendHWRequest(const _sIspRequest& request) override;
-  // Returns when no job of a client that has gone is running, so that its buffers can be freed. If one still is, the
-  // blocks are reset, and the other clients' jobs begin anew.
+  // Returns when no job of a client that has gone is running, so that its buffers can be freed. If one still is, or if
+  // another client's job is stuck, the blocks are reset. That aborts the jobs that all clients have in the banks.
   void AbandonedJobsEnd();
 
   void DataProcessor(std::uint64_t pin, std::uint64_t length, void* data) override;
@@ -42,6 +42,7 @@ class CIspEngineExeLoopTq11 : public CIspEngineExeLoop {
 
   struct Item {
     _sIspRequest request;
+    std::uint32_t resets = 0;  // of the blocks, before it was committed
     // ISP time codes, for a debugger.
     std::uint64_t arrived = 0;
     std::uint64_t started = 0;
@@ -62,8 +63,9 @@ class CIspEngineExeLoopTq11 : public CIspEngineExeLoop {
   bool SourceDoneHandler(const Event& event);
   bool HandleOneSourceDone(std::uint32_t slot, const Event& event);
   void SlotAbort(std::uint32_t slot);
-  bool IsAbandoned(const Slot& slot) const;
-  void AbandonedJobsReset();
+  void JobAbort(const _sIspRequest& request);
+  bool MustEnd(const Slot& slot) const;
+  void AllJobsAbort();
 
   CIspEngineServerTq11& server_;
   CIspHwResourceServiceTq11& resources_;

@@ -9,6 +9,7 @@
 #include "camfirm/IspEngine/Tq11/CIspHwResourceServiceTq11.h"
 #include "camfirm/IspEngine/Tq11/CIspOperationTq11.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPLogicalDMAManagerTq11.h"
+#include "camfirm/drivers/FE/CConfigDrv.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
@@ -41,7 +42,7 @@ CIspEngineServerTq11::CIspEngineServerTq11(const char* name, CObject* parent, in
       connections_(connections, sizeof(Connection), alignof(Connection)),
       requestPipe_("CIspEngineServerTq11Pipe", this, kEnginePipeDepth),
       bankUpdatePipe_("CIspEngineServerTq11Pipe", this, kEnginePipeDepth) {
-  for (std::uint32_t i = 0; i < std::size(criticalRegisters_); ++i) criticalRegisters_[i] = {kCriticalRegisters[i], 0};
+  TogglesReset();
   Spawn(kStackBytes, 0, nullptr, false);
   BindInput(kRequests, &requestPipe_);
   BindInput(kBankUpdates, &bankUpdatePipe_);
@@ -140,6 +141,20 @@ _sIspRequest* CIspEngineServerTq11::RequestAccept(const sIspEngineRequest& reque
 
 void CIspEngineServerTq11::SendRegisterBankUpdate(const SectionList& sections, std::uint32_t bank) {
   EngineMessagePost(bankUpdatePipe_, messagesDelivered_++, BankUpdate{sections, bank});
+}
+
+// The lock keeps the server from writing a job into a bank meanwhile.
+void CIspEngineServerTq11::BlocksReset() {
+  const CResourceLock locked(lock_);
+  CConfigDrv::Instance()->ProcessingReset();
+  for (CIspHWRegConfig* bank : CIspHWRegConfig::pHWBank)
+    for (std::uint32_t section = 0; section < kIspSections; ++section) bank->PowerOffSection(section);
+  TogglesReset();
+  ++resets_;
+}
+
+void CIspEngineServerTq11::TogglesReset() {
+  for (std::uint32_t i = 0; i < std::size(criticalRegisters_); ++i) criticalRegisters_[i] = {kCriticalRegisters[i], 0};
 }
 
 // In the server's task

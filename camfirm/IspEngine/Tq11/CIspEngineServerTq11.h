@@ -56,6 +56,10 @@ class CIspEngineServerTq11 : public CIspEngineServer {
   void SendRegisterBankUpdate(const SectionList& sections, std::uint32_t bank) override;
   void SetSectionVirtualization(std::uint32_t section, std::uint32_t value) override;
   bool CheckSectionVirtualized(std::uint32_t section) override;
+  // Ends what the processing blocks are doing. They lose their registers, and with them every job in the banks.
+  void BlocksReset();
+  // A job that was committed before the latest reset must not start any more.
+  std::uint32_t Resets() const { return resets_; }
   // Copies the request. Logs an error and returns kFailed if its connection is unknown or too many requests wait.
   virtual int SendUserRequest(const _sISPEngineUserRequestCmd* request);
 
@@ -78,6 +82,7 @@ class CIspEngineServerTq11 : public CIspEngineServer {
   void SectionsCommit(const _sIspRequest& request);
   void ActionsCommit(const _sIspRequest& request);
   void IdleDomainPowerOff();
+  void TogglesReset();
 
   CIspHwResourceServiceTq11* resources_;
   std::uint32_t user_;
@@ -91,4 +96,5 @@ class CIspEngineServerTq11 : public CIspEngineServer {
   CPipe bankUpdatePipe_;
   std::uint32_t virtualization_[kIspSections] = {};
   _sRegActionPair criticalRegisters_[CISPRegActionTq11::kToggles];  // each with the toggle that is due
+  std::uint32_t resets_ = 0;
 };

@@ -19,15 +19,13 @@ int CIspOperationRuntimeResourceTq11::Acquire(std::uint32_t doneBits, std::uint3
     managers_[i] = client_->ManagerAcquire();
     done_[i].emplace();
   }
-  client_->Unmask(eAispInterruptSource::SourceDone);
-  interruptHandle_ = client_->InterruptRegister(eAispInterruptSource::SourceDone, Completed, this);
+  jobEnds_ = client_->JobEndsRegister(Ended, this);
   return 0;
 }
 
 void CIspOperationRuntimeResourceTq11::Release() {
   if (!client_) return;
-  client_->InterruptUnregister(interruptHandle_);
-  client_->Mask(eAispInterruptSource::SourceDone);
+  client_->JobEndsUnregister(jobEnds_);
   for (std::uint32_t i = 0; i < connections_; ++i) {
     Manager(i).DisableAllDMA();
     client_->ManagerRelease(managers_[i]);
@@ -49,15 +47,19 @@ int CIspOperationRuntimeResourceTq11::Start(eDataSource source, eDataDestination
 }
 
 int CIspOperationRuntimeResourceTq11::Wait(std::uint32_t connection, int timeout) {
-  if (timeout >= 0) return KS_waitt(*done_[connection], timeout);
-  KS_wait(*done_[connection]);
-  return 0;
+  if (timeout < 0)
+    KS_wait(*done_[connection]);
+  else if (const int late = KS_waitt(*done_[connection], timeout); late != 0)
+    return late;
+  return aborted_[connection] ? kAborted : 0;
 }
 
-int CIspOperationRuntimeResourceTq11::Completed(void* self, std::uint32_t bits, eAispInterruptSource, std::uint32_t,
-                                                std::uint32_t connection) {
+int CIspOperationRuntimeResourceTq11::Ended(void* self, std::uint32_t bits, eAispInterruptSource source, std::uint32_t,
+                                            std::uint32_t connection) {
   auto& resource = *static_cast<CIspOperationRuntimeResourceTq11*>(self);
-  if (!(bits & resource.doneBits_)) return 1;
+  const bool aborted = source != eAispInterruptSource::SourceDone;
+  if (!aborted && !(bits & resource.doneBits_)) return 1;
+  resource.aborted_[connection] = aborted;
   resource.completedAt_ = IspTimeCodeGet();
   KS_signal(*resource.done_[connection]);
   return 1;

@@ -41,8 +41,10 @@ class CIspOperationRuntimeResourceTq11 {
   // Each start that succeeds is followed by one Wait. `result` must live until then; it may be null.
   int Start(CIspOperationTq11* operation, std::uint32_t connection, sCIspBuffer* result, std::uint32_t column);
   int Start(eDataSource source, eDataDestination destination, std::uint32_t column);  // the image, on connection 0
-  // After a time-out, Release ends the run, so that its buffers can be freed.
+  // Returns 0 if the run is done, kAborted if it has ended without a result, and anything else after a time-out. Then
+  // Release ends the run, so that its buffers can be freed.
   int Wait(std::uint32_t connection, int timeout);
+  static constexpr int kAborted = kFailed;
 
   // In ticks. A run that takes longer is stuck. A flow waits as long for the engine when it stops.
   static constexpr int kStuck = 3000;
@@ -50,15 +52,16 @@ class CIspOperationRuntimeResourceTq11 {
   std::uint64_t CompletionTime() const { return completedAt_; }  // the ISP's time code
 
  private:
-  static int Completed(void* self, std::uint32_t bits, eAispInterruptSource, std::uint32_t job,
-                       std::uint32_t connection);
+  static int Ended(void* self, std::uint32_t bits, eAispInterruptSource source, std::uint32_t job,
+                   std::uint32_t connection);
 
   std::unique_ptr<CIspEngineClientTq11> client_;
   std::uint32_t doneBits_ = 0;
-  int interruptHandle_ = 0;
+  CIspEngineClient::JobEndHandles jobEnds_;
   std::uint32_t job_ = CIspEngineClient::kNoIndex;
   std::uint32_t connections_ = 0;
   std::uint32_t managers_[kConnectionsMax] = {};
   std::optional<CPooledSemaphore> done_[kConnectionsMax];
+  bool aborted_[kConnectionsMax] = {};  // how the latest run has ended
   std::uint64_t completedAt_ = 0;
 };

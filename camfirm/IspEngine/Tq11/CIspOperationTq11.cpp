@@ -121,7 +121,9 @@ std::uint32_t CIspOperationTq11::BankRead(std::uint32_t bank, std::uint32_t offs
 }
 
 bool CIspOperationTq11::IsOverdue() {
-  if (overdueOn_ && overdueOn_->Wait(0, 1) == 0) overdueOn_ = nullptr;
+  if (!overdueOn_) return false;
+  const int waited = overdueOn_->Wait(0, 1);
+  if (waited == 0 || waited == overdueOn_->kAborted) overdueOn_ = nullptr;
   return overdueOn_ != nullptr;
 }
 
@@ -136,7 +138,7 @@ int CIspOperationTq11::RunWithTimeout(CIspOperationRuntimeResourceTq11& resource
   result_ = result ? *result : sCIspBuffer{};
   if (resource.Start(this, 0, &result_, column) != 0) return kFailed;
   const int waited = resource.Wait(0, kTimeoutTicks);
-  if (waited == 0) return 0;
+  if (waited == 0 || waited == resource.kAborted) return waited;
 
   result_ = {};
   overdueOn_ = &resource;

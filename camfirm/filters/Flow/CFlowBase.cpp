@@ -212,17 +212,18 @@ void CFlowBase::ExtraSignalProcessor(SemaphoreId semaphore) {
   if (LogsErrors()) FLOW_ERROR("unsupported signal=%d\n", static_cast<int>(semaphore));
 }
 
-int CFlowBase::IspEngineCallback(void* context, std::uint32_t, eAispInterruptSource, std::uint32_t, std::uint32_t tag) {
+int CFlowBase::IspEngineCallback(void* context, std::uint32_t, eAispInterruptSource source, std::uint32_t,
+                                 std::uint32_t tag) {
   auto* self = static_cast<CFlowBase*>(context);
   if (flow::FlowOfTag(tag) != self->flowIndex_) return 1;
-  self->SendIspEngJobDoneAck(tag);
+  self->SendIspEngJobDoneAck(tag, source != eAispInterruptSource::SourceDone);
   return 0;
 }
 
 // It may run outside the flow's task, so it reads no channel record.
-void CFlowBase::SendIspEngJobDoneAck(std::uint32_t tag) {
+void CFlowBase::SendIspEngJobDoneAck(std::uint32_t tag, bool aborted) {
   const std::uint32_t channel = flow::ChannelOfTag(tag);
-  const ffwMsg message = CChannelCmd::Message(channel, FlowCmd::JobDone{tag});
+  const ffwMsg message = CChannelCmd::Message(channel, FlowCmd::JobDone{tag, aborted});
   CPipe* pipe = Input(inputPins_.Index(channel, 0, FLOWBASE_INPUT_JOB_ACK));
   if (pipe && pipe->Post(&message, 0) != 0 && LogsErrors())
     FLOW_ERROR("IspEngine Job Ack queue is overflowed for ch=%d", channel);

@@ -102,7 +102,7 @@ class CFlowBase : public CMultiFilter {
   // Has the flow look again for frame jobs that can start. It does not wait.
   void Trigger() const { KS_signal(trigger_); }
 
-  // The engine's job-done handler. It does not block, and returns 1 for a job of another flow.
+  // The engine's handler for the end of a job. It does not block, and returns 1 for a job of another flow.
   static int IspEngineCallback(void* flow, std::uint32_t bits, eAispInterruptSource source, std::uint32_t job,
                                std::uint32_t tag);
 
@@ -120,7 +120,7 @@ class CFlowBase : public CMultiFilter {
   // The generation's part. A frame job belongs to the generation class, which takes it from a pool that cannot run out.
   virtual sFlowFrameJob* GetPplInfo(const sFrameExtraInfo& info, std::uint64_t channel) = 0;
   virtual ePrepared PrepareIspEngJob(std::uint64_t channel) = 0;
-  virtual void ProcessIspEngJobDone(std::uint32_t tag) = 0;
+  virtual void ProcessIspEngJobDone(std::uint32_t tag, bool aborted) = 0;
   virtual void DropFrame(sFlowFrameJob& frame) = 0;  // which is in no queue any more
   virtual void DumpHWRegisters(std::uint64_t channel, std::uint32_t offset, std::uint32_t count, std::uint16_t context,
                                bool direct) = 0;
@@ -152,7 +152,7 @@ class CFlowBase : public CMultiFilter {
   // Logs the refusal of a command when `valid` is false, and returns `valid`.
   bool Accepts(bool valid, const char* what, std::uint64_t channel) const;
 
-  void SendIspEngJobDoneAck(std::uint32_t tag);
+  void SendIspEngJobDoneAck(std::uint32_t tag, bool aborted = false);
   bool IsReadyToPrepare(sChannelInfoBase& channel);
   void DropOldestFrame(sChannelInfoBase& channel);
   std::uint64_t JobsInEngine() const;  // of all channels, with those that are held

@@ -167,7 +167,7 @@ int CFlowBase::CmdProcessor(std::int32_t code, std::uint64_t, std::uint64_t, voi
       if (channel.inputConfig.dataSrc != kFlowNoDataSource) channel.dataSrc = channel.inputConfig.dataSrc;
       break;
     case JobDone::kCode:
-      ProcessIspEngJobDone(command.Get<JobDone>().value);
+      ProcessIspEngJobDone(command.Get<JobDone>().tag, command.Get<JobDone>().aborted);
       break;
     case DmaEnable::kCode:
       CmdEnableDma(index, command.Get<DmaEnable>());

@@ -423,10 +423,11 @@ void CVideoFlowTq11::WaitingJobStart(sChannelInfoTq11& channel) {
 }
 
 // An acknowledgement that comes after its job was given up is ignored.
-void CVideoFlowTq11::ProcessIspEngJobDone(std::uint32_t tag) {
+void CVideoFlowTq11::ProcessIspEngJobDone(std::uint32_t tag, bool aborted) {
   sChannelInfoTq11& channel = Channel(ChannelOfTag(tag));
   Job* job = FindRunning(channel, tag);
   if (!job) return;
+  job->failed |= aborted;
   job->allDone = ++job->doneCnt == job->numJobs;
   if (!job->allDone) SubJobDone(channel, *job);
   while (!channel.pplInfoQ.IsEmpty() && AsJob(channel.pplInfoQ.Peek())->allDone)

@@ -69,7 +69,7 @@ class CVideoFlowTq11 : public CFlowBase {
  protected:
   sFlowFrameJob* GetPplInfo(const sFrameExtraInfo& info, std::uint64_t channel) override;
   ePrepared PrepareIspEngJob(std::uint64_t channel) override;
-  void ProcessIspEngJobDone(std::uint32_t tag) override;
+  void ProcessIspEngJobDone(std::uint32_t tag, bool aborted) override;
   void DropFrame(sFlowFrameJob& frame) override;
   void DumpHWRegisters(std::uint64_t channel, std::uint32_t offset, std::uint32_t count, std::uint16_t context,
                        bool direct) override;

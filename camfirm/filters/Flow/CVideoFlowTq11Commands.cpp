@@ -13,7 +13,6 @@ using namespace flow;
 namespace {
 
 constexpr char kLogSource[] = "filters/Flow/CVideoFlowTq11";
-constexpr eAispInterruptSource kJobDone = eAispInterruptSource::SourceDone;
 
 constexpr int kStopRounds = 150;
 constexpr int kStopRoundMs = 20;
@@ -138,10 +137,8 @@ int CVideoFlowTq11::CmdSetupFlow(std::uint64_t index, const sFlowBaseSetupInfo& 
   Configure(channel, info);
 
   channel.engineClient = info.engineClient;
-  channel.engineClient->Unmask(kJobDone);
   if (info.pplMode != FLOWBASE_PPL_NO_ENGINE)
-    channel.irqHandle =
-        channel.engineClient->InterruptRegister(kJobDone, IspEngineCallback, static_cast<CFlowBase*>(this));
+    channel.jobEnds = channel.engineClient->JobEndsRegister(IspEngineCallback, static_cast<CFlowBase*>(this));
   for (sFlowDmaManager& record : channel.dmaMgrRec) {
     record.index = channel.engineClient->ManagerAcquire();
     record.manager = channel.engineClient->ManagerGet(record.index);
@@ -170,8 +167,7 @@ void CVideoFlowTq11::CmdExitFlow(std::uint64_t index) {
 void CVideoFlowTq11::EngineLeave(sChannelInfoTq11& channel) {
   CIspEngineClientTq11* client = std::exchange(channel.engineClient, nullptr);
   if (!client) return;
-  if (channel.irqHandle) client->InterruptUnregister(std::exchange(channel.irqHandle, 0));
-  client->Mask(kJobDone);
+  if (channel.jobEnds) client->JobEndsUnregister(*std::exchange(channel.jobEnds, std::nullopt));
   while (sFlowDmaManager* record = channel.dmaMgrQ.Get()) {
     record->manager->DmasDelete();
     client->ManagerRelease(record->index);

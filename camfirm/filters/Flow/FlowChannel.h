@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
+#include "camfirm/IspEngine/CIspEngineClient.h"
 #include "camfirm/bases/FrameMessages.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 #include "camfirm/ffw64_rtxc/ffw/CFSM.h"
@@ -126,7 +128,7 @@ struct sChannelInfoBase : ffwAllocated {
   eFlowBasePplMode pplMode{};
   CIspEngineClientTq11* engineClient = nullptr;
   std::uint32_t dataSrc = kFlowNoDataSource;
-  int irqHandle = 0;
+  std::optional<CIspEngineClient::JobEndHandles> jobEnds;  // while the engine reports them to the flow
   SemaphoreId frameArrivedSem = 0;
 
   // What the next frame job gets.

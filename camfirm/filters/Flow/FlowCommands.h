@@ -26,7 +26,11 @@ struct ContextSet {
   std::uint32_t frame{};  // reply
 };
 using InputConfig = ValueCmd<6, sFlowBaseInputConfig>;
-using JobDone = ValueCmd<7, std::uint32_t>;  // the job's tag
+struct JobDone {
+  static constexpr std::int32_t kCode = 7;
+  std::uint32_t tag{};
+  bool aborted{};
+};
 struct DmaEnable {
   static constexpr std::int32_t kCode = 8;
   std::uint32_t group{};

@@ -219,6 +219,7 @@ Engine::Engine(machine::Machine& machine, TopLevel& top, std::span<TableMemory> 
   top.onReset = [this] {
     waiting_.clear();
     unfinished_.clear();
+    TableMemory::lose(banks_[0], banks_[1]);
     if (silence_ == Silence::UntilReset) silence_ = Silence::None;
   };
 }

@@ -1,8 +1,23 @@
 #include "standins/camhw/isp/TableMemory.h"
 
+#include <algorithm>
+#include <utility>
+
 using namespace IspTableWindow;
 
 namespace camhw {
+namespace {
+
+constexpr sIspRegRange kProcessingBlocks = {0x3'0000, 0x4'8000};  // without their DMAs
+
+// The sensor interfaces and the statistics units have resets of their own.
+bool isProcessing(std::uint32_t section) {
+  using namespace IspSection;
+  return section > SensorOutput3 && section != Stats0FrontEnd && section != Stats1FrontEnd &&
+         section != Stats0BackEnd && section != Stats1BackEnd;
+}
+
+}  // namespace
 
 TableMemory::TableMemory(machine::Machine& machine, unsigned bank)
     : words_(kIspBankBytes / 4), portOf_(kIspBankBytes / 4, kPlainRegister) {
@@ -11,6 +26,18 @@ TableMemory::TableMemory(machine::Machine& machine, unsigned bank)
     tables_[i].resize(kIspTableMap[i].Bytes() / 4);
   }
   machine.bus.attach(IspBankAddress(bank), kIspBankBytes, *this);
+}
+
+void TableMemory::lose(TableMemory& bank, TableMemory& other) {
+  const auto exchange = [&](sIspRegRange range) {
+    const auto first = bank.words_.begin() + range.first / 4;
+    std::swap_ranges(first, first + range.bytes / 4, other.words_.begin() + range.first / 4);
+  };
+  exchange(kProcessingBlocks);
+  for (const sIspDmaDesc& dma : kIspDmaMap)
+    if (isProcessing(dma.section)) exchange({dma.offset, dma.bytes});
+  for (unsigned i = 0; i < kIspTables; ++i)
+    if (isProcessing(kIspTableMap[i].section)) std::swap(bank.tables_[i], other.tables_[i]);
 }
 
 std::span<std::uint32_t> TableMemory::table(unsigned table, unsigned component) {

@@ -20,6 +20,11 @@ class TableMemory : public machine::Device {
 
   std::uint32_t& word(std::uint32_t offset) { return words_[offset / 4]; }
   std::uint32_t& word(_eISPHWTq11DMAId dma, std::uint32_t offset) { return word(DmaBlockOffset(dma) + offset); }
+  // What happens to two banks when the processing blocks are reset: they lose their registers. What a bank holds
+  // afterwards is undefined. Here it is what the other one held, so that a job which isn't written anew reads and
+  // writes the memory of a wrong one.
+  static void lose(TableMemory& bank, TableMemory& other);
+
   std::span<std::uint32_t> table(unsigned table, unsigned component = 0);  // components count from 0
 
   std::uint64_t read(std::uint64_t offset, unsigned bytes) override;

@@ -42,7 +42,7 @@ class TopLevel : public machine::Device {
   std::uint64_t read(std::uint64_t offset, unsigned bytes) override;
   void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) override;
 
-  std::function<void()> onReset;  // The processing blocks have lost what they were doing, but not their registers.
+  std::function<void()> onReset;  // The processing blocks have lost what they were doing, and their registers.
 
  private:
   // Resets the blocks whose bits are set.

@@ -57,14 +57,13 @@ class EngineJobsTest : public EngineTest {
 
   Client* newClient() {
     auto* client = new Client("client", nullptr, 4, false);
-    client->InterruptRegister(eAispInterruptSource::SourceDone, done, this);
-    client->Unmask(eAispInterruptSource::SourceDone);
+    client->JobEndsRegister(ended, this);
     return client;
   }
 
-  static int done(void* test, std::uint32_t bits, eAispInterruptSource, std::uint32_t job, std::uint32_t tag) {
+  static int ended(void* test, std::uint32_t bits, eAispInterruptSource source, std::uint32_t job, std::uint32_t tag) {
     auto& self = *static_cast<EngineJobsTest*>(test);
-    self.completed.push_back(tag);
+    (source == eAispInterruptSource::SourceDone ? self.completed : self.aborted).push_back(tag);
     if (self.onDone) self.onDone(bits, job, tag);
     return 0;
   }
@@ -92,7 +91,7 @@ class EngineJobsTest : public EngineTest {
   }
 
   std::vector<Go> started;
-  Tags completed;
+  Tags completed, aborted;
   std::function<void(std::uint32_t bits, std::uint32_t job, std::uint32_t tag)> onDone;
 };
 
@@ -286,17 +285,22 @@ TEST_F(EngineJobsTest, AStartWritesSelectionsAndFaceDetectionAndADoneReadsItsRes
   });
 }
 
-TEST_F(EngineJobsTest, TheJobsOfADeletedClientEndQuietlyAndOthersBeginAnew) {
+// The reset takes the registers of what is in the banks: a job that runs, and one that waits for it in the other bank.
+// A third is written into one afterwards.
+TEST_F(EngineJobsTest, TheJobsOfADeletedClientEndQuietlyAndThoseOfOthersInTheBanksAreAborted) {
   firmware([this] {
     Client* leaving = newClient();
     for (const std::uint32_t job : {0, 1, 2, 3}) submit(*leaving, job, eDataSource::RawInput0, {Bayer}, job, 0, job);
     Client* staying = newClient();
-    submit(*staying, 5, eDataSource::HueMap, {HueMap}, 5, 5);
+    for (const std::uint32_t job : {5, 6, 7}) submit(*staying, job, eDataSource::HueMap, {HueMap}, job, 5);
     settle();
     delete leaving;
+    settle();
     EXPECT_FALSE(isp.top.isBusy(eDataSource::RawInput0));
+    EXPECT_EQ(aborted, (Tags{5, 6}));
     EXPECT_EQ(started.size(), 3u);
     finish(eDataSource::HueMap);
+    EXPECT_TRUE(nothingIsHeld());
     delete staying;
     // One of these gets the same connection handle.
     std::vector<Client*> clients(20);
@@ -305,7 +309,7 @@ TEST_F(EngineJobsTest, TheJobsOfADeletedClientEndQuietlyAndOthersBeginAnew) {
     settle();
     finish(eDataSource::RawInput0);
     EXPECT_EQ(started.size(), 4u);
-    EXPECT_EQ(completed, (Tags{5, 4}));
+    EXPECT_EQ(completed, (Tags{7, 4}));
     EXPECT_TRUE(nothingIsHeld());
 
     clients.push_back(newClient());
