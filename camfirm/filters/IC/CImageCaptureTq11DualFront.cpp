@@ -468,9 +468,15 @@ void CImageCaptureTq11DualFront::SlaveUpdate() {
 // light if the colour camera's frames follow each other too fast for the illuminator. The projector's sequences have
 // their own exposure and light. Returns false if nothing is left.
 bool CImageCaptureTq11DualFront::OwnResultTake(sAEMetaData& update, std::uint32_t masterLines) const {
-  update.updateFlags &= CameraAt(kSlave).PulseExposure() ? 0 : kAEUpdateExposure | kAEUpdateGains | kAEUpdateStrobe;
-  const float periodUs = update.strobeMode == AE_MODE_NORMAL ? kLastingFloodPeriodUs : kFloodPeriodUs;
-  if (SensorOf(kMaster)->LineTimeGet() * static_cast<float>(masterLines) < periodUs) update.strobe.type = 0;
+  CImageCaptureTq11Stub& slave = CameraAt(kSlave);
+  update.updateFlags &= slave.PulseExposure() ? 0 : kAEUpdateExposure | kAEUpdateGains | kAEUpdateStrobe;
+
+  // A pulse begins the earlier, the longer it is, so one that is longer than the last must be left out, if need be.
+  const sAEMetaData& last = slave.FrameRecord().ae;
+  const bool isLonger = last.strobe.type == STROBE_FLOOD && update.exposure > last.exposure;
+  const std::uint32_t earlierUs = isLonger ? slave.ExposureMicroseconds(update.exposure - last.exposure) : 0;
+  const float periodUs = SensorOf(kMaster)->LineTimeGet() * static_cast<float>(masterLines);
+  if (periodUs < static_cast<float>(FloodPeriodUs(update.strobeMode) + earlierUs)) update.strobe.type = 0;
   return update.updateFlags != 0;
 }
 

@@ -5,6 +5,7 @@
 #include <numeric>
 #include <utility>
 
+#include "camfirm/bases/FloodPulses.h"
 #include "camfirm/bases/HostMetaSections.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/drivers/Algorithm/3A/AEProperties.h"
@@ -16,8 +17,6 @@ using namespace AE;
 namespace {
 
 constexpr std::uint32_t kMaxIntegrationUs = 16'666;
-constexpr std::uint32_t kIlluminatorRestUs = 16'500;  // Between the starts of two pulses.
-constexpr std::uint32_t kLastingRestUs = 17'700;      // The same if they go on for longer than the emitter allows.
 constexpr std::uint32_t kManualTimeOfIlluminator = 0xca1b;  // Stands for the length of the illuminator's pulse.
 constexpr std::uint8_t kBracketModeFirstCoaching = 18;
 constexpr std::uint32_t kFaceCodeNear = 2, kFaceCodeFar = 4;
@@ -192,6 +191,8 @@ void CAEAFEIR::calculateNextSettings() {
   const std::uint32_t darkCap = std::min(ir.maxExpTimeUs, limits.maxIntegrationTimeUs);
   const std::uint32_t litCap = std::min(darkCap, IlluminatorLimitUs());
   const bool isLit = IsFloodLit();
+  // The light goes out with the time of its last pulse, since a new one would take a frame more, with a pulse too many.
+  const std::uint32_t lastPulseCap = std::min(litCap, std::max(ir.curExpTimeUs, minExpTimeUs_));
   const auto decide = [&](std::uint64_t eit, std::uint32_t capUs, std::uint16_t level) {
     ir.next = SplitUs(eit, capUs);
     ir.nextIlluminator = level;
@@ -201,7 +202,7 @@ void CAEAFEIR::calculateNextSettings() {
   if (mode != AE_IR_HOLD) secondValid_ = false;
   switch (mode) {
     case AE_IR_IDLE:
-      decide(isLit ? held : wanted, isLit ? litCap : darkCap, 0);
+      decide(isLit ? held : wanted, isLit ? lastPulseCap : darkCap, 0);
       break;
     case AE_IR_FACE:
     case AE_IR_COACHING:
@@ -215,7 +216,7 @@ void CAEAFEIR::calculateNextSettings() {
     case AE_IR_HOLD:
       if (isLit) second_ = SplitUs(wanted, litCap);
       secondValid_ |= isLit;
-      decide(held, litCap, 0);
+      decide(held, isLit ? lastPulseCap : litCap, 0);
       break;
     case AE_IR_REPEAT:
       decide(wanted, litCap, isLit ? ir.projectorLevelA : 0);
@@ -245,9 +246,9 @@ std::uint32_t CAEAFEIR::WithIlluminatorRest(std::uint32_t frameSize, std::uint32
   const std::uint64_t gapUs = DifferenceOrZero(
       std::uint64_t{ExposureToExpTimeUS(limits.Lines(frameSize))} + std::min(irMeta.curExpTimeUs, expTimeUs),
       expTimeUs);
-  const std::uint32_t restUs = target.aeMode == AE_IR_NORMAL ? kLastingRestUs : kIlluminatorRestUs;
-  if (gapUs >= restUs) return frameSize;
-  return frameSize + Quotient(NearestTicks(restUs - gapUs), limits.virtFrmWidth) + 1;
+  const std::uint32_t periodUs = FloodPeriodUs(target.aeMode);
+  if (gapUs >= periodUs) return frameSize;
+  return frameSize + Quotient(NearestTicks(periodUs - gapUs), limits.virtFrmWidth) + 1;
 }
 
 void CAEAFEIR::SetParamsToMeetTargetEIT(std::uint64_t, EITUpdateParams* update, std::uint32_t) {
@@ -267,7 +268,10 @@ void CAEAFEIR::NextSettingsWrite(EITUpdateParams* update) {
   const bool lights = irMeta.nextIlluminator != 0 && target.aeMode != AE_IR_IDLE;
   if (lights) next.expTimeUs = std::min(next.expTimeUs, IlluminatorLimitUs());
 
-  update->exposure = NearestTicks(next.expTimeUs);
+  // In step, the pair writes the time in any case.
+  const sAEMetaData* current = frame.curMetaData ? &frame.curMetaData->ae : nullptr;
+  const bool isLocked = target.aeMode == AE_IR_LOCKED && current;
+  update->exposure = isLocked ? current->exposure : NearestTicks(next.expTimeUs);
   update->vFrameSize = std::min(std::max(limits.virtFrmHeight, Quotient(update->exposure, limits.virtFrmWidth)),
                                 limits.maxVirtFrmHeight);
   if (lights) update->vFrameSize = WithIlluminatorRest(update->vFrameSize, next.expTimeUs);
@@ -277,8 +281,8 @@ void CAEAFEIR::NextSettingsWrite(EITUpdateParams* update) {
   update->gainRatio = kUnityGain;
   update->eit = ComputeEIT(update, evMinus.evMinusGain);
 
-  const bool isSame = frame.curMetaData && update->exposure == frame.curMetaData->ae.exposure;
-  const bool keepsTime = target.aeMode == AE_IR_LOCKED || (isSame && !convergence.forceUpdate);
+  const bool isSame = current && update->exposure == current->exposure;
+  const bool keepsTime = isLocked || (isSame && !convergence.forceUpdate);
   update->updateFlags = keepsTime ? kIRUpdate & ~kAEUpdateExposure : kIRUpdate;
 }
 
