@@ -62,7 +62,7 @@ void CAWBAFE::InitialReset(bool useTileHistogram) {
 
 void CAWBAFE::MinimalReset() {
   manual_.cctMarker = manual_.gainMarker = kMarkerUnset;
-  manual_.source = Manual::kHeld;
+  manual_.source = Manual::kApplied;
   hold_ = seeded_ = suspended_ = false;
   frameCounter_ = 0;
   skinDesaturation_ = 1;
@@ -79,9 +79,10 @@ void CAWBAFE::Suspend(bool on) {
   if (on && !suspended_) {
     std::ranges::copy(room_ ? room_->gains : gains_, appliedGains_.begin());
     scheme_ = AWB_SCHEME_MANUAL;
-    manual_.source = Manual::kHeld;
+    manual_.source = Manual::kApplied;
   } else if (!on && suspended_) {
     scheme_ = AWB_SCHEME_2D_HISTOGRAM;
+    if (manual_.source == Manual::kGains) manual_.source = Manual::kApplied;
     manual_.calibrated = false;
   }
   suspended_ = on;

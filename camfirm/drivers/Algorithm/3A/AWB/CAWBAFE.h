@@ -283,7 +283,7 @@ class CAWBAFE : public CObject {
   };
   std::array<Sensor, kSensors> sensors_;  // By channel.
   struct Manual {
-    enum { kHeld, kCct, kGains } source = kHeld;  // The gains as they were, or by the host's hand.
+    enum { kApplied, kCct, kGains } source = kApplied;  // `appliedGains_`, or what the lock holds.
     std::uint32_t cct = kDefaultCct;
     std::array<std::uint16_t, 3> gains = {};
     std::uint32_t cctMarker = kMarkerUnset;  // The host's tags.

@@ -63,7 +63,12 @@ void CAWBAFE::ProcessSchemeTapToWB() {
 
 void CAWBAFE::ProcessSchemeManualWB() {
   if (manual_.source == Manual::kCct) return ComputeAWBGainsfromCCT();
-  if (manual_.source == Manual::kGains) appliedGains_ = manual_.gains;
+  if (manual_.source == Manual::kGains) {
+    appliedGains_ = manual_.gains;
+  } else if (suspended_) {  // This frame's gains hold, whichever camera leads in the meantime.
+    manual_.source = Manual::kGains;
+    manual_.gains = appliedGains_;
+  }
   ApplyManualWBGains();
 }
 

@@ -228,6 +228,8 @@ TEST_F(CAWBAFETest, ManualSettingsNeedASuspendedDriver) {
   driver->Suspend(true);
   scene.paint(k3192K);
   run(5);
+  driver->UpdateMatchedWBGain(6000, 4096, 6000);  // The camera has followed another one for a while.
+  run();
   EXPECT_EQ(result.gains[0], red);
 
   driver->SetManualCCT({9000, 6});
@@ -236,7 +238,7 @@ TEST_F(CAWBAFETest, ManualSettingsNeedASuspendedDriver) {
   EXPECT_EQ(std::tuple(result.cct, result.manualCctMarker, result.calGainR, result.calGainB),
             std::tuple(6500u, 6u, 16384, 18842));
   driver->SetManualWBGain({3000, 4096, 5000, 7});
-  driver->UpdateMatchedWBGain(6000, 4096, 6000);  // The camera has followed another one for a while.
+  driver->UpdateMatchedWBGain(6000, 4096, 6000);
   run();
   EXPECT_THAT(result.gains, ElementsAre(4096, 4096, 4096, 5000));
   EXPECT_EQ(std::pair(result.manualGainMarker, result.manualCctMarker), std::pair(7u, 0xdeadbeefu));
