@@ -150,11 +150,7 @@ class CImageCapturePair : public CImageCaptureWrapper {
   virtual void LeadBegin() {}                // The host has chosen the camera that leads now.
   void SeriesDrop(std::uint32_t index);
   sAEMetaData& PendingExposure(std::uint32_t index) const;
-  // A series of the camera that is to lead waits for the other one's flash.
-  bool DoesSeriesWait() const { return lead_ != reference_ && bracketingCamera_ == reference_; }
-  sAEMetaDataExt* PendingBrackets() const {
-    return DoesSeriesWait() ? nullptr : BufferRecord<sAEMetaDataExt>(pendingBracketing_);
-  }
+  sAEMetaDataExt* PendingBrackets() const { return BufferRecord<sAEMetaDataExt>(pendingBracketing_); }
   static const EITUpdateParams* BracketListOf(const sAEMetaDataExt& request, std::uint64_t channel);
 
   void SyncStart(std::uint16_t defaultInterval);

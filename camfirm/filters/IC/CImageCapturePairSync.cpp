@@ -399,7 +399,7 @@ void CImageCapturePair::BracketWorkPrepare(const sAEMetaData& request, std::uint
 
 void CImageCapturePair::PendingUpdatesDrop() {
   for (std::uint32_t index : {kMaster, kSlave}) PendingExposure(index).updateFlags = 0;
-  if (!DoesSeriesWait()) pendingBracketing_.Reset();
+  pendingBracketing_.Reset();
 }
 
 // The slave's next frame comes with the master's, however long that one takes. Returns true if the slave waits on.

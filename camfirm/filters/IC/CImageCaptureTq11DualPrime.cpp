@@ -317,6 +317,8 @@ std::uint32_t CImageCaptureTq11DualPrime::MasterSlaveSynchronousUpdate(std::uint
   ++syncState_;
   if (master_.Get() != kMasterSyncing || !IsSynchronised()) return 0;
   if (IsSlaveReadyToStart()) SlaveStart(leader);
+  // The host may have changed the lead since it asked for a series, whose exposures are those of the camera before.
+  if (PendingBrackets()) leader = RunningInsteadOf(bracketingCamera_);
   sAEMetaData& pending = PendingExposure(leader);
   if (AwaitsSlaveStart() || !Streams(leader) || pending.exposure == 0) return 0;
 

@@ -17,6 +17,7 @@
 #include "camfirm/filters/Algorithm/3A/CToneCurve.h"
 #include "camfirm/filters/Algorithm/3A/Focus/AFProperties.h"
 #include "camfirm/filters/IC/IcProperties.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace {
 
@@ -181,12 +182,19 @@ void CDSControllerBase::FlashCancel(const sDSCChannelInfo& info) {
 }
 
 bool CDSControllerBase::IsExposureFree(const sDSCChannelInfo& info, eAESequence sequence) const {
-  bool allowed = false, flashes = false;
-  info.ae->SequenceAllowedGet(info.channel, sequence, &allowed);
-  info.capture->FlashRunsGet(info.channel, &flashes);
-  bool lampsAreFree = true;
-  if (sequence == AE_SEQUENCE_FLASH) info.capture->LampsFreeGet(info.channel, &lampsAreFree);
-  const bool isFree = allowed && !flashes && lampsAreFree && !RearLeaderOf(info.channel);
+  const auto isFreeOn = [sequence](const sDSCChannelInfo& camera) {
+    bool allowed = false, flashes = false;
+    camera.ae->SequenceAllowedGet(camera.channel, sequence, &allowed);
+    camera.capture->FlashRunsGet(camera.channel, &flashes);
+    return allowed && !flashes;
+  };
+  bool isFree = !RearLeaderOf(info.channel) && isFreeOn(info);
+  // In step, a sequence takes both cameras, and the one that began it may not lead any more.
+  if (isFree && switches_.masterSlaveSync && IsInRearPair(info.channel)) {
+    const sDSCChannelInfo& partner = Channel(info.channel == kWideChannel ? kTeleChannel : kWideChannel);
+    isFree = !partner.flow.streaming || !partner.exposure.enabled || isFreeOn(partner);
+  }
+  if (isFree && sequence == AE_SEQUENCE_FLASH) info.capture->LampsFreeGet(info.channel, &isFree);
   if (!isFree && LogsErrors())
     FFW_ERROR("CH = 0x%x: exposure is off, or busy with a flash or brackets\n", static_cast<int>(info.channel));
   return isFree;
