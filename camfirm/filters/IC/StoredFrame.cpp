@@ -79,6 +79,8 @@ void ExposureTake(const sCIspMetaDataSharedAE& stored, sMetaData& frame) {
   ae.sensorDigitalGain = stored.sensorDigitalGain;
   ae.avgBrightness = stored.avgBrightness;
   ae.evMinusGain = stored.evMinusGain;
+  ae.exposureBias = stored.exposureBias;
+  ae.flickerFreq = stored.flickerFreq;
   ae.minTileBrightness = stored.minTileBrightness;
   ae.maxTileBrightness = stored.maxTileBrightness;
   ae.luxMean = Saturate<std::uint16_t>(stored.luxMean);

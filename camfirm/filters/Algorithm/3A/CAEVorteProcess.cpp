@@ -141,7 +141,11 @@ bool CAEVorte::Process(sCAERec& rec, Run run) {
   } else {
     FrameSkip(rec);
   }
-  if (rec.frame.hostAE) rec.frame.hostAE->suspended = rec.held || (rec.locked && !rec.frame.IsActive());
+  if (sCIspMetaDataSharedAE* host = rec.frame.hostAE) {
+    host->suspended = rec.held || (rec.locked && !rec.frame.IsActive());
+    // An exposure by hand has none of the host's compensation.
+    if (rec.held && rec.frame.meta->ae.exposureBias == kUnityGain) host->exposureBias = kUnityGain;
+  }
 
   FocalLengthFollow(rec);
   ProcessMatchingSlave(rec);
