@@ -54,10 +54,21 @@ struct sCAEFDExposureParameters {
 };
 static_assert(sizeof(sCAEFDExposureParameters) == 24);
 
+// What the host can change of a locked exposure by itself. A new analogue gain takes the place of all gains.
+enum eAEManualPart : std::uint32_t {
+  kAEManualTime = 1 << 0,  // microseconds
+  kAEManualAnalogGain = 1 << 1,
+  kAEManualSensorDigitalGain = 1 << 2,
+  kAEManualIspGain = 1 << 3,
+  kAEManualFrameRate = 1 << 4,
+};
+constexpr std::uint32_t kAEManualGains = kAEManualAnalogGain | kAEManualSensorDigitalGain | kAEManualIspGain;
+constexpr std::uint32_t kAEManualWhole = kAEManualTime | kAEManualGains | kAEManualFrameRate;
+
 struct CAEManualExposureGainSet {
   bool operator==(const CAEManualExposureGainSet&) const = default;
 
-  std::uint32_t isSet = 0;
+  std::uint32_t parts = 0;  // A bit for each eAEManualPart that is set.
   std::uint32_t manualTimeUs = 0;
   std::uint16_t analogGain = kUnityGain;
   std::uint16_t sensorDigitalGain = kUnityGain;

@@ -90,6 +90,7 @@ class CAEAFE : public CObject {
   virtual int InitExposureModeRanges(EITModeRanges* ranges);
   virtual void SetParamsToMeetTargetEIT(std::uint64_t eit, EITUpdateParams* update, std::uint32_t frameSize);
   virtual void SplitFrozen(std::uint64_t eit);
+  void FrozenExposureApply(const sMetaData& meta, std::uint64_t baseEIT, std::uint32_t context);
   void SetParamsToMeetTargetEITPrimary(std::uint64_t eit, EITUpdateParams* update);
   void SetSifrParam(EITUpdateParams* update, float ratio) const;
   void ComputeFrameSize(EITUpdateParams* update, std::uint32_t frameSize, bool noFrameLimit) const;
@@ -146,6 +147,8 @@ class CAEAFE : public CObject {
   void SetCurrentEITUpdateParam(const sAEMetaData* applied);
   void GetMetaDataExpBias(const sMetaData* meta, std::uint64_t baseEIT, sAEMetaDataExt* out,
                           sCIspMetaDataSharedAE* hostAE, const sCIspMetaDataSharedCTMStats* ctm, bool apply);
+  void GetMetaDataExpParts(const sMetaData* meta, std::uint64_t baseEIT, sAEMetaDataExt* out,
+                           const CAEManualExposureGainSet& manual, sCIspMetaDataSharedAE* hostAE);
   // Writes the frame rate back into `request` after limiting it to the sensor's range.
   virtual void GetMetaDataExpManual(const sMetaData* meta, sAEMetaDataExt* out, CAEManualExposureGainSet* request,
                                     sCIspMetaDataSharedAE* hostAE, const sCIspMetaDataSharedCTMStats* ctm,

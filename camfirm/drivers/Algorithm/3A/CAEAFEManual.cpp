@@ -81,16 +81,20 @@ void CAEAFE::SplitFrozen(std::uint64_t eit) {
   }
 }
 
+// Divides the exposure that is frozen at `baseEIT`, with the change of the bias since, into time and gains.
+void CAEAFE::FrozenExposureApply(const sMetaData& meta, std::uint64_t baseEIT, std::uint32_t context) {
+  NoteFrame(meta);
+  FollowContext(context);
+  const std::uint64_t biased = WithGain(baseEIT, target.exposureBiasStep);
+  SplitFrozen(Usable(WithoutGain(biased, evMinus.evMinusGain)));
+}
+
 // Applies a change of the bias to an exposure that is otherwise frozen at `baseEIT`.
 void CAEAFE::GetMetaDataExpBias(const sMetaData* meta, std::uint64_t baseEIT, sAEMetaDataExt* out,
                                 sCIspMetaDataSharedAE* hostAE, const sCIspMetaDataSharedCTMStats* ctm, bool apply) {
   convergence.keepExposureFlag = apply;
   if (apply) {
-    NoteFrame(*meta);
-    FollowContext(out->csTransition);
-    const std::uint64_t biased = WithGain(baseEIT, target.exposureBiasStep);
-    const std::uint64_t eit = Usable(WithoutGain(biased, evMinus.evMinusGain));
-    SplitFrozen(eit);
+    FrozenExposureApply(*meta, baseEIT, out->csTransition);
     eitUpdate.eit = ComputeEIT(&eitUpdate, evMinus.evMinusGain);
     eitUpdate.updateFlags |= kAEUpdateRegular;
   } else {
@@ -98,6 +102,26 @@ void CAEAFE::GetMetaDataExpBias(const sMetaData* meta, std::uint64_t baseEIT, sA
   }
   out->BracketsClear();
   GetMetaData(meta, out, hostAE, nullptr, ctm);
+}
+
+// Applies what the host has set of an exposure that is otherwise frozen at `baseEIT`. The frame is as long as that
+// needs.
+void CAEAFE::GetMetaDataExpParts(const sMetaData* meta, std::uint64_t baseEIT, sAEMetaDataExt* out,
+                                 const CAEManualExposureGainSet& manual, sCIspMetaDataSharedAE* hostAE) {
+  FrozenExposureApply(*meta, baseEIT, out->csTransition);
+  if (manual.parts & kAEManualTime) eitUpdate.exposure = Saturate<std::uint32_t>(TicksOf(manual.manualTimeUs));
+  if (manual.parts & kAEManualAnalogGain) eitUpdate.analogGain = manual.analogGain;
+  if (manual.parts & kAEManualIspGain) eitUpdate.ispGain = manual.ispGain;
+  const std::uint64_t period = Quotient(std::uint64_t{limits.eitClock} << 8, manual.frameRate);
+  ComputeFrameSize(&eitUpdate, Saturate<std::uint32_t>(Quotient(period, limits.virtFrmWidth)), /*noFrameLimit=*/true);
+  eitUpdate.updateFlags |= kAEUpdateRegular;
+  eitUpdate.eit = ComputeEIT(&eitUpdate, evMinus.evMinusGain);
+
+  out->BracketsClear();
+  out->sensorDigitalGain = manual.sensorDigitalGain;
+  out->aeSequenceMode = kAESequenceManual;
+  GetMetaData(meta, out, hostAE, nullptr, nullptr);
+  if (manual.parts != kAEManualFrameRate) out->exposureBias = kUnityGain;  // As below.
 }
 
 void CAEAFE::GetMetaDataExpManual(const sMetaData* meta, sAEMetaDataExt* out, CAEManualExposureGainSet* request,

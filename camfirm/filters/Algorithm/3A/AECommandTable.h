@@ -61,6 +61,11 @@ struct SequenceAllowedGet {
 };
 using PauseSet = ValueCmd<101, bool>;
 using FlashCancel = PlainCmd<102>;
+struct ManualExposurePartSet {
+  static constexpr std::int32_t kCode = 103;
+  eAEManualPart part{};
+  std::uint32_t value{};
+};
 
 }  // namespace AECmd
 

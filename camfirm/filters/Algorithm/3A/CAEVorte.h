@@ -76,6 +76,8 @@ class CAEVorte : public CAEBase {
   int SequenceAllowedGet(std::uint64_t channel, eAESequence sequence, bool* allowed);
   // For a flash that ends before exposure has seen a frame of it.
   int FlashCancel(std::uint64_t channel);
+  // Changes one part of the exposure that is locked.
+  int ManualExposurePartSet(std::uint64_t channel, eAEManualPart part, std::uint32_t value);
   // No frames come during a pause, so nothing waits for one.
   int PauseSet(std::uint64_t channel, bool on);
   virtual int MaxDGSet(std::uint64_t channel, std::uint32_t gain);

@@ -69,6 +69,16 @@ void PhotometerReportTake(sCAERec& rec, const FlickerFreqSet& report) {
   }
 }
 
+void ManualPartTake(CAEManualExposureGainSet& manual, eAEManualPart part, std::uint32_t value) {
+  manual.parts |= part == kAEManualAnalogGain ? kAEManualGains : part;
+  if (part == kAEManualTime) manual.manualTimeUs = value;
+  if (part == kAEManualAnalogGain) manual.sensorDigitalGain = manual.ispGain = kUnityGain;
+  if (part == kAEManualAnalogGain) manual.analogGain = value;
+  if (part == kAEManualSensorDigitalGain) manual.sensorDigitalGain = value;
+  if (part == kAEManualIspGain) manual.ispGain = value;
+  if (part == kAEManualFrameRate) manual.frameRate = value;
+}
+
 // The commands that only reach the channel's algorithm.
 constexpr CommandRow kAlgorithmCommands[] = {
     // Convergence and stability.
@@ -209,8 +219,9 @@ constexpr CommandRow kChannelCommands[] = {
     OnChannel<IntegrationTimeSet>(
         [](sCAERec& rec, auto& c) { rec.algorithm->SetIntegrationTime(c.value, rec.stopped); }),
     OnChannel<ManualExposureGainSet>([](sCAERec& rec, auto& c) {
-      rec.manual = {true, c.microseconds, c.analogGain, c.sensorDigitalGain, c.ispGain, c.frameRate, c.tag};
+      rec.manual = {kAEManualWhole, c.microseconds, c.analogGain, c.sensorDigitalGain, c.ispGain, c.frameRate, c.tag};
     }),
+    OnChannel<ManualExposurePartSet>([](sCAERec& rec, auto& c) { ManualPartTake(rec.manual, c.part, c.value); }),
     OnChannel<MainFlashParamsSet>([](sCAERec& rec, auto& c) {
       std::ranges::copy(c.value.preflash, rec.desc.preflashFrames);
       rec.algorithm->SetMainFlashParamsSet(&c.value);

@@ -96,6 +96,10 @@ int CAEVorte::SequenceAllowedGet(std::uint64_t channel, eAESequence sequence, bo
 
 int CAEVorte::FlashCancel(std::uint64_t channel) { return CChannelCmd::Send(*this, channel, AECmd::FlashCancel{}); }
 
+int CAEVorte::ManualExposurePartSet(std::uint64_t channel, eAEManualPart part, std::uint32_t value) {
+  return CChannelCmd::Send(*this, channel, AECmd::ManualExposurePartSet{part, value});
+}
+
 int CAEVorte::PauseSet(std::uint64_t channel, bool on) {
   return CChannelCmd::Send(*this, channel, AECmd::PauseSet{on});
 }

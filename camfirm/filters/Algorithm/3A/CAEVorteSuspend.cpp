@@ -27,7 +27,7 @@ bool CAEVorte::IsToBeHeld(const sCAERec& rec) const {
 bool CAEVorte::AwaitsHold(const sCAERec& rec) const {
   const bool isOrdinary = !rec.last.isKnown || (!rec.last.isFastFocus && !rec.last.isBracket);
   return IsToBeHeld(rec) && !rec.held && rec.State() <= kStateNormal && isOrdinary && rec.desc.previousFrameActive &&
-         (!rec.settling || rec.manual.isSet);
+         (!rec.settling || rec.manual.parts == kAEManualWhole);
 }
 
 // Decides whether exposure is held, after each event that matters to it. `isOnFrame` tells that a frame shows the
@@ -57,7 +57,7 @@ void CAEVorte::HoldBegin(sCAERec& rec) {
 }
 
 // Sends what is to be held, if the sensor lacks it: the host's manual exposure or the locked one, with the host's bias
-// and within its frame rates.
+// and within its frame rates. What a manual exposure leaves open is that of the locked one.
 bool CAEVorte::HeldExposureSend(sCAERec& rec) {
   CAEAFE& algorithm = *rec.algorithm;
   const sHeldExposure wanted = {algorithm.target.hostExposureBias, rec.minFrameSize, rec.maxFrameSize, rec.manual};
@@ -66,12 +66,17 @@ bool CAEVorte::HeldExposureSend(sCAERec& rec) {
   const FrameInWork& frame = rec.frame;
   frame.out->csTransition = frame.meta->ae.csTransition;
   algorithm.EstimateCurrentBrightness();
-  if (rec.manual.isSet) {
+  if (rec.manual.parts == kAEManualWhole) {
     CAEManualExposureGainSet request = rec.manual;
+    const std::uint64_t periodUs = Quotient(std::uint64_t{256'000'000}, request.frameRate);
+    if (request.manualTimeUs > periodUs) request.frameRate = 0;  // It was set later, and gives way to the exposure.
     algorithm.GetMetaDataExpManual(frame.meta, frame.out, &request, frame.hostAE, nullptr, &rec.sensor);
   } else {
     BiasApply(rec, wanted.bias);
-    algorithm.GetMetaDataExpBias(frame.meta, rec.heldEIT, frame.out, frame.hostAE, nullptr, true);
+    if (rec.manual.parts != 0)
+      algorithm.GetMetaDataExpParts(frame.meta, rec.heldEIT, frame.out, rec.manual, frame.hostAE);
+    else
+      algorithm.GetMetaDataExpBias(frame.meta, rec.heldEIT, frame.out, frame.hostAE, nullptr, true);
   }
   algorithm.StoreAEParams(&rec.saved);
   return true;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-#include "camfirm/common/controller/target/commands/ExposureValues.h"
+#include "camfirm/common/controller/target/commands/ManualExposure.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Algorithm/3A/CLTM.h"
@@ -77,20 +77,21 @@ struct CDSControllerBase::ExposureHandlers {
   static int AnalogGainSet(Controller& controller, CmdContext& command) {
     const sDSCChannelInfo& info = command.info;
     const auto gain = command.Value<uint16_t>();
-    int result = info.capture->ManualAnalogGainSet(info.channel, gain, kApplyNow);
-    if (result == 0) result = info.ae->GainSet(info.channel, gain, kApplyNow);
+    int result = ManualPartSet<&CICBase::ManualAnalogGainSet>(info, kAEManualAnalogGain, gain);
+    if (result == 0 && !IsExposureHeld(info)) result = info.ae->GainSet(info.channel, gain, kApplyNow);
     return Traced(controller, command, result, "[%s] CH = 0x%x   AE AGC param Set [%u] %s\n", gain);
   }
 
   static int SensorDigitalGainSet(Controller& controller, CmdContext& command) {
     const auto gain = command.Value<uint16_t>();
-    const int result = command.info.capture->ManualSensorDigitalGainSet(command.info.channel, gain, kApplyNow);
+    const int result =
+        ManualPartSet<&CICBase::ManualSensorDigitalGainSet>(command.info, kAEManualSensorDigitalGain, gain);
     return Traced(controller, command, result, "[%s] CH = 0x%x   AE SDGC param Set [%u] %s\n", gain);
   }
 
   static int DigitalGainSet(Controller& controller, CmdContext& command) {
     const auto gain = command.Value<uint16_t>();
-    const int result = command.info.capture->ManualDigitalGainSet(command.info.channel, gain, kApplyNow);
+    const int result = ManualPartSet<&CICBase::ManualDigitalGainSet>(command.info, kAEManualIspGain, gain);
     return Traced(controller, command, result, "[%s] CH = 0x%x   AE DGC param Set [%u] %s\n", gain);
   }
 
@@ -157,8 +158,10 @@ struct CDSControllerBase::ExposureHandlers {
       if (const int result = SelectedConfigurationGet(info, &configuration)) return result;
       time = std::min(time, FramePeriodUs(configuration.minFrameRate));
     }
-    if (!info.exposure.Runs())
-      if (const int result = info.capture->ManualExposureTimeSet(info.channel, time, kApplyNow)) return result;
+    if (!info.exposure.Runs()) {
+      const int result = ManualPartSet<&CICBase::ManualExposureTimeSet>(info, kAEManualTime, time);
+      if (result != 0 || IsExposureHeld(info)) return result;
+    }
     return info.ae->IntegrationTimeSet(info.channel, time, kApplyNow);
   }
 

@@ -93,7 +93,7 @@ struct Stability {
 int ManualExposureApply(const sDSCChannelInfo& info, sCIspCmdChAEIntegrationGainSet manual) {
   if (const int result = info.flow.streaming ? manual.FitTo(info) : 0) return result;
   if (info.exposure.Runs()) return kFailed;
-  if (info.exposure.enabled && info.flow.streaming)
+  if (IsExposureHeld(info))
     return info.ae->ManualExposureGainSet(info.channel, manual.exposureUs, manual.analogGain, manual.ispGain,
                                           manual.sensorDigitalGain, manual.frameRate, manual.tag, kApplyNow);
   const int result =

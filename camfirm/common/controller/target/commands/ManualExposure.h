@@ -4,6 +4,23 @@
 
 #include "camfirm/common/controller/target/commands/ExposureValues.h"
 
+namespace dsc {
+
+// Returns true if the exposure filter holds the exposure, and so keeps what the host sets by hand. Otherwise capture
+// does.
+inline bool IsExposureHeld(const sDSCChannelInfo& info) {
+  return info.exposure.enabled && info.exposure.suspendedByHost && info.flow.streaming;
+}
+
+// Sets a part of the manual exposure, with capture's operation for it or in the exposure that is held.
+template <auto operation, typename T>
+int ManualPartSet(const sDSCChannelInfo& info, eAEManualPart part, T value) {
+  return IsExposureHeld(info) ? info.ae->ManualExposurePartSet(info.channel, part, value)
+                              : (info.capture->*operation)(info.channel, value, kApplyNow);
+}
+
+}  // namespace dsc
+
 // The host's manual exposure. Gains and the frame rate are 8.8 fixed point.
 struct sCIspCmdChAEIntegrationGainSet {
   // The product of the three gains.

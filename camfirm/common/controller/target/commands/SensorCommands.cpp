@@ -7,7 +7,7 @@
 #include "camfirm/bases/CaptureReplies.h"
 #include "camfirm/bases/ImageSensorRecords.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
-#include "camfirm/common/controller/target/commands/ExposureValues.h"
+#include "camfirm/common/controller/target/commands/ManualExposure.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/protocol/HostCommands.h"
 #include "camfirm/service/CLensService.h"
@@ -122,7 +122,9 @@ struct CDSControllerBase::SensorHandlers {
   static int FrameRateSet(Controller& controller, CmdContext& command) {
     const auto rate = command.Value<uint16_t>();
     int result = 0;
-    if (command.info.IsConfigured())
+    if (rate != 0 && dsc::IsExposureHeld(command.info))
+      result = command.info.ae->ManualExposurePartSet(command.info.channel, kAEManualFrameRate, rate);
+    else if (command.info.IsConfigured())
       result = command.info.capture->ManualFrameRateSet(command.info.channel, rate, MANUAL_FRAME_RATE_FIXED, true);
     else
       command.Auxiliary(AUXILIARY_WRONG_STATE);
