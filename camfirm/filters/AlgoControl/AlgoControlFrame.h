@@ -119,8 +119,19 @@ struct Frame {
 
   // The host has handed in a finished picture, which enters at the back-end scalers.
   bool IsYuvFromHost() const { return eDataSource{meta.processingScope} == eDataSource::BesInput; }
+  // An output may be compressed, but not what goes into the host's own buffers.
+  bool IsCompressed(eBackEndOutput output) const { return ch.out.besOutTileFlag[output] && !HasOwnBuffer(output); }
   // The frame is a still by its context. `ch.frame.stillInProgress` says the same while it is in work.
   bool IsStill() const { return extra.kind == sFrameExtraInfo::kKindStill; }
+
+  // The host has handed the frame in, with a buffer for this output. The first buffer is for the first output that is
+  // on.
+  bool HasOwnBuffer(eBackEndOutput output) const {
+    const std::uint32_t image = output == OUTPUT_SCL1 && ch.out.besOutEnable[OUTPUT_MAIN];
+    if (meta.rawPixelInfo.FromHost()) return image == 0 && buffers[QuorlithOutSlot::kOldImage];
+    return extra.kind == sFrameExtraInfo::kKindHostSettings &&
+           meta.generalProcess.outputs[sGeneralProcessBuffers::kImage0 + image].buffer;
+  }
 
   sAlgoControlChDescr& ch;
   sMetaData& meta;

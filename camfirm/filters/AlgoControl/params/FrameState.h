@@ -230,6 +230,7 @@ struct Applied {
   bool fdRanThisFrameApplied = false;
   sFlowBaseInputConfig inputApplied;
   Size16 mainOutputApplied;
+  std::array<bool, 2> compressedApplied = {};  // by scaler
   sBTRect colourCropApplied;
   std::uint32_t slaveCamProcModeApplied = kProcFull;
   Size16 ltmInputSizeApplied;  // of the temporal filter's reference buffers

@@ -31,7 +31,9 @@ class VideoRequest : public FlowRequest {
 
  private:
   bool MainOutputApply() {
-    return Apply(applied_.mainOutputApplied, {ch_.out.besOutWidth[kOutVideo], ch_.out.besOutHeight[kOutVideo]});
+    const bool resized =
+        Apply(applied_.mainOutputApplied, {ch_.out.besOutWidth[kOutVideo], ch_.out.besOutHeight[kOutVideo]});
+    return Apply(applied_.compressedApplied, {frame_.IsCompressed(kOutVideo), frame_.IsCompressed(kOutAux)}) || resized;
   }
   bool StatEnablesApply();
   std::uint32_t Destinations() const;
@@ -112,8 +114,8 @@ bool VideoRequest::Update() {
   if (!ch_.frame.multiStepActive)
     if (const sFlowBaseInputConfig input = FrameInput(); Apply(applied_.inputApplied, input)) InputUpdate(input);
   // A zoom changes the size if the second scaler takes the main output's pictures.
-  const bool resized = MainOutputApply() && meta_.outputMode != kOutputColour;
-  if (resized) {
+  const bool outputsChanged = MainOutputApply() && meta_.outputMode != kOutputColour;
+  if (outputsChanged) {
     sFlowBaseSetupInfo info;
     ScalerStreamsFill(info);
     flow_.ConfigOutStream(info.outSel, info.outStrm, info.outStrmCount, channel_);
@@ -133,7 +135,7 @@ bool VideoRequest::Update() {
   if (Changed(kDmaPdcRawOutput)) StreamSwitch(FLOWBASE_OUT_STRM_RSCL, PdcRawStream(), dma_[kDmaPdcRawOutput]);
   if (destinationsChanged || ch_.pair.forceDestUpdate) flow_.EnableOptionalPipeDst(Destinations(), channel_);
   if (VisionChanged() || Changed(kDmaDepthFromScaler)) VisionOutputsSend(ch_.vision.rawResize);
-  return resized;
+  return outputsChanged;
 }
 
 sFlowBaseInputConfig VideoRequest::FrameInput() {
@@ -155,8 +157,12 @@ eFlowBasePplMode VideoRequest::JobKind() const {
 
 void VideoRequest::ScalerStreamsFill(sFlowBaseSetupInfo& info) const {
   info.outSel = FLOWBASE_OUT_STRM_BES;
-  for (eBackEndOutput output : {kOutVideo, kOutAux})
-    if (ch_.out.besOutEnable[output]) info.outStrm[info.outStrmCount++] = ScalerStream(ch_, output);
+  for (eBackEndOutput output : {kOutVideo, kOutAux}) {
+    if (!ch_.out.besOutEnable[output]) continue;
+    sFlowBaseOutStrmConfig& stream = info.outStrm[info.outStrmCount++];
+    stream = ScalerStream(ch_, output);
+    stream.compressed = frame_.IsCompressed(output);
+  }
 }
 
 void VideoRequest::StreamsFill(sFlowBaseSetupInfo& info) const {

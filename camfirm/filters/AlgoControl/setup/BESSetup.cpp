@@ -142,7 +142,7 @@ class Scalers {
 
   void TilesSet(eBackEndOutput output, std::uint8_t scaler) {
     const bool is420 = Is420(out_.besOutFormat[output]);
-    drv_.SetBesProcTileConfig(scaler, is420, is420, out_.besOutTileFlag[scaler]);
+    drv_.SetBesProcTileConfig(scaler, is420, is420, frame_.IsCompressed(eBackEndOutput{scaler}));
   }
 
   void MainSourceSet(InputSelect source, std::uint32_t warpBits) {
