@@ -37,5 +37,5 @@ enum VnxStatus : std::uint32_t {
   VNX_ST_NO_SERVICE = 0xe00002f0,
 };
 
-// What a service answers when the kernel has answered it. The host doesn't know the kernel's numbers.
-constexpr VnxStatus Vnx_status_of(MVK_status status) { return MVK_ST_IS_ERROR(status) ? VNX_ST_ERROR : VNX_ST_OK; }
+// What a service answers that passes on a refusal of the kernel's: its number, which no status above has.
+constexpr VnxStatus Vnx_status_of(MVK_status status) { return MVK_ST_IS_ERROR(status) ? VnxStatus{status} : VNX_ST_OK; }
