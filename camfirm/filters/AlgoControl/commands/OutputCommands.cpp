@@ -30,12 +30,12 @@ sGdcMetaInfo GeometryOf(const sAlgoCtrlBESOutputValidRectGetConfig& config) {
   return geometry;
 }
 
-sRectSize PyramidLimited(sRectSize size, const sBTRect& source) {
+sRectSize PyramidLimited(sRectSize size, const sBTRect& source, bool columnsAreHalved) {
   if (size.width > kAuxScalerWidthMax) {
     size = PyramidNarrowed(size);
   } else if (IsBelowHalfOf(size, source)) {
     CLogger::Error("WRN: ", kLogSource, __LINE__, kAuxScalerLimitWarning);
-    size = PyramidLeast(size, source);
+    size = PyramidLeast(source, columnsAreHalved);
   }
   return {size.width & ~3u, size.height & ~3u};
 }
@@ -49,13 +49,13 @@ sRectSize OdometryImageSize(const Topic<OutputFields>& out) {
 }
 
 // The picture that the pyramid's levels are halves of. Before the first frame it is predicted.
-sRectSize PyramidSourceSize(const Topic<OutputFields>& out) {
+sRectSize PyramidSourceSize(const Topic<OutputFields>& out, bool columnsAreHalved) {
   if (out.pyrBaseWidth && out.pyrBaseHeight) return {out.pyrBaseWidth, out.pyrBaseHeight};
   if (out.besOutEnable[kOutAux]) return {out.besOutWidth[kOutAux], out.besOutHeight[kOutAux]};
   const sBTRect& colour = out.clrCrop[kVideo];
-  if (out.yccEnable) return PyramidLimited({colour.width, colour.height}, colour);
+  if (out.yccEnable) return PyramidLimited({colour.width, colour.height}, colour, columnsAreHalved);
   if (!out.besOutEnable[kOutVideo]) return {};
-  return PyramidLimited(OdometryImageSize(out), out.besScalerCrop[kOutVideo]);
+  return PyramidLimited(OdometryImageSize(out), out.besScalerCrop[kOutVideo], columnsAreHalved);
 }
 
 }  // namespace
@@ -158,7 +158,7 @@ int CAlgoControl::PYRVIOOutputConfig(std::uint64_t channel, sPyrVioOutputConfigI
   *level = {};
   return Execute(eAlgoControlCmd::PyrVIOOutputConfigGet, channel, [&](Channel& ch) -> int {
     const std::uint32_t reduction = scale >> 10;
-    sRectSize size = reduction == 1 ? OdometryImageSize(ch.out) : PyramidSourceSize(ch.out);
+    sRectSize size = reduction == 1 ? OdometryImageSize(ch.out) : PyramidSourceSize(ch.out, ch.raw.dualRsclEnable);
     if (size == sRectSize{}) {
       if (LogsErrors()) CLogger::Error("ERR: ", kLogSource, __LINE__, "No output is enabled!");
       return kFailed;

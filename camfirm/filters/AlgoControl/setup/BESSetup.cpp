@@ -232,7 +232,7 @@ void Scalers::PyramidFromMainSet(const sBTRect& crop, sRectSize size) {
   if (target.width / 2 > kAuxScalerWidthMax) {
     target = PyramidNarrowed(target);
   } else if (IsBelowHalfOf(target, source)) {
-    target = PyramidLeast(target, source);
+    target = PyramidLeast(source, ch_.raw.dualRsclEnable);
     // Every small preview meets this limit, so it is reported only when the pyramid's size changes.
     if (warn_ && Doubled(EvenHalf(target)) != sRectSize{out_.pyrBaseWidth, out_.pyrBaseHeight})
       CLogger::Error("WRN: ", "filters/AlgoControl/CAlgoControlTq11", __LINE__, kAuxScalerLimitWarning);

@@ -19,13 +19,9 @@ constexpr bool IsBelowHalfOf(sRectSize size, const sBTRect& source) {
   return size.width < source.width / 2 || size.height < source.height / 2;
 }
 
-// The least size to which the auxiliary scaler can reduce a source for a smaller output. Where the source is much
-// narrower than the output, the front end has halved its columns already, so all of them are taken to keep the output's
-// shape.
-constexpr sRectSize PyramidLeast(sRectSize output, const sBTRect& source) {
-  const std::uint64_t across = std::uint64_t{output.width} * source.height;
-  const std::uint64_t down = std::uint64_t{output.height} * source.width;
-  const bool columnsAreHalved = 2 * across > 3 * down;
+// The least size to which the auxiliary scaler can reduce a source. Where the front end has halved the columns already,
+// all of them are taken, so that the picture keeps its shape.
+constexpr sRectSize PyramidLeast(const sBTRect& source, bool columnsAreHalved) {
   return {columnsAreHalved ? source.width : source.width / 2, source.height / 2};
 }
 

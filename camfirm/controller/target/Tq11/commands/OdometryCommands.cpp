@@ -158,8 +158,12 @@ struct CDSControllerTq11::OdometryHandlers {
   static int InputConfigGet(Controller& c, CmdContext& command) {
     const sDSCChannelInfo& info = command.info;
     const std::uint32_t reduction = ReductionOf(info.pyramid.vioDownScale);
-    // The pyramid can't be much smaller than the crop, which a channel otherwise gets only when it starts.
-    if (!info.flow.HasStarted()) c.besProc_->ScalerCropSet(info.channel, &info.output[OUTPUT_MAIN].crop, OUTPUT_MAIN);
+    // The pyramid can't be much smaller than the crop. Algorithm control otherwise gets that, and what the front end
+    // does to the columns, only when the channel starts.
+    if (!info.flow.HasStarted()) {
+      c.besProc_->ScalerCropSet(info.channel, &info.output[OUTPUT_MAIN].crop, OUTPUT_MAIN);
+      c.PreCameraStartConfig(command.info);
+    }
     sPyrVioOutputConfigInfo size = {};
     const int result = c.algoControl_->PYRVIOOutputConfig(info.channel, &size, info.pyramid.vioDownScale);
     const std::uint32_t level = std::bit_width(reduction / 4);  // The pyramid's base is at half the size.
