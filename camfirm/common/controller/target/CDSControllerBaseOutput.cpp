@@ -201,14 +201,21 @@ int CDSControllerBase::DistortionBuffersRequest(const sDSCChannelInfo& info) {
   const std::uint32_t height = mode <= CROP_SCL1 ? info.output[mode].height : info.maxRawHeight;
   const std::uint32_t offset = height < info.maxRawHeight ? (info.maxRawHeight - height) / 2 : 0;
   std::uint32_t width = info.maxRawWidth, lines = info.maxRawHeight, format = info.ycc.pixelFormat;
+  bool shared = false;
   for (std::uint64_t channel = 0; channel < channels_; ++channel) {
     const sDSCChannelInfo& other = Channel(channel);
     if (!other.IsConfigured() || !other.tone.distortionCorrected) continue;
     width = std::max(width, other.maxRawWidth);
     lines = std::max(lines, other.maxRawHeight);
     format = WiderFormat(format, other.ycc.pixelFormat);
+    shared |= channel != info.channel;
   }
-  return flow_->RequestClrBeTileBuffers(info.channel, width, lines, offset, eCIspOutputFormats{format});
+  const auto request = [&](std::uint32_t source) {
+    return flow_->RequestClrBeTileBuffers(info.channel, width, lines, offset, eCIspOutputFormats{source});
+  };
+  const std::uint32_t widest = SharedFormat(format, shared);
+  const int result = request(widest);
+  return result != 0 && widest != format ? request(format) : result;
 }
 
 int CDSControllerBase::DistortionEnable(sDSCChannelInfo& info, bool on, bool video, bool still, bool stillTwoPass,

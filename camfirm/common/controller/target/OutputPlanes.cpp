@@ -41,3 +41,8 @@ std::uint32_t WiderFormat(std::uint32_t first, std::uint32_t second) {
   };
   return sampleBits(second) > sampleBits(first) ? second : first;
 }
+
+std::uint32_t SharedFormat(std::uint32_t format, bool withOthers) {
+  constexpr std::uint32_t kOutputOf10Bits = 18;
+  return withOthers ? WiderFormat(format, kOutputOf10Bits) : format;
+}

@@ -17,3 +17,8 @@ sOutputPlanes OutputPlanesGet(const sDSCOutput& output);
 
 // Returns the one whose samples take more room. The numbers are those of eCIspOutputFormats.
 std::uint32_t WiderFormat(std::uint32_t first, std::uint32_t second);
+
+// The format for which buffers are requested that cameras share. Another one may get an output of 10 bits and start
+// while the first one streams, so there is room for it from the start. If the host lacks the memory, `format` must do,
+// and that camera is refused.
+std::uint32_t SharedFormat(std::uint32_t format, bool withOthers);

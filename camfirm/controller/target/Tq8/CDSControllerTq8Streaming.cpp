@@ -23,7 +23,6 @@ namespace {
 constexpr char kLogSource[] = "controller/target/Tq8/CDSControllerTq8";
 
 constexpr std::uint32_t kFromTheFirstFrame = 0;
-constexpr std::uint32_t kOutputOf10Bits = 18;
 
 // The format of the output from which the pyramid is made.
 std::uint32_t PyramidSourceFormat(const sDSCChannelInfo& info) {
@@ -155,9 +154,7 @@ int CDSControllerTq8::BackEndBuffersRequest(const sDSCChannelInfo& info) {
                                             static_cast<std::uint32_t>(height), pyramid.option, levels,
                                             eCIspOutputFormats{source}, 0);
     };
-    // Another camera may get an output of 10 bits and start while this one streams. If the host lacks the memory, that
-    // one is refused.
-    const std::uint32_t widest = shared ? WiderFormat(format, kOutputOf10Bits) : format;
+    const std::uint32_t widest = SharedFormat(format, shared);
     result = request(widest);
     if (result != 0 && widest != format) {
       if (!AnyChannelStreams()) flow_->ReleaseAuxsclPYRBuffers();
