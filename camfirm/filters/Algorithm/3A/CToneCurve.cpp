@@ -69,7 +69,10 @@ struct CToneCurve::Frame {
 };
 
 struct CToneCurve::Handlers {
-  static void CmdReset(CToneCurve& f, AlgorithmCmd::Reset) { f.driver_->Reset(); }
+  static void CmdReset(CToneCurve& f, AlgorithmCmd::Reset) {
+    f.driver_->Reset();
+    f.manualControl_ = false;
+  }
   static void CmdUpdateSuspend(CToneCurve& f, AlgorithmCmd::UpdateSuspend) { f.bUpdateSuspended = true; }
   static void CmdUpdateResume(CToneCurve& f, AlgorithmCmd::UpdateResume) {
     f.driver_->Initialize(CToneCurveDrv::kModeNormal);
@@ -89,7 +92,7 @@ struct CToneCurve::Handlers {
     f.driver_->SetCurveParam(c.value);
   }
   static void CmdCurveParamGet(CToneCurve& f, Command::CurveParamGet& c) { c.value = f.driver_->GetCurveParam(); }
-  static void CmdManualControlSet(CToneCurve& f, Command::ManualControlSet c) { f.driver_->SetManualControl(c.value); }
+  static void CmdManualControlSet(CToneCurve& f, Command::ManualControlSet c) { f.manualControl_ = c.value; }
   static void CmdLuxAdaptationTableSet(CToneCurve& f, Command::LuxAdaptationTableSet c) {
     f.driver_->SetLuxAdaptationTable(c.param, c.table, c.bias);
   }
@@ -238,10 +241,10 @@ void CToneCurve::DriverPrepare(const Frame& frame) {
 
   if (frame.statistics) driver_->BuildHistogram(frame.statistics, request.source, request.histogramOnly);
   if (std::exchange(firstFrame_, false)) sent_.id = request.toneCurveId;
+  driver_->SetManualControl(manualControl_ || frame.IsFromHost());
   if (!frame.IsFromHost()) return;
   freeRunning_ = false;
   if (!paramsFromCommand_) RecordedParamsTake(frame);
-  driver_->SetManualControl(true);
 }
 
 void CToneCurve::RecordedParamsTake(const Frame& frame) {

@@ -63,5 +63,6 @@ class CToneCurve : public CAFilterBase {
   bool wasReinitialising_ = false;
   bool histogramOutput_ = false;
   bool paramsFromCommand_ = false;
+  bool manualControl_ = false;      // The parameters hold for all frames.
   std::uint16_t luxMinimum_ = 100;  // during the preflashes, for the frame of the main flash
 };
