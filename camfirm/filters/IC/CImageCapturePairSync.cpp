@@ -16,6 +16,7 @@ constexpr char kLogSource[] = "filters/IC/CImageCapturePair";
 
 constexpr std::uint32_t kEventRing = 32;
 constexpr std::uint32_t kCaptureOneFrame = 1;  // A mode of CaptureNow.
+constexpr std::uint32_t kMissedFramesMax = 2;  // of the master, before a slave counts as silent
 
 }  // namespace
 
@@ -402,13 +403,15 @@ void CImageCapturePair::PendingUpdatesDrop() {
   pendingBracketing_.Reset();
 }
 
-// The slave's next frame comes with the master's, however long that one takes. Returns true if the slave waits on.
+// The slave's next frame comes with the master's, however long that one takes. Its sensor may miss some, and its first
+// frame passes. Returns true if the slave waits on.
 bool CImageCapturePair::SlaveWaitsForMaster(std::uint32_t index) const {
   const CImageCaptureTq11Stub& master = CameraAt(kMaster);
   CImageCaptureTq11Stub& slave = CameraAt(kSlave);
-  if (index != kSlave || !SlaveFollows() || !Streams(kMaster) || master.IsSilent() || slave.IsStopping() ||
-      master.Times().frameStart > slave.Times().frameStart)
-    return false;
+  if (index != kSlave || !SlaveFollows() || !Streams(kMaster) || master.IsSilent() || slave.IsStopping()) return false;
+  const std::uint64_t waitsSince = std::max(slave.Times().frameStart, slave.Stream().startTime);
+  const std::uint64_t allowed = std::uint64_t{kMissedFramesMax} * master.Frame().periodTicks;
+  if (master.Times().frameStart > waitsSince + allowed) return false;
   slave.FrameAwait();
   return true;
 }

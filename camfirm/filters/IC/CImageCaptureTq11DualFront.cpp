@@ -190,7 +190,8 @@ bool CImageCaptureTq11DualFront::SlaveSeriesTake(std::uint32_t index, CBuffer* r
   auto* series = BufferRecord<sAEMetaDataExt>(result);
   if (index != kSlave || !series || !series->bktValid || !QueuesExposures()) return false;
   CImageCaptureTq11Stub& slave = CameraAt(kSlave);
-  for (EITUpdateParams& entry : series->bktPrimary) entry.vFrameSize = SlaveFrameLength(SensorOf(kMaster)->TotalVGet());
+  const std::uint32_t masterLines = CameraAt(kMaster).FrameLengthDue();
+  for (EITUpdateParams& entry : series->bktPrimary) entry.vFrameSize = SlaveFrameLength(masterLines);
   slave.SeriesEnque(*series);
   return true;
 }
@@ -443,13 +444,15 @@ void CImageCaptureTq11DualFront::SlaveUpdate() {
     ProcessBracketingRequest(*request);
   }
   const bool isDue = source.updateFlags || update.updateFlags || request || sync.aeUpdateRequested;
-  if (!isDue || source.vFrameSize < kSyncMarginLines) return;
+  if (!isDue) return;
 
-  const bool hasOwn = !request && OwnResultTake(update, source.vFrameSize);
+  // The colour camera's frames may have changed while it ran alone.
+  const std::uint32_t masterLines = CameraAt(kMaster).FrameLengthDue();
+  const bool hasOwn = !request && OwnResultTake(update, masterLines);
   if (request) update.updateFlags = kAEUpdateFocusPosition;
   if (syncMode_ == kSyncMatched) {
     update.updateFlags |= kAEUpdateExposure | kAEUpdateFrameSize;
-    update.vFrameSize = SlaveFrameLength(source.vFrameSize);
+    update.vFrameSize = SlaveFrameLength(masterLines);
   } else if (!hasOwn) {
     update.updateFlags |= kAEUpdateMetaDataOnly;
   }

@@ -96,6 +96,14 @@ void CImageCaptureTq11Stub::FrameTagRenew() {
     if (auto* record = BufferRecord<sMetaData>(*buffer)) record->syncTag = pair_.syncTag;
 }
 
+std::uint32_t CImageCaptureTq11Stub::FrameLengthDue() const {
+  std::uint32_t lines = devices_.sensor->TotalVGet();
+  sUpdateEntry entry;
+  for (std::uint32_t i = 0; exposure_.mainQueue.UpdatePeek(entry, i); ++i)
+    if (const auto* length = entry.Get<sFrameLengthUnit>()) lines = length->totalVSize;
+  return lines;
+}
+
 // Updates may queue for several frames. Until a shorter frame length is written, a sensor that follows misses the start
 // of each second frame, so that can't wait. To be too short for a while does no harm.
 void CImageCaptureTq11Stub::FrameLengthLimit(std::uint32_t lines) {
