@@ -237,11 +237,17 @@ void CAFAFE::PositionList(std::uint16_t position) {
   if (scan_.stepCount < kSteps) scan_.positions[scan_.stepCount] = position;
 }
 
-// The scan's nearest position tells what to expect at the final one.
-void CAFAFE::ExpectationSet(Scores FrameScores::*source, const Scores* curve, Positions positions) {
+// A search that follows a single curve ends at its peak, so nothing that it has seen was sharper.
+void CAFAFE::ExpectationRaise(Scores FrameScores::*source) {
+  if (!IsMatrixSearch()) expected_ = {source, std::max(expected_.score, (frame_.*source).weighted)};
+}
+
+// One that weighs several windows may decide for another position. The scan's nearest one tells what to expect there.
+void CAFAFE::MatrixExpectationSet() {
+  const Positions positions = MeasuredPositions();
   const auto distance = [this](std::uint16_t position) { return AbsoluteDifference(position, position_); };
   const std::size_t nearest = std::ranges::min_element(positions, {}, distance) - positions.begin();
-  expected_ = {source, positions.empty() ? 0 : curve[nearest].weighted};
+  expected_ = {CurveSource(), positions.empty() ? 0 : curves_.curve[nearest].weighted};
 }
 
 bool CAFAFE::HasSubjectMoved() const {

@@ -155,7 +155,7 @@ class CAFAFE : public CObject {
   bool IsOneShotFocusInProcess() const { return oneShot_.state != ONE_SHOT_IDLE; }
   bool IsPeakTrackingFocusInProcess() const { return tracker_.state != TRACKING_IDLE; }
   bool IsPDAFInProcess() const { return IsPdafSteering() && pdaf_.active; }
-  // Tells whether the picture is less sharp than when the last search passed the position that it then chose.
+  // Tells whether the picture is less sharp than the last search has found it.
   bool HasSubjectMoved() const;
   bool IsManualPositionInProcess() const { return manual_.state != kMoveIdle; }
   bool IsFollowPositionInProcess() const { return follow_.state != kMoveIdle && follow_.state != kMoveDone; }
@@ -330,7 +330,8 @@ class CAFAFE : public CObject {
   void ActivitiesEnd();
   af::Scan ScanOf(af::Positions positions, bool edgeReject) const;
   af::Scores af::FrameScores::*CurveSource() const;
-  void ExpectationSet(af::Scores af::FrameScores::*source, const af::Scores* curve, af::Positions positions);
+  void ExpectationRaise(af::Scores af::FrameScores::*source);
+  void MatrixExpectationSet();
   void Vote(bool blurM, int step, Undefined undefined);
   std::uint16_t BlurPosition(const af::Scan& scan, bool retry);
   bool IsFacePosition(std::uint16_t position) const;

@@ -32,6 +32,7 @@ void CAFAFE::SingleAF(bool flash, std::span<const std::uint8_t> positions) {
 
 void CAFAFE::StartSingleAF() {
   scanStartTime_ = IspTimeCodeGet();
+  expected_ = {};
   oneShot_.scanning = true;
   oneShot_.step = oneShot_.nextStep = -1;
   std::ranges::copy(searchPositions_, scanPositions_);
@@ -87,11 +88,12 @@ void CAFAFE::ProcessSingleAF(sOneShotOptions options, const sMetaData& meta, eAF
   }
   if (shot.state == ONE_SHOT_FINAL_MOVE) {
     PositionScoreRecord(slaveWindow_ != kNoWindow ? frame_.slave : frame_.whole, true, position_);
-    ExpectationSet(CurveSource(), curves_.curve, MeasuredPositions());
+    if (IsMatrixSearch()) MatrixExpectationSet();
     shot.state = ONE_SHOT_DONE;
     scanEndTime_ = IspTimeCodeGet();
   }
   if (!shot.scanning) return;
+  ExpectationRaise(CurveSource());
 
   if (shot.state == ONE_SHOT_REQUESTED) {
     shot.restartedOnce = false;

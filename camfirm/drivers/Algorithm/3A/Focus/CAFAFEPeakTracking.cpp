@@ -69,8 +69,7 @@ void CAFAFE::ProcessPeakTrackingAF(sPeakTrackingOptions options, const sMetaData
   if (options.filterBank) tracker_.now.scores = scores;
   if (options.filterBank && options.blurMeasure) std::ranges::copy(frame_.blur[blurObject_].mean, tracker_.now.blur);
   if (tracker_.state != TRACKING_START) ++scan_.stepCount;
-  if (tracker_.state == TRACKING_FINISHED)
-    ExpectationSet(source, tracker_.hill, {tracker_.hillPositions, tracker_.hillCount});
+  ExpectationRaise(source);
   if (ProcessSinglePeakTrackingAF(options, meta)) tracker_.previous = tracker_.now;
 }
 

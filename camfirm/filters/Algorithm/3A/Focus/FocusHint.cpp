@@ -258,8 +258,8 @@ bool FocusHint::MovedThroughout() {
 
 // Samples and bands
 
-// Returns false until the histories are full. Only frames with a settled exposure count, or the bands would be so wide
-// that no change is ever noticed. In light that is never steady, the others have to do.
+// Returns false until the histories are full, because a sample from before the search would make the bands too wide.
+// Only frames with a settled exposure count, for the same reason. In light that is never steady, the others have to do.
 bool FocusHint::SamplesTake(const HintFrame& frame, eVersion version) {
   const sAFMetaData& echo = frame.meta.af;
   for (std::uint32_t k = 0; k < hintWindowCount_; ++k) {
@@ -272,7 +272,7 @@ bool FocusHint::SamplesTake(const HintFrame& frame, eVersion version) {
     Push(blur_[1].history[k], tile.sharpnessL1[BLURM_DEFAULT]);
     Push(blur_[2].history[k], tile.sharpnessL2[BLURM_DEFAULT]);
   }
-  if (warmupCount_ >= warmupFrames) return true;
+  if (warmupCount_ >= std::max(warmupFrames, kHintSamples - 1)) return true;
   const bool counts = readyFrames == 0 || IsReady(frame) || unsteadyFrames_ == kUnsteadyFramesMax;
   ++(counts ? warmupCount_ : unsteadyFrames_);
   return false;
