@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "camfirm/ffw64_rtxc/ffw/CFSM.h"
 #include "camfirm/ffw64_rtxc/ffw/CMsgQueue.h"
 #include "camfirm/filters/AlgoControl/AlgoControlCmd.h"
@@ -172,7 +174,7 @@ struct sAlgoControlChDescr : ffwAllocated {
   sEntry* passVideoEntry = nullptr;
   algoctl::MultiPassInfo mpInfo;
   algoctl::MultiStepInfo msInfo;
-  algoctl::AwbReflow reflow;
+  std::optional<sAWBMetaData> awbReflowRecord;  // the newest, kept for the stills that it was computed for
   algoctl::Counters counters;
   bool orderSync = false;  // the channel's frames leave in the order of the pair's tags
   bool goPending = false;  // ReProcessingGo has come before its frame

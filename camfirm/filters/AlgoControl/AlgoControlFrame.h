@@ -83,8 +83,7 @@ inline sMetaData& StillInPasses(const sAlgoControlChDescr& ch) {
 }
 // A preview frame that a flash has lit, or that is still exposed for it, shows nothing that later ones should follow.
 inline bool IsNearFlash(const sAlgoControlChDescr& ch, const sMetaData& meta) {
-  constexpr std::uint32_t kFramesAfterFlash = 3;
-  return ch.ltm.ltmStartFrameValid && meta.frameNumber <= ch.ltm.ltmStartFrame + kFramesAfterFlash;
+  return meta.frameNumber < ch.ltm.ltmStartFrame;
 }
 inline sFrameExtraInfo& ExtraInfoOf(sEntry& entry) { return *reinterpret_cast<sFrameExtraInfo*>(entry.context); }
 inline sAlgoControlProcessedFrame& ProcessedFrameOf(sEntry& record) {

@@ -134,8 +134,7 @@ void CAlgoControl::AwbRecordReceive(Channel& ch, CBuffer* data) {
   const auto* record = BufferRecord<sAWBMetaData>(data);
   if (!record) return;
   const auto offer = [&](Channel& to, std::uint32_t frame) {
-    to.reflow.awbReflowRecord = *record;
-    to.reflow.valid = true;
+    to.awbReflowRecord = *record;
     const bool matches = to.mpInfo.TakesBalanceOf(frame) || (!to.pair.msSyncMaster && frame == to.mpInfo.altFrame);
     if (!(to.mpInfo.dataExp & kDataAwb) || !matches) return;
     to.mpInfo.dataAct |= kDataAwb;

@@ -13,6 +13,7 @@ using namespace algoctl;
 
 namespace {
 
+constexpr std::uint32_t kFramesOfFlash = 4;  // the lit one, and those that are still exposed for it
 constexpr std::uint32_t kSlaveRefreshMicroseconds = 250'000;
 
 void FactsCopy(sAlgoControlChDescr& ch, const sMetaData& meta) {
@@ -27,9 +28,7 @@ void FactsCopy(sAlgoControlChDescr& ch, const sMetaData& meta) {
   ch.pair.masterFacts = {meta.ae.isStable,     meta.ae.targetSceneBrightness,
                          meta.ae.gainAtCap,    meta.awb.stable,
                          meta.awb.reportedCct, static_cast<std::uint8_t>(meta.awb.rgbColorSpace)};
-  if (!meta.flashActive) return;
-  ch.ltm.ltmStartFrame = meta.frameNumber;
-  ch.ltm.ltmStartFrameValid = true;
+  if (meta.flashActive) ch.ltm.ltmStartFrame = meta.frameNumber + kFramesOfFlash;
 }
 
 // An idle slave runs its pipe now and then, so that its tone mapping is ready when it becomes the master.

@@ -55,28 +55,29 @@ void CAlgoControl::MultiPassInfoInit(Channel& ch, eMultiPassMode mode, std::uint
   passes.passId = mode > MULTI_PASS_RAW_FIRST && !startAtPassZero;
   passes.dataDependency = dataDependency_[mode];
   passes.dataAct = 0;
-  passes.awbCopied = false;
   passes.ltmBufMultiPass.Reset();
   passes.toneCurveOfFlash.Reset();
 
-  const sAWBMetaData& record = ch.reflow.awbReflowRecord;
+  const std::optional<sAWBMetaData>& record = ch.awbReflowRecord;
   if (mode == MULTI_PASS_FLASH) {
     // White balance looks at the first frame that the main flash has lit, and the still is the last.
     const std::uint32_t litFrames = std::max<std::uint32_t>(StillInPasses(ch).flash.frameCount, 1);
     passes.awbFrame -= std::min(frame, litFrames - 1);
-    passes.awbCopied = ch.reflow.valid && (passes.TakesBalanceOf(record.frameNumber) ||
-                                           (altFrame != kNoFrame && record.frameTag == altFrame));
-    if (passes.awbCopied) WhiteBalanceReplace(StillInPasses(ch), record);
-    if (passes.awbCopied && !startAtPassZero) passes.dataAct = kDataAwb;
+    const bool hasBalance = record && (passes.TakesBalanceOf(record->frameNumber) ||
+                                       (altFrame != kNoFrame && record->frameTag == altFrame));
+    if (hasBalance) {
+      WhiteBalanceReplace(StillInPasses(ch), *record);
+      passes.dataDependency[kPassLocalTone] = 0;
+    }
     if (ch.ltm.ltmRgbToneCurveEnable) passes.dataDependency[kPicturePass[MULTI_PASS_FLASH]] = kDataLtm;
   } else if (mode == MULTI_PASS_BRACKET && awbReflowRequest && !StillInPasses(ch).awb.suspended) {
-    if (!ch.reflow.valid || record.frameNumber < frame) {
+    if (!record || record->frameNumber < frame) {
       passes.dataDependency[kPassLocalTone] = kDataAwb;
     } else {
-      if (record.frameNumber > frame)
+      if (record->frameNumber > frame)
         FFW_WARNING("Reflow: ch %zu is using awb from frame %u instead this frame %u awb\n", ch.channel,
-                    record.frameNumber, frame);
-      ReflowMerge(ch, record);
+                    record->frameNumber, frame);
+      ReflowMerge(ch, *record);
     }
   }
   // No white balance would come for this frame: the back end measures previews only, and white balance sends records of
@@ -149,7 +150,6 @@ void CAlgoControl::ChannelMultiPassProcessInit(const Frame& frame) {
     passes.dataExp = passes.dataDependency[passes.passId + 1];
     passes.dataAct = 0;
   }
-  if (passes.mode == MULTI_PASS_FLASH && passes.passId == 0 && passes.awbCopied) passes.dataExp = 0;
 }
 
 void CAlgoControl::ChannelMultiPassProcess(const Frame& frame) {

@@ -66,7 +66,7 @@ void CAlgoControl::ParamReset(Channel& ch) {
   ch.bracketingTuning.Reset();
   for (FlowLink& link : ch.link) link.applied = {};
   StatsParamReset(ch);
-  ch.reflow.valid = false;
+  ch.awbReflowRecord.reset();
   ch.orderSync = false;
   ReplyRelease(eAlgoControlCmd::WaitOutputStreamChangeReady, ch);  // the change that it waits for is forgotten
 }
@@ -93,7 +93,7 @@ void CAlgoControl::StreamStopParamReset(Channel& ch) {
   ch.bracketingTuning.Reset();
   ch.mpInfo = {};
   ch.msInfo = {};
-  ch.reflow.valid = false;
+  ch.awbReflowRecord.reset();
   ch.counters = {};
   for (FlowLink& link : ch.link) {
     link.applied = {};

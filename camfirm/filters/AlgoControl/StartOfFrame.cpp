@@ -47,7 +47,8 @@ bool CAlgoControl::StartOfFrameInit(Channel& ch, sMetaData& meta, bool still) {
   // A still that waits between its passes has its turn until the last one.
   if (!WaitsBetweenPasses(meta)) group_.lastChannel[PathOf(still)] = IsInSync(meta) ? ch.channel : Group::kNoChannel;
   const Channel& master = channels_[group_.syncMasterChannel];
-  if (still && IsPureSlave(meta) && master.mpInfo.mode == MULTI_PASS_FLASH) SlaveWhiteBalanceTake(meta, master.reflow);
+  if (still && IsPureSlave(meta) && master.mpInfo.mode == MULTI_PASS_FLASH)
+    SlaveWhiteBalanceTake(meta, master.awbReflowRecord);
 
   FrameFlagsSet(ch, meta, still);
   SavedWhiteBalanceApply(ch, meta);
@@ -143,8 +144,8 @@ void CAlgoControl::FrameFlagsSet(Channel& ch, const sMetaData& meta, bool still)
 
 // A flash pass, and the later frames of a bracket, take a white balance that was computed for an earlier frame.
 void CAlgoControl::SavedWhiteBalanceApply(Channel& ch, sMetaData& meta) {
-  if (!ch.reflow.valid) return;
-  const sAWBMetaData& saved = ch.reflow.awbReflowRecord;
+  if (!ch.awbReflowRecord) return;
+  const sAWBMetaData& saved = *ch.awbReflowRecord;
   if (ch.frame.flashPass) {
     WhiteBalanceReplace(meta, saved);
     meta.ae.ispGain = kUnityQ8;
@@ -159,9 +160,9 @@ void CAlgoControl::SavedWhiteBalanceApply(Channel& ch, sMetaData& meta) {
 void CAlgoControl::MasterWhiteBalanceApply(Channel& ch, sMetaData& meta) {
   if (!meta.flashActive || !IsInSync(meta) || !group_.msControlEnabled || !IsPureSlave(meta) || !IsRear(meta.chIndex))
     return;
-  const AwbReflow& masters = channels_[group_.syncMasterChannel].reflow;
+  const std::optional<sAWBMetaData>& masters = channels_[group_.syncMasterChannel].awbReflowRecord;
   SlaveWhiteBalanceTake(meta, masters);
-  ch.reflow = masters;
+  ch.awbReflowRecord = masters;
 }
 
 // The master publishes what it shows, in the sensor's pixels, and the frames of its slaves carry that window, unless
@@ -197,10 +198,9 @@ bool CAlgoControl::SequenceOpen(Channel& ch, const sMetaData& meta) {
                       (ch.channel == kTeleChannel || ch.channel == kSuperWideChannel);
   const std::uint32_t tag = tagged ? meta.SyncTag() : kNoFrame;
   if (flash && kSaveWhiteBalance.Get(meta.passStepModes)) {
-    ch.reflow.awbReflowRecord = meta.awb;
-    ch.reflow.awbReflowRecord.frameNumber = meta.frameNumber;
-    ch.reflow.awbReflowRecord.frameTag = tag;
-    ch.reflow.valid = true;
+    ch.awbReflowRecord = meta.awb;
+    ch.awbReflowRecord->frameNumber = meta.frameNumber;
+    ch.awbReflowRecord->frameTag = tag;
   }
   MultiPassInfoInit(ch, mode, meta.frameNumber, kStartAtPassZero.Get(meta.passStepModes), meta.awbReflowRequest, tag);
   return ch.mpInfo.dataExp == ch.mpInfo.dataAct;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/filters/AlgoControl/params/FrameState.h"
 #include "camfirm/filters/Algorithm/3A/CAWBVorte.h"
@@ -15,8 +17,8 @@ inline void WhiteBalanceReplace(sMetaData& meta, const sAWBMetaData& record) {
     meta.awb = record;
 }
 
-inline void SlaveWhiteBalanceTake(sMetaData& meta, const AwbReflow& master) {
-  if (master.valid) CAWBVorte::SetStatsSlaveCameraAWBSetting(&meta, &master.awbReflowRecord);
+inline void SlaveWhiteBalanceTake(sMetaData& meta, const std::optional<sAWBMetaData>& master) {
+  if (master) CAWBVorte::SetStatsSlaveCameraAWBSetting(&meta, &*master);
 }
 
 // Takes only the gains and the matrix.

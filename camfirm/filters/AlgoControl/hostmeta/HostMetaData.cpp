@@ -184,7 +184,7 @@ void ColourReport(const Frame& frame, ColourSection& section) {
 
   if (!IsReplayed(frame) || meta.frameNumber > 1) section.ltcEnabled = !drv.IsLTMBypass() && drv.IsLTCEnable();
   section.clutEnabled = !drv.IsCLUTBypass();
-  if (!frame.FollowsMaster()) section.temporalFilterLocked = ch.noise.tfFlags.locked || ch.ltm.ltmHold;
+  if (!frame.FollowsMaster()) section.temporalFilterLocked = ch.noise.tfFlags.locked || ch.ltm.ltmBufHeld;
   section.ltmReportF = 0;
   section.ltmCcmOn = ch.ltm.ltmCcmOn;
   section.ltmMode = meta.ltmProcModeOut;

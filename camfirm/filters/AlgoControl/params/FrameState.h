@@ -96,7 +96,7 @@ struct MultiPassInfo {
   std::uint32_t dataAct = 0;                                  // the PassData that has arrived
   std::array<std::uint32_t, kPassesMax> dataDependency = {};  // what each pass of this frame waits for
   bool going = false;
-  bool awbCopied = false;  // the frame got its white-balance record when the passes began
+  // The still's own tones. The preview keeps its own.
   CBufferRef ltmBufMultiPass;
   CBufferRef toneCurveOfFlash;
 };
@@ -208,12 +208,6 @@ struct PairFields {
     std::uint32_t slaveCamProcMode = kProcFull;  // for this frame
     bool slaveCamProcModeChanged = false;        // by a frame of the master
   };
-};
-
-// The newest white-balance record, kept for the stills that it was computed for.
-struct AwbReflow {
-  sAWBMetaData awbReflowRecord = {};
-  bool valid = false;
 };
 
 // What a flow was last told. A request sends only what differs from it.

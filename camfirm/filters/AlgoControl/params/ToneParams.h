@@ -110,12 +110,11 @@ struct LtmFields {
     CBufferRef ltmBufCurrent;
     CBufferRef ltmBufPrevious;
     CBufferRef ltmBufStill;
-    CBufferRef ltmBufHeld;
+    CBufferRef ltmBufHeld;     // the one from before a preflash, during the flash
     CBufferRef ltmMetaBuffer;  // the one in force for this frame
     CBufferRef ltmAuxBuffer;   // a grid from the host
     bool ltmBufferNew = false;
     bool ltmConfigured = false;
-    bool ltmHold = false;
     bool ltmRgbToneCurveEnable = false;
     std::uint32_t ltmProcMode = 0;
     bool ltmUsedGrid2 = false;  // the grid for the square-root tone curve is in the block
@@ -141,8 +140,7 @@ struct LtmFields {
     float ltmDigitalGainRef = 1.0f;
     float ltmExposureRatioRef = 1.0f;
     std::uint16_t ltmLinFiltShift = kUnityQ8;  // the gain that is left for after tone mapping
-    std::uint32_t ltmStartFrame = 0;           // the last frame with flash
-    bool ltmStartFrameValid = false;
+    std::uint32_t ltmStartFrame = 0;           // the first frame after a flash whose tones later ones follow
 
     // The slave of a pair uses its master's grid.
     bool ltmSharePreview = false;

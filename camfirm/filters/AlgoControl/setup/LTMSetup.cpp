@@ -185,7 +185,7 @@ bool ToneMapping::StatisticsSet() {
 bool ToneMapping::MustReconfigure() const {
   const sMetaData& meta = frame_.meta;
   return !ltm_.ltmConfigured || meta.ae.bktValid || meta.ltmReset || ltm_.ltmBufferNew || ltm_.ltmUsedGrid2 ||
-         ltm_.ltmHold || ch_.pair.msControl || ch_.frame.cropReportHold || frame_.IsStill() ||
+         ltm_.ltmBufHeld || ch_.pair.msControl || ch_.frame.cropReportHold || frame_.IsStill() ||
          ReferenceResultOf(frame_) || HasOwnSettings(frame_) || IsByHand(ch_, ManualFields::kLtmGrid) ||
          IsByHand(ch_, ManualFields::kLtmToneCurve);
 }
@@ -298,13 +298,10 @@ void ToneMapping::HoldUpdate() {
   constexpr std::uint32_t kPhaseNormal = 1, kPhaseFirstPreflash = 2;
   const sFlashMetaData& flash = frame_.meta.flash;
   if (!ltm_.ltmBufCurrent) return;
-  if (!ltm_.ltmHold && flash.preflashActive && flash.aePhase == kPhaseFirstPreflash && frame_.meta.prevMS) {
+  if (!ltm_.ltmBufHeld && flash.preflashActive && flash.aePhase == kPhaseFirstPreflash && frame_.meta.prevMS)
     ltm_.ltmBufHeld = ltm_.ltmBufCurrent;
-    ltm_.ltmHold = true;
-  } else if (ltm_.ltmHold && !flash.preflashActive && flash.aePhase == kPhaseNormal) {
+  else if (ltm_.ltmBufHeld && !flash.preflashActive && flash.aePhase == kPhaseNormal)
     ltm_.ltmBufCurrent = std::exchange(ltm_.ltmBufHeld, {});
-    ltm_.ltmHold = false;
-  }
 }
 
 // At a steady exposure the results are used in turn, so that two that arrive close together skip none.
