@@ -69,10 +69,10 @@ void TarvekService::onScanTimer() {
   if (scanState_ == kWaiting) startScan();
 }
 
-// A chip that lost its power never finishes, and a new mode would wait for it.
+// A chip that lost its power never finishes, and a new mode would wait for it. After a sleep a scan only looks long.
 void TarvekService::checkMeasurement() {
   const std::uint64_t now = Vnx_get_current_timestamp();
-  if (now - scanStart_ < kLongestScan) return;
+  if (now - scanStart_ < kLongestScan || chip_.hasResult()) return;
   chip_.abandonMeasurement();
   onScanComplete(false, now);
 }

@@ -57,6 +57,7 @@ class VL62L0 {
   VnxStatus trimOscillator();
   void update(Change what, std::uint32_t value);
   VnxStatus startMeasurement(std::uint8_t parameter);
+  bool hasResult() const;     // that is about to be taken
   void abandonMeasurement();  // it doesn't complete any more
   VnxStatus readSerialNumber(std::array<char, VL62L0ChipInfo::kSerialNumberLength>* out);
 

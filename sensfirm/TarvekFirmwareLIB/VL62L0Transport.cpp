@@ -53,6 +53,8 @@ void VL62L0::enableDataReady(bool on) {
   stream_.rearmStream();
 }
 
+bool VL62L0::hasResult() const { return isSequenced_ ? stream_.isSignalled() : dataPin_.pending.load(); }
+
 void VL62L0::dataReady() {
   std::uint64_t time = 0;
   bool isValid = takeResult(&time);

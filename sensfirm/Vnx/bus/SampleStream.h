@@ -22,7 +22,8 @@ class SampleStream : public QuarnSMBSequencedDevice {
 
   void listen(RunLoop* runLoop, RunLoopEventSource::Action action, void* context);
   void stream(const Setup& setup);
-  bool readSample(void* out, std::uint64_t* time);  // in microseconds
+  bool isSignalled() const { return source_.pending; }  // the action is about to run
+  bool readSample(void* out, std::uint64_t* time);      // in microseconds
 
  private:
   RunLoopEventSource source_;
