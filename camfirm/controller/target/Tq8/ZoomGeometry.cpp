@@ -175,8 +175,9 @@ sBTRect BackEndCrop(const sDSCChannelInfo& info, uint32_t index, Zoom2D zoom, ui
     reference.width = min<uint32_t>(reference.width, info.fes.width);
     reference.height = min<uint32_t>(reference.height, info.fes.height);
   }
-  return Rect(Centred(Horizontal(reference), Zoomed(reference.width, zoom.x, widthUnit, output.width)),
-              Centred(Vertical(reference), Zoomed(reference.height, zoom.y, 2, output.height)));
+  const uint32_t width = min(Zoomed(reference.width, zoom.x, widthUnit, output.width), reference.width);
+  const uint32_t height = min(Zoomed(reference.height, zoom.y, 2, output.height), reference.height);
+  return Rect(Centred(Horizontal(reference), width), Centred(Vertical(reference), height));
 }
 
 void CascadeCrops(const sDSCChannelInfo& info, Zoom2D (&zoom)[2], sDSCCrops* crops) {

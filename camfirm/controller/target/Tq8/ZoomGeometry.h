@@ -42,7 +42,7 @@ struct SensorCropRules {
 
 // The front-end scaler zooms as far as `common` and its limits allow, and the back-end scalers do the rest.
 ZoomShares ZoomSplit(const sMaxZoomFactor& limits, std::uint32_t common, std::uint32_t main, std::uint32_t scl1);
-// The centred crop of a back-end scaler, which is never smaller than its output.
+// The centred crop of a back-end scaler, which is never smaller than its output unless the whole picture is.
 sBTRect BackEndCrop(const sDSCChannelInfo& info, std::uint32_t output, Zoom2D zoom, std::uint32_t widthUnit,
                     bool withinScaler);
 // Both back-end scalers when the second reads the first one's result. `zoom` returns the factors achieved.
