@@ -85,12 +85,14 @@ void CImageCapturePair::SlavePartRenew(bool isLost) {
   const bool streams = slave.Streams();
   const bool joins = IsSynchronised() && slave.IsInSession();
   const bool masterIsOff = !IsInSession(kMaster) && !Streams(kMaster);
-  if (!slave.IsStarted())
+  if (!slave.IsStarted()) {
     slavePart_ = eSlavePart::Off;
-  else if (slavePart_ == eSlavePart::Off && (streams || joins))
+    sync_[kSlave].ownFrameLength = 0;
+  } else if (slavePart_ == eSlavePart::Off && (streams || joins)) {
     slavePart_ = streams ? eSlavePart::Alone : eSlavePart::Joining;
-  else if (SlaveFollows() && streams && HasSlaveBegun())
+  } else if (SlaveFollows() && streams && HasSlaveBegun()) {
     slavePart_ = eSlavePart::InStep;
+  }
 
   if (isLost) {
     slavePart_ = eSlavePart::Recovering;

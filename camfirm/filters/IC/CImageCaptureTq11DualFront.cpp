@@ -417,6 +417,7 @@ void CImageCaptureTq11DualFront::SlaveStart() {
   CImageCaptureTq11Stub& master = CameraAt(kMaster);
   CImageCaptureTq11Stub& slave = CameraAt(kSlave);
   const std::uint32_t rate = master.Stream().frameRate;
+  if (slavePart_ == eSlavePart::Joining) sync_[kSlave].ownFrameLength = slave.FrameRecord().ae.vFrameSize;
   slave.StartStreamingSlaveVUpdate(syncMode_ == kSyncOwnRate ? slave.SensorMode().maxFrameRate : rate + (rate >> 5));
   PendingExposure(kSlave).vFrameSize = SensorOf(kMaster)->TotalVGet();
   master.FrameRecord().ae.requestedFrameSize = master.FrameRecord().ae.vFrameSize;
@@ -443,16 +444,20 @@ void CImageCaptureTq11DualFront::SlaveUpdate() {
     sync.framesToCapture = framesPerRequest_;
     ProcessBracketingRequest(*request);
   }
-  const bool isDue = source.updateFlags || update.updateFlags || request || sync.aeUpdateRequested;
-  if (!isDue) return;
+  OwnFrameLengthTake(update);
 
-  // The colour camera's frames may have changed while it ran alone.
+  // The colour camera's frames may have changed while it ran alone. Its other settings are none of the slave's
+  // business, and updates that change nothing would hold up the slave's own.
   const std::uint32_t masterLines = CameraAt(kMaster).FrameLengthDue();
+  const std::uint32_t lines = SlaveFrameLength(masterLines);
+  const bool hasNewLength = syncMode_ == kSyncMatched ? lines != CameraAt(kSlave).FrameLengthDue() : source.updateFlags;
+  if (!hasNewLength && !update.updateFlags && !request && !sync.aeUpdateRequested) return;
+
   const bool hasOwn = !request && OwnResultTake(update, masterLines);
   if (request) update.updateFlags = kAEUpdateFocusPosition;
   if (syncMode_ == kSyncMatched) {
-    update.updateFlags |= kAEUpdateExposure | kAEUpdateFrameSize;
-    update.vFrameSize = SlaveFrameLength(masterLines);
+    update.updateFlags |= hasOwn ? kAEUpdateFrameSize : kAEUpdateExposure | kAEUpdateFrameSize;
+    update.vFrameSize = lines;
   } else if (!hasOwn) {
     update.updateFlags |= kAEUpdateMetaDataOnly;
   }
@@ -465,6 +470,15 @@ void CImageCaptureTq11DualFront::SlaveUpdate() {
   if (syncMode_ == kSyncMatched) CameraAt(kSlave).FrameLengthLimit(update.vFrameSize);
   update.bktHostByte = source.bktHostByte;
   sync.aeUpdateRequested = false;
+}
+
+// Remembers the frame length for the time after the step, whose first frames may still be lit.
+void CImageCaptureTq11DualFront::OwnFrameLengthTake(const sAEMetaData& result) {
+  std::uint32_t& own = sync_[kSlave].ownFrameLength;
+  if (own != 0 && !result.updateFlags) return;
+  const auto periodUs = static_cast<float>(FloodPeriodUs(result.strobeMode));
+  const auto leastLines = Saturate<std::uint32_t>(Quotient(periodUs, SensorOf(kSlave)->LineTimeGet()) + 1);
+  own = std::max(result.updateFlags ? result.vFrameSize : CameraAt(kSlave).FrameLengthDue(), leastLines);
 }
 
 // Leaves of exposure control's result for the infrared camera what holds in step: not its frame length, and no flood

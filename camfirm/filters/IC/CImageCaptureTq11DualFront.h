@@ -62,6 +62,7 @@ class CImageCaptureTq11DualFront : public CImageCapturePair {
   std::uint32_t MasterSlaveSynchronousUpdate();
   void SlaveStart();
   void SlaveUpdate();
+  void OwnFrameLengthTake(const sAEMetaData& result);
   bool OwnResultTake(sAEMetaData& update, std::uint32_t masterLines) const;
   std::uint32_t SlaveFrameLength(std::uint32_t masterLines) const;
   void PreviewRestore(sAEMetaData& update) const;

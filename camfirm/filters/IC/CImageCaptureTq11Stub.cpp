@@ -196,6 +196,7 @@ void CImageCaptureTq11Stub::SensorRenew() {
     sensor.ExposureWithTotalVUpdate(ae.vFrameSize, ae.sifrBlankLines, ae.exposure, ae.sifrExposure);
   else
     sensor.ExposureWithTotalVUpdate(ae.vFrameSize, ae.exposure);
+  stream_.frameRate = FrameRateOf(sensor.TotalVGet());
 }
 
 // In step, the pair says which frames are waited for.

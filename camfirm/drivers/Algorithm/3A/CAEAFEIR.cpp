@@ -191,7 +191,7 @@ void CAEAFEIR::calculateNextSettings() {
   const std::uint32_t darkCap = std::min(ir.maxExpTimeUs, limits.maxIntegrationTimeUs);
   const std::uint32_t litCap = std::min(darkCap, IlluminatorLimitUs());
   const bool isLit = IsFloodLit();
-  // The light goes out with the time of its last pulse, since a new one would take a frame more, with a pulse too many.
+  // The time of the last pulse stays when the light goes out, and the gain has to fit it.
   const std::uint32_t lastPulseCap = std::min(litCap, std::max(ir.curExpTimeUs, minExpTimeUs_));
   const auto decide = [&](std::uint64_t eit, std::uint32_t capUs, std::uint16_t level) {
     ir.next = SplitUs(eit, capUs);
@@ -268,9 +268,10 @@ void CAEAFEIR::NextSettingsWrite(EITUpdateParams* update) {
   const bool lights = irMeta.nextIlluminator != 0 && target.aeMode != AE_IR_IDLE;
   if (lights) next.expTimeUs = std::min(next.expTimeUs, IlluminatorLimitUs());
 
-  // In step, the pair writes the time in any case.
+  // The light goes out with its last pulse's time, since a new one would take a frame more, with a pulse too many.
   const sAEMetaData* current = frame.curMetaData ? &frame.curMetaData->ae : nullptr;
-  const bool isLocked = target.aeMode == AE_IR_LOCKED && current;
+  const bool goesOut = IsFloodLit() && (target.aeMode == AE_IR_IDLE || target.aeMode == AE_IR_HOLD);
+  const bool isLocked = current && (goesOut || target.aeMode == AE_IR_LOCKED);
   update->exposure = isLocked ? current->exposure : NearestTicks(next.expTimeUs);
   update->vFrameSize = std::min(std::max(limits.virtFrmHeight, Quotient(update->exposure, limits.virtFrmWidth)),
                                 limits.maxVirtFrmHeight);
