@@ -82,7 +82,8 @@ void CQuorlithTq9::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuff
       MasterSlaveProcess(channel, {buffers, count}, sFrameExtraInfo::From(context));
       return BuffersRelease({buffers, count});
     }
-    if (IsInRearPair(channel.channel)) SlaveAWBProcess(channel.channel, *meta);
+    // Capture matches white balance to a leader that is in no group, too.
+    if (IsInRearPair(channel.channel) && !meta->awbMatched) SlaveAWBProcess(channel.channel, *meta);
   }
   CQuorlith::BufferProcessor(pin, count, buffers, contextLength, context);
 }
