@@ -281,7 +281,8 @@ int CLTM::FrameProcess(const sMetaData& meta, std::span<const std::uint16_t> thu
   if (shading) result->meta.lensShadingSequence = shading->settingCounter;
   buffer->PayloadSet(buffer->size[0]);
   buffer->WriteBack();
-  if (!bUpdateSuspended || acknowledgePending_) ResultPost(buffer, still);
+  // A still waits for its own result, whatever the host has locked for the preview.
+  if (!bUpdateSuspended || acknowledgePending_ || still) ResultPost(buffer, still);
   SettleAcknowledge();
   TracePoint(KTRACE_EVENT_E_LTM);
   return 0;
