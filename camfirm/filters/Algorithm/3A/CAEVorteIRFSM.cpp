@@ -62,7 +62,7 @@ struct CAEVorteIR::Actions {
       f.timeOuts_ = 0;
       f.backOffLevel_ = std::min<std::uint32_t>(f.backOffLevel_ + 1, std::size(kBackOffs) - 1);
     }
-    ModeSet(f, f.rec_.operationMode == AE_IR_FACE ? AE_IR_FACE : AE_IR_HOLD);
+    ModeSet(f, AE_IR_HOLD);
     f.StreamingControl(false);
     f.TimerStart(kBackOffs[f.backOffLevel_].pauseMs);
   }
