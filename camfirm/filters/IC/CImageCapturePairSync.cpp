@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "camfirm/common/misc/Records.h"
+#include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/IC/CImageCapturePair.h"
 #include "camfirm/filters/IC/CImageCaptureTq11Stub.h"
@@ -410,10 +411,11 @@ void CImageCapturePair::PendingUpdatesDrop() {
 bool CImageCapturePair::SlaveWaitsForMaster(std::uint32_t index) const {
   const CImageCaptureTq11Stub& master = CameraAt(kMaster);
   CImageCaptureTq11Stub& slave = CameraAt(kSlave);
-  if (index != kSlave || !SlaveFollows() || !Streams(kMaster) || master.IsSilent() || slave.IsStopping()) return false;
+  if (index != kSlave || !SlaveFollows() || !Streams(kMaster) || master.IsSilent()) return false;
   const std::uint64_t waitsSince = std::max(slave.Times().frameStart, slave.Stream().startTime);
   const std::uint64_t allowed = std::uint64_t{kMissedFramesMax} * master.Frame().periodTicks;
   if (master.Times().frameStart > waitsSince + allowed) return false;
+  if (slave.IsStopping() && allowed > IspTimestampFrequency() / 2) return false;  // The host waits for the stop.
   slave.FrameAwait();
   return true;
 }

@@ -34,10 +34,14 @@ std::uint32_t RemainingMs(const IcPauseState& pause, std::uint64_t now) {
 // Called at each frame start. A requested pause lets the frames that are already exposed pass.
 void CImageCaptureTq6::StreamPauseAdvance() {
   switch (pause_.state) {
-    case IcPauseState::kRunning:
+    case IcPauseState::kRunning: {
+      // A frame that has just begun may still be as long as the one before.
+      const auto lastMs = static_cast<std::uint32_t>(IcMicroseconds(frame_.periodTicks) / 1000);
       pause_.awaitsFrame = false;
-      FrameAwait();
+      if (!IsReplaying())
+        FrameTimerStart(eFrameTimer::Frame, stream_.timeoutFrames * std::max(FrameTimeoutMs(1), lastMs));
       break;
+    }
     case IcPauseState::kRequested:
     case IcPauseState::kLastFrame:
       pause_.state = pause_.state == IcPauseState::kRequested ? IcPauseState::kLastFrame : IcPauseState::kDue;

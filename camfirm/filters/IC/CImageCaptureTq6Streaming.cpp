@@ -433,7 +433,7 @@ void CImageCaptureTq6::StartStreamingSlave(std::uint32_t frameLength, std::uint3
 }
 
 void CImageCaptureTq6::StartStreamingSlaveVUpdate(std::uint32_t frameRate) {
-  stream_.frameRate = stream_.targetFrameRate = frameRate;
+  stream_.frameRate = frameRate;  // The other camera's, which no later stream needs.
   record_->frameRate = static_cast<std::uint16_t>(frameRate);
   devices_.sensor->FrameRateSet(record_->frameRate);
   StartDeviceStreaming(devices_.sensor->TotalVGet(), record_->ae.exposure, record_->ae.analogGain);
