@@ -237,9 +237,12 @@ void CAFAFE::PositionList(std::uint16_t position) {
   if (scan_.stepCount < kSteps) scan_.positions[scan_.stepCount] = position;
 }
 
-// A search that follows a single curve ends at its peak, so nothing that it has seen was sharper.
+// A search that follows a single curve ends at its peak, so nothing that it has seen there was sharper. A face that
+// appears begins another curve.
 void CAFAFE::ExpectationRaise(Scores FrameScores::*source) {
-  if (!IsMatrixSearch()) expected_ = {source, std::max(expected_.score, (frame_.*source).weighted)};
+  if (IsMatrixSearch()) return;
+  const std::uint64_t before = source == expected_.source ? expected_.score : 0;
+  expected_ = {source, std::max(before, (frame_.*source).weighted)};
 }
 
 // One that weighs several windows may decide for another position. The scan's nearest one tells what to expect there.
