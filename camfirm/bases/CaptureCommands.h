@@ -27,16 +27,8 @@ using ISPConfigured = ValueCmd<44, bool>;
 using RegisterBankOpModeSet = ValueCmd<91, eBankOpMode>;
 using SensorStreamingStandby = ValueCmd<212, bool>;
 using WaitDeviceReady = ValueCmd<213, eCICDevice>;
-struct PropertyWrite {
-  static constexpr std::int32_t kCode = 89;
-  std::uint32_t id{};
-  std::uint32_t value{};
-};
-struct PropertyRead {
-  static constexpr std::int32_t kCode = 90;
-  std::uint32_t id{};
-  std::uint32_t value{};  // also the reply
-};
+using PropertyWrite = PropertyCmd<89>;
+using PropertyRead = PropertyCmd<90>;
 
 // Configuration.
 struct ConfigurationGet {

@@ -39,22 +39,22 @@ struct ValueCmd {
   T value{};
 };
 
+// A command that writes or reads a property, which a number names.
+template <std::int32_t Code>
+struct PropertyCmd {
+  static constexpr std::int32_t kCode = Code;
+  std::uint32_t id{};
+  std::uint32_t value{};  // also the reply to a read
+};
+
 // The commands that all algorithm filters share.
 namespace AlgorithmCmd {
 
 using Reset = PlainCmd<0>;
 using UpdateSuspend = PlainCmd<1>;
 using UpdateResume = PlainCmd<2>;
-struct PropertyWrite {
-  static constexpr std::int32_t kCode = 3;
-  std::uint32_t id{};
-  std::uint32_t value{};
-};
-struct PropertyRead {
-  static constexpr std::int32_t kCode = 4;
-  std::uint32_t id{};
-  std::uint32_t value{};  // reply
-};
+using PropertyWrite = PropertyCmd<3>;
+using PropertyRead = PropertyCmd<4>;
 using ProcessFreqSet = ValueCmd<5, std::uint16_t>;  // the filter processes every n-th frame
 
 // The multi-camera session of each channel.

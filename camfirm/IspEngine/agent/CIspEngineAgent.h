@@ -36,10 +36,7 @@ struct Zoom1xCropSet {
   sBTRect crop;
   std::uint8_t enable;
 };
-struct PropertyWrite {
-  static constexpr std::int32_t kCode = 12;
-  std::uint32_t id, value;
-};
+using PropertyWrite = PropertyCmd<12>;
 struct VisAlgParamSet {
   static constexpr std::int32_t kCode = 14;
   int values[3];

@@ -33,14 +33,8 @@ struct LowLight {
   std::uint16_t lux{};
   bool enable{};
 };
-template <std::int32_t code>
-struct Property {
-  static constexpr std::int32_t kCode = code;
-  std::uint32_t id{};
-  std::uint32_t value{};
-};
-using PropertySet = Property<24>;
-using PropertyGet = Property<25>;
+using PropertySet = PropertyCmd<24>;
+using PropertyGet = PropertyCmd<25>;
 
 }  // namespace
 

@@ -56,11 +56,7 @@ struct OutStreams {
   std::uint32_t count{};
 };
 using SyncOutputEnable = ValueCmd<12, bool>;
-struct PropertyWrite {
-  static constexpr std::int32_t kCode = 13;
-  std::uint32_t id{};
-  std::uint32_t value{};
-};
+using PropertyWrite = PropertyCmd<13>;
 struct CTFStart {
   static constexpr std::int32_t kCode = 14;
   eDMAPixelFormat format{};

@@ -28,16 +28,8 @@ enum eKeypointProperty : std::uint32_t {
 
 namespace KeypointCmd {
 
-struct PropertyWrite {
-  static constexpr std::int32_t kCode = 0;
-  std::uint32_t id{};
-  std::uint32_t value{};
-};
-struct PropertyRead {
-  static constexpr std::int32_t kCode = 1;
-  std::uint32_t id{};
-  std::uint32_t value{};  // reply
-};
+using PropertyWrite = PropertyCmd<0>;
+using PropertyRead = PropertyCmd<1>;
 
 }  // namespace KeypointCmd
 

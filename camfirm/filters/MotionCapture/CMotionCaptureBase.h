@@ -30,16 +30,8 @@ namespace MotionCmd {
 
 using StartCapture = PlainCmd<0>;
 using StopCapture = PlainCmd<1>;
-struct PropertyWrite {
-  static constexpr std::int32_t kCode = 2;
-  std::uint32_t id{};
-  std::uint32_t value{};
-};
-struct PropertyRead {
-  static constexpr std::int32_t kCode = 3;
-  std::uint32_t id{};
-  std::uint32_t value{};  // also the reply
-};
+using PropertyWrite = PropertyCmd<2>;
+using PropertyRead = PropertyCmd<3>;
 struct AccelerateSet {
   static constexpr std::int32_t kCode = 4;
   std::uint64_t time{};

@@ -11,16 +11,8 @@ inline constexpr std::uint64_t kChannelBits = 0xffff;
 inline constexpr int kRefused = 1;
 
 using Reset = PlainCmd<0>;
-struct PropertyWrite {
-  static constexpr std::int32_t kCode = 1;
-  std::uint32_t id{};
-  std::uint32_t value{};
-};
-struct PropertyRead {
-  static constexpr std::int32_t kCode = 2;
-  std::uint32_t id{};
-  std::uint32_t value{};  // reply
-};
+using PropertyWrite = PropertyCmd<1>;
+using PropertyRead = PropertyCmd<2>;
 using BankOpMode = ValueCmd<3, eBankOpMode>;
 struct Depth {
   static constexpr std::int32_t kCode = 4;

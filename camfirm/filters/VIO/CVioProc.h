@@ -23,10 +23,7 @@ struct SetConfig {
   const std::uint8_t* data;
 };
 using SetParameters = ValueCmd<1, sVioParameters>;
-struct PropertyWrite {
-  static constexpr std::int32_t kCode = 2;
-  std::uint32_t id, value;
-};
+using PropertyWrite = PropertyCmd<2>;
 using SetEnable = ValueCmd<3, std::uint32_t>;
 
 }  // namespace VioCmd
