@@ -134,8 +134,7 @@ class CPDEProc : public CMultiFilter {
   static std::uint64_t GetTimePassed(std::uint64_t start);
 
   // CPDEProcCommands.cpp
-  struct Command;
-  int Ask(std::int32_t code, Command& command);
+  void CalibrationReplace(const std::uint8_t* calibration);
   void PropertyApply(std::uint32_t id, std::uint32_t value);
   void OutputConfigApply(std::uint64_t channel, const sPDEOutputConfig& config);
 

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "camfirm/bases/FilterCommand.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
@@ -16,14 +17,13 @@ namespace {
 
 constexpr char kLogSource[] = "filters/PDE/CPDEProcTolvin";
 
-enum eCommand : std::int32_t {
-  kCalDataGet = 1,
-  kOutputConfig,
-  kPropertyWrite,
-  kPropertyRead,
-  kCalDataSet,
-  kOutOfBoundDepth
-};
+// The calibration's commands carry the host's record.
+using CalDataGetCmd = ValueCmd<1, std::uint8_t*>;
+using OutputConfigCmd = ValueCmd<2, sPDEOutputConfig>;
+using PropertyWriteCmd = PropertyCmd<3>;
+using PropertyReadCmd = PropertyCmd<4>;
+using CalDataSetCmd = ValueCmd<5, const std::uint8_t*>;
+using OutOfBoundDepthCmd = ValueCmd<6, bool>;
 
 struct StoredProperty {
   std::uint32_t id;
@@ -75,88 +75,69 @@ void CalibrationReport(std::uint8_t* record, const sCIspCmdChTolvinCalibration* 
 
 }  // namespace
 
-struct CPDEProc::Command {
-  std::uint64_t channel;
-  void* record = nullptr;
-  sPDEOutputConfig config = {};
-  std::uint32_t id = 0;
-  std::uint32_t value = 0;
-};
-
-int CPDEProc::Ask(std::int32_t code, Command& command) {
-  sCIOObjectCmd message;
-  message.word = CmdWordNext(sizeof code + sizeof command);
-  message.code = code;
-  message.Set(0, command);
-  const int result = Cmd(&message, kForEver);
-  command = message.Get<Command>(0);
-  return result;
-}
-
 int CPDEProc::PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value) {
-  Command command = {.channel = channel, .id = id, .value = value};
-  return Ask(kPropertyWrite, command);
+  return CChannelCmd::Send(*this, channel, PropertyWriteCmd{id, value});
 }
 
 int CPDEProc::PropertyRead(std::uint64_t channel, std::uint32_t id, std::uint32_t* value) {
-  Command command = {.channel = channel, .id = id, .value = *value};
-  const int result = Ask(kPropertyRead, command);
+  PropertyReadCmd command{id, *value};
+  const int result = CChannelCmd::Ask(*this, channel, &command);
   *value = command.value;
   return result;
 }
 
 int CPDEProc::OutputConfig(std::uint64_t channel, const sPDEOutputConfig* config) {
-  Command command = {.channel = channel, .config = *config};
-  return Ask(kOutputConfig, command);
+  return CChannelCmd::Send(*this, channel, OutputConfigCmd{*config});
 }
 
 int CPDEProc::EnableOutOfBoundDepth(std::uint64_t channel, bool enable) {
-  Command command = {.channel = channel, .value = enable};
-  return Ask(kOutOfBoundDepth, command);
+  return CChannelCmd::Send(*this, channel, OutOfBoundDepthCmd{enable});
 }
 
 int CPDEProc::CalDataGet(std::uint64_t channel, void* record, std::uint32_t length) {
-  Command command = {channel, record};
-  return length < sizeof(sPDECalDataGet) ? kFailed : Ask(kCalDataGet, command);
+  if (length < sizeof(sPDECalDataGet)) return kFailed;
+  return CChannelCmd::Send(*this, channel, CalDataGetCmd{static_cast<std::uint8_t*>(record)});
 }
 
 int CPDEProc::CalDataSet(std::uint64_t channel, void* record, std::uint32_t length) {
-  Command command = {channel, record};
-  return length < sizeof(sPDECalDataSet) ? kFailed : Ask(kCalDataSet, command);
+  if (length < sizeof(sPDECalDataSet)) return kFailed;
+  return CChannelCmd::Send(*this, channel, CalDataSetCmd{static_cast<std::uint8_t*>(record)});
 }
 
-int CPDEProc::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t, void* data) {
-  Command command;
-  if (length < sizeof command) return 0;
-  std::memcpy(static_cast<void*>(&command), data, sizeof command);
-  auto* record = static_cast<std::uint8_t*>(command.record);
+int CPDEProc::CmdProcessor(std::int32_t code, std::uint64_t, std::uint64_t, void* data) {
+  const CChannelCmd command(data);
   switch (code) {
-    case kCalDataGet:
-      CalibrationReport(record, s_.calibration, *driver_);
+    case CalDataGetCmd::kCode:
+      CalibrationReport(command.Get<CalDataGetCmd>().value, s_.calibration, *driver_);
       break;
-    case kOutputConfig:
-      OutputConfigApply(command.channel, command.config);
+    case OutputConfigCmd::kCode:
+      OutputConfigApply(command.Channel(), command.Get<OutputConfigCmd>().value);
       break;
-    case kPropertyWrite:
-      PropertyApply(command.id, command.value);
+    case PropertyWriteCmd::kCode: {
+      const auto [id, value] = command.Get<PropertyWriteCmd>();
+      PropertyApply(id, value);
       break;
-    case kPropertyRead:
-      if (command.id == PDE_PROPERTY_POWERED) command.value = s_.powered;
-      std::memcpy(data, &command, sizeof command);
+    }
+    case PropertyReadCmd::kCode:
+      if (const std::uint32_t id = command.Get<PropertyReadCmd>().id; id == PDE_PROPERTY_POWERED)
+        command.Reply(PropertyReadCmd{id, s_.powered});
       break;
-    case kCalDataSet:
-      if (s_.calibration) {
-        TolvinGMCScanAbandon();
-        const CResourceLock lock(s_.calibrationLock);
-        std::memmove(s_.calibration, record + offsetof(sPDECalDataSet, calibration), sizeof *s_.calibration);
-        s_.CalibrationChanged();
-      }
+    case CalDataSetCmd::kCode:
+      CalibrationReplace(command.Get<CalDataSetCmd>().value + offsetof(sPDECalDataSet, calibration));
       break;
-    case kOutOfBoundDepth:
-      if (command.channel <= kTeleChannel) s_.outOfBound[command.channel] = command.value;
+    case OutOfBoundDepthCmd::kCode:
+      if (command.Channel() <= kTeleChannel) s_.outOfBound[command.Channel()] = command.Get<OutOfBoundDepthCmd>().value;
       break;
   }
   return 0;
+}
+
+void CPDEProc::CalibrationReplace(const std::uint8_t* calibration) {
+  if (!s_.calibration) return;
+  TolvinGMCScanAbandon();
+  const CResourceLock lock(s_.calibrationLock);
+  std::memmove(s_.calibration, calibration, sizeof *s_.calibration);
+  s_.CalibrationChanged();
 }
 
 void CPDEProc::PropertyApply(std::uint32_t id, std::uint32_t value) {
