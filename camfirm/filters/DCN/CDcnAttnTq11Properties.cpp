@@ -10,7 +10,9 @@
 using namespace AttentionFilter;
 
 int CDcnAttnTq11::CmdPropertyWrite(CObject*, std::int32_t, std::uint64_t, void* record) {
-  const auto [channel, count, id, value] = PropertyOf(record);
+  const CChannelCmd command(record);
+  const std::uint64_t channel = command.Channel();
+  const auto [id, value] = command.Get<DcnCmd::PropertyWrite>();
   if (channel != kWideChannel && channel != kInfraredChannel) {
     if (LogsErrors()) FFW_ERROR("DCN Propertywrite only for ch. 3 (0 as well for historial reasons");
     return 0;

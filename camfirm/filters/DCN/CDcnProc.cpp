@@ -1,5 +1,5 @@
 #include "camfirm/filters/DCN/CDcnProc.h"
-#include <cstring>
+
 #include <utility>
 
 #include "camfirm/common/Debug/CDebugUtility.h"
@@ -18,10 +18,8 @@ constexpr std::uint64_t kTimeCodePerTick = 6000;
 
 CDetectionFilter::CDetectionFilter(const char* name, CObject* parent, int priority, std::uint32_t identifier,
                                    std::uint64_t channels, std::uint64_t inputs, std::uint64_t outputs,
-                                   std::uint64_t pools, std::int32_t propertyCommand)
-    : CMultiFilter(name, parent, priority, channels, channels, 1, 1, inputs, outputs, pools),
-      identifier_(identifier),
-      propertyCommand_(propertyCommand) {}
+                                   std::uint64_t pools)
+    : CMultiFilter(name, parent, priority, channels, channels, 1, 1, inputs, outputs, pools), identifier_(identifier) {}
 
 CDetectionFilter::~CDetectionFilter() {
   if (!timer_) return;
@@ -58,20 +56,6 @@ int CDetectionFilter::SignalProcessor(SemaphoreId) {
   expectsAnswer_ = false;
   if (OverdueComplete()) AnswerExpect();
   return 0;
-}
-
-int CDetectionFilter::PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value) {
-  sCIOObjectCmd command;
-  command.code = propertyCommand_;
-  command.word = CmdWordNext(sizeof command.code + sizeof(PropertyRecord));
-  command.Set(0, PropertyRecord{channel, 1, id, value});
-  return Cmd(&command, kForEver);
-}
-
-CDetectionFilter::PropertyRecord CDetectionFilter::PropertyOf(const void* payload) {
-  PropertyRecord record;
-  std::memcpy(&record, payload, sizeof record);
-  return record;
 }
 
 void CDetectionFilter::DbgLevelsSet(int level) {

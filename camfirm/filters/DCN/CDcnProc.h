@@ -2,37 +2,27 @@
 
 #include <cstdint>
 
+#include "camfirm/bases/FilterCommand.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/ffw/CMultiFilter.h"
 
 struct _clkblk;
 
-// What the detection filters have in common: one port for each channel, and properties that their own task writes.
+// What the detection filters have in common: one port for each channel, and calls of the coprocessor that may be lost.
 class CDetectionFilter : public CMultiFilter {
  public:
-  struct PropertyRecord {
-    std::uint64_t channel;
-    std::uint32_t count;  // Always 1.
-    std::uint32_t id;
-    std::uint32_t value;
-  };
-
   static constexpr int kDbgDetails = 30;
   static constexpr int kDbgVerbose = 40;
 
   ~CDetectionFilter() override;
 
-  // Waits for the filter's task.
-  int PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value);
-
  protected:
   CDetectionFilter(const char* name, CObject* parent, int priority, std::uint32_t identifier, std::uint64_t channels,
-                   std::uint64_t inputs, std::uint64_t outputs, std::uint64_t pools, std::int32_t propertyCommand);
+                   std::uint64_t inputs, std::uint64_t outputs, std::uint64_t pools);
   // Starts the task, with one trigger semaphore.
   void TaskSpawn();
   // Sets the level of this filter and of the debug utility.
   void DbgLevelsSet(int level);
-  static PropertyRecord PropertyOf(const void* payload);
 
   // The coprocessor gets a second to answer. After each call, AnswerExpect makes the filter's task look for calls that
   // are overdue; OverdueComplete gives them up, and returns whether others are under way.
@@ -51,17 +41,23 @@ class CDetectionFilter : public CMultiFilter {
   std::uint32_t identifier_;
 
  private:
-  std::int32_t propertyCommand_;
   _clkblk* timer_ = nullptr;
   SemaphoreId timerExpired_ = 0;
   bool expectsAnswer_ = false;
   std::uint64_t answeredAt_ = 0, retriedAt_ = 0;  // time codes
 };
 
+// The commands of the attention and the face filter.
+namespace DcnCmd {
+
+using PropertyWrite = PropertyCmd<1>;
+using Reserved = PlainCmd<2>;
+
+}  // namespace DcnCmd
+
 // The base of the attention filter.
 class CDcnProc : public CDetectionFilter {
  public:
-  enum eCommand : std::int32_t { kCmdOnlineCustomization, kCmdPropertyWrite, kCmdReserved };
   static constexpr std::uint64_t kInputs = 4;
   static constexpr std::uint64_t kOutputs = 2;
   static constexpr std::uint64_t kPools = 1;
@@ -69,7 +65,11 @@ class CDcnProc : public CDetectionFilter {
 
   CDcnProc(const char* name, CObject* parent, int priority, std::uint32_t identifier, std::uint64_t channels,
            std::uint64_t inputs, std::uint64_t outputs, std::uint64_t pools)
-      : CDetectionFilter(name, parent, priority, identifier, channels, inputs, outputs, pools, kCmdPropertyWrite) {}
+      : CDetectionFilter(name, parent, priority, identifier, channels, inputs, outputs, pools) {}
+
+  int PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value) {
+    return CChannelCmd::Send(*this, channel, DcnCmd::PropertyWrite{id, value});
+  }
 };
 
 // The base of the face filter, which has the same pins and commands.

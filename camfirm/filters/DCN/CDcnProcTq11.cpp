@@ -177,8 +177,8 @@ void CDcnProcTq11::DataProcessor(std::uint64_t, std::uint64_t length, void* data
 }
 
 int CDcnProcTq11::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t, void* data) {
-  if (code == kCmdPropertyWrite) return CmdPropertyWrite(this, code, length, data);
-  if (code == kCmdReserved) return CmdReserved(this, code, length, data);
+  if (code == DcnCmd::PropertyWrite::kCode) return CmdPropertyWrite(this, code, length, data);
+  if (code == DcnCmd::Reserved::kCode) return CmdReserved(this, code, length, data);
   CLogger::Print("DCN Unrecognized CMD\n");
   return kFailed;
 }

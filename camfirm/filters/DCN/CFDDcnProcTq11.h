@@ -64,7 +64,7 @@ class CFDDcnProcTq11 : public CFDDcnProc {
   void ContextRelease(FrameContext& context);
 
   // Properties.
-  void CmdPropertyWrite(const PropertyRecord& record);
+  void CmdPropertyWrite(std::uint64_t channel, DcnCmd::PropertyWrite property);
   bool TestPropertyWrite(std::uint32_t id, std::uint32_t value);
   void PipelineConfigSet(std::uint32_t value);
   void SingleFrameModeSet(bool on);

@@ -1,4 +1,5 @@
 #include <cstring>
+
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/filters/DCN/CFDDcnProcTq11State.h"
@@ -10,6 +11,8 @@
 using namespace FaceFilter;
 
 namespace {
+
+using OnlineCustomization = ValueCmd<0, FwDetectorOcStorage>;
 
 constexpr std::uint32_t kFlowEnrollment = 1;
 
@@ -51,18 +54,19 @@ void IpcTest() {
 
 }  // namespace
 
-int CFDDcnProcTq11::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t, void* data) {
+int CFDDcnProcTq11::CmdProcessor(std::int32_t code, std::uint64_t, std::uint64_t, void* data) {
   const CResourceLock lock(lock_);
+  const CChannelCmd command(data);
   switch (code) {
-    case kCmdOnlineCustomization:
-      if (!control_->allowOnlineCustomization || length < sizeof(FwDetectorOcStorage)) return 0;
-      std::memcpy(&control_->onlineCustomization, data, sizeof(FwDetectorOcStorage));
+    case OnlineCustomization::kCode:
+      if (!control_->allowOnlineCustomization) return 0;
+      control_->onlineCustomization = command.Get<OnlineCustomization>().value;
       resource_->postProc.setOnlineCustomization(control_->onlineCustomization);
       return 0;
-    case kCmdPropertyWrite:
-      CmdPropertyWrite(PropertyOf(data));
+    case DcnCmd::PropertyWrite::kCode:
+      CmdPropertyWrite(command.Channel(), command.Get<DcnCmd::PropertyWrite>());
       return 0;
-    case kCmdReserved:
+    case DcnCmd::Reserved::kCode:
       return 0;
   }
   CLogger::Print("FD unrecognized cmd %zu\n", static_cast<std::size_t>(code));
@@ -74,15 +78,15 @@ void CFDDcnProcTq11::SingleFrameModeSet(bool on) {
   resource_->postProc.setSingleFrameMode(on);
 }
 
-void CFDDcnProcTq11::CmdPropertyWrite(const PropertyRecord& record) {
-  if (record.channel != kWideChannel && record.channel != kInfraredChannel) {
+void CFDDcnProcTq11::CmdPropertyWrite(std::uint64_t channel, DcnCmd::PropertyWrite property) {
+  if (channel != kWideChannel && channel != kInfraredChannel) {
     CLogger::Print("FD Propertywrite only for ch. 3 (0 as well for historial reasons");
     return;
   }
-  const std::uint32_t value = record.value;
-  if (TestPropertyWrite(record.id, value)) return;
+  const auto [id, value] = property;
+  if (TestPropertyWrite(id, value)) return;
   ControlBlock& control = *control_;
-  switch (record.id) {
+  switch (id) {
     case FD_PROPERTY_INPUT_TYPE:
       CLogger::Print("FD: set input type %d \n", control.inputType = value);
       break;

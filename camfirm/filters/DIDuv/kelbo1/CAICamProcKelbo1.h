@@ -14,13 +14,22 @@ enum eDIDuvPin : std::uint32_t {
 struct AcV1CropResizeCfg;
 struct sOzulIpcProgramCallParam;
 
+namespace DIDuvCmd {
+
+using PropertyWrite = PropertyCmd<0>;
+using Reserved = PlainCmd<1>;
+
+}  // namespace DIDuvCmd
+
 class CAICamProc : public CDetectionFilter {
  public:
-  enum eCommand : std::int32_t { kCmdPropertyWrite, kCmdReserved };
-
   CAICamProc(const char* name, CObject* parent, int priority, std::uint32_t identifier, std::uint64_t channels,
              std::uint64_t inputs, std::uint64_t outputs, std::uint64_t pools)
-      : CDetectionFilter(name, parent, priority, identifier, channels, inputs, outputs, pools, kCmdPropertyWrite) {}
+      : CDetectionFilter(name, parent, priority, identifier, channels, inputs, outputs, pools) {}
+
+  int PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value) {
+    return CChannelCmd::Send(*this, channel, DIDuvCmd::PropertyWrite{id, value});
+  }
 };
 
 // Detects, tracks and judges faces in each channel's image pyramid with the DIDuv networks. It reports them to the
@@ -54,7 +63,7 @@ class CAICamProcKelbo1 : public CAICamProc {
   static void IpcDownCb(void* owner);
   // Tries once to load the networks. Returns 1 if they are loaded already, else 0 or kFailed.
   int Enable();
-  void CmdPropertyWrite(const PropertyRecord& record);
+  void CmdPropertyWrite(std::uint64_t channel, DIDuvCmd::PropertyWrite property);
   void DebugOptionsSet(ControlBlock& control, std::uint32_t value);
 
   bool FrameBegin(FrameContext& frame);

@@ -30,13 +30,15 @@ void DisplayOptionsSet(std::uint32_t value) {
 }  // namespace
 
 int CAICamProcKelbo1::CmdProcessor(std::int32_t code, std::uint64_t, std::uint64_t, void* data) {
-  if (code == kCmdPropertyWrite) CmdPropertyWrite(PropertyOf(data));
-  if (code == kCmdPropertyWrite || code == kCmdReserved) return 0;
+  const CChannelCmd command(data);
+  if (code == DIDuvCmd::PropertyWrite::kCode)
+    CmdPropertyWrite(command.Channel(), command.Get<DIDuvCmd::PropertyWrite>());
+  if (code == DIDuvCmd::PropertyWrite::kCode || code == DIDuvCmd::Reserved::kCode) return 0;
   CLogger::Print("DIDuv unrecognized cmd %zu\n", static_cast<std::size_t>(code));
   return kFailed;
 }
 
-void CAICamProcKelbo1::CmdPropertyWrite(const PropertyRecord& record) {
+void CAICamProcKelbo1::CmdPropertyWrite(std::uint64_t channel, DIDuvCmd::PropertyWrite property) {
   static constexpr struct {
     eDIDuvProperty id;
     bool ControlBlock::*flag;
@@ -52,13 +54,13 @@ void CAICamProcKelbo1::CmdPropertyWrite(const PropertyRecord& record) {
       {DIDUV_PROPERTY_EXTERNAL_INPUT, &ControlBlock::loadExternalArgb, "loadExternalArgb"},
       {DIDUV_PROPERTY_CORNER_FACES, &ControlBlock::appendCornerFaces, "appendCornerFaces"},
   };
-  if (record.channel >= resource_->channelCount) return;
-  ControlBlock& control = resource_->channels[record.channel].control;
-  const std::uint32_t value = record.value;
-  for (const auto& [id, flag, name] : kSwitches)
-    if (id == record.id) CLogger::Print("%s = %d\n", name, control.*flag = value != 0);
+  if (channel >= resource_->channelCount) return;
+  ControlBlock& control = resource_->channels[channel].control;
+  const auto [id, value] = property;
+  for (const auto& row : kSwitches)
+    if (row.id == id) CLogger::Print("%s = %d\n", row.name, control.*row.flag = value != 0);
 
-  switch (record.id) {
+  switch (id) {
     case DIDUV_PROPERTY_MODE:
       control.mode1 = value == 1;
       control.bypass = value == 2;
@@ -95,7 +97,7 @@ void CAICamProcKelbo1::CmdPropertyWrite(const PropertyRecord& record) {
     case DIDUV_PROPERTY_ATTRIBUTE_BATCHES:
     case DIDUV_PROPERTY_TRACKER_BATCHES:
       CLogger::Print("\t KelboAttr MpEn %x\n",
-                     (record.id == DIDUV_PROPERTY_TRACKER_BATCHES ? control.trkBatchMask : control.attrBatchMask) =
+                     (id == DIDUV_PROPERTY_TRACKER_BATCHES ? control.trkBatchMask : control.attrBatchMask) =
                          static_cast<std::uint16_t>(value));
       break;
     case DIDUV_PROPERTY_NOTIFY_TIMEOUT:
