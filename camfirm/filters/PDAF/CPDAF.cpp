@@ -3,7 +3,6 @@
 #include "camfirm/filters/PDAF/CPDAF.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
@@ -32,21 +31,16 @@ CPDAF::CPDAF(const char* name, CObject* parent, int priority, std::uint64_t chan
 
 // The waiting command lets the task take those that were posted, whose records end with the state.
 CPDAF::~CPDAF() {
-  Send(State::kControl, 0, State::Nothing{}, kForEver);
+  Send(0, PDAFCmd::Control{}, kForEver);
   delete state_;
 }
 
-template <typename Arguments>
-int CPDAF::Send(std::int32_t code, std::uint64_t channel, const Arguments& arguments, int timeout) {
+template <typename Command>
+int CPDAF::Send(std::uint64_t channel, const Command& command, int timeout) {
   if (channel >= State::kChannels) return kFailed;
-  const State::Payload<Arguments> payload = {channel, arguments};
-  sCIOObjectCmd command;
-  command.code = code;
-  command.word = CmdWordNext(sizeof code + sizeof payload);
-  command.Set(0, payload);
-  if (timeout != kPost) return Cmd(&command, timeout);
+  if (timeout != kPost) return CChannelCmd::Send(*this, channel, command, kApplyNow, timeout);
   const CResourceLock lock(state_->commandLock);
-  CmdRepost(&state_->posted[code][channel], command);
+  CChannelCmd::Post(*this, &state_->posted[Command::kCode][channel], channel, command);
   return 0;
 }
 
@@ -56,24 +50,24 @@ int CPDAF::Cmd(sCIOObjectCmd* command, int timeout) {
 }
 
 int CPDAF::configure(std::uint64_t channel, const Sensor& sensor) {
-  return Send(State::kConfigure, channel, sensor, kForEver);
+  return Send(channel, PDAFCmd::Configure{sensor}, kForEver);
 }
 bool CPDAF::isEnabled(std::uint64_t channel) const { return state_->IsEnabled(channel); }
-void CPDAF::rpcSetupChanged() { Send(State::kRPCSetupChanged, 0, State::Nothing{}, kForEver); }
-int CPDAF::focusHint(std::uint64_t channel) { return Send(State::kFocusHint, channel, State::Nothing{}, kPost); }
+void CPDAF::rpcSetupChanged() { Send(0, PDAFCmd::RPCSetupChanged{}, kForEver); }
+int CPDAF::focusHint(std::uint64_t channel) { return Send(channel, PDAFCmd::FocusHint{}, kPost); }
 int CPDAF::setMultiCamBehavior(std::uint32_t behavior) {
-  return Send(State::kSetMultiCamBehavior, 0, behavior, kForEver);
+  return Send(0, PDAFCmd::SetMultiCamBehavior{PDAFMultiCamBehavior{behavior}}, kForEver);
 }
 int CPDAF::focusNow(std::uint64_t channel, sCIspCmdVorteChAFFocusNow* request) {
-  return Send(State::kFocusNow, channel, *request, kPost);
+  return Send(channel, PDAFCmd::FocusNow{*request}, kPost);
 }
 
 int CPDAF::setDebug(std::uint64_t channel, std::uint32_t mask, bool set) {
-  return Send(State::kSetDebug, channel, State::DebugBits{mask, set}, kForEver);
+  return Send(channel, PDAFCmd::SetDebug{mask, set}, kForEver);
 }
 
 int CPDAF::setVisibleRect(std::uint64_t channel, const sCIspRectNormalized& rect, bool wait) {
-  return Send(State::kSetVisibleRect, channel, rect, wait ? kForEver : kPost);
+  return Send(channel, PDAFCmd::SetVisibleRect{rect}, wait ? kForEver : kPost);
 }
 
 int CPDAF::setUserDefinedROI(std::uint64_t channel, const sCIspRectNormalized* windows, const std::uint8_t* weights,
@@ -90,56 +84,53 @@ int CPDAF::setUserDefinedROI(std::uint64_t channel, const sCIspRectNormalized* w
     ++count;
     box = BoundingBox(box, {x, y, width, height});
   }
-  return Send(State::kSetUserDefinedROI, channel, State::UserRoi{box, count == 1 || count == kWindows ? TAP : DEFAULT},
-              wait ? kForEver : kPost);
+  const RoiType type = count == 1 || count == kWindows ? TAP : DEFAULT;
+  return Send(channel, PDAFCmd::SetUserDefinedROI{box, type}, wait ? kForEver : kPost);
 }
 
 int CPDAF::control(std::uint64_t channel, std::uint64_t, const std::uint8_t* data) {
-  State::ControlData copy;
-  std::memcpy(copy.bytes, data, sizeof copy.bytes);
-  return Send(State::kControl, channel, copy, kPost);
+  PDAFCmd::Control command;
+  std::copy_n(data, command.value.size(), command.value.begin());
+  return Send(channel, command, kPost);
 }
 
 // Two properties cannot share a posted record, so a write waits for a tick at least.
 int CPDAF::PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value, int timeout) {
-  return Send(State::kPropertyWrite, channel, State::Property{id, value}, timeout == kPost ? 1 : timeout);
+  return Send(channel, PDAFCmd::PropertyWrite{id, value}, timeout == kPost ? 1 : timeout);
 }
 
 int CPDAF::PropertyRead(std::uint64_t channel, std::uint32_t id, std::uint32_t* value) {
   *value = 0;
-  return Send(State::kPropertyRead, channel, State::Property{id, 0}, kForEver);
+  return Send(channel, PDAFCmd::PropertyRead{id}, kForEver);
 }
 
-int CPDAF::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t, void* data) {
-  const auto serve = [&]<typename Arguments>(void (State::*handler)(std::size_t, const Arguments&)) {
-    State::Payload<Arguments> payload;
-    if (length < sizeof payload) return kFailed;
-    std::memcpy(static_cast<void*>(&payload), data, sizeof payload);
-    if (payload.channel >= State::kChannels) return kFailed;
-    (state_->*handler)(payload.channel, payload.arguments);
+int CPDAF::CmdProcessor(std::int32_t code, std::uint64_t, std::uint64_t, void* data) {
+  const CChannelCmd block(data);
+  const auto serve = [&]<typename Command>(void (State::*handler)(std::size_t, const Command&)) {
+    (state_->*handler)(block.Channel(), block.Get<Command>());
     return 0;
   };
   switch (code) {
-    case State::kPropertyWrite:
+    case PDAFCmd::PropertyWrite::kCode:
       return serve(&State::CmdPropertyWrite);
-    case State::kRPCSetupChanged:
+    case PDAFCmd::RPCSetupChanged::kCode:
       return serve(&State::CmdRPCSetupChanged);
-    case State::kSetMultiCamBehavior:
+    case PDAFCmd::SetMultiCamBehavior::kCode:
       return serve(&State::CmdSetMultiCamBehavior);
-    case State::kConfigure:
+    case PDAFCmd::Configure::kCode:
       return serve(&State::CmdConfigure);
-    case State::kSetUserDefinedROI:
+    case PDAFCmd::SetUserDefinedROI::kCode:
       return serve(&State::CmdSetUserDefinedROI);
-    case State::kSetVisibleRect:
+    case PDAFCmd::SetVisibleRect::kCode:
       return serve(&State::CmdSetVisibleRect);
-    case State::kFocusHint:
+    case PDAFCmd::FocusHint::kCode:
       return serve(&State::CmdFocusHint);
-    case State::kFocusNow:
+    case PDAFCmd::FocusNow::kCode:
       return serve(&State::CmdFocusNow);
-    case State::kSetDebug:
+    case PDAFCmd::SetDebug::kCode:
       return serve(&State::CmdSetDebug);
-    case State::kPropertyRead:
-    case State::kControl:
+    case PDAFCmd::PropertyRead::kCode:
+    case PDAFCmd::Control::kCode:
       return 0;
     default:
       return kFailed;
@@ -193,14 +184,15 @@ void CPDAF::State::ChannelStop(std::size_t channel) {
   channels_[channel]->reset();
 }
 
-void CPDAF::State::CmdRPCSetupChanged(std::size_t, const Nothing&) {
+void CPDAF::State::CmdRPCSetupChanged(std::size_t, const PDAFCmd::RPCSetupChanged&) {
   if (pool.getRPC(true)) return;
   for (Channel* channel : channels_)
     if (channel) channel->abortTasks();
 }
 
-void CPDAF::State::CmdConfigure(std::size_t index, const Sensor& sensor) {
+void CPDAF::State::CmdConfigure(std::size_t index, const PDAFCmd::Configure& command) {
   constexpr std::int32_t kHostVideo = 1;
+  const Sensor& sensor = command.value;
   if (!channels_[index]) channels_[index] = new Channel(index, rois_[index]);
   if (!channels_[index]) return;
   Channel& channel = *channels_[index];
@@ -211,19 +203,19 @@ void CPDAF::State::CmdConfigure(std::size_t index, const Sensor& sensor) {
   postOutputToCAF(channel, false, channel.getOutput());
   if (!configured || !defaults.valid) return;
 
-  const PDAFCommandFocusNow& command = defaults.focusNow;
+  const PDAFCommandFocusNow& preset = defaults.focusNow;
   sCIspCmdVorteChAFFocusNow request = {};
   request.usePhaseDetection = channel.IsEnabled();
-  request.lockWhenDone = command.focusingMode == LOCK_WHEN_DONE;
-  request.timeout = request.lockWhenDone ? command.timeLimit : 0;
-  request.contrastMethod = command.focusMethods[1] == CBAF_PEAKTRACKING ? kHostPeakTracking : kHostOneShot;
+  request.lockWhenDone = preset.focusingMode == LOCK_WHEN_DONE;
+  request.timeout = request.lockWhenDone ? preset.timeLimit : 0;
+  request.contrastMethod = preset.focusMethods[1] == CBAF_PEAKTRACKING ? kHostPeakTracking : kHostOneShot;
   request.type = sensor.photoConfig ? request.kPhoto : kHostVideo;
-  request.speedHint = command.lensMotionSpeedHint;
+  request.speedHint = preset.lensMotionSpeedHint;
   request.requestId = PDAFCommandFocusNow::kDefaultTag;
   channel.focusNow(request);
 }
 
-void CPDAF::State::CmdSetUserDefinedROI(std::size_t channel, const UserRoi& roi) {
+void CPDAF::State::CmdSetUserDefinedROI(std::size_t channel, const PDAFCmd::SetUserDefinedROI& roi) {
   if (!IsEnabled(channel)) return;
   const Rect rect = channels_[channel]->GetSensor().normalizedConfigToAbsoluteSensor(roi.rect, 1000);
   if (Logs(kLogWindows))
@@ -233,14 +225,15 @@ void CPDAF::State::CmdSetUserDefinedROI(std::size_t channel, const UserRoi& roi)
   rois_[channel].defaultRoi = {DEFAULT, roi.type == TAP ? Rect{} : rect, 1, true};
 }
 
-void CPDAF::State::CmdFocusHint(std::size_t channel, const Nothing&) {
+void CPDAF::State::CmdFocusHint(std::size_t channel, const PDAFCmd::FocusHint&) {
   constexpr std::uint32_t kHintsMax = 9;
   if (channels_[channel]) channels_[channel]->focusHint();
   hintCounts_[channel] = stableMask_ >> channel & 1 ? std::min(hintCounts_[channel] + 1, kHintsMax) : 0;
   stableMask_ |= 1u << channel;
 }
 
-void CPDAF::State::CmdFocusNow(std::size_t channel, const sCIspCmdVorteChAFFocusNow& request) {
+void CPDAF::State::CmdFocusNow(std::size_t channel, const PDAFCmd::FocusNow& command) {
+  const sCIspCmdVorteChAFFocusNow& request = command.value;
   ROIManager& rois = rois_[channel];
   rois.intent = IntentOf(request, rois.intent);
   rois.categoryMask = request.objectFocus >= 2 ? ROIManager::kAllButSaliency : 0;
@@ -249,7 +242,7 @@ void CPDAF::State::CmdFocusNow(std::size_t channel, const sCIspCmdVorteChAFFocus
   IntentOverrideApply(channel);
 }
 
-void CPDAF::State::CmdSetDebug(std::size_t channel, const DebugBits& bits) {
+void CPDAF::State::CmdSetDebug(std::size_t channel, const PDAFCmd::SetDebug& bits) {
   std::uint32_t& mask = debugMasks_[channel];
   mask = bits.set ? mask | bits.mask : mask & ~bits.mask;
   if (channels_[channel]) channels_[channel]->settings.debugMask = mask;

@@ -61,8 +61,8 @@ class CPDAF : public CMultiFilter {
  private:
   class State;
 
-  template <typename Arguments>
-  int Send(std::int32_t code, std::uint64_t channel, const Arguments& arguments, int timeout);
+  template <typename Command>
+  int Send(std::uint64_t channel, const Command& command, int timeout);
 
   State* const state_;
 };

@@ -44,7 +44,7 @@ bool Choose(std::span<const char* const> lines, std::uint32_t value, Enum& setti
 
 }  // namespace
 
-void CPDAF::State::CmdPropertyWrite(std::size_t channel, const Property& property) {
+void CPDAF::State::CmdPropertyWrite(std::size_t channel, const PDAFCmd::PropertyWrite& property) {
   const std::uint32_t value = property.value;
   switch (property.id) {
     case PDAF_PROPERTY_PROTOCOL:

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <span>
 
+#include "camfirm/bases/FilterCommand.h"
 #include "camfirm/common/misc/Rectangles.h"
 #include "camfirm/ffw64_rtxc/ffw/CPooledObjects.h"
 #include "camfirm/filters/PDAF/CPDAF.h"
@@ -19,45 +21,35 @@ inline sBTRect PixelsOf(const Rect& thousandths, sRectSize size) {
 
 }  // namespace PDAF
 
+namespace PDAFCmd {
+
+using PropertyWrite = PropertyCmd<0>;
+using PropertyRead = PropertyCmd<1>;
+using RPCSetupChanged = PlainCmd<2>;
+using SetMultiCamBehavior = ValueCmd<3, PDAFMultiCamBehavior>;
+using Configure = ValueCmd<4, PDAF::Sensor>;
+struct SetUserDefinedROI {
+  static constexpr std::int32_t kCode = 5;
+  PDAF::Rect rect;  // thousandths of the read-out
+  PDAF::RoiType type{};
+};
+using SetVisibleRect = ValueCmd<6, sCIspRectNormalized>;
+using FocusHint = PlainCmd<7>;
+using FocusNow = ValueCmd<8, sCIspCmdVorteChAFFocusNow>;
+using Control = ValueCmd<9, std::array<std::uint8_t, 36>>;
+struct SetDebug {
+  static constexpr std::int32_t kCode = 10;
+  std::uint32_t mask{};
+  bool set{};
+};
+inline constexpr std::size_t kCommands = 11;
+
+}  // namespace PDAFCmd
+
 // The filter's inside. Apart from the lock and the posted commands, only its task touches it.
 class CPDAF::State : public ffwAllocated {
  public:
   static constexpr std::size_t kChannels = 4, kTasks = 3;
-
-  enum eCmd : std::int32_t {
-    kPropertyWrite,
-    kPropertyRead,
-    kRPCSetupChanged,
-    kSetMultiCamBehavior,
-    kConfigure,
-    kSetUserDefinedROI,
-    kSetVisibleRect,
-    kFocusHint,
-    kFocusNow,
-    kControl,
-    kSetDebug,
-    kCommands
-  };
-  template <typename Arguments>
-  struct Payload {
-    std::uint64_t channel;
-    Arguments arguments;
-  };
-  struct Nothing {};
-  struct Property {
-    std::uint32_t id, value;
-  };
-  struct UserRoi {
-    PDAF::Rect rect;  // thousandths of the read-out
-    PDAF::RoiType type;
-  };
-  struct ControlData {
-    std::uint8_t bytes[36];
-  };
-  struct DebugBits {
-    std::uint32_t mask;
-    bool set;
-  };
 
   explicit State(CPDAF& filter) : filter_(filter) {}
   ~State() { Stop(); }
@@ -71,21 +63,23 @@ class CPDAF::State : public ffwAllocated {
   bool Logs(std::uint32_t bits) const { return logMask_ & bits; }
 
   // The command handlers.
-  void CmdPropertyWrite(std::size_t channel, const Property& property);
-  void CmdRPCSetupChanged(std::size_t, const Nothing&);
-  void CmdSetMultiCamBehavior(std::size_t, const PDAFMultiCamBehavior& behavior) { behavior_ = behavior; }
-  void CmdConfigure(std::size_t channel, const PDAF::Sensor& sensor);
-  void CmdSetUserDefinedROI(std::size_t channel, const UserRoi& roi);
-  void CmdSetVisibleRect(std::size_t channel, const sCIspRectNormalized& rect) { visible_[channel] = rect; }
-  void CmdFocusHint(std::size_t channel, const Nothing&);
-  void CmdFocusNow(std::size_t channel, const sCIspCmdVorteChAFFocusNow& request);
-  void CmdSetDebug(std::size_t channel, const DebugBits& bits);
+  void CmdPropertyWrite(std::size_t channel, const PDAFCmd::PropertyWrite& property);
+  void CmdRPCSetupChanged(std::size_t, const PDAFCmd::RPCSetupChanged&);
+  void CmdSetMultiCamBehavior(std::size_t, const PDAFCmd::SetMultiCamBehavior& command) { behavior_ = command.value; }
+  void CmdConfigure(std::size_t channel, const PDAFCmd::Configure& command);
+  void CmdSetUserDefinedROI(std::size_t channel, const PDAFCmd::SetUserDefinedROI& roi);
+  void CmdSetVisibleRect(std::size_t channel, const PDAFCmd::SetVisibleRect& command) {
+    visible_[channel] = command.value;
+  }
+  void CmdFocusHint(std::size_t channel, const PDAFCmd::FocusHint&);
+  void CmdFocusNow(std::size_t channel, const PDAFCmd::FocusNow& command);
+  void CmdSetDebug(std::size_t channel, const PDAFCmd::SetDebug& bits);
 
   void FrameProcess(std::size_t channel, eInput pin, std::span<CBuffer* const> buffers);
   int SignalServe(SemaphoreId signal);
 
   CPooledLock commandLock;
-  sCIOObjectCmd posted[kCommands][kChannels];
+  sCIOObjectCmd posted[PDAFCmd::kCommands][kChannels];
   PDAF::PixelEngine::TaskPool pool{kTasks, PDAF::PixelEngine::REMOTE_NON_BLOCKING};
   SemaphoreId triggers[kTasks] = {};
 
