@@ -1,7 +1,6 @@
 #include "camfirm/filters/FESTAT/CFEStat.h"
 
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
-#include "camfirm/filters/FESTAT/Command.h"
 
 constexpr char kLogSource[] = "filters/FESTAT/CFEStat";
 
@@ -14,13 +13,4 @@ CFEStat::CFEStat(const char* name, CObject* parent, int priority, std::uint64_t 
 bool CFEStat::InRange(const char* what, std::uint64_t index, std::uint64_t count) const {
   if (index >= count && LogsErrors()) FFW_ERROR("%s: %s %d is out of range\n", Name(), what, static_cast<int>(index));
   return index < count;
-}
-
-void festat::Command::SendTo(CIOObject& filter, eCmd code) const {
-  constexpr int kUntilAccepted = -1;
-  sCIOObjectCmd message;
-  message.code = static_cast<std::int32_t>(code);
-  message.word = filter.CmdWordNext(sizeof message.code + sizeof *this);
-  message.Set(0, *this);
-  filter.Cmd(&message, kUntilAccepted);
 }

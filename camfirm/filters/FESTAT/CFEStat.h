@@ -147,11 +147,11 @@ class CFEStat : public CFilter {
 
  private:
   // Both have the filter's task call `handler(filter)`; see Command.h.
-  template <typename Handler>
-  int Write(festat::eCmd code, bool now, const Handler& handler);
-  template <typename Handler>
-  int Write(festat::eCmd code, bool now, festat::Table table, const Handler& handler);
-  template <typename Handler>
-  int Immediate(festat::eCmd code, const Handler& handler);
+  template <festat::eCmd code, typename Handler>
+  int Write(bool now, const Handler& handler);
+  template <festat::eCmd code, typename Handler>
+  int Write(bool now, festat::Table table, const Handler& handler);
+  template <festat::eCmd code, typename Handler>
+  int Immediate(const Handler& handler);
   bool InRange(const char* what, std::uint64_t index, std::uint64_t count) const;  // logs an index that is not
 };

@@ -228,11 +228,10 @@ void CFEStatTq6::Stopped() {
   afterStop_ = true;
 }
 
-int CFEStatTq6::CmdProcessor(std::int32_t, std::uint64_t length, std::uint64_t, void* data) {
-  Command received;
-  if (length != sizeof received) return kFailed;
-  std::memcpy(static_cast<void*>(&received), data, sizeof received);
-  if (received.timing == Command::Timing::Immediate) {
+int CFEStatTq6::CmdProcessor(std::int32_t, std::uint64_t, std::uint64_t, void* data) {
+  const CFilterCmd message(data);
+  const Command received = message.Get<Message<eCmd{}>>().value;  // they differ in their numbers only
+  if (message.Now()) {
     received.Run(*this);
     return 0;
   }

@@ -186,7 +186,7 @@ void CFEStatTq6::ConfigAWBWindow4FD() {
 
 int CFEStat::AF4FDWindowSet(std::uint16_t index, std::uint16_t value, bool now) {
   if (index != kFEStatsNoWindow && !InRange("face window", index, kFEStatsAFWindows)) return kFailed;
-  return Write(eCmd::AF4FDWindowSet, now, [=](CFEStatTq6& f) {
+  return Write<eCmd::AF4FDWindowSet>(now, [=](CFEStatTq6& f) {
     f.faceWhiteBalance_.scale = value;
     f.faceFocus_.index = index;
     if (!f.faceFocus_.InUse() && index != kFEStatsNoWindow)
@@ -195,7 +195,7 @@ int CFEStat::AF4FDWindowSet(std::uint16_t index, std::uint16_t value, bool now) 
 }
 
 int CFEStat::AF4FDEnableSet(bool enable, bool now) {
-  return Write(eCmd::AF4FDEnableSet, now, [=](CFEStatTq6& f) {
+  return Write<eCmd::AF4FDEnableSet>(now, [=](CFEStatTq6& f) {
     f.faceFocus_.enabled = enable;
     if (enable) return;
     f.faceFocus_.thousandths = {};
@@ -204,12 +204,12 @@ int CFEStat::AF4FDEnableSet(bool enable, bool now) {
 }
 
 int CFEStat::AF4FDSourceSet(bool enable, std::uint64_t sourceChannel, bool now) {
-  return Write(eCmd::AF4FDSourceSet, now, [=](CFEStatTq6& f) {
+  return Write<eCmd::AF4FDSourceSet>(now, [=](CFEStatTq6& f) {
     f.faceFocus_.sourceOverridden = enable;
     f.faceFocus_.source = sourceChannel;
   });
 }
 
 int CFEStat::AF4FDSourceGet(std::uint64_t* sourceChannel, bool) {
-  return Immediate(eCmd::AF4FDSourceGet, [=](CFEStatTq6& f) { *sourceChannel = f.faceFocus_.source; });
+  return Immediate<eCmd::AF4FDSourceGet>([=](CFEStatTq6& f) { *sourceChannel = f.faceFocus_.source; });
 }

@@ -184,17 +184,17 @@ void CFEStatTq6::CmdCropScaleWindowSet(const sBTRect& window) {
 // Commands.
 
 int CFEStat::ComponentEnable(eCFEStatComponent component, bool enable, bool now) {
-  return Write(eCmd::ComponentEnable, now, [=](CFEStatTq6& f) { f.CmdComponentEnable(component, enable); });
+  return Write<eCmd::ComponentEnable>(now, [=](CFEStatTq6& f) { f.CmdComponentEnable(component, enable); });
 }
 
 int CFEStat::ComponentRegionSet(eCFEStatComponent component, const sBTRect* region, bool now) {
   if (!InRange("component", component, kFEStatComponents)) return kFailed;
-  return Write(eCmd::ComponentRegionSet, now,
-               [component, request = *region](CFEStatTq6& f) { f.CmdComponentRegionSet(component, request); });
+  return Write<eCmd::ComponentRegionSet>(
+      now, [component, request = *region](CFEStatTq6& f) { f.CmdComponentRegionSet(component, request); });
 }
 
 int CFEStat::ComponentRegionGet(eCFEStatComponent component, sBTRect* region) {
-  return Immediate(eCmd::ComponentRegionGet, [=](CFEStatTq6& f) {
+  return Immediate<eCmd::ComponentRegionGet>([=](CFEStatTq6& f) {
     sBTRect programmed;
     f.driver_->RegionGet(component, &programmed);
     if (component == CFESTAT_COMPONENT_SDEC)
@@ -206,27 +206,27 @@ int CFEStat::ComponentRegionGet(eCFEStatComponent component, sBTRect* region) {
 }
 
 int CFEStat::TileIntervalSet(std::uint16_t width, std::uint16_t height, bool now) {
-  return Write(eCmd::TileIntervalSet, now, [=](CFEStatTq6& f) { f.CmdTileIntervalSet({width, height}); });
+  return Write<eCmd::TileIntervalSet>(now, [=](CFEStatTq6& f) { f.CmdTileIntervalSet({width, height}); });
 }
 
 int CFEStat::TileSetup(std::uint16_t tileWidth, std::uint16_t tileHeight, const sBTRect* region, bool now) {
-  return Write(eCmd::TileSetup, now, [=, request = *region](CFEStatTq6& f) {
+  return Write<eCmd::TileSetup>(now, [=, request = *region](CFEStatTq6& f) {
     f.CmdTileIntervalSet({tileWidth, tileHeight});
     f.CmdComponentRegionSet(CFESTAT_COMPONENT_TILES, request);
   });
 }
 
 int CFEStat::AFTileSetup(const sBTRect* region, bool now) {
-  return Write(eCmd::AFTileSetup, now,
-               [request = *region](CFEStatTq6& f) { f.CmdComponentRegionSet(CFESTAT_COMPONENT_AF_TILES, request); });
+  return Write<eCmd::AFTileSetup>(
+      now, [request = *region](CFEStatTq6& f) { f.CmdComponentRegionSet(CFESTAT_COMPONENT_AF_TILES, request); });
 }
 
 int CFEStat::LSCConfig(const sCLSCConfig* config, bool now) {
-  return Write(eCmd::LSCConfig, now, [copy = *config](CFEStatTq6& f) { f.ShadingWrite(copy); });
+  return Write<eCmd::LSCConfig>(now, [copy = *config](CFEStatTq6& f) { f.ShadingWrite(copy); });
 }
 
 int CFEStat::InputSizeConfig(std::uint32_t width, std::uint32_t height) {
-  return Write(eCmd::InputSizeConfig, kAlwaysApplied, [=](CFEStatTq6& f) {
+  return Write<eCmd::InputSizeConfig>(kAlwaysApplied, [=](CFEStatTq6& f) {
     f.geometry_.x.input = width;
     f.geometry_.y.input = height;
     f.SetDefaultPreISPCrop({0, 0, width, height});
@@ -234,12 +234,12 @@ int CFEStat::InputSizeConfig(std::uint32_t width, std::uint32_t height) {
 }
 
 int CFEStat::CropScaleWindowSet(std::uint16_t, std::uint16_t, const sBTRect* window, bool now) {
-  return Write(eCmd::CropScaleWindowSet, now, [request = *window](CFEStatTq6& f) { f.CmdCropScaleWindowSet(request); });
+  return Write<eCmd::CropScaleWindowSet>(now, [request = *window](CFEStatTq6& f) { f.CmdCropScaleWindowSet(request); });
 }
 
 int CFEStat::ThumbnailConfigSet(const sCFEStatThumbnailConfig* config, bool now) {
   if (!InRange("thumbnail", config->index, kFEStatsThumbnails)) return kFailed;
-  return Write(eCmd::ThumbnailConfigSet, now, [copy = *config](CFEStatTq6& f) {
+  return Write<eCmd::ThumbnailConfigSet>(now, [copy = *config](CFEStatTq6& f) {
     const bool on = copy.enable != 0;
     f.header_->thumbnailChannels += on - f.header_->thumbnailOn[copy.index];
     f.header_->thumbnailOn[copy.index] = on;
@@ -249,7 +249,7 @@ int CFEStat::ThumbnailConfigSet(const sCFEStatThumbnailConfig* config, bool now)
 }
 
 int CFEStat::ThumbnailDownsampleSet(std::uint16_t stepX, std::uint16_t stepY, bool now) {
-  return Write(eCmd::ThumbnailDownsampleSet, now, [=](CFEStatTq6& f) {
+  return Write<eCmd::ThumbnailDownsampleSet>(now, [=](CFEStatTq6& f) {
     f.requests_.thumbnailStep = {stepX, stepY};
     f.header_->thumbnailStepX = f.geometry_.x.Scaled(stepX);
     f.header_->thumbnailStepY = f.geometry_.y.Scaled(stepY);
@@ -258,7 +258,7 @@ int CFEStat::ThumbnailDownsampleSet(std::uint16_t stepX, std::uint16_t stepY, bo
 }
 
 int CFEStat::LocalhistConfigSet(const sCFEStatLocalhistConfig* config, bool now) {
-  return Write(eCmd::LocalhistConfigSet, now, [copy = *config](CFEStatTq6& f) {
+  return Write<eCmd::LocalhistConfigSet>(now, [copy = *config](CFEStatTq6& f) {
     f.requests_.localHistBlock = {copy.blockWidth, copy.blockHeight};
     f.header_->localHistBlockWidth = f.geometry_.x.Scaled(copy.blockWidth);
     f.header_->localHistBlockHeight = f.geometry_.y.Scaled(copy.blockHeight);
@@ -268,21 +268,21 @@ int CFEStat::LocalhistConfigSet(const sCFEStatLocalhistConfig* config, bool now)
 }
 
 int CFEStat::FPNSConfigSet(const sCFEStatFPNSConfig* config, bool now) {
-  return Write(eCmd::FPNSConfigSet, now, [copy = *config](CFEStatTq6& f) {
+  return Write<eCmd::FPNSConfigSet>(now, [copy = *config](CFEStatTq6& f) {
     f.requests_.fpns = copy;
     f.FPNSConfigWrite();
   });
 }
 
 int CFEStat::FPNSSizeSet(const sBTRect* region, const sCFEStatFPNSSize* size, bool now) {
-  return Write(eCmd::FPNSSizeSet, now, [request = *region, copy = *size](CFEStatTq6& f) {
+  return Write<eCmd::FPNSSizeSet>(now, [request = *region, copy = *size](CFEStatTq6& f) {
     f.CmdComponentRegionSet(CFESTAT_COMPONENT_FPNS, request);
     f.driver_->FPNSSizeSet(&copy);
   });
 }
 
 int CFEStat::DecimationConfig(std::uint8_t shiftX, std::uint8_t shiftY) {
-  return Write(eCmd::DecimationConfig, kAlwaysApplied, [=](CFEStatTq6& f) {
+  return Write<eCmd::DecimationConfig>(kAlwaysApplied, [=](CFEStatTq6& f) {
     f.pendingShiftX_ = shiftX;
     f.pendingShiftY_ = shiftY;
     f.shiftsChosen_ = true;
@@ -291,7 +291,7 @@ int CFEStat::DecimationConfig(std::uint8_t shiftX, std::uint8_t shiftY) {
 }
 
 int CFEStat::PreScaleSet(std::uint32_t scaleX, std::uint32_t scaleY, std::uint16_t maxWidth, std::uint16_t maxHeight) {
-  return Write(eCmd::PreScaleSet, kAlwaysApplied, [=](CFEStatTq6& f) {
+  return Write<eCmd::PreScaleSet>(kAlwaysApplied, [=](CFEStatTq6& f) {
     f.geometry_.x.scale = scaleX;
     f.geometry_.y.scale = scaleY;
     f.geometry_.x.maximum = maxWidth;
@@ -308,7 +308,7 @@ int CFEStat::StatZoomUpdate(std::uint16_t, std::uint16_t, const sBTRect* cropSca
     sRect16 cropScale, tiles, afTiles, histogram, thumbnail;
   } zoom = {sRect16::From(*cropScale), sRect16::From(*tiles), sRect16::From(*afTiles), sRect16::From(*histogram),
             sRect16::From(*thumbnail)};
-  return Write(eCmd::StatZoomUpdate, kAlwaysApplied, [=](CFEStatTq6& f) {
+  return Write<eCmd::StatZoomUpdate>(kAlwaysApplied, [=](CFEStatTq6& f) {
     f.CmdCropScaleWindowSet(zoom.cropScale.Wide());
     f.requests_.tile = {tileWidth, tileHeight};
     f.driver_->TileIntervalSet(f.geometry_.y.Scaled(tileHeight), f.geometry_.x.Scaled(tileWidth));

@@ -220,7 +220,7 @@ void CFEStatTq6::DrawAFWindows(const sMetaData& meta) {
 
 int CFEStat::AEWindowSet(int index, const sBTRect* window, bool now) {
   if (!InRange("AE window", index, kFEStatsAEAWBWindows)) return kFailed;
-  return Write(eCmd::AEWindowSet, now, [index, request = *window](CFEStatTq6& f) {
+  return Write<eCmd::AEWindowSet>(now, [index, request = *window](CFEStatTq6& f) {
     f.requests_.aeawbWindows[index] = request;
     f.AEAWBWindowWrite(index, f.geometry_.AEWindow(request), f.header_->aeWindowSize[index]);
   });
@@ -228,7 +228,7 @@ int CFEStat::AEWindowSet(int index, const sBTRect* window, bool now) {
 
 int CFEStat::AWBWindowSet(int index, const sBTRect* window, bool now) {
   if (!InRange("AWB window", index, kFEStatsAEAWBWindows)) return kFailed;
-  return Write(eCmd::AWBWindowSet, now, [index, request = *window](CFEStatTq6& f) {
+  return Write<eCmd::AWBWindowSet>(now, [index, request = *window](CFEStatTq6& f) {
     f.requests_.aeawbWindows[index] = request;
     f.AEAWBWindowWrite(index, f.geometry_.AWBWindow(request), f.header_->awbWindowSize[index]);
   });
@@ -236,7 +236,7 @@ int CFEStat::AWBWindowSet(int index, const sBTRect* window, bool now) {
 
 int CFEStat::AEWindowGet(int index, sBTRect* window) {
   if (!InRange("AE window", index, kFEStatsAEAWBWindows)) return kFailed;
-  return Immediate(eCmd::AEWindowGet, [=](CFEStatTq6& f) {
+  return Immediate<eCmd::AEWindowGet>([=](CFEStatTq6& f) {
     f.driver_->AWBAEWindowGet(index, window);
     *window = f.geometry_.ToInput(*window);
   });
@@ -246,7 +246,7 @@ int CFEStat::AWBWindowGet(int index, sBTRect* window) { return CFEStat::AEWindow
 
 int CFEStat::AEWindowEnable(int index, bool enable, bool now) {
   if (!InRange("AE window", index, kFEStatsAEAWBWindows)) return kFailed;
-  return Write(eCmd::AEWindowEnable, now, [=](CFEStatTq6& f) {
+  return Write<eCmd::AEWindowEnable>(now, [=](CFEStatTq6& f) {
     f.AEAWBWindowSwitch(index, enable, f.header_->aeWindowSize[index]);
     f.header_->aeWindowOn[index] = enable;
   });
@@ -254,7 +254,7 @@ int CFEStat::AEWindowEnable(int index, bool enable, bool now) {
 
 int CFEStat::AWBWindowEnable(int index, bool enable, bool now) {
   if (!InRange("AWB window", index, kFEStatsAEAWBWindows)) return kFailed;
-  return Write(eCmd::AWBWindowEnable, now, [=](CFEStatTq6& f) {
+  return Write<eCmd::AWBWindowEnable>(now, [=](CFEStatTq6& f) {
     f.AEAWBWindowSwitch(index, enable, f.header_->awbWindowSize[index]);
     f.header_->awbWindowOn[index] = enable;
   });
@@ -262,21 +262,21 @@ int CFEStat::AWBWindowEnable(int index, bool enable, bool now) {
 
 int CFEStat::AFWindowSet(int index, const sBTRect* window, bool now) {
   if (!InRange("AF window", index, kFEStatsAFWindows)) return kFailed;
-  return Write(eCmd::AFWindowSet, now, [index, request = *window](CFEStatTq6& f) { f.UpdateAFWindow(request, index); });
+  return Write<eCmd::AFWindowSet>(now, [index, request = *window](CFEStatTq6& f) { f.UpdateAFWindow(request, index); });
 }
 
 int CFEStat::AFWindowGet(int index, sBTRect* window) {
   if (!InRange("AF window", index, kFEStatsAFWindows)) return kFailed;
-  return Immediate(eCmd::AFWindowGet, [=](CFEStatTq6& f) { *window = f.AFWindowRead(index); });
+  return Immediate<eCmd::AFWindowGet>([=](CFEStatTq6& f) { *window = f.AFWindowRead(index); });
 }
 
 int CFEStat::AFWindowEnable(int index, bool enable, bool now) {
   if (!InRange("AF window", index, kFEStatsAFWindows)) return kFailed;
-  return Write(eCmd::AFWindowEnable, now, [=](CFEStatTq6& f) { f.AFWindowSwitch(index, enable); });
+  return Write<eCmd::AFWindowEnable>(now, [=](CFEStatTq6& f) { f.AFWindowSwitch(index, enable); });
 }
 
 int CFEStat::AFWindowsSet(const sCFEStatAFWindowsSet* windows, bool now) {
-  return Write(eCmd::AFWindowsSet, now, {windows, sizeof *windows}, [](CFEStatTq6& f, void* copy) {
+  return Write<eCmd::AFWindowsSet>(now, {windows, sizeof *windows}, [](CFEStatTq6& f, void* copy) {
     const auto& set = *static_cast<const sCFEStatAFWindowsSet*>(copy);
     for (std::uint32_t i = 0; i < kFEStatsAFWindows; ++i) {
       f.UpdateAFWindow(set.window[i], i);
@@ -286,7 +286,7 @@ int CFEStat::AFWindowsSet(const sCFEStatAFWindowsSet* windows, bool now) {
 }
 
 int CFEStat::AFFloatingWindowSet(std::uint16_t windowMask, bool now) {
-  return Write(eCmd::AFFloatingWindowSet, now, [=](CFEStatTq6& f) {
+  return Write<eCmd::AFFloatingWindowSet>(now, [=](CFEStatTq6& f) {
     f.floating_.index = windowMask ? std::countr_zero(windowMask) : kFEStatsNoWindow;
     if (windowMask) f.floating_.window = f.AFWindowRead(f.floating_.index);
   });
@@ -294,12 +294,12 @@ int CFEStat::AFFloatingWindowSet(std::uint16_t windowMask, bool now) {
 
 int CFEStat::AFWindow4BracketCaptureSet(int index, const sBTRect* window, bool now) {
   if (!InRange("bracket window", index, kFEStatsAFWindows)) return kFailed;
-  return Write(eCmd::AFWindow4BracketCaptureSet, now,
-               [index, request = *window](CFEStatTq6& f) { f.bracket_.windows[index] = request; });
+  return Write<eCmd::AFWindow4BracketCaptureSet>(
+      now, [index, request = *window](CFEStatTq6& f) { f.bracket_.windows[index] = request; });
 }
 
 int CFEStat::AFWindow4BracketCaptureConfigured(bool now) {
-  return Write(eCmd::AFWindow4BracketCaptureConfigured, now, [](CFEStatTq6& f) { f.bracket_.configured = true; });
+  return Write<eCmd::AFWindow4BracketCaptureConfigured>(now, [](CFEStatTq6& f) { f.bracket_.configured = true; });
 }
 
 int CFEStat::AEPixelThresholdSet(std::uint32_t, std::uint32_t, bool) { return 0; }

@@ -5,11 +5,11 @@
 #include <new>
 #include <type_traits>
 
-#include "camfirm/ffw64_rtxc/ffw/sCIOObjectCmd.h"
+#include "camfirm/bases/FilterCommand.h"
 #include "camfirm/filters/FESTAT/CFEStat.h"
 
 // A command of the statistics filter carries its handler: a lambda that holds the arguments by value, and that the
-// filter's task calls when the command is due. A queued handler may run twice, once for each register bank.
+// filter's task calls at once, or when the command is due. Then it may run twice, once for each register bank.
 namespace festat {
 
 // The numbers appear in the filter's Info.
@@ -107,10 +107,11 @@ struct Table {
 };
 
 struct Command {
-  enum class Timing : std::uint8_t { Parked, Apply, Immediate };
+  enum class Timing : std::uint8_t { Parked, Apply };
 
   template <typename Handler>
-  Command(Timing when, Table argument, const Handler& handler) : timing(when), table(argument) {
+  explicit Command(const Handler& handler, Timing when = Timing::Apply, Table argument = {})
+      : timing(when), table(argument) {
     static_assert(std::is_trivially_copyable_v<Handler> && sizeof handler <= sizeof closure);
     std::memcpy(closure, static_cast<const void*>(&handler), sizeof handler);
     call = [](const Command& command, CFEStatTq6& filter) {
@@ -124,32 +125,34 @@ struct Command {
   Command() = default;
 
   void Run(CFEStatTq6& filter) const { call(*this, filter); }
-  void SendTo(CIOObject& filter, eCmd code) const;
 
   Timing timing = Timing::Apply;
   Table table;
   void (*call)(const Command& command, CFEStatTq6& filter) = nullptr;
   alignas(8) std::uint8_t closure[96] = {};
 };
-static_assert(sizeof(Command) <= sCIOObjectCmd::kPayloadMax);
+
+template <eCmd code>
+using Message = ValueCmd<static_cast<std::int32_t>(code), Command>;
 
 }  // namespace festat
 
-template <typename Handler>
-int CFEStat::Write(festat::eCmd code, bool now, festat::Table table, const Handler& handler) {
-  using Timing = festat::Command::Timing;
-  festat::Command(now ? Timing::Apply : Timing::Parked, table, handler).SendTo(*this, code);
+template <festat::eCmd code, typename Handler>
+int CFEStat::Write(bool now, festat::Table table, const Handler& handler) {
+  using festat::Command;
+  const Command command(handler, now ? Command::Timing::Apply : Command::Timing::Parked, table);
+  CFilterCmd::Send(*this, festat::Message<code>{command}, kApplyAtTrigger);
   return 0;
 }
 
-template <typename Handler>
-int CFEStat::Write(festat::eCmd code, bool now, const Handler& handler) {
-  return Write(code, now, {}, handler);
+template <festat::eCmd code, typename Handler>
+int CFEStat::Write(bool now, const Handler& handler) {
+  return Write<code>(now, {}, handler);
 }
 
 // The caller waits until the handler has run, so that it may write through the caller's pointers.
-template <typename Handler>
-int CFEStat::Immediate(festat::eCmd code, const Handler& handler) {
-  festat::Command(festat::Command::Timing::Immediate, {}, handler).SendTo(*this, code);
+template <festat::eCmd code, typename Handler>
+int CFEStat::Immediate(const Handler& handler) {
+  CFilterCmd::Send(*this, festat::Message<code>{festat::Command(handler)});
   return 0;
 }
