@@ -72,8 +72,7 @@ void CIOObject::CmdRepost(sCIOObjectCmd* command, const sCIOObjectCmd& next) {
   if (task_) commands_.Repost(*command, next);
 }
 
-// The record is gone with this call, so that a command that nobody waits for gets a tick at least.
-int CIOObject::FrameworkCmd(eFrameworkCmd code, std::initializer_list<std::uint64_t> arguments, int timeout) {
+sCIOObjectCmd CIOObject::FrameworkRecord(eFrameworkCmd code, std::initializer_list<std::uint64_t> arguments) {
   sCIOObjectCmd command;
   command.code = code;
   std::uint32_t length = 0;
@@ -82,6 +81,12 @@ int CIOObject::FrameworkCmd(eFrameworkCmd code, std::initializer_list<std::uint6
     length += sizeof argument;
   }
   command.word = CmdWordNext(sizeof command.code + length);
+  return command;
+}
+
+// The record is gone with this call, so that a command that nobody waits for gets a tick at least.
+int CIOObject::FrameworkCmd(eFrameworkCmd code, std::initializer_list<std::uint64_t> arguments, int timeout) {
+  sCIOObjectCmd command = FrameworkRecord(code, arguments);
   return Cmd(&command, timeout ? timeout : 1);
 }
 

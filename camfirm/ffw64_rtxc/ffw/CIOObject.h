@@ -93,6 +93,7 @@ class CIOObject : public CObject {
     kTearDown = -2,
     kExit = -1,
   };
+  sCIOObjectCmd FrameworkRecord(eFrameworkCmd code, std::initializer_list<std::uint64_t> arguments);
   int FrameworkCmd(eFrameworkCmd code, std::initializer_list<std::uint64_t> arguments, int timeout = kForEver);
   int Bind(eFrameworkCmd code, std::uint64_t index, std::uint64_t count, const void* pipeOrPool);
 

@@ -31,12 +31,25 @@ std::uint32_t IndexOffset(std::int32_t code) {
   return hasChannel ? 0 : sCIOObjectCmd::kPayloadMax - sizeof(std::uint64_t);
 }
 
-template <typename T>
-T Unaligned(const void* data, std::uint32_t offset = 0) {
-  T value;
-  std::memcpy(static_cast<void*>(&value), static_cast<const std::uint8_t*>(data) + offset, sizeof value);
-  return value;
+std::uint64_t CameraIndex(std::int32_t code, const void* payload) {
+  std::uint64_t index;
+  std::memcpy(&index, static_cast<const std::uint8_t*>(payload) + IndexOffset(code), sizeof index);
+  return index;
 }
+
+// The wrapper's own commands. All others are for one camera.
+template <std::int32_t code, typename Target>
+struct PinBind {
+  static constexpr std::int32_t kCode = code;
+  std::uint64_t port{};
+  std::uint64_t pin{};
+  Target* target{};
+};
+using InputBind = PinBind<-75, CPipe>;
+using BufferPoolBind = PinBind<-76, CBufferPool>;
+using OutputBind = PinBind<-77, CPipe>;
+using StartAwait = PlainCmd<-78>;
+using SessionStatusGet = ValueCmd<-79, sCIspCmdMultiCamSessionStatus*>;
 
 }  // namespace
 
@@ -100,66 +113,57 @@ void CImageCaptureWrapper::CmdAddress(sCIOObjectCmd& command, std::uint64_t inde
   command.Set(IndexOffset(command.code), index);
 }
 
-int CImageCaptureWrapper::WrapperCmd(eWrapperCmd code, const Arguments& arguments) {
-  sCIOObjectCmd command;
-  command.code = code;
-  command.word = CmdWordNext(sizeof command.code + sizeof arguments);
-  command.Set(0, arguments);
-  return Cmd(&command, kForEver);
-}
-
 int CImageCaptureWrapper::BindInput(std::uint64_t index, std::uint64_t port, std::uint64_t pin, CPipe* pipe) {
-  return pin < kCICInputs ? WrapperCmd(kCameraBindInput, {index, pin, port, pipe}) : kFailed;
+  return pin < kCICInputs ? CChannelCmd::Send(*this, index, InputBind{port, pin, pipe}) : kFailed;
 }
 
 int CImageCaptureWrapper::BindOutput(std::uint64_t index, std::uint64_t port, std::uint64_t pin, CPipe* pipe) {
-  return WrapperCmd(kCameraBindOutput, {index, pin, port, pipe});
+  return CChannelCmd::Send(*this, index, OutputBind{port, pin, pipe});
 }
 
 int CImageCaptureWrapper::BindBufferPool(std::uint64_t index, std::uint64_t port, std::uint64_t pin,
                                          CBufferPool* pool) {
-  return WrapperCmd(kCameraBindBufferPool, {index, pin, port, pool});
+  return CChannelCmd::Send(*this, index, BufferPoolBind{port, pin, pool});
 }
 
 int CImageCaptureWrapper::ChannelStartAsync(std::uint64_t index) {
   if (!Camera(index)) return kFailed;
-  const std::array<std::uint64_t, 3> arguments = {index, PinIndexGet(index, 0, 0), kCICInputs};
-  sCIOObjectCmd command;
-  command.code = kChannelStart;
-  command.word = CmdWordNext(sizeof command.code + sizeof arguments);
-  command.Set(0, arguments);
-  CmdRepost(&startCommands_[index], command);
+  CmdRepost(&startCommands_[index], FrameworkRecord(kChannelStart, {index, PinIndexGet(index, 0, 0), kCICInputs}));
   return 0;
 }
 
-int CImageCaptureWrapper::WaitForAsyncStartDone(std::uint64_t index) { return WrapperCmd(kWaitForStart, {index}); }
+int CImageCaptureWrapper::WaitForAsyncStartDone(std::uint64_t index) {
+  return CChannelCmd::Send(*this, index, StartAwait{});
+}
 
 int CImageCaptureWrapper::CmdSessionStatusGet(sCIspCmdMultiCamSessionStatus* status) {
-  return WrapperCmd(kSessionStatus, {.object = status});
+  return CChannelCmd::Send(*this, 0, SessionStatusGet{status});
 }
 
 // In the wrapper's task
 
 int CImageCaptureWrapper::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity,
                                        void* data) {
-  CImageCaptureTq11Stub& camera = CameraAt(Unaligned<std::uint64_t>(data, IndexOffset(code)));
-  const auto arguments = Unaligned<Arguments>(data);
+  const std::uint64_t index = CameraIndex(code, data);
+  CImageCaptureTq11Stub& camera = CameraAt(index);
+  const CChannelCmd command(data);
   switch (code) {
-    case kCameraBindInput:
-      return Sources(PinIndexGet(arguments.index, arguments.port, arguments.pin),
-                     static_cast<CPipe*>(arguments.object));
-    case kCameraBindBufferPool:
-      return camera.BufferPool(arguments.pin, static_cast<CBufferPool*>(arguments.object));
-    case kCameraBindOutput:
-      return camera.Consumers(arguments.pin, static_cast<CPipe*>(arguments.object));
-    case kWaitForStart:
-      StartWait(arguments.index);
+    case InputBind::kCode: {
+      const auto [port, pin, pipe] = command.Get<InputBind>();
+      return Sources(PinIndexGet(index, port, pin), pipe);
+    }
+    case BufferPoolBind::kCode:
+      return camera.BufferPool(command.Get<BufferPoolBind>().pin, command.Get<BufferPoolBind>().target);
+    case OutputBind::kCode:
+      return camera.Consumers(command.Get<OutputBind>().pin, command.Get<OutputBind>().target);
+    case StartAwait::kCode:
+      StartWait(index);
       return 0;
-    case kSessionStatus:
-      SessionStatusAppend(*static_cast<sCIspCmdMultiCamSessionStatus*>(arguments.object));
+    case SessionStatusGet::kCode:
+      SessionStatusAppend(*command.Get<SessionStatusGet>().value);
       return 0;
     case ICCmd::MultiCamZoomUpdate::kCode:
-      ZoomUpdate(data);
+      ZoomUpdate(command.Get<ICCmd::MultiCamZoomUpdate>());
       return 0;
     default:
       return camera.CmdProcessor(code, length, replyCapacity, data);
@@ -199,8 +203,7 @@ void CImageCaptureWrapper::SessionStatusAppend(sCIspCmdMultiCamSessionStatus& st
 }
 
 // Synchronised cameras must change their zoom on the same frame, so their records wait for a frame start.
-void CImageCaptureWrapper::ZoomUpdate(void* data) {
-  const auto command = CChannelCmd(data).Get<ICCmd::MultiCamZoomUpdate>();
+void CImageCaptureWrapper::ZoomUpdate(const ICCmd::MultiCamZoomUpdate& command) {
   for (const sMultiCamZoomCmdParam& entry : std::span(command.entries, command.count)) {
     const std::uint64_t index = entry.channel - baseChannel_;
     if (!Camera(index)) continue;

@@ -16,6 +16,9 @@ class CMipiCsi2;
 class CSMBusController;
 class CSensorInterface;
 struct sCIspCmdMultiCamSessionStatus;
+namespace ICCmd {
+struct MultiCamZoomUpdate;
+}
 
 // The drivers through which one camera reaches its sensor and memory.
 struct cameraInterface {
@@ -97,27 +100,10 @@ class CImageCaptureWrapper : public CMultiFilter {
   PendingZoom pendingZoom_[kCamerasMax];  // Held until the leading camera's next frame start.
 
  private:
-  enum eWrapperCmd : std::int32_t {
-    kCameraBindInput = -75,
-    kCameraBindBufferPool = -76,
-    kCameraBindOutput = -77,
-    kWaitForStart = -78,
-    kSessionStatus = -79,
-  };
-
-  // Every command's data begins with the camera's index.
-  struct Arguments {
-    std::uint64_t index = 0;
-    std::uint64_t pin = 0;
-    std::uint64_t port = 0;
-    void* object = nullptr;
-  };
-
-  int WrapperCmd(eWrapperCmd code, const Arguments& arguments);
   void StartWait(std::uint64_t index);
   void SessionOffsetSet(CImageCaptureTq11Stub& camera) const;
   void SessionStatusAppend(sCIspCmdMultiCamSessionStatus& status) const;
-  void ZoomUpdate(void* data);
+  void ZoomUpdate(const ICCmd::MultiCamZoomUpdate& command);
 
   SemaphoreId startDone_[kCamerasMax] = {};
   sCIOObjectCmd startCommands_[kCamerasMax];  // They outlive ChannelStartAsync.
