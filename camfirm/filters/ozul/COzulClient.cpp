@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "camfirm/bases/FilterCommand.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
@@ -209,77 +210,76 @@ void COzulClient::WaitersWake() {
 
 // Operations in the callers' tasks.
 
-int COzulClient::Execute(eCode code, Request& request) {
-  sCIOObjectCmd command;
-  command.code = code;
-  command.word = CmdWordNext(sizeof command.code + sizeof &request);
-  command.Set(0, &request);
-  return Cmd(&command, kForEver) == 0 ? request.status : kFailed;
+template <COzulClient::eCode code>
+int COzulClient::Execute(Request& request) {
+  return CFilterCmd::Send(*this, ValueCmd<code, Request*>{&request}) == 0 ? request.status : kFailed;
 }
 
-int COzulClient::ExecuteLocked(eCode code, Request& request) {
+template <COzulClient::eCode code>
+int COzulClient::ExecuteLocked(Request& request) {
   const CResourceLock lock(lock_);
-  return inited[kProgramEndpoint] ? Execute(code, request) : kFailed;
+  return inited[kProgramEndpoint] ? Execute<code>(request) : kFailed;
 }
 
-int COzulClient::Await(eCode code, Request request) {
-  const int status = ExecuteLocked(code, request);
+template <COzulClient::eCode code>
+int COzulClient::Await(Request request) {
+  const int status = ExecuteLocked<code>(request);
   if (status != kPending) return status;
   // A signal wakes one waiter, who passes it on to the next.
   const SemaphoreId answered = slots_[request.id].answered;
   if (KS_waitt(answered, kAnswerTicks) == RC_GOOD) KS_signal(answered);
-  return ExecuteLocked(code, request) == 0 ? 0 : kFailed;
+  return ExecuteLocked<code>(request) == 0 ? 0 : kFailed;
 }
 
 void* COzulClient::GetIpcSharedBuffer(std::uint64_t size, std::uint32_t& handle) {
   Request request{.size = size};
-  if (ExecuteLocked(kBufferGet, request) != 0) return nullptr;
+  if (ExecuteLocked<kBufferGet>(request) != 0) return nullptr;
   handle = request.value;
   return request.data;
 }
 
 int COzulClient::ReturnIpcSharedBuffer(void* address, std::uint32_t handle) {
   Request request{.value = handle, .data = address};
-  return ExecuteLocked(kBufferReturn, request);
+  return ExecuteLocked<kBufferReturn>(request);
 }
 
 int COzulClient::RegIpcSapCallBack(std::uint32_t clientTag, std::uint32_t destination, DoneCallback done, void* context,
                                    DownCallback down) {
   SapInfo user{clientTag, destination, done, down, context, true};
   Request request{.data = &user};
-  return ExecuteLocked(kRegister, request);
+  return ExecuteLocked<kRegister>(request);
 }
 
 void COzulClient::UnRegIpcSapCallBacks(void* context) {
   Request request{.data = context};
-  ExecuteLocked(kUnregister, request);
+  ExecuteLocked<kUnregister>(request);
 }
 
 int COzulClient::GetProgramDescription(std::uint32_t clientTag, std::uint32_t destination, std::uint32_t programId,
                                        sOzulProgramDescription* description) {
-  return Await(kGetDescription,
-               {.clientTag = clientTag, .destination = destination, .id = programId, .data = description});
+  return Await<kGetDescription>(
+      {.clientTag = clientTag, .destination = destination, .id = programId, .data = description});
 }
 
 int COzulClient::LoadProgram(std::uint32_t clientTag, std::uint32_t destination, std::uint32_t programId,
                              sOzulProgramContext* context) {
-  return Await(kLoad, {.clientTag = clientTag, .destination = destination, .id = programId, .data = context});
+  return Await<kLoad>({.clientTag = clientTag, .destination = destination, .id = programId, .data = context});
 }
 
 int COzulClient::UnloadProgram(std::uint32_t clientTag, std::uint32_t destination, std::uint32_t programId) {
   Request request{.clientTag = clientTag, .destination = destination, .id = programId};
-  return ExecuteLocked(kUnload, request);
+  return ExecuteLocked<kUnload>(request);
 }
 
 int COzulClient::CallProcedure(std::uint32_t clientTag, std::uint32_t destination, std::uint32_t programId,
                                sOzulIpcProgramCallParam* call) {
   Request request{.clientTag = clientTag, .destination = destination, .id = programId, .data = call};
-  return ExecuteLocked(kCall, request);
+  return ExecuteLocked<kCall>(request);
 }
 
 int COzulClient::PropertyWrite(std::uint32_t id, std::uint32_t value) {
   Request request{.id = id, .value = value};
-  return Execute(kPropertyWrite, request);
+  return Execute<kPropertyWrite>(request);
 }
 
 int COzulClient::PropertyRead(std::uint32_t id, std::uint32_t& value) {
@@ -288,21 +288,20 @@ int COzulClient::PropertyRead(std::uint32_t id, std::uint32_t& value) {
     value = 0;
     return 0;
   }
-  const int status = Execute(kPropertyRead, request);
+  const int status = Execute<kPropertyRead>(request);
   value = request.value;
   return status;
 }
 
 // Commands in the client's task.
 
-int COzulClient::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t, void* data) {
-  Request* request;
-  if (code < 0 || code > kUnregister || length != sizeof request) {
+int COzulClient::CmdProcessor(std::int32_t code, std::uint64_t, std::uint64_t, void* data) {
+  if (code < 0 || code > kUnregister) {
     CLogger::Print("Got an unknown Command\n");
     return kFailed;
   }
-  std::memcpy(&request, data, sizeof request);
-  return request->status = Dispatch(code, *request);
+  Request& request = *CFilterCmd(data).Get<ValueCmd<eCode{}, Request*>>().value;  // the same for all codes
+  return request.status = Dispatch(code, request);
 }
 
 int COzulClient::Dispatch(std::int32_t code, Request& request) {

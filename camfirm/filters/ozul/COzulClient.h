@@ -147,9 +147,12 @@ class COzulClient : public CFilter {
   void Free(SharedBuffer& buffer);
   void WaitersWake();
 
-  int Execute(eCode code, Request& request);
-  int ExecuteLocked(eCode code, Request& request);
-  int Await(eCode code, Request request);
+  template <eCode code>
+  int Execute(Request& request);
+  template <eCode code>
+  int ExecuteLocked(Request& request);
+  template <eCode code>
+  int Await(Request request);
   int Dispatch(std::int32_t code, Request& request);
   int CmdProperty(bool writes, Request& request);
   int CmdBufferGet(Request& request);
