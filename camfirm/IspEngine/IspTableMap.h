@@ -1,7 +1,7 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
-#include <iterator>
 
 #include "camfirm/IspEngine/IspSections.h"
 #include "hardware/RegisterField.h"

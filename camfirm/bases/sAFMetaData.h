@@ -38,8 +38,7 @@ struct sAFReport {
   std::uint32_t oneShotState;
   std::uint32_t peakTrackingState;
   std::uint16_t previousTarget;
-  std::uint32_t
-      largeMoveThreshold;  // The first search position. Longer moves of phase detection take their whole time.
+  std::uint32_t largeMoveThreshold;  // The first search position. Phase detection's longer moves take their whole time.
   std::uint32_t manualState;
   std::uint16_t manualActive;
   std::uint16_t oneShotScanning;

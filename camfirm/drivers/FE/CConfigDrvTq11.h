@@ -1,6 +1,6 @@
 #pragma once
 
-#include <iterator>
+#include <array>
 
 #include "camfirm/drivers/FE/CConfigDrv.h"
 #include "camfirm/drivers/FE/RegisterBlock.h"

@@ -56,7 +56,7 @@ void DefectList::Begin(PixelPosition origin, std::size_t capacity) {
 void DefectList::Add(PixelPosition stored) {
   const PixelPosition pixel = {stored.column - origin_.column, stored.row - origin_.row};
   if (pixel.column < 0 || pixel.column >> kColumnBits || pixel.row < 0 || count_ == capacity_) return;
-  if (!storage_) storage_.reset(new Storage);
+  if (!storage_) storage_ = new Storage;
   if (!storage_) return;
   std::uint32_t* const end = storage_->pixels + count_;
   if (std::find(storage_->pixels, end, Key(pixel)) != end) return;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <memory>
+#include <span>
 
 #include "camfirm/drivers/NVMParser/NvmBytes.h"
 #include "camfirm/drivers/SENSOR/ModeGeometry.h"
@@ -36,6 +36,11 @@ class DefectList {
   // The defect corrector's table has only 11 bits for the row. Most sensors need a marker where the rows wrap.
   enum RowMarker { kWithMarker, kWithoutMarker };
 
+  DefectList() = default;
+  DefectList(const DefectList&) = delete;
+  DefectList& operator=(const DefectList&) = delete;
+  ~DefectList() { delete storage_; }
+
   // Empties the list. `origin` is subtracted from all positions that are added.
   void Begin(PixelPosition origin, std::size_t capacity = kMaxPixels);
   // Drops a pixel that lies before the origin, is listed already, or finds the list full.
@@ -66,7 +71,7 @@ class DefectList {
   std::span<std::uint32_t> PixelsInMode(const ModeGeometry& geometry) const;
   sCImageSensorStaticDefecTableInfo TableWrite(std::span<const std::uint32_t> pixels, RowMarker marker) const;
 
-  std::unique_ptr<Storage> storage_;  // null until the first pixel is added
+  Storage* storage_ = nullptr;  // null until the first pixel is added
   std::size_t count_ = 0, capacity_ = 0;
   PixelPosition origin_;
 };

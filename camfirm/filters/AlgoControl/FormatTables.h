@@ -1,7 +1,7 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
-#include <iterator>
 
 #include "camfirm/common/misc/PixelFormats.h"
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstddef>
-#include <functional>
 
 // A few list entries to lend out. `Entry` has a member `next`, which links the free ones.
 template <typename Entry, std::size_t kCount>
@@ -32,7 +31,9 @@ class FixedPool {
   }
 
   bool owns(const Entry* entry) const {
-    return !std::less{}(entry, +entries_) && std::less{}(entry, entries_ + kCount);
+    for (const Entry& own : entries_)
+      if (&own == entry) return true;
+    return false;
   }
 
  private:

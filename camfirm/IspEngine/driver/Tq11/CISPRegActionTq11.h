@@ -1,6 +1,6 @@
 #pragma once
 
-#include <iterator>
+#include <array>
 
 #include "camfirm/IspEngine/IspRegMap.h"
 #include "camfirm/IspEngine/driver/CISPRegAction.h"
