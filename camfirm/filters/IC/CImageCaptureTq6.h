@@ -790,6 +790,7 @@ class CImageCaptureTq6 : public CICBase {
   void CmdReplay(const ICCmd::Replay& request);
   void FSMProcessReplayCmd();
   void ReplayAbort();
+  void ReplayGiveUp();
   void ReplayReplyDefer(sReplayRequest& request, bool* failed);
   void ReplayReplyRelease(sReplayRequest& request);
   void ReplayFrameBegin(eIcEvent event);

@@ -95,6 +95,10 @@ void CImageCaptureTq6::CmdReplay(const ICCmd::Replay& command) {
     CLogger::Log("One replay in progress and one replay in pending, discard new replay request");
     return;
   }
+  if (stream_.streaming && stream_.stalled && command.frameCount != 0) {
+    if (LogsErrors()) FFW_ERROR("%s: no frame ends after which a replay could begin\n", Name());
+    return;
+  }
   const bool fromBuffers = command.source == REPLAY_HOST_BUFFERS && command.frameCount != 0;
   if (fromBuffers && (!command.rawBuffer || !command.metadataBuffer)) {
     if (LogsErrors()) FFW_ERROR("%s: replay request without its buffers\n", Name());
@@ -176,6 +180,13 @@ void CImageCaptureTq6::ReplayAbort() {
   replay.failed = true;
   replay.loop = false;
   replay.frameIndex = replay.frameCount;
+}
+
+// The frame after which the replay was to begin doesn't end: the sensor has fallen silent, or starts again.
+void CImageCaptureTq6::ReplayGiveUp() {
+  if (!replay_.control.failedReply) return;
+  ReplayAbort();
+  ReplayReplyRelease(replay_.control);
 }
 
 void CImageCaptureTq6::ReplayStart(sReplayControl* replay) {

@@ -189,6 +189,7 @@ void CImageCaptureTq6::OnFrameTimeout() {
   FlashPost(eFlashEvent::Cancel);
   // Commands wait for a frame boundary, and some senders with them. Let them through, so that the host can stop.
   stream_.stalled = stream_.streaming;
+  ReplayGiveUp();
   FSMEventExeCmd();
 }
 

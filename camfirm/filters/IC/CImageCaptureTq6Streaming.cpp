@@ -398,6 +398,7 @@ void CImageCaptureTq6::StreamingResultPost(int result) {
 void CImageCaptureTq6::StreamingBegin() {
   stream_.streaming = true;
   stream_.stalled = false;
+  ReplayGiveUp();
   FrameAwait();
 }
 
