@@ -85,10 +85,12 @@ void MailboxSharedMemoryEndpoint::send(std::uint8_t type, std::uint64_t payload)
   if (MVK_ST_IS_ERROR(status)) Vnx_panic_assert(kSource, 324, status);
 }
 
-void MailboxSharedMemoryEndpoint::notify(std::uint32_t value) { sendNotification(messageOf(kNotify, value)); }
+void MailboxSharedMemoryEndpoint::notify(std::uint32_t value) {
+  sendOrOwe(messageOf(kNotify, value), &owedNotification_);
+}
 
-// A run loop must not wait for a stopped endpoint, so the notification is sent when the host starts it again.
-void MailboxSharedMemoryEndpoint::sendNotification(std::uint64_t message) {
+// A run loop must not wait for a stopped endpoint, so the message is sent when the host starts it again.
+void MailboxSharedMemoryEndpoint::sendOrOwe(std::uint64_t message, std::atomic<std::uint64_t>* owed) {
   const bool wasOpen = MVK_mbi_is_ready(messages_.route);
   const MVK_status status = MVK_mbi_send_if_open(messages_.route, message, MVK_MBI_FOREVER);
   if (status != MVK_ST_NOT_READY) {
@@ -96,12 +98,17 @@ void MailboxSharedMemoryEndpoint::sendNotification(std::uint64_t message) {
     return;
   }
   std::uint64_t none = 0;
-  owedNotification_.compare_exchange_strong(none, message);
+  owed->compare_exchange_strong(none, message);
   if (!wasOpen && MVK_mbi_is_ready(messages_.route)) messages_.signal();  // The host opened it just now.
 }
 
+void MailboxSharedMemoryEndpoint::payBack(std::atomic<std::uint64_t>* owed) {
+  if (const std::uint64_t message = owed->exchange(0)) sendOrOwe(message, owed);
+}
+
 bool MailboxSharedMemoryEndpoint::handleMessages() {
-  if (const std::uint64_t owed = owedNotification_.exchange(0)) sendNotification(owed);
+  payBack(&owedAnswer_);
+  payBack(&owedNotification_);
   if (!(flags & kTakesTurns)) {
     readMessages();
   } else if (MessageTurns::begin(&messages_)) {
@@ -113,7 +120,7 @@ bool MailboxSharedMemoryEndpoint::handleMessages() {
 
 void MailboxSharedMemoryEndpoint::readMessages() {
   std::uint64_t message;
-  while (messages_.receive(&message)) handle(message);
+  while (!owedAnswer_ && messages_.receive(&message)) handle(message);
 }
 
 void MailboxSharedMemoryEndpoint::handle(std::uint64_t message) {
@@ -197,7 +204,7 @@ void MailboxSharedMemoryEndpoint::placeRings(std::uint8_t* memory, std::uint32_t
 
 void MailboxSharedMemoryEndpoint::suspend() {
   setState(kSuspending);
-  send(kSuspended, 0);
+  sendOrOwe(messageOf(kSuspended, 0), &owedAnswer_);
   setState(kClosed);
   // A report that another thread has stored since couldn't wake the host yet.
   if (const auto value = store ? store->wakeValueFor(this) : std::nullopt) wake(*value);
@@ -206,7 +213,7 @@ void MailboxSharedMemoryEndpoint::suspend() {
 void MailboxSharedMemoryEndpoint::resume() {
   setState(kWaking);
   if (store) store->replay(nullptr, 0);
-  send(kResumed, 0);
+  sendOrOwe(messageOf(kResumed, 0), &owedAnswer_);
   setState(kOpen);
   if (store) store->replay(nullptr, 0);  // what other threads have reported since
   holdPower(false);

@@ -34,7 +34,8 @@ class MailboxSharedMemoryEndpoint : public SharedMemoryEndpoint {
   void suspend();
   void resume();
   void send(std::uint8_t type, std::uint64_t payload);
-  void sendNotification(std::uint64_t message);
+  void sendOrOwe(std::uint64_t message, std::atomic<std::uint64_t>* owed);
+  void payBack(std::atomic<std::uint64_t>* owed);
   void holdPower(bool hold);
 
   EndpointRunLoopEventSource messages_;
@@ -42,7 +43,9 @@ class MailboxSharedMemoryEndpoint : public SharedMemoryEndpoint {
   Step step_ = Step::kGreet;
   RingSizes sizes_{};
   HostBuffer memory_;
-  std::atomic<std::uint64_t> owedNotification_ = 0;  // The first message that found the endpoint stopped, or 0.
+  // The first messages that found the endpoint stopped, or 0.
+  std::atomic<std::uint64_t> owedAnswer_ = 0;  // to a suspension or resumption; the host's next messages wait for it
+  std::atomic<std::uint64_t> owedNotification_ = 0;
 
   MVK_lock powerLock_;
   std::uint8_t powerClient_ = PowerStateManager::kNoClient;

@@ -112,6 +112,33 @@ TEST_F(MailboxSharedMemoryEndpointTest, KeepsReportsWhileTheHostSleeps) {
   });
 }
 
+// The run loop has other things to do meanwhile.
+TEST_F(MailboxSharedMemoryEndpointTest, AHostInAHurryGetsItsAnswersWhenItStartsTheEndpointAgain) {
+  runWithRunLoop([](RunLoop& main) {
+    static HostEndpoints endpoints;
+    allowAll();
+    HostEndpoint& misc = find("misc");
+    misc.open();
+    misc.attach(&main);
+    auto& miscHost = host().endpoints["misc"];
+    settle(main);
+    miscHost.heard.clear();
+    miscHost.suspend();
+    miscHost.resume();
+    miscHost.suspend();
+    constexpr MVK_mbi_endpoint_id kMisc = MVK_mbi_endpoint(0, 6);
+    MVK_mbi_endpoint_closed(kMisc);
+    settle(main);
+    EXPECT_EQ(misc.state, HostEndpoint::kClosed);
+    EXPECT_EQ(miscHost.heard, Types{});
+
+    MVK_mbi_endpoint_ready(kMisc);
+    settle(main);
+    constexpr std::uint8_t kResumed = 0x86, kSuspended = 0x87;
+    EXPECT_EQ(miscHost.heard, (Types{kSuspended, kResumed, kSuspended}));
+  });
+}
+
 TEST_F(MailboxSharedMemoryEndpointTest, AReportWhileTheHostFallsAsleepWakesIt) {
   struct Service : VnxService {
     void endpointEvent(HostEndpoint* endpoint, std::uint32_t type, MVK_argument) override {
