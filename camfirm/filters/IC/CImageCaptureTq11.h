@@ -85,7 +85,6 @@ class CImageCaptureTq11 : public CImageCaptureTq6 {
     std::uint32_t inputErrorStatus = 0;
     std::uint32_t outputStatus = 0;
     std::uint64_t inputErrorTime = 0;
-    std::uint64_t outputErrorTime = 0;
   };
 
   struct SideBandState {

@@ -44,7 +44,6 @@ void CImageCaptureTq11::SifBinParamGet(std::uint32_t* xShift, std::uint32_t* ySh
       devices_.tuning ? devices_.tuning->IspConfigurationParamGet(stream_.config) : sIspConfigurationParam{};
   *xShift = settings.preScaleX;
   *yShift = settings.preScaleY;
-  stream_.binningCode = settings.flowType;
 }
 
 void CImageCaptureTq11::GetThumbOutputDMA() {

@@ -178,7 +178,6 @@ int CImageCaptureTq11::SideBandISR(void* filter, std::uint32_t status, eAispInte
     if (counts) ++self.frame_.count;
     if (counts || unit != 0) self.InterruptSignal(IC_TRIGGER_RISING_VSYNC);
   } else {
-    sideBand.ports[unit].outputErrorTime = now;
     self.InterruptSignal(IC_TRIGGER_SIDEBAND_ERROR);
   }
   HwWrite32(StatusAddress(source), status);
@@ -225,7 +224,7 @@ int CImageCaptureTq11::SensorInterfaceISR(void* filter, std::uint32_t status, eA
 
 // The interface latches the time of a frame start. If it has not, the interrupt's own time has to do.
 void CImageCaptureTq11::InterruptFrameStart() {
-  frame_.endSeen = frame_.inProgress = frame_.sent = false;
+  frame_.endSeen = frame_.sent = false;
   std::uint32_t low = 0;
   std::uint32_t high = 0;
   devices_.sensorInterface->TimeCodeGet(&low, &high);

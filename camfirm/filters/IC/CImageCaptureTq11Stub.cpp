@@ -213,7 +213,6 @@ void CImageCaptureTq11Stub::NewFrameProcessing(eStreamingMode mode) {
 
   if (wrapper_->IsSynchronised()) ReadOutWindowProgram();
   devices_.sensor->UpdateQuietTime();
-  pair_.previousSkipPhase = pair_.skipPhase;
   if (++pair_.skipPhase >= pair_.skipInterval) pair_.skipPhase = 0;
 }
 

@@ -246,7 +246,6 @@ void CImageCaptureTq6::StreamStateReset() {
   initial_.analogGain = initial_.sensorDigitalGain = initial_.ispGain = kUnityGain;
   context_.target = CONTEXT_NONE;
   context_.captureRestore = false;
-  ois_.droppedSamples = 0;
   if (!devices_.sensor) return;
   frame_.descriptor.frameNumber = 0;
   CaptureDataReset();

@@ -624,10 +624,10 @@ class CImageCaptureTq6 : public CICBase {
   static const sCFSMElem oisFSMDefinition[];
   static const sCFSMElem apsFSMDefinition[];
   void FSMSOisEventProcessNext();
-  void FSMSOisEventNextDropped() { ++ois_.droppedSamples; }
+  void FSMSOisEventNextDropped() {}
   void FSMSOisEventHallReady() {}
   void FSMSApsEventProcessNext();
-  void FSMSApsEventNextDropped() { ++ois_.droppedApsSamples; }
+  void FSMSApsEventNextDropped() {}
   void FSMSApsEventSensorReady() {}
   int OisSignalProcess(COisDevice* device);
   int ApsSignalProcess(CAutoFocusDevice* device);

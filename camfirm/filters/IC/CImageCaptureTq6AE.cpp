@@ -296,7 +296,6 @@ void CImageCaptureTq6::AdjustAEGains(sAEMetaData* ae) {
 
 void CImageCaptureTq6::CaptureRequestProcess() {
   IcExposureState& state = exposure_;
-  state.capturePending = false;
   switch (state.captureRequest) {
     case IcExposureState::kNoCapture:
       return;

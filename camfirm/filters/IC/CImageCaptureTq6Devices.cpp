@@ -322,7 +322,7 @@ bool CImageCaptureTq6::InstallFakeSensor(std::uint32_t sensorId) {
   } else {
     if (devices_.savedSensor != devices_.placeholderSensor) SensorDelete(devices_.savedSensor);
     devices_.sensor = nullptr;
-    DiscoveredRowsOf(channel_).fakeSensor = FakeSensorDiscover(0, "FakeSensor", FakeSensorProbesGet(), sensorId);
+    FakeSensorDiscover(0, "FakeSensor", FakeSensorProbesGet(), sensorId);
     devices_.savedSensor = devices_.sensor;
     if (!devices_.sensor) {
       InstallPlaceholderSensor();

@@ -258,7 +258,6 @@ void CImageCaptureTq6::FSMStart() {
   times_.frameStart = 0;
   focus_.latestRequestId = focus_.settledRequestId = sAFMetaData::kNoRequest;
   errors_.droppedFrames = 0;
-  ois_.droppedSamples = 0;
   stream_.startTask.state = eIcTaskState::Idle;
   stream_.streamingStartRequested = false;
   stream_.stalled = false;
@@ -299,10 +298,7 @@ void CImageCaptureTq6::FSMStart() {
 
 void CImageCaptureTq6::FSMEventFVInIdle() { pair_.frameDue = false; }
 
-void CImageCaptureTq6::FSMProcessOneFrame() {
-  if (IsReplaying()) replay_.framePending = true;
-  NewFrameProcessing(Mode());
-}
+void CImageCaptureTq6::FSMProcessOneFrame() { NewFrameProcessing(Mode()); }
 
 void CImageCaptureTq6::FSMOneFrameDone() { OneFrameDone(); }
 
@@ -331,7 +327,6 @@ bool CImageCaptureTq6::IsStopping() const {
 }
 
 void CImageCaptureTq6::FSMStopping() {
-  ois_.loopRatePending = false;
   if (devices_.ois) OisStop();
   StreamPauseEndForStop();
   projector_.runState = IcProjectorState::kStopRequested;
@@ -479,7 +474,6 @@ void CImageCaptureTq6::OutOfSyncErrorRecoverStart() {
 }
 
 void CImageCaptureTq6::CaptureRestart() {
-  frame_.inProgress = false;
   frame_.sent = false;
   buffers_.raw.Reset();
   buffers_.rawReference.Reset();

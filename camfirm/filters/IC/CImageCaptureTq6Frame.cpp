@@ -57,7 +57,6 @@ void CImageCaptureTq6::ProcessAtSOF() {
 void CImageCaptureTq6::NewFrameProcessing(eStreamingMode mode) {
   TracePoint(KTRACE_EVENT_ENTER_NFP);
   sMetaData& record = *record_;
-  frame_.inProgress = true;
   record.syncTag = pair_.syncTag;
   record.statMS = pair_.statMS;
   record.prevMS = pair_.prevMS;
@@ -275,7 +274,6 @@ void CImageCaptureTq6::NextFrameEventPost() {
     replay.hostMetadata.Reset();
     replay.raw.Reset();
     buffers_.replayExtra.Reset();  // The host gets a frame once nobody holds its metadata.
-    replay_.framePending = false;
     ReplayReplyRelease(replay);
     replayFsm_.Post(eReplayEvent::Done);
     return;

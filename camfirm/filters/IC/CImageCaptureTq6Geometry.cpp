@@ -85,7 +85,6 @@ void CImageCaptureTq6::SifBinParamGet(std::uint32_t* xShift, std::uint32_t* yShi
       Mode() == STREAMING_SIF_DMA ? sIspConfigurationParam{0, 0, kBinningCodeSifDma} : PipelineSettings();
   *xShift = settings.preScaleX;
   *yShift = settings.preScaleY;
-  stream_.binningCode = settings.flowType;
 }
 
 // The back end's windows lie in the front-end scaler's output, which may have half the frame's columns.

@@ -126,7 +126,6 @@ void CImageCaptureTq6::AeWordsTake(const std::array<std::uint32_t, 4>& words) {
       initial_.exposureUs = projector_.initialExposureUs = static_cast<std::uint16_t>(words[1]);
       initial_.frameRate = projector_.initialFrameRate = static_cast<std::uint16_t>(words[1] >> 16);
       initial_.projectorPattern = static_cast<std::int32_t>(words[2]);
-      initial_.projectorParameter = words[3];
       initial_.projectorModeCode = words[3] ? 6 : 3;
       break;
     case EXPOSURE_MESSAGE_SESSION:
@@ -135,7 +134,6 @@ void CImageCaptureTq6::AeWordsTake(const std::array<std::uint32_t, 4>& words) {
       if (words[1] == 0 && record_ && record_->tarvekSignal) {
         ProjectorTarvekSignal(value, 0, 0);
         projector_.radar.lastSignal = record_->tarvekSignal;
-        projector_.radar.lastState = record_->tarvekState;
       } else {
         projector_.radar.pendingSignal = value;
       }
@@ -157,7 +155,6 @@ void CImageCaptureTq6::PDESafetyUpdate(std::uint32_t word, std::uint32_t number,
   projector_.hazard.tooClose = tooClose;
   if (!tooClose) return;
 
-  projector_.hazard.depthDetection = number;
   projector_.hazard.depthMode = mode;
   const std::uint64_t detectedUs = IspMicrosecondsGet() - IcMicroseconds(IspTimeCodeGet() - time);
   projector_.hazard.times.earliest = std::min(projector_.hazard.times.earliest, detectedUs);

@@ -96,10 +96,7 @@ void CImageCaptureTq6::TarvekSafetyUpdate() {
     return;
   }
   sTarvekState state;
-  if (CMotionService::instance->GetLatestTarvekState(&state, TARVEK_MESSAGE_PROXIMITY) != 0) {
-    ++hazard.radarFailures;
-    return;
-  }
+  if (CMotionService::instance->GetLatestTarvekState(&state, TARVEK_MESSAGE_PROXIMITY) != 0) return;
   if (projector_.Has(State::kTraceSafety))
     CLogger::Print("TarvekSafe: %x @ %llu\n", state.flags, IcPrintable(state.time));
   if (state.IsInPocket()) {
@@ -109,7 +106,6 @@ void CImageCaptureTq6::TarvekSafetyUpdate() {
     CLogger::Log("%s: Tarvek in pocket state cleared\n", Name());
   }
   hazard.inPocket = state.IsInPocket();
-  hazard.radarFailures = 0;
 }
 
 bool CImageCaptureTq6::ProjectorSafetyCheck() {

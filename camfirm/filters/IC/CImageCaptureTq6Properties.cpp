@@ -216,7 +216,6 @@ std::uint32_t CImageCaptureTq6::ReplayProperty(const Property& p) {
       replay.frameIndex = 0;
       replay.frameCount = kStoredReplayFrames;
       if (fsm_.Get() != IC_STATE_FRAME_DONE) break;
-      replay_.framePending = true;
       ReplayReplyDefer(replay, &replay.failed);
       ReplayFrameBegin(IC_EVENT_NEXT_FRAME);
       break;

@@ -204,7 +204,6 @@ void CImageCaptureTq6::OnFlashTimer() {
 }
 
 void CImageCaptureTq6::OnOisLoopRate() {
-  ois_.loopRatePending = false;
   if (ois_.loopRateAdjustEnabled && devices_.ois && ois_.loopState != IcOisState::kLoopStopped)
     OisLoopRateAdjust(kOisLoopRateHz);
 }

@@ -534,7 +534,6 @@ void CImageCaptureTq6::CaptureDataStop(bool quick) {
   }
   if (buffers_.raw) CaptureDataSend(buffers_.outputMetadata);
 
-  initial_.projectorParameter = 0;
   stream_.initFrameRate = 0;
   frame_.ltmCounter = 0;
   geometry_.staged = false;

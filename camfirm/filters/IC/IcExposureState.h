@@ -26,7 +26,6 @@ struct IcExposureState {
 
   eCaptureRequest captureRequest = kNoCapture;
   std::uint32_t captureCountdown = 0;  // Frames that the host has asked for.
-  bool capturePending = false;
 
   // What the host has set by hand while automatic exposure is off. The next result of that ends it.
   struct Manual {

@@ -12,7 +12,6 @@ struct IcFocusState {
   sSoftLanding move;
   bool multiStepAllowed = false;
   std::uint16_t resumePosition = 0;  // Where the lens stood when the stream stopped.
-  std::uint16_t commandedPosition = 0;
 
   IcTransientTask parkTask;       // Puts the actuator into standby.
   std::uint32_t parkDelayNs = 0;  // What the driver asks for before the next step; 0: none.

@@ -57,14 +57,12 @@ struct IcFrameState {
   std::uint32_t startupCountdown = kStartupFrames;
   std::uint32_t recoveryCountdown = 0;
   std::uint32_t periodTicks = 0;
-  bool inProgress = false;
   bool sent = false;
   bool endSeen = false;
   bool forceStandby = false;  // For the frame that is being prepared.
   std::uint16_t errors = 0;
-  std::uint16_t rawStride = 0;      // Bytes; 0 without a raw buffer.
-  float sensorTemperature = 25.0f;  // °C.
-  float lastSensorTemperature = 25.0f;
+  std::uint16_t rawStride = 0;                   // Bytes; 0 without a raw buffer.
+  float sensorTemperature = 25.0f;               // °C.
   float fovScale[4] = {2.0f, 0.5f, 2.0f, 0.5f};  // Between the cameras of a pair: a / 512, 1024 / a, and b likewise.
   sFrameExtraInfo descriptor = {};               // Travels with the frame's buffers.
 

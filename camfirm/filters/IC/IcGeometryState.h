@@ -27,7 +27,6 @@ struct IcGeometryState {
   sBTRect replayWindow;  // The read-out window of a replayed frame; empty if it has none.
 
   sBTRect imageData;
-  sBTRect fesCrop1x;  // The front-end scaler's input at a zoom of 1.
   std::uint8_t previewScaler = 0;
   bool sbs = false;
 

@@ -12,10 +12,7 @@ struct IcOisState {
 
   std::uint32_t loopState = kLoopStopped;
   std::uint32_t loopRate = 1000;  // Hz
-  bool loopRatePending = false;
   bool loopRateAdjustEnabled = false;
-  std::uint64_t droppedSamples = 0;
-  std::uint64_t droppedApsSamples = 0;
 
   std::uint32_t boostMode = 0;
   std::uint32_t requestedBoostMode = 0;

@@ -15,11 +15,9 @@ struct IcProjectorHazard {
   static constexpr std::uint64_t kNever = ~std::uint64_t{0};
   static constexpr std::uint16_t kNoLimit = 0xffff;
 
-  bool inPocket = false;  // The radar's verdict.
-  std::uint8_t radarFailures = 0;
+  bool inPocket = false;      // The radar's verdict.
   std::uint8_t tooClose = 0;  // The depth engine's.
   std::uint16_t depthMode = 0;
-  std::uint32_t depthDetection = 0;
 
   eProtection protection = kNormal;
   std::uint16_t pulses = 0;
@@ -88,7 +86,6 @@ struct IcRadarState {
   bool started = false;
   std::uint32_t pendingSignal = kNoSignal;
   std::uint32_t lastSignal = kNoSignal;
-  std::uint32_t lastState = kOff;
   std::uint32_t lastLeadUs = 0;
   std::uint16_t openWindows = 0;
   std::uint32_t timerOffsetUs = 0;  // From the start of the frame to that of the timer.

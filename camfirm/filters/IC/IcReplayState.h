@@ -60,12 +60,10 @@ struct IcReplayState {
   static constexpr std::uint32_t kNoSource = 255;
 
   sReplayControl control;
-  sReplayRequest request;  // The next one.
-  bool framePending = false;
+  sReplayRequest request;                    // The next one.
   eIcEvent heldEvent = IC_EVENT_NEXT_FRAME;  // It begins the next frame when the host has lent a buffer for that.
   std::uint32_t heldMs = 0;
   bool devicesDetached = false;           // The sensor, the actuator and the projector talk to the dummy bus.
   std::uint32_t sensorTimeoutFrames = 0;  // The time-out that a replay has replaced; 0 if none has.
   std::uint32_t inputSource = kNoSource;  // The source that reads the stored frames.
-  bool sifDma = false;
 };

@@ -36,7 +36,6 @@ struct IcStreamState {
   IcSize requestedSize;
   sBTRect crop;
   IcSize windowSize;
-  bool captureConfigured = false;
 
   std::uint32_t frameRate = 0;        // In effect.
   std::uint32_t targetFrameRate = 0;  // The running rate, which a restart keeps.
@@ -60,7 +59,6 @@ struct IcStreamState {
 
   bool binningRequested = false;  // 2x2 binning in the sensor interface.
   bool binningActive = false;
-  std::uint32_t binningCode = 0;
 
   // The sensor's module memory is read once, at the first start after it was asked for.
   bool nvmLoadRequested = false;
@@ -90,7 +88,6 @@ struct IcInitialSettings {
   std::uint32_t frameRate = 0;  // 0: none.
   std::uint32_t strobeType = 0;
   std::int32_t projectorPattern = kNoPattern;
-  std::uint32_t projectorParameter = 0;
   std::uint32_t projectorModeCode = 0;
 };
 
@@ -153,7 +150,6 @@ struct IcPairState {
   std::uint16_t skipInterval = 1;  // One frame in so many is delivered.
   std::uint16_t configuredSkipInterval = 0;
   std::uint16_t skipPhase = 0;
-  std::uint16_t previousSkipPhase = 0;
   bool frameDue = false;      // The pair wants this frame regardless of the interval.
   std::uint8_t statMS = 1;    // The camera's statistics lead the pair. Both flags are 1 for a lone camera.
   std::uint8_t prevMS = 1;    // The camera's frames are the preview.

@@ -45,7 +45,6 @@ std::uint64_t ProbeCyclic(std::span<const Row> table, std::uint64_t start, Attac
 // The rows that answered last on one channel. They are kept over a warm restart.
 struct DiscoveredRows {
   std::uint64_t sensor = 0;
-  std::uint64_t fakeSensor = 0;
   std::uint64_t focus = 0;
   std::uint64_t strobe = 0;
   std::uint64_t storage = 0;

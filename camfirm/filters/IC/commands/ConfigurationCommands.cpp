@@ -161,7 +161,6 @@ std::span<const IcCommand> CImageCaptureTq6::ConfigurationCommands() {
         ic.stream_.requestedSize = {c.width, c.height};
         ic.stream_.crop = c.crop.width != 0 ? c.crop : sBTRect{0, 0, c.width, c.height};
         ic.stream_.windowSize = {c.scaledWidth, c.scaledHeight};
-        ic.stream_.captureConfigured = true;
       }),
       Queued([](Ic& ic, const ICCmd::TestPatternConfig& c) {
         CImageSensor* sensor = ic.devices_.sensor;
@@ -180,7 +179,7 @@ std::span<const IcCommand> CImageCaptureTq6::ConfigurationCommands() {
       Immediate([](Ic& ic, const ICCmd::VHDREnable& c) { ic.stream_.vhdrEnabled = ic.sifr_.enabled = c.value; }),
 
       // Windows.
-      Immediate([](Ic& ic, const ICCmd::Zoom1xFESCropSet& c) { ic.geometry_.fesCrop1x = c.value; }),
+      Immediate([](Ic&, const ICCmd::Zoom1xFESCropSet&) {}),  // nothing depends on it
       Immediate([](Ic& ic, const ICCmd::ZoomUpdate& c) { ic.ProcessZoomUpdate(c.value); }),
       Immediate([](Ic& ic, const ICCmd::FSCLSizeSet& c) {
         const sRectSize size = {c.width, c.height};

@@ -142,5 +142,4 @@ void CImageCaptureTq6::CmdFocusPositionSet(std::uint32_t requestId, std::uint16_
   }
   if (devices_.focus->PositionGet() == position) focus_.settledRequestId = requestId;
   FocusPositionUpdate(position);
-  focus_.commandedPosition = position;
 }

@@ -73,7 +73,7 @@ std::span<const IcCommand> CImageCaptureTq6::LifeCycleCommands() {
         *c.companded = replay.format.compressed;
         *c.compandType = static_cast<eDMACompandExpandType>(replay.format.compandType);
       }),
-      Immediate([](Ic& ic, const ICCmd::ReplaySifDMAEn& c) { ic.replay_.sifDma = c.value; }),
+      Immediate([](Ic&, const ICCmd::ReplaySifDMAEn&) {}),  // nothing depends on it
 
       // Time of flight.
       Immediate([](Ic& ic, const ICCmd::TofPreloadFrameSet& c) {
