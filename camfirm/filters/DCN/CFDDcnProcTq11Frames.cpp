@@ -311,13 +311,11 @@ bool CFDDcnProcTq11::OverdueComplete() {
 }
 
 void CFDDcnProcTq11::FrameComplete(FrameContext& context) {
-  ControlBlock::Run& run = control_->run;
   const Frame& frame = context.frame;
   FaceFrameLog::Entry& log = *frame.log;
   log.postProcStarted = 1;
   log.pickUpTime = IspTimeCodeGet();
   const std::uint64_t networkTicks = context.doneTime - context.callTime;
-  run.networkTicks += networkTicks;
 
   PostProcess(context);
   ResultsTest(context);
@@ -336,9 +334,6 @@ void CFDDcnProcTq11::FrameComplete(FrameContext& context) {
   ContextRelease(context);
 
   log.outputTime = IspTimeCodeGet();
-  run.pickUpToOutputTicks += log.outputTime - log.pickUpTime;
-  if (run.outputs++ != 0) run.betweenOutputsTicks += log.outputTime - run.lastOutputTime;
-  run.lastOutputTime = log.outputTime;
 }
 
 void CFDDcnProcTq11::PostProcess(FrameContext& context) {
@@ -362,7 +357,6 @@ void CFDDcnProcTq11::PostProcess(FrameContext& context) {
     resource_->postProc.process(FaceModel::OutputView(output), timeCode, kFdSensitivityNormal, context.results);
   }
   log.postProcEnd = IspTimeCodeGet();
-  control_->run.postProcTicks += log.postProcEnd - log.postProcStart;
 }
 
 // Applies the settings that replace, save or check a frame's results.

@@ -104,13 +104,13 @@ void CFDDcnProcTq11::CmdPropertyWrite(std::uint64_t channel, DcnCmd::PropertyWri
     case FD_PROPERTY_FLOW_TYPE:
       resource_->postProc.setFov(value == kFlowEnrollment && !control.fovDisabled ? control.fov
                                                                                   : sCIspFwDetectorFdFov{});
-      CLogger::Print("FD: FlowType %d\n", control.flowType = value);
+      CLogger::Print("FD: FlowType %d\n", value);
       break;
     case FD_PROPERTY_FLOW_STOP:
       CLogger::Print("FD: VUK stopped\n");
       break;
     case FD_PROPERTY_SKIP_3D_CHECK:
-      CLogger::Print("FD: skip fd3d for match %d\n", control.skip3DCheck = value != 0);
+      CLogger::Print("FD: skip fd3d for match %d\n", value != 0);
       break;
     case FD_PROPERTY_FOV:
       FovSet(control.fov, value);

@@ -37,7 +37,6 @@ struct CFDDcnProcTq11::ControlBlock : ffwAllocated {
   bool showLogAtStop = false;
   bool showLogWithPauses = false;
   bool saveIntermediate = false;
-  bool skip3DCheck = false;
   bool performanceTest = false;
   bool bitPerfectTest = false;
   bool allFramesMatch = false;
@@ -45,7 +44,6 @@ struct CFDDcnProcTq11::ControlBlock : ffwAllocated {
   bool bypassOzul = false;
   std::uint32_t testDecimation = 0;
   std::uint32_t fakeBox = 0;
-  std::uint32_t flowType = ~0u;
   bool dummyFaceValid = false;
   sFwDetectorFaceHead dummyFace = {};
 
@@ -57,9 +55,8 @@ struct CFDDcnProcTq11::ControlBlock : ffwAllocated {
     };
 
     std::uint64_t channelStartTime = 0;  // In microseconds of system time.
-    std::uint64_t firstFrameTime = 0, lastOutputTime = 0, lastContextTime = 0;
-    std::uint64_t postProcTicks = 0, pickUpToOutputTicks = 0, networkTicks = 0, betweenOutputsTicks = 0;
-    std::uint32_t frames = 0, outputs = 0, queued = 0, released = 0, requests = 0, completions = 0;
+    std::uint64_t firstFrameTime = 0, lastContextTime = 0;
+    std::uint32_t frames = 0, queued = 0, released = 0, requests = 0, completions = 0;
     std::uint32_t lastFrameNumber = 0;
     bool fovMismatchReported = false;
     Order ir, depth;

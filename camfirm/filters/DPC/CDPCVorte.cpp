@@ -36,11 +36,6 @@ constexpr CDPCVorte::Coefficients kHighGainCoefficients = {
     1707, 0, 1707,    0, -683, 0, -683,  683,
     1707, 0, 1707,    0, -683, 0, -683,  683,
     1024, 0, 1024, 1024, -341, 0, -341, -341};
-constexpr CDPCVorte::Coefficients kThirdCoefficients = {
-    0, 0, 0, 0, 0, 0, 0,  1024,
-    0, 0, 0, 0, 0, 0, 0,  1024,
-    0, 0, 0, 0, 0, 0, 0,  1024,
-    0, 0, 0, 0, 0, 0, 0, -1024};
 // Each coefficient's index into dpc::WhiteBalanceRatios.
 constexpr std::uint8_t kRatioOf[sRawProcDPCSettings::kCoefficients] = {
     0, 6, 1, 6, 1, 6, 0, 6,
@@ -56,8 +51,7 @@ CDPCVorte::CDPCVorte(const char* name, CObject* parent, int priority, std::uint6
       channel_(channel),
       activeCoeffs_(kInitialCoefficients),
       coeffSetLow_{kLowGainCoefficients, kLowGainCoefficients},
-      coeffSetHigh_{kHighGainCoefficients, kHighGainCoefficients},
-      coeffSet2_(kThirdCoefficients) {
+      coeffSetHigh_{kHighGainCoefficients, kHighGainCoefficients} {
   FFW_ASSERT(channel < kChannels);
   inst[channel] = this;
   Spawn(kStackBytes, 0, nullptr, true);

@@ -140,7 +140,6 @@ class CDPCVorte : public CFilter {
 
   std::uint32_t staticDefects_[kStaticDefectsMax] = {};
   std::uint32_t staticDefectCount_ = 0;
-  sDPCKnob2SettingsTable knob2Settings_;  // only stored
   sDPCLux2KnobTable lux2Knob_;
   sDPCCaptureInfo captureInfo_;
   sDPCPerFrameParams perFrame_;
@@ -154,7 +153,5 @@ class CDPCVorte : public CFilter {
   Coefficients activeCoeffs_;
   Coefficients coeffSetLow_[2];
   Coefficients coeffSetHigh_[2];
-  Coefficients coeffSet2_;                              // only stored
   std::array<std::uint16_t, 2> gainCap_ = {2048, 512};  // the gains at which the high sets apply alone, 8.8
-  bool lowLightEnable_ = false;                         // only stored
 };

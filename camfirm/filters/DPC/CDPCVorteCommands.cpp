@@ -146,8 +146,7 @@ int CDPCVorte::CmdProcessor(std::int32_t code, std::uint64_t, std::uint64_t, voi
     case Lux2Knob::kCode:
       lux2Knob_ = command.Get<Lux2Knob>().value;
       break;
-    case Knob2Settings::kCode:
-      knob2Settings_ = command.Get<Knob2Settings>().value;
+    case Knob2Settings::kCode:  // nothing depends on it
       break;
     case PerFrameParams::kCode:
       command.Reply(PerFrameParams{perFrame_});
@@ -171,7 +170,6 @@ int CDPCVorte::CmdProcessor(std::int32_t code, std::uint64_t, std::uint64_t, voi
       const auto set = command.Get<CoefficientSet>();
       if (set.table == kTableHigh) coeffSetHigh_[set.index] = set.coefficients;
       if (set.table == kTableLow) coeffSetLow_[set.index] = set.coefficients;
-      if (set.table == kTableThird) coeffSet2_ = set.coefficients;
       break;
     }
     case GainCap::kCode:
@@ -179,7 +177,6 @@ int CDPCVorte::CmdProcessor(std::int32_t code, std::uint64_t, std::uint64_t, voi
       break;
     case LowLight::kCode:
       lowLightLux_ = command.Get<LowLight>().lux;
-      lowLightEnable_ = command.Get<LowLight>().enable;
       break;
     case PropertySet::kCode:
       if (const auto property = command.Get<PropertySet>(); property.id == kPropertyDisableCorrection)

@@ -79,11 +79,9 @@ int CFEStat::OutputStatsConfig(const sCFEStatsOutConfig* config, bool) {
   return Immediate<eCmd::OutputStatsConfig>([=](CFEStatTq6& f) { f.outputConfig_.switches = *config; });
 }
 
-int CFEStat::StatPixelOutputConfig(eFEStatsPixelOutputDest destination, eFEStatsPixelOutputSrc source) {
-  return Write<eCmd::StatPixelOutputConfig>(kAlwaysApplied, [=](CFEStatTq6& f) {
-    f.outputConfig_.pixelSource = source;
-    f.outputConfig_.pixelDestination = destination;
-  });
+int CFEStat::StatPixelOutputConfig(eFEStatsPixelOutputDest, eFEStatsPixelOutputSrc source) {
+  return Write<eCmd::StatPixelOutputConfig>(kAlwaysApplied,
+                                            [=](CFEStatTq6& f) { f.outputConfig_.pixelSource = source; });
 }
 
 int CFEStat::StatInDMAGo(bool now) {
@@ -132,7 +130,6 @@ int CFEStat::BLCConfig(eColorChannel channel, std::uint16_t gain, std::uint32_t 
     Levels& levels = f.levels_;
     levels.black[channel] = range.black;
     levels.secondBlack[channel] = range.secondBlack;
-    levels.normalisation[channel] = range.reciprocal;
     const std::uint16_t stretched = range.Stretched(gain);
     GainOffsetClip{channel, stretched, -levels.black[channel], -levels.secondBlack[channel], lowClip, highClip}.WriteTo(
         *f.driver_->BLCDrvGet());

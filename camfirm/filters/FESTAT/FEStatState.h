@@ -112,7 +112,6 @@ struct ColourBase {
   std::int16_t csc2[9] = {};
 };
 struct Levels {
-  std::uint32_t normalisation[4] = {4096, 4096, 4096, 4096};
   std::uint32_t black[4] = {};  // on a 16-bit scale
   std::uint32_t secondBlack[4] = {};
 };
@@ -131,7 +130,6 @@ struct Outputs {
   static constexpr std::uint32_t kNoPixels = ~0u;
 
   std::uint32_t pixelSource = 7;
-  std::uint32_t pixelDestination = 0;
   sCFEStatsOutConfig switches;
 };
 

@@ -169,7 +169,6 @@ class CFlowBase : public CMultiFilter {
   const std::uint32_t flowIndex_;
   int dbgLevels_[3];  // the second gates the generation's command errors; the others are only stored
   std::uint16_t dropReportLevel_;
-  std::uint16_t spareProperty_ = 0;
   std::uint64_t currentChannel_ = 0;  // it has output the latest frame, and is served last
   std::uint8_t runningMask_ = 0;
   bool syncOutEnabled_ = false;

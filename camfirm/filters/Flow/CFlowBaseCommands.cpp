@@ -217,7 +217,6 @@ int CFlowBase::CmdProcessor(std::int32_t code, std::uint64_t, std::uint64_t, voi
       break;
     case TileGDC::kCode:
       channel.tileGdc = command.Get<TileGDC>().enable;
-      channel.tileGdcTwoPass = command.Get<TileGDC>().twoPass;
       break;
     case Reserved::kCode:
     case StripConfig::kCode:
@@ -265,8 +264,7 @@ void CFlowBase::CmdPropertyWrite(std::uint64_t channel, std::uint32_t id, std::u
     case kSecondFlag:
       channelInfo_[channel]->propertyFlags[1] = value != 0;
       return;
-    case kSpare:
-      spareProperty_ = value;
+    case kSpare:  // nothing depends on it
       return;
     case kDumpTables:
       return DumpHWLutTables(channel, 0, first, count);

@@ -147,7 +147,6 @@ struct sChannelInfoBase : ffwAllocated {
   std::uint16_t vioScale = 0;  // 6.10
   flow::Odometry vio;
   bool tileGdc = false;
-  bool tileGdcTwoPass = false;
   bool propertyFlags[2] = {};
 
   CTypedFifo<sFlowFrameJob> inFrameQ{flow::kQueueDepth};

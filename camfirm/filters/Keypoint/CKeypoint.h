@@ -50,7 +50,6 @@ class CKeypoint : public CMultiFilter {
   void ReleaseOutputBuffer();
 
   const std::uint64_t channelCount_;
-  bool started_ = true;
   CBufferRef outputBuffer_;
   sKeypointThresholds* outputPayload_ = nullptr;
 

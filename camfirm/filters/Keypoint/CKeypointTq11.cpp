@@ -75,7 +75,6 @@ CKeypointTq11::~CKeypointTq11() {
 void CKeypointTq11::Started() {
   std::fill_n(channels_, channelCount_, Channel{});
   ReleaseOutputBuffer();
-  started_ = true;
   CKeypoint::Started();
 }
 

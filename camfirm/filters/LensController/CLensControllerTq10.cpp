@@ -145,13 +145,11 @@ int CLensControllerTq10::SyncISR(void* filter, std::uint32_t bits, eAispInterrup
   const Channel channel = offset < kChannels ? offset : 0;
   Sync& sync = self.syncs_[channel];
   if (bits & kRVSyncBit) {
-    sync.lastEdgeWasFVSync = false;
     ++sync.rvsyncCount;
     sync.rvsyncTime = IspTimeCodeGet();
     KS_ISRsignal(self.lenses_[channel].triggers[kRVSync]);
   }
   if (bits & kFVSyncBit) {
-    sync.lastEdgeWasFVSync = true;
     sync.fvsyncTime = IspTimeCodeGet();
     KS_ISRsignal(self.lenses_[channel].triggers[kFVSync]);
   }

@@ -33,7 +33,6 @@ class CLensControllerTq10 : public CLensController {
  private:
   struct Sync {
     int interruptHandle = 0;
-    bool lastEdgeWasFVSync = false;
     std::uint32_t rvsyncCount = 0;
     std::uint64_t rvsyncTime = 0, fvsyncTime = 0;
   };

@@ -72,8 +72,6 @@ class CMotionCaptureXWQ : public CMotionCaptureBase {
   struct Radar {
     bool seen = false;
     std::uint16_t lastSequence = 0;
-    bool proximitySubscribed = false;
-    bool detectionModeSubscribed = false;
     sTarvekState latest;
   };
 

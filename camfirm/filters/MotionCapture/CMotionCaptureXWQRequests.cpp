@@ -178,12 +178,10 @@ void CMotionCaptureXWQ::TarvekReply(const xwq::Packet& packet, std::uint64_t tim
   const bool logsFailure = status != 0 && DbgLevel() >= kDbgDetails;
   switch (packet.Code() & ~xwq::kReply) {
     case xwq::kProximitySubscribe:
-      if (status == 0) radar_.proximitySubscribed = true;
       if (logsFailure && status != kHarmlessRadarStatus)
         CLogger::Log("XWQ Sub. to Proximity %s %x\n", kRedFail, status);
       return;
     case xwq::kProximityUnsubscribe:
-      if (status == 0) radar_.proximitySubscribed = false;
       if (logsFailure) CLogger::Log("XWQ Unsub. Proximity Fail %x\n", status);
       return;
     case xwq::kDetectionModeSubscribe:
@@ -192,7 +190,6 @@ void CMotionCaptureXWQ::TarvekReply(const xwq::Packet& packet, std::uint64_t tim
         CLogger::Log("XWQ Sub. Detection Mode %s %x\n", kRedFail, status);
       return;
     case xwq::kDetectionModeUnsubscribe:
-      if (status == 0) radar_.detectionModeSubscribed = false;
       if (logsFailure) CLogger::Log("XWQ Unsub. Detection Mode Fail %x\n", status);
       return;
   }
@@ -200,7 +197,6 @@ void CMotionCaptureXWQ::TarvekReply(const xwq::Packet& packet, std::uint64_t tim
 
 // The reply carries the radar's present mode.
 void CMotionCaptureXWQ::DetectionModeSubscribed(const xwq::Packet& reply, std::uint64_t timeCode) {
-  radar_.detectionModeSubscribed = true;
   sTarvekState state;
   if (reply.CopyPayload(&state, sizeof state, xwq::kReplyDataOffset) < sizeof state) return BadPacket();
   if (state.type != TARVEK_MESSAGE_DETECTION_MODE) {

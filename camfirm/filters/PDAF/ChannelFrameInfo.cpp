@@ -94,8 +94,6 @@ void Channel::makeFrameInfo(const sMetaData& meta, const FrameInfo::AFE* afe, co
   frame = {};
   frame.channel = meta.chIndex;
   frame.frameNumber = frame.frameIndex = meta.frameNumber;
-  frame.modeX = meta.binningH + 1;
-  frame.modeY = meta.binningV + 1;
   frame.readoutWindow = OnSensor(sensor_, meta.activeRect);
   frame.timeMs = MillisecondsOf(meta.timestamp);
   frame.flashState = FlashStateOf(meta);
@@ -106,7 +104,6 @@ void Channel::makeFrameInfo(const sMetaData& meta, const FrameInfo::AFE* afe, co
   frame.noise = NoiseOf(index);
   frame.sensorGain = meta.ae.analogGain / kUnity * (meta.ae.sensorDigitalGain / kUnity);
   frame.ispGain = meta.ae.ispGain && meta.ae.rangeGain ? meta.ae.ispGain / kUnity * (meta.ae.rangeGain / kUnity) : 1;
-  frame.exposureMs = meta.ae.exposureTime / 1000.0f;
   frame.shift[0] = meta.lensPosX256 / 256.0f;
   frame.shift[1] = meta.lensPosY256 / 256.0f;
   frame.lux = meta.ae.luxMean;

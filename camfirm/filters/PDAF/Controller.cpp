@@ -138,7 +138,6 @@ void Controller::begin(const Params& params, const FocusTuning::Control& control
     if (params.intent == VIDEO && gain > kNoisyGain) tolerance = 1.8;
   }
   if (IsOnTarget(frame.focusPos, output.targetPos, tolerance)) {
-    heldPosition_ = frame.focusPos;
     output.smoothing = rate / 3;
     if (inFocusStartTime_ == 0) inFocusStartTime_ = now;
   } else {
@@ -181,7 +180,6 @@ void Controller::update(const Params& params, const SceneDefocus& region, std::u
     if (resting || output.status == Status::kNoData) NoDataSet(output);
   }
   if (output.frame.flashState == FlashState::STROBE) output.PositionHold();
-  if (fallbackInProgress_) heldPosition_ = output.frame.focusPos;
   output.marginal = IsMarginal(params, region) && output.status == Status::kTracking;
   if (logMask & kLogController) StateLog(verdict, region, output);
   if (!resting) dutyUsed_ = dutyBudget_ = 0;

@@ -103,7 +103,6 @@ class Controller {
 
   PDAFCommandFocusNow command_;
   std::uint64_t inFocusStartTime_ = 0;  // 0: out of focus
-  std::uint32_t heldPosition_ = ~0u;
   bool fallbackInProgress_ = false;
   std::uint64_t dutyUsed_ = 0;
   std::uint64_t dutyBudget_ = 0;

@@ -89,8 +89,6 @@ struct FrameInfo {
   std::uint8_t channel = 0;
   std::uint32_t frameNumber = 0;
   std::uint32_t frameIndex = 0;
-  std::uint32_t modeX = 0;
-  std::uint32_t modeY = 0;
   Rect readoutWindow;
   std::uint64_t timeMs = 0;
   bool afAllowed = false;
@@ -106,7 +104,6 @@ struct FrameInfo {
   Noise noise;
   float sensorGain = 0;
   float ispGain = 0;
-  float exposureMs = 0;
   float shift[2] = {};  // of the stabiliser, in micrometres
   std::uint16_t lux = 0;
   std::uint16_t brightness = 0;  // the frame rate, 8.8, which falls with the light

@@ -338,7 +338,6 @@ void CPDEProc::SDoFGMSLoopFitLine() {
 void CPDEProc::SDoFUpdateGMSLoopResults(const sPDE_GMSOutputConfig& result) {
   if (result.counter != s_.sdof.fit.counter)
     s_.sdof.fit = {result.ppx, result.ppy, 1 / result.inverseEfl, static_cast<std::uint16_t>(result.counter)};
-  s_.sdof.answeredFrame = result.frameNumber;
 }
 
 // Front stereo begins with the IR frame's pass of structured light.

@@ -210,7 +210,6 @@ struct SDoFState {
   std::uint32_t lastPairedFrame = 0;
   std::uint32_t gmsPoints = 0;
   sPDEGMSFit fit;
-  std::uint32_t answeredFrame = 0;
   double ratio = 0;
   std::uint32_t frameCounter = 0;
 };

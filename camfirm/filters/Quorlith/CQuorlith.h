@@ -162,7 +162,6 @@ class CQuorlith : public CMultiFilter {
   const std::uint64_t framePoolSize_;
   ChQuorlithDescr* channels_[kChannels] = {};
   std::uint32_t stillChannelMask_ = 0;  // the channels that have yet to send their part of a group's still
-  std::uint32_t stillChannelMaskRequested_ = 0;
 
  private:
   struct Session {

@@ -255,6 +255,5 @@ int CQuorlith::StillOutput(ChQuorlithDescr& channel, sFrameDescriptor& frame, sM
     stillChannelMask_ &= ~(1u << channel.channel);
     channel.outputCount = 0;
   }
-  if (stillChannelMask_ == 0) stillChannelMaskRequested_ = 0;
   return result;
 }

@@ -58,7 +58,7 @@ class CQuorlithTq9 : public CQuorlith {
   void GroupFlush(std::uint64_t channel);
   void GroupLeave(std::uint64_t channel);
   void GroupsSet(std::span<const std::uint32_t> channelsOfGroup, const std::uint8_t* groupOfChannel);
-  void StillMaskSet(std::uint32_t mask) { stillChannelMask_ = stillChannelMaskRequested_ = mask; }
+  void StillMaskSet(std::uint32_t mask) { stillChannelMask_ = mask; }
 
   // The frames of a group.
   void RolesTrack(ChQuorlithDescr& channel, sMetaData& meta);

@@ -13,14 +13,8 @@ using OutputSize = ValueCmd<1, sRectSize>;
 using OutputFormat = ValueCmd<2, eDMAPixelFormat>;
 using ForceSubsampling = ValueCmd<3, bool>;
 using PhasePixels = ValueCmd<4, bool>;
-template <std::int32_t code>
-struct Property {
-  static constexpr std::int32_t kCode = code;
-  std::uint32_t id{};
-  std::uint32_t value{};
-};
-using PropertySet = Property<5>;
-using PropertyGet = Property<6>;
+using PropertySet = PropertyCmd<5>;
+using PropertyGet = PropertyCmd<6>;
 struct RadialGains {
   static constexpr std::int32_t kCode = 7;
   std::uint8_t count{};
@@ -88,7 +82,6 @@ int CVisionResize::CmdProcessor(std::int32_t code, std::uint64_t, std::uint64_t,
       if (command.Get<PropertyGet>().id == kPropertyIROutput) command.Reply(PropertyGet{kPropertyIROutput, irOutput_});
       break;
     case RadialGains::kCode:
-      radialGainCount_ = command.Get<RadialGains>().count;
       std::memcpy(radialGains_, command.Get<RadialGains>().table, sizeof radialGains_);
       break;
   }

@@ -40,6 +40,5 @@ class CVisionResize : public CFilter {
   bool forceSubsampling_ = true;
   bool pdpEnable_ = true;
   bool irOutput_ = false;
-  std::uint8_t radialGainCount_ = 3;
   std::uint16_t radialGains_[kRadialGains];  // 4.12
 };

@@ -156,7 +156,6 @@ struct sCAERec : ffwAllocated {
   bool firstFrame = false;
   std::uint32_t framesProcessed = 0;
   std::uint16_t sequenceNumber = 0;  // Of the last update sent.
-  std::uint32_t operationMode = AE_MODE_NORMAL;
   bool assumesFace = false;
 
   // What the host has asked for. A manual exposure ends with the lock.

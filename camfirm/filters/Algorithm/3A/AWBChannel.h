@@ -60,11 +60,9 @@ struct Channel : ffwAllocated {
   CFSM::Machine* fsm;
 
   // Settings.
-  bool highResolutionSuspended = false;
   bool suspendUponAEStable = false;
   std::uint8_t preflash1Frames = 0;
   std::uint8_t preflash2Frames = 0;
-  sBTRGB16 gainsUnderFlash;
   std::uint8_t session = AlgorithmCmd::SessionList::kNoSession;
   SensorConfigAWBParams sensor;
 

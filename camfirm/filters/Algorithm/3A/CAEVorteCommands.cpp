@@ -308,10 +308,7 @@ struct CAEVorte::Handlers {
           rec.algorithm->SetExposureBias(c.bias, c.transition, rec.held);
           rec.desc.biasTransition = c.transition;
         }),
-        OnChannel<AECmd::OperationModeSet>([](sCAERec& rec, auto& c) {
-          rec.operationMode = c.value;
-          ModeTake(rec, c.value);
-        }),
+        OnChannel<AECmd::OperationModeSet>([](sCAERec& rec, auto& c) { ModeTake(rec, c.value); }),
         OnChannel<AECmd::EITBoundariesSet>([](sCAERec& rec, auto& c) {
           if (rec.algorithm->SetEITBoundaries(c.context, &c.params) == 0) rec.filter.SensorConfigure(rec, c.params);
         }),

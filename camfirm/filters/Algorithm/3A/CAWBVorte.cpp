@@ -112,7 +112,6 @@ void CAWBVorte::ChannelStarted(std::uint64_t slot) {
   Channel* channel = ChannelAt(slot);
   if (!channel) return;
   channel->driver.Suspend(false);
-  channel->highResolutionSuspended = false;
   channel->previousFrame = 0;
   InputsCount(*channel);
   channel->Post(awb::kStart);

@@ -50,9 +50,7 @@ void CmdPreflashRunCntSet(Channel& channel, AWBCmd::PreflashRunCntSet& command) 
   channel.preflash2Frames = command.secondFrames;
 }
 
-void CmdGainsUnderFlashSet(Channel& channel, AWBCmd::GainsUnderFlashSet& command) {
-  channel.gainsUnderFlash = command.value;
-}
+void CmdGainsUnderFlashSet(Channel&, AWBCmd::GainsUnderFlashSet&) {}
 
 void CmdGainBiasSet(Channel&, AWBCmd::GainBiasSet&) {}
 
@@ -69,9 +67,9 @@ void CmdCurrent2ndGainGet(Channel& channel, AWBCmd::Current2ndGainGet& command) 
   command = {red, green, blue};
 }
 
-void CmdHRUpdateSuspend(Channel& channel, AWBCmd::HRUpdateSuspend&) { channel.highResolutionSuspended = true; }
+void CmdHRUpdateSuspend(Channel&, AWBCmd::HRUpdateSuspend&) {}
 
-void CmdHRUpdateResume(Channel& channel, AWBCmd::HRUpdateResume&) { channel.highResolutionSuspended = false; }
+void CmdHRUpdateResume(Channel&, AWBCmd::HRUpdateResume&) {}
 
 void CmdHRParamSet(Channel&, AWBCmd::HRParamSet&) {}
 

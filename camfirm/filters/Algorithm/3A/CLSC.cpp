@@ -134,7 +134,6 @@ void CLSC::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buf
     ProcessLSC(ConfigMetaOf(*meta), previous, startsStream, false);
   }
   BuffersRelease({buffers, count});
-  settingsChanged_ = false;
 }
 
 void CLSC::GenerateLS4CroppedImage() {

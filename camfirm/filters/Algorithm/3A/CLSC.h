@@ -103,7 +103,6 @@ class CLSC : public CAFilterBase {
   eLSMode mode_ = LS_MODE_FULL;
   ShadingModulation modulation_;
   std::uint32_t debugFlags_ = 0;
-  bool settingsChanged_ = false;
 
   sLensShadingState state_ = {};
   std::uint32_t settingCounter_ = 0;

@@ -110,7 +110,6 @@ struct CLSC::Handlers {
       default:
         return;
     }
-    f.settingsChanged_ = true;
   }
 
   static void CmdPropertyRead(CLSC& f, AlgorithmCmd::PropertyRead& c) {

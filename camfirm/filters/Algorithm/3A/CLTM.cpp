@@ -119,7 +119,7 @@ struct CLTM::Handlers {
     f.driver_->SetIIRStrength(Saturate<std::uint16_t>(c.value));
   }
   static void CmdFilterStrengthGet(CLTM& f, Command::FilterStrengthGet& c) { c.value = f.driver_->GetIIRStrength(); }
-  static void CmdMSControlEnable(CLTM& f, Command::MSControlEnable c) { f.msControl_ = c.value; }
+  static void CmdMSControlEnable(CLTM&, Command::MSControlEnable) {}
   static void CmdEnableRGBToneCurve(CLTM& f, Command::EnableRGBToneCurve c) {
     f.rgbToneCurveEnabled_ = c.value;
     f.driver_->PropertyWrite(LTM_PROPERTY_RGB_TONE_CURVE, c.value);
@@ -225,8 +225,7 @@ int CLTM::DbgLevelSet(int level) {
 
 int CLTM::ResetInternalState() {
   SettleAcknowledge();
-  msControl_ = rgbToneCurveEnabled_ = false;
-  faceDescriptor_ = {};
+  rgbToneCurveEnabled_ = false;
   RecordClear(faces_);
   driver_->Reset();
   return 0;
@@ -297,7 +296,7 @@ void CLTM::ProcessFDInput(const sMetaData* meta) {
   const sRectSize sensor = *windows->ProcWindowOutputSizeGet(meta->chIndex, PROC_SIZE_SENSOR, meta->frameNumber);
   const sRectSize image = *windows->ProcWindowOutputSizeGet(meta->chIndex, PROC_SIZE_FES, meta->frameNumber);
 
-  sCIspFDProcDescr& list = faceDescriptor_ = {};
+  sCIspFDProcDescr list = {};
   list.frameNumber = faceNode_.frameNumber;
   list.timestamp = faceNode_.timeCode;
   list.width = image.width;

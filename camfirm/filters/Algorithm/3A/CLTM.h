@@ -72,9 +72,7 @@ class CLTM : public CAFilterBase {
   CLTMDrv* alternativeDrivers_[2] = {};
   bool streaming_ = false;  // A result has been computed since the start.
   bool acknowledgePending_ = false;
-  bool msControl_ = false;
   bool rgbToneCurveEnabled_ = false;
-  sCIspFDProcDescr faceDescriptor_ = {};
   sCIspFDProcFaceDescr faces_[fdLTMMetaData::kFacesMax] = {};
   _sROIInfoNode faceNode_;
   sCIOObjectCmd strengthCmd_;

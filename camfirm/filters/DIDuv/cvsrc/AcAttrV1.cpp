@@ -66,8 +66,6 @@ struct AcAttrV1Node : ffwAllocated {
   AcAttrV1NodeConfig config;
   AcAttrV1Params params;
   float centers[kAcAttrOutputs][kChannelsMax];  // Of the angles' bins.
-  float rollCosines[kChannelsMax];
-  float rollSines[kChannelsMax];
   float values[kAcAttrOutputs][kChannelsMax];
 };
 
@@ -154,7 +152,6 @@ void AcAttrV1Node::judge(AcV1Object& object) const {
 }
 
 eAcV1Status AcAttrV1Create(AcAttrV1Node*& node, AcAttrV1NodeState& state) {
-  constexpr float kRadiansPerDegree = 3.1415927f / 180;
   state = {kAcStateVersion, 0, {}};
   node = new AcAttrV1Node{};
   if (!node) return kAcFailed;
@@ -164,10 +161,6 @@ eAcV1Status AcAttrV1Create(AcAttrV1Node*& node, AcAttrV1NodeState& state) {
     const std::uint32_t bins = config.outputChannels[output];
     for (std::uint32_t i = 0; i < bins; ++i)
       node->centers[output][i] = range.min + (i + 0.5f) * (range.max - range.min) / bins;
-  }
-  for (std::uint32_t i = 0; i < config.outputChannels[kAttrRoll]; ++i) {
-    node->rollCosines[i] = std::cos(node->centers[kAttrRoll][i] * kRadiansPerDegree);
-    node->rollSines[i] = std::sin(node->centers[kAttrRoll][i] * kRadiansPerDegree);
   }
   node->params = {&config, kAcObjectsMax * config.input.InputBytes(), 0};
   for (std::uint32_t output = 0; output < kAcAttrOutputs; ++output)

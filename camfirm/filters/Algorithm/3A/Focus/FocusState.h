@@ -59,7 +59,6 @@ struct FocusStreamWishes {
 // millimetres, with 8 fractional bits.
 struct FocusPairState {
   std::uint32_t slaveObjectDistance = 0;
-  std::uint32_t slaveInverseDistance = 0;
   std::int32_t slaveFocusPosition = 0;
   std::int32_t slaveFocusLimits[2] = {};  // upper and lower
   std::int16_t slaveDefaultPosition = 0;

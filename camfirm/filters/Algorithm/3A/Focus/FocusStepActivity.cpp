@@ -221,7 +221,6 @@ void FocusStep::SlaveAct() {
     const sPairFocusHint& hint = meta_.pairFocus;
     const auto inRange = [&](std::int32_t position) { return Clamp(position, hint.minPosition, hint.maxPosition); };
     state_.slaveObjectDistance = hint.objectDistance;
-    state_.slaveInverseDistance = hint.inverseDistance;
     state_.slaveFocusPosition = inRange(hint.focusPosition);
     state_.slaveFocusLimits[0] = inRange(hint.upperBound);
     state_.slaveFocusLimits[1] = inRange(hint.lowerBound);
