@@ -210,7 +210,6 @@ class CImageFlowTq11 : public CImageFlow {
     bool dualFocus = false;
     eImageFlowConnectionType connection = FLOW_CONNECTION_NONE;
     eLocalRawPool rawPool = RAW_POOL_UNSELECTED;
-    bool compressedRaw = false;
     std::uint32_t rawBuffers = 0;  // how many it has asked for
 
     CPoolBuffers icRawBufferOut;

@@ -79,7 +79,6 @@ int CImageFlowTq11::ImageCaptureLocalRawOutEnable(std::uint64_t channel, std::ui
                                                   std::uint32_t lines, std::uint32_t count, bool compressed,
                                                   bool still) {
   sChannelTq11& entry = chDescrTq11[channel];
-  entry.compressedRaw = compressed;
   const bool common = entry.rawPool == RAW_POOL_SHARED;
   const eCICPool pin = still ? CIC_POOL_STILL_LOCAL_RAW : CIC_POOL_LOCAL_RAW;
   const eRawPool index = still ? RAW_POOL_COMMON_DUAL_PRIME_STILL : RAW_POOL_COMMON_DUAL_PRIME;

@@ -57,7 +57,6 @@ void CDSControllerBase::CommonInitialization() {
   for (std::uint64_t channel = 0; channel < channels_; ++channel) {
     sDSCChannelInfo& info = *::new (static_cast<void*>(&info_[channel])) sDSCChannelInfo;
     info.channel = channel;
-    info.reserved.platformOption = BoardIsOneOf({eBoard::Belqo, eBoard::Kopri});
     SizeLimitsRead(info);
     info.fes.width = info.fes.maxWidth;
     info.fes.height = info.fes.maxHeight;

@@ -38,7 +38,6 @@ struct sDSCSwitches {
   bool multiBit = false;  // while cameras run in step, a command for one of them is for all
   bool directFocus = false;
   bool traceI2C = false;
-  bool visionRawResize = false;
 };
 
 // Runs a processing block on those frames of every `period` whose bits are set in `on`.

@@ -76,10 +76,7 @@ void DescribeModule(sDSCChannelInfo& info, const sCICHwInfo& hardware) {
   info.fes.sideBySide = hardware.sideBySide;
 
   const bool usable = IsPlausible(hardware.sensorGain[0]) && IsPlausible(hardware.sensorGain[1]);
-  for (int i = 0; i < 2; ++i) {
-    info.whiteBalance.sensorGain[i] = usable ? hardware.sensorGain[i] : kGain1x;
-    info.whiteBalance.inverseRatio[i] = kGain1x * kGain1x / info.whiteBalance.sensorGain[i];
-  }
+  for (int i = 0; i < 2; ++i) info.whiteBalance.sensorGain[i] = usable ? hardware.sensorGain[i] : kGain1x;
   if (hardware.idealColor.kind == 0) return;
   info.whiteBalance.hasIdeal = true;
   for (int i = 0; i < 4; ++i) info.whiteBalance.ideal[i] = hardware.idealColor.ratio[i];

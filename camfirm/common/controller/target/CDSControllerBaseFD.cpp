@@ -64,7 +64,6 @@ int CDSControllerBase::VisionRawResize(const sDSCChannelInfo& info, bool on) {
   const int result = info.capture->HwInfoGet(info.channel, &hardware, false);
   if (!(info.faceDetection.mode & FD::VISION_RAW) || hardware.sensorType != kSensorTypeIR) return result;
   info.capture->VisionRawResizeEnable(info.channel, on);
-  switches_.visionRawResize = on;
   return result;
 }
 

@@ -54,8 +54,7 @@ struct sDSCExposure {
 // Calibration values are low and high colour temperature, each R/G and B/G.
 struct sDSCWhiteBalance {
   bool enabled = false;
-  std::uint16_t sensorGain[2] = {};    // 16384 is 1.0
-  std::uint32_t inverseRatio[2] = {};  // their reciprocals
+  std::uint16_t sensorGain[2] = {};  // 16384 is 1.0
   bool hasIdeal = false;
   std::uint16_t ideal[4] = {};
   bool overridden = false;
@@ -90,7 +89,6 @@ struct sDSCToneMapping {
   std::uint32_t localWidth = 0;  // what local tone mapping was last set up for, as the next two
   std::uint32_t localHeight = 0;
   std::uint16_t localParameter = 0;
-  bool luxTableSet[kLuxTables] = {};
   bool videoHDR[2] = {};
   bool distortionCorrected = false;
 };
@@ -98,8 +96,6 @@ struct sDSCToneMapping {
 struct sDSCLensShading {
   bool configured = false;
   std::uint32_t mode = 0;
-  bool fullResTableSet = false;
-  std::uint16_t fullResTable[4] = {};
 };
 
 struct sDSCFaceDetection {
@@ -112,7 +108,6 @@ struct sDSCFaceDetection {
   std::uint32_t maxFaces = 10;
   bool autoNetwork = false;  // enabling the detector selects the network, until the host chooses one itself
   std::uint32_t input = 0;   // 1: back-end output SCL1
-  std::uint32_t inputParameter = 0;
   sCIspRectNormalized window = {0, 0, 1000, 1000};
   sBTRect crop;
   std::uint16_t mapping[4] = {};

@@ -42,8 +42,7 @@ struct sDSCFrontEndScaler {
   sBTRect align;
   std::uint16_t width = 0;
   std::uint16_t height = 0;
-  sRectSize size1x;              // the output of crop1x, unless the host has sized it
-  std::uint16_t sizedWidth = 0;  // as last set by the host or the automatic adjustment
+  sRectSize size1x;  // the output of crop1x, unless the host has sized it
   std::uint16_t maxWidth = 0;
   std::uint16_t maxHeight = 0;
   bool cropActive = false;  // the host has sized it, and it takes its share of the digital zoom
@@ -94,7 +93,6 @@ struct sDSCYCCOutput {
   bool compressed = false;  // its crops start at multiples of 32 x 8
   bool cropSupported = true;
   std::uint32_t stride = 0;
-  std::uint32_t captureStride = 0;
   std::uint32_t pixelFormat = 0;
 
   sBTRect crop;
@@ -111,8 +109,6 @@ struct sDSCZoomProgress {
   bool perOutput = false;  // the pending factors differ by output
   std::uint16_t achieved[2] = {kZoom1x, kZoom1x};
   std::uint8_t command[16] = {};
-  bool settled = false;
-  bool constantFieldOfView = false;
   sRectSize cascadeImage;  // the main output's result, in which SCL1's crop lies
 };
 

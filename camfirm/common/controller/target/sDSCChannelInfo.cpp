@@ -1,7 +1,5 @@
 #include "camfirm/common/controller/target/sDSCChannelInfo.h"
 
-#include <algorithm>
-
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/common/misc/CropInPicture.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamic.h"
@@ -52,7 +50,6 @@ void sDSCChannelInfo::Reset() {
   flow.processingMode = 0;
   flow.highPerformance = flow.forceType3 = false;
   reprocess.quadraMode = 0;
-  reprocess.capturePrepared = false;
   buffers = {};
   cropInUse = CROP_MAIN;
   pyramid.vioDownScale = sDSCPyramid().vioDownScale;
@@ -68,5 +65,4 @@ void sDSCChannelInfo::Reset() {
   tone.rgbCurve = tone.localStarted = false;
   faceDetection = {};
   multiCam.member = multiCam.independent = multiCam.skipsFrames = false;
-  std::ranges::copy(sDSCReserved().resetTo, reserved.resetTo);
 }

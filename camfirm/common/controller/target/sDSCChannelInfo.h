@@ -47,7 +47,6 @@ struct sDSCReprocess {
   std::uint8_t cropMode = CROP_MAIN;             // the output that raw crops and statistics follow
   std::uint32_t quadraMode = 0;                  // full-resolution capture, 0-2
   std::uint16_t captureMode = kNoConfiguration;  // the sensor's configuration for still captures
-  bool capturePrepared = false;
 };
 
 struct sDSCBuffers {
@@ -69,18 +68,6 @@ struct sDSCMultiCam {
   std::uint16_t lastZoom[4] = {};  // that zoom's entry
   bool skipsFrames = false;        // as many as its master's frame rate asks for
   std::uint32_t skipRatio = 0;
-  std::uint32_t minSkipRatio = 0;
-  std::uint16_t maxActiveSlaves = 0;
-  std::uint16_t maxFrameHistories = 0;
-  bool maxFrameHistoriesSet = false;
-  bool outOfBoundDepth = false;
-};
-
-// Values that the controller sets, and that nothing reads yet.
-struct sDSCReserved {
-  std::uint32_t createdWith[2] = {5000, 2};
-  bool platformOption = false;
-  std::uint32_t resetTo[3] = {1, 0, 3};
 };
 
 // All that the generation controllers know about one camera channel. Frame rates are 8.8 fixed point, zoom factors in
@@ -108,7 +95,6 @@ struct sDSCChannelInfo : sDSCChannelObjects {
   sDSCFaceDetection faceDetection;
   sDSCStatistics statistics;
   sDSCMultiCam multiCam;
-  sDSCReserved reserved;
 
   sBTRect CurrentCrop() const;  // what the output in use shows of the front-end scaler's image
   bool IsConfigured() const { return configuration.selected != kNoConfiguration; }

@@ -115,15 +115,13 @@ void CDSControllerTq11::BackEndFiltersTake() {
   frameHistory_ = flow_->QuorlithGet();
   pdaf_ = flow_->PDAFGet();
   flows_[0] = videoFlow_ = flow_->VideoFlowGet();
-  flows_[1] = stillFlow_ = flow_->StillFlowGet();
+  flows_[1] = flow_->StillFlowGet();
   userAgent_ = flow_->UserAgentGet();
-  keypoint_ = flow_->KeypointGet();
   faceNetwork_ = flow_->FDDcnProcGet();
   attentionNetwork_ = flow_->ADDcnProcGet();
   diduv_ = flow_->DIDuvProcGet();
   odometry_ = flow_->VioProcGet();
   depth_ = flow_->PDEProcGet();
-  fingerOcclusion_ = flow_->FODGet();
 }
 
 int CDSControllerTq11::ChannelSetup(std::uint64_t channel) {

@@ -10,11 +10,9 @@ class CDcnAttnTq11;
 class CFDDcnProcTq11;
 class CFlowBase;
 class CIspEngineAgentTq11;
-class CKeypointTq11;
 class CPDEProc;
 class CVideoBufferPoolDynamicDummy;
 class CVioProcTq11;
-class FOD;
 struct sHostMbnr;
 
 // The controller of generation 11, "MSC". It also creates and deletes the processing back end.
@@ -64,15 +62,12 @@ class CDSControllerTq11 : public CDSControllerTq8 {
   CBufferPoolStatic* processInfo_ = nullptr;
   CVideoBufferPoolDynamicDummy* videoDummyPool_ = nullptr;
   CFlowBase* videoFlow_ = nullptr;
-  CFlowBase* stillFlow_ = nullptr;
   CIspEngineAgentTq11* userAgent_ = nullptr;
-  CKeypointTq11* keypoint_ = nullptr;
   CFDDcnProcTq11* faceNetwork_ = nullptr;
   CDcnAttnTq11* attentionNetwork_ = nullptr;
   CAICamProcKelbo1* diduv_ = nullptr;
   CVioProcTq11* odometry_ = nullptr;
   CPDEProc* depth_ = nullptr;
-  FOD* fingerOcclusion_ = nullptr;
 
   std::uint32_t debugWord_ = 0;  // set by the host, for a debugger to see
 

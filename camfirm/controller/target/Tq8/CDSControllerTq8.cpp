@@ -35,10 +35,10 @@ void RawFiltersInit(CAlgoControlBayerProc& raw, std::uint64_t channel, std::uint
 
 }  // namespace
 
-CDSControllerTq8::CDSControllerTq8(const char* name, CObject* parent, int priority, bool sharedCached,
+CDSControllerTq8::CDSControllerTq8(const char* name, CObject* parent, int, bool sharedCached,
                                    CBufferPoolDynamicManager* poolManager, std::uint64_t channels, bool print,
                                    bool fixedClock)
-    : CDSControllerBase(name, parent, sharedCached, poolManager, channels, print, fixedClock), priority_(priority) {}
+    : CDSControllerBase(name, parent, sharedCached, poolManager, channels, print, fixedClock) {}
 
 CDSControllerTq8::~CDSControllerTq8() {
   delete flow_;

@@ -177,7 +177,6 @@ class CDSControllerTq8 : public CDSControllerBase {
   int BracketingDualRGBIRParamSet(CmdContext& command);
   void ReleaseGeneralProcessBuffers(sDSCChannelInfo& info);
 
-  const int priority_;  // of the image flow
   sDSCChannelInfoTq8* extension_ = nullptr;
   CAlgoControlBayerProc* bayerProc_ = nullptr;
   CAlgoControlNoiClrProc* noiseColorProc_ = nullptr;

@@ -79,7 +79,6 @@ int CDSControllerTq8::ProcessFESSizeCommand(std::uint64_t channel, std::uint32_t
     const unsigned long alignments[] = {kAlignment, kAlignment}, strides[] = {stride, stride};
     if (CBufferPoolDynamic* pool = info.pool[POOL_YCC_PROC_DMA]) pool->Configure(2, sizes, alignments, strides);
   }
-  fes.sizedWidth = fes.width;
   fes.cropActive = true;
   ProcWindowUpdate(info, 0, 1u << PROC_SIZE_FES);
   return result;

@@ -28,8 +28,6 @@ struct sDSCTemporalFilter {
 
 struct sDSCSpatialFilter {
   bool rnfPair[2] = {true, true};  // the second one enables the filter
-  bool radialGain = false;
-  std::uint16_t radiusScale = 0;
 };
 
 // Tiles cover `region`, in thousandths of what the current output shows.
@@ -81,7 +79,7 @@ struct sDSCChannelInfoTq8 : ffwAllocated {
     spatialFilter = {};
     statConfig.cscPending = statConfig.colorHistPending = statConfig.gammaPending = false;
     pixelOutput = kNoPixelOutput;
-    component6 = localHistogramInhibited = rawAverage = false;
+    component6 = localHistogramInhibited = false;
     vision = {};
   }
 
@@ -96,7 +94,6 @@ struct sDSCChannelInfoTq8 : ffwAllocated {
   std::uint32_t pixelOutput = kNoPixelOutput;  // source of the statistics filter's pixel output
   bool component6 = false;
   bool localHistogramInhibited = false;
-  bool rawAverage = false;
   sDSCVisionOutput vision;
   std::optional<sDSCSensorGeometry> replacedGeometry;  // until raw processing ends
   sDSCDataFile dataFile;

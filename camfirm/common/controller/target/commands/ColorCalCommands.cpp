@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr std::uint32_t kReciprocalScale = 0x10000000;
-
 struct sCIspCmdChColorCalDataSet {
   sCIspControllerCmdHdrCh header;
   std::uint16_t ratio[2];
@@ -45,11 +43,8 @@ void Answer(CmdContext& command, const std::uint16_t (&ratio)[4], std::uint16_t 
 struct CDSControllerBase::ColorCalHandlers {
   using Controller = CDSControllerBase;
 
-  static int DataSet(Controller&, CmdContext& command) {
-    const auto record = command.Read<sCIspCmdChColorCalDataSet>();
-    for (int i = 0; i < 2; ++i) command.info.whiteBalance.inverseRatio[i] = Quotient(kReciprocalScale, record.ratio[i]);
-    return 0;
-  }
+  // Nothing depends on the host's ratios.
+  static int DataSet(Controller&, CmdContext&) { return 0; }
 
   static int DataGet(Controller&, CmdContext& command) {
     sCICHwInfo hardware;

@@ -109,9 +109,7 @@ struct CDSControllerBase::FaceDetectionHandlers {
   }
 
   static int InputSet(Controller& c, CmdContext& command) {
-    const auto [input, parameter] = command.Value<std::array<std::uint32_t, 2>>();
-    command.info.faceDetection.input = input;
-    command.info.faceDetection.inputParameter = parameter;
+    command.info.faceDetection.input = command.Value<std::uint32_t>();
     c.Print("[%s] CH = 0x%x   FD Input Set %s\n", c.Name(), command.ChannelWord(), ResultText(0));
     return 0;
   }

@@ -1,5 +1,6 @@
 // Which camera of a group leads, and how many may follow it at once.
 
+#include <bit>
 #include <span>
 
 #include "camfirm/bases/CICBase.h"
@@ -31,25 +32,19 @@ static_assert(offsetof(ParamsRecord, slaves) == 24 && sizeof(sCIspMultiCamSlaveC
 struct CDSControllerBase::MasterSlaveHandlers {
   using Controller = CDSControllerBase;
 
-  // Applies `change` to the channels that the command is for, and returns their number. Nothing is returned for a
-  // channel that a running session has left out.
-  static std::optional<int> ForGroup(Controller& c, const CmdContext& command, auto change) {
+  // Returns the number of channels that the command is for, or nothing for a channel that a running session has left
+  // out.
+  static std::optional<int> GroupSize(const Controller& c, const CmdContext& command) {
     if (!command.IsMultiChannel()) return 0;
     const auto addressed = static_cast<std::uint32_t>(command.info.channel);
     if (c.session_.enabled && !command.ChannelMask() && !c.session_.GroupMask(addressed)) return std::nullopt;
-    const std::uint32_t mask = c.GroupOf(command, addressed);
-    int count = 0;
-    for (std::uint64_t channel = 0; channel < c.channels_; ++channel) {
-      if (!(mask >> channel & 1)) continue;
-      change(c.Channel(channel).multiCam);
-      ++count;
-    }
-    return count;
+    return std::popcount(c.GroupOf(command, addressed) & ((1u << c.channels_) - 1));
   }
 
+  // Nothing depends on the two limits.
   static int SlavesMaxSet(Controller& c, CmdContext& command) {
     const auto most = command.Value<std::uint16_t>();
-    const auto count = ForGroup(c, command, [&](sDSCMultiCam& multiCam) { multiCam.maxActiveSlaves = most; });
+    const auto count = GroupSize(c, command);
     if (!count) return kFailed;
     c.Print("[%s] CH = 0x%zx MultiCam Slave Property: maxNumActiveSlaveCams %d totalChInGroup %d\n", c.Name(),
             command.info.channel, most, *count);
@@ -58,10 +53,7 @@ struct CDSControllerBase::MasterSlaveHandlers {
 
   static int FrameHistoriesMaxSet(Controller& c, CmdContext& command) {
     const auto most = command.Value<std::uint16_t>();
-    const auto count = ForGroup(c, command, [&](sDSCMultiCam& multiCam) {
-      command.info.multiCam.maxFrameHistoriesSet = true;
-      multiCam.maxFrameHistories = most + 1;  // the master's
-    });
+    const auto count = GroupSize(c, command);
     if (!count) return kFailed;
     c.Print("[%s] CH = 0x%zx MultiCam Quorlith Property: maxNumActiveQuorliths %d totalChInGroup %d\n", c.Name(),
             command.info.channel, most, *count);

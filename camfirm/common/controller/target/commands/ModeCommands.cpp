@@ -141,7 +141,7 @@ struct CDSControllerBase::ModeHandlers {
   }
 
   static int MinSkippingRatioSet(Controller& c, CmdContext& command) {
-    const auto ratio = command.info.multiCam.minSkipRatio = command.Value<std::uint32_t>();
+    const auto ratio = command.Value<std::uint32_t>();
     c.frameHistory_->EnqueueFrameEnable(command.info.channel, ratio < 2, command.IsMultiChannel());
     return dsc::Traced(c, command, 0, "[%s] CH = 0x%x Min Frame Skipping Ratio Master [%u] %s\n", ratio);
   }

@@ -150,7 +150,6 @@ struct CDSControllerBase::ReprocessHandlers {
       metaData = HostBufferLink(c.dummyPool_, record.metaData);
       if (!raw || !metaData) return kFailed;
     }
-    c.switches_.visionRawResize = false;
     info.reprocess.mode = record.frames != 0 ? sDSCReprocess::kReplay : 0;  // Without frames the sensor is back.
 
     const auto option =

@@ -1,6 +1,5 @@
 // Lens shading and its adaptation to the light, as far as the shading filter and capture serve them.
 
-#include <algorithm>
 #include <array>
 
 #include "camfirm/bases/CICBase.h"
@@ -14,13 +13,8 @@ namespace {
 using WordPair = std::array<std::uint32_t, 2>;
 using FullResTable = std::array<std::uint16_t, 4>;
 
-int FullResTableSet(CDSControllerBase&, CmdContext& command) {
-  sDSCLensShading& shading = command.info.lensShading;
-  const auto values = command.Value<FullResTable>();
-  std::ranges::rotate_copy(values, values.begin() + 2, shading.fullResTable);
-  shading.fullResTableSet = true;
-  return 0;
-}
+// Nothing depends on it.
+int FullResTableSet(CDSControllerBase&, CmdContext&) { return 0; }
 
 int TableSourceSet(CDSControllerBase&, CmdContext& command) {
   return command.info.capture->LSCTableSourceSet(command.info.channel, command.Value<std::uint8_t>());

@@ -127,7 +127,6 @@ struct CDSControllerBase::StillHandlers {
     if (prepares) {
       result = info.ae->ConvergeAndSaveAEParams(info.channel, false, kApplyNow);
       result |= info.capture->CapturePrepare(info.channel, STILL_PREPARE_QUADRA);
-      info.reprocess.capturePrepared = true;
     } else {
       command.Auxiliary(AUXILIARY_NOT_STREAMING);
     }

@@ -42,7 +42,6 @@ struct CDSControllerTq11::ModeHandlers {
 
   static int OutOfBoundDepthEnable(Controller& c, CmdContext& command) {
     sDSCChannelInfo& info = command.info;
-    info.multiCam.outOfBoundDepth = command.Flag();
     if (c.depth_) c.depth_->EnableOutOfBoundDepth(info.channel, command.Flag());
     c.Print("[%s] CH = 0x%zx Out of bound depth enable: %d\n", c.Name(), info.channel, command.Value<std::uint8_t>());
     return 0;

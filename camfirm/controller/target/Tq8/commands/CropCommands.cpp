@@ -111,7 +111,6 @@ struct CDSControllerTq8::CropHandlers {
     sDSCChannelInfo& info = command.info;
     const std::uint16_t factor = std::max(command.Value<std::uint16_t>(), kZoom1x);
     command.SetValue<std::uint16_t>(factor);
-    if (info.reprocess.mode == sDSCReprocess::kReplay) info.zoom.settled = false;
     const bool reconfigure = !info.flow.HasStarted();
     if (info.zoom.cascade) {
       const std::uint16_t factors[] = {factor, factor, factor};
@@ -138,7 +137,7 @@ struct CDSControllerTq8::CropHandlers {
   }
 
   static int ConstantFieldOfViewEnable(Controller& c, CmdContext& command) {
-    const bool enable = command.info.zoom.constantFieldOfView = command.Value<std::uint16_t>() != 0;
+    const bool enable = command.Value<std::uint16_t>() != 0;
     return c.besProc_->PropertyWrite(command.info.channel, algoctl::kPropertyConstantFieldOfView, enable);
   }
 

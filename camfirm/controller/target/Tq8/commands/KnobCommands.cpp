@@ -157,10 +157,7 @@ struct CDSControllerTq8::KnobHandlers {
     std::ranges::copy(request.lightLevel, table.lightLevel);
     std::ranges::copy(request.knobLevel, table.knobLevel);
     const sLATableBias bias = {sLATableBias::eType{request.biasType}, request.bias};
-    const int result =
-        c.noiseColorProc_->LuxAdaptationTableSet(command.info.channel, eLATableID{request.id}, &table, &bias);
-    if (result == 0) command.info.tone.luxTableSet[request.id] = true;
-    return result;
+    return c.noiseColorProc_->LuxAdaptationTableSet(command.info.channel, eLATableID{request.id}, &table, &bias);
   }
 
   static int LuxTableGet(Controller& c, CmdContext& command) {

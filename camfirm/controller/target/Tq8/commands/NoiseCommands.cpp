@@ -98,8 +98,6 @@ struct CDSControllerTq8::NoiseHandlers {
   static int RadialGainsSet(Controller& c, CmdContext& command) {
     sDSCChannelInfoTq8& extension = c.Extension(command.info);
     const auto request = command.Value<RadialGains>();
-    extension.spatialFilter.radiusScale = request.radiusScale;
-    extension.spatialFilter.radialGain = true;
     int result = c.bayerProc_->RNFRadiusScaleSet(command.info.channel, request.radiusScale);
     result |= c.bayerProc_->RNFRadialGainsInit(command.info.channel, request.gains);
     if (extension.visionResize)

@@ -141,7 +141,6 @@ struct CDSControllerTq8::OutputHandlers {
   static int YCCCaptureConfigSet(Controller& c, CmdContext& command) {
     const auto request = command.Read<sCIspCmdChYCCDMAOutConfigSet>();
     sDSCChannelInfo& info = command.info;
-    info.ycc.captureStride = request.stride;
     info.PoolConfigure(POOL_CAPTURE_OUTPUT_YCC, request.stride, request.height);
     const bool wasOn = std::exchange(info.ycc.configured, true);
     c.OutputColorRangeConfig(info, static_cast<eCIspVOutputColorRangeModes>(request.colorRange), OUTPUT_CAPTURE);

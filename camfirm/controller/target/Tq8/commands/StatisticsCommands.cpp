@@ -273,8 +273,7 @@ struct CDSControllerTq8::StatisticsHandlers {
   }
 
   static int RawAverageEnable(Controller& c, CmdContext& command) {
-    const bool on = c.Extension(command.info).rawAverage = command.Flag();
-    return Filter(c, command).RawAvgModeEnable(on);
+    return Filter(c, command).RawAvgModeEnable(command.Flag());
   }
 
   static int SumWindowSet(Controller& c, CmdContext& command) {

@@ -83,10 +83,8 @@ struct CDSControllerTq8::VisionHandlers {
                                             request.Resizer());
   }
 
-  static int RawResizeEnable(Controller& c, CmdContext& command) {
-    const int result = command.info.capture->VisionRawResizeEnable(command.info.channel, command.Flag());
-    c.switches_.visionRawResize = command.Flag();
-    return result;
+  static int RawResizeEnable(Controller&, CmdContext& command) {
+    return command.info.capture->VisionRawResizeEnable(command.info.channel, command.Flag());
   }
 
   static int RawCropSet(Controller& c, CmdContext& command) {
