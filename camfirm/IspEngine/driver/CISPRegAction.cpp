@@ -37,7 +37,6 @@ void CISPRegAction::AddPioPacketForATable(const std::uint32_t* data, std::uint32
   const std::uint32_t written = CPIODMA::GenPIOOneCompOfTableWrite(
       packets_ + packetWords_, packetCapacity_ - packetWords_, data, words, component, table);
   packetWords_ += written;
-  tablePackets_ += written != 0;
 }
 
 void CISPRegAction::Apply(CIspHWRegConfig& bank) {
@@ -46,7 +45,7 @@ void CISPRegAction::Apply(CIspHWRegConfig& bank) {
   Clear();
 }
 
-void CISPRegAction::Clear() { count_ = packetWords_ = tablePackets_ = 0; }
+void CISPRegAction::Clear() { count_ = packetWords_ = 0; }
 
 void CISPRegAction::DumpAction(CBundle* bundle, std::uint32_t directory) {
   const auto bytes = static_cast<std::uint32_t>(Actions().size_bytes());

@@ -40,6 +40,5 @@ class CISPRegAction : public CObject {
   std::uint32_t* const packets_;
   const std::uint32_t packetCapacity_;  // words
   std::uint32_t packetWords_ = 0;
-  std::uint32_t tablePackets_ = 0;
   const bool usePio_;
 };

@@ -122,7 +122,7 @@ int CPIODMA::isrHandler(void* driver) {
 
 void CPIODMA::CompletionsServe() {
   const RegisterBlock registers{RegisterBaseGet()};
-  lastInterruptStatus_ = registers.ReadAndClear(kInterruptStatus);
+  registers.ReadAndClear(kInterruptStatus);
   // Without power the engine forgets its count, which then says nothing about the ring.
   const std::uint32_t submitted = writeIndex_;
   const std::uint32_t completed = registers.Read(kStatus, kCompleted);

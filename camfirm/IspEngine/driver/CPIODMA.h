@@ -91,7 +91,6 @@ class CPIODMA : public CDeviceDriver {
   Completion ring_[kRingEntries] = {};  // of the commands that raise an interrupt
   std::uint32_t readIndex_ = 0;
   std::uint32_t writeIndex_ = 0;
-  std::uint32_t lastInterruptStatus_ = 0;
   std::uint32_t lastCompleted_ = 0;
   bool throttled_ = false;  // the latest submission
   CPooledLock lock_;

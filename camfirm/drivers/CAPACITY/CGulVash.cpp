@@ -115,14 +115,12 @@ void CGulVash::PowerOn() {
   Write(kStart, kStartWord);
   Write(kControlA, kControlIdle);
   Write(kControlB, kControlIdle);
-  powered_ = true;
 }
 
 void CGulVash::PowerOff() {
   if (IsArmed()) return;
   Write(kControlA, kControlIdle);
   Write(kControlB, kControlOff);
-  powered_ = false;
 }
 
 int CGulVash::Reset() {

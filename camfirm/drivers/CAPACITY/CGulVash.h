@@ -55,7 +55,6 @@ class CGulVash : public CDeviceDriverPeripheral {
   bool Measure(eMeasureGVZCap mode);
   void PrintSerial(std::uint64_t first, std::uint64_t last) const;
 
-  bool powered_ = false;
   const std::uint32_t status_;
   std::uint32_t thresholds_[4] = {};
   sZemraMap map_;

@@ -11,10 +11,7 @@ class CSideBandInDrv : public CDeviceDriver {
  public:
   CSideBandInDrv(const char* name, CObject* parent, std::uint64_t unit) : CDeviceDriver(name, parent), unit_(unit) {}
 
-  std::uint64_t SpecialFn(std::uint64_t, std::uint64_t value, std::uint64_t, std::uint64_t) override {
-    debugValue_ = static_cast<std::uint32_t>(value);
-    return 0;
-  }
+  std::uint64_t SpecialFn(std::uint64_t, std::uint64_t, std::uint64_t, std::uint64_t) override { return 0; }
   int Reset() override { return 0; }
   int Standby(bool) override { return 0; }
 
@@ -26,5 +23,4 @@ class CSideBandInDrv : public CDeviceDriver {
 
  protected:
   const std::uint64_t unit_;
-  std::uint32_t debugValue_ = 1;
 };

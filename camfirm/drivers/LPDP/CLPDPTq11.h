@@ -44,7 +44,7 @@ class CLPDPTq11 : public CLPDP {
   void GetAdaptiveEqualizationCoefficients(Coefficients c0, Coefficients c1, Coefficients c2, Coefficients c3,
                                            Coefficients c4, Coefficients c5) const;
   void CoefficientReadingEnable(bool on) { readsCoefficients_ = on; }
-  void PHYExternalFilterEnable(bool on) { externalFilter_ = on; }
+  void PHYExternalFilterEnable(bool) {}
   void PHYCheckEqualizationBypass(std::uint64_t channel) override;
 
   void SidebandDataConfigure(std::uint64_t channel, int configuration, eImageSensorSideBandDataType type,
@@ -125,7 +125,6 @@ class CLPDPTq11 : public CLPDP {
   Equalization equalization_;
   bool readsCoefficients_ = false;
   bool usesBoardEqualization_ = true;
-  bool externalFilter_ = false;
   bool opensCoefficientAccess_ = true;
   std::uint32_t width_ = 1920;
   std::uint32_t height_ = 1080;

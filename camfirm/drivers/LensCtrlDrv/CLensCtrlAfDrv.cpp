@@ -87,7 +87,7 @@ void CLensCtrlAfDrv::FocusRunTimeInit() {
   UpdatesDrop();
   metaDataTime_ = updateTime_ = 0;
   usPerFrame_ = 0;
-  frameStartTime_ = vblankStartTime_ = IspTimeCodeGet();
+  frameStartTime_ = IspTimeCodeGet();
 }
 
 void CLensCtrlAfDrv::UpdatesDrop() {
@@ -294,10 +294,7 @@ void CLensCtrlAfDrv::MoveReport(const sLCTimeSensitiveUpdate& update) {
 
 void CLensCtrlAfDrv::VBlankProcessingSet(bool inVBlank, std::uint64_t time) {
   inVBlank_ = inVBlank;
-  if (inVBlank) {
-    vblankStartTime_ = time;
-    return;
-  }
+  if (inVBlank) return;
   usPerFrame_ = ClockToMicroSecondConvert(static_cast<std::uint32_t>(time - frameStartTime_));
   frameStartTime_ = time;
 }

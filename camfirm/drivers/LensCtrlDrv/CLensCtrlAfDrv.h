@@ -134,7 +134,6 @@ class CLensCtrlAfDrv : public CObject {
 
   // Time codes.
   std::uint64_t frameStartTime_ = 0;
-  std::uint64_t vblankStartTime_ = 0;
   std::uint64_t metaDataTime_ = 0;
   std::uint64_t updateTime_ = 0;
   std::uint32_t usPerFrame_ = 0;

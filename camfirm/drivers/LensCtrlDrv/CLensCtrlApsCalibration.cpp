@@ -362,7 +362,6 @@ void CLensCtrlDrv::OffsetTimeoutCheck(std::int16_t gcolValid) {
 
 void CLensCtrlDrv::APSEstimateOffset(std::int16_t gcolValid) {
   if (offset_.step.offsetSample == 0 || !(offset_.phase == 0 || (offset_.phase == 1 && gcolValid == 1))) return;
-  ++offset_.applyCount;
   offset_.appliedOffset += offset_.step.offsetSample * offset_.gain;
   focus_.ApsSetZOffsetEst(-offset_.appliedOffset);
   focus_.ZOffsetEstUseSet(cal_.offsetFailureSwitch);

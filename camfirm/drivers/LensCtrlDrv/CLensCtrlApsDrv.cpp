@@ -76,7 +76,7 @@ void CLensCtrlDrv::ApsInitParameter() {
   ApsTargetsSet(ApsNeutralTarget());
   aps_.outputDisturbance = aps_.inputDisturbance = aps_.driveError = 0;
   aps_.opticalFocusPosition = aps_.objectDistance = 0;
-  aps_.targetFromHost = aps_.innerLoopGainOverride = false;
+  aps_.innerLoopGainOverride = false;
   aps_.focusDistance = kDefaultFocusDistance;
   aps_.reference = {};
   lensTemperatureFiltered_ = ApsLoop::kNoTemperature;
@@ -567,7 +567,6 @@ void CLensCtrlDrv::ApsSelectController(eAbsolutePositionSystemController version
 
 void CLensCtrlDrv::ApsPositionSet(std::int32_t position) {
   if (!HasApsOrGcol()) return;
-  aps_.targetFromHost = true;
   ApsTargetsSet(Clamp(position, -kTargetMax, kTargetMax));
   aps_.reference.loopReferenceTarget = aps_.target;
   ApsGainAdapt();

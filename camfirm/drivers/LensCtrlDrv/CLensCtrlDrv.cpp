@@ -244,7 +244,6 @@ void CLensCtrlDrv::MotionGapCheck(std::uint64_t time) {
   lastGapCheck_ = time;
   OisMotionLost();
   lensSummary_.statusA |= Summary::kMotionStale;
-  ++motionGapCount_;
   ++motionInputState.gaps;
   motionInputState.gapsWithoutFilter += !motionInputState.exists;
   motionInputState.gapsBeforeStart += motionInputState.exists && !motionInputState.started;

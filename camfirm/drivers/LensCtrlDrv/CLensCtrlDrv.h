@@ -380,7 +380,6 @@ class CLensCtrlDrv : public CObject {
   sLCDynamicEsBuffer dynamicEsBuffer_;
   std::uint64_t lastMotionTime_ = 0;  // time codes: of the last motion sample,
   std::uint64_t lastGapCheck_ = 0;    // and of that or the last gap found since
-  std::uint32_t motionGapCount_ = 0;
   std::uint8_t lastFeedForwardByte_ = 0;
   eXwqMotionRate lastMotionRate_ = XWQ_MOTION_RATE_NORMAL;
 

@@ -108,7 +108,6 @@ void COisModelDrv::ResetController() {
 }
 
 void COisModelDrv::SetMode(eLCOpticalImageStabilizationMode mode) {
-  modelMode_ = mode;
   if (mode == LC_OIS_MODE_MANUAL || mode == LC_OIS_MODE_OFF) ResetController();
 }
 

@@ -83,7 +83,6 @@ class COisModelDrv : public CObject {
   void EsSectionStep(const eEsVerdict (&verdicts)[2], sLCDynamicEsBuffer* margins);
 
   Axis axes_[2];
-  eLCOpticalImageStabilizationMode modelMode_ = LC_OIS_MODE_STILL;
   eOpticalImageStabilizatioController selectedVersion_ = OIS_CONTROLLER_DEFAULT;
   bool useWithInnerLoop_ = false;
   eEsState esState_ = ES_RESET;

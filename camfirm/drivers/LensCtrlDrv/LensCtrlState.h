@@ -144,7 +144,6 @@ struct ApsLoop {
 
   eLCAbsolutePositionSystemMode requestedMode = LC_APS_MODE_OFF;
   std::int32_t target = 0, openLoopTarget = 0, focusDistance = 0;
-  bool targetFromHost = false;
   std::int32_t position = 0, gcolPosition = 0, zFeedback = 0, opticalFocusPosition = 0, objectDistance = 0;
   std::int16_t rawW = 0, rawE = 0, rawDriveForCurrent = 0, manualActuatorValue = 0;
   std::int32_t driveError = 0, residualFiltered = 0, outputDisturbance = 0, inputDisturbance = 0;
@@ -231,7 +230,7 @@ struct OffsetEstimation {
   std::int32_t stepTarget = 0, stepSize = 0;
   StepResponse step;
   float appliedOffset = 0, gain = 0.05f, offsetAtCheck = 0, maxChange = 0, limit = 40;
-  std::uint32_t applyCount = 0, checkCount = 0, timeout = 4000, timeoutCount = 0;
+  std::uint32_t checkCount = 0, timeout = 4000, timeoutCount = 0;
 };
 
 struct Motion {

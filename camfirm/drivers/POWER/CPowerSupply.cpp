@@ -298,10 +298,8 @@ void CPowerSupply::TimeCodesSet(std::uint32_t bits, std::uint64_t timeCode) {
     if (bits >> bit & 1) powerOnTimeCodes_[bit] = timeCode;
 }
 
-bool CPowerSupply::RegisterDevice(CDeviceDriverPeripheral* driver, std::uint64_t device, ePowerRail rail) {
-  if (device >= kDevices || rail >= kRails) return false;
-  drivers_[device][rail] = driver;
-  return true;
+bool CPowerSupply::RegisterDevice(CDeviceDriverPeripheral*, std::uint64_t device, ePowerRail rail) {
+  return device < kDevices && rail < kRails;
 }
 
 bool CPowerSupply::IsPowerOn(std::uint64_t device, ePowerRail rail) const {

@@ -181,5 +181,4 @@ class CPowerSupply : public CDeviceDriver {
   SemaphoreId taskReady_ = 0;
   std::uint64_t powerOnTimeCodes_[kChipBits] = {};
   bool railOn_[kDevices][kRails] = {};
-  CDeviceDriverPeripheral* drivers_[kDevices][kRails] = {};
 };

@@ -265,7 +265,6 @@ int CSpmiController::SpmiISR(void* controller) {
   if (!self.mapped_) return 1;
   self.lastInterruptUs_ = IspTimeCodeGet() / 6;
   const std::uint32_t vector = self.IRQGetVector();
-  self.lastVector_ = vector;
   self.IRQClearVector(vector);
 
   const bool own = vector - kResponseVector < kOwnVectors;
@@ -273,7 +272,6 @@ int CSpmiController::SpmiISR(void* controller) {
     KS_ISRsignal(self.responded_);
   } else if (own && vector >= kFirstFaultVector) {
     self.m_faultCount = self.m_faultCount + 1;
-    self.faultIndex_ = static_cast<std::uint8_t>(vector - kFirstFaultVector);
     self.responseLost_ = true;
     KS_ISRsignal(self.faulted_);
   } else if (!own && vector < kNoVector) {

@@ -167,8 +167,6 @@ class CSpmiController : public CIOController {
   RequestList pending_;
 
   // Written by the interrupt handler.
-  volatile std::uint32_t lastVector_ = kNoVector;
-  volatile std::uint8_t faultIndex_ = 0xFF;
   volatile bool responseLost_ = false;  // A fault has come since the pending list was last empty.
   volatile std::uint64_t lastInterruptUs_ = 0;
 

@@ -225,7 +225,7 @@ int CStrobeGarvex::Standby(bool enter) {
 
 void CStrobeGarvex::PowerOn() {
   if (powerOn_) return;
-  overheated_ = overheatEvent_ = tampered_ = bypassTemperatureRead_ = false;
+  overheated_ = tampered_ = bypassTemperatureRead_ = false;
   powerOn_ = true;
   intensityScale_ = 1;
   Reset();
@@ -365,7 +365,7 @@ int CStrobeGarvex::ProjectorTemperatureReadGet(sProjectorTemperature* report) {
     outputter_("GARVEX thermal (%llu) - DIE cool down  %f. Projector back ON.\n", TimeCode(), die);
   } else if ((!overheated_ || standbyLost_) && IsOverheated(die)) {
     LEDTorchControl(EMISSION_OFF);
-    overheated_ = overheatEvent_ = true;
+    overheated_ = true;
     CLogger::Log("GARVEX thermal (%llu) - DIE overheated %f. Projector is OFF!\n", TimeCode(), die);
   }
   if (IsOverheated(die)) report->overTemperature = sProjectorTemperature::kDieFault;

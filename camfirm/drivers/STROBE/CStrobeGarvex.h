@@ -107,7 +107,6 @@ class CStrobeGarvex final : public CStrobeDriver {
   float supplyVolts_ = 0;
 
   bool overheated_ = false;
-  bool overheatEvent_ = false;
   bool tampered_ = false;
   bool bypassTemperatureRead_ = false;
 };

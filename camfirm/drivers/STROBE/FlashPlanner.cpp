@@ -61,7 +61,6 @@ bool FlashPlanner::ColorTableSet(std::uint32_t minCct, std::uint32_t maxCct, std
   cctRange_[0] = static_cast<std::uint16_t>(minCct);
   cctRange_[1] = static_cast<std::uint16_t>(maxCct);
   cctStep_ = colors_[1].cct - colors_[0].cct;
-  cctLast_ = colors_[count - 1].cct;
 
   flash_ = RangeFind(&ColorEntry::flash);
   fullScaleMa_ = model.flash.Currents(flash_.maxPair).cool;

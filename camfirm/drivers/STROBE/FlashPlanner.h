@@ -135,7 +135,6 @@ class FlashPlanner {
   std::int32_t colorCount_ = 0;
   std::uint16_t cctRange_[2] = {};
   std::int32_t cctStep_ = 0;
-  std::uint16_t cctLast_ = 0;
   Range flash_;
   Range torch_;
   std::uint32_t fullScaleMa_ = 0;

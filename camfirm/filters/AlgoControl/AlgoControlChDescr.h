@@ -75,8 +75,6 @@ constexpr std::uint8_t kAuxScaler = 1;
 
 // What the component commands have set, where no block's set-up keeps it.
 struct ComponentState {
-  bool noiGamma1Bypassed = false;
-  bool goc1Bypassed = false;
   sBTRegion blcRegionCopy, dpcRegionCopy, rnfRegionCopy, lscRegionCopy, wbgRegionCopy, nfRegionCopy;
   sBTRegion ltmRegionCopy, histRegionCopy, bhistRegionCopy, globalHistRegionCopy;
 };
@@ -113,7 +111,6 @@ struct Drivers {
 struct FlowLink {
   CFlowBase* flow = nullptr;  // the still flow is optional
   bool running = false;
-  std::uint32_t framesSent = 0;  // since the channel started
   std::uint32_t lastSentTag = 0;
   Applied applied;
 };

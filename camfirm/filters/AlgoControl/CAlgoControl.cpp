@@ -37,8 +37,7 @@ CAlgoControl::CAlgoControl(const char* name, CObject* parent, int priority, std:
                            std::uint64_t channelCount)
     : CMultiFilter(name, parent, priority, channelCount, channelCount, CALGOCONTROL_GROUP_TOT, 1,
                    CALGOCONTROL_INPUT_TOT, CALGOCONTROL_OUTPUT_TOT, CALGOCONTROL_POOL_TOT),
-      queueDepth_(queueDepth),
-      baseGamma_(baseGammaTable1) {
+      queueDepth_(queueDepth) {
   ShowCmdSendWarnMsg(false);  // any task may send commands
   msgPool_ = new CPool(kQueuesPerChannel * queueDepth * channelCount, sizeof(sEntry), alignof(sEntry));
   for (CMsgQueue*& held : heldOutput_) held = new CMsgQueue(msgPool_, this, channelCount);
@@ -155,7 +154,6 @@ bool CAlgoControl::IsChannelStarted(std::uint64_t channel) const {
 void CAlgoControl::ChannelStarted(std::uint64_t channel) {
   Channel& ch = channels_[channel];
   InputsAccept(PinIndexGet(channel, CALGOCONTROL_GROUP_STAT, 0), CALGOCONTROL_INPUT_TOT, true);
-  for (FlowLink& link : ch.link) link.framesSent = 0;
   ch.visCtrlDrv->RunStateReset();
   ch.Post(algoctl::kStart);
   ch.started = true;

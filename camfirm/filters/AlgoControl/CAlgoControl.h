@@ -47,7 +47,6 @@ struct StatUnit;
 // The line buffers that accompany a frame through the engine.
 struct sFrameCompanionM$ConfigInfo {
   std::uint16_t lines = 0;
-  std::uint16_t chromaLines = 0;
 };
 enum eFlowBaseFrameCompanionGroupID : std::uint32_t { FRAME_COMPANION_IMAGE = 0, FRAME_COMPANION_STATISTICS = 1 };
 
@@ -683,8 +682,6 @@ class CAlgoControl : public CMultiFilter {
   AlgoMisc* algoMisc_ = nullptr;
   SemaphoreId lock_ = 0;
   SemaphoreId flowAckSemaphore_ = 0;  // if there is one, the filter waits on it until the flow has taken each frame
-  std::array<std::uint32_t, 257> gammaScratch_ = {};
-  std::array<std::uint16_t, 257> baseGamma_ = {};
 
   Group group_;
   HandOver handOver_;
@@ -695,7 +692,6 @@ class CAlgoControl : public CMultiFilter {
   algoctl::PerFlow<bool> syncOutputRequest_ = {};
   algoctl::PerFlow<bool> syncOutputApplied_ = {};
   bool fdSuspended_ = false;
-  std::array<std::uint8_t, 8> fdSettings_ = {9, 7, 5, 3, 5, 4, 3, 2};
   std::uint32_t flowMode_ = 3;
   std::uint32_t stillFramesInFlight_ = 0;
   bool stillForReprocessType_ = false;  // frames that the host hands back count as stills

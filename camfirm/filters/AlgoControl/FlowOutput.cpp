@@ -160,7 +160,6 @@ void CAlgoControl::OutputBufferToFlow(Channel& ch, sEntry* record) {
     SendFrameBufferToStillFlow(ch, *record);
   else
     SendFrameBufferToFlow(ch, *record);
-  ++ch.link[type].framesSent;
 
   if (ch.sentQueue->Count() < queueDepth_) {
     ch.sentQueue->Put(record);

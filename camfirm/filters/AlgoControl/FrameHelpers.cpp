@@ -107,7 +107,6 @@ void CAlgoControl::ComputerFrameCmpnM$Config(std::uint32_t size, sFrameCompanion
   if (group == FRAME_COMPANION_STATISTICS) info.lines = ShiftLeft(kStatisticsLines, shift);
   if (group != FRAME_COMPANION_IMAGE) return;
   info.lines = QuotientUp(size, 4);
-  info.chromaLines = QuotientUp(size / 2, 4);
 }
 
 int CAlgoControl::CompareAddr2(const void* a, const void* b) {

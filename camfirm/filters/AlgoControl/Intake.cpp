@@ -38,7 +38,6 @@ sEntry* RecordTake(CMsgQueue& queue, std::uint32_t requestIndex) {
 void LtmToneCurveTake(sAlgoControlChDescr& ch, const sLTMMetaData& ltm) {
   if (!ltm.rgbToneCurveValid || !ch.ltm.ltmRgbToneCurveEnable) return;
   ch.colour.toneCurveUpdated = true;
-  ch.colour.toneCurveFrame = ltm.sequence;
   ch.colour.toneCurveBuffer.Reset();
 }
 
@@ -157,7 +156,6 @@ void CAlgoControl::ToneCurveReceive(Channel& ch, CBuffer* curve, Bytes side) {
       ch.colour.toneCurveBuffer = CBufferRef::Share(curve);
       ch.colour.toneCurveUpdated = true;
       ch.colour.toneCurveWords = context.words;
-      ch.colour.toneCurveFrame = context.frameNumber;
     }
   }
 

@@ -21,7 +21,6 @@ void FactsCopy(sAlgoControlChDescr& ch, const sMetaData& meta) {
   ch.frame.flowFrameInfo = {rawFormatOfPixelType(pixels.pixelFormat), pixels.packing, pixels.compressed != 0,
                             pixels.compandType, meta.compressedHeight};
   ch.frame.frameNumber = meta.frameNumber;
-  ch.frame.frameNeedsUpdate = meta.ae.bktValid || meta.ae.bktStartsNext;
   ch.sizes.procImageSize = {static_cast<std::uint16_t>(meta.frameWidth), static_cast<std::uint16_t>(meta.frameHeight)};
   std::ranges::copy(meta.fovRatios, ch.faces.faceZoomRatio.begin());
   ch.pair.groupCrops = {meta.activeRect, meta.inputRect, meta.fsclCrop};

@@ -70,8 +70,7 @@ void CAlgoControl::SlaveModesTake(const sMetaData& meta) {
   for (const auto& entry :
        std::span(modes.entries).first(std::min<std::size_t>(modes.count, std::size(modes.entries)))) {
     Channel* slave = ChannelAt(entry.channel);
-    if (slave && std::exchange(slave->pair.slaveCamProcModeRequest, entry.mode) != entry.mode)
-      slave->pair.slaveCamProcModeChanged = true;
+    if (slave) slave->pair.slaveCamProcModeRequest = entry.mode;
   }
 }
 
@@ -136,7 +135,6 @@ void CAlgoControl::FrameFlagsSet(Channel& ch, const sMetaData& meta, bool still)
   frame.gdcTwoPass = ch.gdc.tileGdc[still ? GdcFields::kStillTwoPass : GdcFields::kVideoTwoPass];
   frame.flashPass = meta.flashActive && meta.flash.option && meta.flash.commandValue == kPreflashWhiteBalance;
   frame.feStatSetupDone = false;
-  frame.frameNeedsUpdate = false;
   ch.gdc.maxGdcStrength = ch.gdc.gdcStrength[PathOf(still)];
   ch.pair.slaveRefresh = {};
   if (!meta.prevMS && ch.pair.slaveCamProcModeRequest != kProcFull) ch.noise.tfFlags.bypass = true;

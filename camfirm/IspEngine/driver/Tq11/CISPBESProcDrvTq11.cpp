@@ -318,7 +318,7 @@ void CISPBESProcDrvTq11::SetupWarpConfig(const sBESProcWarpConfig& config, std::
   regs_.Set(kWarpMeshConfig, kMeshFlag, config.meshFlag);
 }
 
-void CISPBESProcDrvTq11::EnableGDC(bool on, std::uint8_t) { gdcEnabled_ = on; }
+void CISPBESProcDrvTq11::EnableGDC(bool, std::uint8_t) {}
 void CISPBESProcDrvTq11::SetWarpOverrideMode(std::uint32_t mode) { warpOverrideMode_ = mode; }
 void CISPBESProcDrvTq11::SetGDCOpticalCenter(int, int, std::uint8_t) { ObsoleteLog(); }
 void CISPBESProcDrvTq11::GDCLUTAccess(std::int16_t*, std::uint8_t, bool) { ObsoleteLog(); }

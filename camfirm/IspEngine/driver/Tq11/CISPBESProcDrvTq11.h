@@ -92,5 +92,4 @@ class CISPBESProcDrvTq11 final : public CISPBESProcDrv {
   BlockRegisters regs_;
   CoefficientSets loadedSets_[kScalers];
   std::uint32_t warpOverrideMode_ = 0;
-  bool gdcEnabled_ = false;
 };

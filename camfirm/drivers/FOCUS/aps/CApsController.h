@@ -49,12 +49,11 @@ struct CNVMAPSControllerParam {
     float temperature = 0;  // °C
   };
   ViscoElastic low;
-  float F0 = 0, Q = 0, saddleQ = 0, saddlePhase = 0;
+  float F0 = 0, Q = 0, saddleQ = 0;
   ViscoElastic high;
-  float highF0 = 0, highQ = 0, highSaddleQ = 0, highSaddlePhase = 0;
+  float highF0 = 0, highQ = 0;
   float P1 = 0, P2 = 0;  // the lens positions of the low and the high measurement, µm
-  std::uint8_t hasViscoElastic = 0, idolEnable = 0, hasHighModel = 0;
-  float sensorSlope = 0, sensorCurvature = 0;
+  std::uint8_t idolEnable = 0, hasHighModel = 0;
 };
 
 class CApsController : public ffwAllocated {

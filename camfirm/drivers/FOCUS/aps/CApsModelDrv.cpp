@@ -84,25 +84,19 @@ float PositionAt(const sApsCalData& calibration, int code, float extraMilliamper
 
 CNVMAPSControllerParam ParametersOf(const sApsCalData& c) {
   constexpr float kLowMeasurementOffset = 20;  // mA
-  const float linearSquared = c.APS_Lin_C1 * c.APS_Lin_C1;
   return {.low = {c.viscoElasticLowTempTau1, c.viscoElasticLowTempTau2, c.viscoElasticLowTempRho1,
                   c.viscoElasticLowTempRho2, c.viscoElasticLowTemp},
           .F0 = c.afResFrequency,
           .Q = c.afResFrequencyQ,
           .saddleQ = c.afResFrequencyQSaddle,
-          .saddlePhase = c.afResFrequencyPhaseSaddle,
           .high = {c.viscoElasticHighTempTau1, c.viscoElasticHighTempTau2, c.viscoElasticHighTempRho1,
                    c.viscoElasticHighTempRho2, c.viscoElasticHighTemp},
           .highF0 = c.afResFrequencyHTemp,
           .highQ = c.afResFrequencyQHTemp,
-          .highSaddleQ = c.afResFrequencyQSaddleHTemp,
           .P1 = PositionAt(c, c.emCouplingCodeN, kLowMeasurementOffset),
           .P2 = PositionAt(c, c.emCouplingCodeP, 0),
-          .hasViscoElastic = c.viscoElasticValid,
           .idolEnable = c.viscoElasticValid2,
-          .hasHighModel = c.apsAuxFlag,
-          .sensorSlope = c.APS_Delta_C[1] / c.APS_Lin_C1 - 2 * c.APS_Delta_C[2] * c.APS_Lin_C0 / linearSquared,
-          .sensorCurvature = 2 * c.APS_Delta_C[2] / linearSquared};
+          .hasHighModel = c.apsAuxFlag};
 }
 
 }  // namespace
@@ -114,7 +108,6 @@ int CApsModelDrv::Info() const {
 }
 
 void CApsModelDrv::SetMode(eLCAbsolutePositionSystemMode mode) {
-  mode_ = mode;
   if (mode == LC_APS_MODE_OFF && selected_) selected_->reset();
 }
 

@@ -59,7 +59,6 @@ class CApsModelDrv : public CObject {
   std::unique_ptr<CApsController> slots_[kSlots];
   CApsController* selected_ = nullptr;
   eAbsolutePositionSystemController selectedVersion_ = APS_CONTROLLER_NONE;
-  eLCAbsolutePositionSystemMode mode_ = LC_APS_MODE_CLOSED_LOOP;
   std::unique_ptr<CApsIDOLModel> model_;
   sInnerLoopParams innerLoop_;
   APSControlArchTypes architecture_ = APS_ARCH_OBSERVER;

@@ -30,7 +30,7 @@ class CImageSensorIMX257 : public CImageSensorFamily {
   void ContextSwitchStreamingSuspend() override { StreamingStop(); }
   void ContextSwitchStreamingResume() override { StreamingStart(); }
   int TestPatternSet(std::uint32_t, bool) override;
-  void SidebandDisable(bool disable) override { sidebandDisabled_ = disable; }
+  void SidebandDisable(bool) override {}
   std::uint32_t GetEmbDataHdrSize() const override { return 184; }
 
   // Both give the first mode.
@@ -85,5 +85,4 @@ class CImageSensorIMX257 : public CImageSensorFamily {
   void CapabilitiesPrint();
 
   bool sending_ = false;  // The base's flag is not used.
-  bool sidebandDisabled_ = false;
 };

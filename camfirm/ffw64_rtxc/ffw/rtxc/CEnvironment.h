@@ -87,8 +87,6 @@ class CEnvironment : public CObject {
   std::uint32_t* bootArgs_;
   std::uint64_t bootArgRoom_;
   std::uint64_t systemClock_ = 24'000'000;
-  std::uint64_t uartClock_ = 24'000'000;  // Hz
-  std::uint32_t uartBaudRate_ = 115'200;
   std::uint32_t hardwareIds_[2] = {};
 
  private:

@@ -33,6 +33,4 @@ class CPlatformEnvironment : public CEnvironment {
   std::uint64_t StopTimers();  // a bit for each general-purpose timer that ran
   void StartTimers(std::uint64_t running);
   void CallSuspendHook(eSuspendHookMode mode);
-
-  std::uint64_t processorClock_ = 533'000'000;  // Hz
 };

@@ -124,7 +124,6 @@ void CAlgoControlTq11::EnableComponent(Channel& ch, int component, bool on) {
     case kPipeNoiseInputCSC:
       return noise.CSCBypass(NOI_INPUT_CSC, !on);
     case kPipeNoiseInputGamma:
-      ch.components.noiGamma1Bypassed = !on;
       return noise.GammaBypass(NOI_INPUT_GAMMA, !on);
     case kPipeNoiseFilterCSC:
       return noise.CSCBypass(NOI_FILTER_CSC, !on);
@@ -142,7 +141,6 @@ void CAlgoControlTq11::EnableComponent(Channel& ch, int component, bool on) {
     case kPipeLocalToneMapping:
       return colour.LTMBypass(!on);
     case kPipeGOC1:
-      ch.components.goc1Bypassed = !on;
       return colour.GOC1Bypass(!on);
     case kPipeCCM:
       return colour.CCMBypass(!on);

@@ -155,8 +155,7 @@ struct FrameFields {
     bool AreSettingsDue() const { return statsRunSlot18; }
 
     std::uint32_t camProcMode = kProcFull;
-    bool frameNeedsUpdate = false;  // the frame belongs to a bracket or a capture sequence
-    bool statsRunSlot18 = true;     // see AreSettingsDue
+    bool statsRunSlot18 = true;  // see AreSettingsDue
     bool statsAny = true;
     StatsRun statsRun;
 
@@ -206,7 +205,6 @@ struct PairFields {
     bool fodResultPending = false;
     std::uint32_t slaveCamProcModeRequest = kProcFull;
     std::uint32_t slaveCamProcMode = kProcFull;  // for this frame
-    bool slaveCamProcModeChanged = false;        // by a frame of the master
   };
 };
 

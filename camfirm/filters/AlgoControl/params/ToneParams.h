@@ -208,7 +208,6 @@ struct ColourFields {
     bool toneCurveIgnore = false;
     std::uint16_t toneCurveId = 0;  // of the last curve received; the RGB histogram returns it to the tone-curve filter
     std::array<std::uint32_t, 2> toneCurveWords = {};  // the second is its number of entries
-    std::uint32_t toneCurveFrame = 0;                  // the frame that it was computed from
 
     bool hppAltFormat = false;
     std::uint16_t hppGridFormat = 0;
