@@ -324,8 +324,8 @@ void CImageCaptureTq6::ProjectorNextPulseCheck() {
   strobe.ProjectorModeControl(STROBE_NONE, 0, kFullLevel, width, &FrameRecord().ae.projector);
   ProjectorDeviceControl(false, EMISSION_OFF);
   p.pulseRefused = true;
-  // The dump's pauses cost frames, and a sequence may have a pulse refused each time round.
-  if (!std::exchange(pulses.refusalDumped, true)) ProjectorConfigCheck(eProjectorCheck::Dump);
+  // A sequence may have a pulse refused each time round. Pauses in the dump would cost both cameras frames.
+  if (!std::exchange(pulses.refusalDumped, true)) ProjectorConfigCheck(eProjectorCheck::DumpAtOnce);
 }
 
 // Looks for what the chip would take for an error of the duty cycle (DC) or of the pulse count (PC).
