@@ -33,26 +33,18 @@ std::uint32_t RemainingMs(const IcPauseState& pause, std::uint64_t now) {
 
 // Called at each frame start. A requested pause lets the frames that are already exposed pass.
 void CImageCaptureTq6::StreamPauseAdvance() {
-  switch (pause_.state) {
-    case IcPauseState::kRunning: {
-      // A frame that has just begun may still be as long as the one before.
-      const auto lastMs = static_cast<std::uint32_t>(IcMicroseconds(frame_.periodTicks) / 1000);
-      pause_.awaitsFrame = false;
-      if (!IsReplaying())
-        FrameTimerStart(eFrameTimer::Frame, stream_.timeoutFrames * std::max(FrameTimeoutMs(1), lastMs));
-      break;
-    }
-    case IcPauseState::kRequested:
-    case IcPauseState::kLastFrame:
-      pause_.state = pause_.state == IcPauseState::kRequested ? IcPauseState::kLastFrame : IcPauseState::kDue;
-      if (debug_.Traces(IcDebugState::kPause))
-        CLogger::Print("%s stream pause state %d @ %llu\n", Name(), pause_.state, IcNowUs());
-      break;
-    case IcPauseState::kDue:
-    case IcPauseState::kPaused:
-      StreamPauseEnter();
-      break;
+  if (pause_.state == IcPauseState::kDue || pause_.state == IcPauseState::kPaused) return StreamPauseEnter();
+
+  // A frame that has just begun may still be as long as the one before.
+  const auto lastMs = static_cast<std::uint32_t>(IcMicroseconds(frame_.periodTicks) / 1000);
+  if (!IsReplaying()) FrameTimerStart(eFrameTimer::Frame, stream_.timeoutFrames * std::max(FrameTimeoutMs(1), lastMs));
+  if (pause_.state == IcPauseState::kRunning) {
+    pause_.awaitsFrame = false;
+    return;
   }
+  pause_.state = pause_.state == IcPauseState::kRequested ? IcPauseState::kLastFrame : IcPauseState::kDue;
+  if (debug_.Traces(IcDebugState::kPause))
+    CLogger::Print("%s stream pause state %d @ %llu\n", Name(), pause_.state, IcNowUs());
 }
 
 // The sensor finishes its frame before it stands by, and must not be restarted before then. A request that comes within
