@@ -250,8 +250,8 @@ void CImageCaptureTq11::InterruptFrameDone() {
 
 int CImageCaptureTq11::SrcDoneISR(void* filter, std::uint32_t status, eAispInterruptSource) {
   CImageCaptureTq11& self = Filter(filter);
-  // Outside a replay, the raw inputs run the engine's jobs for any channel.
-  if (self.IsReplaying() && (status & SourceDoneBit(RawInputSource(self.ReplayGetDMAInputIndex()))))
+  // Otherwise the raw inputs run the engine's jobs for any channel.
+  if (self.replay_.input.IsHeld() && (status & SourceDoneBit(RawInputSource(self.ReplayGetDMAInputIndex()))))
     self.InterruptSignal(IC_TRIGGER_FALLING_VSYNC);
 
   const auto port = static_cast<std::uint32_t>(self.port_);

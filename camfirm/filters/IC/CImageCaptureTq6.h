@@ -781,6 +781,8 @@ class CImageCaptureTq6 : public CICBase {
   virtual void RawProcessingDone();
   virtual void ReplayFrameMetaInputSetup(sReplayControl* replay, sMetaData* frame);
   virtual void ReplayFrameRawInputSetup(sReplayControl* replay, sMetaData* frame);
+  void ReplayInputProgram(const sReplayControl& replay);
+  void ReplayInputLeave();                                 // It does nothing while no frame is read.
   virtual int ReplayFrameTrigger(sReplayControl* replay);  // Returns 0 if the frame's source has started.
   virtual void ReplayTriggerSIFRFrame();
   virtual void ReplayStart(sReplayControl* replay);

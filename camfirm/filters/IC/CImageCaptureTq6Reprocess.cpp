@@ -197,9 +197,12 @@ void CImageCaptureTq6::ReplayStart(sReplayControl* replay) {
 
 void CImageCaptureTq6::ReplayStop(sReplayControl* replay) {
   for (eIcEvent event : {IC_EVENT_FRAME_START, IC_EVENT_FRAME_END, IC_EVENT_OTF_STOPPED}) fsm_.Post(event);
-  const eDataSource source = RawInputSource(ReplayGetDMAInputIndex());
-  CConfigDrv::Instance()->DataDestinationConfig(source, eDataDestination::None, eRegisterBank::Bank0);
-  CConfigDrv::Instance()->SourceGo(source, ChannelBank(channel_));
+  if (replay_.input.IsHeld()) {  // A go without destinations takes back the one before it.
+    const eDataSource source = RawInputSource(ReplayGetDMAInputIndex());
+    CConfigDrv::Instance()->DataDestinationConfig(source, eDataDestination::None, eRegisterBank::Bank0);
+    CConfigDrv::Instance()->SourceGo(source, ChannelBank(channel_));
+  }
+  ReplayInputLeave();
   replay->metadataFile.Free();
   replay->rawFile.Free();
   for (sReplayRequest* request : std::initializer_list<sReplayRequest*>{replay, &replay_.request}) {
@@ -251,8 +254,8 @@ HostMetaData CImageCaptureTq6::ReplayStoredRecord() const {
 // The steps of a replayed frame
 
 std::uint32_t CImageCaptureTq6::ReplayGetDMAInputIndex() {
-  // The engine reads the infrared camera's frames through input 3, so no camera that it streams beside may replay
-  // there.
+  // The engine reads the infrared camera's frames through input 3, and forgets that a statistics unit measures what
+  // another camera replays there. The first camera streams beside that one only while the back end measures the frames.
   constexpr std::uint32_t kInputs[kChannels] = {3, 2, 1, 2};
   return kInputs[channel_];
 }
@@ -301,28 +304,51 @@ void CImageCaptureTq6::ReplayFrameRawInputSetup(sReplayControl* replay, sMetaDat
   if (frame->ae.sifrOn == 0) frame->sideData = sifr_.stacked = false;
   frame->hrActive = sifr_.stacked;
 
-  // A second exposure lies under the first, and is read from the other register bank.
-  CDMADrv& dma = *devices_.dmaIn;
-  const std::uint16_t lines = frame_.descriptor.height >> sifr_.stacked;
-  const auto program = [&](const std::uint8_t* firstLine) {
-    dma.Config(frame_.descriptor.width, lines, DmaFormatOf(replay->format.pixelFormat),
-               eFEPixelPackType{replay->format.packing}, eDMACompandExpandType{replay->format.compandType});
-    dma.DMAConfig(firstLine, stride, 0, 0);
-    dma.PixelScaleOffsetConfig(0, 0, false);
-  };
-  program(data);
-  if (sifr_.stacked) {
-    dma.RegisterBankSelect(REGISTER_BANK_1);
-    program(data + std::size_t{lines} * stride);
-    dma.RegisterBankSelect(REGISTER_BANK_0);
-  }
-
+  replay->frame = data;
+  replay->stride = stride;
   frame->engineSourceMode = Number(RawInputSource(ReplayGetDMAInputIndex()));
   frame->replayIndex = replay->frameIndex;
   if (++replay->frameIndex >= replay->frameCount && replay->loop) replay->frameIndex = 0;
 }
 
+// A second exposure lies under the first, and is read from the other register bank.
+void CImageCaptureTq6::ReplayInputProgram(const sReplayControl& replay) {
+  CDMADrv& dma = *devices_.dmaIn;
+  const std::uint16_t lines = frame_.descriptor.height >> sifr_.stacked;
+  const auto program = [&](const std::uint8_t* firstLine) {
+    dma.Config(frame_.descriptor.width, lines, DmaFormatOf(replay.format.pixelFormat),
+               eFEPixelPackType{replay.format.packing}, eDMACompandExpandType{replay.format.compandType});
+    dma.DMAConfig(firstLine, replay.stride, 0, 0);
+    dma.PixelScaleOffsetConfig(0, 0, false);
+  };
+  program(replay.frame);
+  if (sifr_.stacked) {
+    dma.RegisterBankSelect(REGISTER_BANK_1);
+    program(replay.frame + std::size_t{lines} * replay.stride);
+    dma.RegisterBankSelect(REGISTER_BANK_0);
+  }
+  dma.Enable(true);
+}
+
+// The input's next user finds no destinations.
+void CImageCaptureTq6::ReplayInputLeave() {
+  if (!replay_.input.IsHeld()) return;
+  CConfigDrv::Instance()->DataDestinationConfig(RawInputSource(ReplayGetDMAInputIndex()), eDataDestination::None,
+                                                eRegisterBank::Bank0);
+  replay_.input.Release();
+}
+
 int CImageCaptureTq6::ReplayFrameTrigger(sReplayControl* replay) {
+  const std::uint32_t input = ReplayGetDMAInputIndex();
+  if (!replay->failed) {
+    const float frameMs = replay->frameRate ? 1000.0f / replay->frameRate
+                                            : devices_.sensor->LineTimeGet() * record_->ae.vFrameSize / 1000;
+    if (frameMs >= 1) KS_delay(0, Saturate<Ticks>(frameMs));
+    if (!replay_.input.Take(input)) {
+      if (LogsErrors()) FFW_ERROR("%s: the engine needs the input for the replayed frame\n", Name());
+      ReplayAbort();
+    }
+  }
   if (replay->failed) {
     buffers_.raw.Reset();
     buffers_.rawReference.Reset();
@@ -331,15 +357,14 @@ int CImageCaptureTq6::ReplayFrameTrigger(sReplayControl* replay) {
     fsm_.Post(IC_EVENT_DMA_DONE);
     return 0;
   }
-  const float frameMs =
-      replay->frameRate ? 1000.0f / replay->frameRate : devices_.sensor->LineTimeGet() * record_->ae.vFrameSize / 1000;
-  if (frameMs >= 1) KS_delay(0, Saturate<Ticks>(frameMs));
-  devices_.dmaIn->Enable(true);
+  ReplayInputProgram(*replay);
 
   CConfigDrv& config = *CConfigDrv::Instance();
-  const std::uint32_t input = ReplayGetDMAInputIndex();
   const eDataDestination output = SensorOutputDestination(channel_);
   config.InSel(eInSel{kFirstRawInputSelector + input}, output);
+  // A statistics unit has added itself by now. Otherwise, what the engine has fed last is still there.
+  if (!Output(CIC_OUTPUT_STAT0))
+    config.DataDestinationConfig(RawInputSource(input), eDataDestination::None, eRegisterBank::Bank0);
   config.DataDestinationConfig(RawInputSource(input), output, eRegisterBank::Bank0);
   const std::uint32_t result = config.SourceGo(RawInputSource(input), ChannelBank(channel_));
   times_.go = IspTimeCodeGet();

@@ -104,6 +104,7 @@ void CImageCaptureTq6::OnRisingVsync() {
 }
 
 void CImageCaptureTq6::OnFallingVsync() {
+  ReplayInputLeave();
   if (TunableManager* tunables = TunableManager::GetInstance()) tunables->InitRTDmaConfig(channel_, true);
   BandwidthRenew();
   if (devices_.sensor) devices_.sensor->EventLog(CImageSensor::EVT_FVSYNC, times_.frameEnd, frame_.count);

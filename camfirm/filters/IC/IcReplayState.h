@@ -8,6 +8,7 @@
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 #include "camfirm/filters/IC/IcFsm.h"
+#include "camfirm/filters/IC/RawInputHold.h"
 
 // Shared memory into which the host reads a file. It is kept while it is large enough.
 class CReplayFile {
@@ -46,6 +47,8 @@ struct sReplayRequest {
 // A replay of stored raw frames in place of the sensor's.
 struct sReplayControl : sReplayRequest {
   std::uint64_t frameIndex = 0;
+  const std::uint8_t* frame = nullptr;  // The current one's first line.
+  std::uint16_t stride = 0;
   bool failed = false;                 // The current frame's data is missing.
   CReplayFile metadataFile{0x52504d};  // 'RPM'
   CReplayFile rawFile{0x525052};       // 'RPR'
@@ -61,6 +64,7 @@ struct IcReplayState {
 
   sReplayControl control;
   sReplayRequest request;                    // The next one.
+  RawInputHold input;                        // While a frame is read.
   eIcEvent heldEvent = IC_EVENT_NEXT_FRAME;  // It begins the next frame when the host has lent a buffer for that.
   std::uint32_t heldMs = 0;
   bool devicesDetached = false;           // The sensor, the actuator and the projector talk to the dummy bus.
