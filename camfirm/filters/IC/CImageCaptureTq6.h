@@ -800,9 +800,10 @@ class CImageCaptureTq6 : public CICBase {
   bool ReplayReadMetaDataFile();
   bool ReplayFileRead(const char* name, CReplayFile& file, std::uint64_t bytes);
   HostMetaData ReplayStoredRecord() const;
-  void HostMetaDataConvert(CBuffer* hostRecord, sMetaData* frame);
-  void ReplayHostMetaDataConvert(const HostMetaData& stored, sMetaData* frame);
-  void StoredModeTake(const HostMetaData& stored, sMetaData& frame);
+  // The host can change a record's directory at any time, so its first section is found only once.
+  void HostMetaDataConvert(const HostMetaData& stored, const sCIspMetaDataSharedInput& input, sMetaData* frame);
+  void ReplayHostMetaDataConvert(const HostMetaData& stored, const sCIspMetaDataSharedInput& input, sMetaData* frame);
+  void StoredModeTake(const HostMetaData& stored, const sCIspMetaDataSharedInput& input, sMetaData& frame);
   void FramePropertiesTake(sMetaData& frame);
   void RawImageProcess(CBuffer* raw, CBuffer* frameRecord, CBuffer* hostRecord, CBuffer* output);
 

@@ -46,6 +46,16 @@ void NameCopy(char (&to)[sReplayRequest::kNameBytes], const char* from) {
 
 sBTRect Widened(const sRect16& rect) { return {rect.x, rect.y, rect.width, rect.height}; }
 
+// Read once, because the host can change the record after a check.
+struct RawLayout {
+  std::uint16_t lines;
+  std::uint16_t stride;
+};
+RawLayout RawLayoutOf(const InputSection& input) {
+  const volatile InputSection& shared = input;
+  return {shared.rawHeight, shared.rawStride};
+}
+
 eRegisterBank InputBank(std::uint32_t source, std::uint64_t channel) {
   const bool isRawInput = source == Number(RawInputSource(0)) || source == Number(RawInputSource(1));
   return !isRawInput && channel != 0 ? eRegisterBank::Bank1 : eRegisterBank::Bank0;
@@ -267,15 +277,18 @@ void CImageCaptureTq6::ReplayFrameMetaInputSetup(sReplayControl* replay, sMetaDa
     if (LogsErrors()) FFW_ERROR("%s: no buffer was lent for the replayed frame\n", Name());
     return ReplayAbort();
   }
-  if (!ReplayReadMetaDataFile() || !ReplayStoredRecord().Get<InputSection>()) return ReplayAbort();
-  ReplayHostMetaDataConvert(ReplayStoredRecord(), frame);
+  const bool exists = ReplayReadMetaDataFile();
+  const HostMetaData stored = ReplayStoredRecord();
+  const auto* input = stored.Get<InputSection>();
+  if (!exists || !input) return ReplayAbort();
+  ReplayHostMetaDataConvert(stored, *input, frame);
 }
 
 void CImageCaptureTq6::ReplayFrameRawInputSetup(sReplayControl* replay, sMetaData* frame) {
   const auto* input = ReplayStoredRecord().Get<InputSection>();
   if (replay->failed || !input || !devices_.dmaIn) return ReplayAbort();
-  const std::uint16_t stride = input->rawStride;
-  const std::uint64_t bytes = std::uint64_t{input->rawHeight} * stride;
+  const auto [rawLines, stride] = RawLayoutOf(*input);
+  const std::uint64_t bytes = std::uint64_t{rawLines} * stride;
   const std::uint8_t* data = nullptr;
   if (replay->source == REPLAY_HOST_BUFFERS) {
     if (replay->raw && replay->raw->size[0] >= bytes)
@@ -293,9 +306,9 @@ void CImageCaptureTq6::ReplayFrameRawInputSetup(sReplayControl* replay, sMetaDat
     if (ReplayFileRead(name, replay->rawFile, bytes)) data = static_cast<std::uint8_t*>(replay->rawFile.Data());
   }
   if (!data || bytes == 0) return ReplayAbort();
-  if (input->rawHeight < frame_.descriptor.height) {
+  if (rawLines < frame_.descriptor.height) {
     if (LogsErrors())
-      FFW_ERROR("%s: the replayed frame has %u lines, and the stream reads %u\n", Name(), input->rawHeight,
+      FFW_ERROR("%s: the replayed frame has %u lines, and the stream reads %u\n", Name(), rawLines,
                 frame_.descriptor.height);
     return ReplayAbort();
   }
@@ -384,8 +397,8 @@ void CImageCaptureTq6::ReplayTriggerSIFRFrame() {
 // Stored records
 
 // Takes the sensor's mode and the settings that depend on it.
-void CImageCaptureTq6::StoredModeTake(const HostMetaData& stored, sMetaData& frame) {
-  const InputSection& input = *stored.Get<InputSection>();
+void CImageCaptureTq6::StoredModeTake(const HostMetaData& stored, const sCIspMetaDataSharedInput& input,
+                                      sMetaData& frame) {
   if (const std::uint32_t config = input.configIndex; SensorModeGet(config)) stream_.config = config;
   const sCImageSensorConfig& mode = SensorMode();
   frame.chIndex = channel_;
@@ -402,12 +415,12 @@ void CImageCaptureTq6::StoredModeTake(const HostMetaData& stored, sMetaData& fra
   frame.ae.exposure = Saturate<std::uint32_t>(std::uint64_t{frame.ae.exposureTime} * mode.pixelClock / 1'000'000);
 }
 
-void CImageCaptureTq6::ReplayHostMetaDataConvert(const HostMetaData& stored, sMetaData* frame) {
+void CImageCaptureTq6::ReplayHostMetaDataConvert(const HostMetaData& stored, const sCIspMetaDataSharedInput& input,
+                                                 sMetaData* frame) {
   if (const int version = stored.Header()->version; version != sCIspMetaDataShared::kVersion && LogsWarnings())
     FFW_WARNING(kVersionMismatch, version, sCIspMetaDataShared::kVersion);
   sReplayControl& replay = replay_.control;
-  const InputSection& input = *stored.Get<InputSection>();
-  StoredModeTake(stored, *frame);
+  StoredModeTake(stored, input, *frame);
   ic::StoredReplaySettingsTake(stored, *frame, RangeGain());
   FramePropertiesTake(*frame);
   frame->replayStatus = replay.status;
@@ -446,11 +459,10 @@ void CImageCaptureTq6::FramePropertiesTake(sMetaData& frame) {
   if (index == properties.count) properties.count = 0;
 }
 
-void CImageCaptureTq6::HostMetaDataConvert(CBuffer* hostRecord, sMetaData* frame) {
-  const HostMetaData stored = HostMetaDataOf(hostRecord);
-  const InputSection& input = *stored.Get<InputSection>();
+void CImageCaptureTq6::HostMetaDataConvert(const HostMetaData& stored, const sCIspMetaDataSharedInput& input,
+                                           sMetaData* frame) {
   const std::uint16_t kind = input.inputKind;
-  StoredModeTake(stored, *frame);
+  StoredModeTake(stored, input, *frame);
   frame->rawPixelInfo.pixelFormat = kind < std::size(kFormatOfInputKind) ? kFormatOfInputKind[kind] : 0;
   frame->rawPixelInfo.startMemoryInput = 1;
   frame->timestamp = stored.Header()->timestamp;
@@ -493,7 +505,7 @@ void CImageCaptureTq6::RawImageProcess(CBuffer* raw, CBuffer* frameRecord, CBuff
   HostMetadataUpdate(stored);
   const auto* input = stored.Get<InputSection>();
   if (!input) return buffers_.replayExtra.Reset();
-  HostMetaDataConvert(hostRecord, frame);
+  HostMetaDataConvert(stored, *input, frame);
 
   std::uint32_t& source = replay_.inputSource;
   if (source == IcReplayState::kNoSource) source = InputSourceGet(input->inputKind);
