@@ -99,7 +99,8 @@ void CImageCapturePair::SlavePartRenew(bool isLost) {
     slavePart_ = eSlavePart::Recovering;
     return SlaveRestart();
   }
-  const bool mayJoin = slavePart_ == eSlavePart::Alone && streams && joins && IsInSession(kMaster);
+  const bool mayJoin =
+      slavePart_ == eSlavePart::Alone && streams && joins && IsInSession(kMaster) && !slave.IsPausing();
   const bool starves = SlaveFollows() && (masterIsOff || !(streams || joins));
   if (!(mayJoin || starves) || !slave.MayRestart()) return;
   slavePart_ = mayJoin ? eSlavePart::Joining : eSlavePart::Alone;

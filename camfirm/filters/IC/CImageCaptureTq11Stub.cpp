@@ -70,10 +70,10 @@ bool CImageCaptureTq11Stub::IsReadyToStart() const {
   return IsInSession() && !Streams() && stream_.startTask.IsDone() && pause_.state == IcPauseState::kRunning;
 }
 
-// Its next frame is armed and has yet to begin. A stop waits for that frame, too.
+// Its next frame is armed and has yet to begin. A stop waits for that frame, too, as does a pause that was asked for.
 bool CImageCaptureTq11Stub::MayRestart() const {
   const bool needsFrame = IsInSession() || (fsm_.Get() == IC_STATE_STOPPING && !stream_.stalled);
-  return needsFrame && stream_.startTask.IsDone() && pause_.state == IcPauseState::kRunning &&
+  return needsFrame && stream_.startTask.IsDone() && pause_.state != IcPauseState::kPaused &&
          (!Streams() || frame_.preparedAtCount == frame_.count) && !CModulePower::IsOff(channel_, RAIL_SENSOR);
 }
 
