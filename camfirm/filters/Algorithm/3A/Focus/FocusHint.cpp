@@ -183,11 +183,13 @@ void FocusHint::Watch(const HintFrame& frame, eVersion version) {
 // Returns false, and disarms, while the lens is moving.
 bool FocusHint::FrameBegin(const HintFrame& frame, bool busy) {
   hintRefocus = preFlashFocusNeeded = hintScanPrepared = preFlashScanStarted = false;
+  const std::pair watched(hintWindowCount_, windows_[0].window);
   hintWindowCount_ = WindowsFind(frame.statistics, windows_);
   hintGainProduct = std::ldexp(static_cast<float>(GainProduct(frame.meta)), -24);
   hintLowLight_ = Lux(frame.meta);
   hintGateLevel_ = frame.meta.frameRate;
   if (frame.gravity) MotionTrack(frame);
+  sameView_ &= watched == std::pair(hintWindowCount_, windows_[0].window) && !frame.panning && !MovedLately();
 
   if (busy || frame.driver.IsOneShotFocusInProcess() || frame.driver.IsPeakTrackingFocusInProcess() ||
       frame.meta.af.motionClass != kLensAtRest) {
@@ -285,16 +287,30 @@ void FocusHint::MeansUpdate(eVersion version) {
   for (HintSeries<double>& series : blur_) MeansOf(series, hintWindowCount_);
 }
 
+// Tells whether a device at rest has seen more sharpness before the search. Somebody who passes by during a search
+// leaves a blurred picture behind.
+bool FocusHint::HasDulled() const {
+  constexpr std::uint64_t kLeastPercent = 80;
+  std::uint64_t total = 0, duller = 0;
+  for (std::uint32_t k = 0; sameView_ && k < hintWindowCount_; ++k) {
+    total += windowWeight_[k];
+    if (score_.mean[k] * 100 < score_.bandMean[k] * kLeastPercent) duller += windowWeight_[k];
+  }
+  return duller > total / 2;
+}
+
 // Returns false if the device tilted or the subject moved during the last search, whose result is then not to be
 // trusted.
 bool FocusHint::Arm(const HintFrame& frame, eVersion version) {
   maxScanAngle_ = frame.driver.GetAfMaxScanAngle();
   frame.driver.GetAFScanTimes(&lastScanStart_, &lastScanFinish, &lastScanDurationUs_);
   savedGravityLogCount_ = std::exchange(gravityLogCount_, 0);
+  const bool hasDulled = HasDulled();
+  sameView_ = true;
   version == kVersion3 ? SetAcceptableFocusBandsV3() : SetAcceptableFocusBands();
   hintArmed = true;
   // A picture that is never still would be searched again and again.
-  const bool moved = frame.driver.HasSubjectMoved() && repeatedScans_ < kRepeatsMax;
+  const bool moved = (hasDulled || frame.driver.HasSubjectMoved()) && repeatedScans_ < kRepeatsMax;
   repeatedScans_ = moved ? repeatedScans_ + 1 : 0;
   return !moved && !(maxScanAngle_ > scanAngleLimit);
 }
