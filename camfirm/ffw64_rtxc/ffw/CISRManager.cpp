@@ -71,11 +71,8 @@ void CISRManagerBase::Dispatch(int number) {
   Interrupt* interrupt = Find(number);
   if (!interrupt) return;
   ++lines_[number / kInterrupts].count;
-  for (Record* record = interrupt->newest; record; record = record->next) {
-    const int result =
-        record->callback ? record->callback(record->argument) : record->numberCallback(record->argument, number);
-    if (result) ++record->handled;
-  }
+  for (Record* record = interrupt->newest; record; record = record->next)
+    record->callback ? record->callback(record->argument) : record->numberCallback(record->argument, number);
   ++interrupt->count;
 }
 

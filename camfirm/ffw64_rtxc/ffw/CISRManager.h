@@ -41,7 +41,6 @@ class CISRManagerBase : public CObject {
     Callback callback = nullptr;
     NumberCallback numberCallback = nullptr;
     void* argument = nullptr;
-    std::uint64_t handled = 0;
     Record* next = nullptr;
   };
   struct Interrupt {

@@ -123,10 +123,9 @@ void CISPFEStatsDrvTq11::DMAInfo() {}
 void CISPFEStatsDrvTq11::HostMetaDataDMAConfigInfoSet(std::uint64_t, const HostMetaData&) {}
 void CISPFEStatsDrvTq11::RegisterBankSelect(eRegisterBankSelection) {}
 
-void CISPFEStatsDrvTq11::Config(std::uint16_t width, std::uint16_t height, eFEFirstPixelType first,
-                                std::uint16_t frameWidth, std::uint16_t frameHeight) {
+void CISPFEStatsDrvTq11::Config(std::uint16_t, std::uint16_t, eFEFirstPixelType first, std::uint16_t frameWidth,
+                                std::uint16_t frameHeight) {
   for (const std::uint32_t offset : {kFirstPixel, kBackFirstPixel}) regs_.Set(offset, FieldBits(0, 1), first);
-  inputSize_ = {width, height};
   regs_.PairSet(kFrameSize, frameWidth, frameHeight, kFrame);
 }
 

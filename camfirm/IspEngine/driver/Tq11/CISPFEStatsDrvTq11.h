@@ -194,5 +194,4 @@ class CISPFEStatsDrvTq11 final : public CISPFEStatsDrv {
   BlockRegisters Results() const;
 
   const BlockRegisters regs_;
-  sRectSize inputSize_;
 };

@@ -207,7 +207,6 @@ void CAICamProcKelbo1::ChannelStopped(std::uint64_t index) {
     if (control.profileSummary) resource_->profile.summary(kSummaryLevel);
     resource_->profile.clear();
     if (resource_->awaited && LogsWarnings()) FFW_WARNING("DIDuv Outstanding Ctx %zu", std::size_t{1});
-    control.counters.drained += resource_->awaited;
   }
   CAICamProc::ChannelStopped(index);
 }

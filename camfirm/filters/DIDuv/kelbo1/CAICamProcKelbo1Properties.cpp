@@ -62,7 +62,6 @@ void CAICamProcKelbo1::CmdPropertyWrite(std::uint64_t channel, DIDuvCmd::Propert
 
   switch (id) {
     case DIDUV_PROPERTY_MODE:
-      control.mode1 = value == 1;
       control.bypass = value == 2;
       break;
     case DIDUV_PROPERTY_DEBUG_OPTIONS:

@@ -267,8 +267,7 @@ std::uint32_t CAICamProcKelbo1::Resource::AttrSetNetOutputSym(Channel& channel, 
   static constexpr sCIspSymbolBuffer::Symbol kOfOneFace[kAcAttrOutputs] = {
       {128, 0x14000}, {192, 0x4000}, {192, 0xc000}, {256, 0x8000}, {640, 0x18000}, {640, 0x10000}, {256, 0}};
   const std::uint32_t batch = BatchFor(objects, kAcObjectsMax, channel.control.attrBatchMask);
-  sCIspSymbolBuffer& table =
-      channel.attrSymbols = {0, static_cast<std::uint32_t>(models[kAttributes].outputSize), kAcAttrOutputs, {}};
+  sCIspSymbolBuffer table = {0, static_cast<std::uint32_t>(models[kAttributes].outputSize), kAcAttrOutputs, {}};
   for (std::uint32_t i = 0; i < kAcAttrOutputs; ++i)
     table.symbols[i] = {batch * kOfOneFace[i].size, kOfOneFace[i].offset};
   channel.nodes->AttrSetOffset(table);

@@ -54,11 +54,10 @@ struct CAICamProcKelbo1::ControlBlock {
   // Since the channel's first start. Times are of the ISP's time code.
   struct Counters {
     std::uint64_t startTime = 0, lastBufferTime = 0;
-    std::uint32_t frames = 0, lastFrameNumber = 0, processed = 0, drained = 0;
+    std::uint32_t frames = 0, lastFrameNumber = 0, processed = 0;
   } counters;
   std::uint32_t startCount = 0;
 
-  bool mode1 = false;
   bool bypass = false;
   bool unitTestInput = false;
   bool testBitPerfect = false;
@@ -90,7 +89,6 @@ struct CAICamProcKelbo1::Channel {
   AcTrkV1Control trkControl = {};
   AcAttrV1Control attrControl = {};
   sCIspSymbolBuffer detSymbols = {};
-  sCIspSymbolBuffer attrSymbols = {};
 };
 
 struct CAICamProcKelbo1::FrameContext {

@@ -33,7 +33,6 @@ bool FwDetectorFdPostProc::start(const FwDetectorFdPostProcConfig& config, const
                                  FwDetectorFdPostProcState& state, bool singleFrame, const sCIspFwDetectorFdFov& fov,
                                  SysPlatformId platform) {
   if (platform == 0) return Refuse("Unknown platform ID!\n");
-  platform_ = platform;
   std::ranges::copy(config.version, version_);
   state.weights = config.weights;
   state.bins = config.headBins;

@@ -109,5 +109,4 @@ class FwDetectorFdPostProc {
   FwDetectorBuffer decoderInput_;
   float distanceScale_ = 0;
   float distanceOffset_ = 0;
-  SysPlatformId platform_ = 0;
 };
