@@ -79,7 +79,6 @@ struct CAEManualExposureGainSet {
 
 // A camera's timing, which the filter derives from sEITParams. Times are in microseconds.
 struct SensorConfigParams {
-  bool isChannel0 = false;
   float baseExposureScale = 1;
   float currentExposureScale = 1;
   std::uint16_t maxFrameRate = 0;  // Frames per second, 8.8.
@@ -93,13 +92,9 @@ struct SensorConfigParams {
   std::uint8_t binningH = 0;
   std::uint8_t binningV = 0;
   std::uint32_t frameSizeAlignment = 0;
-  std::uint16_t fineIntegration = 0;
   std::uint32_t sifrOffset[2] = {};
   float lineTime = 0;
   float frameTime = 0;
-  float fourLineTime = 0;
   float secondLineTime = 0;
-  float secondFrameTime = 0;
-  float secondFourLineTime = 0;
   std::uint32_t sifrBlankLines = 0;
 };

@@ -150,7 +150,6 @@ struct Target {
   std::int16_t evBias[2] = {256, -256};  // Stops above and below `lockedEIT`.
   bool lockAwaitsScene = false;          // `lockedEIT` follows until exposure has first settled.
   std::uint16_t hdrExposureRatio = kUnityGain;
-  float exposureScale = 1;
 };
 
 struct GainSpeeds {

@@ -224,8 +224,7 @@ int CAEAFE::PropertyWrite(std::uint32_t id, std::uint32_t value) {
     case AE_PROPERTY_FLASH_RESTORE:
       flash.flashRestoreWord = value;
       return 0;
-    case AE_PROPERTY_EXPOSURE_SCALE:
-      target.exposureScale = FixedToFloat<8>(value);
+    case AE_PROPERTY_EXPOSURE_SCALE:  // nothing depends on it
       return 0;
     case AE_PROPERTY_SLOW_SYNC_FLASH:
       flash.slowSyncFlash = value != 0;

@@ -15,7 +15,6 @@ struct sLsConfigMeta {
   std::uint16_t lux = 1000;
   std::uint32_t brightness = 180;
   std::uint16_t cctValid = 1;  // 1 if the colour temperature holds for this frame
-  std::uint16_t flashOption = 0;
   std::uint8_t flash = 0;
   sBTRect geometry = {};
 };

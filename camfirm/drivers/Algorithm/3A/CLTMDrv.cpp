@@ -82,11 +82,10 @@ void CLTMDrv::PropertyWrite(std::uint32_t id, std::uint32_t value) {
     case LTM_PROPERTY_HLG:
       s.hlg = value != 0;
       break;
-    case LTM_PROPERTY_UPDATE_START:
-      s.updateEnabled = true;
+    case LTM_PROPERTY_UPDATE_START:  // updates run unless they are suspended
       break;
     case LTM_PROPERTY_UPDATE_STOP:
-      s.updateEnabled = s.updateSuspended = false;
+      s.updateSuspended = false;
       s.nShotCount = 0;
       break;
     case LTM_PROPERTY_UPDATE_SUSPEND:

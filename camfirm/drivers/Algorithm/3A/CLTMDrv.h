@@ -52,7 +52,6 @@ class CLTMDrv : public CObject {
     bool genRGBToneCurve = false;
     eRGBToneCurveState rgbToneCurveState = RGB_TONE_CURVE_STOPPED;
     bool hlg = false;
-    bool updateEnabled = true;
     bool updateSuspended = false;
     std::uint32_t nShotCount = 0;
   };

@@ -57,7 +57,7 @@ class CLensShading : public ffwAllocated {
   void SetAdjustedProfile(const sLensShadingProfile* profile) { ProfileCopy(profile, &adjustedProfile_); }
   void GetAdjustedProfile(sLensShadingProfile* profile) const { ProfileCopy(&adjustedProfile_, profile); }
 
-  void FlashLSCEnable(bool on) { flashEnabled_ = on; }
+  void FlashLSCEnable(bool) {}
 
  protected:
   // The calibration on a grid that spans the front end's image.
@@ -69,7 +69,6 @@ class CLensShading : public ffwAllocated {
     decltype(FlashCalibration::data) flash;
   };
 
-  bool flashEnabled_ = true;
   std::uint16_t fullImageTable_[sLensShadingMeta::kTableBytes / 2] = {};
   std::uint16_t fullImageColumns_ = 0;
   std::uint16_t fullImageRows_ = 0;

@@ -31,7 +31,6 @@ void TimingTake(SensorConfigParams& sensor, const sEITParams& params) {
   sensor.binningH = params.binningH;
   sensor.binningV = params.binningV;
   sensor.frameSizeAlignment = params.frameSizeAlignment;
-  sensor.fineIntegration = static_cast<std::uint16_t>(params.fineIntegration);
   std::ranges::copy(params.sifrOffset, sensor.sifrOffset);
   sensor.sifrEnabled = params.sifrEnabled;
   sensor.hasSecondLineLength = params.hasSecondLineLength;
@@ -40,10 +39,7 @@ void TimingTake(SensorConfigParams& sensor, const sEITParams& params) {
   const auto microseconds = [&](float ticks) { return Quotient(ticks * 1e6f, static_cast<float>(params.clock)); };
   sensor.lineTime = microseconds(sensor.lineLength);
   sensor.frameTime = sensor.lineTime * static_cast<float>(sensor.frameLines);
-  sensor.fourLineTime = 4 * sensor.lineTime;
   sensor.secondLineTime = sensor.hasSecondLineLength ? microseconds(sensor.secondLineLength) : 0;
-  sensor.secondFrameTime = sensor.hasSecondLineLength ? sensor.frameTime : 0;
-  sensor.secondFourLineTime = 4 * sensor.secondLineTime;
 }
 
 void BlankLinesSet(SensorConfigParams& sensor, double seconds) {
@@ -67,7 +63,6 @@ void SlaveFramesAdd(sAEMetaDataExt& out, std::uint32_t channel, EITUpdateParams*
 
 // The slowest camera of a session decides how much of the frame all of them keep for the second exposure.
 void CAEVorte::SensorConfigure(sCAERec& rec, const sEITParams& params) {
-  rec.sensor.isChannel0 = rec.channel == kWideChannel;
   TimingTake(rec.sensor, params);
   std::uint32_t rate = rec.sensor.maxFrameRate;
   if (rec.IsInSession())

@@ -66,7 +66,6 @@ sLsConfigMeta ConfigMetaOf(const sMetaData& meta) {
           .lux = meta.ae.luxMean,
           .brightness = Saturate<std::uint32_t>(meta.ae.avgBrightness),
           .cctValid = meta.awb.stable,
-          .flashOption = meta.flash.option,
           .flash = meta.flashActive || meta.ae.bktValid,
           .geometry = meta.activeRect};
 }
@@ -81,7 +80,6 @@ sLsConfigMeta ConfigMetaOf(const HostMetaData& host) {
   frame.sensorDigitalGain = exposure->sensorDigitalGain;
   frame.lux = Saturate<std::uint16_t>(exposure->luxMean);
   if (host.Header()->version >= kVersionBrightness) frame.brightness = Saturate<std::uint32_t>(exposure->avgBrightness);
-  frame.flashOption = input->flashOption;
   frame.flash = exposure->bktValid;
   frame.geometry = input->sensorCrop.Wide();
   return frame;

@@ -88,9 +88,8 @@ void CAWBAFE::Suspend(bool on) {
   suspended_ = on;
 }
 
-void CAWBAFE::SetStats(const _FE_3A_Stats_Tq11* block, std::size_t bytes, const _FE_3A_Stats_Tq11* second) {
+void CAWBAFE::SetStats(const _FE_3A_Stats_Tq11* block, std::size_t bytes, const _FE_3A_Stats_Tq11*) {
   statistics_ = {block, bytes};
-  secondStatistics_ = second;
   if (!LogsErrors()) return;
   constexpr std::uint32_t kImplausibleSum = 1u << 30;
   for (const _TILE_Stat_Elem& tile : statistics_.tiles) {
@@ -319,7 +318,6 @@ void CAWBAFE::ProjectFlashWP(float strength, float ratio, eFlashLEDType type, sP
     gains_ = relativeGains_.Fixed();
     std::ranges::transform(result.ccm, ccm_.begin(),
                            [](float element) { return std::min(Rounded(element * kUnity), kCcmElementMax); });
-    flashCcm_ = ccm_;
   }
   flashGains_ = result.flashGains.Fixed();
   flashMix_ = result.mix;

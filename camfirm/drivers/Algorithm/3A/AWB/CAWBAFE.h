@@ -87,7 +87,7 @@ class CAWBAFE : public CObject {
   virtual void MinimalReset();  // At the start of a stream; the tuning stays.
   void Suspend(bool on);        // Freezes the gains for the room's light, and lets the manual settings take effect.
   bool IsSuspended() const { return suspended_; }
-  virtual void SetFrameRoleByte(std::uint8_t role) { frameRole_ = role; }
+  virtual void SetFrameRoleByte(std::uint8_t) {}
   // The block holds `bytes` bytes, and must stay until the frame is done.
   void SetStats(const _FE_3A_Stats_Tq11* block, std::size_t bytes, const _FE_3A_Stats_Tq11* second);
   void SetFlashStateForHistAWB(bool flashOn, const LuxLevels& ambient);
@@ -296,13 +296,11 @@ class CAWBAFE : public CObject {
 
   // The frame.
   awb::FrameStatistics statistics_;
-  const _FE_3A_Stats_Tq11* secondStatistics_ = nullptr;  // The other camera's; not evaluated.
   struct Frame {
     std::uint32_t number = 0;
     std::uint32_t word = 0;  // Its low bits and its flash state, for the record.
     std::uint8_t channel = 0;
   } frame_;
-  std::uint8_t frameRole_ = 0;
   std::uint16_t frameRate_ = 0;
   std::uint16_t frameCounter_ = 0;  // Stops at kSettledFrame.
   bool seeded_ = false;             // This frame starts from another camera's white point.
@@ -365,7 +363,6 @@ class CAWBAFE : public CObject {
   float skinWeight_ = 0;
   awb::Gains flashGains_ = {};
   float flashMix_ = 0;
-  awb::Ccm flashCcm_ = {};
   std::uint32_t cct_ = 0;
   std::uint16_t reportedCct_ = 0;
   std::array<std::uint16_t, 3> cctColour_ = {};

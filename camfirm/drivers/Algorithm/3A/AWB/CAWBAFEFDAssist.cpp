@@ -136,11 +136,9 @@ void CAWBAFEFDAssist::GetfdWindowRGB(State& state, const FrameStatistics& statis
 }
 
 void CAWBAFEFDAssist::GetfdTileRGB_fdProbApproach(State& state, std::span<const _TILE_Stat_Elem> tiles) {
-  state.nonEmptyTiles = 0;
   for (std::size_t i = 0; i < State::kTiles; ++i) {
     const bool filled = i < tiles.size() && tiles[i].N[kMainFilter] != 0;
     state.tileColours[i] = filled ? MeanOf(tiles[i], kMainFilter) : Rgb{};
-    state.nonEmptyTiles += filled;
   }
 }
 

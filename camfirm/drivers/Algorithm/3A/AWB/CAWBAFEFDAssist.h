@@ -29,7 +29,6 @@ struct fdAWBMetaData {
 
   // The colours of this frame.
   std::array<awb::Rgb, kTiles> tileColours;
-  std::uint16_t nonEmptyTiles;
   std::array<awb::Rgb, 2> windowColours;
   std::uint16_t windowCount;
   std::array<awb::Rgb, kSamplesMax> colours;   // Of skin.

@@ -118,13 +118,9 @@ void CAWBAFE::SetHistogramWeight(List<sCIspCmdVorteChAWBHistogramWeightEntry> en
   }
 }
 
-void CAWBAFE::SetProjectionPoint(List<Vertex> points) {
-  tuning_.projectionPointCount = TableLoad(tuning_.polygons, points);
-}
+void CAWBAFE::SetProjectionPoint(List<Vertex> points) { TableLoad(tuning_.polygons, points); }
 
-void CAWBAFE::SetDaylightProjectionPoint(List<Vertex> points) {
-  tuning_.projectionPointCount = TableLoad(tuning_.daylightPolygons, points);
-}
+void CAWBAFE::SetDaylightProjectionPoint(List<Vertex> points) { TableLoad(tuning_.daylightPolygons, points); }
 
 void CAWBAFE::SetSnowSceneProjectionPoint(List<Vertex> points) {
   for (std::size_t i = 0; i < std::min(points.size(), tuning_.snowLeftEdge.size()); ++i)

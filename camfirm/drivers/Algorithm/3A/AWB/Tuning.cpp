@@ -121,7 +121,6 @@ void Tuning::Reset() {
   for (WeightMap& map : weightMaps) map.fill(1);
   polygons = projPosDefault;
   daylightPolygons = dayProjPosDefault;
-  projectionPointCount = polygons.size();
   snowLeftEdge = snowSceneProjPosXDefault;
   tint = {};
   cctTable = x2CCTLutDefault;

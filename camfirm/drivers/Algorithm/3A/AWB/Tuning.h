@@ -34,7 +34,6 @@ struct Tuning {
   std::array<WeightMap, kLuxNodesMax> weightMaps;
   Polygons polygons;
   Polygons daylightPolygons;
-  std::uint32_t projectionPointCount;                    // Of whichever set came last.
   std::array<std::uint16_t, kLuxNodesMax> snowLeftEdge;  // Replaces the polygons' left edges in snow.
   std::array<sCIspCmdVorteChAWBPostTintParamEntry, kLuxNodesMax> tint;
   std::array<sCIspCmdVorteChAWBHistogramXToCCTLutEntry, 8> cctTable;

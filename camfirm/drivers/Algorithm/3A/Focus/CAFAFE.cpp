@@ -54,7 +54,6 @@ void CAFAFE::Reset() {
   continuousFocus_ = false;
   search_.selectedWindow = search_.defaultOverride = WindowSearch::kNone;
   search_.fellBack = false;
-  roiType_ = -1;
   Initialize();
 }
 
@@ -143,17 +142,16 @@ bool CAFAFE::IsMatrixSearch() const {
 
 std::int32_t CAFAFE::GetSingleAFRoiType() {
   const bool wholeMatrix = IsMatrixSearch() && std::ranges::count(weights_, 0) == 0;
-  return roiType_ = wholeMatrix ? kRoiWholeMatrix : special_.hasSingle ? kRoiFace : kRoiWeighted;
+  return wholeMatrix ? kRoiWholeMatrix : special_.hasSingle ? kRoiFace : kRoiWeighted;
 }
 
 // Inputs
 
-void CAFAFE::SetStats(const _FE_3A_Stats_Tq11* primary, const _FE_3A_Stats_Tq11* secondary) {
+void CAFAFE::SetStats(const _FE_3A_Stats_Tq11* primary, const _FE_3A_Stats_Tq11*) {
   const sFEStatsSections sections = FEStatsSections(primary);
   stats_ = primary;
   windowStats_ = sections.afWindows;
   tileStats_ = sections.denseAf;
-  secondaryStats_ = secondary;
   configuredWindows_ = kWindows - std::ranges::count(primary->afWindowSize, sFEStatsSize{});
   special_ = {.hasSingle = HasFace(*primary),
               .single = primary->faceAfWindowIndex,

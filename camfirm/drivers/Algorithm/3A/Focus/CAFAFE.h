@@ -205,7 +205,6 @@ class CAFAFE : public CObject {
     T previous;
     T threshold;
     std::uint16_t bestStep;
-    std::uint16_t bestPosition;
     std::uint8_t fallingSteps;
   };
 
@@ -259,7 +258,6 @@ class CAFAFE : public CObject {
     std::uint8_t replans;
     std::uint8_t reversals;
     std::uint16_t planStart;
-    std::uint16_t bestPosition;
     std::uint16_t target;
     bool returnWithoutSaving;
     std::uint32_t climbFrames;
@@ -304,7 +302,6 @@ class CAFAFE : public CObject {
   const _FE_3A_Stats_Tq11* stats_ = nullptr;
   const _AF_Stat_Elem_Tq10* windowStats_ = nullptr;
   const std::uint8_t* tileStats_ = nullptr;
-  const _FE_3A_Stats_Tq11* secondaryStats_ = nullptr;
   const sBlurMOutput* blurResult_ = nullptr;
   SpecialWindows special_;
   std::uint8_t configuredWindows_ = 0;
@@ -437,7 +434,6 @@ class CAFAFE : public CObject {
   struct {
     std::uint16_t window, width, height;
   } focusObject_ = {};  // the face on which the last search began
-  std::int32_t roiType_ = -1;
   std::uint32_t activity_ = 0;
   std::uint32_t previousActivity_ = 0;
 

@@ -298,7 +298,6 @@ bool CAFAFE::BestUpdate(PeakWatch<T>& watch, T score) {
   if (!(score > watch.best)) return false;
   watch.best = score;
   watch.bestStep = oneShot_.step;
-  watch.bestPosition = scanPositions_[oneShot_.step];
   watch.threshold = score / 64 * earlyOut_.fraction;
   return true;
 }

@@ -174,7 +174,7 @@ void CAFAFE::ProbesPlan(const sPeakTrackingOptions& options, const sMetaData& me
   for (int i = 0; i < static_cast<int>(kProbes); ++i)
     t.planned[i] = Clamp(position_ + t.direction * i * t.step, 0, kMaxPosition);
 
-  t.planStart = t.bestPosition = position_;
+  t.planStart = position_;
   t.reference = t.now;
   if (t.state != TRACKING_PLAN_FURTHER) {
     t.highest = {};
@@ -270,7 +270,6 @@ void CAFAFE::ClimbBegin(const sPeakTrackingOptions& options, const sMetaData& me
     HillAppend(options);
   }
   t.reference = t.highest;
-  t.bestPosition = position_;
   t.state = TRACKING_CLIMBING;
   position_ = Clamp(position_ + t.step * t.direction, 0, kMaxPosition);
 }
@@ -327,7 +326,6 @@ void CAFAFE::Climb(const sPeakTrackingOptions& options) {
   const bool passed = IsPeakPassed(options);
   if (better) {
     t.reference = t.now;
-    t.bestPosition = position_;
   } else if (passed) {
     return LandingBegin(HillPeak(options), TRACKING_LANDING);
   }

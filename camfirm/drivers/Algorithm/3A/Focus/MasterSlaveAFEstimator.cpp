@@ -23,7 +23,6 @@ void MasterSlaveAFEstimator::reset() {
   outputs_.estimate = initialEstimate();
   outputs_.mode = kOffsetMode;
   outputs_.acceptedTime = largestMaster_ = 0;
-  outputs_.justReset = true;
   if (outliers_.count != 0) outputs_.diagnostics = 0;
   outliers_ = {};
 }
@@ -45,7 +44,6 @@ void MasterSlaveAFEstimator::update(const MasterSlaveAFEstimatorInputs& inputs) 
     out.errors |= kDisabled;
     return;
   }
-  out.justReset = false;
   ++out.updates;
   const Estimate predicted = predict(inputs.time);
   const bool masterFits = inputs.master >= config_.masterMin && inputs.master <= config_.masterMax;

@@ -41,7 +41,6 @@ class MasterSlaveAFEstimator {
     std::uint32_t errors = 0;  // they accumulate
     std::uint32_t diagnostics = 0;
     std::uint32_t updates = 0;
-    bool justReset = true;
   };
 
   // Either one enables the estimator. An outlier window of an invalid length leaves the window as it was.
