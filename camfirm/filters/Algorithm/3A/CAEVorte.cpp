@@ -181,6 +181,9 @@ void CAEVorte::ChannelReset(sCAERec& rec) {
 void CAEVorte::PauseTake(sCAERec& rec, bool paused) {
   rec.paused = paused;
   rec.sent = {};
+  // What was on its way to the sensor may be lost, or a partner's update may have taken its place.
+  rec.desc.restorePending = rec.algorithm->updates.pendingUpdateValid = false;
+  rec.desc.forceFullUpdate = true;
   HoldFollow(rec, false);
 }
 

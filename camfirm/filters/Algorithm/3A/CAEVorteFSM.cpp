@@ -281,11 +281,10 @@ void CAEVorte::Restore(sCAERec& rec, bool flashOff) {
   FrameInWork& frame = rec.frame;
   EstimateSceneBrightness(rec);
   SuspendMarkClear(rec);
-  if (flashOff) {
+  if (flashOff)
     rec.algorithm->RestoreFlashOffAEParams(frame.meta, frame.out, frame.hostAE, rec.SavedIfHeld(), &frame.meta->flash);
-    rec.desc.restorePending = true;
-  }
   if (std::exchange(rec.desc.mainFlashDone, false)) {
+    rec.desc.restorePending |= flashOff;
     frame.out->updateFlags |= kAEUpdateRegular;
     ++rec.sequenceNumber;
   } else {

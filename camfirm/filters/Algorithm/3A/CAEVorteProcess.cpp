@@ -212,7 +212,7 @@ bool CAEVorte::IsReady(const sCAERec& rec) {
 
 void CAEVorte::SequencesWatch(sCAERec& rec) {
   sCAEDesc& desc = rec.desc;
-  if (rec.IsEchoed()) desc.restorePending = false;
+  if (rec.IsEchoed() || desc.framesSkipped >= kSkippedFramesMax) desc.restorePending = false;
   if (!desc.bracketingCaptureInProgress) return;
   if (rec.frame.meta->ae.bktLast) desc.bracketingCaptureInProgress = false;
   if (desc.framesToWait != 0) {
