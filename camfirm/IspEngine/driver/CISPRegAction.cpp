@@ -6,12 +6,11 @@
 #include "camfirm/IspEngine/driver/CPIODMA.h"
 #include "camfirm/ffw64_rtxc/ffw/CBundle.h"
 
-CISPRegAction::CISPRegAction(const char* name, CObject* parent, std::uint32_t capacity,
-                             std::uint32_t registerSpaceBytes, void* packets, std::uint32_t packetBytes, bool usePio)
+CISPRegAction::CISPRegAction(const char* name, CObject* parent, std::uint32_t capacity, std::uint32_t, void* packets,
+                             std::uint32_t packetBytes, bool usePio)
     : CObject(name, parent),
       actions_(static_cast<_sRegActionPair*>(_ffwMalloc(capacity * sizeof(_sRegActionPair)))),
       capacity_(actions_ ? capacity : 0),
-      registerSpaceBytes_(registerSpaceBytes),
       packets_(static_cast<std::uint32_t*>(packets)),
       packetCapacity_(packetBytes / 4),
       usePio_(usePio) {}

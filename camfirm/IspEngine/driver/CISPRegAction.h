@@ -36,7 +36,6 @@ class CISPRegAction : public CObject {
   _sRegActionPair* const actions_;
   const std::uint32_t capacity_;
   std::uint32_t count_ = 0;
-  const std::uint32_t registerSpaceBytes_;
   std::uint32_t* const packets_;
   const std::uint32_t packetCapacity_;  // words
   std::uint32_t packetWords_ = 0;

@@ -12,7 +12,6 @@
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/CTimerPool.h"
 #include "camfirm/service/CLensService.h"
-#include "camfirm/service/MotionInputState.h"
 #include "camfirm/service/sMotionDataMeta.h"
 
 using namespace Lens;
@@ -244,9 +243,6 @@ void CLensCtrlDrv::MotionGapCheck(std::uint64_t time) {
   lastGapCheck_ = time;
   OisMotionLost();
   lensSummary_.statusA |= Summary::kMotionStale;
-  ++motionInputState.gaps;
-  motionInputState.gapsWithoutFilter += !motionInputState.exists;
-  motionInputState.gapsBeforeStart += motionInputState.exists && !motionInputState.started;
 }
 
 void CLensCtrlDrv::TemperatureUpdate() {

@@ -74,12 +74,8 @@ constexpr struct {
 
 }  // namespace
 
-CMipiCsi2_Tq11::CMipiCsi2_Tq11(const char* name, CObject* parent, std::uint64_t host, std::uint64_t second,
-                               int interruptLine)
-    : CMipiCsi2(name, parent, host, interruptLine),
-      host_{host},
-      second_(second),
-      controller_{ControllerBlock(host == HostBlock(1))} {
+CMipiCsi2_Tq11::CMipiCsi2_Tq11(const char* name, CObject* parent, std::uint64_t host, std::uint64_t, int interruptLine)
+    : CMipiCsi2(name, parent, host, interruptLine), host_{host}, controller_{ControllerBlock(host == HostBlock(1))} {
   if (host != HostBlock(0) && host != HostBlock(1))
     CLogger::Print("illegal baseAddr: %p\n", reinterpret_cast<void*>(host));
 }

@@ -43,6 +43,5 @@ class CMipiCsi2_Tq11 : public CMipiCsi2 {
   void TestCodeWrite(std::uint16_t code, std::uint8_t data);
 
   const RegisterBlock host_;
-  const std::uint64_t second_;
   const RegisterBlock controller_;
 };

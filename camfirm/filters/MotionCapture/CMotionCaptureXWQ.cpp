@@ -9,7 +9,6 @@
 #include "camfirm/ffw64_rtxc/ffw/KernelObjectPools.h"
 #include "camfirm/ffw64_rtxc/ffw/TriggerSemaphore.h"
 #include "camfirm/filters/MotionCapture/MotionProperties.h"
-#include "camfirm/service/MotionInputState.h"
 
 namespace {
 
@@ -36,12 +35,10 @@ CMotionCaptureXWQ::CMotionCaptureXWQ(const char* name, CObject* parent, int prio
   Spawn(kStackBytes, kTriggers, triggers_, true);
   Setup();
   instance = this;
-  motionInputState.exists = true;
 }
 
 CMotionCaptureXWQ::~CMotionCaptureXWQ() {
   instance = nullptr;
-  motionInputState = {};
   Stop();
   TearDown();
   KS_stop_timer(watchdog_);
@@ -98,14 +95,12 @@ int CMotionCaptureXWQ::CmdProcessor(std::int32_t code, std::uint64_t, std::uint6
 
 void CMotionCaptureXWQ::CmdStartCapture() {
   ++startCount_;
-  motionInputState.started = true;
   statistics_ = {};
   std::fill_n(drops_, kReportedOutputs, 0);
 }
 
 void CMotionCaptureXWQ::CmdStopCapture() {
   if (startCount_ > 0) --startCount_;
-  motionInputState.started = startCount_ > 0;
 }
 
 void CMotionCaptureXWQ::CmdXWQRingBufferSet(const MotionCmd::XWQRingBufferSet& command) {

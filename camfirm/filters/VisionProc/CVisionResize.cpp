@@ -25,9 +25,8 @@ constexpr std::uint32_t kLastOutputFormat = 6;
 
 }  // namespace
 
-CVisionResize::CVisionResize(const char* name, CObject* parent, int priority, std::uint64_t count,
-                             std::uint64_t channel)
-    : CFilter(name, parent, priority, 1, kOutputs, kPools), count_(count), channel_(channel) {
+CVisionResize::CVisionResize(const char* name, CObject* parent, int priority, std::uint64_t, std::uint64_t channel)
+    : CFilter(name, parent, priority, 1, kOutputs, kPools), channel_(channel) {
   std::ranges::fill(radialGains_, kFixedOne<12>);
   ShowCmdSendWarnMsg(false);
 }

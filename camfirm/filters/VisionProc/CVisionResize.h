@@ -31,7 +31,6 @@ class CVisionResize : public CFilter {
   int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
 
  protected:
-  const std::uint64_t count_;  // only stored
   const std::uint64_t channel_;
   sBTRect inputCrop_{0, 0, 216, 256};
   sRectSize outputSize_{216, 256};
