@@ -78,9 +78,9 @@ bool CImageCapturePair::HasSlaveBegun() const {
   return state != kSlaveIdle && state != kSlaveAwaitFirstSync;
 }
 
-// A sensor that follows has no frames after its master has stopped, so it starts again alone. So does one that would
-// begin without its master, or that waits for it when it is asked to stop, since a stop needs a frame. When the master
-// is about to start, a sensor that runs alone stops for the pair to start it in step.
+// A sensor that follows has no frames after its master has stopped, so it starts again alone. So does one that the host
+// has set apart, that would begin without its master, or that waits for it when it is asked to stop, since a stop needs
+// a frame. When the master is about to start, a sensor that runs alone stops for the pair to start it in step.
 void CImageCapturePair::SlavePartRenew(bool isLost) {
   CImageCaptureTq11Stub& slave = CameraAt(kSlave);
   const bool streams = slave.Streams();
@@ -101,7 +101,7 @@ void CImageCapturePair::SlavePartRenew(bool isLost) {
   }
   const bool mayJoin =
       slavePart_ == eSlavePart::Alone && streams && joins && IsInSession(kMaster) && !slave.IsPausing();
-  const bool starves = SlaveFollows() && (masterIsOff || !(streams || joins));
+  const bool starves = SlaveFollows() && (masterIsOff || !IsSynchronised() || !(streams || joins));
   if (!(mayJoin || starves) || !slave.MayRestart()) return;
   slavePart_ = mayJoin ? eSlavePart::Joining : eSlavePart::Alone;
   SlaveRestart();
