@@ -89,6 +89,7 @@ class CDmaSetup {
   void PyramidLevelsPrepare(std::initializer_list<std::pair<DmaId, bool>> dmas, CBuffer* buffer,
                             std::uint32_t firstLevel);
   bool PyramidMatchesMask() const;
+  bool HoldsPyramid(const CBuffer& buffer) const;
   bool HasVisionOutputs() const;
   void VisionMaskRefresh();
   void KeyDetectionPrepare();

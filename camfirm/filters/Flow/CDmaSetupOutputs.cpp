@@ -1,5 +1,7 @@
 // The output side of a job: the scalers' streams, the pyramid and the vision outputs.
 
+#include <algorithm>
+
 #include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
 #include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 #include "camfirm/filters/Flow/CDmaSetup.h"
@@ -116,6 +118,14 @@ bool CDmaSetup::PyramidMatchesMask() const {
   return job_.pyramidConfig.pyrLevels == levels;
 }
 
+// The buffers were made for the outputs of the first start. A zoom and a tall output can need more.
+bool CDmaSetup::HoldsPyramid(const CBuffer& buffer) const {
+  const sFlowBasePyramidConfig& pyramid = job_.pyramidConfig;
+  for (std::uint32_t level = 0; level < std::min<std::uint64_t>(pyramid.pyrLevels, buffer.planes); ++level)
+    if (std::uint64_t{buffer.stride[level]} * Halved(pyramid, level + 1).height > buffer.size[level]) return false;
+  return true;
+}
+
 // As a step of its own, the pyramid is made from the image step's output, and leaves with that job.
 void CDmaSetup::PrepareDmaAuxSclPyramid() {
   sIspPipelineInfoTq11& images = job_.IsPyramidStep() ? *std::exchange(channel_.lastJob, nullptr) : job_;
@@ -131,7 +141,9 @@ void CDmaSetup::PrepareDmaAuxSclPyramid() {
   const bool chroma = job_.pyramidConfig.pyrChroma;
   if (!matches) Current().dmaMgr->manager->DisableAllDMAByDestination(eDataDestination::AuxScaler);
 
-  if (!Take(job_.pyrBuf, VFLOWTq11_BUFFER_POOL_PYR_LUMA) && flow_.LogsErrors())
+  Take(job_.pyrBuf, VFLOWTq11_BUFFER_POOL_PYR_LUMA);
+  if (job_.pyrBuf && !HoldsPyramid(*job_.pyrBuf)) job_.pyrBuf.Reset();
+  if (!job_.pyrBuf && flow_.LogsErrors())
     FLOW_ERROR(" No pyramid buf available for KELBO/VIO. KELBO %d/%d", channel_.frameDropped, channel_.seqNum);
   const auto isOn = [&](std::uint32_t firstBit, std::uint32_t level) {
     return job_.IsDmaOn(FLOWBASE_DMA_BES, LevelBit(firstBit, level));

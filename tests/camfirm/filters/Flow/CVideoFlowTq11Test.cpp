@@ -45,7 +45,7 @@ class CVideoFlowTq11Test : public EngineTest {
     Graph(camhost::Host& host, CEnvironment& environment) : side(host, environment) {}
 
     rig::Pool raw{8, 2048, 128}, records{8, sizeof(sMetaData)}, bundles{4, sizeof(sFlowAlgDataBundle)};
-    rig::Pool statistics{2, 1024}, references{2, 512, 64, 2}, working{2, 512, 64, 4}, pyramids{3, 512, 64, 4};
+    rig::Pool statistics{2, 1024}, references{2, 512, 64, 2}, working{2, 512, 64, 4}, pyramids{3, 1024, 64, 4};
     rig::Pool images{8, 2048, 64, 2}, tones{2, 384};
     HostSide side;
     rig::Feed captured, jobs[2], acknowledgements[2];
@@ -404,6 +404,15 @@ TEST_F(CVideoFlowTq11Test, PlanesPyramidLevelsAndStatisticsReachTheirConsumers) 
                                                               {kDmaPyramidLuma2, addressOf(luma, 2)}}));
     const rig::Message answer = g->algData.next().value();
     EXPECT_EQ(BufferRecord<sFlowAlgDataBundle>(answer[0])->buffers[sFlowAlgDataBundle::kStats0]->pool, &g->statistics);
+
+    // A frame whose pyramid exceeds the buffers goes without.
+    const sFlowBasePyramidConfig tall{DMA_YCC4208_2PLANE, FE_UNPACKED, 32, 240, true, false, 2};
+    flow.SetPyramidConfig(&tall, 0);
+    const CBufferRef nextImage = g->raw.take(), nextRecord = g->records.take();
+    submit({nextImage, nextRecord}, {.frameNumber = 4});
+    settle(10);
+    EXPECT_TRUE(g->frames.next());
+    EXPECT_FALSE(runs.at(1).addresses.contains(kDmaAuxLuma) || runs[1].addresses.contains(kDmaPyramidLuma1));
     flow.BindOutput(0, 0, VFLOWTq11_OUTPUT_PYR, nullptr);
   });
 }
