@@ -201,6 +201,7 @@ void QvmVnxDMProvider::takeGyro(const QvmGyroSample& sample) {
   const QvmVector3f rate = sample.rate * kQvmRadiansPerDegree;
   forEachActive([&](Stream& stream) {
     if (QvmVector3::maxAbs(rate) > kSaturation) stream.status |= Stream::kGyroSaturated;
+    if (tracker_.isQuiescent()) stream.filter().catchUp();
     stream.filter().feedGyro(rate, sample.time);
   });
   tracker_.feedGyro(rate, sample.time);

@@ -114,6 +114,22 @@ void QvmAttitudeFilter::vectorUpdate(QvmVector3f measured, QvmVector3f predicted
                   correction == kWithMinimum ? QvmClampedAcos(dot(down(), measured)) : 0);
 }
 
+void QvmAttitudeFilter::catchUp() {
+  constexpr float kVarianceInMotion = 0.08f;  // (16°)²: a hand also accelerates what it turns
+  if (!isReady() || tracker_.accelerations().empty()) return;
+  const QvmVector3f felt = tracker_.accelerations().newest();
+  if (norm(felt) == 0) return;  // in free fall
+  const QvmVector3f measured = normalized(felt);
+  const QvmVector3f predicted = down();
+  const float angle = QvmClampedAcos(dot(predicted, measured));
+  propagate({}, all(QvmSquare(angle)));
+
+  // The turn may be large, so the difference is as long as the arc.
+  const QvmVector3f towards = perpendicularPart(measured, predicted);
+  if (norm(towards) < kQvmEpsilon) return;
+  vectorUpdate(predicted + normalized(towards) * angle, predicted, kAsEstimated, kVarianceInMotion);
+}
+
 void QvmAttitudeFilter::applyCorrection(QvmVector3f correction, float errorAngle) {
   const float least = 0.01f * errorAngle;
   const float angle = norm(correction);

@@ -34,6 +34,10 @@ class QvmAttitudeFilter {
   float intervalUntil(std::uint64_t time) const;
   void feedGyro(QvmVector3f rate, std::uint64_t time);  // before the tracker gets the sample
   bool correctWithAccel();  // after the tracker has got the sample; false when it made no correction
+  // Before feedGyro gets the first sample after a rest. The gyroscope starts later than the movement, and only gravity
+  // tells how far the device has turned by then. The tilt follows gravity, and the whole attitude is as uncertain as
+  // that turn is large.
+  void catchUp();
   void propagate(QvmVector3f turn, QvmVector3f noise);
 
   // The attitude that best explains a measured north and gravity, in body coordinates, with the weights of the two.
