@@ -551,7 +551,9 @@ void CImageCaptureTq6::ProjectorModeReport(sCIspMetaDataSharedProjector& out) {
     if (exposureUs != 0) ae.exposureTime = exposureUs;
     if (sensorUs != 0 && AbsoluteDifference(ExposureMicroseconds(ae.exposure), sensorUs) > kRoundingUs)
       ae.exposure = ExposureTicks(sensorUs);
-    ae.strobe.type = StrobeTypeOf(out.pattern);
+    // Exposure takes all light that the host has set by hand for flood, and measures it.
+    const bool isByHand = ae.strobe.type == STROBE_FLOOD && mode.HasMainCurrent() && !p.pulseRefused && !p.table;
+    if (!isByHand) ae.strobe.type = StrobeTypeOf(out.pattern);
   }
   // Exposure may ask for light that the host doesn't allow.
   out.fired = (p.sequenceActive && (p.live.flags & IRProjectorControl::kFired)) ||
