@@ -61,12 +61,16 @@ enum eAEManualPart : std::uint32_t {
   kAEManualSensorDigitalGain = 1 << 2,
   kAEManualIspGain = 1 << 3,
   kAEManualFrameRate = 1 << 4,
+  kAEManualProjector = 1 << 5,  // Comes with a whole exposure, and can end by itself.
 };
 constexpr std::uint32_t kAEManualGains = kAEManualAnalogGain | kAEManualSensorDigitalGain | kAEManualIspGain;
 constexpr std::uint32_t kAEManualWhole = kAEManualTime | kAEManualGains | kAEManualFrameRate;
 
 struct CAEManualExposureGainSet {
   bool operator==(const CAEManualExposureGainSet&) const = default;
+
+  bool IsWhole() const { return (parts & kAEManualWhole) == kAEManualWhole; }
+  bool HasProjector() const { return (parts & kAEManualProjector) != 0; }
 
   std::uint32_t parts = 0;  // A bit for each eAEManualPart that is set.
   std::uint32_t manualTimeUs = 0;
@@ -75,6 +79,7 @@ struct CAEManualExposureGainSet {
   std::uint16_t ispGain = kUnityGain;
   std::uint32_t frameRate = 0;  // Frames per second, 8.8; 0 lets the frame follow the exposure.
   std::uint32_t hostTag = 0;
+  ProjectorMode projector = {};
 };
 
 // A camera's timing, which the filter derives from sEITParams. Times are in microseconds.

@@ -362,5 +362,9 @@ void CAEAFEIR::GetMetaDataExpManual(const sMetaData* meta, sAEMetaDataExt* out, 
                                     const SensorConfigParams* sensor) {
   if (request->manualTimeUs == kManualTimeOfIlluminator && meta->floodExposureLimit != 0)
     request->manualTimeUs = meta->floodExposureLimit;
+  if (request->HasProjector()) {
+    projectorMode_ = request->projector;
+    eitUpdate.updateFlags |= kAEUpdateProjectorMode;
+  }
   CAEAFE::GetMetaDataExpManual(meta, out, request, hostAE, ctm, sensor);
 }

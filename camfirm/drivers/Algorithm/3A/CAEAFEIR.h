@@ -171,5 +171,5 @@ class CAEAFEIR : public CAEAFE {
   VUKExposure vuk_;
   irAEMetaData::Setting second_;  // What would meet the target, while AE_IR_HOLD keeps the exposure.
   bool secondValid_ = false;
-  ProjectorMode projectorMode_ = {};  // Of the last bracket that had one.
+  ProjectorMode projectorMode_ = {};  // Of the last bracket or manual exposure that had one.
 };

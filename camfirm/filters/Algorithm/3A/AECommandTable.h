@@ -66,6 +66,10 @@ struct ManualExposurePartSet {
   eAEManualPart part{};
   std::uint32_t value{};
 };
+struct ManualExposureProjectorSet {
+  static constexpr std::int32_t kCode = 104;
+  const CAEManualExposureGainSet* manual{};
+};
 
 }  // namespace AECmd
 

@@ -78,6 +78,8 @@ class CAEVorte : public CAEBase {
   int FlashCancel(std::uint64_t channel);
   // Changes one part of the exposure that is locked.
   int ManualExposurePartSet(std::uint64_t channel, eAEManualPart part, std::uint32_t value);
+  // Takes the place of the exposure that is locked, and lights its frames.
+  int ManualExposureProjectorSet(std::uint64_t channel, const CAEManualExposureGainSet& manual);
   // No frames come during a pause, so nothing waits for one.
   int PauseSet(std::uint64_t channel, bool on);
   virtual int MaxDGSet(std::uint64_t channel, std::uint32_t gain);

@@ -70,6 +70,10 @@ void PhotometerReportTake(sCAERec& rec, const FlickerFreqSet& report) {
 }
 
 void ManualPartTake(CAEManualExposureGainSet& manual, eAEManualPart part, std::uint32_t value) {
+  if (part == kAEManualProjector) {
+    manual.parts &= ~kAEManualProjector;
+    return;
+  }
   manual.parts |= part == kAEManualAnalogGain ? kAEManualGains : part;
   if (part == kAEManualTime) manual.manualTimeUs = value;
   if (part == kAEManualAnalogGain) manual.sensorDigitalGain = manual.ispGain = kUnityGain;
@@ -219,7 +223,19 @@ constexpr CommandRow kChannelCommands[] = {
     OnChannel<IntegrationTimeSet>(
         [](sCAERec& rec, auto& c) { rec.algorithm->SetIntegrationTime(c.value, rec.stopped); }),
     OnChannel<ManualExposureGainSet>([](sCAERec& rec, auto& c) {
-      rec.manual = {kAEManualWhole, c.microseconds, c.analogGain, c.sensorDigitalGain, c.ispGain, c.frameRate, c.tag};
+      // The light of an earlier one stays.
+      rec.manual = {kAEManualWhole | (rec.manual.parts & kAEManualProjector),
+                    c.microseconds,
+                    c.analogGain,
+                    c.sensorDigitalGain,
+                    c.ispGain,
+                    c.frameRate,
+                    c.tag,
+                    rec.manual.projector};
+    }),
+    OnChannel<ManualExposureProjectorSet>([](sCAERec& rec, auto& c) {
+      rec.manual = *c.manual;
+      rec.manual.parts = kAEManualWhole | kAEManualProjector;
     }),
     OnChannel<ManualExposurePartSet>([](sCAERec& rec, auto& c) { ManualPartTake(rec.manual, c.part, c.value); }),
     OnChannel<MainFlashParamsSet>([](sCAERec& rec, auto& c) {
@@ -294,6 +310,7 @@ struct CAEVorte::Handlers {
         }),
         OnChannel<AlgorithmCmd::UpdateResume>([](sCAERec& rec, auto&) {
           rec.locked = false;
+          if (rec.manual.HasProjector()) rec.algorithm->convergence.forceUpdate = true;  // It puts out the light.
           rec.manual = {};
           rec.filter.HoldFollow(rec, false);
         }),

@@ -100,6 +100,10 @@ int CAEVorte::ManualExposurePartSet(std::uint64_t channel, eAEManualPart part, s
   return CChannelCmd::Send(*this, channel, AECmd::ManualExposurePartSet{part, value});
 }
 
+int CAEVorte::ManualExposureProjectorSet(std::uint64_t channel, const CAEManualExposureGainSet& manual) {
+  return CChannelCmd::Send(*this, channel, AECmd::ManualExposureProjectorSet{&manual});
+}
+
 int CAEVorte::PauseSet(std::uint64_t channel, bool on) {
   return CChannelCmd::Send(*this, channel, AECmd::PauseSet{on});
 }

@@ -92,6 +92,7 @@ void CAEVorteIR::ChannelStopped(std::uint64_t channel) {
   CAEVorte::ChannelStopped(channel);
   PatternSettle();
   repeat_ = given_;
+  ManualLightEnd();
 }
 
 void CAEVorteIR::Stopped() {
@@ -157,6 +158,13 @@ void CAEVorteIR::PatternGiven(const sAEProjectorRepeatSequenceParams& pattern) {
 // While exposure is stopped or paused, no frame brings the change of a pattern, and the old one must not fire on.
 void CAEVorteIR::PatternSettle() {
   if (PatternIsPending() && (rec_.stopped || rec_.paused)) PatternEnd();
+}
+
+// The light of a manual exposure ends with its stream, or when the host decides on a repeating pattern.
+void CAEVorteIR::ManualLightEnd() {
+  if (!rec_.manual.HasProjector()) return;
+  rec_.manual.parts &= ~kAEManualProjector;
+  DataPost(EXPOSURE_MESSAGE_LIGHT_END);
 }
 
 // Ends the pattern at once, without a frame of exposure's.
@@ -226,6 +234,7 @@ const AE::CommandRow* CAEVorteIR::CommandFind(std::int32_t code) const {
       OnChannel<AECmd::VUKStart>([](sCAERec& rec, auto& c) { self(rec).CmdVUKStart(c); }),
       OnChannel<AECmd::VUKStop>([](sCAERec& rec, auto&) { self(rec).CmdVUKStop(); }),
       OnChannel<AECmd::ProjectorRepeatParamsSet>([](sCAERec& rec, auto& c) {
+        self(rec).ManualLightEnd();
         self(rec).repeat_ = *c.value;
         self(rec).PatternSettle();
         if (c.value->count == 0 && !self(rec).PatternRuns()) self(rec).PatternEnd();  // It always reaches capture.
@@ -400,9 +409,12 @@ void CAEVorteIR::PostExposureControlProcess(sCAERec& rec, bool skipped) {
                    meta.frameNumber, rate / 256.0, litFrames_, darkFrames_, VUKLabel(), meta.ae.exposureTime,
                    meta.ae.exposure, strobe.type, strobe.type2, strobe.value, skipped);
 
-  if (meta.ae.bktLast) CaptureEnded(meta.ae.bktMode);
+  if (meta.ae.bktLast) {
+    CaptureEnded(meta.ae.bktMode);
+    if (rec.manual.HasProjector()) rec.sent = {};  // The series has put out its light.
+  }
   // A locked exposure has no update that would put out the light of a face session that is over.
-  if (isLit && rec.held && !PatternRuns() && algorithm_->target.aeMode == AE_IR_IDLE)
+  if (isLit && rec.held && !PatternRuns() && !rec.manual.HasProjector() && algorithm_->target.aeMode == AE_IR_IDLE)
     DataPost(EXPOSURE_MESSAGE_LIGHT_END);
   if (skipped) return;
   if (isDark) SessionSet(false);

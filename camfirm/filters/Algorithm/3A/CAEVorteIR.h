@@ -121,6 +121,7 @@ class CAEVorteIR : public CAEVorte {
   void PatternGiven(const sAEProjectorRepeatSequenceParams& pattern);
   void PatternSettle();
   void PatternEnd();
+  void ManualLightEnd();
 
   void VUKModeSet(std::uint32_t mode);
   void sendFDStatus(eVUKFaceDetectionStatus status);

@@ -27,7 +27,7 @@ bool CAEVorte::IsToBeHeld(const sCAERec& rec) const {
 bool CAEVorte::AwaitsHold(const sCAERec& rec) const {
   const bool isOrdinary = !rec.last.isKnown || (!rec.last.isFastFocus && !rec.last.isBracket);
   return IsToBeHeld(rec) && !rec.held && rec.State() <= kStateNormal && isOrdinary && rec.desc.previousFrameActive &&
-         (!rec.settling || rec.manual.parts == kAEManualWhole);
+         (!rec.settling || rec.manual.IsWhole());
 }
 
 // Decides whether exposure is held, after each event that matters to it. `isOnFrame` tells that a frame shows the
@@ -66,7 +66,7 @@ bool CAEVorte::HeldExposureSend(sCAERec& rec) {
   const FrameInWork& frame = rec.frame;
   frame.out->csTransition = frame.meta->ae.csTransition;
   algorithm.EstimateCurrentBrightness();
-  if (rec.manual.parts == kAEManualWhole) {
+  if (rec.manual.IsWhole()) {
     CAEManualExposureGainSet request = rec.manual;
     const std::uint64_t periodUs = Quotient(std::uint64_t{256'000'000}, request.frameRate);
     if (request.manualTimeUs > periodUs) request.frameRate = 0;  // It was set later, and gives way to the exposure.

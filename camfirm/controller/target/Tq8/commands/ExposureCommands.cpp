@@ -125,6 +125,14 @@ struct CDSControllerTq8::ExposureHandlers {
         manual.analogGain, manual.ispGain, manual.sensorDigitalGain, manual.frameRate, manual.tag);
     if (const int result = manual.FitTo(info)) return result;
     const ProjectorMode projector = setting.Mode();
+    if (IsExposureHeld(info))
+      return info.ae->ManualExposureProjectorSet(info.channel, {.manualTimeUs = manual.exposureUs,
+                                                                .analogGain = manual.analogGain,
+                                                                .sensorDigitalGain = manual.sensorDigitalGain,
+                                                                .ispGain = manual.ispGain,
+                                                                .frameRate = manual.frameRate,
+                                                                .hostTag = manual.tag,
+                                                                .projector = projector});
     const int result = info.capture->ManualExposureGainProjectorSet(
         info.channel, manual.exposureUs, manual.analogGain, manual.ispGain, manual.sensorDigitalGain, manual.frameRate,
         &projector, manual.tag, kApplyNow);
