@@ -3,10 +3,10 @@
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/bases/CaptureReplies.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
-#include "camfirm/common/controller/target/commands/ManualExposure.h"
 #include "camfirm/common/controller/target/commands/ProjectorTemperatures.h"
 #include "camfirm/common/math/FixedPoint.h"
 #include "camfirm/drivers/STROBE/FlashPlanner.h"
+#include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
 #include "camfirm/filters/Algorithm/3A/Focus/AFProperties.h"
 #include "camfirm/filters/LensController/CLensController.h"
@@ -85,8 +85,8 @@ struct CDSControllerBase::LightHandlers {
     const sDSCChannelInfo& info = command.info;
     const int result = on ? info.capture->LEDTorchSet(info.channel, command.Value<std::uint32_t>())
                           : info.capture->LEDTurnOff(info.channel);
-    // A pause must not bring back the light of an exposure by hand.
-    if (!on && dsc::IsExposureHeld(info)) info.ae->ManualExposurePartSet(info.channel, kAEManualProjector, 0);
+    // The end of a pause must not bring back the light of an exposure by hand, also if this comes within the pause.
+    if (!on && info.exposure.suspendedByHost) info.ae->ManualExposurePartSet(info.channel, kAEManualProjector, 0);
     if (info.af) info.af->PropertyWrite(info.channel, AF_PROPERTY_HINT_OPTION, on, kForEver);
     return result;
   }
