@@ -63,6 +63,7 @@ class CQuorlithTq9 : public CQuorlith {
   // The frames of a group.
   void RolesTrack(ChQuorlithDescr& channel, sMetaData& meta);
   void MasterSlaveProcess(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info);
+  void LoneStillSend(ChQuorlithDescr& channel, const sMetaData& next);
   void SetProcess(FrameSet& set);
   void SetMark(FrameSet& set);
   void SetStore(FrameSet& set);

@@ -77,6 +77,7 @@ void CQuorlithTq9::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuff
                             GroupOf(channel.channel);
   auto* meta = synchronised ? BufferRecord<sMetaData>(quorlith::At({buffers, count}, ICOutSlot::kMetaData)) : nullptr;
   if (meta && !meta->noOrdering) {
+    LoneStillSend(channel, *meta);
     RolesTrack(channel, *meta);
     if (meta->ChannelsInSync() > 1 && HasPartner(channel)) {
       MasterSlaveProcess(channel, {buffers, count}, sFrameExtraInfo::From(context));
@@ -137,6 +138,22 @@ void CQuorlithTq9::MasterSlaveProcess(ChQuorlithDescr& channel, Buffers buffers,
       OutputPreviewFrame(*channels_[index], frame.List(), frame.info, {}, *channels_[index]);
     });
   set.ForEach([&](std::uint64_t index, sMSFrameDescriptor&) { sync_[index]->waiting.reset(); });
+}
+
+// The leader's next frame ends the wait for a partner, which may never come: an infrared sensor that wakes from a pause
+// can miss a frame. The preview does without the frame that waited, but a still goes out alone.
+void CQuorlithTq9::LoneStillSend(ChQuorlithDescr& channel, const sMetaData& next) {
+  std::optional<sMSFrameDescriptor>& place = sync_[channel.channel]->waiting;
+  if (!place || place->Meta().SyncTag() == next.SyncTag()) return;
+  sMetaData& meta = place->Meta();
+  if (!meta.prevMS || !quorlith::IsCaptureTrigger(meta)) return;
+  meta.syncTag = meta.SyncWordWith(1);
+  channel.channelsInSync = 1;
+  FrameSet set;
+  set.frames[channel.channel] = &*place;
+  set.master = channel.channel;
+  SetProcess(set);
+  place.reset();
 }
 
 void CQuorlithTq9::SetProcess(FrameSet& set) {

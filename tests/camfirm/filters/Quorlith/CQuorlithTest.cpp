@@ -236,13 +236,14 @@ class CQuorlithGroupTest : public CQuorlithTest {
   }
 
   // Returns the numbers of all the frames that are sent on.
-  Numbers member(std::uint32_t number, std::uint32_t channelsInSync = 2) {
+  Numbers member(std::uint32_t number, std::uint32_t channelsInSync = 2, bool ofBracket = false) {
     Numbers sent;
     auto message = frame(number, [=](sMetaData& meta) {
       meta.chIndex = number / 100;
       meta.prevMS = meta.statMS = meta.chIndex == 0;
       meta.syncTag = number % 100;
       meta.syncTag = meta.SyncWordWith(channelsInSync);
+      meta.ae.bktValid = ofBracket;
     });
     for (; message; message = g->previews.next()) sent.push_back(message->context().frameNumber);
     return sent;
@@ -257,6 +258,17 @@ TEST_F(CQuorlithGroupTest, AFrameWaitsForItsPartnerAndTheMasterGoesFirst) {
     EXPECT_EQ(member(103), Numbers{});
     EXPECT_EQ(member(3), (Numbers{3, 103}));
     EXPECT_EQ(member(4), Numbers{});  // This one still waits when the channels stop.
+  });
+}
+
+TEST_F(CQuorlithGroupTest, AStillOfABracketGoesOutAloneIfItsPartnerIsLost) {
+  runGroup([&](CQuorlith&) {
+    constexpr bool kOfBracket = true;
+    EXPECT_EQ(member(1, 2, kOfBracket), Numbers{});
+    EXPECT_EQ(member(2, 2, kOfBracket), Numbers{1});
+    EXPECT_EQ(member(102, 2, kOfBracket), (Numbers{2, 102}));
+    EXPECT_EQ(member(3, 2, kOfBracket), Numbers{});
+    EXPECT_EQ(member(4, 1), (Numbers{3, 4}));
   });
 }
 
