@@ -9,7 +9,7 @@ namespace dsc {
 // Returns true if the exposure filter holds the exposure, and so keeps what the host sets by hand. Otherwise capture
 // does.
 inline bool IsExposureHeld(const sDSCChannelInfo& info) {
-  return info.exposure.enabled && info.exposure.suspendedByHost && info.flow.streaming;
+  return info.exposure.enabled && info.exposure.suspendedByHost && info.flow.HasStarted();
 }
 
 // Sets a part of the manual exposure, with capture's operation for it or in the exposure that is held.
