@@ -11,6 +11,7 @@ enum Register : std::uint8_t {
   kCoefficients = 139,
   kRevision = 163,
   kInterrupt = 240,
+  kWatermark = 242,
   kMeasurement = 244,
   kConfiguration = 245,
   kData = 255,
@@ -42,6 +43,7 @@ std::uint8_t Barometer::readRegister(std::uint8_t number) {
 
 void Barometer::writeRegister(std::uint8_t number, std::uint8_t value) {
   registers_[number] = value;
+  if (number == kWatermark && !value) fifo_.clear();
   if (number != kMeasurement) return;
   const std::uint8_t mode = value & 3;
   if (mode == 1)

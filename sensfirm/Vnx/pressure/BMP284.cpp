@@ -80,7 +80,7 @@ VnxStatus BMP284::start(RunLoop* runLoop) {
   setNames(identity_, "Bosch", name_, "0");
   setSupportedIntervals(intervals());
   stateTimer_.init(methodAction<&BMP284::runState>, this);
-  triggerTimer_.init(methodAction<&BMP284::trigger>, this);
+  triggerTimer_.init(methodAction<&BMP284::handleTriggerTimer>, this);
   for (TimerRunLoopEventSource* timer : std::initializer_list<TimerRunLoopEventSource*>{&stateTimer_, &triggerTimer_})
     runLoop->addEventSource(timer);
 
@@ -223,7 +223,10 @@ void BMP284::takeSample(std::uint64_t time, const Sample& sample) {
   if (variant_ == kTriggered) finishTrigger();
 }
 
-// The next measurement waits for the end of the last one, which will never come now.
+// The next measurement waits for the end of the last one, which will never come now. What the chip has kept of that
+// would pass for the next one's result.
 void BMP284::loseSample() {
-  if (outstanding_) finishTrigger();
+  if (!outstanding_) return;
+  emptyFifo();
+  finishTrigger();
 }

@@ -34,7 +34,7 @@ class BMP284 : public Pressure {
   using Sample = std::array<std::uint8_t, 6>;  // pressure, temperature
 
   void takeSample(std::uint64_t time, const Sample& sample);
-  void loseSample();  // the bus failed
+  void loseSample();  // the bus failed, or the chip's interrupt didn't come
 
  private:
   enum Register : std::uint8_t {
@@ -64,9 +64,11 @@ class BMP284 : public Pressure {
   void schedule(void (BMP284::*state)(), std::uint64_t delay);
   void runState() { (this->*state_)(); }
   void sleep();
+  void emptyFifo();
   void measure();
 
   void changeTriggerInterval(std::uint32_t interval);
+  void handleTriggerTimer();
   void trigger();
   void finishTrigger();
 

@@ -13,10 +13,11 @@ constexpr std::uint8_t kNormal = 0x03;
 
 constexpr std::uint64_t kRest = 50'000;  // microseconds that the chip needs between two changes
 
+constexpr std::uint8_t kDataReady = 6;  // of the interrupt register
+
 }  // namespace
 
 VnxStatus BMP284::setEnabled(bool on) {
-  constexpr std::uint8_t kDataReady = 6;
   if (on) return write(kInterrupt, kDataReady, __LINE__);
   if (variant_ == kSequenced) {
     stopSequencedTriggers();
@@ -27,9 +28,10 @@ VnxStatus BMP284::setEnabled(bool on) {
     scheduleSleep();
     return write(kInterrupt, 0, __LINE__);
   }
-  triggerTimer_.cancel();
   triggerInterval_ = 0;
-  return outstanding_ ? VNX_ST_OK : write(kInterrupt, 0, __LINE__);
+  if (outstanding_) return VNX_ST_OK;
+  triggerTimer_.cancel();
+  return write(kInterrupt, 0, __LINE__);
 }
 
 VnxStatus BMP284::changeRate(const TablePair& rate) {
@@ -62,9 +64,13 @@ void BMP284::schedule(void (BMP284::*state)(), std::uint64_t delay) {
 void BMP284::sleep() {
   stateChanged_ = Vnx_get_current_timestamp();
   writeMeasurement(measurement_ & ~kModeBits, __LINE__);
+  emptyFifo();
+  if (changesRate_) schedule(&BMP284::measure, kRest);
+}
+
+void BMP284::emptyFifo() {
   write(kWatermark, 0, __LINE__);
   write(kWatermark, 1, __LINE__);
-  if (changesRate_) schedule(&BMP284::measure, kRest);
 }
 
 // After a failure it tries again when the next sample would be due.
@@ -87,14 +93,24 @@ void BMP284::changeTriggerInterval(std::uint32_t interval) {
   if (isSooner) trigger();
 }
 
+// It also gives up a measurement whose end was missed, perhaps because the interrupt was never switched on.
+void BMP284::handleTriggerTimer() {
+  if (!outstanding_) return trigger();
+  write(kInterrupt, kDataReady, __LINE__);
+  loseSample();
+}
+
 void BMP284::trigger() {
   constexpr std::uint32_t kMostFailures = 2;
+  constexpr std::uint32_t kLongestMeasurement = 500'000;  // microseconds
   if (!triggerInterval_ || outstanding_) return;
   triggerTimer_.cancel();
   triggered_ = Vnx_get_current_timestamp();
   if (writeMeasurement((measurement_ & ~kModeBits) | kForced, __LINE__) == VNX_ST_OK) {
     failures_ = 0;
     ++outstanding_;
+    triggerTimer_.interval = kLongestMeasurement;
+    triggerTimer_.arm();
     return;
   }
   if (++failures_ > kMostFailures) MVK_panic("K2-Bosch control channel write failures \n");
@@ -103,6 +119,7 @@ void BMP284::trigger() {
 }
 
 void BMP284::finishTrigger() {
+  triggerTimer_.cancel();
   if (--outstanding_)
     Vnx_log(3, kSource, __LINE__, "Additional/Missed callback _trigger_ref_count = %d, _fm_currTriggerTs = %llu",
             outstanding_, static_cast<unsigned long long>(triggered_));

@@ -166,6 +166,36 @@ TEST_F(PressureDriversTest, ABusErrorCostsOneSample) {
   }
 }
 
+TEST_F(PressureDriversTest, AMeasurementWithoutAnEndIsGivenUp) {
+  constexpr std::uint8_t kInterrupt = 240;
+  runDriver(Services::secondPressure, [](RunLoop& main, Driver& pressure) {
+    auto& chip = host().sensors.barometer;
+    const std::uint32_t air = chip.pressure;
+    const std::uint32_t warmth = chip.temperature;
+    pressure.set(kSampleInterval, 100'000, &samples);
+    serve(main, 250'000);
+    chip.writeRegister(kInterrupt, 0);
+    chip.pressure += 10'000;
+    serve(main, 100'000);
+    chip.pressure = air;
+    samples.clear();
+    serve(main, 1'000'000);
+    ASSERT_GE(samples.size(), 4u);
+    EXPECT_NEAR(samples[0].pressure, kPressure, 0.002);  // and not what was measured before
+
+    chip.pressure = chip.temperature = 0;
+    serve(main, 100'000);
+    chip.pressure = air;
+    chip.temperature = warmth;
+    pressure.set(kSampleInterval, 0, &samples);
+    serve(main, 100'000);
+    pressure.set(kSampleInterval, 100'000, &samples);
+    samples.clear();
+    serve(main, 1'000'000);
+    EXPECT_GE(samples.size(), 4u);
+  });
+}
+
 TEST_F(PressureDriversTest, ATimedChipGetsItsRateOnceTheBusWorksAgain) {
   runDriver(Services::firstPressure, [](RunLoop& main, Driver& pressure) {
     pressure.set(kSampleInterval, 200'000, &samples);
