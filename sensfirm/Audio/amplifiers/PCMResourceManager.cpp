@@ -36,8 +36,7 @@ VnxStatus PCMResourceManager::_setProperty(std::uint32_t key, const void* data, 
 
   const auto descriptor = AssetUploadHeader::unpack(data, size);
   if (!descriptor) return kLog.condition("!(true)", VNX_ST_BAD_ARGUMENT);
-  _updateResourceWithData(*descriptor);
-  return VNX_ST_OK;
+  return _updateResourceWithData(*descriptor);
 }
 
 VnxStatus PCMResourceManager::_updateResourceWithData(std::span<const std::uint8_t> descriptor) {

@@ -4,8 +4,8 @@
 #include "sensfirm/Audio/amplifiers/VorteXWQAudioResource.h"
 #include "sensfirm/Audio/graph/VorteXWQAudioNodeBase.h"
 
-// Keeps the sounds that the host has uploaded. An upload whose packet is intact succeeds and reaches the subscribers,
-// even if its sound could not be stored; that is only logged.
+// Keeps the sounds that the host has uploaded. The subscribers hear of an upload when its sound is stored; otherwise
+// the old sound stays, and the host gets an error.
 class PCMResourceManager final : public VorteXWQAudioNodeBase {
  public:
   static constexpr std::uint32_t AssetCount = 1;
