@@ -15,13 +15,14 @@ VorteXWQAudioTimerEventIO::VorteXWQAudioTimerEventIO(const Setup& setup, const S
 }
 
 VnxStatus VorteXWQAudioTimerEventIO::init(VorteXWQAudioController* provider, RunLoop* runLoop) {
-  mTick.setOption(/*repeat=*/true);
   return kLog.call("super::init(inProvider, inRunLoop)", VorteXWQAudioEventIO::init(provider, runLoop));
 }
 
+// The client's first use binds it to the accelerometer, which no service can find before all have started.
 VnxStatus VorteXWQAudioTimerEventIO::_startAudio(bool*) {
   constexpr std::uint64_t kMicrosecondsPerMs = 1000;
   mWarningCountdown = 0;
+  mTick.setOption(/*repeat=*/true);
   mTick.setParameter(mPace.periodMs * kMicrosecondsPerMs);
   mTick.start();
   return VNX_ST_OK;
