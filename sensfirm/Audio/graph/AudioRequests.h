@@ -70,6 +70,8 @@ struct CallbackBytes {
   std::uint32_t offset = 0;
   std::uint32_t length = 0;
   bool isRefused = false;  // a value from the host is an error, and not just dropped
+
+  bool operator==(const CallbackBytes&) const = default;
 };
 inline constexpr CallbackBytes kPowerRequestCallback{offsetof(ClientPowerRequest, completion), sizeof(void*)};
 inline constexpr CallbackBytes kPreWarmRequestCallback{offsetof(HapticsPreWarmRequest, cb), 2 * sizeof(void*)};

@@ -99,7 +99,11 @@ VnxStatus VorteXWQAudioController::_processCommandClientPowerRequest(Bytes input
   ClientPowerRequest request;
   if (!Vnx_read(input.data(), input.size(), &request))
     return kLog.condition("!(sizeof(ClientPowerRequest) > inBufferSize)", VNX_ST_BAD_ARGUMENT);
-  return setUntrustedProperty(request.target, ChainProperties::kClientPowerRequest, input);
+  // Other nodes, the haptic chain among them, keep something else under the key of a chain's power request.
+  constexpr std::uint32_t kKey = ChainProperties::kClientPowerRequest;
+  const VorteXWQAudioNodeBase* const chain = findNode(request.target);
+  if (chain && chain->callbackBytes(kKey) != kPowerRequestCallback) return kLog.refusal(VNX_ST_UNSUPPORTED);
+  return setUntrustedProperty(request.target, kKey, input);
 }
 
 VnxStatus VorteXWQAudioController::_processCommandClientPlayHapticRequest(Bytes input) {
