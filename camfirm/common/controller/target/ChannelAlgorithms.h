@@ -106,8 +106,8 @@ struct sDSCFaceDetection {
   std::uint32_t mode = ONLINE;  // as the host asked for it when it enabled the detection
   std::uint32_t faces = 10;
   std::uint32_t maxFaces = 10;
-  bool autoNetwork = false;  // enabling the detector selects the network, until the host chooses one itself
-  std::uint32_t input = 0;   // 1: back-end output SCL1
+  bool autoNetwork = true;  // enabling the detector selects the network, until the host chooses one itself
+  std::uint32_t input = 0;  // 1: back-end output SCL1
   sCIspRectNormalized window = {0, 0, 1000, 1000};
   sBTRect crop;
   std::uint16_t mapping[4] = {};
