@@ -135,7 +135,8 @@ void CFEStatTq6::ConfigAF4Floating(const sBTRect& window) {
   AFWindowSwitch(floating_.index, HasArea(window));
 }
 
-// A bracket sequence borrows all focus windows from its first frame to the frame after its last.
+// A bracket sequence borrows all focus windows from its first frame to the frame after its last. A pause may cut it
+// short, and the next frame is then outside it.
 void CFEStatTq6::ConfigAFWindow4BracketCapture(const sMetaData& meta) {
   const auto program = [this](std::uint32_t index, const sBTRect& window, bool on) {
     ConfigAFWindow(index, window);
@@ -153,7 +154,8 @@ void CFEStatTq6::ConfigAFWindow4BracketCapture(const sMetaData& meta) {
     }
     bracket_.haveSaved = true;
   }
-  if (bracket_.restorePending) {
+  const bool cutOff = !meta.ae.bktValid && bracket_.haveSaved;
+  if (bracket_.restorePending || cutOff) {
     restore();
     if (bankMode_ == BANK_OP_ALTERNATE) {
       const eRegisterBankSelection own = driver_->RegisterBankGet();
