@@ -26,6 +26,7 @@ enum eFlashFocus : std::uint8_t {
   kNoFlash,
   kFlashAwaitsRest,  // it only waits for what moves the lens
   kFlashSearches,    // under the light of the preflash
+  kFlashCutShort,    // The preflash has gone out before its end, and the search begins again without it.
   kFlashFocused,     // and perhaps waits for the other camera
 };
 
@@ -109,6 +110,7 @@ struct FocusStreamState {
   // Captures.
   bool bracketHold = false;
   std::uint16_t endedBrackets = 0;  // of the camera, as its last frame told
+  bool preflashLit = false;         // in its last frame
   eFlashFocus flash = kNoFlash;
 
   // The host's focus-now request.
@@ -134,8 +136,9 @@ struct sCAFCameraFocusState : ffwAllocated,
 
   // What the host wants is in force but for the search of a flash, and a lock that comes during one keeps what it
   // finds.
-  bool IsContinuous() const { return continuous && flash != af::kFlashSearches; }
-  bool IsLocked() const { return locked && flash != af::kFlashSearches; }
+  bool IsContinuous() const { return continuous && !SearchesForFlash(); }
+  bool IsLocked() const { return locked && !SearchesForFlash(); }
+  bool SearchesForFlash() const { return flash == af::kFlashSearches || flash == af::kFlashCutShort; }
   // Tells whether a search goes on, or is to begin as soon as it can.
   bool IsSearchDue() const { return started && !IsLocked() && openSearch != af::kNoSearch; }
   // Starts the open search, or starts it anew. During that of a flash, one search serves both.

@@ -64,6 +64,7 @@ class FocusStep {
   std::uint32_t GainLevel() const;
   void FlashBegin(sCAFCameraFocusState& channel);
   void FlashRequestServe();
+  void FlashLightFollow();
   void BracketServe();
   void HintPrepare();
   bool HintEvaluate();

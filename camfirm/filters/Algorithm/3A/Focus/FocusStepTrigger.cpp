@@ -46,6 +46,7 @@ void FocusStep::Trigger() {
   PanningDetect();
   OptionsReport();
   FlashRequestServe();
+  FlashLightFollow();
   TracePoint(KTRACE_EVENT_B_AF);
   state_.pdafEnabled = state_.pdafRequested && !PdafIs(Status::kNotAvailable);
   BracketServe();
@@ -215,6 +216,17 @@ void FocusStep::FlashRequestServe() {
   if (!meta_.af.flashScanRequest && !meta_.af.flashFocusRequest) return;
   FlashBegin(state_);
   if (shared_.CouplesPair() && shared_.multiCamBehavior != CAF_MULTICAM_SLAVE_FOLLOWS) FlashBegin(pair_);
+}
+
+// The host may pause the camera, or stop what measures the flash. In the light of the room the scores are others.
+void FocusStep::FlashLightFollow() {
+  const bool wasLit = std::exchange(state_.preflashLit, IsCaptureHolding(meta_));
+  if (!wasLit || state_.preflashLit) return;
+  for (sCAFCameraFocusState* channel : {&state_, &pair_}) {
+    if (!channel->SearchesForFlash()) continue;
+    channel->flash = kFlashCutShort;
+    channel->driver->AbortFocus();
+  }
 }
 
 bool FocusStep::IsSilent(const sCAFCameraFocusState& channel) const {
