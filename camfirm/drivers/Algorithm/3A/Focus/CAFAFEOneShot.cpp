@@ -89,6 +89,7 @@ void CAFAFE::ProcessSingleAF(sOneShotOptions options, const sMetaData& meta, eAF
   if (shot.state == ONE_SHOT_FINAL_MOVE) {
     PositionScoreRecord(slaveWindow_ != kNoWindow ? frame_.slave : frame_.whole, true, position_);
     if (IsMatrixSearch()) MatrixExpectationSet();
+    if (shot.flash) expected_ = {};  // Without its light the picture is duller anyway.
     shot.state = ONE_SHOT_DONE;
     scanEndTime_ = IspTimeCodeGet();
   }

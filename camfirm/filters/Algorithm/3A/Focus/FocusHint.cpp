@@ -288,9 +288,11 @@ void FocusHint::MeansUpdate(eVersion version) {
 }
 
 // Tells whether a device at rest has seen more sharpness before the search. Somebody who passes by during a search
-// leaves a blurred picture behind.
-bool FocusHint::HasDulled() const {
+// leaves a blurred picture behind. The scores follow the brightness, so those of another one tell nothing.
+bool FocusHint::HasDulled(const HintFrame& frame) const {
   constexpr std::uint64_t kLeastPercent = 80;
+  constexpr float kSameBrightness = 0.1f;  // as a share
+  if (std::abs(RawBrightness(frame.meta) - bandBrightness_) > bandBrightness_ * kSameBrightness) return false;
   std::uint64_t total = 0, duller = 0;
   for (std::uint32_t k = 0; sameView_ && k < hintWindowCount_; ++k) {
     total += windowWeight_[k];
@@ -305,8 +307,9 @@ bool FocusHint::Arm(const HintFrame& frame, eVersion version) {
   maxScanAngle_ = frame.driver.GetAfMaxScanAngle();
   frame.driver.GetAFScanTimes(&lastScanStart_, &lastScanFinish, &lastScanDurationUs_);
   savedGravityLogCount_ = std::exchange(gravityLogCount_, 0);
-  const bool hasDulled = HasDulled();
+  const bool hasDulled = HasDulled(frame);
   sameView_ = true;
+  bandBrightness_ = RawBrightness(frame.meta);
   version == kVersion3 ? SetAcceptableFocusBandsV3() : SetAcceptableFocusBands();
   hintArmed = true;
   // A picture that is never still would be searched again and again.

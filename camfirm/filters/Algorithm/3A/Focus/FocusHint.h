@@ -157,7 +157,7 @@ class FocusHint : public HintTuning {
   void MeansUpdate(eVersion version);
   bool IsReady(const HintFrame& frame) const;
   void ReadyCount(const HintFrame& frame);
-  bool HasDulled() const;
+  bool HasDulled(const HintFrame& frame) const;
   bool Arm(const HintFrame& frame, eVersion version);
   void SetAcceptableFocusBands();
   void SetAcceptableFocusBandsV3();
@@ -187,6 +187,7 @@ class FocusHint : public HintTuning {
   std::uint32_t warmupCount_ = 0;
   std::uint32_t unsteadyFrames_ = 0;  // left out of the warm-up
   bool sameView_ = false;             // The device has kept still since the bands were set.
+  float bandBrightness_ = 0;          // of the frame with which they were
   std::uint32_t repeatedScans_ = 0;   // in a row, since the subject had moved
   std::uint32_t outOfBandFrames_ = 0;
   std::uint64_t lastScanStart_ = 0;
