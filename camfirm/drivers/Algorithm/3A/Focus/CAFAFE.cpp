@@ -110,6 +110,11 @@ void CAFAFE::SetSearchPosition(const std::uint8_t* positions, std::uint16_t coun
   std::copy_n(positions, count, scanPositions_);
 }
 
+void CAFAFE::SetScanPosition(std::span<const std::uint8_t> positions) {
+  scanCount_ = positions.size();
+  std::ranges::copy(positions, scanPositions_);
+}
+
 void CAFAFE::GetSearchPosition(std::uint8_t* positions, std::uint16_t& count) const {
   count = searchCount_;
   std::copy_n(searchPositions_, count, positions);

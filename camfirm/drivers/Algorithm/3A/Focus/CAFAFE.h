@@ -108,6 +108,7 @@ class CAFAFE : public CObject {
   void SetSearchPosition(const std::uint8_t* positions, std::uint16_t count);
   void GetSearchPosition(std::uint8_t* positions, std::uint16_t& count) const;
   bool CanSetOneShotSearchPositions() const;
+  void SetScanPosition(std::span<const std::uint8_t> positions);  // of the search that has been started
   void SetEarlyOutParam(const sAFEarlyOutParams& params) { earlyOut_ = params; }
   sAFEarlyOutParams GetEarlyOutParam() const { return earlyOut_; }
   void FocusPosOverride(std::uint16_t position) { positionOverride_ = position; }  // above 255: none

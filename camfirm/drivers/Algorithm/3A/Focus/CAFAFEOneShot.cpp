@@ -25,9 +25,7 @@ void CAFAFE::SingleAF(bool flash, std::span<const std::uint8_t> positions) {
   oneShot_.state = ONE_SHOT_REQUESTED;
   oneShot_.flash = flash;
   StartSingleAF();
-  if (positions.empty()) return;
-  scanCount_ = positions.size();
-  std::ranges::copy(positions, scanPositions_);
+  if (!positions.empty()) SetScanPosition(positions);
 }
 
 void CAFAFE::StartSingleAF() {

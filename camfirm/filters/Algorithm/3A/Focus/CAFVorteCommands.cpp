@@ -170,7 +170,10 @@ struct CAFVorte::Commands {
   void CmdWindowWeightSet(AFCmd::WindowWeightSet& c) { driver.SetWindowWeight(c.weights); }
   void CmdWindowWeightGet(AFCmd::WindowWeightGet& c) { driver.GetWindowWeight(c.weights); }
   void CmdSearchPositionSet(AFCmd::SearchPositionSet& c) {
-    if (driver.CanSetOneShotSearchPositions()) return driver.SetSearchPosition(c.value.positions, c.value.count);
+    if (driver.CanSetOneShotSearchPositions()) {
+      state.search.restrictionMode = 0;
+      return driver.SetSearchPosition(c.value.positions, c.value.count);
+    }
     CLogger::Print("CAFVorte::CmdSearchPositionSet: Setting pos array while scanning! ch=%zu\n",
                    std::size_t{state.channel + filter.channelBaseNumber_});
   }

@@ -75,7 +75,9 @@ class FocusStep {
   void ScanStart();
   eAFDirection PdafDirection() const;
   void WindowTrack();
+  SearchFrame SearchFrameGet() const;
   void SearchRestart(eSearchRange range);
+  void RangeKeep();
   void ScanRequest(eSearchRange range);
 
   // Act.

@@ -38,6 +38,7 @@ void FocusStep::Act() {
     SearchGiveUp();
   }
   LensAssign();
+  RangeKeep();
   if (IsRunning(kManual))
     MoveAct(kManual);
   else if (IsSlave() && PdafIs(Status::kNoData))

@@ -59,6 +59,10 @@ void FocusStep::Trigger() {
   driver_.ComputeWeightedAFScore(host_, meta_, shared_.newCbafStatsEnable, shared_.newCbafOptE, shared_.newCbafOptF);
   result_.requestMask = result_.moveKind = 0;
 
+  // Positions that were prepared for one range are of no use for another.
+  const bool prepared = shared_.focusHintEnable || state_.search.restrictionMode != 0;
+  const bool rangeChanged = state_.search.restrictionMode != shared_.focusRangeRestrictionMode;
+  if (prepared && rangeChanged && driver_.CanSetOneShotSearchPositions()) SearchRestart(kWholeRange);
   if (shared_.focusHintEnable) HintPrepare();
   if (shared_.multiCamEnable && IndexIf(meta_.statMS) == state_.channel)
     shared_.leaderHintReady = IsExposureReady(meta_);
@@ -255,22 +259,34 @@ void FocusStep::BracketServe() {
 
 // The hint
 
+SearchFrame FocusStep::SearchFrameGet() const {
+  return {.options = shared_,
+          .meta = meta_,
+          .statistics = inputs_.statistics,
+          .tuning = SearchTuning(tuning_),
+          .focusNow = focusNow_,
+          .pdafPositions = {pdaf_.searchPositions, pdaf_.searchPositionCount},
+          .gainProduct = hint_.hintGainProduct,
+          .gravityZ = hint_.gravityNow.z,
+          .objectFocus = (shared_.multiCamEnable ? pair_ : state_).hint.objectFocus,
+          .apsRunMode = state_.apsRunMode};
+}
+
 void FocusStep::SearchRestart(eSearchRange range) {
   SearchPlan& search = state_.search;
   search.hintInitScan = range == kAroundPdaf;
   search.getDefaultFocusScanRange(shared_.newCbafStatsEnable, hint_.deviceOrientation == FocusHint::kFacingDown);
-  search.setupSearchPositions({.options = shared_,
-                               .meta = meta_,
-                               .statistics = inputs_.statistics,
-                               .tuning = SearchTuning(tuning_),
-                               .focusNow = focusNow_,
-                               .pdafPositions = {pdaf_.searchPositions, pdaf_.searchPositionCount},
-                               .gainProduct = hint_.hintGainProduct,
-                               .gravityZ = hint_.gravityNow.z,
-                               .objectFocus = (shared_.multiCamEnable ? pair_ : state_).hint.objectFocus,
-                               .apsRunMode = state_.apsRunMode},
-                              driver_);
+  search.setupSearchPositions(SearchFrameGet(), driver_);
   if (shared_.newCbafOptA) hint_.JitterWeightsSet(driver_);
+}
+
+// The hint has prepared all searches for the range. Without it the host chooses their positions, but the range holds
+// all the same.
+void FocusStep::RangeKeep() {
+  const bool begins = IsRunning(kOneShot) && driver_.CanSetOneShotSearchPositions();
+  if (shared_.focusHintEnable || shared_.focusRangeRestrictionMode == 0 || !begins || IsSlave()) return;
+  state_.search.getDefaultFocusScanRange(shared_.newCbafStatsEnable, /*facingDown=*/false);
+  state_.search.restrictSearch(SearchFrameGet(), driver_);
 }
 
 void FocusStep::ScanRequest(eSearchRange range) {
@@ -284,9 +300,6 @@ void FocusStep::HintPrepare() {
     SearchRestart(kWholeRange);
     hint_.hintScanPrepared = hint_.hintPairRequest = hint_.hintPairPending = false;
   }
-  // The host's own searches keep to a new range, too.
-  if (state_.search.restrictionMode != shared_.focusRangeRestrictionMode && driver_.CanSetOneShotSearchPositions())
-    SearchRestart(kWholeRange);
   const bool prepares = IsCaptureHolding(meta_) && hint_.preFlashScanStarted && !hint_.hintScanPrepared;
   if (prepares) {
     SearchRestart(kWholeRange);

@@ -61,11 +61,11 @@ void SearchPlan::getDefaultFocusScanRange(bool newStats, bool facingDown) {
   scanStart2 = scanStart = newStats || facingDown ? scanMinStart : std::max(scanMinStart, scanStartFloor);
 }
 
-void SearchPlan::setupSearchPositions(const SearchFrame& frame, CAFAFE& driver) {
+void SearchPlan::PositionsCompute(const SearchFrame& frame) {
   const FocusFilterState& options = frame.options;
   scanStart2 = Clamp(scanStart2, scanStart, scanStop);
   startsCoincide = scanStart == scanStart2;
-  const std::uint32_t mode = restrictionMode = options.focusRangeRestrictionMode;
+  const std::uint32_t mode = options.focusRangeRestrictionMode;
   restrictLow = mode == kFarOnly ? 0.4f : 1;
   restrictHigh = mode == kNearOnly ? 0.5f : 0;
   rangeRestricted = mode == kNearOnly || mode == kFarOnly;
@@ -75,7 +75,17 @@ void SearchPlan::setupSearchPositions(const SearchFrame& frame, CAFAFE& driver) 
     Narrow(RoundAway(restrictHigh * kMaxPosition), RoundAway(restrictLow * kMaxPosition));
   else if (options.newCbafStatsEnable && std::exchange(hintInitScan, false) && !frame.pdafPositions.empty())
     Narrow(frame.pdafPositions.front(), frame.pdafPositions.back());
+}
 
+void SearchPlan::restrictSearch(const SearchFrame& frame, CAFAFE& driver) {
+  PositionsCompute(frame);
+  if (rangeRestricted) driver.SetScanPosition({searchPositions, searchCount});
+}
+
+void SearchPlan::setupSearchPositions(const SearchFrame& frame, CAFAFE& driver) {
+  const FocusFilterState& options = frame.options;
+  restrictionMode = options.focusRangeRestrictionMode;
+  PositionsCompute(frame);
   MatrixParamsChoose(frame);
   if (options.newCbafStatsEnable) {
     TensorParamsChoose(frame);

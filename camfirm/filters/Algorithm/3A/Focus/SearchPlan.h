@@ -39,6 +39,9 @@ struct SearchPlan {
   // Unless it faces down, the lens is never sharp at the very end of its travel.
   void getDefaultFocusScanRange(bool newStats, bool facingDown);
   void setupSearchPositions(const SearchFrame& frame, CAFAFE& driver);
+  // Keeps a search that has yet to take its first step to the range that the host allows. What the host has set in the
+  // driver stays for the next one.
+  void restrictSearch(const SearchFrame& frame, CAFAFE& driver);
   void Report(sCIspMetaDataSharedCBAFDebug& debug) const;
 
   std::uint32_t scanMinStart = 0;
@@ -53,7 +56,7 @@ struct SearchPlan {
   float lensModelFarSlope = 1;
   bool peakPredictionEnable = true;
 
-  std::uint32_t restrictionMode = 0;  // that the positions keep to
+  std::uint32_t restrictionMode = 0;  // to which the driver's positions keep
   float restrictLow = 1;              // fractions of the range
   float restrictHigh = 0;
   bool rangeRestricted = false;
@@ -67,6 +70,7 @@ struct SearchPlan {
   TensorParameters tensor;
 
  private:
+  void PositionsCompute(const SearchFrame& frame);
   void computeAFSearchPositions();
   void computeNewStatsAFSearchPositions(const SearchFrame& frame);
   void Narrow(int first, int last);
