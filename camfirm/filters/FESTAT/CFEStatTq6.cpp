@@ -394,12 +394,17 @@ void CFEStatTq6::FramePost(eCFEStatOutput output, CBuffer* hostMetaData) {
               current_.info);
 }
 
+// Without a buffer of their own, the statistics are in the host's metadata.
+CBuffer* CFEStatTq6::SharedStatistics() const {
+  return current_.statistics ? nullptr : current_.buffers[ICStatSlot::kHostMetaData].Get();
+}
+
 void CFEStatTq6::LTMStatsProcess() {
   progress_.completedCategories |= Bit(kLTM);
   if (!Output(CFESTAT_OUTPUT_LSC)) return;
   TracePoint(KTRACE_EVENT_COLLECTED_LSC);
-  CBuffer* host = current_.statistics ? nullptr : current_.buffers[ICStatSlot::kHostMetaData].Get();
-  BuffersPost(CFESTAT_OUTPUT_LSC, {current_.statistics, current_.buffers[ICStatSlot::kMetaData], host}, current_.info);
+  BuffersPost(CFESTAT_OUTPUT_LSC, {current_.statistics, current_.buffers[ICStatSlot::kMetaData], SharedStatistics()},
+              current_.info);
 }
 
 void CFEStatTq6::HDRStatsProcess() {
@@ -421,7 +426,8 @@ void CFEStatTq6::EventAllStatCollected() {
   afterStop_ = false;
   if (++progress_.passes > 1) progress_.awaitsSecondPass = false;
   if (IsLinked() && HasDenseGrid() && current_.Meta().ChannelsInSync() == kPair)
-    BuffersPost(CFESTAT_OUTPUT_FOD, {current_.statistics, current_.buffers[ICStatSlot::kMetaData]}, current_.info);
+    BuffersPost(CFESTAT_OUTPUT_FOD, {current_.statistics, current_.buffers[ICStatSlot::kMetaData], SharedStatistics()},
+                current_.info);
 }
 
 void CFEStatTq6::ProcessCompleted() {

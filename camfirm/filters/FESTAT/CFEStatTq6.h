@@ -69,6 +69,7 @@ class CFEStatTq6 : public CFEStat {
   bool HasDenseGrid() const { return IsInRearPair(channel_); }
   bool IsLinked() const;
   void FramePost(eCFEStatOutput output, CBuffer* hostMetaData);
+  CBuffer* SharedStatistics() const;
   void HistogramCaptureEnd(int result);
 
   // Windows.

@@ -15,6 +15,7 @@
 #include "camfirm/common/misc/SensorConfigMode.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/FE/CDMADrv.h"
+#include "camfirm/drivers/FE/FEStats.h"
 #include "camfirm/drivers/NVMParser/CalRecords.h"
 #include "camfirm/drivers/POWER/CPowerSupply.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -44,6 +45,7 @@ constexpr struct {
   std::uint32_t offset;
   std::uint32_t bytes;
 } kFieldsCleared[] = {
+    {kHostMetaStatistics, offsetof(_FE_3A_Stats_Tq11, totalSize), sizeof(std::uint32_t)},
     {kHostMetaVisDebug, 4, 4},  // What video stabilisation does, and the number of its matrices.
     {kHostMetaVisWarp, 4, 4},
     {kHostMetaFaces, 4, 3},  // The number of faces and their state.

@@ -46,14 +46,10 @@ const _FE_3A_Stats_Tq11* BufferStatistics(CBuffer* buffer) {
   return StatisticsAt(reinterpret_cast<const void*>(buffer->address[0]), buffer->size[0]);
 }
 
-// The statistics that the host's metadata carries, if any, take precedence.
 const _FE_3A_Stats_Tq11* FrameStatistics(const FrameInWork& frame) {
-  const _FE_3A_Stats_Tq11* own = BufferStatistics(frame.statsBuffer);
-  const std::uint8_t* section = frame.host.Bytes(kHostMetaStatistics, sizeof(_FE_3A_Stats_Tq11));
-  if (!section) return own;
-  const std::size_t offset = section - reinterpret_cast<const std::uint8_t*>(frame.host.Header());
-  const _FE_3A_Stats_Tq11* shared = StatisticsAt(section, frame.host.Capacity() - offset);
-  return shared && shared->totalSize != 0 ? shared : own;
+  const std::span shared = StatisticsInHostMetaData(frame.host);
+  const _FE_3A_Stats_Tq11* stats = StatisticsAt(shared.data(), shared.size());
+  return stats ? stats : BufferStatistics(frame.statsBuffer);
 }
 
 void StatisticsHandOver(const sCAERec& rec, const _FE_3A_Stats_Tq11* stats) {

@@ -299,18 +299,16 @@ void CAWBVorte::SlaveSettingApply(sMetaData* frame, const sSlaveCameraAWBParam& 
   std::ranges::copy(frame->hrActive ? settings.normalizedGains : settings.calibratedGains, frame->wbGains);
 }
 
-// The statistics of a frame from the host are inside its metadata.
 void Channel::StatisticsBind() {
   const auto blockOf = [](CBuffer* buffer) {
     if (buffer) StatisticsInvalidate(*buffer);
     return BufferRecord<_FE_3A_Stats_Tq11>(buffer);
   };
   const _FE_3A_Stats_Tq11* second = blockOf(inputs[CAWBBase::INPUT_SECOND_STATISTICS].buffers[Stat3ASlot::kStatistics]);
-  const HostMetaData host = Host();
-  if (const std::uint8_t* embedded = host.Bytes(kHostMetaStatistics, sizeof(_FE_3A_Stats_Tq11))) {
-    const std::size_t bytes = host.Capacity() - (embedded - reinterpret_cast<const std::uint8_t*>(host.Header()));
-    WriteBackInvalidateDataCacheRange(embedded, bytes);  // Other sections may follow, and may have been written.
-    driver.SetStats(reinterpret_cast<const _FE_3A_Stats_Tq11*>(embedded), bytes, second);
+  if (const std::span shared = StatisticsInHostMetaData(Host()); !shared.empty()) {
+    // Other sections may follow, and may have been written.
+    WriteBackInvalidateDataCacheRange(shared.data(), shared.size());
+    driver.SetStats(reinterpret_cast<const _FE_3A_Stats_Tq11*>(shared.data()), shared.size(), second);
   } else {
     CBuffer* own = Buffer(Stat3ASlot::kStatistics);
     driver.SetStats(blockOf(own), own ? own->size[0] : 0, second);

@@ -9,10 +9,10 @@
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/math/FixedPoint.h"
 #include "camfirm/drivers/FE/FEStats.h"
-#include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
+#include "camfirm/filters/Algorithm/3A/LocalStatistics.h"
 #include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/CProcWindowService.h"
 
@@ -59,18 +59,19 @@ void FOD::ChannelStopped(std::uint64_t channel) {
 void FOD::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
                           void* context) {
   const std::uint64_t channel = PinChannelGet(pin);
-  const bool complete = count > Stat3ASlot::kMetaData;
-  const auto* statistics = complete ? BufferRecord<_FE_3A_Stats_Tq11>(buffers[Stat3ASlot::kStatistics]) : nullptr;
-  const auto* meta = complete ? BufferRecord<sMetaData>(buffers[Stat3ASlot::kMetaData]) : nullptr;
+  const auto at = [&](std::uint32_t slot) { return slot < count ? buffers[slot] : nullptr; };
+  const auto* meta = BufferRecord<sMetaData>(at(Stat3ASlot::kMetaData));
+  const _FE_3A_Stats_Tq11* statistics =
+      enabled_ ? LocalStatisticsOf(at(Stat3ASlot::kStatistics), HostMetaDataOf(at(Stat3ASlot::kHostMetaData)))
+               : nullptr;
 
-  if (!enabled_ || !statistics || !meta) {
+  if (!statistics || !meta) {
     ResultSend(channel, {});
   } else if (meta->ChannelsInSync() == kCamerasInPair && meta->SyncTag() > discardedTag_) {
     WindowUpdate(channel, *statistics, *meta);
     const bool isWide = meta->chIndex == kWideChannel;
     Camera& camera = isWide ? wide_ : tele_;
-    Reduce(*buffers[Stat3ASlot::kStatistics], isWide ? TeleArea(meta->fovRatios[kTeleInWide]) : fod::Area{},
-           camera.grids);
+    Reduce(*statistics, isWide ? TeleArea(meta->fovRatios[kTeleInWide]) : fod::Area{}, camera.grids);
     const sAEMetaData& ae = meta->ae;
     camera.exposure = static_cast<double>(ae.analogGain) * ae.sensorDigitalGain * ae.ispGain * ae.exposureTime;
     Pair(channel, *meta);
@@ -106,22 +107,18 @@ fod::Area FOD::TeleArea(float fieldOfView) const {
 }
 
 // A thumbnail that is absent, or lacks a plane, counts as black.
-void FOD::Reduce(const CBuffer& buffer, const fod::Area& area, fod::Grids& grids) {
-  const auto* statistics = BufferRecord<_FE_3A_Stats_Tq11>(&buffer);
-  const sFEStatsSections sections = FEStatsSections(statistics);
-  const std::uint32_t stride = statistics->thumbnailChannels;
-  const bool usable = sections.thumbnail && stride >= fod::kPlanes &&
-                      std::uint64_t{statistics->thumbnailOffset} + statistics->thumbnailSize <= buffer.size[0];
+void FOD::Reduce(const _FE_3A_Stats_Tq11& statistics, const fod::Area& area, fod::Grids& grids) {
+  const std::uint16_t* thumbnail = FEStatsSections(&statistics).thumbnail;
+  const std::uint32_t stride = statistics.thumbnailChannels;
+  const bool usable = thumbnail && stride >= fod::kPlanes;
   const std::size_t pixels =
-      usable ? std::min(statistics->thumbnailSize / stride / sizeof(std::uint16_t), plane_.size()) : 0;
-  if (usable) InvalidateDataCacheRange(sections.thumbnail, statistics->thumbnailSize);
-  if (usable && sections.localHist) InvalidateDataCacheRange(sections.localHist, statistics->localHistSize);
+      usable ? std::min(statistics.thumbnailSize / stride / sizeof(std::uint16_t), plane_.size()) : 0;
 
-  const int columns = Quotient<int>(statistics->thumbnailRegion.width, statistics->thumbnailStepX);
-  const int rows = Quotient<int>(statistics->thumbnailRegion.height, statistics->thumbnailStepY);
+  const int columns = Quotient<int>(statistics.thumbnailRegion.width, statistics.thumbnailStepX);
+  const int rows = Quotient<int>(statistics.thumbnailRegion.height, statistics.thumbnailStepY);
   grids = {};
   for (int plane = 0; plane < fod::kPlanes; ++plane) {
-    for (std::size_t i = 0; i < pixels; ++i) plane_[i] = sections.thumbnail[i * stride + plane];
+    for (std::size_t i = 0; i < pixels; ++i) plane_[i] = thumbnail[i * stride + plane];
     fod::Resize2(std::span(plane_).first(pixels), columns, rows, area, grids[plane]);
     std::ranges::transform(grids[plane], grids[plane].begin(), fod::LogEncoded);
   }

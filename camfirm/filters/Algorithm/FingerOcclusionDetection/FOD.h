@@ -43,7 +43,7 @@ class FOD : public CMultiFilter {
 
   void WindowUpdate(std::uint64_t channel, const _FE_3A_Stats_Tq11& statistics, const sMetaData& meta);
   fod::Area TeleArea(float fieldOfView) const;
-  void Reduce(const CBuffer& statistics, const fod::Area& area, fod::Grids& grids);
+  void Reduce(const _FE_3A_Stats_Tq11& statistics, const fod::Area& area, fod::Grids& grids);
   void Pair(std::uint64_t channel, const sMetaData& meta);
   void ResultSend(std::uint64_t channel, const sFODResult& result);
 

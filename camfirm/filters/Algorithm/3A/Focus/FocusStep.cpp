@@ -44,8 +44,8 @@ const _FE_3A_Stats_Tq11* StatisticsIn(CBuffer* buffer, bool readsTiles) {
 }
 
 const _FE_3A_Stats_Tq11* StatisticsIn(const HostMetaData& host) {
-  const std::uint8_t* section = host.Bytes(kHostMetaStatistics);
-  return StatisticsAt(section, reinterpret_cast<const std::uint8_t*>(host.Header()) + host.Capacity() - section);
+  const std::span shared = StatisticsInHostMetaData(host);
+  return StatisticsAt(shared.data(), shared.size());
 }
 
 }  // namespace
