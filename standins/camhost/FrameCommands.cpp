@@ -291,6 +291,8 @@ void addBoardCommands(script::Interpreter& interpreter, camhw::Board& board) {
        }});
   interpreter.add({"olderlens", "", "Gives the tele camera's lens an AD5843 in place of its AD5844, before the boot.",
                    [&board](Arguments&) { board.teleLens.becomeAD5843(); }});
+  interpreter.add({"fouroutputflash", "", "Gives the flash an LM3567 in place of its two LM3566, before the boot.",
+                   [&board](Arguments&) { board.fitFourOutputFlash(); }});
   interpreter.add({"lensdriver", "NUMBER",
                    "Gives the wide camera's lens another driver chip in place of its AD5816, before the boot: 0x5820, "
                    "0x5823, 0x8750, 0x9712, 0x9717a, 0x64241 or 0x64742.",

@@ -10,6 +10,7 @@
 #include "camfirm/drivers/STROBE/CStrobeDrelt.h"
 #include "camfirm/drivers/STROBE/CStrobeGarvex.h"
 #include "camfirm/drivers/STROBE/CStrobeLM3566.h"
+#include "camfirm/drivers/STROBE/CStrobeLM3567.h"
 #include "camfirm/drivers/STROBE/CStrobeVemmo.h"
 #include "camfirm/ffw64_rtxc/board/Processor.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -78,8 +79,11 @@ CStrobeDriver* CSystemConfigurator::StrobeConfiguratorGet(CSMBusController* bus,
   switch (tuning::LightOf(sensorId)) {
     case tuning::Light::kNone:
       return nullptr;
-    case tuning::Light::kFlash:
-      return OfType(CStrobeLM3566::IsAttached(bus, name, this, channel), LED_TYPE_TWO_COLOR);
+    case tuning::Light::kFlash: {
+      CStrobeDriver* flash = CStrobeLM3566::IsAttached(bus, name, this, channel);
+      if (!flash) flash = CStrobeLM3567::IsAttached(bus, name, this, channel);
+      return OfType(flash, LED_TYPE_TWO_COLOR);
+    }
     case tuning::Light::kProjector:
       return OfType(CStrobeDrelt::IsAttached(bus, name, this, channel), LED_TYPE_PROJECTOR);
     case tuning::Light::kLaser:

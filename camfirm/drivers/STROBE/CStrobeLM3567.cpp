@@ -153,8 +153,9 @@ void CStrobeLM3567::PowerOn() {
   Standby(true);
 }
 
+// A chip that is already off may have lost its supply.
 void CStrobeLM3567::PowerOff() {
-  Standby(true);
+  Standby(powerOn_ || maybeLit_);
   powerOn_ = false;
   ivfmTripCount_ = 0;
 }

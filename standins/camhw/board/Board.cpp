@@ -8,6 +8,8 @@
 namespace camhw {
 namespace {
 
+constexpr unsigned kFlashBus = 3;
+
 SensorChip::Model teleSensor() {
   SensorChip::Model model = familySensor(0x353);
   model.moduleMemory = imx353Memory().bytes;
@@ -39,8 +41,8 @@ Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene
       {Supplies::kInfrared, 2, infrared.sensor.model.address, infrared.sensor},
       {Supplies::kProjector, 3, CapacitanceChip::kAddress, capacitance},
       {Supplies::kProjector, 3, ProjectorChip::kAddress, projector},
-      {Supplies::kFlash, 3, FlashChip::kAddresses[0], flash[0]},
-      {Supplies::kFlash, 3, FlashChip::kAddresses[1], flash[1]},
+      {Supplies::kFlash, kFlashBus, FlashChip::kAddresses[0], flash[0]},
+      {Supplies::kFlash, kFlashBus, FlashChip::kAddresses[1], flash[1]},
   };
   for (const auto& row : chips) {
     bus(row.bus).attach(row.address, row.chip);
@@ -61,6 +63,7 @@ Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene
       shot.strobe = std::max(shot.strobe, std::min(pulse / shot.exposureSeconds, 1.0));
     shot.flash = {};
     for (const FlashChip& chip : flash) shot.flash += chip.light(shot.strobe);
+    shot.flash += fourOutputFlash.light(shot.strobe);
   };
   wide.completeShot = [=, this](Shot& shot) {
     shot.lensCode = wideFocus.code();
@@ -73,6 +76,12 @@ Board::Board(machine::Machine& machine, const InterruptLines& lines, const Scene
     shot.transmission = 1 / 2.8286;
     shot.phase = {0.55, 0.0335};
   };
+}
+
+void Board::fitFourOutputFlash() {
+  for (const std::uint8_t address : FlashChip::kAddresses) bus(kFlashBus).detach(address);
+  bus(kFlashBus).attach(fourOutputFlash.kAddress, fourOutputFlash);
+  supplies.feed(Supplies::kFlash, bus(kFlashBus), fourOutputFlash.kAddress);
 }
 
 void Board::fitLensDriver(std::uint32_t number) {

@@ -19,6 +19,9 @@ namespace camhw {
 struct Board {
   Board(machine::Machine& machine, const InterruptLines& lines, const Scene& scene);
 
+  // Gives the flash an LM3567 in place of its two LM3566.
+  void fitFourOutputFlash();
+
   // Gives the wide camera's lens another driver chip, and names it in the module's memory.
   void fitLensDriver(std::uint32_t number);
 
@@ -39,7 +42,8 @@ struct Board {
   CapacitanceChip capacitance;
   ProjectorChip projector;
   FlashChip flash[2];
-  Camera wide;  // on channel 0
+  FourOutputFlashChip fourOutputFlash;  // on no bus at first
+  Camera wide;                          // on channel 0
   FocusChip wideFocus;
   Camera tele;  // on channel 1
   StabiliserChip teleLens;
