@@ -24,7 +24,7 @@ using script::Values;
 
 constexpr std::uint64_t kFrameLimit = 2'000'000;  // microseconds
 constexpr std::uint32_t kPoolsPerChannel = 31;
-constexpr std::uint32_t kMetadataPool = 0;
+constexpr std::uint32_t kMetadataPools[] = {POOL_META, POOL_FULL_RES_META};
 constexpr std::uint32_t kPreviewPool = 1;
 constexpr std::uint64_t kCameras = 4;
 constexpr unsigned kProjectorInterrupt = 12;
@@ -122,7 +122,8 @@ void Stream::keep(const ffwInterProcMsgBuff& delivery, std::uint32_t pool) {
     return plane;
   };
   for (const ffwInterProcBuffDescr& buffer : std::span(delivery.descriptor, delivery.count)) {
-    if (buffer.pool % kPoolsPerChannel == kMetadataPool) keepRecord("metadata", metadata_, buffer.planeAddress[0]);
+    if (std::ranges::count(kMetadataPools, buffer.pool % kPoolsPerChannel))
+      keepRecord("metadata", metadata_, buffer.planeAddress[0]);
     if (buffer.pool == pool && buffer.planes == 1) keepRecord("record", record_, buffer.planeAddress[0]);
     if (buffer.pool != pool || buffer.planes != 2) continue;
     image_.luma = copy(buffer.planeAddress[0], image_.width * image_.height);
