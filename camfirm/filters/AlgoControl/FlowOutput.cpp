@@ -191,7 +191,12 @@ void CAlgoControl::SendFrameBufferToStillFlow(Channel& ch, sEntry& record) {
   FlowBuffers buffers = FlowBuffersOf(record);
   sFrameExtraInfo context = FlowContextOf(record);
   context.pass = ProcessedFrameOf(record).pass;
-  context.channelsInSync = IsFrontPairInSync(ch) && !meta.syncSolo ? meta.ChannelsInSync() : 1;
+  // The rear cameras measure depth together while the telephoto camera leads. The frame history marks every still as
+  // one that goes alone, but its sync word says how many were taken together.
+  const bool measuresWithPartner = IsInRearPair(ch.channel) && meta.masterChannel == kTeleChannel &&
+                                   !meta.rawPixelInfo.FromHost() && ch.vision.pdeEnStill && syncOutputRequest_[kStill];
+  const bool isPaired = measuresWithPartner || (IsFrontPairInSync(ch) && !meta.syncSolo);
+  context.channelsInSync = isPaired ? meta.ChannelsInSync() : 1;
   if (meta.hrActive) context.flags |= sFrameExtraInfo::kWaitForEmptyQueue;
   FramePost(ch, kStill, record, buffers, context);
 

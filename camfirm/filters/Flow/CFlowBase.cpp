@@ -145,6 +145,8 @@ void CFlowBase::FrameReceive(sChannelInfoBase& channel, std::span<CBuffer*> buff
   if (!Accepts(info.pass < kFlowPassesMax, "pass", channel.channel)) return;
   sFlowFrameJob& job = *GetPplInfo(info, channel.channel);
   BuffersAdopt(job.input, buffers);
+  if (const auto* meta = BufferRecord<sMetaData>(job.input[FlowSlot::kMetaData]); meta && job.syncRec)
+    job.syncRec->syncTag = meta->SyncTag();
   channel.queuedFrames += job.isOutput;
   channel.inFrameQ.Put(&job);
 

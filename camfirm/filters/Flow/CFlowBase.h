@@ -185,6 +185,8 @@ class CFlowBase : public CMultiFilter {
   void FrameReceive(sChannelInfoBase& channel, std::span<CBuffer*> buffers, const sFrameExtraInfo& info);
   void RetryIfDeferred(ePrepared result);
   void StillSyncReceive(std::uint64_t channel, std::span<CBuffer*> buffers, const sFrameExtraInfo& info);
+  bool PreviewSyncProceed();
+  bool StillSyncProceed();
   void SyncRecordDeliver(const sFlowSyncRecord& record);
   void StillPairDeliver();
 

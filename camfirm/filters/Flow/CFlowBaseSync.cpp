@@ -56,16 +56,33 @@ void CFlowBase::StillSyncReceive(std::uint64_t channel, std::span<CBuffer*> buff
 }
 
 void CFlowBase::CheckSyncBufferQ() {
-  if (!syncOutEnabled_) return;
-  while (const sFlowSyncRecord* head = syncRecQ_.Peek()) {
-    if (head->state == sFlowSyncRecord::kNew || head->state == sFlowSyncRecord::kFilling) break;
-    const bool lost = head->state != sFlowSyncRecord::kComplete || syncSkipNext_;
-    syncSkipNext_ = lost && head->pairIndex == 0;
-    if (!lost) SyncRecordDeliver(*head);
-    syncRecPool_.Return(syncRecQ_.Get());
-  }
-  const bool withinPair = !syncRecQ_.IsEmpty() && syncRecQ_.Peek()->pairIndex == 1;
+  const sFlowSyncRecord* head;
+  do {
+    head = syncRecQ_.Peek();
+  } while (head && head->IsFinished() && (head->IsStill() ? StillSyncProceed() : PreviewSyncProceed()));
+  const bool withinPair = head && head->pairIndex == 1;
   if (!withinPair && stillSyncQ_.Count() >= 2) StillPairDeliver();
+}
+
+bool CFlowBase::PreviewSyncProceed() {
+  const sFlowSyncRecord& head = *syncRecQ_.Peek();
+  const bool lost = head.state != sFlowSyncRecord::kComplete || syncSkipNext_;
+  syncSkipNext_ = lost && head.pairIndex == 0;
+  if (!lost) SyncRecordDeliver(head);
+  syncRecPool_.Return(syncRecQ_.Get());
+  return true;
+}
+
+// A preview frame whose partner is lost leaves depth processing when the next pair comes. For a still that can take
+// long, and the photograph would wait with it. So two stills leave together or not at all.
+bool CFlowBase::StillSyncProceed() {
+  const sFlowSyncRecord &first = *syncRecQ_.Peek(), *second = syncRecQ_.Peek(1);
+  if (!second || !second->IsFinished()) return false;
+  const bool isPair = first.syncTag == second->syncTag;
+  if (isPair && first.state == sFlowSyncRecord::kComplete && second->state == sFlowSyncRecord::kComplete)
+    for (const sFlowSyncRecord* record : {&first, second}) SyncRecordDeliver(*record);
+  for (int i = 0; i <= isPair; ++i) syncRecPool_.Return(syncRecQ_.Get());
+  return true;
 }
 
 void CFlowBase::SyncRecordDeliver(const sFlowSyncRecord& record) {
@@ -91,12 +108,13 @@ void CFlowBase::StillPairDeliver() {
   }
 }
 
-// Cancelled entries keep their places, so that the other channels' frames stay paired.
+// Cancelled entries keep their places, so that the other channels' frames stay paired. With a still its partner is
+// cancelled, too, which would wait in vain.
 void CFlowBase::StopOutputSync(std::uint64_t channel) {
   syncOutEnabled_ = runningMask_ != 0;
   const auto cancel = [&](auto& queue, auto& pool) {
     for (std::uint64_t i = 0; i < queue.Count(); ++i)
-      if (!syncOutEnabled_ || queue.Peek(i)->channel == channel) Cancel(*queue.Peek(i));
+      if (!syncOutEnabled_ || queue.Peek(i)->channel == channel || queue.Peek(i)->IsStill()) Cancel(*queue.Peek(i));
     while (!syncOutEnabled_ && !queue.IsEmpty()) pool.Return(queue.Get());
   };
   cancel(syncRecQ_, syncRecPool_);

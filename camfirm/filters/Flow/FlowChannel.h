@@ -99,16 +99,22 @@ struct sFlowJobDescriptor {
 struct sFlowSyncRecord {
   enum eState { kNew, kFilling, kDropped, kComplete, kCancelled };
 
+  bool IsFinished() const { return state != kNew && state != kFilling; }
+  bool IsStill() const { return info.kind == sFrameExtraInfo::kKindStill; }
+
   sFlowFrameJob* job = nullptr;  // that still has to finish the record
   std::uint32_t channel = 0;
   eState state = kNew;
   std::uint32_t pairIndex = 0;
+  std::uint32_t syncTag = 0;
   CBufferRef buffers[FlowSyncSlot::kCount];
   sFrameExtraInfo info;
 };
 
 // One frame of a pair from the still flow.
 struct sFlowStillSync {
+  static constexpr bool IsStill() { return true; }
+
   std::uint32_t channel = 0;
   bool cancelled = false;
   CBufferRef buffers[FlowSyncSlot::kCount];

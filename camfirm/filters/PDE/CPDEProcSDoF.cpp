@@ -67,6 +67,18 @@ void PairDump(const State& s, const sMetaData& tele, const sMetaData& wide) {
   CDebugUtility::saveDebugFile(text, std::min(length, kTextBytes - 1), "PDE-SDOF-%08x-Meta.txt", tele.SyncTag());
 }
 
+bool IsStill(const InputSet& set) {
+  return sFrameExtraInfo::From(set.context.data()).kind == sFrameExtraInfo::kKindStill;
+}
+
+// Whether the set belongs to a later pair than the frame that was stored last. A still may have been taken before the
+// preview frames that it comes after.
+bool FollowsStored(const SDoFState& pair, const InputSet& set) {
+  const std::uint32_t frame = set.Meta() ? set.Meta()->SyncTag() : 0;
+  if (IsStill(set) != pair.storedStill) return true;
+  return pair.storedStill ? frame != pair.storedFrame : frame > pair.storedFrame;
+}
+
 // For the host, into the frame's own metadata.
 void ImageCopy(const InputSet& frame) {
   auto* section = frame.Host().Get<sCIspMetaDataSharedDepth>();
@@ -123,19 +135,18 @@ void HolesFill(const CBuffer* map, const CBuffer* stereo, const pde::OutputConfi
 
 // True for the next frame of the camera whose last one still waits for its partner.
 bool CPDEProc::SDoFMustWait(const InputSet& set) const {
-  return s_.sdof.stored && s_.sdof.storedChannel == set.Channel() && set.Meta() &&
-         s_.sdof.storedFrame < set.Meta()->SyncTag();
+  return s_.sdof.stored && s_.sdof.storedChannel == set.Channel() && FollowsStored(s_.sdof, set);
 }
 
-// Returns false if the set is stale. A newer one takes the place of the other camera's frame.
+// Returns false if the set is stale. One that follows takes the place of the other camera's frame.
 bool CPDEProc::SDoFAdmit(const InputSet& set) {
   if (!set.Meta()) return false;
-  const std::uint32_t frame = set.Meta()->SyncTag();
-  if (s_.sdof.stored && s_.sdof.storedFrame < frame) {
+  const bool follows = FollowsStored(s_.sdof, set);
+  if (s_.sdof.stored && follows) {
     FreeInputRefs(kRear);
     FreeOutputRefs(kRear);
   }
-  return s_.sdof.storedFrame <= frame;
+  return follows || s_.sdof.storedFrame == set.Meta()->SyncTag();
 }
 
 void CPDEProc::SDoFInputCopy(const InputSet& frame) {
@@ -151,6 +162,7 @@ void CPDEProc::SDoFFrameStore() {
   const InputSet& frame = s_.roads[kRear].input;
   s_.sdof.stored = true;
   s_.sdof.storedFrame = frame.Meta()->SyncTag();
+  s_.sdof.storedStill = IsStill(frame);
   s_.sdof.storedChannel = frame.Channel();
   StoreAdjacentInputBuffers(kRear);
   s_.busy = false;

@@ -206,6 +206,7 @@ struct SDoFState {
 
   bool stored = false;  // A frame waits for its partner.
   std::uint32_t storedFrame = 0;
+  bool storedStill = false;
   std::uint64_t storedChannel = 0;
   std::uint32_t lastPairedFrame = 0;
   std::uint32_t gmsPoints = 0;
