@@ -124,25 +124,30 @@ int CQuorlithTq9::FSMCheckQueue(void* context, int) {
   MultiCapture& capture = self.capture_;
   ChQuorlithDescr& master = *self.channels_[capture.master];
   const sMetaData& meta = capture.frames[capture.master]->Meta();
-  master.channelsInSync = meta.ChannelsInSync();
-  if (master.channelsInSync < 2) {
+  if (meta.ChannelsInSync() < 2) {
     capture.frames[capture.master] = nullptr;
     self.GroupFlush(capture.master);
     return CFSM::instance->PostCallback(self.multiCapFSM_, kNoSet, nullptr);
   }
 
+  master.channelsInSync = 1;
   self.ForEachIn(self.GroupOf(capture.master), [&](ChQuorlithDescr& slave) {
     if (&slave == &master || (self.stillChannelMask_ != 0 && !(self.stillChannelMask_ >> slave.channel & 1))) return;
     capture.frames[slave.channel] = self.GetSlaveFrame(slave, meta.SyncTag());
     capture.owned[slave.channel] = !slave.retainQueue;
-    if (capture.frames[slave.channel]) return;
-    if (self.LogsWarnings()) FFW_WARNING("no frame in slave channel %zu\n", slave.channel);
-    master.channelsInSync = std::max(master.channelsInSync - 1, 1u);
+    if (capture.frames[slave.channel])
+      ++master.channelsInSync;
+    else if (self.LogsWarnings())
+      FFW_WARNING("no frame in slave channel %zu\n", slave.channel);
   });
+  // Each still says how many there are, since the later filters would wait for the others. A frame that stays in its
+  // history keeps its word.
   for (std::uint64_t index = 0; index < kChannels; ++index) {
     if (!capture.frames[index]) continue;
+    sMetaData& still = capture.frames[index]->Meta();
     self.channels_[index]->channelsInSync = master.channelsInSync;
-    capture.frames[index]->Meta().ae.bktMode = meta.ae.bktMode;
+    if (!master.retainQueue) still.syncTag = still.SyncWordWith(master.channelsInSync);
+    still.ae.bktMode = meta.ae.bktMode;
   }
   return CFSM::instance->PostCallback(self.multiCapFSM_, kSetComplete, nullptr);
 }
