@@ -86,12 +86,14 @@ class CIspHWRegConfigTq11 : public CIspHWRegConfig {
   virtual std::uint32_t GenSectionPIOCfg(std::uint32_t section, std::uint32_t& packetCount, void* out,
                                          std::uint32_t room);
 
-  // For a bank whose tables somebody else has written: the next commit of the section writes them all.
-  void TablesForget(std::uint32_t section);
+  // For a bank whose section somebody else has written: the next commit of the section writes all of its tables.
+  void SectionForget(std::uint32_t section);
   // The version of the table in a bank whose window is at that address; null without such a table, or without an
   // engine. It changes whenever the engine or a suspension may have changed the table. A driver that writes into a bank
   // itself gives the table a new one, and can tell by it later that the bank still holds what it wrote.
   static std::uint32_t* BankTableVersion(std::uint64_t window);
+  // The same for the registers of the section in a bank that has one at that address.
+  static std::uint32_t* BankSectionVersion(std::uint64_t address);
   // For a bank: stores the critical-path registers of `source`, if the section has them.
   void HWCriticalPathCopy(CIspHWRegConfig* source, std::uint32_t section);
   // For a shadow image: fetches the registers and tables that the hardware has filled.
@@ -120,6 +122,7 @@ class CIspHWRegConfigTq11 : public CIspHWRegConfig {
   }
   static const sIspTableDesc& TableDesc(std::uint32_t table);
   static std::uint32_t ControlWord(const sIspTableDesc& table, std::uint32_t component);  // counted from 0
+  static CIspHWRegConfigTq11* BankAt(std::uint64_t address);
   static CIspHWRegConfigTq11& Image(CIspHWRegConfig* image) { return *static_cast<CIspHWRegConfigTq11*>(image); }
   static void TunablesApply();
   static CBuffer* TableBufferTake(std::uint32_t table);

@@ -131,22 +131,30 @@ void CIspHWRegConfigTq11::UpdatePartVer(std::uint32_t section) {
   state = {state.version};
 }
 
-void CIspHWRegConfigTq11::TablesForget(std::uint32_t section) {
+void CIspHWRegConfigTq11::SectionForget(std::uint32_t section) {
+  sections_[section].version = VersionTake();
   for (const std::uint8_t table : IspRegMap::Section(section).tables) tables_[table].version = VersionTake();
 }
 
-std::uint32_t* CIspHWRegConfigTq11::BankTableVersion(std::uint64_t window) {
-  const std::uint64_t bank = (window - kIspRegisterBase) / kIspBankStride;
-  if (bank >= kIspBanks || !pHWBank[bank]) return nullptr;
-  const std::uint32_t table =
-      IspRegMap::TableAt(static_cast<std::uint32_t>((window - kIspRegisterBase) % kIspBankStride));
-  return table < kIspTables ? &Bank(bank).tables_[table].version : nullptr;
+// Null without an engine.
+CIspHWRegConfigTq11* CIspHWRegConfigTq11::BankAt(std::uint64_t address) {
+  const std::uint64_t bank = (address - kIspRegisterBase) / kIspBankStride;
+  return bank < kIspBanks && pHWBank[bank] ? &Bank(bank) : nullptr;
 }
 
-void CIspHWRegConfigTq11::PowerOffSection(std::uint32_t section) {
-  TablesForget(section);
-  sections_[section].version = VersionTake();
+std::uint32_t* CIspHWRegConfigTq11::BankTableVersion(std::uint64_t window) {
+  CIspHWRegConfigTq11* const bank = BankAt(window);
+  const std::uint32_t table = IspRegMap::TableAt((window - kIspRegisterBase) % kIspBankStride);
+  return bank && table < kIspTables ? &bank->tables_[table].version : nullptr;
 }
+
+std::uint32_t* CIspHWRegConfigTq11::BankSectionVersion(std::uint64_t address) {
+  CIspHWRegConfigTq11* const bank = BankAt(address);
+  const std::uint32_t section = IspRegMap::SectionOf((address - kIspRegisterBase) % kIspBankStride);
+  return bank && section < kIspSections ? &bank->sections_[section].version : nullptr;
+}
+
+void CIspHWRegConfigTq11::PowerOffSection(std::uint32_t section) { SectionForget(section); }
 
 void CIspHWRegConfigTq11::PowerOnSection(std::uint32_t section) {
   CLogger::Log("Section %d is Powered On now\n", section);

@@ -165,6 +165,7 @@ void CIspHWRegConfigTq11::SectionCommit(CIspHWRegConfigTq11& source, std::uint32
     if (!TableDesc(table).result && (force || tables_[table].version != source.tables_[table].version))
       TableAdd(source, table);
   PacketsRun();
+  sections_[section].version = VersionTake();
 }
 
 void CIspHWRegConfigTq11::TableCommit(const CIspHWRegConfigTq11& source, std::uint32_t table) {

@@ -60,7 +60,7 @@ void CIspOperationTq11::WriteRegisterFromPIO(std::uint32_t bank) {
   PacketsBankSet(bank);
   ffwCacheFlush(program_, programWords_ * sizeof *program_);
   Bank(bank).WriteRegisterFromPIOPackets(program_, packets_ * CPIODMA::kGenericPacketWords);
-  for (const std::uint8_t section : sectionList_) Bank(bank).TablesForget(section);
+  for (const std::uint8_t section : sectionList_) Bank(bank).SectionForget(section);
   PacketsBankSet(0);
 }
 

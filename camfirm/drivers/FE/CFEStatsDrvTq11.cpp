@@ -1,5 +1,6 @@
 #include "camfirm/drivers/FE/CFEStatsDrvTq11.h"
 
+#include <array>
 #include <cstring>
 #include <span>
 
@@ -13,6 +14,8 @@
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 
 using namespace StatsRegisters;
+
+constexpr char kLogSource[] = "drivers/FE/CFEStatsDrvTq11";
 
 namespace {
 
@@ -31,9 +34,16 @@ struct DefaultTable {
   std::uint32_t entries;
   std::uint32_t first;
   std::uint32_t last;
+
+  std::uint32_t operator[](std::uint32_t i) const { return first + (last - first) * i / (entries - 1); }
 };
 constexpr DefaultTable kDefaultTables[] = {
     {kLinearisationPort, 19, 0, 0xFFFF}, {kLocalGainPort, 257, 0x8000, 0x8000}, {kGammaPort, 257, 0, 0xFFFF}};
+
+constexpr struct {
+  std::uint32_t copy;
+  std::uint32_t control;
+} kControlCopies[] = {{0x234, kColorHistControl}, {0x238, kHist0.control}, {0x23C, kHist0B.control}};
 
 constexpr struct {
   const char* block;
@@ -41,9 +51,8 @@ constexpr struct {
 } kFrameStates[] = {{"SLin", 0x05C}, {"DPR", 0x1B0},  {"BLC", 0x27C},  {"AFIBLC", 0x9B0}, {"LSC", 0xA38},
                     {"SWBG", 0xAB8}, {"CSCA", 0xB50}, {"CSCB", 0xBDC}, {"IBLC", 0xC58}};
 
-std::uint64_t BankBase(int pipe, std::uint32_t bank) {
-  return IspBankAddress(bank ^ static_cast<std::uint32_t>(ChannelBank(pipe)));
-}
+std::uint32_t BankOf(int pipe, std::uint32_t bank) { return bank ^ static_cast<std::uint32_t>(ChannelBank(pipe)); }
+std::uint64_t BankBase(int pipe, std::uint32_t bank) { return IspBankAddress(BankOf(pipe, bank)); }
 
 sRectSize TileCount(const sBTRect& region, std::uint32_t interval) {
   constexpr unsigned kIntervalBits = 12;
@@ -63,51 +72,59 @@ CFEStatsDrvTq11::CFEStatsDrvTq11(const char* name, CObject* parent, int pipe, in
     : CFEStatsDrv(name, parent, BankBase(pipe, 0) + kUnit[unit], BankBase(pipe, 1) + kUnit[unit]),
       pipe_(pipe),
       unit_(unit),
+      image_(new FEStatsImage(unit)),
       rawDma_(SubName(*this, "RawDMA", pipe), this, Address(0, kRawDma[unit]), Address(1, kRawDma[unit])),
       outDma_(SubName(*this, "OutDMA", pipe), this, Address(0, kOutDma[unit]), Address(1, kOutDma[unit])),
       blc_(SubName(*this, "BLC", pipe), this, Address(0, kUnit[unit] + kBlackLevel),
-           Address(1, kUnit[unit] + kBlackLevel)),
+           Address(1, kUnit[unit] + kBlackLevel), image_),
       iblc_(SubName(*this, "IBLC", pipe), this, Address(0, kUnit[unit] + kInverseBlackLevel),
-            Address(1, kUnit[unit] + kInverseBlackLevel)),
+            Address(1, kUnit[unit] + kInverseBlackLevel), image_),
       afIblc_(SubName(*this, "AFIBLC", pipe), this, Address(0, kUnit[unit] + kAfInverseBlackLevel),
-              Address(1, kUnit[unit] + kAfInverseBlackLevel)),
+              Address(1, kUnit[unit] + kAfInverseBlackLevel), image_),
       lsc_(SubName(*this, "LSC", pipe), this, Address(0, kUnit[unit] + kShading), Address(1, kUnit[unit] + kShading),
-           Address(0, kGridDma[unit]), Address(1, kGridDma[unit])),
+           Address(0, kGridDma[unit]), Address(1, kGridDma[unit]), image_),
       pdp_(SubName(*this, "PDP", pipe), this, Address(0, kUnit[unit] + kPhasePixels),
            Address(1, kUnit[unit] + kPhasePixels)) {
+  FFW_ASSERT(image_ != nullptr);
   resumeFunc = Resume;
   const CSystemConfigurator* board = CSystemConfigurator::instance;
   if (board && board->RestoresTunables()) ProcBlockReset(pipe);
+  for (std::uint32_t bank : {0, 1}) DefaultsLoad(BankOf(pipe, bank), unit);
   Reset();
 }
 
-void CFEStatsDrvTq11::DefaultsLoad(std::uint64_t bank, int unit) {
-  const RegisterBlock block{bank + kUnit[unit]};
+CFEStatsDrvTq11::~CFEStatsDrvTq11() { delete image_; }
+
+void CFEStatsDrvTq11::DefaultsLoad(std::uint32_t bank, int unit) {
+  const RegisterBlock block{IspBankAddress(bank) + kUnit[unit]};
   RegisterSettingsLoad(block.base, kDefaults, sizeof kDefaults);
   for (const DefaultTable& table : kDefaultTables) {
     block.Write(table.port, IspTableWindow::kIncrement.Mask());
-    for (std::uint32_t i = 0; i < table.entries; ++i)
-      block.Write(table.port + 4, table.first + (table.last - table.first) * i / (table.entries - 1));
+    for (std::uint32_t i = 0; i < table.entries; ++i) block.Write(table.port + 4, table[i]);
   }
-  RegisterSettingsLoad(bank + kAuxiliary[unit], kAuxiliaryDefaults, sizeof kAuxiliaryDefaults);
+  RegisterSettingsLoad(IspBankAddress(bank) + kAuxiliary[unit], kAuxiliaryDefaults, sizeof kAuxiliaryDefaults);
+  block.Read(kLastDefault);  // The writes have arrived when this returns.
+  FEStatsImage::Forget(unit, bank);
 }
 
+// The next frame of each camera then brings its image back.
 void CFEStatsDrvTq11::Resume() {
   ++suspensions;
   for (int unit : {0, 1})
-    for (std::uint32_t bank : {0, 1}) DefaultsLoad(IspBankAddress(bank), unit);
+    for (std::uint32_t bank : {0, 1}) DefaultsLoad(bank, unit);
 }
 
 int CFEStatsDrvTq11::Reset() {
+  for (const sRegisterSetting& setting : kDefaults) Unit().Write(setting.offset, setting.value);
+  for (const DefaultTable& table : kDefaultTables)
+    for (std::uint32_t i = 0; i < table.entries; ++i) image_->TableWrite(table.port, 0, i, std::array{table[i]});
+  lsc_.Enable(false);
+  LumaRowSumEnable(true);
+  HistogramEnable(true);
+  ColorHistogramEnable(true);
   const eRegisterBankSelection selected = bankInUse_;
   for (eRegisterBankSelection bank : {REGISTER_BANK_0, REGISTER_BANK_1}) {
     RegisterBankSelect(bank);
-    DefaultsLoad(BankBase(pipe_, bank), unit_);
-    Unit().Read(kLastDefault);  // The writes have arrived when this returns.
-    lsc_.Enable(false);
-    LumaRowSumEnable(true);
-    HistogramEnable(true);
-    ColorHistogramEnable(true);
     rawDma_.PixelScaleOffsetConfig(0, 0, true);
   }
   RegisterBankSelect(selected);
@@ -123,6 +140,12 @@ void CFEStatsDrvTq11::RegisterBankSelect(eRegisterBankSelection bank) {
     block->RegisterBankSelect(bank);
 }
 
+// The DMA block has copies of the histograms' control words.
+void CFEStatsDrvTq11::ImageShow() {
+  image_->Show(BankOf(pipe_, bankInUse_));
+  for (const auto& [copy, control] : kControlCopies) Dma().Write(copy, Unit().Read(control));
+}
+
 void CFEStatsDrvTq11::ProcBlockReset(int pipe) {
   constexpr std::uint32_t kResets = 0x2A4300;
   const std::uint32_t bit = pipe == 1 || pipe == 2 ? 1u << 14 : 1u << 13;
@@ -131,6 +154,7 @@ void CFEStatsDrvTq11::ProcBlockReset(int pipe) {
   isp.Write(kResets, word | bit);
   isp.Write(kResets, word & ~bit);
   KS_delay(0, 1);
+  for (std::uint32_t bank : {0, 1}) FEStatsImage::Forget(unit_, bank);
 }
 
 void CFEStatsDrvTq11::DMAInfo() {
@@ -214,19 +238,21 @@ void CFEStatsDrvTq11::StatsAFHdrUpdate(_FE_3A_Stats_Tq11* header) {
 
 void CFEStatsDrvTq11::AWBAEStatsGet(_AEAWB_Stat_Elem* element, std::uint32_t window) {
   std::uint32_t words[6][4];
-  for (std::uint32_t group = 0; group < 6; ++group) WordsRead(kAeResults[group] + 16 * window, words[group], 4);
+  for (std::uint32_t group = 0; group < 6; ++group)
+    for (std::uint32_t i = 0; i < 4; ++i) words[group][i] = Unit().Live().Read(kAeResults[group] + 16 * window + 4 * i);
   std::memcpy(element, words, sizeof words);
 }
 
 // With `wide` every sum takes two words; the second is 0 for sums that have no high word.
 template <typename Element>
 void CFEStatsDrvTq11::FocusResultsRead(Element& element, std::uint32_t window, bool wide) {
+  const RegisterBlock results = Unit().Live();
   const auto read = [&](std::span<const AfSums> kinds, std::uint32_t* out) {
     for (const AfSums& sums : kinds) {
       for (std::uint32_t i = 0; i < sums.count; ++i, out += wide ? 2 : 1) {
         const std::uint32_t place = sums.stride * window + 4 * i;
-        out[0] = Unit().Read(sums.low + place);
-        if (wide && sums.high) out[1] = Unit().Read(sums.high + place);
+        out[0] = results.Read(sums.low + place);
+        if (wide && sums.high) out[1] = results.Read(sums.high + place);
       }
     }
   };
@@ -235,7 +261,7 @@ void CFEStatsDrvTq11::FocusResultsRead(Element& element, std::uint32_t window, b
   read(kAfExtASums, element.extA);
   read(kAfExtBSums, element.extB);
   for (std::uint32_t i = 0; i < std::size(kAfValidCountOrder); ++i)
-    element.extC[i] = Unit().Read(kAfValidCounts + kAfValidCountStride * window + 4 * kAfValidCountOrder[i]);
+    element.extC[i] = results.Read(kAfValidCounts + kAfValidCountStride * window + 4 * kAfValidCountOrder[i]);
 }
 
 void CFEStatsDrvTq11::AFStatsGet(_AF_Stat_Elem_Tq10* element, std::uint32_t window) {
@@ -247,7 +273,7 @@ void CFEStatsDrvTq11::AFStatsGet_8Bit(_AF_Stat_Elem_8Bit_Tq10* element, std::uin
 }
 
 std::uint32_t CFEStatsDrvTq11::DefectivePixelsGet(eFEStatsChannel channel) {
-  return Unit().Read(kDefectCounts + 4 * channel);
+  return Unit().Live().Read(kDefectCounts + 4 * channel);
 }
 
 std::uint64_t CFEStatsDrvTq11::Address(std::uint32_t bank, std::uint32_t offset) const {
@@ -266,16 +292,25 @@ void CFEStatsDrvTq11::Rectangle(std::uint32_t start, std::uint32_t end, const sB
   Unit().SetPair(end, 13, region.x1 & mask, region.y1 & mask);
 }
 
-// The data register follows the address register.
-void CFEStatsDrvTq11::Table(std::uint32_t port, std::uint32_t address, std::uint32_t* data, std::uint32_t count,
-                            bool write, unsigned entryBits) {
+void CFEStatsDrvTq11::Table(std::uint32_t port, std::uint32_t component, std::uint32_t start, std::uint32_t* data,
+                            std::uint32_t count, bool write) {
+  if (write)
+    image_->TableWrite(port, component, start, {data, count});
+  else
+    image_->TableRead(port, component, start, {data, count});
+}
+
+// What the hardware has counted. The data register follows the address register.
+void CFEStatsDrvTq11::ResultTable(std::uint32_t port, std::uint32_t start, std::uint32_t* data, std::uint32_t count,
+                                  bool write, unsigned entryBits) {
   const RegisterField entry = FieldBits(0, entryBits - 1);
-  Unit().Write(port, IspTableWindow::kIncrement.Mask() | address);
+  const RegisterBlock results = Unit().Live();
+  results.Write(port, IspTableWindow::kIncrement.Mask() | start);
   for (std::uint32_t i = 0; i < count; ++i) {
     if (write)
-      Unit().Write(port + 4, entry.Of(data[i]));
+      results.Write(port + 4, entry.Of(data[i]));
     else
-      data[i] = Unit().Read(port + 4, entry);
+      data[i] = results.Read(port + 4, entry);
   }
 }
 

@@ -8,16 +8,21 @@
 #include "camfirm/drivers/FE/CGOCDrvTq11.h"
 #include "camfirm/drivers/FE/CLSCDrvTq11.h"
 #include "camfirm/drivers/FE/CPDPDrvTq11.h"
+#include "camfirm/drivers/FE/FEStatsImage.h"
 
-// A front-end statistics unit, programmed directly in the selected bank. The operations mean what those of
-// CISPFEStatsDrv mean; callers check their indices. Pipes 1 and 2 have the upper copy of the registers as bank 0.
+// A front-end statistics unit as one camera sets it up. Settings go into the camera's image of the unit, which reaches
+// the selected bank with ImageShow; DMA transfers are programmed directly, and results are read there. The operations
+// mean what those of CISPFEStatsDrv mean; callers check their indices. Pipes 1 and 2 have the upper copy of the
+// registers as bank 0.
 class CFEStatsDrvTq11 : public CFEStatsDrv {
  public:
   CFEStatsDrvTq11(const char* name, CObject* parent, int pipe, int unit);
+  ~CFEStatsDrvTq11() override;
   static void Resume();
   int Reset() override;
   int Standby(bool) override { return 0; }
   void RegisterBankSelect(eRegisterBankSelection bank) override;
+  void ImageShow();  // when a frame's set-up is complete
   void ProcBlockReset(int pipe);
   void DMAInfo();
   void RegDump();
@@ -197,16 +202,18 @@ class CFEStatsDrvTq11 : public CFEStatsDrv {
   std::uint32_t FPNSDMATransfer(void*) { return 0; }
 
  private:
-  RegisterBlock Unit() const { return {registerBase_}; }
+  RegisterBlock Unit() const { return {registerBase_, image_}; }
   RegisterBlock Dma() const;
   std::uint64_t Address(std::uint32_t bank, std::uint32_t offset) const;
   void Switch(std::uint32_t offset, std::initializer_list<std::pair<int, bool>> bits);
   void Rectangle(std::uint32_t start, std::uint32_t end, const sBTRegion& region, std::uint32_t mask);
-  void Table(std::uint32_t port, std::uint32_t address, std::uint32_t* data, std::uint32_t count, bool write,
-             unsigned entryBits = 17);
+  void Table(std::uint32_t port, std::uint32_t component, std::uint32_t start, std::uint32_t* data, std::uint32_t count,
+             bool write);
+  void ResultTable(std::uint32_t port, std::uint32_t start, std::uint32_t* data, std::uint32_t count, bool write,
+                   unsigned entryBits);
   template <typename Element>
   void FocusResultsRead(Element& element, std::uint32_t window, bool wide);
-  static void DefaultsLoad(std::uint64_t bank, int unit);
+  static void DefaultsLoad(std::uint32_t bank, int unit);
   void Target(std::uint32_t output, std::uint32_t address, std::uint32_t units);
   template <typename T>
   void Words(std::uint32_t offset, const T* values, std::uint32_t count, std::uint32_t mask = ~0u) {
@@ -219,6 +226,7 @@ class CFEStatsDrvTq11 : public CFEStatsDrv {
 
   const int pipe_;
   const int unit_;
+  FEStatsImage* const image_;
   bool dumpArmed_ = true;
   CDMADrvTq11Src rawDma_;
   CDMADrvTq11Dst outDma_;

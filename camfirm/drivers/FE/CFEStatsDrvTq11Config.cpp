@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <array>
 
-#include "camfirm/IspEngine/IspTableMap.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/drivers/FE/CFEStatsDrvTq11.h"
 #include "camfirm/drivers/FE/FEStats.h"
@@ -13,9 +12,6 @@ namespace {
 
 // The registers that only this driver uses.
 constexpr std::uint32_t kSumCounts = 0x0228;
-constexpr std::uint32_t kColourHistDmaCopy = 0x0234;
-constexpr std::uint32_t kHist0DmaCopy = 0x0238;
-constexpr std::uint32_t kHist0BDmaCopy = 0x023C;
 constexpr std::uint32_t kCsc2Limits = 0x4170;
 constexpr std::uint32_t kBandPassThresholds = 0x46D4;
 constexpr std::uint32_t kThumbnailStep = 0x6194;
@@ -191,25 +187,13 @@ void CFEStatsDrvTq11::SlinEnable(bool on) { Switch(kLinearisationControl, {{0, !
 
 void CFEStatsDrvTq11::DPREnable(bool on) { Switch(kDefectControl, {{0, !on}}); }
 
-void CFEStatsDrvTq11::HistogramEnable(bool on) {
-  Switch(kHist0.control, {{0, on}});
-  Dma().Write(kHist0DmaCopy, Unit().Read(kHist0.control));
-}
+void CFEStatsDrvTq11::HistogramEnable(bool on) { Switch(kHist0.control, {{0, on}}); }
 
-void CFEStatsDrvTq11::Histogram0BEnable(bool on) {
-  Switch(kHist0B.control, {{0, on}});
-  Dma().Write(kHist0BDmaCopy, Unit().Read(kHist0B.control));
-}
+void CFEStatsDrvTq11::Histogram0BEnable(bool on) { Switch(kHist0B.control, {{0, on}}); }
 
-void CFEStatsDrvTq11::ColorHistogramEnable(bool on) {
-  Switch(kColorHistControl, {{0, on}});
-  Dma().Write(kColourHistDmaCopy, Unit().Read(kColorHistControl));
-}
+void CFEStatsDrvTq11::ColorHistogramEnable(bool on) { Switch(kColorHistControl, {{0, on}}); }
 
-void CFEStatsDrvTq11::HistogramConfig(eFEStatsColor color) {
-  Unit().Set(kHist0.control, kSelection, color);
-  Dma().Write(kHist0DmaCopy, Unit().Read(kHist0.control));
-}
+void CFEStatsDrvTq11::HistogramConfig(eFEStatsColor color) { Unit().Set(kHist0.control, kSelection, color); }
 
 void CFEStatsDrvTq11::HistogramConfigGet(eFEStatsColor* color) {
   *color = eFEStatsColor{Unit().Read(kHist0.control, kSelection)};
@@ -225,10 +209,7 @@ void CFEStatsDrvTq11::HistogramScaleOffsetGet(std::uint32_t channel, std::uint32
   *scale = Unit().Read(kHist0.scales + 4 * channel) & k17Bits;
 }
 
-void CFEStatsDrvTq11::Histogram0BConfig(eFEStatsColor color) {
-  Unit().Set(kHist0B.control, kSelection, color);
-  Dma().Write(kHist0BDmaCopy, Unit().Read(kHist0B.control));
-}
+void CFEStatsDrvTq11::Histogram0BConfig(eFEStatsColor color) { Unit().Set(kHist0B.control, kSelection, color); }
 
 void CFEStatsDrvTq11::Histogram0BConfigGet(eFEStatsColor* color) {
   *color = eFEStatsColor{Unit().Read(kHist0B.control, kSelection)};
@@ -247,7 +228,6 @@ void CFEStatsDrvTq11::Histogram0BScaleOffsetGet(std::uint32_t channel, std::uint
 void CFEStatsDrvTq11::ColorHistogramConfig(eFEStatsColor color) {
   constexpr eFEStatsColor kSecondSpace{4};
   Switch(kColorHistControl, {{8, color == kSecondSpace}});
-  Dma().Write(kColourHistDmaCopy, Unit().Read(kColorHistControl));
 }
 
 void CFEStatsDrvTq11::ColorHistograLumaThresholdSet(std::uint32_t index, std::uint16_t level) {
@@ -261,13 +241,13 @@ void CFEStatsDrvTq11::ColorHistograZoomPanControl(std::uint32_t zoomX, std::uint
 
 void CFEStatsDrvTq11::ColorHistMemAccess(std::uint32_t* data, std::uint32_t start, std::uint32_t count, bool write) {
   constexpr unsigned kBinBits = 25;
-  Table(kColorHistPort, start & 0xFFF, data, count, write, kBinBits);
+  ResultTable(kColorHistPort, start & 0xFFF, data, count, write, kBinBits);
 }
 
 void CFEStatsDrvTq11::ComponentHistMemAccess(std::uint32_t* data, std::uint32_t start, std::uint32_t count,
                                              bool write) {
   constexpr unsigned kBinBits = 20;
-  Table(kHistogramPort, start & 0x3FF, data, count, write, kBinBits);
+  ResultTable(kHistogramPort, start & 0x3FF, data, count, write, kBinBits);
 }
 
 void CFEStatsDrvTq11::AFbayerYThdF0Set(std::uint32_t level) { Unit().Write(kAfBayerThreshold[0], level); }
@@ -456,19 +436,17 @@ void CFEStatsDrvTq11::PixelFilterWinConfig(std::uint32_t filter, std::uint16_t c
 }
 
 void CFEStatsDrvTq11::AFLutMemAccess(std::uint32_t* data, std::uint32_t start, std::uint32_t count, bool write) {
-  Table(kAfLutPort, start & 0x1FF, data, count, write);
+  Table(kAfLutPort, 0, start, data, count, write);
 }
 
 void CFEStatsDrvTq11::SLinMemAccess(eFEStatsChannel channel, std::uint32_t* data, std::uint32_t start,
                                     std::uint32_t count, bool write) {
-  Table(kLinearisationPort, (start & 0x1FF) | (channel == FE_STATS_ALL_CHANNELS ? 0 : (channel + 1) & 7) << 24, data,
-        count, write);
+  Table(kLinearisationPort, channel == FE_STATS_ALL_CHANNELS ? 0 : channel + 1, start, data, count, write);
 }
 
 void CFEStatsDrvTq11::SetCSCGamma(const std::uint16_t* table, std::uint16_t count) {
   Switch(kGammaControl, {{0, false}});
-  Unit().Write(kGammaPort, IspTableWindow::kIncrement.Mask());
-  for (std::uint32_t i = 0; i < count; ++i) Unit().Write(kGammaPort + 4, table[i]);
+  for (std::uint32_t i = 0; i < count; ++i) image_->TableWrite(kGammaPort, 0, i, std::array{std::uint32_t{table[i]}});
 }
 
 void CFEStatsDrvTq11::CSCSet(const sFEStatCSCConfig* config) {

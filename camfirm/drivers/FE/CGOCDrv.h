@@ -6,8 +6,8 @@
 // A gain, offset and clip stage of the front end, with four colour channels.
 class CGOCDrv : public CBankedBlockDrv {
  public:
-  CGOCDrv(const char* name, CObject* parent, std::uint64_t bank0, std::uint64_t bank1)
-      : CBankedBlockDrv(name, parent, bank0, bank1) {}
+  CGOCDrv(const char* name, CObject* parent, std::uint64_t bank0, std::uint64_t bank1, FEStatsImage* image = nullptr)
+      : CBankedBlockDrv(name, parent, bank0, bank1, image) {}
   using CObject::Info;
   int Info() const override;
 

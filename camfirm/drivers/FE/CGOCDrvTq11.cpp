@@ -27,6 +27,6 @@ void CGOCDrvTq11::ClipsSet(eColorChannel channel, std::uint32_t low, std::uint32
   Of(channel).Set(kHighClip, kLevel, high);
 }
 
-std::uint32_t CGOCDrvTq11::GetLowCount(eColorChannel channel) { return Of(channel).Read(kLowCount, kCount); }
+std::uint32_t CGOCDrvTq11::GetLowCount(eColorChannel channel) { return Of(channel).Live().Read(kLowCount, kCount); }
 
-std::uint32_t CGOCDrvTq11::GetHighCount(eColorChannel channel) { return Of(channel).Read(kHighCount, kCount); }
+std::uint32_t CGOCDrvTq11::GetHighCount(eColorChannel channel) { return Of(channel).Live().Read(kHighCount, kCount); }

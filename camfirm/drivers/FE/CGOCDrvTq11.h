@@ -17,5 +17,7 @@ class CGOCDrvTq11 : public CGOCDrv {
 
  private:
   // The registers shifted so that each per-channel offset names the word of this channel.
-  RegisterBlock Of(eColorChannel channel) const { return {Registers().base + 4 * static_cast<std::uint32_t>(channel)}; }
+  RegisterBlock Of(eColorChannel channel) const {
+    return {Registers().base + 4 * static_cast<std::uint32_t>(channel), image_};
+  }
 };

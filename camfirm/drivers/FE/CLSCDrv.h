@@ -6,8 +6,8 @@
 // A lens-shading stage of the front end. It multiplies pixels by gains that a DMA fetches from a grid in memory.
 class CLSCDrv : public CBankedBlockDrv {
  public:
-  CLSCDrv(const char* name, CObject* parent, std::uint64_t bank0, std::uint64_t bank1)
-      : CBankedBlockDrv(name, parent, bank0, bank1) {}
+  CLSCDrv(const char* name, CObject* parent, std::uint64_t bank0, std::uint64_t bank1, FEStatsImage* image)
+      : CBankedBlockDrv(name, parent, bank0, bank1, image) {}
 
   virtual void DMAInfo() { Info(); }
   virtual void Enable(bool on) = 0;  // off also stops the grid DMA; on does not start it

@@ -40,12 +40,13 @@ void GetLSCDMASetting(std::uint32_t stepX, std::uint32_t stepY, std::uint32_t ph
 }
 
 CLSCDrvTq11::CLSCDrvTq11(const char* name, CObject* parent, std::uint64_t bank0, std::uint64_t bank1,
-                         std::uint64_t dmaBank0, std::uint64_t dmaBank1)
-    : CLSCDrv(name, parent, bank0, bank1), gridDma_("LSCDMA", this, dmaBank0, dmaBank1) {}
+                         std::uint64_t dmaBank0, std::uint64_t dmaBank1, FEStatsImage* image)
+    : CLSCDrv(name, parent, bank0, bank1, image), gridDma_("LSCDMA", this, dmaBank0, dmaBank1) {}
 
 void CLSCDrvTq11::Enable(bool on) {
   Registers().Set(kControl, kBypass, !on);
-  if (!on) gridDma_.Enable(false);
+  // That of a statistics unit serves the camera that measures, which stops it after each frame.
+  if (!on && !image_) gridDma_.Enable(false);
 }
 
 void CLSCDrvTq11::ConfigFirstPix(eFEFirstPixelType first) { Registers().Set(kFirstPixel, kFirstPixelBits, first); }

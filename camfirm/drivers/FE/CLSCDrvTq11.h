@@ -6,7 +6,7 @@
 class CLSCDrvTq11 : public CLSCDrv {
  public:
   CLSCDrvTq11(const char* name, CObject* parent, std::uint64_t bank0, std::uint64_t bank1, std::uint64_t dmaBank0,
-              std::uint64_t dmaBank1);
+              std::uint64_t dmaBank1, FEStatsImage* image = nullptr);
 
   void Enable(bool on) override;
   void ConfigFirstPix(eFEFirstPixelType first) override;

@@ -6,6 +6,8 @@
 #include "hardware/Hw.h"
 #include "hardware/RegisterField.h"
 
+class FEStatsImage;
+
 // Many ISP registers hold two values: x or a width from bit 0, y or a height from bit 16.
 constexpr std::uint32_t PairMask(unsigned bits) { return FieldBits(0, bits - 1).Mask() * 0x1'0001; }
 constexpr std::uint32_t PairWord(std::uint32_t x, std::uint32_t y, unsigned bits = 16) {
@@ -26,14 +28,19 @@ inline std::uint32_t DmaAddress(const void* buffer) {
   return static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(buffer));
 }
 
-// The live registers of one hardware block, by their offsets. Everything but Read and Write is one read followed by one
-// write that keeps the bits that are not named.
+// The live registers of one hardware block, by their offsets; or those of a camera's statistics, which reach the
+// hardware with its next frame. Everything but Read and Write is one read followed by one write that keeps the bits
+// that are not named.
 struct RegisterBlock {
   std::uint64_t base;
+  FEStatsImage* image = nullptr;
 
-  std::uint32_t Read(std::uint32_t offset) const { return HwRead32(base + offset); }
+  RegisterBlock Live() const { return {base}; }
+  std::uint32_t Read(std::uint32_t offset) const { return image ? ImageRead(offset) : HwRead32(base + offset); }
   std::uint32_t Read(std::uint32_t offset, RegisterField field) const { return field.Get(Read(offset)); }
-  void Write(std::uint32_t offset, std::uint32_t value) const { HwWrite32(base + offset, value); }
+  void Write(std::uint32_t offset, std::uint32_t value) const {
+    image ? ImageWrite(offset, value) : HwWrite32(base + offset, value);
+  }
 
   // Clears the bits of `clear`, then sets those of `set`.
   void Modify(std::uint32_t offset, std::uint32_t clear, std::uint32_t set) const {
@@ -56,4 +63,8 @@ struct RegisterBlock {
     Write(offset, bits);
     return bits;
   }
+
+ private:
+  std::uint32_t ImageRead(std::uint32_t offset) const;
+  void ImageWrite(std::uint32_t offset, std::uint32_t value) const;
 };

@@ -112,6 +112,9 @@ inline constexpr AfSums kAfExtASums[] = {{0x5400, 0x5600, 32, 6}}, kAfExtBSums[]
 inline constexpr std::uint32_t kAfValidCounts = 0x5F00, kAfValidCountStride = 28;
 inline constexpr std::uint8_t kAfValidCountOrder[] = {0, 1, 2, 3, 5, 4, 6};
 
+// No setting lies behind these.
+inline constexpr std::uint32_t kSetUpBytes = kLocalHistBlock + 4;
+
 // Where the two units and their DMA blocks lie in a register bank.
 inline constexpr std::uint32_t kUnit[2] = {0x1C000, 0x28000}, kDmaBlock[2] = {0x78968, 0x78BC8};
 

@@ -134,12 +134,14 @@ void CFEStatTq6::InputProcessCommon(FrameSlot& frame) {
     ShadingProgram(frame);
     InputProcessPDP(meta, frame.info);
     ValidateFloatingWindow();
+    driver_->ImageShow();
     Route(frame);
     Signal(frame.info.programmed);
   } else {
     driver_->Config(size.width, size.height, firstPixel);
     driver_->TileMiscStatDMAOutputEnable(false);
     driver_->AFTileDMAOutputEnable(false);  // it still points into an earlier frame's buffer
+    driver_->ImageShow();
     Signal(frame.info.notProgrammed);
   }
   if (frame.Host().Bytes(kHostMetaDmaConfig)) driver_->HostMetaDataDMAConfigInfoSet(channel_, frame.Host());

@@ -1,5 +1,9 @@
 #include "camfirm/drivers/FE/CFEStatsDrvTq11.h"
 
+#include <array>
+#include <functional>
+
+#include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
 #include "camfirm/drivers/FE/FEStats.h"
 #include "tests/camfirm/IspTest.h"
 
@@ -38,6 +42,48 @@ TEST_F(CFEStatsDrvTq11Test, FocusSumsOfAWindowComeInTheOrderOfTheirRecord) {
     EXPECT_EQ(narrow.base[9], 0x5C80u + 12);
     EXPECT_EQ(narrow.base[15], 0x5E84u + 24);
     EXPECT_EQ(narrow.extB[5], 0x5800u + 96 + 20);
+  });
+}
+
+// Two cameras share a unit. Whatever happens to it, a camera's next frame is measured as that camera has been set up.
+TEST_F(EngineTest, StatisticsUnitShowsTheCameraThatMeasures) {
+  constexpr std::uint32_t kWindowStart = 0x443C, kGain = 0x274 + 0x14, kGammaTable = 5;
+  createEngine();
+  firmware([&] {
+    CFEStatsDrvTq11 wide("Wide", nullptr, 0, 0), infrared("Infrared", nullptr, 3, 0);
+    const auto setUp = [](CFEStatsDrvTq11& driver, std::uint16_t value) {
+      driver.AWBAEWindowCongfig(0, value, 0, 640, 480);
+      driver.BLCDrvGet()->GainSet(COLOR_GR, value);
+      driver.SetCSCGamma(&value, 1);
+    };
+    const auto shown = [&](std::uint32_t bank) {
+      return std::array{isp.banks[bank].word(kUnit0 + kWindowStart), isp.banks[bank].word(kUnit0 + kGain),
+                        isp.banks[bank].table(kGammaTable)[0]};
+    };
+    constexpr std::array<std::uint32_t, 3> kWide = {4, 4, 4}, kLater = {12, 12, 12};
+    setUp(wide, 4);
+    wide.ImageShow();
+    setUp(infrared, 8);  // for a later start
+    wide.ImageShow();
+    EXPECT_EQ(shown(0), kWide);
+
+    CIspHWRegConfigTq11 job("Job", nullptr, 0, false);
+    const std::function<void()> interruptions[] = {
+        [&] { infrared.ImageShow(); }, CFEStatsDrvTq11::Resume,
+        [&] { CIspHWRegConfigTq11::Bank(0).CopySectionFrom(&job, IspSection::Stats0FrontEnd, kCopyWhole); }};
+    for (const auto& interrupt : interruptions) {
+      interrupt();
+      EXPECT_NE(shown(0), kWide);
+      wide.ImageShow();
+      EXPECT_EQ(shown(0), kWide);
+    }
+
+    setUp(wide, 12);
+    for (eRegisterBankSelection bank : {REGISTER_BANK_0, REGISTER_BANK_1}) {
+      wide.RegisterBankSelect(bank);
+      wide.ImageShow();
+      EXPECT_EQ(shown(bank), kLater);
+    }
   });
 }
 
