@@ -10,6 +10,7 @@ class CDcnAttnTq11;
 class CFDDcnProcTq11;
 class CFlowBase;
 class CIspEngineAgentTq11;
+class CKeypointTq11;
 class CPDEProc;
 class CVideoBufferPoolDynamicDummy;
 class CVioProcTq11;
@@ -68,6 +69,7 @@ class CDSControllerTq11 : public CDSControllerTq8 {
   CAICamProcKelbo1* diduv_ = nullptr;
   CVioProcTq11* odometry_ = nullptr;
   CPDEProc* depth_ = nullptr;
+  CKeypointTq11* keyPoints_ = nullptr;
 
   std::uint32_t debugWord_ = 0;  // set by the host, for a debugger to see
 
