@@ -3,6 +3,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "camfirm/ffw64_rtxc/ffw/Rounding.h"
+
 // The records of the loop that keeps the number of detected key points steady. The detector divides its image into five
 // by five blocks, each with a threshold of its own.
 inline constexpr std::uint32_t kKeypointGrid = 5;
@@ -30,7 +32,13 @@ struct sKeypointWord {
 struct sVisionKeypointOutput {
   static constexpr std::uint32_t kKeysMax = 4096;
   static constexpr std::uint32_t kOffsetMax = 16448;
-  static constexpr std::uint32_t kBufferBytes = 132 + kOffsetMax + kKeysMax * sizeof(sKeypointWord);
+
+  // Where the hardware can write the list: at the first multiple of 64 bytes behind the header. Counts from the start
+  // of the buffer, which has this address.
+  static constexpr std::uint32_t ListStart(std::uint64_t buffer) {
+    constexpr std::uint64_t kHeaderBytes = 132, kAlignment = 64;
+    return static_cast<std::uint32_t>(RoundUp(buffer + kHeaderBytes, kAlignment) - buffer);
+  }
 
   std::uint32_t reserved;
   std::uint32_t clipCount;  // responses that were clipped

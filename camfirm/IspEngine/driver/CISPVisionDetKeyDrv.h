@@ -4,6 +4,9 @@
 
 #include "camfirm/IspEngine/driver/CISPDriver.h"
 
+class CIspHWRegConfigTq11;
+struct sVisionKeypointOutput;
+
 enum eDetKeyDrvKeyMode : std::uint32_t {};                // 0 to 3
 enum eDetKeyDrvKeyNonMaxSuppressMode : std::uint32_t {};  // 0 or 1
 enum eDetKeyDrvDecSubSampFactor : std::uint32_t {};       // 0 to 3
@@ -30,4 +33,8 @@ class CISPVisionDetKeyDrv : public CISPDriver {
   virtual void ParedGridEnable(bool on) = 0;
   virtual void ParedGridRegionSet(std::uint16_t x0, std::uint16_t y0, std::uint16_t x1, std::uint16_t y1,
                                   std::uint16_t cellWidth, std::uint16_t cellHeight) = 0;
+
+  // Describes what the detector has found in a finished job, and the settings that it had there. Leaves the sequence
+  // and the place of the list alone.
+  virtual void OutputGet(CIspHWRegConfigTq11& job, sVisionKeypointOutput& output) const = 0;
 };

@@ -110,9 +110,8 @@ int CImageFlowTq11::ChannelStart(std::uint64_t channel, eStreamingMode mode) {
 
   ChannelsStart(channel, {FILTER_VISRESIZE, FILTER_BLURM, FILTER_DPC, FILTER_TONECURVE});
   if (!entry.generalProcess)
-    ChannelsStart(channel, {FILTER_QUORLITH, FILTER_PDEPROC, FILTER_KEY, FILTER_FDDCN, FILTER_ADDCN, FILTER_VIO,
-                            FILTER_USERAGENT});
-  ChannelsStart(channel, {FILTER_BEFDPROC, FILTER_FOD});
+    ChannelsStart(channel, {FILTER_QUORLITH, FILTER_PDEPROC, FILTER_FDDCN, FILTER_ADDCN, FILTER_VIO, FILTER_USERAGENT});
+  ChannelsStart(channel, {FILTER_BEFDPROC, FILTER_FOD, FILTER_KEY});
 
   TracePoint(KTRACE_EVENT_CH_AlgoCtrl_START);
   if (!mpAlgoControl->IsChannelStarted(channel)) mpAlgoControl->ChannelStart(channel);

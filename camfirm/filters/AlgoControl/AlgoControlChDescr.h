@@ -35,6 +35,7 @@ class CISPNOIProcDrv;
 class CISPPDPDrv;
 class CISPRawProcDrv;
 class CISPRawScaleDrv;
+class CISPVisionDetKeyDrv;
 class CISPVisionResDrv;
 class CISPVisionStatsDrv;
 
@@ -99,6 +100,8 @@ struct Drivers {
   CISPGOCDrv* wbgDrv = nullptr;
   CISPLSCDrv* lscDrv = nullptr;
   CISPVisionResDrv* visResDrv = nullptr;
+  CISPVisionResDrv* keyResDrv = nullptr;
+  CISPVisionDetKeyDrv* keyDetectionDrv = nullptr;
   CISPHueMapDrv* hueMapDrv = nullptr;
   std::array<CISPGOCDrv*, kStatInstances> feStatBlcDrv = {};
   std::array<CISPGOCDrv*, kStatInstances> feStatIblcDrv = {};

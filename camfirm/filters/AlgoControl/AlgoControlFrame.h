@@ -30,6 +30,7 @@ struct sAlgoControlProcessedFrame {
   bool subBandActive : 1 = false;
   bool stillInFlight : 1 = false;  // the record ends a still that stillFramesInFlight still counts
   algoctl::StatsRun statsRun;
+  std::uint32_t keyPointSequence = 0;  // of the thresholds in force
 
   // FillHITHInfo writes the rest.
   algoctl::Size16 thumbnailWindow;

@@ -108,7 +108,7 @@ class CAlgoControlTq11 : public CAlgoControl {
   void AdjustMasterStillLTMSizeAndGrid(Channel& ch, const sMetaData& meta, sBTRect& rect) override;
   void AdjustSlavePreviewLTMSizeAndGrid(Channel& ch, const sMetaData& meta) override;
 
-  // ---- setup/VisionSetup.cpp, setup/DepthInputSetup.cpp and setup/FaceDetectionSetup.cpp.
+  // ---- setup/VisionSetup.cpp, setup/DepthInputSetup.cpp, setup/KeyPointSetup.cpp and setup/FaceDetectionSetup.cpp.
   void VisionSetup(const Frame& frame) override;
   virtual void VisionRawResize(const Frame& frame);
   // Makes the depth engine's input from a picture of size `source`, and enters its windows into `crops` and `sizes`.
@@ -116,6 +116,8 @@ class CAlgoControlTq11 : public CAlgoControl {
   virtual bool PDESetup(const Frame& frame, sRectSize source, bool fromScaler, sProcWindowRect& crops,
                         sProcWindowSize& sizes);
   virtual void DPMSetup(const Frame& frame);  // this generation has no depth map, and switches it off
+  // `isProcessed`: the frame reaches the back end.
+  void KeyPointSetup(const Frame& frame, bool isProcessed);
   void FDSetup(const Frame& frame) override;
 
   // ---- setup/BESSetup.cpp and setup/WarpMesh.cpp.
@@ -125,7 +127,7 @@ class CAlgoControlTq11 : public CAlgoControl {
   // ---- setup/DistortionSetup.cpp.
   bool GetGDCConfig(const Channel& ch, sGdcCfg* config) override;
 
-  // ---- stats/StatIntake.cpp.
+  // ---- stats/StatIntake.cpp. KeyPointsProcess hands a job's key points to their filter.
   void ChannelStatProcess(Channel& ch, Buffers buffers, sEntry& record, const sFlowAlgDataInfo& job) override;
   void ChannelStatStillProcess(Channel& ch, Buffers buffers, sEntry& record, const sFlowAlgDataInfo& job) override;
   void StatsBuffFree(Buffers buffers) override;
@@ -138,6 +140,7 @@ class CAlgoControlTq11 : public CAlgoControl {
   void DPCStatProcess(const FinishedJob& job, BufferPair defects);
   void TFDoneProcess(const FinishedJob& job);
   void FDProcess(const FinishedJob& job, CBuffer& maps);
+  void KeyPointsProcess(const FinishedJob& job, CBuffer& keyPoints);
 
   // ---- stats/ToneStatIntake.cpp.
   virtual void HITHStatProcess(const FinishedJob& job, CBuffer& buffer, const sFlowAlgDataInfo& info);
@@ -181,7 +184,7 @@ class CAlgoControlTq11 : public CAlgoControl {
   void MeshUpdate(const Frame& frame);
   bool StaticMeshMake(Channel& ch);
   bool StabilisingMeshMake(const Frame& frame);
-  sBTRect DepthFromVisionSet(const Frame& frame, sRectSize source, const sBTRect& crop, sRectSize size);
+  void DepthFromVisionSet(const Frame& frame, sRectSize source, const sBTRect& crop, sRectSize size);
   void DepthFromScalerSet(const Frame& frame, const sBTRect& crop, sRectSize size);
   bool DepthMeshMake(const Frame& frame, const sBTRect& crop, sRectSize size);
   void HueMapStep(const Frame& frame);

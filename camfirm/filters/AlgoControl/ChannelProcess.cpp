@@ -182,12 +182,12 @@ void CAlgoControlTq11::ChannelProcess(const Frame& frame) {
     YccSetup(frame);
   else if (PassModeOf(frame.meta) != MULTI_PASS_HELD_OUTPUT)
     ToneMappingForget(ch.ltm);
-  ch.vision.keyPointActive = groups.backEnd && ch.vision.keyPointEnable;
   if (groups.backEnd) {
     VisionSetup(frame);
     BESSetup(frame);
     FDSetup(frame);
   }
+  KeyPointSetup(frame, groups.backEnd);
   MainProcessingDestSetup(frame);
 
   if (ch.frame.multiPassActive && !IsReportingPass(ch.mpInfo)) return;

@@ -104,6 +104,8 @@ void CAlgoControlTq11::CreateHWDriver(Channel& ch) {
     auto* vision = new CISPVisionStatsDrvTq11(name("VisStatsDrv"), this, image);
     drv.visStatsDrv = vision;
     drv.visResDrv = vision->PipeResizer();
+    drv.keyResDrv = vision->KeyResizer();
+    drv.keyDetectionDrv = vision->Detector();
     drv.hueMapDrv = vision->HueMap();
   }
 }
@@ -148,6 +150,7 @@ void CAlgoControlTq11::ChannelInit(Channel& ch) {
   ComputeRNFRadialGain(ch);
   DepthDecimationSet(ch);
   GainGridInit(ch.colour);
+  ch.vision.keyPointThresholds = DefaultKeyPointThresholds();
   for (FlowLink& link : ch.link) {
     link.applied.passModeApplied = MULTI_PASS_NONE;
     link.applied.stepModeApplied = MULTI_STEP_NONE;

@@ -66,6 +66,7 @@ sAlgoControlProcessedFrame JobOf(const Frame& frame) {
   job.noHueMap = !(frame.extra.flags & sFrameExtraInfo::kHueMapPresent);
   job.subBandActive = ch.frame.subBandActive;
   job.statsRun = ch.frame.statsRun;
+  job.keyPointSequence = ch.vision.keyPointThresholds.sequence;
   if (ch.frame.multiPassActive) {
     job.passMode = ch.mpInfo.mode;
     job.pass = ch.mpInfo.passId;

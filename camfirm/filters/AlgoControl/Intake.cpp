@@ -89,7 +89,7 @@ void CAlgoControl::FrameGroupReceive(Channel& ch, std::uint64_t input, Buffers b
       if (first) ch.vision.heldPin9Buffer = CBufferRef::Share(first);
       break;
     case CALGOCONTROL_INPUT_KEY:
-      if (const auto* thresholds = BufferRecord<sKeypointThresholds>(first)) ch.vision.faceRegionData = *thresholds;
+      if (const auto* thresholds = BufferRecord<sKeypointThresholds>(first)) ch.vision.keyPointThresholds = *thresholds;
       break;
     case CALGOCONTROL_INPUT_SYNC:
       if (auto* meta = BufferRecord<sMetaData>(first)) meta->syncWaitDone = 1;

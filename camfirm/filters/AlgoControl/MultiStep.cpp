@@ -86,6 +86,7 @@ void CAlgoControlTq11::MainStep(const Frame& frame) {
   FDSetup(frame);
   BESSetup(frame);
   VisionSetup(frame);
+  KeyPointSetup(frame, true);
   StandardInputSend(ch);
 }
 

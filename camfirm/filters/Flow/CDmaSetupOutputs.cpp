@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
+#include "camfirm/bases/KeypointRecords.h"
 #include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 #include "camfirm/filters/Flow/CDmaSetup.h"
 
@@ -241,19 +242,17 @@ void CDmaSetup::VisionMaskRefresh() {
   MaskRefresh(FLOWBASE_DMA_VIS, {VisionPipe0, VisionPipe1, KeyDetection, KeyDescriptor});
 }
 
-// The key points follow a header that algorithm control fills.
+// The key points follow a header that algorithm control fills. Their port counts words.
 void CDmaSetup::KeyDetectionPrepare() {
-  constexpr std::uint64_t kHeaderBytes = 132, kAlignment = 64;
-  constexpr std::uint32_t kKeyPointBytes = 4096;
+  constexpr std::uint32_t kListBytes = sVisionKeypointOutput::kKeysMax * sizeof(sKeypointWord);
   const sFlowBaseVisProcDmaDstConfigInfo& config = job_.visProcDmaDst;
   IntermediateBuffers& buffers = job_.intermediate;
 
   const CBuffer* points =
       Take(buffers.keyPoints, VFLOWTq11_BUFFER_POOL_VIS_KEY_POINTS, job_.IsDmaOn(FLOWBASE_DMA_VIS, kVisKeyPoints));
-  const std::uint64_t start = PlaneOf(points).address;
-  const auto offset = static_cast<std::uint32_t>(RoundUp(start + kHeaderBytes, kAlignment) - start);
-  Program(kDmaKeyPoints, AreaOf(points, {offset, kKeyPointBytes}),
-          {WindowOf(config.keyPoints.size), config.keyPoints.format});
+  Memory list = AreaOf(points, {sVisionKeypointOutput::ListStart(PlaneOf(points).address), kListBytes});
+  list.size /= sizeof(sKeypointWord);
+  Program(kDmaKeyPoints, list, {WindowOf(config.keyPoints.size), config.keyPoints.format});
 
   const CBuffer* map =
       Take(buffers.responseMap, VFLOWTq11_BUFFER_POOL_VIS_RESPONSE, job_.IsDmaOn(FLOWBASE_DMA_VIS, kVisResponseMap));

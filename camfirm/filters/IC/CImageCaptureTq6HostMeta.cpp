@@ -53,6 +53,8 @@ constexpr struct {
     {kHostMetaAttention, 0, kHostMetaSectionSizes[kHostMetaAttention]},
     {kHostMetaFaceIdData, 4, 4},
     {kHostMetaDepthFace, 448, 1},
+    {kHostMetaKeyPoints, offsetof(sCIspMetaDataSharedKeyPoints, blockCounts),
+     sizeof(sCIspMetaDataSharedKeyPoints) - offsetof(sCIspMetaDataSharedKeyPoints, blockCounts)},
     {kHostMetaCrc, 0, kHostMetaSectionSizes[kHostMetaCrc]},
 };
 constexpr std::uint32_t kAttentionStateWord = 2, kAttentionUnknown = 16;

@@ -78,6 +78,12 @@ void CKeypointTq11::Started() {
   CKeypoint::Started();
 }
 
+// Algorithm control then begins with settings of its own, which have the number 0.
+void CKeypointTq11::ChannelStarted(std::uint64_t channel) {
+  channels_[channel].sequence = 0;
+  CKeypoint::ChannelStarted(channel);
+}
+
 int CKeypointTq11::CmdProcessor(std::int32_t code, std::uint64_t, std::uint64_t, void* data) {
   const CChannelCmd block(data);
   if (block.Channel() >= channelCount_) return kFailed;

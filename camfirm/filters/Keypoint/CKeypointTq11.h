@@ -33,6 +33,7 @@ class CKeypointTq11 : public CKeypoint {
   };
 
   void Started() override;
+  void ChannelStarted(std::uint64_t channel) override;
   int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
   void BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
                        void* context) override;

@@ -8,7 +8,9 @@
 #include <utility>
 
 #include "camfirm/drivers/FE/DmaRegisters.h"
+#include "camfirm/drivers/FE/VisionRegisters.h"
 #include "standins/camhw/isp/DmaPort.h"
+#include "standins/camhw/isp/KeyDetector.h"
 #include "standins/camhw/isp/LocalToneMapping.h"
 #include "standins/camhw/isp/PhasePixels.h"
 #include "standins/camhw/isp/RawBuffer.h"
@@ -45,6 +47,7 @@ constexpr Scaler kAuxScaler = {0x58004, 0x58008, 0x5800C, 0x58010, 8};
 constexpr std::uint32_t kFrontScalerMode = 0x3C274, kFrontScales = 3 << 1;
 constexpr std::uint32_t kPyramidControl = 0x584AC;
 constexpr std::uint32_t kAuxSource = 0x5DC, kMainScalerOutput = 0x2F;
+constexpr std::uint32_t kVisionFromMainScaler = 0x12;
 
 // A step is at most 4. That doesn't tell how many more pixels were meant to be skipped, so the part is taken to lie in
 // the middle of the source, unless the output is known to be large enough.
@@ -276,6 +279,11 @@ void Engine::run(const TopLevel::Go& go) {
   }
   if (go.feeds(eDataDestination::Color)) writeColour(go.bank, picture->grid);
   if (go.feeds(eDataDestination::AuxScaler)) writePyramid(go.bank, picture->grid);
+  if (go.feeds(eDataDestination::KeyDetection)) {
+    const bool isScaled = Bank(machine_, go.bank)[VisionRegisters::kInputSelects[0]] == kVisionFromMainScaler;
+    detectKeyPoints(machine_, banks_[go.bank], picture->grid,
+                    isScaled ? partTakenBy(banks_[go.bank], kMainScaler) : Region());
+  }
   const bool complete = stages == std::size(kStages);
   if (complete) write(go.bank, picture->grid);
   // What leaves as a Bayer image is not taken up again.

@@ -3,6 +3,7 @@
 #include "standins/camhw/isp/Engine.h"
 #include "standins/camhw/isp/TableMemory.h"
 #include "standins/camhw/isp/TopLevel.h"
+#include "standins/camhw/scene/RawGrid.h"
 
 namespace camhw {
 
@@ -13,5 +14,9 @@ class KeyDetector {
  public:
   KeyDetector(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks, Engine& engine);
 };
+
+// Finds the key points of a job's picture, of which the first vision pipe takes a part and scales it. Its samples are
+// finer than those of an image in memory, by 15 bits.
+void detectKeyPoints(machine::Machine& machine, TableMemory& registers, const Grid<float>& picture, const Region& part);
 
 }  // namespace camhw

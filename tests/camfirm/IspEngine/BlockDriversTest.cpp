@@ -17,6 +17,7 @@
 #include "camfirm/IspEngine/driver/Tq11/CISPVisionDetKeyDrvTq11.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPVisionResDrvTq11.h"
 #include "camfirm/IspEngine/driver/Tq11/CISPVisionStatsDrvTq11.h"
+#include "camfirm/bases/KeypointRecords.h"
 #include "camfirm/common/AlgoMisc/AlgoMisc.h"
 #include "camfirm/common/misc/sGdcCfg.h"
 #include "camfirm/drivers/FE/FEStats.h"
@@ -132,6 +133,17 @@ TEST_F(BlockDriversTest, VisionSettingsKeepTheBitsAroundTheirFields) {
                         {0x79104, 0x2000007F}});
     front.SetPipe0SrcFrame(4224, 3176);
     EXPECT_EQ(image.Register(0x5C000), 3176u << 16 | 4224);
+
+    // A finished job's registers hold what the detector has found, and the settings that it had there.
+    image.RegisterStore(kDetector + 128 + 20 * 3 + 4, 70'000);
+    image.RegisterStore(kDetector + 228, 5000);
+    image.RegisterStore(kDetector + 248, 6);
+    sVisionKeypointOutput output{};
+    detector.OutputGet(image, output);
+    EXPECT_EQ(std::tuple(output.clipCount, output.keyCount, output.blockCounts[8], output.thresholds[8]),
+              std::tuple(6u, 4096u, 65535, 77));
+    EXPECT_EQ(std::tuple(output.startX, output.startY, output.blkX, output.blkY), std::tuple(16, 8, 190, 100));
+    EXPECT_EQ(std::tuple(output.responseShift, output.level), std::tuple(3, 2));
   });
 }
 

@@ -26,6 +26,7 @@ class CISPVisionDetKeyDrvTq11 final : public CISPVisionDetKeyDrv {
   void DetectThresholdSet(const std::uint16_t (*thresholds)[5]) override;
   void ParedGridRegionSet(std::uint16_t x0, std::uint16_t y0, std::uint16_t x1, std::uint16_t y1,
                           std::uint16_t cellWidth, std::uint16_t cellHeight) override;
+  void OutputGet(CIspHWRegConfigTq11& job, sVisionKeypointOutput& output) const override;
 
  private:
   const BlockRegisters regs_;

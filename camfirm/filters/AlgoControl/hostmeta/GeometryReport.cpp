@@ -3,6 +3,7 @@
 #include "camfirm/common/misc/CropInPicture.h"
 #include "camfirm/filters/AlgoControl/Geometry.h"
 #include "camfirm/filters/AlgoControl/setup/BlockRules.h"
+#include "camfirm/filters/AlgoControl/setup/KeyPointGrids.h"
 #include "camfirm/filters/AlgoControl/setup/ScalerReport.h"
 
 namespace algoctl {
@@ -123,33 +124,29 @@ void ValidRectsReport(const Frame& frame, sCIspMetaDataSharedOutput& output) {
 }
 
 void KeyPointsReport(const Frame& frame, sCIspMetaDataSharedKeyPoints& section) {
-  constexpr std::uint32_t kBorder = 4, kBlocksAcross = 5;
   constexpr std::size_t kClearedBytes = 65;
   const auto& vision = frame.ch.vision;
   const auto [width, height] = OutputSizeOf(frame, PROC_SIZE_KEYPOINT);
+  const KeyPointGrids grids(vision, {width, height});
   section.version = 1;
   section.active = vision.keyPointActive;
   section.region = Mapped(frame, {0, 0, width, height}, PROC_DOMAIN_KEYPOINT, PROC_DOMAIN_SENSOR_CROP);
   std::fill_n(section.reserved24, kClearedBytes, 0);
-  section.responseShift = vision.faceRegionData.responseShift;
-  section.keyOutShift = vision.faceRegionData.keyOutShift;
-  std::ranges::copy(vision.faceRegionData.thresholds, section.thresholds);
+  section.responseShift = vision.keyPointThresholds.responseShift;
+  section.keyOutShift = vision.keyPointThresholds.keyOutShift;
+  std::ranges::copy(vision.keyPointThresholds.thresholds, section.thresholds);
 
-  const auto steps = [](std::uint32_t length, std::uint32_t margin, std::uint32_t step) {
-    return length > 2 * margin ? Quotient(length - 2 * margin, step) : 0;
-  };
-  const auto [marginX, marginY] = vision.keyPointMargin;
   section.width = width;
   section.height = height;
-  section.startX = section.startY = kBorder;
-  section.blockWidth = steps(width, kBorder, kBlocksAcross);
-  section.blockHeight = steps(height, kBorder, kBlocksAcross);
-  section.marginX = marginX;
-  section.marginY = marginY;
+  section.startX = section.startY = grids.kBorder;
+  section.blockWidth = grids.block.width;
+  section.blockHeight = grids.block.height;
+  section.marginX = vision.keyPointMargin[0];
+  section.marginY = vision.keyPointMargin[1];
   section.stepX = vision.keyPointConfig.stepX;
   section.stepY = vision.keyPointConfig.stepY;
-  section.stepsX = steps(width, marginX, vision.keyPointConfig.stepX);
-  section.stepsY = steps(height, marginY, vision.keyPointConfig.stepY);
+  section.stepsX = grids.cells.width;
+  section.stepsY = grids.cells.height;
 }
 
 void DepthInputReport(const Frame& frame, sCIspMetaDataSharedDepth& section) {

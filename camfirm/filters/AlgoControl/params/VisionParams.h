@@ -75,6 +75,8 @@ struct VisionFields {
     GDCTable pdeGdcTable;
     std::uint32_t pdeGdcTableRadius = 0;
     float pdeDistortionScale = 0;  // from the camera's static distortion
+
+    sKeypointThresholds keyPointThresholds;  // from the key-point filter, since the channel has started
   };
   struct Settings {
     std::array<sBTRect, kVisionOutputs + 1> visionResCrop = {};
@@ -112,7 +114,6 @@ struct VisionFields {
     bool keyPointActive = false;
     std::array<std::uint16_t, 2> keyPointMargin = {5, 5};
     KeyPointConfig keyPointConfig;
-    sKeypointThresholds faceRegionData = DefaultKeyPointThresholds();  // from the key-point filter
   };
   struct Run {
     std::array<bool, kVisionOutputs> visEnables = {};

@@ -172,7 +172,8 @@ bool CAlgoControlTq11::PDESetup(const Frame& frame, sRectSize source, bool fromS
     return false;
   }
 
-  crops.crop[PROC_CROP_VISION_PIPE0] = DepthFromVisionSet(frame, source, crop, size);
+  DepthFromVisionSet(frame, source, crop, size);
+  crops.crop[PROC_CROP_VISION_PIPE0] = crop;
   sizes.size[PROC_SIZE_VISION_PIPE0] = size;
   const sBTRect& whole = crops.crop[PROC_CROP_KEYPOINT] = {0, 0, size.width, size.height};
   const std::uint32_t halvings = GetKeySubsampleFactor(whole, ch);
@@ -180,23 +181,14 @@ bool CAlgoControlTq11::PDESetup(const Frame& frame, sRectSize source, bool fromS
   return true;
 }
 
-// Returns the crop that the resizer takes.
-sBTRect CAlgoControlTq11::DepthFromVisionSet(const Frame& frame, sRectSize source, const sBTRect& crop,
-                                             sRectSize size) {
+void CAlgoControlTq11::DepthFromVisionSet(const Frame& frame, sRectSize source, const sBTRect& crop, sRectSize size) {
   const Channel& ch = frame.ch;
   if (!ch.vision.visUseBeifSource && !ch.out.besOutEnable[kOutVideo]) {
     const sBTRect scalerCrop = FirstCropOf(ch, {kOutAux});
     MainScalerSet(*ch.drv.besProcDrv, scalerCrop, {crop.width, crop.height});
     if (NeedsWarp(ch)) WarpInsert(frame, *RegConfigsOf(ch).main, scalerCrop, source);
   }
-  const VisionScaling scaling = DepthScalingOf(source, crop, size);
-  CISPVisionStatsDrv& front = *ch.drv.visStatsDrv;
-  front.PDPEnable(false);
-  front.PreProcessingScaleFactorSet(scaling.shiftX, scaling.shiftY);
-  front.PreProcessingConfig(VISION_PIXELS_MONO, scaling.DownSize(), false);
-  front.GlobalLutConfig(false);
-  scaling.WriteTo(*ch.drv.visResDrv, source, size);
-  return scaling.crop;
+  PictureScale(ch.drv, source, crop, size);
 }
 
 void CAlgoControlTq11::DepthFromScalerSet(const Frame& frame, const sBTRect& crop, sRectSize size) {

@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "camfirm/IspEngine/driver/CISPVisionResDrv.h"
+#include "camfirm/IspEngine/driver/CISPVisionStatsDrv.h"
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/filters/AlgoControl/AlgoControlChDescr.h"
 
 namespace algoctl {
 namespace {
@@ -51,6 +53,16 @@ VisionScaling DepthScalingOf(sRectSize input, const sBTRect& crop, sRectSize out
   const std::uint8_t shiftX = forLine + DepthShiftOf(Quotient<float>(input.width >> forLine, output.width));
   const std::uint8_t shiftY = DepthShiftOf(Quotient<float>(input.height, output.height));
   return {shiftX, shiftY, false, Shifted(crop, shiftX, shiftY)};
+}
+
+void PictureScale(const Drivers& drv, sRectSize input, const sBTRect& crop, sRectSize output) {
+  const VisionScaling scaling = DepthScalingOf(input, crop, output);
+  CISPVisionStatsDrv& front = *drv.visStatsDrv;
+  front.PDPEnable(false);
+  front.PreProcessingScaleFactorSet(scaling.shiftX, scaling.shiftY);
+  front.PreProcessingConfig(VISION_PIXELS_MONO, scaling.DownSize(), false);
+  front.GlobalLutConfig(false);
+  scaling.WriteTo(*drv.visResDrv, input, output);
 }
 
 }  // namespace algoctl

@@ -9,6 +9,8 @@ class CISPVisionResDrv;
 
 namespace algoctl {
 
+struct Drivers;
+
 // The vision pipe scales in two stages: its front end by powers of two, and its resizer by what is left.
 struct VisionScaling {
   eVisionDrvPreDownSize DownSize() const { return shiftX || shiftY ? VISION_DOWNSIZE_BAYER : VISION_DOWNSIZE_OFF; }
@@ -26,5 +28,8 @@ struct VisionScaling {
 VisionScaling RawScalingOf(sRectSize input, sRectSize output, bool force);
 // For a crop of a processed picture.
 VisionScaling DepthScalingOf(sRectSize input, const sBTRect& crop, sRectSize output);
+
+// Has the vision pipe scale a crop of a processed picture. Its input size is set apart.
+void PictureScale(const Drivers& drv, sRectSize input, const sBTRect& crop, sRectSize output);
 
 }  // namespace algoctl

@@ -6,7 +6,9 @@
 #include "camfirm/IspEngine/Tq11/CIspFDRegConfigTq11.h"
 #include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
 #include "camfirm/IspEngine/driver/CISPAHFDDrv.h"
+#include "camfirm/IspEngine/driver/CISPVisionDetKeyDrv.h"
 #include "camfirm/bases/DefectRecords.h"
+#include "camfirm/bases/KeypointRecords.h"
 #include "camfirm/bases/StatMessages.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/ffw64_rtxc/board/CachedView.h"
@@ -145,6 +147,7 @@ void CAlgoControlTq11::ChannelStatProcess(Channel& ch, Buffers buffers, sEntry& 
   if (madeImage) TFDoneProcess(job);
   FEStatProcess(job, {stats[Bundle::kStats0], stats[Bundle::kStats1]});
   if (stats[Bundle::kFaceDetection]) FDProcess(job, *stats[Bundle::kFaceDetection]);
+  if (stats[Bundle::kKeyPoints]) KeyPointsProcess(job, *stats[Bundle::kKeyPoints]);
   if (madeImage) BHistProcess(job);
 }
 
@@ -159,6 +162,7 @@ void CAlgoControlTq11::ChannelStatStillProcess(Channel& ch, Buffers buffers, sEn
     HITHStatProcess(job, *bundle->buffers[Bundle::kHith], info);
   if (info.mpMode == MULTI_PASS_FLASH && info.pass == kPassToneCurve) RGBHistProcess(job);
   BHistProcess(job);
+  if (bundle && bundle->buffers[Bundle::kKeyPoints]) KeyPointsProcess(job, *bundle->buffers[Bundle::kKeyPoints]);
 }
 
 void CAlgoControlTq11::StatsBuffFree(Buffers buffers) {
@@ -269,6 +273,21 @@ void CAlgoControlTq11::FDProcess(const FinishedJob& job, CBuffer& maps) {
 
   const sFrameExtraInfo extra = {.frameNumber = meta.frameNumber};
   if (job.ch.pair.msSyncMaster) ListPost(job.ch, CALGOCONTROL_OUTPUT_TME, {&maps}, BytesOf(extra));
+}
+
+void CAlgoControlTq11::KeyPointsProcess(const FinishedJob& job, CBuffer& keyPoints) {
+  const CISPVisionDetKeyDrv* drv = job.ch.drv.keyDetectionDrv;
+  auto* output = BufferRecord<sVisionKeypointOutput>(&keyPoints);
+  if (!drv || !output) return;
+  EngineDataFetch(keyPoints);
+  *output = {};
+  drv->OutputGet(job.request, *output);
+  output->sequence = job.processed.keyPointSequence;
+  output->keyOutOffset = output->ListStart(keyPoints.address[0]) - sizeof *output;
+  const sFrameExtraInfo extra = job.ExtraInfo(job.meta.frameNumber);
+  ListPost(job.ch, CALGOCONTROL_OUTPUT_KEY,
+           {nullptr, job.buffers[QuorlithOutSlot::kMetaData], job.buffers[QuorlithOutSlot::kHostMetaData], &keyPoints},
+           BytesOf(extra));
 }
 
 void CAlgoControlTq11::CompressedSizeProcess(Channel& ch, sEntry& record) {
