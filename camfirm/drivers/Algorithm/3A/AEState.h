@@ -175,6 +175,11 @@ struct Convergence {
   bool convergingUp = false;
 };
 
+// Returns how many updates later `number` is than `reference`, both values of sAEMetaData::sequenceNumber, which wraps.
+constexpr std::int16_t UpdatesLater(std::uint16_t number, std::uint16_t reference) {
+  return static_cast<std::int16_t>(number - reference);
+}
+
 // The updates on their way to the sensor. Counters are values of sAEMetaData::sequenceNumber.
 struct Updates {
   std::uint16_t updateFrameCounter = 0;  // Of the last update sent; the filter writes it.

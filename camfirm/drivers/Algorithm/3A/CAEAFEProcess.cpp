@@ -70,7 +70,8 @@ void CAEAFE::Process(std::uint32_t flickerFreqRequest, const sMetaData* meta, co
   target.targetSceneBrightness = BiasedTarget();
   eitUpdate.prevEit = currentEIT();
 
-  const bool isOnItsWay = updates.pendingUpdateValid && meta->ae.sequenceNumber < updates.pendingUpdateFrame;
+  const bool isOnItsWay =
+      updates.pendingUpdateValid && UpdatesLater(updates.pendingUpdateFrame, meta->ae.sequenceNumber) > 0;
   const EITUpdateParams reference = isOnItsWay ? updates.pendingUpdate : eitUpdate;
   const Candidate unchanged{currentEIT(), evMinus.evMinusGain};
   const Candidates candidates =
@@ -231,15 +232,15 @@ void CAEAFE::FlagTableSplit(const EITUpdateParams& reference, EITUpdateParams& u
 
 // Limits how many updates are on their way at once.
 bool CAEAFE::MayRelease(const EITUpdateParams& update, std::uint16_t frameCounter) const {
-  if (!SendsEveryFrame()) return updates.updateFrameCounter <= frameCounter;
+  const std::int16_t onTheirWay = UpdatesLater(updates.updateFrameCounter, frameCounter);
+  if (!SendsEveryFrame()) return onTheirWay <= 0;
   const bool changesTime = update.updateFlags & kAEUpdateExposure;
-  return updates.updateFrameCounter <
-         frameCounter + (changesTime ? convergence.convFramesPrimary : convergence.convFramesSecondary);
+  return onTheirWay < (changesTime ? convergence.convFramesPrimary : convergence.convFramesSecondary);
 }
 
 void CAEAFE::WatchForStall(const sMetaData& meta) {
   const bool isWaiting = eitUpdate.updateFlags == 0 && meta.statMS && !convergence.keepExposureFlag &&
-                         updates.updateFrameCounter > meta.ae.sequenceNumber;
+                         UpdatesLater(updates.updateFrameCounter, meta.ae.sequenceNumber) > 0;
   updates.noUpdateCount = isWaiting ? Saturate<std::uint16_t>(updates.noUpdateCount + 1) : 0;
   if (updates.noUpdateCount >= kStalledFrames)
     FFW_ERROR("%s: No AE Update! curCounter %d, counter in meta %d\n", Name(), updates.updateFrameCounter,

@@ -169,7 +169,7 @@ void CAEVorte::AppliedUpdateTake(sCAERec& rec) {
   }
 
   // While this camera paused, another one may have led. Its updates have numbers that are still to come here.
-  const bool hasForeignUpdate = static_cast<std::int16_t>(meta.ae.sequenceNumber - rec.sequenceNumber) > 0;
+  const bool hasForeignUpdate = UpdatesLater(meta.ae.sequenceNumber, rec.sequenceNumber) > 0;
   const bool takesOver = rec.frame.IsActive() && (!desc.previousFrameActive || hasForeignUpdate);
   if (takesOver) {
     rec.firstFrame = algorithm.convergence.forceUpdate = true;

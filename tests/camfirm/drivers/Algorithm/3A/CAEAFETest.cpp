@@ -48,6 +48,17 @@ TEST_F(ExposureTest, WithoutOneFrameModeAnUpdateWaitsForTheEchoOfThePreviousOne)
   EXPECT_NEAR(Run(100, 20).back(), 200, 8);
 }
 
+TEST_F(ExposureTest, ItSettlesAsFastWhileTheNumberOfItsUpdatesWraps) {
+  const auto darkFrames = [this](std::uint16_t number) {
+    Run(100, 20);
+    Run(800, 20);
+    ae->updates = {.updateFrameCounter = number};
+    meta.ae.sequenceNumber = number;
+    return std::ranges::count_if(Run(100, 20), [](std::uint32_t level) { return level < 180; });
+  };
+  EXPECT_EQ(darkFrames(0xfffe), darkFrames(100));
+}
+
 TEST_F(ExposureTest, ALockedExposureMovesByAtMostOneStop) {
   Run(800, 20);
   ae->PropertyWrite(AE_PROPERTY_MODE, AE_MODE_AROUND_LOCKED);
