@@ -119,6 +119,7 @@ struct sCAEDesc {
   std::uint8_t tableMode = 0;
 };
 
+// A held exposure, and the update that has brought it to the sensor. Any later update may have brought another one.
 struct sHeldExposure {
   bool operator==(const sHeldExposure&) const = default;
 
@@ -126,6 +127,7 @@ struct sHeldExposure {
   std::uint32_t minFrameSize = 0;  // lines
   std::uint32_t maxFrameSize = 0;
   CAEManualExposureGainSet manual;
+  std::uint16_t sequenceNumber = 0;
 };
 
 struct sCAERec : ffwAllocated {
@@ -163,6 +165,9 @@ struct sCAERec : ffwAllocated {
   CAEManualExposureGainSet manual;
   sAEFlashManualExposure manualFlash;
 
+  // From a photograph's preparation until its main flash or its cancel, exposure is metered without the host's bias and
+  // lock.
+  bool awaitsFlash = false;
   bool settling = true;  // Until exposure has met the scene, or without a lock until it has seen a frame of it.
 
   // What is in force: only HoldFollow() and HeldExposureSend() write these.

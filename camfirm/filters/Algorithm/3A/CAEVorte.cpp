@@ -171,7 +171,7 @@ void CAEVorte::ChannelReset(sCAERec& rec) {
   rec.desc = {};
   rec.last = {};
   rec.stopped = true;
-  rec.locked = rec.held = false;
+  rec.locked = rec.held = rec.awaitsFlash = false;
   rec.manual = {};
   rec.session = AlgorithmCmd::SessionList::kNoSession;
   rec.sensor.clock = 0;

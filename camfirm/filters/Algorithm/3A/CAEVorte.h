@@ -162,6 +162,7 @@ class CAEVorte : public CAEBase {
   void HoldFollow(sCAERec& rec, bool isOnFrame);
   void HoldBegin(sCAERec& rec);
   bool HeldExposureSend(sCAERec& rec);
+  static void HeldExposureRestored(sCAERec& rec);
   static void BiasApply(sCAERec& rec, std::uint32_t bias);
   void CmdSuspendAutoResume(std::uint64_t master, std::uint64_t slave);
   void AutoResumeRelease(std::uint8_t channels, bool savesMaster);

@@ -58,7 +58,6 @@ struct CAEVorte::Actions {
   static void FSMFlashRestore(CAEVorte& filter, sCAERec& rec) {
     filter.FlashBiasRestore(rec);
     filter.Restore(rec, true);
-    rec.sent.manual = {};
   }
   static int CheckAEDone(void* context, eEvent done) {
     sCAERec& rec = *static_cast<sCAERec*>(context);
@@ -76,6 +75,7 @@ struct CAEVorte::Actions {
   static void FSMBracketingRestore(CAEVorte&, sCAERec& rec) {
     rec.algorithm->RestoreBracketingConstraints();
     rec.algorithm->eitUpdate = rec.algorithm->bracket.savedUpdate;
+    HeldExposureRestored(rec);
   }
 
   static void FSMRepeatSequenceProcess(CAEVorte& filter, sCAERec& rec) {
@@ -188,6 +188,7 @@ void CAEVorte::ConvergeAndSave(sCAERec& rec, bool inOneFrame) {
   if (rec.stopped || rec.paused || (!rec.held && !inOneFrame && bias == kUnityGain))
     return algorithm.StoreAEParamsWithFlashOff();
 
+  rec.awaitsFlash = true;
   BiasApply(rec, kUnityGain);
   rec.desc.minFramesLeft = 0;
   rec.desc.maxFramesLeft = inOneFrame ? 0 : kConvergeFramesMax;
@@ -197,7 +198,10 @@ void CAEVorte::ConvergeAndSave(sCAERec& rec, bool inOneFrame) {
 }
 
 // A flash is metered without the host's bias, which the main flash then has.
-void CAEVorte::FlashBiasRestore(sCAERec& rec) { BiasApply(rec, rec.algorithm->target.hostExposureBias); }
+void CAEVorte::FlashBiasRestore(sCAERec& rec) {
+  rec.awaitsFlash = false;
+  BiasApply(rec, rec.algorithm->target.hostExposureBias);
+}
 
 void CAEVorte::ForceToStable(sCAERec& rec) {
   const bool hasRun = Process(rec, Run::kInThisContext);
@@ -268,6 +272,7 @@ void CAEVorte::MainFlashSend(sCAERec& rec) {
   if (out.flashParams.timedPulse) {
     algorithm.AddRestoreParamsForMainFlash(&out, rec.SavedIfHeld());
     rec.sequenceNumber += kFramesWithRestore;
+    HeldExposureRestored(rec);
     ProcessMatchingSlaveBracketing(rec, out.bktMode);
   } else {
     ++rec.sequenceNumber;
@@ -287,6 +292,7 @@ void CAEVorte::Restore(sCAERec& rec, bool flashOff) {
     rec.desc.restorePending |= flashOff;
     frame.out->updateFlags |= kAEUpdateRegular;
     ++rec.sequenceNumber;
+    HeldExposureRestored(rec);
   } else {
     frame.out->updateFlags = 0;
     frame.out->evMinusGain = kUnityGain;

@@ -409,10 +409,7 @@ void CAEVorteIR::PostExposureControlProcess(sCAERec& rec, bool skipped) {
                    meta.frameNumber, rate / 256.0, litFrames_, darkFrames_, VUKLabel(), meta.ae.exposureTime,
                    meta.ae.exposure, strobe.type, strobe.type2, strobe.value, skipped);
 
-  if (meta.ae.bktLast) {
-    CaptureEnded(meta.ae.bktMode);
-    if (rec.manual.HasProjector()) rec.sent = {};  // The series has put out its light.
-  }
+  if (meta.ae.bktLast) CaptureEnded(meta.ae.bktMode);
   // A locked exposure has no update that would put out the light of a face session that is over.
   if (isLit && rec.held && !PatternRuns() && !rec.manual.HasProjector() && algorithm_->target.aeMode == AE_IR_IDLE)
     DataPost(EXPOSURE_MESSAGE_LIGHT_END);

@@ -11,7 +11,7 @@ namespace {
 constexpr char kLogSource[] = "filters/Algorithm/3A/CAEVorte";
 
 bool IsChanging(const sCAERec& rec) {
-  return !rec.stopped && !rec.paused && static_cast<std::int16_t>(rec.sequenceNumber - rec.desc.incomingCounter) > 0;
+  return !rec.stopped && !rec.paused && UpdatesLater(rec.sequenceNumber, rec.desc.incomingCounter) > 0;
 }
 
 bool HasSettled(const sCAERec& rec) { return !rec.firstFrame && rec.IsEchoed() && rec.algorithm->HasConverged(); }
@@ -26,8 +26,8 @@ bool CAEVorte::IsToBeHeld(const sCAERec& rec) const {
 // has just started has none that is worth a lock. The lock begins when that has ended.
 bool CAEVorte::AwaitsHold(const sCAERec& rec) const {
   const bool isOrdinary = !rec.last.isKnown || (!rec.last.isFastFocus && !rec.last.isBracket);
-  return IsToBeHeld(rec) && !rec.held && rec.State() <= kStateNormal && isOrdinary && rec.desc.previousFrameActive &&
-         (!rec.settling || rec.manual.IsWhole());
+  return IsToBeHeld(rec) && !rec.held && rec.State() <= kStateNormal && !rec.awaitsFlash && isOrdinary &&
+         rec.desc.previousFrameActive && (!rec.settling || rec.manual.IsWhole());
 }
 
 // Decides whether exposure is held, after each event that matters to it. `isOnFrame` tells that a frame shows the
@@ -43,7 +43,7 @@ void CAEVorte::HoldFollow(sCAERec& rec, bool isOnFrame) {
     rec.algorithm->StoreAEParams(&rec.saved);
     rec.heldEIT = rec.algorithm->currentEIT();
     rec.heldBias = rec.algorithm->target.hostExposureBias;
-    rec.sent = {rec.heldBias, rec.minFrameSize, rec.maxFrameSize, {}};
+    rec.sent = {rec.heldBias, rec.minFrameSize, rec.maxFrameSize, {}, rec.sequenceNumber};
     rec.held = true;
   }
   if (!AwaitsHold(rec)) CmdAcknowledgeDeferred(kSuspendToken + rec.channel);
@@ -60,9 +60,11 @@ void CAEVorte::HoldBegin(sCAERec& rec) {
 // and within its frame rates. What a manual exposure leaves open is that of the locked one.
 bool CAEVorte::HeldExposureSend(sCAERec& rec) {
   CAEAFE& algorithm = *rec.algorithm;
-  const sHeldExposure wanted = {algorithm.target.hostExposureBias, rec.minFrameSize, rec.maxFrameSize, rec.manual};
-  if (!rec.held || autoResumeMask_ != 0 || rec.sent == wanted) return false;
+  const sHeldExposure wanted = {algorithm.target.hostExposureBias, rec.minFrameSize, rec.maxFrameSize, rec.manual,
+                                rec.sequenceNumber};
+  if (!rec.held || rec.awaitsFlash || autoResumeMask_ != 0 || rec.sent == wanted) return false;
   rec.sent = wanted;
+  ++rec.sent.sequenceNumber;
   const FrameInWork& frame = rec.frame;
   frame.out->csTransition = frame.meta->ae.csTransition;
   algorithm.EstimateCurrentBrightness();
@@ -80,6 +82,11 @@ bool CAEVorte::HeldExposureSend(sCAERec& rec) {
   }
   algorithm.StoreAEParams(&rec.saved);
   return true;
+}
+
+// Flashes and brackets end with the time and gains from before them, but a manual exposure can be more than that.
+void CAEVorte::HeldExposureRestored(sCAERec& rec) {
+  if (rec.manual.parts == 0) rec.sent.sequenceNumber = rec.sequenceNumber;
 }
 
 // A held exposure changes by the difference to the bias that it has.

@@ -163,7 +163,9 @@ struct CDSControllerBase::ExposureModeHandlers {
     if (command.IsMultiChannel() && controller.frameHistory_)
       result = controller.frameHistory_->PropertyWrite(info.channel, QUORLITH_PROPERTY_STILL_CHANNEL_MASK,
                                                        command.ChannelMask());
-    result |= info.capture->DoFlash(info.channel, &flash);
+    const int flashResult = info.capture->DoFlash(info.channel, &flash);
+    if (flashResult != 0) info.ae->FlashCancel(info.channel);
+    result |= flashResult;
     const auto channel = static_cast<int>(info.channel);
     return Traced(controller, command, result,
                   "[%s] CH = 0x%x (IC %d, AE %d)  Flash Param Set [AF %u, Wexol %u camML: 0x%x] %s\n", channel, channel,

@@ -119,14 +119,14 @@ struct CDSControllerBase::StillHandlers {
     return command.info.capture->CaptureNow(command.info.channel, &options);
   }
 
+  // A flash meters the scene for itself. Any other still is exposed like the preview, with the host's lock and bias.
   static int CapturePrepare(Controller& c, CmdContext& command) {
     sDSCChannelInfo& info = command.info;
     const auto mode = command.Value<std::uint32_t>();
     const bool prepares = info.multiCam.member && mode == kPrepareConverged && info.ae;
     int result = 0;
     if (prepares) {
-      result = info.ae->ConvergeAndSaveAEParams(info.channel, false, kApplyNow);
-      result |= info.capture->CapturePrepare(info.channel, STILL_PREPARE_QUADRA);
+      result = info.capture->CapturePrepare(info.channel, STILL_PREPARE_QUADRA);
     } else {
       command.Auxiliary(AUXILIARY_NOT_STREAMING);
     }
