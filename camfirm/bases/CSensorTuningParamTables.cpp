@@ -24,10 +24,7 @@ const sLuxCalcParams* CSensorTuningParam::LuxCalcParams() {
 }
 
 const sAWBTuningParams* CSensorTuningParam::AWBParameters() {
-  static constexpr sAWBTuningParams kDefault = {.desaturationThreshold = {1023, 0, 128},
-                                                .mixThreshold = {1023, 0},
-                                                .lowLightBlending = {3, {10, 20, 30}, {256, 256, 256}},
-                                                .matrixStrength = {4, {5, 10, 30, 100}, {313, 341, 392, 455}}};
+  static constexpr sAWBTuningParams kDefault;
   return &kDefault;
 }
 

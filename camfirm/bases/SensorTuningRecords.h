@@ -12,16 +12,16 @@ struct sAWBTuningCurve {
 };
 
 struct sAWBTuningParams {
-  std::uint16_t desaturationThreshold[3] = {};
-  std::uint16_t mixThreshold[2] = {};
-  bool faces = false;
-  bool spatialMatrix = false;
-  bool flicker = false;
-  bool unlockWhitePoint = false;
-  sAWBTuningCurve lowLightBlending;
-  sAWBTuningCurve matrixStrength;
-  bool desaturateSkin = false;
-  std::uint16_t skinStrength = 0;
+  std::uint16_t desaturationThreshold[3] = {1023, 0, 128};
+  std::uint16_t mixThreshold[2] = {1023, 0};
+  bool faces = false;             // The host has properties for this and the next one.
+  bool spatialMatrix = false;     // Faces then have a white point of their own, and the picture's isn't drawn to them.
+  bool flicker = false;           // The photometer, as the host reports it, tells daylight from lamps.
+  bool unlockWhitePoint = false;  // The white point moves on even if few colours of the scene can be a light's.
+  sAWBTuningCurve lowLightBlending = {3, {10, 20, 30}, {256, 256, 256}};
+  sAWBTuningCurve matrixStrength = {4, {5, 10, 30, 100}, {313, 341, 392, 455}};
+  bool desaturateSkin = false;     // in bright light, when skin and scene disagree about the white point
+  std::uint16_t skinStrength = 0;  // of that, in 1/256
 };
 
 // A curve from light levels to knob levels.

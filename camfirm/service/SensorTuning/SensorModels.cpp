@@ -38,6 +38,10 @@ constexpr CropRule kCropsIMX514[] = {
     {{3, 7}, kCropIspBy8},
     {kAll, {.sensorCrop = true, .ispCrop = true, .sensorAlignY = 8, .ispAlignX = 8, .ispAlignY = 8}}};
 
+// The photometer looks to the rear. Whether faces count is the host's choice, and then their skin does, too.
+constexpr sAWBTuningParams kRearWhiteBalance = {
+    .flicker = true, .unlockWhitePoint = true, .desaturateSkin = true, .skinStrength = 128};
+
 constexpr sBLCTuningCurvePoint kBlackLevelIMX229{3, {5, 10, 20}, {0, 0, 0}};
 
 // These are writable: the host sets their luma weights.
@@ -75,6 +79,7 @@ constexpr Model kOV9762 = {.id = 0x9762, .highGainUseCases = kAll, .highGainCap 
 
 constexpr Model kIMX303 = {
     .id = 0x303,
+    .tables = {.whiteBalance = &kRearWhiteBalance},
     .evMinusConnections = kUsualEVMinus,
     .dynamicBlackLevel = {0, 1, 2, 4, 5, 6},
     .unscaledNoiseModel = true,
@@ -91,6 +96,7 @@ constexpr Model kIMX303 = {
 
 constexpr Model kIMX313 = {
     .id = 0x313,
+    .tables = {.whiteBalance = &kRearWhiteBalance},
     .highGainUseCases = {0, 1, 7},
     .highGainCap = 64 * kGain1x,
     .evMinusConnections = kUsualEVMinus,
@@ -120,7 +126,7 @@ constexpr Model kIMX314 = {
 constexpr Model kIMX343 = {
     .id = 0x343,
     .light = Light::kFlash,
-    .tables = {.afStats = &af_stats_config_IMX343},
+    .tables = {.whiteBalance = &kRearWhiteBalance, .afStats = &af_stats_config_IMX343},
     .highGainUseCases = {0, 1, 7},
     .highGainCap = 80 * kGain1x,
     .limitsHdrRatio = true,
@@ -148,7 +154,7 @@ constexpr Model kIMX343 = {
 constexpr Model kIMX353 = {
     .id = 0x353,
     .light = Light::kFlash,
-    .tables = {.afStats = &af_stats_config_IMX353_KZX_XQT},
+    .tables = {.whiteBalance = &kRearWhiteBalance, .afStats = &af_stats_config_IMX353_KZX_XQT},
     .platformTables = kPlatformTablesIMX353,
     .highGainUseCases = {0, 1},
     .highGainCap = 64 * kGain1x,
@@ -182,12 +188,15 @@ constexpr Model kIMX354 = {
     .sbs = kAll,
 };
 
-constexpr Model kIMX356 = {.id = 0x356, .light = Light::kFlash, .dynamicBlackLevel = {0, 1, 2, 5, 6, 7, 8, 9}};
+constexpr Model kIMX356 = {.id = 0x356,
+                           .light = Light::kFlash,
+                           .tables = {.whiteBalance = &kRearWhiteBalance},
+                           .dynamicBlackLevel = {0, 1, 2, 5, 6, 7, 8, 9}};
 
 constexpr Model kIMX403 = {
     .id = 0x403,
     .light = Light::kFlash,
-    .tables = {.afStats = &af_stats_config_IMX403},
+    .tables = {.whiteBalance = &kRearWhiteBalance, .afStats = &af_stats_config_IMX403},
     .evMinusConnections = kUsualEVMinus,
     .dynamicBlackLevel = {0, 1, 2, 5, 6, 7},
     .unscaledNoiseModel = true,
@@ -206,7 +215,7 @@ constexpr Model kIMX403 = {
 constexpr Model kIMX405 = {
     .id = 0x405,
     .light = Light::kFlash,
-    .tables = {.afStats = &af_stats_config_IMX405},
+    .tables = {.whiteBalance = &kRearWhiteBalance, .afStats = &af_stats_config_IMX405},
     .highGainUseCases = {0, 1, 2, 3, 8},
     .highGainCap = 80 * kGain1x,
     .evMinusConnections = kUsualEVMinus,
@@ -255,7 +264,7 @@ constexpr Model kIMX590 = {.id = 0x590, .light = Light::kLaser, .statisticsInEng
 constexpr Model kIMX505 = {
     .id = 0x505,
     .light = Light::kFlash,
-    .tables = {.afStats = &af_stats_config_IMX505},
+    .tables = {.whiteBalance = &kRearWhiteBalance, .afStats = &af_stats_config_IMX505},
     .highGainUseCases = {0, 1, 2, 4, 5, 7},
     .highGainCap = 80 * kGain1x,
     .evMinusConnections = kUsualEVMinus,
