@@ -44,6 +44,12 @@ std::uint32_t StatisticsStream(std::uint64_t channel) {
   return channel == kWideChannel || channel == CIMAGEFLOW_FCAM_IR ? 0 : 1;
 }
 
+void AlgoControlStart(CAlgoControl& algoControl, const CImageCaptureTq11DualPrime& rearCameras, std::uint64_t channel) {
+  if (algoControl.IsChannelStarted(channel)) return;
+  rearCameras.GetSensorHandles(&algoControl.wideSensor, nullptr);
+  algoControl.ChannelStart(channel);
+}
+
 }  // namespace
 
 int CImageFlowTq11::StreamingModeSet(std::uint64_t channel, eImageFlowStreamingMode mode, bool dual,
@@ -114,7 +120,7 @@ int CImageFlowTq11::ChannelStart(std::uint64_t channel, eStreamingMode mode) {
   ChannelsStart(channel, {FILTER_BEFDPROC, FILTER_FOD, FILTER_KEY});
 
   TracePoint(KTRACE_EVENT_CH_AlgoCtrl_START);
-  if (!mpAlgoControl->IsChannelStarted(channel)) mpAlgoControl->ChannelStart(channel);
+  AlgoControlStart(*mpAlgoControl, *hICDualPrime, channel);
   ChannelsStart(channel, {FILTER_VIDEOFLOW, FILTER_STILLFLOW});
   TracePoint(KTRACE_EVENT_CH_AlogCtrl_STARTED);
   ChannelsStart(channel, {FILTER_LSC, FILTER_PDAF});
@@ -211,7 +217,7 @@ int CImageFlowTq11::GeneralProcessStart(std::uint64_t channel) {
   sChannel& entry = chDescr[channel];
   if (!entry.streaming && !entry.generalProcess) {
     ChannelsStart(channel, {FILTER_SINK});
-    if (!mpAlgoControl->IsChannelStarted(channel)) mpAlgoControl->ChannelStart(channel);
+    AlgoControlStart(*mpAlgoControl, *hICDualPrime, channel);
     ChannelsStart(channel, {FILTER_VIDEOFLOW, FILTER_STILLFLOW, FILTER_KEY, FILTER_FDDCN, FILTER_ADDCN, FILTER_QUORLITH,
                             FILTER_USERAGENT});
   }

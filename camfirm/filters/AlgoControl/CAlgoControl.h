@@ -23,6 +23,7 @@ enum eBESProcOutputPackType : std::uint32_t;
 class AlgoMisc;
 class CBufferPoolStatic;
 class CDistDrv;
+class CImageSensor;
 class CFlowBase;
 class CIspEngineClientTq11;
 class CLTM;
@@ -404,6 +405,9 @@ class CAlgoControl : public CMultiFilter {
 
   // The distortion driver in use. The image flow sets it when it sets a channel up.
   CDistDrv* distDrv = nullptr;
+  // The wide camera's, whose module says how the lens bends the picture. The image flow sets it before each start of a
+  // channel, and it holds only for that start, since the host can replace a sensor.
+  CImageSensor* wideSensor = nullptr;
 
  protected:
   using Code = eAlgoControlCmd;

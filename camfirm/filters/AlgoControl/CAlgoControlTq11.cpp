@@ -24,6 +24,7 @@ CAlgoControlTq11::CAlgoControlTq11(const char* name, CObject* parent, int priori
 }
 
 CAlgoControlTq11::~CAlgoControlTq11() {
+  if (CDistMultiDrv::ms_distMultiDrv == &lenses_) CDistMultiDrv::ms_distMultiDrv = nullptr;
   for (Channel& ch : Channels()) DriversDelete(ch);
   _ffwFree(regConfigs_);
 }

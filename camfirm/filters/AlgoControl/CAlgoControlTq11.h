@@ -171,6 +171,7 @@ class CAlgoControlTq11 : public CAlgoControl {
  private:
   static void GenerationDefaultsSet(Channel& ch);
   void DistortionInit(Channel& ch);
+  void WideLensLoad();
   int GetDistortionStaticByCam(const CDistMultiDrv& drivers, eDistMultiDrvCam camera, sDistStatic* record);
   static void DriversDelete(Channel& ch);
   void FrontRawSetup(const Frame& frame);
@@ -192,6 +193,8 @@ class CAlgoControlTq11 : public CAlgoControl {
   void PyramidStep(const Frame& frame);
   void VideoFlowTearDownIfNeeded(Channel& ch);
 
-  RegConfigs* regConfigs_;      // by channel
+  RegConfigs* regConfigs_;  // by channel
+  CDistMultiDrv lenses_{"Lenses", this};
+  sDistortionCalData wideLens_ = {};
   sDistStatic distortionWork_;  // too large for the stack
 };

@@ -138,7 +138,8 @@ bool CAlgoControlTq11::PDESetup(const Frame& frame, sRectSize source, bool fromS
   bool& enable = DepthEnableOf(frame);
   if (const CDistMultiDrv* all = CDistMultiDrv::ms_distMultiDrv) {
     const bool second = ch.channel == kSuperWideChannel || (ch.channel == kWideChannel && frame.meta.prevMS);
-    distDrv = all->drivers[second ? LENS_PAIR_WIDE_SUPER_WIDE : LENS_PAIR_TELE_WIDE];
+    // Without drivers of their own, the pairs share that of capture.
+    if (CDistDrv* pair = all->drivers[second ? LENS_PAIR_WIDE_SUPER_WIDE : LENS_PAIR_TELE_WIDE]) distDrv = pair;
   }
   if (ch.channel == kSuperWideChannel) ch.gdc.maxGdcStrength = kGdcStrengthWithDepth;
   const sRectSize size = DepthInputSize(ch, DisplayedSizeOf(ch));

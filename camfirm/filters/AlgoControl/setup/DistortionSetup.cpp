@@ -31,10 +31,10 @@ PairedLens PairedLensOf(const CDistMultiDrv& all, eDistMultiDrvCam camera) {
   return {};
 }
 
-// Modules that record a strength do so in the polynomial layout.
+// Modules that record a strength do so in the polynomial layout. The others' lenses are corrected in full.
 float StrengthOf(const sDistortionCalData& record) {
-  return record.version == sDistortionCalData::kPolynomialVersion ? static_cast<float>(record.polynomial.pixelScale)
-                                                                  : 1.0f;
+  const bool isRecorded = record.version == sDistortionCalData::kPolynomialVersion && record.polynomial.pixelScale > 0;
+  return isRecorded ? static_cast<float>(record.polynomial.pixelScale) : 1.0f;
 }
 
 // An empty record gives a model without distortion.
@@ -50,6 +50,7 @@ sGdcCfg GdcConfigOf(const sDistortionCalData& record) {
   std::ranges::copy(lens.inverse.dynamic, config.model[1].polynomial[0]);
   std::ranges::copy(lens.forward.dynamic, config.model[1].polynomial[1]);
   config.pitch = static_cast<float>(lens.pixelSizeUm);
+  config.strength = StrengthOf(record);
   config.weight = static_cast<float>(Quotient(lens.efl * kObject, kObject - lens.efl));
   if (record.version == sDistortionCalData::kPolynomialVersion) {
     const auto& polynomial = record.polynomial;
@@ -63,26 +64,34 @@ sGdcCfg GdcConfigOf(const sDistortionCalData& record) {
 
 }  // namespace
 
-void CAlgoControlTq11::DistortionInit(Channel& ch) {
-  constexpr float kUndecided = -1;
-  const CDistMultiDrv* all = CDistMultiDrv::ms_distMultiDrv;
-  if (!all) {
-    if (ch.channel == kSuperWideChannel) ALGO_ERROR("%s: %s: No CDistMultiDrv found!", Name(), "ChannelInit");
-    ch.gdc.gdcStrength = {1.0f, 1.0f};
-    return;
-  }
-  if (ch.channel != kWideChannel && ch.channel != kSuperWideChannel) return;
+// Without a lens that is known there are no distortion drivers, and nothing is corrected.
+void CAlgoControlTq11::WideLensLoad() {
+  const bool isKnown = wideSensor && wideSensor->DistCalDataGet(&wideLens_) == 0 && LensModel::Knows(wideLens_.version);
+  lenses_.defaultRecords[DIST_CAM_WIDE] = isKnown ? &wideLens_ : nullptr;
+  if (isKnown)
+    CDistMultiDrv::ms_distMultiDrv = &lenses_;
+  else if (CDistMultiDrv::ms_distMultiDrv == &lenses_)
+    CDistMultiDrv::ms_distMultiDrv = nullptr;
+}
 
-  if (GetDistortionStaticByCam(*all, CDistMultiDrv::ChannelToDistCamIdx(ch.channel), &distortionWork_) != 0) {
-    ALGO_ERROR("%s: %s: Distortion static get fail on ch %zu", Name(), "ChannelInit", ch.channel);
-    RecordClear(distortionWork_);
+// What the host has said of the strength stays while there are drivers.
+void CAlgoControlTq11::DistortionInit(Channel& ch) {
+  if (ch.channel == kWideChannel) WideLensLoad();
+  const CDistMultiDrv* all = CDistMultiDrv::ms_distMultiDrv;
+  float strength = 1;
+  if (all && (ch.channel == kWideChannel || ch.channel == kSuperWideChannel)) {
+    if (GetDistortionStaticByCam(*all, CDistMultiDrv::ChannelToDistCamIdx(ch.channel), &distortionWork_) != 0) {
+      ALGO_ERROR("%s: %s: Distortion static get fail on ch %zu", Name(), "ChannelInit", ch.channel);
+      RecordClear(distortionWork_);
+    }
+    const sDistortionCalData& record = distortionWork_.cal;
+    ch.gdc.gdcCfg = GdcConfigOf(record);
+    strength = ch.gdc.gdcCfg.strength;
+    ch.vision.pdeDistortionScale = record.version ? static_cast<float>(LensModel::Of(record).radius) : 0;
+  } else if (ch.channel == kSuperWideChannel) {
+    ALGO_ERROR("%s: %s: No CDistMultiDrv found!", Name(), "ChannelInit");
   }
-  const sDistortionCalData& record = distortionWork_.cal;
-  const float strength = record.version ? StrengthOf(record) : 0;
-  ch.gdc.gdcCfg = GdcConfigOf(record);
-  ch.gdc.gdcCfg.strength = strength;
-  if (ch.gdc.gdcStrength[GdcFields::kVideo] == kUndecided) ch.gdc.gdcStrength = {strength, strength};
-  ch.vision.pdeDistortionScale = record.version ? static_cast<float>(LensModel::Of(record).radius) : 0;
+  if (!all || !ch.gdc.tileGdcStrengthSet) ch.gdc.gdcStrength = {strength, strength};
 }
 
 int CAlgoControlTq11::GetDistortionStaticByCam(const CDistMultiDrv& all, eDistMultiDrvCam camera, sDistStatic* record) {
@@ -107,13 +116,13 @@ int CAlgoControlTq11::GetDistortionStaticByCam(const CDistMultiDrv& all, eDistMu
 
 bool CAlgoControlTq11::GetGDCConfig(const Channel& ch, sGdcCfg* config) {
   const CDistMultiDrv* all = CDistMultiDrv::ms_distMultiDrv;
-  if (!all) return false;
+  const eDistMultiDrvCam camera = CDistMultiDrv::ChannelToDistCamIdx(ch.channel);
+  if (!all || camera == DIST_CAM_NONE) return false;
   RecordClear(distortionWork_);
-  const auto [driver, lens] = PairedLensOf(*all, CDistMultiDrv::ChannelToDistCamIdx(ch.channel));
-  if (driver)
-    driver->GetDistortionStatic(lens, &distortionWork_);
-  else
+  if (!PairedLensOf(*all, camera).driver && !all->defaultRecords[camera])
     ALGO_ERROR("%s: %s: No pair with source or destination vc %zu", Name(), "GetGDCConfig", ch.channel);
+  else
+    GetDistortionStaticByCam(*all, camera, &distortionWork_);
   *config = GdcConfigOf(distortionWork_.cal);
   return true;
 }
