@@ -79,6 +79,7 @@ int CDSControllerBase::Setup(std::uint32_t) {
 int CDSControllerBase::TearDown(std::uint32_t) {
   flow_->TearDown();
   ProcessBackEndDeInit();
+  session_ = {};  // The next back end won't know of it.
   return 0;
 }
 

@@ -260,6 +260,7 @@ class CDSControllerBase : public CObject {
 
   void PipelineDutyCyclControlInit(std::uint64_t channel, const sDSCDutyCycle* table, std::uint32_t rows,
                                    std::uint32_t mode);
+  void BackEndSyncRenew();  // Tells a new back end which cameras run in step without a session.
   bool UseWideAsStats3AMaster(const sDSCChannelInfo& info) const;
   // The running camera from which a rear camera takes its exposure and white balance, or null if it has its own.
   const sDSCChannelInfo* RearLeaderOf(std::uint64_t channel) const;

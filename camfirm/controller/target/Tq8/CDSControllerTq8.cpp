@@ -65,7 +65,13 @@ void CDSControllerTq8::Resume() {
 
 int CDSControllerTq8::Start() {
   TracePoint(KTRACE_EVENT_CDSControllerTq8_Start);
-  return flow_->Start();
+  const int result = flow_->Start();
+  // The host has asked for these before this back end was there.
+  if (session_.enabled)
+    SessionTell();
+  else if (switches_.masterSlaveSync)
+    BackEndSyncRenew();
+  return result;
 }
 
 int CDSControllerTq8::Stop() {

@@ -220,6 +220,7 @@ class CDSControllerTq8 : public CDSControllerBase {
   void FaceDetectionFollowZoom(sDSCChannelInfo& info, sZoomParam* param);
   void HostWindowsSet(const sDSCChannelInfo& info, CFEStat& statistics);
   int SessionBegin(const CHostCommand& command);
+  void SessionTell();  // the back end, which must exist
   int SessionEnd();
   int BracketingDualParamSet(CmdContext& command, bool withIR);
   void BracketingDualTrace(const CmdContext& command, const sCIspCmdChAEBracketingDualParamsSet& request,

@@ -40,7 +40,6 @@ int CDSControllerTq8::SessionBegin(const CHostCommand& command) {
   const auto request = command.Read<sCIspCmdMultiCamSessionCreate>();
   session_.GroupsClear();
   session_.groups = std::min<std::uint32_t>(request.groups, sDSCSession::kGroups);
-  std::uint32_t rear = 0, front = 0;
   for (std::uint8_t index = 0; index < session_.groups; ++index) {
     const auto& group = request.group[index];
     if (group.syncType != kSyncInStep) {
@@ -48,27 +47,31 @@ int CDSControllerTq8::SessionBegin(const CHostCommand& command) {
       continue;
     }
     std::uint32_t& mask = session_.groupMask[index];
-    for (std::uint32_t channel = 0; channel < channels_ && group.channelMask >> channel != 0; ++channel) {
+    for (std::uint32_t channel = 0; channel < channels_; ++channel) {
+      if (!(group.channelMask >> channel & 1)) continue;
       const sDSCChannelInfo& info = Channel(channel);
-      if (group.channelMask >> channel & 1) {
-        if (mask == 0 && info.capture) info.capture->PropertyWrite(channel, PAIR_PROPERTY_CLOCK_MASTER, channel);
-        session_.group[channel] = index;
-        mask |= 1u << channel;
-      }
-      LoopsTell(info, session_.group);
+      if (mask == 0 && info.capture) info.capture->PropertyWrite(channel, PAIR_PROPERTY_CLOCK_MASTER, channel);
+      session_.group[channel] = index;
+      mask |= 1u << channel;
     }
+  }
+  if (frameHistory_) SessionTell();
+  return 0;
+}
+
+void CDSControllerTq8::SessionTell() {
+  std::uint32_t rear = 0, front = 0;
+  for (const std::uint32_t mask : session_.groupMask) {
+    for (std::uint32_t channel = 0; mask >> channel != 0; ++channel) LoopsTell(Channel(channel), session_.group);
     if (mask & sDSCSession::kRearChannels)
       rear = mask;
     else if (mask & sDSCSession::kFrontChannels)
       front = mask;
   }
-
-  if (!frameHistory_) return 0;
   const bool synchronised = rear != 0 || front != 0;
   frameHistory_->PropertyWrite(synchronised, QUORLITH_PROPERTY_SYNC_ENABLE, 1);
   frameHistory_->MultiCamSessionsCreate(synchronised, session_.groups, session_.groupMask, session_.group);
   algoControl_->MSControlEnable(rear);
-  return 0;
 }
 
 int CDSControllerTq8::SessionEnd() {

@@ -165,6 +165,12 @@ struct CDSControllerBase::ModeHandlers {
   }
 };
 
+void CDSControllerBase::BackEndSyncRenew() {
+  const std::uint32_t all = CSystemConfigurator::instance->MasterSlaveMaskGet(),
+                      rear = all & sDSCSession::kRearChannels;
+  ModeHandlers::BackEndSyncSet(*this, currentChannel_, rear, rear ? rear : all);
+}
+
 CmdResult CDSControllerBase::ModeCommands(CmdContext& command) {
   using H = ModeHandlers;
   static constexpr CmdRow<CDSControllerBase> kAlways[] = {
