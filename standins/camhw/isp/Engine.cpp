@@ -22,7 +22,7 @@ namespace {
 using Cells = Grid<float>;
 
 constexpr std::uint64_t kSourceTicks = machine::Clock::kHz / 1000;
-constexpr std::size_t kMaxWaiting = 4;  // Pictures of jobs without an image output are forgotten.
+constexpr std::size_t kMaxWaiting = 4;  // A picture that no later source has taken up is forgotten.
 constexpr float kUnity = 4096, kFullScale = 65535;
 enum DmaFormat : std::uint32_t { kYuv420 = 20, kPlane8 = 22 };  // two 8-bit planes, and one plane of a pyramid
 
@@ -202,6 +202,12 @@ bool readPicture(machine::Machine& machine, const Bank& bank, std::array<_eISPHW
   return true;
 }
 
+// Where the largest level lies. 0 if the port is off.
+std::uint32_t levelsAt(const Bank& bank, _eISPHWTq11DMAId dma) {
+  const std::uint32_t block = DmaBlockOffset(dma);
+  return bank[block] & 1 ? bank[block + DmaRegisters::kLinearAddress] : 0;
+}
+
 std::optional<_eISPHWTq11DMAId> RawInputDma(eDataSource source) {
   if (source == eDataSource::RawInputPair) return kDmaRawInput0;
   constexpr _eISPHWTq11DMAId kInputs[] = {kDmaRawInput0, kDmaRawInput1, kDmaRawInput2, kDmaRawInput3};
@@ -264,10 +270,11 @@ void Engine::run(const TopLevel::Go& go) {
   if (input) read(go, *input);
   const bool begins = input || readFinished(go);
 
-  // Later sources take the pictures in the order in which they began.
-  const auto picture = std::ranges::find_if(
-      waiting_, [&](const Picture& each) { return begins ? &each == &waiting_.back() : each.stagesDone < stages; });
-  if (picture == waiting_.end()) return;
+  const std::uint32_t address = begins ? 0 : readsFrom(go);
+  const auto found = std::find_if(waiting_.rbegin(), waiting_.rend(),
+                                  [&](const Picture& each) { return begins || (address && each.address == address); });
+  if (found == waiting_.rend()) return;
+  const auto picture = std::prev(found.base());
   for (; picture->stagesDone < stages; ++picture->stagesDone) {
     const auto& stage = kStages[picture->stagesDone];
     if (!go.feeds(stage.destination)) continue;  // Its registers in this bank are those of an earlier job.
@@ -286,8 +293,24 @@ void Engine::run(const TopLevel::Go& go) {
   }
   const bool complete = stages == std::size(kStages);
   if (complete) write(go.bank, picture->grid);
-  // What leaves as a Bayer image is not taken up again.
-  if (complete || (begins && !go.feeds(eDataDestination::Rsm))) waiting_.erase(picture);
+  picture->address = complete ? 0 : leavesAt(go);
+  if (picture->address == 0) waiting_.erase(picture);
+}
+
+// Noise reduction over several scales writes its levels in one source and reads them in the next. The warp reads what
+// the colour block has written.
+std::uint32_t Engine::leavesAt(const TopLevel::Go& go) const {
+  const Bank bank(machine_, go.bank);
+  if (go.feeds(eDataDestination::MultiScaleAnalysis)) return levelsAt(bank, kDmaMsLevel0Out);
+  const ImagePort colour(bank, DmaBlockOffset(kDmaClrLumaCompressed), ImagePort::kWrite);
+  return go.feeds(eDataDestination::Color) && colour.enabled ? colour.address : 0;
+}
+
+std::uint32_t Engine::readsFrom(const TopLevel::Go& go) const {
+  const Bank bank(machine_, go.bank);
+  if (go.source == eDataSource::MultiScaleSynthesis) return levelsAt(bank, kDmaMsLevel0In);
+  const ImagePort warp(bank, DmaBlockOffset(kDmaBesLumaInCompressed), ImagePort::kRead);
+  return go.source == eDataSource::BesInput && warp.enabled ? warp.address : 0;
 }
 
 void Engine::read(const TopLevel::Go& go, _eISPHWTq11DMAId dma) {

@@ -18,8 +18,8 @@ namespace camhw {
 // for tone mapping, and applies the local tone curves, but not shading. The statistics units that a job feeds measure
 // the part that was read.
 //
-// A job may run as several sources, each with its own bank. A picture waits between them, and each block acts in the
-// first source that feeds it.
+// A job may run as several sources, each with its own bank. A picture waits in memory between them, and each block acts
+// in the first source that feeds it.
 class Engine {
  public:
   Engine(machine::Machine& machine, TopLevel& top, std::span<TableMemory> banks, std::span<StatisticsUnit> statistics);
@@ -38,12 +38,15 @@ class Engine {
   struct Picture {
     Grid<float> grid;  // 65535 is full scale
     std::size_t stagesDone = 0;
+    std::uint32_t address = 0;  // where it waits for a later source
   };
 
   void run(const TopLevel::Go& go);
   void resample(unsigned bank);  // the picture in memory from which a pyramid is made
   void read(const TopLevel::Go& go, _eISPHWTq11DMAId dma);
-  bool readFinished(const TopLevel::Go& go);  // false if the source doesn't read one
+  bool readFinished(const TopLevel::Go& go);             // false if the source doesn't read one
+  std::uint32_t leavesAt(const TopLevel::Go& go) const;  // the address of an unfinished picture, or 0 if nobody goes on
+  std::uint32_t readsFrom(const TopLevel::Go& go) const;  // that of the one to go on with, or 0
   void write(unsigned bank, const Grid<float>& grid);
   void writeColour(unsigned bank, const Grid<float>& grid);
   void writePyramid(unsigned bank, const Grid<float>& grid);
