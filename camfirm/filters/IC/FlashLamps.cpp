@@ -46,5 +46,10 @@ int FlashLamps::Update() {
   if (lit_ == due) return 0;
   const int result = lit_ ? lit_->TorchPutOut() : 0;
   lit_ = due;
-  return due ? due->TorchLight(torch_.kind, torch_.levels) : result;
+  if (!due) return result;
+  // The drivers share the chips. One that still took them to be on after its flash would switch them off when its
+  // camera is torn down, and they may have no supply by then.
+  for (CImageCaptureTq6* camera : cameras_)
+    if (CStrobeDriver* led = camera && camera != due ? DriverOf(*camera) : nullptr) led->PowerOff();
+  return due->TorchLight(torch_.kind, torch_.levels);
 }
