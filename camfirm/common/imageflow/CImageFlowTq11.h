@@ -178,6 +178,11 @@ class CImageFlowTq11 : public CImageFlow {
                               std::uint32_t levels, eCIspOutputFormats format, std::uint32_t option) override;
   int RequestClrBeTileBuffers(std::uint64_t channel, std::uint32_t width, std::uint32_t height, std::uint32_t offset,
                               eCIspOutputFormats format) override;
+  // Whether another channel has such buffers, too. They keep their shape as long as it does.
+  bool SharesPyramids(std::uint64_t channel) const {
+    return descrCommon->pyramidUsers & ~(std::uint64_t{1} << channel);
+  }
+  bool SharesTiles(std::uint64_t channel) const { return descrCommon->tileUsers & ~(std::uint64_t{1} << channel); }
   int ReleaseMBNRBuffers();
   int ReleaseAuxsclPYRBuffers();
   void* CTFBufferMalloc(std::uint64_t channel, std::uint32_t size,

@@ -201,7 +201,7 @@ int CDSControllerBase::DistortionBuffersRequest(const sDSCChannelInfo& info) {
   const std::uint32_t height = mode <= CROP_SCL1 ? info.output[mode].height : info.maxRawHeight;
   const std::uint32_t offset = height < info.maxRawHeight ? (info.maxRawHeight - height) / 2 : 0;
   std::uint32_t width = info.maxRawWidth, lines = info.maxRawHeight, format = info.ycc.pixelFormat;
-  bool shared = false, inUse = false;
+  bool shared = false;
   for (std::uint64_t channel = 0; channel < channels_; ++channel) {
     const sDSCChannelInfo& other = Channel(channel);
     if (!other.IsConfigured() || !other.tone.distortionCorrected) continue;
@@ -209,12 +209,11 @@ int CDSControllerBase::DistortionBuffersRequest(const sDSCChannelInfo& info) {
     lines = std::max(lines, other.maxRawHeight);
     format = WiderFormat(format, other.ycc.pixelFormat);
     shared |= channel != info.channel;
-    inUse |= channel != info.channel && other.flow.streaming;
   }
   const auto request = [&](std::uint32_t source) {
     return flow_->RequestClrBeTileBuffers(info.channel, width, lines, offset, eCIspOutputFormats{source});
   };
-  const std::uint32_t widest = SharedFormat(format, shared && !inUse);  // Buffers in use keep their shape.
+  const std::uint32_t widest = SharedFormat(format, shared && !flow_->SharesTiles(info.channel));
   const int result = request(widest);
   return result != 0 && widest != format ? request(format) : result;
 }

@@ -139,7 +139,7 @@ int CDSControllerTq8::BackEndBuffersRequest(const sDSCChannelInfo& info) {
     std::uint64_t width = 0, height = 0;
     GetMaxFESOutputSize(&width, &height);
     std::uint32_t format = PyramidSourceFormat(info), levels = pyramid.level;
-    bool shared = false, inUse = false;
+    bool shared = false;
     for (std::uint64_t channel = 0; channel < channels_; ++channel) {
       const sDSCChannelInfo& other = Channel(channel);
       if (!other.IsConfigured() || !other.pyramid.enable) continue;
@@ -148,17 +148,17 @@ int CDSControllerTq8::BackEndBuffersRequest(const sDSCChannelInfo& info) {
       format = WiderFormat(format, PyramidSourceFormat(other));
       levels = std::max<std::uint32_t>(levels, other.pyramid.level);
       shared |= channel != info.channel;
-      inUse |= channel != info.channel && other.flow.streaming;
     }
     const auto request = [&](std::uint32_t source) {
       return flow_->RequestAuxsclPYRBuffers(info.channel, static_cast<std::uint32_t>(width),
                                             static_cast<std::uint32_t>(height), pyramid.option, levels,
                                             eCIspOutputFormats{source}, 0);
     };
-    const std::uint32_t widest = SharedFormat(format, shared && !inUse);  // Buffers in use keep their shape.
+    const std::uint32_t widest = SharedFormat(format, shared && !flow_->SharesPyramids(info.channel));
     result = request(widest);
-    if (result != 0 && widest != format) {
-      if (!AnyChannelStreams()) flow_->ReleaseAuxsclPYRBuffers();
+    const bool mayReshape = !AnyChannelStreams();
+    if (result != 0 && (mayReshape || widest != format)) {
+      if (mayReshape) flow_->ReleaseAuxsclPYRBuffers();
       result = request(format);
     }
     algoControl_->AuxSclPyrConfig(info.channel, pyramid.enable, pyramid.option, pyramid.level);
