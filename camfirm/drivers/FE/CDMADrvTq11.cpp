@@ -11,10 +11,12 @@ bool CDMADrvTq11::IsEnabled() const { return Registers().Read(kEnable, kEnableBi
 
 CDMADrvTq11::Picture CDMADrvTq11::PictureRead() const {
   const std::uint32_t format = Registers().Read(layout_.format);
-  const std::uint32_t size = Registers().Read(layout_.size);
+  const std::uint32_t size = SizeRead();
   return {eDMAPixelFormat{kPixelFormat.Get(format)}, kPack.Get(format) != 0,
           static_cast<std::uint16_t>(PairX(size, kSizeBits)), static_cast<std::uint16_t>(PairY(size, kSizeBits))};
 }
+
+std::uint32_t CDMADrvTq11::SizeRead() const { return Registers().Read(layout_.size); }
 
 int CDMADrvTq11::Info() const {
   CDMADrv::Info();
@@ -107,6 +109,15 @@ void CDMADrvTq11Dst::DMACmpConfig(const void* base, std::uint32_t headerSize, st
 void CDMADrvTq11Dst::RegionSet(std::uint16_t x0, std::uint16_t y0, std::uint16_t x1, std::uint16_t y1) {
   Registers().SetPair(kRegionStart, kPositionBits, x0, y0);
   Registers().SetPair(kRegionEnd, kSizeBits, x1, y1);
+}
+
+// A sensor interface's output has no size of its own, only a region.
+std::uint32_t CDMADrvTq11Dst::SizeRead() const {
+  const std::uint32_t size = CDMADrvTq11::SizeRead();
+  if (size & PairMask(kSizeBits)) return size;
+  const std::uint32_t start = Registers().Read(kRegionStart), end = Registers().Read(kRegionEnd);
+  return PairWord(PairX(end, kSizeBits) - PairX(start, kPositionBits),
+                  PairY(end, kSizeBits) - PairY(start, kPositionBits), kSizeBits);
 }
 
 std::uint32_t CDMADrvTq11Dst::DMACmpTileOffsetGet() { return Registers().Read(kTileOffset, kTileOffsetBits); }

@@ -33,6 +33,7 @@ class CDMADrvTq11 : public CDMADrv {
   RegisterBlock Registers() const { return {RegisterBaseGet()}; }
   void SizeWrite(std::uint16_t width, std::uint16_t height);
   void OffsetWrite(std::uint16_t x, std::uint16_t y);
+  virtual std::uint32_t SizeRead() const;  // width and height
 
  private:
   struct Picture {
@@ -74,4 +75,7 @@ class CDMADrvTq11Dst : public CDMADrvTq11 {
                     std::uint32_t headerPitch) override;
   void RegionSet(std::uint16_t x0, std::uint16_t y0, std::uint16_t x1, std::uint16_t y1) override;
   std::uint32_t DMACmpTileOffsetGet() override;
+
+ protected:
+  std::uint32_t SizeRead() const override;
 };

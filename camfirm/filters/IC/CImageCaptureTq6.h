@@ -513,6 +513,7 @@ class CImageCaptureTq6 : public CICBase {
   void InputStrobeReport(sCIspMetaDataSharedInput& input);
   void ResultSectionsReport(const HostMetaData& host) const;
   void OptionalSectionsReport(const HostMetaData& host);
+  void FrameEndReport(const HostMetaData& host) const;
   void SplitPdReport(sCIspMetaDataSharedSplitPd& out) const;
   std::uint32_t SensorConfigModeOf(std::uint32_t config) const;
   std::uint16_t RangeGain() const;

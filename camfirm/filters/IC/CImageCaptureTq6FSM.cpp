@@ -6,6 +6,7 @@
 #include "camfirm/bases/CAutoFocusDevice.h"
 #include "camfirm/bases/CStrobeDriver.h"
 #include "camfirm/bases/CaptureCommands.h"
+#include "camfirm/bases/HostMetaSections.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/FE/CDMADrv.h"
@@ -352,6 +353,7 @@ void CImageCaptureTq6::FSMStoppedOTF() {
 void CImageCaptureTq6::FSMStopStreaming() {
   if (Mode() == STREAMING_DMA && buffers_.raw && buffers_.outputMetadata) {
     FrameKindSet(STREAMING_DMA);
+    FrameEndReport(HostMetaDataOf(buffers_.hostMetadata));
     CaptureDataSend(buffers_.outputMetadata);
   }
   BuffersRelease();

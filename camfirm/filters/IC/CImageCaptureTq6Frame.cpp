@@ -257,11 +257,13 @@ void CImageCaptureTq6::FrameStatusReport() {
 
   if (!buffers_.hostMetadata) return;
   if (hostMeta_.sections[kHostMetaProjector].enabled) ProjectorMetaUpdate(false);
-  if (auto* input = HostMetaDataOf(buffers_.hostMetadata).Get<sCIspMetaDataSharedInput>()) {
+  const HostMetaData host = HostMetaDataOf(buffers_.hostMetadata);
+  if (auto* input = host.Get<sCIspMetaDataSharedInput>()) {
     input->strobePulseCount =
         devices_.strobe ? static_cast<std::uint8_t>(devices_.strobe->StrobePulseCountGet(false)) : kNoStrobe;
     input->captureErrors = frame_.errors;
   }
+  FrameEndReport(host);
   const bool lasting = (projector_.controlBits & IcProjectorState::kFilterErrorsEachFrame) &&
                        (frame_.errors & IcFrameState::kProjectorDeviceError);
   frame_.errors &= lasting ? IcFrameState::kProjectorInterrupt | IcFrameState::kProjectorDeviceError : 0;

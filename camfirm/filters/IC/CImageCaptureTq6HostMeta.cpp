@@ -494,14 +494,22 @@ void CImageCaptureTq6::OptionalSectionsReport(const HostMetaData& host) {
   if (auto* power = host.Get<sCIspMetaDataSharedPower>())
     PowerReport(*power, hostMeta_.power, host.Header()->timestamp);
   if (auto* events = host.Get<sCIspMetaDataSharedEventRing>()) EventsReport(*events, hostMeta_);
-  if (auto* times = host.Get<sCIspMetaDataSharedTimes>()) {
+  if (auto* times = host.Get<sCIspMetaDataSharedTimes>(); times && !IsMemoryInput()) {
     times->risingVsync = times_.frameStart;
-    times->fallingVsync = times_.frameEnd;
-    times->frameDone = times_.dmaDone;
+    times->fallingVsync = times->frameDone = 0;
   }
   if (auto* sifr = host.Get<sCIspMetaDataSharedSifr>())
     SecondExposureReport(*sifr, *record_, RangeGain(), devices_.sensor->LineTimeGet());
   if (auto* splitPd = host.Get<sCIspMetaDataSharedSplitPd>()) SplitPdReport(*splitPd);
+}
+
+// The last end and the last DMA may be an earlier frame's, if this one has lost its interrupt or isn't written.
+void CImageCaptureTq6::FrameEndReport(const HostMetaData& host) const {
+  auto* times = host.Get<sCIspMetaDataSharedTimes>();
+  if (!times) return;
+  const std::uint64_t start = times->risingVsync;
+  times->fallingVsync = times_.frameEnd > start ? times_.frameEnd : 0;
+  times->frameDone = times_.dmaDone > start ? times_.dmaDone : 0;
 }
 
 void CImageCaptureTq6::SplitPdReport(sCIspMetaDataSharedSplitPd& out) const {
