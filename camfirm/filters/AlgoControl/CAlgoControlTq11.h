@@ -127,7 +127,8 @@ class CAlgoControlTq11 : public CAlgoControl {
   // ---- setup/DistortionSetup.cpp.
   bool GetGDCConfig(const Channel& ch, sGdcCfg* config) override;
 
-  // ---- stats/StatIntake.cpp. KeyPointsProcess hands a job's key points to their filter.
+  // ---- stats/StatIntake.cpp. KeyPointsProcess hands a job's key points to their filter, and VisionResizeProcess the
+  // host's infrared frames to the face network.
   void ChannelStatProcess(Channel& ch, Buffers buffers, sEntry& record, const sFlowAlgDataInfo& job) override;
   void ChannelStatStillProcess(Channel& ch, Buffers buffers, sEntry& record, const sFlowAlgDataInfo& job) override;
   void StatsBuffFree(Buffers buffers) override;
@@ -141,6 +142,7 @@ class CAlgoControlTq11 : public CAlgoControl {
   void TFDoneProcess(const FinishedJob& job);
   void FDProcess(const FinishedJob& job, CBuffer& maps);
   void KeyPointsProcess(const FinishedJob& job, CBuffer& keyPoints);
+  void VisionResizeProcess(const FinishedJob& job, CBuffer& resized);
 
   // ---- stats/ToneStatIntake.cpp.
   virtual void HITHStatProcess(const FinishedJob& job, CBuffer& buffer, const sFlowAlgDataInfo& info);

@@ -320,6 +320,7 @@ void Engine::read(const TopLevel::Go& go, _eISPHWTq11DMAId dma) {
   const auto* raw = reinterpret_cast<const RawBuffer*>(input.memory(machine_, sizeof(RawBuffer)));
   if (!raw) return;
   extractPhasePixels(machine_, go, *raw);
+  if (onRaw) onRaw(go, raw->grid);
   const bool isSecond = raw->secondLight > 0 && input.top >= raw->height;
   if (isSecond) input.top -= raw->height;
   const Region part = partRead(Bank(machine_, go.bank), *raw, input, go.feeds(eDataDestination::RawScale1));

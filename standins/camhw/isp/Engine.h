@@ -28,6 +28,9 @@ class Engine {
   // interface.
   void start(const TopLevel::Go& go);
 
+  // Takes each raw frame that a job reads.
+  std::function<void(const TopLevel::Go&, const RawGrid&)> onRaw;
+
   // While it is silent no source finishes. Those that were due do so afterwards, unless the blocks were reset.
   enum class Silence { None, UntilReset, Lasting };
   void setSilent(Silence silence);

@@ -24,7 +24,9 @@ struct Isp {
         engine(machine, top, banks, statistics),
         visionPipes(machine, top, banks),
         cvPipes(machine, top, banks),
-        keyDetector(machine, top, banks, engine) {}
+        keyDetector(machine, top, banks, engine) {
+    engine.onRaw = [this](const TopLevel::Go& go, const RawGrid& grid) { visionPipes.takeStored(go, grid); };
+  }
 
   TableMemory banks[kIspBanks];
   TopLevel top;

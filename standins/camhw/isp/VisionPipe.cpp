@@ -158,4 +158,14 @@ void VisionPipes::take(const TopLevel::Go& go, const Frame& frame) {
   }
 }
 
+void VisionPipes::takeStored(const TopLevel::Go& go, const RawGrid& grid) {
+  constexpr std::uint32_t kFirstRawInput = 4, kLastRawInput = 7;
+  const Bank bank(machine_, go.bank);
+  const std::uint32_t input = kInputSelect.Get(bank[kInputSelects[0]]);
+  if (!go.feeds(eDataDestination::VisionPipe0) || input < kFirstRawInput || input > kLastRawInput) return;
+  const Pipe pipe{banks_[go.bank], 0};
+  scale(machine_, pipe, Source(grid, Size(pipe[kPipe0Resampler + Resampler::kSourceSize])),
+        ImagePort(bank, kUnits[0] + kPipe0Dma, ImagePort::kWrite));
+}
+
 }  // namespace camhw

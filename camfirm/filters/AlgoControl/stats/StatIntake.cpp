@@ -147,6 +147,7 @@ void CAlgoControlTq11::ChannelStatProcess(Channel& ch, Buffers buffers, sEntry& 
   if (madeImage) TFDoneProcess(job);
   FEStatProcess(job, {stats[Bundle::kStats0], stats[Bundle::kStats1]});
   if (stats[Bundle::kFaceDetection]) FDProcess(job, *stats[Bundle::kFaceDetection]);
+  if (stats[Bundle::kRawResize]) VisionResizeProcess(job, *stats[Bundle::kRawResize]);
   if (stats[Bundle::kKeyPoints]) KeyPointsProcess(job, *stats[Bundle::kKeyPoints]);
   if (madeImage) BHistProcess(job);
 }
@@ -162,7 +163,9 @@ void CAlgoControlTq11::ChannelStatStillProcess(Channel& ch, Buffers buffers, sEn
     HITHStatProcess(job, *bundle->buffers[Bundle::kHith], info);
   if (info.mpMode == MULTI_PASS_FLASH && info.pass == kPassToneCurve) RGBHistProcess(job);
   BHistProcess(job);
-  if (bundle && bundle->buffers[Bundle::kKeyPoints]) KeyPointsProcess(job, *bundle->buffers[Bundle::kKeyPoints]);
+  if (!bundle) return;
+  if (bundle->buffers[Bundle::kRawResize]) VisionResizeProcess(job, *bundle->buffers[Bundle::kRawResize]);
+  if (bundle->buffers[Bundle::kKeyPoints]) KeyPointsProcess(job, *bundle->buffers[Bundle::kKeyPoints]);
 }
 
 void CAlgoControlTq11::StatsBuffFree(Buffers buffers) {
@@ -287,6 +290,19 @@ void CAlgoControlTq11::KeyPointsProcess(const FinishedJob& job, CBuffer& keyPoin
   const sFrameExtraInfo extra = job.ExtraInfo(job.meta.frameNumber);
   ListPost(job.ch, CALGOCONTROL_OUTPUT_KEY,
            {nullptr, job.buffers[QuorlithOutSlot::kMetaData], job.buffers[QuorlithOutSlot::kHostMetaData], &keyPoints},
+           BytesOf(extra));
+}
+
+// The camera's own frames reach the face network through the frame history, and then nobody reads this output. Frames
+// with dots are for depth.
+void CAlgoControlTq11::VisionResizeProcess(const FinishedJob& job, CBuffer& resized) {
+  const bool isReprocessed = job.meta.rawPixelInfo.frameOrigin == sRawPixelInfo::kOriginReprocess;
+  if (!isReprocessed || !job.meta.IsFromIRCamera() || job.meta.HasDots()) return;
+  EngineDataMark(resized, resized.size[0]);
+  const sFrameExtraInfo extra = job.ExtraInfo(job.meta.frameNumber);
+  ListPost(job.ch, CALGOCONTROL_OUTPUT_VISION_RESIZE,
+           {job.buffers[QuorlithOutSlot::kImage], job.buffers[QuorlithOutSlot::kMetaData],
+            job.buffers[QuorlithOutSlot::kHostMetaData], &resized},
            BytesOf(extra));
 }
 
