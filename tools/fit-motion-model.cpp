@@ -44,28 +44,32 @@ struct Range {
 struct Motion {
   Range cadence;
   Range bounce;
-  double impact;   // of the feet at their hardest, as a multiple of the bounce
-  Range drift;     // of the slow pushes of hands, bends and brakes
-  Range rattle;    // broad
-  Range hum = {};  // of an engine or of tyres
+  Range impact;       // of feet, fingertips or potholes
+  double unevenness;  // of the rhythm: a step's pace differs by up to this share
+  Range drift;        // of the slow pushes of hands, bends and brakes
+  Range rattle;       // broad
+  Range hum = {};     // of an engine or of tyres
 };
 
 // In the order of Model::kCodes.
 constexpr Motion kMotions[Model::kClasses] = {
-    {{0.9, 1.5}, {0.5, 0.9}, 0, {0.02, 0.06}, {0.08, 0.16}},
-    {{0.9, 1.5}, {0.0, 0.04}, 0, {0.02, 0.06}, {0.15, 0.35}},
-    {{1.8, 3.0}, {0.03, 0.09}, 0, {0.02, 0.06}, {0.05, 0.10}},
-    {{1.0, 2.0}, {0.0, 0.02}, 0, {0.05, 0.12}, {0.008, 0.02}, {0.005, 0.02}},
-    {{1.0, 2.0}, {0.0, 0.02}, 0, {0.01, 0.04}, {0.015, 0.04}, {0.015, 0.05}},
-    {{2.4, 3.3}, {0.5, 1.3}, 3, {0.0, 0.06}, {0.0, 0.08}},
-    {{1.5, 2.3}, {0.2, 0.5}, 8, {0.0, 0.04}, {0.0, 0.08}},
-    {{1.0, 1.6}, {0.08, 0.22}, 1, {0.0, 0.03}, {0.0, 0.02}},
-    {{0.5, 2.0}, {0.0, 0.01}, 0, {0.0, 0.15}, {0.0, 0.005}},
+    {{0.9, 1.5}, {0.5, 0.9}, {0.02, 0.1}, 0.06, {0.02, 0.06}, {0.04, 0.16}},
+    {{0.9, 1.5}, {0.008, 0.027}, {0.15, 0.7}, 0.6, {0.02, 0.08}, {0.15, 1.4}},
+    {{1.8, 3.0}, {0.07, 0.15}, {0.01, 0.1}, 0.06, {0.02, 0.06}, {0.02, 0.06}},
+    {{1.0, 2.0}, {0.003, 0.014}, {0.01, 0.04}, 0.6, {0.05, 0.11}, {0.004, 0.009}, {0.005, 0.02}},
+    {{0.3, 2.0}, {0.002, 0.06}, {0.003, 0.11}, 0.6, {0.01, 0.05}, {0.014, 0.1}, {0.005, 0.05}},
+    {{2.5, 3.2}, {0.8, 1.8}, {0.35, 4.0}, 0.06, {0.001, 0.02}, {0.007, 0.14}},
+    {{1.5, 2.2}, {0.2, 0.9}, {1.0, 10.0}, 0.06, {0.001, 0.04}, {0.004, 0.014}},
+    {{1.0, 1.6}, {0.1, 0.3}, {0.02, 0.18}, 0.06, {0.001, 0.008}, {0.003, 0.004}},
+    {{0.5, 5.0}, {0.0015, 0.015}, {0.001, 0.3}, 0.6, {0.001, 0.3}, {0.005, 0.005}},
 };
 
 std::mt19937 generator;
 
 double draw(Range range) { return range.low + (range.high - range.low) * (generator() / 0x1p32); }
+// As often between 1 and 2 as between 2 and 4, since the same activity feels many times stronger in one place than in
+// another.
+double drawSize(Range range) { return range.low ? range.low * std::pow(range.high / range.low, draw({0, 1})) : 0; }
 QvmVector3f drawVector(double size) {
   return QvmVector3f{float(draw({-1, 1})), float(draw({-1, 1})), float(draw({-1, 1}))} * float(size);
 }
@@ -88,24 +92,27 @@ QvmQuaternionf drawAttitude() {
   return QvmQuaternion::fromRotationVector(turn);
 }
 
-// What a device feels that somebody carries. The rhythm is never quite even, and each foot's impact rings on in the
-// device for a moment, which puts harmonics of the strides up to 25 Hz into the spectrum.
+// What a device feels that somebody carries. The rhythm is never quite even, and each impact rings on in the device for
+// a moment, which puts harmonics of the strides up to 25 Hz into the spectrum. Pockets and holders soften the rattle.
 class Carrier {
  public:
   explicit Carrier(const Motion& motion)
-      : cadence_(draw(motion.cadence)), rattle_(draw(motion.rattle) + 0.001), attitude_(drawAttitude()) {
-    const double bounce = draw(motion.bounce);
+      : cadence_(draw(motion.cadence)),
+        unevenness_(motion.unevenness),
+        rattle_(drawSize(motion.rattle)),
+        attitude_(drawAttitude()) {
+    const double bounce = drawSize(motion.bounce);
     const auto share = [=](Range range) { return float(bounce * draw(range)); };
     gait_ = {{{0, 0, share({1, 1})}, 1},
              {{0, 0, share({0.1, 0.4})}, 2},
              {{0, 0, share({0, 0.15})}, 3},
              {{share({0.2, 0.6}), 0, 0}, 1},
              {{0, share({0.1, 0.45}), 0}, 0.5}};
-    const double hardness = draw({0, 1});  // of the ground, the shoes and the pocket
-    for (QvmVector3f& impact : impacts_) impact = drawVector(bounce * motion.impact * hardness * hardness);
+    const double hardness = drawSize(motion.impact);
+    for (QvmVector3f& impact : impacts_) impact = drawVector(hardness);
 
-    pushes_ = {{drawVector(draw(motion.hum)), draw({12, 40})}};
-    const double drift = draw(motion.drift);
+    pushes_ = {{drawVector(drawSize(motion.hum)), draw({12, 40})}};
+    const double drift = drawSize(motion.drift);
     for (int i = 0; i < 3; ++i) pushes_.push_back({drawVector(drift), draw({0.05, 0.8})});
   }
 
@@ -113,11 +120,11 @@ class Carrier {
   QvmVector3f feel(double time) {
     const double before = std::exchange(steps_, steps_ + cadence_ * pace_ * (time - std::exchange(time_, time)));
     if (std::floor(steps_) != std::floor(before)) {
-      pace_ = draw({0.94, 1.06});
+      pace_ = draw({1 - unevenness_, 1 + unevenness_});
       strike_ = impacts_[std::size_t(steps_) % impacts_.size()] * float(draw({0.6, 1.4}));
       strikeTime_ = time;
     }
-    QvmVector3f felt = QvmQuaternion::kDown + drawVector(rattle_ * std::numbers::sqrt3);
+    QvmVector3f felt = QvmQuaternion::kDown + rattle();
     for (const Wave& wave : gait_) felt += wave.at(steps_);
     for (const Wave& wave : pushes_) felt += wave.at(time);
     const double since = time - strikeTime_;
@@ -126,16 +133,25 @@ class Carrier {
   }
 
  private:
+  // Noise through a low pass that keeps its size.
+  QvmVector3f rattle() {
+    const double size = rattle_ * std::sqrt(3 * (2 - softness_) / softness_);
+    return shaken_ += (drawVector(size) - shaken_) * float(softness_);
+  }
+
   double cadence_;
+  double unevenness_;
   double rattle_;
   QvmQuaternionf attitude_;
   std::vector<Wave> gait_;              // their frequencies are multiples of the cadence
   std::vector<Wave> pushes_;            // and these are in Hz
   std::array<QvmVector3f, 2> impacts_;  // of the left and the right foot
-  double ringing_ = draw({3, 12});      // Hz
-  double fading_ = draw({0.03, 0.08});  // seconds
+  double ringing_ = draw({4, 25});      // Hz
+  double fading_ = draw({0.02, 0.08});  // seconds
+  double softness_ = draw({0.21, 1});   // the weight of each new sample
 
   double time_ = 0;
+  QvmVector3f shaken_{};
   double steps_ = 0;
   double pace_ = 1;
   QvmVector3f strike_{};
@@ -228,8 +244,8 @@ void print(const Point<N>& numbers) {
 }
 
 void printClass(const std::vector<Point<kFeatures>>& examples, const Projection& projection) {
-  constexpr double kWidening = 0.25;    // for the motion that the simulation doesn't know
-  constexpr double kUsualScale = 0.01;  // puts the sums of vehicle evidence near the activity machines' limits
+  constexpr double kWidening = 0.15;     // for the motion that the simulation doesn't know
+  constexpr double kUsualScale = 0.048;  // puts the sums of vehicle evidence near the activity machines' limits
   std::vector<Point<kCoordinates>> points;
   for (const Point<kFeatures>& example : examples) points.push_back(project(projection, example));
   Cloud cloud(points);
