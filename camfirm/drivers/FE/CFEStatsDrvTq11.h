@@ -62,14 +62,15 @@ class CFEStatsDrvTq11 : public CFEStatsDrv {
   void AWBAECongfig(std::uint32_t window, bool on);
   void AFCongfig(std::uint32_t window, bool on);
   void AFHorzFiltSumModeSet(std::uint16_t windows, bool a, bool b, bool c, bool d);
-  void AFBayerYSumModeSet(std::uint32_t window, bool a, bool b);
-  void AFCamYSumModeSet(std::uint32_t window, bool a, bool b);
-  void AFBayerY_FIRBP_HIIR_VIIR_SumModeSet(std::uint32_t window, bool a, bool b, bool c, bool d);
+  void AFBayerYSumModeSet(std::uint32_t window, std::uint8_t a, std::uint8_t b);
+  void AFCamYSumModeSet(std::uint32_t window, std::uint8_t a, std::uint8_t b);
+  void AFBayerY_FIRBP_HIIR_VIIR_SumModeSet(std::uint32_t window, std::uint8_t a, std::uint8_t b, std::uint8_t c,
+                                           std::uint8_t d);
   void AFSumEnableSet(bool on);
   void AFSum2EnableSet(bool on);
   void AFCountValidPixEnableSet(bool on);
   void AFCountCamYValidPixEnableSet(bool on);
-  void AFThdModeSet(bool a, bool b, bool c, bool d, bool e, bool f);
+  void AFThdModeSet(std::uint8_t a, std::uint8_t b, std::uint8_t c, std::uint8_t d, std::uint8_t e, std::uint8_t f);
   void AFHorzFiltEnableSet(bool a, bool b, bool c, bool d);
   void AFCamYFiltEnableSet(bool a, bool b);
   void AFBayerYFiltEnableSet(bool a, bool b);

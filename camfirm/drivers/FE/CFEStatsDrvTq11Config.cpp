@@ -57,7 +57,8 @@ void CFEStatsDrvTq11::LocalHistRegionSet(std::uint16_t x0, std::uint16_t y0, std
 }
 
 void CFEStatsDrvTq11::SDECRegionSet(std::uint16_t x0, std::uint16_t y0, std::uint16_t x1, std::uint16_t y1) {
-  Rectangle(kDecimationRegion, kDecimationRegion + 4, {x0, y0, x1, y1}, kExact);
+  Unit().SetPair(kDecimationRegion, 12, x0, y0);
+  Unit().SetPair(kDecimationRegion + 4, 13, x1, y1);
 }
 
 void CFEStatsDrvTq11::AWBAEWindowCongfig(std::uint32_t window, std::uint16_t x0, std::uint16_t y0, std::uint16_t x1,
@@ -97,16 +98,17 @@ void CFEStatsDrvTq11::AFHorzFiltSumModeSet(std::uint16_t windows, bool a, bool b
     if (windows >> window & 1) Switch(kAfWindows.Control(window), {{0, a}, {1, b}, {2, c}, {3, d}});
 }
 
-void CFEStatsDrvTq11::AFBayerYSumModeSet(std::uint32_t window, bool a, bool b) {
-  Switch(kAfWindows.Control(window), {{4, a}, {5, b}});
+void CFEStatsDrvTq11::AFBayerYSumModeSet(std::uint32_t window, std::uint8_t a, std::uint8_t b) {
+  Switch(kAfWindows.Control(window), {{4, a & 1}, {5, b & 1}});
 }
 
-void CFEStatsDrvTq11::AFCamYSumModeSet(std::uint32_t window, bool a, bool b) {
-  Switch(kAfWindows.Control(window), {{6, a}, {7, b}});
+void CFEStatsDrvTq11::AFCamYSumModeSet(std::uint32_t window, std::uint8_t a, std::uint8_t b) {
+  Switch(kAfWindows.Control(window), {{6, a & 1}, {7, b & 1}});
 }
 
-void CFEStatsDrvTq11::AFBayerY_FIRBP_HIIR_VIIR_SumModeSet(std::uint32_t window, bool a, bool b, bool c, bool d) {
-  Switch(kAfWindows.Control(window), {{12, a}, {13, b}, {14, c}, {15, d}});
+void CFEStatsDrvTq11::AFBayerY_FIRBP_HIIR_VIIR_SumModeSet(std::uint32_t window, std::uint8_t a, std::uint8_t b,
+                                                          std::uint8_t c, std::uint8_t d) {
+  Switch(kAfWindows.Control(window), {{12, a & 1}, {13, b & 1}, {14, c & 1}, {15, d & 1}});
 }
 
 void CFEStatsDrvTq11::AFSumEnableSet(bool on) {
@@ -125,8 +127,9 @@ void CFEStatsDrvTq11::AFCountCamYValidPixEnableSet(bool on) {
   for (std::uint32_t window = 0; window < kFEStatsAFWindows; ++window) Switch(kAfWindows.Control(window), {{11, on}});
 }
 
-void CFEStatsDrvTq11::AFThdModeSet(bool a, bool b, bool c, bool d, bool e, bool f) {
-  Switch(kAfThresholdModes, {{0, a}, {1, b}, {2, c}, {3, d}, {4, e}, {5, f}});
+void CFEStatsDrvTq11::AFThdModeSet(std::uint8_t a, std::uint8_t b, std::uint8_t c, std::uint8_t d, std::uint8_t e,
+                                   std::uint8_t f) {
+  Switch(kAfThresholdModes, {{0, a & 1}, {1, b & 1}, {2, c & 1}, {3, d & 1}, {4, e & 1}, {5, f & 1}});
 }
 
 void CFEStatsDrvTq11::AFHorzFiltEnableSet(bool a, bool b, bool c, bool d) {

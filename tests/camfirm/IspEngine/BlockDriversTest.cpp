@@ -268,6 +268,7 @@ TEST_F(BlockDriversTest, StatisticsSettingsLandInTheirUnit) {
     drv.AWBAEWindowCongfig(1, 7, 9, 103, 50);
     drv.AFWindowCongfig(15, 7, 9, 103, 50);
     drv.AFHorzFiltSumModeSet(5, true, false, false, true);
+    drv.AFBayerYSumModeSet(3, 2, 1);
     drv.ThumbnailDownsampleFactorSet(4, 4);
     drv.CCMOffsetSet(offsets, offsets);
     drv.PDPDrvGet()->PDPSetBlackLevel(64);
@@ -281,6 +282,7 @@ TEST_F(BlockDriversTest, StatisticsSettingsLandInTheirUnit) {
                         {0x2C554, 0x320067},
                         {0x2C49C, 0},
                         {0x2C4A0, 9},
+                        {0x2C4A4, 0x20},
                         {0x2E190, 0x20002},
                         {0x2E194, 0x40004},
                         {0x2E198, 0x40000000},
