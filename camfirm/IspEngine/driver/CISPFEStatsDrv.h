@@ -18,8 +18,6 @@ struct _AF_Stat_Elem_8Bit_Tq10;
 struct _AF_Stat_Elem_Tq10;
 struct _FE_3A_Stats_Tq11;
 
-enum eAFTileOutSelMode : std::uint32_t {};  // 0 to 2: all outputs, or one of two subsets
-
 // The defaults keep their parameters' names, which document the interface.
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wunused-parameter"

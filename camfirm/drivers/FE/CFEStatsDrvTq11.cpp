@@ -1,11 +1,9 @@
 #include "camfirm/drivers/FE/CFEStatsDrvTq11.h"
 
 #include <array>
-#include <cstring>
-#include <span>
+#include <utility>
 
 #include "camfirm/IspEngine/IspTableMap.h"
-#include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/drivers/FE/FEStats.h"
 #include "camfirm/drivers/FE/IspTypes.h"
@@ -20,6 +18,7 @@ constexpr char kLogSource[] = "drivers/FE/CFEStatsDrvTq11";
 namespace {
 
 constexpr std::uint32_t kRawDma[] = {0x780E8, 0x78130}, kOutDma[] = {0x78AE0, 0x78D40}, kGridDma[] = {0x781DC, 0x782AC};
+constexpr std::uint32_t kSumCounts = 0x0228;
 constexpr std::uint32_t kLastDefault = 0x484C;
 constexpr sRegisterSetting kDefaults[] = {
     {0x4284, 3}, {0x4388, 0xC350001E}, {0x26C, 0xFDE8},     {0x4498, 0x80000300}, {0x4004, 2},
@@ -54,10 +53,10 @@ constexpr struct {
 std::uint32_t BankOf(int pipe, std::uint32_t bank) { return bank ^ static_cast<std::uint32_t>(ChannelBank(pipe)); }
 std::uint64_t BankBase(int pipe, std::uint32_t bank) { return IspBankAddress(BankOf(pipe, bank)); }
 
-sRectSize TileCount(const sBTRect& region, std::uint32_t interval) {
-  constexpr unsigned kIntervalBits = 12;
-  return {QuotientUp<std::uint32_t>(region.width & 0xFFFF, PairX(interval, kIntervalBits)),
-          QuotientUp<std::uint32_t>(region.height & 0xFFFF, PairY(interval, kIntervalBits))};
+FEStatsImage* ImageCreate(int unit) {
+  FEStatsImage* image = new FEStatsImage(unit);
+  FFW_ASSERT(image != nullptr);
+  return image;
 }
 
 struct SubName {
@@ -69,23 +68,22 @@ struct SubName {
 }  // namespace
 
 CFEStatsDrvTq11::CFEStatsDrvTq11(const char* name, CObject* parent, int pipe, int unit)
-    : CFEStatsDrv(name, parent, BankBase(pipe, 0) + kUnit[unit], BankBase(pipe, 1) + kUnit[unit]),
+    : UnitSettings(ImageCreate(unit), 0, name, parent, BankBase(pipe, 0) + kUnit[unit],
+                   BankBase(pipe, 1) + kUnit[unit]),
       pipe_(pipe),
       unit_(unit),
-      image_(new FEStatsImage(unit)),
       rawDma_(SubName(*this, "RawDMA", pipe), this, Address(0, kRawDma[unit]), Address(1, kRawDma[unit])),
       outDma_(SubName(*this, "OutDMA", pipe), this, Address(0, kOutDma[unit]), Address(1, kOutDma[unit])),
       blc_(SubName(*this, "BLC", pipe), this, Address(0, kUnit[unit] + kBlackLevel),
-           Address(1, kUnit[unit] + kBlackLevel), image_),
+           Address(1, kUnit[unit] + kBlackLevel), &regs_.Image()),
       iblc_(SubName(*this, "IBLC", pipe), this, Address(0, kUnit[unit] + kInverseBlackLevel),
-            Address(1, kUnit[unit] + kInverseBlackLevel), image_),
+            Address(1, kUnit[unit] + kInverseBlackLevel), &regs_.Image()),
       afIblc_(SubName(*this, "AFIBLC", pipe), this, Address(0, kUnit[unit] + kAfInverseBlackLevel),
-              Address(1, kUnit[unit] + kAfInverseBlackLevel), image_),
+              Address(1, kUnit[unit] + kAfInverseBlackLevel), &regs_.Image()),
       lsc_(SubName(*this, "LSC", pipe), this, Address(0, kUnit[unit] + kShading), Address(1, kUnit[unit] + kShading),
-           Address(0, kGridDma[unit]), Address(1, kGridDma[unit]), image_),
+           Address(0, kGridDma[unit]), Address(1, kGridDma[unit]), &regs_.Image()),
       pdp_(SubName(*this, "PDP", pipe), this, Address(0, kUnit[unit] + kPhasePixels),
            Address(1, kUnit[unit] + kPhasePixels)) {
-  FFW_ASSERT(image_ != nullptr);
   resumeFunc = Resume;
   const CSystemConfigurator* board = CSystemConfigurator::instance;
   if (board && board->RestoresTunables()) ProcBlockReset(pipe);
@@ -93,7 +91,7 @@ CFEStatsDrvTq11::CFEStatsDrvTq11(const char* name, CObject* parent, int pipe, in
   Reset();
 }
 
-CFEStatsDrvTq11::~CFEStatsDrvTq11() { delete image_; }
+CFEStatsDrvTq11::~CFEStatsDrvTq11() { delete &regs_.Image(); }
 
 void CFEStatsDrvTq11::DefaultsLoad(std::uint32_t bank, int unit) {
   const RegisterBlock block{IspBankAddress(bank) + kUnit[unit]};
@@ -115,9 +113,9 @@ void CFEStatsDrvTq11::Resume() {
 }
 
 int CFEStatsDrvTq11::Reset() {
-  for (const sRegisterSetting& setting : kDefaults) Unit().Write(setting.offset, setting.value);
+  for (const sRegisterSetting& setting : kDefaults) regs_.Set(setting.offset, setting.value);
   for (const DefaultTable& table : kDefaultTables)
-    for (std::uint32_t i = 0; i < table.entries; ++i) image_->TableWrite(table.port, 0, i, std::array{table[i]});
+    for (std::uint32_t i = 0; i < table.entries; ++i) regs_.Image().TableWrite(table.port, 0, i, std::array{table[i]});
   lsc_.Enable(false);
   LumaRowSumEnable(true);
   HistogramEnable(true);
@@ -142,8 +140,8 @@ void CFEStatsDrvTq11::RegisterBankSelect(eRegisterBankSelection bank) {
 
 // The DMA block has copies of the histograms' control words.
 void CFEStatsDrvTq11::ImageShow() {
-  image_->Show(BankOf(pipe_, bankInUse_));
-  for (const auto& [copy, control] : kControlCopies) Dma().Write(copy, Unit().Read(control));
+  regs_.Image().Show(BankOf(pipe_, bankInUse_));
+  for (const auto& [copy, control] : kControlCopies) Dma().Write(copy, regs_.Get(control));
 }
 
 void CFEStatsDrvTq11::ProcBlockReset(int pipe) {
@@ -162,9 +160,8 @@ void CFEStatsDrvTq11::DMAInfo() {
   outDma_.Info();
   const auto isOn = [dma = Dma()](std::uint32_t output) { return dma.Read(output, kEnable) != 0; };
   if (isOn(kTileOutput)) {
-    const sBTRect tiles = RegionOf(Unit().Read(kTileRegion), Unit().Read(kTileRegion + 4));
-    const sRectSize count = TileCount(tiles, Unit().Read(kTileInterval));
-    CLogger::Print(" TilesX: (#%04d), TilesY: (#%04d) \n", count.width, count.height);
+    const auto [columns, rows] = TilesGet();
+    CLogger::Print(" TilesX: (#%04d), TilesY: (#%04d) \n", columns, rows);
   }
   if (isOn(kThumbnailOutput)) CLogger::Print(" Thumbnail enabled. \n");
   if (isOn(kLocalHistOutput)) CLogger::Print(" LocalHist enabled. \n");
@@ -187,124 +184,48 @@ void CFEStatsDrvTq11::RegDump() {
   }
 }
 
-void CFEStatsDrvTq11::StatsHdrGet(_FE_3A_Stats_Tq11* header) {
-  _FE_3A_Stats_Tq11& h = *header;
-  h.aeawbWideMask = h.hist1On = h.aePresent = 0;
-  for (std::uint32_t i = 0; i < kFEStatsAEAWBWindows; ++i) {
-    sBTRect window;
-    const bool on = IsAWBAEWindowEnable(i);
-    if (on) AWBAEWindowGet(i, &window);
-    h.aeWindowSize[i] = h.awbWindowSize[i] = sFEStatsSize::Of(window.width, window.height);
-    h.aeWindowOn[i] = h.awbWindowOn[i] = on;
-    if (h.aeWindowSize[i].Word()) h.aePresent = true;
-    if (Unit().Read(kAeWindows.Control(i)) & kAeWide.Mask()) h.aeawbWideMask |= 1 << i;
-  }
-  h.awbPresent = h.aePresent;
-  StatsAFHdrUpdate(header);
+// Tables
 
-  const sBTRect tiles = RegionOf(Unit().Read(kTileRegion), Unit().Read(kTileRegion + 4));
-  const sRectSize count = TileCount(tiles, Unit().Read(kTileInterval));
-  h.tileRegionWidth = tiles.width;
-  h.tileRegionHeight = tiles.height;
-  h.tileCols = count.width;
-  h.tileRows = count.height;
-  const sBTRect sums = RegionOf(Unit().Read(kLumaSumRegion), Unit().Read(kLumaSumRegion + 4));
-  h.rowSumSize = sums.height;
-  h.colSumSize = sums.width;
-  h.rowSumOn = Unit().Read(kLumaSumControl, FieldBit(0));
-  h.colSumOn = Unit().Read(kLumaSumControl, FieldBit(1));
-  h.colourHistOn = Unit().Read(kColorHistControl, FieldBit(0));
-  h.hist0On = Unit().Read(kHist0.control, FieldBit(0));
-  h.hist0BOn = Unit().Read(kHist0B.control, FieldBit(0));
-}
-
-void CFEStatsDrvTq11::StatsAFHdrUpdate(_FE_3A_Stats_Tq11* header) {
-  _FE_3A_Stats_Tq11& h = *header;
-  h.afExtAMask = h.afExtBMask = h.afExtCMask = h.afPresent = 0;
-  for (std::uint32_t i = 0; i < kFEStatsAFWindows; ++i) {
-    const std::uint32_t control = Unit().Read(kAfWindows.Control(i));
-    sBTRect window;
-    h.afWindowOn[i] = (control & kWindowOn.Mask()) != 0;
-    if (h.afWindowOn[i]) AFWindowGet(i, &window);
-    h.afWindowSize[i] = sFEStatsSize::Of(window.width, window.height);
-    h.afWindowX[i] = window.x;
-    h.afWindowY[i] = window.y;
-    if (h.afWindowSize[i].Word()) h.afPresent = true;
-    h.afExtAMask |= FieldBit(8).Get(control) << i;
-    h.afExtBMask |= FieldBit(9).Get(control) << i;
-    h.afExtCMask |= (FieldBits(10, 11).Get(control) != 0) << i;
-  }
-}
-
-void CFEStatsDrvTq11::AWBAEStatsGet(_AEAWB_Stat_Elem* element, std::uint32_t window) {
-  std::uint32_t words[6][4];
-  for (std::uint32_t group = 0; group < 6; ++group)
-    for (std::uint32_t i = 0; i < 4; ++i) words[group][i] = Unit().Live().Read(kAeResults[group] + 16 * window + 4 * i);
-  std::memcpy(element, words, sizeof words);
-}
-
-// With `wide` every sum takes two words; the second is 0 for sums that have no high word.
-template <typename Element>
-void CFEStatsDrvTq11::FocusResultsRead(Element& element, std::uint32_t window, bool wide) {
-  const RegisterBlock results = Unit().Live();
-  const auto read = [&](std::span<const AfSums> kinds, std::uint32_t* out) {
-    for (const AfSums& sums : kinds) {
-      for (std::uint32_t i = 0; i < sums.count; ++i, out += wide ? 2 : 1) {
-        const std::uint32_t place = sums.stride * window + 4 * i;
-        out[0] = results.Read(sums.low + place);
-        if (wide && sums.high) out[1] = results.Read(sums.high + place);
-      }
-    }
-  };
-  element = {};
-  read(kAfBaseSums, element.base);
-  read(kAfExtASums, element.extA);
-  read(kAfExtBSums, element.extB);
-  for (std::uint32_t i = 0; i < std::size(kAfValidCountOrder); ++i)
-    element.extC[i] = results.Read(kAfValidCounts + kAfValidCountStride * window + 4 * kAfValidCountOrder[i]);
-}
-
-void CFEStatsDrvTq11::AFStatsGet(_AF_Stat_Elem_Tq10* element, std::uint32_t window) {
-  FocusResultsRead(*element, window, true);
-}
-
-void CFEStatsDrvTq11::AFStatsGet_8Bit(_AF_Stat_Elem_8Bit_Tq10* element, std::uint32_t window) {
-  FocusResultsRead(*element, window, false);
-}
-
-std::uint32_t CFEStatsDrvTq11::DefectivePixelsGet(eFEStatsChannel channel) {
-  return Unit().Live().Read(kDefectCounts + 4 * channel);
-}
-
-std::uint64_t CFEStatsDrvTq11::Address(std::uint32_t bank, std::uint32_t offset) const {
-  return BankBase(pipe_, bank) + offset;
-}
-RegisterBlock CFEStatsDrvTq11::Dma() const { return {Address(bankInUse_, kDmaBlock[unit_])}; }
-
-void CFEStatsDrvTq11::Switch(std::uint32_t offset, std::initializer_list<std::pair<int, bool>> bits) {
-  std::uint32_t word = Unit().Read(offset);
-  for (const auto& [bit, on] : bits) word = (word & ~(1u << bit)) | std::uint32_t{on} << bit;
-  Unit().Write(offset, word);
-}
-
-void CFEStatsDrvTq11::Rectangle(std::uint32_t start, std::uint32_t end, const sBTRegion& region, std::uint32_t mask) {
-  Unit().SetPair(start, 13, region.x0 & mask, region.y0 & mask);
-  Unit().SetPair(end, 13, region.x1 & mask, region.y1 & mask);
-}
-
+// Those of the set-up are in the image.
 void CFEStatsDrvTq11::Table(std::uint32_t port, std::uint32_t component, std::uint32_t start, std::uint32_t* data,
                             std::uint32_t count, bool write) {
   if (write)
-    image_->TableWrite(port, component, start, {data, count});
+    regs_.Image().TableWrite(port, component, start, {data, count});
   else
-    image_->TableRead(port, component, start, {data, count});
+    regs_.Image().TableRead(port, component, start, {data, count});
+}
+
+void CFEStatsDrvTq11::SLinMemAccess(eFEStatsChannel channel, std::uint32_t* data, std::uint32_t start,
+                                    std::uint32_t count, bool write) {
+  Table(kLinearisationPort, channel == FE_STATS_ALL_CHANNELS ? 0 : channel + 1, start, data, count, write);
+}
+
+void CFEStatsDrvTq11::AFLutMemAccess(std::uint32_t* data, std::uint32_t start, std::uint32_t count, bool write) {
+  Table(kAfLutPort, 0, start, data, count, write);
+}
+
+void CFEStatsDrvTq11::SetCSCGamma(const std::uint16_t* table, std::uint16_t count) {
+  regs_.Set(kGammaControl, kBypass, 0);
+  for (std::uint32_t i = 0; i < count; ++i)
+    regs_.Image().TableWrite(kGammaPort, 0, i, std::array{std::uint32_t{table[i]}});
+}
+
+void CFEStatsDrvTq11::ColorHistMemAccess(std::uint32_t* data, std::uint32_t start, std::uint32_t count, bool write) {
+  constexpr unsigned kBinBits = 25;
+  ResultTable(kColorHistPort, start & 0xFFF, data, count, write, kBinBits);
+}
+
+void CFEStatsDrvTq11::ComponentHistMemAccess(std::uint32_t* data, std::uint32_t start, std::uint32_t count,
+                                             bool write) {
+  constexpr unsigned kBinBits = 20;
+  ResultTable(kHistogramPort, start & 0x3FF, data, count, write, kBinBits);
 }
 
 // What the hardware has counted. The data register follows the address register.
 void CFEStatsDrvTq11::ResultTable(std::uint32_t port, std::uint32_t start, std::uint32_t* data, std::uint32_t count,
                                   bool write, unsigned entryBits) {
   const RegisterField entry = FieldBits(0, entryBits - 1);
-  const RegisterBlock results = Unit().Live();
+  const RegisterBlock results{registerBase_};
   results.Write(port, IspTableWindow::kIncrement.Mask() | start);
   for (std::uint32_t i = 0; i < count; ++i) {
     if (write)
@@ -314,7 +235,66 @@ void CFEStatsDrvTq11::ResultTable(std::uint32_t port, std::uint32_t start, std::
   }
 }
 
+void CFEStatsDrvTq11::AFbayerYBPThdSet(std::uint16_t filter, std::uint32_t threshold) {
+  constexpr std::uint32_t kBandPassThresholds = 0x46D4;
+  if (filter < 2) regs_.Set(kBandPassThresholds + 4 * filter, threshold);
+}
+
+// Results
+
+void CFEStatsDrvTq11::AWBAEStatsGet(_AEAWB_Stat_Elem* element, std::uint32_t window) {
+  ResultsCopy(Results(), window, *element);
+}
+
+void CFEStatsDrvTq11::AFStatsGet(_AF_Stat_Elem_Tq10* element, std::uint32_t window) {
+  *element = {};
+  ResultsCopy(Results(), window, *element, 2);
+}
+
+void CFEStatsDrvTq11::AFStatsGet_8Bit(_AF_Stat_Elem_8Bit_Tq10* element, std::uint32_t window) {
+  ResultsCopy(Results(), window, *element, 1);
+}
+
+std::uint32_t CFEStatsDrvTq11::DefectivePixelsGet(eFEStatsChannel channel) {
+  return Results()(kDefectCounts + 4 * channel);
+}
+
+// Transfers
+
+std::uint64_t CFEStatsDrvTq11::Address(std::uint32_t bank, std::uint32_t offset) const {
+  return BankBase(pipe_, bank) + offset;
+}
+RegisterBlock CFEStatsDrvTq11::Dma() const { return {Address(bankInUse_, kDmaBlock[unit_])}; }
+
 void CFEStatsDrvTq11::Target(std::uint32_t output, std::uint32_t address, std::uint32_t units) {
   Dma().SetInPlace(output + kOutputAddress, FieldBits(6, 31), address);
   Dma().Write(output + kOutputSize, units);
+}
+
+void CFEStatsDrvTq11::StatsDMATransfer(void* misc, void* tiles, std::uint32_t miscBytes, std::uint32_t tileBytes,
+                                       std::uint32_t rows, std::uint32_t columns) {
+  Target(kMiscOutput, DmaAddress(misc), miscBytes / 4);
+  Target(kTileOutput, DmaAddress(tiles), tileBytes / 4);
+  Dma().SetPair(kSumCounts, 13, rows / 4, columns / 4);
+}
+
+void CFEStatsDrvTq11::ThumbnailDMATransfer(void* address, std::uint32_t bytes) {
+  Dma().Set(kThumbnailOutput, FieldBit(0), address != nullptr);
+  Target(kThumbnailOutput, DmaAddress(address), bytes / 2);
+}
+
+void CFEStatsDrvTq11::LocalHistogramDMATransfer(void* address, std::uint32_t bytes) {
+  Dma().Set(kLocalHistOutput, FieldBit(0), address != nullptr);
+  Target(kLocalHistOutput, DmaAddress(address), bytes / 2);
+}
+
+void CFEStatsDrvTq11::AFTileDMATransfer(std::uint32_t address, std::uint32_t bytes) {
+  Target(kAFTileOutput, address, bytes / 4);
+}
+
+void CFEStatsDrvTq11::AFTileDMAOutputEnable(bool on) { Dma().Set(kAFTileOutput, FieldBit(0), on); }
+
+void CFEStatsDrvTq11::TileMiscStatDMAOutputEnable(bool on) {
+  Dma().Set(kTileOutput, FieldBit(0), on);
+  Dma().Set(kMiscOutput, FieldBit(0), on);
 }

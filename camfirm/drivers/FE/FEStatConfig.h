@@ -14,6 +14,7 @@ enum eFEStatsThumbnailInputSel : std::uint32_t {};
 enum eFEStatsLocalHistInputSel : std::uint32_t {};
 enum eFEStatsPixelOutputDest : std::uint32_t {};
 enum eFEStatsPixelOutputSrc : std::uint32_t {};
+enum eAFTileOutSelMode : std::uint32_t {};  // 0 to 2: all outputs, or one of two subsets
 enum eFEAF2DFitlerColorSpace : std::uint32_t { FE_AF_CAMERA_LUMA = 0, FE_AF_BAYER_LUMA = 1 };
 
 // The sub-blocks of the statistics unit.

@@ -60,8 +60,12 @@ constexpr FEStatsImage::Registers FEStatsImage::kSetUp = [] {
   return all;
 }();
 
-std::uint32_t RegisterBlock::ImageRead(std::uint32_t offset) const { return image->Read(base + offset); }
-void RegisterBlock::ImageWrite(std::uint32_t offset, std::uint32_t value) const { image->Write(base + offset, value); }
+std::uint32_t RegisterBlock::ImageRead(std::uint32_t offset) const {
+  return image->Register(image->OffsetOf(base + offset));
+}
+void RegisterBlock::ImageWrite(std::uint32_t offset, std::uint32_t value) const {
+  image->RegisterStore(image->OffsetOf(base + offset), value);
+}
 
 void FEStatsImage::TableWrite(std::uint32_t port, std::uint32_t component, std::uint32_t start,
                               std::span<const std::uint32_t> data) {
@@ -79,7 +83,7 @@ void FEStatsImage::TableRead(std::uint32_t port, std::uint32_t component, std::u
                              std::span<std::uint32_t> data) const {
   const Table& table = TableAt(port);
   const std::uint32_t* stored = tables_[table.first + (component && component <= table.components ? component - 1 : 0)];
-  for (std::uint32_t i = 0; i < data.size() && start + i < kEntries; ++i) data[i] = stored[start + i];
+  for (std::uint32_t i = 0; i < data.size() && start + i < kEntries; ++i) data[i] = kWideValue.Of(stored[start + i]);
 }
 
 bool FEStatsImage::IsShown(std::uint32_t bank) const {
@@ -117,7 +121,7 @@ void FEStatsImage::Show(std::uint32_t bank) {
 void FEStatsImage::TablesShow(std::uint64_t unit, std::uint32_t pending) const {
   const auto write = [&](const Table& table, std::uint32_t select, std::uint32_t component) {
     HwWrite32(unit + table.port, IspTableWindow::kIncrement.Mask() | IspTableWindow::kComponent.Of(select));
-    for (std::uint32_t entry : tables_[component]) HwWrite32(unit + table.port + 4, entry);
+    for (std::uint32_t entry : tables_[component]) HwWrite32(unit + table.port + 4, kWideValue.Of(entry));
   };
   for (const Table& table : kTables) {
     const std::span components(tables_ + table.first, table.components);

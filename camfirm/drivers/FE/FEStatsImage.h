@@ -14,13 +14,21 @@ class FEStatsImage : public ffwAllocated {
  public:
   explicit FEStatsImage(std::uint32_t unit) : unit_(unit) {}
 
-  // A register, by its address in either bank.
-  std::uint32_t Read(std::uint64_t address) const { return words_[Index(address)]; }
-  void Write(std::uint64_t address, std::uint32_t value) {
-    const std::uint32_t index = Index(address);
+  // Registers by their offsets in the unit.
+  std::uint32_t Register(std::uint32_t offset) const { return words_[offset / 4]; }
+  void RegisterStore(std::uint32_t offset, std::uint32_t value) {
+    const std::uint32_t index = offset / 4;
     if (words_[index] == value) return;
     words_[index] = value;
     for (Pending& bank : pending_) bank.registers.bits[index / 64] |= std::uint64_t{1} << index % 64;
+  }
+
+  void FieldStore(std::uint32_t offset, RegisterField field, std::uint32_t value) {
+    RegisterStore(offset, field.With(Register(offset), value));
+  }
+  // The offset of a register, by its address in either bank.
+  std::uint32_t OffsetOf(std::uint64_t address) const {
+    return (address - IspBankAddress(0) - StatsRegisters::kUnit[unit_]) % kIspBankStride;
   }
 
   // Entries of the table behind a port, from `start` on; what exceeds the table is left out. Components count from 1,
@@ -53,9 +61,6 @@ class FEStatsImage : public ffwAllocated {
   };
   static const Registers kSetUp;
 
-  std::uint32_t Index(std::uint64_t address) const {
-    return (address - IspBankAddress(0) - StatsRegisters::kUnit[unit_]) % kIspBankStride / 4;
-  }
   void TablesShow(std::uint64_t unit, std::uint32_t pending) const;
 
   const std::uint32_t unit_;

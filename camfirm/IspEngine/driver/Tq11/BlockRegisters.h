@@ -1,5 +1,6 @@
 #pragma once
 
+#include <concepts>
 #include <cstdint>
 #include <initializer_list>
 #include <span>
@@ -9,9 +10,10 @@
 
 class CIspHWRegConfigTq11;
 
-// The registers of one block in a shadow image, by their offsets from the block's base. Every write marks the register
-// for the next commit; reads see only the image.
-class BlockRegisters {
+// The registers of one block in an image, by their offsets from the block's base. Every write marks the register for
+// the next commit; reads see only the image.
+template <typename ImageType>
+class RegistersOf {
  public:
   // The fields of a register that holds a position or a size.
   struct Pair {
@@ -28,9 +30,9 @@ class BlockRegisters {
     std::uint32_t value;
   };
 
-  explicit BlockRegisters(CIspHWRegConfigTq11* image, std::uint32_t base = 0) : image_(image), base_(base) {}
+  explicit RegistersOf(ImageType* image, std::uint32_t base = 0) : image_(image), base_(base) {}
 
-  CIspHWRegConfigTq11& Image() const { return *image_; }
+  ImageType& Image() const { return *image_; }
   std::uint32_t Base() const { return base_; }
 
   std::uint32_t Get(std::uint32_t offset, RegisterField field = kWord) const;
@@ -41,7 +43,7 @@ class BlockRegisters {
   // Gives each of the listed bits the truth of its value.
   void BitsSet(std::uint32_t offset, std::initializer_list<std::uint8_t> bits, std::initializer_list<int> values) const;
   // Zeroes the registers from `first` to `last` inclusive, except for table windows.
-  void Clear(std::uint32_t first, std::uint32_t last) const;
+  void Clear(std::uint32_t first, std::uint32_t last) const requires std::same_as<ImageType, CIspHWRegConfigTq11>;
 
   // Consecutive registers, each with one value in `field` and zeros elsewhere.
   template <typename T>
@@ -67,6 +69,8 @@ class BlockRegisters {
   void DownsampleSet(std::uint32_t offset, std::uint16_t factorX, std::uint16_t factorY, unsigned reciprocalBits) const;
 
  private:
-  CIspHWRegConfigTq11* image_;
+  ImageType* image_;
   std::uint32_t base_;
 };
+
+using BlockRegisters = RegistersOf<CIspHWRegConfigTq11>;
