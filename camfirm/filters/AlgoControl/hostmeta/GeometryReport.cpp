@@ -151,7 +151,7 @@ void KeyPointsReport(const Frame& frame, sCIspMetaDataSharedKeyPoints& section) 
 
 void DepthInputReport(const Frame& frame, sCIspMetaDataSharedDepth& section) {
   const sAlgoControlChDescr& ch = frame.ch;
-  const sRectSize size = DepthInputSize(ch, {ch.out.besOutWidth[kOutVideo], ch.out.besOutHeight[kOutVideo]});
+  const sRectSize size = DepthInputSize(frame, {ch.out.besOutWidth[kOutVideo], ch.out.besOutHeight[kOutVideo]});
   section.width = size.width;
   section.height = size.height;
   if (ch.vision.pdeGdcTableValid)

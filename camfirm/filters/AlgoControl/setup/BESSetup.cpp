@@ -65,14 +65,15 @@ class Scalers {
     return mainCrop;
   }
 
-  void WarpSet() {
+  // The depth engine's image may have the main scaler to itself, and has then set its warp up.
+  void WarpSet(bool ofMainScaler) {
     const std::uint32_t lineMode = sBESProcWarpConfig::LineModeFor(frame_.extra.width);
     const sBESProcWarpConfig plain = {.verticalTaps = 7, .lineMode = lineMode, .noWarp = true};
     const sBESProcWarpConfig warped = {.verticalTaps = shortFilter_ ? 2u : 7u,
                                        .lineMode = lineMode,
                                        .meshMode = ch_.gdc.distCorrOn ? 3u : 1u,
                                        .meshFlag = true};
-    drv_.SetupWarpConfig(ch_.frame.gdcOn && !out_.vioReplayEnable ? warped : plain, kMainScaler);
+    if (ofMainScaler) drv_.SetupWarpConfig(ch_.frame.gdcOn && !out_.vioReplayEnable ? warped : plain, kMainScaler);
     drv_.SetupWarpConfig(plain, kAuxScaler);
   }
 
@@ -300,7 +301,9 @@ void CAlgoControlTq11::BESSetup(const Frame& frame) {
   auto& out = ch.out;
   CISPBESProcDrv* drv = ch.drv.besProcDrv;
   if (!drv) return;
-  ch.frame.dmaEnableCurrent[kDmaWarpMesh] = out.interleave = false;
+  const bool warpsDepth = ch.vision.pdeGdcTableValid;
+  ch.frame.dmaEnableCurrent[kDmaWarpMesh] = warpsDepth;
+  out.interleave = false;
   if (out.besAuxDecimate && frame.meta.outputMode == kOutputAuxDecimated)
     out.besOutEnable[kOutAux] = IsSlotDue(Slots::kPreview, frame.meta, 1.0f);
   drv->EnableScaler(true, kMainScaler);
@@ -308,8 +311,8 @@ void CAlgoControlTq11::BESSetup(const Frame& frame) {
 
   Scalers scalers(frame, *RegConfigsOf(ch).main, LogsWarnings());
   const sBTRect mainCrop = scalers.OutputsSet();
-  scalers.WarpSet();
-  MeshUpdate(frame);
+  scalers.WarpSet(!warpsDepth);
+  if (!warpsDepth) MeshUpdate(frame);
   ScalersReport(frame, mainCrop);
   if (ch.frame.gdcOn && !out.besOutEnable[kOutVideo] && out.besOutEnable[kOutAux] && LogsWarnings())
     CLogger::Error("WRN: ", kLogSource, __LINE__, "ch %d streaming with Aux only, chaining is off but GDC is enable",

@@ -34,10 +34,12 @@ sRectSize OutputSizeOf(const Frame& frame, eProcWindowSize stage) {
   return windows ? *windows->ProcWindowOutputSizeGet(frame.ch.channel, stage, frame.meta.frameNumber) : sRectSize{};
 }
 
-sRectSize DepthInputSize(const sAlgoControlChDescr& ch, sRectSize displayed) {
+sRectSize DepthInputSize(const Frame& frame, sRectSize displayed) {
   constexpr float kWideAbove = 1.4f;
   const bool wide = Quotient<float>(displayed.width, displayed.height) > kWideAbove;
-  return {ch.vision.pdeOutWidth, wide ? ch.vision.pdeOutHeightWide : ch.vision.pdeOutHeight};
+  if (IsWideLeader(frame)) return {1152, wide ? 648u : 864u};
+  const auto& vision = frame.ch.vision;
+  return {vision.pdeOutWidth, wide ? vision.pdeOutHeightWide : vision.pdeOutHeight};
 }
 
 bool IsRefreshDue(std::uint32_t slot, const sMetaData& meta) {

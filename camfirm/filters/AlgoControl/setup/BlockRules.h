@@ -77,8 +77,11 @@ sRectSize OutputSizeOf(const Frame& frame, eProcWindowSize stage);
 inline bool& DepthEnableOf(const Frame& frame) {
   return frame.IsStill() ? frame.ch.vision.pdeEnStill : frame.ch.vision.pdeEnPreview;
 }
+// The wide camera leads, so that its depth image is one for the super-wide camera's, and not for the telephoto
+// camera's.
+inline bool IsWideLeader(const Frame& frame) { return frame.ch.channel == kWideChannel && frame.meta.prevMS; }
 // The size of the depth engine's input follows the aspect ratio of what is displayed.
-sRectSize DepthInputSize(const sAlgoControlChDescr& ch, sRectSize displayed);
+sRectSize DepthInputSize(const Frame& frame, sRectSize displayed);
 
 // Whether a filter's coefficients are due by the pipeline decimation. Without that service they never are.
 bool IsRefreshDue(std::uint32_t slot, const sMetaData& meta);

@@ -142,7 +142,7 @@ bool CAlgoControlTq11::PDESetup(const Frame& frame, sRectSize source, bool fromS
     if (CDistDrv* pair = all->drivers[second ? LENS_PAIR_WIDE_SUPER_WIDE : LENS_PAIR_TELE_WIDE]) distDrv = pair;
   }
   if (ch.channel == kSuperWideChannel) ch.gdc.maxGdcStrength = kGdcStrengthWithDepth;
-  const sRectSize size = DepthInputSize(ch, DisplayedSizeOf(ch));
+  const sRectSize size = DepthInputSize(frame, DisplayedSizeOf(ch));
 
   sBTRect crop;
   if (fromScaler) {
@@ -195,7 +195,8 @@ void CAlgoControlTq11::DepthFromVisionSet(const Frame& frame, sRectSize source, 
 void CAlgoControlTq11::DepthFromScalerSet(const Frame& frame, const sBTRect& crop, sRectSize size) {
   const Channel& ch = frame.ch;
   MainScalerSet(*ch.drv.besProcDrv, crop, size);
-  if (ch.channel == kWideChannel && distDrv && ch.vision.visMasterChannel && DepthMeshMake(frame, crop, size)) return;
+  const bool corrects = ch.channel == kWideChannel && distDrv && ch.vision.visMasterChannel && !IsWideLeader(frame);
+  if (corrects && DepthMeshMake(frame, crop, size)) return;
   if (NeedsWarp(ch)) return WarpInsert(frame, *RegConfigsOf(ch).main, crop, size);
   ch.drv.besProcDrv->EnableGDC(false, kMainScaler);
 }
@@ -220,6 +221,7 @@ bool CAlgoControlTq11::DepthMeshMake(const Frame& frame, const sBTRect& crop, sR
   const std::uint8_t radiusShift = drv.radScaleTq9ToTq10((radius < 512) + (radius < 1024) + (radius < 2048));
 
   CBufferRef& mesh = ch.gdc.gdcMeshBuf;
+  ch.gdc.gdcMeshDirty = true;  // The video output will need one of its own.
   mesh.Reset();
   mesh = CBufferRef::Adopt(warperM3Pool_->Get(0));
   std::uint32_t words = 0;

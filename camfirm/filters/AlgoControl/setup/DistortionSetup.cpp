@@ -88,6 +88,8 @@ void CAlgoControlTq11::DistortionInit(Channel& ch) {
     ch.gdc.gdcCfg = GdcConfigOf(record);
     strength = ch.gdc.gdcCfg.strength;
     ch.vision.pdeDistortionScale = record.version ? static_cast<float>(LensModel::Of(record).radius) : 0;
+  } else if (ch.channel == kWideChannel) {
+    ch.gdc.gdcCfg = {};
   } else if (ch.channel == kSuperWideChannel) {
     ALGO_ERROR("%s: %s: No CDistMultiDrv found!", Name(), "ChannelInit");
   }

@@ -52,14 +52,6 @@ void InfraredResize(const Frame& frame) {
   RawOutputSet(frame.ch, kOutput);
 }
 
-// While the wide camera is the master, its depth image has the size that goes with the super-wide camera's.
-void WideMasterSizesSet(Topic<VisionFields>& vision) {
-  vision.pdeOutWidth = 1152;
-  vision.pdeOutHeight = 864;
-  vision.pdeOutHeightWide = 648;
-  vision.visMasterChannel = false;
-}
-
 struct DepthSource {
   sRectSize size;
   bool fromScaler;
@@ -73,16 +65,16 @@ DepthSource DepthSourceOf(const Frame& frame) {
   if (ch.vision.visUseBeifSource) return {{ch.sizes.beifSrcWidth, ch.sizes.beifSrcHeight}, false};
   if (out.besOutEnable[kOutVideo]) {
     const std::uint32_t lines = out.besOutHeight[kOutVideo] + out.besOutExtraLines[kOutVideo];
-    return {{out.besOutWidth[kOutVideo], lines}, ch.vision.visMasterChannel};
+    return {{out.besOutWidth[kOutVideo], lines}, false};
   }
   const sBTRect crop = out.besOutEnable[kOutAux] ? out.besCropActive[kOutAux]
                        : out.yccEnable           ? ch.sizes.yccCropRect
                                        : Mapped(frame, frame.meta.visionRect, PROC_DOMAIN_SENSOR, PROC_DOMAIN_FES);
   const sRectSize quarter = {crop.width / 4, crop.height / 4};
-  const bool tooSmall = quarter.width <= ch.vision.pdeOutWidth;
+  const bool tooSmall = quarter.width <= DepthInputSize(frame, quarter).width;
   if (tooSmall && out.besOutEnable[kOutAux] && ch.channel == kSuperWideChannel)
     return {{ch.sizes.beInWidth, ch.sizes.beInHeight}, false};
-  return {quarter, tooSmall || ch.vision.visMasterChannel};
+  return {quarter, tooSmall || (ch.vision.visMasterChannel && !IsWideLeader(frame))};
 }
 
 }  // namespace
@@ -103,7 +95,6 @@ void CAlgoControlTq11::VisionSetup(const Frame& frame) {
   }
   if (!DepthEnableOf(frame) || meta.skipDepth) return;
 
-  if (ch.channel == kWideChannel && meta.prevMS) WideMasterSizesSet(vision);
   vision.pdeGdcTableValid = false;
   vision.visUseBeifSource = ch.channel == kTeleChannel || ch.frame.stillInProgress;
   const DepthSource source = DepthSourceOf(frame);

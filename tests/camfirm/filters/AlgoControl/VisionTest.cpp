@@ -68,6 +68,20 @@ TEST_F(AlgoVisionTest, DepthTakesNoMoreThanThePictureHas) {
   });
 }
 
+// That camera leads for a moment whenever it is started first.
+TEST_F(AlgoVisionTest, TheWideCamerasDepthImageFitsThePairThatItIsFor) {
+  run([&] {
+    g->algo.PropertyWrite(0, 5120, 1);
+    for (const bool leads : {true, false}) {
+      process([&](sMetaData& meta) {
+        meta.prevMS = leads;
+        meta.scalerCrop[kOutVideo] = meta.visionRect = {16, 12, 4000, 3000};
+      });
+      EXPECT_EQ(ch().vision.visOutWidth[0], leads ? 1152u : 672u);
+    }
+  });
+}
+
 // The wide camera is the destination of the first pair, and the source of the second.
 TEST_F(AlgoVisionTest, ThePairsDriversGiveTheLensModelAndCorrectTheDepthPicture) {
   run([&] {
@@ -114,7 +128,7 @@ TEST_F(AlgoVisionTest, ThePairsDriversGiveTheLensModelAndCorrectTheDepthPicture)
       meta.lensCal.movedDistortionCentre[1] = 1512;
     });
     EXPECT_EQ(g->algo.distDrv, &pair);
-    EXPECT_TRUE(ch().vision.pdeGdcTableValid);
+    EXPECT_TRUE(ch().vision.pdeGdcTableValid && ch().frame.dmaEnableCurrent[kDmaWarpMesh]);
     EXPECT_GT(ch().vision.pdeGdcTable.displacement[150], 0);
     g->algo.distDrv = nullptr;
     CDistMultiDrv::ms_distMultiDrv = nullptr;
