@@ -25,7 +25,7 @@
 //   TEST_F(BootedTest, Echoes) {
 //     boot();
 //     firmware([&] { echo = new CEcho(...); });
-//     EXPECT_EQ(script("command 1 12\n"), "IO: 0x1 status 0\n");
+//     EXPECT_EQ(script("command STOP 12\n"), "IO: 0x1 status 0\n");
 //     firmware([&] { delete echo; });
 //   }
 class BootedTest : public testing::Test {

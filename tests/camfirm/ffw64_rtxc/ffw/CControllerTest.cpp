@@ -110,7 +110,7 @@ TEST_F(CControllerTest, GivesBackWhatIsNotShared) {
 
 TEST_F(CControllerTest, AsksTheHost) {
   create(false, "IO_T2H");
-  EXPECT_EQ(script("reply IO_T2H 5ms\ncommand 3 8\n"), "IO: 0x3 status 1\n");
+  EXPECT_EQ(script("reply IO_T2H 5ms\ncommand CONFIG_GET 8\n"), "IO: 0x3 status 1\n");
   EXPECT_EQ(controller->result, 0);
   EXPECT_EQ(controller->reply, 8u);
 
@@ -121,7 +121,7 @@ TEST_F(CControllerTest, AsksTheHost) {
 
 TEST_F(CControllerTest, CannotAskTheHostWithoutAChannel) {
   create();
-  script("command 3 8\n");
+  script("command CONFIG_GET 8\n");
   EXPECT_EQ(controller->result, ~0);
 }
 

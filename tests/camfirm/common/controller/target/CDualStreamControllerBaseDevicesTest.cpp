@@ -42,17 +42,17 @@ TEST_F(ControllerTest, SpmiTransfers) {
   TestBoard* board;
   firmware([&] { board = new TestBoard; });
 
-  EXPECT_EQ(status("0x3200 28 u16 2 5 0x1234 2 u32 0xffff_ffff 3 1"), kDone);
+  EXPECT_EQ(status("SPMI_READ 28 u16 2 5 0x1234 2 u32 0xffff_ffff 3 1"), kDone);
   EXPECT_EQ(script(kResult), std::to_string(0x112233) + " 0\n");
   EXPECT_EQ(board->bus.sent, (std::vector<std::uint8_t>{5, 0x12, 0x34}));
-  EXPECT_EQ(status("0x3201 28 u16 2 5 0x1234 1 u32 0xaabb_ccdd 2 0"), kDone);
+  EXPECT_EQ(status("SPMI_WRITE 28 u16 2 5 0x1234 1 u32 0xaabb_ccdd 2 0"), kDone);
   EXPECT_EQ(script(kResult), std::to_string(0xaabbccdd) + " 7\n");
   EXPECT_EQ(board->bus.sent, (std::vector<std::uint8_t>{5, 0x34, 0xcc, 0xdd}));
 
-  EXPECT_EQ(status("0x3200 28 u16 1 5 0x1234 2 u32 9 3 0"), kDone);  // there is no such bus
+  EXPECT_EQ(status("SPMI_READ 28 u16 1 5 0x1234 2 u32 9 3 0"), kDone);  // there is no such bus
   EXPECT_EQ(script(kResult), "0 1\n");
-  EXPECT_EQ(status("0x3200 28 u16 2 5 0x1234 3 u32 0 1 0"), kFailed);
-  EXPECT_EQ(status("0x3201 28 u16 2 5 0x1234 2 u32 0 5 0"), kFailed);
+  EXPECT_EQ(status("SPMI_READ 28 u16 2 5 0x1234 3 u32 0 1 0"), kFailed);
+  EXPECT_EQ(status("SPMI_WRITE 28 u16 2 5 0x1234 2 u32 0 5 0"), kFailed);
   firmware([&] { delete board; });
 }
 
@@ -65,11 +65,11 @@ TEST_F(ControllerTest, ResumesWithTheTunablesInPlace) {
     defaults()->RegisterStore(0x7908c, 0xbbbb'bbbb);
     tunables = TunableManager::Create(12, 2, nullptr);
   });
-  EXPECT_EQ(status("0x0021 12"), kDone);
+  EXPECT_EQ(status("SUSPEND 12"), kDone);
   script("wait 5ms gpr(0) == ready\ngpr 7 1\nrestart\nwait 5ms gpr(7) == ready\n");
   EXPECT_EQ(defaults()->Register(0x78004), 0xa800'a817u);
   EXPECT_EQ(defaults()->Register(0x7908c), 0xbbbb'bbb9u);
-  EXPECT_EQ(status("0x0003 28"), kDone);
+  EXPECT_EQ(status("CONFIG_GET 28"), kDone);
   firmware([&] {
     delete tunables;
     CIspHWRegConfigTq11::Destroy();
