@@ -94,7 +94,7 @@ struct IcErrorCounters {
   std::uint32_t throttle = 0;
   static constexpr std::uint32_t kNewThrottle = 1u << 31;  // Marks a value that the host has not seen.
 
-  bool reportSifErrors = false;  // Property 0x5a0.
+  bool reportSifErrors = false;  // IC_PROPERTY_REPORT_SIF_ERRORS
   std::uint32_t sifStatus = 0;   // Of the last error interrupt.
 
   enum eAxi : int { kReadFE, kReadBE, kWriteFE, kWriteFE2, kWriteBE, kGeneric, kGeneric2, kAxiWords };
@@ -134,5 +134,5 @@ struct IcDebugState {
   bool Traces(std::uint32_t flag) const { return (flags & flag) != 0; }
 
   std::uint32_t flags = 0;
-  bool crossTrigger = false;  // Property 0x50c: each frame start is signalled to the trace hardware.
+  bool crossTrigger = false;  // IC_PROPERTY_CROSS_TRIGGER: each frame start is signalled to the trace hardware.
 };

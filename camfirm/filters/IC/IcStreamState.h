@@ -108,9 +108,9 @@ struct IcSavedStream {
 struct IcSifrState {
   bool enabled = false;         // The channel takes the second read-out apart from the image.
   bool stacked = false;         // It does so for the current frame: the image is half as high as the sensor's output.
-  bool active = false;          // Property 0x572.
-  std::uint32_t rawOutput = 0;  // Property 0x571; 1 writes the second read-out to memory only on request.
-  std::uint32_t poolSelector = 0;  // Property 0x574.
+  bool active = false;          // IC_PROPERTY_SIFR_ACTIVE
+  std::uint32_t rawOutput = 0;  // IC_PROPERTY_SIFR_RAW_OUTPUT; 1 writes the second read-out to memory only on request.
+  std::uint32_t poolSelector = 0;  // IC_PROPERTY_SIFR_POOL
 };
 
 // The streams that the sensor sends beside its image, over the serial link.
@@ -123,7 +123,7 @@ struct IcSideDataState {
   static constexpr std::uint32_t kSplitPdJustOn = 1u << 14;  // The next side-band error is expected.
   static constexpr std::uint32_t kImageStream = 1u << 15;
 
-  // The values of property 0x580.
+  // The values of IC_PROPERTY_SPLIT_PD.
   enum eSplitPd : std::uint32_t { kSplitPdOff = 0, kSplitPdTurnOff = 1, kSplitPdOn = 2, kSplitPdTurnOn = 3 };
 
   bool HasImage() const { return (path & kImageStream) != 0; }

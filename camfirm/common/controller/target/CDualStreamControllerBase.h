@@ -22,6 +22,11 @@ class CSystemConfigurator;
 class CTimeProfiler;
 struct ffwMsg;
 
+// The lengths of a global command without a payload, and of one whose payload is a single value.
+inline constexpr std::uint16_t kGlobalCommand = CHostCommand::kPayload;
+template <typename T>
+inline constexpr std::uint16_t kGlobalPayloadOf = kGlobalCommand + sizeof(T);
+
 // Carries out the host's commands, one at a time. Every record goes back once, in order, with its status, but for the
 // few commands that end the firmware or whose host expects no answer.
 //

@@ -1,5 +1,6 @@
 #include "camfirm/ffw64_rtxc/ffw/CController.h"
 
+#include <utility>
 #include <vector>
 
 #include "camfirm/ffw64_rtxc/ffw/CSignalPool.h"
@@ -135,6 +136,14 @@ TEST_F(CControllerTest, StartsWithAnInternalCommand) {
   EXPECT_EQ(script("receive IO 1ms\n"), "IO: 0x1 status 1\n");
 }
 
-TEST_F(CControllerTest, EndsBeforeItsFirstCommand) { create(true); }
+TEST_F(CControllerTest, EndsBeforeItsFirstCommand) {
+  create(true);
+  bool ended = false;
+  firmware([&] {
+    delete std::exchange(controller, nullptr);
+    ended = true;
+  });
+  EXPECT_TRUE(ended);
+}
 
 }  // namespace

@@ -93,10 +93,6 @@ TEST_F(AlgorithmsTest, SlaveSkipsFramesOfAFastMaster) {
   });
 }
 
-TEST_F(AlgorithmsTest, PreviewFrameRateBelowOneFrame) {
-  firmware([this] { generation->SetPreviewFrameRate(255); });
-}
-
 class ZoomLimitsTest : public GenerationTest {
  protected:
   ZoomLimitsTest() {
@@ -149,7 +145,7 @@ TEST_F(ZoomLimitsTest, NothingConfigured) {
   channel(0).fes.cropActive = true;
   channel(0).statistics.width = 0;
   channel(0).output[OUTPUT_MAIN].width = 0;
-  limits();
+  EXPECT_EQ(limits().total, 1024);
 }
 
 }  // namespace

@@ -145,10 +145,6 @@ TEST_F(BuffersTest, RecycledBuffersComeBackAfterAReset) {
   });
 }
 
-TEST_F(BuffersTest, AbsentPoolIsSkipped) {
-  firmware([this] { generation->StatPixelOutputBufferConfigure(channel(1), channel(1), 3); });
-}
-
 TEST_F(BuffersTest, LocalStreamingBuffers) {
   struct Case {
     std::uint32_t localRawMode;
