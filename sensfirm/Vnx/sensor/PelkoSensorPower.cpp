@@ -71,6 +71,7 @@ void PelkoSensor::turnOff() {
 void PelkoSensor::powerDown(std::uint8_t mask) {
   state_ &= ~mask;
   if (state_) return;
+  if (publishedBatch_) broadcastInterval(0);  // or who follows its samples would wait for more
   if (!worked(setEnabled(false), __LINE__) || !workedOrUnsupported(setPowerMode(false), __LINE__)) return;
   powerLogs_.setOn(false);
   settleDeadline_ = 0;
