@@ -27,7 +27,8 @@ struct IcExposureState {
   eCaptureRequest captureRequest = kNoCapture;
   std::uint32_t captureCountdown = 0;  // Frames that the host has asked for.
 
-  // What the host has set by hand while automatic exposure is off. The next result of that ends it.
+  // The exposure by hand that this camera has been given, for when it leads again. The next result of automatic
+  // exposure ends it.
   struct Manual {
     bool isSet = false;
     bool isSent = false;  // The sensor has had no other since.

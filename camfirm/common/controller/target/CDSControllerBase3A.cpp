@@ -1,10 +1,12 @@
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/bases/CSensorTuningParam.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/SensorQuirks.h"
+#include "camfirm/common/controller/target/commands/ManualExposure.h"
 #include "camfirm/drivers/Algorithm/3A/AEProperties.h"
 #include "camfirm/drivers/Algorithm/3A/ToneCurveProperties.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -162,14 +164,15 @@ std::uint32_t CDSControllerBase::AEMinMaxFrameRateGet(sDSCChannelInfo& info, boo
 // What automatic exposure has begun ends with it: a flash, and the hold of the lens for brackets.
 int CDSControllerBase::AEEnable(std::uint64_t channel, bool on) {
   sDSCChannelInfo& info = Channel(channel);
-  info.exposure.enabled = on;
+  const bool wasOn = std::exchange(info.exposure.enabled, on);
   if (on) {
     info.ae->ChannelStart(channel);
-    return 0;
+  } else {
+    FlashCancel(info);
+    info.ae->ChannelStop(channel, kForEver);
+    if (info.af) info.af->PropertyWrite(channel, AF_PROPERTY_BRACKET_RESUME, 1, kForEver);
   }
-  FlashCancel(info);
-  info.ae->ChannelStop(channel, kForEver);
-  if (info.af) info.af->PropertyWrite(channel, AF_PROPERTY_BRACKET_RESUME, 1, kForEver);
+  if (on != wasOn) dsc::ManualExposureFollow(info);
   return 0;
 }
 

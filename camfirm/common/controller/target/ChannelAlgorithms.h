@@ -5,6 +5,7 @@
 #include "camfirm/bases/BracketingParams.h"
 #include "camfirm/bases/ExposureParams.h"
 #include "camfirm/common/misc/Rectangles.h"
+#include "camfirm/drivers/Algorithm/3A/AEParams.h"
 #include "camfirm/drivers/FE/FEStats.h"
 
 inline constexpr std::uint32_t kExposureGain1x = 4096;
@@ -43,7 +44,8 @@ struct sDSCExposure {
   std::uint32_t contextSwitchMaxGain = kExposureGain1x;
   std::uint8_t gainTableSource = 0;  // of the stream's table, which is loaded again with each configuration
   std::uint16_t gainTableEntries = 0;
-  sCAEExpGainEntry gainTable[16];  // the host's own
+  sCAEExpGainEntry gainTable[16];   // the host's own
+  CAEManualExposureGainSet manual;  // set by the host, until automatic exposure takes over
 
   std::int32_t bracketingMode = kNoBracketing;
   std::uint32_t oisBracketingMode = 0;

@@ -55,6 +55,7 @@ void sDSCChannelInfo::Reset() {
   pyramid.vioDownScale = sDSCPyramid().vioDownScale;
 
   exposure.enabled = exposure.suspendedByHost = exposure.restore = exposure.keepParameters = false;
+  exposure.manual = {};
   exposure.maxGain = exposure.contextSwitchMaxGain = kExposureGain1x;
   exposure.bracketingMode = sDSCExposure::kNoBracketing;
   exposure.oisBracketingMode = exposure.bracketSequence = 0;

@@ -71,6 +71,22 @@ struct CAEManualExposureGainSet {
 
   bool IsWhole() const { return (parts & kAEManualWhole) == kAEManualWhole; }
   bool HasProjector() const { return (parts & kAEManualProjector) != 0; }
+  std::uint32_t TotalGain() const {
+    return (std::uint64_t{analogGain} * ispGain >> 8) * sensorDigitalGain >> 8 & 0xffffff;
+  }
+  void Set(eAEManualPart part, std::uint32_t value) {
+    if (part == kAEManualProjector) {
+      parts &= ~kAEManualProjector;
+      return;
+    }
+    parts |= part == kAEManualAnalogGain ? kAEManualGains : part;
+    if (part == kAEManualTime) manualTimeUs = value;
+    if (part == kAEManualAnalogGain) sensorDigitalGain = ispGain = kUnityGain;
+    if (part == kAEManualAnalogGain) analogGain = value;
+    if (part == kAEManualSensorDigitalGain) sensorDigitalGain = value;
+    if (part == kAEManualIspGain) ispGain = value;
+    if (part == kAEManualFrameRate) frameRate = value;
+  }
 
   std::uint32_t parts = 0;  // A bit for each eAEManualPart that is set.
   std::uint32_t manualTimeUs = 0;

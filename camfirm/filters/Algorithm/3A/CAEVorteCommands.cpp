@@ -69,20 +69,6 @@ void PhotometerReportTake(sCAERec& rec, const FlickerFreqSet& report) {
   }
 }
 
-void ManualPartTake(CAEManualExposureGainSet& manual, eAEManualPart part, std::uint32_t value) {
-  if (part == kAEManualProjector) {
-    manual.parts &= ~kAEManualProjector;
-    return;
-  }
-  manual.parts |= part == kAEManualAnalogGain ? kAEManualGains : part;
-  if (part == kAEManualTime) manual.manualTimeUs = value;
-  if (part == kAEManualAnalogGain) manual.sensorDigitalGain = manual.ispGain = kUnityGain;
-  if (part == kAEManualAnalogGain) manual.analogGain = value;
-  if (part == kAEManualSensorDigitalGain) manual.sensorDigitalGain = value;
-  if (part == kAEManualIspGain) manual.ispGain = value;
-  if (part == kAEManualFrameRate) manual.frameRate = value;
-}
-
 // The commands that only reach the channel's algorithm.
 constexpr CommandRow kAlgorithmCommands[] = {
     // Convergence and stability.
@@ -237,7 +223,7 @@ constexpr CommandRow kChannelCommands[] = {
       rec.manual = *c.manual;
       rec.manual.parts = kAEManualWhole | kAEManualProjector;
     }),
-    OnChannel<ManualExposurePartSet>([](sCAERec& rec, auto& c) { ManualPartTake(rec.manual, c.part, c.value); }),
+    OnChannel<ManualExposurePartSet>([](sCAERec& rec, auto& c) { rec.manual.Set(c.part, c.value); }),
     OnChannel<MainFlashParamsSet>([](sCAERec& rec, auto& c) {
       std::ranges::copy(c.value.preflash, rec.desc.preflashFrames);
       rec.algorithm->SetMainFlashParamsSet(&c.value);

@@ -70,8 +70,6 @@ bool CAEVorte::HeldExposureSend(sCAERec& rec) {
   algorithm.EstimateCurrentBrightness();
   if (rec.manual.IsWhole()) {
     CAEManualExposureGainSet request = rec.manual;
-    const std::uint64_t periodUs = Quotient(std::uint64_t{256'000'000}, request.frameRate);
-    if (request.manualTimeUs > periodUs) request.frameRate = 0;  // It was set later, and gives way to the exposure.
     algorithm.GetMetaDataExpManual(frame.meta, frame.out, &request, frame.hostAE, nullptr, &rec.sensor);
   } else {
     BiasApply(rec, wanted.bias);

@@ -106,7 +106,9 @@ void CImageCaptureTq6::ManualExposureFollow() {
 }
 
 void CImageCaptureTq6::CmdExposureTimeSet(std::uint32_t microseconds) {
-  ManualSettings().microseconds = microseconds;
+  ICCmd::ManualExposureGainSet& settings = ManualSettings();
+  settings.microseconds = microseconds;
+  settings.frameRate = 0;  // The frame follows the exposure.
   if (!stream_.streaming) {
     initial_.exposureUs = microseconds;
     return;

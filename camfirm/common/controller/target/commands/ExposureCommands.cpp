@@ -71,33 +71,35 @@ struct CDSControllerBase::ExposureHandlers {
     if (result == 0) info.exposure.suspendedByHost = suspends;
     // A suspension that the host believes to have failed must not come with a later frame.
     if (result != 0 && suspends) info.ae->UpdateResume(info.channel, kApplyNow);
-    return result;
+    return result == 0 && info.exposure.enabled ? ManualExposureFollow(info) : result;
   }
 
   static int AnalogGainSet(Controller& controller, CmdContext& command) {
-    const sDSCChannelInfo& info = command.info;
     const auto gain = command.Value<uint16_t>();
-    int result = ManualPartSet<&CICBase::ManualAnalogGainSet>(info, kAEManualAnalogGain, gain);
-    if (result == 0 && !IsExposureHeld(info)) result = info.ae->GainSet(info.channel, gain, kApplyNow);
+    const int result = ManualExposureSet(command.info, kAEManualAnalogGain, gain);
     return Traced(controller, command, result, "[%s] CH = 0x%x   AE AGC param Set [%u] %s\n", gain);
   }
 
   static int SensorDigitalGainSet(Controller& controller, CmdContext& command) {
     const auto gain = command.Value<uint16_t>();
-    const int result =
-        ManualPartSet<&CICBase::ManualSensorDigitalGainSet>(command.info, kAEManualSensorDigitalGain, gain);
+    const int result = ManualExposureSet(command.info, kAEManualSensorDigitalGain, gain);
     return Traced(controller, command, result, "[%s] CH = 0x%x   AE SDGC param Set [%u] %s\n", gain);
   }
 
   static int DigitalGainSet(Controller& controller, CmdContext& command) {
     const auto gain = command.Value<uint16_t>();
-    const int result = ManualPartSet<&CICBase::ManualDigitalGainSet>(command.info, kAEManualIspGain, gain);
+    const int result = ManualExposureSet(command.info, kAEManualIspGain, gain);
     return Traced(controller, command, result, "[%s] CH = 0x%x   AE DGC param Set [%u] %s\n", gain);
   }
 
   static int BiasSet(Controller& controller, CmdContext& command) {
+    sDSCChannelInfo& info = command.info;
     const auto record = command.Read<sCIspCmdChAEBiasExposureSet>();
-    const int result = command.info.ae->ExposureBiasSet(command.info.channel, record.bias, record.requestId, kApplyNow);
+    uint16_t before = record.bias;
+    info.ae->ExposureBiasGet(info.channel, &before);
+    const int result = info.ae->ExposureBiasSet(info.channel, record.bias, record.requestId, kApplyNow);
+    if (info.exposure.enabled && record.bias != before)
+      info.exposure.manual = {};  // The locked exposure follows again.
     return Traced(controller, command, result, "[%s] CH = 0x%x   AE Bias Exposure Set [%u] %s\n", record.bias);
   }
 
@@ -152,17 +154,14 @@ struct CDSControllerBase::ExposureHandlers {
     return Traced(controller, command, result, "[%s] CH = 0x%x   AE Integration Time Max Set [%u] %s\n", time);
   }
 
-  static int IntegrationTimeApply(const sDSCChannelInfo& info, uint32_t time) {
+  static int IntegrationTimeApply(sDSCChannelInfo& info, uint32_t time) {
     if (info.flow.streaming) {
       sCICConfigurationGet configuration;
       if (const int result = SelectedConfigurationGet(info, &configuration)) return result;
       time = std::min(time, FramePeriodUs(configuration.minFrameRate));
     }
-    if (!info.exposure.Runs()) {
-      const int result = ManualPartSet<&CICBase::ManualExposureTimeSet>(info, kAEManualTime, time);
-      if (result != 0 || IsExposureHeld(info)) return result;
-    }
-    return info.ae->IntegrationTimeSet(info.channel, time, kApplyNow);
+    return info.exposure.Runs() ? info.ae->IntegrationTimeSet(info.channel, time, kApplyNow)
+                                : ManualExposureSet(info, kAEManualTime, time);
   }
 
   static int IntegrationTimeSet(Controller& controller, CmdContext& command) {

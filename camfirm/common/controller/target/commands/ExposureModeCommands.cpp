@@ -90,16 +90,9 @@ struct Stability {
   uint8_t over;
 };
 
-int ManualExposureApply(const sDSCChannelInfo& info, sCIspCmdChAEIntegrationGainSet manual) {
+int ManualExposureApply(sDSCChannelInfo& info, sCIspCmdChAEIntegrationGainSet manual) {
   if (const int result = info.flow.streaming ? manual.FitTo(info) : 0) return result;
-  if (info.exposure.Runs()) return kFailed;
-  if (IsExposureHeld(info))
-    return info.ae->ManualExposureGainSet(info.channel, manual.exposureUs, manual.analogGain, manual.ispGain,
-                                          manual.sensorDigitalGain, manual.frameRate, manual.tag, kApplyNow);
-  const int result =
-      info.capture->ManualExposureGainSet(info.channel, manual.exposureUs, manual.analogGain, manual.ispGain,
-                                          manual.sensorDigitalGain, manual.frameRate, manual.tag, kApplyNow);
-  return result != 0 ? result : manual.ReportToFilter(info);
+  return info.exposure.Runs() ? kFailed : ManualExposureSet(info, manual.Settings());
 }
 
 }  // namespace
@@ -220,14 +213,14 @@ struct CDSControllerBase::ExposureModeHandlers {
   }
 
   static int IntegrationGainSet(Controller& controller, CmdContext& command) {
-    const sDSCChannelInfo& info = command.info;
+    sDSCChannelInfo& info = command.info;
     const auto manual = command.Read<sCIspCmdChAEIntegrationGainSet>();
     controller.Print(
         "[%s] CH = %u cfg %d, Manual AE  [EXP %d, GAIN 0x%x (AG: 0x%x, ISP: 0x%x DG: 0x%x), FRAMERATE %f fps, tag "
         "%u]\n",
         controller.Name(), static_cast<unsigned>(info.channel), info.configuration.selected, manual.exposureUs,
-        manual.TotalGain(), manual.analogGain, manual.ispGain, manual.sensorDigitalGain, manual.frameRate / 256.0,
-        manual.tag);
+        manual.Settings().TotalGain(), manual.analogGain, manual.ispGain, manual.sensorDigitalGain,
+        manual.frameRate / 256.0, manual.tag);
     const int result = ManualExposureApply(info, manual);
     return result == 0 ? 0 : Traced(controller, command, result, "[%s] CH = 0x%x   Manual AE set %s\n");
   }

@@ -6,28 +6,19 @@
 
 namespace dsc {
 
-// Returns true if the exposure filter holds the exposure, and so keeps what the host sets by hand. Otherwise capture
-// does.
-inline bool IsExposureHeld(const sDSCChannelInfo& info) {
-  return info.exposure.enabled && info.exposure.suspendedByHost && info.flow.HasStarted();
-}
+// What the host sets by hand of the exposure stands in the channel's record. These change it, and give it to whoever
+// exposes by it. Nothing changes if that fails.
+int ManualExposureSet(sDSCChannelInfo& info, eAEManualPart part, std::uint32_t value);
+int ManualExposureSet(sDSCChannelInfo& info, const CAEManualExposureGainSet& manual);
 
-// Sets a part of the manual exposure, with capture's operation for it or in the exposure that is held.
-template <auto operation, typename T>
-int ManualPartSet(const sDSCChannelInfo& info, eAEManualPart part, T value) {
-  return IsExposureHeld(info) ? info.ae->ManualExposurePartSet(info.channel, part, value)
-                              : (info.capture->*operation)(info.channel, value, kApplyNow);
-}
+// Automatic exposure has been switched on or off, locked or released: it ends what is set by hand, or somebody else
+// gets it.
+int ManualExposureFollow(sDSCChannelInfo& info);
 
 }  // namespace dsc
 
 // The host's manual exposure. Gains and the frame rate are 8.8 fixed point.
 struct sCIspCmdChAEIntegrationGainSet {
-  // The product of the three gains.
-  std::uint32_t TotalGain() const {
-    return (std::uint64_t{analogGain} * ispGain >> 8) * sensorDigitalGain >> 8 & 0xffffff;
-  }
-
   // Limits the exposure to the longest frame. Fails for a frame rate that the sensor or the exposure does not allow.
   int FitTo(const sDSCChannelInfo& info) {
     sCICConfigurationGet configuration;
@@ -40,10 +31,14 @@ struct sCIspCmdChAEIntegrationGainSet {
     return 0;
   }
 
-  // Tells the exposure filter what capture has been given, so that it continues from there.
-  int ReportToFilter(const sDSCChannelInfo& info) const {
-    const int result = info.ae->IntegrationTimeSet(info.channel, exposureUs, kApplyNow);
-    return result | info.ae->GainSet(info.channel, static_cast<std::uint16_t>(TotalGain()), kApplyNow);
+  CAEManualExposureGainSet Settings() const {
+    return {.parts = kAEManualWhole,
+            .manualTimeUs = exposureUs,
+            .analogGain = analogGain,
+            .sensorDigitalGain = sensorDigitalGain,
+            .ispGain = ispGain,
+            .frameRate = frameRate,
+            .hostTag = tag};
   }
 
   sCIspControllerCmdHdrCh header;

@@ -122,12 +122,10 @@ struct CDSControllerBase::SensorHandlers {
   static int FrameRateSet(Controller& controller, CmdContext& command) {
     const auto rate = command.Value<uint16_t>();
     int result = 0;
-    if (rate != 0 && dsc::IsExposureHeld(command.info))
-      result = command.info.ae->ManualExposurePartSet(command.info.channel, kAEManualFrameRate, rate);
-    else if (command.info.IsConfigured())
-      result = command.info.capture->ManualFrameRateSet(command.info.channel, rate, MANUAL_FRAME_RATE_FIXED, true);
-    else
+    if (!command.info.IsConfigured())
       command.Auxiliary(AUXILIARY_WRONG_STATE);
+    else if (rate != 0)
+      result = dsc::ManualExposureSet(command.info, kAEManualFrameRate, rate);
     return Traced(controller, command, result, "[%s] CH = 0x%x   Sensor Frame rate Set [%u] %s\n", rate);
   }
 

@@ -115,28 +115,19 @@ struct CDSControllerTq8::ExposureHandlers {
   }
 
   static int ProjectorExposureApply(const Controller& controller, const CmdContext& command) {
-    const sDSCChannelInfo& info = command.info;
+    sDSCChannelInfo& info = command.info;
     if (info.exposure.Runs()) return kFailed;
     auto [manual, setting] = command.Read<sCIspCmdChAEIntegrationGainProjectorSet>();
     controller.Print(
         "[%s] CH = 0x%x   Manual AE Projector  [EXP %d, GAIN 0x%x (AG: 0x%x, ISP: 0x%x DG: 0x%x), FRAMERATE %d, tag "
         "%u]\n",
-        controller.Name(), static_cast<unsigned>(info.channel), manual.exposureUs, manual.TotalGain(),
+        controller.Name(), static_cast<unsigned>(info.channel), manual.exposureUs, manual.Settings().TotalGain(),
         manual.analogGain, manual.ispGain, manual.sensorDigitalGain, manual.frameRate, manual.tag);
     if (const int result = manual.FitTo(info)) return result;
-    const ProjectorMode projector = setting.Mode();
-    if (IsExposureHeld(info))
-      return info.ae->ManualExposureProjectorSet(info.channel, {.manualTimeUs = manual.exposureUs,
-                                                                .analogGain = manual.analogGain,
-                                                                .sensorDigitalGain = manual.sensorDigitalGain,
-                                                                .ispGain = manual.ispGain,
-                                                                .frameRate = manual.frameRate,
-                                                                .hostTag = manual.tag,
-                                                                .projector = projector});
-    const int result = info.capture->ManualExposureGainProjectorSet(
-        info.channel, manual.exposureUs, manual.analogGain, manual.ispGain, manual.sensorDigitalGain, manual.frameRate,
-        &projector, manual.tag, kApplyNow);
-    return result != 0 ? result : manual.ReportToFilter(info);
+    CAEManualExposureGainSet settings = manual.Settings();
+    settings.parts |= kAEManualProjector;
+    settings.projector = setting.Mode();
+    return ManualExposureSet(info, settings);
   }
 
   static int ProjectorExposureSet(Controller& controller, CmdContext& command) {
