@@ -78,5 +78,6 @@ using FocusSlavePosGet = ValueCmd<41, std::int32_t>;   // reply
 using FocusSlaveDistGet = ValueCmd<42, std::int32_t>;  // reply
 using FocusMultiCamBehaviorSet = ValueCmd<43, eCAF_FOCUS_MULTICAM_BEHAVIOR>;
 using FocusPeakTrackingSpeedTableSet = ValueCmd<44, const sFocusPeakTrackingSpeedTable*>;
+using SearchRenew = PlainCmd<101>;
 
 }  // namespace AFCmd

@@ -8,6 +8,7 @@
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
+#include "camfirm/filters/Algorithm/3A/CAFVorte.h"
 #include "camfirm/protocol/CameraChannels.h"
 
 namespace {
@@ -86,6 +87,7 @@ struct CDSControllerTq8::Slots {
     if (!info.flow.inStandby) return FlowStart(context, mode);
     info.flow.inStandby = false;
     info.ae->PauseSet(info.channel, false);
+    if (info.af) info.af->SearchRenew(info.channel);
     return Of(context).flow_->ChannelResume(info.channel, mode);
   }
   static constexpr auto Start = StartOrResume<STREAMING_OTF>;

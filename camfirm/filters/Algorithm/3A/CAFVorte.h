@@ -38,6 +38,8 @@ class CAFVorte : public CAFBase {
   int PeakTrackingStart(std::uint64_t channel, std::uint32_t direction, std::uint32_t speed, bool now);
   int ContinuousFocusEnable(std::uint64_t channel, const sCIspCmdVorteChAFContinuousFocusEnable* record);
   int PDAFEnable(std::uint64_t channel, bool on);
+  // After a pause: the scores of an unfinished search are out of date.
+  int SearchRenew(std::uint64_t channel);
   int FocusHint(std::uint64_t channel);
   int FocusNow(std::uint64_t channel, const sCIspCmdVorteChAFFocusNow* record);
   // Returns once the lens is at rest and held for the bracket, or a channel stops.

@@ -273,6 +273,9 @@ struct CAFVorte::Commands {
 
   void CmdContinuousFocusEnable(AFCmd::ContinuousFocusEnable& c) { ContinuousFocusSet(c.enable, c.mode); }
   void CmdPDAFEnable(AFCmd::PDAFEnable& c) { state.pdafRequested = c.value; }
+  void CmdSearchRenew(AFCmd::SearchRenew&) {
+    if (state.openSearch != kNoSearch) driver.AbortFocus();
+  }
 
   void CmdFocusHint(AFCmd::FocusHint&) {
     sCAFCameraFocusState& pair = shared.PairOf(state);
@@ -359,7 +362,8 @@ int CAFVorte::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_
                &C::CmdMatrixModeConfigSet, &C::CmdMatrixModeConfigGet, &C::CmdMatrixModeDebugGet, &C::CmdScanHistoryGet,
                &C::CmdContinuousFocusEnable, &C::CmdPDAFEnable, &C::CmdFocusHint, &C::CmdFocusAndSuspendForBracket,
                &C::CmdFocusAndSuspendForBracketParams, &C::CmdFocusNow, &C::CmdFocusSlavePosGet,
-               &C::CmdFocusSlaveDistGet, &C::CmdFocusMultiCamBehaviorSet, &C::CmdFocusPeakTrackingSpeedTableSet>;
+               &C::CmdFocusSlaveDistGet, &C::CmdFocusMultiCamBehaviorSet, &C::CmdFocusPeakTrackingSpeedTableSet,
+               &C::CmdSearchRenew>;
   const C::Row* row = std::ranges::find(rows, code, &C::Row::code);
   const CChannelCmd block(data);
   if (row == std::end(rows) || block.Channel() - channelBaseNumber_ >= shared_.channels.size()) return kFailed;
@@ -385,6 +389,8 @@ int CAFVorte::ContinuousFocusEnable(std::uint64_t channel, const sCIspCmdVorteCh
 int CAFVorte::PDAFEnable(std::uint64_t channel, bool on) {
   return CChannelCmd::Send(*this, channel, AFCmd::PDAFEnable{on});
 }
+
+int CAFVorte::SearchRenew(std::uint64_t channel) { return CChannelCmd::Send(*this, channel, AFCmd::SearchRenew{}); }
 
 int CAFVorte::FocusHint(std::uint64_t channel) { return CChannelCmd::Send(*this, channel, AFCmd::FocusHint{}); }
 
