@@ -149,6 +149,7 @@ class CImageFlowTq11 : public CImageFlow {
   // Both return the result of setting the capture's mode. Out of standby a channel only needs that.
   int ChannelStart(std::uint64_t channel, eStreamingMode mode) override;
   int ChannelResume(std::uint64_t channel, eStreamingMode mode);
+  int ChannelPause(std::uint64_t channel);
   // Does nothing to a channel that does not run. Waits without limit for the buffers whose memory it frees.
   int ChannelStop(std::uint64_t channel) override;
   int GeneralProcessStart(std::uint64_t channel) override;
@@ -213,6 +214,7 @@ class CImageFlowTq11 : public CImageFlow {
 
     bool dualStatistics = false;
     bool dualFocus = false;
+    bool rests = false;  // in standby
     eImageFlowConnectionType connection = FLOW_CONNECTION_NONE;
     eLocalRawPool rawPool = RAW_POOL_UNSELECTED;
     std::uint32_t rawBuffers = 0;  // how many it has asked for
@@ -302,6 +304,7 @@ class CImageFlowTq11 : public CImageFlow {
   void StreamMemoryFree(std::uint64_t channel);
 
   std::uint32_t CommonRawBuffersOfOthers(std::uint64_t channel) const;
+  bool FamilyIsShared(std::uint64_t users, std::uint64_t channel) const;
   int FamilyFill(CPoolBuffers& buffers, eCommonPool pool, const sBufferShape& shape, bool shared, const char* tag,
                  const char* failure);
   void FamiliesLeave(std::uint64_t channelMask);

@@ -1,7 +1,6 @@
 // The memory that pools get when the host or a command asks for it.
 
 #include <algorithm>
-#include <bit>
 
 #include "camfirm/common/imageflow/BufferShapes.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
@@ -57,6 +56,8 @@ bool Holds(const CBufferPool& pool, const sBufferShape& shape) {
   }
   return true;
 }
+
+constexpr int kLastFramesTicks = 200;  // in which a camera that has just paused finishes its frames
 
 }  // namespace
 
@@ -167,7 +168,7 @@ int CImageFlowTq11::ReleaseBufForSifr(std::uint64_t channel) {
 // While channels share the buffers, these keep their shape, and a channel whose images don't fit is refused.
 int CImageFlowTq11::FamilyFill(CPoolBuffers& buffers, eCommonPool pool, const sBufferShape& shape, bool shared,
                                const char* tag, const char* failure) {
-  if (buffers.Count() != 0 && !Holds(*buffPools[pool], shape) && (shared || !buffers.ReleaseIfIdle())) {
+  if (buffers.Count() != 0 && !Holds(*buffPools[pool], shape) && (shared || !buffers.ReleaseWithin(kLastFramesTicks))) {
     if (LogsErrors())
       FFW_ERROR("%s: the buffers of %s are too small for this channel", Name(), buffPools[pool]->Name());
     return kFailed;
@@ -175,6 +176,13 @@ int CImageFlowTq11::FamilyFill(CPoolBuffers& buffers, eCommonPool pool, const sB
   if (buffers.Fill(buffPools[pool], Capacity(buffPools[pool]), shape, {SharedMemoryTag(tag)})) return 0;
   if (LogsErrors()) FFW_ERROR(failure, static_cast<long>(buffers.BufferBytes()), static_cast<int>(buffers.Count()));
   return kFailed;
+}
+
+// Tells whether another channel works with a family's buffers. One that rests takes those that it finds when it wakes.
+bool CImageFlowTq11::FamilyIsShared(std::uint64_t users, std::uint64_t channel) const {
+  for (std::uint64_t other = 0; other < channels_; ++other)
+    if (other != channel && (users >> other & 1) && !chDescrTq11[other].rests) return true;
+  return false;
 }
 
 void CImageFlowTq11::FamiliesLeave(std::uint64_t channelMask) {
@@ -219,7 +227,7 @@ int CImageFlowTq11::RequestAuxsclPYRBuffers(std::uint64_t channel, std::uint32_t
   sCommon& common = *descrCommon;
   const std::uint64_t others = common.pyramidUsers;
   if (!FamilyJoin(common.pyramidUsers, channel, {&common.pyramidY, &common.pyramidUV})) return kFailed;
-  const bool shared = !std::has_single_bit(common.pyramidUsers);
+  const bool shared = FamilyIsShared(common.pyramidUsers, channel);
   int result =
       FamilyFill(common.pyramidY, Tq11BUFFPOOL_AUXSCL_PYR_Y, PyramidShape(width, height, levels, format, false), shared,
                  "PYRY", "Shared Malloc failed for AuxsclPyrY buf: mallocSize=%ld, %dth buffer");
@@ -242,7 +250,7 @@ int CImageFlowTq11::RequestClrBeTileBuffers(std::uint64_t channel, std::uint32_t
   const std::uint64_t others = common.tileUsers;
   if (!FamilyJoin(common.tileUsers, channel, {&common.tiles})) return kFailed;
   const int result = FamilyFill(common.tiles, Tq11BUFFPOOL_CLRBE_TILE, TileShape(width, height, format),
-                                !std::has_single_bit(common.tileUsers), "TILE",
+                                FamilyIsShared(common.tileUsers, channel), "TILE",
                                 "Shared Malloc failed for ClrBe Tile buf: mallocSize=%ld, %dth buffer");
   if (result != 0) common.tileUsers = others;
   return result;

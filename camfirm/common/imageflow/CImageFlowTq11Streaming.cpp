@@ -135,8 +135,14 @@ int CImageFlowTq11::ChannelStart(std::uint64_t channel, eStreamingMode mode) {
   return result;
 }
 
+int CImageFlowTq11::ChannelPause(std::uint64_t channel) {
+  chDescrTq11[channel].rests = true;
+  return ICGet(channel)->StreamingModeSet(channel, STREAMING_STANDBY, kApplyNow);
+}
+
 int CImageFlowTq11::ChannelResume(std::uint64_t channel, eStreamingMode mode) {
   const sChannel& entry = chDescr[channel];
+  chDescrTq11[channel].rests = false;
   return entry.hIC->StreamingModeSet(channel, CaptureMode(entry.streamingMode, mode), kApplyNow);
 }
 

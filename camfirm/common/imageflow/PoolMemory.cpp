@@ -138,6 +138,11 @@ bool CPoolBuffers::ReleaseIfIdle() {
   return true;
 }
 
+bool CPoolBuffers::ReleaseWithin(int ticks) {
+  if (!IsIdle()) pool_->WaitUntilFull(CPooledSemaphore(), ticks);
+  return ReleaseIfIdle();
+}
+
 bool CPoolBuffers::IsIdle() const { return count_ == 0 || IsFull(*pool_); }
 
 bool CPoolBuffers::IsComplete() const { return count_ != 0 && count_ == pool_->Capacity(); }

@@ -59,6 +59,7 @@ class CPoolBuffers {
   void Reshape(std::uint32_t count, const sBufferShape& shape);
   void Release();
   bool ReleaseIfIdle();
+  bool ReleaseWithin(int ticks);  // waits for the last users
 
   bool IsIdle() const;
   bool IsComplete() const;  // the pool has room for no further buffer

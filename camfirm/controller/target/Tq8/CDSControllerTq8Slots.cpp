@@ -102,9 +102,10 @@ struct CDSControllerTq8::Slots {
   }
 
   // Nothing measures a flash in standby, nor comes a frame that shows a change of exposure.
-  static int Pause(const sDSCChannelInfo& info) {
+  static int Pause(void* context) {
+    const sDSCChannelInfo& info = Current(context);
     FlashCancel(info);
-    const int result = ModeSet(info, STREAMING_STANDBY);
+    const int result = Of(context).flow_->ChannelPause(info.channel);
     info.ae->PauseSet(info.channel, true);
     return result;
   }
@@ -120,7 +121,7 @@ struct CDSControllerTq8::Slots {
   static int Stop(void* context) {
     Controller& c = Of(context);
     sDSCChannelInfo& info = Current(context);
-    int result = info.flow.standbyRequested ? Pause(info) : FlowStop(context);
+    int result = info.flow.standbyRequested ? Pause(context) : FlowStop(context);
     info.flow.inStandby = info.flow.standbyRequested;
 
     const sBTRect& sensor = info.configuration.sensor;
