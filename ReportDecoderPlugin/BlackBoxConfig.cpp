@@ -1,3 +1,6 @@
+// Decodes the configuration of the sensor module's black box, which has a byte with severity and options for each
+// event.
+
 #include "ReportDecoderPlugin/BlackBoxModules.h"
 #include "ReportDecoderPlugin/MivraReports.h"
 #include "ReportDecoderPlugin/ReportDecoderPlugin.h"

@@ -1,3 +1,6 @@
+// Decodes what the black box has recorded: a summary with a bit for each module, and a full report with a counter for
+// each event.
+
 #include "ReportDecoderPlugin/BlackBoxModules.h"
 #include "ReportDecoderPlugin/MivraReports.h"
 #include "ReportDecoderPlugin/ReportDecoderPlugin.h"

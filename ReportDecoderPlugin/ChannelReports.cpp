@@ -1,3 +1,6 @@
+// Decodes the reports with a bit or a value for each of the module's channels: open and shorted lines, baselines and
+// noise thresholds.
+
 #include "ReportDecoderPlugin/MivraReports.h"
 #include "ReportDecoderPlugin/ReportDecoderPlugin.h"
 #include "standins/hostrt/Format.h"

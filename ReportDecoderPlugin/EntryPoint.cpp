@@ -1,3 +1,5 @@
+// The function by which the host makes a decoder. A host that expects another version of the interface gets none.
+
 #include <new>
 
 #include "ReportDecoderPlugin/ReportDecoderPlugin.h"

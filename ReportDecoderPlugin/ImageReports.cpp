@@ -1,3 +1,5 @@
+// Decodes the input reports, which the module sends by itself: the samples of a frame, and packets of an ADC dump.
+
 #include "ReportDecoderPlugin/MivraReports.h"
 #include "ReportDecoderPlugin/ReportDecoderPlugin.h"
 #include "standins/hostrt/Format.h"

@@ -1,3 +1,5 @@
+// Decodes the state of the module's watchdog, and the time that the module has spent in each power mode.
+
 #include "ReportDecoderPlugin/MivraReports.h"
 #include "ReportDecoderPlugin/ReportDecoderPlugin.h"
 #include "standins/hostrt/Format.h"

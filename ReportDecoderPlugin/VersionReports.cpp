@@ -1,3 +1,5 @@
+// Decodes the versions of the module's firmware, and how its ADC dump is set up.
+
 #include <algorithm>
 
 #include "ReportDecoderPlugin/MivraReports.h"

@@ -1,3 +1,6 @@
+// Tells the host which experiments, analyses and diagnostics there are. It is built once for each of the two plug-ins,
+// which differ in nothing else.
+
 #include "diagplugin/MkzCameraSyncAnalysis.h"
 #include "diagplugin/MkzCameraSyncExperiment.h"
 #include "diagplugin/MkzMivraImageExperiment.h"

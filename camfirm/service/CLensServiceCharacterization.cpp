@@ -1,3 +1,5 @@
+// Finds out how a module's lens answers to its actuator, from the platform's own list or from what the host sends.
+
 #include <algorithm>
 #include <array>
 #include <cmath>

@@ -1,3 +1,5 @@
+// Draws the newest regions of interest and the saliency map into the preview, for debugging.
+
 #include <algorithm>
 #include <cmath>
 #include <cstdio>

@@ -1,3 +1,5 @@
+// Creates the services of the motion library, and the modules of its main one.
+
 #include "sensfirm/Motion/Pelko/Vnx/QvmActivityEngine.h"
 #include "sensfirm/Motion/Pelko/Vnx/QvmAlarms.h"
 #include "sensfirm/Motion/Pelko/Vnx/QvmBufferSampler.h"

@@ -1,10 +1,10 @@
+// How the detector finds the signal that is there without anything near, and follows it.
+
 #include <algorithm>
 #include <cmath>
 #include <utility>
 
 #include "sensfirm/TarvekFirmwareLIB/TarvekDetector.h"
-
-// How the detector finds the signal that is there without anything near, and follows it.
 
 namespace {
 constexpr float kSignalThreshold = 200;

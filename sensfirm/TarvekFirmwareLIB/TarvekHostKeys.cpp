@@ -1,3 +1,5 @@
+// The radar as the host sees it. Every setting, reading and test has a key, the first byte of what is read or written.
+
 #include <algorithm>
 #include <cstring>
 

@@ -1,3 +1,5 @@
+// From the end of a scan to its reports: the result is measured and judged, and the host and other services hear of it.
+
 #include <cstring>
 #include <utility>
 

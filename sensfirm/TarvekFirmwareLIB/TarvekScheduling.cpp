@@ -1,3 +1,5 @@
+// Decides when the next scan begins and in which mode, and gives the chip its new settings in between.
+
 #include <utility>
 
 #include "sensfirm/TarvekFirmwareLIB/TarvekService.h"

@@ -1,3 +1,5 @@
+// Finds the gain that gives the wanted level, and trims the chip's oscillator to its channel's frequency.
+
 #include <algorithm>
 #include <cmath>
 

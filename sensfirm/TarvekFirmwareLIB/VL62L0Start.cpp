@@ -1,3 +1,5 @@
+// Finds the chip, loads what its fuses say into its registers, and takes it through power-down and back.
+
 #include <algorithm>
 
 #include "sensfirm/TarvekFirmwareLIB/VL62L0.h"

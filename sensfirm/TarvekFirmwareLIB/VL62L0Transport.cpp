@@ -1,3 +1,6 @@
+// Fetches the results: the bus sequencer does it by itself on boards that have one for the radar, and on the others the
+// driver reads over plain I2C.
+
 #include "sensfirm/TarvekFirmwareLIB/VL62L0.h"
 #include "sensfirm/TarvekFirmwareLIB/VL62L0Registers.h"
 #include "sensfirm/TarvekFirmwareLIB/tarvek_log.h"

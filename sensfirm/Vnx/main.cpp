@@ -1,3 +1,5 @@
+// The main thread, which starts the hub and then runs most of its services.
+
 #include "sensfirm/Vnx/app/Vnx_init.h"
 #include "sensfirm/Vnx/board/HostMemoryObserver.h"
 #include "sensfirm/Vnx/board/Vnx_platform.h"

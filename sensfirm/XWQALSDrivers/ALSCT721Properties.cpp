@@ -1,3 +1,5 @@
+// The properties that only this sensor has, many of them for tests.
+
 #include <algorithm>
 #include <bit>
 #include <cstring>

@@ -1,3 +1,5 @@
+// Turns the chip's results into reports of the light, and adapts gain and integration time to them.
+
 #include <algorithm>
 #include <utility>
 

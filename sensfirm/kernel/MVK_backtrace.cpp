@@ -1,3 +1,5 @@
+// Walks a stack from frame to frame. A chain that is broken ends with a word that tells why.
+
 #include "sensfirm/kernel/MVK_exception.h"
 
 namespace {

@@ -1,3 +1,5 @@
+// Agrees with the host on a buffer for the crash log, and hands it over after a crash.
+
 #include "sensfirm/kernel/MVK_crashlog_parts.h"
 #include "sensfirm/kernel/MVK_power.h"
 #include "sensfirm/kernel/MVK_tag.h"

@@ -1,3 +1,5 @@
+// The sections that every crash record has: the message, the version, the time, the registers and the stack.
+
 #include <algorithm>
 #include <cstring>
 

@@ -1,3 +1,5 @@
+// The image has one heap and one way to print, also for the C library.
+
 #include <cstdarg>
 #include <cstddef>
 
@@ -5,7 +7,6 @@
 #include "sensfirm/kernel/MVK_printf.h"
 #include "sensfirm/kernel/MVK_string.h"
 
-// The image has one heap and one way to print, also for the C library.
 extern "C" {
 
 void* malloc(std::size_t size) { return MVK_malloc(size); }

@@ -1,3 +1,5 @@
+// The endpoints of this firmware: the kernel's, and from number 6 on those of the services.
+
 #include "sensfirm/kernel/MVK_mbi.h"
 
 const MVK_mbi_endpoint_row MVK_mbi_endpoints[] = {

@@ -1,3 +1,5 @@
+// Keeps the last messages of chosen endpoints, for the crash log.
+
 #include <algorithm>
 #include <cstring>
 

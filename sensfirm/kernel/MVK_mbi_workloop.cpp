@@ -1,3 +1,5 @@
+// Opens the kernel's own endpoints, and creates the work loop that serves them.
+
 #include <initializer_list>
 
 #include "sensfirm/kernel/MVK_crashlog.h"

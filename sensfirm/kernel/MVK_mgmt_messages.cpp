@@ -1,3 +1,5 @@
+// Carries out what the host says about power states and endpoints, and answers its pings.
+
 #include "sensfirm/kernel/MVK_mgmt_link.h"
 #include "sensfirm/kernel/MVK_panic.h"
 #include "sensfirm/kernel/MVK_power.h"

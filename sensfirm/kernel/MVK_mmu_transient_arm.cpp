@@ -1,3 +1,5 @@
+// All pages of the transient type name one slot of the memory attributes, so changing that slot changes them all.
+
 #include "sensfirm/kernel/MVK_arch.h"
 #include "sensfirm/kernel/MVK_mmu.h"
 #include "sensfirm/kernel/MVK_system_register_arm.h"

@@ -1,3 +1,5 @@
+// The thread that carries out each change of power, and lets the system idle when there is nothing else to do.
+
 #include "sensfirm/kernel/MVK_mgmt.h"
 #include "sensfirm/kernel/MVK_panic.h"
 #include "sensfirm/kernel/MVK_power_handlers.h"

@@ -1,3 +1,5 @@
+// Agrees with the host on a buffer for the counters, brings them up to date when it asks, and tells it of new ones.
+
 #include <atomic>
 
 #include "sensfirm/kernel/MVK_panic.h"

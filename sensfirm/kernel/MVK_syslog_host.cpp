@@ -1,3 +1,5 @@
+// Brings the log to the host through a ring in shared memory, on which the two agree again after a deep sleep.
+
 #include <cstring>
 
 #include "sensfirm/kernel/MVK_cache.h"

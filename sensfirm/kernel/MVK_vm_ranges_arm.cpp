@@ -1,3 +1,5 @@
+// Where devices and the host's buffers lie in the image's virtual memory.
+
 #include "sensfirm/kernel/MVK_vm.h"
 #include "sensfirm/kernel/MVK_vm_layout.h"
 

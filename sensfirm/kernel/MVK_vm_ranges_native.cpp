@@ -1,7 +1,8 @@
+// Natively, devices lie where they do in the image, and the host's buffers where a process has room for them.
+
 #include "sensfirm/kernel/MVK_vm.h"
 #include "sensfirm/kernel/MVK_vm_layout.h"
 
-// As in the image, but buffers lie where a process has room for them.
 namespace {
 const MVK_vm_range ranges[] = {
     {MVK_VM_DEVICES, 0xffff'ffff'c100'0000, 0xffff'ffff'e100'0000},

@@ -1,3 +1,5 @@
+// Suspends the task that calls it. Where there is none to suspend, as in an interrupt, the processor waits there.
+
 #include "camfirm/ffw64_rtxc/kernel/CpuStop.h"
 
 #include "hardware/Hw.h"

@@ -1,3 +1,5 @@
+// Messages wait in a mailbox by their priority, and aren't copied. A sender may wait until its message is answered.
+
 #include "standins/rtxc/Kernel.h"
 
 using namespace rtxc;

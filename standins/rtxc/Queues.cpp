@@ -1,3 +1,5 @@
+// Queues copy entries of a fixed width. Tasks may wait for an entry or for room.
+
 #include <cstring>
 
 #include "standins/rtxc/Kernel.h"

@@ -1,3 +1,5 @@
+// Locks. While an urgent task waits for one, the owner can inherit its priority.
+
 #include <algorithm>
 #include <utility>
 

@@ -1,3 +1,5 @@
+// A semaphore keeps one signal at most. A task can wait for several semaphores at once, and takes the first signal.
+
 #include <utility>
 
 #include "standins/rtxc/Kernel.h"

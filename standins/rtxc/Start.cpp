@@ -1,3 +1,5 @@
+// Creates the kernel's tables in one block of memory, and makes the context that starts it task 0.
+
 #include <cstddef>
 
 #include "standins/rtxc/Kernel.h"

@@ -1,3 +1,5 @@
+// The life of tasks, their priorities and their pauses.
+
 #include <algorithm>
 #include <span>
 

@@ -1,3 +1,5 @@
+// A timer signals a semaphore, once or periodically. The tick's interrupt serves timers and time-outs alike.
+
 #include "standins/rtxc/Kernel.h"
 
 using namespace rtxc;

@@ -1,3 +1,5 @@
+// What the client's own task does for others: it passes notices on to the host, and keeps the client's properties.
+
 #include <algorithm>
 #include <iterator>
 

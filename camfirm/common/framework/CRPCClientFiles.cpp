@@ -1,3 +1,5 @@
+// Debug files on the host. All tasks share one record for their requests, so they take turns.
+
 #include <algorithm>
 
 #include "camfirm/common/framework/CRPCClient.h"

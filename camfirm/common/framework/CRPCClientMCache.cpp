@@ -1,3 +1,5 @@
+// Asks the host for parts of its memory cache, and tells the configurator what was granted.
+
 #include <algorithm>
 #include <iterator>
 

@@ -1,3 +1,5 @@
+// Collects trace records, and sends them when a buffer is full or when no more have come for a while.
+
 #include "camfirm/common/framework/CRPCClient.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/protocol/HostCommands.h"

@@ -1,3 +1,5 @@
+// What Reset.S does in the image: suspends the processor, and lets a start go on there or begin anew.
+
 #include <utility>
 
 #include "camfirm/ffw64_rtxc/board/StartUp.h"

@@ -1,3 +1,5 @@
+// The exception vectors. Interrupts and kernel calls go to the kernel; whatever else happens is a crash.
+
 #include "camfirm/ffw64_rtxc/kernel/Frame.inc"
 
     .set    kernelCall, 0x15 << 26 | 0x10       // exception class and immediate of `svc #0x10`

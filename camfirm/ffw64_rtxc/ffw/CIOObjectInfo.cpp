@@ -1,3 +1,5 @@
+// Prints what the task of an object waits for, what it has done so far, and what is bound to its pins.
+
 #include <algorithm>
 #include <iterator>
 

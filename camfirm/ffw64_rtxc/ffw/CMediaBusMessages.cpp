@@ -1,3 +1,6 @@
+// The messages between an endpoint and the coprocessor: greetings, regions of memory to map, and buffers in these
+// regions.
+
 #include <algorithm>
 #include <cstring>
 

@@ -1,3 +1,5 @@
+// Lets the host's debugger find state machines, print their logs, and set how much they log.
+
 #include "camfirm/ffw64_rtxc/ffw/CFSM.h"
 #include "camfirm/ffw64_rtxc/ffw/DebugCommands.h"
 #include "camfirm/ffw64_rtxc/ffw/DebugHandles.h"

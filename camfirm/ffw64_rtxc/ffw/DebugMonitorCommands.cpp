@@ -1,3 +1,5 @@
+// Counts cycles and events of the processor from one command of the host's debugger to the next.
+
 #include <algorithm>
 
 #include "camfirm/ffw64_rtxc/board/PerformanceMonitor.h"

@@ -1,3 +1,6 @@
+// Lets the host's debugger walk the tree of objects, print them, set how much they log, and call their special
+// functions.
+
 #include "camfirm/ffw64_rtxc/ffw/CDebugAgent.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CObjectTree.h"

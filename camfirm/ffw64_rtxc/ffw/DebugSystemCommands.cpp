@@ -1,3 +1,5 @@
+// Prints the state of the system for the host's debugger: tasks, heap, interrupts, mappings and kernel objects.
+
 #include "camfirm/ffw64_rtxc/ffw/CISRManager.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/ffw/CMMU.h"

@@ -1,3 +1,5 @@
+// Commands for tests and tools: they provoke panics and load, move pins, and reach services that have no endpoint.
+
 #include <algorithm>
 #include <cstring>
 #include <ranges>

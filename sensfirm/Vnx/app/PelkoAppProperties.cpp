@@ -1,3 +1,5 @@
+// The properties of the firmware as a whole. Many are only passed on to the services that have them.
+
 #include <algorithm>
 #include <cstring>
 #include <span>

@@ -1,3 +1,5 @@
+// The wiring of the sensor processor's board: its pins, its buses, and the sequences for the two amplifiers.
+
 #include "sensfirm/Vnx/board/TargetConfig.h"
 #include "sensfirm/Vnx/bus/QuarnSMBDevice.h"
 #include "sensfirm/kernel/drivers/MVK_pmgr.h"

@@ -1,3 +1,6 @@
+// A transfer from its first command word to its result. The interrupt only tells that it is over; what came of it is
+// judged on the run loop.
+
 #include "sensfirm/Vnx/bus/I2CController.h"
 #include "sensfirm/Vnx/util/Vnx_log.h"
 #include "sensfirm/Vnx/util/Vnx_time.h"

@@ -1,3 +1,5 @@
+// Gives a sequence its program and its ring, and starts it once, on a trigger or periodically.
+
 #include <algorithm>
 #include <cstring>
 

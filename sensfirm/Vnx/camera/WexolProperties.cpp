@@ -1,3 +1,5 @@
+// The properties by which the host sets the link up, opens, closes and suspends it.
+
 #include "sensfirm/Vnx/camera/Wexol.h"
 #include "sensfirm/Vnx/endpoint/InterruptSharedMemoryEndpoint.h"
 #include "sensfirm/Vnx/endpoint/LinkRecord.h"

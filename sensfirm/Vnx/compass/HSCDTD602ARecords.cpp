@@ -1,3 +1,5 @@
+// Checks each record from the chip, counts for the host what was wrong, and publishes the field.
+
 #include <algorithm>
 
 #include "sensfirm/Vnx/compass/HSCDTD602A.h"

@@ -1,3 +1,5 @@
+// What reaches the service from outside: the host's requests, the radar's updates, and events that a test makes up.
+
 #include <utility>
 
 #include "sensfirm/Vnx/cover/SmartCover.h"

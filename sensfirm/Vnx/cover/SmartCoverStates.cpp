@@ -1,3 +1,5 @@
+// The state machine of the flap. The magnet begins a change, and the radar or a time-out decides what came of it.
+
 #include "sensfirm/Vnx/cover/SmartCover.h"
 #include "sensfirm/Vnx/radar/ProximitySubscription.h"
 #include "sensfirm/Vnx/service/Vnx_command.h"

@@ -1,3 +1,5 @@
+// The way of the host's packets to the services, and of the answers back to the host.
+
 #include <algorithm>
 #include <cstring>
 

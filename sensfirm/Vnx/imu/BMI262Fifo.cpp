@@ -1,3 +1,5 @@
+// Reads the chip's FIFO in batches, works out when each frame was taken, and hands its samples to the two sensors.
+
 #include <cstring>
 
 #include "sensfirm/Vnx/imu/BMI262.h"

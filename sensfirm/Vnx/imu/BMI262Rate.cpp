@@ -1,3 +1,5 @@
+// Sets the chip to a rate, decimations and a batch size that serve both of its sensors.
+
 #include <algorithm>
 
 #include "sensfirm/Vnx/imu/BMI262.h"

@@ -1,3 +1,5 @@
+// Translates ranges, bandwidths and power modes into the chip's registers and back.
+
 #include <algorithm>
 
 #include "sensfirm/Vnx/imu/BMI262.h"

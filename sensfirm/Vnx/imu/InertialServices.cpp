@@ -1,3 +1,5 @@
+// The accelerometer and the gyroscope are services of their own, and the chip that has both is a third one.
+
 #include "sensfirm/Vnx/app/Services.h"
 #include "sensfirm/Vnx/bus/SPISCMController.h"
 #include "sensfirm/Vnx/imu/BMI262.h"

@@ -1,3 +1,5 @@
+// Makes the chip measure: by itself at a rate of its own, or once for each trigger of this driver or of the sequencer.
+
 #include "sensfirm/Vnx/pressure/BMP284.h"
 #include "sensfirm/Vnx/util/Vnx_log.h"
 #include "sensfirm/Vnx/util/Vnx_time.h"

@@ -1,3 +1,5 @@
+// Takes the chip from mode to mode. Each change takes time, and measuring can only be reached through standby.
+
 #include "sensfirm/Vnx/pressure/ZPA35xx.h"
 #include "sensfirm/Vnx/util/Vnx_log.h"
 #include "sensfirm/Vnx/util/Vnx_time.h"

@@ -1,8 +1,8 @@
-#include "sensfirm/Vnx/profile/ProfileService.h"
-#include "sensfirm/Vnx/util/Vnx_log.h"
-
 // A configuration is a text "profiler:item:value,..." in hexadecimal with small letters. Entries that start with "+"
 // are for the time when there are profilers only, the others for when all services are there.
+
+#include "sensfirm/Vnx/profile/ProfileService.h"
+#include "sensfirm/Vnx/util/Vnx_log.h"
 
 namespace {
 

@@ -1,3 +1,5 @@
+// Lets the host configure the profilers, and read their records or give a ring for them.
+
 #include <algorithm>
 #include <cstring>
 #include <limits>

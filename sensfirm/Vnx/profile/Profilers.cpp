@@ -1,3 +1,5 @@
+// The profilers that there are. Each adds itself to the service.
+
 #include "sensfirm/Vnx/app/Services.h"
 #include "sensfirm/Vnx/profile/ProfileService.h"
 #include "sensfirm/Vnx/profile/SmartCoverProfiler.h"

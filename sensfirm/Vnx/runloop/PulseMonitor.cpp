@@ -1,3 +1,5 @@
+// Watches the run loops. Each gets an event every 100 ms, and the system stops if one hasn't served it by the next.
+
 #include <algorithm>
 #include <new>
 #include <utility>

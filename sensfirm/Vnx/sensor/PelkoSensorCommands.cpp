@@ -1,3 +1,5 @@
+// Commands for debugging, which access the chip's registers and list the sensor's clients.
+
 #include <algorithm>
 #include <cstring>
 

@@ -1,3 +1,5 @@
+// Keeps a sensor on while a client needs it, with an interval and a batch that serve them all.
+
 #include "sensfirm/Vnx/endpoint/HostEndpoint.h"
 #include "sensfirm/Vnx/sensor/ComponentCheck.h"
 #include "sensfirm/Vnx/sensor/PelkoSensor.h"

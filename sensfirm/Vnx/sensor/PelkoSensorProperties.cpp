@@ -1,3 +1,5 @@
+// The properties that all sensors have in common.
+
 #include <algorithm>
 #include <cstring>
 

@@ -1,3 +1,5 @@
+// The test modes, in which a sensor is locked for its clients, runs without any, or has noise in its samples.
+
 #include <atomic>
 
 #include "sensfirm/Vnx/sensor/ComponentCheck.h"

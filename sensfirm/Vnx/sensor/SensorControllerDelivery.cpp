@@ -1,3 +1,5 @@
+// Hands a sample to the clients that are due for one, after noise was added to motion data.
+
 #include <algorithm>
 #include <cstring>
 

@@ -1,3 +1,5 @@
+// The properties that only sensors with axes have: their calibration and statistics.
+
 #include <cstddef>
 
 #include "sensfirm/Vnx/sensor/SensorProperty.h"

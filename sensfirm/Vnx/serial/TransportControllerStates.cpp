@@ -1,3 +1,5 @@
+// The state machine that wakes the link and puts it to sleep, with a function for each state.
+
 #include "sensfirm/Vnx/serial/TransportController.h"
 #include "sensfirm/Vnx/util/Vnx_time.h"
 

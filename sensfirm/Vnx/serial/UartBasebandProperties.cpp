@@ -1,3 +1,5 @@
+// The host's properties of the service, most of which are parameters and counters of the link.
+
 #include "sensfirm/Vnx/serial/UartBasebandService.h"
 #include "sensfirm/Vnx/util/VnxData.h"
 #include "sensfirm/Vnx/util/Vnx_log.h"

@@ -1,3 +1,5 @@
+// Opens and closes the clients that the host has at a service, some of them with a buffer in the host's memory.
+
 #include <new>
 
 #include "sensfirm/Vnx/service/PingPongBuffer.h"

@@ -1,3 +1,5 @@
+// Turns each command into a call of the service's operation for it, and completes the request with the result.
+
 #include <algorithm>
 
 #include "sensfirm/Vnx/service/VnxCommand.h"

@@ -1,3 +1,5 @@
+// What the management controller says unasked: it is ready, the charger has changed, or the power is about to.
+
 #include "sensfirm/Vnx/service/Vnx_command.h"
 #include "sensfirm/Vnx/smc/SMCLink.h"
 #include "sensfirm/Vnx/util/ScopedLock.h"

@@ -1,3 +1,5 @@
+// Keeps the processor awake while a thread sleeps.
+
 #include "sensfirm/Vnx/util/Vnx_time.h"
 #include "sensfirm/kernel/MVK_power.h"
 #include "sensfirm/kernel/MVK_thread.h"

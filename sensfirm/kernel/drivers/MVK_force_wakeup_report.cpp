@@ -1,3 +1,5 @@
+// Tells the host for how long another power domain has been kept awake.
+
 #include <iterator>
 
 #include "sensfirm/kernel/MVK_power.h"

@@ -1,3 +1,5 @@
+// Passes the interrupts of pins on to those who have registered for them, without the bouncing.
+
 #include <algorithm>
 #include <iterator>
 

@@ -1,3 +1,5 @@
+// Moves entries into and out of the hardware's queues. A sender may wait for room.
+
 #include "hardware/HwPair.h"
 #include "sensfirm/kernel/MVK_timeout.h"
 #include "sensfirm/kernel/drivers/MVK_mailbox_parts.h"

@@ -1,3 +1,5 @@
+// What the sequencer's users call in place of its methods, and the memory that the driver allocates for them.
+
 #include "sensfirm/kernel/MVK_cache.h"
 #include "sensfirm/kernel/MVK_heap.h"
 #include "sensfirm/kernel/drivers/MVK_scm_parts.h"

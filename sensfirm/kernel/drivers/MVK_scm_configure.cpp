@@ -1,3 +1,5 @@
+// Fits a sequence to its bus and its triggers, and keeps the sequencer powered until the sequence is released.
+
 #include <algorithm>
 #include <iterator>
 

@@ -1,3 +1,5 @@
+// Adds the sequencer's registers to the crash log, and which sequence has failed.
+
 #include <algorithm>
 #include <cstring>
 

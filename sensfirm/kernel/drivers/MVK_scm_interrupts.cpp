@@ -1,3 +1,5 @@
+// Calls back the users of sequences, and gets the sequencer going again after a bus error.
+
 #include <algorithm>
 #include <iterator>
 

@@ -1,7 +1,8 @@
+// The rings of samples. A bus error moves a ring's pointers out of the registers, in interrupt context: whoever uses
+// them masks interrupts.
+
 #include "sensfirm/kernel/MVK_vm.h"
 #include "sensfirm/kernel/drivers/MVK_scm_parts.h"
-
-// A bus error moves a ring's pointers out of the registers, in interrupt context: whoever uses them masks interrupts.
 
 namespace {
 

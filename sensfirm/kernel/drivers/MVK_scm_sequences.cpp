@@ -1,3 +1,5 @@
+// The driver's table of methods, and those methods that load, time, arm and run a sequence.
+
 #include "sensfirm/kernel/MVK_timebase.h"
 #include "sensfirm/kernel/drivers/MVK_scm_parts.h"
 

@@ -1,3 +1,5 @@
+// The driver of a single channel: sets up its FIFO, tells when it is ready, and moves its bytes.
+
 #include <algorithm>
 #include <cstring>
 

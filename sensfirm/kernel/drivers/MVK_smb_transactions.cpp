@@ -1,3 +1,5 @@
+// The methods that read and write on the bus, each a transaction of a few common steps.
+
 #include <algorithm>
 
 #include "sensfirm/kernel/MVK_string.h"

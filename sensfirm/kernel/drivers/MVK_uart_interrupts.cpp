@@ -1,3 +1,5 @@
+// Passes a port's interrupts on to the callbacks that its user has set. Those without a callback are off.
+
 #include "sensfirm/kernel/drivers/MVK_uart_parts.h"
 
 namespace {

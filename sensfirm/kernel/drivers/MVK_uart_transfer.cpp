@@ -1,3 +1,5 @@
+// Moves bytes through a port, with its FIFO or without, and waits until the last one has left.
+
 #include "sensfirm/kernel/MVK_timebase.h"
 #include "sensfirm/kernel/drivers/MVK_uart_parts.h"
 

@@ -1,3 +1,5 @@
+// Loads a diagnostics plug-in, and lists, describes or runs what it offers on simulated hardware.
+
 #include <algorithm>
 #include <cstdio>
 

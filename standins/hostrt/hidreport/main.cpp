@@ -1,3 +1,5 @@
+// Loads a report plug-in, and has it decode one report or a recording of many.
+
 #include <cstdio>
 #include <sstream>
 

@@ -1,3 +1,6 @@
+// Switches exposure, the tone curve, lens shading and focus of a channel, and gives them their limits and first
+// settings.
+
 #include <algorithm>
 #include <iterator>
 #include <utility>

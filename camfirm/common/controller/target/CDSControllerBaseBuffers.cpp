@@ -1,3 +1,6 @@
+// Describes a channel's pools to the host, which fills them, gives their buffers back, and asks for the memory of the
+// channel's own raw images.
+
 #include <algorithm>
 #include <utility>
 

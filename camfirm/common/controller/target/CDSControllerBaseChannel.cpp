@@ -1,3 +1,6 @@
+// Sets a channel up and tears it down. It learns what its camera module is, forgets the last session, and gets the
+// pools and pipes between the controller and the image flow.
+
 #include <algorithm>
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/bases/sMetaData.h"

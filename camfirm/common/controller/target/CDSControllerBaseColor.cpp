@@ -1,3 +1,5 @@
+// Starts and tunes white balance, and hands it the colour calibrations of the camera modules.
+
 #include <algorithm>
 #include <iterator>
 

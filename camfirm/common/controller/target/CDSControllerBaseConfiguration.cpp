@@ -1,3 +1,5 @@
+// Selects a configuration of the sensor, and derives the channel's crops, windows and exposure limits from it.
+
 #include <algorithm>
 #include <iterator>
 

@@ -1,3 +1,5 @@
+// Takes face detection from state to state, and works out which part of the picture it gets.
+
 #include <algorithm>
 
 #include "camfirm/bases/CICBase.h"

@@ -1,3 +1,6 @@
+// Finds the channels that a command is for, as one to a master may also be for its slaves, and refuses what a channel
+// can't serve at the moment.
+
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/CommandTraits.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"

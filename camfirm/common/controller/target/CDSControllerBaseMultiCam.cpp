@@ -1,3 +1,6 @@
+// What holds between cameras that stream together: their session, who leads, and how many of a slave's frames are left
+// out. The duty cycles of the processing blocks are set here, too.
+
 #include <bit>
 #include <iterator>
 

@@ -1,3 +1,5 @@
+// Fits the buffers of a channel to its outputs, and applies its configuration to the pipeline.
+
 #include <iterator>
 
 #include "camfirm/bases/CICBase.h"

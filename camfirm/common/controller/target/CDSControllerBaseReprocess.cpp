@@ -1,3 +1,6 @@
+// Plays back what the host has stored: the commands of a set file, and the clocks, lens positions and motion that
+// belong to a frame.
+
 #include <algorithm>
 #include <array>
 #include <cstddef>

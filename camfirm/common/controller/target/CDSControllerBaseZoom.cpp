@@ -1,3 +1,5 @@
+// Works out how far a channel can zoom, from how much larger the input of each scaler is than its output.
+
 #include <algorithm>
 #include <iterator>
 

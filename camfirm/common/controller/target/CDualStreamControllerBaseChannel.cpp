@@ -1,3 +1,6 @@
+// The state machine of each channel. A command, a start or a stop gets through to the generation controller only in the
+// states that allow it.
+
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/CDualStreamControllerBase.h"
 #include "camfirm/common/controller/target/ControllerEvents.h"

@@ -1,3 +1,6 @@
+// The global commands about the rings to other processors, the power bus, the motion data, and the sessions of several
+// cameras.
+
 #include <algorithm>
 
 #include "camfirm/common/controller/target/CDSControllerBase.h"

@@ -1,3 +1,5 @@
+// The global commands about the firmware as a whole: its start and stop, power, clocks, log and back channel.
+
 #include <cstdio>
 #include <cstring>
 

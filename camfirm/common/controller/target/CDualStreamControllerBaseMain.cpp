@@ -1,3 +1,6 @@
+// The main state machine. The generation controller lives as long as there is power; START and STOP set up and tear
+// down the channels that they are for.
+
 #include <utility>
 
 #include "camfirm/common/controller/target/CDSControllerBase.h"

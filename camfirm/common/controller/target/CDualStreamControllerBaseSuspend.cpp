@@ -1,3 +1,5 @@
+// Puts the board's devices to rest before the processor loses its power, and starts them again afterwards.
+
 #include <initializer_list>
 
 #include "camfirm/IspEngine/DefaultImageTune.h"

@@ -1,3 +1,5 @@
+// Commands that no topic of generation 11 answers go on to generation 8.
+
 #include "camfirm/controller/target/Tq11/CDSControllerTq11.h"
 
 int CDSControllerTq11::CommandRun(CmdContext& command) {

@@ -1,3 +1,5 @@
+// Commands that no topic of generation 8 answers go on to what all generations share.
+
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
 
 int CDSControllerTq8::CommandRun(CmdContext& command) {

@@ -1,3 +1,5 @@
+// Writes an exception into the log, and leaves a core dump for the host.
+
 #include <algorithm>
 #include <cstdio>
 #include <iterator>

@@ -1,3 +1,5 @@
+// Prints what the firmware runs on, how it was started and built, and how much memory it has.
+
 #include <algorithm>
 
 #include "camfirm/ffw64_rtxc/board/BuildInformation.h"

@@ -1,3 +1,6 @@
+// Gives up the processor's power, for good or until the host starts it again. The platform's exceptions are printed
+// here, too.
+
 #include "camfirm/ffw64_rtxc/board/Exceptions.h"
 #include "camfirm/ffw64_rtxc/board/Processor.h"
 #include "camfirm/ffw64_rtxc/board/StartUp.h"

@@ -1,3 +1,6 @@
+// Takes in what others know about the user: the host's fixes, connections and hints, and the speed that the baseband
+// measures.
+
 #include "sensfirm/Motion/Pelko/Vnx/QvmActivityEngine.h"
 
 #include "sensfirm/Motion/Shared/QvmLogRing.h"

@@ -1,3 +1,6 @@
+// The way of a host's command: it is checked and queued on the caller's thread, and carried out on the library's run
+// loop, by the service and then by each module.
+
 #include "sensfirm/Motion/Pelko/Vnx/QvmVnxService.h"
 
 #include <algorithm>

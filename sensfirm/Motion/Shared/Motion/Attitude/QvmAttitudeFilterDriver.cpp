@@ -1,9 +1,9 @@
+// When the filter takes a sample, and how far it trusts it.
+
 #include "sensfirm/Motion/Shared/Motion/Attitude/QvmAttitudeFilter.h"
 
 #include <algorithm>
 #include <cmath>
-
-// When the filter takes a sample, and how far it trusts it.
 
 using namespace QvmVector3;
 

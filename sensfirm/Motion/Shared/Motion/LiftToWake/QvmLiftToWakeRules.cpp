@@ -1,8 +1,8 @@
+// The guards of the detector's state machine.
+
 #include "sensfirm/Motion/Shared/Motion/LiftToWake/QvmLiftToWakeDetector.h"
 
 #include <cmath>
-
-// The guards of the detector's state machine.
 
 using namespace QvmLift;
 using namespace QvmRingBuffer3;
