@@ -76,8 +76,8 @@ void CAlgoControlTq11::MainStep(const Frame& frame) {
   ch.frame.feStatSetupDone = true;
   for (std::size_t instance = 0; instance < kStatInstances; ++instance)
     if (ch.stat[instance].statEnableActive) ch.link[kVideo].applied.statEnableSent[instance] = false;
-  if (IsIdle(frame.FollowsMaster() ? ch.pair.slaveCamProcMode : ch.frame.camProcMode))
-    ch.frame.subBandActive = ch.frame.gdcOn = false;
+  const bool isIdle = IsIdle(frame.FollowsMaster() ? ch.pair.slaveCamProcMode : ch.frame.camProcMode);
+  if (isIdle) ch.frame.subBandActive = ch.frame.gdcOn = false;
 
   FrontRawSetup(frame);
   NoiseRawSetup(frame);
@@ -86,7 +86,7 @@ void CAlgoControlTq11::MainStep(const Frame& frame) {
   FDSetup(frame);
   BESSetup(frame);
   VisionSetup(frame);
-  KeyPointSetup(frame, true);
+  KeyPointSetup(frame, !isIdle);
   StandardInputSend(ch);
 }
 

@@ -118,7 +118,7 @@ void resultsClear(TableMemory& registers) {
 void detect(machine::Machine& machine, TableMemory& registers, const Image& image) {
   const Pair start(registers.word(kGridStart)), cell(registers.word(kCellSize));
   const std::uint32_t control = registers.word(kControl);
-  if (!cell.x || !cell.y) return;
+  if (!cell.x || !cell.y || !image.width) return;
 
   std::vector<KeyPoint> found;
   const std::vector<int> responses = responsesOf(image, registers);
@@ -143,7 +143,7 @@ void detectInMemory(machine::Machine& machine, TableMemory& registers, const Ban
   const Pair size(registers.word(kInputSize));
   const ImagePort input(bank, DmaBlockOffset(kDmaKeyInput), ImagePort::kRead);
   const std::uint8_t* pixels = input.memory(machine, std::uint64_t{input.stride} * size.y);
-  if (!pixels || input.format != DMA_RAW8 || size.x > input.stride) return;
+  if (!pixels || input.format != DMA_RAW8 || !size.x || size.x > input.stride) return;
   Image image(size.x, size.y);
   for (std::uint32_t y = 0; y < size.y; ++y) std::copy_n(pixels + y * input.stride, size.x, &image.samples[y * size.x]);
   detect(machine, registers, image);
