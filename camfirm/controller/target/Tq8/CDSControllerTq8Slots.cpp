@@ -7,6 +7,7 @@
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
+#include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
 #include "camfirm/protocol/CameraChannels.h"
@@ -389,6 +390,9 @@ int CDSControllerTq8::RawReprocessEnable(std::uint64_t channel, bool on) {
     SensorGeometryRestore(info);
     DetermineFlowType(info);
     info.capture->StreamingModeSet(channel, STREAMING_OTF, kApplyNow);
+    // If this was in a pause, the host doesn't configure them again.
+    for (const eBackEndOutput output : {OUTPUT_MAIN, OUTPUT_SCL1})
+      if (info.output[output].configured) besProc_->OutputStreamEnable(channel, output, true, 0);
   }
   RecordedTimeUse(on);
   return result;
