@@ -1,3 +1,5 @@
+// Creates the environment, and a task that creates the controller of host commands. All else follows from commands.
+
 #include "camfirm/controller/target/CDualStreamController.h"
 #include "camfirm/ffw64_rtxc/ffw/CRoot.h"
 #include "camfirm/ffw64_rtxc/ffw/CTaskPool.h"

@@ -1,3 +1,5 @@
+// Plays scripts to the sensor firmware, which runs natively or as an image in the emulator.
+
 #include <iostream>
 #include <memory>
 
