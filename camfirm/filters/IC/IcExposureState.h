@@ -34,6 +34,7 @@ struct IcExposureState {
     bool isSent = false;  // The sensor has had no other since.
     ICCmd::ManualExposureGainSet settings;
   } manual;
+  sAEMeasurements measured = {};  // By automatic exposure in the last stream. Nothing measures beside one by hand.
 
   // What the host wants of each frame of a unified bracket.
   struct FrameProperties {
