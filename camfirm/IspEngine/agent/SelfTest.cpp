@@ -1,3 +1,5 @@
+// Runs one resize-and-key operation that the host has stored as files, and saves what these hold afterwards.
+
 #include <algorithm>
 
 #include "camfirm/IspEngine/Tq11/CIspOperationRuntimeResourceTq11.h"

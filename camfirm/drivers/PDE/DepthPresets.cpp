@@ -1,3 +1,5 @@
+// The depth engine's preset configurations, each written as what it changes in the default one.
+
 #include <algorithm>
 #include <array>
 

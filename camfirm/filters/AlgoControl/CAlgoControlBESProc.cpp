@@ -1,3 +1,5 @@
+// Forwards the settings of the back-end scalers: their sizes, formats, crops and sharpness.
+
 #include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 

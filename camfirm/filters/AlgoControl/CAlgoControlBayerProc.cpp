@@ -1,3 +1,5 @@
+// Forwards the settings of the raw blocks, from defective pixels and raw noise to lens shading.
+
 #include "camfirm/bases/PDAF/Sensor.h"
 #include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"

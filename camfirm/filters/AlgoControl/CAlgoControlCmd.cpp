@@ -1,3 +1,5 @@
+// Carries a command to the filter's task and its status back. Some callers wait on until a frame has come.
+
 #include <cstring>
 #include <utility>
 

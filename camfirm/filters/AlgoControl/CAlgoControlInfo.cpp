@@ -1,3 +1,5 @@
+// Prints the queues of each channel, where it is within a frame, and how its blocks are set.
+
 #include "camfirm/filters/AlgoControl/AlgoControlChDescr.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 

@@ -1,3 +1,5 @@
+// Forwards the settings of the noise and colour blocks, from the temporal filter to local tone mapping.
+
 #include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 

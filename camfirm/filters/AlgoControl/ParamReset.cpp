@@ -1,3 +1,5 @@
+// What a channel starts with, and what it forgets when its stream stops.
+
 #include <algorithm>
 
 #include "camfirm/IspEngine/driver/CISPBESProcDrv.h"

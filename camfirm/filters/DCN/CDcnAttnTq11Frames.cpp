@@ -1,3 +1,5 @@
+// A frame's way through the filter: its buffers arrive, the networks answer or don't, and the user is judged.
+
 #include <algorithm>
 #include <cstring>
 #include "camfirm/bases/sMetaData.h"

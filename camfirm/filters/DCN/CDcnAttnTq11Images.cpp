@@ -1,3 +1,5 @@
+// What the attention filter does to an image before the networks get it. The vision pipe crops and resizes.
+
 #include <algorithm>
 #include <cstring>
 #include "camfirm/bases/sMetaData.h"
@@ -5,8 +7,6 @@
 #include "camfirm/common/misc/PixelFormats.h"
 #include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/filters/DCN/CDcnAttnTq11State.h"
-
-// What the attention filter does to an image before the networks get it. The vision pipe crops and resizes.
 
 using namespace AttentionFilter;
 using namespace AttentionNetworks;

@@ -1,3 +1,5 @@
+// The filter's properties. Most serve tests: they leave out stages, replace results or save them.
+
 #include "camfirm/common/Debug/CDebugUtility.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"

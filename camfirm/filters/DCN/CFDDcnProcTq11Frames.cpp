@@ -1,3 +1,6 @@
+// A frame's way through the filter: it is admitted, waits for the network, and goes on with its faces, or without any
+// if the coprocessor stays silent.
+
 #include <algorithm>
 #include <cstring>
 #include <utility>

@@ -1,3 +1,5 @@
+// The filter's properties, with the tests and print-outs that some of them start.
+
 #include <cstring>
 
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"

@@ -1,10 +1,11 @@
+// Reads results for tests without a network from a file of the host. It has sections, each a heading such as "// FD"
+// followed by lines of numbers.
+
 #include <cstring>
 
 #include "camfirm/common/Debug/CDebugUtility.h"
 #include "camfirm/ffw64_rtxc/ffw/CSharedMemory.h"
 #include "camfirm/filters/DCN/CVukDebugUtils.h"
-
-// The file of test values has sections, each a heading such as "// FD" followed by lines of numbers.
 
 namespace {
 

@@ -1,3 +1,5 @@
+// Carries the settings, and the overrides of what is derived from them, to the filter's task.
+
 #include <cstring>
 
 #include "camfirm/bases/FilterCommand.h"

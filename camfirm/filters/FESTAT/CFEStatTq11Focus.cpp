@@ -1,3 +1,5 @@
+// The black levels, the focus filters and the phase-pixel block, for each frame.
+
 #include <algorithm>
 #include <cmath>
 
@@ -9,8 +11,6 @@
 #include "camfirm/filters/FESTAT/FocusKernels.h"
 #include "camfirm/filters/FESTAT/FocusTuning.h"
 #include "camfirm/service/CLensService.h"
-
-// The black levels, the focus filters and the phase-pixel block, for each frame.
 
 using namespace festat;
 

@@ -1,3 +1,5 @@
+// Keeps windows and regions in place when the crop, the scale or the decimation changes.
+
 #include <algorithm>
 
 #include "camfirm/bases/CSensorTuningParam.h"
@@ -11,8 +13,6 @@
 #include "camfirm/service/RoiRecords.h"
 
 constexpr char kLogSource[] = "filters/FESTAT/CFEStatTq11";
-
-// Keeps windows and regions in place when the crop, the scale or the decimation changes.
 
 using namespace festat;
 

@@ -1,3 +1,9 @@
+// The colour set-up of the statistics path, for each frame.
+//
+// The inverse black level applies the ISP gain and squeezes the signal by 256/289 onto a pedestal, so that noise below
+// black survives. Every later stage takes the pedestal off and stretches by 289/256 again. What the inverse black level
+// cannot hold of the gain ("overflow", 8.8) goes into the matrices, together with the shading and calibration gains.
+
 #include <algorithm>
 #include <array>
 
@@ -8,12 +14,6 @@
 #include "camfirm/drivers/FE/CFEStatsDrvTq11.h"
 #include "camfirm/filters/FESTAT/CFEStatTq6.h"
 #include "camfirm/filters/FESTAT/FocusKernels.h"
-
-// The colour set-up of the statistics path, for each frame.
-//
-// The inverse black level applies the ISP gain and squeezes the signal by 256/289 onto a pedestal, so that noise below
-// black survives. Every later stage takes the pedestal off and stretches by 289/256 again. What the inverse black level
-// cannot hold of the gain ("overflow", 8.8) goes into the matrices, together with the shading and calibration gains.
 
 using namespace festat;
 

@@ -1,3 +1,5 @@
+// The commands for modes, levels, colour, histograms and the focus filters.
+
 #include <algorithm>
 #include <array>
 
@@ -9,8 +11,6 @@
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/filters/FESTAT/CFEStatTq6.h"
 #include "camfirm/filters/FESTAT/Command.h"
-
-// The commands for modes, levels, colour, histograms and the focus filters.
 
 using namespace festat;
 

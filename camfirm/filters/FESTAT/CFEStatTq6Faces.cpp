@@ -1,3 +1,5 @@
+// The focus window and the two white-balance windows that follow the main face.
+
 #include <algorithm>
 #include <cmath>
 
@@ -13,8 +15,6 @@
 #include "camfirm/service/CROIService.h"
 
 constexpr char kLogSource[] = "filters/FESTAT/CFEStatTq6";
-
-// The focus window and the two white-balance windows that follow the main face.
 
 using namespace festat;
 

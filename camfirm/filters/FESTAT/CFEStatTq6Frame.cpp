@@ -1,3 +1,5 @@
+// The programming of one frame. Capture waits for it, for 10 ms at most.
+
 #include <algorithm>
 #include <cstring>
 
@@ -15,8 +17,6 @@
 #include "camfirm/filters/FESTAT/CFEStatTq6.h"
 
 constexpr char kLogSource[] = "filters/FESTAT/CFEStatTq6";
-
-// The programming of one frame. Capture waits for it, for 10 ms at most.
 
 using namespace festat;
 

@@ -1,3 +1,5 @@
+// Prints which statistics of the current frame are still awaited, the windows, and the buffers in use.
+
 #include "camfirm/drivers/FE/CFEStatsDrvTq11.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPool.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"

@@ -1,10 +1,10 @@
+// The regions of the unit's components, the geometry of its input, and their commands.
+
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/drivers/FE/CFEStatsDrvTq11.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/filters/FESTAT/CFEStatTq6.h"
 #include "camfirm/filters/FESTAT/Command.h"
-
-// The regions of the unit's components, the geometry of its input, and their commands.
 
 using namespace festat;
 using Driver = CFEStatsDrvTq11;

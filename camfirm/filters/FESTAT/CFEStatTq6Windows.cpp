@@ -1,3 +1,5 @@
+// The windows of exposure, white balance and focus, and their commands.
+
 #include <algorithm>
 #include <bit>
 
@@ -10,8 +12,6 @@
 #include "camfirm/filters/FESTAT/Command.h"
 #include "camfirm/service/CProcWindowService.h"
 #include "camfirm/service/CROIService.h"
-
-// The windows of exposure, white balance and focus, and their commands.
 
 using namespace festat;
 using Driver = CFEStatsDrvTq11;

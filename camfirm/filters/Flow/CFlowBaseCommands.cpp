@@ -1,3 +1,5 @@
+// Sends each public operation to the flow's task, and carries out there what all hardware generations have in common.
+
 #include <algorithm>
 
 #include "camfirm/filters/Flow/CFlowBase.h"

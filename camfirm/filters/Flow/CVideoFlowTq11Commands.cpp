@@ -1,3 +1,6 @@
+// What the commands do in this generation: a channel gets its engine and DMA managers, chooses its outputs, and gives
+// up its jobs when it stops.
+
 #include <algorithm>
 
 #include "camfirm/IspEngine/Tq11/CIspEngineClientTq11.h"

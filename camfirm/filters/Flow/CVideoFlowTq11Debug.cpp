@@ -1,3 +1,5 @@
+// Dumps the ISP's registers into the log, and prints the state of each channel.
+
 #include <algorithm>
 
 #include "camfirm/IspEngine/Tq11/CIspEngineClientTq11.h"

@@ -1,3 +1,6 @@
+// Brings the record of a frame that older firmware has stored up to date. Each step is guarded by the first version of
+// the record that had its fields.
+
 #include <algorithm>
 #include <cstring>
 
@@ -6,8 +9,6 @@
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/filters/IC/BlackLevel.h"
 #include "camfirm/filters/IC/HostMetaLayout.h"
-
-// Each step is guarded by the first version of the record that had its fields.
 
 namespace {
 

@@ -1,3 +1,6 @@
+// Properties for tuning and debugging. Some replace what the filter decides by itself: which cameras measure, which
+// objects count, and the intent.
+
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/PDAF/CPDAFState.h"
 #include "camfirm/filters/PDAF/PDAFProperties.h"

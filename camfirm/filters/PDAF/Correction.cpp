@@ -1,3 +1,6 @@
+// Notices a change of scene while the main estimate has no data, and plans the contrast sweep that finds the focus
+// again.
+
 #include <algorithm>
 #include <span>
 

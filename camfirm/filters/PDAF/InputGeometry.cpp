@@ -1,3 +1,5 @@
+// Describes to the pixel engine where a crop lies in the planes of the two input windows.
+
 #include <algorithm>
 
 #include "camfirm/common/math/Arithmetic.h"

@@ -1,3 +1,5 @@
+// Sends each public operation to the filter's task, and carries out there what doesn't need the groups of channels.
+
 #include <algorithm>
 #include <cstring>
 

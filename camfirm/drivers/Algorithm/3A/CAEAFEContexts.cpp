@@ -1,12 +1,12 @@
+// In the dark the sensor changes to a binned context, which collects more light. The algorithm switches when the normal
+// context has run out of exposure and the scene is still. It switches back only when the predicted brightness is well
+// above the threshold, so that it does not alternate.
+
 #include <algorithm>
 
 #include "camfirm/drivers/Algorithm/3A/CAEAFE.h"
 #include "camfirm/drivers/Algorithm/3A/ExposureArithmetic.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
-
-// In the dark the sensor changes to a binned context, which collects more light. The algorithm switches when the normal
-// context has run out of exposure and the scene is still. It switches back only when the predicted brightness is well
-// above the threshold, so that it does not alternate.
 
 using namespace AE;
 

@@ -1,3 +1,6 @@
+// Gathers what metering by faces needs from the detectors and the scene classifier, and reports to the host what came
+// of it.
+
 #include <algorithm>
 #include <array>
 #include <cstring>

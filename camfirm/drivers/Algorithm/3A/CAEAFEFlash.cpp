@@ -1,3 +1,7 @@
+// The main-flash frame starts from the exposure that suited the preflash, and scales it by the target over the
+// predicted light. A brighter frame gets gain, never time. A darker one gives up digital gain, analog gain and time, in
+// this order, and last the flash's power.
+
 #include <algorithm>
 #include <array>
 
@@ -5,10 +9,6 @@
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/drivers/Algorithm/3A/CAEAFE.h"
 #include "camfirm/drivers/Algorithm/3A/ExposureArithmetic.h"
-
-// The main-flash frame starts from the exposure that suited the preflash, and scales it by the target over the
-// predicted light. A brighter frame gets gain, never time. A darker one gives up digital gain, analog gain and time, in
-// this order, and last the flash's power.
 
 using namespace AE;
 

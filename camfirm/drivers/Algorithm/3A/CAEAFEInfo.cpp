@@ -1,3 +1,5 @@
+// Prints the limits, the latest exposure, and the weight of each tile.
+
 #include <cstdio>
 
 #include "camfirm/drivers/Algorithm/3A/CAEAFE.h"

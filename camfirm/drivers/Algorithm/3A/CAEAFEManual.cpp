@@ -1,3 +1,6 @@
+// Exposures that metering doesn't choose: the host sets them in whole or in part, or they are frozen but for a change
+// of the bias.
+
 #include <algorithm>
 
 #include "camfirm/bases/sMetaData.h"

@@ -1,3 +1,5 @@
+// Takes in a frame's statistics, and reports the new settings and what was measured to the other filters and the host.
+
 #include <algorithm>
 #include <array>
 

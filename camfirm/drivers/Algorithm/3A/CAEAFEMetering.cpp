@@ -1,3 +1,5 @@
+// Measures how bright a frame is, by tiles, zones, windows or faces, and estimates the light in lux.
+
 #include <algorithm>
 
 #include "camfirm/bases/sMetaData.h"

@@ -1,3 +1,5 @@
+// Takes the limits of the sensor and the host, and the settings of the target, of metering and of stability.
+
 #include <algorithm>
 
 #include "camfirm/drivers/Algorithm/3A/CAEAFE.h"

@@ -1,3 +1,7 @@
+// The scene without flash and under the preflash are converted to lux, which takes their different exposures out. The
+// difference is the preflash's light, and the main flash gives a known multiple of it. What the flash reaches counts
+// most, because that is what it would overexpose.
+
 #include <algorithm>
 
 #include "camfirm/bases/CSensorTuningParam.h"
@@ -5,10 +9,6 @@
 #include "camfirm/drivers/Algorithm/3A/CAEAFE.h"
 #include "camfirm/drivers/Algorithm/3A/ExposureArithmetic.h"
 #include "camfirm/service/CTuningParamService.h"
-
-// The scene without flash and under the preflash are converted to lux, which takes their different exposures out. The
-// difference is the preflash's light, and the main flash gives a known multiple of it. What the flash reaches counts
-// most, because that is what it would overexpose.
 
 using namespace AE;
 

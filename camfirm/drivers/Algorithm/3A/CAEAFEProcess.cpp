@@ -1,3 +1,8 @@
+// The control loop. A frame's brightness and the EIT with which it was exposed give the EIT that would meet the target.
+// An update needs a few frames to reach the sensor, and further ones are sent meanwhile. So that these do not add up to
+// an overshoot, each covers only the n-th root of the measured error, starting from the last EIT sent, and none goes
+// beyond the EIT that the measurement asks for. Gains take effect sooner than times, so they take larger steps.
+
 #include <algorithm>
 
 #include "camfirm/bases/sMetaData.h"
@@ -6,11 +11,6 @@
 #include "camfirm/drivers/Algorithm/3A/ExposureArithmetic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/protocol/CameraChannels.h"
-
-// The control loop. A frame's brightness and the EIT with which it was exposed give the EIT that would meet the target.
-// An update needs a few frames to reach the sensor, and further ones are sent meanwhile. So that these do not add up to
-// an overshoot, each covers only the n-th root of the measured error, starting from the last EIT sent, and none goes
-// beyond the EIT that the measurement asks for. Gains take effect sooner than times, so they take larger steps.
 
 using namespace AE;
 

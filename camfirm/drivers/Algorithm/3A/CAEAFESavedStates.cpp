@@ -1,3 +1,5 @@
+// Saves the exposure before a flash and restores it afterwards, even if the sensor's context has changed meanwhile.
+
 #include <algorithm>
 #include <cstring>
 

@@ -1,11 +1,11 @@
+// The split by regions spends a growing EIT in the order that costs least: time up to the nominal frame, gain up to
+// `maxAGC`, a longer frame, the remaining analog gain, and last digital gain. From one flicker period on, times are
+// whole periods and the gain makes up the rest.
+
 #include <algorithm>
 
 #include "camfirm/drivers/Algorithm/3A/CAEAFE.h"
 #include "camfirm/drivers/Algorithm/3A/ExposureArithmetic.h"
-
-// The split by regions spends a growing EIT in the order that costs least: time up to the nominal frame, gain up to
-// `maxAGC`, a longer frame, the remaining analog gain, and last digital gain. From one flicker period on, times are
-// whole periods and the gain makes up the rest.
 
 using namespace AE;
 

@@ -1,3 +1,6 @@
+// The split by tables, each a curve of times and gains for a growing EIT. The EIT up to which the second exposure fits
+// into the frame is found here, too.
+
 #include <algorithm>
 
 #include "camfirm/drivers/Algorithm/3A/CAEAFE.h"

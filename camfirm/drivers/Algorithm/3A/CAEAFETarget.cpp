@@ -1,3 +1,5 @@
+// Works out the target brightness, and the EIT that leads to it: at once for a bracket, in damped steps for the stream.
+
 #include <algorithm>
 
 #include "camfirm/drivers/Algorithm/3A/CAEAFE.h"

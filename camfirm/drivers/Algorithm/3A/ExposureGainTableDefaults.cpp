@@ -1,3 +1,5 @@
+// The tables that split an exposure unless the host sends its own.
+
 #include "camfirm/drivers/Algorithm/3A/ExposureGainTable.h"
 #include "camfirm/protocol/CameraChannels.h"
 

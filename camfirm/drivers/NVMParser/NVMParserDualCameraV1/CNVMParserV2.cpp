@@ -1,3 +1,5 @@
+// Layout 2 is the first to have the colours measured again in the assembly, under two illuminants.
+
 #include "camfirm/drivers/NVMParser/ChartSection.h"
 #include "camfirm/drivers/NVMParser/NVMParserDualCameraV1/LaterLayouts.h"
 #include "camfirm/drivers/NVMParser/NVMParserDualCameraV1/MonolithicAps.h"

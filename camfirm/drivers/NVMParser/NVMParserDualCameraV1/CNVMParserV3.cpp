@@ -1,3 +1,5 @@
+// Layout 3 adds to the distortion how the lens changes with its temperature.
+
 #include "camfirm/drivers/NVMParser/ChartSection.h"
 #include "camfirm/drivers/NVMParser/NVMParserDualCameraV1/LaterLayouts.h"
 #include "camfirm/drivers/NVMParser/NVMParserDualCameraV1/MonolithicAps.h"

@@ -1,3 +1,6 @@
+// Layout 4 stores the measured sag of the lens with the focus limits. In the assembly the colours are measured under
+// one illuminant only.
+
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/drivers/NVMParser/NVMParserDualCameraV1/LaterLayouts.h"
 #include "camfirm/drivers/NVMParser/NVMParserDualCameraV1/MonolithicAps.h"

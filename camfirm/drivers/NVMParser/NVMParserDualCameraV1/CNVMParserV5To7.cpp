@@ -1,3 +1,6 @@
+// Layouts 5 to 7 decode their sections nearly as layout 4 does. In the first two, colour ratios that were measured in
+// the finished device may replace the module's own.
+
 #include "camfirm/drivers/NVMParser/ChartSection.h"
 #include "camfirm/drivers/NVMParser/NVMParserDualCameraV1/LaterLayouts.h"
 #include "camfirm/drivers/NVMParser/NVMParserDualCameraV1/MonolithicAps.h"

@@ -1,3 +1,6 @@
+// The power sequences for boards with a wide and a tele camera. The two share the supplies of the flash and of the
+// focus actuators.
+
 #include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/GPIO/DorvikChip.h"

@@ -1,3 +1,6 @@
+// The power sequences for the board without a tele camera, whose clock and core supply serve the front and the infrared
+// camera there.
+
 #include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/GPIO/DorvikChip.h"

@@ -1,3 +1,5 @@
+// Finds out how the board feeds the wide camera, and has the steps that all boards with scripts share.
+
 #include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/misc/Platform.h"
 #include "camfirm/common/misc/SysUtil.h"

@@ -1,3 +1,5 @@
+// Joins a channel to its flows, its engine and its tone mapper, and starts a frame that waits for the host's go.
+
 #include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/filters/AlgoControl/AlgoControlChDescr.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"

@@ -1,3 +1,5 @@
+// The settings of the statistics unit's stages, filters and histograms. Regions and windows have files of their own.
+
 #include <cstring>
 
 #include "camfirm/common/misc/BlackLevelRange.h"

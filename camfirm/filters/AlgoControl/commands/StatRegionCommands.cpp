@@ -1,3 +1,5 @@
+// Switches the components of the statistics unit, and places the regions that they measure.
+
 #include "camfirm/filters/AlgoControl/Geometry.h"
 #include "camfirm/filters/AlgoControl/commands/StatCommand.h"
 

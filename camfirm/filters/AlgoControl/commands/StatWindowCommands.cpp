@@ -1,3 +1,6 @@
+// The windows of exposure, white balance and focus, among them those that follow a face, float, or serve a bracketed
+// capture.
+
 #include <bit>
 
 #include "camfirm/filters/AlgoControl/Geometry.h"

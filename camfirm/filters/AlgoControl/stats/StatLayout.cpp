@@ -1,3 +1,6 @@
+// How statistics lie in their buffers: those of the statistics unit, and the thumbnail and histograms of the colour
+// block.
+
 #include "camfirm/filters/AlgoControl/AlgoControlFrame.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
 #include "camfirm/filters/AlgoControl/stats/StatUnit.h"

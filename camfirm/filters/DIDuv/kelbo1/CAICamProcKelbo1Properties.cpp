@@ -1,3 +1,6 @@
+// The filter's properties. Most serve tests: they choose what the networks get, which of them run, and what is drawn or
+// saved.
+
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/filters/DIDuv/kelbo1/CAICamProcKelbo1State.h"
 #include "camfirm/filters/DIDuv/kelbo1/DIDuvProperties.h"

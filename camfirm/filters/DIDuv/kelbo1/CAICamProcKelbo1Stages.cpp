@@ -1,3 +1,6 @@
+// The stages of a frame. Detection, tracking and attributes each crop their input from the image pyramid, run their
+// networks, and read the results.
+
 #include <algorithm>
 #include <cmath>
 #include <cstring>

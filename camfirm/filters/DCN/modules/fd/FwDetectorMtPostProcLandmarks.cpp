@@ -1,3 +1,5 @@
+// Reads the landmark network's output: where the landmarks are, what covers the face, and how its box fits them better.
+
 #include <algorithm>
 #include <limits>
 #include <utility>
