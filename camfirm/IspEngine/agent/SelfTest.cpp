@@ -1,4 +1,4 @@
-// Runs one resize-and-key operation that the host has stored as files, and saves what these hold afterwards.
+// Runs one resize-and-key operation from the host's files, and saves its buffers there afterwards.
 
 #include <algorithm>
 

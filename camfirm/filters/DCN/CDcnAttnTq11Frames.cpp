@@ -1,4 +1,5 @@
-// A frame's way through the filter: its buffers arrive, the networks answer or don't, and the user is judged.
+// A frame's way through the filter: its buffers arrive, the networks answer in time or not, and the results go into the
+// host's metadata.
 
 #include <algorithm>
 #include <cstring>

@@ -1,4 +1,4 @@
-// The tables that split an exposure unless the host sends its own.
+// The built-in exposure tables. The host can replace each of them.
 
 #include "camfirm/drivers/Algorithm/3A/ExposureGainTable.h"
 #include "camfirm/protocol/CameraChannels.h"
