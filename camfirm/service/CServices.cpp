@@ -1,9 +1,6 @@
 #include "camfirm/service/CServices.h"
 
-#include <algorithm>
-#include <iterator>
-
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/CClassifierService.h"
 #include "camfirm/service/CHostMetaDataService.h"
@@ -25,11 +22,6 @@ constexpr std::uint32_t kRegionGuard = 5;
 constexpr std::uint32_t kDecimationGroups = 7;
 constexpr std::uint32_t kDecimationSlots = 26;
 constexpr std::uint16_t kWindowHistory = 32;
-
-using enum eBoard;
-constexpr eBoard kBoardsWithRearPair[] = {Zuvek,    Board144, Board145, Board146, Board160, Board161,
-                                          Board162, Board164, Board167, Board172, Board175, Parvo};
-constexpr std::uint8_t kOrientationWithRearPair[] = {0, 0, 1, 1, 0};
 
 }  // namespace
 
@@ -62,6 +54,5 @@ CServices::~CServices() {
 }
 
 std::uint32_t CServices::GetCameraOrientationByChannelId(std::uint64_t channel) {
-  if (std::ranges::count(kBoardsWithRearPair, BoardDesign()) == 0) return channel != kWideChannel;
-  return channel < std::size(kOrientationWithRearPair) ? kOrientationWithRearPair[channel] : 1;
+  return channel >= sBoard::kMaxChannels || !(ThisBoard().rearFacing >> channel & 1);
 }

@@ -4,10 +4,9 @@
 
 #include "camfirm/common/imageflow/BufferShapes.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
-#include "camfirm/common/imageflow/DepthPlatform.h"
 #include "camfirm/common/imageflow/FlowAssert.h"
 #include "camfirm/common/imageflow/FlowPins.h"
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -275,7 +274,7 @@ int CImageFlowTq11::CTFBufferFree(std::uint64_t channel) {
 
 void CImageFlowTq11::AllocatePDEBuffers() {
   if (descrCommon->pdeBuffer.Exists()) return;
-  const sRectSize frame = DepthPlatformOf(PlatformId()).depthFrame;
+  const sRectSize frame = ThisBoard().depthFrame;
   CBufferPool* pool = buffPools[Tq11BUFFPOOL_PDE];
   const sBufferShape shape = sBufferShape::Single(frame.width * frame.height, kAlignment, frame.width);
   FlowAssert(descrCommon->pdeBuffer.Allocate(pool, Capacity(pool), shape, {SharedMemoryTag("PDE")}),

@@ -8,11 +8,10 @@
 #include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/imageflow/BufferShapes.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
-#include "camfirm/common/imageflow/DepthPlatform.h"
 #include "camfirm/common/imageflow/FlowAssert.h"
 #include "camfirm/common/imageflow/FlowNames.h"
 #include "camfirm/common/imageflow/FlowPins.h"
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/util/CMemoryDump.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDiscrete.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
@@ -199,7 +198,7 @@ void CImageFlowTq11::CommonPoolsCreate() {
        "descrCommon->downScaleRawBuffer"},
       {Tq11BUFFPOOL_IR_PDE, &sCommon::irBuffer, {SharedMemoryTag("IR")}, "descrCommon->irBuffer"},
   };
-  const bool hasIRPool = DepthPlatformOf(PlatformId()).hasIRPool;
+  const bool hasIRPool = ThisBoard().hasInfraredPool;
   for (const sCommonPoolSpec& spec : kCommonPoolSpecs) {
     CBufferPool*& pool = buffPools[spec.index];
     if (pool || (spec.index == Tq11BUFFPOOL_IR_PDE && !hasIRPool)) continue;

@@ -3,9 +3,8 @@
 #include <cstdint>
 
 // The boards by their design. The host gives a board's number at boot. The boards of one design are alike but for what
-// the detectors' library makes of that number, so whatever else depends on the board asks for its design. Those without
-// a name of their own have that of their first number. A few older boards, of which only one driver knows, have no
-// design here.
+// the detectors' library makes of that number, and Boards.h tells what they have. Those without a name of their own
+// have that of their first number. A few older boards, of which only one driver knows, have no design here.
 enum class eBoard : std::uint8_t {
   Unknown,
   Belqo,

@@ -3,7 +3,6 @@
 
 #include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
-#include "camfirm/common/misc/Platform.h"
 #include "camfirm/ffw64_rtxc/ffw/CISRManager.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 
@@ -13,8 +12,6 @@ constexpr char kLogSource[] = "common/misc/CSystemConfiguratorConnectivity";
 
 constexpr int kExternalInterruptSource = 5;
 
-const sBoard& Board() { return BoardOf(PlatformId()); }
-
 }  // namespace
 
 constinit sVirtualChannelRecord CSystemConfigurator::vcList[sBoard::kMaxChannels];
@@ -23,7 +20,7 @@ constinit sMultiChannelGroup CSystemConfigurator::multiChannelList[sBoard::kMaxG
 constinit std::uint32_t CSystemConfigurator::totMultiChannels = 0;
 
 void CSystemConfigurator::ChannelMappingInit() {
-  const sBoard& board = Board();
+  const sBoard& board = ThisBoard();
   if (board.selectsExternalInterrupt) CISRManager::instance->SetExtIntSource(kExternalInterruptSource);
   totVCs = static_cast<std::uint32_t>(board.channels.size());
   for (std::uint32_t channel = 0; channel < totVCs; ++channel)
@@ -66,22 +63,22 @@ void CSystemConfigurator::Master3AChannelSet(std::uint64_t channel, std::uint32_
 
 void CSystemConfigurator::GetDeviceSMBRegisterMap(std::uint64_t bus, sSMBSetupRegs* setup) {
   FFW_ASSERT(bus < sBoard::kBuses);
-  *setup = Board().buses[bus];
+  *setup = ThisBoard().buses[bus];
 }
 
 std::uint32_t CSystemConfigurator::GetDeviceSensorResetMap(std::uint64_t camera) {
   FFW_ASSERT(camera < sBoard::kCameras);
-  return Board().resetLines[camera];
+  return ThisBoard().resetLines[camera];
 }
 
 std::uint32_t CSystemConfigurator::GetDeviceSensorClockMap(std::uint64_t camera) {
   FFW_ASSERT(camera < sBoard::kCameras);
-  return Board().clockLines[camera];
+  return ThisBoard().clockLines[camera];
 }
 
-std::uint32_t CSystemConfigurator::GetDeviceStrobeNTCVoltageMap() { return Board().strobeNtcMillivolts; }
+std::uint32_t CSystemConfigurator::GetDeviceStrobeNTCVoltageMap() { return ThisBoard().strobeNtcMillivolts; }
 
-std::uint32_t CSystemConfigurator::GetDeviceStrobeIVFMVoltageMap() { return Board().strobeIvfmMillivolts; }
+std::uint32_t CSystemConfigurator::GetDeviceStrobeIVFMVoltageMap() { return ThisBoard().strobeIvfmMillivolts; }
 
 void CSystemConfigurator::ChannelsInfo() const {
   for (const auto& [vc, group, wiring] : std::span(vcList, totVCs))

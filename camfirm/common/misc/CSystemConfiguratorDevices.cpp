@@ -1,8 +1,8 @@
 // The devices that the configurator creates or lends: buses, the power supply, strobes and timers.
 #include <utility>
 
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
-#include "camfirm/common/misc/Platform.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/I2C/CSMBusControllerDummy.h"
 #include "camfirm/drivers/POWER/CPowerSupplyAlt.h"
@@ -22,7 +22,6 @@ constexpr char kLogSource[] = "common/misc/CSystemConfigurator";
 
 constexpr std::uint64_t kFirstSmbBlock = 0x2'2BAB'0000;
 constexpr std::uint64_t kSmbBlockBytes = 0x1000;
-constexpr eBoard kBoardWithoutBus1 = eBoard::Board160;
 
 using PowerProbe = CPowerSupply* (*)(CSMBusController* bus, const char* name, CObject* parent);
 constexpr PowerProbe powerSupplyArray[] = {CPowerSupplyDorvik::IsAttached, CPowerSupplyAlt::IsAttached};
@@ -65,7 +64,7 @@ CSMBusController* CSystemConfigurator::SMBInstanceGet(std::uint64_t bus) {
 CPowerSupply* CSystemConfigurator::PowerDiscoverSMB(const char* name, CObject* parent) {
   CPowerSupply* supply = nullptr;
   for (std::uint64_t bus = 0; bus < kSMBuses; ++bus) {
-    if (bus == 1 && BoardDesign() == kBoardWithoutBus1) continue;
+    if (bus == 1 && !ThisBoard().mayHavePowerOnBus1) continue;
     for (const PowerProbe probe : powerSupplyArray)
       if (!supply) supply = probe(SMBInstanceGet(bus), name, parent);
   }
@@ -89,10 +88,9 @@ CStrobeDriver* CSystemConfigurator::StrobeConfiguratorGet(CSMBusController* bus,
     case tuning::Light::kLaser:
       return CStrobeGarvex::IsAttached(bus, name, this, channel);
     case tuning::Light::kScreen:
-      if (BoardIsOneOf({eBoard::Belqo, eBoard::Zuvek, eBoard::Board162, eBoard::Board164, eBoard::Board167,
-                        eBoard::Kopri, eBoard::Parvo}))
+      if (ThisBoard().screenFlash == sBoard::eScreenFlash::kDisplay)
         return OfType(CStrobeDisplay::IsAttached(bus, name, this, channel), LED_TYPE_DISPLAY);
-      if (BoardIsOneOf({eBoard::Board160, eBoard::Board161, eBoard::Hemko}))
+      if (ThisBoard().screenFlash == sBoard::eScreenFlash::kVemmo)
         return OfType(CStrobeVemmo::IsAttached(bus, name, this, channel), LED_TYPE_DISPLAY);
       if (LogsErrors()) FFW_ERROR("Unknown Sensor: 0x%x\n", sensorId);
       return nullptr;

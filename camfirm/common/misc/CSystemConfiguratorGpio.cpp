@@ -2,8 +2,8 @@
 #include <algorithm>
 
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
-#include "camfirm/common/misc/Platform.h"
 #include "camfirm/drivers/GPIO/CGPIODriverDorvik.h"
 #include "camfirm/drivers/GPIO/CGPIODriverISP.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -66,8 +66,8 @@ void CSystemConfigurator::GpioMapInitParvo(sGPIOConfig* config, CObject* parent)
 void CSystemConfigurator::GeneralGpioInit() {
   gpioLock_ = CResourcePool::instance->ObjectAcquire();
   KS_defres(gpioLock_, 1);
-  if (BoardIsOneOf({eBoard::Belqo, eBoard::Zuvek})) return;
-  if (BoardDesign() != eBoard::Parvo) return GpioDriverAdd(&gpio_, 0, new CGPIODriverISP("GPIODrvISP", this));
+  if (ThisBoard().gpio == sBoard::eGpio::kNone) return;
+  if (ThisBoard().gpio == sBoard::eGpio::kIsp) return GpioDriverAdd(&gpio_, 0, new CGPIODriverISP("GPIODrvISP", this));
   if (!powerSupply_) {
     if (LogsErrors()) FFW_ERROR("Missing hPowerSupplyDrv!\n");
     return;

@@ -6,6 +6,7 @@
 #include "camfirm/bases/CGPIODriver.h"
 #include "camfirm/common/Debug/CDebugUtility.h"
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/Platform.h"
 #include "camfirm/drivers/GPIO/CGPIODriverISP.h"
 #include "camfirm/drivers/I2C/CSMBusControllerKeltorBridge.h"
@@ -39,8 +40,6 @@ struct sSpmiDescription {
   std::uint32_t busBase;
 };
 
-bool HasSpmi() { return BoardDesign() == eBoard::Zuvek; }
-
 void SpmiDoneMark() {
   if (CTimeProfiler::instance) CTimeProfiler::instance->Profiling("MSC_SPMI_DONE");
 }
@@ -63,10 +62,11 @@ CSystemConfiguratorTq11::CSystemConfiguratorTq11(const char* name, CObject* pare
   debugUtility_ = new CDebugUtility("DebugUtil", this);
   hasFaceDetection_ = BootArgOrZero(kBootArgNoFaceDetection) == 0;
 
-  if (HasSpmi()) CSystemConfiguratorTq11::SpmiControllerInit();
-  if (!powerSupply_ || !(HasSpmi() || BoardDesign() == eBoard::Belqo)) return;
+  const sBoard& board = ThisBoard();
+  if (board.hasSpmi) CSystemConfiguratorTq11::SpmiControllerInit();
+  if (!powerSupply_ || !(board.hasSpmi || board.turnsOnAllRails)) return;
   powerSupply_->WaitTaskReady();
-  HasSpmi() ? powerSupply_->Init() : powerSupply_->TurnOnAllRail();
+  board.hasSpmi ? powerSupply_->Init() : powerSupply_->TurnOnAllRail();
 }
 
 CSystemConfiguratorTq11::~CSystemConfiguratorTq11() {
@@ -178,7 +178,7 @@ void CSystemConfiguratorTq11::GpioReset() {
   const auto resetNext = [&] {
     if (CGPIODriver* driver = gpio_.drivers[next++]) driver->Reset();
   };
-  if (HasSpmi()) SpmiControllerInit();
+  if (ThisBoard().hasSpmi) SpmiControllerInit();
   resetNext();
   ProgressMark(kOwnLinesDone);
   if (spmi_[0]) {

@@ -4,7 +4,7 @@
 
 #include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
 #include "camfirm/bases/CSensorTuningParam.h"
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/filters/AlgoControl/AlgoControlChDescr.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/service/CTuningParamService.h"
@@ -23,9 +23,8 @@ struct DepthInputSizes {
 DepthInputSizes DepthInputSizesOf(std::uint64_t channel) {
   if (channel == kSuperWideChannel) return {1224, 936, 720, {640, 480}};
   if (channel != kWideChannel) return {640, 480, 360, {640, 480}};
-  if (BoardIsOneOf({eBoard::Board162, eBoard::Board164, eBoard::Board172, eBoard::Board175, eBoard::Parvo}))
-    return {672, 480, 360, {672, 480}};
-  return {640, 512, 400, {640, 512}};
+  const auto [width, height4x3, heightWide] = ThisBoard().depthInput;
+  return {width, height4x3, heightWide, {width, height4x3}};
 }
 
 bool UsesStaticClut(std::uint64_t channel) {

@@ -5,7 +5,7 @@
 #include <cstring>
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/Debug/CDebugUtility.h"
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/ffw/CResourceLock.h"
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
@@ -24,8 +24,6 @@ constexpr Ticks kRetryTicks = 3;
 constexpr std::uint8_t kNoBracket = 0xff;
 constexpr std::uint32_t kFlowAttention = 2, kFlowTypes = 4;
 constexpr std::uint32_t kUxNoDepth = 256;
-
-bool BoardHasObjectDetection() { return BoardIsOneOf({eBoard::Zuvek, eBoard::Board167}); }
 
 }  // namespace
 
@@ -85,7 +83,7 @@ void CDcnAttnTq11::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuff
   context.flags = kHasContext;
   context.inUse = true;
   const bool hasFace = manager.getOneFace(context.face, context.faceIndex);
-  if (control_->forcesObjects || (!hasFace && BoardHasObjectDetection())) {
+  if (control_->forcesObjects || (!hasFace && ThisBoard().hasObjectDetection)) {
     OdFrameProcessor(context);
   } else {
     AdFrameProcessor(context);

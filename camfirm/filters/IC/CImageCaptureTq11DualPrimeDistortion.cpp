@@ -8,7 +8,7 @@
 #include "camfirm/bases/CAutoFocusDevice.h"
 #include "camfirm/bases/DistortionRecords.h"
 #include "camfirm/common/math/Arithmetic.h"
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/Records.h"
 #include "camfirm/drivers/Distortion/CDistDrv.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -87,7 +87,7 @@ void CImageCaptureTq11DualPrime::DistortionSizeSet(std::uint32_t index, const sC
 // On some boards the cameras start one by one, and the picture needs a lens's calibration before the other one's.
 void CImageCaptureTq11DualPrime::ChannelStarted(std::uint64_t index) {
   CImageCapturePair::ChannelStarted(index);
-  if (BoardDesign() == eBoard::Zuvek && !(IsChannelStarted(kMaster) && IsChannelStarted(kSlave)))
+  if (ThisBoard().startsLensesOneByOne && !(IsChannelStarted(kMaster) && IsChannelStarted(kSlave)))
     CalibrationLoad(static_cast<std::uint32_t>(index), false);
 }
 

@@ -4,6 +4,7 @@
 #include "camfirm/bases/FrameMessages.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/framework/TracePoint.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/Platform.h"
 #include "camfirm/common/misc/SysUtil.h"
@@ -27,7 +28,6 @@ constexpr std::uint64_t kStackBytes = 4608;
 constexpr std::uint32_t kLoopRateHz = 1000;
 constexpr std::uint64_t kTicksPerVoltageStep = 5;
 constexpr std::uint32_t kRVSyncBit = 4, kFVSyncBit = 8;
-constexpr eBoard kBoardWithoutTeleCurrent = eBoard::Board161;
 // What a capture filter that leaves the lens to this one sends beside the frame's metadata.
 constexpr std::size_t kFocusMetaDataSlot = 3, kFocusHintSlot = 4, kHostMetaDataCopySlot = 5;
 
@@ -72,7 +72,7 @@ std::span<const CLensControllerTq10::Board> CLensControllerTq10::Boards() const 
 
 void CLensControllerTq10::CommonInit() {
   const std::span<const Board> boards = Boards();
-  const auto board = std::ranges::find(boards, BoardDesign(), &Board::design);
+  const auto board = std::ranges::find(boards, ThisBoard().design, &Board::design);
   if (board == boards.end()) CLogger::Log("%s: platform ID 0x%zx is not support\n", Name(), std::size_t{PlatformId()});
   dvEnable_ = board != boards.end() && board->config;
   if (dvEnable_) dvConfig_ = *board->config;
@@ -193,7 +193,7 @@ void CLensControllerTq10::DynamicVoltageStep() {
   float celsius[2] = {};
   for (const Channel channel : {kWideChannel, kTeleChannel}) {
     CLensCtrlDrv* const driver = Driver(channel);
-    if (!driver || (channel == kTeleChannel && BoardDesign() == kBoardWithoutTeleCurrent)) continue;
+    if (!driver || (channel == kTeleChannel && !ThisBoard().measuresTeleLens)) continue;
     currents[channel] = driver->getCurret();
     driver->FocusDevice().APSGetRawActuatorValue(&currents[channel].coil[2]);
     celsius[channel] = driver->LensTemperatureFiltered();

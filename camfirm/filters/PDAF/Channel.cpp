@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "camfirm/common/math/Arithmetic.h"
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/PDAF/Rects.h"
 
@@ -14,7 +14,6 @@ namespace {
 using PixelEngine::Task;
 using PixelEngine::TaskPool;
 
-constexpr eBoard kBoardWithFocusMap = eBoard::Hemko;
 constexpr int kNoDataBeforeCorrelation = 3;
 
 }  // namespace
@@ -24,7 +23,7 @@ Intent IntentOf(const sCIspCmdVorteChAFFocusNow& request, Intent current) {
 }
 
 Channel::Channel(std::size_t channelIndex, ROIManager& rois)
-    : index(channelIndex), rois_(rois), focusMapSupported_(BoardDesign() == kBoardWithFocusMap) {
+    : index(channelIndex), rois_(rois), focusMapSupported_(ThisBoard().hasFocusMap) {
   reset();
 }
 

@@ -6,8 +6,8 @@
 #include "camfirm/bases/FrameMessages.h"
 #include "camfirm/common/Debug/CDebugUtility.h"
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
-#include "camfirm/common/misc/Platform.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPool.h"
@@ -326,7 +326,6 @@ void CPDEProc::SDoFHandleFramesDone() {
 // A fit is only taken from frames that show the last correction, with both lenses at rest.
 void CPDEProc::SDoFGMSLoopFitLine() {
   constexpr double kLoopGain = 0.6, kPpyMax = 28, kEflMin = 0.9f, kEflMax = 1.1f, kEngineWidth = 640;
-  constexpr eBoard kTurnedBoard = eBoard::Board161;
   const sMetaData &completing = *s_.roads[kRear].input.Meta(), &stored = *s_.roads[kRear].adjacent.Meta();
   sPDEGMSFit& fit = s_.sdof.fit;
   if (completing.lensCal.correctionId != fit.counter || completing.af.moveKind || stored.af.moveKind || !s_.gmsInternal)
@@ -343,7 +342,7 @@ void CPDEProc::SDoFGMSLoopFitLine() {
   fit.counter = fit.counter % UINT16_MAX + 1;
   if (offset) fit.ppy = Clamp(fit.ppy + kLoopGain * *offset, -kPpyMax, kPpyMax);
   if (scale) fit.efl = Clamp(fit.efl * (1 + kLoopGain * (*scale - 1)), kEflMin, kEflMax);
-  const sPDEGMSFit message = BoardDesign() == kTurnedBoard ? sPDEGMSFit{-fit.ppy, -fit.ppx, fit.efl, fit.counter} : fit;
+  const sPDEGMSFit message = ThisBoard().hasTurnedRearPair ? sPDEGMSFit{-fit.ppy, -fit.ppx, fit.efl, fit.counter} : fit;
   BuffersPost(OutputIndexGet(kWideChannel, 0, CPDEPROC_OUTPUT_IC), {nullptr}, message);
 }
 

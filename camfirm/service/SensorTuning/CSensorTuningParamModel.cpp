@@ -5,7 +5,7 @@
 #include "camfirm/bases/MasterSlaveAFEstimatorConfigParams.h"
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/math/Lookup.h"
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 
 namespace {
 
@@ -24,7 +24,7 @@ constexpr float kUnitZoom = 1024;
 constexpr float kFusionStartZoom = 1.5f;  // from here the second camera's field of view takes part
 constexpr float kFusionFullZoom = 2;
 
-bool IsOn(tuning::Boards boards) { return std::ranges::count(boards, BoardDesign()) != 0; }
+bool IsOn(tuning::Boards boards) { return std::ranges::count(boards, ThisBoard().design) != 0; }
 
 std::uint8_t SharpeningAt(float gain) {
   if (!(gain > 0.6f)) return 98;

@@ -10,9 +10,9 @@ namespace {
 
 using SensorTuningTest = ServiceTest;
 
-class Platform162Test : public ServiceTest {
+class Board162Test : public ServiceTest {
  protected:
-  Platform162Test() : ServiceTest("bootinfo platform 162\n") {}
+  Board162Test() : ServiceTest("bootinfo platform 162\n") {}
 };
 
 // Returns a query's answers for the use cases 0 to 9 and 40, a digit each.
@@ -93,7 +93,7 @@ TEST_F(SensorTuningTest, CropLimitAndPaddingFollowTheZoom) {
   });
 }
 
-TEST_F(Platform162Test, PaddingEstimatorAndFocusStatisticsDependOnThePlatform) {
+TEST_F(Board162Test, PaddingEstimatorAndFocusStatisticsDependOnThePlatform) {
   firmware([] {
     CSensorTuningParamIMX343 wide("wide", nullptr);
     EXPECT_EQ(ask(wide, &CSensorTuningParam::FusionPaddingRequirementGet, 3), std::pair(1921, 1663));

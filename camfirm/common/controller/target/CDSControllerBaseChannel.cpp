@@ -6,8 +6,8 @@
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
-#include "camfirm/common/misc/Platform.h"
 #include "camfirm/drivers/FE/CConfigDrv.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamic.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
@@ -107,9 +107,7 @@ void SetupDefaults(sDSCChannelInfo& info) {
 }
 
 std::uint16_t RawLineLimit(std::uint64_t channel) {
-  if (IsInRearPair(channel) && BoardIsOneOf({eBoard::Board145, eBoard::Board161, eBoard::Board172, eBoard::Parvo}))
-    return 2048;
-  return BoardIsOneOf({eBoard::Board162, eBoard::Board164}) ? 1843 : 1024;
+  return IsInRearPair(channel) ? ThisBoard().rearPairRawLimit : ThisBoard().otherRawLimit;
 }
 
 }  // namespace

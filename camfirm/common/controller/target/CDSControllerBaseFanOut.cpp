@@ -3,9 +3,9 @@
 
 #include "camfirm/common/controller/target/CDSControllerBase.h"
 #include "camfirm/common/controller/target/CommandTraits.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
-#include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 #include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/protocol/HostCommands.h"
@@ -70,7 +70,7 @@ bool CDSControllerBase::IsForMultiCam(const CHostCommand& command) const {
 std::uint32_t CDSControllerBase::GroupOf(const CHostCommand& command, std::uint32_t channel) const {
   if (const std::uint32_t mask = command.ChannelMask()) return mask;
   if (const std::uint32_t mask = session_.GroupMask(channel)) return mask;
-  return sDSCSession::DefaultMask(CEnvironment::instance->PlatformIdGet());
+  return ThisBoard().rearGroup;
 }
 
 std::uint32_t CDSControllerBase::TakersOf(std::uint16_t code) const {

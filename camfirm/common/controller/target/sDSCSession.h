@@ -2,7 +2,6 @@
 
 #include <cstdint>
 
-#include "camfirm/common/misc/BoardDesign.h"
 #include "camfirm/protocol/CameraChannels.h"
 
 // Channels that a multi-camera session binds into groups, whose members run in step.
@@ -38,10 +37,5 @@ struct sDSCSession {
   void GroupsClear() {
     for (std::uint8_t& index : group) index = kNoGroup;
     for (std::uint32_t& mask : groupMask) mask = 0;
-  }
-
-  // The rear cameras, which run in step where no session says otherwise.
-  static constexpr std::uint32_t DefaultMask(std::uint32_t platform) {
-    return BoardDesignOf(platform) == eBoard::Board175 ? 0x11 : 0x3;
   }
 };

@@ -8,8 +8,8 @@
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/CSystemConfiguratorTq11.h"
-#include "camfirm/common/misc/Platform.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamic.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -33,12 +33,6 @@ constexpr unsigned long kProcessInfoBytes = 176;
 constexpr std::uint64_t kVideoDummyBuffers = 128;
 constexpr std::uint32_t kShiftPools = 6;
 
-// The number of register images that the ISP engine gets.
-std::uint32_t EngineSize() {
-  if (BoardIsOneOf({eBoard::Belqo, eBoard::Kopri, eBoard::Hemko})) return 27;
-  return BoardDesign() == eBoard::Zuvek ? 33 : 30;
-}
-
 CBufferPoolStatic* NewProcessPool(const char* name, CObject* parent, unsigned long bytes) {
   const unsigned long stride = 1;
   return new CBufferPoolStatic(name, parent, kProcessBuffers, 1, &bytes, &kAlignment, &stride);
@@ -54,7 +48,7 @@ CDSControllerTq11::CDSControllerTq11(const char* name, CObject* parent, int prio
   // Each channel loads its own tunables. With the flag set, the frame history would not announce frames to the sink.
   auto* board = new CSystemConfiguratorTq11(NameAppend(child, "SysConfigurator"), this, false);
   TracePoint(KTRACE_EVENT_MSC_SYSCONFIG_CREATED);
-  board->CreateISPEngine(EngineSize());
+  board->CreateISPEngine(ThisBoard().engineImages);
   CommonInitialization();
 
   extension_ = new sDSCChannelInfoTq8[channels];

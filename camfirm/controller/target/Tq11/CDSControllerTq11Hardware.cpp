@@ -8,6 +8,7 @@
 #include "camfirm/bases/CSensorTuningParam.h"
 #include "camfirm/common/framework/CRPCClient.h"
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/Platform.h"
 #include "camfirm/controller/target/Tq11/CDSControllerTq11.h"
 #include "camfirm/controller/target/Tq11/PipelineClock.h"
@@ -86,8 +87,7 @@ void CDSControllerTq11::PipelineFrequencyRequest(sDSCChannelInfo& info) {
     FFW_WARNING("Required freq = %d is more than ISP_PIPELINE_CLOCK = %d", Saturate<int>(required),
                 int{dsc::kMaxPipelineClock});
   const dsc::PipelineClock clock = fitting.value_or(dsc::PipelineClock{ISP_CLOCK_HIGH, 0, dsc::kMaxPipelineClock});
-  const bool mayDither =
-      info.configuration.frameRate < kDitherBelowFrameRate && BoardIsOneOf({eBoard::Parvo, eBoard::Hemko});
+  const bool mayDither = info.configuration.frameRate < kDitherBelowFrameRate && ThisBoard().dithersClock;
   const std::uint16_t dither = mayDither ? clock.dither : 0;
   CSystemConfigurator::instance->FreqDitherModeSet(dither);
   CSystemConfigurator::instance->DefaultISPClkControlSet(clock.level, dither ? clock.frequency / 1'000'000 : 0);

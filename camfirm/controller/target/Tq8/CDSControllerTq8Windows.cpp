@@ -6,10 +6,10 @@
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
 #include "camfirm/controller/target/Tq8/ProxyComponents.h"
 #include "camfirm/drivers/Algorithm/3A/CLTMCoreLTM51.h"
-#include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
 #include "camfirm/filters/Algorithm/3A/CToneCurve.h"
 #include "camfirm/filters/FESTAT/CFEStat.h"
@@ -318,7 +318,7 @@ void CDSControllerTq8::MeteringWindow2User(const sDSCChannelInfo& info, const sB
 
 std::uint32_t CDSControllerTq8::GroupOrDefaultMask(std::uint64_t channel) const {
   const std::uint32_t mask = session_.GroupMask(channel);
-  return mask != 0 ? mask : sDSCSession::DefaultMask(CEnvironment::instance->PlatformIdGet());
+  return mask != 0 ? mask : ThisBoard().rearGroup;
 }
 
 // The reference is the camera with the widest view in the group: channel 4, then 0, then 1.

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "camfirm/common/math/Arithmetic.h"
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/drivers/Algorithm/3A/AEProperties.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Algorithm/3A/AECommandTable.h"
@@ -60,7 +60,7 @@ void PhotometerReportTake(sCAERec& rec, const FlickerFreqSet& report) {
   sCAEDesc& desc = rec.desc;
   if (!report.useAsOverride) {
     desc.flickerReported = desc.flickerResult = frequency;
-  } else if (status == kPhotometerSteady && !BoardIsOneOf({eBoard::Board160, eBoard::Board161, eBoard::Board162})) {
+  } else if (status == kPhotometerSteady && ThisBoard().heedsSteadyLight) {
     desc.flickerOverride = desc.tableMode != 0 ? kNoFlicker : Flicker::k60Hz;
   } else if (status == kPhotometerFlickers && rec.flickerHoldCounter == 0) {
     const bool isIgnored =

@@ -2,12 +2,12 @@
 
 #include "camfirm/bases/ImageSensorRecords.h"
 #include "camfirm/common/controller/target/commands/ExposureValues.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/drivers/Algorithm/3A/AEProperties.h"
 #include "camfirm/ffw64_rtxc/board/CachedView.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/CWired.h"
-#include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/Algorithm/3A/CLTM.h"
 #include "camfirm/filters/IC/IcProperties.h"
@@ -90,8 +90,7 @@ struct CDSControllerBase::ModeHandlers {
   static int SyncJoin(Controller& c, sDSCChannelInfo& info, bool asMaster) {
     const bool front = !asMaster || !IsRear(info.channel);
     std::uint32_t mask = asMaster ? c.session_.GroupMask(info.channel) : 0;
-    if (mask == 0)
-      mask = front ? sDSCSession::kFrontChannels : sDSCSession::DefaultMask(CEnvironment::instance->PlatformIdGet());
+    if (mask == 0) mask = front ? sDSCSession::kFrontChannels : ThisBoard().rearGroup;
 
     CSystemConfigurator& system = *CSystemConfigurator::instance;
     info.capture->PropertyWrite(info.channel, PAIR_PROPERTY_SYNC_CONTROL, kPairSyncStart);

@@ -6,8 +6,8 @@
 
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
-#include "camfirm/common/misc/Platform.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/AlgoControl/AlgoControlProperties.h"
@@ -143,8 +143,9 @@ struct CDSControllerTq8::CropHandlers {
 
   // The zoom factor at which this camera takes over from the next wider one.
   static int SwitchOverZoomGet(Controller&, CmdContext& command) {
-    const bool hasThree = BoardDesign() == eBoard::Board172;
-    const bool hasUltraWide = hasThree || BoardIsOneOf({eBoard::Zuvek, eBoard::Board175});
+    using enum sBoard::eRearLenses;
+    const bool hasThree = ThisBoard().rearLenses == kUltraWideWideTele;
+    const bool hasUltraWide = ThisBoard().rearLenses != kWideTele;
     const std::uint32_t tele = command.info.multiCam.fieldOfView[0], wide = command.info.multiCam.fieldOfView[1];
     std::uint32_t factor = k1x;
     if (command.info.channel == kWideChannel && hasUltraWide) factor = wide;

@@ -7,7 +7,7 @@
 
 #include "camfirm/bases/FocusCommands.h"
 #include "camfirm/bases/FrameWait.h"
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
@@ -210,9 +210,8 @@ struct CAFVorte::Commands {
   void CmdNewCBAFStatsParamsSet(AFCmd::NewCBAFStatsParamsSet& c) {
     const bool on = shared.newCbafStatsEnable = c.value.enable;
     shared.newCbafOptA = shared.newCbafOptB = shared.newCbafOptC = shared.newCbafOptD = on;
-    shared.newCbafOptE = on && BoardIsOneOf({eBoard::Belqo, eBoard::Zuvek, eBoard::Board167, eBoard::Kopri,
-                                             eBoard::Parvo, eBoard::Hemko});
-    shared.newCbafOptF = on && BoardIsOneOf({eBoard::Board172, eBoard::Board175});
+    shared.newCbafOptE = on && ThisBoard().hasFocusTiles;
+    shared.newCbafOptF = on && ThisBoard().hasBlurMeasure;
   }
   void CmdNewCBAFStatsParamsGet(AFCmd::NewCBAFStatsParamsGet& c) { c.value.enable = shared.newCbafStatsEnable; }
   void CmdNewCBAFSearchParamsSet(AFCmd::NewCBAFSearchParamsSet& c) {
