@@ -1,14 +1,8 @@
 #include "camfirm/common/misc/Platform.h"
 
-#include <algorithm>
-
 #include "camfirm/ffw64_rtxc/ffw/rtxc/CEnvironment.h"
 
 std::uint32_t PlatformId() { return CEnvironment::instance ? CEnvironment::instance->PlatformIdGet() : 0; }
-
-eBoard BoardDesign() { return BoardDesignOf(PlatformId()); }
-
-bool BoardIsOneOf(std::initializer_list<eBoard> designs) { return std::ranges::count(designs, BoardDesign()) != 0; }
 
 std::uint32_t BootArgOrZero(std::uint64_t index) {
   std::uint32_t value = 0;

@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/Platform.h"
 #include "camfirm/common/misc/Records.h"
 #include "camfirm/drivers/Distortion/LensPosture.h"
@@ -23,33 +24,21 @@ constexpr float kUsualAspect = 1.333f;
 
 // The sizes at which the owner shows the two pictures of a pair.
 struct Windows {
-  struct Picture {
-    std::uint16_t width, height4x3, heightWide;
-  };
-  Picture destination, source;
+  sPictureSizes destination, source;
 };
-constexpr Windows::Picture kSmallSource = {640, 480, 360};
-constexpr Windows kLowWindows = {{640, 512, 400}, kSmallSource};
-constexpr Windows kUsualWindows = {{672, 480, 360}, kSmallSource};
-constexpr Windows kSuperWideWindows = {{1224, 936, 720}, {1152, 864, 648}};
 
-const Windows* PlatformWindows(eLensPair pair) {
-  if (BoardIsOneOf({eBoard::Belqo, eBoard::Board160, eBoard::Board161, eBoard::Board174, eBoard::Kopri,
-                    eBoard::Board192, eBoard::Hemko, eBoard::Board224}))
-    return &kLowWindows;
-  if (BoardIsOneOf({eBoard::Zuvek, eBoard::Board162, eBoard::Board164, eBoard::Board167, eBoard::Parvo}))
-    return &kUsualWindows;
-  if (BoardIsOneOf({eBoard::Board172, eBoard::Board175}))
-    return pair == LENS_PAIR_WIDE_SUPER_WIDE ? &kSuperWideWindows : &kUsualWindows;
-  return nullptr;
+Windows BoardWindows(eLensPair pair) {
+  const sBoard& board = ThisBoard();
+  if (pair == LENS_PAIR_WIDE_SUPER_WIDE && board.hasLargeSuperWideWindow) return {{1224, 936, 720}, {1152, 864, 648}};
+  return {board.distortionWindow, {640, 480, 360}};
 }
 
 // The windows that a module brings itself. They are empty if it has none.
-Windows::Picture ModuleWindow(const sDistortionCalData& record, eLensPair pair) {
+sPictureSizes ModuleWindow(const sDistortionCalData& record, eLensPair pair) {
   const int set = pair == LENS_PAIR_WIDE_SUPER_WIDE;
   return {record.outputWindowWidth[set], record.outputWindowHeight4x3[set], record.outputWindowHeightWide[set]};
 }
-bool IsComplete(const Windows::Picture& window) { return window.width && window.height4x3 && window.heightWide; }
+bool IsComplete(const sPictureSizes& window) { return window.width && window.height4x3 && window.heightWide; }
 
 // The distance from the lens to the image of an object 1 m away, in mm.
 template <std::floating_point T>
@@ -87,9 +76,9 @@ CDistDrv::CDistDrv(const char* name, CObject* parent, eLensPair pair) : CObject(
     lens.frame.sizeRatio = 1;
   }
 
-  if (const Windows* windows = PlatformWindows(pair)) {
-    destinationWindow_ = {windows->destination.width, windows->destination.height4x3};
-    sourceWindow_ = {windows->source.width, windows->source.height4x3};
+  if (const Windows windows = BoardWindows(pair); IsComplete(windows.destination)) {
+    destinationWindow_ = {windows.destination.width, windows.destination.height4x3};
+    sourceWindow_ = {windows.source.width, windows.source.height4x3};
   } else if (LogsErrors()) {
     FFW_ERROR("Unsurpported platform %d! Please update the OUTPUT WINDOW CONFIG.\n", PlatformId());
   }
@@ -258,7 +247,7 @@ void CDistDrv::UpdateOutputSize(float aspect) {
   if (!(aspect > 0)) aspect = hasImage ? static_cast<float>(image.width) / image.height : kUsualAspect;
 
   const auto choose = [&](const Windows& windows) {
-    const auto sized = [wide = aspect > kWideAspect](const Windows::Picture& picture) {
+    const auto sized = [wide = aspect > kWideAspect](const sPictureSizes& picture) {
       return Window{picture.width, wide ? picture.heightWide : picture.height4x3};
     };
     destinationWindow_ = sized(windows.destination);
@@ -270,7 +259,7 @@ void CDistDrv::UpdateOutputSize(float aspect) {
     if (IsComplete(own.destination) && IsComplete(own.source)) return choose(own);
   }
   if (!hasImage) return;
-  if (const Windows* windows = PlatformWindows(pair_)) return choose(*windows);
+  if (const Windows windows = BoardWindows(pair_); IsComplete(windows.destination)) return choose(windows);
   if (LogsErrors()) FFW_ERROR("Unsurpported platform! Please update the OUTPUT WINDOW CONFIG.\n");
 }
 

@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
-#include "camfirm/common/misc/Platform.h"
 #include "camfirm/drivers/I2C/SmbRegisters.h"
 #include "camfirm/ffw64_rtxc/ffw/CISRManager.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -28,7 +28,6 @@ constexpr std::uint32_t kFastModeHz = 400'000;
 constexpr std::uint32_t kMaxSpeedHz = 1'000'000;
 constexpr std::uint32_t kMinComputedDivider = 4;
 constexpr std::uint32_t kFastDivider = 2;
-constexpr eBoard kBoardWithFilter = eBoard::Board174;
 
 ResourceId LockCreate() {
   const ResourceId lock = CResourcePool::instance->ObjectAcquire();
@@ -235,7 +234,7 @@ int CSMBusController::SetSMBRegisters(std::uint64_t channel, bool) {
   BoardSpeedTake(channel);
   RegisterWrite(kTiming1, setup_.timing1);
   RegisterWrite(kTiming0, setup_.timing0);
-  if (BoardDesign() == kBoardWithFilter) RegisterWrite(kFilter, setup_.filter);
+  if (ThisBoard().filtersBuses) RegisterWrite(kFilter, setup_.filter);
   DividerWrite();
   return 0;
 }

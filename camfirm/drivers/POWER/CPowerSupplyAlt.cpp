@@ -1,7 +1,7 @@
 #include "camfirm/drivers/POWER/CPowerSupplyAlt.h"
 
 #include "camfirm/common/framework/TracePoint.h"
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/POWER/CameraPowerBits.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
@@ -23,7 +23,7 @@ constexpr struct {
 }  // namespace
 
 CPowerSupply* CPowerSupplyAlt::IsAttached(CSMBusController*, const char* name, CObject* parent) {
-  if (!BoardIsOneOf({eBoard::Board167, eBoard::Kopri})) return nullptr;
+  if (ThisBoard().powerSupply != sBoard::ePowerSupply::kWithoutChip) return nullptr;
   CPowerSupply* supply = new CPowerSupplyAlt(name, parent);
   if (supply) supply->Run();
   return supply;

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "camfirm/common/math/FixedPoint.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
-#include "camfirm/common/misc/Platform.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 
 using strobe::CodePair;
@@ -61,12 +61,9 @@ constexpr std::uint16_t kPresetTorchMa = 50 << 8;
 constexpr std::uint16_t kPresetFlashlightMa = 100 << 8;
 constexpr std::uint16_t kPresetMainFlash = 243;
 
-constexpr eBoard kBoardWithBoostSetting = eBoard::Board164;
-constexpr eBoard kBoardWithPreFlashSignal = eBoard::Board174;
 constexpr std::uint64_t kFlashBus = 3;
 
-bool SplitsColors() { return BoardDesign() == eBoard::Board172; }
-bool HasLowThresholds() { return BoardDesign() == eBoard::Zuvek; }
+bool SplitsColors() { return ThisBoard().splitsFlashColors; }
 
 std::uint8_t OutputsOf(strobe::Colors<bool> lit) { return (lit.cool ? kOutput1 : 0) | (lit.warm ? kOutput2 : 0); }
 std::uint8_t OutputsOr(strobe::Colors<bool> lit, std::uint8_t ifDark) {
@@ -114,16 +111,12 @@ void LimitCheck(const char* operation, bool percent, std::uint16_t limit, std::u
 }  // namespace
 
 CStrobeDriver* CStrobeLM3566::IsAttached(CSMBusController* bus, const char* name, CObject* parent, std::uint64_t) {
-  if (BoardIsOneOf(
-          {eBoard::Board160, eBoard::Board161, eBoard::Board162, eBoard::Board164, eBoard::Parvo, eBoard::Hemko})) {
-    bus = CSystemConfigurator::instance->SMBInstanceGet(kFlashBus);
-  } else if (BoardIsOneOf({eBoard::Board172, eBoard::Board175})) {
+  const sBoard& board = ThisBoard();
+  if (board.hasTq12Flash)
     CLogger::Print("LM3566 Kiplo for Tq12 devices mapping: vcConnect->I2Cs[I2C_FLASH_STROBE0]: 0x%x\n",
                    CSystemConfigurator::ConnectivitiesGet(0)->strobeA);
-    bus = WiredBus(bus);
-  } else if (BoardIsOneOf({eBoard::Zuvek, eBoard::Board167})) {
-    bus = WiredBus(bus);
-  }
+  if (board.flashBus == sBoard::eFlashBus::kBus3) bus = CSystemConfigurator::instance->SMBInstanceGet(kFlashBus);
+  if (board.flashBus == sBoard::eFlashBus::kWired) bus = WiredBus(bus);
 
   std::uint8_t revision = 0;
   if (!strobe::ChipPort{bus, kAddress}.Probe(REG_REVISION, &revision, 1)) return nullptr;
@@ -168,7 +161,7 @@ int CStrobeLM3566::Reset() {
 }
 
 void CStrobeLM3566::ProtectionsProgram() {
-  const std::uint8_t base = HasLowThresholds() ? 0x01 : kIvfmBase;
+  const std::uint8_t base = ThisBoard().hasLowFlashThresholds ? 0x01 : kIvfmBase;
   ivfmByte_ = base | BoardIvfmField();
   if (ivfmOverride_ >= 1 && ivfmOverride_ <= 7) {
     ivfmByte_ = base | IvfmField(ivfmOverride_);
@@ -190,7 +183,7 @@ void CStrobeLM3566::ProtectionsProgram() {
 }
 
 void CStrobeLM3566::BoostConfigure() const {
-  if (BoardDesign() != kBoardWithBoostSetting) return;
+  if (!ThisBoard().boostsFlash) return;
   for (unsigned i = 0; i < ChipCount(); ++i) Chip(i).Post(REG_BOOST, kBoostValue);
 }
 
@@ -207,7 +200,7 @@ void CStrobeLM3566::NtcByteBuild(bool withOverride) {
   const std::uint32_t millivolts = CSystemConfigurator::GetDeviceStrobeNTCVoltageMap();
   const bool isStep = millivolts >= 200 && millivolts <= 900 && millivolts % 100 == 0;
   const std::uint32_t code = isStep ? (millivolts - 200) / 100 : kDefaultCode;
-  ntcByte_ = static_cast<std::uint8_t>((HasLowThresholds() ? 0x30 : 0x40) | code << 1 | ntcEnable_);
+  ntcByte_ = static_cast<std::uint8_t>((ThisBoard().hasLowFlashThresholds ? 0x30 : 0x40) | code << 1 | ntcEnable_);
 
   if (!withOverride || !ntcOverride_) return;
   if (ntcOverride_ < 2 || ntcOverride_ > 9) {
@@ -221,7 +214,7 @@ void CStrobeLM3566::NtcByteBuild(bool withOverride) {
 int CStrobeLM3566::Standby(bool on) {
   bool taken = on;
   for (unsigned i = 0; on && i < ChipCount(); ++i) taken &= Chip(i).Write(REG_ENABLE, kStandby) == BUS_OK;
-  if (BoardDesign() == kBoardWithPreFlashSignal) PreFlashSignalSet(false);
+  if (ThisBoard().signalsPreFlash) PreFlashSignalSet(false);
   OutputsForget();
   return on ? StandbyNote(taken) : 0;
 }
@@ -334,7 +327,7 @@ void CStrobeLM3566::SetPreFlash(std::uint32_t codePair) {
                                                 : OutputsOr(plan.lit, preFlashOverride_ ? 0 : kOutput1);
     TorchProgram(i, plan.codes, Enable(kTorchMode, outputs), true);
   }
-  if (BoardDesign() == kBoardWithPreFlashSignal) PreFlashSignalSet(true);
+  if (ThisBoard().signalsPreFlash) PreFlashSignalSet(true);
   TorchRecord(plan.codes);
 }
 

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "camfirm/common/math/FixedPoint.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/Platform.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -74,13 +75,12 @@ constexpr std::uint32_t kDefaultTorchMa = 100;
 constexpr std::uint32_t kFullTorchPercent = 144;
 constexpr std::uint32_t kMainFlashUnlimited = 0x2'8000;  // 2.5 A
 
-bool IsTq12Board() { return BoardIsOneOf({eBoard::Board172, eBoard::Board175}); }
-
 bool IsP1Board() {
   const bool flagged = BootArgOrZero(0) >> 20 & 1;
   const std::uint32_t revision = BootArgOrZero(13);
-  const bool listed = BoardDesign() == eBoard::Board175 ? revision == 8 : revision == 6 || revision == 10;
-  return IsTq12Board() && (flagged || listed || (revision == 0xFFFF'FFFF && BootArgOrZero(12) == 1));
+  const sBoard& board = ThisBoard();
+  const bool listed = std::ranges::count(board.flashP1Revisions, revision) != 0;
+  return board.hasTq12Flash && (flagged || listed || (revision == 0xFFFF'FFFF && BootArgOrZero(12) == 1));
 }
 
 std::optional<std::uint32_t> TorchCodeOf(float milliamps) {
@@ -100,7 +100,7 @@ std::uint32_t TorchPairOf(float cool, float warm) {
 }  // namespace
 
 CStrobeDriver* CStrobeLM3567::IsAttached(CSMBusController* bus, const char* name, CObject* parent, std::uint64_t) {
-  if (IsTq12Board()) bus = WiredBus(bus);
+  if (ThisBoard().hasTq12Flash) bus = WiredBus(bus);
   std::uint8_t revision = 0;
   if (!strobe::ChipPort{bus, kAddress}.Probe(REG_REVISION, &revision, 1)) return nullptr;
   return new CStrobeLM3567(name, parent, bus, revision);
@@ -141,7 +141,7 @@ bool CStrobeLM3567::IsPowerOn() const { return bus_ && Chip().Value(REG_CONFIGUR
 
 int CStrobeLM3567::Standby(bool on) {
   const bool taken = on && Chip().Write(REG_ENABLE, kStandby) == BUS_OK;
-  if (IsTq12Board()) PreFlashSignalSet(false);
+  if (ThisBoard().hasTq12Flash) PreFlashSignalSet(false);
   torchOn_ = false;
   inUse_ = {};
   return on ? StandbyNote(taken) : 0;
@@ -241,7 +241,7 @@ void CStrobeLM3567::SetPreFlash(std::uint32_t codePair) {
   const Codes codes = TorchCodesLimit(codePair);
   powerOn_ = true;
   UpdateStrobeOverrides();
-  if (IsTq12Board()) PreFlashSignalSet(true);
+  if (ThisBoard().hasTq12Flash) PreFlashSignalSet(true);
 
   if (!preFlashOverride_ && IsDirect(codes, preFlash_)) {
     TorchProgram(codes, kStandby, {true, true});

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/drivers/GPIO/CGPIODriverISP.h"
 
 namespace {
@@ -15,14 +15,11 @@ constexpr std::uint16_t kCctCoolest = 7000;
 constexpr std::uint32_t kMinDurationMs = 10;
 constexpr std::uint32_t kMaxDurationMs = 220;
 constexpr std::uint32_t kUnityRatio = 256;  // of main flash to pre-flash
-constexpr eBoard kBoardWithDisplayLine = eBoard::Board162;
 
 }  // namespace
 
 CStrobeDriver* CStrobeVemmo::IsAttached(CSMBusController* bus, const char* name, CObject* parent, std::uint64_t) {
-  return BoardIsOneOf({eBoard::Board160, eBoard::Board161, eBoard::Board174, eBoard::Board175, eBoard::Hemko})
-             ? new CStrobeVemmo(name, parent, bus)
-             : nullptr;
+  return ThisBoard().vemmoRatio != 0 ? new CStrobeVemmo(name, parent, bus) : nullptr;
 }
 
 CStrobeVemmo::CStrobeVemmo(const char* name, CObject* parent, CSMBusController* bus)
@@ -51,8 +48,8 @@ void CStrobeVemmo::SetCCT(std::uint16_t cct, std::uint32_t blend) {
 }
 
 std::uint32_t CStrobeVemmo::gStrLookup(std::uint32_t, std::uint32_t) {
-  if (BoardIsOneOf({eBoard::Board160, eBoard::Board161, eBoard::Board174, eBoard::Hemko})) return 852;
-  return BoardDesign() == eBoard::Board175 ? 678 : kUnityRatio;
+  const std::uint32_t ratio = ThisBoard().vemmoRatio;
+  return ratio != 0 ? ratio : kUnityRatio;
 }
 
 void CStrobeVemmo::LEDConvertStrobeRegisterToCurrents(std::uint32_t, std::uint32_t* total, std::uint32_t* cool) const {
@@ -74,7 +71,7 @@ CStrobeDriver* CStrobeDisplay::IsAttached(CSMBusController* bus, const char* nam
 
 CStrobeDisplay::CStrobeDisplay(const char* name, CObject* parent, CSMBusController* bus)
     : CStrobeVemmo(name, parent, bus) {
-  if (BoardDesign() != kBoardWithDisplayLine) gpio_ = nullptr;
+  if (!ThisBoard().hasDisplayLine) gpio_ = nullptr;
 }
 
 void CStrobeDisplay::DurationGet(std::uint32_t* maxMilliseconds, std::uint32_t* minMilliseconds) const {

@@ -317,7 +317,7 @@ struct Tables {
   ExposureGainTable secondExposure;
   const ExposureGainTable* sifrTables[AE_TABLES] = {};
   std::uint32_t sifrTableType = kNoTable;  // The table that splits a stream's exposures while `tableSplitMode` is 0.
-  bool isPlatform161 = false;
+  bool usesOtherTables = false;
 
   std::uint8_t tableSplitMode() const { return byType[AE_TABLE_CUSTOM].source; }
 };

@@ -5,7 +5,7 @@
 
 #include "camfirm/bases/sMetaData.h"
 #include "camfirm/common/math/FixedPoint.h"
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/drivers/Algorithm/3A/AEProperties.h"
 #include "camfirm/drivers/Algorithm/3A/ExposureArithmetic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -53,7 +53,7 @@ void CAEAFE::Initialize() {
   face.restart = true;
   ResetCentreWeights();
   tables.sifrTableType = Tables::kNoTable;
-  tables.isPlatform161 = BoardDesign() == eBoard::Board161;
+  tables.usesOtherTables = ThisBoard().hasOtherExposureTables;
 
   eitUpdate = {};
   eitUpdate.vFrameSize = limits.virtFrmHeight;

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "camfirm/bases/sMetaData.h"
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/drivers/Algorithm/3A/BracketRecord.h"
 #include "camfirm/drivers/Algorithm/3A/CAEAFE.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -180,7 +180,7 @@ void CAEAFE::BuildBracket(const BracketRequest& request, const sAEBracketingPara
       eitUpdate.bktKind = static_cast<std::uint8_t>(step);
       break;
     case kBracketByKind:
-      SplitBracketByKind(request, step, /*forPartner=*/false, BoardDesign() == eBoard::Hemko, eitUpdate);
+      SplitBracketByKind(request, step, /*forPartner=*/false, ThisBoard().raisesGainCapInBrackets, eitUpdate);
       break;
     case kBracketPairEV:
     case kBracketPairEVAlternative:
@@ -190,7 +190,7 @@ void CAEAFE::BuildBracket(const BracketRequest& request, const sAEBracketingPara
       break;
     case kBracketPairSame:
     case kBracketPairByKind: {
-      const bool isSame = mode == kBracketPairSame, raisesGainCap = BoardIsOneOf({eBoard::Parvo, eBoard::Hemko});
+      const bool isSame = mode == kBracketPairSame, raisesGainCap = ThisBoard().raisesGainCapInPairedBrackets;
       SplitBracketByKind(request, isSame ? kKindShort : step, /*forPartner=*/false, raisesGainCap, eitUpdate);
       SplitBracketByKind(request, isSame ? kKindShort : partnerStep, /*forPartner=*/true, raisesGainCap, partner);
       ShareFrameSize(eitUpdate, partner, limits.maxVirtFrmHeight);

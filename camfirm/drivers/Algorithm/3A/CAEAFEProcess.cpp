@@ -6,7 +6,7 @@
 #include <algorithm>
 
 #include "camfirm/bases/sMetaData.h"
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/drivers/Algorithm/3A/CAEAFE.h"
 #include "camfirm/drivers/Algorithm/3A/ExposureArithmetic.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -226,7 +226,7 @@ CAEAFE::Candidate CAEAFE::ChooseAndSplit(const Candidates& candidates, const EIT
 void CAEAFE::FlagTableSplit(const EITUpdateParams& reference, EITUpdateParams& update) {
   FlagUpdate(reference, update);
   const bool frameSizeNeedsExposure =
-      tables.tableSplitMode() != kTableDefault && IsInRearPair(frame.camera) && BoardDesign() == eBoard::Parvo;
+      tables.tableSplitMode() != kTableDefault && IsInRearPair(frame.camera) && ThisBoard().sendsExposureWithFrameSize;
   if (frameSizeNeedsExposure && update.vFrameSize != reference.vFrameSize) update.updateFlags = kAEUpdateRegular;
 }
 

@@ -16,7 +16,7 @@ int CAEAFE::ExposureGainTableSet(std::uint64_t camera, eCAETableType type, std::
   const bool isFromHost = type == AE_TABLE_CUSTOM ? source == kTableFromHost : source != kTableDefault;
   if (isFromHost && (!entries || count == 0 || count > ExposureGainTable::kEntriesMax)) return kFailed;
   const TableEntries chosen =
-      isFromHost ? TableEntries{{entries, count}, {}} : BuiltInTable(type, camera, source, tables.isPlatform161);
+      isFromHost ? TableEntries{{entries, count}, {}} : BuiltInTable(type, camera, source, tables.usesOtherTables);
   if (chosen.main.empty()) return 0;
 
   tables.byType[type].Load(chosen.main, source, limits.eitClock);

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "camfirm/bases/sMetaData.h"
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/drivers/Algorithm/3A/BracketRecord.h"
 #include "camfirm/drivers/Algorithm/3A/CAEAFE.h"
 #include "camfirm/protocol/CameraChannels.h"
@@ -18,7 +18,7 @@ constexpr std::uint32_t kAnyFrameSize = 1;  // The other cameras' frames are lon
 
 eCAETableType BracketTable(std::uint8_t camera, std::uint8_t kind) {
   if (kind == kBracketKindStream) return AE_TABLE_CUSTOM;
-  const bool sharesThirdTable = camera == kWideChannel && BoardIsOneOf({eBoard::Zuvek, eBoard::Board167});
+  const bool sharesThirdTable = camera == kWideChannel && ThisBoard().hasThirdBracketTableForWide;
   return static_cast<eCAETableType>(AE_TABLE_BRACKET + (sharesThirdTable ? 2 : std::min<std::uint8_t>(camera, 2)));
 }
 

@@ -41,7 +41,7 @@ struct TableEntries {
 };
 
 // Returns the built-in entries of a table, which are empty for a type that has none.
-TableEntries BuiltInTable(eCAETableType type, std::uint64_t camera, std::uint8_t source, bool isPlatform161);
+TableEntries BuiltInTable(eCAETableType type, std::uint64_t camera, std::uint8_t source, bool usesOtherTables);
 
 struct LookUpLimits {
   FlickerGrid flicker;

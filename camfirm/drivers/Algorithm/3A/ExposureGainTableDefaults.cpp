@@ -14,12 +14,12 @@ constexpr sCAEExpGainEntry kType1[] = {{8'333'333, 2048},  {16'666'666, 5120},  
                                        {30'000'000, 8192}, {60'000'000, 24576}, {71'666'666, 24576}};
 constexpr sCAEExpGainEntry kType2[] = {{8'333'333, 256},   {16'666'666, 2048},  {30'000'000, 2560},
                                        {38'333'333, 3072}, {121'666'666, 4367}, {128'333'333, 4367}};
-constexpr sCAEExpGainEntry kType2Platform161[] = {{8'333'333, 512},    {16'666'666, 384},    {25'000'000, 341},
-                                                  {30'000'000, 512},   {60'000'000, 1280},   {100'000'000, 1194},
-                                                  {120'000'000, 1092}, {125'000'000, 24576}, {128'333'333, 24576}};
+constexpr sCAEExpGainEntry kOtherType2[] = {{8'333'333, 512},    {16'666'666, 384},    {25'000'000, 341},
+                                            {30'000'000, 512},   {60'000'000, 1280},   {100'000'000, 1194},
+                                            {120'000'000, 1092}, {125'000'000, 24576}, {128'333'333, 24576}};
 constexpr sCAEExpGainEntry kType3[] = {{833'333, 512},     {6'666'666, 4096},   {13'333'333, 10240},
                                        {21'666'666, 9559}, {30'000'000, 16384}, {36'666'666, 16384}};
-constexpr sCAEExpGainEntry kType3Platform161[] = {
+constexpr sCAEExpGainEntry kOtherType3[] = {
     {833'333, 512}, {8'333'333, 4096}, {16'666'666, 16384}, {20'833'333, 16384}};
 constexpr sCAEExpGainEntry kStream[] = {{4'900'000, 256},   {8'233'333, 1024},  {16'566'666, 4096},
                                         {24'900'000, 4778}, {33'233'333, 8192}, {66'666'666, 24576}};
@@ -42,7 +42,7 @@ constexpr sCAEExpGainEntry kType14[] = {
 
 }  // namespace
 
-TableEntries BuiltInTable(eCAETableType type, std::uint64_t camera, std::uint8_t source, bool isPlatform161) {
+TableEntries BuiltInTable(eCAETableType type, std::uint64_t camera, std::uint8_t source, bool usesOtherTables) {
   using Entries = std::span<const sCAEExpGainEntry>;
   if (type == AE_TABLE_CUSTOM && source == kTableShortExposure) return {kShortExposure, kShortExposureSecond};
   switch (static_cast<std::uint32_t>(type)) {
@@ -51,9 +51,9 @@ TableEntries BuiltInTable(eCAETableType type, std::uint64_t camera, std::uint8_t
     case 1:
       return {kType1, {}};
     case 2:
-      return {isPlatform161 ? Entries(kType2Platform161) : Entries(kType2), {}};
+      return {usesOtherTables ? Entries(kOtherType2) : Entries(kType2), {}};
     case 3:
-      return {isPlatform161 ? Entries(kType3Platform161) : Entries(kType3), {}};
+      return {usesOtherTables ? Entries(kOtherType3) : Entries(kType3), {}};
     case AE_TABLE_CUSTOM:
     case 5:
       if (camera == kTeleChannel) return {kStreamCamera1, kStreamCamera1Second};

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <optional>
 
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/Algorithm/3A/CAEAFE.h"
 #include "camfirm/drivers/Algorithm/3A/ExposureArithmetic.h"
@@ -34,7 +34,7 @@ constexpr std::uint32_t kChangeBlock = 4;  // Tiles.
 float FlashTileGain(std::uint32_t row, std::uint32_t column) {
   constexpr float kCentre = (kWeightGridSize - 1) / 2.f;
   const float y = static_cast<float>(row) / kCentre - 1, x = static_cast<float>(column) / kCentre - 1;
-  return 1 + (BoardIsOneOf({eBoard::Board160, eBoard::Board161}) ? 0.7f : 0.6f) * (x * x + y * y) / 2;
+  return 1 + ThisBoard().flashFallOff * (x * x + y * y) / 2;
 }
 
 // The brightest of a tile and its neighbours. The tiles on an edge have no neighbours across it.

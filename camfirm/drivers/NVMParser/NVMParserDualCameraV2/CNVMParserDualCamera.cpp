@@ -5,7 +5,7 @@
 #include <cstdio>
 #include <cstring>
 
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 
 using namespace Nvm;
@@ -321,8 +321,7 @@ CNVMParserDualCamera* CNVMParserDualCamera::IsSupported(const char* name, CObjec
   if (char* tail = std::strstr(ownName, "SensorNVM")) std::strcpy(tail, "NVM");
 
   const bool supported = IsOneOf(sensorId, {0x337, 0x403, 0x503, 0x505}) ||
-                         (IsOneOf(sensorId, {0x353, 0x356, 0x372}) &&
-                          BoardIsOneOf({eBoard::Board164, eBoard::Board172, eBoard::Board175, eBoard::Parvo}));
+                         (IsOneOf(sensorId, {0x353, 0x356, 0x372}) && ThisBoard().hasPairedModuleMemory);
   auto* parser = supported ? new CNVMParserDualCamera(ownName, parent, image) : nullptr;
   if (parser) parser->ParseNVMData(image);
   CLogger::Print("supported = %d pNVMParserV2 = %p\n", supported, static_cast<void*>(parser));

@@ -4,7 +4,7 @@
 #include <memory>
 #include <optional>
 
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/drivers/NVMParser/ChartSection.h"
 #include "camfirm/drivers/NVMParser/SharedSections.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -47,13 +47,13 @@ struct ProjectDefaults {
 };
 
 std::optional<ProjectDefaults> DefaultsOf(std::uint32_t project, bool knowsProject53) {
-  constexpr OutputWindows kPlatform196 = {{640, 640}, {512, 512}, {400, 400}};
+  constexpr OutputWindows kLow = {{640, 640}, {512, 512}, {400, 400}};
   constexpr OutputWindows kTele = {{640, 640}, {480, 480}, {360, 360}};
   constexpr OutputWindows kLarge = {{1224, 1224}, {936, 936}, {720, 720}};
-  const bool platform196 = BoardDesign() == eBoard::Hemko;
-  if (project == kWideKJQ) return {{platform196 ? kPlatform196 : kWideWindows, 1.4f}};
+  const bool isLow = ThisBoard().hasLowModuleWindow;
+  if (project == kWideKJQ) return {{isLow ? kLow : kWideWindows, 1.4f}};
   if (project == kTele54) return {{kTele, 1.0f}};
-  if (project == kProject40) return {{platform196 ? kPlatform196 : kLarge, 1.0f}};
+  if (project == kProject40) return {{isLow ? kLow : kLarge, 1.0f}};
   if (project == kProject53 && knowsProject53) return {{kLarge, 0.9f}};
   return std::nullopt;
 }

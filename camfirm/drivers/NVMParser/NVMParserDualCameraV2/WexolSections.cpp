@@ -3,7 +3,7 @@
 #include <numbers>
 
 #include "camfirm/common/math/Arithmetic.h"
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/drivers/NVMParser/SharedSections.h"
 #include "camfirm/drivers/NVMParser/WexolLayout.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -277,7 +277,7 @@ int CNVMParserWexolCalV5::GetOISCalData(sOisCalData* ois, float fudgeFactor) con
     UnsupportedProjectLog(NVM_SECTION_SOURCE("CNVMParserWexolCalV5"), kOperation, project);
   ContactStopsDerive(ois, {.iterations = static_cast<std::uint8_t>(project == kTele36 ? 2 : 0)}, kContactStops);
 
-  if (project != kWideXKQ || container_.GetBuildInfoProjectVersion() != 27 || BoardDesign() != eBoard::Hemko)
+  if (project != kWideXKQ || container_.GetBuildInfoProjectVersion() != 27 || !ThisBoard().trimsContactStops)
     return result;
   ois->contactHardStopPX -= kPositiveTrim;
   ois->contactHardStopNX += kNegativeTrim;

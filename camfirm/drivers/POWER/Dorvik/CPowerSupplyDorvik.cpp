@@ -1,7 +1,7 @@
 #include "camfirm/drivers/POWER/Dorvik/CPowerSupplyDorvik.h"
 
 #include "camfirm/common/framework/TracePoint.h"
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/GPIO/CGPIODriverDorvik.h"
 #include "camfirm/drivers/GPIO/DorvikChip.h"
@@ -19,8 +19,8 @@ namespace {
 constexpr char kLogSource[] = "drivers/POWER/Dorvik/CPowerSupplyDorvik";
 
 // The two boards with an infrared camera.
-bool IsPlatform162() { return BoardDesign() == eBoard::Board162; }
-bool IsPlatform164() { return BoardDesign() == eBoard::Board164; }
+bool FeedsInfraredWithTele() { return ThisBoard().infraredSupply == sBoard::eInfraredSupply::kWithTele; }
+bool FeedsInfraredFromCommon() { return ThisBoard().infraredSupply == sBoard::eInfraredSupply::kCommon; }
 
 // On these boards the regulators and switches feed other loads than their names say.
 constexpr std::uint16_t kFlashSwitch = Switch(0);
@@ -70,10 +70,11 @@ CPowerSupply* CPowerSupplyDorvik::IsAttached(CSMBusController* bus, const char* 
   if (!answered) bus->ErrorCountAdd(-1);
   if (!answered || id != kChipIdValue) return nullptr;
 
+  using enum sBoard::ePowerSupply;
   CPowerSupply* supply;
-  if (BoardDesign() == eBoard::Parvo)
+  if (ThisBoard().powerSupply == kDorvikBrenk)
     supply = new CPowerSupplyDorvikBrenk(name, parent, bus);
-  else if (BoardDesign() == eBoard::Hemko)
+  else if (ThisBoard().powerSupply == kDorvikHemko)
     supply = new CPowerSupplyDorvikHemko(name, parent, bus);
   else
     supply = new CPowerSupplyDorvik(name, parent, bus);
@@ -138,7 +139,7 @@ void CPowerSupplyDorvik::CmdInit(bool reset) {
   sendInit({configure(0), configure(1), configure(2), configure(3), configure(4), Write(kProjectorSwitch, kSwitchOn),
             configure(5), Write(Switch(10), kSwitchOn), configure(10), Write(Switch(14), kSwitchOn), configure(14),
             Wait(2)});
-  if (reset && IsPlatform162()) CmdTurnOnDevicePower(kFront);
+  if (reset && FeedsInfraredWithTele()) CmdTurnOnDevicePower(kFront);
   state_ = DEVICE_ACTIVE;
   TracePoint(KTRACE_EVENT_DORVIK_INIT_DONE);
 }
@@ -184,16 +185,16 @@ void CPowerSupplyDorvik::WideOn(std::uint32_t bits) {
 void CPowerSupplyDorvik::TeleOn(std::uint32_t bits) {
   if (!IsOn(kTele) && ReadOneByte(kTeleAvdd) && !IsOn(kCorvel)) {
     CyclingLog(TELE, bits);
-    if (IsPlatform164()) sendScript({Write(kTeleSwitch, kSwitchOff), Write(kWideSwitch, kSwitchOff)});
+    if (FeedsInfraredFromCommon()) sendScript({Write(kTeleSwitch, kSwitchOff), Write(kWideSwitch, kSwitchOff)});
     sendScript({Write(kCorvelSwitch, kSwitchOff), Write(kTeleSwitch, kSwitchOff), Shutdown(TELE), Shutdown(CORVEL)});
     LineLog("%s:sboff TS: %f Disable CAM1_SHUTDOWN=%x\n", TELE);
     LineLog("%s:snoff TS: %f Disable CAM3_SHUTDOWN=%x\n", CORVEL);
     sendScript({Wait(2), ClockOff(TELE), Write(kTeleAdc, 0), Write(kTeleCore, 0), Write(kTeleAvdd, 0), Wait(5)});
   }
   sendScript({Write(kTeleCoreVoltage, 0x64), Write(kIoSwitch, 0x41), Write(kTeleCore, 1)});
-  if (IsPlatform164()) ScriptWrite(kWideSwitch, kSwitchOn);
+  if (FeedsInfraredFromCommon()) ScriptWrite(kWideSwitch, kSwitchOn);
   sendScript({Wait(2), ClockOn(TELE)});
-  TeleShortCheck(IsPlatform164() ? kWideSwitch : kTeleCore);
+  TeleShortCheck(FeedsInfraredFromCommon() ? kWideSwitch : kTeleCore);
   sendScript({Write(kTeleAvdd, 1), Write(kTeleAdc, 1), Wait(2), Write(kTeleSwitch, kSwitchOn), Release(TELE, kRelease),
               Release(CORVEL, kRelease)});
   LineLog(kEnabled[TELE], TELE);
@@ -240,10 +241,10 @@ void CPowerSupplyDorvik::FcamOn(std::uint32_t bits) {
 
 // The infrared camera and the projector run on the front camera's clock.
 void CPowerSupplyDorvik::CorvelOn() {
-  if (!IsPlatform162() && !IsPlatform164()) return;
-  if (IsPlatform162()) ScriptWrite(kTeleCoreVoltage, 0x6C);
+  if (!FeedsInfraredWithTele() && !FeedsInfraredFromCommon()) return;
+  if (FeedsInfraredWithTele()) ScriptWrite(kTeleCoreVoltage, 0x6C);
   sendScript({Write(kTeleCore, 1), Write(kTeleAvdd, 1), Wait(2), Write(kCorvelSwitch, kSwitchOn)});
-  if (IsPlatform164()) sendScript({kCommonVoltageSet, Write(kTeleSwitch, kSwitchOn)});
+  if (FeedsInfraredFromCommon()) sendScript({kCommonVoltageSet, Write(kTeleSwitch, kSwitchOn)});
   sendScript({ClockOn(FCAM), Release(CORVEL, kRelease)});
   LineLog(kEnabled[CORVEL], CORVEL);
 }
@@ -254,13 +255,13 @@ int CPowerSupplyDorvik::CmdTurnOnDevicePower(std::uint32_t bits) {
   CLogger::Print(" %s Start: TS: %f bitfield: 0x%x, FL1: 0x%x\n", __func__, IspSecondsGet(), bits, faults);
   if (bits & kRear) {
     sendScript({Write(kVcmSupply, 1), Write(kCommonSupply, 1)});
-    if (IsPlatform164()) sendScript({kCommonVoltageSet});
+    if (FeedsInfraredFromCommon()) sendScript({kCommonVoltageSet});
     sendScript({Write(kSharedSvdd, 1), Wait(2), Write(kFlashSwitch, kSwitchOn)});
     cameraPowerBitEnable |= kFlash;
   }
   if (bits & (kFcam | kCorvel)) {
     ScriptWrite(kCommonSupply, kSwitchOn);
-    if (IsPlatform164()) sendScript({kCommonVoltageSet, Write(kTeleSwitch, kSwitchOn)});
+    if (FeedsInfraredFromCommon()) sendScript({kCommonVoltageSet, Write(kTeleSwitch, kSwitchOn)});
   }
   if (bits & kWide) WideOn(bits);
   if (bits & kTele) TeleOn(bits);
@@ -311,7 +312,7 @@ void CPowerSupplyDorvik::CamerasOff(std::uint32_t bits) {
 
 int CPowerSupplyDorvik::CmdTurnOffDevicePower(std::uint32_t bits) {
   CLogger::Print(" %s Start: TS: %f bitfield: 0x%x\n", __func__, IspSecondsGet(), bits);
-  if (IsPlatform164()) bits &= ~kFcam;
+  if (FeedsInfraredFromCommon()) bits &= ~kFcam;
   if (bits & kCommon) ScriptWrite(kCommonSupply, 0);
   const auto flashOff = [this] {
     if (IsStrobeInUse(kFlash)) return;

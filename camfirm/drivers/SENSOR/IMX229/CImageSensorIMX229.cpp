@@ -1,6 +1,7 @@
 #include "camfirm/drivers/SENSOR/IMX229/CImageSensorIMX229.h"
 #include "camfirm/bases/CStrobeDriver.h"
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/common/misc/Platform.h"
 #include "camfirm/common/misc/SysUtil.h"
@@ -83,7 +84,6 @@ constexpr Model kModel = {
     .info = {.busSpeed = 400'000, .sensorKind = 6, .firstPixel = 2, .widthRegister = kOutputWidth}};
 
 constexpr std::uint32_t kPlatformsWithoutStrobe[] = {35, 36, 56, 57, 59, 60, 61, 62};
-bool BoardChoosesRate() { return BoardIsOneOf({eBoard::Belqo, eBoard::Kopri}); }
 
 // The start of the module's memory. Parts are named in the upper half of their bytes.
 struct ModuleHead {
@@ -117,7 +117,7 @@ CImageSensorIMX229::CImageSensorIMX229(const char* name, CObject* parent, CSMBus
   hdrRatioRequested_ = hdrRatioApplied_ = 4 * kUnity;
   mipiFreqCount_ = std::size(kLinkRates);
   numTestPatterns_ = std::size(kPatternCodes);
-  if (BoardChoosesRate() || BoardDesign() == eBoard::Board167) CompanionStart();
+  if (ThisBoard().hasSensorCompanion) CompanionStart();
 }
 
 void CImageSensorIMX229::CompanionStart() {
@@ -229,7 +229,7 @@ int CImageSensorIMX229::ContextSwitch(std::uint32_t config) {
 int CImageSensorIMX229::MipiFreqConfigSet(std::uint64_t index) {
   if (CImageSensor::MipiFreqConfigSet(index) != 0) return 1;
   if (!streaming_) return 0;
-  if (BoardChoosesRate()) {
+  if (ThisBoard().choosesLinkRate) {
     OneWordUpdateQueue(kLinkMultiplier, kLinkRates[index].multiplier);
     OneByteUpdateQueue(kLinkTiming, kLinkRates[index].Timing(Mode().binV));
   }
@@ -238,7 +238,7 @@ int CImageSensorIMX229::MipiFreqConfigSet(std::uint64_t index) {
 }
 
 std::uint64_t CImageSensorIMX229::MipiFreqGet(std::uint64_t index) const {
-  return BoardChoosesRate() ? kLinkRates[index < std::size(kLinkRates) ? index : 0].megahertz * 1'000'000 : 0;
+  return ThisBoard().choosesLinkRate ? kLinkRates[index < std::size(kLinkRates) ? index : 0].megahertz * 1'000'000 : 0;
 }
 
 std::uint32_t CImageSensorIMX229::MinEITGet(std::uint32_t config) const {

@@ -1,5 +1,5 @@
 #include "camfirm/drivers/SENSOR/IMX353/CImageSensorIMX353.h"
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/I2C/CSMBusController.h"
 #include "camfirm/drivers/NVMParser/NVMParserDualCameraV1/LaterLayouts.h"
@@ -102,7 +102,7 @@ CImageSensorIMX353::ListChoice CImageSensorIMX353::ListsChoose() const {
     return {IsFabY() ? "ZVJY ES2 Sensor" : "ZVJN ES2 Sensor", ZVJ_ES2_VERSION_P3, 16};
   }
   // One series of modules needs a better rejection of its board's supply noise.
-  if (IsFabY() && BoardDesign() == eBoard::Board161 && Build(kVersion) == 15 && Image()[61] == 1 && Image()[32] >= 3)
+  if (IsFabY() && ThisBoard().hasSupplyNoise && Build(kVersion) == 15 && Image()[61] == 1 && Image()[32] >= 3)
     return {"XQTY ES2 Sensor PSRR PRQ", XQT_ES2_VERSION_P3, 15};
   const char* name = IsFabY() ? "XQTY ES2 Sensor" : "XQTN ES2 Sensor";
   if (Build(kBuild) > kLastPatchedBuild) return {name, Uses198() ? XQT_ES2_198_VERSION : XQT_ES2_VERSION, 0};

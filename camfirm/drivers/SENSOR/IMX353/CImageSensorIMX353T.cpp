@@ -1,13 +1,11 @@
 #include "camfirm/drivers/SENSOR/IMX353/CImageSensorIMX353T.h"
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/drivers/SENSOR/IMX343/ModeTables.h"
 #include "camfirm/drivers/SENSOR/LpdpRegisters.h"
 
 using namespace SensorFamily;
 
 namespace {
-
-constexpr eBoard kBoard = eBoard::Board164;
 
 constexpr auto kModes = [] {
   using Mode = sCImageSensorConfig;
@@ -33,7 +31,7 @@ CImageSensor* CImageSensorIMX353T::IsAttached(CSMBusController* bus, const char*
                                               const sSensorModuleDeviceData* deviceData, std::uint8_t,
                                               std::uint64_t channel) {
   return Probe<CImageSensorIMX353T>(kChip.model, bus, name, parent, deviceData, channel, [](std::uint16_t identity) {
-    return identity == kChip.model.id && BoardDesign() == kBoard;
+    return identity == kChip.model.id && ThisBoard().hasOneLaneTele;
   });
 }
 
@@ -49,7 +47,7 @@ CImageSensorIMX353T::CImageSensorIMX353T(const char* name, CObject* parent, CSMB
 int CImageSensorIMX353T::InitSettingsSet(std::uint32_t regListIndex) {
   constexpr std::uint8_t kOneLane = 0x81;
   CImageSensorIMX353::InitSettingsSet(regListIndex);
-  if (BoardDesign() != kBoard || regListIndex >= kModes.size()) return 0;
+  if (!ThisBoard().hasOneLaneTele || regListIndex >= kModes.size()) return 0;
   RegOneWordUpdate(kLineLength, static_cast<std::uint16_t>(kClocksPerPixel * kModes[regListIndex].lineLength));
   RegOneByteUpdate(kLinkLanes, kOneLane);
   return 0;

@@ -1,6 +1,6 @@
 #include "camfirm/drivers/SENSOR/IMX354/CImageSensorIMX354.h"
 #include "camfirm/common/math/Arithmetic.h"
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/POWER/CPowerSupply.h"
 #include "camfirm/drivers/SENSOR/IMX354/RegisterLists.h"
@@ -39,7 +39,7 @@ constexpr Model kModel = {.id = kId,
 void StartUpWait() {
   constexpr std::uint32_t kStartUpMicroseconds = 4000, kSensorRail = 3;
   std::uint32_t elapsed = 0;
-  if (BoardIsOneOf({eBoard::Board160, eBoard::Board161, eBoard::Board162}) && CPowerSupply::instance)
+  if (ThisBoard().timesSensorRail && CPowerSupply::instance)
     elapsed = ClockToMicroSecondConvert(
         Saturate<std::uint32_t>(IspTimeCodeGet() - CPowerSupply::instance->GetPowerOnTimeCode(kSensorRail)));
   if (elapsed < kStartUpMicroseconds) ISP_delay(0, QuotientUp(kStartUpMicroseconds - elapsed, 1000));

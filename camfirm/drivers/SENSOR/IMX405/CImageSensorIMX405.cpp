@@ -1,6 +1,7 @@
 #include "camfirm/drivers/SENSOR/IMX405/CImageSensorIMX405.h"
 
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/common/misc/Platform.h"
 #include "camfirm/drivers/SENSOR/LpdpRegisters.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -144,7 +145,7 @@ int CImageSensorIMX405::InitSettingsSet(std::uint32_t regListIndex) {
   RegOneByteUpdate(kLinkRateChange, linkRateChanges_);
   TimingReadBack();
   RegOneByteUpdate(0x5204, 0);
-  if (BoardDesign() == eBoard::Parvo) {
+  if (ThisBoard().hasSlowSensorClock) {
     InputClock24MHzSet();
     CLogger::Print("IMX405 running on 24.000MHz\n");
   }

@@ -1,6 +1,6 @@
 #include "camfirm/drivers/SENSOR/VD56G0/CImageSensorVD56G0.h"
 
-#include "camfirm/common/misc/Platform.h"
+#include "camfirm/common/misc/Boards.h"
 #include "camfirm/drivers/I2C/CSMBusController.h"
 #include "camfirm/drivers/SENSOR/SensorProbe.h"
 #include "camfirm/drivers/SENSOR/VD56G0/CImageSensorVD56G0A0.h"
@@ -109,7 +109,7 @@ int CImageSensorVD56G0::Reset() {
 }
 
 void CImageSensorVD56G0::PowerOff() {
-  SensorFamily::PowerSequenceRun(BoardDesign() == eBoard::Board172 ? kSlowPowerOff : kPowerOff, powerRails_, false);
+  SensorFamily::PowerSequenceRun(ThisBoard().hasSlowSensorRails ? kSlowPowerOff : kPowerOff, powerRails_, false);
 }
 
 int CImageSensorVD56G0::Boot() {
