@@ -133,6 +133,21 @@ struct Frame {
            meta.generalProcess.outputs[sGeneralProcessBuffers::kImage0 + image].buffer;
   }
 
+  // The vision pipe shrinks the raw image. The host may ask for that, and those infrared frames without dots that it
+  // hands in go to face detection that way.
+  bool ResizesRaw() const {
+    constexpr std::uint32_t kFloodOnly = 0x1000;
+    return ch.vision.rawResize ||
+           (meta.rawPixelInfo.FromHost() && meta.IsFromIRCamera() && meta.projectorMode == kFloodOnly);
+  }
+  // How far the frame is processed unless it follows a master. Some kinds that the host hands in aren't at all.
+  std::uint32_t OwnProcMode() const {
+    constexpr std::uint16_t kFirstUnprocessedKind = 20, kLastUnprocessedKind = 24;
+    const auto* input = meta.rawPixelInfo.FromHost() ? host.Get<sCIspMetaDataSharedInput>() : nullptr;
+    const std::uint16_t kind = input ? input->inputKind : 0;
+    return kind >= kFirstUnprocessedKind && kind <= kLastUnprocessedKind ? kProcNone : ch.frame.camProcMode;
+  }
+
   sAlgoControlChDescr& ch;
   sMetaData& meta;
   HostMetaData host;  // may be empty

@@ -59,23 +59,13 @@ Groups GroupsChoose(const Frame& frame) {
   if (ch.frame.multiPassActive) {
     LimitToPass(groups, frame);
   } else if (ch.frame.stillInProgress || !frame.FollowsMaster()) {
-    LimitToProcMode(groups, ch, ch.frame.camProcMode);
+    LimitToProcMode(groups, ch, frame.OwnProcMode());
   } else {
     LimitToProcMode(groups, ch, ch.pair.slaveCamProcMode);
     if (ch.pair.slaveRefresh[0] || ch.pair.slaveRefresh[1])
       groups.frontRaw = groups.noiseRaw = groups.rgb = groups.ycc = true;
   }
   return groups;
-}
-
-// An infrared frame without dots goes to face detection through the raw resize. Some kinds of input are not processed.
-void HostFrameModesTake(const Frame& frame) {
-  constexpr std::uint32_t kFloodOnly = 0x1000;
-  constexpr std::uint16_t kFirstUnprocessedKind = 20, kLastUnprocessedKind = 24;
-  if (frame.meta.IsFromIRCamera() && frame.meta.projectorMode == kFloodOnly) frame.ch.vision.rawResize = true;
-  const auto* input = frame.host.Get<sCIspMetaDataSharedInput>();
-  const std::uint16_t kind = input ? input->inputKind : 0;
-  if (kind >= kFirstUnprocessedKind && kind <= kLastUnprocessedKind) frame.ch.frame.camProcMode = kProcNone;
 }
 
 // The grid goes with its buffer, so the next frame that is tone-mapped has to choose one again.
@@ -163,7 +153,6 @@ void CAlgoControlTq11::ChannelProcess(const Frame& frame) {
   Channel& ch = frame.ch;
   ch.frame.subBandActive = frame.extra.flags & kFlagNoiseReduction && ch.frame.sbsActive;
   MiscSetup(frame);
-  if (frame.meta.rawPixelInfo.FromHost()) HostFrameModesTake(frame);
   const Groups groups = GroupsChoose(frame);
 
   FEStatSetup(frame);

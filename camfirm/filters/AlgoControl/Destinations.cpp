@@ -137,7 +137,7 @@ class DestinationChoice {
   }
 
   void ForSingleFrame() {
-    switch (ch_.frame.camProcMode) {
+    switch (frame_.OwnProcMode()) {
       case kProcNone:
         Nothing();
         break;

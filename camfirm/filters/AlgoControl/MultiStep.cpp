@@ -76,7 +76,7 @@ void CAlgoControlTq11::MainStep(const Frame& frame) {
   ch.frame.feStatSetupDone = true;
   for (std::size_t instance = 0; instance < kStatInstances; ++instance)
     if (ch.stat[instance].statEnableActive) ch.link[kVideo].applied.statEnableSent[instance] = false;
-  const bool isIdle = IsIdle(frame.FollowsMaster() ? ch.pair.slaveCamProcMode : ch.frame.camProcMode);
+  const bool isIdle = IsIdle(frame.FollowsMaster() ? ch.pair.slaveCamProcMode : frame.OwnProcMode());
   if (isIdle) ch.frame.subBandActive = ch.frame.gdcOn = false;
 
   FrontRawSetup(frame);

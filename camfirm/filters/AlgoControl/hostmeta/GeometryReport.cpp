@@ -87,7 +87,7 @@ void InputCropsReport(const Frame& frame, sCIspMetaDataSharedInput& input) {
     input.sensorOutputHeight = whole.height;
   }
 
-  const std::uint32_t mode = frame.ch.frame.camProcMode;
+  const std::uint32_t mode = frame.OwnProcMode();
   if (IsIdle(mode)) {
     input.reportedCrop = sRect16::From(FromActiveRect(mode == kProcNone ? whole : meta.inputRect, meta));
     input.reportedFieldOfView = input.reportedCrop;

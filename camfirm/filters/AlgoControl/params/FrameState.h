@@ -220,6 +220,7 @@ struct Applied {
   // The video flow only.
   std::array<bool, kStatInstances> statEnableSent = {};
   bool fdRanThisFrameApplied = false;
+  bool resizesRawApplied = false;
   sFlowBaseInputConfig inputApplied;
   Size16 mainOutputApplied;
   std::array<bool, 2> compressedApplied = {};  // by scaler

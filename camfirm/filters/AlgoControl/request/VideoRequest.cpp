@@ -63,7 +63,7 @@ void VideoRequest::RegistersCopy(CIspHWRegConfigTq11& shadow, CIspFDRegConfigTq1
   if (keyDetection || vision.visEnables[0]) {
     const std::uint32_t processed = vision.visUseBeifSource ? kFromBackEndInterface : kFromMainScalerOutput;
     SectionsCopy(shadow, {VisionPipe0});
-    InputSelectSet(request_, VisionPipe0, vision.rawResize ? ownRawInput : processed);
+    InputSelectSet(request_, VisionPipe0, frame_.ResizesRaw() ? ownRawInput : processed);
   }
   if (keyDetection) {
     SectionsCopy(shadow, {KeyDetection});
@@ -134,7 +134,9 @@ bool VideoRequest::Update() {
   }
   if (Changed(kDmaPdcRawOutput)) StreamSwitch(FLOWBASE_OUT_STRM_RSCL, PdcRawStream(), dma_[kDmaPdcRawOutput]);
   if (destinationsChanged || ch_.pair.forceDestUpdate) flow_.EnableOptionalPipeDst(Destinations(), channel_);
-  if (VisionChanged() || Changed(kDmaDepthFromScaler)) VisionOutputsSend(ch_.vision.rawResize);
+  const bool visionSourceChanged = Apply(applied_.resizesRawApplied, frame_.ResizesRaw());
+  if (visionSourceChanged || VisionChanged() || Changed(kDmaDepthFromScaler))
+    VisionOutputsSend(applied_.resizesRawApplied);
   return outputsChanged;
 }
 
@@ -207,7 +209,8 @@ void VideoRequest::SetUp(SemaphoreId flowAck) {
   if (destinations_ & kDestRscl1 && HasPrescaleOutput())
     StreamSwitch(FLOWBASE_OUT_STRM_RSCL_PRESCALE, PrescaleRawStream(frame_), kOn);
   if (ch_.defects.pdcRawEnableActive) StreamSwitch(FLOWBASE_OUT_STRM_RSCL, PdcRawStream(), kOn);
-  VisionOutputsSend(ch_.vision.rawResize);
+  applied_.resizesRawApplied = frame_.ResizesRaw();
+  VisionOutputsSend(applied_.resizesRawApplied);
   SideBuffersSend();
   Start(AlgDataOf(frame_));
 }

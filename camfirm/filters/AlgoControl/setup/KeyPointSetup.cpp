@@ -71,7 +71,7 @@ void WindowsRegister(const Frame& frame, sRectSize picture, sRectSize image) {
 void CAlgoControlTq11::KeyPointSetup(const Frame& frame, bool isProcessed) {
   Channel& ch = frame.ch;
   auto& vision = ch.vision;
-  const bool active = isProcessed && vision.keyPointEnable && !vision.rawResize && ch.drv.keyDetectionDrv &&
+  const bool active = isProcessed && vision.keyPointEnable && !frame.ResizesRaw() && ch.drv.keyDetectionDrv &&
                       !HasOwnSettings(frame) && !frame.meta.rawPixelInfo.FromHost();
   ch.frame.dmaEnableCurrent[kDmaKeyPoints] = vision.keyPointActive = active;
   if (!active) return;

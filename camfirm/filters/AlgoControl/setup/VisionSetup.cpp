@@ -88,7 +88,7 @@ void CAlgoControlTq11::VisionSetup(const Frame& frame) {
   const sMetaData& meta = frame.meta;
   auto& vision = ch.vision;
   if (!ch.drv.visStatsDrv) return;
-  if (vision.rawResize) {
+  if (frame.ResizesRaw()) {
     const bool infrared = vision.rawResizeSensorMode == kSensorModeInfrared &&
                           sRectSize{meta.frameWidth, meta.frameHeight} == kInfraredFrame;
     return infrared ? InfraredResize(frame) : VisionRawResize(frame);
