@@ -42,7 +42,7 @@ void CFEStatTq11::GeometryClear() {
 }
 
 void CFEStatTq11::SetDefaultPreISPCrop(const sBTRect& crop) {
-  for (BankGeometry& bank : banks_) bank.crop = crop;
+  programmed_.crop = crop;
   geometry_.CropSet(crop);
 }
 
@@ -63,10 +63,9 @@ void CFEStatTq11::DecimationProcess(const FrameSlot& frame) {
   }
 
   const sBTRect crop = PreISPCropOf(meta);
-  BankGeometry& bank = banks_[frame.info.bank != 0];
   geometry_.CropSet(crop);
-  if (bank.dirty || bank.crop != crop) DecimationAndCropUpdate();
-  bank = {crop, false};
+  if (programmed_.dirty || programmed_.crop != crop) DecimationAndCropUpdate();
+  programmed_ = {crop, false};
 }
 
 void CFEStatTq11::DecimationAndCropUpdate() {

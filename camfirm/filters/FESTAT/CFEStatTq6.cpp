@@ -67,15 +67,11 @@ enum CFEStatTq6::eEvent : int {
 
 struct CFEStatTq6::Queues : ffwAllocated {
   explicit Queues(std::uint64_t depth)
-      : commands(static_cast<int>(depth), sizeof(Command), alignof(Command)),
-        apply(depth),
-        parked(depth),
-        replay(depth) {}
+      : commands(static_cast<int>(depth), sizeof(Command), alignof(Command)), apply(depth), parked(depth) {}
 
   CPool commands;
   CTypedFifo<Command> apply;
   CTypedFifo<Command> parked;  // sent without the apply flag; they run behind the others
-  CTypedFifo<Command> replay;  // have yet to reach the other register bank
   CPool lists{kInputsQueuedMax, sizeof(CMsgQueue::sEntry), alignof(CMsgQueue::sEntry)};
   CMsgQueue input{&lists, nullptr, kInputsQueuedMax};
 };
@@ -289,37 +285,23 @@ void CFEStatTq6::EventCmd() {
 
 void CFEStatTq6::EventCmdStopped() {
   Command* command = std::exchange(newCommand_, nullptr);
-  driver_->RegisterBankSelect(REGISTER_BANK_0);
   command->Run(*this);
-  if (bankMode_ == BANK_OP_ALTERNATE) {
-    driver_->RegisterBankSelect(REGISTER_BANK_1);
-    command->Run(*this);
-    driver_->RegisterBankSelect(REGISTER_BANK_0);
-  }
   CommandFree(command);
 }
 
 bool CFEStatTq6::CommandProcess() {
-  const bool any = !queues_->replay.IsEmpty() || !queues_->apply.IsEmpty() || !queues_->parked.IsEmpty();
-  const bool twoBanks = bankMode_ == BANK_OP_ALTERNATE;
-  while (Command* command = queues_->replay.Get()) {
-    if (twoBanks) command->Run(*this);
-    CommandFree(command);
-  }
+  const bool any = !queues_->apply.IsEmpty() || !queues_->parked.IsEmpty();
   for (CTypedFifo<Command>* queue : {&queues_->apply, &queues_->parked}) {
     while (Command* command = queue->Get()) {
       command->Run(*this);
-      if (twoBanks)
-        queues_->replay.Put(command);
-      else
-        CommandFree(command);
+      CommandFree(command);
     }
   }
   return any;
 }
 
 void CFEStatTq6::FlushCommandQueues() {
-  for (CTypedFifo<Command>* queue : {&queues_->replay, &queues_->apply, &queues_->parked})
+  for (CTypedFifo<Command>* queue : {&queues_->apply, &queues_->parked})
     while (Command* command = queue->Get()) CommandFree(command);
   for (FrameSlot dropped; InputTake(dropped);) dropped = {};
 }

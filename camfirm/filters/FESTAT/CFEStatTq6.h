@@ -109,7 +109,7 @@ class CFEStatTq6 : public CFEStat {
   } histogramCapture_;
 
   festat::Geometry geometry_;
-  festat::BankGeometry banks_[kIspBanks];
+  festat::ProgrammedGeometry programmed_;
   std::uint8_t pendingShiftX_ = 0;
   std::uint8_t pendingShiftY_ = 0;
   std::array<std::uint8_t, 2> tunedShifts_ = {};  // what the sensor's tuning wanted for the frame before

@@ -171,9 +171,7 @@ void CFEStatTq6::GeometryReport() {
   header_->statsInputHeight = geometry_.y.Scaled(cropScale_.height);
 }
 
-void CFEStatTq6::GeometryChanged() {
-  for (BankGeometry& bank : banks_) bank.dirty = true;
-}
+void CFEStatTq6::GeometryChanged() { programmed_.dirty = true; }
 
 void CFEStatTq6::CmdCropScaleWindowSet(const sBTRect& window) {
   cropScale_ = window;

@@ -142,10 +142,6 @@ void CFEStatTq6::ConfigAFWindow4BracketCapture(const sMetaData& meta) {
     ConfigAFWindow(index, window);
     AFWindowSwitch(index, on);
   };
-  const auto restore = [&] {
-    for (std::uint32_t i = 0; i < kFEStatsAFWindows; ++i)
-      program(i, bracket_.saved.window[i], bracket_.saved.enable[i]);
-  };
 
   if (meta.ae.bktValid && !bracket_.haveSaved) {
     for (std::uint32_t i = 0; i < kFEStatsAFWindows; ++i) {
@@ -156,13 +152,8 @@ void CFEStatTq6::ConfigAFWindow4BracketCapture(const sMetaData& meta) {
   }
   const bool cutOff = !meta.ae.bktValid && bracket_.haveSaved;
   if (bracket_.restorePending || cutOff) {
-    restore();
-    if (bankMode_ == BANK_OP_ALTERNATE) {
-      const eRegisterBankSelection own = driver_->RegisterBankGet();
-      driver_->RegisterBankSelect(own == REGISTER_BANK_0 ? REGISTER_BANK_1 : REGISTER_BANK_0);
-      restore();
-      driver_->RegisterBankSelect(own);
-    }
+    for (std::uint32_t i = 0; i < kFEStatsAFWindows; ++i)
+      program(i, bracket_.saved.window[i], bracket_.saved.enable[i]);
     bracket_ = {};
   } else if (meta.ae.bktValid) {
     for (std::uint32_t i = 0; i < kFEStatsAFWindows; ++i)

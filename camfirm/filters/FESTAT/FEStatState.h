@@ -69,10 +69,10 @@ struct Requests {
   sCFEStatFPNSConfig fpns;
 };
 
-// Each register bank follows a change of the geometry with its own next frame.
-struct BankGeometry {
+// That of the frame that was programmed last.
+struct ProgrammedGeometry {
   sBTRect crop;
-  bool dirty = true;
+  bool dirty = true;  // the next frame has to set it up anew
 };
 
 struct FaceFocus {
