@@ -758,7 +758,6 @@ class CImageCaptureTq6 : public CICBase {
   void ProjectorConfigCheck(eProjectorCheck phase);
   void ProjectorPulseRecord();
   void ProjectorNextPulseCheck();
-  bool FloodPulseIsSafe();
   void ProjectorHistoryDump(bool withPauses);
   // Returns kFailed for a window while the radar is off, and for the end of one that has not begun.
   int ProjectorTarvekSignal(std::uint32_t signal, std::uint32_t state, std::uint32_t lead);

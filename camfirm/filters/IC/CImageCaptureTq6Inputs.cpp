@@ -144,23 +144,21 @@ void CImageCaptureTq6::AeWordsTake(const std::array<std::uint32_t, 4>& words) {
 // Bits 16-23 of `word` say that an object is too close to the projector, and bits 0-15 in which mode that was found.
 // `time` is the time code of the detection.
 void CImageCaptureTq6::PDESafetyUpdate(std::uint32_t word, std::uint32_t number, std::uint64_t time) {
-  if (projector_.debugFlags & IcProjectorState::kDepthSupervisionOff) {
-    projector_.hazard.tooClose = 0;
-    return;
-  }
+  ProjectorSupervision& supervision = projector_.supervision;
   const auto tooClose = static_cast<std::uint8_t>(word >> 16);
   const auto mode = static_cast<std::uint16_t>(word);
-  if (projector_.hazard.tooClose && !tooClose && LogsErrors())
-    FFW_ERROR("%s: Object too close (no depth) cleared. md %x\n", Name(), mode);
-  projector_.hazard.tooClose = tooClose;
-  if (!tooClose) return;
+  const bool isWatched = !supervision.Has(IcProjectorState::kDepthSupervisionOff);
+  if (!isWatched || !tooClose) {
+    if (isWatched && supervision.HazardGet().tooClose && LogsErrors())
+      FFW_ERROR("%s: Object too close (no depth) cleared. md %x\n", Name(), mode);
+    return supervision.DepthReport(0, mode, 0);
+  }
 
-  projector_.hazard.depthMode = mode;
   const std::uint64_t detectedUs = IspMicrosecondsGet() - IcMicroseconds(IspTimeCodeGet() - time);
-  projector_.hazard.times.earliest = std::min(projector_.hazard.times.earliest, detectedUs);
+  supervision.DepthReport(tooClose, mode, detectedUs);
   if (debug_.Traces(IcDebugState::kDepthSafety))
     CLogger::Print("PDESafe: %u, %llu %llu\n", number, IcPrintable(detectedUs),
-                   IcPrintable(projector_.hazard.times.earliest));
+                   IcPrintable(supervision.HazardGet().times.earliest));
   if (LogsErrors()) FFW_ERROR("%s: Object too close (no depth) detected #%d\n", Name(), number);
 }
 

@@ -116,8 +116,7 @@ void CImageCaptureTq6::ProjectorReset() {
   p.script = {};
   p.misc = {};
   p.live = {};
-  p.spec = {};
-  p.hazard = {};
+  p.supervision.Reset();
   p.sequenceActive = p.checksStatus = false;
   p.interleave = 0;
   p.runState = State::kStopped;
@@ -126,12 +125,11 @@ void CImageCaptureTq6::ProjectorReset() {
   errors_.projector = errors_.throttle = 0;
   p.tarvekWindow = State::kDefaultWindowUs;
   p.lastStatus = State::kNoStatus;
-  p.debugFlags = State::kFloodChecks;
 }
 
 void CImageCaptureTq6::ProjectorInit() {
   CStrobeDriver& strobe = *devices_.strobe;
-  strobe.GetProjectorSpec(&projector_.spec);
+  projector_.supervision.SpecRead(strobe);
   FrameRecord().tarvekSignal = IcRadarState::kNoSignal;
 
   struct Defaults : ffwAllocated {
@@ -175,6 +173,7 @@ void CImageCaptureTq6::ProjectorStart() {
   p.table.Rewind();
   p.reportsMode = p.pulsePaused = false;
   p.pulses = {};
+  p.supervision.StreamBegin();
   if (p.Has(State::kTraceConfiguration)) CLogger::Print("ProjectorStart - @ %llu uS\n", IcNowUs());
 
   strobe.Reset();
@@ -187,7 +186,7 @@ void CImageCaptureTq6::ProjectorStart() {
   const bool unpowered = p.sequenceActive && !strobe.TorchOnGet();
   if (!unpowered) ProjectorFirstModeApply();
   ProjectorDeviceControl(true, EMISSION_ARM);
-  if (!unpowered) p.spec.minExposureTicks = p.minExposure = ExposureTicks(p.spec.minExposure);
+  if (!unpowered) p.minExposure = ExposureTicks(p.supervision.Spec().minExposure);
 
   if (RadarSupervises()) {
     p.radar.started = true;
@@ -240,8 +239,7 @@ void CImageCaptureTq6::ProjectorStop() {
   {
     const CResourceLock lock(lock_);
     ProjectorErrorFilter(State::kReadInterrupts);
-    devices_.strobe->EnterProtectionMode(false, 0);
-    p.hazard.times = {};
+    p.supervision.StreamEnd(*devices_.strobe);
     ProjectorDeviceControl(false, EMISSION_OFF);
     p.table = {};
     p.sequenceActive = false;
@@ -282,7 +280,7 @@ void CImageCaptureTq6::ProjectorAllow() {
 }
 
 void CImageCaptureTq6::ProjectorRearm() {
-  if (projector_.pulseRefused) ProjectorDeviceControl(true, EMISSION_REARM);
+  if (projector_.supervision.IsPulseRefused()) ProjectorDeviceControl(true, EMISSION_REARM);
 }
 
 void CImageCaptureTq6::ProjectorPowerOn() {
@@ -326,7 +324,7 @@ void CImageCaptureTq6::ProjectorDeviceControl(bool on, std::uint32_t command) {
   }
 
   strobe.LEDTorchControl(command);
-  if (command == EMISSION_ARM || command == EMISSION_REARM) p.pulseRefused = false;
+  if (command == EMISSION_ARM || command == EMISSION_REARM) p.supervision.EmitterArmed();
   if (command == EMISSION_ARM) return ProjectorPowerOnWait();
   const bool stopped = p.runState == State::kStopped || p.runState == State::kStopRequested;
   const ProjectorMode* mode = strobe.GetCurrentMode();
@@ -396,11 +394,11 @@ void CImageCaptureTq6::ProjectorLUTUpdate(const ProjectorMode* request, std::uin
     if (LogsErrors()) FFW_ERROR("%s: Invalid projector mode index %d\n", Name(), index);
     return;
   }
-  devices_.strobe->GetProjectorSpec(&projector_.spec);
+  projector_.supervision.SpecRead(*devices_.strobe);
   const CResourceLock lock(lock_);
   ProjectorMode mode = *request;
   const bool hasGroups = !(mode.widthMarker & ProjectorMode::kKeepsGroups);
-  if (hasGroups && !Sequence::PlaceholdersResolve(mode, projector_.spec) && LogsErrors())
+  if (hasGroups && !Sequence::PlaceholdersResolve(mode, projector_.supervision.Spec()) && LogsErrors())
     FFW_ERROR("Vastrel max current unavailable. Set as ZERO.\n");
   projector_.sequence->Update(index, mode, devices_.strobe->GetPrimaryPulseWidth(&mode),
                               static_cast<std::uint16_t>(parameter));
@@ -542,17 +540,18 @@ void CImageCaptureTq6::ProjectorModeReport(sCIspMetaDataSharedProjector& out) {
   out.version = Section::kVersion;
   strobe.IsPDECompatible(&mode, nullptr, &out.pattern, &out.auxiliary);
   FrameRecord().projectorProbeMode = out.auxiliary;
-  if (std::exchange(projector_.reportsMode, false) || p.pulseRefused || p.table) {
+  const bool isRefused = p.supervision.IsPulseRefused();
+  if (std::exchange(projector_.reportsMode, false) || isRefused || p.table) {
     FrameRecord().projectorMode = out.pattern;
     FrameRecord().projectorActive = out.pattern != PATTERN_NONE && out.pattern != PATTERN_FLOOD;
     // The frame has the exposure that the sensor was given last. If it is lit, its pulse tells the time.
-    const std::uint32_t sensorUs = p.pulses.Last().exposureUs;
+    const std::uint32_t sensorUs = p.supervision.LastPulse().exposureUs;
     const std::uint32_t exposureUs = mode.HasMainCurrent() && mode.pulseWidth != 0 ? mode.pulseWidth : sensorUs;
     if (exposureUs != 0) ae.exposureTime = exposureUs;
     if (sensorUs != 0 && AbsoluteDifference(ExposureMicroseconds(ae.exposure), sensorUs) > kRoundingUs)
       ae.exposure = ExposureTicks(sensorUs);
     // Exposure takes all light that the host has set by hand for flood, and measures it.
-    const bool isByHand = ae.strobe.type == STROBE_FLOOD && mode.HasMainCurrent() && !p.pulseRefused && !p.table;
+    const bool isByHand = ae.strobe.type == STROBE_FLOOD && mode.HasMainCurrent() && !isRefused && !p.table;
     if (!isByHand) ae.strobe.type = StrobeTypeOf(out.pattern);
   }
   // Exposure may ask for light that the host doesn't allow.

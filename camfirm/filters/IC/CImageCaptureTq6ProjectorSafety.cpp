@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "camfirm/bases/CStrobeDriver.h"
-#include "camfirm/bases/FloodPulses.h"
 #include "camfirm/common/math/Arithmetic.h"
 #include "camfirm/drivers/TIMER/CISPTimer.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -19,7 +18,7 @@
 namespace {
 
 using State = IcProjectorState;
-using Pulse = IcProjectorPulses::Pulse;
+using Pulse = ProjectorSupervision::Pulse;
 
 constexpr char kLogSource[] = "filters/IC/CImageCaptureTq6Projector";
 
@@ -74,90 +73,38 @@ void UsageCount(sProjectorUsage::Counters& usage, const Pulse& pulse) {
   if (e) usage.e += pulse.widthUs;
 }
 
-void RunsCount(IcProjectorPulses& pulses, const Pulse& pulse) {
-  if (pulse.pattern == PATTERN_NONE) return;
-  const bool flood = pulse.pattern == PATTERN_FLOOD;
-  // Also dark frames and a pause of the stream end a run.
-  const bool hasRested = pulse.strobeTime - pulses.floodRun.last >= kFloodRunLeadUs;
-  if (!flood || hasRested || pulse.leadUs >= kFloodRunLeadUs) pulses.floodRun = {};
-  if (flood) pulses.dotRun = {};
-  (flood ? pulses.floodRun : pulses.dotRun).Extend(pulse.strobeTime);
-}
-
 }  // namespace
 
 // Hazards
 
 // A radar that cannot be read keeps its last verdict.
 void CImageCaptureTq6::TarvekSafetyUpdate() {
-  IcProjectorHazard& hazard = projector_.hazard;
-  if (projector_.Has(State::kRadarSupervisionOff) || !CMotionService::instance) {
-    hazard.inPocket = false;
-    return;
-  }
+  ProjectorSupervision& supervision = projector_.supervision;
+  if (projector_.Has(State::kRadarSupervisionOff) || !CMotionService::instance)
+    return supervision.RadarReport(false, 0);
   sTarvekState state;
   if (CMotionService::instance->GetLatestTarvekState(&state, TARVEK_MESSAGE_PROXIMITY) != 0) return;
   if (projector_.Has(State::kTraceSafety))
     CLogger::Print("TarvekSafe: %x @ %llu\n", state.flags, IcPrintable(state.time));
-  if (state.IsInPocket()) {
-    hazard.times.earliest = std::min(hazard.times.earliest, state.time);
+  if (state.IsInPocket())
     CLogger::Log("%s: Tarvek in pocket state detected\n", Name());
-  } else if (hazard.inPocket) {
+  else if (supervision.HazardGet().inPocket)
     CLogger::Log("%s: Tarvek in pocket state cleared\n", Name());
-  }
-  hazard.inPocket = state.IsInPocket();
+  supervision.RadarReport(state.IsInPocket(), state.time);
 }
 
 bool CImageCaptureTq6::ProjectorSafetyCheck() {
-  using Hazard = IcProjectorHazard;
-  Hazard& h = projector_.hazard;
-  CStrobeDriver& strobe = *devices_.strobe;
+  using eVerdict = ProjectorSupervision::eVerdict;
   TarvekSafetyUpdate();
-  if (!h.tooClose && !h.inPocket) {
-    if (h.pulses == 0) return true;
-    if (h.protection == Hazard::kOff)
-      CLogger::Log("Pulses resumed. Projector Back On. %llu\n", IcPrintable(IspMicrosecondsGet()));
-    h.dotLimit = h.floodLimit = Hazard::kNoLimit;
-    h.protection = Hazard::kNormal;
-    h.pulses = 0;
-    h.times.earliest = Hazard::kNever;
-    strobe.EnterProtectionMode(false, 0);
-    return true;
-  }
-
-  bool flood = h.tooClose && h.depthMode == PATTERN_FLOOD;
-  ++(h.tooClose ? h.depthFrames : h.radarFrames);
-  std::uint32_t allowed = 0;
-  if (strobe.IsInProtectionMode() || !strobe.ProjectorIsFiring(stream_.frameRate, &flood, &allowed)) {
-    frame_.errors |= IcFrameState::kProjectorError;
-    return true;
-  }
-
-  if (h.pulses == 0) h.times.atFirstPulse = h.times.earliest;
-  std::uint16_t& limit = flood ? h.floodLimit : h.dotLimit;
-  limit = Saturate<std::uint16_t>(allowed);
-  h.pulses = Saturate<std::uint16_t>(h.pulses + 1);
-  if (projector_.Has(State::kTraceSafety))
-    CLogger::Print("ProjSafetyChk: %d max(f %d r %d) @%llu\n", h.pulses, h.floodLimit, h.dotLimit, IcNowUs());
-  h.protection = Hazard::kCounting;
-  if (h.pulses < limit) {
-    frame_.errors |= IcFrameState::kProjectorHazard;
-    return true;
-  }
-
-  strobe.EnterProtectionMode(true, stream_.frameRate);
-  h.protection = Hazard::kOff;
-  h.times.lastDetected = h.times.atFirstPulse;
-  h.times.lastOff = IspMicrosecondsGet();
-  ++h.offCount;
-  frame_.errors |= IcFrameState::kProjectorError;
-  CLogger::Log("Pulses exceed limit. Projector Off. {%d %d, %d %d}\n", h.pulses, limit, h.tooClose, h.inPocket);
-  return false;
+  const eVerdict verdict = projector_.supervision.Check(*devices_.strobe, stream_.frameRate);
+  if (verdict == eVerdict::Counted) frame_.errors |= IcFrameState::kProjectorHazard;
+  if (verdict == eVerdict::Dark || verdict == eVerdict::SwitchedOff) frame_.errors |= IcFrameState::kProjectorError;
+  return verdict != eVerdict::SwitchedOff;
 }
 
 void CImageCaptureTq6::ProjectorSafetyQuery(std::uint32_t* state, std::uint32_t* offCount, std::uint32_t* record,
                                             std::uint64_t) {
-  const IcProjectorHazard& h = projector_.hazard;
+  const ProjectorSupervision::Hazard& h = projector_.supervision.HazardGet();
   const sProjectorSafetyRecord answer = {h.depthFrames, h.radarFrames, h.times.lastOff, h.times.lastDetected,
                                          static_cast<std::uint32_t>(h.times.lastOff - h.times.lastDetected)};
   if (state) *state = h.protection;
@@ -212,7 +159,8 @@ void CImageCaptureTq6::ProjectorErrorsDecode() {
       FFW_ERROR("STRANGE! DC error at the 1st frame !\n");
     else
       FFW_ERROR("ERR: DC error: fc %d, fr %x, {ls %llu rv %llu cs %d}\n", frame_.count, stream_.frameRate,
-                pulses.latchTime, pulses.frameStart, static_cast<int>(pulses.latchTime - pulses.Last().strobeTime));
+                pulses.latchTime, pulses.frameStart,
+                static_cast<int>(pulses.latchTime - projector_.supervision.LastPulse().strobeTime));
   }
   ProjectorConfigCheck(eProjectorCheck::Dump);
 }
@@ -262,24 +210,21 @@ void CImageCaptureTq6::ProjectorConfigCheck(eProjectorCheck phase) {
 void CImageCaptureTq6::ProjectorPulseRecord() {
   IcProjectorPulses& pulses = projector_.pulses;
   const ProjectorMode mode = projector_.pulsePaused ? ProjectorMode{} : ProjectorModeGet();
-  const std::uint32_t width = mode.pulseWidth, exposure = pulses.Last().exposureUs;
+  const std::uint32_t width = mode.pulseWidth, exposure = projector_.supervision.LastPulse().exposureUs;
   if (exposure && width > kWidthToleranceUs && Differ(width, exposure))
     CLogger::Log("PW & Exp not the same! frm #%d - %d vs %d\n", frame_.count, width, exposure);
 
-  Pulse& pulse = pulses.history[pulses.next];
-  pulses.next = (pulses.next + 1) % pulses.history.size();
-  pulse = {.strobeTime = times_.frameStartUs - width,
-           .previousFrameStart = std::exchange(pulses.frameStart, times_.frameStartUs),
-           .widthUs = width,
-           .leadUs = projector_.frameTimeUs,
-           .exposureUs = projector_.sensorExposureUs,
-           .frame = static_cast<std::uint16_t>(frame_.count)};
+  Pulse pulse = {.strobeTime = times_.frameStartUs - width,
+                 .previousFrameStart = std::exchange(pulses.frameStart, times_.frameStartUs),
+                 .widthUs = width,
+                 .leadUs = projector_.frameTimeUs,
+                 .exposureUs = projector_.sensorExposureUs,
+                 .frame = static_cast<std::uint16_t>(frame_.count)};
   for (std::uint32_t i = 0; i < ProjectorMode::kGroups; ++i)
     pulse.currents[i] = static_cast<std::uint16_t>(mode.groups[i].current);
   devices_.strobe->IsPDECompatible(&mode, nullptr, &pulse.pattern, nullptr);
-  if (pulses.firstStrobeTime == 0) pulses.firstStrobeTime = pulse.strobeTime;
+  projector_.supervision.PulseRecord(pulse);
 
-  if (projector_.Has(State::kFloodChecks)) RunsCount(pulses, pulse);
   UsageCount(pulses.usage, pulse);
   if (std::exchange(pulses.dumpPending, false))
     CLogger::Print("pr %d, fr %d - %d %llu %d %llu\n", projector_.runState, frame_.count, width, pulse.strobeTime,
@@ -316,37 +261,18 @@ void CImageCaptureTq6::ProjectorNextPulseCheck() {
     return;
   }
   if (pulses.idleSince) pulses.usage.idle += static_cast<std::uint32_t>(now - std::exchange(pulses.idleSince, 0));
-  if (const std::uint32_t exposure = pulses.Last().exposureUs; Differ(width, exposure))
+  if (const std::uint32_t exposure = p.supervision.LastPulse().exposureUs; Differ(width, exposure))
     CLogger::Log("frm %d: Proj config may missed! PW & exp not match! {%u vs %u} @ %llu %llu\n", frame_.count, width,
                  exposure, now, frameStart);
 
-  if (!flood || !p.Has(State::kFloodChecks) || FloodPulseIsSafe()) return;
+  const std::uint8_t faults = flood ? p.supervision.FloodPulseCheck(pulses.latchTime) : 0;
+  if (!faults) return;
+  if (faults & ProjectorSupervision::kTooSoon) frame_.errors |= IcFrameState::kFloodDutyCycle;
+  if (faults & ProjectorSupervision::kTooMany) frame_.errors |= IcFrameState::kFloodPulseCount;
   strobe.ProjectorModeControl(STROBE_NONE, 0, kFullLevel, width, &FrameRecord().ae.projector);
   ProjectorDeviceControl(false, EMISSION_OFF);
-  p.pulseRefused = true;
   // A sequence may have a pulse refused each time round. Pauses in the dump would cost both cameras frames.
   if (!std::exchange(pulses.refusalDumped, true)) ProjectorConfigCheck(eProjectorCheck::DumpAtOnce);
-}
-
-// Looks for what the chip would take for an error of the duty cycle (DC) or of the pulse count (PC).
-bool CImageCaptureTq6::FloodPulseIsSafe() {
-  const IcProjectorPulses& pulses = projector_.pulses;
-  const ProjectorSpec::Limits& limits = projector_.spec.flood;
-  const Pulse& last = pulses.Last();
-  const bool tooSoon = last.pattern == PATTERN_FLOOD && pulses.latchTime - last.strobeTime <= limits.minInterval;
-  if (tooSoon) {
-    CLogger::Log("Potential DC error on flood: %llu - %llu vs %d\n", pulses.latchTime, last.strobeTime,
-                 limits.minInterval);
-    frame_.errors |= IcFrameState::kFloodDutyCycle;
-  }
-  const bool rests = pulses.latchTime - pulses.floodRun.last >= kFloodRunLeadUs;
-  const bool tooMany = pulses.floodRun.count >= limits.pulses && !rests;
-  if (tooMany) {
-    CLogger::Log("Potential flood PC error: {%llu %llu} {%d, %d}\n", pulses.floodRun.start, pulses.latchTime,
-                 pulses.floodRun.count, limits.pulses);
-    frame_.errors |= IcFrameState::kFloodPulseCount;
-  }
-  return !tooSoon && !tooMany;
 }
 
 // The pauses let the host drain the log.
@@ -359,8 +285,8 @@ void CImageCaptureTq6::ProjectorHistoryDump(bool withPauses) {
                pulses.frameStart, IcPrintable(projector_.interruptTimeUs));
 
   unsigned long long following = pulses.latchTime;
-  for (std::uint32_t age = 0; age < pulses.history.size(); ++age) {
-    const Pulse& pulse = pulses.Last(age);
+  for (std::uint32_t age = 0; age < ProjectorSupervision::kPulsesKept; ++age) {
+    const Pulse& pulse = projector_.supervision.LastPulse(age);
     if (pulse.strobeTime && AbsoluteDifference(following, pulse.strobeTime) > pulse.leadUs + kTrackToleranceUs)
       CLogger::Log("missing track of strobes! %llu - %llu\n", following, pulse.strobeTime);
     if (Differ(pulse.widthUs, pulse.exposureUs))
@@ -453,8 +379,8 @@ void CImageCaptureTq6::ProjectorUpdateTarvekWindow() {
   if (ProjectorTarvekSignal(signal, IcRadarState::kWindowStart, window) != 0) return;
   if (ProjectorTimerStart(window) != 0 && LogsWarnings())
     FFW_WARNING("%s qorwin overlapped: rv0 %llu %d {%d %d}, st %llu rv1 %llu\n", Name(),
-                p.pulses.Last().previousFrameStart, p.frameTimeUs, p.radar.timerOffsetUs, window, p.radar.timerStartUs,
-                frameStart);
+                p.supervision.LastPulse().previousFrameStart, p.frameTimeUs, p.radar.timerOffsetUs, window,
+                p.radar.timerStartUs, frameStart);
   p.radar.timerOffsetUs = static_cast<std::uint32_t>(elapsed);
   p.radar.timerStartUs = now;
 }

@@ -335,10 +335,10 @@ std::uint32_t CImageCaptureTq6::EmitterProperty(const Property& p) {
       }
       return p.Keep(projector_.controlBits);
     case IC_PROPERTY_PROJECTOR_DEBUG_FLAGS:
-      if (!p.write) return projector_.debugFlags;
-      if (HasProjector() && ((p.value ^ projector_.debugFlags) & IcProjectorState::kHeldOn))
+      if (!p.write) return projector_.supervision.DebugFlags();
+      if (HasProjector() && ((p.value ^ projector_.supervision.DebugFlags()) & IcProjectorState::kHeldOn))
         strobe->LEDTorchControl(p.value & IcProjectorState::kHeldOn ? kTorchHoldOn : kTorchHoldOff);
-      projector_.debugFlags = HasProjector() ? p.value : p.value & ~IcProjectorState::kHeldOn;
+      projector_.supervision.DebugFlagsSet(HasProjector() ? p.value : p.value & ~IcProjectorState::kHeldOn);
       break;
     case IC_PROPERTY_PROJECTOR_DEBUG:
       if (p.write && HasProjector()) strobe->SpecialFn(1, CStrobeDriver::kDebugGuard, 0, 1000);
@@ -438,21 +438,22 @@ std::uint64_t CImageCaptureTq6::StreamDebug(std::uint64_t selector, std::uint64_
   }
   if (selector != IC_DEBUG_TARVEK_FIXED_WINDOW && selector != IC_DEBUG_TARVEK_SIGNAL) return 0;
 
+  ProjectorSupervision& supervision = projector_.supervision;
   if (guard != IC_DEBUG_GUARD) {
-    projector_.debugFlags &= ~kTarvekChecksOff;
+    supervision.DebugFlagsSet(supervision.DebugFlags() & ~kTarvekChecksOff);
     projector_.tarvekWindow &= ~IcProjectorState::kWindowOff;
-    CLogger::Print("%s: enable tarvek window %x %x\n", Name(), projector_.debugFlags, projector_.tarvekWindow);
+    CLogger::Print("%s: enable tarvek window %x %x\n", Name(), supervision.DebugFlags(), projector_.tarvekWindow);
     return 0;
   }
   if (selector == IC_DEBUG_TARVEK_FIXED_WINDOW) {
-    projector_.debugFlags |= IcProjectorState::kTimerWindow;
+    supervision.DebugFlagsSet(supervision.DebugFlags() | IcProjectorState::kTimerWindow);
     projector_.computedTarvekWindow = microseconds;
   } else if (microseconds != 0 && CMotionCaptureXWQ::instance) {
     CMotionCaptureXWQ::instance->SendTolvinSignalToTarvek(1, 1, microseconds);
   }
-  projector_.debugFlags |= kTarvekChecksOff;
+  supervision.DebugFlagsSet(supervision.DebugFlags() | kTarvekChecksOff);
   projector_.tarvekWindow |= IcProjectorState::kWindowOff;
-  CLogger::Print("%s: disable tarvek window %x %x\n", Name(), projector_.debugFlags, projector_.tarvekWindow);
+  CLogger::Print("%s: disable tarvek window %x %x\n", Name(), supervision.DebugFlags(), projector_.tarvekWindow);
   return 0;
 }
 
@@ -463,8 +464,9 @@ void CImageCaptureTq6::ProjectorDebug(std::uint64_t action, std::uint64_t resume
     DataProcessor(CIC_INPUT_AE, sizeof words, words);
   } else if (action == 1) {
     const IcProjectorPulses& pulses = projector_.pulses;
-    outputter_("pulse index: %d, ls %llu es %llu pw %d rv %llu\n", pulses.next, pulses.latchTime,
-               pulses.Last().strobeTime, pulses.Last().widthUs, pulses.frameStart);
+    const ProjectorSupervision& supervision = projector_.supervision;
+    outputter_("pulse index: %d, ls %llu es %llu pw %d rv %llu\n", supervision.NextPulseIndex(), pulses.latchTime,
+               supervision.LastPulse().strobeTime, supervision.LastPulse().widthUs, pulses.frameStart);
     ProjectorConfigCheck(eProjectorCheck::Dump);
   } else if (action == 2) {
     ProjectorTarvekDump();

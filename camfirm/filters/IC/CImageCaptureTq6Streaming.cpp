@@ -245,7 +245,7 @@ void CImageCaptureTq6::InitialExposureApply() {
     record.ae.strobe.value2 = static_cast<std::uint32_t>(initial_.projectorPattern);
     record.projectorSubMode = initial_.projectorModeCode;
   }
-  record.floodExposureLimit = HasProjector() ? projector_.spec.calibratedFloodWidth : 0;
+  record.floodExposureLimit = HasProjector() ? projector_.supervision.Spec().calibratedFloodWidth : 0;
   record.ae.sifrEnabled = IsSifrRead();
   if (microseconds == 0) return;
   record.ae.exposureTime = std::min(microseconds, sensor.MaxIntegrationTimeGet(stream_.config));

@@ -157,8 +157,8 @@ void CImageCaptureTq6::CmdExposureGainSet(const ICCmd::ManualExposureGainSet& co
   ManualSettings() = command;
   std::uint32_t microseconds = command.microseconds;
   if (microseconds == kCalibratedExposure && HasProjector()) {
-    devices_.strobe->GetProjectorSpec(&projector_.spec);
-    microseconds = projector_.spec.calibratedFloodWidth;
+    projector_.supervision.SpecRead(*devices_.strobe);
+    microseconds = projector_.supervision.Spec().calibratedFloodWidth;
   }
   if (!stream_.streaming) {
     initial_.exposureUs = microseconds;

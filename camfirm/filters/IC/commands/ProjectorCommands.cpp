@@ -147,8 +147,8 @@ void CImageCaptureTq6::CmdProjectorAllowOn() {
     devices_.strobe->AllowOn();
   }
   if (!HasProjector()) return;
-  ProjectorSpec& spec = projector_.spec;
-  if (devices_.strobe->GetProjectorSpec(&spec) == 0 && spec.hardwareVersion >= kOldestVersionAllowed) {
+  const ProjectorSpec& spec = projector_.supervision.Spec();
+  if (projector_.supervision.SpecRead(*devices_.strobe) == 0 && spec.hardwareVersion >= kOldestVersionAllowed) {
     CLogger::Print("allow on projector. %04x  %02x %04d\n", spec.hardwareVersion, spec.build,
                    spec.calibratedFloodWidth);
     ProjectorAllow();
@@ -190,8 +190,8 @@ void CImageCaptureTq6::CmdProjectorTemperatureGet(sCICProjectorTemp& temperature
 
 void CImageCaptureTq6::CmdProjectorSpecGet(const ICCmd::ProjectorSpecGet& answer) {
   if (!HasProjector()) return;
-  ProjectorSpec& spec = projector_.spec;
-  devices_.strobe->GetProjectorSpec(&spec);
+  const ProjectorSpec& spec = projector_.supervision.Spec();
+  projector_.supervision.SpecRead(*devices_.strobe);
   *answer.id = spec.configuration;
   *answer.version = spec.hardwareVersion;
   *answer.flags = spec.build;

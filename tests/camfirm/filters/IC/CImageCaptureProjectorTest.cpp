@@ -248,7 +248,7 @@ TEST_F(CaptureProjectorTest, AnErrorReachesTheHostsMetadata) {
 TEST_F(CaptureProjectorTest, TheRadarHearsOfEachWindowBetweenThePulses) {
   CISPTimerTq11 timer("Timer", nullptr, 0x2'2BAA'4000, 8, 24'000'000);
   camera.timers_.projector = &timer;
-  camera.projector_.debugFlags |= IcProjectorState::kTraceTables;
+  camera.projector_.supervision.DebugFlagsSet(IcProjectorState::kFloodChecks | IcProjectorState::kTraceTables);
   camera.Do([&] { EXPECT_EQ(camera.ProjectorTarvekSignal(1, IcRadarState::kWindowEnd, 0), kFailed); });
   SwitchOn();
   EXPECT_THAT(log.take(), HasSubstr("ProjectorTarvekSignal 1 1 40000"));
