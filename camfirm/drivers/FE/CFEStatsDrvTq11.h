@@ -13,7 +13,8 @@
 // the selected bank with ImageShow; DMA transfers are programmed directly, and results are read there. The operations
 // mean what those of CISPFEStatsDrv mean; callers check their indices. Pipes 1 and 2 have the upper copy of the
 // registers as bank 0.
-class CFEStatsDrvTq11 : public StatsRegisters::UnitSettings<CFEStatsDrv, FEStatsImage, /*firstCsc2Offset=*/3> {
+class CFEStatsDrvTq11
+    : public StatsRegisters::UnitSettings<CFEStatsDrv, FEStatsImage, /*offsetBits=*/32, /*firstCsc2Offset=*/3> {
  public:
   CFEStatsDrvTq11(const char* name, CObject* parent, int pipe, int unit);
   ~CFEStatsDrvTq11() override;

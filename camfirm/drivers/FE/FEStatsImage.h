@@ -40,7 +40,6 @@ class FEStatsImage : public ffwAllocated {
   // Brings a bank up to date: with what has changed since the last time, or with everything if somebody else has
   // written to the unit there.
   void Show(std::uint32_t bank);
-  bool IsShown(std::uint32_t bank) const;  // if the engine exists
   // For whoever writes to a unit without an image: the next one that is shown there is written whole.
   static void Forget(std::uint32_t unit, std::uint32_t bank);
 
@@ -61,6 +60,7 @@ class FEStatsImage : public ffwAllocated {
   };
   static const Registers kSetUp;
 
+  bool IsShown(std::uint32_t bank) const;  // never without the engine, which keeps the versions
   void TablesShow(std::uint64_t unit, std::uint32_t pending) const;
 
   const std::uint32_t unit_;

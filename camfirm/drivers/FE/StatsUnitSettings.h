@@ -16,8 +16,9 @@ namespace StatsRegisters {
 
 // The settings of a statistics unit, written once for the driver of the front end and that of the engine. `Driver` is
 // its interface, which documents the operations, and `Image` holds the registers. Indices are not checked. The two
-// differ in the first offset of the second colour conversion that a configuration sets.
-template <typename Driver, typename Image, std::uint32_t firstCsc2Offset>
+// differ in how much of a colour conversion's offsets they store, and in the first offset of the second conversion that
+// a configuration sets.
+template <typename Driver, typename Image, unsigned offsetBits, std::uint32_t firstCsc2Offset>
 class UnitSettings : public Driver {
  public:
   // The raw stages.
@@ -47,20 +48,20 @@ class UnitSettings : public Driver {
   void csc2CoefficientsSet(const std::int16_t matrix[9]) { regs_.ArraySet(kCsc2, matrix, 9); }
   void csc2CoefficientsGet(std::int16_t matrix[9]) { regs_.ArrayGet(kCsc2, matrix, 9); }
   void CCMOffsetSet(const std::int32_t before[3], const std::int32_t after[3]) {
-    regs_.ArraySet(kCcmBefore, before, 3);
-    regs_.ArraySet(kCcmAfter, after, 3);
+    regs_.ArraySet(kCcmBefore, before, 3, kOffset);
+    regs_.ArraySet(kCcmAfter, after, 3, kOffset);
   }
   void CCMOffsetGet(std::int32_t before[3], std::int32_t after[3]) {
-    regs_.ArrayGet(kCcmBefore, before, 3);
-    regs_.ArrayGet(kCcmAfter, after, 3);
+    regs_.ArrayGet(kCcmBefore, before, 3, kOffset);
+    regs_.ArrayGet(kCcmAfter, after, 3, kOffset);
   }
   void CSC2OffsetSet(const std::int32_t before[3], const std::int32_t after[3]) {
-    regs_.ArraySet(kCsc2Before, before, 3);
-    regs_.ArraySet(kCsc2After, after, 3);
+    regs_.ArraySet(kCsc2Before, before, 3, kOffset);
+    regs_.ArraySet(kCsc2After, after, 3, kOffset);
   }
   void CSC2OffsetGet(std::int32_t before[3], std::int32_t after[3]) {
-    regs_.ArrayGet(kCsc2Before, before, 3);
-    regs_.ArrayGet(kCsc2After, after, 3);
+    regs_.ArrayGet(kCsc2Before, before, 3, kOffset);
+    regs_.ArrayGet(kCsc2After, after, 3, kOffset);
   }
   void CSCSet(const sFEStatCSCConfig* config) {
     ConversionStart(kCscControl, kCscRange, config->enable, config->range);
@@ -486,6 +487,7 @@ class UnitSettings : public Driver {
   static constexpr typename Registers::Pair kFrame = {FieldBits(0, 13), FieldBits(16, 28)};
   static constexpr typename Registers::Pair kHalves = {FieldBits(0, 15), FieldBits(16, 31)};
   static constexpr RegisterField kBinSelect = FieldBits(0, 3);
+  static constexpr RegisterField kOffset = FieldBits(0, offsetBits - 1);
 
   static sBTRegion OnGrid(sBTRegion region) {
     return {region.x0 & ~3u, region.y0 & ~3u, region.x1 & ~3u, region.y1 & ~3u};

@@ -8,8 +8,8 @@
 // One of the two statistics units of generation 11. Construction resets it in `image`, which must outlive the driver.
 // Indices are not checked. Results come from the image of SetReadRegConfig; without one, reading a table fails and
 // reading a window's results stops the firmware.
-class CISPFEStatsDrvTq11 final
-    : public StatsRegisters::UnitSettings<CISPFEStatsDrv, CIspHWRegConfigTq11, /*firstCsc2Offset=*/0> {
+class CISPFEStatsDrvTq11 final : public StatsRegisters::UnitSettings<CISPFEStatsDrv, CIspHWRegConfigTq11,
+                                                                     /*offsetBits=*/16, /*firstCsc2Offset=*/0> {
  public:
   static constexpr std::uint32_t kBases[] = {0x1'C000, 0x2'8000};
 

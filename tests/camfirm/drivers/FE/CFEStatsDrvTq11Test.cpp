@@ -2,6 +2,7 @@
 
 #include <array>
 #include <functional>
+#include <tuple>
 
 #include "camfirm/IspEngine/Tq11/CIspHWRegConfigTq11.h"
 #include "camfirm/drivers/FE/FEStats.h"
@@ -42,6 +43,17 @@ TEST_F(CFEStatsDrvTq11Test, FocusSumsOfAWindowComeInTheOrderOfTheirRecord) {
     EXPECT_EQ(narrow.base[9], 0x5C80u + 12);
     EXPECT_EQ(narrow.base[15], 0x5E84u + 24);
     EXPECT_EQ(narrow.extB[5], 0x5800u + 96 + 20);
+  });
+}
+
+TEST_F(CFEStatsDrvTq11Test, ColourOffsetsKeepTheirSignAndSize) {
+  inTask([] {
+    CFEStatsDrvTq11 driver("Stats", nullptr, 0, 0);
+    constexpr std::array<std::int32_t, 3> kBefore = {-40'000, -7483, 0}, kAfter = {1, -1, 40'000};
+    driver.CCMOffsetSet(kBefore.data(), kAfter.data());
+    std::array<std::int32_t, 3> before, after;
+    driver.CCMOffsetGet(before.data(), after.data());
+    EXPECT_EQ(std::tuple(before, after), std::tuple(kBefore, kAfter));
   });
 }
 
