@@ -196,28 +196,21 @@ int CDSControllerBase::ChannelConfigurationApply(sDSCChannelInfo& info) {
   return result;
 }
 
-// The cameras share these buffers, and the first one that starts decides on their shape. So it asks for what the others
-// will need.
 int CDSControllerBase::DistortionBuffersRequest(const sDSCChannelInfo& info) {
   const std::uint8_t mode = info.reprocess.cropMode;
   const std::uint32_t height = mode <= CROP_SCL1 ? info.output[mode].height : info.maxRawHeight;
   const std::uint32_t offset = height < info.maxRawHeight ? (info.maxRawHeight - height) / 2 : 0;
-  std::uint32_t width = info.maxRawWidth, lines = info.maxRawHeight, format = info.ycc.pixelFormat;
-  bool shared = false;
-  for (std::uint64_t channel = 0; channel < channels_; ++channel) {
-    const sDSCChannelInfo& other = Channel(channel);
-    if (!other.IsConfigured() || !other.tone.distortionCorrected) continue;
-    width = std::max(width, other.maxRawWidth);
-    lines = std::max(lines, other.maxRawHeight);
-    format = WiderFormat(format, other.ycc.pixelFormat);
-    shared |= channel != info.channel;
-  }
+  sSharedFrames frames{info.channel, info.maxRawWidth, info.maxRawHeight, info.ycc.pixelFormat};
+  for (std::uint64_t channel = 0; channel < channels_; ++channel)
+    if (const sDSCChannelInfo& camera = Channel(channel); camera.tone.distortionCorrected)
+      frames.Add(camera, camera.ycc.pixelFormat);
   const auto request = [&](std::uint32_t source) {
-    return flow_->RequestClrBeTileBuffers(info.channel, width, lines, offset, eCIspOutputFormats{source});
+    return flow_->RequestClrBeTileBuffers(info.channel, frames.width, frames.height, offset,
+                                          eCIspOutputFormats{source});
   };
-  const std::uint32_t widest = SharedFormat(format, shared && !flow_->SharesTiles(info.channel));
+  const std::uint32_t widest = SharedFormat(frames.format, frames.withOthers && !flow_->SharesTiles(info.channel));
   const int result = request(widest);
-  return result != 0 && widest != format ? request(format) : result;
+  return result != 0 && widest != frames.format ? request(frames.format) : result;
 }
 
 int CDSControllerBase::DistortionEnable(sDSCChannelInfo& info, bool on, bool video, bool still, bool stillTwoPass,

@@ -1,6 +1,9 @@
 #include "camfirm/common/controller/target/OutputPlanes.h"
 
+#include <algorithm>
+
 #include "camfirm/common/controller/target/ChannelOutputs.h"
+#include "camfirm/common/controller/target/sDSCChannelInfo.h"
 
 // The image stands in the middle of its buffer. Padding rows are below it.
 sOutputPlanes OutputPlanesGet(const sDSCOutput& output) {
@@ -45,4 +48,12 @@ std::uint32_t WiderFormat(std::uint32_t first, std::uint32_t second) {
 std::uint32_t SharedFormat(std::uint32_t format, bool withOthers) {
   constexpr std::uint32_t kOutputOf10Bits = 18;
   return withOthers ? WiderFormat(format, kOutputOf10Bits) : format;
+}
+
+void sSharedFrames::Add(const sDSCChannelInfo& camera, std::uint32_t cameraFormat) {
+  if (!camera.IsConfigured()) return;
+  width = std::max(width, camera.maxRawWidth);
+  height = std::max(height, camera.maxRawHeight);
+  format = WiderFormat(format, cameraFormat);
+  withOthers |= camera.channel != channel;
 }

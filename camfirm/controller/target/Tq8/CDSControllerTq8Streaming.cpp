@@ -138,28 +138,25 @@ int CDSControllerTq8::BackEndBuffersRequest(const sDSCChannelInfo& info) {
   if (pyramid.enable && !(info.channel == CIMAGEFLOW_FCAM_IR && session_.frontSyncGroup)) {
     std::uint64_t width = 0, height = 0;
     GetMaxFESOutputSize(&width, &height);
-    std::uint32_t format = PyramidSourceFormat(info), levels = pyramid.level;
-    bool shared = false;
+    sSharedFrames frames{info.channel, static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height),
+                         PyramidSourceFormat(info)};
+    std::uint32_t levels = pyramid.level;
     for (std::uint64_t channel = 0; channel < channels_; ++channel) {
-      const sDSCChannelInfo& other = Channel(channel);
-      if (!other.IsConfigured() || !other.pyramid.enable) continue;
-      width = std::max<std::uint64_t>(width, other.maxRawWidth);  // It may change its configuration meanwhile.
-      height = std::max<std::uint64_t>(height, other.maxRawHeight);
-      format = WiderFormat(format, PyramidSourceFormat(other));
-      levels = std::max<std::uint32_t>(levels, other.pyramid.level);
-      shared |= channel != info.channel;
+      const sDSCChannelInfo& camera = Channel(channel);
+      if (!camera.IsConfigured() || !camera.pyramid.enable) continue;
+      frames.Add(camera, PyramidSourceFormat(camera));
+      levels = std::max<std::uint32_t>(levels, camera.pyramid.level);
     }
     const auto request = [&](std::uint32_t source) {
-      return flow_->RequestAuxsclPYRBuffers(info.channel, static_cast<std::uint32_t>(width),
-                                            static_cast<std::uint32_t>(height), pyramid.option, levels,
+      return flow_->RequestAuxsclPYRBuffers(info.channel, frames.width, frames.height, pyramid.option, levels,
                                             eCIspOutputFormats{source}, 0);
     };
-    const std::uint32_t widest = SharedFormat(format, shared && !flow_->SharesPyramids(info.channel));
+    const std::uint32_t widest = SharedFormat(frames.format, frames.withOthers && !flow_->SharesPyramids(info.channel));
     result = request(widest);
     const bool mayReshape = !AnyChannelStreams();
-    if (result != 0 && (mayReshape || widest != format)) {
+    if (result != 0 && (mayReshape || widest != frames.format)) {
       if (mayReshape) flow_->ReleaseAuxsclPYRBuffers();
-      result = request(format);
+      result = request(frames.format);
     }
     algoControl_->AuxSclPyrConfig(info.channel, pyramid.enable, pyramid.option, pyramid.level);
   }
