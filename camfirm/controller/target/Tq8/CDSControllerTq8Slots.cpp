@@ -8,6 +8,7 @@
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
 #include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
+#include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
 #include "camfirm/protocol/CameraChannels.h"
@@ -81,11 +82,22 @@ struct CDSControllerTq8::Slots {
     return Of(context).flow_->ChannelStart(info.channel, mode);
   }
 
+  // The host's raw frames have ended a paused stream, and its outputs with it. The host only wakes the camera, and
+  // doesn't configure them again.
+  static void OutputsRenew(const Controller& c, const sDSCChannelInfo& info) {
+    for (const eBackEndOutput output : {OUTPUT_MAIN, OUTPUT_SCL1})
+      if (info.output[output].configured) c.besProc_->OutputStreamEnable(info.channel, output, true, /*fromFrame=*/0);
+    if (info.ycc.configured) c.algoControl_->ClrProcOutputEnable(info.channel, true, /*fromFrame=*/0);
+  }
+
   // A wake is no start: a channel in standby has kept its set-up, and only needs capture's mode back.
   template <eStreamingMode mode>
   static int StartOrResume(void* context) {
     sDSCChannelInfo& info = Current(context);
-    if (!info.flow.inStandby) return FlowStart(context, mode);
+    if (!info.flow.inStandby) {
+      if (info.flow.standbyRequested) OutputsRenew(Of(context), info);
+      return FlowStart(context, mode);
+    }
     info.flow.inStandby = false;
     info.ae->PauseSet(info.channel, false);
     if (info.af) info.af->SearchRenew(info.channel);
@@ -113,7 +125,7 @@ struct CDSControllerTq8::Slots {
 
   static int FlowStop(void* context) {
     sDSCChannelInfo& info = Current(context);
-    info.flow.inStandby = info.flow.standbyRequested = false;
+    info.flow.inStandby = false;
     info.statistics.windowsSet = false;
     info.tone.localWidth = 0;  // Local tone mapping forgets its geometry with the flow.
     return Of(context).flow_->ChannelStop(info.channel);
@@ -122,8 +134,10 @@ struct CDSControllerTq8::Slots {
   static int Stop(void* context) {
     Controller& c = Of(context);
     sDSCChannelInfo& info = Current(context);
-    int result = info.flow.standbyRequested ? Pause(context) : FlowStop(context);
-    info.flow.inStandby = info.flow.standbyRequested;
+    // The host's raw frames may also end in a pause, without a stream that could pause.
+    const bool pauses = info.flow.standbyRequested && info.flow.streaming;
+    int result = pauses ? Pause(context) : FlowStop(context);
+    info.flow.inStandby = pauses;
 
     const sBTRect& sensor = info.configuration.sensor;
     const sDSCTemporalFilter& filter = c.Extension(info).temporalFilter;
@@ -390,9 +404,6 @@ int CDSControllerTq8::RawReprocessEnable(std::uint64_t channel, bool on) {
     SensorGeometryRestore(info);
     DetermineFlowType(info);
     info.capture->StreamingModeSet(channel, STREAMING_OTF, kApplyNow);
-    // If this was in a pause, the host doesn't configure them again.
-    for (const eBackEndOutput output : {OUTPUT_MAIN, OUTPUT_SCL1})
-      if (info.output[output].configured) besProc_->OutputStreamEnable(channel, output, true, 0);
   }
   RecordedTimeUse(on);
   return result;
