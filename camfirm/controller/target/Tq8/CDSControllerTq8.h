@@ -117,6 +117,7 @@ class CDSControllerTq8 : public CDSControllerBase {
   int TemporalFilterMotionHistoryStart(std::uint64_t, std::uint32_t, std::uint32_t) { return 0; }
   int TemporalFilterMotionHistoryStop(std::uint64_t, std::uint32_t, std::uint32_t) { return 0; }
   int UpdateSetFileParams(std::uint64_t channel);
+  static void NoiseModelsInstall(sDSCChannelInfo& info);
   bool AnyChannelStreams() const;
   void SlotsCreate();
 

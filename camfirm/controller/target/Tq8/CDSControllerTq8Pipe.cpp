@@ -31,23 +31,6 @@ eProcWindow WindowOf(eBackEndOutput output) {
   return static_cast<eProcWindow>(PROC_WINDOW_MAIN + std::uint32_t{output});
 }
 
-// The modes that the host has not characterised share the full mode's noise.
-void NoiseModelsInstall(sDSCChannelInfo& info) {
-  sDSCConfiguration& configuration = info.configuration;
-  const auto mode = static_cast<eCIspCameraConfigModeEnum>(
-      GetSensorConfigMode(configuration.horizontalBinning, configuration.verticalBinning, configuration.binningPattern,
-                          configuration.hdr, configuration.nonQuadra, configuration.sensorVariant));
-  const sSensorNoiseModel& full = configuration.noiseModel[SENSOR_MODE_FULL];
-  for (const eCIspCameraConfigModeEnum other : {SENSOR_MODE_NON_QUADRA, SENSOR_MODE_HDR})
-    if (full.set && !configuration.noiseModel[other].set) configuration.noiseModel[other] = full;
-
-  CNoiseModel* service = CNoiseModel::instance;
-  if (!service) return;
-  const auto channel = static_cast<std::uint8_t>(info.channel);
-  service->SensorNoiseModelSet(channel, info.module.sensorId, &full, SENSOR_MODE_FULL, false);
-  service->SensorNoiseModelSet(channel, info.module.sensorId, &configuration.noiseModel[mode], mode, false);
-}
-
 // Where the processed image lies on the sensor, in unbinned pixels.
 sLSParamsCropped ShadingCrop(const sDSCChannelInfo& info) {
   const sDSCConfiguration& configuration = info.configuration;
@@ -101,6 +84,24 @@ int CDSControllerTq8::ProcessingPipeInit(std::uint64_t channel, std::uint32_t) {
   const int result = bayerProc_->PDAFSensorSet(channel, configuration.pdaf);
   NoiseModelsInstall(info);
   return result;
+}
+
+// The modes that the host has not characterised share the full mode's noise. The host may send its models before or
+// after it has selected a configuration, so they are installed then and at each start.
+void CDSControllerTq8::NoiseModelsInstall(sDSCChannelInfo& info) {
+  sDSCConfiguration& configuration = info.configuration;
+  const auto mode = static_cast<eCIspCameraConfigModeEnum>(
+      GetSensorConfigMode(configuration.horizontalBinning, configuration.verticalBinning, configuration.binningPattern,
+                          configuration.hdr, configuration.nonQuadra, configuration.sensorVariant));
+  const sSensorNoiseModel& full = configuration.noiseModel[SENSOR_MODE_FULL];
+  for (const eCIspCameraConfigModeEnum other : {SENSOR_MODE_NON_QUADRA, SENSOR_MODE_HDR})
+    if (full.set && !configuration.noiseModel[other].set) configuration.noiseModel[other] = full;
+
+  CNoiseModel* service = CNoiseModel::instance;
+  if (!service) return;
+  const auto channel = static_cast<std::uint8_t>(info.channel);
+  service->SensorNoiseModelSet(channel, info.module.sensorId, &full, SENSOR_MODE_FULL, false);
+  service->SensorNoiseModelSet(channel, info.module.sensorId, &configuration.noiseModel[mode], mode, false);
 }
 
 int CDSControllerTq8::StaticDPCSetup(sDSCChannelInfo& info) {

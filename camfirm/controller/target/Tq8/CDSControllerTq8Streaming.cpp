@@ -104,6 +104,7 @@ int CDSControllerTq8::ChannelStart(std::uint64_t channel) {
   info.flow.streaming = true;
   PipelineFrequencyRequest(info);
   UpdateSetFileParams(channel);
+  NoiseModelsInstall(info);
   ProjectorAnnounce(info);
   info.ae->PropertyWrite(channel, AE_PROPERTY_INTERMEDIATE_GAIN, 0, kForEver);
   MasterExposureHold(channel);
