@@ -121,6 +121,7 @@ void CAlgoControl::RoleUpdate(const Frame& frame) {
   if (changed) {
     handOver_.msHeldBuffer.Reset();
     pair.msRoleChangedLatch = true;
+    frame.ch.colour.toneCurveUpdated = true;
   }
 
   if (!pair.msControl) {

@@ -52,11 +52,14 @@ bool IsToneCurveDue(const Frame& frame) {
          meta.ae.bktStartsNext || meta.flashActive || ch.pair.msControl || ch.frame.cropReportHold || IsCurveByHand(ch);
 }
 
+// The tone-curve filter only serves a camera that leads. In a pair that shares no curve, what it has made in such a
+// moment would outlast it, so a follower has the standard one.
 const std::uint16_t* OwnToneCurve(const sAlgoControlChDescr& ch) {
   if (IsCurveByHand(ch)) return ch.paramManual.gtcManual.data();
   const auto* ltm = BufferRecord<sLTMMetaDataBuffer>(ch.ltm.ltmMetaBuffer);
   if (ch.ltm.ltmRgbToneCurveEnable && ltm) return ltm->rgbToneCurve;
-  const std::uint16_t* adapted = CurveIn(ToneCurveOf(ch));
+  const bool isServed = ch.pair.msSyncMaster || ch.pair.msControl;
+  const std::uint16_t* adapted = isServed ? CurveIn(ToneCurveOf(ch)) : nullptr;
   return adapted ? adapted : ch.colour.gammaTable.data();
 }
 
