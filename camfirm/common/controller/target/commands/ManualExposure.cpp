@@ -44,9 +44,8 @@ int GiveToCapture(const sDSCChannelInfo& info, const CAEManualExposureGainSet& m
     give(kAEManualSensorDigitalGain,
          [&] { return capture.ManualSensorDigitalGainSet(channel, manual.sensorDigitalGain, kApplyNow); });
     give(kAEManualIspGain, [&] { return capture.ManualDigitalGainSet(channel, manual.ispGain, kApplyNow); });
-    give(kAEManualFrameRate, [&] {
-      return capture.ManualFrameRateSet(channel, info.exposure.manual.frameRate, MANUAL_FRAME_RATE_FIXED, kApplyNow);
-    });
+    give(kAEManualFrameRate,
+         [&] { return capture.ManualFrameRateSet(channel, manual.frameRate, MANUAL_FRAME_RATE_FIXED, kApplyNow); });
   }
   const std::uint32_t gain = isWhole ? manual.TotalGain() : manual.analogGain;
   give(kAEManualTime, [&] { return info.ae->IntegrationTimeSet(channel, manual.manualTimeUs, kApplyNow); });
@@ -58,8 +57,11 @@ int GiveToCapture(const sDSCChannelInfo& info, const CAEManualExposureGainSet& m
 // that hasn't started has its first exposure from capture.
 int Give(const sDSCChannelInfo& info, std::uint32_t parts) {
   CAEManualExposureGainSet manual = info.exposure.manual;
-  // A frame rate gives way to an exposure that is longer than its frames.
-  if (manual.frameRate != 0 && manual.manualTimeUs > dsc::FramePeriodUs(manual.frameRate)) manual.frameRate = 0;
+  // A frame rate gives way to an exposure that is longer than its frames, whichever came first. These then follow that.
+  if (manual.frameRate != 0 && manual.manualTimeUs > dsc::FramePeriodUs(manual.frameRate)) {
+    manual.frameRate = 0;
+    parts |= kAEManualTime;
+  }
   const bool isLocked = info.exposure.enabled && info.exposure.suspendedByHost;
   const int result = isLocked ? GiveToFilter(info, manual, parts) : 0;
   return result != 0 || (isLocked && info.flow.HasStarted()) ? result : GiveToCapture(info, manual, parts);
