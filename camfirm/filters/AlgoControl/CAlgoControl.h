@@ -96,6 +96,7 @@ class CAlgoControl : public CMultiFilter {
   int ComponentRegionSet(std::uint64_t channel, int component, const sBTRect* region, bool now);
   // Lets the next frame from the host go to the flow, and returns when its last job is done or the channel stops.
   int ReProcessingGo(std::uint64_t channel);
+  int ReProcessingEnd(std::uint64_t channel);  // Frames that still wait for their go get it.
 
   // The settings of the blocks. An index that does not exist is refused, and `now` has no effect.
 

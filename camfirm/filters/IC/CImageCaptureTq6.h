@@ -805,6 +805,8 @@ class CImageCaptureTq6 : public CICBase {
   void StoredModeTake(const HostMetaData& stored, const sCIspMetaDataSharedInput& input, sMetaData& frame);
   void FramePropertiesTake(sMetaData& frame);
   void RawImageProcess(CBuffer* raw, CBuffer* frameRecord, CBuffer* hostRecord, CBuffer* output);
+  void RawImageProcessInPause(CBuffer* raw, CBuffer* hostRecord, CBuffer* output);
+  void DevicesAttach();
 
   // Time of flight: CImageCaptureTq6Tof.cpp.
   void TofFrameSeqInit();  // The operations below need a sensor that has been through this.

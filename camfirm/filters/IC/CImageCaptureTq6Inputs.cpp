@@ -39,7 +39,10 @@ void CImageCaptureTq6::BufferProcessor(std::uint64_t pin, std::uint64_t count, C
     case CIC_INPUT_REPROCESS:
       if (!first || !Pool(CIC_POOL_META)) break;
       if (!buffers_.outputMetadata) MetaBufferGet();
-      RawImageProcess(first, buffers_.outputMetadata, buffer(1), buffer(2));
+      if (stream_.streaming)
+        RawImageProcessInPause(first, buffer(1), buffer(2));
+      else
+        RawImageProcess(first, buffers_.outputMetadata, buffer(1), buffer(2));
       MetaBufferGet();
       break;
     case CIC_INPUT_LSC:

@@ -494,8 +494,10 @@ void CImageCaptureTq6::RawImageProcess(CBuffer* raw, CBuffer* frameRecord, CBuff
          std::initializer_list<CDeviceDriverPeripheral*>{devices_.sensor, devices_.focus, devices_.strobe})
       if (device) device->BusControllerSet(CSystemConfigurator::instance->DummyInstanceGet());
   }
-  AEUpdateTrigger(false);
-  UpdateAFDelayedList();
+  if (!stream_.streaming) {  // A paused stream's updates are for its own frames.
+    AEUpdateTrigger(false);
+    UpdateAFDelayedList();
+  }
 
   if (const int version = stored.Header()->version; version != sCIspMetaDataShared::kVersion) {
     if (LogsErrors()) FFW_ERROR(kVersionMismatch, version, sCIspMetaDataShared::kVersion);
@@ -540,6 +542,38 @@ void CImageCaptureTq6::RawImageProcess(CBuffer* raw, CBuffer* frameRecord, CBuff
   list[ICOutSlot::kShading] = buffers_.lsc;
   list[ICOutSlot::kStillImage] = output;  // The pipeline writes its result there.
   if (Output(CIC_OUTPUT_FRAME)) FramePost(CIC_OUTPUT_FRAME, list);
+}
+
+// The sensor's frames go on in a pause, though nobody sees them. So the host's frame only borrows the stream's state.
+void CImageCaptureTq6::RawImageProcessInPause(CBuffer* raw, CBuffer* hostRecord, CBuffer* output) {
+  if (!record_ || record_ == &detachedRecord_) return;  // There is no buffer for the frame's record.
+  CImageSensor& sensor = *devices_.sensor;
+  detachedRecord_ = *record_;
+  const IcStreamState stream = stream_;
+  const IcSifrState sifr = sifr_;
+  const IcGeometryState geometry = geometry_;
+  const sFrameExtraInfo descriptor = frame_.descriptor;
+  const std::int32_t number = frame_.number;
+  const std::uint32_t periodTicks = frame_.periodTicks, totalV = sensor.TotalVGet();
+
+  stream_.format.frameOrigin = STREAMING_HOST_RAW;
+  const std::int32_t count = frame_.count;
+  RawImageProcess(raw, buffers_.outputMetadata, hostRecord, output);
+  frame_.count -= frame_.count != count;
+
+  stream_ = stream;
+  sifr_ = sifr;
+  geometry_ = geometry;
+  frame_.descriptor = descriptor;
+  frame_.number = number;
+  frame_.periodTicks = periodTicks;
+  record_ = &detachedRecord_;
+  buffers_.replayExtra.Reset();
+  // The driver has followed the host's frame, but the sensor has not.
+  sensor.ConfigUpdate(stream_.config);
+  sensor.TotalVSizeSet(totalV);
+  sensor.UpdateHdrRatio(record_->hdrRatio);
+  DevicesAttach();
 }
 
 std::uint32_t CImageCaptureTq6::InputSourceGet(int kind) {

@@ -78,5 +78,7 @@ class CDSControllerTq11 : public CDSControllerTq8 {
                           std::uint32_t value);  // true: it is dealt with
   void BackEndFiltersTake();
   void DutyCycleSelect(std::uint16_t frameRate);
+  void PausedStreamKeep(const sDSCChannelInfo& info);
+  void PausedStreamRestore(sDSCChannelInfo& info) override;
   int MBNRRestore(const sDSCChannelInfo& info, sHostMbnr recorded, std::uint32_t useCase);
 };

@@ -119,6 +119,7 @@ int CDSControllerTq11::ProcWindowRegionSet(std::uint64_t channel, std::uint32_t)
 int CDSControllerTq11::RawReprocessConfigurationUpdate(sDSCChannelInfo& info, const HostMetaData& metadata,
                                                        bool force) {
   const std::uint64_t channel = info.channel;
+  if (info.flow.inStandby) PausedStreamKeep(info);
   if (const auto* input = metadata.Get<sCIspMetaDataSharedInput>()) {
     const bool sideBySide = input->sbsActive != 0;
     force |= std::exchange(info.fes.sideBySide, sideBySide) != sideBySide;
@@ -140,6 +141,36 @@ int CDSControllerTq11::RawReprocessConfigurationUpdate(sDSCChannelInfo& info, co
   result |= algoControl_->SBSEnable(channel, info.fes.sideBySide);
   result |= algoControl_->OutputStreamEnable(channel, OUTPUT_MAIN, true, 0);
   return result | CDSControllerTq8::RawReprocessConfigurationUpdate(info, metadata, force);
+}
+
+void CDSControllerTq11::PausedStreamKeep(const sDSCChannelInfo& info) {
+  if (Extension(info).replacedGeometry) return;
+  SensorGeometryKeep(info);
+  sDSCNoiseKnobs& knobs = Extension(info).replacedNoise;
+  for (std::uint32_t index = 0; index < algoctl::kUseCases; ++index) {
+    const auto useCase = static_cast<eCIspNoiseReductionUseCase>(index);
+    algoControl_->RNFStrengthGet(info.channel, knobs.raw[index], useCase);
+    algoControl_->MBNRConfigGet(info.channel, useCase, &knobs.multiBand[index]);
+  }
+}
+
+void CDSControllerTq11::PausedStreamRestore(sDSCChannelInfo& info) {
+  if (!Extension(info).replacedGeometry) return;
+  const std::uint64_t channel = info.channel;
+  const sDSCNoiseKnobs& knobs = Extension(info).replacedNoise;
+  for (std::uint32_t index = 0; index < algoctl::kUseCases; ++index) {
+    const auto useCase = static_cast<eCIspNoiseReductionUseCase>(index);
+    const sIspMBNRConfigInfo& bands = knobs.multiBand[index];
+    algoControl_->RNFStrengthSet(channel, knobs.raw[index], useCase);
+    algoControl_->MBNREnable(channel, static_cast<eCIspMBNRMode>(bands.mbnrMode), bands.chEn, useCase);
+    for (std::uint8_t level = 0; level < kMBNRLevels; ++level)
+      algoControl_->MBNRConfig(channel, bands.strengths[2 * level], bands.strengths[2 * level + 1], level, useCase);
+  }
+  CDSControllerTq8::PausedStreamRestore(info);
+  PreCameraStartConfig(info);
+  info.capture->SBSEnable(channel, info.fes.sideBySide);
+  algoControl_->SBSEnable(channel, info.fes.sideBySide);
+  algoControl_->OutputStreamEnable(channel, OUTPUT_MAIN, info.output[OUTPUT_MAIN].configured, 0);
 }
 
 // `recorded` is a copy, since the host can change the metadata at any time.

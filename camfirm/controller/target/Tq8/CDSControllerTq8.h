@@ -124,6 +124,10 @@ class CDSControllerTq8 : public CDSControllerBase {
   static void StatColourSetup(const sDSCChannelInfoTq8& extension);
   // Ends what raw frames from the host have put in place of the sensor's geometry.
   void SensorGeometryRestore(sDSCChannelInfo& info);
+  void SensorGeometryKeep(const sDSCChannelInfo& info);  // unless a frame has already replaced it
+  void SensorFlowRestore(sDSCChannelInfo& info);
+  // Gives a paused stream back what the host's frames have replaced.
+  virtual void PausedStreamRestore(sDSCChannelInfo& info);
 
   // The steps of DetermineFlowType and ProcWindowRegionSet that the later generations share.
   void SecondaryFocusDecide(sDSCChannelInfo& info);

@@ -128,7 +128,7 @@ int CDSControllerTq8::StaticDPCSetup(sDSCChannelInfo& info) {
 int CDSControllerTq8::CropRegionSet(sDSCChannelInfo& info) {
   const std::uint64_t channel = info.channel;
   OutputCropSet(info);
-  if (!info.statistics.windowsSet || info.reprocess.IsRaw()) {
+  if (!info.statistics.windowsSet || (info.reprocess.IsRaw() && !info.flow.inStandby)) {
     StatWindowsSet(channel, Extension(info).statistics);
     info.statistics.windowsSet = true;
   }

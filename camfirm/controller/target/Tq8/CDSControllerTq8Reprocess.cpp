@@ -76,9 +76,19 @@ int CDSControllerTq8::RawReprocessConfigurationUpdate(sDSCChannelInfo& info, con
   // The section's byte for video HDR also selects the output that the raw crop follows.
   info.reprocess.cropMode = version < kVersionWithCropMode ? std::uint8_t{CROP_MAIN} : input->vhdrEnabled;
   if (!changed) return 0;
-  if (auto& replaced = Extension(info).replacedGeometry; !replaced) replaced = GeometryOf(info);
+  SensorGeometryKeep(info);
   GeometryAdopt(info, *input);
   return CropRegionSet(info);
+}
+
+void CDSControllerTq8::SensorGeometryKeep(const sDSCChannelInfo& info) {
+  if (auto& replaced = Extension(info).replacedGeometry; !replaced) replaced = GeometryOf(info);
+}
+
+void CDSControllerTq8::PausedStreamRestore(sDSCChannelInfo& info) {
+  if (!Extension(info).replacedGeometry) return;
+  SensorGeometryRestore(info);
+  CropRegionSet(info);
 }
 
 void CDSControllerTq8::SensorGeometryRestore(sDSCChannelInfo& info) {

@@ -7,7 +7,6 @@
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
-#include "camfirm/filters/AlgoControl/AlgoControlProxies.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/Algorithm/3A/CAEVorte.h"
 #include "camfirm/filters/Algorithm/3A/CAFVorte.h"
@@ -82,22 +81,11 @@ struct CDSControllerTq8::Slots {
     return Of(context).flow_->ChannelStart(info.channel, mode);
   }
 
-  // The host's raw frames have ended a paused stream, and its outputs with it. The host only wakes the camera, and
-  // doesn't configure them again.
-  static void OutputsRenew(const Controller& c, const sDSCChannelInfo& info) {
-    for (const eBackEndOutput output : {OUTPUT_MAIN, OUTPUT_SCL1})
-      if (info.output[output].configured) c.besProc_->OutputStreamEnable(info.channel, output, true, /*fromFrame=*/0);
-    if (info.ycc.configured) c.algoControl_->ClrProcOutputEnable(info.channel, true, /*fromFrame=*/0);
-  }
-
   // A wake is no start: a channel in standby has kept its set-up, and only needs capture's mode back.
   template <eStreamingMode mode>
   static int StartOrResume(void* context) {
     sDSCChannelInfo& info = Current(context);
-    if (!info.flow.inStandby) {
-      if (info.flow.standbyRequested) OutputsRenew(Of(context), info);
-      return FlowStart(context, mode);
-    }
+    if (!info.flow.inStandby) return FlowStart(context, mode);
     info.flow.inStandby = false;
     info.ae->PauseSet(info.channel, false);
     if (info.af) info.af->SearchRenew(info.channel);
@@ -134,8 +122,8 @@ struct CDSControllerTq8::Slots {
   static int Stop(void* context) {
     Controller& c = Of(context);
     sDSCChannelInfo& info = Current(context);
-    // The host's raw frames may also end in a pause, without a stream that could pause.
-    const bool pauses = info.flow.standbyRequested && info.flow.streaming;
+    // The host's raw frames may also end without a stream that could pause.
+    const bool pauses = info.flow.standbyRequested && info.flow.HasStarted();
     int result = pauses ? Pause(context) : FlowStop(context);
     info.flow.inStandby = pauses;
 
@@ -156,10 +144,10 @@ struct CDSControllerTq8::Slots {
     return ModeSet(running, STREAMING_DMA_OTF);
   }
 
-  // It ends a pause: the rest of the stream would wait for the host's frame, and the wake starts a new one.
+  // A paused stream lends the host's frames its flow, as it stands.
   static int RawStart(void* context) {
     sDSCChannelInfo& info = Current(context);
-    if (info.flow.inStandby) FlowStop(context);
+    if (info.flow.inStandby) return 0;
     Of(context).RawReprocessConfigurationApply(info);
     return Of(context).flow_->ChannelStart(info.channel, STREAMING_HOST_RAW);
   }
@@ -222,12 +210,14 @@ constinit const sCFSMElem CDSControllerTq8::fsmDSC[] = {
     sCFSMElem::State(RAW_IDLE),
     sCFSMElem::Transition(STOP0, IDLE_IDLE, Slots::Ch0StopEvent),
     sCFSMElem::Transition(RAW_OFF0, IDLE_IDLE, Slots::Ch0StopEvent),
+    sCFSMElem::Transition(STANDBY0, STANDBY_IDLE, Slots::Ch0StopEvent),
     sCFSMElem::Transition(START1, RAW_STREAM, Slots::Ch1StartEventInRawCh0Event),
     sCFSMElem::Transition(RAW_ON1, RAW_RAW, Slots::Ch1RawStartEvent),
 
     sCFSMElem::State(IDLE_RAW),
     sCFSMElem::Transition(STOP1, IDLE_IDLE, Slots::Ch1StopEvent),
     sCFSMElem::Transition(RAW_OFF1, IDLE_IDLE, Slots::Ch1StopEvent),
+    sCFSMElem::Transition(STANDBY1, IDLE_STANDBY, Slots::Ch1StopEvent),
     sCFSMElem::Transition(START0, STREAM_RAW, Slots::Ch0StartEventInRawCh1Event),
     sCFSMElem::Transition(RAW_ON0, RAW_RAW, Slots::Ch0RawStartEvent),
 
@@ -310,18 +300,21 @@ constinit const sCFSMElem CDSControllerTq8::fsmDSC[] = {
     sCFSMElem::State(RAW_STREAM),
     sCFSMElem::Transition(STOP0, IDLE_STREAM, Slots::Ch0StopEventDual),
     sCFSMElem::Transition(RAW_OFF0, IDLE_STREAM, Slots::Ch0StopEventDual),
+    sCFSMElem::Transition(STANDBY0, STANDBY_STREAM, Slots::Ch0StopEventDual),
     sCFSMElem::Transition(STOP1, RAW_IDLE, Slots::Ch1StopEvent),
     sCFSMElem::Transition(STANDBY1, RAW_STANDBY, Slots::Ch1StopEvent),
 
     sCFSMElem::State(STREAM_RAW),
     sCFSMElem::Transition(STOP1, STREAM_IDLE, Slots::Ch1StopEventDual),
     sCFSMElem::Transition(RAW_OFF1, STREAM_IDLE, Slots::Ch1StopEventDual),
+    sCFSMElem::Transition(STANDBY1, STREAM_STANDBY, Slots::Ch1StopEventDual),
     sCFSMElem::Transition(STOP0, IDLE_RAW, Slots::Ch0StopEvent),
     sCFSMElem::Transition(STANDBY0, STANDBY_RAW, Slots::Ch0StopEvent),
 
     sCFSMElem::State(RAW_STANDBY),
     sCFSMElem::Transition(STOP0, IDLE_STANDBY, Slots::Ch0StopEvent),
     sCFSMElem::Transition(RAW_OFF0, IDLE_STANDBY, Slots::Ch0StopEvent),
+    sCFSMElem::Transition(STANDBY0, STANDBY_STANDBY, Slots::Ch0StopEvent),
     sCFSMElem::Transition(START1, RAW_STREAM, Slots::Ch1StartEventInRawCh0Event),
     sCFSMElem::Transition(STOP1, RAW_IDLE, Slots::Ch1StopEvent),
     sCFSMElem::Transition(RAW_ON1, RAW_RAW, Slots::Ch1RawStartEvent),
@@ -329,6 +322,7 @@ constinit const sCFSMElem CDSControllerTq8::fsmDSC[] = {
     sCFSMElem::State(STANDBY_RAW),
     sCFSMElem::Transition(STOP1, STANDBY_IDLE, Slots::Ch1StopEvent),
     sCFSMElem::Transition(RAW_OFF1, STANDBY_IDLE, Slots::Ch1StopEvent),
+    sCFSMElem::Transition(STANDBY1, STANDBY_STANDBY, Slots::Ch1StopEvent),
     sCFSMElem::Transition(START0, STREAM_RAW, Slots::Ch0StartEventInRawCh1Event),
     sCFSMElem::Transition(STOP0, IDLE_RAW, Slots::Ch0StopEvent),
     sCFSMElem::Transition(RAW_ON0, RAW_RAW, Slots::Ch0RawStartEvent),
@@ -336,8 +330,10 @@ constinit const sCFSMElem CDSControllerTq8::fsmDSC[] = {
     sCFSMElem::State(RAW_RAW),
     sCFSMElem::Transition(STOP0, IDLE_RAW, Slots::Ch0StopEvent),
     sCFSMElem::Transition(RAW_OFF0, IDLE_RAW, Slots::Ch0StopEvent),
+    sCFSMElem::Transition(STANDBY0, STANDBY_RAW, Slots::Ch0StopEvent),
     sCFSMElem::Transition(STOP1, RAW_IDLE, Slots::Ch1StopEvent),
     sCFSMElem::Transition(RAW_OFF1, RAW_IDLE, Slots::Ch1StopEvent),
+    sCFSMElem::Transition(STANDBY1, RAW_STANDBY, Slots::Ch1StopEvent),
 
     sCFSMElem::End(),
 };
@@ -384,6 +380,7 @@ int CDSControllerTq8::SlotStop(const sDSCChannelInfo& info) {
 int CDSControllerTq8::RawReprocessEnable(std::uint64_t channel, bool on) {
   constexpr eSlotEvent kOn[kSlots] = {RAW_ON0, RAW_ON1};
   constexpr eSlotEvent kOff[kSlots] = {RAW_OFF0, RAW_OFF1};
+  constexpr eSlotEvent kBackToStandby[kSlots] = {STANDBY0, STANDBY1};
   sDSCChannelInfo& info = Channel(channel);
   currentChannel_ = channel;
   // A stream must stop or pause first. Its capture, started once more, would move the buffers to which its frames are
@@ -391,22 +388,32 @@ int CDSControllerTq8::RawReprocessEnable(std::uint64_t channel, bool on) {
   if (on && (info.flow.streaming || !SlotIsFree(info))) return kFailed;
   if (on == info.reprocess.IsRaw()) return 0;  // The steps below would take a stream its flow.
   info.reprocess.mode = on ? sDSCReprocess::kRaw : 0;
-  const int result = CFSM::instance->PostCallback(slots_, (on ? kOn : kOff)[SlotOf(channel)], nullptr);
+  const bool inPause = info.flow.inStandby;
+  if (inPause && !on) algoControl_->ReProcessingEnd(channel);
+  const eSlotEvent off = (inPause && HasTwoSlots() ? kBackToStandby : kOff)[SlotOf(channel)];
+  const int result = CFSM::instance->PostCallback(slots_, on ? kOn[SlotOf(channel)] : off, nullptr);
 
   CSystemConfigurator& board = *CSystemConfigurator::instance;
   if (on) {
-    info.capture->CaptureStart(channel);
+    if (!inPause) info.capture->CaptureStart(channel);
     board.LoadRawReprocessingTunables(channel);
   } else {
     board.UnloadRawReprocessingTunables(channel);
-    flow_->RestoreDefautFlowConnection(channel, static_cast<eImageFlowConnectionType>(info.flow.connectionMode));
-    // The next stream is the sensor's again.
-    SensorGeometryRestore(info);
-    DetermineFlowType(info);
-    info.capture->StreamingModeSet(channel, STREAMING_OTF, kApplyNow);
+    if (inPause)
+      PausedStreamRestore(info);
+    else
+      SensorFlowRestore(info);
   }
   RecordedTimeUse(on);
   return result;
+}
+
+// The next stream is the sensor's again.
+void CDSControllerTq8::SensorFlowRestore(sDSCChannelInfo& info) {
+  flow_->RestoreDefautFlowConnection(info.channel, static_cast<eImageFlowConnectionType>(info.flow.connectionMode));
+  SensorGeometryRestore(info);
+  DetermineFlowType(info);
+  info.capture->StreamingModeSet(info.channel, STREAMING_OTF, kApplyNow);
 }
 
 int CDSControllerTq8::ContextSwitchNotificaiton(std::uint64_t channel, const sContextSwitchParams* params) {

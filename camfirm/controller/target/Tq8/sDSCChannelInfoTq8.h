@@ -7,6 +7,7 @@
 #include "camfirm/common/misc/Rectangles.h"
 #include "camfirm/drivers/FE/FEStatConfig.h"
 #include "camfirm/ffw64_rtxc/ffw/CObject.h"
+#include "camfirm/filters/AlgoControl/params/NoiseParams.h"
 
 class CBuffer;
 class CDPCVorte;
@@ -70,6 +71,12 @@ struct sDSCSensorGeometry {
   sDSCFrontEndScaler fes;
 };
 
+// The strengths of noise reduction, for each use case.
+struct sDSCNoiseKnobs {
+  std::uint8_t raw[algoctl::kUseCases] = {};
+  sIspMBNRConfigInfo multiBand[algoctl::kUseCases];
+};
+
 // What the controllers add to a channel from generation 8 on.
 struct sDSCChannelInfoTq8 : ffwAllocated {
   static constexpr std::uint32_t kNoPixelOutput = 0xffffffff;
@@ -96,5 +103,6 @@ struct sDSCChannelInfoTq8 : ffwAllocated {
   bool localHistogramInhibited = false;
   sDSCVisionOutput vision;
   std::optional<sDSCSensorGeometry> replacedGeometry;  // until raw processing ends
+  sDSCNoiseKnobs replacedNoise;                        // with it, if that began in a pause
   sDSCDataFile dataFile;
 };

@@ -40,3 +40,14 @@ int CAlgoControl::ReProcessingGo(std::uint64_t channel) {
   if (result != 0) Execute(eAlgoControlCmd::ReProcessingGo, channel, [](Channel& ch) { ch.goPending = false; });
   return result;
 }
+
+int CAlgoControl::ReProcessingEnd(std::uint64_t channel) {
+  bool waits = false;
+  int result = 0;
+  do {
+    result =
+        Execute(eAlgoControlCmd::ReProcessingGo, channel, [&](Channel& ch) { waits = ch.State() == kWaitingForGo; });
+    if (waits && result == 0) result = ReProcessingGo(channel);
+  } while (waits && result == 0);
+  return result;
+}

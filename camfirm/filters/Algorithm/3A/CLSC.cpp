@@ -160,6 +160,11 @@ void CLSC::GenerateLS4CroppedImage() {
 
 void CLSC::ConfigLSC(CBuffer* metaData, CBuffer* hostMetaData, CBuffer* record) {
   if (!IsReady()) return;
+  const sLensShadingState own = state_;
+  bool adapts = false;
+  eCIspALSMethod method = ALS_METHOD_DEFAULT;
+  adaptiveLS_->GetEnable(&adapts, &method);
+
   const auto* previous = BufferRecord<sLensShadingMeta>(record);
   const HostMetaData host = HostMetaDataOf(hostMetaData);
   sLsConfigMeta frame;
@@ -175,6 +180,11 @@ void CLSC::ConfigLSC(CBuffer* metaData, CBuffer* hostMetaData, CBuffer* record) 
   }
   if (const auto* meta = BufferRecord<sMetaData>(metaData)) frame = ConfigMetaOf(*meta);
   ProcessLSC(frame, previous, /*startsStream=*/false, /*fixed=*/true);
+
+  // The sensor's next frame goes on from its last one.
+  state_ = own;
+  adaptiveLS_->SetEnable(adapts, method);
+  forceRegeneration_ = true;
 }
 
 bool CLSC::PendingSettingsTake() {

@@ -129,11 +129,14 @@ void CImageCaptureTq6::CmdCaptureStop() {
   fsm_.Post(IC_EVENT_STOP);
   if (IsReplaying()) ReplayStop(&replay_.control);
   if (const std::uint32_t frames = std::exchange(replay_.sensorTimeoutFrames, 0)) stream_.timeoutFrames = frames;
-  if (std::exchange(replay_.devicesDetached, false)) {
-    for (CDeviceDriverPeripheral* device :
-         std::initializer_list<CDeviceDriverPeripheral*>{devices_.sensor, devices_.focus, devices_.strobe})
-      if (device) device->BusControllerRestore();
-  }
+  DevicesAttach();
+}
+
+void CImageCaptureTq6::DevicesAttach() {
+  if (!std::exchange(replay_.devicesDetached, false)) return;
+  for (CDeviceDriverPeripheral* device :
+       std::initializer_list<CDeviceDriverPeripheral*>{devices_.sensor, devices_.focus, devices_.strobe})
+    if (device) device->BusControllerRestore();
 }
 
 void CImageCaptureTq6::CmdStreamingModeSet(eStreamingMode mode) {
