@@ -85,7 +85,6 @@ struct ProjectorSpec {
   std::uint32_t maxCurrent[5] = {};         // mA
   std::uint32_t calibratedCurrent[5] = {};  // mA
   std::uint32_t minExposure = 0;            // µs
-  std::uint32_t minExposureTicks = 0;       // of the sensor's pixel clock; the capture filter fills it in
   std::uint32_t calibratedFloodWidth = 0;   // µs
   Limits flood = {};
   Limits dots = {};
