@@ -23,8 +23,8 @@ constexpr std::uint32_t SumsReserve(bool on, std::uint32_t bytes) {
 }
 
 template <typename T>
-void Locate(T*& section, const _FE_3A_Stats_Tq11* header, std::uint32_t offset, bool present = true) {
-  section = offset && present ? reinterpret_cast<T*>(reinterpret_cast<std::uintptr_t>(header) + offset) : nullptr;
+void Locate(T*& section, const void* buffer, std::uint32_t offset, bool present = true) {
+  section = offset && present ? reinterpret_cast<T*>(reinterpret_cast<std::uintptr_t>(buffer) + offset) : nullptr;
 }
 
 }  // namespace
@@ -115,21 +115,23 @@ std::uint32_t FEStatsGrowth(const _FE_3A_Stats_Tq11& header, sFEStatsSize frame)
   return Aligned(tiles) + 2 * Aligned(sums) + more(kLocalHistBytes, header.localHistSize);
 }
 
-sFEStatsSections FEStatsSections(const _FE_3A_Stats_Tq11* header) {
-  const sFEStatsMiscOffsets misc = FEStatsMiscOffsets(*header);
+sFEStatsSections FEStatsSections(const _FE_3A_Stats_Tq11* header) { return FEStatsSections(*header, header); }
+
+sFEStatsSections FEStatsSections(const _FE_3A_Stats_Tq11& header, const void* buffer) {
+  const sFEStatsMiscOffsets misc = FEStatsMiscOffsets(header);
   sFEStatsSections sections;
-  Locate(sections.tiles, header, header->tileOffset, header->tileSize != 0);
-  Locate(sections.rowSums, header, misc.rowSums);
-  Locate(sections.colSums, header, misc.colSums);
-  Locate(sections.colourHist, header, misc.colourHist);
-  Locate(sections.hist0, header, misc.hist0);
-  Locate(sections.hist0B, header, misc.hist0B);
-  Locate(sections.hist1, header, misc.hist1);
-  Locate(sections.packedWindows, header, misc.packedWindows);
-  Locate(sections.aeawbWindows, header, misc.aeawbWindows);
-  Locate(sections.afWindows, header, misc.afWindows);
-  Locate(sections.thumbnail, header, header->thumbnailOffset, header->thumbnailSize != 0);
-  Locate(sections.localHist, header, header->localHistOffset, header->localHistSize != 0);
-  Locate(sections.denseAf, header, header->denseAfOffset, header->denseAfSize != 0);
+  Locate(sections.tiles, buffer, header.tileOffset, header.tileSize != 0);
+  Locate(sections.rowSums, buffer, misc.rowSums);
+  Locate(sections.colSums, buffer, misc.colSums);
+  Locate(sections.colourHist, buffer, misc.colourHist);
+  Locate(sections.hist0, buffer, misc.hist0);
+  Locate(sections.hist0B, buffer, misc.hist0B);
+  Locate(sections.hist1, buffer, misc.hist1);
+  Locate(sections.packedWindows, buffer, misc.packedWindows);
+  Locate(sections.aeawbWindows, buffer, misc.aeawbWindows);
+  Locate(sections.afWindows, buffer, misc.afWindows);
+  Locate(sections.thumbnail, buffer, header.thumbnailOffset, header.thumbnailSize != 0);
+  Locate(sections.localHist, buffer, header.localHistOffset, header.localHistSize != 0);
+  Locate(sections.denseAf, buffer, header.denseAfOffset, header.denseAfSize != 0);
   return sections;
 }

@@ -276,8 +276,10 @@ struct sFEStatsSections {
   std::uint16_t* localHist;
   std::uint8_t* denseAf;
 };
-// `header` must be the copy at the start of a statistics buffer, not its producer's live one.
+// `header` must be the one at the start of a statistics buffer, not its producer's live one.
 sFEStatsSections FEStatsSections(const _FE_3A_Stats_Tq11* header);
+// The same for a copy of the header, which is not where the buffer starts.
+sFEStatsSections FEStatsSections(const _FE_3A_Stats_Tq11& copy, const void* buffer);
 
 // The buffer of the colour-processing block's thumbnails and histograms (HITH).
 struct sHITHStatHeader {

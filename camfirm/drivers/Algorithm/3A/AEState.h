@@ -299,6 +299,7 @@ struct Frame {
   const _FE_3A_Stats_Tq11* curStats = nullptr;
   const _TILE_Stat_Elem* curTiles = nullptr;
   const _AEAWB_Stat_Elem* windows = nullptr;
+  const std::uint32_t* lumaHistogram = nullptr;
   const std::uint16_t* thumbnail = nullptr;
   std::uint32_t thumbnailChannels = 0;
 

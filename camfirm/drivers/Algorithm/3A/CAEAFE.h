@@ -128,9 +128,9 @@ class CAEAFE : public CObject {
   static std::uint32_t IIRFilterBrightness(std::uint32_t sample, std::uint32_t previous, std::uint8_t speed);
   void CalculateFlashLTMAdjustment();
 
-  // A frame's inputs and results (CAEAFEMetaData.cpp). Null statistics, or a grid beyond 32 x 16 tiles, count as no
-  // tiles.
-  void SetStats(const sMetaData* meta, const _FE_3A_Stats_Tq11* stats, const _AEAWB_Stat_Elem* unused,
+  // A frame's inputs and results (CAEAFEMetaData.cpp). Null statistics, which have no sections, or a grid beyond
+  // 32 x 16 tiles count as no tiles.
+  void SetStats(const sMetaData* meta, const _FE_3A_Stats_Tq11* stats, const sFEStatsSections& sections,
                 const std::uint16_t* thumbnail, std::uint32_t thumbnailChannels);
   void ReleaseStats();  // Forgets the frame's buffers.
   // Reports `eitUpdate`, which counts as sent from then on. `hostAE` and `ctm` may be null.
@@ -380,7 +380,6 @@ class CAEAFE : public CObject {
                            const sCIspCmdChChannelBracketingParams::Entry& entry);
 
   sCIspFDRect StatsWindow() const;
-  const std::uint32_t* LumaHistogram() const;
   std::span<const sCIspFDRect> ScaleFaces();
   const _sROIInfoNode* RecentBody(const sMetaData& meta);
   bool DetectStage(const sMetaData& meta);

@@ -80,10 +80,6 @@ sCIspFDRect CAEAFE::StatsWindow() const {
   return {stats.tileRegionX, stats.tileRegionY, stats.tileRegionWidth, stats.tileRegionHeight};
 }
 
-const std::uint32_t* CAEAFE::LumaHistogram() const {
-  return frame.curStats ? FEStatsSections(frame.curStats).hist0 : nullptr;
-}
-
 // Converts the last faces to pixels of this frame's statistics.
 std::span<const sCIspFDRect> CAEAFE::ScaleFaces() {
   if (!frame.curStats) return {};
@@ -145,7 +141,7 @@ std::uint32_t CAEAFE::fdAE(bool noClamp, std::uint32_t* brightness, std::uint32_
   computeExposureParameters(
       {.tiles = metering.tileBrightness,
        .tileWeights = metering.tileWeights,
-       .histogram = LumaHistogram(),
+       .histogram = frame.lumaHistogram,
        .faces = faces,
        .statsWindow = StatsWindow(),
        .thumbnail = {frame.thumbnail, frame.thumbnailChannels},

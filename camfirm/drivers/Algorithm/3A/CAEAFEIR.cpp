@@ -158,7 +158,7 @@ void CAEAFEIR::fdIrAE(const sMetaData& meta) {
   irMeta.next.digitalGain = meta.ae.ispGain;
   irMeta.curEITUs = Quotient(static_cast<float>(currentEIT()) * static_cast<float>(irMeta.curExpTimeUs),
                              static_cast<float>(meta.ae.exposure));
-  computeIRExposureParameters(LumaHistogram(), ScaleFaces());
+  computeIRExposureParameters(frame.lumaHistogram, ScaleFaces());
 }
 
 void CAEAFEIR::computeIRExposureParameters(const std::uint32_t* histogram, std::span<const sCIspFDRect> faces) {

@@ -36,20 +36,16 @@ void CAEAFE::NoteFrame(const sMetaData& meta) {
   frame.sifrOn = meta.ae.sifrOn != 0;
 }
 
-void CAEAFE::SetStats(const sMetaData* meta, const _FE_3A_Stats_Tq11* stats, const _AEAWB_Stat_Elem*,
+void CAEAFE::SetStats(const sMetaData* meta, const _FE_3A_Stats_Tq11* stats, const sFEStatsSections& sections,
                       const std::uint16_t* thumbnail, std::uint32_t thumbnailChannels) {
   NoteFrame(*meta);
   frame.thumbnail = thumbnail;
   frame.thumbnailChannels = thumbnailChannels;
   frame.curStats = stats;
-  if (!stats) {
-    frame.curTiles = nullptr;
-    frame.windows = nullptr;
-    return;
-  }
-  const sFEStatsSections sections = FEStatsSections(stats);
   frame.curTiles = sections.tiles;
   frame.windows = sections.aeawbWindows;
+  frame.lumaHistogram = sections.hist0;
+  if (!stats) return;
 
   const TileGrid grid{stats->tileCols, stats->tileRows};
   metering.grid = grid.Fits() ? grid : TileGrid{};
@@ -63,6 +59,7 @@ void CAEAFE::ReleaseStats() {
   frame.curStats = nullptr;
   frame.curTiles = nullptr;
   frame.windows = nullptr;
+  frame.lumaHistogram = nullptr;
   frame.thumbnail = nullptr;
 }
 
@@ -191,7 +188,7 @@ void CAEAFE::ReportTileMatrix(sCIspMetaDataSharedAE& host) const {
   if (!metering.tilesMatrixMetaDataEnable) return;
   metering.grid.Pack(metering.tileBrightness, host.tileMatrix);
 
-  const std::uint32_t* histogram = LumaHistogram();
+  const std::uint32_t* histogram = frame.lumaHistogram;
   if (!histogram) return;
   const std::uint32_t peak = *std::max_element(histogram, histogram + kHistogramBins);
   const std::uint32_t first = metering.grid.numTiles();

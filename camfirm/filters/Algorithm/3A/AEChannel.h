@@ -152,6 +152,7 @@ struct sCAERec : ffwAllocated {
 
   sCAEDesc desc;
   AE::FrameInWork frame;
+  _FE_3A_Stats_Tq11 hostStatistics;  // The header of its statistics, if they come in the host's metadata.
   AE::LastFrame last;
   bool stopped = true;
   bool paused = false;

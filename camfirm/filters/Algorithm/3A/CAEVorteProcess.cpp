@@ -25,44 +25,32 @@ constexpr std::uint32_t kFlickerGroupBytes = kFlickerRows * sizeof(std::uint32_t
 constexpr std::uint64_t kLinesPerSum = 4;  // of the statistics' input, which is often scaled down
 constexpr std::uint32_t kDefaultThumbnailChannels = 3;
 
-// Returns the statistics at `start`, or null unless every area that exposure reads lies within `bytes`.
-const _FE_3A_Stats_Tq11* StatisticsAt(const void* start, std::uint64_t bytes) {
-  if (!start || bytes < sizeof(_FE_3A_Stats_Tq11)) return nullptr;
-  const auto& stats = *static_cast<const _FE_3A_Stats_Tq11*>(start);
-  const auto holds = [bytes](std::uint64_t offset, std::uint64_t size) {
-    return offset == 0 || (offset % 4 == 0 && offset + size <= bytes);
-  };
+// Returns the statistics, or none unless every area that exposure reads lies within their block.
+StatisticsBlock Checked(const StatisticsBlock& block) {
+  if (!block) return {};
+  const _FE_3A_Stats_Tq11& stats = *block.header;
+  const auto holds = [&](std::uint64_t offset, std::uint64_t size) { return offset == 0 || block.Holds(offset, size); };
   const sFEStatsMiscOffsets misc = FEStatsMiscOffsets(stats);
   const std::uint64_t tiles = stats.tileSize != 0 ? std::uint64_t{stats.tileCols} * stats.tileRows : 0;
   const bool fits = holds(stats.tileOffset, tiles * sizeof(_TILE_Stat_Elem)) && holds(misc.rowSums, stats.rowSumSize) &&
                     holds(misc.hist0, kFEStatsHist0Bytes) && holds(stats.thumbnailOffset, stats.thumbnailSize) &&
                     holds(misc.aeawbWindows, kFEStatsAEAWBWindows * sizeof(_AEAWB_Stat_Elem));
-  return fits ? &stats : nullptr;
+  return fits ? block : StatisticsBlock{};
 }
 
-const _FE_3A_Stats_Tq11* BufferStatistics(CBuffer* buffer) {
-  if (!buffer) return nullptr;
-  StatisticsInvalidate(*buffer);
-  return StatisticsAt(reinterpret_cast<const void*>(buffer->address[0]), buffer->size[0]);
-}
-
-const _FE_3A_Stats_Tq11* FrameStatistics(const FrameInWork& frame) {
-  const std::span shared = StatisticsInHostMetaData(frame.host);
-  const _FE_3A_Stats_Tq11* stats = StatisticsAt(shared.data(), shared.size());
-  return stats ? stats : BufferStatistics(frame.statsBuffer);
-}
-
-void StatisticsHandOver(const sCAERec& rec, const _FE_3A_Stats_Tq11* stats) {
-  if (!stats) return rec.algorithm->SetStats(rec.frame.meta, nullptr, nullptr, nullptr, kDefaultThumbnailChannels);
-  const sFEStatsSections sections = FEStatsSections(stats);
-  const bool hasLuma = stats->thumbnailSize >= Thumbnail::Bytes(stats->thumbnailChannels);
-  rec.algorithm->SetStats(rec.frame.meta, stats, sections.aeawbWindows, hasLuma ? sections.thumbnail : nullptr,
-                          stats->thumbnailChannels);
+void StatisticsHandOver(const sCAERec& rec, const StatisticsBlock& block) {
+  if (!block) return rec.algorithm->SetStats(rec.frame.meta, nullptr, {}, nullptr, kDefaultThumbnailChannels);
+  const _FE_3A_Stats_Tq11& stats = *block.header;
+  const sFEStatsSections sections = block.Sections();
+  const bool hasLuma = stats.thumbnailSize >= Thumbnail::Bytes(stats.thumbnailChannels);
+  rec.algorithm->SetStats(rec.frame.meta, &stats, sections, hasLuma ? sections.thumbnail : nullptr,
+                          stats.thumbnailChannels);
 }
 
 // The detector gets the means of 32 equal groups of the statistics' sums.
-void FlickerDetect(sCAERec& rec, const _FE_3A_Stats_Tq11& stats) {
-  const std::uint32_t* sums = FEStatsSections(&stats).rowSums;
+void FlickerDetect(sCAERec& rec, const StatisticsBlock& block) {
+  const _FE_3A_Stats_Tq11& stats = *block.header;
+  const std::uint32_t* sums = block.Sections().rowSums;
   if (!sums) return;
   TracePoint(KTRACE_EVENT_B_LRS);
   const std::uint32_t group = stats.rowSumSize / kFlickerGroupBytes;
@@ -81,8 +69,8 @@ void FlickerDetect(sCAERec& rec, const _FE_3A_Stats_Tq11& stats) {
   desc.flickerResult = rec.flickerDetection->Process(rows, kFlickerRows, lines, &rec.frame.meta->ae, reportedHz) << 16;
 }
 
-void FlickerChoose(sCAERec& rec, const _FE_3A_Stats_Tq11* stats) {
-  if (stats) FlickerDetect(rec, *stats);
+void FlickerChoose(sCAERec& rec, const StatisticsBlock& stats) {
+  if (stats) FlickerDetect(rec, stats);
   if (rec.desc.flickerOverride != 0) rec.desc.flickerResult = rec.desc.flickerOverride;
   const auto* input = rec.frame.host.Get<sCIspMetaDataSharedInput>();
   if (input && input->inputMode == sCIspMetaDataSharedInput::kInputReplay)
@@ -104,14 +92,15 @@ void SequenceNumberAssign(sCAERec& rec) {
 
 void CAEVorte::EstimateSceneBrightness(sCAERec& rec) {
   rec.algorithm->SetCurrentEITUpdateParam(&rec.frame.meta->ae);
-  StatisticsHandOver(rec, BufferStatistics(rec.frame.statsBuffer));
+  StatisticsHandOver(rec, Checked(StatisticsBlock::In(rec.frame.statsBuffer)));
   rec.algorithm->EstimateCurrentBrightness();
 }
 
 bool CAEVorte::Process(sCAERec& rec, Run run) {
   sCAEDesc& desc = rec.desc;
   sAEMetaDataExt& out = *rec.frame.out;
-  const _FE_3A_Stats_Tq11* stats = FrameStatistics(rec.frame);
+  StatisticsBlock stats = Checked(StatisticsBlock::In(rec.frame.host, rec.hostStatistics));
+  if (!stats) stats = Checked(StatisticsBlock::In(rec.frame.statsBuffer));
   StatisticsHandOver(rec, stats);
   AppliedUpdateTake(rec);
 

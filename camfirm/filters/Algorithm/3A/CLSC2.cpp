@@ -63,31 +63,30 @@ void CLSC2::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** bu
   BuffersRelease({buffers, count});
 
   const auto* meta = BufferRecord<sMetaData>(inputs[Stat3ASlot::kMetaData]);
-  const _FE_3A_Stats_Tq11* statistics =
+  const LocalStatistics statistics =
       LocalStatisticsOf(inputs[Stat3ASlot::kStatistics], HostMetaDataOf(inputs[Stat3ASlot::kHostMetaData]));
   const bool searches = adaptiveLS_->IsEnabled() && adaptiveLS_->Method() == ALS_METHOD_CANDIDATES;
-  if (searches && statistics && meta && !meta->rawPixelInfo.FromHost()) StatisticsProcess(*statistics, *meta);
+  if (searches && statistics && meta && !meta->rawPixelInfo.FromHost()) StatisticsProcess(statistics, *meta);
 }
 
-void CLSC2::StatisticsProcess(const _FE_3A_Stats_Tq11& statistics, const sMetaData& meta) {
+void CLSC2::StatisticsProcess(const LocalStatistics& statistics, const sMetaData& meta) {
   const std::uint32_t stride = statistics.thumbnailChannels;
-  const std::uint16_t* samples = FEStatsSections(&statistics).thumbnail;
-  if (!samples || stride < kSamplesNeeded) return;
+  const std::span samples = statistics.thumbnail;
+  if (samples.empty() || stride < kSamplesNeeded) return;
+  const _FE_3A_Stats_Tq11& header = *statistics.header;
   const bool prepared = adaptiveLS_->prepareThumbnailGainMaps(
-      statistics.thumbnailRegion.width, statistics.thumbnailRegion.height, statistics.thumbnailStepX,
-      statistics.thumbnailStepY, statistics.decimationShiftX, statistics.decimationShiftY, statistics.scaleX,
-      statistics.scaleY);
+      header.thumbnailRegion.width, header.thumbnailRegion.height, header.thumbnailStepX, header.thumbnailStepY,
+      header.decimationShiftX, header.decimationShiftY, header.scaleX, header.scaleY);
   if (!prepared || !adaptiveLS_->IsSearchIdle()) return;
   adaptiveLS_->getInvThumbMap();
-  const std::size_t blocks =
-      std::min(statistics.thumbnailSize / (sizeof *samples * stride), adaptiveLS_->InverseThumbMap(0).size());
+  const std::size_t blocks = std::min(samples.size() / stride, adaptiveLS_->InverseThumbMap(0).size());
 
   float sums[CAdaptiveLS2::kMaps] = {};
   std::uint32_t grey[CAdaptiveLS2::kMaps] = {};
   for (std::uint32_t map = 0; map < CAdaptiveLS2::kMaps; ++map) {
     const std::span<const float> applied = adaptiveLS_->InverseThumbMap(map);
     for (std::size_t block = 0; block < blocks; ++block) {
-      const std::uint16_t* colours = samples + block * stride;
+      const std::uint16_t* colours = &samples[block * stride];
       const float green = std::max<std::uint16_t>(colours[kGreenSample], 1);
       const float ratio = colours[kSampleOfMap[map]] / green / (applied[block] / CAdaptiveLS2::kUnitMapGain);
       thumbnails_[map].ratio[block] = ratio;

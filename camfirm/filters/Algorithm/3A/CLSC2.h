@@ -2,7 +2,7 @@
 
 #include "camfirm/filters/Algorithm/3A/CLSC.h"
 
-struct _FE_3A_Stats_Tq11;
+struct LocalStatistics;
 struct sMetaData;
 
 // Lens shading that also adapts to the statistics: it measures the colour ratios of their thumbnail, and starts a
@@ -20,5 +20,5 @@ class CLSC2 : public CLSC {
  private:
   struct Handlers;
 
-  void StatisticsProcess(const _FE_3A_Stats_Tq11& statistics, const sMetaData& meta);
+  void StatisticsProcess(const LocalStatistics& statistics, const sMetaData& meta);
 };

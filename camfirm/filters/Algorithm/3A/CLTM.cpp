@@ -56,12 +56,14 @@ using NShotUpdate = ValueCmd<22, std::uint16_t>;
 }  // namespace Command
 
 // The front end counts in 32 or 64 bins for each block.
-void BlockHistogramsTake(const _FE_3A_Stats_Tq11& header, const std::uint16_t* counts, ltm::Histograms& out) {
-  const std::uint32_t bins = header.localHistBins, fold = bins / ltm::kBins;
-  if (!counts || (bins != ltm::kBins && bins != 2 * ltm::kBins)) return;
+void BlockHistogramsTake(const LocalStatistics& statistics, ltm::Histograms& out) {
+  const std::uint32_t bins = statistics.localHistBins, fold = bins / ltm::kBins;
+  if (statistics.localHist.empty() || (bins != ltm::kBins && bins != 2 * ltm::kBins)) return;
+  const _FE_3A_Stats_Tq11& header = *statistics.header;
   const std::size_t blocks = std::min({std::size_t{Quotient(header.localHistRegion.width, header.localHistBlockWidth)} *
                                            Quotient(header.localHistRegion.height, header.localHistBlockHeight),
-                                       header.localHistSize / (bins * sizeof *counts), std::size(out.blocks)});
+                                       statistics.localHist.size() / bins, std::size(out.blocks)});
+  const std::uint16_t* counts = statistics.localHist.data();
   for (auto& block : std::span(out.blocks, blocks)) {
     float total = 0;
     for (float& bin : block) {
@@ -257,14 +259,12 @@ void CLTM::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buf
 
 void CLTM::FrontEndStatisticsProcess(std::span<const CBufferRef> inputs) {
   const auto* meta = BufferRecord<sMetaData>(inputs[Stat3ASlot::kMetaData]);
-  const _FE_3A_Stats_Tq11* header =
+  const LocalStatistics statistics =
       LocalStatisticsOf(inputs[Stat3ASlot::kStatistics], HostMetaDataOf(inputs[Stat3ASlot::kHostMetaData]));
-  if (!meta || !header) return;
-  const sFEStatsSections sections = FEStatsSections(header);
-  const std::span thumbnail(sections.thumbnail, sections.thumbnail ? header->thumbnailSize / sizeof(std::uint16_t) : 0);
-  BlockHistogramsTake(*header, sections.localHist, histograms_);
-  GlobalHistogramsMake(thumbnail, header->thumbnailChannels, histograms_);
-  FrameProcess(*meta, thumbnail, header->thumbnailChannels,
+  if (!meta || !statistics) return;
+  BlockHistogramsTake(statistics, histograms_);
+  GlobalHistogramsMake(statistics.thumbnail, statistics.thumbnailChannels, histograms_);
+  FrameProcess(*meta, statistics.thumbnail, statistics.thumbnailChannels,
                BufferRecord<sLensShadingMeta>(inputs[Stat3ASlot::kShading]), false);
 }
 

@@ -61,17 +61,17 @@ void FOD::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buff
   const std::uint64_t channel = PinChannelGet(pin);
   const auto at = [&](std::uint32_t slot) { return slot < count ? buffers[slot] : nullptr; };
   const auto* meta = BufferRecord<sMetaData>(at(Stat3ASlot::kMetaData));
-  const _FE_3A_Stats_Tq11* statistics =
+  const LocalStatistics statistics =
       enabled_ ? LocalStatisticsOf(at(Stat3ASlot::kStatistics), HostMetaDataOf(at(Stat3ASlot::kHostMetaData)))
-               : nullptr;
+               : LocalStatistics{};
 
   if (!statistics || !meta) {
     ResultSend(channel, {});
   } else if (meta->ChannelsInSync() == kCamerasInPair && meta->SyncTag() > discardedTag_) {
-    WindowUpdate(channel, *statistics, *meta);
+    WindowUpdate(channel, *statistics.header, *meta);
     const bool isWide = meta->chIndex == kWideChannel;
     Camera& camera = isWide ? wide_ : tele_;
-    Reduce(*statistics, isWide ? TeleArea(meta->fovRatios[kTeleInWide]) : fod::Area{}, camera.grids);
+    Reduce(statistics, isWide ? TeleArea(meta->fovRatios[kTeleInWide]) : fod::Area{}, camera.grids);
     const sAEMetaData& ae = meta->ae;
     camera.exposure = static_cast<double>(ae.analogGain) * ae.sensorDigitalGain * ae.ispGain * ae.exposureTime;
     Pair(channel, *meta);
@@ -107,15 +107,14 @@ fod::Area FOD::TeleArea(float fieldOfView) const {
 }
 
 // A thumbnail that is absent, or lacks a plane, counts as black.
-void FOD::Reduce(const _FE_3A_Stats_Tq11& statistics, const fod::Area& area, fod::Grids& grids) {
-  const std::uint16_t* thumbnail = FEStatsSections(&statistics).thumbnail;
+void FOD::Reduce(const LocalStatistics& statistics, const fod::Area& area, fod::Grids& grids) {
+  const std::span thumbnail = statistics.thumbnail;
   const std::uint32_t stride = statistics.thumbnailChannels;
-  const bool usable = thumbnail && stride >= fod::kPlanes;
-  const std::size_t pixels =
-      usable ? std::min(statistics.thumbnailSize / stride / sizeof(std::uint16_t), plane_.size()) : 0;
+  const std::size_t pixels = stride >= fod::kPlanes ? std::min(thumbnail.size() / stride, plane_.size()) : 0;
 
-  const int columns = Quotient<int>(statistics.thumbnailRegion.width, statistics.thumbnailStepX);
-  const int rows = Quotient<int>(statistics.thumbnailRegion.height, statistics.thumbnailStepY);
+  const _FE_3A_Stats_Tq11& header = *statistics.header;
+  const int columns = Quotient<int>(header.thumbnailRegion.width, header.thumbnailStepX);
+  const int rows = Quotient<int>(header.thumbnailRegion.height, header.thumbnailStepY);
   grids = {};
   for (int plane = 0; plane < fod::kPlanes; ++plane) {
     for (std::size_t i = 0; i < pixels; ++i) plane_[i] = thumbnail[i * stride + plane];

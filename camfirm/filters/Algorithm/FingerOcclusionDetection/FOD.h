@@ -8,6 +8,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CMultiFilter.h"
 #include "camfirm/filters/Algorithm/FingerOcclusionDetection/Occlusion.h"
 
+struct LocalStatistics;
 struct _FE_3A_Stats_Tq11;
 struct sFODResult;
 struct sMetaData;
@@ -43,7 +44,7 @@ class FOD : public CMultiFilter {
 
   void WindowUpdate(std::uint64_t channel, const _FE_3A_Stats_Tq11& statistics, const sMetaData& meta);
   fod::Area TeleArea(float fieldOfView) const;
-  void Reduce(const _FE_3A_Stats_Tq11& statistics, const fod::Area& area, fod::Grids& grids);
+  void Reduce(const LocalStatistics& statistics, const fod::Area& area, fod::Grids& grids);
   void Pair(std::uint64_t channel, const sMetaData& meta);
   void ResultSend(std::uint64_t channel, const sFODResult& result);
 

@@ -152,8 +152,7 @@ std::int32_t CAFAFE::GetSingleAFRoiType() {
 
 // Inputs
 
-void CAFAFE::SetStats(const _FE_3A_Stats_Tq11* primary, const _FE_3A_Stats_Tq11*) {
-  const sFEStatsSections sections = FEStatsSections(primary);
+void CAFAFE::SetStats(const _FE_3A_Stats_Tq11* primary, const _FE_3A_Stats_Tq11*, const sFEStatsSections& sections) {
   stats_ = primary;
   windowStats_ = sections.afWindows;
   tileStats_ = sections.denseAf;

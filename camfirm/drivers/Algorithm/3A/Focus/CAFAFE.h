@@ -18,6 +18,7 @@ struct sAFMetaData;
 struct sCIspMetaDataSharedAF;
 struct sCIspMetaDataSharedBlurAFDebug;
 struct sCIspMetaDataSharedCBAFDebug;
+struct sFEStatsSections;
 struct sMetaData;
 
 // The host sees the numbers of these states.
@@ -133,7 +134,7 @@ class CAFAFE : public CObject {
   std::int32_t GetSingleAFRoiType();
 
   // The frame's inputs. They are read until the next call; the secondary statistics may be null.
-  void SetStats(const _FE_3A_Stats_Tq11* primary, const _FE_3A_Stats_Tq11* secondary);
+  void SetStats(const _FE_3A_Stats_Tq11* primary, const _FE_3A_Stats_Tq11* secondary, const sFEStatsSections& sections);
   void SetBlurMStats(const sBlurMOutput* result) { blurResult_ = result; }
   virtual void ComputeWeightedAFScore(const sAFHostSections& host, const sMetaData& meta, bool newStats, bool afTiles,
                                       bool blurM);

@@ -149,6 +149,7 @@ struct sCAFCameraFocusState : ffwAllocated,
   bool started;
   std::uint32_t historyBufferCount;
   Slot inputSlots[CAFBase::kInputs];
+  _FE_3A_Stats_Tq11 hostStatistics;  // the header of the newest statistics that came in the host's metadata
   std::uint16_t expectedTriggerInputs;
 
   sCIspCmdVorteChAFFocusNow focusNowParams;

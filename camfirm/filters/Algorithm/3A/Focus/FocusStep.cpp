@@ -13,15 +13,12 @@
 namespace af {
 namespace {
 
-// Returns the statistics at `start` if the areas that focus reads lie within `bytes`.
-const _FE_3A_Stats_Tq11* StatisticsAt(const void* start, std::uint64_t bytes) {
-  if (!start || bytes < sizeof(_FE_3A_Stats_Tq11)) return nullptr;
-  const auto* header = static_cast<const _FE_3A_Stats_Tq11*>(start);
-  const auto fits = [&](std::uint64_t offset, std::uint64_t size) { return offset % 4 == 0 && offset + size <= bytes; };
-  const bool sound = header->miscOffset != 0 &&
-                     fits(FEStatsMiscOffsets(*header).afWindows, kWindows * sizeof(_AF_Stat_Elem_Tq10)) &&
-                     fits(header->denseAfOffset, header->denseAfSize);
-  return sound ? header : nullptr;
+// Returns the statistics, or none unless the areas that focus reads lie within their block.
+StatisticsBlock Checked(const StatisticsBlock& block) {
+  const bool sound = block && block.header->miscOffset != 0 && block.Sections().afWindows &&
+                     block.Holds(FEStatsMiscOffsets(*block.header).afWindows, kWindows * sizeof(_AF_Stat_Elem_Tq10)) &&
+                     block.Holds(block.header->denseAfOffset, block.header->denseAfSize);
+  return sound ? block : StatisticsBlock{};
 }
 
 // Of the dense tiles, focus reads those in the rows of its regions of interest, which count from 1.
@@ -35,32 +32,26 @@ void DenseTilesInvalidate(const _FE_3A_Stats_Tq11& header) {
   }
 }
 
-const _FE_3A_Stats_Tq11* StatisticsIn(CBuffer* buffer, bool readsTiles) {
-  if (!buffer) return nullptr;
-  StatisticsInvalidate(*buffer);
-  const _FE_3A_Stats_Tq11* header = StatisticsAt(reinterpret_cast<void*>(buffer->address[0]), buffer->size[0]);
-  if (header && buffer->cached && readsTiles) DenseTilesInvalidate(*header);
-  return header;
-}
-
-const _FE_3A_Stats_Tq11* StatisticsIn(const HostMetaData& host) {
-  const std::span shared = StatisticsInHostMetaData(host);
-  return StatisticsAt(shared.data(), shared.size());
+StatisticsBlock StatisticsIn(CBuffer* buffer, bool readsTiles) {
+  const StatisticsBlock block = Checked(StatisticsBlock::In(buffer));
+  if (block && buffer->cached && readsTiles) DenseTilesInvalidate(*block.header);
+  return block;
 }
 
 }  // namespace
 
-std::optional<FocusInputs> FocusInputs::Of(const sCAFCameraFocusState& state, bool readsTiles) {
+std::optional<FocusInputs> FocusInputs::Of(sCAFCameraFocusState& state, bool readsTiles) {
   const auto& frame = state.inputSlots[CAFBase::INPUT_STATISTICS].buffers;
   const auto first = [&](CAFBase::eInput input) { return state.inputSlots[input].buffers[0].Get(); };
   const HostMetaData host = HostMetaDataOf(frame[Stat3ASlot::kHostMetaData]);
   const sMetaData* meta = BufferRecord<sMetaData>(frame[Stat3ASlot::kMetaData]);
-  const _FE_3A_Stats_Tq11* statistics = StatisticsIn(host);
+  StatisticsBlock statistics = Checked(StatisticsBlock::In(host, state.hostStatistics));
   if (!statistics) statistics = StatisticsIn(frame[Stat3ASlot::kStatistics].Get(), readsTiles);
   if (!meta || !statistics) return std::nullopt;
   return FocusInputs{.meta = *meta,
-                     .statistics = *statistics,
-                     .secondStatistics = StatisticsIn(first(CAFBase::INPUT_SECOND_STATISTICS), readsTiles),
+                     .statistics = *statistics.header,
+                     .sections = statistics.Sections(),
+                     .secondStatistics = StatisticsIn(first(CAFBase::INPUT_SECOND_STATISTICS), readsTiles).header,
                      .pdaf = BufferRecord<CPDAFResult>(first(CAFBase::INPUT_PDAF)),
                      .blur = BufferRecord<sBlurMOutput>(first(CAFBase::INPUT_BLUR)),
                      .host = host};

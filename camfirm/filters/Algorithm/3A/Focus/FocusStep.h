@@ -15,10 +15,11 @@ namespace af {
 struct FocusInputs {
   // Gives nothing if the channel's slots lack the frame's record or sound statistics. The tiles of the dense grid are
   // many, and only made visible for a step that reads them.
-  static std::optional<FocusInputs> Of(const sCAFCameraFocusState& state, bool readsTiles);
+  static std::optional<FocusInputs> Of(sCAFCameraFocusState& state, bool readsTiles);
 
   const sMetaData& meta;
   const _FE_3A_Stats_Tq11& statistics;
+  const sFEStatsSections sections;
   const _FE_3A_Stats_Tq11* secondStatistics;  // this and the next two may be null
   const CPDAFResult* pdaf;
   const sBlurMOutput* blur;

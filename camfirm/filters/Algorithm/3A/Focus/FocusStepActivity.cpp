@@ -374,7 +374,7 @@ void FocusStep::HostSectionFill() {
     hint_.UpdateFocusHintHostMetaData(*host_.blurDebug, shared_.blurMAssistActive);
 
   section.focusNowDoneReport = state_.focusNowDoneId;
-  const _AF_Stat_Elem_Tq10* windows = FEStatsSections(&inputs_.statistics).afWindows;
+  const _AF_Stat_Elem_Tq10* windows = inputs_.sections.afWindows;
   for (std::uint32_t window = 0; window < kWindows; ++window)
     for (std::uint32_t i = 0; i < kFilters - kLumaFilters; ++i)
       section.windowFocusValues[window][i] = WindowSums(windows[window]).Filter(kLumaFilters + i) >> 16;

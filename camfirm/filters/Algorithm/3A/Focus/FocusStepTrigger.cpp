@@ -54,7 +54,7 @@ void FocusStep::Trigger() {
   result_.pdafEnabledReport = state_.pdafEnabled;
   result_.bracketHoldReport = state_.bracketHold;
 
-  driver_.SetStats(&inputs_.statistics, inputs_.secondStatistics);
+  driver_.SetStats(&inputs_.statistics, inputs_.secondStatistics, inputs_.sections);
   if (shared_.newCbafOptF) driver_.SetBlurMStats(&state_.blurMOutput);
   driver_.ComputeWeightedAFScore(host_, meta_, shared_.newCbafStatsEnable, shared_.newCbafOptE, shared_.newCbafOptF);
   result_.requestMask = result_.moveKind = 0;

@@ -54,7 +54,7 @@ class ExposureTest : public testing::Test {
     for (std::uint32_t i = 0; i < AE::kTilesMax; ++i) SetTile(i, luma);
   }
   std::uint32_t Measure() {
-    ae->SetStats(&meta, &stats->header, nullptr, nullptr, 0);
+    ae->SetStats(&meta, &stats->header, FEStatsSections(&stats->header), nullptr, 0);
     ae->EstimateCurrentBrightness();
     return ae->metering.curSceneBrightnessEstimate;
   }
@@ -73,7 +73,7 @@ class ExposureTest : public testing::Test {
 
       result = {};
       ae->SetCurrentEITUpdateParam(&meta.ae);
-      ae->SetStats(&meta, &stats->header, nullptr, nullptr, 0);
+      ae->SetStats(&meta, &stats->header, FEStatsSections(&stats->header), nullptr, 0);
       ae->Process(mains, &meta, nullptr, 0, false, false);
       ae->GetMetaData(&meta, &result, &host, nullptr, nullptr);
       ae->ReleaseStats();

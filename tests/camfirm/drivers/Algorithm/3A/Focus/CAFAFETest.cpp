@@ -28,7 +28,7 @@ class CAFAFETest : public IspTimeTest {
   }
 
   void score(bool newStats, bool blurM = false) {
-    driver->SetStats(&statistics.header, nullptr);
+    driver->SetStats(&statistics.header, nullptr, FEStatsSections(&statistics.header));
     driver->ComputeWeightedAFScore({&host}, meta, newStats, newStats, blurM);
   }
   void expose(bool newStats, bool blurM) {
