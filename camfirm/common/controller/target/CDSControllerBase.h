@@ -141,8 +141,7 @@ class CDSControllerBase : public CObject {
   virtual int PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value);
   virtual int PropertyRead(std::uint64_t channel, std::uint32_t id, std::uint32_t* value);
   // Fails for a channel that does not exist, except for the I2C commands, whose channel word names a bus.
-  virtual int ChannelCommand(uCIspCmd* record, std::uint32_t length, std::uint32_t* replyLength,
-                             std::uint32_t* auxiliary, bool embedded);
+  virtual int ChannelCommand(const CHostCommand& command, bool embedded);
   virtual int ChannelConfigSelect(std::uint64_t channel, std::uint32_t configuration, std::uint32_t contextSwitch,
                                   eContextSwitchConfiguration context);
   virtual int ChannelReset(std::uint64_t channel, std::uint32_t configuration) = 0;

@@ -12,14 +12,11 @@ bool AddressesBus(std::uint16_t code) { return code == CISP_CMD_CH_I2C_READ || c
 
 }  // namespace
 
-int CDSControllerBase::ChannelCommand(uCIspCmd* record, std::uint32_t length, std::uint32_t* replyLength,
-                                      std::uint32_t* auxiliary, bool embedded) {
-  *auxiliary = 0;
-  const CHostCommand header(record, length, replyLength, auxiliary);
-  const std::uint16_t channel = header.Channel();
-  if (channel >= channels_ && !AddressesBus(header.Code())) return kFailed;
-  CmdContext command(Channel(channel < channels_ ? channel : 0), embedded, record, length, replyLength, auxiliary);
-  return CommandRun(command);
+int CDSControllerBase::ChannelCommand(const CHostCommand& command, bool embedded) {
+  const std::uint16_t channel = command.Channel();
+  if (channel >= channels_ && !AddressesBus(command.Code())) return kFailed;
+  CmdContext context(Channel(channel < channels_ ? channel : 0), embedded, command);
+  return CommandRun(context);
 }
 
 int CDSControllerBase::CommandRun(CmdContext& command) {

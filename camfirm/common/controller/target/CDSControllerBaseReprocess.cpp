@@ -181,7 +181,7 @@ int CDSControllerBase::EmbeddedCommand(const sDSCChannelInfo& info, uCIspCmd* re
   const std::uint16_t code = command.Code();
   command.SetChannel(static_cast<std::uint16_t>(info.channel));
   const bool isNested = code == kSetFileLoadCode;
-  if (!isNested && ChannelCommand(record, length, &replyLength, &auxiliary, true) == 0 && auxiliary == 0) return 0;
+  if (!isNested && ChannelCommand(command, true) == 0 && auxiliary == 0) return 0;
   if (LogsErrors()) FFW_ERROR("Cmd %#x failed", code);
   return kFailed;
 }

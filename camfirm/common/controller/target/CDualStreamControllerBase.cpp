@@ -73,13 +73,13 @@ CDualStreamControllerBase::~CDualStreamControllerBase() {
 }
 
 int CDualStreamControllerBase::CmdProcessor(void* record, std::uint32_t length, std::uint32_t* replyLength) {
-  current_ = {static_cast<uCIspCmd*>(record), length, std::exchange(*replyLength, 0), 0, CHostCommand::kNoCode};
-  CHostCommand command = Command();
-  current_.code = command.Code();
-  command.SetStatus(CISP_STATUS_DONE);
+  current_ = {static_cast<uCIspCmd*>(record), std::exchange(*replyLength, 0), 0, CHostCommand::kNoCode};
+  command_ = {current_.record, length, &current_.replyLength, &current_.auxiliary};
+  current_.code = command_.Code();
+  command_.SetStatus(CISP_STATUS_DONE);
   history_.Add(current_.code);
   Trace(current_.code);
-  Answer(Execute(command));
+  Answer(Execute(command_));
   return 0;
 }
 
@@ -104,7 +104,7 @@ int CDualStreamControllerBase::Execute(CHostCommand& command) {
 // A record must go back exactly once: each answer takes the place of the oldest record that the host waits for.
 void CDualStreamControllerBase::Answer(int result) {
   if (!current_.record) return;
-  if (result != 0) Command().SetStatus(result == FSM_NO_TRANSITION ? CISP_STATUS_NOT_ALLOWED_NOW : CISP_STATUS_FAILED);
+  if (result != 0) command_.SetStatus(result == FSM_NO_TRANSITION ? CISP_STATUS_NOT_ALLOWED_NOW : CISP_STATUS_FAILED);
   Post(std::exchange(current_.record, nullptr), current_.replyLength);
 }
 

@@ -91,7 +91,6 @@ class CDualStreamControllerBase : public CController {
 
   struct CurrentCommand {
     uCIspCmd* record;  // null once it was answered
-    std::uint32_t length;
     std::uint32_t replyLength;
     std::uint32_t auxiliary;
     std::uint16_t code;
@@ -113,7 +112,6 @@ class CDualStreamControllerBase : public CController {
   int ChannelCommand(const CHostCommand& command, const Channel& channel);
   int GenerationCommand();
   void Answer(int result);
-  CHostCommand Command() { return {current_.record, current_.length, &current_.replyLength, &current_.auxiliary}; }
   std::uint16_t Code() const { return current_.code; }
   const char* CodeName() { return CmdStringGet(current_.code); }
   CSystemConfigurator* Board() const;  // null, and the log says so, when there is none
@@ -188,6 +186,7 @@ class CDualStreamControllerBase : public CController {
   std::atomic<std::uint32_t> setUp_ = 0;  // a bit for each channel; two runners set them at once
 
   CurrentCommand current_ = {};
-  int result_ = 0;  // of the event posted last
+  CHostCommand command_ = {nullptr, 0, nullptr, nullptr};  // the same for the handlers
+  int result_ = 0;                                         // of the event posted last
   CCommandHistory history_;
 };

@@ -124,10 +124,7 @@ int CDualStreamControllerBase::ChannelCommand(const CHostCommand& command, const
   return event ? PostChannel(channel, *event) : FSM_NO_TRANSITION;
 }
 
-int CDualStreamControllerBase::GenerationCommand() {
-  return generation_->ChannelCommand(current_.record, current_.length, &current_.replyLength, &current_.auxiliary,
-                                     false);
-}
+int CDualStreamControllerBase::GenerationCommand() { return generation_->ChannelCommand(command_, false); }
 
 int CDualStreamControllerBase::PostChannel(const Channel& channel, int event) {
   result_ = kFailed;  // when the machine has no room for the event, nobody calls back
@@ -143,14 +140,14 @@ int CDualStreamControllerBase::ChannelCmd(void* context) {
   CDualStreamControllerBase& owner = *static_cast<Channel*>(context)->owner;
   if (owner.print_)
     CLogger::Print("[%s: %.6f] CH = %zx CMD = %#04x [%s]\n", owner.Name(), SecondsSinceBoot(),
-                   std::size_t{owner.Command().ChannelWord()}, owner.Code(), owner.CodeName());
+                   std::size_t{owner.command_.ChannelWord()}, owner.Code(), owner.CodeName());
   return owner.GenerationCommand();
 }
 
 int CDualStreamControllerBase::ChannelCmdInvalid(void* context) {
   CDualStreamControllerBase& owner = *static_cast<Channel*>(context)->owner;
   if (owner.print_)
-    CLogger::Print("CH = %zx NOT READY, CMD = %#04x [%s]\n", std::size_t{owner.Command().ChannelWord()}, owner.Code(),
+    CLogger::Print("CH = %zx NOT READY, CMD = %#04x [%s]\n", std::size_t{owner.command_.ChannelWord()}, owner.Code(),
                    owner.CodeName());
   return kFailed;
 }

@@ -322,7 +322,7 @@ struct CDualStreamControllerBase::GlobalCommands {
     for (const Channel& channel : c.Channels()) {
       if (!(c.setUp_ >> channel.number & 1)) continue;
       command.SetCode(CISP_CMD_VORTE_CH_AE_FLICKER_FREQ_SET);
-      command.SetWord(0, static_cast<std::uint32_t>(channel.number));
+      command.SetChannelWord(static_cast<std::uint32_t>(channel.number));
       c.GenerationCommand();
     }
     return 0;

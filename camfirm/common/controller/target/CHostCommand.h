@@ -15,7 +15,8 @@ constexpr const char* ResultText(int result) { return result == 0 ? "" : "--- FA
 enum eCommandAuxiliary : std::uint32_t { AUXILIARY_NOT_STREAMING = 1, AUXILIARY_WRONG_STATE = 2 };
 
 // Access to one host command, whose offsets count from the start of its record. A handler that must not act on a short
-// record asks Holds() first.
+// record asks Holds() first. The code and the channel are read once, so that the command that runs is the one that was
+// accepted, for the channel that was looked at.
 class CHostCommand : public CHostBytes {
  public:
   static constexpr std::uint32_t kPayload = 8;
@@ -23,18 +24,32 @@ class CHostCommand : public CHostBytes {
   static constexpr std::uint16_t kNoCode = 0xffff;
 
   CHostCommand(uCIspCmd* record, std::uint32_t length, std::uint32_t* replyLength, std::uint32_t* auxiliary)
-      : CHostBytes(record, length), replyLength_(replyLength), auxiliary_(auxiliary) {}
+      : CHostBytes(record, length),
+        replyLength_(replyLength),
+        auxiliary_(auxiliary),
+        code_(Holds(kPayload) ? Get<std::uint16_t>(kCode) : kNoCode),
+        channelWord_(Get<std::uint32_t>(kChannelWord)) {}
 
-  std::uint16_t Code() const { return Holds(kPayload) ? Get<std::uint16_t>(kCode) : kNoCode; }
-  void SetCode(std::uint16_t code) { Set<std::uint16_t>(kCode, code); }
+  std::uint16_t Code() const { return code_; }
+  void SetCode(std::uint16_t code) {
+    code_ = code;
+    Set<std::uint16_t>(kCode, code);
+  }
   void SetStatus(eCIspCmdStatus status) { Set<std::uint16_t>(kStatus, status); }
 
   std::uint32_t Word(std::uint32_t index) const { return Get<std::uint32_t>(kPayload + 4 * index); }
   void SetWord(std::uint32_t index, std::uint32_t value) { Set<std::uint32_t>(kPayload + 4 * index, value); }
 
-  std::uint32_t ChannelWord() const { return Get<std::uint32_t>(kChannelWord); }
+  std::uint32_t ChannelWord() const { return channelWord_; }
+  void SetChannelWord(std::uint32_t word) {
+    channelWord_ = word;
+    Set<std::uint32_t>(kChannelWord, word);
+  }
   std::uint16_t Channel() const { return static_cast<std::uint16_t>(ChannelWord()); }
-  void SetChannel(std::uint16_t channel) { Set<std::uint16_t>(kChannelWord, channel); }
+  void SetChannel(std::uint16_t channel) {
+    channelWord_ = (channelWord_ & ~0xffffu) | channel;
+    Set<std::uint16_t>(kChannelWord, channel);
+  }
   std::uint32_t ChannelMask() const { return ChannelWord() >> 16 & 0x7fff; }  // 0: that of the channel's group
   bool IsMultiChannel() const { return ChannelWord() >> 31; }
 
@@ -96,4 +111,6 @@ class CHostCommand : public CHostBytes {
 
   std::uint32_t* replyLength_;
   std::uint32_t* auxiliary_;
+  std::uint16_t code_;
+  std::uint32_t channelWord_;
 };

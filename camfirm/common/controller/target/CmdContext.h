@@ -10,9 +10,8 @@ struct sDSCChannelInfo;
 
 // A channel command, the channel that it is for, and whether it came embedded in a set file.
 struct CmdContext : CHostCommand {
-  CmdContext(sDSCChannelInfo& channelInfo, bool embeddedCommand, uCIspCmd* record, std::uint32_t length,
-             std::uint32_t* replyLength, std::uint32_t* auxiliary)
-      : CHostCommand(record, length, replyLength, auxiliary), info(channelInfo), embedded(embeddedCommand) {}
+  CmdContext(sDSCChannelInfo& channelInfo, bool embeddedCommand, const CHostCommand& command)
+      : CHostCommand(command), info(channelInfo), embedded(embeddedCommand) {}
 
   sDSCChannelInfo& info;
   const bool embedded;

@@ -67,10 +67,14 @@ TEST_F(HostCommandTest, ClearsThePaddingOfAValue) {
   EXPECT_EQ(Command(20).Get<std::uint32_t>(16), 2u);
 }
 
-TEST_F(HostCommandTest, SplitsTheHeader) {
+TEST_F(HostCommandTest, SplitsTheHeaderAsItWasAtFirst) {
+  const auto hostWrites = [this](std::uint16_t code, std::uint32_t channelWord) {
+    Command(12).Set<std::uint16_t>(4, code);
+    Command(12).Set<std::uint32_t>(8, channelWord);
+  };
+  hostWrites(CISP_CMD_CH_STOP, 0x80050001);
   CHostCommand command = Command(12);
-  command.Set<std::uint16_t>(4, CISP_CMD_CH_STOP);
-  command.Set<std::uint32_t>(8, 0x80050001);
+  hostWrites(CISP_CMD_CH_START, 0xffff);
   EXPECT_EQ(command.Code(), CISP_CMD_CH_STOP);
   EXPECT_EQ(command.Channel(), 1);
   EXPECT_EQ(command.ChannelMask(), 5u);
@@ -79,6 +83,7 @@ TEST_F(HostCommandTest, SplitsTheHeader) {
   command.SetChannel(2);
   command.SetStatus(CISP_STATUS_NOT_ALLOWED_NOW);
   EXPECT_EQ(command.ChannelWord(), 0x80050002u);
+  EXPECT_EQ(command.Get<std::uint16_t>(8), 2);
   EXPECT_EQ(command.Get<std::uint16_t>(6), 2);
   EXPECT_EQ(command.Get<std::uint32_t>(0), 0xa5a5a5a5u) << "the host's own word";
 }
@@ -119,8 +124,8 @@ TEST_F(HostCommandTest, HandlersRunOnlyOnWholeRecords) {
                            {CISP_CMD_CH_AE_STOP, 16, std::nullopt, 0}}) {
     SCOPED_TRACE(testing::Message() << test.code << ", " << test.length << " bytes");
     Recorder recorder;
-    CmdContext command(info, false, Record(), test.length, &replyLength_, &auxiliary_);
-    command.Set<std::uint16_t>(4, test.code);
+    CmdContext command(info, false, Command(test.length));
+    command.SetCode(test.code);
     EXPECT_EQ(RunCommand(kTable, recorder, command), test.result);
     EXPECT_EQ(recorder.runs, test.runs);
   }

@@ -32,9 +32,8 @@ struct Recorder : TestGeneration {
   int ChannelStop(std::uint64_t channel, bool standby) override {
     return add(standby ? "ChannelStandby" : "ChannelStop", channel);
   }
-  int ChannelCommand(uCIspCmd* record, std::uint32_t length, std::uint32_t* replyLength, std::uint32_t* auxiliary,
-                     bool) override {
-    add("ChannelCommand", CHostCommand(record, length, replyLength, auxiliary).Channel());
+  int ChannelCommand(const CHostCommand& command, bool) override {
+    add("ChannelCommand", command.Channel());
     return result;
   }
   std::uint32_t MultiChannelCommandCheck(const CHostCommand& command,

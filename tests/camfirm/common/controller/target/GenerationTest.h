@@ -98,10 +98,8 @@ struct TestGeneration : CDSControllerBase {
   int ChannelStart(std::uint64_t) override { return 0; }
   int ChannelStop(std::uint64_t, bool) override { return 0; }
   void DMAInfo() const override {}
-  int ChannelCommand(uCIspCmd* record, std::uint32_t length, std::uint32_t* replyLength, std::uint32_t* auxiliary,
-                     bool) override {
-    const CHostCommand command(record, length, replyLength, auxiliary);
-    commands.push_back({command.Code(), command.Channel(), length});
+  int ChannelCommand(const CHostCommand& command, bool) override {
+    commands.push_back({command.Code(), command.Channel(), command.Length()});
     return command.Code() == refused ? kFailed : 0;
   }
 

@@ -42,12 +42,11 @@ class SensorCommandsTest : public GenerationTest {
   int run(std::uint16_t code, const std::vector<std::uint32_t>& payload) {
     record.assign(3, 0);
     record.insert(record.end(), payload.begin(), payload.end());
-    auto* const bytes = reinterpret_cast<uCIspCmd*>(record.data());
     std::uint32_t length = static_cast<std::uint32_t>(4 * record.size()), auxiliary = 0;
-    CHostCommand(bytes, length, &length, &auxiliary).SetCode(code);
+    CHostCommand command(reinterpret_cast<uCIspCmd*>(record.data()), length, &length, &auxiliary);
+    command.SetCode(code);
     int result = 0;
-    firmware(
-        [&] { result = generation->CDSControllerBase::ChannelCommand(bytes, length, &length, &auxiliary, false); });
+    firmware([&] { result = generation->CDSControllerBase::ChannelCommand(command, false); });
     return result;
   }
 

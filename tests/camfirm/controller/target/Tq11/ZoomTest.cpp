@@ -23,10 +23,8 @@ class ZoomTest : public CameraControllerTest {
     record.header.code = code;
     record.header.channelWord = channelWord;
     std::uint32_t replyLength = 0, auxiliary = 0;
-    EXPECT_EQ(controller->ChannelCommand(reinterpret_cast<uCIspCmd*>(&record), sizeof record, &replyLength, &auxiliary,
-                                         false),
-              expected)
-        << std::hex << code;
+    const CHostCommand command(reinterpret_cast<uCIspCmd*>(&record), sizeof record, &replyLength, &auxiliary);
+    EXPECT_EQ(controller->ChannelCommand(command, false), expected) << std::hex << code;
     return record.payload;
   }
 
