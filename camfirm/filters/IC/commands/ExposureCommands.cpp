@@ -202,9 +202,11 @@ void CImageCaptureTq6::CmdExposureGainSet(const ICCmd::ManualExposureGainSet& co
 }
 
 void CImageCaptureTq6::CmdExposureGainProjectorSet(const ICCmd::ManualExposureGainProjectorSet& command) {
-  exposure_.manual = {};  // The pattern's exposure is no one's but the projector's.
+  ManualSettings() = {command.microseconds,      command.analogGain, command.ispGain,
+                      command.sensorDigitalGain, command.frameRate,  command.tag};
   initial_.exposureUs = command.microseconds;
   const sCImageSensorConfig* mode = ManualModeGet();
+  exposure_.manual.isSent = mode != nullptr;  // Only the next stream has the exposure without the light.
   if (!mode) return;
 
   sAEMetaData& ae = ManualRecordBegin(kUpdateTiming | kAEUpdateSensorDigitalGain | kAEUpdateProjectorMode);
