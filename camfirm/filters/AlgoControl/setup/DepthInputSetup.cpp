@@ -46,19 +46,24 @@ sBTRect GroupWindowInPicture(const Frame& frame) {
   return {std::min(window.x, pictureWidth - width), std::min(window.y, pictureHeight - height), width, height};
 }
 
-// The rear cameras all take what their master shows. That can change the size of the vision pipe's input.
-sBTRect VisionCropOf(const Frame& frame, sRectSize& source) {
+// What depth is to see of a picture that the main scaler takes.
+sBTRect ScalerCropOf(const Frame& frame) {
+  return IsRear(frame.ch.channel) ? GroupWindowInPicture(frame) : FirstCropOf(frame.ch, {kOutAux});
+}
+
+// The same of a picture that goes into the vision pipe as it is. The rear cameras all take what their master shows.
+sBTRect VisionCropOf(const Frame& frame, sRectSize source) {
   const sAlgoControlChDescr& ch = frame.ch;
   const bool wholePicture = ch.vision.visUseBeifSource;
   if (wholePicture && ch.channel == kFrontChannel)
     return Mapped(frame, FirstCropOf(ch, {kOutVideo, kOutAux}), PROC_DOMAIN_FES, PROC_DOMAIN_SENSOR_CROP);
   if (!IsRear(ch.channel)) return {0, 0, source.width, source.height};
-  if (wholePicture) return GroupWindowInPicture(frame);
-  if (ch.out.besOutEnable[kOutVideo]) return GroupWindowIn(frame, PROC_DOMAIN_MAIN);
-  const sBTRect window = GroupWindowInPicture(frame);
-  const auto quarter = [](std::int32_t origin) { return static_cast<std::uint32_t>(origin >> 2); };
-  source = {window.width / 4, window.height / 4};
-  return {quarter(window.x), quarter(window.y), source.width, source.height};
+  return wholePicture ? GroupWindowInPicture(frame) : GroupWindowIn(frame, PROC_DOMAIN_MAIN);
+}
+
+// Tells whether the main scaler, which has no video output to serve, quarters a picture for the vision pipe.
+bool IsQuartered(const sAlgoControlChDescr& ch) {
+  return !ch.vision.visUseBeifSource && !ch.out.besOutEnable[kOutVideo];
 }
 
 // The depth engine undoes the distortion of the wider lens with these tables.
@@ -151,10 +156,11 @@ bool CAlgoControlTq11::PDESetup(const Frame& frame, sRectSize source, bool fromS
                  ch.sizes.beifSrcHeight, size.width, size.height);
       enable = false;
     }
-    crop = IsRear(ch.channel) ? GroupWindowInPicture(frame) : FirstCropOf(ch, {kOutAux});
+    crop = ScalerCropOf(frame);
   } else {
+    crop = IsQuartered(ch) ? ScalerCropOf(frame) : VisionCropOf(frame, source);
+    if (IsQuartered(ch)) source = {crop.width / 4, crop.height / 4};
     ch.drv.visStatsDrv->SetPipe0SrcFrame(source.width, source.height);
-    crop = VisionCropOf(frame, source);
   }
   // The depth engine reads the infrared camera's raw image. The small one, of the same pipe, is for face detection.
   const bool makesImage = enable && !frame.meta.IsFromIRCamera();
@@ -184,12 +190,10 @@ bool CAlgoControlTq11::PDESetup(const Frame& frame, sRectSize source, bool fromS
 
 void CAlgoControlTq11::DepthFromVisionSet(const Frame& frame, sRectSize source, const sBTRect& crop, sRectSize size) {
   const Channel& ch = frame.ch;
-  if (!ch.vision.visUseBeifSource && !ch.out.besOutEnable[kOutVideo]) {
-    const sBTRect scalerCrop = FirstCropOf(ch, {kOutAux});
-    MainScalerSet(*ch.drv.besProcDrv, scalerCrop, {crop.width, crop.height});
-    if (NeedsWarp(ch)) WarpInsert(frame, *RegConfigsOf(ch).main, scalerCrop, source);
-  }
-  PictureScale(ch.drv, source, crop, size);
+  if (!IsQuartered(ch)) return PictureScale(ch.drv, source, crop, size);
+  MainScalerSet(*ch.drv.besProcDrv, crop, source);
+  if (NeedsWarp(ch)) WarpInsert(frame, *RegConfigsOf(ch).main, crop, source);
+  PictureScale(ch.drv, source, {0, 0, source.width, source.height}, size);
 }
 
 void CAlgoControlTq11::DepthFromScalerSet(const Frame& frame, const sBTRect& crop, sRectSize size) {

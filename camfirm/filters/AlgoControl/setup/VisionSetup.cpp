@@ -102,10 +102,12 @@ void CAlgoControlTq11::VisionSetup(const Frame& frame) {
   sProcWindowRect crops;
   sProcWindowSize sizes;
   PDESetup(frame, source.size, source.fromScaler, crops, sizes);
+  const bool behindVideo = ch.out.besOutEnable[kOutVideo] && !vision.visUseBeifSource;
   if (CProcWindowService* windows = CProcWindowService::instance)
     windows->ProcWindowSet(
         ch.channel, meta.frameNumber, &crops, &sizes, true, kCrops, kSizes,
-        vision.visUseBeifSource ? VISION_PIPE_FROM_FES : VISION_PIPE_DEFAULT, ePDEPipelineConfig{source.fromScaler},
+        behindVideo || source.fromScaler ? VISION_PIPE_DEFAULT : VISION_PIPE_FROM_FES,
+        ePDEPipelineConfig{source.fromScaler},
         {.sbs = ch.frame.sbsActive, .doubleWidth = ch.raw.dualRsclSecond, .setVision = true, .setDepth = true});
 }
 

@@ -1,4 +1,5 @@
 #include "camfirm/drivers/Distortion/CDistDrv.h"
+#include "camfirm/filters/AlgoControl/AlgoControlProperties.h"
 #include "camfirm/filters/AlgoControl/setup/VisionScaling.h"
 #include "camfirm/service/CProcWindowService.h"
 #include "tests/camfirm/filters/AlgoControl/AlgoControlTest.h"
@@ -65,6 +66,30 @@ TEST_F(AlgoVisionTest, DepthTakesNoMoreThanThePictureHas) {
     EXPECT_EQ(cropFor({200, 100, 1600, 1200}), (sBTRect{200, 100, 1600, 1200}));
     EXPECT_EQ(cropFor({500, 100, 1600, 1200}), (sBTRect{416, 100, 1600, 1200}));
     EXPECT_EQ(cropFor({0, 0, 4032, 3024}), (sBTRect{0, 0, 2016, 1512}));
+  });
+}
+
+// If the host wants that without a video output, the main scaler quarters the window for the vision pipe.
+TEST_F(AlgoVisionTest, KeyPointsBesideDepthAreReportedWhereTheyAre) {
+  run([&] {
+    CProcWindowService windows("Windows", nullptr, kChannels, 4);
+    g->algo.OutputStreamEnable(0, OUTPUT_MAIN, false, 0);
+    g->algo.OutputStreamEnable(0, OUTPUT_SCL1, true, 0);
+    g->algo.PropertyWrite(0, 5120, 1);
+    g->algo.PropertyWrite(0, kPropertyDepthFromScaler, 0);
+    size = {4000, 3000};
+    constexpr sBTRect kWindow = {400, 300, 3200, 2400};
+    process([&](sMetaData& meta) {
+      meta.prevMS = 0;
+      meta.scalerCrop[kOutAux] = {0, 0, 4000, 3000};
+      meta.visionRect = kWindow;
+    });
+    EXPECT_TRUE(ch().frame.dmaEnableCurrent[kDmaVisionImage]);
+    const std::uint32_t frame = nextFrame - 1;
+    const auto [width, height] = *windows.ProcWindowOutputSizeGet(0, PROC_SIZE_KEYPOINT, frame);
+    sBTRect seen = {0, 0, width, height};
+    windows.MapAbsoluteRect(0, PROC_DOMAIN_KEYPOINT, PROC_DOMAIN_FES, &seen, &seen, frame, false);
+    EXPECT_EQ(seen, kWindow);
   });
 }
 
