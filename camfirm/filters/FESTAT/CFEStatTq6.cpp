@@ -260,6 +260,9 @@ void CFEStatTq6::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer
   Post(kEventInput);
 }
 
+// Capture's word that its stream has broken off in the middle of a frame and begins anew.
+void CFEStatTq6::DataProcessor(std::uint64_t, std::uint64_t, void*) { FramesAbandon(); }
+
 int CFEStatTq6::SignalProcessor(SemaphoreId semaphore) {
   const std::uint32_t trigger = std::ranges::find(triggers_, semaphore) - triggers_;
   if (trigger == kTriggerStopTimer)
@@ -303,6 +306,10 @@ bool CFEStatTq6::CommandProcess() {
 void CFEStatTq6::FlushCommandQueues() {
   for (CTypedFifo<Command>* queue : {&queues_->apply, &queues_->parked})
     while (Command* command = queue->Get()) CommandFree(command);
+  InputsDrop();
+}
+
+void CFEStatTq6::InputsDrop() {
   for (FrameSlot dropped; InputTake(dropped);) dropped = {};
 }
 
@@ -396,13 +403,17 @@ void CFEStatTq6::HDRStatsProcess() {
   FramePost(CFESTAT_OUTPUT_HDR, current_.buffers[ICStatSlot::kHostMetaData]);
 }
 
-void CFEStatTq6::EventAllStatCollected() {
-  constexpr std::uint32_t kPair = 2;
+void CFEStatTq6::TransfersStop() {
   driver_->TileMiscStatDMAOutputEnable(false);
   driver_->AFTileDMAOutputEnable(false);
   driver_->ThumbnailDMATransfer(nullptr, 0);
   driver_->LocalHistogramDMATransfer(nullptr, 0);
   driver_->FPNSDMATransfer(nullptr);
+}
+
+void CFEStatTq6::EventAllStatCollected() {
+  constexpr std::uint32_t kPair = 2;
+  TransfersStop();
   progress_.completedCategories |= Bit(kAll);
   UpdateLocalHistogram();
   afterStop_ = false;
@@ -430,6 +441,17 @@ void CFEStatTq6::ProcessCompletedToNext() {
   BankSelect(current_);
   MeasurementBegin();
   if (queues_->input.Count() != 0) Post(kEventInput);  // a list that came while both banks were in use
+}
+
+// The frames in work will never be measured, so nobody gets statistics of them.
+void CFEStatTq6::FramesAbandon() {
+  const auto isBusy = [this] { return State() == kOneFrame || State() == kTwoFrames; };
+  if (!isBusy()) return;
+  InputsDrop();
+  TransfersStop();
+  while (isBusy()) Post(kEventCompleted);
+  std::ranges::fill(progress_.collected, 0);
+  EventHwReset();
 }
 
 // Start, stop and reset.

@@ -36,6 +36,7 @@ class CFEStatTq6 : public CFEStat {
   void Stopped() override;
   void BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
                        void* context) override;
+  void DataProcessor(std::uint64_t pin, std::uint64_t length, void* data) override;
   int CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) override;
   int SignalProcessor(SemaphoreId semaphore) override;
 
@@ -152,9 +153,11 @@ class CFEStatTq6 : public CFEStat {
   void EventStatCollectedStopping();
   void LTMStatsProcess();
   void HDRStatsProcess();
+  void TransfersStop();
   void EventAllStatCollected();
   void ProcessCompleted();
   void ProcessCompletedToNext();
+  void FramesAbandon();
   void StopTimeout();
 
   // The queues.
@@ -163,6 +166,7 @@ class CFEStatTq6 : public CFEStat {
   bool CommandProcess();  // tells whether any command ran
   void CommandFree(festat::Command* command);
   void FlushCommandQueues();
+  void InputsDrop();
   bool InputTake(FrameSlot& slot);
 
   // The programming of a frame.

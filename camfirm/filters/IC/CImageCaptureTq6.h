@@ -349,6 +349,7 @@ class CImageCaptureTq6 : public CICBase {
   virtual void CaptureDataSend2AFEProc(CBuffer* metadata);
   void ShadingSend(CBuffer* metadata, const sMetaData& record);
   void StatisticsSend(eCICOutput output, CBuffer* metadata, CBuffer* image, CBuffer* memory);
+  void StatisticsAbandon();
   void FrameSend(CBuffer* metadata, const sMetaData& record);
   int FramePost(eCICOutput output, std::span<CBuffer* const> buffers);  // With the frame's descriptor; it never waits.
   // Returns true once the receiver has answered on one of the descriptor's semaphores.

@@ -451,6 +451,7 @@ void CImageCaptureTq6::MipiErrorRecovery() {
   buffers_.previousMetadata.Reset();
   BuffersRelease();
   CaptureDataStop(true);
+  StatisticsAbandon();
   if (devices_.mipi) devices_.mipi->ErrorRecover();
   CaptureRestart();
 }

@@ -123,6 +123,12 @@ void CImageCaptureTq6::StatisticsSend(eCICOutput output, CBuffer* metadata, CBuf
   FramePost(output, list);
 }
 
+// The stream has broken off in the middle of a frame, whose statistics the filters would await for ever.
+void CImageCaptureTq6::StatisticsAbandon() {
+  for (const eCICOutput output : {CIC_OUTPUT_STAT0, CIC_OUTPUT_STAT1})
+    DataPost(output, &frame_.count, sizeof frame_.count, sizeof frame_.count);
+}
+
 void CImageCaptureTq6::CaptureDataSend2AFEProc(CBuffer* metadata) {
   CBuffer* list[] = {metadata};
   if (Output(CIC_OUTPUT_AFE) && !HasReplayFailed())
