@@ -520,7 +520,9 @@ void CImageCaptureTq6::CaptureDataStop(bool quick) {
   } else if (UsesLpdp()) {
     devices_.lpdp->PowerOnOff(false, channel_, stream_.config);
   }
-  if (devices_.strobe) {
+  // A restart keeps the light that the host wants. Until frames come again, a projector doesn't fire.
+  const bool keepsLight = quick && !HasTofEmitter();
+  if (devices_.strobe && !keepsLight) {
     ProjectorStop();
     if (Lamps())
       lamps_->CameraStopped(*this);
