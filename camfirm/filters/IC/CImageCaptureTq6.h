@@ -614,6 +614,7 @@ class CImageCaptureTq6 : public CICBase {
   void AFMultistepVCMReset();
   void FocusInit();
   void FocusStart();
+  std::uint16_t LensPositionDue() const;
   void FocusDeinit();
   void FocusAbort();  // Brings the focus machine to rest when the stream stops in the middle of a move.
   void FocusDriverInitCheck();

@@ -347,7 +347,7 @@ void CImageCaptureTq6::FSMStopStreaming() {
   if (!devices_.focus) {
     fsm_.Post(IC_EVENT_LENS_PARKED);
   } else if (focusFsm_.Get() != kFocusParking) {
-    focus_.resumePosition = devices_.focus->PositionGet();
+    focus_.resumePosition = LensPositionDue();
     LensParkStart();
   }
   contextSwitchFsm_.Post(eCsEvent::Stop);

@@ -348,6 +348,16 @@ void CImageCaptureTq6::FocusStart() {
   if (record_) record_->af.startTarget = position;
 }
 
+// Returns where the lens stands once the queued updates have been applied. Those of a bracket sequence take it back in
+// the end, which a stop in its midst would prevent.
+std::uint16_t CImageCaptureTq6::LensPositionDue() const {
+  sUpdateEntry entry;
+  for (std::uint32_t left = AEUpdatesPending(false); left > 0; --left)
+    if (exposure_.mainQueue.UpdatePeek(entry, left - 1) && entry.Get<sFocusUnit>())
+      return entry.Get<sFocusUnit>()->focusPosition;
+  return devices_.focus->PositionGet();
+}
+
 // A driver that still lowers the lens would move it again after this.
 void CImageCaptureTq6::FocusDeinit() {
   TransientTaskWait(focus_.parkTask);

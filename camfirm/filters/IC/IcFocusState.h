@@ -11,7 +11,7 @@ struct IcFocusState {
 
   sSoftLanding move;
   bool multiStepAllowed = false;
-  std::uint16_t resumePosition = 0;  // Where the lens stood when the stream stopped.
+  std::uint16_t resumePosition = 0;  // Where the next stream's lens starts.
 
   IcTransientTask parkTask;       // Puts the actuator into standby.
   std::uint32_t parkDelayNs = 0;  // What the driver asks for before the next step; 0: none.
