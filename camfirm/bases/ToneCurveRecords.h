@@ -42,6 +42,7 @@ struct sToneCurveContext {
   std::uint16_t id;  // of the curve; the next histogram acknowledges it
   std::array<std::uint32_t, 2> words;
   std::uint32_t frameNumber;
+  bool reprocessed;  // It is for the host's stored frames.
 };
 
 // The tone-curve filter's advice to exposure, in the context of messages on the pipe "hdrOut". Its numbers are 8.8.

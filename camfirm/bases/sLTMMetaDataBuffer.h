@@ -59,6 +59,7 @@ struct sLTMMetaData {
   bool rgbToneCurveValid;
   std::uint32_t lensShadingSequence;
   std::uint32_t sequence;  // the frame number
+  bool reprocessed;        // The frame is a stored one of the host's.
 };
 
 // The payload of the tone-mapping filter's buffers. The hardware reads the tables.

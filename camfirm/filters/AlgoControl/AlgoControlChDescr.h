@@ -178,6 +178,11 @@ struct sAlgoControlChDescr : ffwAllocated {
   algoctl::Counters counters;
   bool orderSync = false;  // the channel's frames leave in the order of the pair's tags
   bool goPending = false;  // ReProcessingGo has come before its frame
+  struct Tones {
+    algoctl::LtmFields::Results local;
+    CBufferRef curve;
+  };
+  std::optional<Tones> sensorTones;  // set aside while the host's stored frames have the flow
   struct {
     eAlgoControlCmd code = {};
     SemaphoreId done = 0;   // 0: nobody waits

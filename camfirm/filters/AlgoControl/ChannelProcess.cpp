@@ -1,9 +1,13 @@
 // Which blocks are set up for a frame, and in which order.
 
+#include <optional>
+#include <utility>
+
 #include "camfirm/bases/CSensorTuningParam.h"
 #include "camfirm/drivers/FE/IspTypes.h"
 #include "camfirm/filters/AlgoControl/AlgoControlFrame.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
+#include "camfirm/filters/AlgoControl/setup/BlockRules.h"
 #include "camfirm/service/CPipelineDecimationService.h"
 #include "camfirm/service/CTuningParamService.h"
 
@@ -76,6 +80,19 @@ void ToneMappingForget(Topic<LtmFields>& ltm) {
   ltm.ltmConfigured = false;
 }
 
+// A stored frame of the host's is of another scene. The first one has the tones that were recorded with it, and a
+// stream that has only paused for it goes on with its own.
+void TonesFollow(const Frame& frame) {
+  sAlgoControlChDescr& ch = frame.ch;
+  if (HasOwnSettings(frame) || IsReplayed(frame) == ch.sensorTones.has_value()) return;
+  sAlgoControlChDescr::Tones tones = std::move(ch.sensorTones).value_or(sAlgoControlChDescr::Tones{});
+  std::swap<LtmFields::Results>(ch.ltm, tones.local);
+  std::swap(ch.colour.toneCurveBuffer, tones.curve);
+  ch.sensorTones.reset();
+  if (IsReplayed(frame)) ch.sensorTones = std::move(tones);
+  ch.ltm.ltmBufferNew = ch.colour.toneCurveUpdated = true;
+}
+
 bool IsReportingPass(const MultiPassInfo& passes) {
   return passes.mode == MULTI_PASS_HELD_OUTPUT ? passes.passId == 1 : IsLastPass(passes.mode, passes.passId);
 }
@@ -140,6 +157,7 @@ void CAlgoControl::ChannelProcessInit(const Frame& frame) {
   ch.vision.pdeFromScaler = ch.vision.visEnables[0] = ch.vision.visUseBeifSource = ch.vision.pdeGdcTableValid = false;
 
   RoleUpdate(frame);
+  TonesFollow(frame);
 
   StatsRun& run = ch.frame.statsRun;
   ch.frame.statsRunSlot18 = true;

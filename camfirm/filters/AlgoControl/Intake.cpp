@@ -120,6 +120,7 @@ void CAlgoControl::LtmDataReceive(Channel& ch, CBuffer* data) {
     return;
   }
 
+  if (ltm.reprocessed != ch.sensorTones.has_value()) return;  // It is late, and of another scene.
   // A lock from before the stream has nothing to hold, and takes the stream's first curves.
   if (ch.noise.tfFlags.locked && ch.ltm.ltmBufCurrent) return;
   ch.ltm.ltmBufPrevious = std::exchange(ch.ltm.ltmBufCurrent, CBufferRef::Share(data));
@@ -152,7 +153,7 @@ void CAlgoControl::ToneCurveReceive(Channel& ch, CBuffer* curve, Bytes side) {
     // The filter begins anew after a flash, so the preview can keep its curve until then.
     if (awaited && StillInPasses(ch).flashActive) {
       ch.mpInfo.toneCurveOfFlash = CBufferRef::Share(curve);
-    } else if (!ch.colour.toneCurveIgnore) {
+    } else if (!ch.colour.toneCurveIgnore && context.reprocessed == ch.sensorTones.has_value()) {
       ch.colour.toneCurveBuffer = CBufferRef::Share(curve);
       ch.colour.toneCurveUpdated = true;
       ch.colour.toneCurveWords = context.words;

@@ -95,6 +95,7 @@ void CAlgoControl::StreamStopParamReset(Channel& ch) {
   ch.mpInfo = {};
   ch.msInfo = {};
   ch.awbReflowRecord.reset();
+  ch.sensorTones.reset();
   ch.counters = {};
   for (FlowLink& link : ch.link) {
     link.applied = {};

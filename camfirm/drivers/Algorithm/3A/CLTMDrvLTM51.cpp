@@ -84,6 +84,7 @@ int CLTMDrvLTM51::Process(const sMetaData& meta, const sLTMStatistics& statistic
     image_.hlg = settings_.hlg;
     ColourTake(meta);
     state_.mainFlash[1] = std::exchange(state_.mainFlash[0], meta.flash.aePhase == PHASE_MAIN_FLASH);
+    state_.fromHost = meta.rawPixelInfo.FromHost();
     out.meta.gridEnable = core_->Process(image_, faces_, statistics, shading, out.meta) == 0;
   }
   // Receivers take the frame's number and exposure even from a record without tables.
@@ -114,7 +115,7 @@ std::uint16_t CLTMDrvLTM51::TemporalStrength(const sMetaData& meta) const {
   const bool isSlave = meta.ChannelsInSync() > 1 && !meta.prevMS;
   const bool nearFlash = meta.flash.aePhase == PHASE_MAIN_FLASH || state_.mainFlash[0] || state_.mainFlash[1];
   const bool starting = !core_->AreAllFilterBuffersInitialized() || meta.frameNumber < kStartUpFrames;
-  if (meta.rawPixelInfo.FromHost() || starting || nearFlash || isSlave) return 0;
+  if (meta.rawPixelInfo.FromHost() || state_.fromHost || starting || nearFlash || isSlave) return 0;
   return settings_.settle ? kDefaultStrength : settings_.strength;
 }
 
@@ -173,4 +174,5 @@ void CLTMDrvLTM51::RecordComplete(const sMetaData& meta, sLTMMetaData& out) cons
   out.channel = meta.chIndex;
   out.hdr = image_.hdr;
   out.sequence = meta.frameNumber;
+  out.reprocessed = meta.rawPixelInfo.frameOrigin == sRawPixelInfo::kOriginReprocess;
 }

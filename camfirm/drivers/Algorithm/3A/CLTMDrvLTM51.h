@@ -29,6 +29,7 @@ class CLTMDrvLTM51 : public CLTMDrv {
     std::uint32_t baseLevel = 1;
     float adaptationFactor = 1;
     float sceneFactor = 1;
+    bool fromHost = false;  // The last frame was, and its curves suit no other scene.
   };
 
   void LevelsTake(const sMetaData& meta);

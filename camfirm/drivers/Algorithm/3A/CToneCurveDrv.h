@@ -28,6 +28,11 @@ class CToneCurveDrv : public CObject {
   // Both load default tables and parameters, and make the next frame apply its targets at once.
   void Reset();
   void Initialize(int mode);
+  // The next frame is of another scene, and applies its targets at once, too.
+  void Restart() {
+    firstFrame_ = true;
+    converging_ = false;
+  }
 
   void BuildHistogram(const sRGBHistStats* stats, eHistSelSrc source, bool histogramOnly);
   // Returns 1 if it has made a new curve, else 0. The gain is 8.8.

@@ -106,11 +106,13 @@ struct LtmFields {
     std::uint16_t ltmReportA = kUnityQ8;  // the HDR exposure ratio for the tone curve
     float ltmScale = 1.0f;                // the exposure ratio of master and slave
   };
-  struct Run {
+  struct Results {
     CBufferRef ltmBufCurrent;
     CBufferRef ltmBufPrevious;
     CBufferRef ltmBufStill;
-    CBufferRef ltmBufHeld;     // the one from before a preflash, during the flash
+    CBufferRef ltmBufHeld;  // the one from before a preflash, during the flash
+  };
+  struct Run : Results {
     CBufferRef ltmMetaBuffer;  // the one in force for this frame
     CBufferRef ltmAuxBuffer;   // a grid from the host
     bool ltmBufferNew = false;

@@ -57,9 +57,8 @@ const sCFEStatPixelFilterSelect* GetPixelFilterSeletionConfig(std::uint64_t, e3A
 }
 
 struct CToneCurve::Frame {
-  bool IsFromHost() const {
-    return request.captureMode == STREAMING_HOST_RAW || request.captureMode == STREAMING_HOST_YUV;
-  }
+  bool IsReprocessed() const { return request.captureMode == STREAMING_HOST_RAW; }
+  bool IsFromHost() const { return IsReprocessed() || request.captureMode == STREAMING_HOST_YUV; }
   bool IsForced() const { return IsFromHost() || request.force[0] || request.force[1]; }
 
   const sRGBHistStats* statistics;  // may be null
@@ -222,6 +221,7 @@ void CToneCurve::FrameProcess(const Frame& frame, CBuffer* buffer, sToneCurveOut
     sToneCurveContext next = sent_;
     ++next.id;
     next.words = kContextWords;
+    next.reprocessed = frame.IsReprocessed();
     // A curve that did not get through will never be acknowledged.
     if (BuffersPost(OUTPUT_CURVE, {buffer}, next) == 0) sent_ = next;
   } else if (algoctl::kPassMode.Get(frame.meta.passStepModes) == MULTI_PASS_FLASH) {
@@ -238,6 +238,7 @@ void CToneCurve::DriverPrepare(const Frame& frame) {
     driver_->Initialize(CToneCurveDrv::kModeNormal);
   if (frame.meta.flashActive) driver_->Initialize(CToneCurveDrv::kModeMultiFrame);
   wasReinitialising_ = request.reinitialise != 0;
+  if (std::exchange(wasReprocessed_, frame.IsReprocessed()) != frame.IsReprocessed()) driver_->Restart();
 
   if (frame.statistics) driver_->BuildHistogram(frame.statistics, request.source, request.histogramOnly);
   if (std::exchange(firstFrame_, false)) sent_.id = request.toneCurveId;

@@ -61,6 +61,7 @@ class CToneCurve : public CAFilterBase {
   bool firstFrame_ = true;
   bool freeRunning_ = true;
   bool wasReinitialising_ = false;
+  bool wasReprocessed_ = false;  // the last frame, a stored one of the host's
   bool histogramOutput_ = false;
   bool paramsFromCommand_ = false;
   bool manualControl_ = false;      // The parameters hold for all frames.
