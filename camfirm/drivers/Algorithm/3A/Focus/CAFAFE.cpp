@@ -156,11 +156,21 @@ void CAFAFE::SetStats(const _FE_3A_Stats_Tq11* primary, const _FE_3A_Stats_Tq11*
   stats_ = primary;
   windowStats_ = sections.afWindows;
   tileStats_ = sections.denseAf;
+  pictureStats_ = {sections.tiles, sections.tiles ? primary->tileSize / sizeof(_TILE_Stat_Elem) : 0};
   configuredWindows_ = kWindows - std::ranges::count(primary->afWindowSize, sFEStatsSize{});
   special_ = {.hasSingle = HasFace(*primary),
               .single = primary->faceAfWindowIndex,
               .hasDesignated = primary->floatWindowSize.Word() != 0,
               .designated = primary->floatWindowIndex};
+}
+
+float CAFAFE::RawBrightness(const sMetaData& meta) const {
+  std::uint64_t sum = 0, samples = 0;
+  for (const _TILE_Stat_Elem& tile : pictureStats_) {
+    sum += tile.G[0];
+    samples += tile.N[0];
+  }
+  return Quotient(Quotient<float>(sum, samples), meta.ae.ispGain / 256.0f);
 }
 
 // A window's score is the mean response of the two gradient filters for each pixel. A face window stands alone.

@@ -13,6 +13,7 @@
 
 struct _AF_Stat_Elem_Tq10;
 struct _FE_3A_Stats_Tq11;
+struct _TILE_Stat_Elem;
 struct CPDAFResult;
 struct sAFMetaData;
 struct sCIspMetaDataSharedAF;
@@ -157,6 +158,8 @@ class CAFAFE : public CObject {
   bool IsOneShotFocusInProcess() const { return oneShot_.state != ONE_SHOT_IDLE; }
   bool IsPeakTrackingFocusInProcess() const { return tracker_.state != TRACKING_IDLE; }
   bool IsPDAFInProcess() const { return IsPdafSteering() && pdaf_.active; }
+  // The picture's mean level of green before the ISP's gain, which doesn't raise the scores. 0 if it isn't measured.
+  float RawBrightness(const sMetaData& meta) const;
   // Tells whether the picture is less sharp than the last search has found it.
   bool HasSubjectMoved() const;
   bool IsManualPositionInProcess() const { return manual_.state != kMoveIdle; }
@@ -212,6 +215,7 @@ class CAFAFE : public CObject {
 
   struct OneShotScan {
     af::Scores curve[af::kSteps];
+    float brightness[af::kSteps];  // the picture's at each step
     PeakWatch<std::uint64_t> weighted;
     PeakWatch<std::uint64_t> filter[af::kFilters];
     PeakWatch<double> sharpness[2];
@@ -304,6 +308,7 @@ class CAFAFE : public CObject {
   const _FE_3A_Stats_Tq11* stats_ = nullptr;
   const _AF_Stat_Elem_Tq10* windowStats_ = nullptr;
   const std::uint8_t* tileStats_ = nullptr;
+  std::span<const _TILE_Stat_Elem> pictureStats_;
   const sBlurMOutput* blurResult_ = nullptr;
   SpecialWindows special_;
   std::uint8_t configuredWindows_ = 0;
@@ -349,13 +354,15 @@ class CAFAFE : public CObject {
   void StepSizeAdapt(const sOneShotOptions& options, const sMetaData& meta);
   void ScanStartWithoutJitter(const sOneShotOptions& options, const sMetaData& meta);
   void FinalPositionChoose(const sOneShotOptions& options);
+  bool IsLightSteady(int firstStep, int lastStep) const;
+  bool IsPeakCertain() const;
   std::optional<std::uint16_t> SharpestEnd(af::Positions positions) const;
   std::uint16_t MatrixPosition(const sOneShotOptions& options, const af::Scan& scan);
   std::uint16_t PredictedPosition(const sOneShotOptions& options, const af::Scan& scan);
   std::uint16_t WeightedPeak(const af::Scores* curve, af::Positions positions);
   void NextPositionChoose(const sOneShotOptions& options);
   af::Positions MeasuredPositions() const;
-  void UpdateOneShotScanData(std::uint32_t step, bool multiFilter, bool afTiles);
+  void UpdateOneShotScanData(std::uint32_t step, const sMetaData& meta, const sOneShotOptions& options);
   void UpdateOneShotBlurMScanData(std::uint32_t step);
   void UpdateScanPrevMeasurement(std::uint32_t step, bool multiFilter);
   void UpdateScanPrevBlurMMeasurement(std::uint32_t step);
@@ -372,7 +379,7 @@ class CAFAFE : public CObject {
   void GetScanDirectionFromFocusCurve(const sMetaData& meta, eAFDirection request, const sOneShotOptions& options);
   void GetScanDirectionFromBlurCurve(const sMetaData& meta, eAFDirection request, const sOneShotOptions& options);
   void JitterPlan(const sMetaData& meta, eAFDirection request, const sOneShotOptions& options);
-  void JitterRecord(std::uint32_t probe, const sOneShotOptions& options);
+  void JitterRecord(std::uint32_t probe, const sMetaData& meta, const sOneShotOptions& options);
   void JitterDecide(int position);
   void ScanFromEnd(int direction);
   void InitScanAfterJitter(const sMetaData& meta, const sOneShotOptions& options, bool hint);

@@ -37,7 +37,7 @@ void CAFAFE::GetScanDirectionFromFocusCurve(const sMetaData& meta, eAFDirection 
                                             const sOneShotOptions& options) {
   jitter_.ran = true;
   if (jitter_.phase == 0) return JitterPlan(meta, request, options);
-  JitterRecord(jitter_.phase - 1, options);
+  JitterRecord(jitter_.phase - 1, meta, options);
   if (jitter_.phase < kProbes) {
     jitter_.nextPosition = jitter_.positions[jitter_.phase++];
     return;
@@ -68,17 +68,17 @@ void CAFAFE::JitterPlan(const sMetaData& meta, eAFDirection request, const sOneS
   }
   for (int probe = 0; probe < static_cast<int>(kProbes); ++probe)
     jitter_.positions[probe] = start + probe * jitter_.step * jitter_.direction;
-  JitterRecord(0, options);
+  JitterRecord(0, meta, options);
   jitter_.nextPosition = start;
   jitter_.phase = 1;
 }
 
-void CAFAFE::JitterRecord(std::uint32_t probe, const sOneShotOptions& options) {
+void CAFAFE::JitterRecord(std::uint32_t probe, const sMetaData& meta, const sOneShotOptions& options) {
   const int position = jitter_.positions[probe];
   scan_.positions[probe] = position;
   scan_.stepCount = probe + 1;
   history_.StoreJitterWindows(probe);
-  UpdateOneShotScanData(probe, options.multiFilter, options.edgeReject);
+  UpdateOneShotScanData(probe, meta, options);
   if (options.blurM) {
     history_.UpdateOneShotJitterBlurMData(probe);
     UpdateOneShotBlurMScanData(probe);
@@ -96,7 +96,8 @@ void CAFAFE::ScanFromEnd(int direction) {
 }
 
 void CAFAFE::JitterDecide(int position) {
-  if (!vote_.Falls() && !vote_.Rises()) return ScanFromEnd(position < kMiddle ? 1 : -1);
+  if ((!vote_.Falls() && !vote_.Rises()) || !IsLightSteady(0, kProbes - 1))
+    return ScanFromEnd(position < kMiddle ? 1 : -1);
   const int direction = vote_.Falls() ? -jitter_.direction : jitter_.direction;
   const int room = direction > 0 ? kMaxPosition - position : position;
   if (room < 3 * steps_.current) return ScanFromEnd(-direction);

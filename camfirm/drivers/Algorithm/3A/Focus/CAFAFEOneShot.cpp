@@ -2,6 +2,7 @@
 // again or the range is exhausted. The in-focus position is then interpolated from the recorded curves.
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 #include "camfirm/common/math/Arithmetic.h"
@@ -24,8 +25,10 @@ constexpr std::uint32_t kFarEndEntry = 4;  // of the list of positions; below it
 void CAFAFE::SingleAF(bool flash, std::span<const std::uint8_t> positions) {
   oneShot_.state = ONE_SHOT_REQUESTED;
   oneShot_.flash = flash;
-  StartSingleAF();
+  std::ranges::copy(searchPositions_, scanPositions_);
+  scanCount_ = searchCount_;
   if (!positions.empty()) SetScanPosition(positions);
+  StartSingleAF();
 }
 
 void CAFAFE::StartSingleAF() {
@@ -33,8 +36,6 @@ void CAFAFE::StartSingleAF() {
   expected_ = {};
   oneShot_.scanning = true;
   oneShot_.step = oneShot_.nextStep = -1;
-  std::ranges::copy(searchPositions_, scanPositions_);
-  scanCount_ = searchCount_;
   RecordClear(curves_);
   RecordClear(scan_);
   RecordClear(vote_);
@@ -111,6 +112,11 @@ void CAFAFE::ProcessSingleAF(sOneShotOptions options, const sMetaData& meta, eAF
   if (shot.step >= 0) {
     if (options.blurM && !decideBlurMDataValid(meta)) return;
     if (StepMeasure(options, meta)) {
+      // The search then starts again, but only once, since some light is never steady.
+      if (!shot.flash && !shot.restartedOnce && !IsPeakCertain()) {
+        shot.restartedOnce = true;
+        return RestartSingleAF(false, options, Lux(meta));
+      }
       shot.scanning = false;
       shot.state = ONE_SHOT_FINAL_MOVE;
       FinalPositionChoose(options);
@@ -126,7 +132,7 @@ bool CAFAFE::StepMeasure(const sOneShotOptions& options, const sMetaData& meta) 
   const int step = oneShot_.step;
   const bool recorded = std::exchange(jitter_.reused, false);
   if (!recorded) {
-    UpdateOneShotScanData(step, options.multiFilter, options.edgeReject);
+    UpdateOneShotScanData(step, meta, options);
     if (options.blurM) UpdateOneShotBlurMScanData(step);
   }
   bool early = PeakTrack(options);
@@ -206,6 +212,26 @@ void CAFAFE::NextPositionChoose(const sOneShotOptions& options) {
   PositionList(scanPositions_[step + 1]);
 }
 
+// The scores follow the light, so those of these steps can only be compared if it was about the same.
+bool CAFAFE::IsLightSteady(int firstStep, int lastStep) const {
+  constexpr float kSameLight = 1.25f;
+  const auto [darkest, brightest] =
+      std::minmax_element(curves_.brightness + firstStep, curves_.brightness + lastStep + 1);
+  return *brightest <= *darkest * kSameLight;
+}
+
+// Tells whether the step with the highest score would be the sharpest one in equal light, too, or nearly so. If it is
+// the last one, a change of light may have ended the scan, which is decided on four steps.
+bool CAFAFE::IsPeakCertain() const {
+  constexpr float kAsSharp = 0.9f;
+  const auto score = [this](int step) { return curves_.curve[step].weighted; };
+  const auto contrast = [&](int step) { return Quotient<float>(score(step), curves_.brightness[step]); };
+  const auto steps = std::views::iota(0, oneShot_.step + 1);
+  const int peak = std::ranges::max(steps, {}, score), sharpest = std::ranges::max(steps, {}, contrast);
+  return contrast(peak) >= contrast(sharpest) * kAsSharp &&
+         (peak != oneShot_.step || IsLightSteady(std::max(peak - 3, 0), peak));
+}
+
 // The result
 
 void CAFAFE::FinalPositionChoose(const sOneShotOptions& options) {
@@ -262,11 +288,12 @@ Scores FrameScores::*CAFAFE::CurveSource() const {
   return special_.hasSingle ? &FrameScores::single : &FrameScores::whole;
 }
 
-void CAFAFE::UpdateOneShotScanData(std::uint32_t step, bool multiFilter, bool afTiles) {
+void CAFAFE::UpdateOneShotScanData(std::uint32_t step, const sMetaData& meta, const sOneShotOptions& options) {
   GravityRecord(step);
   curves_.curve[step] = frame_.*CurveSource();
-  history_.StoreWindows(step, multiFilter);
-  if (afTiles) history_.StoreTiles(step);
+  curves_.brightness[step] = RawBrightness(meta);
+  history_.StoreWindows(step, options.multiFilter);
+  if (options.edgeReject) history_.StoreTiles(step);
 }
 
 void CAFAFE::UpdateOneShotBlurMScanData(std::uint32_t step) {

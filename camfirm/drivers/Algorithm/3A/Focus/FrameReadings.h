@@ -26,11 +26,6 @@ inline std::uint64_t GainProduct(const sMetaData& meta) {
 
 inline std::uint16_t Lux(const sMetaData& meta) { return meta.ae.luxMean; }
 
-// The mean brightness of the picture that the statistics measure, which the ISP's gain has yet to raise.
-inline float RawBrightness(const sMetaData& meta) {
-  return Quotient<float>(meta.ae.avgBrightness, meta.ae.ispGain / 256.0f);
-}
-
 // Exposure has settled, or can go no further.
 inline bool IsExposureReady(const sMetaData& meta) { return meta.ae.isStable || meta.ae.gainAtCap; }
 

@@ -292,7 +292,8 @@ void FocusHint::MeansUpdate(eVersion version) {
 bool FocusHint::HasDulled(const HintFrame& frame) const {
   constexpr std::uint64_t kLeastPercent = 80;
   constexpr float kSameBrightness = 0.1f;  // as a share
-  if (std::abs(RawBrightness(frame.meta) - bandBrightness_) > bandBrightness_ * kSameBrightness) return false;
+  if (std::abs(frame.driver.RawBrightness(frame.meta) - bandBrightness_) > bandBrightness_ * kSameBrightness)
+    return false;
   std::uint64_t total = 0, duller = 0;
   for (std::uint32_t k = 0; sameView_ && k < hintWindowCount_; ++k) {
     total += windowWeight_[k];
@@ -309,7 +310,7 @@ bool FocusHint::Arm(const HintFrame& frame, eVersion version) {
   savedGravityLogCount_ = std::exchange(gravityLogCount_, 0);
   const bool hasDulled = HasDulled(frame);
   sameView_ = true;
-  bandBrightness_ = RawBrightness(frame.meta);
+  bandBrightness_ = frame.driver.RawBrightness(frame.meta);
   version == kVersion3 ? SetAcceptableFocusBandsV3() : SetAcceptableFocusBands();
   hintArmed = true;
   // A picture that is never still would be searched again and again.

@@ -17,6 +17,7 @@ namespace {
 StatisticsBlock Checked(const StatisticsBlock& block) {
   const bool sound = block && block.header->miscOffset != 0 && block.Sections().afWindows &&
                      block.Holds(FEStatsMiscOffsets(*block.header).afWindows, kWindows * sizeof(_AF_Stat_Elem_Tq10)) &&
+                     block.Holds(block.header->tileOffset, block.header->tileSize) &&
                      block.Holds(block.header->denseAfOffset, block.header->denseAfSize);
   return sound ? block : StatisticsBlock{};
 }

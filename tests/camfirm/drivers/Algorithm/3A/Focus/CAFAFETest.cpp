@@ -20,6 +20,7 @@ class CAFAFETest : public IspTimeTest {
     statistics.layOut(2);
     meta.frameRate = 30 * 256;
     meta.ae.luxMean = 100;
+    meta.ae.ispGain = 256;
     std::ranges::copy(std::array{10, 15, 20}, meta.af.tuningTriple);
     EXPECT_TRUE(driver->AllocateAFHistoryBuffers(1));
     driver->SetBlurMStats(&blur);
@@ -33,8 +34,13 @@ class CAFAFETest : public IspTimeTest {
   }
   void expose(bool newStats, bool blurM) {
     const float sharpness = curve(lens());
-    statistics.fill(0, 800'000 * (background ? background(lens()) : sharpness));
-    statistics.fill(1, 800'000 * sharpness);
+    const int light = lights.empty() ? 1 : lights.back();
+    if (!lights.empty()) lights.pop_back();
+    _TILE_Stat_Elem& picture = *FEStatsSections(&statistics.header).tiles;
+    picture.G[0] = 1000 * light;
+    picture.N[0] = 100;
+    statistics.fill(0, 800'000 * light * (background ? background(lens()) : sharpness));
+    statistics.fill(1, 800'000 * light * sharpness);
     blur.tiles[0] = {{sharpness}, {sharpness}, {0.1f}, {0.7f - 0.6f * sharpness}};
     blur.config.lensPosition = lens();
     score(newStats, blurM);
@@ -83,6 +89,7 @@ class CAFAFETest : public IspTimeTest {
 
   std::unique_ptr<CAFAFE> driver{new CAFAFETq10("Dev", nullptr)};
   std::function<double(int)> curve, background;
+  std::vector<int> lights;  // of the next frames, the last one first; then 1
   FocusStatistics statistics;
   sMetaData meta = {};
   sBlurMOutput blur = {};
@@ -179,6 +186,27 @@ TEST_F(CAFAFETest, AOneShotSearchWalksItsListAndReportsItsEndOnce) {
   EXPECT_EQ(oneShot(), (Path{0, 32, 64, 96, 128, 160, 192, 121}));
   sharpAt(0);
   EXPECT_EQ(oneShot().size(), 10u);
+}
+
+TEST_F(CAFAFETest, ASearchFindsTheSharpestPositionInChangingLight) {
+  const sOneShotOptions kinds[] = {
+      {}, {.multiFilter = true, .adaptive = true}, {.multiFilter = true, .adaptive = true, .direction = true}};
+  driver->PeakPredictionEnable(true);
+  driver->SetEarlyOutParam({.enable = 1, .allowFirstStep = 1, .fallingSteps = 2, .fraction = 56});
+  sharpAt(120);
+  for (const sOneShotOptions& options : kinds) {
+    for (int change = 0; change < 12; ++change) {
+      for (const int light : {3, 30}) {
+        lights.assign(400, 10);
+        std::fill_n(lights.end() - change - 3, 3, light);
+        lens() = 250;
+        oneShot(options);
+        EXPECT_NEAR(lens(), 120, 16) << &options - kinds << " in light " << light << " from frame " << change;
+      }
+    }
+  }
+  for (int frame = 0; frame < 400; ++frame) lights.push_back(frame % 2 ? 10 : 30);
+  EXPECT_LT(oneShot().size(), 20u);  // It is never steady.
 }
 
 TEST_F(CAFAFETest, AnAdaptiveSearchProbesForItsDirection) {

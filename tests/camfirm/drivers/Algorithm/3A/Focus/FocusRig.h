@@ -7,7 +7,7 @@
 
 // A buffer of statistics for the tests of focus.
 struct FocusStatistics {
-  // The first `count` windows are 16 pixels square.
+  // The first `count` windows are 16 pixels square, and one tile covers the picture.
   void layOut(std::uint32_t count) {
     std::memset(static_cast<void*>(this), 0, sizeof *this);
     header.faceAfWindowIndex = header.floatWindowIndex = kFEStatsNoWindow;
@@ -15,6 +15,7 @@ struct FocusStatistics {
       header.afWindowSize[i] = sFEStatsSize::Of(16, 16);
       header.afWindowOn[i] = 1;
     }
+    header.tileCols = header.tileRows = 1;
     FEStatsLayOut(header);
   }
   _AF_Stat_Elem_Tq10& window(std::uint32_t index) { return FEStatsSections(&header).afWindows[index]; }
