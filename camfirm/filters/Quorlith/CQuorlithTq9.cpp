@@ -70,13 +70,22 @@ void CQuorlithTq9::GroupFlush(std::uint64_t channel) {
   ForEachIn(GroupOf(channel), [this](ChQuorlithDescr& each) { FlushQuorlith(each); });
 }
 
-// No further set will be complete, so the frames that wait for one go, and so does a capture that waits for one.
+// No further set will be complete, so the frames that wait for one go. A capture that waits for one is left to a camera
+// that goes on.
 void CQuorlithTq9::GroupLeave(std::uint64_t channel) {
   sync_[channel]->started = false;
   sync_[channel]->waiting.reset();
   Group* group = GroupOf(channel);
   ForEachIn(group, [this](ChQuorlithDescr& each) { sync_[each.channel]->waiting.reset(); });
-  if (CaptureAwaitsSet() && GroupOf(capture_.master) == group) AwaitedSetDeliver();
+  if (CaptureAwaitsSet() && GroupOf(capture_.master) == group) {
+    bool goesOn = false;
+    ForEachIn(group, [&](ChQuorlithDescr& each) {
+      if (!sync_[each.channel]->started) return;
+      capture_.master = each.channel;
+      goesOn = true;
+    });
+    if (!goesOn) AwaitedSetDeliver();
+  }
   if (group && group->master == channel) group->master = kNone;
   sync_[channel]->group = kNone;
 }

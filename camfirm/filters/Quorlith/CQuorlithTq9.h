@@ -42,7 +42,8 @@ class CQuorlithTq9 : public CQuorlith {
     std::uint8_t master = kNone;
     eCIspCaptureFrameType type = CISP_CAPTURE_FRAME_MAIN;
     sFrameDescriptor* frames[kChannels] = {};
-    bool owned[kChannels] = {};  // Such a frame is in no history, and is released after its output.
+    bool owned[kChannels] = {};    // Such a frame is in no history, and is released after its output.
+    std::uint32_t loneFrames = 0;  // that the master has delivered since a set is awaited
   };
 
   // Groups.
@@ -82,6 +83,7 @@ class CQuorlithTq9 : public CQuorlith {
   void FrameSelected(ChQuorlithDescr& channel, sFrameDescriptor& frame, eCIspCaptureFrameType type) override;
   sFrameDescriptor* GetSlaveFrame(ChQuorlithDescr& channel, std::uint32_t syncTag);
   bool CaptureAwaitsSet() const;
+  bool StandsInForSet(const ChQuorlithDescr& channel, const sMetaData& meta);
   void AwaitedSetDeliver();
   void MultiCaptureSend(eCIspCaptureFrameType type, bool forceRetain);
   static int FSMCheckQueue(void* context, int);

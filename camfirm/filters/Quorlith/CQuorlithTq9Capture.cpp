@@ -12,6 +12,8 @@ namespace {
 
 constexpr char kLogSource[] = "filters/Quorlith/CQuorlithTq9";
 
+constexpr std::uint32_t kLoneFramesMax = 30;  // More than a host lets a slave skip.
+
 enum eState { kIdle, kCheck, kAwaitSet, kOutput };
 enum eEvent { kFrameSelected, kSetComplete, kNoSet, kSent };
 
@@ -32,6 +34,12 @@ constinit const sCFSMElem CQuorlithTq9::multiCapFSMDefinition[] = {
 };
 
 bool CQuorlithTq9::CaptureAwaitsSet() const { return multiCapFSM_ && CFSM::instance->Get(multiCapFSM_) == kAwaitSet; }
+
+// No set comes while the other cameras are stopped or pause. The master then takes the photograph alone.
+bool CQuorlithTq9::StandsInForSet(const ChQuorlithDescr& channel, const sMetaData& meta) {
+  if (!CaptureAwaitsSet() || GroupOf(capture_.master) != GroupOf(channel.channel) || !meta.prevMS) return false;
+  return !HasPartner(channel) || ++capture_.loneFrames > kLoneFramesMax;
+}
 
 // Without frames in `capture_` this only ends the wait.
 void CQuorlithTq9::AwaitedSetDeliver() { CFSM::instance->PostCallback(multiCapFSM_, kSetComplete, nullptr); }

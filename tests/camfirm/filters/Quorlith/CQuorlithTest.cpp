@@ -294,6 +294,23 @@ TEST_F(CQuorlithGroupTest, TheNextSetStandsInForAFrameThatWasTakenAlone) {
   });
 }
 
+TEST_F(CQuorlithGroupTest, TheMasterTakesAnAwaitedStillAloneIfItsPartnerPausesOrStops) {
+  for (const bool stops : {false, true})
+    runGroup([&](CQuorlith& history) {
+      for (const std::uint32_t number : {1, 101}) member(number);
+      member(2, 1);
+      const sQuorlithSnapShot request = {.numOfReqFrames = 1, .selection = QUORLITH_SELECT_LATEST};
+      EXPECT_EQ(history.SnapShot(kBothChannels, &request), 0);
+      if (stops) history.ChannelStop(1, -1);
+      std::uint32_t number = 3;
+      while (number < 60 && member(number, 1) == Numbers{number}) ++number;
+      EXPECT_EQ(number, stops ? 3u : 33u) << "this frame is sent twice";
+      EXPECT_EQ(member(number + 1, 1), Numbers{number + 1});
+      // Both cameras stop before this one.
+      EXPECT_EQ(history.SnapShot(kBothChannels, &request), stops ? 1 : 0);
+    });
+}
+
 TEST(BestFrameTest, WeighsSharpnessByAge) {
   const struct {
     std::uint32_t exposure, age, newScore;
