@@ -358,7 +358,8 @@ void CImageCaptureTq11DualPrime::FrameLengthFit(std::uint32_t leader) {
 }
 
 // The slave's first frame gets the exposure that matches the master's current one. A slave that has been leading alone
-// keeps its own, since the master has yet to find one.
+// keeps its own, since the master has yet to find one. So does one whose own updates are still queued, as they count on
+// what was written before them; the master's exposure follows behind them.
 void CImageCaptureTq11DualPrime::SlaveStart(std::uint32_t leader) {
   CImageCaptureTq11Stub& slave = CameraAt(kSlave);
   const sAEMetaData& masterAe = CameraAt(kMaster).FrameRecord().ae;
@@ -370,10 +371,12 @@ void CImageCaptureTq11DualPrime::SlaveStart(std::uint32_t leader) {
   sifrSkipRatio_ = masterAe.sifrOn;
   ExposureMatching(kMaster, kSlave, masterAe, first, false, RatioFrom(leader));
   const bool ranAlone = slave.Frame().count >= 0;
-  if (ranAlone && lead_ == kSlave && !HasStatisticsMaster()) {
+  const bool leads = lead_ == kSlave && !HasStatisticsMaster();
+  if (ranAlone && (leads || slave.HasUpdates())) {
     const std::uint32_t frameLength = std::max(first.vFrameSize, slave.FrameRecord().ae.vFrameSize);
     SaveExposureParams(first, slave.FrameRecord().ae, slave.FrameRecord().af.targetPosition);
     first.vFrameSize = frameLength;
+    if (!leads) sync_[kSlave].aeUpdateRequested = true;
   }
 
   SensorOf(kSlave)->SifrSkipRatioSet(first.sifrOn);

@@ -181,6 +181,7 @@ void CImageCaptureTq11Stub::StartStreamingSlave(std::uint32_t frameLength, std::
 // A sensor takes another part in the synchronisation only when it has stopped and is programmed anew. The frame that is
 // armed for it, its buffers and the lens stay as they are, and so does the exposure.
 void CImageCaptureTq11Stub::SensorRenew() {
+  WrittenExposureTake();
   CImageSensor& sensor = *devices_.sensor;
   const sCImageSensorConfig& mode = SensorMode();
   const sAEMetaData& ae = record_->ae;

@@ -33,6 +33,7 @@ class CImageCaptureTq11Stub : public CImageCaptureTq11 {
   bool IsReadyToStart() const;
   bool MayRestart() const;  // No frame would be lost.
   bool IsSilent() const { return stream_.stalled; }
+  bool HasUpdates() const { return exposure_.mainQueue.UpdateQueueSize() != 0; }
   bool Pauses() const { return Mode() == STREAMING_STANDBY || pause_.state == IcPauseState::kPaused; }
   bool IsPausing() const { return pause_.state != IcPauseState::kRunning; }  // from the request of a pause
   bool AwaitsFrame() const { return pause_.awaitsFrame; }                    // after a pause

@@ -569,6 +569,7 @@ class CImageCaptureTq6 : public CICBase {
   void SplitPdFollow(bool wanted);
   void StrobeProgram(const sStrobeUnit& strobe);
   void FrameSettingsRecord(const sFrameMetaUnit& meta);
+  void WrittenExposureTake();
   void IrTriggerLog(const sUpdateEntry& entry, bool atReadoutSync) const;
   void VBlankMarginRegister();  // Gives GetVBlankMargin to the sensor's bus controller.
   // Returns the microseconds that are left for a write before the sensor latches its registers; 0xffffffff is no limit.

@@ -278,6 +278,21 @@ void CImageCaptureTq6::FrameSettingsRecord(const sFrameMetaUnit& meta) {
   PassedThroughRecord(frame, meta);
 }
 
+// An exposure is written a frame before the record tells it. A sensor that is about to be programmed from its record
+// would lose it, and the record would then tell what the sensor doesn't have. An infrared camera's pattern writes its
+// exposures again in each round.
+void CImageCaptureTq6::WrittenExposureTake() {
+  sUpdateEntry next;
+  const auto* meta = exposure_.mainQueue.UpdatePeek(next) ? next.Get<sFrameMetaUnit>() : nullptr;
+  if (!meta || IsIrCamera() || !(meta->updateFlags & kAEUpdateExposure) || (meta->updateFlags & kAEUpdateMetaDataOnly))
+    return;
+  sAEMetaData& frame = record_->ae;
+  frame.exposure = meta->exposure;
+  frame.exposureTime = ExposureMicroseconds(frame.exposure);
+  frame.analogGain = meta->analogGain;
+  if (meta->updateFlags & kAEUpdateFrameSize) frame.vFrameSize = meta->vFrameSize;
+}
+
 void CImageCaptureTq6::IrTriggerLog(const sUpdateEntry& entry, bool atReadoutSync) const {
   const auto* strobe = entry.Get<sStrobeUnit>();
   const unsigned written = (entry.Get<sExposureUnit>() ? kAEUpdateExposure : 0) |
