@@ -181,23 +181,14 @@ void CImageCaptureTq11Stub::StartStreamingSlave(std::uint32_t frameLength, std::
 // A sensor takes another part in the synchronisation only when it has stopped and is programmed anew. The frame that is
 // armed for it, its buffers and the lens stay as they are, and so does the exposure.
 void CImageCaptureTq11Stub::SensorRenew() {
-  WrittenExposureTake();
-  CImageSensor& sensor = *devices_.sensor;
   const sCImageSensorConfig& mode = SensorMode();
-  const sAEMetaData& ae = record_->ae;
   stream_.streaming = false;  // There is no frame whose end its registers would have to be written at.
   FrameTimerStop();
   SensorPrepare();
   ReceiverPrepare(mode);
-  sensor.OutputSizeSet(mode.outputWidth, mode.outputHeight);
+  devices_.sensor->OutputSizeSet(mode.outputWidth, mode.outputHeight);
   if (UsesMipi()) MipiLinkStart(mode, stream_.startLinkOffset);
-  sensor.SifrSkipRatioSet(ae.sifrOn);
-  sensor.AnalogGainUpdate(ae.analogGain, ae.sifrAnalogGain);
-  if (ae.sifrEnabled)
-    sensor.ExposureWithTotalVUpdate(ae.vFrameSize, ae.sifrBlankLines, ae.exposure, ae.sifrExposure);
-  else
-    sensor.ExposureWithTotalVUpdate(ae.vFrameSize, ae.exposure);
-  stream_.frameRate = FrameRateOf(sensor.TotalVGet());
+  ExposureRenew();
 }
 
 // In step, the pair says which frames are waited for.

@@ -272,6 +272,7 @@ class CImageCaptureTq6 : public CICBase {
   void InitialFrameRateApply(const sCImageSensorConfig& mode);
   void InitialExposureApply();
   void InitialGainsApply();
+  void ExposureRenew();
   void BlackLevelPrepare(const sCImageSensorConfig& mode);
   std::uint32_t ExposureTicks(std::uint32_t microseconds) const;
   std::uint32_t FrameRateOf(std::uint32_t frameLength) const;

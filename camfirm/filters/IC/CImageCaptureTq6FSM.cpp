@@ -452,6 +452,7 @@ void CImageCaptureTq6::MipiErrorRecovery() {
   BuffersRelease();
   CaptureDataStop(true);
   StatisticsAbandon();
+  exposure_.manual.isSent = false;  // It may have been on its way to the sensor, which is programmed anew.
   if (devices_.mipi) devices_.mipi->ErrorRecover();
   CaptureRestart();
 }

@@ -135,9 +135,13 @@ void CImageCaptureTq6::CaptureDataStartExecute(std::uint32_t linkOffset, bool re
   sensor.OutputSizeSet(mode.outputWidth, mode.outputHeight);
   InitialFrameRateApply(mode);
   if (UsesMipi()) MipiLinkStart(mode, linkOffset);
-  InitialExposureApply();
-  InitialGainsApply();
-  SensorTimingRecord(mode);
+  if (restart) {
+    ExposureRenew();
+  } else {
+    InitialExposureApply();
+    InitialGainsApply();
+    SensorTimingRecord(mode);
+  }
 
   std::ranges::fill(errors_.axi, 0);
   errors_.missedArm = 0;
@@ -283,6 +287,22 @@ void CImageCaptureTq6::InitialGainsApply() {
   }
   AdjustAEGains(&ae);
   devices_.sensor->AnalogGainUpdate(ae.analogGain);
+}
+
+// A sensor that is programmed anew in the middle of a stream has lost its exposure, and nobody else would give it back
+// while the host holds it.
+void CImageCaptureTq6::ExposureRenew() {
+  WrittenExposureTake();
+  CImageSensor& sensor = *devices_.sensor;
+  const sAEMetaData& ae = record_->ae;
+  VBlankMarginRegister();  // The other camera of the pair may be on the same bus, and in the middle of a frame.
+  sensor.SifrSkipRatioSet(ae.sifrOn);
+  sensor.AnalogGainUpdate(ae.analogGain, ae.sifrAnalogGain);
+  if (ae.sifrEnabled)
+    sensor.ExposureWithTotalVUpdate(ae.vFrameSize, ae.sifrBlankLines, ae.exposure, ae.sifrExposure);
+  else
+    sensor.ExposureWithTotalVUpdate(ae.vFrameSize, ae.exposure);
+  stream_.frameRate = FrameRateOf(sensor.TotalVGet());
 }
 
 // The second read-out starts with a quarter of the exposure, once the image has been read.
