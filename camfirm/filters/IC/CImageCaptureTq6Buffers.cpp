@@ -95,7 +95,7 @@ void CImageCaptureTq6::RecordDefaultsFill(sMetaData& record) {
   std::ranges::copy(frame_.fovScale, record.fovRatios);
 
   sAEMetaData& ae = record.ae;
-  if (exposure_.manual.isSet) static_cast<sAEMeasurements&>(ae) = exposure_.measured;
+  if (exposure_.manual.isSet) exposure_.MeasuredRecall(ae);
   ae.analogGain = initial_.analogGain ? initial_.analogGain : kUnityGain;
   ae.sensorDigitalGain = ae.ispGain = ae.binningFactor = ae.hdrExposureRatio = ae.evMinusGain = kUnityGain;
   ae.bktMode = kAEBracketModeNone;

@@ -564,7 +564,7 @@ void CImageCaptureTq6::CaptureDataStop(bool quick) {
   stream_.stalled = false;
   stream_.controlRoi = {};
   pair_.syncTag = 0;
-  if (record_) exposure_.measured = record_->ae;
+  if (record_) exposure_.MeasuredKeep(record_->ae);
   if (saved_.enabled && record_) StreamSave();
   initial_.projectorPattern = IcInitialSettings::kNoPattern;
 }

@@ -34,7 +34,15 @@ struct IcExposureState {
     bool isSent = false;  // The sensor has had no other since.
     ICCmd::ManualExposureGainSet settings;
   } manual;
-  sAEMeasurements measured = {};  // By automatic exposure in the last stream. Nothing measures beside one by hand.
+  // By automatic exposure, in the last stream that had it. Nothing measures beside one by hand.
+  sAEMeasurements measured = {};
+  void MeasuredKeep(const sAEMeasurements& last) {
+    if (IsMeasured(last)) measured = last;
+  }
+  void MeasuredRecall(sAEMeasurements& current) const {
+    if (!IsMeasured(current)) current = measured;
+  }
+  static bool IsMeasured(const sAEMeasurements& ae) { return ae.targetSceneBrightness != 0; }
 
   // What the host wants of each frame of a unified bracket.
   struct FrameProperties {

@@ -89,7 +89,8 @@ ICCmd::ManualExposureGainSet& CImageCaptureTq6::ManualSettings() {
   if (!std::exchange(manual.isSet, true)) {
     manual.settings = {InitialExposureUs(), kUnityGain, kUnityGain, kUnityGain};
     if (record_) {
-      const sAEMetaData& ae = record_->ae;
+      sAEMetaData& ae = record_->ae;
+      exposure_.MeasuredRecall(ae);
       manual.settings = {ae.exposureTime, ae.analogGain, ae.ispGain, ae.sensorDigitalGain};
     }
   }
