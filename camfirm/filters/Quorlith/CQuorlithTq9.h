@@ -83,7 +83,7 @@ class CQuorlithTq9 : public CQuorlith {
   void FrameSelected(ChQuorlithDescr& channel, sFrameDescriptor& frame, eCIspCaptureFrameType type) override;
   sFrameDescriptor* GetSlaveFrame(ChQuorlithDescr& channel, std::uint32_t syncTag);
   bool CaptureAwaitsSet() const;
-  bool StandsInForSet(const ChQuorlithDescr& channel, const sMetaData& meta);
+  bool StandsInForSet(ChQuorlithDescr& channel, sMetaData& meta);
   void AwaitedSetDeliver();
   void MultiCaptureSend(eCIspCaptureFrameType type, bool forceRetain);
   static int FSMCheckQueue(void* context, int);

@@ -12,7 +12,7 @@ namespace {
 
 constexpr char kLogSource[] = "filters/Quorlith/CQuorlithTq9";
 
-constexpr std::uint32_t kLoneFramesMax = 30;  // More than a host lets a slave skip.
+constexpr std::uint32_t kLoneFramesMax = 30;  // A slave that skips more than these counts as one that pauses.
 
 enum eState { kIdle, kCheck, kAwaitSet, kOutput };
 enum eEvent { kFrameSelected, kSetComplete, kNoSet, kSent };
@@ -35,10 +35,14 @@ constinit const sCFSMElem CQuorlithTq9::multiCapFSMDefinition[] = {
 
 bool CQuorlithTq9::CaptureAwaitsSet() const { return multiCapFSM_ && CFSM::instance->Get(multiCapFSM_) == kAwaitSet; }
 
-// No set comes while the other cameras are stopped or pause. The master then takes the photograph alone.
-bool CQuorlithTq9::StandsInForSet(const ChQuorlithDescr& channel, const sMetaData& meta) {
+// No set comes while the other cameras are stopped or pause. The master then takes the photograph alone, and its frame
+// counts as a set.
+bool CQuorlithTq9::StandsInForSet(ChQuorlithDescr& channel, sMetaData& meta) {
   if (!CaptureAwaitsSet() || GroupOf(capture_.master) != GroupOf(channel.channel) || !meta.prevMS) return false;
-  return !HasPartner(channel) || ++capture_.loneFrames > kLoneFramesMax;
+  if (HasPartner(channel) && ++capture_.loneFrames <= kLoneFramesMax) return false;
+  meta.syncTag = meta.SyncWordWith(1);
+  channel.channelsInSync = 1;
+  return true;
 }
 
 // Without frames in `capture_` this only ends the wait.

@@ -79,13 +79,7 @@ void CQuorlithTq9::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuff
   if (meta && !meta->noOrdering) {
     LoneStillSend(channel, *meta);
     RolesTrack(channel, *meta);
-    const bool ofSet = meta->ChannelsInSync() > 1 && HasPartner(channel);
-    const bool forSet = !ofSet && StandsInForSet(channel, *meta);
-    if (forSet) {
-      meta->syncTag = meta->SyncWordWith(1);
-      channel.channelsInSync = 1;
-    }
-    if (ofSet || forSet) {
+    if ((meta->ChannelsInSync() > 1 && HasPartner(channel)) || StandsInForSet(channel, *meta)) {
       MasterSlaveProcess(channel, {buffers, count}, sFrameExtraInfo::From(context));
       return BuffersRelease({buffers, count});
     }
