@@ -105,13 +105,14 @@ void CAFAFE::SetOneShotJitterWinWeights(const float* a, const float* b, std::uin
 
 void CAFAFE::SetSearchPosition(const std::uint8_t* positions, std::uint16_t count) {
   if (count == 0 || count > kSteps) return;
-  searchCount_ = scanCount_ = count;
+  searchCount_ = count;
   std::copy_n(positions, count, searchPositions_);
-  std::copy_n(positions, count, scanPositions_);
+  SetScanPosition({positions, count});
 }
 
 void CAFAFE::SetScanPosition(std::span<const std::uint8_t> positions) {
   scanCount_ = positions.size();
+  std::ranges::copy(positions, plannedPositions_);
   std::ranges::copy(positions, scanPositions_);
 }
 

@@ -418,7 +418,8 @@ class CAFAFE : public CObject {
   // Settings.
   std::uint16_t searchPositions_[af::kSteps] = {};
   std::uint16_t searchCount_ = 0;
-  std::uint16_t scanPositions_[af::kSteps] = {};  // the running search's own, which an adaptive one overwrites
+  std::uint16_t plannedPositions_[af::kSteps] = {};  // the running search's own
+  std::uint16_t scanPositions_[af::kSteps] = {};     // the same, but an adaptive search overwrites them
   std::uint16_t scanCount_ = 0;
   sAFEarlyOutParams earlyOut_;
   float jitterWeights_[2][af::kWindows];

@@ -25,7 +25,7 @@ constexpr std::uint32_t kFarEndEntry = 4;  // of the list of positions; below it
 void CAFAFE::SingleAF(bool flash, std::span<const std::uint8_t> positions) {
   oneShot_.state = ONE_SHOT_REQUESTED;
   oneShot_.flash = flash;
-  std::ranges::copy(searchPositions_, scanPositions_);
+  std::ranges::copy(searchPositions_, plannedPositions_);
   scanCount_ = searchCount_;
   if (!positions.empty()) SetScanPosition(positions);
   StartSingleAF();
@@ -36,6 +36,7 @@ void CAFAFE::StartSingleAF() {
   expected_ = {};
   oneShot_.scanning = true;
   oneShot_.step = oneShot_.nextStep = -1;
+  std::ranges::copy(plannedPositions_, scanPositions_);
   RecordClear(curves_);
   RecordClear(scan_);
   RecordClear(vote_);

@@ -277,6 +277,16 @@ TEST_F(CAFAFETest, AFlashSearchStartsAgainOnceWhenTheFaceMoves) {
   }
   EXPECT_EQ(path, (Path{0, 32, 0, 32, 64, 96}));
   EXPECT_TRUE(result.restartedOnce);
+
+  // In the dark it can't probe again, and takes the whole range from the beginning.
+  constexpr sOneShotOptions kAdaptive = {.multiFilter = true, .adaptive = true, .direction = true};
+  lens() = 150;
+  driver->SingleAF(true);
+  for (int frame = 0; frame < 8; ++frame) oneShotStep(kAdaptive);
+  meta.ae.luxMean = 0;
+  ++statistics.header.faceAfCentre[0];
+  oneShotStep(kAdaptive);
+  EXPECT_EQ(lens(), 0);
 }
 
 TEST_F(CAFAFETest, PeakTrackingProbesClimbsAndLands) {
