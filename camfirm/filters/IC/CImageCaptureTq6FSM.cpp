@@ -463,8 +463,10 @@ void CImageCaptureTq6::CaptureRestart() {
   buffers_.rawReference.Reset();
   frame_.recoveryCountdown = kRecoveryFrames;
   MetaBufferGet();
+  const std::uint32_t rate = stream_.targetFrameRate;
   CaptureDataStartExecute(0, true);
   StartStreaming();
+  stream_.targetFrameRate = rate;  // A long exposure, which the sensor keeps, slows down this stream and not the next.
 }
 
 void CImageCaptureTq6::FakeMipiErrCallBack(std::uint64_t, void* filter) {
