@@ -322,6 +322,9 @@ std::uint32_t CImageCaptureTq11DualPrime::MasterSlaveSynchronousUpdate(std::uint
   sAEMetaData& pending = PendingExposure(leader);
   if (AwaitsSlaveStart() || !Streams(leader) || pending.exposure == 0) return 0;
 
+  // An update that the pair sends again has no number of its own. If it had the last result's, auto-exposure would wait
+  // for ever for that of a series in between.
+  if (pending.updateFlags == 0) pending.sequenceNumber = CameraAt(leader).UpdateNumberDue();
   FrameLengthFit(leader);
   if (sAEMetaDataExt* request = PendingBrackets())
     LeaderBracketsUpdate(leader, *request);

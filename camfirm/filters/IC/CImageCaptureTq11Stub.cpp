@@ -104,6 +104,14 @@ std::uint32_t CImageCaptureTq11Stub::FrameLengthDue() const {
   return lines;
 }
 
+std::uint16_t CImageCaptureTq11Stub::UpdateNumberDue() const {
+  std::uint16_t number = record_->ae.sequenceNumber;
+  sUpdateEntry entry;
+  for (std::uint32_t i = 0; exposure_.mainQueue.UpdatePeek(entry, i); ++i)
+    if (const auto* meta = entry.Get<sFrameMetaUnit>()) number = meta->sequenceNumber;
+  return number;
+}
+
 // Updates may queue for several frames. Until a shorter frame length is written, a sensor that follows misses the start
 // of each second frame, so that can't wait. To be too short for a while does no harm.
 void CImageCaptureTq11Stub::FrameLengthLimit(std::uint32_t lines) {

@@ -75,8 +75,9 @@ class CImageCaptureTq11Stub : public CImageCaptureTq11 {
   void ExposureCarryOver();                                     // The pair's next update goes on from the last frame.
   void Rearm() { SensorInterfaceGo(static_cast<int>(port_)); }  // for the frame that its sensor has broken off
   void PortSet(std::uint64_t port) { port_ = port; }
-  void FrameTagRenew();                  // Writes the pair's tag into the records of the frames in work.
-  std::uint32_t FrameLengthDue() const;  // Lines, once the queued updates are in force.
+  void FrameTagRenew();                   // Writes the pair's tag into the records of the frames in work.
+  std::uint32_t FrameLengthDue() const;   // Lines, once the queued updates are in force.
+  std::uint16_t UpdateNumberDue() const;  // The number that its frames report then.
   void FrameLengthLimit(std::uint32_t lines);
   void ExposureFit(sAEMetaData& ae);  // Fits it to the sensor.
   void SeriesEnque(sAEMetaDataExt& series) { AeControl(channel_, &series, true); }
