@@ -734,7 +734,7 @@ class CAlgoControl : public CMultiFilter {
   // StartOfFrame.cpp.
   bool IsAdmitted(const Channel& ch, const sMetaData& meta, bool still);
   bool HasTurnInGroup(const Channel& ch, const sMetaData& meta, bool still) const;
-  bool AwaitsMasterStill(const Channel& ch, const sMetaData& meta) const;
+  bool AwaitsStillOf(const Channel& other, const sMetaData& meta) const;
   void SlaveModesTake(const sMetaData& meta);
   void StaleStillFlush();
   void FrameFlagsSet(Channel& ch, const sMetaData& meta, bool still);

@@ -99,21 +99,21 @@ bool CAlgoControl::HasTurnInGroup(const Channel& ch, const sMetaData& meta, bool
   const bool largeGroup = meta.ChannelsInSync() > 2;
 
   if (still && !meta.prevMS) {
-    if (!largeGroup) return last == master || !AwaitsMasterStill(ch, meta);
+    if (!largeGroup) return last == master || ch.channel == master || !AwaitsStillOf(channels_[master], meta);
     if (!ch.pair.msControl) return last != ch.channel;
     return isDone(master) && !isDone(ch.channel);
   }
   if (still && largeGroup && ch.pair.msControl) return !isDone(ch.channel);
-  return last != ch.channel || ch.channel != master;
+  if (last != ch.channel || ch.channel != master) return true;
+  return still && !largeGroup && IsInRearPair(master) && !AwaitsStillOf(channels_[1 - master], meta);
 }
 
-// The master's still of the same moment may never come: the master has stopped, or it has started anew within a series
-// and shows that moment in its preview. The front pair's slave comes first, and can't tell.
-bool CAlgoControl::AwaitsMasterStill(const Channel& ch, const sMetaData& meta) const {
-  const Channel& master = channels_[group_.syncMasterChannel];
-  if (&master == &ch || master.State() == kStopped) return false;
-  const bool hasStill = master.passStillEntry || master.stillQueue->Count() != 0;
-  return hasStill || !IsRear(ch.channel) || master.link[kVideo].lastSentTag < meta.SyncTag();
+// The other camera's still of the same moment may never come: that camera has stopped, or it has started anew, takes no
+// part in the series, and shows that moment in its preview. The front pair's slave comes first, and can't tell.
+bool CAlgoControl::AwaitsStillOf(const Channel& other, const sMetaData& meta) const {
+  if (other.State() == kStopped) return false;
+  const bool hasStill = other.passStillEntry || other.stillQueue->Count() != 0;
+  return hasStill || !IsRear(meta.chIndex) || other.link[kVideo].lastSentTag < meta.SyncTag();
 }
 
 // A held still whose partner is long gone would block the ones behind it.
