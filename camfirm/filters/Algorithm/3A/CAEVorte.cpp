@@ -32,14 +32,15 @@ std::uint64_t ChannelCount(eAEMultiChUseCase useCase) {
   return std::bit_width(kChannelTable[useCase]);
 }
 
-// Turns capture's step of the flash sequence into an event. A step counts once the frame shows the last update.
+// Turns capture's step of the flash sequence into an event. A step counts once the frame shows the last update. A
+// camera that has just taken the lead doesn't know the last one's number before an ordinary frame.
 void FrameEventPost(const sCAERec& rec) {
   constexpr std::uint32_t kNormalStep = 1, kFirstPreflashStep = 2, kMainFlashStep = 6;
   constexpr eEvent kFlashEvents[] = {kEventPreflash1Frame, kEventPreflash1Done, kEventPreflash2Frame,
                                      kEventPreflash2Done, kEventMainFlashFrame};
   const sMetaData& meta = *rec.frame.meta;
   const std::uint32_t step = meta.flash.aePhase;
-  if (step == kNormalStep || !rec.frame.IsActive()) return rec.Post(kEventFrame);
+  if (step == kNormalStep || !rec.frame.IsActive() || !rec.desc.previousFrameActive) return rec.Post(kEventFrame);
   const bool hasFired = step == kMainFlashStep && meta.flashActive == 1;
   if (step >= kFirstPreflashStep && step <= kMainFlashStep && (hasFired || rec.IsEchoed()))
     rec.Post(kFlashEvents[step - kFirstPreflashStep]);
