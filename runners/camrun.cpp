@@ -1,8 +1,11 @@
 // Plays scripts to the camera firmware, which runs natively or as an image in the emulator.
 
+#include <cstring>
 #include <iostream>
 #include <memory>
+#include <stdexcept>
 
+#include "camfirm/ffw64_rtxc/board/BuildInformation.h"
 #include "camfirm/ffw64_rtxc/board/NativeRam.h"
 #include "camfirm/ffw64_rtxc/board/StartUp.h"
 #include "standins/camhost/BlurService.h"
@@ -19,8 +22,18 @@ using machine::EmulatedProcessor;
 using machine::Machine;
 using machine::NativeProcessor;
 
+// The host finds the build information at a fixed place.
+std::unique_ptr<machine::Processor> emulate(Machine& machine, const std::string& image) {
+  constexpr std::uint64_t kBuildInformation = 0x4010;
+  auto processor = std::make_unique<EmulatedProcessor>(machine, image);
+  sBuildInformation information;
+  std::memcpy(&information, machine.memory.at(kBuildInformation, sizeof information), sizeof information);
+  if (!information.application[0]) throw std::runtime_error(image + " is no image of the camera firmware");
+  return processor;
+}
+
 std::unique_ptr<machine::Processor> makeProcessor(Machine& machine, const std::string& image) {
-  if (!image.empty()) return std::make_unique<EmulatedProcessor>(machine, image);
+  if (!image.empty()) return emulate(machine, image);
   MapNativeRam(machine.memory);
   return std::make_unique<NativeProcessor>(cstartup, reset);
 }

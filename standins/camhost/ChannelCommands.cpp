@@ -267,8 +267,8 @@ void addChannelCommands(script::Interpreter& interpreter, machine::Machine& mach
   };
   add("command", "CODE LENGTH [DATA]",
       "Posts a command record of that length on IO, with DATA from its byte 8 on, rings, and waits for the answer, "
-      "whose "
-      "status is then named status. The codes have the names in camfirm/protocol/HostCommands.inc, without CISP_CMD_. "
+      "whose status is then named status. The codes have the names in camfirm/protocol/HostCommands.inc, without "
+      "CISP_CMD_. "
       "The last 64 records and messages stay in memory.",
       &ChannelCommands::command);
   add("hostile", "NUMBER",

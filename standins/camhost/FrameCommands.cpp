@@ -370,7 +370,7 @@ void addFrameCommands(script::Interpreter& interpreter, machine::Machine& machin
                    [=](Arguments&) { stream->recycle(); }});
   interpreter.add({"imagesize", "WIDTH HEIGHT", "Says how frames reads an image; 640 by 480 at first.",
                    [=](Arguments& arguments) { stream->setImageSize(arguments); }});
-  interpreter.add({"picture", "FILE", "Saves the last image as a PNG.",
+  interpreter.add({"picture", "\"FILE\"", "Saves the last image as a PNG.",
                    [=](Arguments& arguments) { stream->savePicture(arguments); }});
 
   addBoardCommands(interpreter, host.chip.board);

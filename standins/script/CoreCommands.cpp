@@ -216,9 +216,9 @@ void addCoreCommands(Interpreter& interpreter, Machine& machine) {
                      const std::vector<std::uint8_t> data = arguments.data();
                      std::ranges::copy(data, memoryAt(machine, address, data.size()));
                    }});
-  interpreter.add({"load", "ADDRESS FILE", "Copies a file into memory, and names its size: length.",
+  interpreter.add({"load", "ADDRESS \"FILE\"", "Copies a file into memory, and names its size: length.",
                    [&](Arguments& arguments) { loadFile(interpreter, machine, arguments); }});
-  interpreter.add({"save", "FILE ADDRESS SIZE", "Copies memory into a file.",
+  interpreter.add({"save", "\"FILE\" ADDRESS SIZE", "Copies memory into a file.",
                    [&](Arguments& arguments) { saveFile(machine, arguments); }});
   interpreter.add({"register", "ADDRESS DATA",
                    "Writes registers, one for each number, in the order of their addresses.",

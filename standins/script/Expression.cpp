@@ -39,6 +39,8 @@ struct Unit {
 };
 constexpr Unit kUnits[] = {{"us", 1}, {"ms", 1000}, {"s", 1'000'000}};
 
+[[noreturn]] void refuse(const std::string& token) { throw Error(token + " is neither a number nor a text in quotes"); }
+
 Number parseNumber(std::string token) {
   const std::string written = token;
   std::erase(token, '_');
@@ -53,7 +55,7 @@ Number parseNumber(std::string token) {
   if (error == std::errc::result_out_of_range) throw Error(written + " needs more than 64 bits");
   if (error == std::errc() && rest == end) return value;
   const auto unit = std::ranges::find(kUnits, std::string_view(rest, end), &Unit::name);
-  if (error != std::errc() || base != 10 || unit == std::end(kUnits)) throw Error(written + " is not a number");
+  if (error != std::errc() || base != 10 || unit == std::end(kUnits)) refuse(written);
   if (value > ~Number{0} / unit->microseconds) throw Error(written + " needs more than 64 bits");
   return value * unit->microseconds;
 }
@@ -61,7 +63,7 @@ Number parseNumber(std::string token) {
 double parseReal(const std::string& token) {
   double value = 0;
   const auto [rest, error] = std::from_chars(token.data(), token.data() + token.size(), value);
-  if (error != std::errc() || rest != token.data() + token.size()) throw Error(token + " is not a number");
+  if (error != std::errc() || rest != token.data() + token.size()) refuse(token);
   return value;
 }
 

@@ -13,7 +13,7 @@ std::string Function::usage() const {
 const Value& Scope::value(const std::string& name) const {
   for (const auto* names : {&values_, &constants_})
     if (const auto found = names->find(name); found != names->end()) return found->second;
-  throw Error("nothing is named " + name);
+  throw Error("nothing is named " + name + ", and a text needs quotes");
 }
 
 const Function& Scope::function(const std::string& name) const {

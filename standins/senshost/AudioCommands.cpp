@@ -76,16 +76,17 @@ Amplifier& amplifierAt(AudioDevices& audio, std::uint64_t address) {
 
 void addDevices(script::Interpreter& interpreter, Host& host) {
   AudioDevices& audio = host.audio;
-  interpreter.add({"hear", "tone TIME AMPLITUDE HERTZ | noise TIME AMPLITUDE | file FILE",
-                   "Adds a sound to what the microphone will hear once it is on. A file is a WAV file of 16 kHz.",
-                   [&](Arguments& arguments) { hear(audio, arguments); }});
+  interpreter.add(
+      {"hear", "tone TIME AMPLITUDE HERTZ | noise TIME AMPLITUDE | file \"FILE\"",
+       "Adds a sound to what the microphone will hear once it is on. A file is a WAV file of 16 kHz and 16 bits.",
+       [&](Arguments& arguments) { hear(audio, arguments); }});
   interpreter.add({"codec", "DELAY [STALLED]",
                    "How long the codec takes to answer, and whether it takes no frames from the haptic port.",
                    [&](Arguments& arguments) {
                      audio.codecDelayMicroseconds = arguments.number();
                      audio.codecPort.stalled = arguments.number(0);
                    }});
-  interpreter.add({"savehaptics", "FILE", "Saves all that the haptic port has sent as a WAV file.",
+  interpreter.add({"savehaptics", "\"FILE\"", "Saves all that the haptic port has sent as a WAV file.",
                    [&](Arguments& arguments) { saveHaptics(audio.codecPort, arguments.text()); }});
   interpreter.add(
       {"amplifier", "ADDRESS silent | answers | loses COUNT | holds REGISTER VALUE",
@@ -128,7 +129,7 @@ void addAudioCommands(script::Interpreter& interpreter, Host& host, const AskSer
   interpreter.add(
       {"setnode", "NODE KEY DATA...", "As command, writes a property of an audio node.",
        [=](Arguments& arguments) { ask("xwq-audio", kSubCommand, nodeRequest(kSetNodeProperty, arguments), 0); }});
-  interpreter.scope.add({"file", "FILE", "All bytes of the file, as a text.",
+  interpreter.scope.add({"file", "\"FILE\"", "All bytes of the file, as a text.",
                          [](const Values& values) { return readFile(script::text(values[0])); }});
   interpreter.scope.add({"keywordmodel", "",
                          "A model, as a text, whose keyword is 200 ms each of 600, 1500 and 3000 Hz.",

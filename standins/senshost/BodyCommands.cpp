@@ -22,13 +22,16 @@ double seconds(Arguments& arguments) {
 
 Vector vector(Arguments& arguments) { return {arguments.real(), arguments.real(), arguments.real()}; }
 
-// A row holds until the next one's time. Lines that don't start with a number are headings or comments.
+// A row holds until the next one's time. Lines that don't start with a number are headings or comments. Some programs
+// write each field in quotes.
 void addTrace(RigidBody& body, const std::string& name) {
   std::ifstream file(name);
   if (!file) throw Error("can't read " + name);
   std::optional<RigidBody::Reading> previous;
   double previousTime = 0;
+  bool moves = false;
   for (std::string line; std::getline(file, line);) {
+    std::erase(line, '"');
     std::ranges::replace(line, ',', ' ');
     std::istringstream row(line);
     double time;
@@ -38,9 +41,13 @@ void addTrace(RigidBody& body, const std::string& name) {
     if (!row || (previous && time <= previousTime))
       throw Error(name + " has a short row, or one that is out of order: " + line);
     const double duration = time - std::exchange(previousTime, time);
-    if (previous) body.add({.seconds = duration, .turn = previous->rate * duration, .recorded = previous});
+    if (previous) {
+      body.add({.seconds = duration, .turn = previous->rate * duration, .recorded = previous});
+      moves = true;
+    }
     previous = reading;
   }
+  if (!moves) throw Error(name + " has no two rows of ten numbers");
 }
 
 void addSegments(script::Interpreter& interpreter, RigidBody& body) {
@@ -68,10 +75,12 @@ void addSegments(script::Interpreter& interpreter, RigidBody& body) {
                      if (!(cadence > 0)) throw Error("the cadence must be positive");
                      body.add(RigidBody::gait(steps, cadence, bounce, arguments.empty() ? 0 : arguments.real()));
                    }});
-  interpreter.add({"trace", "FILE",
-                   "It feels what a CSV file has recorded: seconds, then three numbers each of acceleration in g, of "
-                   "rate in degrees per second, and of field in microtesla.",
-                   [&](Arguments& arguments) { addTrace(body, arguments.text()); }});
+  interpreter.add(
+      {"trace", "\"FILE\"",
+       "It feels what a CSV file has recorded: seconds, then three numbers each of acceleration in g, of "
+       "rate in degrees per second, and of field in microtesla. At rest acceleration points down: a device on "
+       "its back reads -1 along z. Where a recording has +1 there, change the sign of all three.",
+       [&](Arguments& arguments) { addTrace(body, arguments.text()); }});
 }
 
 void addFaults(script::Interpreter& interpreter, RigidBody& body) {

@@ -94,8 +94,10 @@ void addPins(script::Interpreter& interpreter, Host& host) {
 
 void addHostCommands(script::Interpreter& interpreter, machine::Machine& machine, Host& host) {
   host.onComplaint = [&](const std::string& text) { interpreter.fail(text); };
-  interpreter.add({"boot", "", "Lets the firmware run until all its services are there.",
-                   [&](Arguments&) { boot(machine, host); }});
+  interpreter.add(
+      {"boot", "",
+       "Lets the firmware run until all its services are there. Its log shows only where a script has print log().",
+       [&](Arguments&) { boot(machine, host); }});
   addLog(interpreter, LogText(host.log));
   interpreter.scope.add(
       {"crash", "", "With what text the firmware has crashed.", [&](const Values&) { return crashed(host); }});

@@ -19,7 +19,8 @@ std::span<std::uint8_t> find(const machine::Memory& memory) {
   std::memcpy(offsetAndSize, memory.at(kParameters, sizeof offsetAndSize), sizeof offsetAndSize);
   const auto [offset, size] = offsetAndSize;
   std::uint8_t* parameters = memory.at(kImage + offset, size);
-  return {parameters, parameters ? size : 0};
+  if (!size || !parameters) throw std::runtime_error("this is no image of the sensor firmware");
+  return {parameters, size};
 }
 
 }  // namespace

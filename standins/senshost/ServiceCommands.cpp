@@ -222,7 +222,9 @@ AskService addServiceCommands(script::Interpreter& interpreter, machine::Machine
   auto commands = std::make_shared<ServiceCommands>(interpreter, machine, host);
   interpreter.add({"command", "SERVICE CODE [DATA...]",
                    "Sends a service a command and waits for the answer: its status, and the address and length of its "
-                   "data, are then named status, answer and length.",
+                   "data, are then named status, answer and length. A refusal doesn't end the script: see print "
+                   "hex(status). sensfirm/Vnx/app/ServiceTable.cpp lists the services, and VnxCommand.h in "
+                   "sensfirm/Vnx/service/ the codes that they share.",
                    [=](Arguments& arguments) { commands->command(arguments); }});
   interpreter.add({"transfer", "SERVICE CODE ROOM [DATA...]",
                    "As command, with the data and so much room for the answer in the host's memory.",
@@ -234,7 +236,10 @@ AskService addServiceCommands(script::Interpreter& interpreter, machine::Machine
                      if (!to.request(key, asText(arguments.data()))) throw Error("the ring has no room");
                    }});
   interpreter.add(
-      {"get", "SERVICE KEY", "As command, reads a property.", [=](Arguments& arguments) { commands->get(arguments); }});
+      {"get", "SERVICE KEY",
+       "As command, reads a property. sensfirm/Vnx/sensor/SensorProperty.h lists those of all sensors; others are "
+       "in a service's getProperty().",
+       [=](Arguments& arguments) { commands->get(arguments); }});
   interpreter.add({"set", "SERVICE KEY DATA...", "As command, writes a property.",
                    [=](Arguments& arguments) { commands->set(arguments); }});
 

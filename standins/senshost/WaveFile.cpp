@@ -16,6 +16,8 @@ struct Format {
   std::uint16_t sampleBits;
 };
 constexpr std::uint16_t kPcm = 1;
+constexpr std::uint16_t kExtensible = 0xfffe;  // the encoding stands further on, at kExtendedEncoding
+constexpr std::size_t kExtendedEncoding = 24;
 constexpr std::size_t kChunkHeaderBytes = 8;  // a name and a size
 
 std::string chunk(const char* name, const std::string& body) {
@@ -37,7 +39,10 @@ std::string findChunk(const std::string& bytes, const char* name) {
 
 WaveFile WaveFile::decode(const std::string& bytes) {
   Format format = {};
-  findChunk(bytes, "fmt ").copy(reinterpret_cast<char*>(&format), sizeof format);
+  const std::string header = findChunk(bytes, "fmt ");
+  header.copy(reinterpret_cast<char*>(&format), sizeof format);
+  if (format.encoding == kExtensible && header.size() > kExtendedEncoding)
+    header.copy(reinterpret_cast<char*>(&format.encoding), sizeof format.encoding, kExtendedEncoding);
   if (format.encoding != kPcm || format.sampleBits != 16 || !format.channels)
     throw script::Error("the sound is not 16-bit PCM");
   const std::string data = findChunk(bytes, "data");
