@@ -3,11 +3,18 @@ option(SANITIZE "Address and undefined-behaviour sanitizers" OFF)
 option(DEBUGGABLE "No optimisation and full debug information" OFF)
 option(LATE "Computing takes virtual time" OFF)
 
+# Warnings are errors with the compilers that the project is developed with, Debian 12's. What another one finds, rightly or
+# wrongly, must not keep anybody from running the firmware.
+set(warnings -Wall -Wextra)
+if("${CMAKE_CXX_COMPILER_ID} ${CMAKE_CXX_COMPILER_VERSION}" MATCHES "^GNU 12\\.")
+  list(APPEND warnings -Werror)
+endif()
+
 # `common`: every target. Contraction is off so that floating point gives the same bits on both processors.
 add_library(common INTERFACE)
 target_include_directories(common INTERFACE ${CMAKE_SOURCE_DIR})
 target_compile_options(common INTERFACE
-  -Wall -Wextra -Werror -Wshadow -g1 -funsigned-char -ffp-contract=off -fno-strict-aliasing)
+  ${warnings} -Wshadow -g1 -funsigned-char -ffp-contract=off -fno-strict-aliasing)
 
 # Half the time to build everything goes into tests, which needn't be fast.
 set(optimisation $<IF:$<BOOL:$<TARGET_PROPERTY:BUILT_QUICKLY>>,-O0,$<IF:$<BOOL:${SANITIZE}>,-O1,-O2>>)

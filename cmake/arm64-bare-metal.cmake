@@ -6,8 +6,10 @@ set(CMAKE_CXX_COMPILER aarch64-linux-gnu-g++)
 set(CMAKE_TRY_COMPILE_TARGET_TYPE STATIC_LIBRARY)
 
 set(picolibc /usr/lib/picolibc/aarch64-linux-gnu)
-set(compiler_headers /usr/lib/gcc-cross/aarch64-linux-gnu/12/include)
-set(cxx_headers /usr/aarch64-linux-gnu/include/c++/12)
+execute_process(COMMAND ${CMAKE_CXX_COMPILER} -dumpversion OUTPUT_VARIABLE version OUTPUT_STRIP_TRAILING_WHITESPACE)
+execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=include
+  OUTPUT_VARIABLE compiler_headers OUTPUT_STRIP_TRAILING_WHITESPACE)
+set(cxx_headers /usr/aarch64-linux-gnu/include/c++/${version})
 set(libc_headers "-isystem ${picolibc}/include -isystem ${compiler_headers}")
 set(processor "-mcpu=cortex-a76 -mstrict-align -mno-outline-atomics -ffunction-sections -fdata-sections -fno-pic -fno-pie \
 -fno-stack-protector -fno-asynchronous-unwind-tables -ftls-model=local-exec")
