@@ -131,7 +131,6 @@ bool CDmaSetup::HoldsPyramid(const CBuffer& buffer) const {
 void CDmaSetup::PrepareDmaAuxSclPyramid() {
   sIspPipelineInfoTq11& images = job_.IsPyramidStep() ? *std::exchange(channel_.lastJob, nullptr) : job_;
   if (&images != &job_) {
-    job_.SyncRecordFill(images, images.frameBuf);
     job_.frameBuf = images.frameBuf;
     job_.previewBuf = images.previewBuf;
     // The manager's previous job may have written a stream from this scaler.

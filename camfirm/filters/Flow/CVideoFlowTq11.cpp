@@ -356,8 +356,6 @@ void CVideoFlowTq11::JobSubmit(sChannelInfoTq11& channel, Job& job) {
   };
   channel.pplInfoQ.Put(&job);
   if (!job.RunsOnEngine()) {
-    if (const Job* held = job.mpMode == MULTI_PASS_HELD_OUTPUT ? HeldJobOf(channel, job) : nullptr)
-      job.SyncRecordFill(*held, held->frameBuf);
     job.started = true;
     ++channel.jobPendingCnt;
     return SendIspEngJobDoneAck(job.subJobs[0].tag);
@@ -463,10 +461,13 @@ void CVideoFlowTq11::JobFinish(sChannelInfoTq11& channel, Job& job) {
     const bool sendsHeld = job.IsPyramidStep() || (job.mpMode == MULTI_PASS_HELD_OUTPUT && job.info.pass != 0);
     Job* images = sendsHeld ? HeldJobOf(channel, job) : &job;
     --channel.queuedFrames;
-    if (images)
+    if (images) {
+      // The engine may have worked on the held images until now, so their record couldn't be filled before.
+      if (images != &job) job.SyncRecordFill(*images, images->frameBuf);
       OutputFrame(channel, *images);
-    else
+    } else {
       ++channel.frameDropped;
+    }
     currentChannel_ = channel.channel;
   }
   if (channel.State() != FLOWBASE_STATE_STOPPING) OutputAlgData(job);
