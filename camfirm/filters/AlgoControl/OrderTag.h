@@ -17,8 +17,11 @@ inline std::uint64_t OrderTagOf(const sMetaData& meta) {
   return kMarker | channel << 24 | meta.SyncTag();
 }
 
-// A frame that has been taken without its partner waits for none.
-inline bool LeavesInOrder(const sMetaData& meta) { return !meta.noOrdering && meta.ChannelsInSync() > 1; }
+// A frame that has been taken without its partner waits for none. A flash frame's second output doesn't, either: both
+// outputs of one camera come before those of the other, but are processed in turns.
+inline bool LeavesInOrder(const sMetaData& meta) {
+  return !meta.noOrdering && !meta.flashSecondOutput && meta.ChannelsInSync() > 1;
+}
 
 constexpr std::uint64_t OrderTagChannel(std::uint64_t tag) { return tag >> 24 & 0xFF; }
 
