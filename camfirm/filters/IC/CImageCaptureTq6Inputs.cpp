@@ -174,4 +174,5 @@ void CImageCaptureTq6::PendingControlFlush() {
   AFDelayedListFlush();
   focus_.framesUntilValid = 0;
   AEUpdatesFlush(false);
+  exposure_.mainQueueFirst = false;
 }
