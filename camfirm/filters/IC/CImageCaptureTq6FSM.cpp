@@ -350,8 +350,6 @@ void CImageCaptureTq6::FSMStopStreaming() {
     focus_.resumePosition = LensPositionDue();
     LensParkStart();
   }
-  contextSwitchFsm_.Post(eCsEvent::Stop);
-  contextsFsm_.Post(eCtxEvent::Stop);
 }
 
 // The host chooses the steps and their delays, so the way can take minutes.
@@ -404,6 +402,8 @@ void CImageCaptureTq6::FSMStopped() {
   }
   FrameTimerStop();
   FocusAbort();
+  contextSwitchFsm_.Post(eCsEvent::Stop);
+  contextsFsm_.Post(eCtxEvent::Stop);
   PendingControlFlush();
   AEUpdatesFlush(true);
   BuffersRelease();

@@ -175,4 +175,8 @@ void CImageCaptureTq6::PendingControlFlush() {
   focus_.framesUntilValid = 0;
   AEUpdatesFlush(false);
   exposure_.mainQueueFirst = false;
+  exposure_.captureRequest = IcExposureState::kNoCapture;
+  exposure_.captureCountdown = 0;
+  context_.capture.bktCount = 0;
+  context_.captureRestore = false;
 }
