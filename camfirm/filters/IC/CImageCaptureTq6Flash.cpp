@@ -13,6 +13,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/ffw64_rtxc/kernel/Rtxc.h"
 #include "camfirm/filters/IC/CImageCaptureTq6.h"
+#include "camfirm/filters/IC/ExposureRecords.h"
 
 namespace {
 
@@ -216,6 +217,7 @@ void CImageCaptureTq6::FSMFlashPreflash1Start() {
   TracePoint(KTRACE_EVENT_PREFLASH1_START);
   if (CPowerSupply::instance) CPowerSupply::instance->TurnOffPower(kFlashSupplyDevice, RAIL_SHARED);
   flash_.supplyOff = true;
+  if (HasStillContext() && record_) SaveEitParams(exposure_.restore, record_->ae, record_->af.targetPosition, 0, 0);
   FSMFlashPreflashCommon();
   FlashMeasurementAwait(kMeasurementFrames);
   if (flash_.request.focusAssist && devices_.focus) flash_.afDone = 0;
