@@ -371,6 +371,7 @@ void CImageCaptureTq11DualPrime::SlaveStart(std::uint32_t leader) {
   RecordClear(first);
   SaveExposureParams(first, masterAe, slave.FrameRecord().af.targetPosition);
   first.updateFlags = pendingBracketing_ ? kAEUpdateFocusPosition : 0;
+  first.vFrameSize = std::min(first.vFrameSize, SensorOf(kMaster)->TotalVGet());  // The last frame may have been long.
   sifrSkipRatio_ = masterAe.sifrOn;
   ExposureMatching(kMaster, kSlave, masterAe, first, false, RatioFrom(leader));
   const bool ranAlone = slave.Frame().count >= 0;
