@@ -388,10 +388,13 @@ void CImageCaptureTq11DualPrime::SlaveStart(std::uint32_t leader) {
   slave.FrameRecord().ae.sifrOn = first.sifrOn;
   slave.StartStreamingSlave(first.vFrameSize, first.exposure, first.analogGain);
 
-  // A result that is waiting keeps the frame length that its exposure needs.
-  if (sAEMetaData& pending = PendingExposure(leader); pending.updateFlags == 0)
+  // A result that is waiting keeps the frame length that its exposure needs. Without one, the exposure that the cameras
+  // go on from is the leader's own: while it ran alone, its results didn't pass through here.
+  if (sAEMetaData& pending = PendingExposure(leader); pending.updateFlags == 0) {
+    CameraAt(leader).ExposureCarryOver();
     pending.vFrameSize = leader == kMaster ? SensorOf(kMaster)->TotalVGet()
                                            : LinesFor(SensorOf(kMaster)->FrameTimeGet(), *SensorOf(leader));
+  }
   EstimatorStart();
   sync_[kSlave].fsm.Post(kSyncSlaveRestarted);
 }
