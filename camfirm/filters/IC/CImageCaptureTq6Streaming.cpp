@@ -556,16 +556,17 @@ void CImageCaptureTq6::CaptureDataStop(bool quick) {
   }
   if (buffers_.raw) CaptureDataSend(buffers_.outputMetadata);
 
-  stream_.initFrameRate = 0;
   frame_.ltmCounter = 0;
-  geometry_.staged = false;
-  if (!quick) stream_.binningRequested = false;
   stream_.streaming = false;
   stream_.stalled = false;
-  stream_.controlRoi = {};
   pair_.syncTag = 0;
   if (record_) exposure_.MeasuredKeep(record_->ae);
   if (saved_.enabled && record_) StreamSave();
+  if (quick) return;  // The stream goes on, with all that the host wants of it.
+  stream_.initFrameRate = 0;
+  geometry_.staged = false;
+  stream_.binningRequested = false;
+  stream_.controlRoi = {};
   initial_.projectorPattern = IcInitialSettings::kNoPattern;
 }
 

@@ -224,14 +224,17 @@ TEST_F(CaptureStreamingTest, StoppingTheFilterEndsARunningStream) {
 }
 
 TEST_F(CaptureStreamingTest, TheStreamRestartsAfterAReceiverErrorAndAfterTheFrameTimeout) {
+  const sBTRect region = {250, 250, 500, 500};
   Start(STREAMING_DMA);
+  camera.CameraControlROISet(0, &region);
   Frames(4);
   KS_signal(camera.Trigger(IC_TRIGGER_MIPI_ERROR));
   Frames(1);
   EXPECT_EQ(sensor.starts, 2);
   frames.clear();
   Frames(8);
-  EXPECT_GE(frames.size(), 3u);
+  ASSERT_GE(frames.size(), 3u);
+  EXPECT_EQ(frames.back().record.cameraControlRoi, region);
 
   sensor.dead = true;
   Frames(5);
