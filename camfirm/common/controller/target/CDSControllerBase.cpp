@@ -163,3 +163,4 @@ int CDSControllerBase::ProcessMulitCamZoomCommand(CHostCommand&, const bool*) { 
 int CDSControllerBase::ProcessMultiCamSessionStatusCommand(CHostCommand&) { return 0; }
 void CDSControllerBase::FEStatSWReset(std::uint64_t) {}
 void CDSControllerBase::ImageFlowReset(std::uint64_t) {}
+void CDSControllerBase::CommandPrepare(std::uint16_t) {}

@@ -178,6 +178,7 @@ class CDSControllerBase : public CObject {
   virtual void FEStatSWReset(std::uint64_t channel);
   virtual void ImageFlowReset(std::uint64_t channel);
   virtual void MasterChannelReset(std::uint64_t channel);
+  virtual void CommandPrepare(std::uint16_t code);  // called before each command of the host's acts
 
   std::uint64_t ChannelCount() const { return channels_; }
   void PrintSet(bool on) { print_ = on; }

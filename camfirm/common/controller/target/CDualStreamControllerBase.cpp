@@ -96,6 +96,7 @@ int CDualStreamControllerBase::Execute(CHostCommand& command) {
     if (LogsErrors()) FFW_ERROR("[%s] CMD = %#04x [%s]: Received at wrong status\n", Name(), Code(), CodeName());
     return FSM_NO_TRANSITION;
   }
+  generation_->CommandPrepare(Code());
   if (const CmdResult result = GlobalCommand(command)) return *result;
   if (const CmdResult result = DeviceCommand(command)) return *result;
   return ChannelCommand(command);

@@ -79,6 +79,7 @@ class CDSControllerTq11 : public CDSControllerTq8 {
   void BackEndFiltersTake();
   void DutyCycleSelect(std::uint16_t frameRate);
   void PausedStreamKeep(const sDSCChannelInfo& info);
+  void PausedSettingsRestore(sDSCChannelInfo& info) override;
   void PausedStreamRestore(sDSCChannelInfo& info) override;
   int MBNRRestore(const sDSCChannelInfo& info, sHostMbnr recorded, std::uint32_t useCase);
 };

@@ -154,7 +154,7 @@ void CDSControllerTq11::PausedStreamKeep(const sDSCChannelInfo& info) {
   }
 }
 
-void CDSControllerTq11::PausedStreamRestore(sDSCChannelInfo& info) {
+void CDSControllerTq11::PausedSettingsRestore(sDSCChannelInfo& info) {
   if (!Extension(info).replacedGeometry) return;
   const std::uint64_t channel = info.channel;
   const sDSCNoiseKnobs& knobs = Extension(info).replacedNoise;
@@ -166,7 +166,13 @@ void CDSControllerTq11::PausedStreamRestore(sDSCChannelInfo& info) {
     for (std::uint8_t level = 0; level < kMBNRLevels; ++level)
       algoControl_->MBNRConfig(channel, bands.strengths[2 * level], bands.strengths[2 * level + 1], level, useCase);
   }
-  CDSControllerTq8::PausedStreamRestore(info);
+  CDSControllerTq8::PausedSettingsRestore(info);
+}
+
+// A frame that waits for its go still needs the flow as it is.
+void CDSControllerTq11::PausedStreamRestore(sDSCChannelInfo& info) {
+  const std::uint64_t channel = info.channel;
+  PausedSettingsRestore(info);
   PreCameraStartConfig(info);
   info.capture->SBSEnable(channel, info.fes.sideBySide);
   algoControl_->SBSEnable(channel, info.fes.sideBySide);

@@ -50,6 +50,7 @@ class CDSControllerTq8 : public CDSControllerBase {
   void DetermineFlowType(sDSCChannelInfo& info) override;
   int OutputColorRangeConfig(sDSCChannelInfo& info, eCIspVOutputColorRangeModes mode, eBackEndOutput output) override;
   int RawReprocessEnable(std::uint64_t channel, bool on) override;
+  void CommandPrepare(std::uint16_t code) override;
   int CropRegionSet(sDSCChannelInfo& info) override;
   int StaticDPCSetup(sDSCChannelInfo& info) override;
   int DefaultConfigurationSetup(sDSCChannelInfo& info) override;
@@ -126,8 +127,9 @@ class CDSControllerTq8 : public CDSControllerBase {
   void SensorGeometryRestore(sDSCChannelInfo& info);
   void SensorGeometryKeep(const sDSCChannelInfo& info);  // unless a frame has already replaced it
   void SensorFlowRestore(sDSCChannelInfo& info);
-  // Gives a paused stream back what the host's frames have replaced.
-  virtual void PausedStreamRestore(sDSCChannelInfo& info);
+  // Gives a paused stream back the settings that the host's last frame has replaced with its own.
+  virtual void PausedSettingsRestore(sDSCChannelInfo& info);
+  virtual void PausedStreamRestore(sDSCChannelInfo& info);  // and its way through the flow
 
   // The steps of DetermineFlowType and ProcWindowRegionSet that the later generations share.
   void SecondaryFocusDecide(sDSCChannelInfo& info);

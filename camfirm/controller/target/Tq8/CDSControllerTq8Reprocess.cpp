@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "camfirm/bases/HostMetaSections.h"
+#include "camfirm/common/controller/target/CommandTraits.h"
 #include "camfirm/controller/target/Tq8/CDSControllerTq8.h"
 
 namespace {
@@ -85,13 +86,23 @@ void CDSControllerTq8::SensorGeometryKeep(const sDSCChannelInfo& info) {
   if (auto& replaced = Extension(info).replacedGeometry; !replaced) replaced = GeometryOf(info);
 }
 
-void CDSControllerTq8::PausedStreamRestore(sDSCChannelInfo& info) {
+// A command reads and changes the settings of the stream. The host's next frame brings its own again.
+void CDSControllerTq8::CommandPrepare(std::uint16_t code) {
+  if (Has(code, kNeedsRawFrames)) return;
+  for (std::uint64_t channel = 0; channel < channels_; ++channel)
+    if (sDSCChannelInfo& info = Channel(channel); info.flow.inStandby) PausedSettingsRestore(info);
+}
+
+void CDSControllerTq8::PausedSettingsRestore(sDSCChannelInfo& info) {
   if (!Extension(info).replacedGeometry) return;
   SensorGeometryRestore(info);
   CropRegionSet(info);
 }
 
+void CDSControllerTq8::PausedStreamRestore(sDSCChannelInfo& info) { PausedSettingsRestore(info); }
+
 void CDSControllerTq8::SensorGeometryRestore(sDSCChannelInfo& info) {
+  info.reprocess.cropMode = CROP_MAIN;
   const auto geometry = std::exchange(Extension(info).replacedGeometry, std::nullopt);
   if (!geometry) return;
   info.configuration.sensor = geometry->sensor;
