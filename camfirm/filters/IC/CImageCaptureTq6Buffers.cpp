@@ -70,10 +70,13 @@ void CImageCaptureTq6::MetaBufferGet() {
     if (LogsErrors() && Pool(CIC_POOL_META)) FFW_ERROR("%s: Meta data buffer unavailable!\n", Name());
     if (LogsErrors() && !Pool(CIC_POOL_META)) FFW_ERROR("%s: Meta data buffer pool unavailable!\n", Name());
   }
-  if (!record_)
+  if (!record_) {
     RecordDefaultsFill(*record);
-  else if (record != record_)
+    flash_.status = record->flash;
+    flash_.mainFlashFrame = 0;
+  } else if (record != record_) {
     *record = *record_;
+  }
   RecordFrameFieldsFill(*record);
   record_ = record;
 }
@@ -90,8 +93,6 @@ void CImageCaptureTq6::RecordDefaultsFill(sMetaData& record) {
   record.gainWord4 = record.blcRangeGain = record.exposureGainA = record.exposureGainB = kUnityGain;
   record.flash.preflashStrength = record.flash.flashGain = kUnityGain;
   record.flash.aePhase = record.flash.awbPhase = record.flash.strobePhase = 1;
-  flash_.status = record.flash;
-  flash_.mainFlashFrame = 0;
   std::ranges::copy(frame_.fovScale, record.fovRatios);
 
   sAEMetaData& ae = record.ae;

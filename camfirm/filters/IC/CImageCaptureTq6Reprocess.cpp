@@ -473,6 +473,8 @@ void CImageCaptureTq6::HostMetaDataConvert(const HostMetaData& stored, const sCI
   frame->ltmReset = frame_.count == -1 || !colour || !colour->ltcEnabled;
   frame->frameNumber = frame_.number = ++frame_.count;
   frame->reprocessed = 1;
+  frame->statMS = frame->prevMS = frame->noOrdering = 1;  // It belongs to no pair, whatever its camera does.
+  frame->syncTag = 0;
   if (const auto* output = stored.Get<sCIspMetaDataSharedOutput>()) {
     const sRect16 crop = output->crop;
     const bool fits = crop.x + crop.width <= output->width && crop.y + crop.height <= output->height;
@@ -544,7 +546,8 @@ void CImageCaptureTq6::RawImageProcess(CBuffer* raw, CBuffer* frameRecord, CBuff
   if (Output(CIC_OUTPUT_FRAME)) FramePost(CIC_OUTPUT_FRAME, list);
 }
 
-// The sensor's frames go on in a pause, though nobody sees them. So the host's frame only borrows the stream's state.
+// The sensor's frames go on in a pause, though nobody sees them. So the host's frame only borrows the stream's state,
+// and its record begins anew: what the stream's frames have measured is of another scene.
 void CImageCaptureTq6::RawImageProcessInPause(CBuffer* raw, CBuffer* hostRecord, CBuffer* output) {
   if (!record_ || record_ == &detachedRecord_) return;  // There is no buffer for the frame's record.
   CImageSensor& sensor = *devices_.sensor;
@@ -557,6 +560,8 @@ void CImageCaptureTq6::RawImageProcessInPause(CBuffer* raw, CBuffer* hostRecord,
   const std::uint32_t periodTicks = frame_.periodTicks, totalV = sensor.TotalVGet();
 
   stream_.format.frameOrigin = STREAMING_HOST_RAW;
+  RecordDefaultsFill(*record_);
+  RecordFrameFieldsFill(*record_);
   const std::int32_t count = frame_.count;
   RawImageProcess(raw, buffers_.outputMetadata, hostRecord, output);
   frame_.count -= frame_.count != count;

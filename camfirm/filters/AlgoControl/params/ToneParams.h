@@ -110,7 +110,10 @@ struct LtmFields {
     CBufferRef ltmBufCurrent;
     CBufferRef ltmBufPrevious;
     CBufferRef ltmBufStill;
-    CBufferRef ltmBufHeld;  // the one from before a preflash, during the flash
+    CBufferRef ltmBufHeld;             // the one from before a preflash, during the flash
+    std::uint64_t ltmExposureRef = 0;  // the exposure that the grid was computed for: time and gains
+    float ltmDigitalGainRef = 1.0f;
+    float ltmExposureRatioRef = 1.0f;
   };
   struct Run : Results {
     CBufferRef ltmMetaBuffer;  // the one in force for this frame
@@ -138,9 +141,6 @@ struct LtmFields {
     std::uint16_t ltmStatOffsetX = 0;  // the frame's first entry in the grid
     std::uint16_t ltmStatOffsetY = 0;
 
-    std::uint64_t ltmExposureRef = 0;  // the exposure that the grid was computed for: time and gains
-    float ltmDigitalGainRef = 1.0f;
-    float ltmExposureRatioRef = 1.0f;
     std::uint16_t ltmLinFiltShift = kUnityQ8;  // the gain that is left for after tone mapping
     std::uint32_t ltmStartFrame = 0;           // the first frame after a flash whose tones later ones follow
 
