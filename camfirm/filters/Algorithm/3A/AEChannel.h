@@ -80,6 +80,10 @@ struct LastFrame {
 
 // The state of a channel's sequences.
 struct sCAEDesc {
+  static constexpr std::uint32_t kNoSeries = ~0u;
+
+  bool HasSeries() const { return seriesInCapture != kNoSeries; }
+
   // The update that was applied to the last frame, and the mask of the last one sent.
   std::uint16_t request = 0;
   std::uint16_t status = 0;
@@ -98,7 +102,7 @@ struct sCAEDesc {
   std::uint8_t blockStart = 0;
   std::uint8_t blockEnd = 0;
   std::uint64_t bracketingBaseEIT = 0;
-  bool bracketingCaptureInProgress = false;
+  std::uint32_t seriesInCapture = kNoSeries;  // The mode of the brackets that capture has yet to end.
   std::uint8_t framesToWait = 0;
 
   // Flash.
@@ -140,6 +144,17 @@ struct sCAERec : ffwAllocated {
   }
   // Tells whether the frame in work was exposed with the last update sent, and whether a part of it is still missing.
   bool IsEchoed() const { return frame.meta->ae.sequenceNumber == sequenceNumber; }
+  // Takes the numbers of updates that go to capture. Returns the first.
+  std::uint16_t UpdatesCount(std::uint32_t count) {
+    isNumberOwn = true;
+    const std::uint16_t first = sequenceNumber + 1;
+    sequenceNumber += count;
+    return first;
+  }
+  // Until exposure has sent an update that a frame will show, the frames' numbers count.
+  void NumberFollow() {
+    if (!isNumberOwn) sequenceNumber = frame.meta->ae.sequenceNumber;
+  }
   bool IsPartlyApplied() const { return (frame.meta->ae.updateFlags & frame.meta->ae.status) != 0; }
   bool IsInSession() const { return session != AlgorithmCmd::SessionList::kNoSession; }
   const sFlashAEParams* SavedIfHeld() const { return held ? &saved : nullptr; }
@@ -158,7 +173,8 @@ struct sCAERec : ffwAllocated {
   bool paused = false;
   bool firstFrame = false;
   std::uint32_t framesProcessed = 0;
-  std::uint16_t sequenceNumber = 0;  // Of the last update sent.
+  std::uint16_t sequenceNumber = 0;  // Of the last update sent, or of the last frame before there is one.
+  bool isNumberOwn = false;
   bool assumesFace = false;
 
   // What the host has asked for. A manual exposure ends with the lock.

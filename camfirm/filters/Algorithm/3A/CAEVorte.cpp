@@ -133,6 +133,7 @@ void CAEVorte::ChannelStarted(std::uint64_t channel) {
     rec->last.isKnown = rec->stopped = false;
     rec->firstFrame = rec->settling = true;
     CounterReset(*rec);
+    rec->isNumberOwn = false;
     rec->framesProcessed = rec->flickerHoldCounter = rec->previousLux = 0;
     latestSyncTag_ = 0;
     if (rec->State() == kStateCreated) rec->Post(kEventStart);
@@ -144,7 +145,8 @@ void CAEVorte::ChannelCleanUp(sCAERec& rec) {
   sCAEDesc& desc = rec.desc;
   desc.previousFrameActive = rec.stopped = true;
   rec.paused = false;
-  desc.bracketingCaptureInProgress = desc.restorePending = desc.mainFlashDone = false;
+  desc.restorePending = desc.mainFlashDone = false;
+  desc.seriesInCapture = sCAEDesc::kNoSeries;
   HoldFollow(rec, false);
   CmdAcknowledgeDeferred(kConvergeToken + rec.channel);
   AutoResumeRelease(1 << rec.channel, false);

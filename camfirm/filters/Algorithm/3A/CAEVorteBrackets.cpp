@@ -36,8 +36,7 @@ sAEBracketChannel* BlockOf(sAEMetaDataExt& out, std::uint32_t channel) {
 // Brackets may follow each other at once. A preflash would light those that capture has yet to take.
 bool CAEVorte::MayStartSequence(const sCAERec& rec, eAESequence sequence) const {
   const eState state = rec.State();
-  if (sequence == AE_SEQUENCE_FLASH)
-    return !rec.stopped && state == kStateNormal && !rec.desc.bracketingCaptureInProgress;
+  if (sequence == AE_SEQUENCE_FLASH) return !rec.stopped && state == kStateNormal && !rec.desc.HasSeries();
   return !rec.stopped && (state == kStateNormal || state == kStateAfterBracketing1 || state == kStateAfterBracketing2);
 }
 
@@ -57,7 +56,6 @@ void CAEVorte::BracketingInit(sCAERec& rec) {
   desc.blockEnd = std::min<std::uint8_t>(count, kAEBracketsMax);
   desc.framesToWait = 2 * count + 2;
   desc.framesSkipped = 0;
-  desc.bracketingCaptureInProgress = true;
   const bool hasLimits = !IsUnified(settings.mode) && settings.mode != kBracketUnifiedMultiChannel;
   algorithm.SetBracketingConstraints(hasLimits ? settings.maxIntegrationTime : 0,
                                      static_cast<std::int16_t>(hasLimits ? settings.maxGain : 0));
@@ -88,10 +86,9 @@ void CAEVorte::ProcessBracketing(sCAERec& rec) {
   const bool withIR = desc.blockStart < desc.blockEnd && BracketsBuild(rec);
   // A mode that builds no frames takes no numbers, since capture would never echo them.
   const EITUpdateParams& first = mode == kBracketUnifiedMultiChannel ? out.bktChannel[0].records[0] : out.bktPrimary[0];
-  desc.bracketingCaptureInProgress = out.bktCount != 0 && first.updateFlags != 0;
-  if (desc.bracketingCaptureInProgress) {
-    out.sequenceNumber = rec.sequenceNumber + 1;
-    rec.sequenceNumber += out.bktCount + 1;
+  desc.seriesInCapture = out.bktCount != 0 && first.updateFlags != 0 ? mode : sCAEDesc::kNoSeries;
+  if (desc.HasSeries()) {
+    out.sequenceNumber = rec.UpdatesCount(out.bktCount + 1);
   } else {
     out.BracketsClear();
     ReportWithoutUpdate(rec);

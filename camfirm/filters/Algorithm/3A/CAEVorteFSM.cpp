@@ -267,15 +267,13 @@ void CAEVorte::MainFlashSend(sCAERec& rec) {
   algorithm.GetMainFlashBrightnessInfo(out.flashParams.result[0], out.flashParams.result[1]);
   out.preflashDone = kAEMainFlashFollows;
   out.updateFlags = kAEUpdateRegular | kAEUpdateFlashParams;
-  out.sequenceNumber = rec.sequenceNumber + 1;
+  out.sequenceNumber = rec.UpdatesCount(out.flashParams.timedPulse ? kFramesWithRestore : 1);
 
   if (out.flashParams.timedPulse) {
     algorithm.AddRestoreParamsForMainFlash(&out, rec.SavedIfHeld());
-    rec.sequenceNumber += kFramesWithRestore;
     HeldExposureRestored(rec);
     ProcessMatchingSlaveBracketing(rec, out.bktMode);
   } else {
-    ++rec.sequenceNumber;
     rec.desc.mainFlashDone = true;
     ProcessMatchingSlave(rec);
   }
@@ -291,7 +289,7 @@ void CAEVorte::Restore(sCAERec& rec, bool flashOff) {
   if (std::exchange(rec.desc.mainFlashDone, false)) {
     rec.desc.restorePending |= flashOff;
     frame.out->updateFlags |= kAEUpdateRegular;
-    ++rec.sequenceNumber;
+    rec.UpdatesCount(1);
     HeldExposureRestored(rec);
   } else {
     frame.out->updateFlags = 0;

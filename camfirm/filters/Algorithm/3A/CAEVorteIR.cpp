@@ -90,16 +90,14 @@ int CAEVorteIR::Info() const {
 void CAEVorteIR::ChannelStopped(std::uint64_t channel) {
   if (!PatternRuns() && algorithm_->target.aeMode != AE_IR_NORMAL) DataPost(EXPOSURE_MESSAGE_LIGHT_END);
   CAEVorte::ChannelStopped(channel);
+  CapturesForget();
   PatternSettle();
   repeat_ = given_;
   ManualLightEnd();
 }
 
 void CAEVorteIR::Stopped() {
-  if (capturePending_ && LogsWarnings()) {
-    FFW_WARNING("%s: Pending bio capture not finished (prev %f, cur %f) ", Name(), requestSeconds_, IspSecondsGet());
-    CFSM::instance->Log(vukFsm_, outputter_);
-  }
+  CapturesForget();
   if (rec_.framesProcessed == 0 && LogsWarnings())
     FFW_WARNING("%s: AE-IR[%zu] did not process any frame", Name(), std::size_t{rec_.channel});
   SessionSet(false);
@@ -170,7 +168,7 @@ void CAEVorteIR::ManualLightEnd() {
 // Ends the pattern at once, without a frame of exposure's.
 void CAEVorteIR::PatternEnd() {
   DataPost(EXPOSURE_MESSAGE_PATTERN_END);
-  lastUpdateLost_ |= PatternRuns();
+  if (PatternRuns()) rec_.isNumberOwn = false;  // No frame may show the last update.
   PatternGiven({});
 }
 
@@ -241,6 +239,7 @@ const AE::CommandRow* CAEVorteIR::CommandFind(std::int32_t code) const {
       }),
       OnChannel<AECmd::PauseSet>([](sCAERec& rec, auto& c) {
         self(rec).PauseTake(rec, c.value);
+        self(rec).CapturesForget();
         self(rec).PatternSettle();
       }),
   };
@@ -337,6 +336,15 @@ void CAEVorteIR::BracketingCaptureStart(std::uint32_t mode) {
   rec_.Post(AE::kEventBracketingStart);
 }
 
+// A capture for a face ends with the frames that it was to have, so that the host can have the next.
+void CAEVorteIR::CapturesForget() {
+  if (capturePending_ && LogsWarnings()) {
+    FFW_WARNING("%s: Pending bio capture not finished (prev %f, cur %f) ", Name(), requestSeconds_, IspSecondsGet());
+    CFSM::instance->Log(vukFsm_, outputter_);
+  }
+  capturePending_ = bioPending_ = secretPending_ = false;
+}
+
 void CAEVorteIR::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
                                  void* context) {
   if (pin % kInputs == INPUT_ATTENTION && count != 0) ProcessFDInput(buffers[0]);
@@ -392,7 +400,6 @@ void CAEVorteIR::PostExposureControlProcess(sCAERec& rec, bool skipped) {
   const sMetaData& meta = *rec.frame.meta;
   const sAEStrobe& strobe = meta.ae.strobe;
   const bool isLit = strobe.type == STROBE_FLOOD, isDark = strobe.type == 0;
-  if (std::exchange(lastUpdateLost_, false)) rec.sequenceNumber = meta.ae.sequenceNumber;
   if (capturePending_ && rec.assumesFace) VUKPost(kEventFaceFound);
   if (isLit || isDark) {
     litFrames_ = isLit ? litFrames_ + 1 : 0;
@@ -409,7 +416,7 @@ void CAEVorteIR::PostExposureControlProcess(sCAERec& rec, bool skipped) {
                    meta.frameNumber, rate / 256.0, litFrames_, darkFrames_, VUKLabel(), meta.ae.exposureTime,
                    meta.ae.exposure, strobe.type, strobe.type2, strobe.value, skipped);
 
-  if (meta.ae.bktLast) CaptureEnded(meta.ae.bktMode);
+  SeriesFollow();
   // A locked exposure has no update that would put out the light of a face session that is over.
   if (isLit && rec.held && !PatternRuns() && !rec.manual.HasProjector() && algorithm_->target.aeMode == AE_IR_IDLE)
     DataPost(EXPOSURE_MESSAGE_LIGHT_END);
@@ -424,8 +431,18 @@ void CAEVorteIR::PostExposureControlProcess(sCAERec& rec, bool skipped) {
   if ((state == kStateEnrollFDAE || state == kStateAttentionFDAE) && isLit) FirstLitFrame();
 }
 
+// A series may end unseen, since some frames are left out of the statistics. Those after it show the update behind it.
+void CAEVorteIR::SeriesFollow() {
+  sCAEDesc& desc = rec_.desc;
+  if (desc.HasSeries() && (rec_.frame.meta->ae.bktLast || rec_.IsEchoed()))
+    CaptureEnded(std::exchange(desc.seriesInCapture, sCAEDesc::kNoSeries));
+  // One that has waited for this, or for the end of a face session, is next.
+  if (BioMetricAllowed(VUKState()) && rec_.State() != AE::kStateBracketing)
+    BracketingCaptureStart(pending_.settings.mode);
+}
+
 void CAEVorteIR::CaptureEnded(std::uint32_t mode) {
-  if (mode == kBracketVukManual || mode == kBracketVukProbePairs) {
+  if (mode == kBracketVukManual || mode == kBracketVukProbePairs || mode == kBracketVukCalibrationAndPairs) {
     bioPending_ = false;
     VUKPost(kEventBioCaptured);
   } else if (mode == kBracketVukSecret) {
@@ -468,7 +485,7 @@ void CAEVorteIR::ProcessRepeatSequence(sCAERec& rec) {
   const bool isDue = !hasWork || rec.IsEchoed();
   if (hasWork && isDue) {
     algorithm_->SetProjectorRepeatSequence(repeat_, &out, rec.frame.hostAE, rec.frame.meta);
-    if (starts) rec.sequenceNumber += repeat_.floodCount;
+    if (starts) rec.UpdatesCount(repeat_.floodCount);
   } else {
     ReportWithoutUpdate(rec);
   }

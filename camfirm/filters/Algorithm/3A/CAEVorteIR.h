@@ -107,6 +107,8 @@ class CAEVorteIR : public CAEVorte {
   void CmdBracketingParamsSet(const AECmd::BracketingParamsSet& command);
   bool IsCaptureInTheWay(const sAEBracketingSettings& settings) const;
   void BracketingCaptureStart(std::uint32_t mode);
+  void CapturesForget();
+  void SeriesFollow();
   void CaptureEnded(std::uint32_t mode);
   void ProcessFDInput(CBuffer* buffer);
   void FaceForget();
@@ -166,6 +168,5 @@ class CAEVorteIR : public CAEVorte {
   sAEProjectorRepeatSequenceParams given_;
   bool seriesHolds_ = false;          // A series without exposures of its own takes the current one.
   eAEIRMode ownMode_ = AE_IR_NORMAL;  // The host's or the face session's.
-  bool lastUpdateLost_ = false;       // No frame will show it, so the next one's number counts.
   std::uint16_t messages_ = 0;
 };

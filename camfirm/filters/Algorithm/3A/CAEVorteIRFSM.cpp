@@ -34,6 +34,7 @@ struct CAEVorteIR::Actions {
     f.algorithm_->ResetVUKAEParams();
     f.litFrames_ = f.darkFrames_ = f.timeOuts_ = f.backOffLevel_ = 0;
     f.fdaeActive_ = f.gmcDoubletDone_ = false;
+    if (f.pending_.settings.mode != kBracketVukManual) f.CapturesForget();  // That one is for no face.
     f.VUKModeSet(CAEAFEIR::kNoVUKMode);
     f.FaceForget();  // There may be no more results.
     ModeSet(f, AE_IR_IDLE);
@@ -42,7 +43,7 @@ struct CAEVorteIR::Actions {
   static void FSMEnterFDAE(CAEVorteIR& f) {
     f.algorithm_->ResetVUKAEParams();
     f.fdaeActive_ = true;
-    f.capturePending_ = f.bioPending_ = f.secretPending_ = false;
+    f.CapturesForget();
     f.litFrames_ = f.darkFrames_ = 0;
     f.sendFDStatus(VUK_FACE_SEARCHING);
     ModeSet(f, AE_IR_FACE);

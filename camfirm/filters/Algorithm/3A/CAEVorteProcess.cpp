@@ -83,14 +83,14 @@ void SequenceNumberAssign(sCAERec& rec) {
   rec.desc.lastRequest = out.updateFlags;
   out.sequenceNumber = rec.sequenceNumber;
   if (out.updateFlags == 0) return;
-  ++out.sequenceNumber;
-  rec.sequenceNumber += out.aeSequenceMode == kAESequenceList ? out.bktCount : 1;
+  out.sequenceNumber = rec.UpdatesCount(out.aeSequenceMode == kAESequenceList ? out.bktCount : 1);
   if (out.updateFlags & kAEUpdateExposure) rec.desc.splitPd = out.splitPd;
 }
 
 }  // namespace
 
 void CAEVorte::EstimateSceneBrightness(sCAERec& rec) {
+  rec.NumberFollow();
   rec.algorithm->SetCurrentEITUpdateParam(&rec.frame.meta->ae);
   StatisticsHandOver(rec, Checked(StatisticsBlock::In(rec.frame.statsBuffer)));
   rec.algorithm->EstimateCurrentBrightness();
@@ -167,6 +167,7 @@ void CAEVorte::AppliedUpdateTake(sCAERec& rec) {
     algorithm.updates.pendingUpdateValid = false;
     rec.sequenceNumber = meta.ae.sequenceNumber;
   }
+  rec.NumberFollow();
   algorithm.updates.updateFrameCounter = rec.sequenceNumber;
   desc.previousFrameActive = rec.frame.IsActive();
 }
@@ -184,7 +185,7 @@ bool CAEVorte::RunProcess(sCAERec& rec, Run run) {
 // back behind the newest frame seen.
 bool CAEVorte::IsReady(const sCAERec& rec) {
   const sCAEDesc& desc = rec.desc;
-  const bool isInSequence = desc.bracketingCaptureInProgress || desc.restorePending || AwaitsHold(rec);
+  const bool isInSequence = desc.HasSeries() || desc.restorePending || AwaitsHold(rec);
   const bool isReady = rec.firstFrame || !isInSequence || rec.IsEchoed() || desc.framesSkipped >= kSkippedFramesMax;
   const CSystemConfigurator* system = CSystemConfigurator::instance;
   if (!system || !(system->MasterSlaveMaskGet() >> rec.channel & 1)) return isReady;
@@ -198,12 +199,13 @@ bool CAEVorte::IsReady(const sCAERec& rec) {
 void CAEVorte::SequencesWatch(sCAERec& rec) {
   sCAEDesc& desc = rec.desc;
   if (rec.IsEchoed() || desc.framesSkipped >= kSkippedFramesMax) desc.restorePending = false;
-  if (!desc.bracketingCaptureInProgress) return;
-  if (rec.frame.meta->ae.bktLast) desc.bracketingCaptureInProgress = false;
+  if (!desc.HasSeries()) return;
+  if (rec.frame.meta->ae.bktLast) desc.seriesInCapture = sCAEDesc::kNoSeries;
   if (desc.framesToWait != 0) {
     --desc.framesToWait;
-  } else if (std::exchange(desc.bracketingCaptureInProgress, false) && LogsWarnings()) {
-    FFW_WARNING("Waited and never saw bracketingCaptureLast!");
+  } else if (desc.HasSeries()) {
+    desc.seriesInCapture = sCAEDesc::kNoSeries;
+    if (LogsWarnings()) FFW_WARNING("Waited and never saw bracketingCaptureLast!");
   }
 }
 
