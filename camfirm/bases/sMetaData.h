@@ -62,6 +62,7 @@ struct sFlashMetaData {
   std::uint32_t ledType;           // An eFlashLEDType.
   sPerModuleLEDCalibData ledCalibration;
   std::uint32_t commandValue;  // What came with the host's request.
+  std::uint32_t cancelled;     // How many flashes have ended before their time, some of them without a frame.
 };
 
 // Black levels of the four colour channels as the sensor measured them, on a 16-bit scale.

@@ -431,6 +431,7 @@ void CImageCaptureTq6::FSMFlashCancel() {
   if (exposure_.captureRequest != IcExposureState::kNoCapture && HasStillContext())
     exposure_.captureRequest = IcExposureState::kCaptureOver;
   FlashFinish();
+  ++FlashStatus().cancelled;
   FSMFlashOffFrameDone();
   if (std::exchange(flash_.acknowledgeAfterFlash, false)) ReplyRelease(eIcReply::CapturePrepare);
 }

@@ -74,6 +74,7 @@ struct LastFrame {
   bool hasOutput = false;
   bool isStable = false;
   std::uint16_t lux = 0;
+  std::uint32_t cancelledFlashes = 0;
 };
 
 }  // namespace AE

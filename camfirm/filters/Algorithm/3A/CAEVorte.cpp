@@ -2,6 +2,7 @@
 
 #include <bit>
 #include <cstring>
+#include <utility>
 
 #include "camfirm/bases/ToneCurveRecords.h"
 #include "camfirm/common/framework/TracePoint.h"
@@ -216,6 +217,10 @@ void CAEVorte::FrameTake(sCAERec& rec, std::span<CBuffer*> buffers, const void* 
   rec.last.isActive = frame.IsActive();
   rec.last.isFastFocus = meta->ae.csTransition == CONTEXT_HIGH_FPS;
   rec.last.isBracket = meta->ae.bktValid;
+
+  const bool isFlashCancelled =
+      std::exchange(rec.last.cancelledFlashes, meta->flash.cancelled) != meta->flash.cancelled;
+  if (isFlashCancelled && rec.awaitsFlash && rec.State() == kStateNormal) FlashBiasRestore(rec);
 
   if (rec.State() <= kStatePreflash2) ProcessFDInput(rec);
   FrameEventPost(rec);
