@@ -80,6 +80,7 @@ struct CAEManualExposureGainSet {
       return;
     }
     parts |= part == kAEManualAnalogGain ? kAEManualGains : part;
+    if (part == kAEManualTime) frameRate = 0;  // The frame follows the time.
     if (part == kAEManualTime) manualTimeUs = value;
     if (part == kAEManualAnalogGain) sensorDigitalGain = ispGain = kUnityGain;
     if (part == kAEManualAnalogGain) analogGain = value;
