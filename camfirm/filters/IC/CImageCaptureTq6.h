@@ -414,6 +414,7 @@ class CImageCaptureTq6 : public CICBase {
   void ManualRecordEnque();
   ICCmd::ManualExposureGainSet& ManualSettings();
   void ManualExposureFollow();
+  void ManualExposureEnd();
   void CmdExposureTimeSet(std::uint32_t microseconds);
   void CmdAGCSet(std::uint16_t gain);
   void CmdSDGCSet(std::uint16_t gain);

@@ -26,7 +26,7 @@ void CImageCaptureTq6::BufferProcessor(std::uint64_t pin, std::uint64_t count, C
   void* payload = first ? reinterpret_cast<void*>(first->address[0]) : nullptr;
   switch (pin % kCICInputs) {
     case CIC_INPUT_AE:
-      exposure_.manual = {};
+      ManualExposureEnd();
       if (payload) AeControl(channel_, payload, false);
       break;
     case CIC_INPUT_AF:

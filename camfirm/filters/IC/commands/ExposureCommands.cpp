@@ -106,6 +106,12 @@ void CImageCaptureTq6::ManualExposureFollow() {
   if (leads && manual.isSet && !manual.isSent && AcceptsManualExposure()) CmdExposureGainSet(manual.settings);
 }
 
+// Automatic exposure has taken over, also for the next streams. The projector's pulses keep their length.
+void CImageCaptureTq6::ManualExposureEnd() {
+  exposure_.manual = {};
+  if (!ProjectorDecidesExposure()) initial_.exposureUs = IcInitialSettings::kUnset;
+}
+
 void CImageCaptureTq6::CmdExposureTimeSet(std::uint32_t microseconds) {
   ICCmd::ManualExposureGainSet& settings = ManualSettings();
   settings.microseconds = microseconds;
