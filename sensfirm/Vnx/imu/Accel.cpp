@@ -33,7 +33,7 @@ Accel::Accel() : InertialSensor(kUsage, {.range = 8, .settleDelay = 10'000, .per
 void Accel::processSample(std::uint64_t time, std::int32_t temperature, const AxisVector& counts) {
   if (!shouldReport(time)) return;
   AxisVector values = remap.apply(counts);
-  if (formatMode() == kCalibrated) values = adjustToRange({values.x / 1000, values.y / 1000, values.z / 1000});
+  if (formatMode() == kCalibrated) values = adjustToRange({values.x / 1000, values.y / 1000, values.z / 1000}, time);
   publish(VNX_REPORT_ACCEL, time, temperature, values);
   sendToClients(time, temperature, values);
   if (motion_.on && isMotion(time, values)) publish(VNX_REPORT_ACCEL, time, temperature, values, kSecondary);

@@ -55,7 +55,7 @@ class ComboSensor : public Sensor {
  protected:
   VnxStatus applyRange(std::uint32_t range) override {
     const VnxStatus status = chip_->set(kRangeSetting, &range);
-    if (status == VNX_ST_OK) this->range_ = range;
+    if (status == VNX_ST_OK) this->startRange(range);
     return status;
   }
 

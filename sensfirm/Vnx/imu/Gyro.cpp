@@ -20,7 +20,7 @@ VnxStatus Gyro::getRange(std::uint32_t* range) {
 void Gyro::processSample(std::uint64_t time, std::int32_t temperature, const AxisVector& counts) {
   if (!shouldReport(time)) return;
   const AxisVector values = remap.apply(counts);
-  publish(VNX_REPORT_GYRO, time, temperature, formatMode() == kCalibrated ? adjustToRange(values) : values);
+  publish(VNX_REPORT_GYRO, time, temperature, formatMode() == kCalibrated ? adjustToRange(values, time) : values);
 }
 
 VnxStatus Gyro::checkLocked(std::uint32_t key) const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "sensfirm/Vnx/sensor/VorteAxisSensor.h"
@@ -23,11 +24,16 @@ class InertialSensor : public VorteAxisSensor {
       : VorteAxisSensor(usage), defaults_(defaults), calibrationRange_(defaults.range) {}
 
   virtual VnxStatus applyRange(std::uint32_t range) = 0;  // keeps what the chip has then, which may be larger
-  AxisVector adjustToRange(const AxisVector& values) const;
-
-  std::uint32_t range_ = 0;  // the chip's
+  void startRange(std::uint32_t range);                   // the chip has it from now on
+  AxisVector adjustToRange(const AxisVector& values, std::uint64_t time) const;
 
  private:
+  struct Range {
+    std::uint64_t start;  // microseconds
+    std::uint32_t value;
+  };
+
   const Defaults defaults_;
   std::uint32_t calibrationRange_;
+  std::array<Range, 8> ranges_ = {};  // the newest first; samples of older ones may still wait in the chip
 };

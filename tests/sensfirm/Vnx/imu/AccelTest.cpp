@@ -21,11 +21,11 @@ class AccelTest : public HubTest {
     VnxStatus writeRegister(std::uint32_t, const void*, std::uint32_t) override { return VNX_ST_UNSUPPORTED; }
     std::int32_t ditherAmplitude(std::uint32_t) override { return 0; }
     VnxStatus getRange(std::uint32_t* range) override {
-      *range = range_;
+      *range = calibrationRange();
       return VNX_ST_OK;
     }
     VnxStatus applyRange(std::uint32_t range) override {
-      range_ = range;
+      startRange(range);
       return VNX_ST_OK;
     }
   };

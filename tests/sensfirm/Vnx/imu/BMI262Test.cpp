@@ -129,6 +129,21 @@ TEST_F(BMI262Test, SamplesKeepTheirUnitWhenTheRangeChanges) {
     ASSERT_FALSE(accel.samples.empty() || gyro.samples.empty());
     EXPECT_NEAR(accel.samples.back().axes.x, kOne, 100);
     EXPECT_NEAR(gyro.samples.back().axes.x, 100 * 3'997, 300);
+
+    // Some wait in the chip meanwhile.
+    set(services.accelRow, SensorProperty::kBatchInterval, {100'000}, &accel);
+    set(services.gyroRow, SensorProperty::kBatchInterval, {100'000}, &gyro);
+    accel.samples.clear();
+    gyro.samples.clear();
+    serve(runLoop, 45'000);
+    set(services.accelRow, kRange, {32});
+    set(services.gyroRow, kRange, {2'000});
+    imu().feels = {.temperature = 0, .accel = {kGravity / 4, 0, 0}, .gyro = {100, 0, 0}};
+    serve(runLoop, 60'000);
+    expectEvenlySpaced(accel.times(VNX_REPORT_ACCEL), 10'000);
+    expectEvenlySpaced(gyro.times(VNX_REPORT_GYRO), 10'000);
+    for (const FakeClient::Sample& sample : accel.samples) EXPECT_NEAR(sample.axes.x, kOne, 100);
+    for (const FakeClient::Sample& sample : gyro.samples) EXPECT_NEAR(sample.axes.x, 100 * 3'997, 4'000);
   });
 }
 
