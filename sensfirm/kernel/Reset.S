@@ -194,6 +194,20 @@ linkedVectors:
     .endr
 
     .text
+// One operation for every line of a cache. x7 and x5 choose its last way and set, x8 and x6 are one of each. All caches
+// have a multiple of four sets.
+    .macro  everyLine operation
+3:  add     x9, x7, x5
+4:  .rept   4
+    dc      \operation, x9
+    sub     x9, x9, x6
+    .endr
+    cmp     x9, x7
+    b.ge    4b
+    subs    x7, x7, x8
+    b.hs    3b
+    .endm
+
 // Every data cache by set and way. x0: 1 cleans, 2 invalidates, 3 does both. Needs no memory.
     .global _mvk_cache_all
 _mvk_cache_all:
@@ -215,27 +229,24 @@ _mvk_cache_all:
     isb
     mrs     x5, ccsidr_el1
     msr     daif, x12
-    and     x6, x5, #7
-    add     x6, x6, #4                          // log2 of the line's bytes
+    and     x9, x5, #7
+    add     x9, x9, #4                          // log2 of the line's bytes
+    mov     x10, #1
+    lsl     x6, x10, x9
     ubfx    x7, x5, #3, #10                     // the last way
     clz     w8, w7
+    lsl     x7, x7, x8
+    orr     x7, x7, x4
+    lsl     x8, x10, x8
     ubfx    x5, x5, #13, #15                    // the last set
-2:  lsl     x9, x7, x8
-    orr     x9, x9, x4
-    mov     x10, x5
-3:  lsl     x11, x10, x6
-    orr     x11, x11, x9
-    tbz     x0, #1, 4f
+    lsl     x5, x5, x9
+    tbz     x0, #1, 2f
     tbz     x0, #0, 5f
-    dc      cisw, x11
-    b       8f
-4:  dc      csw, x11
-    b       8f
-5:  dc      isw, x11
-8:  subs    x10, x10, #1
-    b.pl    3b
-    subs    x7, x7, #1
-    b.pl    2b
+    everyLine cisw
+    b       6f
+2:  everyLine csw
+    b       6f
+5:  everyLine isw
 6:  add     x3, x3, #1
     b       1b
 7:  msr     csselr_el1, xzr
