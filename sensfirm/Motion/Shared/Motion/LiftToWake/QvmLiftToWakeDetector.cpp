@@ -40,6 +40,7 @@ void QvmLiftToWakeDetector::setCallback(Callback callback, void* context) {
 
 void QvmLiftToWakeDetector::feedAccel(QvmVector3f acceleration, std::uint64_t time) {
   constexpr std::size_t kLeastSamples = 21;  // on which every rule relies
+  if (time > lastSampleTime_ + kLongestLift) beginAnew();
   if (state() == kPreDetection) {
     const float pitch = tiltDeg({0, acceleration.y, acceleration.z});
     tiltHistory_.push(acceleration.y > 0 ? -pitch : pitch);
@@ -117,6 +118,13 @@ void QvmLiftToWakeDetector::resetHistories() {
   gyroHistory_.clear();
   lastGyroTime_ = 0;
   slowHistory_.dropOldest(slowHistory_.count() * 3 / 5);
+}
+
+// The processor has slept for long. That the device lies in another way now is no lift.
+void QvmLiftToWakeDetector::beginAnew() {
+  slowFilter_.reset();
+  slowHistory_.clear();
+  reset();
 }
 
 void QvmLiftToWakeDetector::clearPreDetection() {

@@ -55,6 +55,8 @@ class QvmLiftToWakeDetector {
   State state() const { return fsm_.state(); }
 
  private:
+  static constexpr std::uint64_t kLongestLift = 60 * kQvmSecond;  // after which it is forgotten
+
   enum Event : std::uint8_t { kSample = 1, kPose = 2, kStep = 3, kTracked = 4, kReject = 8, kAccept = 10 };
   using Fsm = QvmFsm<QvmLiftToWakeDetector, State, Event>;
   static std::span<const Fsm::Row> rows();
@@ -62,6 +64,7 @@ class QvmLiftToWakeDetector {
   void dispatch(Event event) { fsm_.dispatch(*this, event); }
   void notify(QvmGestureNotification::Kind kind);
   void resetHistories();
+  void beginAnew();
   void clearPreDetection();
   void switchGyro(bool on);
 
@@ -104,7 +107,7 @@ class QvmLiftToWakeDetector {
   bool hasLeftPose() const;
   bool isHeldAway() const;
   void endDetection();
-  bool isDetectionStale() const { return lastSampleTime_ - detectTime_ > 60 * kQvmSecond; }
+  bool isDetectionStale() const { return lastSampleTime_ - detectTime_ > kLongestLift; }
   void expireDetection() { clearPreDetection(); }
 
   Fsm fsm_;
