@@ -42,6 +42,11 @@ void SerialPeer::say(std::string frame) {
   wake();
 }
 
+void SerialPeer::giveUp() {
+  awake_ = false;
+  waiting_.clear();
+}
+
 // The firmware doesn't see the pin while it goes to sleep itself, so the pulse is repeated until it answers.
 void SerialPeer::wake() {
   constexpr std::uint64_t kPulse = 100 * machine::Clock::kTicksPerMicrosecond;

@@ -24,6 +24,7 @@ class SerialPeer {
   enum class Kind { kWake, kSleep, kOther };
 
   void say(std::string frame);  // as soon as the link is awake
+  void giveUp();                // The link sleeps, and what was to be said is forgotten.
   virtual std::string handshake(Kind kind) = 0;
   // Takes one frame off the front of what came. False while none is complete.
   virtual bool take(std::string& bytes, Kind& kind) = 0;

@@ -39,7 +39,30 @@ std::string TouchController::handshake(Kind kind) {
 void TouchController::send(const Message& message) { send(message, ++sequences_[message.channel]); }
 
 void TouchController::send(const Message& message, std::uint8_t sequence) {
+  if (!wantsAcknowledgements) return say(frame({0, message.channel, 0, sequence}, message.payload));
+  unacknowledged_.push_back({message, sequence});
+  if (unacknowledged_.size() == 1) sayFirst();
+}
+
+// The firmware may have lost its power, so it is woken before a repetition.
+void TouchController::sayFirst() {
+  constexpr std::uint64_t kPatience = 1'000'000 * machine::Clock::kTicksPerMicrosecond;
+  const auto& [message, sequence] = unacknowledged_.front();
   say(frame({kAcknowledge, message.channel, 0, sequence}, message.payload));
+  repetition_ = clock_.after(kPatience, [this] {
+    giveUp();
+    sayFirst();
+  });
+}
+
+void TouchController::takeAcknowledgement(std::uint8_t channel, std::uint8_t sequence) {
+  acknowledged.push_back(sequence);
+  if (unacknowledged_.empty()) return;
+  const Unacknowledged& first = unacknowledged_.front();
+  if (first.message.channel != channel || first.sequence != sequence) return;
+  clock_.cancel(repetition_);
+  unacknowledged_.pop_front();
+  if (!unacknowledged_.empty()) sayFirst();
 }
 
 void TouchController::touch(std::uint8_t gesture, std::int16_t x, std::int16_t y) {
@@ -64,7 +87,7 @@ bool TouchController::take(std::string& bytes, Kind& kind) {
 }
 
 void TouchController::hear(const Header& header, const std::string& payload) {
-  if (header.options & kControl) return acknowledged.push_back(payload[0]);
+  if (header.options & kControl) return takeAcknowledgement(header.channel, payload[0]);
   received.push_back({header.channel, payload});
   if (header.options & kAcknowledge && acknowledges)
     say(frame({kControl, header.channel, kAcknowledgement, 0}, {static_cast<char>(header.sequence)}));

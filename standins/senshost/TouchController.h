@@ -1,15 +1,18 @@
 #pragma once
 
+#include <deque>
 #include <vector>
 
 #include "standins/senshost/SerialPeer.h"
 
 namespace senshost {
 
-// The touch controller. Its messages have channels, in each of which they are counted and acknowledged.
+// The touch controller. Its messages have channels, in each of which they are counted. Each waits for the
+// acknowledgement of the last, which is repeated when there is none.
 class TouchController : public SerialPeer {
  public:
-  TouchController(machine::Machine& machine, Uart& port, Gpio& pins) : SerialPeer(machine, port, pins, kWakePin) {}
+  TouchController(machine::Machine& machine, Uart& port, Gpio& pins)
+      : SerialPeer(machine, port, pins, kWakePin), clock_(machine.clock) {}
 
   struct Message {
     std::uint8_t channel;
@@ -23,6 +26,7 @@ class TouchController : public SerialPeer {
   std::vector<Message> received;
   std::vector<std::uint8_t> acknowledged;  // sequence numbers
   bool acknowledges = true;
+  bool wantsAcknowledgements = true;
 
  private:
   static constexpr unsigned kWakePin = 8;
@@ -33,11 +37,20 @@ class TouchController : public SerialPeer {
     std::uint8_t packetClass;
     std::uint8_t sequence;
   };
+  struct Unacknowledged {
+    Message message;
+    std::uint8_t sequence;
+  };
   static std::string frame(const Header& header, const std::string& payload);
   std::string handshake(Kind kind) override;
   bool take(std::string& bytes, Kind& kind) override;
   void hear(const Header& header, const std::string& payload);
+  void sayFirst();
+  void takeAcknowledgement(std::uint8_t channel, std::uint8_t sequence);
 
+  machine::Clock& clock_;
+  machine::Clock::Key repetition_{};
+  std::deque<Unacknowledged> unacknowledged_;
   std::uint8_t sequences_[16] = {};
 };
 

@@ -39,6 +39,7 @@ class TransportControllerTest : public TouchLinkTest {
       controller.receivePacket = &receivePacket;
       controller.controlPacket = &controlPacket;
       controller.start(&loop);
+      touch.wantsAcknowledgements = false;
       body(loop, touch);
     });
   }
