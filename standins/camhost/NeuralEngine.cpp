@@ -33,14 +33,14 @@ void describe(std::uint32_t id, const NeuralEngine::Program& program, sOzulProgr
 NeuralEngine::NeuralEngine(machine::Machine& machine, InterruptController& interrupts, SharedWindow& window)
     : link(machine, interrupts, window), machine_(machine), window_(window) {
   constexpr std::uint32_t kKernelBytes = 5 * 49 * 128;
-  programs = {{OZUL_PROGRAM_IR_FACES, {{65536}, 65536, findIRFace}},
-              {OZUL_PROGRAM_ATTENTION, {{16384}, 256, judgeAttention}},
-              {OZUL_PROGRAM_LANDMARKS, {{16384}, 8192, findLandmarks}},
-              {OZUL_PROGRAM_DETECTOR, {{1089536}, 807296, findFace}},
-              {OZUL_PROGRAM_EXEMPLAR, {{81920}, kKernelBytes, learnFaces}},
-              {OZUL_PROGRAM_CORRELATION, {{327680, kKernelBytes}, 7360, followFaces}},
-              {OZUL_PROGRAM_ATTRIBUTES, {{655360}, 104704}},
-              {OZUL_PROGRAM_OBJECTS, {{16384}, 2048, findObjects}}};
+  programs[OZUL_PROGRAM_IR_FACES] = {{65536}, 65536, findIRFace};
+  programs[OZUL_PROGRAM_ATTENTION] = {{16384}, 256, judgeAttention};
+  programs[OZUL_PROGRAM_LANDMARKS] = {{16384}, 8192, findLandmarks};
+  programs[OZUL_PROGRAM_DETECTOR] = {{1089536}, 807296, findFace};
+  programs[OZUL_PROGRAM_EXEMPLAR] = {{81920}, kKernelBytes, learnFaces};
+  programs[OZUL_PROGRAM_CORRELATION] = {{327680, kKernelBytes}, 7360, followFaces};
+  programs[OZUL_PROGRAM_ATTRIBUTES] = {{655360}, 104704};
+  programs[OZUL_PROGRAM_OBJECTS] = {{16384}, 2048, findObjects};
   link.listener = [this](const Coprocessor::Message& message) { receive(message); };
 }
 

@@ -85,11 +85,10 @@ void ToneMappingForget(Topic<LtmFields>& ltm) {
 void TonesFollow(const Frame& frame) {
   sAlgoControlChDescr& ch = frame.ch;
   if (HasOwnSettings(frame) || IsReplayed(frame) == ch.sensorTones.has_value()) return;
-  sAlgoControlChDescr::Tones tones = std::move(ch.sensorTones).value_or(sAlgoControlChDescr::Tones{});
-  std::swap<LtmFields::Results>(ch.ltm, tones.local);
-  std::swap(ch.colour.toneCurveBuffer, tones.curve);
-  ch.sensorTones.reset();
-  if (IsReplayed(frame)) ch.sensorTones = std::move(tones);
+  if (IsReplayed(frame)) ch.sensorTones.emplace();
+  std::swap<LtmFields::Results>(ch.ltm, ch.sensorTones->local);
+  std::swap(ch.colour.toneCurveBuffer, ch.sensorTones->curve);
+  if (!IsReplayed(frame)) ch.sensorTones.reset();
   ch.ltm.ltmBufferNew = ch.colour.toneCurveUpdated = true;
 }
 
