@@ -143,9 +143,10 @@ void CRPCClient::DataProcessor(std::uint64_t, std::uint64_t length, void* data) 
   const bool answered = PostCmdSynchronous(&record, sizeof record, sizeof record) == 0;
   if (request.noWait) {
     if (request.completion) request.completion(&request, answered ? record.rpc.result : ~0u);
-    return;
+  } else {
+    // Debug files have a result of their own, which would read as success.
+    if (!answered && request.semaphore == fileDone_) area_->file.result = ~0u;
+    KS_signal(request.semaphore);
   }
-  // Debug files have a result of their own, which would read as success.
-  if (!answered && request.semaphore == fileDone_) area_->file.result = ~0u;
-  KS_signal(request.semaphore);
+  RefusedTracesSend();
 }

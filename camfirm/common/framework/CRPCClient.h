@@ -100,6 +100,8 @@ class CRPCClient : public CFilter {
   int Send(std::uint16_t code, std::initializer_list<std::uint32_t> words);
   int PowerControl(std::uint32_t state);
   int TraceSend(std::uint32_t buffer);
+  void TraceOrder(std::uint32_t buffer);
+  void RefusedTracesSend();  // after each message
   void FlushIntervalSet(std::uint32_t milliseconds);
   std::uint32_t MCacheAsk(std::uint16_t code, std::initializer_list<std::uint32_t> words, const char* operation,
                           const char* wanted);
@@ -133,6 +135,7 @@ class CRPCClient : public CFilter {
   RequestArea* area_;
   sTraceBlock* traceBlock_;
   CTraceBuffers traces_;
+  std::atomic<bool> traceRefused_ = false;
   _clkblk* flushTimer_;
   SemaphoreId flush_;
 

@@ -29,7 +29,9 @@ int CRPCClient::CmdProcessor(std::int32_t code, std::uint64_t, std::uint64_t, vo
   auto* data = static_cast<std::uint32_t*>(memory);
   // The first byte of all others says whether there is anything to do.
   const bool always = code == kPropertyWrite || code == kPropertyRead;
-  return always || (data[0] & 0xff) ? (this->*kHandlers[code])(data) : 0;
+  const int result = always || (data[0] & 0xff) ? (this->*kHandlers[code])(data) : 0;
+  RefusedTracesSend();
+  return result;
 }
 
 int CRPCClient::Send(std::uint16_t code, std::initializer_list<std::uint32_t> words) {

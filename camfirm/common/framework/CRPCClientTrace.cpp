@@ -23,7 +23,6 @@ bool CRPCClient::IsTraced(unsigned long kind, int subkind) const {
   return enabled(subkind & 31);
 }
 
-// The flush semaphore can't be refused, as a command can: it makes up for those, and for a host that was too slow.
 void CRPCClient::TracePost2Host(unsigned long kind, int subkind, std::uint32_t a, std::uint32_t b, std::uint32_t c,
                                 std::uint32_t d) {
   if (!enabled_ || !traceBlock_ || !IsTraced(kind, subkind)) return;
@@ -31,17 +30,27 @@ void CRPCClient::TracePost2Host(unsigned long kind, int subkind, std::uint32_t a
   const auto added = traces_.Add(static_cast<std::uint32_t>(kind << 8 | subkind), {a, b, c, d});
   if (added == CTraceBuffers::eAdded::Dropped) {
     if (LogsErrors()) FFW_ERROR("\033[31mBoth ping and pong trace buffer is full!\033[39m");
-    return KS_signal(flush_);
+    return TraceOrder(traces_.Filling());
   }
   KS_start_timer(flushTimer_, static_cast<long>(rtxc_timer_convert_ms_to_ticks(flushInterval_)), 0, flush_);
-  if (added == CTraceBuffers::eAdded::Kept || Post(kTracePost, {1, traces_.Other()}) == 0) return;
+  if (added == CTraceBuffers::eAdded::Switched) TraceOrder(traces_.Other());
+}
+
+// Blocks wait in the pipe with all other records, so that a slow host gets those, too.
+void CRPCClient::TraceOrder(std::uint32_t buffer) {
+  if (!traces_.Order(buffer) || Post(kTracePost, {1, buffer}) == 0) return;
   if (LogsWarnings()) FFW_WARNING("%s: KTrace lost", Name());
-  KS_signal(flush_);
+  traceRefused_ = true;
+}
+
+// The pipe was full, so that one of its messages could take the blocks along.
+void CRPCClient::RefusedTracesSend() {
+  if (!traceRefused_.exchange(false)) return;
+  for (const std::uint32_t buffer : {traces_.Other(), traces_.Filling()}) TraceSend(buffer);
 }
 
 int CRPCClient::SignalProcessor(SemaphoreId semaphore) {
-  if (semaphore != flush_) return 0;
-  for (const std::uint32_t buffer : {traces_.Other(), traces_.Filling()}) TraceSend(buffer);
+  if (semaphore == flush_) TraceOrder(traces_.Filling());
   return 0;
 }
 

@@ -29,7 +29,13 @@ CTraceBuffers::eAdded CTraceBuffers::Add(std::uint32_t kind, std::initializer_li
 
 std::uint32_t CTraceBuffers::Take(std::uint32_t buffer, sTraceRecord* records) {
   CResourceLock lock(lock_);
+  ordered_[buffer] = false;
   const std::uint32_t count = std::exchange(count_[buffer], 0);
   std::copy_n(records_[buffer], count, records);
   return count;
+}
+
+bool CTraceBuffers::Order(std::uint32_t buffer) {
+  CResourceLock lock(lock_);
+  return !std::exchange(ordered_[buffer], true);
 }

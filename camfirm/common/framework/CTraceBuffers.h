@@ -18,6 +18,7 @@ class CTraceBuffers {
 
   eAdded Add(std::uint32_t kind, std::initializer_list<std::uint32_t> arguments);
   std::uint32_t Take(std::uint32_t buffer, sTraceRecord* records);  // moves them all, and tells how many
+  bool Order(std::uint32_t buffer);  // false: somebody has already asked for the buffer to be taken
   std::uint32_t Filling() const { return filling_; }
   std::uint32_t Other() const { return filling_ ^ 1; }
 
@@ -25,5 +26,6 @@ class CTraceBuffers {
   sTraceRecord records_[2][sTraceBlock::kRecords];
   std::uint32_t count_[2] = {};
   std::uint32_t filling_ = 0;
+  bool ordered_[2] = {};
   ResourceId lock_;
 };

@@ -153,6 +153,24 @@ TEST_F(CRPCClientTest, TracesAgainAfterRecordsWereDropped) {
   EXPECT_EQ(block(), "IO_T2H: 0xe05 status 0\n1 130\n");
 }
 
+// New records fill both buffers while the host still takes the last ones.
+TEST_F(CRPCClientTest, ServesRequestsBetweenTheTraces) {
+  script("reply IO_T2H 3ms\n");
+  static bool served;
+  CRPCClient::_sRPCUserRequestCmd request = {};
+  request.noWait = 1;
+  request.completion = [](CRPCClient::_sRPCUserRequestCmd*, std::uint32_t) { served = true; };
+  firmware([&] {
+    trace(130);
+    client->SendUserRequest(&request);
+    for (int ms = 0; ms < 100 && !served; ++ms) {
+      trace(130);
+      KS_delay(0, 1);
+    }
+  });
+  EXPECT_TRUE(served);
+}
+
 // Meanwhile the client waits for another answer.
 TEST_F(CRPCClientTest, SendsTheTraceBeforeASuspend) {
   script("reply IO_T2H 3ms\n");
