@@ -221,6 +221,7 @@ class CImageCaptureTq6 : public CICBase {
   void FSMEventMipiRecovery();
   void FSMEventFrameDoneTimeout();
   void MipiErrorRecovery();
+  void OutOfSyncErrorRecoverStart();
   void CaptureRestart();
   static void FakeMipiErrCallBack(std::uint64_t timer, void* filter);
 

@@ -71,6 +71,7 @@ constinit const sCFSMElem CImageCaptureTq6::icFSMDefinition[] = {
       ON(MIPI_ERROR,            MIPI_ERROR),
       ON(COMMAND,               WAIT_FRAME,         FSMEventQueueCmd),
       ON(STOP,                  STOP_IDLE_PARK,     FSMEventStopInIdle),
+      ON(SYNC_LOST,             SYNC_RECOVERY),
       ON(FRAME_START,           WAIT_FRAME,         FSMRisingVsync),
     STATE_ENTERED(NEW_FRAME, FSMProcessOneFrame),
       ON(GO_DMA,                FRAME_DMA,          FSMDMAModeGo),
@@ -97,6 +98,7 @@ constinit const sCFSMElem CImageCaptureTq6::icFSMDefinition[] = {
       ON(FRAME_COMPLETE,        FRAME_DONE),
       ON(MIPI_ERROR,            MIPI_ERROR),
       ON(FRAME_DONE_TIMEOUT,    ERROR_RECOVERY,     FSMEventFrameDoneTimeout),
+      ON(SYNC_LOST,             SYNC_RECOVERY),
       ON(FRAME_END,             FRAME_DMA),
       ON(LENS_PARKED,           FRAME_DMA),
       ON(NO_RAW_BUFFER,         FRAME_NO_DMA),
@@ -111,6 +113,7 @@ constinit const sCFSMElem CImageCaptureTq6::icFSMDefinition[] = {
       ON(COMMAND,               FRAME_NO_DMA,       FSMEventQueueCmd),
       ON(MIPI_ERROR,            MIPI_ERROR),
       ON(FRAME_DONE_TIMEOUT,    ERROR_RECOVERY,     FSMEventFrameDoneTimeout),
+      ON(SYNC_LOST,             SYNC_RECOVERY),
       ON(STOP,                  STOPPING,           FSMStopping),
       ON(ARM_MISSED,            ARM_MISSED),
       ON(FRAME_START,           FRAME_NO_DMA,       FSMRisingVsync),
@@ -126,6 +129,7 @@ constinit const sCFSMElem CImageCaptureTq6::icFSMDefinition[] = {
       ON(ACK_READY,             MIPI_ERROR,         FSMEventAckReadyMIPIError),
       ON(FRAME_END,             ERROR_RECOVERY,     FSMEventMipiError),
       ON(FRAME_DONE_TIMEOUT,    ERROR_RECOVERY,     FSMEventFrameDoneTimeout),
+      ON(SYNC_LOST,             SYNC_RECOVERY),
       ON(STOP,                  STOPPING,           FSMStopping),
     STATE(ERROR_RECOVERY),
       ON(FRAME_START,           ERROR_RECOVERY),
@@ -134,6 +138,14 @@ constinit const sCFSMElem CImageCaptureTq6::icFSMDefinition[] = {
       ON(DMA_DONE,              ERROR_RECOVERY),
       ON(RECOVERY_DONE,         WAIT_FRAME),
       ON(COMMAND,               ERROR_RECOVERY,     FSMEventQueueCmd),
+      ON(MIPI_ERROR,            MIPI_ERROR),
+      ON(STOP,                  STOPPING,           FSMStopping),
+    STATE(SYNC_RECOVERY),
+      ON(FRAME_START,           SYNC_RECOVERY),
+      ON(FRAME_END,             SYNC_RECOVERY),
+      ON(DMA_DONE,              SYNC_RECOVERY),
+      ON(RECOVERY_DONE,         WAIT_FRAME),
+      ON(COMMAND,               SYNC_RECOVERY,      FSMEventQueueCmd),
       ON(MIPI_ERROR,            MIPI_ERROR),
       ON(STOP,                  STOPPING,           FSMStopping),
     STATE_ENTERED(FRAME_DONE, FSMOneFrameDone),
@@ -156,6 +168,7 @@ constinit const sCFSMElem CImageCaptureTq6::icFSMDefinition[] = {
     STATE(STOP_SENSOR),
       ON(FRAME_START,           STOP_SENSOR,        FSMRisingVsync),
       ON(FRAME_DONE_TIMEOUT,    IDLE,               FSMStopped),
+      ON(SYNC_LOST,             IDLE,               FSMStopped),
       ON(FRAME_COMPLETE,        IDLE,               FSMStopped),
       ON(FRAME_END,             IDLE,               FSMStopped),
     STATE(STOP_IDLE_PARK),
@@ -175,6 +188,7 @@ constinit const sCFSMElem CImageCaptureTq6::icFSMDefinition[] = {
     STATE(STOPPING),
       ON(FRAME_START,           STOPPING,           FSMRisingVsync),
       ON(FRAME_DONE_TIMEOUT,    IDLE,               FSMAbort),
+      ON(SYNC_LOST,             IDLE,               FSMAbort),
       ON(OTF_STOPPED,           STOP_OTF_DRAIN,     FSMStoppedOTF),
       ON(DMA_DONE,              STOP_LENS_PARK,     FSMStopStreaming),
       ON(FRAME_COMPLETE,        STOP_LENS_PARK,     FSMStopStreaming),
@@ -455,6 +469,12 @@ void CImageCaptureTq6::MipiErrorRecovery() {
   exposure_.manual.isSent = false;  // It may have been on its way to the sensor, which is programmed anew.
   if (devices_.mipi) devices_.mipi->ErrorRecover();
   CaptureRestart();
+}
+
+void CImageCaptureTq6::OutOfSyncErrorRecoverStart() {
+  CLogger::Print("%s: Perform error recovery start fc(%d)\n", Name(), frame_.count);
+  CaptureRestart();
+  fsm_.Post(IC_EVENT_RECOVERY_DONE);
 }
 
 void CImageCaptureTq6::CaptureRestart() {

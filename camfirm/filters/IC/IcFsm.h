@@ -26,6 +26,7 @@ enum eIcState : int {
   IC_STATE_STOP_IDLE_PARK = 20,  // No frame was in flight; waiting for the lens.
   IC_STATE_STOP_OTF_ARMING = 21,
   IC_STATE_STOP_ARM_MISSED = 22,
+  IC_STATE_SYNC_RECOVERY = 23,
   IC_STATE_STOP_OTF_DRAIN = 24,
   IC_STATE_STOP_DRAIN = 25,         // Channel 3: the last frame has ended; waiting for its DMA.
   IC_STATE_STOP_PENDING_PREP = 26,  // Waiting for the start task.
@@ -63,6 +64,7 @@ enum eIcEvent : int {
   IC_EVENT_TEARDOWN = 30,
   IC_EVENT_ACK_READY = 31,
   IC_EVENT_FRAME_START = 32,
+  IC_EVENT_SYNC_LOST = 33,
   IC_EVENT_OTF_STOPPED = 34,
   IC_EVENT_STREAMING_ON = 35,
   IC_EVENT_STREAMING_FAILED = 36,
