@@ -328,8 +328,7 @@ void FocusHint::SetAcceptableFocusBands() {
     const auto mean = static_cast<double>(score_.bandMean[k]), sd = static_cast<double>(score_.bandSd[k]);
     const bool floored = bandSigmaLowU / 100.0 > Quotient(score_.bandMean[k], score_.bandSd[k]);
     score_.low[k] = Saturate<std::int64_t>(floored ? mean * bandFloorU / 100 : mean - sd * bandSigmaLowU / 100);
-    // Whole scores that hardly vary seem not to do so at all, and the next one up would be a change.
-    score_.high[k] = Saturate<std::int64_t>(mean + std::max(sd, 1.0) * bandSigmaHighU / 100);
+    score_.high[k] = Saturate<std::int64_t>(mean + sd * bandSigmaHighU / 100);
 
     SpreadMeasure(sharpness_, k);
     const float level = sharpness_.bandMean[k], noise = sharpness_.bandSd[k];
