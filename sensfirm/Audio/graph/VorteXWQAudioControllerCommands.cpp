@@ -219,9 +219,17 @@ VnxStatus VorteXWQAudioController::_commandDeviceGetProperty(Bytes payload, void
         VNX_ST_BAD_ARGUMENT);
   std::uint32_t size = *length - sizeof size;
   std::uint8_t* const property = static_cast<std::uint8_t*>(out) + sizeof size;
-  AUDIO_PASS(getDeviceProperty(request.node, request.key, property, &size));
-  if (const VorteXWQAudioNodeBase* device = findNode(request.node))
-    std::ranges::fill(callbackIn(property, size, device->callbackBytes(request.key)), 0);
+  const VorteXWQAudioNodeBase* const device = findNode(request.node);
+  if (const CallbackBytes callback = device ? device->callbackBytes(request.key) : CallbackBytes{}; callback.length) {
+    // The host may see its buffer at any time.
+    std::uint8_t copy[CallbackBytes::kLargestRecord] = {};
+    size = std::min<std::uint32_t>(size, sizeof copy);
+    AUDIO_PASS(getDeviceProperty(request.node, request.key, copy, &size));
+    std::ranges::fill(callbackIn(copy, size, callback), 0);
+    std::memcpy(property, copy, size);
+  } else {
+    AUDIO_PASS(getDeviceProperty(request.node, request.key, property, &size));
+  }
   std::memcpy(out, &size, sizeof size);
   *length = sizeof size + size;
   return VNX_ST_OK;
