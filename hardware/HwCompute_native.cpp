@@ -1,3 +1,6 @@
+// The preset late has the firmwares call the function at the end of this file at each of their basic blocks. So
+// computing takes time, and an interrupt may come nearly anywhere, elsewhere with each seed.
+
 #include <algorithm>
 #include <cstdint>
 #include <cstdlib>
@@ -6,9 +9,6 @@
 #include "hardware/HwLine_native.h"
 #include "standins/machine/Machine.h"
 #include "standins/senshost/BusTime.h"
-
-// The preset late has the firmwares call the function at the end of this file at each of their basic blocks. So
-// computing takes time, and an interrupt may come nearly anywhere, elsewhere with each seed.
 
 namespace {
 

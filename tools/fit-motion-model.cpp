@@ -1,3 +1,11 @@
+// Fits the activity classifier's model to simulated motion, and prints it as a source file:
+//
+//   cmake --build --preset native --target fit-motion-model
+//   build/native/fit-motion-model | clang-format > sensfirm/Motion/Pelko/QvmMotionModel.cpp
+//
+// The features come from the firmware's own code. The projection is Fisher's linear discriminant: the features are
+// whitened by their covariance within the classes, and the directions in which the classes' means spread most are kept.
+
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -14,14 +22,6 @@
 #include "sensfirm/Motion/Pelko/QvmMotionModel.h"
 #include "sensfirm/Motion/Shared/Math/QvmJacobi.h"
 #include "sensfirm/Motion/Shared/Math/QvmQuaternion.h"
-
-// Fits the activity classifier's model to simulated motion, and prints it as a source file:
-//
-//   cmake --build --preset native --target fit-motion-model
-//   build/native/fit-motion-model | clang-format > sensfirm/Motion/Pelko/QvmMotionModel.cpp
-//
-// The features come from the firmware's own code. The projection is Fisher's linear discriminant: the features are
-// whitened by their covariance within the classes, and the directions in which the classes' means spread most are kept.
 
 namespace {
 

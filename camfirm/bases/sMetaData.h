@@ -248,7 +248,7 @@ struct sMetaData {
   std::uint8_t prevMS;           // This camera delivers the preview.
   std::uint32_t syncTag;         // Bits 0-23 count frames, bits 24-27 are the channels in sync, bit 31 marks it valid.
   std::uint8_t syncTagOverride;  // Another tag replaces `syncTag` when the frame goes out.
-  std::uint8_t syncSolo;         // No frame of another camera goes with this one.
+  std::uint8_t syncSolo;         // No other frame is waited for in the flow. All stills have it, also those of a pair.
   std::uint8_t masterChannel;    // The camera that the group follows.
   std::uint8_t channelsPresent;  // A bit for each channel of the pair that has begun a frame.
   std::uint8_t roleChangeMark;   // This camera has just become its group's master, or ceased to be.

@@ -8,7 +8,6 @@
 #include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
-#include "camfirm/common/misc/Platform.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamicDummy.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDynamicManager.h"

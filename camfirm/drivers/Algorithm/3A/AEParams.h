@@ -76,7 +76,7 @@ struct CAEManualExposureGainSet {
   }
   void Set(eAEManualPart part, std::uint32_t value) {
     if (part == kAEManualProjector) {
-      parts &= ~kAEManualProjector;
+      if (value == 0) parts &= ~kAEManualProjector;
       return;
     }
     parts |= part == kAEManualAnalogGain ? kAEManualGains : part;

@@ -18,7 +18,7 @@ namespace {
 
 constexpr char kLogSource[] = "drivers/POWER/Dorvik/CPowerSupplyDorvik";
 
-// The two boards with an infrared camera.
+// How a board with an infrared camera feeds it.
 bool FeedsInfraredWithTele() { return ThisBoard().infraredSupply == sBoard::eInfraredSupply::kWithTele; }
 bool FeedsInfraredFromCommon() { return ThisBoard().infraredSupply == sBoard::eInfraredSupply::kCommon; }
 

@@ -2,7 +2,6 @@
 
 #include <array>
 
-#include "camfirm/common/misc/Platform.h"
 #include "camfirm/drivers/SENSOR/IMXx05/CImageSensorIMXx05.h"
 #include "camfirm/drivers/SENSOR/LpdpRegisters.h"
 #include "camfirm/drivers/SENSOR/ModuleSerial.h"
