@@ -123,23 +123,22 @@ void CImageCaptureTq11::RawImageProcessIOSetup(CBuffer*, sMetaData* frame, const
   frame->engineSourceMode = replay_.inputSource;
 }
 
-void CImageCaptureTq11::RawImageProcessSizeSetup(const sCImageSensorConfig* mode, const HostMetaData& hostMetadata) {
-  CImageCaptureTq6::RawImageProcessSizeSetup(mode, hostMetadata);
-  const auto* input = hostMetadata.Get<sCIspMetaDataSharedInput>();
-  if (!input) return;
-  geometry_.sifrWindow = input->rawCrop.Wide();
+void CImageCaptureTq11::RawImageProcessSizeSetup(const sCImageSensorConfig* mode,
+                                                 const sCIspMetaDataSharedInput& input) {
+  CImageCaptureTq6::RawImageProcessSizeSetup(mode, input);
+  geometry_.sifrWindow = input.rawCrop.Wide();
   // The record is the host's, and may name more than was read out.
   const auto limit = [](std::uint32_t& start, std::uint32_t& length, std::uint32_t whole) {
     start = std::min(start, whole);
     length = std::min(length, whole - start);
   };
-  sBTRect& part = geometry_.secondWindow = input->crop.Wide();
-  limit(part.x, part.width, input->rawCrop.width);
-  limit(part.y, part.height, input->rawCrop.height);
-  geometry_.explicitWindow = input->sensorCrop.Wide();
+  sBTRect& part = geometry_.secondWindow = input.crop.Wide();
+  limit(part.x, part.width, input.rawCrop.width);
+  limit(part.y, part.height, input.rawCrop.height);
+  geometry_.explicitWindow = input.sensorCrop.Wide();
   geometry_.explicitWindow.x -= std::min(geometry_.explicitWindow.x, geometry_.secondWindow.x);
   geometry_.explicitWindow.y -= std::min(geometry_.explicitWindow.y, geometry_.secondWindow.y);
-  geometry_.explicitSize = {input->sensorOutputWidth, input->sensorOutputHeight};
+  geometry_.explicitSize = {input.sensorOutputWidth, input.sensorOutputHeight};
 }
 
 void CImageCaptureTq11::RawInputTrigger() {

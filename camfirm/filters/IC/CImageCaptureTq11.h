@@ -39,7 +39,7 @@ class CImageCaptureTq11 : public CImageCaptureTq6 {
   bool CheckBusySource() override;
   std::uint32_t InputSourceGet(int kind) override;
   void RawImageProcessIOSetup(CBuffer* raw, sMetaData* frame, const HostMetaData& hostMetadata) override;
-  void RawImageProcessSizeSetup(const sCImageSensorConfig* mode, const HostMetaData& hostMetadata) override;
+  void RawImageProcessSizeSetup(const sCImageSensorConfig* mode, const sCIspMetaDataSharedInput& input) override;
   void RawInputTrigger() override;
   void RawProcessingDone() override;
 

@@ -781,7 +781,7 @@ class CImageCaptureTq6 : public CICBase {
   // Replay and reprocessing: CImageCaptureTq6Reprocess.cpp.
   static const sCFSMElem replayFSMDefinition[];
   virtual void RawImageProcessIOSetup(CBuffer* raw, sMetaData* frame, const HostMetaData& hostMetadata);
-  virtual void RawImageProcessSizeSetup(const sCImageSensorConfig* mode, const HostMetaData& hostMetadata);
+  virtual void RawImageProcessSizeSetup(const sCImageSensorConfig* mode, const sCIspMetaDataSharedInput& input);
   virtual void RawInputTrigger();
   virtual void RawProcessingDone();
   virtual void ReplayFrameMetaInputSetup(sReplayControl* replay, sMetaData* frame);

@@ -56,6 +56,18 @@ RawLayout RawLayoutOf(const InputSection& input) {
   return {shared.rawHeight, shared.rawStride};
 }
 
+// A copy of a frame's description, which the host can change at any time. It names no line beyond the buffer.
+InputSection InputWithin(const CBuffer& raw, const InputSection& shared) {
+  InputSection input = shared;
+  if (const std::uint32_t stride = raw.stride[0]) {
+    const std::uint32_t lines = raw.size[0] / stride;
+    input.rawHeight = std::min<std::uint32_t>(input.rawHeight, lines);
+    input.crop.y = std::min<std::uint32_t>(input.crop.y, lines);
+    input.crop.height = std::min<std::uint32_t>(input.crop.height, lines - input.crop.y);
+  }
+  return input;
+}
+
 eRegisterBank InputBank(std::uint32_t source, std::uint64_t channel) {
   const bool isRawInput = source == Number(RawInputSource(0)) || source == Number(RawInputSource(1));
   return !isRawInput && channel != 0 ? eRegisterBank::Bank1 : eRegisterBank::Bank0;
@@ -466,7 +478,7 @@ void CImageCaptureTq6::HostMetaDataConvert(const HostMetaData& stored, const sCI
   frame->rawPixelInfo.pixelFormat = kind < std::size(kFormatOfInputKind) ? kFormatOfInputKind[kind] : 0;
   frame->rawPixelInfo.startMemoryInput = 1;
   frame->timestamp = stored.Header()->timestamp;
-  RawImageProcessSizeSetup(&SensorMode(), stored);
+  RawImageProcessSizeSetup(&SensorMode(), input);
   stream_.outputSize = {input.rawWidth, input.rawHeight};
 
   const auto* colour = stored.Get<sCIspMetaDataSharedColorProc>();
@@ -507,17 +519,18 @@ void CImageCaptureTq6::RawImageProcess(CBuffer* raw, CBuffer* frameRecord, CBuff
   }
   HostMetadataSectionsAdd(stored, hostMeta_);
   HostMetadataUpdate(stored);
-  const auto* input = stored.Get<InputSection>();
-  if (!input) return buffers_.replayExtra.Reset();
-  HostMetaDataConvert(stored, *input, frame);
+  const auto* section = stored.Get<InputSection>();
+  if (!section) return buffers_.replayExtra.Reset();
+  const InputSection input = InputWithin(*raw, *section);
+  HostMetaDataConvert(stored, input, frame);
 
   std::uint32_t& source = replay_.inputSource;
-  if (source == IcReplayState::kNoSource) source = InputSourceGet(input->inputKind);
+  if (source == IcReplayState::kNoSource) source = InputSourceGet(input.inputKind);
   constexpr std::uint32_t kScaledSources[] = {9, Number(RawInputSource(0)), Number(RawInputSource(1))};
   const bool scaled = std::ranges::count(kScaledSources, source) != 0;
   frame_.descriptor = {.frameNumber = frame->frameNumber,
-                       .width = scaled ? input->sensorOutputWidth : input->rawWidth,
-                       .height = scaled ? input->sensorOutputHeight : input->rawHeight,
+                       .width = scaled ? input.sensorOutputWidth : input.rawWidth,
+                       .height = scaled ? input.sensorOutputHeight : input.rawHeight,
                        .programmed = Trigger(IC_TRIGGER_ACK_READY),
                        .notProgrammed = Trigger(IC_TRIGGER_ACK_READY2)};
   frame->rawPixelInfo.frameOrigin = sRawPixelInfo::kOriginReprocess;
@@ -597,7 +610,7 @@ void CImageCaptureTq6::RawImageProcessIOSetup(CBuffer* raw, sMetaData* frame, co
   dma.Enable(true);
 }
 
-void CImageCaptureTq6::RawImageProcessSizeSetup(const sCImageSensorConfig* mode, const HostMetaData&) {
+void CImageCaptureTq6::RawImageProcessSizeSetup(const sCImageSensorConfig* mode, const InputSection&) {
   stream_.sensorSize = {mode->outputWidth, mode->outputHeight};
   SetOutputSize(mode, mode->outputWidth, mode->outputHeight);
   geometry_.sifrWindow = {0, 0, mode->outputWidth, mode->outputHeight};
