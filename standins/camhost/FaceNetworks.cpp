@@ -175,15 +175,21 @@ Match matchOf(float first, float last, const std::uint8_t* learnt) {
 
 }  // namespace
 
+// The illuminator lights a face much more than what is behind it, whatever the exposure.
 void findIRFace(const NeuralEngine::Buffers& buffers, const sOzulMessage&) {
   using namespace FaceNetwork;
-  constexpr std::uint8_t kBright = 48;
-  const auto face = boundsOf(kInputWidth, kInputHeight, 1, [&](std::uint32_t x, std::uint32_t y) {
-    return buffers[0][y * kInputStride + x] >= kBright;
-  });
+  constexpr std::uint8_t kFaint = 16;  // Noise may reach this.
+  const auto pixel = [&](std::uint32_t x, std::uint32_t y) { return buffers[0][y * kInputStride + x]; };
+  std::uint8_t brightest = 0;
+  for (std::uint32_t y = 0; y < kInputHeight; ++y)
+    for (std::uint32_t x = 0; x < kInputWidth; ++x) brightest = std::max(brightest, pixel(x, y));
+  const int bright = std::max<int>(kFaint, brightest / 2);
+  const auto face =
+      boundsOf(kInputWidth, kInputHeight, 1, [&](std::uint32_t x, std::uint32_t y) { return pixel(x, y) >= bright; });
   std::ranges::fill(buffers[1], 0);
   constexpr float kMillimetrePixels = 19'200;  // A face of 64 pixels is 300 mm away.
-  if (face) {
+  // What fills the picture is its background.
+  if (face && face->width < kInputWidth) {
     Encode({.x = face->x,
             .y = face->y,
             .width = face->width,
