@@ -255,7 +255,7 @@ void Scene::HistogramsFill(int chain) {
             histogram.Add(result.defocus, {static_cast<float>(result.confidence), 1, 1 + tile.weight / 64.0f});
         }
       }
-      histogram.refresh();
+      if (histogram.tileCount != 0) histogram.refresh();
     }
   }
 }

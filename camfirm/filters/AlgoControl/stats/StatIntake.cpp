@@ -11,6 +11,7 @@
 #include "camfirm/bases/KeypointRecords.h"
 #include "camfirm/bases/StatMessages.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
+#include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/board/CachedView.h"
 #include "camfirm/ffw64_rtxc/board/SharedWindow.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
@@ -68,15 +69,24 @@ void WindowsExpand(const _FE_3A_Stats_Tq11& header, const sFEStatsSections& sect
   }
 }
 
-// Returns null if a buffer is missing, or too small for what the header describes.
+// Returns null if a buffer is missing, or too small for what the header describes. The cache is brought in line only
+// where the processor works here: most of the buffer is never read, and each reader fetches what it needs.
 const _FE_3A_Stats_Tq11* StatisticsComplete(CBuffer* statistics, const CBuffer* headerBuffer) {
   const auto* source = BufferRecord<_FE_3A_Stats_Tq11>(headerBuffer);
   if (!statistics || !source || statistics->size[0] < BytesInUse(*source)) return nullptr;
-  EngineDataFetch(*statistics);
+  statistics->PayloadSet(statistics->size[0]);
   auto* header = BufferRecord<_FE_3A_Stats_Tq11>(statistics);
+  const sFEStatsMiscOffsets misc = FEStatsMiscOffsets(*source);
+  const auto* windows = reinterpret_cast<const std::uint8_t*>(header) + misc.packedWindows;
+  const std::uint32_t windowBytes =
+      misc.afWindows - misc.packedWindows + kFEStatsAFWindows * sizeof(_AF_Stat_Elem_Tq10);
+  if (statistics->cached) InvalidateDataCacheRange(windows, windowBytes);
   *header = *source;
   WindowsExpand(*header, FEStatsSections(header));
-  statistics->WriteBack();
+  if (statistics->cached) {
+    WriteBackDataCacheRange(header, sizeof *header);
+    WriteBackDataCacheRange(windows, windowBytes);
+  }
   return header;
 }
 
@@ -182,7 +192,9 @@ void CAlgoControlTq11::FEStatProcess(const FinishedJob& job, BufferPair statisti
     const _FE_3A_Stats_Tq11* header = StatisticsComplete(statistics[instance], job.buffers[kStatHeaderSlot + instance]);
     if (!header) continue;
     if (header->colourHistOn && std::exchange(stat.colorHistCaptureRequest, false)) {
-      std::memcpy(stat.colorHistCaptureDest, FEStatsSections(header).colourHist, kFEStatsColourHistBytes);
+      const void* histogram = FEStatsSections(header).colourHist;
+      std::memcpy(stat.colorHistCaptureDest, InvalidateDataCacheRange(histogram, kFEStatsColourHistBytes),
+                  kFEStatsColourHistBytes);
       if (std::ranges::none_of(ch.stat, &StatInstance::colorHistCaptureRequest))
         ReplyRelease(eAlgoControlCmd::StatColorHistCapture, ch);
     }
