@@ -146,8 +146,7 @@ void PostMotion(const sMotionDataMeta& sample, CBufferPool& pool, CPipe& pipe) {
 // While frames are reprocessed, the clocks and the motion are those recorded with them.
 void CDSControllerBase::RecordedTimeUse(bool on) {
   CClockPairs& clocks = CEnvironment::instance->ClockPairs();
-  clocks.locked = on;
-  if (on) clocks.Clear();
+  on ? clocks.Lock() : clocks.Unlock();
   if (CLensService::instance) CLensService::instance->ResetLenXY();
   if (CMotionService::instance) CMotionService::instance->Reset();
   if (CMotionCaptureBase::instance) CMotionCaptureBase::instance->ReplayRestart();

@@ -254,7 +254,7 @@ struct CDualStreamControllerBase::GlobalCommands {
   static int ClockPairSet(Controller& c, CHostCommand& command) {
     Echo(c);
     CClockPairs& pairs = CEnvironment::instance->ClockPairs();
-    if (!pairs.locked) pairs.Add(command.Payload<sClockPair>());
+    if (!pairs.IsLocked()) pairs.Add(command.Payload<sClockPair>());
     return 0;
   }
 

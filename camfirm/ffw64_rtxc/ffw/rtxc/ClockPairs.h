@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
+#include <utility>
 
 // One moment in the always-on processor's time and in the ISP's.
 struct sClockPair {
@@ -20,10 +22,22 @@ class CClockPairs {
   void Clear() { next_ = latest_ = kNone; }
   const sClockPair* Latest() const { return latest_ == kNone ? nullptr : &pairs_[latest_]; }
 
-  std::uint32_t locked = 0;  // not 0: pairs from the host are ignored
+  // While recorded frames are processed only the pairs that came with them count, and new ones of the host are ignored.
+  bool IsLocked() const { return locked_; }
+  void Lock() {
+    if (!std::exchange(locked_, true)) hosts_ = Latest() ? std::optional(*Latest()) : std::nullopt;
+    Clear();
+  }
+  void Unlock() {
+    if (!std::exchange(locked_, false)) return;
+    Clear();
+    if (hosts_) Add(*hosts_);
+  }
 
  private:
   static constexpr std::uint8_t kNone = 0xff;
+  bool locked_ = false;
+  std::optional<sClockPair> hosts_;  // the newest from before the lock
   std::uint8_t next_ = kNone;
   std::uint8_t latest_ = kNone;
   sClockPair pairs_[2] = {};
