@@ -203,7 +203,7 @@ void CLSC::ProcessLSC(const sLsConfigMeta& frame, const sLensShadingMeta* previo
     return;
   }
 
-  const bool normalizationChanged = PendingSettingsTake();
+  const bool normalizationChanged = !fixed && PendingSettingsTake();
   const std::uint32_t lastStrength = state_.strength, lastTarget = state_.brightnessTarget;
   modulation_.Update(frame, startsStream, fixed, state_);
   if (debugFlags_ & kDebugModulation)
