@@ -88,17 +88,21 @@ class CImageCapturePair : public CImageCaptureWrapper {
   // The values of PAIR_PROPERTY_SYNC_CONTROL.
   enum eSyncControl : std::uint32_t { kControlCapture = 1, kControlStop = 2, kControlStart = 3, kControlOwnRate = 4 };
 
+  // One camera's part in a series or a flash of both.
+  struct CameraSequence {
+    std::uint64_t framesToCapture = 0;  // These are delivered regardless of the interval.
+    bool captureRequested = false;
+    bool captureDue = false;
+    bool flashDue = false;  // The main flash lights the next frame.
+    CBufferRef heldAe;      // A result that came while the synchronisation was ending.
+  };
+
   // One camera's part in the synchronisation, and the context of its slave machine.
-  struct CameraSync {
+  struct CameraSync : CameraSequence {
     CImageCapturePair* pair = nullptr;
     std::uint32_t index = 0;
     CIcMachine<eSlaveState, eSyncEvent> fsm;
-    std::uint64_t framesToCapture = 0;  // These are delivered regardless of the interval.
-    bool captureDue = false;
-    bool flashDue = false;  // The main flash lights the next frame.
-    bool captureRequested = false;
     bool aeUpdateRequested = false;
-    CBufferRef heldAe;                 // A result that came while the synchronisation was ending.
     std::uint32_t ownFrameLength = 0;  // What exposure control has chosen, in lines. The other camera may need more.
     float frameTime = 0;               // Microseconds.
   };

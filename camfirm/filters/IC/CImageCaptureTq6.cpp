@@ -364,7 +364,7 @@ int CImageCaptureTq6::Info() const {
   outputter_("  Delayed Updates = AF %d\n", AFDelayedUpdatesPending());
   outputter_("  missedArmCount = %d\n", errors_.missedArm);
   outputter_("  Current configuration index = %d \n", stream_.config);
-  outputter_("  Output frames = %d, droppedFrames = %d\n", frame_.count, errors_.droppedFrames);
+  outputter_("  Output frames = %d, droppedFrames = %d\n", frame_.count, frame_.dropped);
   outputter_("  lastAEUpdateRequest = 0x%x, lastAEUpdateCounter= %d\n", exposure_.lastUpdateMask,
              exposure_.lastUpdateCounter);
   outputter_("  Config = w(%d), h(%d),  mode(%d)\n", stream_.outputSize.width, stream_.outputSize.height, Mode());

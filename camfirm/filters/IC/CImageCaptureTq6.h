@@ -877,13 +877,25 @@ class CImageCaptureTq6 : public CICBase {
   CIcMachine<eApsState, eApsEvent> apsFsm_;
   CIcMachine<eReplayState, eReplayEvent> replayFsm_;
 
+  // The state, by topic. A record is made of parts that live equally long, and the end of a part's name tells how long:
+  //
+  // Part         | Written by                                    | Ends with
+  // -------------|-----------------------------------------------|----------------------------------------------------
+  // Wishes       | the host's commands                           | a reset
+  // StreamWishes | the same, for one stream                      | that stream
+  // Stream       | what happens in a stream                      | the host's start of the next one
+  // Sequence     | a series, a still or a flash that is under way | its end, or a stop that cuts it
+  // IcHandOver   | a stream, for the next one                    | never
+  //
+  // What stands in a record itself belongs to the camera, and outlasts them all: queues, tasks that may still run, what
+  // the hardware holds. A frame's own values are in its record.
   IcDevices devices_;
   IcModuleState module_;
   IcTimers timers_;
   IcCommandState commands_{this};
   IcStreamState stream_;
   IcInitialSettings initial_;
-  IcSavedStream saved_;
+  IcHandOver handOver_;
   IcSifrState sifr_;
   IcSideDataState sideData_;
   IcPauseState pause_;

@@ -96,7 +96,7 @@ void CImageCaptureTq6::RecordDefaultsFill(sMetaData& record) {
   std::ranges::copy(frame_.fovScale, record.fovRatios);
 
   sAEMetaData& ae = record.ae;
-  if (exposure_.manual.isSet) exposure_.MeasuredRecall(ae);
+  if (exposure_.manual.isSet) handOver_.MeasuredRecall(ae);
   ae.analogGain = initial_.analogGain ? initial_.analogGain : kUnityGain;
   ae.sensorDigitalGain = ae.ispGain = ae.binningFactor = ae.hdrExposureRatio = ae.evMinusGain = kUnityGain;
   ae.bktMode = kAEBracketModeNone;
@@ -104,8 +104,8 @@ void CImageCaptureTq6::RecordDefaultsFill(sMetaData& record) {
   ae.strobe.value2 = static_cast<std::uint32_t>(IcInitialSettings::kNoPattern);
   ae.requestId = record.af.manualRequestId = sAFMetaData::kNoRequest;
 
-  if (saved_.valid)
-    record.awb = saved_.awb;
+  if (handOver_.saved.valid)
+    record.awb = handOver_.saved.awb;
   else
     static_cast<sAWBSettings&>(record.awb) = kDefaultWhiteBalance;
   std::ranges::copy(record.awb.gains, record.wbGains);

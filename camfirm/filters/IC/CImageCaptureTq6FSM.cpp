@@ -258,7 +258,7 @@ void CImageCaptureTq6::FSMStart() {
   context_.target = CONTEXT_NONE;
   times_.frameStart = 0;
   focus_.latestRequestId = focus_.settledRequestId = sAFMetaData::kNoRequest;
-  errors_.droppedFrames = 0;
+  frame_.dropped = 0;
   stream_.startTask.state = eIcTaskState::Idle;
   stream_.streamingStartRequested = false;
   stream_.stalled = false;
@@ -361,7 +361,7 @@ void CImageCaptureTq6::FSMStopStreaming() {
   if (!devices_.focus) {
     fsm_.Post(IC_EVENT_LENS_PARKED);
   } else if (focusFsm_.Get() != kFocusParking) {
-    focus_.resumePosition = LensPositionDue();
+    handOver_.lensPosition = LensPositionDue();
     LensParkStart();
   }
 }
@@ -483,10 +483,10 @@ void CImageCaptureTq6::CaptureRestart() {
   buffers_.rawReference.Reset();
   frame_.recoveryCountdown = kRecoveryFrames;
   MetaBufferGet();
-  const std::uint32_t rate = stream_.targetFrameRate;
+  const std::uint32_t rate = handOver_.frameRate;
   CaptureDataStartExecute(0, true);
   StartStreaming();
-  stream_.targetFrameRate = rate;  // A long exposure, which the sensor keeps, slows down this stream and not the next.
+  handOver_.frameRate = rate;  // A long exposure, which the sensor keeps, slows down this stream and not the next.
 }
 
 void CImageCaptureTq6::FakeMipiErrCallBack(std::uint64_t, void* filter) {

@@ -336,14 +336,14 @@ void CImageCaptureTq6::FSMFocusStandby2Inf() {
 
 void CImageCaptureTq6::AFMultistepVCMReset() {
   focus_.move = {};
-  focus_.resumePosition = 0;
+  handOver_.lensPosition = 0;
 }
 
 void CImageCaptureTq6::FocusInit() { focus_.move.SettingsLoad(*devices_.focus); }
 
 void CImageCaptureTq6::FocusStart() {
   OisMountingSend();
-  const std::uint16_t position = focus_.resumePosition;
+  const std::uint16_t position = handOver_.lensPosition;
   if (position != 0 || IsInStandby(*devices_.focus)) FocusPositionUpdate(position);
   if (record_) record_->af.startTarget = position;
 }

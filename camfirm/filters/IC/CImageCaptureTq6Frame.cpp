@@ -219,7 +219,7 @@ void CImageCaptureTq6::FrameStamp(sMetaData& record) const {
 
 // A camera that skips frames on purpose does not drop them.
 void CImageCaptureTq6::FrameDropCount() {
-  if (pair_.skipInterval == 1) ++errors_.droppedFrames;
+  if (pair_.skipInterval == 1) ++frame_.dropped;
 }
 
 void CImageCaptureTq6::MemoryFrameSend() {

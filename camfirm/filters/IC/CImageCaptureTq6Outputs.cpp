@@ -96,7 +96,7 @@ void CImageCaptureTq6::FrameSend(CBuffer* metadata, const sMetaData& record) {
                    record.splitPd.enabled ? "ON" : "OFF", list[ICOutSlot::kSideData], IcNowUs() - times_.frameStartUs,
                    IcMicroseconds(times_.frameStart), IcMicroseconds(times_.frameEnd));
   if (FramePost(CIC_OUTPUT_FRAME, list) == 0) return;
-  ++errors_.droppedFrames;
+  ++frame_.dropped;
   if (LogsWarnings())
     FFW_WARNING("%s: Processing not able to catch up, dropping frame #%d\n", Name(), record.frameNumber);
 }

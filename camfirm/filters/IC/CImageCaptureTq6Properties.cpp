@@ -129,8 +129,8 @@ std::uint32_t CImageCaptureTq6::StreamProperty(const Property& p) {
     case IC_PROPERTY_STATISTICS_INTERVAL:
       return Property{p.id, std::max(p.value, 1u), p.write}.Keep(stream_.statisticsInterval);
     case IC_PROPERTY_SAVED_STREAM:
-      if (p.write && p.value == 0) saved_.valid = false;
-      return p.Keep(saved_.enabled);
+      if (p.write && p.value == 0) handOver_.saved.valid = false;
+      return p.Keep(handOver_.saved.enabled);
     case IC_PROPERTY_METADATA_SECTION:
       if (!p.write) return hostMeta_.IsEnabled(p.value);
       hostMeta_.Toggle(p.value);

@@ -55,7 +55,7 @@ void CImageCaptureTq6::CaptureDataReset() {
   stream_.fastRestart = false;
   errors_.recoveries = 0;
   stream_.frameRate = 1;
-  stream_.targetFrameRate = 0;
+  handOver_.frameRate = 0;
   if (devices_.sensorInterface) devices_.sensorInterface->Reset();
 
   const sCImageSensorConfig& mode = SensorMode();
@@ -226,8 +226,8 @@ void CImageCaptureTq6::InitialFrameRateApply(const sCImageSensorConfig& mode) {
   CImageSensor& sensor = *devices_.sensor;
   if (const std::uint32_t rate = std::exchange(initial_.frameRate, 0)) {
     stream_.frameRate = sensor.FrameRateSet(AtMost(rate, mode));
-  } else if (stream_.targetFrameRate) {
-    stream_.frameRate = stream_.targetFrameRate = sensor.FrameRateSet(AtMost(stream_.targetFrameRate, mode));
+  } else if (handOver_.frameRate) {
+    stream_.frameRate = handOver_.frameRate = sensor.FrameRateSet(AtMost(handOver_.frameRate, mode));
   } else if (stream_.initFrameRate) {
     stream_.frameRate = AtMost(stream_.initFrameRate, mode);
     sensor.FrameRateSet(stream_.frameRate);
@@ -241,8 +241,8 @@ void CImageCaptureTq6::InitialFrameRateApply(const sCImageSensorConfig& mode) {
 void CImageCaptureTq6::InitialExposureApply() {
   CImageSensor& sensor = *devices_.sensor;
   sMetaData& record = *record_;
-  std::uint32_t microseconds = saved_.exposureUs;
-  if (!saved_.valid) {
+  std::uint32_t microseconds = handOver_.saved.exposureUs;
+  if (!handOver_.saved.valid) {
     microseconds = InitialExposureUs();
     // Whatever illuminator the initial settings name, nothing lights a frame before the first update.
     record.ae.strobe.type = record.projectorMode = 0;
@@ -272,12 +272,12 @@ void CImageCaptureTq6::InitialGainsApply() {
   sAEMetaData& ae = record_->ae;
   const IcInitialSettings given = initial_;
   initial_.analogGain = initial_.sensorDigitalGain = initial_.ispGain = 0;
-  if (saved_.valid) {
-    const std::uint64_t product = std::uint64_t{saved_.analogGain} * saved_.exposureUs;
-    ae.analogGain = ae.exposureTime ? Saturate<std::uint16_t>(product / ae.exposureTime) : saved_.analogGain;
-    ae.sensorDigitalGain = saved_.sensorDigitalGain;
-    ae.ispGain = saved_.ispGain;
-    ae.binningFactor = saved_.binningGain;
+  if (handOver_.saved.valid) {
+    const std::uint64_t product = std::uint64_t{handOver_.saved.analogGain} * handOver_.saved.exposureUs;
+    ae.analogGain = ae.exposureTime ? Saturate<std::uint16_t>(product / ae.exposureTime) : handOver_.saved.analogGain;
+    ae.sensorDigitalGain = handOver_.saved.sensorDigitalGain;
+    ae.ispGain = handOver_.saved.ispGain;
+    ae.binningFactor = handOver_.saved.binningGain;
   } else if (given.analogGain) {
     ae.analogGain = given.analogGain;
     ae.sensorDigitalGain = given.sensorDigitalGain ? given.sensorDigitalGain : kUnityGain;
@@ -427,7 +427,7 @@ void CImageCaptureTq6::StartStreaming() {
   if (!record_) return;  // The capture has stopped since it was prepared.
   frame_.newFrameCount = 0;
   StagedWindowsApply();
-  stream_.targetFrameRate = stream_.frameRate;
+  handOver_.frameRate = stream_.frameRate;
   record_->frameRate = static_cast<std::uint16_t>(stream_.frameRate);
   const int result = StartDeviceStreaming(0, 0, 0);
   if (!IsReplaying()) StreamingResultPost(result);
@@ -438,7 +438,7 @@ void CImageCaptureTq6::StartStreaming() {
 }
 
 void CImageCaptureTq6::SlaveSettingsRecord(std::uint32_t frameLength, std::uint32_t exposure, std::uint16_t gain) {
-  stream_.frameRate = stream_.targetFrameRate = FrameRateOf(frameLength);
+  stream_.frameRate = handOver_.frameRate = FrameRateOf(frameLength);
   record_->frameRate = static_cast<std::uint16_t>(stream_.frameRate);
   record_->ae.exposure = exposure;
   record_->ae.exposureTime = ExposureMicroseconds(exposure);
@@ -560,8 +560,8 @@ void CImageCaptureTq6::CaptureDataStop(bool quick) {
   stream_.streaming = false;
   stream_.stalled = false;
   pair_.syncTag = 0;
-  if (record_) exposure_.MeasuredKeep(record_->ae);
-  if (saved_.enabled && record_) StreamSave();
+  if (record_) handOver_.MeasuredKeep(record_->ae);
+  if (handOver_.saved.enabled && record_) StreamSave();
   if (quick) return;  // The stream goes on, with all that the host wants of it.
   stream_.initFrameRate = 0;
   geometry_.staged = false;
@@ -593,13 +593,13 @@ void CImageCaptureTq6::SensorStopExecute() {
 
 void CImageCaptureTq6::StreamSave() {
   const sAEMetaData& ae = record_->ae;
-  saved_ = {.enabled = true,
-            .valid = true,
-            .exposure = ae.exposure,
-            .exposureUs = ae.exposureTime,
-            .analogGain = ae.analogGain,
-            .sensorDigitalGain = ae.sensorDigitalGain,
-            .ispGain = ae.ispGain,
-            .binningGain = ae.binningFactor,
-            .awb = record_->awb};
+  handOver_.saved = {.enabled = true,
+                     .valid = true,
+                     .exposure = ae.exposure,
+                     .exposureUs = ae.exposureTime,
+                     .analogGain = ae.analogGain,
+                     .sensorDigitalGain = ae.sensorDigitalGain,
+                     .ispGain = ae.ispGain,
+                     .binningGain = ae.binningFactor,
+                     .awb = record_->awb};
 }

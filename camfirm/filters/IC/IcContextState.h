@@ -3,8 +3,8 @@
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/bases/sAEMetaData.h"
 
-// Switches between the contexts of the sensor.
-struct IcContextState {
+// A time in another context of the sensor, with what the way back restores.
+struct IcContextSequence {
   struct Exposure {
     static Exposure Of(const sAEMetaData& ae) {
       return {ae.exposure, ae.exposureTime, ae.vFrameSize, ae.analogGain, ae.sensorDigitalGain, ae.ispGain};
@@ -28,9 +28,13 @@ struct IcContextState {
   std::uint32_t previewFrameLength = 0;  // For the way back from full resolution.
   Exposure beforeHighFps = {};
   bool captureRestore = false;
-  bool fullResCapture = false;
   std::uint8_t highFpsFocus = 0;  // 0 none, 1 switched by the host, 2 by auto-exposure.
   bool highFpsRestoresAE = false;
+};
+
+// Switches between the contexts of the sensor.
+struct IcContextState : IcContextSequence {
+  bool fullResCapture = false;  // The host has set this.
 
   sAEMetaDataExt saved = {};    // The result that asked for the switch, and is applied with it.
   sAEMetaDataExt capture = {};  // A bracket sequence that waits for the still context, if its `bktCount` is not 0.

@@ -7,26 +7,8 @@
 #include "camfirm/bases/sAEMetaData.h"
 #include "camfirm/filters/IC/CImageCaptureMultiQ.h"
 
-// Exposure programming.
-struct IcExposureState {
-  static constexpr int kQueueDepth = 64;
-
-  // The progress of a still capture that may need the sensor's full-resolution context.
-  enum eCaptureRequest : std::uint32_t { kNoCapture = 0, kCaptureWanted = 1, kCaptureRunning = 2, kCaptureOver = 3 };
-
-  CImageCaptureAEMultiQ mainQueue{kQueueDepth};
-  CImageCaptureAEMultiQ irQueue{kQueueDepth};  // The IR camera's repeating pattern.
-  bool mainQueueFirst = false;                 // A bracket sequence interrupts the pattern.
-
-  std::uint32_t lastUpdateMask = 0;
-  std::uint32_t lastUpdateCounter = 0;
-  std::uint16_t lastHdrRatio = 0;
-  std::uint32_t maxIspGain = 0xffff;
-  bool fixedBlanking = false;  // The vertical blanking counts as all but eight lines of the frame.
-
-  eCaptureRequest captureRequest = kNoCapture;
-  std::uint32_t captureCountdown = 0;  // Frames that the host has asked for.
-
+// What the host has set.
+struct IcExposureWishes {
   // The exposure by hand that this camera has been given, for when it leads again. The next result of automatic
   // exposure ends it.
   struct Manual {
@@ -34,15 +16,24 @@ struct IcExposureState {
     bool isSent = false;  // The sensor has had no other since.
     ICCmd::ManualExposureGainSet settings;
   } manual;
-  // By automatic exposure, in the last stream that had it. Nothing measures beside one by hand.
-  sAEMeasurements measured = {};
-  void MeasuredKeep(const sAEMeasurements& last) {
-    if (IsMeasured(last)) measured = last;
-  }
-  void MeasuredRecall(sAEMeasurements& current) const {
-    if (!IsMeasured(current)) current = measured;
-  }
-  static bool IsMeasured(const sAEMeasurements& ae) { return ae.targetSceneBrightness != 0; }
+  std::uint32_t maxIspGain = 0xffff;
+  bool fixedBlanking = false;  // The vertical blanking counts as all but eight lines of the frame.
+};
+
+// The updates of one stream.
+struct IcExposureStream {
+  std::uint32_t lastUpdateMask = 0;
+  std::uint32_t lastUpdateCounter = 0;
+  std::uint16_t lastHdrRatio = 0;
+};
+
+// A bracket sequence, or a still capture that may need the sensor's full-resolution context.
+struct IcExposureSequence {
+  enum eCaptureRequest : std::uint32_t { kNoCapture = 0, kCaptureWanted = 1, kCaptureRunning = 2, kCaptureOver = 3 };
+
+  bool mainQueueFirst = false;  // The sequence interrupts the infrared camera's pattern.
+  eCaptureRequest captureRequest = kNoCapture;
+  std::uint32_t captureCountdown = 0;  // Frames that the host has asked for.
 
   // What the host wants of each frame of a unified bracket.
   struct FrameProperties {
@@ -50,6 +41,14 @@ struct IcExposureState {
     sAWBReflowParam reflow[kAEBracketsMax];
     std::uint8_t count = 0;
   } frameProperties;
+};
+
+// Exposure programming.
+struct IcExposureState : IcExposureWishes, IcExposureStream, IcExposureSequence {
+  static constexpr int kQueueDepth = 64;
+
+  CImageCaptureAEMultiQ mainQueue{kQueueDepth};
+  CImageCaptureAEMultiQ irQueue{kQueueDepth};  // The IR camera's repeating pattern.
 
   // These are members because they do not fit on the task's stack.
   sAEMetaData restore = {};  // Returns to the preview's exposure after a bracket sequence.

@@ -2,19 +2,13 @@
 
 #include <cstdint>
 
+#include "camfirm/bases/sAFMetaData.h"
 #include "camfirm/drivers/FOCUS/SoftLanding.h"
 #include "camfirm/filters/IC/IcDevices.h"
 
-// Moves of the focus actuator.
-struct IcFocusState {
+// The lens in one stream.
+struct IcFocusStream {
   static constexpr std::uint32_t kDelayedMax = 8;
-
-  sSoftLanding move;
-  bool multiStepAllowed = false;
-  std::uint16_t resumePosition = 0;  // Where the next stream's lens starts.
-
-  IcTransientTask parkTask;       // Puts the actuator into standby.
-  std::uint32_t parkDelayNs = 0;  // What the driver asks for before the next step; 0: none.
 
   sTimeSensitiveUpdate delayed[kDelayedMax];  // Oldest first.
   std::uint32_t delayedCount = 0;
@@ -24,8 +18,17 @@ struct IcFocusState {
   bool moved = false;            // Auto-focus did not own the lens for its latest result.
 
   // The host's latest request, and the one whose position the lens has reached.
-  std::uint32_t latestRequestId = 0;
-  std::uint32_t settledRequestId = 0;
+  std::uint32_t latestRequestId = sAFMetaData::kNoRequest;
+  std::uint32_t settledRequestId = sAFMetaData::kNoRequest;
+};
+
+// Moves of the focus actuator.
+struct IcFocusState : IcFocusStream {
+  sSoftLanding move;
+  bool multiStepAllowed = false;
+
+  IcTransientTask parkTask;       // Puts the actuator into standby.
+  std::uint32_t parkDelayNs = 0;  // What the driver asks for before the next step; 0: none.
 
   std::uint32_t apsTarget = 0;
   std::uint32_t apsStatus[2] = {};

@@ -33,8 +33,8 @@ struct IcBuffers {
   CBufferRef replayExtra;
 };
 
-// The frame loop.
-struct IcFrameState {
+// The frame loop of one stream.
+struct IcFrameStream {
   // Bits of `errors`, which the host metadata reports for each frame.
   static constexpr std::uint16_t kMipiError = 1u << 0;
   static constexpr std::uint16_t kOvercurrent = 1u << 4;
@@ -61,14 +61,18 @@ struct IcFrameState {
   bool endSeen = false;
   bool forceStandby = false;  // For the frame that is being prepared.
   std::uint16_t errors = 0;
-  std::uint16_t rawStride = 0;                   // Bytes; 0 without a raw buffer.
-  float sensorTemperature = 25.0f;               // °C.
-  float fovScale[4] = {2.0f, 0.5f, 2.0f, 0.5f};  // Between the cameras of a pair: a / 512, 1024 / a, and b likewise.
-  sFrameExtraInfo descriptor = {};               // Travels with the frame's buffers.
+  std::uint16_t rawStride = 0;      // Bytes; 0 without a raw buffer.
+  sFrameExtraInfo descriptor = {};  // Travels with the frame's buffers.
+  std::uint32_t dropped = 0;
 
   bool lscPending = false;
   std::uint32_t lscCounter = 0;
   std::uint32_t ltmCounter = 0;
+};
+
+struct IcFrameState : IcFrameStream {
+  float sensorTemperature = 25.0f;               // °C.
+  float fovScale[4] = {2.0f, 0.5f, 2.0f, 0.5f};  // Between the cameras of a pair: a / 512, 1024 / a, and b likewise.
 };
 
 // Time codes of the last events. Interrupt handlers write most of them.
@@ -82,7 +86,6 @@ struct IcTimes {
 };
 
 struct IcErrorCounters {
-  std::uint32_t droppedFrames = 0;
   std::uint32_t recoveries = 0;
 
   // A reset reports and clears these.

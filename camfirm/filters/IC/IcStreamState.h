@@ -15,31 +15,19 @@ struct IcSize {
   std::uint16_t height = 0;
 };
 
-// The configuration of a stream, and where its start stands.
-struct IcStreamState {
+// What the host has set for all streams.
+struct IcWishes {
   static constexpr std::uint32_t kReceiverErrorHandling = 0x0f;  // Bits of `flags`.
   static constexpr std::uint32_t kForcedStandby = 0xf0;
   static constexpr std::int32_t kNoTestPattern = -1;
 
   bool HandlesReceiverErrors() const { return (flags & kReceiverErrorHandling) != 0; }
 
-  std::uint32_t config = 0;          // The index of the sensor's configuration.
-  std::uint32_t startedConfig = 0;   // The one with which the stream was started.
-  std::int32_t previousConfig = -1;  // The one that the sensor holds.
-  IcSize sensorSize;
-  eFEPixelFormat sensorPixelFormat = FE_RAW8;
-  IcSize outputSize;  // Of the raw image in memory.
-  sRawPixelInfo format = {};
-  std::uint8_t processingBitDepth = 0;
-
   // From the CaptureConfig command.
   IcSize requestedSize;
   sBTRect crop;
   IcSize windowSize;
 
-  std::uint32_t frameRate = 0;        // In effect.
-  std::uint32_t targetFrameRate = 0;  // The running rate, which a restart keeps.
-  std::uint32_t initFrameRate = 0;    // For the next start only.
   std::uint32_t initExposureTimeUs = 0;
   std::uint32_t timeoutFrames = 4;  // Frame periods without a frame start before the sensor counts as lost.
 
@@ -55,25 +43,46 @@ struct IcStreamState {
   bool statisticsBypass = false;
   bool secondaryFocusStatistics = false;  // The partner's statistics filter measures the frames for focus, too.
   bool vhdrEnabled = false;
-  sBTRect controlRoi;  // Thousandths of the frame.
-
-  bool binningRequested = false;  // 2x2 binning in the sensor interface.
-  bool binningActive = false;
+  bool asyncStart = true;  // The start is prepared in a task of its own.
 
   // The sensor's module memory is read once, at the first start after it was asked for.
   bool nvmLoadRequested = false;
-  bool nvmLoaded = false;
   std::uint16_t nvmLoadBytes = 0;
+};
 
-  bool asyncStart = true;  // The start is prepared in a task of its own.
-  IcTransientTask startTask;
+// What it has set for one stream. The end of that stream ends these.
+struct IcStreamWishes {
+  std::uint32_t initFrameRate = 0;
+  sBTRect controlRoi;             // Thousandths of the frame.
+  bool binningRequested = false;  // 2x2 binning in the sensor interface.
+};
+
+// Where a stream stands.
+struct IcRunningStream {
+  std::uint32_t startedConfig = 0;    // The configuration with which it was started.
   std::uint32_t startLinkOffset = 0;  // The start task's arguments.
   bool startIsRestart = false;
   bool streamingStartRequested = false;  // StreamingStart came while the start task ran.
-  IcTransientTask stopTask;              // Stops the sensor.
   bool streaming = false;
   bool stalled = false;         // After a time-out or a reset no frame has started yet.
   std::uint64_t startTime = 0;  // The time code of the StreamingStart command.
+  bool binningActive = false;
+};
+
+struct IcStreamState : IcWishes, IcStreamWishes, IcRunningStream {
+  // The configuration in effect. The host selects it, and the sensor's context may replace it.
+  std::uint32_t config = 0;  // The index of the sensor's configuration.
+  IcSize sensorSize;
+  eFEPixelFormat sensorPixelFormat = FE_RAW8;
+  IcSize outputSize;  // Of the raw image in memory.
+  sRawPixelInfo format = {};
+  std::uint8_t processingBitDepth = 0;
+  std::uint32_t frameRate = 0;
+
+  std::int32_t previousConfig = -1;  // The one that the sensor holds.
+  bool nvmLoaded = false;
+  IcTransientTask startTask;
+  IcTransientTask stopTask;  // Stops the sensor.
 };
 
 // Exposure settings for the next start, from auto-exposure or from a manual command.
@@ -102,6 +111,23 @@ struct IcSavedStream {
   std::uint16_t ispGain = 0;
   std::uint16_t binningGain = 0;
   sAWBMetaData awb = {};
+};
+
+// What a stream hands to the next one.
+struct IcHandOver {
+  std::uint32_t frameRate = 0;  // The running rate.
+  std::uint16_t lensPosition = 0;
+  IcSavedStream saved;
+
+  // By automatic exposure, in the last stream that had it. Nothing measures beside one by hand.
+  sAEMeasurements measured = {};
+  void MeasuredKeep(const sAEMeasurements& last) {
+    if (IsMeasured(last)) measured = last;
+  }
+  void MeasuredRecall(sAEMeasurements& current) const {
+    if (!IsMeasured(current)) current = measured;
+  }
+  static bool IsMeasured(const sAEMeasurements& ae) { return ae.targetSceneBrightness != 0; }
 };
 
 // SIFR is a second, short read-out of each frame that the sensor stacks under the image.
@@ -135,13 +161,16 @@ struct IcSideDataState {
 };
 
 // Auto-exposure may pause the sensor between frames, so that the projector can cool down.
-struct IcPauseState {
+struct IcPausedStream {
   enum eState : int { kRunning = 0, kRequested = 1, kLastFrame = 2, kDue = 3, kPaused = 4 };
 
   eState state = kRunning;
-  bool awaitsFrame = false;         // It is over, but the sensor has yet to begin a frame.
-  std::uint64_t start = 0;          // Time code.
-  std::uint16_t minimum = 0;        // The shortest pause that lets the running frame end, in units of 100 µs.
+  bool awaitsFrame = false;   // It is over, but the sensor has yet to begin a frame.
+  std::uint64_t start = 0;    // Time code.
+  std::uint16_t minimum = 0;  // The shortest pause that lets the running frame end, in units of 100 µs.
+};
+
+struct IcPauseState : IcPausedStream {
   std::uint16_t histogram[4] = {};  // Pauses of up to 100, 250 and 400 ms, and longer ones.
 };
 

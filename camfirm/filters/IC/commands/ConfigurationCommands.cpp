@@ -242,7 +242,7 @@ void CImageCaptureTq6::CmdConfigurationSet(std::uint32_t config) {
   }
   CImageSensor& sensor = *devices_.sensor;
   // The last stream's rate is kept for a restart in the same configuration only.
-  if (std::exchange(stream_.config, config) != config) stream_.targetFrameRate = stream_.initFrameRate;
+  if (std::exchange(stream_.config, config) != config) handOver_.frameRate = stream_.initFrameRate;
   sensor.ConfigUpdate(config);
   sensor.ImageDataRegionGet(config, &geometry_.imageData);
 

@@ -47,7 +47,7 @@ std::span<const IcCommand> CImageCaptureTq6::ExposureCommands() {
       Immediate([](Ic& ic, const ICCmd::SensorHdrRatioSet& c) { ic.CmdHdrRatioSet(c.value); }),
       Queued([](Ic& ic, const ICCmd::InitExposureTimeSet& c) { ic.stream_.initExposureTimeUs = c.value; }),
       Queued([](Ic& ic, const ICCmd::InitFrameRateSet& c) {
-        ic.stream_.initFrameRate = ic.stream_.targetFrameRate = c.value;
+        ic.stream_.initFrameRate = ic.handOver_.frameRate = c.value;
       }),
   };
   return kTable;
@@ -90,7 +90,7 @@ ICCmd::ManualExposureGainSet& CImageCaptureTq6::ManualSettings() {
     manual.settings = {InitialExposureUs(), kUnityGain, kUnityGain, kUnityGain};
     if (record_) {
       sAEMetaData& ae = record_->ae;
-      exposure_.MeasuredRecall(ae);
+      handOver_.MeasuredRecall(ae);
       manual.settings = {ae.exposureTime, ae.analogGain, ae.ispGain, ae.sensorDigitalGain};
     }
   }
@@ -250,7 +250,7 @@ void CImageCaptureTq6::CmdFrameRateSet(std::uint16_t frameRate, eCICManualFrameR
   ae.exposure =
       std::min<std::uint64_t>(ae.exposure, std::uint64_t{ae.vFrameSize - kFrameRateMargin} * mode->lineLength);
   AEUpdateSplitAndEnque(&ae, false, nullptr, nullptr, nullptr);
-  stream_.targetFrameRate = stream_.frameRate = frameRate;
+  handOver_.frameRate = stream_.frameRate = frameRate;
 }
 
 void CImageCaptureTq6::CmdHdrRatioSet(std::uint16_t ratio) {

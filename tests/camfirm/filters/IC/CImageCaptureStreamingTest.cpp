@@ -35,7 +35,7 @@ TEST_F(CaptureStreamingTest, EveryModeDeliversConsecutiveFramesAndGivesEverythin
       EXPECT_EQ(frames[i].hasImage, c.image);
       EXPECT_TRUE(frames[i].hasHostMetadata);
     }
-    EXPECT_EQ(camera.errors_.droppedFrames, 0u);
+    EXPECT_EQ(camera.frame_.dropped, 0u);
     ExpectCleanStop();
   }
 }
@@ -67,7 +67,7 @@ TEST_F(CaptureStreamingTest, TheRecordDescribesTheImageThatItTravelsWith) {
 }
 
 TEST_F(CaptureStreamingTest, ASavedExposureThatNoLongerFitsIsMadeUpForByGain) {
-  camera.saved_.enabled = true;
+  camera.handOver_.saved.enabled = true;
   camera.stream_.initExposureTimeUs = 30'000;
   camera.stream_.fastRestart = true;
   Start(STREAMING_DMA);

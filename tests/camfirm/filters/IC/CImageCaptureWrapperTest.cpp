@@ -81,7 +81,7 @@ TEST_F(CaptureWrapperTest, ACameraThatSkipsDeliversOneFrameInItsIntervalAndDrops
   const auto& frames = around[1].output.frames;
   ASSERT_GE(frames.size(), 3u);
   for (std::uint32_t i = 0; i < frames.size(); ++i) EXPECT_EQ(frames[i].record.frameNumber, 3 * i);
-  EXPECT_EQ(wrapper.stubs[1]->errors_.droppedFrames, 0u);
+  EXPECT_EQ(wrapper.stubs[1]->frame_.dropped, 0u);
 }
 
 TEST_F(CaptureWrapperTest, TheWaitForAStartEndsWhenTheSensorHasBooted) {

@@ -179,7 +179,7 @@ struct Open : Base {
       Base::module_, Base::pair_;
   using Base::flashFsm_, Base::hostMeta_, Base::PDESafetyUpdate, Base::projector_, Base::ProjectorInit,
       Base::ProjectorScriptLoad;
-  using Base::pause_, Base::record_, Base::saved_, Base::sideData_, Base::stream_, Base::timers_, Base::Trigger;
+  using Base::pause_, Base::record_, Base::handOver_, Base::sideData_, Base::stream_, Base::timers_, Base::Trigger;
   using Base::ProjectorScriptEnable, Base::ProjectorTarvekSignal, Base::StreamPauseCommand;
 
   int Do(std::function<void()> work, int timeout = kWaitForever) {
