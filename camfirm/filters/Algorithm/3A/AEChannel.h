@@ -79,25 +79,11 @@ struct LastFrame {
 
 }  // namespace AE
 
-// The state of a channel's sequences.
+// A flash or a series that goes on, with what exposure has borrowed for it. SequenceEnd() ends either.
 struct sCAEDesc {
   static constexpr std::uint32_t kNoSeries = ~0u;
 
   bool HasSeries() const { return seriesInCapture != kNoSeries; }
-
-  // The update that was applied to the last frame, and the mask of the last one sent.
-  std::uint16_t request = 0;
-  std::uint16_t status = 0;
-  std::uint16_t incomingCounter = 0;
-  std::uint16_t lastRequest = 0;
-  bool previousFrameActive = true;
-  bool forceFullUpdate = false;
-  bool sendsIntermediateGain = false;
-  std::uint8_t splitPd = 0;  // Of the last change of exposure.
-  std::uint32_t framesSkipped = 0;
-  std::int32_t skipCountdown = 2;
-
-  std::uint32_t biasTransition = AE::Target::kNoBiasRequest;
 
   // Brackets. The window [blockStart, blockEnd) is sent next.
   std::uint8_t blockStart = 0;
@@ -106,8 +92,9 @@ struct sCAEDesc {
   std::uint32_t seriesInCapture = kNoSeries;  // The mode of the brackets that capture has yet to end.
   std::uint8_t framesToWait = 0;
 
-  // Flash.
-  sAEPreflashFrames preflashFrames[2];
+  // Flash. From a photograph's preparation until its main flash or its cancel, exposure is metered without the host's
+  // bias and lock.
+  bool awaitsFlash = false;
   std::uint32_t minFramesLeft = 0;
   std::uint32_t maxFramesLeft = 0;
   bool firstPreflash = false;
@@ -115,13 +102,6 @@ struct sCAEDesc {
   bool restorePending = false;
   std::uint32_t mainFlashRatio = kUnityGain;
   std::uint16_t mainFlashScale = kUnityGain;
-  std::uint32_t configurationInfo = 0;
-
-  // Mains frequencies: Hz, 16.16.
-  std::uint32_t flickerResult = AE::Flicker::k60Hz;
-  std::uint32_t flickerOverride = 0;  // 0 leaves it to the detector.
-  std::uint32_t flickerReported = 0;  // By the host, for the detector's next frame.
-  std::uint8_t tableMode = 0;
 };
 
 // A held exposure, and the update that has brought it to the sensor. Any later update may have brought another one.
@@ -135,7 +115,65 @@ struct sHeldExposure {
   std::uint16_t sequenceNumber = 0;
 };
 
-struct sCAERec : ffwAllocated {
+namespace AE {
+
+// What the host wants of a camera from stream to stream. Only its commands and a reset write these.
+struct Wishes {
+  bool locked = false;
+  CAEManualExposureGainSet manual;  // Ends with the lock.
+  sAEPreflashFrames preflashFrames[2];
+  std::uint32_t configurationInfo = 0;
+  bool sendsIntermediateGain = false;
+  std::uint32_t flickerOverride = 0;  // Hz, 16.16; 0 leaves it to the detector.
+  std::uint8_t tableMode = 0;
+};
+
+// What a channel's stream starts with.
+struct StreamState {
+  static constexpr std::int32_t kSkipCountdown = 2;
+
+  // The update that was applied to the last frame, and the mask of the last one sent.
+  std::uint16_t request = 0;
+  std::uint16_t status = 0;
+  std::uint16_t incomingCounter = 0;
+  std::uint16_t lastRequest = 0;
+  std::uint16_t sequenceNumber = 0;  // Of the last update sent, or of the last frame before there is one.
+  bool isNumberOwn = false;
+  std::uint8_t splitPd = 0;  // Of the last change of exposure.
+
+  bool paused = false;
+  bool firstFrame = true;
+  bool settling = true;  // Until exposure has met the scene, or without a lock until it has seen a frame of it.
+  bool previousFrameActive = true;
+  bool forceFullUpdate = false;
+  std::uint32_t framesProcessed = 0;
+  std::uint32_t framesSkipped = 0;
+  std::int32_t skipCountdown = kSkipCountdown;
+  LastFrame last;
+
+  std::uint32_t biasTransition = Target::kNoBiasRequest;
+  sHeldExposure sent;                    // Empty if the sensor may have another exposure.
+  std::uint32_t flickerHoldCounter = 0;  // The photometer's reports to ignore after a jump of the light.
+  std::uint32_t previousLux = 0;
+};
+
+// What a stream hands to the next one.
+struct HandedOver {
+  // The exposure that is held: only HoldFollow() and HeldExposureSend() write it.
+  bool held = false;
+  sFlashAEParams saved;
+  std::uint64_t heldEIT = 0;
+  std::uint32_t heldBias = kUnityGain;  // `heldEIT` has it already.
+
+  // Mains frequencies: Hz, 16.16.
+  std::uint32_t flickerResult = Flicker::k60Hz;
+  std::uint32_t flickerReported = 0;  // By the host, for the detector's next frame.
+};
+
+}  // namespace AE
+
+// Everything that the exposure filter knows about one camera.
+struct sCAERec : ffwAllocated, AE::Wishes, AE::StreamState, AE::HandedOver {
   sCAERec(CAEVorte& owner, std::uint8_t number) : filter(owner), channel(number) {}
 
   AE::eState State() const { return static_cast<AE::eState>(fsm ? CFSM::instance->Get(fsm) : 0); }
@@ -166,34 +204,14 @@ struct sCAERec : ffwAllocated {
   CFlickerDetection* flickerDetection = nullptr;
   CFSM::Machine* fsm = nullptr;
 
+  bool stopped = true;
   sCAEDesc desc;
   AE::FrameInWork frame;
   _FE_3A_Stats_Tq11 hostStatistics;  // The header of its statistics, if they come in the host's metadata.
-  AE::LastFrame last;
-  bool stopped = true;
-  bool paused = false;
-  bool firstFrame = false;
-  std::uint32_t framesProcessed = 0;
-  std::uint16_t sequenceNumber = 0;  // Of the last update sent, or of the last frame before there is one.
-  bool isNumberOwn = false;
+
+  // These outlast a reset, too.
   bool assumesFace = false;
-
-  // What the host has asked for. A manual exposure ends with the lock.
-  bool locked = false;
-  CAEManualExposureGainSet manual;
   sAEFlashManualExposure manualFlash;
-
-  // From a photograph's preparation until its main flash or its cancel, exposure is metered without the host's bias and
-  // lock.
-  bool awaitsFlash = false;
-  bool settling = true;  // Until exposure has met the scene, or without a lock until it has seen a frame of it.
-
-  // What is in force: only HoldFollow() and HeldExposureSend() write these.
-  bool held = false;
-  sFlashAEParams saved;
-  std::uint64_t heldEIT = 0;
-  std::uint32_t heldBias = kUnityGain;  // `heldEIT` has it already.
-  sHeldExposure sent;                   // Empty if the sensor may have another exposure.
 
   std::uint8_t session = AlgorithmCmd::SessionList::kNoSession;
   SensorConfigParams sensor;
@@ -208,9 +226,6 @@ struct sCAERec : ffwAllocated {
 
   sCIspFDProcDescr faceHeader = {};
   sCIspFDProcFaceDescr faces[AE::kFacesMax] = {};
-
-  std::uint32_t flickerHoldCounter = 0;  // The photometer's reports to ignore after a jump of the light.
-  std::uint32_t previousLux = 0;
 };
 
 // Visits, in the order of their numbers, the other channels of the same session whose sensors are configured.

@@ -41,7 +41,7 @@ void FrameEventPost(const sCAERec& rec) {
                                      kEventPreflash2Done, kEventMainFlashFrame};
   const sMetaData& meta = *rec.frame.meta;
   const std::uint32_t step = meta.flash.aePhase;
-  if (step == kNormalStep || !rec.frame.IsActive() || !rec.desc.previousFrameActive) return rec.Post(kEventFrame);
+  if (step == kNormalStep || !rec.frame.IsActive() || !rec.previousFrameActive) return rec.Post(kEventFrame);
   const bool hasFired = step == kMainFlashStep && meta.flashActive == 1;
   if (step >= kFirstPreflashStep && step <= kMainFlashStep && (hasFired || rec.IsEchoed()))
     rec.Post(kFlashEvents[step - kFirstPreflashStep]);
@@ -94,10 +94,9 @@ int CAEVorte::Info() const {
   CAEBase::Info();
   for (const sCAERec* rec : records_) {
     if (!rec) continue;
-    const sCAEDesc& desc = rec->desc;
-    outputter_("  lastRequest: %#x, Update # sent out: %d\n", desc.lastRequest, rec->sequenceNumber);
-    outputter_("  incoming counter: %d, status %#x, request %#x\n", desc.incomingCounter, desc.status, desc.request);
-    outputter_("  pcaeDesc->framesSkipped %d \n", desc.framesSkipped);
+    outputter_("  lastRequest: %#x, Update # sent out: %d\n", rec->lastRequest, rec->sequenceNumber);
+    outputter_("  incoming counter: %d, status %#x, request %#x\n", rec->incomingCounter, rec->status, rec->request);
+    outputter_("  pcaeDesc->framesSkipped %d \n", rec->framesSkipped);
     outputter_("  AE driver = %p [%s]\n", rec->algorithm, rec->algorithm->Name());
     outputter_("  FlickerDetection driver = %p [%s]\n", rec->flickerDetection, rec->flickerDetection->Name());
     if (rec->fsm) CFSM::instance->Log(rec->fsm, outputter_);
@@ -123,19 +122,13 @@ void CAEVorte::OperationModeTake(sCAERec& rec, std::uint32_t mode) { rec.algorit
 
 void CAEVorte::CounterReset(sCAERec& rec) { rec.sequenceNumber = 0; }
 
+// A stream of exposure begins with the camera's, and when the host switches exposure control on.
 void CAEVorte::ChannelStarted(std::uint64_t channel) {
   if (sCAERec* rec = Record(channel); rec && rec->stopped) {
-    sCAEDesc& desc = rec->desc;
-    rec->sent = {};
+    static_cast<StreamState&>(*rec) = {};
+    rec->stopped = false;
     if (rec->held) rec->algorithm->evMinus.evMinusGain = rec->saved.evMinusGain;
-    desc.framesSkipped = desc.lastRequest = desc.incomingCounter = 0;
-    desc.skipCountdown = sCAEDesc().skipCountdown;
-    desc.biasTransition = Target::kNoBiasRequest;
-    rec->last.isKnown = rec->stopped = false;
-    rec->firstFrame = rec->settling = true;
     CounterReset(*rec);
-    rec->isNumberOwn = false;
-    rec->framesProcessed = rec->flickerHoldCounter = rec->previousLux = 0;
     latestSyncTag_ = 0;
     if (rec->State() == kStateCreated) rec->Post(kEventStart);
   }
@@ -143,18 +136,19 @@ void CAEVorte::ChannelStarted(std::uint64_t channel) {
 }
 
 void CAEVorte::ChannelCleanUp(sCAERec& rec) {
-  sCAEDesc& desc = rec.desc;
-  desc.previousFrameActive = rec.stopped = true;
-  rec.paused = false;
-  desc.restorePending = desc.mainFlashDone = false;
-  desc.seriesInCapture = sCAEDesc::kNoSeries;
+  rec.previousFrameActive = rec.stopped = true;
   HoldFollow(rec, false);
-  CmdAcknowledgeDeferred(kConvergeToken + rec.channel);
   AutoResumeRelease(1 << rec.channel, false);
-  FlashBiasRestore(rec);
+  SequenceEnd(rec);
   rec.algorithm->Reset();
-  desc.splitPd = 0;
   latestSyncTag_ = 0;
+}
+
+// Whoever waits for a flash or a series need not do so any more.
+void CAEVorte::SequenceEnd(sCAERec& rec) {
+  CmdAcknowledgeDeferred(kConvergeToken + rec.channel);
+  FlashBiasRestore(rec);
+  rec.desc = {};
   rec.Post(kEventStop);
 }
 
@@ -171,12 +165,11 @@ void CAEVorte::Stopped() {
 
 void CAEVorte::ChannelReset(sCAERec& rec) {
   CmdAcknowledgeDeferred(kSuspendToken + rec.channel);
-  CmdAcknowledgeDeferred(kConvergeToken + rec.channel);
-  rec.desc = {};
-  rec.last = {};
+  SequenceEnd(rec);
+  static_cast<Wishes&>(rec) = {};
+  static_cast<StreamState&>(rec) = {};
+  static_cast<HandedOver&>(rec) = {};
   rec.stopped = true;
-  rec.locked = rec.held = rec.awaitsFlash = false;
-  rec.manual = {};
   rec.session = AlgorithmCmd::SessionList::kNoSession;
   rec.sensor.clock = 0;
   rec.algorithm->Initialize();
@@ -184,11 +177,15 @@ void CAEVorte::ChannelReset(sCAERec& rec) {
 
 void CAEVorte::PauseTake(sCAERec& rec, bool paused) {
   rec.paused = paused;
-  rec.sent = {};
-  // What was on its way to the sensor may be lost, or a partner's update may have taken its place.
-  rec.desc.restorePending = rec.algorithm->updates.pendingUpdateValid = false;
-  rec.desc.forceFullUpdate = true;
+  UpdatesForget(rec);
   HoldFollow(rec, false);
+}
+
+// What was on its way to the sensor may be lost, or a partner's update may have taken its place.
+void CAEVorte::UpdatesForget(sCAERec& rec) {
+  rec.sent = {};
+  rec.desc.restorePending = rec.algorithm->updates.pendingUpdateValid = false;
+  rec.forceFullUpdate = true;
 }
 
 void CAEVorte::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
@@ -220,7 +217,7 @@ void CAEVorte::FrameTake(sCAERec& rec, std::span<CBuffer*> buffers, const void* 
 
   const bool isFlashCancelled =
       std::exchange(rec.last.cancelledFlashes, meta->flash.cancelled) != meta->flash.cancelled;
-  if (isFlashCancelled && rec.awaitsFlash && rec.State() == kStateNormal) FlashBiasRestore(rec);
+  if (isFlashCancelled && rec.desc.awaitsFlash && rec.State() == kStateNormal) FlashBiasRestore(rec);
 
   if (rec.State() <= kStatePreflash2) ProcessFDInput(rec);
   FrameEventPost(rec);

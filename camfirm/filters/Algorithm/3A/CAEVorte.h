@@ -87,6 +87,9 @@ class CAEVorte : public CAEBase {
   virtual int FlickerDetectionTuningParamsConfigure(std::uint64_t channel, const sAntiFlickerTuningParamters* params);
 
  protected:
+  // After so many others, a processed frame, or one that shows the last update, is waited for no longer.
+  static constexpr std::uint32_t kSkippedFramesMax = 60;
+
   enum class Run {
     kNormally,
     kNever,  // The result only reports the frame.
@@ -120,14 +123,14 @@ class CAEVorte : public CAEBase {
   // The tokens of deferred answers; the channel is added.
   static constexpr std::uint32_t kSuspendToken = 0x100;
   static constexpr std::uint32_t kConvergeToken = 0x200;
-  // After so many others, a processed frame, or one that shows the last update, is waited for no longer.
-  static constexpr std::uint32_t kSkippedFramesMax = 60;
 
   static const sCFSMElem m_staAEFSMDefinition[];
 
   void ChannelCreate(std::uint8_t channel);
   void ChannelCleanUp(sCAERec& rec);
+  void SequenceEnd(sCAERec& rec);
   void FrameTake(sCAERec& rec, std::span<CBuffer*> buffers, const void* context);
+  static void UpdatesForget(sCAERec& rec);
 
   // One frame (CAEVorteProcess.cpp).
   bool Process(sCAERec& rec, Run run);  // Returns false if the algorithm has not run.

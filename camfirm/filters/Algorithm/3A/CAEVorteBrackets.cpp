@@ -55,7 +55,7 @@ void CAEVorte::BracketingInit(sCAERec& rec) {
   desc.blockStart = 0;
   desc.blockEnd = std::min<std::uint8_t>(count, kAEBracketsMax);
   desc.framesToWait = 2 * count + 2;
-  desc.framesSkipped = 0;
+  rec.framesSkipped = 0;
   const bool hasLimits = !IsUnified(settings.mode) && settings.mode != kBracketUnifiedMultiChannel;
   algorithm.SetBracketingConstraints(hasLimits ? settings.maxIntegrationTime : 0,
                                      static_cast<std::int16_t>(hasLimits ? settings.maxGain : 0));
@@ -70,7 +70,7 @@ void CAEVorte::ProcessBracketing(sCAERec& rec) {
   const bool hasDots = illuminator != 0 && illuminator != STROBE_FLOOD;
   // A repeating pattern that shows nothing but dots for so long has no other frame.
   const std::uint32_t framesMax = rec.IsEchoed() ? kAEBracketsMax : kSkippedFramesMax;
-  if ((hasDots || !rec.IsEchoed()) && ++desc.framesSkipped <= framesMax) {
+  if ((hasDots || !rec.IsEchoed()) && ++rec.framesSkipped <= framesMax) {
     ReportWithoutUpdate(rec);
     return OutputPost(rec);
   }

@@ -57,15 +57,14 @@ void PhotometerReportTake(sCAERec& rec, const FlickerFreqSet& report) {
     LuxJumpWatch(rec);
   }
 
-  sCAEDesc& desc = rec.desc;
   if (!report.useAsOverride) {
-    desc.flickerReported = desc.flickerResult = frequency;
+    rec.flickerReported = rec.flickerResult = frequency;
   } else if (status == kPhotometerSteady && ThisBoard().heedsSteadyLight) {
-    desc.flickerOverride = desc.tableMode != 0 ? kNoFlicker : Flicker::k60Hz;
+    rec.flickerOverride = rec.tableMode != 0 ? kNoFlicker : Flicker::k60Hz;
   } else if (status == kPhotometerFlickers && rec.flickerHoldCounter == 0) {
     const bool isIgnored =
         (frequency > Hz(108) && frequency < Hz(109)) || (frequency > Hz(99.5) && frequency < Hz(100.5));
-    if (!isIgnored) desc.flickerOverride = NearestMains(frequency) != 0 ? NearestMains(frequency) : frequency;
+    if (!isIgnored) rec.flickerOverride = NearestMains(frequency) != 0 ? NearestMains(frequency) : frequency;
   }
 }
 
@@ -196,15 +195,15 @@ constexpr CommandRow kChannelCommands[] = {
     }),
     OnChannel<ControlParamGet>([](sCAERec& rec, auto& c) {
       rec.algorithm->GetControlParam(c.value);
-      c.value->flickerFrequency = rec.desc.flickerResult;
+      c.value->flickerFrequency = rec.flickerResult;
     }),
     OnChannel<ConfigurationInfoSet>([](sCAERec& rec, auto& c) {
       rec.algorithm->SetSensorBlanking(c.marginLines, 0);
-      rec.desc.configurationInfo = c.option;
+      rec.configurationInfo = c.option;
     }),
     OnChannel<ExpGainTableSet>([](sCAERec& rec, auto& c) {
       if (rec.algorithm->ExposureGainTableSet(rec.channel, c.table, c.count, c.entries, c.mode) == 0)
-        rec.desc.tableMode = c.mode;
+        rec.tableMode = c.mode;
     }),
     OnChannel<IntegrationTimeSet>(
         [](sCAERec& rec, auto& c) { rec.algorithm->SetIntegrationTime(c.value, rec.stopped); }),
@@ -225,12 +224,12 @@ constexpr CommandRow kChannelCommands[] = {
     }),
     OnChannel<ManualExposurePartSet>([](sCAERec& rec, auto& c) { rec.manual.Set(c.part, c.value); }),
     OnChannel<MainFlashParamsSet>([](sCAERec& rec, auto& c) {
-      std::ranges::copy(c.value.preflash, rec.desc.preflashFrames);
+      std::ranges::copy(c.value.preflash, rec.preflashFrames);
       rec.algorithm->SetMainFlashParamsSet(&c.value);
     }),
     OnChannel<MainFlashParamsGet>([](sCAERec& rec, auto& c) {
       rec.algorithm->GetMainFlashParams(&c.value);
-      std::ranges::copy(rec.desc.preflashFrames, c.value.preflash);
+      std::ranges::copy(rec.preflashFrames, c.value.preflash);
     }),
     OnChannel<ManualFlashExposureSet>([](sCAERec& rec, auto& c) {
       rec.manualFlash = c.value;
@@ -254,7 +253,7 @@ struct CAEVorte::Handlers {
   static void CmdPropertyWrite(sCAERec& rec, std::uint32_t id, std::uint32_t value) {
     switch (id) {
       case AE_PROPERTY_INTERMEDIATE_GAIN:
-        rec.desc.sendsIntermediateGain = value != 0;
+        rec.sendsIntermediateGain = value != 0;
         break;
       case AE_PROPERTY_ASSUME_FACE:
         rec.assumesFace = value != 0;
@@ -309,7 +308,7 @@ struct CAEVorte::Handlers {
         OnChannel<AECmd::ExposureBiasSet>([](sCAERec& rec, auto& c) {
           if (c.bias != rec.algorithm->target.hostExposureBias) rec.manual = {};  // The locked exposure follows again.
           rec.algorithm->SetExposureBias(c.bias, c.transition, rec.held);
-          rec.desc.biasTransition = c.transition;
+          rec.biasTransition = c.transition;
         }),
         OnChannel<AECmd::OperationModeSet>([](sCAERec& rec, auto& c) { ModeTake(rec, c.value); }),
         OnChannel<AECmd::EITBoundariesSet>([](sCAERec& rec, auto& c) {

@@ -188,7 +188,7 @@ void CAEVorte::ConvergeAndSave(sCAERec& rec, bool inOneFrame) {
   if (rec.stopped || rec.paused || (!rec.held && !inOneFrame && bias == kUnityGain))
     return algorithm.StoreAEParamsWithFlashOff();
 
-  rec.awaitsFlash = true;
+  rec.desc.awaitsFlash = true;
   BiasApply(rec, kUnityGain);
   rec.desc.minFramesLeft = 0;
   rec.desc.maxFramesLeft = inOneFrame ? 0 : kConvergeFramesMax;
@@ -199,13 +199,13 @@ void CAEVorte::ConvergeAndSave(sCAERec& rec, bool inOneFrame) {
 
 // A flash is metered without the host's bias, which the main flash then has.
 void CAEVorte::FlashBiasRestore(sCAERec& rec) {
-  rec.awaitsFlash = false;
+  rec.desc.awaitsFlash = false;
   BiasApply(rec, rec.algorithm->target.hostExposureBias);
 }
 
 void CAEVorte::ForceToStable(sCAERec& rec) {
   const bool hasRun = Process(rec, Run::kInThisContext);
-  const bool willNeverRun = !rec.frame.IsActive() || rec.desc.framesSkipped >= kSkippedFramesMax;
+  const bool willNeverRun = !rec.frame.IsActive() || rec.framesSkipped >= kSkippedFramesMax;
   if (hasRun ? ConvergenceStep(rec) : willNeverRun) {
     rec.algorithm->StoreAEParamsWithFlashOff();
     rec.Post(kEventConverged);
@@ -213,7 +213,7 @@ void CAEVorte::ForceToStable(sCAERec& rec) {
     CmdAcknowledgeDeferred(kConvergeToken + rec.channel);
   }
   if (!hasRun) return;
-  if (rec.desc.maxFramesLeft + 1 == rec.desc.preflashFrames[0].max) rec.frame.out->updateFlags |= kAEUpdateRegular;
+  if (rec.desc.maxFramesLeft + 1 == rec.preflashFrames[0].max) rec.frame.out->updateFlags |= kAEUpdateRegular;
   OutputPost(rec);
 }
 
@@ -227,7 +227,7 @@ void CAEVorte::SceneSave(sCAERec& rec) {
 
 void CAEVorte::PreflashStart(sCAERec& rec, bool first) {
   sCAEDesc& desc = rec.desc;
-  const sAEPreflashFrames frames = desc.preflashFrames[first ? 0 : 1];
+  const sAEPreflashFrames frames = rec.preflashFrames[first ? 0 : 1];
   desc.minFramesLeft = frames.min;
   desc.maxFramesLeft = frames.max;
   desc.mainFlashRatio = rec.frame.meta->flash.preflashStrength;
@@ -246,7 +246,7 @@ void CAEVorte::ProcessPreflash(sCAERec& rec) {
   if (hasConverged && !isManual) {
     rec.algorithm->StoreAEParamsWithPreflash();
     rec.algorithm->GetBrightnessDiff(desc.mainFlashRatio, desc.mainFlashScale, desc.firstPreflash,
-                                     desc.configurationInfo);
+                                     rec.configurationInfo);
     rec.algorithm->GetMainFlashBrightnessInfo(out.flashParams.result[0], out.flashParams.result[1]);
   }
   out.preflashDone = hasConverged || isManual ? kAEPreflashDone : kAEPreflashRunning;

@@ -105,7 +105,7 @@ void CAEVorteIR::Stopped() {
 }
 
 // A coaching start begins with a projector frame, which capture numbers by itself.
-void CAEVorteIR::CounterReset(sCAERec& rec) { rec.sequenceNumber = vukMode_ == kCoaching; }
+void CAEVorteIR::CounterReset(sCAERec& rec) { rec.sequenceNumber = session_.mode == kCoaching; }
 
 bool CAEVorteIR::RequestOutputBuffer(sCAERec& rec) { return OutputBufferGet(rec, sizeof(sAEMetaDataIR)); }
 
@@ -124,8 +124,8 @@ void CAEVorteIR::UpdateTolvinSessionState(std::uint32_t signal, bool on) {
 }
 
 void CAEVorteIR::SessionSet(bool on) {
-  if (sessionOn_ != on) UpdateTolvinSessionState(0, on);
-  sessionOn_ = on;
+  if (radarSession_ != on) UpdateTolvinSessionState(0, on);
+  radarSession_ = on;
 }
 
 void CAEVorteIR::StreamingControl(bool on) { DataPost(EXPOSURE_MESSAGE_STREAMING | on); }
@@ -173,8 +173,8 @@ void CAEVorteIR::PatternEnd() {
 }
 
 void CAEVorteIR::VUKModeSet(std::uint32_t mode) {
-  vukMode_ = mode;
-  const sAEIRMiscParam param = {sAEIRMiscParam::kVUKMode, mode, vukArgument_};
+  session_.mode = mode;
+  const sAEIRMiscParam param = {sAEIRMiscParam::kVUKMode, mode, session_.argument};
   algorithm_->SetMiscAEParams(&param);
 }
 
@@ -205,14 +205,14 @@ void CAEVorteIR::CaptureStartInit(std::uint64_t, std::uint32_t exposure) {
     algorithm_->SetVirtualFrameSize(algorithm_->limits.virtFrmWidth, lines, std::max(lines, rec_.maxFrameSize), 0);
   }
 
-  const bool coaches = vukMode_ == kCoaching;
+  const bool coaches = session_.mode == kCoaching;
   const std::uint32_t floodUs = lastLitExposureUs_ != 0 ? lastLitExposureUs_ : exposure / 2;
   const auto timeUs = Saturate<std::uint16_t>(coaches ? CAEAFEIR::kProjectorExposureUs : floodUs);
   const eAEIRMode mode = coaches ? AE_IR_COACHING : AE_IR_FACE;
   OwnModeSet(mode);
   DataPost(EXPOSURE_MESSAGE_FIRST_SETTINGS | mode << 16 | kUnityGain,
-           timeUs | std::uint32_t{Saturate<std::uint16_t>(rate)} << 16, vukMode_, coaches);
-  fdaeActive_ = true;
+           timeUs | std::uint32_t{Saturate<std::uint16_t>(rate)} << 16, session_.mode, coaches);
+  session_.fdaeActive = true;
   algorithm_->initVUKAEParams(timeUs, kUnityGain, STROBE_FLOOD);
 }
 
@@ -251,12 +251,12 @@ void CAEVorteIR::CmdVUKStart(const AECmd::VUKStart& command) {
   if (VUKState() != kStateNonVUK) {
     if (LogsErrors())
       FFW_ERROR("%s: Receive VUKStart for %s during active %s flow! New command ignored!\n", Name(),
-                ModeName(command.mode), ModeName(vukMode_));
+                ModeName(command.mode), ModeName(session_.mode));
     return;
   }
-  vukArgument_ = command.argument;
-  wantsGMCDoublet_ = command.option == kOptionGMCDoublet || command.option == kOptionGMCDoubletAlternative;
-  coaching3DOD_ = command.mode == kCoaching && command.option == kOption3DOD;
+  session_.argument = command.argument;
+  session_.wantsGMCDoublet = command.option == kOptionGMCDoublet || command.option == kOptionGMCDoubletAlternative;
+  session_.coaches3DOD = command.mode == kCoaching && command.option == kOption3DOD;
   VUKModeSet(command.mode);
   TolvinCommand(TOLVIN_CMD_DETECTION_MODE_SUBSCRIBE);
   constexpr eEvent kStarts[] = {kEventAuthenticate, kEventEnroll, kEventAttend, kEventAuthenticate};
@@ -265,9 +265,7 @@ void CAEVorteIR::CmdVUKStart(const AECmd::VUKStart& command) {
 
 void CAEVorteIR::CmdVUKStop() {
   TolvinCommand(TOLVIN_CMD_DETECTION_MODE_UNSUBSCRIBE);
-  wantsGMCDoublet_ = coaching3DOD_ = false;
-  vukMode_ = CAEAFEIR::kNoVUKMode;
-  vukArgument_ = 0;
+  session_ = {};
   VUKPost(kEventStop);
 }
 
@@ -280,13 +278,13 @@ bool CAEVorteIR::BioMetricAllowed(eState state) {
 
 bool CAEVorteIR::IsCaptureInTheWay(const sAEBracketingSettings& settings) const {
   const bool isListed = settings.mode == kBracketVukManual;
-  if ((isListed || settings.mode == kBracketVukProbePairs) && bioPending_) {
+  if ((isListed || settings.mode == kBracketVukProbePairs) && captures_.bioPending) {
     if (LogsErrors())
       FFW_ERROR("%s: BioCapture in progress (prev %f cur %f). Ignored! VUK %s, # %u", Name(), requestSeconds_,
                 IspSecondsGet(), VUKLabel(), settings.count);
   } else if (isListed && rec_.State() == AE::kStateBracketing) {
     if (LogsErrors()) FFW_ERROR("%s: Bracketing capture in progress. AE_BRACKETING_PRJ_VUK_MANUAL Ignored!", Name());
-  } else if (settings.mode == kBracketVukSecret && secretPending_) {
+  } else if (settings.mode == kBracketVukSecret && captures_.secretPending) {
     if (LogsErrors())
       FFW_ERROR("%s: SecretCapture in progress (prev %f, cur %f). Ignored! VUK %s, # %u", Name(), requestSeconds_,
                 IspSecondsGet(), VUKLabel(), settings.count);
@@ -306,31 +304,31 @@ void CAEVorteIR::CmdBracketingParamsSet(const AECmd::BracketingParamsSet& comman
   }
 
   requestSeconds_ = IspSecondsGet();
-  capturePending_ = !BioMetricAllowed(VUKState()) || rec_.State() == AE::kStateBracketing;
-  sAEBracketingParams& params = capturePending_ ? pending_ : rec_.bracketing;
+  captures_.isWaiting = !BioMetricAllowed(VUKState()) || rec_.State() == AE::kStateBracketing;
+  sAEBracketingParams& params = captures_.isWaiting ? waiting_ : rec_.bracketing;
   params.settings = settings;
   params.settings.rgbIr = false;
   params.exposures = *command.exposures;
   params.projector = *command.projector;
 
-  if (!capturePending_) {
+  if (!captures_.isWaiting) {
     rec_.Post(AE::kEventBracketingStart);
     if (settings.mode != kBracketVukManual) {
       seriesHolds_ = true;
       ModeFollow();
     }
   } else if (settings.mode == kBracketVukSecret) {
-    secretPending_ = true;
+    captures_.secretPending = true;
     VUKPost(kEventSecretRequested);
   } else if (settings.mode == kBracketVukProbePairs) {
-    bioPending_ = true;
+    captures_.bioPending = true;
     VUKPost(kEventBioRequested);
   }
 }
 
 void CAEVorteIR::BracketingCaptureStart(std::uint32_t mode) {
-  if (!std::exchange(capturePending_, false)) return;
-  rec_.bracketing = pending_;
+  if (!std::exchange(captures_.isWaiting, false)) return;
+  rec_.bracketing = waiting_;
   if (mode == kBracketVukCalibrationAndPairs) rec_.bracketing.settings.mode = mode;
   SessionSet(true);
   rec_.Post(AE::kEventBracketingStart);
@@ -338,11 +336,11 @@ void CAEVorteIR::BracketingCaptureStart(std::uint32_t mode) {
 
 // A capture for a face ends with the frames that it was to have, so that the host can have the next.
 void CAEVorteIR::CapturesForget() {
-  if (capturePending_ && LogsWarnings()) {
+  if (captures_.isWaiting && LogsWarnings()) {
     FFW_WARNING("%s: Pending bio capture not finished (prev %f, cur %f) ", Name(), requestSeconds_, IspSecondsGet());
     CFSM::instance->Log(vukFsm_, outputter_);
   }
-  capturePending_ = bioPending_ = secretPending_ = false;
+  captures_ = {};
 }
 
 void CAEVorteIR::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
@@ -391,7 +389,7 @@ bool CAEVorteIR::RunProcess(sCAERec& rec, Run run) {
   if (run == Run::kNever || rec.frame.captureKind == sFrameExtraInfo::kKindStill) return false;
   if (PatternRuns()) return meta.ae.strobe.type == STROBE_FLOOD;
   // A coaching start shows only the projector's dots until the first update brings the flood illuminator.
-  const bool startsCoaching = rec.firstFrame && vukMode_ == kCoaching;
+  const bool startsCoaching = rec.firstFrame && session_.mode == kCoaching;
   return rec.frame.IsActive() && !meta.ae.bktValid && !meta.ae.bktStartsNext &&
          (meta.ae.strobe.type == 0 || meta.ae.strobe.type == STROBE_FLOOD || startsCoaching);
 }
@@ -400,10 +398,10 @@ void CAEVorteIR::PostExposureControlProcess(sCAERec& rec, bool skipped) {
   const sMetaData& meta = *rec.frame.meta;
   const sAEStrobe& strobe = meta.ae.strobe;
   const bool isLit = strobe.type == STROBE_FLOOD, isDark = strobe.type == 0;
-  if (capturePending_ && rec.assumesFace) VUKPost(kEventFaceFound);
+  if (captures_.isWaiting && rec.assumesFace) VUKPost(kEventFaceFound);
   if (isLit || isDark) {
-    litFrames_ = isLit ? litFrames_ + 1 : 0;
-    darkFrames_ = isDark ? darkFrames_ + 1 : 0;
+    session_.litFrames = isLit ? session_.litFrames + 1 : 0;
+    session_.darkFrames = isDark ? session_.darkFrames + 1 : 0;
   }
   const auto* input = rec.frame.host.Get<sCIspMetaDataSharedInput>();
   if (input && (input->captureErrors & kCaptureErrorThrottle)) {
@@ -413,8 +411,8 @@ void CAEVorteIR::PostExposureControlProcess(sCAERec& rec, bool skipped) {
   const std::uint32_t rate = algorithm_->VsizeToFrameRate(meta.ae.vFrameSize);
   if (algorithm_->LogsFrames(meta))
     CLogger::Print("AEIR-PE:# %u, fps %f (%u, %u) vuk %s, expT %d (%d), pat %d(%d), prb %d, skip %d\n",
-                   meta.frameNumber, rate / 256.0, litFrames_, darkFrames_, VUKLabel(), meta.ae.exposureTime,
-                   meta.ae.exposure, strobe.type, strobe.type2, strobe.value, skipped);
+                   meta.frameNumber, rate / 256.0, session_.litFrames, session_.darkFrames, VUKLabel(),
+                   meta.ae.exposureTime, meta.ae.exposure, strobe.type, strobe.type2, strobe.value, skipped);
 
   SeriesFollow();
   // A locked exposure has no update that would put out the light of a face session that is over.
@@ -425,9 +423,9 @@ void CAEVorteIR::PostExposureControlProcess(sCAERec& rec, bool skipped) {
   if (isLit) lastLitExposureUs_ = meta.ae.exposureTime;
 
   const eState state = VUKState();
-  if (vukMode_ == kAuthentication || vukMode_ == kCoaching) return FDAEAuthentication(state, isLit);
+  if (session_.mode == kAuthentication || session_.mode == kCoaching) return FDAEAuthentication(state, isLit);
   const bool isEnrollingFast = (state == kStateEnrollLit || state == kStateEnrollDoublet) && rate > kEnrollmentSafeRate;
-  if ((isEnrollingFast || state == kStateAttentionLit) && litFrames_ >= kLitFramesMax) VUKPost(kEventTimeOut);
+  if ((isEnrollingFast || state == kStateAttentionLit) && session_.litFrames >= kLitFramesMax) VUKPost(kEventTimeOut);
   if ((state == kStateEnrollFDAE || state == kStateAttentionFDAE) && isLit) FirstLitFrame();
 }
 
@@ -438,15 +436,15 @@ void CAEVorteIR::SeriesFollow() {
     CaptureEnded(std::exchange(desc.seriesInCapture, sCAEDesc::kNoSeries));
   // One that has waited for this, or for the end of a face session, is next.
   if (BioMetricAllowed(VUKState()) && rec_.State() != AE::kStateBracketing)
-    BracketingCaptureStart(pending_.settings.mode);
+    BracketingCaptureStart(waiting_.settings.mode);
 }
 
 void CAEVorteIR::CaptureEnded(std::uint32_t mode) {
   if (mode == kBracketVukManual || mode == kBracketVukProbePairs || mode == kBracketVukCalibrationAndPairs) {
-    bioPending_ = false;
+    captures_.bioPending = false;
     VUKPost(kEventBioCaptured);
   } else if (mode == kBracketVukSecret) {
-    secretPending_ = false;
+    captures_.secretPending = false;
     VUKPost(kEventSecretCaptured);
   } else if (mode == kBracketVukCalibration) {
     VUKPost(kEventGMCCaptured);
@@ -455,19 +453,19 @@ void CAEVorteIR::CaptureEnded(std::uint32_t mode) {
 }
 
 void CAEVorteIR::FirstLitFrame() {
-  fdaeActive_ = true;
+  session_.fdaeActive = true;
   VUKPost(kEventLitFrame);
 }
 
 void CAEVorteIR::FDAEAuthentication(eState state, bool isLit) {
   if (state == kStateMatchFDAE) {
     if (isLit) FirstLitFrame();
-    if (litFrames_ < kLitFramesToLock) return;
+    if (session_.litFrames < kLitFramesToLock) return;
     if (algorithm_->LogsFrames(*rec_.frame.meta))
       CLogger::Print("AEIR-match: first frame missed AE, post PRJ_ON_LOCK_AE\n");
     VUKPost(kEventLitFrameLocked);
-  } else if ((state == kStateMatchLit || state == kStateMatchDoublet) && litFrames_ >= kLitFramesToLock) {
-    VUKPost(litFrames_ >= kLitFramesMax ? kEventTimeOut : kEventLitFrameLocked);
+  } else if ((state == kStateMatchLit || state == kStateMatchDoublet) && session_.litFrames >= kLitFramesToLock) {
+    VUKPost(session_.litFrames >= kLitFramesMax ? kEventTimeOut : kEventLitFrameLocked);
   }
 }
 

@@ -95,6 +95,30 @@ class CAEVorteIR : public CAEVorte {
  private:
   struct Actions;
 
+  // A search for a face as the host has started it, and how far it is. Its end empties this.
+  struct FaceSession {
+    std::uint32_t mode = CAEAFEIR::kNoVUKMode;
+    std::uint32_t argument = 0;
+    bool wantsGMCDoublet = false;
+    bool coaches3DOD = false;
+
+    bool fdaeActive = false;
+    std::uint32_t litFrames = 0;  // In a row, as are the dark ones.
+    std::uint32_t darkFrames = 0;
+    std::uint32_t backOffLevel = 0;
+    std::uint32_t timeOuts = 0;  // At this level.
+    bool gmcCaptured = false;
+    bool gmcDone = false;
+    bool gmcDoubletDone = false;
+  };
+
+  // The captures that the host has asked for and not yet got. CapturesForget() ends them.
+  struct FaceCaptures {
+    bool isWaiting = false;   // For the state machine, or for a series that goes on.
+    bool bioPending = false;  // Until the capture's last frame, as is the next.
+    bool secretPending = false;
+  };
+
   static const sCFSMElem vukFSMDefinition[];
 
   static bool BioMetricAllowed(VUK::eState state);
@@ -138,29 +162,14 @@ class CAEVorteIR : public CAEVorte {
   _clkblk* timer_ = nullptr;
   SemaphoreId timerExpired_ = 0;
 
-  std::uint32_t vukMode_ = CAEAFEIR::kNoVUKMode;
-  std::uint32_t vukArgument_ = 0;
-  bool wantsGMCDoublet_ = false;
-  bool coaching3DOD_ = false;
-  bool fdaeActive_ = false;
-  bool sessionOn_ = false;
-  bool faceIsLit_ = false;  // The illuminator has shown the face that exposure measures.
-
-  std::uint32_t litFrames_ = 0;  // In a row, as are the dark ones.
-  std::uint32_t darkFrames_ = 0;
-  std::uint32_t lastLitExposureUs_ = 0;
-  std::uint32_t backOffLevel_ = 0;
-  std::uint32_t timeOuts_ = 0;  // At this level.
-
-  bool gmcCaptured_ = false;
-  bool gmcDone_ = false;
-  bool gmcDoubletDone_ = false;
-
-  bool capturePending_ = false;  // `pending_` waits for the state machine.
-  bool bioPending_ = false;      // Until the capture's last frame, as is the next.
-  bool secretPending_ = false;
-  sAEBracketingParams pending_;
+  FaceSession session_;
+  FaceCaptures captures_;
+  sAEBracketingParams waiting_;  // What `captures_.isWaiting` is about, and when the host has asked for it.
   double requestSeconds_ = 0;
+
+  bool radarSession_ = false;            // As capture has been told.
+  bool faceIsLit_ = false;               // The illuminator has shown the face that exposure measures.
+  std::uint32_t lastLitExposureUs_ = 0;  // A stream hands it to the next one.
 
   // The repeating pattern of illuminators, as the host wants it and as capture has it. A change waits while a series
   // has the illuminators.

@@ -32,26 +32,25 @@ struct CAEVorteIR::Actions {
 
   static void FSMEnterNonVUK(CAEVorteIR& f) {
     f.algorithm_->ResetVUKAEParams();
-    f.litFrames_ = f.darkFrames_ = f.timeOuts_ = f.backOffLevel_ = 0;
-    f.fdaeActive_ = f.gmcDoubletDone_ = false;
-    if (f.pending_.settings.mode != kBracketVukManual) f.CapturesForget();  // That one is for no face.
     f.VUKModeSet(CAEAFEIR::kNoVUKMode);
-    f.FaceForget();  // There may be no more results.
+    f.session_ = {};
+    if (f.waiting_.settings.mode != kBracketVukManual) f.CapturesForget();  // That one is for no face.
+    f.FaceForget();                                                         // There may be no more results.
     ModeSet(f, AE_IR_IDLE);
   }
 
   static void FSMEnterFDAE(CAEVorteIR& f) {
     f.algorithm_->ResetVUKAEParams();
-    f.fdaeActive_ = true;
+    f.session_.fdaeActive = true;
     f.CapturesForget();
-    f.litFrames_ = f.darkFrames_ = 0;
+    f.session_.litFrames = f.session_.darkFrames = 0;
     f.sendFDStatus(VUK_FACE_SEARCHING);
     ModeSet(f, AE_IR_FACE);
   }
 
   static void FSMEnterFDAEProjectorOn(CAEVorteIR& f) {
-    if (f.vukMode_ != kCoaching) return ModeSet(f, AE_IR_FACE);
-    const bool isFirst = f.timeOuts_ != 0 && std::exchange(f.coaching3DOD_, false);
+    if (f.session_.mode != kCoaching) return ModeSet(f, AE_IR_FACE);
+    const bool isFirst = f.session_.timeOuts != 0 && std::exchange(f.session_.coaches3DOD, false);
     ModeSet(f, isFirst ? AE_IR_COACHING_FIRST : AE_IR_COACHING);
   }
 
@@ -59,54 +58,54 @@ struct CAEVorteIR::Actions {
   static void FSMSetFDFound(CAEVorteIR& f) { f.sendFDStatus(VUK_FACE_FOUND); }
 
   static void FSMFDAEProjectorOnTimeOut(CAEVorteIR& f) {
-    if (++f.timeOuts_ >= kBackOffs[f.backOffLevel_].timeOuts) {
-      f.timeOuts_ = 0;
-      f.backOffLevel_ = std::min<std::uint32_t>(f.backOffLevel_ + 1, std::size(kBackOffs) - 1);
+    if (++f.session_.timeOuts >= kBackOffs[f.session_.backOffLevel].timeOuts) {
+      f.session_.timeOuts = 0;
+      f.session_.backOffLevel = std::min<std::uint32_t>(f.session_.backOffLevel + 1, std::size(kBackOffs) - 1);
     }
     ModeSet(f, AE_IR_HOLD);
     f.StreamingControl(false);
-    f.TimerStart(kBackOffs[f.backOffLevel_].pauseMs);
+    f.TimerStart(kBackOffs[f.session_.backOffLevel].pauseMs);
   }
 
   static void FSMSimpleIRTimeOut(CAEVorteIR& f) {
     ModeSet(f, AE_IR_HOLD);
     f.TimerStart(kSimplePauseMs);
   }
-  static void FSMSimpleIRTimeOutDone(CAEVorteIR& f) { ModeSet(f, f.fdaeActive_ ? AE_IR_FACE : AE_IR_NORMAL); }
+  static void FSMSimpleIRTimeOutDone(CAEVorteIR& f) { ModeSet(f, f.session_.fdaeActive ? AE_IR_FACE : AE_IR_NORMAL); }
 
   // The calibration frame normally goes in front of the first biometric capture, if it is wanted at all.
   static void GMCStart(CAEVorteIR& f, bool wantsDoublet) {
     FSMSetFDFound(f);
-    f.algorithm_->StoreVUKAEParams(f.fdaeActive_);
+    f.algorithm_->StoreVUKAEParams(f.session_.fdaeActive);
     KS_stop_timer(f.timer_);
     f.StreamingControl(true);
-    if (f.bioPending_) {
-      const bool isNeeded = wantsDoublet && !std::exchange(f.gmcDoubletDone_, true);
+    if (f.captures_.bioPending) {
+      const bool isNeeded = wantsDoublet && !std::exchange(f.session_.gmcDoubletDone, true);
       return f.VUKPost(isNeeded ? kEventGMCDoubletNeeded : kEventGMCComplete);
     }
     if (f.LogsErrors()) FFW_ERROR("%s: Match flow enter GMC without biocapture. Should not happen.\n", f.Name());
     f.rec_.bracketing.settings = {.mode = kBracketVukCalibration, .count = 1};
     f.SessionSet(true);
     f.rec_.Post(AE::kEventBracketingStart);
-    f.gmcCaptured_ = f.gmcDone_ = false;
+    f.session_.gmcCaptured = f.session_.gmcDone = false;
   }
   static void FSMEnterGMC(CAEVorteIR& f) {
-    f.backOffLevel_ = 0;
-    GMCStart(f, f.wantsGMCDoublet_);
+    f.session_.backOffLevel = 0;
+    GMCStart(f, f.session_.wantsGMCDoublet);
   }
   static void FSMEnterGMCEnrollment(CAEVorteIR& f) { GMCStart(f, true); }
   static void FSMGMCCaptureDone(CAEVorteIR& f) {
-    f.gmcCaptured_ = true;
-    if (f.gmcDone_) f.VUKPost(kEventGMCComplete);
+    f.session_.gmcCaptured = true;
+    if (f.session_.gmcDone) f.VUKPost(kEventGMCComplete);
   }
   static void FSMGMCDone(CAEVorteIR& f) {
-    f.gmcDone_ = true;
-    if (f.gmcCaptured_) f.VUKPost(kEventGMCComplete);
+    f.session_.gmcDone = true;
+    if (f.session_.gmcCaptured) f.VUKPost(kEventGMCComplete);
   }
 
   static void FSMEnterBioMetricDoublet(CAEVorteIR& f) {
-    if (!f.capturePending_) FSMSimpleIRTimeOutDone(f);
-    f.BracketingCaptureStart(f.pending_.settings.mode);
+    if (!f.captures_.isWaiting) FSMSimpleIRTimeOutDone(f);
+    f.BracketingCaptureStart(f.waiting_.settings.mode);
   }
   static void FSMEnterBioMetricGMCDoublet(CAEVorteIR& f) { f.BracketingCaptureStart(kBracketVukCalibrationAndPairs); }
   static void FSMBioMetricCaptured(CAEVorteIR& f) {
@@ -114,13 +113,13 @@ struct CAEVorteIR::Actions {
     f.TimerStart(kBioCaptureDelayMs);
   }
   static void FSMEnterBioMetricDone(CAEVorteIR& f) {
-    if (f.secretPending_) f.VUKPost(kEventSecretRequested);
-    if (f.bioPending_) f.VUKPost(kEventBioRequested);
+    if (f.captures_.secretPending) f.VUKPost(kEventSecretRequested);
+    if (f.captures_.bioPending) f.VUKPost(kEventBioRequested);
   }
 
   static void FSMEnterSecret(CAEVorteIR& f) {
     f.SessionSet(true);
-    f.BracketingCaptureStart(f.pending_.settings.mode);
+    f.BracketingCaptureStart(f.waiting_.settings.mode);
   }
   static void FSMSecretCaptured(CAEVorteIR& f) { ModeSet(f, AE_IR_IDLE); }
 

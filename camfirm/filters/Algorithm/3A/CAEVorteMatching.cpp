@@ -106,7 +106,7 @@ void CAEVorte::ProcessMatchingSlave(sCAERec& rec) {
   ForEachPartner(rec, [&](sCAERec& slave) {
     if (slave.channel == kNeverSlaveChannel || out.slaveCount == sAEMetaDataExt::kSlavesMax) return;
     out.slaveChannel[out.slaveCount++] = slave.channel;
-    if (out.updateFlags != 0) slave.desc.splitPd = 0;
+    if (out.updateFlags != 0) slave.splitPd = 0;
   });
 }
 

@@ -61,30 +61,29 @@ void FlickerDetect(sCAERec& rec, const StatisticsBlock& block) {
   }
   TracePoint(KTRACE_EVENT_E_LRS);
 
-  sCAEDesc& desc = rec.desc;
-  if (desc.flickerOverride != 0) return;
-  const std::uint32_t reportedHz = std::exchange(desc.flickerReported, 0) >> 16;
+  if (rec.flickerOverride != 0) return;
+  const std::uint32_t reportedHz = std::exchange(rec.flickerReported, 0) >> 16;
   const std::uint32_t scale = ShiftRight(stats.scaleY, stats.decimationShiftY);  // 16.16
   const auto lines = Saturate<std::uint32_t>(Quotient(group * kFlickerRows * kLinesPerSum << 16, scale));
-  desc.flickerResult = rec.flickerDetection->Process(rows, kFlickerRows, lines, &rec.frame.meta->ae, reportedHz) << 16;
+  rec.flickerResult = rec.flickerDetection->Process(rows, kFlickerRows, lines, &rec.frame.meta->ae, reportedHz) << 16;
 }
 
 void FlickerChoose(sCAERec& rec, const StatisticsBlock& stats) {
   if (stats) FlickerDetect(rec, stats);
-  if (rec.desc.flickerOverride != 0) rec.desc.flickerResult = rec.desc.flickerOverride;
+  if (rec.flickerOverride != 0) rec.flickerResult = rec.flickerOverride;
   const auto* input = rec.frame.host.Get<sCIspMetaDataSharedInput>();
   if (input && input->inputMode == sCIspMetaDataSharedInput::kInputReplay)
-    rec.desc.flickerResult = rec.frame.meta->ae.flickerFreq;
+    rec.flickerResult = rec.frame.meta->ae.flickerFreq;
 }
 
 // A list of ordinary frames takes one number for each of them.
 void SequenceNumberAssign(sCAERec& rec) {
   sAEMetaDataExt& out = *rec.frame.out;
-  rec.desc.lastRequest = out.updateFlags;
+  rec.lastRequest = out.updateFlags;
   out.sequenceNumber = rec.sequenceNumber;
   if (out.updateFlags == 0) return;
   out.sequenceNumber = rec.UpdatesCount(out.aeSequenceMode == kAESequenceList ? out.bktCount : 1);
-  if (out.updateFlags & kAEUpdateExposure) rec.desc.splitPd = out.splitPd;
+  if (out.updateFlags & kAEUpdateExposure) rec.splitPd = out.splitPd;
 }
 
 }  // namespace
@@ -97,7 +96,6 @@ void CAEVorte::EstimateSceneBrightness(sCAERec& rec) {
 }
 
 bool CAEVorte::Process(sCAERec& rec, Run run) {
-  sCAEDesc& desc = rec.desc;
   sAEMetaDataExt& out = *rec.frame.out;
   StatisticsBlock stats = Checked(StatisticsBlock::In(rec.frame.host, rec.hostStatistics));
   if (!stats) stats = Checked(StatisticsBlock::In(rec.frame.statsBuffer));
@@ -106,8 +104,8 @@ bool CAEVorte::Process(sCAERec& rec, Run run) {
 
   const bool runs = RunProcess(rec, run);
   if (runs) {
-    desc.skipCountdown = sCAEDesc().skipCountdown;
-    desc.framesSkipped = 0;
+    rec.skipCountdown = StreamState::kSkipCountdown;
+    rec.framesSkipped = 0;
     FlickerChoose(rec, stats);
     TracePoint(KTRACE_EVENT_B_AE);
     PostExposureControlProcess(rec, false);
@@ -119,7 +117,7 @@ bool CAEVorte::Process(sCAERec& rec, Run run) {
     // Capture would never echo the number of an update that focus holds back.
     if (run == Run::kNormally && rec.last.isFastFocus) {
       out.updateFlags = 0;
-    } else if (!rec.held && std::exchange(desc.forceFullUpdate, false)) {
+    } else if (!rec.held && std::exchange(rec.forceFullUpdate, false)) {
       out.updateFlags |= kAEUpdateRegular;
     }
     SequenceNumberAssign(rec);
@@ -142,11 +140,10 @@ bool CAEVorte::Process(sCAERec& rec, Run run) {
 
 void CAEVorte::AppliedUpdateTake(sCAERec& rec) {
   const sMetaData& meta = *rec.frame.meta;
-  sCAEDesc& desc = rec.desc;
   CAEAFE& algorithm = *rec.algorithm;
-  desc.request = meta.ae.updateFlags;
-  desc.status = meta.ae.status;
-  desc.incomingCounter = meta.ae.sequenceNumber;
+  rec.request = meta.ae.updateFlags;
+  rec.status = meta.ae.status;
+  rec.incomingCounter = meta.ae.sequenceNumber;
 
   // A frame that the host has handed back continues from the state that its own metadata reports.
   const sCIspMetaDataSharedAE* recorded = rec.frame.hostAE;
@@ -159,7 +156,7 @@ void CAEVorte::AppliedUpdateTake(sCAERec& rec) {
 
   // While this camera paused, another one may have led. Its updates have numbers that are still to come here.
   const bool hasForeignUpdate = UpdatesLater(meta.ae.sequenceNumber, rec.sequenceNumber) > 0;
-  const bool takesOver = rec.frame.IsActive() && (!desc.previousFrameActive || hasForeignUpdate);
+  const bool takesOver = rec.frame.IsActive() && (!rec.previousFrameActive || hasForeignUpdate);
   if (takesOver) {
     rec.firstFrame = algorithm.convergence.forceUpdate = true;
     rec.settling = false;  // The other camera's exposure has met the scene.
@@ -169,7 +166,7 @@ void CAEVorte::AppliedUpdateTake(sCAERec& rec) {
   }
   rec.NumberFollow();
   algorithm.updates.updateFrameCounter = rec.sequenceNumber;
-  desc.previousFrameActive = rec.frame.IsActive();
+  rec.previousFrameActive = rec.frame.IsActive();
 }
 
 bool CAEVorte::RunProcess(sCAERec& rec, Run run) {
@@ -186,7 +183,7 @@ bool CAEVorte::RunProcess(sCAERec& rec, Run run) {
 bool CAEVorte::IsReady(const sCAERec& rec) {
   const sCAEDesc& desc = rec.desc;
   const bool isInSequence = desc.HasSeries() || desc.restorePending || AwaitsHold(rec);
-  const bool isReady = rec.firstFrame || !isInSequence || rec.IsEchoed() || desc.framesSkipped >= kSkippedFramesMax;
+  const bool isReady = rec.firstFrame || !isInSequence || rec.IsEchoed() || rec.framesSkipped >= kSkippedFramesMax;
   const CSystemConfigurator* system = CSystemConfigurator::instance;
   if (!system || !(system->MasterSlaveMaskGet() >> rec.channel & 1)) return isReady;
   // Between the times that they run in step the tags are absent, and afterwards they begin again.
@@ -198,7 +195,7 @@ bool CAEVorte::IsReady(const sCAERec& rec) {
 
 void CAEVorte::SequencesWatch(sCAERec& rec) {
   sCAEDesc& desc = rec.desc;
-  if (rec.IsEchoed() || desc.framesSkipped >= kSkippedFramesMax) desc.restorePending = false;
+  if (rec.IsEchoed() || rec.framesSkipped >= kSkippedFramesMax) desc.restorePending = false;
   if (!desc.HasSeries()) return;
   if (rec.frame.meta->ae.bktLast) desc.seriesInCapture = sCAEDesc::kNoSeries;
   if (desc.framesToWait != 0) {
@@ -220,32 +217,31 @@ void CAEVorte::ReportWithoutUpdate(sCAERec& rec) {
 
 void CAEVorte::FrameSkip(sCAERec& rec) {
   const sMetaData& meta = *rec.frame.meta;
-  sCAEDesc& desc = rec.desc;
-  if (desc.framesSkipped >= kSkippedFramesMax) HoldFollow(rec, true);
+  if (rec.framesSkipped >= kSkippedFramesMax) HoldFollow(rec, true);
   PostExposureControlProcess(rec, true);
   rec.algorithm->EstimateCurrentBrightness();
   if (meta.flashActive == 1) rec.algorithm->CalculateFlashLTMAdjustment();
-  rec.frame.out->flickerFreq = desc.flickerResult;
+  rec.frame.out->flickerFreq = rec.flickerResult;
   ReportWithoutUpdate(rec);
 
   // A camera that follows another is as stable as that one.
   const sCAERec* leader = nullptr;
   ForEachPartner(rec, [&](const sCAERec& other) {
-    if (!leader && other.desc.previousFrameActive && other.last.hasOutput) leader = &other;
+    if (!leader && other.previousFrameActive && other.last.hasOutput) leader = &other;
   });
   if (!rec.frame.IsActive() && leader) rec.frame.out->isStable = leader->last.isStable;
-  ++desc.framesSkipped;
-  if (desc.skipCountdown > 0) --desc.skipCountdown;
+  ++rec.framesSkipped;
+  if (rec.skipCountdown > 0) --rec.skipCountdown;
 }
 
 void CAEVorte::AlgorithmRun(sCAERec& rec, Run run) {
   FrameInWork& frame = rec.frame;
   CAEAFE& algorithm = *rec.algorithm;
   const bool keepsExposure = rec.held && run == Run::kNormally;
-  algorithm.Process(rec.desc.flickerResult, frame.meta, algorithm.frame.thumbnail, algorithm.frame.thumbnailChannels,
+  algorithm.Process(rec.flickerResult, frame.meta, algorithm.frame.thumbnail, algorithm.frame.thumbnailChannels,
                     keepsExposure, run == Run::kInThisContext);
   algorithm.GetMetaData(frame.meta, frame.out, frame.hostAE, &frame.meta->flash, nullptr);
-  if (rec.desc.sendsIntermediateGain && !rec.firstFrame) algorithm.GetIntermediateGain(frame.meta, frame.out);
+  if (rec.sendsIntermediateGain && !rec.firstFrame) algorithm.GetIntermediateGain(frame.meta, frame.out);
   PreExposureControlProcess(rec);
   if (keepsExposure) frame.out->updateFlags = 0;
 }

@@ -11,7 +11,7 @@ namespace {
 constexpr char kLogSource[] = "filters/Algorithm/3A/CAEVorte";
 
 bool IsChanging(const sCAERec& rec) {
-  return !rec.stopped && !rec.paused && UpdatesLater(rec.sequenceNumber, rec.desc.incomingCounter) > 0;
+  return !rec.stopped && !rec.paused && UpdatesLater(rec.sequenceNumber, rec.incomingCounter) > 0;
 }
 
 bool HasSettled(const sCAERec& rec) { return !rec.firstFrame && rec.IsEchoed() && rec.algorithm->HasConverged(); }
@@ -26,8 +26,8 @@ bool CAEVorte::IsToBeHeld(const sCAERec& rec) const {
 // has just started has none that is worth a lock. The lock begins when that has ended.
 bool CAEVorte::AwaitsHold(const sCAERec& rec) const {
   const bool isOrdinary = !rec.last.isKnown || (!rec.last.isFastFocus && !rec.last.isBracket);
-  return IsToBeHeld(rec) && !rec.held && rec.State() <= kStateNormal && !rec.awaitsFlash && isOrdinary &&
-         rec.desc.previousFrameActive && (!rec.settling || rec.manual.IsWhole());
+  return IsToBeHeld(rec) && !rec.held && rec.State() <= kStateNormal && !rec.desc.awaitsFlash && isOrdinary &&
+         rec.previousFrameActive && (!rec.settling || rec.manual.IsWhole());
 }
 
 // Decides whether exposure is held, after each event that matters to it. `isOnFrame` tells that a frame shows the
@@ -37,7 +37,7 @@ void CAEVorte::HoldFollow(sCAERec& rec, bool isOnFrame) {
   if (isOnFrame) rec.settling &= isWanted && !HasSettled(rec) && rec.framesProcessed < kSkippedFramesMax;
   if (rec.held && !isWanted) {
     if (rec.State() <= kStateNormal) rec.algorithm->RestoreAEParams(&rec.saved);
-    rec.desc.forceFullUpdate = true;
+    rec.forceFullUpdate = true;
     rec.held = false;
   } else if (AwaitsHold(rec) && (isOnFrame || !IsChanging(rec))) {
     rec.algorithm->StoreAEParams(&rec.saved);
@@ -62,7 +62,7 @@ bool CAEVorte::HeldExposureSend(sCAERec& rec) {
   CAEAFE& algorithm = *rec.algorithm;
   const sHeldExposure wanted = {algorithm.target.hostExposureBias, rec.minFrameSize, rec.maxFrameSize, rec.manual,
                                 rec.sequenceNumber};
-  if (!rec.held || rec.awaitsFlash || autoResumeMask_ != 0 || rec.sent == wanted) return false;
+  if (!rec.held || rec.desc.awaitsFlash || autoResumeMask_ != 0 || rec.sent == wanted) return false;
   rec.sent = wanted;
   ++rec.sent.sequenceNumber;
   const FrameInWork& frame = rec.frame;
@@ -90,7 +90,7 @@ void CAEVorte::HeldExposureRestored(sCAERec& rec) {
 // A held exposure changes by the difference to the bias that it has.
 void CAEVorte::BiasApply(sCAERec& rec, std::uint32_t bias) {
   if (rec.held) rec.algorithm->target.exposureBiasRef = rec.heldBias;
-  rec.algorithm->SetExposureBiasInternal(static_cast<std::uint16_t>(bias), rec.desc.biasTransition, rec.held);
+  rec.algorithm->SetExposureBiasInternal(static_cast<std::uint16_t>(bias), rec.biasTransition, rec.held);
 }
 
 // Holds a master's exposure while a slave starts up.

@@ -6,8 +6,9 @@
 
 namespace dsc {
 
-// What the host sets by hand of the exposure stands in the channel's record. These change it, and give it to whoever
-// exposes by it. Nothing changes if that fails.
+// What the host sets by hand of the exposure has its home in the channel's record. These change it there and give it to
+// whoever exposes by it, and nothing changes if that fails. The exposure filter keeps what it has been given until the
+// lock ends or the host changes the bias, and capture until the first result of automatic exposure.
 int ManualExposureSet(sDSCChannelInfo& info, eAEManualPart part, std::uint32_t value);
 int ManualExposureSet(sDSCChannelInfo& info, const CAEManualExposureGainSet& manual);
 
