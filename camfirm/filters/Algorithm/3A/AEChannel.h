@@ -74,6 +74,7 @@ struct LastFrame {
   bool hasOutput = false;
   bool isStable = false;
   std::uint16_t lux = 0;
+  std::uint16_t sequenceNumber = 0;
   std::uint32_t cancelledFlashes = 0;
 };
 
@@ -139,7 +140,8 @@ struct StreamState {
   std::uint16_t lastRequest = 0;
   std::uint16_t sequenceNumber = 0;  // Of the last update sent, or of the last frame before there is one.
   bool isNumberOwn = false;
-  std::uint8_t splitPd = 0;  // Of the last change of exposure.
+  std::uint32_t framesWithoutEcho = 0;  // In a row, that have shown nothing new while that update is awaited.
+  std::uint8_t splitPd = 0;             // Of the last change of exposure.
 
   bool paused = false;
   bool firstFrame = true;

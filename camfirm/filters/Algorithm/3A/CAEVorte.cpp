@@ -215,6 +215,7 @@ void CAEVorte::FrameTake(sCAERec& rec, std::span<CBuffer*> buffers, const void* 
   rec.last.isFastFocus = meta->ae.csTransition == CONTEXT_HIGH_FPS;
   rec.last.isBracket = meta->ae.bktValid;
 
+  EchoAwait(rec);
   const bool isFlashCancelled =
       std::exchange(rec.last.cancelledFlashes, meta->flash.cancelled) != meta->flash.cancelled;
   if (isFlashCancelled && rec.desc.awaitsFlash && rec.State() == kStateNormal) FlashBiasRestore(rec);
@@ -224,6 +225,18 @@ void CAEVorte::FrameTake(sCAERec& rec, std::span<CBuffer*> buffers, const void* 
   HoldFollow(rec, false);
   rec.algorithm->ReleaseStats();
   frame = {};
+}
+
+// If no frame shows the last update, the frames' numbers count again, and exposure sends another.
+void CAEVorte::EchoAwait(sCAERec& rec) {
+  const std::uint16_t number = rec.frame.meta->ae.sequenceNumber;
+  const bool isNew = std::exchange(rec.last.sequenceNumber, number) != number;
+  const bool isAwaited = rec.frame.IsActive() && (rec.IsPartlyApplied() || !rec.IsEchoed());
+  rec.framesWithoutEcho = isAwaited && !isNew ? rec.framesWithoutEcho + 1 : 0;
+  if (rec.framesWithoutEcho < kSkippedFramesMax) return;
+  rec.isNumberOwn = false;
+  rec.algorithm->convergence.forceUpdate = true;
+  UpdatesForget(rec);
 }
 
 bool CAEVorte::RequestOutputBuffer(sCAERec& rec) { return OutputBufferGet(rec, sizeof(sAEMetaDataExt)); }

@@ -130,6 +130,7 @@ class CAEVorte : public CAEBase {
   void ChannelCleanUp(sCAERec& rec);
   void SequenceEnd(sCAERec& rec);
   void FrameTake(sCAERec& rec, std::span<CBuffer*> buffers, const void* context);
+  void EchoAwait(sCAERec& rec);
   static void UpdatesForget(sCAERec& rec);
 
   // One frame (CAEVorteProcess.cpp).

@@ -383,7 +383,8 @@ void CAEVorteIR::ProcessFDInput(CBuffer* buffer) {
 bool CAEVorteIR::RunProcess(sCAERec& rec, Run run) {
   if (run == Run::kNormally && std::exchange(seriesHolds_, false)) ModeFollow();
   const sMetaData& meta = *rec.frame.meta;
-  const bool isWaiting = !rec.firstFrame && (rec.IsPartlyApplied() || !rec.IsEchoed());
+  const bool isPartMissing = rec.IsPartlyApplied() && rec.framesWithoutEcho < kSkippedFramesMax;
+  const bool isWaiting = !rec.firstFrame && (isPartMissing || !rec.IsEchoed());
   const bool isForced = run == Run::kEvenIfSuspended || run == Run::kInThisContext;
   if (isWaiting && (!rec.held || isForced)) return false;
   if (run == Run::kNever || rec.frame.captureKind == sFrameExtraInfo::kKindStill) return false;

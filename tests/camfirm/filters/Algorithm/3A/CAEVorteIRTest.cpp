@@ -106,6 +106,18 @@ TEST_F(IRFilterTest, TheIlluminatorsPausesGrow) {
   });
 }
 
+TEST_F(IRFilterTest, GoesOnWithoutAnUpdateThatCaptureHasLost) {
+  inTask([] {
+    Bench bench;
+    bench.filter.VUKStart(kChannel, VUK::kAuthentication, 0, 0, 0);
+    bench.frames(1);
+    ASSERT_EQ(bench.queued.size(), 1u);
+    bench.queued.clear();
+    EXPECT_EQ(std::ranges::count(bench.frames(50), STROBE_FLOOD), 0);
+    EXPECT_NE(std::ranges::count(bench.frames(20), STROBE_FLOOD), 0);
+  });
+}
+
 TEST_F(IRFilterTest, AuthenticatesWithACalibrationAPairAndASecret) {
   inTask([] {
     Bench bench;
