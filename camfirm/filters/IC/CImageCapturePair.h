@@ -152,7 +152,7 @@ class CImageCapturePair : public CImageCaptureWrapper {
   void SlavePartRenew(bool isLost = false);  // Called after each event. `isLost`: the slave's frames have stopped.
   void LeadRenew();                          // The same.
   virtual void LeadBegin() {}                // The host has chosen the camera that leads now.
-  void SeriesDrop(std::uint32_t index);
+  void SequenceEnd(std::uint32_t index);
   sAEMetaData& PendingExposure(std::uint32_t index) const;
   sAEMetaDataExt* PendingBrackets() const { return BufferRecord<sAEMetaDataExt>(pendingBracketing_); }
   static const EITUpdateParams* BracketListOf(const sAEMetaDataExt& request, std::uint64_t channel);

@@ -54,8 +54,7 @@ void CImageCapturePair::DataProcessor(std::uint64_t input, std::uint64_t length,
 
 // The image flow waits for its pools to fill.
 void CImageCapturePair::ChannelStopped(std::uint64_t index) {
-  sync_[index].heldAe.Reset();
-  SeriesDrop(index);
+  SequenceEnd(index);
   CImageCaptureWrapper::ChannelStopped(index);
 }
 
@@ -135,9 +134,10 @@ void CImageCapturePair::LeadRenew() {
   LeadBegin();
 }
 
-// Exposure control ends only when its buffers are back, so a camera that stops gives up its series.
-void CImageCapturePair::SeriesDrop(std::uint32_t index) {
+// A camera that stops gives up its part. Exposure control ends only when its buffers are back.
+void CImageCapturePair::SequenceEnd(std::uint32_t index) {
   if (index == bracketingCamera_) pendingBracketing_.Reset();
+  static_cast<CameraSequence&>(sync_[index]) = {};
 }
 
 sAEMetaData& CImageCapturePair::PendingExposure(std::uint32_t index) const { return CameraAt(index).PendingExposure(); }
@@ -189,7 +189,7 @@ int CImageCapturePair::CaptureStop(std::uint64_t index) {
     return kFailed;
   }
   StepEnd();
-  SeriesDrop(index);
+  SequenceEnd(index);
   RecordClear(PendingExposure(index));
   pendingZoom_[index].pending = false;
   return 0;

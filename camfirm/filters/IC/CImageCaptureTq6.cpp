@@ -148,8 +148,6 @@ int CImageCaptureTq6::SetupExecute() {
   TracePoint(KTRACE_EVENT_IC_POWERON);
   InstallDevices();
   fsm_.Post(IC_EVENT_SETUP);
-  pause_.state = IcPauseState::kRunning;
-  pause_.start = 0;
   return 0;
 }
 
@@ -220,8 +218,7 @@ void CImageCaptureTq6::Stopped() {
     if (IsStopping()) fsm_.Post(IC_EVENT_FRAME_DONE_TIMEOUT);
     TransientTasksWait();
   }
-  PendingControlFlush();
-  AEUpdatesFlush(true);
+  SequencesEnd();
   BuffersRelease();
   MetaBufferRelease();
 }
@@ -244,8 +241,6 @@ void CImageCaptureTq6::StreamStateReset() {
   exposure_.manual = {};
   initial_.exposureUs = IcInitialSettings::kUnset;
   initial_.analogGain = initial_.sensorDigitalGain = initial_.ispGain = kUnityGain;
-  context_.target = CONTEXT_NONE;
-  context_.captureRestore = false;
   if (!devices_.sensor) return;
   frame_.descriptor.frameNumber = 0;
   CaptureDataReset();

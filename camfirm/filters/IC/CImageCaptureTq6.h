@@ -188,6 +188,8 @@ class CImageCaptureTq6 : public CICBase {
   void FSMEventQueueCmd();
   void FSMEventQueueAndExeCmd();
   void FSMStart();
+  void StreamRenew();
+  void SequencesEnd();
   void FSMEventFVInIdle();
   void FSMProcessOneFrame();
   void FSMOneFrameDone();
@@ -879,16 +881,16 @@ class CImageCaptureTq6 : public CICBase {
 
   // The state, by topic. A record is made of parts that live equally long, and the end of a part's name tells how long:
   //
-  // Part         | Written by                                    | Ends with
-  // -------------|-----------------------------------------------|----------------------------------------------------
-  // Wishes       | the host's commands                           | a reset
-  // StreamWishes | the same, for one stream                      | that stream
-  // Stream       | what happens in a stream                      | the host's start of the next one
-  // Sequence     | a series, a still or a flash that is under way | its end, or a stop that cuts it
-  // IcHandOver   | a stream, for the next one                    | never
+  // Part         | Written by                                     | Ends with
+  // -------------|------------------------------------------------|-----------------------------------------------
+  // Wishes       | the host's commands, for all streams           | another command, or a reset
+  // StreamWishes | the host's commands, for one stream            | that stream, in CaptureDataStop
+  // Stream       | what happens in a stream                       | StreamRenew, when the host starts the next one
+  // Sequence     | a series, a still or a flash that is under way | its end, or SequencesEnd when a stop cuts it
+  // IcHandOver   | a stream, for the next one                     | the end of the next one
   //
   // What stands in a record itself belongs to the camera, and outlasts them all: queues, tasks that may still run, what
-  // the hardware holds. A frame's own values are in its record.
+  // the hardware holds. What belongs to a single frame is in that frame's record.
   IcDevices devices_;
   IcModuleState module_;
   IcTimers timers_;

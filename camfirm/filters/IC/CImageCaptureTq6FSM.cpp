@@ -8,6 +8,7 @@
 #include "camfirm/bases/CaptureCommands.h"
 #include "camfirm/bases/HostMetaSections.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
+#include "camfirm/common/misc/Records.h"
 #include "camfirm/common/misc/SysUtil.h"
 #include "camfirm/drivers/FE/CDMADrv.h"
 #include "camfirm/drivers/FE/CSensorInterface.h"
@@ -248,20 +249,21 @@ void CImageCaptureTq6::FSMEventQueueAndExeCmd() {
 
 // Start and the frame loop
 
+// Only the host's start ends what belongs to the last stream. A recovery goes on with it.
+void CImageCaptureTq6::StreamRenew() {
+  static_cast<IcRunningStream&>(stream_) = {};
+  static_cast<IcPausedStream&>(pause_) = {};
+  static_cast<IcFrameStream&>(frame_) = {};
+  static_cast<IcExposureStream&>(exposure_) = {};
+  static_cast<IcFocusStream&>(focus_) = {};
+}
+
 void CImageCaptureTq6::FSMStart() {
-  frame_.count = frame_.processedCount = frame_.preparedAtCount = -1;
-  frame_.number = 0;
-  frame_.startupCountdown = IcFrameState::kStartupFrames;
-  frame_.descriptor.bank = 0;
   BuffersRelease();
   MetaBufferRelease();
-  context_.target = CONTEXT_NONE;
+  StreamRenew();
   times_.frameStart = 0;
-  focus_.latestRequestId = focus_.settledRequestId = sAFMetaData::kNoRequest;
-  frame_.dropped = 0;
   stream_.startTask.state = eIcTaskState::Idle;
-  stream_.streamingStartRequested = false;
-  stream_.stalled = false;
 
   CSystemConfigurator* configurator = CSystemConfigurator::instance;
   if (devices_.focus && !timers_.focus && configurator) timers_.focus = configurator->ISPTimerGet();
@@ -399,8 +401,23 @@ void CImageCaptureTq6::FSMEventStoppingFocusSettled() {
   if (sideData_.HasSideData()) fsm_.Post(IC_EVENT_FRAME_COMPLETE);
 }
 
+// Ends what a stop has cut, whichever way it has taken. A series goes on after a recovery and, in the other camera,
+// during a pause, so those don't come here.
+void CImageCaptureTq6::SequencesEnd() {
+  if (IsFlashing()) FlashPost(eFlashEvent::Cancel);
+  contextSwitchFsm_.Post(eCsEvent::Stop);
+  contextsFsm_.Post(eCtxEvent::Stop);
+  PendingControlFlush();
+  AEUpdatesFlush(true);
+  static_cast<IcExposureSequence&>(exposure_) = {};
+  static_cast<IcContextSequence&>(context_) = {};
+  static_cast<IcFlashSequence&>(flash_) = {};
+  RecordClear(context_.saved);
+  RecordClear(context_.capture);
+}
+
 void CImageCaptureTq6::FSMStopped() {
-  pair_.sessionActive = exposure_.manual.isSent = false;
+  pair_.sessionActive = false;
   if (stream_.startTask.IsRunning()) {
     stream_.streamingStartRequested = false;
     ReplyRelease(eIcReply::StreamingStart);
@@ -416,10 +433,7 @@ void CImageCaptureTq6::FSMStopped() {
   }
   FrameTimerStop();
   FocusAbort();
-  contextSwitchFsm_.Post(eCsEvent::Stop);
-  contextsFsm_.Post(eCtxEvent::Stop);
-  PendingControlFlush();
-  AEUpdatesFlush(true);
+  SequencesEnd();
   BuffersRelease();
   MetaBufferRelease();
   if (devices_.sensor) InterruptsControl(true, static_cast<int>(port_));
@@ -429,7 +443,6 @@ void CImageCaptureTq6::FSMStopped() {
   devices_.thumbnailDma = nullptr;
   IspTimerRelease(timers_.focus);
   TofTimersRelease();
-  pause_.state = IcPauseState::kRunning;
   times_.frameStart = 0;
   if (!stream_.stopTask.IsRunning()) ReplyRelease(eIcReply::Stop);
 }
@@ -466,7 +479,7 @@ void CImageCaptureTq6::MipiErrorRecovery() {
   BuffersRelease();
   CaptureDataStop(true);
   StatisticsAbandon();
-  exposure_.manual.isSent = false;  // It may have been on its way to the sensor, which is programmed anew.
+  exposure_.isManualSent = false;  // It may have been on its way to the sensor, which is programmed anew.
   if (devices_.mipi) devices_.mipi->ErrorRecover();
   CaptureRestart();
 }

@@ -125,7 +125,7 @@ void CImageCaptureTq6::AeWordsTake(const std::array<std::uint32_t, 4>& words) {
       break;
     case EXPOSURE_MESSAGE_FIRST_SETTINGS:
       initial_.analogGain = projector_.initialGain = static_cast<std::uint16_t>(words[0]);
-      initial_.strobeType = projector_.initialStrobeType = words[0] >> 16 & 0xff;
+      projector_.initialStrobeType = words[0] >> 16 & 0xff;
       initial_.exposureUs = projector_.initialExposureUs = static_cast<std::uint16_t>(words[1]);
       initial_.frameRate = projector_.initialFrameRate = static_cast<std::uint16_t>(words[1] >> 16);
       initial_.projectorPattern = static_cast<std::int32_t>(words[2]);
@@ -174,9 +174,4 @@ void CImageCaptureTq6::PendingControlFlush() {
   AFDelayedListFlush();
   focus_.framesUntilValid = 0;
   AEUpdatesFlush(false);
-  exposure_.mainQueueFirst = false;
-  exposure_.captureRequest = IcExposureState::kNoCapture;
-  exposure_.captureCountdown = 0;
-  context_.capture.bktCount = 0;
-  context_.captureRestore = false;
 }

@@ -563,10 +563,8 @@ void CImageCaptureTq6::CaptureDataStop(bool quick) {
   if (record_) handOver_.MeasuredKeep(record_->ae);
   if (handOver_.saved.enabled && record_) StreamSave();
   if (quick) return;  // The stream goes on, with all that the host wants of it.
-  stream_.initFrameRate = 0;
+  static_cast<IcStreamWishes&>(stream_) = {};
   geometry_.staged = false;
-  stream_.binningRequested = false;
-  stream_.controlRoi = {};
   initial_.projectorPattern = IcInitialSettings::kNoPattern;
 }
 

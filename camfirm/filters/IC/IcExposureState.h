@@ -13,7 +13,6 @@ struct IcExposureWishes {
   // exposure ends it.
   struct Manual {
     bool isSet = false;
-    bool isSent = false;  // The sensor has had no other since.
     ICCmd::ManualExposureGainSet settings;
   } manual;
   std::uint32_t maxIspGain = 0xffff;
@@ -25,6 +24,7 @@ struct IcExposureStream {
   std::uint32_t lastUpdateMask = 0;
   std::uint32_t lastUpdateCounter = 0;
   std::uint16_t lastHdrRatio = 0;
+  bool isManualSent = false;  // The sensor has had no other exposure since the one by hand.
 };
 
 // A bracket sequence, or a still capture that may need the sensor's full-resolution context.

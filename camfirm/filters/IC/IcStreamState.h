@@ -95,7 +95,6 @@ struct IcInitialSettings {
   std::uint16_t sensorDigitalGain = kUnityGain;
   std::uint16_t ispGain = kUnityGain;
   std::uint32_t frameRate = 0;  // 0: none.
-  std::uint32_t strobeType = 0;
   std::int32_t projectorPattern = kNoPattern;
   std::uint32_t projectorModeCode = 0;
 };

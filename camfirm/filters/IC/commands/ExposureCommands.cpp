@@ -94,16 +94,16 @@ ICCmd::ManualExposureGainSet& CImageCaptureTq6::ManualSettings() {
       manual.settings = {ae.exposureTime, ae.analogGain, ae.ispGain, ae.sensorDigitalGain};
     }
   }
-  manual.isSent = stream_.streaming && AcceptsManualExposure();
+  exposure_.isManualSent = stream_.streaming && AcceptsManualExposure();
   return manual.settings;
 }
 
 // While a camera follows another, it has that one's exposure. Once it leads or is alone, it gets the host's again.
 void CImageCaptureTq6::ManualExposureFollow() {
-  IcExposureState::Manual& manual = exposure_.manual;
   const bool leads = record_->statMS || record_->IsFromIRCamera();
-  manual.isSent &= leads;
-  if (leads && manual.isSet && !manual.isSent && AcceptsManualExposure()) CmdExposureGainSet(manual.settings);
+  exposure_.isManualSent &= leads;
+  const IcExposureState::Manual& manual = exposure_.manual;
+  if (leads && manual.isSet && !exposure_.isManualSent && AcceptsManualExposure()) CmdExposureGainSet(manual.settings);
 }
 
 // Automatic exposure has taken over, also for the next streams. The projector's pulses keep their length.
@@ -213,7 +213,7 @@ void CImageCaptureTq6::CmdExposureGainProjectorSet(const ICCmd::ManualExposureGa
                       command.sensorDigitalGain, command.frameRate,  command.tag};
   initial_.exposureUs = command.microseconds;
   const sCImageSensorConfig* mode = ManualModeGet();
-  exposure_.manual.isSent = mode != nullptr;  // Only the next stream has the exposure without the light.
+  exposure_.isManualSent = mode != nullptr;  // Only the next stream has the exposure without the light.
   if (!mode) return;
 
   sAEMetaData& ae = ManualRecordBegin(kUpdateTiming | kAEUpdateSensorDigitalGain | kAEUpdateProjectorMode);
