@@ -137,6 +137,7 @@ class CAEVorte : public CAEBase {
   bool Process(sCAERec& rec, Run run);  // Returns false if the algorithm has not run.
   void EstimateSceneBrightness(sCAERec& rec);
   void AppliedUpdateTake(sCAERec& rec);
+  static void LeadTake(sCAERec& rec);
   bool IsReady(const sCAERec& rec);
   void SequencesWatch(sCAERec& rec);
   void FrameSkip(sCAERec& rec);

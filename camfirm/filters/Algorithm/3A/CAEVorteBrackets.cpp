@@ -65,6 +65,7 @@ void CAEVorte::ProcessBracketing(sCAERec& rec) {
   sCAEDesc& desc = rec.desc;
   sAEMetaDataExt& out = *rec.frame.out;
   EstimateSceneBrightness(rec);
+  LeadTake(rec);  // The host may have asked for the series before an ordinary frame could tell.
   PostExposureControlProcess(rec, true);
   const std::uint32_t illuminator = rec.frame.meta->ae.strobe.type;
   const bool hasDots = illuminator != 0 && illuminator != STROBE_FLOOD;

@@ -154,19 +154,23 @@ void CAEVorte::AppliedUpdateTake(sCAERec& rec) {
     algorithm.SetCurrentEITUpdateParam(&meta.ae);
   }
 
-  // While this camera paused, another one may have led. Its updates have numbers that are still to come here.
-  const bool hasForeignUpdate = UpdatesLater(meta.ae.sequenceNumber, rec.sequenceNumber) > 0;
-  const bool takesOver = rec.frame.IsActive() && (!rec.previousFrameActive || hasForeignUpdate);
-  if (takesOver) {
-    rec.firstFrame = algorithm.convergence.forceUpdate = true;
-    rec.settling = false;  // The other camera's exposure has met the scene.
-    rec.sent = {};
-    algorithm.updates.pendingUpdateValid = false;
-    rec.sequenceNumber = meta.ae.sequenceNumber;
-  }
+  LeadTake(rec);
   rec.NumberFollow();
   algorithm.updates.updateFrameCounter = rec.sequenceNumber;
-  rec.previousFrameActive = rec.frame.IsActive();
+}
+
+// The first frames of a camera that takes the lead still show the other one's updates, and its own go on from there.
+void CAEVorte::LeadTake(sCAERec& rec) {
+  const std::uint16_t shown = rec.frame.meta->ae.sequenceNumber;
+  // While this camera paused, another one may have led. Its updates have numbers that are still to come here.
+  const bool hasForeignUpdate = UpdatesLater(shown, rec.sequenceNumber) > 0;
+  const bool hasLed = std::exchange(rec.previousFrameActive, rec.frame.IsActive());
+  if (!rec.frame.IsActive() || (hasLed && !hasForeignUpdate)) return;
+  rec.firstFrame = rec.algorithm->convergence.forceUpdate = true;
+  rec.settling = false;  // The other camera's exposure has met the scene.
+  rec.sent = {};
+  rec.algorithm->updates.pendingUpdateValid = false;
+  rec.sequenceNumber = shown;
 }
 
 bool CAEVorte::RunProcess(sCAERec& rec, Run run) {
