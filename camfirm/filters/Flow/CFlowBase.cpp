@@ -199,13 +199,17 @@ int CFlowBase::SignalProcessor(SemaphoreId semaphore) {
   for (const sChannelInfoBase* channel : Channels())
     if (channel->channel != last && !channel->inFrameQ.IsEmpty()) RetryIfDeferred(PrepareIspEngJob(channel->channel));
   if (!channelInfo_[last]->inFrameQ.IsEmpty()) RetryIfDeferred(PrepareIspEngJob(last));
+  CheckSyncBufferQ();
   return 0;
 }
 
 // The jobs that wait for output buffers can hold all the raw buffers. No frame comes then that would have the flow look
 // at them again, and drop one.
 void CFlowBase::RetryIfDeferred(ePrepared result) {
-  if (result != ePrepared::Deferred) return;
+  if (result == ePrepared::Deferred) RetryLater();
+}
+
+void CFlowBase::RetryLater() {
   KS_stop_timer(retryTimer_);
   KS_start_timer(retryTimer_, kRetryInterval, 0, trigger_);
 }

@@ -184,6 +184,7 @@ class CFlowBase : public CMultiFilter {
   void DropsReport(sChannelInfoBase& channel, std::uint32_t frameNumber, const CBuffer* metaData);
   void FrameReceive(sChannelInfoBase& channel, std::span<CBuffer*> buffers, const sFrameExtraInfo& info);
   void RetryIfDeferred(ePrepared result);
+  void RetryLater();  // has the flow look again in about a frame's time
   void StillSyncReceive(std::uint64_t channel, std::span<CBuffer*> buffers, const sFrameExtraInfo& info);
   bool PreviewSyncProceed();
   bool StillSyncProceed();

@@ -61,7 +61,10 @@ void CFlowBase::CheckSyncBufferQ() {
     head = syncRecQ_.Peek();
   } while (head && head->IsFinished() && (head->IsStill() ? StillSyncProceed() : PreviewSyncProceed()));
   const bool withinPair = head && head->pairIndex == 1;
-  if (!withinPair && stillSyncQ_.Count() >= 2) StillPairDeliver();
+  if (withinPair || stillSyncQ_.Count() < 2) return;
+  StillPairDeliver();
+  // Depth processing gets some time for each pair. Perhaps no frame comes that would have the flow look again.
+  if (stillSyncQ_.Count() >= 2) RetryLater();
 }
 
 bool CFlowBase::PreviewSyncProceed() {

@@ -449,6 +449,26 @@ TEST_F(CVideoFlowTq11Test, APairThatLosesItsFirstFrameIsLeftOutWhole) {
   });
 }
 
+TEST_F(CVideoFlowTq11Test, PairsOfStillsThatHaveWaitedForAPairOfVideoFollowIt) {
+  run([&](CVideoFlowTq11& flow) {
+    rig::Feed stills;
+    flow.BindInput(0, 0, FLOWBASE_INPUT_SYNC, &stills);
+    for (const int channel : {0, 1}) start(kPipeline, kPreview, channel);
+    flow.EnableSyncOutput(true, 0);
+    submit({.frameNumber = 0, .channelsInSync = 2}, 0);
+    collect(10);
+    engineMs = 20;
+    submit({.frameNumber = 1, .channelsInSync = 2}, 1);
+    const CBufferRef image = g->raw.take();
+    for (std::uint32_t number = 2; number < 8; ++number) stills.send({image}, {.frameNumber = number});
+    collect(200);
+    Numbers sent;
+    while (const auto frame = g->pairs.next()) sent.push_back(frame->context().frameNumber);
+    EXPECT_EQ(sent, (Numbers{0, 1, 2, 3, 4, 5, 6, 7}));
+    flow.BindInput(0, 0, FLOWBASE_INPUT_SYNC, nullptr);
+  });
+}
+
 // The consumer keeps the images for a random time, so that jobs are deferred and dropped at every point of a frame.
 TEST_F(CVideoFlowTq11Test, EveryJobOfEveryPassAndStepModeIsAnsweredOnce) {
   run([&](CVideoFlowTq11& flow) {
