@@ -17,14 +17,6 @@ bool HasSecondExposure(const sAEMetaData& ae) { return ae.sifrEnabled && (ae.sif
 
 std::uint32_t BracketCount(const sAEMetaDataExt& ae) { return std::min<std::uint32_t>(ae.bktCount, kAEBracketsMax); }
 
-// Returns the bracket entries for a channel, or null if a sequence for several cameras has none for it.
-const EITUpdateParams* BracketsOf(const sAEMetaDataExt& ae, std::uint64_t channel) {
-  if (ae.bktMode != kAEBracketModeMultiChannel) return ae.bktPrimary;
-  for (std::uint32_t i = 0; i < std::min(ae.bktChannelCount, kAEBracketChannelsMax); ++i)
-    if (ae.bktChannel[i].channelId == channel) return ae.bktChannel[i].records;
-  return nullptr;
-}
-
 }  // namespace
 
 void CImageCaptureTq6::AeControl(std::uint64_t, void* aeRecord, bool force) {
@@ -67,7 +59,7 @@ void CImageCaptureTq6::AeControlRegular(sAEMetaDataExt& ae, bool force) {
   if (IsMemoryInput()) {
     InputExposureReport(ae);
   } else if (!contextSwitchFsm_.IsActive() && !AeContextRequestPost(ae)) {
-    if (stream_.quadraFullResMode == 0 || !ae.bktValid) {
+    if (stream_.quadraFullResMode == 0 || !ae.bktValid || !ic::BracketsOf(ae, channel_)) {
       context_.capture.bktCount = 0;
     } else {
       exposure_.captureRequest = IcExposureState::kCaptureWanted;
@@ -96,7 +88,7 @@ bool CImageCaptureTq6::AeContextRequestPost(const sAEMetaDataExt& ae) {
 
 // Queues an ordinary result, or each entry of a bracket sequence in turn. The record's head is used as scratch.
 void CImageCaptureTq6::AeEntriesEnque(sAEMetaDataExt& ae, bool force) {
-  const EITUpdateParams* brackets = ae.bktValid ? BracketsOf(ae, channel_) : nullptr;
+  const EITUpdateParams* brackets = ae.bktValid ? ic::BracketsOf(ae, channel_) : nullptr;
   const std::uint32_t count = !ae.bktValid ? 1 : brackets ? BracketCount(ae) : 0;
   const std::uint16_t firstNumber = ae.sequenceNumber;
   const std::uint16_t sensorDigitalGain = ae.sensorDigitalGain;

@@ -303,8 +303,9 @@ void CImageCaptureTq6::AEUpdatesDrain() {
 void CImageCaptureTq6::ContextCaptureEnque(const sCImageSensorConfig& from, const sCImageSensorConfig& to) {
   sAEMetaDataExt& capture = context_.capture;
   const std::uint16_t firstNumber = capture.sequenceNumber;
-  for (std::uint32_t k = 0; k < std::min<std::uint32_t>(capture.bktCount, kAEBracketsMax); ++k) {
-    GetEitParams(capture.bktPrimary[k], capture, record_->af.targetPosition, nullptr, nullptr);
+  const EITUpdateParams* brackets = ic::BracketsOf(capture, channel_);
+  for (std::uint32_t k = 0; brackets && k < std::min<std::uint32_t>(capture.bktCount, kAEBracketsMax); ++k) {
+    GetEitParams(brackets[k], capture, record_->af.targetPosition, nullptr, nullptr);
     capture.vFrameSize = to.frameLength;
     ContextExposureFit(capture, LightIn(capture, from, to), to);
     capture.updateFlags = kAllSettings;

@@ -94,6 +94,13 @@ void SaveExposureParams(sAEMetaData& out, const sAEMetaData& frame, std::uint16_
   RestoreFieldsSet(out, focusPosition);
 }
 
+const EITUpdateParams* ic::BracketsOf(const sAEMetaDataExt& ae, std::uint64_t channel) {
+  if (ae.bktMode != kAEBracketModeMultiChannel) return ae.bktPrimary;
+  for (std::uint32_t i = 0; i < std::min(ae.bktChannelCount, kAEBracketChannelsMax); ++i)
+    if (ae.bktChannel[i].channelId == channel) return ae.bktChannel[i].records;
+  return nullptr;
+}
+
 sAEStrobe ic::StrobeAfterBrackets(const sAEMetaData& frame) {
   return {.type = frame.strobeMode == 1 ? frame.strobe.type : 0, .type2 = 0, .value = 0, .value2 = kNoRepeatIndex};
 }

@@ -22,6 +22,9 @@ void SaveExposureParams(sAEMetaData& out, const sAEMetaData& frame, std::uint16_
 
 namespace ic {
 
+// Returns the bracket entries for a channel, or null if a sequence for several cameras has none for it.
+const EITUpdateParams* BracketsOf(const sAEMetaDataExt& ae, std::uint64_t channel);
+
 // The illuminator after a bracket sequence that begins at `frame`.
 sAEStrobe StrobeAfterBrackets(const sAEMetaData& frame);
 
