@@ -418,7 +418,13 @@ void CImageCaptureTq11DualPrime::LeaderBracketsUpdate(std::uint32_t leader, sAEM
   if (request.bktMode != kAEBracketModeSilent) sync_[leader].framesToCapture = framesPerRequest_;
   const CImageSensor& sensor = *SensorOf(leader);
   const CImageSensor* other = SensorOf(1 - leader);
-  if (request.bktMode != kAEBracketModeMultiChannel && other) {
+  if (other && request.bktMode == kAEBracketModeMultiChannel) {
+    // Exposure control has given all cameras as many lines, but those of the other one may last longer.
+    const std::uint32_t fewestLines = LinesFor(other->MinFrameTimeGet(), sensor);
+    for (sAEBracketChannel& block : request.bktChannel)
+      if (block.channelId == baseChannel_ + leader)
+        for (EITUpdateParams& entry : block.records) entry.vFrameSize = std::max(entry.vFrameSize, fewestLines);
+  } else if (other) {
     const float shortest =
         std::max({TimeOf(other->GetMinVSizeForBracketing() + kSyncMarginLines, *other), other->MinFrameTimeGet(),
                   TimeOf(sensor.GetMinVSizeForBracketing(), sensor), sensor.MinFrameTimeGet()});
