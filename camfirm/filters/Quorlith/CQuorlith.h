@@ -149,6 +149,7 @@ class CQuorlith : public CMultiFilter {
   int RequestServe(ChQuorlithDescr& channel, const sQuorlithSnapShot& request);
   virtual void FrameSkipped(ChQuorlithDescr&) {}  // A frame before the run has left the history.
   virtual void FrameSelected(ChQuorlithDescr& channel, sFrameDescriptor& frame, eCIspCaptureFrameType type);
+  void LoneStillOutput(ChQuorlithDescr& channel, sFrameDescriptor& frame, eCIspCaptureFrameType type);
   // Sends the frame once or twice on the outputs of `output`.
   void CaptureProcess(ChQuorlithDescr& channel, sFrameDescriptor& frame, eCIspCaptureFrameType type,
                       const ChQuorlithDescr& output);

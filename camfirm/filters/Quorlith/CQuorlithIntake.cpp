@@ -65,7 +65,7 @@ void CQuorlith::FrameIntake(ChQuorlithDescr& channel, Buffers buffers, const sFr
   } else if (quorlith::IsCaptureTrigger(*meta)) {
     CaptureTriggered(channel);
     if (sFrameDescriptor* frame = PutFrameInQuorlith(channel, buffers, info, old, eStore::HandBack)) {
-      CaptureProcess(channel, *frame, eCIspCaptureFrameType{meta->captureFrameType}, channel);
+      LoneStillOutput(channel, *frame, eCIspCaptureFrameType{meta->captureFrameType});
       return ReleaseOneFrame(frame);
     }
   } else if (channel.enqueueFrames || meta->prevMS) {
