@@ -317,8 +317,9 @@ std::uint32_t CImageCaptureTq11DualPrime::MasterSlaveSynchronousUpdate(std::uint
   ++syncState_;
   if (master_.Get() != kMasterSyncing || !IsSynchronised()) return 0;
   if (IsSlaveReadyToStart()) SlaveStart(leader);
-  // The host may have changed the lead since it asked for a series, whose exposures are those of the camera before.
-  if (PendingBrackets()) leader = RunningInsteadOf(bracketingCamera_);
+  // A series has the exposures of the camera whose exposure control has made it and waits for its end. That camera may
+  // have lost the lead since, or pause.
+  if (PendingBrackets()) leader = Streams(bracketingCamera_) ? bracketingCamera_ : 1 - bracketingCamera_;
   sAEMetaData& pending = PendingExposure(leader);
   if (AwaitsSlaveStart() || !Streams(leader) || pending.exposure == 0) return 0;
 
