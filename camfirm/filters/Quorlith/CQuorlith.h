@@ -121,6 +121,8 @@ class CQuorlith : public CMultiFilter {
 
   // Intake and storing.
   void FrameIntake(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info);
+  // For a frame that is a still itself and in no set.
+  bool LoneCapture(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info);
   void FrameNote(ChQuorlithDescr& channel, const sMetaData& meta, Buffers buffers);  // what every frame needs first
   void HueMapRenew(ChQuorlithDescr& channel, const sMetaData& meta, Buffers buffers);
   void CaptureTriggered(ChQuorlithDescr& channel);
@@ -147,6 +149,8 @@ class CQuorlith : public CMultiFilter {
   // Still capture. A frame stays its caller's, and a request's status is 0 or QuorlithCmd::kRefused.
   int CmdSnapShot(ChQuorlithDescr& channel, const sQuorlithSnapShot& request);
   int RequestServe(ChQuorlithDescr& channel, const sQuorlithSnapShot& request);
+  // Whether a frame that is a still itself is wanted of its camera.
+  virtual bool IsAsked(const sMetaData&) const { return true; }
   virtual void FrameSkipped(ChQuorlithDescr&) {}  // A frame before the run has left the history.
   virtual void FrameSelected(ChQuorlithDescr& channel, sFrameDescriptor& frame, eCIspCaptureFrameType type);
   void LoneStillOutput(ChQuorlithDescr& channel, sFrameDescriptor& frame, eCIspCaptureFrameType type);
@@ -162,7 +166,7 @@ class CQuorlith : public CMultiFilter {
 
   const std::uint64_t framePoolSize_;
   ChQuorlithDescr* channels_[kChannels] = {};
-  std::uint32_t stillChannelMask_ = 0;  // the channels that have yet to send their part of a group's still
+  std::uint32_t stillChannelMask_ = 0;  // the channels that have yet to send their part of a group's flash or series
 
  private:
   struct Session {

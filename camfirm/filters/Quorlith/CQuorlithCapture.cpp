@@ -192,12 +192,7 @@ void CQuorlith::FrameSelected(ChQuorlithDescr& channel, sFrameDescriptor& frame,
   LoneStillOutput(channel, frame, type);
 }
 
-// Later filters would wait for the stills of the other cameras that its sync word promised. A frame that stays in its
-// history keeps its word.
 void CQuorlith::LoneStillOutput(ChQuorlithDescr& channel, sFrameDescriptor& frame, eCIspCaptureFrameType type) {
-  sMetaData& meta = frame.Meta();
-  meta.syncSolo = true;
   channel.channelsInSync = 1;
-  if (!channel.retainQueue || quorlith::IsCaptureTrigger(meta)) meta.syncTag = meta.SyncWordWith(1);
   CaptureProcess(channel, frame, type, channel);
 }

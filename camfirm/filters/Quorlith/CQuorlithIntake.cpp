@@ -63,15 +63,24 @@ void CQuorlith::FrameIntake(ChQuorlithDescr& channel, Buffers buffers, const sFr
   if (PassesThrough(channel, *meta, At(buffers, ICOutSlot::kStillImage))) {
     if (channel.depth == 0) FlushQuorlith(channel);
   } else if (quorlith::IsCaptureTrigger(*meta)) {
-    CaptureTriggered(channel);
-    if (sFrameDescriptor* frame = PutFrameInQuorlith(channel, buffers, info, old, eStore::HandBack)) {
-      LoneStillOutput(channel, *frame, eCIspCaptureFrameType{meta->captureFrameType});
-      return ReleaseOneFrame(frame);
-    }
+    if (LoneCapture(channel, buffers, info)) return;
   } else if (channel.enqueueFrames || meta->prevMS) {
     PutFrameInQuorlith(channel, buffers, info, old, eStore::KeepBest);
   }
   OutputPreviewFrame(channel, buffers, info, old, channel);
+}
+
+// Returns false if there is no room for the frame.
+bool CQuorlith::LoneCapture(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info) {
+  const sMetaData& meta = *BufferRecord<sMetaData>(At(buffers, ICOutSlot::kMetaData));
+  CaptureTriggered(channel);
+  if (!IsAsked(meta)) return true;
+  sQuorlithOldFrame old;
+  sFrameDescriptor* frame = PutFrameInQuorlith(channel, buffers, info, old, eStore::HandBack);
+  if (!frame) return false;
+  LoneStillOutput(channel, *frame, eCIspCaptureFrameType{meta.captureFrameType});
+  ReleaseOneFrame(frame);
+  return true;
 }
 
 void CQuorlith::FrameNote(ChQuorlithDescr& channel, const sMetaData& meta, Buffers buffers) {

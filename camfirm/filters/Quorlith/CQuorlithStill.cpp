@@ -127,12 +127,12 @@ CBufferRef Take(CBufferPool* pool) { return CBufferRef::Adopt(pool ? pool->Get(0
 
 void CQuorlith::CaptureProcess(ChQuorlithDescr& channel, sFrameDescriptor& frame, eCIspCaptureFrameType type,
                                const ChQuorlithDescr& output) {
-  sMetaData& meta = frame.Meta();
+  const sMetaData& meta = frame.Meta();
   sMultiPassProcessing passes = PassesFor(channel, meta);
   if (meta.flashActive) {
     StillOutput(channel, frame, passes, type, output);
     if (!IsSentTwice(meta)) return;
-    if (meta.flash.commandValue == kMasterTwice) meta.syncTag = meta.SyncWordWith(1);
+    if (meta.flash.commandValue == kMasterTwice) channel.channelsInSync = 1;
     passes.mode = MULTI_PASS_NONE;
     passes.secondFlashOutput = true;
   } else if (type == CISP_CAPTURE_FRAME_BOTH) {
@@ -187,10 +187,9 @@ void CQuorlith::StillRecordPrepare(ChQuorlithDescr& channel, sMetaData& still, s
   still.ae.bktIndex = channel.bracketingTuning.count != 0 && counted ? channel.outputCount++ : 0;
   SetMultiPassPerBracket(channel, still, passes);
 
-  if (ofSequence)
-    channel.requestedIndex = ChQuorlithDescr::kNoRequestedIndex;
-  else if (channel.retainQueue)
-    still.syncTag = still.SyncWordWith(channel.channelsInSync);
+  if (ofSequence) channel.requestedIndex = ChQuorlithDescr::kNoRequestedIndex;
+  // Later filters wait for as many stills as this says, whatever capture had expected.
+  still.syncTag = still.SyncWordWith(channel.channelsInSync);
   if (still.flashActive) {
     still.hrActive = false;
     still.flashSecondOutput = passes.secondFlashOutput;

@@ -8,6 +8,7 @@
 #include "camfirm/filters/Quorlith/QuorlithCommands.h"
 #include "camfirm/filters/Quorlith/QuorlithProperties.h"
 #include "camfirm/filters/Quorlith/QuorlithSyncChannel.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace {
 
@@ -42,14 +43,15 @@ void CQuorlithTq9::ChannelStarted(std::uint64_t channel) {
   sync_[channel]->started = true;
   CQuorlith::ChannelStarted(channel);
   sync_[channel]->RoleReset();
-  StillMaskSet(0);
 }
 
+// A flash or series ends with the camera that leads it.
 void CQuorlithTq9::ChannelStopped(std::uint64_t channel) {
+  const Group* group = GroupOf(channel);
+  stillChannelMask_ = group && group->master == channel ? 0 : stillChannelMask_ & ~(1u << channel);
   GroupLeave(channel);
   CQuorlith::ChannelStopped(channel);
   sync_[channel]->RoleReset();
-  StillMaskSet(0);
 }
 
 std::uint64_t CQuorlithTq9::IndexOf(const ChQuorlithDescr& channel) { return channel.channel; }
@@ -59,24 +61,31 @@ CQuorlithTq9::Group* CQuorlithTq9::GroupOf(std::uint64_t channel) {
 }
 
 // A channel that stops leaves its group, and is in none after a restart until the host assigns it again. Meanwhile the
-// others must not wait for its frames.
-bool CQuorlithTq9::HasPartner(const ChQuorlithDescr& channel) const {
-  const std::uint8_t group = sync_[channel.channel]->group;
-  return std::ranges::count_if(sync_, [=](const SyncChannel* each) { return each->started && each->group == group; }) >
-         1;
+// others must not wait for its frames. But the rear cameras still run in step, and a still of the one takes the tones
+// and the white balance of the other's.
+bool CQuorlithTq9::ArePartners(std::uint64_t channel, std::uint64_t other, bool still) const {
+  if (channel == other || !sync_[channel]->started || !sync_[other]->started) return false;
+  const bool grouped = sync_[channel]->group < groupCount_ && sync_[channel]->group == sync_[other]->group;
+  return grouped || (still && IsInRearPair(channel) && IsInRearPair(other));
+}
+
+bool CQuorlithTq9::HasPartner(const ChQuorlithDescr& channel, bool still) const {
+  return std::ranges::any_of(channels_,
+                             [&](const auto* each) { return ArePartners(channel.channel, each->channel, still); });
 }
 
 void CQuorlithTq9::GroupFlush(std::uint64_t channel) {
   ForEachIn(GroupOf(channel), [this](ChQuorlithDescr& each) { FlushQuorlith(each); });
 }
 
-// No further set will be complete, so the frames that wait for one go. A capture that waits for one is left to a camera
-// that goes on.
+// No further set will be complete, so the frames of the others wait no longer. A capture that waits for a set is left
+// to a camera that goes on.
 void CQuorlithTq9::GroupLeave(std::uint64_t channel) {
+  for (ChQuorlithDescr* each : channels_)
+    if (ArePartners(channel, each->channel, true)) WaitEnd(*each);
   sync_[channel]->started = false;
   sync_[channel]->waiting.reset();
   Group* group = GroupOf(channel);
-  ForEachIn(group, [this](ChQuorlithDescr& each) { sync_[each.channel]->waiting.reset(); });
   if (CaptureAwaitsSet() && GroupOf(capture_.master) == group) {
     bool goesOn = false;
     ForEachIn(group, [&](ChQuorlithDescr& each) {
@@ -100,7 +109,7 @@ void CQuorlithTq9::GroupsSet(std::span<const std::uint32_t> channelsOfGroup, con
   }
   for (std::uint64_t channel = 0; channel < kChannels; ++channel) {
     sync_[channel]->group = groupOfChannel ? groupOfChannel[channel] : groups_[0].channels >> channel & 1 ? 0 : kNone;
-    if (!GroupOf(channel)) sync_[channel]->waiting.reset();
+    if (!GroupOf(channel)) WaitEnd(*channels_[channel]);
   }
   if (CaptureAwaitsSet() && !GroupOf(capture_.master)) AwaitedSetDeliver();
 }
@@ -113,7 +122,7 @@ int CQuorlithTq9::CmdProcessor(std::int32_t code, std::uint64_t length, std::uin
     case QuorlithCmd::PropertyWrite::kCode: {
       const auto property = command.Get<QuorlithCmd::PropertyWrite>();
       if (property.id == QUORLITH_PROPERTY_SYNC_ENABLE) syncEnabled_ = property.value != 0;
-      if (property.id == QUORLITH_PROPERTY_STILL_CHANNEL_MASK) StillMaskSet(property.value);
+      if (property.id == QUORLITH_PROPERTY_STILL_CHANNEL_MASK) SeriesAnnounce(property.value);
       break;
     }
     case QuorlithCmd::PropertyRead::kCode: {

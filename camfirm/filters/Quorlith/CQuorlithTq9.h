@@ -4,6 +4,8 @@
 
 #include "camfirm/filters/Quorlith/CQuorlith.h"
 
+struct sMSFrameDescriptor;
+
 // The frame history that also synchronises the frames of cameras that run as a group.
 //
 // A frame of a group waits until the frames with the same sync tag have arrived from the other cameras. The set is then
@@ -38,7 +40,10 @@ class CQuorlithTq9 : public CQuorlith {
 
   // A still of a group, while its frames are collected and sent.
   struct MultiCapture {
-    bool requested = false;  // The request that is being served is for the group.
+    bool Names(std::uint64_t channel) const { return channels == 0 || (channels >> channel & 1); }
+
+    bool requested = false;      // The request that is being served is for the group.
+    std::uint32_t channels = 0;  // the cameras that the host has named, or 0 for all
     std::uint8_t master = kNone;
     eCIspCaptureFrameType type = CISP_CAPTURE_FRAME_MAIN;
     sFrameDescriptor* frames[kChannels] = {};
@@ -55,16 +60,17 @@ class CQuorlithTq9 : public CQuorlith {
       if (group && (group->channels >> IndexOf(*channel) & 1)) action(*channel);
   }
   static std::uint64_t IndexOf(const ChQuorlithDescr& channel);
-  bool HasPartner(const ChQuorlithDescr& channel) const;
+  bool ArePartners(std::uint64_t channel, std::uint64_t other, bool still) const;
+  bool HasPartner(const ChQuorlithDescr& channel, bool still = false) const;
   void GroupFlush(std::uint64_t channel);
   void GroupLeave(std::uint64_t channel);
   void GroupsSet(std::span<const std::uint32_t> channelsOfGroup, const std::uint8_t* groupOfChannel);
-  void StillMaskSet(std::uint32_t mask) { stillChannelMask_ = mask; }
 
   // The frames of a group.
   void RolesTrack(ChQuorlithDescr& channel, sMetaData& meta);
   void MasterSlaveProcess(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info);
-  void LoneStillSend(ChQuorlithDescr& channel, const sMetaData& next);
+  sMSFrameDescriptor& FrameKeep(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info);
+  void WaitEnd(ChQuorlithDescr& channel);
   void SetProcess(FrameSet& set);
   void SetMark(FrameSet& set);
   void SetStore(FrameSet& set);
@@ -76,6 +82,8 @@ class CQuorlithTq9 : public CQuorlith {
   void SlaveAWBProcess(std::uint64_t channel, sMetaData& meta) const;
 
   // Stills of a group.
+  void SeriesAnnounce(std::uint32_t channels) { seriesChannels_ = stillChannelMask_ = channels; }
+  bool IsAsked(const sMetaData& meta) const override;
   int CmdGroupSnapShot(ChQuorlithDescr& channel, std::uint64_t channelWord, const sQuorlithSnapShot& request);
   int GroupCapture(ChQuorlithDescr& channel, std::uint32_t mask, const sQuorlithSnapShot& request);
   void StillMaskCheck(std::uint64_t channel, std::uint32_t mask);
@@ -85,6 +93,7 @@ class CQuorlithTq9 : public CQuorlith {
   bool CaptureAwaitsSet() const;
   bool StandsInForSet(ChQuorlithDescr& channel, sMetaData& meta);
   void AwaitedSetDeliver();
+  void MultiCaptureStamp();
   void MultiCaptureSend(eCIspCaptureFrameType type, bool forceRetain);
   static int FSMCheckQueue(void* context, int);
   static int FSMOutputMultiCap(void* context, int);
@@ -97,4 +106,7 @@ class CQuorlithTq9 : public CQuorlith {
   SyncChannel* sync_[kChannels] = {};
   CFSM::Machine* multiCapFSM_ = nullptr;
   MultiCapture capture_;
+  // The cameras that the host has named for a flash or a series, or 0 for all. It holds until the preview goes on,
+  // since the frames of one instant don't arrive together.
+  std::uint32_t seriesChannels_ = 0;
 };

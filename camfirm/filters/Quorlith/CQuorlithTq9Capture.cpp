@@ -52,7 +52,6 @@ void CQuorlithTq9::StillMaskCheck(std::uint64_t channel, std::uint32_t mask) {
   const Group* group = GroupOf(channel);
   if ((!group || (mask & ~group->channels)) && LogsErrors())
     FFW_ERROR("channel %u is not valid for still captire channel mask 0x%x\n", static_cast<unsigned>(channel), mask);
-  StillMaskSet(mask);
 }
 
 // A request without frames only names the channels of a bracket or flash that is to come.
@@ -61,10 +60,12 @@ int CQuorlithTq9::CmdGroupSnapShot(ChQuorlithDescr& channel, std::uint64_t chann
   const bool forGroup = channelWord >> 31 & 1;
   const std::uint32_t mask = channelWord >> 16 & 0x7fff;
   if (request.numOfReqFrames == 0) {
-    if (forGroup)
+    if (forGroup) {
       StillMaskCheck(channel.channel, mask);
-    else if (LogsWarnings())
+      SeriesAnnounce(mask);
+    } else if (LogsWarnings()) {
       FFW_WARNING("TM: numOfReqFrames zero but multibit is not set\n");
+    }
     return 0;
   }
 
@@ -73,9 +74,10 @@ int CQuorlithTq9::CmdGroupSnapShot(ChQuorlithDescr& channel, std::uint64_t chann
     each->outputCount = 0;
   }
   const int status = forGroup ? GroupCapture(channel, mask, request) : CmdSnapShot(channel, request);
-  if (request.captureTag & sQuorlithSnapShot::kKeepParams) return status;
-  for (ChQuorlithDescr* each : channels_) ResetCaptureParams(*each);
-  StillMaskSet(0);
+  if (request.captureTag & sQuorlithSnapShot::kKeepParams)  // for the series that follows
+    SeriesAnnounce(forGroup ? mask : 0);
+  else
+    for (ChQuorlithDescr* each : channels_) ResetCaptureParams(*each);
   return status;
 }
 
@@ -90,6 +92,7 @@ int CQuorlithTq9::GroupCapture(ChQuorlithDescr& channel, std::uint32_t mask, con
   if (!HasPartner(*channels_[group->master]) || !multiCapFSM_ || CaptureAwaitsSet()) return QuorlithCmd::kRefused;
 
   capture_.requested = true;
+  capture_.channels = mask;
   const int status = RequestServe(*channels_[group->master], request);
   capture_.requested = false;
   ForEachIn(group, [](ChQuorlithDescr& each) { each.requestedIndex = ChQuorlithDescr::kNoRequestedIndex; });
@@ -142,26 +145,25 @@ int CQuorlithTq9::FSMCheckQueue(void* context, int) {
     return CFSM::instance->PostCallback(self.multiCapFSM_, kNoSet, nullptr);
   }
 
-  master.channelsInSync = 1;
   self.ForEachIn(self.GroupOf(capture.master), [&](ChQuorlithDescr& slave) {
-    if (&slave == &master || (self.stillChannelMask_ != 0 && !(self.stillChannelMask_ >> slave.channel & 1))) return;
+    if (&slave == &master || !capture.Names(slave.channel)) return;
     capture.frames[slave.channel] = self.GetSlaveFrame(slave, meta.SyncTag());
     capture.owned[slave.channel] = !slave.retainQueue;
-    if (capture.frames[slave.channel])
-      ++master.channelsInSync;
-    else if (self.LogsWarnings())
+    if (!capture.frames[slave.channel] && self.LogsWarnings())
       FFW_WARNING("no frame in slave channel %zu\n", slave.channel);
   });
-  // Each still says how many there are, since the later filters would wait for the others. A frame that stays in its
-  // history keeps its word.
-  for (std::uint64_t index = 0; index < kChannels; ++index) {
-    if (!capture.frames[index]) continue;
-    sMetaData& still = capture.frames[index]->Meta();
-    self.channels_[index]->channelsInSync = master.channelsInSync;
-    if (!master.retainQueue) still.syncTag = still.SyncWordWith(master.channelsInSync);
-    still.ae.bktMode = meta.ae.bktMode;
-  }
   return CFSM::instance->PostCallback(self.multiCapFSM_, kSetComplete, nullptr);
+}
+
+void CQuorlithTq9::MultiCaptureStamp() {
+  const sMetaData& master = capture_.frames[capture_.master]->Meta();
+  const std::uint32_t stills =
+      std::ranges::count_if(capture_.frames, [](const auto* frame) { return frame != nullptr; });
+  for (std::uint64_t index = 0; index < kChannels; ++index) {
+    if (!capture_.frames[index]) continue;
+    channels_[index]->channelsInSync = stills;
+    capture_.frames[index]->Meta().ae.bktMode = master.ae.bktMode;
+  }
 }
 
 void CQuorlithTq9::MultiCaptureSend(eCIspCaptureFrameType type, bool forceRetain) {
@@ -183,12 +185,15 @@ int CQuorlithTq9::FSMOutputMultiCap(void* context, int) {
   auto& self = *static_cast<CQuorlithTq9*>(context);
   MultiCapture& capture = self.capture_;
   if (capture.frames[capture.master]) {
+    self.MultiCaptureStamp();
+    const std::uint32_t ofSeries = std::exchange(self.stillChannelMask_, capture.channels);
     const bool inTwoRounds = capture.type == CISP_CAPTURE_FRAME_BOTH && !self.channels_[capture.master]->frontPair;
     if (inTwoRounds) self.MultiCaptureSend(CISP_CAPTURE_FRAME_MAIN, true);
     self.MultiCaptureSend(inTwoRounds ? CISP_CAPTURE_FRAME_SIFR : capture.type, false);
+    self.stillChannelMask_ = ofSeries;
   }
   for (std::uint64_t index = 0; index < kChannels; ++index)
     if (capture.owned[index]) self.ReleaseOneFrame(capture.frames[index]);
-  capture = {.requested = capture.requested};
+  capture = {.requested = capture.requested, .channels = capture.channels};
   return CFSM::instance->PostCallback(self.multiCapFSM_, kSent, nullptr);
 }

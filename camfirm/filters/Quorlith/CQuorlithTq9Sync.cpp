@@ -13,9 +13,6 @@ namespace {
 
 constexpr char kLogSource[] = "filters/Quorlith/CQuorlithTq9";
 
-// A slave has its part in the master's still if its own exposure follows the bracket, or if the host asked for a flash
-// of several cameras.
-bool FollowsBracket(const sMetaData& meta) { return quorlith::IsOfBracket(meta); }
 bool FollowsFlash(const sMetaData& meta) { return meta.flashActive && meta.flash.option; }
 
 void SettingsTake(ChQuorlithDescr& channel, const sMetaData& meta) {
@@ -73,20 +70,34 @@ struct CQuorlithTq9::FrameSet {
 void CQuorlithTq9::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers,
                                    std::uint64_t contextLength, void* context) {
   ChQuorlithDescr& channel = *channels_[PinChannelGet(pin)];
-  const bool synchronised = pin % CQUORLITH_INPUTS == CQUORLITH_INPUT_FRAME && syncEnabled_ && syncQueueDepth_ != 0 &&
-                            GroupOf(channel.channel);
-  auto* meta = synchronised ? BufferRecord<sMetaData>(quorlith::At({buffers, count}, ICOutSlot::kMetaData)) : nullptr;
-  if (meta && !meta->noOrdering) {
-    LoneStillSend(channel, *meta);
-    RolesTrack(channel, *meta);
-    if ((meta->ChannelsInSync() > 1 && HasPartner(channel)) || StandsInForSet(channel, *meta)) {
+  const bool isFrame = pin % CQUORLITH_INPUTS == CQUORLITH_INPUT_FRAME;
+  auto* meta = isFrame ? BufferRecord<sMetaData>(quorlith::At({buffers, count}, ICOutSlot::kMetaData)) : nullptr;
+  if (meta && !quorlith::IsCaptureTrigger(*meta) && stillChannelMask_ == 0) seriesChannels_ = 0;
+  if (meta && !meta->noOrdering && syncEnabled_ && syncQueueDepth_ != 0) {
+    // Its next frame ends a camera's wait for a partner, which may never come.
+    const std::optional<sMSFrameDescriptor>& waiting = sync_[channel.channel]->waiting;
+    if (waiting && waiting->Meta().SyncTag() != meta->SyncTag()) WaitEnd(channel);
+    const Group* group = GroupOf(channel.channel);
+    if (group) RolesTrack(channel, *meta);
+    // Without a history, the frames of a series are only shown.
+    const bool isStill = quorlith::IsCaptureTrigger(*meta) && channel.depth != 0 &&
+                         quorlith::At({buffers, count}, ICOutSlot::kStillImage);
+    if ((meta->ChannelsInSync() > 1 && HasPartner(channel, isStill)) || (group && StandsInForSet(channel, *meta))) {
       MasterSlaveProcess(channel, {buffers, count}, sFrameExtraInfo::From(context));
       return BuffersRelease({buffers, count});
     }
     // Capture matches white balance to a leader that is in no group, too.
-    if (IsInRearPair(channel.channel) && !meta->awbMatched) SlaveAWBProcess(channel.channel, *meta);
+    if (group && IsInRearPair(channel.channel) && !meta->awbMatched) SlaveAWBProcess(channel.channel, *meta);
   }
   CQuorlith::BufferProcessor(pin, count, buffers, contextLength, context);
+}
+
+sMSFrameDescriptor& CQuorlithTq9::FrameKeep(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info) {
+  sMSFrameDescriptor& frame = sync_[channel.channel]->waiting.emplace();
+  frame.info = info;
+  for (std::uint32_t slot = 0; slot < ICOutSlot::kCount; ++slot)
+    frame.buffers[slot] = CBufferRef::Share(quorlith::At(buffers, slot));
+  return frame;
 }
 
 void CQuorlithTq9::RolesTrack(ChQuorlithDescr& channel, sMetaData& meta) {
@@ -105,23 +116,22 @@ void CQuorlithTq9::RolesTrack(ChQuorlithDescr& channel, sMetaData& meta) {
 
 void CQuorlithTq9::MasterSlaveProcess(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info) {
   const sMetaData& meta = *BufferRecord<sMetaData>(buffers[ICOutSlot::kMetaData]);
-  std::optional<sMSFrameDescriptor>& place = sync_[channel.channel]->waiting;
+  const std::optional<sMSFrameDescriptor>& place = sync_[channel.channel]->waiting;
   if (place && place->Meta().SyncTag() == meta.SyncTag() && LogsErrors())
     FFW_ERROR("ch=%ld, received two frames with the same syncTag=%#x!!!", channel.channel, meta.SyncTag());
-  place.emplace().info = info;
-  for (std::uint32_t slot = 0; slot < ICOutSlot::kCount; ++slot)
-    place->buffers[slot] = CBufferRef::Share(quorlith::At(buffers, slot));
+  FrameSet set;
+  set.frames[channel.channel] = &FrameKeep(channel, buffers, info);
   FrameNote(channel, meta, buffers);
 
-  FrameSet set;
-  set.frames[channel.channel] = &*place;
   std::uint32_t missing = meta.ChannelsInSync() - 1;
-  ForEachIn(GroupOf(channel.channel), [&](ChQuorlithDescr& other) {
-    std::optional<sMSFrameDescriptor>& partner = sync_[other.channel]->waiting;
-    if (missing == 0 || &other == &channel || !partner || partner->Meta().SyncTag() != meta.SyncTag()) return;
-    set.frames[other.channel] = &*partner;
+  for (const ChQuorlithDescr* other : channels_) {
+    std::optional<sMSFrameDescriptor>& partner = sync_[other->channel]->waiting;
+    if (missing == 0 || !partner || partner->Meta().SyncTag() != meta.SyncTag() ||
+        !ArePartners(channel.channel, other->channel, quorlith::IsCaptureTrigger(meta)))
+      continue;
+    set.frames[other->channel] = &*partner;
     --missing;
-  });
+  }
   if (missing != 0) return;
 
   set.ForEach([&](std::uint64_t index, sMSFrameDescriptor& frame) {
@@ -140,28 +150,19 @@ void CQuorlithTq9::MasterSlaveProcess(ChQuorlithDescr& channel, Buffers buffers,
   set.ForEach([&](std::uint64_t index, sMSFrameDescriptor&) { sync_[index]->waiting.reset(); });
 }
 
-// The leader's next frame ends the wait for a partner, which may never come: an infrared sensor that wakes from a pause
-// can miss a frame. The preview does without the frame that waited, but a still goes out alone.
-void CQuorlithTq9::LoneStillSend(ChQuorlithDescr& channel, const sMetaData& next) {
-  std::optional<sMSFrameDescriptor>& place = sync_[channel.channel]->waiting;
-  if (!place || place->Meta().SyncTag() == next.SyncTag()) return;
-  sMetaData& meta = place->Meta();
-  if (!meta.prevMS || !quorlith::IsCaptureTrigger(meta)) return;
-  meta.syncTag = meta.SyncWordWith(1);
-  channel.channelsInSync = 1;
-  FrameSet set;
-  set.frames[channel.channel] = &*place;
-  set.master = channel.channel;
-  SetProcess(set);
-  place.reset();
+// The preview does without a frame that has waited in vain, but a still goes out alone.
+void CQuorlithTq9::WaitEnd(ChQuorlithDescr& channel) {
+  const std::optional<sMSFrameDescriptor> frame = std::exchange(sync_[channel.channel]->waiting, std::nullopt);
+  if (frame && quorlith::IsCaptureTrigger(frame->Meta()) && frame->buffers[ICOutSlot::kStillImage])
+    LoneCapture(channel, frame->List(), frame->info);
 }
 
 void CQuorlithTq9::SetProcess(FrameSet& set) {
   SetMark(set);
   if (Group* group = GroupOf(set.master); group && std::exchange(group->masterChanged, false)) GroupFlush(set.master);
   SetStore(set);
-  SetStamp(set);
   SlavesSelect(set);
+  SetStamp(set);
 
   const auto type = eCIspCaptureFrameType{set.MasterMeta().captureFrameType};
   const bool retain = channels_[set.master]->retainQueue, both = set.isStill && type == CISP_CAPTURE_FRAME_BOTH;
@@ -219,30 +220,25 @@ void CQuorlithTq9::SetStore(FrameSet& set) {
     GroupFlush(set.master);
     capture_.master = set.master;
     set.ForEach([&](std::uint64_t index, sMSFrameDescriptor& frame) {
+      if (index != set.master && !capture_.Names(index)) return;
       capture_.frames[index] = put(index, eStore::HandBack);
       capture_.owned[index] = true;
       frame.old = {};
     });
+    AwaitedSetDeliver();
   } else if (channels_[set.master]->depth != 0 && put(set.master, eStore::KeepBest)) {
     set.ForEach([&](std::uint64_t index, sMSFrameDescriptor&) {
       if (index != set.master && channels_[index]->enqueueFrames) put(index, eStore::Append);
     });
   }
-  if (awaited) AwaitedSetDeliver();
 }
 
 // Tells the host and the later filters which frames they are to treat as one.
 void CQuorlithTq9::SetStamp(FrameSet& set) {
-  bool mixed = false;
-  set.ForEach([&](std::uint64_t index, sMSFrameDescriptor& frame) {
-    mixed |= set.isStill && index != set.master && !FollowsBracket(frame.Meta()) && !FollowsFlash(frame.Meta());
-  });
-  if (mixed) {
-    set.ForEach([&](std::uint64_t index, sMSFrameDescriptor& frame) {
-      frame.Meta().syncTag = frame.Meta().SyncWordWith(1);
-      frame.Meta().syncSolo = true;
-      channels_[index]->channelsInSync = 1;
-    });
+  if (set.isStill) {
+    std::uint32_t stills = 0;
+    set.ForEach([&](std::uint64_t index, sMSFrameDescriptor&) { stills += set.stills[index] != nullptr; });
+    return set.ForEach([&](std::uint64_t index, sMSFrameDescriptor&) { channels_[index]->channelsInSync = stills; });
   }
 
   if (channels_[set.master]->pdeEnable) {
@@ -262,7 +258,7 @@ void CQuorlithTq9::SetStamp(FrameSet& set) {
 // The depth engine pairs the wide camera's frame with the tele camera's while that is the master.
 void CQuorlithTq9::AssignPairedChannelsForPDE(FrameSet& set) {
   const bool hasPair = set.master == kTeleChannel && set.frames[kWideChannel];
-  const bool wideIsShown = set.isStill || channels_[kWideChannel]->slaveProcMode == QUORLITH_SLAVE_PROC_FULL;
+  const bool wideIsShown = channels_[kWideChannel]->slaveProcMode == QUORLITH_SLAVE_PROC_FULL;
   set.ForEach([&](std::uint64_t index, sMSFrameDescriptor& frame) {
     const bool paired = hasPair && IsInRearPair(index);
     frame.Meta().syncSolo = !paired;
@@ -271,20 +267,26 @@ void CQuorlithTq9::AssignPairedChannelsForPDE(FrameSet& set) {
   });
 }
 
+// A slave has its part in the master's still if the host hasn't named others, and if its own exposure follows the
+// bracket or the host asked for a flash of several cameras. One of full resolution is its own.
+bool CQuorlithTq9::IsAsked(const sMetaData& meta) const {
+  const bool isNamed = seriesChannels_ == 0 || (seriesChannels_ >> meta.chIndex & 1);
+  return meta.prevMS || meta.quadraFullRes || (isNamed && (quorlith::IsOfBracket(meta) || FollowsFlash(meta)));
+}
+
 // A slave that has no part in a still is dropped.
 void CQuorlithTq9::SlavesSelect(FrameSet& set) {
   set.ForEach([&](std::uint64_t index, sMSFrameDescriptor& frame) {
     if (index == set.master) return;
     sMetaData& meta = frame.Meta();
-    const bool wanted = stillChannelMask_ == 0 || (stillChannelMask_ >> index & 1);
-    if (set.isStill && !(wanted && (FollowsBracket(meta) || FollowsFlash(meta)))) {
+    if (set.isStill && !IsAsked(meta)) {
       set.frames[index] = nullptr;
       sync_[index]->waiting.reset();
     } else if (channels_[set.master]->frontPair) {
       meta.syncSolo = set.isStill;
     } else if (set.isStill) {
       CLogger::Log("TM: Prepare sending still frame from ch %zu. masterCh %u, BitMask 0x%x, aeMulti %u, fmulti %u\n",
-                   index, static_cast<unsigned>(set.master), stillChannelMask_, FollowsBracket(meta),
+                   index, static_cast<unsigned>(set.master), seriesChannels_, quorlith::IsOfBracket(meta),
                    FollowsFlash(meta));
     }
   });
