@@ -12,6 +12,7 @@
 #include "camfirm/filters/AlgoControl/AlgoControlChDescr.h"
 #include "camfirm/filters/AlgoControl/setup/StillShading.h"
 #include "camfirm/filters/DPC/CLuxAdaptiveController.h"
+#include "camfirm/service/StillLosses.h"
 
 using namespace algoctl;
 
@@ -56,6 +57,7 @@ CAlgoControl::CAlgoControl(const char* name, CObject* parent, int priority, std:
   CAlgoControl::SetMultiPassDataDependency();
 
   triggerSem_ = TriggerAcquire();
+  StillLosses::Watch(triggerSem_);
   Spawn(kStackBytes, 1, &triggerSem_, true);
 }
 
@@ -80,6 +82,7 @@ CBufferPoolStatic* CAlgoControl::PoolCreate(const char* suffix, std::uint64_t co
 
 // The records go before the pools, because they may hold buffers of those.
 CAlgoControl::~CAlgoControl() {
+  StillLosses::Unwatch(triggerSem_);
   for (Channel& ch : Channels()) ChannelDelete(ch);
   channelCount_ = 0;
   delete[] channels_;

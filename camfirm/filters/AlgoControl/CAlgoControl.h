@@ -734,7 +734,7 @@ class CAlgoControl : public CMultiFilter {
   // StartOfFrame.cpp.
   bool IsAdmitted(const Channel& ch, const sMetaData& meta, bool still);
   bool HasTurnInGroup(const Channel& ch, const sMetaData& meta, bool still) const;
-  bool AwaitsStillOf(const Channel& other, const sMetaData& meta) const;
+  bool IsPrecededByStill(const sMetaData& meta) const;
   void SlaveModesTake(const sMetaData& meta);
   void StaleStillFlush();
   void FrameFlagsSet(Channel& ch, const sMetaData& meta, bool still);
@@ -788,6 +788,7 @@ class CAlgoControl : public CMultiFilter {
   void OutputInOrder(const Frame& frame, sEntry* record);
   void HeldOutputSend(eAlgoControlFlowType path);
   void OwnHeldOutputSend(const Channel& ch);
+  void HeldStillsRelease();
   void FramePost(Channel& ch, eAlgoControlFlowType type, sEntry& record, Buffers buffers, const sFrameExtraInfo& extra);
   void StillCountOut(sAlgoControlProcessedFrame& processed);
   void StillCountOut();

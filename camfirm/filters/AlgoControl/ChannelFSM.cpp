@@ -4,6 +4,7 @@
 #include "camfirm/filters/AlgoControl/AlgoControlFrame.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/Flow/CFlowBase.h"
+#include "camfirm/service/StillLosses.h"
 
 using namespace algoctl;
 
@@ -217,8 +218,16 @@ int CAlgoControl::FSMChStop(void* descriptor) {
   }
 
   self.FramesDiscard(ch);
-  for (CMsgQueue* queue : {self.heldOutput_[kVideo], self.heldOutput_[kStill], ch.sentQueue})
-    while (sEntry* record = queue->GetBuffRef()) self.JobAbandon(record);
+  // The other camera's records have nothing to wait for any more.
+  for (CMsgQueue* held : self.heldOutput_) {
+    while (sEntry* record = held->GetBuffRef()) {
+      if (record->first == ch.channel)
+        self.JobAbandon(record);
+      else
+        self.OutputBufferToFlow(self.channels_[record->first], record);
+    }
+  }
+  while (sEntry* record = ch.sentQueue->GetBuffRef()) self.JobAbandon(record);
   self.ReturnIspClientReq(ch, ch.mpInfo.requestIndex);
   self.handOver_.msHeldBuffer.Reset();
   self.StatisticsDrain(ch, CALGOCONTROL_INPUT_FLOW_STAT);
@@ -236,7 +245,10 @@ int CAlgoControl::FSMChStop(void* descriptor) {
 
 void CAlgoControl::FramesDiscard(Channel& ch) {
   const auto discard = [&](sEntry* entry) {
-    if (entry && ExtraInfoOf(*entry).kind == sFrameExtraInfo::kKindStill) StillCountOut();
+    if (entry && ExtraInfoOf(*entry).kind == sFrameExtraInfo::kKindStill) {
+      StillLosses::Add(MetaDataOf(*entry));
+      StillCountOut();
+    }
     BuffRefFree(entry);
   };
   for (CMsgQueue* queue : {ch.inputQueue, ch.stillQueue})

@@ -10,6 +10,7 @@
 #include "camfirm/filters/AlgoControl/AlgoControlLog.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/AlgoControl/OrderTag.h"
+#include "camfirm/service/StillLosses.h"
 
 using namespace algoctl;
 
@@ -123,6 +124,7 @@ void CAlgoControl::OutputInOrder(const Frame& frame, sEntry* record) {
   Channel& ch = frame.ch;
   const eAlgoControlFlowType path = PathOf(ch.frame.stillInProgress);
   CFifo& order = *orderFifo_[path];
+  if (!record && path == kStill) StillLosses::Add(frame.meta);
   if (!ch.orderSync || !LeavesInOrder(frame.meta) || order.Count() == 0) return OutputBufferToFlow(ch, record);
 
   if (!record || OrderTagChannel(order.PeekByIndex(0)) == ch.channel) {
@@ -133,6 +135,18 @@ void CAlgoControl::OutputInOrder(const Frame& frame, sEntry* record) {
   }
   if (heldOutput_[path]->Count() == channelCount_) HeldOutputSend(path);
   heldOutput_[path]->Put(record);
+  if (path == kStill) HeldStillsRelease();
+}
+
+// A still doesn't wait for one that has been lost, nor for one behind that.
+void CAlgoControl::HeldStillsRelease() {
+  const auto isStuck = [](const Channel& each) {
+    return each.passStillEntry && StillLosses::IsLost(MetaDataOf(*each.passStillEntry));
+  };
+  while (const sEntry* held = heldOutput_[kStill]->PeekByIndex(0)) {
+    if (StillLosses::StillsLeft(MetaDataOf(*held)) > 1 && std::ranges::none_of(Channels(), isStuck)) return;
+    HeldOutputSend(kStill);
+  }
 }
 
 // Sends the oldest held record, if there is one. It uses up a tag, as every ordered frame does.
@@ -197,7 +211,7 @@ void CAlgoControl::SendFrameBufferToStillFlow(Channel& ch, sEntry& record) {
   const bool measuresWithPartner = IsInRearPair(ch.channel) && meta.masterChannel == kTeleChannel &&
                                    !meta.rawPixelInfo.FromHost() && ch.vision.pdeEnStill && syncOutputRequest_[kStill];
   const bool isPaired = measuresWithPartner || (IsFrontPairInSync(ch) && !meta.syncSolo);
-  context.channelsInSync = isPaired ? meta.ChannelsInSync() : 1;
+  context.channelsInSync = isPaired ? StillLosses::StillsLeft(meta) : 1;
   if (meta.hrActive) context.flags |= sFrameExtraInfo::kWaitForEmptyQueue;
   FramePost(ch, kStill, record, buffers, context);
 
@@ -217,6 +231,7 @@ void CAlgoControl::FramePost(Channel& ch, eAlgoControlFlowType type, sEntry& rec
   CPipe* pipe = OutputOf(ch, type == kStill ? CALGOCONTROL_OUTPUT_FLOW_STILL : CALGOCONTROL_OUTPUT_FLOW);
   if (!pipe || pipe->Post(&message, 0) != 0) {
     ALGO_ERROR("%s CAlgoControl to CFLow pipe full\n", Name());
+    if (job.IsStill()) StillLosses::Add(MetaDataOf(record));
     StillCountOut(job);
   } else if (flowAckSemaphore_) {
     KS_wait(flowAckSemaphore_);
@@ -250,6 +265,7 @@ void CAlgoControl::RecordFree(sEntry* record) {
 
 // For a job whose statistics will not come.
 void CAlgoControl::JobAbandon(sEntry* record) {
+  if (ProcessedFrameOf(*record).IsStill()) StillLosses::Add(MetaDataOf(*record));
   ReturnIspClientReq(channels_[record->first], ProcessedFrameOf(*record).requestIndex);
   RecordFree(record);
 }

@@ -11,6 +11,7 @@
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/Flow/CFlowBase.h"
 #include "camfirm/filters/Flow/FlowOutputs.h"
+#include "camfirm/service/StillLosses.h"
 
 using namespace algoctl;
 
@@ -62,7 +63,8 @@ void CAlgoControl::FrameGroupReceive(Channel& ch, std::uint64_t input, Buffers b
   CBuffer* first = buffers.empty() ? nullptr : buffers[0];
   switch (input) {
     case CALGOCONTROL_INPUT_FRAME:
-      ProcInputFrame(buffers, side);
+      if (ProcInputFrame(buffers, side) != 0 && RecordFrom<sFrameExtraInfo>(side).kind == sFrameExtraInfo::kKindStill)
+        if (const auto* still = BufferRecord<sMetaData>(buffers[QuorlithOutSlot::kMetaData])) StillLosses::Add(*still);
       break;
     case CALGOCONTROL_INPUT_LTM:
       LtmDataReceive(ch, first);
@@ -263,6 +265,7 @@ bool CAlgoControl::PassResume(Channel& ch) {
 
 int CAlgoControl::SignalProcessor(SemaphoreId semaphore) {
   if (semaphore != triggerSem_) return 0;
+  HeldStillsRelease();
   for (Channel& ch : Channels()) {
     if (ch.State() == kWaitingForResource)
       ch.Post(kResourceFree);

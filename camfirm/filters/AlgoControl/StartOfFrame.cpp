@@ -1,11 +1,15 @@
 // Decides whether the oldest frame of a queue can be processed now, and prepares the channel for it.
 
+#include <algorithm>
+#include <tuple>
+
 #include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/filters/AlgoControl/AlgoControlFrame.h"
 #include "camfirm/filters/AlgoControl/AlgoControlLog.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/AlgoControl/WhiteBalanceReflow.h"
 #include "camfirm/service/CProcWindowService.h"
+#include "camfirm/service/StillLosses.h"
 
 using namespace algoctl;
 
@@ -29,6 +33,12 @@ void StillTrace(const sAlgoControlChDescr& ch, const sMetaData& meta) {
       meta.frameNumber, ch.channel, meta.flashActive, ch.frame.flashPass, meta.hrActive, meta.ae.bktMode,
       meta.ae.bktStartsNext, meta.bracketNotFirst, meta.ae.sifrOn, meta.genHue, kNightMode.Get(meta.passStepModes),
       ch.frame.pyramidEn);
+}
+
+// Where a still stands in the order: first pictures go before second ones, and the master's before the slave's.
+auto PlaceOf(const sMetaData& still) {
+  const bool isSecond = still.flashSecondOutput || still.sifrFrameType == sMetaData::kSifrFrame;
+  return std::tuple(still.SyncTag(), isSecond, !still.prevMS);
 }
 
 const sBTRect& DisplayedWindow(const sMetaData& meta) {
@@ -96,24 +106,22 @@ bool CAlgoControl::HasTurnInGroup(const Channel& ch, const sMetaData& meta, bool
   const std::uint32_t master = group_.syncMasterChannel;
   const std::uint32_t last = group_.lastChannel[PathOf(still)];
   const auto isDone = [&](std::uint64_t channel) { return (group_.stillDoneMask >> channel & 1) != 0; };
-  const bool largeGroup = meta.ChannelsInSync() > 2;
 
-  if (still && !meta.prevMS) {
-    if (!largeGroup) return last == master || ch.channel == master || !AwaitsStillOf(channels_[master], meta);
-    if (!ch.pair.msControl) return last != ch.channel;
-    return isDone(master) && !isDone(ch.channel);
-  }
-  if (still && largeGroup && ch.pair.msControl) return !isDone(ch.channel);
-  if (last != ch.channel || ch.channel != master) return true;
-  return still && !largeGroup && IsInRearPair(master) && !AwaitsStillOf(channels_[1 - master], meta);
+  if (still && meta.ChannelsInSync() <= 2) return !IsPrecededByStill(meta);
+  if (still && !meta.prevMS) return ch.pair.msControl ? isDone(master) && !isDone(ch.channel) : last != ch.channel;
+  if (still && ch.pair.msControl) return !isDone(ch.channel);
+  return last != ch.channel || ch.channel != master;
 }
 
-// The other camera's still of the same moment may never come: that camera has stopped, or it has started anew, takes no
-// part in the series, and shows that moment in its preview. The front pair's slave comes first, and can't tell.
-bool CAlgoControl::AwaitsStillOf(const Channel& other, const sMetaData& meta) const {
-  if (other.State() == kStopped) return false;
-  const bool hasStill = other.passStillEntry || other.stillQueue->Count() != 0;
-  return hasStill || !IsRear(meta.chIndex) || other.link[kVideo].lastSentTag < meta.SyncTag();
+// The frame history sends the stills of a set together, so nobody waits for one that hasn't come.
+bool CAlgoControl::IsPrecededByStill(const sMetaData& meta) const {
+  return std::ranges::any_of(Channels(), [&](const Channel& other) {
+    const sEntry* next = other.passStillEntry ? other.passStillEntry : other.stillQueue->PeekByIndex(0);
+    if (!next || other.channel == meta.chIndex || IsInRearPair(other.channel) != IsInRearPair(meta.chIndex))
+      return false;
+    const sMetaData& first = MetaDataOf(*next);
+    return IsInSync(first) && !StillLosses::IsLost(first) && PlaceOf(first) < PlaceOf(meta);
+  });
 }
 
 // A held still whose partner is long gone would block the ones behind it.

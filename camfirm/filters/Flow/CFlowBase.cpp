@@ -12,6 +12,7 @@
 #include "camfirm/filters/Flow/FlowChannel.h"
 #include "camfirm/filters/Flow/FlowCommands.h"
 #include "camfirm/service/CPipelineDecimationService.h"
+#include "camfirm/service/StillLosses.h"
 
 namespace {
 
@@ -65,11 +66,13 @@ CFlowBase::CFlowBase(const char* name, CObject* parent, int priority, std::uint6
       cmdLock_(CResourcePool::instance->ObjectAcquire()),
       retryTimer_(CTimerPool::instance->Acquire()) {
   FFW_ASSERT(channels <= kChannelsMax);
+  StillLosses::Watch(trigger_);
   CSignalPool::instance->Acquire();
   ShowCmdSendWarnMsg(false);
 }
 
 CFlowBase::~CFlowBase() {
+  StillLosses::Unwatch(trigger_);
   runningMask_ = 0;
   StopOutputSync(0);
   CResourcePool::instance->Return(cmdLock_);
@@ -145,8 +148,7 @@ void CFlowBase::FrameReceive(sChannelInfoBase& channel, std::span<CBuffer*> buff
   if (!Accepts(info.pass < kFlowPassesMax, "pass", channel.channel)) return;
   sFlowFrameJob& job = *GetPplInfo(info, channel.channel);
   BuffersAdopt(job.input, buffers);
-  if (const auto* meta = BufferRecord<sMetaData>(job.input[FlowSlot::kMetaData]); meta && job.syncRec)
-    job.syncRec->syncTag = meta->SyncTag();
+  if (job.syncRec) job.syncRec->buffers[FlowSyncSlot::kMetaData] = job.input[FlowSlot::kMetaData];
   channel.queuedFrames += job.isOutput;
   channel.inFrameQ.Put(&job);
 
@@ -195,6 +197,7 @@ int CFlowBase::SignalProcessor(SemaphoreId semaphore) {
     ExtraSignalProcessor(semaphore);
     return 0;
   }
+  CheckSyncBufferQ();  // a still may wait for one that has been lost
   const std::uint64_t last = currentChannel_;
   for (const sChannelInfoBase* channel : Channels())
     if (channel->channel != last && !channel->inFrameQ.IsEmpty()) RetryIfDeferred(PrepareIspEngJob(channel->channel));

@@ -163,6 +163,7 @@ class CFlowBase : public CMultiFilter {
   void GetSyncBuffer(sFlowFrameJob& job, const sFrameExtraInfo& info);
   // Ends a job's part in its sync record, which is complete or else dropped, and delivers what is ready.
   void SyncRecordFinish(sFlowFrameJob& job, bool complete);
+  void StillSyncGiveUp(const sFlowFrameJob& waiting);
   virtual void CheckSyncBufferQ();
   void StopOutputSync(std::uint64_t channel);
 
@@ -188,6 +189,7 @@ class CFlowBase : public CMultiFilter {
   void StillSyncReceive(std::uint64_t channel, std::span<CBuffer*> buffers, const sFrameExtraInfo& info);
   bool PreviewSyncProceed();
   bool StillSyncProceed();
+  sFlowSyncRecord* CompletePartnerOf(const sFlowSyncRecord& still) const;
   void SyncRecordDeliver(const sFlowSyncRecord& record);
   void StillPairDeliver();
 

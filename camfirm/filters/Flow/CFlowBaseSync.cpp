@@ -4,12 +4,14 @@
 
 #include "camfirm/filters/Flow/CFlowBase.h"
 #include "camfirm/filters/Flow/FlowChannel.h"
+#include "camfirm/service/StillLosses.h"
 
 namespace {
 
 constexpr char kLogSource[] = "filters/Flow/CFlowBase";
 
 void Cancel(sFlowSyncRecord& record) {
+  if (record.IsStill()) StillLosses::Add(record.Meta());
   for (CBufferRef& buffer : record.buffers) buffer.Reset();
   record.state = sFlowSyncRecord::kCancelled;
   if (record.job) std::exchange(record.job, nullptr)->syncRec = nullptr;
@@ -41,6 +43,7 @@ void CFlowBase::SyncRecordFinish(sFlowFrameJob& job, bool complete) {
   sFlowSyncRecord* record = std::exchange(job.syncRec, nullptr);
   if (!record) return;
   record->job = nullptr;
+  if (!complete && record->IsStill()) StillLosses::Add(record->Meta());
   record->state = complete ? sFlowSyncRecord::kComplete : sFlowSyncRecord::kDropped;
   CheckSyncBufferQ();
 }
@@ -79,13 +82,34 @@ bool CFlowBase::PreviewSyncProceed() {
 // A preview frame whose partner is lost leaves depth processing when the next pair comes. For a still that can take
 // long, and the photograph would wait with it. So two stills leave together or not at all.
 bool CFlowBase::StillSyncProceed() {
-  const sFlowSyncRecord &first = *syncRecQ_.Peek(), *second = syncRecQ_.Peek(1);
-  if (!second || !second->IsFinished()) return false;
-  const bool isPair = first.syncTag == second->syncTag;
-  if (isPair && first.state == sFlowSyncRecord::kComplete && second->state == sFlowSyncRecord::kComplete)
-    for (const sFlowSyncRecord* record : {&first, second}) SyncRecordDeliver(*record);
-  for (int i = 0; i <= isPair; ++i) syncRecPool_.Return(syncRecQ_.Get());
+  const sFlowSyncRecord& still = *syncRecQ_.Peek();
+  if (still.state == sFlowSyncRecord::kComplete && StillLosses::StillsLeft(still.Meta()) > 1) {
+    sFlowSyncRecord* partner = CompletePartnerOf(still);
+    if (!partner) return false;
+    SyncRecordDeliver(still);
+    SyncRecordDeliver(*partner);
+    syncRecQ_.Remove(partner);
+    syncRecPool_.Return(partner);
+  }
+  syncRecPool_.Return(syncRecQ_.Get());
   return true;
+}
+
+sFlowSyncRecord* CFlowBase::CompletePartnerOf(const sFlowSyncRecord& still) const {
+  return syncRecQ_.Find([&](const sFlowSyncRecord& each) {
+    return each.IsStill() && each.state == sFlowSyncRecord::kComplete && each.channel != still.channel &&
+           each.Meta().SyncTag() == still.Meta().SyncTag();
+  });
+}
+
+// The other camera's pictures are not to wait until the host lends a buffer for this one's.
+void CFlowBase::StillSyncGiveUp(const sFlowFrameJob& waiting) {
+  if (waiting.info.kind != sFrameExtraInfo::kKindStill) return;
+  for (std::uint64_t i = 0; i < syncRecQ_.Count(); ++i) {
+    const sFlowSyncRecord& still = *syncRecQ_.Peek(i);
+    if (still.IsStill() && still.state == sFlowSyncRecord::kComplete && still.channel != waiting.channel)
+      StillLosses::AddOthers(still.Meta());
+  }
 }
 
 void CFlowBase::SyncRecordDeliver(const sFlowSyncRecord& record) {

@@ -238,7 +238,7 @@ CFlowBase::ePrepared CVideoFlowTq11::PrepareIspEngJob(std::uint64_t index) {
                                                   : OutputBuffersTake(channel, *job);
     if (obstacle) {
       static_cast<OutputBuffers&>(*job) = {};
-      if (obstacle == ePrepared::Dropped) DropOldestFrame(channel);
+      obstacle == ePrepared::Dropped ? DropOldestFrame(channel) : StillSyncGiveUp(*job);
       return *obstacle;
     }
     channel.inFrameQ.Get();

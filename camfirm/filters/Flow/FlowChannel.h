@@ -5,6 +5,7 @@
 
 #include "camfirm/IspEngine/CIspEngineClient.h"
 #include "camfirm/bases/FrameMessages.h"
+#include "camfirm/bases/sMetaData.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferRef.h"
 #include "camfirm/ffw64_rtxc/ffw/CFSM.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
@@ -101,13 +102,13 @@ struct sFlowSyncRecord {
 
   bool IsFinished() const { return state != kNew && state != kFilling; }
   bool IsStill() const { return info.kind == sFrameExtraInfo::kKindStill; }
+  const sMetaData& Meta() const { return *BufferRecord<sMetaData>(buffers[FlowSyncSlot::kMetaData]); }
 
   sFlowFrameJob* job = nullptr;  // that still has to finish the record
   std::uint32_t channel = 0;
   eState state = kNew;
   std::uint32_t pairIndex = 0;
-  std::uint32_t syncTag = 0;
-  CBufferRef buffers[FlowSyncSlot::kCount];
+  CBufferRef buffers[FlowSyncSlot::kCount];  // the metadata from the start
   sFrameExtraInfo info;
 };
 

@@ -12,6 +12,7 @@
 #include "camfirm/filters/Quorlith/CQuorlith.h"
 #include "camfirm/filters/Quorlith/QuorlithChannel.h"
 #include "camfirm/filters/Quorlith/QuorlithHostMetaData.h"
+#include "camfirm/service/StillLosses.h"
 
 using quorlith::IsOfBracket;
 
@@ -211,6 +212,7 @@ int CQuorlith::StillOutput(ChQuorlithDescr& channel, sFrameDescriptor& frame, sM
   auto* still = BufferRecord<sMetaData>(record);
   if (!still) {
     if (LogsErrors()) FFW_ERROR("ch=%d,frame=%d Meta data buffer unavailable!\n", meta.chIndex, meta.frameNumber);
+    StillLosses::Add(meta);
     return kFailed;
   }
   *still = meta;
@@ -228,7 +230,10 @@ int CQuorlith::StillOutput(ChQuorlithDescr& channel, sFrameDescriptor& frame, sM
   CBufferRef host = frame.hostMetaData;
   if (host && (passes.secondFlashOutput || staysForMore)) {
     host = StillHostMetaDataMake(channel, frame, *still);
-    if (!host) return kFailed;
+    if (!host) {
+      StillLosses::Add(*still);
+      return kFailed;
+    }
   }
   HostMetaDataMark(channel, *still, type, HostMetaDataOf(host));
 
@@ -247,6 +252,7 @@ int CQuorlith::StillOutput(ChQuorlithDescr& channel, sFrameDescriptor& frame, sM
                   {type == CISP_CAPTURE_FRAME_SIFR ? frame.sifrImage : frame.image, record, host, frame.hueMap,
                    frame.shading, nullptr, frame.image, frame.secondRaw, channel.referenceLtm, frame.sifDmaShading},
                   info);
+  if (result != 0) StillLosses::Add(*still);
 
   const bool endsBracket = meta.ae.bktValid && meta.ae.bktLast;
   if (endsBracket && (channel.captureTag & sQuorlithSnapShot::kKeepParams)) ResetCaptureParams(channel);

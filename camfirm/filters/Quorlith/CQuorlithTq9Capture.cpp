@@ -7,6 +7,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Quorlith/QuorlithCommands.h"
 #include "camfirm/filters/Quorlith/QuorlithSyncChannel.h"
+#include "camfirm/service/StillLosses.h"
 
 namespace {
 
@@ -159,6 +160,7 @@ void CQuorlithTq9::MultiCaptureStamp() {
   const sMetaData& master = capture_.frames[capture_.master]->Meta();
   const std::uint32_t stills =
       std::ranges::count_if(capture_.frames, [](const auto* frame) { return frame != nullptr; });
+  StillLosses::SetBegin(master);
   for (std::uint64_t index = 0; index < kChannels; ++index) {
     if (!capture_.frames[index]) continue;
     channels_[index]->channelsInSync = stills;

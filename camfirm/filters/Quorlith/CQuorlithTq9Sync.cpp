@@ -8,6 +8,7 @@
 #include "camfirm/filters/Algorithm/3A/CAWBVorte.h"
 #include "camfirm/filters/Quorlith/QuorlithSyncChannel.h"
 #include "camfirm/protocol/CameraChannels.h"
+#include "camfirm/service/StillLosses.h"
 
 namespace {
 
@@ -238,6 +239,7 @@ void CQuorlithTq9::SetStamp(FrameSet& set) {
   if (set.isStill) {
     std::uint32_t stills = 0;
     set.ForEach([&](std::uint64_t index, sMSFrameDescriptor&) { stills += set.stills[index] != nullptr; });
+    StillLosses::SetBegin(set.MasterMeta());
     return set.ForEach([&](std::uint64_t index, sMSFrameDescriptor&) { channels_[index]->channelsInSync = stills; });
   }
 
