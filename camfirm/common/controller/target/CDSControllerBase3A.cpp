@@ -277,8 +277,7 @@ int CDSControllerBase::DefaultSetupLSC(std::uint64_t channel) {
 
 int CDSControllerBase::AFOneShot(std::uint64_t channel) {
   const sDSCChannelInfo& info = Channel(channel);
-  const bool stays = info.exposure.enabled && !info.exposure.restore;
-  info.capture->HighFPSAFRestoreAEEnable(channel, !stays);
+  info.capture->HighFPSAFRestoreAEEnable(channel, !info.exposure.enabled);
   return info.af->OneShot(channel, kApplyNow);
 }
 

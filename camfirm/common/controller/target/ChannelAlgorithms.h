@@ -34,8 +34,6 @@ struct sDSCExposure {
 
   bool enabled = false;
   bool suspendedByHost = false;
-  bool restore = false;         // after a one-shot focus search at a high frame rate
-  bool keepParameters = false;  // the next flash command doesn't save them
   std::uint16_t minFrameRate = 0;
   std::uint16_t maxFrameRate = 0;
   std::uint32_t minFrameSize = 0;  // lines

@@ -54,7 +54,7 @@ void sDSCChannelInfo::Reset() {
   cropInUse = CROP_MAIN;
   pyramid.vioDownScale = sDSCPyramid().vioDownScale;
 
-  exposure.enabled = exposure.suspendedByHost = exposure.restore = exposure.keepParameters = false;
+  exposure.enabled = exposure.suspendedByHost = false;
   exposure.manual = {};
   exposure.maxGain = exposure.contextSwitchMaxGain = kExposureGain1x;
   exposure.bracketingMode = sDSCExposure::kNoBracketing;

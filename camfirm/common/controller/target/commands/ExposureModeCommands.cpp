@@ -1,7 +1,6 @@
 // Manual exposure, the exposure-gain tables, flash, and the modes of auto-exposure.
 
 #include <algorithm>
-#include <utility>
 
 #include "camfirm/bases/FrameWait.h"
 #include "camfirm/common/controller/target/commands/ManualExposure.h"
@@ -148,9 +147,8 @@ struct CDSControllerBase::ExposureModeHandlers {
         .commandValue = command.Length() == sizeof record ? record.commandValue : 0};
     const sAEFlashManualExposure manual = {record.manualOverride, record.manualParameter, record.manualTimeUs,
                                            record.manualAnalogGain, record.manualDigitalGain};
-    int result = info.ae->ManualFlashExposureSet(info.channel, &manual, kApplyNow);
-    if (!std::exchange(info.exposure.keepParameters, false))
-      result = info.ae->ConvergeAndSaveAEParams(info.channel, false, kApplyNow);
+    info.ae->ManualFlashExposureSet(info.channel, &manual, kApplyNow);
+    int result = info.ae->ConvergeAndSaveAEParams(info.channel, false, kApplyNow);
 
     CaptureChannelsAnnounce(command);
     if (command.IsMultiChannel() && controller.frameHistory_)
