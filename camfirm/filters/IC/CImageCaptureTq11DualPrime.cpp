@@ -381,7 +381,7 @@ void CImageCaptureTq11DualPrime::SlaveStart(std::uint32_t leader) {
     const std::uint32_t frameLength = std::max(first.vFrameSize, slave.FrameRecord().ae.vFrameSize);
     SaveExposureParams(first, slave.FrameRecord().ae, slave.FrameRecord().af.targetPosition);
     first.vFrameSize = frameLength;
-    if (!leads) sync_[kSlave].aeUpdateRequested = true;
+    sync_[leads ? kMaster : kSlave].aeUpdateRequested = true;  // The other one follows it from here.
   }
 
   SensorOf(kSlave)->SifrSkipRatioSet(first.sifrOn);
