@@ -105,11 +105,16 @@ sFlowSyncRecord* CFlowBase::CompletePartnerOf(const sFlowSyncRecord& still) cons
 // The other camera's pictures are not to wait until the host lends a buffer for this one's.
 void CFlowBase::StillSyncGiveUp(const sFlowFrameJob& waiting) {
   if (waiting.info.kind != sFrameExtraInfo::kKindStill) return;
+  bool isAwaited = false;
   for (std::uint64_t i = 0; i < syncRecQ_.Count(); ++i) {
     const sFlowSyncRecord& still = *syncRecQ_.Peek(i);
-    if (still.IsStill() && still.state == sFlowSyncRecord::kComplete && still.channel != waiting.channel)
-      StillLosses::AddOthers(still.Meta());
+    if (!still.IsStill() || still.state != sFlowSyncRecord::kComplete || still.channel == waiting.channel) continue;
+    StillLosses::AddOthers(still.Meta());
+    isAwaited = true;
   }
+  for (std::uint64_t i = 0; isAwaited && i < syncRecQ_.Count(); ++i)
+    if (sFlowSyncRecord& own = *syncRecQ_.Peek(i); own.IsStill() && own.job && own.channel == waiting.channel)
+      Cancel(own);
 }
 
 void CFlowBase::SyncRecordDeliver(const sFlowSyncRecord& record) {
