@@ -122,7 +122,7 @@ int CQuorlithTq9::CmdProcessor(std::int32_t code, std::uint64_t length, std::uin
     case QuorlithCmd::PropertyWrite::kCode: {
       const auto property = command.Get<QuorlithCmd::PropertyWrite>();
       if (property.id == QUORLITH_PROPERTY_SYNC_ENABLE) syncEnabled_ = property.value != 0;
-      if (property.id == QUORLITH_PROPERTY_STILL_CHANNEL_MASK) SeriesAnnounce(property.value);
+      if (property.id == QUORLITH_PROPERTY_STILL_CHANNEL_MASK) SeriesAnnounce(channel->channel, property.value);
       break;
     }
     case QuorlithCmd::PropertyRead::kCode: {

@@ -82,7 +82,7 @@ class CQuorlithTq9 : public CQuorlith {
   void SlaveAWBProcess(std::uint64_t channel, sMetaData& meta) const;
 
   // Stills of a group.
-  void SeriesAnnounce(std::uint32_t channels) { seriesChannels_ = stillChannelMask_ = channels; }
+  void SeriesAnnounce(std::uint64_t channel, std::uint32_t named);
   bool IsAsked(const sMetaData& meta) const override;
   int CmdGroupSnapShot(ChQuorlithDescr& channel, std::uint64_t channelWord, const sQuorlithSnapShot& request);
   int GroupCapture(ChQuorlithDescr& channel, std::uint32_t mask, const sQuorlithSnapShot& request);
@@ -106,7 +106,7 @@ class CQuorlithTq9 : public CQuorlith {
   SyncChannel* sync_[kChannels] = {};
   CFSM::Machine* multiCapFSM_ = nullptr;
   MultiCapture capture_;
-  // The cameras that the host has named for a flash or a series, or 0 for all. It holds until the preview goes on,
-  // since the frames of one instant don't arrive together.
-  std::uint32_t seriesChannels_ = 0;
+  // The cameras that the host has left out of a flash or a series. That holds until the preview of each goes on, since
+  // its frames can come later than those of the others.
+  std::uint32_t leftOut_ = 0;
 };

@@ -55,6 +55,14 @@ void CQuorlithTq9::StillMaskCheck(std::uint64_t channel, std::uint32_t mask) {
     FFW_ERROR("channel %u is not valid for still captire channel mask 0x%x\n", static_cast<unsigned>(channel), mask);
 }
 
+// The camera that leads has a part in each still, and so has the one to which the host has sent its command.
+void CQuorlithTq9::SeriesAnnounce(std::uint64_t channel, std::uint32_t named) {
+  const Group* group = GroupOf(channel);
+  const std::uint32_t leaders = 1u << channel | (group && group->master != kNone ? 1u << group->master : 0);
+  stillChannelMask_ = named;
+  leftOut_ = named ? ~(named | leaders) : 0;
+}
+
 // A request without frames only names the channels of a bracket or flash that is to come.
 int CQuorlithTq9::CmdGroupSnapShot(ChQuorlithDescr& channel, std::uint64_t channelWord,
                                    const sQuorlithSnapShot& request) {
@@ -63,7 +71,7 @@ int CQuorlithTq9::CmdGroupSnapShot(ChQuorlithDescr& channel, std::uint64_t chann
   if (request.numOfReqFrames == 0) {
     if (forGroup) {
       StillMaskCheck(channel.channel, mask);
-      SeriesAnnounce(mask);
+      SeriesAnnounce(channel.channel, mask);
     } else if (LogsWarnings()) {
       FFW_WARNING("TM: numOfReqFrames zero but multibit is not set\n");
     }
@@ -76,7 +84,7 @@ int CQuorlithTq9::CmdGroupSnapShot(ChQuorlithDescr& channel, std::uint64_t chann
   }
   const int status = forGroup ? GroupCapture(channel, mask, request) : CmdSnapShot(channel, request);
   if (request.captureTag & sQuorlithSnapShot::kKeepParams)  // for the series that follows
-    SeriesAnnounce(forGroup ? mask : 0);
+    SeriesAnnounce(channel.channel, forGroup ? mask : 0);
   else
     for (ChQuorlithDescr* each : channels_) ResetCaptureParams(*each);
   return status;

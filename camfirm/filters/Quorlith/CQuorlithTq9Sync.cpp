@@ -73,7 +73,7 @@ void CQuorlithTq9::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuff
   ChQuorlithDescr& channel = *channels_[PinChannelGet(pin)];
   const bool isFrame = pin % CQUORLITH_INPUTS == CQUORLITH_INPUT_FRAME;
   auto* meta = isFrame ? BufferRecord<sMetaData>(quorlith::At({buffers, count}, ICOutSlot::kMetaData)) : nullptr;
-  if (meta && !quorlith::IsCaptureTrigger(*meta) && stillChannelMask_ == 0) seriesChannels_ = 0;
+  if (meta && !quorlith::IsCaptureTrigger(*meta) && stillChannelMask_ == 0) leftOut_ &= ~(1u << channel.channel);
   if (meta && !meta->noOrdering && syncEnabled_ && syncQueueDepth_ != 0) {
     // Its next frame ends a camera's wait for a partner, which may never come.
     const std::optional<sMSFrameDescriptor>& waiting = sync_[channel.channel]->waiting;
@@ -269,11 +269,11 @@ void CQuorlithTq9::AssignPairedChannelsForPDE(FrameSet& set) {
   });
 }
 
-// A slave has its part in the master's still if the host hasn't named others, and if its own exposure follows the
+// A slave has its part in the master's still if the host hasn't left it out, and if its own exposure follows the
 // bracket or the host asked for a flash of several cameras. One of full resolution is its own.
 bool CQuorlithTq9::IsAsked(const sMetaData& meta) const {
-  const bool isNamed = seriesChannels_ == 0 || (seriesChannels_ >> meta.chIndex & 1);
-  return meta.prevMS || meta.quadraFullRes || (isNamed && (quorlith::IsOfBracket(meta) || FollowsFlash(meta)));
+  if (meta.quadraFullRes) return true;
+  return !(leftOut_ >> meta.chIndex & 1) && (meta.prevMS || quorlith::IsOfBracket(meta) || FollowsFlash(meta));
 }
 
 // A slave that has no part in a still is dropped.
@@ -288,7 +288,7 @@ void CQuorlithTq9::SlavesSelect(FrameSet& set) {
       meta.syncSolo = set.isStill;
     } else if (set.isStill) {
       CLogger::Log("TM: Prepare sending still frame from ch %zu. masterCh %u, BitMask 0x%x, aeMulti %u, fmulti %u\n",
-                   index, static_cast<unsigned>(set.master), seriesChannels_, quorlith::IsOfBracket(meta),
+                   index, static_cast<unsigned>(set.master), stillChannelMask_, quorlith::IsOfBracket(meta),
                    FollowsFlash(meta));
     }
   });
