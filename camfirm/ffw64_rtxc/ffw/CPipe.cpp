@@ -1,6 +1,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "camfirm/ffw64_rtxc/board/Processor.h"
 #include "camfirm/ffw64_rtxc/ffw/CBuffer.h"
@@ -85,6 +86,8 @@ int CPipe::Pend(ffwMsg* message, int timeout) {
   ++messages_.exchanged;
   return 0;
 }
+
+bool CPipe::IsFull() const { return std::cmp_greater_equal(KS_inqqueue(queue_), depth_); }
 
 CPipe::Dropped CPipe::Drop() {
   Dropped dropped{};

@@ -25,6 +25,7 @@ class CPipe : public CObject {
   // interrupt context.
   int Post(const ffwMsg* message, int timeout);
   int Pend(ffwMsg* message, int timeout);
+  bool IsFull() const;
 
   // Throws away every message, with the references that it holds.
   struct Dropped {

@@ -190,7 +190,8 @@ class CFlowBase : public CMultiFilter {
   bool PreviewSyncProceed();
   bool StillSyncProceed();
   sFlowSyncRecord* CompletePartnerOf(const sFlowSyncRecord& still) const;
-  void SyncRecordDeliver(const sFlowSyncRecord& record);
+  bool DepthTakes(std::uint32_t channel) const;
+  void SyncRecordDeliver(const sFlowSyncRecord& record, bool taken = true);
   void StillPairDeliver();
 
   static std::uint32_t msFlowCnt;

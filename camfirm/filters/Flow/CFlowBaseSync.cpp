@@ -2,6 +2,7 @@
 // they were received. Records count 0, 1, 0, 1, and the loss of a pair's first frame takes the second with it. Pairs of
 // stills are slipped in between two pairs.
 
+#include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/filters/Flow/CFlowBase.h"
 #include "camfirm/filters/Flow/FlowChannel.h"
 #include "camfirm/service/StillLosses.h"
@@ -86,8 +87,9 @@ bool CFlowBase::StillSyncProceed() {
   if (still.state == sFlowSyncRecord::kComplete && StillLosses::StillsLeft(still.Meta()) > 1) {
     sFlowSyncRecord* partner = CompletePartnerOf(still);
     if (!partner) return false;
-    SyncRecordDeliver(still);
-    SyncRecordDeliver(*partner);
+    const bool taken = DepthTakes(still.channel) && DepthTakes(partner->channel);
+    SyncRecordDeliver(still, taken);
+    SyncRecordDeliver(*partner, taken);
     syncRecQ_.Remove(partner);
     syncRecPool_.Return(partner);
   }
@@ -117,22 +119,30 @@ void CFlowBase::StillSyncGiveUp(const sFlowFrameJob& waiting) {
       Cancel(own);
 }
 
-void CFlowBase::SyncRecordDeliver(const sFlowSyncRecord& record) {
+// Depth processing would keep one still of two until the next pair comes.
+bool CFlowBase::DepthTakes(std::uint32_t channel) const {
+  const CPipe* pipe = ChannelOutput(channel, FLOWBASE_OUTPUT_SYNC_BUF);
+  return !pipe || !pipe->IsFull();
+}
+
+void CFlowBase::SyncRecordDeliver(const sFlowSyncRecord& record, bool taken) {
   const auto& buffers = record.buffers;
-  if (BuffersPost(OutputIndexGet(record.channel, 0, FLOWBASE_OUTPUT_SYNC_BUF),
-                  {buffers[0], buffers[1], buffers[2], buffers[3]}, record.info) != 0 &&
-      LogsErrors())
+  if (taken)
+    taken = BuffersPost(OutputIndexGet(record.channel, 0, FLOWBASE_OUTPUT_SYNC_BUF),
+                        {buffers[0], buffers[1], buffers[2], buffers[3]}, record.info) == 0;
+  if (!taken && LogsErrors())
     FLOW_ERROR("flow=%d, PDE can't catch up; drop frame=%d,%d ch=%d", flowIndex_, record.info.frameNumber,
                record.pairIndex, record.channel);
 }
 
 void CFlowBase::StillPairDeliver() {
+  const bool taken = DepthTakes(stillSyncQ_.Peek(0)->channel) && DepthTakes(stillSyncQ_.Peek(1)->channel);
   for (int i = 0; i < 2; ++i) {
     sFlowStillSync* still = stillSyncQ_.Get();
     const auto& buffers = still->buffers;
     if (!still->cancelled &&
-        BuffersPost(OutputIndexGet(still->channel, 0, FLOWBASE_OUTPUT_SYNC_BUF),
-                    {buffers[0], buffers[1], buffers[2], buffers[3]}, still->info) != 0 &&
+        (!taken || BuffersPost(OutputIndexGet(still->channel, 0, FLOWBASE_OUTPUT_SYNC_BUF),
+                               {buffers[0], buffers[1], buffers[2], buffers[3]}, still->info) != 0) &&
         LogsErrors())
       FLOW_ERROR("flow=%d, still PDE can't catch up; drop frame=%d, ch=%ld", flowIndex_, still->info.frameNumber,
                  long{still->channel});
