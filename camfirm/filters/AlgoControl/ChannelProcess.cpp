@@ -125,8 +125,7 @@ void CAlgoControl::RoleUpdate(const Frame& frame) {
   if (group_.msControlEnabled && IsInSync(meta) && pair.msControl) {
     if (meta.prevMS) {
       group_.syncMasterSeen = true;
-      const bool isNew = std::exchange(group_.syncMasterChannel, frame.ch.channel) != frame.ch.channel;
-      if (isNew && stillFramesInFlight_ == 0) group_.lastChannel[kStill] = Group::kNoChannel;  // It goes first.
+      group_.syncMasterChannel = frame.ch.channel;
     }
     if (meta.statMS) group_.syncStatChannel = frame.ch.channel;
   }
