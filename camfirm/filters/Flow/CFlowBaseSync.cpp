@@ -12,6 +12,7 @@ namespace {
 constexpr char kLogSource[] = "filters/Flow/CFlowBase";
 
 void Cancel(sFlowSyncRecord& record) {
+  if (record.state == sFlowSyncRecord::kCancelled) return;  // An earlier stop has done it.
   if (record.IsStill()) StillLosses::Add(record.Meta());
   for (CBufferRef& buffer : record.buffers) buffer.Reset();
   record.state = sFlowSyncRecord::kCancelled;

@@ -449,6 +449,21 @@ TEST_F(CVideoFlowTq11Test, APairThatLosesItsFirstFrameIsLeftOutWhole) {
   });
 }
 
+// A stop takes a still's buffers, but the still keeps its place behind the other camera's frame in the engine.
+TEST_F(CVideoFlowTq11Test, PairingEndsWhileAStillOfAStoppedCameraHasItsPlace) {
+  run([&](CVideoFlowTq11& flow) {
+    for (const int channel : {0, 1}) start(kPipeline, kPreview, channel);
+    flow.EnableSyncOutput(true, 0);
+    engineMs = 100;
+    submit({.frameNumber = 0, .channelsInSync = 2}, 1);
+    submit({.frameNumber = 1, .channelsInSync = 2, .kind = sFrameExtraInfo::kKindStill}, 0);
+    settle(5);
+    flow.StopFlow(0);
+    flow.EnableSyncOutput(false, 1);
+    EXPECT_FALSE(g->pairs.next());
+  });
+}
+
 TEST_F(CVideoFlowTq11Test, PairsOfStillsThatHaveWaitedForAPairOfVideoFollowIt) {
   run([&](CVideoFlowTq11& flow) {
     rig::Feed stills;
