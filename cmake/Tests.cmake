@@ -68,6 +68,9 @@ function(add_scenarios firmware runner)
 endfunction()
 
 add_scenarios(camfirm camrun)
+# One cell of the table of interruptions, so that its player keeps working.
+add_test(NAME tools/play-interruptions WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
+  COMMAND tools/play-interruptions --runner $<TARGET_FILE:camrun> "rear pair, flash, 3" "partner's stop")
 add_scenarios(sensfirm sensrun)
 add_scenarios(power powerrun)
 
