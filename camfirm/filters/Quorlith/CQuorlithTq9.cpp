@@ -45,10 +45,7 @@ void CQuorlithTq9::ChannelStarted(std::uint64_t channel) {
   sync_[channel]->RoleReset();
 }
 
-// A flash or series ends with the camera that leads it.
 void CQuorlithTq9::ChannelStopped(std::uint64_t channel) {
-  const Group* group = GroupOf(channel);
-  stillChannelMask_ = group && group->master == channel ? 0 : stillChannelMask_ & ~(1u << channel);
   GroupLeave(channel);
   CQuorlith::ChannelStopped(channel);
   sync_[channel]->RoleReset();
