@@ -130,12 +130,15 @@ struct IcHandOver {
 };
 
 // SIFR is a second, short read-out of each frame that the sensor stacks under the image.
-struct IcSifrState {
+struct IcSifrWishes {
   bool enabled = false;         // The channel takes the second read-out apart from the image.
-  bool stacked = false;         // It does so for the current frame: the image is half as high as the sensor's output.
-  bool active = false;          // IC_PROPERTY_SIFR_ACTIVE
   std::uint32_t rawOutput = 0;  // IC_PROPERTY_SIFR_RAW_OUTPUT; 1 writes the second read-out to memory only on request.
   std::uint32_t poolSelector = 0;  // IC_PROPERTY_SIFR_POOL
+};
+
+struct IcSifrState : IcSifrWishes {
+  bool stacked = false;  // Taken apart from the current frame: the image is half as high as the sensor's output.
+  bool active = false;   // IC_PROPERTY_SIFR_ACTIVE
 };
 
 // The streams that the sensor sends beside its image, over the serial link.
@@ -173,10 +176,18 @@ struct IcPauseState : IcPausedStream {
   std::uint16_t histogram[4] = {};  // Pauses of up to 100, 250 and 400 ms, and longer ones.
 };
 
-// The camera's part in its pair, which the wrapper decides.
-struct IcPairState {
-  std::uint16_t skipInterval = 1;  // One frame in so many is delivered.
+// What the host has set for a camera of a pair.
+struct IcPairWishes {
   std::uint16_t configuredSkipInterval = 0;
+
+  // Limits of an exposure that is matched to the other camera's; 0 is none.
+  std::uint32_t gainCap = 0x100;
+  std::uint32_t maxExposureUs = 0;
+};
+
+// The camera's part in its pair, which the wrapper decides.
+struct IcPairState : IcPairWishes {
+  std::uint16_t skipInterval = 1;  // One frame in so many is delivered.
   std::uint16_t skipPhase = 0;
   bool frameDue = false;      // The pair wants this frame regardless of the interval.
   std::uint8_t statMS = 1;    // The camera's statistics lead the pair. Both flags are 1 for a lone camera.
@@ -185,8 +196,4 @@ struct IcPairState {
   std::uint32_t alternateSyncTag = 0;
   bool sessionActive = false;         // From the start of a capture until its stop is asked for.
   sCIspMultiCamSession session = {};  // As the host's session status reports it.
-
-  // Limits of an exposure that is matched to the other camera's; 0 is none.
-  std::uint32_t gainCap = 0x100;
-  std::uint32_t maxExposureUs = 0;
 };
