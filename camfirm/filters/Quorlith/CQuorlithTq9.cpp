@@ -86,7 +86,7 @@ void CQuorlithTq9::GroupLeave(std::uint64_t channel) {
   if (CaptureAwaitsSet() && GroupOf(capture_.master) == group) {
     bool goesOn = false;
     ForEachIn(group, [&](ChQuorlithDescr& each) {
-      if (!sync_[each.channel]->started) return;
+      if (!sync_[each.channel]->started || !capture_.Names(each.channel)) return;
       capture_.master = each.channel;
       goesOn = true;
     });

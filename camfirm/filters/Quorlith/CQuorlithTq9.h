@@ -43,7 +43,7 @@ class CQuorlithTq9 : public CQuorlith {
     bool Names(std::uint64_t channel) const { return channels == 0 || (channels >> channel & 1); }
 
     bool requested = false;      // The request that is being served is for the group.
-    std::uint32_t channels = 0;  // the cameras that the host has named, or 0 for all
+    std::uint32_t channels = 0;  // the cameras that take part, or 0 for all
     std::uint8_t master = kNone;
     eCIspCaptureFrameType type = CISP_CAPTURE_FRAME_MAIN;
     sFrameDescriptor* frames[kChannels] = {};
@@ -82,6 +82,7 @@ class CQuorlithTq9 : public CQuorlith {
   void SlaveAWBProcess(std::uint64_t channel, sMetaData& meta) const;
 
   // Stills of a group.
+  std::uint32_t TakersOf(std::uint64_t channel, std::uint32_t named);
   void SeriesAnnounce(std::uint64_t channel, std::uint32_t named);
   bool IsAsked(const sMetaData& meta) const override;
   int CmdGroupSnapShot(ChQuorlithDescr& channel, std::uint64_t channelWord, const sQuorlithSnapShot& request);

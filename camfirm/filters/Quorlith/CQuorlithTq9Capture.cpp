@@ -39,7 +39,9 @@ bool CQuorlithTq9::CaptureAwaitsSet() const { return multiCapFSM_ && CFSM::insta
 // No set comes while the other cameras are stopped or pause. The master then takes the photograph alone, and its frame
 // counts as a set.
 bool CQuorlithTq9::StandsInForSet(ChQuorlithDescr& channel, sMetaData& meta) {
-  if (!CaptureAwaitsSet() || GroupOf(capture_.master) != GroupOf(channel.channel) || !meta.prevMS) return false;
+  if (!CaptureAwaitsSet() || GroupOf(capture_.master) != GroupOf(channel.channel) || !meta.prevMS ||
+      !capture_.Names(channel.channel))
+    return false;
   if (HasPartner(channel) && ++capture_.loneFrames <= kLoneFramesMax) return false;
   meta.syncTag = meta.SyncWordWith(1);
   channel.channelsInSync = 1;
@@ -55,12 +57,16 @@ void CQuorlithTq9::StillMaskCheck(std::uint64_t channel, std::uint32_t mask) {
     FFW_ERROR("channel %u is not valid for still captire channel mask 0x%x\n", static_cast<unsigned>(channel), mask);
 }
 
-// The camera that leads has a part in each still, and so has the one to which the host has sent its command.
-void CQuorlithTq9::SeriesAnnounce(std::uint64_t channel, std::uint32_t named) {
+// Returns the cameras that take part if the host names these, or 0 for all. The one that leads always does, and so does
+// the one to which the host has sent its command.
+std::uint32_t CQuorlithTq9::TakersOf(std::uint64_t channel, std::uint32_t named) {
   const Group* group = GroupOf(channel);
-  const std::uint32_t leaders = 1u << channel | (group && group->master != kNone ? 1u << group->master : 0);
+  return named ? named | 1u << channel | (group && group->master != kNone ? 1u << group->master : 0) : 0;
+}
+
+void CQuorlithTq9::SeriesAnnounce(std::uint64_t channel, std::uint32_t named) {
   stillChannelMask_ = named;
-  leftOut_ = named ? ~(named | leaders) : 0;
+  leftOut_ = named ? ~TakersOf(channel, named) : 0;
 }
 
 // A request without frames only names the channels of a bracket or flash that is to come.
@@ -101,7 +107,7 @@ int CQuorlithTq9::GroupCapture(ChQuorlithDescr& channel, std::uint32_t mask, con
   if (!HasPartner(*channels_[group->master]) || !multiCapFSM_ || CaptureAwaitsSet()) return QuorlithCmd::kRefused;
 
   capture_.requested = true;
-  capture_.channels = mask;
+  capture_.channels = TakersOf(channel.channel, mask);
   const int status = RequestServe(*channels_[group->master], request);
   capture_.requested = false;
   ForEachIn(group, [](ChQuorlithDescr& each) { each.requestedIndex = ChQuorlithDescr::kNoRequestedIndex; });
