@@ -80,10 +80,12 @@ void CAlgoControl::MultiPassInfoInit(Channel& ch, eMultiPassMode mode, std::uint
       ReflowMerge(ch, *record);
     }
   }
-  // No white balance would come for this frame: the back end measures previews only, and white balance sends records of
-  // frames that the flash has lit, but of a night's only on request.
+  // No white balance would come for this frame: the back end measures previews only, no unit measures a frame in the
+  // sensor's own context for stills, and white balance sends records of frames that the flash has lit, but of a night's
+  // only on request.
   const bool unlit = mode == MULTI_PASS_FLASH && kNightMode.Get(StillInPasses(ch).passStepModes) && !awbReflowRequest;
-  const bool unmeasured = std::ranges::any_of(ch.stat, &StatInstance::statEnable);
+  const bool unmeasured = std::ranges::any_of(ch.stat, &StatInstance::statEnable) ||
+                          (passes.going && StillInPasses(ch).frameType == sMetaData::kFrameTypeNone);
   if (unmeasured && mode == MULTI_PASS_FLASH && StillInPasses(ch).flashActive)
     WhiteBalanceMerge(StillInPasses(ch), StillInPasses(ch).awb);  // As white balance has foreseen it.
   if (unlit || unmeasured)
