@@ -404,7 +404,8 @@ void CImageCaptureTq6::FSMEventStoppingFocusSettled() {
 // Ends what a stop has cut, whichever way it has taken. A series goes on after a recovery and, in the other camera,
 // during a pause, so those don't come here.
 void CImageCaptureTq6::SequencesEnd() {
-  if (IsFlashing()) FlashPost(eFlashEvent::Cancel);
+  if (flashFsm_.IsActive()) FlashPost(eFlashEvent::Cancel);
+  if (flash_.supplyOff) FSMFlashOffFrameDone();  // The frame that would have done this doesn't come.
   contextSwitchFsm_.Post(eCsEvent::Stop);
   contextsFsm_.Post(eCtxEvent::Stop);
   PendingControlFlush();

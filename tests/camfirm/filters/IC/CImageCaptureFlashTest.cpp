@@ -178,13 +178,19 @@ TEST_F(CaptureFlashTest, AStopCancelsAMainFlashThatWaitsForItsExposure) {
 TEST_F(CaptureFlashTest, TheSharedSupplyReturnsEvenWithoutACoolDown) {
   camera.AttachDevice(DEVICE_STROBE, nullptr);
   Supply supply;
-  PreFlash();
-  EXPECT_FALSE(supply.sharedIsOn);
-  ExposureResult();
-  RunUntil(kFlashMain2);
-  RunUntil(kFlashOff);
-  Frames(1);
-  EXPECT_TRUE(supply.sharedIsOn);
+  for (const bool fallsSilent : {false, true}) {
+    PreFlash();
+    EXPECT_FALSE(supply.sharedIsOn);
+    ExposureResult();
+    RunUntil(kFlashMain2);
+    RunUntil(kFlashOff);
+    sensor.dead = fallsSilent;
+    if (fallsSilent)
+      camera.CaptureStop(0, 1500);
+    else
+      Frames(1);
+    EXPECT_TRUE(supply.sharedIsOn) << fallsSilent;
+  }
 }
 
 TEST_F(CaptureFlashTest, FocusIsAskedOnceToSearchUnderThePreFlash) {
