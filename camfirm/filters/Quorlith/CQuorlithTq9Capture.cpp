@@ -36,13 +36,12 @@ constinit const sCFSMElem CQuorlithTq9::multiCapFSMDefinition[] = {
 
 bool CQuorlithTq9::CaptureAwaitsSet() const { return multiCapFSM_ && CFSM::instance->Get(multiCapFSM_) == kAwaitSet; }
 
-// No set comes while the other cameras are stopped or pause. The master then takes the photograph alone, and its frame
-// counts as a set.
+// No set comes while the other cameras are stopped or pause, nor after a restart until the host forms the group again.
+// The master, or the camera that is left, then takes the photograph alone, and its frame counts as a set.
 bool CQuorlithTq9::StandsInForSet(ChQuorlithDescr& channel, sMetaData& meta) {
-  if (!CaptureAwaitsSet() || GroupOf(capture_.master) != GroupOf(channel.channel) || !meta.prevMS ||
-      !capture_.Names(channel.channel))
+  if (!CaptureAwaitsSet() || GroupOf(capture_.master) != GroupOf(channel.channel) || !capture_.Names(channel.channel))
     return false;
-  if (HasPartner(channel) && ++capture_.loneFrames <= kLoneFramesMax) return false;
+  if (HasPartner(channel) && (!meta.prevMS || ++capture_.loneFrames <= kLoneFramesMax)) return false;
   meta.syncTag = meta.SyncWordWith(1);
   channel.channelsInSync = 1;
   return true;

@@ -140,6 +140,7 @@ void CQuorlithTq9::MasterSlaveProcess(ChQuorlithDescr& channel, Buffers buffers,
     if (frame.Meta().statMS) set.statisticsMaster = index;
     SettingsTake(*channels_[index], frame.Meta());
   });
+  if (meta.ChannelsInSync() == 1) set.master = channel.channel;
   if (set.master != kNone)
     SetProcess(set);
   else  // While the role passes from one camera to the next, none may have it.

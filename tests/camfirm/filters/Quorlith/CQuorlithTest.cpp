@@ -291,6 +291,26 @@ TEST_F(CQuorlithGroupTest, TheNextSetStandsInForAFrameThatWasTakenAlone) {
     EXPECT_EQ(stills(), Numbers{});
     member(3);
     EXPECT_EQ(member(103), (Numbers{3, 103, 3, 103})) << "the stills and the previews";
+
+    member(4, 1);
+    constexpr std::uint64_t kOnlyTheMaster = 1u << 31 | 0b01 << 16;
+    EXPECT_EQ(history.SnapShot(kOnlyTheMaster, &request), 0);
+    member(5);
+    EXPECT_EQ(member(105), (Numbers{5, 5, 105}));
+  });
+}
+
+TEST_F(CQuorlithGroupTest, TheSlaveTakesAnAwaitedStillAloneIfItsMasterStartsAnew) {
+  runGroup([&](CQuorlith& history) {
+    history.BindOutput(1, 0, CQUORLITH_OUTPUT_FRAME, &g->previews);
+    for (const std::uint32_t number : {1, 101}) member(number);
+    member(2, 1);
+    const sQuorlithSnapShot request = {.numOfReqFrames = 1, .selection = QUORLITH_SELECT_LATEST};
+    EXPECT_EQ(history.SnapShot(kBothChannels, &request), 0);
+    history.ChannelStop(0, -1);
+    history.ChannelStart(0);
+    EXPECT_EQ(member(103), (Numbers{103, 103}));
+    EXPECT_EQ(member(104), Numbers{104});
   });
 }
 
