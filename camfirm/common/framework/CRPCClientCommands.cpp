@@ -26,10 +26,11 @@ int CRPCClient::CmdProcessor(std::int32_t code, std::uint64_t, std::uint64_t, vo
       &CRPCClient::CmdMCacheUpdate, &CRPCClient::CmdMCacheRelease,     &CRPCClient::CmdControllerNotification,
   };
   if (static_cast<std::uint32_t>(code) >= std::size(kHandlers)) return kFailed;
+  const Handler handler = kHandlers[code];
   auto* data = static_cast<std::uint32_t*>(memory);
   // The first byte of all others says whether there is anything to do.
   const bool always = code == kPropertyWrite || code == kPropertyRead;
-  const int result = always || (data[0] & 0xff) ? (this->*kHandlers[code])(data) : 0;
+  const int result = always || (data[0] & 0xff) ? (this->*handler)(data) : 0;
   RefusedTracesSend();
   return result;
 }
