@@ -7,12 +7,14 @@
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/Quorlith/QuorlithCommands.h"
 #include "camfirm/filters/Quorlith/QuorlithSyncChannel.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/StillLosses.h"
 
 namespace {
 
 constexpr char kLogSource[] = "filters/Quorlith/CQuorlithTq9";
 
+constexpr std::uint32_t kRearPair = 1u << kWideChannel | 1u << kTeleChannel;
 constexpr std::uint32_t kLoneFramesMax = 30;  // A slave that skips more than these counts as one that pauses.
 
 enum eState { kIdle, kCheck, kAwaitSet, kOutput };
@@ -65,7 +67,8 @@ std::uint32_t CQuorlithTq9::TakersOf(std::uint64_t channel, std::uint32_t named)
 
 void CQuorlithTq9::SeriesAnnounce(std::uint64_t channel, std::uint32_t named) {
   stillChannelMask_ = named;
-  leftOut_ = named ? ~TakersOf(channel, named) : 0;
+  const std::uint32_t pair = IsInRearPair(channel) ? kRearPair : ~kRearPair;
+  leftOut_ = (leftOut_ & ~pair) | (named ? pair & ~TakersOf(channel, named) : 0);
 }
 
 // A request without frames only names the channels of a bracket or flash that is to come.

@@ -274,7 +274,11 @@ void CQuorlithTq9::AssignPairedChannelsForPDE(FrameSet& set) {
 // bracket or the host asked for a flash of several cameras. One of full resolution is its own.
 bool CQuorlithTq9::IsAsked(const sMetaData& meta) const {
   if (meta.quadraFullRes) return true;
-  return !(leftOut_ >> meta.chIndex & 1) && (meta.prevMS || quorlith::IsOfBracket(meta) || FollowsFlash(meta));
+  // An order to a single camera leaves nobody out, though one to several may have been cut short before.
+  const bool ofBracket = quorlith::IsOfBracket(meta);
+  const bool forSeveral = FollowsFlash(meta) || (ofBracket && meta.ae.bktHostByte);
+  if (forSeveral && (leftOut_ >> meta.chIndex & 1)) return false;
+  return meta.prevMS || ofBracket || FollowsFlash(meta);
 }
 
 // A slave that has no part in a still is dropped.

@@ -209,7 +209,10 @@ TEST_F(CQuorlithTest, ARetainedFrameKeepsItsOwnRecords) {
 TEST_F(CQuorlithTest, AFlashFrameIsSentAtOnceAndAgainIfTheFlashAsksForIt) {
   run([&](CQuorlith& history) {
     history.DepthSet(0, 1, 1);
-    const auto first = frame(5, [](sMetaData& meta) { meta.flashActive = meta.flash.commandValue = 1; });
+    constexpr std::uint32_t kFrontCameraAlone = 0b0100;  // That is no matter of the rear cameras.
+    history.PropertyWrite(2, QUORLITH_PROPERTY_STILL_CHANNEL_MASK, kFrontCameraAlone);
+    const auto first =
+        frame(5, [](sMetaData& meta) { meta.flashActive = meta.flash.commandValue = meta.flash.option = 1; });
     const auto second = g->previews.next();
     EXPECT_FALSE(BufferRecord<sMetaData>(first.value()[QuorlithOutSlot::kMetaData])->flashSecondOutput);
     EXPECT_TRUE(BufferRecord<sMetaData>(second.value()[QuorlithOutSlot::kMetaData])->flashSecondOutput);
