@@ -267,6 +267,8 @@ class CDSControllerBase : public CObject {
   static void FlashCancel(const sDSCChannelInfo& info);  // Does nothing without a flash.
   // Tells whether exposure can serve a flash or brackets now. It can't on a camera that has a leader. Logs a refusal.
   bool IsExposureFree(const sDSCChannelInfo& info, eAESequence sequence) const;
+  // Tells the frame history from which cameras the host wants the coming flash or series, if that is for several.
+  int StillCamerasAnnounce(const CmdContext& command) const;
   // Refuses what the channel can't serve now, by what CommandTraits.cpp says that the command needs. Returns the
   // command's result, or nothing if it can be served.
   CmdResult RefusalOf(CmdContext& command) const;

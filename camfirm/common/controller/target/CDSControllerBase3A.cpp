@@ -22,6 +22,8 @@
 #include "camfirm/filters/Algorithm/3A/CToneCurve.h"
 #include "camfirm/filters/Algorithm/3A/Focus/AFProperties.h"
 #include "camfirm/filters/IC/IcProperties.h"
+#include "camfirm/filters/Quorlith/CQuorlith.h"
+#include "camfirm/filters/Quorlith/QuorlithProperties.h"
 #include "camfirm/protocol/CameraChannels.h"
 
 namespace {
@@ -204,6 +206,12 @@ bool CDSControllerBase::IsExposureFree(const sDSCChannelInfo& info, eAESequence 
   if (!isFree && LogsErrors())
     FFW_ERROR("CH = 0x%x: exposure is off, or busy with a flash or brackets\n", static_cast<int>(info.channel));
   return isFree;
+}
+
+int CDSControllerBase::StillCamerasAnnounce(const CmdContext& command) const {
+  if (!command.IsMultiChannel() || !frameHistory_) return 0;
+  return frameHistory_->PropertyWrite(command.info.channel, QUORLITH_PROPERTY_STILL_CHANNEL_MASK,
+                                      command.ChannelMask());
 }
 
 int CDSControllerBase::DefaultSetupAE(std::uint64_t channel) {

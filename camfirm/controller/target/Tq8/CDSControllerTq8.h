@@ -179,6 +179,7 @@ class CDSControllerTq8 : public CDSControllerBase {
   void StabiliserBracketingModeSend(const sDSCChannelInfo& info, std::uint64_t master, bool rearPair) const;
   int BracketingCaptureFocusHelper(const sDSCChannelInfo& info, std::span<const sCIspAFBracketCaptureRect> windows,
                                    bool multiChannel);
+  int BracketingStart(const CmdContext& command, const sAEBracketingParams& params) const;
   int QuorlithCapture(CmdContext& command, const sCIspCmdChQuorlithCapture& request);
   int BracketingDualRGBParamSet(CmdContext& command);
   int BracketingDualRGBIRParamSet(CmdContext& command);

@@ -153,6 +153,11 @@ int CDSControllerTq8::BracketingCaptureFocusHelper(const sDSCChannelInfo& info,
          });
 }
 
+int CDSControllerTq8::BracketingStart(const CmdContext& command, const sAEBracketingParams& params) const {
+  StillCamerasAnnounce(command);
+  return command.info.ae->BracketingParamsSet(command.info.channel, &params, kApplyNow);
+}
+
 int CDSControllerTq8::QuorlithCapture(CmdContext& command, const sCIspCmdChQuorlithCapture& request) {
   const sDSCChannelInfo& info = command.info;
   if (request.frames > sQuorlithSnapShot::kFramesMax || !frameHistory_) return kFailed;
@@ -209,7 +214,7 @@ int CDSControllerTq8::BracketingDualParamSet(CmdContext& command, bool withIR) {
       params.exposures.value[1][i] = request.second[i];
     }
   }
-  result |= info.ae->BracketingParamsSet(info.channel, &params, kApplyNow);
+  result |= BracketingStart(command, params);
   if (request.fromHistory) result |= QuorlithCapture(command, request.capture);
   BracketingDualTrace(command, request, mode, withIR, result);
   return result;

@@ -15,8 +15,6 @@
 #include "camfirm/filters/Algorithm/3A/CToneCurve.h"
 #include "camfirm/filters/Algorithm/3A/Focus/AFProperties.h"
 #include "camfirm/filters/IC/IcProperties.h"
-#include "camfirm/filters/Quorlith/CQuorlith.h"
-#include "camfirm/filters/Quorlith/QuorlithProperties.h"
 #include "camfirm/protocol/CameraChannels.h"
 #include "interproc/HostMetaData.h"
 
@@ -151,9 +149,7 @@ struct CDSControllerBase::ExposureModeHandlers {
     int result = info.ae->ConvergeAndSaveAEParams(info.channel, false, kApplyNow);
 
     CaptureChannelsAnnounce(command);
-    if (command.IsMultiChannel() && controller.frameHistory_)
-      result = controller.frameHistory_->PropertyWrite(info.channel, QUORLITH_PROPERTY_STILL_CHANNEL_MASK,
-                                                       command.ChannelMask());
+    if (command.IsMultiChannel()) result = controller.StillCamerasAnnounce(command);
     const int flashResult = info.capture->DoFlash(info.channel, &flash);
     if (flashResult != 0) info.ae->FlashCancel(info.channel);
     result |= flashResult;

@@ -92,7 +92,7 @@ struct CDSControllerTq8::BracketHandlers {
     const sDSCFocusDeltas& deltas = info.exposure.focusDeltas;
     for (int camera = 0; variant.movesFocus && camera < variant.cameras; ++camera)
       std::copy_n(deltas.delta[camera], std::min(deltas.count, record.count), params.focus.position[camera]);
-    const int result = info.ae->BracketingParamsSet(info.channel, &params, kApplyNow);
+    const int result = controller.BracketingStart(command, params);
     return record.fromHistory ? result | controller.QuorlithCapture(command, record.capture) : result;
   }
 
@@ -218,7 +218,7 @@ struct CDSControllerTq8::BracketHandlers {
       controller.Print(" Bracketing [#%d, ExpTime %d, Gain 0x%x, Proj (%u, %u, %u)]\n", i, record.time[i],
                        record.gain[i], mode.groups[0].current, mode.groups[1].current, mode.groups[2].current);
     }
-    return command.info.ae->BracketingParamsSet(command.info.channel, &params, kApplyNow);
+    return controller.BracketingStart(command, params);
   }
 
   static int FocusWaitSet(Controller&, CmdContext& command) {

@@ -53,10 +53,6 @@ sAEBracketingParams BurstOf(const CmdContext& command, eAEBracketingMode mode, s
   return params;
 }
 
-int BurstStart(const CmdContext& command, sAEBracketingParams& params) {
-  return command.info.ae->BracketingParamsSet(command.info.channel, &params, kApplyNow);
-}
-
 }  // namespace
 
 struct CDSControllerTq8::FaceIdBracketHandlers {
@@ -83,7 +79,7 @@ struct CDSControllerTq8::FaceIdBracketHandlers {
       c.Print("\t\t [#%d, ExpTime %d, Gain 0x%x, strobePattern %u, probe %u]\n", i, burst.time[i], burst.gain[i],
               pattern, burst.probe[i]);
     }
-    return BurstStart(command, params);
+    return c.BracketingStart(command, params);
   }
 
   static int DoubletSet(Controller& c, CmdContext& command) {
@@ -106,7 +102,7 @@ struct CDSControllerTq8::FaceIdBracketHandlers {
       light.probePattern[i] = burst.probePattern[i];
       c.Print(" ---- pair[%i] order %d, probePattern %d\n", i, burst.order[i], burst.probePattern[i]);
     }
-    return BurstStart(command, params);
+    return c.BracketingStart(command, params);
   }
 
   static int SecretValidate(Controller& c, CmdContext& command) {
@@ -122,7 +118,7 @@ struct CDSControllerTq8::FaceIdBracketHandlers {
     params.projector.illumination.probeProfile = request.profile;
     params.projector.illumination.probePattern[0] = request.probePattern;
     return Traced(
-        c, command, BurstStart(command, params),
+        c, command, c.BracketingStart(command, params),
         "[%s] CH = 0x%x  VUK-Projector secret validation Set: useDoublet %u, profile %u, probePattern %u %s\n",
         request.useDoublet, request.profile, request.probePattern);
   }
