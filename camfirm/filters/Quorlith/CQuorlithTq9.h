@@ -67,6 +67,7 @@ class CQuorlithTq9 : public CQuorlith {
   void GroupsSet(std::span<const std::uint32_t> channelsOfGroup, const std::uint8_t* groupOfChannel);
 
   // The frames of a group.
+  void LastFrameLeave(ChQuorlithDescr& channel, const sMetaData& next);
   void RolesTrack(ChQuorlithDescr& channel, sMetaData& meta);
   void MasterSlaveProcess(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info);
   sMSFrameDescriptor& FrameKeep(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info);
@@ -107,7 +108,5 @@ class CQuorlithTq9 : public CQuorlith {
   SyncChannel* sync_[kChannels] = {};
   CFSM::Machine* multiCapFSM_ = nullptr;
   MultiCapture capture_;
-  // The cameras that the host has left out of a flash or a series. That holds until the preview of each goes on, since
-  // its frames can come later than those of the others.
-  std::uint32_t leftOut_ = 0;
+  std::uint32_t leftOut_ = 0;  // the cameras that the host doesn't want the next flash or series from
 };

@@ -73,11 +73,8 @@ void CQuorlithTq9::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuff
   ChQuorlithDescr& channel = *channels_[PinChannelGet(pin)];
   const bool isFrame = pin % CQUORLITH_INPUTS == CQUORLITH_INPUT_FRAME;
   auto* meta = isFrame ? BufferRecord<sMetaData>(quorlith::At({buffers, count}, ICOutSlot::kMetaData)) : nullptr;
-  if (meta && !quorlith::IsCaptureTrigger(*meta) && stillChannelMask_ == 0) leftOut_ &= ~(1u << channel.channel);
+  if (meta) LastFrameLeave(channel, *meta);
   if (meta && !meta->noOrdering && syncEnabled_ && syncQueueDepth_ != 0) {
-    // Its next frame ends a camera's wait for a partner, which may never come.
-    const std::optional<sMSFrameDescriptor>& waiting = sync_[channel.channel]->waiting;
-    if (waiting && waiting->Meta().SyncTag() != meta->SyncTag()) WaitEnd(channel);
     const Group* group = GroupOf(channel.channel);
     if (group) RolesTrack(channel, *meta);
     // Without a history, the frames of a series are only shown.
@@ -91,6 +88,14 @@ void CQuorlithTq9::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuff
     if (group && IsInRearPair(channel.channel) && !meta->awbMatched) SlaveAWBProcess(channel.channel, *meta);
   }
   CQuorlith::BufferProcessor(pin, count, buffers, contextLength, context);
+}
+
+// What a camera's next frame ends: the wait of the last one for a partner, which may never come, and the host's choice
+// of cameras. A series keeps the choice with which it has begun, though the host may have ordered the next one by now.
+void CQuorlithTq9::LastFrameLeave(ChQuorlithDescr& channel, const sMetaData& next) {
+  SyncChannel& sync = *sync_[channel.channel];
+  if (sync.waiting && !next.noOrdering && sync.waiting->Meta().SyncTag() != next.SyncTag()) WaitEnd(channel);
+  if (!quorlith::IsCaptureTrigger(next) || next.ae.bktFirst) sync.leftOut = leftOut_ >> channel.channel & 1;
 }
 
 sMSFrameDescriptor& CQuorlithTq9::FrameKeep(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info) {
@@ -274,10 +279,10 @@ void CQuorlithTq9::AssignPairedChannelsForPDE(FrameSet& set) {
 // bracket or the host asked for a flash of several cameras. One of full resolution is its own.
 bool CQuorlithTq9::IsAsked(const sMetaData& meta) const {
   if (meta.quadraFullRes) return true;
-  // An order to a single camera leaves nobody out, though one to several may have been cut short before.
+  // An order to a single camera leaves nobody out.
   const bool ofBracket = quorlith::IsOfBracket(meta);
   const bool forSeveral = FollowsFlash(meta) || (ofBracket && meta.ae.bktHostByte);
-  if (forSeveral && (leftOut_ >> meta.chIndex & 1)) return false;
+  if (forSeveral && sync_[meta.chIndex]->leftOut) return false;
   return meta.prevMS || ofBracket || FollowsFlash(meta);
 }
 

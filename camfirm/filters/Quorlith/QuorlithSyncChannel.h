@@ -43,6 +43,7 @@ struct CQuorlithTq9::SyncChannel : ffwAllocated {
 
   std::optional<sMSFrameDescriptor> waiting;  // The channel's next frame replaces it.
   bool started = false;
+  bool leftOut = false;  // of the flash or series to which the latest frame belongs
   std::uint8_t group = kNone;
   sSlaveCameraAWBParam whiteBalance = kDefaultWhiteBalance;
   bool statisticsMaster = true;
