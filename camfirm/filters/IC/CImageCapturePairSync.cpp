@@ -349,7 +349,7 @@ void CImageCapturePair::CaptureRequestsCount() {
 
 void CImageCapturePair::CaptureCountdown(CameraSync& sync) {
   sync.captureDue = sync.framesToCapture != 0;
-  if (sync.captureDue) --sync.framesToCapture;
+  if (sync.captureDue && !HoldsUpdates(kMaster) && !HoldsUpdates(kSlave)) --sync.framesToCapture;
 }
 
 void CImageCapturePair::CaptureDueUpdate(std::uint32_t leader) {

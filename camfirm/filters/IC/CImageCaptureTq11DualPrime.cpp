@@ -438,6 +438,11 @@ void CImageCaptureTq11DualPrime::LeaderBracketsUpdate(std::uint32_t leader, sAEM
   CameraAt(leader).SeriesEnque(request);
 }
 
+// Both cameras' series begin with the same frame, also if one of the sensors has to change over first.
+bool CImageCaptureTq11DualPrime::HoldsUpdates(std::uint64_t index) const {
+  return QueuesExposures() && CameraAt(1 - index).AwaitsSeriesContext();
+}
+
 void CImageCaptureTq11DualPrime::FollowerUpdate(std::uint32_t leader) {
   const std::uint32_t follower = 1 - leader;
   CameraSync& sync = sync_[follower];

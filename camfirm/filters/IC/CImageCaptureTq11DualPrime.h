@@ -22,6 +22,7 @@ class CImageCaptureTq11DualPrime : public CImageCapturePair {
   CDistDrv* DistortionDriverGet() const { return distortion_; }
 
   bool QueuesExposures() const override { return IsSynchronised() && slavePart_ != eSlavePart::Alone; }
+  bool HoldsUpdates(std::uint64_t index) const override;
   void ChannelStarted(std::uint64_t index) override;
   void BufferProcessor(std::uint64_t input, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
                        void* context) override;

@@ -79,6 +79,13 @@ bool CImageCaptureTq11Stub::MayRestart() const {
 
 bool CImageCaptureTq11Stub::HasFrames() const { return CImageCaptureTq11::HasFrames() && wrapper_->HasFrames(index_); }
 
+// Its sensor changes to the context for stills, and the frames of a series come only then.
+bool CImageCaptureTq11Stub::AwaitsSeriesContext() const {
+  if (context_.capture.bktCount == 0 || !Streams() || IsSilent() || Pauses()) return false;
+  const bool changes = fsm_.Get() == IC_STATE_CONTEXT_SWITCH || fsm_.Get() == IC_STATE_WAIT_FRAME;
+  return exposure_.captureRequest == IcExposureState::kCaptureWanted || (changes && contextsFsm_.Get() == kCtxFullRes);
+}
+
 // Such a pulse lights no frame of its own.
 bool CImageCaptureTq11Stub::FiresInsertedPulse() const {
   constexpr std::uint32_t kProbeModeInterleaved = 1;
@@ -203,6 +210,8 @@ void CImageCaptureTq11Stub::SensorRenew() {
 bool CImageCaptureTq11Stub::IsFrameWanted() const {
   return !wrapper_->QueuesExposures() && CImageCaptureTq11::IsFrameWanted();
 }
+
+bool CImageCaptureTq11Stub::HoldsUpdates() const { return wrapper_->HoldsUpdates(index_); }
 
 // A camera that does not lead its pair delivers one frame in `skipInterval`, and any frame that the pair asks for.
 void CImageCaptureTq11Stub::NewFrameProcessing(eStreamingMode mode) {

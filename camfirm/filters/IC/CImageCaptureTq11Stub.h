@@ -37,6 +37,7 @@ class CImageCaptureTq11Stub : public CImageCaptureTq11 {
   bool Pauses() const { return Mode() == STREAMING_STANDBY || pause_.state == IcPauseState::kPaused; }
   bool IsPausing() const { return pause_.state != IcPauseState::kRunning; }  // from the request of a pause
   bool AwaitsFrame() const { return pause_.awaitsFrame; }                    // after a pause
+  bool AwaitsSeriesContext() const;
   bool HasImage() const { return static_cast<bool>(buffers_.raw); }
   bool HasArmedFrameBegun() const { return frame_.preparedAtCount >= 0 && frame_.number > frame_.preparedAtCount; }
   bool IsFrameOverdue() const {  // once the frame timer has expired
@@ -100,6 +101,7 @@ class CImageCaptureTq11Stub : public CImageCaptureTq11 {
   void NewFrameProcessing(eStreamingMode mode) override;
   bool HasFrames() const override;
   bool IsFrameWanted() const override;
+  bool HoldsUpdates() const override;
   static void UpdaetAEParameters(sAEMetaData* destination, const sAEMetaData* source);
 
   // While the pair is synchronised, exposure results wait here until the pair has matched them. Empty without flags.

@@ -328,7 +328,8 @@ class CImageCaptureTq6 : public CICBase {
   void SifDmaFrameSend();
   void FrameStamp(sMetaData& record) const;
   bool IsCaptureRequested() const;
-  virtual bool IsFrameWanted() const;  // Somebody waits for it, so it can't be skipped.
+  virtual bool IsFrameWanted() const;                  // Somebody waits for it, so it can't be skipped.
+  virtual bool HoldsUpdates() const { return false; }  // Exposure's updates wait for another camera.
   void FrameDropCount();
   void FrameStatusReport();
   void NextFrameEventPost();

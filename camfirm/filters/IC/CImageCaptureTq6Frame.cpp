@@ -73,7 +73,7 @@ void CImageCaptureTq6::NewFrameProcessing(eStreamingMode mode) {
   FrameBinningApply();
   if (frame_.startupCountdown > 0) --frame_.startupCountdown;
   ++frame_.newFrameCount;
-  AEUpdateTrigger(false);
+  if (!HoldsUpdates()) AEUpdateTrigger(false);
   if (IsFrameWanted()) mode = Mode();
   // The output DMA of a channel has the channel's number in the bandwidth budget.
   if (TunableManager* tunables = TunableManager::GetInstance())

@@ -62,7 +62,8 @@ class CImageCaptureWrapper : public CMultiFilter {
   // For the cameras.
   static void CmdAddress(sCIOObjectCmd& command, std::uint64_t index);  // Marks a command as one for that camera.
   virtual bool CaptureFrameDueGet(std::uint64_t /*index*/) { return false; }
-  virtual bool HasFrames(std::uint64_t /*index*/) const { return true; }  // False while nothing drives its sensor.
+  virtual bool HasFrames(std::uint64_t /*index*/) const { return true; }      // False while nothing drives its sensor.
+  virtual bool HoldsUpdates(std::uint64_t /*index*/) const { return false; }  // They wait for another camera.
   bool IsSynchronised() const { return syncMode_ != 0; }
   // True while the wrapper's work for each frame queues the cameras' exposures, instead of each camera its own.
   virtual bool QueuesExposures() const { return IsSynchronised(); }
