@@ -233,7 +233,7 @@ struct EVMinus {
     std::uint16_t upperUs;  // and none above this.
   };
 
-  bool evMinusEnable = false;
+  bool evMinusEnable = false;  // It belongs to the camera's stream, in which exposure control may stop and start.
   bool evMinusConverging = false;
   std::uint32_t evMinusGain = kUnityGain;
   std::uint32_t evMinusRatio = 362;

@@ -91,7 +91,7 @@ void CAEAFE::Reset() {
   RestoreNormalTargets();
 
   evMinus.evMinusGain = kUnityGain;
-  evMinus.evMinusConverging = evMinus.evMinusEnable = false;
+  evMinus.evMinusConverging = false;
   target.hdrExposureRatio = kUnityGain;
   target.expBiasState = Target::kNoBiasRequest;
   metering.minTileBrightness = 0;
