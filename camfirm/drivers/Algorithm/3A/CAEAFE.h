@@ -225,6 +225,9 @@ class CAEAFE : public CObject {
   // Ends a flash sequence. Without `saved` the exposure returns to the ambient state.
   void RestoreFlashOffAEParams(const sMetaData* meta, sAEMetaDataExt* out, sCIspMetaDataSharedAE* hostAE,
                                const sFlashAEParams* saved, const sFlashMetaData* flashMeta);
+  // Ends one that hasn't changed the exposure, or whose exposure someone else restores. `before` has the frame's
+  // limits.
+  void EndFlashSequence(const sFlashAEParams& before);
 
   // The main flash (CAEAFEFlash.cpp).
   void SetMainFlashParamsSet(const sAEMainFlashParams* params);
@@ -389,7 +392,6 @@ class CAEAFE : public CObject {
   void EstimateFlashByTiles(float multiplier);
   void MapFlashFractions(float multiplier);
   void ReCalculateLODOffAverage();
-  void EndFlashSequence(const sFlashAEParams& before);
   void CarryIntoContext(const sFlashAEParams& saved);
   void LeaveBinningForFlash(std::uint64_t& exposure);
   void SetMainFlashExposure(sAEMetaData& out, std::uint64_t exposure, std::uint64_t analogGain, std::uint64_t ispGain);

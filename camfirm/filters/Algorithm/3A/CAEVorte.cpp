@@ -218,7 +218,7 @@ void CAEVorte::FrameTake(sCAERec& rec, std::span<CBuffer*> buffers, const void* 
   EchoAwait(rec);
   const bool isFlashCancelled =
       std::exchange(rec.last.cancelledFlashes, meta->flash.cancelled) != meta->flash.cancelled;
-  if (isFlashCancelled && rec.desc.awaitsFlash && rec.State() == kStateNormal) FlashBiasRestore(rec);
+  if (isFlashCancelled && rec.State() == kStateNormal) FlashForgo(rec);
 
   if (rec.State() <= kStatePreflash2) ProcessFDInput(rec);
   FrameEventPost(rec);

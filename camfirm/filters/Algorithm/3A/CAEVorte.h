@@ -151,6 +151,7 @@ class CAEVorte : public CAEBase {
   void Restore(sCAERec& rec, bool flashOff);
   void ConvergeAndSave(sCAERec& rec, bool inOneFrame);
   void FlashBiasRestore(sCAERec& rec);
+  void FlashForgo(sCAERec& rec);
   void ForceToStable(sCAERec& rec);
 
   // Brackets (CAEVorteBrackets.cpp).

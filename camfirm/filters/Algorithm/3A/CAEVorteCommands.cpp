@@ -318,7 +318,7 @@ struct CAEVorte::Handlers {
         OnChannel<AECmd::SequenceAllowedGet>(
             [](sCAERec& rec, auto& c) { c.allowed = rec.filter.MayStartSequence(rec, c.sequence); }),
         OnChannel<AECmd::FlashCancel>([](sCAERec& rec, auto&) {
-          if (rec.State() == kStateNormal || rec.State() == kStateForceToStable) rec.filter.FlashBiasRestore(rec);
+          if (rec.State() == kStateNormal || rec.State() == kStateForceToStable) rec.filter.FlashForgo(rec);
         }),
         OnChannel<AECmd::ConvergeAndSaveAEParams>(
             [](sCAERec& rec, auto& c) { rec.filter.ConvergeAndSave(rec, c.value); }),

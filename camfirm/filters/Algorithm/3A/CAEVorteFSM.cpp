@@ -203,11 +203,17 @@ void CAEVorte::FlashBiasRestore(sCAERec& rec) {
   BiasApply(rec, rec.algorithm->target.hostExposureBias);
 }
 
+// The flash has been cancelled before exposure has seen a frame of it.
+void CAEVorte::FlashForgo(sCAERec& rec) {
+  FlashBiasRestore(rec);
+  rec.algorithm->EndFlashSequence(rec.algorithm->flash.flashOffParams);
+}
+
 void CAEVorte::ForceToStable(sCAERec& rec) {
   const bool hasRun = Process(rec, Run::kInThisContext);
   const bool willNeverRun = !rec.frame.IsActive() || rec.framesSkipped >= kSkippedFramesMax;
   if (hasRun ? ConvergenceStep(rec) : willNeverRun) {
-    rec.algorithm->StoreAEParamsWithFlashOff();
+    if (rec.desc.awaitsFlash) rec.algorithm->StoreAEParamsWithFlashOff();
     rec.Post(kEventConverged);
     rec.algorithm->convergence.oneStepConvergence = false;
     CmdAcknowledgeDeferred(kConvergeToken + rec.channel);
