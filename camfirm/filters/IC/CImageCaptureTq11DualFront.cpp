@@ -461,7 +461,7 @@ void CImageCaptureTq11DualFront::SlaveUpdate() {
   } else if (!hasOwn) {
     update.updateFlags |= kAEUpdateMetaDataOnly;
   }
-  if (request && HasIrBrackets(request->bktMode)) PreviewRestore(update);
+  if (request && HasIrBrackets(request->bktMode)) PreviewRestore(update, IrBracketsOf(*request)->updateFlags);
   PulseExposureSet(update);
   update.aeSequenceMode = request  ? kAESequenceIRFrameSize
                           : hasOwn ? kAESequenceReadoutSync
@@ -501,19 +501,25 @@ void CImageCaptureTq11DualFront::PulseExposureSet(sAEMetaData& update) const {
   if (const std::uint32_t pulse = CameraAt(kSlave).PulseExposure()) update.exposure = pulse;
 }
 
-// The infrared camera's own brackets change its gain and its illuminator, too. A repeating pattern restores them
-// itself.
-void CImageCaptureTq11DualFront::PreviewRestore(sAEMetaData& update) const {
+// The infrared camera's own brackets change its gain, too, and perhaps its illuminator. A repeating pattern restores
+// them itself. An update of the illuminator takes two places in the queue for each frame, so it can't follow brackets
+// without.
+void CImageCaptureTq11DualFront::PreviewRestore(sAEMetaData& update, std::uint16_t bracketFlags) const {
   update.updateFlags &= ~kAEUpdateMetaDataOnly;
-  update.updateFlags |= kAEUpdateExposure | kAEUpdateGains | kAEUpdateStrobe;
+  update.updateFlags |= kAEUpdateExposure | kAEUpdateGains | (bracketFlags & kAEUpdateStrobe);
   update.strobe = ic::StrobeAfterBrackets(CameraAt(kSlave).FrameRecord().ae);
+}
+
+const EITUpdateParams* CImageCaptureTq11DualFront::IrBracketsOf(const sAEMetaDataExt& request) const {
+  return request.bktMode == kAEBracketModeMultiChannel ? BracketListOf(request, baseChannel_ + kSlave)
+                                                       : request.bktSecondary;
 }
 
 // Gives the infrared camera one frame for each of the colour camera's brackets, and of the same length.
 void CImageCaptureTq11DualFront::ProcessBracketingRequest(const sAEMetaDataExt& request) {
   const bool hasLists = request.bktMode == kAEBracketModeMultiChannel;
   const EITUpdateParams* colour = hasLists ? BracketListOf(request, baseChannel_ + kMaster) : request.bktPrimary;
-  const EITUpdateParams* infrared = hasLists ? BracketListOf(request, baseChannel_ + kSlave) : request.bktSecondary;
+  const EITUpdateParams* infrared = IrBracketsOf(request);
   const sMetaData& frame = CameraAt(kSlave).FrameRecord();
   const bool planned = HasIrBrackets(request.bktMode);
   BracketWorkPrepare(request, kSlave);

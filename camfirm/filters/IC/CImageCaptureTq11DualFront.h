@@ -65,7 +65,8 @@ class CImageCaptureTq11DualFront : public CImageCapturePair {
   void OwnFrameLengthTake(const sAEMetaData& result);
   bool OwnResultTake(sAEMetaData& update, std::uint32_t masterLines) const;
   std::uint32_t SlaveFrameLength(std::uint32_t masterLines) const;
-  void PreviewRestore(sAEMetaData& update) const;
+  void PreviewRestore(sAEMetaData& update, std::uint16_t bracketFlags) const;
+  const EITUpdateParams* IrBracketsOf(const sAEMetaDataExt& request) const;
   void PulseExposureSet(sAEMetaData& update) const;
   void ProcessBracketingRequest(const sAEMetaDataExt& request);
 
