@@ -140,6 +140,7 @@ void CImageCaptureTq6::AEUpdateTrigger(bool atReadoutSync) {
 }
 
 // Logs a failed write. Returns true if the entry goes on, as the IR camera's always does: its pattern must keep step.
+// In any other camera the frame looks like the last one, but it is no further photograph of a series.
 bool CImageCaptureTq6::SensorWriteCheck(const sUpdateEntry& entry, std::uint32_t step, int result) const {
   if (result == 0) return true;
   if (IsIrCamera()) {
@@ -149,6 +150,7 @@ bool CImageCaptureTq6::SensorWriteCheck(const sUpdateEntry& entry, std::uint32_t
   if (LogsWarnings())
     FFW_WARNING("%s: AETrigger i2c fail! # %u rc %d (%d %d)\n", Name(), record_->ae.sequenceNumber, result,
                 entry.Get<sExposureUnit>() != nullptr, entry.Get<sFrameLengthUnit>() != nullptr);
+  record_->ae.bktValid = 0;
   return false;
 }
 

@@ -198,6 +198,20 @@ TEST_F(CaptureExposureTest, ADeadBusFillsTheQueueWithoutHarmAndTheUpdatesResume)
   ExpectCleanStop();
 }
 
+TEST_F(CaptureExposureTest, AFailedWriteAddsNoPhotographToABracket) {
+  Result(10, 0, 0).bktValid = 1;
+  Bracket(100'000, 0x180).bktFirst = 1;
+  Bracket(200'000, 0x180);
+  Bracket(300'000, 0x180).bktLast = 1;
+  Send();
+  for (int i = 0; i < 5 && !Echo(10); ++i) Frames(1);
+  sensor.busResult = 1;
+  Frames(2);
+  sensor.busResult = 0;
+  Frames(8);
+  EXPECT_EQ(std::ranges::count_if(frames, [](const Frame& frame) { return frame.record.ae.bktValid != 0; }), 3);
+}
+
 TEST_F(CaptureExposureTest, ManualCommandsAreTimedLikeResults) {
   const auto last = [this] { return Frames(5), frames.back().record; };
   camera.ManualExposureGainSet(0, 7000, 0x240, 0x130, 0x120, 20 * 256, 77, kApplyNow);
