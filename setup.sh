@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
 # Installs the packages that are missing on a Debian machine.
 set -euo pipefail
-packages=(ccache clang-format cmake g++ git mold ninja-build python3 libgtest-dev libgmock-dev libpng-dev
+packages=(ccache clang-format cmake g++ git make mold ninja-build python3 libgtest-dev libgmock-dev libpng-dev
   g++-aarch64-linux-gnu picolibc-aarch64-linux-gnu qemu-system-arm clang lld liblapack-dev libblas-dev liblz4-dev)
 if ! command -v apt-get >/dev/null; then
   echo "This is made for Debian 12 and 13, and needs what these packages hold there: ${packages[*]}." >&2
