@@ -399,6 +399,7 @@ class CImageCaptureTq6 : public CICBase {
   void CmdStreamingModeSet(eStreamingMode mode);
   void CmdCaptureNow(const sCICCaptureNowOptions& options);
   void CmdCapturePrepare(eCICStillCapturePrepareType type);
+  void CapturePrepareAcknowledge();  // It does nothing unless the sender waits for a flash.
 
   static std::span<const IcCommand> ConfigurationCommands();
   const sCImageSensorConfig* SensorModeGet(std::uint32_t config) const;  // Returns null if the sensor has no such one.

@@ -193,6 +193,7 @@ void CImageCaptureTq6::ContextSwitchInit() {
   devices_.sensorInterface->Enable(false, CSensorInterface::kSingleBank);
   context_.countdown = 1;
   SensorConfigurationSwitch();
+  CapturePrepareAcknowledge();  // The controller can't configure the ISP while it waits for this flash.
   // The controller reads the new configuration back, so it is told when that is in place.
   const std::uint32_t words[] = {kNotificationContextSwitch, context_.source, context_.target};
   DataPost(CIC_OUTPUT_NOTIFICATION, words, sizeof words, kNotificationLength);

@@ -433,13 +433,13 @@ void CImageCaptureTq6::FSMFlashCancel() {
   FlashFinish();
   ++FlashStatus().cancelled;
   FSMFlashOffFrameDone();
-  if (std::exchange(flash_.acknowledgeAfterFlash, false)) ReplyRelease(eIcReply::CapturePrepare);
+  CapturePrepareAcknowledge();
 }
 
 // The camera may stop in the meantime, but the LEDs rest as long as ever.
 void CImageCaptureTq6::FSMFlashRest() {
   FSMFlashOffFrameDone();
-  if (std::exchange(flash_.acknowledgeAfterFlash, false)) ReplyRelease(eIcReply::CapturePrepare);
+  CapturePrepareAcknowledge();
 }
 
 void CImageCaptureTq6::FlashPost(eFlashEvent event) {

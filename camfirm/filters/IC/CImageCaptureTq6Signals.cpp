@@ -201,7 +201,7 @@ void CImageCaptureTq6::SensorFrameCountPrint() {
 
 void CImageCaptureTq6::OnFlashTimer() {
   FlashPost(eFlashEvent::Timer);
-  if (std::exchange(flash_.acknowledgeAfterFlash, false)) ReplyRelease(eIcReply::CapturePrepare);
+  CapturePrepareAcknowledge();
 }
 
 void CImageCaptureTq6::OnOisLoopRate() {

@@ -164,6 +164,10 @@ void CImageCaptureTq6::CmdCapturePrepare(eCICStillCapturePrepareType type) {
     context_.captureRestore = false;
     if (record_) SaveEitParams(exposure_.restore, record_->ae, record_->af.targetPosition, 0, 0);
   }
-  flash_.acknowledgeAfterFlash = flashFsm_.IsActive();
+  flash_.acknowledgeAfterFlash = flashFsm_.IsActive() && !contextSwitchFsm_.IsActive();
   if (!flash_.acknowledgeAfterFlash) ReplyRelease(eIcReply::CapturePrepare);
+}
+
+void CImageCaptureTq6::CapturePrepareAcknowledge() {
+  if (std::exchange(flash_.acknowledgeAfterFlash, false)) ReplyRelease(eIcReply::CapturePrepare);
 }
