@@ -280,8 +280,9 @@ int CAEBase::SlowSyncFlashGet(std::uint64_t channel, bool* on) {
 }
 
 int CAEBase::BracketingParamsSet(std::uint64_t channel, const sAEBracketingParams* params, bool now) {
-  const AECmd::BracketingParamsSet command{params->settings, &params->exposures, &params->focus, &params->projector};
-  return CChannelCmd::Send(*this, channel, command, now);
+  AECmd::BracketingParamsSet command{params->settings, &params->exposures, &params->focus, &params->projector};
+  const int result = CChannelCmd::Ask(*this, channel, &command, now);
+  return command.isRefused ? kFailed : result;
 }
 
 int CAEBase::UnifiedBracketingParamsSet(std::uint64_t channel, const sAEUnifiedBracketingParams* params, bool now) {

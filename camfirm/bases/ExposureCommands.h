@@ -166,6 +166,7 @@ struct BracketingParamsSet {
   const sAEBracketingExposures* exposures{};
   const sAEBracketingFocus* focus{};
   const sAEBracketingProjector* projector{};
+  bool isRefused{};  // reply
 };
 using UnifiedBracketingParamsSet = ValueCmd<73, const sAEUnifiedBracketingParams*>;
 using MultiChUnifiedBracketingParamsSet = ValueCmd<76, const sAEMultiChUnifiedBracketingParams*>;

@@ -115,6 +115,7 @@ class CAEVorte : public CAEBase {
   void ReportWithoutUpdate(sCAERec& rec);
   void ChannelReset(sCAERec& rec);
   void PauseTake(sCAERec& rec, bool paused);
+  bool MayStartSequence(const sCAERec& rec, eAESequence sequence) const;
 
  private:
   struct Actions;
@@ -155,7 +156,6 @@ class CAEVorte : public CAEBase {
   void ForceToStable(sCAERec& rec);
 
   // Brackets (CAEVorteBrackets.cpp).
-  bool MayStartSequence(const sCAERec& rec, eAESequence sequence) const;
   bool MayStartBrackets(const sCAERec& rec, std::uint32_t count, std::uint32_t channels = 1) const;
   void BracketingInit(sCAERec& rec);
   void ProcessBracketing(sCAERec& rec);

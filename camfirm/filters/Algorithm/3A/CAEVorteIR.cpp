@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
+#include <utility>
 
 #include "camfirm/bases/ExposureMessages.h"
 #include "camfirm/common/math/Arithmetic.h"
@@ -52,6 +54,10 @@ bool ProximityAsksForSlowFrames() {
          state.mode == kTarvekModeSlow;
 }
 
+bool AreWaiting(std::span<const std::optional<sAEBracketingParams>> captures) {
+  return std::ranges::any_of(captures, [](const auto& capture) { return capture.has_value(); });
+}
+
 sCAERec& Existing(sCAERec* rec) {
   FFW_ASSERT(rec);
   return *rec;
@@ -89,15 +95,17 @@ int CAEVorteIR::Info() const {
 // The preview keeps the light that it was exposed with, but a search for a face has ended.
 void CAEVorteIR::ChannelStopped(std::uint64_t channel) {
   if (!PatternRuns() && algorithm_->target.aeMode != AE_IR_NORMAL) DataPost(EXPOSURE_MESSAGE_LIGHT_END);
+  const bool isCut = rec_.desc.HasSeries() || rec_.State() == AE::kStateBracketing;
   CAEVorte::ChannelStopped(channel);
-  CapturesForget();
+  CapturesForget(CAPTURES);
+  if (isCut) CaptureEnded(rec_.bracketing.settings.mode);  // The face session would wait for its frames.
   PatternSettle();
   repeat_ = given_;
   ManualLightEnd();
 }
 
 void CAEVorteIR::Stopped() {
-  CapturesForget();
+  CapturesForget(CAPTURES);
   if (rec_.framesProcessed == 0 && LogsWarnings())
     FFW_WARNING("%s: AE-IR[%zu] did not process any frame", Name(), std::size_t{rec_.channel});
   SessionSet(false);
@@ -239,7 +247,7 @@ const AE::CommandRow* CAEVorteIR::CommandFind(std::int32_t code) const {
       }),
       OnChannel<AECmd::PauseSet>([](sCAERec& rec, auto& c) {
         self(rec).PauseTake(rec, c.value);
-        self(rec).CapturesForget();
+        self(rec).CapturesForget(CAPTURE_SERIES);
         self(rec).PatternSettle();
       }),
   };
@@ -276,27 +284,37 @@ bool CAEVorteIR::BioMetricAllowed(eState state) {
   return std::ranges::find(kStates, state) != std::end(kStates);
 }
 
-bool CAEVorteIR::IsCaptureInTheWay(const sAEBracketingSettings& settings) const {
-  const bool isListed = settings.mode == kBracketVukManual;
-  if ((isListed || settings.mode == kBracketVukProbePairs) && captures_.bioPending) {
-    if (LogsErrors())
-      FFW_ERROR("%s: BioCapture in progress (prev %f cur %f). Ignored! VUK %s, # %u", Name(), requestSeconds_,
-                IspSecondsGet(), VUKLabel(), settings.count);
-  } else if (isListed && rec_.State() == AE::kStateBracketing) {
-    if (LogsErrors()) FFW_ERROR("%s: Bracketing capture in progress. AE_BRACKETING_PRJ_VUK_MANUAL Ignored!", Name());
-  } else if (settings.mode == kBracketVukSecret && captures_.secretPending) {
-    if (LogsErrors())
-      FFW_ERROR("%s: SecretCapture in progress (prev %f, cur %f). Ignored! VUK %s, # %u", Name(), requestSeconds_,
-                IspSecondsGet(), VUKLabel(), settings.count);
-  } else {
-    return false;
-  }
-  return true;
+CAEVorteIR::eCapture CAEVorteIR::CaptureOf(std::uint32_t mode) {
+  return mode == kBracketVukProbePairs ? CAPTURE_PAIRS : mode == kBracketVukSecret ? CAPTURE_SECRET : CAPTURE_SERIES;
 }
 
-void CAEVorteIR::CmdBracketingParamsSet(const AECmd::BracketingParamsSet& command) {
+void CAEVorteIR::CaptureRefuse(const sAEBracketingSettings& settings) const {
+  if (!LogsErrors()) return;
+  if (settings.mode == kBracketVukProbePairs) {
+    FFW_ERROR("%s: BioCapture in progress (prev %f cur %f). Ignored! VUK %s, # %u", Name(), requestSeconds_,
+              IspSecondsGet(), VUKLabel(), settings.count);
+  } else if (settings.mode == kBracketVukSecret) {
+    FFW_ERROR("%s: SecretCapture in progress (prev %f, cur %f). Ignored! VUK %s, # %u", Name(), requestSeconds_,
+              IspSecondsGet(), VUKLabel(), settings.count);
+  } else if (settings.mode == kBracketVukManual) {
+    FFW_ERROR("%s: Bracketing capture in progress. AE_BRACKETING_PRJ_VUK_MANUAL Ignored!", Name());
+  }
+}
+
+// A changed pattern waits until the capture is over.
+bool CAEVorteIR::MayCapture() const {
+  return MayStartSequence(rec_, AE_SEQUENCE_BRACKETS) || rec_.State() == AE::kStateRepeatSequence;
+}
+
+// The host may ask for the next capture as soon as it has the last one, which exposure may not yet know to be over.
+void CAEVorteIR::CmdBracketingParamsSet(AECmd::BracketingParamsSet& command) {
   const sAEBracketingSettings& settings = command.settings;
-  if (IsCaptureInTheWay(settings)) return;
+  const eCapture capture = CaptureOf(settings.mode);
+  const bool isNext = BioMetricAllowed(VUKState()) && MayCapture();
+  // An enrolment has no state that would take a secret capture later.
+  const bool isTooEarly = capture == CAPTURE_SECRET && session_.mode == kEnrollment && !isNext;
+  command.isRefused = waiting_[capture] || isTooEarly;
+  if (command.isRefused) return CaptureRefuse(settings);
   if (settings.count == 0 || settings.count > kAEBracketsMax) {
     if (LogsWarnings())
       FFW_WARNING("%s: BracketingParamsSet ignored in %s, bkt count %u", Name(), VUKLabel(), settings.count);
@@ -304,43 +322,41 @@ void CAEVorteIR::CmdBracketingParamsSet(const AECmd::BracketingParamsSet& comman
   }
 
   requestSeconds_ = IspSecondsGet();
-  captures_.isWaiting = !BioMetricAllowed(VUKState()) || rec_.State() == AE::kStateBracketing;
-  sAEBracketingParams& params = captures_.isWaiting ? waiting_ : rec_.bracketing;
+  sAEBracketingParams& params = isNext ? rec_.bracketing : waiting_[capture].emplace();
   params.settings = settings;
   params.settings.rgbIr = false;
   params.exposures = *command.exposures;
   params.projector = *command.projector;
 
-  if (!captures_.isWaiting) {
+  if (isNext) {
     rec_.Post(AE::kEventBracketingStart);
     if (settings.mode != kBracketVukManual) {
       seriesHolds_ = true;
       ModeFollow();
     }
-  } else if (settings.mode == kBracketVukSecret) {
-    captures_.secretPending = true;
-    VUKPost(kEventSecretRequested);
-  } else if (settings.mode == kBracketVukProbePairs) {
-    captures_.bioPending = true;
-    VUKPost(kEventBioRequested);
+  } else if (capture != CAPTURE_SERIES) {
+    VUKPost(capture == CAPTURE_SECRET ? kEventSecretRequested : kEventBioRequested);
   }
 }
 
-void CAEVorteIR::BracketingCaptureStart(std::uint32_t mode) {
-  if (!std::exchange(captures_.isWaiting, false)) return;
-  rec_.bracketing = waiting_;
-  if (mode == kBracketVukCalibrationAndPairs) rec_.bracketing.settings.mode = mode;
+// Begins a capture that has waited. Returns false if there is none, or if it has to wait for another one.
+bool CAEVorteIR::BracketingCaptureStart(eCapture capture) {
+  if (!waiting_[capture] || !MayCapture()) return false;
+  rec_.bracketing = *waiting_[capture];
+  waiting_[capture].reset();
   SessionSet(true);
   rec_.Post(AE::kEventBracketingStart);
+  return true;
 }
 
-// A capture for a face ends with the frames that it was to have, so that the host can have the next.
-void CAEVorteIR::CapturesForget() {
-  if (captures_.isWaiting && LogsWarnings()) {
+// Ends the wait of the captures before `end`.
+void CAEVorteIR::CapturesForget(eCapture end) {
+  const std::span captures(waiting_, end);
+  if (LogsWarnings() && AreWaiting(captures)) {
     FFW_WARNING("%s: Pending bio capture not finished (prev %f, cur %f) ", Name(), requestSeconds_, IspSecondsGet());
     CFSM::instance->Log(vukFsm_, outputter_);
   }
-  captures_ = {};
+  std::ranges::fill(captures, std::nullopt);
 }
 
 void CAEVorteIR::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
@@ -399,7 +415,7 @@ void CAEVorteIR::PostExposureControlProcess(sCAERec& rec, bool skipped) {
   const sMetaData& meta = *rec.frame.meta;
   const sAEStrobe& strobe = meta.ae.strobe;
   const bool isLit = strobe.type == STROBE_FLOOD, isDark = strobe.type == 0;
-  if (captures_.isWaiting && rec.assumesFace) VUKPost(kEventFaceFound);
+  if (rec.assumesFace && AreWaiting(waiting_)) VUKPost(kEventFaceFound);
   if (isLit || isDark) {
     session_.litFrames = isLit ? session_.litFrames + 1 : 0;
     session_.darkFrames = isDark ? session_.darkFrames + 1 : 0;
@@ -434,18 +450,16 @@ void CAEVorteIR::PostExposureControlProcess(sCAERec& rec, bool skipped) {
 void CAEVorteIR::SeriesFollow() {
   sCAEDesc& desc = rec_.desc;
   if (desc.HasSeries() && (rec_.frame.meta->ae.bktLast || rec_.IsEchoed()))
-    CaptureEnded(std::exchange(desc.seriesInCapture, sCAEDesc::kNoSeries));
-  // One that has waited for this, or for the end of a face session, is next.
-  if (BioMetricAllowed(VUKState()) && rec_.State() != AE::kStateBracketing)
-    BracketingCaptureStart(waiting_.settings.mode);
+    return CaptureEnded(std::exchange(desc.seriesInCapture, sCAEDesc::kNoSeries));
+  if (!BioMetricAllowed(VUKState())) return;
+  for (const eCapture next : {CAPTURE_PAIRS, CAPTURE_SECRET, CAPTURE_SERIES})
+    if (BracketingCaptureStart(next)) return;
 }
 
 void CAEVorteIR::CaptureEnded(std::uint32_t mode) {
   if (mode == kBracketVukManual || mode == kBracketVukProbePairs || mode == kBracketVukCalibrationAndPairs) {
-    captures_.bioPending = false;
     VUKPost(kEventBioCaptured);
   } else if (mode == kBracketVukSecret) {
-    captures_.secretPending = false;
     VUKPost(kEventSecretCaptured);
   } else if (mode == kBracketVukCalibration) {
     VUKPost(kEventGMCCaptured);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "camfirm/bases/ExposureCommands.h"
 #include "camfirm/drivers/Algorithm/3A/CAEAFEIR.h"
@@ -112,12 +113,8 @@ class CAEVorteIR : public CAEVorte {
     bool gmcDoubletDone = false;
   };
 
-  // The captures that the host has asked for and not yet got. CapturesForget() ends them.
-  struct FaceCaptures {
-    bool isWaiting = false;   // For the state machine, or for a series that goes on.
-    bool bioPending = false;  // Until the capture's last frame, as is the next.
-    bool secretPending = false;
-  };
+  // The captures that the host may ask for. A series is for no face, and outlasts the session.
+  enum eCapture { CAPTURE_PAIRS, CAPTURE_SECRET, CAPTURE_SERIES, CAPTURES };
 
   static const sCFSMElem vukFSMDefinition[];
 
@@ -128,10 +125,12 @@ class CAEVorteIR : public CAEVorte {
 
   void CmdVUKStart(const AECmd::VUKStart& command);
   void CmdVUKStop();
-  void CmdBracketingParamsSet(const AECmd::BracketingParamsSet& command);
-  bool IsCaptureInTheWay(const sAEBracketingSettings& settings) const;
-  void BracketingCaptureStart(std::uint32_t mode);
-  void CapturesForget();
+  static eCapture CaptureOf(std::uint32_t mode);
+  void CmdBracketingParamsSet(AECmd::BracketingParamsSet& command);
+  void CaptureRefuse(const sAEBracketingSettings& settings) const;
+  bool MayCapture() const;
+  bool BracketingCaptureStart(eCapture capture);
+  void CapturesForget(eCapture end);
   void SeriesFollow();
   void CaptureEnded(std::uint32_t mode);
   void ProcessFDInput(CBuffer* buffer);
@@ -163,9 +162,9 @@ class CAEVorteIR : public CAEVorte {
   SemaphoreId timerExpired_ = 0;
 
   FaceSession session_;
-  FaceCaptures captures_;
-  sAEBracketingParams waiting_;  // What `captures_.isWaiting` is about, and when the host has asked for it.
-  double requestSeconds_ = 0;
+  // One capture of each kind may wait for the one before it, or for the face session. CapturesForget() ends them.
+  std::optional<sAEBracketingParams> waiting_[CAPTURES];
+  double requestSeconds_ = 0;  // Of the last one that the host has asked for.
 
   bool radarSession_ = false;            // As capture has been told.
   bool faceIsLit_ = false;               // The illuminator has shown the face that exposure measures.

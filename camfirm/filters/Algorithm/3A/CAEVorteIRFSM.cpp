@@ -34,18 +34,18 @@ struct CAEVorteIR::Actions {
     f.algorithm_->ResetVUKAEParams();
     f.VUKModeSet(CAEAFEIR::kNoVUKMode);
     f.session_ = {};
-    if (f.waiting_.settings.mode != kBracketVukManual) f.CapturesForget();  // That one is for no face.
-    f.FaceForget();                                                         // There may be no more results.
+    f.CapturesForget(CAPTURE_SERIES);
+    f.FaceForget();  // There may be no more results.
     ModeSet(f, AE_IR_IDLE);
   }
 
   static void FSMEnterFDAE(CAEVorteIR& f) {
     f.algorithm_->ResetVUKAEParams();
     f.session_.fdaeActive = true;
-    f.CapturesForget();
     f.session_.litFrames = f.session_.darkFrames = 0;
     f.sendFDStatus(VUK_FACE_SEARCHING);
     ModeSet(f, AE_IR_FACE);
+    if (f.waiting_[CAPTURE_PAIRS]) f.VUKPost(kEventBioRequested);
   }
 
   static void FSMEnterFDAEProjectorOn(CAEVorteIR& f) {
@@ -79,7 +79,7 @@ struct CAEVorteIR::Actions {
     f.algorithm_->StoreVUKAEParams(f.session_.fdaeActive);
     KS_stop_timer(f.timer_);
     f.StreamingControl(true);
-    if (f.captures_.bioPending) {
+    if (f.waiting_[CAPTURE_PAIRS]) {
       const bool isNeeded = wantsDoublet && !std::exchange(f.session_.gmcDoubletDone, true);
       return f.VUKPost(isNeeded ? kEventGMCDoubletNeeded : kEventGMCComplete);
     }
@@ -104,22 +104,25 @@ struct CAEVorteIR::Actions {
   }
 
   static void FSMEnterBioMetricDoublet(CAEVorteIR& f) {
-    if (!f.captures_.isWaiting) FSMSimpleIRTimeOutDone(f);
-    f.BracketingCaptureStart(f.waiting_.settings.mode);
+    if (!f.waiting_[CAPTURE_PAIRS]) FSMSimpleIRTimeOutDone(f);
+    f.BracketingCaptureStart(CAPTURE_PAIRS);
   }
-  static void FSMEnterBioMetricGMCDoublet(CAEVorteIR& f) { f.BracketingCaptureStart(kBracketVukCalibrationAndPairs); }
+  static void FSMEnterBioMetricGMCDoublet(CAEVorteIR& f) {
+    if (f.waiting_[CAPTURE_PAIRS]) f.waiting_[CAPTURE_PAIRS]->settings.mode = kBracketVukCalibrationAndPairs;
+    f.BracketingCaptureStart(CAPTURE_PAIRS);
+  }
   static void FSMBioMetricCaptured(CAEVorteIR& f) {
     ModeSet(f, AE_IR_HOLD);
     f.TimerStart(kBioCaptureDelayMs);
   }
   static void FSMEnterBioMetricDone(CAEVorteIR& f) {
-    if (f.captures_.secretPending) f.VUKPost(kEventSecretRequested);
-    if (f.captures_.bioPending) f.VUKPost(kEventBioRequested);
+    if (f.waiting_[CAPTURE_SECRET]) f.VUKPost(kEventSecretRequested);
+    if (f.waiting_[CAPTURE_PAIRS]) f.VUKPost(kEventBioRequested);
   }
 
   static void FSMEnterSecret(CAEVorteIR& f) {
     f.SessionSet(true);
-    f.BracketingCaptureStart(f.waiting_.settings.mode);
+    f.BracketingCaptureStart(CAPTURE_SECRET);
   }
   static void FSMSecretCaptured(CAEVorteIR& f) { ModeSet(f, AE_IR_IDLE); }
 
