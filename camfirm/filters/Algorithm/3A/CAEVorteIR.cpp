@@ -479,7 +479,8 @@ void CAEVorteIR::FDAEAuthentication(eState state, bool isLit) {
     if (algorithm_->LogsFrames(*rec_.frame.meta))
       CLogger::Print("AEIR-match: first frame missed AE, post PRJ_ON_LOCK_AE\n");
     VUKPost(kEventLitFrameLocked);
-  } else if ((state == kStateMatchLit || state == kStateMatchDoublet) && session_.litFrames >= kLitFramesToLock) {
+  } else if ((state == kStateMatchLit || state == kStateMatchDoublet || state == kStateMatchDone) &&
+             session_.litFrames >= kLitFramesToLock) {
     VUKPost(session_.litFrames >= kLitFramesMax ? kEventTimeOut : kEventLitFrameLocked);
   }
 }

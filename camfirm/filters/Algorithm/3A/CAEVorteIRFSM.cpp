@@ -120,6 +120,9 @@ struct CAEVorteIR::Actions {
     if (f.waiting_[CAPTURE_PAIRS]) f.VUKPost(kEventBioRequested);
   }
 
+  // A stream that starts now has metered the face. Without a search, only the next capture needs light.
+  static void FSMBioMetricDoneLit(CAEVorteIR& f) { ModeSet(f, AE_IR_HOLD); }
+
   static void FSMEnterSecret(CAEVorteIR& f) {
     f.SessionSet(true);
     f.BracketingCaptureStart(CAPTURE_SECRET);
@@ -202,6 +205,7 @@ constinit const sCFSMElem CAEVorteIR::vukFSMDefinition[] = {
     Actions::In<Actions::FSMEnterBioMetricDone>(kStateMatchDone, "MatchDone"),
     Actions::On(kEventBioRequested, kStateMatchDoublet),
     Actions::On(kEventSecretRequested, kStateSecret),
+    Actions::On<Actions::FSMBioMetricDoneLit>(kEventTimeOut, kStateMatchDone),
     Actions::On(kEventStop, kStateNonVUK),
 
     Actions::In<Actions::FSMEnterSecret>(kStateSecret, "Secret"),
