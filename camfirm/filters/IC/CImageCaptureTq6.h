@@ -885,7 +885,7 @@ class CImageCaptureTq6 : public CICBase {
   //
   // Part         | Written by                                     | Ends with
   // -------------|------------------------------------------------|-----------------------------------------------
-  // Wishes       | the host's commands, for all streams           | another command, or a reset
+  // Wishes       | the host's commands, for all streams           | another command; some also in StreamStateReset
   // StreamWishes | the host's commands, for one stream            | that stream, in CaptureDataStop
   // Stream       | what happens in a stream                       | StreamRenew, when the host starts the next one
   // Sequence     | a series, a still or a flash that is under way | its end, or SequencesEnd when a stop cuts it

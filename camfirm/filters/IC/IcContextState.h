@@ -32,10 +32,14 @@ struct IcContextSequence {
   bool highFpsRestoresAE = false;
 };
 
-// Switches between the contexts of the sensor.
-struct IcContextState : IcContextSequence {
-  bool fullResCapture = false;  // The host has set this.
+// What the host has set.
+struct IcContextWishes {
+  bool fullResCapture = false;  // The result that asked for a still's context is applied before a series there, too.
+};
 
+// Switches between the contexts of the sensor.
+struct IcContextState : IcContextWishes, IcContextSequence {
+  // These belong to the sequence, too, but a temporary of them doesn't fit on the task's stack.
   sAEMetaDataExt saved = {};    // The result that asked for the switch, and is applied with it.
   sAEMetaDataExt capture = {};  // A bracket sequence that waits for the still context, if its `bktCount` is not 0.
 };
