@@ -12,6 +12,15 @@
 namespace {
 constexpr char kLogSource[] = "filters/IC/CImageCaptureTq6Cmd";
 constexpr float kShortCaptureSeconds = 0.3f;
+
+// A sensor without a context of its own for stills takes them in the preview's.
+bool IsServedBy(CImageSensor* sensor, eCICQudraFullCaptureMode mode) {
+  if (!sensor || mode != QUADRA_ON_DEMAND) return true;
+  eContextSwitchConfiguration used = CONTEXT_NONE;
+  const std::uint32_t config = sensor->IsContextSwitchRequired(CONTEXT_NORMAL, CONTEXT_FULL_RES, &used);
+  return config != CImageSensor::kNoConfig && used == CONTEXT_FULL_RES;
+}
+
 }  // namespace
 
 std::span<const IcCommand> CImageCaptureTq6::LifeCycleCommands() {
@@ -53,7 +62,9 @@ std::span<const IcCommand> CImageCaptureTq6::LifeCycleCommands() {
       Ignored(115),
 
       // Stills.
-      Queued([](Ic& ic, const ICCmd::QudraFullResCaptureEnable& c) { ic.stream_.quadraFullResMode = c.value; }),
+      Queued([](Ic& ic, const ICCmd::QudraFullResCaptureEnable& c) {
+        ic.stream_.quadraFullResMode = IsServedBy(ic.devices_.sensor, c.value) ? c.value : QUADRA_OFF;
+      }),
       Queued([](Ic& ic, const ICCmd::QuadraFullResCaptureConfig& c) { ic.context_.fullResCapture = c.value; }),
       Immediate([](Ic& ic, const ICCmd::CaptureNow& c) { ic.CmdCaptureNow(c.value); }),
       Queued([](Ic& ic, const ICCmd::CapturePrepare& c) { ic.CmdCapturePrepare(c.value); }),
