@@ -308,7 +308,9 @@ int CAEBase::EVMinusMinMaxGet(std::uint64_t channel, std::uint16_t* min, std::ui
 
 int CAEBase::VUKStart(std::uint64_t channel, std::uint8_t mode, std::uint32_t flags, std::uint32_t option,
                       std::uint32_t argument) {
-  return CChannelCmd::Send(*this, channel, AECmd::VUKStart{mode, flags, option, argument});
+  AECmd::VUKStart command{mode, flags, option, argument};
+  const int result = CChannelCmd::Ask(*this, channel, &command);
+  return command.isRefused ? kFailed : result;
 }
 
 int CAEBase::VUKStop(std::uint64_t channel) { return CChannelCmd::Send(*this, channel, AECmd::VUKStop{}); }

@@ -188,6 +188,7 @@ struct VUKStart {
   std::uint32_t flags{};
   std::uint32_t option{};
   std::uint32_t argument{};
+  bool isRefused{};  // reply
 };
 using VUKStop = PlainCmd<63>;
 using ProjectorRepeatParamsSet = ValueCmd<72, const sAEProjectorRepeatSequenceParams*>;

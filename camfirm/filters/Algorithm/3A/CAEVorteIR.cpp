@@ -255,11 +255,12 @@ const AE::CommandRow* CAEVorteIR::CommandFind(std::int32_t code) const {
   return row ? row : CAEVorte::CommandFind(code);
 }
 
-void CAEVorteIR::CmdVUKStart(const AECmd::VUKStart& command) {
+void CAEVorteIR::CmdVUKStart(AECmd::VUKStart& command) {
   if (VUKState() != kStateNonVUK) {
     if (LogsErrors())
       FFW_ERROR("%s: Receive VUKStart for %s during active %s flow! New command ignored!\n", Name(),
                 ModeName(command.mode), ModeName(session_.mode));
+    command.isRefused = command.mode != session_.mode;
     return;
   }
   session_.argument = command.argument;

@@ -123,7 +123,7 @@ class CAEVorteIR : public CAEVorte {
   const char* VUKLabel() const { return CFSM::instance->GetLabel(vukFsm_); }
   void TimerStart(Ticks milliseconds);
 
-  void CmdVUKStart(const AECmd::VUKStart& command);
+  void CmdVUKStart(AECmd::VUKStart& command);
   void CmdVUKStop();
   static eCapture CaptureOf(std::uint32_t mode);
   void CmdBracketingParamsSet(AECmd::BracketingParamsSet& command);

@@ -126,7 +126,8 @@ TEST_F(IRFilterTest, AuthenticatesWithACalibrationAPairAndASecret) {
       return types;
     };
     bench.filter.VUKStart(kChannel, VUK::kAuthentication, 0, 1, 0);
-    bench.filter.VUKStart(kChannel, VUK::kEnrollment, 0, 0, 0);
+    EXPECT_EQ(bench.filter.VUKStart(kChannel, VUK::kAuthentication, 0, 0, 0), 0);
+    EXPECT_EQ(bench.filter.VUKStart(kChannel, VUK::kEnrollment, 0, 0, 0), kFailed);
     EXPECT_EQ(bench.frames(2), (Types{0, 3}));
     EXPECT_EQ(bench.filter.VUKState(), VUK::kStateMatchLit);
 
