@@ -74,6 +74,7 @@ class CQuorlithTq9 : public CQuorlith {
   void WaitEnd(ChQuorlithDescr& channel);
   void SetProcess(FrameSet& set);
   void SetMark(FrameSet& set);
+  void LoneStillsSend(FrameSet& set);
   void SetStore(FrameSet& set);
   void SetStamp(FrameSet& set);
   void AssignPairedChannelsForPDE(FrameSet& set);

@@ -166,6 +166,7 @@ void CQuorlithTq9::WaitEnd(ChQuorlithDescr& channel) {
 
 void CQuorlithTq9::SetProcess(FrameSet& set) {
   SetMark(set);
+  LoneStillsSend(set);
   if (Group* group = GroupOf(set.master); group && std::exchange(group->masterChanged, false)) GroupFlush(set.master);
   SetStore(set);
   SlavesSelect(set);
@@ -201,6 +202,17 @@ void CQuorlithTq9::SetMark(FrameSet& set) {
     }
     SlaveAWBProcess(index, meta);
     if (IsInRearPair(index)) channels_[index]->channelsInSync = isProcessed(index) ? processed : 1;
+  });
+}
+
+// A slave's photograph is no part of a preview's set. The rear cameras have series in step, but the master's can fall
+// behind by a frame, as after a failed write to its sensor.
+void CQuorlithTq9::LoneStillsSend(FrameSet& set) {
+  if (quorlith::IsCaptureTrigger(set.MasterMeta())) return;
+  set.ForEach([&](std::uint64_t index, sMSFrameDescriptor& frame) {
+    if (!IsInRearPair(index) || !quorlith::IsOfBracket(frame.Meta()) || !frame.buffers[ICOutSlot::kStillImage]) return;
+    set.frames[index] = nullptr;
+    WaitEnd(*channels_[index]);
   });
 }
 

@@ -265,13 +265,16 @@ TEST_F(CQuorlithGroupTest, AFrameWaitsForItsPartnerAndTheMasterGoesFirst) {
 }
 
 TEST_F(CQuorlithGroupTest, AStillOfABracketGoesOutAloneIfItsPartnerIsLost) {
-  runGroup([&](CQuorlith&) {
+  runGroup([&](CQuorlith& history) {
+    history.BindOutput(1, 0, CQUORLITH_OUTPUT_FRAME, &g->previews);
     constexpr bool kOfBracket = true;
     EXPECT_EQ(member(1, 2, kOfBracket), Numbers{});
     EXPECT_EQ(member(2, 2, kOfBracket), Numbers{1});
     EXPECT_EQ(member(102, 2, kOfBracket), (Numbers{2, 102}));
     EXPECT_EQ(member(3, 2, kOfBracket), Numbers{});
     EXPECT_EQ(member(4, 1), (Numbers{3, 4}));
+    EXPECT_EQ(member(105, 2, kOfBracket), Numbers{});
+    EXPECT_EQ(member(5), (Numbers{105, 5}));  // The master's is of the preview.
   });
 }
 
