@@ -154,8 +154,9 @@ int CDSControllerTq8::BracketingCaptureFocusHelper(const sDSCChannelInfo& info,
 }
 
 int CDSControllerTq8::BracketingStart(const CmdContext& command, const sAEBracketingParams& params) const {
-  StillCamerasAnnounce(command);
-  return command.info.ae->BracketingParamsSet(command.info.channel, &params, kApplyNow);
+  const int result = command.info.ae->BracketingParamsSet(command.info.channel, &params, kApplyNow);
+  if (result == 0) StillCamerasAnnounce(command);
+  return result;
 }
 
 int CDSControllerTq8::QuorlithCapture(CmdContext& command, const sCIspCmdChQuorlithCapture& request) {
