@@ -9,5 +9,5 @@ for preset in arm native sanitize; do
   cmake --preset "$preset" >/dev/null
   cmake --build --preset "$preset"
 done
-ctest --preset native
-ctest --preset sanitize
+ctest --preset native -j"$(nproc)"
+ctest --preset sanitize -j"$(nproc)"
