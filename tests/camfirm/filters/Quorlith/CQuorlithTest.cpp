@@ -211,6 +211,7 @@ TEST_F(CQuorlithTest, AFlashFrameIsSentAtOnceAndAgainIfTheFlashAsksForIt) {
     history.DepthSet(0, 1, 1);
     constexpr std::uint32_t kFrontCameraAlone = 0b0100;  // That is no matter of the rear cameras.
     history.PropertyWrite(2, QUORLITH_PROPERTY_STILL_CHANNEL_MASK, kFrontCameraAlone);
+    frame(4);
     const auto first =
         frame(5, [](sMetaData& meta) { meta.flashActive = meta.flash.commandValue = meta.flash.option = 1; });
     const auto second = g->previews.next();
