@@ -452,7 +452,8 @@ void CAEVorteIR::SeriesFollow() {
   sCAEDesc& desc = rec_.desc;
   if (desc.HasSeries() && (rec_.frame.meta->ae.bktLast || rec_.IsEchoed()))
     return CaptureEnded(std::exchange(desc.seriesInCapture, sCAEDesc::kNoSeries));
-  if (!BioMetricAllowed(VUKState())) return;
+  const eState state = VUKState();
+  if (!BioMetricAllowed(state) && state != kStateEnrollGMCDoublet) return;
   for (const eCapture next : {CAPTURE_PAIRS, CAPTURE_SECRET, CAPTURE_SERIES})
     if (BracketingCaptureStart(next)) return;
 }
