@@ -12,6 +12,7 @@
 namespace {
 
 constexpr std::uint8_t kMainFlashFollows = 2;  // A value of `preflashDone`.
+constexpr std::uint32_t kSilentFrames = 10;    // A capture that has had no update for so long gets none.
 
 bool HasSecondExposure(const sAEMetaData& ae) { return ae.sifrEnabled && (ae.sifrOn != 0 || ae.sifrHeld); }
 
@@ -294,15 +295,20 @@ void CImageCaptureTq6::CaptureRequestProcess() {
     case IcExposureState::kCaptureWanted:
       if (HasStillContext()) contextsFsm_.Post(eCtxEvent::FullResStill);
       state.captureRequest = IcExposureState::kCaptureRunning;
+      state.framesWithoutUpdate = 0;
       return;
     case IcExposureState::kCaptureRunning:
       if (state.captureCountdown == 0) {
         sUpdateEntry next;
-        const auto* meta = state.mainQueue.UpdatePeek(next) ? next.Get<sFrameMetaUnit>() : nullptr;
+        const bool hasNext = state.mainQueue.UpdatePeek(next);
+        const auto* meta = hasNext ? next.Get<sFrameMetaUnit>() : nullptr;
         if (meta && meta->bktLast) state.captureCountdown = 1;  // The last frame has yet to be read out.
+        state.framesWithoutUpdate = hasNext ? 0 : state.framesWithoutUpdate + 1;
+        const bool hasPassed = !hasNext && record_ && record_->ae.bktLast;
+        if (!hasPassed && state.framesWithoutUpdate < kSilentFrames) return;
+      } else if (--state.captureCountdown != 0) {
         return;
       }
-      if (--state.captureCountdown != 0) return;
       [[fallthrough]];
     case IcExposureState::kCaptureOver:
       if (HasStillContext()) contextsFsm_.Post(eCtxEvent::StillDone);

@@ -33,7 +33,8 @@ struct IcExposureSequence {
 
   bool mainQueueFirst = false;  // The sequence interrupts the infrared camera's pattern.
   eCaptureRequest captureRequest = kNoCapture;
-  std::uint32_t captureCountdown = 0;  // Frames that the host has asked for.
+  std::uint32_t captureCountdown = 0;     // Frames that the host has asked for.
+  std::uint32_t framesWithoutUpdate = 0;  // Since a running capture has had nothing more to set.
 
   // What the host wants of each frame of a unified bracket.
   struct FrameProperties {
