@@ -203,7 +203,7 @@ void CImageCaptureTq11Stub::SensorRenew() {
   ReceiverPrepare(mode);
   devices_.sensor->OutputSizeSet(mode.outputWidth, mode.outputHeight);
   if (UsesMipi()) MipiLinkStart(mode, stream_.startLinkOffset);
-  ExposureRenew();
+  SensorSettingsRenew();
 }
 
 // In step, the pair says which frames are waited for.

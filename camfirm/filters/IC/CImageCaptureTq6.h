@@ -275,8 +275,8 @@ class CImageCaptureTq6 : public CICBase {
   void InitialFrameRateApply(const sCImageSensorConfig& mode);
   void InitialExposureApply();
   void InitialGainsApply();
-  void ExposureRenew();
-  void BlackLevelPrepare(const sCImageSensorConfig& mode);
+  void SensorSettingsRenew();
+  void BlackLevelPrepare(const sCImageSensorConfig& mode, bool restart);
   std::uint32_t ExposureTicks(std::uint32_t microseconds) const;
   std::uint32_t FrameRateOf(std::uint32_t frameLength) const;
   std::uint32_t ExposureMicroseconds(std::uint32_t ticks) const;
@@ -495,6 +495,7 @@ class CImageCaptureTq6 : public CICBase {
   void CmdProcWindowSizeSet(eProcWindow window, const sBTRect* crop, const sRectSize* size);  // Either may be null.
   void StagedWindowsApply();
   void UpdateZoomParam();
+  void ReadOutWindowWrite(sMetaData& frame);
   void ReadOutWindowApply(sMetaData& frame);
   void RawPathProgram();
   void ScalerWindowsRecord(sMetaData& frame, const sZoomParam::Updates& changed);

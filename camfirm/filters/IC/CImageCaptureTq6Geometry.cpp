@@ -189,20 +189,24 @@ void CImageCaptureTq6::UpdateZoomParam() {
   if (devices_.sensor && inputRectIsNew) SplitPdWindowFollow(frame);
 }
 
-void CImageCaptureTq6::ReadOutWindowApply(sMetaData& frame) {
+// Gives the sensor its read-out window, and tells the frame where that lies.
+void CImageCaptureTq6::ReadOutWindowWrite(sMetaData& frame) {
   CImageSensor& sensor = *devices_.sensor;
-  const sBTRect& window = geometry_.sifrWindow = geometry_.zoom.sensorCrop;
+  const sBTRect& window = geometry_.sifrWindow;
   std::uint16_t originX, originY, cropX, cropY;
   sensor.ReadOutOffsetGet(&originX, &originY, stream_.config);
   sensor.SensorDigitalCropGet(&cropX, &cropY);
-
   const std::uint32_t x = window.x + originX, y = window.y + originY;
   sensor.ReadOutSizeSet(true, x - cropX, x + window.width - 1, y - cropY, y + window.height - 1, false);
   frame.rawOriginX = originX;
   frame.rawOriginY = originY;
   frame.inputRect.width = std::min(frame.inputRect.width, window.width + cropX);
   frame.inputRect.height = std::min(frame.inputRect.height, window.height + cropY);
+}
 
+void CImageCaptureTq6::ReadOutWindowApply(sMetaData& frame) {
+  geometry_.sifrWindow = geometry_.zoom.sensorCrop;
+  ReadOutWindowWrite(frame);
   if (std::exchange(geometry_.sifrSkipRatio, frame.ae.sifrOn) == frame.ae.sifrOn) return;
   sifr_.active = frame.ae.sifrOn > 0;
   if (sifr_.active && !IsSifrRead()) {

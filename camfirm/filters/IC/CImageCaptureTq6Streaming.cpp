@@ -136,7 +136,7 @@ void CImageCaptureTq6::CaptureDataStartExecute(std::uint32_t linkOffset, bool re
   InitialFrameRateApply(mode);
   if (UsesMipi()) MipiLinkStart(mode, linkOffset);
   if (restart) {
-    ExposureRenew();
+    SensorSettingsRenew();
   } else {
     InitialExposureApply();
     InitialGainsApply();
@@ -151,7 +151,7 @@ void CImageCaptureTq6::CaptureDataStartExecute(std::uint32_t linkOffset, bool re
   SensorInterfaceBinningConfig();
   stream_.binningActive = false;
   times_.go = 0;
-  BlackLevelPrepare(mode);
+  BlackLevelPrepare(mode, restart);
   stream_.startTask.state = eIcTaskState::Done;
   TracePoint(KTRACE_EVENT_CaptureDataStartExecuteDone);
 }
@@ -289,15 +289,17 @@ void CImageCaptureTq6::InitialGainsApply() {
   devices_.sensor->AnalogGainUpdate(ae.analogGain);
 }
 
-// A sensor that is programmed anew in the middle of a stream has lost its exposure, and nobody else would give it back
-// while the host holds it.
-void CImageCaptureTq6::ExposureRenew() {
+// A sensor that is programmed anew in the middle of a stream has lost its read-out window and its exposure. Nobody else
+// would give them back while the host leaves the zoom alone, and holds the exposure.
+void CImageCaptureTq6::SensorSettingsRenew() {
+  if (record_->activeRect.width != 0) ReadOutWindowWrite(*record_);  // Otherwise the first frame will.
   WrittenExposureTake();
   CImageSensor& sensor = *devices_.sensor;
   const sAEMetaData& ae = record_->ae;
   VBlankMarginRegister();  // The other camera of the pair may be on the same bus, and in the middle of a frame.
   sensor.SifrSkipRatioSet(ae.sifrOn);
   sensor.AnalogGainUpdate(ae.analogGain, ae.sifrAnalogGain);
+  sensor.DigitalGainUpdate(ae.sensorDigitalGain, ae.sifrSensorDigitalGain);
   if (ae.sifrEnabled)
     sensor.ExposureWithTotalVUpdate(ae.vFrameSize, ae.sifrBlankLines, ae.exposure, ae.sifrExposure);
   else
@@ -343,9 +345,13 @@ void CImageCaptureTq6::SensorInterfaceBinningConfig() {
                                       ShiftRight(height, yShift));
 }
 
-void CImageCaptureTq6::BlackLevelPrepare(const sCImageSensorConfig& mode) {
+void CImageCaptureTq6::BlackLevelPrepare(const sCImageSensorConfig& mode, bool restart) {
   BlackLevelStateClear();
   blackLevel_.modeLevel = ShiftLeft(mode.blackLevel, 16 - RawPixelCountGet(mode.pixelFormat));
+  if (restart) {
+    devices_.sensor->BlackLevelClampEnable(!blackLevel_.softwareMode);  // The host may have chosen it.
+    return;
+  }
   if (!CTuningParamService::instance || !devices_.tuning) return;
   devices_.tuning->DynamicBLCSettingGet(stream_.config, &blackLevel_.softwareMode);
   if (!blackLevel_.softwareMode) devices_.sensor->BlackLevelClampEnable(true);
