@@ -3,11 +3,23 @@
 #include <algorithm>
 
 namespace ic {
+namespace {
+
+// A frame whose update drives an illuminator has two entries, and the next such update writes its exposure in the
+// first. Other frames have one, in which it would overwrite what is theirs, as in a series without light.
+bool EndsWithLitFrame(const CImageCaptureMultiQ& queue) {
+  const std::uint32_t size = queue.UpdateQueueSize();
+  sUpdateEntry readout, frame;
+  return size >= 2 && queue.UpdatePeek(readout, size - 2) && queue.UpdatePeek(frame, size - 1) &&
+         readout.AtReadoutSync() && !frame.AtReadoutSync();
+}
+
+}  // namespace
 
 UpdatePlan::UpdatePlan(CImageCaptureMultiQ& queue, const UpdateLatencies& latencies, bool readoutSlot)
     : queue_(queue), queued_(static_cast<int>(queue.UpdateQueueSize())), atReadoutSync_(latencies.strobe != 0) {
   int last = std::max({latencies.exposure, latencies.gain, latencies.hdrRatio, latencies.strobe});
-  last -= atReadoutSync_ ? 2 * std::min(last / 2, queued_ / 2) : std::min(last, queued_);
+  last -= atReadoutSync_ ? 2 * std::min<int>(last / 2, EndsWithLitFrame(queue)) : std::min(last, queued_);
   if (readoutSlot) ++last;
   if (last >= kEntriesMax || static_cast<std::uint32_t>(last) >= queue.UpdateFreeEntries()) return;
   for (; count_ <= last; ++count_) queue.UpdateFetchFromPool(entries_[count_], readoutSlot && count_ == 0);
