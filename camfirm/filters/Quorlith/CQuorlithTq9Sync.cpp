@@ -205,12 +205,14 @@ void CQuorlithTq9::SetMark(FrameSet& set) {
   });
 }
 
-// A slave's photograph is no part of a preview's set. The rear cameras have series in step, but the master's can fall
-// behind by a frame, as after a failed write to its sensor.
+// A slave's photograph is no part of a preview's set. Series are in step, but the master's can fall behind: by a frame
+// after a failed write to its sensor, or by more if the infrared camera leads and pauses in its search for a face. That
+// camera's own series are shown.
 void CQuorlithTq9::LoneStillsSend(FrameSet& set) {
   if (quorlith::IsCaptureTrigger(set.MasterMeta())) return;
   set.ForEach([&](std::uint64_t index, sMSFrameDescriptor& frame) {
-    if (!IsInRearPair(index) || !quorlith::IsOfBracket(frame.Meta()) || !frame.buffers[ICOutSlot::kStillImage]) return;
+    if (index == kInfraredChannel || !quorlith::IsOfBracket(frame.Meta()) || !frame.buffers[ICOutSlot::kStillImage])
+      return;
     set.frames[index] = nullptr;
     WaitEnd(*channels_[index]);
   });
