@@ -394,6 +394,9 @@ void addFrameCommands(script::Interpreter& interpreter, machine::Machine& machin
                      const std::uint64_t on = arguments.number();
                      host.chip.isp.engine.setSilent(on == 0 ? None : on == 2 ? UntilReset : Lasting);
                    }});
+  interpreter.add(
+      {"enginetime", "TIME", "How long the ISP engine needs for each part of a job from now on; 1 ms at first.",
+       [&](Arguments& arguments) { host.chip.isp.engine.sourceTicks = script::ticks(arguments.number()); }});
 
   script::Scope& scope = interpreter.scope;
   scope.set("Y", std::uint64_t{DeliveredImage::kLuma});

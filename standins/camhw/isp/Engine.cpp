@@ -21,7 +21,6 @@ namespace {
 
 using Cells = Grid<float>;
 
-constexpr std::uint64_t kSourceTicks = machine::Clock::kHz / 1000;
 constexpr std::size_t kMaxWaiting = 4;  // A picture that no later source has taken up is forgotten.
 constexpr float kUnity = 4096, kFullScale = 65535;
 enum DmaFormat : std::uint32_t { kYuv420 = 20, kPlane8 = 22 };  // two 8-bit planes, and one plane of a pyramid
@@ -226,6 +225,7 @@ Engine::Engine(machine::Machine& machine, TopLevel& top, std::span<TableMemory> 
        {RawInput0, RawInputPair, MultiScaleSynthesis, NoiseInput, ColorInput, BesInput, PyramidInput})
     top.onGo(source, [this](const TopLevel::Go& go) { start(go); });
   top.onReset = [this] {
+    ++resets_;
     waiting_.clear();
     unfinished_.clear();
     TableMemory::lose(banks_[0], banks_[1]);
@@ -235,7 +235,8 @@ Engine::Engine(machine::Machine& machine, TopLevel& top, std::span<TableMemory> 
 
 // A source reads its bank and its input until it ends, so both must last that long.
 void Engine::start(const TopLevel::Go& go) {
-  machine_.clock.after(kSourceTicks, [this, go] {
+  machine_.clock.after(sourceTicks, [this, go, resets = resets_] {
+    if (resets != resets_) return;  // It may run again by now.
     finish(go.source, [this, go] { go.source == eDataSource::PyramidInput ? resample(go.bank) : run(go); });
   });
 }

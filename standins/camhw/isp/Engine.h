@@ -37,6 +37,8 @@ class Engine {
   // Ends a source with the last of its work.
   void finish(eDataSource source, std::function<void()> work);
 
+  std::uint64_t sourceTicks = machine::Clock::kHz / 1000;  // that a source takes
+
  private:
   struct Picture {
     Grid<float> grid;  // 65535 is full scale
@@ -59,6 +61,7 @@ class Engine {
   std::span<TableMemory> banks_;
   std::span<StatisticsUnit> statistics_;
   std::deque<Picture> waiting_;
+  unsigned resets_ = 0;
   Silence silence_ = Silence::None;
   std::vector<std::pair<eDataSource, std::function<void()>>> unfinished_;
 };
