@@ -351,7 +351,8 @@ void addFrameCommands(script::Interpreter& interpreter, machine::Machine& machin
        "level), shake (degrees), gravity (1 when the rear cameras face up, -1 when they face down), texture "
        "(1 gives phase pixels something to measure), picture (a PNG file in place of the chart), face (X Y "
        "WIDTH HEIGHT in thousandths, for each one), or block (the same for a part at another distance, and "
-       "that in mm). Without values, face and block remove theirs.",
+       "that in mm). Without values, face and block remove theirs. Without noise, as at first, the tele lens searches "
+       "again and again after a tap to focus; a real sensor has some, and 0.5 is enough.",
        [&](Arguments& arguments) { setScene(host.chip.scene, arguments); }});
   interpreter.add(
       {"frames", "COUNT [POOL]",
