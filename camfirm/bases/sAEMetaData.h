@@ -222,8 +222,8 @@ struct sAEMetaData : sAEMeasurements {
   std::uint8_t bktDuplicate;  // The frame only waits for the lens; written by capture.
   // The next frame is a sequence's first, and this one is kept with them; written by capture.
   std::uint8_t bktStartsNext;
-  std::uint8_t bktHdr;  // That sequence is an HDR bracket; written by capture.
-  std::uint8_t bktHostByte;
+  std::uint8_t bktHdr;       // That sequence is an HDR bracket; written by capture.
+  std::uint8_t bktHostByte;  // Not 0: the cameras that the host has left out bring no photographs of the sequence.
   std::uint8_t bktTag;
   std::uint8_t bktExtendFrame;
   std::uint32_t bktUser1;

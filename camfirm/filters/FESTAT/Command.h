@@ -9,7 +9,7 @@
 #include "camfirm/filters/FESTAT/CFEStat.h"
 
 // A command of the statistics filter carries its handler: a lambda that holds the arguments by value, and that the
-// filter's task calls at once, or when the command is due. Then it may run twice, once for each register bank.
+// filter's task calls at once, or when the command is due.
 namespace festat {
 
 // The numbers appear in the filter's Info.

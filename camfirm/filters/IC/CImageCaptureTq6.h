@@ -890,10 +890,12 @@ class CImageCaptureTq6 : public CICBase {
   // StreamWishes | the host's commands, for one stream            | that stream, in CaptureDataStop
   // Stream       | what happens in a stream                       | StreamRenew, when the host starts the next one
   // Sequence     | a series, a still or a flash that is under way | its end, or SequencesEnd when a stop cuts it
-  // IcHandOver   | a stream, for the next one                     | the end of the next one
+  // IcHandOver   | a stream or the host, for the next one         | the end of the next one
   //
   // What stands in a record itself belongs to the camera, and outlasts them all: queues, tasks that may still run, what
-  // the hardware holds. What belongs to a single frame is in that frame's record.
+  // the hardware holds. What belongs to a single frame is in that frame's record. Some values of `initial_`,
+  // `sideData_`, `pair_` and `times_`, and `geometry_.staged`, end with a stream without being in such a part: they are
+  // reset by hand.
   IcDevices devices_;
   IcModuleState module_;
   IcTimers timers_;

@@ -19,7 +19,7 @@ struct IcHostMetaState : HostMetaLayout {
 
   sPowerSupplyMeasurements power = {};
 
-  // A ring of the stream's most recent events.
+  // A ring of the camera's most recent events, also from earlier streams.
   sHostCaptureEvent events[sCIspMetaDataSharedEventRing::kEvents] = {};
   std::uint32_t eventStart = 0;
   std::uint16_t eventCount = 0;

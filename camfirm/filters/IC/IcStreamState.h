@@ -29,7 +29,8 @@ struct IcWishes {
   IcSize windowSize;
 
   std::uint32_t initExposureTimeUs = 0;
-  std::uint32_t timeoutFrames = 4;  // Frame periods without a frame start before the sensor counts as lost.
+  // Frame periods without a frame start before the sensor counts as lost. A replay has its own until it stops.
+  std::uint32_t timeoutFrames = 4;
 
   std::uint32_t flags = 1;
   std::int32_t testPattern = kNoTestPattern;

@@ -118,10 +118,11 @@ struct sHeldExposure {
 
 namespace AE {
 
-// What the host wants of a camera from stream to stream. Only its commands and a reset write these.
+// What the host wants of a camera from stream to stream. Only its commands and a reset write these, but for the light
+// of an exposure by hand.
 struct Wishes {
   bool locked = false;
-  CAEManualExposureGainSet manual;  // Ends with the lock.
+  CAEManualExposureGainSet manual;  // Ends with the lock, and its light already with the stream.
   sAEPreflashFrames preflashFrames[2];
   std::uint32_t configurationInfo = 0;
   bool sendsIntermediateGain = false;
