@@ -14,6 +14,7 @@ enum Register : std::uint16_t {
   kModeSelect = 0x0100,
   kSoftwareReset = 0x0103,
   kFirstColumn = 0x015C,
+  kFirstReadRow = 0x0160,  // The window lies within the rows that are read.
   kFirstRow = 0x0164,
   kBinning = 0x0170,
   kCropX = 0x0174,  // The crops and sizes count binned pixels.
@@ -45,6 +46,7 @@ SensorChip::SensorChip(machine::Machine& machine, Model sensorModel) : clock_(ma
 
 void SensorChip::become(Model sensorModel) {
   model = std::move(sensorModel);
+  readsTwice_ = false;
   std::ranges::fill(registers, 0);
   for (const Preset& preset : model.presets) setValue(preset.field.number, preset.field.bytes, preset.value);
   resetGains();
@@ -73,14 +75,16 @@ double SensorChip::gainOf(Field analog, Field digital) const {
 Region SensorChip::view() const {
   const std::uint32_t width = value(kOutputWidth, 2), height = get(model.outputHeight);
   if (!model.columns || !width || !height) return {};
-  const double pitch = registers[kBinning] & 1 ? 2 : 1;
-  return {(value(kFirstColumn, 2) + value(kCropX, 2) * pitch) / model.columns,
-          (value(kFirstRow, 2) + value(kCropY, 2) * pitch) / model.rows, width * pitch / model.columns,
-          height * pitch / model.rows};
+  const double pitch = registers[kBinning] & 1 ? 2 : 1, firstRead = value(kFirstReadRow, 2);
+  const double top = value(kFirstRow, 2) + value(kCropY, 2) * pitch - firstRead, times = readsTwice_ ? 2 : 1;
+  return {(value(kFirstColumn, 2) + value(kCropX, 2) * pitch) / model.columns, (firstRead + top / times) / model.rows,
+          width * pitch / model.columns, height * pitch / times / model.rows};
 }
 
 void SensorChip::writeRegister(std::uint16_t number, std::uint8_t byte) {
   WideRegisters::writeRegister(number, byte);
+  const bool setsHeight = number == model.outputHeight.number + model.outputHeight.bytes - 1;
+  if (setsHeight && model.rows && get(model.outputHeight) > model.rows) readsTwice_ = true;
   if (model.control) return model.control(*this, number, byte);
   if (number == kPageLoad || (number == kPageNumber && registers[kPageLoad])) loadPage();
   if (model.auxWindow && number == model.auxWindow + kAuxCommand && byte >> 6 == kAuxRead)
@@ -88,6 +92,7 @@ void SensorChip::writeRegister(std::uint16_t number, std::uint8_t byte) {
   if (number == kModeSelect) setStreaming(byte & 1);
   if (model.linkStop && number == model.linkStop && byte) setStreaming(false);
   if (number == kSoftwareReset && byte) {
+    readsTwice_ = false;
     setStreaming(false);
     resetGains();
   }

@@ -80,6 +80,7 @@ class SensorChip : public WideRegisters {
   machine::Clock& clock_;
   std::optional<machine::Clock::Key> nextFrame_, readoutEnd_;
   bool awaitsSync_ = false;
+  bool readsTwice_ = false;  // It was told more rows than it has, and its window counts each row twice until a reset.
   double runningExposure_ = 0;  // of the next frame, seconds
   bool runningStrobe_ = false;
   double flashPulse_ = 0;  // of the frame that began at the time below, seconds

@@ -17,7 +17,12 @@ using Lists = CImageSensorIMX343::RegisterLists;
 constexpr std::uint16_t kId = 0x353;
 
 constexpr auto kModes = IMX343::WithTenthMode(IMX343::kModes, kId);
-constexpr auto kModes198 = IMX343::WithTenthMode(IMX343::kModes198, kId);
+constexpr auto kModes198 = [] {
+  auto modes = IMX343::WithTenthMode(IMX343::kModes198, kId);
+  modes[6].outputHeight = 6048;
+  modes[7].outputHeight = 4752;
+  return modes;
+}();
 constexpr auto kFirstRevisionModes = [] {
   auto modes = IMX343::WithTenthMode(IMX343::kFirstRevisionModes, kId);
   modes[8].regListIndex = 3;
