@@ -116,7 +116,6 @@ void CDSControllerTq11::BackEndFiltersTake() {
   diduv_ = flow_->DIDuvProcGet();
   odometry_ = flow_->VioProcGet();
   depth_ = flow_->PDEProcGet();
-  keyPoints_ = flow_->KeypointGet();
 }
 
 int CDSControllerTq11::ChannelSetup(std::uint64_t channel) {

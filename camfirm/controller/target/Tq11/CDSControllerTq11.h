@@ -10,7 +10,6 @@ class CDcnAttnTq11;
 class CFDDcnProcTq11;
 class CFlowBase;
 class CIspEngineAgentTq11;
-class CKeypointTq11;
 class CPDEProc;
 class CVideoBufferPoolDynamicDummy;
 class CVioProcTq11;
@@ -69,7 +68,6 @@ class CDSControllerTq11 : public CDSControllerTq8 {
   CAICamProcKelbo1* diduv_ = nullptr;
   CVioProcTq11* odometry_ = nullptr;
   CPDEProc* depth_ = nullptr;
-  CKeypointTq11* keyPoints_ = nullptr;
 
   std::uint32_t debugWord_ = 0;  // set by the host, for a debugger to see
 

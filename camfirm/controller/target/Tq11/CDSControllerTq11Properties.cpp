@@ -1,5 +1,7 @@
 // The properties of the processing back end, which generation 11 adds.
 
+#include <algorithm>
+
 #include "camfirm/IspEngine/agent/CIspEngineAgentTq11.h"
 #include "camfirm/common/controller/target/PropertyRoutes.h"
 #include "camfirm/common/framework/CRPCClient.h"
@@ -14,7 +16,6 @@
 #include "camfirm/filters/DCN/CFDDcnProcTq11.h"
 #include "camfirm/filters/DIDuv/kelbo1/CAICamProcKelbo1.h"
 #include "camfirm/filters/DIDuv/kelbo1/DIDuvProperties.h"
-#include "camfirm/filters/Keypoint/CKeypointTq11.h"
 #include "camfirm/filters/PDE/CPDEProc.h"
 #include "camfirm/filters/VIO/Tq11/CVioProcTq11.h"
 #include "camfirm/filters/VisionProc/CVisionResize.h"
@@ -50,8 +51,10 @@ enum eProperty : std::uint32_t {
 enum eDebugRequest : std::uint32_t { kDebugClear = 0, kDebugSleep = 2, kDebugMark = 3 };
 constexpr Ticks kDebugSleepTicks = 10000;
 
-bool IsOfKeyPoints(std::uint32_t id) {
-  return id >= ISP_PROPERTY_KEYPOINT_DUMP && id <= ISP_PROPERTY_KEYPOINT_ADAPT_KEY_OUT_SHIFT;
+// These belong to key-point detection, which the host doesn't steer.
+bool IsIgnored(std::uint32_t id) {
+  constexpr std::uint32_t kIgnored[] = {0x1280, 0x1281, 0x1283, 0x1284, 0x1285, 0x1286, 0x1289, 0x1290};
+  return std::ranges::count(kIgnored, id) != 0;
 }
 
 void DisplaySelect(sROIDisplayControl& control, std::uint32_t value) {
@@ -66,8 +69,7 @@ void DisplaySelect(sROIDisplayControl& control, std::uint32_t value) {
 int CDSControllerTq11::PropertyWrite(std::uint64_t channel, std::uint32_t id, std::uint32_t value) {
   if (channel >= channels_) return CDSControllerTq8::PropertyWrite(channel, id, value);
   sDSCChannelInfo& info = Channel(channel);
-  if (GroupPropertyWrite(info, id, value)) return 0;
-  if (IsOfKeyPoints(id)) return keyPoints_ ? keyPoints_->PropertyWrite(channel, id, value) : 0;
+  if (GroupPropertyWrite(info, id, value) || IsIgnored(id)) return 0;
   // The caller gets the filter's answer to these two.
   if (id == AF_PROPERTY_MULTI_CAM_BEHAVIOR || id == AF_PROPERTY_PAIR_FOCUS_REPORT)
     return info.af ? info.af->PropertyWrite(channel, id, value, kForEver) : 0;
@@ -144,7 +146,7 @@ int CDSControllerTq11::PropertyRead(std::uint64_t channel, std::uint32_t id, std
     case kGroupNeuralEngine:
       return neuralEngine_->PropertyRead(id, *value);
   }
-  if (IsOfKeyPoints(id)) return keyPoints_ ? keyPoints_->PropertyRead(channel, id, value) : 0;
+  if (IsIgnored(id)) return 0;
   if (id != AF_PROPERTY_MULTI_CAM_BEHAVIOR && id != AF_PROPERTY_PAIR_FOCUS_REPORT)
     return CDSControllerTq8::PropertyRead(channel, id, value);
   CAFVorte* focus = Channel(channel).af;

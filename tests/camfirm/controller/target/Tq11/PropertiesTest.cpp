@@ -1,4 +1,3 @@
-#include "camfirm/filters/Keypoint/CKeypoint.h"
 #include "camfirm/filters/Quorlith/CQuorlith.h"
 #include "camfirm/filters/Quorlith/QuorlithProperties.h"
 #include "tests/camfirm/controller/target/CameraControllerTest.h"
@@ -15,7 +14,7 @@ TEST_F(CameraControllerTest, PropertiesReadBackAsTheirOwnersKeepThem) {
                             {0xc03, 0x12345, 0xffff},
                             {QUORLITH_PROPERTY_STORED_FLAG, 1, 1},
                             {QUORLITH_PROPERTY_SYNC_ENABLE, 0, kUntouched},
-                            {ISP_PROPERTY_KEYPOINT_ADAPTIVE, 5, 1},
+                            {0x1289, 1, kUntouched},
                             {0x10008, 0, kUntouched}}) {
       std::uint32_t value = kUntouched;
       EXPECT_EQ(controller->PropertyWrite(0, row.id, row.written), 0) << std::hex << row.id;
