@@ -350,14 +350,19 @@ bool CAEVorteIR::BracketingCaptureStart(eCapture capture) {
   return true;
 }
 
-// Ends the wait of the captures before `end`.
+// Ends the wait of the captures before `end`, and with it that of the face session.
 void CAEVorteIR::CapturesForget(eCapture end) {
   const std::span captures(waiting_, end);
   if (LogsWarnings() && AreWaiting(captures)) {
     FFW_WARNING("%s: Pending bio capture not finished (prev %f, cur %f) ", Name(), requestSeconds_, IspSecondsGet());
     CFSM::instance->Log(vukFsm_, outputter_);
   }
-  std::ranges::fill(captures, std::nullopt);
+  for (auto& capture : captures) {
+    if (!capture) continue;
+    const std::uint32_t mode = capture->settings.mode;
+    capture.reset();
+    CaptureEnded(mode);
+  }
 }
 
 void CAEVorteIR::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuffer** buffers, std::uint64_t contextLength,
