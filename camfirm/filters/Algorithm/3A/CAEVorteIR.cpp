@@ -302,8 +302,12 @@ void CAEVorteIR::CaptureRefuse(const sAEBracketingSettings& settings) const {
   }
 }
 
-// A changed pattern waits until the capture is over.
-bool CAEVorteIR::MayCapture() const {
+// A changed pattern waits until the capture is over. A secret capture ends the session, so it waits for the end of the
+// pair that goes out, and nothing overtakes it there.
+bool CAEVorteIR::MayCapture(eCapture capture) const {
+  const eState state = VUKState();
+  const bool isSecretHeld = capture == CAPTURE_SECRET || (waiting_[CAPTURE_SECRET] && rec_.desc.HasSeries());
+  if (isSecretHeld && (state == kStateMatchDoublet || state == kStateMatchGMCDoublet)) return false;
   return MayStartSequence(rec_, AE_SEQUENCE_BRACKETS) || rec_.State() == AE::kStateRepeatSequence;
 }
 
@@ -311,7 +315,7 @@ bool CAEVorteIR::MayCapture() const {
 void CAEVorteIR::CmdBracketingParamsSet(AECmd::BracketingParamsSet& command) {
   const sAEBracketingSettings& settings = command.settings;
   const eCapture capture = CaptureOf(settings.mode);
-  const bool isNext = BioMetricAllowed(VUKState()) && MayCapture();
+  const bool isNext = BioMetricAllowed(VUKState()) && MayCapture(capture);
   // An enrolment has no state that would take a secret capture later.
   const bool isTooEarly = capture == CAPTURE_SECRET && session_.mode == kEnrollment && !isNext;
   command.isRefused = waiting_[capture] || isTooEarly;
@@ -342,7 +346,7 @@ void CAEVorteIR::CmdBracketingParamsSet(AECmd::BracketingParamsSet& command) {
 
 // Begins a capture that has waited. Returns false if there is none, or if it has to wait for another one.
 bool CAEVorteIR::BracketingCaptureStart(eCapture capture) {
-  if (!waiting_[capture] || !MayCapture()) return false;
+  if (!waiting_[capture] || !MayCapture(capture)) return false;
   rec_.bracketing = *waiting_[capture];
   waiting_[capture].reset();
   SessionSet(true);

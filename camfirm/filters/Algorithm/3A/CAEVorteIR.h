@@ -128,7 +128,7 @@ class CAEVorteIR : public CAEVorte {
   static eCapture CaptureOf(std::uint32_t mode);
   void CmdBracketingParamsSet(AECmd::BracketingParamsSet& command);
   void CaptureRefuse(const sAEBracketingSettings& settings) const;
-  bool MayCapture() const;
+  bool MayCapture(eCapture capture) const;
   bool BracketingCaptureStart(eCapture capture);
   void CapturesForget(eCapture end);
   void SeriesFollow();
