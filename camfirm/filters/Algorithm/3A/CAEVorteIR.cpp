@@ -467,11 +467,19 @@ void CAEVorteIR::SeriesFollow() {
     if (BracketingCaptureStart(next)) return;
 }
 
+// Tells whether a pair or a secret capture waits or has yet to go out.
+bool CAEVorteIR::HasCaptureAhead() const {
+  const bool isPrepared = rec_.State() == AE::kStateBracketing;
+  return AreWaiting({waiting_, CAPTURE_SERIES}) ||
+         (isPrepared && CaptureOf(rec_.bracketing.settings.mode) != CAPTURE_SERIES);
+}
+
+// A secret capture ends the session, but only after the pairs that the host has asked for meanwhile, which need light.
 void CAEVorteIR::CaptureEnded(std::uint32_t mode) {
-  if (mode == kBracketVukManual || mode == kBracketVukProbePairs || mode == kBracketVukCalibrationAndPairs) {
+  if (VUKState() == kStateSecret) {
+    if (!HasCaptureAhead()) VUKPost(kEventSecretCaptured);
+  } else if (mode == kBracketVukManual || mode == kBracketVukProbePairs || mode == kBracketVukCalibrationAndPairs) {
     VUKPost(kEventBioCaptured);
-  } else if (mode == kBracketVukSecret) {
-    VUKPost(kEventSecretCaptured);
   } else if (mode == kBracketVukCalibration) {
     VUKPost(kEventGMCCaptured);
     OwnModeSet(AE_IR_HOLD);

@@ -132,6 +132,7 @@ class CAEVorteIR : public CAEVorte {
   bool BracketingCaptureStart(eCapture capture);
   void CapturesForget(eCapture end);
   void SeriesFollow();
+  bool HasCaptureAhead() const;
   void CaptureEnded(std::uint32_t mode);
   void ProcessFDInput(CBuffer* buffer);
   void FaceForget();
