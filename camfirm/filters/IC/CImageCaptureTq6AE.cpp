@@ -73,11 +73,12 @@ void CImageCaptureTq6::AeControlRegular(sAEMetaDataExt& ae, bool force) {
 }
 
 // Returns true if the result asks for another context of the sensor. The switch then applies the result.
+// A main flash that has been cancelled in the meantime asks for none.
 bool CImageCaptureTq6::AeContextRequestPost(const sAEMetaDataExt& ae) {
   eCtxEvent event;
   if (ae.csTransition != kAENoContextTransition) {
     event = ae.csTransition == CONTEXT_NORMAL ? eCtxEvent::Normal : eCtxEvent::LowLight;
-  } else if (ae.preflashDone == kMainFlashFollows && HasStillContext()) {
+  } else if (ae.preflashDone == kMainFlashFollows && HasStillContext() && flashFsm_.Get() == kFlashMainAE) {
     event = eCtxEvent::FullResStill;
   } else {
     return false;
@@ -311,6 +312,9 @@ void CImageCaptureTq6::CaptureRequestProcess() {
       }
       [[fallthrough]];
     case IcExposureState::kCaptureOver:
+      // A capture that has been cancelled may be over before the sensor has reached the still's context.
+      state.captureRequest = IcExposureState::kCaptureOver;
+      if (HasStillContext() && contextSwitchFsm_.IsActive()) return;
       if (HasStillContext()) contextsFsm_.Post(eCtxEvent::StillDone);
       state.captureRequest = IcExposureState::kNoCapture;
   }

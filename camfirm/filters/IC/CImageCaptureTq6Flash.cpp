@@ -428,8 +428,9 @@ void CImageCaptureTq6::FSMFlashMainFlash2Done() {
 void CImageCaptureTq6::FSMFlashCancel() {
   FlashTimerStop();
   if (devices_.strobe) devices_.strobe->Standby(true);
-  if (exposure_.captureRequest != IcExposureState::kNoCapture && HasStillContext())
-    exposure_.captureRequest = IcExposureState::kCaptureOver;
+  // The sensor may have changed over for a still that now doesn't come.
+  const bool isCapturing = exposure_.captureRequest != IcExposureState::kNoCapture || contextsFsm_.Get() == kCtxFullRes;
+  if (isCapturing && HasStillContext()) exposure_.captureRequest = IcExposureState::kCaptureOver;
   FlashFinish();
   ++FlashStatus().cancelled;
   FSMFlashOffFrameDone();
