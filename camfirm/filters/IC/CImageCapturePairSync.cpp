@@ -254,9 +254,9 @@ void CImageCapturePair::SyncControl(std::uint32_t control) {
 
 void CImageCapturePair::SyncStart(std::uint16_t defaultInterval) {
   if (!SensorOf(kMaster)) return;
-  // Only a new start counts from 0. While the pair recovers a silent sensor the count goes on, since auto-exposure
-  // skips frames whose tags have fallen back.
-  if (!master_.IsActive()) syncState_ = 0;
+  // Only a new start of the cameras counts from 0. While the pair recovers a silent sensor, or forms anew, the count
+  // goes on, since auto-exposure skips frames whose tags have fallen back.
+  if (!master_.IsActive() && !CameraAt(kMaster).IsStarted() && !CameraAt(kSlave).IsStarted()) syncState_ = 0;
   master_.Post(kSyncHardwareStart);
   if (SensorOf(kSlave)) sync_[kSlave].fsm.Post(kSyncHardwareStart);
   SkipIntervalSet(lead_, 1);
