@@ -51,6 +51,8 @@ void CAEAFE::RestoreAEParams(const sFlashAEParams* saved) {
     CopyExposures(saved->eitUpdate, eitUpdate);
     limits.virtFrmHeight = saved->virtFrmHeight;
     limits.maxVirtFrmHeight = saved->maxVirtFrmHeight;
+    // What was saved before the first result has no frame length that the sensor could have.
+    eitUpdate.vFrameSize = std::max(eitUpdate.vFrameSize, limits.virtFrmHeight);
   } else {
     CarryIntoContext(*saved);
   }

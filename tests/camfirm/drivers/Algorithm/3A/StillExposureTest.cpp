@@ -38,6 +38,14 @@ TEST_F(FlashTest, ASequenceWithoutAFlashLeavesNoLimitOfTheFrame) {
   }
 }
 
+TEST_F(FlashTest, AnExposureFromBeforeTheFirstFrameComesBackWithTheSensorsFrameLength) {
+  ae->SetVirtualFrameSize(kLine, 3000, 6000, kClock);
+  ae->StoreAEParamsAmbient();
+  Run(2000, 5);
+  ae->RestoreFlashOffAEParams(&meta, &result, &host, nullptr, nullptr);
+  EXPECT_EQ(result.vFrameSize, 3000);
+}
+
 TEST_F(FlashTest, AFlashThatCannotBeDimmedEnoughGetsTheLeastPowerAndNotAll) {
   ae->flash.params.maxFlashAnalogGain = ae->flash.params.maxFlashDigitalGain = kUnityGain;
   ae->flash.params.minFlashExposureLines = 100;
