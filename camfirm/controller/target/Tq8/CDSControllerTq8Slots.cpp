@@ -3,6 +3,8 @@
 // combination to the next. An event without a transition, or whose action fails, changes no state and is not reported
 // to its poster.
 
+#include <utility>
+
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
@@ -113,10 +115,11 @@ struct CDSControllerTq8::Slots {
 
   static int FlowStop(void* context) {
     sDSCChannelInfo& info = Current(context);
-    info.flow.inStandby = false;
     info.statistics.windowsSet = false;
     info.tone.localWidth = 0;  // Local tone mapping forgets its geometry with the flow.
-    return Of(context).flow_->ChannelStop(info.channel);
+    const int result = Of(context).flow_->ChannelStop(info.channel);
+    if (std::exchange(info.flow.inStandby, false)) info.ae->PauseSet(info.channel, false);
+    return result;
   }
 
   static int Stop(void* context) {

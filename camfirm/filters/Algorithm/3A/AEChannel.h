@@ -144,7 +144,6 @@ struct StreamState {
   std::uint32_t framesWithoutEcho = 0;  // In a row, that have shown nothing new while that update is awaited.
   std::uint8_t splitPd = 0;             // Of the last change of exposure.
 
-  bool paused = false;
   bool firstFrame = true;
   bool settling = true;  // Until exposure has met the scene, or without a lock until it has seen a frame of it.
   bool previousFrameActive = true;
@@ -208,6 +207,7 @@ struct sCAERec : ffwAllocated, AE::Wishes, AE::StreamState, AE::HandedOver {
   CFSM::Machine* fsm = nullptr;
 
   bool stopped = true;
+  bool paused = false;  // The camera, whether or not exposure control is on.
   sCAEDesc desc;
   AE::FrameInWork frame;
   _FE_3A_Stats_Tq11 hostStatistics;  // The header of its statistics, if they come in the host's metadata.

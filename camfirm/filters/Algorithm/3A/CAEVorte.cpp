@@ -170,6 +170,7 @@ void CAEVorte::ChannelReset(sCAERec& rec) {
   static_cast<StreamState&>(rec) = {};
   static_cast<HandedOver&>(rec) = {};
   rec.stopped = true;
+  rec.paused = false;
   rec.session = AlgorithmCmd::SessionList::kNoSession;
   rec.sensor.clock = 0;
   rec.algorithm->Initialize();
