@@ -2,6 +2,7 @@
 
 #include "camfirm/bases/CICBase.h"
 #include "camfirm/common/controller/target/OutputPlanes.h"
+#include "camfirm/common/controller/target/commands/ManualExposure.h"
 #include "camfirm/common/framework/TracePoint.h"
 #include "camfirm/common/imageflow/CImageFlowTq11.h"
 #include "camfirm/common/misc/CSystemConfigurator.h"
@@ -101,6 +102,8 @@ int CDSControllerTq8::ChannelStart(std::uint64_t channel) {
 
   PreCameraStartConfig(info);
   SensorInterfacesConfig(info);
+  // The last stream has used up what capture had been given for the first frames.
+  if (!info.flow.inStandby) dsc::ManualExposureFollow(info);
   info.flow.streaming = true;
   PipelineFrequencyRequest(info);
   UpdateSetFileParams(channel);
