@@ -171,10 +171,9 @@ void CImageCaptureTq6::CmdCaptureNow(const sCICCaptureNowOptions& options) {
 }
 
 void CImageCaptureTq6::CmdCapturePrepare(eCICStillCapturePrepareType type) {
-  if (type == STILL_PREPARE_QUADRA && HasStillContext()) {
-    context_.captureRestore = false;
-    if (record_) SaveEitParams(exposure_.restore, record_->ae, record_->af.targetPosition, 0, 0);
-  }
+  // A still that is under way needs what was recorded before it for its own way back.
+  if (type == STILL_PREPARE_QUADRA && HasStillContext() && !context_.captureRestore && record_)
+    SaveEitParams(exposure_.restore, record_->ae, record_->af.targetPosition, 0, 0);
   flash_.acknowledgeAfterFlash = flashFsm_.IsActive() && !contextSwitchFsm_.IsActive();
   if (!flash_.acknowledgeAfterFlash) ReplyRelease(eIcReply::CapturePrepare);
 }
