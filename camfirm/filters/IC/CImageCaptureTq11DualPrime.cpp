@@ -201,7 +201,8 @@ int CImageCaptureTq11DualPrime::SignalProcessor(SemaphoreId semaphore) {
     if (trigger == IC_TRIGGER_FALLING_VSYNC) {
       index == kMaster ? master_.PostIfActive(kSyncMasterFrameDone) : sync_[index].fsm.PostIfActive(kSyncSlaveFrameEnd);
     } else if (trigger == IC_TRIGGER_RISING_VSYNC) {
-      if (CameraAt(kSlave).Frame().count <= 0 && !slaveFrameEndHeld_) pairingCount_ = 0;
+      const bool slaveIsNew = CameraAt(kSlave).Frame().count <= 0 && !slaveFrameEndHeld_;
+      if (slaveIsNew || (index == kSlave && HasSlaveMissedFrame())) pairingCount_ = 0;
       index == kMaster ? master_.PostIfActive(kSyncMasterFrameStart)
                        : sync_[index].fsm.PostIfActive(kSyncSlaveFrameStart);
     } else if (trigger == IC_TRIGGER_FRAME_TIMEOUT) {
@@ -225,6 +226,15 @@ bool CImageCaptureTq11DualPrime::MasterFrameEndPair() {
       slaveFrameEndHeld_ && CameraAt(kSlave).Times().frameEnd >= CameraAt(kMaster).Times().frameStart;
   pairingCount_ = slavePart_ == eSlavePart::InStep && Streams(kSlave) && !slaveHasEnded;
   return slaveFrameEndHeld_;
+}
+
+// Asked when a frame of the slave begins: returns true if it had none together with the master's last one, whose end
+// would otherwise still be waited for. The master is in its next frame then, whereas a frame that it leaves out has
+// already ended. A slave that has yet to finish its own last frame has missed none.
+bool CImageCaptureTq11DualPrime::HasSlaveMissedFrame() const {
+  const IcTimes& master = CameraAt(kMaster).Times();
+  const IcFrameState& slave = CameraAt(kSlave).Frame();
+  return master.frameStart > master.frameEnd && slave.count == slave.preparedAtCount + 1;
 }
 
 // The master's frame end decides what both cameras do next, so the slave's must not be served before it.

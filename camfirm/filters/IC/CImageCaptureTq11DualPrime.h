@@ -47,6 +47,7 @@ class CImageCaptureTq11DualPrime : public CImageCapturePair {
   // Synchronisation: CImageCaptureTq11DualPrime.cpp.
   bool SlaveSignalHold(SemaphoreId semaphore);
   bool MasterFrameEndPair();
+  bool HasSlaveMissedFrame() const;
   int HeldSlaveSignalsRun();
   bool HasStatisticsMaster() const;
   std::uint32_t RunningInsteadOf(std::uint32_t wanted) const;
