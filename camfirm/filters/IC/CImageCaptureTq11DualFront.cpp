@@ -297,9 +297,13 @@ void CImageCaptureTq11DualFront::MasterFrameFinish() {
   FrameStamp(kMaster);
 }
 
-// A frame end that comes before the master's is served with that.
+// A frame end that comes before the master's is served with that. The slave's machine doesn't know of a master's frame
+// that was done before it was in step, and would take the end of that frame's partner for an early one ever after.
 int CImageCaptureTq11DualFront::OnSlaveFrameEnd() {
   CameraSync& sync = sync_[kSlave];
+  const IcFrameState& master = CameraAt(kMaster).Frame();
+  const bool isMasterDone = master_.Get() == kMasterSyncing && master.preparedAtCount == master.count;
+  if (isMasterDone) sync.fsm.Post(kSyncMasterDone);
   sync.fsm.Post(kSyncSlaveFrameEnd);
   const eSlaveState state = sync.fsm.Get();
   if (state != kSlaveIdle && !CameraAt(kSlave).IsReplaying()) WatchdogStart();
