@@ -317,6 +317,8 @@ class CAEAFE : public CObject {
   void FollowFlicker(std::uint32_t request);
   Candidates Plan(const sMetaData& meta, std::uint64_t appliedEIT, bool noContextSwitch);
   std::uint64_t WithinLockedRange(std::uint64_t eit) const;
+  // What the exposure keeps at its target.
+  virtual std::uint32_t ControlledBrightness() const { return metering.curSceneBrightnessEstimate; }
   bool IsInBand() const;
   void FollowLockedEIT();
   bool SendsEveryFrame() const { return options.oneFrameAEEnable && !flash.preflashMetering; }

@@ -134,6 +134,8 @@ class CAEAFEIR : public CAEAFE {
     bool vukValid = false;
   };
 
+  std::uint32_t ControlledBrightness() const override { return irMeta.meteredBrightness; }
+
   void initIRMeta();
   void IRLimitsUpdate();
   std::uint32_t NearestTicks(std::uint64_t microseconds) const;

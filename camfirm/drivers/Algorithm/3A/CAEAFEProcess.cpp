@@ -87,7 +87,7 @@ void CAEAFE::Process(std::uint32_t flickerFreqRequest, const sMetaData* meta, co
     convergence.isStable = isSettled;
   }
   if (!convergence.isStable) {
-    const std::uint32_t brightness = metering.curSceneBrightnessEstimate;
+    const std::uint32_t brightness = ControlledBrightness();
     convergence.convergingUp = currentEIT() <= meta->ae.currentEIT && brightness < target.targetSceneBrightness;
     convergence.convergingDown = currentEIT() >= meta->ae.currentEIT && brightness > target.targetSceneBrightness;
   }
@@ -176,7 +176,7 @@ bool CAEAFE::IsInBand() const {
       std::max(convergence.stableRangeGoIn, convergence.isStable ? convergence.stableRangeGoOut / 2 : 0);
   const std::uint64_t aim = target.targetSceneBrightness;
   const auto relative = [aim](std::uint64_t brightness) { return Quotient(brightness << 8, aim); };
-  const std::uint64_t measured = relative(metering.curSceneBrightnessEstimate);
+  const std::uint64_t measured = relative(ControlledBrightness());
   return measured >= relative(DifferenceOrZero(aim, band)) && measured <= relative(aim + band);
 }
 

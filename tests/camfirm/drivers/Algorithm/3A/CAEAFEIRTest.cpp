@@ -86,6 +86,20 @@ TEST_F(IRExposureTest, MetersTheFaceAndLetsTheIlluminatorRest) {
   EXPECT_NEAR(out->vFrameSize * kLine, Ticks(16'500), 2 * kLine);  // The frame may repeat.
 }
 
+TEST_F(IRExposureTest, IsStableOnlyIfTheFaceIsAsBrightAsWanted) {
+  ir->SetOperationMode(AE_IR_FACE);
+  SetAllTiles(12);
+  Face(300);
+  for (const bool isTooBright : {false, true}) {
+    for (const std::uint32_t tile : {0, 1}) SetTile(tile, isTooBright ? 32 : 12);
+    for (int i = 0; i < 2; ++i, ++meta.frameNumber) {
+      Frame(STROBE_FLOOD, 0);
+      ir->Process(mains, &meta, nullptr, 0, false, false);
+    }
+    EXPECT_EQ(ir->convergence.isStable, !isTooBright);
+  }
+}
+
 TEST_F(IRExposureTest, CoachingPutsAProjectorFrameFirst) {
   ir->SetOperationMode(AE_IR_COACHING);
   Frame(0, 48);
