@@ -240,13 +240,12 @@ void CAEAFEIR::calculateNextSettings() {
   ++ir.frameCount;
 }
 
-// Lengthens a frame whose pulse would follow too soon on the one before, which is the current frame's or, while the
-// settings stay, as long as its own.
-std::uint32_t CAEAFEIR::WithIlluminatorRest(std::uint32_t frameSize, std::uint32_t expTimeUs) const {
+// Lengthens a frame whose pulse would begin less than `periodUs` after the one before, which lasts `lastExpTimeUs` or,
+// while the settings stay, as long as its own.
+std::uint32_t CAEAFEIR::WithIlluminatorRest(std::uint32_t frameSize, std::uint32_t expTimeUs,
+                                            std::uint32_t lastExpTimeUs, std::uint32_t periodUs) const {
   const std::uint64_t gapUs = DifferenceOrZero(
-      std::uint64_t{ExposureToExpTimeUS(limits.Lines(frameSize))} + std::min(irMeta.curExpTimeUs, expTimeUs),
-      expTimeUs);
-  const std::uint32_t periodUs = FloodPeriodUs(target.aeMode);
+      std::uint64_t{ExposureToExpTimeUS(limits.Lines(frameSize))} + std::min(lastExpTimeUs, expTimeUs), expTimeUs);
   if (gapUs >= periodUs) return frameSize;
   return frameSize + Quotient(NearestTicks(periodUs - gapUs), limits.virtFrmWidth) + 1;
 }
@@ -275,7 +274,9 @@ void CAEAFEIR::NextSettingsWrite(EITUpdateParams* update) {
   update->exposure = isLocked ? current->exposure : NearestTicks(next.expTimeUs);
   update->vFrameSize = std::min(std::max(limits.virtFrmHeight, Quotient(update->exposure, limits.virtFrmWidth)),
                                 limits.maxVirtFrmHeight);
-  if (lights) update->vFrameSize = WithIlluminatorRest(update->vFrameSize, next.expTimeUs);
+  if (lights)
+    update->vFrameSize =
+        WithIlluminatorRest(update->vFrameSize, next.expTimeUs, irMeta.curExpTimeUs, FloodPeriodUs(target.aeMode));
   update->analogGain = next.analogGain;
   update->ispGain = next.digitalGain;
   update->sifrOn = update->sifrHeld = 0;

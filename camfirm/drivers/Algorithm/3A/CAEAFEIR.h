@@ -148,7 +148,8 @@ class CAEAFEIR : public CAEAFE {
   irAEMetaData::Setting SplitUs(std::uint64_t eit, std::uint32_t capUs) const;
   void calculateNextSettings();
   void NextSettingsWrite(EITUpdateParams* update);
-  std::uint32_t WithIlluminatorRest(std::uint32_t frameSize, std::uint32_t expTimeUs) const;
+  std::uint32_t WithIlluminatorRest(std::uint32_t frameSize, std::uint32_t expTimeUs, std::uint32_t lastExpTimeUs,
+                                    std::uint32_t periodUs) const;
 
   void DoubletWrite(sAEMetaDataExt& out) const;
   void UpdateLog(const sAEMetaDataExt& out) const;
@@ -157,6 +158,7 @@ class CAEAFEIR : public CAEAFE {
                                        std::uint32_t index, std::uint32_t count, std::uint64_t baseEIT,
                                        std::uint32_t mode);
   void SourceExposureTake();
+  void SequenceRest(sAEMetaDataExt& out, std::uint32_t count) const;
 
   std::uint32_t minExpTimeUs_ = kDefaultMinExpTimeUs;
   std::uint32_t minExpTimeUsSetting_ = kDefaultMinExpTimeUs;  // 0 leaves it to the sensor.

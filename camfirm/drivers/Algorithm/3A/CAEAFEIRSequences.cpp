@@ -192,15 +192,29 @@ void CAEAFEIR::SourceExposureTake() {
   vuk_.vukGain = eitUpdate.analogGain;
 }
 
+// A sequence's flood pulse may come after a whole run of them, and more may follow. So that none is refused, each is
+// far enough from the last one to begin a run of its own.
+void CAEAFEIR::SequenceRest(sAEMetaDataExt& out, std::uint32_t count) const {
+  bool followsFlood = IsFloodLit();
+  std::uint32_t lastExpTimeUs = irMeta.curExpTimeUs;
+  for (std::uint32_t i = 0; i < count; ++i) {
+    EITUpdateParams& entry = out.bktPrimary[i];
+    const std::uint32_t expTimeUs = ExposureToExpTimeUS(entry.exposure);
+    const bool isFlood = out.bktStrobe[i].type == STROBE_FLOOD;
+    if (isFlood && followsFlood)
+      entry.vFrameSize = WithIlluminatorRest(entry.vFrameSize, expTimeUs, lastExpTimeUs, kLastingFloodPeriodUs);
+    followsFlood = isFlood;
+    lastExpTimeUs = expTimeUs;
+  }
+}
+
 void CAEAFEIR::GetMetaDataBracketing(const BracketRequest& request, const sAEBracketingParams& params) {
   SourceExposureTake();
   if (params.settings.manual || !IsIRMode(params.settings.mode)) return CAEAFE::GetMetaDataBracketing(request, params);
 
   sAEMetaDataExt& out = request.out;
   const std::uint32_t count = Sequence(*this, request, params).Build();
-  EITUpdateParams& first = out.bktPrimary[0];
-  if (out.bktStrobe[0].type == STROBE_FLOOD && IsFloodLit())
-    first.vFrameSize = WithIlluminatorRest(first.vFrameSize, ExposureToExpTimeUS(first.exposure));
+  SequenceRest(out, count);
   LinkRatios(out.bktPrimary, count);
   BracketHeaderWrite(out, params.settings.mode, count, params.settings.multiChannel);
   out.irFixedExposure = vuk_.vukExposure;

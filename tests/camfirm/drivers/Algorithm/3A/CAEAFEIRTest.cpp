@@ -138,4 +138,20 @@ TEST_F(IRExposureTest, ChoosesThePatternsOfProbePairs) {
   EXPECT_EQ(Illuminators(params), Types{});
 }
 
+// Seven pulses may have come before the sequence, and the emitter allows no more without a rest.
+TEST_F(IRExposureTest, EachFloodFrameOfASequenceBeginsARun) {
+  ir->SetVirtualFrameSize(kLine, Ticks(10'000) / kLine, 2000, kClock);
+  ir->SetOperationMode(AE_IR_FACE);
+  sAEBracketingParams params;
+  params.settings = {.mode = kBracketVukProbePairs, .count = 4};
+  sAEBracketingIllumination& light = params.projector.illumination = {};
+  for (const std::uint8_t dotsFirst : {0, 1}) {
+    light.projectorFirst[0] = dotsFirst;
+    Frame(STROBE_FLOOD, 48);
+    ASSERT_EQ(Illuminators(params).size(), 4u);
+    for (std::uint32_t i = 0; i < 4; ++i)
+      EXPECT_NEAR(out->bktPrimary[i].vFrameSize * kLine, Ticks(i == 2 * dotsFirst ? 17'700 : 10'000), 2 * kLine);
+  }
+}
+
 }  // namespace
