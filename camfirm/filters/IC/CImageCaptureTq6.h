@@ -570,6 +570,7 @@ class CImageCaptureTq6 : public CICBase {
 
   // Their way into the sensor: CImageCaptureTq6AETrigger.cpp. The writes return false if their entry must be retried.
   void AEUpdateTrigger(bool atReadoutSync);
+  CImageCaptureMultiQ& DueUpdates();
   bool SensorWriteCheck(const sUpdateEntry& entry, std::uint32_t step, int result) const;
   bool SensorTimingWrite(const sUpdateEntry& entry);
   bool AnalogGainWrite(const sUpdateEntry& entry);
@@ -578,6 +579,7 @@ class CImageCaptureTq6 : public CICBase {
   void StrobeProgram(const sStrobeUnit& strobe);
   void FrameSettingsRecord(const sFrameMetaUnit& meta);
   void WrittenExposureTake();
+  void WrittenExposureRenew();
   void IrTriggerLog(const sUpdateEntry& entry, bool atReadoutSync) const;
   void VBlankMarginRegister();  // Gives GetVBlankMargin to the sensor's bus controller.
   // Returns the microseconds that are left for a write before the sensor latches its registers; 0xffffffff is no limit.

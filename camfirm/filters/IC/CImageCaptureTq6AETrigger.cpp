@@ -79,6 +79,14 @@ void BracketInfoRecord(sAEMetaData& frame, const sFlashInfoUnit& info) {
   }
 }
 
+// Returns the queued description of a frame that has an exposure of its own, or null.
+const sFrameMetaUnit* ExposureAt(const CImageCaptureMultiQ& queue, std::uint32_t position) {
+  sUpdateEntry entry;
+  const auto* meta = queue.UpdatePeek(entry, position) ? entry.Get<sFrameMetaUnit>() : nullptr;
+  const bool isSet = meta && (meta->updateFlags & kAEUpdateExposure) && !(meta->updateFlags & kAEUpdateMetaDataOnly);
+  return isSet ? meta : nullptr;
+}
+
 // A time code that lies in the future counts as having wrapped.
 float MicrosecondsSince(std::uint64_t timeCode, std::uint64_t now) {
   return static_cast<float>(IcMicroseconds(now - timeCode - (timeCode > now ? 1 : 0)));
@@ -86,9 +94,13 @@ float MicrosecondsSince(std::uint64_t timeCode, std::uint64_t now) {
 
 }  // namespace
 
-void CImageCaptureTq6::AEUpdateTrigger(bool atReadoutSync) {
+CImageCaptureMultiQ& CImageCaptureTq6::DueUpdates() {
   const bool servesPattern = exposure_.irQueue.UpdateQueueSize() != 0 && !exposure_.mainQueueFirst;
-  CImageCaptureMultiQ& queue = servesPattern ? exposure_.irQueue : exposure_.mainQueue;
+  return servesPattern ? exposure_.irQueue : exposure_.mainQueue;
+}
+
+void CImageCaptureTq6::AEUpdateTrigger(bool atReadoutSync) {
+  CImageCaptureMultiQ& queue = DueUpdates();
   sUpdateEntry entry;
   if (!record_ || !devices_.sensor || !queue.UpdatePeek(entry) || entry.AtReadoutSync() != atReadoutSync) return;
 
@@ -281,18 +293,28 @@ void CImageCaptureTq6::FrameSettingsRecord(const sFrameMetaUnit& meta) {
 }
 
 // An exposure is written a frame before the record tells it. A sensor that is about to be programmed from its record
-// would lose it, and the record would then tell what the sensor doesn't have. An infrared camera's pattern writes its
-// exposures again in each round.
+// would lose it, and the record would then tell what the sensor doesn't have.
 void CImageCaptureTq6::WrittenExposureTake() {
-  sUpdateEntry next;
-  const auto* meta = exposure_.mainQueue.UpdatePeek(next) ? next.Get<sFrameMetaUnit>() : nullptr;
-  if (!meta || IsIrCamera() || !(meta->updateFlags & kAEUpdateExposure) || (meta->updateFlags & kAEUpdateMetaDataOnly))
-    return;
+  const sFrameMetaUnit* next = IsIrCamera() ? nullptr : ExposureAt(exposure_.mainQueue, 0);
+  if (!next) return;
   sAEMetaData& frame = record_->ae;
-  frame.exposure = meta->exposure;
+  frame.exposure = next->exposure;
   frame.exposureTime = ExposureMicroseconds(frame.exposure);
-  frame.analogGain = meta->analogGain;
-  if (meta->updateFlags & kAEUpdateFrameSize) frame.vFrameSize = meta->vFrameSize;
+  frame.analogGain = next->analogGain;
+  if (next->updateFlags & kAEUpdateFrameSize) frame.vFrameSize = next->vFrameSize;
+}
+
+// An infrared camera's record also tells how the frame is lit. So its sensor starts with the record's exposure, and
+// only then gets the next frame's again.
+void CImageCaptureTq6::WrittenExposureRenew() {
+  if (!IsIrCamera()) return;
+  const CImageCaptureMultiQ& queue = DueUpdates();
+  sUpdateEntry first;
+  const bool arms = queue.UpdatePeek(first) && first.AtReadoutSync();
+  const sFrameMetaUnit* next = ExposureAt(queue, arms ? 1 : 0);
+  if (!next) return;
+  VBlankMarginRegister();  // The other camera of the pair may be on the same bus.
+  devices_.sensor->ExposureUpdate(next->exposure);
 }
 
 void CImageCaptureTq6::IrTriggerLog(const sUpdateEntry& entry, bool atReadoutSync) const {

@@ -364,6 +364,7 @@ int CImageCaptureTq6::StartDeviceStreaming(std::uint32_t frameLength, std::uint3
   if (devices_.lpdp) SideDataStart();
   const int result =
       frameLength && exposure && gain ? sensor.StreamingStart(frameLength, exposure, gain) : sensor.StreamingStart();
+  WrittenExposureRenew();
   if (ProjectorDecidesExposure()) ProjectorExposureSet(initial_.exposureUs);
 
   projector_.timerRunning = pause_.state != IcPauseState::kPaused && HasProjector() && timers_.projector;
