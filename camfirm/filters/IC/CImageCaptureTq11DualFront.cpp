@@ -192,8 +192,25 @@ bool CImageCaptureTq11DualFront::SlaveSeriesTake(std::uint32_t index, CBuffer* r
   CImageCaptureTq11Stub& slave = CameraAt(kSlave);
   const std::uint32_t masterLines = CameraAt(kMaster).FrameLengthDue();
   for (EITUpdateParams& entry : series->bktPrimary) entry.vFrameSize = SlaveFrameLength(masterLines);
+  const float periodUs = SensorOf(kMaster)->LineTimeGet() * static_cast<float>(masterLines);
+  const bool letsRest = periodUs >= static_cast<float>(kFloodRunLeadUs);
+  if (series->bktStrobe[0].type == STROBE_FLOOD && !letsRest && slave.IsFloodDue()) SlaveLightRest();
   slave.SeriesEnque(*series);
   return true;
+}
+
+// Leaves a frame dark. The illuminator's next pulse would otherwise be one too many in a row, since the frames of a
+// sensor that follows can't be longer.
+void CImageCaptureTq11DualFront::SlaveLightRest() {
+  CImageCaptureTq11Stub& slave = CameraAt(kSlave);
+  sAEMetaData& dark = slaveWork_;
+  dark = slave.FrameRecord().ae;
+  dark.updateFlags = kAEUpdateStrobe;
+  dark.aeSequenceMode = kAESequenceReadoutSync;
+  dark.sequenceNumber = slave.UpdateNumberDue();
+  dark.strobe.type = dark.strobe.type2 = dark.strobe.value = 0;
+  dark.bktValid = dark.bktFirst = dark.bktIndex = dark.bktLast = 0;
+  ExposureEnque(kSlave, dark);
 }
 
 // Signals

@@ -42,6 +42,7 @@ class CImageCaptureTq11DualFront : public CImageCapturePair {
 
   void TriggerSyncStart();
   bool SlaveSeriesTake(std::uint32_t index, CBuffer* result);
+  void SlaveLightRest();
   int SignalRoute(SemaphoreId semaphore);
   void FSMMasterErrHandleRestart();
   void FSMMasterOvertakesSlave();

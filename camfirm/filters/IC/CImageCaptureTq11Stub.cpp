@@ -119,6 +119,17 @@ std::uint16_t CImageCaptureTq11Stub::UpdateNumberDue() const {
   return number;
 }
 
+// A repeating pattern has light of its own.
+bool CImageCaptureTq11Stub::IsFloodDue() const {
+  if (!record_ || exposure_.irQueue.UpdateQueueSize() != 0) return false;
+  std::uint32_t type = record_->ae.strobe.type;
+  sUpdateEntry entry;
+  for (std::uint32_t i = 0; exposure_.mainQueue.UpdatePeek(entry, i); ++i)
+    if (const auto* meta = entry.Get<sFrameMetaUnit>(); meta && (meta->updateFlags & kAEUpdateStrobe))
+      type = meta->strobe.type;
+  return type == STROBE_FLOOD;
+}
+
 // Updates may queue for several frames. Until a shorter frame length is written, a sensor that follows misses the start
 // of each second frame, so that can't wait. To be too short for a while does no harm.
 void CImageCaptureTq11Stub::FrameLengthLimit(std::uint32_t lines) {

@@ -79,6 +79,7 @@ class CImageCaptureTq11Stub : public CImageCaptureTq11 {
   void FrameTagRenew();                   // Writes the pair's tag into the records of the frames in work.
   std::uint32_t FrameLengthDue() const;   // Lines, once the queued updates are in force.
   std::uint16_t UpdateNumberDue() const;  // The number that its frames report then.
+  bool IsFloodDue() const;                // Tells whether exposure's light is on then.
   void FrameLengthLimit(std::uint32_t lines);
   void ExposureFit(sAEMetaData& ae);  // Fits it to the sensor.
   void SeriesEnque(sAEMetaDataExt& series) { AeControl(channel_, &series, true); }
