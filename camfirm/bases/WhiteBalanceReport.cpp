@@ -4,12 +4,15 @@
 
 #include "camfirm/bases/HostMetaSections.h"
 #include "camfirm/bases/sAWBMetaData.h"
+#include "camfirm/common/math/FixedPoint.h"
 
 void WhiteBalanceReport(sCIspMetaDataSharedAWB& out, const sAWBMetaData& awb) {
+  out.written = 1;
   out.useTileHistogram = awb.useTileHistogram;
   out.stable = awb.stable;
   out.cct = awb.cct;
   std::ranges::copy(awb.rgbGains, out.gains);
+  std::ranges::fill(out.secondGains, kFixedOne<12>);
   std::ranges::copy(awb.ccm, out.ccm);
   out.calGainR = awb.calGainR;
   out.calGainB = awb.calGainB;
@@ -28,4 +31,5 @@ void WhiteBalanceReport(sCIspMetaDataSharedAWB& out, const sAWBMetaData& awb) {
   out.mainFace = awb.mainFace;
   std::ranges::copy(awb.greyWorldGains, out.greyWorldGains);
   std::ranges::copy(awb.cctRendering, out.cctRendering);
+  out.rgbColorSpace = awb.rgbColorSpace;
 }

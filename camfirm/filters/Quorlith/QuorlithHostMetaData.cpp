@@ -6,7 +6,6 @@
 
 #include "camfirm/bases/HostMetaSections.h"
 #include "camfirm/bases/sMetaData.h"
-#include "camfirm/common/math/FixedPoint.h"
 #include "camfirm/protocol/CameraChannels.h"
 
 namespace quorlith {
@@ -46,9 +45,7 @@ void ExposureFill(const sAEMetaData& ae, sCIspMetaDataSharedAE& host) {
 
 void WhiteBalanceFill(const sMetaData& meta, sCIspMetaDataSharedAWB& host) {
   WhiteBalanceReport(host, meta.awb);
-  host.written = 1;
   std::ranges::copy(meta.awb.rawWhitePoint, host.sceneCoordinates);
-  std::ranges::fill(host.secondGains, kFixedOne<12>);
   host.locked = host.relativeEntropy = host.bracketCapture = 0;
 }
 

@@ -88,12 +88,11 @@ void CAWBAFE::GetMetaData(sAWBMetaData& record, sCIspMetaDataSharedAWB* host) {
 
 void CAWBAFE::HostReport(const sAWBMetaData& record, sCIspMetaDataSharedAWB& host) const {
   WhiteBalanceReport(host, record);
-  host.written = host.resultValid = 1;
+  host.resultValid = 1;
   host.locked = 0;
   Copy(secondGains_, host.secondGains);
   host.snowScene = snow_;
   host.relativeEntropy = coherence_.entropy;
-  host.rgbColorSpace = colourSpace_;
   Copy(record.rawWhitePoint, host.rawWhitePoint);
   host.finalWhitePoint[0] = Rounded<std::int16_t>(estimate_.finalWhite.x * 256);
   host.finalWhitePoint[1] = Rounded<std::int16_t>(estimate_.finalWhite.y * 256);
