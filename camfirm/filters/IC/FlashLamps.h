@@ -42,7 +42,6 @@ class FlashLamps {
       if (CStrobeDriver* led = camera ? DriverOf(*camera) : nullptr) setting(*led);
     return 0;
   }
-  std::uint32_t mainFlashShare = 0x1'0000;  // The host's limit of the main flash; 16.16.
 
   void TorchRenew();  // After another command has changed its light.
   void CameraStopped(CImageCaptureTq6& camera);

@@ -61,12 +61,7 @@ std::span<const IcCommand> CImageCaptureTq6::FlashCommands() {
         c.result = ic.LampsLimit([&](Strobe& led) { led.LEDPreFlashCurrentLimitSet(c.percent, c.value); });
       }),
       Immediate([](Ic& ic, ICCmd::LEDMainFlashCurrentSet& c) {
-        c.result = ic.LampsLimit([&](Strobe& led) {
-          led.LEDMainFlashCurrentLimitSet(c.percent, c.value);
-          const std::uint32_t share = c.percent ? std::uint32_t{c.value} << 8 : kFullLoad;
-          const bool isTaken = led.LEDMainFlashCurrentLimitGet() == share;
-          if (isTaken) ic.lamps_->mainFlashShare = share;
-        });
+        c.result = ic.LampsLimit([&](Strobe& led) { led.LEDMainFlashCurrentLimitSet(c.percent, c.value); });
       }),
       Immediate([](Ic& ic, ICCmd::LEDTorchCurrentSet& c) {
         c.result = ic.LampsLimit([&](Strobe& led) { led.LEDTorchCurrentLimitSet(c.percent, c.value); });
@@ -121,8 +116,9 @@ int CImageCaptureTq6::CmdDoFlash(const sCICFlashParam& params) {
   flash_.request = params;
 
   if (CStrobeDriver* strobe = devices_.strobe) {
-    const std::uint32_t load = std::min(params.strobeMaxLoad, lamps_->mainFlashShare);
-    if (params.strobeMaxLoad > kFullLoad) {
+    // It replaces a share that the host has set. The limit in milliamperes stays.
+    const std::uint32_t load = params.strobeMaxLoad;
+    if (load > kFullLoad) {
       CLogger::Log("CIC_CMD_DO_FLASH: camStrobeMaxLoad > 0x10000\n");
     } else if (load != strobe->LEDMainFlashCurrentLimitGet()) {
       CLogger::Log("CIC_CMD_DO_FLASH: camStrobeMaxLoad : 0x%08x\n", load);
