@@ -104,8 +104,8 @@ struct sAFMetaData : sAFReport {
   std::uint32_t manualRequestId;
   std::uint16_t endedBrackets;  // In a frame: how many have ended. Focus doesn't see the frames of every bracket.
 
-  // Requests of the flash sequence, which capture sets for one frame.
-  std::uint8_t flashScanRequest;   // Focus is to search under the preflash.
+  // Requests of the flash sequence.
+  std::uint8_t flashScanRequest;   // Focus is to search under the preflash. Stands in each frame until it has.
   std::uint8_t flashFocusRequest;  // Focus is to report when its running move has ended.
 
   // Properties of the actuator; written by capture and by the lens controller.

@@ -159,7 +159,9 @@ void CImageCaptureTq6::RecordFrameFieldsFill(sMetaData& record) {
   record.wbGainScale = sMetaData::kUnityShadingGain;
   RecordShadingGainsFill(record);
   record.splitPd = {};
-  record.af.flashScanRequest = record.af.flashFocusRequest = 0;
+  // Focus doesn't see every frame, so each one asks until it has answered.
+  record.af.flashScanRequest = flashFsm_.Get() == kFlashPreflash2 && FlashStatus().aePhase == PHASE_PREFLASH1_MEASURED;
+  record.af.flashFocusRequest = 0;
 
   // The range gain stretches what lies above the pedestal over the whole scale.
   record.blackLevel = 0;

@@ -193,7 +193,7 @@ TEST_F(CaptureFlashTest, TheSharedSupplyReturnsEvenWithoutACoolDown) {
   }
 }
 
-TEST_F(CaptureFlashTest, FocusIsAskedOnceToSearchUnderThePreFlash) {
+TEST_F(CaptureFlashTest, EachFrameAsksFocusToSearchUnderThePreFlashUntilItHas) {
   struct Lens : CAutoFocusDevice {
     using CAutoFocusDevice::CAutoFocusDevice;
     int MoveToPosition(std::uint16_t) override { return 0; }
@@ -201,7 +201,7 @@ TEST_F(CaptureFlashTest, FocusIsAskedOnceToSearchUnderThePreFlash) {
   camera.devices_.focus = new Lens("Lens", &camera, nullptr, 0x0c);
   PreFlash(true);
   EXPECT_EQ(camera.flashFsm_.Get(), kFlashPreflash2);
-  EXPECT_EQ(std::ranges::count_if(frames, [](const Frame& frame) { return frame.record.af.flashScanRequest; }), 1);
+  for (const Frame& frame : std::span(frames).last(3)) EXPECT_TRUE(frame.record.af.flashScanRequest);
 
   sAFMetaData focused = {};
   focused.flashFocusDone = 1;
@@ -209,8 +209,9 @@ TEST_F(CaptureFlashTest, FocusIsAskedOnceToSearchUnderThePreFlash) {
     camera.AfControl(0, &focused);
     camera.flashFsm_.Post(eFlashEvent::AFResult);
   });
-  Frames(2);
+  Frames(3);
   EXPECT_EQ(Status().aePhase, 4u);
+  EXPECT_FALSE(frames.back().record.af.flashScanRequest);
 }
 
 }  // namespace

@@ -111,6 +111,7 @@ struct FocusStreamState {
   bool bracketHold = false;
   std::uint16_t endedBrackets = 0;  // of the camera, as its last frame told
   bool preflashLit = false;         // in its last frame
+  bool flashRequested = false;      // by its last frame
   eFlashFocus flash = kNoFlash;
 
   // The host's focus-now request.

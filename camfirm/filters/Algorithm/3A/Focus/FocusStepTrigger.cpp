@@ -216,8 +216,10 @@ void FocusStep::FlashBegin(sCAFCameraFocusState& channel) {
   channel.hint.preFlashScanStarted = true;
 }
 
+// The frames repeat a request, and may still do so after its end.
 void FocusStep::FlashRequestServe() {
-  if (!meta_.af.flashScanRequest && !meta_.af.flashFocusRequest) return;
+  const bool isRequested = meta_.af.flashScanRequest || meta_.af.flashFocusRequest;
+  if (std::exchange(state_.flashRequested, isRequested) || !isRequested) return;
   FlashBegin(state_);
   if (shared_.CouplesPair() && shared_.multiCamBehavior != CAF_MULTICAM_SLAVE_FOLLOWS) FlashBegin(pair_);
 }

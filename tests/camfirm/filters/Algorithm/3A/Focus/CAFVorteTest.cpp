@@ -273,7 +273,10 @@ TEST_F(CAFVorteTest, AFlashSearchIsReportedOnceAndContinuousFocusResumes) {
     EXPECT_TRUE(wide.frame().flashActive);
     EXPECT_FALSE(wide.result.cafEnabledReport);
     int reports = 0;
-    for (int i = 0; i < 15; ++i) reports += wide.frame().flashFocusDone;
+    for (int i = 0; i < 15; ++i) {
+      wide.meta.af.flashScanRequest = 1;  // Capture repeats it until it has the answer.
+      reports += wide.frame().flashFocusDone;
+    }
     EXPECT_EQ(std::tuple(reports, wide.lens(), wide.result.flashActive, wide.result.cafEnabledReport),
               std::tuple(1, 96, 0, 1));
   });
