@@ -34,7 +34,7 @@ std::uint64_t ChannelCount(eAEMultiChUseCase useCase) {
 }
 
 // Turns capture's step of the flash sequence into an event. A step counts once the frame shows the last update. A
-// camera that has just taken the lead doesn't know the last one's number before an ordinary frame.
+// camera that takes the lead while its series ends doesn't know the last one's number before an ordinary frame.
 void FrameEventPost(const sCAERec& rec) {
   constexpr std::uint32_t kNormalStep = 1, kFirstPreflashStep = 2, kMainFlashStep = 6;
   constexpr eEvent kFlashEvents[] = {kEventPreflash1Frame, kEventPreflash1Done, kEventPreflash2Frame,
@@ -222,6 +222,7 @@ void CAEVorte::FrameTake(sCAERec& rec, std::span<CBuffer*> buffers, const void* 
   if (isFlashCancelled && rec.State() == kStateNormal) FlashForgo(rec);
 
   if (rec.State() <= kStatePreflash2) ProcessFDInput(rec);
+  if (rec.State() == kStateNormal) LeadTake(rec);  // A flash may light the first frame already.
   FrameEventPost(rec);
   HoldFollow(rec, false);
   rec.algorithm->ReleaseStats();

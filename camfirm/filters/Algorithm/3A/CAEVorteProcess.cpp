@@ -170,6 +170,7 @@ void CAEVorte::LeadTake(sCAERec& rec) {
   rec.settling = false;  // The other camera's exposure has met the scene.
   rec.sent = {};
   rec.algorithm->updates.pendingUpdateValid = false;
+  rec.algorithm->eitUpdate.vFrameSize = rec.frame.meta->ae.vFrameSize;  // A flash saves it, and restores it afterwards.
   rec.sequenceNumber = shown;
 }
 
