@@ -20,6 +20,10 @@ constexpr std::uint32_t kLoneFramesMax = 30;  // A slave that skips more than th
 enum eState { kIdle, kCheck, kAwaitSet, kOutput };
 enum eEvent { kFrameSelected, kSetComplete, kNoSet, kSent };
 
+auto HasTag(std::uint32_t syncTag) {
+  return [=](const sFrameDescriptor& frame) { return frame.Meta().SyncTag() == syncTag; };
+}
+
 }  // namespace
 
 constinit const sCFSMElem CQuorlithTq9::multiCapFSMDefinition[] = {
@@ -119,11 +123,10 @@ int CQuorlithTq9::GroupCapture(ChQuorlithDescr& channel, std::uint32_t mask, con
 // The histories of a group stay aligned.
 void CQuorlithTq9::FrameSkipped(ChQuorlithDescr& channel) {
   if (!capture_.requested) return;
-  const sFrameDescriptor* next = channel.history.Peek();
   ForEachIn(GroupOf(channel.channel), [&](ChQuorlithDescr& slave) {
-    // A slave that has missed a frame must not lose the partner of the next one.
+    // A slave that has missed frames must not lose the partner of a later one.
     const sFrameDescriptor* oldest = slave.history.Peek();
-    if (&slave != &channel && oldest && !(next && next->Meta().SyncTag() == oldest->Meta().SyncTag()))
+    if (&slave != &channel && oldest && !channel.history.Find(HasTag(oldest->Meta().SyncTag())))
       ReleaseOneFrame(slave.history.Get());
   });
 }
@@ -142,7 +145,7 @@ void CQuorlithTq9::FrameSelected(ChQuorlithDescr& channel, sFrameDescriptor& fra
 }
 
 sFrameDescriptor* CQuorlithTq9::GetSlaveFrame(ChQuorlithDescr& channel, std::uint32_t syncTag) {
-  const auto matches = [=](const sFrameDescriptor& frame) { return frame.Meta().SyncTag() == syncTag; };
+  const auto matches = HasTag(syncTag);
   if (channel.retainQueue) return channel.history.Find(matches);
   while (sFrameDescriptor* frame = channel.history.Get()) {
     if (matches(*frame)) return frame;

@@ -286,6 +286,12 @@ TEST_F(CQuorlithGroupTest, AStillTakesTheFramesOfOneInstant) {
     EXPECT_EQ(history.SnapShot(kBothChannels, &request), 0);
     EXPECT_EQ(stills(), (Numbers{2, 102}));
     EXPECT_EQ(g->images.inUse(), 0u);
+
+    history.DepthSet(0, 3, 1);
+    for (const std::uint32_t missedBySlave : {3, 4}) member(missedBySlave, 1);
+    for (const std::uint32_t number : {5, 105}) member(number);
+    EXPECT_EQ(history.SnapShot(kBothChannels, &request), 0);
+    EXPECT_EQ(stills(), (Numbers{5, 105}));
   });
 }
 
