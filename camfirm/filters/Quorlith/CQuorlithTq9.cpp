@@ -83,7 +83,7 @@ void CQuorlithTq9::GroupLeave(std::uint64_t channel) {
   sync_[channel]->started = false;
   sync_[channel]->waiting.reset();
   Group* group = GroupOf(channel);
-  if (CaptureAwaitsSet() && GroupOf(capture_.master) == group) {
+  if (IsAwaited(channel)) {
     bool goesOn = false;
     ForEachIn(group, [&](ChQuorlithDescr& each) {
       if (!sync_[each.channel]->started || !capture_.Names(each.channel)) return;
@@ -108,7 +108,6 @@ void CQuorlithTq9::GroupsSet(std::span<const std::uint32_t> channelsOfGroup, con
     sync_[channel]->group = groupOfChannel ? groupOfChannel[channel] : groups_[0].channels >> channel & 1 ? 0 : kNone;
     if (!GroupOf(channel)) WaitEnd(*channels_[channel]);
   }
-  if (CaptureAwaitsSet() && !GroupOf(capture_.master)) AwaitedSetDeliver();
 }
 
 int CQuorlithTq9::CmdProcessor(std::int32_t code, std::uint64_t length, std::uint64_t replyCapacity, void* data) {

@@ -94,6 +94,7 @@ class CQuorlithTq9 : public CQuorlith {
   void FrameSelected(ChQuorlithDescr& channel, sFrameDescriptor& frame, eCIspCaptureFrameType type) override;
   sFrameDescriptor* GetSlaveFrame(ChQuorlithDescr& channel, std::uint32_t syncTag);
   bool CaptureAwaitsSet() const;
+  bool IsAwaited(std::uint64_t channel);  // A set with this camera would end the wait.
   bool StandsInForSet(ChQuorlithDescr& channel, sMetaData& meta);
   void AwaitedSetDeliver();
   void MultiCaptureStamp();

@@ -42,11 +42,18 @@ constinit const sCFSMElem CQuorlithTq9::multiCapFSMDefinition[] = {
 
 bool CQuorlithTq9::CaptureAwaitsSet() const { return multiCapFSM_ && CFSM::instance->Get(multiCapFSM_) == kAwaitSet; }
 
-// No set comes while the other cameras are stopped or pause, nor after a restart until the host forms the group again.
-// The master, or the camera that is left, then takes the photograph alone, and its frame counts as a set.
+// Once the host has separated the cameras, only the one that led is waited for.
+bool CQuorlithTq9::IsAwaited(std::uint64_t channel) {
+  if (!CaptureAwaitsSet()) return false;
+  const Group* group = GroupOf(capture_.master);
+  return channel == capture_.master || (group && group == GroupOf(channel));
+}
+
+// No set comes while the other cameras are stopped or pause, nor after a restart until the host forms the group again,
+// nor once the host has separated the cameras. The master, or the camera that is left, then takes the photograph alone,
+// and its frame counts as a set.
 bool CQuorlithTq9::StandsInForSet(ChQuorlithDescr& channel, sMetaData& meta) {
-  if (!CaptureAwaitsSet() || GroupOf(capture_.master) != GroupOf(channel.channel) || !capture_.Names(channel.channel))
-    return false;
+  if (!IsAwaited(channel.channel) || !capture_.Names(channel.channel)) return false;
   if (HasPartner(channel) && (!meta.prevMS || ++capture_.loneFrames <= kLoneFramesMax)) return false;
   meta.syncTag = meta.SyncWordWith(1);
   channel.channelsInSync = 1;

@@ -74,13 +74,14 @@ void CQuorlithTq9::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuff
   const bool isFrame = pin % CQUORLITH_INPUTS == CQUORLITH_INPUT_FRAME;
   auto* meta = isFrame ? BufferRecord<sMetaData>(quorlith::At({buffers, count}, ICOutSlot::kMetaData)) : nullptr;
   if (meta) LastFrameLeave(channel, *meta);
-  if (meta && !meta->noOrdering && syncEnabled_ && syncQueueDepth_ != 0) {
-    const Group* group = GroupOf(channel.channel);
+  if (meta && !meta->noOrdering && syncQueueDepth_ != 0) {
+    const Group* group = syncEnabled_ ? GroupOf(channel.channel) : nullptr;
     if (group) RolesTrack(channel, *meta);
     // Without a history, the frames of a series are only shown.
     const bool isStill = quorlith::IsCaptureTrigger(*meta) && channel.depth != 0 &&
                          quorlith::At({buffers, count}, ICOutSlot::kStillImage);
-    if ((meta->ChannelsInSync() > 1 && HasPartner(channel, isStill)) || (group && StandsInForSet(channel, *meta))) {
+    const bool isOfSet = syncEnabled_ && meta->ChannelsInSync() > 1 && HasPartner(channel, isStill);
+    if (isOfSet || StandsInForSet(channel, *meta)) {
       MasterSlaveProcess(channel, {buffers, count}, sFrameExtraInfo::From(context));
       return BuffersRelease({buffers, count});
     }
@@ -230,7 +231,7 @@ void CQuorlithTq9::SetStore(FrameSet& set) {
     return;
   }
 
-  const bool awaited = CaptureAwaitsSet() && GroupOf(capture_.master) == GroupOf(set.master);
+  const bool awaited = IsAwaited(set.master);
   set.isStill = quorlith::IsCaptureTrigger(master);
   if (set.isStill) {
     set.ForEach([&](std::uint64_t index, sMSFrameDescriptor&) {

@@ -344,6 +344,21 @@ TEST_F(CQuorlithGroupTest, TheMasterTakesAnAwaitedStillAloneIfItsPartnerPausesOr
     });
 }
 
+TEST_F(CQuorlithGroupTest, TheMasterTakesAnAwaitedStillAloneIfTheHostSeparatesTheCameras) {
+  runGroup([&](CQuorlith& history) {
+    history.BindOutput(1, 0, CQUORLITH_OUTPUT_FRAME, &g->previews);
+    for (const std::uint32_t number : {1, 101}) member(number);
+    member(2, 1);
+    const sQuorlithSnapShot request = {.numOfReqFrames = 1, .selection = QUORLITH_SELECT_LATEST};
+    EXPECT_EQ(history.SnapShot(kBothChannels, &request), 0);
+    history.MSControlEnable(0);
+    history.PropertyWrite(0, QUORLITH_PROPERTY_SYNC_ENABLE, 0);
+    EXPECT_EQ(member(103, 1), Numbers{103});
+    EXPECT_EQ(member(3, 1), (Numbers{3, 3}));
+    EXPECT_EQ(member(4, 1), Numbers{4});
+  });
+}
+
 TEST(BestFrameTest, WeighsSharpnessByAge) {
   const struct {
     std::uint32_t exposure, age, newScore;
