@@ -425,8 +425,13 @@ void CImageCaptureTq11DualPrime::LeaderUpdate(std::uint32_t leader) {
   if (pending.updateFlags) ExposureEnque(leader, pending);
 }
 
+// A series begins behind the updates that are queued already. `framesPerRequest_` allows for one of them.
+void CImageCaptureTq11DualPrime::SeriesAwait(std::uint32_t index) {
+  sync_[index].framesToCapture = framesPerRequest_ + std::max(CameraAt(index).AEUpdatesPending(false), 1u) - 1;
+}
+
 void CImageCaptureTq11DualPrime::LeaderBracketsUpdate(std::uint32_t leader, sAEMetaDataExt& request) {
-  if (request.bktMode != kAEBracketModeSilent) sync_[leader].framesToCapture = framesPerRequest_;
+  if (request.bktMode != kAEBracketModeSilent) SeriesAwait(leader);
   const CImageSensor& sensor = *SensorOf(leader);
   const CImageSensor* other = SensorOf(1 - leader);
   if (other && request.bktMode == kAEBracketModeMultiChannel) {
@@ -448,9 +453,10 @@ void CImageCaptureTq11DualPrime::LeaderBracketsUpdate(std::uint32_t leader, sAEM
   CameraAt(leader).SeriesEnque(request);
 }
 
-// Both cameras' series begin with the same frame, also if one of the sensors has to change over first.
+// Both cameras' series begin with the same frame, also if one of the sensors has to change over first. But the last
+// frame of an earlier series must be followed by the update that ends it, or it would come again.
 bool CImageCaptureTq11DualPrime::HoldsUpdates(std::uint64_t index) const {
-  return QueuesExposures() && CameraAt(1 - index).AwaitsSeriesContext();
+  return QueuesExposures() && CameraAt(1 - index).AwaitsSeriesContext() && !CameraAt(index).FrameRecord().ae.bktValid;
 }
 
 void CImageCaptureTq11DualPrime::FollowerUpdate(std::uint32_t leader) {
@@ -461,7 +467,7 @@ void CImageCaptureTq11DualPrime::FollowerUpdate(std::uint32_t leader) {
   const sAEMetaDataExt* request = PendingBrackets();
   const bool silent = request && request->bktMode == kAEBracketModeSilent;
   if (request) {
-    if (!silent) sync.framesToCapture = framesPerRequest_;
+    if (!silent) SeriesAwait(follower);
     ProcessBracketingRequest(leader, follower, *request);
   }
 

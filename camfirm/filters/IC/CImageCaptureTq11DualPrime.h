@@ -58,6 +58,7 @@ class CImageCaptureTq11DualPrime : public CImageCapturePair {
   void SlaveStart(std::uint32_t leader);
   void FrameLengthFit(std::uint32_t leader);
   void LeaderUpdate(std::uint32_t leader);
+  void SeriesAwait(std::uint32_t index);  // Called before the camera's part of the pending series is queued.
   void LeaderBracketsUpdate(std::uint32_t leader, sAEMetaDataExt& request);
   void FollowerUpdate(std::uint32_t leader);
 

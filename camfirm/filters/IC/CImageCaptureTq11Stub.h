@@ -27,6 +27,7 @@ class CImageCaptureTq11Stub : public CImageCaptureTq11 {
   int ChannelStop(std::uint64_t channel, int timeout) override;
 
   // What the pair asks the camera.
+  using CImageCaptureTq11::AEUpdatesPending;
   bool IsStarted() const { return record_ != nullptr; }  // until its stop has ended
   bool IsInSession() const;                              // until it is asked to stop
   bool Streams() const { return record_ && devices_.sensor && devices_.sensor->IsStreaming(); }
