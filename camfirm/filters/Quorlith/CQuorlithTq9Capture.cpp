@@ -191,6 +191,8 @@ void CQuorlithTq9::MultiCaptureStamp() {
     if (!capture_.frames[index]) continue;
     channels_[index]->channelsInSync = stills;
     capture_.frames[index]->Meta().ae.bktMode = master.ae.bktMode;
+    // A slave that was in no group when it kept the frame knew no master.
+    capture_.frames[index]->Meta().masterChannel = capture_.master;
   }
 }
 
