@@ -785,6 +785,8 @@ class CAlgoControl : public CMultiFilter {
 
   // FlowOutput.cpp.
   sEntry* RecordBuild(const Frame& frame, bool frameDone);
+  bool ArePreviewsPaired(const Channel& ch) const;
+  void OrderUpdate();
   void OutputInOrder(const Frame& frame, sEntry* record);
   void HeldOutputSend(eAlgoControlFlowType path);
   void OwnHeldOutputSend(const Channel& ch);

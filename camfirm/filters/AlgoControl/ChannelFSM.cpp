@@ -69,11 +69,7 @@ constinit const sCFSMElem CAlgoControl::channelFSMDefinition[] = {
 
 int CAlgoControl::FSMChStart(void* descriptor) {
   Channel& ch = ChannelOf(descriptor);
-  const auto isOrdered = [](const Channel& each) { return IsFrontPairInSync(each) || each.vision.pdeEnPreview; };
-  ch.orderSync = isOrdered(ch);
-  // The stop of one camera has ended the order of all. It begins again with a camera that takes part in it.
-  if (ch.orderSync)
-    for (Channel& each : ch.owner->Channels()) each.orderSync = isOrdered(each);
+  ch.owner->OrderUpdate();  // The stop of one camera has ended the order of all.
   if (ch.IsConnected()) ch.owner->ChannelInit(ch);
   return 0;
 }

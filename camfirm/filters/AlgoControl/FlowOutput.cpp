@@ -119,6 +119,24 @@ sEntry* CAlgoControl::RecordBuild(const Frame& frame, bool frameDone) {
   return record;
 }
 
+// The flow pairs the previews of cameras that measure depth together. One that does so alone has no partner to wait
+// for.
+bool CAlgoControl::ArePreviewsPaired(const Channel& ch) const {
+  return IsFrontPairInSync(ch) || (ch.vision.pdeEnPreview && syncOutputRequest_[kVideo]);
+}
+
+// A camera's frames leave in order exactly while the flow pairs them. When that changes, the order begins anew, and
+// nobody waits for a turn in the old one.
+void CAlgoControl::OrderUpdate() {
+  const auto isUpToDate = [this](const Channel& each) { return each.orderSync == ArePreviewsPaired(each); };
+  if (std::ranges::all_of(Channels(), isUpToDate)) return;
+  for (eAlgoControlFlowType path : {kVideo, kStill}) {
+    while (heldOutput_[path]->Count() > 0) HeldOutputSend(path);
+    orderFifo_[path]->Flush();
+  }
+  for (Channel& each : Channels()) each.orderSync = ArePreviewsPaired(each);
+}
+
 // The frames of a pair leave in the order of their tags. A frame whose turn has not come waits for its partner.
 void CAlgoControl::OutputInOrder(const Frame& frame, sEntry* record) {
   Channel& ch = frame.ch;
@@ -192,10 +210,7 @@ void CAlgoControl::SendFrameBufferToFlow(Channel& ch, sEntry& record) {
     buffers[FlowSlot::kImage] = record.buffers[QuorlithOutSlot::kSideData];
 
   sFrameExtraInfo context = FlowContextOf(record);
-  // The flow pairs the frames of cameras that measure depth together. One that does so alone has no partner to wait
-  // for.
-  const bool measuresWithPartner = ch.vision.pdeEnPreview && syncOutputRequest_[kVideo];
-  const bool isPaired = !meta.syncSolo && (IsFrontPairInSync(ch) || measuresWithPartner);
+  const bool isPaired = !meta.syncSolo && ArePreviewsPaired(ch);
   context.channelsInSync = isPaired ? meta.ChannelsInSync() : 1;
   if (WaitsForEmptyQueue(job)) context.flags |= sFrameExtraInfo::kWaitForEmptyQueue;
   FramePost(ch, kVideo, record, Buffers(buffers).first(FlowSlot::kVideoCount), context);

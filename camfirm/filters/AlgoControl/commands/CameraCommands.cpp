@@ -48,7 +48,7 @@ int CAlgoControl::VisionResSizeSet(std::uint64_t channel, std::uint16_t width, s
 
 int CAlgoControl::PDEEnable(std::uint64_t channel, bool preview, bool still) {
   return Execute(Code::PDEEnable, channel, [&](Channel& ch) {
-    ch.vision.pdeEnPreview = ch.orderSync = preview;
+    ch.vision.pdeEnPreview = preview;
     ch.vision.pdeEnStill = still;
     DepthDecimationSet(ch);
     // Depth from two cameras needs their frames side by side.
@@ -59,6 +59,7 @@ int CAlgoControl::PDEEnable(std::uint64_t channel, bool preview, bool still) {
     }
     syncOutputRequest_[kVideo] = previews >= 2;
     syncOutputRequest_[kStill] = stills >= 2;
+    OrderUpdate();
   });
 }
 

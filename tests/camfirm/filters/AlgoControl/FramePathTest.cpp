@@ -236,6 +236,11 @@ TEST_F(FramePathTest, OrderedPairLeavesWideFirstWhicheverIsTheMaster) {
     };
     frame(3, ofMaster, 0);
     EXPECT_EQ(framesAtFlow(), (Numbers{1, 3, 2}));
+
+    frame(4, paired, 1);
+    g->algo.PDEEnable(0, false, false);  // The order ends, and nobody waits any more.
+    collect();
+    EXPECT_EQ(framesAtFlow(), (Numbers{1, 3, 2, 4}));
   });
 }
 
