@@ -145,6 +145,8 @@ struct sAlgoControlChDescr : ffwAllocated {
   bool IsConnected() const { return ispEngineClient && link[algoctl::kVideo].flow; }
   CMsgQueue& Queue(bool still) const { return still ? *stillQueue : *inputQueue; }
   sEntry*& PassEntry(bool still) { return still ? passStillEntry : passVideoEntry; }
+  // The still that is between two passes, or else the first one that waits.
+  const sEntry* NextStill() const { return passStillEntry ? passStillEntry : stillQueue->PeekByIndex(0); }
   // The flow that takes a frame of that kind. A channel without a still flow sends its stills to the video flow.
   eAlgoControlFlowType FlowTypeFor(bool still) const { return algoctl::PathOf(still && link[algoctl::kStill].flow); }
   // The warp reads the colour block's output back in compressed tiles. In the video flow the host may get that output

@@ -116,7 +116,7 @@ bool CAlgoControl::HasTurnInGroup(const Channel& ch, const sMetaData& meta, bool
 // The frame history sends the stills of a set together, so nobody waits for one that hasn't come.
 bool CAlgoControl::IsPrecededByStill(const sMetaData& meta) const {
   return std::ranges::any_of(Channels(), [&](const Channel& other) {
-    const sEntry* next = other.passStillEntry ? other.passStillEntry : other.stillQueue->PeekByIndex(0);
+    const sEntry* next = other.NextStill();
     if (!next || other.channel == meta.chIndex || IsInRearPair(other.channel) != IsInRearPair(meta.chIndex))
       return false;
     const sMetaData& first = MetaDataOf(*next);

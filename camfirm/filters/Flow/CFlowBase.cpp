@@ -148,7 +148,10 @@ void CFlowBase::FrameReceive(sChannelInfoBase& channel, std::span<CBuffer*> buff
   if (!Accepts(info.pass < kFlowPassesMax, "pass", channel.channel)) return;
   sFlowFrameJob& job = *GetPplInfo(info, channel.channel);
   BuffersAdopt(job.input, buffers);
-  if (job.syncRec) job.syncRec->buffers[FlowSyncSlot::kMetaData] = job.input[FlowSlot::kMetaData];
+  if (job.syncRec)
+    job.syncRec->buffers[FlowSyncSlot::kMetaData] = job.input[FlowSlot::kMetaData];
+  else
+    LoneStillReport(job);
   channel.queuedFrames += job.isOutput;
   channel.inFrameQ.Put(&job);
 

@@ -164,6 +164,7 @@ class CFlowBase : public CMultiFilter {
   // Ends a job's part in its sync record, which is complete or else dropped, and delivers what is ready.
   void SyncRecordFinish(sFlowFrameJob& job, bool complete);
   void StillSyncGiveUp(const sFlowFrameJob& waiting);
+  void LoneStillReport(const sFlowFrameJob& job);
   virtual void CheckSyncBufferQ();
   void StopOutputSync(std::uint64_t channel);
 

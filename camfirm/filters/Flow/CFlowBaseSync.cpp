@@ -5,6 +5,7 @@
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/filters/Flow/CFlowBase.h"
 #include "camfirm/filters/Flow/FlowChannel.h"
+#include "camfirm/protocol/CameraChannels.h"
 #include "camfirm/service/StillLosses.h"
 
 namespace {
@@ -118,6 +119,17 @@ void CFlowBase::StillSyncGiveUp(const sFlowFrameJob& waiting) {
   for (std::uint64_t i = 0; isAwaited && i < syncRecQ_.Count(); ++i)
     if (sFlowSyncRecord& own = *syncRecQ_.Peek(i); own.IsStill() && own.job && own.channel == waiting.channel)
       Cancel(own);
+}
+
+// Depth can end between the two stills of a photograph. The first then waits here for one that goes alone.
+void CFlowBase::LoneStillReport(const sFlowFrameJob& job) {
+  const auto* still = BufferRecord<sMetaData>(job.input[FlowSlot::kMetaData]);
+  if (!still || !job.isOutput || job.info.kind != sFrameExtraInfo::kKindStill) return;
+  const bool isAwaited = syncRecQ_.Find([&](const sFlowSyncRecord& each) {
+    return each.IsStill() && each.state != sFlowSyncRecord::kCancelled && each.channel != job.channel &&
+           IsInRearPair(each.channel) == IsInRearPair(job.channel) && each.Meta().SyncTag() == still->SyncTag();
+  });
+  if (isAwaited) StillLosses::Add(*still);
 }
 
 // Depth processing would keep one still of two until the next pair comes.

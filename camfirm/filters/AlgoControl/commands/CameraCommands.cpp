@@ -8,6 +8,7 @@
 #include "camfirm/ffw64_rtxc/ffw/Result.h"
 #include "camfirm/filters/AlgoControl/AlgoControlFrame.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
+#include "camfirm/service/StillLosses.h"
 
 using namespace algoctl;
 
@@ -48,6 +49,11 @@ int CAlgoControl::VisionResSizeSet(std::uint64_t channel, std::uint16_t width, s
 
 int CAlgoControl::PDEEnable(std::uint64_t channel, bool preview, bool still) {
   return Execute(Code::PDEEnable, channel, [&](Channel& ch) {
+    // Of a photograph in work, one picture may have gone alone already. The other one doesn't wait for it.
+    if (still && !ch.vision.pdeEnStill && IsInRearPair(ch.channel))
+      for (const Channel& each : Channels())
+        if (const sEntry* next = each.NextStill(); next && IsInRearPair(each.channel))
+          StillLosses::AddOthers(MetaDataOf(*next));
     ch.vision.pdeEnPreview = preview;
     ch.vision.pdeEnStill = still;
     DepthDecimationSet(ch);

@@ -196,6 +196,21 @@ TEST_F(FramePathTest, StillGoesOnWhenToneMappingHasNoCurvesForIt) {
   });
 }
 
+// The other camera's picture may have left already.
+TEST_F(FramePathTest, StillInWorkGoesAloneWhenDepthOfPhotographsBegins) {
+  run([&] {
+    still(10, MULTI_PASS_HELD_OUTPUT, [](sMetaData& meta) {
+      meta.syncTag = 10;
+      meta.syncTag = meta.SyncWordWith(2);
+      meta.masterChannel = kTeleChannel;
+    });
+    for (const int channel : {0, 1}) g->algo.PDEEnable(channel, false, true);
+    toneMapping(10);
+    ASSERT_EQ(jobs.size(), 2u);
+    EXPECT_EQ(jobs[1].info.channelsInSync, 1);
+  });
+}
+
 TEST_F(FramePathTest, StillWhoseFirstPassWaitsStartsAsAStillAfterAVideoFrame) {
   run([&] {
     still(10, MULTI_PASS_FLASH);

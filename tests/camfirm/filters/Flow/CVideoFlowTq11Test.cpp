@@ -464,6 +464,28 @@ TEST_F(CVideoFlowTq11Test, PairingEndsWhileAStillOfAStoppedCameraHasItsPlace) {
   });
 }
 
+// Depth has ended between the two stills of a photograph.
+TEST_F(CVideoFlowTq11Test, AStillDoesNotWaitForOneThatGoesAlone) {
+  run([&](CVideoFlowTq11& flow) {
+    for (const int channel : {0, 1}) start(kPipeline, kPreview, channel);
+    flow.EnableSyncOutput(true, 0);
+    for (const bool isFirst : {true, false}) {
+      const int channel = isFirst;
+      flow.BindBufferPool(channel, 0, VFLOWTq11_BUFFER_POOL_BES_ALTERNATE, &g->images);
+      const CBufferRef image = g->raw.take(), record = g->records.take();
+      auto& meta = *BufferRecord<sMetaData>(record);
+      meta.chIndex = channel;
+      meta.syncTag = meta.SyncWordWith(2);
+      const std::uint8_t together = isFirst ? 2 : 1;
+      submit({image, record}, {.channelsInSync = together, .kind = sFrameExtraInfo::kKindStill}, channel);
+    }
+    collect(20);
+    for (const int channel : {0, 1}) submit({.frameNumber = 1, .channelsInSync = 2}, channel);
+    collect(20);
+    EXPECT_TRUE(g->pairs.next() && g->pairs.next());
+  });
+}
+
 TEST_F(CVideoFlowTq11Test, PairsOfStillsThatHaveWaitedForAPairOfVideoFollowIt) {
   run([&](CVideoFlowTq11& flow) {
     rig::Feed stills;
