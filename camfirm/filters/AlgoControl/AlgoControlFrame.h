@@ -180,6 +180,11 @@ void DepthDecimationSet(const sAlgoControlChDescr& ch);
 // The channel is one of the two front cameras, and they run in step.
 bool IsFrontPairInSync(const sAlgoControlChDescr& ch);
 
+// The host has asked for depth of the channel's previews or stills.
+inline bool WantsDepth(const sAlgoControlChDescr& ch, eAlgoControlFlowType path) {
+  return path == kStill ? ch.vision.pdeEnStill : ch.vision.pdeEnPreview;
+}
+
 // The frame was captured together with frames of other cameras.
 inline bool IsInSync(const sMetaData& meta) { return meta.ChannelsInSync() >= 2; }
 

@@ -785,8 +785,9 @@ class CAlgoControl : public CMultiFilter {
 
   // FlowOutput.cpp.
   sEntry* RecordBuild(const Frame& frame, bool frameDone);
+  bool MeasuresWithPartner(const Channel& ch, eAlgoControlFlowType path) const;
   bool ArePreviewsPaired(const Channel& ch) const;
-  void OrderUpdate();
+  void PairingUpdate();
   void OutputInOrder(const Frame& frame, sEntry* record);
   void HeldOutputSend(eAlgoControlFlowType path);
   void OwnHeldOutputSend(const Channel& ch);

@@ -69,7 +69,7 @@ constinit const sCFSMElem CAlgoControl::channelFSMDefinition[] = {
 
 int CAlgoControl::FSMChStart(void* descriptor) {
   Channel& ch = ChannelOf(descriptor);
-  ch.owner->OrderUpdate();  // The stop of one camera has ended the order of all.
+  ch.owner->PairingUpdate();
   if (ch.IsConnected()) ch.owner->ChannelInit(ch);
   return 0;
 }

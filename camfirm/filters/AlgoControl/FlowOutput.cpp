@@ -119,15 +119,24 @@ sEntry* CAlgoControl::RecordBuild(const Frame& frame, bool frameDone) {
   return record;
 }
 
-// The flow pairs the previews of cameras that measure depth together. One that does so alone has no partner to wait
-// for.
+// Depth from two cameras needs their frames side by side. One that measures alone has no partner to wait for, whatever
+// the other pair does.
+bool CAlgoControl::MeasuresWithPartner(const Channel& ch, eAlgoControlFlowType path) const {
+  return WantsDepth(ch, path) && std::ranges::any_of(Channels(), [&](const Channel& other) {
+           return &other != &ch && IsInRearPair(other.channel) == IsInRearPair(ch.channel) && WantsDepth(other, path);
+         });
+}
+
 bool CAlgoControl::ArePreviewsPaired(const Channel& ch) const {
-  return IsFrontPairInSync(ch) || (ch.vision.pdeEnPreview && syncOutputRequest_[kVideo]);
+  return IsFrontPairInSync(ch) || MeasuresWithPartner(ch, kVideo);
 }
 
 // A camera's frames leave in order exactly while the flow pairs them. When that changes, the order begins anew, and
 // nobody waits for a turn in the old one.
-void CAlgoControl::OrderUpdate() {
+void CAlgoControl::PairingUpdate() {
+  for (eAlgoControlFlowType path : {kVideo, kStill})
+    syncOutputRequest_[path] =
+        std::ranges::any_of(Channels(), [&](const Channel& each) { return MeasuresWithPartner(each, path); });
   const auto isUpToDate = [this](const Channel& each) { return each.orderSync == ArePreviewsPaired(each); };
   if (std::ranges::all_of(Channels(), isUpToDate)) return;
   for (eAlgoControlFlowType path : {kVideo, kStill}) {
@@ -224,7 +233,7 @@ void CAlgoControl::SendFrameBufferToStillFlow(Channel& ch, sEntry& record) {
   // The rear cameras measure depth together while the telephoto camera leads. The frame history marks every still as
   // one that goes alone, but its sync word says how many were taken together.
   const bool measuresWithPartner = IsInRearPair(ch.channel) && meta.masterChannel == kTeleChannel &&
-                                   !meta.rawPixelInfo.FromHost() && ch.vision.pdeEnStill && syncOutputRequest_[kStill];
+                                   !meta.rawPixelInfo.FromHost() && MeasuresWithPartner(ch, kStill);
   const bool isPaired = measuresWithPartner || (IsFrontPairInSync(ch) && !meta.syncSolo);
   context.channelsInSync = isPaired ? StillLosses::StillsLeft(meta) : 1;
   if (meta.hrActive) context.flags |= sFrameExtraInfo::kWaitForEmptyQueue;

@@ -80,10 +80,6 @@ void OutputChangeTake(sAlgoControlChDescr& ch, std::uint32_t frameNumber) {
   ch.frame.flowResetRequest = true;
 }
 
-bool WantsDepth(const sAlgoControlChDescr& ch, eAlgoControlFlowType path) {
-  return path == kStill ? ch.vision.pdeEnStill : ch.vision.pdeEnPreview;
-}
-
 }  // namespace
 
 void CAlgoControl::MiscSetup(const Frame& frame) {

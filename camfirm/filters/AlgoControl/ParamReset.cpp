@@ -110,12 +110,12 @@ void CAlgoControl::StreamStopParamReset(Channel& ch) {
     handOver_ = {};
   }
   group_.lastChannel = Group{}.lastChannel;
-  syncOutputRequest_ = syncOutputApplied_ = {};
+  syncOutputApplied_ = {};
   if (ch.drv.besProcDrv) ch.drv.besProcDrv->Reset();
 
-  if (!ch.orderSync) return;
-  for (CFifo* order : orderFifo_) order->Flush();
-  for (Channel& each : Channels()) each.orderSync = false;
+  if (ch.orderSync)
+    for (CFifo* order : orderFifo_) order->Flush();
+  PairingUpdate();
 }
 
 void CAlgoControl::ResetDMAEnableState(Channel& ch, eAlgoControlFlowType type) {

@@ -57,15 +57,7 @@ int CAlgoControl::PDEEnable(std::uint64_t channel, bool preview, bool still) {
     ch.vision.pdeEnPreview = preview;
     ch.vision.pdeEnStill = still;
     DepthDecimationSet(ch);
-    // Depth from two cameras needs their frames side by side.
-    int previews = 0, stills = 0;
-    for (const Channel& each : Channels()) {
-      previews += each.vision.pdeEnPreview;
-      stills += each.vision.pdeEnStill;
-    }
-    syncOutputRequest_[kVideo] = previews >= 2;
-    syncOutputRequest_[kStill] = stills >= 2;
-    OrderUpdate();
+    PairingUpdate();
   });
 }
 
