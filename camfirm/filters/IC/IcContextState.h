@@ -27,7 +27,7 @@ struct IcContextSequence {
   std::uint32_t countdown = 0;           // Frames that the new mode needs to settle.
   std::uint32_t previewFrameLength = 0;  // For the way back from full resolution.
   Exposure beforeHighFps = {};
-  bool captureRestore = false;
+  bool captureRestore = false;    // The way back from a still takes the exposure that was recorded before it.
   std::uint8_t highFpsFocus = 0;  // 0 none, 1 switched by the host, 2 by auto-exposure.
   bool highFpsRestoresAE = false;
 };

@@ -12,8 +12,8 @@ namespace dsc {
 int ManualExposureSet(sDSCChannelInfo& info, eAEManualPart part, std::uint32_t value);
 int ManualExposureSet(sDSCChannelInfo& info, const CAEManualExposureGainSet& manual);
 
-// Automatic exposure has been switched on or off, locked or released: it ends what is set by hand, or somebody else
-// gets it.
+// Automatic exposure has been switched on or off, locked or released, or a stream is about to begin. What is set by
+// hand ends if automatic exposure runs, and otherwise whoever exposes by it gets it.
 int ManualExposureFollow(sDSCChannelInfo& info);
 
 }  // namespace dsc
