@@ -260,7 +260,9 @@ void CImageCaptureTq6::FSMFlashPreflash1AEUpdate() {
   FlashStatus().awbPhase = PHASE_PREFLASH1;
 }
 
+// White balance answers some frames later, so it may still mean a flash that was cancelled.
 void CImageCaptureTq6::FSMFlashPreflash1AWBUpdate() {
+  if (FlashStatus().awbPhase != PHASE_PREFLASH1) return;
   TracePoint(KTRACE_EVENT_PREFLASH1_AWB_DONE);
   FrameRecord().awb.flashSequenceDone = 0;
   FlashStatus().awbPhase = PHASE_PREFLASH1_MEASURED;

@@ -112,6 +112,9 @@ TEST_F(CaptureFlashTest, RunsFromThePreFlashToTheEndOfTheCoolDown) {
   EXPECT_EQ(Status().aePhase, 2u);
   EXPECT_EQ(Status().preflashStrength, 0x900u);
 
+  // White balance still answers to an earlier flash, which the host has cancelled.
+  camera.Do([this] { camera.flashFsm_.Post(eFlashEvent::AWBResult); });
+  EXPECT_EQ(camera.flashFsm_.Get(), kFlashPreflash1);
   ExposureResult();
   Frames(4);
   EXPECT_EQ(Status().awbPhase, 2u);
