@@ -99,8 +99,12 @@ std::uint32_t CImageCaptureTq11Stub::PulseExposure() const {
 }
 
 void CImageCaptureTq11Stub::FrameTagRenew() {
-  for (const CBufferRef* buffer : {&buffers_.previousMetadata, &buffers_.outputMetadata})
-    if (auto* record = BufferRecord<sMetaData>(*buffer)) record->syncTag = pair_.syncTag;
+  for (const CBufferRef* buffer : {&buffers_.previousMetadata, &buffers_.outputMetadata}) {
+    if (auto* record = BufferRecord<sMetaData>(*buffer)) {
+      record->syncTag = pair_.syncTag;
+      record->prevMS = pair_.prevMS;
+    }
+  }
 }
 
 std::uint32_t CImageCaptureTq11Stub::FrameLengthDue() const {
