@@ -88,8 +88,10 @@ struct CDSControllerTq8::UnifiedBracketHandlers {
                                                                      : Master(controller, info);
   }
 
+  // The front cameras have an exposure control each. The one that is asked makes the series, whichever camera leads.
   static bool IsStatsMasterFree(const Controller& controller, const sDSCChannelInfo& info) {
-    return controller.IsExposureFree(controller.Channel(StatsMaster(controller, info)), AE_SEQUENCE_BRACKETS);
+    const sDSCChannelInfo& statsMaster = controller.Channel(StatsMaster(controller, info));
+    return controller.IsExposureFree(statsMaster.ae == info.ae ? statsMaster : info, AE_SEQUENCE_BRACKETS);
   }
 
   static int FocusPrepare(Controller& controller, const CmdContext& command, const FocusRequest& focus,
