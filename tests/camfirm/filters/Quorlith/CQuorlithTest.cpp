@@ -226,6 +226,7 @@ TEST_F(CQuorlithTest, AFlashFrameIsSentAtOnceAndAgainIfTheFlashAsksForIt) {
 class CQuorlithGroupTest : public CQuorlithTest {
  protected:
   static constexpr std::uint64_t kBothChannels = 1u << 31 | 0b11 << 16;
+  static constexpr sQuorlithSnapShot kLatest = {.numOfReqFrames = 1, .selection = QUORLITH_SELECT_LATEST};
 
   void runGroup(const std::function<void(CQuorlith&)>& test) {
     run([&](CQuorlith& history) {
@@ -251,6 +252,13 @@ class CQuorlithGroupTest : public CQuorlithTest {
     });
     for (; message; message = g->previews.next()) sent.push_back(message->context().frameNumber);
     return sent;
+  }
+
+  // The host asks for a still of both cameras while the newest frame is the master's alone, so it waits.
+  void awaitStill(CQuorlith& history) {
+    for (const std::uint32_t number : {1, 101}) member(number);
+    member(2, 1);
+    EXPECT_EQ(history.SnapShot(kBothChannels, &kLatest), 0);
   }
 };
 
@@ -282,32 +290,28 @@ TEST_F(CQuorlithGroupTest, AStillOfABracketGoesOutAloneIfItsPartnerIsLost) {
 TEST_F(CQuorlithGroupTest, AStillTakesTheFramesOfOneInstant) {
   runGroup([&](CQuorlith& history) {
     for (const std::uint32_t number : {1, 101, 102, 2}) member(number);
-    const sQuorlithSnapShot request = {.numOfReqFrames = 1, .selection = QUORLITH_SELECT_LATEST};
-    EXPECT_EQ(history.SnapShot(kBothChannels, &request), 0);
+    EXPECT_EQ(history.SnapShot(kBothChannels, &kLatest), 0);
     EXPECT_EQ(stills(), (Numbers{2, 102}));
     EXPECT_EQ(g->images.inUse(), 0u);
 
     history.DepthSet(0, 3, 1);
     for (const std::uint32_t missedBySlave : {3, 4}) member(missedBySlave, 1);
     for (const std::uint32_t number : {5, 105}) member(number);
-    EXPECT_EQ(history.SnapShot(kBothChannels, &request), 0);
+    EXPECT_EQ(history.SnapShot(kBothChannels, &kLatest), 0);
     EXPECT_EQ(stills(), (Numbers{5, 105}));
   });
 }
 
 TEST_F(CQuorlithGroupTest, TheNextSetStandsInForAFrameThatWasTakenAlone) {
   runGroup([&](CQuorlith& history) {
-    for (const std::uint32_t number : {1, 101}) member(number);
-    member(2, 1);
-    const sQuorlithSnapShot request = {.numOfReqFrames = 1, .selection = QUORLITH_SELECT_LATEST};
-    EXPECT_EQ(history.SnapShot(kBothChannels, &request), 0);
+    awaitStill(history);
     EXPECT_EQ(stills(), Numbers{});
     member(3);
     EXPECT_EQ(member(103), (Numbers{3, 103, 3, 103})) << "the stills and the previews";
 
     member(4, 1);
     constexpr std::uint64_t kOnlyTheMaster = 1u << 31 | 0b01 << 16;
-    EXPECT_EQ(history.SnapShot(kOnlyTheMaster, &request), 0);
+    EXPECT_EQ(history.SnapShot(kOnlyTheMaster, &kLatest), 0);
     member(5);
     EXPECT_EQ(member(105), (Numbers{5, 5, 105}));
   });
@@ -316,10 +320,7 @@ TEST_F(CQuorlithGroupTest, TheNextSetStandsInForAFrameThatWasTakenAlone) {
 TEST_F(CQuorlithGroupTest, TheSlaveTakesAnAwaitedStillAloneIfItsMasterStartsAnew) {
   runGroup([&](CQuorlith& history) {
     history.BindOutput(1, 0, CQUORLITH_OUTPUT_FRAME, &g->previews);
-    for (const std::uint32_t number : {1, 101}) member(number);
-    member(2, 1);
-    const sQuorlithSnapShot request = {.numOfReqFrames = 1, .selection = QUORLITH_SELECT_LATEST};
-    EXPECT_EQ(history.SnapShot(kBothChannels, &request), 0);
+    awaitStill(history);
     history.ChannelStop(0, -1);
     history.ChannelStart(0);
     EXPECT_EQ(member(103), (Numbers{103, 103}));
@@ -330,27 +331,21 @@ TEST_F(CQuorlithGroupTest, TheSlaveTakesAnAwaitedStillAloneIfItsMasterStartsAnew
 TEST_F(CQuorlithGroupTest, TheMasterTakesAnAwaitedStillAloneIfItsPartnerPausesOrStops) {
   for (const bool stops : {false, true})
     runGroup([&](CQuorlith& history) {
-      for (const std::uint32_t number : {1, 101}) member(number);
-      member(2, 1);
-      const sQuorlithSnapShot request = {.numOfReqFrames = 1, .selection = QUORLITH_SELECT_LATEST};
-      EXPECT_EQ(history.SnapShot(kBothChannels, &request), 0);
+      awaitStill(history);
       if (stops) history.ChannelStop(1, -1);
       std::uint32_t number = 3;
       while (number < 60 && member(number, 1) == Numbers{number}) ++number;
       EXPECT_EQ(number, stops ? 3u : 33u) << "this frame is sent twice";
       EXPECT_EQ(member(number + 1, 1), Numbers{number + 1});
       // Both cameras stop before this one.
-      EXPECT_EQ(history.SnapShot(kBothChannels, &request), stops ? 1 : 0);
+      EXPECT_EQ(history.SnapShot(kBothChannels, &kLatest), stops ? 1 : 0);
     });
 }
 
 TEST_F(CQuorlithGroupTest, TheMasterTakesAnAwaitedStillAloneIfTheHostSeparatesTheCameras) {
   runGroup([&](CQuorlith& history) {
     history.BindOutput(1, 0, CQUORLITH_OUTPUT_FRAME, &g->previews);
-    for (const std::uint32_t number : {1, 101}) member(number);
-    member(2, 1);
-    const sQuorlithSnapShot request = {.numOfReqFrames = 1, .selection = QUORLITH_SELECT_LATEST};
-    EXPECT_EQ(history.SnapShot(kBothChannels, &request), 0);
+    awaitStill(history);
     history.MSControlEnable(0);
     history.PropertyWrite(0, QUORLITH_PROPERTY_SYNC_ENABLE, 0);
     EXPECT_EQ(member(103, 1), Numbers{103});
