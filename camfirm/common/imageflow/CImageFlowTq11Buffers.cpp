@@ -74,7 +74,8 @@ std::uint32_t CImageFlowTq11::CommonRawBuffersOfOthers(std::uint64_t channel) co
 }
 
 // A common pool keeps the shape that its first channel gave it, and each channel adds its buffers, or the cameras would
-// take them from each other. A channel whose frames don't fit uses its own pool.
+// take them from each other. A channel whose frames don't fit uses its own pool if others stream from the common one
+// when it starts or wakes, or some of those buffers are still in use, as by the frame history.
 int CImageFlowTq11::ImageCaptureLocalRawOutEnable(std::uint64_t channel, std::uint32_t stride, std::uint32_t width,
                                                   std::uint32_t lines, std::uint32_t count, bool compressed,
                                                   bool still) {
@@ -92,7 +93,7 @@ int CImageFlowTq11::ImageCaptureLocalRawOutEnable(std::uint64_t channel, std::ui
   const bool fits = buffers.Count() != 0 && HoldsRawFrame(*pool, shape, lines);
   const bool resumes = !common && !buffers.IsIdle();  // from standby, in which capture has kept a buffer
   if (!fits || !(common || resumes)) {
-    if (ofOthers != 0) {
+    if (ofOthers != 0 || (common && !buffers.IsIdle())) {
       entry.rawPool = RAW_POOL_OWN;
       return ImageCaptureLocalRawOutEnable(channel, stride, width, lines, count, compressed, still);
     }
@@ -114,14 +115,14 @@ int CImageFlowTq11::ImageCaptureLocalRawOutEnable(std::uint64_t channel, std::ui
   return ICGet(channel)->BindBufferPool(channel, 0, pin, pool);
 }
 
+// Frees what is idle in the channel's own pools, and in the common ones unless others use them: since it first started,
+// it may have changed from one to the other.
 int CImageFlowTq11::ImageCaptureLocalRawOutDisable(std::uint64_t channel) {
   sChannelTq11& entry = chDescrTq11[channel];
-  if (entry.rawPool != RAW_POOL_SHARED) {
-    entry.icRawBufferOut.ReleaseIfIdle();
-    entry.icStillRawBufferOut.ReleaseIfIdle();
-  } else if (CommonRawBuffersOfOthers(channel) == 0) {
+  entry.icRawBufferOut.ReleaseIfIdle();
+  entry.icStillRawBufferOut.ReleaseIfIdle();
+  if (CommonRawBuffersOfOthers(channel) == 0)
     for (CPoolBuffers& buffers : commonRawBuffer) buffers.ReleaseIfIdle();
-  }
   return 0;
 }
 

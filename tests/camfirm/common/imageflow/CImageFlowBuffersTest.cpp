@@ -32,11 +32,18 @@ TEST_F(FlowBuffersTest, CommonRawBuffersAreSharedAndOnlyChangeWhileNobodyUsesThe
     EXPECT_EQ(rawPool(1), pool);
     EXPECT_EQ(taken(), 4u);
 
+    // A camera whose frames don't fit gets its own pool while some are in use. It then frees what is idle in either.
     CBuffer* held = pool->Get(0);
-    EXPECT_EQ(enableRaw(1, 960), kFailed);
-    flow->ImageCaptureLocalRawOutDisable(0);
+    EXPECT_EQ(enableRaw(1, 960), 0);
+    EXPECT_NE(rawPool(1), pool);
+    EXPECT_EQ(taken(), 8u);
+    flow->ImageCaptureLocalRawOutDisable(1);
     EXPECT_EQ(taken(), 4u);
     held->Release();
+    flow->ImageCaptureLocalRawOutDisable(1);
+    EXPECT_EQ(taken(), 0u);
+
+    flow->LocalRawPoolSelect(1, RAW_POOL_SHARED);
     EXPECT_EQ(enableRaw(1, 960), 0);
     EXPECT_EQ(pool->BlockSize(0), 1280u * 960);
 
