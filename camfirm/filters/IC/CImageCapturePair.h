@@ -166,6 +166,7 @@ class CImageCapturePair : public CImageCaptureWrapper {
   std::uint32_t Delivers(std::uint32_t index) const;  // Returns 1 if the camera delivers the next frame, else 0.
   std::uint32_t SyncWord(std::uint32_t cameras) const;
   void FlashShare(std::uint32_t from, bool lit);
+  void FlashShareEnd(std::uint32_t index);
   void ExposureEnque(std::uint32_t index, sAEMetaData& ae);
   void BracketWorkPrepare(const sAEMetaData& request, std::uint32_t slave);
   void PendingUpdatesDrop();

@@ -268,7 +268,10 @@ void CImageCapturePair::SyncStart(std::uint16_t defaultInterval) {
 void CImageCapturePair::SyncStop() {
   if (pendingBracketing_) sync_[bracketingCamera_].heldAe = std::move(pendingBracketing_);
   sync_[kSlave].fsm.Post(kSyncSlaveExit);
-  for (std::uint32_t index : {kMaster, kSlave}) SkipIntervalSet(index, 1);
+  for (std::uint32_t index : {kMaster, kSlave}) {
+    SkipIntervalSet(index, 1);
+    FlashShareEnd(index);
+  }
   master_.Post(kSyncMasterExit);
 }
 
@@ -373,12 +376,22 @@ std::uint32_t CImageCapturePair::SyncWord(std::uint32_t cameras) const {
 
 // One flash lights both cameras' frames, and both must deliver the frame that it lights.
 void CImageCapturePair::FlashShare(std::uint32_t from, bool lit) {
+  FlashShareEnd(from);
   const sFlashMetaData& source = CameraAt(from).FlashStatus();
   CImageCaptureTq11Stub& other = CameraAt(1 - from);
   other.MainFlashFrameSet(lit);
   other.FlashStatus().frameCount = source.frameCount;
   other.FlashStatus().option = source.option;
   for (CameraSync& sync : sync_) sync.flashDue = lit;
+}
+
+// Outside its own main flash, a camera has the mark of a lit frame from the other one, which may no longer flash for
+// both.
+void CImageCapturePair::FlashShareEnd(std::uint32_t index) {
+  CImageCaptureTq11Stub& camera = CameraAt(index);
+  if (camera.FlashStatus().strobePhase == PHASE_MAIN_FLASH) return;
+  camera.MainFlashFrameSet(false);
+  camera.FlashStatus().frameCount = 0;
 }
 
 void CImageCapturePair::ExposureEnque(std::uint32_t index, sAEMetaData& ae) {
