@@ -177,6 +177,7 @@ bool CPDEProc::SDoFHandleFrameWide() {
   if (!meta.prevMS && (!pair.stored || (pair.TeleWaits() && pair.storedFrame == meta.SyncTag()))) {
     if (outOfBound) HostBuffersRelease(frame);
     if (pair.stored) return SDoFProduceTeleWideDepth(kWideChannel);
+    if (!(s_.startedChannels >> kTeleChannel & 1)) return false;  // Its partner will not come.
     SDoFFrameStore();
     FreeOutputRefs(kRear);
     return true;
@@ -199,11 +200,13 @@ bool CPDEProc::SDoFHandleFrameTele() {
   SDoFInputCopy(road.input);
   road.output.passThrough = road.input.buffers[kHostMetaData];
   SDoFCheckAndUseOutOfBoundMetaData(s_.outOfBound[kTeleChannel], meta.prevMS);
-  if (!pair.stored || pair.TeleWaits()) {
+  const bool wideWaits = pair.stored && !pair.TeleWaits();
+  if (wideWaits && pair.storedFrame == meta.SyncTag()) return SDoFProduceTeleWideDepth(kTeleChannel);
+  // While the wide camera leads, no frame of it will complete this one.
+  if (!wideWaits && meta.prevMS) {
     SDoFFrameStore();
     return true;
   }
-  if (pair.storedFrame == meta.SyncTag()) return SDoFProduceTeleWideDepth(kTeleChannel);
   if (LogsWarnings())
     FFW_WARNING("SDoF Tele frame. MP:%d, ST:%d Adjacent ST:%d CH:%d STORED:%d", meta.prevMS, meta.SyncTag(),
                 pair.storedFrame, static_cast<int>(pair.storedChannel), pair.stored);

@@ -317,9 +317,10 @@ TEST_F(CPDEProcTest, AProbingFrameIsCheckedForItsPattern) {
 TEST_F(CPDEProcTest, TheRearPairMeetsByFrameNumberAndCorrectsTheWideCamera) {
   for (std::uint64_t i = 0; i < 3000; ++i)
     engine.points.push_back(i * 37 % 320 | i * 53 % 240 << 16 | 1808ull << 28 | 48ull << 42);
+  const auto lead = [](sMetaData& meta) { meta.prevMS = 1; };
   run([&](Bench& b) {
     b.send(b.pairs[0], 100);
-    b.send(b.pairs[1], 101);
+    b.send(b.pairs[1], 101, lead);
     b.send(b.pairs[0], 99);
     EXPECT_FALSE(b.result());
     b.send(b.pairs[0], 101);
@@ -332,7 +333,10 @@ TEST_F(CPDEProcTest, TheRearPairMeetsByFrameNumberAndCorrectsTheWideCamera) {
     // The next correction waits for a frame with this one.
     for (const std::uint16_t correction : {0, 1}) {
       for (const int camera : {1, 0})
-        b.send(b.pairs[camera], 102 + correction, [&](sMetaData& meta) { meta.lensCal.correctionId = correction; });
+        b.send(b.pairs[camera], 102 + correction, [&](sMetaData& meta) {
+          meta.prevMS = camera == 1;
+          meta.lensCal.correctionId = correction;
+        });
       ASSERT_TRUE(b.result());
     }
     const auto second = b.toCapture<sPDEGMSFit>(136);
@@ -340,9 +344,15 @@ TEST_F(CPDEProcTest, TheRearPairMeetsByFrameNumberAndCorrectsTheWideCamera) {
     EXPECT_EQ(second.counter, 2);
 
     for (const std::uint32_t frame : {104, 105, 106}) b.send(b.pairs[0], frame);
-    b.send(b.pairs[1], 106);
+    b.send(b.pairs[1], 106, lead);
     EXPECT_TRUE(b.result()) << "the queue is searched for the partner";
-    b.send(b.pairs[0], 107);
+    b.send(b.pairs[1], 107);
+    rig::settle(40);
+    EXPECT_EQ(b.images[1].inUse(), 0u) << "the wide camera leads, whose frame won't complete it";
+    b.filter.ChannelStop(1, -1);
+    b.send(b.pairs[0], 108);
+    rig::settle(40);
+    EXPECT_EQ(b.images[0].inUse(), 0u) << "the tele camera is stopped";
   });
   EXPECT_EQ(engine.passes, 4u);
 }
