@@ -186,7 +186,11 @@ void CAEAFE::AddRestoreParamsForMainFlash(sAEMetaDataExt* out, const sFlashAEPar
   out->bktPrimary[0].sifrHeld = out->bktPrimary[0].sifrOn > 0;
   CopySettings(*out, out->bktPrimary[1]);
   out->bktPrimary[1].eit = out->currentEIT;
-  CopyExposures((saved ? *saved : flash.ambientParams).eitUpdate, out->bktPrimary[2]);
+  const sFlashAEParams& before = saved ? *saved : flash.ambientParams;
+  CopyExposures(before.eitUpdate, out->bktPrimary[2]);
+  // A frame that was saved before the first result, or under the flash's own limit, can be too short for the sensor or
+  // the host's frame rate.
+  out->bktPrimary[2].vFrameSize = std::max(out->bktPrimary[2].vFrameSize, before.virtFrmHeight);
   out->bktPrimary[0].sifrOn = out->bktPrimary[2].sifrOn = 0;
 }
 

@@ -44,6 +44,8 @@ TEST_F(FlashTest, AnExposureFromBeforeTheFirstFrameComesBackWithTheSensorsFrameL
   Run(2000, 5);
   ae->RestoreFlashOffAEParams(&meta, &result, &host, nullptr, nullptr);
   EXPECT_EQ(result.vFrameSize, 3000);
+  ae->AddRestoreParamsForMainFlash(&result, nullptr);
+  EXPECT_EQ(result.bktPrimary[2].vFrameSize, 3000);
 }
 
 TEST_F(FlashTest, AFlashThatCannotBeDimmedEnoughGetsTheLeastPowerAndNotAll) {
