@@ -239,6 +239,10 @@ sAEMetaData& CImageCaptureTq6::FrameSettingsRepeat() {
 }
 
 void CImageCaptureTq6::CmdFrameRateSet(std::uint16_t frameRate, eCICManualFrameRateMode rateMode) {
+  // Before a start, a frame rate only counts as a part of an exposure by hand.
+  const sCImageSensorConfig* next = stream_.streaming ? nullptr : SensorModeGet(stream_.config);
+  if (next && exposure_.manual.isSet && rateMode == MANUAL_FRAME_RATE_FIXED)
+    exposure_.manual.settings.frameRate = std::min<std::uint32_t>(frameRate, next->maxFrameRate);
   const sCImageSensorConfig* mode = ManualModeGet();
   if (!mode || !record_ || frameRate == 0) return;
   if (rateMode == MANUAL_FRAME_RATE_RAISE_ONLY && frameRate <= stream_.frameRate) return;

@@ -90,6 +90,10 @@ int dsc::ManualExposureSet(sDSCChannelInfo& info, const CAEManualExposureGainSet
 }
 
 int dsc::ManualExposureFollow(sDSCChannelInfo& info) {
-  if (info.exposure.Runs()) info.exposure.manual = {};
+  if (info.exposure.Runs()) {
+    info.exposure.manual = {};
+    if (!info.flow.HasStarted())  // Automatic exposure begins with its own frame rate.
+      info.capture->ManualFrameRateSet(info.channel, 0, MANUAL_FRAME_RATE_FIXED, kApplyNow);
+  }
   return Give(info, info.exposure.manual.parts);
 }
