@@ -117,9 +117,10 @@ struct CDSControllerTq8::Slots {
     sDSCChannelInfo& info = Current(context);
     info.statistics.windowsSet = false;
     info.tone.localWidth = 0;  // Local tone mapping forgets its geometry with the flow.
-    const int result = Of(context).flow_->ChannelStop(info.channel);
+    // This comes before the stop, which ends a flash: a lock that has waited for that would take the preflash's
+    // exposure.
     if (std::exchange(info.flow.inStandby, false)) info.ae->PauseSet(info.channel, false);
-    return result;
+    return Of(context).flow_->ChannelStop(info.channel);
   }
 
   static int Stop(void* context) {
