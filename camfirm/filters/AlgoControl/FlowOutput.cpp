@@ -128,11 +128,13 @@ bool CAlgoControl::MeasuresWithPartner(const Channel& ch, eAlgoControlFlowType p
 }
 
 bool CAlgoControl::ArePreviewsPaired(const Channel& ch) const {
-  return IsFrontPairInSync(ch) || MeasuresWithPartner(ch, kVideo);
+  const bool isApart = IsInRearPair(ch.channel) && !ch.pair.msControl;
+  return IsFrontPairInSync(ch) || (!isApart && MeasuresWithPartner(ch, kVideo));
 }
 
-// A camera's frames leave in order exactly while the flow pairs them. When that changes, the order begins anew, and
-// nobody waits for a turn in the old one.
+// A camera's frames leave in order while the flow pairs its previews. Its stills then do, too, although the flow would
+// find their partners by their tags. When the pairing changes, the order begins anew, and nobody waits for a turn in
+// the old one.
 void CAlgoControl::PairingUpdate() {
   for (eAlgoControlFlowType path : {kVideo, kStill})
     syncOutputRequest_[path] =

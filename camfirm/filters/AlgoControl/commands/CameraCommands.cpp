@@ -90,6 +90,7 @@ void CAlgoControl::CmdMSControlEnable(std::uint32_t channelMask) {
   }
   group_.stillDoneMask = 0;
   group_.lastChannel = Group{}.lastChannel;
+  PairingUpdate();
 }
 
 int CAlgoControl::SlaveCameraProcessingConfig(std::uint64_t channel, eAlgoControlSlaveCamProcMode mode) {
