@@ -97,7 +97,8 @@ class CImageCaptureTq11DualPrime : public CImageCapturePair {
   float secondExposureRatio_ = 1.0f;  // The most of that ratio which goes into the exposure time.
   std::int32_t sifrSkipRatio_ = 0;    // The leader's last.
 
-  // The first of the two frame ends of a period makes this 1, and the second 0 again.
+  // 1 after a frame end of the master's, while the slave's frame of the same moment has yet to end. That end is served
+  // at once. Any other one waits for the master's, unless the master has fallen silent.
   std::uint8_t pairingCount_ = 0;
   bool hasFollower_ = false;  // Both sensors streamed at the last frame.
   bool slaveFrameEndHeld_ = false;

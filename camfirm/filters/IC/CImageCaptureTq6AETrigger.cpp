@@ -305,7 +305,8 @@ void CImageCaptureTq6::WrittenExposureTake() {
 }
 
 // An infrared camera's record also tells how the frame is lit. So its sensor starts with the record's exposure, and
-// only then gets the next frame's again.
+// only then gets the next frame's again. A frame whose update switches the light has two entries: the first one sets
+// the light, and only the second one tells the frame's exposure.
 void CImageCaptureTq6::WrittenExposureRenew() {
   if (!IsIrCamera()) return;
   const CImageCaptureMultiQ& queue = DueUpdates();

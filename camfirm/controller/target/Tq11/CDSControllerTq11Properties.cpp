@@ -16,6 +16,7 @@
 #include "camfirm/filters/DCN/CFDDcnProcTq11.h"
 #include "camfirm/filters/DIDuv/kelbo1/CAICamProcKelbo1.h"
 #include "camfirm/filters/DIDuv/kelbo1/DIDuvProperties.h"
+#include "camfirm/filters/Keypoint/CKeypoint.h"
 #include "camfirm/filters/PDE/CPDEProc.h"
 #include "camfirm/filters/VIO/Tq11/CVioProcTq11.h"
 #include "camfirm/filters/VisionProc/CVisionResize.h"
@@ -53,7 +54,14 @@ constexpr Ticks kDebugSleepTicks = 10000;
 
 // These belong to key-point detection, which the host doesn't steer.
 bool IsIgnored(std::uint32_t id) {
-  constexpr std::uint32_t kIgnored[] = {0x1280, 0x1281, 0x1283, 0x1284, 0x1285, 0x1286, 0x1289, 0x1290};
+  constexpr std::uint32_t kIgnored[] = {ISP_PROPERTY_KEYPOINT_DUMP,
+                                        ISP_PROPERTY_KEYPOINT_RESET_THRESH,
+                                        ISP_PROPERTY_KEYPOINT_RESPONSE_SHIFT,
+                                        ISP_PROPERTY_KEYPOINT_KEY_OUT_SHIFT,
+                                        ISP_PROPERTY_KEYPOINT_FIXED_THRESHOLD,
+                                        ISP_PROPERTY_KEYPOINT_DISPLAY,
+                                        ISP_PROPERTY_KEYPOINT_ADAPTIVE,
+                                        ISP_PROPERTY_KEYPOINT_ADAPT_KEY_OUT_SHIFT};
   return std::ranges::count(kIgnored, id) != 0;
 }
 

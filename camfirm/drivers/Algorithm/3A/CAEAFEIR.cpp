@@ -241,7 +241,8 @@ void CAEAFEIR::calculateNextSettings() {
 }
 
 // Lengthens a frame whose pulse would begin less than `periodUs` after the one before, which lasts `lastExpTimeUs` or,
-// while the settings stay, as long as its own.
+// while the settings stay, as long as its own. Exposures end a frame's length apart, so a longer one begins sooner
+// after the last.
 std::uint32_t CAEAFEIR::WithIlluminatorRest(std::uint32_t frameSize, std::uint32_t expTimeUs,
                                             std::uint32_t lastExpTimeUs, std::uint32_t periodUs) const {
   const std::uint64_t gapUs = DifferenceOrZero(

@@ -222,7 +222,9 @@ void CAEVorte::FrameTake(sCAERec& rec, std::span<CBuffer*> buffers, const void* 
   if (isFlashCancelled && rec.State() == kStateNormal) FlashForgo(rec);
 
   if (rec.State() <= kStatePreflash2) ProcessFDInput(rec);
-  if (rec.State() == kStateNormal) LeadTake(rec);  // A flash may light the first frame already.
+  // A flash may light the first frame of a camera that takes the lead. If that were taken later, the frame would pass
+  // for an ordinary one. Steps that take the lead themselves find it taken: a second call for a frame changes nothing.
+  if (rec.State() == kStateNormal) LeadTake(rec);
   FrameEventPost(rec);
   HoldFollow(rec, false);
   rec.algorithm->ReleaseStats();

@@ -306,8 +306,9 @@ void CAEVorteIR::CaptureRefuse(const sAEBracketingSettings& settings) const {
 // pair that goes out, and nothing overtakes it there.
 bool CAEVorteIR::MayCapture(eCapture capture) const {
   const eState state = VUKState();
-  const bool isSecretHeld = capture == CAPTURE_SECRET || (waiting_[CAPTURE_SECRET] && rec_.desc.HasSeries());
-  if (isSecretHeld && (state == kStateMatchDoublet || state == kStateMatchGMCDoublet)) return false;
+  const bool isPairGoingOut = state == kStateMatchDoublet || state == kStateMatchGMCDoublet;
+  const bool isBehindSecret = waiting_[CAPTURE_SECRET] && rec_.desc.HasSeries();
+  if (isPairGoingOut && (capture == CAPTURE_SECRET || isBehindSecret)) return false;
   return MayStartSequence(rec_, AE_SEQUENCE_BRACKETS) || rec_.State() == AE::kStateRepeatSequence;
 }
 
