@@ -359,7 +359,7 @@ class CAEAFE : public CObject {
   AE::LumaWeights FrameLumaWeights() const;
   void MeasureTiles(const _TILE_Stat_Elem* tiles);
   void MeasureLux();
-  void MeterWindows();
+  bool MeterWindows();
   void AssumeForcedLux();
   void ResetCentreWeights();
 

@@ -49,7 +49,8 @@ void CAEAFE::AssumeForcedLux() {
 std::uint32_t CAEAFE::EstimateCurrentBrightness(const _TILE_Stat_Elem* tiles) {
   // A frame without tiles says nothing about the scene, and counts as being on target so that the exposure stays.
   const bool hasTiles = tiles && metering.grid.numTiles() != 0;
-  if (!frame.curMetaData || (!hasTiles && metering.meteringMode != kMeteringWindows)) return BiasedTarget();
+  const bool byWindows = frame.curMetaData && metering.meteringMode == kMeteringWindows && MeterWindows();
+  if (!frame.curMetaData || (!hasTiles && !byWindows)) return BiasedTarget();
   if (hasTiles) {
     MeasureTiles(tiles);
     MeasureLux();
@@ -61,14 +62,11 @@ std::uint32_t CAEAFE::EstimateCurrentBrightness(const _TILE_Stat_Elem* tiles) {
       SceneAE();
       metering.weightedBrightness = ComputedWeightedSum(metering.tileBrightness, metering.sceneZoneWeights);
       break;
-    case kMeteringWindows:
-      MeterWindows();
-      break;
     case kMeteringFaces:
       target.inputTargetBrightness = fdAE(atOnce, &metering.weightedBrightness, target.inputTargetBrightness);
       break;
     default:
-      metering.weightedBrightness = ComputedWeightedSum(metering.tileBrightness, metering.tileWeights);
+      if (!byWindows) metering.weightedBrightness = ComputedWeightedSum(metering.tileBrightness, metering.tileWeights);
   }
   if (atOnce) return metering.weightedBrightness;
   return IIRFilterBrightness(metering.weightedBrightness, metering.prevSceneBrightnessEstimate,
@@ -120,8 +118,9 @@ void CAEAFE::MeasureLux() {
   metering.luxP75 = lux(now.p75);
 }
 
-void CAEAFE::MeterWindows() {
-  if (!frame.windows) return;
+// Returns false if the host has set no window. The tiles then tell the brightness, or exposure would follow an old one.
+bool CAEAFE::MeterWindows() {
+  if (!frame.windows) return false;
   const LumaWeights luma = FrameLumaWeights();
   std::uint32_t sum = 0, count = 0;
   for (std::uint32_t i = kFEStatsFirstMeteringWindow; i < kFEStatsAEAWBWindows; ++i) {
@@ -130,6 +129,7 @@ void CAEAFE::MeterWindows() {
     ++count;
   }
   if (count != 0) metering.weightedBrightness = sum / count;
+  return count != 0;
 }
 
 void CAEAFE::CalculateAverageBrightness(float& mean, float& p25, float& p75) const {
