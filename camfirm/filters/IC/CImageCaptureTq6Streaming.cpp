@@ -278,8 +278,8 @@ void CImageCaptureTq6::InitialGainsApply() {
     ae.sensorDigitalGain = handOver_.saved.sensorDigitalGain;
     ae.ispGain = handOver_.saved.ispGain;
     ae.binningFactor = handOver_.saved.binningGain;
-  } else if (given.analogGain) {
-    ae.analogGain = given.analogGain;
+  } else if (given.analogGain || given.sensorDigitalGain || given.ispGain) {
+    ae.analogGain = given.analogGain ? given.analogGain : kUnityGain;
     ae.sensorDigitalGain = given.sensorDigitalGain ? given.sensorDigitalGain : kUnityGain;
     ae.ispGain = given.ispGain ? given.ispGain : kUnityGain;
   } else {
@@ -287,6 +287,7 @@ void CImageCaptureTq6::InitialGainsApply() {
   }
   AdjustAEGains(&ae);
   devices_.sensor->AnalogGainUpdate(ae.analogGain);
+  if (ae.sensorDigitalGain != kUnityGain) devices_.sensor->DigitalGainUpdate(ae.sensorDigitalGain);
 }
 
 // A sensor that is programmed anew in the middle of a stream has lost its read-out window and its exposure. Nobody else

@@ -131,12 +131,14 @@ void CImageCaptureTq6::CmdExposureTimeSet(std::uint32_t microseconds) {
   ManualRecordEnque();
 }
 
+// Before there is a frame, a gain only counts for the first one. Then ManualExposureFollow() gives it again.
 void CImageCaptureTq6::CmdAGCSet(std::uint16_t gain) {
   ICCmd::ManualExposureGainSet& settings = ManualSettings();
   settings.analogGain = gain;
   settings.sensorDigitalGain = settings.ispGain = kUnityGain;
   initial_.analogGain = gain;
-  if (!AcceptsManualExposure()) return;
+  if (!record_) initial_.sensorDigitalGain = initial_.ispGain = kUnityGain;
+  if (!record_ || !AcceptsManualExposure()) return;
   sAEMetaData& ae = ManualRecordBegin(kAEUpdateAnalogGain);
   ae.analogGain = gain;
   ae.sensorDigitalGain = ae.ispGain = kUnityGain;
@@ -146,16 +148,17 @@ void CImageCaptureTq6::CmdAGCSet(std::uint16_t gain) {
 
 void CImageCaptureTq6::CmdSDGCSet(std::uint16_t gain) {
   ManualSettings().sensorDigitalGain = gain;
-  if (!AcceptsManualExposure()) return;
+  if (!record_) initial_.sensorDigitalGain = gain;
+  if (!record_ || !AcceptsManualExposure()) return;
   sAEMetaData& ae = ManualRecordBegin(kAEUpdateSensorDigitalGain);
   ae.sensorDigitalGain = gain;
-  if (!record_) ae.ispGain = 0;
   ManualRecordEnque();
 }
 
 void CImageCaptureTq6::CmdDGCSet(std::uint16_t gain) {
   ManualSettings().ispGain = gain;
-  if (!AcceptsManualExposure()) return;
+  if (!record_) initial_.ispGain = gain;
+  if (!record_ || !AcceptsManualExposure()) return;
   ManualRecordBegin(kAEUpdateIspGain).ispGain = gain;
   ManualRecordEnque();
 }
