@@ -13,6 +13,7 @@ namespace {
 
 constexpr std::uint32_t kCalibratedExposure = 0xca1b;  // Selects the exposure at which the projector was calibrated.
 constexpr std::uint32_t kFrameRateMargin = 4;          // Lines.
+constexpr std::uint32_t kMicroseconds = 1'000'000;     // In a second.
 constexpr std::uint16_t kUpdateTiming = kAEUpdateExposure | kAEUpdateAnalogGain | kAEUpdateIspGain | kAEUpdateFrameSize;
 
 // The second exposure of a manual setting is a quarter of the first, and needs the time of one read-out.
@@ -29,6 +30,16 @@ std::uint32_t LinesPerFrame(const sCImageSensorConfig& mode, std::uint32_t frame
 std::uint32_t FrameLengthFor(const sCImageSensorConfig& mode, std::uint32_t exposure) {
   const std::uint32_t lines = std::max(mode.frameLength, Quotient(exposure, mode.lineLength));
   return mode.minFrameRate != 0 ? std::min(lines, LinesPerFrame(mode, mode.minFrameRate)) : lines;
+}
+
+// Returns the frame rate that gives a whole exposure the frames that the host's rate has within a stream. These are
+// neither shorter than the configuration's own nor than the exposure. A whole exposure counts their lines by the clock,
+// which tells less than the frames of some configurations last. 0 has the frame follow the exposure.
+std::uint32_t FrameRateWith(const sCImageSensorConfig& mode, const ICCmd::ManualExposureGainSet& manual) {
+  const std::uint32_t own = ic::FrameRate(mode.pixelClock, mode.frameLength, mode.lineLength);
+  const std::uint64_t rate = std::min<std::uint32_t>(manual.frameRate, mode.maxFrameRate);
+  return std::min<std::uint64_t>(Quotient(own * rate, mode.maxFrameRate),
+                                 (kMicroseconds << 8) / std::max(manual.microseconds, 1u));
 }
 
 }  // namespace
@@ -102,8 +113,14 @@ ICCmd::ManualExposureGainSet& CImageCaptureTq6::ManualSettings() {
 void CImageCaptureTq6::ManualExposureFollow() {
   const bool leads = record_->statMS || record_->IsFromIRCamera();
   exposure_.isManualSent &= leads;
-  const IcExposureState::Manual& manual = exposure_.manual;
-  if (leads && manual.isSet && !exposure_.isManualSent && AcceptsManualExposure()) CmdExposureGainSet(manual.settings);
+  if (!leads || !exposure_.manual.isSet || exposure_.isManualSent) return;
+  const sCImageSensorConfig* mode = ManualModeGet();
+  if (!mode) return;
+  const ICCmd::ManualExposureGainSet wish = exposure_.manual.settings;
+  ICCmd::ManualExposureGainSet settings = wish;
+  settings.frameRate = FrameRateWith(*mode, wish);
+  CmdExposureGainSet(settings);
+  exposure_.manual.settings = wish;
 }
 
 // Automatic exposure has taken over, also for the next streams. The projector's pulses keep their length.
@@ -243,9 +260,8 @@ sAEMetaData& CImageCaptureTq6::FrameSettingsRepeat() {
 
 void CImageCaptureTq6::CmdFrameRateSet(std::uint16_t frameRate, eCICManualFrameRateMode rateMode) {
   // Before a start, a frame rate only counts as a part of an exposure by hand.
-  const sCImageSensorConfig* next = stream_.streaming ? nullptr : SensorModeGet(stream_.config);
-  if (next && exposure_.manual.isSet && rateMode == MANUAL_FRAME_RATE_FIXED)
-    exposure_.manual.settings.frameRate = std::min<std::uint32_t>(frameRate, next->maxFrameRate);
+  if (!stream_.streaming && exposure_.manual.isSet && rateMode == MANUAL_FRAME_RATE_FIXED)
+    exposure_.manual.settings.frameRate = frameRate;
   const sCImageSensorConfig* mode = ManualModeGet();
   if (!mode || !record_ || frameRate == 0) return;
   if (rateMode == MANUAL_FRAME_RATE_RAISE_ONLY && frameRate <= stream_.frameRate) return;
