@@ -419,6 +419,7 @@ class CImageCaptureTq6 : public CICBase {
   void ManualRecordEnque();
   ICCmd::ManualExposureGainSet& ManualSettings();
   void ManualExposureFollow();
+  std::uint32_t ManualExposureUs(std::uint32_t microseconds);
   void ManualExposureEnd();
   void CmdExposureTimeSet(std::uint32_t microseconds);
   void CmdAGCSet(std::uint16_t gain);

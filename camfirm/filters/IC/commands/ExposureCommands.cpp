@@ -11,10 +11,10 @@
 
 namespace {
 
-constexpr std::uint32_t kCalibratedExposure = 0xca1b;  // Selects the exposure at which the projector was calibrated.
-constexpr std::uint32_t kFrameRateMargin = 4;          // Lines.
-constexpr std::uint32_t kMicroseconds = 1'000'000;     // In a second.
-constexpr std::uint16_t kUpdateTiming = kAEUpdateExposure | kAEUpdateAnalogGain | kAEUpdateIspGain | kAEUpdateFrameSize;
+constexpr std::uint32_t kCalibratedExposure = 0xca1b;    // Selects the exposure at which the projector was calibrated.
+constexpr std::uint32_t kFrameRateMargin = 4;            // Lines.
+constexpr std::uint32_t kMicroseconds256 = 256'000'000;  // A second, for frame rates with 8 fractional bits.
+constexpr std::uint16_t kUpdateWhole = kAEUpdateExposure | kAEUpdateGains | kAEUpdateFrameSize;
 
 // The second exposure of a manual setting is a quarter of the first, and needs the time of one read-out.
 constexpr std::uint32_t kSecondExposureDivisor = 4;
@@ -35,11 +35,10 @@ std::uint32_t FrameLengthFor(const sCImageSensorConfig& mode, std::uint32_t expo
 // Returns the frame rate that gives a whole exposure the frames that the host's rate has within a stream. These are
 // neither shorter than the configuration's own nor than the exposure. A whole exposure counts their lines by the clock,
 // which tells less than the frames of some configurations last. 0 has the frame follow the exposure.
-std::uint32_t FrameRateWith(const sCImageSensorConfig& mode, const ICCmd::ManualExposureGainSet& manual) {
+std::uint32_t FrameRateWith(const sCImageSensorConfig& mode, std::uint32_t frameRate, std::uint32_t exposureUs) {
   const std::uint32_t own = ic::FrameRate(mode.pixelClock, mode.frameLength, mode.lineLength);
-  const std::uint64_t rate = std::min<std::uint32_t>(manual.frameRate, mode.maxFrameRate);
-  return std::min<std::uint64_t>(Quotient(own * rate, mode.maxFrameRate),
-                                 (kMicroseconds << 8) / std::max(manual.microseconds, 1u));
+  const std::uint64_t rate = std::min<std::uint32_t>(frameRate, mode.maxFrameRate);
+  return std::min<std::uint64_t>(Quotient(own * rate, mode.maxFrameRate), kMicroseconds256 / std::max(exposureUs, 1u));
 }
 
 }  // namespace
@@ -105,6 +104,7 @@ ICCmd::ManualExposureGainSet& CImageCaptureTq6::ManualSettings() {
       manual.settings = {ae.exposureTime, ae.analogGain, ae.ispGain, ae.sensorDigitalGain};
     }
   }
+  manual.settings.tag = 0;  // It was that of the whole exposure.
   exposure_.isManualSent = stream_.streaming && AcceptsManualExposure();
   return manual.settings;
 }
@@ -113,14 +113,8 @@ ICCmd::ManualExposureGainSet& CImageCaptureTq6::ManualSettings() {
 void CImageCaptureTq6::ManualExposureFollow() {
   const bool leads = record_->statMS || record_->IsFromIRCamera();
   exposure_.isManualSent &= leads;
-  if (!leads || !exposure_.manual.isSet || exposure_.isManualSent) return;
-  const sCImageSensorConfig* mode = ManualModeGet();
-  if (!mode) return;
-  const ICCmd::ManualExposureGainSet wish = exposure_.manual.settings;
-  ICCmd::ManualExposureGainSet settings = wish;
-  settings.frameRate = FrameRateWith(*mode, wish);
-  CmdExposureGainSet(settings);
-  exposure_.manual.settings = wish;
+  const IcExposureState::Manual manual = exposure_.manual;  // The command writes the original.
+  if (leads && manual.isSet && !exposure_.isManualSent && AcceptsManualExposure()) CmdExposureGainSet(manual.settings);
 }
 
 // Automatic exposure has taken over, also for the next streams. The projector's pulses keep their length.
@@ -148,7 +142,7 @@ void CImageCaptureTq6::CmdExposureTimeSet(std::uint32_t microseconds) {
   ManualRecordEnque();
 }
 
-// Before there is a frame, a gain only counts for the first one. Then ManualExposureFollow() gives it again.
+// Before there is a frame, nothing is sent. The first frame begins with the gain, and ManualExposureFollow() keeps it.
 void CImageCaptureTq6::CmdAGCSet(std::uint16_t gain) {
   ICCmd::ManualExposureGainSet& settings = ManualSettings();
   settings.analogGain = gain;
@@ -180,13 +174,17 @@ void CImageCaptureTq6::CmdDGCSet(std::uint16_t gain) {
   ManualRecordEnque();
 }
 
+// Returns the length of an exposure by hand in microseconds, for which the host may have written the calibrated one's
+// number.
+std::uint32_t CImageCaptureTq6::ManualExposureUs(std::uint32_t microseconds) {
+  if (microseconds != kCalibratedExposure || !HasProjector()) return microseconds;
+  projector_.supervision.SpecRead(*devices_.strobe);
+  return projector_.supervision.Spec().calibratedFloodWidth;
+}
+
 void CImageCaptureTq6::CmdExposureGainSet(const ICCmd::ManualExposureGainSet& command) {
   ManualSettings() = command;
-  std::uint32_t microseconds = command.microseconds;
-  if (microseconds == kCalibratedExposure && HasProjector()) {
-    projector_.supervision.SpecRead(*devices_.strobe);
-    microseconds = projector_.supervision.Spec().calibratedFloodWidth;
-  }
+  const std::uint32_t microseconds = ManualExposureUs(command.microseconds);
   if (!stream_.streaming) {
     initial_.exposureUs = microseconds;
     initial_.analogGain = command.analogGain;
@@ -198,7 +196,7 @@ void CImageCaptureTq6::CmdExposureGainSet(const ICCmd::ManualExposureGainSet& co
   const sCImageSensorConfig* mode = ManualModeGet();
   if (!mode) return;
 
-  sAEMetaData& ae = ManualRecordBegin(kUpdateTiming | kAEUpdateSensorDigitalGain);
+  sAEMetaData& ae = ManualRecordBegin(kUpdateWhole);
   ae.exposure = ExposureTicks(microseconds);
   ae.analogGain = command.analogGain;
   ae.sensorDigitalGain = command.sensorDigitalGain;
@@ -208,7 +206,7 @@ void CImageCaptureTq6::CmdExposureGainSet(const ICCmd::ManualExposureGainSet& co
   ae.sifrEnabled = devices_.sensor->IsSifrOnGet(devices_.sensor->ConfigIndexGet());
   const std::uint32_t readoutUs = stream_.frameRate >> 8 > kFastFramesPerSecond ? kFastReadoutUs : kSlowReadoutUs;
   const bool hasRoom =
-      command.frameRate == 0 || std::uint64_t{microseconds} + readoutUs < 256'000'000 / command.frameRate;
+      command.frameRate == 0 || std::uint64_t{microseconds} + readoutUs < kMicroseconds256 / command.frameRate;
   if (ae.sifrEnabled && hasRoom) {
     ae.sifrExposure = ae.exposure / kSecondExposureDivisor;
     ae.sifrBlankLines =
@@ -236,7 +234,7 @@ void CImageCaptureTq6::CmdExposureGainProjectorSet(const ICCmd::ManualExposureGa
   exposure_.isManualSent = mode != nullptr;  // Only the next stream has the exposure without the light.
   if (!mode) return;
 
-  sAEMetaData& ae = ManualRecordBegin(kUpdateTiming | kAEUpdateSensorDigitalGain | kAEUpdateProjectorMode);
+  sAEMetaData& ae = ManualRecordBegin(kUpdateWhole | kAEUpdateProjectorMode);
   ae.exposure = ExposureTicks(command.microseconds);
   ae.vFrameSize =
       command.frameRate != 0 ? LinesPerFrame(*mode, command.frameRate) & 0xffff : FrameLengthFor(*mode, ae.exposure);
@@ -250,24 +248,40 @@ void CImageCaptureTq6::CmdExposureGainProjectorSet(const ICCmd::ManualExposureGa
   ManualRecordEnque();
 }
 
-// Starts a record that repeats all settings of the current frame.
+// Starts a record that repeats all settings of the current frame, but for an exposure by hand, which may still be on
+// its way to the next one. Where a projector decides the exposure, that of the frame stays.
 sAEMetaData& CImageCaptureTq6::FrameSettingsRepeat() {
   sAEMetaData& ae = exposure_.work = record_->ae;
+  if (exposure_.manual.isSet && exposure_.isManualSent && !ProjectorDecidesExposure()) {
+    const ICCmd::ManualExposureGainSet& manual = exposure_.manual.settings;
+    ae.exposure = ExposureRealise(ExposureTicks(ManualExposureUs(manual.microseconds)));
+    ae.vFrameSize = std::max(ae.vFrameSize, FrameLengthFor(SensorMode(), ae.exposure));
+    ae.analogGain = manual.analogGain;
+    ae.sensorDigitalGain = manual.sensorDigitalGain;
+    ae.ispGain = manual.ispGain;
+    if (ae.sifrOn) ae.sifrExposure = ae.exposure / kSecondExposureDivisor;
+    AdjustAEGains(&ae);
+    ae.currentEIT = ic::TotalExposure(ae);
+    ae.hostTag = manual.tag;
+  }
   ae.bktValid = ae.bktLast = 0;
-  ae.updateFlags = kUpdateTiming;
+  ae.updateFlags = kUpdateWhole;
   return ae;
 }
 
 void CImageCaptureTq6::CmdFrameRateSet(std::uint16_t frameRate, eCICManualFrameRateMode rateMode) {
   // Before a start, a frame rate only counts as a part of an exposure by hand.
-  if (!stream_.streaming && exposure_.manual.isSet && rateMode == MANUAL_FRAME_RATE_FIXED)
-    exposure_.manual.settings.frameRate = frameRate;
+  ICCmd::ManualExposureGainSet& manual = exposure_.manual.settings;
+  const sCImageSensorConfig* next = stream_.streaming ? nullptr : SensorModeGet(stream_.config);
+  if (next && exposure_.manual.isSet && rateMode == MANUAL_FRAME_RATE_FIXED)
+    manual.frameRate = FrameRateWith(*next, frameRate, ManualExposureUs(manual.microseconds));
   const sCImageSensorConfig* mode = ManualModeGet();
   if (!mode || !record_ || frameRate == 0) return;
   if (rateMode == MANUAL_FRAME_RATE_RAISE_ONLY && frameRate <= stream_.frameRate) return;
-  ManualSettings().frameRate = frameRate;
 
   sAEMetaData& ae = FrameSettingsRepeat();
+  ManualSettings().tag = ae.hostTag;
+  manual.frameRate = FrameRateWith(*mode, frameRate, ManualExposureUs(manual.microseconds));
   const auto scaled = Saturate<std::uint32_t>(std::uint64_t{mode->frameLength} * mode->maxFrameRate / frameRate);
   ae.vFrameSize = std::max({scaled, mode->frameLength, Quotient(ae.exposure, mode->lineLength)});
   ae.exposure =
