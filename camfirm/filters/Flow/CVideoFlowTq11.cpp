@@ -296,7 +296,8 @@ std::optional<CFlowBase::ePrepared> CVideoFlowTq11::OutputBuffersTake(sChannelIn
 }
 
 // Takes the frame, preview and ClrProc buffers. Returns false if a pool is empty. An output for which the host has lent
-// only buffers that are too small is left out, so that the others go on.
+// only buffers that are too small is left out, so that the others go on. A picture that the host hands in has the
+// buffers that the host names for it, and none of the preview's.
 bool CVideoFlowTq11::ImageBuffersTake(sChannelInfoTq11& channel, Job& job) const {
   const sMetaData* meta = job.Meta();
   const bool alternate = job.pplMode == FLOWBASE_PPL_RAW2YUV_ALTERNATE || job.IsAlternateFormat();
@@ -310,6 +311,7 @@ bool CVideoFlowTq11::ImageBuffersTake(sChannelInfoTq11& channel, Job& job) const
   // The host may have lent buffers before it asked for larger images. It gets them back.
   bool isComplete = true;
   const auto take = [&](CBufferRef& buffer, eVFlowTq11Pool slot, const sFlowBaseOutStrmConfig& stream) {
+    if (job.info.kind == sFrameExtraInfo::kKindHostSettings) return true;
     const CBufferPool* pool = ChannelPool(job.channel, slot);
     const std::uint32_t bit = 1u << slot;
     for (std::uint64_t left = pool ? pool->BufferInPoolGet() : 0; left > 0; --left) {
