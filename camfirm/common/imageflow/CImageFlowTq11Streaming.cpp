@@ -97,7 +97,8 @@ void CImageFlowTq11::ChannelsStop(std::uint64_t channel, std::initializer_list<e
   }
 }
 
-// The readers of the sensor's frames start before it does. Those that general processing has started are left alone.
+// The readers of the sensor's frames start before it does. General processing may have started some of them, but not
+// all, and an earlier stop may have ended some again. To start one that runs changes nothing.
 int CImageFlowTq11::ChannelStart(std::uint64_t channel, eStreamingMode mode) {
   sChannel& entry = chDescr[channel];
   if (!StreamMemoryAllocate(channel)) {
@@ -107,17 +108,16 @@ int CImageFlowTq11::ChannelStart(std::uint64_t channel, eStreamingMode mode) {
   }
   if (!entry.streaming) ++startedCnt;
   if (CROIService::instance) CROIService::instance->ResetROIByChannel(channel);
-  if (!entry.generalProcess) ChannelsStart(channel, {FILTER_SINK});
+  ChannelsStart(channel, {FILTER_SINK});
 
   TracePoint(KTRACE_EVENT_CH_FESTAT_START);
   ImageCaptureNonImageEnable(channel);
   StatisticsStart(channel);
   TracePoint(KTRACE_EVENT_CH_FESTAT_STARTED);
 
-  ChannelsStart(channel, {FILTER_VISRESIZE, FILTER_BLURM, FILTER_DPC, FILTER_TONECURVE});
-  if (!entry.generalProcess)
-    ChannelsStart(channel, {FILTER_QUORLITH, FILTER_PDEPROC, FILTER_FDDCN, FILTER_ADDCN, FILTER_VIO, FILTER_USERAGENT});
-  ChannelsStart(channel, {FILTER_BEFDPROC, FILTER_FOD, FILTER_KEY});
+  ChannelsStart(channel,
+                {FILTER_VISRESIZE, FILTER_BLURM, FILTER_DPC, FILTER_TONECURVE, FILTER_QUORLITH, FILTER_PDEPROC,
+                 FILTER_FDDCN, FILTER_ADDCN, FILTER_VIO, FILTER_USERAGENT, FILTER_BEFDPROC, FILTER_FOD, FILTER_KEY});
 
   TracePoint(KTRACE_EVENT_CH_AlgoCtrl_START);
   AlgoControlStart(*mpAlgoControl, *hICDualPrime, channel);
