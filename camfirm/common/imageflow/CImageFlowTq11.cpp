@@ -367,6 +367,7 @@ int CImageFlowTq11::TeardownHardware(std::uint64_t channel) {
 }
 
 int CImageFlowTq11::Reset(std::uint64_t channel) {
+  if (chDescr[channel].generalProcess && !chDescr[channel].streaming) ChannelsStop(channel, {FILTER_QUORLITH});
   const int result = CImageFlow::Reset(channel);
   if (CImageCaptureWrapper* wrapper = WrapperGet(channel)) wrapper->ChannelReset(channel);
   return result;

@@ -192,8 +192,10 @@ int CImageFlowTq11::ChannelTearDown(std::uint64_t channel) {
   if (!entry.pipe) return 0;
   ChannelStop(channel);
   if (entry.generalProcess) GeneralProcessStop(channel);
-  if (mpAlgoControl->IsChannelStarted(channel))  // general processing leaves these running when it ends
+  // General processing leaves these running when it ends.
+  if (mpAlgoControl->IsChannelStarted(channel))
     ChannelsStop(channel, {FILTER_ALGOCONTROL, FILTER_VIDEOFLOW, FILTER_STILLFLOW, FILTER_FDDCN, FILTER_ADDCN});
+  ChannelsStop(channel, {FILTER_QUORLITH});
   FDDisable(channel, ~0u);
 
   // The pipes go first, since a pool waits for the buffers that lie in them.

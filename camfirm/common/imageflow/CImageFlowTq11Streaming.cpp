@@ -231,9 +231,10 @@ int CImageFlowTq11::GeneralProcessStart(std::uint64_t channel) {
   return 0;
 }
 
+// The frame history goes on. If it stopped, it would forget the depth and the group that the host has set for the next
+// stream.
 int CImageFlowTq11::GeneralProcessStop(std::uint64_t channel) {
-  if (!chDescr[channel].streaming)
-    ChannelsStop(channel, {FILTER_PDEPROC, FILTER_QUORLITH, FILTER_USERAGENT, FILTER_KEY, FILTER_SINK});
+  if (!chDescr[channel].streaming) ChannelsStop(channel, {FILTER_PDEPROC, FILTER_USERAGENT, FILTER_KEY, FILTER_SINK});
   chDescr[channel].generalProcess = false;
   return 0;
 }
