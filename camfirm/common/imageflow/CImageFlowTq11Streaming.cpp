@@ -219,9 +219,10 @@ void CImageFlowTq11::ProcessingStop(std::uint64_t channel) {
   if (!generalProcess) ChannelsStop(channel, {FILTER_PDEPROC, FILTER_VIO, FILTER_USERAGENT, FILTER_SINK});
 }
 
+// A stop ends algorithm control and the flows also if the channel goes on with general processing.
 int CImageFlowTq11::GeneralProcessStart(std::uint64_t channel) {
   sChannel& entry = chDescr[channel];
-  if (!entry.streaming && !entry.generalProcess) {
+  if (!entry.streaming && !(entry.generalProcess && mpAlgoControl->IsChannelStarted(channel))) {
     ChannelsStart(channel, {FILTER_SINK});
     AlgoControlStart(*mpAlgoControl, *hICDualPrime, channel);
     ChannelsStart(channel, {FILTER_VIDEOFLOW, FILTER_STILLFLOW, FILTER_KEY, FILTER_FDDCN, FILTER_ADDCN, FILTER_QUORLITH,

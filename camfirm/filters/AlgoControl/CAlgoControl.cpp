@@ -165,6 +165,7 @@ void CAlgoControl::ChannelStarted(std::uint64_t channel) {
 // The statistics pins close last. A message that a closed pin dropped would lose the references inside its bundle.
 void CAlgoControl::ChannelStopped(std::uint64_t channel) {
   Channel& ch = channels_[channel];
+  if (ch.out.besOutEnable[kOutVideo] || ch.out.besOutEnable[kOutAux]) ch.out.besOutOfLastStream = ch.out.besOutEnable;
   ch.out.besOutEnable = {};
   ch.out.besAuxDecimate = false;
   ch.out.besOutEnablePending[kOutVideo] = ch.out.besOutEnablePending[kOutAux] = false;

@@ -37,6 +37,21 @@ bool StepAdvance(sAlgoControlChDescr& ch, const sMetaData& meta) {
   return !hueMapOnly;
 }
 
+// After a stream, a picture of the host's still has the outputs that the stream had, but only while it is in work. The
+// next stream's first frame makes the flow forget them.
+void LastOutputsLend(const Frame& frame) {
+  auto& out = frame.ch.out;
+  const bool lends = frame.extra.kind == sFrameExtraInfo::kKindHostSettings && !out.besOutEnable[kOutVideo] &&
+                     !out.besOutEnable[kOutAux];
+  if (std::exchange(out.besOutLent, lends) != lends) frame.ch.frame.flowResetRequest = true;
+  if (!lends) return;
+  for (eBackEndOutput output : {kOutVideo, kOutAux}) out.besOutEnable[output] = out.besOutOfLastStream[output];
+}
+
+void LastOutputsTakeBack(Topic<OutputFields>& out) {
+  if (out.besOutLent) out.besOutEnable[kOutVideo] = out.besOutEnable[kOutAux] = false;
+}
+
 }  // namespace
 
 constinit const sCFSMElem CAlgoControl::channelFSMDefinition[] = {
@@ -122,6 +137,7 @@ int CAlgoControl::FSMChProcess(void* descriptor, int) {
   const Frame frame(ch, *ch.currentEntry);
   ch.frame.cropReportHold = frame.meta.rawPixelInfo.FromHost();
   ch.frame.processingScope = frame.meta.processingScope;
+  LastOutputsLend(frame);
   if (inSequence) {
     self.ChannelMultiPassProcessInit(frame);
     self.ChannelMultiPassProcess(frame);
@@ -161,6 +177,7 @@ int CAlgoControl::FSMChOutput(void* descriptor) {
   }
   if (frameDone) self.FrameFinish(frame);
 
+  LastOutputsTakeBack(ch.out);
   ch.currentEntry = nullptr;
   ch.frame.lastWasStill = ch.frame.stillInProgress;
   self.NextJobStart(ch, frameDone);

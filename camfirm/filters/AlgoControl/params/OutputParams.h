@@ -114,11 +114,14 @@ struct OutputFields {
     bool yccEnable = false;
     bool yccEnablePending = false;
     std::uint32_t yccEnableFrame = 0;  // the pending enable takes effect with this frame
+
+    PerOutput<bool> besOutOfLastStream = {};  // for the pictures that the host hands in after it
   };
   struct Run : Pyramid {
     PerOutput<bool> besOutEnable = {};
     PerOutput<bool> besOutEnablePending = {};
     PerOutput<std::uint32_t> besOutEnableFrame = {};
+    bool besOutLent = false;                                   // the last frame had the outputs of the last stream
     bool besAuxDecimate = false;                               // the video and the auxiliary output are both enabled
     std::array<std::uint16_t, 2> besZoomRatio = {1024, 1024};  // by scaler; 1024 is 1.0
     std::uint32_t auxSclCascade = kCascadeWithGdc;

@@ -274,6 +274,9 @@ struct CDSControllerTq11::GeneralProcessHandlers {
     DescriptorFill(request, held, c.processingRequests_, *descriptor);
     std::ranges::fill(held.output, nullptr);  // The descriptor carries their references now.
     buffer->releaseCallback = CarriedBuffersRelease<sGeneralProcessDescr>;
+    // The session may have been opened for another camera, or before this one's stop.
+    if (c.processingSession_[request.session].active && !c.flow_->ChannelStreams(info.channel))
+      c.flow_->GeneralProcessStart(info.channel);
     if (HostBuffersPost(info.pipes.generalProcess, {held.input, held.parameters, held.outputMeta, buffer}) != 0)
       return Lacks(c, "%s: hGeneralProcessPipe full\n");
 
