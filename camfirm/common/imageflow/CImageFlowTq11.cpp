@@ -323,6 +323,8 @@ int CImageFlowTq11::Start() {
 
 int CImageFlowTq11::Stop() {
   for (std::uint64_t channel = 0; channel < channels_; ++channel) ICGet(channel)->Stop();
+  // A picture of the host's may still be in work. A flow that has stopped doesn't hear that the engine has finished.
+  for (std::uint64_t channel = 0; channel < channels_; ++channel) BackEndChannelStop(channel);
   StopAll({hAEBCAM,     hAEFCAMRGB,    hAEFCAMIR,  hAWBBCAM, hAWBFCAMRGB, hAFDualPrime, mpVideoFlow,
            mpStillFlow, mpAlgoControl, hPDAF,      hSink,    hQuorlith,   hPDEProc,     hKeypoint,
            hFDDcnProc,  hADDcnProc,    hDIDuvProc, hVioProc, hFOD,        hUserAgent});

@@ -285,6 +285,7 @@ class CImageFlowTq11 : public CImageFlow {
   void StatisticsStart(std::uint64_t channel);
   void ControlLoopsStop(std::uint64_t channel);
   void ProcessingStop(std::uint64_t channel);
+  void BackEndChannelStop(std::uint64_t channel);
   void ChannelsStart(std::uint64_t channel, std::initializer_list<eFilterKind> filters);
   void ChannelsStop(std::uint64_t channel, std::initializer_list<eFilterKind> filters);
   bool OtherChannelStreams(std::uint64_t channel) const;

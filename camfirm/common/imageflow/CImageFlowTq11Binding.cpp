@@ -304,6 +304,7 @@ int CImageFlowTq11::Bind(std::uint64_t channel) {
 }
 
 int CImageFlowTq11::Unbind(std::uint64_t channel) {
+  BackEndChannelStop(channel);  // A picture of the host's in work can end only while the pipes are bound.
   LoansRecall(channel);
   UnbindSink(channel);
   UnbindFE(channel);

@@ -192,9 +192,6 @@ int CImageFlowTq11::ChannelTearDown(std::uint64_t channel) {
   if (!entry.pipe) return 0;
   ChannelStop(channel);
   if (entry.generalProcess) GeneralProcessStop(channel);
-  // General processing leaves these running when it ends.
-  if (mpAlgoControl->IsChannelStarted(channel))
-    ChannelsStop(channel, {FILTER_ALGOCONTROL, FILTER_VIDEOFLOW, FILTER_STILLFLOW, FILTER_FDDCN, FILTER_ADDCN});
   ChannelsStop(channel, {FILTER_QUORLITH});
   FDDisable(channel, ~0u);
 

@@ -240,6 +240,12 @@ int CImageFlowTq11::GeneralProcessStop(std::uint64_t channel) {
   return 0;
 }
 
+// Stops what general processing leaves running when it ends.
+void CImageFlowTq11::BackEndChannelStop(std::uint64_t channel) {
+  if (mpAlgoControl && mpAlgoControl->IsChannelStarted(channel))
+    ChannelsStop(channel, {FILTER_ALGOCONTROL, FILTER_VIDEOFLOW, FILTER_STILLFLOW, FILTER_FDDCN, FILTER_ADDCN});
+}
+
 int CImageFlowTq11::MultiCamSesionStatusGet(sCIspCmdMultiCamSessionStatus* status) {
   *status = {};
   hICDualPrime->CmdSessionStatusGet(status);
