@@ -10,6 +10,7 @@ inline constexpr std::uint32_t kInfraredChannel = 3;
 inline constexpr std::uint32_t kSuperWideChannel = 4;
 
 // The wide and the tele camera share a capture wrapper, as the front and the infrared camera do.
+inline constexpr std::uint32_t kRearPairMask = 1u << kWideChannel | 1u << kTeleChannel;
 constexpr bool IsInRearPair(std::uint64_t channel) { return channel <= kTeleChannel; }
 constexpr bool IsInFrontPair(std::uint64_t channel) { return channel == kFrontChannel || channel == kInfraredChannel; }
 constexpr bool IsRear(std::uint64_t channel) { return IsInRearPair(channel) || channel == kSuperWideChannel; }

@@ -786,7 +786,7 @@ class CAlgoControl : public CMultiFilter {
   // FlowOutput.cpp.
   sEntry* RecordBuild(const Frame& frame, bool frameDone);
   bool MeasuresWithPartner(const Channel& ch, eAlgoControlFlowType path) const;
-  bool ArePreviewsPaired(const Channel& ch) const;
+  bool ArePreviewsPaired(const Channel& ch, bool isRearPair) const;
   void PairingUpdate();
   void OutputInOrder(const Frame& frame, sEntry* record);
   void HeldOutputSend(eAlgoControlFlowType path);

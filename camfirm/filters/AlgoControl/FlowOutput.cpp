@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "camfirm/bases/sLTMMetaDataBuffer.h"
+#include "camfirm/common/misc/CSystemConfigurator.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
 #include "camfirm/ffw64_rtxc/ffw/CPipe.h"
 #include "camfirm/ffw64_rtxc/ffw/CPool.h"
@@ -79,6 +80,12 @@ sAlgoControlProcessedFrame JobOf(const Frame& frame) {
   return job;
 }
 
+// They stay in step when the host forms or dissolves a group of the front cameras, which ends theirs.
+bool AreRearCamerasInStep() {
+  const CSystemConfigurator* system = CSystemConfigurator::instance;
+  return system && (system->MasterSlaveMaskGet() & kRearPairMask) == kRearPairMask;
+}
+
 CBuffer* HeaderCopy(CBufferPool& pool, const StatInstance& stat) {
   CBuffer* buffer = stat.statEnableActive ? pool.Get(0) : nullptr;
   if (buffer) *BufferRecord<_FE_3A_Stats_Tq11>(buffer) = stat.statHeader;
@@ -127,25 +134,25 @@ bool CAlgoControl::MeasuresWithPartner(const Channel& ch, eAlgoControlFlowType p
          });
 }
 
-bool CAlgoControl::ArePreviewsPaired(const Channel& ch) const {
-  const bool isApart = IsInRearPair(ch.channel) && !ch.pair.msControl;
+bool CAlgoControl::ArePreviewsPaired(const Channel& ch, bool isRearPair) const {
+  const bool isApart = IsInRearPair(ch.channel) && !isRearPair;
   return IsFrontPairInSync(ch) || (!isApart && MeasuresWithPartner(ch, kVideo));
 }
 
-// A camera's frames leave in order while the flow pairs its previews. Its stills then do, too, although the flow would
-// find their partners by their tags. When the pairing changes, the order begins anew, and nobody waits for a turn in
-// the old one.
+// A group's frames leave in order while the flow pairs its previews. Its stills then do, too, although the flow would
+// find their partners by their tags. When that changes, the order begins anew, and nobody waits for a turn in the old
+// one.
 void CAlgoControl::PairingUpdate() {
   for (eAlgoControlFlowType path : {kVideo, kStill})
     syncOutputRequest_[path] =
         std::ranges::any_of(Channels(), [&](const Channel& each) { return MeasuresWithPartner(each, path); });
-  const auto isUpToDate = [this](const Channel& each) { return each.orderSync == ArePreviewsPaired(each); };
-  if (std::ranges::all_of(Channels(), isUpToDate)) return;
+  const auto isOrdered = [this](const Channel& each) { return ArePreviewsPaired(each, each.pair.msControl); };
+  if (std::ranges::all_of(Channels(), [&](const Channel& each) { return each.orderSync == isOrdered(each); })) return;
   for (eAlgoControlFlowType path : {kVideo, kStill}) {
     while (heldOutput_[path]->Count() > 0) HeldOutputSend(path);
     orderFifo_[path]->Flush();
   }
-  for (Channel& each : Channels()) each.orderSync = ArePreviewsPaired(each);
+  for (Channel& each : Channels()) each.orderSync = isOrdered(each);
 }
 
 // The frames of a pair leave in the order of their tags. A frame whose turn has not come waits for its partner.
@@ -221,7 +228,7 @@ void CAlgoControl::SendFrameBufferToFlow(Channel& ch, sEntry& record) {
     buffers[FlowSlot::kImage] = record.buffers[QuorlithOutSlot::kSideData];
 
   sFrameExtraInfo context = FlowContextOf(record);
-  const bool isPaired = !meta.syncSolo && ArePreviewsPaired(ch);
+  const bool isPaired = !meta.syncSolo && ArePreviewsPaired(ch, AreRearCamerasInStep());
   context.channelsInSync = isPaired ? meta.ChannelsInSync() : 1;
   if (WaitsForEmptyQueue(job)) context.flags |= sFrameExtraInfo::kWaitForEmptyQueue;
   FramePost(ch, kVideo, record, Buffers(buffers).first(FlowSlot::kVideoCount), context);

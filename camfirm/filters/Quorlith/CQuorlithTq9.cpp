@@ -58,12 +58,13 @@ CQuorlithTq9::Group* CQuorlithTq9::GroupOf(std::uint64_t channel) {
 }
 
 // A channel that stops leaves its group, and is in none after a restart until the host assigns it again. Meanwhile the
-// others must not wait for its frames. But the rear cameras still run in step, and a still of the one takes the tones
-// and the white balance of the other's.
+// others must not wait for its frames. But the rear cameras still run in step. A still of the one takes the tones and
+// the white balance of the other's, and depth of the preview is measured from both.
 bool CQuorlithTq9::ArePartners(std::uint64_t channel, std::uint64_t other, bool still) const {
   if (channel == other || !sync_[channel]->started || !sync_[other]->started) return false;
   const bool grouped = sync_[channel]->group < groupCount_ && sync_[channel]->group == sync_[other]->group;
-  return grouped || (still && IsInRearPair(channel) && IsInRearPair(other));
+  const bool measuring = channels_[channel]->pdeEnable && channels_[other]->pdeEnable;
+  return grouped || ((still || measuring) && IsInRearPair(channel) && IsInRearPair(other));
 }
 
 bool CQuorlithTq9::HasPartner(const ChQuorlithDescr& channel, bool still) const {

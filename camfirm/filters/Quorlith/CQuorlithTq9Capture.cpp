@@ -14,7 +14,6 @@ namespace {
 
 constexpr char kLogSource[] = "filters/Quorlith/CQuorlithTq9";
 
-constexpr std::uint32_t kRearPair = 1u << kWideChannel | 1u << kTeleChannel;
 constexpr std::uint32_t kLoneFramesMax = 30;  // A slave that skips more than these counts as one that pauses.
 
 enum eState { kIdle, kCheck, kAwaitSet, kOutput };
@@ -46,15 +45,17 @@ bool CQuorlithTq9::CaptureAwaitsSet() const { return multiCapFSM_ && CFSM::insta
 bool CQuorlithTq9::IsAwaited(std::uint64_t channel) {
   if (!CaptureAwaitsSet()) return false;
   const Group* group = GroupOf(capture_.master);
-  return channel == capture_.master || (group && group == GroupOf(channel));
+  const bool isPartner = group && (group == GroupOf(channel) || ArePartners(capture_.master, channel, false));
+  return channel == capture_.master || isPartner;
 }
 
-// No set comes while the other cameras are stopped or pause, nor after a restart until the host forms the group again,
-// nor once the host has separated the cameras. The master, or the camera that is left, then takes the photograph alone,
-// and its frame counts as a set.
+// No set comes while the other cameras are stopped or pause, nor once the host has separated the cameras, nor after a
+// restart until the host forms the group again, unless the preview has depth. The master, or the camera that is left,
+// then takes the photograph alone, and its frame counts as a set.
 bool CQuorlithTq9::StandsInForSet(ChQuorlithDescr& channel, sMetaData& meta) {
   if (!IsAwaited(channel.channel) || !capture_.Names(channel.channel)) return false;
-  if (HasPartner(channel) && (!meta.prevMS || ++capture_.loneFrames <= kLoneFramesMax)) return false;
+  const bool isSetDue = GroupOf(capture_.master) && HasPartner(channel);
+  if (isSetDue && (!meta.prevMS || ++capture_.loneFrames <= kLoneFramesMax)) return false;
   meta.syncTag = meta.SyncWordWith(1);
   channel.channelsInSync = 1;
   return true;
@@ -78,7 +79,7 @@ std::uint32_t CQuorlithTq9::TakersOf(std::uint64_t channel, std::uint32_t named)
 
 void CQuorlithTq9::SeriesAnnounce(std::uint64_t channel, std::uint32_t named) {
   stillChannelMask_ = named;
-  const std::uint32_t pair = IsInRearPair(channel) ? kRearPair : ~kRearPair;
+  const std::uint32_t pair = IsInRearPair(channel) ? kRearPairMask : ~kRearPairMask;
   leftOut_ = (leftOut_ & ~pair) | (named ? pair & ~TakersOf(channel, named) : 0);
 }
 

@@ -80,7 +80,9 @@ void CQuorlithTq9::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuff
     // Without a history, the frames of a series are only shown.
     const bool isStill = quorlith::IsCaptureTrigger(*meta) && channel.depth != 0 &&
                          quorlith::At({buffers, count}, ICOutSlot::kStillImage);
-    const bool isOfSet = syncEnabled_ && meta->ChannelsInSync() > 1 && HasPartner(channel, isStill);
+    // The front cameras switch synchronisation off while the rear ones still run in step, and measure depth.
+    const bool needsPartner = syncEnabled_ || isStill || channel.pdeEnable;
+    const bool isOfSet = needsPartner && meta->ChannelsInSync() > 1 && HasPartner(channel, isStill);
     if (isOfSet || StandsInForSet(channel, *meta)) {
       MasterSlaveProcess(channel, {buffers, count}, sFrameExtraInfo::From(context));
       return BuffersRelease({buffers, count});
@@ -231,7 +233,8 @@ void CQuorlithTq9::SetStore(FrameSet& set) {
     return;
   }
 
-  const bool awaited = IsAwaited(set.master);
+  bool awaited = false;  // The one that leads by now may not be.
+  set.ForEach([&](std::uint64_t index, sMSFrameDescriptor&) { awaited |= IsAwaited(index); });
   set.isStill = quorlith::IsCaptureTrigger(master);
   if (set.isStill) {
     set.ForEach([&](std::uint64_t index, sMSFrameDescriptor&) {
@@ -248,9 +251,13 @@ void CQuorlithTq9::SetStore(FrameSet& set) {
       frame.old = {};
     });
     AwaitedSetDeliver();
-  } else if (channels_[set.master]->depth != 0 && put(set.master, eStore::KeepBest)) {
+  } else {
+    // A group keeps whole sets. Outside one, each camera keeps its own frames, whether the leader does or not.
+    const Group* group = GroupOf(set.master);
+    const bool isKept = channels_[set.master]->depth != 0 && put(set.master, eStore::KeepBest);
     set.ForEach([&](std::uint64_t index, sMSFrameDescriptor&) {
-      if (index != set.master && channels_[index]->enqueueFrames) put(index, eStore::Append);
+      const bool isAlone = !group || group != GroupOf(index);
+      if (index != set.master && channels_[index]->enqueueFrames && (isKept || isAlone)) put(index, eStore::Append);
     });
   }
 }

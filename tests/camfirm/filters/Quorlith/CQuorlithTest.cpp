@@ -222,7 +222,7 @@ TEST_F(CQuorlithTest, AFlashFrameIsSentAtOnceAndAgainIfTheFlashAsksForIt) {
   });
 }
 
-// Channel 0 is the master of channel 1. Frames 1xx are the slave's, and the last two digits are the sync tag.
+// Channel 0 is the master of channel 1 at first. Frames 1xx are the slave's, and the last two digits are the sync tag.
 class CQuorlithGroupTest : public CQuorlithTest {
  protected:
   static constexpr std::uint64_t kBothChannels = 1u << 31 | 0b11 << 16;
@@ -243,9 +243,9 @@ class CQuorlithGroupTest : public CQuorlithTest {
   // Returns the numbers of all the frames that are sent on.
   Numbers member(std::uint32_t number, std::uint32_t channelsInSync = 2, bool ofBracket = false) {
     Numbers sent;
-    auto message = frame(number, [=](sMetaData& meta) {
+    auto message = frame(number, [=, this](sMetaData& meta) {
       meta.chIndex = number / 100;
-      meta.prevMS = meta.statMS = meta.chIndex == 0;
+      meta.prevMS = meta.statMS = meta.chIndex == leader;
       meta.syncTag = number % 100;
       meta.syncTag = meta.SyncWordWith(channelsInSync);
       meta.ae.bktValid = ofBracket;
@@ -260,6 +260,8 @@ class CQuorlithGroupTest : public CQuorlithTest {
     member(2, 1);
     EXPECT_EQ(history.SnapShot(kBothChannels, &kLatest), 0);
   }
+
+  std::uint32_t leader = 0;
 };
 
 TEST_F(CQuorlithGroupTest, AFrameWaitsForItsPartnerAndTheMasterGoesFirst) {
@@ -345,12 +347,42 @@ TEST_F(CQuorlithGroupTest, TheMasterTakesAnAwaitedStillAloneIfItsPartnerPausesOr
 TEST_F(CQuorlithGroupTest, TheMasterTakesAnAwaitedStillAloneIfTheHostSeparatesTheCameras) {
   runGroup([&](CQuorlith& history) {
     history.BindOutput(1, 0, CQUORLITH_OUTPUT_FRAME, &g->previews);
+    for (const int channel : {0, 1}) history.PDEEnable(channel, true, false);
     awaitStill(history);
     history.MSControlEnable(0);
     history.PropertyWrite(0, QUORLITH_PROPERTY_SYNC_ENABLE, 0);
     EXPECT_EQ(member(103, 1), Numbers{103});
     EXPECT_EQ(member(3, 1), (Numbers{3, 3}));
     EXPECT_EQ(member(4, 1), Numbers{4});
+  });
+}
+
+// Depth is measured from both cameras, so their frames also meet after one of them has started anew.
+TEST_F(CQuorlithGroupTest, AnAwaitedStillComesAlthoughACameraOutsideTheGroupTakesTheLead) {
+  runGroup([&](CQuorlith& history) {
+    history.BindOutput(1, 0, CQUORLITH_OUTPUT_FRAME, &g->previews);
+    for (const int channel : {0, 1}) history.PDEEnable(channel, true, false);
+    history.ChannelStop(1, -1);
+    history.ChannelStart(1);
+    awaitStill(history);
+    leader = 1;
+    member(3);
+    EXPECT_EQ(member(103), (Numbers{103, 3, 103, 3})) << "the stills and the previews";
+  });
+}
+
+TEST_F(CQuorlithGroupTest, ACameraInNoGroupKeepsItsFramesAlthoughTheLeaderKeepsNone) {
+  runGroup([&](CQuorlith& history) {
+    history.BindOutput(1, 0, CQUORLITH_OUTPUT_FRAME, &g->previews);
+    for (const int channel : {0, 1}) history.PDEEnable(channel, true, false);
+    member(1);
+    member(101);
+    history.MSControlEnable(0);
+    history.DepthSet(0, 0, 1);
+    member(2);
+    member(102);
+    EXPECT_EQ(history.SnapShot(1, &kLatest), 0);
+    EXPECT_EQ(stills(), Numbers{102});
   });
 }
 
