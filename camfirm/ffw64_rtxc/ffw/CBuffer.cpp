@@ -70,6 +70,12 @@ void CBuffer::Activate() {
 
 void CBuffer::PayloadSet(std::uint32_t bytes) { std::fill_n(payload, kPlanesMax, bytes); }
 
+void CBuffer::LinesUpdate(std::uint64_t plane, std::uint32_t lineBytes, std::uint64_t lines) {
+  if (plane >= std::min(planes, pool->Blocks())) return;
+  const std::uint64_t present = pool->BlockStride(plane);
+  if (present >= lineBytes && present * lines <= size[plane]) stride[plane] = static_cast<std::uint32_t>(present);
+}
+
 void CBuffer::WriteBack() {
   if (!cached) return;
   for (std::uint64_t i = 0; i < planes; ++i)

@@ -31,6 +31,9 @@ class CBuffer : public ffwAllocated {
             const unsigned long* strides, const unsigned long* payloads);
   void Activate();                       // an idle buffer becomes used, with one reference and no payload
   void PayloadSet(std::uint32_t bytes);  // of every plane
+  // The host reads an image by the lines that its pool has now, but may have lent the buffer before they changed. The
+  // plane takes them over if the image fits into it with them. One that was under way at the change may not.
+  void LinesUpdate(std::uint64_t plane, std::uint32_t lineBytes, std::uint64_t lines);
   std::int32_t GetRetain() const { return retain_; }
 
   // The pipe's three: Claim takes over the reference that Reserve made.

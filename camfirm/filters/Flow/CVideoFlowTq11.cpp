@@ -86,19 +86,25 @@ void HostBuffersRelease(const Job& job) {
   if (meta && job.isOutput && job.info.kind == sFrameExtraInfo::kKindHostSettings) meta->generalProcess.Release();
 }
 
+std::uint32_t LineBytesOf(const sFlowBaseOutStrmConfig& stream) {
+  return QuotientUp((stream.x + stream.width) * DMAPixelCountGet(stream.dmaFmt), 8u);
+}
+
+std::uint64_t LinesOf(const sFlowBaseOutStrmConfig& stream, std::uint64_t plane) {
+  return (stream.y + stream.height) >> (plane && Is420(stream.dmaFmt));
+}
+
 // Whether an output fits into a buffer. The pool knows how much a compressed plane takes.
 bool HasRoomFor(const sFlowBaseOutStrmConfig& stream, const CBuffer& buffer) {
   if (stream.width == 0 || stream.height == 0) return true;
   const std::uint32_t planes = HasTwoPlanes(stream.dmaFmt) ? 2 : 1;
   if (buffer.planes < planes) return false;
   const sCompressBufferConfig* layout = buffer.pool ? buffer.pool->Compression() : nullptr;
-  const std::uint32_t lineBytes = QuotientUp((stream.x + stream.width) * DMAPixelCountGet(stream.dmaFmt), 8u);
   for (std::uint32_t plane = 0; plane < planes; ++plane) {
-    const std::uint64_t lines = (stream.y + stream.height) >> (plane && Is420(stream.dmaFmt));
-    const std::uint64_t bytes = !stream.compressed ? buffer.stride[plane] * lines
+    const std::uint64_t bytes = !stream.compressed ? buffer.stride[plane] * LinesOf(stream, plane)
                                 : layout           ? layout[plane].dataOffset + layout[plane].dataSize
                                                    : 0;
-    if (bytes > buffer.size[plane] || (!stream.compressed && buffer.stride[plane] < lineBytes)) return false;
+    if (bytes > buffer.size[plane] || (!stream.compressed && buffer.stride[plane] < LineBytesOf(stream))) return false;
   }
   return true;
 }
@@ -316,6 +322,8 @@ bool CVideoFlowTq11::ImageBuffersTake(sChannelInfoTq11& channel, Job& job) const
     const std::uint32_t bit = 1u << slot;
     for (std::uint64_t left = pool ? pool->BufferInPoolGet() : 0; left > 0; --left) {
       buffer = BufferTake(job.channel, slot);
+      for (std::uint64_t plane = 0; buffer && plane < buffer->planes; ++plane)
+        buffer->LinesUpdate(plane, LineBytesOf(stream), LinesOf(stream, plane));
       if (buffer && HasRoomFor(stream, *buffer)) {
         channel.smallBuffers &= ~bit;
         return true;

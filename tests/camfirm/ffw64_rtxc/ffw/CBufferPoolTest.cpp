@@ -5,6 +5,7 @@
 
 #include "camfirm/ffw64_rtxc/board/Cache.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolDiscrete.h"
+#include "camfirm/ffw64_rtxc/ffw/CBufferPoolProxy.h"
 #include "camfirm/ffw64_rtxc/ffw/CBufferPoolStatic.h"
 #include "tests/camfirm/FrameworkTest.h"
 #include "tests/camfirm/Printed.h"
@@ -89,6 +90,25 @@ TEST_F(CBufferPoolTest, TellsWhenItIsFull) {
 
   pool.Configure(1, kSizes, kAlignments, kStrides);
   EXPECT_EQ(pool.Get(0), nullptr) << "its memory must be added again";
+}
+
+TEST_F(CBufferPoolTest, AnImageHasThePoolsPresentLinesIfItFitsIntoThem) {
+  CBufferPoolStatic memory("memory", nullptr, 1, 1, kSizes, kAlignments, kStrides);
+  CBufferPoolProxy pool("pool", nullptr, 1, 1, kSizes, kAlignments, kStrides);
+  const unsigned long offset = 0, present = 8;
+  pool.Configure(1, kSizes, kAlignments, &present);
+  CBuffer* whole = memory.Get(0);
+  constexpr struct {
+    unsigned long lent;
+    std::uint32_t lineBytes, lines, stride;
+  } kCases[] = {{10, 8, 10, 8}, {10, 9, 10, 10}, {5, 5, 12, 8}, {5, 5, 20, 5}};
+  for (const auto& [lent, lineBytes, lines, stride] : kCases) {
+    CBuffer* buffer = pool.BufferLink(0, whole, 1, &offset, kSizes, &lent, kSizes);
+    buffer->LinesUpdate(0, lineBytes, lines);
+    EXPECT_EQ(buffer->stride[0], stride);
+    buffer->Release();
+  }
+  whole->Release();
 }
 
 TEST_F(CBufferPoolTest, SignalsEveryReturn) {
