@@ -203,9 +203,12 @@ void CPDEProc::SaveOutputBuffers(eCPDEUseCase useCase) {
   output.channel = input.Channel();
   output.contextLength = input.contextLength;
   output.context = input.context;
-  for (const ePDEProcPool slot : splitPd ? std::span<const ePDEProcPool>(kSplitPdPools) : kDepthPools)
-    if (CBufferPool* pool = Pool(PoolIndexGet(output.channel, 0, slot)))
-      output.buffers[slot] = CBufferRef::Adopt(pool->Get(0));
+  const pde::OutputConfig& map = s_.roads[useCase].config;
+  for (const ePDEProcPool slot : splitPd ? std::span<const ePDEProcPool>(kSplitPdPools) : kDepthPools) {
+    CBufferPool* pool = Pool(PoolIndexGet(output.channel, 0, slot));
+    CBufferRef& buffer = output.buffers[slot] = CBufferRef::Adopt(pool ? pool->Get(0) : nullptr);
+    if (buffer) buffer->LinesUpdate(0, map.width * sizeof(std::uint16_t), map.height);
+  }
 }
 
 void CPDEProc::FreeOutputRefs(eCPDEUseCase useCase) {

@@ -88,8 +88,9 @@ void FiltersOff(CVisionStatsDrvTq11& unit) {
 }
 
 // Returns a buffer that has room for the image, or nothing.
-CBufferRef ImageGet(CBufferPool* pool, sRectSize size) {
+CBufferRef ImageGet(CBufferPool* pool, sRectSize size, eDMAPixelFormat format) {
   CBufferRef image = CBufferRef::Adopt(pool ? pool->Get(0) : nullptr);
+  if (image) image->LinesUpdate(0, size.width * (format == DMA_RAW8 ? 1 : 2), size.height);
   if (image && std::uint64_t{image->stride[0]} * size.height > image->size[0]) image.Reset();
   return image;
 }
@@ -229,9 +230,9 @@ bool CVisionResizeTq11::InputProcessCommon(sVisionResizeFrameDescr& frame, const
 // Takes all the images that the frame needs, or none.
 bool CVisionResizeTq11::OutputBuffersGet(sVisionResizeFrameDescr& frame, const sMetaData& meta) {
   frame.outputSize = outputSize_;
-  CBufferRef irImage = WritesIRCopy() ? ImageGet(Pool(kPoolIR), RawSize(meta)) : CBufferRef();
-  CBufferRef image = ImageGet(Pool(kPoolHostImage), outputSize_);
-  if (!image) image = ImageGet(Pool(kPoolImage), outputSize_);
+  CBufferRef irImage = WritesIRCopy() ? ImageGet(Pool(kPoolIR), RawSize(meta), outputFormat_) : CBufferRef();
+  CBufferRef image = ImageGet(Pool(kPoolHostImage), outputSize_, outputFormat_);
+  if (!image) image = ImageGet(Pool(kPoolImage), outputSize_, outputFormat_);
   if (!image && LogsWarnings())
     FFW_WARNING("%s: output buffer unavailable, Bra [%d, %d] prj %d", Name(), meta.ae.bktValid, meta.ae.bktIndex,
                 static_cast<int>(meta.ae.strobe.type));
