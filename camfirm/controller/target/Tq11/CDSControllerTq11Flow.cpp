@@ -169,9 +169,10 @@ void CDSControllerTq11::PausedSettingsRestore(sDSCChannelInfo& info) {
   CDSControllerTq8::PausedSettingsRestore(info);
 }
 
-// A frame that waits for its go still needs the flow as it is.
+// A frame that waits for its go still needs the flow as it is. Capture has kept the stream's zoom.
 void CDSControllerTq11::PausedStreamRestore(sDSCChannelInfo& info) {
   const std::uint64_t channel = info.channel;
+  for (const eBackEndOutput output : {OUTPUT_MAIN, OUTPUT_SCL1, OUTPUT_CAPTURE}) ScalerOutputSet(info, output);
   PausedSettingsRestore(info);
   PreCameraStartConfig(info);
   info.capture->SBSEnable(channel, info.fes.sideBySide);

@@ -131,6 +131,8 @@ class CDSControllerTq8 : public CDSControllerBase {
   virtual void PausedSettingsRestore(sDSCChannelInfo& info);
   virtual void PausedStreamRestore(sDSCChannelInfo& info);  // and its way through the flow
 
+  void ScalerOutputSet(const sDSCChannelInfo& info, eBackEndOutput index);  // its format and size
+
   // The steps of DetermineFlowType and ProcWindowRegionSet that the later generations share.
   void SecondaryFocusDecide(sDSCChannelInfo& info);
   void ConnectionDecide(sDSCChannelInfo& info);

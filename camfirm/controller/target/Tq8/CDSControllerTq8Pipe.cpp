@@ -150,15 +150,20 @@ int CDSControllerTq8::CropRegionSet(sDSCChannelInfo& info) {
   return bayerProc_->FSCLOutputSizeSet(channel, info.fes.width, info.fes.height);
 }
 
+void CDSControllerTq8::ScalerOutputSet(const sDSCChannelInfo& info, eBackEndOutput index) {
+  const sDSCOutput& output = info.output[index];
+  const dsc::ScalerFormat format = dsc::ScalerFormatOf(output.pixelFormat);
+  besProc_->OutputFormatSet(info.channel, static_cast<eBESProcOutputFormat>(format.format),
+                            static_cast<eBESProcOutputPackType>(format.packType), index, output.compressed);
+  besProc_->OutputSizeSet(info.channel, Low16(output.width), Low16(output.height), Low16(output.paddingRows),
+                          Low16(output.bufferWidth), Low16(output.bufferHeight), index);
+}
+
 int CDSControllerTq8::OutputConfigSet(sDSCChannelInfo& info) {
   int result = 0;
   for (const eBackEndOutput index : {OUTPUT_MAIN, OUTPUT_SCL1, OUTPUT_CAPTURE}) {
     const sDSCOutput& output = info.output[index];
-    const dsc::ScalerFormat format = dsc::ScalerFormatOf(output.pixelFormat);
-    besProc_->OutputFormatSet(info.channel, static_cast<eBESProcOutputFormat>(format.format),
-                              static_cast<eBESProcOutputPackType>(format.packType), index, output.compressed);
-    besProc_->OutputSizeSet(info.channel, Low16(output.width), Low16(output.height), Low16(output.paddingRows),
-                            Low16(output.bufferWidth), Low16(output.bufferHeight), index);
+    ScalerOutputSet(info, index);
     OutputColorRangeConfig(info, static_cast<eCIspVOutputColorRangeModes>(output.colorRange), index);
     const sRectSize size = {output.width, output.height};
     result = info.capture->ProcWindowSizeSet(info.channel, WindowOf(index), nullptr, &size);
