@@ -86,8 +86,10 @@ void HostBuffersRelease(const Job& job) {
   if (meta && job.isOutput && job.info.kind == sFrameExtraInfo::kKindHostSettings) meta->generalProcess.Release();
 }
 
+// Samples of more than 8 bits take two bytes each unless they are packed.
 std::uint32_t LineBytesOf(const sFlowBaseOutStrmConfig& stream) {
-  return QuotientUp((stream.x + stream.width) * DMAPixelCountGet(stream.dmaFmt), 8u);
+  const std::uint32_t bits = DMAPixelCountGet(stream.dmaFmt);
+  return QuotientUp((stream.x + stream.width) * (bits > 8 && stream.pType == FE_UNPACKED ? 16 : bits), 8u);
 }
 
 std::uint64_t LinesOf(const sFlowBaseOutStrmConfig& stream, std::uint64_t plane) {
