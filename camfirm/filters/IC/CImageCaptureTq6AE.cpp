@@ -168,10 +168,10 @@ void CImageCaptureTq6::InputExposureReport(const sAEMetaData& ae) {
   buffers_.replayExtra.Reset();
 }
 
-// Puts out the illuminator that exposure has lit, after the updates that are already queued. A table of the host's has
-// the projector for itself.
+// Puts out the illuminator that exposure has lit, after the updates that are already queued. A sequence of the host's
+// has the projector for itself.
 void CImageCaptureTq6::AeLightEnd() {
-  if (!record_ || !stream_.streaming || projector_.table) return;
+  if (!record_ || !stream_.streaming || projector_.RunsSequence()) return;
   sAEMetaData& dark = exposure_.work = record_->ae;
   dark.updateFlags = kAEUpdateStrobe;
   dark.strobe.type = 0;

@@ -224,8 +224,7 @@ bool CImageCaptureTq6::ProjectorExposureSet(std::uint32_t microseconds) {
 }
 
 bool CImageCaptureTq6::ProjectorDecidesExposure() const {
-  return HasProjector() && projector_.sequenceActive && projector_.table &&
-         initial_.exposureUs != IcInitialSettings::kUnset;
+  return HasProjector() && projector_.RunsSequence() && initial_.exposureUs != IcInitialSettings::kUnset;
 }
 
 // While no sequence ran, exposure control has written the sensor.
@@ -434,8 +433,8 @@ void CImageCaptureTq6::ProjectorBuildCtrlTbl() {
   ProjectorCtrlUpdate(p.sequence->Build(p.interleave));
 }
 
-// The sensor already has the exposure of the old table's next entry, so that entry still runs. Without an old table the
-// sensor has exposure control's settings, and a dark frame gives a longer one time to shrink.
+// The old table's next entry still runs, since a sequence that is on has already given the sensor its exposure. Without
+// an old table the sensor has exposure control's settings, and a dark frame gives a longer one time to shrink.
 void CImageCaptureTq6::ProjectorCtrlUpdate(ic::ProjectorTable table) {
   if (!table) {
     if (LogsErrors()) FFW_ERROR("%s: projector table is empty or too long; the current one stays.\n", Name());
@@ -505,10 +504,12 @@ void CImageCaptureTq6::ProjectorTableStep() {
     ProjectorDeviceControl(true, EMISSION_LOAD);
   }
 
-  // Exposure control measures no frames with dots. What it has written before them must not stay in the sensor.
   p.table.Advance();
+  if (!p.sequenceActive) return;  // Exposure control has the sensor.
+
+  // Exposure control measures no frames with dots. What it has written before them must not stay in the sensor.
   const IRProjectorControl& next = p.table.Current();
-  const bool isAmongDots = p.sequenceActive && HasOnlyDots(ProjectorModeGet()) && HasOnlyDots(next.mode);
+  const bool isAmongDots = HasOnlyDots(ProjectorModeGet()) && HasOnlyDots(next.mode);
   const std::uint32_t current = isAmongDots ? p.sensorExposureUs : initial_.exposureUs;
   if (next.exposureUs && next.exposureUs != current && !ProjectorExposureSet(next.exposureUs))
     CLogger::Print("ProjectorControl ExposureTimeUpdate FAILed.\n");
@@ -551,7 +552,7 @@ void CImageCaptureTq6::ProjectorModeReport(sCIspMetaDataSharedProjector& out) {
     if (sensorUs != 0 && AbsoluteDifference(ExposureMicroseconds(ae.exposure), sensorUs) > kRoundingUs)
       ae.exposure = ExposureTicks(sensorUs);
     // Exposure takes all light that the host has set by hand for flood, and measures it.
-    const bool isByHand = ae.strobe.type == STROBE_FLOOD && mode.HasMainCurrent() && !isRefused && !p.table;
+    const bool isByHand = ae.strobe.type == STROBE_FLOOD && mode.HasMainCurrent() && !isRefused && !p.RunsSequence();
     if (!isByHand) ae.strobe.type = StrobeTypeOf(out.pattern);
   }
   // Exposure may ask for light that the host doesn't allow.

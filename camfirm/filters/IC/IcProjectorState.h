@@ -73,6 +73,8 @@ struct IcProjectorState {
   static constexpr std::uint32_t kReadInterrupts = 0xffffffff;  // As the code for the error filter.
 
   bool Has(eDebugFlag flag) const { return supervision.Has(flag); }
+  // A sequence that is switched off keeps its table, but neither light nor exposure.
+  bool RunsSequence() const { return sequenceActive && table; }
 
   eRunState runState = kStopped;
   bool hold = false;  // Frame starts do not step the control table.
