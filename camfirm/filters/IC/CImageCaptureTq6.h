@@ -534,6 +534,7 @@ class CImageCaptureTq6 : public CICBase {
   void AeControl(std::uint64_t frame, void* aeRecord, bool force);  // Takes an sAEMetaDataExt, and changes its head.
   void AeControlRegular(sAEMetaDataExt& ae, bool force);
   void AeLightEnd();
+  void ManualLightForget();
   void AeControlSequence(sAEMetaDataExt& ae, bool force);
   bool AeContextRequestPost(const sAEMetaDataExt& ae);
   void AeEntriesEnque(sAEMetaDataExt& ae, bool force);

@@ -181,6 +181,31 @@ void CImageCaptureTq6::AeLightEnd() {
   AEUpdateSplitAndEnque(&dark, false, nullptr, nullptr, nullptr);
 }
 
+// Takes the light out of the exposures by hand that still wait for their frames. These keep their time and gains, and a
+// series keeps its light.
+void CImageCaptureTq6::ManualLightForget() {
+  for (std::uint64_t i = 0; CMsgQueue::sEntry* command = commands_.frameQueue.PeekByIndex(i); ++i) {
+    using Lit = ICCmd::ManualExposureGainProjectorSet;
+    using Dark = ICCmd::ManualExposureGainSet;
+    if (command->type != eCListMsgCmdType::Command || command->first != Lit::kCode) continue;
+    const CChannelCmd block(command->data);
+    const auto lit = block.Get<Lit>();
+    block.Reply(Dark{lit.microseconds, lit.analogGain, lit.ispGain, lit.sensorDigitalGain, lit.frameRate, lit.tag});
+    command->first = Dark::kCode;
+  }
+
+  // An illuminator is armed one entry before the frame that it lights.
+  sUpdateEntry arming, frame;
+  for (std::uint32_t i = 0; exposure_.mainQueue.UpdatePeek(frame, i + 1); ++i) {
+    exposure_.mainQueue.UpdatePeek(arming, i);
+    const auto* strobe = arming.Get<sStrobeUnit>();
+    auto* meta = frame.Get<sFrameMetaUnit>();
+    if (!strobe || strobe->kind != sStrobeUnit::kProjector || !meta || meta->bktValid) continue;
+    *arming.units[kUpdateUnitStrobe] = {};
+    meta->updateFlags &= ~kAEUpdateProjectorMode;
+  }
+}
+
 void CImageCaptureTq6::AeControlSequence(sAEMetaDataExt& ae, bool force) {
   const std::uint16_t firstNumber = ae.sequenceNumber;
   exposure_.lastUpdateMask = ae.updateFlags;

@@ -410,6 +410,7 @@ void CImageCaptureTq6::SequencesEnd() {
   contextsFsm_.Post(eCtxEvent::Stop);
   PendingControlFlush();
   AEUpdatesFlush(true);
+  ManualLightForget();
   static_cast<IcExposureSequence&>(exposure_) = {};
   static_cast<IcContextSequence&>(context_) = {};
   static_cast<IcFlashSequence&>(flash_) = {};

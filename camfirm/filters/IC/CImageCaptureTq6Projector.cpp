@@ -301,6 +301,7 @@ void CImageCaptureTq6::ProjectorPowerOff() {
   else if (projector_.runState != State::kPowerOffRequested)
     projector_.sequenceActive = false;
   projector_.live.flags = 0;
+  ManualLightForget();
 }
 
 // The driver

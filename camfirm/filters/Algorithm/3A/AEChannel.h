@@ -199,6 +199,11 @@ struct sCAERec : ffwAllocated, AE::Wishes, AE::StreamState, AE::HandedOver {
   bool IsPartlyApplied() const { return (frame.meta->ae.updateFlags & frame.meta->ae.status) != 0; }
   bool IsInSession() const { return session != AlgorithmCmd::SessionList::kNoSession; }
   const sFlashAEParams* SavedIfHeld() const { return held ? &saved : nullptr; }
+  // The light of an exposure by hand has gone out. If the host sets the same one again, it has to be sent again.
+  void ManualLightForget() {
+    if (manual.HasProjector()) sent = {};
+    manual.Set(kAEManualProjector, 0);
+  }
 
   CAEVorte& filter;
   const std::uint8_t channel;

@@ -222,7 +222,10 @@ constexpr CommandRow kChannelCommands[] = {
       rec.manual = *c.manual;
       rec.manual.parts = kAEManualWhole | kAEManualProjector;
     }),
-    OnChannel<ManualExposurePartSet>([](sCAERec& rec, auto& c) { rec.manual.Set(c.part, c.value); }),
+    OnChannel<ManualExposurePartSet>([](sCAERec& rec, auto& c) {
+      if (c.part == kAEManualProjector) return rec.ManualLightForget();
+      rec.manual.Set(c.part, c.value);
+    }),
     OnChannel<MainFlashParamsSet>([](sCAERec& rec, auto& c) {
       std::ranges::copy(c.value.preflash, rec.preflashFrames);
       rec.algorithm->SetMainFlashParamsSet(&c.value);

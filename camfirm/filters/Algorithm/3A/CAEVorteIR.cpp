@@ -169,7 +169,7 @@ void CAEVorteIR::PatternSettle() {
 // The light of a manual exposure ends with its stream, or when the host decides on a repeating pattern.
 void CAEVorteIR::ManualLightEnd() {
   if (!rec_.manual.HasProjector()) return;
-  rec_.manual.parts &= ~kAEManualProjector;
+  rec_.ManualLightForget();
   DataPost(EXPOSURE_MESSAGE_LIGHT_END);
 }
 

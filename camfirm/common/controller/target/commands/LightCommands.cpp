@@ -83,10 +83,11 @@ struct CDSControllerBase::LightHandlers {
   template <bool on>
   static int Torch(Controller&, CmdContext& command) {
     const sDSCChannelInfo& info = command.info;
+    // The end of a pause must not bring back the light of an exposure by hand, also if this comes within the pause.
+    // Capture comes second, since exposure may have just sent that light.
+    if (!on && info.exposure.suspendedByHost) info.ae->ManualExposurePartSet(info.channel, kAEManualProjector, 0);
     const int result = on ? info.capture->LEDTorchSet(info.channel, command.Value<std::uint32_t>())
                           : info.capture->LEDTurnOff(info.channel);
-    // The end of a pause must not bring back the light of an exposure by hand, also if this comes within the pause.
-    if (!on && info.exposure.suspendedByHost) info.ae->ManualExposurePartSet(info.channel, kAEManualProjector, 0);
     if (info.af) info.af->PropertyWrite(info.channel, AF_PROPERTY_HINT_OPTION, on, kForEver);
     return result;
   }
