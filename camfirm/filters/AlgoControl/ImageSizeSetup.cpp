@@ -13,7 +13,8 @@ using namespace algoctl;
 
 namespace {
 
-constexpr Size16 kLtmSizeMin = {544, 416};  // smaller previews keep the grid and the statistics that they had
+// Smaller previews keep the grid and the statistics that they had, and begin with those of this size.
+constexpr Size16 kLtmSizeMin = {544, 416};
 
 constexpr Size16 Narrow(sRectSize size) {
   return {static_cast<std::uint16_t>(size.width), static_cast<std::uint16_t>(size.height)};
@@ -213,8 +214,10 @@ void CAlgoControl::PreviewLtmSetup(const Frame& frame) {
   auto& ltm = ch.ltm;
   const Size16 size = ch.sizes.rgbSize;
   ltm.ltmInputRect = {0, 0, size.width, size.height};
-  if (size.width >= kLtmSizeMin.width && size.height >= kLtmSizeMin.height) {
-    const sLTMBlockGeometry blocks = CLTMCoreLTM51::GetLTMBlockSize(size.width, size.height);
+  const bool fits = size.width >= kLtmSizeMin.width && size.height >= kLtmSizeMin.height;
+  if (fits || ch.hith.hithRect[HithFields::kThumbnail] == sBTRegion{}) {
+    const sLTMBlockGeometry blocks = CLTMCoreLTM51::GetLTMBlockSize(std::max(size.width, kLtmSizeMin.width),
+                                                                    std::max(size.height, kLtmSizeMin.height));
     LtmStatisticsDerive(ch.hith, blocks);
     ltm.ltmGrid = GridOf(blocks);
   }
