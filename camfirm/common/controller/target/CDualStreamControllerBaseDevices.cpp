@@ -251,7 +251,8 @@ struct CDualStreamControllerBase::DeviceCommands {
       if (entry.channel >= c.channels_) return kFailed;
       c.Print("ch %d BES = %fx [%d] AUX = %fx [%d] YCC = %fx [%d]\n", entry.channel, entry.backEndScaler / kOne,
               entry.backEndScaler, entry.auxiliary / kOne, entry.auxiliary, entry.ycc / kOne, entry.ycc);
-      reconfigure[i] = CFSM::instance->Get(c.channel_[entry.channel].fsm) != CHANNEL_STREAMING;
+      const int state = CFSM::instance->Get(c.channel_[entry.channel].fsm);
+      reconfigure[i] = state != CHANNEL_STREAMING && state != CHANNEL_STANDBY;
     }
     c.generation_->ProcessMulitCamZoomCommand(command, reconfigure);
     return 0;

@@ -235,6 +235,7 @@ int CDSControllerTq8::ChannelZoom(sDSCChannelInfo& info, std::uint16_t factor, b
   // The next start needs the factors too, because capture then begins with the whole frame.
   info.zoom.perOutput = false;
   std::ranges::fill(info.zoom.pending, factor);
+  info.multiCam.zoomed = 0;  // The session's last zoom is no longer the host's.
   if (paired) std::ranges::copy(achieved, info.zoom.achieved);
   if (info.flow.HasStarted()) {
     std::uint16_t factors[] = {factor, factor, factor};
@@ -299,12 +300,16 @@ int CDSControllerTq8::ProcessMulitCamZoomCommand(CHostCommand& command, const bo
 }
 
 int CDSControllerTq8::ProcessSyncGroupZoomCommand(sSyncGroupZoomFactor* group) {
+  // The next start needs what the host has asked for. Mapping limits the factors, and may take them back to 1x.
+  for (std::uint32_t i = 0; i < group->count; ++i) {
+    sDSCZoom& zoom = Channel(group->channel[i]).zoom;
+    std::ranges::copy(group->factor[i], zoom.pending);
+    zoom.perOutput = true;
+  }
   const int result = ApplySynchronziedZoomFactor(group, {kZoom1x, kZoom1x});
   for (std::uint32_t i = 0; i < group->count; ++i) {
-    sDSCChannelInfo& info = Channel(group->channel[i]);
+    const sDSCChannelInfo& info = Channel(group->channel[i]);
     auto& factor = group->factor[i];
-    std::ranges::copy(factor, info.zoom.pending);
-    info.zoom.perOutput = true;
     if (CProcWindowService::instance) {
       sDSCCrops crops;
       MapPerOutputZoomFactor(info.channel, factor, group->reconfigure[i], &crops);

@@ -85,7 +85,7 @@ struct CDSControllerTq8::OutputHandlers {
   // A new output size changes the crops that the session's last zoom comes to.
   static void SessionZoomRepeat(Controller& c, const sDSCChannelInfo& info) {
     if (!info.multiCam.member || info.multiCam.zoomed == 0) return;
-    c.OutputsZoom(info, std::span(info.multiCam.lastZoom).subspan<1>(), /*reconfigure=*/true);
+    c.OutputsZoom(info, std::span(info.multiCam.lastZoom).subspan<1>(), /*reconfigure=*/!info.flow.HasStarted());
   }
 
   template <eBackEndOutput output>
