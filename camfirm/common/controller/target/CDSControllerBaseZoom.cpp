@@ -97,7 +97,7 @@ void CDSControllerBase::ComputeMaxZoomFactor(std::uint64_t channel, sMaxZoomFact
   }
 
   // A scaler that the host has not sized gets smaller with the present zoom, which must not limit the next one.
-  const sRectSize input = info.fes.cropActive ? sRectSize{info.fes.width, info.fes.height} : info.fes.size1x;
+  const sRectSize input = info.fes.WholeSize();
   for (std::uint32_t i = 0; i < 2; ++i) {
     const sDSCOutput& output = info.output[i];
     if (!output.configured) continue;

@@ -52,6 +52,8 @@ struct sDSCFrontEndScaler {
   bool sideBySide = false;
   std::uint8_t sideBySideShift = 0;  // from the sensor's tuning; 1 halves the width before the scaler
   bool dualRescale = false;
+
+  sRectSize WholeSize() const { return cropActive ? sRectSize{width, height} : size1x; }  // of its output at zoom 1
 };
 
 // The frame in which the host asks for crops: `domain` of the sensor, seen by the host as width x height.

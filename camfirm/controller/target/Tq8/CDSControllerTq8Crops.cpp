@@ -18,8 +18,9 @@ constexpr char kLogSource[] = "controller/target/Tq8/CDSControllerTq8";
 constexpr unsigned long kAlignment = 64;
 constexpr sRectSize kEvenOrigin = {2, 2};
 
-// Moves a rectangle into a picture, and cuts it only if it is larger.
+// Moves a rectangle into a picture, if there is one, and cuts it only if it is larger.
 sBTRect MovedInto(sRectSize picture, const sBTRect& rect) {
+  if (picture.width == 0 || picture.height == 0) return rect;
   const std::uint32_t width = std::min(rect.width, picture.width), height = std::min(rect.height, picture.height);
   return {std::min(rect.x, picture.width - width), std::min(rect.y, picture.height - height), width, height};
 }
@@ -31,7 +32,7 @@ sBTRect MovedInto(sRectSize picture, const sBTRect& rect) {
 void CDSControllerTq8::BackEndCropTake(sDSCChannelInfo& info, eBackEndOutput output, const sBTRect& crop) {
   const sRectSize picture = {info.fes.width, info.fes.height};
   const bool hasPicture = picture.width != 0 && picture.height != 0, isEmpty = crop.width == 0 || crop.height == 0;
-  info.output[output].crop = hasPicture ? MovedInto(picture, crop) : crop;
+  info.output[output].crop = MovedInto(picture, crop);
   info.preview.windowsChanged |= hasPicture && !isEmpty;
 }
 
@@ -120,7 +121,9 @@ int CDSControllerTq8::ProcessBESCropCommand(std::uint64_t channel, const sCIspRe
     UpdateFDCrop(info);
     if (!info.preview.outputsChanged) result |= CropRegionSet(info);
     if (idle) result |= info.capture->StreamingModeSet(channel, mode, kApplyNow);
-    result |= BackEnd1xCropSet(info, output, stored);
+    // The front end may pass on only a part of the frame, but the next zoom begins with the whole.
+    const sBTRect whole = MovedInto(info.fes.WholeSize(), crop);
+    result |= BackEnd1xCropSet(info, output, whole);
     ProcWindowUpdate(info, 1u << (PROC_CROP_MAIN + std::uint32_t{output}), 0);
     if (!idle && info.preview.scaler == output) result |= StatisticsFollowCrop(info, output);
   }

@@ -185,7 +185,7 @@ int CDSControllerTq8::StatWindowsSet(std::uint64_t channel, CFEStat* statistics)
 
   ThumbnailsSet(sensor, *statistics);
   // A zoomed picture keeps the statistics of the whole one, to which the stream may return.
-  const sRectSize whole = info.fes.cropActive ? sRectSize{info.fes.width, info.fes.height} : info.fes.size1x;
+  const sRectSize whole = info.fes.WholeSize();
   const bool isLarge = FitsThumbnails(whole.width >> info.fes.sideBySide, whole.height >> info.fes.sideBySide);
   ColourThumbnailsSet(*noiseColorProc_, channel, isLarge);
   if (!isLarge) noiseColorProc_->ComponentEnable(channel, dsc::kColorThumbnail, false, !kApplyNow);

@@ -228,7 +228,7 @@ void FrontEndZoom(const sDSCChannelInfo& info, Zoom2D zoom, const SensorCropRule
   crops->ycc = info.ycc.crop;
 }
 
-void FrontEndEnclose(const sDSCChannelInfo& info, bool cascade, bool withStills, const SensorCropRules& rules,
+void FrontEndEnclose(const sDSCChannelInfo& info, bool cascade, bool at1x, const SensorCropRules& rules,
                      sDSCCrops* crops) {
   const sCropOption& option = info.zoom.option;
   const bool used[2] = {cascade || info.output[OUTPUT_MAIN].configured,
@@ -237,8 +237,7 @@ void FrontEndEnclose(const sDSCChannelInfo& info, bool cascade, bool withStills,
   for (uint32_t i = 0; i < 2; ++i) scalers.Add(used[i], crops->bes[i]);
   all.Add(true, scalers.Or(InScalerColumns(info, RawFrame(info))));
   all.Add(info.ycc.configured, info.ycc.crop);
-  all.Add(withStills && info.output[OUTPUT_CAPTURE].cropSet, info.output[OUTPUT_CAPTURE].crop);
-  all.Add(withStills && info.ycc.captureCropSet, info.ycc.captureCrop);
+  all.Add(at1x, InScalerColumns(info, RawFrame(info)));
   sBTRect box = InSensorColumns(info, all.Or({}));
   box = Rect(Grown(Horizontal(box), kMinWorkBox.width), Grown(Vertical(box), kMinWorkBox.height));
 

@@ -49,8 +49,9 @@ sBTRect BackEndCrop(const sDSCChannelInfo& info, std::uint32_t output, Zoom2D zo
 void CascadeCrops(const sDSCChannelInfo& info, Zoom2D (&zoom)[2], sDSCCrops* crops);
 // The crops up to the front-end scaler when that scaler zooms.
 void FrontEndZoom(const sDSCChannelInfo& info, Zoom2D zoom, const SensorCropRules& rules, sDSCCrops* crops);
-// The same when it does not: they enclose the back-end crops in `crops`, which are then moved to the new origin.
-void FrontEndEnclose(const sDSCChannelInfo& info, bool cascade, bool withStills, const SensorCropRules& rules,
+// The same when it does not: they enclose the back-end crops in `crops`, which are then moved to the new origin. At
+// zoom 1 they enclose the whole frame, whose pixels the host's next crop counts.
+void FrontEndEnclose(const sDSCChannelInfo& info, bool cascade, bool at1x, const SensorCropRules& rules,
                      sDSCCrops* crops);
 void ResidualsSet(std::uint32_t zoom, const ZoomShares& shares, sDSCCrops* crops);
 // The centred part of an output that remains after the residual zoom.
