@@ -31,6 +31,23 @@ constexpr std::uint32_t besFormatOfClrFormat(std::uint32_t format) {
   return format - kFirst < std::size(kFormats) ? kFormats[format - kFirst] : kOther;
 }
 
+// What the auxiliary scaler takes of a live frame. With the warp it reads the main output's picture, but unless the
+// host has chained the outputs, its crop counts the pixels before that. Where the picture shows less, the shape stays.
+sBTRect AuxCropOf(const sAlgoControlChDescr& ch, const sMetaData& meta) {
+  const auto& out = ch.out;
+  const sBTRect &crop = meta.scalerCrop[kOutAux], &main = meta.scalerCrop[kOutVideo];
+  if (out.auxSclCascade != kCascadeWithGdc || !ch.Warps(false) || IsEmpty(crop) || IsEmpty(main)) return crop;
+
+  const std::uint32_t width = std::min({crop.width, main.width, crop.width * main.height / crop.height});
+  const std::uint32_t height = std::min({crop.height, main.height, crop.height * main.width / crop.width});
+  const std::uint32_t right = main.x + main.width - width, bottom = main.y + main.height - height;
+  const std::uint32_t x = Clamp(crop.x + (crop.width - width) / 2, main.x, right) - main.x;
+  const std::uint32_t y = Clamp(crop.y + (crop.height - height) / 2, main.y, bottom) - main.y;
+  const auto across = [&](std::uint32_t pixels) { return pixels * out.besOutWidth[kOutVideo] / main.width; };
+  const auto down = [&](std::uint32_t lines) { return lines * out.besOutHeight[kOutVideo] / main.height; };
+  return {across(x), down(y), std::max(across(width), 1u), std::max(down(height), 1u)};
+}
+
 bool IsAboveHalfOf(const Topic<OutputFields>& out, const sBTRect& crop) {
   return out.besOutWidth[kOutAux] > crop.width / 2 || out.besOutHeight[kOutAux] > crop.height / 2;
 }
@@ -110,8 +127,8 @@ class Scalers {
 
   // A replayed YUV picture is not scaled.
   sBTRect CropOf(eBackEndOutput output) const {
-    return out_.vioReplayEnable ? sBTRect{0, 0, out_.besOutWidth[output], out_.besOutHeight[output]}
-                                : out_.besCropActive[output];
+    if (out_.vioReplayEnable) return {0, 0, out_.besOutWidth[output], out_.besOutHeight[output]};
+    return output == kOutAux && IsLive(frame_) ? AuxCropOf(ch_, frame_.meta) : out_.besCropActive[output];
   }
 
   bool StepsChange(sRectSize source, sRectSize size, std::uint8_t scaler) const {
@@ -321,5 +338,5 @@ void CAlgoControlTq11::BESSetup(const Frame& frame) {
 }
 
 bool CAlgoControlTq11::AuxPyramidSizeCheck(const Channel& ch, const sMetaData& meta) {
-  return ch.out.auxPyrHalfStep && ch.out.besOutEnable[kOutAux] && IsAboveHalfOf(ch.out, meta.scalerCrop[kOutAux]);
+  return ch.out.auxPyrHalfStep && ch.out.besOutEnable[kOutAux] && IsAboveHalfOf(ch.out, AuxCropOf(ch, meta));
 }
