@@ -496,10 +496,11 @@ void CImageCaptureTq11DualFront::SlaveUpdate() {
 // Remembers the frame length for the time after the step, whose first frames may still be lit.
 void CImageCaptureTq11DualFront::OwnFrameLengthTake(const sAEMetaData& result) {
   std::uint32_t& own = sync_[kSlave].ownFrameLength;
-  if (own != 0 && !result.updateFlags) return;
+  const bool isSet = result.updateFlags & kAEUpdateFrameSize;
+  if (own != 0 && !isSet) return;
   const auto periodUs = static_cast<float>(FloodPeriodUs(result.strobeMode));
   const auto leastLines = Saturate<std::uint32_t>(Quotient(periodUs, SensorOf(kSlave)->LineTimeGet()) + 1);
-  own = std::max(result.updateFlags ? result.vFrameSize : CameraAt(kSlave).FrameLengthDue(), leastLines);
+  own = std::max(isSet ? result.vFrameSize : CameraAt(kSlave).FrameLengthDue(), leastLines);
 }
 
 // Leaves of exposure control's result for the infrared camera what holds in step: not its frame length, and no flood

@@ -356,7 +356,10 @@ std::uint32_t CImageCaptureTq11DualPrime::MasterSlaveSynchronousUpdate(std::uint
 void CImageCaptureTq11DualPrime::FrameLengthFit(std::uint32_t leader) {
   sAEMetaData& pending = PendingExposure(leader);
   std::uint32_t& own = sync_[leader].ownFrameLength;
-  if (pending.updateFlags) own = pending.vFrameSize;
+  if (pending.updateFlags & kAEUpdateFrameSize)
+    own = pending.vFrameSize;
+  else if (pending.updateFlags)  // It leaves the frames as they are.
+    own = pending.vFrameSize = CameraAt(leader).FrameLengthDue();
   const bool hasFollower = Streams(1 - leader);
   if (std::exchange(hasFollower_, hasFollower) != hasFollower && own != 0) {
     pending.vFrameSize = own;

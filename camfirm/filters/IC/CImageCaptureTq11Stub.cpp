@@ -228,6 +228,10 @@ bool CImageCaptureTq11Stub::IsFrameWanted() const {
 
 bool CImageCaptureTq11Stub::HoldsUpdates() const { return wrapper_->HoldsUpdates(index_); }
 
+const sAEMetaData* CImageCaptureTq11Stub::UpdateAwaitingPair() const {
+  return wrapper_->QueuesExposures() && pendingExposure_.updateFlags ? &pendingExposure_ : nullptr;
+}
+
 // A camera that does not lead its pair delivers one frame in `skipInterval`, and any frame that the pair asks for.
 void CImageCaptureTq11Stub::NewFrameProcessing(eStreamingMode mode) {
   pair_.frameDue = wrapper_->CaptureFrameDueGet(index_);

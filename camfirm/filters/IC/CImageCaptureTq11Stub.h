@@ -104,6 +104,7 @@ class CImageCaptureTq11Stub : public CImageCaptureTq11 {
   bool HasFrames() const override;
   bool IsFrameWanted() const override;
   bool HoldsUpdates() const override;
+  const sAEMetaData* UpdateAwaitingPair() const override;
   static void UpdaetAEParameters(sAEMetaData* destination, const sAEMetaData* source);
 
   // While the pair is synchronised, exposure results wait here until the pair has matched them. Empty without flags.

@@ -330,6 +330,7 @@ class CImageCaptureTq6 : public CICBase {
   bool IsCaptureRequested() const;
   virtual bool IsFrameWanted() const;                  // Somebody waits for it, so it can't be skipped.
   virtual bool HoldsUpdates() const { return false; }  // Exposure's updates wait for another camera.
+  virtual const sAEMetaData* UpdateAwaitingPair() const { return nullptr; }  // Null if there is none.
   void FrameDropCount();
   void FrameStatusReport();
   void NextFrameEventPost();

@@ -1,5 +1,5 @@
 // Manual exposure. Each command builds a record as auto-exposure would and queues it, so that it is timed and reported
-// like any other update. What a command does not set comes from the current frame.
+// like any other update. What a command does not set comes from the current frame, or from an update on its way.
 
 #include <algorithm>
 #include <utility>
@@ -39,6 +39,16 @@ std::uint32_t FrameRateWith(const sCImageSensorConfig& mode, std::uint32_t frame
   const std::uint32_t own = ic::FrameRate(mode.pixelClock, mode.frameLength, mode.lineLength);
   const std::uint64_t rate = std::min<std::uint32_t>(frameRate, mode.maxFrameRate);
   return std::min<std::uint64_t>(Quotient(own * rate, mode.maxFrameRate), kMicroseconds256 / std::max(exposureUs, 1u));
+}
+
+// Takes the settings that another update changes, but for those that the update itself sets, whose flags are `own`.
+void SettingsTake(sAEMetaData& ae, std::uint16_t own, const sFrameMetaUnit& other) {
+  const std::uint16_t flags = other.updateFlags & ~own;
+  if (flags & kAEUpdateExposure) ae.exposure = other.exposure;
+  if (flags & kAEUpdateFrameSize) ae.vFrameSize = other.vFrameSize;
+  if (flags & kAEUpdateAnalogGain) ae.analogGain = other.analogGain;
+  if (flags & kAEUpdateIspGain) ae.ispGain = other.ispGain;
+  if (flags & kAEUpdateSensorDigitalGain) ae.sensorDigitalGain = other.sensorDigitalGain;
 }
 
 }  // namespace
@@ -88,9 +98,21 @@ sAEMetaData& CImageCaptureTq6::ManualRecordBegin(std::uint16_t updateFlags) {
   return ae;
 }
 
+// What the update doesn't set may be on its way to a later frame than the current one. A series is only for its own
+// frames. A pair keeps one update, so this one also does what the waiting one would have done.
 void CImageCaptureTq6::ManualRecordEnque() {
-  exposure_.work.currentEIT = ic::TotalExposure(exposure_.work);
-  AEUpdateSplitAndEnque(&exposure_.work, false, nullptr, nullptr, nullptr);
+  sAEMetaData& ae = exposure_.work;
+  const std::uint16_t own = ae.updateFlags;
+  sUpdateEntry entry;
+  for (std::uint32_t i = 0; exposure_.mainQueue.UpdatePeek(entry, i); ++i)
+    if (const auto* meta = entry.Get<sFrameMetaUnit>(); meta && !meta->bktValid) SettingsTake(ae, own, *meta);
+  if (const sAEMetaData* waiting = UpdateAwaitingPair()) {
+    SettingsTake(ae, own, sFrameMetaUnit::From(*waiting));
+    ae.updateFlags |= waiting->updateFlags & kUpdateWhole;
+    if (ae.hostTag == 0) ae.hostTag = waiting->hostTag;  // The host waits for it.
+  }
+  ae.currentEIT = ic::TotalExposure(ae);
+  AEUpdateSplitAndEnque(&ae, false, nullptr, nullptr, nullptr);
 }
 
 // Returns the host's manual exposure, for a command to change its part. The others are first the current frame's.
