@@ -20,6 +20,23 @@ constexpr std::uint8_t kTagReadoutSync = 4;  // A bit of `bktTag`.
 bool Has(const sAEMetaData& ae, std::uint16_t flags) { return (ae.updateFlags & flags) != 0; }
 bool Writes(const sAEMetaData& ae, std::uint16_t flags) { return Has(ae, flags) && !Has(ae, kAEUpdateMetaDataOnly); }
 
+// Exposure control's results set more than that, as do a series, a flash and light.
+bool IsByHand(const auto& update) {
+  constexpr std::uint16_t kManualSettings = kAEUpdateExposure | kAEUpdateGains | kAEUpdateFrameSize;
+  return !update.bktValid && (update.updateFlags & ~kManualSettings) == 0;
+}
+
+// Each update has a frame of its own, as long as no more of them wait than the host can send in one go. After that,
+// those by hand are joined, or the picture would trail ever further behind a host that sends several for each frame.
+// The host finds a frame by its tag, which must not be lost.
+bool JoinsLast(const CImageCaptureMultiQ& queue, const sAEMetaData& ae) {
+  const std::uint32_t size = queue.UpdateQueueSize();
+  sUpdateEntry last;
+  if (size <= IcCommandState::kQueueDepth || !IsByHand(ae) || !queue.UpdatePeek(last, size - 1)) return false;
+  const auto* meta = last.Get<sFrameMetaUnit>();
+  return meta && IsByHand(*meta) && (meta->hostTag == 0 || meta->hostTag == ae.hostTag);
+}
+
 // Takes back the writes that would not change the settings of `frame`.
 void RedundantWritesDrop(sAEMetaData& ae, const sAEMetaData& frame) {
   const bool sameExposure = ae.exposure == frame.exposure;
@@ -114,7 +131,7 @@ void CImageCaptureTq6::AEUpdateRefusalLog(const sAEMetaData& ae) const {
   if (LogsErrors()) FFW_ERROR("%s: AE update queue is full, dropping update #%u\n", Name(), ae.sequenceNumber);
 }
 
-void CImageCaptureTq6::AEUpdateSplitAndEnque(sAEMetaData* update, bool, sUpdateUnit* leadMeta,
+void CImageCaptureTq6::AEUpdateSplitAndEnque(sAEMetaData* update, bool force, sUpdateUnit* leadMeta,
                                              std::uint32_t* flashExposure, sUpdateUnit* strobeMeta) {
   sAEMetaData& ae = *update;
   CImageCaptureMultiQ& queue = exposure_.mainQueue;
@@ -126,7 +143,8 @@ void CImageCaptureTq6::AEUpdateSplitAndEnque(sAEMetaData* update, bool, sUpdateU
   if (record_ && queue.UpdateQueueSize() == 0) RedundantWritesDrop(ae, record_->ae);
 
   const ic::UpdateLatencies latency = UpdateLatenciesGet(ae);
-  ic::UpdatePlan plan(queue, latency, latency.strobe == 0 && NeedsReadoutSlot(ae));
+  const bool joins = !force && JoinsLast(queue, ae);  // Updates of a pair have a frame each in both cameras.
+  ic::UpdatePlan plan(queue, latency, latency.strobe == 0 && NeedsReadoutSlot(ae), joins);
   if (!plan) return AEUpdateRefusalLog(ae);
 
   SensorUnitsPlace(plan, latency, ae);
@@ -144,6 +162,7 @@ void CImageCaptureTq6::AEUpdateSplitAndEnque(sAEMetaData* update, bool, sUpdateU
   const bool interruptsPattern = ae.aeSequenceMode == kAESequenceBracketInRepeatIR;
   if (interruptsPattern) PatternInterruptionPlace(plan, latency, ae, flashExposure, strobeMeta);
 
+  if (joins) ae.updateFlags |= plan.Entry(0)->Get<sFrameMetaUnit>()->updateFlags;
   if (ae.updateFlags == 0 && !ae.bktValid) return;
   sFrameMetaUnit& meta = plan.Entry(0)->Set(sFrameMetaUnit::From(ae));
   if (interruptsPattern && record_) meta.sequenceNumber = record_->ae.sequenceNumber;

@@ -16,9 +16,16 @@ bool EndsWithLitFrame(const CImageCaptureMultiQ& queue) {
 
 }  // namespace
 
-UpdatePlan::UpdatePlan(CImageCaptureMultiQ& queue, const UpdateLatencies& latencies, bool readoutSlot)
-    : queue_(queue), queued_(static_cast<int>(queue.UpdateQueueSize())), atReadoutSync_(latencies.strobe != 0) {
+UpdatePlan::UpdatePlan(CImageCaptureMultiQ& queue, const UpdateLatencies& latencies, bool readoutSlot, bool joins)
+    : queue_(queue),
+      queued_(static_cast<int>(queue.UpdateQueueSize())),
+      atReadoutSync_(latencies.strobe != 0),
+      joins_(joins) {
   int last = std::max({latencies.exposure, latencies.gain, latencies.hdrRatio, latencies.strobe});
+  if (joins_) {
+    for (; count_ <= last; ++count_) queue.UpdatePeek(entries_[count_], queued_ - 1 - last + count_);
+    return;
+  }
   last -= atReadoutSync_ ? 2 * std::min<int>(last / 2, EndsWithLitFrame(queue)) : std::min(last, queued_);
   if (readoutSlot) ++last;
   if (last >= kEntriesMax || static_cast<std::uint32_t>(last) >= queue.UpdateFreeEntries()) return;
@@ -26,7 +33,7 @@ UpdatePlan::UpdatePlan(CImageCaptureMultiQ& queue, const UpdateLatencies& latenc
 }
 
 UpdatePlan::~UpdatePlan() {
-  for (int i = 0; i < count_; ++i) queue_.UpdatePut(entries_[i]);
+  for (int i = 0; i < count_ && !joins_; ++i) queue_.UpdatePut(entries_[i]);
 }
 
 const sUpdateEntry* UpdatePlan::Entry(int latency) const {

@@ -23,11 +23,12 @@ class UpdatePlan {
  public:
   static constexpr int kEntriesMax = 5;
 
-  // `readoutSlot` puts one more entry in front, which waits for the read-out sync.
-  UpdatePlan(CImageCaptureMultiQ& queue, const UpdateLatencies& latencies, bool readoutSlot);
+  // `readoutSlot` puts one more entry in front, which waits for the read-out sync. A plan that `joins` adds none, but
+  // writes into the last update that is queued, whose latencies the queue must cover.
+  UpdatePlan(CImageCaptureMultiQ& queue, const UpdateLatencies& latencies, bool readoutSlot, bool joins = false);
   UpdatePlan(const UpdatePlan&) = delete;
   UpdatePlan& operator=(const UpdatePlan&) = delete;
-  ~UpdatePlan();  // Appends the entries to the queue.
+  ~UpdatePlan();  // Appends new entries to the queue.
 
   // Returns false if the queue has no room; nothing may be placed then.
   explicit operator bool() const { return count_ != 0; }
@@ -52,6 +53,7 @@ class UpdatePlan {
   CImageCaptureMultiQ& queue_;
   const int queued_;
   const bool atReadoutSync_;
+  const bool joins_;
   int count_ = 0;
   sUpdateEntry entries_[kEntriesMax];
 };
