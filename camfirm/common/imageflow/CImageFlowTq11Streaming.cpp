@@ -204,7 +204,8 @@ void CImageFlowTq11::ControlLoopsStop(std::uint64_t channel) {
   ChannelsStop(channel, {FILTER_VISRESIZE, FILTER_BLURM});
 }
 
-// What general processing needs keeps running, and so does the keypoint filter.
+// What general processing needs keeps running, and so does the keypoint filter. Depth processing isn't part of
+// that: its engine would stay powered, and the session's end would take what the host has set for the next stream.
 void CImageFlowTq11::ProcessingStop(std::uint64_t channel) {
   const bool generalProcess = chDescr[channel].generalProcess;
   hQuorlith->FlushCapturedFrames(channel);
@@ -214,9 +215,9 @@ void CImageFlowTq11::ProcessingStop(std::uint64_t channel) {
   } else {
     ChannelsStop(channel, {FILTER_QUORLITH});
   }
-  ChannelsStop(channel,
-               {FILTER_ALGOCONTROL, FILTER_VIDEOFLOW, FILTER_STILLFLOW, FILTER_FDDCN, FILTER_ADDCN, FILTER_BEFDPROC});
-  if (!generalProcess) ChannelsStop(channel, {FILTER_PDEPROC, FILTER_VIO, FILTER_USERAGENT, FILTER_SINK});
+  ChannelsStop(channel, {FILTER_ALGOCONTROL, FILTER_VIDEOFLOW, FILTER_STILLFLOW, FILTER_FDDCN, FILTER_ADDCN,
+                         FILTER_BEFDPROC, FILTER_PDEPROC});
+  if (!generalProcess) ChannelsStop(channel, {FILTER_VIO, FILTER_USERAGENT, FILTER_SINK});
 }
 
 // A stop ends algorithm control and the flows also if the channel goes on with general processing.
@@ -235,8 +236,9 @@ int CImageFlowTq11::GeneralProcessStart(std::uint64_t channel) {
 // The frame history goes on. If it stopped, it would forget the depth and the group that the host has set for the next
 // stream.
 int CImageFlowTq11::GeneralProcessStop(std::uint64_t channel) {
-  if (!chDescr[channel].streaming) ChannelsStop(channel, {FILTER_PDEPROC, FILTER_USERAGENT, FILTER_KEY, FILTER_SINK});
-  chDescr[channel].generalProcess = false;
+  sChannel& entry = chDescr[channel];
+  if (entry.generalProcess && !entry.streaming) ChannelsStop(channel, {FILTER_USERAGENT, FILTER_KEY, FILTER_SINK});
+  entry.generalProcess = false;
   return 0;
 }
 

@@ -201,10 +201,12 @@ struct CDSControllerTq11::GeneralProcessHandlers {
     if (const int result = c.frameHistory_->GeneralProcessSessionStop(session, &remaining)) return result;
     c.processingSession_[session].active = false;
     if (remaining != 0) return 0;
-    c.flow_->GeneralProcessStop(0);
-    const int result = c.flow_->GeneralProcessStop(1);
-    c.ReleaseGeneralProcessBuffers(command.info);
-    return result;
+    // Any camera may have had pictures, whichever the session was opened for.
+    for (std::uint64_t channel = 0; channel < c.channels_; ++channel) {
+      c.flow_->GeneralProcessStop(channel);
+      c.ReleaseGeneralProcessBuffers(c.Channel(channel));
+    }
+    return 0;
   }
 
   static int CompressConfigSet(Controller& c, CmdContext& command) {
