@@ -56,6 +56,9 @@ class CIspEngineAgent : public CMultiFilter {
   CIspEngineAgent(const char* name, CObject* parent, int priority, std::uint64_t channels)
       : CMultiFilter(name, parent, priority, channels, channels, 1, 1, kEngineAgentInputs, kEngineAgentOutputs, 1) {}
 
+  // Whether it takes the channel's requests. It gives others back as they are.
+  bool IsChannelRunning(std::uint64_t channel) const { return IsChannelStarted(channel); }
+
   int OutputSizeSet(std::uint64_t channel, std::uint16_t width, std::uint16_t height, std::uint16_t extraLines,
                     std::uint32_t output) {
     return CChannelCmd::Send(*this, channel, EngineAgentCmd::OutputSizeSet{width, height, extraLines, output});

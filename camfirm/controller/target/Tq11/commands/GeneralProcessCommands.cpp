@@ -331,6 +331,10 @@ struct CDSControllerTq11::GeneralProcessHandlers {
       if (auto* descriptor = BufferRecord<sGeneralProcessInfo>(buffer)) {
         *descriptor = std::exchange(linked, {});
         buffer->releaseCallback = CarriedBuffersRelease<sGeneralProcessInfo>;
+        // A session takes lists for all cameras, whichever it was opened for.
+        if (std::ranges::any_of(c.processingSession_, &sDSCProcessingSession::active) &&
+            !c.userAgent_->IsChannelRunning(command.info.channel))
+          c.flow_->GeneralProcessStart(command.info.channel);
         result = HostBuffersPost(command.info.pipes.userAgent, {buffer});
         if (result != 0) status = Lacks(c, "%s: hGeneralProcessPipe full\n");
       } else {
