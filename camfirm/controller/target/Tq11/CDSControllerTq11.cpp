@@ -98,6 +98,8 @@ void CDSControllerTq11::ProcessBackEndDeInit() {
   std::ranges::fill(flows_, nullptr);
   flow_->DeleteProcessBackEnd();
   BackEndFiltersTake();
+  std::ranges::fill(processingSession_, sDSCProcessingSession{});  // The next back end won't know of them.
+  processingRequests_ = 0;
 }
 
 // Without a back end, they all become null.

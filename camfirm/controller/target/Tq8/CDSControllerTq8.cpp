@@ -202,6 +202,7 @@ int CDSControllerTq8::ChannelTearDown(std::uint64_t channel) {
   // Raw reprocessing runs without the channel's streaming, so nothing has stopped it yet.
   if (info.reprocess.IsRaw()) RawReprocessEnable(channel, false);
   ChannelTearDownBase(info);
+  ReleaseGeneralProcessBuffers(info);
   info.multiCam.member = false;
   info.flow.sessionType = sDSCFlow::kNotForced;
   session_.Leave(channel);
