@@ -141,8 +141,10 @@ bool CAlgoControl::ArePreviewsPaired(const Channel& ch, bool isRearPair) const {
 
 // A group's frames leave in order while the flow pairs its previews. Its stills then do, too, although the flow would
 // find their partners by their tags. When that changes, the order begins anew, and nobody waits for a turn in the old
-// one.
+// one. In any case the leader is processed first again. Its frame waits for the other one, and both leave together.
+// Otherwise depth could end between the two, and depth processing would keep the first.
 void CAlgoControl::PairingUpdate() {
+  group_.lastChannel = Group{}.lastChannel;
   for (eAlgoControlFlowType path : {kVideo, kStill})
     syncOutputRequest_[path] =
         std::ranges::any_of(Channels(), [&](const Channel& each) { return MeasuresWithPartner(each, path); });

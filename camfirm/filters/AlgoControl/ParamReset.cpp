@@ -109,7 +109,6 @@ void CAlgoControl::StreamStopParamReset(Channel& ch) {
               .slaveCount = group_.slaveCount};
     handOver_ = {};
   }
-  group_.lastChannel = Group{}.lastChannel;
   syncOutputApplied_ = {};
   if (ch.drv.besProcDrv) ch.drv.besProcDrv->Reset();
 

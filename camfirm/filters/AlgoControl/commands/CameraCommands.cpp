@@ -89,7 +89,6 @@ void CAlgoControl::CmdMSControlEnable(std::uint32_t channelMask) {
       CLogger::Error("WRN: ", kLogSource, __LINE__, "there are frames pending in the still input queue,ch=%ld", number);
   }
   group_.stillDoneMask = 0;
-  group_.lastChannel = Group{}.lastChannel;
   PairingUpdate();
 }
 
