@@ -121,6 +121,8 @@ class CQuorlith : public CMultiFilter {
 
   // Intake and storing.
   void FrameIntake(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info);
+  // Captures or stores a frame that is in no set, and shows it.
+  void FrameForward(ChQuorlithDescr& channel, const sMetaData& meta, Buffers buffers, const sFrameExtraInfo& info);
   // For a frame that is a still itself and in no set.
   bool LoneCapture(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info);
   void FrameNote(ChQuorlithDescr& channel, const sMetaData& meta, Buffers buffers);  // what every frame needs first

@@ -58,13 +58,17 @@ void CQuorlith::FrameIntake(ChQuorlithDescr& channel, Buffers buffers, const sFr
   const auto* meta = BufferRecord<sMetaData>(At(buffers, ICOutSlot::kMetaData));
   if (!meta) return;
   FrameNote(channel, *meta, buffers);
+  FrameForward(channel, *meta, buffers, info);
+}
 
+void CQuorlith::FrameForward(ChQuorlithDescr& channel, const sMetaData& meta, Buffers buffers,
+                             const sFrameExtraInfo& info) {
   sQuorlithOldFrame old;
-  if (PassesThrough(channel, *meta, At(buffers, ICOutSlot::kStillImage))) {
+  if (PassesThrough(channel, meta, At(buffers, ICOutSlot::kStillImage))) {
     if (channel.depth == 0) FlushQuorlith(channel);
-  } else if (quorlith::IsCaptureTrigger(*meta)) {
+  } else if (quorlith::IsCaptureTrigger(meta)) {
     if (LoneCapture(channel, buffers, info)) return;
-  } else if (channel.enqueueFrames || meta->prevMS) {
+  } else if (channel.enqueueFrames || meta.prevMS) {
     PutFrameInQuorlith(channel, buffers, info, old, eStore::KeepBest);
   }
   OutputPreviewFrame(channel, buffers, info, old, channel);

@@ -72,6 +72,9 @@ class CQuorlithTq9 : public CQuorlith {
   void MasterSlaveProcess(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info);
   sMSFrameDescriptor& FrameKeep(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info);
   void WaitEnd(ChQuorlithDescr& channel);
+  bool MeasuresStereo() const;
+  void StereoFrameForward(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info);
+  void WaitingForward(ChQuorlithDescr& channel);
   void SetProcess(FrameSet& set);
   void SetMark(FrameSet& set);
   void LoneStillsSend(FrameSet& set);

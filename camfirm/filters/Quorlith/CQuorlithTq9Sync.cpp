@@ -89,6 +89,10 @@ void CQuorlithTq9::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuff
     }
     // Capture matches white balance to a leader that is in no group, too.
     if (group && IsInRearPair(channel.channel) && !meta->awbMatched) SlaveAWBProcess(channel.channel, *meta);
+    if (IsInFrontPair(channel.channel) && meta->ChannelsInSync() > 1 && MeasuresStereo()) {
+      StereoFrameForward(channel, {buffers, count}, sFrameExtraInfo::From(context));
+      return BuffersRelease({buffers, count});
+    }
   }
   CQuorlith::BufferProcessor(pin, count, buffers, contextLength, context);
 }
@@ -97,7 +101,14 @@ void CQuorlithTq9::BufferProcessor(std::uint64_t pin, std::uint64_t count, CBuff
 // of cameras. A series keeps the choice with which it has begun, though the host may have ordered the next one by now.
 void CQuorlithTq9::LastFrameLeave(ChQuorlithDescr& channel, const sMetaData& next) {
   SyncChannel& sync = *sync_[channel.channel];
-  if (sync.waiting && !next.noOrdering && sync.waiting->Meta().SyncTag() != next.SyncTag()) WaitEnd(channel);
+  if (sync.waiting && !next.noOrdering && sync.waiting->Meta().SyncTag() != next.SyncTag()) {
+    if (HasPartner(channel, true)) {
+      WaitEnd(channel);
+    } else {  // It has waited for depth only, and goes on like one that was taken alone.
+      sync.waiting->Meta().syncTag = sync.waiting->Meta().SyncWordWith(1);
+      WaitingForward(channel);
+    }
+  }
   if (!quorlith::IsCaptureTrigger(next) || next.ae.bktFirst) sync.leftOut = leftOut_ >> channel.channel & 1;
 }
 
@@ -165,6 +176,26 @@ void CQuorlithTq9::WaitEnd(ChQuorlithDescr& channel) {
   const std::optional<sMSFrameDescriptor> frame = std::exchange(sync_[channel.channel]->waiting, std::nullopt);
   if (frame && quorlith::IsCaptureTrigger(frame->Meta()) && frame->buffers[ICOutSlot::kStillImage])
     LoneCapture(channel, frame->List(), frame->info);
+}
+
+bool CQuorlithTq9::MeasuresStereo() const {
+  const ChQuorlithDescr &colour = *channels_[kFrontChannel], &infrared = *channels_[kInfraredChannel];
+  return colour.frontPair && colour.pdeEnable && infrared.frontPair && infrared.pdeEnable;
+}
+
+// For front cameras in step that are in no group together, so that each one's frames are its own. But depth processing
+// matches a colour frame with the infrared one that came last, and keeps that until then. So both wait here for each
+// other, and the infrared one goes first.
+void CQuorlithTq9::StereoFrameForward(ChQuorlithDescr& channel, Buffers buffers, const sFrameExtraInfo& info) {
+  FrameNote(channel, FrameKeep(channel, buffers, info).Meta(), buffers);
+  const auto &colour = sync_[kFrontChannel]->waiting, &infrared = sync_[kInfraredChannel]->waiting;
+  if (!colour || !infrared || colour->Meta().SyncTag() != infrared->Meta().SyncTag()) return;
+  for (const std::uint32_t index : {kInfraredChannel, kFrontChannel}) WaitingForward(*channels_[index]);
+}
+
+void CQuorlithTq9::WaitingForward(ChQuorlithDescr& channel) {
+  const std::optional<sMSFrameDescriptor> frame = std::exchange(sync_[channel.channel]->waiting, std::nullopt);
+  FrameForward(channel, frame->Meta(), frame->List(), frame->info);
 }
 
 void CQuorlithTq9::SetProcess(FrameSet& set) {
