@@ -25,7 +25,7 @@ class TargetConfig {
   };
   enum Setting : std::uint32_t {
     kAmbientLightPin = 0,
-    kRadarPin = 1,
+    kRadarPin = 7,
     kSpeakerResetPin = 9
   };                                                     // the first two tell of data
   using Settings = std::array<std::uint8_t, kSettings>;  // mostly pins

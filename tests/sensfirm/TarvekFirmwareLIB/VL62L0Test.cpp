@@ -12,11 +12,17 @@ class I2CBoard : public TargetConfig {
  public:
   static constexpr std::uint8_t kDataPin = 28;
 
-  explicit I2CBoard(I2CController* controller)
-      : TargetConfig({TargetConfig::kUnset, kDataPin}, {}), controller_(controller) {}
+  explicit I2CBoard(I2CController* controller) : TargetConfig(pins(), {}), controller_(controller) {}
   I2CController* itemController(std::uint32_t) const override { return controller_; }
 
  private:
+  static Settings pins() {
+    Settings pins;
+    pins.fill(kUnset);
+    pins[kRadarPin] = kDataPin;
+    return pins;
+  }
+
   I2CController* controller_;
 };
 
