@@ -1,5 +1,6 @@
 // Fits the buffers of a channel to its outputs, and applies its configuration to the pipeline.
 
+#include <algorithm>
 #include <iterator>
 
 #include "camfirm/bases/CICBase.h"
@@ -16,6 +17,7 @@
 #include "camfirm/ffw64_rtxc/ffw/Rounding.h"
 #include "camfirm/filters/AlgoControl/CAlgoControl.h"
 #include "camfirm/filters/PDAF/CPDAF.h"
+#include "camfirm/protocol/CameraChannels.h"
 
 namespace {
 
@@ -81,7 +83,10 @@ void CDSControllerBase::BufferInputConfigure(sDSCChannelInfo& info) {
   const bool unrounded = ChipIDGet() == kUnroundedChip;
   const unsigned long alignment = kAlignment;
   const unsigned long scaledStride = SixteenBitStride(info.fes.width);
-  const unsigned long scaledSize = stride * info.fes.height;
+  // The depth engine reads the infrared camera's scaled images, also if the host has not sized the raw pool. For the
+  // other cameras, size 0 keeps a side output off.
+  const unsigned long scaledLine = info.channel == kInfraredChannel ? std::max(stride, scaledStride) : stride;
+  const unsigned long scaledSize = scaledLine * info.fes.height;
   const unsigned long procStride = unrounded ? stride : scaledStride;
   const unsigned long procSize = unrounded ? stride * rawHeight : scaledSize;
   if (info.pool[POOL_RAW_PROC]) info.pool[POOL_RAW_PROC]->Configure(1, &procSize, &alignment, &procStride);
