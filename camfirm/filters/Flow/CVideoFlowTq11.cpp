@@ -89,7 +89,8 @@ void HostBuffersRelease(const Job& job) {
 // Samples of more than 8 bits take two bytes each unless they are packed.
 std::uint32_t LineBytesOf(const sFlowBaseOutStrmConfig& stream) {
   const std::uint32_t bits = DMAPixelCountGet(stream.dmaFmt);
-  return QuotientUp((stream.x + stream.width) * (bits > 8 && stream.pType == FE_UNPACKED ? 16 : bits), 8u);
+  const std::uint32_t samples = (stream.x + stream.width) * (HasChromaBesideLuma(stream.dmaFmt) ? 2 : 1);
+  return QuotientUp(samples * (bits > 8 && stream.pType == FE_UNPACKED ? 16 : bits), 8u);
 }
 
 std::uint64_t LinesOf(const sFlowBaseOutStrmConfig& stream, std::uint64_t plane) {

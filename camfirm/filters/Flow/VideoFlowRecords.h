@@ -22,6 +22,9 @@ constexpr std::uint32_t Bit(std::uint32_t number) { return 1u << number; }
 constexpr bool HasTwoPlanes(eDMAPixelFormat format) {
   return format >= DMA_YCC4228_2PLANE && format <= DMA_YCC42010_2PLANE;
 }
+constexpr bool HasChromaBesideLuma(eDMAPixelFormat format) {  // in one plane, with two samples for each pixel
+  return format == DMA_YCC4228_1PLANE || format == DMA_YCC42210_1PLANE;
+}
 constexpr bool Is420(eDMAPixelFormat format) { return format == DMA_YCC4208_2PLANE || format == DMA_YCC42010_2PLANE; }
 
 // The bits of the BES mask that belong to these streams.

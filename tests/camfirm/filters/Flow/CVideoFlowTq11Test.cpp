@@ -245,19 +245,20 @@ TEST_F(CVideoFlowTq11Test, ASlowHostLosesFramesButNeitherOrderNorBuffers) {
 
 TEST_F(CVideoFlowTq11Test, BuffersThatAreTooSmallForTheImageGoBackUnwritten) {
   run([&](CVideoFlowTq11&) {
-    sFlowBaseOutStrmConfig higher = kPreview, deeper = kPreview;
+    sFlowBaseOutStrmConfig higher = kPreview, wider = kPreview, deeper = kPreview;
     higher.height = 40;
+    wider.width = 40;
     deeper.width = 40;
     deeper.dmaFmt = DMA_YCC42010_2PLANE;
     deeper.pType = FE_UNPACKED;
-    for (const auto& larger : {higher, deeper}) {
+    for (const auto& larger : {higher, wider, deeper}) {
       start(kPipeline, larger);
       submit({.frameNumber = 1});
       collect(10);
       EXPECT_EQ(g->images.inUse(), 0u);
     }
   });
-  EXPECT_EQ(dropped, (Numbers{1, 1}));
+  EXPECT_EQ(dropped, (Numbers{1, 1, 1}));
   EXPECT_TRUE(runs.empty());
 }
 
