@@ -126,8 +126,8 @@ int CAutoFocusOis::InfinityToStandby(std::uint32_t* delay) {
   }
   // A focus loop that still runs goes on writing codes of its own, so the target counts, too.
   const bool resting = dac_ == model_.midScale || targetDac_ == model_.midScale;
+  resting ? Standby(true) : FocusWrite(model_.midScale);
   dac_ = targetDac_ = model_.midScale;
-  resting ? Standby(true) : FocusWrite(dac_);
   return 1;
 }
 

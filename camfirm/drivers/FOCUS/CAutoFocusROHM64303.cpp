@@ -39,6 +39,7 @@ int CAutoFocusROHM11Bit::GatedDacWrite(std::uint16_t dac) {
 void CAutoFocusROHM11Bit::DeprecatedHardwarePrint() const { CLogger::Print(kDeprecatedHardware); }
 
 int CAutoFocusROHM11Bit::Standby(bool on) {
+  parking_ = false;
   if (on && state_ == DEVICE_STANDBY) return 0;
   if (on && focusEnabled_) {
     if (dac_ != kMidScale) GatedDacWrite(kMidScale);
@@ -70,9 +71,14 @@ int CAutoFocusROHM11Bit::InfinityToStandby(std::uint32_t* delay) {
     Standby(true);
     return 1;
   }
-  const bool resting = dac_ == kMidScale;
+  // A focus loop that still runs goes on writing codes of its own, so the code doesn't tell whether parking has begun.
+  if (dac_ == kMidScale || parking_) {
+    Standby(true);
+  } else {
+    parking_ = true;
+    GatedDacWrite(kMidScale);
+  }
   dac_ = targetDac_ = kMidScale;
-  resting ? Standby(true) : GatedDacWrite(dac_);
   return 1;
 }
 

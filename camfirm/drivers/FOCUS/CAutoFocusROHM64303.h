@@ -44,6 +44,7 @@ class CAutoFocusROHM11Bit : public CAutoFocusDevice {
   Focus::SlowMeasurementCounter reads_;
 
   bool focusEnabled_ = true;
+  bool parking_ = false;  // The lens has been sent to mid-scale, and standby follows.
   std::uint16_t parkDac_ = kMidScale;
   std::uint16_t targetDac_ = kMidScale;                  // before any limit
   std::int16_t& rawDac_ = deviceInfo_.rawActuatorValue;  // what the chip has

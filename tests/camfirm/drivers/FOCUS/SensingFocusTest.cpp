@@ -37,6 +37,17 @@ class SensingFocusTest : public BootedTest {
     bench.focus->UpdateZGravity(1, false);
     bench.focus->ActuatorTemperatureSet(25);
   }
+  static int stepsToPark(Bench& bench) {
+    calibrate(bench, calibrationOf(bench.lens));
+    int steps = 0;
+    for (; steps < 10 && bench.focus->StateGet() != DEVICE_STANDBY; ++steps) {
+      int drive = 0;
+      std::uint32_t delay = 0;
+      bench.focus->APSMoveToPositionOL(200 * 256, &drive);
+      bench.focus->InfinityToStandby(&delay);
+    }
+    return steps;
+  }
   static double sensed(Bench& bench) {
     int z = 0;
     bench.focus->APSDeltaGetPosition(&z, 0, 0, 0, CAutoFocusDevice::kApsRead);
@@ -91,6 +102,17 @@ TEST_F(SensingFocusTest, TheClosedLoopSettlesWithinAMicrometreAgainstGravity) {
         bench.focus->APSMoveToPosition(command, &drive);
       }
       EXPECT_NEAR(bench.lens.height, 250, 1) << std::hex << chip.id;
+    }
+  });
+}
+
+TEST_F(SensingFocusTest, ALoopThatStillRunsDoesNotKeepTheLensFromParking) {
+  run([] {
+    for (const Chip& chip : kSensing) {
+      SCOPED_TRACE(testing::Message() << std::hex << chip.id);
+      Bench bench(chip);
+      EXPECT_LE(stepsToPark(bench), 2);
+      EXPECT_EQ(bench.milliamperes(), 0);
     }
   });
 }
