@@ -29,11 +29,12 @@ void FocusValues::ResonancesStoreIn(sOisCalData* ois) const {
   ois->apsYResQ = yResQ;
 }
 
-float StereoSag(const sApsCalData& aps, int codeWithoutCurrent, int farthestChart) {
+float StereoSag(const sApsCalData& aps, int codeWithoutCurrent, int farthestPosition) {
+  constexpr int kFarthestCode = 4;
   float sumX = 0, sumY = 0, sumXX = 0, sumXY = 0;
-  for (const int chart : {0, 1, 2, farthestChart}) {
+  for (const int chart : {0, 1, 2, kFarthestCode}) {
     const auto x = static_cast<float>(aps.chartFocusDAC[chart] - codeWithoutCurrent);
-    const float y = aps.chartZEstimate[chart];
+    const float y = aps.chartZEstimate[chart == kFarthestCode ? farthestPosition : chart];
     sumX += x;
     sumY += y;
     sumXX += x * x;

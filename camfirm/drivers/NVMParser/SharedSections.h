@@ -35,8 +35,8 @@ inline constexpr std::uint16_t kMiddleCode = 1024;  // of the actuators whose co
 
 // The lens sags under gravity by twice the distance between its position without current and that of the actuator's own
 // calibration. The first is the intercept of the least-squares line through the four charts' codes and positions. It is
-// not a number if the record has no codes.
-float StereoSag(const sApsCalData& aps, int codeWithoutCurrent, int farthestChart = 4);
+// not a number if the record has no codes. The farthest chart's code is always the last one, but not its position.
+float StereoSag(const sApsCalData& aps, int codeWithoutCurrent, int farthestPosition = 4);
 bool IsSagUnmeasured(std::uint32_t project, const sApsCalData& aps);
 // What then stands in for it: the stereo sag, or 0 without codes, for which the actuators' drivers take a typical sag.
 float SagOfCharts(float stereoSag);

@@ -141,12 +141,12 @@ void CNVMParserV2::ExtrinsicApsDecode(float temperatureScale, sApsCalData* aps) 
 }
 
 // The main variant of the early stage, and the stages before it, have no measurement.
-void CNVMParserV2::SagDerive(int farthestChart, sApsCalData* aps) const {
+void CNVMParserV2::SagDerive(int farthestPosition, sApsCalData* aps) const {
   constexpr std::size_t kSagInImage = 1978;
   const std::uint32_t build = GetBuildInfoCameraBuild();
   const bool isMeasured = build < kEarlyStage || (IsEarlyStage(build) && !Aps::IsMainVariant(build));
   if (IsSagUnmeasured(GetBuildInfoCameraProject(), *aps))
-    aps->vcmSagUm = SagOfCharts(StereoSag(*aps, kMiddleCode, farthestChart));
+    aps->vcmSagUm = SagOfCharts(StereoSag(*aps, kMiddleCode, farthestPosition));
   else
     aps->vcmSagUm = isMeasured ? float{pNVM.As<F16>(kSagInImage)} : 0;
 }

@@ -23,7 +23,7 @@ class CNVMParserV2 : public CNVMParserV1 {
  protected:
   bool IsBuild(std::uint8_t build) const { return pBuildInfo && GetBuildInfoCameraBuild() == build; }
   void ExtrinsicApsDecode(float temperatureScale, sApsCalData* aps) const;  // for tele cameras
-  void SagDerive(int farthestChart, sApsCalData* aps) const;
+  void SagDerive(int farthestPosition, sApsCalData* aps) const;
 
   Nvm::Bytes pBuildInfo, pDualHeader, pColorAFCal, pWexolCal, pAPSCommonCal, pWexolReCal, pDualColorReCal, pDistCal;
 

@@ -160,6 +160,19 @@ TEST_F(MonolithicLayouts, ContactStopsExistForOneVersionOfProject25) {
   }
 }
 
+TEST_F(MonolithicLayouts, AnUnmeasuredSagFollowsFromTheChartsCodesAndPositions) {
+  for (const Layout* layout : {&kLayout2, &kLayout3}) {
+    build(*layout, {.project = 26, .build = '2'});
+    for (int chart = 0; const int code : {100, 200, 300, 500}) {
+      memory.at(kDistortion + 293 + 10 * chart).u16({1024 + code});
+      memory.at(kDistortion + 345 + 2 * chart++).f16({2.0 * code + 50});
+    }
+    sApsCalData focus;
+    parse().GetAPSCalData(&focus);
+    EXPECT_NEAR(focus.vcmSagUm, 2 * 50, 0.01) << layout->distortion;
+  }
+}
+
 TEST_F(MonolithicLayouts, ColourComesFromTheDevicesBlockOrIsCorrectedForOnePlant) {
   std::uint16_t color[4];
   build(kLayout6, {.project = 25, .version = 14, .build = '0', .plant = 1});
