@@ -36,7 +36,7 @@ int CImageSensorIMXx14::MipiFreqConfigSet(std::uint64_t index) {
   constexpr std::uint64_t kNoRate = 0xFFFF, kMaxRefused = 4096;
   if (index < mipiFreqCount_) {
     lpdpControl_ = chip_.linkControl;
-    if (index != mipiFreqIndex_) LinkRateQueue(chip_.linkRates[index]);
+    if (index != mipiFreqIndex_ || lpdpOverride_ != 0) LinkRateQueue(chip_.linkRates[index]);
     mipiFreqIndex_ = static_cast<std::uint16_t>(index);
     lpdpOverride_ = 0;
   } else if ((index & kNoRate) == kNoRate) {

@@ -85,6 +85,18 @@ TEST_F(SecureSensorTest, TheIMX514BootsAndStreamsEveryModeAsItsListSays) {
   EXPECT_TRUE(logged("LPDP full link training done. 77"));
 }
 
+TEST_F(SecureSensorTest, ChoosingARateOfTheTableEndsAnOverride) {
+  withSensor(CImageSensorIMX514::IsAttached, [&](CImageSensor& sensor) {
+    sensor.ConfigSet(0);
+    sensor.StreamingStart();
+    EXPECT_EQ(sensor.MipiFreqConfigSet(32'000), 0);
+    EXPECT_EQ(held(front, 0x0528, 2), 32'000u);
+    EXPECT_EQ(sensor.MipiFreqConfigSet(0), 0);
+    EXPECT_EQ(held(front, 0x0528, 2), 33'000u);
+    sensor.StreamingStop();
+  });
+}
+
 TEST_F(SecureSensorTest, AGainThatTheBusDroppedIsWrittenAgain) {
   withSensor(CImageSensorIMX514::IsAttached, [&](CImageSensor& sensor) {
     sensor.ConfigSet(0);
