@@ -50,7 +50,7 @@ void RegionDescribe(const Face& face, sROIInfo& region) {
   region.valid = region.drawSecondRect = true;
   region.rawRect = {fraction(rect.x), fraction(rect.y), fraction(rect.width), fraction(rect.height)};
   region.score = face.score;
-  region.colour = IsPrimaryCandidate(face) ? kCandidateColour : kOtherColour;
+  region.secondColour = IsPrimaryCandidate(face) ? kCandidateColour : kOtherColour;
   region.flag = IsPrimaryCandidate(face);
 }
 
