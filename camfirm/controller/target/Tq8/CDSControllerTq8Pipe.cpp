@@ -130,7 +130,7 @@ int CDSControllerTq8::CropRegionSet(sDSCChannelInfo& info) {
   OutputCropSet(info);
   if (!info.statistics.windowsSet || (info.reprocess.IsRaw() && !info.flow.inStandby)) {
     StatWindowsSet(channel, Extension(info).statistics);
-    info.statistics.windowsSet = true;
+    info.statistics.windowsSet = info.flow.HasStarted();  // Until then the host may crop anew.
   }
 
   if (info.lensShading.configured) {
