@@ -109,10 +109,12 @@ void CDSControllerBase::ComputeMaxZoomFactor(std::uint64_t channel, sMaxZoomFact
     std::fill(std::begin(factors->besVertical), std::end(factors->besVertical), kZoom1x);
   }
 
+  // An output that is larger than its scaler's input shows all of it. Below 1x, the other output would make up for a
+  // reduction that no scaler can make.
   for (std::uint32_t i = 0; i < 2; ++i)
-    factors->output[i] = std::min(Product(factors->besHorizontal[i], factors->fesHorizontal),
-                                  Product(factors->besVertical[i], factors->fesVertical));
-  factors->total = std::min(Product(std::ranges::max(factors->besHorizontal), factors->fesHorizontal),
-                            Product(std::ranges::max(factors->besVertical), factors->fesVertical));
+    factors->output[i] = std::max(kZoom1x, std::min(Product(factors->besHorizontal[i], factors->fesHorizontal),
+                                                    Product(factors->besVertical[i], factors->fesVertical)));
+  factors->total = std::max(kZoom1x, std::min(Product(std::ranges::max(factors->besHorizontal), factors->fesHorizontal),
+                                              Product(std::ranges::max(factors->besVertical), factors->fesVertical)));
   factors->ycc = std::min(factors->fesHorizontal, factors->fesVertical);
 }

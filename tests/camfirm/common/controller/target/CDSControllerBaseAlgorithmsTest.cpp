@@ -132,6 +132,18 @@ TEST_F(ZoomLimitsTest, FollowEachStage) {
   EXPECT_EQ(limits().besHorizontal[OUTPUT_MAIN], 2000 * 1024 / 1100);
 }
 
+TEST_F(ZoomLimitsTest, AnOutputLargerThanItsScalersInputShowsAllOfIt) {
+  for (const eBackEndOutput index : {OUTPUT_MAIN, OUTPUT_SCL1}) {
+    sDSCOutput& output = channel(0).output[index];
+    output.configured = true;
+    output.width = 2500;
+    output.height = 1400;
+  }
+  const sMaxZoomFactor factors = limits();
+  EXPECT_EQ(factors.output[OUTPUT_MAIN], 1024);
+  EXPECT_EQ(factors.total, 1024);
+}
+
 TEST_F(ZoomLimitsTest, SomeConfigurationsAreFixed) {
   channel(0).module.sensorId = 567;
   channel(0).configuration.selected = 7;
