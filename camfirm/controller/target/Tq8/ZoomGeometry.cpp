@@ -98,7 +98,8 @@ sBTRect RawFrame(const sDSCChannelInfo& info) {
 }
 
 // One direction of the cascade. The first scaler makes an image that serves the wider of the two outputs, and each
-// output is a centred part of it. The main output's buffers take the whole image, so it is no larger than they are.
+// output is a centred part of it. The main output's buffers take the whole image, so it is no larger than they are. Nor
+// is it larger than the first scaler's crop, unless the main output is.
 struct CascadeAxis {
   uint32_t crop0, size0;            // the first scaler's crop and the main output's size
   uint32_t reference0, reference1;  // the crops at 1x
@@ -116,7 +117,7 @@ struct CascadeAxis {
     const uint32_t first = Over(reference0, crop0);
     const uint32_t second0 = mainEnabled ? max(min(Over(zoom0, first), second0Max), k1x) : k1x;
     const uint32_t second1 = max(Over(zoom1, first), k1x);
-    const uint32_t middle = mainEnabled ? min(RoundDown(second0 * size0 / k1x, unit), crop0) : crop0;
+    const uint32_t middle = mainEnabled ? min(RoundDown(second0 * size0 / k1x, unit), max(crop0, size0)) : crop0;
     const uint32_t window = mainEnabled ? min(Zoomed(middle, second0, 2, size0), middle) : middle;
     const uint32_t reference = Round(Times(Ratio(reference0, size0), Over(reference1, first)) * Ratio(middle, crop0));
     zoom0 = second0 * first / k1x;
@@ -187,12 +188,20 @@ void CascadeCrops(const sDSCChannelInfo& info, Zoom2D (&zoom)[2], sDSCCrops* cro
   // The image stands in the middle of a buffer, which ends with the padding rows below the output.
   const uint32_t rows = min(main.bufferHeight, main.height + 2 * main.paddingRows);
   const uint32_t room = min(Over(main.bufferWidth, main.width), Over(rows, main.height));
+  // The host crops the second output in the main output's picture. A crop as long as the front-end scaler's picture is
+  // not the host's, and means the whole, even if the main output is larger.
+  const sRectSize picture = info.fes.WholeSize();
+  const auto inMain = [](uint32_t length, uint32_t whole, uint32_t size) {
+    return length == whole ? max(length, size) : length;
+  };
+  const sRectSize second = {inMain(scl1.crop1x.width, picture.width, main.width),
+                            inMain(scl1.crop1x.height, picture.height, main.height)};
   const auto x =
-      CascadeAxis{crop.width, main.width, main.crop1x.width, scl1.crop1x.width, scl1.width, room, 4, main.configured}
-          .Solve(zoom[0].x, zoom[1].x);
-  const auto y = CascadeAxis{crop.height, main.height, main.crop1x.height, scl1.crop1x.height, scl1.height,
-                             room,        2,           main.configured}
-                     .Solve(zoom[0].y, zoom[1].y);
+      CascadeAxis{crop.width, main.width, main.crop1x.width, second.width, scl1.width, room, 4, main.configured}.Solve(
+          zoom[0].x, zoom[1].x);
+  const auto y =
+      CascadeAxis{crop.height, main.height, main.crop1x.height, second.height, scl1.height, room, 2, main.configured}
+          .Solve(zoom[0].y, zoom[1].y);
   crops->bes[0] = crop;
   crops->size[0] = {x.intermediate, y.intermediate};
   crops->window[0] = Rect(x.window0, y.window0);

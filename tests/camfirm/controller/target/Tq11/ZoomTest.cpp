@@ -141,6 +141,33 @@ TEST_F(ZoomTest, ACascadesImageFitsTheMainOutputsBuffers) {
   });
 }
 
+TEST_F(ZoomTest, ACascadesMainOutputMayBeLargerThanTheScalersPicture) {
+  inTask([this] {
+    sDSCChannelInfo& info = channel(0);
+    scalerSet({0, 0, 2112, 3168}, {1056, 1584});
+    info.zoom.option = {};
+    sDSCOutput &main = info.output[OUTPUT_MAIN], &second = info.output[OUTPUT_SCL1];
+    main.configured = second.configured = true;
+    main.width = main.bufferWidth = 1600;
+    main.height = main.bufferHeight = 800;
+    second.width = 400;
+    second.height = 200;
+    const auto zoom = [&] {
+      info.flow.streaming = true;
+      send<std::uint16_t>(CISP_CMD_CH_ZOOM_FACTOR_SET, 1024);
+      info.flow.streaming = false;
+    };
+    send<std::uint32_t>(CISP_CMD_CH_SECONDARY_SCALER_SOURCE_SET, 1);
+    zoom();
+    EXPECT_EQ(info.zoom.cascadeImage, (sRectSize{1600, 800}));
+    EXPECT_EQ(second.crop, (sBTRect{0, 0, 1600, 800}));
+
+    send(CISP_CMD_CH_CROP_SCL1_SET, sBTRect{400, 200, 800, 400});
+    zoom();
+    EXPECT_EQ(second.crop, (sBTRect{400, 200, 800, 400}));
+  });
+}
+
 TEST_F(ZoomTest, TheScalerShrinksToTheRequestedCropButKeepsItsMinimum) {
   inTask([this] {
     scalerSet({0, 0, 2000, 3000}, {1000, 1500});
