@@ -57,6 +57,10 @@ CMsgQueue::sEntry* CMsgQueue::PeekByIndex(std::uint64_t index) const {
   return reinterpret_cast<sEntry*>(CFifo::PeekByIndex(index));
 }
 
+void CMsgQueue::DropByIndex(std::uint64_t index) {
+  if (const std::uint64_t entry = Remove(index)) pool_->Return(reinterpret_cast<void*>(entry));
+}
+
 void CMsgQueue::ProcessCmd() {
   while (sEntry* entry = GetCmd()) {
     entry->callback(owner_, entry->first, entry->second, entry->data);

@@ -46,7 +46,8 @@ class CMsgQueue : public CFifo {
   sEntry* GetCmd();
   sEntry* GetBuffRef();
   sEntry* PeekByIndex(std::uint64_t index) const;
-  void ProcessCmd();  // runs the oldest commands, up to a buffer reference
+  void DropByIndex(std::uint64_t index);  // returns the entry to the pool
+  void ProcessCmd();                      // runs the oldest commands, up to a buffer reference
 
  private:
   sEntry* GetIf(eCListMsgCmdType type);

@@ -1,6 +1,7 @@
 // The main state machine: its table, the queued commands, start, stop and the recovery from errors.
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "camfirm/bases/CAutoFocusDevice.h"
@@ -27,6 +28,28 @@ constexpr std::uint32_t kReplayTimeoutFrames = 65535;
 constexpr std::uint32_t kDestinationPolls = 50;
 // How long a step of a stop waits for the lens or a frame. The image flow waits 1500 ms at least for the whole stop.
 constexpr std::uint32_t kStopTimeoutMs = 1000;
+
+// The exposures by hand. The host may wait for the frame of a whole one, which it finds by its tag.
+constexpr std::uint64_t kPartsByHand[] = {ICCmd::ManualExposureTimeSet::kCode, ICCmd::ManualAnalogGainSet::kCode,
+                                          ICCmd::ManualSensorDigitalGainSet::kCode, ICCmd::ManualDigitalGainSet::kCode,
+                                          ICCmd::ManualFrameRateSet::kCode};
+constexpr std::uint64_t kWholesByHand[] = {ICCmd::ManualExposureGainSet::kCode,
+                                           ICCmd::ManualExposureGainProjectorSet::kCode};
+
+// Drops the latest command of `kinds` that a later one of its kind replaces, if the queue is full. `next` is the code
+// of the command that comes behind them.
+void RoomMake(CMsgQueue& queue, std::uint64_t next, std::span<const std::uint64_t> kinds) {
+  const std::uint64_t count = queue.Count();
+  if (count < IcCommandState::kQueueDepth) return;
+  const auto code = [&](std::uint64_t index) { return index < count ? queue.PeekByIndex(index)->first : next; };
+  const auto isReplaced = [&](std::uint64_t index) {
+    for (std::uint64_t later = index + 1; later <= count; ++later)
+      if (code(later) == code(index)) return true;
+    return false;
+  };
+  for (std::uint64_t i = count; i-- > 0;)
+    if (std::ranges::count(kinds, code(i)) != 0 && isReplaced(i)) return queue.DropByIndex(i);
+}
 
 }  // namespace
 
@@ -238,6 +261,9 @@ void CImageCaptureTq6::FSMEventQueueCmd() {
   CMsgQueue::sEntry* command = commands_.current;
   const std::uint64_t code = command->first;
   CMsgQueue& queue = CChannelCmd(command->data).Now() ? commands_.frameQueue : commands_.heldQueue;
+  // In a long exposure more may come than fits. The picture must still end with the last of the host's values.
+  RoomMake(queue, code, kPartsByHand);
+  RoomMake(queue, code, kWholesByHand);
   if (queue.Put(command) != 0) CmdDropped(code);
   if (stream_.stalled) FSMEventExeCmd();  // No frame boundary is in sight.
 }
