@@ -145,7 +145,8 @@ int CDSControllerTq8::CropRegionSet(sDSCChannelInfo& info) {
   bayerProc_->LensShadingModeSet(channel, mode);
 
   const int result = ProcWindowRegionSet(channel, info.configuration.selected);
-  if (info.fes.sideBySide) return result;
+  // Side by side, the front-end scaler works only if the host has sized it. A stop has switched it off.
+  if (info.fes.sideBySide && !info.fes.cropActive) return result;
   bayerProc_->FSCLCropSet(channel, &info.fes.crop);
   return bayerProc_->FSCLOutputSizeSet(channel, info.fes.width, info.fes.height);
 }
