@@ -32,6 +32,25 @@ class ZoomTest : public CameraControllerTest {
     send(CISP_CMD_CH_FES_CROP_SET, crop);
     send(CISP_CMD_CH_FES_OUTPUT_SIZE_SET, size);
   }
+  // The second output is made from the main one's picture.
+  sDSCChannelInfo& chain(sRectSize main, sRectSize second) {
+    sDSCChannelInfo& info = channel(0);
+    scalerSet({0, 0, 2112, 3168}, {1056, 1584});
+    info.zoom.option = {};
+    for (const auto& [index, size] : {std::pair{OUTPUT_MAIN, main}, std::pair{OUTPUT_SCL1, second}}) {
+      sDSCOutput& output = info.output[index];
+      output.configured = true;
+      output.width = output.bufferWidth = size.width;
+      output.height = output.bufferHeight = size.height;
+    }
+    send<std::uint32_t>(CISP_CMD_CH_SECONDARY_SCALER_SOURCE_SET, 1);
+    return info;
+  }
+  void streamingZoomTo1x() {
+    channel(0).flow.streaming = true;
+    send<std::uint16_t>(CISP_CMD_CH_ZOOM_FACTOR_SET, 1024);
+    channel(0).flow.streaming = false;
+  }
 };
 
 TEST_F(ZoomTest, TheFrontEndScalerZoomsFirstAndTheBackEndDoesTheRest) {
@@ -97,20 +116,9 @@ TEST_F(ZoomTest, TheFaceDetectorFollowsTheHostsWindow) {
 
 TEST_F(ZoomTest, TheFaceDetectorSeesWhatTheSecondOutputOfACascadeShows) {
   inTask([this] {
-    sDSCChannelInfo& info = channel(0);
-    scalerSet({0, 0, 2112, 3168}, {1056, 1584});
-    info.zoom.option = {};
-    for (const std::uint16_t shift : {0, 1}) {
-      sDSCOutput& output = info.output[shift ? OUTPUT_SCL1 : OUTPUT_MAIN];
-      output.configured = true;
-      output.width = 528 >> shift;
-      output.height = 792 >> shift;
-    }
-    send<std::uint32_t>(CISP_CMD_CH_SECONDARY_SCALER_SOURCE_SET, 1);
+    sDSCChannelInfo& info = chain({528, 792}, {264, 396});
     info.cropInUse = CROP_SCL1;
-    info.flow.streaming = true;
-    send<std::uint16_t>(CISP_CMD_CH_ZOOM_FACTOR_SET, 1024);
-    info.flow.streaming = false;
+    streamingZoomTo1x();
     EXPECT_EQ(info.output[OUTPUT_SCL1].crop, (sBTRect{0, 0, 528, 792}));
     send(CISP_CMD_CH_FACE_DETECTION_WINDOW_PARAM_SET, sCIspRectNormalized{0, 0, 1000, 1000});
     EXPECT_EQ(info.faceDetection.crop, (sBTRect{0, 0, 1056, 1584}));
@@ -119,14 +127,8 @@ TEST_F(ZoomTest, TheFaceDetectorSeesWhatTheSecondOutputOfACascadeShows) {
 
 TEST_F(ZoomTest, ACascadesImageFitsTheMainOutputsBuffers) {
   inTask([this] {
-    sDSCChannelInfo& info = channel(0);
-    scalerSet({0, 0, 2112, 3168}, {1056, 1584});
-    info.zoom.option = {};
-    sDSCOutput &main = info.output[OUTPUT_MAIN], &second = info.output[OUTPUT_SCL1];
-    main.configured = second.configured = true;
-    main.width = second.width = 264;
-    main.height = second.height = 396;
-    send<std::uint32_t>(CISP_CMD_CH_SECONDARY_SCALER_SOURCE_SET, 1);
+    sDSCChannelInfo& info = chain({264, 396}, {264, 396});
+    sDSCOutput& main = info.output[OUTPUT_MAIN];
     for (const std::uint32_t buffer : {1, 2, 4}) {
       main.bufferWidth = buffer * main.width;
       main.bufferHeight = buffer * main.height;
@@ -143,28 +145,15 @@ TEST_F(ZoomTest, ACascadesImageFitsTheMainOutputsBuffers) {
 
 TEST_F(ZoomTest, ACascadesMainOutputMayBeLargerThanTheScalersPicture) {
   inTask([this] {
-    sDSCChannelInfo& info = channel(0);
-    scalerSet({0, 0, 2112, 3168}, {1056, 1584});
-    info.zoom.option = {};
-    sDSCOutput &main = info.output[OUTPUT_MAIN], &second = info.output[OUTPUT_SCL1];
-    main.configured = second.configured = true;
-    main.width = main.bufferWidth = 1600;
-    main.height = main.bufferHeight = 800;
-    second.width = 400;
-    second.height = 200;
-    const auto zoom = [&] {
-      info.flow.streaming = true;
-      send<std::uint16_t>(CISP_CMD_CH_ZOOM_FACTOR_SET, 1024);
-      info.flow.streaming = false;
-    };
-    send<std::uint32_t>(CISP_CMD_CH_SECONDARY_SCALER_SOURCE_SET, 1);
-    zoom();
+    sDSCChannelInfo& info = chain({1600, 800}, {400, 200});
+    const sBTRect& crop = info.output[OUTPUT_SCL1].crop;
+    streamingZoomTo1x();
     EXPECT_EQ(info.zoom.cascadeImage, (sRectSize{1600, 800}));
-    EXPECT_EQ(second.crop, (sBTRect{0, 0, 1600, 800}));
+    EXPECT_EQ(crop, (sBTRect{0, 0, 1600, 800}));
 
     send(CISP_CMD_CH_CROP_SCL1_SET, sBTRect{400, 200, 800, 400});
-    zoom();
-    EXPECT_EQ(second.crop, (sBTRect{400, 200, 800, 400}));
+    streamingZoomTo1x();
+    EXPECT_EQ(crop, (sBTRect{400, 200, 800, 400}));
   });
 }
 
