@@ -69,7 +69,7 @@ std::uint32_t QvmMotionClassifierPelko2::classify(const QvmMotionFeatureExtracto
     return code;
   }
   prior_ = posterior;
-  if (std::ranges::max(posterior) > kAllButCertain) blendPrior(kAllButCertain);  // or no other class could ever return
+  blendPrior(kAllButCertain);  // or a class whose probability sank to 0 could never return
   return code;
 }
 
