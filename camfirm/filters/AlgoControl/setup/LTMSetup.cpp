@@ -190,7 +190,8 @@ bool ToneMapping::MustReconfigure() const {
          IsByHand(ch_, ManualFields::kLtmToneCurve);
 }
 
-// A slave uses its master's grid, so its exposure is brought to the master's scale.
+// A slave uses its master's grid, so its exposure is brought to the master's scale. While there is no master, it uses
+// its own grid and exposure.
 void ToneMapping::ExposureTake() {
   const sMetaData& meta = frame_.meta;
   const sAEMetaData& ae = meta.ae;
@@ -206,6 +207,7 @@ void ToneMapping::ExposureTake() {
     ltm_.ltmMasterExposureProduct = total;
     return;
   }
+  if (!hasMaster_) return;
   const float masters = master_.ltm.ltmMasterExposureProduct;
   exposure_.product = Saturate<std::uint64_t>((masters ? Quotient(masters, total) : ltm_.ltmScale) * exposure_.product);
 }

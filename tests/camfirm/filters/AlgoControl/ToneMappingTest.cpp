@@ -16,7 +16,7 @@ class ToneMappingTest : public AlgoControlTest {
   static constexpr std::uint64_t kExposure = 1000 * 256 * 256;
 
   // Sends a result whose grid counts up from `first`, for a frame of kExposure.
-  CBufferRef result(std::uint16_t first, std::uint32_t sequence) {
+  CBufferRef result(std::uint16_t first, std::uint32_t sequence, int channel = 0) {
     CBufferRef buffer = g->results.take();
     auto& record = *BufferRecord<sLTMMetaDataBuffer>(buffer);
     record.PointersRenew();
@@ -31,13 +31,21 @@ class ToneMappingTest : public AlgoControlTest {
     meta.exposureRef = kExposure;
     meta.digitalGainRef = meta.exposureRatioRef = 1.0f;
     meta.sequence = sequence;
-    g->pins[0].ltm.send({buffer});
+    g->pins[channel].ltm.send({buffer});
     return buffer;
   }
   static Edit exposed(std::uint32_t time) {
     return [=](sMetaData& meta) {
       meta.ae.exposure = time;
       meta.ae.analogGain = meta.ae.sensorDigitalGain = meta.ae.ispGain = meta.ae.rangeGain = 256;
+    };
+  }
+  static Edit inPair(bool master, std::uint32_t time = 1000) {
+    return [=](sMetaData& meta) {
+      exposed(time)(meta);
+      meta.prevMS = meta.statMS = master;
+      meta.syncTag = meta.SyncWordWith(2);
+      meta.fovRatios[kTeleFromWide] = 0.5f;
     };
   }
   CISPCLRProcDrv& block() { return *ch().drv.clrProcDrv; }
@@ -138,13 +146,6 @@ TEST_F(ToneMappingTest, AFrameFromTheHostIsMappedWithTheGridThatWasReportedForIt
 TEST_F(ToneMappingTest, ASlavesStillFindsTheMastersGridInItsOwnImage) {
   run([&] {
     g->algo.MSControlEnable(0b11);
-    const auto inPair = [](bool master) {
-      return [=](sMetaData& meta) {
-        meta.prevMS = meta.statMS = master;
-        meta.syncTag = meta.SyncWordWith(2);
-        meta.fovRatios[kTeleFromWide] = 0.5f;
-      };
-    };
     result(700, 0);
     still(1, MULTI_PASS_NONE, inPair(true));
     still(1, MULTI_PASS_NONE, inPair(false), 1);
@@ -153,6 +154,21 @@ TEST_F(ToneMappingTest, ASlavesStillFindsTheMastersGridInItsOwnImage) {
     EXPECT_EQ(slave.cellWidth, 2 * master.cellWidth);
     EXPECT_NEAR((slave.offsetX - master.offsetX) / 65536.0, 2016.0 / 4 / master.cellWidth, 0.01);
     EXPECT_EQ(ch(1).ltm.ltmMetaBuffer.Get(), ch(0).ltm.ltmBufCurrent.Get());
+  });
+}
+
+TEST_F(ToneMappingTest, ASlaveHasItsOwnExposureOnceItsMasterHasStopped) {
+  run([&] {
+    g->algo.MSControlEnable(0b11);
+    g->algo.AEMasterSlaveRatioSet(1, 3.0f);
+    for (int channel : {0, 1}) result(700, 0, channel);
+    process(inPair(true, 3000));
+    process(inPair(false), 1);
+    stop();
+    process(inPair(false), 1);
+    std::int16_t weights[3];
+    ch(1).drv.clrProcDrv->LTMCoeffAvgYGet(weights);
+    EXPECT_EQ(weights[1], 1464) << "0.715 of 2048";
   });
 }
 
