@@ -28,13 +28,14 @@ bool IsByHand(const auto& update) {
 
 // Each update has a frame of its own, as long as no more of them wait than the host can send in one go. After that,
 // those by hand are joined, or the picture would trail ever further behind a host that sends several for each frame.
-// The host finds a frame by its tag, which must not be lost.
+// The host finds a frame by its tag, which is lost only where the queue has no room for a further update.
 bool JoinsLast(const CImageCaptureMultiQ& queue, const sAEMetaData& ae) {
   const std::uint32_t size = queue.UpdateQueueSize();
   sUpdateEntry last;
   if (size <= IcCommandState::kQueueDepth || !IsByHand(ae) || !queue.UpdatePeek(last, size - 1)) return false;
   const auto* meta = last.Get<sFrameMetaUnit>();
-  return meta && IsByHand(*meta) && (meta->hostTag == 0 || meta->hostTag == ae.hostTag);
+  return meta && IsByHand(*meta) &&
+         (meta->hostTag == 0 || meta->hostTag == ae.hostTag || queue.UpdateFreeEntries() == 0);
 }
 
 // Takes back the writes that would not change the settings of `frame`.
@@ -162,7 +163,11 @@ void CImageCaptureTq6::AEUpdateSplitAndEnque(sAEMetaData* update, bool force, sU
   const bool interruptsPattern = ae.aeSequenceMode == kAESequenceBracketInRepeatIR;
   if (interruptsPattern) PatternInterruptionPlace(plan, latency, ae, flashExposure, strobeMeta);
 
-  if (joins) ae.updateFlags |= plan.Entry(0)->Get<sFrameMetaUnit>()->updateFlags;
+  if (joins) {
+    const auto& last = *plan.Entry(0)->Get<sFrameMetaUnit>();
+    ae.updateFlags |= last.updateFlags;
+    if (ae.hostTag == 0) ae.hostTag = last.hostTag;  // The host may wait for it.
+  }
   if (ae.updateFlags == 0 && !ae.bktValid) return;
   sFrameMetaUnit& meta = plan.Entry(0)->Set(sFrameMetaUnit::From(ae));
   if (interruptsPattern && record_) meta.sequenceNumber = record_->ae.sequenceNumber;

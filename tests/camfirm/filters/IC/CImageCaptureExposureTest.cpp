@@ -232,6 +232,18 @@ TEST_F(CaptureExposureTest, ManualCommandsAreTimedLikeResults) {
   camera.ManualFrameRateSet(0, 10 * 256, MANUAL_FRAME_RATE_FIXED, kApplyNow);
   EXPECT_EQ(last().ae.vFrameSize, 5000u);
 
+  // Those with tags have a frame each. More of them than the queue holds end with the last one, and its tag.
+  camera.Do([this] {
+    for (std::uint32_t tag = 1; tag <= 70; ++tag)
+      camera.CmdExposureGainSet({7000 + 100 * tag, 0x200, kUnityGain, kUnityGain, 0, tag});
+    camera.CmdAGCSet(0x240);
+  });
+  Frames(64);
+  EXPECT_EQ(std::ranges::count(frames, 40u, [](const Frame& frame) { return frame.hostAE.hostTag; }), 1);
+  EXPECT_EQ(last().ae.exposureTime, 14'000u);
+  EXPECT_EQ(frames.back().hostAE.hostTag, 70u);
+  EXPECT_EQ(sensor.exposed.back(), (Sensor::Settings{700'000, 0x240, kUnityGain}));
+
   const sCICFlashParam flash = {};
   EXPECT_EQ(camera.DoFlash(0, &flash), 0);
   camera.ManualAnalogGainSet(0, 0x400, kApplyNow);

@@ -175,8 +175,8 @@ template <typename Base>
 struct Open : Base {
   using Base::AeControl, Base::AEUpdatesPending, Base::AEUpdateTrigger, Base::AfControl, Base::flash_, Base::focus_;
   using Base::Base;
-  using Base::buffers_, Base::CommandFind, Base::commands_, Base::devices_, Base::errors_, Base::frame_, Base::fsm_,
-      Base::module_, Base::pair_;
+  using Base::buffers_, Base::CmdAGCSet, Base::CmdExposureGainSet, Base::CommandFind, Base::commands_, Base::devices_,
+      Base::errors_, Base::frame_, Base::fsm_, Base::module_, Base::pair_;
   using Base::flashFsm_, Base::hostMeta_, Base::PDESafetyUpdate, Base::projector_, Base::ProjectorInit,
       Base::ProjectorScriptLoad;
   using Base::pause_, Base::record_, Base::handOver_, Base::sideData_, Base::stream_, Base::timers_, Base::Trigger;
