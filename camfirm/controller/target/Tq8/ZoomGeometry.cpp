@@ -122,9 +122,9 @@ struct CascadeAxis {
     const uint32_t reference = Round(Times(Ratio(reference0, size0), Over(reference1, first)) * Ratio(middle, crop0));
     zoom0 = second0 * first / k1x;
     zoom1 = second1 * first / k1x;
-    // The reference is kept inside the intermediate image, which is all that the second scaler can read.
+    // The reference and the crop are kept inside the intermediate image, which is all that the second scaler can read.
     return {middle, Centred({0, middle}, window),
-            Centred({0, middle}, Zoomed(min(reference, middle), second1, unit, size1))};
+            Centred({0, middle}, min(Zoomed(min(reference, middle), second1, unit, size1), middle))};
   }
 };
 

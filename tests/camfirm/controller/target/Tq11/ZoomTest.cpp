@@ -116,12 +116,14 @@ TEST_F(ZoomTest, TheFaceDetectorFollowsTheHostsWindow) {
 
 TEST_F(ZoomTest, TheFaceDetectorSeesWhatTheSecondOutputOfACascadeShows) {
   inTask([this] {
-    sDSCChannelInfo& info = chain({528, 792}, {264, 396});
-    info.cropInUse = CROP_SCL1;
-    streamingZoomTo1x();
-    EXPECT_EQ(info.output[OUTPUT_SCL1].crop, (sBTRect{0, 0, 528, 792}));
-    send(CISP_CMD_CH_FACE_DETECTION_WINDOW_PARAM_SET, sCIspRectNormalized{0, 0, 1000, 1000});
-    EXPECT_EQ(info.faceDetection.crop, (sBTRect{0, 0, 1056, 1584}));
+    for (const sRectSize second : {sRectSize{264, 396}, {800, 1200}}) {
+      sDSCChannelInfo& info = chain({528, 792}, second);
+      info.cropInUse = CROP_SCL1;
+      streamingZoomTo1x();
+      EXPECT_EQ(info.output[OUTPUT_SCL1].crop, (sBTRect{0, 0, 528, 792})) << second.width;
+      send(CISP_CMD_CH_FACE_DETECTION_WINDOW_PARAM_SET, sCIspRectNormalized{0, 0, 1000, 1000});
+      EXPECT_EQ(info.faceDetection.crop, (sBTRect{0, 0, 1056, 1584})) << second.width;
+    }
   });
 }
 
