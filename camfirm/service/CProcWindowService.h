@@ -12,7 +12,7 @@ enum eProcWindowCrop : std::uint32_t {
   PROC_CROP_FES_ALIGN = 1,  // of PROC_CROP_SENSOR
   PROC_CROP_FES = 2,        // of PROC_CROP_FES_ALIGN
   PROC_CROP_MAIN = 3,
-  PROC_CROP_SCL1 = 4,  // of the main output when the scalers are cascaded
+  PROC_CROP_SCL1 = 4,  // of the main output when the scalers are cascaded, unless it is still PROC_SIZE_FES
   PROC_CROP_CAPTURE = 5,
   PROC_CROP_YCC = 6,
   PROC_CROP_YCC_CAPTURE = 7,

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "camfirm/common/math/Arithmetic.h"
+#include "camfirm/common/misc/CropInPicture.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/service/CProcWindowService.h"
 
@@ -115,6 +116,8 @@ Chain ChainTo(eProcWindowDomain domain, const Record& record, Direction directio
     case PROC_DOMAIN_MAIN:
       return chain.Then(kMain);
     case PROC_DOMAIN_SCL1:
+      if (record.switches.auxCascade && IsWholePicture(record.crop[PROC_CROP_SCL1], record.size[PROC_SIZE_FES]))
+        return chain.Then({PROC_CROP_MAIN, PROC_SIZE_SCL1});
       return chain.Then(kMain, record.switches.auxCascade).Then({PROC_CROP_SCL1, PROC_SIZE_SCL1});
     case PROC_DOMAIN_CAPTURE:
       return chain.Then({PROC_CROP_CAPTURE, PROC_SIZE_CAPTURE});

@@ -1,6 +1,7 @@
 // The back-end scalers: the main one with its warp, and the auxiliary one with its pyramid.
 
 #include "camfirm/IspEngine/driver/CISPBESProcDrv.h"
+#include "camfirm/common/misc/CropInPicture.h"
 #include "camfirm/ffw64_rtxc/ffw/CLogger.h"
 #include "camfirm/filters/AlgoControl/CAlgoControlTq11.h"
 #include "camfirm/filters/AlgoControl/FormatTables.h"
@@ -31,11 +32,14 @@ constexpr std::uint32_t besFormatOfClrFormat(std::uint32_t format) {
   return format - kFirst < std::size(kFormats) ? kFormats[format - kFirst] : kOther;
 }
 
-// What the auxiliary scaler takes of a live frame. With the warp it reads the main output's picture, but unless the
-// host has chained the outputs, its crop counts the pixels before that. Where the picture shows less, the shape stays.
+// What the auxiliary scaler takes of a live frame. If the host has chained the outputs, its crop counts the main
+// output's pixels, but for the crop with which it begins. With the warp it reads the main output's picture, too, though
+// its crop counts the pixels before that. Where the picture shows less, the shape stays.
 sBTRect AuxCropOf(const sAlgoControlChDescr& ch, const sMetaData& meta) {
   const auto& out = ch.out;
   const sBTRect &crop = meta.scalerCrop[kOutAux], &main = meta.scalerCrop[kOutVideo];
+  if (out.auxSclCascade == kCascadeAlways && IsWholePicture(crop, meta.fsclOutSize))
+    return {0, 0, out.besOutWidth[kOutVideo], out.besOutHeight[kOutVideo]};
   if (out.auxSclCascade != kCascadeWithGdc || !ch.Warps(false) || IsEmpty(crop) || IsEmpty(main)) return crop;
 
   const std::uint32_t width = std::min({crop.width, main.width, crop.width * main.height / crop.height});
