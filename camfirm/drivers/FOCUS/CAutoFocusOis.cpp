@@ -126,8 +126,9 @@ int CAutoFocusOis::InfinityToStandby(std::uint32_t* delay) {
   }
   // A focus loop that still runs goes on writing codes of its own, so the target counts, too.
   const bool resting = dac_ == model_.midScale || targetDac_ == model_.midScale;
-  resting ? Standby(true) : FocusWrite(model_.midScale);
+  if (resting) Standby(true);
   dac_ = targetDac_ = model_.midScale;
+  if (!resting) FocusWrite(model_.midScale);
   return 1;
 }
 

@@ -83,6 +83,13 @@ TEST_F(SensingFocusTest, EachChipIsFoundMovedAndParkedWithItsOwnWords) {
       bench.focus->Standby(true);
       EXPECT_EQ(bench.take(), c.park);
     }
+    // The first step into standby leaves the ringing control set for small steps.
+    Bench bench(kAD5840);
+    std::uint32_t delay = 0;
+    bench.focus->MoveToPosition(64);
+    bench.take();
+    bench.focus->InfinityToStandby(&delay);
+    EXPECT_EQ(bench.take(), "0e:0a0268 0e:0d0000 ");
   });
 }
 
