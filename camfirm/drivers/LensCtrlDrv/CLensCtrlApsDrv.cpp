@@ -164,6 +164,11 @@ void CLensCtrlDrv::ApsStop() {
   if (!HasAps()) return;
   InnerLoopPost(apsInnerLoopFsm_, kIlEvStop);
   apsModel_->ResetController();
+  // A search for the end stop that is cut begins anew with the next stream, and lets go of the lens.
+  if (cal_.endStopCalRunning) {
+    EndStopSearchReset();
+    if (focus_.StateGet() == DEVICE_ACTIVE) focus_.ApsSetRawActuatorValue(aps_.manualActuatorValue);
+  }
   if (!IsInSafeMode()) return;
   cal_.forceBackupMode = false;
   ApsModeSet(LC_APS_MODE_AUTO);

@@ -254,6 +254,11 @@ TEST_F(LensDriverTest, EachStartUpCalibrationFindsHowFarTheSensorHasMoved) {
     bench.focus->Standby(false);
     bench.focus->UpdateZGravity(1, false);
     driver->ApsModeSet(LC_APS_MODE_AUTO);
+    // The first one is cut, and begins anew.
+    sample(*driver, bench, 140);
+    driver->Stop();
+    EXPECT_EQ(bench.milliamperes(), 0);
+    driver->Start(false);
     for (int run : {1, 2}) {
       sample(*driver, bench, 151);
       sLCApsStartupCalStats stats = {};
